@@ -1,0 +1,7 @@
+// What virtual systems keep for the whole component: a member of its local data.
+#pragma once
+#include "cfg.h"
+
+struct CFG_VS_LOCAL {
+    uint32_t uiSpare;
+};
