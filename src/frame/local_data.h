@@ -4,12 +4,19 @@
 // its last argument. Only the framework's thread reads or writes it. What one folder alone
 // keeps is in that folder's local.h.
 #pragma once
-#include "cfg.h"
+#include "backup/backup_cb.h"
 #include "backup/local.h"
+#include "cfg.h"
 #include "checkpoint/local.h"
 #include "commit/local.h"
 #include "debug/local.h"
 #include "file/local.h"
+#include "frame/config_policy.h"
+#include "frame/domain.h"
+#include "frame/message_context.h"
+#include "frame/queue.h"
+#include "frame/timer.h"
+#include "frame/vs_handle.h"
 #include "ha/local.h"
 #include "query/local.h"
 #include "rdm/local.h"
@@ -17,8 +24,163 @@
 #include "session/local.h"
 #include "vs/local.h"
 
+typedef uint32_t (*CFG_RECV_FUNC)(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
+
+struct CFG_MSVERIFY_CB;
+
+inline constexpr uint32_t CFG_PARTNER_DATA_READY = 4;       // of a partner's state
+inline constexpr uint32_t CFG_DBMS_WAIT_FIRST_BUILDRUN = 3; // of DbmsState
+
 struct CFG_LOCAL_DATA {
     PLT_LOCAL_HEAD stHead; // the platform reads these fields
+
+    // Who we are
+    uint32_t ThisPid;
+    uint32_t ThisCid;
+    uint32_t SemaPid;
+    uint32_t SemaCid;
+    uint32_t uiLrID;
+    uint32_t uiOwnLrID; // the same value, read again when the environment is set up
+    uint32_t LocID;
+    uint32_t uiBoardId;
+    uint32_t CompHandle; // starts every timer
+    uint32_t uiVnfcId;
+    uint32_t uiIsNps;
+    CMF_MEM_HANDLE_TABLE stMemTable; // stHead.pvMem is its entry 6
+    char szWorkPath[256];            // "data/" made absolute
+
+    // The other board, and the partners
+    uint32_t PeerPid;
+    uint32_t PeerCid; // 0 none
+    uint32_t uiPeerByteOrder;
+    uint32_t uiDbmsCid;
+    uint32_t uiAdmCid;
+    uint32_t uiCliCid;
+    uint32_t CliPid;
+    uint32_t Ecm0State;
+    uint32_t DbmsState;
+    uint32_t AdmState;
+    uint32_t CliState;
+
+    // States
+    uint16_t CompState;
+    uint16_t PeerCompState;
+    uint8_t bOverLoad;
+    uint8_t ucOldStandby; // the standby keeps the running database of the version before
+    uint8_t ucFullSync;   // a full synchronisation runs
+    uint32_t uiSystemReady;
+    CFG_BACKUP_CB stBackupCb;
+    uint32_t uiIssuState; // in-service upgrade: 0 none, 2 to 5 while one runs
+    uint32_t uiIssuSubState;
+    uint32_t uiSlaveAdmIssuReady;
+    uint32_t uiIssuSubStateFlag;
+    uint32_t uiIssuCfgLock;
+    uint32_t uiIssuOption;  // bit value 2: no translated database travels
+    uint32_t enSchMode;     // CFG_SCH_*
+    uint32_t ConfigSchMode; // 0 no-wait, 1 wait, 2 invalid
+    CFG_CONFIG_POLICY_REC stPolicy;
+    uint8_t ucProductFeature;
+
+    // Messages, queues and timers
+    uint32_t MsgTrsID;
+    uint32_t TmrNameID;
+    DLL_LIST stTimerList; // CFG_TIMER_REG_NODE; its uiCount is the displays' TimerCounter
+    uint16_t QueueNum;
+    CFG_MSG_QUEUE *pstWaitQueue;
+    uint16_t SmtQID;
+    uint16_t APPCfgDataQID;
+    uint16_t usAutoExecQID;
+    CFG_RECV_FUNC CompRecv;   // runs a queued message as if it had just arrived
+    void *pvCoInst;           // component-to-component connections
+    CFG_MSG_POOL stMsgPool;   // messages that wait for a connection
+    VEC_VECTOR *pstCocketVec; // CFG_COCKET_NODE
+    FLOWLOG_CB stFlowLog;
+    uint64_t ullShareWaitStamp; // since when the shared queue waits; 0 unset
+    uint64_t ullLastQueueDump;
+
+    // Sessions
+    uint16_t StartSsnID;
+    uint16_t SsnWindowSize;
+    uint16_t UserSsnCounter;
+    uint16_t ConNum;
+    uint16_t SysTempSsnCounter;
+    uint16_t ResvSsnCounter;
+    uint16_t UnUserSsnCount;
+    uint16_t ResSsnNum;
+    uint32_t MaxUserSsnNum;
+    uint32_t MaxCommSsnNum;
+    uint32_t MaxDefSsnNum;
+    uint32_t MaxSsnNum;
+    uint32_t uiResvSsnNoSave; // 1: reserved system sessions trigger no save
+    CFG_SCRIPT_LOCK stScriptLock;
+    uint32_t uiDetailedBusy; // 0: every busy refusal carries the plain code
+    uint8_t ucEditCfgLock;
+    uint32_t uiCfgInitState; // all configuration is being initialised
+    uint16_t usCfgInitSsnId;
+
+    // Domains and what each virtual system has
+    uint32_t uiMultiDomain;
+    uint32_t uiVsMode; // nonzero: every virtual system has its own control block
+    DLL_LIST stVrList; // CFG_VR_CTRL_CB; its uiCount is the displays' VrNum
+    DLL_LIST stOsNodeList;
+    CFG_VS_HANDLES<CFG_ROLLBACK_HANDLE> stRollback;
+    CFG_VS_HANDLES<CFG_CLEAR_PART_CB> stClearPart;
+    CFG_VS_HANDLES<CFG_TESTRUN_HANDLE> stTestrun;
+    CFG_VS_HANDLES<CFG_VS_SAVECKP_NODE> stSaveCkp;
+
+    // Application transactions
+    DLL_LIST stAppTransList;
+    DLL_LIST stSubTransList;
+
+    // Named timers
+    CFG_TIMER *pstCfgChgTrapTimer;
+    CFG_TIMER stBuildrunCliTimer;
+    CFG_TIMER stDbmsDatareadyTimer;
+    CFG_TIMER stFirstBuildrunLongTimer;
+    CFG_TIMER stFirstBuildrunDelayTimer;
+    CFG_TIMER stBuildrunDelayTimer;
+    CFG_TIMER stCliNotifyTimer;
+    CFG_TIMER stDelCrapCkpTimer;
+    CFG_TIMER stVerifyDbTimer;
+    CFG_TIMER stInnerActTimer;
+    CFG_BASE_TIMER stEcmDataReadyTimer;
+    uint32_t uiBuildrunDelayPending;
+    uint32_t uiFirstBuildrunExpired;
+    uint32_t uiFirstBuildrunDelayExpired;
+    uint32_t uiCliNotifiedFirstBuildrun;
+    uint32_t uiLongTick;
+    uint32_t uiDayTickBudget; // 17280: one day of long-time ticks
+
+    // Start-up and restore
+    uint32_t CurrStartupPolicy; // CFG_STARTUP_POLICY
+    uint32_t uiFinalRestoreType;
+    uint8_t ucIsFirstBuildRun; // bit 0 the first build-run is due
+    uint8_t ucRestoreFlags;    // bit 0 second restore running, bit 1 finished
+    uint8_t ucCkpMode;         // 1 or 2
+    uint32_t isCfg2dbRestore;
+    uint32_t uiDepDbId;     // the depository's database
+    DLL_LIST stDbStateList; // CFG_DB_STATE_REC; not empty while configuration data are deleted
+    uint8_t DcnStartupMode;
+    uint8_t ucDcnProtect; // 1 protected
+
+    // Configuration identifiers and what changed
+    uint32_t uiConfigID;
+    uint32_t uiSavedConfigID;
+    uint32_t uiLsConfigID;
+    uint32_t uiSyncDiffConfigID;
+    uint8_t SynCfgIdConfigFlag;
+    char *pszCfgFlow; // 800 bytes of "%u,%u,%u" joined by ";"
+    uint8_t ucFlowNote;
+    uint32_t auiFlowNote[2];
+    uint32_t uiSavePolicy;
+
+    // Logs, traces, verification
+    SMP_PERF_REC *pstPerfTrace;
+    void *hMassLog;
+    uint32_t uiFileLogId;
+    DLL_LIST stPktTraceList; // its uiCount is the displays' NodeCounter
+    DLL_LIST stDbmsErrList;
+    CFG_MSVERIFY_CB *pstMsVerify;
 
     CFG_SESSION_LOCAL stSession;
     CFG_BACKUP_LOCAL stBackup;
@@ -33,3 +195,6 @@ struct CFG_LOCAL_DATA {
     CFG_DEBUG_LOCAL stDebug;
 };
 static_assert(offsetof(CFG_LOCAL_DATA, stHead) == 0 && sizeof(PLT_LOCAL_HEAD) == 32);
+
+inline constexpr uint32_t CFG_SCH_READ_FIRST = 1;
+inline constexpr uint32_t CFG_SCH_WRITE_FIRST = 2;
