@@ -1,0 +1,379 @@
+// Replacing, copying, moving, deleting and protecting files.
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <filesystem>
+
+#include "platform/system/internal.h"
+
+namespace
+{
+
+std::string FolderOf(const std::string &path)
+{
+    return path.substr(0, path.rfind('/') + 1);
+}
+
+void FlushFolder(const std::string &path)
+{
+    int iFd = open(FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (iFd < 0)
+        return;
+    fsync(iFd);
+    close(iFd);
+}
+
+uint32_t RealPair(const char *szSrc, const char *szDst, std::string &src, std::string &dst)
+{
+    if (!szSrc || !szDst)
+        return plt::NULL_POINTER;
+    src = plt::RealPath(szSrc);
+    dst = plt::RealPath(szDst);
+    return src.empty() || dst.empty() ? plt::INVALID : plt::OK;
+}
+
+bool IsSameFile(const std::string &a, const std::string &b)
+{
+    struct stat statA, statB;
+    return stat(a.c_str(), &statA) == 0 && stat(b.c_str(), &statB) == 0 && statA.st_dev == statB.st_dev &&
+           statA.st_ino == statB.st_ino;
+}
+
+// Hands the source to a function piece by piece.
+template <class Sink> uint32_t ReadPieces(const std::string &path, Sink &&sink)
+{
+    int iFd = plt::Open(path, O_RDONLY, 0);
+    if (iFd < 0)
+        return plt::CodeOf(errno);
+    static thread_local char t_acBuf[65536];
+    uint32_t uiRet = plt::IsFile(path) ? plt::OK : plt::NO_FILE;
+    for (int32_t iLen = 1; uiRet == plt::OK && iLen > 0;) {
+        iLen = KEL_VFS_Read(iFd, t_acBuf, sizeof(t_acBuf));
+        uiRet = iLen < 0 ? static_cast<uint32_t>(iLen) : iLen > 0 ? sink(t_acBuf, static_cast<size_t>(iLen)) : plt::OK;
+    }
+    close(iFd);
+    return uiRet;
+}
+
+uint32_t Copy(const char *szSrc, const char *szDst, bool bFlush)
+{
+    std::string src, dst;
+    if (uint32_t uiRet = RealPair(szSrc, szDst, src, dst))
+        return uiRet;
+    return plt::CopyFile(src, dst, bFlush);
+}
+
+} // namespace
+
+// ---- Replacing --------------------------------------------------------------------------
+
+plt::Replacement::Replacement(std::string target, uint32_t uiMode)
+    : m_target(std::move(target)), m_new(m_target + ".cpnew")
+{
+    if (IsProtected(m_target)) {
+        m_uiRet = CodeOf(EPERM);
+        return;
+    }
+    // Two writers of one target take turns. Who waited may hold a file that has meanwhile
+    // moved to the target, and opens a new one.
+    struct stat held, named;
+    do {
+        if (m_iFd >= 0)
+            close(m_iFd);
+        m_iFd = Open(m_new, O_WRONLY | O_CREAT, uiMode);
+        if (m_iFd < 0) {
+            m_uiRet = CodeOf(errno);
+            return;
+        }
+        flock(m_iFd, LOCK_EX);
+    } while (fstat(m_iFd, &held) != 0 || stat(m_new.c_str(), &named) != 0 || held.st_ino != named.st_ino);
+    if (ftruncate(m_iFd, 0) != 0 || fchmod(m_iFd, uiMode) != 0)
+        m_uiRet = CodeOf(errno);
+}
+
+plt::Replacement::~Replacement()
+{
+    if (m_iFd < 0)
+        return;
+    unlink(m_new.c_str());
+    close(m_iFd);
+}
+
+uint32_t plt::Replacement::Write(const void *pvBuf, size_t ulLen)
+{
+    if (m_uiRet == OK)
+        m_uiRet = WriteAll(m_iFd, pvBuf, ulLen);
+    return m_uiRet;
+}
+
+uint32_t plt::Replacement::Commit(bool bFlush)
+{
+    if (m_uiRet == OK && bFlush && fsync(m_iFd) != 0)
+        m_uiRet = CodeOf(errno);
+    if (m_uiRet == OK &&
+        (PLT_MustFail(PLT_FAIL_RENAME) ? (errno = EIO, -1) : rename(m_new.c_str(), m_target.c_str())) != 0)
+        m_uiRet = CodeOf(errno);
+    if (m_uiRet != OK)
+        return m_uiRet; // the destructor removes what was written
+    close(m_iFd);
+    m_iFd = -1;
+    if (bFlush)
+        FlushFolder(m_target);
+    return OK;
+}
+
+// ---- Copying and moving -----------------------------------------------------------------
+
+uint32_t plt::CopyFile(const std::string &src, const std::string &dst, bool bFlush)
+{
+    if (IsSameFile(src, dst))
+        return OK;
+    if (IsFolder(src) || !std::filesystem::exists(src))
+        return CodeOf(ENOENT); // before anything is written
+    if (IsFolder(dst))
+        return CodeOf(EISDIR);
+    Replacement file(dst);
+    uint32_t uiRet = file.Result();
+    if (uiRet == OK)
+        uiRet = ReadPieces(src, [&](const char *pcData, size_t ulLen) { return file.Write(pcData, ulLen); });
+    return uiRet == OK ? file.Commit(bFlush) : uiRet;
+}
+
+uint32_t plt::MoveFile(const std::string &src, const std::string &dst)
+{
+    if (IsProtected(src) || IsProtected(dst))
+        return CodeOf(EPERM);
+    if ((PLT_MustFail(PLT_FAIL_RENAME) ? (errno = EIO, -1) : rename(src.c_str(), dst.c_str())) == 0)
+        return OK;
+    if (errno != EXDEV || !IsFile(src))
+        return CodeOf(errno);
+    uint32_t uiRet = CopyFile(src, dst, true);
+    return uiRet == OK ? RemoveFile(src) : uiRet;
+}
+
+uint32_t plt::RemoveFile(const std::string &path)
+{
+    if (IsFolder(path))
+        return CodeOf(EISDIR);
+    if (IsProtected(path))
+        return CodeOf(EPERM);
+    return unlink(path.c_str()) == 0 ? OK : CodeOf(errno);
+}
+
+uint32_t CMF_CopyFile(const char *szSrc, const char *szDst)
+{
+    return Copy(szSrc, szDst, false);
+}
+uint32_t CMF_CopyFileWithFSync(const char *szSrc, const char *szDst)
+{
+    return Copy(szSrc, szDst, true);
+}
+
+uint32_t CMF_CopyFiles(const char *szPattern, const char *szDir)
+{
+    std::string pattern, folder;
+    if (uint32_t uiRet = RealPair(szPattern, szDir, pattern, folder))
+        return uiRet;
+    uint32_t uiLast = plt::OK;
+    for (const std::string &name : plt::Matches(pattern)) {
+        std::string src = FolderOf(pattern) + name;
+        uint32_t uiRet = plt::IsFile(src) ? plt::CopyFile(src, folder + "/" + name, false) : plt::OK;
+        uiLast = uiRet ? uiRet : uiLast;
+    }
+    return uiLast;
+}
+
+uint32_t CMF_MergeFile(const char *szSrc, const char *szDst)
+{
+    std::string src, dst;
+    if (uint32_t uiRet = RealPair(szSrc, szDst, src, dst))
+        return uiRet;
+    if (!plt::IsFile(src))
+        return plt::CodeOf(ENOENT);
+    if (IsSameFile(src, dst))
+        return plt::INVALID; // it would grow without end
+    int iFd = plt::Open(dst, O_WRONLY | O_CREAT | O_APPEND, plt::FILE_MODE);
+    if (iFd < 0)
+        return plt::CodeOf(errno);
+    struct stat before;
+    fstat(iFd, &before);
+    uint32_t uiRet =
+        ReadPieces(src, [&](const char *pcData, size_t ulLen) { return plt::WriteAll(iFd, pcData, ulLen); });
+    if (uiRet && ftruncate(iFd, before.st_size) != 0) // all of the source or nothing
+        plt::CodeOf(errno);
+    return close(iFd) != 0 && !uiRet ? plt::CodeOf(errno) : uiRet;
+}
+
+uint32_t KEL_Rename(const char *szOld, const char *szNew)
+{
+    std::string from, to;
+    uint32_t uiRet = RealPair(szOld, szNew, from, to);
+    return uiRet ? uiRet : plt::MoveFile(from, to);
+}
+
+// ---- Deleting ---------------------------------------------------------------------------
+
+uint32_t KEL_DeleteFile(const char *szPath)
+{
+    if (!szPath)
+        return plt::NULL_POINTER;
+    std::string path = plt::RealPath(szPath);
+    return path.empty() ? plt::INVALID : plt::RemoveFile(path);
+}
+
+uint32_t KEL_VFS_DeleteFile(const char *szPath)
+{
+    return KEL_DeleteFile(szPath);
+}
+
+uint32_t CMF_VFS_DeleteFile(const char *szPath)
+{
+    uint32_t uiRet = KEL_DeleteFile(szPath);
+    return uiRet == plt::NO_FILE ? plt::OK : uiRet;
+}
+
+uint32_t CMF_DeleteFile(const char *szPattern)
+{
+    if (!szPattern)
+        return plt::NULL_POINTER;
+    std::string pattern = plt::RealPath(szPattern);
+    if (pattern.empty())
+        return plt::INVALID;
+    uint32_t uiLast = plt::OK;
+    for (const std::string &name : plt::Matches(pattern)) {
+        std::string path = FolderOf(pattern) + name;
+        uint32_t uiRet = plt::IsFolder(path) ? plt::OK : plt::RemoveFile(path);
+        uiLast = uiRet && uiRet != plt::NO_FILE ? uiRet : uiLast;
+    }
+    return uiLast;
+}
+
+uint32_t CMF_DeleteFileWithSize(const char *szPattern, uint32_t uiSize)
+{
+    if (szPattern && strnlen(szPattern, uiSize) == uiSize)
+        return plt::INVALID;
+    return CMF_DeleteFile(szPattern);
+}
+
+uint32_t CFG_DeleteFile(const char *szPath, CFG_LOCAL_DATA *)
+{
+    return CMF_VFS_DeleteFile(szPath);
+}
+
+// ---- Protecting -------------------------------------------------------------------------
+
+// The marker's name is the path in the board's folder.
+std::string plt::MarkerOf(const std::string &path)
+{
+    std::string folder = BoardFolder();
+    std::string real = std::filesystem::path(path).lexically_normal();
+    if (!real.starts_with(folder + "/"))
+        return "";
+    std::string name;
+    for (char cChar : real.substr(folder.size() + 1)) {
+        if (cChar == '/')
+            name += '@';
+        else if (cChar == '@' || cChar == '%')
+            name += cChar == '@' ? "%40" : "%25";
+        else
+            name += cChar;
+    }
+    return folder + "/protect/" + name;
+}
+
+bool plt::IsProtected(const std::string &path)
+{
+    std::string marker = MarkerOf(path);
+    return !marker.empty() && access(marker.c_str(), F_OK) == 0;
+}
+
+uint32_t CMF_ProtectFile(const char *szPath)
+{
+    if (!szPath)
+        return plt::NULL_POINTER;
+    std::string path = plt::RealPath(szPath);
+    std::string marker = path.empty() || !plt::IsFile(path) ? "" : plt::MarkerOf(path);
+    if (marker.empty())
+        return plt::OK; // nothing there that could be protected
+    int iFd = open(marker.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, plt::FILE_MODE);
+    if (iFd < 0)
+        return plt::CodeOf(errno);
+    close(iFd);
+    return plt::OK;
+}
+
+uint32_t CMF_UndoProtectFile(const char *szPath)
+{
+    if (!szPath)
+        return plt::NULL_POINTER;
+    std::string path = plt::RealPath(szPath);
+    std::string marker = path.empty() ? "" : plt::MarkerOf(path);
+    return marker.empty() || unlink(marker.c_str()) == 0 || errno == ENOENT ? plt::OK : plt::CodeOf(errno);
+}
+
+uint32_t CFG_ProtectFile(const char *szPath, CFG_LOCAL_DATA *)
+{
+    return CMF_ProtectFile(szPath);
+}
+uint32_t CFG_UndoProtectFile(const char *szPath, CFG_LOCAL_DATA *)
+{
+    return CMF_UndoProtectFile(szPath);
+}
+
+// ---- With the component's names ---------------------------------------------------------
+
+namespace
+{
+
+uint32_t Checked(const char *szSrc, const char *szDst, uint32_t uiOver,
+                 uint32_t (*pfnOper)(const std::string &, const std::string &))
+{
+    std::string src, dst;
+    if (uint32_t uiRet = RealPair(szSrc, szDst, src, dst))
+        return uiRet;
+    if (!uiOver && plt::IsFile(dst))
+        return plt::FILE_EXISTS;
+    return pfnOper(src, dst);
+}
+
+} // namespace
+
+uint32_t CFG_CopyFile(const char *szSrc, const char *szDst, uint32_t uiOver, CFG_LOCAL_DATA *)
+{
+    return Checked(szSrc, szDst, uiOver,
+                   [](const std::string &src, const std::string &dst) { return plt::CopyFile(src, dst, true); });
+}
+
+uint32_t CFG_MoveFile(const char *szSrc, const char *szDst, uint32_t uiOver, CFG_LOCAL_DATA *)
+{
+    return Checked(szSrc, szDst, uiOver, plt::MoveFile);
+}
+
+uint32_t CFG_MvOrCopyFileRobust(const char *szSrc, const char *szDst, uint32_t uiOver, PLT_FILE_OPER pfnOper,
+                                CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pfnOper)
+        return plt::NULL_POINTER;
+    uint32_t uiRet = pfnOper(szSrc, szDst, uiOver, pstLocal);
+    switch (uiRet) {
+    case plt::OK:
+    case plt::NULL_POINTER:
+    case plt::INVALID:
+    case plt::FILE_EXISTS:
+    case plt::NO_FILE:
+    case plt::PROTECTED:
+    case plt::DISK_FULL:
+        return uiRet; // the same again
+    default:
+        return pfnOper(szSrc, szDst, uiOver, pstLocal);
+    }
+}
+
+bool CFG_IsSameFile(const char *szA, const char *szB, CFG_LOCAL_DATA *)
+{
+    std::string a = plt::RealPath(szA), b = plt::RealPath(szB);
+    return !a.empty() && !b.empty() && IsSameFile(a, b);
+}

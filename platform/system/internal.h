@@ -1,0 +1,136 @@
+// What the sources of this folder share with each other; nobody else includes it.
+#pragma once
+#include <cerrno>
+#include <cstdint>
+#include <cstdio>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/system/system.h"
+
+namespace plt
+{
+
+// Results of this layer. Callers test most of them, so the values never change.
+enum CODE : uint32_t {
+    OK = 0,
+    NULL_POINTER = 0x00800210,
+    INVALID = 0x00800211,
+    NO_MEMORY = 0x00800212,
+    NO_FILE_CRC = 0x0080024D,
+    PATH_TOO_LONG = 0x0080027F,
+    NO_BACKUP_AREA = 0x00801F05,
+    NOT_FOUND = 0x202A0056,
+    FILE_EXISTS = 0x202A0030,
+    OTHER = 0x80190001,
+    PROTECTED = 0x8019002B,
+    NO_FILE = 0x8019002C,
+    SHORT_READ = 0x8019003A,
+    SHORT_WRITE = 0x8019003B,
+    DISK_FULL = 0x80190045,
+    BUSY = 0x20190010,
+    UNPACKED_TOO_LARGE = 0x2082015A,
+};
+inline constexpr int32_t DISK_FULL_SIGNED = -1048578; // from functions that return a length
+
+// Copies a text to a caller's buffer. One that does not fit is refused with the given
+// code and leaves an empty text.
+uint32_t Give(std::string_view text, char *szOut, size_t ulSize, uint32_t uiTooLong = INVALID);
+
+// The board's folder without a "/" at the end. Opens the default one when none is open.
+std::string BoardFolder();
+std::string RunFolder();
+
+// Where a path of the component lies on this machine; empty for null, "" and what is too long.
+std::string RealPath(const char *szPath);
+
+// A value of board.ini; the default when it is not set.
+std::string Setting(const char *szSection, const char *szKey, const char *szDefault);
+uint32_t SettingNumber(const char *szSection, const char *szKey, uint32_t uiDefault);
+
+bool ClockIsManual();
+
+// The code for an errno value, which KEL_ErrorNoGet then gives to this thread.
+uint32_t CodeOf(int iErrno);
+
+// ---- Files, by real paths ---------------------------------------------------------------
+
+inline constexpr uint32_t FILE_MODE = 0640;
+inline constexpr uint32_t FOLDER_MODE = 0755;
+
+bool IsFile(const std::string &path);
+bool IsFolder(const std::string &path);
+bool IsProtected(const std::string &path);
+// The marker that protects a file, or the start of those below a folder (path with "/" at
+// the end); empty outside the board.
+std::string MarkerOf(const std::string &path);
+uint32_t MakeFolders(const std::string &path, uint32_t uiMode);
+
+uint32_t CopyFile(const std::string &src, const std::string &dst, bool bFlush);
+uint32_t MoveFile(const std::string &src, const std::string &dst);
+uint32_t RemoveFile(const std::string &path);
+
+// Names in the pattern's folder that match its last part, sorted; "*" and "?" are special.
+std::vector<std::string> Matches(const std::string &pattern);
+
+// Whether the disk takes so many bytes more, as far as a test limits it.
+bool HasRoom(uint64_t ullBytes);
+
+// Opens like open(2); a file that this creates gets exactly the given mode. Refuses to write
+// to a protected file. Negative on failure, with errno set.
+int Open(const std::string &path, int iFlags, uint32_t uiMode);
+
+// Writes all bytes or none: what a failure left behind is taken back.
+uint32_t WriteAll(int iFd, const void *pvBuf, size_t ulLen);
+
+// Whole file as text; false with errno set when it cannot be read.
+bool ReadAll(const std::string &path, std::string &content);
+
+// A file that is written beside its target and takes its place when it is complete. So a
+// reader, and a board that lost its power, sees the old file or the new one, never half of it.
+class Replacement
+{
+public:
+    explicit Replacement(std::string target, uint32_t uiMode = FILE_MODE);
+    ~Replacement();
+    Replacement(const Replacement &) = delete;
+    Replacement &operator=(const Replacement &) = delete;
+
+    uint32_t Write(const void *pvBuf, size_t ulLen);
+    uint32_t Commit(bool bFlush);
+    uint32_t Result() const { return m_uiRet; } // of the opening and of all writes so far
+
+private:
+    std::string m_target, m_new;
+    int m_iFd = -1;
+    uint32_t m_uiRet = OK;
+};
+
+// ---- Ini files --------------------------------------------------------------------------
+
+// Lines "[section]" and "key =value". What is not changed stays as it stands in the file.
+class IniFile
+{
+public:
+    uint32_t Load(const std::string &path);
+    uint32_t Save(const std::string &path) const;
+    // The value without the quotes around it; null pointer when the key is missing.
+    const std::string *Get(std::string_view section, std::string_view key) const;
+    bool Set(std::string_view section, std::string_view key, std::string_view value); // false: nothing changed
+    bool Remove(std::string_view section);
+    bool Has(std::string_view section) const;
+    // Every line of the section that holds a value, as it stands.
+    std::vector<std::string> Lines(std::string_view section) const;
+
+private:
+    struct Line {
+        std::string text, section, key, value; // key: empty for other lines
+    };
+    std::vector<Line> m_lines;
+};
+
+// Changes one value in a file, guarded against other threads and processes of the board.
+uint32_t IniWrite(const std::string &path, std::string_view section, std::string_view key, std::string_view value);
+
+} // namespace plt
