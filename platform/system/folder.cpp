@@ -9,7 +9,7 @@
 #include <cstring>
 #include <ctime>
 #include <filesystem>
-#include <mutex>
+#include <utility>
 
 #include "platform/system/internal.h"
 

@@ -70,7 +70,7 @@ uint32_t CMF_MemHandleTableInit(CMF_MEM_HANDLE_TABLE *pstTbl, uint32_t uiNum, ui
     if (uiNum >= std::size(pstTbl->ahMem))
         return plt::INVALID;
     // A handle only has to be distinct and not null: nothing is kept behind it.
-    static char acHandle[std::size(pstTbl->ahMem)];
+    static char acHandle[sizeof(pstTbl->ahMem) / sizeof(void *)];
     *pstTbl = {.uiNum = uiNum, .ahMem = {}};
     for (uint32_t i = 0; i <= uiNum; i++)
         pstTbl->ahMem[i] = &acHandle[i];
