@@ -1,0 +1,68 @@
+// The text form of a model. One statement a line; '#' starts a comment, a text with blanks
+// stands in double quotes.
+//
+//   version 1 "SAMPLE V1R1"
+//   class 0x07F01F01 port script=1,2,3        identifier, name, class words
+//     1 name   str:31 key name                number from 1, name, type, field words
+//     2 mtu    u32 default=1500
+//   row port 1=port0 2=1500                   a default record, by field numbers
+//   rel port portaddr.1 refuse                portaddr's field 1 holds the index of a port
+//
+// Types: u8, u16, u32, str:<characters>, addr (IPv4 or IPv6), time (2025-03-07T02:30:00).
+// Field words: key, name, ref=<class>, default=<number>, secret, vs.
+// Class words: develop, temp, complex, allvs, script=<phases>, white=lock|restore, ext=<n>,
+// view=<class>.
+//
+// A default record gets its place among the class's rows as its index, from 1. A class that
+// is a view of applications has its rows in the applications' base information instead.
+//
+// Only this folder's files include this header.
+#pragma once
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "platform/model/class_block.h"
+
+namespace model
+{
+
+struct SourceField {
+    std::string name, refers;
+    uint8_t type = 0, flags = 0;
+    uint16_t size = 0; // without the zero of a text
+    uint32_t initial = 0;
+    uint16_t Stored() const { return static_cast<uint16_t>(size + (type == PLT_TYPE_TEXT)); }
+};
+
+struct SourceClass {
+    uint32_t cid = 0;
+    std::string name, view;
+    uint32_t flags = PLT_CLASS_SAVED, extend = 0;
+    uint16_t script = 0;
+    uint8_t white = 0;
+    std::vector<SourceField> fields;
+    std::vector<std::map<uint32_t, std::vector<uint8_t>>> rows; // value by field number
+};
+
+struct SourceRelation {
+    std::string cls, child;
+    uint16_t fid = 0;
+    bool cascade = false;
+};
+
+struct Source {
+    uint32_t version = 0;
+    std::string versionText;
+    std::vector<SourceClass> classes;
+    std::vector<SourceRelation> relations;
+
+    // Adds what a file says. False after a mistake, which is reported on stderr.
+    bool Read(const char *path);
+    // Whether every name that is referred to exists, once all files are read.
+    bool Check() const;
+    const SourceClass *Find(const std::string &name) const;
+};
+
+} // namespace model

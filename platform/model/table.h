@@ -1,0 +1,144 @@
+// How the files of this folder read and write database tables. Only they include it.
+#pragma once
+#include <cstdint>
+#include <cstring>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "platform/database/database.h"
+#include "platform/forward.h"
+
+namespace model
+{
+
+enum Result : uint32_t {
+    OK = 0,
+    NULL_POINTER = 0x00800210,
+    WRONG_ARGUMENT = 0x00800211,
+    NO_MEMORY = 0x00800212,
+    NO_SESSION = 0x00800217,
+    DOES_NOT_FIT = 0x0080023D, // a record does not fit its class
+    OTHER_VERSION = 0x00800258,
+    WRONG_LENGTH = 0x00800299,
+    DISK_FULL = 0x008002F2,
+    STILL_REFERRED_TO = 0x00801530,
+    CHECKPOINT_MISSING = 0x00801560,
+    NO_POINT = 0x008015C3,
+    POINT_DAMAGED = 0x008015C4, // or a gap between two points
+    MERGE_ENDED_EARLY = 0x008015C8,
+    POINTS_OLDER = 0x008015CD,
+    NO_ROOM = 0x00801F12,
+    NO_TABLE = 0x202A0002,
+    EXISTS = 0x202A0030,
+    NOT_FOUND = 0x202A0056,
+    NO_DATABASE = 0x202A0068,
+};
+
+inline constexpr uint32_t NONE = 0xFFFFFFFF;
+inline constexpr uint16_t SESSION_NONE = 0xFFFF;
+inline constexpr CMF_DB_FIELDS ALL_FIELDS{255, {}};
+
+// Every failure of this library passes here once, where it arises: it leaves an error record.
+uint32_t Report(uint32_t code, const char *what, const char *function = __builtin_FUNCTION(),
+                int line = __builtin_LINE());
+
+// Conditions that must all hold.
+class Where
+{
+public:
+    enum Operator : uint32_t { EQUAL = 0, NOT_EQUAL = 1, BELOW = 2, AT_MOST = 3, ABOVE = 4, AT_LEAST = 5 };
+
+    template <class T> Where &Is(uint8_t field, T value, Operator op = EQUAL)
+    {
+        return Bytes(field, {reinterpret_cast<const uint8_t *>(&value), sizeof value}, op);
+    }
+    // At most 255 bytes; a longer value matches nothing that a field of this size can hold.
+    Where &Bytes(uint8_t field, std::span<const uint8_t> value, Operator op = EQUAL)
+    {
+        CMF_DB_COND &cond = m_conds.astCond[m_conds.usNum++];
+        cond.ucFieldId = field;
+        cond.uiOp = op;
+        memcpy(cond.aucValue, value.data(), value.size() < 255 ? value.size() : 255);
+        return *this;
+    }
+    operator const CMF_DB_CONDS *() const { return &m_conds; }
+
+private:
+    CMF_DB_CONDS m_conds{};
+};
+
+struct Table {
+    uint32_t cdb = NONE; // a candidate, or NONE for the database itself
+    uint32_t db = NONE;
+    uint16_t id = 0;
+};
+
+// The length of the table's records; 0 when there is no such table.
+uint32_t RecordLength(const Table &table);
+// The first record that matches, whole.
+uint32_t FirstRecord(const Table &table, const CMF_DB_CONDS *conds, std::vector<uint8_t> &record);
+// 0x202A0030 when its key exists.
+uint32_t InsertRecord(const Table &table, std::span<const uint8_t> record);
+uint32_t InsertOrReplace(const Table &table, std::span<const uint8_t> record, const CMF_DB_CONDS *key);
+// The number of deleted records goes to *count when that is given.
+uint32_t DeleteRecords(const Table &table, const CMF_DB_CONDS *conds, uint32_t *count = nullptr);
+uint32_t CountRecords(const Table &table, const CMF_DB_CONDS *conds, uint32_t &count);
+
+// A walk over the matching records in key order, a piece at a time; it may insert and delete.
+class Records
+{
+public:
+    Records(const Table &table, const CMF_DB_CONDS *conds, uint32_t bytes = 65536);
+    ~Records();
+    Records(const Records &) = delete;
+    Records &operator=(const Records &) = delete;
+
+    // The next record, or an empty one at the end and after a failure.
+    std::span<const uint8_t> Next();
+    // Why it ended; 0 at the end of the table.
+    uint32_t Code() const { return m_code; }
+
+private:
+    void Fetch();
+    Table m_table;
+    uint32_t m_select = NONE, m_length = 0, m_left = 0, m_code = OK;
+    const uint8_t *m_at = nullptr;
+    std::vector<uint8_t> m_buffer;
+};
+
+// visit(std::span<const uint8_t> record) for each match until it answers something else than 0.
+template <class Visit> uint32_t ForEach(const Table &table, const CMF_DB_CONDS *conds, Visit visit)
+{
+    Records records(table, conds);
+    for (std::span<const uint8_t> record = records.Next(); !record.empty(); record = records.Next())
+        if (uint32_t code = visit(record))
+            return code;
+    return records.Code();
+}
+
+// A table to make: its fields in order, its key, and further fields by which records are
+// looked for. Without a key, records are told apart by the order in which they came.
+class TableDefinition
+{
+public:
+    explicit TableDefinition(std::string_view name);
+    TableDefinition &Field(std::string_view name, uint32_t type, uint32_t size, uint32_t initial = 0);
+    TableDefinition &Number(std::string_view name) { return Field(name, 11, 4); }
+    TableDefinition &Key(std::initializer_list<uint8_t> fields) { return Key({fields.begin(), fields.size()}); }
+    TableDefinition &Key(std::span<const uint8_t> fields);
+    TableDefinition &FoundBy(std::initializer_list<uint8_t> fields);
+
+    // With a fixed number, or with the next free one. A table that exists is 0x202A0030.
+    uint32_t Make(uint32_t db, uint16_t id);
+    uint32_t Make(uint32_t db, uint16_t *id);
+
+private:
+    void Index(std::span<const uint8_t> fields, bool unique);
+    const CMF_DB_TBLDEF *Definition();
+    CMF_DB_TBLDEF m_table{};
+    std::vector<CMF_DB_FIELDDEF> m_fields;
+    std::vector<CMF_DB_INDEXDEF> m_indexes;
+};
+
+} // namespace model
