@@ -2,41 +2,12 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
+#include "platform/database/types.h"
 #include "platform/forward.h"
 #include "platform/system/system.h"
 
 extern "C" {
 
-struct CMF_DB_REF { uint32_t uiCdbId, uiDbId, bPlain; };   /* 12 bytes. bPlain 1: not a running database */
-struct CMF_DB_DEF { uint32_t auiPara[6]; };                /* {0x100000, 0x100000, 0x200000 or 0x100000, 0, 256, 0}: accepted, not used */
-
-struct CMF_DB_FIELDDEF { char acName[16]; uint32_t uiDefault, uiType, uiSize; };                 /* 28 */
-struct CMF_DB_INDEXDEF { char acName[16]; uint32_t uiType; uint8_t ucUnique, ucKeyNum, aucField[20]; };
-struct CMF_DB_TBLDEF { char acName[16]; uint32_t uiRsv, uiGrow, uiMaxRec, uiFieldNum, uiIndexNum;
-                 CMF_DB_FIELDDEF *pstFields; CMF_DB_INDEXDEF *pstIndices; uint32_t uiRsv2; };
-
-struct CMF_DB_FIELD { char acName[16]; uint32_t uiDefault; uint16_t usFieldId, usDefLen, usStoredLen;
-                 uint8_t ucType, ucRsv; };                                                  /* 28 */
-struct CMF_DB_INDEX { char acName[16]; uint16_t usFieldNum; uint8_t ucType, ucUnique; uint16_t ausField[20]; }; /* 60 */
-struct CMF_DB_TBLINFO { char acName[16]; uint32_t uiMaxRec, uiActRec, uiRecLen; uint16_t usFieldNum, usIndexNum; };
-struct MIM_TBL_INFO { uint32_t uiFieldNum; CMF_DB_FIELD *pstFields; CMF_DB_INDEX *pstPrimary; };
-
-struct CMF_DB_COND { uint8_t ucFieldId, aucRsv[3]; uint32_t uiOp; uint8_t aucValue[256]; };      /* 264 */
-struct CMF_DB_CONDS { uint16_t usNum, usRsv; CMF_DB_COND astCond[20]; };                         /* 5,284, zeroed by the caller */
-struct CMF_DB_FIELDS { uint8_t ucNum; uint8_t aucField[254]; };                                  /* ucNum 255: all */
-struct CMF_DB_RECBUF { uint16_t usRecLen, usRecNum; uint32_t uiBufLen, uiRecLen; uint8_t *pucBuf; }; /* 24 */
-struct CMF_DB_TBLREQ { uint32_t uiCdbId, uiDbId; uint16_t usTblId, usRecNum; uint32_t uiRecLen; };   /* 16 */
-
-struct CMF_DB_TBLCRC { uint16_t usTblCrc; uint32_t uiBufLen, uiRecNum; uint16_t usRecLen; uint16_t *pusRecCrc; }; /* = CFG_MSVERIFY_TBL_CRC */
-struct CMF_VS_REC { uint32_t uiVsId; char acName[32]; uint32_t uiLsId; };                          /* 40, class 0x0814A77C */
-struct CMF_VS_CONTAINER { uint32_t uiVsId, uiMode, uiLsId; char acName[32]; uint32_t uiStatus; /* 1 runs, 2 stopped */ }; /* 48, class 0x0814A65A */
-struct MIM_DRM_PKG { char acName[128]; uint8_t aucData[736]; };                                   /* 864 */
-struct __attribute__((packed)) CMF_TMPQUERY { uint32_t uiRsv, uiCdbId, uiRdbId; uint16_t usRecNum, usStarted, usTblId, usRsv;
-                 uint32_t uiRecLen; uint8_t *pucRows; void *pvWork; uint8_t aucWork[20]; };  /* 60 */
-struct DBDBG_USAGE { uint32_t uiSchema, uiRecords, uiIndexes, uiOther; };                                 /* bytes */
-struct DBDBG_RESOURCE { uint32_t uiBytes, uiInitTrans, uiAllocTrans, uiUsedTrans, uiFreeTrans; };
-struct PLT_CHANGE { uint16_t usTblId; uint32_t uiOldLen, uiNewLen; const uint8_t *pucOld, *pucNew; };      /* null: no record before, or after */
-typedef uint32_t (*PLT_CHANGE_FN)(const PLT_CHANGE *pstChange, void *pvCtx);
 extern uint32_t g_uiMasterDBId;
 extern uint32_t g_bCmfDbBusyFlag;
 
@@ -48,6 +19,8 @@ uint32_t PLT_StoreDiff(uint32_t uiDbIdA, uint32_t uiDbIdB, PLT_CHANGE_FN pfnVisi
 uint32_t PLT_StoreApply(uint32_t uiCdbId, uint32_t uiDbId, const PLT_CHANGE *pstChange);
 uint32_t PLT_StoreSave(uint32_t uiDbId, const char *szPath);
 uint32_t PLT_StoreLoad(const char *szPath, const char *szDbName, uint32_t *puiDbId);
+uint32_t PLT_StoreSnapshot(uint32_t uiDbId, const char *szDbName, uint32_t *puiDbId);
+uint32_t PLT_CreateTmpTblById(uint32_t uiDbId, uint16_t usTblId, const CMF_DB_TBLDEF *pstDef);
 uint32_t PLT_ReadDesc(const char *szPath, uint8_t *pucDesc, uint32_t *puiLen);
 
 // Databases: life cycle

@@ -1,0 +1,319 @@
+// The store: records found by key and by condition, candidates over a running database,
+// differences, and what happens when memory runs out.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "platform/database/database.h"
+#include "platform/database/tree.h"
+#include "platform/system/system.h"
+
+namespace
+{
+
+struct __attribute__((packed)) Port {
+    uint32_t uiId;
+    char acName[12];
+    int16_t sLevel;
+    uint32_t uiSerial;
+};
+
+Port MakePort(uint32_t id, const char *name, int16_t level = 0, uint32_t serial = 0)
+{
+    Port port{id, {}, level, serial};
+    strncpy(port.acName, name, sizeof port.acName - 1);
+    return port;
+}
+
+// A database of the given name with the table 7 "port": key id, an index on the name and one
+// on the serial number.
+class StoreTest : public testing::Test
+{
+protected:
+    static constexpr uint16_t PORT = 7;
+    void SetUp() override { uiDbId = Make("rdb"); }
+    void TearDown() override
+    {
+        for (const std::string &name : names)
+            CMF_TPC_DropDB(name.c_str(), 1);
+    }
+    uint32_t Make(const char *name)
+    {
+        CMF_DB_FIELDDEF fields[] = {{"id", 0, 11, 4}, {"name", 0, 7, 11}, {"level", 0, 13, 2}, {"serial", 0, 11, 4}};
+        CMF_DB_INDEXDEF indexes[] = {{"byid", 2, 1, 1, {0}}, {"byname", 2, 0, 1, {1}}, {"byserial", 2, 0, 1, {3}}};
+        CMF_DB_TBLDEF table{"port", 0, 0, 0, 4, 3, fields, indexes, 0};
+        uint32_t id = PLT_DB_NONE;
+        EXPECT_EQ(0u, CMF_TPC_CreateDB(name, "", nullptr, nullptr));
+        EXPECT_EQ(0u, CMF_TPC_OpenDB("", name, &id));
+        EXPECT_EQ(0u, PLT_CreateTblById(id, PORT, &table));
+        names.push_back(name);
+        return id;
+    }
+    uint32_t Insert(const Port &port, uint32_t cdb = PLT_DB_NONE)
+    {
+        return PLT_StoreInsert(cdb, uiDbId, PORT, &port, sizeof port);
+    }
+    static CMF_DB_CONDS Where(uint8_t field, uint32_t op, const void *value, size_t length)
+    {
+        CMF_DB_CONDS conds{};
+        conds.usNum = 1;
+        conds.astCond[0].ucFieldId = field;
+        conds.astCond[0].uiOp = op;
+        memcpy(conds.astCond[0].aucValue, value, length);
+        return conds;
+    }
+    static CMF_DB_CONDS WhereId(uint32_t id) { return Where(0, 0, &id, sizeof id); }
+    static CMF_DB_CONDS WhereName(const char *name) { return Where(1, 0, name, strlen(name) + 1); }
+    // The names of the matching records, in the order in which they come.
+    std::string Names(const CMF_DB_CONDS *conds, uint32_t cdb = PLT_DB_NONE)
+    {
+        Port ports[64]{};
+        CMF_DB_RECBUF buffer{0, 64, sizeof ports, 0, reinterpret_cast<uint8_t *>(ports)};
+        uint32_t ret = CMF_TPC_SelectAllRec(cdb, uiDbId, PORT, conds, nullptr, &buffer);
+        if (ret)
+            return ret == PLT_DB_NOT_FOUND ? "" : "failed";
+        std::string text;
+        for (int i = 0; i < buffer.usRecNum; ++i)
+            text += std::string(i ? " " : "") + ports[i].acName;
+        return text;
+    }
+    uint32_t uiDbId = 0;
+    std::vector<std::string> names;
+};
+
+// Random writes to a tree and to a std::map, with copies taken on the way: every copy must
+// stay what it was, and the difference of two copies must be that of the maps.
+struct Item {
+    std::atomic<int> refs{1};
+    std::string key;
+    int value;
+    static inline std::atomic<int> alive{0};
+    Item(std::string text, int number) : key(std::move(text)), value(number) { ++alive; }
+    ~Item() { --alive; }
+    std::string_view Key() const { return key; }
+    void AddRef() { ++refs; }
+    void Release()
+    {
+        if (--refs == 0)
+            delete this;
+    }
+};
+
+TEST(TreeTest, CopiesStayWhatTheyWereAndDifferByWhatWasWritten)
+{
+    using Map = std::map<std::string, int>;
+    using ItemTree = database::Tree<Item>;
+    std::mt19937 random(1);
+    {
+        ItemTree tree;
+        Map map;
+        std::vector<std::pair<ItemTree, Map>> copies;
+        for (int round = 0; round < 60; ++round) {
+            bool shrink = round % 20 > 12;
+            for (int i = 0; i < 700; ++i) {
+                std::string key = "port" + std::to_string(round % 3 ? random() % 5000 : round * 700 + i);
+                if (random() % 10 < (shrink ? 8u : 2u)) {
+                    EXPECT_EQ(map.erase(key) == 1, tree.Erase(key));
+                } else {
+                    tree.Put(database::Ref<Item>(new Item(key, i)));
+                    map[key] = i;
+                }
+            }
+            copies.emplace_back(tree, map);
+        }
+        for (size_t i = 0; i < copies.size(); ++i) {
+            const auto &[copy, expected] = copies[i];
+            ASSERT_EQ(expected.size(), copy.Size());
+            ItemTree::Cursor at(copy);
+            for (const auto &[key, value] : expected) {
+                ASSERT_TRUE(at.Get());
+                ASSERT_EQ(key, at.Get()->key);
+                ASSERT_EQ(value, at.Get()->value);
+                ASSERT_EQ(at.Get(), copy.Find(key));
+                at.Next();
+            }
+            ASSERT_FALSE(at.Get());
+            const auto &[other, otherMap] = copies[i ? i - 1 : copies.size() - 1];
+            Map rebuilt = otherMap;
+            ItemTree::Diff(other, copy, [&](const Item *old, const Item *now) -> uint32_t {
+                if (now)
+                    rebuilt[now->key] = now->value;
+                else
+                    rebuilt.erase(old->key);
+                return 0;
+            });
+            ASSERT_EQ(expected, rebuilt);
+        }
+    }
+    EXPECT_EQ(0, Item::alive);
+}
+
+TEST_F(StoreTest, SelectsInKeyOrderByAnyCondition)
+{
+    for (uint32_t id : {300u, 2u, 1u, 256u, 5u})
+        ASSERT_EQ(0u, Insert(MakePort(id, ("p" + std::to_string(id)).c_str(), static_cast<int16_t>(id == 5 ? -7 : id),
+                                      id % 2)));
+    EXPECT_EQ(PLT_DB_EXISTS, Insert(MakePort(5, "again")));
+    EXPECT_EQ(PLT_DB_INVALID, PLT_StoreInsert(PLT_DB_NONE, uiDbId, PORT, "short", 5));
+    EXPECT_EQ("p1 p2 p5 p256 p300", Names(nullptr));
+
+    uint32_t id = 5, odd = 1;
+    int16_t level = 1;
+    struct {
+        CMF_DB_CONDS conds;
+        const char *expected;
+    } cases[] = {
+        {Where(0, 0, &id, 4), "p5"},        {Where(0, 1, &id, 4), "p1 p2 p256 p300"},
+        {Where(0, 2, &id, 4), "p1 p2"},     {Where(0, 3, &id, 4), "p1 p2 p5"},
+        {Where(0, 4, &id, 4), "p256 p300"}, {Where(0, 5, &id, 4), "p5 p256 p300"},
+        {Where(2, 2, &level, 2), "p5"}, // a negative number is less
+        {WhereName("p256"), "p256"},        {WhereName("p25"), ""},
+        {Where(3, 0, &odd, 4), "p1 p5"},    {Where(9, 0, &odd, 4), "failed"},
+    };
+    for (const auto &test : cases)
+        EXPECT_EQ(test.expected, Names(&test.conds));
+
+    CMF_DB_FIELDS fields{2, {3, 0}};
+    uint8_t packed[20];
+    memset(packed, 0xEE, sizeof packed);
+    CMF_DB_RECBUF buffer{0, 5, 17, 0, packed};
+    ASSERT_EQ(0u, CMF_TPC_SelectAllRec(PLT_DB_NONE, uiDbId, PORT, nullptr, &fields, &buffer));
+    EXPECT_EQ(2, buffer.usRecNum); // 17 bytes have room for two records of eight
+    EXPECT_EQ(8u, buffer.uiRecLen);
+    EXPECT_EQ(0, memcmp(packed, "\1\0\0\0\1\0\0\0\0\0\0\0\2\0\0\0\xEE", 17));
+}
+
+TEST_F(StoreTest, SelectGoesOnBehindTheLastRecordWhileOthersWrite)
+{
+    for (uint32_t id = 10; id < 20; ++id)
+        Insert(MakePort(id, ("p" + std::to_string(id)).c_str()));
+    uint32_t select;
+    ASSERT_EQ(0u, CMF_TPC_BeginSelect(PLT_DB_NONE, uiDbId, PORT, nullptr, nullptr, &select));
+    std::string seen;
+    Port ports[3];
+    CMF_DB_RECBUF buffer{0, 3, sizeof ports, 0, reinterpret_cast<uint8_t *>(ports)};
+    while (CMF_TPC_FetchSelectRec(0, select, &buffer) == 0) {
+        for (int i = 0; i < buffer.usRecNum; ++i)
+            seen += std::string(ports[i].acName) + " ";
+        CMF_DB_CONDS last = WhereId(ports[buffer.usRecNum - 1].uiId);
+        CMF_TPC_DeleteRec(PLT_DB_NONE, uiDbId, PORT, &last, nullptr);
+        Insert(MakePort(5, "early"));
+        buffer.usRecNum = 3;
+    }
+    EXPECT_EQ("p10 p11 p12 p13 p14 p15 p16 p17 p18 p19 ", seen);
+    EXPECT_EQ(0u, CMF_TPC_EndSelect(77, select));
+    EXPECT_EQ(PLT_DB_NO_DATABASE, CMF_TPC_FetchSelectRec(0, select, &buffer));
+}
+
+TEST_F(StoreTest, UpdateChangesAllMatchesOrNone)
+{
+    for (uint32_t id = 1; id <= 3; ++id)
+        Insert(MakePort(id, ("p" + std::to_string(id)).c_str(), 0, 9));
+    uint32_t serial = 9, taken = 2, free = 4;
+    CMF_DB_CONDS all = Where(3, 0, &serial, 4), first = WhereId(1);
+    CMF_DB_FIELDS key{1, {0}}, name{1, {1}};
+    CMF_DB_RECBUF value{0, 1, 4, 4, reinterpret_cast<uint8_t *>(&taken)};
+    EXPECT_EQ(PLT_DB_EXISTS, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &first, &key, &value));
+    EXPECT_EQ(PLT_DB_EXISTS, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &all, &key, &value));
+    EXPECT_EQ("p1 p2 p3", Names(nullptr));
+    value.pucBuf = reinterpret_cast<uint8_t *>(&free);
+    EXPECT_EQ(0u, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &first, &key, &value));
+    EXPECT_EQ("p2 p3 p1", Names(nullptr));
+    char text[12] = "same";
+    CMF_DB_RECBUF named{0, 1, sizeof text, sizeof text, reinterpret_cast<uint8_t *>(text)};
+    EXPECT_EQ(0u, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &all, &name, &named));
+    CMF_DB_CONDS same = WhereName("same"), gone = WhereName("p1");
+    EXPECT_EQ("same same same", Names(&same));
+    EXPECT_EQ(PLT_DB_NOT_FOUND, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &gone, &name, &named));
+}
+
+// The candidate lives while others commit: it shows their changes, except where it has its own.
+TEST_F(StoreTest, CandidateShowsTheDatabaseOfNowUnderItsChanges)
+{
+    for (uint32_t id = 1; id <= 4; ++id)
+        Insert(MakePort(id, ("p" + std::to_string(id)).c_str(), 0, 1));
+    uint32_t cdb;
+    ASSERT_EQ(0u, CMF_TPC_BeginCDB(uiDbId, &cdb));
+    CMF_DB_CONDS second = WhereId(2), third = WhereId(3);
+    char text[12] = "mine";
+    CMF_DB_FIELDS name{1, {1}};
+    CMF_DB_RECBUF named{0, 1, sizeof text, sizeof text, reinterpret_cast<uint8_t *>(text)};
+    ASSERT_EQ(0u, CMF_TPC_DeleteRec(cdb, uiDbId, PORT, &second, nullptr));
+    ASSERT_EQ(0u, CMF_TPC_UpdateRec(cdb, uiDbId, PORT, &third, &name, &named));
+    ASSERT_EQ(0u, Insert(MakePort(9, "new", 0, 1), cdb));
+    EXPECT_EQ("p1 p2 p3 p4", Names(nullptr));
+
+    ASSERT_EQ(0u, Insert(MakePort(5, "other", 0, 1)));
+    CMF_DB_CONDS first = WhereId(1);
+    CMF_TPC_DeleteRec(PLT_DB_NONE, uiDbId, PORT, &first, nullptr);
+    CMF_TPC_DeleteRec(PLT_DB_NONE, uiDbId, PORT, &third, nullptr);
+    EXPECT_EQ("mine p4 other new", Names(nullptr, cdb));
+    uint32_t serial = 1, count = 0;
+    CMF_DB_CONDS bySerial = Where(3, 0, &serial, 4), byName = WhereName("mine"), byOldName = WhereName("p3");
+    EXPECT_EQ("mine p4 other new", Names(&bySerial, cdb)); // through the index
+    EXPECT_EQ("mine", Names(&byName, cdb));
+    EXPECT_EQ("", Names(&byOldName, cdb));
+    EXPECT_EQ(0u, CMF_TPC_CountMatchingRecs(cdb, uiDbId, PORT, nullptr, &count));
+    EXPECT_EQ(4u, count);
+
+    std::string changes;
+    auto note = [](const PLT_CHANGE *change, void *context) -> uint32_t {
+        auto nameOf = [](const uint8_t *record) {
+            return record ? reinterpret_cast<const Port *>(record)->acName : "-";
+        };
+        *static_cast<std::string *>(context) +=
+            std::string(nameOf(change->pucOld)) + ">" + nameOf(change->pucNew) + " ";
+        return 0;
+    };
+    EXPECT_EQ(0u, PLT_StoreChanges(cdb, note, &changes));
+    EXPECT_EQ("p2>- p3>mine ->new ", changes);
+
+    uint32_t before, after = uiDbId;
+    ASSERT_EQ(0u, PLT_StoreSnapshot(uiDbId, "before", &before));
+    names.push_back("before");
+    EXPECT_EQ(0u, CMF_TPC_CommitCDBEx(uiDbId, cdb));
+    EXPECT_EQ("mine p4 other new", Names(nullptr));
+    EXPECT_EQ(PLT_DB_NO_DATABASE, CMF_TPC_CommitCDBEx(uiDbId, cdb));
+    changes.clear();
+    EXPECT_EQ(0u, PLT_StoreDiff(before, after, note, &changes));
+    EXPECT_EQ("p2>- ->mine ->new ", changes);
+}
+
+TEST_F(StoreTest, ChangesTakenBackLeaveNothingToCommit)
+{
+    Insert(MakePort(1, "p1"));
+    uint32_t cdb;
+    ASSERT_EQ(0u, CMF_TPC_BeginCDB(uiDbId, &cdb));
+    Insert(MakePort(2, "new"), cdb);
+    CMF_DB_CONDS first = WhereId(1), second = WhereId(2);
+    CMF_TPC_DeleteRec(cdb, uiDbId, PORT, &second, nullptr);
+    CMF_TPC_DeleteRec(cdb, uiDbId, PORT, &first, nullptr);
+    Insert(MakePort(1, "p1"), cdb);
+    auto count = [](const PLT_CHANGE *, void *) -> uint32_t { return 99; };
+    EXPECT_EQ(0u, PLT_StoreChanges(cdb, count, nullptr));
+    EXPECT_EQ(0u, CMF_TPC_RollbackByCDBId(cdb));
+    EXPECT_EQ(0u, CMF_TPC_RollbackByCDBId(cdb));
+}
+
+TEST_F(StoreTest, SelectsAndCandidatesEndWithTheirDatabase)
+{
+    uint32_t cdb, select, id;
+    CMF_TPC_BeginCDB(uiDbId, &cdb);
+    CMF_TPC_BeginSelect(cdb, uiDbId, PORT, nullptr, nullptr, &select);
+    ASSERT_EQ(0u, CMF_TPC_DropDB("rdb", 1));
+    EXPECT_EQ(PLT_DB_NO_NAME, CMF_TPC_DropDB("rdb", 1));
+    Port port;
+    CMF_DB_RECBUF buffer{0, 1, sizeof port, 0, reinterpret_cast<uint8_t *>(&port)};
+    EXPECT_EQ(PLT_DB_NO_DATABASE, CMF_TPC_FetchSelectRec(0, select, &buffer));
+    EXPECT_EQ(PLT_DB_NO_DATABASE, Insert(MakePort(1, "p1"), cdb));
+    EXPECT_EQ(0u, CMF_TPC_RollbackCDBEx(uiDbId, cdb));
+    ASSERT_EQ(0u, CMF_TPC_CreateDB("rdb", "", nullptr, nullptr));
+    ASSERT_EQ(0u, CMF_TPC_GetDBId("rdb", &id));
+    EXPECT_EQ(uiDbId, id); // the name keeps its identifier
+}
+
+} // namespace
