@@ -1,0 +1,216 @@
+// The inbound list and the loop that hands its messages out.
+#include "platform/messaging/loop.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include "platform/messaging/send.h"
+#include "platform/system/system.h"
+
+namespace messaging
+{
+
+std::mutex lock;
+Process process;
+
+namespace
+{
+
+struct {
+    MsgHead *first = nullptr, *last = nullptr;
+} inbound;
+// Release notices that are due. They stay here while there is no memory for the message.
+std::vector<Backlog::Refused> releases;
+int epollFd = -1, wakeFd = -1;
+std::atomic<bool> sleeping{false};
+
+void SendReleases()
+{
+    std::vector<Backlog::Refused> due;
+    {
+        std::lock_guard guard(lock);
+        due.swap(releases);
+    }
+    for (const auto &refused : due) {
+        MsgHead *head = NewMsg(16);
+        if (!head) {
+            std::lock_guard guard(lock);
+            releases.push_back(refused);
+            continue;
+        }
+        head->sender = refused.receiver;
+        head->intf = IntfPlatform;
+        head->subIntf = SubFlowRelease;
+        auto *body = reinterpret_cast<char *>(BodyOf(head));
+        body[0] = 1;
+        memcpy(body + 8, &refused.receiver, 4);
+        Deliver(refused.sender, head);
+    }
+}
+
+} // namespace
+
+Endpoint *FindEndpoint(uint32_t id)
+{
+    for (auto &endpoint : process.endpoints)
+        // The shared process identifier belongs to the active board alone.
+        if (endpoint->cid == id || (endpoint->pid == id && process.cfg.uiRole == 0))
+            return endpoint.get();
+    return nullptr;
+}
+
+void Append(Endpoint &to, MsgHead *head)
+{
+    to.backlog.Add(head->queue);
+    head->next = nullptr;
+    (inbound.last ? inbound.last->next : inbound.first) = head;
+    inbound.last = head;
+    if (sleeping.load(std::memory_order_relaxed))
+        Wake();
+}
+
+void Taken(Backlog &backlog, uint32_t queue)
+{
+    backlog.waiting[Backlog::Slot(queue)]--;
+    backlog.total--;
+    if (!backlog.refused.empty() && backlog.total <= backlog.limit / 2)
+        ReleaseRefused(backlog);
+}
+
+void ReleaseRefused(Backlog &backlog)
+{
+    // Who is held back by name waits on, whatever the number of messages.
+    auto isHeld = [&](const Backlog::Refused &refused) {
+        return std::find(backlog.heldBack.begin(), backlog.heldBack.end(), refused.sender) != backlog.heldBack.end();
+    };
+    auto held = std::stable_partition(backlog.refused.begin(), backlog.refused.end(), isHeld);
+    releases.insert(releases.end(), held, backlog.refused.end());
+    backlog.refused.erase(held, backlog.refused.end());
+}
+
+void PromiseRelease(const Backlog::Refused &refused)
+{
+    releases.push_back(refused);
+    if (sleeping.load(std::memory_order_relaxed))
+        Wake();
+}
+
+void DropMessagesFor(uint32_t cid)
+{
+    MsgHead *dropped = nullptr;
+    {
+        std::lock_guard guard(lock);
+        MsgHead **link = &inbound.first;
+        inbound.last = nullptr;
+        while (MsgHead *head = *link) {
+            if (head->receiver == cid) {
+                *link = head->next;
+                head->next = dropped;
+                dropped = head;
+            } else {
+                inbound.last = head;
+                link = &head->next;
+            }
+        }
+    }
+    while (dropped) {
+        MsgHead *head = dropped;
+        dropped = head->next;
+        DMS_MsgFree(BodyOf(head));
+    }
+}
+
+bool HandleOne()
+{
+    MsgHead *head;
+    PLT_PEER_HANDLER peer = nullptr;
+    decltype(PLT_COMP::pfnMsgProc) component = nullptr;
+    void *context = nullptr;
+    {
+        std::lock_guard guard(lock);
+        head = inbound.first;
+        if (!head)
+            return false;
+        inbound.first = head->next;
+        if (!inbound.first)
+            inbound.last = nullptr;
+        if (head->timer)
+            ExpiryTaken(head->timer);
+        if (Endpoint *to = FindEndpoint(head->receiver)) {
+            Taken(to->backlog, head->queue);
+            peer = to->peer;
+            component = to->component.pfnMsgProc;
+            context = peer ? to->context : to->local;
+        }
+    }
+    if (peer)
+        peer(BodyOf(head), context);
+    else if (component)
+        component(BodyOf(head), static_cast<CFG_LOCAL_DATA *>(context));
+    DMS_MsgFree(BodyOf(head));
+    return true;
+}
+
+void LookAround()
+{
+    PostExpired(PLT_NowMs());
+    if (!releases.empty())
+        SendReleases();
+}
+
+bool NothingWaits()
+{
+    std::lock_guard guard(lock);
+    return !inbound.first && releases.empty();
+}
+
+void Wake()
+{
+    uint64_t one = 1;
+    if (write(wakeFd, &one, sizeof one) < 0 && errno != EAGAIN)
+        perror("waking the message loop");
+}
+
+void Sleep(uint64_t maxMs)
+{
+    sleeping = true;
+    // Whoever posted before the flag was up did not wake us.
+    if (NothingWaits()) {
+        epoll_event event;
+        epoll_wait(epollFd, &event, 1, static_cast<int>(std::min<uint64_t>(maxMs, 60000)));
+    }
+    sleeping = false;
+    uint64_t count;
+    while (read(wakeFd, &count, sizeof count) > 0)
+        ;
+}
+
+int OpenLoop()
+{
+    epollFd = epoll_create1(EPOLL_CLOEXEC);
+    wakeFd = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
+    epoll_event event{.events = EPOLLIN, .data = {.fd = wakeFd}};
+    if (epollFd < 0 || wakeFd < 0 || epoll_ctl(epollFd, EPOLL_CTL_ADD, wakeFd, &event) != 0) {
+        CloseLoop();
+        return -1;
+    }
+    return 0;
+}
+
+void CloseLoop()
+{
+    for (int *fd : {&epollFd, &wakeFd}) {
+        if (*fd >= 0)
+            close(*fd);
+        *fd = -1;
+    }
+    std::lock_guard guard(lock);
+    releases.clear();
+}
+
+} // namespace messaging
