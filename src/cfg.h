@@ -20,6 +20,13 @@ inline constexpr uint16_t CFG_QUEUE_NONE = 0xFFFF;
 inline constexpr uint32_t CFG_TRANS_NONE = 0xFFFFFFFF;
 inline constexpr uint32_t CFG_DB_NONE = 0xFFFFFFFF;
 
+// Date and time as records and messages carry it: a CMF_DATETIME without its spare byte.
+struct __attribute__((packed)) CFG_REC_TIME {
+    uint16_t usYear;
+    uint8_t ucMonth, ucDay, ucHour, ucMinute, ucSecond;
+};
+static_assert(sizeof(CFG_REC_TIME) == 7);
+
 extern "C" {
 
 // Requests and responses of the configuration interface and of the application
