@@ -37,6 +37,11 @@ typedef uint32_t (*CFG_MSG_HANDLER)(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
 // One kind of interface and sub-interface; also master/standby and packet-trace messages.
 typedef uint32_t (*CFG_SUBIF_HANDLER)(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 
+// A class of the application interface: one atom of an update, whose outcome the handler adds
+// to the response, and one atom of an action, whose answer it may replace or take away.
+typedef uint32_t (*CFG_ATOM_HANDLER)(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstRsp, uint16_t usAtomSeq);
+typedef uint32_t (*CFG_ACTION_HANDLER)(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+
 // A request that waited too long. *puiHandled set to 1: the handler keeps the context.
 typedef uint32_t (*CFG_WAIT_TIMEOUT_HANDLER)(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHandled, CFG_LOCAL_DATA *pstLocal);
 
