@@ -29,23 +29,36 @@ static_assert(sizeof(CFG_REC_TIME) == 7);
 
 extern "C" {
 
+// The forms of functions that tables hold. A function of such a form is declared by the
+// form's name: CFG_MSG_FN CFG_ActionMsgProc;
+
 // Requests and responses of the configuration interface and of the application
-// configuration interface, and every row of the session state machine. The handler may
-// leave a response in *ppstRsp; the dispatcher sends it.
-typedef uint32_t (*CFG_MSG_HANDLER)(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+// configuration interface, every row of the session state machine, and queries of the
+// application interface. The handler may leave a response in *ppstRsp; the dispatcher sends it.
+typedef uint32_t CFG_MSG_FN(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+typedef CFG_MSG_FN *CFG_MSG_HANDLER;
 
 // One kind of interface and sub-interface; also master/standby and packet-trace messages.
-typedef uint32_t (*CFG_SUBIF_HANDLER)(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
+typedef uint32_t CFG_SUBIF_FN(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
+typedef CFG_SUBIF_FN *CFG_SUBIF_HANDLER;
 
-// A class of the application interface: one atom of an update, whose outcome the handler adds
-// to the response, and one atom of an action, whose answer it may replace or take away.
-typedef uint32_t (*CFG_ATOM_HANDLER)(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstRsp, uint16_t usAtomSeq);
-typedef uint32_t (*CFG_ACTION_HANDLER)(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+// One atom of an update of the component's own classes. The handler adds its outcome to the
+// response.
+typedef uint32_t CFG_ATOM_FN(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstRsp,
+                             uint16_t usAtomSeq);
+typedef CFG_ATOM_FN *CFG_ATOM_HANDLER;
+
+// One atom of an action. *ppstRsp holds the answer "success": leave it, replace it, or free
+// and empty it to answer later. Any other result than 0 is answered in its place.
+typedef uint32_t CFG_ACTION_FN(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+typedef CFG_ACTION_FN *CFG_ACTION_HANDLER;
 
 // A request that waited too long. *puiHandled set to 1: the handler keeps the context.
-typedef uint32_t (*CFG_WAIT_TIMEOUT_HANDLER)(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHandled, CFG_LOCAL_DATA *pstLocal);
+typedef uint32_t CFG_WAIT_TIMEOUT_FN(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHandled, CFG_LOCAL_DATA *pstLocal);
+typedef CFG_WAIT_TIMEOUT_FN *CFG_WAIT_TIMEOUT_HANDLER;
 
 // An action of the component state machine. *puiSwitch 0: the state stays as it is.
-typedef uint32_t (*CFG_COMP_FSM_ACTION)(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal);
+typedef uint32_t CFG_COMP_FSM_FN(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal);
+typedef CFG_COMP_FSM_FN *CFG_COMP_FSM_ACTION;
 
 } // extern "C"
