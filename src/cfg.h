@@ -62,3 +62,14 @@ typedef uint32_t CFG_COMP_FSM_FN(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DAT
 typedef CFG_COMP_FSM_FN *CFG_COMP_FSM_ACTION;
 
 } // extern "C"
+
+// One row of a table that finds a handler by a number: a message type, a class, a kind. Such
+// a table ends at its first row without a handler.
+template <class Handler> struct __attribute__((packed)) CFG_KEY_ROW {
+    uint32_t uiKey;
+    Handler pfn;
+};
+typedef CFG_KEY_ROW<CFG_MSG_HANDLER> CFG_MSG_HANDLER_ROW;
+typedef CFG_KEY_ROW<CFG_SUBIF_HANDLER> CFG_SENDER_HANDLER_ROW;
+typedef CFG_KEY_ROW<CFG_ACTION_HANDLER> CFG_ACTION_HANDLER_ROW;
+static_assert(sizeof(CFG_MSG_HANDLER_ROW) == 12);

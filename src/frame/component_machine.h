@@ -1,0 +1,126 @@
+// The component's own state machine: from construction to "data ready", through switch-overs,
+// upgrades and restores.
+#pragma once
+#include "cfg.h"
+
+enum CFG_COMP_STATE : uint32_t {
+    CFG_COMP_STATE_NONE = 0, // construction is not over
+    CFG_COMP_STATE_INIT = 1,
+    CFG_COMP_STATE_SUBSCRIBE_WAIT = 2,
+    CFG_COMP_STATE_CONNECT_WAIT = 3,
+    CFG_COMP_STATE_SWITCH_SUBSCRIBE_WAIT = 4,
+    CFG_COMP_STATE_SWITCH_CONNECT_WAIT = 5,
+    CFG_COMP_STATE_LRN_SYNC_LR0_WAIT = 6,
+    CFG_COMP_STATE_BUILDRUN_AUTOEXEC_WAIT = 7,
+    CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT = 8,
+    CFG_COMP_STATE_AUTOEXEC_WAIT = 9,
+    CFG_COMP_STATE_ADM_DATA_READY_WAIT_SMALLSYS = 10,
+    CFG_COMP_STATE_SMALLSYS_RUNNING = 11,
+    CFG_COMP_STATE_DEVICE_RESTORE = 12,
+    CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT_SMALLSYS = 13,
+    CFG_COMP_STATE_ADM_DATA_READY_WAIT = 14,
+    CFG_COMP_STATE_DBMS_DATA_READY_WAIT = 15,
+    CFG_COMP_STATE_FIRST_BUILDRUN_WAIT = 16,
+    CFG_COMP_STATE_SWITCH_ADM_DATA_READY_WAIT = 17,
+    CFG_COMP_STATE_SWITCH_DBMS_DATA_READY_WAIT = 18,
+    CFG_COMP_STATE_SWITCH_AUTOEXEC_WAIT = 19,
+    CFG_COMP_STATE_DATA_READY = 20,
+    CFG_COMP_STATE_SYSTEM_INIT_READY_AUTOEXEC_WAIT = 21,
+    CFG_COMP_STATE_ISSU_SUBSCRIBE_WAIT = 22,
+    CFG_COMP_STATE_ISSU_CONNECT_WAIT = 23,
+    CFG_COMP_STATE_ISSU_AUTOEXEC_WAIT = 24,
+    CFG_COMP_STATE_ISSU_CONFIG_READY = 25,
+    CFG_COMP_STATE_AUTOEXEC_BEFORE = 26,
+    CFG_COMP_STATE_BUILDRUN_WAIT_ONISSU = 27,
+    CFG_COMP_STATE_2ND_BUILDRUN_RESTORE_WAIT = 28,
+    CFG_COMP_STATE_2ND_AUTOEXEC_WAIT = 29,
+};
+
+enum CFG_COMP_EVENT : uint32_t {
+    CFG_COMP_EVENT_COMP_CONSTRUCT_OVER = 1,
+    CFG_COMP_EVENT_STARTWORK_NOTIFY = 2,
+    CFG_COMP_EVENT_ECM_SUBSCRIBE_NOTIFY = 3, // 3 to 5 run the row of SUBSCRIBE_NOTIFY
+    CFG_COMP_EVENT_ADM_SUBSCRIBE_NOTIFY = 4,
+    CFG_COMP_EVENT_DBMS_SUBSCRIBE_NOTIFY = 5,
+    CFG_COMP_EVENT_ECM_CONNECT_NOTIFY = 6,
+    CFG_COMP_EVENT_ADM_CONNECT_NOTIFY = 7,
+    CFG_COMP_EVENT_DBMS_CONNECT_NOTIFY = 8,
+    CFG_COMP_EVENT_CLI_CONNECT_NOTIFY = 9,
+    CFG_COMP_EVENT_LRN_SYNC_CONNECT_OVER = 10,
+    CFG_COMP_EVENT_DB_RESTORE_CONNECT_OVER = 11,
+    CFG_COMP_EVENT_BUILDRUN_RESTORE_CONNECT_OVER = 12,
+    CFG_COMP_EVENT_SWITCH_CONNECT_OVER = 13,
+    CFG_COMP_EVENT_DB_RESTORE_LRN_SYNC_OVER = 14,
+    CFG_COMP_EVENT_BUILDRUN_RESTORE_LRN_SYNC_OVER = 15,
+    CFG_COMP_EVENT_BUILDRUN_RESTORE_OVER = 16,
+    CFG_COMP_EVENT_AUTOEXEC_OVER_NORMAL = 17,
+    CFG_COMP_EVENT_ADM_DATA_READY_OVER = 18,
+    CFG_COMP_EVENT_DBMS_DATA_READY_OVER = 19,
+    CFG_COMP_EVENT_COMP_PROMPT_PRIMARY_NOTIFY = 20,
+    CFG_COMP_EVENT_SUBSCRIBE_NOTIFY = 21,
+    CFG_COMP_EVENT_DEVICE_RESTORE_BEGIN = 22,
+    CFG_COMP_EVENT_DEVICE_RESTORE_OVER_NORMAL = 23,
+    CFG_COMP_EVENT_DEVICE_RESTORE_OVER_BUILDRUN = 24,
+    CFG_COMP_EVENT_SMALLSYS_BUILDRUN_RESTORE_OVER = 25,
+    CFG_COMP_EVENT_AUTOEXEC_OVER_SMALLSYS_NORMAL = 26,
+    CFG_COMP_EVENT_AUTOEXECBEFORE_OVER_SMALLSYS_NO_DEVICESYS = 27,
+    CFG_COMP_EVENT_AUTOEXECBEFORE_OVER_SMALLSYS_DEVICESYS = 28,
+    CFG_COMP_EVENT_FIRST_BUILDRUN_BEGIN = 29,
+    CFG_COMP_EVENT_COMMIT_ON_FIRST_BUILDRUN = 30,
+    CFG_COMP_EVENT_ISSU_START_INIT = 31,
+    CFG_COMP_EVENT_ISSU_CONNECT_OVER = 32,
+    CFG_COMP_EVENT_AUTOEXEC_BEFORE_OVER = 33,
+    CFG_COMP_EVENT_ISSU_FINISH = 34,
+    CFG_COMP_EVENT_ISSU_BUILDRUN_WAIT = 35,
+    CFG_COMP_EVENT_ISSU_BUILDRUN_DELAY_TIMEOUT = 36,
+    CFG_COMP_EVENT_2ND_BUILDRUN_RESTORE_BEGIN = 37,
+    CFG_COMP_EVENT_2ND_BUILDRUN_RESTORE_OVER = 38,
+    CFG_COMP_EVENT_2ND_AUTOEXEC_OVER = 39,
+};
+
+struct CFG_COMP_FSM_ROW {
+    uint32_t uiState;
+    uint32_t uiEvent;
+    CFG_COMP_FSM_ACTION pfn;
+    uint32_t uiNewState;
+};
+
+struct CFG_VALUE_NAME {
+    const char *szName;
+    uint32_t uiValue;
+};
+
+// A row of the small state machines of other subjects. State 0xFF ends a table.
+typedef uint32_t (*CFG_FSM_HANDLER)(void *pvContext, void *pvArg, void *pvOut);
+struct CFG_FSM_ROW {
+    uint16_t usState;
+    uint16_t usEvent;
+    CFG_FSM_HANDLER pfn;
+};
+inline constexpr uint16_t CFG_FSM_END = 0xFF;
+
+extern "C" {
+
+extern const CFG_COMP_FSM_ROW g_astMasterCfgCompFsm[41];
+extern const CFG_VALUE_NAME g_astCfgFsmStatusName[29];
+extern const CFG_VALUE_NAME g_astCfgFsmEvtName[39];
+
+uint32_t CFG_SetCurrentCompFsm(CFG_LOCAL_DATA *pstLocal);
+const CFG_COMP_FSM_ROW *CFG_GetCompStateFsm(uint32_t uiState, uint32_t uiEvent, CFG_LOCAL_DATA *pstLocal);
+
+// Runs one event; uiState is the component's current state, pvArg goes to the action. The
+// action's result; CFG_ERR_NOT_RUN_COMP_FSM_ACTION when the state does not know the event.
+uint32_t CFG_RunCompFsm(uint32_t uiState, uint32_t uiEvent, void *pvArg, CFG_LOCAL_DATA *pstLocal);
+
+uint32_t CFG_Comp_ConstuctOverOnInvalid(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal);
+
+// What is due when the configuration has become ready, coming from uiOldState.
+uint32_t CFG_DataReadyProc(uint32_t uiOldState, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_SetAllVsUserConfigRecordDefault(CFG_LOCAL_DATA *pstLocal);
+
+// One step of another subject's machine: the first row that matches runs; when none does, the
+// table's first row. Mostly the last argument is the local data.
+uint32_t CFG_FSM_Process(const CFG_FSM_ROW *pstTbl, void *pvContext, uint16_t usState, uint32_t uiEvent, void *pvArg,
+                         void *pvOut);
+
+} // extern "C"
