@@ -42,22 +42,6 @@ bool IsSameFile(const std::string &a, const std::string &b)
            statA.st_ino == statB.st_ino;
 }
 
-// Hands the source to a function piece by piece.
-template <class Sink> uint32_t ReadPieces(const std::string &path, Sink &&sink)
-{
-    int iFd = plt::Open(path, O_RDONLY, 0);
-    if (iFd < 0)
-        return plt::CodeOf(errno);
-    static thread_local char t_acBuf[65536];
-    uint32_t uiRet = plt::IsFile(path) ? plt::OK : plt::NO_FILE;
-    for (int32_t iLen = 1; uiRet == plt::OK && iLen > 0;) {
-        iLen = KEL_VFS_Read(iFd, t_acBuf, sizeof(t_acBuf));
-        uiRet = iLen < 0 ? static_cast<uint32_t>(iLen) : iLen > 0 ? sink(t_acBuf, static_cast<size_t>(iLen)) : plt::OK;
-    }
-    close(iFd);
-    return uiRet;
-}
-
 uint32_t Copy(const char *szSrc, const char *szDst, bool bFlush)
 {
     std::string src, dst;
@@ -67,6 +51,23 @@ uint32_t Copy(const char *szSrc, const char *szDst, bool bFlush)
 }
 
 } // namespace
+
+// ---- Reading ----------------------------------------------------------------------------
+
+uint32_t plt::ReadPieces(const std::string &path, const Sink &sink)
+{
+    int iFd = plt::Open(path, O_RDONLY, 0);
+    if (iFd < 0)
+        return plt::CodeOf(errno);
+    char acBuf[65536];
+    uint32_t uiRet = plt::IsFile(path) ? plt::OK : plt::NO_FILE;
+    for (int32_t iLen = 1; uiRet == plt::OK && iLen > 0;) {
+        iLen = KEL_VFS_Read(iFd, acBuf, sizeof(acBuf));
+        uiRet = iLen < 0 ? static_cast<uint32_t>(iLen) : iLen > 0 ? sink(acBuf, static_cast<size_t>(iLen)) : plt::OK;
+    }
+    close(iFd);
+    return uiRet;
+}
 
 // ---- Replacing --------------------------------------------------------------------------
 
@@ -138,7 +139,7 @@ uint32_t plt::CopyFile(const std::string &src, const std::string &dst, bool bFlu
     Replacement file(dst);
     uint32_t uiRet = file.Result();
     if (uiRet == OK)
-        uiRet = ReadPieces(src, [&](const char *pcData, size_t ulLen) { return file.Write(pcData, ulLen); });
+        uiRet = plt::ReadPieces(src, [&](const char *pcData, size_t ulLen) { return file.Write(pcData, ulLen); });
     return uiRet == OK ? file.Commit(bFlush) : uiRet;
 }
 
@@ -152,6 +153,18 @@ uint32_t plt::MoveFile(const std::string &src, const std::string &dst)
         return CodeOf(errno);
     uint32_t uiRet = CopyFile(src, dst, true);
     return uiRet == OK ? RemoveFile(src) : uiRet;
+}
+
+uint32_t plt::FlushAndMove(const std::string &from, const std::string &to)
+{
+    int iFd = open(from.c_str(), O_RDONLY | O_CLOEXEC);
+    int iRet = iFd < 0 ? -1 : fsync(iFd);
+    uint32_t uiRet = iRet == 0 ? MoveFile(from, to) : CodeOf(errno);
+    if (iFd >= 0)
+        close(iFd);
+    if (uiRet == OK)
+        FlushFolder(to);
+    return uiRet;
 }
 
 uint32_t plt::RemoveFile(const std::string &path)
@@ -201,7 +214,7 @@ uint32_t CMF_MergeFile(const char *szSrc, const char *szDst)
     struct stat before;
     fstat(iFd, &before);
     uint32_t uiRet =
-        ReadPieces(src, [&](const char *pcData, size_t ulLen) { return plt::WriteAll(iFd, pcData, ulLen); });
+        plt::ReadPieces(src, [&](const char *pcData, size_t ulLen) { return plt::WriteAll(iFd, pcData, ulLen); });
     if (uiRet && ftruncate(iFd, before.st_size) != 0) // all of the source or nothing
         plt::CodeOf(errno);
     return close(iFd) != 0 && !uiRet ? plt::CodeOf(errno) : uiRet;

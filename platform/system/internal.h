@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -84,6 +85,10 @@ int Open(const std::string &path, int iFlags, uint32_t uiMode);
 // Writes all bytes or none: what a failure left behind is taken back.
 uint32_t WriteAll(int iFd, const void *pvBuf, size_t ulLen);
 
+// Hands a file to a function piece by piece, until that returns a failure.
+using Sink = std::function<uint32_t(const char *, size_t)>;
+uint32_t ReadPieces(const std::string &path, const Sink &sink);
+
 // Whole file as text; false with errno set when it cannot be read.
 bool ReadAll(const std::string &path, std::string &content);
 
@@ -106,6 +111,13 @@ private:
     int m_iFd = -1;
     uint32_t m_uiRet = OK;
 };
+
+// Puts a finished file in the place of another, on disk before it takes the name.
+uint32_t FlushAndMove(const std::string &from, const std::string &to);
+
+// Content of a named member, of the configuration text (null), of the first member.
+uint32_t ReadZipText(const char *szZip, const char *szMember, const Sink &sink);
+uint32_t ReadZipFirst(const char *szZip, const Sink &sink);
 
 // ---- Ini files --------------------------------------------------------------------------
 

@@ -58,6 +58,7 @@ void PLT_SetSelinux(bool bOn);
 void PLT_SetEfficientSaveProc(void *pvFunc);
 void PLT_SetSumDom(uint32_t uiClassId, const void *pvRecord, uint32_t uiLen);
 void PLT_FireDeadloop(void);
+void PLT_DebugCopy(const char *szText);
 void PLT_FailNext(PLT_FAIL enWhat, uint32_t uiNth);
 bool PLT_MustFail(PLT_FAIL enWhat);
 

@@ -1,0 +1,169 @@
+// Checksums of files, and lines that are looked for in startup files.
+#include <zlib.h>
+
+#include <cstdlib>
+#include <cstring>
+
+#include "platform/system/internal.h"
+
+namespace
+{
+
+constexpr char COMMENT_KEY[] = "#DatFileCrc:";
+
+uint32_t Continue(uint32_t uiCrc, const char *pcData, size_t ulLen)
+{
+    return static_cast<uint32_t>(crc32_z(uiCrc, reinterpret_cast<const Bytef *>(pcData), ulLen));
+}
+
+plt::Sink Summing(uint32_t &uiCrc)
+{
+    return [&uiCrc](const char *pcData, size_t ulLen) {
+        uiCrc = Continue(uiCrc, pcData, ulLen);
+        return plt::OK;
+    };
+}
+
+uint32_t SumFile(const char *szPath, uint32_t *puiCrc, const plt::Sink &sink)
+{
+    if (!szPath || !puiCrc)
+        return plt::NULL_POINTER;
+    std::string path = plt::RealPath(szPath);
+    if (path.empty())
+        return plt::INVALID;
+    return plt::IsFile(path) ? plt::ReadPieces(path, sink) : plt::NO_FILE_CRC;
+}
+
+} // namespace
+
+uint32_t KEL_MakeCrc32bit(const void *pvData, uint32_t uiLen, uint32_t uiCrc)
+{
+    return pvData ? Continue(uiCrc, static_cast<const char *>(pvData), uiLen) : uiCrc;
+}
+
+uint32_t CMF_CalculateFileCRCCode(const char *szPath, uint32_t *puiCrc)
+{
+    uint32_t uiCrc = puiCrc ? *puiCrc : 0;
+    uint32_t uiRet = SumFile(szPath, puiCrc, Summing(uiCrc));
+    if (uiRet == plt::OK)
+        *puiCrc = uiCrc;
+    return uiRet;
+}
+
+uint32_t CFG_CalculateFileCRCCode(const char *szPath, uint32_t *puiCrc, CFG_LOCAL_DATA *)
+{
+    if (puiCrc)
+        *puiCrc = 0;
+    return CMF_CalculateFileCRCCode(szPath, puiCrc);
+}
+
+uint32_t CFG_CalculateFileCRC(const char *szPath, uint32_t *puiCrc, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_CalculateFileCRCCode(szPath, puiCrc, pstLocal);
+}
+
+uint32_t CFG_CalculateFileCRCCodeWithoutComment(const char *szPath, uint32_t *puiCrc, CFG_LOCAL_DATA *)
+{
+    uint32_t uiCrc = 0;
+    bool bLineStart = true, bComment = false;
+    uint32_t uiRet = SumFile(szPath, puiCrc, [&](const char *pcData, size_t ulLen) {
+        for (size_t ulAt = 0; ulAt < ulLen;) {
+            if (bLineStart)
+                bComment = pcData[ulAt] == '!' || pcData[ulAt] == '#';
+            const void *pvEnd = memchr(pcData + ulAt, '\n', ulLen - ulAt);
+            size_t ulNext = pvEnd ? static_cast<size_t>(static_cast<const char *>(pvEnd) - pcData) + 1 : ulLen;
+            if (!bComment)
+                uiCrc = Continue(uiCrc, pcData + ulAt, ulNext - ulAt);
+            bLineStart = pvEnd;
+            ulAt = ulNext;
+        }
+        return plt::OK;
+    });
+    if (uiRet == plt::OK)
+        *puiCrc = uiCrc;
+    return uiRet;
+}
+
+uint32_t CMF_GetZipCfgFileCRC(const char *szZip, uint32_t *puiCrc)
+{
+    if (!puiCrc)
+        return plt::NULL_POINTER;
+    uint32_t uiCrc = 0;
+    uint32_t uiRet = plt::ReadZipFirst(szZip, Summing(uiCrc));
+    if (uiRet == plt::OK)
+        *puiCrc = uiCrc;
+    return uiRet;
+}
+
+uint32_t CMF_JudgeZipCRCMatch(const char *szZip, uint32_t *puiMatch)
+{
+    if (!puiMatch)
+        return plt::NULL_POINTER;
+    *puiMatch = 0;
+    std::string comment(UINT16_MAX + 1, '\0');
+    uint32_t uiLen = static_cast<uint32_t>(comment.size());
+    if (uint32_t uiRet = KEL_ZipGetComment(szZip, comment.data(), &uiLen))
+        return uiRet;
+    const char *szKey = strstr(comment.c_str(), COMMENT_KEY);
+    if (!szKey)
+        return plt::OK;
+    char *szEnd = nullptr;
+    const char *szValue = szKey + strlen(COMMENT_KEY);
+    uint32_t uiWant = static_cast<uint32_t>(strtoul(szValue, &szEnd, 16));
+    if (szEnd == szValue)
+        return plt::OK;
+    uint32_t uiCrc = 0;
+    if (uint32_t uiRet = plt::ReadZipText(szZip, nullptr, Summing(uiCrc)))
+        return uiRet;
+    *puiMatch = uiCrc == uiWant;
+    // Some writers count the device's own settings in.
+    if (!*puiMatch && plt::ReadZipText(szZip, "device.sys", Summing(uiCrc)) == plt::OK)
+        *puiMatch = uiCrc == uiWant;
+    return plt::OK;
+}
+
+uint32_t CMF_JudgeCfgFileCRCMatch(uint32_t uiInner, const char *szPath, uint32_t *puiMatch, uint32_t *puiFlag)
+{
+    if (!szPath || !puiMatch || !puiFlag)
+        return plt::NULL_POINTER;
+    // A plain text carries no checksum: nothing vouches for it unless the system made it itself.
+    *puiMatch = 0;
+    *puiFlag = 1;
+    if (uiInner != 1)
+        return plt::OK;
+    uint32_t uiCrc = 0;
+    if (uint32_t uiRet = CMF_CalculateFileCRCCode(szPath, &uiCrc))
+        return uiRet;
+    *puiMatch = 1;
+    *puiFlag = 0;
+    return plt::OK;
+}
+
+uint32_t CMF_GetSpecStrFromConfigFile(const char *szFile, const char *szPrefix, char *szValue, uint32_t uiSize)
+{
+    if (!szFile || !szPrefix || !szValue)
+        return plt::NULL_POINTER;
+    constexpr uint32_t FOUND = UINT32_MAX;
+    plt::Give("", szValue, uiSize);
+    std::string line, prefix = szPrefix, value;
+    auto Look = [&](const char *pcData, size_t ulLen) -> uint32_t {
+        for (size_t i = 0; i < ulLen; i++) {
+            if (pcData[i] != '\n' && pcData[i] != '\r') {
+                if (line.size() <= prefix.size() + uiSize) // more is never needed
+                    line += pcData[i];
+                continue;
+            }
+            if (line.starts_with(prefix))
+                return FOUND;
+            line.clear();
+        }
+        return plt::OK;
+    };
+    std::string path = plt::RealPath(szFile);
+    uint32_t uiRet = CMF_IsZipFile(szFile) ? plt::ReadZipText(szFile, nullptr, Look) : plt::ReadPieces(path, Look);
+    if (uiRet == plt::OK && line.starts_with(prefix)) // the last line may have no end
+        uiRet = FOUND;
+    if (uiRet != FOUND)
+        return uiRet ? uiRet : plt::NOT_FOUND;
+    return plt::Give(std::string_view(line).substr(prefix.size()), szValue, uiSize);
+}

@@ -1,0 +1,144 @@
+// How busy the board is. Saves, backups and checks wait for a quiet moment, so with the manual
+// clock the figures are fixed: a busy test machine changes nothing.
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <deque>
+#include <fstream>
+#include <mutex>
+#include <thread>
+
+#include "platform/system/internal.h"
+
+namespace
+{
+
+using Steady = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+struct Figures {
+    uint32_t uiBoardCpu = 5, uiProcCpu = 1, uiCores = 4;
+    uint32_t uiMemUsedKb = 1024 * 1024, uiMemTotalKb = 4 * 1024 * 1024;
+};
+
+struct Sample {
+    Steady::time_point at;
+    uint64_t ullAll, ullBusy, ullOwn; // in the machine's ticks
+};
+
+Sample TakeSample()
+{
+    Sample sample{Steady::now(), 0, 0, 0};
+    std::ifstream board("/proc/stat"), own("/proc/self/stat");
+    std::string word;
+    board >> word;
+    uint64_t ullTicks;
+    for (int i = 0; i < 8 && board >> ullTicks; i++) { // user, nice, system, idle, waiting, ...
+        sample.ullAll += ullTicks;
+        sample.ullBusy += i == 3 || i == 4 ? 0 : ullTicks;
+    }
+    std::getline(own, word, ')'); // the program's name may hold blanks
+    for (int i = 3; i <= 15 && own >> word; i++)
+        if (i >= 14)
+            sample.ullOwn += std::stoull(word);
+    return sample;
+}
+
+struct Load {
+    std::mutex mutex;
+    bool bSet = false; // a test wants its own figures, whatever the clock
+    Figures fixed;
+    std::deque<Sample> samples{TakeSample()};
+};
+
+Load &TheLoad()
+{
+    static Load &load = *new Load;
+    return load;
+}
+
+[[maybe_unused]] const Load &g_loadStart = TheLoad(); // the first question wants a sample to compare with
+
+bool IsFixed()
+{
+    return plt::ClockIsManual() || TheLoad().bSet;
+}
+
+// Share of all ticks in the last three seconds, in percent.
+uint32_t Rate(uint64_t Sample::*pullWhat)
+{
+    std::deque<Sample> &samples = TheLoad().samples;
+    Sample now = TakeSample();
+    if (now.at - samples.back().at > 200ms)
+        samples.push_back(now);
+    while (samples.size() > 2 && now.at - samples[1].at > 3s)
+        samples.pop_front();
+    const Sample &first = samples.front();
+    uint64_t ullAll = now.ullAll - first.ullAll, ullPart = now.*pullWhat - first.*pullWhat;
+    return ullAll ? static_cast<uint32_t>(std::min<uint64_t>(ullPart * 100 / ullAll, 100)) : 0;
+}
+
+} // namespace
+
+void PLT_SetLoad(uint32_t uiBoardCpu, uint32_t uiProcCpu, uint32_t uiCores, uint32_t uiMemUsedKb, uint32_t uiMemTotalKb)
+{
+    std::lock_guard guard(TheLoad().mutex);
+    TheLoad().fixed = {uiBoardCpu, uiProcCpu, std::max(uiCores, 1u), uiMemUsedKb, uiMemTotalKb};
+    TheLoad().bSet = true;
+}
+
+uint32_t QEB_CpupUseRateGet(void)
+{
+    std::lock_guard guard(TheLoad().mutex);
+    return IsFixed() ? TheLoad().fixed.uiBoardCpu : Rate(&Sample::ullBusy);
+}
+
+uint32_t QEB_CpupProcUseRateGet(void)
+{
+    std::lock_guard guard(TheLoad().mutex);
+    return IsFixed() ? TheLoad().fixed.uiProcCpu : Rate(&Sample::ullOwn);
+}
+
+uint32_t QEB_ChangeToSmoothCpu(uint32_t uiRate)
+{
+    return std::min(uiRate, 100u);
+}
+
+uint32_t KEL_CpupCoreNumGet(void)
+{
+    std::lock_guard guard(TheLoad().mutex);
+    return IsFixed() ? TheLoad().fixed.uiCores : std::max(std::thread::hardware_concurrency(), 1u);
+}
+
+uint32_t QEB_GetSlotMemUse(uint32_t *puiUsedKb, uint32_t *puiTotalKb)
+{
+    if (!puiUsedKb || !puiTotalKb)
+        return plt::NULL_POINTER;
+    std::lock_guard guard(TheLoad().mutex);
+    if (IsFixed()) {
+        *puiUsedKb = TheLoad().fixed.uiMemUsedKb;
+        *puiTotalKb = TheLoad().fixed.uiMemTotalKb;
+        return plt::OK;
+    }
+    std::ifstream info("/proc/meminfo");
+    uint64_t ullTotal = 0, ullFree = 0, ullKb;
+    for (std::string word; info >> word;)
+        if (word == "MemTotal:" && info >> ullKb)
+            ullTotal = ullKb;
+        else if (word == "MemAvailable:" && info >> ullKb)
+            ullFree = ullKb;
+    if (!ullTotal)
+        return plt::OTHER;
+    *puiTotalKb = static_cast<uint32_t>(std::min<uint64_t>(ullTotal, UINT32_MAX));
+    *puiUsedKb = static_cast<uint32_t>(std::min<uint64_t>(ullTotal - std::min(ullFree, ullTotal), UINT32_MAX));
+    return plt::OK;
+}
+
+uint32_t RTF_CompInstCpuUseRateQuery(uint32_t, uint32_t *puiRate)
+{
+    if (!puiRate)
+        return plt::NULL_POINTER;
+    *puiRate = 0;
+    return plt::OK;
+}

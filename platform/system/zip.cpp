@@ -1,0 +1,496 @@
+// Archives: packing, unpacking and reading text out of them. They come from outside, so member
+// names, sizes and comments are checked here and a damaged archive is a result code like any other.
+#include <sys/stat.h>
+#include <unistd.h>
+#include <zip.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <filesystem>
+#include <memory>
+
+#include "platform/system/internal.h"
+
+namespace fs = std::filesystem;
+
+namespace
+{
+
+constexpr char TEXT_MEMBER[] = "qebcfg.cfg"; // configuration text of a startup file
+constexpr uint32_t MAX_COMMENT = UINT16_MAX;
+
+using Archive = std::unique_ptr<zip_t, decltype([](zip_t *pZip) { zip_discard(pZip); })>;
+using Member = std::unique_ptr<zip_file_t, decltype([](zip_file_t *pFile) { zip_fclose(pFile); })>;
+
+uint32_t ZipCode(int iZip, int iSystem)
+{
+    if (iZip == ZIP_ER_NOENT)
+        return plt::CodeOf(ENOENT);
+    if (iZip == ZIP_ER_MEMORY)
+        return plt::CodeOf(ENOMEM);
+    return iSystem ? plt::CodeOf(iSystem) : plt::OTHER;
+}
+
+uint32_t Open(const char *szZip, Archive &archive)
+{
+    if (!szZip)
+        return plt::NULL_POINTER;
+    std::string path = plt::RealPath(szZip);
+    if (path.empty())
+        return plt::INVALID;
+    if (plt::IsFolder(path) || PLT_MustFail(PLT_FAIL_ZIP))
+        return plt::CodeOf(EIO);
+    int iError = 0;
+    errno = 0;
+    archive.reset(zip_open(path.c_str(), ZIP_RDONLY, &iError));
+    bool bSystem = iError == ZIP_ER_OPEN || iError == ZIP_ER_READ || iError == ZIP_ER_SEEK;
+    return archive ? plt::OK : ZipCode(iError, bSystem ? errno : 0);
+}
+
+std::string NameOf(zip_t *pZip, uint64_t ullIndex)
+{
+    const char *szName = zip_get_name(pZip, ullIndex, ZIP_FL_ENC_RAW);
+    return szName ? szName : "";
+}
+
+// The first member that is no folder; negative when there is none.
+int64_t FirstFile(zip_t *pZip)
+{
+    for (int64_t i = 0, llNum = zip_get_num_entries(pZip, 0); i < llNum; i++)
+        if (std::string name = NameOf(pZip, static_cast<uint64_t>(i)); !name.empty() && name.back() != '/')
+            return i;
+    return -1;
+}
+
+int64_t TextMember(zip_t *pZip)
+{
+    int64_t llIndex = zip_name_locate(pZip, TEXT_MEMBER, ZIP_FL_ENC_RAW);
+    return llIndex >= 0 ? llIndex : FirstFile(pZip);
+}
+
+uint32_t ReadMember(zip_t *pZip, int64_t llIndex, const plt::Sink &sink)
+{
+    Member member(llIndex < 0 ? nullptr : zip_fopen_index(pZip, static_cast<uint64_t>(llIndex), 0));
+    if (!member)
+        return plt::OTHER;
+    char acBuf[16384];
+    int64_t llLen;
+    while ((llLen = zip_fread(member.get(), acBuf, sizeof(acBuf))) > 0)
+        if (uint32_t uiRet = sink(acBuf, static_cast<size_t>(llLen)))
+            return uiRet;
+    return llLen == 0 ? plt::OK : plt::OTHER; // also when the checksum does not hold
+}
+
+// ---- Packing ----------------------------------------------------------------------------
+
+struct Entry {
+    std::string name, path;
+};
+
+std::vector<Entry> EntriesOf(const std::string &src, const std::string &target)
+{
+    std::vector<Entry> entries;
+    if (plt::IsFile(src))
+        entries.push_back({src.substr(src.rfind('/') + 1), src});
+    std::error_code error;
+    if (plt::IsFolder(src))
+        for (fs::recursive_directory_iterator at(src, error), end; !error && at != end; at.increment(error)) {
+            std::string name = fs::path(at->path()).lexically_relative(src);
+            std::error_code own;
+            if (at->is_symlink(own) || at->path() == target || name.ends_with(".cpnew"))
+                continue;
+            if (at->is_regular_file(own))
+                entries.push_back({name, at->path()});
+            else if (at->is_directory(own) && fs::is_empty(at->path(), own))
+                entries.push_back({name + "/", ""});
+        }
+    // Readers of a startup file take the first member, so the text comes before the databases.
+    auto Key = [](const Entry &entry) { return std::pair(!entry.name.ends_with(".cfg"), entry.name); };
+    std::sort(entries.begin(), entries.end(), [&](const Entry &a, const Entry &b) { return Key(a) < Key(b); });
+    return entries;
+}
+
+uint32_t WriteArchive(const std::string &path, const std::vector<Entry> &entries, std::string_view comment)
+{
+    int iError = 0;
+    Archive archive(zip_open(path.c_str(), ZIP_CREATE | ZIP_TRUNCATE, &iError));
+    if (!archive)
+        return ZipCode(iError, errno);
+    for (const Entry &entry : entries) {
+        int64_t llIndex;
+        if (entry.path.empty()) {
+            llIndex = zip_dir_add(archive.get(), entry.name.c_str(), ZIP_FL_ENC_GUESS);
+        } else {
+            zip_source_t *pSource = zip_source_file(archive.get(), entry.path.c_str(), 0, -1);
+            llIndex = pSource ? zip_file_add(archive.get(), entry.name.c_str(), pSource, ZIP_FL_ENC_GUESS) : -1;
+            if (llIndex < 0 && pSource)
+                zip_source_free(pSource);
+        }
+        if (llIndex < 0)
+            return ZipCode(zip_error_code_zip(zip_get_error(archive.get())), 0);
+    }
+    bool bDone = comment.empty() ||
+                 zip_set_archive_comment(archive.get(), comment.data(), static_cast<uint16_t>(comment.size())) == 0;
+    if (!bDone || zip_close(archive.get()) != 0) {
+        zip_error_t *pError = zip_get_error(archive.get());
+        return ZipCode(zip_error_code_zip(pError), zip_error_code_system(pError));
+    }
+    archive.release(); // closed
+    return plt::HasRoom(0) ? plt::OK : plt::CodeOf(ENOSPC);
+}
+
+uint32_t Pack(const char *szSrc, const char *szZip, std::string_view comment)
+{
+    if (!szSrc || !szZip)
+        return plt::NULL_POINTER;
+    std::string src = plt::RealPath(szSrc), target = plt::RealPath(szZip);
+    while (src.size() > 1 && src.back() == '/')
+        src.pop_back();
+    if (src.empty() || target.empty() || comment.size() > MAX_COMMENT)
+        return plt::INVALID;
+    if (!target.ends_with(".zip"))
+        target += ".zip";
+    if (plt::IsProtected(target))
+        return plt::CodeOf(EPERM);
+    std::vector<Entry> entries = EntriesOf(src, target);
+    if (entries.empty())
+        return plt::CodeOf(ENOENT);
+    if (PLT_MustFail(PLT_FAIL_ZIP))
+        return plt::CodeOf(EIO);
+
+    static std::atomic<uint32_t> uiCounter;
+    std::string own = target + "." + std::to_string(getpid()) + "_" + std::to_string(++uiCounter) + ".cpnew";
+    uint32_t uiRet = WriteArchive(own, entries, comment);
+    if (uiRet == plt::OK && chmod(own.c_str(), plt::FILE_MODE) != 0)
+        uiRet = plt::CodeOf(errno);
+    if (uiRet == plt::OK)
+        uiRet = plt::FlushAndMove(own, target);
+    if (uiRet)
+        unlink(own.c_str());
+    return uiRet;
+}
+
+// ---- Unpacking --------------------------------------------------------------------------
+
+// Only names that stay below the folder, and no links.
+bool IsSafe(zip_t *pZip, uint64_t ullIndex)
+{
+    std::string name = NameOf(pZip, ullIndex);
+    if (name.empty() || name[0] == '/')
+        return false;
+    for (const fs::path &part : fs::path(name))
+        if (part == "..")
+            return false;
+    uint8_t ucSystem = 0;
+    uint32_t uiAttributes = 0;
+    zip_file_get_external_attributes(pZip, ullIndex, 0, &ucSystem, &uiAttributes);
+    return !S_ISLNK(uiAttributes >> 16);
+}
+
+uint32_t UnpackMember(zip_t *pZip, uint64_t ullIndex, const std::string &folder, uint64_t &ullLeft)
+{
+    std::string name = NameOf(pZip, ullIndex), path = folder + "/" + name;
+    if (name.back() == '/')
+        return plt::MakeFolders(path, plt::FOLDER_MODE);
+    if (uint32_t uiRet = plt::MakeFolders(path.substr(0, path.rfind('/')), plt::FOLDER_MODE))
+        return uiRet;
+    plt::Replacement file(path);
+    uint32_t uiRet =
+        ReadMember(pZip, static_cast<int64_t>(ullIndex), [&](const char *pcData, size_t ulLen) -> uint32_t {
+            if (ulLen > ullLeft)
+                return plt::UNPACKED_TOO_LARGE;
+            ullLeft -= ulLen;
+            return file.Write(pcData, ulLen);
+        });
+    return uiRet ? uiRet : file.Commit(false);
+}
+
+uint32_t Unpack(const char *szZip, const char *szDir, uint64_t ullMaxBytes)
+{
+    Archive archive;
+    if (!szDir)
+        return plt::NULL_POINTER;
+    std::string folder = plt::RealPath(szDir);
+    if (folder.empty())
+        return plt::INVALID;
+    if (uint32_t uiRet = Open(szZip, archive))
+        return uiRet;
+    uint64_t ullNum = static_cast<uint64_t>(std::max<int64_t>(zip_get_num_entries(archive.get(), 0), 0));
+    for (uint64_t i = 0; i < ullNum; i++)
+        if (!IsSafe(archive.get(), i))
+            return plt::INVALID;
+    if (uint32_t uiRet = plt::MakeFolders(folder, plt::FOLDER_MODE))
+        return uiRet;
+    for (uint64_t i = 0; i < ullNum; i++)
+        if (uint32_t uiRet = UnpackMember(archive.get(), i, folder, ullMaxBytes))
+            return uiRet == plt::NO_FILE ? plt::OTHER : uiRet; // a name that is file and folder at once
+    return plt::OK;
+}
+
+struct LimitedUnpack {
+    std::string zip, folder;
+    uint32_t uiMaxBytes;
+};
+
+// ---- Text, character by character -------------------------------------------------------
+
+struct TextReader {
+    zip_t *pZip;
+    zip_file_t *pFile;
+    uint32_t uiNext, uiLen;
+    char acBuf[4096];
+};
+
+template <class Find> uint32_t StartText(void *pvCb, const char *szZip, Find &&find)
+{
+    if (!pvCb || !szZip)
+        return plt::NULL_POINTER;
+    SMP_UnZipEnd(pvCb);
+    Archive archive;
+    if (uint32_t uiRet = Open(szZip, archive))
+        return uiRet;
+    int64_t llIndex = find(archive.get());
+    zip_file_t *pFile = llIndex < 0 ? nullptr : zip_fopen_index(archive.get(), static_cast<uint64_t>(llIndex), 0);
+    if (!pFile)
+        return llIndex < 0 ? plt::NOT_FOUND : plt::OTHER;
+    auto *pstReader = static_cast<TextReader *>(pvCb);
+    pstReader->pZip = archive.release();
+    pstReader->pFile = pFile;
+    return plt::OK;
+}
+
+} // namespace
+
+uint32_t KEL_Zip(const char *szSrc, const char *szZip, uint32_t, uint32_t)
+{
+    return Pack(szSrc, szZip, "");
+}
+uint32_t KEL_VFS_Zip(const char *szSrc, const char *szZip)
+{
+    return Pack(szSrc, szZip, "");
+}
+uint32_t CMF_Zip(const char *szSrc, const char *szZip)
+{
+    return Pack(szSrc, szZip, "");
+}
+
+uint32_t KEL_ZipSetComment(const char *szSrc, const char *szZip, uint32_t, uint32_t, uint32_t uiCommentLen,
+                           const char *szComment)
+{
+    if (!szComment)
+        return plt::NULL_POINTER;
+    // The length counts the terminating zero, which must not stand in the archive.
+    return Pack(szSrc, szZip, std::string_view(szComment, strnlen(szComment, uiCommentLen)));
+}
+
+uint32_t KEL_ZipGetComment(const char *szZip, char *szComment, uint32_t *puiLen)
+{
+    if (!szComment || !puiLen)
+        return plt::NULL_POINTER;
+    Archive archive;
+    if (uint32_t uiRet = Open(szZip, archive))
+        return uiRet;
+    int iLen = 0;
+    const char *pcText = zip_get_archive_comment(archive.get(), &iLen, ZIP_FL_ENC_RAW);
+    std::string_view text(pcText ? pcText : "", pcText ? strnlen(pcText, static_cast<size_t>(std::max(iLen, 0))) : 0);
+    if (uint32_t uiRet = plt::Give(text, szComment, *puiLen))
+        return uiRet;
+    *puiLen = static_cast<uint32_t>(text.size() + 1);
+    return plt::OK;
+}
+
+uint32_t KEL_Unzip(const char *szZip, const char *szDir, uint32_t)
+{
+    return Unpack(szZip, szDir, UINT64_MAX);
+}
+uint32_t KEL_VFS_Unzip(const char *szZip, const char *szDir)
+{
+    return Unpack(szZip, szDir, UINT64_MAX);
+}
+
+uint32_t KEL_ZipInterruptUncompressInitEx(const char *szZip, const char *szDir, uint32_t uiMaxBytes, void **ppvHandle,
+                                          uint32_t *puiCode)
+{
+    if (!szZip || !szDir || !ppvHandle)
+        return plt::NULL_POINTER;
+    *ppvHandle = nullptr;
+    Archive archive;
+    uint32_t uiRet = Open(szZip, archive);
+    if (uiRet == plt::OK)
+        *ppvHandle = new LimitedUnpack{szZip, szDir, uiMaxBytes};
+    if (puiCode)
+        *puiCode = uiRet;
+    return uiRet;
+}
+
+uint32_t KEL_ZipInterruptUncompress(void *pvHandle, uint32_t *puiCode)
+{
+    auto *pWork = static_cast<LimitedUnpack *>(pvHandle);
+    uint32_t uiRet = pWork ? Unpack(pWork->zip.c_str(), pWork->folder.c_str(), pWork->uiMaxBytes) : plt::NULL_POINTER;
+    if (puiCode)
+        *puiCode = uiRet;
+    return uiRet;
+}
+
+uint32_t KEL_ZipInterruptUncompressDestroy(void *pvHandle, uint32_t *puiCode)
+{
+    delete static_cast<LimitedUnpack *>(pvHandle);
+    if (puiCode)
+        *puiCode = plt::OK;
+    return pvHandle ? plt::OK : plt::NULL_POINTER;
+}
+
+uint32_t CMF_GetZipFileNameInZip(const char *szZip, char *szName, uint32_t uiSize)
+{
+    if (!szName)
+        return plt::NULL_POINTER;
+    plt::Give("", szName, uiSize);
+    Archive archive;
+    if (uint32_t uiRet = Open(szZip, archive))
+        return uiRet;
+    int64_t llIndex = FirstFile(archive.get());
+    // The name becomes a path at the caller's.
+    if (llIndex < 0 || !IsSafe(archive.get(), static_cast<uint64_t>(llIndex)))
+        return llIndex < 0 ? plt::NOT_FOUND : plt::INVALID;
+    return plt::Give(NameOf(archive.get(), static_cast<uint64_t>(llIndex)), szName, uiSize);
+}
+
+uint32_t ZIP_GetUncompressSize(const char *szZip, uint64_t *pullSize)
+{
+    if (!pullSize)
+        return plt::NULL_POINTER;
+    Archive archive;
+    if (uint32_t uiRet = Open(szZip, archive))
+        return uiRet;
+    uint64_t ullSum = 0;
+    for (int64_t i = 0, llNum = zip_get_num_entries(archive.get(), 0); i < llNum; i++) {
+        zip_stat_t info;
+        if (zip_stat_index(archive.get(), static_cast<uint64_t>(i), 0, &info) != 0 || !(info.valid & ZIP_STAT_SIZE))
+            return plt::OTHER;
+        ullSum = info.size > UINT64_MAX - ullSum ? UINT64_MAX : ullSum + info.size;
+    }
+    *pullSize = ullSum;
+    return plt::OK;
+}
+
+uint32_t KEL_ZIP_GetFileType(const char *szPath, uint32_t *puiType)
+{
+    if (!szPath || !puiType)
+        return plt::NULL_POINTER;
+    int32_t iFd = KEL_VFS_Open(szPath, 1, 0);
+    char acHead[4] = {};
+    int32_t iLen = iFd < 0 ? iFd : KEL_VFS_Read(iFd, acHead, sizeof(acHead));
+    if (iFd >= 0)
+        close(iFd);
+    if (iLen < 0)
+        return static_cast<uint32_t>(iLen);
+    // The second mark is that of an archive without members.
+    bool bZip = iLen == 4 && (memcmp(acHead, "PK\3\4", 4) == 0 || memcmp(acHead, "PK\5\6", 4) == 0);
+    *puiType = bZip ? 2 : 1;
+    return plt::OK;
+}
+
+bool CMF_IsZipFile(const char *szPath)
+{
+    uint32_t uiType = 1;
+    return KEL_ZIP_GetFileType(szPath, &uiType) == plt::OK && uiType == 2;
+}
+
+uint32_t SMP_GetZipCbSize(void)
+{
+    return sizeof(TextReader);
+}
+
+uint32_t SMP_UnZipStart(void *pvCb, const char *szZip)
+{
+    return StartText(pvCb, szZip, FirstFile);
+}
+
+uint32_t KEL_UnzipFileOpen(void *pvCb, const char *szZip, const char *szMember)
+{
+    if (!szMember)
+        return plt::NULL_POINTER;
+    return StartText(pvCb, szZip, [&](zip_t *pZip) { return zip_name_locate(pZip, szMember, ZIP_FL_ENC_RAW); });
+}
+
+uint8_t SMP_GetCharFromZip(void *pvCb)
+{
+    auto *pstReader = static_cast<TextReader *>(pvCb);
+    if (!pstReader || !pstReader->pFile)
+        return 0;
+    if (pstReader->uiNext == pstReader->uiLen) {
+        int64_t llLen =
+            PLT_MustFail(PLT_FAIL_READ) ? -1 : zip_fread(pstReader->pFile, pstReader->acBuf, sizeof(pstReader->acBuf));
+        pstReader->uiNext = 0;
+        pstReader->uiLen = llLen > 0 ? static_cast<uint32_t>(llLen) : 0;
+    }
+    uint8_t ucChar = pstReader->uiLen ? static_cast<uint8_t>(pstReader->acBuf[pstReader->uiNext++]) : 0;
+    if (!ucChar)
+        SMP_UnZipEnd(pvCb); // the end, and so it stays
+    return ucChar;
+}
+
+void SMP_UnZipEnd(void *pvCb)
+{
+    auto *pstReader = static_cast<TextReader *>(pvCb);
+    if (!pstReader)
+        return;
+    if (pstReader->pFile)
+        zip_fclose(pstReader->pFile);
+    if (pstReader->pZip)
+        zip_discard(pstReader->pZip);
+    *pstReader = {};
+}
+
+bool CFG_IsDatStartupFileValid(const char *szPath, CFG_LOCAL_DATA *)
+{
+    Archive archive;
+    return CMF_IsZipFile(szPath) && Open(szPath, archive) == plt::OK &&
+           zip_name_locate(archive.get(), TEXT_MEMBER, ZIP_FL_ENC_RAW) >= 0;
+}
+
+uint32_t CFG_GetCfgFileFromZipFile(const char *szZip, char *szDir, char *szFile, CFG_LOCAL_DATA *)
+{
+    if (!szDir || !szFile)
+        return plt::NULL_POINTER;
+    szDir[0] = szFile[0] = '\0';
+    Archive archive;
+    if (uint32_t uiRet = Open(szZip, archive))
+        return uiRet;
+    int64_t llIndex = TextMember(archive.get());
+    if (llIndex < 0)
+        return plt::NOT_FOUND;
+    char szOwn[256];
+    if (uint32_t uiRet = CMF_GetTimestampDir(szOwn, sizeof(szOwn)))
+        return uiRet;
+    uint32_t uiRet = Unpack(szZip, szOwn, UINT64_MAX);
+    if (uiRet == plt::OK)
+        uiRet =
+            plt::Give(szOwn + NameOf(archive.get(), static_cast<uint64_t>(llIndex)), szFile, 256, plt::PATH_TOO_LONG);
+    if (uiRet) {
+        CMF_DeleteDir(szOwn);
+        return uiRet;
+    }
+    return plt::Give(szOwn, szDir, 256);
+}
+
+// ---- For the checksums of startup files -------------------------------------------------
+
+uint32_t plt::ReadZipText(const char *szZip, const char *szMember, const Sink &sink)
+{
+    Archive archive;
+    if (uint32_t uiRet = Open(szZip, archive))
+        return uiRet;
+    int64_t llIndex = szMember ? zip_name_locate(archive.get(), szMember, ZIP_FL_ENC_RAW) : TextMember(archive.get());
+    return llIndex < 0 ? NOT_FOUND : ReadMember(archive.get(), llIndex, sink);
+}
+
+uint32_t plt::ReadZipFirst(const char *szZip, const Sink &sink)
+{
+    Archive archive;
+    if (uint32_t uiRet = Open(szZip, archive))
+        return uiRet;
+    int64_t llIndex = FirstFile(archive.get());
+    return llIndex < 0 ? NOT_FOUND : ReadMember(archive.get(), llIndex, sink);
+}
