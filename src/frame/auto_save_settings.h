@@ -30,7 +30,8 @@ bool CFG_AutoSaveEnabled(const CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pst
 
 // Take over all settings, or one switch with its value, the CPU limit and the file size.
 uint32_t CFG_SetAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_AUTOSAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_SetIntervalAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_AUTOSAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_SetIntervalAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_AUTOSAVE_REC *pstRec,
+                                 CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SetDelayAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_AUTOSAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SetDailyAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_AUTOSAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal);
 

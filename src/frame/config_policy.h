@@ -62,6 +62,6 @@ void CFG_SetSavePolicy(uint32_t uiPolicy, CFG_LOCAL_DATA *pstLocal);
 // master and 2 for the standby. The query answers with one record for each board.
 bool CFG_IsDeleteConfigDataState(CFG_LOCAL_DATA *pstLocal);
 CFG_DB_STATE_REC *CFG_GetDbStateByBoardHa(uint32_t uiBoardTag, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_QueryDbmsState(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+CFG_MSG_FN CFG_QueryDbmsState;
 
 } // extern "C"

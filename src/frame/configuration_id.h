@@ -3,7 +3,7 @@
 #pragma once
 #include "frame/domain.h"
 
-inline constexpr uint32_t CFG_VSLIST_MAX = 20;           // this many mean: all virtual systems
+inline constexpr uint32_t CFG_VSLIST_MAX = 20; // this many mean: all virtual systems
 inline constexpr uint32_t CFG_CONFIGID_AFTER_OVERFLOW = 2;
 inline constexpr uint32_t CFG_CONFIG_FLOW_SIZE = 800;
 
@@ -27,7 +27,7 @@ extern "C" {
 // CFG_VSLIST_MAX entries. An inner change leaves the user's identifiers alone.
 uint32_t CFG_UpdateConfigID(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiAlsoSaved, CFG_LOCAL_DATA *pstLocal);
 void CFG_UpdateVsConfigID(uint16_t usSessionId, uint32_t uiConfigId, uint32_t *puiVsId, uint32_t *puiNum,
-                              uint8_t ucInner, CFG_LOCAL_DATA *pstLocal);
+                          uint8_t ucInner, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_UpdateDBPrivInfo(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiConfigId, uint32_t uiDbId,
                               CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetConfigChangedVSList(const CFG_SESSION_CB *pstSession, uint32_t *puiVsId, uint32_t *puiNum,

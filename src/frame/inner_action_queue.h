@@ -7,8 +7,8 @@ struct CFG_INNER_MTN_CTX;
 
 struct CFG_INNERACT_CLASS_NODE {
     uint32_t uiClassId;
-    uint16_t waitQueueClassNum;    // running: queued in the wait queue until the answer
-    uint16_t innerActQueClassNum;  // held back in the inner-action wait queue
+    uint16_t waitQueueClassNum;   // running: queued in the wait queue until the answer
+    uint16_t innerActQueClassNum; // held back in the inner-action wait queue
 };
 static_assert(sizeof(CFG_INNERACT_CLASS_NODE) == 8);
 
@@ -67,7 +67,7 @@ uint32_t CFG_DestoryInnerActMsgDebugList(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA
 
 // Every ten minutes: slow classes are logged, and counters that drifted are put right.
 uint32_t CFG_StartInnerActDebugTimer(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_MaintainingInnerActMsg(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
+CFG_TIMEOUT_FN CFG_MaintainingInnerActMsg;
 void CFG_PrintInnerActDebugStatic(CFG_LOCAL_DATA *pstLocal);
 void CFG_CalibrateInnerActQueueData(CFG_LOCAL_DATA *pstLocal);
 void CFG_CalibrateInnerActQueueClassNum(CFG_INNERACT_CLASS_NODE *pstNode);

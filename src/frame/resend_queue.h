@@ -15,9 +15,9 @@ struct CFG_REL_MSG_NODE {
     uint16_t SsnId;      // CFG_SESSION_NONE after deletion
     uint16_t CycNum;     // ticks since the answer was last of use
     uint32_t SendID;
-    uint32_t TransId;  // host order; CFG_TRANS_NONE after deletion
-    DMS_MSG *pstReq;   // local copies, owned
-    DMS_MSG *pstRsp;   // null until answered
+    uint32_t TransId; // host order; CFG_TRANS_NONE after deletion
+    DMS_MSG *pstReq;  // local copies, owned
+    DMS_MSG *pstRsp;  // null until answered
 };
 
 struct CFG_REL_QUEUE {
