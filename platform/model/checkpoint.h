@@ -1,8 +1,8 @@
 // Checkpoint records: what each of the last commits changed, with old and new images, so that
 // any older state is found by undoing from now backwards.
 //
-// They live in the depository database, in memory only: "CkpMng" has a record for each commit
-// and virtual system, "vr0_ckp" one for each changed object. The images belong to this
+// They live in the depository database, in memory only: "CkpMng" has a record for each
+// commit, "vr0_ckp" one for each changed object. The images belong to this
 // library; those of a deleted record are freed a minute later, because a copy for the standby
 // may still be reading them.
 #pragma once
@@ -34,7 +34,8 @@ static_assert(sizeof(MIM_CKP_INFO) == 40 && sizeof(MIM_CKPMNG_REC) == 178);
 // "CkpMng": makes it, or leaves the one that exists; its number.
 uint32_t MIM_LIB_CkpMng_CreateTbl(uint32_t uiDbId, CFG_LOCAL_DATA *pstLocal);
 uint32_t MIM_LIB_CkpMng_GetTblId(uint32_t uiDbId, uint16_t *pusTblId, CFG_LOCAL_DATA *pstLocal);
-// The number of "vr0_ckp"; 0x202A0002 before the first commit.
+// The number of "vr0_ckp", which has the objects of all virtual systems; 0x202A0002 before the
+// first commit.
 uint32_t MIM_LIB_RealGetCkpinfoTblId(uint32_t uiVsId, uint32_t uiDbId, uint16_t *pusTblId, CFG_LOCAL_DATA *pstLocal);
 
 // Records a commit, before the session's candidate is merged. The oldest checkpoints beyond

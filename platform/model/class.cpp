@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "platform/database/database.h"
+#include "platform/model/checkpoint_table.h"
 #include "platform/model/class_block.h"
 #include "platform/model/record.h"
 #include "platform/model/table.h"
@@ -62,6 +63,7 @@ void PLT_ModelUnload(void)
     std::lock_guard lock(g_loading);
     g_block.store(nullptr, std::memory_order_release);
     g_blocks.clear();
+    FreeAllImages();
 }
 
 uint32_t MIM_LIB_GetCfgClassInfo(uint32_t, uint32_t uiCid, MIM_CLASS_INFO *pstInfo, CFG_LOCAL_DATA *)

@@ -47,6 +47,7 @@ enum PLT_FIELD_TYPE : uint8_t { // the database's types of fields
     PLT_TYPE_U8 = 9,
     PLT_TYPE_U16 = 10,
     PLT_TYPE_U32 = 11,
+    PLT_TYPE_U64 = 19,
     PLT_TYPE_TIME = 24, // u16 year, then month, day, hour, minute, second
 };
 

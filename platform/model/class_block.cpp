@@ -13,9 +13,9 @@ namespace
 {
 
 // Visits the records of a table of the master database, which must have that form.
-template <class Record, class Visit> uint32_t ReadTable(uint32_t db, MasterTable table, Visit visit)
+template <class Record, class Visit> uint32_t ReadTable(uint32_t cdb, uint32_t db, MasterTable table, Visit visit)
 {
-    return ForEach({NONE, db, table}, nullptr, [&](std::span<const uint8_t> bytes) -> uint32_t {
+    return ForEach({cdb, db, table}, nullptr, [&](std::span<const uint8_t> bytes) -> uint32_t {
         if (bytes.size() != sizeof(Record))
             return DOES_NOT_FIT;
         return visit(Load<Record>(bytes.data()));
@@ -30,10 +30,11 @@ template <size_t N> void CopyName(char (&to)[N], const char (&from)[N])
 
 } // namespace
 
-std::unique_ptr<ClassBlock> ClassBlock::Read(uint32_t masterDb, uint32_t &code)
+std::unique_ptr<ClassBlock> ClassBlock::Read(uint32_t masterDb, uint32_t &code, uint32_t cdb)
 {
     auto block = std::make_unique<ClassBlock>();
-    block->m_masterDb = masterDb;
+    block->m_db = masterDb;
+    block->m_cdb = cdb;
     code = block->ReadClasses();
     if (!code)
         code = block->ReadFields();
@@ -46,7 +47,7 @@ std::unique_ptr<ClassBlock> ClassBlock::Read(uint32_t masterDb, uint32_t &code)
 
 uint32_t ClassBlock::ReadClasses()
 {
-    uint32_t code = ReadTable<ClassRecord>(m_masterDb, TABLE_CLASS, [&](const ClassRecord &record) {
+    uint32_t code = ReadTable<ClassRecord>(m_cdb, m_db, TABLE_CLASS, [&](const ClassRecord &record) {
         MIM_CLASS_INFO &info = m_classes.emplace_back();
         info.uiCid = record.cid;
         CopyName(info.acName, record.name);
@@ -74,7 +75,7 @@ uint32_t ClassBlock::ReadClasses()
 uint32_t ClassBlock::ReadFields()
 {
     std::map<std::pair<uint32_t, uint16_t>, FieldRecord> fields;
-    uint32_t code = ReadTable<FieldRecord>(m_masterDb, TABLE_FIELD, [&](const FieldRecord &record) {
+    uint32_t code = ReadTable<FieldRecord>(m_cdb, m_db, TABLE_FIELD, [&](const FieldRecord &record) {
         fields.emplace(std::pair(record.cid, record.fid), record);
         return 0u;
     });
@@ -134,7 +135,7 @@ void ClassBlock::JoinFields()
 
 uint32_t ClassBlock::ReadRelations()
 {
-    uint32_t code = ReadTable<RelationRecord>(m_masterDb, TABLE_RELATION, [&](const RelationRecord &record) {
+    uint32_t code = ReadTable<RelationRecord>(m_cdb, m_db, TABLE_RELATION, [&](const RelationRecord &record) {
         const MIM_CLASS_INFO *child = Find(record.child);
         if (child && FieldOf(*child, record.fid))
             m_relations.push_back({record.cid, record.child, record.fid, record.cascade != 0});
@@ -143,7 +144,7 @@ uint32_t ClassBlock::ReadRelations()
     std::stable_sort(m_relations.begin(), m_relations.end(), [](auto &a, auto &b) { return a.cid < b.cid; });
     if (code)
         return code;
-    return ReadTable<ViewRecord>(m_masterDb, TABLE_VIEW, [&](const ViewRecord &record) {
+    return ReadTable<ViewRecord>(m_cdb, m_db, TABLE_VIEW, [&](const ViewRecord &record) {
         m_views.emplace(record.cid, record.ordinary);
         return 0u;
     });

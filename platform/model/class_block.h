@@ -83,10 +83,10 @@ struct Relation {
 class ClassBlock
 {
 public:
-    // Null after a failure, which stands in *code.
-    static std::unique_ptr<ClassBlock> Read(uint32_t masterDb, uint32_t &code);
+    // The model of a master database, or as a candidate on it shows it. Null after a failure,
+    // whose code is given.
+    static std::unique_ptr<ClassBlock> Read(uint32_t masterDb, uint32_t &code, uint32_t cdb = 0xFFFFFFFF);
 
-    uint32_t MasterDb() const { return m_masterDb; }
     std::span<const MIM_CLASS_INFO> Classes() const { return m_classes; } // ascending
     const MIM_CLASS_INFO *Find(uint32_t cid) const;
     const MIM_CLASS_INFO *FindName(std::string_view name) const;
@@ -107,7 +107,7 @@ private:
     uint32_t ReadRelations();
     void JoinFields();
 
-    uint32_t m_masterDb = 0xFFFFFFFF;
+    uint32_t m_db = 0, m_cdb = 0;
     std::vector<MIM_CLASS_INFO> m_classes;
     std::vector<MIM_FIELD_INFO> m_fields;
     std::vector<uint32_t> m_fieldClass; // beside m_fields while reading

@@ -158,14 +158,14 @@ private:
     std::vector<uint8_t> m_bytes;
 };
 
-// Writes the image of a row into ImageLength bytes.
-inline void WriteImage(Row row, uint8_t *to)
+// Writes the image of a row, which belongs to that virtual system, into ImageLength bytes.
+inline void WriteImage(Row row, uint32_t vs, uint8_t *to)
 {
     const MIM_CLASS_INFO &info = row.Class();
     std::span<const uint8_t> values = row.Values();
     uint8_t *tail = std::copy(values.begin(), values.end(), to);
     Store(tail, row.Index());
-    Store(tail + 4, row.Vs());
+    Store(tail + 4, vs);
     memset(tail + 8, 0, 8);
     memcpy(tail + 8, row.Bytes().data(), 4u * std::min<uint32_t>(info.usWords, 2));
 }

@@ -29,7 +29,8 @@ struct MIM_CDB_NODE {
 uint32_t PLT_DmBuildResult(uint16_t usSessionId);
 // Makes the session's candidate the running configuration: writes the configuration point, so
 // that a restart knows the change; merges the candidate, which ends it; closes its numbers.
-// When the merge fails, point and numbers are taken back and the candidate stays.
+// After a failure nothing has changed, point and numbers are taken back, and the candidate has
+// to be rolled back. A change that could not be kept is refused: disk full is 0x8002F2.
 uint32_t PLT_DmPersist(uint16_t usSessionId);
 
 // The session's records in all result tables. No table or no record: 0.

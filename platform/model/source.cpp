@@ -68,11 +68,8 @@ bool TypeOf(const std::string &word, SourceField &field)
         const char *name;
         uint8_t type;
         uint16_t size;
-    } TYPES[] = {{"u8", PLT_TYPE_U8, 1},
-                 {"u16", PLT_TYPE_U16, 2},
-                 {"u32", PLT_TYPE_U32, 4},
-                 {"addr", PLT_TYPE_BYTES, 21},
-                 {"time", PLT_TYPE_TIME, 7}};
+    } TYPES[] = {{"u8", PLT_TYPE_U8, 1},   {"u16", PLT_TYPE_U16, 2},     {"u32", PLT_TYPE_U32, 4},
+                 {"u64", PLT_TYPE_U64, 8}, {"addr", PLT_TYPE_BYTES, 21}, {"time", PLT_TYPE_TIME, 7}};
     for (const auto &known : TYPES)
         if (word == known.name) {
             field.type = known.type;
@@ -185,9 +182,9 @@ bool FieldValue(const SourceField &field, const std::string &text, std::vector<u
     if (field.type == PLT_TYPE_TIME)
         return TimeValue(text, value);
     uint32_t number;
-    if (!Number(text, number, field.size == 4 ? 0xFFFFFFFF : (1u << 8 * field.size) - 1))
+    if (!Number(text, number, field.size >= 4 ? 0xFFFFFFFF : (1u << 8 * field.size) - 1))
         return false;
-    value = BytesOf(number);
+    value = BytesOf(uint64_t(number));
     value.resize(field.size);
     return true;
 }

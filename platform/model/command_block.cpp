@@ -1,0 +1,50 @@
+#include "platform/model/command_block.h"
+
+namespace model
+{
+
+uint16_t MessageType(const MIM_FIELD_INFO &field)
+{
+    switch (field.ucType) {
+    case PLT_TYPE_U8:
+        return 2;
+    case PLT_TYPE_U16:
+        return 4;
+    case PLT_TYPE_U32:
+        return 6;
+    case PLT_TYPE_TIME:
+        return 17;
+    case PLT_TYPE_TEXT:
+        return 25;
+    default:
+        return 26;
+    }
+}
+
+std::vector<uint8_t> DeleteCommand(Row row)
+{
+    std::vector<uint8_t> block;
+    const MIM_CLASS_INFO &info = row.Class();
+    AppendCommand(block, 2, info.uiCid, 0, info, row.Values().data(),
+                  [](const MIM_FIELD_INFO &field) { return (field.ucFlags & PLT_FIELD_KEY) != 0; });
+    return block;
+}
+
+std::span<const uint8_t> CommandValue(const void *block, uint16_t fid)
+{
+    auto *at = static_cast<const uint8_t *>(block);
+    auto head = Load<DEP_OBJ_BLOCK>(at);
+    const uint8_t *end = at + 4 + head.usLength;
+    for (at += sizeof head; at + sizeof(CommandField) <= end;) {
+        auto field = Load<CommandField>(at);
+        at += sizeof field;
+        if (field.length > end - at)
+            break;
+        if (field.fid == fid)
+            return {at, field.length};
+        at += field.length;
+    }
+    return {};
+}
+
+} // namespace model

@@ -1,0 +1,223 @@
+#include "platform/model/difference.h"
+
+#include <set>
+#include <string>
+
+#include "platform/database/database.h"
+#include "platform/depository/depository.h"
+#include "platform/model/changes.h"
+#include "platform/model/checkpoint_table.h"
+#include "platform/model/record.h"
+#include "platform/model/table.h"
+#include "platform/system/system.h"
+
+using namespace model;
+
+namespace
+{
+
+constexpr uint32_t IDLE_MINUTES = 10;
+
+void DropDb(uint32_t db)
+{
+    if (db == NONE)
+        return;
+    CMF_DB_REF ref{NONE, db, 1};
+    CMF_DBInfo_DropDB(&ref, 1);
+}
+
+// Puts rows of any class into a database, whatever stands there.
+class RowWriter
+{
+public:
+    explicit RowWriter(uint32_t db) : m_db(db) {}
+    uint32_t Put(const MIM_CLASS_INFO &info, const uint8_t *row)
+    {
+        if (m_tables.insert(info.usTblId).second) {
+            uint32_t code = PLT_ModelMakeTable(m_db, &info);
+            if (code && code != EXISTS)
+                return Report(code, info.acName);
+        }
+        PLT_CHANGE change{info.usTblId, 0, RowLength(info), nullptr, row};
+        return PLT_StoreApply(NONE, m_db, &change);
+    }
+
+private:
+    uint32_t m_db;
+    std::set<uint16_t> m_tables;
+};
+
+// A database that lists changes and has the rows that they are about.
+class Differences
+{
+public:
+    explicit Differences(uint32_t db) : m_db(db), m_rows(db) {}
+    uint32_t Begin()
+    {
+        uint32_t code = CMF_TPC_GetTblId(m_db, "difflist", &m_list);
+        if (code == OK)
+            return DeleteRecords({NONE, m_db, m_list}, nullptr);
+        if (code != NO_TABLE)
+            return code;
+        TableDefinition list("difflist");
+        list.Number("number").Number("class").Number("instance").Field("op", 10, 2).Number("vs");
+        return list.Key({0}).Make(m_db, &m_list);
+    }
+    uint32_t Add(const ObjectChange &change)
+    {
+        uint8_t record[18];
+        Store(record, ++m_count);
+        Store(record + 4, change.info->uiCid);
+        Store(record + 8, change.index);
+        Store(record + 12, static_cast<uint16_t>(change.op));
+        Store(record + 14, change.vs);
+        uint32_t code = InsertRecord({NONE, m_db, m_list}, record);
+        return code ? code : m_rows.Put(*change.info, change.Row());
+    }
+
+private:
+    uint32_t m_db;
+    RowWriter m_rows;
+    uint16_t m_list = 0;
+    uint32_t m_count = 0;
+};
+
+template <class Walk> uint32_t Fill(uint32_t tdb, Walk walk)
+{
+    Differences differences(tdb);
+    uint32_t code = differences.Begin();
+    if (!code)
+        code = walk([&](const ObjectChange &change) { return differences.Add(change); });
+    return code ? Report(code, "difference database") : OK;
+}
+
+// A new, empty database of the session; one that it left behind goes.
+uint32_t MakeDb(const char *kind, uint16_t session, uint32_t &db)
+{
+    std::string name = kind + std::to_string(session);
+    CMF_DB_DEF parameters{{0x100000, 0x100000, 0x100000, 0, 256, 0}};
+    CMF_TPC_DropDB(name.c_str(), 1);
+    uint32_t code = CMF_TPC_CreateDB(name.c_str(), "", &parameters, nullptr);
+    return code ? code : CMF_TPC_OpenDB("", name.c_str(), &db);
+}
+
+} // namespace
+
+uint32_t CMF_DiffDB_InitForPreview(uint32_t uiTdbId, uint16_t usSessionId, CFG_LOCAL_DATA *)
+{
+    uint32_t cdb = NONE, rdb = NONE;
+    if (uint32_t code = DEP_SessionGetDBID(usSessionId, &cdb, &rdb))
+        return code;
+    uint32_t vs = DEP_GetSessionCB(usSessionId)->uiVrId;
+    return Fill(uiTdbId, [=](const Visitor &visit) { return cdb == NONE ? OK : ForEachChange(cdb, vs, visit); });
+}
+
+uint32_t CMF_DiffDB_InitForCheckPoint(uint32_t uiTdbId, uint16_t, uint32_t uiSourceDbId, uint32_t uiTargetDbId,
+                                      CFG_LOCAL_DATA *)
+{
+    return Fill(uiTdbId, [=](const Visitor &visit) { return ForEachDifference(uiSourceDbId, uiTargetDbId, visit); });
+}
+
+uint32_t CMF_DiffDB_InitForSpecificSync(uint32_t uiTdbId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!g_pstDepLib)
+        return NO_SESSION;
+    KEL_MUTEX mutex = g_pstDepLib->hMutex;
+    KEL_MutexLock(mutex);
+    const CFG_SESSION_CB *session = DEP_GetSessionCB(usSessionId);
+    uint32_t source = session ? session->uiSyncResDB : NONE, target = session ? session->uiSyncTgtDB : NONE;
+    PLT_MutexUnlock(mutex);
+    return session ? CMF_DiffDB_InitForCheckPoint(uiTdbId, usSessionId, source, target, pstLocal)
+                   : uint32_t(NO_SESSION);
+}
+
+uint32_t CMF_CreateIncrSyncSourceAndTargetDB(uint16_t usSessionId, uint32_t uiSourcePoint, uint32_t uiTargetPoint,
+                                             uint32_t *puiSourceDbId, uint32_t *puiTargetDbId, CFG_LOCAL_DATA *)
+{
+    if (!puiSourceDbId || !puiTargetDbId)
+        return Report(NULL_POINTER, "databases of a synchronisation");
+    CFG_SESSION_CB *session = DEP_GetSessionCB(usSessionId);
+    if (!session)
+        return NO_SESSION;
+    uint32_t source = NONE, target = NONE;
+    uint32_t code = MakeDb("syncsrc", usSessionId, source);
+    if (!code)
+        code = MakeDb("synctgt", usSessionId, target);
+    RowWriter before(source), after(target);
+    uint32_t failed = OK;
+    if (!code)
+        code = ForEachObjectBetween(
+            OwnerOf(session->uiLrId, session->uiVrId), uiSourcePoint + 1, uiTargetPoint,
+            [&](const ObjectHistory &object) {
+                if (object.before)
+                    failed = before.Put(*object.info, RowOfImage(*object.info, object.before).data());
+                if (object.after && !failed)
+                    failed = after.Put(*object.info, RowOfImage(*object.info, object.after).data());
+                return failed == OK;
+            });
+    if (code || failed) {
+        DropDb(source);
+        DropDb(target);
+        return code ? code : Report(failed, "databases of a synchronisation");
+    }
+    *puiSourceDbId = session->uiSyncResDB = source;
+    *puiTargetDbId = session->uiSyncTgtDB = target;
+    return OK;
+}
+
+void CMF_DiffDBCache_Init(MIM_DIFFDB_CACHE **ppstSlot)
+{
+    if (!ppstSlot)
+        return;
+    if (!*ppstSlot)
+        *ppstSlot =
+            static_cast<MIM_DIFFDB_CACHE *>(QEB_Malloc_F(g_uiCmfMemPt, sizeof(MIM_DIFFDB_CACHE), __FILE__, __LINE__));
+    if (*ppstSlot)
+        **ppstSlot = {NONE, 0, 0, SESSION_NONE, 0, 0};
+}
+
+uint32_t CMF_DiffDBCache_Cache(MIM_DIFFDB_CACHE **ppstSlot, uint32_t uiTdbId, uint32_t uiSourcePoint,
+                               uint32_t uiTargetPoint, uint16_t usSessionId, CFG_LOCAL_DATA *)
+{
+    if (!ppstSlot)
+        return Report(NULL_POINTER, "slot of the difference cache");
+    if (*ppstSlot && (*ppstSlot)->uiTdbId != uiTdbId)
+        DropDb((*ppstSlot)->uiTdbId);
+    CMF_DiffDBCache_Init(ppstSlot);
+    if (!*ppstSlot)
+        return Report(NO_MEMORY, "slot of the difference cache");
+    **ppstSlot = {uiTdbId, uiSourcePoint, uiTargetPoint, usSessionId, 1, 0};
+    return OK;
+}
+
+uint32_t CMF_DiffDBCache_ObtainTDB(MIM_DIFFDB_CACHE *pstCache, uint32_t uiSourcePoint, uint32_t uiTargetPoint,
+                                   uint16_t usSessionId)
+{
+    if (!pstCache || pstCache->uiTdbId == NONE || pstCache->uiSourcePoint != uiSourcePoint ||
+        pstCache->uiTargetPoint != uiTargetPoint || pstCache->usSessionId != usSessionId)
+        return NONE;
+    ++pstCache->iUseCount;
+    pstCache->uiIdle = 0;
+    return pstCache->uiTdbId;
+}
+
+void CMF_DiffDBCache_Aging(MIM_DIFFDB_CACHE **ppstSlot, CFG_LOCAL_DATA *)
+{
+    MIM_DIFFDB_CACHE *cache = ppstSlot ? *ppstSlot : nullptr;
+    if (!cache || cache->uiTdbId == NONE)
+        return;
+    cache->uiIdle = cache->iUseCount > 0 ? 0 : cache->uiIdle + 1;
+    if (cache->uiIdle < IDLE_MINUTES)
+        return;
+    DropDb(cache->uiTdbId);
+    CMF_DiffDBCache_Init(ppstSlot);
+}
+
+void CMF_DiffDBCache_Destruct(MIM_DIFFDB_CACHE **ppstSlot, CFG_LOCAL_DATA *)
+{
+    if (!ppstSlot || !*ppstSlot)
+        return;
+    DropDb((*ppstSlot)->uiTdbId);
+    QEB_Free_F(*ppstSlot, __FILE__, __LINE__);
+    *ppstSlot = nullptr;
+}

@@ -1,0 +1,38 @@
+// One configuration point on disk: a head of 64 bytes in network order, then the changes of one
+// commit, compressed with zlib. Only this folder's files include this header.
+//
+//   head      "CFGDIFF1", u32 last, first, user configuration identifier, data-model version,
+//             CRC-32 of the version text, length and CRC-32 of what follows, zeros
+//   changes   {u16 table, u16 0, u32 length, old row, u32 length, new row}; length 0: no row
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "platform/database/database.h"
+
+namespace model
+{
+
+// The numbers that the head begins with.
+struct PointHead {
+    uint32_t last = 0, first = 0, userId = 0, modelVersion = 0, versionCrc = 0;
+    // Version and text as a running database's description has them.
+    void SetVersion(const uint8_t *description);
+    bool SameVersion(const PointHead &other) const
+    {
+        return modelVersion == other.modelVersion && versionCrc == other.versionCrc;
+    }
+};
+
+using ChangeBytes = std::vector<uint8_t>;
+void AppendChange(ChangeBytes &changes, const PLT_CHANGE &change);
+// Steps through such bytes; false at the end, and where they are no whole change.
+bool NextChange(const ChangeBytes &changes, size_t &at, PLT_CHANGE &change);
+
+// The file is there whole, and survives a power cut, when this returns 0. *size: its bytes.
+uint32_t WritePoint(const std::string &path, const PointHead &head, const ChangeBytes &changes, uint32_t *size);
+// 0x8015C4 for a file that is cut off, changed or no point.
+uint32_t ReadPoint(const std::string &path, PointHead &head, ChangeBytes &changes);
+
+} // namespace model
