@@ -1,0 +1,28 @@
+// Which configuration-interface requests may not run now: during an upgrade, a fail-over, a
+// restore, a deletion of all configuration, or while the system is locked.
+#pragma once
+#include "cfg.h"
+
+extern "C" {
+
+// The blocks of a message are sound. On failure a response may be left for the sender.
+CFG_MSG_FN CFG_CheckCfgiMsg;
+
+// 0: go on; 1: refused, with the response unless memory was short.
+CFG_MSG_FN CFG_CheckMsgProcOnSpecialScene;
+
+// Single checks: 1 go on, 0 refused, with the response ...
+CFG_MSG_FN CFG_IssuCheckCfgiMsg;
+CFG_MSG_FN CFG_DeleteConfigCheckCfgiMsg;
+CFG_MSG_FN CFG_CheckCfgiMsgOnLockSystem;
+CFG_MSG_FN CFG_2ndRestoreCheckCfgiMsg;
+CFG_MSG_FN CFG_ConfigTmpltCheckCfgiMsg;
+uint32_t CFG_CheckByMsgTypeIn2ndRestore(const CFG_SESSION_CB *pstSession, uint8_t ucMsgType, CFG_LOCAL_DATA *pstLocal);
+// ... but here 1 is refused.
+CFG_MSG_FN CFG_CheckCfgiMsgCannotProcOnFailOver;
+
+// How long messages take, by type, while performance tracing is on.
+void CFG_CFGIMsgPerfStatBegin(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
+void CFG_CFGIMsgPerfStatEnd(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
+
+} // extern "C"

@@ -1,0 +1,25 @@
+// A configuration file that an application has downloaded is saved, and the switch that sends
+// the debug output of a start into a file.
+#pragma once
+#include "cfg.h"
+
+struct CFG_COPY_RFILE_CB {
+    uint16_t usSessionId; // held the script lock
+    uint8_t ucLockFlag;   // 1: the session was made for it and goes with it
+    void *pvHolder;       // the application's request, until the answer
+};
+
+extern "C" {
+
+// CFG_OK: the save runs and the application gets its answer at the end. Else nothing was
+// started and the caller answers.
+uint32_t CFG_DownloadRollbackProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal);
+void CFG_DownloadRollbackFree(void *pvContext, void *pvAnswer, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
+CFG_COPY_RFILE_CB *CFG_CreateCopyRFileCB(DMS_MSG *pstReq, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+void CFG_DestoryCopyRFileCB(CFG_COPY_RFILE_CB *pstContext);
+
+// A marker file from the last run says that this start is logged; it is used up by it.
+void CFG_Dup2FileByLogSwitch(CFG_LOCAL_DATA *pstLocal);
+void CFG_DBG_PrintDebugInfoByConfigFile(const char *szMarker, CFG_LOCAL_DATA *pstLocal);
+
+} // extern "C"
