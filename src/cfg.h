@@ -57,6 +57,11 @@ typedef CFG_ACTION_FN *CFG_ACTION_HANDLER;
 typedef uint32_t CFG_WAIT_TIMEOUT_FN(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHandled, CFG_LOCAL_DATA *pstLocal);
 typedef CFG_WAIT_TIMEOUT_FN *CFG_WAIT_TIMEOUT_HANDLER;
 
+// The end of a sub-transaction: frees or continues what hangs on it (pvPrivate). *ppstRsp is
+// the answer and stays the caller's; ppstRsp or the answer is null when there is none.
+typedef void CFG_SUB_TRANS_END_FN(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
+typedef CFG_SUB_TRANS_END_FN *CFG_SUB_TRANS_END;
+
 // An action of the component state machine. *puiSwitch 0: the state stays as it is.
 typedef uint32_t CFG_COMP_FSM_FN(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal);
 typedef CFG_COMP_FSM_FN *CFG_COMP_FSM_ACTION;

@@ -14,7 +14,7 @@ extern "C" {
 // CFG_OK: the save runs and the application gets its answer at the end. Else nothing was
 // started and the caller answers.
 uint32_t CFG_DownloadRollbackProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal);
-void CFG_DownloadRollbackFree(void *pvContext, void *pvAnswer, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
+CFG_SUB_TRANS_END_FN CFG_DownloadRollbackFree; // pvPrivate: the CFG_COPY_RFILE_CB
 CFG_COPY_RFILE_CB *CFG_CreateCopyRFileCB(DMS_MSG *pstReq, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 void CFG_DestoryCopyRFileCB(CFG_COPY_RFILE_CB *pstContext);
 
