@@ -7,9 +7,9 @@ uint32_t DEP_AddBuildrunHaVRInfo(uint32_t uiVsId, uint32_t uiSectType)
 {
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     lock->buildrunVs.insert({uiVsId, uiSectType});
-    return OK;
+    return PLT_OK;
 }
 
 const DEP_BUILDRUN_VR *DEP_GetNextBuildrunHaVRInfo(const DEP_BUILDRUN_VR *pstPrev)
@@ -32,9 +32,9 @@ uint32_t DEP_AddBuildrunHaTopInstance(uint32_t uiVsId, uint32_t uiSectType, uint
 {
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     lock->buildrunInstances.insert({uiSectType, uiVsId, uiClassId, uiInstId, usSessionId});
-    return OK;
+    return PLT_OK;
 }
 
 const DEP_BUILDRUN_INST *DEP_GetNextBuildrunHaInstBySessionId(uint16_t usSessionId, const DEP_BUILDRUN_INST *pstPrev)
@@ -64,9 +64,9 @@ uint32_t DEP_SetBakBuildrunHaInfo(uint32_t uiPending)
 {
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     lock->state.buildrunPending = uiPending;
-    return OK;
+    return PLT_OK;
 }
 
 bool DEP_IsBakBuildrunHaInfo(void)
@@ -85,9 +85,9 @@ uint32_t DEP_SetBakRdbReady(uint8_t ucReady)
 {
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     lock->state.standbyRdbReady = ucReady;
-    return OK;
+    return PLT_OK;
 }
 
 bool DEP_GetBuildrunPatchFlag(void)

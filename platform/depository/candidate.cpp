@@ -29,7 +29,7 @@ template <class Change> uint32_t Alter(uint16_t usSessionId, Change change)
     if (!session)
         return session.Failure();
     change(*session->pstCandidate);
-    return OK;
+    return PLT_OK;
 }
 
 void SetAtomLimit(uint32_t DEP_LIB::*limit, uint32_t uiCount)
@@ -52,7 +52,7 @@ bool Contains(const DEP_AGGRE_GROUP &group, uint32_t uiCmdObjId)
 uint32_t DEP_SessionIsNullDepository(uint16_t usSessionId, uint32_t *puiNull)
 {
     if (!puiNull)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiNull = 0;
     return Alter(usSessionId, [&](DEP_CANDIDATE &candidate) { *puiNull = candidate.atoms.Count() == 0; });
 }
@@ -73,7 +73,7 @@ uint32_t DEP_SessionTransferDepository(uint16_t usFromSessionId, uint16_t usToSe
     if (!from || !to)
         return from ? to.Failure() : from.Failure();
     if (usFromSessionId == usToSessionId)
-        return OK;
+        return PLT_OK;
     DEP_SessionClearDepositoryWithLock(usToSessionId);
     DEP_CANDIDATE *pstMoved = from->pstCandidate;
     from->pstCandidate = to->pstCandidate;
@@ -81,20 +81,20 @@ uint32_t DEP_SessionTransferDepository(uint16_t usFromSessionId, uint16_t usToSe
     to->uiMaxObjId = from->uiMaxObjId;
     to->uiMaxAtomId = from->uiMaxAtomId;
     from->uiMaxObjId = from->uiMaxAtomId = 0;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_SessionGetDBID(uint16_t usSessionId, uint32_t *puiCdbId, uint32_t *puiDbId)
 {
     if (!puiCdbId || !puiDbId)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiCdbId = *puiDbId = NONE;
     LockedSession session(usSessionId);
     if (!session)
         return session.Failure();
     *puiCdbId = session->uiCandidateConfigDataID;
     *puiDbId = session->uiRunningConfigDataID;
-    return OK;
+    return PLT_OK;
 }
 
 void *DEP_SessionGetMasterAtom(uint16_t usSessionId)
@@ -115,8 +115,7 @@ bool DEP_SessionIsPatchMim(uint16_t usSessionId)
 
 uint32_t DEP_ExactDelDepDelete(uint16_t usSessionId)
 {
-    return Alter(usSessionId,
-                  [](DEP_CANDIDATE &candidate) { free(std::exchange(candidate.exactDeletions, nullptr)); });
+    return Alter(usSessionId, [](DEP_CANDIDATE &candidate) { free(std::exchange(candidate.exactDeletions, nullptr)); });
 }
 
 bool DEP_SessionIsGoingOverflow(uint16_t usSessionId)
@@ -159,13 +158,13 @@ uint32_t DEP_SetLastEditNullFlagForSession(uint16_t usSessionId)
 uint32_t DEP_AtomDepInsertAtomCB(uint16_t usSessionId, DEP_ATOM_CB *pstAtom, CFG_LOCAL_DATA *)
 {
     if (!pstAtom)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     LockedSession session(usSessionId);
     if (!session)
         return session.Failure();
     DEP_CANDIDATE &candidate = *session->pstCandidate;
     if (!candidate.atoms.Add(pstAtom))
-        return WRONG_ARGUMENT;
+        return PLT_ERR_ARGUMENT;
     session->uiMaxAtomId = std::max<uint32_t>(session->uiMaxAtomId, pstAtom->uiDimAtomId);
     // The atom goes with the object that wrote it, else with its command, else with the request.
     for (uint32_t uiOwner : {pstAtom->uiFatherObjId, pstAtom->uiCmdObjId, pstAtom->uiRootObjId}) {
@@ -175,16 +174,16 @@ uint32_t DEP_AtomDepInsertAtomCB(uint16_t usSessionId, DEP_ATOM_CB *pstAtom, CFG
         owner->atoms.push_back(pstAtom->uiDimAtomId);
         break;
     }
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_AtomDepGetAtomCB(uint16_t usSessionId, uint32_t uiAtomId, DEP_ATOM_CB **ppstAtom)
 {
     if (!ppstAtom)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *ppstAtom = nullptr;
     uint32_t uiRet = Alter(usSessionId, [&](DEP_CANDIDATE &candidate) { *ppstAtom = candidate.atoms.Find(uiAtomId); });
-    return uiRet == OK && !*ppstAtom ? static_cast<uint32_t>(NOT_FOUND) : uiRet;
+    return uiRet == PLT_OK && !*ppstAtom ? PLT_ERR_NOT_FOUND : uiRet;
 }
 
 DEP_ATOM_CB *DEP_AtomDepGetNextAtomCB(uint16_t usSessionId, uint32_t uiAtomId)
@@ -205,7 +204,7 @@ uint32_t DEP_AtomDepGetPrevDimAtomByKey(uint16_t usSessionId, uint32_t uiLastAto
     enum Kind { ROOT = 0, COMMAND = 1, GROUP = 8, BATCH = 9 };
 
     if (!puiAtomId)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiAtomId = NONE;
     LockedSession session(usSessionId);
     if (!session)
@@ -232,9 +231,9 @@ uint32_t DEP_AtomDepGetPrevDimAtomByKey(uint16_t usSessionId, uint32_t uiLastAto
         if (!table.ppstAtom[id] || !fits(*table.ppstAtom[id]))
             continue;
         *puiAtomId = id;
-        return OK;
+        return PLT_OK;
     }
-    return NOT_FOUND;
+    return PLT_ERR_NOT_FOUND;
 }
 
 bool DEP_AtomDepIsAtomExistByRootObj(uint16_t usSessionId, uint32_t uiRootObjId)
@@ -245,7 +244,7 @@ bool DEP_AtomDepIsAtomExistByRootObj(uint16_t usSessionId, uint32_t uiRootObjId)
 uint32_t DEP_SessionGetAtomDep(uint16_t usSessionId, DEP_ATOM_DEP *pstDep)
 {
     if (!pstDep)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *pstDep = {};
     return Alter(usSessionId, [&](DEP_CANDIDATE &candidate) { *pstDep = candidate.atoms.Table(); });
 }
@@ -266,7 +265,7 @@ uint32_t DEP_SessionClearAtomDep(uint16_t usSessionId)
          object = candidate.objects.AtOrAfter(object->uiThisObjId + 1))
         object->atoms.clear();
     session->uiMaxAtomId = 0;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_MoveAtomCBToRollbackAtomDep(uint16_t usSessionId, uint32_t uiAtomId)
@@ -276,9 +275,9 @@ uint32_t DEP_MoveAtomCBToRollbackAtomDep(uint16_t usSessionId, uint32_t uiAtomId
         return session.Failure();
     Atom atom = session->pstCandidate->atoms.Remove(uiAtomId);
     if (!atom)
-        return NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     session->pstCandidate->rollbackAtoms.push_back(std::move(atom));
-    return OK;
+    return PLT_OK;
 }
 
 bool DEP_SessionExistRollBackAtomDep(uint16_t usSessionId)
@@ -295,7 +294,7 @@ uint32_t DEP_AtomCBGetCmdTransNum(uint16_t usSessionId, uint32_t uiDimMergeId, u
                                   uint32_t *puiCount)
 {
     if (!puiTransNum || !puiCount)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiCount = 0;
     uint32_t uiRet = Alter(usSessionId, [&](DEP_CANDIDATE &candidate) {
         for (const DEP_ATOM_CB *atom : candidate.atoms.OfRecord(uiDimMergeId)) {
@@ -306,13 +305,13 @@ uint32_t DEP_AtomCBGetCmdTransNum(uint16_t usSessionId, uint32_t uiDimMergeId, u
             puiTransNum[(*puiCount)++] = root->uiTransNum;
         }
     });
-    return uiRet == OK && !*puiCount ? static_cast<uint32_t>(NOT_FOUND) : uiRet;
+    return uiRet == PLT_OK && !*puiCount ? PLT_ERR_NOT_FOUND : uiRet;
 }
 
 uint32_t DEP_SessionGetCmdObjSeqByDimMergeID(uint16_t usSessionId, uint32_t uiDimMergeId, uint16_t *pusCmdSeq)
 {
     if (!pusCmdSeq)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *pusCmdSeq = 0;
     uint32_t uiRet = Alter(usSessionId, [&](DEP_CANDIDATE &candidate) {
         for (const DEP_ATOM_CB *atom : candidate.atoms.OfRecord(uiDimMergeId)) {
@@ -323,7 +322,7 @@ uint32_t DEP_SessionGetCmdObjSeqByDimMergeID(uint16_t usSessionId, uint32_t uiDi
             break;
         }
     });
-    return uiRet == OK && !*pusCmdSeq ? static_cast<uint32_t>(NOT_FOUND) : uiRet;
+    return uiRet == PLT_OK && !*pusCmdSeq ? PLT_ERR_NOT_FOUND : uiRet;
 }
 
 // --- Groups of commands, command marks ------------------------------------------------------------------
@@ -348,32 +347,32 @@ DEP_AGGRE_GROUP *DEP_AggreBlockSearchCmdIdGroup(uint16_t usSessionId, uint32_t u
 uint32_t DEP_AggreBlockInsertCmdId(DEP_AGGRE_GROUP *pstGroup, uint32_t uiCmdObjId)
 {
     if (!pstGroup)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     Locked lock;
     if (Contains(*pstGroup, uiCmdObjId))
-        return OK;
+        return PLT_OK;
     Group &group = static_cast<Group &>(*pstGroup);
     group.commands.push_back(uiCmdObjId);
     group.results.push_back(NONE);
     group.uiCount = group.commands.size();
     group.puiCmdObjId = group.commands.data();
     group.puiRetCode = group.results.data();
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_AggreBlockInsertRetCode(DEP_AGGRE_GROUP *pstGroup, uint32_t uiCmdObjId, uint32_t uiRetCode)
 {
     if (!pstGroup)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     Locked lock;
     for (uint32_t i = 0; i < pstGroup->uiCount; ++i) {
         if (pstGroup->puiCmdObjId[i] != uiCmdObjId)
             continue;
         if (pstGroup->puiRetCode[i] == NONE)
             pstGroup->puiRetCode[i] = uiRetCode;
-        return OK;
+        return PLT_OK;
     }
-    return NOT_FOUND;
+    return PLT_ERR_NOT_FOUND;
 }
 
 bool DEP_IsLastAggreBlock(const DEP_AGGRE_GROUP *pstGroup, uint32_t uiCmdObjId)
@@ -386,7 +385,7 @@ uint32_t DEP_CalcAggreBlockRetCode(const DEP_AGGRE_GROUP *pstGroup)
 {
     Locked lock;
     if (!pstGroup || !pstGroup->uiCount)
-        return OK;
+        return PLT_OK;
     const uint32_t *results = pstGroup->puiRetCode;
     return std::all_of(results, results + pstGroup->uiCount, [](uint32_t code) { return code == DATA_MISSING; })
                ? DATA_MISSING
@@ -423,5 +422,5 @@ uint32_t DEP_TransferCursorDependCmdObjId(uint16_t usSessionId)
 uint32_t DEP_ResetSessionCursorDepend(uint16_t usSessionId)
 {
     return Alter(usSessionId,
-                  [](DEP_CANDIDATE &candidate) { candidate.cursorCommand = candidate.cursorCommandBefore = 0; });
+                 [](DEP_CANDIDATE &candidate) { candidate.cursorCommand = candidate.cursorCommandBefore = 0; });
 }

@@ -37,9 +37,9 @@ uint32_t TakeIntoBlock(const ChangeRecord &record)
     Locked lock;
     CFG_VS_COMM_CB *vs = DEP_VsCommCBGet(record.ls, record.vs);
     if (!vs)
-        return lock ? NO_DOMAIN : NO_DEPOSITORY;
+        return lock ? PLT_ERR_NO_VS : PLT_ERR_NO_DEPOSITORY;
     Take(*vs, record);
-    return OK;
+    return PLT_OK;
 }
 
 } // namespace
@@ -80,7 +80,7 @@ uint32_t Description::GetRecords(std::vector<ChangeRecord> *records) const
     records->resize(uiCount);
     if (uiCount)
         memcpy(records->data(), bytes_.data() + RECORDS_AT + 8, uiCount * sizeof(ChangeRecord));
-    return OK;
+    return PLT_OK;
 }
 
 void Description::SetRecords(const std::vector<ChangeRecord> &records)
@@ -106,7 +106,7 @@ void TakeKeptRecord(Depository &store, CFG_VS_COMM_CB &vs)
 uint32_t DEP_SetUserCfgChangeTimeAndTerminal(uint32_t uiLsId, uint32_t uiVsId, const CFG_SESSION_CB *pstSession)
 {
     if (!pstSession)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     ChangeRecord record{uiLsId, uiVsId, {}, pstSession->usCurAgentType};
     CMF_GetCurrentTime(&record.time);
     if (uint32_t uiRet = TakeIntoBlock(record))
@@ -129,22 +129,22 @@ uint32_t DEP_GetUserCfgChangeTimeAndTerminal(uint32_t uiLsId, uint32_t uiVsId, C
                                              uint32_t *puiTerminal)
 {
     if (!pstTime || !puiTerminal)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *pstTime = {};
     *puiTerminal = 0;
     Locked lock;
     const CFG_VS_COMM_CB *vs = DEP_VsCommCBGet(uiLsId, uiVsId);
     if (!vs)
-        return lock ? NO_DOMAIN : NO_DEPOSITORY;
+        return lock ? PLT_ERR_NO_VS : PLT_ERR_NO_DEPOSITORY;
     *pstTime = vs->stUserChgTime;
     *puiTerminal = vs->uiUserChgTerminal;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_GetConfigChgTimeBySession(uint16_t usSessionId, uint8_t *pucTime)
 {
     if (!pucTime)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     LockedSession session(usSessionId);
     if (!session)
         return session.Failure();
@@ -152,21 +152,21 @@ uint32_t DEP_GetConfigChgTimeBySession(uint16_t usSessionId, uint8_t *pucTime)
     if (vs && vs->uiVsMode != 1)
         vs = DEP_VsCommCBGet(session->uiLrId, 0);
     if (!vs)
-        return NO_DOMAIN;
+        return PLT_ERR_NO_VS;
     memcpy(pucTime, &vs->stUserChgTime, 7);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_RestoreUserConfigRecordFromBak(uint32_t uiLsId, uint32_t uiVsId, const CMF_DATETIME *pstTime,
                                             uint32_t uiTerminal)
 {
-    return pstTime ? TakeIntoBlock({uiLsId, uiVsId, *pstTime, uiTerminal}) : static_cast<uint32_t>(NULL_POINTER);
+    return pstTime ? TakeIntoBlock({uiLsId, uiVsId, *pstTime, uiTerminal}) : PLT_ERR_NULL;
 }
 
 uint32_t DEP_RestoreFlowIDRecordWithDat(const char *pszDatFile, uint32_t uiLsId)
 {
     if (!pszDatFile)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     Description description;
     if (uint32_t uiRet = description.ReadFile(pszDatFile))
         return uiRet;
@@ -176,16 +176,16 @@ uint32_t DEP_RestoreFlowIDRecordWithDat(const char *pszDatFile, uint32_t uiLsId)
 
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     for (const ChangeRecord &record : records) {
-        if (record.ls != uiLsId || TakeIntoBlock(record) == OK)
+        if (record.ls != uiLsId || TakeIntoBlock(record) == PLT_OK)
             continue;
         if (ChangeRecord *kept = FindRecord(lock->keptRecords, record.ls, record.vs))
             *kept = record;
         else
             lock->keptRecords.push_back(record);
     }
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_RestoreFlowIDRecordWithoutDat(uint32_t uiLsId, uint32_t uiVsId)
@@ -194,7 +194,7 @@ uint32_t DEP_RestoreFlowIDRecordWithoutDat(uint32_t uiLsId, uint32_t uiVsId)
     CMF_GetCurrentTime(&record.time);
     Description description;
     std::vector<ChangeRecord> records;
-    if (description.ReadRunning(uiLsId, uiVsId) == OK && description.GetRecords(&records) == OK) {
+    if (description.ReadRunning(uiLsId, uiVsId) == PLT_OK && description.GetRecords(&records) == PLT_OK) {
         if (ChangeRecord *found = FindRecord(records, uiLsId, uiVsId))
             record = *found;
     }
@@ -204,7 +204,7 @@ uint32_t DEP_RestoreFlowIDRecordWithoutDat(uint32_t uiLsId, uint32_t uiVsId)
 uint32_t DEP_ChkConfigDatFileFlowIDRecord(const char *pszDatFile)
 {
     if (!pszDatFile)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     Description description;
     if (uint32_t uiRet = description.ReadFile(pszDatFile))
         return uiRet;

@@ -30,7 +30,8 @@ bool DEP_NeedHmacChk(void); // yes, unless the environment variable PLT_HMAC is 
 uint32_t DEP_ChkCfgFileHmac(const char *pszCfgFile, DEP_HMAC_RES *pstRes);
 uint32_t DEP_ChkConfigDatFileHmac(const char *pszDatFile, DEP_HMAC_RES *pstRes);
 uint32_t DEP_ChkDatAndCfgHmac(const char *pszCfgFile, const char *pszDatFile, DEP_HMAC_RES *pstRes);
-// These sign afresh. The file is replaced as a whole or stays as it was.
+// These sign afresh. The file is replaced as a whole or stays as it was. The result of the check
+// before stays in pstRes, because callers go by it to choose what to sign.
 uint32_t DEP_AddHmac2CfgFile(const char *pszCfgFile, uint32_t uiMode, DEP_HMAC_RES *pstRes);
 uint32_t DEP_RefreshHmac2ConfigDatFile(const char *pszDatFile, DEP_HMAC_RES *pstRes);
 // A file without code may be used and signed; one with a wrong code may not.

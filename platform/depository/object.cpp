@@ -27,7 +27,7 @@ public:
     ObjNode &operator*() const { return *object_; }
     CFG_SESSION_CB &Session() const { return *session_; }
     DEP_CANDIDATE &Candidate() const { return *session_->pstCandidate; }
-    uint32_t Failure() const { return session_ ? static_cast<uint32_t>(NOT_FOUND) : session_.Failure(); }
+    uint32_t Failure() const { return session_ ? PLT_ERR_NOT_FOUND : session_.Failure(); }
 
 private:
     LockedSession session_;
@@ -40,7 +40,7 @@ template <class Change> uint32_t With(uint16_t usSessionId, uint32_t uiObjId, Ch
     if (!object)
         return object.Failure();
     change(*object);
-    return OK;
+    return PLT_OK;
 }
 
 // The value that `read` takes from the object, 0 without it.
@@ -111,13 +111,13 @@ uint32_t DEP_ObjDepInsertObjByRole(uint16_t usSessionId, uint32_t uiFatherObjId,
 {
     std::unique_ptr<DEP_OBJ_ITER> iterator(pstIter);
     if (!puiObjId)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiObjId = 0;
     bool isRoot = uiFatherObjId == 0;
     if (isRoot ? !iterator : !pstBlock)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     if (isRoot ? pstBlock != nullptr : !FieldsFit(*pstBlock))
-        return WRONG_ARGUMENT;
+        return PLT_ERR_ARGUMENT;
 
     LockedSession session(usSessionId);
     if (!session)
@@ -125,13 +125,13 @@ uint32_t DEP_ObjDepInsertObjByRole(uint16_t usSessionId, uint32_t uiFatherObjId,
     ObjectTree &objects = session->pstCandidate->objects;
     ObjNode *father = objects.Find(uiFatherObjId);
     if (!isRoot && !father)
-        return NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
 
     if (PLT_MustFail(PLT_FAIL_ALLOC))
-        return NO_MEMORY;
+        return PLT_ERR_MEMORY;
     auto object = std::make_unique<ObjNode>();
     if (pstBlock && !(object->pstBlock = CopyBlock(*pstBlock)))
-        return NO_MEMORY;
+        return PLT_ERR_MEMORY;
     object->uiVrId = session->uiActVr;
     object->pstIter = iterator.release();
     ObjNode *node = objects.Add(std::move(object), father);
@@ -141,7 +141,7 @@ uint32_t DEP_ObjDepInsertObjByRole(uint16_t usSessionId, uint32_t uiFatherObjId,
         return uiRet;
     }
     session->uiMaxObjId = *puiObjId = node->uiThisObjId;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_ObjDepDeleteObjTree(uint16_t usSessionId, uint32_t uiKind, uint32_t uiObjId,
@@ -169,22 +169,22 @@ uint32_t DEP_ObjDepDeleteObjTree(uint16_t usSessionId, uint32_t uiKind, uint32_t
         if (ObjNode *top = candidate.objects.Find(uiTop))
             DeleteTree(candidate, top, static_cast<VEC_VECTOR *>(pstDeletedVec));
     }
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_ObjDepGetObjCB(uint16_t usSessionId, uint32_t uiObjId, DEP_OBJ_CB **ppstObj)
 {
     if (!ppstObj)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     LockedObject object(usSessionId, uiObjId);
     *ppstObj = object ? &*object : nullptr;
-    return object ? OK : object.Failure();
+    return object ? PLT_OK : object.Failure();
 }
 
 uint32_t DEP_ObjCBGetThisObjRec(uint16_t usSessionId, uint32_t uiObjId, DEP_OBJ_CB *pstRec, CFG_LOCAL_DATA *)
 {
     if (!pstRec)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *pstRec = {};
     return With(usSessionId, uiObjId, [&](ObjNode &object) { *pstRec = object; });
 }
@@ -192,10 +192,10 @@ uint32_t DEP_ObjCBGetThisObjRec(uint16_t usSessionId, uint32_t uiObjId, DEP_OBJ_
 uint32_t DEP_ObjCBGetThisObj(uint16_t usSessionId, uint32_t uiObjId, DEP_OBJ_BLOCK **ppstBlock, CFG_LOCAL_DATA *)
 {
     if (!ppstBlock)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *ppstBlock = nullptr;
     uint32_t uiRet = With(usSessionId, uiObjId, [&](ObjNode &object) { *ppstBlock = object.pstBlock; });
-    return uiRet == OK && !*ppstBlock ? static_cast<uint32_t>(NOT_FOUND) : uiRet;
+    return uiRet == PLT_OK && !*ppstBlock ? PLT_ERR_NOT_FOUND : uiRet;
 }
 
 DEP_OBJ_CB *DEP_ObjDepGetMinObjCBByCond(uint16_t usSessionId, uint32_t uiMinObjId)
@@ -207,27 +207,27 @@ DEP_OBJ_CB *DEP_ObjDepGetMinObjCBByCond(uint16_t usSessionId, uint32_t uiMinObjI
 uint32_t DEP_SessionGetObjDep(uint16_t usSessionId, DEP_OBJ_DEP *pstDep)
 {
     if (!pstDep)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *pstDep = {};
     LockedSession session(usSessionId);
     if (!session)
         return session.Failure();
     *pstDep = session->pstCandidate->objects.Table();
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_ObjDepGetFatherIdByTransNum(uint16_t usSessionId, uint32_t uiTransNo, uint32_t *puiRootObjId,
                                          CFG_LOCAL_DATA *)
 {
     if (!puiRootObjId)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiRootObjId = 0;
     LockedSession session(usSessionId);
     if (!session)
         return session.Failure();
     if (ObjNode *root = session->pstCandidate->objects.RootOfTransaction(uiTransNo))
         *puiRootObjId = root->uiThisObjId;
-    return OK;
+    return PLT_OK;
 }
 
 bool DEP_ObjDepIsLastTransNum(uint16_t usSessionId, uint32_t uiTransNo)
@@ -241,7 +241,7 @@ uint32_t DEP_ObjDepGetSrcObjByObjSeq(uint16_t usSessionId, uint32_t uiRootObjId,
                                      DEP_OBJ_CB **ppstObj)
 {
     if (!ppstObj)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *ppstObj = nullptr;
     LockedObject root(usSessionId, uiRootObjId);
     if (!root)
@@ -250,19 +250,19 @@ uint32_t DEP_ObjDepGetSrcObjByObjSeq(uint16_t usSessionId, uint32_t uiRootObjId,
     while (command && command->usCmdObjSeq + 1 != usFatherBlockNo)
         command = command->before;
     *ppstObj = command;
-    return command ? OK : NOT_FOUND;
+    return command ? PLT_OK : PLT_ERR_NOT_FOUND;
 }
 
 uint32_t DEP_SessionUpdateActiveVrToObjVr(uint32_t uiObjId, CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *)
 {
     if (!pstSession)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     Locked lock;
     const ObjNode *object = pstSession->pstCandidate ? pstSession->pstCandidate->objects.Find(uiObjId) : nullptr;
     if (!object)
-        return WRONG_ARGUMENT;
+        return PLT_ERR_ARGUMENT;
     pstSession->uiActVr = object->uiVrId;
-    return OK;
+    return PLT_OK;
 }
 
 // --- Attributes and marks ------------------------------------------------------------------------
@@ -271,7 +271,7 @@ uint32_t DEP_ObjDepSetAllLeafObjAttribute(uint16_t usSessionId, uint32_t uiObjId
                                           CFG_LOCAL_DATA *)
 {
     if (!puiHasLeaf)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiHasLeaf = 0;
     return With(usSessionId, uiObjId, [&](ObjNode &top) {
         for (ObjNode *node = NextBelow(&top, &top); node; node = NextBelow(&top, node)) {
@@ -288,7 +288,7 @@ uint32_t DEP_SessionProcessObjAfterExecSpt(uint16_t usSessionId, uint32_t uiObjI
                                            CFG_LOCAL_DATA *)
 {
     if (!puiState || !puiFlag || !pucFinished || !puiNewObjId)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiState = *puiFlag = *puiNewObjId = 0;
     *pucFinished = 0;
     return With(usSessionId, uiObjId, [&](ObjNode &top) {
@@ -321,7 +321,7 @@ uint32_t DEP_CfgObjGetAttribute(uint16_t usSessionId, uint32_t uiObjId, uint32_t
                                 CFG_LOCAL_DATA *)
 {
     if (!puiSet)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiSet = 0;
     return With(usSessionId, uiObjId, [&](ObjNode &object) { *puiSet = object.uiAttribute & uiMask; });
 }
@@ -376,7 +376,7 @@ bool DEP_ObjIsLeaf(CFG_LOCAL_DATA *, uint16_t usSessionId, uint32_t uiObjId)
 uint32_t DEP_ObjCBIsCmdObj(uint16_t usSessionId, uint32_t uiObjId, uint32_t *puiIsCmd, CFG_LOCAL_DATA *)
 {
     if (!puiIsCmd)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiIsCmd = 0;
     return With(usSessionId, uiObjId, [&](ObjNode &object) { *puiIsCmd = object.uiCmdObjId == object.uiThisObjId; });
 }
@@ -415,12 +415,12 @@ uint32_t DEP_ObjCBSetTransNum(uint16_t usSessionId, uint32_t uiObjId, uint32_t u
     if (!object)
         return object.Failure();
     if (object->father)
-        return WRONG_ARGUMENT;
+        return PLT_ERR_ARGUMENT;
     DEP_CANDIDATE &candidate = object.Candidate();
     candidate.objects.SetTransaction(*object, uiTransNo);
     candidate.lastTransaction = uiTransNo;
     candidate.lastEditNull = false;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_ObjCBSetCmdSeqAndFartherBlockNo(uint16_t usSessionId, uint32_t uiObjId, uint16_t usCmdSeq,
@@ -436,7 +436,7 @@ uint32_t DEP_ObjCBSetClearFieldObj(uint16_t usSessionId, uint32_t uiObjId, DEP_O
                                    CFG_LOCAL_DATA *)
 {
     if (!pstClearBlock)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     return With(usSessionId, uiObjId, [&](ObjNode &object) {
         free(object.pstClearBlock);
         object.pstClearBlock = pstClearBlock;
@@ -461,7 +461,7 @@ DEP_OBJ_ITER *DEP_ObjIterConstruct(uint32_t, uint32_t, DEP_ITER_INSERT pfnInsert
 uint32_t DEP_ObjIterInsertObj(DEP_OBJ_ITER *pstIter, DEP_OBJ_CB *pstObj)
 {
     if (!pstIter || !pstObj)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     Locked lock;
     const ObjNode *object = static_cast<ObjNode *>(pstObj);
     uint32_t uiBehind = 0;
@@ -472,7 +472,7 @@ uint32_t DEP_ObjIterInsertObj(DEP_OBJ_ITER *pstIter, DEP_OBJ_CB *pstObj)
         uiBehind = last->uiThisObjId;
     }
     pstIter->Insert(object->uiThisObjId, uiBehind);
-    return OK;
+    return PLT_OK;
 }
 
 void DEP_ObjIterBitFlagSet(DEP_OBJ_ITER *pstIter, uint32_t uiFlag)

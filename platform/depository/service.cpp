@@ -28,14 +28,14 @@ Locked::~Locked()
 uint32_t CopyOut(const char *text, size_t longest, char *buffer, uint32_t size)
 {
     if (!buffer || size == 0)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     buffer[0] = '\0';
     size_t length = strnlen(text, longest);
     if (length >= size)
-        return WRONG_ARGUMENT;
+        return PLT_ERR_ARGUMENT;
     memcpy(buffer, text, length);
     buffer[length] = '\0';
-    return OK;
+    return PLT_OK;
 }
 
 } // namespace dep
@@ -50,18 +50,19 @@ uint32_t DEP_Init(CFG_LOCAL_DATA *pstLocal)
     }
     Locked lock;
     if (lock)
-        return OK;
+        return PLT_OK;
     if (PLT_MustFail(PLT_FAIL_ALLOC))
-        return NO_MEMORY;
+        return PLT_ERR_MEMORY;
 
     auto store = std::make_unique<Depository>();
     store->hMutex = g_hMutex;
     store->uiWarnAtomCount = 51200;
     store->uiMaxAtomCount = 61440;
-    if (CFG_GetMasterDBID(&store->uiDepDbId, pstLocal) != OK)
+    if (CFG_GetMasterDBID(&store->uiDepDbId, pstLocal) != PLT_OK)
         store->uiDepDbId = NONE;
     g_pstDepLib = store.release();
-    return OK;
+    ReadSettings();
+    return PLT_OK;
 }
 
 void DEP_Destroy(void)

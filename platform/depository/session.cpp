@@ -30,13 +30,13 @@ constexpr Field FIELDS[] = {
 template <class T, class Read> uint32_t ReadOne(uint16_t id, T *out, T none, Read read)
 {
     if (!out)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *out = none;
     LockedSession session(id);
     if (!session)
         return session.Failure();
     *out = read(*session);
-    return OK;
+    return PLT_OK;
 }
 
 // Answers a question about a session; false without it.
@@ -51,25 +51,28 @@ template <class Ask> bool IsTrue(uint16_t id, Ask ask)
 uint32_t DEP_InsertSession(const CFG_SESSION_CB *pstSession)
 {
     if (!pstSession)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     if (pstSession->usSsnId == SESSION_NONE || lock->sessions.Find(pstSession->usSsnId))
-        return WRONG_ARGUMENT;
+        return PLT_ERR_ARGUMENT;
     if (PLT_MustFail(PLT_FAIL_ALLOC))
-        return NO_MEMORY;
-    lock->sessions.Add(std::make_unique<Session>(*pstSession));
-    return OK;
+        return PLT_ERR_MEMORY;
+    auto session = std::make_unique<Session>(*pstSession);
+    for (auto &[name, value] : lock->sessionSettings)
+        SetInSession(session->record, name, value.c_str());
+    lock->sessions.Add(std::move(session));
+    return PLT_OK;
 }
 
 uint32_t DEP_GetSession(uint16_t usSessionId, CFG_SESSION_CB **ppstSession)
 {
     if (!ppstSession)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     LockedSession session(usSessionId);
     *ppstSession = session ? &*session : nullptr;
-    return session ? OK : session.Failure();
+    return session ? PLT_OK : session.Failure();
 }
 
 CFG_SESSION_CB *DEP_GetSessionCB(uint16_t usSessionId)
@@ -88,8 +91,8 @@ uint32_t DEP_DeleteSession(uint16_t usSessionId)
 {
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
-    return lock->sessions.Remove(usSessionId) ? OK : NO_SESSION;
+        return PLT_ERR_NO_DEPOSITORY;
+    return lock->sessions.Remove(usSessionId) ? PLT_OK : PLT_ERR_NO_SESSION;
 }
 
 uint32_t DEP_SessionUpdateRecbyKey(uint16_t usSessionId, const DEP_FIELD_DESC *pstDesc, uint32_t uiWidth,
@@ -98,30 +101,30 @@ uint32_t DEP_SessionUpdateRecbyKey(uint16_t usSessionId, const DEP_FIELD_DESC *p
     if (pucModified)
         *pucModified = 0;
     if (!pstDesc || !pValue)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     auto field = std::ranges::find(FIELDS, pstDesc->ucField, &Field::number);
     if (pstDesc->ucNum != 1 || field == std::end(FIELDS) || uiWidth == 0 || uiWidth > field->width)
-        return WRONG_ARGUMENT;
+        return PLT_ERR_ARGUMENT;
     LockedSession session(usSessionId);
     if (!session)
         return session.Failure();
     memcpy(reinterpret_cast<uint8_t *>(&*session) + field->offset, pValue, uiWidth);
     if (pucModified)
         *pucModified = 1;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_GetSessionByLrVrChannelID(uint32_t uiLsId, uint32_t uiVsId, uint32_t uiChannelID,
                                        CFG_SESSION_CB **ppstSession)
 {
     if (!ppstSession)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *ppstSession = nullptr;
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     *ppstSession = lock->sessions.OfChannel(uiLsId, uiVsId, uiChannelID);
-    return *ppstSession ? OK : NO_SESSION;
+    return *ppstSession ? PLT_OK : PLT_ERR_NO_SESSION;
 }
 
 uint16_t DEP_GetFirstSessionIDByAgentType(uint16_t usAgentType)
@@ -139,7 +142,7 @@ uint16_t DEP_GetFirstSessionIDByAgentType(uint16_t usAgentType)
 uint32_t DEP_GetSessionPubInfo(uint16_t usSessionId, DEP_SESSION_PUBINFO *pstInfo)
 {
     if (!pstInfo)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *pstInfo = {};
     LockedSession session(usSessionId);
     if (!session)
@@ -170,12 +173,12 @@ uint32_t DEP_SessionGetDomainIDBySessId(uint16_t usSessionId, uint32_t *puiLsId,
 uint32_t DEP_SessionGetDomainID(const CFG_SESSION_CB *pstSession, uint32_t *puiLsId, uint32_t *puiVsId)
 {
     if (!puiLsId || !puiVsId)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     if (!pstSession)
-        return NO_SESSION;
+        return PLT_ERR_NO_SESSION;
     *puiLsId = pstSession->uiLrId;
     *puiVsId = pstSession->uiVrId;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_SessionGetAgentType(uint16_t usSessionId, uint16_t *pusAgentType)
@@ -186,9 +189,9 @@ uint32_t DEP_SessionGetAgentType(uint16_t usSessionId, uint16_t *pusAgentType)
 uint32_t DEP_SessionGetTransFlag(const CFG_SESSION_CB *pstSession, uint8_t *pucFlag)
 {
     if (!pucFlag)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *pucFlag = pstSession ? pstSession->ucTransType : 0;
-    return pstSession ? OK : NO_SESSION;
+    return pstSession ? PLT_OK : PLT_ERR_NO_SESSION;
 }
 
 uint32_t DEP_SessionTestTransFlagBySessId(uint16_t usSessionId, uint8_t ucMask, uint32_t *puiSet, CFG_LOCAL_DATA *)
@@ -209,17 +212,17 @@ uint32_t DEP_SessionGetEffectModeBySessId(uint16_t usSessionId, uint16_t *pusMod
 uint32_t DEP_SessionGetUserName(const CFG_SESSION_CB *pstSession, char *pszName, uint32_t uiSize)
 {
     if (!pszName || uiSize == 0)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     pszName[0] = '\0';
     if (!pstSession)
-        return NO_SESSION;
+        return PLT_ERR_NO_SESSION;
     return CopyOut(pstSession->aucUserName, sizeof(pstSession->aucUserName) - 1, pszName, uiSize);
 }
 
 uint32_t DEP_SessionGetUserNameNotEmpty(const CFG_SESSION_CB *pstSession, char *pszName, uint32_t uiSize)
 {
     uint32_t uiRet = DEP_SessionGetUserName(pstSession, pszName, uiSize);
-    return uiRet == OK && pszName[0] == '\0' ? CopyOut("**", 2, pszName, uiSize) : uiRet;
+    return uiRet == PLT_OK && pszName[0] == '\0' ? CopyOut("**", 2, pszName, uiSize) : uiRet;
 }
 
 bool DEP_IsSysResvSession(uint16_t usSessionId)
@@ -267,7 +270,7 @@ uint32_t DEP_SessionBitReserve(uint16_t usSessionId, uint32_t uiFromBit, uint32_
         session->uiSsnFlags |= uiToBit;
     else
         session->uiSsnFlags &= ~uiToBit;
-    return OK;
+    return PLT_OK;
 }
 
 bool DEP_IsSessionInWaitMode(uint16_t usSessionId)
@@ -303,7 +306,21 @@ uint32_t DEP_SetFeatureDowngradeFlag(uint16_t usSessionId, uint32_t uiFlag)
     if (!session)
         return session.Failure();
     session->uiFeatureDowngrade = uiFlag;
-    return OK;
+    return PLT_OK;
+}
+
+uint32_t Dep_GetMaxAtomInfo(uint16_t usSessionId, uint32_t *puiMaxAtomNum, void **ppstInfoItem)
+{
+    if (ppstInfoItem)
+        *ppstInfoItem = nullptr;
+    return ReadOne<uint32_t>(usSessionId, puiMaxAtomNum, 0, [](auto &session) { return session.uiMaxAtomNum; });
+}
+
+bool Dep_IsActionInWhiteListBySession(uint16_t, uint32_t, void **ppstInfoItem)
+{
+    if (ppstInfoItem)
+        *ppstInfoItem = nullptr;
+    return true;
 }
 
 void *DEP_WaitCommitTimerGet(void)
@@ -316,9 +333,9 @@ uint32_t DEP_WaitCommitTimerSet(void *pstTimer)
 {
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     lock->waitCommitTimer = pstTimer;
-    return OK;
+    return PLT_OK;
 }
 
 // --- Private environment ---------------------------------------------------------------
@@ -330,10 +347,10 @@ uint32_t DEP_SessionCreateOnePrivEnvValue(DEP_ENV_LIST *pstList, const char *psz
                                           uint32_t uiLength, const void *pValue)
 {
     if (!pstList || !pszName || (!pValue && uiLength))
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     auto *pData = CMF_MallocInit(nullptr, uiLength, __FILE__, __LINE__);
     if (!pData)
-        return NO_MEMORY;
+        return PLT_ERR_MEMORY;
     if (uiLength)
         memcpy(pData, pValue, uiLength);
 
@@ -347,13 +364,13 @@ uint32_t DEP_SessionCreateOnePrivEnvValue(DEP_ENV_LIST *pstList, const char *psz
         value->pValue = pData;
         value->uiType = uiType;
         value->uiLength = uiLength;
-        return OK;
+        return PLT_OK;
     }
 
     auto *value = static_cast<DEP_ENV_VALUE *>(CMF_MallocInit(nullptr, sizeof(DEP_ENV_VALUE), __FILE__, __LINE__));
     if (!value) {
         QEB_Free_F(pData, __FILE__, __LINE__);
-        return NO_MEMORY;
+        return PLT_ERR_MEMORY;
     }
     memcpy(value->acName, acName, sizeof(acName));
     value->uiType = uiType;
@@ -369,13 +386,13 @@ uint32_t DEP_SessionCreateOnePrivEnvValue(DEP_ENV_LIST *pstList, const char *psz
     }
     pstList->pstPrev = value;
     ++pstList->uiCount;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_SessionGetPrivateEnvValue(uint16_t usSessionId, const char *pszName, void *pValue, uint32_t *puiLength)
 {
     if (!pszName || !pValue || !puiLength)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     uint32_t uiRoom = std::exchange(*puiLength, 0);
     LockedSession session(usSessionId);
     if (!session)
@@ -386,12 +403,12 @@ uint32_t DEP_SessionGetPrivateEnvValue(uint16_t usSessionId, const char *pszName
         if (strncmp(value->acName, pszName, sizeof(value->acName) - 1) != 0)
             continue;
         if (value->uiLength > uiRoom)
-            return WRONG_ARGUMENT;
+            return PLT_ERR_ARGUMENT;
         memcpy(pValue, value->pValue, value->uiLength);
         *puiLength = value->uiLength;
-        return OK;
+        return PLT_OK;
     }
-    return NOT_FOUND;
+    return PLT_ERR_NOT_FOUND;
 }
 
 // --- The virtual system that a session works on ----------------------------------------
@@ -399,10 +416,10 @@ uint32_t DEP_SessionGetPrivateEnvValue(uint16_t usSessionId, const char *pszName
 uint32_t DEP_SessionSetActiveVrId(CFG_SESSION_CB *pstSession, uint32_t uiVsId, CFG_LOCAL_DATA *)
 {
     if (!pstSession)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     Locked lock;
     pstSession->uiActVr = uiVsId;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_SessionSetActiveVrIdBySessId(uint16_t usSessionId, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
@@ -423,16 +440,16 @@ uint32_t DEP_SessionSetDomainVrId(uint16_t usSessionId, uint32_t uiVsId, CFG_LOC
     if (!session)
         return session.Failure();
     session->uiVrId = uiVsId;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_SessionGetActiveLrVrId(const CFG_SESSION_CB *pstSession, uint32_t *puiLsId, uint32_t *puiVsId)
 {
     if (!pstSession || !puiLsId || !puiVsId)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiLsId = pstSession->uiLrId;
     *puiVsId = pstSession->uiActVr;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_SessionGetActiveLrVrIdBySsnId(uint16_t usSessionId, uint32_t *puiLsId, uint32_t *puiVsId)

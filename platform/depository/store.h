@@ -6,27 +6,17 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <string_view>
 #include <tuple>
 #include <utility>
 #include <vector>
 
 #include "platform/depository/depository.h"
 #include "platform/depository/session_table.h"
+#include "platform/result.h"
 
 namespace dep
 {
-
-// Result codes, the same for the same failure in every area.
-enum Result : uint32_t {
-    OK = 0,
-    NULL_POINTER = 0x00800210,
-    WRONG_ARGUMENT = 0x00800211,
-    NO_MEMORY = 0x00800212,
-    NO_SESSION = 0x00800217,
-    NO_DOMAIN = 0x00800221,
-    NO_DEPOSITORY = 0x0080022A,
-    NOT_FOUND = 0x202A0056,
-};
 
 inline constexpr uint16_t SESSION_NONE = 0xFFFF;
 inline constexpr uint32_t NONE = 0xFFFFFFFF;
@@ -77,6 +67,8 @@ struct BuildrunOrder {
 struct Depository : DEP_LIB {
     SessionTable sessions;
     void *waitCommitTimer = nullptr;
+    uint16_t editSession = SESSION_NONE;                              // one that uses the edit database
+    std::vector<std::pair<std::string, std::string>> sessionSettings; // for sessions that come
     std::map<std::pair<uint32_t, uint32_t>, std::unique_ptr<CFG_VS_COMM_CB>> virtualSystems;
     std::vector<ChangeRecord> keptRecords; // of virtual systems that have no block yet
     uint32_t templates = 0;
@@ -119,7 +111,7 @@ public:
     CFG_SESSION_CB *operator->() const { return session_; }
     CFG_SESSION_CB &operator*() const { return *session_; }
     // Why there is no session.
-    uint32_t Failure() const { return lock_ ? NO_SESSION : NO_DEPOSITORY; }
+    uint32_t Failure() const { return lock_ ? PLT_ERR_NO_SESSION : PLT_ERR_NO_DEPOSITORY; }
 
 private:
     Locked lock_;
@@ -130,19 +122,24 @@ private:
 // refused and leaves the buffer empty.
 uint32_t CopyOut(const char *text, size_t longest, char *buffer, uint32_t size);
 
+// What PLT_DepSet does for one session.
+uint32_t SetInSession(CFG_SESSION_CB &session, std::string_view name, const char *value);
+// Takes the lines of the file that the environment names.
+void ReadSettings();
+
 // Hands a list to a caller who frees it with the platform's allocator; none is null and 0.
 template <class T, class Count> uint32_t NewArray(const std::vector<T> &values, T **array, Count *count)
 {
     *array = nullptr;
     *count = 0;
     if (values.empty())
-        return OK;
+        return PLT_OK;
     *array = static_cast<T *>(CMF_MallocInit(nullptr, values.size() * sizeof(T), __FILE__, __LINE__));
     if (!*array)
-        return NO_MEMORY;
+        return PLT_ERR_MEMORY;
     memcpy(*array, values.data(), values.size() * sizeof(T));
     *count = static_cast<Count>(values.size());
-    return OK;
+    return PLT_OK;
 }
 
 } // namespace dep

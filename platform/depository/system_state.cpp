@@ -21,9 +21,9 @@ template <class T> uint32_t Keep(T SystemState::*field, T value)
 {
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     lock->state.*field = value;
-    return OK;
+    return PLT_OK;
 }
 
 template <class T> T Read(T SystemState::*field, T none = T{})
@@ -141,7 +141,7 @@ uint32_t DEP_GetPaf(uint32_t uiItem, uint32_t *puiValue)
     constexpr uint8_t ITEM = 1, VALUE = 2;
 
     if (!puiValue)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiValue = 0;
     uint32_t uiLsId, uiRdbId, uiFound = 0;
     if (uint32_t uiRet = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLsId))
@@ -158,7 +158,7 @@ uint32_t DEP_GetPaf(uint32_t uiItem, uint32_t *puiValue)
     buffer.uiBufLen = sizeof(uiFound);
     buffer.pucBuf = reinterpret_cast<uint8_t *>(&uiFound);
     uint32_t uiRet = CMF_TPC_SelectFirstRec(NONE, uiRdbId, ADAPTATION_TABLE, conditions.get(), &fields, &buffer);
-    if (uiRet == OK)
+    if (uiRet == PLT_OK)
         *puiValue = uiFound;
     return uiRet;
 }
@@ -166,7 +166,7 @@ uint32_t DEP_GetPaf(uint32_t uiItem, uint32_t *puiValue)
 uint32_t DEP_SetLastStr(const char *pszFormat, ...)
 {
     if (!pszFormat)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     char text[128];
     va_list arguments;
     va_start(arguments, pszFormat);
@@ -178,7 +178,7 @@ uint32_t DEP_SetLastStr(const char *pszFormat, ...)
 uint32_t DEP_GetLastStr(char *pszText, uint32_t uiSize)
 {
     std::string text = Read(&SystemState::lastFailure);
-    return CopyOut(text.c_str(), text.size(), pszText, uiSize) == OK ? text.size() : 0;
+    return CopyOut(text.c_str(), text.size(), pszText, uiSize) == PLT_OK ? text.size() : 0;
 }
 
 // --- In-service upgrade ---------------------------------------------------------------------
@@ -224,25 +224,25 @@ void DEP_SetWorkPolicy4GetAppdb(uint32_t uiPolicy)
 uint32_t DEP_LockSystemGet(uint32_t *puiLocked, uint32_t *puiReason)
 {
     if (!puiLocked || !puiReason)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiLocked = 0;
     *puiReason = NONE;
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     *puiLocked = lock->state.locked;
     *puiReason = lock->state.lockReason;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_LockSystemSet(uint32_t uiLocked, uint32_t uiReason)
 {
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     lock->state.locked = uiLocked;
     lock->state.lockReason = uiReason;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_LockSystemReasonGet(uint32_t *puiReason)
@@ -254,15 +254,15 @@ uint32_t DEP_LockSystemReasonGet(uint32_t *puiReason)
 uint32_t DEP_UserLockSystemGet(uint32_t *puiLocked, uint16_t *pusSessionId)
 {
     if (!puiLocked || !pusSessionId)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiLocked = 0;
     *pusSessionId = SESSION_NONE;
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     *puiLocked = lock->state.userLock;
     *pusSessionId = lock->state.userLockHolder;
-    return OK;
+    return PLT_OK;
 }
 
 bool DEP_IsClassWhite(uint32_t, uint32_t uiClassId)
@@ -282,7 +282,7 @@ uint32_t DEP_ClassWhiteBuildInfoCode(uint32_t, CFG_LOCAL_DATA *pstLocal)
 uint32_t DEP_SelectParallelPid(uint32_t uiCompType, DEP_PID_LIST *pstList)
 {
     if (!pstList)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *pstList = {};
     uint32_t uiNum = 0;
     uint32_t uiRet = CFG_GetParallelByCompType(uiCompType, &pstList->puiPid, &uiNum, nullptr);
@@ -319,15 +319,15 @@ bool DEP_ExistSpecifyLocAppDataChkRslt(uint32_t, uint32_t, DEP_LOC_NODE *pstLoc)
 uint32_t DEP_GetAllSpecifyLocAppDataChkRslt(uint32_t, uint32_t, void *pstVec)
 {
     if (!pstVec)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     for (auto &[id, location] : lock->locations) {
         if (location.uiDataDiff)
             VEC_VectorSet(static_cast<VEC_VECTOR *>(pstVec), reinterpret_cast<void *>(static_cast<uintptr_t>(id)));
     }
-    return OK;
+    return PLT_OK;
 }
 
 // --- Load of the board ------------------------------------------------------------------------------
@@ -335,10 +335,10 @@ uint32_t DEP_GetAllSpecifyLocAppDataChkRslt(uint32_t, uint32_t, void *pstVec)
 uint32_t DEP_GetMemRate(uint32_t *puiProcRate, uint32_t *puiSlotRate)
 {
     if (!puiProcRate || !puiSlotRate)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiProcRate = *puiSlotRate = Read(&SystemState::memoryRate, NONE);
     if (*puiProcRate != NONE)
-        return OK;
+        return PLT_OK;
 
     *puiProcRate = *puiSlotRate = 0;
     uint32_t uiUsedKb, uiTotalKb;
@@ -352,10 +352,10 @@ uint32_t DEP_GetMemRate(uint32_t *puiProcRate, uint32_t *puiSlotRate)
     }
     uint64_t ullResidentKb = static_cast<uint64_t>(pages) * sysconf(_SC_PAGESIZE) / 1024;
     if (uiTotalKb == 0)
-        return OK;
+        return PLT_OK;
     *puiProcRate = static_cast<uint32_t>(std::min<uint64_t>(100, ullResidentKb * 100 / uiTotalKb));
     *puiSlotRate = static_cast<uint32_t>(uiUsedKb * 100ull / uiTotalKb);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_GetDelayTime(uint32_t uiCpuRate, uint32_t uiThreshold)
@@ -482,12 +482,12 @@ uint32_t Dep_SetLuaAgingPolicy(uint32_t uiNotSupported, uint32_t uiProcRate, uin
 uint32_t Dep_GetLuaAgingPolicy(uint32_t *puiNotSupported, uint32_t *puiProcRate, uint32_t *puiSlotRate)
 {
     if (!puiNotSupported || !puiProcRate || !puiSlotRate)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     std::array<uint32_t, 3> policy = Read(&SystemState::scriptAging, SystemState{}.scriptAging);
     *puiNotSupported = policy[0];
     *puiProcRate = policy[1];
     *puiSlotRate = policy[2];
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t Dep_SetStartInfo(const void *pData)
@@ -498,19 +498,19 @@ uint32_t Dep_SetStartInfo(const void *pData)
 uint32_t Dep_GetStartInfo(void *pData)
 {
     if (!pData)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     auto info = Read(&SystemState::startInfo);
     memcpy(pData, info.data(), info.size());
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t Dep_BakStartInfo(const void *pData, uint32_t uiLength)
 {
     if (!pData)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     decltype(SystemState::startInfo) info{};
     if (uiLength > info.size())
-        return WRONG_ARGUMENT;
+        return PLT_ERR_ARGUMENT;
     memcpy(info.data(), pData, uiLength);
     return Keep(&SystemState::startInfo, info);
 }

@@ -29,7 +29,7 @@ CFG_VS_COMM_CB *FindVs(const Locked &lock, uint32_t uiLsId, uint32_t uiVsId)
 
 uint32_t Missing(const Locked &lock)
 {
-    return lock ? NO_DOMAIN : NO_DEPOSITORY;
+    return lock ? PLT_ERR_NO_VS : PLT_ERR_NO_DEPOSITORY;
 }
 
 // Most of what callers ask is one word of the block.
@@ -47,19 +47,19 @@ uint32_t SetWord(uint32_t uiLsId, uint32_t uiVsId, uint32_t CFG_VS_COMM_CB::*wor
     if (!vs)
         return Missing(lock);
     vs->*word = uiValue;
-    return OK;
+    return PLT_OK;
 }
 
 template <class Change> uint32_t ChangeAll(uint32_t uiLsId, Change change)
 {
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     for (auto &[domain, vs] : lock->virtualSystems) {
         if (domain.first == uiLsId)
             change(*vs);
     }
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t SetAll(uint32_t uiLsId, uint32_t CFG_VS_COMM_CB::*word, uint32_t uiValue)
@@ -126,9 +126,9 @@ uint32_t DEP_VsCommCBDelete(uint32_t uiLsId, uint32_t uiVsId)
 {
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     lock->virtualSystems.erase({uiLsId, uiVsId});
-    return OK;
+    return PLT_OK;
 }
 
 // --- Mode, state, counters -----------------------------------------------------------------
@@ -159,7 +159,7 @@ uint32_t DEP_VsStateSet(uint32_t uiLsId, uint32_t uiVsId, uint32_t uiState)
     vs->uiVsState = uiState;
     if (uiState == GOING_DOWN)
         vs->uiResetState = RESET_RUNS;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_VsResetStateGet(uint32_t uiLsId, uint32_t uiVsId)
@@ -216,17 +216,17 @@ uint32_t DEP_VsRollbackCounterAdd(uint32_t uiLsId, uint32_t uiVsId)
     if (!vs)
         return Missing(lock);
     ++vs->uiRollbackCounter;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_VslistGetByVsMode(uint32_t uiVsMode, DEP_VS_LIST *pstList, CFG_LOCAL_DATA *)
 {
     if (!pstList)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *pstList = {};
     Locked lock;
     if (!lock)
-        return NO_DEPOSITORY;
+        return PLT_ERR_NO_DEPOSITORY;
     std::vector<uint32_t> found;
     for (auto &[domain, vs] : lock->virtualSystems) {
         if (vs->uiVsMode == uiVsMode)
@@ -254,19 +254,19 @@ uint32_t DEP_VsLoginRiskSavTipsFlgSet(uint32_t uiLsId, uint32_t uiVsId, uint32_t
     if (!vs)
         return Missing(lock);
     vs->ucLoginRiskSavTips = static_cast<uint8_t>(uiFlag);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_GetDoingSaveOpFlag(uint32_t uiLsId, uint32_t uiVsId, uint32_t *puiFlag)
 {
     if (!puiFlag)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     Locked lock;
     const CFG_VS_COMM_CB *vs = FindVs(lock, uiLsId, uiVsId);
     if (!vs)
         return Missing(lock);
     *puiFlag = vs->uiDoingSave;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_SetDoingSaveOpFlag(uint32_t uiLsId, uint32_t uiVsId, uint32_t uiFlag)
@@ -343,7 +343,8 @@ void PLT_CdbEnded(uint32_t uiCdbId)
         }
     }
     uint32_t uiRdbId, uiFreshId;
-    if (!refill || CFG_GetRDBID(uiLsId, uiVsId, &uiRdbId, nullptr) != OK || CMF_TPC_BeginCDB(uiRdbId, &uiFreshId) != OK)
+    if (!refill || CFG_GetRDBID(uiLsId, uiVsId, &uiRdbId, nullptr) != PLT_OK ||
+        CMF_TPC_BeginCDB(uiRdbId, &uiFreshId) != PLT_OK)
         return;
 
     Locked lock;
@@ -357,7 +358,7 @@ void PLT_CdbEnded(uint32_t uiCdbId)
 uint32_t DEP_GetRDBInfo(uint32_t uiLsId, uint32_t uiVsId, DEP_RDB_INFO *pstInfo)
 {
     if (!pstInfo)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *pstInfo = {NONE, {}};
     uint32_t uiDbId;
     if (uint32_t uiRet = CFG_GetRDBID(uiLsId, uiVsId, &uiDbId, nullptr))
@@ -390,7 +391,7 @@ uint32_t DEP_VsConfigIDInc(uint32_t uiLsId, uint32_t uiVsId, uint32_t uiLsConfig
     if (!vs)
         return Missing(lock);
     CountChange(*vs, uiLsConfigID, uiInner != 0);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_VsConfigIDInc2AllVs(uint32_t uiLsId, uint32_t uiLsConfigID, uint32_t uiInner)
@@ -461,7 +462,7 @@ uint32_t DEP_SetVsConfigIDOfLastSave(uint32_t uiLsId, uint32_t uiVsId, uint32_t 
 uint32_t DEP_GetVsSyncDiffConfigID(uint32_t uiLsId, uint32_t uiVsId, uint32_t *puiStart, uint32_t *puiEnd)
 {
     if (!puiStart || !puiEnd)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiStart = *puiEnd = 0;
     Locked lock;
     const CFG_VS_COMM_CB *vs = FindVs(lock, uiLsId, uiVsId);
@@ -469,7 +470,7 @@ uint32_t DEP_GetVsSyncDiffConfigID(uint32_t uiLsId, uint32_t uiVsId, uint32_t *p
         return Missing(lock);
     *puiStart = vs->uiSyncDiffStartConfigID;
     *puiEnd = vs->uiSyncDiffEndConfigID;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t DEP_VsSyncDiffConfigIDInit2AllVs(uint32_t uiLsId)
@@ -486,7 +487,7 @@ void DEP_ResetVsSyncDiffConfigID(uint32_t uiLsId)
 uint32_t DEP_VsConfigCRCCodeGet(uint32_t uiLsId, uint32_t uiVsId, uint32_t *puiCrc)
 {
     if (!puiCrc)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiCrc = 0;
     Description description;
     if (uint32_t uiRet = description.ReadRunning(uiLsId, uiVsId))
@@ -497,5 +498,5 @@ uint32_t DEP_VsConfigCRCCodeGet(uint32_t uiLsId, uint32_t uiVsId, uint32_t *puiC
         *puiCrc = description.Word(CODE_TABLE + entry * 8 + 4);
         break;
     }
-    return OK;
+    return PLT_OK;
 }

@@ -1,0 +1,18 @@
+// Reading and replacing whole files. Only this folder's files include it.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace dep
+{
+
+// 0x0080024D when the file is missing.
+uint32_t ReadFile(const char *pszPath, std::string &content);
+// The target has the old content or the new one, whatever happens.
+uint32_t ReplaceFile(const char *pszPath, std::string_view content);
+
+// The common root path, which is also the work path, without "/" at the end.
+uint32_t RootPath(std::string &path);
+
+} // namespace dep

@@ -1,0 +1,288 @@
+// Integrity codes of configuration files: HMAC-SHA-256 with the key of the system.
+//
+// A text file ends with the line "!CfgFileHmac:" and 64 hexadecimal digits. The code covers all
+// from the first line that is only "#": the lines before it tell when the file was saved. A
+// database file has a place for the code in its head, and the code covers all behind the head.
+#include <fcntl.h>
+#include <openssl/crypto.h>
+#include <openssl/evp.h>
+#include <openssl/hmac.h>
+#include <openssl/rand.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+
+#include "platform/depository/files.h"
+#include "platform/depository/store.h"
+
+using namespace dep;
+
+namespace
+{
+
+using Code = std::array<uint8_t, 32>;
+
+constexpr std::string_view CODE_LINE = "!CfgFileHmac:";
+constexpr std::string_view DATABASE_MARK{"CFGDB\0\0\1", 8};
+constexpr size_t DATABASE_CODE = 16;
+constexpr size_t DATABASE_HEAD = DATABASE_CODE + sizeof(Code);
+
+// --- The key --------------------------------------------------------------------------------
+
+std::string KeyPath()
+{
+    std::string root;
+    return RootPath(root) ? "" : root + "/../../../integrity.key";
+}
+
+bool ReadKey(const std::string &path, Code &key)
+{
+    int iFile = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (iFile < 0)
+        return false;
+    bool whole = read(iFile, key.data(), key.size()) == static_cast<ssize_t>(key.size());
+    close(iFile);
+    return whole;
+}
+
+// Makes the key unless there is one. Other processes of the board may do the same, so a whole
+// key takes the name, and only if nobody has it.
+void MakeKey(const std::string &path)
+{
+    Code key;
+    std::string fresh = path + "." + std::to_string(getpid());
+    int iFile = open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    if (iFile < 0)
+        return;
+    bool whole = RAND_bytes(key.data(), key.size()) == 1 &&
+                 write(iFile, key.data(), key.size()) == static_cast<ssize_t>(key.size()) && fsync(iFile) == 0;
+    close(iFile);
+    if (whole && link(fresh.c_str(), path.c_str()) != 0 && errno != EEXIST)
+        perror(path.c_str());
+    unlink(fresh.c_str());
+    OPENSSL_cleanse(key.data(), key.size());
+}
+
+uint32_t Sign(std::string_view content, Code &code)
+{
+    constexpr uint32_t NO_KEY = 0x8019002C;
+
+    std::string path = KeyPath();
+    Code key;
+    if (access(path.c_str(), F_OK) != 0)
+        MakeKey(path);
+    if (!ReadKey(path, key))
+        return NO_KEY;
+    unsigned length = code.size();
+    bool done = HMAC(EVP_sha256(), key.data(), key.size(), reinterpret_cast<const uint8_t *>(content.data()),
+                     content.size(), code.data(), &length);
+    OPENSSL_cleanse(key.data(), key.size());
+    return done ? PLT_OK : PLT_ERR_MEMORY;
+}
+
+bool IsSame(const Code &a, const Code &b)
+{
+    return CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
+}
+
+// --- Text files --------------------------------------------------------------------------------
+
+// Calls `visit(start, line)` for each line, without its end, until that returns false.
+template <class Visit> void ForEachLine(std::string_view text, Visit visit)
+{
+    for (size_t start = 0; start < text.size();) {
+        size_t end = std::min(text.find('\n', start), text.size());
+        std::string_view line = text.substr(start, end - start);
+        if (line.ends_with('\r'))
+            line.remove_suffix(1);
+        if (!visit(start, line))
+            return;
+        start = end + 1;
+    }
+}
+
+std::string_view Covered(std::string_view text)
+{
+    size_t first = 0;
+    ForEachLine(text, [&](size_t start, std::string_view line) {
+        if (line == "#")
+            first = start;
+        return line != "#";
+    });
+    return text.substr(first);
+}
+
+bool FromHexadecimal(std::string_view digits, Code &code)
+{
+    constexpr std::string_view DIGITS = "0123456789abcdef";
+    if (digits.size() != 2 * code.size())
+        return false;
+    for (size_t i = 0; i < digits.size(); ++i) {
+        size_t value = DIGITS.find(static_cast<char>(tolower(static_cast<unsigned char>(digits[i]))));
+        if (value == DIGITS.npos)
+            return false;
+        code[i / 2] = static_cast<uint8_t>(code[i / 2] << 4 | value);
+    }
+    return true;
+}
+
+uint32_t CheckText(const char *pszPath)
+{
+    std::string text;
+    if (uint32_t uiRet = ReadFile(pszPath, text))
+        return uiRet;
+    size_t codeAt = text.npos;
+    std::string_view last;
+    ForEachLine(text, [&](size_t start, std::string_view line) {
+        if (line.starts_with(CODE_LINE))
+            codeAt = start;
+        last = line;
+        return true;
+    });
+    if (codeAt == text.npos)
+        return DEP_HMAC_NONE;
+    Code found{}, right;
+    // Nothing may stand behind the code, because it would not be covered.
+    if (!last.starts_with(CODE_LINE) || !FromHexadecimal(last.substr(CODE_LINE.size()), found))
+        return DEP_HMAC_TEXT_WRONG;
+    if (uint32_t uiRet = Sign(Covered(std::string_view(text).substr(0, codeAt)), right))
+        return uiRet;
+    return IsSame(found, right) ? PLT_OK : static_cast<uint32_t>(DEP_HMAC_TEXT_WRONG);
+}
+
+uint32_t SignText(const char *pszPath)
+{
+    std::string text;
+    if (uint32_t uiRet = ReadFile(pszPath, text))
+        return uiRet;
+    std::string fresh;
+    fresh.reserve(text.size() + 128);
+    ForEachLine(text, [&](size_t start, std::string_view line) {
+        size_t behind = std::min(text.find('\n', start), text.size() - 1) + 1;
+        if (!line.starts_with(CODE_LINE))
+            fresh.append(text, start, behind - start);
+        return true;
+    });
+    if (!fresh.empty() && fresh.back() != '\n')
+        fresh += "\r\n";
+
+    Code code;
+    if (uint32_t uiRet = Sign(Covered(fresh), code))
+        return uiRet;
+    fresh += CODE_LINE;
+    for (uint8_t byte : code) {
+        fresh += "0123456789abcdef"[byte >> 4];
+        fresh += "0123456789abcdef"[byte & 15];
+    }
+    fresh += "\r\n";
+    return ReplaceFile(pszPath, fresh);
+}
+
+// --- Database files -------------------------------------------------------------------------------
+
+uint32_t ReadDatabase(const char *pszPath, std::string &content, Code &found)
+{
+    if (uint32_t uiRet = ReadFile(pszPath, content))
+        return uiRet;
+    if (content.size() < DATABASE_HEAD || !content.starts_with(DATABASE_MARK))
+        return DEP_HMAC_DATABASE_WRONG;
+    memcpy(found.data(), content.data() + DATABASE_CODE, found.size());
+    return PLT_OK;
+}
+
+uint32_t CheckDatabase(const char *pszPath)
+{
+    std::string content;
+    Code found, right;
+    if (uint32_t uiRet = ReadDatabase(pszPath, content, found))
+        return uiRet;
+    if (found == Code{})
+        return DEP_HMAC_NONE;
+    if (uint32_t uiRet = Sign(std::string_view(content).substr(DATABASE_HEAD), right))
+        return uiRet;
+    return IsSame(found, right) ? PLT_OK : static_cast<uint32_t>(DEP_HMAC_DATABASE_WRONG);
+}
+
+uint32_t SignDatabase(const char *pszPath)
+{
+    std::string content;
+    Code old, code;
+    if (uint32_t uiRet = ReadDatabase(pszPath, content, old))
+        return uiRet;
+    if (uint32_t uiRet = Sign(std::string_view(content).substr(DATABASE_HEAD), code))
+        return uiRet;
+    memcpy(content.data() + DATABASE_CODE, code.data(), code.size());
+    return ReplaceFile(pszPath, content);
+}
+
+// A wrong code counts more than a missing one.
+uint32_t Both(uint32_t uiText, uint32_t uiDatabase)
+{
+    bool textWrong = uiText == DEP_HMAC_TEXT_WRONG, databaseWrong = uiDatabase == DEP_HMAC_DATABASE_WRONG;
+    if (textWrong && databaseWrong)
+        return DEP_HMAC_BOTH_WRONG;
+    if (textWrong || databaseWrong)
+        return textWrong ? uiText : uiDatabase;
+    if (uiText == uiDatabase)
+        return uiText;
+    bool canRead =
+        (uiText == PLT_OK || uiText == DEP_HMAC_NONE) && (uiDatabase == PLT_OK || uiDatabase == DEP_HMAC_NONE);
+    if (canRead)
+        return DEP_HMAC_ONE_ONLY;
+    return uiText == PLT_OK || uiText == DEP_HMAC_NONE ? uiDatabase : uiText;
+}
+
+uint32_t Answer(DEP_HMAC_RES *pstRes, uint32_t uiRet)
+{
+    if (pstRes)
+        pstRes->uiRet = uiRet;
+    return uiRet;
+}
+
+} // namespace
+
+bool DEP_NeedHmacChk(void)
+{
+    const char *pszWish = getenv("PLT_HMAC");
+    return !pszWish || strcmp(pszWish, "0") != 0;
+}
+
+uint32_t DEP_ChkCfgFileHmac(const char *pszCfgFile, DEP_HMAC_RES *pstRes)
+{
+    return Answer(pstRes, CheckText(pszCfgFile));
+}
+
+uint32_t DEP_ChkConfigDatFileHmac(const char *pszDatFile, DEP_HMAC_RES *pstRes)
+{
+    return Answer(pstRes, CheckDatabase(pszDatFile));
+}
+
+uint32_t DEP_ChkDatAndCfgHmac(const char *pszCfgFile, const char *pszDatFile, DEP_HMAC_RES *pstRes)
+{
+    return Answer(pstRes, Both(CheckText(pszCfgFile), CheckDatabase(pszDatFile)));
+}
+
+uint32_t DEP_AddHmac2CfgFile(const char *pszCfgFile, uint32_t, DEP_HMAC_RES *)
+{
+    return SignText(pszCfgFile);
+}
+
+uint32_t DEP_RefreshHmac2ConfigDatFile(const char *pszDatFile, DEP_HMAC_RES *)
+{
+    return SignDatabase(pszDatFile);
+}
+
+bool DEP_IsHmacChkErrContinue(uint32_t uiChkRet)
+{
+    return uiChkRet == DEP_HMAC_NONE || uiChkRet == DEP_HMAC_ONE_ONLY;
+}
+
+void DEP_ClearHmacRecalRes(DEP_HMAC_RES *pstRes)
+{
+    if (!pstRes)
+        return;
+    free(pstRes->pData);
+    *pstRes = {};
+}
