@@ -87,3 +87,9 @@ typedef CFG_KEY_ROW<CFG_MSG_HANDLER> CFG_MSG_HANDLER_ROW;
 typedef CFG_KEY_ROW<CFG_SUBIF_HANDLER> CFG_SENDER_HANDLER_ROW;
 typedef CFG_KEY_ROW<CFG_ACTION_HANDLER> CFG_ACTION_HANDLER_ROW;
 static_assert(sizeof(CFG_MSG_HANDLER_ROW) == 12);
+
+// One row of a map from numbers to the texts that logs and displays use.
+struct CFG_VALUE_TEXT {
+    uint32_t uiValue;
+    const char *szText;
+};
