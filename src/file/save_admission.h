@@ -5,7 +5,6 @@
 #include "file/domain.h"
 #include "file/save.h"
 
-inline constexpr uint32_t CFG_INFO_STARTUP_LOCKED = 0x00801FBB;
 inline constexpr uint32_t CFG_INFO_DCN_PROTECTED = 0x00801F01;
 inline constexpr uint32_t CFG_INFO_2ND_RESTORE = 0x00801FD0;
 inline constexpr uint32_t CFG_INFO_MINI_SYSTEM = 0x00801FEE;

@@ -36,7 +36,7 @@ void CFG_DeleteSaveContext(void *pvSave, CFG_LOCAL_DATA *pstLocal);
 // Tells the requester to wait, and the DBMS component that its middle answer arrived.
 uint32_t CFG_CreateSaveMidRspTimer(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 void CFG_StopSaveMidRspTimer(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_SaveTimeoutMidRsp(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal); // timer event 23
+CFG_TIMEOUT_FN CFG_SaveTimeoutMidRsp; // timer event 23
 uint32_t CFG_SendSaveMidReqMsg2Dbms(uint16_t usSessionId, uint32_t uiTransNo, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
