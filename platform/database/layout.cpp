@@ -125,7 +125,6 @@ void Layout::AppendKey(unsigned index, const uint8_t *record, Bytes &out) const
 
 uint32_t Layout::Make(const CMF_DB_TBLDEF &def, bool temporary, std::shared_ptr<const Layout> &layout)
 {
-    constexpr uint32_t MAX_INDEXES = 64;
     if (!def.pstFields || (def.uiIndexNum && !def.pstIndices))
         return PLT_DB_NULL;
     if (NameOf(def.acName).empty() || NameOf(def.acName).size() == sizeof def.acName || def.uiIndexNum > MAX_INDEXES)

@@ -58,6 +58,7 @@ struct Field : CMF_DB_FIELD {
 struct Layout {
     static constexpr unsigned NO_INDEX = 0xFFFFFFFF;
     static constexpr unsigned MAX_FIELDS = 256;
+    static constexpr unsigned MAX_INDEXES = 64;
 
     std::string name;
     bool temporary = false; // never written to a file

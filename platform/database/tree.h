@@ -64,25 +64,26 @@ template <class Item> class Tree
     static constexpr unsigned MAX_LEVELS = 12;
 
     // A branch's entry names a lower bound of the keys below its child; the first entry's
-    // is not looked at. The first 8 bytes of each key stand in the node, so that most
-    // comparisons touch no item.
+    // is not looked at. The beginning that all keys of a node share stands in it once, and
+    // the 8 bytes behind that for each key, so that most comparisons touch no item.
     struct Node {
+        static constexpr unsigned MAX_SHARED = 48;
         std::atomic<uint32_t> refs{1};
         uint16_t count = 0;
-        uint16_t level;
+        uint8_t level, shared = 0;
+        char beginning[MAX_SHARED];
         uint64_t head[CAPACITY];
         Item *item[CAPACITY];
-        explicit Node(uint16_t at) : level(at) {}
+        explicit Node(unsigned at) : level(static_cast<uint8_t>(at)) {}
+        std::string_view Beginning() const { return {beginning, shared}; }
     };
     struct Branch : Node {
         Node *child[CAPACITY];
-        explicit Branch(uint16_t at) : Node(at) {}
+        explicit Branch(unsigned at) : Node(at) {}
     };
-
-    struct Probe {
-        std::string_view key;
-        uint64_t head;
-        explicit Probe(std::string_view text) : key(text), head(Head(text)) {}
+    struct Place {
+        unsigned at;
+        bool exact; // the key itself is there
     };
 
 public:
@@ -108,34 +109,30 @@ public:
     // The item with that key, or null. It stays the tree's own.
     const Item *Find(std::string_view key) const
     {
-        Probe probe(key);
         const Node *node = m_root;
         if (!node)
             return nullptr;
         while (node->level)
-            node = AsBranch(node)->child[ChildAt(node, probe)];
-        unsigned at = LowerBound(node, probe);
-        return at < node->count && node->head[at] == probe.head && node->item[at]->Key() == key ? node->item[at]
-                                                                                                : nullptr;
+            node = AsBranch(node)->child[ChildAt(node, key)];
+        Place place = Locate(node, key);
+        return place.exact ? node->item[place.at] : nullptr;
     }
 
     // Makes room for one write under that key: a Put or Erase of it that follows at once
     // needs no memory and cannot fail.
-    void Reserve(std::string_view key) { LeafFor(Probe(key)); }
+    void Reserve(std::string_view key) { LeafFor(key); }
 
     // Inserts the item, or puts it in the place of the one with the same key.
     void Put(Ref<Item> item)
     {
-        Probe probe(item->Key());
-        Node *leaf = LeafFor(probe);
-        unsigned at = LowerBound(leaf, probe);
-        if (at < leaf->count && leaf->head[at] == probe.head && leaf->item[at]->Key() == probe.key) {
-            std::exchange(leaf->item[at], item.Give())->Release();
+        Node *leaf = LeafFor(item->Key());
+        Place place = Locate(leaf, item->Key());
+        if (place.exact) {
+            std::exchange(leaf->item[place.at], item.Give())->Release();
             return;
         }
-        OpenGap(leaf, at);
-        leaf->head[at] = probe.head;
-        leaf->item[at] = item.Give();
+        OpenGap(leaf, place.at);
+        Enter(leaf, place.at, item.Give());
         ++m_size;
     }
 
@@ -144,7 +141,6 @@ public:
     {
         if (!Find(key))
             return false;
-        Probe probe(key);
         Branch *above[MAX_LEVELS];
         unsigned place[MAX_LEVELS];
         unsigned depth = 0;
@@ -152,11 +148,11 @@ public:
         while (node->level) {
             Branch *branch = AsBranch(node);
             above[depth] = branch;
-            place[depth] = ChildAt(branch, probe);
+            place[depth] = ChildAt(branch, key);
             node = Own(branch->child[place[depth]]);
             ++depth;
         }
-        CloseGap(node, LowerBound(node, probe));
+        CloseGap(node, Locate(node, key).at);
         --m_size;
         while (depth--)
             Tidy(above[depth], place[depth]);
@@ -174,17 +170,15 @@ public:
         {
             if (!m_root)
                 return;
-            Probe probe(key);
             const Node *node = m_root;
             m_node[node->level] = node;
             while (node->level) {
-                m_at[node->level] = static_cast<uint8_t>(ChildAt(node, probe));
+                m_at[node->level] = static_cast<uint8_t>(ChildAt(node, key));
                 node = AsBranch(node)->child[m_at[node->level]];
                 m_node[node->level] = node;
             }
-            unsigned at = LowerBound(node, probe);
-            if (behind && at < node->count && node->item[at]->Key() == key)
-                ++at;
+            Place place = Locate(node, key);
+            unsigned at = place.at + (behind && place.exact ? 1 : 0);
             m_at[0] = static_cast<uint8_t>(at);
             m_valid = true;
             if (at == node->count)
@@ -194,7 +188,16 @@ public:
         const Item *Get() const { return m_valid ? m_node[0]->item[m_at[0]] : nullptr; }
         void Next()
         {
-            if (m_valid && ++m_at[0] == m_node[0]->count)
+            if (!m_valid)
+                return;
+            // Items lie anywhere in memory; the ones to come are fetched meanwhile.
+            constexpr unsigned AHEAD = 12, LINE = 64;
+            if (m_at[0] + AHEAD < m_node[0]->count) {
+                auto *ahead = reinterpret_cast<const char *>(m_node[0]->item[m_at[0] + AHEAD]);
+                __builtin_prefetch(ahead);
+                __builtin_prefetch(ahead + LINE);
+            }
+            if (++m_at[0] == m_node[0]->count)
                 Climb(1);
         }
         // Steps both cursors over the largest part that they are about to enter and that
@@ -263,34 +266,59 @@ public:
     }
 
 private:
-    static uint64_t Head(std::string_view key)
-    {
-        uint64_t head = 0;
-        memcpy(&head, key.data(), std::min<size_t>(key.size(), sizeof head));
-        return __builtin_bswap64(head);
-    }
     static Branch *AsBranch(Node *node) { return static_cast<Branch *>(node); }
     static const Branch *AsBranch(const Node *node) { return static_cast<const Branch *>(node); }
 
-    // The first place from `from` on whose key is not below the wanted one.
-    static unsigned LowerBound(const Node *node, const Probe &probe, unsigned from = 0)
+    static uint64_t Head(std::string_view key, size_t from)
     {
+        uint64_t head = 0;
+        if (key.size() >= from + sizeof head)
+            memcpy(&head, key.data() + from, sizeof head);
+        else if (key.size() > from)
+            memcpy(&head, key.data() + from, key.size() - from);
+        return __builtin_bswap64(head);
+    }
+    // The first place from `from` on whose key is not below the given one.
+    static Place Locate(const Node *node, std::string_view key, unsigned from = 0)
+    {
+        int side = node->shared ? key.substr(0, node->shared).compare(node->Beginning()) : 0;
+        if (side)
+            return {side < 0 ? from : node->count, false};
+        uint64_t head = Head(key, node->shared);
         unsigned left = node->count - from;
         while (left) {
             unsigned half = left / 2, mid = from + half;
-            bool below =
-                node->head[mid] != probe.head ? node->head[mid] < probe.head : node->item[mid]->Key() < probe.key;
+            bool below = node->head[mid] != head ? node->head[mid] < head : node->item[mid]->Key() < key;
             from = below ? mid + 1 : from;
             left = below ? left - half - 1 : half;
         }
-        return from;
+        return {from, from < node->count && node->head[from] == head && node->item[from]->Key() == key};
     }
     // The child below which that key belongs.
-    static unsigned ChildAt(const Node *branch, const Probe &probe)
+    static unsigned ChildAt(const Node *branch, std::string_view key)
     {
-        unsigned at = LowerBound(branch, probe, 1);
-        bool exact = at < branch->count && branch->head[at] == probe.head && branch->item[at]->Key() == probe.key;
-        return exact ? at : at - 1;
+        Place place = Locate(branch, key, 1);
+        return place.exact ? place.at : place.at - 1;
+    }
+    // Puts an item into a gap.
+    static void Enter(Node *node, unsigned at, Item *item)
+    {
+        node->item[at] = item;
+        if (node->count > 1 && item->Key().starts_with(node->Beginning()))
+            node->head[at] = Head(item->Key(), node->shared);
+        else
+            Label(node);
+    }
+    // Finds out anew what the node's keys share. They are sorted, so the outer two tell.
+    static void Label(Node *node)
+    {
+        std::string_view first = node->item[0]->Key(), last = node->item[node->count - 1]->Key();
+        size_t most = std::min({first.size(), last.size(), size_t{Node::MAX_SHARED}});
+        node->shared = static_cast<uint8_t>(std::mismatch(first.begin(), first.begin() + most, last.begin()).first -
+                                            first.begin());
+        memcpy(node->beginning, first.data(), node->shared);
+        for (unsigned i = 0; i < node->count; ++i)
+            node->head[i] = Head(node->item[i]->Key(), node->shared);
     }
 
     static void Drop(Node *node)
@@ -318,6 +346,8 @@ private:
         Node *copy = node->level ? new Branch(node->level) : new Node(0);
         CopyEntries(copy, 0, node, 0, node->count);
         copy->count = node->count;
+        copy->shared = node->shared;
+        memcpy(copy->beginning, node->beginning, node->shared);
         place = copy;
         Drop(node);
         return copy;
@@ -358,34 +388,33 @@ private:
     }
 
     // The leaf for a key, with room for one more item, all on the way to it this tree's own.
-    Node *LeafFor(const Probe &probe)
+    Node *LeafFor(std::string_view key)
     {
         if (!m_root)
             m_root = new Node(0);
         Node *node = Own(m_root);
         while (node->level)
-            node = Own(AsBranch(node)->child[ChildAt(node, probe)]);
-        return node->count < CAPACITY ? node : SplitOnTheWay(probe);
+            node = Own(AsBranch(node)->child[ChildAt(node, key)]);
+        return node->count < CAPACITY ? node : SplitOnTheWay(key);
     }
-    Node *SplitOnTheWay(const Probe &probe)
+    Node *SplitOnTheWay(std::string_view key)
     {
         if (m_root->count == CAPACITY) {
-            Branch *root = new Branch(static_cast<uint16_t>(m_root->level + 1));
+            Branch *root = new Branch(m_root->level + 1u);
             root->count = 1;
-            root->head[0] = m_root->head[0];
-            root->item[0] = m_root->item[0];
-            root->item[0]->AddRef();
             root->child[0] = m_root;
+            m_root->item[0]->AddRef();
+            Enter(root, 0, m_root->item[0]);
             m_root = root;
         }
         Node *node = m_root;
         while (node->level) {
             Branch *branch = AsBranch(node);
-            unsigned at = ChildAt(branch, probe);
+            unsigned at = ChildAt(branch, key);
             Node *child = branch->child[at];
             if (child->count == CAPACITY) {
-                Split(branch, at, LowerBound(child, probe) == CAPACITY);
-                at = ChildAt(branch, probe);
+                Split(branch, at, Locate(child, key).at == CAPACITY);
+                at = ChildAt(branch, key);
             }
             node = branch->child[at];
         }
@@ -398,17 +427,18 @@ private:
         Node *full = branch->child[at];
         Node *upper = full->level ? new Branch(full->level) : new Node(0);
         unsigned keep = ascending ? CAPACITY - 1 : CAPACITY / 2, moved = CAPACITY - keep;
-        memcpy(upper->head, &full->head[keep], moved * sizeof full->head[0]);
         memcpy(upper->item, &full->item[keep], moved * sizeof full->item[0]);
         if (full->level)
             memcpy(AsBranch(upper)->child, &AsBranch(full)->child[keep], moved * sizeof(Node *));
         upper->count = static_cast<uint16_t>(moved);
         full->count = static_cast<uint16_t>(keep);
+        Label(upper);
+        if (!ascending)
+            Label(full);
         OpenGap(branch, at + 1);
-        branch->head[at + 1] = upper->head[0];
-        branch->item[at + 1] = upper->item[0];
-        branch->item[at + 1]->AddRef();
         branch->child[at + 1] = upper;
+        upper->item[0]->AddRef();
+        Enter(branch, at + 1, upper->item[0]);
     }
 
     // After a removal below that child: drops it when it is empty, joins it with a
@@ -433,8 +463,8 @@ private:
             a->item[end]->Release();
             a->item[end] = branch->item[left + 1];
             a->item[end]->AddRef();
-            a->head[end] = branch->head[left + 1];
         }
+        Label(a);
         CloseGap(branch, left + 1);
     }
     void ShrinkRoot()

@@ -1,11 +1,7 @@
 // What sessions, transactions and locks keep for the whole component: a member of its local data.
 #pragma once
-#include "session/cmf_lock.h"
-#include "session/config_init.h"
+#include "cfg.h"
 
 struct CFG_SESSION_LOCAL {
-    CFG_CONFIG_INIT_CTX stConfigInit;
-    CFG_CMF_LOCK_CB stCmfLock;
-    uint16_t usCollectLockSsnId; // holds the lock of device collection; 0xFFFF none
-    CFG_TIMER stCollectLockTimer;
+    uint32_t uiSpare;
 };

@@ -1,89 +1,15 @@
 // The store: records found by key and by condition, candidates over a running database,
 // differences, and what happens when memory runs out.
-#include <gtest/gtest.h>
-
-#include <algorithm>
 #include <map>
 #include <random>
-#include <string>
-#include <vector>
 
-#include "platform/database/database.h"
+#include "fixture.h"
 #include "platform/database/tree.h"
-#include "platform/system/system.h"
 
 namespace
 {
 
-struct __attribute__((packed)) Port {
-    uint32_t uiId;
-    char acName[12];
-    int16_t sLevel;
-    uint32_t uiSerial;
-};
-
-Port MakePort(uint32_t id, const char *name, int16_t level = 0, uint32_t serial = 0)
-{
-    Port port{id, {}, level, serial};
-    strncpy(port.acName, name, sizeof port.acName - 1);
-    return port;
-}
-
-// A database of the given name with the table 7 "port": key id, an index on the name and one
-// on the serial number.
-class StoreTest : public testing::Test
-{
-protected:
-    static constexpr uint16_t PORT = 7;
-    void SetUp() override { uiDbId = Make("rdb"); }
-    void TearDown() override
-    {
-        for (const std::string &name : names)
-            CMF_TPC_DropDB(name.c_str(), 1);
-    }
-    uint32_t Make(const char *name)
-    {
-        CMF_DB_FIELDDEF fields[] = {{"id", 0, 11, 4}, {"name", 0, 7, 11}, {"level", 0, 13, 2}, {"serial", 0, 11, 4}};
-        CMF_DB_INDEXDEF indexes[] = {{"byid", 2, 1, 1, {0}}, {"byname", 2, 0, 1, {1}}, {"byserial", 2, 0, 1, {3}}};
-        CMF_DB_TBLDEF table{"port", 0, 0, 0, 4, 3, fields, indexes, 0};
-        uint32_t id = PLT_DB_NONE;
-        EXPECT_EQ(0u, CMF_TPC_CreateDB(name, "", nullptr, nullptr));
-        EXPECT_EQ(0u, CMF_TPC_OpenDB("", name, &id));
-        EXPECT_EQ(0u, PLT_CreateTblById(id, PORT, &table));
-        names.push_back(name);
-        return id;
-    }
-    uint32_t Insert(const Port &port, uint32_t cdb = PLT_DB_NONE)
-    {
-        return PLT_StoreInsert(cdb, uiDbId, PORT, &port, sizeof port);
-    }
-    static CMF_DB_CONDS Where(uint8_t field, uint32_t op, const void *value, size_t length)
-    {
-        CMF_DB_CONDS conds{};
-        conds.usNum = 1;
-        conds.astCond[0].ucFieldId = field;
-        conds.astCond[0].uiOp = op;
-        memcpy(conds.astCond[0].aucValue, value, length);
-        return conds;
-    }
-    static CMF_DB_CONDS WhereId(uint32_t id) { return Where(0, 0, &id, sizeof id); }
-    static CMF_DB_CONDS WhereName(const char *name) { return Where(1, 0, name, strlen(name) + 1); }
-    // The names of the matching records, in the order in which they come.
-    std::string Names(const CMF_DB_CONDS *conds, uint32_t cdb = PLT_DB_NONE)
-    {
-        Port ports[64]{};
-        CMF_DB_RECBUF buffer{0, 64, sizeof ports, 0, reinterpret_cast<uint8_t *>(ports)};
-        uint32_t ret = CMF_TPC_SelectAllRec(cdb, uiDbId, PORT, conds, nullptr, &buffer);
-        if (ret)
-            return ret == PLT_DB_NOT_FOUND ? "" : "failed";
-        std::string text;
-        for (int i = 0; i < buffer.usRecNum; ++i)
-            text += std::string(i ? " " : "") + ports[i].acName;
-        return text;
-    }
-    uint32_t uiDbId = 0;
-    std::vector<std::string> names;
-};
+using StoreTest = DatabaseTest;
 
 // Random writes to a tree and to a std::map, with copies taken on the way: every copy must
 // stay what it was, and the difference of two copies must be that of the maps.
@@ -297,6 +223,32 @@ TEST_F(StoreTest, ChangesTakenBackLeaveNothingToCommit)
     EXPECT_EQ(0u, PLT_StoreChanges(cdb, count, nullptr));
     EXPECT_EQ(0u, CMF_TPC_RollbackByCDBId(cdb));
     EXPECT_EQ(0u, CMF_TPC_RollbackByCDBId(cdb));
+}
+
+// Whatever allocation fails, a call does all or nothing, and the indexes stay in step.
+TEST_F(StoreTest, MissingMemoryLeavesEverythingAsItWas)
+{
+    for (uint32_t id = 0; id < 60; ++id)
+        Insert(MakePort(id, ("p" + std::to_string(id)).c_str(), 0, id % 2));
+    uint32_t cdb, odd = 1, other = 5;
+    ASSERT_EQ(0u, CMF_TPC_BeginCDB(uiDbId, &cdb));
+    CMF_DB_CONDS half = Where(3, 0, &odd, 4), moved = Where(3, 0, &other, 4);
+    CMF_DB_FIELDS serial{1, {3}};
+    CMF_DB_RECBUF value{0, 1, 4, 4, reinterpret_cast<uint8_t *>(&other)};
+    for (uint32_t target : {cdb, PLT_DB_NONE}) {
+        std::string all = Names(nullptr, target), before = Names(&half, target);
+        uint32_t ret = 1;
+        for (uint32_t nth = 1; ret && nth < 10000; ++nth) {
+            PLT_FailNext(PLT_FAIL_ALLOC, nth);
+            ret = CMF_TPC_UpdateRec(target, uiDbId, PORT, &half, &serial, &value);
+            PLT_FailNext(PLT_FAIL_ALLOC, 0);
+            ASSERT_EQ(ret ? before : "", Names(&half, target));
+            ASSERT_EQ(ret ? "" : before, Names(&moved, target));
+            ASSERT_EQ(all, Names(nullptr, target));
+        }
+        EXPECT_EQ(0u, ret);
+    }
+    EXPECT_EQ(0u, CMF_TPC_CommitCDBEx(uiDbId, cdb));
 }
 
 TEST_F(StoreTest, SelectsAndCandidatesEndWithTheirDatabase)

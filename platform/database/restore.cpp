@@ -1,0 +1,163 @@
+// Databases from files and to files.
+#include "platform/database/database.h"
+#include "platform/database/file.h"
+#include "platform/model/model.h"
+#include "platform/system/internal.h"
+
+uint32_t g_bCmfDbBusyFlag = 0;
+
+using namespace database;
+
+namespace
+{
+
+// Others skip work of their own while a file is read or written.
+class Busy
+{
+public:
+    Busy() { __atomic_store_n(&g_bCmfDbBusyFlag, 1, __ATOMIC_RELAXED); }
+    ~Busy() { __atomic_store_n(&g_bCmfDbBusyFlag, 0, __ATOMIC_RELAXED); }
+};
+
+// The file is read before the store is touched, and outside its mutex.
+uint32_t Restore(const char *file, const char *name, bool archives, uint32_t *id = nullptr)
+{
+    if (!file || !name)
+        return PLT_DB_NULL;
+    Busy busy;
+    Content content;
+    uint32_t ret;
+    try {
+        ret = LoadFile(file, archives, content);
+    } catch (const std::bad_alloc &) {
+        ret = PLT_DB_NO_MEMORY;
+    }
+    if (ret)
+        return ret;
+    return Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
+        Database *database;
+        if (uint32_t failed = store.Create(NameFrom(name), database))
+            return failed;
+        database->content = std::move(content);
+        if (id)
+            *id = database->id;
+        return 0;
+    });
+}
+
+} // namespace
+
+// The content is taken as it is at this moment; writing it holds nobody up.
+uint32_t PLT_StoreSave(uint32_t uiDbId, const char *szPath)
+{
+    if (!szPath)
+        return PLT_DB_NULL;
+    std::string path = plt::RealPath(szPath);
+    if (path.empty())
+        return PLT_DB_INVALID;
+    Busy busy;
+    Content content;
+    uint32_t ret = WithDatabase(uiDbId, [&](Store &, Database &database) -> uint32_t {
+        content = database.content;
+        return 0;
+    });
+    if (ret)
+        return ret;
+    try {
+        ret = WriteFile(content, path);
+    } catch (const std::bad_alloc &) {
+        ret = PLT_DB_NO_MEMORY;
+    }
+    if (ret)
+        NoteFailure(uiDbId, ret, __func__);
+    return ret;
+}
+
+uint32_t PLT_StoreLoad(const char *szPath, const char *szDbName, uint32_t *puiDbId)
+{
+    return puiDbId ? Restore(szPath, szDbName, true, puiDbId) : static_cast<uint32_t>(PLT_DB_NULL);
+}
+
+uint32_t PLT_ReadDesc(const char *szPath, uint8_t *pucDesc, uint32_t *puiLen)
+{
+    if (!szPath || !pucDesc || !puiLen)
+        return PLT_DB_NULL;
+    try {
+        std::vector<uint8_t> description;
+        if (uint32_t ret = LoadDescription(szPath, description))
+            return ret;
+        if (description.size() > *puiLen)
+            return PLT_DB_INVALID;
+        std::copy(description.begin(), description.end(), pucDesc);
+        *puiLen = static_cast<uint32_t>(description.size());
+        return 0;
+    } catch (const std::bad_alloc &) {
+        return PLT_DB_NO_MEMORY;
+    }
+}
+
+uint32_t CMF_TPC_BkpPhy(uint32_t uiDbId, const char *pcFile)
+{
+    return PLT_StoreSave(uiDbId, pcFile);
+}
+
+uint32_t CMF_TPC_Restore(const char *pcFile, const char *pcDbName, const char *, uint32_t, void *, uint32_t, uint32_t)
+{
+    return Restore(pcFile, pcDbName, true);
+}
+
+uint32_t CMF_TPC_Restore_NotZip(const char *pcFile, const char *pcDbName, const char *, uint32_t, void *, uint32_t)
+{
+    return Restore(pcFile, pcDbName, false);
+}
+
+uint32_t CMF_DBRestoreFile(const char *pcFile, const char *pcDbName, const char *, uint32_t, void *, uint32_t)
+{
+    return Restore(pcFile, pcDbName, false);
+}
+
+uint32_t DB_Restore(const char *pcFile, const char *pcDbName)
+{
+    return Restore(pcFile, pcDbName, false);
+}
+
+uint32_t CMF_DBRestoreDB(const char *pcFile, const char *pcDbName)
+{
+    constexpr uint32_t NO_APPLICATION_FILE = 0x00801312;
+    uint32_t ret = Restore(pcFile, pcDbName, false);
+    return ret == plt::NO_FILE ? NO_APPLICATION_FILE : ret;
+}
+
+uint32_t CMF_TPC_RestoreWithMimCheck(const char *pcFile, const char *pcDbName, const char *, uint32_t, void *, uint32_t,
+                                     uint32_t uiCid, uint32_t *puiOpenFailed)
+{
+    uint32_t ret = Restore(pcFile, pcDbName, true);
+    if (puiOpenFailed)
+        *puiOpenFailed = ret ? 1 : 0;
+    if (ret)
+        return ret;
+    ret = CMF_VerifyMimVersion(pcDbName, nullptr, nullptr, uiCid);
+    if (ret)
+        CMF_TPC_DropDB(pcDbName, 1);
+    return ret;
+}
+
+uint32_t MIM_DRM_RestoreWholeDb(const char *pcFile, const char *pcDbName, uint32_t, uint32_t *puiDbId, uint32_t)
+{
+    return PLT_StoreLoad(pcFile, pcDbName, puiDbId);
+}
+
+uint32_t CMF_GetMainAppdbFullPath(char *pcPath)
+{
+    constexpr size_t ROOM = 256;
+    char work[ROOM];
+    if (!pcPath)
+        return PLT_DB_NULL;
+    if (uint32_t ret = QEB_GetSysWorkPath(work, sizeof work))
+        return ret;
+    std::string folder = std::string(work) + (std::string_view(work).ends_with('/') ? "" : "/") + "data/appdb/";
+    if (!CMF_KEL_VFS_IsDirExist(folder.c_str()))
+        if (uint32_t ret = KEL_CreateDir(folder.c_str()))
+            return ret;
+    return plt::Give(folder, pcPath, ROOM);
+}
