@@ -9,6 +9,7 @@ enum PLT_RESULT : uint32_t {
     PLT_ERR_ARGUMENT = 0x00800211, // a value, length, index or kind that cannot be
     PLT_ERR_MEMORY = 0x00800212,   // no memory
     PLT_ERR_DAMAGED = 0x00800213,  // a message that contradicts itself or is cut off
+    PLT_ERR_NO_ROOM = 0x00800215,  // a message would become too long; nothing has changed
     PLT_ERR_NO_SESSION = 0x00800217,
     PLT_ERR_NO_VS = 0x00800221,         // no such logical or virtual system
     PLT_ERR_NO_DEPOSITORY = 0x0080022A, // before DEP_Init or after DEP_Destroy

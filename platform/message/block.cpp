@@ -11,13 +11,19 @@ namespace
 constexpr uint16_t BlockDomain = 14, BlockInsulate = 20, BlockSession = 21, BlockWait = 42;
 constexpr uint16_t BlockAutoId = 197, BlockAutoText = 204;
 
-bool IsParameter(uint16_t type) { return type == BlockDomain || type == BlockSession || type == BlockWait; }
+bool IsParameter(uint16_t type)
+{
+    return type == BlockDomain || type == BlockSession || type == BlockWait;
+}
 
-// Messages whose data are one structure instead of blocks.
+// Whether the data are one structure instead of blocks. It begins with the operation, a small
+// number of four bytes, so that it reads as a block without a value.
 bool IsPlainStructure(const View &view)
 {
     uint8_t type = view.Type();
-    return !view.IsCfgi() && (type == 11 || type == 15 || type == 16) && view.PhaseOf() == Request;
+    uint32_t begin = view.At().head;
+    return !view.IsCfgi() && (type == 11 || type == 15 || type == 16) && view.PhaseOf() == Request &&
+           view.EndOfBlocks() >= begin + sizeof(uint32_t) && view.HeadAt(begin).length == 0;
 }
 
 // The number of the block that a walk stands on. A walk goes on where it stopped, so this is
@@ -40,15 +46,14 @@ uint32_t IndexOf(const View &view, uint32_t place)
     return UINT32_MAX;
 }
 
-template <class T>
-uint32_t Step(const DMS_MSG *msg, T **block)
+template <class T> uint32_t Step(const DMS_MSG *msg, T **block)
 {
     if (!msg || !block)
         return PLT_ERR_NULL;
     View view(msg);
     uint32_t place, index = 0;
     if (!*block) {
-        if (IsPlainStructure(view) && view.EndOfBlocks() >= view.At().head + sizeof(uint32_t)) {
+        if (IsPlainStructure(view)) {
             *block = reinterpret_cast<T *>(view.Byte(view.At().head));
             return PLT_OK;
         }
@@ -73,9 +78,15 @@ uint32_t Step(const DMS_MSG *msg, T **block)
 
 } // namespace
 
-uint32_t CMF_GetNextAtom(const DMS_MSG *pstMsg, CMF_ATOM **ppstAtom) { return Step(pstMsg, ppstAtom); }
+uint32_t CMF_GetNextAtom(const DMS_MSG *pstMsg, CMF_ATOM **ppstAtom)
+{
+    return Step(pstMsg, ppstAtom);
+}
 
-uint32_t CMF_GetNextBlock(const DMS_MSG *pstMsg, CMF_ATOM **ppstBlock) { return Step(pstMsg, ppstBlock); }
+uint32_t CMF_GetNextBlock(const DMS_MSG *pstMsg, CMF_ATOM **ppstBlock)
+{
+    return Step(pstMsg, ppstBlock);
+}
 
 uint32_t CMF_GetAtomOpCode(const CMF_ATOM *pstAtom, uint16_t *pusOpCode)
 {
@@ -95,7 +106,10 @@ uint32_t CMF_GetAtomSeq(const CMF_ATOM *pstAtom, uint16_t *pusSeq)
     return PLT_OK;
 }
 
-uint32_t CMF_GetModifyLen(uint32_t uiFieldNum) { return uiFieldNum / 32 * 4 + (uiFieldNum % 32 ? 4 : 0); }
+uint32_t CMF_GetModifyLen(uint32_t uiFieldNum)
+{
+    return uiFieldNum / 32 * 4 + (uiFieldNum % 32 ? 4 : 0);
+}
 
 uint32_t CMF_GetRecData(const CMF_ATOM *pstAtom, void **ppvRec, uint32_t *puiLen)
 {
@@ -128,7 +142,8 @@ bool PLT_IsFieldModified(const CMF_ATOM *pstAtom, uint8_t ucField)
     return any == 0 ? ucField <= pstAtom->ucFieldNum : asked != 0;
 }
 
-uint32_t CMF_AddAtom(DMS_MSG *pstMsg, uint16_t usOpCode, uint32_t uiClassId, uint32_t uiLen, const void *pvRec, uint32_t uiFieldNum)
+uint32_t CMF_AddAtom(DMS_MSG *pstMsg, uint16_t usOpCode, uint32_t uiClassId, uint32_t uiLen, const void *pvRec,
+                     uint32_t uiFieldNum)
 {
     if (!pstMsg || (uiLen && !pvRec))
         return PLT_ERR_NULL;
@@ -211,7 +226,10 @@ uint32_t CFG_GetNextBlock(const DMS_MSG *pstMsg, CFG_CFGI_BLOCK **ppstBlock)
     return result == PLT_ERR_ARGUMENT ? PLT_OK : result;
 }
 
-uint16_t CFG_GetBlockNum(const DMS_MSG *pstMsg) { return View(pstMsg).BlockNum(); }
+uint16_t CFG_GetBlockNum(const DMS_MSG *pstMsg)
+{
+    return View(pstMsg).BlockNum();
+}
 
 uint32_t CFG_AddBlock(DMS_MSG *pstMsg, uint16_t usType, uint16_t usLen, const void *pvData)
 {

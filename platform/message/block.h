@@ -8,8 +8,6 @@
 
 #include "platform/forward.h"
 
-inline constexpr uint32_t PLT_ERR_NO_ROOM = 0x00800215; // the message would be too long; nothing has changed
-
 extern "C" {
 
 struct __attribute__((packed)) CMF_ATOM {
@@ -36,11 +34,12 @@ uint32_t CMF_GetAtomSeq(const CMF_ATOM *pstAtom, uint16_t *pusSeq);
 // The record lies in the message, unaligned. Compare its length with the record that you
 // expect: the sender chose it. An atom without a record: success and a null address.
 uint32_t CMF_GetRecData(const CMF_ATOM *pstAtom, void **ppvRec, uint32_t *puiLen);
-uint32_t CMF_GetModifyLen(uint32_t uiFieldNum); // bytes of the bitmap
+uint32_t CMF_GetModifyLen(uint32_t uiFieldNum);                     // bytes of the bitmap
 bool PLT_IsFieldModified(const CMF_ATOM *pstAtom, uint8_t ucField); // fields count from 1
 
 // Adds an atom whose record has uiFieldNum fields, all of them marked.
-uint32_t CMF_AddAtom(DMS_MSG *pstMsg, uint16_t usOpCode, uint32_t uiClassId, uint32_t uiLen, const void *pvRec, uint32_t uiFieldNum);
+uint32_t CMF_AddAtom(DMS_MSG *pstMsg, uint16_t usOpCode, uint32_t uiClassId, uint32_t uiLen, const void *pvRec,
+                     uint32_t uiFieldNum);
 uint32_t CMF_AddBlock(DMS_MSG *pstMsg, uint16_t usType, uint16_t usLen, const void *pvData);
 uint32_t CMF_AddInsulateMsgBlock(DMS_MSG *pstMsg, uint32_t uiRecvCid, uint32_t uiValue);
 // How many inner configurations the sender wants to run side by side; 0xFFFFFFFF: he does not say.

@@ -21,24 +21,30 @@ std::atomic<uint32_t> foreignBoards{0}; // one bit for each
 
 constexpr uint8_t SubPacketTrace = 0x28, OwnOrder = 0x04;
 
-uint32_t BoardOf(uint32_t cid) { return cid >> 8 & 0xFF; }
-bool IsForeign(uint32_t board) { return board < 32 && foreignBoards >> board & 1; }
+uint32_t BoardOf(uint32_t cid)
+{
+    return cid >> 8 & 0xFF;
+}
+bool IsForeign(uint32_t board)
+{
+    return board < 32 && foreignBoards >> board & 1;
+}
 
 // Swaps fields of a message one by one. Before a field is swapped, `in` tells how its value
 // reads in host order: on the way in only afterwards, on the way out only before.
 class Swapper
 {
-  public:
+public:
     Swapper(const View &view, uint32_t end, bool incoming) : view(view), end(end), incoming(incoming) {}
 
     // Swaps a field and answers its value in host order; 0 when it lies beyond the end.
-    template <class T>
-    T Swap(uint32_t place)
+    template <class T> T Swap(uint32_t place)
     {
         if (place + sizeof(T) > end)
             return 0;
         T before = Load<T>(view.Byte(place));
-        T after = sizeof(T) == 2 ? __builtin_bswap16(static_cast<uint16_t>(before)) : __builtin_bswap32(static_cast<uint32_t>(before));
+        T after = sizeof(T) == 2 ? __builtin_bswap16(static_cast<uint16_t>(before))
+                                 : __builtin_bswap32(static_cast<uint32_t>(before));
         Store(view.Byte(place), after);
         return incoming ? after : before;
     }
@@ -49,7 +55,7 @@ class Swapper
     // Goes on within a block only.
     Swapper Within(uint32_t to) const { return {view, std::min(to, end), incoming}; }
 
-  private:
+private:
     const View &view;
     uint32_t end;
     bool incoming;
@@ -171,7 +177,10 @@ bool HasItsQuery(const DMS_MSG *msg)
     return view.Type() != 3 || view.PhaseOf() != Request || (view.BlockNum() && view.FirstBlock());
 }
 
-bool IsApp(uint8_t intf, uint8_t subIntf) { return intf == messaging::IntfApp && subIntf == 0; }
+bool IsApp(uint8_t intf, uint8_t subIntf)
+{
+    return intf == messaging::IntfApp && subIntf == 0;
+}
 
 uint32_t ConvertHead(DMS_MSG *msg)
 {
@@ -195,9 +204,15 @@ bool CMF_IsCfgiNeedTranslate(uint8_t ucIntf, uint8_t ucSubIntf, uint8_t)
     return wireBigEndian && ucIntf == messaging::IntfApp && ucSubIntf == 6;
 }
 
-uint32_t CMF_CFGI_ConvertMsgHTON(DMS_MSG *pstMsg) { return ConvertHead(pstMsg); }
+uint32_t CMF_CFGI_ConvertMsgHTON(DMS_MSG *pstMsg)
+{
+    return ConvertHead(pstMsg);
+}
 
-uint32_t CMF_CFGI_ConvertMsgNTOH(DMS_MSG *pstMsg) { return ConvertHead(pstMsg); }
+uint32_t CMF_CFGI_ConvertMsgNTOH(DMS_MSG *pstMsg)
+{
+    return ConvertHead(pstMsg);
+}
 
 uint32_t CMF_MsgByteOrderRedemption(DMS_MSG *pstMsg, CFG_LOCAL_DATA *)
 {
@@ -214,7 +229,8 @@ uint32_t CMF_MsgByteOrderRedemption(DMS_MSG *pstMsg, CFG_LOCAL_DATA *)
     return readable ? PLT_OK : PLT_ERR_DAMAGED;
 }
 
-uint32_t CMF_ReverseReceivedAppMsg(DMS_MSG *pstMsg, uint32_t, uint32_t, uint8_t ucIntf, uint8_t ucSubIntf, CFG_LOCAL_DATA *pstLocal)
+uint32_t CMF_ReverseReceivedAppMsg(DMS_MSG *pstMsg, uint32_t, uint32_t, uint8_t ucIntf, uint8_t ucSubIntf,
+                                   CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstMsg)
         return PLT_ERR_NULL;
@@ -227,7 +243,8 @@ uint32_t CMF_ReverseReceivedAppMsg(DMS_MSG *pstMsg, uint32_t, uint32_t, uint8_t 
     return HasItsQuery(pstMsg) ? PLT_OK : PLT_ERR_DAMAGED;
 }
 
-uint32_t CMF_ReverseAppMsgBeforeSendIfNecessay(DMS_MSG *pstMsg, uint32_t, uint32_t uiRecvCid, uint8_t ucIntf, uint8_t ucSubIntf, CFG_LOCAL_DATA *pstLocal)
+uint32_t CMF_ReverseAppMsgBeforeSendIfNecessay(DMS_MSG *pstMsg, uint32_t, uint32_t uiRecvCid, uint8_t ucIntf,
+                                               uint8_t ucSubIntf, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstMsg)
         return PLT_ERR_NULL;
@@ -270,7 +287,10 @@ uint32_t CMF_GetByteOrderByLocid(uint32_t uiLocId, uint32_t *puiByteOrder)
     return PLT_OK;
 }
 
-void PLT_SetWireOrder(int bBigEndian) { wireBigEndian = bBigEndian != 0; }
+void PLT_SetWireOrder(int bBigEndian)
+{
+    wireBigEndian = bBigEndian != 0;
+}
 
 void PLT_SetByteOrder(uint32_t uiBoard, uint32_t uiOrder)
 {

@@ -18,9 +18,12 @@ uint32_t CMF_CFGI_ConvertMsgNTOH(DMS_MSG *pstMsg);
 // it. Then it is marked (flag 0x04) when its sender's board has this board's byte order.
 uint32_t CMF_MsgByteOrderRedemption(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 // Converts a message that is not marked, or one for a board of the other order.
-uint32_t CMF_ReverseReceivedAppMsg(DMS_MSG *pstMsg, uint32_t uiSendCid, uint32_t uiRecvCid, uint8_t ucIntf, uint8_t ucSubIntf, CFG_LOCAL_DATA *pstLocal);
-uint32_t CMF_ReverseAppMsgBeforeSendIfNecessay(DMS_MSG *pstMsg, uint32_t uiSendCid, uint32_t uiRecvCid, uint8_t ucIntf, uint8_t ucSubIntf, CFG_LOCAL_DATA *pstLocal);
-uint32_t CMF_ReverseReceivedImiMsg(DMS_MSG *pstMsg, uint32_t uiSendCid, uint32_t uiRecvCid, uint8_t ucIntf, uint8_t ucSubIntf, CFG_LOCAL_DATA *pstLocal);
+uint32_t CMF_ReverseReceivedAppMsg(DMS_MSG *pstMsg, uint32_t uiSendCid, uint32_t uiRecvCid, uint8_t ucIntf,
+                                   uint8_t ucSubIntf, CFG_LOCAL_DATA *pstLocal);
+uint32_t CMF_ReverseAppMsgBeforeSendIfNecessay(DMS_MSG *pstMsg, uint32_t uiSendCid, uint32_t uiRecvCid, uint8_t ucIntf,
+                                               uint8_t ucSubIntf, CFG_LOCAL_DATA *pstLocal);
+uint32_t CMF_ReverseReceivedImiMsg(DMS_MSG *pstMsg, uint32_t uiSendCid, uint32_t uiRecvCid, uint8_t ucIntf,
+                                   uint8_t ucSubIntf, CFG_LOCAL_DATA *pstLocal);
 uint32_t CMF_GetByteOrderByLocid(uint32_t uiLocId, uint32_t *puiByteOrder); // 1: this board's
 
 // For tests: heads of the configuration interface travel big-endian; a board is of the other order (0).

@@ -10,15 +10,19 @@ extern "C" {
 // Writes one object into the session's candidate database: creates, sets or deletes its record
 // by the fields that the block has. Every change is noted, so that commits and rollbacks find
 // it. On failure nothing stays written. The map may be null.
-uint32_t CMF_ConfigObjMsgProcess(void *pvClassRelMap, CFG_SESSION_CB *pstSession, uint32_t uiObjId, const CFG_CFGI_BLOCK *pstBlock, CFG_LOCAL_DATA *pstLocal);
+uint32_t CMF_ConfigObjMsgProcess(void *pvClassRelMap, CFG_SESSION_CB *pstSession, uint32_t uiObjId,
+                                 const CFG_CFGI_BLOCK *pstBlock, CFG_LOCAL_DATA *pstLocal);
 // 1: a script has to see objects of this class in this phase.
-uint32_t CMF_IsNeedSptParse(uint16_t usSessionId, uint32_t uiObjId, uint32_t uiPhase, uint32_t *puiNeed, CFG_LOCAL_DATA *pstLocal);
+uint32_t CMF_IsNeedSptParse(uint16_t usSessionId, uint32_t uiObjId, uint32_t uiPhase, uint32_t *puiNeed,
+                            CFG_LOCAL_DATA *pstLocal);
 uint32_t CMF_IsComplexCmd(const CFG_CFGI_BLOCK *pstBlock, uint8_t *pucComplex, CFG_LOCAL_DATA *pstLocal);
 // The virtual systems that an object concerns besides its own; the caller frees the list. None: 0 and null.
-uint32_t CMF_GetEnvVrListByObjId(uint16_t usSessionId, uint32_t uiObjId, uint32_t *puiNum, uint32_t **ppuiVsId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CMF_GetEnvVrListByObjId(uint16_t usSessionId, uint32_t uiObjId, uint32_t *puiNum, uint32_t **ppuiVsId,
+                                 CFG_LOCAL_DATA *pstLocal);
 
 // The caller frees what he gets. No record: PLT_ERR_NOT_FOUND; for the policy, number 0 and null.
-uint32_t CMF_GetCliPolicyRec(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t *puiNum, void **ppvRec, CFG_LOCAL_DATA *pstLocal);
+uint32_t CMF_GetCliPolicyRec(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t *puiNum, void **ppvRec,
+                             CFG_LOCAL_DATA *pstLocal);
 uint32_t CMF_GetVsContainerByVrId(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiVsId, CMF_VS_CONTAINER **ppstRec);
 uint32_t CMF_GetVsMirrorInfoByVrId(uint32_t uiRdbId, uint32_t uiVsId, void **ppvRec);
 

@@ -13,16 +13,14 @@ namespace
 
 enum AppOffset : uint32_t { FlagWord = 20, LogicalSystem = 32, VirtualSystem = 36, Sender = 40, FirstResult = 48 };
 
-template <class T>
-uint32_t SetField(DMS_MSG *msg, uint32_t offset, T value)
+template <class T> uint32_t SetField(DMS_MSG *msg, uint32_t offset, T value)
 {
     if (!msg)
         return PLT_ERR_NULL;
     return View(msg).Set(offset, value) ? PLT_OK : PLT_ERR_DAMAGED;
 }
 
-template <class T>
-T GetField(const DMS_MSG *msg, uint32_t offset)
+template <class T> T GetField(const DMS_MSG *msg, uint32_t offset)
 {
     return View(msg).Get<T>(offset);
 }
@@ -79,10 +77,14 @@ uint32_t CMF_CreateOneMsgEx(const DMS_MSG *pstReq, uint32_t uiOwnId, uint8_t ucT
 
 uint32_t CMF_CreateMsg(const DMS_MSG *pstReq, uint8_t ucTransType, DMS_MSG **ppstRsp)
 {
-    return pstReq ? CMF_CreateOneMsgEx(pstReq, messaging::RouteOf(pstReq).receiver, ucTransType, ppstRsp) : PLT_ERR_NULL;
+    return pstReq ? CMF_CreateOneMsgEx(pstReq, messaging::RouteOf(pstReq).receiver, ucTransType, ppstRsp)
+                  : PLT_ERR_NULL;
 }
 
-uint8_t CMF_GetMsgType(const DMS_MSG *pstMsg) { return View(pstMsg).Type(); }
+uint8_t CMF_GetMsgType(const DMS_MSG *pstMsg)
+{
+    return View(pstMsg).Type();
+}
 
 uint16_t CMF_GetSessionID(const DMS_MSG *pstMsg)
 {
@@ -90,11 +92,20 @@ uint16_t CMF_GetSessionID(const DMS_MSG *pstMsg)
     return view.Length() >= OffsetSession + sizeof(uint16_t) ? view.Get<uint16_t>(OffsetSession) : UINT16_MAX;
 }
 
-uint32_t CMF_SetSessionID(DMS_MSG *pstMsg, uint16_t usSessionId) { return SetField(pstMsg, OffsetSession, usSessionId); }
+uint32_t CMF_SetSessionID(DMS_MSG *pstMsg, uint16_t usSessionId)
+{
+    return SetField(pstMsg, OffsetSession, usSessionId);
+}
 
-uint16_t CMF_GetBlockNum(const DMS_MSG *pstMsg) { return View(pstMsg).BlockNum(); }
+uint16_t CMF_GetBlockNum(const DMS_MSG *pstMsg)
+{
+    return View(pstMsg).BlockNum();
+}
 
-uint8_t CMF_GetTransType(const DMS_MSG *pstMsg) { return View(pstMsg).PhaseOf(); }
+uint8_t CMF_GetTransType(const DMS_MSG *pstMsg)
+{
+    return View(pstMsg).PhaseOf();
+}
 
 uint32_t CMF_SetTransType(DMS_MSG *pstMsg, uint8_t ucTransType)
 {
@@ -105,18 +116,42 @@ uint32_t CMF_SetTransType(DMS_MSG *pstMsg, uint8_t ucTransType)
     return view.Set<uint8_t>(view.At().phase, flags | (ucTransType & 0x0F)) ? PLT_OK : PLT_ERR_DAMAGED;
 }
 
-uint32_t CMF_SetInitReq(DMS_MSG *pstMsg) { return CMF_SetTransType(pstMsg, PLT_PHASE_REQUEST); }
+uint32_t CMF_SetInitReq(DMS_MSG *pstMsg)
+{
+    return CMF_SetTransType(pstMsg, PLT_PHASE_REQUEST);
+}
 
-uint32_t CMF_SetMidRsp(DMS_MSG *pstMsg) { return CMF_SetTransType(pstMsg, PLT_PHASE_MID_ANSWER); }
+uint32_t CMF_SetMidRsp(DMS_MSG *pstMsg)
+{
+    return CMF_SetTransType(pstMsg, PLT_PHASE_MID_ANSWER);
+}
 
-bool CMF_IsMidRsp(const DMS_MSG *pstMsg) { return CMF_GetTransType(pstMsg) == PLT_PHASE_MID_ANSWER; }
+bool CMF_IsMidRsp(const DMS_MSG *pstMsg)
+{
+    return CMF_GetTransType(pstMsg) == PLT_PHASE_MID_ANSWER;
+}
 
-bool CMF_IsCancelReq(const DMS_MSG *pstMsg) { return CMF_GetTransType(pstMsg) == PLT_PHASE_CANCEL; }
+bool CMF_IsCancelReq(const DMS_MSG *pstMsg)
+{
+    return CMF_GetTransType(pstMsg) == PLT_PHASE_CANCEL;
+}
 
-uint32_t CMF_GetLRID(const DMS_MSG *pstMsg) { return GetField<uint32_t>(pstMsg, LogicalSystem); }
-uint32_t CMF_SetLRID(DMS_MSG *pstMsg, uint32_t uiLsId) { return SetField(pstMsg, LogicalSystem, uiLsId); }
-uint32_t CMF_GetVRID(const DMS_MSG *pstMsg) { return GetField<uint32_t>(pstMsg, VirtualSystem); }
-uint32_t CMF_SetVRID(DMS_MSG *pstMsg, uint32_t uiVsId) { return SetField(pstMsg, VirtualSystem, uiVsId); }
+uint32_t CMF_GetLRID(const DMS_MSG *pstMsg)
+{
+    return GetField<uint32_t>(pstMsg, LogicalSystem);
+}
+uint32_t CMF_SetLRID(DMS_MSG *pstMsg, uint32_t uiLsId)
+{
+    return SetField(pstMsg, LogicalSystem, uiLsId);
+}
+uint32_t CMF_GetVRID(const DMS_MSG *pstMsg)
+{
+    return GetField<uint32_t>(pstMsg, VirtualSystem);
+}
+uint32_t CMF_SetVRID(DMS_MSG *pstMsg, uint32_t uiVsId)
+{
+    return SetField(pstMsg, VirtualSystem, uiVsId);
+}
 
 uint32_t CMF_GetMsgResult(const DMS_MSG *pstMsg)
 {
@@ -125,4 +160,7 @@ uint32_t CMF_GetMsgResult(const DMS_MSG *pstMsg)
     return answer && view.BlockNum() ? view.Get<uint32_t>(FirstResult) : 0;
 }
 
-uint32_t CMF_GetRetCode(const DMS_MSG *pstMsg) { return CMF_GetMsgResult(pstMsg); }
+uint32_t CMF_GetRetCode(const DMS_MSG *pstMsg)
+{
+    return CMF_GetMsgResult(pstMsg);
+}

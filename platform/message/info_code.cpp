@@ -1,6 +1,8 @@
 // Information codes in answers: adding and reading them.
 #include "platform/message/info_code.h"
 
+#include <iterator>
+
 #include "platform/message/view.h"
 #include "platform/result.h"
 
@@ -31,11 +33,13 @@ bool IsResultArea(const View &view, BlockHead head)
 }
 
 // A middle answer without blocks: the items stand alone where the data begin.
-bool HasItemsAlone(const View &view) { return !view.IsCfgi() && view.PhaseOf() == MiddleAnswer && view.BlockNum() == 0; }
+bool HasItemsAlone(const View &view)
+{
+    return !view.IsCfgi() && view.PhaseOf() == MiddleAnswer && view.BlockNum() == 0;
+}
 
 // Calls visit(place) for each item between two places, while they are whole and visit says so.
-template <class Visit>
-bool EachItem(const View &view, uint32_t place, uint32_t end, uint32_t most, Visit visit)
+template <class Visit> bool EachItem(const View &view, uint32_t place, uint32_t end, uint32_t most, Visit visit)
 {
     for (; most > 0 && place + sizeof(CFGI_INFOCODE_ITEM) <= end; most--) {
         uint32_t next = place + sizeof(CFGI_INFOCODE_ITEM) + Load<CFGI_INFOCODE_ITEM>(view.Byte(place)).usParaLen;
@@ -48,8 +52,7 @@ bool EachItem(const View &view, uint32_t place, uint32_t end, uint32_t most, Vis
     return true;
 }
 
-template <class Visit>
-void EachItem(const View &view, Visit visit)
+template <class Visit> void EachItem(const View &view, Visit visit)
 {
     if (HasItemsAlone(view)) {
         EachItem(view, view.At().head, view.EndOfBlocks(), UINT32_MAX, visit);
@@ -119,7 +122,10 @@ uint32_t CMF_SetRetCode(DMS_MSG *pstRsp, uint16_t usIndex, uint32_t uiRetCode)
     return PLT_OK;
 }
 
-uint32_t CMF_AddInfoItem(DMS_MSG *pstRsp, uint32_t uiInfoCode) { return CMF_AddInfoItemEx(pstRsp, uiInfoCode, 0); }
+uint32_t CMF_AddInfoItem(DMS_MSG *pstRsp, uint32_t uiInfoCode)
+{
+    return CMF_AddInfoItemEx(pstRsp, uiInfoCode, 0);
+}
 
 uint32_t CMF_AddInfoItemEx(DMS_MSG *pstRsp, uint32_t uiInfoCode, uint8_t ucKind)
 {
@@ -187,11 +193,18 @@ const CFGI_INFOCODE_ITEM *CMF_GetInfoCodeHandle(const DMS_MSG *pstRsp, uint32_t 
     return reinterpret_cast<const CFGI_INFOCODE_ITEM *>(item);
 }
 
-uint32_t CMF_GetInfoCodeID(const CFGI_INFOCODE_ITEM *pstItem) { return pstItem ? pstItem->uiInfoCode : 0; }
+uint32_t CMF_GetInfoCodeID(const CFGI_INFOCODE_ITEM *pstItem)
+{
+    return pstItem ? pstItem->uiInfoCode : 0;
+}
 
-uint8_t CMF_GetInfoCodeFieldNum(const CFGI_INFOCODE_ITEM *pstItem) { return pstItem ? pstItem->ucParaNum : 0; }
+uint8_t CMF_GetInfoCodeFieldNum(const CFGI_INFOCODE_ITEM *pstItem)
+{
+    return pstItem ? pstItem->ucParaNum : 0;
+}
 
-uint32_t CMF_GetInfoCodeField(const CFGI_INFOCODE_ITEM *pstItem, uint32_t uiIndex, uint16_t *pusType, uint16_t *pusLen, const void **ppvValue)
+uint32_t CMF_GetInfoCodeField(const CFGI_INFOCODE_ITEM *pstItem, uint32_t uiIndex, uint16_t *pusType, uint16_t *pusLen,
+                              const void **ppvValue)
 {
     if (!pstItem || !pusType || !pusLen || !ppvValue)
         return PLT_ERR_NULL;

@@ -13,6 +13,8 @@ inline constexpr uint32_t PLT_ERR_TOO_MANY_CODES = 0x0080021B; // an answer coul
 
 extern "C" {
 
+struct CMF_MOTREE;
+
 struct __attribute__((packed)) CFGI_INFOCODE_ITEM {
     uint32_t uiInfoCode;
     uint16_t usParaLen;        // bytes of all parameters
@@ -57,7 +59,8 @@ uint32_t CMF_GetInfoCodeNum(const DMS_MSG *pstRsp);
 const CFGI_INFOCODE_ITEM *CMF_GetInfoCodeHandle(const DMS_MSG *pstRsp, uint32_t uiIndex);
 uint32_t CMF_GetInfoCodeID(const CFGI_INFOCODE_ITEM *pstItem);
 uint8_t CMF_GetInfoCodeFieldNum(const CFGI_INFOCODE_ITEM *pstItem);
-uint32_t CMF_GetInfoCodeField(const CFGI_INFOCODE_ITEM *pstItem, uint32_t uiIndex, uint16_t *pusType, uint16_t *pusLen, const void **ppvValue);
+uint32_t CMF_GetInfoCodeField(const CFGI_INFOCODE_ITEM *pstItem, uint32_t uiIndex, uint16_t *pusType, uint16_t *pusLen,
+                              const void **ppvValue);
 bool CMF_IsBusyInfoCode(uint32_t uiInfoCode);
 
 // --- Collecting them ---
@@ -70,16 +73,19 @@ CMF_INFOCODE_MANAGER *CMF_LOCATION_GetInfoCodeManager(CFG_LOCAL_DATA *pstLocal);
 // Builds an item into the manager. Code 0 adds nothing and is no failure.
 uint32_t CMF_InfoCodeParas_BuildInfoCode(const CFG_INFOCODE_PARAS *pstParas, CFG_LOCAL_DATA *pstLocal);
 uint32_t CMF_InfoCodeParas_GetItemLength(const CFG_INFOCODE_PARAS *pstParas);
-uint32_t CMF_InfoCodeParas_WriteItem(const CFG_INFOCODE_PARAS *pstParas, void *pvDst, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal);
+uint32_t CMF_InfoCodeParas_WriteItem(const CFG_INFOCODE_PARAS *pstParas, void *pvDst, uint32_t uiLen,
+                                     CFG_LOCAL_DATA *pstLocal);
 
 // Appends a finished item, a block of the platform's memory. The manager owns it unless this fails.
-uint32_t CMF_InfoCodeManager_PushItem(CMF_INFOCODE_MANAGER *pstMng, CFGI_INFOCODE_ITEM *pstItem, CFG_LOCAL_DATA *pstLocal);
+uint32_t CMF_InfoCodeManager_PushItem(CMF_INFOCODE_MANAGER *pstMng, CFGI_INFOCODE_ITEM *pstItem,
+                                      CFG_LOCAL_DATA *pstLocal);
 CFGI_INFOCODE_ITEM *CFGI_INFOCODE_ITEM_Copy(const CFGI_INFOCODE_ITEM *pstItem); // such a block
 bool CMF_InfoCodeManager_IsEmpty(const CMF_INFOCODE_MANAGER *pstMng);
 uint32_t CMF_InfoCodeManager_GetMsgLength(const CMF_INFOCODE_MANAGER *pstMng); // bytes of all items
-uint32_t CMF_InfoCodeManager_WriteMsg(const CMF_INFOCODE_MANAGER *pstMng, void *pvDst, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal);
+uint32_t CMF_InfoCodeManager_WriteMsg(const CMF_INFOCODE_MANAGER *pstMng, void *pvDst, uint32_t uiLen,
+                                      CFG_LOCAL_DATA *pstLocal);
 CMF_MOTREE *CMF_InfoCodeManager_BuildMoTree(const CMF_INFOCODE_MANAGER *pstMng, void *pvMem, CFG_LOCAL_DATA *pstLocal);
-void CMF_InfoCodeManager_Destruct(CMF_INFOCODE_MANAGER *pstMng); // empties it; it stays usable
+void CMF_InfoCodeManager_Destruct(CMF_INFOCODE_MANAGER *pstMng);                 // empties it; it stays usable
 bool CMF_IsExistInfoItemOfMimProc(uint32_t uiRetCode, CFG_LOCAL_DATA *pstLocal); // it holds items
 
 } // extern "C"

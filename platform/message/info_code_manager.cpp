@@ -18,20 +18,27 @@ struct Node {
     CFGI_INFOCODE_ITEM *item;
 };
 
-PLT_LOCAL_HEAD *HeadOf(CFG_LOCAL_DATA *local) { return reinterpret_cast<PLT_LOCAL_HEAD *>(local); }
+PLT_LOCAL_HEAD *HeadOf(CFG_LOCAL_DATA *local)
+{
+    return reinterpret_cast<PLT_LOCAL_HEAD *>(local);
+}
 
-uint32_t LengthOf(const CFGI_INFOCODE_ITEM &item) { return sizeof item + item.usParaLen; }
+uint32_t LengthOf(const CFGI_INFOCODE_ITEM &item)
+{
+    return sizeof item + item.usParaLen;
+}
 
-template <class T>
-T *NewBlock(uint32_t size = sizeof(T))
+template <class T> T *NewBlock(uint32_t size = sizeof(T))
 {
     return static_cast<T *>(CMF_MallocInit(nullptr, size, __FILE__, __LINE__));
 }
 
-void Free(void *block) { QEB_Free_F(block, __FILE__, __LINE__); }
+void Free(void *block)
+{
+    QEB_Free_F(block, __FILE__, __LINE__);
+}
 
-template <class Visit>
-void EachItem(const CMF_INFOCODE_MANAGER *manager, Visit visit)
+template <class Visit> void EachItem(const CMF_INFOCODE_MANAGER *manager, Visit visit)
 {
     for (auto *node = manager ? static_cast<Node *>(manager->pvFirst) : nullptr; node; node = node->next)
         visit(*node->item);
@@ -151,9 +158,15 @@ CFGI_INFOCODE_ITEM *CFGI_INFOCODE_ITEM_Copy(const CFGI_INFOCODE_ITEM *pstItem)
     return copy;
 }
 
-bool CMF_InfoCodeManager_IsEmpty(const CMF_INFOCODE_MANAGER *pstMng) { return !pstMng || pstMng->uiItemNum == 0; }
+bool CMF_InfoCodeManager_IsEmpty(const CMF_INFOCODE_MANAGER *pstMng)
+{
+    return !pstMng || pstMng->uiItemNum == 0;
+}
 
-uint32_t CMF_InfoCodeManager_GetMsgLength(const CMF_INFOCODE_MANAGER *pstMng) { return pstMng ? pstMng->uiMsgLen : 0; }
+uint32_t CMF_InfoCodeManager_GetMsgLength(const CMF_INFOCODE_MANAGER *pstMng)
+{
+    return pstMng ? pstMng->uiMsgLen : 0;
+}
 
 uint32_t CMF_InfoCodeManager_WriteMsg(const CMF_INFOCODE_MANAGER *pstMng, void *pvDst, uint32_t uiLen, CFG_LOCAL_DATA *)
 {
@@ -175,12 +188,16 @@ CMF_MOTREE *CMF_InfoCodeManager_BuildMoTree(const CMF_INFOCODE_MANAGER *pstMng, 
     CMF_MOTREE *tree = pstMng ? PLT_MOTreeCreate(pvMem) : nullptr;
     if (!tree)
         return nullptr;
-    bool whole = PLT_MOTreeAddInt(tree, nullptr, PLT_MO_KIND, 6) == PLT_OK && PLT_MOTreeAddInt(tree, nullptr, PLT_MO_SEQUENCE, 0) == PLT_OK;
+    bool whole = PLT_MOTreeAddInt(tree, nullptr, PLT_MO_KIND, 6) == PLT_OK &&
+                 PLT_MOTreeAddInt(tree, nullptr, PLT_MO_SEQUENCE, 0) == PLT_OK;
     EachItem(pstMng, [&](const CFGI_INFOCODE_ITEM &item) {
         CMF_MONODE *result = whole ? PLT_MOTreeAddContainer(tree, nullptr, 5) : nullptr;
-        CMF_MONODE *code = result && PLT_MOTreeAddInt(tree, result, 1, 0) == PLT_OK ? PLT_MOTreeAddContainer(tree, result, 2) : nullptr;
-        CMF_MONODE *parameters =
-            code && PLT_MOTreeAddInt(tree, code, 1, item.uiInfoCode) == PLT_OK ? PLT_MOTreeAddContainer(tree, code, 7) : nullptr;
+        CMF_MONODE *code = result && PLT_MOTreeAddInt(tree, result, 1, 0) == PLT_OK
+                               ? PLT_MOTreeAddContainer(tree, result, 2)
+                               : nullptr;
+        CMF_MONODE *parameters = code && PLT_MOTreeAddInt(tree, code, 1, item.uiInfoCode) == PLT_OK
+                                     ? PLT_MOTreeAddContainer(tree, code, 7)
+                                     : nullptr;
         whole = parameters != nullptr;
         for (uint8_t i = 0; whole && i < item.ucParaNum; i++) {
             uint16_t type = 0, length = 0;

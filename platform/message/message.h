@@ -18,3 +18,4 @@
 #include "platform/message/names.h"
 #include "platform/message/object_tree.h"
 #include "platform/message/query.h"
+#include "platform/system/system.h"

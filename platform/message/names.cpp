@@ -23,62 +23,34 @@ struct Name {
 
 // Both in the order of their numbers.
 constexpr Name messageTypes[] = {
-    {0, "MSG_CFGI_MID_RSP"},
-    {1, "MSG_CFGI_MID_ALTER"},
-    {2, "MSG_CFGI_CANCEL"},
-    {3, "MSG_CFGI_EDIT_CONFIG"},
-    {4, "MSG_CFGI_SET_CLI_VIEW"},
-    {5, "MSG_CFGI_QUERY"},
-    {6, "MSG_CFGI_ACTION"},
-    {7, "MSG_CFGI_EDIT_SESSION"},
-    {8, "MSG_CFGI_CREATE_SESSION"},
-    {9, "MSG_CFGI_DELETE_SESSION"},
-    {10, "MSG_CFGI_LOCK_CONFIG"},
-    {11, "MSG_CFGI_UNLOCK_CONFIG"},
-    {13, "MSG_CFGI_CREATE_TRANS"},
-    {14, "MSG_CFGI_DELETE_TRANS"},
-    {15, "MSG_CFGI_UPDATE"},
-    {16, "MSG_CFGI_DISCARD"},
-    {17, "MSG_CFGI_COMMIT"},
-    {18, "MSG_CFGI_PRE_COMMIT"},
-    {20, "MSG_CFGI_PERSIST_APPDB"},
-    {22, "MSG_CFGI_SAVE"},
-    {30, "MSG_CFGI_BUILDRUN"},
-    {32, "MSG_CFGI_PREVIEW"},
-    {38, "MSG_CFGI_STATE"},
-    {41, "MSG_CFGI_DELETE_CHECKPOINT"},
-    {42, "MSG_CFGI_DELETE_STARTUP"},
-    {44, "MSG_CFGI_SYN_DIFF"},
-    {45, "MSG_CFGI_FULL_SYNC"},
-    {46, "MSG_CFGI_QUERY_STARTUP"},
-    {49, "MSG_CFGI_GET_CFG_FILE"},
-    {50, "MSG_CFGI_REQUEST_APP_DATA"},
-    {51, "MSG_CFGI_STOP_COMMIT"},
-    {52, "MSG_CFGI_BATCH_BAK_VERIFY"},
-    {55, "MSG_CFGI_QUERY_SSN_EXIST"},
-    {56, "MSG_CFGI_LOCK_VS"},
-    {57, "MSG_CFGI_LOCK_VS_COMMIT"},
-    {58, "MSG_CFGI_LOCK_VS_VERIFY"},
-    {60, "MSG_CFGI_AUTO_EXEC"},
-    {61, "MSG_CFGI_BUILDRUN_RESTORE"},
-    {62, "MSG_CFGI_MID_INPUT_DATA"},
-    {63, "MSG_CFGI_NOTIFY_INFO"},
-    {64, "MSG_CFGI_DATA_READY"},
-    {65, "MSG_CFGI_QUERY_APP"},
-    {67, "MSG_CFGI_GET_DIFF"},
-    {69, "MSG_CFGI_ISSU"},
-    {70, "MSG_CFGI_VS_RESTORE"},
-    {71, "MSG_CFGI_LOC_VERIFY"},
-    {72, "MSG_CFGI_GENERATOR_HELLO"},
-    {73, "MSG_CFGI_GENERATE_DATA"},
-    {74, "MSG_CFGI_SMOOTH"},
-    {75, "MSG_CFGI_DISCARD_EDIT"},
-    {77, "MSG_CFGI_REF_ACTION"},
-    {79, "MSG_CFGI_REF_QUERY"},
-    {80, "MSG_CFGI_EDIT_NOTIFY"},
-    {82, "MSG_CFGI_CMF_LOCK"},
-    {83, "MSG_CFGI_VALIDATE"},
-    {84, "MSG_CFGI_TEST"},
+    {0, "MSG_CFGI_MID_RSP"},          {1, "MSG_CFGI_MID_ALTER"},
+    {2, "MSG_CFGI_CANCEL"},           {3, "MSG_CFGI_EDIT_CONFIG"},
+    {4, "MSG_CFGI_SET_CLI_VIEW"},     {5, "MSG_CFGI_QUERY"},
+    {6, "MSG_CFGI_ACTION"},           {7, "MSG_CFGI_EDIT_SESSION"},
+    {8, "MSG_CFGI_CREATE_SESSION"},   {9, "MSG_CFGI_DELETE_SESSION"},
+    {10, "MSG_CFGI_LOCK_CONFIG"},     {11, "MSG_CFGI_UNLOCK_CONFIG"},
+    {13, "MSG_CFGI_CREATE_TRANS"},    {14, "MSG_CFGI_DELETE_TRANS"},
+    {15, "MSG_CFGI_UPDATE"},          {16, "MSG_CFGI_DISCARD"},
+    {17, "MSG_CFGI_COMMIT"},          {18, "MSG_CFGI_PRE_COMMIT"},
+    {20, "MSG_CFGI_PERSIST_APPDB"},   {22, "MSG_CFGI_SAVE"},
+    {30, "MSG_CFGI_BUILDRUN"},        {32, "MSG_CFGI_PREVIEW"},
+    {38, "MSG_CFGI_STATE"},           {41, "MSG_CFGI_DELETE_CHECKPOINT"},
+    {42, "MSG_CFGI_DELETE_STARTUP"},  {44, "MSG_CFGI_SYN_DIFF"},
+    {45, "MSG_CFGI_FULL_SYNC"},       {46, "MSG_CFGI_QUERY_STARTUP"},
+    {49, "MSG_CFGI_GET_CFG_FILE"},    {50, "MSG_CFGI_REQUEST_APP_DATA"},
+    {51, "MSG_CFGI_STOP_COMMIT"},     {52, "MSG_CFGI_BATCH_BAK_VERIFY"},
+    {55, "MSG_CFGI_QUERY_SSN_EXIST"}, {56, "MSG_CFGI_LOCK_VS"},
+    {57, "MSG_CFGI_LOCK_VS_COMMIT"},  {58, "MSG_CFGI_LOCK_VS_VERIFY"},
+    {60, "MSG_CFGI_AUTO_EXEC"},       {61, "MSG_CFGI_BUILDRUN_RESTORE"},
+    {62, "MSG_CFGI_MID_INPUT_DATA"},  {63, "MSG_CFGI_NOTIFY_INFO"},
+    {64, "MSG_CFGI_DATA_READY"},      {65, "MSG_CFGI_QUERY_APP"},
+    {67, "MSG_CFGI_GET_DIFF"},        {69, "MSG_CFGI_ISSU"},
+    {70, "MSG_CFGI_VS_RESTORE"},      {71, "MSG_CFGI_LOC_VERIFY"},
+    {72, "MSG_CFGI_GENERATOR_HELLO"}, {73, "MSG_CFGI_GENERATE_DATA"},
+    {74, "MSG_CFGI_SMOOTH"},          {75, "MSG_CFGI_DISCARD_EDIT"},
+    {77, "MSG_CFGI_REF_ACTION"},      {79, "MSG_CFGI_REF_QUERY"},
+    {80, "MSG_CFGI_EDIT_NOTIFY"},     {82, "MSG_CFGI_CMF_LOCK"},
+    {83, "MSG_CFGI_VALIDATE"},        {84, "MSG_CFGI_TEST"},
 };
 
 constexpr Name blockTypes[] = {
@@ -139,12 +111,14 @@ constexpr Name blockTypes[] = {
     {210, "TLV_CFGI_NOT_SHOWN"},
 };
 
-constexpr bool Less(const Name &a, const Name &b) { return a.number < b.number; }
+constexpr bool Less(const Name &a, const Name &b)
+{
+    return a.number < b.number;
+}
 static_assert(std::is_sorted(std::begin(messageTypes), std::end(messageTypes), Less));
 static_assert(std::is_sorted(std::begin(blockTypes), std::end(blockTypes), Less));
 
-template <size_t N>
-const char *Find(const Name (&names)[N], uint16_t number, const char *unknown)
+template <size_t N> const char *Find(const Name (&names)[N], uint16_t number, const char *unknown)
 {
     const Name *found = std::lower_bound(std::begin(names), std::end(names), Name{number, nullptr}, Less);
     return found != std::end(names) && found->number == number ? found->name : unknown;
@@ -192,9 +166,15 @@ void DumpItems(FILE *file, const DMS_MSG *msg)
 
 } // namespace
 
-const char *CMF_GetMsgTypeName(uint8_t ucMsgType) { return Find(messageTypes, ucMsgType, "MSG_CFGI_UNKNOWN"); }
+const char *CMF_GetMsgTypeName(uint8_t ucMsgType)
+{
+    return Find(messageTypes, ucMsgType, "MSG_CFGI_UNKNOWN");
+}
 
-const char *CMF_GetMsgOpTypeName(uint16_t usOpType) { return Find(blockTypes, usOpType, "TLV_CFGI_UNKNOWN"); }
+const char *CMF_GetMsgOpTypeName(uint16_t usOpType)
+{
+    return Find(blockTypes, usOpType, "TLV_CFGI_UNKNOWN");
+}
 
 uint32_t CMF_GetBaseType(uint32_t uiDataType, uint32_t *puiBaseType)
 {
@@ -241,7 +221,9 @@ void PLT_DumpMsg(FILE *pFile, const DMS_MSG *pstMsg)
         return;
     messaging::MsgRoute route = messaging::RouteOf(pstMsg);
     View view(pstMsg);
-    fprintf(pFile, "0x%08x -> 0x%08x interface %u.%u length %u (%u), type %u %s, transaction %u, session %u, phase %u, %u blocks\n",
+    fprintf(pFile,
+            "0x%08x -> 0x%08x interface %u.%u length %u (%u), type %u %s, transaction %u, session %u, phase %u, %u "
+            "blocks\n",
             route.sender, route.receiver, route.intf, route.subIntf, view.Length(), route.length, view.Type(),
             view.IsCfgi() ? CMF_GetMsgTypeName(view.Type()) : "", ntohl(view.Get<uint32_t>(OffsetTransNo)),
             view.Get<uint16_t>(OffsetSession), view.PhaseOf(), view.BlockNum());

@@ -87,8 +87,7 @@ bool ReadNodes(CMF_MOTREE &tree, const uint8_t *data, uint32_t length)
 }
 
 // The node behind this one in the order in which nodes are written; leaves what ends to `leave`.
-template <class Leave>
-const CMF_MONODE *Following(const CMF_MONODE *node, const CMF_MONODE *root, Leave leave)
+template <class Leave> const CMF_MONODE *Following(const CMF_MONODE *node, const CMF_MONODE *root, Leave leave)
 {
     if (node->first)
         return node->first;
@@ -108,7 +107,8 @@ std::vector<uint8_t> Write(const CMF_MOTREE &tree)
     auto leave = [&](const CMF_MONODE &) {
         size_t place = open.back();
         open.pop_back();
-        Store(out.data() + place + offsetof(NodeHead, length), static_cast<uint32_t>(out.size() - place - sizeof(NodeHead)));
+        Store(out.data() + place + offsetof(NodeHead, length),
+              static_cast<uint32_t>(out.size() - place - sizeof(NodeHead)));
     };
     for (const CMF_MONODE *node = tree.root.first; node; node = Following(node, &tree.root, leave)) {
         open.push_back(out.size());
@@ -184,7 +184,10 @@ CMF_MOTREE *CMF_MOTree_Read(void *pvMem, const void *pvData, uint32_t uiLen)
     return nullptr;
 }
 
-void CMF_MOTree_Delete(CMF_MOTREE *pstTree) { delete pstTree; }
+void CMF_MOTree_Delete(CMF_MOTREE *pstTree)
+{
+    delete pstTree;
+}
 
 CMF_MONODE *CMF_MOTree_GetFirstClass(CMF_MOTREE *pstTree, const CMF_MONODE *pstAfter, uint16_t usContainer)
 {
@@ -239,9 +242,15 @@ uint32_t CMF_MOTree_WriteEx(const CMF_MOTREE *pstTree, void *pvIter, void *pvDst
     return bytes.size() <= uiLen ? put(bytes.data(), bytes.size()) : 0;
 }
 
-void CMF_MOTree_DestroyWriteIterEx(void *pvIter) { delete static_cast<WriteIterator *>(pvIter); }
+void CMF_MOTree_DestroyWriteIterEx(void *pvIter)
+{
+    delete static_cast<WriteIterator *>(pvIter);
+}
 
-CMF_MOTREE *PLT_MOTreeCreate(void *) { return PLT_MustFail(PLT_FAIL_ALLOC) ? nullptr : new (std::nothrow) CMF_MOTREE; }
+CMF_MOTREE *PLT_MOTreeCreate(void *)
+{
+    return PLT_MustFail(PLT_FAIL_ALLOC) ? nullptr : new (std::nothrow) CMF_MOTREE;
+}
 
 CMF_MONODE *PLT_MOTreeAddContainer(CMF_MOTREE *pstTree, CMF_MONODE *pstParent, uint16_t usId)
 {
@@ -259,7 +268,8 @@ uint32_t PLT_MOTreeAddInt(CMF_MOTREE *pstTree, CMF_MONODE *pstParent, uint16_t u
     return PLT_OK;
 }
 
-uint32_t PLT_MOTreeAddBytes(CMF_MOTREE *pstTree, CMF_MONODE *pstParent, uint16_t usId, const void *pvData, uint32_t uiLen)
+uint32_t PLT_MOTreeAddBytes(CMF_MOTREE *pstTree, CMF_MONODE *pstParent, uint16_t usId, const void *pvData,
+                            uint32_t uiLen)
 {
     if (!pstTree || (uiLen && !pvData))
         return PLT_ERR_NULL;
@@ -288,7 +298,8 @@ CMF_MONODE *PLT_MOTreeFind(const CMF_MOTREE *pstTree, const CMF_MONODE *pstParen
     return node;
 }
 
-uint32_t PLT_MOTreeNodeGet(const CMF_MONODE *pstNode, uint16_t *pusId, uint8_t *pucKind, uint32_t *puiValueOrLen, const void **ppvData)
+uint32_t PLT_MOTreeNodeGet(const CMF_MONODE *pstNode, uint16_t *pusId, uint8_t *pucKind, uint32_t *puiValueOrLen,
+                           const void **ppvData)
 {
     if (!pstNode)
         return PLT_ERR_NULL;

@@ -47,11 +47,14 @@ void CMF_MOTree_DestroyWriteIterEx(void *pvIter);
 CMF_MOTREE *PLT_MOTreeCreate(void *pvMem);
 CMF_MONODE *PLT_MOTreeAddContainer(CMF_MOTREE *pstTree, CMF_MONODE *pstParent, uint16_t usId);
 uint32_t PLT_MOTreeAddInt(CMF_MOTREE *pstTree, CMF_MONODE *pstParent, uint16_t usId, uint32_t uiValue);
-uint32_t PLT_MOTreeAddBytes(CMF_MOTREE *pstTree, CMF_MONODE *pstParent, uint16_t usId, const void *pvData, uint32_t uiLen);
-CMF_MONODE *PLT_MOTreeNext(const CMF_MOTREE *pstTree, const CMF_MONODE *pstParent, const CMF_MONODE *pstPrev); // null: the first
+uint32_t PLT_MOTreeAddBytes(CMF_MOTREE *pstTree, CMF_MONODE *pstParent, uint16_t usId, const void *pvData,
+                            uint32_t uiLen);
+CMF_MONODE *PLT_MOTreeNext(const CMF_MOTREE *pstTree, const CMF_MONODE *pstParent,
+                           const CMF_MONODE *pstPrev); // null: the first
 CMF_MONODE *PLT_MOTreeFind(const CMF_MOTREE *pstTree, const CMF_MONODE *pstParent, uint16_t usId);
 // An integer's value, or the length of the bytes; a container has length 0.
-uint32_t PLT_MOTreeNodeGet(const CMF_MONODE *pstNode, uint16_t *pusId, uint8_t *pucKind, uint32_t *puiValueOrLen, const void **ppvData);
+uint32_t PLT_MOTreeNodeGet(const CMF_MONODE *pstNode, uint16_t *pusId, uint8_t *pucKind, uint32_t *puiValueOrLen,
+                           const void **ppvData);
 
 uint32_t RDMI_ObjTree_SetOpCode(CMF_MOTREE *pstTree, uint32_t uiOpCode); // the kind of tree
 

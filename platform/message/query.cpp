@@ -70,8 +70,8 @@ PLT_REC_AREA Describe(const View &view, uint32_t place)
     auto head = Load<RecordHead>(view.Byte(place));
     uint32_t first = sizeof head + 4u * head.descriptionNum, end = 4u + block.length;
     uint32_t room = end > first && head.recordLength ? (end - first) / head.recordLength : 0;
-    return {head.status, head.classId, head.recordLength, static_cast<uint16_t>(std::min<uint32_t>(head.recordNum, room)),
-            view.Byte(place + first)};
+    return {head.status, head.classId, head.recordLength,
+            static_cast<uint16_t>(std::min<uint32_t>(head.recordNum, room)), view.Byte(place + first)};
 }
 
 uint32_t OpenArea(DMS_MSG *msg, uint32_t status, uint32_t recordLength, uint32_t classId, const void *record)
@@ -222,7 +222,10 @@ uint32_t CMF_GetOptionData(const DMS_MSG *pstMsg, void **ppvData)
     return PLT_OK;
 }
 
-uint32_t CMF_AddQueryRec(DMS_MSG *pstRsp, uint32_t uiStatus) { return OpenArea(pstRsp, uiStatus, 0, 0, nullptr); }
+uint32_t CMF_AddQueryRec(DMS_MSG *pstRsp, uint32_t uiStatus)
+{
+    return OpenArea(pstRsp, uiStatus, 0, 0, nullptr);
+}
 
 uint32_t CMF_AddRec(DMS_MSG *pstRsp, const void *pvRec, uint32_t uiLen, uint32_t uiClassId)
 {

@@ -2,7 +2,7 @@
 
 #include <arpa/inet.h>
 
-#include "platform/message/message.h"
+#include "platform/messaging/message_block.h"
 #include "platform/messaging/message_head.h"
 #include "platform/result.h"
 
@@ -54,9 +54,15 @@ uint32_t View::Checked(uint32_t block) const
     return block + 4 <= end && block + 4 + HeadAt(block).length <= end ? block : 0;
 }
 
-uint32_t View::FirstBlock() const { return Checked(layout->head); }
+uint32_t View::FirstBlock() const
+{
+    return Checked(layout->head);
+}
 
-uint32_t View::NextBlock(uint32_t block) const { return Checked(block + 4 + HeadAt(block).length); }
+uint32_t View::NextBlock(uint32_t block) const
+{
+    return Checked(block + 4 + HeadAt(block).length);
+}
 
 uint32_t View::BlockAt(uint32_t index) const
 {

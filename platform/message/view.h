@@ -21,15 +21,13 @@ inline constexpr uint32_t OffsetLength = 0, OffsetFlag = 2, OffsetType = 3, Offs
 enum Phase : uint8_t { Request = 0, MiddleRequest = 1, MiddleAnswer = 2, Answer = 3, Cancel = 6 };
 inline constexpr uint8_t MoreFragments = 0x20;
 
-template <class T>
-T Load(const void *from)
+template <class T> T Load(const void *from)
 {
     T value;
     memcpy(&value, from, sizeof value);
     return value;
 }
-template <class T>
-void Store(void *to, T value)
+template <class T> void Store(void *to, T value)
 {
     memcpy(to, &value, sizeof value);
 }
@@ -41,7 +39,7 @@ struct BlockHead {
 
 class View
 {
-  public:
+public:
     // A null message is an empty view.
     explicit View(const DMS_MSG *msg);
     // For those who add to a message: they rely on its data length alone, because whoever
@@ -56,14 +54,12 @@ class View
     uint8_t *Byte(uint32_t offset) const { return body + offset; }
 
     // A field beyond the end of the message reads as 0.
-    template <class T>
-    T Get(uint32_t offset) const
+    template <class T> T Get(uint32_t offset) const
     {
         return offset + sizeof(T) <= length ? Load<T>(body + offset) : T{};
     }
     // False when the field lies beyond the end of the message.
-    template <class T>
-    bool Set(uint32_t offset, T value) const
+    template <class T> bool Set(uint32_t offset, T value) const
     {
         if (offset + sizeof(T) > length)
             return false;
@@ -85,7 +81,7 @@ class View
     uint32_t BlockAt(uint32_t index) const;
     BlockHead HeadAt(uint32_t block) const { return Load<BlockHead>(body + block); }
 
-  private:
+private:
     uint32_t Checked(uint32_t block) const;
 
     uint8_t *body = nullptr;
@@ -98,7 +94,7 @@ class View
 //   for (Walk walk(view); walk; ++walk) ... walk.Place(), walk.Head()
 class Walk
 {
-  public:
+public:
     explicit Walk(const View &view) : view(view), left(view.BlockNum()), place(left ? view.FirstBlock() : 0) {}
     explicit operator bool() const { return place != 0; }
     Walk &operator++()
@@ -110,7 +106,7 @@ class Walk
     BlockHead Head() const { return view.HeadAt(place); }
     const uint8_t *Value() const { return view.Byte(place + 4); }
 
-  private:
+private:
     const View &view;
     uint32_t left, place;
 };

@@ -16,3 +16,4 @@
 #include "platform/messaging/timer.h"
 #include "platform/messaging/worker.h"
 #include "platform/messaging/workflow.h"
+#include "platform/system/system.h"
