@@ -14,6 +14,8 @@
 #include "platform/model/model.h"
 #include "platform/system/system.h"
 
+struct CFG_TIMER_PARA; // frame/timer.h
+
 // "None" for the identifiers that travel and are stored.
 inline constexpr uint16_t CFG_SESSION_NONE = 0xFFFF;
 inline constexpr uint16_t CFG_QUEUE_NONE = 0xFFFF;
@@ -62,6 +64,13 @@ typedef CFG_WAIT_TIMEOUT_FN *CFG_WAIT_TIMEOUT_HANDLER;
 typedef void CFG_SUB_TRANS_END_FN(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
 typedef CFG_SUB_TRANS_END_FN *CFG_SUB_TRANS_END;
 
+// A timer's expiry, by the event in its parameter block; and what releases the owner of a
+// timer that is destroyed before it fired.
+typedef uint32_t CFG_TIMEOUT_FN(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
+typedef CFG_TIMEOUT_FN *CFG_TIMEOUT_HANDLER;
+typedef void CFG_TIMEOUT_FREE_FN(void *pvOwner, CFG_LOCAL_DATA *pstLocal);
+typedef CFG_TIMEOUT_FREE_FN *CFG_TIMEOUT_FREE;
+
 // An action of the component state machine. *puiSwitch 0: the state stays as it is.
 typedef uint32_t CFG_COMP_FSM_FN(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal);
 typedef CFG_COMP_FSM_FN *CFG_COMP_FSM_ACTION;
@@ -78,3 +87,9 @@ typedef CFG_KEY_ROW<CFG_MSG_HANDLER> CFG_MSG_HANDLER_ROW;
 typedef CFG_KEY_ROW<CFG_SUBIF_HANDLER> CFG_SENDER_HANDLER_ROW;
 typedef CFG_KEY_ROW<CFG_ACTION_HANDLER> CFG_ACTION_HANDLER_ROW;
 static_assert(sizeof(CFG_MSG_HANDLER_ROW) == 12);
+
+// One row of a map from numbers to the texts that logs and displays use.
+struct CFG_VALUE_TEXT {
+    uint32_t uiValue;
+    const char *szText;
+};

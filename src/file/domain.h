@@ -52,7 +52,7 @@ static_assert(sizeof(CFG_QVCM_OPT_ENTRY) == 1583 && offsetof(CFG_QVCM_OPT_ENTRY,
 
 // When a save ended, and the time zone that was meant.
 struct CFG_QV_SAVE_TIME {
-    uint8_t aucTime[11]; // begins with the year in network order
+    uint8_t aucTime[11]; // begins with the year, in host byte order
     char acZone[102];
 };
 #pragma pack(pop)

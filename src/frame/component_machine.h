@@ -112,7 +112,7 @@ const CFG_COMP_FSM_ROW *CFG_GetCompStateFsm(uint32_t uiState, uint32_t uiEvent, 
 // action's result; CFG_ERR_NOT_RUN_COMP_FSM_ACTION when the state does not know the event.
 uint32_t CFG_RunCompFsm(uint32_t uiState, uint32_t uiEvent, void *pvArg, CFG_LOCAL_DATA *pstLocal);
 
-uint32_t CFG_Comp_ConstuctOverOnInvalid(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal);
+CFG_COMP_FSM_FN CFG_Comp_ConstuctOverOnInvalid;
 
 // What is due when the configuration has become ready, coming from uiOldState.
 uint32_t CFG_DataReadyProc(uint32_t uiOldState, CFG_LOCAL_DATA *pstLocal);

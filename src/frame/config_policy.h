@@ -41,3 +41,27 @@ static_assert(sizeof(CFG_CONFIG_POLICY_REC) == 132);
 static_assert(offsetof(CFG_CONFIG_POLICY_REC, szDefStartupFile) == 9 &&
               offsetof(CFG_CONFIG_POLICY_REC, ucCkpSavePolicy) == 85);
 static_assert(offsetof(CFG_CONFIG_POLICY_REC, ucFlags99) == 99 && offsetof(CFG_CONFIG_POLICY_REC, uiFlags126) == 126);
+
+struct CFG_DB_STATE_REC;
+
+extern "C" {
+
+// What the policies decide. The two about a stored record read it anew and are no on failure.
+bool CFG_DefCfgFileIsDat(CFG_LOCAL_DATA *pstLocal);
+bool CFG_SaveDatJustContainDbPolicyIsEnable(CFG_LOCAL_DATA *pstLocal);
+bool CFG_BuildrunAllWithouAutotHeaderInfo(CFG_LOCAL_DATA *pstLocal);
+
+// Whether an edit takes the configuration lock, and whether a session's commits start saves.
+bool CFG_IsEditConfigLock(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+bool CFG_SessionCanTriggeSave(const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal);
+
+uint32_t CFG_GetSavePolicy(CFG_LOCAL_DATA *pstLocal);
+void CFG_SetSavePolicy(uint32_t uiPolicy, CFG_LOCAL_DATA *pstLocal);
+
+// While all configuration data are being deleted: how far each board is. The tag is 1 for the
+// master and 2 for the standby. The query answers with one record for each board.
+bool CFG_IsDeleteConfigDataState(CFG_LOCAL_DATA *pstLocal);
+CFG_DB_STATE_REC *CFG_GetDbStateByBoardHa(uint32_t uiBoardTag, CFG_LOCAL_DATA *pstLocal);
+CFG_MSG_FN CFG_QueryDbmsState;
+
+} // extern "C"

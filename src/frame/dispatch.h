@@ -12,12 +12,12 @@ static_assert(sizeof(CFG_SUBIF_HANDLER_ROW) == sizeof(SMP_SUBIF_ROW));
 extern "C" {
 
 extern const CFG_SUBIF_HANDLER_ROW g_astCfgSubIfTbl[12];
-extern const CFG_SENDER_HANDLER_ROW g_astCfgHaMsgTypeTbl[11];  // high-availability framework
-extern const CFG_SENDER_HANDLER_ROW g_astCfgImiMsgTypeTbl[2];  // packet-trace notices
-extern const CFG_SENDER_HANDLER_ROW g_astCfgRpmMsgTypeTbl[1];  // upgrade service
-extern const CFG_SENDER_HANDLER_ROW g_astCfgTfsMsgTypeTbl[3];  // file-transfer service
-extern const CFG_MSG_HANDLER_ROW g_astCfgCfgiMsgTypeTbl[57];   // agents and peers
-extern const CFG_MSG_HANDLER_ROW g_astAppCfgiMsgTypeTbl[14];   // applications
+extern const CFG_SENDER_HANDLER_ROW g_astCfgHaMsgTypeTbl[11]; // high-availability framework
+extern const CFG_SENDER_HANDLER_ROW g_astCfgImiMsgTypeTbl[2]; // packet-trace notices
+extern const CFG_SENDER_HANDLER_ROW g_astCfgRpmMsgTypeTbl[1]; // upgrade service
+extern const CFG_SENDER_HANDLER_ROW g_astCfgTfsMsgTypeTbl[3]; // file-transfer service
+extern const CFG_MSG_HANDLER_ROW g_astCfgCfgiMsgTypeTbl[57];  // agents and peers
+extern const CFG_MSG_HANDLER_ROW g_astAppCfgiMsgTypeTbl[14];  // applications
 extern const CFG_MSG_HANDLER_ROW g_astAppCfgiMsgTypeTestStubTbl[2];
 
 // The framework's entry: handles one message and then runs what has waited. The message stays
@@ -34,14 +34,14 @@ uint32_t CFG_SysDefMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 CFG_MSG_HANDLER CFG_GetMsgHandlerByCmd(uint32_t uiKey, const CFG_MSG_HANDLER_ROW *pstTbl, CFG_LOCAL_DATA *pstLocal);
 
 // One for each row of g_astCfgSubIfTbl; that of the other board's messages is in ha/.
-uint32_t CFG_OnMsgSspSubIfIsHa(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_OnMsgSspSubIfIsImi(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_OnMsgSspSubIfIsRpm(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_OnMsgSspSubIfIsTfs(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_OnMsgSspSubIfIsFCM(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_OnMsgSmpSubIfIsCFG(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_OnMsgSmpSubIfIsAPPCFG(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_OnMsgSmpSubIfIsMThread(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
+CFG_SUBIF_FN CFG_OnMsgSspSubIfIsHa;
+CFG_SUBIF_FN CFG_OnMsgSspSubIfIsImi;
+CFG_SUBIF_FN CFG_OnMsgSspSubIfIsRpm;
+CFG_SUBIF_FN CFG_OnMsgSspSubIfIsTfs;
+CFG_SUBIF_FN CFG_OnMsgSspSubIfIsFCM;
+CFG_SUBIF_FN CFG_OnMsgSmpSubIfIsCFG;
+CFG_SUBIF_FN CFG_OnMsgSmpSubIfIsAPPCFG;
+CFG_SUBIF_FN CFG_OnMsgSmpSubIfIsMThread;
 
 // After every message: requests that wait for a lock, then at most one session-exclusive queue.
 uint32_t CFG_ScheduleExcludeQueue(CFG_LOCAL_DATA *pstLocal);

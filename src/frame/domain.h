@@ -14,8 +14,16 @@ struct CFG_TERMINAL_ADDR {
     uint8_t aucIpv6[16];
     uint8_t ucIsIpv6;
 };
+
+// How the domain was restored, as a query returns it.
+struct CFG_RECOVER_INFO {
+    uint8_t ucType;   // 1 a startup file was found, 2 the default configuration served, 3 after a reset
+    uint8_t ucResult; // CFG_RECOVER_RESULT, 0 to 8
+    char szFile[256];
+    uint32_t uiQueried; // somebody has read it
+};
 #pragma pack(pop)
-static_assert(sizeof(CFG_TERMINAL_ADDR) == 21);
+static_assert(sizeof(CFG_TERMINAL_ADDR) == 21 && sizeof(CFG_RECOVER_INFO) == 262);
 
 // A change of the running configuration that network management has not been told yet.
 struct CFG_RUNNING_CHANGE {
@@ -49,10 +57,7 @@ struct CFG_VR_CTRL_CB {
     CFG_QVCM_CB stQvcm;
     CFG_AUTOSAVE_CB stAutoSave;
 
-    uint8_t ucRecoverType;   // 1 a startup file was found, 3 after a reset
-    uint8_t ucRecoverResult; // 0 to 8
-    char VsRecoverFile[256];
-    uint32_t uiRecoverQueried;
+    CFG_RECOVER_INFO stRecover;
     uint32_t VsCreateEvt; // 1 a commit, 2 a restore; 0xFFFFFFFF not created
     uint32_t VsStartEvt;
 
@@ -110,3 +115,33 @@ struct CFG_VR_CTRL_CB {
     DLL_LIST stInnerActDbgList; // CFG_INNERACT_DBG_NODE
     DLL_LIST stCfgChgTimeList;
 };
+
+inline constexpr uint32_t CFG_DOMAIN_MAGIC_BASE = 0xA0B0C0D0;
+
+extern "C" {
+
+// The control block of a domain; null when there is none. Real: exactly these identifiers.
+// Lr: the logical system's own block, whatever virtual system is given. ByMode: the one that
+// holds the virtual system's configuration, its own or the logical system's.
+CFG_VR_CTRL_CB *CFG_GetRealVrCtrlCB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+CFG_VR_CTRL_CB *CFG_GetLrCtrlCB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+CFG_VR_CTRL_CB *CFG_GetVrCtrlCBByMode(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+
+uint32_t CFG_MakeDomainMagicID(uint32_t uiLrID, uint16_t usVrID, uint32_t *puiMagicID, CFG_LOCAL_DATA *pstLocal);
+
+// Whether another virtual system is changing the logical system's configuration, and which.
+bool CFG_IsOtherVsChangeLsConfig(uint32_t uiVrID, uint32_t *puiOtherVrID, CFG_LOCAL_DATA *pstLocal);
+void CFG_ResetVsChangeLsConfig(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+
+// What the domain was started from, and the startup file that a virtual system gets of it.
+bool CFG_IsRestoredFromDbByLr(CFG_LOCAL_DATA *pstLocal, uint32_t uiVrID);
+uint32_t CFG_IsNullOrBuildrunStart(uint32_t uiLrID, uint32_t uiVrID, uint32_t *puiFlag, CFG_LOCAL_DATA *pstLocal);
+bool CFG_IsCanUseRelDbStarup(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CopyStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+
+// How the last restore of a domain ended. Results above 8 are stored as 5. Null without domain.
+CFG_RECOVER_INFO *CFG_GetVsRecoverInfo(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+void CFG_InitVsRecoverInfo(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_SetVsRecoverRst(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
+
+} // extern "C"

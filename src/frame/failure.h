@@ -18,16 +18,17 @@ inline uint32_t Fail(uint32_t uiRet, const char *szItem, std::source_location at
 }
 
 // A debug line. Its arguments are only looked at when the logger's level asks for them.
-#define CFG_DEBUG(...)             \
-    do {                           \
-        if (CMF_LOG_ON(8))         \
-            CFG_Printf(__VA_ARGS__); \
+#define CFG_DEBUG(...)                                                                                                 \
+    do {                                                                                                               \
+        if (CMF_LOG_ON(8))                                                                                             \
+            CFG_Printf(__VA_ARGS__);                                                                                   \
     } while (0)
 
 // A zeroed array of plain records from the component's memory; null when there is none
 // left, which callers turn into CFG_ERR_MALLOC_FAILED.
 template <class T>
-T *NewBlock(const CFG_LOCAL_DATA *pstLocal, uint32_t uiNum = 1, std::source_location at = std::source_location::current())
+T *NewBlock(const CFG_LOCAL_DATA *pstLocal, uint32_t uiNum = 1,
+            std::source_location at = std::source_location::current())
 {
     static_assert(std::is_trivially_copyable_v<T>, "the platform's memory runs no constructors");
     if (uiNum == 0 || uiNum > UINT32_MAX / sizeof(T))
@@ -50,14 +51,12 @@ struct MsgFree {
 };
 
 // Owners: a block from the platform or the component, and a platform message.
-template <class T>
-using Block = std::unique_ptr<T, BlockFree>;
+template <class T> using Block = std::unique_ptr<T, BlockFree>;
 using Msg = std::unique_ptr<DMS_MSG, MsgFree>;
 
 // Copies a text into a field of fixed size. One that does not fit is refused and leaves
 // the field empty; nothing is ever cut silently.
-template <size_t N>
-uint32_t CopyText(char (&szField)[N], const char *szText)
+template <size_t N> uint32_t CopyText(char (&szField)[N], const char *szText)
 {
     szField[0] = '\0';
     if (!szText)

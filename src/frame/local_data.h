@@ -11,10 +11,18 @@
 #include "commit/local.h"
 #include "debug/local.h"
 #include "file/local.h"
+#include "frame/access_limit.h"
+#include "frame/component_machine.h"
 #include "frame/config_policy.h"
+#include "frame/cpu_limit.h"
 #include "frame/domain.h"
+#include "frame/flow_control.h"
 #include "frame/message_context.h"
+#include "frame/peer_selection.h"
 #include "frame/queue.h"
+#include "frame/resend_queue.h"
+#include "frame/test_scene.h"
+#include "frame/time_range.h"
 #include "frame/timer.h"
 #include "frame/vs_handle.h"
 #include "ha/local.h"
@@ -58,11 +66,15 @@ struct CFG_LOCAL_DATA {
     uint32_t uiCliCid;
     uint32_t CliPid;
     uint32_t Ecm0State;
+    CFG_ECMSLT_CB stEcmSlt; // chooses the ECM for each request
     uint32_t DbmsState;
     uint32_t AdmState;
     uint32_t CliState;
 
     // States
+    const CFG_COMP_FSM_ROW *pstCompFsm; // the state machine's table and its rows
+    uint32_t uiCompFsmNum;
+    uint32_t uiStateTicks; // how long the component is in its state
     uint16_t CompState;
     uint16_t PeerCompState;
     uint8_t bOverLoad;
@@ -90,13 +102,21 @@ struct CFG_LOCAL_DATA {
     uint16_t SmtQID;
     uint16_t APPCfgDataQID;
     uint16_t usAutoExecQID;
-    CFG_RECV_FUNC CompRecv;   // runs a queued message as if it had just arrived
-    void *pvCoInst;           // component-to-component connections
-    CFG_MSG_POOL stMsgPool;   // messages that wait for a connection
-    VEC_VECTOR *pstCocketVec; // CFG_COCKET_NODE
+    SDC_DISPATCHER *pstDispatcher; // may take a message before the component does
+    CFG_RECV_FUNC CompRecv;        // runs a queued message as if it had just arrived
+    void *pvCoInst;                // component-to-component connections
+    CFG_MSG_POOL stMsgPool;        // messages that wait for a connection
+    VEC_VECTOR *pstCocketVec;      // CFG_COCKET_NODE
     FLOWLOG_CB stFlowLog;
     uint64_t ullShareWaitStamp; // since when the shared queue waits; 0 unset
     uint64_t ullLastQueueDump;
+
+    CFG_CTRLFLOW_CB stCtrlFlow;
+    uint32_t uiRelQueueNum;
+    CFG_REL_QUEUE *pstRelQueue; // requests that may be sent again
+    CFG_TIMER stRelAgingTimer;
+    CFG_CPULIMIT_CB stCpuLimit;
+    CFG_ACCESS_CPULIMIT_CB stAccessLimit;
 
     // Sessions
     uint16_t StartSsnID;
@@ -133,6 +153,8 @@ struct CFG_LOCAL_DATA {
     DLL_LIST stSubTransList;
 
     // Named timers
+    CFG_TIMER stLongTimeTimer;
+    CFG_TIMER stMassLogTimer;
     CFG_TIMER *pstCfgChgTrapTimer;
     CFG_TIMER stBuildrunCliTimer;
     CFG_TIMER stDbmsDatareadyTimer;
@@ -149,6 +171,7 @@ struct CFG_LOCAL_DATA {
     uint32_t uiFirstBuildrunDelayExpired;
     uint32_t uiCliNotifiedFirstBuildrun;
     uint32_t uiLongTick;
+    uint32_t uiReadyTick;     // long-time ticks until the system counts as ready, up to 181
     uint32_t uiDayTickBudget; // 17280: one day of long-time ticks
 
     // Start-up and restore
@@ -174,7 +197,11 @@ struct CFG_LOCAL_DATA {
     uint32_t auiFlowNote[2];
     uint32_t uiSavePolicy;
 
+    // Time ranges; null on the standby
+    CFG_TRNG_CB *pstTrng;
+
     // Logs, traces, verification
+    CFG_VERIFY_MOCK stVerifyMock;
     SMP_PERF_REC *pstPerfTrace;
     void *hMassLog;
     uint32_t uiFileLogId;

@@ -85,10 +85,11 @@ inline constexpr uint8_t CFG_MSG_FLAG_HOST_ORDER = 0x04; // ucFlag: nothing to r
 inline constexpr uint8_t CFG_MSG_FLAG_RSP = 0x80;        // ucFlag: a response
 
 inline constexpr uint16_t CFG_CFGI_FLAG_HAS_DATA = 0x0008; // usFlag: the session has uncommitted changes
-inline constexpr uint16_t CFG_CFGI_FLAG_QUEUED = 0x0400;   // usFlag: has waited for the exclusive lock or in the edit pipeline
+inline constexpr uint16_t CFG_CFGI_FLAG_QUEUED =
+    0x0400; // usFlag: has waited for the exclusive lock or in the edit pipeline
 inline constexpr uint16_t CFG_CFGI_FLAG_FIXED_FLOWID = 0x4000; // usFlag: keeps the flow identifier it has
 
-inline constexpr uint16_t CFG_CMD_FLAG_BY_NAME = 0x0001; // usCmdFlag: blocks name their objects
+inline constexpr uint16_t CFG_CMD_FLAG_BY_NAME = 0x0001;  // usCmdFlag: blocks name their objects
 inline constexpr uint16_t CFG_CMD_FLAG_TEMPLATE = 0x0002; // usCmdFlag: a template request
 inline constexpr uint16_t CFG_CMD_FLAG_BAD_NAME = 0x0080; // usCmdFlag: a name could not be converted
 
@@ -99,7 +100,7 @@ inline constexpr uint16_t CFG_CMD_FLAG_BAD_NAME = 0x0080; // usCmdFlag: a name c
 struct CFG_CFGI_MSG_HDR {
     uint16_t usLen; // big-endian, the whole body
     uint8_t ucFlag;
-    uint8_t ucMsgType; // CFG_CFGI_MSG_TYPE
+    uint8_t ucMsgType;  // CFG_CFGI_MSG_TYPE
     uint32_t uiTransNo; // big-endian
     uint32_t uiPadSendSeq;
     uint32_t uiPadRecvSeq;
@@ -135,13 +136,22 @@ inline constexpr uint32_t CFG_LOCAL_MSG_MAGIC = 0xA89B4DFE;
 inline constexpr uint16_t CFG_LOCAL_MSG_MAGIC16 = 0x4DFE;
 
 // The head of a message that CFG_CheckCfgiMsg or the builders here have accepted.
-inline CFG_CFGI_MSG_HDR *CfgiHead(DMS_MSG *pstMsg) { return reinterpret_cast<CFG_CFGI_MSG_HDR *>(pstMsg); }
+inline CFG_CFGI_MSG_HDR *CfgiHead(DMS_MSG *pstMsg)
+{
+    return reinterpret_cast<CFG_CFGI_MSG_HDR *>(pstMsg);
+}
 inline const CFG_CFGI_MSG_HDR *CfgiHead(const DMS_MSG *pstMsg)
 {
     return reinterpret_cast<const CFG_CFGI_MSG_HDR *>(pstMsg);
 }
-inline uint8_t CfgiPhase(const DMS_MSG *pstMsg) { return CfgiHead(pstMsg)->usTransType & CFG_MSGTRANS_MASK; }
-inline uint32_t MsgTransNo(const DMS_MSG *pstMsg) { return __builtin_bswap32(pstMsg->uiTransNoBe); }
+inline uint8_t CfgiPhase(const DMS_MSG *pstMsg)
+{
+    return CfgiHead(pstMsg)->usTransType & CFG_MSGTRANS_MASK;
+}
+inline uint32_t MsgTransNo(const DMS_MSG *pstMsg)
+{
+    return __builtin_bswap32(pstMsg->uiTransNoBe);
+}
 
 extern "C" {
 

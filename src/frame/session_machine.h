@@ -11,7 +11,10 @@ struct CFG_SSN_FSM_ROW {
     uint32_t uiKey;   // CfgSsnKey
     CFG_MSG_HANDLER pfn;
 };
-constexpr uint32_t CfgSsnKey(uint8_t ucMsgType, uint8_t ucPhase) { return ucMsgType | uint32_t{ucPhase} << 16; }
+constexpr uint32_t CfgSsnKey(uint8_t ucMsgType, uint8_t ucPhase)
+{
+    return ucMsgType | uint32_t{ucPhase} << 16;
+}
 
 extern "C" {
 
@@ -20,7 +23,7 @@ extern const char *const g_apszCfgSsnStateDesTbl[34];
 
 // Runs the handler for the message in its session's state. What the handler leaves in
 // *ppstRsp is the dispatcher's to send.
-uint32_t CFG_ScheduleSsnFsm(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+CFG_MSG_FN CFG_ScheduleSsnFsm;
 
 // The state in which a message is looked up, from the state of its session. The second group
 // are its rules for single message types.
@@ -40,30 +43,30 @@ CFG_MSG_HANDLER CFG_GetHandlerByEvent(uint16_t usState, uint32_t uiKey, const CF
                                       CFG_LOCAL_DATA *pstLocal);
 
 // No row matches: CFG_ERR_SSN_FSM_FOULUP and no response.
-uint32_t CFG_DefaultProcOnInvalid(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+CFG_MSG_FN CFG_DefaultProcOnInvalid;
 
 // Rows of the message-type table that go straight to the machine.
-uint32_t CFG_MsgCreateSessionProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgDeleteSessionProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgEditSessionProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgCreateTransProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgDeleteTransProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgCommitProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_ProcessMidRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgCancelProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgMidAlterProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgSetCliViewProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgLockConfigProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgUnlockConfigProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgDiscardProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgUpdateProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgMidInputDataProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgPreviewProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgNtfInfoProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgSynCfgDiffProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+CFG_MSG_FN CFG_MsgCreateSessionProc;
+CFG_MSG_FN CFG_MsgDeleteSessionProc;
+CFG_MSG_FN CFG_MsgEditSessionProc;
+CFG_MSG_FN CFG_MsgCreateTransProc;
+CFG_MSG_FN CFG_MsgDeleteTransProc;
+CFG_MSG_FN CFG_MsgCommitProc;
+CFG_MSG_FN CFG_ProcessMidRspProc;
+CFG_MSG_FN CFG_MsgCancelProc;
+CFG_MSG_FN CFG_MsgMidAlterProc;
+CFG_MSG_FN CFG_MsgSetCliViewProc;
+CFG_MSG_FN CFG_MsgLockConfigProc;
+CFG_MSG_FN CFG_MsgUnlockConfigProc;
+CFG_MSG_FN CFG_MsgDiscardProc;
+CFG_MSG_FN CFG_MsgUpdateProc;
+CFG_MSG_FN CFG_MsgMidInputDataProc;
+CFG_MSG_FN CFG_MsgPreviewProc;
+CFG_MSG_FN CFG_MsgNtfInfoProc;
+CFG_MSG_FN CFG_MsgSynCfgDiffProc;
 
 // The same with a look first: at templates that are being edited, at who asked for a difference.
-uint32_t CFG_MsgEditConfigProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_MsgGetDiffProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+CFG_MSG_FN CFG_MsgEditConfigProc;
+CFG_MSG_FN CFG_MsgGetDiffProc;
 
 } // extern "C"

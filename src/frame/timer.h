@@ -124,8 +124,14 @@ struct CFG_TIMER_PARA {
 static_assert(offsetof(CFG_TIMER_PARA, ullOwner) == 8 && sizeof(CFG_TIMER_PARA) == 24);
 
 // The owner of a timer, for its handler and its free handler.
-template <class T> T *TimerOwner(const CFG_TIMER_PARA *pstPara) { return reinterpret_cast<T *>(pstPara->ullOwner); }
-inline uint64_t TimerOwnerOf(const void *pvOwner) { return reinterpret_cast<uint64_t>(pvOwner); }
+template <class T> T *TimerOwner(const CFG_TIMER_PARA *pstPara)
+{
+    return reinterpret_cast<T *>(pstPara->ullOwner);
+}
+inline uint64_t TimerOwnerOf(const void *pvOwner)
+{
+    return reinterpret_cast<uint64_t>(pvOwner);
+}
 
 // A timer inside its owner. hTimer is nonzero while it runs.
 struct CFG_TIMER {
@@ -148,11 +154,6 @@ struct CFG_TIMER_REG_NODE {
 };
 
 extern "C" {
-
-typedef uint32_t (*CFG_TIMEOUT_HANDLER)(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
-
-// Releases what a timer owns when it is destroyed before it fired.
-typedef void (*CFG_TIMEOUT_FREE)(void *pvOwner, CFG_LOCAL_DATA *pstLocal);
 
 // Starts a timer, after stopping one that still runs under the handle. Event and owner of the
 // block are the caller's; the name argument is always 0. The message parameter 0 stands for
@@ -177,7 +178,7 @@ uint32_t CFG_StopTimer(CFG_BASE_TIMER *pstTimer, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ReStartTimer(CFG_BASE_TIMER *pstTimer, CFG_LOCAL_DATA *pstLocal);
 
 // The registry of running timers. A block is registered once, however often it is added.
-uint32_t CFG_TimerRegister(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
+CFG_TIMEOUT_FN CFG_TimerRegister;
 bool CFG_TimerIsRegiste(const CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_TimerUnRegiste(const CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_UnRegTimerByIdentifierAndTimerEvt(uint64_t ullOwner, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal);

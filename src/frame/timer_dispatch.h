@@ -51,13 +51,13 @@ CFG_TIMEOUT_FREE CFG_GetTimeOutFreeHandleExt(uint32_t uiEvt, const CFG_TIMEOUT_R
 // A queued request has waited too long: its own handler answers, or the requester hears that
 // the time is over or why the system is busy. The context is gone afterwards unless a handler
 // kept it.
-uint32_t CFG_MsgWaitTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
+CFG_TIMEOUT_FN CFG_MsgWaitTimeout;
 uint32_t CFG_ExecMsgWaitTimeOutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHandled, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ExecAppcfgiMsgWaitTimeOutProc(CFG_WAIT_MSG_BUF *pstContext, uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SendWaitTimeOutMsg(CFG_WAIT_MSG_BUF *pstContext, uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal);
 CFG_WAIT_TIMEOUT_HANDLER CFG_GetMsgWaitTimeOutHandler(uint16_t usMsgType, uint16_t usState,
                                                       const CFG_WAIT_TIMEOUT_ROW *pstTbl, CFG_LOCAL_DATA *pstLocal);
 
-uint32_t CFG_MsgGetAppFileWaitTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
+CFG_TIMEOUT_FN CFG_MsgGetAppFileWaitTimeout;
 
 } // extern "C"

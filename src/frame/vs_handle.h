@@ -89,8 +89,48 @@ struct CFG_VS_SAVECKP_NODE {
     uint32_t uiSwitch; // 1: commits take checkpoints
 };
 
-struct CFG_OS_NODE {
-    DLL_NODE stNode;
-    uint32_t uiOsNodeId;
-    CFG_BASE_TIMER *pstTimer;
-};
+extern "C" {
+
+// Each kind has the same six operations. GetVs searches; GetCur remembers what it found. Null
+// when the virtual system has no handle. Prepare gives an existing handle its start values or
+// creates one for a virtual system with its own configuration. Delete only takes idle handles
+// of such virtual systems, and frees what they hold.
+CFG_ROLLBACK_HANDLE *CFG_GetVsRollbackHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+CFG_ROLLBACK_HANDLE *CFG_GetCurRollbackHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CreateVsRollbackHandle(uint32_t uiVsId, CFG_ROLLBACK_HANDLE **ppstHandle, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_PrepareRollbackHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DeleteVsRollbackHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+void CFG_DeleteAllVsRollbackHandle(CFG_LOCAL_DATA *pstLocal);
+
+CFG_CLEAR_PART_CB *CFG_GetVsClearPartHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+CFG_CLEAR_PART_CB *CFG_GetCurClearPartHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CreateVsClearPartHandle(uint32_t uiVsId, CFG_CLEAR_PART_CB **ppstHandle, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_PrepareClearPartHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DeleteVsClearPartHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+void CFG_DeleteAllVsClearPartHandle(CFG_LOCAL_DATA *pstLocal);
+void CFG_DeleteAttachedClearPartHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal); // the shared handle's results
+void CFG_ClearIfCfgRsltNodeFree(DLL_NODE *pstNode);
+
+CFG_TESTRUN_HANDLE *CFG_GetVsTestrunHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+CFG_TESTRUN_HANDLE *CFG_GetCurTestrunHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CreateVsTestrunHandle(uint32_t uiVsId, CFG_TESTRUN_HANDLE **ppstHandle, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_PrepareTestrunHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DeleteVsTestrunHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+void CFG_DeleteAllVsTestrunHandle(CFG_LOCAL_DATA *pstLocal);
+
+// Whether the session owns the trial that runs in its virtual system.
+bool CFG_TestRun_IsTestrunSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+
+// While set, commits are not asked to confirm a trial; the queues set it around a replay.
+void CFG_SetTestrunForbidAlter(CFG_LOCAL_DATA *pstLocal, uint32_t uiFlag);
+
+// The checkpoint switch; on (1) for a virtual system that has no node yet.
+uint32_t CFG_GetVsSaveCkpSw(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_SetVsSaveCkpSw(uint32_t uiVsId, uint32_t uiSwitch, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CreateVsSaveCkpCb(uint32_t uiVsId, CFG_VS_SAVECKP_NODE **ppstNode, CFG_LOCAL_DATA *pstLocal);
+CFG_VS_SAVECKP_NODE *CFG_GetVsSaveCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_PrepareSaveCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DeleteVsSaveCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+void CFG_DeleteAllVsSaveCkpCb(CFG_LOCAL_DATA *pstLocal);
+
+} // extern "C"

@@ -2,8 +2,8 @@
 // restored into the session's temporary database, which an ECM then reads.
 #pragma once
 #include "cfg.h"
+#include "frame/response.h"
 
-inline constexpr uint16_t CFG_BLOCK_RESULT = 45; // {u32 result; u16 0; u8 information flag; u8 0; information}
 inline constexpr uint16_t CFG_BLOCK_DIFF_VS =
     125; // {u32 logical system; u32 virtual system} whose configuration differs
 inline constexpr uint32_t CFG_QUERY_TEXT_SIZE = 2052; // text in one answer

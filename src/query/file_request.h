@@ -33,7 +33,7 @@ uint32_t CFG_GetCfgFileMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DA
 uint32_t CFG_GetCfgFileMsgTimeoutProc_Normal(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 
 // Timer event 17: a kept answer has been kept long enough; the owner is its context.
-uint32_t CFG_ClearGetFileInfo(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
+CFG_TIMEOUT_FN CFG_ClearGetFileInfo;
 
 // 0: the first block lies whole inside the message and asks for something that exists.
 uint32_t CFG_CheckCfgFileReqMsgAndGetFileRequest(const DMS_MSG *pstReq, const CFG_CFGFILE_REQ **ppstFileReq,

@@ -13,7 +13,7 @@ inline constexpr uint16_t CFG_ATOM_CREATE = 0;
 inline constexpr uint16_t CFG_ATOM_SET = 1;
 inline constexpr uint16_t CFG_ATOM_DELETE = 2;
 
-// The classes, as they stand in g_astCfgDamDataProcTbl.
+// The classes of g_astCfgDamDataProcTbl; those of locks are in session/system_lock.h.
 inline constexpr uint32_t CFG_CLASS_VS_CONTAINER = 0x0814A65A; // CMF_VS_CONTAINER
 inline constexpr uint32_t CFG_CLASS_VS_SYSTEM = 0x0814A77C;    // CMF_VS_REC
 inline constexpr uint32_t CFG_CLASS_AUTO_SAVE = 0x0815A63F;
@@ -25,7 +25,6 @@ inline constexpr uint32_t CFG_CLASS_TIME_RANGE_INST = 0x0D04A755;
 inline constexpr uint32_t CFG_CLASS_CFG_START = 0x0815A67D;
 inline constexpr uint32_t CFG_CLASS_SYSNAME = 0x095BA0F6;
 inline constexpr uint32_t CFG_CLASS_CONFIG_POLICY = 0x0815AF04;
-inline constexpr uint32_t CFG_CLASS_LOCK_SYSTEM = 0x0815B0E1;
 inline constexpr uint32_t CFG_CLASS_BACKUP_SERVER_CYCLE = 0x0815B3B6;
 inline constexpr uint32_t CFG_CLASS_ECM_FORWARD_RULE = 0x0815A4A9;
 inline constexpr uint32_t CFG_CLASS_COMP_DEPLOY = 0x0D30A0F3;
@@ -33,7 +32,6 @@ inline constexpr uint32_t CFG_CLASS_AUTO_BACKUP_LOCAL = 0x0815B813;
 inline constexpr uint32_t CFG_CLASS_AUTO_CHECKPOINT = 0x0815B815;
 inline constexpr uint32_t CFG_CLASS_DATA_CHECK_POLICY = 0x0815B838;
 inline constexpr uint32_t CFG_CLASS_ACCESS_CPU_LIMIT = 0x0815B863;
-inline constexpr uint32_t CFG_CLASS_USER_LOCK_CFG = 0x1815A08D;
 inline constexpr uint32_t CFG_CLASS_ECM_FORWARD_RULE_EX = 0x0815B85B;
 inline constexpr uint32_t CFG_CLASS_PADS_SWITCH = 0x0C25BFA0;
 inline constexpr uint32_t CFG_CLASS_PADS_APP_SWITCH = 0x1C25A0DA;

@@ -72,14 +72,10 @@ enum CFG_SSN_LOCK_TYPE : uint32_t {
     CFG_SSN_LOCK_USER_TRIAL_STARTUP = 11,
     CFG_SSN_LOCK_TRIAL_STARTUP = 12,
 };
-struct CFG_LOCK_TYPE_DESCR_ROW {
-    uint32_t uiType;
-    const char *szText;
-};
 
 extern "C" {
 
-extern const CFG_LOCK_TYPE_DESCR_ROW g_astCfgLockTypeDescrMap[12];
+extern const CFG_VALUE_TEXT g_astCfgLockTypeDescrMap[12];
 
 CFG_MSG_FN CFG_QuerySessionProc;
 CFG_MSG_FN CFG_QueryStartupLock;

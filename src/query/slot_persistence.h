@@ -46,8 +46,8 @@ uint32_t CFG_GetAllAppcfgCidAndSend(DMS_MSG *pstSaveReq, uint16_t usSessionId, C
 uint32_t CFG_SendAppdbFileReqMsg(const DMS_MSG *pstSaveReq, uint32_t uiPeerCid, uint32_t uiLocType,
                                  uint64_t ullVeriCode, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
-CFG_MSG_FN CFG_PersistAppdbDoneProc;                                                 // an application has answered
-uint32_t CFG_PersistAppdbTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal); // timer event 36
+CFG_MSG_FN CFG_PersistAppdbDoneProc;    // an application has answered
+CFG_TIMEOUT_FN CFG_PersistAppdbTimeout; // timer event 36
 uint32_t CFG_CreatAppdbPersistTimer(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_StopAppdbPersistTimer(CFG_LOCAL_DATA *pstLocal);
 

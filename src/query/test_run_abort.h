@@ -46,7 +46,7 @@ uint32_t CFG_OnActionAbortTrialFromSelfCheck(const char *szPersistId, uint16_t *
                                              uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
 // Timer event 3; the owner is the test run's session.
-uint32_t CFG_TestRun_TimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
+CFG_TIMEOUT_FN CFG_TestRun_TimeOut;
 
 uint32_t CFG_CheckAbortTrialPeristId(uint32_t uiVrID, const char *szPersistId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetAbortTrialSessionLrVr(CFG_ABORT_TRIAL_PARA *pstPara, uint8_t ucAbortType, const char *szPersistId,

@@ -1,7 +1,11 @@
 // What sessions, transactions and locks keep for the whole component: a member of its local data.
 #pragma once
-#include "cfg.h"
+#include "session/cmf_lock.h"
+#include "session/config_init.h"
 
 struct CFG_SESSION_LOCAL {
-    uint32_t uiSpare;
+    CFG_CONFIG_INIT_CTX stConfigInit;
+    CFG_CMF_LOCK_CB stCmfLock;
+    uint16_t usCollectLockSsnId; // holds the lock of device collection; 0xFFFF none
+    CFG_TIMER stCollectLockTimer;
 };
