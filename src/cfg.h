@@ -29,6 +29,12 @@ struct __attribute__((packed)) CFG_REC_TIME {
 };
 static_assert(sizeof(CFG_REC_TIME) == 7);
 
+// A row of a table that gives numbers their names.
+struct CFG_NAME_VALUE {
+    const char *szName;
+    uint32_t uiValue;
+};
+
 extern "C" {
 
 // The forms of functions that tables hold. A function of such a form is declared by the

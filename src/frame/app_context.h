@@ -3,15 +3,6 @@
 #pragma once
 #include "frame/timer.h"
 
-enum CFG_APP_TRANS_TYPE : uint16_t {
-    CFG_APP_TRANS_QVCFG_OPERATE = 1, // file operation of the management station
-    CFG_APP_TRANS_ROLLBACK = 2,
-    CFG_APP_TRANS_CLEAR_PART = 3,
-    CFG_APP_TRANS_DELETE_CONFIG = 4,
-    CFG_APP_TRANS_CONFIG_INIT = 5,
-    CFG_APP_TRANS_CONFIG_INIT_ALL = 6,
-    CFG_APP_TRANS_VS_RELOAD = 7,
-};
 inline constexpr uint32_t CFG_APP_TRANS_MS = 3600000;
 
 typedef void (*CFG_APP_TRANS_FREE)(void *pvUserData, CFG_LOCAL_DATA *pstLocal);
@@ -20,7 +11,7 @@ struct CFG_APP_TRANS_CTX {
     DLL_NODE stNode;
     uint32_t uiAppTransId;
     uint16_t usAppSessionId;
-    uint16_t usAppTransType;
+    uint16_t usAppTransType;  // CFG_APP_TRANS_TYPE of session/app_trans.h
     uint32_t uiOrgMsgTransId; // of the request, host order
     DMS_MSG *pstReq;          // local copy, owned
     uint32_t uiSubTransId;    // 0 none

@@ -85,11 +85,6 @@ struct CFG_COMP_FSM_ROW {
     uint32_t uiNewState;
 };
 
-struct CFG_VALUE_NAME {
-    const char *szName;
-    uint32_t uiValue;
-};
-
 // A row of the small state machines of other subjects. State 0xFF ends a table.
 typedef uint32_t (*CFG_FSM_HANDLER)(void *pvContext, void *pvArg, void *pvOut);
 struct CFG_FSM_ROW {
@@ -102,8 +97,8 @@ inline constexpr uint16_t CFG_FSM_END = 0xFF;
 extern "C" {
 
 extern const CFG_COMP_FSM_ROW g_astMasterCfgCompFsm[41];
-extern const CFG_VALUE_NAME g_astCfgFsmStatusName[29];
-extern const CFG_VALUE_NAME g_astCfgFsmEvtName[39];
+extern const CFG_NAME_VALUE g_astCfgFsmStatusName[29];
+extern const CFG_NAME_VALUE g_astCfgFsmEvtName[39];
 
 uint32_t CFG_SetCurrentCompFsm(CFG_LOCAL_DATA *pstLocal);
 const CFG_COMP_FSM_ROW *CFG_GetCompStateFsm(uint32_t uiState, uint32_t uiEvent, CFG_LOCAL_DATA *pstLocal);

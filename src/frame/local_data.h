@@ -135,10 +135,10 @@ struct CFG_LOCAL_DATA {
     CFG_SCRIPT_LOCK stScriptLock;
     uint32_t uiDetailedBusy; // 0: every busy refusal carries the plain code
     uint8_t ucEditCfgLock;
-    uint32_t uiCfgInitState; // all configuration is being initialised
-    uint16_t usCfgInitSsnId;
+    uint16_t usDataReadySsnId; // waits for the DBMS, or restores a checkpoint; 0xFFFF none
 
     // Domains and what each virtual system has
+    uint32_t uiSupportVs; // the product knows virtual systems
     uint32_t uiMultiDomain;
     uint32_t uiVsMode; // nonzero: every virtual system has its own control block
     DLL_LIST stVrList; // CFG_VR_CTRL_CB; its uiCount is the displays' VrNum
@@ -171,8 +171,7 @@ struct CFG_LOCAL_DATA {
     uint32_t uiFirstBuildrunDelayExpired;
     uint32_t uiCliNotifiedFirstBuildrun;
     uint32_t uiLongTick;
-    uint32_t uiReadyTick;     // long-time ticks until the system counts as ready, up to 181
-    uint32_t uiDayTickBudget; // 17280: one day of long-time ticks
+    uint32_t uiReadyTick; // long-time ticks until the system counts as ready, up to 181
 
     // Start-up and restore
     uint32_t CurrStartupPolicy; // CFG_STARTUP_POLICY
@@ -188,9 +187,7 @@ struct CFG_LOCAL_DATA {
 
     // Configuration identifiers and what changed
     uint32_t uiConfigID;
-    uint32_t uiSavedConfigID;
-    uint32_t uiLsConfigID;
-    uint32_t uiSyncDiffConfigID;
+    uint32_t uiSyncDiffConfigID; // as of the last save or restore; synchronisation starts from here
     uint8_t SynCfgIdConfigFlag;
     char *pszCfgFlow; // 800 bytes of "%u,%u,%u" joined by ";"
     uint8_t ucFlowNote;

@@ -2,9 +2,8 @@
 #pragma once
 #include "frame/message.h"
 
-// Block types that the frame writes or reads.
+// Block types that the frame writes or reads; that of a deleted session is in session/end_session.h.
 enum CFG_CFGI_BLOCK_TYPE : uint16_t {
-    CFG_BLOCK_DELETE_SESSION = 16,
     CFG_BLOCK_DISCARD = 22,
     CFG_BLOCK_DATA_READY = 28,
     CFG_BLOCK_CANCEL = 43,

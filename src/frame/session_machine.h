@@ -64,6 +64,10 @@ CFG_MSG_FN CFG_MsgMidInputDataProc;
 CFG_MSG_FN CFG_MsgPreviewProc;
 CFG_MSG_FN CFG_MsgNtfInfoProc;
 CFG_MSG_FN CFG_MsgSynCfgDiffProc;
+CFG_MSG_FN CFG_MsgQueryAppProc;
+CFG_MSG_FN CFG_MsgRefQueryProc;
+CFG_MSG_FN CFG_MsgBuildRunProc;
+CFG_MSG_FN CFG_MsgQueryStartupConfigProc;
 
 // The same with a look first: at templates that are being edited, at who asked for a difference.
 CFG_MSG_FN CFG_MsgEditConfigProc;

@@ -7,7 +7,7 @@ struct CFG_DBG_TEST_REC;
 // What the verification of the two boards' files is told in place of the truth: 0 nothing,
 // 1 valid or there, 2 invalid or missing.
 struct CFG_VERIFY_MOCK {
-    uint32_t uiPeriod; // of the periodic check, in its calls
+    uint32_t uiPeriod; // of the daily check, in long-time ticks
     uint32_t uiOwnCfg;
     uint32_t uiPeerCfg;
     uint32_t uiOwnPaf;

@@ -5,6 +5,7 @@
 #pragma once
 #include "cfg.h"
 #include "query/dispatch.h"
+#include "session/system_lock.h"
 
 struct CFG_SMOOTH_CB;
 

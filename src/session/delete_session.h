@@ -17,6 +17,7 @@ extern "C" {
 CFG_MSG_FN CFG_DeleteSessionOrgReqOnNormal;
 CFG_MSG_FN CFG_DeleteSessionOrgReqOnFailOver;
 CFG_MSG_FN CFG_DeleteSessionTerRspOnNormal;
+CFG_MSG_FN CFG_DeleteSessionTerRspOnFailOver;
 CFG_MSG_FN CFG_DeleteSessionTerRspOnDeleting;
 
 // Ends a deletion: all have answered, or waited long enough. Answers the request and removes

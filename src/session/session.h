@@ -111,11 +111,6 @@ constexpr uint32_t CFG_ChannelLine(uint32_t uiChannelID)
 }
 inline constexpr uint32_t CFG_CHANNEL_CONSOLE = 1;
 
-struct CFG_NAME_VALUE {
-    const char *szName;
-    uint32_t uiValue;
-};
-
 // Who acts in a session that inner configuration has borrowed.
 struct CFG_SSN_ACTOR {
     uint32_t uiChannelID;

@@ -1,6 +1,7 @@
 // Locks around the startup file and around saves, and the lock under which applications read
 // their databases.
 #pragma once
+#include "frame/information_code.h"
 #include "session/lock_cb.h"
 
 // What works on the startup file; others are refused with the operation's own code.
@@ -14,10 +15,6 @@ enum CFG_STARTUP_OPER : uint32_t {
 };
 inline constexpr uint32_t CFG_INFO_STARTUP_LOCKED = 0x801FBB;  // another session holds the startup file
 inline constexpr uint32_t CFG_INFO_STARTUP_NO_FILE = 0x801FCE; // there is no next startup file
-// Why a save may not run; numbers of busy events.
-inline constexpr uint32_t CFG_BUSY_SAVE = 2;
-inline constexpr uint32_t CFG_BUSY_DEL_CONFIG_DATA = 23;
-inline constexpr uint32_t CFG_BUSY_SCRIPT_LOCK = 39;
 
 extern "C" {
 
