@@ -42,6 +42,34 @@ uint32_t CopyOut(const char *text, size_t longest, char *buffer, uint32_t size)
 
 using namespace dep;
 
+namespace
+{
+
+// Tables that the component makes in the master database for as long as it runs.
+bool IsWorkingTable(std::string_view name)
+{
+    return name == "LocStatusTBL" || name == "AppStatusTBL" || name == "CkpMng" || name == "indexrefresh" ||
+           name.starts_with("CfgChgLog_") ||
+           (name.starts_with("vr") && (name.ends_with("_ckp") || name.ends_with("_rslt")));
+}
+
+void DropWorkingTables(uint32_t uiDbId)
+{
+    CMF_DB_REF database{NONE, uiDbId, 1};
+    uint32_t uiNum = 0;
+    char(*names)[16] = nullptr;
+    if (uiDbId == NONE || CMF_DBInfo_GetAllTableName(&database, &uiNum, &names) != PLT_OK)
+        return; // the database may be gone already
+    for (uint32_t i = 0; i < uiNum; ++i) {
+        uint16_t usTblId;
+        if (IsWorkingTable(names[i]) && CMF_TPC_GetTblId(uiDbId, names[i], &usTblId) == PLT_OK)
+            CMF_TPC_DropTbl(uiDbId, usTblId);
+    }
+    QEB_Free_F(names, __FILE__, __LINE__);
+}
+
+} // namespace
+
 uint32_t DEP_Init(CFG_LOCAL_DATA *pstLocal)
 {
     if (!g_hMutex) {
@@ -67,9 +95,14 @@ uint32_t DEP_Init(CFG_LOCAL_DATA *pstLocal)
 
 void DEP_Destroy(void)
 {
-    Locked lock;
-    if (!lock)
-        return;
-    delete static_cast<Depository *>(g_pstDepLib);
-    g_pstDepLib = nullptr;
+    uint32_t uiDbId;
+    {
+        Locked lock;
+        if (!lock)
+            return;
+        uiDbId = lock->uiDepDbId;
+        g_pstDepLib = nullptr;
+        delete &*lock;
+    }
+    DropWorkingTables(uiDbId);
 }
