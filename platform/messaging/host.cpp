@@ -6,6 +6,7 @@
 #include <csignal>
 #include <cstdlib>
 
+#include "platform/messaging/connection_frame.h"
 #include "platform/messaging/ha_agent.h"
 #include "platform/messaging/loop.h"
 #include "platform/result.h"
@@ -44,10 +45,12 @@ std::unique_ptr<Endpoint> TakeOut(uint32_t cid)
 // Nothing of the old component may reach its successor in the same process.
 void Unhost(uint32_t cid)
 {
+    DropConnectionsOf(cid);
     DropTimersOf(cid);
     DropMessagesFor(cid);
     if (std::unique_ptr<Endpoint> endpoint = TakeOut(cid))
         free(endpoint->local);
+    ConnectionPeerGone(cid);
 }
 
 void DestructComponent()

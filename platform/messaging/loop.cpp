@@ -9,6 +9,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include "platform/messaging/connection_frame.h"
 #include "platform/messaging/send.h"
 #include "platform/system/system.h"
 
@@ -148,11 +149,12 @@ bool HandleOne()
             context = peer ? to->context : to->local;
         }
     }
-    if (peer)
-        peer(BodyOf(head), context);
-    else if (component)
-        component(BodyOf(head), static_cast<CFG_LOCAL_DATA *>(context));
-    DMS_MsgFree(BodyOf(head));
+    DMS_MSG *msg = BodyOf(head);
+    if (component)
+        component(msg, static_cast<CFG_LOCAL_DATA *>(context));
+    else if (peer && !HandlePartnerFrame(head->receiver, msg))
+        peer(msg, context);
+    DMS_MsgFree(msg);
     return true;
 }
 

@@ -26,9 +26,9 @@ struct MsgHead {
     uint32_t connection; // data of a connection: the sender's number for it
     uint32_t references;
     uint8_t intf, subIntf, mark, reserved;
-    uint32_t spare;
-    uint32_t zero;  // never anything else: here a component's own copy has its first magic word
-    uint64_t timer; // an expiry: the timer that it came from
+    uint32_t window; // ... and its window
+    uint32_t zero;   // never anything else: here a component's own copy has its first magic word
+    uint64_t timer;  // an expiry: the timer that it came from
     uint32_t spare2;
     uint32_t magic; // MsgMagic while the message lives
 };

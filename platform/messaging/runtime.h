@@ -56,7 +56,9 @@ uint32_t PLT_AddPeer(uint32_t uiCompType, uint32_t uiInstance, PLT_PEER_HANDLER 
 void PLT_RemovePeer(uint32_t uiCid, bool bForGood);
 // Opens a connection from a partner to a component. Its messages arrive like any others, and
 // what the partner sends to the target afterwards may take any road.
+// Asking again is harmless, and necessary after a refusal. Not there: PLT_CO_PEER_DOWN.
 uint32_t PLT_PeerConnect(uint32_t uiPeer, uint32_t uiTarget);
+bool PLT_PeerIsConnected(uint32_t uiPeer, uint32_t uiTarget);
 
 // Handles messages until none is left and no worker runs a task: 0. After uiMaxMs of real
 // time it gives up: not 0, and a test has failed.

@@ -1,0 +1,138 @@
+// The partners' ends of connections.
+#include <algorithm>
+#include <arpa/inet.h>
+#include <cstring>
+#include <vector>
+
+#include "platform/messaging/connection_frame.h"
+#include "platform/messaging/loop.h"
+#include "platform/result.h"
+#include "platform/system/system.h"
+
+namespace messaging
+{
+namespace
+{
+
+struct PartnerEnd {
+    uint32_t partner, target; // the target as the partner named it
+    uint32_t number, peer, peerNumber;
+    bool connected;
+    uint32_t unreported;
+};
+std::vector<PartnerEnd> ends; // used by the loop's thread only
+
+template <class Match> PartnerEnd *Find(Match match)
+{
+    auto found = std::find_if(ends.begin(), ends.end(), match);
+    return found == ends.end() ? nullptr : &*found;
+}
+
+void Forget(const PartnerEnd *end)
+{
+    ends.erase(ends.begin() + (end - ends.data()));
+}
+
+// Data of a connection: the partner has them as soon as its handler runs.
+void ReportTaken(uint32_t partner, const MsgHead &head)
+{
+    PartnerEnd *end = Find([&](const PartnerEnd &e) {
+        return e.partner == partner && e.peer == head.sender && e.peerNumber == head.connection;
+    });
+    if (!end || ++end->unreported < ReportEvery(head.window))
+        return;
+    SendFrame(partner, end->peer, Frame::Taken, end->peerNumber, end->number, end->unreported);
+    end->unreported = 0;
+}
+
+void Accept(uint32_t partner, uint32_t sender, const ControlFrame &frame)
+{
+    // Both may have asked at the same moment: one end is enough.
+    PartnerEnd *end = Find([&](const PartnerEnd &e) { return e.partner == partner && e.peer == sender; });
+    if (!end)
+        end = &ends.emplace_back(PartnerEnd{.partner = partner, .target = sender, .number = NewConnectionNumber()});
+    end->peer = sender;
+    end->peerNumber = frame.from;
+    end->unreported = 0;
+    SendFrame(partner, sender, Frame::Accept, frame.from, end->number);
+}
+
+} // namespace
+
+bool HandlePartnerFrame(uint32_t partner, DMS_MSG *msg)
+{
+    const MsgHead &head = *HeadOf(msg);
+    if (head.mark == MarkConnectionData) {
+        ReportTaken(partner, head);
+        return false;
+    }
+    if (head.intf != IntfPlatform || head.subIntf != SubConnection)
+        return false;
+    ControlFrame frame;
+    if (!ReadFrame(msg, frame))
+        return true;
+    if (static_cast<Frame>(frame.head.ucMsgType) == Frame::Connect) {
+        Accept(partner, head.sender, frame);
+        return true;
+    }
+    PartnerEnd *end = Find([&](const PartnerEnd &e) { return e.partner == partner && e.number == frame.to; });
+    if (!end)
+        return true;
+    switch (static_cast<Frame>(frame.head.ucMsgType)) {
+    case Frame::Accept:
+        end->peer = head.sender;
+        end->peerNumber = frame.from;
+        end->connected = true;
+        SendFrame(partner, end->peer, Frame::Confirm, end->peerNumber, end->number);
+        break;
+    case Frame::Confirm:
+        end->connected = true;
+        break;
+    case Frame::Refuse:
+    case Frame::Close:
+        Forget(end);
+        break;
+    default:
+        break;
+    }
+    return true;
+}
+
+void PartnerPeerGone(uint32_t cid)
+{
+    std::erase_if(ends, [&](const PartnerEnd &end) { return end.peer == cid || end.target == cid; });
+}
+
+void DropPartnerEnds(uint32_t partner)
+{
+    std::erase_if(ends, [&](const PartnerEnd &end) { return end.partner == partner; });
+}
+
+} // namespace messaging
+
+using namespace messaging;
+
+uint32_t PLT_PeerConnect(uint32_t uiPeer, uint32_t uiTarget)
+{
+    if (PLT_PeerIsConnected(uiPeer, uiTarget))
+        return PLT_OK;
+    if (PLT_MustFail(PLT_FAIL_CONNECT))
+        return PLT_CO_PEER_DOWN;
+    auto same = [&](const PartnerEnd &end) { return end.partner == uiPeer && end.target == uiTarget; };
+    if (Find(same))
+        return PLT_OK; // asked already
+    CFG_COCKET_ADDR own{.uiLen = 8, .ucIntf = 1, .ucSubIntf = 6, .uiCid = uiPeer};
+    PartnerEnd end{.partner = uiPeer, .target = uiTarget, .number = NewConnectionNumber()};
+    if (SendFrame(uiPeer, uiTarget, Frame::Connect, 0, end.number, 0, &own) != PLT_OK)
+        return PLT_CO_PEER_DOWN;
+    ends.push_back(end);
+    return PLT_OK;
+}
+
+bool PLT_PeerIsConnected(uint32_t uiPeer, uint32_t uiTarget)
+{
+    const PartnerEnd *end = Find([&](const PartnerEnd &e) {
+        return e.partner == uiPeer && (e.target == uiTarget || e.peer == uiTarget) && e.connected;
+    });
+    return end != nullptr;
+}
