@@ -1,0 +1,60 @@
+// File transfers: the record that describes one, and the temporary files around it.
+#pragma once
+#include "cfg.h"
+#include "file/domain.h"
+
+inline constexpr char CFG_ZFTP_DIR[] = "/mnt/tmpfs/cfg/";
+
+#pragma pack(push, 1)
+struct CFG_QVCM_TRANSFILE_REC {
+    uint32_t uiIndex;
+    uint32_t uiServIpv4;
+    uint8_t aucServIpv6[16];
+    uint32_t uiServPort;
+    uint32_t uiSrcIpv4;
+    char acSourceInf[64];
+    char acUserName[254];
+    char acPasswd[433]; // whoever frees a record wipes it first
+    char szSrcFile[256];
+    char szDstFile[256];
+    uint32_t uiProtocol;  // CFG_TRANSFER_TYPE
+    uint32_t uiDirection; // CFG_TRANS_FETCH, CFG_TRANS_SEND
+    char szVpnName[33];
+    uint32_t uiIsIpv6;
+    char acUrl[256];
+};
+#pragma pack(pop)
+static_assert(sizeof(CFG_QVCM_TRANSFILE_REC) == 1596 && offsetof(CFG_QVCM_TRANSFILE_REC, acPasswd) == 350);
+static_assert(offsetof(CFG_QVCM_TRANSFILE_REC, uiProtocol) == 1295 && offsetof(CFG_QVCM_TRANSFILE_REC, acUrl) == 1340);
+inline constexpr uint32_t CFG_TRANS_FETCH = 0;
+inline constexpr uint32_t CFG_TRANS_SEND = 1;
+
+// The platform's conversion of texts to addresses.
+struct CFG_DATATYPE_ENV {
+    uint32_t auiWord[8];
+};
+
+extern "C" {
+
+void CFG_QVOPT_InitTransfileRec(CFG_QVCM_TRANSFILE_REC *pstRec, const CFG_QVCM_OPT_ENTRY *pstRow, uint32_t uiDirection,
+                                const char *szLocalName, const char *szRemoteName);
+void CFG_QVOPT_InitDatatypeEnv(CFG_DATATYPE_ENV *pstEnv);
+
+// Keeps a copy, without the password, with the current result; null without one.
+CFG_QVCM_TRANSFILE_REC *CFG_QVCM_UpdateCurTransFileRec(CFG_QVCM_CB *pstQvcm, const CFG_QVCM_TRANSFILE_REC *pstRec,
+                                                       CFG_LOCAL_DATA *pstLocal);
+
+uint32_t CFG_QVCM_DelTempFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_GetZftpRootDir(char *szDir, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CreatTmpZftpDir(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CreateZftpDirForTmpFile(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DeleteTmpZftpDir(CFG_LOCAL_DATA *pstLocal);
+
+uint32_t CFG_ZipStartupFile(const char *szSource, const char *szDest, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_UnzipStartupFile(const char *szSource, const char *szDest, CFG_LOCAL_DATA *pstLocal);
+
+// Undo what a failed operation has put in place. uiStep: where it ended.
+void CFG_DeleteTmpZftpFileifError(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, uint32_t uiStep, CFG_LOCAL_DATA *pstLocal);
+void CFG_DeleteNet2StartupFileifError(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, uint32_t uiStep, CFG_LOCAL_DATA *pstLocal);
+
+} // extern "C"
