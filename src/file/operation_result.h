@@ -4,6 +4,7 @@
 #include "cfg.h"
 #include "file/domain.h"
 #include "file/operation_file.h"
+#include "frame/operation_log.h"
 
 inline constexpr uint32_t CFG_QVCM_STATE_ACTIVE = 1;
 inline constexpr uint32_t CFG_QVCM_STATE_SUCCESS = 2;
@@ -14,12 +15,7 @@ inline constexpr uint32_t CFG_QVCM_RESULT_INDEX_MAX = 0x7FFFFFFF;
 
 #pragma pack(push, 1)
 struct CFG_QVCM_RSLT_REC {
-    uint32_t uiRsltIndex; // from 1
-    uint32_t uiRowIndex;
-    uint32_t uiType;
-    uint32_t uiState;   // 0 to 27
-    uint32_t uiElapsed; // since the row's start, in 10 ms
-    uint32_t uiEndTick; // up-time at the last update, in 10 ms
+    CFG_QVCFG_OPT_RESULT stResult;
     char szDescr[255];
     uint32_t uiStep; // CFG_QVCM_STEP
     char szFileName[256];

@@ -2,14 +2,14 @@
 #pragma once
 #include "cfg.h"
 
-// How an operation of the management station ended.
+// How an operation of the management station ended: the head of CFG_QVCM_RSLT_REC.
 struct CFG_QVCFG_OPT_RESULT {
+    uint32_t uiResultIndex; // from 1
     uint32_t uiRowIndex;
-    uint32_t uiResultIndex;
     uint32_t uiType;
-    uint32_t uiState;
-    uint32_t uiElapsed;
-    uint32_t uiEndTime;
+    uint32_t uiState;   // 0 to 27
+    uint32_t uiElapsed; // since the row's start, in 10 ms
+    uint32_t uiEndTime; // up-time at the last update, in 10 ms
 };
 
 extern "C" {
