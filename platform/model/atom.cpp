@@ -22,6 +22,16 @@ bool IsParameter(uint16_t type)
     return type == 14 || type == 21 || type == 42;
 }
 
+// Atoms stand at any address.
+CMF_ATOM HeadOf(const CMF_ATOM *atom)
+{
+    return Load<CMF_ATOM>(reinterpret_cast<const uint8_t *>(atom));
+}
+uint16_t TypeOf(const CMF_ATOM *atom)
+{
+    return Load<uint16_t>(reinterpret_cast<const uint8_t *>(atom));
+}
+
 // The blocks of an application message, each within the message.
 class Blocks
 {
@@ -62,7 +72,7 @@ uint32_t Translate(const CMF_ATOM *atom, uint16_t number, bool byView, std::vect
     size_t length = 4u + Load<uint16_t>(bytes + 2);
     if (length < sizeof(CMF_ATOM))
         return Report(DOES_NOT_FIT, "length of an atom");
-    auto head = Load<CMF_ATOM>(bytes);
+    CMF_ATOM head = HeadOf(atom);
     const ClassBlock *block = Model();
     const MIM_CLASS_INFO *info = block ? block->Find(head.uiClassId) : nullptr;
     if (!info)
@@ -108,7 +118,7 @@ uint32_t TranslateAll(const DMS_MSG *message, bool byView, void **ppObj, uint32_
     uint16_t count = 0;
     Blocks walk(message);
     while (const CMF_ATOM *atom = walk.Next()) {
-        if (IsParameter(atom->usOpCode) || atom->usOpCode == ACTION)
+        if (IsParameter(TypeOf(atom)) || TypeOf(atom) == ACTION)
             continue;
         if (uint32_t code = Translate(atom, count, byView, blocks))
             return code;
@@ -126,7 +136,7 @@ CMF_ATOM *CMF_GetValidInnerAtom(const DMS_MSG *pstMsg, uint16_t *pusIndex, CFG_L
     Blocks walk(pstMsg);
     uint16_t index = 0;
     for (const CMF_ATOM *atom = walk.Next(); atom; atom = walk.Next(), ++index)
-        if (!IsParameter(atom->usOpCode)) {
+        if (!IsParameter(TypeOf(atom))) {
             if (pusIndex)
                 *pusIndex = index;
             return const_cast<CMF_ATOM *>(atom);
@@ -138,9 +148,10 @@ uint32_t CMF_GetClassId(const CMF_ATOM *pstAtom, uint32_t *puiCid, CFG_LOCAL_DAT
 {
     if (!pstAtom || !puiCid)
         return Report(NULL_POINTER, "atom");
-    if (pstAtom->usLen < 4)
+    auto *bytes = reinterpret_cast<const uint8_t *>(pstAtom);
+    if (Load<uint16_t>(bytes + 2) < 4)
         return Report(WRONG_ARGUMENT, "length of an atom");
-    *puiCid = pstAtom->uiClassId;
+    *puiCid = Load<uint32_t>(bytes + 4);
     return OK;
 }
 

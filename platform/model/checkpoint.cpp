@@ -108,6 +108,12 @@ uint32_t WriteCommit(const Table &commits, const MIM_CKPMNG_REC &commit)
     return InsertOrReplace(commits, {reinterpret_cast<const uint8_t *>(&commit), sizeof commit}, key);
 }
 
+uint32_t VsCount(const MIM_CKPMNG_REC &commit)
+{
+    uint32_t count = commit.uiVsNum; // as it was received, perhaps
+    return std::min<uint32_t>(count, std::size(commit.astVs));
+}
+
 std::vector<MIM_CKPMNG_REC> ReadCommits(const Table &commits)
 {
     std::vector<MIM_CKPMNG_REC> all;
@@ -123,7 +129,7 @@ std::vector<MIM_CKPMNG_REC> ReadCommits(const Table &commits)
 uint32_t DeleteCommitsOf(const Table &commits, uint32_t vs, uint32_t upTo)
 {
     for (MIM_CKPMNG_REC commit : ReadCommits(commits)) {
-        uint32_t count = std::min<uint32_t>(commit.uiVsNum, std::size(commit.astVs)), left = 0;
+        uint32_t count = VsCount(commit), left = 0;
         if (commit.uiCkpNo > upTo)
             continue;
         for (uint32_t i = 0; i < count; ++i)
@@ -221,7 +227,7 @@ uint32_t FindCommit(const Table &commits, uint32_t vs, uint32_t configId, bool l
 {
     uint32_t found = NONE;
     for (const MIM_CKPMNG_REC &commit : ReadCommits(commits))
-        for (uint32_t i = 0; i < std::min<uint32_t>(commit.uiVsNum, std::size(commit.astVs)); ++i)
+        for (uint32_t i = 0; i < VsCount(commit); ++i)
             if (commit.astVs[i].uiVsId == vs && commit.astVs[i].uiUserConfigId == configId && (last || found == NONE))
                 found = commit.uiCkpNo;
     return found;

@@ -132,7 +132,7 @@ uint32_t LoadCounters(uint32_t rdb)
             return DOES_NOT_FIT;
         auto counter = Load<MIM_IDXMNG_REC>(record.data());
         if (counter.uiCid)
-            g_counters[counter.uiCid].next = std::max(counter.uiNext, 1u);
+            g_counters[counter.uiCid].next = std::max(+counter.uiNext, 1u);
         return OK;
     });
 }

@@ -104,12 +104,10 @@ uint32_t PointChain::Last()
 uint32_t PointChain::State(bool readFiles)
 {
     Ready();
-    if (!m_known || (readFiles && !m_knownWithFiles)) {
-        m_state = Check(readFiles);
-        m_known = true;
-        m_knownWithFiles = readFiles;
-    }
-    return m_broken ? static_cast<uint32_t>(POINT_DAMAGED) : m_state;
+    std::optional<uint32_t> &state = m_state[readFiles];
+    if (!state)
+        state = Check(readFiles);
+    return m_broken ? static_cast<uint32_t>(POINT_DAMAGED) : *state;
 }
 
 uint32_t PointChain::Check(bool readFiles)
@@ -155,8 +153,9 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
     }
     m_points[head.last] = point;
     m_bytes += point.size;
-    if (m_known && (m_state == NO_POINT || m_state == POINTS_OLDER))
-        m_state = OK;
+    for (std::optional<uint32_t> &state : m_state)
+        if (state == NO_POINT || state == POINTS_OLDER)
+            state = OK;
     return OK;
 }
 
@@ -165,7 +164,8 @@ uint32_t PointChain::SetBase(uint32_t base)
     Ready();
     m_base = base;
     m_hasBase = true;
-    m_broken = m_known = false;
+    m_broken = false;
+    Changed();
     return WriteManagement();
 }
 
@@ -229,7 +229,7 @@ void PointChain::Erase(uint32_t last)
 {
     m_bytes -= m_points.at(last).size;
     m_points.erase(last);
-    m_known = false;
+    Changed();
 }
 
 uint32_t PointChain::Delete(uint32_t last)
@@ -278,7 +278,7 @@ uint32_t PointChain::DeleteAll()
             result = Report(code, "delete a point");
     m_points.clear();
     m_bytes = 0;
-    m_known = false;
+    Changed();
     return result;
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 
 #include "platform/model/point_file.h"
@@ -59,6 +60,7 @@ public:
 private:
     uint32_t Delete(uint32_t last);
     void Erase(uint32_t last);
+    void Changed() { m_state[0] = m_state[1] = std::nullopt; }
     PointChain &Ready();
     uint32_t Check(bool readFiles);
     uint32_t WriteManagement();
@@ -71,9 +73,9 @@ private:
     uint64_t m_bytes = 0;
     uint32_t m_base = 0;
     Extra m_extra{};
-    // What Check found, while nothing but Append has changed the chain.
-    bool m_known = false, m_knownWithFiles = false;
-    uint32_t m_state = 0;
+    // What Check found by names alone, and with files, while nothing but Append has changed the
+    // chain.
+    std::optional<uint32_t> m_state[2];
 };
 
 // Writes the point of a commit, unless points are off. A caller that goes on with the commit
