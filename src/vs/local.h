@@ -3,5 +3,6 @@
 #include "cfg.h"
 
 struct CFG_VS_LOCAL {
-    uint32_t uiSpare;
+    uint32_t uiDettachedVsNum; // with a configuration of their own
+    SLL_LIST stBuildrunList;   // CFG_VS_BUILDRUN_NODE, in the order of their restore
 };

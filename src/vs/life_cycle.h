@@ -1,0 +1,37 @@
+// Virtual systems come and go: created and started by configuration or by a restore.
+#pragma once
+#include "cfg.h"
+#include "frame/domain.h"
+
+// By whom a virtual system is created or started.
+enum CFG_VS_EVT : uint32_t {
+    CFG_VS_EVT_CONFIG = 1,  // it begins with nothing: old files and checkpoints go
+    CFG_VS_EVT_RESTORE = 2, // it finds its configuration again
+};
+
+// uiVsState of the common block.
+enum CFG_VS_RUN_STATE : uint32_t {
+    CFG_VS_RUN_NONE = 0,
+    CFG_VS_RUNNING = 1,
+    CFG_VS_STOPPED = 2,
+    CFG_VS_STARTED_ON_STANDBY = 3, // the active board's result is still to come
+};
+
+extern "C" {
+
+uint32_t CFG_VsCreate(const CMF_VS_CONTAINER *pstVs, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_VsDelete(uint16_t usSessionId, const CMF_VS_CONTAINER *pstVs, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_VsStart(const CMF_VS_REC *pstVs, uint32_t uiEvt, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_VsStop(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_VsResume(const CMF_VS_REC *pstVs, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+
+// What a virtual system with a configuration of its own needs in addition.
+uint32_t CFG_VsDettachedCreate(CFG_VR_CTRL_CB *pstVrCb, const char *szVsName, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal);
+void CFG_VsDettachedDelete(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_VsCDBConstruct(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal); // candidates kept ready
+uint32_t CFG_VsCDBDesturct(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal);
+
+const char *CFG_VsHostNameGet(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal); // null without domain
+uint32_t CFG_GetVsIdByVsName(const char *szVsName, uint32_t *puiVsId, CFG_LOCAL_DATA *pstLocal);
+
+} // extern "C"
