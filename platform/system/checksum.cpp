@@ -1,4 +1,4 @@
-// Checksums of files, and lines that are looked for in startup files.
+// Checksums of files and of the startup files inside archives.
 #include <zlib.h>
 
 #include <cstdlib>
@@ -137,33 +137,4 @@ uint32_t CMF_JudgeCfgFileCRCMatch(uint32_t uiInner, const char *szPath, uint32_t
     *puiMatch = 1;
     *puiFlag = 0;
     return plt::OK;
-}
-
-uint32_t CMF_GetSpecStrFromConfigFile(const char *szFile, const char *szPrefix, char *szValue, uint32_t uiSize)
-{
-    if (!szFile || !szPrefix || !szValue)
-        return plt::NULL_POINTER;
-    constexpr uint32_t FOUND = UINT32_MAX;
-    plt::Give("", szValue, uiSize);
-    std::string line, prefix = szPrefix, value;
-    auto Look = [&](const char *pcData, size_t ulLen) -> uint32_t {
-        for (size_t i = 0; i < ulLen; i++) {
-            if (pcData[i] != '\n' && pcData[i] != '\r') {
-                if (line.size() <= prefix.size() + uiSize) // more is never needed
-                    line += pcData[i];
-                continue;
-            }
-            if (line.starts_with(prefix))
-                return FOUND;
-            line.clear();
-        }
-        return plt::OK;
-    };
-    std::string path = plt::RealPath(szFile);
-    uint32_t uiRet = CMF_IsZipFile(szFile) ? plt::ReadZipText(szFile, nullptr, Look) : plt::ReadPieces(path, Look);
-    if (uiRet == plt::OK && line.starts_with(prefix)) // the last line may have no end
-        uiRet = FOUND;
-    if (uiRet != FOUND)
-        return uiRet ? uiRet : plt::NOT_FOUND;
-    return plt::Give(std::string_view(line).substr(prefix.size()), szValue, uiSize);
 }

@@ -63,7 +63,9 @@ uint32_t plt::ReadPieces(const std::string &path, const Sink &sink)
     uint32_t uiRet = plt::IsFile(path) ? plt::OK : plt::NO_FILE;
     for (int32_t iLen = 1; uiRet == plt::OK && iLen > 0;) {
         iLen = KEL_VFS_Read(iFd, acBuf, sizeof(acBuf));
-        uiRet = iLen < 0 ? static_cast<uint32_t>(iLen) : iLen > 0 ? sink(acBuf, static_cast<size_t>(iLen)) : plt::OK;
+        uiRet = iLen < 0   ? plt::CodeOf(static_cast<int>(KEL_ErrorNoGet()))
+                : iLen > 0 ? sink(acBuf, static_cast<size_t>(iLen))
+                           : plt::OK;
     }
     close(iFd);
     return uiRet;

@@ -28,7 +28,10 @@ constexpr OpenCode VFS_CODES[] = {{1, O_RDONLY},   {16, TRUNCATED}, {26, APPENDE
 // The result of a function whose good results are lengths or handles.
 int32_t Negative(uint32_t uiRet)
 {
-    return uiRet == plt::DISK_FULL ? plt::DISK_FULL_SIGNED : static_cast<int32_t>(uiRet);
+    if (uiRet == plt::DISK_FULL)
+        return plt::DISK_FULL_SIGNED;
+    int32_t iRet = static_cast<int32_t>(uiRet);
+    return iRet < 0 ? iRet : -1;
 }
 
 template <size_t N>

@@ -33,6 +33,19 @@ std::string_view SectionName(std::string_view section)
     return Unframe(Trim(section), '[', ']');
 }
 
+bool IsSameKey(std::string_view a, std::string_view b)
+{
+    size_t i = 0, j = 0;
+    for (;; i++, j++) {
+        i = std::min(a.find_first_not_of(' ', i), a.size());
+        j = std::min(b.find_first_not_of(' ', j), b.size());
+        if (i == a.size() || j == b.size())
+            return i == a.size() && j == b.size();
+        if (a[i] != b[j])
+            return false;
+    }
+}
+
 // A line end inside a name or a value would write lines of its own.
 bool IsOneLine(std::string_view text)
 {
@@ -79,7 +92,7 @@ const std::string *IniFile::Get(std::string_view section, std::string_view key) 
 {
     section = SectionName(section);
     for (const Line &line : m_lines)
-        if (!line.key.empty() && line.key == key && line.section == section)
+        if (!line.key.empty() && line.section == section && IsSameKey(line.key, key))
             return &line.value;
     return nullptr;
 }
@@ -102,7 +115,9 @@ bool IniFile::Set(std::string_view section, std::string_view key, std::string_vi
         Line &line = m_lines[i];
         if (line.section != section)
             continue;
-        if (line.key == key) {
+        if (!line.key.empty() && IsSameKey(line.key, key)) {
+            stNew.key = line.key;
+            stNew.text = line.key + " =" + std::string(value);
             bool bChanged = line.text != stNew.text;
             line = std::move(stNew);
             return bChanged;
@@ -179,6 +194,17 @@ uint32_t IniWrite(const std::string &path, std::string_view section, std::string
     if (uint32_t uiRet = file.Load(path); uiRet && uiRet != NO_FILE)
         return uiRet;
     return file.Set(section, key, value) ? file.Save(path) : OK;
+}
+
+uint32_t IniRemove(const std::string &path, std::string_view section)
+{
+    if (SectionName(section).empty())
+        return INVALID;
+    IniGuard guard(path);
+    IniFile file;
+    if (uint32_t uiRet = file.Load(path))
+        return uiRet == NO_FILE ? OK : uiRet;
+    return file.Remove(section) ? file.Save(path) : OK;
 }
 
 } // namespace plt

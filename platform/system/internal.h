@@ -121,7 +121,8 @@ uint32_t ReadZipFirst(const char *szZip, const Sink &sink);
 
 // ---- Ini files --------------------------------------------------------------------------
 
-// Lines "[section]" and "key =value". What is not changed stays as it stands in the file.
+// Lines "[section]" and "key =value". Blanks inside a key don't count: operators' requests
+// come without them. What is not changed stays as it stands in the file.
 class IniFile
 {
 public:
@@ -144,5 +145,6 @@ private:
 
 // Changes one value in a file, guarded against other threads and processes of the board.
 uint32_t IniWrite(const std::string &path, std::string_view section, std::string_view key, std::string_view value);
+uint32_t IniRemove(const std::string &path, std::string_view section);
 
 } // namespace plt

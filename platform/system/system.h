@@ -337,6 +337,8 @@ int sprintf_s(char *szDst, size_t ulDstMax, const char *szFormat, ...);
 int snprintf_s(char *szDst, size_t ulDstMax, size_t ulCount, const char *szFormat, ...);
 int snprintf_truncated_s(char *szDst, size_t ulDstMax, const char *szFormat, ...);
 
+#define PLT_STARTUP_SECTION "startup information"
+
 // Shared `CFG_` helpers of files, paths and time (added)
 uint32_t CFG_GetAbsolutPathName(const char *szRel, char *szOut, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetAbsolutPathNameInRunning(char *szOut, const char *szName, uint32_t uiSize, CFG_LOCAL_DATA *pstLocal);

@@ -384,7 +384,7 @@ uint32_t KEL_ZIP_GetFileType(const char *szPath, uint32_t *puiType)
     if (iFd >= 0)
         close(iFd);
     if (iLen < 0)
-        return static_cast<uint32_t>(iLen);
+        return plt::CodeOf(static_cast<int>(KEL_ErrorNoGet()));
     // The second mark is that of an archive without members.
     bool bZip = iLen == 4 && (memcmp(acHead, "PK\3\4", 4) == 0 || memcmp(acHead, "PK\5\6", 4) == 0);
     *puiType = bZip ? 2 : 1;

@@ -1,0 +1,270 @@
+// The startup profile (data/qebfile.ini): which file each virtual system was started from and
+// starts from next, and in which mode. And the calls on ini files in general.
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+
+#include "platform/system/internal.h"
+
+namespace
+{
+
+constexpr char PROFILE[] = "data/qebfile.ini";
+constexpr size_t MAX_NAME = 127; // startup files and modes
+
+constexpr const char *ITEM_KEYS[] = {"current startup file", "next startup file", "current adaptation file",
+                                     "next adaptation file"};
+enum ITEM : uint32_t { CURRENT_FILE, NEXT_FILE, CURRENT_ADAPTATION, NEXT_ADAPTATION };
+
+std::string SectionOf(uint32_t uiVsId)
+{
+    return uiVsId == 0 ? PLT_STARTUP_SECTION : "VS_" + std::to_string(uiVsId);
+}
+
+uint32_t Read(const char *szPath, const char *szSection, const char *szKey, std::string &value)
+{
+    if (!szPath || !szSection || !szKey)
+        return plt::NULL_POINTER;
+    std::string path = plt::RealPath(szPath);
+    if (path.empty())
+        return plt::INVALID;
+    plt::IniFile file;
+    if (uint32_t uiRet = file.Load(path))
+        return uiRet;
+    const std::string *pText = file.Get(szSection, szKey);
+    value = pText ? *pText : "";
+    return pText ? plt::OK : plt::NOT_FOUND;
+}
+
+uint32_t Write(const char *szPath, const char *szSection, const char *szKey, const char *szValue)
+{
+    if (!szPath || !szSection || !szKey || !szValue)
+        return plt::NULL_POINTER;
+    std::string path = plt::RealPath(szPath);
+    return path.empty() ? plt::INVALID : plt::IniWrite(path, szSection, szKey, szValue);
+}
+
+// A missing profile, section or key is an empty name: the system was never told one.
+uint32_t GetName(uint32_t uiVsId, const char *szKey, char *szName)
+{
+    if (!szName)
+        return plt::NULL_POINTER;
+    szName[0] = '\0';
+    std::string value;
+    uint32_t uiRet = Read(PROFILE, SectionOf(uiVsId).c_str(), szKey, value);
+    if (uiRet == plt::NOT_FOUND || uiRet == plt::NO_FILE)
+        return plt::OK;
+    return uiRet ? uiRet : plt::Give(value, szName, MAX_NAME + 1);
+}
+
+uint32_t SetName(uint32_t uiVsId, const char *szKey, const char *szName)
+{
+    if (!szName)
+        return plt::NULL_POINTER;
+    if (strnlen(szName, MAX_NAME + 1) > MAX_NAME || strchr(szName, '"'))
+        return plt::INVALID;
+    return Write(PROFILE, SectionOf(uiVsId).c_str(), szKey, ('"' + std::string(szName) + '"').c_str());
+}
+
+uint32_t GetMode(const char *szKey, char *szMode)
+{
+    uint32_t uiRet = GetName(0, szKey, szMode);
+    return uiRet == plt::OK && !*szMode ? plt::Give("data", szMode, MAX_NAME + 1) : uiRet;
+}
+
+uint32_t SetMode(const char *szKey, const char *szMode)
+{
+    return SetName(0, szKey, szMode && !*szMode ? "data" : szMode);
+}
+
+bool IsMode(const char *szKey, const char *szWant)
+{
+    char szMode[MAX_NAME + 1];
+    return GetMode(szKey, szMode) == plt::OK && strcmp(szMode, szWant) == 0;
+}
+
+// Copies the characters that pass, or refuses the text.
+template <class Passes> uint32_t Filter(const char *szIn, char *szOut, uint32_t uiSize, Passes &&passes)
+{
+    if (!szIn || !szOut)
+        return plt::NULL_POINTER;
+    std::string text = szIn;
+    std::erase_if(text, [&](char cChar) { return !passes(cChar); });
+    return plt::Give(text, szOut, uiSize);
+}
+
+} // namespace
+
+// ---- Ini files --------------------------------------------------------------------------
+
+uint32_t CFG_GetValueFromProfile(const char *szPath, const char *szSection, const char *szKey, char *szOut,
+                                 uint32_t uiSize)
+{
+    if (!szOut)
+        return plt::NULL_POINTER;
+    plt::Give("", szOut, uiSize);
+    std::string value;
+    uint32_t uiRet = Read(szPath, szSection, szKey, value);
+    return uiRet ? uiRet : plt::Give(value, szOut, uiSize);
+}
+
+uint32_t CFG_DoGetValueFromProfile(const char *szPath, const char *szSection, const char *szKey, char *szOut,
+                                   uint32_t uiSize)
+{
+    return CFG_GetValueFromProfile(szPath, szSection, szKey, szOut, uiSize);
+}
+
+uint32_t CFG_GetAllValueFromProfile(const char *szPath, const char *szSection, char *szOut)
+{
+    if (!szPath || !szSection || !szOut)
+        return plt::NULL_POINTER;
+    szOut[0] = '\0';
+    plt::IniFile file;
+    if (uint32_t uiRet = file.Load(plt::RealPath(szPath)))
+        return uiRet;
+    if (!file.Has(szSection))
+        return plt::NOT_FOUND;
+    std::string text;
+    for (const std::string &line : file.Lines(szSection))
+        text += line + "\r\n";
+    return plt::Give(text, szOut, 1024);
+}
+
+uint32_t CFG_WriteProfileString(const char *szPath, const char *szSection, const char *szKey, const char *szValue)
+{
+    return Write(szPath, szSection, szKey, szValue);
+}
+
+uint32_t CFG_NewProfileKey(const char *szPath, const char *szSection, const char *szKey, const char *szValue)
+{
+    return Write(szPath, szSection, szKey, szValue);
+}
+
+uint32_t CFG_DeleteProfileKey(const char *szPath, const char *szSection)
+{
+    if (!szPath || !szSection)
+        return plt::NULL_POINTER;
+    std::string path = plt::RealPath(szPath);
+    return path.empty() ? plt::INVALID : plt::IniRemove(path, szSection);
+}
+
+uint32_t CFG_DeleteSectionFrame(const char *szIn, char *szOut, uint32_t uiSize)
+{
+    return Filter(szIn, szOut, uiSize, [](char cChar) { return cChar != '[' && cChar != ']'; });
+}
+
+uint32_t CFG_FilterSpace(const char *szIn, char *szOut, uint32_t uiSize)
+{
+    return Filter(szIn, szOut, uiSize, [](char cChar) { return !isspace(static_cast<unsigned char>(cChar)); });
+}
+
+uint32_t CFG_AddQuotes(const char *szIn, char *szOut, uint32_t uiSize)
+{
+    return szIn ? plt::Give('"' + std::string(szIn) + '"', szOut, uiSize) : plt::NULL_POINTER;
+}
+
+bool CFG_IsDigitString(const char *szText)
+{
+    return szText && *szText && szText[strspn(szText, "0123456789")] == '\0';
+}
+
+// ---- Startup files ----------------------------------------------------------------------
+
+uint32_t CFG_GetStartupFileFromProfile(char *szName, uint32_t uiItem, CFG_LOCAL_DATA *)
+{
+    return uiItem < std::size(ITEM_KEYS) ? GetName(0, ITEM_KEYS[uiItem], szName) : plt::INVALID;
+}
+
+uint32_t CFG_SetStartupFileToProfile(const char *szName, uint32_t uiItem, CFG_LOCAL_DATA *)
+{
+    return uiItem < std::size(ITEM_KEYS) ? SetName(0, ITEM_KEYS[uiItem], szName) : plt::INVALID;
+}
+
+uint32_t CFG_GetNextStartupFile(uint32_t, uint32_t uiVsId, char *szName, CFG_LOCAL_DATA *)
+{
+    return GetName(uiVsId, ITEM_KEYS[NEXT_FILE], szName);
+}
+
+uint32_t CFG_GetVsNextStartupFile(uint32_t uiVsId, char *szName, CFG_LOCAL_DATA *)
+{
+    return GetName(uiVsId, ITEM_KEYS[NEXT_FILE], szName);
+}
+
+uint32_t CFG_GetCurrStartupFile(uint32_t, uint32_t uiVsId, char *szName, CFG_LOCAL_DATA *)
+{
+    return GetName(uiVsId, ITEM_KEYS[CURRENT_FILE], szName);
+}
+
+uint32_t CFG_SetNextStartupFile(uint32_t, uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *)
+{
+    return SetName(uiVsId, ITEM_KEYS[NEXT_FILE], szName);
+}
+
+uint32_t CFG_SetCurrStartupFile(uint32_t, uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *)
+{
+    return SetName(uiVsId, ITEM_KEYS[CURRENT_FILE], szName);
+}
+
+uint32_t CFG_NextStartUpFile_GetFullPath(uint32_t uiLsId, uint32_t uiVsId, char *szPath, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!szPath)
+        return plt::NULL_POINTER;
+    char szName[MAX_NAME + 1];
+    szPath[0] = '\0';
+    uint32_t uiRet = GetName(uiVsId, ITEM_KEYS[NEXT_FILE], szName);
+    if (uiRet || !*szName)
+        return uiRet;
+    return CFG_MakeStartupFullPath(uiLsId, uiVsId, szName, szPath, pstLocal);
+}
+
+uint32_t CFG_SetStartupFileCrcToProfile(uint32_t uiVsId, const char *szCrc, CFG_LOCAL_DATA *)
+{
+    return SetName(uiVsId, "startup file crc", szCrc);
+}
+
+uint32_t CFG_SetStartupToProduct(const char *szName, uint32_t uiItem, CFG_LOCAL_DATA *)
+{
+    return QEB_SetInfoToPdt(uiItem, szName);
+}
+
+// ---- Startup modes ----------------------------------------------------------------------
+
+uint32_t CFG_GetCurrStartupMode(char *szMode, CFG_LOCAL_DATA *)
+{
+    return GetMode("current startup mode", szMode);
+}
+
+uint32_t CFG_GetNextStartupMode(char *szMode, CFG_LOCAL_DATA *)
+{
+    return GetMode("next startup mode", szMode);
+}
+
+uint32_t CFG_GetNowStartupMode(char *szMode, CFG_LOCAL_DATA *)
+{
+    return GetMode("now startup mode", szMode);
+}
+
+uint32_t CFG_SetCurrStartupMode(const char *szMode, CFG_LOCAL_DATA *)
+{
+    return SetMode("current startup mode", szMode);
+}
+
+uint32_t CFG_SetNextStartupMode(const char *szMode, CFG_LOCAL_DATA *)
+{
+    return SetMode("next startup mode", szMode);
+}
+
+bool CFG_IsNextStartupMiniSystemMode(CFG_LOCAL_DATA *)
+{
+    return IsMode("next startup mode", "mini-system");
+}
+
+bool CFG_IsNextStartupCfgMode(CFG_LOCAL_DATA *)
+{
+    return IsMode("next startup mode", "cfg");
+}
+
+bool CFG_IsCurrStartupCfgMode(CFG_LOCAL_DATA *)
+{
+    return IsMode("current startup mode", "cfg");
+}
