@@ -143,16 +143,23 @@ TEST_F(FileTest, KilledWhileWritingLeavesOneOfTheTwoStatesWhole)
     auto onceUs = std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now() - begin);
     std::mt19937 random(5);
     int seen[2] = {};
-    for (int round = 0; round < 60; ++round) {
+    for (int round = 0; round < 50; ++round) {
+        int began[2];
+        ASSERT_EQ(0, pipe(began));
         pid_t child = fork();
         if (child == 0)
             for (;;)
-                if (PLT_StoreSave(other, path.c_str()) || PLT_StoreSave(uiDbId, path.c_str()))
+                if (PLT_StoreSave(other, path.c_str()) || PLT_StoreSave(uiDbId, path.c_str()) ||
+                    write(began[1], "", 1) != 1)
                     _exit(1);
-        usleep(random() % static_cast<useconds_t>(5 * onceUs.count()));
+        close(began[1]);
+        char first;
+        ASSERT_EQ(1, read(began[0], &first, 1));
+        usleep(random() % static_cast<useconds_t>(3 * onceUs.count()));
         kill(child, SIGKILL);
         int status;
         waitpid(child, &status, 0);
+        close(began[0]);
         ASSERT_TRUE(WIFSIGNALED(status));
         ASSERT_EQ(0u, Load(path)) << round;
         uint32_t count;
