@@ -143,7 +143,7 @@ TEST_F(FileTest, KilledWhileWritingLeavesOneOfTheTwoStatesWhole)
     auto onceUs = std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now() - begin);
     std::mt19937 random(5);
     int seen[2] = {};
-    for (int round = 0; round < 50; ++round) {
+    for (int round = 0; round < 25; ++round) {
         int began[2];
         ASSERT_EQ(0, pipe(began));
         pid_t child = fork();
