@@ -4,7 +4,6 @@
 #include <map>
 #include <mutex>
 #include <new>
-#include <source_location>
 #include <string>
 #include <unordered_map>
 
@@ -101,8 +100,7 @@ inline std::string_view NameFrom(const char *name)
 // Runs a call of the store, alone, and turns missing memory into its code. A failure is kept
 // with the database for DBDBG_GetLastErrorInfo.
 void NoteFailure(uint32_t database, uint32_t result, const char *function);
-template <class Call>
-uint32_t Guarded(uint32_t database, Call call, std::source_location at = std::source_location::current())
+template <class Call> uint32_t Guarded(uint32_t database, Call call, const char *function = __builtin_FUNCTION())
 {
     std::lock_guard lock(Store::Get().mutex);
     uint32_t result;
@@ -112,13 +110,12 @@ uint32_t Guarded(uint32_t database, Call call, std::source_location at = std::so
         result = PLT_DB_NO_MEMORY;
     }
     if (result && result != PLT_DB_NOT_FOUND)
-        NoteFailure(database, result, at.function_name());
+        NoteFailure(database, result, function);
     return result;
 }
 
 // The same for a call on one database, by identifier or by name: call(Store &, Database &).
-template <class Call>
-uint32_t WithDatabase(uint32_t id, Call call, std::source_location at = std::source_location::current())
+template <class Call> uint32_t WithDatabase(uint32_t id, Call call, const char *function = __builtin_FUNCTION())
 {
     return Guarded(
         id,
@@ -126,10 +123,9 @@ uint32_t WithDatabase(uint32_t id, Call call, std::source_location at = std::sou
             Database *database = store.Find(id);
             return database ? call(store, *database) : static_cast<uint32_t>(PLT_DB_NO_DATABASE);
         },
-        at);
+        function);
 }
-template <class Call>
-uint32_t WithDatabase(const char *name, Call call, std::source_location at = std::source_location::current())
+template <class Call> uint32_t WithDatabase(const char *name, Call call, const char *function = __builtin_FUNCTION())
 {
     if (!name)
         return PLT_DB_NULL;
@@ -139,7 +135,7 @@ uint32_t WithDatabase(const char *name, Call call, std::source_location at = std
             Database *database = store.Find(NameFrom(name));
             return database ? call(store, *database) : static_cast<uint32_t>(PLT_DB_NO_NAME);
         },
-        at);
+        function);
 }
 
 } // namespace database

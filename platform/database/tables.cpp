@@ -11,8 +11,7 @@ namespace
 constexpr size_t TABLE_NAME = 16;
 
 template <class Call>
-uint32_t WithTable(uint32_t database, uint16_t table, Call call,
-                   std::source_location at = std::source_location::current())
+uint32_t WithTable(uint32_t database, uint16_t table, Call call, const char *function = __builtin_FUNCTION())
 {
     return Guarded(
         database,
@@ -21,7 +20,7 @@ uint32_t WithTable(uint32_t database, uint16_t table, Call call,
             uint32_t ret = store.Open(PLT_DB_NONE, database, table, view);
             return ret ? ret : call(*view.table);
         },
-        at);
+        function);
 }
 
 uint32_t Create(Database &database, uint16_t id, const CMF_DB_TBLDEF &def, bool temporary)
