@@ -45,6 +45,7 @@ std::unique_ptr<Endpoint> TakeOut(uint32_t cid)
 // Nothing of the old component may reach its successor in the same process.
 void Unhost(uint32_t cid)
 {
+    EndWorkersOf(cid);
     DropConnectionsOf(cid);
     DropTimersOf(cid);
     DropMessagesFor(cid);
@@ -67,6 +68,7 @@ void DestructComponent()
     if (!cid)
         return;
     ComponentStops();
+    EndWorkersOf(cid); // they may be using what the component is about to free
     if (component.pfnDestruct)
         component.pfnDestruct(static_cast<CFG_LOCAL_DATA *>(local));
     Unhost(cid);

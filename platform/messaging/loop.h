@@ -72,6 +72,9 @@ uint32_t Deliver(uint32_t receiver, MsgHead *head);
 // Wakes the loop when it sleeps; from any thread.
 void Wake();
 
+// Waits for the workers of a component and ends their threads.
+void EndWorkersOf(uint32_t cid);
+
 // Timers. Posts what is due; answers the next deadline, or UINT64_MAX.
 uint64_t PostExpired(uint64_t now);
 void ExpiryTaken(uint64_t timer); // (locked)
