@@ -152,10 +152,11 @@ uint32_t CMF_AddAtom(DMS_MSG *pstMsg, uint16_t usOpCode, uint32_t uiClassId, uin
     uint32_t bitmap = CMF_GetModifyLen(uiFieldNum), head = sizeof(CMF_ATOM);
     if (uiLen > UINT16_MAX - head - bitmap)
         return PLT_ERR_NO_ROOM;
-    uint16_t sequence = 0;
+    // Parameters have no number. They stand before the atoms.
     View view = View::ForWriting(pstMsg);
-    for (Walk walk(view); walk; ++walk)
-        sequence += !IsParameter(walk.Head().type);
+    uint16_t sequence = view.BlockNum();
+    for (Walk walk(view); walk && IsParameter(walk.Head().type); ++walk)
+        sequence--;
 
     Room room = Append(pstMsg, head + bitmap + uiLen, 1);
     if (!room.place)

@@ -1,5 +1,12 @@
-// The high-availability agent of one board. It posts orders to the component and keeps its
+// The high-availability agent of one board. It posts orders to the component and acts on its
 // answers; it watches partners for those who subscribed.
+//
+// Two agents tell each other their state whenever it changes. In automatic mode:
+//   both components have started       the active board hears of its new backup
+//   the standby board's process ends   the active board hears that the backup is gone
+//   the active board's process ends    the standby board is asked to take over
+//   PLT_HaSwitch                       the active board stops being it, the other one takes over,
+//                                      and the old one's component is made anew, as standby
 #include "platform/messaging/ha_agent.h"
 
 #include <algorithm>
@@ -9,8 +16,10 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "platform/log/log.h"
+#include "platform/messaging/bus.h"
 #include "platform/messaging/ha.h"
 #include "platform/messaging/loop.h"
 #include "platform/messaging/send.h"
@@ -29,7 +38,22 @@ struct Failure {
     std::string text;
 };
 
+enum Role : uint32_t { Active, Standby };
+
+// A board as the agents see it.
+struct Board {
+    uint32_t component = 0, role = Standby;
+    bool started = false;
+};
+
 struct {
+    Board other;
+    bool started = false;            // the component has answered its first order
+    bool hasBackup = false;          // it knows of the standby board
+    bool stepsDown = false;          // planned: it has stopped being the active one
+    bool asked = false;              // planned: the other board waits for an answer
+    std::optional<uint32_t> renewAs; // the component is to be made anew, in this role
+
     std::map<uint32_t, std::set<uint32_t>> watched;     // component -> its partners
     std::map<uint8_t, std::optional<uint32_t>> answers; // by type of order
     std::vector<HAF_OVLOAD_SUBS> overload;
@@ -68,16 +92,95 @@ uint32_t Post(uint32_t receiver, uint8_t type, const void *data, uint32_t length
     return Deliver(receiver, head);
 }
 
+bool IsUp(uint32_t partner)
+{
+    std::lock_guard guard(lock);
+    return FindEndpoint(partner) || FindRemote(partner);
+}
+
 void ReportPartner(uint32_t watcher, uint32_t partner, bool up, bool forGood)
 {
     HAF_PARTNER_INFO info{.hSlaveId = partner, .uiStatus = up ? 0u : 1u, .uiCause = forGood ? RemovedForGood : 0};
     Post(watcher, PLT_HA_PARTNER_STATUS, &info, sizeof info);
 }
 
+void SetRole(uint32_t role)
+{
+    std::lock_guard guard(lock);
+    process.cfg.uiRole = role;
+}
+
+void TellState()
+{
+    ControlBody body = NewControl(Control::HaState);
+    body.id = HostedComponent();
+    body.value = process.cfg.uiRole;
+    body.queue = process.cfg.uiBoard;
+    body.flag = agent.started;
+    if (body.id && process.cfg.uiBoard)
+        Tell(body);
+}
+
+void TellNewBackup()
+{
+    const Board &other = agent.other;
+    if (process.cfg.uiRole != Active || !agent.started || !other.started || other.role != Standby || agent.hasBackup)
+        return;
+    agent.hasBackup = true;
+    PLT_PostHa(PLT_HA_NEW_BACKUP, &other.component, sizeof other.component);
+}
+
+void BecomeActive()
+{
+    SetRole(Active);
+    PublishAll();
+    TellState();
+    TellNewBackup();
+}
+
+// What an answer leads to. Orders are only posted in automatic mode; the role follows in both.
+void ActOn(uint8_t type, uint32_t result)
+{
+    if (type == PLT_HA_PROMPT_PRIMARY) {
+        bool planned = std::exchange(agent.asked, false);
+        if (result == 0)
+            BecomeActive();
+        else if (planned)
+            Tell(NewControl(Control::HaRefused));
+    }
+    if (type == PLT_HA_STOP_PRIMARY && result == 0) {
+        if (agent.stepsDown)
+            Tell(NewControl(Control::HaTakeOver)); // until it has done so, the names stay here
+        else
+            SetRole(Standby);
+    }
+    if (type == PLT_HA_START_WORK && result == 0) {
+        agent.started = true;
+        TellState();
+        if (!process.cfg.bManualHa)
+            TellNewBackup();
+    }
+}
+
 uint32_t Answer(uint8_t type, uint32_t result)
 {
     agent.answers[type] = result;
+    ActOn(type, result);
     return PLT_OK;
+}
+
+void OtherBoardChanged(bool up)
+{
+    if (up)
+        return TellState();
+    bool hadBackup = std::exchange(agent.hasBackup, false);
+    agent.other = {};
+    if (process.cfg.bManualHa || !HostedComponent())
+        return;
+    if (process.cfg.uiRole == Active && hadBackup)
+        PLT_PostHa(PLT_HA_BACKUP_GONE, nullptr, 0);
+    else if (process.cfg.uiRole == Standby)
+        PLT_PostHa(PLT_HA_PROMPT_PRIMARY, nullptr, 0);
 }
 
 // The data of an order of one type, when the message is one and holds that much.
@@ -92,33 +195,63 @@ const char *DataOf(const DMS_MSG *msg, uint8_t type, uint32_t length)
 
 void PartnerChanged(uint32_t cid, bool up, bool forGood)
 {
+    if (PLT_TypeOf(cid) == PLT_TYPE_HA_AGENT)
+        return OtherBoardChanged(up);
     for (const auto &[watcher, partners] : agent.watched)
         if (partners.contains(cid))
             ReportPartner(watcher, cid, up, forGood);
 }
 
-bool PartnerIsUp(uint32_t cid)
+void ComponentStarts(uint32_t cid)
 {
-    std::lock_guard guard(lock);
-    return FindEndpoint(cid) != nullptr;
-}
-
-void ComponentStarts()
-{
-    if (!process.cfg.bManualHa)
+    if (!process.cfg.bManualHa && PLT_TypeOf(cid) == PLT_TYPE_CFG)
         PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
 }
 
 void ComponentStops()
 {
-    if (process.cfg.bManualHa)
+    constexpr uint32_t patience = 1000; // times 5 ms
+    if (process.cfg.bManualHa || !agent.started)
         return;
     PLT_PostHa(PLT_HA_STOP_WORK, nullptr, 0);
-    for (int i = 0; i < 1000 && !PLT_HaAnswer(PLT_HA_STOP_WORK, nullptr); i++) {
+    for (uint32_t i = 0; i < patience && !PLT_HaAnswer(PLT_HA_STOP_WORK, nullptr);) {
         LookAround();
         if (!HandleOne())
-            Sleep(5);
+            Sleep(5), i++;
     }
+}
+
+void HandleHaControl(const ControlBody &body)
+{
+    switch (static_cast<Control>(body.head.ucMsgType)) {
+    case Control::HaState:
+        agent.other = {body.id, body.value, body.flag != 0};
+        if (agent.stepsDown && body.value == Active)
+            agent.renewAs = Standby;
+        else if (!process.cfg.bManualHa)
+            TellNewBackup();
+        break;
+    case Control::HaTakeOver:
+        agent.asked = true;
+        PLT_PostHa(PLT_HA_PROMPT_PRIMARY, nullptr, 0);
+        break;
+    case Control::HaRefused:
+        if (agent.stepsDown)
+            agent.renewAs = Active; // somebody has to be it
+        break;
+    default:
+        break;
+    }
+}
+
+void FinishHaSwitch()
+{
+    if (!agent.renewAs)
+        return;
+    uint32_t role = *std::exchange(agent.renewAs, std::nullopt);
+    agent.stepsDown = agent.started = agent.hasBackup = false;
+    SetRole(role);
+    RenewComponent();
 }
 
 void ForgetHa()
@@ -146,7 +279,7 @@ uint32_t HAF_Subscribe(uint32_t uiCid, uint32_t, uint32_t uiNum, const uint32_t 
         if (puiPartner[i] == 0)
             continue;
         agent.watched[uiCid].insert(puiPartner[i]);
-        if (PartnerIsUp(puiPartner[i]))
+        if (IsUp(puiPartner[i]))
             ReportPartner(uiCid, puiPartner[i], true, false);
     }
     return PLT_OK;
@@ -284,4 +417,12 @@ bool PLT_HaAnswer(uint8_t ucType, uint32_t *puiResult)
     if (puiResult)
         *puiResult = *found->second;
     return true;
+}
+
+void PLT_HaSwitch(void)
+{
+    if (process.cfg.uiRole != Active || !agent.other.started)
+        return;
+    agent.stepsDown = true;
+    PLT_PostHa(PLT_HA_STOP_PRIMARY, nullptr, 0);
 }

@@ -1,17 +1,20 @@
-// What the loop tells the high-availability agent of this process.
+// The high-availability agent of a board: what others in this process tell it.
 #pragma once
 #include <cstdint>
 
 namespace messaging
 {
 
-// A partner came or went, here or in another process.
+struct ControlBody;
+
+// A partner came or went, here or in another process. The other board's agent counts as one.
 void PartnerChanged(uint32_t cid, bool up, bool forGood);
-// Whether a partner runs somewhere.
-bool PartnerIsUp(uint32_t cid);
-// The component has been constructed, or will be destructed when this returns.
-void ComponentStarts();
+// The component has been constructed, or is about to be destructed for good.
+void ComponentStarts(uint32_t cid);
 void ComponentStops();
+void HandleHaControl(const ControlBody &body);
+// Does what must not happen inside a handler: exchanging the component for a new one.
+void FinishHaSwitch();
 void ForgetHa();
 
 } // namespace messaging

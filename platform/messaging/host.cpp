@@ -6,6 +6,8 @@
 #include <csignal>
 #include <cstdlib>
 
+#include "platform/messaging/bus.h"
+#include "platform/messaging/bus_control.h"
 #include "platform/messaging/connection_frame.h"
 #include "platform/messaging/ha_agent.h"
 #include "platform/messaging/loop.h"
@@ -27,7 +29,7 @@ volatile std::sig_atomic_t terminated = 0;
 void OnSignal(int)
 {
     terminated = 1;
-    Wake();
+    WakeAlways();
 }
 
 std::unique_ptr<Endpoint> TakeOut(uint32_t cid)
@@ -43,8 +45,9 @@ std::unique_ptr<Endpoint> TakeOut(uint32_t cid)
 }
 
 // Nothing of the old component may reach its successor in the same process.
-void Unhost(uint32_t cid)
+void Unhost(uint32_t cid, bool forGood = false)
 {
+    Withdraw(cid, forGood);
     EndWorkersOf(cid);
     DropConnectionsOf(cid);
     DropTimersOf(cid);
@@ -54,7 +57,7 @@ void Unhost(uint32_t cid)
     ConnectionPeerGone(cid);
 }
 
-void DestructComponent()
+void DestructComponent(bool forGood)
 {
     uint32_t cid = 0;
     PLT_COMP component{};
@@ -67,7 +70,8 @@ void DestructComponent()
     }
     if (!cid)
         return;
-    ComponentStops();
+    if (forGood)
+        ComponentStops();
     EndWorkersOf(cid); // they may be using what the component is about to free
     if (component.pfnDestruct)
         component.pfnDestruct(static_cast<CFG_LOCAL_DATA *>(local));
@@ -76,15 +80,37 @@ void DestructComponent()
 
 void StopAll()
 {
-    DestructComponent();
+    DestructComponent(true);
     while (!process.endpoints.empty())
         Unhost(process.endpoints.back()->cid);
     ForgetHa();
     ForgetDeployment();
+    CloseBus();
     CloseLoop();
     process.cfg = {};
     process.started = false;
 }
+
+} // namespace
+
+void RenewComponent()
+{
+    PLT_COMP component{};
+    {
+        std::lock_guard guard(lock);
+        for (auto &endpoint : process.endpoints)
+            if (!endpoint->peer)
+                component = endpoint->component;
+    }
+    if (!component.uiCid)
+        return;
+    DestructComponent(false);
+    if (uint32_t result = PLT_HostComp(&component))
+        fprintf(stderr, "the component could not be constructed again: 0x%x\n", result);
+}
+
+namespace
+{
 
 // Handles up to 64 messages after one look at the outside; false when there were none.
 bool Round()
@@ -113,6 +139,11 @@ int PLT_Start(const PLT_CFG *pstCfg)
     PLT_ClockManual(pstCfg->bManualClock);
     process.stopAsked = false;
     process.started = true;
+    if (OpenBus() != 0) {
+        CloseLoop();
+        process.started = false;
+        return -1;
+    }
     return 0;
 }
 
@@ -171,7 +202,8 @@ uint32_t PLT_HostComp(const PLT_COMP *pstComp)
             return result;
         }
     }
-    ComponentStarts();
+    Publish(pstComp->uiCid);
+    ComponentStarts(pstComp->uiCid);
     return PLT_OK;
 }
 
@@ -190,6 +222,7 @@ uint32_t PLT_AddPeer(uint32_t uiCompType, uint32_t uiInstance, PLT_PEER_HANDLER 
             return 0;
         process.endpoints.push_back(std::move(endpoint));
     }
+    Publish(cid);
     PartnerChanged(cid, true, false);
     return cid;
 }
@@ -201,7 +234,7 @@ void PLT_RemovePeer(uint32_t uiCid, bool bForGood)
         if (Endpoint *endpoint = FindEndpoint(uiCid); !endpoint || !endpoint->peer)
             return;
     }
-    Unhost(uiCid);
+    Unhost(uiCid, bForGood);
     PartnerChanged(uiCid, false, bForGood);
 }
 
@@ -231,10 +264,12 @@ uint32_t PLT_Step(void)
 void PLT_Advance(uint32_t uiMs)
 {
     constexpr uint32_t patience = 60000;
+    if (HasBus())
+        return AdvanceAll(uiMs);
     uint64_t end = PLT_NowMs() + uiMs;
     PLT_RunUntilIdle(patience);
     for (uint64_t now = PLT_NowMs(); now < end; now = PLT_NowMs()) {
-        PLT_ClockMove(std::min(PostExpired(now), end) - now);
+        PLT_ClockMove(std::max(std::min(NextDeadline(), end), now + 1) - now);
         PLT_RunUntilIdle(patience);
     }
 }

@@ -9,7 +9,9 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include "platform/messaging/bus.h"
 #include "platform/messaging/connection_frame.h"
+#include "platform/messaging/ha_agent.h"
 #include "platform/messaging/send.h"
 #include "platform/system/system.h"
 
@@ -27,6 +29,7 @@ struct {
 } inbound;
 // Release notices that are due. They stay here while there is no memory for the message.
 std::vector<Backlog::Refused> releases;
+std::atomic<bool> releasesAreDue{false};
 int epollFd = -1, wakeFd = -1;
 std::atomic<bool> sleeping{false};
 
@@ -36,12 +39,14 @@ void SendReleases()
     {
         std::lock_guard guard(lock);
         due.swap(releases);
+        releasesAreDue = false;
     }
     for (const auto &refused : due) {
         MsgHead *head = NewMsg(16);
         if (!head) {
             std::lock_guard guard(lock);
             releases.push_back(refused);
+            releasesAreDue = true;
             continue;
         }
         head->sender = refused.receiver;
@@ -71,8 +76,7 @@ void Append(Endpoint &to, MsgHead *head)
     head->next = nullptr;
     (inbound.last ? inbound.last->next : inbound.first) = head;
     inbound.last = head;
-    if (sleeping.load(std::memory_order_relaxed))
-        Wake();
+    Wake();
 }
 
 void Taken(Backlog &backlog, uint32_t queue)
@@ -91,14 +95,15 @@ void ReleaseRefused(Backlog &backlog)
     };
     auto held = std::stable_partition(backlog.refused.begin(), backlog.refused.end(), isHeld);
     releases.insert(releases.end(), held, backlog.refused.end());
+    releasesAreDue = !releases.empty();
     backlog.refused.erase(held, backlog.refused.end());
 }
 
 void PromiseRelease(const Backlog::Refused &refused)
 {
     releases.push_back(refused);
-    if (sleeping.load(std::memory_order_relaxed))
-        Wake();
+    releasesAreDue = true;
+    Wake();
 }
 
 void DropMessagesFor(uint32_t cid)
@@ -142,6 +147,8 @@ bool HandleOne()
             inbound.last = nullptr;
         if (head->timer)
             ExpiryTaken(head->timer);
+        if (head->origin)
+            ReportTaken(*head);
         if (Endpoint *to = FindEndpoint(head->receiver)) {
             Taken(to->backlog, head->queue);
             peer = to->peer;
@@ -160,9 +167,12 @@ bool HandleOne()
 
 void LookAround()
 {
+    if (HasBus())
+        LookAtBus();
     PostExpired(PLT_NowMs());
-    if (!releases.empty())
+    if (releasesAreDue)
         SendReleases();
+    FinishHaSwitch();
 }
 
 bool NothingWaits()
@@ -173,34 +183,59 @@ bool NothingWaits()
 
 void Wake()
 {
+    if (sleeping.load(std::memory_order_relaxed))
+        WakeAlways();
+}
+
+void WakeAlways()
+{
     uint64_t one = 1;
-    if (write(wakeFd, &one, sizeof one) < 0 && errno != EAGAIN)
-        perror("waking the message loop");
+    [[maybe_unused]] ssize_t written = write(wakeFd, &one, sizeof one); // full: it is awake
 }
 
 void Sleep(uint64_t maxMs)
 {
     sleeping = true;
+    uint64_t now = PLT_NowMs(), next = process.cfg.bManualClock ? UINT64_MAX : NextDeadline();
+    maxMs = std::min({maxMs, next - std::min(next, now), uint64_t{60000}});
     // Whoever posted before the flag was up did not wake us.
-    if (NothingWaits()) {
+    if (NothingWaits() && !process.stopAsked) {
         epoll_event event;
-        epoll_wait(epollFd, &event, 1, static_cast<int>(std::min<uint64_t>(maxMs, 60000)));
+        epoll_wait(epollFd, &event, 1, static_cast<int>(maxMs));
     }
     sleeping = false;
     uint64_t count;
-    while (read(wakeFd, &count, sizeof count) > 0)
-        ;
+    [[maybe_unused]] ssize_t drained = read(wakeFd, &count, sizeof count);
+}
+
+void Watch(int fd, uint32_t events, Source source)
+{
+    epoll_event event{.events = events,
+                      .data = {.u64 = uint64_t{static_cast<uint32_t>(source)} << 32 | static_cast<uint32_t>(fd)}};
+    epoll_ctl(epollFd, EPOLL_CTL_ADD, fd, &event);
+}
+
+void Rewatch(int fd, uint32_t events, Source source)
+{
+    epoll_event event{.events = events,
+                      .data = {.u64 = uint64_t{static_cast<uint32_t>(source)} << 32 | static_cast<uint32_t>(fd)}};
+    epoll_ctl(epollFd, EPOLL_CTL_MOD, fd, &event);
+}
+
+int PollLoop(epoll_event *events, size_t most)
+{
+    return epoll_wait(epollFd, events, static_cast<int>(most), 0);
 }
 
 int OpenLoop()
 {
     epollFd = epoll_create1(EPOLL_CLOEXEC);
     wakeFd = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
-    epoll_event event{.events = EPOLLIN, .data = {.fd = wakeFd}};
-    if (epollFd < 0 || wakeFd < 0 || epoll_ctl(epollFd, EPOLL_CTL_ADD, wakeFd, &event) != 0) {
+    if (epollFd < 0 || wakeFd < 0) {
         CloseLoop();
         return -1;
     }
+    Watch(wakeFd, EPOLLIN, Source::Wake);
     return 0;
 }
 

@@ -12,6 +12,8 @@
 #include "platform/messaging/message_head.h"
 #include "platform/messaging/runtime.h"
 
+struct epoll_event;
+
 namespace messaging
 {
 
@@ -69,16 +71,21 @@ void DropMessagesFor(uint32_t cid);
 // Sends a message that is complete but for its receiver. Takes it, also on failure.
 uint32_t Deliver(uint32_t receiver, MsgHead *head);
 
-// Wakes the loop when it sleeps; from any thread.
+// Wakes the loop if it sleeps; from any thread. Always: also from a signal handler.
 void Wake();
+void WakeAlways();
 
 // Waits for the workers of a component and ends their threads.
 void EndWorkersOf(uint32_t cid);
 
-// Timers. Posts what is due; answers the next deadline, or UINT64_MAX.
-uint64_t PostExpired(uint64_t now);
+// Timers: posts what is due.
+void PostExpired(uint64_t now);
 void ExpiryTaken(uint64_t timer); // (locked)
 void DropTimersOf(uint32_t cid);
+
+uint64_t NextDeadline(); // UINT64_MAX: there is none
+// Destructs the component and constructs it again.
+void RenewComponent();
 
 // One look at the outside: frames, partners that came and went, timers.
 void LookAround();
@@ -87,6 +94,7 @@ bool HandleOne();
 // Sleeps until something comes from outside, a timer is due, or the time is over.
 void Sleep(uint64_t maxMs);
 bool NothingWaits();
+int PollLoop(epoll_event *events, size_t most); // what the file descriptors say, without waiting
 int OpenLoop();
 void CloseLoop();
 

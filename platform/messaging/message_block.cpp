@@ -72,7 +72,7 @@ void GiveBlockBack(MsgHead *head)
     if (!Pooled)
         return free(head);
     uint32_t ownLength = ntohs(BodyOf(head)->usLenBe);
-    head->used = std::min<uint32_t>(std::max(head->used, ownLength) + Slack, PLT_MSG_MAX);
+    head->used = static_cast<uint16_t>(std::min(std::max<uint32_t>(head->used, ownLength) + Slack, PLT_MSG_MAX));
     std::lock_guard guard(poolLock);
     head->next = freeBlocks;
     freeBlocks = head;
@@ -88,7 +88,10 @@ MsgHead *NewMsg(uint32_t length)
     if (!head)
         return nullptr;
     memset(BodyOf(head), 0, head->used);
-    *head = MsgHead{.length = length, .used = length, .references = 1, .magic = MsgMagic};
+    *head = MsgHead{.length = static_cast<uint16_t>(length),
+                    .used = static_cast<uint16_t>(length),
+                    .references = 1,
+                    .magic = MsgMagic};
     return head;
 }
 
@@ -99,8 +102,8 @@ void KeepMsg(DMS_MSG *msg)
 
 void SetLength(MsgHead *head, uint32_t length)
 {
-    head->length = length;
-    head->used = std::max(head->used, length);
+    head->length = static_cast<uint16_t>(length);
+    head->used = std::max(head->used, head->length);
 }
 
 MsgRoute RouteOf(const DMS_MSG *msg)

@@ -20,17 +20,18 @@ struct MsgHead {
     MsgHead *next; // in the list that holds the message
     uint32_t sender;
     uint32_t receiver;
-    uint32_t length;     // of the body
-    uint32_t used;       // the body may differ from zero up to here
+    uint16_t length;     // of the body
+    uint16_t used;       // the body may differ from zero up to here
     uint32_t queue;      // queue number of the send
-    uint32_t connection; // data of a connection: the sender's number for it
+    uint32_t connection; // data of a connection: the sender's number for it ...
+    uint32_t window;     // ... and its window
     uint32_t references;
     uint8_t intf, subIntf, mark, reserved;
-    uint32_t window; // ... and its window
-    uint32_t zero;   // never anything else: here a component's own copy has its first magic word
-    uint64_t timer;  // an expiry: the timer that it came from
-    uint32_t spare2;
-    uint32_t magic; // MsgMagic while the message lives
+    uint32_t origin;    // the process that it came from; 0: this one
+    uint32_t zero;      // never anything else: here a component's own copy has its first magic word
+    uint64_t timer;     // an expiry: the timer that it came from
+    uint32_t addressed; // the receiver as the sender named it
+    uint32_t magic;     // MsgMagic while the message lives
 };
 inline constexpr uint32_t MsgMagic = 0x514D5347;
 static_assert(sizeof(MsgHead) == 64 && offsetof(MsgHead, zero) == 44 && offsetof(MsgHead, magic) == 60);

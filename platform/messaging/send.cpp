@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/messaging/bus.h"
 #include "platform/messaging/loop.h"
 #include "platform/result.h"
 #include "platform/system/system.h"
@@ -15,8 +16,10 @@ namespace
 // Null when the receiver is not known here.
 Backlog *BacklogOf(uint32_t receiver)
 {
-    Endpoint *endpoint = FindEndpoint(receiver);
-    return endpoint ? &endpoint->backlog : nullptr;
+    if (Endpoint *endpoint = FindEndpoint(receiver))
+        return &endpoint->backlog;
+    Remote *remote = FindRemote(receiver);
+    return remote ? &BacklogOf(*remote) : nullptr;
 }
 
 bool IsRefused(const Backlog &backlog, uint32_t sender)
@@ -43,6 +46,10 @@ uint32_t Deliver(uint32_t receiver, MsgHead *head)
         std::lock_guard guard(lock);
         if (Endpoint *to = FindEndpoint(receiver)) {
             head->receiver = to->cid;
+            Append(*to, head);
+            return PLT_OK;
+        }
+        if (Remote *to = FindRemote(receiver)) {
             Append(*to, head);
             return PLT_OK;
         }
@@ -120,6 +127,12 @@ uint32_t DMS_MsgFlowCtrlAdjust(uint32_t uiSenderCid, uint32_t uiOwnPid, uint32_t
 {
     if (uiType != 1 && uiType != 3)
         return PLT_ERR_ARGUMENT;
+    // Who sends from another process is held back there.
+    ControlBody body = NewControl(Control::Hold);
+    body.id = uiOwnPid;
+    body.value = uiSenderCid;
+    body.flag = uiType == 1;
+    Tell(body);
     std::lock_guard guard(lock);
     Endpoint *own = FindEndpoint(uiOwnPid);
     if (!own)

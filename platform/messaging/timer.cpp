@@ -86,12 +86,17 @@ bool Fire(Queue::iterator place)
 
 } // namespace
 
-uint64_t PostExpired(uint64_t now)
+void PostExpired(uint64_t now)
 {
     std::lock_guard guard(lock);
     while (!byDeadline.empty() && byDeadline.begin()->first <= now)
         if (!Fire(byDeadline.begin()))
             break;
+}
+
+uint64_t NextDeadline()
+{
+    std::lock_guard guard(lock);
     return byDeadline.empty() ? UINT64_MAX : byDeadline.begin()->first;
 }
 
@@ -141,6 +146,7 @@ uint32_t QEB_ReltmrMsgStart(uint64_t *pullTimer, uint32_t uiCompHandle, uint32_t
                 .waits = false};
     byId[timer.id] = byDeadline.emplace(PLT_NowMs() + period, timer);
     *pullTimer = timer.id;
+    Wake();
     return PLT_OK;
 }
 

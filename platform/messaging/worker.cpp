@@ -161,7 +161,8 @@ uint32_t MTHREAD_LibInit(const MTHREAD_LIB_PARA *pstPara)
         return 0;
     CFG_LOCAL_DATA *local = LocalOf(pstPara->uiCid);
     std::unique_lock guard(poolLock);
-    pools.push_back(std::make_unique<Pool>(Pool{.handle = ++lastHandle, .para = *pstPara, .local = local, .workers = {}}));
+    pools.push_back(
+        std::make_unique<Pool>(Pool{.handle = ++lastHandle, .para = *pstPara, .local = local, .workers = {}}));
     Pool &pool = *pools.back();
     pool.para.szName[sizeof pool.para.szName - 1] = '\0';
     for (uint32_t i = 0; pstPara->uiStatic && i < std::min(pstPara->uiThreadNum, MostThreads); i++)

@@ -43,22 +43,28 @@ uint32_t Finish(const MTHREAD_ID *id, void *, CFG_LOCAL_DATA *)
 
 class WorkerTest : public ProcessTest
 {
-  protected:
+protected:
     static inline std::vector<uint32_t> finished; // numbers of the threads
 
     void SetUp() override
     {
         ProcessTest::SetUp();
         finished.clear();
-        PLT_COMP comp{.uiPid = Cid,
-                      .uiCid = Cid,
-                      .pfnConstruct = [](uint32_t, uint32_t, uint32_t, CFG_LOCAL_DATA *) { return 0u; },
-                      .pfnMsgProc = [](DMS_MSG *msg, CFG_LOCAL_DATA *) { return finished.push_back(At<uint32_t>(msg, 44)), 0u; }};
+        PLT_COMP comp{
+            .uiPid = Cid,
+            .uiCid = Cid,
+            .pfnConstruct = [](uint32_t, uint32_t, uint32_t, CFG_LOCAL_DATA *) { return 0u; },
+            .pfnMsgProc = [](DMS_MSG *msg, CFG_LOCAL_DATA *) { return finished.push_back(At<uint32_t>(msg, 44)), 0u; }};
         ASSERT_EQ(0u, PLT_HostComp(&comp));
     }
     static uint32_t Pool(uint32_t threads, bool onDemand)
     {
-        MTHREAD_LIB_PARA para{.uiThreadNum = threads, .uiLibId = 1, .uiStatic = !onDemand, .uiDynamic = onDemand, .uiCid = Cid, .szName = "worker"};
+        MTHREAD_LIB_PARA para{.uiThreadNum = threads,
+                              .uiLibId = 1,
+                              .uiStatic = !onDemand,
+                              .uiDynamic = onDemand,
+                              .uiCid = Cid,
+                              .szName = "worker"};
         para.pfnCtxInit = Contexts::Init;
         para.pfnCtxDestroy = Contexts::Destroy;
         para.pfnFinish = Finish;
