@@ -1,0 +1,174 @@
+#include <zip.h>
+
+#include <filesystem>
+
+#include "tests/platform/system/board_folder.h"
+#include "tests/platform/system/read_archive.h"
+
+namespace
+{
+
+constexpr uint32_t NO_FILE = 0x8019002C, INVALID = 0x00800211, TOO_LARGE = 0x2082015A;
+
+struct Archive : BoardFolder {
+    // A foreign archive, with any names and attributes.
+    std::string Foreign(std::initializer_list<std::pair<const char *, std::string>> members, uint32_t uiMode = 0100644)
+    {
+        std::string path = run + "home/foreign.zip";
+        zip_t *pZip = zip_open(path.c_str(), ZIP_CREATE | ZIP_TRUNCATE, nullptr);
+        for (const auto &[szName, content] : members) {
+            zip_source_t *pSource = zip_source_buffer(pZip, content.data(), content.size(), 0);
+            int64_t llIndex = zip_file_add(pZip, szName, pSource, 0);
+            EXPECT_GE(llIndex, 0);
+            zip_file_set_external_attributes(pZip, static_cast<uint64_t>(llIndex), 0, ZIP_OPSYS_UNIX, uiMode << 16);
+        }
+        EXPECT_EQ(zip_close(pZip), 0);
+        return path;
+    }
+};
+
+TEST_F(Archive, PackedFilesComeBack)
+{
+    Put("home/a.cfg", "sysname a\r\n");
+    EXPECT_EQ(KEL_Zip("home/a.cfg", "home/a.cfg", 0, 1), 0u);
+    EXPECT_TRUE(CMF_IsZipFile("home/a.cfg.zip"));
+    EXPECT_FALSE(CMF_IsZipFile("home/a.cfg"));
+    char szName[32];
+    EXPECT_EQ(CMF_GetZipFileNameInZip("home/a.cfg.zip", szName, sizeof(szName)), 0u);
+    EXPECT_STREQ(szName, "a.cfg");
+    Put("home/out", "a file in the way");
+    EXPECT_NE(KEL_Unzip("home/a.cfg.zip", "home/out", 0), 0u);
+    KEL_DeleteFile("home/out");
+    EXPECT_EQ(KEL_CreateDir("home/out"), 0u);
+    Put("home/out/a.cfg", "something longer that is replaced");
+    EXPECT_EQ(KEL_Unzip("home/a.cfg.zip", "home/out", 0), 0u);
+    EXPECT_EQ(Content("home/out/a.cfg"), "sysname a\r\n");
+    EXPECT_EQ(KEL_Zip("home/none", "home/x.zip", 0, 1), NO_FILE);
+    EXPECT_FALSE(Exists("home/x.zip"));
+    EXPECT_EQ(KEL_Unzip("home/none.zip", "home/out", 0), NO_FILE);
+}
+
+TEST_F(Archive, AStartupFileWithItsChecksums)
+{
+    char szDir[256], szDirOut[256], szFile[256], szComment[89];
+    ASSERT_EQ(CMF_GetTimestampDir(szDir, sizeof(szDir)), 0u);
+    Put(std::string(szDir) + "config.dat", "database");
+    Put(std::string(szDir) + "device.sys", "device");
+    Put(std::string(szDir) + "qebcfg.cfg", "!Version = V1.0\r\n#\r\nsysname a\r\n");
+    KEL_CreateDir((std::string(szDir) + "sub/empty").c_str());
+    uint32_t uiCrc = 0, uiValue, uiLen;
+    EXPECT_EQ(CMF_CalculateFileCRCCode((std::string(szDir) + "qebcfg.cfg").c_str(), &uiCrc), 0u);
+    for (bool bWithDevice : {false, true}) { // both kinds of writers exist
+        if (bWithDevice) {
+            EXPECT_EQ(CMF_CalculateFileCRCCode((std::string(szDir) + "device.sys").c_str(), &uiCrc), 0u);
+        }
+        int iLen = sprintf_s(szComment, sizeof(szComment), "#DatFileCrc:%08x, BasePoint:00000001", uiCrc);
+        EXPECT_EQ(KEL_ZipSetComment(szDir, "home/s.dat.zip", 1, 1, static_cast<uint32_t>(iLen) + 1, szComment), 0u);
+        EXPECT_EQ(CMF_JudgeZipCRCMatch("home/s.dat.zip", &uiValue), 0u);
+        EXPECT_EQ(uiValue, 1u);
+    }
+    std::string comment = szComment;
+    uiLen = sizeof(szComment);
+    EXPECT_EQ(KEL_ZipGetComment("home/s.dat.zip", szComment, &uiLen), 0u);
+    EXPECT_EQ(szComment, comment);
+    EXPECT_EQ(uiLen, comment.size() + 1);
+    uiLen = static_cast<uint32_t>(comment.size());
+    EXPECT_NE(KEL_ZipGetComment("home/s.dat.zip", szComment, &uiLen), 0u) << "no room for it";
+
+    EXPECT_TRUE(CFG_IsDatStartupFileValid("home/s.dat.zip", nullptr));
+    EXPECT_EQ(CMF_GetZipFileNameInZip("home/s.dat.zip", szFile, sizeof(szFile)), 0u);
+    EXPECT_STREQ(szFile, "qebcfg.cfg") << "text readers take the first member";
+    EXPECT_EQ(CMF_GetSpecStrFromConfigFile("home/s.dat.zip", "!Version = ", szFile, sizeof(szFile)), 0u);
+    EXPECT_STREQ(szFile, "V1.0");
+    EXPECT_EQ(CMF_GetSpecStrFromConfigFile("home/s.dat.zip", "!Versions", szFile, sizeof(szFile)), 0x202A0056u);
+    EXPECT_EQ(CFG_GetCfgFileFromZipFile("home/s.dat.zip", szDirOut, szFile, nullptr), 0u);
+    EXPECT_EQ(szFile, std::string(szDirOut) + "qebcfg.cfg");
+    EXPECT_EQ(Content(std::string(szDirOut) + "config.dat"), "database");
+    EXPECT_TRUE(KEL_VFS_IsDirExist((std::string(szDirOut) + "sub/empty").c_str()));
+}
+
+TEST_F(Archive, TextIsReadCharacterByCharacter)
+{
+    std::string text;
+    for (int i = 0; text.size() < 10000; i++)
+        text += "line " + std::to_string(i) + "\r\n";
+    Put("home/a.cfg", text);
+    EXPECT_EQ(CMF_Zip("home/a.cfg", "home/a"), 0u);
+    std::string block(SMP_GetZipCbSize(), '\0'), read;
+    SMP_UnZipEnd(block.data());
+    EXPECT_EQ(SMP_UnZipStart(block.data(), "home/a.zip"), 0u);
+    while (uint8_t ucChar = SMP_GetCharFromZip(block.data()))
+        read += static_cast<char>(ucChar);
+    EXPECT_EQ(read, text);
+    EXPECT_EQ(SMP_GetCharFromZip(block.data()), 0);
+    SMP_UnZipEnd(block.data());
+    EXPECT_NE(KEL_UnzipFileOpen(block.data(), "home/a.zip", "none"), 0u);
+    EXPECT_EQ(SMP_GetCharFromZip(block.data()), 0);
+}
+
+TEST_F(Archive, HostileNamesAreRefusedBeforeAnythingIsWritten)
+{
+    const char *NAMES[] = {"../evil", "a/../../evil", "/evil", ".."};
+    for (const char *szName : NAMES) {
+        Foreign({{"good", "1"}, {szName, "2"}});
+        EXPECT_EQ(KEL_Unzip("home/foreign.zip", "home/out", 0), INVALID) << szName;
+        EXPECT_FALSE(Exists("home/out")) << szName;
+        Foreign({{szName, "2"}});
+        char szFirst[32];
+        EXPECT_EQ(CMF_GetZipFileNameInZip("home/foreign.zip", szFirst, sizeof(szFirst)), INVALID);
+        EXPECT_STREQ(szFirst, "");
+    }
+    Foreign({{"link", "/etc/passwd"}}, 0120777);
+    EXPECT_EQ(KEL_Unzip("home/foreign.zip", "home/out", 0), INVALID);
+    Foreign({{"a..b/..c", "1"}});
+    EXPECT_EQ(KEL_Unzip("home/foreign.zip", "home/out", 0), 0u) << "dots inside a name are harmless";
+    EXPECT_EQ(Content("home/out/a..b/..c"), "1");
+}
+
+TEST_F(Archive, TheLimitCountsWhatIsReallyUnpacked)
+{
+    Foreign({{"a", std::string(60000, 'a')}, {"b", std::string(60000, 'b')}});
+    for (auto [uiLimit, uiWant] : {std::pair(120000u, 0u), {119999u, TOO_LARGE}}) {
+        void *pvWork = nullptr;
+        uint32_t uiCode;
+        ASSERT_EQ(KEL_ZipInterruptUncompressInitEx("home/foreign.zip", "home/out", uiLimit, &pvWork, &uiCode), 0u);
+        EXPECT_EQ(KEL_ZipInterruptUncompress(pvWork, &uiCode), uiWant);
+        EXPECT_EQ(KEL_ZipInterruptUncompressDestroy(pvWork, &uiCode), 0u);
+    }
+}
+
+TEST_F(Archive, DamageAnywhereGivesAResultCode)
+{
+    Put("home/a.cfg", "sysname a\r\ninterface b\r\n");
+    EXPECT_EQ(KEL_ZipSetComment("home/a.cfg", "home/a.zip", 0, 1, 8, "comment"), 0u);
+    const std::string whole = Content("home/a.zip");
+    uint32_t uiCrc = 0, uiWant = 0;
+    ASSERT_EQ(CMF_GetZipCfgFileCRC("home/a.zip", &uiWant), 0u);
+    for (size_t i = 0; i < whole.size(); i++) {
+        Put("home/cut.zip", whole.substr(0, i));
+        EXPECT_NE(KEL_Unzip("home/cut.zip", "home/out", 0), 0u) << i;
+        std::string damaged = whole;
+        damaged[i] = static_cast<char>(~damaged[i]);
+        Put("home/damaged.zip", damaged);
+        ReadArchiveEveryWay("home/damaged.zip", "home/out");
+        if (CMF_GetZipCfgFileCRC("home/damaged.zip", &uiCrc) == 0) {
+            EXPECT_EQ(uiCrc, uiWant) << "byte " << i << " changed the content unnoticed";
+        }
+    }
+}
+
+// Inputs that the fuzzer found worth keeping.
+TEST_F(Archive, KnownDifficultInputs)
+{
+    size_t ulNum = 0;
+    for (const auto &entry : std::filesystem::directory_iterator(TEST_DATA)) {
+        SCOPED_TRACE(entry.path());
+        std::filesystem::copy_file(entry.path(), run + "home/a.zip", std::filesystem::copy_options::overwrite_existing);
+        ReadArchiveEveryWay("home/a.zip", "home/out");
+        CMF_DeleteDir("home/out");
+        ulNum++;
+    }
+    EXPECT_GT(ulNum, 0u);
+}
+
+} // namespace
