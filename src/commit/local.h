@@ -1,7 +1,24 @@
 // What editing and commit keep for the whole component: a member of its local data.
 #pragma once
-#include "cfg.h"
+#include "commit/commit_timeout.h"
+#include "commit/obj/container.h"
+
+// Where the object-edit flows run.
+struct CFG_OBJ_EDIT_ENV {
+    void *pvBdataLib; // null: no environment, and nothing is traced
+    void *pvTrace;
+    void *pvPubLib;
+    uint32_t uiPubMemId;
+    void *pvPubSysLog;
+    CFG_OBJ_CONT *pstContainer;
+    void *pvTemplate;
+    uint32_t uiRunMode; // CFG_EDIT_RUNMODE_*
+};
 
 struct CFG_COMMIT_LOCAL {
-    uint32_t uiSpare;
+    CFG_OBJ_EDIT_ENV stObjEdit;
+    CFG_BASE_TIMER *pstSystemBusyTimer; // its owner is a CFG_SYSTEM_BUSY_CTX; null: no commit waits
+    uint32_t uiEditMsgSeq;
+    uint16_t usReleaseSsnId;   // whose conflict is being resolved; 0xFFFF none
+    uint32_t uiReleaseTransNo; // 0xFFFFFFFF none
 };

@@ -1,0 +1,43 @@
+// What a running trial means for commits and other requests: who may commit, confirm or abort,
+// and when a commit starts a trial.
+#pragma once
+#include "commit/commit_effect.h"
+#include "commit/commit_request.h"
+
+struct CFG_TESTRUN_HANDLE;
+
+// Numbers with which the answers tell about a trial.
+inline constexpr uint32_t CFG_INFO_IS_TESTRUN = 340;   // refused, a trial runs
+inline constexpr uint32_t CFG_INFO_PLAIN_COMMIT = 387; // says nothing
+inline constexpr uint32_t CFG_INFO_TESTRUN_NOT_STARTED = 3452;
+inline constexpr uint32_t CFG_INFO_TESTRUN_STARTED = 3454; // carries its time
+inline constexpr uint32_t CFG_INFO_TESTRUN_CONFIRM = 3456; // the question to the agent
+inline constexpr uint32_t CFG_INFO_TESTRUN_CANCELING = 3463;
+
+extern "C" {
+
+// *puiOutcome is a CFG_COMMIT_OUTCOME.
+uint32_t CFG_TestRun_CommitPreProc(uint32_t uiHasLabel, uint32_t uiNull, uint32_t uiNoPrompt, DMS_MSG *pstMsg,
+                                   CFG_LOCAL_DATA *pstLocal, uint32_t *puiOutcome, DMS_MSG *pstEditRsp,
+                                   DMS_MSG **ppstRsp);
+uint32_t CFG_TestRun_CheckPersistId(uint8_t ucKind, uint32_t uiNull, uint16_t usEffectMode, uint32_t *puiOutcome,
+                                    const CFG_COMMIT_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_JudgeConfirmedMsgVaild(const DMS_MSG *pstMsg, const CFG_COMMIT_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_TestRun_CreateCommitRspOnReady(uint32_t uiHasLabel, uint16_t usSessionId, CFG_SESSION_CB *pstSession,
+                                            DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, CFG_LOCAL_DATA *pstLocal,
+                                            DMS_MSG **ppstRsp);
+void CFG_StartTestrunBroadCast(uint16_t usEffectMode, uint32_t uiTimeoutLen, CFG_TESTRUN_HANDLE *pstHandle,
+                               CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_StartTestRunOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_COMMIT_CONTEXT *pstCommit,
+                                      CFG_TESTRUN_HANDLE *pstHandle, uint32_t *puiInfoCode, CFG_LOCAL_DATA *pstLocal);
+// The checkpoint to which the trial returns has been saved, or not: then there is no trial.
+uint32_t CFG_SaveTestRunCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP_SAVE_RESULT *pstResult,
+                                           DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+// The agent's answer to the question whether to confirm the running trial.
+uint32_t CFG_ProcessMidAlterRspOnCommit(uint16_t usQueueID, uint32_t uiCancel, CFG_WAIT_MSG_BUF *pstContext,
+                                        DMS_MSG *pstEditRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+
+CFG_MSG_FN CFG_DeleteSessionOrgReqOnTestRun;
+CFG_MSG_FN CFG_InvalidProcReqOnTestRun;
+
+} // extern "C"

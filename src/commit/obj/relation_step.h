@@ -1,0 +1,16 @@
+// Pretreatment by the ECM peer, and the relations of an object to others.
+#pragma once
+#include "commit/obj/step.h"
+
+extern "C" {
+
+CFG_OBJ_STEP_FN CfgObjEditSonPretreat; // 130
+CFG_OBJ_STEP_FN CfgObjEditRcvPretreat; // 230
+CFG_OBJ_STEP_FN CfgObjEditSonAdmit;    // 131
+CFG_OBJ_STEP_FN CfgObjEditSonRelation; // 150
+
+// Runs what the data model says about a deleted object; *pucHandled 1 when that was all.
+uint32_t Cfg_ObjEditRelationMDSD(CFG_EDIT_CONTEXT *pstEdit, CFG_SESSION_CB *pstSession, const DEP_OBJ_BLOCK *pstBlock,
+                                 uint8_t *pucHandled, uint32_t uiObjId, CFG_LOCAL_DATA *pstLocal);
+
+} // extern "C"
