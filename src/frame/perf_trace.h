@@ -1,0 +1,43 @@
+// Performance trace points: how often something happened and how long it took, while the
+// platform's trace switch is on. Each point is a number in the local data's block.
+#pragma once
+#include "frame/local_data.h"
+
+enum CFG_PERF_POINT : uint32_t {
+    CFG_PERF_MSG = 0, // one message with all that it set off
+    CFG_PERF_RESTORE_MASTER = 14,
+    CFG_PERF_TIMER = 16,
+    CFG_PERF_HA = 17,
+    CFG_PERF_PKT_TRACE = 18,
+    CFG_PERF_SEND = 19,
+    CFG_PERF_APP_GET_FILE = 20,
+    CFG_PERF_APP_DATA = 21,
+    CFG_PERF_APP_CONFIG = 22,
+    CFG_PERF_CFGI = 23, // every request of the configuration interface; one more point for its type
+    CFG_PERF_DEPOSITORY_DB = 71,
+    CFG_PERF_USER_OPER_OPEN = 74,
+    CFG_PERF_USER_OPER_CLOSE = 75,
+    CFG_PERF_SEND_FAILURE = 94, // only counted
+};
+
+// Times its own life.
+class PerfSpan
+{
+public:
+    PerfSpan(const CFG_LOCAL_DATA *pstLocal, uint32_t uiPoint)
+        : pstRec(g_stSmpPerfTrace.uiOn && pstLocal->pstPerfTrace ? pstLocal->pstPerfTrace + uiPoint : nullptr)
+    {
+        if (pstRec)
+            SMP_PerfTraceRecordBegin(pstRec);
+    }
+    ~PerfSpan()
+    {
+        if (pstRec)
+            SMP_PerfTraceRecordEnd(pstRec);
+    }
+    PerfSpan(const PerfSpan &) = delete;
+    PerfSpan &operator=(const PerfSpan &) = delete;
+
+private:
+    SMP_PERF_REC *pstRec;
+};
