@@ -1,5 +1,6 @@
 #include "frame/message.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "commit/local.h"
@@ -7,6 +8,7 @@
 #include "debug/operation_trace.h"
 #include "frame/connection.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/perf_trace.h"
 #include "frame/resend_queue.h"
@@ -185,7 +187,7 @@ void MarkResponse(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     CFG_CFGI_MSG_HDR *pstHead = CfgiHead(pstMsg);
     pstHead->ucFlag |= CFG_MSG_FLAG_RSP;
     uint32_t uiIsNull = 1;
-    if (DEP_SessionIsNullDepository(pstHead->usSessionId, &uiIsNull, pstLocal) == CFG_OK && !uiIsNull)
+    if (DEP_SessionIsNullDepository(pstHead->usSessionId, &uiIsNull) == CFG_OK && !uiIsNull)
         pstHead->usFlag |= CFG_CFGI_FLAG_HAS_DATA;
     else
         pstHead->usFlag &= ~CFG_CFGI_FLAG_HAS_DATA;

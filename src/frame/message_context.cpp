@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "backup/transaction.h"
+#include "backup/execute.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
