@@ -5,6 +5,7 @@
 #include "frame/timer.h"
 
 struct CFG_APP_TRANS_CTX;
+struct CFG_CLI_BATCH_REC;
 
 // State of both ways to initialise configuration; one in the component.
 struct CFG_CONFIG_INIT_CTX {
@@ -24,25 +25,6 @@ struct CFG_CONFIG_INIT_CTX {
     CFG_BASE_TIMER *pstPromptTimer;
 };
 
-#pragma pack(push, 1)
-// What the command line needs to run the script.
-struct CFG_CONFIG_INIT_SCRIPT {
-    char szUserName[254];
-    uint32_t uiVrId;
-    uint8_t aucRes258[32768];
-    uint32_t uiOne;
-    uint32_t uiSeven;
-    char szScript[12]; // "rollback"
-    uint32_t uiIpv4;
-    uint8_t aucIpv6[16];
-    uint8_t ucIsIpv6;
-    uint32_t uiChannelId;
-    uint8_t aucRes33071[24];
-};
-#pragma pack(pop)
-static_assert(offsetof(CFG_CONFIG_INIT_SCRIPT, uiOne) == 33026 && offsetof(CFG_CONFIG_INIT_SCRIPT, szScript) == 33034);
-static_assert(sizeof(CFG_CONFIG_INIT_SCRIPT) == 33095);
-
 extern "C" {
 
 // The action: 0 means started, and the application is answered at the end. One at a time.
@@ -54,7 +36,8 @@ uint32_t CFG_QebConfigInitProc(CFG_WAIT_MSG_BUF *pstContext, CMF_ATOM *pstAtom, 
 uint32_t CFG_QebConfigInitStart(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_QebConfigInitFinish(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiResult, DMS_MSG **ppstRsp,
                                  CFG_LOCAL_DATA *pstLocal);
-void CFG_InitCliExecCmdForQebConfig(CFG_CONFIG_INIT_SCRIPT *pstScript, const CFG_SESSION_CB *pstSession);
+// Fills in where the script's session comes from.
+void CFG_InitCliExecCmdForQebConfig(CFG_CLI_BATCH_REC *pstScript, const CFG_SESSION_CB *pstSession);
 uint32_t CFG_ActionConfigInitDeleteTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
 
 // The script's session edits and commits under its owner's lock; 0 when that is so.
