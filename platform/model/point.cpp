@@ -73,7 +73,7 @@ uint32_t CMF_DBDiff_Init(uint32_t, uint32_t, CFG_LOCAL_DATA *)
 }
 void CMF_DBDiff_Destroy(uint32_t)
 {
-    PointChain::Get().Forget();
+    PointChain::Get().Close();
 }
 
 uint32_t model::WriteCommitPoint(uint32_t cdb, uint32_t rdb, uint16_t session, const CFG_LOCAL_DATA *local)
@@ -146,7 +146,7 @@ uint32_t CMF_DBDiff_GetUserPointNumber(uint32_t, uint32_t uiPoint, uint32_t *pui
     PointHead head = point->second.head;
     ChangeBytes changes;
     if (!point->second.checked)
-        if (uint32_t code = ReadPoint(chain.Path(uiPoint), head, changes))
+        if (uint32_t code = chain.Read(uiPoint, head, changes))
             return Report(code, "read a point");
     *puiUserId = head.userId;
     return OK;
@@ -181,6 +181,8 @@ uint32_t CMF_DBDiff_GetNextFileByPoint(uint32_t uiPoint, char *szPath, uint32_t 
     auto point = chain.Points().upper_bound(uiPoint);
     if (point == chain.Points().end())
         return NO_POINT;
+    if (uint32_t code = chain.WriteFiles())
+        return code;
     if (uint32_t code = plt::Give(chain.Path(point->first), szPath, uiSize))
         return Report(code, "path of a point");
     *puiNext = point->first;
@@ -191,6 +193,7 @@ uint32_t CMF_DBDiff_GetFullPath(const char *szName, char *szPath, uint32_t uiSiz
 {
     if (!szName || !szPath)
         return Report(NULL_POINTER, "path of a point");
+    PointChain::Get().WriteFiles(); // somebody is going to look
     return plt::Give(plt::RealPath(("$DATA:/box/" + std::string(szName)).c_str()), szPath, uiSize);
 }
 
@@ -228,7 +231,7 @@ bool CMF_DBDiff_IsVersionMatch(uint32_t, const void *pstDesc, CFG_LOCAL_DATA *)
         PointHead head = point.head;
         ChangeBytes changes;
         // A damaged file is for GetEntirety to find.
-        if ((point.checked || ReadPoint(chain.Path(last), head, changes) == OK) && !head.SameVersion(wanted))
+        if ((point.checked || chain.Read(last, head, changes) == OK) && !head.SameVersion(wanted))
             return false;
     }
     return true;
@@ -241,7 +244,7 @@ uint32_t ApplyPoint(PointChain &chain, uint32_t last, uint32_t cdb, uint32_t rdb
 {
     PointHead head;
     ChangeBytes changes;
-    if (uint32_t code = ReadPoint(chain.Path(last), head, changes))
+    if (uint32_t code = chain.Read(last, head, changes))
         return code;
     size_t at = 0;
     for (PLT_CHANGE change; NextChange(changes, at, change);) {
@@ -329,7 +332,7 @@ uint32_t CMF_DBDiff_BeginQuery(uint32_t uiPoint, void *pHandle, CFG_LOCAL_DATA *
         return NO_POINT;
     auto query = std::make_unique<PointQuery>();
     PointHead head;
-    if (uint32_t code = ReadPoint(chain.Path(uiPoint), head, query->changes))
+    if (uint32_t code = chain.Read(uiPoint, head, query->changes))
         return Report(code, "read a point");
     Store(static_cast<uint8_t *>(pHandle), reinterpret_cast<uintptr_t>(query.release()));
     return OK;

@@ -48,10 +48,11 @@ uint32_t CMF_DBDiff_UpdateBaseID(uint32_t uiVsId, uint32_t uiBaseId, const char 
 // Deletes the points at or below the base, or all of them.
 uint32_t CMF_DBDiff_DeleteUnusedPoint(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CMF_DBDiff_DeleteAll(uint32_t uiVsId, const char *szReason, CFG_LOCAL_DATA *pstLocal);
-// Full path and number of the first point above that one; none: 0x8015C3.
+// A new point is durable before it has its file. These two calls write the files that are
+// missing: full path and number of the first point above that one (none: 0x8015C3), and the
+// path of any name in the points' folder.
 uint32_t CMF_DBDiff_GetNextFileByPoint(uint32_t uiPoint, char *szPath, uint32_t uiSize, uint32_t *puiNext,
                                        CFG_LOCAL_DATA *pstLocal);
-// The name in the points' folder.
 uint32_t CMF_DBDiff_GetFullPath(const char *szName, char *szPath, uint32_t uiSize, CFG_LOCAL_DATA *pstLocal);
 
 // Bytes of all points. Space is low when they take more than the first limit, or the disk has

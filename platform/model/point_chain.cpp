@@ -1,5 +1,6 @@
 #include "platform/model/point_chain.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <cinttypes>
 #include <cstdio>
@@ -18,8 +19,14 @@ namespace model
 namespace
 {
 
-constexpr char FOLDER[] = "$DATA:/box", MANAGEMENT[] = "cfgdiff_mng.dat", MANAGEMENT_MAGIC[] = "CFGDIFFM";
+constexpr char FOLDER[] = "$DATA:/box", LOG[] = "points.log";
+constexpr char MANAGEMENT[] = "cfgdiff_mng.dat", MANAGEMENT_MAGIC[] = "CFGDIFFM";
 constexpr size_t MOST_SET_ASIDE = 5, EXTRA_OFFSET = 264;
+
+// A record of the log that is no point: points in that range were deleted.
+struct Deletion {
+    uint32_t from, to;
+};
 
 std::string NameOf(uint32_t first, uint32_t last)
 {
@@ -34,6 +41,16 @@ bool NumbersOf(const std::string &name, uint32_t &first, uint32_t &last)
            name == NameOf(first, last);
 }
 
+// Everything that was written to the file system so far survives a power cut.
+bool Flush(const std::string &folder)
+{
+    int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    bool done = file >= 0 && syncfs(file) == 0;
+    if (file >= 0)
+        close(file);
+    return done;
+}
+
 } // namespace
 
 PointChain &PointChain::Get()
@@ -44,11 +61,19 @@ PointChain &PointChain::Get()
 
 uint32_t PointChain::Open()
 {
-    Forget();
+    Close();
     m_folder = plt::RealPath(FOLDER);
     if (uint32_t code = plt::MakeFolders(m_folder, plt::FOLDER_MODE))
         return Report(code, "folder of the points");
     m_open = true;
+    ReadFolder();
+    ReadManagement();
+    m_log.Open(m_folder + "/" + LOG, [this](std::span<const uint8_t> bytes) { TakeFromLog(bytes); });
+    return OK;
+}
+
+void PointChain::ReadFolder()
+{
     for (const std::string &name : plt::Matches(m_folder + "/*.cpnew"))
         unlink((m_folder + "/" + name).c_str());
     for (const std::string &name : plt::Matches(m_folder + "/cfgdiff_*")) {
@@ -58,16 +83,43 @@ uint32_t PointChain::Open()
         if (!NumbersOf(name, point.first, last) || stat((m_folder + "/" + name).c_str(), &file) != 0)
             continue;
         point.size = static_cast<uint32_t>(file.st_size);
-        m_points[last] = point;
-        m_bytes += point.size;
+        Put(last, point);
     }
-    ReadManagement();
-    return OK;
 }
 
-void PointChain::Forget()
+// What the log has counts more than a file, which may not have reached the disk whole.
+void PointChain::TakeFromLog(std::span<const uint8_t> bytes)
 {
-    *this = PointChain();
+    if (bytes.size() == sizeof(Deletion)) {
+        auto deletion = Load<Deletion>(bytes.data());
+        while (true) {
+            auto point = m_points.lower_bound(deletion.from);
+            if (point == m_points.end() || point->first > deletion.to)
+                return;
+            unlink(Path(point->first).c_str());
+            Erase(point->first);
+        }
+    }
+    Point point;
+    ChangeBytes changes;
+    if (DecodePoint(bytes, point.head, changes) || (m_hasBase && point.head.last <= m_base))
+        return;
+    point.first = point.head.first;
+    point.size = static_cast<uint32_t>(bytes.size());
+    point.checked = true;
+    point.bytes.assign(bytes.begin(), bytes.end());
+    Put(point.head.last, std::move(point));
+}
+
+void PointChain::Close()
+{
+    if (m_open && !m_log.IsEmpty())
+        Settle();
+    m_log.Close();
+    m_open = m_broken = m_hasBase = m_hasExtra = false;
+    m_points.clear();
+    m_bytes = 0;
+    Changed();
 }
 
 PointChain &PointChain::Ready()
@@ -77,9 +129,63 @@ PointChain &PointChain::Ready()
     return *this;
 }
 
+void PointChain::Put(uint32_t last, Point point)
+{
+    Point &place = m_points[last];
+    m_bytes += point.size;
+    m_bytes -= place.size;
+    place = std::move(point);
+}
+
+void PointChain::Erase(uint32_t last)
+{
+    m_bytes -= m_points.at(last).size;
+    m_points.erase(last);
+    Changed();
+}
+
 std::string PointChain::Path(uint32_t last)
 {
     return m_folder + "/" + NameOf(Points().at(last).first, last);
+}
+
+uint32_t PointChain::Read(uint32_t last, PointHead &head, ChangeBytes &changes)
+{
+    const Point &point = Points().at(last);
+    if (!point.bytes.empty())
+        return DecodePoint(point.bytes, head, changes);
+    std::string bytes;
+    if (!plt::ReadAll(Path(last), bytes))
+        return POINT_DAMAGED;
+    return DecodePoint({reinterpret_cast<const uint8_t *>(bytes.data()), bytes.size()}, head, changes);
+}
+
+uint32_t PointChain::Write(uint32_t last, Point &point)
+{
+    plt::Replacement file(Path(last));
+    file.Write(point.bytes.data(), point.bytes.size());
+    uint32_t code = file.Commit(false);
+    if (!code)
+        point.bytes = {};
+    return code;
+}
+
+uint32_t PointChain::WriteFiles()
+{
+    for (auto &[last, point] : Ready().m_points)
+        if (uint32_t code = point.bytes.empty() ? uint32_t(OK) : Write(last, point))
+            return code == plt::DISK_FULL ? uint32_t(DISK_FULL) : code;
+    return OK;
+}
+
+uint32_t PointChain::Settle()
+{
+    uint32_t code = WriteFiles();
+    if (!code && !Flush(m_folder))
+        code = plt::CodeOf(errno);
+    if (!code)
+        code = m_log.Reset();
+    return code ? Report(code, "write the points' files") : OK;
 }
 
 // Without a management file, as on a standby after its batch backup, the first point says what
@@ -101,16 +207,16 @@ uint32_t PointChain::Last()
     return m_points.empty() ? base : std::max(base, m_points.rbegin()->first);
 }
 
-uint32_t PointChain::State(bool readFiles)
+uint32_t PointChain::State(bool readPoints)
 {
     Ready();
-    std::optional<uint32_t> &state = m_state[readFiles];
+    std::optional<uint32_t> &state = m_state[readPoints];
     if (!state)
-        state = Check(readFiles);
+        state = Check(readPoints);
     return m_broken ? static_cast<uint32_t>(POINT_DAMAGED) : *state;
 }
 
-uint32_t PointChain::Check(bool readFiles)
+uint32_t PointChain::Check(bool readPoints)
 {
     uint32_t base = Base(), reached = base;
     if (m_points.empty())
@@ -121,12 +227,11 @@ uint32_t PointChain::Check(bool readFiles)
         if (point->second.first > reached + 1)
             return POINT_DAMAGED;
         reached = point->first;
-        if (!readFiles || point->second.checked)
+        if (!readPoints || point->second.checked)
             continue;
         ChangeBytes changes;
         PointHead &head = point->second.head;
-        if (ReadPoint(Path(point->first), head, changes) || head.last != point->first ||
-            head.first != point->second.first)
+        if (Read(point->first, head, changes) || head.last != point->first || head.first != point->second.first)
             return POINT_DAMAGED;
         point->second.checked = true;
     }
@@ -139,20 +244,39 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
     bool wraps = std::max(flowId, before) == NONE;
     head.last = wraps ? 2 : std::max(flowId, before) + 1;
     head.first = wraps ? 2 : before + 1;
+    Point point{head.first, 0, true, head, EncodePoint(head, changes)};
+    if (point.bytes.empty())
+        return NO_MEMORY;
+    point.size = static_cast<uint32_t>(point.bytes.size());
+
+    // A point that is too large for the log gets its file at once. The log must be empty then:
+    // it would be read after that file.
+    bool logged = m_log.IsOpen() && PointLog::Takes(point.size);
+    if (!m_log.IsEmpty() && !(logged && m_log.Fits(point.size)))
+        if (uint32_t code = Settle())
+            return code;
+    uint32_t code;
+    if (logged) {
+        code = m_log.Append(point.bytes);
+    } else {
+        plt::Replacement file(m_folder + "/" + NameOf(head.first, head.last));
+        file.Write(point.bytes.data(), point.bytes.size());
+        code = file.Commit(true);
+        point.bytes = {};
+    }
+    if (code)
+        return code == plt::DISK_FULL ? uint32_t(DISK_FULL) : code;
+
     if (!m_hasBase && m_points.empty()) {
         m_base = before; // the running database's identifier moves on with this commit
         m_hasBase = true;
     }
-    Point point{head.first, 0, true, head};
-    if (uint32_t code = WritePoint(m_folder + "/" + NameOf(head.first, head.last), head, changes, &point.size))
-        return code;
     if (wraps) {
         // The numbers begin again below the base, so a restart cannot tell what is newer.
-        DeleteUpTo(NONE);
+        Delete(0, NONE);
         Break();
     }
-    m_points[head.last] = point;
-    m_bytes += point.size;
+    Put(head.last, std::move(point));
     for (std::optional<uint32_t> &state : m_state)
         if (state == NO_POINT || state == POINTS_OLDER)
             state = OK;
@@ -225,67 +349,64 @@ void PointChain::ReadManagement()
         MIM_BO_HA_FileExtraReverse(EXTRA_SIZE, m_extra.data(), 0, nullptr);
 }
 
-void PointChain::Erase(uint32_t last)
+uint32_t PointChain::Delete(uint32_t from, uint32_t to)
 {
-    m_bytes -= m_points.at(last).size;
-    m_points.erase(last);
-    Changed();
+    uint32_t result = OK;
+    for (auto point = Ready().m_points.lower_bound(from); point != m_points.end() && point->first <= to;) {
+        uint32_t last = point->first;
+        bool hasFile = point->second.bytes.empty();
+        uint32_t code = hasFile ? plt::RemoveFile(Path(last)) : OK;
+        ++point;
+        if (code && code != plt::NO_FILE)
+            result = Report(code, "delete a point");
+        else
+            Erase(last);
+    }
+    uint32_t code = m_log.IsEmpty() ? uint32_t(OK) : ForgetInLog(from, to);
+    return result ? result : code;
 }
 
-uint32_t PointChain::Delete(uint32_t last)
+// The log must not bring back what was deleted.
+uint32_t PointChain::ForgetInLog(uint32_t from, uint32_t to)
 {
-    uint32_t code = plt::RemoveFile(Path(last));
-    if (code && code != plt::NO_FILE)
-        return Report(code, "delete a point");
-    Erase(last);
-    return OK;
+    if (m_points.empty())
+        return m_log.Reset();
+    Deletion deletion{from, to};
+    if (!m_log.Fits(sizeof deletion))
+        return Settle();
+    return m_log.Append({reinterpret_cast<const uint8_t *>(&deletion), sizeof deletion});
 }
 
 uint32_t PointChain::DropLast()
 {
     if (Points().empty())
         return OK;
-    uint32_t code = Delete(m_points.rbegin()->first);
-    int folder = open(m_folder.c_str(), O_RDONLY | O_DIRECTORY);
-    if (folder >= 0) {
-        fsync(folder);
-        close(folder);
-    }
+    uint32_t last = m_points.rbegin()->first;
+    uint32_t code = Delete(last, last);
+    Flush(m_folder);
     return code;
 }
 
 uint32_t PointChain::DeleteUpTo(uint32_t last)
 {
-    Ready();
-    uint32_t result = OK;
-    std::vector<uint32_t> old;
-    for (const auto &[number, point] : m_points)
-        if (number <= last)
-            old.push_back(number);
-    for (uint32_t number : old)
-        if (uint32_t code = Delete(number))
-            result = code;
-    return result;
+    return Delete(0, last);
 }
 
 uint32_t PointChain::DeleteAll()
 {
     m_base = Base();
     m_hasBase = true;
-    uint32_t result = OK;
+    uint32_t result = Delete(0, NONE);
     for (const std::string &name : plt::Matches(m_folder + "/cfgdiff_*"))
         if (uint32_t code = plt::RemoveFile(m_folder + "/" + name))
             result = Report(code, "delete a point");
-    m_points.clear();
-    m_bytes = 0;
-    Changed();
     return result;
 }
 
 uint32_t PointChain::SetAside(uint32_t from)
 {
-    uint32_t result = OK;
-    while (!Points().empty() && m_points.rbegin()->first >= from) {
+    uint32_t result = Ready().m_log.IsEmpty() ? uint32_t(OK) : Settle();
+    while (!m_points.empty() && m_points.rbegin()->first >= from) {
         uint32_t last = m_points.rbegin()->first;
         std::string name = NameOf(m_points.rbegin()->second.first, last);
         if (uint32_t code = plt::MoveFile(m_folder + "/" + name, m_folder + "/bad" + name))

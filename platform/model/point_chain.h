@@ -1,13 +1,19 @@
 // The configuration points of this board, in order. Only this folder's files include this
 // header.
+//
+// A new point is first written to a log, which makes it durable quickly; its file follows when
+// somebody asks for files, when the log is full, and at the end. After a crash the log brings
+// back what has no file yet.
 #pragma once
 #include <array>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 
 #include "platform/model/point_file.h"
+#include "platform/model/point_log.h"
 
 namespace model
 {
@@ -20,23 +26,29 @@ public:
 
     struct Point {
         uint32_t first = 0, size = 0;
-        bool checked = false; // the file was read, or written, and is whole
-        PointHead head;       // valid when checked
+        bool checked = false;       // it is whole
+        PointHead head;             // valid when checked
+        std::vector<uint8_t> bytes; // while it has no file
     };
 
     static PointChain &Get();
+    ~PointChain() { Close(); }
 
     // Reads the folder again. Everything else does it first when nobody has.
     uint32_t Open();
-    void Forget();
+    // Forgets everything; all files are there then.
+    void Close();
 
     const std::map<uint32_t, Point> &Points() { return Ready().m_points; } // by last number
+    uint32_t Read(uint32_t last, PointHead &head, ChangeBytes &changes);
+    // Every point gets its file.
+    uint32_t WriteFiles();
     std::string Path(uint32_t last);
     uint32_t Base();
     uint32_t Last();
-    // 0x8015C3, 0x8015CD, 0x8015C4 or 0, as in point.h. After the files were once read, and for
-    // points that were written here, this costs the same however many there are.
-    uint32_t State(bool readFiles);
+    // 0x8015C3, 0x8015CD, 0x8015C4 or 0, as in point.h. After the points were once read, and for
+    // those that were written here, this costs the same however many there are.
+    uint32_t State(bool readPoints);
 
     // Appends the point of a commit; its numbers are set here. flowId: that of the running
     // database.
@@ -58,11 +70,18 @@ public:
     uint64_t Bytes() { return Ready().m_bytes; }
 
 private:
-    uint32_t Delete(uint32_t last);
+    PointChain &Ready();
+    void ReadFolder();
+    void TakeFromLog(std::span<const uint8_t> bytes);
+    // Makes all files durable and empties the log.
+    uint32_t Settle();
+    uint32_t Write(uint32_t last, Point &point);
+    uint32_t Delete(uint32_t from, uint32_t to);
+    uint32_t ForgetInLog(uint32_t from, uint32_t to);
+    void Put(uint32_t last, Point point);
     void Erase(uint32_t last);
     void Changed() { m_state[0] = m_state[1] = std::nullopt; }
-    PointChain &Ready();
-    uint32_t Check(bool readFiles);
+    uint32_t Check(bool readPoints);
     uint32_t WriteManagement();
     void ReadManagement();
 
@@ -70,11 +89,12 @@ private:
     bool m_hasBase = false, m_hasExtra = false;
     std::string m_folder;
     std::map<uint32_t, Point> m_points;
+    PointLog m_log;
     uint64_t m_bytes = 0;
     uint32_t m_base = 0;
     Extra m_extra{};
-    // What Check found by names alone, and with files, while nothing but Append has changed the
-    // chain.
+    // What Check found by names alone, and with the points' content, while nothing but Append
+    // has changed the chain.
     std::optional<uint32_t> m_state[2];
 };
 

@@ -7,7 +7,6 @@
 
 #include "platform/model/record.h"
 #include "platform/model/table.h"
-#include "platform/system/internal.h"
 
 namespace model
 {
@@ -142,38 +141,31 @@ bool NextChange(const ChangeBytes &changes, size_t &at, PLT_CHANGE &change)
     return true;
 }
 
-uint32_t WritePoint(const std::string &path, const PointHead &head, const ChangeBytes &changes, uint32_t *size)
+std::vector<uint8_t> EncodePoint(const PointHead &head, const ChangeBytes &changes)
 {
     std::vector<uint8_t> bytes(HEAD_SIZE);
     if (!Compress(changes, bytes))
-        return Report(NO_MEMORY, "compress a point");
+        return {};
     const uint8_t *data = bytes.data() + HEAD_SIZE;
     size_t length = bytes.size() - HEAD_SIZE;
     memcpy(bytes.data(), MAGIC, MAGIC_SIZE);
     PutNumbers(bytes.data() + MAGIC_SIZE, {head.last, head.first, head.userId, head.modelVersion, head.versionCrc,
                                            static_cast<uint32_t>(length), Crc(data, length)});
-    plt::Replacement file(path);
-    file.Write(bytes.data(), bytes.size());
-    uint32_t code = file.Commit(true);
-    if (size)
-        *size = static_cast<uint32_t>(bytes.size());
-    return code == plt::DISK_FULL ? static_cast<uint32_t>(DISK_FULL) : code;
+    return bytes;
 }
 
-uint32_t ReadPoint(const std::string &path, PointHead &head, ChangeBytes &changes)
+uint32_t DecodePoint(std::span<const uint8_t> bytes, PointHead &head, ChangeBytes &changes)
 {
-    std::string bytes;
-    if (!plt::ReadAll(path, bytes) || bytes.size() < HEAD_SIZE || memcmp(bytes.data(), MAGIC, MAGIC_SIZE) != 0)
+    if (bytes.size() < HEAD_SIZE || memcmp(bytes.data(), MAGIC, MAGIC_SIZE) != 0)
         return POINT_DAMAGED;
     uint32_t numbers[7];
     memcpy(numbers, bytes.data() + MAGIC_SIZE, sizeof numbers);
     for (uint32_t &number : numbers)
         number = ntohl(number);
     head = {numbers[0], numbers[1], numbers[2], numbers[3], numbers[4]};
-    const char *data = bytes.data() + HEAD_SIZE;
-    size_t length = bytes.size() - HEAD_SIZE;
-    if (numbers[5] != length || numbers[6] != Crc(data, length) ||
-        !Decompress(reinterpret_cast<const uint8_t *>(data), length, changes))
+    std::span<const uint8_t> data = bytes.subspan(HEAD_SIZE);
+    if (numbers[5] != data.size() || numbers[6] != Crc(data.data(), data.size()) ||
+        !Decompress(data.data(), data.size(), changes))
         return POINT_DAMAGED;
     size_t at = 0;
     for (PLT_CHANGE change; NextChange(changes, at, change);)

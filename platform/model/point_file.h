@@ -6,7 +6,7 @@
 //   changes   {u16 table, u16 0, u32 length, old row, u32 length, new row}; length 0: no row
 #pragma once
 #include <cstdint>
-#include <string>
+#include <span>
 #include <vector>
 
 #include "platform/database/database.h"
@@ -30,9 +30,9 @@ void AppendChange(ChangeBytes &changes, const PLT_CHANGE &change);
 // Steps through such bytes; false at the end, and where they are no whole change.
 bool NextChange(const ChangeBytes &changes, size_t &at, PLT_CHANGE &change);
 
-// The file is there whole, and survives a power cut, when this returns 0. *size: its bytes.
-uint32_t WritePoint(const std::string &path, const PointHead &head, const ChangeBytes &changes, uint32_t *size);
-// 0x8015C4 for a file that is cut off, changed or no point.
-uint32_t ReadPoint(const std::string &path, PointHead &head, ChangeBytes &changes);
+// The whole file's bytes; empty without memory.
+std::vector<uint8_t> EncodePoint(const PointHead &head, const ChangeBytes &changes);
+// 0x8015C4 for bytes that are cut off, changed or no point.
+uint32_t DecodePoint(std::span<const uint8_t> bytes, PointHead &head, ChangeBytes &changes);
 
 } // namespace model

@@ -1,0 +1,163 @@
+#include "platform/model/point_log.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <memory>
+#include <unistd.h>
+#include <vector>
+#include <zlib.h>
+
+#include "platform/model/record.h"
+#include "platform/model/table.h"
+#include "platform/system/internal.h"
+
+namespace model
+{
+namespace
+{
+
+constexpr char MAGIC[] = "CFGPOINT";
+constexpr uint32_t BLOCK = 4096, BLOCKS = 1024;
+
+struct RecordHead {
+    char magic[8];
+    uint32_t round, block, length, crc;
+};
+static_assert(sizeof(RecordHead) == 24);
+
+uint32_t BlocksFor(size_t length)
+{
+    return static_cast<uint32_t>((sizeof(RecordHead) + length + BLOCK - 1) / BLOCK);
+}
+
+// Over the head without its last word, and the bytes.
+uint32_t CrcOf(const RecordHead &head, const uint8_t *bytes)
+{
+    uLong crc = crc32(0, reinterpret_cast<const Bytef *>(&head), offsetof(RecordHead, crc));
+    return static_cast<uint32_t>(crc32(crc, bytes, head.length));
+}
+
+// Writes past the page cache need memory on a block boundary.
+struct Free {
+    void operator()(void *block) const { free(block); }
+};
+using Blocks = std::unique_ptr<uint8_t, Free>;
+Blocks NewBlocks(uint32_t count)
+{
+    Blocks blocks(static_cast<uint8_t *>(aligned_alloc(BLOCK, size_t(count) * BLOCK)));
+    if (blocks)
+        memset(blocks.get(), 0, size_t(count) * BLOCK);
+    return blocks;
+}
+
+} // namespace
+
+PointLog::~PointLog()
+{
+    Close();
+}
+
+void PointLog::Close()
+{
+    if (m_file >= 0)
+        close(m_file);
+    m_file = -1;
+    m_next = 0;
+}
+
+bool PointLog::Takes(size_t length)
+{
+    return BlocksFor(length) <= BLOCKS / 4;
+}
+bool PointLog::Fits(size_t length) const
+{
+    return m_file >= 0 && m_next + BlocksFor(length) <= BLOCKS;
+}
+
+void PointLog::Open(const std::string &path, const std::function<void(std::span<const uint8_t>)> &visit)
+{
+    Close();
+    if (!Make(path))
+        return;
+    m_file = open(path.c_str(), O_RDWR | O_DSYNC | O_DIRECT | O_CLOEXEC);
+    if (m_file < 0 && errno == EINVAL) // no such writes in memory file systems
+        m_file = open(path.c_str(), O_RDWR | O_DSYNC | O_CLOEXEC);
+    if (m_file >= 0)
+        ReadRecords(visit);
+}
+
+// All blocks are written once, so that later writes change nothing but their content.
+bool PointLog::Make(const std::string &path)
+{
+    std::string bytes;
+    if (plt::ReadAll(path, bytes) && bytes.size() == size_t(BLOCK) * BLOCKS)
+        return true;
+    bytes.assign(size_t(BLOCK) * BLOCKS, '\0');
+    plt::Replacement file(path);
+    file.Write(bytes.data(), bytes.size());
+    return file.Commit(true) == plt::OK;
+}
+
+void PointLog::ReadRecords(const std::function<void(std::span<const uint8_t>)> &visit)
+{
+    Blocks all = NewBlocks(BLOCKS);
+    if (!all || pread(m_file, all.get(), size_t(BLOCK) * BLOCKS, 0) != ssize_t(BLOCK) * BLOCKS) {
+        Close();
+        return;
+    }
+    m_round = Load<RecordHead>(all.get()).round;
+    while (m_next < BLOCKS) {
+        const uint8_t *at = all.get() + size_t(m_next) * BLOCK;
+        auto head = Load<RecordHead>(at);
+        if (memcmp(head.magic, MAGIC, sizeof head.magic) != 0 || head.round != m_round || head.block != m_next ||
+            head.length > size_t(BLOCKS - m_next) * BLOCK - sizeof head || head.crc != CrcOf(head, at + sizeof head))
+            break;
+        if (head.length)
+            visit({at + sizeof head, head.length});
+        m_next += BlocksFor(head.length);
+    }
+}
+
+uint32_t PointLog::WriteBlocks(std::span<const uint8_t> record)
+{
+    uint32_t count = BlocksFor(record.size());
+    Blocks blocks = NewBlocks(count);
+    if (!blocks)
+        return NO_MEMORY;
+    RecordHead head{{}, m_round, m_next, static_cast<uint32_t>(record.size()), 0};
+    memcpy(head.magic, MAGIC, sizeof head.magic);
+    head.crc = CrcOf(head, record.data());
+    Store(blocks.get(), head);
+    if (!record.empty())
+        memcpy(blocks.get() + sizeof head, record.data(), record.size());
+    ssize_t size = ssize_t(count) * BLOCK;
+    if (!PLT_MustFail(PLT_FAIL_WRITE) && pwrite(m_file, blocks.get(), size_t(size), off_t(m_next) * BLOCK) == size) {
+        m_next += count;
+        return OK;
+    }
+    uint32_t code = plt::CodeOf(errno ? errno : EIO);
+    // What was refused must not come back after a restart.
+    memset(blocks.get(), 0, BLOCK);
+    if (pwrite(m_file, blocks.get(), BLOCK, off_t(m_next) * BLOCK) != BLOCK)
+        Close();
+    return code;
+}
+
+uint32_t PointLog::Append(std::span<const uint8_t> record)
+{
+    return Fits(record.size()) ? WriteBlocks(record) : uint32_t(NO_ROOM);
+}
+
+uint32_t PointLog::Reset()
+{
+    if (m_file < 0)
+        return OK;
+    ++m_round;
+    m_next = 0;
+    return WriteBlocks({}); // an empty record: the old ones are of another round
+}
+
+} // namespace model
