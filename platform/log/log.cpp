@@ -235,6 +235,8 @@ void PLT_LogWrite(const PLT_LOG_REC *pstRec, const char *szText)
         WriteFile(writer, record.rec, record.text);
         if (writer.ring.size() == RING_SIZE)
             writer.ring.pop_front();
+        if (record.rec.uiSink == PLT_SINK_DEBUG)
+            PLT_DebugCopy(record.text.c_str());
         writer.ring.push_back(std::move(record));
     }
     busy = false;

@@ -15,7 +15,6 @@
 namespace
 {
 
-enum SINK : uint32_t { SINK_REPORT = 1, SINK_DEBUG = 2, SINK_START = 11, SINK_MAINTAIN = 13 };
 constexpr uint32_t MESSAGE_HEAD = 40;
 constexpr uint32_t DRIVER_COMMAND = 0x08000001, DRIVER_ROLLBACK = 0x80000012;
 
@@ -33,11 +32,9 @@ Product &TheProduct()
     return product;
 }
 
-void WriteLog(PLT_LOG_REC record, const char *szText)
+void WriteLog(const PLT_LOG_REC &record, const char *szText)
 {
-    QEB_Local_SystimeGet(&record.stTime);
-    snprintf(record.szText, sizeof(record.szText), "%s", szText ? szText : "");
-    PLT_LogWrite(&record, nullptr);
+    PLT_LogWrite(&record, szText ? szText : "");
 }
 
 void WriteLog(const PLT_LOG_REC &record, const char *szFormat, va_list args)
@@ -52,7 +49,7 @@ void WriteStart(const char *szText, uint64_t ullStamp)
 {
     char szLine[128];
     snprintf(szLine, sizeof(szLine), "%llu %.63s", static_cast<unsigned long long>(ullStamp), szText ? szText : "");
-    WriteLog({.uiSink = SINK_START}, szLine);
+    WriteLog({.uiSink = PLT_SINK_START}, szLine);
 }
 
 uint32_t GiveVersion(const char *szKey, char *szVersion, uint32_t uiSize)
@@ -149,13 +146,18 @@ int32_t bsp_close(int32_t iFd)
 
 uint32_t QEB_HandleDBStartFailed(const char *szPath)
 {
-    WriteLog({.uiSink = SINK_MAINTAIN}, ("database image not usable: " + std::string(szPath ? szPath : "")).c_str());
+    WriteLog({.uiSink = PLT_SINK_MAINTAIN},
+             ("database image not usable: " + std::string(szPath ? szPath : "")).c_str());
     return plt::OK;
 }
 
 uint32_t QEB_RebootOS(uint32_t uiReason, const CMF_DATETIME *)
 {
-    sync();
+    int iFd = open(plt::BoardFolder().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (iFd >= 0) {
+        syncfs(iFd);
+        close(iFd);
+    }
     SSP_ResetBoard(uiReason); // comes back only when a test has put itself in its place
     return plt::OK;
 }
@@ -192,7 +194,7 @@ void *CMF_GetEfficientSaveProcFunc(uint32_t)
 
 void QEB_Assert(const char *szText, const char *szFile, uint32_t uiLine)
 {
-    PLT_LOG_REC record{.uiSink = SINK_REPORT, .uiLine = uiLine};
+    PLT_LOG_REC record{.uiSink = PLT_SINK_REPORT, .uiLine = uiLine};
     snprintf(record.szItem, sizeof(record.szItem), "assert");
     snprintf(record.szFile, sizeof(record.szFile), "%s", szFile ? szFile : "");
     WriteLog(record, szText);
@@ -202,7 +204,7 @@ void QEB_syslog(uint32_t uiLevel, const char *szFormat, ...)
 {
     va_list args;
     va_start(args, szFormat);
-    WriteLog({.uiSink = SINK_MAINTAIN, .uiLevel = uiLevel}, szFormat, args);
+    WriteLog({.uiSink = PLT_SINK_MAINTAIN, .uiLevel = uiLevel}, szFormat, args);
     va_end(args);
 }
 
@@ -212,7 +214,7 @@ uint32_t QEB_MaintainLog(uint32_t uiCid, uint32_t uiLogId, const char *szFormat,
         return plt::NULL_POINTER;
     va_list args;
     va_start(args, szFormat);
-    WriteLog({.uiSink = SINK_MAINTAIN, .uiCid = uiCid, .uiId = uiLogId}, szFormat, args);
+    WriteLog({.uiSink = PLT_SINK_MAINTAIN, .uiCid = uiCid, .uiId = uiLogId}, szFormat, args);
     va_end(args);
     return plt::OK;
 }
@@ -258,8 +260,12 @@ void PLT_DebugCopy(const char *szText)
 {
     std::lock_guard guard(TheProduct().mutex);
     int iFd = TheProduct().iDebugCopy;
-    size_t ulLen = szText ? strlen(szText) : 0;
-    if (iFd >= 0 && ulLen && write(iFd, szText, ulLen) < 0)
+    if (iFd < 0 || !szText)
+        return;
+    std::string line = szText;
+    if (!line.ends_with('\n'))
+        line += '\n';
+    if (write(iFd, line.data(), line.size()) < 0)
         plt::CodeOf(errno); // a debug line has nobody to report to
 }
 

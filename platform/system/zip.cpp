@@ -39,13 +39,16 @@ uint32_t Open(const char *szZip, Archive &archive)
     std::string path = plt::RealPath(szZip);
     if (path.empty())
         return plt::INVALID;
-    if (plt::IsFolder(path) || PLT_MustFail(PLT_FAIL_ZIP))
-        return plt::CodeOf(EIO);
+    if (!plt::IsFile(path) || PLT_MustFail(PLT_FAIL_ZIP))
+        return plt::CodeOf(plt::IsFile(path) || plt::IsFolder(path) ? EIO : ENOENT);
     int iError = 0;
     errno = 0;
     archive.reset(zip_open(path.c_str(), ZIP_RDONLY, &iError));
     bool bSystem = iError == ZIP_ER_OPEN || iError == ZIP_ER_READ || iError == ZIP_ER_SEEK;
-    return archive ? plt::OK : ZipCode(iError, bSystem ? errno : 0);
+    if (archive)
+        return plt::OK;
+    // The library also calls some damage inside the file "missing".
+    return iError == ZIP_ER_NOENT ? plt::OTHER : ZipCode(iError, bSystem ? errno : 0);
 }
 
 std::string NameOf(zip_t *pZip, uint64_t ullIndex)
@@ -182,6 +185,8 @@ bool IsSafe(zip_t *pZip, uint64_t ullIndex)
     for (const fs::path &part : fs::path(name))
         if (part == "..")
             return false;
+    if (name.ends_with("/.") || name == ".")
+        return false; // a file cannot have this name
     uint8_t ucSystem = 0;
     uint32_t uiAttributes = 0;
     zip_file_get_external_attributes(pZip, ullIndex, 0, &ucSystem, &uiAttributes);

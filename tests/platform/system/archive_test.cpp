@@ -160,6 +160,15 @@ TEST_F(Archive, DamageAnywhereGivesAResultCode)
 // Inputs that the fuzzer found worth keeping.
 TEST_F(Archive, KnownDifficultInputs)
 {
+    const std::pair<const char *, uint32_t> RESULTS[] = {
+        {"damaged_directory.zip", 0x80190001}, // the file is there, so it must not be called missing
+        {"file_named_dot.zip", INVALID},
+        {"escaping_name.zip", INVALID},
+        {"wrong_size.zip", 0},
+        {"startup_file.zip", 0},
+    };
+    for (const auto &[szName, uiWant] : RESULTS)
+        EXPECT_EQ(KEL_Unzip((std::string(TEST_DATA "/") + szName).c_str(), "home/out", 0), uiWant) << szName;
     size_t ulNum = 0;
     for (const auto &entry : std::filesystem::directory_iterator(TEST_DATA)) {
         SCOPED_TRACE(entry.path());

@@ -2,6 +2,7 @@
 #pragma once
 #include <gtest/gtest.h>
 #include <stdlib.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -15,11 +16,11 @@ struct BoardFolder : testing::Test {
 
     void SetUp() override
     {
-        char szFolder[] = "/dev/shm/qbXXXXXX"; // in memory: what is flushed costs no time
-        ASSERT_NE(mkdtemp(szFolder), nullptr);
-        folder = szFolder;
+        // In memory when there is such a disk: what is flushed then costs no time.
+        folder = access("/dev/shm", W_OK) == 0 ? "/dev/shm/qbXXXXXX" : "/tmp/qbXXXXXX";
+        ASSERT_NE(mkdtemp(folder.data()), nullptr);
         run = folder + "/qebv8/os/run/";
-        ASSERT_EQ(PLT_BoardOpen(szFolder), 0);
+        ASSERT_EQ(PLT_BoardOpen(folder.c_str()), 0);
     }
     void TearDown() override
     {
