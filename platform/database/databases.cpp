@@ -204,6 +204,16 @@ uint32_t CMF_TPC_GetDBFixDesc(const char *pcDbName, uint8_t *pucDesc)
     });
 }
 
+uint32_t PLT_SetDBFixDesc(uint32_t uiDbId, const uint8_t *pucDesc)
+{
+    if (!pucDesc)
+        return PLT_DB_NULL;
+    return WithDatabase(uiDbId, [&](Store &, Database &database) -> uint32_t {
+        std::copy_n(pucDesc, FIXED_DESCRIPTION, database.content.fixedDescription.begin());
+        return 0;
+    });
+}
+
 uint32_t MIM_RDB_ReadDescOf(uint32_t uiDbId, uint8_t *pucDesc)
 {
     constexpr uint32_t RUNNING_DESCRIPTION = 15572;

@@ -130,7 +130,7 @@ uint32_t ReadDefinition(Reader &reader, uint16_t &id, std::shared_ptr<const Layo
     def.pstFields = fields.data();
     def.pstIndices = indexes.data();
     id = head.id;
-    bool good = !reader.Failed() && Layout::Make(def, false, layout) == 0;
+    bool good = !reader.Failed() && Layout::Make(def, layout) == 0;
     return good ? 0 : static_cast<uint32_t>(PLT_DB_DAMAGED);
 }
 

@@ -123,7 +123,7 @@ void Layout::AppendKey(unsigned index, const uint8_t *record, Bytes &out) const
     }
 }
 
-uint32_t Layout::Make(const CMF_DB_TBLDEF &def, bool temporary, std::shared_ptr<const Layout> &layout)
+uint32_t Layout::Make(const CMF_DB_TBLDEF &def, std::shared_ptr<const Layout> &layout)
 {
     if (!def.pstFields || (def.uiIndexNum && !def.pstIndices))
         return PLT_DB_NULL;
@@ -131,7 +131,6 @@ uint32_t Layout::Make(const CMF_DB_TBLDEF &def, bool temporary, std::shared_ptr<
         return PLT_DB_INVALID;
     auto made = std::make_shared<Layout>();
     made->name = NameOf(def.acName);
-    made->temporary = temporary;
     made->maxRecords = def.uiMaxRec;
     if (uint32_t ret = MakeFields(def, *made))
         return ret;

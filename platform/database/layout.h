@@ -70,7 +70,7 @@ struct Layout {
     std::vector<unsigned> further; // all others
 
     // Checks a definition and lays the fields out.
-    static uint32_t Make(const CMF_DB_TBLDEF &def, bool temporary, std::shared_ptr<const Layout> &layout);
+    static uint32_t Make(const CMF_DB_TBLDEF &def, std::shared_ptr<const Layout> &layout);
     void AppendKey(unsigned index, const uint8_t *record, Bytes &key) const;
     // Equal fields and indexes: records of one table fit the other.
     bool SameForm(const Layout &other) const;

@@ -23,10 +23,10 @@ uint32_t WithTable(uint32_t database, uint16_t table, Call call, const char *fun
         function);
 }
 
-uint32_t Create(Database &database, uint16_t id, const CMF_DB_TBLDEF &def, bool temporary)
+uint32_t Create(Database &database, uint16_t id, const CMF_DB_TBLDEF &def)
 {
     std::shared_ptr<const Layout> layout;
-    if (uint32_t ret = Layout::Make(def, temporary, layout))
+    if (uint32_t ret = Layout::Make(def, layout))
         return ret;
     if (database.FindTable(layout->name) || database.FindTable(id))
         return PLT_DB_EXISTS;
@@ -34,13 +34,6 @@ uint32_t Create(Database &database, uint16_t id, const CMF_DB_TBLDEF &def, bool 
     table.id = id;
     table.layout = std::move(layout);
     return 0;
-}
-
-uint32_t CreateById(uint32_t db, uint16_t id, const CMF_DB_TBLDEF *def, bool temporary)
-{
-    if (!def)
-        return PLT_DB_NULL;
-    return WithDatabase(db, [&](Store &, Database &database) { return Create(database, id, *def, temporary); });
 }
 
 void CopyTableName(const Table &table, char *out)
@@ -69,7 +62,7 @@ uint32_t CMF_TPC_CreateTbl(uint32_t uiDbId, const CMF_DB_TBLDEF *pstDef, uint16_
             ++id;
         if (id > UINT16_MAX)
             return PLT_DB_TABLE_FULL;
-        if (uint32_t ret = Create(database, static_cast<uint16_t>(id), *pstDef, false))
+        if (uint32_t ret = Create(database, static_cast<uint16_t>(id), *pstDef))
             return ret;
         *pusTblId = static_cast<uint16_t>(id);
         return 0;
@@ -78,12 +71,19 @@ uint32_t CMF_TPC_CreateTbl(uint32_t uiDbId, const CMF_DB_TBLDEF *pstDef, uint16_
 
 uint32_t PLT_CreateTblById(uint32_t uiDbId, uint16_t usTblId, const CMF_DB_TBLDEF *pstDef)
 {
-    return CreateById(uiDbId, usTblId, pstDef, false);
+    if (!pstDef)
+        return PLT_DB_NULL;
+    return WithDatabase(uiDbId, [&](Store &, Database &database) { return Create(database, usTblId, *pstDef); });
 }
 
-uint32_t PLT_CreateTmpTblById(uint32_t uiDbId, uint16_t usTblId, const CMF_DB_TBLDEF *pstDef)
+uint32_t PLT_SetTblTemporary(uint32_t uiDbId, uint16_t usTblId)
 {
-    return CreateById(uiDbId, usTblId, pstDef, true);
+    return WithTable(uiDbId, usTblId, [](Table &table) -> uint32_t {
+        auto layout = std::make_shared<Layout>(*table.layout);
+        layout->temporary = true;
+        table.layout = std::move(layout);
+        return 0;
+    });
 }
 
 uint32_t CMF_TPC_DropTbl(uint32_t uiDbId, uint16_t usTblId)

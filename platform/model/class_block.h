@@ -1,5 +1,5 @@
-// The model in memory, and the tables of the master database that it is read from. Only
-// this folder's files include it.
+// The model in memory, and the tables of the master database that it is read from. Besides
+// this folder only the database includes it, for the default records.
 #pragma once
 #include <cstdint>
 #include <memory>

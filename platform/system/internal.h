@@ -1,4 +1,4 @@
-// What the sources of this folder share with each other; nobody else includes it.
+// Files, paths and settings as the platform's own sources use them; nobody else includes it.
 #pragma once
 #include <cerrno>
 #include <cstdint>

@@ -30,13 +30,13 @@ void RepairFrame(std::vector<uint8_t> &file)
 // Uses each table as callers do: its description, every record, a condition on each field.
 void Read(uint32_t db)
 {
-    uint32_t number = 64;
+    uint32_t tables = 64, matches;
     std::vector<uint8_t> records(1 << 16);
     char name[64][16], *names[64];
     for (int i = 0; i < 64; ++i)
         names[i] = name[i];
-    CMF_TPC_GetTblNames(db, &number, names);
-    for (uint32_t i = 0; i < number; ++i) {
+    CMF_TPC_GetTblNames(db, &tables, names);
+    for (uint32_t i = 0; i < tables; ++i) {
         uint16_t table;
         CMF_DB_TBLINFO info;
         if (CMF_TPC_GetTblId(db, name[i], &table) || CMF_DBGetTblInfo(db, table, &info))
@@ -48,9 +48,8 @@ void Read(uint32_t db)
         for (uint16_t field = 0; field < info.usFieldNum; ++field) {
             conds.astCond[0].ucFieldId = static_cast<uint8_t>(field);
             conds.astCond[0].uiOp = field % 6;
-            CMF_DBGetRecNum(db, table, &conds, &number);
+            CMF_DBGetRecNum(db, table, &conds, &matches);
         }
-        number = 64;
     }
 }
 

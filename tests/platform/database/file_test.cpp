@@ -36,7 +36,8 @@ TEST_F(FileTest, KeepsContentAndGivesTheSameBytes)
     strcpy(temporary.acName, "temporary");
     uint16_t log;
     ASSERT_EQ(0u, CMF_TPC_CreateTbl(uiDbId, &plain, &log));
-    ASSERT_EQ(0u, PLT_CreateTmpTblById(uiDbId, 9, &temporary));
+    ASSERT_EQ(0u, PLT_CreateTblById(uiDbId, 9, &temporary));
+    ASSERT_EQ(0u, PLT_SetTblTemporary(uiDbId, 9));
     for (uint32_t value : {3u, 1u, 1u}) // without a key: kept in the order in which they came
         ASSERT_EQ(0u, CFG_InsertOneRecord(uiDbId, log, sizeof value, &value));
     ASSERT_EQ(0u, CMF_TPC_SetDBDesc("rdb", reinterpret_cast<const uint8_t *>("about"), 5));
