@@ -18,7 +18,8 @@ CFG_SUB_TRANS_END_FN CFG_DownloadRollbackFree; // pvPrivate: the CFG_COPY_RFILE_
 CFG_COPY_RFILE_CB *CFG_CreateCopyRFileCB(DMS_MSG *pstReq, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 void CFG_DestoryCopyRFileCB(CFG_COPY_RFILE_CB *pstContext);
 
-// A marker file from the last run says that this start is logged; it is used up by it.
+// A marker file on flash sends the debug output into a file, until a start without it. Each of
+// its lines with "CMF_SYSTEMBOX" also puts the state of the component into the black box.
 void CFG_Dup2FileByLogSwitch(CFG_LOCAL_DATA *pstLocal);
 void CFG_DBG_PrintDebugInfoByConfigFile(const char *szMarker, CFG_LOCAL_DATA *pstLocal);
 
