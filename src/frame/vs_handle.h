@@ -134,3 +134,7 @@ uint32_t CFG_DeleteVsSaveCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 void CFG_DeleteAllVsSaveCkpCb(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The start values of the shared handles; and the end of all handles, also of running ones.
+void InitVsHandles(CFG_LOCAL_DATA *pstLocal);
+void FreeVsHandles(CFG_LOCAL_DATA *pstLocal);
