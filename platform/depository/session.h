@@ -188,11 +188,11 @@ struct DEP_OPER_VR {
 
 // --- Storing and finding ----------------------------------------------------------------------
 //
-// None of these costs more with many sessions than with one, but for the last three.
+// None of these costs more with many sessions than with one, but for the last two.
 
 // Copies the record up to usTransIdCounter; the rest starts at 0. The caller keeps its block,
 // but pPriEnv and puiForbidAction belong to the session from then on. An identifier that
-// exists already is refused and changes nothing.
+// exists already is refused; after a failure nothing has changed hands.
 uint32_t DEP_InsertSession(const CFG_SESSION_CB *pstSession);
 // Frees the record and what hangs on it. Databases and work flows must have ended before.
 uint32_t DEP_DeleteSession(uint16_t usSessionId);

@@ -261,6 +261,31 @@ TEST_F(Candidate, NamesTheRequestsThatChangedARecord)
     EXPECT_FALSE(DEP_ObjDepIsLastTransNum(SSN, 0x111));
 }
 
+// Whatever allocation fails, the edit is there whole or its step is refused.
+TEST_F(Candidate, LosesNothingWhenMemoryIsShort)
+{
+    constexpr uint32_t NO_MEMORY = 0x00800212;
+    DEP_OBJ_BLOCK block{1, 16, 0x100, 0, 0, 0, {}, 0, 0};
+    uint32_t refused = 0;
+    for (uint32_t nth = 1; nth <= 6; ++nth) {
+        PLT_FailNext(PLT_FAIL_ALLOC, nth);
+        uint32_t root = 0, command = 0, ret = NO_MEMORY;
+        DEP_OBJ_ITER *iterator = DEP_ObjIterConstruct(1, 8, DEP_ObjIterInsertObj);
+        if (iterator)
+            ret = DEP_ObjDepInsertObjByRole(SSN, 0, 0, nullptr, iterator, &root, nullptr);
+        if (ret == 0)
+            ret = DEP_ObjDepInsertObjByRole(SSN, root, 0, &block, nullptr, &command, nullptr);
+        EXPECT_TRUE(ret == 0 || ret == NO_MEMORY) << std::hex << ret;
+        EXPECT_EQ(ret == 0, command != 0);
+        refused += ret != 0;
+        if (root) {
+            EXPECT_EQ(Order(root).size(), command ? 2u : 1u);
+        }
+    }
+    EXPECT_EQ(refused, 4u);
+    PLT_FailNext(PLT_FAIL_ALLOC, 0);
+}
+
 TEST_F(Candidate, MovesToAnotherSessionWhole)
 {
     Atom(Below(Root(1)));

@@ -1,7 +1,11 @@
 // What the service does to databases, with the real store behind it.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <string>
+#include <vector>
 
 #include "platform/database/database.h"
 #include "platform/depository/depository.h"
@@ -83,6 +87,118 @@ TEST_F(Databases, OfASynchronisationGoButNotTheRunningOne)
     EXPECT_TRUE(Exists("running"));
     EXPECT_EQ(DEP_SessionCountIncrSyncTransNum(), 0u);
     CMF_TPC_DropDB("running", 1);
+}
+
+// The running database of logical system 0, with the description that the component gives it.
+class RunningDatabase : public Databases
+{
+protected:
+    void SetUp() override
+    {
+        PLT_ClockManual(true);
+        ASSERT_EQ(CFG_MakeNameForRDB(0, 0, name_), 0u);
+        id_ = Make(name_);
+        description_.resize(15572);
+        Databases::SetUp();
+        for (uint32_t vs : {0, 2})
+            ASSERT_NE(DEP_VsCommCBInsert(0, vs, nullptr), nullptr);
+    }
+    void TearDown() override
+    {
+        Databases::TearDown();
+        CMF_TPC_DropDB(name_, 1);
+        PLT_ClockManual(false);
+    }
+    void SetWord(size_t offset, uint32_t value)
+    {
+        memcpy(&description_[offset], &value, 4);
+        ASSERT_EQ(CMF_TPC_SetDBDesc(name_, description_.data(), description_.size()), 0u);
+    }
+
+    char name_[64] = {};
+    uint32_t id_ = NONE;
+    std::vector<uint8_t> description_;
+};
+
+TEST_F(RunningDatabase, RefillsTheSlotOfALentCandidate)
+{
+    CFG_VS_COMM_CB *vs = DEP_VsCommCBGet(0, 0);
+    uint32_t cdb;
+    ASSERT_EQ(CMF_TPC_BeginCDB(id_, &cdb), 0u);
+    vs->astCdb[0] = {1, 1, 0, 0xFFFF, cdb};
+    CFG_SESSION_CB *session = Add(5, 0, 0);
+    session->uiRunningConfigDataID = id_;
+    session->uiCandidateConfigDataID = DEP_VsCDBBorrow(0, 0, 5);
+    EXPECT_EQ(session->uiCandidateConfigDataID, cdb);
+
+    ASSERT_EQ(CMF_RollbackCDB(5), 0u);
+    EXPECT_EQ(session->uiCandidateConfigDataID, NONE);
+    EXPECT_TRUE(DEP_VsCDBIsValid(0, 0));
+    uint32_t fresh = DEP_VsCDBBorrow(0, 0, 6);
+    EXPECT_NE(fresh, NONE);
+    EXPECT_NE(fresh, cdb);
+}
+
+// Who changed the configuration last travels with the database, and comes back with it.
+TEST_F(RunningDatabase, CarriesWhoChangedItLast)
+{
+    SetWord(11072 + 8, 2);
+    SetWord(11072 + 12, 0xC0DE);
+    CFG_SESSION_CB *session = Add(5, 0, 0);
+    session->usCurAgentType = 1;
+    ASSERT_EQ(DEP_SetUserCfgChangeTimeAndTerminal(0, 2, session), 0u);
+    CMF_DATETIME then, time;
+    uint32_t terminal;
+    CMF_GetCurrentTime(&then);
+    uint32_t crc;
+    EXPECT_EQ(DEP_VsConfigCRCCodeGet(0, 2, &crc), 0u);
+    EXPECT_EQ(crc, 0xC0DEu);
+    EXPECT_EQ(DEP_VsConfigCRCCodeGet(0, 3, &crc), 0u);
+    EXPECT_EQ(crc, 0u);
+
+    char folder[] = "/tmp/dep_test_XXXXXX";
+    ASSERT_NE(mkdtemp(folder), nullptr);
+    std::string file = std::string(folder) + "/config.dat";
+    ASSERT_EQ(PLT_StoreSave(id_, file.c_str()), 0u);
+    PLT_ClockMove(3600 * 1000);
+    EXPECT_EQ(DEP_ChkConfigDatFileFlowIDRecord(file.c_str()), 0u);
+
+    // The block comes later than the record.
+    DEP_VsCommCBDelete(0, 2);
+    ASSERT_EQ(DEP_RestoreFlowIDRecordWithDat(file.c_str(), 0), 0u);
+    DEP_VsCommCBInsert(0, 2, nullptr);
+    ASSERT_EQ(DEP_GetUserCfgChangeTimeAndTerminal(0, 2, &time, &terminal), 0u);
+    EXPECT_EQ(memcmp(&time, &then, sizeof(time)), 0);
+    EXPECT_EQ(terminal, 1u);
+
+    // Without a file the running database tells, and knows nothing of the other system.
+    DEP_VsCommCBGet(0, 2)->uiUserChgTerminal = 77;
+    EXPECT_EQ(DEP_RestoreFlowIDRecordWithoutDat(0, 2), 0u);
+    EXPECT_EQ(DEP_GetUserCfgChangeTimeAndTerminal(0, 2, &time, &terminal), 0u);
+    EXPECT_EQ(terminal, 1u);
+    EXPECT_EQ(DEP_RestoreFlowIDRecordWithoutDat(0, 0), 0u);
+    EXPECT_EQ(DEP_GetUserCfgChangeTimeAndTerminal(0, 0, &time, &terminal), 0u);
+    EXPECT_EQ(terminal, 10u);
+    EXPECT_NE(memcmp(&time, &then, sizeof(time)), 0);
+
+    uint8_t answer[7];
+    session->uiVrId = 2;
+    EXPECT_EQ(DEP_GetConfigChgTimeBySession(5, answer), 0u);
+    EXPECT_EQ(memcmp(answer, &time, 7), 0);
+    DEP_VsCommCBGet(0, 2)->uiVsMode = 1;
+    EXPECT_EQ(DEP_GetConfigChgTimeBySession(5, answer), 0u);
+    EXPECT_EQ(memcmp(answer, &then, 7), 0);
+
+    // A damaged record is told from a missing one.
+    uint32_t length = description_.size();
+    ASSERT_EQ(CMF_TPC_GetDBDesc(name_, &length, description_.data()), 0u);
+    SetWord(11468 + 8, 1);
+    ASSERT_EQ(PLT_StoreSave(id_, file.c_str()), 0u);
+    EXPECT_EQ(DEP_ChkConfigDatFileFlowIDRecord(file.c_str()), 0x00801FF1u);
+    SetWord(11468, 0);
+    ASSERT_EQ(PLT_StoreSave(id_, file.c_str()), 0u);
+    EXPECT_EQ(DEP_ChkConfigDatFileFlowIDRecord(file.c_str()), 0x00801FF0u);
+    std::filesystem::remove_all(folder);
 }
 
 } // namespace
