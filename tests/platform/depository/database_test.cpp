@@ -89,6 +89,31 @@ TEST_F(Databases, OfASynchronisationGoButNotTheRunningOne)
     CMF_TPC_DropDB("running", 1);
 }
 
+TEST(MasterDatabase, LosesTheWorkingTablesWithTheService)
+{
+    CMF_DB_DEF definition{};
+    uint32_t id;
+    ASSERT_EQ(CMF_TPC_CreateDB("master", "", &definition, nullptr), 0u);
+    ASSERT_EQ(CMF_TPC_OpenDB("", "master", &id), 0u);
+    ASSERT_EQ(CFG_SetMasterDBID(id, nullptr), 0u);
+    ASSERT_EQ(DEP_Init(nullptr), 0u);
+    EXPECT_EQ(g_pstDepLib->uiDepDbId, id);
+    uint16_t table;
+    for (const char *name : {"LocStatusTBL", "vr3_rslt", "vr0_ckp", "class"}) {
+        CMF_DB_FIELDDEF field{"id", 0, 6, 4};
+        CMF_DB_TBLDEF made{{}, 0, 0, 100, 1, 0, &field, nullptr, 0};
+        strcpy(made.acName, name);
+        ASSERT_EQ(CMF_TPC_CreateTbl(id, &made, &table), 0u);
+    }
+    DEP_Destroy();
+    uint32_t left;
+    EXPECT_EQ(CMF_TPC_GetTblCount(id, &left), 0u);
+    EXPECT_EQ(left, 1u);
+    EXPECT_EQ(CMF_TPC_GetTblId(id, "class", &table), 0u);
+    CMF_TPC_DropDB("master", 1);
+    CFG_SetMasterDBID(NONE, nullptr);
+}
+
 // The running database of logical system 0, with the description that the component gives it.
 class RunningDatabase : public Databases
 {
@@ -137,6 +162,23 @@ TEST_F(RunningDatabase, RefillsTheSlotOfALentCandidate)
     uint32_t fresh = DEP_VsCDBBorrow(0, 0, 6);
     EXPECT_NE(fresh, NONE);
     EXPECT_NE(fresh, cdb);
+}
+
+TEST_F(RunningDatabase, HoldsTheProductsAdaptationValues)
+{
+    CMF_DB_FIELDDEF fields[] = {{"flags", 0, 6, 4}, {"item", 0, 6, 4}, {"value", 0, 6, 4}, {"number", 0, 6, 4}};
+    CMF_DB_INDEXDEF key{"key", 0, 1, 1, {1}};
+    CMF_DB_TBLDEF table{"paf", 0, 0, 100, 4, 1, fields, &key, 0};
+    ASSERT_EQ(PLT_CreateTblById(id_, 1283, &table), 0u);
+    for (uint32_t item : {0x08158001u, 0x08158002u}) {
+        uint32_t record[] = {7, item, item & 0xF, 1};
+        ASSERT_EQ(PLT_StoreInsert(NONE, id_, 1283, record, sizeof(record)), 0u);
+    }
+    uint32_t value;
+    EXPECT_EQ(DEP_GetPaf(0x08158002, &value), 0u);
+    EXPECT_EQ(value, 2u);
+    EXPECT_EQ(DEP_GetPaf(0x08158003, &value), 0x202A0056u);
+    EXPECT_EQ(value, 0u);
 }
 
 // Who changed the configuration last travels with the database, and comes back with it.
