@@ -7,18 +7,19 @@
 #include <cstdint>
 
 #include "platform/forward.h"
+#include "platform/message/unaligned.h"
 
 extern "C" {
 
-struct __attribute__((packed)) CMF_ATOM {
-    uint16_t usOpCode, usLen; // 0 create, 1 set, 2 delete, 7 nothing, 11 action; length of what follows here
-    uint32_t uiClassId;
-    uint16_t usSeq;
+struct CMF_ATOM {
+    PLT_U16 usOpCode, usLen; // 0 create, 1 set, 2 delete, 7 nothing, 11 action; length of what follows here
+    PLT_U32 uiClassId;
+    PLT_U16 usSeq;
     uint8_t ucFieldNum, ucRes;
 };
 static_assert(sizeof(CMF_ATOM) == 12);
-struct __attribute__((packed)) CFG_CFGI_BLOCK {
-    uint16_t usType, usLen; // the value follows
+struct CFG_CFGI_BLOCK {
+    PLT_U16 usType, usLen; // the value follows
 };
 static_assert(sizeof(CFG_CFGI_BLOCK) == 4);
 

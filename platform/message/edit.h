@@ -1,5 +1,4 @@
-// Objects that edit requests carry, written into a session's candidate; and a few records that
-// messages are made from.
+// Objects that edit requests carry, written into a session's candidate.
 #pragma once
 #include <cstdint>
 
@@ -19,16 +18,5 @@ uint32_t CMF_IsComplexCmd(const CFG_CFGI_BLOCK *pstBlock, uint8_t *pucComplex, C
 // The virtual systems that an object concerns besides its own; the caller frees the list. None: 0 and null.
 uint32_t CMF_GetEnvVrListByObjId(uint16_t usSessionId, uint32_t uiObjId, uint32_t *puiNum, uint32_t **ppuiVsId,
                                  CFG_LOCAL_DATA *pstLocal);
-
-// The caller frees what he gets. No record: PLT_ERR_NOT_FOUND; for the policy, number 0 and null.
-uint32_t CMF_GetCliPolicyRec(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t *puiNum, void **ppvRec,
-                             CFG_LOCAL_DATA *pstLocal);
-uint32_t CMF_GetVsContainerByVrId(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiVsId, CMF_VS_CONTAINER **ppstRec);
-uint32_t CMF_GetVsMirrorInfoByVrId(uint32_t uiRdbId, uint32_t uiVsId, void **ppvRec);
-
-// Whether the command line checks what a buildrun brings: for each domain, 1 at first.
-void CMF_SetBuildrunCheck(uint32_t uiLsId, uint32_t uiVsId, uint32_t uiFlag);
-uint32_t PLT_GetBuildrunCheck(uint32_t uiLsId, uint32_t uiVsId);
-extern uint32_t g_bBuildrunCheckIsSetByPdt;
 
 } // extern "C"

@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "platform/forward.h"
+#include "platform/message/unaligned.h"
 
 inline constexpr uint32_t PLT_ERR_TOO_MANY_CODES = 0x0080021B; // an answer could not carry more
 
@@ -15,11 +16,11 @@ extern "C" {
 
 struct CMF_MOTREE;
 
-struct __attribute__((packed)) CFGI_INFOCODE_ITEM {
-    uint32_t uiInfoCode;
-    uint16_t usParaLen;        // bytes of all parameters
+struct CFGI_INFOCODE_ITEM {
+    PLT_U32 uiInfoCode;
+    PLT_U16 usParaLen;         // bytes of all parameters
     uint8_t ucKind, ucParaNum; // kind 0 or 6
-    uint32_t uiRes;            // the parameters follow: {u16 type, u16 length, value}
+    PLT_U32 uiRes;             // the parameters follow: {u16 type, u16 length, value}
 };
 static_assert(sizeof(CFGI_INFOCODE_ITEM) == 12);
 

@@ -18,4 +18,5 @@
 #include "platform/message/names.h"
 #include "platform/message/object_tree.h"
 #include "platform/message/query.h"
+#include "platform/message/records.h"
 #include "platform/system/system.h"

@@ -3,15 +3,16 @@
 #include <cstdint>
 
 #include "platform/forward.h"
+#include "platform/message/unaligned.h"
 
 inline constexpr uint16_t PLT_QUERY_EXACT = 8; // the row with exactly this key; any other value: the one behind it
 inline constexpr uint32_t PLT_QUERY_COMPLETE = 0, PLT_QUERY_MORE = 2;
 
 extern "C" {
 
-struct __attribute__((packed)) CMF_FLD_DESC {
+struct CMF_FLD_DESC {
     uint8_t ucFieldId, ucCompare; // 0 equal
-    uint16_t usFieldLen;
+    PLT_U16 usFieldLen;
 };
 static_assert(sizeof(CMF_FLD_DESC) == 4);
 
