@@ -2,11 +2,13 @@
 // whatever happens while one is written, a whole one stands there.
 #include <sys/wait.h>
 #include <unistd.h>
+#include <zlib.h>
 
 #include <chrono>
 #include <random>
 
 #include "fixture.h"
+#include "platform/database/file.h"
 
 namespace
 {
@@ -90,6 +92,38 @@ TEST_F(FileTest, DamagedFilesGiveACodeAndLeaveNothing)
     EXPECT_EQ(0x801312u, CMF_DBRestoreDB(Path("none.db").c_str(), "loaded"));
     uint32_t id;
     EXPECT_EQ(PLT_DB_NO_NAME, CMF_TPC_GetDBId("loaded", &id));
+}
+
+// Files whose length and CRC are right and whose content is anything; most of them came out of
+// the fuzzer of tests/fuzz.
+TEST_F(FileTest, ContentIsCheckedBehindAGoodFrame)
+{
+    for (const auto &entry : std::filesystem::directory_iterator(TEST_DATA)) {
+        std::string name = entry.path().filename();
+        uint32_t ret = Load(entry.path());
+        EXPECT_EQ(name.starts_with("whole") ? 0u : PLT_DB_DAMAGED, ret) << name;
+        if (!ret)
+            CMF_TPC_DropDB("loaded", 1);
+    }
+    Insert(MakePort(1, "p1"));
+    Insert(MakePort(2, "p2"));
+    ASSERT_EQ(0u, PLT_StoreSave(uiDbId, Path("good.db").c_str()));
+    std::string good = ReadBytes(Path("good.db"));
+    size_t loaded = 0;
+    for (size_t at = 48; at + 4 < good.size(); ++at) {
+        for (uint8_t value : {0x00, 0x01, 0x7F, 0xFF}) {
+            std::string changed = good;
+            changed[at] = static_cast<char>(value);
+            auto crc = static_cast<uint32_t>(
+                crc32(0, reinterpret_cast<const Bytef *>(&changed[48]), static_cast<uInt>(changed.size() - 52)));
+            memcpy(&changed[changed.size() - 4], &crc, 4);
+            database::Content content;
+            uint32_t ret = database::ParseFile({reinterpret_cast<uint8_t *>(changed.data()), changed.size()}, content);
+            ASSERT_TRUE(!ret || ret == PLT_DB_DAMAGED) << at;
+            loaded += !ret;
+        }
+    }
+    EXPECT_GT(loaded, 0u);
 }
 
 TEST_F(FileTest, TakesTheDatabaseOutOfAnArchiveInAnArchive)
