@@ -83,7 +83,7 @@ struct CFG_VR_CTRL_CB {
 
     uint16_t LsState; // 2 text configuration is to be replayed, 3 restored
     uint32_t CliID;
-    char LsStartupFile[128];
+    char LsStartupFile[256]; // a full path
     uint16_t MaxNumStp;
     uint16_t MaxNumCkp;
     uint8_t DatStart;

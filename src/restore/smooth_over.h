@@ -1,0 +1,12 @@
+// The end of a start's restore: the ADM components hand over their data, and the virtual
+// systems that text has to be replayed for are put in a row.
+#pragma once
+#include "cfg.h"
+
+extern "C" {
+
+// While requests of the component still wait, the step is remembered and follows the last of them.
+uint32_t CFG_SmoothOver(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_MakeNeedBuildRunRestorVsList(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal);
+
+} // extern "C"
