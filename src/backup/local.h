@@ -1,7 +1,11 @@
-// What the backup framework keep for the whole component: a member of its local data.
+// What the backup framework keeps for the whole component: a member of its local data.
 #pragma once
-#include "cfg.h"
+#include "backup/depository_type.h"
+#include "backup/received_file.h"
 
 struct CFG_BACKUP_LOCAL {
-    uint32_t uiSpare;
+    CFG_RECEIVED_FILE stReceivedFile;
+    uint32_t uiCkpFailedPoint; // highest checkpoint whose rows could not be restored; 0 none
+    void *pvCkpFirstPart;      // first part of a checkpoint row that goes on in the next chunk, or null
+    CFG_SYC_OBJ_CB *pstSycObj; // null: no synchronisation runs
 };

@@ -1,0 +1,56 @@
+// The standby rebuilds sessions and candidate databases from the master's images.
+#pragma once
+#include "cfg.h"
+
+#pragma pack(push, 1)
+// A depository begins, and ends with the master's result.
+struct CFG_BAK_DEP_START {
+    uint16_t usSessionId;
+    uint32_t uiSaveCkp;
+};
+struct CFG_BAK_DEP_END {
+    uint16_t usSessionId;
+    uint8_t ucChangeLog;
+    uint8_t ucRes;
+    uint32_t uiResult;
+};
+// Rows of a temporary table; they follow.
+struct CFG_BAK_TBL_BLOCK {
+    uint32_t uiMark; // 0xFFFFFFFF
+    uint32_t uiRes;
+    uint16_t usTableId;
+    uint16_t usRecNum;
+    uint32_t uiRecLen;
+};
+// Which records to delete before the new ones are written.
+struct CFG_BAK_KEY_FIELD {
+    uint8_t ucFieldId;
+    uint8_t aucRes1[3];
+    uint32_t uiRes4;
+    uint8_t aucValue[256];
+};
+struct CFG_BAK_KEY_COND {
+    uint16_t usKeyNum;
+    uint16_t usRes;
+    CFG_BAK_KEY_FIELD astKey[8];
+};
+#pragma pack(pop)
+static_assert(sizeof(CFG_BAK_DEP_START) == 6 && sizeof(CFG_BAK_DEP_END) == 8 && sizeof(CFG_BAK_TBL_BLOCK) == 16);
+static_assert(sizeof(CFG_BAK_KEY_FIELD) == 264);
+
+extern "C" {
+
+uint32_t CFG_AllocBakTransId(CFG_LOCAL_DATA *pstLocal, uint32_t *puiTransId);
+// pvImage: a CFG_BAK_SSN_REC of today's layout. The first argument is not read.
+uint32_t CFG_BakRestoreCreateSsn(uint32_t uiRes, const void *pvImage, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_RestoreSession(CFG_LOCAL_DATA *pstLocal, const CFG_BAK_DEP_START *pstStart);
+// Commits or drops the copy, as the master's result says.
+uint32_t CFG_BakRestoreDelDep(CFG_LOCAL_DATA *pstLocal, const CFG_BAK_DEP_END *pstEnd);
+uint32_t CFG_BakRestoreTblData(CFG_LOCAL_DATA *pstLocal, const void *pvBlock, uint32_t uiLen);
+uint32_t CFG_BuildKeyCondForRDB(uint32_t uiDbId, uint16_t usTableId, uint32_t uiRecLen, const void *pvRec,
+                                CFG_BAK_KEY_COND *pstCond);
+uint32_t CFG_UpdateCfgChgId(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DelAllCdbFromSession(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DelAllCdbFromVsCreate(uint32_t uiLrID, uint32_t uiVrID);
+
+} // extern "C"
