@@ -215,3 +215,9 @@ uint32_t CMF_InitDeployDamviewMap(uint32_t, CFG_LOCAL_DATA *)
     const ClassBlock *block = Model();
     return block && block->HasViews() ? OK : NOT_FOUND;
 }
+
+uint32_t PLT_ModelViewOf(uint32_t uiCid)
+{
+    const ClassBlock *block = Model();
+    return block ? block->ViewOf(uiCid) : 0;
+}

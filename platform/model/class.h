@@ -125,6 +125,9 @@ const void *MIM_GetFidValAddrFromRecByFid(const MIM_TBL_INFO *pstTblInfo, const 
 // 0 when the model has views, 0x202A0056 when it has none. The map comes with the model.
 uint32_t CMF_InitDeployDamviewMap(uint32_t uiMasterDbId, CFG_LOCAL_DATA *pstLocal);
 
+// The view through which applications see a class; 0 when it has none.
+uint32_t PLT_ModelViewOf(uint32_t uiCid);
+
 // Asked before an object is deleted. Where the model refuses it while others refer to the
 // object: 0x801530. Where it lets them go too, they and the object are deleted through the
 // object writer, and *pucHandled becomes 1. Otherwise *pucHandled is 0. The object's virtual

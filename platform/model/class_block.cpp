@@ -146,6 +146,7 @@ uint32_t ClassBlock::ReadRelations()
         return code;
     return ReadTable<ViewRecord>(m_cdb, m_db, TABLE_VIEW, [&](const ViewRecord &record) {
         m_views.emplace(record.cid, record.ordinary);
+        m_viewOf.emplace(record.ordinary, record.cid);
         return 0u;
     });
 }
@@ -182,6 +183,12 @@ uint32_t ClassBlock::BehindView(uint32_t cid) const
 {
     auto found = m_views.find(cid);
     return found == m_views.end() ? cid : found->second;
+}
+
+uint32_t ClassBlock::ViewOf(uint32_t cid) const
+{
+    auto found = m_viewOf.find(cid);
+    return found == m_viewOf.end() ? 0 : found->second;
 }
 
 uint8_t ClassBlock::White(uint32_t cid) const

@@ -95,6 +95,7 @@ public:
     std::span<const Relation> RelationsOf(uint32_t cid) const;
     // The ordinary class behind a view, or the view itself.
     uint32_t BehindView(uint32_t cid) const;
+    uint32_t ViewOf(uint32_t cid) const; // 0: none
     bool HasViews() const { return !m_views.empty(); }
     // WhiteBit of the class.
     uint8_t White(uint32_t cid) const;
@@ -113,7 +114,7 @@ private:
     std::vector<uint32_t> m_fieldClass; // beside m_fields while reading
     std::vector<uint16_t> m_keys;
     std::vector<Relation> m_relations; // by class
-    std::unordered_map<uint32_t, uint32_t> m_byCid, m_views;
+    std::unordered_map<uint32_t, uint32_t> m_byCid, m_views, m_viewOf;
     std::unordered_map<uint16_t, uint32_t> m_byTable;
     std::unordered_map<std::string_view, uint32_t> m_byName; // into m_classes
     std::unordered_map<uint32_t, uint8_t> m_white;

@@ -221,6 +221,10 @@ const char *ReadClass(Source &source, const Words &words)
     for (size_t i = 3; i < words.size(); ++i)
         if (!ClassWord(words[i], cls))
             return "unknown class word";
+    if (const SourceClass *behind = cls.view.empty() ? nullptr : source.Find(cls.view)) {
+        cls.fields = behind->fields;
+        cls.borrowed = true;
+    }
     source.classes.push_back(std::move(cls));
     return nullptr;
 }
@@ -230,6 +234,10 @@ const char *ReadField(Source &source, const Words &words)
     if (source.classes.empty())
         return "a field needs a class before it";
     SourceClass &cls = source.classes.back();
+    if (cls.borrowed) {
+        cls.fields.clear();
+        cls.borrowed = false;
+    }
     uint32_t fid;
     if (words.size() < 3 || !Number(words[0], fid, MAX_FIELDS) || fid != cls.fields.size() + 1 || !NameFits(words[1]))
         return "NUMBER NAME TYPE, the numbers 1, 2, 3 and so on up to 254";

@@ -11,7 +11,8 @@
 // Types: u8, u16, u32, u64, str:<characters>, addr (IPv4 or IPv6), time (2025-03-07T02:30:00).
 // Field words: key, name, ref=<class>, default=<number>, secret, vs.
 // Class words: develop, temp, complex, allvs, script=<phases>, white=lock|restore, ext=<n>,
-// view=<class>.
+// view=<class>: applications see that class through this one. A view without fields of its own
+// has those of the class, which must stand before it.
 //
 // A default record gets its place among the class's rows as its index, from 1. A class that
 // is a view of applications has its rows in the applications' base information instead.
@@ -43,6 +44,7 @@ struct SourceClass {
     uint16_t script = 0;
     uint8_t white = 0;
     std::vector<SourceField> fields;
+    bool borrowed = false;                                      // the fields are those of the class behind the view
     std::vector<std::map<uint32_t, std::vector<uint8_t>>> rows; // value by field number
 };
 
