@@ -1,0 +1,54 @@
+// An agent asks what differs between two configurations and reads the answer page by page. The
+// query lives in its queued request, which owns the cursor.
+#pragma once
+#include "checkpoint/difference_cursor.h"
+
+inline constexpr uint32_t CFG_CLASS_CFG_DIFF = 0x0815211C;
+inline constexpr uint32_t CFG_DIFF_REC_LEN = 4401;
+inline constexpr uint32_t CFG_DIFF_REC_TEXT_LEN = 3200; // with its zero, from CFG_DIFF_TEXT_POS on
+inline constexpr uint32_t CFG_DIFF_KEEP_ALIVE_MS = 25000;
+inline constexpr uint32_t CFG_DIFF_WAIT_MS = 36000000;
+
+extern "C" {
+
+CFG_MSG_FN CFG_QueryCfgDiffProc; // first, further and cancelled
+
+uint32_t CFG_FirstQueryCfgDiffProcPrepare(CFG_WAIT_MSG_BUF *pstContext, const CMF_ATOM *pstConds, DMS_MSG **ppstReq,
+                                          CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_FirstQueryCfgDiffProc(CFG_WAIT_MSG_BUF *pstContext, CFG_CFG_DIFF_CURSOR *pstCursor,
+                                   const CMF_ATOM *pstConds, DMS_MSG **ppstReq, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_MidQueryCfgDiffProc(CFG_WAIT_MSG_BUF *pstContext, DMS_MSG **ppstMsg, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_FirstQueryCfgDiffNoMergeByAllCkp(CFG_WAIT_MSG_BUF *pstContext, CFG_CFG_DIFF_CURSOR *pstCursor,
+                                              CFG_LOCAL_DATA *pstLocal);
+void CFG_FreeCfgDiffCursor(void *pvCursor, CFG_LOCAL_DATA *pstLocal); // a CFG_USER_DATA_FREE
+
+// What else the conditions say.
+uint32_t CFG_IfDiffWithTag(const CMF_ATOM *pstConds, uint32_t uiNum, CFG_LOCAL_DATA *pstLocal); // 0: with tags
+uint32_t CFG_IfDiffReqMsgWithFlagCond(const CMF_ATOM *pstConds, uint32_t uiNum, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_IfDiffWithLatestNumFlag(const CMF_ATOM *pstConds, uint32_t uiNum, CFG_LOCAL_DATA *pstLocal); // 0 none
+uint32_t CFG_GetLabelFlag(const CMF_ATOM *pstConds, uint32_t uiNum, CFG_LOCAL_DATA *pstLocal);
+
+// Answers to the agent, and signs of life while the DBMS component works. pvRec may be null.
+uint32_t CFG_CreateQueryCfgDiffRspMsg(CFG_WAIT_MSG_BUF *pstContext, const void *pvRec, uint32_t uiLen,
+                                      uint32_t uiStatus, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_startMidRspTimerToEcm(CFG_WAIT_MSG_BUF *pstContext, CFG_CFG_DIFF_CURSOR *pstCursor,
+                                   CFG_LOCAL_DATA *pstLocal);
+CFG_TIMEOUT_FN CFG_QueryEcmTimeOut;
+
+// Answers of the DBMS component.
+CFG_MSG_FN CFG_GetDiffRspOnNormal;
+CFG_MSG_FN CFG_GetDiffRspProForQuery;
+uint32_t CFG_MakeQueryCfgDiffRsp(CFG_WAIT_MSG_BUF *pstContext, DMS_MSG *pstDbmsRsp, uint32_t uiStatus,
+                                 DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_AddOnePhCInfo2DiffRsp(CFG_WAIT_MSG_BUF *pstContext, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
+// For other components. The text stays inside the message.
+uint32_t CFG_GetCfgDiffFromDiffRspMsg(DMS_MSG *pstRsp, const char **pszText, uint32_t *puiLen,
+                                      CFG_LOCAL_DATA *pstLocal);
+
+// Files in which sessions keep differences to load.
+uint32_t CFG_DeleteSpecficLoadRollbackChangesFile(uint32_t uiVsId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DeleteAllLoadRollbackChangesFile(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DeleteCurAndSubDirFile(const char *szDir, const char *szSubDirPattern, const char *szFilePattern,
+                                    CFG_LOCAL_DATA *pstLocal);
+
+} // extern "C"
