@@ -164,6 +164,23 @@ TEST_F(RunningDatabase, RefillsTheSlotOfALentCandidate)
     EXPECT_NE(fresh, cdb);
 }
 
+TEST_F(RunningDatabase, IsComparedWithTheNextStartupDatabase)
+{
+    char folder[] = "/tmp/dep_test_XXXXXX", path[256];
+    ASSERT_NE(mkdtemp(folder), nullptr);
+    ASSERT_EQ(PLT_BoardOpen(folder), 0);
+    EXPECT_TRUE(DEP_VerifyCfgDBSame(nullptr));
+    SetWord(4, 11);
+    ASSERT_EQ(CFG_SetNextStartupFile(0, 0, "next.dat", nullptr), 0u);
+    EXPECT_FALSE(DEP_VerifyCfgDBSame(nullptr));
+    ASSERT_EQ(CFG_NextStartUpFile_GetFullPath(0, 0, path, nullptr), 0u);
+    ASSERT_EQ(PLT_StoreSave(id_, path), 0u);
+    EXPECT_TRUE(DEP_VerifyCfgDBSame(nullptr));
+    SetWord(4, 12);
+    EXPECT_FALSE(DEP_VerifyCfgDBSame(nullptr));
+    std::filesystem::remove_all(folder);
+}
+
 TEST_F(RunningDatabase, HoldsTheProductsAdaptationValues)
 {
     CMF_DB_FIELDDEF fields[] = {{"flags", 0, 6, 4}, {"item", 0, 6, 4}, {"value", 0, 6, 4}, {"number", 0, 6, 4}};
