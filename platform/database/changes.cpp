@@ -71,52 +71,54 @@ void Apply(View &view, Record old, Record now)
 
 } // namespace
 
-// The walks go over snapshots, so a visitor may write into the databases that it is shown.
+// The walks go over snapshots and hold nothing up: a visitor may write into the databases that
+// it is shown, or take its time with a file.
 uint32_t PLT_StoreChanges(uint32_t uiCdbId, PLT_CHANGE_FN pfnVisit, void *pvCtx)
 {
     if (!pfnVisit)
         return PLT_DB_NULL;
-    return Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
+    std::vector<std::pair<uint16_t, Tree<Change>>> tables;
+    uint32_t ret = Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
         const Candidate *candidate = store.FindCandidate(uiCdbId);
         if (!candidate)
             return PLT_DB_NO_DATABASE;
-        std::vector<std::pair<uint16_t, Tree<Change>>> tables;
         for (const auto &[id, overlay] : candidate->tables)
             tables.emplace_back(id, overlay.changes);
-        for (const auto &[id, changes] : tables)
-            for (Tree<Change>::Cursor at(changes); at.Get(); at.Next()) {
-                PLT_CHANGE change = Describe(id, at.Get()->old.get(), at.Get()->now.get());
-                if (uint32_t ret = pfnVisit(&change, pvCtx))
-                    return ret;
-            }
         return 0;
     });
+    for (const auto &[id, changes] : tables)
+        for (Tree<Change>::Cursor at(changes); !ret && at.Get(); at.Next()) {
+            PLT_CHANGE change = Describe(id, at.Get()->old.get(), at.Get()->now.get());
+            ret = pfnVisit(&change, pvCtx);
+        }
+    return ret;
 }
 
 uint32_t PLT_StoreDiff(uint32_t uiDbIdA, uint32_t uiDbIdB, PLT_CHANGE_FN pfnVisit, void *pvCtx)
 {
     if (!pfnVisit)
         return PLT_DB_NULL;
-    return Guarded(uiDbIdA, [&](Store &store) -> uint32_t {
+    std::map<uint16_t, Table> a, b;
+    uint32_t ret = Guarded(uiDbIdA, [&](Store &store) -> uint32_t {
         const Database *first = store.Find(uiDbIdA), *second = store.Find(uiDbIdB);
         if (!first || !second)
             return PLT_DB_NO_DATABASE;
-        std::map<uint16_t, Table> a = first->content.tables, b = second->content.tables;
-        auto left = a.begin(), right = b.begin();
-        while (left != a.end() || right != b.end()) {
-            bool inA = left != a.end() && (right == b.end() || left->first <= right->first);
-            bool inB = right != b.end() && (left == a.end() || right->first <= left->first);
-            uint16_t id = inA ? left->first : right->first;
-            if (uint32_t ret =
-                    DiffTables(id, inA ? &left->second : nullptr, inB ? &right->second : nullptr, pfnVisit, pvCtx))
-                return ret;
-            if (inA)
-                ++left;
-            if (inB)
-                ++right;
-        }
+        a = first->content.tables;
+        b = second->content.tables;
         return 0;
     });
+    auto left = a.begin(), right = b.begin();
+    while (!ret && (left != a.end() || right != b.end())) {
+        bool inA = left != a.end() && (right == b.end() || left->first <= right->first);
+        bool inB = right != b.end() && (left == a.end() || right->first <= left->first);
+        uint16_t id = inA ? left->first : right->first;
+        ret = DiffTables(id, inA ? &left->second : nullptr, inB ? &right->second : nullptr, pfnVisit, pvCtx);
+        if (inA)
+            ++left;
+        if (inB)
+            ++right;
+    }
+    return ret;
 }
 
 uint32_t PLT_StoreApply(uint32_t uiCdbId, uint32_t uiDbId, const PLT_CHANGE *pstChange)

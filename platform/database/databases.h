@@ -50,6 +50,11 @@ uint32_t DB_Restore(const char *pcFile, const char *pcDbName);
 // An application's master database; a missing file is 0x00801312.
 uint32_t CMF_DBRestoreDB(const char *pcFile, const char *pcDbName);
 
+// Opens the applications' base information, "data/baseinfo", as "PR_APPDATA" and makes it the
+// board's application database (environment value 2). The host does it before the component
+// is constructed.
+uint32_t PLT_OpenAppDatabase(void);
+
 // As PLT_StoreSave; KEL_ErrorNoGet says why a write failed. The caller has stored the indexes
 // and holds the lock for physical copies.
 uint32_t CMF_TPC_BkpPhy(uint32_t uiDbId, const char *pcFile);

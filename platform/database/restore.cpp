@@ -147,6 +147,21 @@ uint32_t MIM_DRM_RestoreWholeDb(const char *pcFile, const char *pcDbName, uint32
     return PLT_StoreLoad(pcFile, pcDbName, puiDbId);
 }
 
+uint32_t PLT_OpenAppDatabase(void)
+{
+    constexpr char NAME[] = "PR_APPDATA";
+    constexpr uint32_t ENV_APPLICATION_DATABASE = 2;
+    char root[256];
+    uint32_t id;
+    if (uint32_t ret = QEB_GetCommonRootPath(root, sizeof root))
+        return ret;
+    CMF_TPC_DropDB(NAME, 1);
+    if (uint32_t ret = Restore((std::string(root) + "/data/baseinfo").c_str(), NAME, false, &id))
+        return ret;
+    PLT_EnvSet(ENV_APPLICATION_DATABASE, id);
+    return 0;
+}
+
 uint32_t CMF_GetMainAppdbFullPath(char *pcPath)
 {
     constexpr size_t ROOM = 256;
