@@ -15,8 +15,7 @@ uint32_t CFG_LockAllVrIfSuccessStartBatBak(CFG_LOCAL_DATA *pstLocal);
 bool CFG_CheckCanDoBatchBackup(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_LockForBatchBak(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SendLockMsg2Self(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-// End of the save that comes before a batch; a finish function of a sub-transaction.
-uint32_t CFG_BatchBackSaveFinish(void *pvData1, void *pvData2, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
+CFG_SUB_TRANS_END_FN CFG_BatchBackSaveFinish; // of the save that comes before a batch
 bool CFG_IsRDBSame2NextStartupFile(CFG_LOCAL_DATA *pstLocal);
 // uiCopyRdb 0: the standby's running database is known to be the same.
 uint32_t CFG_StartBatchBackupData(uint32_t uiCopyRdb, CFG_LOCAL_DATA *pstLocal);

@@ -68,7 +68,6 @@ extern "C" {
 CFG_MSG_FN CFG_EditConfigOrgReqOnReady;
 CFG_MSG_FN CFG_EditConfigOrgReqOnDecompose;
 CFG_MSG_FN CFG_EditConfigOrgReqOnCommit;
-CFG_MSG_FN CFG_EditConfigTerRspOnReady;
 CFG_MSG_FN CFG_EditConfigOrgReqOnFailOver;
 CFG_MSG_FN CFG_EditConfigOrgReqOnIdle;
 CFG_MSG_FN CFG_EditConfigTerRspOnFailOver;
