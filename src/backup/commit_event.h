@@ -1,6 +1,7 @@
 // A commit's stages on the standby, and how the commit goes on after each of them.
 #pragma once
 #include "backup/checkpoint_event.h"
+#include "backup/rebuild.h"
 #include "backup/transaction.h"
 #include "commit/commit_context.h"
 

@@ -8,7 +8,7 @@ struct CFG_BAK_DEP_START {
     uint16_t usSessionId;
     uint32_t uiSaveCkp;
 };
-struct CFG_BAK_DEP_END {
+struct CFG_DESTROY_DEP_BAK {
     uint16_t usSessionId;
     uint8_t ucChangeLog;
     uint8_t ucRes;
@@ -35,7 +35,7 @@ struct CFG_BAK_KEY_COND {
     CFG_BAK_KEY_FIELD astKey[8];
 };
 #pragma pack(pop)
-static_assert(sizeof(CFG_BAK_DEP_START) == 6 && sizeof(CFG_BAK_DEP_END) == 8 && sizeof(CFG_BAK_TBL_BLOCK) == 16);
+static_assert(sizeof(CFG_BAK_DEP_START) == 6 && sizeof(CFG_DESTROY_DEP_BAK) == 8 && sizeof(CFG_BAK_TBL_BLOCK) == 16);
 static_assert(sizeof(CFG_BAK_KEY_FIELD) == 264);
 
 extern "C" {
@@ -45,7 +45,7 @@ uint32_t CFG_AllocBakTransId(CFG_LOCAL_DATA *pstLocal, uint32_t *puiTransId);
 uint32_t CFG_BakRestoreCreateSsn(uint32_t uiRes, const void *pvImage, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_RestoreSession(CFG_LOCAL_DATA *pstLocal, const CFG_BAK_DEP_START *pstStart);
 // Commits or drops the copy, as the master's result says.
-uint32_t CFG_BakRestoreDelDep(CFG_LOCAL_DATA *pstLocal, const CFG_BAK_DEP_END *pstEnd);
+uint32_t CFG_BakRestoreDelDep(CFG_LOCAL_DATA *pstLocal, const CFG_DESTROY_DEP_BAK *pstEnd);
 uint32_t CFG_BakRestoreTblData(CFG_LOCAL_DATA *pstLocal, const void *pvBlock, uint32_t uiLen);
 uint32_t CFG_BuildKeyCondForRDB(uint32_t uiDbId, uint16_t usTableId, uint32_t uiRecLen, const void *pvRec,
                                 CFG_BAK_KEY_COND *pstCond);

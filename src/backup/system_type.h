@@ -24,13 +24,6 @@ struct CFG_BAK_ACTIVE_ALARM {
     uint32_t uiWord52;
     uint8_t aucRes56[260];
 };
-struct CFG_BAK_DB_STATE {
-    uint16_t usType; // 62
-    uint16_t usLen;  // 12
-    uint32_t uiBoard;
-    uint32_t uiState; // 0xFFFFFFFF deletes the board's record
-    uint32_t uiHaRole;
-};
 struct CFG_BAK_DCN_PROTECT {
     uint8_t ucByte0;
     uint8_t ucByte1;
@@ -50,7 +43,7 @@ struct CFG_BAK_ISSU_STATE {
     uint32_t uiSubState;
 };
 #pragma pack(pop)
-static_assert(sizeof(CFG_BAK_CPULIMIT) == 36 && sizeof(CFG_BAK_ACTIVE_ALARM) == 316 && sizeof(CFG_BAK_DB_STATE) == 16);
+static_assert(sizeof(CFG_BAK_CPULIMIT) == 36 && sizeof(CFG_BAK_ACTIVE_ALARM) == 316);
 static_assert(sizeof(CFG_BAK_DCN_PROTECT) == 48 && sizeof(CFG_BAK_ISSU_STATE) == 8);
 inline constexpr uint32_t CFG_BAK_FLOW_SIZE = 800;
 inline constexpr uint32_t CFG_BAK_START_INFO_SIZE = 68;

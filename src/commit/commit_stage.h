@@ -12,17 +12,6 @@ enum CFG_COMMIT_STAGE : uint32_t {
     CFG_COMMIT_STAGE_EFFECT = 2, // effect through the ADM
 };
 
-#pragma pack(push, 4)
-// Handle of the backup event that drops or commits the standby's copy of the candidate.
-struct CFG_DESTROY_DEP_BAK {
-    uint16_t usSessionId;
-    uint8_t ucChangeLog;
-    uint8_t ucRes;
-    uint32_t uiResult;
-};
-#pragma pack(pop)
-static_assert(sizeof(CFG_DESTROY_DEP_BAK) == 8);
-
 inline constexpr uint32_t CFG_INFO_COMMIT_CHECK = 0x801F08; // the answer is that of the commit check
 inline constexpr uint32_t CFG_INFO_DIST_CES = 0x801FCC;     // these two only choose the answer's form
 inline constexpr uint32_t CFG_INFO_DIST_UOI = 0x802000;
