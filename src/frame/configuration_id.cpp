@@ -10,6 +10,7 @@
 #include "frame/file_text_time.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "frame/neighbour.h"
 #include "vs/description.h"
 
 namespace
@@ -424,7 +425,7 @@ uint32_t CFG_GetConfigFlowIdInfo(uint32_t uiLrID, uint32_t uiVrID, CFG_FLOWID_RE
 
     uint32_t uiDbId = CFG_DB_NONE, uiNum = 0;
     uint16_t usTblId = 0;
-    if (uint32_t uiRet = CFG_GetConfigChangeLogTblId(uiLrID, uiVrID, pstLocal, &uiDbId, &usTblId))
+    if (uint32_t uiRet = CFG_GetConfigChangeLogTblId(uiLrID, uiVrID, &uiDbId, &usTblId, pstLocal))
         return Fail(uiRet, "GetChangeLogTbl");
     uint32_t uiRet = CMF_TPC_GetRecordNum(uiDbId, usTblId, &uiNum);
     if (uiRet && uiRet != PLT_DB_NOT_FOUND)

@@ -70,7 +70,4 @@ void CFG_DestroyConfigFlowList(CFG_LOCAL_DATA *pstLocal);
 // Frees the leading objects of the synchronisation that are used up.
 void CFG_DestructSycLrObjNode(CFG_LOCAL_DATA *pstLocal);
 
-// Keeps the black box of the last run before this one writes over it.
-void CFG_BackHistorySystemBox(CFG_LOCAL_DATA *pstLocal);
-
 } // extern "C"

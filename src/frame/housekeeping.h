@@ -1,5 +1,4 @@
-// What a start tidies up and arranges beside the configuration itself, and how the component
-// comes to its end.
+// What a start tidies up and arranges beside the configuration itself.
 #pragma once
 #include "cfg.h"
 
@@ -58,11 +57,7 @@ uint32_t CFG_SetAppdbPathMod(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SetMiniSystemPathMod(void);
 uint32_t CFG_CreateConfigInfoFile(CFG_LOCAL_DATA *pstLocal); // tells the next warm reboot how to save
 
-// The framework's entry at shutdown; everything is released, whatever construction got to.
-uint32_t CFG_CompDestruct(CFG_LOCAL_DATA *pstLocal);
-void CFG_CompDestruct1(CFG_LOCAL_DATA *pstLocal);
-void CFG_CompDestructTimerStop(CFG_LOCAL_DATA *pstLocal);
-void CFG_EnvDestroy(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_DestoryPerModule(CFG_LOCAL_DATA *pstLocal);
+// Keeps the black box of the last run before this one writes over it.
+void CFG_BackHistorySystemBox(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"

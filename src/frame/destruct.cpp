@@ -1,0 +1,160 @@
+#include "frame/destruct.h"
+
+#include "commit/edit_flow.h"
+#include "file/backup_check.h"
+#include "frame/access_limit.h"
+#include "frame/configuration_id.h"
+#include "frame/connection.h"
+#include "frame/cpu_limit.h"
+#include "frame/failure.h"
+#include "frame/housekeeping.h"
+#include "frame/local_data.h"
+#include "frame/long_tick.h"
+#include "frame/named_timer.h"
+#include "frame/neighbour.h"
+#include "frame/os_node.h"
+#include "frame/product_hook.h"
+#include "frame/resend_queue.h"
+#include "query/difference_sync.h"
+#include "rdm/environment.h"
+#include "restore/board_state.h"
+#include "restore/domain.h"
+#include "restore/driver.h"
+#include "restore/own_database.h"
+#include "session/candidate.h"
+#include "session/cmf_lock.h"
+
+namespace
+{
+
+constexpr uint32_t EVENT_DESTRUCT = 17;
+
+void ReleaseDatabases(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DeleteDepositoryDB(pstLocal);
+    CFG_DropAllRDB(pstLocal);
+    CFG_DropMasterDB(pstLocal);
+    CFG_DestroyCfgDB(pstLocal);
+    CFG_DropAppByteOrderTbl(pstLocal);
+}
+
+void ReleaseVsHandles(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DeleteAllVsRollbackHandle(pstLocal);
+    CFG_DeleteAllVsClearPartHandle(pstLocal);
+    CFG_DeleteAllVsTestrunHandle(pstLocal);
+    CFG_DeleteAllVsCkpCb(pstLocal);
+    CFG_DeleteAllVsSaveCkpCb(pstLocal);
+    FreeVsHandles(pstLocal);
+    CMF_DBDiff_Destroy(0);
+}
+
+void ReleaseTimers(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_StopConfigChgTrapTimer(pstLocal);
+    CFG_DestoryPerModule(pstLocal);
+    CFG_TrngDestroy(pstLocal);
+    MIM_LIB_IdxDestruct();
+    CMF_LOCATION_Destruct(pstLocal);
+    CFG_CompDestructTimerStop(pstLocal);
+    CFG_StopDelCrapCkpTimer(pstLocal);
+}
+
+void ReleaseTraces(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_CpuLimitDestroy(pstLocal);
+    CFG_AccessOperCpuLimitDestroy(pstLocal);
+    CFG_FreePkgTrcCB(pstLocal);
+    CFG_DBG_UnRegisteDebugInfo(pstLocal);
+    CFG_PADS_UnRegisterPadsInfo(pstLocal);
+    CFG_SymbolUnRegist();
+}
+
+void ReleaseSyncObjects(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SYC_OBJ_CB *&pstSync = pstLocal->stBackup.pstSycObj;
+    if (!pstSync)
+        return;
+    DLL_FreeAll(&pstSync->stObjList, [](DLL_NODE *pstNode) {
+        FreeBlock(reinterpret_cast<CFG_SYC_OBJ_NODE *>(pstNode)->pucData);
+        FreeBlock(pstNode);
+    });
+    FreeBlock(pstSync);
+    pstSync = nullptr;
+}
+
+} // namespace
+
+uint32_t CFG_CompDestruct(CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstLocal || g_pstCfgThis != pstLocal) // a construction that failed has released everything
+        return CFG_OK;
+    CMF_ReportEvent(pstLocal->ThisCid, EVENT_DESTRUCT, CFG_OK);
+    ReleaseComponent(pstLocal);
+    return CFG_OK;
+}
+
+void ReleaseComponent(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_ECMSLT_UnInit(pstLocal);
+    ReleaseDatabases(pstLocal);
+    CFG_SynCfgDiffCache_Destruct(pstLocal);
+    CfgWFlowTmpltDestory(pstLocal);
+    CFG_FreeBackupCB(&pstLocal->stBackupCb, pstLocal);
+    ReleaseVsHandles(pstLocal);
+    CFG_DestoryAllVrCB(pstLocal);
+    CFG_DestoryQueueList(pstLocal);
+    CFG_DestoryReliabilityQueueList(pstLocal);
+    ReleaseTimers(pstLocal);
+    ReleaseTraces(pstLocal);
+    CFG_DeletePartnerVec(pstLocal);
+    CFG_CoUnInit(pstLocal);
+    ReleaseSyncObjects(pstLocal);
+    CFG_OsNodeListFree(pstLocal);
+    CFG_ActiveAlarmListFree(pstLocal);
+    CFG_InitIssu(pstLocal);
+    CMF_FileLog_Destroy();
+    CFG_CompDestruct1(pstLocal);
+    CFG_TimerUnRegisteAll(pstLocal);
+    CFG_EnvDestroy(pstLocal);
+}
+
+void CFG_CompDestruct1(CFG_LOCAL_DATA *pstLocal)
+{
+    RDM_UnInit_Env(pstLocal);
+    CFG_DestoryDbgQueryDbCb(pstLocal);
+    CFG_DeleteDbStateInfos(pstLocal);
+    CFG_DestroyConfigFlowList(pstLocal);
+    CFG_Destruct_HOOK(pstLocal);
+    CMF_DBG_IC_Brief_UnInit();
+    CFG_MassLogMngDestory(pstLocal);
+    CFG_DestroyMemHandle(pstLocal);
+    CFG_MsVerifyDeInit(pstLocal);
+    CFG_CmfLockCtrlCBDestroy(pstLocal);
+    MIM_StartupPerfDeinit();
+    MIM_LIB_Destroy(pstLocal);
+}
+
+void CFG_CompDestructTimerStop(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_StopLongTimeProcTimer(pstLocal);
+    CFG_PADS_StopMutexInfoTimer(pstLocal);
+    CFG_StopDBBackupCheckTimer(pstLocal);
+    CFG_StopVerifyDBTimer(pstLocal);
+}
+
+void CFG_EnvDestroy(CFG_LOCAL_DATA *)
+{
+    if (g_stCmfLogger.pMutex)
+        KEL_MutexDestroy(&g_stCmfLogger.pMutex);
+    g_pstCfgThis = nullptr;
+}
+
+uint32_t CFG_DestoryPerModule(CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstLocal)
+        return CFG_ERR_COMPMSG_INVALID;
+    FreeBlock(pstLocal->pstPerfTrace);
+    pstLocal->pstPerfTrace = nullptr;
+    return CFG_OK;
+}

@@ -1,0 +1,55 @@
+// Steps of construction, destruction and timers in folders whose own headers are still to come.
+// Each line goes when its folder's header has it.
+#pragma once
+#include "backup/backup_cb.h"
+#include "cfg.h"
+
+extern "C" {
+
+// checkpoint/
+uint32_t CFG_DeleteCkpMngFile(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DeleteAllLoadRollbackChangesFile(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_GetUserLabelCkpMaxNum(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DelRubbishFile(const char *szPattern, CFG_LOCAL_DATA *pstLocal);
+void CFG_DeleteAllVsCkpCb(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_GetConfigChangeLogTblId(uint32_t uiLrID, uint32_t uiVrID, uint32_t *puiDbId, uint16_t *pusTblId,
+                                     CFG_LOCAL_DATA *pstLocal);
+
+// ha/
+void CFG_SetEcmState(uint32_t uiCid, uint32_t uiState, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_InitPartnerState(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CreatePartnerVec(CFG_LOCAL_DATA *pstLocal);
+void CFG_DeletePartnerVec(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_FreeBackupCB(CFG_BACKUP_CB *pstBackupCb, CFG_LOCAL_DATA *pstLocal);
+void CFG_InitIssu(CFG_LOCAL_DATA *pstLocal);
+void InitSmoothLocalState(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_MsVerifyInit(CFG_LOCAL_DATA *pstLocal);
+void CFG_MsVerifyDeInit(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_NotifyDbmsDataReady(CFG_LOCAL_DATA *pstLocal, uint16_t *pusSessionId);
+bool CFG_IsNoNeedSendEcmDataReady(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_NotifyEcmDataReady(CFG_LOCAL_DATA *pstLocal);
+
+// debug/
+uint32_t CFG_DBG_RegisteDebugInfo(CFG_LOCAL_DATA *pstLocal);
+void CFG_DBG_UnRegisteDebugInfo(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_SymbolRegist(uint32_t uiCid);
+void CFG_SymbolUnRegist(void);
+uint32_t CFG_PADS_RegisterPadsInfo(CFG_LOCAL_DATA *pstLocal);
+void CFG_PADS_UnRegisterPadsInfo(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_PADS_InitMutexInfoTimer(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_PADS_StopMutexInfoTimer(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_RegisterGendbgLib(CFG_LOCAL_DATA *pstLocal);
+void CFG_DBG_RegDeadloopHook(CFG_LOCAL_DATA *pstLocal);
+void CFG_DBG_MassLog_RegistLogType(CFG_LOCAL_DATA *pstLocal);
+void CFG_Init_InnerCfgLogBuf(CFG_LOCAL_DATA *pstLocal);
+void CFG_FreeCmfInfo(CFG_LOCAL_DATA *pstLocal);
+void CFG_FreePkgTrcCB(CFG_LOCAL_DATA *pstLocal);
+void CFG_ActiveAlarmListFree(CFG_LOCAL_DATA *pstLocal);
+void CFG_DestoryDbgQueryDbCb(CFG_LOCAL_DATA *pstLocal);
+void CFG_ActiveAlarmReportDbmsError(const QEB_SYSTIME *pstTime, uint32_t uiKind, uint32_t uiChassis, uint32_t uiBoard,
+                                    uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+void CFG_ActiveAlarmReportDbmsErrorEnd(const QEB_SYSTIME *pstTime, uint32_t uiKind, uint32_t uiChassis,
+                                       uint32_t uiBoard, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DropTempAppMasterDB(uint32_t uiDbId, CFG_LOCAL_DATA *pstLocal);
+
+} // extern "C"
