@@ -118,18 +118,22 @@ void CFG_ReportNetconfStartupChange(uint16_t usSessionId, uint32_t uiVrID, CFG_L
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession || pstLocal->DbmsState != CFG_PARTNER_DATA_READY)
         return;
-    if (const CFG_SESSION_CB *pstOrigin = DEP_GetSessionCB(pstSession->usOrgSsnId))
-        pstSession = pstOrigin;
-
-    char szUser[sizeof(pstSession->aucUserName)] = "-";
-    Change stChange = {CFG_IsSysSession(pstSession), szUser, CFG_SESSION_NONE, {}, pstSession->usAgentType};
-    if (!stChange.ucBySystem) {
-        stChange.usSessionId = pstSession->usSsnId;
-        DEP_SessionGetUserNameNotEmpty(pstSession, szUser, sizeof(szUser));
-        CFG_TerminalInfo2IPV4IPV6(pstSession->auiTerminal, &stChange.stTerminal);
+    CFG_SESSION_CB stAuthor = *pstSession;
+    if (pstSession->usOrgSsnId != CFG_SESSION_NONE) { // a temporary session that works for a user's
+        stAuthor.usSsnId = pstSession->usOrgSsnId;
+        stAuthor.uiType = pstSession->uiOrgType;
+        stAuthor.usAgentType = pstSession->usOrgAgentType;
+        memcpy(stAuthor.aucUserName, pstSession->aucOrgUserName, sizeof(stAuthor.aucUserName));
+        memcpy(stAuthor.auiTerminal, pstSession->auiOrgTerminal, sizeof(stAuthor.auiTerminal));
     }
-    if (stChange.usAgentType == AGENT_UNKNOWN)
-        stChange.usAgentType = AGENT_NONE;
+
+    const uint16_t usAgentType = stAuthor.usAgentType == AGENT_UNKNOWN ? AGENT_NONE : stAuthor.usAgentType;
+    Change stChange = {CFG_IsSysSession(&stAuthor), "-", CFG_SESSION_NONE, {}, usAgentType};
+    if (!stChange.ucBySystem) {
+        stChange.szUser = stAuthor.aucUserName;
+        stChange.usSessionId = stAuthor.usSsnId;
+        CFG_TerminalInfo2IPV4IPV6(stAuthor.auiTerminal, &stChange.stTerminal);
+    }
     Log(stChange, DATASTORE_STARTUP, uiVrID, pstLocal);
 }
 

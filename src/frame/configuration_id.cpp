@@ -1,16 +1,16 @@
 #include "frame/configuration_id.h"
 
 #include <algorithm>
-#include <numeric>
 #include <span>
 
+#include "backup/depository_type.h"
+#include "checkpoint/change_log.h"
 #include "file/startup_table.h"
 #include "frame/change_report.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
-#include "frame/neighbour.h"
 #include "vs/description.h"
 
 namespace
@@ -478,4 +478,18 @@ void CFG_DestroyConfigFlowList(CFG_LOCAL_DATA *pstLocal)
         return;
     FreeBlock(pstLocal->pszCfgFlow);
     pstLocal->pszCfgFlow = nullptr;
+}
+
+void CFG_DestructSycLrObjNode(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SYC_OBJ_CB *pstSync = pstLocal ? pstLocal->stBackup.pstSycObj : nullptr;
+    if (!pstSync)
+        return;
+    while (auto *pstNode = ListHead<CFG_SYC_OBJ_NODE>(pstSync->stObjList)) {
+        if (!pstNode->ucUsed)
+            break;
+        PLT_ListRemove(&pstSync->stObjList, &pstNode->stNode);
+        FreeBlock(pstNode->pucData);
+        FreeBlock(pstNode);
+    }
 }

@@ -4,7 +4,11 @@
 #include <iterator>
 
 #include "backup/checkpoint_info_type.h"
+#include "checkpoint/difference_query.h"
+#include "checkpoint/file_name.h"
+#include "checkpoint/user_label.h"
 #include "commit/edit_flow.h"
+#include "file/backup_check.h"
 #include "file/boot_startup.h"
 #include "file/file_list.h"
 #include "file/leftover.h"
@@ -20,8 +24,10 @@
 #include "frame/download_save.h"
 #include "frame/failure.h"
 #include "frame/housekeeping.h"
+#include "frame/inner_action_queue.h"
 #include "frame/local_data.h"
 #include "frame/long_tick.h"
+#include "frame/named_timer.h"
 #include "frame/neighbour.h"
 #include "frame/perf_trace.h"
 #include "frame/product_hook.h"
@@ -575,7 +581,7 @@ uint32_t CFG_InitDB_Part1(uint32_t *puiMasterDbId, uint32_t, uint32_t uiCid, CFG
         return Fail(uiRet, "MIM4CFG");
     CMF_Diag(uiCid, CFG_OK, "[InitDB]Finish to init mimlib");
     for (const char *szOld : {"*.cdf", "rollback-result.chk"})
-        CFG_DeleteCkpMngFile(0, szOld, pstLocal);
+        CFG_DeleteCkpMngFile(0, szOld);
     return CFG_OK;
 }
 
@@ -619,6 +625,30 @@ uint32_t CFG_InitBaseInfo(CFG_LOCAL_DATA *pstLocal)
     if (uiRet)
         CFG_DropTempAppMasterDB(uiBaseDbId, pstLocal);
     return uiRet;
+}
+
+uint32_t CFG_OnConstuctStage2TimerInit(CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr struct {
+        const char *szItem;
+        uint32_t (*pfnStart)(CFG_LOCAL_DATA *pstLocal);
+        uint32_t (*pfnStop)(CFG_LOCAL_DATA *pstLocal);
+    } TIMERS[] = {{"Ret4LongTm", CFG_StartConfigChgTrapTimer, CFG_StopConfigChgTrapTimer},
+                  {"PadsMutex", CFG_PADS_InitMutexInfoTimer, CFG_PADS_StopMutexInfoTimer},
+                  {"DBBackupCheck", CFG_StartDBBackupCheckTimer, CFG_StopDBBackupCheckTimer}};
+    for (size_t ulTimer = 0; ulTimer < std::size(TIMERS); ++ulTimer) {
+        uint32_t uiRet = TIMERS[ulTimer].pfnStart(pstLocal);
+        if (uiRet == CFG_OK)
+            continue;
+        Fail(uiRet, TIMERS[ulTimer].szItem);
+        CFG_StopLongTimeProcTimer(pstLocal);
+        while (ulTimer-- > 0)
+            TIMERS[ulTimer].pfnStop(pstLocal);
+        return uiRet;
+    }
+    CFG_StartVerifyDBTimer(pstLocal);
+    CFG_StartInnerActDebugTimer(pstLocal);
+    return CFG_OK;
 }
 
 uint32_t CFG_SetSupportVsFlag(CFG_LOCAL_DATA *pstLocal)

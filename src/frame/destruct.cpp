@@ -1,5 +1,6 @@
 #include "frame/destruct.h"
 
+#include "checkpoint/control_block.h"
 #include "commit/edit_flow.h"
 #include "file/backup_check.h"
 #include "frame/access_limit.h"
@@ -52,6 +53,8 @@ void ReleaseVsHandles(CFG_LOCAL_DATA *pstLocal)
 void ReleaseTimers(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_StopConfigChgTrapTimer(pstLocal);
+    CFG_StopBatchBakTimer(pstLocal);
+    FreeSessionHolds(pstLocal);
     CFG_DestoryPerModule(pstLocal);
     CFG_TrngDestroy(pstLocal);
     MIM_LIB_IdxDestruct();

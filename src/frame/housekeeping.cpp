@@ -3,6 +3,7 @@
 #include <string_view>
 #include <utility>
 
+#include "checkpoint/file_name.h"
 #include "file/integrity.h"
 #include "file/leftover.h"
 #include "frame/access_limit.h"
@@ -37,10 +38,10 @@ std::string BackupDataPath(const char *szBelow, CFG_LOCAL_DATA *pstLocal)
     return CFG_GetBakDataPath(szData, pstLocal) ? "" : std::string(szData) + szBelow;
 }
 
-void DeleteRubbish(const std::string &pattern, CFG_LOCAL_DATA *pstLocal)
+void DeleteRubbish(const std::string &pattern)
 {
     if (!pattern.empty())
-        CFG_DelRubbishFile(pattern.c_str(), pstLocal);
+        CFG_DelRubbishFile(pattern.c_str());
 }
 
 void SetMode(const std::string &dir, uint32_t uiMode)
@@ -113,6 +114,24 @@ uint32_t WriteConfigInfo(const char *szPath, const CFG_LOCAL_DATA *pstLocal)
     return KEL_VFS_SetFileModeEx(szPath, MODE);
 }
 
+// Gathers what the last run's black box consists of; how many files there are.
+uint32_t GatherBox(const std::string &logs, uint32_t uiLocation, const char *szDir)
+{
+    const std::string box = "/SystemBox.log_" + std::to_string(uiLocation);
+    uint32_t uiNum = 0;
+    if (KEL_VFS_IsFileExist((logs + box).c_str())) {
+        uint32_t uiRet = CMF_CopyFile((logs + box).c_str(), (szDir + box).c_str());
+        uiRet ? Fail(uiRet, "CopySystemBox") : ++uiNum;
+    }
+    for (const char *szPart : {".1.zip", ".2.zip"}) {
+        if (!KEL_VFS_IsFileExist((logs + box + szPart).c_str()))
+            continue;
+        uint32_t uiRet = KEL_VFS_Unzip((logs + box + szPart).c_str(), szDir);
+        uiRet ? Fail(uiRet, "UpZipSysBox") : ++uiNum;
+    }
+    return uiNum;
+}
+
 } // namespace
 
 void CFG_InitDebugLevel(const char *szText, CMF_LOGGER *pstLogger)
@@ -139,19 +158,19 @@ void CFG_InitDebugModule(const char *szText, CFG_DEBUG_MODULE *pstModule)
                 pstModule->*puiSwitch = 1;
 }
 
-void CFG_DelRubbishFileAll(CFG_LOCAL_DATA *pstLocal)
+void CFG_DelRubbishFileAll(CFG_LOCAL_DATA *)
 {
     char szAppdb[PATH_SIZE] = "";
     if (CMF_GetMainAppdbFullPath(szAppdb) == CFG_OK)
-        DeleteRubbish(std::string(szAppdb) + "*", pstLocal);
+        DeleteRubbish(std::string(szAppdb) + "*");
     DEP_ClearUninstall();
     CFG_DelTmpRollbackDir();
 }
 
 void CFG_DelRubbishFileAll2(CFG_LOCAL_DATA *pstLocal)
 {
-    DeleteRubbish(BackupDataPath("*", pstLocal), pstLocal);
-    DeleteRubbish(RootPath("/data/*"), pstLocal);
+    DeleteRubbish(BackupDataPath("*", pstLocal));
+    DeleteRubbish(RootPath("/data/*"));
 }
 
 void CFG_ClearAllTmpFiles(CFG_LOCAL_DATA *pstLocal)
@@ -399,4 +418,27 @@ uint32_t CFG_CreateConfigInfoFile(CFG_LOCAL_DATA *pstLocal)
         return uiRet;
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "[warmreboot]Create config info file successful.");
     return CFG_OK;
+}
+
+void CFG_BackHistorySystemBox(CFG_LOCAL_DATA *)
+{
+    char szTmp[PATH_SIZE] = "";
+    uint32_t uiLocation = 0;
+    QEB_GetEnvValue(0, &uiLocation);
+    if (uint32_t uiRet = CMF_GetTimestampDir(szTmp, sizeof(szTmp))) {
+        Fail(uiRet, "GetTmpDirRet");
+        return;
+    }
+    const std::string logs = RootPath("/var/log"), name = "/SystemBoxBak.log_" + std::to_string(uiLocation);
+    const std::string dir = szTmp + name.substr(1), zip = logs + name + ".zip";
+    if (uint32_t uiRet = CMF_KEL_VFS_CreateDir(dir.c_str(), 0750)) {
+        Fail(uiRet, "GetZipDirRet");
+    } else if (GatherBox(logs, uiLocation, dir.c_str())) {
+        uiRet = KEL_VFS_Zip(dir.c_str(), zip.c_str());
+        if (uiRet)
+            Fail(uiRet, "ZipSysBox");
+        KEL_VFS_SetFileModeEx(zip.c_str(), 0440);
+        P_QEB_Chown2QEB(zip.c_str(), 0);
+    }
+    CMF_DeleteDir(szTmp);
 }

@@ -166,6 +166,7 @@ struct CFG_LOCAL_DATA {
     CFG_TIMER stVerifyDbTimer;
     CFG_TIMER stInnerActTimer;
     CFG_BASE_TIMER stEcmDataReadyTimer;
+    DLL_LIST stSessionHoldList; // CFG_SESSION_HOLD
     uint32_t uiBuildrunDelayPending;
     uint32_t uiFirstBuildrunExpired;
     uint32_t uiFirstBuildrunDelayExpired;

@@ -1,22 +1,10 @@
 // The component-wide timers by name: each has its event, its period and its place in the local
 // data. Starting one that runs starts it anew; stopping one that does not run is harmless.
 #pragma once
-#include "file/domain.h"
+#include "frame/auto_save_timer.h"
+#include "frame/session_hold.h"
 #include "frame/timer.h"
 #include "frame/vs_handle.h"
-
-struct CFG_SSN_WAIT_PARA;
-
-// Which of a domain's automatic-save timers is meant.
-enum CFG_AUTOSAVE_TIMER : uint32_t { CFG_AUTOSAVE_CYCLE = 5, CFG_AUTOSAVE_ONCE = 6, CFG_AUTOSAVE_DAILY = 7 };
-
-// What the forbid timer of automatic saves owns.
-struct CFG_AUTOSAVE_FORBID {
-    uint32_t uiLrID;
-    uint32_t uiVrID;
-    uint16_t usCount;    // expiries so far
-    uint16_t usMaxCount; // the prohibition ends with this one
-};
 
 extern "C" {
 
@@ -54,26 +42,6 @@ uint32_t CFG_TimerFirstBuildrunDelay_Start(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_WaitCliNotifyFirstBuildrunTimer_Start(CFG_LOCAL_DATA *pstLocal);
 void CFG_AdjustWaitFirstBuildrunState(CFG_LOCAL_DATA *pstLocal); // the wait takes as long as is right now
 
-// Hold the exclusive lock for a session after a conflict or an update, for the time that its
-// record names. Start takes the lock, stop and expiry give it back; without a timer no lock.
-uint32_t CFG_LockForConfigConflict(uint16_t usSessionId, const CFG_SSN_WAIT_PARA *pstWait, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_StopConflictProtectTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_LockForUpdateHold(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_StopUpateHoldTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
-
-// Automatic saves of a domain, by CFG_AUTOSAVE_TIMER. Another type has no timer: null.
-CFG_BASE_TIMER *CFG_AutoSaveGetTimer(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiType, uint32_t *puiEvt,
-                                     CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_AutoSaveStartTimer(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiMs, uint32_t uiLoop, uint32_t uiType,
-                                CFG_LOCAL_DATA *pstLocal);
-bool CFG_AutoSaveTimerStarted(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiType, CFG_LOCAL_DATA *pstLocal);
-
-// While this timer runs there are no automatic saves. Its last expiry starts one.
-uint32_t CFG_AutoSaveForbidTimerStart(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiEvt, uint32_t uiMinutes,
-                                      uint16_t usMaxCount, uint32_t uiLoop, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_AutoSaveForbidTimerDestroy(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_AutoSaveForbidTimerDestroyForVs(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-
 // Whether a database is sound. *puiOk is only cleared; a check that could not run fails.
 uint32_t CFG_VerifyDBProc(uint32_t uiDbId, uint32_t *puiOk, CFG_LOCAL_DATA *pstLocal);
 
@@ -86,9 +54,6 @@ CFG_TIMEOUT_FN CFG_CliNotifyFirstBuildrunTimer_Proc;
 CFG_TIMEOUT_FN CFG_BuildrunDelayTimeOut;
 CFG_TIMEOUT_FN CFG_EcmDataReadyTimeout;
 CFG_TIMEOUT_FN CFG_VerifyDBTimeOut;
-CFG_TIMEOUT_FN CFG_ConflictProtectTimeOut;
-CFG_TIMEOUT_FN CFG_UpdateHoldTimeOut;
-CFG_TIMEOUT_FN CFG_AutoSaveForbidTimerOutProc;
 CFG_TIMEOUT_FN CFG_ReliabilityQueueAgingTimeOut;
 CFG_TIMEOUT_FN CFG_MassLogSuppressTimeOut;
 CFG_TIMEOUT_FN CFG_CmfFileLogSuppressTimeOut;

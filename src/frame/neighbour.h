@@ -6,15 +6,6 @@
 
 extern "C" {
 
-// checkpoint/
-uint32_t CFG_DeleteCkpMngFile(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_DeleteAllLoadRollbackChangesFile(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_GetUserLabelCkpMaxNum(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_DelRubbishFile(const char *szPattern, CFG_LOCAL_DATA *pstLocal);
-void CFG_DeleteAllVsCkpCb(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_GetConfigChangeLogTblId(uint32_t uiLrID, uint32_t uiVrID, uint32_t *puiDbId, uint16_t *pusTblId,
-                                     CFG_LOCAL_DATA *pstLocal);
-
 // ha/
 void CFG_SetEcmState(uint32_t uiCid, uint32_t uiState, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_InitPartnerState(CFG_LOCAL_DATA *pstLocal);
