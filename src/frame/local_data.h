@@ -223,3 +223,11 @@ static_assert(offsetof(CFG_LOCAL_DATA, stHead) == 0 && sizeof(PLT_LOCAL_HEAD) ==
 
 inline constexpr uint32_t CFG_SCH_READ_FIRST = 1;
 inline constexpr uint32_t CFG_SCH_WRITE_FIRST = 2;
+
+extern "C" {
+
+// Drops the information that the platform has left in the local data while a message was
+// handled.
+void CFG_FreeMimlibInfoItem(CFG_LOCAL_DATA *pstLocal);
+
+} // extern "C"

@@ -1,0 +1,80 @@
+// Timers with a name of their own, and what their expiry decides.
+#include "frame/named_timer.h"
+
+#include "frame/component_machine.h"
+#include "frame/failure.h"
+#include "frame/resend_queue.h"
+#include "frame/timer_dispatch.h"
+#include "tests/fixture/component.h"
+
+namespace
+{
+
+class NamedTimerTest : public ComponentTest
+{
+protected:
+    void SetUp() override
+    {
+        ComponentTest::SetUp();
+        onMessage = [](DMS_MSG *, CFG_LOCAL_DATA *) { return CFG_OK; };
+    }
+    uint32_t Running() const { return pstLocal->stTimerList.uiCount; }
+};
+
+TEST_F(NamedTimerTest, BatchBackupHasOneTimerHoweverOftenItBegins)
+{
+    EXPECT_EQ(CFG_StartBatchBakTimer(pstLocal), CFG_OK);
+    EXPECT_EQ(CFG_StartBatchBakTimer(pstLocal), CFG_OK);
+    EXPECT_EQ(Running(), 1u);
+    PLT_FailNext(PLT_FAIL_TIMER, 1);
+    EXPECT_NE(CFG_StartBatchBakTimer(pstLocal), CFG_OK);
+    EXPECT_EQ(Running(), 0u);
+    EXPECT_EQ(CFG_StopBatchBakTimer(pstLocal), CFG_OK);
+}
+
+TEST_F(NamedTimerTest, ChangeTrapRunsOnThePrimaryBoardOnly)
+{
+    pstLocal->stBackupCb.HaRole = CFG_HA_ROLE_STANDBY;
+    EXPECT_EQ(CFG_StartConfigChgTrapTimer(pstLocal), CFG_OK);
+    EXPECT_EQ(Running(), 0u);
+    pstLocal->stBackupCb.HaRole = CFG_HA_ROLE_MASTER;
+    EXPECT_EQ(CFG_StartConfigChgTrapTimer(pstLocal), CFG_OK);
+    EXPECT_EQ(CFG_StartConfigChgTrapTimer(pstLocal), CFG_OK);
+    EXPECT_EQ(Running(), 1u);
+    EXPECT_EQ(CFG_StopConfigChgTrapTimer(pstLocal), CFG_OK);
+    EXPECT_EQ(Running(), 0u);
+}
+
+TEST_F(NamedTimerTest, LongAndNotifiedWaitForTheFirstBuildrunAreTwoTimers)
+{
+    EXPECT_EQ(CFG_TimerFirstBuildrunLong_Start(pstLocal), CFG_OK);
+    pstLocal->stCliNotifyTimer.stPara.uiEvt = CFG_TIMER_CLI_FIRST_BUILDRUN;
+    EXPECT_EQ(CFG_CliNotifyFirstBuildrunTimer_Proc(&pstLocal->stCliNotifyTimer.stPara, pstLocal), CFG_OK);
+    EXPECT_EQ(pstLocal->uiCliNotifiedFirstBuildrun, 1u);
+    EXPECT_NE(pstLocal->stFirstBuildrunLongTimer.hTimer, 0u);
+    EXPECT_EQ(CFG_TimerFirstBuildrunLong_Proc(&pstLocal->stFirstBuildrunLongTimer.stPara, pstLocal), CFG_OK);
+    EXPECT_EQ(pstLocal->uiFirstBuildrunExpired, 1u);
+    EXPECT_EQ(Running(), 0u);
+}
+
+TEST_F(NamedTimerTest, AnsweredRequestIsForgottenAfterThirtyTicks)
+{
+    auto *pstQueues = NewBlock<CFG_REL_QUEUE>(pstLocal, 1);
+    auto *pstNode = NewBlock<CFG_REL_MSG_NODE>(pstLocal);
+    auto *pstWorking = NewBlock<CFG_REL_MSG_NODE>(pstLocal);
+    pstNode->MsgProState = 1;
+    pstLocal->pstRelQueue = pstQueues;
+    pstLocal->uiRelQueueNum = 1;
+    PLT_ListAddTail(&pstQueues->stMsgList, &pstWorking->stNode);
+    PLT_ListAddTail(&pstQueues->stMsgList, &pstNode->stNode);
+    for (int iTick = 0; iTick < 29; ++iTick)
+        EXPECT_EQ(CFG_ReliabilityQueueAgingTimeOut(nullptr, pstLocal), CFG_OK);
+    EXPECT_EQ(pstNode->CycNum, 29);
+    EXPECT_EQ(pstWorking->CycNum, 0);
+    DLL_FreeAll(&pstQueues->stMsgList, nullptr);
+    FreeBlock(pstQueues);
+    pstLocal->pstRelQueue = nullptr;
+    EXPECT_EQ(CFG_ReliabilityQueueAgingTimeOut(nullptr, pstLocal), CFG_ERR_INVALID_QUEUE_ID);
+}
+
+} // namespace
