@@ -65,7 +65,6 @@ struct CFG_LOCAL_DATA {
     uint32_t uiAdmCid;
     uint32_t uiCliCid;
     uint32_t CliPid;
-    uint32_t Ecm0State;
     CFG_ECMSLT_CB stEcmSlt; // chooses the ECM for each request
     uint32_t DbmsState;
     uint32_t AdmState;

@@ -1,24 +1,15 @@
 // Steps of construction, destruction and timers in folders whose own headers are still to come.
 // Each line goes when its folder's header has it.
 #pragma once
-#include "backup/backup_cb.h"
 #include "cfg.h"
+#include "ha/batch_end.h"
+#include "ha/data_ready.h"
+#include "ha/partner.h"
+#include "ha/smoothing.h"
+#include "ha/upgrade.h"
+#include "ha/verification.h"
 
 extern "C" {
-
-// ha/
-void CFG_SetEcmState(uint32_t uiCid, uint32_t uiState, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_InitPartnerState(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_CreatePartnerVec(CFG_LOCAL_DATA *pstLocal);
-void CFG_DeletePartnerVec(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_FreeBackupCB(CFG_BACKUP_CB *pstBackupCb, CFG_LOCAL_DATA *pstLocal);
-void CFG_InitIssu(CFG_LOCAL_DATA *pstLocal);
-void InitSmoothLocalState(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_MsVerifyInit(CFG_LOCAL_DATA *pstLocal);
-void CFG_MsVerifyDeInit(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_NotifyDbmsDataReady(CFG_LOCAL_DATA *pstLocal, uint16_t *pusSessionId);
-bool CFG_IsNoNeedSendEcmDataReady(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_NotifyEcmDataReady(CFG_LOCAL_DATA *pstLocal);
 
 // debug/
 uint32_t CFG_DBG_RegisteDebugInfo(CFG_LOCAL_DATA *pstLocal);

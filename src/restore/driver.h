@@ -11,7 +11,12 @@ uint32_t CFG_CompRestore(CFG_LOCAL_DATA *pstLocal);
 // The running database of every domain: closed and dropped. Always 0.
 uint32_t CFG_DropAllRDB(CFG_LOCAL_DATA *pstLocal);
 
-// The component's memory partitions; both may be called twice.
+// The component's memory partitions, and those that its libraries find under these names; both
+// functions may be called twice.
+extern void *g_hMimLibMemHandle;
+extern void *g_hDepMemHandle;
+extern void *g_hCfgLibMemHandle;
+extern void *g_hMimLibSimpleMemHandle;
 uint32_t CFG_InitMemHandle(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DestroyMemHandle(CFG_LOCAL_DATA *pstLocal);
 

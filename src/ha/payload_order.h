@@ -1,0 +1,124 @@
+// Byte order of every kind of backup data that is no plain table: the reverse operations that the
+// table of backup types names, and the structures that they share. Everything is turned in place.
+#pragma once
+#include "backup/registry.h"
+
+extern "C" {
+
+CFG_BAK_REVERSE_FN CFG_BO_HA_IgnoreReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_DeleteSessionReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CreateDepDbReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CreateRsltReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_DimAtomDataReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CreateIndexBookReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CreateIndexMngReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_UpdateMasterAtomReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_DestroyDepReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_BakRDBReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_BakStartupFileReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_BakCommFileReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_DeleteCfgFileReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_SyncTmpTblDataReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_SetNextStartupReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_SetCurStartupReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_RestoreOpVrListReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_NewCfgFileReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_AllCfgFileReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_ConfigIDReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_DelCkpReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_RollbackHandleReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_GlobalMasterAtomReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_DeleteSycObjIDReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CreateSycObjIDReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CreateSycObjReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_UpdateBuildrunVrReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_UpdateBuildrunVrInstReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_DelTmpSessionReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_EditVsReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_TestRunHandleReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_ClearCkpReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CreateSessionReverse_New;
+CFG_BAK_REVERSE_FN CFG_BO_HA_UpdateSessionStateReverse_New;
+CFG_BAK_REVERSE_FN CFG_BO_HA_UpdateSessionTransReverse_New;
+CFG_BAK_REVERSE_FN CFG_BO_HA_UpdateSessionRecReverse_New;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CreateAllUserSessionReverse_New;
+CFG_BAK_REVERSE_FN CFG_BO_HA_SetCfgFileExtraInfoFromYqB280DataReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_BakReplaceFileReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_DelReplaceFileReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_BakCpuLimitReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CkpSwReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_RdbVerifyInfoReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_ActiveAlarmReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_DbStateReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_VsRecoverRsltReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_LastSaveConfigIDReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_DcnProtectReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_VsLoginRiskSavTipsFlgReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_SmoothStatusBakReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_IssuStateReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_DelCycleCkpReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CycleCkpCbReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_VsResetReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_ReversePubDimNoRecData;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CkpMngInfoReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_VsUserNameLockReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_ClearIfCfgRsltReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_ConfigTimeTickReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_MaxVsysidReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_UpdateUserSession;
+CFG_BAK_REVERSE_FN CFG_BO_HA_FinalRestoreTypeReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_UserConfigRecordReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_SaveRestoreReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_UnsavedReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_DIffCkpCbReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CreateSessionReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CreateAllUserSessionReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_CreateUpdateSessionStateReverse;
+CFG_BAK_REVERSE_FN CFG_BO_HA_UpdateSessionTransReverse;
+
+// Structures. Each turns its own fields and returns 0.
+typedef uint32_t CFG_BO_DATA_FN(void *pvData);
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseDateTimeStruct; // its year
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseCfgTimerStruct;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseTimeStampStruct;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseBakDataCopyFile;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseCfgBakUpCkpStruct;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseRollbackHandleStruct;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseCfgVsEditStruct;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseVsContainerStruct;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseTestRunHandleStruct;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseCommitEndBakStruct;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseSetDefaultStartupBakStruct;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseActiveAlarmBakNode;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseActiveAlarmNode;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseCpuLimitData;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseSetCpuLimitClassRec;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseDbState;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseVsRecoverRslt;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseDcnProtectState;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseVsLoginRiskSavTipFlgs;
+CFG_BO_DATA_FN CFG_BO_DATA_UserNameLockReverse;
+CFG_BO_DATA_FN CFG_BO_DATA_ClearIfCfgRsltReverse;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseSaveRestoreBak;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseUnsavedBak;
+// With a count inside, which is read in host order.
+uint32_t CFG_BO_DATA_ReverseBakCurStartupStruct(void *pvData, uint32_t uiIsLocalOrder);
+uint32_t CFG_BO_DATA_LastSaveConfigIDReverse(void *pvData, uint32_t uiIsLocalOrder);
+
+// A session's record. It has grown over the versions: its length says which fields it has.
+uint32_t CFG_BO_DATA_ReverseCreateSessionBakStruct(void *pvData, uint32_t uiIsLocalOrder, uint32_t uiLen);
+uint32_t CFG_BO_DATA_ReverseCfgSessionTblStruct(void *pvRec, uint32_t uiIsLocalOrder, uint32_t uiLen);
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseSessionSysStruct;
+uint32_t CFG_BO_DATA_ReverseSessionInfoStruct(void *pvRec, uint32_t uiIsLocalOrder);
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseCfgTransactionInfoStruct;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseCkpSessionInfoStruct;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseIncrSyncTransStruct;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseTeiInfoStruct;
+uint32_t CFG_BO_DATA_ReverseCfgSessionTblExt(void *pvRec, uint32_t uiLen);
+
+// Records of checkpoint files that a board of the other order has written: the numbers at the
+// front, and the part from szCommitId on.
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseCkpInfoBase;
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseCheckPointListForMngCkpFile;
+
+} // extern "C"

@@ -1,0 +1,12 @@
+// The standby becomes the active board: it refuses what it cannot go on with, rebuilds its
+// state and resumes what the old active board was doing.
+#pragma once
+#include "cfg.h"
+
+extern "C" {
+
+CFG_SUBIF_FN CFG_OnMsgHaMsgTypeIsPromptPrimary;
+CFG_COMP_FSM_FN CFG_Comp_PromptPrimaryNotifyOnInit;
+uint32_t CFG_SetConfigIdOnISSU(CFG_LOCAL_DATA *pstLocal); // both boards count from the same number again
+
+} // extern "C"

@@ -1,0 +1,49 @@
+// An in-service upgrade: its state as the upgrade service announces it, and the word to the
+// standby's ADM components that the configuration is ready.
+#pragma once
+#include "cfg.h"
+
+// uiIssuState of the local data.
+enum CFG_ISSU_STATE : uint32_t {
+    CFG_ISSU_NONE = 0,
+    CFG_ISSU_UPGRADING = 2,
+    CFG_ISSU_WAIT_CONFIRM = 3,
+    CFG_ISSU_CONFIRMING = 4,
+    CFG_ISSU_ROLLBACKING = 5,
+};
+
+struct CFG_ISSU_STATE_REC {
+    uint32_t uiState;
+    uint32_t uiSubState;
+};
+
+inline constexpr uint16_t CFG_BLOCK_ISSU_READY = 128;
+
+extern "C" {
+
+CFG_ACTION_FN CFG_ActionIssuStateNotify;
+uint32_t CFG_IssuInit(uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_IssuUpgrading(uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_IssuWaitConfirm(uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_IssuConfirming(DMS_MSG *pstMsg, uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_IssuRollbacking(uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal);
+
+bool CFG_IsOnIssuState(CFG_LOCAL_DATA *pstLocal);
+bool CFG_IsSlave4Appdb(CFG_LOCAL_DATA *pstLocal); // the standby plane of an upgrade
+
+void CFG_InitIssu(CFG_LOCAL_DATA *pstLocal);
+void CFG_InitIssuOnPromptPrimary(CFG_LOCAL_DATA *pstLocal);
+void CFG_PromptPrimaryWithIssuStateAbnormal(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CleanIssuTmpFile(CFG_LOCAL_DATA *pstLocal); // the database that the upgrade has left
+
+uint32_t CFG_SendIssuReady2Adm(CFG_LOCAL_DATA *pstLocal);
+DMS_MSG *CFG_MakeIssuReadyMsg(CFG_LOCAL_DATA *pstLocal); // or null
+CFG_MSG_FN CFG_MsgIssuProc;                              // their answers
+
+void CFG_DiagLogIssuState(uint32_t uiState, uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal);
+void CFG_DBG_DiagIssuTraceLog(CFG_LOCAL_DATA *pstLocal, const char *szFormat, ...)
+    __attribute__((format(printf, 2, 3)));
+void CFG_DBG_DiagIssuErrorLog(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal, const char *szFormat, ...)
+    __attribute__((format(printf, 3, 4)));
+
+} // extern "C"
