@@ -98,6 +98,28 @@ TEST_F(Startup, PathsOfConfigurationFiles)
     }
 }
 
+TEST_F(Startup, AVirtualSystemWithItsOwnConfigurationHasItsOwnFolder)
+{
+    char szPath[256];
+    EXPECT_EQ(CFG_MakeStartupFullPath(0, 3, "a.cfg", szPath, nullptr), 0u);
+    EXPECT_EQ(szPath, run + "home/a.cfg");
+    // Before it has started, the startup profile alone knows its name.
+    EXPECT_EQ(CFG_WriteProfileString("data/qebfile.ini", "VS_3", "vs name", "\"abc\""), 0u);
+    EXPECT_EQ(CFG_MakeStartupFullPath(0, 3, "a.cfg", szPath, nullptr), 0u);
+    EXPECT_EQ(szPath, run + "home/VS_abc/a.cfg");
+    EXPECT_EQ(CFG_MakeStartupFileDirReady(0, 3, nullptr), 0u);
+    Put("home/VS_abc/a.cfg", "a");
+    Put("home/a.cfg", "a");
+    EXPECT_EQ(CFG_ClearStartupFileDir(0, 0, nullptr), 0u);
+    EXPECT_EQ(CFG_ClearStartupFileDir(0, 4, nullptr), 0u);
+    EXPECT_TRUE(Exists("home/a.cfg") && Exists("home/VS_abc/a.cfg"));
+    EXPECT_EQ(CFG_ClearStartupFileDir(0, 3, nullptr), 0u);
+    EXPECT_TRUE(Exists("home/VS_abc") && !Exists("home/VS_abc/a.cfg"));
+    EXPECT_EQ(CFG_WriteProfileString("data/qebfile.ini", "VS_3", "vs name", "\"../x\""), 0u);
+    EXPECT_EQ(CFG_MakeStartupFullPath(0, 3, "a.cfg", szPath, nullptr), 0u);
+    EXPECT_EQ(szPath, run + "home/a.cfg");
+}
+
 TEST_F(Startup, CopyInTheOtherAreaStaysProtected)
 {
     Put("home/a.cfg", "new");
