@@ -136,6 +136,7 @@ int PLT_Start(const PLT_CFG *pstCfg)
     std::string usual = "/tmp/qb" + std::to_string(pstCfg->uiBoard);
     if (PLT_BoardOpen(folder && *folder ? folder : usual.c_str()) != 0 || OpenLoop() != 0)
         return -1;
+    PLT_BoardNumber(pstCfg->uiBoard ? pstCfg->uiBoard : 1);
     PLT_ClockManual(pstCfg->bManualClock);
     process.stopAsked = false;
     process.started = true;

@@ -55,6 +55,7 @@ enum ENV_VALUE : uint32_t {
 
 struct Board {
     std::recursive_mutex mutex;
+    uint32_t uiNumber = 1;
     std::string folder;
     plt::IniFile settings;
     std::map<uint32_t, uint32_t> env; // numbers are asked for all the time
@@ -74,7 +75,7 @@ void ReadEnv(Board &board)
         board.env[uiId] = pText ? static_cast<uint32_t>(strtoul(pText->c_str(), nullptr, 0)) : uiDefault;
     };
     board.env.clear();
-    Read(ENV_LOCATION, 1);
+    Read(ENV_LOCATION, board.uiNumber);
     Read(ENV_SLOT, board.env[ENV_LOCATION]);
     Read(ENV_LS, 0);
     Read(ENV_VS, 0);
@@ -84,15 +85,25 @@ void ReadEnv(Board &board)
     board.env[ENV_DATABASE] = uiDatabase;
 }
 
-void Store(const char *szSection, const std::string &key, const std::string &value)
+// Writes a setting to the file, then takes over what the file says. The file's writer asks for
+// the board's folder, so it must not run under the board's mutex.
+uint32_t Store(const char *szSection, const std::string &key, const std::string &value)
 {
     std::string path = plt::BoardFolder() + "/board.ini";
+    uint32_t uiRet = plt::IniWrite(path, szSection, key, value);
     Board &board = TheBoard();
     std::lock_guard guard(board.mutex);
-    if (plt::IniWrite(path, szSection, key, value) != OK)
-        fprintf(stderr, "%s: cannot store [%s] %s\n", path.c_str(), szSection, key.c_str());
-    board.settings.Set(szSection, key, value);
+    if (uiRet == OK)
+        uiRet = board.settings.Load(path);
     ReadEnv(board);
+    return uiRet;
+}
+
+// For tests and partners, who have no use for a result.
+void StoreOrTell(const char *szSection, const std::string &key, const std::string &value)
+{
+    if (Store(szSection, key, value) != OK)
+        fprintf(stderr, "%s: cannot store [%s] %s\n", plt::BoardFolder().c_str(), szSection, key.c_str());
 }
 
 std::string PdtKey(uint32_t uiItem)
@@ -196,6 +207,14 @@ int PLT_BoardOpen(const char *szFolder)
     return uiRet == OK || uiRet == plt::NO_FILE ? 0 : -1;
 }
 
+void PLT_BoardNumber(uint32_t uiNumber)
+{
+    Board &board = TheBoard();
+    std::lock_guard guard(board.mutex);
+    board.uiNumber = uiNumber;
+    ReadEnv(board);
+}
+
 void PLT_BoardReboot(void)
 {
     std::error_code error;
@@ -208,7 +227,7 @@ void PLT_BoardReboot(void)
 void PLT_EnvSet(uint32_t uiId, uint32_t uiValue)
 {
     if (uiId != ENV_DATABASE)
-        return Store("env", std::to_string(uiId), std::to_string(uiValue));
+        return StoreOrTell("env", std::to_string(uiId), std::to_string(uiValue));
     // The database's identifier holds only as long as the process that opened it.
     plt::BoardFolder();
     std::lock_guard guard(TheBoard().mutex);
@@ -218,13 +237,13 @@ void PLT_EnvSet(uint32_t uiId, uint32_t uiValue)
 void PLT_PdtSet(uint32_t uiItem, const char *szValue)
 {
     if (szValue)
-        QEB_SetInfoToPdt(uiItem, szValue);
+        StoreOrTell("pdt", PdtKey(uiItem), szValue);
 }
 
 void PLT_SysSet(const char *szSection, const char *szKey, const char *szValue)
 {
     if (szSection && szKey && szValue)
-        Store(szSection, szKey, szValue);
+        StoreOrTell(szSection, szKey, szValue);
 }
 
 int PLT_RealPath(const char *szPath, char *szOut, uint32_t uiSize)
@@ -272,15 +291,7 @@ uint32_t QEB_GetInfoFromPdt(uint32_t uiItem, char *szValue, uint32_t uiSize)
 
 uint32_t QEB_SetInfoToPdt(uint32_t uiItem, const char *szValue)
 {
-    if (!szValue)
-        return NULL_POINTER;
-    std::string path = plt::BoardFolder() + "/board.ini";
-    Board &board = TheBoard();
-    std::lock_guard guard(board.mutex);
-    if (uint32_t uiRet = plt::IniWrite(path, "pdt", PdtKey(uiItem), szValue))
-        return uiRet;
-    board.settings.Set("pdt", PdtKey(uiItem), szValue);
-    return OK;
+    return szValue ? Store("pdt", PdtKey(uiItem), szValue) : NULL_POINTER;
 }
 
 uint32_t QEB_GetCommonRootPath(char *szPath, uint32_t uiSize)

@@ -23,6 +23,8 @@ extern "C" {
 // for a path of more than 44 characters: full paths are kept in fields of 128 bytes. Null stands
 // for PLT_BOARD, or "/tmp/qb1" without it. Whoever needs the folder earlier opens it that way.
 int PLT_BoardOpen(const char *szFolder);
+// The board's own number, which values 0 and 3 have unless the settings say otherwise; 1 at first.
+void PLT_BoardNumber(uint32_t uiNumber);
 // Empties the temporary folder, as a restart of the board does and one of the process does not.
 void PLT_BoardReboot(void);
 

@@ -305,6 +305,9 @@ TEST_F(File, SettingsOutliveTheProcess)
     uint32_t uiValue;
     EXPECT_EQ(QEB_GetInfoFromPdt(0x80000006, szText, sizeof(szText)), 0x202A0056u);
     EXPECT_EQ(QEB_SetInfoToPdt(0x80000006, ""), 0u);
+    PLT_BoardNumber(2);
+    EXPECT_EQ(LOC_GetLocationID(), 2u);
+    PLT_BoardNumber(1);
     PLT_EnvSet(0, 2);
     PLT_EnvSet(2, 7);
     PLT_SysSet("rpm", "upgrade_flag", "2");

@@ -60,13 +60,18 @@ TEST_F(Startup, WritersOfOneProfileDontLoseEachOthersKeys)
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; i++)
         threads.emplace_back([i] {
-            for (int k = 0; k < 10; k++)
-                CFG_WriteProfileString("data/x.ini", "s", (std::to_string(i) + "_" + std::to_string(k)).c_str(), "1");
+            for (int k = 0; k < 10; k++) {
+                std::string key = std::to_string(i) + "_" + std::to_string(k);
+                CFG_WriteProfileString("data/x.ini", "s", key.c_str(), "1");
+                PLT_SysSet("sys", key.c_str(), "1");
+            }
         });
     for (std::thread &thread : threads)
         thread.join();
-    std::string content = Content("data/x.ini");
-    EXPECT_EQ(std::count(content.begin(), content.end(), '='), 40);
+    for (const char *szFile : {"data/x.ini", "../../../board.ini"}) {
+        std::string content = Content(szFile);
+        EXPECT_EQ(std::count(content.begin(), content.end(), '='), 40) << szFile;
+    }
 }
 
 TEST_F(Startup, PathsOfConfigurationFiles)
