@@ -11,6 +11,8 @@
 #include "frame/neighbour.h"
 #include "frame/own_request.h"
 #include "frame/resend_queue.h"
+#include "ha/data_ready.h"
+#include "ha/partner.h"
 #include "restore/device_database.h"
 #include "session/lock.h"
 #include "session/system_session.h"

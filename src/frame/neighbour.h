@@ -2,12 +2,6 @@
 // Each line goes when its folder's header has it.
 #pragma once
 #include "cfg.h"
-#include "ha/batch_end.h"
-#include "ha/data_ready.h"
-#include "ha/partner.h"
-#include "ha/smoothing.h"
-#include "ha/upgrade.h"
-#include "ha/verification.h"
 
 extern "C" {
 
