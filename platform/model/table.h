@@ -1,4 +1,4 @@
-// How the files of this folder read and write database tables. Only they include it.
+// How the platform's own sources read and write database tables; nobody else includes it.
 #pragma once
 #include <cstdint>
 #include <cstring>

@@ -60,10 +60,17 @@ uint32_t IniFile::Load(const std::string &path)
     std::string content;
     if (!ReadAll(path, content))
         return CodeOf(errno);
+    Parse(content);
+    return OK;
+}
+
+void IniFile::Parse(std::string_view content)
+{
+    m_lines.clear();
     std::string section;
     for (size_t ulAt = 0; ulAt < content.size();) {
         size_t ulEnd = std::min(content.find('\n', ulAt), content.size());
-        std::string_view text = std::string_view(content).substr(ulAt, ulEnd - ulAt);
+        std::string_view text = content.substr(ulAt, ulEnd - ulAt);
         ulAt = ulEnd + 1;
         std::string_view inner = Trim(text);
         Line line{.text = std::string(text), .section = section, .key = {}, .value = {}};
@@ -75,7 +82,6 @@ uint32_t IniFile::Load(const std::string &path)
         }
         m_lines.push_back(std::move(line));
     }
-    return OK;
 }
 
 uint32_t IniFile::Save(const std::string &path) const
@@ -101,6 +107,15 @@ bool IniFile::Has(std::string_view section) const
 {
     section = SectionName(section);
     return std::any_of(m_lines.begin(), m_lines.end(), [&](const Line &line) { return line.section == section; });
+}
+
+std::vector<std::string> IniFile::Sections() const
+{
+    std::vector<std::string> sections;
+    for (const Line &line : m_lines)
+        if (!line.section.empty() && std::ranges::find(sections, line.section) == sections.end())
+            sections.push_back(line.section);
+    return sections;
 }
 
 bool IniFile::Set(std::string_view section, std::string_view key, std::string_view value)

@@ -127,12 +127,14 @@ class IniFile
 {
 public:
     uint32_t Load(const std::string &path);
+    void Parse(std::string_view content);
     uint32_t Save(const std::string &path) const;
     // The value without the quotes around it; null pointer when the key is missing.
     const std::string *Get(std::string_view section, std::string_view key) const;
     bool Set(std::string_view section, std::string_view key, std::string_view value); // false: nothing changed
     bool Remove(std::string_view section);
     bool Has(std::string_view section) const;
+    std::vector<std::string> Sections() const;
     // Every line of the section that holds a value, as it stands.
     std::vector<std::string> Lines(std::string_view section) const;
 
