@@ -213,7 +213,7 @@ uint32_t PLT_AddPeer(uint32_t uiCompType, uint32_t uiInstance, PLT_PEER_HANDLER 
     if (!process.started || !pfnHandler)
         return 0;
     auto endpoint = std::make_unique<Endpoint>();
-    uint32_t cid = PLT_MakeCid(uiCompType, 0, uiInstance);
+    uint32_t cid = PLT_MakeCid(uiCompType, uiInstance >> 8, uiInstance);
     endpoint->cid = endpoint->pid = cid;
     endpoint->peer = pfnHandler;
     endpoint->context = pvCtx;

@@ -49,7 +49,8 @@ uint32_t PLT_HostComp(const PLT_COMP *pstComp);
 // takes it out of the list. Before PLT_Start or before anybody asks.
 void PLT_Deploy(uint32_t uiCompType, uint32_t uiInstance, uint32_t uiBoard, uint32_t uiLsId);
 
-// A partner in this process; the answer is its identifier. The handler gets every message for
+// A partner in this process; the answer is its identifier. It runs once, unless the instance
+// names a board: 0x201 is instance 1 on board 2. The handler gets every message for
 // it, and the loop frees the message afterwards. For good: those who watch it are told so.
 typedef void (*PLT_PEER_HANDLER)(DMS_MSG *pstMsg, void *pvCtx);
 uint32_t PLT_AddPeer(uint32_t uiCompType, uint32_t uiInstance, PLT_PEER_HANDLER pfnHandler, void *pvCtx);
