@@ -246,7 +246,7 @@ void HandleHaControl(const ControlBody &body)
 
 void FinishHaSwitch()
 {
-    if (!agent.renewAs)
+    if (!agent.renewAs || process.stopping)
         return;
     uint32_t role = *std::exchange(agent.renewAs, std::nullopt);
     agent.stepsDown = agent.started = agent.hasBackup = false;

@@ -80,6 +80,8 @@ void DestructComponent(bool forGood)
 
 void StopAll()
 {
+    process.stopping = true;
+    process.stopAsked = false; // the component may still need the loop for a while
     DestructComponent(true);
     while (!process.endpoints.empty())
         Unhost(process.endpoints.back()->cid);
@@ -88,7 +90,7 @@ void StopAll()
     CloseBus();
     CloseLoop();
     process.cfg = {};
-    process.started = false;
+    process.started = process.stopping = false;
 }
 
 } // namespace
@@ -150,7 +152,7 @@ int PLT_Start(const PLT_CFG *pstCfg)
 
 void PLT_Stop(void)
 {
-    if (!process.started)
+    if (!process.started || (process.handling && !process.running))
         return;
     if (process.running) {
         process.stopAsked = true;

@@ -157,10 +157,12 @@ bool HandleOne()
         }
     }
     DMS_MSG *msg = BodyOf(head);
+    process.handling = true;
     if (component)
         component(msg, static_cast<CFG_LOCAL_DATA *>(context));
     else if (peer && !HandlePartnerFrame(head->receiver, msg))
         peer(msg, context);
+    process.handling = false;
     DMS_MsgFree(msg);
     return true;
 }

@@ -48,6 +48,7 @@ extern std::mutex lock;
 struct Process {
     PLT_CFG cfg{};
     std::atomic<bool> started{false}, running{false}, stopAsked{false};
+    bool handling = false, stopping = false; // a handler runs; the end has begun
     std::vector<std::unique_ptr<Endpoint>> endpoints;
     std::atomic<uint32_t> busyWorkers{0};
 };

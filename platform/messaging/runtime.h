@@ -37,7 +37,7 @@ struct PLT_COMP {
 // processes there. 0, or -1 when that fails or the runtime has started already.
 int PLT_Start(const PLT_CFG *pstCfg);
 // Destructs the component, drops all messages, timers and partners, forgets PLT_Deploy. While
-// PLT_Run runs, it only makes PLT_Run end.
+// PLT_Run runs, it only makes PLT_Run end; from a handler without PLT_Run it does nothing.
 void PLT_Stop(void);
 // Runs until PLT_Stop or SIGTERM, then stops everything. 0.
 int PLT_Run(void);

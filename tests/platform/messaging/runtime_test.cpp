@@ -213,6 +213,30 @@ TEST_F(RuntimeTest, OtherThreadsMaySendWhileTheLoopSleeps)
     EXPECT_EQ(size_t{threads * each}, agent.texts.size());
 }
 
+TEST_F(RuntimeTest, ComponentGetsItsOrdersAndTheTimeToObeyThem)
+{
+    PLT_Stop();
+    Start({.uiBoard = 1}); // automatic, and on the machine's clock
+    static std::vector<uint8_t> orders;
+    orders.clear();
+    PLT_COMP obedient = component;
+    obedient.pfnMsgProc = [](DMS_MSG *msg, CFG_LOCAL_DATA *) {
+        uint64_t timer;
+        if (DMS_MsgRecvIidGet(msg) == 3)
+            return At<uint32_t>(msg, 16) == 1 ? HAF_SendStopWorkRsp(Cid, 0) : (PLT_Stop(), 0u);
+        orders.push_back(msg->ucMsgType);
+        if (msg->ucMsgType == PLT_HA_START_WORK) {
+            HAF_SendStartWorkRsp(Cid, 0);
+            return QEB_ReltmrMsgStart(&timer, Cid, 30, 2, 0, nullptr, 0);
+        }
+        return QEB_ReltmrMsgStart(&timer, Cid, 60, 1, 0, nullptr, 0); // the answer takes a while
+    };
+    ASSERT_EQ(0u, PLT_HostComp(&obedient));
+    EXPECT_EQ(0, PLT_Run()); // a timer ends it
+    EXPECT_EQ((std::vector<uint8_t>{PLT_HA_START_WORK, PLT_HA_STOP_WORK}), orders);
+    EXPECT_EQ("destruct", Component::calls.back());
+}
+
 TEST_F(RuntimeTest, PartnersAreReportedToThoseWhoWatchThem)
 {
     using Status = std::array<uint32_t, 3>;
