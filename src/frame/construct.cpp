@@ -67,10 +67,6 @@ constexpr uint32_t BOX_CONSTRUCTION = 18;
 constexpr uint32_t CONSTRUCTION_STATE = 160; // the debug type that shows everything
 constexpr uint32_t NO_LOCAL_DATA = 0x22801075;
 
-// How many sessions there may be: reserved for the system, temporary ones, and users'.
-constexpr uint32_t MAX_RESERVED_SESSIONS = 32;
-constexpr uint32_t MAX_TEMPORARY_SESSIONS = 64;
-constexpr uint32_t MAX_USER_SESSIONS = 64;
 constexpr uint16_t LAST_SESSION = 0xFFFD;
 
 constexpr char DEFAULT_STARTUP_FILE[] = "qebcfg.zip";
@@ -130,39 +126,12 @@ private:
     uint64_t ullBegin = 0;
 };
 
-uint32_t SchedulingMode()
-{
-    const char *szMode = getenv("CMF_SCH_MODE");
-    if (szMode && strstr(szMode, "WT_FIRST"))
-        return CFG_SCH_WRITE_FIRST;
-    return szMode && strstr(szMode, "RD_FIRST") ? CFG_SCH_READ_FIRST : 0;
-}
-
-// Who we are, and what has another start value than 0.
 uint32_t FillLocalData(const Start &stStart)
 {
-    CFG_LOCAL_DATA &stLocal = *stStart.pstLocal;
-    QEB_GetEnvValue(0, &stLocal.uiBoardId);
-    QEB_GetEnvValue(5, &stLocal.uiLrID);
-    stLocal.ThisPid = stLocal.PeerPid = stStart.uiPid;
-    stLocal.ThisCid = stStart.uiCid;
-    stLocal.LocID = UINT32_MAX;
-    stLocal.enSchMode = SchedulingMode();
-    stLocal.TmrNameID = UINT32_MAX;
-    stLocal.MaxDefSsnNum = MAX_RESERVED_SESSIONS;
-    stLocal.MaxCommSsnNum = MAX_TEMPORARY_SESSIONS;
-    stLocal.MaxUserSsnNum = MAX_USER_SESSIONS;
-    stLocal.MaxSsnNum = MAX_RESERVED_SESSIONS + MAX_TEMPORARY_SESSIONS + MAX_USER_SESSIONS;
-    stLocal.stScriptLock = {65535, CFG_SESSION_NONE, 0, 9};
-    stLocal.usDataReadySsnId = CFG_SESSION_NONE;
-    stLocal.stBackupCb.PromtPrimarySession = CFG_SESSION_NONE;
-    stLocal.uiVsMode = UINT32_MAX;
-    stLocal.uiDepDbId = CFG_DB_NONE;
-    stLocal.stSession.usCollectLockSsnId = CFG_SESSION_NONE;
-    stLocal.stFile.ucSaveType = CFG_SAVE_NONE;
-    InitVsHandles(&stLocal);
-    CFG_SetEcmState(0, 0, &stLocal);
-    return KEL_HandleInitializeByCid(stStart.uiCid, &stLocal.CompHandle);
+    CFG_LOCAL_DATA *pstLocal = stStart.pstLocal;
+    SetStartValues(pstLocal, stStart.uiPid, stStart.uiCid);
+    CFG_SetEcmState(0, 0, pstLocal);
+    return KEL_HandleInitializeByCid(stStart.uiCid, &pstLocal->CompHandle);
 }
 
 uint32_t TakeMemory(const Start &stStart)

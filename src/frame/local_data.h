@@ -230,3 +230,6 @@ extern "C" {
 void CFG_FreeMimlibInfoItem(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Who the component is, and every field whose start value is not 0, in a zeroed block.
+void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid);
