@@ -1,9 +1,9 @@
 // Messages that wait: their copies, contexts and queues, and when they run again.
-#include "tests/fixture/component.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message.h"
 #include "frame/queue_schedule.h"
+#include "tests/fixture/component.h"
 
 namespace
 {

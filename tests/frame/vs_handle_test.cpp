@@ -15,7 +15,6 @@ protected:
     void SetUp() override
     {
         ComponentTest::SetUp();
-        InitVsHandles(pstLocal);
         for (uint32_t uiVsId : {SHARING, OWN}) {
             AddDomain(uiVsId);
             CFG_VS_COMM_CB *pstComm = DEP_VsCommCBInsert(pstLocal->uiLrID, uiVsId, pstLocal);
@@ -24,11 +23,6 @@ protected:
         }
         if (CFG_VsModeGet(pstLocal->uiLrID, OWN, pstLocal) != CFG_VS_MODE_DETACHED)
             GTEST_SKIP();
-    }
-    void TearDown() override
-    {
-        FreeVsHandles(pstLocal);
-        ComponentTest::TearDown();
     }
 };
 
