@@ -10,6 +10,7 @@
 #include "platform/depository/depository.h"
 #include "platform/helpers/description.h"
 #include "platform/log/log.h"
+#include "platform/model/table.h"
 #include "platform/system/internal.h"
 
 using helpers::Description;
@@ -138,16 +139,6 @@ bool ParseStamp(std::string_view text, QEB_SYSTIME &time, std::string_view &user
     user = text.size() > LENGTH ? text.substr(LENGTH + 1) : "";
     return true;
 }
-
-// No other thread changes the description between its reading and its writing.
-class StoreGuard
-{
-public:
-    StoreGuard() { CMF_OperRdbSema_P(); }
-    ~StoreGuard() { CMF_OperRdbSema_V(); }
-    StoreGuard(const StoreGuard &) = delete;
-    StoreGuard &operator=(const StoreGuard &) = delete;
-};
 
 uint32_t ReadRunning(uint32_t ls, uint32_t vs, char (&name)[16], Description &description)
 {
@@ -364,7 +355,7 @@ uint32_t CFG_SetCfgExtraInfo2RDBDes(uint32_t uiLsId, uint32_t uiVsId, const CFG_
     CMF_Debug("change and save of %u/%u from source %u", uiLsId, uiVsId, uiSource);
     char name[16];
     Description description{};
-    StoreGuard guard;
+    model::StoreLock lock; // nobody else changes the description meanwhile
     if (uint32_t ret = ReadRunning(uiLsId, uiVsId, name, description))
         return ret;
     CFG_EXTRA_INFO *entry = FindEntry(description, owner);

@@ -40,6 +40,7 @@ uint32_t InsertRecord(const Table &table, std::span<const uint8_t> record)
 
 uint32_t InsertOrReplace(const Table &table, std::span<const uint8_t> record, const CMF_DB_CONDS *key)
 {
+    StoreLock lock;
     uint32_t code = InsertRecord(table, record);
     if (code != EXISTS)
         return code;

@@ -68,6 +68,16 @@ private:
     CMF_DB_CONDS m_conds{};
 };
 
+// Keeps other threads out of the databases, for a change that takes more than one call.
+class StoreLock
+{
+public:
+    StoreLock() { CMF_OperRdbSema_P(); }
+    ~StoreLock() { CMF_OperRdbSema_V(); }
+    StoreLock(const StoreLock &) = delete;
+    StoreLock &operator=(const StoreLock &) = delete;
+};
+
 struct Table {
     uint32_t cdb = NONE; // a candidate, or NONE for the database itself
     uint32_t db = NONE;
