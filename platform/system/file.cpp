@@ -157,7 +157,7 @@ bool plt::ReadAll(const std::string &path, std::string &content)
 
 int32_t CMF_FOpen(const char *szPath, uint32_t uiCode, void *, uint32_t uiMode)
 {
-    return OpenByCode(szPath, uiCode, uiMode, HANDLE_CODES);
+    return OpenByCode(szPath, uiCode, uiMode ? uiMode : plt::FILE_MODE, HANDLE_CODES);
 }
 
 int32_t KEL_VFS_Open(const char *szPath, uint32_t uiCode, uint32_t uiMode)
