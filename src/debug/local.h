@@ -1,7 +1,25 @@
 // What diagnostics and alarms keep for the whole component: a member of its local data.
 #pragma once
-#include "cfg.h"
+#include "debug/information_query.h"
+
+struct CFG_CTRLFLOW_TASK;
 
 struct CFG_DEBUG_LOCAL {
-    uint32_t uiSpare;
+    DLL_LIST stActiveAlarmList; // CFG_ACTIVE_ALARM
+    char *pszInnerCfgLog;       // CFG_INNER_LOG_SIZE bytes while the system starts
+    CFG_TIMER stMutexInfoTimer;
+
+    // Queries
+    CFG_CMF_INFO_QUERY stCmfInfo;
+    DLL_LIST stQueryDbList; // CFG_DBG_QUERY_DB_INFO
+
+    // Packet traces
+    uint32_t uiPktEcmPid;              // whom the reports go on to; 0 until the first one
+    DLL_LIST stPktCacheList;           // CFG_PKT_TRC_CACHE_NODE
+    CFG_CTRLFLOW_TASK *pstPktFlowTask; // while the ECM takes no more
+    CFG_TIMER stPktSessionTimer;
+    CFG_TIMER stPktUndoAllTimer;
+    uint32_t uiPktUndoAllRuns;
+    uint32_t uiPktUndoAllMs;
+    uint32_t uiPktUndoAllStart;
 };

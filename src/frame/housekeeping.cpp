@@ -4,12 +4,12 @@
 #include <utility>
 
 #include "checkpoint/file_name.h"
+#include "debug/mass_log.h"
 #include "file/integrity.h"
 #include "file/leftover.h"
 #include "frame/access_limit.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
-#include "frame/neighbour.h"
 #include "session/new_session.h"
 
 namespace

@@ -4,11 +4,11 @@
 
 #include "backup/execute.h"
 #include "checkpoint/control_block.h"
+#include "debug/active_alarm.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
-#include "frame/neighbour.h"
 #include "frame/own_request.h"
 #include "frame/resend_queue.h"
 #include "ha/data_ready.h"
