@@ -15,6 +15,7 @@ struct TypeName {
 constexpr TypeName NUMBERS[] = {{"u8", 9, 1},  {"u16", 10, 2}, {"u32", 11, 4}, {"u64", 20, 8},
                                 {"s8", 12, 1}, {"s16", 13, 2}, {"s32", 14, 4}, {"s64", 19, 8}};
 constexpr uint8_t TEXT = 7, BLOCK = 8;
+constexpr uint8_t USUAL_INDEX = 2;
 
 // ---- Words and values -------------------------------------------------------------------
 
@@ -224,12 +225,18 @@ private:
     }
     void AddIndex(const std::vector<std::string> &words)
     {
-        constexpr uint32_t TREE = 2;
         CMF_DB_INDEXDEF index{};
         CopyName(words[1], index.acName);
-        index.uiType = TREE;
-        index.ucUnique = words[2] == "unique";
-        for (size_t i = index.ucUnique ? 3 : 2; i < words.size(); ++i) {
+        index.uiType = USUAL_INDEX;
+        for (size_t i = 2; i < words.size(); ++i) {
+            if (words[i].starts_with("type=")) {
+                index.uiType = Number<uint8_t>(words[i].substr(5));
+                continue;
+            }
+            if (words[i] == "unique" && !index.ucKeyNum && !index.ucUnique) {
+                index.ucUnique = 1;
+                continue;
+            }
             auto named = [&](const CMF_DB_FIELDDEF &field) { return NameOf(field.acName) == words[i]; };
             auto at = std::find_if(m_fields.begin(), m_fields.end(), named);
             if (at == m_fields.end() || index.ucKeyNum == sizeof index.aucField)
@@ -309,7 +316,10 @@ void WriteTable(std::ostream &text, const Table &table)
         text << '\n';
     }
     for (const CMF_DB_INDEX &index : layout.indexes) {
-        text << "index " << NameOf(index.acName) << (index.ucUnique ? " unique" : "");
+        text << "index " << NameOf(index.acName);
+        if (index.ucType != USUAL_INDEX)
+            text << " type=" << unsigned{index.ucType};
+        text << (index.ucUnique ? " unique" : "");
         for (unsigned i = 0; i < index.usFieldNum; ++i)
             text << ' ' << NameOf(layout.fields[index.ausField[i]].acName);
         text << '\n';

@@ -6,7 +6,8 @@
 //   fixed 4 text:251 "SPC SAMPLE V1R1"  the same in the fixed description
 //   table 1283 specvalue max=1000       number, name; `max` and `temporary` may be left out
 //   field item u32 default=5            name, type
-//   index byitem unique item            name, fields; the first unique index is the key
+//   index byitem unique item            name, fields; the first unique index is the key. Its
+//                                       type is 2 unless `type=<n>` says otherwise
 //   record 0x08148005 0                 one value for each field
 //
 // Types: u8 u16 u32 u64 s8 s16 s32 s64, text:<characters>, block:<bytes>, or <number>:<bytes>

@@ -2,6 +2,8 @@
 // differences, and what happens when memory runs out.
 #include <map>
 #include <random>
+#include <thread>
+#include <unistd.h>
 
 #include "fixture.h"
 #include "platform/database/tree.h"
@@ -249,6 +251,41 @@ TEST_F(StoreTest, MissingMemoryLeavesEverythingAsItWas)
         EXPECT_EQ(0u, ret);
     }
     EXPECT_EQ(0u, CMF_TPC_CommitCDBEx(uiDbId, cdb));
+}
+
+// A save and a difference on another thread see each commit whole or not at all.
+TEST_F(StoreTest, OtherThreadsSeeWholeCommits)
+{
+    std::atomic<bool> stop{false};
+    std::thread writer([&] {
+        uint32_t id = 0;
+        for (int commit = 0; commit < 300 && !stop; ++commit) {
+            uint32_t cdb;
+            EXPECT_EQ(0u, CMF_TPC_BeginCDB(uiDbId, &cdb));
+            for (int i = 0; i < 50; ++i, ++id)
+                Insert(MakePort(id * 7919, "p", 0, id), cdb);
+            EXPECT_EQ(0u, CMF_TPC_CommitCDBEx(uiDbId, cdb));
+            usleep(100);
+        }
+        stop = true;
+    });
+    auto count = [](const PLT_CHANGE *, void *number) -> uint32_t {
+        ++*static_cast<uint32_t *>(number);
+        return 0;
+    };
+    for (int round = 0; round < 15 || !stop; ++round) {
+        uint32_t before, loaded, number = 0, added = 0;
+        ASSERT_EQ(0u, PLT_StoreSnapshot(uiDbId, "before", &before));
+        ASSERT_EQ(0u, PLT_StoreSave(uiDbId, Path("now.db").c_str()));
+        ASSERT_EQ(0u, PLT_StoreLoad(Path("now.db").c_str(), "loaded", &loaded));
+        EXPECT_EQ(0u, CMF_TPC_GetRecordNum(loaded, PORT, &number));
+        EXPECT_EQ(0u, number % 50);
+        EXPECT_EQ(0u, PLT_StoreDiff(before, loaded, count, &added));
+        EXPECT_EQ(0u, added % 50);
+        CMF_TPC_DropDB("before", 1);
+        CMF_TPC_DropDB("loaded", 1);
+    }
+    writer.join();
 }
 
 TEST_F(StoreTest, SelectsAndCandidatesEndWithTheirDatabase)
