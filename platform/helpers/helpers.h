@@ -1,6 +1,6 @@
 // Small services that many parts of the component share. Each is a thin layer over the
-// platform's other areas and keeps nothing between two calls: what it answers was read from its
-// table or its file just now.
+// platform's other areas. But for a few marks of the restore it keeps nothing between two calls:
+// what it answers was read from its table or its file just now.
 //
 //   session_kind.h      whose session it is
 //   application.h       boards and applications, and whether they are ready
@@ -14,7 +14,8 @@
 //
 // Results: 0 is success, 0x202A0056 a record that is not there. Lists are in ascending order, in
 // one block that the caller frees. Paths have 256 bytes. Local data may be null where a function
-// does not say what it reads there. Any thread may call all of it.
+// does not say what it reads there. Any thread may call all of it, except what takes a session:
+// sessions belong to the framework's thread.
 #pragma once
 #include "platform/helpers/application.h"
 #include "platform/helpers/checkpoint_folder.h"
