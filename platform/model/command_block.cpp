@@ -30,21 +30,20 @@ std::vector<uint8_t> DeleteCommand(Row row)
     return block;
 }
 
-std::span<const uint8_t> CommandValue(const void *block, uint16_t fid)
+const uint8_t *FindInCommand(const void *block, uint16_t fid, CommandField &field)
 {
     auto *at = static_cast<const uint8_t *>(block);
     auto head = Load<DEP_OBJ_BLOCK>(at);
     const uint8_t *end = at + 4 + head.usLength;
-    for (at += sizeof head; at + sizeof(CommandField) <= end;) {
-        auto field = Load<CommandField>(at);
+    for (at += sizeof head; at + sizeof field <= end; at += field.length) {
+        field = Load<CommandField>(at);
         at += sizeof field;
         if (field.length > end - at)
             break;
         if (field.fid == fid)
-            return {at, field.length};
-        at += field.length;
+            return at;
     }
-    return {};
+    return nullptr;
 }
 
 } // namespace model

@@ -18,17 +18,18 @@ bool AppendCommand(std::vector<uint8_t> &blocks, uint16_t op, uint32_t cid, uint
 // A delete of the object of that row, by its key.
 std::vector<uint8_t> DeleteCommand(Row row);
 
-// The value of a field in a block; empty when the block has none. Lengths are checked.
-std::span<const uint8_t> CommandValue(const void *block, uint16_t fid);
-
-// ---- Implementation
-
 struct CommandField {
     uint16_t fid;
     uint8_t spare, flags;
-    uint16_t type, length;
+    uint16_t type, length; // type 0xFFFF: the value is {u32 class, name} of the object that is meant
 };
 static_assert(sizeof(CommandField) == 8);
+inline constexpr uint16_t NAME_OF_OBJECT = 0xFFFF;
+
+// A field of a block and its value; null when the block has none. Lengths are checked.
+const uint8_t *FindInCommand(const void *block, uint16_t fid, CommandField &field);
+
+// ---- Implementation
 
 uint16_t MessageType(const MIM_FIELD_INFO &field);
 

@@ -6,6 +6,7 @@
 #include "platform/model/class.h"
 #include "platform/model/class_block.h"
 #include "platform/model/command_block.h"
+#include "platform/model/index.h"
 #include "platform/model/record.h"
 #include "platform/model/table.h"
 
@@ -90,16 +91,39 @@ private:
     std::vector<std::pair<const MIM_CLASS_INFO *, std::vector<uint8_t>>> m_rows;
 };
 
+// Takes a key field from a command block. A virtual system that it does not name is the one
+// that the session works on.
+bool SetKey(const MIM_REL_REQ &request, const void *command, const MIM_FIELD_INFO &to, NewRow &row)
+{
+    CommandField field;
+    const uint8_t *value = FindInCommand(command, to.usFid, field);
+    if (!value)
+        return to.ucFlags & PLT_FIELD_VS && row.SetNumber(to.usFid, request.stPub.uiActVr);
+    if (field.type == NAME_OF_OBJECT) {
+        uint32_t index = 0;
+        uint16_t kind = 0, length = sizeof index;
+        return CMF_QueryIndexByName(request.uiCdbId, request.uiRdbId, request.stPub.uiActVr, value, field.length,
+                                    &index, &kind, &length, nullptr) == OK &&
+               row.SetNumber(to.usFid, index);
+    }
+    auto *text = reinterpret_cast<const char *>(value);
+    if (to.ucType == PLT_TYPE_TEXT)
+        return row.SetText(to.usFid, {text, strnlen(text, field.length)});
+    return to.usLen <= 4 ? row.SetNumber(to.usFid, LoadNumber(value, field.length))
+                         : row.Set(to.usFid, {value, field.length});
+}
+
 // The row of the object that a command block names by its key.
 uint32_t FindObject(const MIM_REL_REQ &request, const MIM_CLASS_INFO &info, const void *command,
                     std::vector<uint8_t> &row)
 {
+    NewRow wanted(info);
     Where key;
     for (uint32_t i = 0; i < info.usKeyNum; ++i) {
-        std::span<const uint8_t> value = CommandValue(command, info.pusKeyFid[i]);
-        if (value.empty())
+        const MIM_FIELD_INFO &field = *FieldOf(info, info.pusKeyFid[i]);
+        if (!SetKey(request, command, field, wanted))
             return NOT_FOUND;
-        key.Bytes(static_cast<uint8_t>(info.pusKeyFid[i]), value);
+        key.Bytes(static_cast<uint8_t>(field.usFid), wanted.View().Value(field));
     }
     uint32_t code = FirstRecord({request.uiCdbId, request.uiRdbId, info.usTblId}, key, row);
     return code || RowFits(info, row.size()) ? code : uint32_t(DOES_NOT_FIT);

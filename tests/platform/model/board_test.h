@@ -36,8 +36,8 @@ protected:
         char name[] = "/tmp/modelXXXXXX";
         folder = mkdtemp(name);
         ASSERT_EQ(0, PLT_BoardOpen(folder.c_str()));
-        const char *source = TEST_DATA "/sample.model";
-        ASSERT_EQ(0u, PLT_DmMakeModel(&source, 1, folder.c_str()));
+        std::vector<const char *> sources = Sources();
+        ASSERT_EQ(0u, PLT_DmMakeModel(sources.data(), uint32_t(sources.size()), folder.c_str()));
         ASSERT_EQ(0u, PLT_StoreLoad((folder + "/master").c_str(), "mstdata", &master));
         CFG_SetMasterDBID(master, nullptr);
         ASSERT_EQ(0u, DEP_Init(nullptr));
@@ -57,6 +57,8 @@ protected:
         CMF_TPC_DropDB("mstdata", 1);
         std::filesystem::remove_all(folder);
     }
+
+    virtual std::vector<const char *> Sources() const { return {TEST_DATA "/sample.model"}; }
 
     // The running database as it is after a start without a saved configuration.
     void StartRunning()

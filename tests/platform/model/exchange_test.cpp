@@ -2,6 +2,7 @@
 #include "board_test.h"
 #include "platform/messaging/messaging.h"
 
+#include <map>
 #include <random>
 
 namespace
@@ -172,6 +173,59 @@ TEST_F(ExchangeTest, CarriesAModelPatchToTheStandby)
         EXPECT_EQ(0u, MIM_MasterAtom_Restore(MIM_GetGlobalMasterAtom(), part.data(), uint32_t(part.size()), nullptr));
     EXPECT_NE(nullptr, MIM_LIB_SearchClassInfoByCid(cid));
     MIM_MasterAtom_Clean(MIM_GetGlobalMasterAtom());
+}
+
+// With the component's own classes: versions and verification codes.
+class VersionTest : public BoardTest
+{
+protected:
+    std::vector<const char *> Sources() const override
+    {
+        return {TEST_DATA "/sample.model", TEST_DATA "/../../../../platform/model/component.model"};
+    }
+    std::map<uint32_t, uint64_t> Codes()
+    {
+        std::map<uint32_t, uint64_t> codes;
+        CMF_DB_FIELDS both{2, {1, 2}};
+        uint8_t records[10][12];
+        CMF_DB_RECBUF buffer{0, 0, sizeof records, 0, records[0]};
+        if (!CMF_TPC_SelectAllRec(NONE, rdb, 1281, nullptr, &both, &buffer))
+            for (int i = 0; i < buffer.usRecNum; ++i)
+                codes[model::Load<uint32_t>(records[i])] = model::Load<uint64_t>(records[i] + 4);
+        return codes;
+    }
+};
+
+TEST_F(VersionTest, GivesEachLocationACodeThatChangesWithTheConfiguration)
+{
+    ASSERT_EQ(0u, MIM_InitLocVeriCodeTableRec(master, rdb, nullptr));
+    auto first = Codes();
+    EXPECT_EQ(3u, first.size());
+    ASSERT_EQ(0u, MIM_InitLocVeriCodeTableRec(master, rdb, nullptr));
+    EXPECT_EQ(first, Codes());
+    ASSERT_EQ(0u, CMF_UpdateAllLocCfgVeriCodeRec(0, 0, nullptr));
+    auto second = Codes();
+    EXPECT_EQ(3u, second.size());
+    for (auto [location, code] : second)
+        EXPECT_GT(code, first.at(location));
+    EXPECT_EQ(1u, g_pstDepLib->uiLocVeriCodeUpdated);
+    EXPECT_EQ(0u, MIM_InitCompVeriCodeTableRec(master, rdb, nullptr));
+    EXPECT_EQ(0u, MIM_InitCompVeriCodeTableRec(master, rdb, nullptr));
+}
+
+TEST_F(VersionTest, RecognisesDatabasesOfAnotherModel)
+{
+    uint32_t result = 1;
+    EXPECT_EQ(0u, CMF_VerifyMimVersion(rdbName, nullptr, &result, 0));
+    EXPECT_EQ(0u, result);
+    EXPECT_EQ(0u, CMF_VerifyMimVersion(nullptr, (folder + "/base_config.dat").c_str(), nullptr, 0));
+    std::string changed = folder + "/changed.model";
+    std::ofstream(changed) << "version 7 \"SAMPLE V1R2\"\n";
+    const char *source = changed.c_str();
+    std::filesystem::create_directory(folder + "/other");
+    ASSERT_EQ(0u, PLT_DmMakeModel(&source, 1, (folder + "/other").c_str()));
+    EXPECT_EQ(0x800258u, CMF_VerifyMimVersion(nullptr, (folder + "/other/base_config.dat").c_str(), &result, 0));
+    EXPECT_EQ(0x800258u, result);
 }
 
 } // namespace
