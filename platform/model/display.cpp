@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <deque>
 #include <memory>
 #include <mutex>
@@ -28,7 +29,7 @@ constexpr char TRACE_TAG[] = "<MIM>";
 constexpr size_t MOST_MERGES = 50;
 
 struct Merge {
-    QEB_SYSTIME time;
+    time_t time;
     uint16_t session;
     uint32_t cdb, rdb, code;
 };
@@ -74,9 +75,7 @@ void NoteUnknownName()
 
 void NoteMerge(uint16_t session, uint32_t cdb, uint32_t rdb, uint32_t code)
 {
-    Merge merge{{}, session, cdb, rdb, code};
-    QEB_SystimeGet(&merge.time);
-    g_merges.push_back(merge);
+    g_merges.push_back({static_cast<time_t>(PLT_WallMs() / 1000), session, cdb, rdb, code});
     if (g_merges.size() > MOST_MERGES)
         g_merges.pop_front();
 }
@@ -124,10 +123,14 @@ uint32_t MIM_DBG_FormatDBInformation(void *pOutput, CMF_DBG_PRINT pfnPrint, CFG_
 {
     if (!pfnPrint)
         return Report(NULL_POINTER, "print function");
-    for (const Merge &merge : g_merges)
-        pfnPrint(1, pOutput, "%u-%02u-%02u %02u:%02u:%02u session %u candidate %u database %u result 0x%x\r\n",
-                 merge.time.usYear, merge.time.ucMonth, merge.time.ucDay, merge.time.ucHour, merge.time.ucMinute,
-                 merge.time.ucSecond, merge.session, merge.cdb, merge.rdb, merge.code);
+    for (const Merge &merge : g_merges) {
+        tm local{};
+        char time[32];
+        localtime_r(&merge.time, &local);
+        strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", &local);
+        pfnPrint(1, pOutput, "%s session %u candidate %u database %u result 0x%x\r\n", time, merge.session, merge.cdb,
+                 merge.rdb, merge.code);
+    }
     return OK;
 }
 

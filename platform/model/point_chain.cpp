@@ -160,11 +160,14 @@ uint32_t PointChain::Read(uint32_t last, PointHead &head, ChangeBytes &changes)
     return DecodePoint({reinterpret_cast<const uint8_t *>(bytes.data()), bytes.size()}, head, changes);
 }
 
+// Half a file does no harm while the log has the point.
 uint32_t PointChain::Write(uint32_t last, Point &point)
 {
-    plt::Replacement file(Path(last));
-    file.Write(point.bytes.data(), point.bytes.size());
-    uint32_t code = file.Commit(false);
+    int file = plt::Open(Path(last), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, plt::FILE_MODE);
+    if (file < 0)
+        return plt::CodeOf(errno);
+    uint32_t code = plt::WriteAll(file, point.bytes.data(), point.bytes.size());
+    close(file);
     if (!code)
         point.bytes = {};
     return code;

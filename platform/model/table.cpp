@@ -64,15 +64,11 @@ uint32_t CountRecords(const Table &table, const CMF_DB_CONDS *conds, uint32_t &c
     return CMF_TPC_CountMatchingRecs(table.cdb, table.db, table.id, conds, &count);
 }
 
-Records::Records(const Table &table, const CMF_DB_CONDS *conds, uint32_t bytes) : m_table(table)
+Records::Records(const Table &table, const CMF_DB_CONDS *conds) : m_table(table)
 {
     m_length = RecordLength(table);
-    if (!m_length) {
-        m_code = NO_TABLE;
-        return;
-    }
-    m_buffer.resize(std::max(bytes / m_length, 1u) * m_length);
-    m_code = CMF_TPC_BeginSelect(table.cdb, table.db, table.id, conds, &ALL_FIELDS, &m_select);
+    m_code = m_length ? CMF_TPC_BeginSelect(table.cdb, table.db, table.id, conds, &ALL_FIELDS, &m_select)
+                      : uint32_t(NO_TABLE);
 }
 
 Records::~Records()
@@ -93,17 +89,23 @@ std::span<const uint8_t> Records::Next()
     return record;
 }
 
+// Most walks are short; a long one reads larger pieces from the second on.
 void Records::Fetch()
 {
+    constexpr uint32_t FIRST = 2048, NEXT = 65536;
     if (m_code || m_select == NONE)
         return;
-    uint32_t room = static_cast<uint32_t>(m_buffer.size());
-    CMF_DB_RECBUF buffer{static_cast<uint16_t>(m_length), static_cast<uint16_t>(std::min(room / m_length, 0xFFFFu)),
-                         room, m_length, m_buffer.data()};
+    uint32_t wanted = std::max((m_buffer ? NEXT : FIRST) / m_length, 1u) * m_length;
+    if (m_room < wanted) {
+        m_buffer = std::make_unique_for_overwrite<uint8_t[]>(wanted);
+        m_room = wanted;
+    }
+    CMF_DB_RECBUF buffer{static_cast<uint16_t>(m_length), static_cast<uint16_t>(std::min(m_room / m_length, 0xFFFFu)),
+                         m_room, m_length, m_buffer.get()};
     uint32_t code = CMF_TPC_FetchSelectRec(m_table.cdb, m_select, &buffer);
     if (code == OK && buffer.usRecNum) {
         m_left = buffer.usRecNum;
-        m_at = m_buffer.data();
+        m_at = m_buffer.get();
         return;
     }
     m_code = code == NOT_FOUND ? OK : code;

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <cstring>
+#include <memory>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -99,7 +100,7 @@ uint32_t CountRecords(const Table &table, const CMF_DB_CONDS *conds, uint32_t &c
 class Records
 {
 public:
-    Records(const Table &table, const CMF_DB_CONDS *conds, uint32_t bytes = 65536);
+    Records(const Table &table, const CMF_DB_CONDS *conds);
     ~Records();
     Records(const Records &) = delete;
     Records &operator=(const Records &) = delete;
@@ -114,7 +115,8 @@ private:
     Table m_table;
     uint32_t m_select = NONE, m_length = 0, m_left = 0, m_code = OK;
     const uint8_t *m_at = nullptr;
-    std::vector<uint8_t> m_buffer;
+    uint32_t m_room = 0;
+    std::unique_ptr<uint8_t[]> m_buffer;
 };
 
 // visit(std::span<const uint8_t> record) for each match until it answers something else than 0.
