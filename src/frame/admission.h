@@ -26,3 +26,8 @@ void CFG_CFGIMsgPerfStatBegin(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 void CFG_CFGIMsgPerfStatEnd(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The trace record of a user's or a template's operation: opened by its request, closed here with
+// a failure or later with the terminal response. Other messages have none.
+void OpenOperationTrace(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal);
+void CloseOperationTrace(DMS_MSG *pstReq, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
