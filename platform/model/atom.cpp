@@ -178,13 +178,14 @@ uint32_t CMF_TranslateObjFromActionAtom(const DMS_MSG *pstMsg, void **ppObj, uin
     if (!pstMsg || !ppObj || !puiLen || !pusNum)
         return Report(NULL_POINTER, "atoms");
     auto *bytes = reinterpret_cast<const uint8_t *>(pstMsg);
-    const uint8_t *at = bytes + DATA;
+    const uint8_t *at = bytes + DATA, *end = bytes + PLT_MSG_MAX; // any message has that room
     std::vector<uint8_t> blocks;
     uint16_t count = 0;
     for (uint16_t left = Load<uint16_t>(bytes + BLOCK_COUNT); left; --left) {
         auto *atom = reinterpret_cast<const CMF_ATOM *>(at);
-        uint16_t type = Load<uint16_t>(at);
-        if (type == ACTION) {
+        if (end - at < 4 || end - at < 4 + Load<uint16_t>(at + 2))
+            return Report(DOES_NOT_FIT, "length of an atom");
+        if (TypeOf(atom) == ACTION) {
             if (uint32_t code = Translate(atom, count, false, blocks))
                 return code;
             ++count;

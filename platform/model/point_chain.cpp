@@ -69,6 +69,7 @@ uint32_t PointChain::Open()
     ReadFolder();
     ReadManagement();
     m_log.Open(m_folder + "/" + LOG, [this](std::span<const uint8_t> bytes) { TakeFromLog(bytes); });
+    WriteFiles(); // whoever looks at a start finds them all
     return OK;
 }
 

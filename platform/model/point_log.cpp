@@ -66,6 +66,7 @@ void PointLog::Close()
         close(m_file);
     m_file = -1;
     m_next = 0;
+    m_hasRecords = false;
 }
 
 bool PointLog::Takes(size_t length)
@@ -115,8 +116,10 @@ void PointLog::ReadRecords(const std::function<void(std::span<const uint8_t>)> &
         if (memcmp(head.magic, MAGIC, sizeof head.magic) != 0 || head.round != m_round || head.block != m_next ||
             head.length > size_t(BLOCKS - m_next) * BLOCK - sizeof head || head.crc != CrcOf(head, at + sizeof head))
             break;
-        if (head.length)
+        if (head.length) {
             visit({at + sizeof head, head.length});
+            m_hasRecords = true;
+        }
         m_next += BlocksFor(head.length);
     }
 }
@@ -136,6 +139,7 @@ uint32_t PointLog::WriteBlocks(std::span<const uint8_t> record)
     ssize_t size = ssize_t(count) * BLOCK;
     if (!PLT_MustFail(PLT_FAIL_WRITE) && pwrite(m_file, blocks.get(), size_t(size), off_t(m_next) * BLOCK) == size) {
         m_next += count;
+        m_hasRecords = !record.empty();
         return OK;
     }
     uint32_t code = plt::CodeOf(errno ? errno : EIO);

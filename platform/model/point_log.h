@@ -28,7 +28,7 @@ public:
     void Close();
 
     bool IsOpen() const { return m_file >= 0; }
-    bool IsEmpty() const { return m_next == 0; }
+    bool IsEmpty() const { return !m_hasRecords; }
     // Whether an empty log has room for it.
     static bool Takes(size_t length);
     bool Fits(size_t length) const;
@@ -44,6 +44,7 @@ private:
 
     int m_file = -1;
     uint32_t m_round = 0, m_next = 0; // the next record's round and block
+    bool m_hasRecords = false;
 };
 
 } // namespace model

@@ -147,8 +147,11 @@ uint32_t PLT_DmPersist(uint16_t usSessionId)
     if (!code) {
         code = CMF_TPC_CommitCDB(usSessionId, 0, 0);
         NoteMerge(usSessionId, cdb, rdb, code);
-        if (!code)
-            return CMF_IndexCommit(usSessionId, rdb, cdb, 0, nullptr);
+        if (!code) {
+            // The change is in force. Counters that could not be kept are written with the next one.
+            CMF_IndexCommit(usSessionId, rdb, cdb, 0, nullptr);
+            return OK;
+        }
         if (chain.Points().size() > points)
             chain.DropLast();
     }
