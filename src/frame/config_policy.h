@@ -13,21 +13,21 @@ struct CFG_CONFIG_POLICY_REC {
     uint8_t ucFlags73;
     uint8_t ucFlags74; // bit 0: clearing part of the configuration asks the startup lock first
     uint8_t ucFlags75; // bit 1: application databases are saved slot by slot
-    uint8_t ucFlags76;
+    uint8_t ucStartupSaveMode; // bit 0: every commit is saved at once, as a configuration point
     uint32_t uiTime77;
     uint32_t uiTime81;
     uint8_t ucCkpSavePolicy;
     uint8_t ucDatContent; // 2: a .dat startup file holds just the database
     uint8_t ucFlags87;    // bit 4: the interval of automatic saves is adjusted
-    uint8_t ucFlags88;
+    uint8_t ucRestoreReboot; // bit 0: the first failed start from a startup file restarts the board
     uint32_t uiValue89;
     uint32_t uiValue93;
-    uint8_t ucFlags97;
-    uint8_t ucFlags98;
+    uint8_t ucPdtStartup;      // bit 0: the product names the startup file
+    uint8_t ucDiffDbParameter; // of the configuration points
     uint8_t ucFlags99;  // bit 4: build-run text without its header; bit 5: longer wait for checkpoints
     uint8_t ucFlags100; // bit 0: keep the security context of the backup area's startup file
-    uint8_t ucFlags101;
-    uint32_t uiValue102;
+    uint8_t ucEmptyStart; // 1: a start without configuration counts as one from a database
+    uint32_t uiScriptAging;
     uint32_t uiValue106;
     uint32_t uiValue110;
     uint32_t uiReserved114;

@@ -17,6 +17,12 @@ inline uint32_t Fail(uint32_t uiRet, const char *szItem, std::source_location at
     return uiRet;
 }
 
+// Notes in the same place something that is no failure, with a value that tells more.
+inline void Note(const char *szItem, uint32_t uiValue = 0, std::source_location at = std::source_location::current())
+{
+    CMF_DBG_Report(0, uiValue, 0, 0, szItem, at.file_name(), at.line(), at.function_name());
+}
+
 // A debug line. Its arguments are only looked at when the logger's level asks for them.
 #define CFG_DEBUG(...)                                                                                                 \
     do {                                                                                                               \
@@ -61,7 +67,9 @@ template <size_t N> uint32_t CopyText(char (&szField)[N], const char *szText)
     szField[0] = '\0';
     if (!szText)
         return CFG_ERR_PARA_NULLPTR;
-    size_t ulLen = strnlen(szText, N);
+    size_t ulLen = 0; // by hand: the compiler warns of strnlen when it knows a shorter source
+    while (ulLen < N && szText[ulLen])
+        ++ulLen;
     if (ulLen == N)
         return CFG_ERR_PARA_INVALID;
     memcpy(szField, szText, ulLen + 1);

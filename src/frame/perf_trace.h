@@ -5,7 +5,9 @@
 
 enum CFG_PERF_POINT : uint32_t {
     CFG_PERF_MSG = 0, // one message with all that it set off
+    CFG_PERF_INSTALL_BASE = 13,
     CFG_PERF_RESTORE_MASTER = 14,
+    CFG_PERF_RESTORE_RDB = 15,
     CFG_PERF_TIMER = 16,
     CFG_PERF_HA = 17,
     CFG_PERF_PKT_TRACE = 18,

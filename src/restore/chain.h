@@ -81,6 +81,18 @@ struct CFG_RESTORE_CTX {
     uint32_t uiRetryType;         // a source that failed wants the chain to go on here; 0 the next one
 };
 
+// What the startup file is; both are no when there is no usable one.
+inline bool IsTextStartup(const CFG_RESTORE_CTX &stCtx) // text or .dat
+{
+    return (stCtx.usStartupType & CFG_STARTUP_TYPE_MASK) != CFG_STARTUP_TYPE_NULL &&
+           (stCtx.usStartupType & CFG_STARTUP_TYPE_CFG);
+}
+inline bool IsDatabaseStartup(const CFG_RESTORE_CTX &stCtx)
+{
+    return (stCtx.usStartupType & CFG_STARTUP_TYPE_MASK) != CFG_STARTUP_TYPE_NULL &&
+           !(stCtx.usStartupType & CFG_STARTUP_TYPE_CFG);
+}
+
 inline constexpr char CFG_SEC_UPGRADE_FILE[] = "data/sec_upgrade";
 
 extern "C" {

@@ -5,6 +5,7 @@
 
 inline constexpr char CFG_DEFAULT_CFG_FILE[] = "default.cfg";
 inline constexpr char CFG_VS_DEFAULT_CFG_FILE[] = "vs_default.cfg";
+inline constexpr uint32_t CFG_SPEC_PRODUCT_MODE = 0x08148006; // 0 router, else transport
 inline constexpr char CFG_NLS_INIT_FILE[] = "nls_init_para.ini";
 inline constexpr char CFG_DEFAULT_MODE_FILE[] = "startup_default_mode.conf"; // the section of the product's mode
 inline constexpr char CFG_DEFAULT_RESTORE_DIR[] = "defconf";                 // in the board's temporary directory
@@ -20,7 +21,8 @@ uint32_t CFG_GetDefaultCfgFileFullPathName(char *szPath, const char *szName, CFG
 // What the logical system is restored from by default: one of the two files, or both merged.
 uint32_t CFG_PrepareVs0DefaultCfgForRestore(char *szPath, uint32_t uiPathSize, char *szName, uint32_t uiNameSize,
                                             CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_JudgeDefaultCfg(const char *szStartupDefault, const char *szProgramDefault, const char *szProgramName,
+// Where the two files are, and whether they exist.
+uint32_t CFG_JudgeDefaultCfg(char *szStartupDefault, char *szProgramDefault, char *szProgramName,
                              uint32_t *puiStartupExists, uint32_t *puiProgramExists, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_MergeDefaultCfgFile(const char *szProgramDefault, const char *szStartupDefault, const char *szOutput);
 uint32_t CFG_CreateTempDirForDefaultCfgRestore(char *szPath, uint32_t uiSize, CFG_LOCAL_DATA *pstLocal);

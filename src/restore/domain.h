@@ -3,6 +3,12 @@
 #include "cfg.h"
 #include "frame/domain.h"
 
+// An entry of a domain's stSyncAtomList.
+struct CFG_SYNC_ATOM_NODE {
+    DLL_NODE stNode;
+    void *pvAtom; // owned
+};
+
 extern "C" {
 
 // Builds the block with its queues unless the domain has one. For a logical system uiVsMode is

@@ -7,6 +7,11 @@ inline constexpr char CFG_DAM_VIEW_DB_NAME[] = "com_cb_cfg";
 inline constexpr uint16_t CFG_TBL_POLICY_EX = 15476; // one CFG_CONFIG_POLICY_REC
 inline constexpr uint16_t CFG_TBL_POLICY = 15475;    // {type; value}
 
+inline constexpr uint32_t CFG_POLICY_PRODUCT_NAME = 87;
+
+// Call it whenever the policies of the local data were read anew: the platform looks at some.
+void ShareConfigPolicy(CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 uint32_t CFG_RestoreConfigPolicyBeforeSystemStart(CFG_LOCAL_DATA *pstLocal);

@@ -15,6 +15,8 @@ struct CFG_RESTORE_LOCAL {
     CFG_TIMER st2ndStepTimer;
     CFG_TIMER st2ndLongTimer;
 
+    uint32_t uiProductNamePolicy; // 1: the product's full name stands in a file of its own
+
     // Translation
     uint8_t ucTransTimerRunning;
     CFG_TIMER stTransStatusTimer;

@@ -1,0 +1,138 @@
+#include "board.h"
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "frame/construct.h"
+#include "frame/queue.h"
+#include "platform/database/cfgdb/board_data.h"
+#include "restore/domain.h"
+#include "restore/driver.h"
+#include "restore/own_database.h"
+
+namespace
+{
+
+constexpr uint32_t CID = 0x80CB0101;
+constexpr uint32_t PORT_TABLE = 0x1F01;
+
+uint32_t Construct(uint32_t uiStage, uint32_t uiPid, uint32_t uiCid, CFG_LOCAL_DATA *)
+{
+    if (uiStage != 0)
+        return CFG_OK;
+    auto *pstLocal = static_cast<CFG_LOCAL_DATA *>(QEB_CompLocalCreate(uiCid, sizeof(CFG_LOCAL_DATA)));
+    if (!pstLocal)
+        return CFG_ERR_MALLOC_FAILED;
+    g_pstCfgThis = pstLocal;
+    pstLocal->ThisPid = uiPid;
+    pstLocal->ThisCid = uiCid;
+    pstLocal->uiVsMode = UINT32_MAX;
+    pstLocal->stBackupCb.PromtPrimarySession = CFG_SESSION_NONE;
+    QEB_GetEnvValue(5, &pstLocal->uiLrID);
+    if (uint32_t uiRet = KEL_HandleInitializeByCid(uiCid, &pstLocal->CompHandle))
+        return uiRet;
+    if (uint32_t uiRet = CFG_InitDatatype(uiCid))
+        return uiRet;
+    CFG_InitCfgPolicy(pstLocal);
+    uint32_t uiMasterDbId = CFG_DB_NONE;
+    if (uint32_t uiRet = CFG_RestoreMasterDB(pstLocal, &uiMasterDbId))
+        return uiRet;
+    if (uint32_t uiRet = MIM_LIB_Init(uiMasterDbId, pstLocal))
+        return uiRet;
+    if (uint32_t uiRet = CFG_CompRestore(pstLocal))
+        return uiRet;
+    return CFG_InitBaseInfo(pstLocal);
+}
+
+uint32_t Destruct(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DropAllRDB(pstLocal);
+    CFG_DestoryAllVrCB(pstLocal);
+    CFG_DestoryQueueList(pstLocal);
+    DEP_Destroy();
+    CFG_DestroyCfgDB(pstLocal);
+    CFG_DropMasterDB(pstLocal);
+    MIM_LIB_IdxDestruct();
+    CMF_DBDiff_Destroy(0);
+    MIM_LIB_Destroy(pstLocal);
+    g_pstCfgThis = nullptr;
+    return CFG_OK;
+}
+
+} // namespace
+
+void BoardTest::SetUp()
+{
+    char szFolder[] = "/dev/shm/qbXXXXXX"; // in memory: what is flushed costs no time
+    ASSERT_NE(mkdtemp(szFolder), nullptr);
+    folder = szFolder;
+    setenv("PLT_BOARD", szFolder, 1);
+    ASSERT_EQ(PLT_BoardOpen(szFolder), 0);
+    const std::string root = std::filesystem::path(TEST_DATA "/../../..").lexically_normal().string();
+    const std::string component = root + "/platform/model/component.model";
+    const std::string sample = root + "/platform/database/cfgdb/sample.model";
+    const char *const MODELS[] = {component.c_str(), sample.c_str()};
+    ASSERT_EQ(PLT_MakeBoardData(MODELS, 2, nullptr), CFG_OK);
+}
+
+void BoardTest::TearDown()
+{
+    Stop();
+    std::filesystem::remove_all(folder);
+}
+
+uint32_t BoardTest::Start()
+{
+    Stop();
+    PLT_LogReset();
+    PLT_CFG stCfg = {.uiBoard = 1, .uiRole = 0, .bManualClock = true, .bManualHa = true};
+    EXPECT_EQ(PLT_Start(&stCfg), 0);
+    EXPECT_EQ(PLT_OpenAppDatabase(), CFG_OK);
+    PLT_COMP stComp = {PLT_CFG_PID, CID, Construct, [](DMS_MSG *, CFG_LOCAL_DATA *) -> uint32_t { return CFG_OK; },
+                       Destruct};
+    uint32_t uiRet = PLT_HostComp(&stComp);
+    pstLocal = g_pstCfgThis;
+    pstDomain = pstLocal ? CFG_GetLrCtrlCB(pstLocal->uiLrID, 0, pstLocal) : nullptr;
+    return uiRet;
+}
+
+void BoardTest::Stop()
+{
+    PLT_Stop();
+    pstLocal = nullptr;
+    pstDomain = nullptr;
+}
+
+std::string BoardTest::Real(const std::string &path)
+{
+    char szReal[512];
+    EXPECT_EQ(PLT_RealPath(path.c_str(), szReal, sizeof(szReal)), 0) << path;
+    return szReal;
+}
+
+void BoardTest::Put(const std::string &path, const std::string &content)
+{
+    std::filesystem::create_directories(std::filesystem::path(Real(path)).parent_path());
+    std::ofstream(Real(path), std::ios::binary) << content;
+}
+
+std::string BoardTest::Content(const std::string &path)
+{
+    std::ifstream file(Real(path), std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+uint32_t BoardTest::MtuOf(const std::string &port)
+{
+    uint32_t uiRdbId = CFG_DB_NONE, uiMtu = 0;
+    CFG_GetRDBID(0, 0, &uiRdbId, g_pstCfgThis);
+    CMF_DB_CONDS stConds{};
+    stConds.usNum = 1;
+    stConds.astCond[0].ucFieldId = 1;
+    port.copy(reinterpret_cast<char *>(stConds.astCond[0].aucValue), 31);
+    const CMF_DB_FIELDS stFields = {1, {2}};
+    CMF_DB_RECBUF stBuf = {.usRecNum = 1, .uiBufLen = sizeof(uiMtu), .pucBuf = reinterpret_cast<uint8_t *>(&uiMtu)};
+    CMF_TPC_SelectFirstRec(CFG_DB_NONE, uiRdbId, PORT_TABLE, &stConds, &stFields, &stBuf);
+    return uiMtu;
+}

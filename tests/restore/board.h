@@ -1,0 +1,34 @@
+// A board that starts as often as a test wants, from what is in its folder: the data model of
+// cfgdb's sample, and the component as far as its restore goes.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "frame/domain.h"
+#include "frame/local_data.h"
+
+class BoardTest : public testing::Test
+{
+protected:
+    void SetUp() override;
+    void TearDown() override;
+
+    // Restores everything as construction does; the result is that of the step that failed.
+    uint32_t Start();
+    void Stop();
+
+    // Paths are those of the component.
+    static std::string Real(const std::string &path);
+    static void Put(const std::string &path, const std::string &content);
+    static std::string Content(const std::string &path);
+
+    // The mtu of a port in the running database; 0 without such a port.
+    static uint32_t MtuOf(const std::string &port);
+    // Was this told to the log since the start?
+    static bool Logged(PLT_LOG_SINK sink, const std::string &text) { return PLT_LogCount(sink, 0, text.c_str()) > 0; }
+
+    CFG_LOCAL_DATA *pstLocal = nullptr; // while the board runs
+    CFG_VR_CTRL_CB *pstDomain = nullptr;
+    std::string folder;
+};

@@ -1,0 +1,54 @@
+// What stands after a start: databases, queues, the logical system's domain.
+#include "board.h"
+
+#include <filesystem>
+#include <set>
+
+#include "frame/queue.h"
+#include "restore/chain.h"
+#include "vs/description.h"
+
+namespace
+{
+
+class StartTest : public BoardTest
+{
+};
+
+TEST_F(StartTest, AFreshBoardStartsWithoutConfiguration)
+{
+    ASSERT_EQ(Start(), CFG_OK);
+
+    ASSERT_NE(pstDomain, nullptr);
+    EXPECT_EQ(pstLocal->stVrList.uiCount, 1u);
+    EXPECT_EQ(pstLocal->QueueNum, CFG_QUEUE_NUM);
+    std::set<uint16_t> queues = {pstLocal->SmtQID,    pstLocal->APPCfgDataQID, pstDomain->MsgShQID,
+                                 pstDomain->MsgExQID, pstDomain->WaitQID,      pstDomain->HaQID,
+                                 pstDomain->AppQID,   pstDomain->CmtQID,       pstDomain->SsnExQID,
+                                 pstDomain->EditQID,  pstDomain->TmpltQID,     pstDomain->InnerActQID};
+    EXPECT_EQ(queues.size(), 12u);
+    EXPECT_FALSE(queues.contains(CFG_QUEUE_NONE));
+
+    EXPECT_EQ(pstDomain->uiRestoreType, CFG_RESTORE_FROM_NULL);
+    EXPECT_EQ(pstDomain->LsState, CFG_LS_RESTORED);
+    EXPECT_EQ(pstLocal->CurrStartupPolicy, CFG_STARTUP_NORMAL_DB);
+    EXPECT_EQ(pstLocal->uiVsMode, 0u); // what the adaptation file says
+    EXPECT_EQ(MtuOf("port1"), 9000u);  // the model's defaults are there
+
+    uint32_t uiUserChange = 0;
+    EXPECT_EQ(CFG_VsUserConfigGet(0, 0, &uiUserChange, pstLocal), CFG_OK);
+    EXPECT_EQ(uiUserChange, 1u);
+    EXPECT_NE(pstDomain->ConfigBaseLineTime.usYear, 0);
+}
+
+TEST_F(StartTest, NothingStaysOfAFailedStart)
+{
+    std::filesystem::remove(Real("data/paf.dat.sig"));
+    EXPECT_NE(Start(), CFG_OK);
+    EXPECT_EQ(pstLocal->stVrList.uiCount, 0u);
+    EXPECT_EQ(pstLocal->QueueNum, 0);
+    uint32_t uiDbId;
+    EXPECT_EQ(CFG_GetCfgDBID(0, &uiDbId, pstLocal), PLT_DB_NO_NAME);
+}
+
+} // namespace
