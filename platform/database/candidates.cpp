@@ -36,11 +36,13 @@ void ForgetInSessions(uint32_t candidate)
             session->uiCandidateConfigDataID = PLT_DB_NONE;
 }
 
-// Ends a candidate, with or without applying it. The depository is told outside the store's
-// mutex, since it has one of its own.
+// Ends a candidate, with or without applying it. One may be gone already, with its database;
+// sessions and the depository's slots still have to forget it. They are told outside the
+// store's mutex, since the depository has one of its own.
 uint32_t End(uint32_t cdb, bool commit)
 {
-    bool ended = false;
+    if (cdb == PLT_DB_NONE)
+        return commit ? static_cast<uint32_t>(PLT_DB_NO_DATABASE) : 0;
     uint32_t ret = Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
         Candidate *candidate = store.FindCandidate(cdb);
         if (!candidate)
@@ -51,10 +53,10 @@ uint32_t End(uint32_t cdb, bool commit)
             return failed;
         }
         Report(*candidate, commit ? "committed" : "rolled back", 0);
-        ended = store.EndCandidate(cdb);
+        store.EndCandidate(cdb);
         return 0;
     });
-    if (ended) {
+    if (!ret) {
         ForgetInSessions(cdb);
         PLT_CdbEnded(cdb);
     }

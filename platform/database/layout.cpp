@@ -140,17 +140,11 @@ uint32_t Layout::Make(const CMF_DB_TBLDEF &def, std::shared_ptr<const Layout> &l
     return 0;
 }
 
-bool Layout::SameForm(const Layout &other) const
+bool Layout::SameFields(const Layout &other) const
 {
-    auto sameField = [](const Field &a, const Field &b) {
-        return a.ucType == b.ucType && a.usStoredLen == b.usStoredLen;
-    };
-    auto sameIndex = [](const CMF_DB_INDEX &a, const CMF_DB_INDEX &b) {
-        return a.ucUnique == b.ucUnique &&
-               std::equal(a.ausField, a.ausField + a.usFieldNum, b.ausField, b.ausField + b.usFieldNum);
-    };
-    return std::equal(fields.begin(), fields.end(), other.fields.begin(), other.fields.end(), sameField) &&
-           std::equal(indexes.begin(), indexes.end(), other.indexes.begin(), other.indexes.end(), sameIndex);
+    return std::equal(
+        fields.begin(), fields.end(), other.fields.begin(), other.fields.end(),
+        [](const Field &a, const Field &b) { return a.ucType == b.ucType && a.usStoredLen == b.usStoredLen; });
 }
 
 } // namespace database

@@ -72,8 +72,8 @@ struct Layout {
     // Checks a definition and lays the fields out.
     static uint32_t Make(const CMF_DB_TBLDEF &def, std::shared_ptr<const Layout> &layout);
     void AppendKey(unsigned index, const uint8_t *record, Bytes &key) const;
-    // Equal fields and indexes: records of one table fit the other.
-    bool SameForm(const Layout &other) const;
+    // Records of one table fit the other.
+    bool SameFields(const Layout &other) const;
 };
 
 // A zero-terminated name from a field of 16 bytes; its bytes may all be used.

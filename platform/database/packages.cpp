@@ -42,13 +42,15 @@ std::vector<Package> PackagesIn(const char *root)
 uint32_t AddRecords(const Content &from, Database &to, bool replace)
 {
     for (const auto &[id, source] : from.tables) {
+        if (!to.FindTable(id) && to.FindTable(source.layout->name))
+            return PLT_DB_EXISTS; // under another number
         auto [at, made] = to.content.tables.try_emplace(id);
         Table &table = at->second;
         if (made) {
             table.id = id;
             table.layout = source.layout;
         }
-        if (!table.layout->SameForm(*source.layout))
+        if (!table.layout->SameFields(*source.layout))
             return PLT_DB_INVALID;
         View view;
         view.table = &table;

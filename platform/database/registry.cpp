@@ -83,16 +83,15 @@ uint32_t Store::BeginCandidate(Database &database, uint32_t &candidate)
     return 0;
 }
 
-bool Store::EndCandidate(uint32_t candidate)
+void Store::EndCandidate(uint32_t candidate)
 {
     Candidate *ended = FindCandidate(candidate);
     if (!ended)
-        return false;
+        return;
     if (Database *database = Find(ended->database))
         --database->candidates;
     std::erase_if(selects, [candidate](const auto &entry) { return entry.second.candidate == candidate; });
     candidates.erase(candidate);
-    return true;
 }
 
 uint32_t Store::Open(uint32_t candidate, uint32_t databaseId, uint16_t tableId, View &view, bool writing)

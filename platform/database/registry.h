@@ -71,8 +71,8 @@ public:
     uint32_t Create(std::string_view name, Database *&database);
     void Drop(Database &database);
     uint32_t BeginCandidate(Database &database, uint32_t &candidate);
-    // Ends it with its selects; false when there is none.
-    bool EndCandidate(uint32_t candidate);
+    // Ends it with its selects.
+    void EndCandidate(uint32_t candidate);
     // The table as the candidate shows it, or with PLT_DB_NONE as it is. `writing`: the
     // candidate gets a place for changes to the table.
     uint32_t Open(uint32_t candidate, uint32_t database, uint16_t table, View &view, bool writing = false);

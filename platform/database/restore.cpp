@@ -68,8 +68,11 @@ uint32_t PLT_StoreSave(uint32_t uiDbId, const char *szPath)
     } catch (const std::bad_alloc &) {
         ret = PLT_DB_NO_MEMORY;
     }
+    std::lock_guard lock(Store::Get().mutex);
     if (ret)
         NoteFailure(uiDbId, ret, __func__);
+    else if (Database *saved = Store::Get().Find(uiDbId))
+        saved->saveProgress = 100;
     return ret;
 }
 

@@ -134,6 +134,28 @@ TEST_F(BaseDataTest, RunningDatabaseAnswersTheComponent)
     EXPECT_EQ(1u, number); // the table is missing, and virtual system 0 is always there
     QEB_Free_F(list, __FILE__, __LINE__);
 
+    CMF_DB_FIELDDEF fields[] = {{"uiLsID", 0, 11, 4},     {"uiVsID", 0, 11, 4},    {"aucFileName", 0, 7, 127},
+                                {"uiConfigID", 0, 11, 4}, {"uiFileCrc", 0, 11, 4}, {"uiUsrCfgChgId", 0, 11, 4}};
+    CMF_DB_INDEXDEF key{"aucFileName", 2, 1, 3, {0, 1, 2}};
+    CMF_DB_TBLDEF startup{"StpTBL", 0, 0, 256, 6, 1, fields, &key, 0};
+    struct __attribute__((packed)) {
+        uint32_t ls, vs;
+        char name[128];
+        uint32_t config, crc, user;
+    } record{0, 3, "x.dat", 9, 0, 0}, found{};
+    char name[16];
+    uint16_t table;
+    CFG_MakeCfgDBName(0x1234, name);
+    ASSERT_EQ(0u, CMF_TPC_CreateDB(name, "", nullptr, nullptr));
+    names.push_back(name);
+    ASSERT_EQ(0u, CFG_GetCfgDBID(0x1234, &id, nullptr));
+    ASSERT_EQ(0u, CMF_TPC_CreateTbl(id, &startup, &table));
+    ASSERT_EQ(0u, CFG_InsertOneRecord(id, table, sizeof record, &record));
+    auto *out = reinterpret_cast<CFG_CFGFILE_REC *>(&found);
+    EXPECT_EQ(PLT_DB_NOT_FOUND, CFG_GetCfgFileRecord(0, 0, nullptr, "x.dat", out));
+    EXPECT_EQ(0u, CFG_GetCfgFileRecord(0, 3, nullptr, "x.dat", out));
+    EXPECT_EQ(9u, found.config);
+
     uint32_t flow, magic;
     ASSERT_EQ(0u, CFG_SetDBPrivInfo(0, 0, 12, 34, nullptr));
     ASSERT_EQ(0u, CFG_GetDBPrivInfo(0, 0, &flow, &magic, nullptr));
@@ -170,6 +192,34 @@ TEST_F(BaseDataTest, SpecificationDatabaseFitsTheMasterAndGoesIntoTheRunningOne)
     EXPECT_EQ(3u, values[1]);
     ASSERT_EQ(0u, MIM_LCS_GetSpecDBCrc(&again));
     EXPECT_EQ(crc, again);
+}
+
+// Packages add what is missing, in the order of their names, and change nothing that is there.
+TEST_F(BaseDataTest, PackagesAddRecordsAndTables)
+{
+    char root[256];
+    uint32_t number = 1;
+    MIM_DRM_PKG *packages;
+    ASSERT_EQ(0u, MIM_DRM_GetAllPkg(&number, &packages));
+    EXPECT_EQ(0u, number);
+    EXPECT_EQ(0u, MIM_DRM_RestorePkgBaseRdb(uiRdb, 0));
+    ASSERT_EQ(0, PLT_RealPath("/usr/local/omu/model-packages", root, sizeof root));
+    for (const char *name : {"b", "a"}) {
+        std::filesystem::create_directories(std::string(root) + "/" + name);
+        Insert(MakePort(1, name));
+        Insert(MakePort(static_cast<uint32_t>(name[0]), name));
+        ASSERT_EQ(0u, PLT_StoreSave(uiDbId, (std::string(root) + "/" + name + "/base.dat").c_str()));
+        CMF_DB_CONDS all{};
+        CMF_TPC_DeleteRec(PLT_DB_NONE, uiDbId, PORT, &all, nullptr);
+    }
+    ASSERT_EQ(0u, MIM_DRM_GetAllPkg(&number, &packages));
+    ASSERT_EQ(2u, number);
+    EXPECT_STREQ("a", packages[0].acName);
+    EXPECT_EQ(std::string(root) + "/a", reinterpret_cast<char *>(packages[0].aucData));
+    QEB_Free_F(packages, __FILE__, __LINE__);
+    CMF_TPC_DropTbl(uiRdb, CMF_GetTabIdByClassId(PORT_CLASS)); // the packages bring a table of that name
+    ASSERT_EQ(0u, MIM_DRM_RestorePkgBaseRdb(uiRdb, 0));
+    EXPECT_EQ("a a b", NamesOf(uiRdb));
 }
 
 // The standby applies what it receives; what it keeps is enough to undo it later.

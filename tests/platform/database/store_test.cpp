@@ -7,6 +7,7 @@
 
 #include "fixture.h"
 #include "platform/database/tree.h"
+#include "platform/depository/depository.h"
 
 namespace
 {
@@ -225,6 +226,59 @@ TEST_F(StoreTest, ChangesTakenBackLeaveNothingToCommit)
     EXPECT_EQ(0u, PLT_StoreChanges(cdb, count, nullptr));
     EXPECT_EQ(0u, CMF_TPC_RollbackByCDBId(cdb));
     EXPECT_EQ(0u, CMF_TPC_RollbackByCDBId(cdb));
+}
+
+TEST_F(StoreTest, ExtractEndsWithItsLastChunk)
+{
+    Port ports[3];
+    uint32_t *select = nullptr;
+    CMF_DB_RECBUF buffer{0, 3, sizeof ports, 0, reinterpret_cast<uint8_t *>(ports)};
+    EXPECT_EQ(0u, CMF_DbDataExtractNext(PLT_DB_NONE, uiDbId, PORT, nullptr, &buffer, &select));
+    EXPECT_EQ(0, buffer.usRecNum);
+    EXPECT_EQ(nullptr, select);
+    for (uint32_t id = 0; id < 6; ++id)
+        Insert(MakePort(id, "p"));
+    for (bool last : {false, true}) {
+        buffer.usRecNum = 3;
+        EXPECT_EQ(0u, CMF_DbDataExtractNext(PLT_DB_NONE, uiDbId, PORT, nullptr, &buffer, &select));
+        EXPECT_EQ(3, buffer.usRecNum);
+        EXPECT_EQ(last, select == nullptr);
+    }
+}
+
+// The candidate of a session moves to another one, which commits it.
+TEST_F(StoreTest, SessionsHandTheirCandidateOver)
+{
+    ASSERT_EQ(0u, DEP_Init(nullptr));
+    uint32_t first, second, moved;
+    ASSERT_EQ(0u, CMF_TPC_BeginCDB(uiDbId, &first));
+    ASSERT_EQ(0u, CMF_TPC_BeginCDB(uiDbId, &second));
+    for (auto [id, cdb] : {std::pair<uint16_t, uint32_t>{5, first}, {6, second}}) {
+        CFG_SESSION_CB session{};
+        session.usSsnId = id;
+        session.uiCandidateConfigDataID = cdb;
+        session.uiRunningConfigDataID = uiDbId;
+        ASSERT_EQ(0u, DEP_InsertSession(&session));
+    }
+    Insert(MakePort(1, "mine"), first);
+    Insert(MakePort(2, "theirs"), second);
+    ASSERT_EQ(0u, CMF_TransferCDB(5, 6, &moved));
+    EXPECT_EQ(first, moved);
+    EXPECT_EQ(0u, CMF_TPC_CommitCDB(5, 0, 0)); // nothing left to commit
+    EXPECT_EQ("", Names(nullptr));
+    EXPECT_EQ(0u, CMF_TPC_CommitCDB(6, 0, 0));
+    EXPECT_EQ("mine", Names(nullptr));
+    EXPECT_EQ(PLT_DB_NONE, DEP_GetSessionCB(6)->uiCandidateConfigDataID);
+    uint32_t left;
+    EXPECT_EQ(0u, CMF_TPC_GetActiveCDBNum(uiDbId, &left));
+    EXPECT_EQ(0u, left);
+
+    ASSERT_EQ(0u, CMF_TPC_BeginCDB(uiDbId, &first));
+    DEP_GetSessionCB(5)->uiCandidateConfigDataID = first;
+    CMF_TPC_DropDB("rdb", 1); // the candidate goes with its database
+    EXPECT_EQ(0u, CMF_RollbackCDB(5));
+    EXPECT_EQ(PLT_DB_NONE, DEP_GetSessionCB(5)->uiCandidateConfigDataID);
+    DEP_Destroy();
 }
 
 // Whatever allocation fails, a call does all or nothing, and the indexes stay in step.
