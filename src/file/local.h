@@ -24,7 +24,7 @@ struct CFG_FILE_LOCAL {
     uint32_t uiCheckPafPending;    // the same for the product adaptation file
     uint32_t uiCheckTick;
     uint32_t uiStartupHmacRet;  // what a restore found; the alarm waits for the board's role
-    uint32_t uiFlowIdRestored;  // flow identifiers came from a config.dat
+    uint32_t uiFlowIdRestored;  // 1 the logical system's came from a config.dat, 2 all are set
     char szPdtStartupList[256]; // the product's startup paths, separated by ";"
     DLL_LIST stFileListQuery;   // CFG_FILELIST_QUERY_NODE
     DLL_LIST stFileQuery;       // CFG_FILE_QUERY_NODE

@@ -9,16 +9,19 @@ struct CFG_CFGFILE_REC;
 // Mirrored to the standby as it stands.
 struct CFG_SAVE_RESTORE_STATE {
     uint32_t uiPending; // an interrupted save must still be made
-    uint32_t uiInterrupted;
+    uint32_t uiTicks;   // set to 1 by the interruption; long-time ticks until the next try; 0 idle
 };
 static_assert(sizeof(CFG_SAVE_RESTORE_STATE) == 8);
 
 enum CFG_SAVE_RESTORE_REASON : uint32_t {
     CFG_SAVE_RESTORE_INTERRUPTED = 0,
+    CFG_SAVE_RESTORE_STARTED = 1,
     CFG_SAVE_RESTORE_DONE = 2,
     CFG_SAVE_RESTORE_STOP_SET_STARTUP = 3,
     CFG_SAVE_RESTORE_STOP_RESET_STARTUP = 4,
+    CFG_SAVE_RESTORE_NOT_STARTED = 5,
     CFG_SAVE_RESTORE_FAILED = 6,
+    CFG_SAVE_RESTORE_POSTPONED = 7,
 };
 
 // Where an application runs: a record of table 43, class 0x0D30002B.
