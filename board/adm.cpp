@@ -1,0 +1,213 @@
+// The application manager. It tells applications what a commit changes in the classes that they
+// own, and waits until each has taken it. When one cannot, those that were told before it get
+// the old values back. The component owns a few classes itself and is told like any other.
+#include <algorithm>
+
+#include "board/asker.h"
+#include "board/configuration_file.h"
+#include "board/partners.h"
+#include "frame/response.h"
+
+namespace board
+{
+namespace
+{
+
+enum Operation : uint16_t { CREATE = 0, SET = 1, DELETE = 2 };
+constexpr uint32_t PRODUCT_MODEL = 0x07F0;
+
+struct Change {
+    uint32_t receiver, cid;
+    uint16_t operation;
+    std::vector<uint8_t> before, now; // values of all fields, or nothing
+};
+
+// Who is told of a class, under which class he knows it: the component sees its own through views.
+std::pair<uint32_t, uint32_t> OwnerOf(uint32_t cid)
+{
+    if (uint32_t view = PLT_ModelViewOf(cid))
+        return {PLT_CFG_PID, view};
+    return {cid >> 16 == PRODUCT_MODEL ? PLT_MakeCid(PLT_TYPE_APPCFG, 0, 1) : 0, cid};
+}
+
+// The object's values as the class that its owner knows has them.
+std::vector<uint8_t> ValuesOf(const Configuration &where, const MIM_CLASS_INFO &info, uint32_t index,
+                              const MIM_CLASS_INFO &known)
+{
+    CMF_DB_CONDS conds{.usNum = 1};
+    conds.astCond[0].ucFieldId = static_cast<uint8_t>(info.usFieldNum + 1);
+    memcpy(conds.astCond[0].aucValue, &index, sizeof index);
+    std::vector<uint8_t> bytes(model::RowLength(info));
+    CMF_DB_RECBUF buffer{.usRecNum = 1, .uiBufLen = static_cast<uint32_t>(bytes.size()), .pucBuf = bytes.data()};
+    if (CMF_TPC_SelectFirstRec(where.cdb, where.db, info.usTblId, &conds, nullptr, &buffer))
+        return {};
+    model::Row row(info, bytes.data());
+    model::NewRow view(known);
+    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
+        view.Set(field.usFid, row.Value(field));
+    std::span<const uint8_t> values = view.View().Values();
+    return {values.begin(), values.end()};
+}
+
+// What the session's commit changes, in the order in which it has to be told.
+std::vector<Change> ChangesOf(uint16_t session)
+{
+    std::vector<Change> changes;
+    Configuration now;
+    DEP_SessionGetDBID(session, &now.cdb, &now.db);
+    uint16_t table = 0;
+    uint32_t results = g_pstDepLib ? g_pstDepLib->uiDepDbId : PLT_DB_NONE, *select = nullptr;
+    if (MIM_LIB_RealGetRsltseqTblId(0, results, &table, nullptr))
+        return changes;
+    std::vector<MIM_RSLT_REC> records(256);
+    do {
+        CMF_DB_RECBUF buffer{.uiBufLen = static_cast<uint32_t>(records.size() * sizeof(MIM_RSLT_REC)),
+                             .pucBuf = reinterpret_cast<uint8_t *>(records.data())};
+        if (CMF_DbDataExtractNext(PLT_DB_NONE, results, table, nullptr, &buffer, &select) ||
+            buffer.uiRecLen != sizeof(MIM_RSLT_REC))
+            break;
+        for (const MIM_RSLT_REC &record : std::span(records).first(buffer.usRecNum)) {
+            auto [receiver, cid] = OwnerOf(record.uiCid);
+            const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(record.uiCid);
+            const MIM_CLASS_INFO *known = MIM_LIB_SearchClassInfoByCid(cid);
+            if (record.usSsnId == session && receiver && info && known)
+                changes.push_back(
+                    {receiver, cid, record.usOp,
+                     record.usOp == CREATE ? std::vector<uint8_t>() : ValuesOf({now.db}, *info, record.uiIid, *known),
+                     record.usOp == DELETE ? std::vector<uint8_t>() : ValuesOf(now, *info, record.uiIid, *known)});
+        }
+    } while (select);
+    QEB_Free_F(select, __FILE__, __LINE__);
+    return changes;
+}
+
+class Adm : public Asker
+{
+public:
+    Adm() : Asker(PLT_TYPE_ADM) {}
+
+private:
+    void HandleRequest(const DMS_MSG &message) override
+    {
+        constexpr Row<Adm> TABLE[] = {
+            {CFG_CFGI_DATA_READY, &Adm::Agree},      {CFG_CFGI_PRE_COMMIT, &Adm::Agree},
+            {CFG_CFGI_SAVE_APPDB, &Adm::Agree},      {CFG_CFGI_COMMIT, &Adm::Effect},
+            {CFG_CFGI_GET_CFGFILE, &Adm::WriteFile},
+        };
+        if (DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG)
+            Serve(*this, TABLE, message);
+    }
+
+    void Agree(const DMS_MSG &message) { Answer(message, CFG_OK).Send(); }
+    void Effect(const DMS_MSG &message) { jobs.Start(Distribute(Copy(message))); }
+
+    Task<uint32_t> Distribute(Message request)
+    {
+        std::vector<Change> changes = ChangesOf(CMF_GetSessionID(request.get()));
+        uint32_t result = CFG_OK;
+        auto at = changes.begin();
+        while (at != changes.end() && !result) {
+            auto end = Together(at, changes.end());
+            Reply reply = co_await Tell({at, end});
+            result = reply.result;
+            at = end;
+        }
+        if (result) {
+            changes.erase(at, changes.end()); // who refused may have taken a part
+            result = CFG_ERR_ROLLBACK_SUCCESS;
+            std::reverse(changes.begin(), changes.end());
+            for (Change &change : changes) {
+                std::swap(change.before, change.now);
+                change.operation = change.operation == SET ? SET : change.operation == CREATE ? DELETE : CREATE;
+                Reply reply = co_await Tell({&change, 1});
+                if (reply.result)
+                    result = CFG_ERR_ROLLBACK_FAILED;
+            }
+        }
+        Answer(*request, result).Send();
+        co_return result;
+    }
+
+    // Changes in a row for one receiver, as many as one message takes.
+    static std::vector<Change>::iterator Together(std::vector<Change>::iterator at, std::vector<Change>::iterator end)
+    {
+        constexpr size_t MOST = 32000, HEAD = 64;
+        uint32_t receiver = at->receiver;
+        size_t size = 0;
+        do
+            size += HEAD + std::max(at->before.size(), at->now.size());
+        while (++at != end && at->receiver == receiver && size < MOST);
+        return at;
+    }
+
+    Question Tell(std::span<const Change> changes)
+    {
+        constexpr uint8_t UPDATE = 0;
+        DMS_MSG *made = nullptr;
+        CMF_CreateInitMsg(UPDATE, Id(), &made);
+        Message message(made);
+        if (message)
+            message->uiTransNoBe = __builtin_bswap32(NextTransNo());
+        for (const Change &change : changes) {
+            const std::vector<uint8_t> &record = change.operation == DELETE ? change.before : change.now;
+            uint32_t fields = MIM_LIB_SearchClassInfoByCid(change.cid)->usFieldNum;
+            if (message && CMF_AddAtom(message.get(), change.operation, change.cid,
+                                       static_cast<uint32_t>(record.size()), record.data(), fields))
+                message.reset();
+        }
+        return Ask(changes.front().receiver, std::move(message));
+    }
+
+    // An application that starts gets its classes' objects as a database of its own.
+    void WriteFile(const DMS_MSG &message)
+    {
+        constexpr uint16_t FILES = 60, PATH = 30;
+        struct {
+            uint16_t kind, number;
+            uint32_t location;
+        } wanted{1, 1, Number<uint32_t>(FindBlock(message, FILES), 4)};
+        char path[256] = "";
+        CMF_GetMainAppdbFullPath(path);
+        std::string name = std::string(path) + "appconf_" + std::to_string(wanted.location) + ".dat";
+        WriteObjects(name);
+        char value[256] = "";
+        name.copy(value, sizeof value - 1);
+        Writer(Id(), message).Add(FILES, BytesOf(wanted)).Add(PATH, BytesOf(value)).Send();
+    }
+
+    static uint32_t WriteObjects(const std::string &path)
+    {
+        constexpr char NAME[] = "board_app";
+        uint32_t db = PLT_DB_NONE, number = 0, *cids = nullptr, master = PLT_DB_NONE;
+        CMF_DB_DEF sizes{};
+        if (uint32_t result = CMF_TPC_CreateDB(NAME, nullptr, &sizes, nullptr))
+            return result;
+        CMF_TPC_GetDBId(NAME, &db);
+        CFG_GetMasterDBID(&master, nullptr);
+        MIM_GetSysAllDimClass(master, &cids, &number, nullptr);
+        for (uint32_t cid : std::span(cids, number)) {
+            const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
+            if (cid >> 16 != PRODUCT_MODEL || PLT_ModelMakeTable(db, info))
+                continue;
+            ForEachRow(Running(), *info, [&](model::Row row) {
+                PLT_StoreInsert(PLT_DB_NONE, db, info->usTblId, row.Bytes().data(),
+                                static_cast<uint32_t>(row.Bytes().size()));
+            });
+        }
+        QEB_Free_F(cids, __FILE__, __LINE__);
+        uint32_t result = PLT_StoreSave(db, path.c_str());
+        CMF_TPC_DropDB(NAME, 1);
+        return result;
+    }
+
+    Jobs jobs;
+};
+
+} // namespace
+
+std::unique_ptr<Partner> MakeAdm()
+{
+    return std::make_unique<Adm>();
+}
+
+} // namespace board

@@ -1,0 +1,27 @@
+#include "board/agent.h"
+
+namespace board
+{
+
+void Agent::HandleRequest(const DMS_MSG &message)
+{
+    constexpr Row<Agent> TABLE[] = {{CFG_CFGI_DELETE_SESSION, &Agent::EndSession},
+                                    {CFG_CFGI_MID_ALTER, &Agent::SayYes}};
+    if (DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG &&
+        CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)
+        Serve(*this, TABLE, message);
+}
+
+void Agent::EndSession(const DMS_MSG &message)
+{
+    Answer(message, CFG_OK).Send();
+}
+
+void Agent::SayYes(const DMS_MSG &message)
+{
+    constexpr uint16_t DECISION = 0;
+    constexpr uint32_t YES = 0;
+    Writer(Id(), message).Add(DECISION, BytesOf(YES)).Send();
+}
+
+} // namespace board

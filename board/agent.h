@@ -1,0 +1,30 @@
+// An agent: a program through which users or tools configure the board (session.h).
+#pragma once
+#include "board/asker.h"
+
+namespace board
+{
+
+class Agent : public Asker
+{
+public:
+    // The component may belong to another process; its shared identifier reaches the active board.
+    explicit Agent(uint32_t type = PLT_TYPE_NETCONF, uint32_t instance = 1, uint32_t component = PLT_CFG_PID)
+        : Asker(type, instance), component(component)
+    {
+    }
+
+    Question Ask(Message request, bool pages = false) { return Asker::Ask(component, std::move(request), pages); }
+    uint32_t Component() const { return component; }
+
+protected:
+    // Agrees when somebody else ends a session of this agent, and when the component asks.
+    void HandleRequest(const DMS_MSG &message) override;
+
+private:
+    void EndSession(const DMS_MSG &message);
+    void SayYes(const DMS_MSG &message);
+    uint32_t component;
+};
+
+} // namespace board

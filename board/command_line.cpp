@@ -1,0 +1,197 @@
+// The command line's side of the component. It plays configuration text in sessions of its own:
+// the saved text at a start, and the differences of a rollback.
+#include "board/configuration_file.h"
+#include "board/partners.h"
+#include "board/session.h"
+#include "frame/response.h"
+#include "platform/model/command_block.h"
+#include "restore/buildrun.h"
+
+namespace board
+{
+namespace
+{
+
+constexpr uint32_t SESSION_BUILDRUN = 1;
+constexpr uint64_t PATIENCE_MS = 60000; // the longest silence towards those who wait
+
+enum Outcome : uint32_t { GOOD = 0, WARNINGS = 1, FAILED = 2 };
+
+class CommandLine : public Agent
+{
+public:
+    CommandLine() : Agent(PLT_TYPE_CLI) {}
+
+private:
+    void HandleRequest(const DMS_MSG &message) override
+    {
+        constexpr Row<CommandLine> TABLE[] = {
+            {CFG_CFGI_BUILDRUN_RESTORE, &CommandLine::Buildrun},
+            {CFG_CFGI_DATA_READY, &CommandLine::Agree},
+            {CFG_CFGI_ACTION, &CommandLine::Execute},
+        };
+        bool isRequest = DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG &&
+                         CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ;
+        if (!isRequest || !Serve(*this, TABLE, message))
+            Agent::HandleRequest(message);
+    }
+
+    void Agree(const DMS_MSG &message) { Answer(message, CFG_OK).Send(); }
+
+    // ---- Playing text
+
+    struct Play {
+        uint32_t result = CFG_OK; // why it could not be played at all
+        std::vector<std::string> warnings;
+    };
+
+    // Line after line; a line that is refused is a warning, and the next one follows.
+    Task<Play> PlayText(Session &session, std::string text, std::function<void()> progress)
+    {
+        Play play;
+        uint64_t lastWord = PLT_NowMs();
+        for (size_t at = 0; at < text.size();) {
+            std::string line = text.substr(at, text.find('\n', at) - at);
+            at += line.size() + 1;
+            Reply reply = co_await session.Edit(line);
+            if (reply.result)
+                play.warnings.push_back(line + ": " + Reason(session, reply.result));
+            if (progress && PLT_NowMs() - lastWord > PATIENCE_MS) {
+                progress();
+                lastWord = PLT_NowMs();
+            }
+        }
+        co_return play;
+    }
+
+    static std::string Reason(const Session &session, uint32_t result)
+    {
+        char code[16];
+        snprintf(code, sizeof code, "0x%08x", result);
+        return session.Error().empty() ? code : session.Error();
+    }
+
+    Task<Play> PlayFile(std::string path, uint32_t kind, uint32_t channel, std::function<void()> progress)
+    {
+        Play play;
+        std::string text;
+        Session session(*this);
+        play.result = ReadTextFile(path, text);
+        if (!play.result)
+            play.result = co_await session.Open({.kind = kind, .channel = channel, .user = "_cli_"});
+        if (play.result)
+            co_return play;
+        bool oneStage = kind == SESSION_BUILDRUN;
+        Reply reply = co_await session.Begin(oneStage);
+        play.result = reply.result;
+        if (!play.result)
+            play = co_await PlayText(session, std::move(text), std::move(progress));
+        if (!play.result && !oneStage) {
+            reply = co_await session.Commit();
+            play.result = reply.result;
+        }
+        co_await session.EndTransaction();
+        co_await session.End();
+        co_return play;
+    }
+
+    // ---- A start that replays text
+
+    void Buildrun(const DMS_MSG &message)
+    {
+        Bytes value = FindBlock(message, CFG_BLOCK_BUILDRUN_DOMAIN);
+        if (value.size() < sizeof(CFG_BUILDRUN_DOMAIN_DATA))
+            return void(Answer(message, CFG_ERR_COMPMSG_INVALID).Send());
+        auto domain = message::Load<CFG_BUILDRUN_DOMAIN_DATA>(value.data());
+        // At once: the component goes on only when this request is out of its way.
+        Writer(Id(), message).Add(CFG_BLOCK_BUILDRUN_DOMAIN, BytesOf(uint64_t{0})).Send();
+        jobs.Start(Restore(domain));
+    }
+
+    Task<uint32_t> Restore(CFG_BUILDRUN_DOMAIN_DATA domain)
+    {
+        CFG_BUILDRUN_REPORT report{.uiLrID = domain.uiLrID, .uiVrID = domain.uiVrID};
+        co_await Report(CFG_BLOCK_BUILDRUN_BEGIN, BytesOf(report).first(offsetof(CFG_BUILDRUN_REPORT, uiResult)));
+        std::string path(domain.szPath, strnlen(domain.szPath, sizeof domain.szPath));
+        Play play = co_await PlayFile(std::move(path), SESSION_BUILDRUN, 0, nullptr);
+        report.uiResult = play.result ? FAILED : play.warnings.empty() ? GOOD : WARNINGS;
+        co_await Report(CFG_BLOCK_BUILDRUN_END, BytesOf(report));
+        co_return play.result;
+    }
+
+    Question Report(uint16_t type, Bytes value)
+    {
+        return Ask(Writer(Id(), CFG_CFGI_BUILDRUN_RESTORE, 0, NextTransNo()).Add(type, value).Take());
+    }
+
+    // ---- Commands that others send: "system-view \r\n load configuration changes FILE commit\r\n"
+
+    void Execute(const DMS_MSG &message) { jobs.Start(Load(Copy(message))); }
+
+    Task<uint32_t> Load(Message request)
+    {
+        enum : uint16_t { COMMAND = 3, KIND = 5, CHANNEL = 8 };
+        message::View view(request.get());
+        const void *block = view.FirstBlock() ? view.Byte(view.FirstBlock()) : nullptr;
+        std::string path = block ? PathIn(TextField(block, COMMAND)) : "";
+        if (path.empty()) {
+            Answer(*request, CFG_ERR_PARA_INVALID).Send();
+            co_return CFG_ERR_PARA_INVALID;
+        }
+        Play play = co_await PlayFile(path, NumberField(block, KIND), NumberField(block, CHANNEL),
+                                      [&] { StillWorking(*request); });
+        if (!play.warnings.empty())
+            WriteWarnings(play.warnings);
+        Answer(*request, play.result).Send();
+        co_return play.result;
+    }
+
+    static std::string TextField(const void *block, uint16_t fid)
+    {
+        model::CommandField field{};
+        auto *value = reinterpret_cast<const char *>(model::FindInCommand(block, fid, field));
+        return value ? std::string(value, strnlen(value, field.length)) : "";
+    }
+    static uint32_t NumberField(const void *block, uint16_t fid)
+    {
+        model::CommandField field{};
+        const uint8_t *value = model::FindInCommand(block, fid, field);
+        return value ? model::LoadNumber(value, field.length) : 0;
+    }
+
+    static std::string PathIn(const std::string &command)
+    {
+        constexpr std::string_view LOAD = "load configuration changes ";
+        size_t at = command.find(LOAD);
+        if (at == command.npos)
+            return "";
+        at += LOAD.size();
+        return command.substr(at, command.find(" commit", at) - at);
+    }
+
+    // Where the component looks for them after a rollback's pass.
+    static void WriteWarnings(const std::vector<std::string> &warnings)
+    {
+        char path[256] = "";
+        if (CFG_GetMngCkpFileRelPath(0, "rollback-result.chk", path, nullptr))
+            return;
+        std::string text = "!warning information\r\n";
+        for (const std::string &warning : warnings)
+            text += warning + "\r\n";
+        if (FILE *file = CMF_VFS_FOpen(path, "w")) {
+            CMF_VFS_FWrite(file, text.data(), static_cast<uint32_t>(text.size()));
+            CMF_VFS_FClose(file);
+        }
+    }
+
+    Jobs jobs;
+};
+
+} // namespace
+
+std::unique_ptr<Partner> MakeCommandLine()
+{
+    return std::make_unique<CommandLine>();
+}
+
+} // namespace board

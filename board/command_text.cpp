@@ -1,0 +1,408 @@
+// The writer reads both configurations class by class, writes each object's fields as words and
+// compares the words: an object that only has another index is the same.
+#include "board/command_text.h"
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+#include <unordered_map>
+
+#include "board/word.h"
+#include "cfg.h"
+#include "platform/model/command_block.h"
+
+namespace board
+{
+namespace
+{
+
+using model::Row;
+constexpr uint32_t PRODUCT_MODEL = 0x07F0; // owns the classes that a product adds
+constexpr std::string_view UNDO = "undo";
+
+// ---- Classes and their objects ------------------------------------------------------------
+
+// All that is saved, each class behind those that its fields refer to.
+std::vector<const MIM_CLASS_INFO *> Classes()
+{
+    std::vector<const MIM_CLASS_INFO *> sorted;
+    auto add = [&](auto &self, uint32_t cid, int depth) -> void {
+        const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
+        constexpr int DEEPEST = 16; // classes may refer to each other in a ring
+        if (!info || depth > DEEPEST || std::find(sorted.begin(), sorted.end(), info) != sorted.end())
+            return;
+        for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
+            if (field.uiRefCid && field.uiRefCid != cid)
+                self(self, field.uiRefCid, depth + 1);
+        if ((info->uiFlags & PLT_CLASS_SAVED) && std::find(sorted.begin(), sorted.end(), info) == sorted.end())
+            sorted.push_back(info);
+    };
+    uint32_t master = PLT_DB_NONE, number = 0, *cids = nullptr;
+    CFG_GetMasterDBID(&master, nullptr);
+    MIM_GetSysAllDimClass(master, &cids, &number, nullptr);
+    for (uint32_t i = 0; i < number; ++i)
+        add(add, cids[i], 0);
+    QEB_Free_F(cids, __FILE__, __LINE__);
+    return sorted;
+}
+
+// Whether the object that has the row's key is there; then its row.
+std::vector<uint8_t> FindObject(const Configuration &where, Row wanted)
+{
+    const MIM_CLASS_INFO &info = wanted.Class();
+    CMF_DB_CONDS conds{};
+    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
+        std::span<const uint8_t> value = wanted.Value(field);
+        if (!(field.ucFlags & PLT_FIELD_KEY) || value.size() > sizeof CMF_DB_COND::aucValue)
+            continue;
+        CMF_DB_COND &cond = conds.astCond[conds.usNum++];
+        cond.ucFieldId = static_cast<uint8_t>(field.usFid);
+        std::copy(value.begin(), value.end(), cond.aucValue);
+    }
+    std::vector<uint8_t> row(model::RowLength(info));
+    CMF_DB_RECBUF buffer{.usRecNum = 1, .uiBufLen = static_cast<uint32_t>(row.size()), .pucBuf = row.data()};
+    if (CMF_TPC_SelectFirstRec(where.cdb, where.db, info.usTblId, &conds, nullptr, &buffer))
+        row.clear();
+    return row;
+}
+
+// ---- Values ---------------------------------------------------------------------------------
+
+// The names of objects by their index, read once for each class.
+class Names
+{
+public:
+    explicit Names(const Configuration &where) : where(where) {}
+    // The name, or "#" and the index.
+    std::string Of(uint32_t cid, uint32_t index)
+    {
+        const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
+        const MIM_FIELD_INFO *field = info ? model::FieldOf(*info, info->usNameFid) : nullptr;
+        auto [names, isNew] = byClass.try_emplace(cid);
+        if (isNew && field && field->ucType == PLT_TYPE_TEXT)
+            ForEachRow(where, *info, [&](Row row) { names->second[row.Index()] = WordOf(row.Value(*field), *field); });
+        auto found = names->second.find(index);
+        return found != names->second.end() ? found->second : "#" + std::to_string(index);
+    }
+
+private:
+    Configuration where;
+    std::map<uint32_t, std::unordered_map<uint32_t, std::string>> byClass;
+};
+
+bool ReadReference(std::string_view word, uint32_t cid, const Configuration &where, uint32_t &index)
+{
+    if (word.starts_with('#')) {
+        auto [end, mistake] = std::from_chars(word.data() + 1, word.data() + word.size(), index);
+        return mistake == std::errc() && end == word.data() + word.size();
+    }
+    std::vector<uint8_t> name(sizeof cid + word.size() + 1);
+    model::Store(name.data(), cid);
+    std::copy(word.begin(), word.end(), name.begin() + sizeof cid);
+    uint16_t found = 0, length = sizeof index;
+    return name.size() <= UINT16_MAX &&
+           !CMF_QueryIndexByName(where.cdb, where.db, 0, name.data(), static_cast<uint16_t>(name.size()), &index,
+                                 &found, &length, nullptr);
+}
+
+// ---- Reading ----------------------------------------------------------------------------------
+
+class Reader
+{
+public:
+    Reader(std::string_view line, const Configuration &where, std::string &error)
+        : words(line), where(where), error(error)
+    {
+    }
+
+    std::optional<Command> Read()
+    {
+        std::string word;
+        if (!words.Next(word))
+            return Mistake(words.IsBroken() ? "a quotation mark without an end" : "");
+        bool undo = word == UNDO;
+        if (undo && !words.Next(word))
+            return Mistake("undo what?");
+        uint32_t cid = 0;
+        const MIM_CLASS_INFO *info =
+            MIM_LIB_GetClassIdbyClassName(word.c_str(), &cid, nullptr) ? nullptr : MIM_LIB_SearchClassInfoByCid(cid);
+        if (!info || (cid >> 13 & 7) != PLT_KIND_ORDINARY)
+            return Mistake("no such class: " + word);
+        Command command{undo, model::NewRow(*info), {}};
+        for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
+            if ((field.ucFlags & PLT_FIELD_KEY) && !ReadValue(command, field))
+                return std::nullopt;
+        while (words.Next(word))
+            if (!ReadField(command, word))
+                return std::nullopt;
+        return words.IsBroken() ? Mistake("a quotation mark without an end") : std::optional(std::move(command));
+    }
+
+private:
+    std::nullopt_t Mistake(const std::string &text)
+    {
+        error = text;
+        return std::nullopt;
+    }
+
+    bool ReadField(Command &command, const std::string &name)
+    {
+        const MIM_CLASS_INFO &info = command.Class();
+        auto fields = std::span(info.pstField, info.usFieldNum);
+        auto field =
+            std::find_if(fields.begin(), fields.end(), [&](const MIM_FIELD_INFO &one) { return name == one.acName; });
+        if (field == fields.end() || (field->ucFlags & PLT_FIELD_KEY))
+            return error = "no such field: " + name, false;
+        if (!command.undo)
+            return ReadValue(command, *field);
+        command.clear.push_back(field->usFid);
+        return true;
+    }
+
+    bool ReadValue(Command &command, const MIM_FIELD_INFO &field)
+    {
+        std::string word;
+        if (!words.Next(word))
+            return error = std::string("no value for ") + field.acName, false;
+        uint32_t index = 0;
+        std::vector<uint8_t> value;
+        bool good = field.uiRefCid
+                        ? ReadReference(word, field.uiRefCid, where, index) && command.row.SetNumber(field.usFid, index)
+                        : ValueOf(word, field, value) && command.row.Set(field.usFid, value);
+        if (!good)
+            error = std::string("wrong value for ") + field.acName + ": " + word;
+        return good;
+    }
+
+    Words words;
+    const Configuration &where;
+    std::string &error;
+};
+
+// ---- Writing ------------------------------------------------------------------------------------
+
+struct Object {
+    std::string key; // class and key values
+    std::vector<uint8_t> row;
+};
+
+class Side
+{
+public:
+    explicit Side(const Configuration &where) : where(where), names(where) {}
+
+    std::string Word(Row row, const MIM_FIELD_INFO &field)
+    {
+        return field.uiRefCid ? names.Of(field.uiRefCid, row.Number(field)) : WordOf(row.Value(field), field);
+    }
+    std::vector<Object> Read(const MIM_CLASS_INFO &info)
+    {
+        std::vector<Object> objects;
+        ForEachRow(where, info, [&](Row row) {
+            std::string key = info.acName;
+            for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
+                if (field.ucFlags & PLT_FIELD_KEY)
+                    key += " " + Word(row, field);
+            objects.push_back({std::move(key), {row.Bytes().begin(), row.Bytes().end()}});
+        });
+        return objects;
+    }
+
+private:
+    Configuration where;
+    Names names;
+};
+
+class DifferenceWriter
+{
+public:
+    DifferenceWriter(const Configuration &from, const Configuration &to, bool whole, Secrets secrets,
+                     const LineSink &sink)
+        : old(from), now(to), whole(whole), secrets(secrets), sink(sink)
+    {
+    }
+
+    void Write()
+    {
+        std::vector<const MIM_CLASS_INFO *> classes = Classes();
+        std::vector<Class> all(classes.size());
+        for (size_t i = 0; i < classes.size(); ++i) {
+            all[i] = {classes[i], {}, now.Read(*classes[i])};
+            for (Object &object : old.Read(*classes[i]))
+                all[i].before.emplace(std::move(object.key), std::move(object.row));
+        }
+        for (size_t i = classes.size(); i-- > 0;)
+            WriteDeleted(all[i]);
+        for (Class &one : all)
+            for (const Object &object : one.after)
+                WriteObject(one, object);
+    }
+
+private:
+    struct Class {
+        const MIM_CLASS_INFO *info = nullptr;
+        std::map<std::string, std::vector<uint8_t>> before;
+        std::vector<Object> after;
+    };
+
+    void WriteDeleted(const Class &one)
+    {
+        std::map<std::string_view, bool> left;
+        for (const Object &object : one.after)
+            left[object.key] = true;
+        for (const auto &[key, row] : one.before)
+            if (!left.contains(key))
+                sink(std::string(UNDO) + " " + key);
+    }
+
+    void WriteObject(const Class &one, const Object &object)
+    {
+        const MIM_CLASS_INFO &info = *one.info;
+        auto found = one.before.find(object.key);
+        bool isNew = found == one.before.end(), isOfProduct = info.uiCid >> 16 == PRODUCT_MODEL;
+        if (!isNew && found->second == object.row && !(whole && isOfProduct))
+            return;
+        Row row(info, object.row.data()), before(info, isNew ? object.row.data() : found->second.data());
+        std::string set, changed, clear;
+        for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
+            if (field.ucFlags & PLT_FIELD_KEY)
+                continue;
+            bool wasSet = !isNew && before.IsSet(field.usFid);
+            if (row.IsSet(field.usFid)) {
+                std::string word = now.Word(row, field);
+                bool same = wasSet && old.Word(before, field) == word;
+                std::string text = std::string(" ") + field.acName + " " +
+                                   (secrets == Secrets::Hidden && (field.ucFlags & PLT_FIELD_SECRET) ? "******" : word);
+                set += text;
+                changed += same ? "" : text;
+            } else if (wasSet) {
+                clear += std::string(" ") + field.acName;
+            }
+        }
+        if (!clear.empty())
+            sink(std::string(UNDO) + " " + object.key + clear);
+        if (isNew || !changed.empty() || (whole && isOfProduct))
+            sink(object.key + (whole ? set : changed));
+    }
+
+    Side old, now;
+    bool whole;
+    Secrets secrets;
+    const LineSink &sink;
+};
+
+} // namespace
+
+void ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, const std::function<void(Row)> &visit)
+{
+    uint32_t *select = nullptr, length = model::RowLength(info);
+    std::vector<uint8_t> rows(std::max<size_t>(length, 0x8000));
+    do {
+        CMF_DB_RECBUF buffer{.uiBufLen = static_cast<uint32_t>(rows.size()), .pucBuf = rows.data()};
+        if (CMF_DbDataExtractNext(where.cdb, where.db, info.usTblId, nullptr, &buffer, &select) ||
+            buffer.uiRecLen != length)
+            break;
+        for (uint32_t i = 0; i < buffer.usRecNum; ++i)
+            visit(Row(info, &rows[size_t{i} * length]));
+    } while (select);
+    QEB_Free_F(select, __FILE__, __LINE__);
+}
+
+std::optional<Command> ReadCommand(std::string_view line, const Configuration &configuration, std::string &error)
+{
+    error.clear();
+    line.remove_prefix(std::min(line.find_first_not_of(" \t\r\n"), line.size()));
+    if (line.empty() || line.starts_with('!') || line.starts_with('#'))
+        return std::nullopt;
+    return Reader(line, configuration, error).Read();
+}
+
+std::vector<uint8_t> BlockOf(const Command &command, const Configuration &configuration)
+{
+    constexpr uint8_t HAS_CLEAR_FIELDS = 16, CLEAR_THIS_FIELD = 32;
+    enum : uint16_t { CREATE = 0, SET = 1, DELETE = 2 };
+    Row row = command.row.View();
+    uint16_t operation = command.IsDelete()                                        ? DELETE
+                         : FindObject(configuration, row).empty() && !command.undo ? CREATE
+                                                                                   : SET;
+    std::vector<uint8_t> block;
+    model::AppendCommand(block, operation, command.Class().uiCid, 0, command.Class(), row.Values().data(),
+                         [&](const MIM_FIELD_INFO &field) { return row.IsSet(field.usFid); });
+    for (uint16_t fid : command.clear) {
+        model::CommandField field{fid, 0, CLEAR_THIS_FIELD, model::MessageType(command.Class().pstField[fid - 1]), 0};
+        block.insert(block.end(), reinterpret_cast<uint8_t *>(&field), reinterpret_cast<uint8_t *>(&field + 1));
+    }
+    auto head = model::Load<DEP_OBJ_BLOCK>(block.data());
+    head.usLength = static_cast<uint16_t>(block.size() - 4);
+    head.usFieldNum = static_cast<uint16_t>(head.usFieldNum + command.clear.size());
+    head.ucFlags = command.clear.empty() ? 0 : HAS_CLEAR_FIELDS;
+    model::Store(block.data(), head);
+    return block;
+}
+
+uint32_t TextLoader::Load(std::string_view text)
+{
+    for (size_t number = 1; !text.empty(); ++number) {
+        std::string_view line = text.substr(0, text.find('\n'));
+        text.remove_prefix(std::min(line.size() + 1, text.size()));
+        std::string mistake;
+        std::optional<Command> command = ReadCommand(line, configuration, mistake);
+        uint32_t result = command ? Apply(*command) : mistake.empty() ? CFG_OK : CFG_ERR_FILE_INVALIDATA;
+        if (result) {
+            error = "line " + std::to_string(number) + ": " + (mistake.empty() ? std::string(line) : mistake);
+            return result;
+        }
+    }
+    return CFG_OK;
+}
+
+uint32_t TextLoader::Apply(const Command &command)
+{
+    const MIM_CLASS_INFO &info = command.Class();
+    std::vector<uint8_t> before = FindObject(configuration, command.row.View());
+    if (command.undo && before.empty())
+        return CFG_OK; // gone already
+    PLT_CHANGE change{info.usTblId, 0, 0, nullptr, nullptr};
+    if (command.IsDelete()) {
+        change.uiOldLen = static_cast<uint32_t>(before.size());
+        change.pucOld = before.data();
+        return PLT_StoreApply(PLT_DB_NONE, configuration.db, &change);
+    }
+    model::NewRow row = before.empty() ? model::NewRow(info) : model::NewRow(Row(info, before.data()));
+    if (before.empty())
+        row.SetIndex(nextIndex++);
+    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
+        if (command.row.View().IsSet(field.usFid))
+            row.Set(field.usFid, command.row.View().Value(field));
+    for (uint16_t fid : command.clear)
+        row.Clear(fid);
+    change.uiNewLen = static_cast<uint32_t>(row.Bytes().size());
+    change.pucNew = row.Bytes().data();
+    return PLT_StoreApply(PLT_DB_NONE, configuration.db, &change);
+}
+
+void WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink)
+{
+    DifferenceWriter(from, to, false, Secrets::Kept, sink).Write();
+}
+
+void WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,
+                        Secrets secrets)
+{
+    DifferenceWriter(base, configuration, true, secrets, sink).Write();
+}
+
+BaseConfiguration::BaseConfiguration(const char *name) : name(name)
+{
+    char root[256] = "";
+    QEB_GetCommonRootPath(root, sizeof root);
+    result = PLT_StoreLoad((std::string(root) + "/data/base_config.dat").c_str(), name, &db);
+}
+
+BaseConfiguration::~BaseConfiguration()
+{
+    if (!result)
+        CMF_TPC_DropDB(name.c_str(), 1);
+}
+
+} // namespace board

@@ -1,0 +1,96 @@
+// Configuration as text, one command a line:
+//
+//   port port1 mtu 9000 descr "to the lab"   sets fields; the object is made when it is missing
+//   undo port port1 descr                    clears fields
+//   undo port port1                          deletes the object
+//
+// A command begins with the class and the values of its key fields; then come names and values
+// of other fields. All names are those of the data model. Where an object refers to another one,
+// the text has that one's name, or "#" and its index when it has none. Lines that begin with "!"
+// or "#", and empty ones, are comments.
+//
+// There is one writer and one reader: what the writer gives for a configuration, the reader
+// turns into the same configuration.
+#pragma once
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/database/database.h"
+#include "platform/model/model.h"
+#include "platform/model/record.h"
+
+namespace board
+{
+
+// A configuration: a database, or what a session's candidate makes of it.
+struct Configuration {
+    uint32_t db = PLT_DB_NONE, cdb = PLT_DB_NONE;
+};
+
+void ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, const std::function<void(model::Row)> &visit);
+
+struct Command {
+    bool undo = false;
+    model::NewRow row;           // the fields that the text sets are marked as set, keys too
+    std::vector<uint16_t> clear; // fields to clear
+
+    const MIM_CLASS_INFO &Class() const { return row.View().Class(); }
+    bool IsDelete() const { return undo && clear.empty(); }
+};
+
+// The command of a line. References are looked up in the configuration. On a mistake there is
+// none, and the error says what is wrong; for a comment there is none without an error.
+std::optional<Command> ReadCommand(std::string_view line, const Configuration &configuration, std::string &error);
+
+// The command as the block of an edit request. The configuration decides whether the object is
+// made or set.
+std::vector<uint8_t> BlockOf(const Command &command, const Configuration &configuration);
+
+// Applies whole texts to a database of the caller's own, which nobody else numbers objects in.
+class TextLoader
+{
+public:
+    explicit TextLoader(uint32_t db) : configuration{db} {}
+    // The first line that cannot be applied ends it; Error() names it.
+    uint32_t Load(std::string_view text);
+    const std::string &Error() const { return error; }
+
+private:
+    uint32_t Apply(const Command &command);
+    Configuration configuration;
+    uint32_t nextIndex = 0x40000000; // far from those that objects have already
+    std::string error;
+};
+
+enum class Secrets { Kept, Hidden };
+using LineSink = std::function<void(const std::string &line)>;
+
+// The commands that lead from one configuration to the other. Deletions come first, and objects
+// before those that refer to them.
+void WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink);
+// The commands that lead from the base configuration to this one. Objects of the product's own
+// classes are written whole, also when they are as at the first start.
+void WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,
+                        Secrets secrets = Secrets::Kept);
+
+// The base configuration, which every board starts from; open as long as the object lives.
+class BaseConfiguration
+{
+public:
+    // A name of the caller's own, of at most 15 characters.
+    explicit BaseConfiguration(const char *name);
+    ~BaseConfiguration();
+    BaseConfiguration(const BaseConfiguration &) = delete;
+    BaseConfiguration &operator=(const BaseConfiguration &) = delete;
+    uint32_t Result() const { return result; } // 0: it could be opened
+    Configuration Get() const { return {db}; }
+
+private:
+    std::string name;
+    uint32_t db = PLT_DB_NONE, result;
+};
+
+} // namespace board

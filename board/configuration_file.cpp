@@ -1,0 +1,128 @@
+#include "board/configuration_file.h"
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "cfg.h"
+#include "platform/helpers/description.h"
+#include "platform/system/archive.h"
+
+namespace board
+{
+namespace
+{
+
+namespace fs = std::filesystem;
+
+std::string Real(const std::string &path)
+{
+    char real[512] = "";
+    PLT_RealPath(path.c_str(), real, sizeof real);
+    return real;
+}
+
+std::string HeadLine(const char *what, const QEB_SYSTIME &time, const char *user)
+{
+    char text[40] = "", line[400];
+    if (time.usYear == 0 || CMF_SystimeToDateFormat(&time, text, sizeof text))
+        return "";
+    int length = snprintf(line, sizeof line, "!%s = %s.%03u %.255s\n", what, text, time.uiMillSec, user);
+    return {line, static_cast<size_t>(length)};
+}
+
+// Who changed and saved the configuration last, and what it was written with.
+std::string Head(uint32_t db)
+{
+    std::string head;
+    auto description = std::make_unique<helpers::Description>();
+    if (!MIM_RDB_ReadDescOf(db, reinterpret_cast<uint8_t *>(description.get())))
+        for (const CFG_EXTRA_INFO &change : description->changes)
+            if (change.uiVsId == 0) {
+                head = HeadLine("Changed", change.stChange, change.acChangeUser) +
+                       HeadLine("Saved", change.stSave, change.acSaveUser);
+                break;
+            }
+    char model[256] = "";
+    uint32_t master = PLT_DB_NONE;
+    CFG_GetMasterDBID(&master, nullptr);
+    CMF_GetMasterDbVersionByDBId(master, model);
+    return head + "!Version = " + RPM_GetQebVersion() + "\n!Model = " + model + "\n#\n";
+}
+
+uint32_t WriteWhole(const std::string &path, const std::string &text)
+{
+    std::ofstream file(path, std::ios::binary | std::ios::trunc);
+    file << text;
+    file.close();
+    return file ? CFG_OK : static_cast<uint32_t>(CFG_ERR_NOT_ENOUGH_DISK_SPACE);
+}
+
+bool IsArchiveName(const std::string &path)
+{
+    return path.ends_with(".zip") || path.ends_with(".chk");
+}
+
+} // namespace
+
+Configuration Running()
+{
+    Configuration running;
+    CFG_GetRDBID(0, 0, &running.db, nullptr);
+    return running;
+}
+
+uint32_t WriteTextFile(const Configuration &configuration, const std::string &path)
+{
+    BaseConfiguration base("board_write");
+    if (base.Result())
+        return base.Result();
+    std::string text = Head(configuration.db);
+    WriteConfiguration(base.Get(), configuration, [&](const std::string &line) { text += line + "\n"; });
+    std::string real = Real(path);
+    std::error_code ignored;
+    fs::create_directories(fs::path(real).parent_path(), ignored);
+    // Beside the file: a folder of its own, because an archive's member has the file's name.
+    fs::path folder = real + ".new", member = folder / fs::path(real).filename();
+    fs::create_directories(folder, ignored);
+    uint32_t result = WriteWhole(member, text);
+    if (!result && IsArchiveName(real)) {
+        fs::path archive = folder / "archive.zip";
+        result = KEL_Zip(member.c_str(), archive.c_str(), 0, 0);
+        if (!result)
+            member = archive;
+    }
+    if (!result)
+        result = KEL_Rename(member.c_str(), real.c_str());
+    fs::remove_all(folder, ignored);
+    return result;
+}
+
+uint32_t ChecksumOf(const std::string &path)
+{
+    uint32_t crc = 0;
+    if (CMF_IsZipFile(path.c_str()))
+        CMF_GetZipCfgFileCRC(path.c_str(), &crc);
+    else
+        CFG_CalculateFileCRCCode(path.c_str(), &crc, nullptr);
+    return crc;
+}
+
+uint32_t ReadTextFile(const std::string &path, std::string &text)
+{
+    text.clear();
+    if (!CMF_IsZipFile(path.c_str())) {
+        std::ifstream file(Real(path), std::ios::binary);
+        text.assign(std::istreambuf_iterator<char>(file), {});
+        return file ? CFG_OK : static_cast<uint32_t>(CFG_ERR_FILE_IS_NOT_EXIST);
+    }
+    std::vector<uint8_t> reader(SMP_GetZipCbSize());
+    uint32_t result = SMP_UnZipStart(reader.data(), path.c_str());
+    if (!result)
+        while (char next = static_cast<char>(SMP_GetCharFromZip(reader.data())))
+            text += next;
+    SMP_UnZipEnd(reader.data());
+    return result;
+}
+
+} // namespace board

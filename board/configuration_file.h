@@ -1,0 +1,23 @@
+// Configuration as command text in files: plain, or in an archive.
+#pragma once
+#include <string>
+
+#include "board/command_text.h"
+
+namespace board
+{
+
+// The running configuration of the logical system. None yet: a database that does not exist.
+Configuration Running();
+
+// Writes the configuration with the lines in front that tell of its last change and save. A name
+// that ends in ".zip" or ".chk" becomes an archive with one member. The file is replaced as a
+// whole or stays as it was.
+uint32_t WriteTextFile(const Configuration &configuration, const std::string &path);
+// The checksum by which the component knows the content again.
+uint32_t ChecksumOf(const std::string &path);
+
+// The text of a file: plain, the first member of an archive, or of a startup file.
+uint32_t ReadTextFile(const std::string &path, std::string &text);
+
+} // namespace board

@@ -1,0 +1,400 @@
+// The database partner. The component decides what happens to a session's changes; this partner
+// does it: it compares them with the running configuration, merges them, or drops them. It also
+// writes the files that a save, a commit or a checkpoint names, and works out differences.
+#include <algorithm>
+#include <map>
+#include <utility>
+
+#include "board/configuration_file.h"
+#include "board/partners.h"
+#include "checkpoint/difference_request.h"
+#include "file/save.h"
+#include "frame/response.h"
+#include "platform/depository/configuration_file.h"
+
+namespace board
+{
+namespace
+{
+
+constexpr uint16_t CHECKPOINT_FILE = 118; // as a block and as a kind of file
+constexpr char TRIAL_CHECKPOINT[] = "testrun_checkpoint.chk";
+
+struct FileResult {
+    uint32_t result, checksum;
+};
+
+// ---- What a commit may not do --------------------------------------------------------------
+
+struct Check {
+    Configuration candidate;
+    uint32_t result = CFG_OK;
+};
+
+bool Exists(const Configuration &where, uint32_t cid, uint32_t index)
+{
+    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
+    CMF_DB_CONDS conds{.usNum = 1};
+    conds.astCond[0].ucFieldId = static_cast<uint8_t>(info ? info->usFieldNum + 1 : 0);
+    memcpy(conds.astCond[0].aucValue, &index, sizeof index);
+    uint32_t count = 0;
+    return info && !CMF_TPC_CountMatchingRecs(where.cdb, where.db, info->usTblId, &conds, &count) && count > 0;
+}
+
+// A new row refers to nothing that somebody else has deleted meanwhile, and a port's frames are
+// not longer than the longest that there are.
+uint32_t CheckRow(const Configuration &candidate, model::Row row)
+{
+    constexpr uint32_t LONGEST_FRAME = 16000;
+    const MIM_CLASS_INFO &info = row.Class();
+    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
+        if (field.uiRefCid && row.IsSet(field.usFid) && !Exists(candidate, field.uiRefCid, row.Number(field)))
+            return CFG_ERR_RECORD_NOT_EXIST;
+        if (std::string_view(field.acName) == "mtu" && row.Number(field) > LONGEST_FRAME)
+            return CFG_ERR_PARA_INVALID;
+    }
+    return CFG_OK;
+}
+
+uint32_t CheckChange(const PLT_CHANGE *change, void *context)
+{
+    auto &check = *static_cast<Check *>(context);
+    if (!change->pucNew)
+        return CFG_OK;
+    uint32_t number = 0, *cids = nullptr, master = PLT_DB_NONE;
+    CFG_GetMasterDBID(&master, nullptr);
+    MIM_GetSysAllDimClass(master, &cids, &number, nullptr);
+    auto found = std::find_if(cids, cids + number, [&](uint32_t cid) {
+        return MIM_LIB_SearchClassInfoByCid(cid)->usTblId == change->usTblId;
+    });
+    const MIM_CLASS_INFO *info = found != cids + number ? MIM_LIB_SearchClassInfoByCid(*found) : nullptr;
+    QEB_Free_F(cids, __FILE__, __LINE__);
+    if (!info || !model::RowFits(*info, change->uiNewLen))
+        return CFG_OK;
+    return CheckRow(check.candidate, model::Row(*info, change->pucNew));
+}
+
+// ---- Files --------------------------------------------------------------------------------------
+
+// A checkpoint is named without its folder.
+std::string CheckpointPath(const std::string &name)
+{
+    char path[256] = "";
+    if (name == TRIAL_CHECKPOINT)
+        CFG_GetMngCkpFileRelPath(0, name.c_str(), path, nullptr);
+    else
+        CFG_GetCkpFileRelPath(0, name.c_str(), path, nullptr);
+    return path;
+}
+
+FileResult WriteCheckpoint(const Configuration &configuration, const std::string &name)
+{
+    std::string path = CheckpointPath(name);
+    uint32_t result = WriteTextFile(configuration, path);
+    return {result, result ? 0 : ChecksumOf(path)};
+}
+
+uint32_t WriteDatabase(const std::string &path)
+{
+    Configuration running = Running();
+    if (uint32_t result = MIM_LIB_IdxSaveToDB(PLT_DB_NONE, running.db, nullptr))
+        return result;
+    uint32_t result = CMF_TPC_BkpPhy(running.db, path.c_str());
+    DEP_HMAC_RES check{};
+    if (!result)
+        DEP_RefreshHmac2ConfigDatFile(path.c_str(), &check);
+    DEP_ClearHmacRecalRes(&check);
+    return result;
+}
+
+uint32_t WriteStartupText(const std::string &path)
+{
+    uint32_t result = WriteTextFile(Running(), path);
+    DEP_HMAC_RES check{};
+    if (!result)
+        DEP_AddHmac2CfgFile(path.c_str(), 0, &check);
+    DEP_ClearHmacRecalRes(&check);
+    return result;
+}
+
+// A configuration that a message names, opened for one comparison.
+class Compared
+{
+public:
+    explicit Compared(const char *name) : name(name) {}
+    ~Compared()
+    {
+        if (isOwn)
+            CMF_TPC_DropDB(name, 1);
+    }
+    uint32_t Load(const std::string &path)
+    {
+        std::string text;
+        uint32_t result = ReadTextFile(path, text);
+        BaseConfiguration base("board_base");
+        if (!result)
+            result = base.Result();
+        if (!result)
+            result = PLT_StoreSnapshot(base.Get().db, name, &configuration.db);
+        isOwn = !result;
+        return result ? result : TextLoader(configuration.db).Load(text);
+    }
+    Configuration configuration = Running();
+
+private:
+    const char *name;
+    bool isOwn = false;
+};
+
+// ---- The partner ----------------------------------------------------------------------------------
+
+class Dbms : public Partner
+{
+public:
+    Dbms() : Partner(PLT_TYPE_DBMS) {}
+
+private:
+    void Handle(const DMS_MSG &message) override
+    {
+        // The end of a session (type 9) is only told: nothing is kept here for sessions.
+        constexpr Row<Dbms> TABLE[] = {
+            {CFG_CFGI_DELETE_TRANS, &Dbms::DropCandidate},
+            {CFG_CFGI_DISCARD, &Dbms::DropCandidate},
+            {CFG_CFGI_UPDATE, &Dbms::Update},
+            {CFG_CFGI_PRE_COMMIT, &Dbms::Compare},
+            {CFG_CFGI_VALIDATE, &Dbms::Compare},
+            {CFG_CFGI_COMMIT, &Dbms::Persist},
+            {CFG_CFGI_SAVE, &Dbms::Save},
+            {CFG_CFGI_DELETE_CKP, &Dbms::DeleteFiles},
+            {CFG_CFGI_DATA_READY, &Dbms::DataReady},
+            {CFG_CFGI_GET_DIFF, &Dbms::Difference},
+        };
+        if (DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG)
+            Serve(*this, TABLE, message);
+    }
+
+    void DropCandidate(const DMS_MSG &message)
+    {
+        uint16_t session = CMF_GetSessionID(&message);
+        uint32_t result = CMF_RollbackSession(session);
+        if (!result && message.ucMsgType == CFG_CFGI_DISCARD)
+            DEP_SessionClearDepositoryWithLock(session);
+        Answer(message, result).Send();
+    }
+
+    // The session's changes on top of today's configuration: a new candidate takes them over.
+    void Update(const DMS_MSG &message)
+    {
+        CFG_SESSION_CB *session = DEP_GetSessionCB(CMF_GetSessionID(&message));
+        if (!session || session->uiCandidateConfigDataID == PLT_DB_NONE)
+            return void(Answer(message, session ? CFG_OK : CFG_ERR_SESSION_IS_NOT_EXIST).Send());
+        Configuration fresh{session->uiRunningConfigDataID};
+        uint32_t result = CMF_TPC_BeginCDB(fresh.db, &fresh.cdb);
+        if (!result)
+            result = PLT_StoreChanges(
+                session->uiCandidateConfigDataID,
+                [](const PLT_CHANGE *change, void *to) {
+                    auto &configuration = *static_cast<Configuration *>(to);
+                    return PLT_StoreApply(configuration.cdb, configuration.db, change);
+                },
+                &fresh);
+        uint32_t old = result ? fresh.cdb : std::exchange(session->uiCandidateConfigDataID, fresh.cdb);
+        MIM_LIB_DeleteBookTblByCdbId(old, nullptr); // the objects keep their numbers
+        CMF_TPC_RollbackCDBEx(fresh.db, old);
+        Answer(message, result).Send();
+    }
+
+    void Compare(const DMS_MSG &message)
+    {
+        uint16_t session = CMF_GetSessionID(&message);
+        Check check;
+        DEP_SessionGetDBID(session, &check.candidate.cdb, &check.candidate.db);
+        uint32_t result = CFG_OK;
+        if (check.candidate.cdb != PLT_DB_NONE)
+            result = PLT_StoreChanges(check.candidate.cdb, CheckChange, &check);
+        if (!result)
+            result = PLT_DmBuildResult(session);
+        Answer(message, result).Send();
+    }
+
+    // With two names the first file holds the configuration before this commit: what was
+    // committed one by one since the last checkpoint.
+    void Persist(const DMS_MSG &message)
+    {
+        std::vector<std::string> names;
+        message::View view(&message);
+        for (message::Walk walk(view); walk; ++walk)
+            if (walk.Head().type == CHECKPOINT_FILE)
+                names.emplace_back(TextOf({walk.Value(), walk.Head().length}, 0, walk.Head().length));
+        std::vector<FileResult> files;
+        if (names.size() > 1)
+            files.push_back(WriteCheckpoint(Running(), names.front()));
+        uint32_t result = PLT_DmPersist(CMF_GetSessionID(&message));
+        Writer answer = Answer(message, result);
+        if (!result && !names.empty())
+            files.push_back(WriteCheckpoint(Running(), names.back()));
+        for (const FileResult &file : files)
+            answer.Add(CFG_BLOCK_FILE_RESULT, BytesOf(file));
+        answer.Send();
+    }
+
+    void Save(const DMS_MSG &message)
+    {
+        if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_MID_REQ)
+            return SaveDatabases(message);
+        databases.clear();
+        DEP_SetDoingSaveOpFlag(0, 0, 1);
+        uint32_t result = CFG_OK;
+        message::View view(&message);
+        for (message::Walk walk(view); walk && !result; ++walk) {
+            if (walk.Head().type != CFG_BLOCK_SAVE || walk.Head().length + 4u < sizeof(CFG_SAVE_BLOCK))
+                continue;
+            auto block = message::Load<CFG_SAVE_BLOCK>(view.Byte(walk.Place()));
+            std::string path(block.szPath, strnlen(block.szPath, sizeof block.szPath));
+            if (block.usFileKind == CHECKPOINT_FILE)
+                return SaveCheckpoint(message, path);
+            result = SaveFile(block, path);
+        }
+        if (result)
+            return FinishSave(message, result);
+        StillWorking(message); // the component notes the text's checksum before the database is written
+    }
+
+    uint32_t SaveFile(const CFG_SAVE_BLOCK &block, const std::string &path)
+    {
+        if (block.usFileKind != CFG_SAVE_KIND_CONFIG)
+            return WriteEmptyFile(path); // what the device itself keeps: nothing on this board
+        if (!block.ucIsRelDb)
+            return WriteStartupText(path);
+        databases.push_back(path);
+        return CFG_OK;
+    }
+
+    static uint32_t WriteEmptyFile(const std::string &path)
+    {
+        int32_t file = CMF_KEL_VFS_Create(path.c_str(), 16);
+        return file < 0 ? static_cast<uint32_t>(CFG_ERR_VFS_OP_FAILED) : KEL_VFS_Close(file);
+    }
+
+    void SaveCheckpoint(const DMS_MSG &message, const std::string &name)
+    {
+        DEP_SetDoingSaveOpFlag(0, 0, 0);
+        Writer(Id(), message).Add(CFG_BLOCK_FILE_RESULT, BytesOf(WriteCheckpoint(Running(), name))).Send();
+    }
+
+    void SaveDatabases(const DMS_MSG &message)
+    {
+        uint32_t result = CFG_OK;
+        for (const std::string &path : databases)
+            if (!result)
+                result = WriteDatabase(path);
+        FinishSave(message, result);
+    }
+
+    void FinishSave(const DMS_MSG &message, uint32_t result)
+    {
+        databases.clear();
+        DEP_SetDoingSaveOpFlag(0, 0, 0);
+        Answer(message, result).Send();
+    }
+
+    void DeleteFiles(const DMS_MSG &message)
+    {
+        message::View view(&message);
+        for (message::Walk walk(view); walk; ++walk)
+            if (walk.Head().type == CFG_BLOCK_DELETE_CKP) {
+                std::string path(TextOf({walk.Value(), walk.Head().length}, 0, walk.Head().length));
+                CFG_DeleteFile(path.c_str(), nullptr);
+            }
+        Answer(message, CFG_OK).Send();
+    }
+
+    void DataReady(const DMS_MSG &message)
+    {
+        Bytes path = FindBlock(message, CFG_BLOCK_SAVE_PATH);
+        std::string name(TextOf(path, 0, path.size()));
+        Writer answer = Answer(message, name.empty() ? CFG_OK : WriteDatabase(name));
+        if (!name.empty())
+            answer.Add(CFG_BLOCK_SAVE_PATH, path);
+        answer.Send();
+    }
+
+    // ---- Differences: worked out at once, told in pages
+
+    void Difference(const DMS_MSG &message)
+    {
+        auto query = std::pair(CMF_GetSessionID(&message), TransNo(message));
+        bool isNext = CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_MID_REQ;
+        if (isNext && message::View(&message).Get<uint16_t>(sizeof(CFG_CFGI_MSG_HDR)) == CFG_BLOCK_CANCEL)
+            return void(differences.erase(query));
+        uint32_t result = CFG_OK;
+        if (!isNext)
+            result = WorkOut(message, differences[query]);
+        TellPage(message, result, differences[query]);
+        if (differences[query].empty() || result)
+            differences.erase(query);
+    }
+
+    // The configurations in the order in which the message names them. The running one has its
+    // place by its domain's block; beside two files that block only says whose they are.
+    static uint32_t WorkOut(const DMS_MSG &message, std::string &text)
+    {
+        Compared configurations[] = {Compared("board_left"), Compared("board_right")};
+        std::vector<std::string> paths; // empty: the running one
+        message::View view(&message);
+        uint32_t end = DMS_MsgLenGet(&message);
+        for (uint32_t at = sizeof(CFG_CFGI_MSG_HDR); at + 4 <= end;) {
+            auto head = view.HeadAt(at);
+            Bytes value(view.Byte(at + 4), std::min<uint32_t>(head.length, end - at - 4));
+            if (head.type == CFG_BLOCK_DIFF_CKP)
+                paths.emplace_back(TextOf(value, 4, 256));
+            else if (head.type == CFG_BLOCK_DIFF_FILE)
+                paths.emplace_back(TextOf(value, 0, 256));
+            else if (head.type == CFG_BLOCK_DIFF_DOMAIN && paths.size() < 2)
+                paths.emplace_back();
+            at += 4 + head.length;
+        }
+        for (size_t i = 0; i < std::min(paths.size(), std::size(configurations)); ++i)
+            if (!paths[i].empty())
+                if (uint32_t result = configurations[i].Load(paths[i]))
+                    return result;
+        WriteDifference(configurations[0].configuration, configurations[1].configuration,
+                        [&](const std::string &line) { text += line + "\r\n"; });
+        return CFG_OK;
+    }
+
+    void TellPage(const DMS_MSG &message, uint32_t result, std::string &text)
+    {
+        constexpr uint16_t TEXT = 122;
+        constexpr size_t LONGEST = 3200, BLOCKS = 12;
+        struct __attribute__((packed)) Block {
+            uint8_t labels[46];
+            char text[LONGEST];
+            uint32_t length;
+            uint8_t more[1151];
+        };
+        static_assert(sizeof(Block) == 4401 && offsetof(Block, length) == 3246);
+        size_t page = std::min(text.size(), LONGEST * BLOCKS);
+        Writer answer(Id(), message, page < text.size() ? CFG_MSGTRANS_TYPE_MID_RSP : CFG_MSGTRANS_TYPE_TER_RSP);
+        answer.Result(result);
+        for (size_t at = 0; at < page; at += LONGEST) {
+            Block block{};
+            block.length = static_cast<uint32_t>(text.copy(block.text, LONGEST, at));
+            answer.Add(TEXT, BytesOf(block));
+        }
+        text.erase(0, page);
+        answer.Send();
+    }
+
+    std::vector<std::string> databases; // still to be written by the save that runs
+    std::map<std::pair<uint16_t, uint32_t>, std::string> differences;
+};
+
+} // namespace
+
+std::unique_ptr<Partner> MakeDbms()
+{
+    return std::make_unique<Dbms>();
+}
+
+} // namespace board

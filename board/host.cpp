@@ -1,0 +1,67 @@
+#include "board/host.h"
+
+#include <filesystem>
+
+#include "frame/component_machine.h"
+#include "frame/construct.h"
+#include "frame/destruct.h"
+#include "frame/dispatch.h"
+#include "frame/local_data.h"
+#include "platform/database/cfgdb/board_data.h"
+
+namespace board
+{
+namespace
+{
+
+constexpr uint32_t DBMS_READY = 4;
+
+} // namespace
+
+uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
+{
+    if (PLT_BoardOpen(folder.c_str()))
+        return CFG_ERR_PARA_INVALID;
+    char root[256] = "";
+    QEB_GetCommonRootPath(root, sizeof root);
+    if (std::filesystem::exists(std::string(root) + "/data/master"))
+        return CFG_OK;
+    if (models.empty())
+        models.push_back(SOURCE_DIR "/platform/database/cfgdb/sample.model");
+    models.insert(models.begin(), SOURCE_DIR "/platform/model/component.model");
+    std::vector<const char *> files;
+    for (const std::string &model : models)
+        files.push_back(model.c_str());
+    return PLT_MakeBoardData(files.data(), static_cast<uint32_t>(files.size()), nullptr);
+}
+
+Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG_ERR_PARA_INVALID)
+{
+    setenv("PLT_BOARD", folder.c_str(), 1);
+    if (PLT_Start(&configuration))
+        return;
+    partners.push_back(MakeEcm());
+    partners.push_back(MakeDbms());
+    partners.push_back(MakeAdm());
+    partners.push_back(MakeCommandLine());
+    application = std::make_unique<Application>();
+    PLT_OpenAppDatabase();
+    PLT_COMP component{PLT_CFG_PID, PLT_MakeCid(PLT_TYPE_CFG, configuration.uiBoard, 1), CFG_CompConstruct,
+                       CFG_CompMsgProc, CFG_CompDestruct};
+    result = PLT_HostComp(&component);
+    if (!result)
+        application->ReportReady();
+}
+
+Host::~Host()
+{
+    PLT_Stop(); // the component ends while its partners still answer
+}
+
+bool Host::IsReady() const
+{
+    return g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_DATA_READY &&
+           g_pstCfgThis->DbmsState == DBMS_READY;
+}
+
+} // namespace board

@@ -1,0 +1,37 @@
+// A whole board in this process: the component with all partners that it needs.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "board/partners.h"
+
+namespace board
+{
+
+// Makes what a board must have before its first start, in its folder; what is there already stays.
+// The models are the component's and those of a product; without any: the sample product.
+uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models = {});
+
+class Host
+{
+public:
+    // Opens the folder, adds the partners, constructs the component and lets it start. The
+    // configuration is ready when the loop has run long enough (IsReady).
+    Host(const std::string &folder, const PLT_CFG &configuration);
+    ~Host();
+    Host(const Host &) = delete;
+    Host &operator=(const Host &) = delete;
+
+    uint32_t Result() const { return result; } // 0, or why the component could not be constructed
+    // The configuration may be edited and committed.
+    bool IsReady() const;
+    Application &App() { return *application; }
+
+private:
+    uint32_t result;
+    std::vector<std::unique_ptr<Partner>> partners;
+    std::unique_ptr<Application> application;
+};
+
+} // namespace board

@@ -1,0 +1,108 @@
+#include "board/message.h"
+
+#include <cstring>
+#include <string_view>
+
+#include "frame/response.h"
+
+namespace board
+{
+namespace
+{
+
+constexpr uint16_t CONFIGURATION = CFG_INTF_SMP << 8 | CFG_SUBINTF_CFG;
+
+} // namespace
+
+Message Copy(const DMS_MSG &message)
+{
+    return Message(CFG_CopyMsg(&message));
+}
+
+Bytes FindBlock(const DMS_MSG &message, uint16_t type)
+{
+    message::View view(&message);
+    for (message::Walk walk(view); walk; ++walk)
+        if (walk.Head().type == type)
+            return {walk.Value(), walk.Head().length};
+    return {};
+}
+
+std::string_view TextOf(Bytes value, size_t offset, size_t room)
+{
+    if (offset >= value.size())
+        return {};
+    auto *text = reinterpret_cast<const char *>(&value[offset]);
+    return {text, strnlen(text, std::min(room, value.size() - offset))};
+}
+
+Writer::Writer(uint32_t sender, uint8_t type, uint16_t session, uint32_t transNo)
+    : message(CFG_MsgAlloc(&sender, transNo, CFG_INTF_SMP, CFG_SUBINTF_CFG, 0))
+{
+    if (!message)
+        return;
+    message->ucMsgType = type;
+    CfgiHead(message.get())->usSessionId = session;
+    CfgiHead(message.get())->uiSenderId = sender;
+}
+
+Writer::Writer(uint32_t sender, const DMS_MSG &request, uint8_t phase)
+    : Writer(sender, request.ucMsgType, CMF_GetSessionID(&request), TransNo(request))
+{
+    message::View from(&request);
+    if (!message)
+        return;
+    CFG_CFGI_MSG_HDR &head = *CfgiHead(message.get());
+    head.ucFlag = CFG_MSG_FLAG_RSP;
+    head.usTransType = phase | (from.Get<uint8_t>(offsetof(CFG_CFGI_MSG_HDR, usTransType)) & 0xF0);
+    head.ucBlockSeq = from.Get<uint8_t>(offsetof(CFG_CFGI_MSG_HDR, ucBlockSeq));
+    head.uiFlowId = from.Get<uint32_t>(offsetof(CFG_CFGI_MSG_HDR, uiFlowId));
+    head.usCmdFlag = from.Get<uint16_t>(offsetof(CFG_CFGI_MSG_HDR, usCmdFlag));
+    DMS_MsgRecvCidSet(message.get(), DMS_MsgSendCidGet(&request));
+}
+
+Writer &Writer::Add(uint16_t type, Bytes value)
+{
+    if (message && CFG_AddBlock(message.get(), type, static_cast<uint16_t>(value.size()), value.data()))
+        message.reset(); // half a message is worse than none
+    return *this;
+}
+
+Writer &Writer::Result(uint32_t code)
+{
+    return Add(CFG_BLOCK_RESULT, BytesOf(CFG_CFGI_RESULT{.uiRetCode = code}));
+}
+
+Writer &Writer::AddWhole(Bytes blocks, uint16_t count)
+{
+    if (!message)
+        return *this;
+    message::Room room = message::Append(message.get(), static_cast<uint32_t>(blocks.size()), count);
+    if (room.place)
+        memcpy(room.place, blocks.data(), blocks.size());
+    else
+        message.reset();
+    return *this;
+}
+
+uint32_t Writer::Send()
+{
+    return message ? SendTo(DMS_MsgRecvCidGet(message.get())) : CFG_ERR_MALLOC_FAILED;
+}
+
+uint32_t Writer::SendTo(uint32_t receiver)
+{
+    if (!message)
+        return CFG_ERR_MALLOC_FAILED;
+    uint32_t length = DMS_MsgLenGet(message.get());
+    return QEB_SEND_MSG(receiver, QEB_MSG_QUE_ID_APP_1ST, CONFIGURATION, message.release(), length);
+}
+
+size_t Writer::Room() const
+{
+    constexpr size_t HEAD = 4;
+    size_t used = message ? DMS_MsgLenGet(message.get()) + HEAD : PLT_MSG_MAX;
+    return used < PLT_MSG_MAX ? PLT_MSG_MAX - used : 0;
+}
+
+} // namespace board

@@ -1,0 +1,181 @@
+#include "board/session.h"
+
+#include <cstring>
+
+#include "commit/commit_parameter.h"
+#include "query/buildrun.h"
+#include "session/end_session.h"
+#include "session/transaction.h"
+
+namespace board
+{
+namespace
+{
+
+constexpr uint16_t CREATE_TRANSACTION = 1, COMMIT_PARAMETERS = 23; // blocks
+
+template <class T> Bytes WithoutHead(const T &block)
+{
+    return BytesOf(block).subspan(sizeof(CFG_CFGI_BLOCK));
+}
+Bytes TextBytes(const std::string &text)
+{
+    return {reinterpret_cast<const uint8_t *>(text.c_str()), text.size() + 1};
+}
+
+// What a page of text looks like: the text has its own length in front of it.
+std::string_view PageOf(const DMS_MSG &message)
+{
+    constexpr size_t LENGTH = 66, TEXT = 68;
+    message::View view(&message);
+    size_t length = view.Get<uint16_t>(LENGTH);
+    if (length < 2 || TEXT + length - 2 > view.Length())
+        return {};
+    return {reinterpret_cast<const char *>(view.Byte(TEXT)), length - 2};
+}
+
+} // namespace
+
+Task<uint32_t> Session::Open(Description description)
+{
+    static uint32_t lastChannel = 0;
+    CFG_DELETE_SESSION_BODY body{};
+    CFG_SESSION_CREATE_BLOCK &wanted = body.stValue;
+    wanted.usSessionId = CFG_SESSION_NONE;
+    wanted.usCreateMode = description.createMode;
+    wanted.uiChannelID = description.channel ? description.channel : ++lastChannel;
+    wanted.uiSessionType = description.kind;
+    model::Store(wanted.aucTerminalInfo, CFG_TERMINAL_IPV4);
+    description.user.copy(wanted.aucUserName, sizeof wanted.aucUserName - 1);
+    Writer request = Request(CFG_CFGI_CREATE_SESSION);
+    request.Add(CFG_BLOCK_DELETE_SESSION, WithoutHead(body));
+    Reply reply = co_await Ask(request);
+    if (reply.result == CFG_OK)
+        id = reply.Session();
+    co_return reply.result;
+}
+
+Task<uint32_t> Session::End()
+{
+    CFG_DELETE_SESSION_BODY body{};
+    body.stValue.usSessionId = id;
+    Writer request = Request(CFG_CFGI_DELETE_SESSION);
+    request.Add(CFG_BLOCK_DELETE_SESSION, WithoutHead(body));
+    Reply reply = co_await Ask(request);
+    if (reply.result == CFG_OK)
+        id = CFG_SESSION_NONE;
+    co_return reply.result;
+}
+
+Asker::Question Session::Begin(bool oneStage)
+{
+    CFG_CREATE_TRANS_BLOCK block{};
+    block.ucEffectMode = oneStage;
+    Writer request = Request(CFG_CFGI_CREATE_TRANS);
+    return Ask(request.Add(CREATE_TRANSACTION, WithoutHead(block)));
+}
+
+Asker::Question Session::EndTransaction()
+{
+    Writer request = Request(CFG_CFGI_DELETE_TRANS);
+    return Ask(request);
+}
+
+Task<Reply> Session::Edit(std::string line)
+{
+    Configuration mine;
+    DEP_SessionGetDBID(id, &mine.cdb, &mine.db);
+    std::optional<Command> command = ReadCommand(line, mine, error);
+    if (!command)
+        co_return Reply{error.empty() ? CFG_OK : CFG_ERR_PARA_INVALID, nullptr};
+    std::vector<uint8_t> block = BlockOf(*command, mine);
+    co_return co_await EditBlocks(block, 1);
+}
+
+Asker::Question Session::EditBlocks(Bytes blocks, uint16_t count)
+{
+    Writer request = Request(CFG_CFGI_EDIT_CONFIG);
+    return Ask(request.AddWhole(blocks, count));
+}
+
+Asker::Question Session::Commit(const CommitWish &wish)
+{
+    struct {
+        uint8_t kind, reserved, changeLog, check;
+        uint32_t seconds, more[2];
+    } parameters{static_cast<uint8_t>(wish.kind << 4 | 1), 0, 0, 0, wish.trialSeconds, {}};
+    static_assert(sizeof parameters == 16);
+    Writer request = Request(CFG_CFGI_COMMIT);
+    request.Add(COMMIT_PARAMETERS, BytesOf(parameters));
+    if (!wish.description.empty())
+        request.Add(CFG_COMMITPARA_DESCRIPTION, TextBytes(wish.description));
+    if (!wish.label.empty())
+        request.Add(CFG_COMMITPARA_LABEL, TextBytes(wish.label));
+    return Ask(request);
+}
+
+Asker::Question Session::Discard()
+{
+    Writer request = Request(CFG_CFGI_DISCARD);
+    return Ask(request.Add(CFG_BLOCK_TRANS_DISCARD));
+}
+
+Asker::Question Session::Validate()
+{
+    Writer request = Request(CFG_CFGI_VALIDATE);
+    return Ask(request);
+}
+
+Asker::Question Session::Lock()
+{
+    Writer request = Request(CFG_CFGI_LOCK_CONFIG);
+    return Ask(request);
+}
+
+Asker::Question Session::Unlock()
+{
+    Writer request = Request(CFG_CFGI_UNLOCK_CONFIG);
+    return Ask(request);
+}
+
+Asker::Question Session::Act(uint8_t type, uint16_t operation, uint32_t classId, Bytes record, uint32_t fields)
+{
+    DMS_MSG *made = nullptr;
+    CMF_CreateInitMsg(type, agent.Id(), &made);
+    Message message(made);
+    if (message) {
+        message->uiTransNoBe = __builtin_bswap32(agent.NextTransNo());
+        CMF_SetSessionID(message.get(), id);
+        CMF_AddAtom(message.get(), operation, classId, static_cast<uint32_t>(record.size()), record.data(), fields);
+    }
+    return agent.Ask(std::move(message));
+}
+
+Task<uint32_t> Session::Display(std::string &text)
+{
+    enum : uint16_t { START = 79, NEXT = 37, END = 80 };
+    constexpr size_t QUERY_TYPE = 180 - sizeof(CFG_CFGI_MSG_HDR) - sizeof(CFG_CFGI_BLOCK);
+    uint8_t query[140]{};
+    query[QUERY_TYPE] = CFG_BUILDRUN_RUNNING;
+    uint32_t transNo = agent.NextTransNo(); // the same for the whole query
+    auto ask = [&](uint16_t step, uint8_t phase) {
+        Writer request(agent.Id(), CFG_CFGI_BUILDRUN, id, transNo);
+        request.Add(step, query).Set(offsetof(CFG_CFGI_MSG_HDR, usTransType), phase);
+        return agent.Ask(request.Take(), true);
+    };
+    Reply reply = co_await ask(START, CFG_MSGTRANS_TYPE_ORG_REQ);
+    if (reply.result)
+        co_return reply.result;
+    for (uint8_t phase = CFG_MSGTRANS_TYPE_ORG_REQ;; phase = CFG_MSGTRANS_TYPE_MID_REQ) {
+        reply = co_await ask(NEXT, phase);
+        if (reply.message)
+            text += PageOf(*reply.message);
+        if (reply.result || CMF_IsMidRsp(reply.message.get()) == false)
+            break;
+    }
+    uint32_t result = reply.result;
+    co_await ask(END, CFG_MSGTRANS_TYPE_ORG_REQ);
+    co_return result;
+}
+
+} // namespace board

@@ -1,0 +1,68 @@
+// A session of an agent, from its opening to its end. Each operation is one question to the
+// component; its answer comes when the task that asks is carried on.
+#pragma once
+#include <string>
+
+#include "board/agent.h"
+#include "board/command_text.h"
+#include "session/create_session.h"
+
+namespace board
+{
+
+class Session
+{
+public:
+    struct Description {
+        uint32_t kind = 0;    // 0 a user's, 1 build-run, 5 or 9 rollback
+        uint32_t channel = 0; // 0: one of its own
+        std::string user = "admin";
+        uint16_t createMode = 1; // does not look for other sessions of the channel
+    };
+
+    // The component keeps a session until it is ended, whatever becomes of this object.
+    explicit Session(Agent &agent) : agent(agent) {}
+
+    Task<uint32_t> Open(Description description);
+    Task<uint32_t> End();
+    uint16_t Id() const { return id; }
+
+    // A transaction; one-stage: each edit is committed at once.
+    Asker::Question Begin(bool oneStage = false);
+    Asker::Question EndTransaction();
+
+    // One line of configuration text. What cannot be understood never reaches the component:
+    // the result is CFG_ERR_PARA_INVALID then, and Error() says why.
+    Task<Reply> Edit(std::string line);
+    const std::string &Error() const { return error; }
+    // Command blocks that are complete.
+    Asker::Question EditBlocks(Bytes blocks, uint16_t count);
+
+    struct CommitWish {
+        uint8_t kind = 1; // 1 plain, 2 abort the trial, 3 trial, 5 without questions
+        uint32_t trialSeconds = 0;
+        std::string description, label;
+    };
+    Asker::Question Commit(const CommitWish &wish);
+    Asker::Question Commit() { return Commit(CommitWish()); }
+    Asker::Question Discard();
+    Asker::Question Validate();
+    Asker::Question Lock();
+    Asker::Question Unlock();
+
+    // An action or another request of the application interface with one atom.
+    Asker::Question Act(uint8_t type, uint16_t operation, uint32_t classId, Bytes record, uint32_t fields);
+
+    // The running configuration as command text.
+    Task<uint32_t> Display(std::string &text);
+
+private:
+    Writer Request(uint8_t type) { return Writer(agent.Id(), type, id, agent.NextTransNo()); }
+    Asker::Question Ask(Writer &request) { return agent.Ask(request.Take()); }
+
+    Agent &agent;
+    uint16_t id = CFG_SESSION_NONE;
+    std::string error;
+};
+
+} // namespace board

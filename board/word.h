@@ -1,0 +1,36 @@
+// Words of command text: single values, and how a line is taken apart.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/model/class.h"
+
+namespace board
+{
+
+// A value as it is stored, as one word. Numbers are decimal, times "2024-05-01T12:00:00",
+// addresses as usual, other bytes "0x...". Texts stand in quotation marks when they need them.
+std::string WordOf(std::span<const uint8_t> value, const MIM_FIELD_INFO &field);
+// And back; the word comes without quotation marks. False when it is no value for the field.
+bool ValueOf(std::string_view word, const MIM_FIELD_INFO &field, std::vector<uint8_t> &value);
+
+// The words of a line, one by one. Inside quotation marks \" \\ and \xNN stand for characters.
+class Words
+{
+public:
+    explicit Words(std::string_view line) : rest(line) {}
+    // False at the end, and when a quotation mark is never closed.
+    bool Next(std::string &word);
+    bool IsBroken() const { return broken; }
+    std::string_view Rest() const { return rest; }
+
+private:
+    bool ReadQuoted(std::string &word);
+    std::string_view rest;
+    bool broken = false;
+};
+
+} // namespace board
