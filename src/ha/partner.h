@@ -33,8 +33,6 @@ struct CFG_PARTNER_NODE {
 
 extern "C" {
 
-extern const CFG_NAME_VALUE g_astCfgSessionAgentType[9];
-
 // The type of a component: by process, by component, by either. An agent's CFG_AGENT_TYPE; 10,
 // unknown, also after a failure.
 uint32_t CFG_GetCompTypeByPid(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiPid, CFG_LOCAL_DATA *pstLocal,
