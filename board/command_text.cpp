@@ -90,9 +90,9 @@ private:
     std::map<uint32_t, std::unordered_map<uint32_t, std::string>> byClass;
 };
 
-bool ReadReference(std::string_view word, uint32_t cid, const Configuration &where, uint32_t &index)
+bool ReadReference(std::string_view word, bool quoted, uint32_t cid, const Configuration &where, uint32_t &index)
 {
-    if (word.starts_with('#')) {
+    if (!quoted && word.starts_with('#')) {
         auto [end, mistake] = std::from_chars(word.data() + 1, word.data() + word.size(), index);
         return mistake == std::errc() && end == word.data() + word.size();
     }
@@ -166,9 +166,9 @@ private:
             return error = std::string("no value for ") + field.acName, false;
         uint32_t index = 0;
         std::vector<uint8_t> value;
-        bool good = field.uiRefCid
-                        ? ReadReference(word, field.uiRefCid, where, index) && command.row.SetNumber(field.usFid, index)
-                        : ValueOf(word, field, value) && command.row.Set(field.usFid, value);
+        bool good = field.uiRefCid ? ReadReference(word, words.WasQuoted(), field.uiRefCid, where, index) &&
+                                         command.row.SetNumber(field.usFid, index)
+                                   : ValueOf(word, field, value) && command.row.Set(field.usFid, value);
         if (!good)
             error = std::string("wrong value for ") + field.acName + ": " + word;
         return good;
@@ -198,13 +198,19 @@ public:
     std::vector<Object> Read(const MIM_CLASS_INFO &info)
     {
         std::vector<Object> objects;
+        std::span fields(info.pstField, info.usFieldNum);
         ForEachRow(where, info, [&](Row row) {
             std::string key = info.acName;
-            for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
+            for (const MIM_FIELD_INFO &field : fields)
                 if (field.ucFlags & PLT_FIELD_KEY)
                     key += " " + Word(row, field);
             objects.push_back({std::move(key), {row.Bytes().begin(), row.Bytes().end()}});
         });
+        // Tables are in the order of their keys. That of an index would make two texts of one
+        // configuration differ.
+        if (std::any_of(fields.begin(), fields.end(),
+                        [](const MIM_FIELD_INFO &one) { return one.uiRefCid && (one.ucFlags & PLT_FIELD_KEY); }))
+            std::sort(objects.begin(), objects.end(), [](const Object &a, const Object &b) { return a.key < b.key; });
         return objects;
     }
 

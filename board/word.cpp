@@ -195,7 +195,8 @@ bool Words::Next(std::string &word)
     rest.remove_prefix(std::min(rest.find_first_not_of(" \t\r\n"), rest.size()));
     if (rest.empty())
         return false;
-    if (rest[0] == '"')
+    quoted = rest[0] == '"';
+    if (quoted)
         return ReadQuoted(word);
     word = rest.substr(0, rest.find_first_of(" \t\r\n"));
     rest.remove_prefix(word.size());

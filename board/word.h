@@ -25,12 +25,13 @@ public:
     // False at the end, and when a quotation mark is never closed.
     bool Next(std::string &word);
     bool IsBroken() const { return broken; }
+    bool WasQuoted() const { return quoted; } // the last word
     std::string_view Rest() const { return rest; }
 
 private:
     bool ReadQuoted(std::string &word);
     std::string_view rest;
-    bool broken = false;
+    bool broken = false, quoted = false;
 };
 
 } // namespace board
