@@ -589,20 +589,14 @@ uint32_t CFG_InitBaseInfo(CFG_LOCAL_DATA *pstLocal)
     uint8_t ucDone = 0;
     if (uint32_t uiRet = CFG_RestoreBaseinfoDB(uiLrID, 0, &uiBaseDbId, pstLocal))
         return Fail(uiRet, "RestoreBase");
-    uint32_t uiRet = CFG_GetRDBID(uiLrID, 0, &uiRdbId, pstLocal);
-    if (!uiRet)
-        uiRet = CFG_VerifyBaseInfo(uiBaseDbId, uiRdbId, 0, &ucDone, pstLocal);
-    if (uiRet) {
-        Fail(uiRet, "VerifyBase");
-    } else {
-        CFG_GetMasterDBID(&uiMasterDbId, pstLocal);
-        uiRet = MIM_InitVeriCodeData(uiMasterDbId, uiLrID, 0, uiRdbId, pstLocal);
-        if (uiRet)
-            Fail(uiRet, "InitVeriCo");
-    }
-    if (uiRet)
-        CFG_DropTempAppMasterDB(uiBaseDbId, pstLocal);
-    return uiRet;
+    if (uint32_t uiRet = CFG_GetRDBID(uiLrID, 0, &uiRdbId, pstLocal))
+        return Fail(uiRet, "GetRDBID");
+    if (uint32_t uiRet = CFG_VerifyBaseInfo(uiBaseDbId, uiRdbId, 0, &ucDone, pstLocal))
+        return Fail(uiRet, "VerifyBase");
+    CFG_GetMasterDBID(&uiMasterDbId, pstLocal);
+    if (uint32_t uiRet = MIM_InitVeriCodeData(uiMasterDbId, uiLrID, 0, uiRdbId, pstLocal))
+        return Fail(uiRet, "InitVeriCo");
+    return CFG_OK;
 }
 
 uint32_t CFG_OnConstuctStage2TimerInit(CFG_LOCAL_DATA *pstLocal)

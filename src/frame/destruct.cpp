@@ -44,17 +44,15 @@ void ReleaseDatabases(CFG_LOCAL_DATA *pstLocal)
     CFG_DropAllRDB(pstLocal);
     CFG_DropMasterDB(pstLocal);
     CFG_DestroyCfgDB(pstLocal);
+    for (const char *szOwnBaseInfo : {CFG_FAST_BASEINFO_DB_NAME, CFG_BASEINFO_DB_NAME})
+        CMF_TPC_DropDB(szOwnBaseInfo, 1);
     CFG_DropAppByteOrderTbl(pstLocal);
 }
 
 void ReleaseVsHandles(CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_DeleteAllVsRollbackHandle(pstLocal);
-    CFG_DeleteAllVsClearPartHandle(pstLocal);
-    CFG_DeleteAllVsTestrunHandle(pstLocal);
-    CFG_DeleteAllVsCkpCb(pstLocal);
-    CFG_DeleteAllVsSaveCkpCb(pstLocal);
     FreeVsHandles(pstLocal);
+    CFG_DeleteAllVsCkpCb(pstLocal);
     CMF_DBDiff_Destroy(0);
 }
 
@@ -108,11 +106,11 @@ uint32_t CFG_CompDestruct(CFG_LOCAL_DATA *pstLocal)
 void ReleaseComponent(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_ECMSLT_UnInit(pstLocal);
+    ReleaseVsHandles(pstLocal); // while the depository still knows the virtual systems
     ReleaseDatabases(pstLocal);
     CFG_SynCfgDiffCache_Destruct(pstLocal);
     CfgWFlowTmpltDestory(pstLocal);
     CFG_FreeBackupCB(&pstLocal->stBackupCb, pstLocal);
-    ReleaseVsHandles(pstLocal);
     CFG_DestoryAllVrCB(pstLocal);
     CFG_DestoryQueueList(pstLocal);
     CFG_DestoryReliabilityQueueList(pstLocal);

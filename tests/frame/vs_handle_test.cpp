@@ -21,8 +21,6 @@ protected:
             ASSERT_NE(pstComm, nullptr);
             pstComm->uiVsMode = uiVsId == OWN;
         }
-        if (CFG_VsModeGet(pstLocal->uiLrID, OWN, pstLocal) != CFG_VS_MODE_DETACHED)
-            GTEST_SKIP();
     }
 };
 
