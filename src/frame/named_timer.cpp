@@ -57,18 +57,6 @@ CFG_TIMER *NewTimer(uint32_t uiEvt, uint32_t uiMs, uint32_t uiMode, CFG_LOCAL_DA
     return uiRet ? nullptr : pstTimer.release();
 }
 
-// Tells the standby that the first build-run has begun; nobody waits for the end of that.
-void BackupBuildrunStart(CFG_LOCAL_DATA *pstLocal)
-{
-    DEP_SetBakRdbReady(1);
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (CFG_ExecBackupNew(0, BACKUP_BUILDRUN_START, nullptr, MINUTE_MS, &uiTransId, pstLocal))
-        return;
-    CFG_DEBUG("[CFG_TimerDbmsDataready_Proc]Bak buildrun start flag. \r\n");
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-}
-
 // The session under which the DBMS is asked; made when there is none.
 uint32_t DataReadySession(CFG_LOCAL_DATA *pstLocal)
 {
@@ -118,6 +106,41 @@ CheckResult CheckDatabase(uint32_t uiDbId, const char *szFailed, CFG_LOCAL_DATA 
 }
 
 } // namespace
+
+uint32_t BackupBuildrunStart(CFG_LOCAL_DATA *pstLocal)
+{
+    DEP_SetBakRdbReady(1);
+    uint32_t uiTransId = CFG_TRANS_NONE;
+    uint32_t uiRet = CFG_ExecBackupNew(0, BACKUP_BUILDRUN_START, nullptr, MINUTE_MS, &uiTransId, pstLocal);
+    if (uiRet)
+        return uiRet == CFG_ERR_IS_ON_BATCH_BACKUP ? CFG_OK : uiRet; // the batch tells it, too
+    CFG_DEBUG("Bak buildrun start flag. \r\n");
+    if (uiTransId != CFG_TRANS_NONE)
+        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t PrepareDataReadyRequest(DMS_MSG **ppstReq, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiRet = DataReadySession(pstLocal);
+    if (uiRet)
+        return uiRet;
+    DMS_MSG *pstNew = nullptr;
+    uiRet =
+        CFG_MakeDataReadyReqMsg(pstLocal->uiDbmsCid, pstLocal->usDataReadySsnId, DATA_READY_TO_DBMS, &pstNew, pstLocal);
+    Msg pstReq(pstNew);
+    if (uiRet == CFG_OK)
+        uiRet = LockForDataReady(pstLocal);
+    if (uiRet == CFG_OK)
+        *ppstReq = pstReq.release();
+    return uiRet;
+}
+
+void UnlockDataReady(CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstLocal->usDataReadySsnId != CFG_SESSION_NONE)
+        CFG_UnLockSsn(pstLocal->uiLrID, 0, pstLocal->usDataReadySsnId, CFG_UNLOCK_PLAIN, pstLocal);
+}
 
 uint32_t CFG_StartConfigChgTrapTimer(CFG_LOCAL_DATA *pstLocal)
 {
@@ -343,24 +366,16 @@ uint32_t CFG_TimerDbmsSwitchDataready_Proc(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pst
 {
     CFG_DEBUG("CFG_TimerDbmsSwitchDataready_Proc 0x%x\r\n", pstLocal->ThisCid);
     CFG_TimerDbmsDataready_Stop(pstLocal);
-    DMS_MSG *pstNew = nullptr;
-    uint32_t uiRet = DataReadySession(pstLocal);
-    if (uiRet == CFG_OK)
-        uiRet = CFG_MakeDataReadyReqMsg(pstLocal->uiDbmsCid, pstLocal->usDataReadySsnId, DATA_READY_TO_DBMS, &pstNew,
-                                        pstLocal);
-    Msg pstReq(pstNew);
-    if (uiRet == CFG_OK)
-        uiRet = LockForDataReady(pstLocal);
-    if (uiRet) {
+    DMS_MSG *pstReq = nullptr;
+    if (uint32_t uiRet = PrepareDataReadyRequest(&pstReq, pstLocal)) {
         CFG_DEBUG("restart DbmsWaitFirstBuildrun timer \r\n");
-        if (pstLocal->usDataReadySsnId != CFG_SESSION_NONE)
-            CFG_UnLockSsn(pstLocal->uiLrID, 0, pstLocal->usDataReadySsnId, CFG_UNLOCK_PLAIN, pstLocal);
+        UnlockDataReady(pstLocal);
         CFG_TimerDbmsDataready_Start(pstLocal, 0, CFG_TIMER_DBMS_SWITCH_DATAREADY, MINUTE_MS);
         return uiRet;
     }
     BackupBuildrunStart(pstLocal);
     CFG_TimerDbmsDataready_Start(pstLocal, pstLocal->usDataReadySsnId, CFG_TIMER_DBMS_DATAREADY, MINUTE_MS);
-    return CFG_MsgSend(pstLocal->uiDbmsCid, pstReq.release(), pstLocal);
+    return CFG_MsgSend(pstLocal->uiDbmsCid, pstReq, pstLocal);
 }
 
 uint32_t CFG_TimerFirstBuildrunLong_Proc(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)

@@ -6,6 +6,13 @@
 #include "frame/timer.h"
 #include "frame/vs_handle.h"
 
+// The DBMS is asked whether its data are ready under a session that shares the configuration's lock
+// until the answer. The request is the caller's to send.
+uint32_t PrepareDataReadyRequest(DMS_MSG **ppstReq, CFG_LOCAL_DATA *pstLocal);
+void UnlockDataReady(CFG_LOCAL_DATA *pstLocal);
+// Tells the standby that the first build-run has begun; nobody waits for the end of that.
+uint32_t BackupBuildrunStart(CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 // Only on the primary board; elsewhere CFG_OK and no timer.

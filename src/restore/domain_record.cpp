@@ -1,0 +1,108 @@
+#include "restore/domain_record.h"
+
+#include "frame/failure.h"
+#include "frame/local_data.h"
+#include "ha/verification.h"
+#include "restore/class_restore.h"
+#include "restore/early_policy.h"
+#include "session/system_lock.h"
+#include "session/user_lock.h"
+#include "vs/life_cycle.h"
+
+namespace
+{
+
+constexpr uint32_t EVENT_RESTORE = 2; // what creates and starts a virtual system
+constexpr uint32_t CHECK_APPLICATIONS = 1, CHECK_STANDBY = 2;
+
+} // namespace
+
+uint32_t CFG_RestoreVsContainerOnAppDbReadyNtf(void *pvRec, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pvRec || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "RestoreVsContainer");
+    const auto *pstVs = static_cast<const CMF_VS_CONTAINER *>(pvRec);
+    uint32_t uiRet = CFG_VsCreate(pstVs, EVENT_RESTORE, pstLocal);
+    CFG_DEBUG("CFG_RestoreVsContainerOnAppDbReadyNtf finish for LsID: %u, VsID: %u, VsName: %.32s, Mode: %u, "
+              "DettachedVsNum: %u, AllVsNun: %u, Result: 0x%08x\r\n",
+              pstVs->uiLsId, pstVs->uiVsId, pstVs->acName, pstVs->uiMode, pstLocal->stVs.uiDettachedVsNum,
+              pstLocal->stVrList.uiCount, uiRet);
+    return uiRet;
+}
+
+uint32_t CFG_RestoreVsSystemOnAppDbReadyNtf(void *pvRec, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pvRec || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "RestoreVsSystem");
+    const auto *pstVs = static_cast<const CMF_VS_REC *>(pvRec);
+    CFG_VsCfg2DBPrepareRestoreAfterLsStart(pstVs, pstLocal);
+    uint32_t uiRet = CFG_VsStart(pstVs, EVENT_RESTORE, CFG_SESSION_NONE, pstLocal);
+    CFG_DEBUG("CFG_RestoreVsSystemOnAppDbReadyNtf finish for LsID: %u, VsID: %u, VsName: %.32s, DettachedVsNum: %u, "
+              "AllVsNun: %u, Result: 0x%08x\r\n",
+              pstVs->uiLsId, pstVs->uiVsId, pstVs->acName, pstLocal->stVs.uiDettachedVsNum, pstLocal->stVrList.uiCount,
+              uiRet);
+    if (uiRet)
+        return uiRet;
+    uiRet = CFG_AdjustVsStatus(pstVs->uiLsId, pstVs->uiVsId, pstLocal);
+    CFG_DEBUG("CFG_RestoreVsSystemOnAppDbReadyNtf CFG_AdjustVsStatus, Result: 0x%08x\r\n", uiRet);
+    return uiRet;
+}
+
+uint32_t CFG_RestorevCfgStartOnAppDbReadyNtf(void *pvRec, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pvRec || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "RestorevCfgStart");
+    const auto *pstRec = static_cast<const CFG_VS_CFG_START_REC *>(pvRec);
+    uint32_t uiLrID = 0;
+    if (uint32_t uiRet = QEB_GetEnvValue(5, &uiLrID))
+        return Fail(uiRet, "GetEnvValue");
+    CFG_SetUserLockTimeCount(uiLrID, pstRec->uiVrID, pstRec->usUserLockTimeCount, pstLocal);
+    CFG_DEBUG("CFG_RestoreVsSystemOnAppDbReadyNtf finish for LsID: %u, VsID: %u, DettachedVsNum: %u, AllVsNun: %u\r\n",
+              uiLrID, pstRec->uiVrID, pstLocal->stVs.uiDettachedVsNum, pstLocal->stVrList.uiCount);
+    return CFG_OK;
+}
+
+uint32_t CFG_ConfigPolicyRestore(void *pvRec, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pvRec || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ConfigPolicyRestore");
+    CFG_CONFIG_POLICY_REC stNew = *static_cast<const CFG_CONFIG_POLICY_REC *>(pvRec);
+    const CFG_CONFIG_POLICY_REC &stOld = pstLocal->stPolicy;
+    // These parts belong to somebody else.
+    stNew.uiReserved114 = stOld.uiReserved114;
+    stNew.uiReserved122 = stOld.uiReserved122;
+    stNew.usReserved130 = stOld.usReserved130;
+    stNew.szDefStartupFile[sizeof(stNew.szDefStartupFile) - 1] = '\0';
+    stNew.ucCkpSavePolicy = CMF_YosAdaptCkpSavePolicy(stNew.ucCkpSavePolicy);
+    pstLocal->stPolicy = stNew;
+    ShareConfigPolicy(pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_LockSystemRestore(void *pvRec, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pvRec || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "LockSystemRestore");
+    uint32_t uiRet = CFG_SetLockSystem(static_cast<const CFG_LOCK_SYSTEM_REC *>(pvRec), 1, pstLocal);
+    return uiRet ? Fail(uiRet, "SetLockSystem") : CFG_OK;
+}
+
+uint32_t CFG_AddOneDataCheckPolicy(void *pvRec, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pvRec || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "DataCheckPolicy");
+    const auto *pstRec = static_cast<const CFG_DATA_CHECK_POLICY_REC *>(pvRec);
+    if (pstRec->uiPolicyId == CHECK_STANDBY) {
+        CFG_SetMsVerifySwitch(pstLocal, static_cast<uint8_t>(pstRec->uiSwitch));
+    } else if (pstRec->uiPolicyId == CHECK_APPLICATIONS) {
+        CFG_SMOOTH_TRANS &stCheck = pstLocal->stHa.stSmoothCheck;
+        stCheck.uiAutoCheck = pstRec->uiSwitch == 1;
+        stCheck.ucDetectHour = pstRec->ucHour;
+        stCheck.ucDetectMinute = pstRec->ucMinute;
+        stCheck.ucDetectSecond = pstRec->ucSecond;
+        stCheck.uiDetected = 0;
+    }
+    CFG_DEBUG("[CFG_AddOneDataCheckPolicy]policyID:%u switch:%u autotime:%u:%u\r\n", pstRec->uiPolicyId,
+              pstRec->uiSwitch, pstRec->ucHour, pstRec->ucMinute);
+    return CFG_OK;
+}
