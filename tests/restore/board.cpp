@@ -7,8 +7,10 @@
 #include "frame/construct.h"
 #include "frame/queue.h"
 #include "platform/database/cfgdb/board_data.h"
+#include "platform/database/store.h"
 #include "restore/domain.h"
 #include "restore/driver.h"
+#include "restore/early_policy.h"
 #include "restore/own_database.h"
 
 namespace
@@ -92,6 +94,7 @@ uint32_t BoardTest::Start()
     PLT_COMP stComp = {PLT_CFG_PID, CID, Construct, [](DMS_MSG *, CFG_LOCAL_DATA *) -> uint32_t { return CFG_OK; },
                        Destruct};
     uint32_t uiRet = PLT_HostComp(&stComp);
+    failed = uiRet != CFG_OK;
     pstLocal = g_pstCfgThis;
     pstDomain = pstLocal ? CFG_GetLrCtrlCB(pstLocal->uiLrID, 0, pstLocal) : nullptr;
     return uiRet;
@@ -99,6 +102,9 @@ uint32_t BoardTest::Start()
 
 void BoardTest::Stop()
 {
+    if (failed && pstLocal) // nobody else destructs a component that never stood
+        Destruct(pstLocal);
+    failed = false;
     PLT_Stop();
     pstLocal = nullptr;
     pstDomain = nullptr;
@@ -123,16 +129,50 @@ std::string BoardTest::Content(const std::string &path)
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+namespace
+{
+
+// The one port of that name, and its mtu.
+struct Port {
+    explicit Port(const std::string &name)
+    {
+        CFG_GetRDBID(0, 0, &uiRdbId, g_pstCfgThis);
+        stConds.usNum = 1;
+        stConds.astCond[0].ucFieldId = 1;
+        name.copy(reinterpret_cast<char *>(stConds.astCond[0].aucValue), 31);
+    }
+    uint32_t uiRdbId = CFG_DB_NONE, uiMtu = 0;
+    CMF_DB_CONDS stConds{};
+    CMF_DB_FIELDS stFields = {1, {2}};
+    CMF_DB_RECBUF stBuf = {.usRecNum = 1, .uiBufLen = sizeof(uiMtu), .pucBuf = reinterpret_cast<uint8_t *>(&uiMtu)};
+};
+
+} // namespace
+
 uint32_t BoardTest::MtuOf(const std::string &port)
 {
-    uint32_t uiRdbId = CFG_DB_NONE, uiMtu = 0;
-    CFG_GetRDBID(0, 0, &uiRdbId, g_pstCfgThis);
-    CMF_DB_CONDS stConds{};
-    stConds.usNum = 1;
-    stConds.astCond[0].ucFieldId = 1;
-    port.copy(reinterpret_cast<char *>(stConds.astCond[0].aucValue), 31);
-    const CMF_DB_FIELDS stFields = {1, {2}};
-    CMF_DB_RECBUF stBuf = {.usRecNum = 1, .uiBufLen = sizeof(uiMtu), .pucBuf = reinterpret_cast<uint8_t *>(&uiMtu)};
-    CMF_TPC_SelectFirstRec(CFG_DB_NONE, uiRdbId, PORT_TABLE, &stConds, &stFields, &stBuf);
-    return uiMtu;
+    Port stPort(port);
+    CMF_TPC_SelectFirstRec(CFG_DB_NONE, stPort.uiRdbId, PORT_TABLE, &stPort.stConds, &stPort.stFields, &stPort.stBuf);
+    return stPort.uiMtu;
+}
+
+void BoardTest::SetMtuOf(const std::string &port, uint32_t uiMtu)
+{
+    Port stPort(port);
+    stPort.uiMtu = uiMtu;
+    EXPECT_EQ(
+        CMF_TPC_UpdateRec(CFG_DB_NONE, stPort.uiRdbId, PORT_TABLE, &stPort.stConds, &stPort.stFields, &stPort.stBuf),
+        CFG_OK);
+}
+
+void BoardTest::SetPolicy(uint8_t ucField, uint8_t ucValue)
+{
+    constexpr char FILE_NAME[] = "data/com_cb_cfg.dat", DB_NAME[] = "policies";
+    uint32_t uiDbId = CFG_DB_NONE;
+    const CMF_DB_FIELDS stFields = {1, {static_cast<uint8_t>(ucField - 1)}};
+    CMF_DB_RECBUF stBuf = {.usRecNum = 1, .uiBufLen = 1, .pucBuf = &ucValue};
+    EXPECT_EQ(PLT_StoreLoad(FILE_NAME, DB_NAME, &uiDbId), CFG_OK);
+    EXPECT_EQ(CMF_TPC_UpdateRec(CFG_DB_NONE, uiDbId, CFG_TBL_POLICY_EX, nullptr, &stFields, &stBuf), CFG_OK);
+    EXPECT_EQ(PLT_StoreSave(uiDbId, FILE_NAME), CFG_OK);
+    CMF_TPC_DropDB(DB_NAME, 1);
 }

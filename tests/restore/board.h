@@ -25,10 +25,17 @@ protected:
 
     // The mtu of a port in the running database; 0 without such a port.
     static uint32_t MtuOf(const std::string &port);
+    static void SetMtuOf(const std::string &port, uint32_t uiMtu);
+    // Changes one byte of the policies that the software ships; the field is that of the class. Counts
+    // from the next start on.
+    static void SetPolicy(uint8_t ucField, uint8_t ucValue);
     // Was this told to the log since the start?
     static bool Logged(PLT_LOG_SINK sink, const std::string &text) { return PLT_LogCount(sink, 0, text.c_str()) > 0; }
 
     CFG_LOCAL_DATA *pstLocal = nullptr; // while the board runs
     CFG_VR_CTRL_CB *pstDomain = nullptr;
     std::string folder;
+
+private:
+    bool failed = false;
 };
