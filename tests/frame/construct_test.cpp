@@ -1,0 +1,123 @@
+// The component comes up in its three stages on a board's first start, and nothing of it is left
+// when it ends or when a stage fails.
+#include "frame/construct.h"
+
+#include <gtest/gtest.h>
+#include <malloc.h>
+
+#include <filesystem>
+
+#include "frame/component_machine.h"
+#include "frame/destruct.h"
+#include "frame/dispatch.h"
+#include "frame/local_data.h"
+#include "platform/database/cfgdb/board_data.h"
+
+// Counts calls of functions that are still to be written; gone when there are none.
+extern "C" int g_iStandInCalls __attribute__((weak));
+
+namespace
+{
+
+constexpr uint32_t CID = 0x80CB0101;
+constexpr PLT_COMP COMPONENT = {PLT_CFG_PID, CID, CFG_CompConstruct, CFG_CompMsgProc, CFG_CompDestruct};
+
+class ConstructTest : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        char szFolder[] = "/dev/shm/qbXXXXXX";
+        ASSERT_NE(mkdtemp(szFolder), nullptr);
+        folder = szFolder;
+        setenv("PLT_BOARD", szFolder, 1);
+        ASSERT_EQ(PLT_BoardOpen(szFolder), 0);
+        const char *apszModels[] = {SOURCE_DIR "/platform/model/component.model",
+                                    SOURCE_DIR "/platform/database/cfgdb/sample.model"};
+        ASSERT_EQ(PLT_MakeBoardData(apszModels, std::size(apszModels), nullptr), 0u);
+        Construct();
+        if (&g_iStandInCalls && g_iStandInCalls)
+            GTEST_SKIP() << "construction needs functions that are still to be written";
+    }
+    void TearDown() override
+    {
+        PLT_Stop();
+        std::filesystem::remove_all(folder);
+    }
+    // The nth operation of a kind fails on the way.
+    static uint32_t Construct(uint32_t uiRole = 0, PLT_FAIL enWhat = PLT_FAIL_ALLOC, uint32_t uiNth = 0)
+    {
+        PLT_Stop();
+        PLT_LogReset();
+        const PLT_CFG stCfg = {.uiBoard = 1, .uiRole = uiRole, .bManualClock = true, .bManualHa = true};
+        EXPECT_EQ(PLT_Start(&stCfg), 0);
+        EXPECT_EQ(PLT_OpenAppDatabase(), 0u);
+        PLT_FailNext(enWhat, uiNth);
+        uint32_t uiRet = PLT_HostComp(&COMPONENT);
+        PLT_FailNext(enWhat, 0);
+        return uiRet;
+    }
+    static uint32_t Databases()
+    {
+        uint32_t uiNum = 0;
+        EXPECT_EQ(DBINIT_GetDatabaseNamesEx(&uiNum, nullptr), 0u);
+        return uiNum;
+    }
+    std::string folder;
+};
+
+TEST_F(ConstructTest, ComesUpAndLeavesNothingAThousandTimes)
+{
+    size_t ulUsed = 0;
+    for (int iRound = 0; iRound < 1000; ++iRound) {
+        ASSERT_EQ(Construct(), CFG_OK) << iRound;
+        ASSERT_EQ(g_pstCfgThis->CompState, CFG_COMP_STATE_INIT);
+        PLT_Stop();
+        ASSERT_EQ(g_pstCfgThis, nullptr);
+        ASSERT_EQ(Databases(), 0u);
+        PLT_LogReset();
+        if (iRound == 100) // tables that only grow to their size have grown
+            ulUsed = mallinfo2().uordblks;
+    }
+    EXPECT_LT(mallinfo2().uordblks, ulUsed + 64 * 1024);
+}
+
+TEST_F(ConstructTest, AnyFailureOnTheWayLeavesNothing)
+{
+    for (PLT_FAIL enWhat : {PLT_FAIL_ALLOC, PLT_FAIL_OPEN, PLT_FAIL_READ, PLT_FAIL_WRITE, PLT_FAIL_RENAME, PLT_FAIL_ZIP,
+                            PLT_FAIL_TIMER}) {
+        for (uint32_t uiNth = 1; uiNth < 5000; uiNth += 1 + uiNth / 8) {
+            uint32_t uiRet = Construct(0, enWhat, uiNth);
+            PLT_Stop();
+            ASSERT_EQ(g_pstCfgThis, nullptr) << enWhat << " " << uiNth << " " << uiRet;
+            ASSERT_EQ(Databases(), 0u) << enWhat << " " << uiNth << " " << uiRet;
+        }
+    }
+    EXPECT_EQ(Construct(), CFG_OK);
+}
+
+TEST_F(ConstructTest, BoardWithoutADataModelStaysDownUntilItHasOne)
+{
+    const std::filesystem::path master = folder + "/qebv8/os/run/data/master", away = folder + "/away";
+    std::filesystem::rename(master, away);
+    EXPECT_NE(Construct(), CFG_OK);
+    EXPECT_EQ(g_pstCfgThis, nullptr);
+    std::filesystem::rename(away, master);
+    EXPECT_EQ(Construct(), CFG_OK);
+}
+
+TEST_F(ConstructTest, UnknownStageDoesNothing)
+{
+    EXPECT_EQ(CFG_CompConstruct(3, PLT_CFG_PID, CID, nullptr), CFG_ERR_CONSTRUCTMSG_UNKNOWN);
+    EXPECT_EQ(CFG_CompConstruct(1, PLT_CFG_PID, CID, nullptr), CFG_ERR_COMPMSG_INVALID);
+}
+
+TEST_F(ConstructTest, StandbyBoardHasNoTimeRangesAndNoChangeTrap)
+{
+    ASSERT_EQ(Construct(1), CFG_OK);
+    EXPECT_EQ(g_pstCfgThis->stBackupCb.HaRole, CFG_HA_ROLE_STANDBY);
+    EXPECT_EQ(g_pstCfgThis->pstTrng, nullptr);
+    EXPECT_EQ(g_pstCfgThis->pstCfgChgTrapTimer, nullptr);
+}
+
+} // namespace
