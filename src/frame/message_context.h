@@ -35,6 +35,8 @@ struct CFG_WAIT_MSG_BUF {
     uint32_t uiVrId;
     FLOWLOG_CB stFlowLog;
     uint32_t uiKeepInQueue; // set by an edit-pipeline handler that needs the context once more
+    uint16_t usAnswersDue;  // a session's deletion: how many ECMs have still to answer
+    uint16_t usOldState;    // and the state of the session, in case its agent refuses
 };
 
 enum CFG_INSERT_MODE : uint32_t {

@@ -3,6 +3,7 @@
 #include "cfg.h"
 
 struct CFG_TIMER_PARA;
+struct CFG_VR_CTRL_CB;
 
 #pragma pack(push, 1)
 // First block of requests to create and to delete a session.
@@ -71,9 +72,8 @@ uint32_t CFG_CreateSessionRsp(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCA
 
 // Hands out the session that replays a virtual system's configuration; *puiGoOn 1 when the
 // request is none for it and has not been answered.
-uint32_t CFG_HandleVSRestore(DMS_MSG *pstMsg, const CFG_SESSION_CREATE_BLOCK *pstDomain,
-                             const CFG_SESSION_CREATE_BLOCK *pstCreate, DMS_MSG **ppstRsp, uint32_t *puiGoOn,
-                             CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_HandleVSRestore(DMS_MSG *pstMsg, const CFG_VR_CTRL_CB *pstVrCb, const CFG_SESSION_CREATE_BLOCK *pstCreate,
+                             DMS_MSG **ppstRsp, uint32_t *puiGoOn, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SessionTypeProc(uint16_t usSessionId, uint32_t uiSessionType, CFG_LOCAL_DATA *pstLocal);
 void CFG_ReportLogOnCreateSession(const CFG_SESSION_CREATE_BLOCK *pstCreate, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DeleteSessionByChannel(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiChannelID, uint16_t usAgentType,
@@ -83,6 +83,8 @@ uint32_t CFG_DeleteSessionByChannel(uint32_t uiLrID, uint32_t uiVrID, uint32_t u
 uint32_t CFG_ActionDeviceCollectLock(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ActionDeviceCollectUnLock(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_StartDeviceCollectLockTimer(uint32_t uiMs, CFG_LOCAL_DATA *pstLocal);
+// The lock, its timer and the wider limits of changes end together.
+void CFG_EndDeviceCollect(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DeviceCollectLockTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"

@@ -21,6 +21,8 @@ extern "C" {
 // Deletes a session as its kind needs it: reserved, temporary or user session.
 uint32_t CFG_DeleteSessionByID(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DeleteUserSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+// An identifier that such a session can't have: nothing is deleted, and that is no failure.
+uint32_t CFG_IgnoreSessionDeletion(uint16_t usSessionId);
 // The common end of all: stops its timers, removes its files and its record.
 uint32_t CFG_DeleteSessionRecbyKey(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 

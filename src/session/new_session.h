@@ -33,11 +33,14 @@ uint32_t CFG_ReCountAllSsn(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsSessionCountAdd(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsSessionCountAddBySessionTbl(const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SessionCountDecrease(const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal);
+bool CFG_IsCountedConsoleSession(const CFG_SESSION_CB *pstSession); // counts in ConNum
 
 // What the parameter blocks of a create request say about the user. Stops at the first block
 // that does not fit into the message.
 uint32_t CFG_UpdateUserInfoOfSession(uint16_t usSessionId, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 void CFG_UpdateUserInfoSubItem(uint16_t usBlockType, CFG_SESSION_CB *pstSession, const CFG_CFGI_BLOCK *pstBlock);
+// How the session waits for locks. Times that make no sense are reported and kept.
+uint32_t CFG_SetSessionWaitPara(CFG_SESSION_CB *pstSession, const CFG_CFGI_BLOCK *pstBlock);
 uint32_t CFG_GetSpecPafVal(CFG_LOCAL_DATA *pstLocal, uint32_t uiItem, uint32_t *puiValue);
 inline constexpr uint32_t CFG_SPEC_MAX_VS_NUM = 0x08148002;
 
@@ -47,6 +50,9 @@ uint32_t CFG_GetTransIdFromMsg(const DMS_MSG *pstMsg);
 uint32_t CFG_IsSessionExistedWithTransId(const CFG_SESSION_CREATE_BLOCK *pstCreate, uint16_t usAgentType,
                                          uint8_t *pucExists, uint16_t *pusSessionId, uint16_t *pusState,
                                          CFG_LOCAL_DATA *pstLocal, uint32_t uiAgentTransNo);
+
+// The session in which the command line runs the script of a running initialisation.
+bool CFG_IsConfigInitAllSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 // The session's transaction. Creating one gives the session a candidate where its kind needs it.
 uint32_t CFG_CreateTransaction(uint16_t usSessionId, uint16_t usEffectMode, uint8_t ucTransMark,

@@ -173,3 +173,35 @@ void CFG_SESSION_GetCurrentLineDesc(uint32_t uiChannelID, uint32_t uiLrID, uint3
                                     char *szLine, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// All sessions for a range-based loop, smallest identifier first. Any of them may be deleted
+// inside the loop, also the one at hand.
+class Sessions
+{
+public:
+    explicit Sessions(uint16_t usFirst = 0) : usFirst(usFirst) {}
+
+    class Iterator
+    {
+    public:
+        explicit Iterator(uint16_t usFrom) { Find(usFrom); }
+        CFG_SESSION_CB &operator*() const { return *pstSession; }
+        bool operator!=(std::nullptr_t) const { return pstSession != nullptr; }
+        void operator++() { Find(static_cast<uint16_t>(usId + 1)); }
+
+    private:
+        void Find(uint16_t usFrom)
+        {
+            pstSession = DEP_GetMinSessionByCond(usFrom);
+            usId = pstSession ? pstSession->usSsnId : CFG_SESSION_NONE;
+        }
+        CFG_SESSION_CB *pstSession = nullptr;
+        uint16_t usId = CFG_SESSION_NONE;
+    };
+
+    Iterator begin() const { return Iterator(usFirst); }
+    std::nullptr_t end() const { return nullptr; }
+
+private:
+    uint16_t usFirst;
+};

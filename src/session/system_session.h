@@ -36,5 +36,7 @@ uint32_t CFG_CreateSysTempSession(uint32_t uiAgentPid, CFG_LOCAL_DATA *pstLocal,
 uint32_t CFG_DeleteSysTempSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // On the standby board only; the caller deletes its own.
 uint32_t CFG_DeleteBackupSysTempSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+// The same for a session of any kind. A failure is logged under the text given.
+void CFG_BackupSessionDeletion(uint16_t usSessionId, const char *szFailure, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
