@@ -81,6 +81,16 @@ std::vector<Change> ChangesOf(uint16_t session)
     return changes;
 }
 
+// An answer has a result for each change, up to the first one that failed.
+uint32_t ResultOf(const Reply &reply)
+{
+    message::View view(reply.message.get());
+    uint32_t result = reply.result;
+    for (message::Walk walk(view); walk && !result; ++walk)
+        result = Number<uint32_t>({walk.Value(), walk.Head().length});
+    return result;
+}
+
 class Adm : public Asker
 {
 public:
@@ -109,18 +119,19 @@ private:
         while (at != changes.end() && !result) {
             auto end = Together(at, changes.end());
             Reply reply = co_await Tell({at, end});
-            result = reply.result;
-            at = end;
+            result = ResultOf(reply);
+            if (!result)
+                at = end;
         }
         if (result) {
-            changes.erase(at, changes.end()); // who refused may have taken a part
+            changes.erase(at, changes.end()); // who refuses a message takes nothing of it
             result = CFG_ERR_ROLLBACK_SUCCESS;
             std::reverse(changes.begin(), changes.end());
             for (Change &change : changes) {
                 std::swap(change.before, change.now);
                 change.operation = change.operation == SET ? SET : change.operation == CREATE ? DELETE : CREATE;
                 Reply reply = co_await Tell({&change, 1});
-                if (reply.result)
+                if (ResultOf(reply))
                     result = CFG_ERR_ROLLBACK_FAILED;
             }
         }

@@ -10,6 +10,7 @@ namespace
 {
 
 constexpr uint32_t FASTEST = 400000; // Mbit/s of a port
+constexpr uint16_t DELETE = 2;
 constexpr const char *OPERATIONS[] = {"create", "set", "delete"};
 
 } // namespace
@@ -38,10 +39,13 @@ void Application::Update(const DMS_MSG &message)
         return;
     CMF_ATOM *atom = nullptr;
     uint32_t result = CFG_OK;
+    size_t before = told.size();
     while (!result && !CMF_GetNextAtom(&message, &atom)) {
         result = Take(atom);
         CMF_AddOpInfoArea(answer, atom->usOpCode, result, atom->usSeq);
     }
+    if (result)
+        told.resize(before); // all of a message or nothing
     CMF_SndMsg(DMS_MsgSendCidGet(&message), answer);
 }
 
@@ -55,7 +59,8 @@ uint32_t Application::Take(const CMF_ATOM *atom)
     std::string text = std::string(OPERATIONS[atom->usOpCode]) + " " + info->acName;
     for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum)) {
         std::span value(static_cast<const uint8_t *>(record) + field.uiOffset, field.usLen);
-        if (std::string_view(field.acName) == "speed" && model::LoadNumber(value.data(), field.usLen) > FASTEST)
+        if (atom->usOpCode != DELETE && std::string_view(field.acName) == "speed" &&
+            model::LoadNumber(value.data(), field.usLen) > FASTEST)
             return CFG_ERR_COMMIT_APP_FAILED;
         text += " " + WordOf(value, field);
     }

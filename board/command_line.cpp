@@ -189,7 +189,7 @@ private:
 
 } // namespace
 
-std::unique_ptr<Partner> MakeCommandLine()
+std::unique_ptr<Agent> MakeCommandLine()
 {
     return std::make_unique<CommandLine>();
 }

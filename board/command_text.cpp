@@ -46,26 +46,6 @@ std::vector<const MIM_CLASS_INFO *> Classes()
     return sorted;
 }
 
-// Whether the object that has the row's key is there; then its row.
-std::vector<uint8_t> FindObject(const Configuration &where, Row wanted)
-{
-    const MIM_CLASS_INFO &info = wanted.Class();
-    CMF_DB_CONDS conds{};
-    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
-        std::span<const uint8_t> value = wanted.Value(field);
-        if (!(field.ucFlags & PLT_FIELD_KEY) || value.size() > sizeof CMF_DB_COND::aucValue)
-            continue;
-        CMF_DB_COND &cond = conds.astCond[conds.usNum++];
-        cond.ucFieldId = static_cast<uint8_t>(field.usFid);
-        std::copy(value.begin(), value.end(), cond.aucValue);
-    }
-    std::vector<uint8_t> row(model::RowLength(info));
-    CMF_DB_RECBUF buffer{.usRecNum = 1, .uiBufLen = static_cast<uint32_t>(row.size()), .pucBuf = row.data()};
-    if (CMF_TPC_SelectFirstRec(where.cdb, where.db, info.usTblId, &conds, nullptr, &buffer))
-        row.clear();
-    return row;
-}
-
 // ---- Values ---------------------------------------------------------------------------------
 
 // The names of objects by their index, read once for each class.
@@ -298,6 +278,25 @@ private:
 };
 
 } // namespace
+
+std::vector<uint8_t> FindObject(const Configuration &where, Row wanted)
+{
+    const MIM_CLASS_INFO &info = wanted.Class();
+    CMF_DB_CONDS conds{};
+    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
+        std::span<const uint8_t> value = wanted.Value(field);
+        if (!(field.ucFlags & PLT_FIELD_KEY) || value.size() > sizeof CMF_DB_COND::aucValue)
+            continue;
+        CMF_DB_COND &cond = conds.astCond[conds.usNum++];
+        cond.ucFieldId = static_cast<uint8_t>(field.usFid);
+        std::copy(value.begin(), value.end(), cond.aucValue);
+    }
+    std::vector<uint8_t> row(model::RowLength(info));
+    CMF_DB_RECBUF buffer{.usRecNum = 1, .uiBufLen = static_cast<uint32_t>(row.size()), .pucBuf = row.data()};
+    if (CMF_TPC_SelectFirstRec(where.cdb, where.db, info.usTblId, &conds, nullptr, &buffer))
+        row.clear();
+    return row;
+}
 
 void ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, const std::function<void(Row)> &visit)
 {

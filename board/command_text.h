@@ -30,6 +30,8 @@ struct Configuration {
     uint32_t db = PLT_DB_NONE, cdb = PLT_DB_NONE;
 };
 
+// The row of the object that has the wanted row's key; empty when there is none.
+std::vector<uint8_t> FindObject(const Configuration &where, model::Row wanted);
 void ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, const std::function<void(model::Row)> &visit);
 
 struct Command {

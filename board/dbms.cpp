@@ -26,10 +26,19 @@ struct FileResult {
 
 // ---- What a commit may not do --------------------------------------------------------------
 
-struct Check {
-    Configuration candidate;
-    uint32_t result = CFG_OK;
-};
+// The class whose objects are in a table, if it is one.
+const MIM_CLASS_INFO *ClassOf(uint16_t table)
+{
+    uint32_t number = 0, *cids = nullptr, master = PLT_DB_NONE;
+    CFG_GetMasterDBID(&master, nullptr);
+    MIM_GetSysAllDimClass(master, &cids, &number, nullptr);
+    const MIM_CLASS_INFO *found = nullptr;
+    for (uint32_t cid : std::span(cids, number))
+        if (const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid); info && info->usTblId == table)
+            found = info;
+    QEB_Free_F(cids, __FILE__, __LINE__);
+    return found;
+}
 
 bool Exists(const Configuration &where, uint32_t cid, uint32_t index)
 {
@@ -56,22 +65,61 @@ uint32_t CheckRow(const Configuration &candidate, model::Row row)
     return CFG_OK;
 }
 
-uint32_t CheckChange(const PLT_CHANGE *change, void *context)
+uint32_t CheckChange(const PLT_CHANGE *change, void *candidate)
 {
-    auto &check = *static_cast<Check *>(context);
-    if (!change->pucNew)
-        return CFG_OK;
-    uint32_t number = 0, *cids = nullptr, master = PLT_DB_NONE;
-    CFG_GetMasterDBID(&master, nullptr);
-    MIM_GetSysAllDimClass(master, &cids, &number, nullptr);
-    auto found = std::find_if(cids, cids + number, [&](uint32_t cid) {
-        return MIM_LIB_SearchClassInfoByCid(cid)->usTblId == change->usTblId;
-    });
-    const MIM_CLASS_INFO *info = found != cids + number ? MIM_LIB_SearchClassInfoByCid(*found) : nullptr;
-    QEB_Free_F(cids, __FILE__, __LINE__);
+    const MIM_CLASS_INFO *info = change->pucNew ? ClassOf(change->usTblId) : nullptr;
     if (!info || !model::RowFits(*info, change->uiNewLen))
         return CFG_OK;
-    return CheckRow(check.candidate, model::Row(*info, change->pucNew));
+    return CheckRow(*static_cast<Configuration *>(candidate), model::Row(*info, change->pucNew));
+}
+
+// ---- Edits that are played again --------------------------------------------------------------
+
+// Whether the change can still be made: what it changes is there, and what it makes is not.
+uint32_t CheckAgain(const PLT_CHANGE *change, void *running)
+{
+    const MIM_CLASS_INFO *info = ClassOf(change->usTblId);
+    if (!info)
+        return CFG_OK;
+    model::Row row(*info, change->pucOld ? change->pucOld : change->pucNew);
+    bool exists = !FindObject(*static_cast<Configuration *>(running), row).empty();
+    return exists == (change->pucOld != nullptr) ? CFG_OK : static_cast<uint32_t>(CFG_ERR_CONFIG_CONFLICT);
+}
+
+// The objects that changed records, in the order in which they did.
+std::vector<uint32_t> WritersOf(uint16_t session)
+{
+    std::vector<uint32_t> writers;
+    DEP_ATOM_DEP atoms{};
+    DEP_SessionGetAtomDep(session, &atoms);
+    for (const DEP_ATOM_CB *atom : std::span(atoms.ppstAtom, atoms.uiAtomNum))
+        if (atom && std::find(writers.begin(), writers.end(), atom->uiFatherObjId) == writers.end())
+            writers.push_back(atom->uiFatherObjId);
+    return writers;
+}
+
+// Gives the session a new candidate with the same edits on top of today's configuration.
+uint32_t PlayAgain(CFG_SESSION_CB &session)
+{
+    Configuration running{session.uiRunningConfigDataID};
+    uint32_t old = session.uiCandidateConfigDataID, fresh = PLT_DB_NONE;
+    uint32_t result = PLT_StoreChanges(old, CheckAgain, &running);
+    if (!result)
+        result = CMF_TPC_BeginCDB(running.db, &fresh);
+    if (result)
+        return result;
+    std::vector<uint32_t> writers = WritersOf(session.usSsnId);
+    DEP_SessionClearAtomDep(session.usSsnId);
+    session.uiCandidateConfigDataID = fresh;
+    for (uint32_t object : writers) {
+        DEP_OBJ_BLOCK *block = nullptr;
+        if (!result && !DEP_ObjCBGetThisObj(session.usSsnId, object, &block, nullptr))
+            result = CMF_ConfigObjMsgProcess(nullptr, &session, object, reinterpret_cast<CFG_CFGI_BLOCK *>(block),
+                                             g_pstCfgThis);
+    }
+    MIM_LIB_DeleteBookTblByCdbId(old, nullptr);
+    CMF_TPC_RollbackByCDBId(old);
+    return result;
 }
 
 // ---- Files --------------------------------------------------------------------------------------
@@ -182,36 +230,23 @@ private:
         Answer(message, result).Send();
     }
 
-    // The session's changes on top of today's configuration: a new candidate takes them over.
     void Update(const DMS_MSG &message)
     {
         CFG_SESSION_CB *session = DEP_GetSessionCB(CMF_GetSessionID(&message));
-        if (!session || session->uiCandidateConfigDataID == PLT_DB_NONE)
-            return void(Answer(message, session ? CFG_OK : CFG_ERR_SESSION_IS_NOT_EXIST).Send());
-        Configuration fresh{session->uiRunningConfigDataID};
-        uint32_t result = CMF_TPC_BeginCDB(fresh.db, &fresh.cdb);
-        if (!result)
-            result = PLT_StoreChanges(
-                session->uiCandidateConfigDataID,
-                [](const PLT_CHANGE *change, void *to) {
-                    auto &configuration = *static_cast<Configuration *>(to);
-                    return PLT_StoreApply(configuration.cdb, configuration.db, change);
-                },
-                &fresh);
-        uint32_t old = result ? fresh.cdb : std::exchange(session->uiCandidateConfigDataID, fresh.cdb);
-        MIM_LIB_DeleteBookTblByCdbId(old, nullptr); // the objects keep their numbers
-        CMF_TPC_RollbackCDBEx(fresh.db, old);
+        uint32_t result = session ? CFG_OK : CFG_ERR_SESSION_IS_NOT_EXIST;
+        if (session && session->uiCandidateConfigDataID != PLT_DB_NONE)
+            result = PlayAgain(*session);
         Answer(message, result).Send();
     }
 
     void Compare(const DMS_MSG &message)
     {
         uint16_t session = CMF_GetSessionID(&message);
-        Check check;
-        DEP_SessionGetDBID(session, &check.candidate.cdb, &check.candidate.db);
+        Configuration candidate;
+        DEP_SessionGetDBID(session, &candidate.cdb, &candidate.db);
         uint32_t result = CFG_OK;
-        if (check.candidate.cdb != PLT_DB_NONE)
-            result = PLT_StoreChanges(check.candidate.cdb, CheckChange, &check);
+        if (candidate.cdb != PLT_DB_NONE)
+            result = PLT_StoreChanges(candidate.cdb, CheckChange, &candidate);
         if (!result)
             result = PLT_DmBuildResult(session);
         Answer(message, result).Send();

@@ -43,7 +43,7 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     partners.push_back(MakeEcm());
     partners.push_back(MakeDbms());
     partners.push_back(MakeAdm());
-    partners.push_back(MakeCommandLine());
+    commandLine = MakeCommandLine();
     application = std::make_unique<Application>();
     PLT_OpenAppDatabase();
     PLT_COMP component{PLT_CFG_PID, PLT_MakeCid(PLT_TYPE_CFG, configuration.uiBoard, 1), CFG_CompConstruct,

@@ -27,10 +27,13 @@ public:
     // The configuration may be edited and committed.
     bool IsReady() const;
     Application &App() { return *application; }
+    // The command line, for sessions of somebody who sits there.
+    Agent &Line() { return *commandLine; }
 
 private:
     uint32_t result;
     std::vector<std::unique_ptr<Partner>> partners;
+    std::unique_ptr<Agent> commandLine;
     std::unique_ptr<Application> application;
 };
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "board/partner.h"
+#include "board/agent.h"
 
 namespace board
 {
@@ -13,7 +13,7 @@ namespace board
 std::unique_ptr<Partner> MakeEcm();         // turns scripted objects into plain ones, shows configuration as text
 std::unique_ptr<Partner> MakeDbms();        // keeps the configuration: merges candidates, writes and compares files
 std::unique_ptr<Partner> MakeAdm();         // hands changes to the applications that own the classes
-std::unique_ptr<Partner> MakeCommandLine(); // plays configuration text in sessions of its own
+std::unique_ptr<Agent> MakeCommandLine(); // plays configuration text in sessions of its own
 
 // An application that owns the product's classes.
 class Application : public Partner

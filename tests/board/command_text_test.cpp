@@ -98,19 +98,7 @@ TEST_F(CommandTextTest, WhatIsWrittenIsReadAsTheSameConfiguration)
 TEST_F(CommandTextTest, CommandsBecomeEditBlocks)
 {
     uint16_t session = Open(40);
-    auto edit = [&](const char *line) {
-        board::Configuration mine{rdb, CandidateOf(session)};
-        std::string mistake;
-        std::optional<board::Command> command = board::ReadCommand(line, mine, mistake);
-        EXPECT_TRUE(command) << line << ": " << mistake;
-        std::vector<uint8_t> block = board::BlockOf(*command, mine);
-        uint32_t object = 0;
-        EXPECT_EQ(
-            DEP_ObjDepInsertObjByRole(session, 0, 0, nullptr, DEP_ObjIterConstruct(0, 0, nullptr), &object, nullptr),
-            0u);
-        return CMF_ConfigObjMsgProcess(nullptr, DEP_GetSessionCB(session), object,
-                                       reinterpret_cast<const CFG_CFGI_BLOCK *>(block.data()), nullptr);
-    };
+    auto edit = [&](const char *line) { return Edit(session, line); };
     EXPECT_EQ(edit("port new mtu 9100 descr \"two words\""), 0u); // made, because it is missing
     EXPECT_EQ(edit("port new speed 100"), 0u);
     EXPECT_EQ(edit("undo port port1 descr"), 0u);

@@ -1,0 +1,287 @@
+// The partners alone: the test asks what the component would ask.
+#include "board/asker.h"
+#include "board/partners.h"
+#include "databases.h"
+#include "file/save.h"
+#include "frame/response.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace
+{
+
+constexpr uint32_t ECM = 0x80CC0001, ADM = 0x80CD0001, DBMS = 0x80CE0001;
+constexpr uint16_t CHECKPOINT = 118, DIFFERENCE_TEXT = 122;
+
+class Component : public board::Asker
+{
+public:
+    Component() : Asker(999) {}
+
+private:
+    void HandleRequest(const DMS_MSG &) override {}
+};
+
+class PartnersTest : public DatabaseTest
+{
+protected:
+    void SetUp() override
+    {
+        DatabaseTest::SetUp();
+        setenv("PLT_BOARD", folder.c_str(), 1);
+        PLT_CFG configuration{.uiBoard = 1, .bManualClock = true, .bManualHa = true};
+        ASSERT_EQ(PLT_Start(&configuration), 0);
+        CFG_SetMasterDBID(master, nullptr);
+        component = std::make_unique<Component>();
+        application = std::make_unique<board::Application>();
+        partners.push_back(board::MakeEcm());
+        partners.push_back(board::MakeDbms());
+        partners.push_back(board::MakeAdm());
+        ASSERT_EQ(CFG_MakeCkpDirReady(0, nullptr), 0u);
+    }
+    void TearDown() override
+    {
+        partners.clear();
+        PLT_Stop();
+        DatabaseTest::TearDown();
+    }
+
+    board::Writer Request(uint8_t type, uint16_t session)
+    {
+        return board::Writer(component->Id(), type, session, component->NextTransNo());
+    }
+    // Its answer, or its next page.
+    board::Reply Ask(uint32_t partner, board::Writer &request)
+    {
+        auto wait = [&](board::Message message) -> board::Task<board::Reply> {
+            co_return co_await component->Ask(partner, std::move(message), true);
+        };
+        board::Task<board::Reply> task = wait(request.Take());
+        EXPECT_EQ(PLT_RunUntilIdle(5000), 0u);
+        EXPECT_TRUE(task.Done()) << "no answer";
+        return task.Done() ? std::move(task.Value()) : board::Reply{1};
+    }
+    uint32_t Ask(uint32_t partner, uint8_t type, uint16_t session)
+    {
+        board::Writer request = Request(type, session);
+        return Ask(partner, request).result;
+    }
+    // Asks for what an earlier request has not told yet.
+    board::Reply AskOn(uint32_t partner, const board::Reply &last)
+    {
+        board::Writer request(component->Id(), last.message->ucMsgType, last.Session(), board::TransNo(*last.message));
+        request.Set(offsetof(CFG_CFGI_MSG_HDR, usTransType), uint8_t{0xC1});
+        return Ask(partner, request);
+    }
+
+    template <size_t N> static board::Bytes Name(const char (&value)[N])
+    {
+        return {reinterpret_cast<const uint8_t *>(value), N};
+    }
+
+    std::unique_ptr<Component> component;
+    std::unique_ptr<board::Application> application;
+    std::vector<std::unique_ptr<board::Partner>> partners;
+};
+
+TEST_F(PartnersTest, ACommitReachesApplicationsTheRunningConfigurationAndItsCheckpoint)
+{
+    uint16_t session = Open(40);
+    ASSERT_EQ(Edit(session, "port port9 mtu 9100 speed 100"), 0u);
+    ASSERT_EQ(Edit(session, "undo port port2"), 0u);
+    uint32_t changes = 0;
+    EXPECT_EQ(Ask(DBMS, CFG_CFGI_PRE_COMMIT, session), 0u);
+    EXPECT_EQ(CMF_GetRsltTblRecNum(session, &changes, nullptr), 0u);
+    EXPECT_EQ(changes, 2u);
+    EXPECT_EQ(Ask(ADM, CFG_CFGI_COMMIT, session), 0u);
+    EXPECT_THAT(application->Told(),
+                testing::UnorderedElementsAre("create port port9 9100 \"\" 100", "delete port port2 1500 \"\" 0"));
+
+    char name[28] = "5.chk";
+    board::Writer request = Request(CFG_CFGI_COMMIT, session);
+    board::Reply reply = Ask(DBMS, request.Add(23).Add(CHECKPOINT, Name(name)));
+    EXPECT_EQ(reply.result, 0u);
+    EXPECT_EQ(CandidateOf(session), NONE);
+    EXPECT_THAT(Text({rdb}), HasSubstr("undo port port2\nport port0 mtu 1500\nport port1"));
+    char path[256];
+    std::string text;
+    ASSERT_EQ(CFG_GetCkpFileRelPath(0, name, path, nullptr), 0u);
+    ASSERT_EQ(board::ReadTextFile(path, text), 0u);
+    EXPECT_THAT(text, HasSubstr("port port9 mtu 9100 speed 100\n"));
+    board::Bytes file = board::FindBlock(*reply.message, CFG_BLOCK_FILE_RESULT);
+    uint32_t checksum = 0;
+    ASSERT_EQ(CMF_GetZipCfgFileCRC(path, &checksum), 0u);
+    EXPECT_EQ(board::Number<uint32_t>(file, 0), 0u);
+    EXPECT_EQ(board::Number<uint32_t>(file, 4), checksum);
+}
+
+TEST_F(PartnersTest, WhatAnApplicationRefusesIsTakenBackFromTheOthers)
+{
+    uint16_t session = Open(40);
+    for (int i = 0; i < 600; ++i) // more than one message holds
+        ASSERT_EQ(Edit(session, "port many-" + std::to_string(i)), 0u);
+    ASSERT_EQ(Edit(session, "port port1 mtu 1600"), 0u);
+    ASSERT_EQ(Edit(session, "port too-fast speed 500000"), 0u);
+    ASSERT_EQ(Ask(DBMS, CFG_CFGI_PRE_COMMIT, session), 0u);
+    EXPECT_EQ(Ask(ADM, CFG_CFGI_COMMIT, session), static_cast<uint32_t>(CFG_ERR_ROLLBACK_SUCCESS));
+    const std::vector<std::string> &told = application->Told();
+    ASSERT_FALSE(told.empty());
+    EXPECT_EQ(told.size() % 2, 0u);
+    EXPECT_THAT(told.front(), testing::StartsWith("create port many-"));
+    EXPECT_EQ(told.back(), "delete" + told.front().substr(strlen("create")));
+}
+
+TEST_F(PartnersTest, ACommitThatWouldBreakTheConfigurationIsRefused)
+{
+    uint16_t one = Open(40), other = Open(41);
+    ASSERT_EQ(Edit(one, "portaddr port1 4"), 0u);
+    ASSERT_EQ(Edit(other, "undo port port1"), 0u);
+    ASSERT_EQ(Ask(DBMS, CFG_CFGI_COMMIT, other), 0u);
+    EXPECT_EQ(Ask(DBMS, CFG_CFGI_PRE_COMMIT, one), static_cast<uint32_t>(CFG_ERR_RECORD_NOT_EXIST));
+    // Dropped as a whole, the session starts anew.
+    EXPECT_EQ(Ask(DBMS, CFG_CFGI_DISCARD, one), 0u);
+    uint32_t nothing = 0;
+    EXPECT_EQ(DEP_SessionIsNullDepository(one, &nothing), 0u);
+    EXPECT_EQ(nothing, 1u);
+    EXPECT_EQ(CandidateOf(one), NONE);
+}
+
+TEST_F(PartnersTest, AnUpdatedCandidateNoLongerConflicts)
+{
+    uint16_t one = Open(40), other = Open(41);
+    ASSERT_EQ(Edit(one, "port port1 descr mine"), 0u);
+    ASSERT_EQ(Edit(other, "port port1 mtu 1600"), 0u);
+    ASSERT_EQ(Ask(DBMS, CFG_CFGI_COMMIT, other), 0u);
+    EXPECT_TRUE(MIM_CheckCurrentCDBConflict(one, 0, nullptr));
+    EXPECT_EQ(Ask(DBMS, CFG_CFGI_UPDATE, one), 0u);
+    EXPECT_FALSE(MIM_CheckCurrentCDBConflict(one, 0, nullptr));
+    EXPECT_THAT(Text({rdb, CandidateOf(one)}), HasSubstr("port port1 mtu 1600 descr mine"));
+    // What somebody has deleted cannot be changed any more; the edits stay as they were.
+    ASSERT_EQ(DEP_GetSessionCB(other)->uiCandidateConfigDataID, NONE);
+    ASSERT_EQ(CMF_TPC_BeginCDB(rdb, &DEP_GetSessionCB(other)->uiCandidateConfigDataID), 0u);
+    ASSERT_EQ(Edit(other, "undo port port1"), 0u);
+    ASSERT_EQ(Ask(DBMS, CFG_CFGI_COMMIT, other), 0u);
+    EXPECT_EQ(Ask(DBMS, CFG_CFGI_UPDATE, one), static_cast<uint32_t>(CFG_ERR_CONFIG_CONFLICT));
+    EXPECT_THAT(Text({rdb, CandidateOf(one)}), HasSubstr("descr mine"));
+}
+
+TEST_F(PartnersTest, AScriptedObjectBecomesPlainOnes)
+{
+    uint16_t session = Open(40);
+    uint32_t object = Insert(session, "bundle b count 2");
+    auto run = [&](uint32_t phase) {
+        uint32_t notice[] = {phase, object};
+        board::Writer request = Request(CFG_CFGI_EDIT_CONFIG, session);
+        return Ask(ECM, request.Add(1, board::BytesOf(notice))).result;
+    };
+    auto leaves = [&] {
+        std::vector<std::string> names;
+        DEP_OBJ_DEP objects{};
+        DEP_SessionGetObjDep(session, &objects);
+        for (DEP_OBJ_CB *leaf : std::span(objects.ppstObj, objects.uiObjNum))
+            if (leaf && leaf->uiFatherObjId == object)
+                names.emplace_back(reinterpret_cast<char *>(leaf->pstBlock) + 28);
+        return names;
+    };
+    EXPECT_EQ(run(1), 0u);
+    EXPECT_THAT(leaves(), ElementsAre());
+    EXPECT_EQ(run(2), 0u);
+    EXPECT_THAT(leaves(), ElementsAre("b-1", "b-2"));
+}
+
+// The text that leads from the running configuration to a checkpoint, in as many pages as it needs.
+TEST_F(PartnersTest, ADifferenceLeadsToTheCheckpoint)
+{
+    ASSERT_EQ(board::WriteTextFile({rdb}, "data/1.chk"), 0u);
+    uint16_t session = Open(40);
+    constexpr int PORTS = 2000;
+    for (int i = 0; i < PORTS; ++i)
+        ASSERT_EQ(Edit(session, "port some-port-" + std::to_string(i)), 0u);
+    ASSERT_EQ(Edit(session, "undo port port1 descr"), 0u);
+    ASSERT_EQ(Ask(DBMS, CFG_CFGI_COMMIT, session), 0u);
+
+    struct {
+        uint32_t checksum;
+        char path[256];
+    } target{0, "data/1.chk"};
+    board::Writer request = Request(CFG_CFGI_GET_DIFF, session);
+    request.Add(121, board::BytesOf(0u)).Add(125, board::BytesOf(uint64_t{0})).Add(CHECKPOINT, board::BytesOf(target));
+    request.Set(offsetof(CFG_CFGI_MSG_HDR, usDataLen), uint16_t{0}); // as the component sends it
+    std::string text;
+    board::Reply reply = Ask(DBMS, request);
+    for (int pages = 1;; ++pages) {
+        ASSERT_EQ(reply.result, 0u);
+        message::View view(reply.message.get());
+        for (message::Walk walk(view); walk; ++walk)
+            if (walk.Head().type == DIFFERENCE_TEXT)
+                text.append(reinterpret_cast<const char *>(walk.Value()) + 46,
+                            message::Load<uint32_t>(walk.Value() + 3246));
+        if (!CMF_IsMidRsp(reply.message.get())) {
+            EXPECT_GT(pages, 1);
+            break;
+        }
+        reply = AskOn(DBMS, reply);
+    }
+    board::TextLoader loader(rdb);
+    EXPECT_EQ(loader.Load(text), 0u) << loader.Error();
+    EXPECT_THAT(Text({rdb}), HasSubstr("port port1 mtu 9000 descr \"the second one\"\n"));
+    EXPECT_THAT(Text({rdb}), Not(HasSubstr("some-port")));
+}
+
+// The text is written first; the database only when the component has noted the text's checksum.
+TEST_F(PartnersTest, ASaveWritesTheTextAndThenTheDatabase)
+{
+    auto file = [](uint16_t kind, bool database, const char *path) {
+        CFG_SAVE_BLOCK block{.usFileKind = kind, .ucIsRelDb = database};
+        strncpy(block.szPath, path, sizeof block.szPath - 1);
+        return block;
+    };
+    board::Writer request = Request(CFG_CFGI_SAVE, 40);
+    for (const CFG_SAVE_BLOCK &block :
+         {file(CFG_SAVE_KIND_INNER, false, "data/device.sys"), file(CFG_SAVE_KIND_CONFIG, false, "data/qebcfg.cfg"),
+          file(CFG_SAVE_KIND_CONFIG, true, "data/config.dat")})
+        request.Add(CFG_BLOCK_SAVE, board::BytesOf(block).subspan(4));
+    board::Reply reply = Ask(DBMS, request);
+    EXPECT_EQ(reply.result, 0u);
+    EXPECT_TRUE(CMF_IsMidRsp(reply.message.get()));
+    char root[256] = "";
+    QEB_GetCommonRootPath(root, sizeof root);
+    auto exists = [&](const char *name) { return std::filesystem::exists(std::string(root) + "/data/" + name); };
+    EXPECT_TRUE(exists("device.sys") && exists("qebcfg.cfg") && !exists("config.dat"));
+    reply = AskOn(DBMS, reply);
+    EXPECT_EQ(reply.result, 0u);
+    EXPECT_FALSE(CMF_IsMidRsp(reply.message.get()));
+    DEP_HMAC_RES check{};
+    EXPECT_EQ(DEP_ChkDatAndCfgHmac("data/qebcfg.cfg", "data/config.dat", &check), 0u);
+    DEP_ClearHmacRecalRes(&check);
+}
+
+TEST_F(PartnersTest, RecordsAndTextComeInPages)
+{
+    uint16_t session = Open(40);
+    for (int i = 0; i < 600; ++i)
+        AddPort(0, "p" + std::to_string(i));
+    for (uint8_t type : {CFG_CFGI_QUERY_DATA, CFG_CFGI_BUILDRUN}) {
+        std::vector<uint8_t> query(180);
+        model::Store(&query[168], static_cast<uint32_t>(PORT));
+        board::Writer request = Request(type, session);
+        board::Reply reply = Ask(ECM, request.Add(0, query));
+        size_t found = 0, pages = 1;
+        for (;; ++pages) {
+            ASSERT_EQ(reply.result, 0u);
+            message::View view(reply.message.get());
+            if (type == CFG_CFGI_QUERY_DATA)
+                found += board::Number<uint16_t>(board::FindBlock(*reply.message, 8), 14);
+            else
+                found += static_cast<size_t>(std::count(view.Byte(68), view.Byte(view.Length()), '\n'));
+            if (!CMF_IsMidRsp(reply.message.get()))
+                break;
+            reply = AskOn(ECM, reply);
+        }
+        EXPECT_EQ(found, 603u);
+        EXPECT_GT(pages, 1u);
+    }
+}
+
+} // namespace
