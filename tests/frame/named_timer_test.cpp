@@ -77,4 +77,26 @@ TEST_F(NamedTimerTest, AnsweredRequestIsForgottenAfterThirtyTicks)
     EXPECT_EQ(CFG_ReliabilityQueueAgingTimeOut(nullptr, pstLocal), CFG_ERR_INVALID_QUEUE_ID);
 }
 
+TEST_F(NamedTimerTest, ProhibitionOfAutomaticSavesLastsItsCount)
+{
+    CFG_AUTOSAVE_CB &stAutoSave = pstDomain->stAutoSave;
+    stAutoSave.uiLrID = pstLocal->uiLrID;
+    DEP_VsCommCBInsert(pstLocal->uiLrID, 0, pstLocal);
+    for (uint32_t uiEvt : {CFG_TIMER_FORBID_CLI, CFG_TIMER_FORBID_NET2STARTUP}) // the second one takes over
+        ASSERT_EQ(CFG_AutoSaveForbidTimerStart(&stAutoSave, uiEvt, 1, 3, CFG_TIMER_LOOP, pstLocal), CFG_OK);
+    EXPECT_EQ(Running(), 1u);
+    onMessage = [](DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal) {
+        return CFG_AutoSaveForbidTimerOutProc(reinterpret_cast<CFG_TIMER_MSG *>(pstMsg)->astRec[0].pstPara, pstLocal);
+    };
+    PLT_Advance(2 * 60000);
+    EXPECT_EQ(stAutoSave.bForbid, 1u);
+    PLT_Advance(60000);
+    EXPECT_EQ(stAutoSave.bForbid, 0u);
+    EXPECT_EQ(Running(), 0u);
+
+    PLT_FailNext(PLT_FAIL_TIMER, 1);
+    EXPECT_NE(CFG_AutoSaveForbidTimerStart(&stAutoSave, CFG_TIMER_FORBID_CLI, 1, 1, CFG_TIMER_ONCE, pstLocal), CFG_OK);
+    EXPECT_EQ(CFG_AutoSaveForbidTimerDestroy(&stAutoSave, pstLocal), CFG_OK);
+}
+
 } // namespace
