@@ -176,3 +176,11 @@ void BoardTest::SetPolicy(uint8_t ucField, uint8_t ucValue)
     EXPECT_EQ(PLT_StoreSave(uiDbId, FILE_NAME), CFG_OK);
     CMF_TPC_DropDB(DB_NAME, 1);
 }
+
+void BoardTest::SetValue(uint16_t usTable, uint32_t uiItem, uint32_t uiValue)
+{
+    const uint32_t auiRow[] = {3, uiItem, uiValue, uiItem}; // both fields set; the last word is the row's number
+    uint32_t uiRdbId = CFG_DB_NONE;
+    CFG_GetRDBID(0, 0, &uiRdbId, g_pstCfgThis);
+    EXPECT_EQ(PLT_StoreInsert(CFG_DB_NONE, uiRdbId, usTable, auiRow, sizeof(auiRow)), CFG_OK);
+}

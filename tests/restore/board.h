@@ -26,6 +26,9 @@ protected:
     // The mtu of a port in the running database; 0 without such a port.
     static uint32_t MtuOf(const std::string &port);
     static void SetMtuOf(const std::string &port, uint32_t uiMtu);
+    // A value of the running database: a policy, or one of the product's specification.
+    static constexpr uint16_t TABLE_POLICY = 15475, TABLE_SPECIFICATION = 1283;
+    static void SetValue(uint16_t usTable, uint32_t uiItem, uint32_t uiValue);
     // Changes one byte of the policies that the software ships; the field is that of the class. Counts
     // from the next start on.
     static void SetPolicy(uint8_t ucField, uint8_t ucValue);

@@ -211,6 +211,19 @@ TEST_F(ChainTest, ADatFileStartsTheBoardAsLongAsAnythingOfItIsLeft)
         Check(stCase);
 }
 
+// One part of the configuration is a database, the rest is text.
+TEST_F(ChainTest, AMixedFileBringsItsDatabaseAndItsText)
+{
+    Put("pack/qebrestore.ini", "[retore type information]\r\nrestore_type =\"MIX\"\r\n");
+    SaveDatabase("pack/qebcfg.db", 4002);
+    ASSERT_EQ(PLT_MakeDat("pack", MAIN "home/x.dat", 0, 0), CFG_OK);
+    Keep("x.dat");
+    Check({"whole", [] {}, CFG_RESTORE_FROM_DATTEXT, 4002, 0});
+    fs::remove_all(fs::path(Real(pstDomain->LsStartupFile)).parent_path()); // as the end of the replay does
+    for (const fs::directory_entry &entry : fs::recursive_directory_iterator(Real("/mnt/tmpfs")))
+        EXPECT_FALSE(entry.is_regular_file()) << entry.path() << " was left behind";
+}
+
 // A failure restarts the board once for each state of the startup file.
 TEST_F(ChainTest, AFailedStartIsCountedForItsFile)
 {
