@@ -35,6 +35,13 @@ uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
     return PLT_MakeBoardData(files.data(), static_cast<uint32_t>(files.size()), nullptr);
 }
 
+std::string LogFolder()
+{
+    char root[256] = "";
+    QEB_GetCommonRootPath(root, sizeof root);
+    return std::string(root) + "/var/log";
+}
+
 Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG_ERR_PARA_INVALID)
 {
     setenv("PLT_BOARD", folder.c_str(), 1);

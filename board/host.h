@@ -13,6 +13,9 @@ namespace board
 // The models are the component's and those of a product; without any: the sample product.
 uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models = {});
 
+// Where the open board's log is.
+std::string LogFolder();
+
 class Host
 {
 public:

@@ -10,9 +10,9 @@
 namespace board
 {
 
-std::unique_ptr<Partner> MakeEcm();         // turns scripted objects into plain ones, shows configuration as text
-std::unique_ptr<Partner> MakeDbms();        // keeps the configuration: merges candidates, writes and compares files
-std::unique_ptr<Partner> MakeAdm();         // hands changes to the applications that own the classes
+std::unique_ptr<Partner> MakeEcm();       // turns scripted objects into plain ones, shows configuration as text
+std::unique_ptr<Partner> MakeDbms();      // keeps the configuration: merges candidates, writes and compares files
+std::unique_ptr<Partner> MakeAdm();       // hands changes to the applications that own the classes
 std::unique_ptr<Agent> MakeCommandLine(); // plays configuration text in sessions of its own
 
 // An application that owns the product's classes.

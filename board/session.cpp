@@ -2,7 +2,9 @@
 
 #include <cstring>
 
+#include "checkpoint/rollback.h"
 #include "commit/commit_parameter.h"
+#include "file/save.h"
 #include "query/buildrun.h"
 #include "session/end_session.h"
 #include "session/transaction.h"
@@ -138,17 +140,47 @@ Asker::Question Session::Unlock()
     return Ask(request);
 }
 
-Asker::Question Session::Act(uint8_t type, uint16_t operation, uint32_t classId, Bytes record, uint32_t fields)
+Asker::Question Session::Act(uint32_t classId, Bytes record, uint32_t fields, uint32_t meant)
 {
+    constexpr uint8_t ACTION = 2;
+    constexpr uint16_t DO_IT = 11;
     DMS_MSG *made = nullptr;
-    CMF_CreateInitMsg(type, agent.Id(), &made);
+    CMF_CreateInitMsg(ACTION, agent.Id(), &made);
     Message message(made);
     if (message) {
         message->uiTransNoBe = __builtin_bswap32(agent.NextTransNo());
         CMF_SetSessionID(message.get(), id);
-        CMF_AddAtom(message.get(), operation, classId, static_cast<uint32_t>(record.size()), record.data(), fields);
+        CMF_AddAtom(message.get(), DO_IT, classId, static_cast<uint32_t>(record.size()), record.data(), fields);
+        message::View view(message.get());
+        if (meant)
+            view.Set(view.FirstBlock() + sizeof(CMF_ATOM), meant);
     }
     return agent.Ask(std::move(message));
+}
+
+Asker::Question Session::Save(const std::string &name)
+{
+    constexpr uint32_t CLASS_SAVE = 0x09BF6171;
+    char root[256] = "";
+    QEB_GetCommonRootPath(root, sizeof root);
+    CFG_SAVE_REC record{.ucIsSaveRelDb = 1, .ucSaveStartup = 1, .ucWholeConfig = 1};
+    (std::string(root) + "/home/" + name).copy(record.szFileName, sizeof record.szFileName - 1);
+    return Act(CLASS_SAVE, BytesOf(record), CFG_SAVE_FIELD_NUM);
+}
+
+Asker::Question Session::SetStartup(const std::string &name)
+{
+    constexpr uint32_t CLASS_STARTUP = 0x0815616A, FIELDS = 7;
+    char record[303] = "";
+    name.copy(record, 127);
+    return Act(CLASS_STARTUP, BytesOf(record), FIELDS);
+}
+
+Asker::Question Session::Rollback(uint32_t commits)
+{
+    constexpr uint32_t CLASS_ROLLBACK = 0x081560A2, FIELDS = 5, NUMBER = 1 << 1;
+    CFG_ROLLBACK_REC record{.uiNum = commits};
+    return Act(CLASS_ROLLBACK, BytesOf(record), FIELDS, NUMBER);
 }
 
 Task<uint32_t> Session::Display(std::string &text)

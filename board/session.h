@@ -50,8 +50,14 @@ public:
     Asker::Question Lock();
     Asker::Question Unlock();
 
-    // An action or another request of the application interface with one atom.
-    Asker::Question Act(uint8_t type, uint16_t operation, uint32_t classId, Bytes record, uint32_t fields);
+    // An action: one atom with its record. The bits say which fields are meant.
+    Asker::Question Act(uint32_t classId, Bytes record, uint32_t fields, uint32_t meant = 0);
+    // Saves the running configuration under a name in the startup folder; a saved configuration
+    // is restored only when it is named for the next start, too.
+    Asker::Question Save(const std::string &name);
+    Asker::Question SetStartup(const std::string &name);
+    // Goes back to the configuration before the last commits.
+    Asker::Question Rollback(uint32_t commits);
 
     // The running configuration as command text.
     Task<uint32_t> Display(std::string &text);

@@ -1,0 +1,308 @@
+#include "board/console.h"
+
+#include <charconv>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include "board/configuration_file.h"
+#include "board/word.h"
+
+namespace board
+{
+namespace
+{
+
+enum Notice : uint8_t { LINE = 1, END_OF_INPUT = 2 };
+constexpr uint32_t ASK_AGAIN_MS = 100;
+
+constexpr struct {
+    uint32_t code;
+    const char *text;
+} REASONS[] = {
+    {CFG_ERR_OTHER_USER_LOCK, "somebody else has locked the configuration"},
+    {CFG_ERR_CONFIG_CONFLICT, "somebody else has changed the same objects; discard your changes and begin anew"},
+    {CFG_ERR_RECORD_NOT_EXIST, "an object refers to one that is no longer there"},
+    {CFG_ERR_EFFECT_WITH_ERR, "an application could not take the change"},
+    {CFG_ERR_SYSTEM_BUSY, "the system is busy"},
+    {0x00801530, "other objects refer to it"},
+    {0x202A0030, "it is there already"},
+    {0x202A0056, "there is no such object"},
+    {0x008002C3, "nothing has changed since"},
+};
+
+std::string TextOf(uint32_t result)
+{
+    char code[48];
+    snprintf(code, sizeof code, "failed with 0x%08x", result);
+    for (const auto &reason : REASONS)
+        if (reason.code == result)
+            return std::string(reason.text) + " (" + code + ")";
+    return code;
+}
+
+bool ReadNumber(std::string_view word, uint32_t &number)
+{
+    auto [end, mistake] = std::from_chars(word.data(), word.data() + word.size(), number);
+    return mistake == std::errc() && end == word.data() + word.size();
+}
+
+} // namespace
+
+struct Console::Command {
+    const char *name, *usage, *what;
+    Task<uint32_t> (Console::*run)(std::string words);
+    bool needsSession;
+};
+const Console::Command Console::COMMANDS[] = {
+    {"help", "help", "this list", &Console::Help, false},
+    {"display", "display", "the running configuration", &Console::Display, true},
+    {"changes", "changes", "what the next commit will change", &Console::Changes, true},
+    {"validate", "validate", "checks the changes", &Console::Validate, true},
+    {"commit", "commit [trial SECONDS] [label NAME]", "makes the changes effective", &Console::Commit, true},
+    {"discard", "discard", "gives the changes up", &Console::Discard, true},
+    {"lock", "lock", "keeps others from changing anything", &Console::Lock, true},
+    {"unlock", "unlock", "", &Console::Unlock, true},
+    {"save", "save [NAME.dat]", "keeps the running configuration for the next start", &Console::Save, true},
+    {"rollback", "rollback COMMITS", "goes back by that many commits", &Console::Rollback, true},
+};
+
+// ---- Input ----------------------------------------------------------------------------------------
+
+Console::Console(Host &host, int input, bool prompts)
+    : Partner(998), host(host), session(host.Line()), prompts(prompts), stop(eventfd(0, 0)),
+      reader([this, input] { ReadInput(input); })
+{
+    work = Run();
+}
+
+Console::~Console()
+{
+    eventfd_write(stop, 1);
+    reader.join();
+    close(stop);
+}
+
+// On a thread of its own, because a read may take for ever.
+void Console::ReadInput(int input)
+{
+    std::string text;
+    char piece[4096];
+    for (;;) {
+        pollfd sources[] = {{input, POLLIN, 0}, {stop, POLLIN, 0}};
+        if (poll(sources, 2, -1) < 0 || sources[1].revents)
+            return;
+        ssize_t length = read(input, piece, sizeof piece);
+        if (length <= 0)
+            break;
+        text.append(piece, static_cast<size_t>(length));
+        for (size_t end; (end = text.find('\n')) != text.npos; text.erase(0, end + 1))
+            Post(text.substr(0, end), LINE);
+    }
+    if (!text.empty())
+        Post(text, LINE);
+    Post("", END_OF_INPUT);
+}
+
+void Console::Post(const std::string &line, uint8_t kind)
+{
+    uint32_t length = sizeof(DMS_MSG) + static_cast<uint32_t>(line.size());
+    DMS_MSG *message = QEB_MsgAlloc_F(Id(), length, __FILE__, __LINE__);
+    if (!message)
+        return;
+    message->ucMsgType = kind;
+    line.copy(reinterpret_cast<char *>(message + 1), line.size());
+    QEB_SEND_MSG(Id(), QEB_MSG_QUE_ID_APP_1ST, 0x017F, message, length);
+}
+
+void Console::Handle(const DMS_MSG &message)
+{
+    constexpr uint16_t TIMER = 3;
+    if (DMS_MsgRecvIidGet(&message) == TIMER) {
+        if (host.IsReady() && starting) {
+            QEB_ReltmrStop(timer);
+            std::exchange(starting, {}).resume();
+        }
+        return;
+    }
+    std::string line(reinterpret_cast<const char *>(&message + 1), DMS_MsgLenGet(&message) - sizeof message);
+    lines.push_back(message.ucMsgType == LINE ? std::optional(line) : std::nullopt);
+    if (waiting)
+        std::exchange(waiting, {}).resume();
+}
+
+std::optional<std::string> Console::NextLine::await_resume()
+{
+    std::optional<std::string> line = std::move(console.lines.front());
+    console.lines.pop_front();
+    return line;
+}
+
+void Console::Ready::await_suspend(std::coroutine_handle<> next)
+{
+    console.starting = next;
+    QEB_ReltmrMsgStart(&console.timer, console.Id(), ASK_AGAIN_MS, 0, 0, nullptr, 1);
+}
+
+// ---- Commands --------------------------------------------------------------------------------------
+
+Task<uint32_t> Console::Run()
+{
+    co_await Ready{*this};
+    if (prompts)
+        printf("The configuration is ready. \"help\" lists the commands.\n");
+    for (;;) {
+        if (prompts)
+            printf("> ");
+        fflush(stdout);
+        std::optional<std::string> line = co_await NextLine{*this};
+        if (!line || *line == "quit" || *line == "exit")
+            break;
+        if (co_await Obey(*line))
+            failed = true;
+    }
+    if (session.Id() != CFG_SESSION_NONE)
+        co_await session.End();
+    PLT_Stop();
+    co_return CFG_OK;
+}
+
+Task<uint32_t> Console::Obey(std::string line)
+{
+    Words words(line);
+    std::string name;
+    words.Next(name);
+    for (const Command &command : COMMANDS) {
+        if (name != command.name)
+            continue;
+        uint32_t result = command.needsSession ? co_await Open() : CFG_OK;
+        if (!result)
+            result = co_await (this->*command.run)(std::string(words.Rest()));
+        co_return result;
+    }
+    if (name.empty())
+        co_return CFG_OK;
+    uint32_t result = co_await Open();
+    if (result)
+        co_return result;
+    Reply reply = co_await session.Edit(line);
+    if (!session.Error().empty()) {
+        printf("%s\n", session.Error().c_str());
+        co_return reply.result;
+    }
+    co_return Show(reply);
+}
+
+Task<uint32_t> Console::Open()
+{
+    if (session.Id() != CFG_SESSION_NONE)
+        co_return CFG_OK;
+    uint32_t result = co_await session.Open({});
+    if (!result) {
+        Reply reply = co_await session.Begin();
+        result = reply.result;
+    }
+    if (result)
+        printf("no session: %s\n", TextOf(result).c_str());
+    co_return result;
+}
+
+uint32_t Console::Show(const Reply &reply)
+{
+    if (reply.result)
+        printf("%s\n", TextOf(reply.result).c_str());
+    return reply.result;
+}
+
+Task<uint32_t> Console::Help(std::string)
+{
+    printf("%-38s sets fields; the object is made when it is missing\n%-38s clears fields, or deletes the object\n",
+           "CLASS KEY... [FIELD VALUE]...", "undo CLASS KEY... [FIELD]...");
+    for (const Command &command : COMMANDS)
+        printf("%-38s %s\n", command.usage, command.what);
+    printf("%-38s ends the board\n", "quit");
+    co_return CFG_OK;
+}
+
+Task<uint32_t> Console::Display(std::string)
+{
+    std::string text;
+    uint32_t result = co_await session.Display(text);
+    std::erase(text, '\r');
+    fputs(result ? (TextOf(result) + "\n").c_str() : text.c_str(), stdout);
+    co_return result;
+}
+
+Task<uint32_t> Console::Changes(std::string)
+{
+    Configuration mine;
+    DEP_SessionGetDBID(session.Id(), &mine.cdb, &mine.db);
+    if (mine.cdb != PLT_DB_NONE)
+        WriteDifference({mine.db}, mine, [](const std::string &line) { printf("%s\n", line.c_str()); });
+    co_return CFG_OK;
+}
+
+Task<uint32_t> Console::Commit(std::string text)
+{
+    constexpr uint8_t TRIAL = 3;
+    Session::CommitWish wish;
+    Words words(text);
+    for (std::string word, value; words.Next(word);) {
+        bool hasValue = words.Next(value);
+        if (hasValue && word == "label")
+            wish.label = value;
+        else if (hasValue && word == "trial" && ReadNumber(value, wish.trialSeconds))
+            wish.kind = TRIAL;
+        else
+            co_return printf("commit [trial SECONDS] [label NAME]\n") ? CFG_ERR_PARA_INVALID : CFG_OK;
+    }
+    Reply reply = co_await session.Commit(wish);
+    co_return Show(reply);
+}
+
+Task<uint32_t> Console::Discard(std::string)
+{
+    Reply reply = co_await session.Discard();
+    co_return Show(reply);
+}
+
+Task<uint32_t> Console::Validate(std::string)
+{
+    Reply reply = co_await session.Validate();
+    co_return Show(reply);
+}
+
+Task<uint32_t> Console::Lock(std::string)
+{
+    Reply reply = co_await session.Lock();
+    co_return Show(reply);
+}
+
+Task<uint32_t> Console::Unlock(std::string)
+{
+    Reply reply = co_await session.Unlock();
+    co_return Show(reply);
+}
+
+Task<uint32_t> Console::Save(std::string text)
+{
+    std::string name;
+    if (!Words(text).Next(name))
+        name = "startup.dat";
+    Reply reply = co_await session.Save(name);
+    if (!reply.result)
+        reply = co_await session.SetStartup(name);
+    co_return Show(reply);
+}
+
+Task<uint32_t> Console::Rollback(std::string text)
+{
+    std::string word;
+    uint32_t commits = 0;
+    if (!Words(text).Next(word) || !ReadNumber(word, commits) || commits == 0)
+        co_return printf("rollback COMMITS\n") ? CFG_ERR_PARA_INVALID : CFG_OK;
+    Reply reply = co_await session.Rollback(commits);
+    co_return Show(reply);
+}
+
+} // namespace board

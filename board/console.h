@@ -1,0 +1,74 @@
+// Somebody who sits at the board: reads commands and shows what becomes of them.
+//
+// Besides configuration text (command_text.h) it knows the commands that "help" lists. The
+// session opens with the first command that needs one.
+#pragma once
+#include <string>
+#include <thread>
+
+#include "board/host.h"
+#include "board/session.h"
+
+namespace board
+{
+
+class Console : public Partner
+{
+public:
+    // Lines come from a file descriptor, read by a thread of its own. The end of the input, and
+    // "quit", end the board's loop.
+    Console(Host &host, int input, bool prompts);
+    ~Console() override;
+    // Whether a command has failed.
+    bool HasFailed() const { return failed; }
+
+private:
+    struct Command;
+    static const Command COMMANDS[];
+
+    void Handle(const DMS_MSG &message) override;
+    void ReadInput(int input);
+    void Post(const std::string &line, uint8_t kind);
+
+    // Waits for the next line; false at the end of the input.
+    struct NextLine {
+        Console &console;
+        bool await_ready() const { return !console.lines.empty(); }
+        void await_suspend(std::coroutine_handle<> next) { console.waiting = next; }
+        std::optional<std::string> await_resume();
+    };
+    struct Ready { // waits until the configuration may be edited
+        Console &console;
+        bool await_ready() const { return console.host.IsReady(); }
+        void await_suspend(std::coroutine_handle<> next);
+        void await_resume() {}
+    };
+
+    Task<uint32_t> Run();
+    Task<uint32_t> Obey(std::string line);
+    Task<uint32_t> Open();
+    uint32_t Show(const Reply &reply);
+
+    Task<uint32_t> Help(std::string words);
+    Task<uint32_t> Display(std::string words);
+    Task<uint32_t> Changes(std::string words);
+    Task<uint32_t> Commit(std::string words);
+    Task<uint32_t> Discard(std::string words);
+    Task<uint32_t> Validate(std::string words);
+    Task<uint32_t> Lock(std::string words);
+    Task<uint32_t> Unlock(std::string words);
+    Task<uint32_t> Save(std::string words);
+    Task<uint32_t> Rollback(std::string words);
+
+    Host &host;
+    Session session;
+    bool prompts, failed = false;
+    std::list<std::optional<std::string>> lines;
+    std::coroutine_handle<> waiting, starting;
+    uint64_t timer = 0;
+    Task<uint32_t> work;
+    int stop; // tells the reader to end
+    std::thread reader;
+};
+
+} // namespace board

@@ -1,0 +1,84 @@
+// One board of the system, with somebody at its command line.
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <unistd.h>
+
+#include "board/console.h"
+
+namespace
+{
+
+constexpr char USAGE[] = R"(usage: board [--root FOLDER] [--board 1|2] [--standby]
+  --root     the folder that keeps the board; it is made with a sample data model when it is new
+  --board    its number. Two boards find each other in the folder that PLT_BUS names
+  --standby  the other board is the active one
+
+Commands come from the standard input; "help" lists them.
+)";
+
+struct Options {
+    std::string root;
+    PLT_CFG configuration{.uiBoard = 1};
+    bool good = true;
+};
+
+// Its paths must be short, so it does not lie in the home folder.
+std::string UsualFolder(uint32_t board)
+{
+    return "/var/tmp/board" + std::to_string(board) + "-" + std::to_string(getuid());
+}
+
+Options Read(int argc, char **argv)
+{
+    Options options;
+    for (int i = 1; i < argc; ++i) {
+        std::string_view word = argv[i];
+        bool hasValue = i + 1 < argc;
+        if (word == "--root" && hasValue)
+            options.root = std::filesystem::absolute(argv[++i]);
+        else if (word == "--board" && hasValue)
+            options.configuration.uiBoard = static_cast<uint32_t>(atoi(argv[++i]));
+        else if (word == "--standby")
+            options.configuration.uiRole = 1;
+        else if (word == "--manual-clock") // another process moves it: a test
+            options.configuration.bManualClock = true;
+        else
+            options.good = false;
+    }
+    if (options.configuration.uiBoard != 1 && options.configuration.uiBoard != 2)
+        options.good = false;
+    if (options.root.empty())
+        options.root = UsualFolder(options.configuration.uiBoard);
+    return options;
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    Options options = Read(argc, argv);
+    if (!options.good) {
+        fputs(USAGE, stderr);
+        return 2;
+    }
+    std::error_code ignored;
+    std::filesystem::create_directories(options.root, ignored);
+    if (uint32_t result = board::MakeBoard(options.root)) {
+        fprintf(stderr, "the board cannot be made in %s: 0x%08x\n", options.root.c_str(), result);
+        return 1;
+    }
+    board::Host host(options.root, options.configuration);
+    if (host.Result()) {
+        fprintf(stderr, "the board does not start: 0x%08x; why, its log says in %s\n", host.Result(),
+                board::LogFolder().c_str());
+        return 1;
+    }
+    bool someoneThere = isatty(STDIN_FILENO);
+    if (someoneThere)
+        printf("The board is in %s and starts.\n", options.root.c_str());
+    board::Console console(host, STDIN_FILENO, someoneThere);
+    PLT_Run();
+    return console.HasFailed() && !someoneThere;
+}
