@@ -459,20 +459,6 @@ uint32_t CFG_VerifyDBProc(uint32_t uiDbId, uint32_t *puiOk, CFG_LOCAL_DATA *pstL
     return CFG_OK;
 }
 
-uint32_t CFG_ReliabilityQueueAgingTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
-{
-    constexpr uint8_t ANSWERED = 1;
-    if (!pstLocal->pstRelQueue)
-        return Fail(CFG_ERR_INVALID_QUEUE_ID, "pstQueue");
-    for (uint32_t uiIndex = 0; uiIndex < pstLocal->uiRelQueueNum; ++uiIndex) {
-        CFG_REL_QUEUE &stQueue = pstLocal->pstRelQueue[uiIndex];
-        for (CFG_REL_MSG_NODE &stNode : ListOf<CFG_REL_MSG_NODE>(stQueue.stMsgList))
-            if (stNode.MsgProState == ANSWERED && ++stNode.CycNum >= CFG_REL_AGING_CYCLES)
-                CFG_DeleteMsgFromReliabilityQueue(&stQueue, &stNode, pstLocal);
-    }
-    return CFG_OK;
-}
-
 uint32_t CFG_MassLogSuppressTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
 {
     CMF_MassLog_Mng_SuppressTimeOutProc(pstLocal->hMassLog, CFG_TIMER_MASSLOG);

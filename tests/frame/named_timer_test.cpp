@@ -57,26 +57,6 @@ TEST_F(NamedTimerTest, LongAndNotifiedWaitForTheFirstBuildrunAreTwoTimers)
     EXPECT_EQ(Running(), 0u);
 }
 
-TEST_F(NamedTimerTest, AnsweredRequestIsForgottenAfterThirtyTicks)
-{
-    auto *pstQueues = NewBlock<CFG_REL_QUEUE>(pstLocal, 1);
-    auto *pstNode = NewBlock<CFG_REL_MSG_NODE>(pstLocal);
-    auto *pstWorking = NewBlock<CFG_REL_MSG_NODE>(pstLocal);
-    pstNode->MsgProState = 1;
-    pstLocal->pstRelQueue = pstQueues;
-    pstLocal->uiRelQueueNum = 1;
-    PLT_ListAddTail(&pstQueues->stMsgList, &pstWorking->stNode);
-    PLT_ListAddTail(&pstQueues->stMsgList, &pstNode->stNode);
-    for (int iTick = 0; iTick < 29; ++iTick)
-        EXPECT_EQ(CFG_ReliabilityQueueAgingTimeOut(nullptr, pstLocal), CFG_OK);
-    EXPECT_EQ(pstNode->CycNum, 29);
-    EXPECT_EQ(pstWorking->CycNum, 0);
-    DLL_FreeAll(&pstQueues->stMsgList, nullptr);
-    FreeBlock(pstQueues);
-    pstLocal->pstRelQueue = nullptr;
-    EXPECT_EQ(CFG_ReliabilityQueueAgingTimeOut(nullptr, pstLocal), CFG_ERR_INVALID_QUEUE_ID);
-}
-
 TEST_F(NamedTimerTest, ProhibitionOfAutomaticSavesLastsItsCount)
 {
     CFG_AUTOSAVE_CB &stAutoSave = pstDomain->stAutoSave;
