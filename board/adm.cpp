@@ -14,7 +14,6 @@ namespace
 {
 
 enum Operation : uint16_t { CREATE = 0, SET = 1, DELETE = 2 };
-constexpr uint32_t PRODUCT_MODEL = 0x07F0;
 
 struct Change {
     uint32_t receiver, cid;
@@ -27,7 +26,7 @@ std::pair<uint32_t, uint32_t> OwnerOf(uint32_t cid)
 {
     if (uint32_t view = PLT_ModelViewOf(cid))
         return {PLT_CFG_PID, view};
-    return {cid >> 16 == PRODUCT_MODEL ? PLT_MakeCid(PLT_TYPE_APPCFG, 0, 1) : 0, cid};
+    return {IsOfProduct(cid) ? PLT_MakeCid(PLT_TYPE_APPCFG, 0, 1) : 0, cid};
 }
 
 // The object's values as the class that its owner knows has them.
@@ -100,9 +99,9 @@ private:
     void HandleRequest(const DMS_MSG &message) override
     {
         constexpr Row<Adm> TABLE[] = {
-            {CFG_CFGI_DATA_READY, &Adm::Agree},      {CFG_CFGI_PRE_COMMIT, &Adm::Agree},
-            {CFG_CFGI_SAVE_APPDB, &Adm::Agree},      {CFG_CFGI_COMMIT, &Adm::Effect},
-            {CFG_CFGI_GET_CFGFILE, &Adm::WriteFile},
+            {CFG_CFGI_DATA_READY, &Adm::Agree},     {CFG_CFGI_PRE_COMMIT, &Adm::Agree},
+            {CFG_CFGI_COMMIT, &Adm::Effect},        {CFG_CFGI_REQUEST_APPDATA, &Adm::Provide},
+            {CFG_CFGI_GET_CFGFILE, &Adm::GiveFile}, {CFG_CFGI_SAVE_APPDB, &Adm::KeepFiles},
         };
         if (DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG)
             Serve(*this, TABLE, message);
@@ -169,8 +168,36 @@ private:
         return Ask(changes.front().receiver, std::move(message));
     }
 
-    // An application that starts gets its classes' objects as a database of its own.
-    void WriteFile(const DMS_MSG &message)
+    // ---- Applications that start
+
+    void Provide(const DMS_MSG &message) { jobs.Start(TellAll(Copy(message))); }
+
+    // Tells the application of every object that it owns, as if all had just been made.
+    Task<uint32_t> TellAll(Message request)
+    {
+        constexpr uint32_t BODY = sizeof(CFG_CFGI_MSG_HDR), CID = BODY + 4, RESULT = BODY + 36, LENGTH = 40;
+        message::View view(request.get());
+        std::vector<Change> objects;
+        for (const MIM_CLASS_INFO *info : Classes())
+            if (auto [receiver, cid] = OwnerOf(info->uiCid); receiver == view.Get<uint32_t>(CID))
+                ForEachRow(Running(), *info, [&, receiver = receiver, cid = cid](model::Row row) {
+                    objects.push_back({receiver, cid, CREATE, {}, {row.Values().begin(), row.Values().end()}});
+                });
+        uint32_t result = CFG_OK;
+        for (auto at = objects.begin(); at != objects.end() && !result;) {
+            auto end = Together(at, objects.end());
+            Reply reply = co_await Tell({at, end});
+            result = ResultOf(reply);
+            at = end;
+        }
+        Writer answer(Id(), *request);
+        if (view.Length() >= BODY + LENGTH)
+            answer.AddWhole({view.Byte(BODY), LENGTH}, 1).Set(RESULT, result).Send();
+        co_return result;
+    }
+
+    // The objects as a database of the application's own.
+    void GiveFile(const DMS_MSG &message)
     {
         constexpr uint16_t FILES = 60, PATH = 30;
         struct {
@@ -178,34 +205,35 @@ private:
             uint32_t location;
         } wanted{1, 1, Number<uint32_t>(FindBlock(message, FILES), 4)};
         char path[256] = "";
-        CMF_GetMainAppdbFullPath(path);
-        std::string name = std::string(path) + "appconf_" + std::to_string(wanted.location) + ".dat";
+        std::string name = FileOf(wanted.location);
+        name.copy(path, sizeof path - 1);
         WriteObjects(name);
-        char value[256] = "";
-        name.copy(value, sizeof value - 1);
-        Writer(Id(), message).Add(FILES, BytesOf(wanted)).Add(PATH, BytesOf(value)).Send();
+        Writer(Id(), message).Add(FILES, BytesOf(wanted)).Add(PATH, BytesOf(path)).Send();
+    }
+
+    void KeepFiles(const DMS_MSG &message) { Answer(message, WriteObjects(FileOf(LOC_GetLocationID()))).Send(); }
+
+    static std::string FileOf(uint32_t location)
+    {
+        char folder[256] = "";
+        CMF_GetMainAppdbFullPath(folder);
+        return std::string(folder) + "appconf_" + std::to_string(location) + ".dat";
     }
 
     static uint32_t WriteObjects(const std::string &path)
     {
         constexpr char NAME[] = "board_app";
-        uint32_t db = PLT_DB_NONE, number = 0, *cids = nullptr, master = PLT_DB_NONE;
+        uint32_t db = PLT_DB_NONE;
         CMF_DB_DEF sizes{};
         if (uint32_t result = CMF_TPC_CreateDB(NAME, nullptr, &sizes, nullptr))
             return result;
         CMF_TPC_GetDBId(NAME, &db);
-        CFG_GetMasterDBID(&master, nullptr);
-        MIM_GetSysAllDimClass(master, &cids, &number, nullptr);
-        for (uint32_t cid : std::span(cids, number)) {
-            const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
-            if (cid >> 16 != PRODUCT_MODEL || PLT_ModelMakeTable(db, info))
-                continue;
-            ForEachRow(Running(), *info, [&](model::Row row) {
-                PLT_StoreInsert(PLT_DB_NONE, db, info->usTblId, row.Bytes().data(),
-                                static_cast<uint32_t>(row.Bytes().size()));
-            });
-        }
-        QEB_Free_F(cids, __FILE__, __LINE__);
+        for (const MIM_CLASS_INFO *info : Classes())
+            if (IsOfProduct(info->uiCid) && !PLT_ModelMakeTable(db, info))
+                ForEachRow(Running(), *info, [&](model::Row row) {
+                    PLT_StoreInsert(PLT_DB_NONE, db, info->usTblId, row.Bytes().data(),
+                                    static_cast<uint32_t>(row.Bytes().size()));
+                });
         uint32_t result = PLT_StoreSave(db, path.c_str());
         CMF_TPC_DropDB(NAME, 1);
         return result;

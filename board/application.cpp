@@ -15,17 +15,56 @@ constexpr const char *OPERATIONS[] = {"create", "set", "delete"};
 
 } // namespace
 
-Application::Application() : Partner(PLT_TYPE_APPCFG) {}
+Message Application::NewRequest(uint8_t type)
+{
+    DMS_MSG *request = nullptr;
+    CMF_CreateInitMsg(type, Id(), &request);
+    if (request)
+        request->uiTransNoBe = __builtin_bswap32(NextTransNo());
+    return Message(request);
+}
 
 void Application::ReportReady()
 {
     constexpr uint8_t DATABASES_READY = 7;
-    DMS_MSG *notice = nullptr;
-    if (!CMF_CreateInitMsg(DATABASES_READY, Id(), &notice))
-        CMF_SndMsg(PLT_CFG_PID, notice);
+    if (Message notice = NewRequest(DATABASES_READY))
+        CMF_SndMsg(PLT_CFG_PID, notice.release());
 }
 
-void Application::Handle(const DMS_MSG &message)
+Task<uint32_t> Application::FetchObjects()
+{
+    constexpr uint8_t APPLICATION_DATA = 5;
+    struct {
+        uint32_t pid, cid, role, location, reserved[5], result;
+    } body{Id(), Id(), 0, LOC_GetLocationID(), {}, 0};
+    static_assert(sizeof body == 40);
+    Message request = NewRequest(APPLICATION_DATA);
+    if (request)
+        if (message::Room room = message::Append(request.get(), sizeof body, 1); room.place)
+            memcpy(room.place, &body, sizeof body);
+    Reply reply = co_await Ask(PLT_CFG_PID, std::move(request));
+    constexpr uint32_t RESULT = 44 + offsetof(decltype(body), result);
+    co_return reply.message ? message::View(reply.message.get()).Get<uint32_t>(RESULT) : reply.result;
+}
+
+Task<uint32_t> Application::FetchFile(std::string &path)
+{
+    constexpr uint8_t CONFIGURATION_FILE = 4;
+    constexpr uint16_t FILES = 12, PATH = 30;
+    struct {
+        uint16_t kind, number;
+        uint32_t location;
+    } wanted{1, 1, LOC_GetLocationID()};
+    Message request = NewRequest(CONFIGURATION_FILE);
+    if (request)
+        CMF_AddBlock(request.get(), FILES, sizeof wanted, &wanted);
+    Reply reply = co_await Ask(PLT_CFG_PID, std::move(request));
+    Bytes found = reply.message ? FindBlock(*reply.message, PATH) : Bytes();
+    path = TextOf(found, 0, found.size());
+    co_return reply.message ? CFG_OK : reply.result;
+}
+
+void Application::HandleRequest(const DMS_MSG &message)
 {
     constexpr Row<Application> TABLE[] = {{0, &Application::Update}};
     if (DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_APPCFG && CMF_GetTransType(&message) == 0)

@@ -17,34 +17,7 @@ namespace
 {
 
 using model::Row;
-constexpr uint32_t PRODUCT_MODEL = 0x07F0; // owns the classes that a product adds
 constexpr std::string_view UNDO = "undo";
-
-// ---- Classes and their objects ------------------------------------------------------------
-
-// All that is saved, each class behind those that its fields refer to.
-std::vector<const MIM_CLASS_INFO *> Classes()
-{
-    std::vector<const MIM_CLASS_INFO *> sorted;
-    auto add = [&](auto &self, uint32_t cid, int depth) -> void {
-        const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
-        constexpr int DEEPEST = 16; // classes may refer to each other in a ring
-        if (!info || depth > DEEPEST || std::find(sorted.begin(), sorted.end(), info) != sorted.end())
-            return;
-        for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
-            if (field.uiRefCid && field.uiRefCid != cid)
-                self(self, field.uiRefCid, depth + 1);
-        if ((info->uiFlags & PLT_CLASS_SAVED) && std::find(sorted.begin(), sorted.end(), info) == sorted.end())
-            sorted.push_back(info);
-    };
-    uint32_t master = PLT_DB_NONE, number = 0, *cids = nullptr;
-    CFG_GetMasterDBID(&master, nullptr);
-    MIM_GetSysAllDimClass(master, &cids, &number, nullptr);
-    for (uint32_t i = 0; i < number; ++i)
-        add(add, cids[i], 0);
-    QEB_Free_F(cids, __FILE__, __LINE__);
-    return sorted;
-}
 
 // ---- Values ---------------------------------------------------------------------------------
 
@@ -245,7 +218,7 @@ private:
     {
         const MIM_CLASS_INFO &info = *one.info;
         auto found = one.before.find(object.key);
-        bool isNew = found == one.before.end(), isOfProduct = info.uiCid >> 16 == PRODUCT_MODEL;
+        bool isNew = found == one.before.end(), isOfProduct = IsOfProduct(info.uiCid);
         if (!isNew && found->second == object.row && !(whole && isOfProduct))
             return;
         Row row(info, object.row.data()), before(info, isNew ? object.row.data() : found->second.data());
@@ -278,6 +251,29 @@ private:
 };
 
 } // namespace
+
+std::vector<const MIM_CLASS_INFO *> Classes()
+{
+    std::vector<const MIM_CLASS_INFO *> sorted;
+    auto add = [&](auto &self, uint32_t cid, int depth) -> void {
+        const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
+        constexpr int DEEPEST = 16; // classes may refer to each other in a ring
+        if (!info || depth > DEEPEST || std::find(sorted.begin(), sorted.end(), info) != sorted.end())
+            return;
+        for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
+            if (field.uiRefCid && field.uiRefCid != cid)
+                self(self, field.uiRefCid, depth + 1);
+        if ((info->uiFlags & PLT_CLASS_SAVED) && std::find(sorted.begin(), sorted.end(), info) == sorted.end())
+            sorted.push_back(info);
+    };
+    uint32_t master = PLT_DB_NONE, number = 0, *cids = nullptr;
+    CFG_GetMasterDBID(&master, nullptr);
+    MIM_GetSysAllDimClass(master, &cids, &number, nullptr);
+    for (uint32_t i = 0; i < number; ++i)
+        add(add, cids[i], 0);
+    QEB_Free_F(cids, __FILE__, __LINE__);
+    return sorted;
+}
 
 std::vector<uint8_t> FindObject(const Configuration &where, Row wanted)
 {

@@ -30,6 +30,13 @@ struct Configuration {
     uint32_t db = PLT_DB_NONE, cdb = PLT_DB_NONE;
 };
 
+// Whether the product's model has the class; the others are the component's.
+inline bool IsOfProduct(uint32_t cid)
+{
+    return cid >> 16 == 0x07F0;
+}
+// All classes whose objects are saved, each behind those that its fields refer to.
+std::vector<const MIM_CLASS_INFO *> Classes();
 // The row of the object that has the wanted row's key; empty when there is none.
 std::vector<uint8_t> FindObject(const Configuration &where, model::Row wanted);
 void ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, const std::function<void(model::Row)> &visit);

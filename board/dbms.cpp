@@ -3,6 +3,7 @@
 // writes the files that a save, a commit or a checkpoint names, and works out differences.
 #include <algorithm>
 #include <map>
+#include <unordered_map>
 #include <utility>
 
 #include "board/configuration_file.h"
@@ -26,19 +27,23 @@ struct FileResult {
 
 // ---- What a commit may not do --------------------------------------------------------------
 
-// The class whose objects are in a table, if it is one.
-const MIM_CLASS_INFO *ClassOf(uint16_t table)
-{
-    uint32_t number = 0, *cids = nullptr, master = PLT_DB_NONE;
-    CFG_GetMasterDBID(&master, nullptr);
-    MIM_GetSysAllDimClass(master, &cids, &number, nullptr);
-    const MIM_CLASS_INFO *found = nullptr;
-    for (uint32_t cid : std::span(cids, number))
-        if (const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid); info && info->usTblId == table)
-            found = info;
-    QEB_Free_F(cids, __FILE__, __LINE__);
-    return found;
-}
+// What a walk over changes knows: where they will be, and which class has which table.
+struct Walk {
+    explicit Walk(const Configuration &where) : where(where)
+    {
+        for (const MIM_CLASS_INFO *info : Classes())
+            classes[info->usTblId] = info;
+    }
+    // The class of a row, or null for what is no object.
+    const MIM_CLASS_INFO *ClassOf(const PLT_CHANGE &change) const
+    {
+        auto found = classes.find(change.usTblId);
+        uint32_t length = change.pucNew ? change.uiNewLen : change.uiOldLen;
+        return found != classes.end() && model::RowFits(*found->second, length) ? found->second : nullptr;
+    }
+    Configuration where;
+    std::unordered_map<uint16_t, const MIM_CLASS_INFO *> classes;
+};
 
 bool Exists(const Configuration &where, uint32_t cid, uint32_t index)
 {
@@ -65,24 +70,24 @@ uint32_t CheckRow(const Configuration &candidate, model::Row row)
     return CFG_OK;
 }
 
-uint32_t CheckChange(const PLT_CHANGE *change, void *candidate)
+uint32_t CheckChange(const PLT_CHANGE *change, void *context)
 {
-    const MIM_CLASS_INFO *info = change->pucNew ? ClassOf(change->usTblId) : nullptr;
-    if (!info || !model::RowFits(*info, change->uiNewLen))
-        return CFG_OK;
-    return CheckRow(*static_cast<Configuration *>(candidate), model::Row(*info, change->pucNew));
+    const Walk &walk = *static_cast<Walk *>(context);
+    const MIM_CLASS_INFO *info = change->pucNew ? walk.ClassOf(*change) : nullptr;
+    return info ? CheckRow(walk.where, model::Row(*info, change->pucNew)) : CFG_OK;
 }
 
 // ---- Edits that are played again --------------------------------------------------------------
 
 // Whether the change can still be made: what it changes is there, and what it makes is not.
-uint32_t CheckAgain(const PLT_CHANGE *change, void *running)
+uint32_t CheckAgain(const PLT_CHANGE *change, void *context)
 {
-    const MIM_CLASS_INFO *info = ClassOf(change->usTblId);
+    const Walk &walk = *static_cast<Walk *>(context);
+    const MIM_CLASS_INFO *info = walk.ClassOf(*change);
     if (!info)
         return CFG_OK;
     model::Row row(*info, change->pucOld ? change->pucOld : change->pucNew);
-    bool exists = !FindObject(*static_cast<Configuration *>(running), row).empty();
+    bool exists = !FindObject(walk.where, row).empty();
     return exists == (change->pucOld != nullptr) ? CFG_OK : static_cast<uint32_t>(CFG_ERR_CONFIG_CONFLICT);
 }
 
@@ -103,7 +108,8 @@ uint32_t PlayAgain(CFG_SESSION_CB &session)
 {
     Configuration running{session.uiRunningConfigDataID};
     uint32_t old = session.uiCandidateConfigDataID, fresh = PLT_DB_NONE;
-    uint32_t result = PLT_StoreChanges(old, CheckAgain, &running);
+    Walk today(running);
+    uint32_t result = PLT_StoreChanges(old, CheckAgain, &today);
     if (!result)
         result = CMF_TPC_BeginCDB(running.db, &fresh);
     if (result)
@@ -244,9 +250,10 @@ private:
         uint16_t session = CMF_GetSessionID(&message);
         Configuration candidate;
         DEP_SessionGetDBID(session, &candidate.cdb, &candidate.db);
+        Walk walk(candidate);
         uint32_t result = CFG_OK;
         if (candidate.cdb != PLT_DB_NONE)
-            result = PLT_StoreChanges(candidate.cdb, CheckChange, &candidate);
+            result = PLT_StoreChanges(candidate.cdb, CheckChange, &walk);
         if (!result)
             result = PLT_DmBuildResult(session);
         Answer(message, result).Send();

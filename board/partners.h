@@ -16,19 +16,25 @@ std::unique_ptr<Partner> MakeAdm();       // hands changes to the applications t
 std::unique_ptr<Agent> MakeCommandLine(); // plays configuration text in sessions of its own
 
 // An application that owns the product's classes.
-class Application : public Partner
+class Application : public Asker
 {
 public:
-    Application();
-    // What it has been told since it started, oldest first: "create port port2 mtu 9000".
+    Application() : Asker(PLT_TYPE_APPCFG) {}
+    // What it has been told since it started, oldest first: "create port port2 9000 uplink 0",
+    // with the values of all fields.
     const std::vector<std::string> &Told() const { return told; }
     // Tells the component that the applications' databases are there. Saves wait for it.
     void ReportReady();
+    // Asks to be told of all objects that there are.
+    Task<uint32_t> FetchObjects();
+    // Asks for a database with them; the path stays empty when there is none.
+    Task<uint32_t> FetchFile(std::string &path);
 
 protected:
-    void Handle(const DMS_MSG &message) override;
+    void HandleRequest(const DMS_MSG &message) override;
 
 private:
+    Message NewRequest(uint8_t type);
     void Update(const DMS_MSG &message);
     uint32_t Take(const CMF_ATOM *atom);
     std::vector<std::string> told;

@@ -1,17 +1,11 @@
-#include "../fixture/board.h"
-
-using testing::HasSubstr;
+#include "tests/fixture/board.h"
 
 namespace
 {
 
-TEST_F(BoardScenario, ACommitChangesTheRunningConfiguration)
+TEST_F(BoardScenario, ANewBoardStartsWithTheModelsDefaults)
 {
-    User user(*this);
-    EXPECT_EQ(user.Edit("port port1 mtu 9100 descr uplink"), 0u);
-    EXPECT_THAT(Running(), Not(HasSubstr("9100")));
-    EXPECT_EQ(user.Commit(), 0u);
-    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100 descr uplink"));
+    EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9000\n");
 }
 
 } // namespace
