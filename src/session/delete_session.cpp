@@ -1,0 +1,553 @@
+#include "session/delete_session.h"
+
+#include "backup/transaction.h"
+#include "checkpoint/difference_query.h"
+#include "commit/commit_testrun.h"
+#include "commit/testrun_abort.h"
+#include "debug/operation_trace.h"
+#include "frame/failure.h"
+#include "frame/information_code.h"
+#include "frame/list.h"
+#include "frame/local_data.h"
+#include "frame/message.h"
+#include "frame/queue_inspection.h"
+#include "frame/response.h"
+#include "ha/partner.h"
+#include "ha/specific_sync.h"
+#include "query/temporary_database.h"
+#include "query/test_run_abort.h"
+#include "session/end_session.h"
+#include "session/lock.h"
+#include "session/new_session.h"
+#include "session/session.h"
+#include "session/system_session.h"
+#include "session/user_lock.h"
+#include "vs/description.h"
+
+namespace
+{
+
+constexpr uint32_t BUSY_MS = 3600000;
+constexpr uint32_t LOG_DELETE = 0x08151067;
+constexpr uint32_t TYPE_DBMS = 206;
+constexpr uint16_t RELOAD_REQUESTER = 1;
+constexpr uint8_t PHASE_REQUEST = 0xC0;
+constexpr uint32_t QUERY_KIND_OFFSET = 180; // in the queued messages of all queries
+
+uint32_t Answer(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    CFG_CreateDeleteSessionRsp(pstMsg, uiResult, pstLocal, ppstRsp);
+    return uiResult;
+}
+
+bool IsOwnId(uint32_t uiId, const CFG_LOCAL_DATA *pstLocal)
+{
+    return uiId == pstLocal->ThisPid || uiId == pstLocal->ThisCid;
+}
+
+bool IsOwnRequest(const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
+{
+    return IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal);
+}
+
+// The session meant and why; false for a request that is too short to say so.
+bool ReadDeleteBlock(const DMS_MSG *pstMsg, CFG_SESSION_CREATE_BLOCK &stDelete)
+{
+    constexpr uint32_t NEEDED = sizeof(CFG_CFGI_MSG_HDR) + sizeof(CFG_CFGI_BLOCK) + sizeof(stDelete);
+    if (CFG_CommMsgLenGet(pstMsg) < NEEDED)
+        return false;
+    memcpy(&stDelete, reinterpret_cast<const CFG_CFGI_BLOCK *>(CfgiHead(pstMsg) + 1) + 1, sizeof(stDelete));
+    return true;
+}
+
+uint16_t TargetOf(const DMS_MSG *pstMsg)
+{
+    CFG_SESSION_CREATE_BLOCK stDelete{};
+    return ReadDeleteBlock(pstMsg, stDelete) ? stDelete.usSessionId : CFG_SESSION_NONE;
+}
+
+// The end of a virtual system may reach into others; nobody but the component may claim it.
+bool IsVsReload(const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SESSION_CREATE_BLOCK stDelete{};
+    return ReadDeleteBlock(pstMsg, stDelete) && stDelete.uiSessionType == CFG_DELETE_REASON_VS_RELOAD &&
+           CfgiHead(pstMsg)->usSessionId == RELOAD_REQUESTER && IsOwnRequest(pstMsg, pstLocal);
+}
+
+void Log(const char *szHow, const DMS_MSG *pstMsg, const CFG_SESSION_CREATE_BLOCK &stDelete, CFG_LOCAL_DATA *pstLocal)
+{
+    char szText[512];
+    snprintf(szText, sizeof(szText),
+             "%s:Ssn=%u, uiLrId=%u, uiVrId=%u, uiChannelID=%u, uiUserGroupId=%u, aucUserName=%.*s, pid=0x%x", szHow,
+             stDelete.usSessionId, stDelete.uiLrId, stDelete.uiVrId, stDelete.uiChannelID, stDelete.uiUserGroupId,
+             static_cast<int>(sizeof(stDelete.aucUserName)), stDelete.aucUserName, CFG_CommMsgSendIdGet(pstMsg));
+    const char *szBoard = !QEB_IsNps ? "CMF" : QEB_IsNps() == 1 ? "VNFP" : "VNFC";
+    SSP_DiagLog(pstLocal->ThisCid, LOG_DELETE, "%s%s%s", "COMMON", szBoard, szText);
+}
+
+bool IsBusy(uint16_t usState, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_SsnStateIsOneOf(usState, CFG_SSN_STATES_DELETE_BUSY) ||
+           CFG_IsConfigInitAllSession(usSessionId, pstLocal) ||
+           CFG_IsActBlockDelSessionInWaitQue4Session(usSessionId, pstLocal);
+}
+
+uint32_t DeleteOne(DMS_MSG *pstMsg, const CFG_SESSION_CREATE_BLOCK &stDelete, CFG_LOCAL_DATA *pstLocal,
+                   DMS_MSG **ppstRsp)
+{
+    const uint16_t usSessionId = stDelete.usSessionId, usRequester = CfgiHead(pstMsg)->usSessionId;
+    Log("Delete Session", pstMsg, stDelete, pstLocal);
+    if (DEP_IsSessionBitFlagValid(usSessionId, CFG_SSNFLAG_DELETE_QUEUED))
+        return usSessionId == usRequester ? CFG_DelSsnOnBusy(pstMsg, pstLocal, ppstRsp)
+                                          : Answer(pstMsg, CFG_ERR_SYSTEM_BUSY, pstLocal, ppstRsp);
+    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION, pstMsg, 0, 0);
+    if (SSP_IsOnISSUStateUpgradeSlavePlane(pstLocal->uiIssuState, pstLocal->uiIssuSubState))
+        CMF_Diag(pstLocal->ThisCid, CFG_OK,
+                 "CFG_DeleteSessionOrgReqOnNormal in issu, DelSessionID = %u MsgSessionID = %u", usSessionId,
+                 usRequester);
+    if (usSessionId < pstLocal->MaxDefSsnNum && DEP_IsSysResvSession(usSessionId))
+        return Answer(pstMsg, CFG_IsUserOperation(pstMsg, pstLocal) ? CFG_ERR_SESSION_IS_NOT_EXIST : CFG_OK, pstLocal,
+                      ppstRsp);
+    uint16_t usState = 0;
+    CFG_GetSessionState(usSessionId, &usState, pstLocal);
+    if (usSessionId == usRequester)
+        return CFG_DelSelfSession(usState, usSessionId, pstMsg, pstLocal, ppstRsp);
+    if (IsVsReload(pstMsg, pstLocal))
+        return CFG_DelSsnOnReloadVs(usState, usSessionId, pstMsg, pstLocal, ppstRsp);
+    return CFG_DelOtherSession(usState, usSessionId, pstMsg, pstLocal, ppstRsp);
+}
+
+// A terminal has gone: each of its sessions deletes itself, and the requester hears once.
+uint32_t DeleteByChannel(DMS_MSG *pstMsg, const CFG_SESSION_CREATE_BLOCK &stDelete, CFG_LOCAL_DATA *pstLocal,
+                         DMS_MSG **ppstRsp)
+{
+    uint32_t uiFirstRet = CFG_OK;
+    for (const CFG_SESSION_CB &stSession : Sessions()) {
+        if (stSession.uiChannelID != stDelete.uiChannelID)
+            continue;
+        CFG_SESSION_CREATE_BLOCK stOne = stDelete;
+        stOne.usSessionId = stSession.usSsnId;
+        Msg request(CFG_CopyMsg(pstMsg));
+        if (!request) {
+            uiFirstRet = Fail(CFG_ERR_MALLOC_FAILED, "CFG_CopyMsg");
+            break;
+        }
+        CfgiHead(request.get())->usSessionId = stOne.usSessionId;
+        CFG_CommMsgSendIdSet(request.get(), pstLocal->ThisCid);
+        memcpy(reinterpret_cast<CFG_CFGI_BLOCK *>(CfgiHead(request.get()) + 1) + 1, &stOne, sizeof(stOne));
+        DMS_MSG *pstNone = nullptr;
+        uint32_t uiRet = DeleteOne(request.get(), stOne, pstLocal, &pstNone);
+        DMS_MsgFree(pstNone);
+        if (uiFirstRet == CFG_OK)
+            uiFirstRet = uiRet;
+    }
+    return Answer(pstMsg, uiFirstRet, pstLocal, ppstRsp);
+}
+
+// Who asks may have a session or not, and so may who is to go.
+uint32_t Delete(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    CFG_SESSION_CREATE_BLOCK stDelete{};
+    if (!ReadDeleteBlock(pstMsg, stDelete))
+        return Answer(pstMsg, Fail(CFG_ERR_COMPMSG_INVALID, "DeleteBlock"), pstLocal, ppstRsp);
+    if (stDelete.usSessionId == CFG_DELETE_BY_CHANNEL && stDelete.uiChannelID != 0)
+        return DeleteByChannel(pstMsg, stDelete, pstLocal, ppstRsp);
+    const CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(stDelete.usSessionId);
+    const bool bSelf = stDelete.usSessionId == CfgiHead(pstMsg)->usSessionId;
+    if (pstTarget && !(bSelf && pstTarget->usState == CFG_SESSION_STATE_FAILOVER))
+        return DeleteOne(pstMsg, stDelete, pstLocal, ppstRsp);
+    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION, pstMsg, 0, 0);
+    Log("Delete Session FailOver", pstMsg, stDelete, pstLocal);
+    return Answer(pstMsg, CFG_OK, pstLocal, ppstRsp);
+}
+
+// The last steps: standby, answer, record. The request may belong to a context that goes with it.
+uint32_t Finish(uint16_t usSessionId, const DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    const bool bExists = DEP_GetSessionCB(usSessionId);
+    const uint32_t uiResult = bExists ? CFG_OK : Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
+    if (bExists)
+        CFG_BackupSessionDeletion(usSessionId, "MasterBakDelSessionWrong(BakSessLeak).", pstLocal);
+    DMS_MSG *pstRsp = nullptr;
+    CFG_CreateDeleteSessionRsp(pstReq, uiResult, pstLocal, &pstRsp);
+    if (pstRsp) {
+        const uint32_t uiReceiver = CfgiHead(pstRsp)->uiSenderId;
+        CfgiHead(pstRsp)->uiSenderId = CFG_CommMsgRecvIdGet(pstReq);
+        CFG_MsgSend(uiReceiver, pstRsp, pstLocal);
+    }
+    if (pstContext)
+        if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal))
+            Fail(uiRet, "DeleteContext");
+    if (!bExists)
+        return uiResult;
+    uint32_t uiRet = CFG_DeleteSessionByID(usSessionId, pstLocal);
+    CMF_DiagLogReportFailure(pstLocal->ThisCid, uiRet, "Final delete ssn, id=0x%x.", usSessionId);
+    return uiRet;
+}
+
+CFG_WAIT_MSG_BUF *WaitingFor(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    uint32_t uiLrID = 0, uiVrID = 0;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    if (CFG_GetMsgContextAllByType(pstMsg, pstLocal, &usQueueId, &uiLrID, &uiVrID, &pstContext) != CFG_OK)
+        return nullptr;
+    return pstContext;
+}
+
+// Sessions of a detached virtual system are its own affair; all others are the logical system's.
+bool IsWithinReach(uint16_t usRequester, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiOwnLrID = 0, uiOwnVrID = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usRequester, &uiOwnLrID, &uiOwnVrID, pstLocal)) {
+        Fail(uiRet, "GetDomainID");
+        return false;
+    }
+    return uiOwnVrID == uiVrID || (uiOwnVrID == 0 && CFG_VsModeGet(uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_ATTACHED);
+}
+
+uint32_t ResponderType(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiCompType = 0;
+    CFG_GetCompTypeByCompId(pstLocal->uiLrID, 0, CFG_CommMsgSendIdGet(pstMsg), pstLocal, &uiCompType);
+    return uiCompType;
+}
+
+// What the queued request of another agent comes to, now that the session's own agent has spoken.
+uint32_t GoOnAfterAgent(uint32_t uiAgentRet, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    const uint16_t usQueueId = pstContext->stWaitPara.usQueueID;
+    const uint16_t usTarget = TargetOf(pstContext->pMsg);
+    const CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(usTarget);
+    Msg request(uiAgentRet == CFG_OK ? CFG_CopyRelMsg(pstContext->pMsg) : nullptr);
+    uint32_t uiRet = uiAgentRet;
+    if (uiRet == CFG_OK && pstTarget && pstTarget->usState != CFG_SESSION_STATE_FAILOVER)
+        uiRet = CFG_ERR_SYSTEM_BUSY; // it lives on
+    else if (uiRet == CFG_OK && !request)
+        uiRet = Fail(CFG_ERR_MALLOC_FAILED, "CopyRelMsg");
+    if (uiRet == CFG_OK && pstTarget) {
+        CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
+        return CFG_DeleteThisSession(usTarget, request.get(), pstLocal, ppstRsp);
+    }
+    if (uiRet && pstTarget && pstTarget->usState == CFG_SESSION_STATE_FAILOVER)
+        CFG_UpdateSessionState(usTarget, pstContext->usOldState, pstLocal);
+    Answer(pstContext->pMsg, uiRet, pstLocal, ppstRsp);
+    CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
+    return uiRet;
+}
+
+// Requests of a session that nobody needs any more when it ends.
+enum class Leftover { NONE, REQUEST, QUERY };
+Leftover KindOfLeftover(uint16_t usMsgType)
+{
+    switch (usMsgType) {
+    case CFG_CFGI_QUERY_DATA:
+    case CFG_CFGI_BUILDRUN:
+    case CFG_CFGI_QUERY_UNCOMMITTED:
+    case CFG_CFGI_SYN_CFG_DIFF:
+    case CFG_CFGI_QUERY_STARTUP:
+        return Leftover::QUERY;
+    case CFG_CFGI_MID_ALTER:
+    case CFG_CFGI_ACTION:
+    case CFG_CFGI_MID_INPUT_DATA:
+        return Leftover::REQUEST;
+    default:
+        return Leftover::NONE;
+    }
+}
+
+uint32_t EndLeftovers(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId) != CFG_OK || CFG_CheckValidQueue(usQueueId, pstLocal))
+        return Fail(CFG_ERR_INVALID_QUEUE_ID, "GetWaitQueue");
+    for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList)) {
+        const Leftover enKind = KindOfLeftover(stContext.usMsgType);
+        if (stContext.usSessionId != usSessionId || enKind == Leftover::NONE)
+            continue;
+        if (enKind == Leftover::QUERY)
+            CFG_DealwithCurrentTaskOnQuery(&stContext, pstLocal);
+        CFG_DeleteMsgFromQueueByContext(usQueueId, &stContext, pstLocal);
+    }
+    return CFG_OK;
+}
+
+} // namespace
+
+uint32_t CFG_DeleteSessionOrgReqOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    return Delete(pstMsg, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_DeleteSessionOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    return Delete(pstMsg, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_DelSelfSession(uint16_t usState, uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
+                            DMS_MSG **ppstRsp)
+{
+    if (IsBusy(usState, usSessionId, pstLocal))
+        return CFG_DelSsnOnBusy(pstMsg, pstLocal, ppstRsp);
+    if (CFG_TestRun_IsTestrunSession(usSessionId, pstLocal))
+        return CFG_DelSsnOnTestrun(usSessionId, pstMsg, pstLocal, ppstRsp);
+    return CFG_DelSsnOnReady(usSessionId, pstMsg, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_DelOtherSession(uint16_t usState, uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
+                             DMS_MSG **ppstRsp)
+{
+    if (!DEP_GetSessionCB(CfgiHead(pstMsg)->usSessionId))
+        return Answer(pstMsg, Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "Requester"), pstLocal, ppstRsp);
+    if (IsBusy(usState, usSessionId, pstLocal) || usState == CFG_SESSION_STATE_DELETING ||
+        usState == CFG_SESSION_STATE_FAILOVER)
+        return Answer(pstMsg, CFG_ERR_SYSTEM_BUSY, pstLocal, ppstRsp);
+    if (CFG_TestRun_IsTestrunSession(usSessionId, pstLocal))
+        return CFG_DelOtherSsnOnTestrun(usSessionId, pstMsg, pstLocal, ppstRsp);
+    return CFG_DelSsnOnReady(usSessionId, pstMsg, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_DelSsnOnReloadVs(uint16_t usState, uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
+                              DMS_MSG **ppstRsp)
+{
+    return CFG_DelSelfSession(usState, usSessionId, pstMsg, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_DelSsnOnReady(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (CFG_GetBackupTransBySvcId(usSessionId, pstLocal))
+        return CFG_DelSsnOnBusy(pstMsg, pstLocal, ppstRsp);
+    const bool bSelf = usSessionId == CfgiHead(pstMsg)->usSessionId;
+    uint32_t uiRet = bSelf ? CFG_DeleteThisSession(usSessionId, pstMsg, pstLocal, ppstRsp)
+                           : CFG_DeleteOtherSession(usSessionId, pstMsg, pstLocal, ppstRsp);
+    return uiRet ? Fail(uiRet, bSelf ? "DeleteThis" : "DeleteOther") : CFG_OK;
+}
+
+uint32_t CFG_DelSsnOnBusy(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    const uint16_t usRequester = CfgiHead(pstMsg)->usSessionId, usTarget = TargetOf(pstMsg);
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usRequester, &uiLrID, &uiVrID, pstLocal))
+        return Answer(pstMsg, Fail(uiRet, "GetDomainID"), pstLocal, ppstRsp);
+    if (usRequester == usTarget) {
+        uint32_t uiRet = CFG_UndoUserLock(uiLrID, uiVrID, usRequester, 1, 0, pstLocal);
+        if (uiRet && uiRet != CFG_ERR_IS_USER_UNLOCKED)
+            Fail(uiRet, "UndoUserLock");
+    }
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (uint32_t uiRet = CFG_GetExcludeQueueIDByMsg(pstMsg, pstLocal, &usQueueId))
+        return Answer(pstMsg, Fail(uiRet, "GetExclude"), pstLocal, ppstRsp);
+    if (DEP_IsSessionBitFlagValid(usTarget, CFG_SSNFLAG_DELETE_QUEUED) &&
+        CFG_IsDelSsnMsgInQueue(usTarget, usQueueId, pstLocal))
+        return CFG_OK;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    if (uint32_t uiRet = CFG_Insert2Queue(pstMsg, pstLocal, usQueueId, BUSY_MS, &pstContext))
+        return Answer(pstMsg, Fail(uiRet, "Insert2Queue"), pstLocal, ppstRsp);
+    if (CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(usTarget))
+        pstTarget->ucDeleteFlags |= CFG_SSN_DELETE_PENDING;
+    return CFG_OK;
+}
+
+uint32_t CFG_DelSsnOnTestrun(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    CFG_SESSION_CB *pstSession = nullptr;
+    if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
+        return Answer(pstMsg, Fail(uiRet, "GetSession"), pstLocal, ppstRsp);
+    const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetVsTestrunHandle(pstSession->uiVrId, pstLocal);
+    if (!pstTrial)
+        return Answer(pstMsg, Fail(CFG_ERR_PARA_NULLPTR, "TestrunHandle"), pstLocal, ppstRsp);
+    // Nobody else can confirm a trial without a persist identifier.
+    if (pstSession->usAgentType == CFG_AGENT_NETCONF && pstTrial->szPersistId[0] == '\0') {
+        if (uint32_t uiRet = CFG_OnActionAbortTrialFromSelf(nullptr, usSessionId, usSessionId, CFG_ABORT_BY_ACTION,
+                                                            nullptr, pstLocal)) {
+            Fail(uiRet, "AbortTrial");
+            Msg again(CFG_CopyMsg(pstMsg)); // it has been answered when it comes up again
+            DMS_MSG *pstNone = nullptr;
+            if (again) {
+                CFG_CommMsgSendIdSet(again.get(), pstLocal->ThisCid);
+                if (CFG_DelSsnOnBusy(again.get(), pstLocal, &pstNone) == CFG_OK)
+                    return Answer(pstMsg, CFG_OK, pstLocal, ppstRsp);
+            }
+        }
+    }
+    return Answer(pstMsg, CFG_DeleteSessionOrgReqOnTestRun(pstMsg, pstLocal, ppstRsp), pstLocal, ppstRsp);
+}
+
+uint32_t CFG_DelOtherSsnOnTestrun(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    uint32_t uiRet = CFG_OnActionAbortTrialFromSelf(nullptr, CfgiHead(pstMsg)->usSessionId, usSessionId,
+                                                    CFG_ABORT_BY_ACTION, nullptr, pstLocal);
+    if (uiRet == CFG_OK)
+        return CFG_DelSsnOnBusy(pstMsg, pstLocal, ppstRsp);
+    if (uiRet == CFG_ERR_SYSTEM_LOCKED) {
+        uint32_t uiLrID = 0, uiVrID = 0;
+        DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
+        CFG_AddSysLockInfoCodeParas(uiLrID, uiVrID, pstLocal);
+        return Answer(pstMsg, CFG_OK, pstLocal, ppstRsp);
+    }
+    CFG_INFOCODE_PARAS stParas{};
+    CFG_InfoCodeParas_InitByErrCode4Testrun(&stParas, &uiRet, pstLocal);
+    return CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, uiRet, stParas.uiInfoCode, pstLocal,
+                                          ppstRsp);
+}
+
+uint32_t CFG_DeleteThisSession(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
+        return Answer(pstMsg, Fail(uiRet, "GetDomainID"), pstLocal, ppstRsp);
+    if (uint32_t uiRet = CFG_UnLockThisSession(uiLrID, uiVrID, usSessionId, pstLocal))
+        return Answer(pstMsg, Fail(uiRet, "UnLockThis"), pstLocal, ppstRsp);
+    CFG_DeleteLoadConfigRsltFile(usSessionId);
+    if (uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_FAILOVER, pstLocal))
+        return Answer(pstMsg, Fail(uiRet, "UpdateSession"), pstLocal, ppstRsp);
+    if (uint32_t uiRet = CFG_DealwithCurrentTask(usSessionId, pstMsg, pstLocal))
+        Fail(uiRet, "CurrentTask");
+    if (!WaitingFor(pstMsg, pstLocal)) // no ECM has to answer first
+        Finish(usSessionId, pstMsg, nullptr, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_DeleteOtherSession(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    CFG_SESSION_CB *pstSession = nullptr;
+    if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
+        return Answer(pstMsg, Fail(uiRet, "GetSession"), pstLocal, ppstRsp);
+    const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
+    const bool bOwnWork = CFG_IsSysTempSession(pstSession) && IsOwnId(pstSession->uiAgentId, pstLocal);
+    if (bOwnWork ||
+        (!IsVsReload(pstMsg, pstLocal) && !IsWithinReach(CfgiHead(pstMsg)->usSessionId, uiLrID, uiVrID, pstLocal)))
+        return Answer(pstMsg, CFG_ERR_SESSION_IS_NOT_EXIST, pstLocal, ppstRsp);
+
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
+        return Answer(pstMsg, Fail(uiRet, "GetWaitQueue"), pstLocal, ppstRsp);
+    if (uint32_t uiRet = CFG_Insert2Queue(pstMsg, pstLocal, usQueueId, BUSY_MS, &pstContext))
+        return Answer(pstMsg, Fail(uiRet, "Insert2Queue"), pstLocal, ppstRsp);
+    pstContext->usOldState = pstSession->usState;
+    uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_FAILOVER, pstLocal);
+    if (uiRet == CFG_OK && (uiRet = CFG_SendDelSsnReq2Agent(usSessionId, pstContext, pstLocal)))
+        CFG_UpdateSessionState(usSessionId, pstContext->usOldState, pstLocal);
+    if (uiRet) {
+        CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
+        return Answer(pstMsg, Fail(uiRet, "SendDelSsn"), pstLocal, ppstRsp);
+    }
+    return CFG_OK;
+}
+
+uint32_t CFG_SendDelSsnReq2Agent(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    if (!pstSession)
+        return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
+    DMS_MSG *pstReq = CFG_MsgAlloc(&pstLocal->ThisCid, pstContext->uiTransNo, CFG_INTF_SMP, CFG_SUBINTF_CFG,
+                                   sizeof(CFG_DELETE_SESSION_BODY));
+    if (!pstReq)
+        return Fail(CFG_ERR_CREATE_MSG_FAILED, "CFG_MsgAlloc");
+    CFG_InitSessionDeleteMsg(pstReq, usSessionId, pstContext->usSessionId, pstLocal);
+    CfgiHead(pstReq)->uiSenderId = pstLocal->ThisPid;
+    CFG_SESSION_CREATE_BLOCK stDelete{};
+    ReadDeleteBlock(pstContext->pMsg, stDelete);
+    reinterpret_cast<CFG_DELETE_SESSION_BODY *>(CfgiHead(pstReq) + 1)->stValue.uiSessionType = stDelete.uiSessionType;
+    return CFG_MsgSend(pstSession->uiAgentId, pstReq, pstLocal);
+}
+
+uint32_t CFG_DealwithCurrentTask(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
+        return Fail(uiRet, "GetDomainID");
+    if (uint32_t uiRet = EndLeftovers(usSessionId, uiLrID, uiVrID, pstLocal))
+        return uiRet;
+    CFG_DEBUG("finsh to deal with session %d resource", usSessionId);
+    if (uint32_t uiRet = CFG_NotifyMultiEcmDeleteSession(usSessionId, pstMsg, pstLocal))
+        return Fail(uiRet, "NotifyEcm");
+    if (uint32_t uiRet = CFG_NotifySessionDeleteByMsg(usSessionId, pstMsg, &pstLocal->uiDbmsCid, 1, 0, pstLocal))
+        Fail(uiRet, "SndDbmsDelSess");
+    CFG_DeleteSpecficLoadRollbackChangesFile(uiVrID, usSessionId, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_DealwithCurrentTaskOnQuery(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = pstContext->usSessionId;
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
+        return Fail(uiRet, "GetDomainID");
+    if (CFG_CommMsgLenGet(pstContext->pMsg) <= QUERY_KIND_OFFSET)
+        return CFG_OK;
+    enum : uint8_t { STARTUP_FILE = 11, INCREMENTAL_SYNC = 13, CHECKPOINT = 16, DIFFERENCE = 20, SPECIFIC_SYNC = 23 };
+    switch (reinterpret_cast<const uint8_t *>(pstContext->pMsg)[QUERY_KIND_OFFSET]) {
+    case INCREMENTAL_SYNC:
+        DEP_SessionClearIncrSyncTrans(usSessionId);
+        [[fallthrough]];
+    case STARTUP_FILE:
+    case CHECKPOINT:
+    case DIFFERENCE:
+        if (!pstContext->pUserData) // else it goes with the query's handle
+            CFG_DropTempDB(uiLrID, uiVrID, usSessionId, pstContext->uiTransNo, pstLocal);
+        break;
+    case SPECIFIC_SYNC:
+        CFG_SpecificSyncClear(usSessionId, pstLocal);
+        break;
+    default:
+        break;
+    }
+    return CFG_OK;
+}
+
+uint32_t CFG_DeleteSessionTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    const uint32_t uiResponder = ResponderType(pstMsg, pstLocal);
+    if (uiResponder == CFG_COMP_TYPE_ECM)
+        return CFG_DeleteSessionTerRspOnDeleting(pstMsg, pstLocal, ppstRsp);
+    if (uiResponder == TYPE_DBMS) // was only told
+        return CFG_OK;
+    CFG_WAIT_MSG_BUF *pstContext = WaitingFor(pstMsg, pstLocal);
+    if (!pstContext)
+        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetMsgContext");
+    return GoOnAfterAgent(CFG_GetMessageResult(pstMsg), pstContext, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_DeleteSessionTerRspOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    return CFG_DeleteSessionTerRspOnNormal(pstMsg, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_DeleteSessionTerRspOnDeleting(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
+{
+    CFG_WAIT_MSG_BUF *pstContext = WaitingFor(pstMsg, pstLocal);
+    if (!pstContext || pstContext->usAnswersDue == 0) // nobody waits, or for somebody else
+        return CFG_OK;
+    return --pstContext->usAnswersDue ? CFG_OK : CFG_DelSessionMsgTimeoutProc(pstContext, nullptr, pstLocal);
+}
+
+uint32_t CFG_DelSessionMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHandled, CFG_LOCAL_DATA *pstLocal)
+{
+    if (puiHandled)
+        *puiHandled = 1;
+    return Finish(TargetOf(pstContext->pMsg), pstContext->pMsg, pstContext, pstLocal);
+}
+
+uint32_t CFG_CreateDeleteSessionRsp(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal,
+                                    DMS_MSG **ppstRsp)
+{
+    Msg rsp(CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, uiResult, pstLocal));
+    if (!rsp)
+        return Fail(CFG_ERR_CREATE_RSP_FAILED, "DeleteSessionRsp");
+    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION, rsp.get(), 0, 0);
+    if (!IsOwnRequest(pstMsg, pstLocal))
+        *ppstRsp = rsp.release();
+    return CFG_OK;
+}
+
+bool CFG_IsDelSsnMsgInQueue(uint16_t usSessionId, uint16_t usQueueID, CFG_LOCAL_DATA *pstLocal)
+{
+    if (CFG_CheckValidQueue(usQueueID, pstLocal) != CFG_OK)
+        return false;
+    for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueID].stMsgList))
+        if (stContext.usMsgType == CFG_CFGI_DELETE_SESSION && TargetOf(stContext.pMsg) == usSessionId)
+            return true;
+    return false;
+}
