@@ -82,7 +82,7 @@ std::vector<Copy> CopiesByAge()
     do {
         if (find.uiIsDir)
             continue;
-        Copy &copy = copies.emplace_back(folder + find.szName, find.ullSize, 0);
+        Copy &copy = copies.emplace_back(Copy{folder + find.szName, find.ullSize, 0});
         KEL_SystimeMsSince1970(&find.stGmt, &copy.time);
     } while (!KEL_VFS_FindNext(&find));
     KEL_VFS_FindClose(&find);
