@@ -19,14 +19,10 @@ namespace
 constexpr uint32_t CID = 0x80CB0101;
 constexpr uint32_t PORT_TABLE = 0x1F01;
 
-uint32_t Construct(uint32_t uiStage, uint32_t uiPid, uint32_t uiCid, CFG_LOCAL_DATA *)
+std::function<void(CFG_LOCAL_DATA *)> lookAfterFailure;
+
+uint32_t Restore(uint32_t uiPid, uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uiStage != 0)
-        return CFG_OK;
-    auto *pstLocal = static_cast<CFG_LOCAL_DATA *>(QEB_CompLocalCreate(uiCid, sizeof(CFG_LOCAL_DATA)));
-    if (!pstLocal)
-        return CFG_ERR_MALLOC_FAILED;
-    g_pstCfgThis = pstLocal;
     pstLocal->ThisPid = uiPid;
     pstLocal->ThisCid = uiCid;
     pstLocal->uiVsMode = UINT32_MAX;
@@ -62,6 +58,20 @@ uint32_t Destruct(CFG_LOCAL_DATA *pstLocal)
     return CFG_OK;
 }
 
+uint32_t Construct(uint32_t uiStage, uint32_t uiPid, uint32_t uiCid, CFG_LOCAL_DATA *)
+{
+    if (uiStage != 0)
+        return CFG_OK;
+    g_pstCfgThis = static_cast<CFG_LOCAL_DATA *>(QEB_CompLocalCreate(uiCid, sizeof(CFG_LOCAL_DATA)));
+    uint32_t uiRet = Restore(uiPid, uiCid, g_pstCfgThis);
+    if (uiRet) { // nobody else destructs a component that never stood
+        if (lookAfterFailure)
+            lookAfterFailure(g_pstCfgThis);
+        Destruct(g_pstCfgThis);
+    }
+    return uiRet;
+}
+
 } // namespace
 
 void BoardTest::SetUp()
@@ -84,7 +94,7 @@ void BoardTest::TearDown()
     std::filesystem::remove_all(folder);
 }
 
-uint32_t BoardTest::Start()
+uint32_t BoardTest::Start(std::function<void(CFG_LOCAL_DATA *)> look)
 {
     Stop();
     PLT_LogReset();
@@ -93,8 +103,9 @@ uint32_t BoardTest::Start()
     EXPECT_EQ(PLT_OpenAppDatabase(), CFG_OK);
     PLT_COMP stComp = {PLT_CFG_PID, CID, Construct, [](DMS_MSG *, CFG_LOCAL_DATA *) -> uint32_t { return CFG_OK; },
                        Destruct};
+    lookAfterFailure = look;
     uint32_t uiRet = PLT_HostComp(&stComp);
-    failed = uiRet != CFG_OK;
+    lookAfterFailure = nullptr;
     pstLocal = g_pstCfgThis;
     pstDomain = pstLocal ? CFG_GetLrCtrlCB(pstLocal->uiLrID, 0, pstLocal) : nullptr;
     return uiRet;
@@ -102,9 +113,6 @@ uint32_t BoardTest::Start()
 
 void BoardTest::Stop()
 {
-    if (failed && pstLocal) // nobody else destructs a component that never stood
-        Destruct(pstLocal);
-    failed = false;
     PLT_Stop();
     pstLocal = nullptr;
     pstDomain = nullptr;

@@ -3,6 +3,7 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <string>
 
 #include "frame/domain.h"
@@ -14,8 +15,9 @@ protected:
     void SetUp() override;
     void TearDown() override;
 
-    // Restores everything as construction does; the result is that of the step that failed.
-    uint32_t Start();
+    // Restores everything as construction does; the result is that of the step that failed. What that
+    // left of the component can be looked at before it goes.
+    uint32_t Start(std::function<void(CFG_LOCAL_DATA *)> look = nullptr);
     void Stop();
 
     // Paths are those of the component.
@@ -38,7 +40,4 @@ protected:
     CFG_LOCAL_DATA *pstLocal = nullptr; // while the board runs
     CFG_VR_CTRL_CB *pstDomain = nullptr;
     std::string folder;
-
-private:
-    bool failed = false;
 };

@@ -44,11 +44,16 @@ TEST_F(StartTest, AFreshBoardStartsWithoutConfiguration)
 TEST_F(StartTest, NothingStaysOfAFailedStart)
 {
     std::filesystem::remove(Real("data/paf.dat.sig"));
-    EXPECT_NE(Start(), CFG_OK);
-    EXPECT_EQ(pstLocal->stVrList.uiCount, 0u);
-    EXPECT_EQ(pstLocal->QueueNum, 0);
-    uint32_t uiDbId;
-    EXPECT_EQ(CFG_GetCfgDBID(0, &uiDbId, pstLocal), PLT_DB_NO_NAME);
+    bool looked = false;
+    EXPECT_NE(Start([&](CFG_LOCAL_DATA *pstFailed) {
+                  uint32_t uiDbId;
+                  EXPECT_EQ(pstFailed->stVrList.uiCount, 0u);
+                  EXPECT_EQ(pstFailed->QueueNum, 0);
+                  EXPECT_EQ(CFG_GetCfgDBID(0, &uiDbId, pstFailed), PLT_DB_NO_NAME);
+                  looked = true;
+              }),
+              CFG_OK);
+    EXPECT_TRUE(looked);
 }
 
 } // namespace
