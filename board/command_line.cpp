@@ -76,9 +76,10 @@ private:
         Play play;
         std::string text;
         Session session(*this);
+        Session::Description description{.kind = kind, .channel = channel, .user = "_cli_"};
         play.result = ReadTextFile(path, text);
         if (!play.result)
-            play.result = co_await session.Open({.kind = kind, .channel = channel, .user = "_cli_"});
+            play.result = co_await session.Open(description);
         if (play.result)
             co_return play;
         bool oneStage = kind == SESSION_BUILDRUN;

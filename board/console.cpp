@@ -197,7 +197,8 @@ Task<uint32_t> Console::Open()
 {
     if (session.Id() != CFG_SESSION_NONE)
         co_return CFG_OK;
-    uint32_t result = co_await session.Open({});
+    Session::Description description;
+    uint32_t result = co_await session.Open(description);
     if (!result) {
         Reply reply = co_await session.Begin();
         result = reply.result;

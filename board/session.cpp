@@ -38,7 +38,7 @@ std::string_view PageOf(const DMS_MSG &message)
 
 } // namespace
 
-Task<uint32_t> Session::Open(Description description)
+Task<uint32_t> Session::Open(const Description &description)
 {
     static uint32_t lastChannel = 0;
     CFG_DELETE_SESSION_BODY body{};
@@ -50,8 +50,12 @@ Task<uint32_t> Session::Open(Description description)
     model::Store(wanted.aucTerminalInfo, CFG_TERMINAL_IPV4);
     description.user.copy(wanted.aucUserName, sizeof wanted.aucUserName - 1);
     Writer request = Request(CFG_CFGI_CREATE_SESSION);
-    request.Add(CFG_BLOCK_DELETE_SESSION, WithoutHead(body));
-    Reply reply = co_await Ask(request);
+    return TakeId(request.Add(CFG_BLOCK_DELETE_SESSION, WithoutHead(body)).Take());
+}
+
+Task<uint32_t> Session::TakeId(Message request)
+{
+    Reply reply = co_await agent.Ask(std::move(request));
     if (reply.result == CFG_OK)
         id = reply.Session();
     co_return reply.result;

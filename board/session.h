@@ -23,7 +23,7 @@ public:
     // The component keeps a session until it is ended, whatever becomes of this object.
     explicit Session(Agent &agent) : agent(agent) {}
 
-    Task<uint32_t> Open(Description description);
+    Task<uint32_t> Open(const Description &description);
     Task<uint32_t> End();
     uint16_t Id() const { return id; }
 
@@ -63,6 +63,7 @@ public:
     Task<uint32_t> Display(std::string &text);
 
 private:
+    Task<uint32_t> TakeId(Message request);
     Writer Request(uint8_t type) { return Writer(agent.Id(), type, id, agent.NextTransNo()); }
     Asker::Question Ask(Writer &request) { return agent.Ask(request.Take()); }
 

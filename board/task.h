@@ -4,6 +4,9 @@
 //
 // A task runs at once, up to the first answer that it has to wait for; the loop's messages
 // carry it on. Everything happens on the loop's thread. Destroying a task gives its work up.
+//
+// In an expression that waits, give structures with texts in them a name before: GCC 12 moves
+// such temporary ones byte by byte.
 #pragma once
 #include <coroutine>
 #include <cstdint>

@@ -17,7 +17,10 @@ protected:
         std::filesystem::create_directories(std::string(root) + "/data");
         std::filesystem::copy(folder + "/base_config.dat", std::string(root) + "/data/base_config.dat");
     }
-    std::vector<const char *> Sources() const override { return {TEST_DATA "/all_types.model"}; }
+    std::vector<const char *> Sources() const override
+    {
+        return {TEST_DATA "/../../../platform/model/component.model", TEST_DATA "/all_types.model"};
+    }
 
     // Adds a command to the session's objects, and writes it into its candidate.
     uint32_t Insert(uint16_t session, const std::string &line)

@@ -4,6 +4,7 @@
 #include "databases.h"
 #include "file/save.h"
 #include "frame/response.h"
+#include "platform/model/command_block.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -84,6 +85,86 @@ protected:
     std::unique_ptr<board::Application> application;
     std::vector<std::unique_ptr<board::Partner>> partners;
 };
+
+// What the command line asks of the component, which agrees to everything.
+class CommandLineTest : public PartnersTest
+{
+protected:
+    void SetUp() override
+    {
+        PartnersTest::SetUp();
+        partners.push_back(board::MakeCommandLine());
+        running = this;
+        session = Open(40);
+        auto construct = [](uint32_t, uint32_t, uint32_t, CFG_LOCAL_DATA *) { return 0u; };
+        PLT_COMP host{PLT_CFG_PID, 0x80CB0101, construct, Agree, [](CFG_LOCAL_DATA *) { return 0u; }};
+        ASSERT_EQ(PLT_HostComp(&host), 0u);
+        std::ofstream(File()) << "! head\n#\nport port1 mtu 1600\nport port1 mut 1\nundo port port2\n";
+    }
+    static uint32_t Agree(DMS_MSG *message, CFG_LOCAL_DATA *)
+    {
+        if (DMS_QEB_MSG_GET_SUB_INTF(message) != CFG_SUBINTF_CFG)
+            return 0;
+        message::View view(message);
+        uint8_t type = message->ucMsgType;
+        uint32_t block = view.FirstBlock();
+        std::string text = std::to_string(type);
+        if (type == CFG_CFGI_EDIT_CONFIG)
+            text = "edit " + std::to_string(view.HeadAt(block).type);
+        if (type == CFG_CFGI_CREATE_SESSION)
+            text += " kind " + std::to_string(view.Get<uint32_t>(block + 24));
+        if (type == CFG_CFGI_CREATE_TRANS)
+            text += " mode " + std::to_string(view.Get<uint8_t>(block + 4));
+        if (type == CFG_CFGI_BUILDRUN_RESTORE)
+            text += " block " + std::to_string(view.HeadAt(block).type);
+        if (type == CFG_CFGI_BUILDRUN_RESTORE && view.HeadAt(block).type == 95)
+            text += " result " + std::to_string(view.Get<uint32_t>(block + 12));
+        running->asked.push_back(text);
+        board::Writer answer(0x80CB0101, *message);
+        answer.Result(0).Set(offsetof(CFG_CFGI_MSG_HDR, usSessionId), running->session).Send();
+        return 0;
+    }
+    std::string File() const { return folder + "/commands.cfg"; }
+
+    inline static CommandLineTest *running;
+    uint16_t session = 0;
+    std::vector<std::string> asked;
+};
+
+TEST_F(CommandLineTest, ABuildrunIsConfirmedAtOncePlayedAndReported)
+{
+    struct {
+        uint32_t system[2];
+        char path[256];
+    } domain{};
+    File().copy(domain.path, sizeof domain.path - 1);
+    board::Writer request = Request(CFG_CFGI_BUILDRUN_RESTORE, 0);
+    request.Add(137, board::BytesOf(1u)).Add(93, board::BytesOf(domain));
+    board::Reply reply = Ask(0x80CA0001, request);
+    EXPECT_EQ(message::View(reply.message.get()).HeadAt(40).type, 93);
+    EXPECT_EQ(reply.result, 0u);
+    // One line is wrong: a warning.
+    EXPECT_THAT(asked, ElementsAre("61 block 94", "8 kind 1", "13 mode 1", "edit 1", "edit 2", "14", "9",
+                                   "61 block 95 result 1"));
+}
+
+TEST_F(CommandLineTest, ACommandIsCarriedToItAndItsChangesAreCommitted)
+{
+    std::string text = "system-view \r\n load configuration changes " + File() + " commit\r\n";
+    model::NewRow record(ClassOf(0x0815609F));
+    ASSERT_TRUE(record.SetText(3, text) && record.SetNumber(5, 9) && record.SetNumber(8, 77));
+    std::vector<uint8_t> action;
+    ASSERT_TRUE(model::AppendCommand(action, 11, 0x0815609F, 0, ClassOf(0x0815609F), record.View().Values().data(),
+                                     [](const MIM_FIELD_INFO &) { return true; }));
+    board::Writer request = Request(CFG_CFGI_ACTION, 40);
+    EXPECT_EQ(Ask(ECM, request.AddWhole(action, 1)).result, 0u);
+    EXPECT_THAT(asked, ElementsAre("8 kind 9", "13 mode 0", "edit 1", "edit 2", "17", "14", "9"));
+    char path[256];
+    std::string warnings;
+    ASSERT_EQ(CFG_GetMngCkpFileRelPath(0, "rollback-result.chk", path, nullptr), 0u);
+    ASSERT_EQ(board::ReadTextFile(path, warnings), 0u);
+    EXPECT_THAT(warnings, testing::StartsWith("!warning information\r\nport port1 mut 1: no such field: mut"));
+}
 
 TEST_F(PartnersTest, ACommitReachesApplicationsTheRunningConfigurationAndItsCheckpoint)
 {
