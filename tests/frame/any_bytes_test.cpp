@@ -1,0 +1,19 @@
+// Inputs that once did harm (tests/fuzz/entry.cpp found them), replayed.
+#include "tests/fixture/any_bytes.h"
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+TEST(AnyBytes, DoesNoHarm)
+{
+    std::filesystem::path folder = TEST_DATA "/entry";
+    if (!std::filesystem::exists(folder))
+        GTEST_SKIP() << "nothing found yet";
+    for (const auto &entry : std::filesystem::directory_iterator(folder)) {
+        SCOPED_TRACE(entry.path().filename().string());
+        std::ifstream file(entry.path(), std::ios::binary);
+        std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
+        AnyBytes().Feed({reinterpret_cast<const uint8_t *>(bytes.data()), bytes.size()});
+    }
+}
