@@ -3,6 +3,7 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -24,7 +25,13 @@ protected:
         PLT_RunUntilIdle(5000);
         return task.Done() ? std::move(task.Value()) : T(0xFFFFFFFF);
     }
-    static uint32_t Wait(board::Asker::Question question) { return Wait(ResultOf(question)); }
+    // The result of a question, which the call asks.
+    static board::Task<uint32_t> ResultOf(std::function<board::Asker::Question()> call)
+    {
+        board::Asker::Question question = call(); // named: it may be given up while it waits
+        board::Reply reply = co_await question;
+        co_return reply.result;
+    }
     // Opens a session; the result is that of the request.
     uint32_t Open(board::Session &session, board::Session::Description description = {})
     {
@@ -40,7 +47,4 @@ protected:
     CFG_LOCAL_DATA *pstLocal = nullptr;
     CFG_VR_CTRL_CB *pstDomain = nullptr;
     std::string folder;
-
-private:
-    static board::Task<uint32_t> ResultOf(board::Asker::Question &question) { co_return (co_await question).result; }
 };
