@@ -29,6 +29,7 @@ inline constexpr uint8_t CFG_CMFLOCK_ANY = 255; // only the deletion of a sessio
 inline constexpr uint16_t CFG_BLOCK_CMF_LOCK = 193;
 inline constexpr uint16_t CFG_BLOCK_CMF_UNLOCK = 194;
 inline constexpr uint32_t CFG_INFO_CMFLOCK_TYPE = 0x801FC5;
+inline constexpr uint32_t CFG_INFO_CMFLOCK_OTHER_VS = 0x801FC6; // a virtual system may lock only itself
 inline constexpr uint32_t CFG_INFO_CMFLOCK_NOT_FOUND = 0x801FC7;
 
 enum CFG_CMF_UNLOCK_MODE : uint32_t {

@@ -728,7 +728,7 @@ uint32_t CFG_UnLockAll(CFG_LOCAL_DATA *pstLocal)
     return CFG_OK;
 }
 
-void CFG_DestroyLock(CFG_VR_CTRL_CB *pstVrCB, CFG_LOCAL_DATA *)
+void CFG_DestroyLock(CFG_VR_CTRL_CB *pstVrCB, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstVrCB) {
         Fail(CFG_ERR_PARA_NULLPTR, "DestroyLock");
@@ -739,6 +739,8 @@ void CFG_DestroyLock(CFG_VR_CTRL_CB *pstVrCB, CFG_LOCAL_DATA *)
         PLT_ListRemove(&stLock.stLockList, &pstNode->stNode);
         FreeBlock(pstNode);
     }
+    if (stLock.usLockRDBSsnID != CFG_SESSION_NONE)
+        DropUserLockTimer(stLock.usLockRDBSsnID, pstLocal);
     stLock.usLockRDBSsnID = CFG_SESSION_NONE;
     stLock.ucUserLockMeans = 0;
     stLock.usShareNum = stLock.usExclusiveNum = 0;

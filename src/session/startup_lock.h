@@ -13,6 +13,7 @@ enum CFG_STARTUP_OPER : uint32_t {
     CFG_STARTUP_OPER_RUN2STARTUP = 9,
     CFG_STARTUP_OPER_NONE = 10,
 };
+inline constexpr uint32_t CFG_INFO_STARTUP_NOT_LOCKED = 0x801FBA;
 inline constexpr uint32_t CFG_INFO_STARTUP_LOCKED = 0x801FBB;  // another session holds the startup file
 inline constexpr uint32_t CFG_INFO_STARTUP_NO_FILE = 0x801FCE; // there is no next startup file
 
@@ -21,8 +22,7 @@ extern "C" {
 uint32_t CFG_WhoLockStartupFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal,
                                 CFG_STARTUP_LOCK **ppstLock);
 
-// The session keeps the startup file to itself. During an upgrade an agent may not unlock it;
-// the end of its session always does.
+// The session keeps the startup file to itself, until it gives it back or ends.
 uint32_t CFG_ExecStartupLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_UndoStartupLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_JudgeStartupLockState(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
@@ -43,3 +43,6 @@ uint32_t CFG_LockForSave(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId,
 uint32_t CFG_LockForGetAppdb(DMS_MSG *pstAppMsg, uint32_t uiLrID, uint16_t *pusSessionId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// CFG_UndoStartupLock for somebody who asks for it: refused during an upgrade.
+uint32_t UndoStartupLockOnRequest(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);

@@ -9,7 +9,7 @@ struct CFG_LOCK_SYSTEM_REC {
     uint32_t uiValue; // handed to the platform with the state
     uint32_t uiLocked;
     uint32_t uiRes;
-    char szReason[1]; // a text up to the end of the record
+    char szReason[33]; // for the log
 };
 // Configuration class 0x1815A08D.
 struct CFG_USERNAME_LOCK_REC {
@@ -36,7 +36,7 @@ struct CFG_USERNAME_LOCK_QRY {
     CFG_REC_TIME stActionLastActive;
 };
 #pragma pack(pop)
-static_assert(offsetof(CFG_LOCK_SYSTEM_REC, szReason) == 12);
+static_assert(sizeof(CFG_LOCK_SYSTEM_REC) == 45);
 static_assert(sizeof(CFG_USERNAME_LOCK_REC) == 266 && sizeof(CFG_USERNAME_LOCK_QRY) == 1069);
 static_assert(offsetof(CFG_USERNAME_LOCK_QRY, uiActionLocked) == 534 &&
               offsetof(CFG_USERNAME_LOCK_QRY, usActionTimeLen) == 1060);
@@ -51,7 +51,7 @@ extern "C" {
 // The second form asks only where edits take the configuration lock.
 uint32_t CFG_ConfigOnLockSystem(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_EditConfigOnLockSystem(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
-// pvClassBlock: the class that an action or a query names, or null.
+// pvClassBlock: the class identifier with which the request's data begin, or null.
 uint32_t CFG_JudgeSystemLockState(uint16_t usSessionId, const void *pvClassBlock, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SetLockSystem(const CFG_LOCK_SYSTEM_REC *pstRec, uint32_t uiKeepWhiteList, CFG_LOCAL_DATA *pstLocal);
 CFG_ATOM_FN CFG_OnAtomClassIsLockSystem;

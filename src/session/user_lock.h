@@ -5,6 +5,7 @@
 
 struct CFG_TIMER_PARA;
 
+inline constexpr uint32_t CFG_INFO_USER_LOCK_DONE = 3521; // with the text "locked" or "unlocked"
 inline constexpr uint16_t CFG_USERLOCK_DEFAULT_SECONDS = 30;
 inline constexpr uint16_t CFG_USERLOCK_TIME_CONFIGURED = 0xFFFF; // in a request
 inline constexpr uint16_t CFG_USERLOCK_TIME_NONE = 0xFFFF;       // in the lock block
@@ -80,3 +81,9 @@ uint32_t CFG_CreatLockTimerByUser(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCK_CB 
 void CFG_DeleteActionLockTimer(CFG_LOCK_CB *pstLockCB, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Ends a session's idle timer, whether or not it still holds a user lock.
+void DropUserLockTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+
+// Adds an information code with one text to what the present answer collects.
+uint32_t AddTextInfoCode(uint32_t uiInfoCode, const char *szText, CFG_LOCAL_DATA *pstLocal);
