@@ -15,6 +15,5 @@ uint32_t CFG_FormatOut(void *hMem, uint32_t uiDataType, const void *pvValue, uin
 void CFG_FormatOut2Neid(char *szOut, uint32_t uiValue, uint32_t *puiDone);
 
 void CFG_ReportAutoUnLockEventLog(uint16_t usSessionId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_GetLockEventByLrVr(uint32_t uiLrID, uint32_t uiVrID, uint32_t *puiLockEvt, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"

@@ -6,13 +6,13 @@
 
 #include <algorithm>
 
-#include "debug/address_text.h"
 #include "frame/application_message.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/response.h"
+#include "session/lock.h"
 #include "vs/conflict.h"
 
 namespace

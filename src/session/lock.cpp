@@ -285,6 +285,20 @@ uint32_t CFG_WhoLockRDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLoc
     return pstVrCb ? CFG_OK : Fail(CFG_ERR_LRVR_NOT_EXSIT, "WhoLockRDB");
 }
 
+uint32_t CFG_GetLockEventByLrVr(uint32_t uiLrID, uint32_t uiVrID, uint32_t *puiLockEvt, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_LOCK_CB *pstLockCB = nullptr;
+    if (!puiLockEvt || CFG_WhoLockRDB(uiLrID, uiVrID, pstLocal, &pstLockCB))
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetLockEvent");
+    const uint8_t ucType = pstLockCB->usExclusiveNum ? CFG_LOCK_EXCLUSIVE : CFG_LOCK_SHARED;
+    const CFG_LOCK_NODE *pstLast = nullptr;
+    for (const CFG_LOCK_NODE &stNode : ListOf<CFG_LOCK_NODE>(pstLockCB->stLockList))
+        if (stNode.LockType == ucType)
+            pstLast = &stNode;
+    *puiLockEvt = pstLast ? pstLast->LockEvt : 0;
+    return pstLast ? CFG_OK : CFG_ERR_INVALID_LOCK_TYPE;
+}
+
 bool CFG_IsThisSsnLocked(const CFG_LOCK_CB *pstLockCB, uint16_t usSessionId)
 {
     return pstLockCB && FindNode(pstLockCB, usSessionId);

@@ -64,6 +64,9 @@ void CFG_UpdateSysStateOnLock(CFG_LOCAL_DATA *pstLocal);
 
 // Who holds what.
 uint32_t CFG_WhoLockRDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, CFG_LOCK_CB **ppstLockCB);
+// The event of the lock that keeps others out: of the last exclusive one, else of the last shared
+// one. CFG_ERR_INVALID_LOCK_TYPE and 0 when nothing is locked.
+uint32_t CFG_GetLockEventByLrVr(uint32_t uiLrID, uint32_t uiVrID, uint32_t *puiLockEvt, CFG_LOCAL_DATA *pstLocal);
 bool CFG_IsThisSsnLocked(const CFG_LOCK_CB *pstLockCB, uint16_t usSessionId);
 CFG_LOCK_NODE *CFG_GetSessionLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 bool CFG_IsSameLockExist(uint32_t uiLrID, uint32_t uiVrID, const CFG_LOCK_REQ *pstReq, uint32_t *puiSameSession,

@@ -1,48 +1,13 @@
 // Who gets a configuration lock, who waits for it, and who is refused.
-#include "session/lock.h"
-
-#include "frame/failure.h"
-#include "frame/message.h"
 #include "frame/queue_schedule.h"
-#include "session/session.h"
-#include "tests/fixture/component.h"
+#include "tests/session/lock_fixture.h"
 
 namespace
 {
 
-struct How {
-    uint8_t relock = 0, wait = 0, trans = 0;
-    uint32_t vr = 0;
-};
-
-class Lock : public ComponentTest
+class Lock : public LockTest
 {
 protected:
-    static constexpr uint16_t ANNA = 40, BERT = 41, CARL = 42;
-
-    void SetUp() override
-    {
-        ComponentTest::SetUp();
-        for (uint16_t usId : {ANNA, BERT, CARL})
-            AddSession(usId)->usAgentType = CFG_AGENT_CLI;
-        pstLocal->MaxDefSsnNum = 32;
-    }
-
-    uint32_t Take(uint16_t usId, uint8_t ucType, uint32_t uiEvt, How how)
-    {
-        CFG_LOCK_REQ stReq{};
-        EXPECT_EQ(CFG_SetLockEvent(usId, ucType, uiEvt, &stReq, pstLocal), CFG_OK);
-        stReq.IsReLock |= how.relock;
-        stReq.IsWait = how.wait;
-        stReq.IsTransLock = how.trans;
-        return CFG_Lock(pstLocal->uiLrID, how.vr, &stReq, pstLocal);
-    }
-    uint32_t Read(uint16_t usId, How how = {}) { return Take(usId, CFG_LOCK_SHARED, CFG_ERR_IS_SAVE, how); }
-    uint32_t Write(uint16_t usId, How how = {}) { return Take(usId, CFG_LOCK_EXCLUSIVE, CFG_LOCKEVT_EDIT_CONFIG, how); }
-    void Unlock(uint16_t usId, uint32_t uiMode = CFG_UNLOCK_PLAIN, uint32_t uiVrID = 0)
-    {
-        EXPECT_EQ(CFG_UnLock(pstLocal->uiLrID, uiVrID, usId, uiMode, pstLocal), CFG_OK);
-    }
     Msg Request(uint16_t usSessionId)
     {
         Msg msg(CFG_MsgCreate(0x80CA0001, 60));
@@ -59,7 +24,6 @@ protected:
         stReq.IsWait = 1;
         return CFG_LockRDB(pstLocal->uiLrID, 0, &stReq, Request(usId).get(), pstLocal);
     }
-    CFG_LOCK_CB &Cb() { return pstDomain->stCfgLock; }
 };
 
 TEST_F(Lock, ReadersShareAndAWriterIsAlone)
