@@ -62,10 +62,11 @@ struct CFG_BAK_TRANS {
     DMS_MSG *pvLastSeqMsg;  // copy of the last message, for sending it again
     CFG_CTRLFLOW_TASK *pstFlowCtrlTask;
     uint32_t uiAbandoned; // nobody waits for it and its handle is gone: it ends by itself
+    uint32_t uiSendRet;   // of the last message, for the trace
     uint16_t usSendLen;   // bytes of aucSendBuf that are still to be sent
     uint16_t usSendObjId;
     uint8_t ucSendIsContiueIfFail;
-    uint8_t aucSendBuf[CFG_BAK_BLOCK_SIZE];
+    alignas(8) uint8_t aucSendBuf[CFG_BAK_BLOCK_SIZE];
 };
 
 extern "C" {
