@@ -68,46 +68,55 @@ void CopyToOtherArea(const char *szFrom, const char *szTo, CFG_LOCAL_DATA *pstLo
     CFG_DEBUG("Copy the file <%s> to file <%s>, result:0x%08x... \r\n", szFrom, szTo, uiRet);
 }
 
-// The selected file, or its copy in the backup area.
-uint32_t LoadSelected(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
+// The board runs with this file now. Its place is in the main area, wherever it was read from.
+uint32_t TakeOver(const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    char szMain[PATH_SIZE] = "", szBackup[PATH_SIZE] = "";
-    HomePath(szName, szMain, pstLocal);
-    const bool bBackup = CFG_MakeBakStartupFullPath(pstLocal->uiLrID, 0, szName, szBackup, pstLocal) == CFG_OK;
-    uint32_t uiRet = CFG_LoadSpecdbWithPath(szMain, puiDbId, 0, pstLocal);
-    if (uiRet == CFG_OK) {
-        if (bBackup)
-            CopyToOtherArea(szMain, szBackup, pstLocal);
-    } else {
-        Fail(uiRet, "LoadSpecDb1");
-        if (!bBackup || (uiRet = CFG_LoadSpecdbWithPath(szBackup, puiDbId, 0, pstLocal)))
-            return Fail(uiRet, "LoadSpecDb2");
-        if (CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(pstLocal->uiLrID, 0, pstLocal))
-            pstVrCb->bLsBackupPafRestore = 1;
-        CopyToOtherArea(szBackup, szMain, pstLocal);
-    }
+    char szPath[PATH_SIZE] = "";
+    HomePath(szName, szPath, pstLocal);
     SetSelected(szName, pstLocal);
-    MIM_LCS_SetPafStarupPath(szMain);
-    CFG_GetStartupPafInfo(szMain, pstLocal);
+    MIM_LCS_SetPafStarupPath(szPath);
+    CFG_GetStartupPafInfo(szPath, pstLocal);
+    CopyText(pstLocal->stRestore.szSpecDbFile, szName);
+    CFG_DEBUG("Finish to restore the spec database from file <%s>... \r\n", szPath);
     return CFG_OK;
+}
+
+uint32_t LoadMain(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
+{
+    char szMain[PATH_SIZE], szBackup[PATH_SIZE];
+    if (uint32_t uiRet = HomePath(szName, szMain, pstLocal))
+        return uiRet;
+    if (uint32_t uiRet = CFG_LoadSpecdbWithPath(szMain, puiDbId, 0, pstLocal))
+        return Fail(uiRet, "LoadSpecDb1");
+    if (CFG_MakeBakStartupFullPath(pstLocal->uiLrID, 0, szName, szBackup, pstLocal) == CFG_OK)
+        CopyToOtherArea(szMain, szBackup, pstLocal);
+    return TakeOver(szName, pstLocal);
 }
 
 // After a fallback to the software before, the file that belonged to it.
 uint32_t LoadOfUpgrade(uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
 {
     const char *szFlag = getenv("verback_flag");
-    char szName[NAME_SIZE], szPath[PATH_SIZE];
+    char szName[NAME_SIZE];
     if (!szFlag || strcmp(szFlag, "1") != 0)
         return CFG_ERR_FILE_NOT_EXIST;
     if (uint32_t uiRet = CFG_GetStartupFileFromIssuBakAnchor(ISSU_PAF, szName, pstLocal))
         return uiRet;
-    HomePath(szName, szPath, pstLocal);
-    if (uint32_t uiRet = CFG_LoadSpecdbWithPath(szPath, puiDbId, 0, pstLocal))
+    return LoadMain(szName, puiDbId, pstLocal);
+}
+
+uint32_t LoadBackup(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
+{
+    char szMain[PATH_SIZE], szBackup[PATH_SIZE];
+    if (uint32_t uiRet = CFG_MakeBakStartupFullPath(pstLocal->uiLrID, 0, szName, szBackup, pstLocal))
         return uiRet;
-    SetSelected(szName, pstLocal);
-    MIM_LCS_SetPafStarupPath(szPath);
-    CopyText(pstLocal->stRestore.szSpecDbFile, szName);
-    return CFG_OK;
+    if (uint32_t uiRet = CFG_LoadSpecdbWithPath(szBackup, puiDbId, 0, pstLocal))
+        return Fail(uiRet, "LoadSpecDb2");
+    if (CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(pstLocal->uiLrID, 0, pstLocal))
+        pstVrCb->bLsBackupPafRestore = 1;
+    if (HomePath(szName, szMain, pstLocal) == CFG_OK)
+        CopyToOtherArea(szBackup, szMain, pstLocal);
+    return TakeOver(szName, pstLocal);
 }
 
 uint32_t LoadDefault(uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
@@ -190,13 +199,10 @@ uint32_t CFG_RestoreSpecDB(CFG_LOCAL_DATA *pstLocal, uint32_t *puiDbId)
     if (uint32_t uiRet = CFG_SetNextStartupPafileWhenBoot(szName, pstLocal))
         CFG_DEBUG("[PAF]CFG_SetNextStartupPafileWhenBoot fail, uiRet =0x%x.  \r\n", uiRet);
     CFG_GetNextStartupPaf(szName, pstLocal);
-    if (!MIM_LCS_IsNoneSpecDb(szName)) {
-        CopyText(stRestore.szSpecDbFile, szName);
-        if (LoadSelected(szName, puiDbId, pstLocal) == CFG_OK || LoadOfUpgrade(puiDbId, pstLocal) == CFG_OK) {
-            CFG_DEBUG("Finish to restore the spec database from file <%s>... \r\n", stRestore.szSpecDbFile);
-            return CFG_OK;
-        }
-    }
+    if (!MIM_LCS_IsNoneSpecDb(szName) &&
+        (LoadMain(szName, puiDbId, pstLocal) == CFG_OK || LoadOfUpgrade(puiDbId, pstLocal) == CFG_OK ||
+         LoadBackup(szName, puiDbId, pstLocal) == CFG_OK))
+        return CFG_OK;
     uint32_t uiRet = LoadDefault(puiDbId, pstLocal);
     if (uiRet == CFG_OK)
         MIM_UpdateStartupPerfNode(0, 5, 0);

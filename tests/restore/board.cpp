@@ -63,6 +63,8 @@ uint32_t Construct(uint32_t uiStage, uint32_t uiPid, uint32_t uiCid, CFG_LOCAL_D
     if (uiStage != 0)
         return CFG_OK;
     g_pstCfgThis = static_cast<CFG_LOCAL_DATA *>(QEB_CompLocalCreate(uiCid, sizeof(CFG_LOCAL_DATA)));
+    if (!g_pstCfgThis)
+        return CFG_ERR_MALLOC_FAILED;
     uint32_t uiRet = Restore(uiPid, uiCid, g_pstCfgThis);
     if (uiRet) { // nobody else destructs a component that never stood
         if (lookAfterFailure)
@@ -104,6 +106,8 @@ uint32_t BoardTest::Start(std::function<void(CFG_LOCAL_DATA *)> look)
     PLT_COMP stComp = {PLT_CFG_PID, CID, Construct, [](DMS_MSG *, CFG_LOCAL_DATA *) -> uint32_t { return CFG_OK; },
                        Destruct};
     lookAfterFailure = look;
+    if (beforeRestore)
+        beforeRestore();
     uint32_t uiRet = PLT_HostComp(&stComp);
     lookAfterFailure = nullptr;
     pstLocal = g_pstCfgThis;

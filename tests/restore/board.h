@@ -40,4 +40,5 @@ protected:
     CFG_LOCAL_DATA *pstLocal = nullptr; // while the board runs
     CFG_VR_CTRL_CB *pstDomain = nullptr;
     std::string folder;
+    std::function<void()> beforeRestore; // for failures that a start shall meet
 };

@@ -224,6 +224,30 @@ TEST_F(ChainTest, AMixedFileBringsItsDatabaseAndItsText)
         EXPECT_FALSE(entry.is_regular_file()) << entry.path() << " was left behind";
 }
 
+// Whatever fails once on the way, the start ends well or fails whole, and the next one is as good as
+// ever.
+TEST_F(ChainTest, OneFailureNeverHarmsTheNextStart)
+{
+    SaveDat(MAIN "home/x.dat", 4002);
+    SaveDat(BACKUP "home/x.dat", 4002);
+    Keep("x.dat");
+    Revert();
+    for (PLT_FAIL enWhat :
+         {PLT_FAIL_ALLOC, PLT_FAIL_OPEN, PLT_FAIL_READ, PLT_FAIL_WRITE, PLT_FAIL_RENAME, PLT_FAIL_ZIP}) {
+        bool bMet = true;
+        for (uint32_t uiNth = 1; bMet; uiNth += 1 + uiNth / 3) {
+            SCOPED_TRACE("kind " + std::to_string(enWhat) + ", operation " + std::to_string(uiNth));
+            beforeRestore = [&] { PLT_FailNext(enWhat, uiNth); };
+            Start();
+            beforeRestore = nullptr;
+            for (uint32_t uiLeft = 0; uiLeft < uiNth; ++uiLeft)
+                bMet = bMet && !PLT_MustFail(enWhat); // an order that nobody has met is still there
+            ASSERT_EQ(Start(), CFG_OK);
+            ASSERT_EQ(MtuOf("port1"), 4002u);
+        }
+    }
+}
+
 // A failure restarts the board once for each state of the startup file.
 TEST_F(ChainTest, AFailedStartIsCountedForItsFile)
 {

@@ -56,4 +56,39 @@ TEST_F(StartTest, NothingStaysOfAFailedStart)
     EXPECT_TRUE(looked);
 }
 
+// The product's limits come from the adaptation file that was chosen, as long as one of its copies
+// is good.
+TEST_F(StartTest, ABadAdaptationFileGivesWayToItsCopyAndThenToTheDefault)
+{
+    namespace fs = std::filesystem;
+    const std::string main = Real("home/x.bin"), backup = Real("../runbak/home/x.bin");
+    const struct {
+        const char *szWhat;
+        bool bMain, bBackup; // good copies
+        std::string used;
+        uint32_t uiFromBackup;
+    } CASES[] = {{"both good", true, true, "x.bin", 0},
+                 {"main bad", false, true, "x.bin", 1},
+                 {"both bad", false, false, CFG_SPEC_DEFAULT, 0}};
+    for (const auto &stCase : CASES) {
+        SCOPED_TRACE(stCase.szWhat);
+        for (const auto &[path, good] : {std::pair(main, stCase.bMain), std::pair(backup, stCase.bBackup)}) {
+            Stop();
+            CFG_UndoProtectFile(path.c_str(), nullptr);
+            fs::copy_file(Real("data/paf.dat"), path, fs::copy_options::overwrite_existing);
+            fs::copy_file(Real("data/paf.dat.sig"), path + ".sig", fs::copy_options::overwrite_existing);
+            if (!good)
+                Put(path, Content(path) + "x");
+        }
+        PLT_PdtSet(CFG_PDT_INFO_PAF, "/some/where/home/x.bin");
+        ASSERT_EQ(Start(), CFG_OK);
+        EXPECT_EQ(pstLocal->stRestore.szSpecDbFile, stCase.used);
+        EXPECT_EQ(pstDomain->bLsBackupPafRestore, stCase.uiFromBackup);
+        char szCurrent[128] = "";
+        CFG_GetCurrStartupPaf(szCurrent, pstLocal);
+        EXPECT_EQ(szCurrent, stCase.used == CFG_SPEC_DEFAULT ? "" : stCase.used);
+        EXPECT_EQ(pstLocal->uiVsMode, 0u); // the limits are there in any case
+    }
+}
+
 } // namespace
