@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <deque>
 #include <map>
+#include <optional>
 #include <random>
 
 #include "frame/list.h"
@@ -23,6 +24,7 @@ struct Model {
     std::map<uint16_t, Held> held;
     std::deque<uint16_t> line[2];
     bool writerWaits = false;
+    std::optional<uint64_t> readersWaitSince;
     uint16_t userLock = CFG_SESSION_NONE;
     uint64_t userLockUntil = 0;
 
@@ -117,8 +119,19 @@ protected:
             Serve(Model::WRITE, 1);
         if (writers.empty())
             model.writerWaits = false;
-        if (!model.Count(Model::WRITE) && !model.writerWaits)
-            Serve(Model::READ, model.line[Model::READ].size());
+        // Readers wait for a writer who waits himself, but not longer than ten minutes.
+        const auto &readers = model.line[Model::READ];
+        const bool bLong = model.readersWaitSince && PLT_NowMs() - *model.readersWaitSince >= 10 * 60 * 1000;
+        if (model.Count(Model::WRITE) || (model.writerWaits && !bLong)) {
+            if (!readers.empty() && !model.readersWaitSince)
+                model.readersWaitSince = PLT_NowMs();
+            return next;
+        }
+        const bool bWaited = model.writerWaits && !readers.empty();
+        model.writerWaits = model.writerWaits && readers.empty();
+        Serve(Model::READ, readers.size());
+        model.writerWaits = model.writerWaits || (bWaited && !writers.empty());
+        model.readersWaitSince.reset();
         return next;
     }
     void HandOn()
@@ -201,7 +214,7 @@ protected:
 
 TEST_F(LockRandom, NoOrderOfRequestsLeavesALockBehind)
 {
-    for (uint32_t uiSeed = 1; uiSeed <= 20; ++uiSeed) {
+    for (uint32_t uiSeed = 1; uiSeed <= 30; ++uiSeed) {
         std::mt19937 random(uiSeed);
         for (int iStep = 0; iStep < 1000; ++iStep) {
             SCOPED_TRACE("seed " + std::to_string(uiSeed) + " step " + std::to_string(iStep));
