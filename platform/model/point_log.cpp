@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <memory>
 #include <unistd.h>
 #include <vector>
@@ -93,10 +94,10 @@ void PointLog::Open(const std::string &path, const std::function<void(std::span<
 // All blocks are written once, so that later writes change nothing but their content.
 bool PointLog::Make(const std::string &path)
 {
-    std::string bytes;
-    if (plt::ReadAll(path, bytes) && bytes.size() == size_t(BLOCK) * BLOCKS)
+    std::error_code error;
+    if (std::filesystem::file_size(path, error) == size_t(BLOCK) * BLOCKS && !error)
         return true;
-    bytes.assign(size_t(BLOCK) * BLOCKS, '\0');
+    const std::string bytes(size_t(BLOCK) * BLOCKS, '\0');
     plt::Replacement file(path);
     file.Write(bytes.data(), bytes.size());
     return file.Commit(true) == plt::OK;
