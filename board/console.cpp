@@ -69,8 +69,8 @@ const Console::Command Console::COMMANDS[] = {
 
 // ---- Input ----------------------------------------------------------------------------------------
 
-Console::Console(Host &host, int input, bool prompts)
-    : Partner(998), host(host), session(host.Line()), prompts(prompts), stop(eventfd(0, 0)),
+Console::Console(Agent &line, std::function<bool()> isReady, int input, bool prompts)
+    : Partner(998), isReady(std::move(isReady)), session(line), prompts(prompts), stop(eventfd(0, 0)),
       reader([this, input] { ReadInput(input); })
 {
     work = Run();
@@ -119,7 +119,7 @@ void Console::Handle(const DMS_MSG &message)
 {
     constexpr uint16_t TIMER = 3;
     if (DMS_MsgRecvIidGet(&message) == TIMER) {
-        if (host.IsReady() && starting) {
+        if (isReady() && starting) {
             QEB_ReltmrStop(timer);
             std::exchange(starting, {}).resume();
         }

@@ -6,7 +6,6 @@
 #include <string>
 #include <thread>
 
-#include "board/host.h"
 #include "board/session.h"
 
 namespace board
@@ -17,10 +16,12 @@ class Console : public Partner
 public:
     // Lines come from a file descriptor, read by a thread of its own. The end of the input, and
     // "quit", end the board's loop.
-    Console(Host &host, int input, bool prompts);
+    // Nothing is done before the board is ready.
+    Console(Agent &line, std::function<bool()> isReady, int input, bool prompts);
     ~Console() override;
-    // Whether a command has failed.
+    // Whether a command has failed, and whether the input has ended.
     bool HasFailed() const { return failed; }
+    bool IsDone() const { return work.Done(); }
 
 private:
     struct Command;
@@ -39,7 +40,7 @@ private:
     };
     struct Ready { // waits until the configuration may be edited
         Console &console;
-        bool await_ready() const { return console.host.IsReady(); }
+        bool await_ready() const { return console.isReady(); }
         void await_suspend(std::coroutine_handle<> next);
         void await_resume() {}
     };
@@ -60,7 +61,7 @@ private:
     Task<uint32_t> Save(std::string words);
     Task<uint32_t> Rollback(std::string words);
 
-    Host &host;
+    std::function<bool()> isReady;
     Session session;
     bool prompts, failed = false;
     std::list<std::optional<std::string>> lines;

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "board/console.h"
+#include "board/host.h"
 
 namespace
 {
@@ -78,7 +79,8 @@ int main(int argc, char **argv)
     bool someoneThere = isatty(STDIN_FILENO);
     if (someoneThere)
         printf("The board is in %s and starts.\n", options.root.c_str());
-    board::Console console(host, STDIN_FILENO, someoneThere);
+    board::Console console(
+        host.Line(), [&] { return host.IsReady(); }, STDIN_FILENO, someoneThere);
     PLT_Run();
     return console.HasFailed() && !someoneThere;
 }

@@ -1,5 +1,6 @@
 // The partners alone: the test asks what the component would ask.
 #include "board/asker.h"
+#include "board/console.h"
 #include "board/partners.h"
 #include "databases.h"
 #include "file/save.h"
@@ -93,7 +94,7 @@ protected:
     void SetUp() override
     {
         PartnersTest::SetUp();
-        partners.push_back(board::MakeCommandLine());
+        commandLine = board::MakeCommandLine();
         running = this;
         session = Open(40);
         auto construct = [](uint32_t, uint32_t, uint32_t, CFG_LOCAL_DATA *) { return 0u; };
@@ -109,6 +110,8 @@ protected:
         uint8_t type = message->ucMsgType;
         uint32_t block = view.FirstBlock();
         std::string text = std::to_string(type);
+        if (type == CFG_CFGI_COMMIT)
+            text += " kind " + std::to_string(view.Get<uint8_t>(block + 4) >> 4);
         if (type == CFG_CFGI_EDIT_CONFIG)
             text = "edit " + std::to_string(view.HeadAt(block).type);
         if (type == CFG_CFGI_CREATE_SESSION)
@@ -126,6 +129,13 @@ protected:
     }
     std::string File() const { return folder + "/commands.cfg"; }
 
+    void TearDown() override
+    {
+        commandLine.reset();
+        PartnersTest::TearDown();
+    }
+
+    std::unique_ptr<board::Agent> commandLine;
     inline static CommandLineTest *running;
     uint16_t session = 0;
     std::vector<std::string> asked;
@@ -158,12 +168,43 @@ TEST_F(CommandLineTest, ACommandIsCarriedToItAndItsChangesAreCommitted)
                                      [](const MIM_FIELD_INFO &) { return true; }));
     board::Writer request = Request(CFG_CFGI_ACTION, 40);
     EXPECT_EQ(Ask(ECM, request.AddWhole(action, 1)).result, 0u);
-    EXPECT_THAT(asked, ElementsAre("8 kind 9", "13 mode 0", "edit 1", "edit 2", "17", "14", "9"));
+    EXPECT_THAT(asked, ElementsAre("8 kind 9", "13 mode 0", "edit 1", "edit 2", "17 kind 1", "14", "9"));
     char path[256];
     std::string warnings;
     ASSERT_EQ(CFG_GetMngCkpFileRelPath(0, "rollback-result.chk", path, nullptr), 0u);
     ASSERT_EQ(board::ReadTextFile(path, warnings), 0u);
     EXPECT_THAT(warnings, testing::StartsWith("!warning information\r\nport port1 mut 1: no such field: mut"));
+}
+
+TEST_F(CommandLineTest, AnOperatorsLinesBecomeRequests)
+{
+    int input[2];
+    ASSERT_EQ(pipe(input), 0);
+    constexpr char LINES[] =
+        "port port1 mtu 1600\n\nundo port port2\nport port1 mut 3\ncommit trial 60 label \"one two\"\n"
+        "discard\ncommit badly\nhelp\nquit\nnever read\n";
+    ASSERT_EQ(write(input[1], LINES, strlen(LINES)), static_cast<ssize_t>(strlen(LINES)));
+    bool isReady = false;
+    testing::internal::CaptureStdout();
+    {
+        board::Console console(
+            *commandLine, [&] { return isReady; }, input[0], false);
+        PLT_Advance(1000);
+        EXPECT_THAT(asked, ElementsAre());
+        isReady = true;
+        for (int i = 0; i < 1000 && !console.IsDone(); ++i) {
+            PLT_Advance(100);
+            usleep(1000); // the reader is a thread of its own
+        }
+        EXPECT_TRUE(console.IsDone());
+        EXPECT_TRUE(console.HasFailed());
+    }
+    std::string shown = testing::internal::GetCapturedStdout();
+    EXPECT_THAT(asked, ElementsAre("8 kind 0", "13 mode 0", "edit 1", "edit 2", "17 kind 3", "16", "9"));
+    EXPECT_THAT(shown, testing::StartsWith("no such field: mut\ncommit [trial SECONDS] [label NAME]\n"));
+    EXPECT_THAT(shown, HasSubstr("\nquit "));
+    close(input[0]);
+    close(input[1]);
 }
 
 TEST_F(PartnersTest, ACommitReachesApplicationsTheRunningConfigurationAndItsCheckpoint)
