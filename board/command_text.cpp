@@ -18,6 +18,7 @@ namespace
 
 using model::Row;
 constexpr std::string_view UNDO = "undo";
+constexpr uint32_t VERIFICATION_CODES = 0x08140501; // made anew with each configuration, and no part of it
 
 // ---- Values ---------------------------------------------------------------------------------
 
@@ -263,7 +264,8 @@ std::vector<const MIM_CLASS_INFO *> Classes()
         for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
             if (field.uiRefCid && field.uiRefCid != cid)
                 self(self, field.uiRefCid, depth + 1);
-        if ((info->uiFlags & PLT_CLASS_SAVED) && std::find(sorted.begin(), sorted.end(), info) == sorted.end())
+        if ((info->uiFlags & PLT_CLASS_SAVED) && cid != VERIFICATION_CODES &&
+            std::find(sorted.begin(), sorted.end(), info) == sorted.end())
             sorted.push_back(info);
     };
     uint32_t master = PLT_DB_NONE, number = 0, *cids = nullptr;
