@@ -54,6 +54,7 @@ uint32_t Destruct(CFG_LOCAL_DATA *pstLocal)
     MIM_LIB_IdxDestruct();
     CMF_DBDiff_Destroy(0);
     MIM_LIB_Destroy(pstLocal);
+    CFG_TimerUnRegisteAll(pstLocal);
     g_pstCfgThis = nullptr;
     return CFG_OK;
 }
