@@ -4,7 +4,6 @@
 #include "cfg.h"
 
 inline constexpr uint32_t CFG_DBG_TYPE_USER_OPERATION = 20;
-inline constexpr uint32_t CFG_DBG_TYPE_SESSION = 45; // how sessions began and ended
 inline constexpr uint32_t CFG_DBG_TYPE_TEMPLATE_OPERATION = 142;
 
 extern "C" {

@@ -36,6 +36,20 @@ uint32_t CFG_QebConfigInitProc(CFG_WAIT_MSG_BUF *pstContext, CMF_ATOM *pstAtom, 
 uint32_t CFG_QebConfigInitStart(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_QebConfigInitFinish(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiResult, DMS_MSG **ppstRsp,
                                  CFG_LOCAL_DATA *pstLocal);
+// One request of the component to itself, as a step of a job. Its answer comes back through the
+// sub-transaction.
+struct CFG_INNER_STEP {
+    uint16_t usOpCode;
+    uint32_t uiClassId;
+    const void *pvRec;
+    uint32_t uiLen;
+    uint32_t uiFieldNum;
+    uint32_t uiVrID;
+};
+uint32_t CFG_StartInnerStep(CFG_APP_TRANS_CTX *pstCtx, uint16_t usSubTransType, uint32_t uiMs,
+                            const CFG_INNER_STEP &stStep, CFG_LOCAL_DATA *pstLocal);
+// Tells the standby how far either way to initialise is.
+void CFG_MirrorConfigInit(CFG_LOCAL_DATA *pstLocal);
 // Fills in where the script's session comes from.
 void CFG_InitCliExecCmdForQebConfig(CFG_CLI_BATCH_REC *pstScript, const CFG_SESSION_CB *pstSession);
 uint32_t CFG_ActionConfigInitDeleteTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "backup/execute.h"
-#include "debug/operation_trace.h"
+#include "debug/registration.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
@@ -264,7 +264,7 @@ uint32_t OwnLogicalSystem()
 
 uint32_t CFG_CreateSessionOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION, pstMsg, 0, 0);
+    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION_OPERATION, pstMsg, 0, 0);
     Creation stNew{pstMsg, pstLocal, {}, CFG_SESSION_NONE, 0, nullptr};
     if (!ReadCreateBlock(pstMsg, stNew.stCreate))
         return Refuse(pstMsg, Fail(CFG_ERR_COMPMSG_INVALID, "CreateBlock"), pstLocal, ppstRsp);
@@ -301,7 +301,7 @@ uint32_t CFG_CreateSessionRsp(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCA
     DMS_MSG *pstRsp = CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, uiResult, pstLocal);
     if (!pstRsp)
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "CreateSessionRsp");
-    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION, pstRsp, 0, 0);
+    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION_OPERATION, pstRsp, 0, 0);
     *ppstRsp = pstRsp;
     return CFG_OK;
 }

@@ -5,6 +5,7 @@
 #include "commit/commit_testrun.h"
 #include "commit/testrun_abort.h"
 #include "debug/operation_trace.h"
+#include "debug/registration.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/list.h"
@@ -100,7 +101,7 @@ uint32_t DeleteOne(DMS_MSG *pstMsg, const CFG_SESSION_CREATE_BLOCK &stDelete, CF
     if (DEP_IsSessionBitFlagValid(usSessionId, CFG_SSNFLAG_DELETE_QUEUED))
         return usSessionId == usRequester ? CFG_DelSsnOnBusy(pstMsg, pstLocal, ppstRsp)
                                           : Answer(pstMsg, CFG_ERR_SYSTEM_BUSY, pstLocal, ppstRsp);
-    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION, pstMsg, 0, 0);
+    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION_OPERATION, pstMsg, 0, 0);
     if (SSP_IsOnISSUStateUpgradeSlavePlane(pstLocal->uiIssuState, pstLocal->uiIssuSubState))
         CMF_Diag(pstLocal->ThisCid, CFG_OK,
                  "CFG_DeleteSessionOrgReqOnNormal in issu, DelSessionID = %u MsgSessionID = %u", usSessionId,
@@ -156,7 +157,7 @@ uint32_t Delete(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
     const bool bSelf = stDelete.usSessionId == CfgiHead(pstMsg)->usSessionId;
     if (pstTarget && !(bSelf && pstTarget->usState == CFG_SESSION_STATE_FAILOVER))
         return DeleteOne(pstMsg, stDelete, pstLocal, ppstRsp);
-    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION, pstMsg, 0, 0);
+    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION_OPERATION, pstMsg, 0, 0);
     Log("Delete Session FailOver", pstMsg, stDelete, pstLocal);
     return Answer(pstMsg, CFG_OK, pstLocal, ppstRsp);
 }
@@ -536,7 +537,7 @@ uint32_t CFG_CreateDeleteSessionRsp(const DMS_MSG *pstMsg, uint32_t uiResult, CF
     Msg rsp(CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, uiResult, pstLocal));
     if (!rsp)
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "DeleteSessionRsp");
-    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION, rsp.get(), 0, 0);
+    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION_OPERATION, rsp.get(), 0, 0);
     if (!IsOwnRequest(pstMsg, pstLocal))
         *ppstRsp = rsp.release();
     return CFG_OK;

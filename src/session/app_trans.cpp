@@ -1,0 +1,269 @@
+#include "session/app_trans.h"
+
+#include "checkpoint/clear_pass.h"
+#include "checkpoint/rollback_pass.h"
+#include "debug/registration.h"
+#include "file/operation_run.h"
+#include "frame/app_context.h"
+#include "frame/application_message.h"
+#include "frame/component_machine.h"
+#include "frame/failure.h"
+#include "frame/local_data.h"
+#include "frame/message_context.h"
+#include "query/dispatch.h"
+#include "restore/delete_data.h"
+#include "session/config_init.h"
+#include "session/config_init_all.h"
+#include "vs/reset.h"
+
+namespace
+{
+
+constexpr uint32_t AGENT_WAIT_MS = 1800000;
+constexpr uint16_t CLEAR_EVT_START = 1, CLEAR_EVT_PASS_OVER = 2;
+
+uint32_t ReportAs(const char *szItem, uint32_t uiRet)
+{
+    return uiRet ? Fail(uiRet, szItem) : CFG_OK;
+}
+
+// The agent's request waits in a queue of its own: it lives on as long as the job gives signs.
+uint32_t KeepAgentWaiting(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiTransNo, const char *szKind, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_ResetAppTransTimer(pstCtx, pstLocal);
+    CFG_WAIT_MSG_BUF *pstAgent = CFG_GetAppMsgContext(pstCtx->usAppSessionId, uiTransNo, pstLocal);
+    if (!pstAgent)
+        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetAppMsgContext");
+    CFG_DEBUG("CFG_ParseAppTransContinue(%s) will restart a timer", szKind);
+    return ReportAs("AdjustMsgTimeout", CFG_AdjustMsgTimeout(pstAgent, AGENT_WAIT_MS, pstLocal));
+}
+
+uint32_t ContinueDeleteData(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
+{
+    const auto *pstRec = reinterpret_cast<const CFG_DELETE_CFG_DATA_REC *>(pstCtx->ullUserData);
+    return pstRec ? KeepAgentWaiting(pstCtx, pstRec->uiTransNo, "DELCONFIGDATA", pstLocal)
+                  : Fail(CFG_ERR_PARA_NULLPTR, "DeleteConfigData");
+}
+
+} // namespace
+
+uint32_t CFG_AppTransSchduler(uint16_t usAppSessionId, uint32_t uiAppTransId, uint16_t usEvent, uint32_t uiRetCode,
+                              DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("CFG_AppTransSchduler usAppSessionId 0x%x, uiAppTransId 0x%x, usEvent %u, uiRetCode 0x%x.",
+              usAppSessionId, uiAppTransId, usEvent, uiRetCode);
+    CFG_APP_TRANS_CTX *pstCtx = nullptr;
+    if (CFG_GetAppTransMsgContext(usAppSessionId, uiAppTransId, &pstCtx, pstLocal) != CFG_OK) {
+        CFG_DEBUG("Cannot Get AppTrans By AppSessionId: %d, AppTransId:0x%x", usAppSessionId, uiAppTransId);
+        return CFG_OK;
+    }
+    uint32_t uiRet = CFG_OK;
+    switch (usEvent) {
+    case CFG_APP_EVT_START:
+        CFG_DEBUG("AppTrans Event: Start");
+        uiRet = CFG_ParseAppTransStart(pstCtx, pstLocal);
+        break;
+    case CFG_APP_EVT_SUB_MIDRSP:
+        CFG_DEBUG("AppTrans Event: SubTrans MidRsp");
+        uiRet = CFG_ParseAppTransContinue(pstCtx, ppstRsp, pstLocal);
+        break;
+    case CFG_APP_EVT_SUB_FINISH:
+        CFG_DEBUG("AppTrans Event: SubTrans Finish, uiRetCode:0x%x", uiRetCode);
+        uiRet = CFG_ParseAppTransFinish(pstCtx, uiRetCode, ppstRsp, pstLocal);
+        break;
+    case CFG_APP_EVT_CANCEL:
+        CFG_DEBUG("AppTrans Event: Cancel");
+        uiRet = CFG_ParseAppTransCancel(pstCtx, pstLocal);
+        break;
+    default:
+        CFG_DEBUG("AppTrans Event: Invalid %d", usEvent);
+        break;
+    }
+    return ReportAs("TransSchduler", uiRet);
+}
+
+uint32_t CFG_ParseAppTransStart(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
+{
+    switch (pstCtx->usAppTransType) {
+    case CFG_APP_TRANS_QVOPTEXEC:
+        return ReportAs("CfgAPPOperExec", CFG_QvCfgOperExecFsmHandle(pstCtx, CFG_QVCM_EVT_START, pstLocal));
+    case CFG_APP_TRANS_ROLLBACK:
+        return ReportAs("CliRollback", CFG_CliRollbackStart(pstCtx, pstLocal));
+    case CFG_APP_TRANS_CLEARPART:
+        return ReportAs("CliClearPart", CFG_ClearPartCfgFsmHandle(pstCtx, CFG_OK, CLEAR_EVT_START, pstLocal));
+    case CFG_APP_TRANS_DELCONFIGDATA:
+        return ReportAs("DeleteConfig", CFG_DeleteConfigDataStart(pstCtx, pstLocal));
+    case CFG_APP_TRANS_CONFIGINIT:
+        return ReportAs("QebConfig", CFG_QebConfigInitStart(pstCtx, pstLocal));
+    case CFG_APP_TRANS_CONFIGINITALL:
+        return ReportAs("ConfigInit", CFG_ConfigInitAllStart(pstCtx, pstLocal));
+    case CFG_APP_TRANS_VSRELOAD:
+        return CFG_VsReloadInnerStart(pstCtx, pstLocal);
+    default:
+        return CFG_OK;
+    }
+}
+
+uint32_t CFG_ParseAppTransContinue(CFG_APP_TRANS_CTX *pstCtx, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    const auto uiTransNo = static_cast<uint32_t>(pstCtx->ullUserData);
+    switch (pstCtx->usAppTransType) {
+    case CFG_APP_TRANS_QVOPTEXEC:
+        CFG_ResetAppTransTimer(pstCtx, pstLocal);
+        return ReportAs("CreateAndSend", CFG_CreateAndSendActionMidRspMsg(pstCtx, pstLocal));
+    case CFG_APP_TRANS_ROLLBACK:
+    case CFG_APP_TRANS_CONFIGINIT:
+    case CFG_APP_TRANS_CONFIGINITALL:
+        return KeepAgentWaiting(pstCtx, uiTransNo, "ROLLBACK or CONFIGINIT", pstLocal);
+    case CFG_APP_TRANS_CLEARPART:
+        return KeepAgentWaiting(pstCtx, uiTransNo, "CLEARPARTCFG", pstLocal);
+    case CFG_APP_TRANS_DELCONFIGDATA:
+        return ContinueDeleteData(pstCtx, pstLocal);
+    case CFG_APP_TRANS_VSRELOAD:
+        CFG_ResetAppTransTimer(pstCtx, pstLocal);
+        return ReportAs("VsReload", CFG_VsReloadInnerContinue(pstCtx, ppstRsp, pstLocal));
+    default:
+        return CFG_OK;
+    }
+}
+
+uint32_t CFG_ParseAppTransFinish(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiRetCode, DMS_MSG **ppstRsp,
+                                 CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstCtx->pstReq)
+        return Fail(CFG_ERR_PARA_NULLPTR, "AppTransReq");
+    // All owners but two destroy the context themselves: it must not be touched after these calls.
+    switch (pstCtx->usAppTransType) {
+    case CFG_APP_TRANS_QVOPTEXEC:
+        if (uiRetCode)
+            CFG_QVCM_QvCfgOperateExecOver(pstCtx, uiRetCode, ppstRsp, pstLocal);
+        else
+            ReportAs("CfgOperTRANSExec", CFG_QvCfgOperExecFsmHandle(pstCtx, CFG_QVCM_EVT_STEP_OVER, pstLocal));
+        break;
+    case CFG_APP_TRANS_ROLLBACK:
+        ReportAs("CliRollback", CFG_CliRollbackFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+        CFG_DestoryAppTransMsgContext(pstCtx, uiRetCode, pstLocal);
+        break;
+    case CFG_APP_TRANS_CLEARPART:
+        ReportAs("ClearPartCfg", CFG_ClearPartCfgFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+        ReportAs("ClearPartCfgExec", CFG_ClearPartCfgFsmHandle(pstCtx, uiRetCode, CLEAR_EVT_PASS_OVER, pstLocal));
+        break;
+    case CFG_APP_TRANS_DELCONFIGDATA:
+        ReportAs("DeleteConfig", CFG_DeleteConfigDataFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+        break;
+    case CFG_APP_TRANS_CONFIGINIT:
+        ReportAs("QebConfigInit", CFG_QebConfigInitFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+        break;
+    case CFG_APP_TRANS_CONFIGINITALL:
+        ReportAs("ConfigInit", CFG_ConfigInitAllFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+        break;
+    case CFG_APP_TRANS_VSRELOAD:
+        ReportAs("reloadvs", CFG_VsReloadInnerFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+        break;
+    default:
+        CFG_DEBUG("Unknown usAppTransType: %d", pstCtx->usAppTransType);
+        CFG_DestoryAppTransMsgContext(pstCtx, uiRetCode, pstLocal);
+        break;
+    }
+    return CFG_OK;
+}
+
+uint32_t CFG_ParseAppTransCancel(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstCtx->usAppTransType == CFG_APP_TRANS_ROLLBACK || pstCtx->usAppTransType == CFG_APP_TRANS_CLEARPART) {
+        CFG_DEBUG("Cannot cancel for AppTransType=%u.", pstCtx->usAppTransType);
+        return CFG_OK;
+    }
+    CFG_TerminateSubTrans(pstCtx->uiSubTransId, CFG_ERR_OPERATION_CANCELED, pstLocal);
+    ReportAs("ParseAppTrans", CFG_ParseAppTransFinish(pstCtx, CFG_ERR_OPERATION_CANCELED, nullptr, pstLocal));
+    return CFG_OK;
+}
+
+uint32_t CFG_AppTransTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
+{
+    const auto *pstCtx = TimerOwner<CFG_APP_TRANS_CTX>(pstPara);
+    CFG_DEBUG("AppTransSchduler: AppSessionId:%d, AppTransId:0x%x, Event: TIME_OUT", pstCtx->usAppSessionId,
+              pstCtx->uiAppTransId);
+    return ReportAs("AppTransTimeOut",
+                    CFG_AppTransSchduler(pstCtx->usAppSessionId, pstCtx->uiAppTransId, CFG_APP_EVT_SUB_FINISH,
+                                         CFG_ERR_MSG_PROC_TIME_OUT, nullptr, pstLocal));
+}
+
+uint32_t CFG_SubTransSchduler(CFG_SUB_TRANS_CTX *pstCtx, uint16_t usEvent, uint32_t uiRetCode, DMS_MSG **ppstRsp,
+                              CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstCtx)
+        return Fail(CFG_ERR_PARA_NULLPTR, "SubTrans");
+    CFG_DEBUG("CFG_SubTransSchduler usEvent %u, uiRetCode 0x%x.", usEvent, uiRetCode);
+    if (usEvent == CFG_SUB_EVT_CONTINUE)
+        return ReportAs("TransContinue", CFG_ParseSubTransContinue(pstCtx, ppstRsp, pstLocal));
+    if (usEvent == CFG_SUB_EVT_FINISH)
+        return ReportAs("TransFinish", CFG_ParseSubTransFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+    Fail(CFG_ERR_PARA_INVALID, "TransSchduler");
+    return CFG_OK;
+}
+
+uint32_t CFG_ParseSubTransContinue(CFG_SUB_TRANS_CTX *pstCtx, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    CMF_UpdateDebugInfo(CFG_DBG_TYPE_SUB_TRANS, pstCtx, 0, 0);
+    CFG_ResetSubTransTimer(pstCtx, pstLocal);
+    return ReportAs("ParseSubTrans", CFG_AppTransSchduler(pstCtx->usAppSessionId, pstCtx->uiAppTransId,
+                                                          CFG_APP_EVT_SUB_MIDRSP, CFG_OK, ppstRsp, pstLocal));
+}
+
+uint32_t CFG_ParseSubTransFinish(CFG_SUB_TRANS_CTX *pstCtx, uint32_t uiRetCode, DMS_MSG **ppstRsp,
+                                 CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("CFG_ParseSubTransFinish uiRetCode 0x%x.", uiRetCode);
+    const uint16_t usAppSessionId = pstCtx->usAppSessionId;
+    const uint32_t uiAppTransId = pstCtx->uiAppTransId;
+    CFG_DestroySubTransMsgContext(pstCtx, uiRetCode, pstLocal);
+    return ReportAs("ParseSubTrans", CFG_AppTransSchduler(usAppSessionId, uiAppTransId, CFG_APP_EVT_SUB_FINISH,
+                                                          uiRetCode, ppstRsp, pstLocal));
+}
+
+uint32_t CFG_SubTransTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
+{
+    auto *pstCtx = TimerOwner<CFG_SUB_TRANS_CTX>(pstPara);
+    pstCtx->ppstRsp = nullptr; // there is no answer
+    return ReportAs("SubTransSchduler",
+                    CFG_SubTransSchduler(pstCtx, CFG_SUB_EVT_FINISH, CFG_ERR_MSG_PROC_TIME_OUT, nullptr, pstLocal));
+}
+
+uint32_t CFG_TerminateSubTrans(uint32_t uiSubTransNo, uint32_t uiRetCode, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SUB_TRANS_CTX *pstCtx = nullptr;
+    if (uint32_t uiRet = CFG_GetSubTransMsgContextByTransId(uiSubTransNo, &pstCtx, pstLocal))
+        return Fail(uiRet, "GetSubTrans");
+    ReportAs("MakeAndSend", CFG_MakeAndSendInnerCancelMsg(uiSubTransNo, pstLocal));
+    return CFG_DestroySubTransMsgContext(pstCtx, uiRetCode, pstLocal);
+}
+
+uint32_t CFG_QvCfgOperExecFsmHandle(CFG_APP_TRANS_CTX *pstCtx, uint16_t usEvent, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("CFG_ParseAppTransFinish usAppSessionId 0x%x, uiAppTransId 0x%x, usQvCfgOperExecEvent %u.",
+              pstCtx->usAppSessionId, pstCtx->uiAppTransId, usEvent);
+    CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(pstCtx->uiLrId, pstCtx->uiVrId, pstLocal);
+    if (!pstQvcm) {
+        ReportAs("CreateAndSend", CFG_CreateAndSendActionFinalRspMsg(pstCtx, CFG_ERR_TRANSACTION_NOT_EXIST, pstLocal));
+        CFG_DestoryAppTransMsgContext(pstCtx, CFG_ERR_TRANSACTION_NOT_EXIST, pstLocal);
+        return CFG_ERR_TRANSACTION_NOT_EXIST;
+    }
+    if (usEvent == CFG_QVCM_EVT_START) {
+        pstQvcm->usAppSessionId = pstCtx->usAppSessionId;
+        pstQvcm->uiAppTransId = pstCtx->uiAppTransId;
+    }
+    const CFG_FSM_ROW *pstSteps = CFG_GetQvCfgOptSubFsm(pstQvcm->stEntry.Type, pstLocal);
+    uint32_t uiRet = pstSteps ? CFG_FSM_Process(pstSteps, pstQvcm, pstQvcm->usOptSubStatus, usEvent, pstCtx, pstLocal)
+                              : CFG_ERR_PARA_INVALID;
+    if (uiRet)
+        CFG_DEBUG("CFG ERROR: func=[%s] line=[%d] ErrorCode = [0x%x], \r\n", __func__, __LINE__, uiRet);
+    if (uiRet == CFG_OK && pstQvcm->usOptSubStatus != CFG_QVCM_STEP_FINISHED) {
+        ReportAs("CreateAndSend", CFG_CreateAndSendActionMidRspMsg(pstCtx, pstLocal));
+        return CFG_OK;
+    }
+    CFG_QVCM_QvOptExecEnd(pstQvcm, uiRet, nullptr, pstLocal);
+    ReportAs("CreateAnd", CFG_CreateAndSendActionFinalRspMsg(pstCtx, uiRet, pstLocal));
+    CFG_DestoryAppTransMsgContext(pstCtx, uiRet, pstLocal);
+    return CFG_OK;
+}
