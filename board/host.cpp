@@ -1,6 +1,7 @@
 #include "board/host.h"
 
 #include <filesystem>
+#include <fstream>
 
 #include "frame/component_machine.h"
 #include "frame/construct.h"
@@ -8,6 +9,7 @@
 #include "frame/dispatch.h"
 #include "frame/local_data.h"
 #include "platform/database/cfgdb/board_data.h"
+#include "platform/depository/configuration_file.h"
 
 namespace board
 {
@@ -16,15 +18,32 @@ namespace
 
 constexpr uint32_t DBMS_READY = 4;
 
+// The key by which the system knows its own files is made when the first file is signed.
+uint32_t MakeKey(const std::string &folder)
+{
+    std::string file = folder + "/first.cfg";
+    std::ofstream(file) << "#\n";
+    DEP_HMAC_RES check{};
+    uint32_t result = DEP_AddHmac2CfgFile(file.c_str(), 0, &check);
+    DEP_ClearHmacRecalRes(&check);
+    std::filesystem::remove(file);
+    return result;
+}
+
+std::string DataFolder()
+{
+    char root[256] = "";
+    QEB_GetCommonRootPath(root, sizeof root);
+    return std::string(root) + "/data";
+}
+
 } // namespace
 
 uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
 {
     if (PLT_BoardOpen(folder.c_str()))
         return CFG_ERR_PARA_INVALID;
-    char root[256] = "";
-    QEB_GetCommonRootPath(root, sizeof root);
-    if (std::filesystem::exists(std::string(root) + "/data/master"))
+    if (std::filesystem::exists(DataFolder() + "/master"))
         return CFG_OK;
     if (models.empty())
         models.push_back(SOURCE_DIR "/platform/database/cfgdb/sample.model");
@@ -32,7 +51,27 @@ uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
     std::vector<const char *> files;
     for (const std::string &model : models)
         files.push_back(model.c_str());
-    return PLT_MakeBoardData(files.data(), static_cast<uint32_t>(files.size()), nullptr);
+    uint32_t result = PLT_MakeBoardData(files.data(), static_cast<uint32_t>(files.size()), nullptr);
+    return result ? result : MakeKey(folder);
+}
+
+uint32_t MakeOtherBoard(const std::string &folder, const std::string &first)
+{
+    namespace fs = std::filesystem;
+    if (PLT_BoardOpen(first.c_str()))
+        return CFG_ERR_PARA_INVALID;
+    std::string from = DataFolder();
+    if (PLT_BoardOpen(folder.c_str()))
+        return CFG_ERR_PARA_INVALID;
+    if (fs::exists(DataFolder() + "/master"))
+        return CFG_OK;
+    std::error_code failed;
+    fs::copy_file(first + "/integrity.key", folder + "/integrity.key", failed);
+    for (const char *name :
+         {"baseinfo", "base_config.dat", "com_cb_cfg.dat", "paf.dat", "paf.dat.sig", "paf.pub", "master"})
+        if (!failed)
+            fs::copy_file(from + "/" + name, DataFolder() + "/" + name, fs::copy_options::overwrite_existing, failed);
+    return failed ? static_cast<uint32_t>(CFG_ERR_FILE_IS_NOT_EXIST) : CFG_OK;
 }
 
 std::string LogFolder()

@@ -11,8 +11,9 @@
 namespace
 {
 
-constexpr char USAGE[] = R"(usage: board [--root FOLDER] [--board 1|2] [--standby]
+constexpr char USAGE[] = R"(usage: board [--root FOLDER] [--like FOLDER] [--board 1|2] [--standby]
   --root     the folder that keeps the board; it is made with a sample data model when it is new
+  --like     the folder of the system's other board, when this one is new
   --board    its number. Two boards find each other in the folder that PLT_BUS names
   --standby  the other board is the active one
 
@@ -20,7 +21,7 @@ Commands come from the standard input; "help" lists them.
 )";
 
 struct Options {
-    std::string root;
+    std::string root, like;
     PLT_CFG configuration{.uiBoard = 1};
     bool good = true;
 };
@@ -39,6 +40,8 @@ Options Read(int argc, char **argv)
         bool hasValue = i + 1 < argc;
         if (word == "--root" && hasValue)
             options.root = std::filesystem::absolute(argv[++i]);
+        else if (word == "--like" && hasValue)
+            options.like = std::filesystem::absolute(argv[++i]);
         else if (word == "--board" && hasValue)
             options.configuration.uiBoard = static_cast<uint32_t>(atoi(argv[++i]));
         else if (word == "--standby")
@@ -66,7 +69,8 @@ int main(int argc, char **argv)
     }
     std::error_code ignored;
     std::filesystem::create_directories(options.root, ignored);
-    if (uint32_t result = board::MakeBoard(options.root)) {
+    if (uint32_t result =
+            options.like.empty() ? board::MakeBoard(options.root) : board::MakeOtherBoard(options.root, options.like)) {
         fprintf(stderr, "the board cannot be made in %s: 0x%08x\n", options.root.c_str(), result);
         return 1;
     }
