@@ -8,6 +8,7 @@
 #include "frame/response.h"
 #include "frame/session_machine.h"
 #include "frame/timer_dispatch.h"
+#include "session/lock.h"
 #include "session/session.h"
 #include "tests/fixture/agent.h"
 #include "tests/fixture/component.h"
@@ -15,7 +16,7 @@
 namespace
 {
 
-constexpr uint16_t SESSION = 40;
+constexpr uint16_t SESSION = 40, HOLDER = 41;
 
 class Dispatch : public ComponentTest
 {
@@ -36,6 +37,23 @@ protected:
         CFG_WAIT_MSG_BUF *pstContext = nullptr;
         EXPECT_EQ(CFG_Insert2Queue(msg.get(), pstLocal, usQueueId, uiMs, &pstContext), CFG_OK);
         return pstContext;
+    }
+    void LockBy(uint16_t usSessionId)
+    {
+        AddSession(usSessionId);
+        CFG_LOCK_REQ stReq = {.SsnID = usSessionId, .Type = CFG_LOCK_EXCLUSIVE, .Evt = CFG_ERR_IS_SAVE};
+        EXPECT_EQ(CFG_Lock(pstLocal->uiLrID, 0, &stReq, pstLocal), CFG_OK);
+    }
+    // What a handler does whose request needs the configuration for itself.
+    void WaitForLock()
+    {
+        DEP_GetSessionCB(SESSION)->ucWaitMode = 1;
+        DEP_GetSessionCB(SESSION)->usWaitTime = 20;
+        Msg msg(agent->Make(CFG_CFGI_DISCARD, SESSION));
+        CFG_CommMsgRecvIdSet(msg.get(), CID);
+        CfgiHead(msg.get())->uiSenderId = agent->id;
+        CFG_LOCK_REQ stReq = {.SsnID = SESSION, .Type = CFG_LOCK_EXCLUSIVE, .Evt = CFG_ERR_IS_COMMIT, .IsWait = 1};
+        EXPECT_EQ(CFG_LockRDB(pstLocal->uiLrID, 0, &stReq, msg.get(), pstLocal), CFG_ERR_SYSTEM_LOCKED);
     }
     uint32_t Waiting(uint16_t usQueueId) { return pstLocal->pstWaitQueue[usQueueId].stMsgList.uiCount; }
     uint32_t LastResult() { return agent->answers.empty() ? 0xFFFFFFFF : agent->answers.back().Result(); }
@@ -58,16 +76,29 @@ TEST_F(Dispatch, AnswersAnAgentWhoseRequestNoStateKnows)
 
 TEST_F(Dispatch, RunsAParkedRequestAsSoonAsTheLockIsGone)
 {
-    Park(pstDomain->MsgExQID);
-    pstDomain->stCfgLock.usExclusiveNum = 1;
+    LockBy(HOLDER);
+    WaitForLock();
     agent->Ask(38, SESSION);
     EXPECT_EQ(Waiting(pstDomain->MsgExQID), 1u);
     EXPECT_TRUE(agent->answers.empty());
 
-    pstDomain->stCfgLock.usExclusiveNum = 0;
+    EXPECT_EQ(CFG_UnLock(pstLocal->uiLrID, 0, HOLDER, CFG_UNLOCK_END, pstLocal), CFG_OK);
     agent->Ask(38, SESSION); // any message will do
     EXPECT_EQ(Waiting(pstDomain->MsgExQID), 0u);
     EXPECT_EQ(LastResult(), CFG_ERR_SSN_FSM_FOULUP);
+}
+
+TEST_F(Dispatch, SaysWhoHadTheLockThatARequestNeverGot)
+{
+    pstLocal->uiDetailedBusy = 1;
+    LockBy(HOLDER);
+    WaitForLock();
+    PLT_Advance(3600000);
+    ASSERT_EQ(agent->answers.size(), 1u);
+    EXPECT_EQ(LastResult(), CFG_ERR_SYSTEM_BUSY);
+    uint32_t uiCode = 0;
+    CMF_GetInfoCodeByBusyEvent(CMF_GetSysLockRetByLockEvent(CFG_ERR_IS_SAVE), &uiCode);
+    EXPECT_EQ(agent->answers[0].InfoCode(), uiCode);
 }
 
 TEST_F(Dispatch, AnswersARequestThatHasWaitedTooLong)
