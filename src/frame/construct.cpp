@@ -513,16 +513,15 @@ uint32_t CFG_InitSysResvSession(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_InitEcmSelector(CFG_LOCAL_DATA *pstLocal)
 {
-    const CFG_ECMSLT_CB &stEcm = pstLocal->stEcmSlt;
-    g_bEcmMultiInstance = stEcm.uiMultiInstance;
+    g_bEcmMultiInstance = pstLocal->stEcmSlt.uiMultiInstance;
     if (uint32_t uiRet = CFG_InitPartnerState(pstLocal))
         return uiRet;
     uint32_t uiEcmCid = CFG_GetComponetIDByLoc(TYPE_ECM, 0);
     if (uint32_t uiRet = CFG_ECMSLT_Init(uiEcmCid, CFG_ECMSLT_StatChangeNotify, pstLocal))
         return uiRet;
-    for (uint32_t uiSlot = 0; uiSlot < CFG_ECM_MAX; ++uiSlot)
-        if (stEcm.auiCid[uiSlot])
-            CFG_ECMSLT_SetEcmStatus(stEcm.auiCid[uiSlot], stEcm.auiState[uiSlot], pstLocal);
+    for (const CFG_ECM_SLOT &stSlot : pstLocal->stHa.astEcmSlot)
+        if (stSlot.uiCid)
+            CFG_ECMSLT_SetEcmStatus(stSlot.uiCid, stSlot.uiState, pstLocal);
     return CFG_OK;
 }
 

@@ -72,3 +72,6 @@ uint32_t CFG_GetRollbackBusyEvt(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 void CFG_FreeMimlibInfoItem(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Collects a code with one text.
+uint32_t AddTextInfoCode(uint32_t uiInfoCode, const char *szText, CFG_LOCAL_DATA *pstLocal);

@@ -109,6 +109,7 @@ struct CFG_LOCAL_DATA {
     FLOWLOG_CB stFlowLog;
     uint64_t ullShareWaitStamp; // since when the shared queue waits; 0 unset
     uint64_t ullLastQueueDump;
+    CFG_NAMED_DATA stReplayed; // of the queued request that runs just now
 
     CFG_CTRLFLOW_CB stCtrlFlow;
     uint32_t uiRelQueueNum;

@@ -9,6 +9,7 @@
 #include "frame/message.h"
 #include "frame/name_to_index.h"
 #include "frame/peer_selection.h"
+#include "frame/queue_inspection.h"
 #include "frame/response.h"
 #include "query/query_data.h"
 #include "session/lock.h"
@@ -235,6 +236,7 @@ uint32_t CFG_Insert2Queue(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t us
         pstHead->usFlag |= CFG_CFGI_FLAG_QUEUED;
 
     uint32_t uiCopyRet = CFG_OK;
+    const CFG_NAMED_DATA stNamed = pstLocal->stReplayed.uiLen ? pstLocal->stReplayed : NamedData(pstMsg);
     DMS_MSG *pstCopy = pstHead->usCmdFlag & CFG_CMD_FLAG_BY_NAME
                            ? CFG_CopyName2IndexMsg(pstHead->usSessionId, pstMsg, &uiCopyRet, pstLocal)
                            : CFG_CopyCommMsg(pstMsg, pstLocal);
@@ -243,6 +245,7 @@ uint32_t CFG_Insert2Queue(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t us
                     "CopyMsgNull");
     if (uint32_t uiRet = NewContext(pstCopy, usQueueId, uiMs, 0, pstLocal, ppstContext))
         return uiRet;
+    (*ppstContext)->stNamed = stNamed;
     Append(*pstQueue, *ppstContext);
     LogInserted(usQueueId, *ppstContext);
     if (usQueueId == usExclude)

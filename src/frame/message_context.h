@@ -14,6 +14,13 @@ struct CFG_WAIT_PARA {
     uint16_t usTimerState; // 0xFFFF once the wait timer was started
 };
 
+// The data of a request before indexes took the place of its names: by these its sender's
+// second copy is recognised. Length 0: it named nothing.
+struct CFG_NAMED_DATA {
+    uint32_t uiLen;
+    uint32_t uiCrc;
+};
+
 struct CFG_WAIT_MSG_BUF {
     DLL_NODE stNode;
     CFG_TIMER_PARA stTimerPara;
@@ -35,8 +42,9 @@ struct CFG_WAIT_MSG_BUF {
     uint32_t uiVrId;
     FLOWLOG_CB stFlowLog;
     uint32_t uiKeepInQueue; // set by an edit-pipeline handler that needs the context once more
-    uint16_t usAnswersDue;  // a session's deletion: how many ECMs have still to answer
-    uint16_t usOldState;    // and the state of the session, in case its agent refuses
+    CFG_NAMED_DATA stNamed;
+    uint16_t usAnswersDue; // a session's deletion: how many ECMs have still to answer
+    uint16_t usOldState;   // and the state of the session, in case its agent refuses
 };
 
 enum CFG_INSERT_MODE : uint32_t {

@@ -26,3 +26,6 @@ uint32_t CFG_GetActBlockClassId(const CFG_WAIT_MSG_BUF *pstContext, uint32_t *pu
 bool CFG_IsActBlockDelSessionInWaitQue4Session(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Length and checksum of a request that names its objects.
+CFG_NAMED_DATA NamedData(const DMS_MSG *pstMsg);

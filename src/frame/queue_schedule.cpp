@@ -33,11 +33,13 @@ ListOf<CFG_VR_CTRL_CB> Domains(const CFG_LOCAL_DATA *pstLocal)
 }
 
 // Runs a copy of a queued request. A test run may not be changed meanwhile.
-uint32_t Replay(DMS_MSG *pstCopy, CFG_LOCAL_DATA *pstLocal)
+uint32_t Replay(DMS_MSG *pstCopy, const CFG_NAMED_DATA &stNamed, CFG_LOCAL_DATA *pstLocal)
 {
+    pstLocal->stReplayed = stNamed;
     CFG_SetTestrunForbidAlter(pstLocal, 1);
     uint32_t uiRet = pstLocal->CompRecv(pstCopy, pstLocal);
     CFG_SetTestrunForbidAlter(pstLocal, 0);
+    pstLocal->stReplayed = {};
     CMF_FreeMsgRtnPtr(pstCopy);
     return uiRet ? Fail(uiRet, "pfScheduler") : CFG_OK;
 }
@@ -105,9 +107,12 @@ uint32_t LrWaiting(uint32_t (*pfnGet)(uint32_t, uint32_t, CFG_LOCAL_DATA *, uint
 uint32_t CFG_ScheduleQueue(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
 {
     DMS_MSG *pstCopy = nullptr;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    CFG_GetFirstMsgContextFromQueue(usQueueId, pstLocal, &pstContext);
+    const CFG_NAMED_DATA stNamed = pstContext ? pstContext->stNamed : CFG_NAMED_DATA{};
     if (uint32_t uiRet = CFG_GetMsgFromQueue(usQueueId, pstLocal, &pstCopy))
         return Fail(uiRet, "GetMsgFrom");
-    return pstCopy ? Replay(pstCopy, pstLocal) : CFG_OK;
+    return pstCopy ? Replay(pstCopy, stNamed, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_ScheduleOnePipeQueue(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
@@ -120,7 +125,7 @@ uint32_t CFG_ScheduleOnePipeQueue(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
     if (!pstCopy)
         return Fail(CFG_ERR_COPY_MSG_FAILED, "CopyRelMsg");
     pstContext->uiKeepInQueue = 0;
-    Replay(pstCopy, pstLocal);
+    Replay(pstCopy, pstContext->stNamed, pstLocal);
     // The handler may have finished the request itself.
     if (ListHead<CFG_WAIT_MSG_BUF>(stList) != pstContext || pstContext->uiKeepInQueue)
         return CFG_OK;

@@ -188,18 +188,6 @@ uint32_t LockByAction(const DMS_MSG *pstReq, uint16_t usTimeLen, uint16_t usSess
 
 } // namespace
 
-uint32_t AddTextInfoCode(uint32_t uiInfoCode, const char *szText, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_INFOCODE_PARAS stParas{};
-    stParas.uiInfoCode = uiInfoCode;
-    stParas.uiParaNum = 1;
-    stParas.auiType[0] = CFG_INFOPARA_TEXT;
-    stParas.auiLen[0] = static_cast<uint32_t>(strlen(szText) + 1);
-    stParas.apvValue[0] = szText;
-    uint32_t uiRet = CMF_InfoCodeParas_BuildInfoCode(&stParas, pstLocal);
-    return uiRet ? Fail(uiRet, "BuildInfoCode") : CFG_OK;
-}
-
 // --- Taking the lock ------------------------------------------------------------------------------
 
 uint32_t CFG_JudegLockByOtherSession(CFG_LOCK_CB *pstLockCB, const CFG_LOCK_REQ *pstReq, CFG_LOCAL_DATA *pstLocal)

@@ -84,6 +84,3 @@ void CFG_DeleteActionLockTimer(CFG_LOCK_CB *pstLockCB, CFG_LOCAL_DATA *pstLocal)
 
 // Ends a session's idle timer, whether or not it still holds a user lock.
 void DropUserLockTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
-
-// Adds an information code with one text to what the present answer collects.
-uint32_t AddTextInfoCode(uint32_t uiInfoCode, const char *szText, CFG_LOCAL_DATA *pstLocal);
