@@ -51,6 +51,7 @@
 #include "rdm/generator.h"
 #include "restore/buildrun.h"
 #include "restore/class_restore.h"
+#include "restore/smooth_over.h"
 #include "restore/translation_task.h"
 #include "session/edit_session.h"
 #include "session/system_session.h"
@@ -460,6 +461,7 @@ uint32_t CFG_CompMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
         CFG_ScheduleExcludeQueue(pstLocal);
         CFG_ScheduleEditPipeQueue(pstLocal);
         CFG_ScheduleInnerActWaitQueue(pstLocal);
+        ResumeSmoothOver(pstLocal);
         CFG_FreeMimlibInfoItem(pstLocal);
         CMF_ReportMemWarn(MEM_WARN_BYTES);
     }

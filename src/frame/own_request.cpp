@@ -22,39 +22,6 @@ constexpr uint32_t SAVE_CKP_KIND = 118;
 constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t COMP_NETCONF = 151;
 
-// Writes blocks one behind the other, never more than the message was made for.
-class Blocks
-{
-public:
-    explicit Blocks(DMS_MSG *pstMsg)
-        : pucNext(reinterpret_cast<uint8_t *>(pstMsg) + HEAD), pucEnd(pucNext + CfgiHead(pstMsg)->usDataLen)
-    {
-    }
-    // A block of uiLen bytes that begins with what is given; the rest is zero.
-    Blocks &Add(uint16_t usType, uint32_t uiLen = 0, const void *pvData = nullptr, uint32_t uiDataLen = 0)
-    {
-        CFG_CFGI_BLOCK stBlock{};
-        stBlock.usType = usType;
-        stBlock.usLen = static_cast<uint16_t>(uiLen);
-        Put(&stBlock, sizeof(stBlock));
-        uint8_t *pucValue = pucNext;
-        Put(pvData, uiDataLen);
-        pucNext = pucValue + uiLen;
-        return *this;
-    }
-    Blocks &Put(const void *pvData, uint32_t uiLen)
-    {
-        if (uiLen && uiLen <= static_cast<size_t>(pucEnd - pucNext)) {
-            memcpy(pucNext, pvData, uiLen);
-            pucNext += uiLen;
-        }
-        return *this;
-    }
-
-private:
-    uint8_t *pucNext, *pucEnd;
-};
-
 // A request in the component's name with its head complete; null when memory is short.
 DMS_MSG *Create(uint32_t uiSender, uint32_t uiTransNo, uint8_t ucMsgType, uint16_t usSessionId, uint16_t usBlockNum,
                 uint32_t uiDataLen, uint8_t ucPhase = CFG_MSGTRANS_TYPE_ORG_REQ)
@@ -98,6 +65,12 @@ uint32_t PrepareSavePath(const char *szFile, char *szPath, CFG_LOCAL_DATA *pstLo
 
 } // namespace
 
+DMS_MSG *NewOwnRequest(uint8_t ucMsgType, uint16_t usSessionId, uint16_t usBlockNum, uint32_t uiDataLen,
+                       CFG_LOCAL_DATA *pstLocal)
+{
+    return Create(pstLocal->ThisCid, NextTransNo(pstLocal), ucMsgType, usSessionId, usBlockNum, uiDataLen);
+}
+
 uint32_t CFG_MakeDataReadyReqMsg(uint32_t uiReceiver, uint16_t usSessionId, uint16_t usKind, DMS_MSG **ppstMsg,
                                  CFG_LOCAL_DATA *pstLocal)
 {
@@ -122,7 +95,7 @@ uint32_t CFG_MakeDataReadyReqMsg(uint32_t uiReceiver, uint16_t usSessionId, uint
     if (!pstMsg)
         return Fail(CFG_ERR_MALLOC_FAILED, "DataReadyMsg");
     CfgiHead(pstMsg)->usCmdFlag |= usKind;
-    Blocks blocks(pstMsg);
+    OwnBlocks blocks(pstMsg);
     blocks.Add(bDbms && bReady ? CFG_BLOCK_DBMS_DATA_READY : CFG_BLOCK_DATA_READY);
     if (uiNeedSave)
         blocks.Add(CFG_BLOCK_SAVE_PATH, PATH_SIZE, szSavePath, PATH_SIZE);
@@ -201,7 +174,7 @@ DMS_MSG *CFG_CreateSaveCkpReq(uint16_t usSessionId, uint32_t uiTransNo, const ch
     DMS_MSG *pstMsg =
         Create(pstLocal->ThisCid, uiTransNo, CFG_CFGI_SAVE, usSessionId, 1, sizeof(CFG_CFGI_BLOCK) + sizeof(stBlock));
     if (pstMsg)
-        Blocks(pstMsg).Add(CFG_BLOCK_SAVE_CKP, sizeof(stBlock), &stBlock, sizeof(stBlock));
+        OwnBlocks(pstMsg).Add(CFG_BLOCK_SAVE_CKP, sizeof(stBlock), &stBlock, sizeof(stBlock));
     else
         Fail(CFG_ERR_MALLOC_FAILED, "SaveCkpMsgNull");
     return pstMsg;
@@ -233,7 +206,7 @@ uint32_t CFG_SendDelCkpMsg2Dbms(uint32_t uiReceiver, uint16_t usSessionId, uint3
                                                   : nullptr);
     if (!msg)
         return Fail(CFG_ERR_MALLOC_FAILED, "DelCkpMsg");
-    Blocks blocks(msg.get());
+    OwnBlocks blocks(msg.get());
     for (uint32_t n = 0; n < uiNum; ++n) {
         char szPath[PATH_SIZE] = "";
         auto *pfnPath = uiLabelled == 1 ? CFG_GetLabelCkpFileFullPath : CFG_GetCkpFileFullPath;
@@ -266,7 +239,7 @@ DMS_MSG *CFG_CreateYesNoMidAlterReq(uint16_t usSessionId, uint32_t uiTransNo, ui
         Fail(CFG_ERR_MALLOC_FAILED, "pMsgAlloc");
         return nullptr;
     }
-    Blocks(pstMsg).Add(CFG_BLOCK_YESNO, ANNOUNCED, &stQuestion, sizeof(stQuestion));
+    OwnBlocks(pstMsg).Add(CFG_BLOCK_YESNO, ANNOUNCED, &stQuestion, sizeof(stQuestion));
     return pstMsg;
 }
 
@@ -294,7 +267,7 @@ uint32_t CFG_NotifyInfoMsg2AgentByPID(uint32_t uiAgentPid, uint16_t usSessionId,
     CFG_CFGI_BLOCK stResultHead{};
     stResultHead.usType = CFG_BLOCK_RESULT;
     stResultHead.usLen = static_cast<uint16_t>(uiValueLen);
-    Blocks blocks(pstMsg);
+    OwnBlocks blocks(pstMsg);
     blocks.Put(&stResultHead, sizeof(stResultHead)).Put(&stResult, sizeof(stResult)).Put(&stItem, sizeof(stItem));
     if (szText)
         blocks.Add(CFG_INFOPARA_TEXT, static_cast<uint32_t>(ulText), szText, static_cast<uint32_t>(ulText));
@@ -316,7 +289,7 @@ uint32_t CFG_SendFlowid2Netconf(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiFlo
         return Fail(CFG_ERR_MALLOC_FAILED, "NotifyMsg");
     CfgiHead(pstMsg)->usTransType = CFG_MSGTRANS_TYPE_ORG_REQ;
     CfgiHead(pstMsg)->uiFlowId = uiFlowId;
-    Blocks(pstMsg).Add(CFG_BLOCK_FLOWID, sizeof(auiDomain), auiDomain, sizeof(auiDomain));
+    OwnBlocks(pstMsg).Add(CFG_BLOCK_FLOWID, sizeof(auiDomain), auiDomain, sizeof(auiDomain));
     return CFG_MsgSend(uiAgentPid, pstMsg, pstLocal);
 }
 
@@ -337,8 +310,8 @@ uint32_t CFG_SendDelSessionReqToCFG(uint16_t usOwnSessionId, uint16_t usSessionI
                              sizeof(CFG_DELETE_SESSION_BODY));
     if (!pstMsg)
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "CfgMsgAlloc");
-    Blocks(pstMsg).Add(CFG_BLOCK_DELETE_SESSION, sizeof(CFG_DELETE_SESSION_BODY) - sizeof(CFG_CFGI_BLOCK), &stDelete,
-                       sizeof(stDelete));
+    OwnBlocks(pstMsg).Add(CFG_BLOCK_DELETE_SESSION, sizeof(CFG_DELETE_SESSION_BODY) - sizeof(CFG_CFGI_BLOCK), &stDelete,
+                          sizeof(stDelete));
     return CFG_MsgSend(pstLocal->ThisCid, pstMsg, pstLocal);
 }
 
@@ -352,6 +325,6 @@ DMS_MSG *CFG_SimulateDiscardOrgReq(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoca
         return nullptr;
     }
     DMS_MsgSendCidSet(pstMsg, pstLocal->ThisCid);
-    Blocks(pstMsg).Add(CFG_BLOCK_DISCARD);
+    OwnBlocks(pstMsg).Add(CFG_BLOCK_DISCARD);
     return pstMsg;
 }

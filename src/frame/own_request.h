@@ -1,7 +1,9 @@
 // Requests and notices that the component originates. "Create" and "Make" hand the message
 // over; "Send" and "Notify" send it.
 #pragma once
-#include "cfg.h"
+#include <cstring>
+
+#include "frame/message.h"
 
 enum CFG_DATA_READY_KIND : uint16_t {
     CFG_DATA_READY_ECM = 0,
@@ -20,6 +22,44 @@ struct CFG_SAVE_CKP_BLOCK {
 };
 #pragma pack(pop)
 static_assert(sizeof(CFG_SAVE_CKP_BLOCK) == 416);
+
+// Writes blocks one behind the other, never more than the message was made for.
+class OwnBlocks
+{
+public:
+    explicit OwnBlocks(DMS_MSG *pstMsg)
+        : pucNext(reinterpret_cast<uint8_t *>(CfgiHead(pstMsg) + 1)), pucEnd(pucNext + CfgiHead(pstMsg)->usDataLen)
+    {
+    }
+    // A block of uiLen bytes that begins with what is given; the rest is zero.
+    OwnBlocks &Add(uint16_t usType, uint32_t uiLen = 0, const void *pvData = nullptr, uint32_t uiDataLen = 0)
+    {
+        CFG_CFGI_BLOCK stBlock{};
+        stBlock.usType = usType;
+        stBlock.usLen = static_cast<uint16_t>(uiLen);
+        Put(&stBlock, sizeof(stBlock));
+        uint8_t *pucValue = pucNext;
+        Put(pvData, uiDataLen);
+        pucNext = pucValue + uiLen;
+        return *this;
+    }
+    OwnBlocks &Put(const void *pvData, uint32_t uiLen)
+    {
+        if (uiLen && uiLen <= static_cast<size_t>(pucEnd - pucNext)) {
+            memcpy(pucNext, pvData, uiLen);
+            pucNext += uiLen;
+        }
+        return *this;
+    }
+
+private:
+    uint8_t *pucNext, *pucEnd;
+};
+
+// A request of the component itself, with its head complete and its blocks still to be written;
+// null when memory is short.
+DMS_MSG *NewOwnRequest(uint8_t ucMsgType, uint16_t usSessionId, uint16_t usBlockNum, uint32_t uiDataLen,
+                       CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

@@ -24,6 +24,19 @@ struct __attribute__((packed)) CFG_AUTOEXEC_BLOCK {
 };
 static_assert(sizeof(CFG_AUTOEXEC_BLOCK) == 259);
 
+// How an answer ends its stage: the platform event that records the result, and what the debug line
+// and the diagnosis record say of a failed script.
+struct AutoExecEnd {
+    uint32_t uiEvent;
+    const char *szFailure;
+    const char *szRecord;
+};
+// Takes the answered request out of its queue; fails when it is not there. A failed script is only
+// recorded.
+uint32_t EndAutoExecRequest(DMS_MSG *pstRsp, const AutoExecEnd &stEnd, CFG_LOCAL_DATA *pstLocal);
+// The script may have worked in the request's session: back to how it is lent.
+void ResetAutoExecSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 uint32_t CFG_AutoExec(uint16_t usStage, CFG_LOCAL_DATA *pstLocal);

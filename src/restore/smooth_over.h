@@ -3,6 +3,9 @@
 #pragma once
 #include "cfg.h"
 
+// After every message: takes up a step that had to wait.
+void ResumeSmoothOver(CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 // While requests of the component still wait, the step is remembered and follows the last of them.

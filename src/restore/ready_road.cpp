@@ -1,0 +1,201 @@
+// The actions of the road are short: most end one auto-execution stage and ask for the next step.
+#include "restore/ready_road.h"
+
+#include <cstdlib>
+
+#include "backup/execute.h"
+#include "file/local_backup.h"
+#include "file/periodic_backup.h"
+#include "frame/component_machine.h"
+#include "frame/failure.h"
+#include "frame/local_data.h"
+#include "frame/named_timer.h"
+#include "frame/product_hook.h"
+#include "ha/smoothing_timer.h"
+#include "restore/auto_execution.h"
+#include "restore/buildrun.h"
+#include "restore/first_buildrun.h"
+#include "restore/smooth_over.h"
+#include "restore/translation.h"
+#include "session/lock.h"
+#include "vs/home_folder.h"
+
+namespace
+{
+
+constexpr uint32_t EVENT_ANSWER = 32, EVENT_SYSTEM_READY = 47;
+constexpr uint32_t BAK_MAX_VS_ID = 53, BAK_MS = 60000;
+constexpr uint32_t POLICY_DATA_READY_WAIT = 15;
+constexpr uint32_t DAILY_DETECTION = 5;
+constexpr uint32_t BOX_MODULE = 18;
+
+void ShowProgress(const char *szText)
+{
+    if (QEB_PdtDoAction)
+        QEB_PdtDoAction(0, szText, static_cast<uint32_t>(strlen(szText)));
+}
+
+void BackupMaxVsId(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiTransId = CFG_TRANS_NONE;
+    CFG_ExecBackupNew(0, BAK_MAX_VS_ID, nullptr, BAK_MS, &uiTransId, pstLocal);
+    if (uiTransId != CFG_TRANS_NONE)
+        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+}
+
+uint32_t AskForBuildrun(uint32_t uiKind, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiRet = CFG_StartLrBuildRunNotify2CLI(pstLocal, pstLocal->CliPid, uiKind);
+    return uiRet ? Fail(uiRet, "StartLrBuild") : CFG_OK;
+}
+
+// A start that only translates text into a database is over here, and so is the process.
+[[noreturn]] void EndTranslation(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_CfgTransDatExit("success", pstLocal);
+    constexpr uint32_t TRACES[] = {0, 56, 7, 9, 13, 19, 21, 34, 38};
+    CMF_SystemBoxSyncEnable();
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, CFG_OK, "cfg2db_exit");
+    CMF_WriteDebugInfoToBox(CFG_OK, std::size(TRACES), TRACES);
+    CMF_SystemBoxSyncDisable();
+    exit(0);
+}
+
+} // namespace
+
+uint32_t CFG_Comp_AutoExecOverOnBuildrunAutoExecWait(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pvArg || !puiSwitch)
+        return Fail(CFG_ERR_PARA_NULLPTR, "AutoExecOver");
+    if (uint32_t uiRet = CFG_AutoExecOverOnBuildrunAutoExecEnd(static_cast<DMS_MSG *>(pvArg), pstLocal))
+        return Fail(uiRet, "AutoExecEnd");
+    if (uint32_t uiRet = AskForBuildrun(CFG_BUILDRUN_ALL, pstLocal))
+        return uiRet;
+    pstLocal->stRestore.ucDevCfgStageOver = 1;
+    *puiSwitch = 1;
+    CFG_DEBUG("Auto-Exec End!\r\n");
+    return CFG_OK;
+}
+
+uint32_t CFG_Comp_AutoExecOverOnBuildrunAutoExecSmallNoDevicesys(void *pvArg, uint32_t *puiSwitch,
+                                                                 CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = CFG_AutoExecOverOnBuildrunAutoExecEnd(static_cast<DMS_MSG *>(pvArg), pstLocal))
+        return Fail(uiRet, "AutoExecEnd");
+    const uint32_t uiRet = CFG_SmoothOver(pstLocal);
+    pstLocal->stRestore.ucDevCfgStageOver = 1;
+    CFG_DEBUG("\r\n device.sys not exist, comp state=%u!\r\n", pstLocal->CompState);
+    CFG_DEBUG("Auto-Exec End!\r\n");
+    *puiSwitch = 1;
+    return uiRet;
+}
+
+uint32_t CFG_Comp_AutoExecOverOnBuildrunAutoExecSmallWithDevicesys(void *pvArg, uint32_t *puiSwitch,
+                                                                   CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = CFG_AutoExecOverOnBuildrunAutoExecEnd(static_cast<DMS_MSG *>(pvArg), pstLocal))
+        return Fail(uiRet, "AutoExecEnd");
+    if (DMF_IsCfgTransMode())
+        CMF_UpdateFileByKeyword("Translate progress:", "20");
+    if (uint32_t uiRet = AskForBuildrun(CFG_BUILDRUN_DEVICE, pstLocal))
+        return uiRet;
+    *puiSwitch = 1;
+    ShowProgress("\r\nCFG starts device configuration restoring");
+    CFG_DEBUG("Auto-Exec End!\r\n");
+    return CFG_OK;
+}
+
+uint32_t CFG_Comp_BuildrunRestoreOverOnBuildrunRestoreWait(void *, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = CFG_AutoExec(CFG_AUTOEXEC_RESTORED, pstLocal))
+        return Fail(uiRet, "AutoExec");
+    *puiSwitch = 1;
+    return CFG_OK;
+}
+
+uint32_t CFG_Comp_SmallSysBuildrunRestoreOverDeicesys(void *, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiRet = CFG_SmoothOver(pstLocal);
+    pstLocal->stRestore.ucDevCfgStageOver = 1;
+    *puiSwitch = 1;
+    ShowProgress("\r\nCFG device configuration restore[OK]");
+    return uiRet;
+}
+
+uint32_t CFG_Comp_AutoExecOverOnAutoExecWait(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
+{
+    auto *pstRsp = static_cast<DMS_MSG *>(pvArg);
+    if (!pstRsp || !puiSwitch)
+        return Fail(CFG_ERR_PARA_NULLPTR, "AutoExecOver");
+    ResetAutoExecSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
+    BackupMaxVsId(pstLocal);
+    if (uint32_t uiRet = EndAutoExecRequest(pstRsp, {EVENT_ANSWER, "AutoExecFail", "AutoExecWrong"}, pstLocal))
+        return uiRet;
+    CFG_SendAutoExecPreWork(pstLocal);
+    if (uint32_t uiRet = CFG_SmoothOver(pstLocal))
+        return Fail(uiRet, "SmoothOver");
+    CFG_DEBUG("Auto-Exec End!\r\n");
+    *puiSwitch = 1;
+    DEP_SetAutoexecProcessStatus(0, 0);
+    if (DMF_IsCfgTransMode())
+        EndTranslation(pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_Comp_CommitOnFirstBuildrunWait(void *, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
+{
+    pstLocal->DbmsState = CFG_DBMS_WAIT_FIRST_BUILDRUN;
+    CFG_UnLockSsn(pstLocal->uiLrID, 0, pstLocal->usDataReadySsnId, CFG_UNLOCK_PLAIN, pstLocal);
+    CFG_TimerDbmsDataready_Stop(pstLocal);
+    uint32_t uiMs = CFG_FIRST_BUILDRUN_STEP_MS;
+    CFG_GetCfgPolicyByType(&uiMs, POLICY_DATA_READY_WAIT, pstLocal);
+    CFG_TimerDbmsDataready_Start(pstLocal, 0, CFG_TIMER_DBMS_FIRST_BUILDRUN, uiMs);
+    *puiSwitch = 1;
+    return CFG_OK;
+}
+
+uint32_t CFG_Comp_AutoExecOverOnSystemInitReadyAutoExecWait(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
+{
+    auto *pstRsp = static_cast<DMS_MSG *>(pvArg);
+    if (!pstRsp || !puiSwitch)
+        return Fail(CFG_ERR_PARA_NULLPTR, "AutoExecOver");
+    pstLocal->stFile.uiCheckCfgPending = pstLocal->stFile.uiCheckPafPending = 1;
+    CFG_SmoothAutoDailyDetectTimerStart(pstLocal, DAILY_DETECTION);
+    if (uint32_t uiRet =
+            EndAutoExecRequest(pstRsp, {EVENT_SYSTEM_READY, "AutoExecFail", "SysInit-AutoExecWrong"}, pstLocal))
+        return uiRet;
+    CMF_FileLog_Flush();
+    CFG_DEBUG("System init ready auto-Exec End!\r\n");
+    *puiSwitch = 1;
+    return CFG_OK;
+}
+
+uint32_t CFG_Comp_AutoExecBeforeOnSwitchConnectWait(void *, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_AutoExec(CFG_AUTOEXEC_SWITCH_CONNECTED, pstLocal);
+    *puiSwitch = 1;
+    CFG_VsHomeDirTransStartOnPromptPrimary(pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_Comp_AutoExecOverOnSwitchAutoExecWait(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
+{
+    auto *pstRsp = static_cast<DMS_MSG *>(pvArg);
+    if (!pstRsp || !puiSwitch)
+        return Fail(CFG_ERR_PARA_NULLPTR, "AutoExecOver");
+    // Whatever fails below, the new active board must come to work.
+    *puiSwitch = 1;
+    CFG_SetCurrentCompFsm(pstLocal);
+    ResetAutoExecSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
+    if (uint32_t uiRet = EndAutoExecRequest(
+            pstRsp, {EVENT_ANSWER, "PromptPrimary-AutoExecFail", "PromptPrimary-AutoExecWrong"}, pstLocal))
+        return Fail(uiRet, "GetMsgCon");
+    CFG_ActiveBackUpServerFunc(pstLocal);
+    CFG_AutoBakLoc_OnPromptPrimary(pstLocal);
+    CFG_AutoExecOverOnSwitchAutoExecWait_HOOK(pstRsp, puiSwitch, pstLocal);
+    CFG_SmoothAutoDailyDetectTimerStart(pstLocal, DAILY_DETECTION);
+    DEP_SetAutoexecProcessStatus(0, 0);
+    CMF_FileLog_Flush();
+    CFG_DEBUG("Auto-Exec end on prompt primary!\r\n");
+    return CFG_OK;
+}
