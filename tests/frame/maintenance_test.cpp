@@ -3,6 +3,7 @@
 #include "frame/list.h"
 #include "frame/maintenance.h"
 #include "frame/message.h"
+#include "frame/peer_selection.h"
 #include "frame/response.h"
 #include "session/session.h"
 #include "tests/fixture/component.h"
@@ -18,8 +19,13 @@ protected:
         ComponentTest::SetUp();
         agent = Peer(151, "agent");
         ecm = Peer(204, "ecm");
-        pstLocal->stHa.astEcmSlot[0].uiCid = ecm;
+        CFG_ECMSLT_Init(ecm, CFG_ECMSLT_StatChangeNotify, pstLocal);
         AddSession(40)->uiType = CFG_SSN_TYPE_TEMPORARY; // may run every action
+    }
+    void TearDown() override
+    {
+        CFG_ECMSLT_UnInit(pstLocal);
+        ComponentTest::TearDown();
     }
     uint32_t Peer(uint32_t uiType, const char *szName)
     {
