@@ -298,7 +298,7 @@ uint32_t CFG_CocketConnectProc(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal)
         CFG_EcmCocketConnectProc(uiPeerCid, usState, pstLocal);
         uiEvent = CFG_COMP_EVENT_ECM_CONNECT_NOTIFY;
     } else if (uiPeerCid == CFG_GetPartnerCompCliPid(pstLocal)) {
-        pstLocal->uiCliCid = uiPeerCid;
+        pstLocal->uiCliCid = pstLocal->CliPid = uiPeerCid;
         CFG_CliCocketConnectProc(uiPeerCid, usState, pstLocal);
         uiEvent = CFG_COMP_EVENT_CLI_CONNECT_NOTIFY;
     } else if (uiPeerCid == pstLocal->PeerCid) {
