@@ -24,6 +24,8 @@ enum PLT_HA_TYPE : uint8_t {
 
 extern "C" {
 
+extern uint32_t g_uiEcmRunningNum; // command partners that run now
+
 struct HAF_PARTNER_INFO {
     uint32_t hSlaveId, uiStatus /* 0 up, 1 down */, uiRes2, uiRes3, uiCause /* 4 removed for good, else 0 */, uiRes5,
         uiRes6;

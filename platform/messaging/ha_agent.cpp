@@ -25,6 +25,8 @@
 #include "platform/messaging/send.h"
 #include "platform/result.h"
 
+uint32_t g_uiEcmRunningNum;
+
 namespace messaging
 {
 namespace
@@ -195,6 +197,8 @@ const char *DataOf(const DMS_MSG *msg, uint8_t type, uint32_t length)
 
 void PartnerChanged(uint32_t cid, bool up, bool forGood)
 {
+    if (PLT_TypeOf(cid) == PLT_TYPE_ECM)
+        g_uiEcmRunningNum = up ? g_uiEcmRunningNum + 1 : std::max(g_uiEcmRunningNum, 1u) - 1;
     if (PLT_TypeOf(cid) == PLT_TYPE_HA_AGENT)
         return OtherBoardChanged(up);
     for (const auto &[watcher, partners] : agent.watched)
@@ -257,6 +261,7 @@ void FinishHaSwitch()
 void ForgetHa()
 {
     agent = {};
+    g_uiEcmRunningNum = 0;
 }
 
 } // namespace messaging

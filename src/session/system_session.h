@@ -9,8 +9,6 @@ inline constexpr uint16_t CFG_SYSRESV_LENT_FIRST = 2; // 0 and 1 are never lent
 
 extern "C" {
 
-extern uint32_t g_uiEcmRunningNum; // ECM instances that run; kept by the platform
-
 // The identifier is the caller's choice.
 uint32_t CFG_CreateSysResvSession(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, uint32_t uiEffectMode,
                                   CFG_LOCAL_DATA *pstLocal);

@@ -1,6 +1,6 @@
 // Agents open sessions: what the session then knows, how many there may be, and which one of a
 // terminal stays.
-#include "agents.h"
+#include "tests/fixture/agents.h"
 
 #include "platform/message/view.h"
 #include "session/new_session.h"

@@ -1,7 +1,7 @@
 // Sessions end: by their own wish, by somebody else's, or because their agent has gone. Nothing
 // of them stays.
-#include "agents.h"
-#include "partner.h"
+#include "tests/fixture/agents.h"
+#include "tests/fixture/partner.h"
 
 #include "session/candidate.h"
 #include "session/end_session.h"

@@ -1,6 +1,6 @@
 // Transactions by message, with the partners that hold what a session has changed.
-#include "agents.h"
-#include "partner.h"
+#include "tests/fixture/agents.h"
+#include "tests/fixture/partner.h"
 
 #include "platform/depository/candidate.h"
 #include "session/candidate.h"
