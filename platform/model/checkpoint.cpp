@@ -303,6 +303,15 @@ uint32_t CMF_GenerateCkpinfo(const DEP_SESSION_PUBINFO *pstInfo, uint32_t uiFlow
     return OK;
 }
 
+uint32_t PLT_CkpForget(uint32_t uiFlowId)
+{
+    Tables tables;
+    uint32_t code = FindTables(false, tables);
+    if (code)
+        return code == NO_TABLE ? OK : Report(code, "checkpoint tables");
+    return DeleteCheckpoint(tables, uiFlowId);
+}
+
 uint32_t MIM_LIB_InsertOneCkpinfoRec(uint32_t uiDbId, uint16_t usTblId, const MIM_CKP_INFO *pstRec, CFG_LOCAL_DATA *)
 {
     if (!pstRec)

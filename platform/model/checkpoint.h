@@ -41,6 +41,8 @@ uint32_t MIM_LIB_RealGetCkpinfoTblId(uint32_t uiVsId, uint32_t uiDbId, uint16_t 
 // Records a commit, before the session's candidate is merged. The oldest checkpoints beyond
 // 100 go.
 uint32_t CMF_GenerateCkpinfo(const DEP_SESSION_PUBINFO *pstInfo, uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
+// Takes back what a commit has recorded that failed afterwards; nothing is a success.
+uint32_t PLT_CkpForget(uint32_t uiFlowId);
 // Inserts a record that the master sent, in the place of an equal one. On success both images
 // belong to this library, on failure the caller frees them.
 uint32_t MIM_LIB_InsertOneCkpinfoRec(uint32_t uiDbId, uint16_t usTblId, const MIM_CKP_INFO *pstRec,

@@ -34,7 +34,6 @@ constexpr uint32_t TRACE_PROGRESS = 0, TRACE_END = 1;
 constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2;
 constexpr uint16_t ALARM_SEVERITY = 2;
 
-constexpr uint16_t EVT_BATCH = 0, EVT_CREATE_DEP = 5, EVT_COMMIT = 7, EVT_ROLLBACK = 14;
 constexpr uint16_t TYPE_MASTER_ATOM = 10, TYPE_GLOBAL_MASTER_ATOM = 28;
 
 bool IsBatchRunning(const CFG_LOCAL_DATA *pstLocal)
@@ -52,14 +51,15 @@ bool IsStandbyReady(const CFG_LOCAL_DATA *pstLocal)
 // The batch has an ending of its own.
 uint32_t PolicyOf(const CFG_BAK_TRANS *pstTrans, uint32_t uiPolicy)
 {
-    return pstTrans->usEventType == EVT_BATCH ? CFG_HA_POLICY_BATCH : uiPolicy;
+    return pstTrans->usEventType == CFG_BAKEVT_BATCH ? CFG_HA_POLICY_BATCH : uiPolicy;
 }
 
 // A commit goes on without its standby. One that has no copy of the candidate must be filled
 // anew, or the boards differ and nobody notices.
 uint32_t ComposePolicy(uint16_t usEvent)
 {
-    bool bCandidate = usEvent == EVT_CREATE_DEP || usEvent == EVT_COMMIT || usEvent == EVT_ROLLBACK;
+    bool bCandidate =
+        usEvent == CFG_BAKEVT_CREATE_DEP || usEvent == CFG_BAKEVT_COMMIT_CDB || usEvent == CFG_BAKEVT_ROLLBACK;
     return bCandidate ? CFG_HA_POLICY_NO_ANSWER : CFG_HA_POLICY_NONE;
 }
 
@@ -194,7 +194,7 @@ uint32_t CFG_ExecBackupNew(uint32_t uiSvcIdx, uint32_t uiEvent, void *pvHandle, 
         return Fail(CFG_ERR_BAK_TYPE_NOT_REG, "pstBakEvtFuncTbl");
 
     bool bNeeded = pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
-    if (bNeeded && usEvent != EVT_BATCH) {
+    if (bNeeded && usEvent != CFG_BAKEVT_BATCH) {
         bool bInBatch = IsBatchRunning(pstLocal);
         if (bInBatch && !pstRow->usCanBakOnBatch)
             return CFG_ERR_IS_ON_BATCH_BACKUP;

@@ -38,6 +38,11 @@ extern const CFG_BAK_FAIL_REASON g_backupFailReason[2];
 // CFG_BAK_MIN_TIMEOUT are raised to it.
 uint32_t CFG_ExecBackupNew(uint32_t uiSvcIdx, uint32_t uiEvent, void *pvHandle, uint32_t uiMs, uint32_t *puiTransId,
                            CFG_LOCAL_DATA *pstLocal);
+// Whether CFG_ExecBackupNew refused the event: only then no notify has run.
+inline bool CFG_IsBackupRefused(uint32_t uiRet)
+{
+    return uiRet == CFG_ERR_BAK_TYPE_NOT_REG || uiRet == CFG_ERR_IS_ON_BATCH_BACKUP;
+}
 // The caller wants no answer. An event without a notify is still sent to its end; the notify of
 // any other never runs, and its handle is the caller's again.
 uint32_t CFG_PrimaryDestroyBackupTrans(uint32_t uiTransId, CFG_LOCAL_DATA *pstLocal);

@@ -18,6 +18,18 @@ inline constexpr uint16_t CFG_BAK_BLOCK_SIZE = 25600;   // one message carries o
 inline constexpr uint16_t CFG_BAK_CHUNK_SIZE = 25596;   // the same without the block's header
 inline constexpr uint32_t CFG_BAK_MIN_TIMEOUT = 120000; // milliseconds
 
+// Events of commits. The others are named where they start.
+enum CFG_BAK_EVT : uint16_t {
+    CFG_BAKEVT_BATCH = 0,
+    CFG_BAKEVT_PRE_COMMIT = 3,
+    CFG_BAKEVT_CREATE_DEP = 5,
+    CFG_BAKEVT_COMMIT_CDB = 7,
+    CFG_BAKEVT_DESTROY_DEP = 13,
+    CFG_BAKEVT_ROLLBACK = 14,
+    CFG_BAKEVT_COMMIT_LABEL = 18,
+    CFG_BAKEVT_SESSION_STATE = 54,
+};
+
 // How an event ended, as its notify hears it.
 enum CFG_BAK_NOTIFY_STATUS : uint32_t {
     CFG_BAK_NOTIFY_FINISHED = 1, // the standby answered, or no backup was needed

@@ -1,7 +1,7 @@
 // The context of one commit, and the requests that a commit sends to its peers.
 #pragma once
+#include "commit/edit_response.h"
 #include "frame/message_context.h"
-#include "frame/response.h"
 
 struct CFG_COMMIT_TIME_REC;
 struct CFG_COMMIT_CDB_BAK_CB;
@@ -64,7 +64,14 @@ struct CFG_COMMIT_CONTEXT {
     CFG_COMMIT_CDB_BAK_CB *pstCommitAfter; // owned; waits for the ECM's work after the commit
     CFG_COMMIT_TIME_REC *pstTime;          // owned
     uint32_t uiStored;                     // 1: the DBMS has stored the change; from then on the commit is in force
+    uint32_t uiFlowId;                     // of the records that this commit has left in the change log; 0 none
 };
+
+// A commit's own, while its request is queued; or null.
+inline CFG_COMMIT_CONTEXT *CommitContext(const CFG_WAIT_MSG_BUF *pstContext)
+{
+    return pstContext ? static_cast<CFG_COMMIT_CONTEXT *>(pstContext->pUserData) : nullptr;
+}
 
 extern "C" {
 
@@ -72,6 +79,19 @@ uint32_t CFG_InitCommitContext(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pst
 // The destructor; a CFG_USER_DATA_FREE.
 void CFG_DeleteCommitContext(void *pvCommit, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VerifyCommitInfo(const CFG_COMMIT_INFO *pstInfo);
+// The commit information of a request, inside the message; or null.
+const CFG_COMMIT_INFO *CFG_GetCommitInfo(const DMS_MSG *pstMsg);
+// The queued commit that a peer's answer belongs to, and its domain. None: reported, and nobody is
+// answered.
+uint32_t CFG_FindCommit(const DMS_MSG *pstMsg, uint32_t *puiLrID, uint32_t *puiVrID, CFG_WAIT_MSG_BUF **ppstContext,
+                        CFG_LOCAL_DATA *pstLocal);
+// Keeps the whole blocks of a peer's answer for the agent, behind pstFirst if there is one. What
+// was kept before goes.
+uint32_t CFG_KeepInfoBlocks(CFG_COMMIT_CONTEXT *pstCommit, const CFG_INFO_BLOCK *pstFirst, const DMS_MSG *pstMsg,
+                            CFG_LOCAL_DATA *pstLocal);
+
+// The ADM that makes commits effective.
+uint32_t CFG_GetAdmCid(CFG_LOCAL_DATA *pstLocal);
 
 // Requests. They carry the transaction number of the queued commit; the answers find it by that.
 uint32_t CFG_SendPreCommitReq(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiReceiver, uint16_t usBlockType,

@@ -58,8 +58,11 @@ uint32_t CFG_JudgeCkpSaveResultOnCommit(CFG_CKP_SAVE_RESULT *pstResult, uint32_t
                                         CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SaveLabelCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP_SAVE_RESULT *pstResult, DMS_MSG *pstMsg,
                                          CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_GetDiffCommitFileResult(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
-                                     uint32_t uiVrID, uint16_t usSessionId, CFG_VS_CKP_CB *pstCkpCB);
+// How the DBMS fared with this commit's file. Null: it said nothing. A file of earlier commits is
+// recorded on the way.
+const CFG_CKP_SAVE_RESULT *CFG_GetDiffCommitFileResult(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg,
+                                                       CFG_LOCAL_DATA *pstLocal, uint32_t uiVrID, uint16_t usSessionId,
+                                                       CFG_VS_CKP_CB *pstCkpCB);
 uint32_t CFG_SaveOnePhaseCommitCkp(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
                                    uint32_t uiVrID, uint16_t usSessionId);
 // Earlier commits in one stage are stored together with this one.

@@ -55,6 +55,8 @@ uint32_t CFG_ClearResOrgReqOnReady(uint32_t uiLrID, uint32_t uiVrID, uint32_t ui
                                    CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, DMS_MSG **ppstRsp);
 uint32_t CFG_ClearResExceptContext(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiResult, uint16_t usSessionId,
                                    CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, DMS_MSG **ppstRsp);
+// The standby commits its copy of the candidate (0) or drops it. Nobody waits for its answer.
+uint32_t CFG_EndStandbyDepository(const CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
 // Releases what the commit holds, before its answer. The first three arguments are not read.
 uint32_t CFG_ClearCommitResAll(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiSessionId, uint32_t uiResult,
                                CFG_LOCAL_DATA *pstLocal, CFG_WAIT_MSG_BUF *pstContext, uint32_t uiCdbDropped,

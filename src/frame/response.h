@@ -22,7 +22,7 @@ enum CFG_CFGI_BLOCK_TYPE : uint16_t {
 };
 
 // The value of a result block: every response carries one. The items follow.
-struct CFG_CFGI_RESULT {
+struct __attribute__((packed)) CFG_CFGI_RESULT {
     uint32_t uiRetCode;
     uint16_t usAtomSeq;
     uint8_t ucInfoCodeNum;

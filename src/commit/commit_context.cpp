@@ -1,0 +1,375 @@
+#include "commit/commit_context.h"
+
+#include <algorithm>
+
+#include "backup/checkpoint_event.h"
+#include "checkpoint/change_log.h"
+#include "checkpoint/control_block.h"
+#include "checkpoint/file_name.h"
+#include "commit/commit_time.h"
+#include "commit/testrun.h"
+#include "file/background_save.h"
+#include "frame/auto_save_settings.h"
+#include "frame/failure.h"
+#include "frame/local_data.h"
+#include "frame/own_request.h"
+#include "platform/model/checkpoint.h"
+#include "platform/model/result_table.h"
+#include "session/candidate.h"
+#include "session/session.h"
+#include "session/user_lock.h"
+
+namespace
+{
+
+constexpr uint8_t OWN_REQUEST = 0xC0; // of usTransType, beside the phase
+constexpr uint32_t COMP_ADM = 205;
+constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
+constexpr uint32_t SAVE_AFTER_COMMIT = 2;
+constexpr uint32_t MIN_TRIAL_SECONDS = 60, MAX_TRIAL_SECONDS = 65535;
+constexpr uint16_t PUBCONFIG_LEN = 8;
+
+CFG_CFGI_BLOCK BlockHead(uint16_t usType, uint16_t usLen)
+{
+    CFG_CFGI_BLOCK stBlock{};
+    stBlock.usType = usType;
+    stBlock.usLen = usLen;
+    return stBlock;
+}
+
+// A request of this commit with room for its blocks; null when memory is short.
+DMS_MSG *CreateReq(const CFG_WAIT_MSG_BUF *pstContext, uint8_t ucMsgType, uint32_t uiDataLen, uint16_t usBlockNum,
+                   const CFG_LOCAL_DATA *pstLocal)
+{
+    DMS_MSG *pstMsg = CFG_MsgAlloc(&pstLocal->ThisCid, pstContext->uiTransNo, CFG_INTF_SMP, CFG_SUBINTF_CFG, uiDataLen);
+    if (!pstMsg)
+        return nullptr;
+    CFG_CFGI_MSG_HDR &stHead = *CfgiHead(pstMsg);
+    stHead.ucMsgType = ucMsgType;
+    stHead.usSessionId = pstContext->usSessionId;
+    stHead.uiSenderId = pstLocal->ThisCid;
+    stHead.usBlockNum = usBlockNum;
+    stHead.usTransType = OWN_REQUEST | CFG_MSGTRANS_TYPE_ORG_REQ;
+    stHead.usDataLen = static_cast<uint16_t>(uiDataLen);
+    CFG_SetConfigChgFlowIdBySession(pstContext->usSessionId, pstMsg);
+    return pstMsg;
+}
+
+uint8_t *DataOf(DMS_MSG *pstMsg)
+{
+    return reinterpret_cast<uint8_t *>(pstMsg) + sizeof(CFG_CFGI_MSG_HDR);
+}
+
+uint32_t Send(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiRet = CFG_MsgSend(uiReceiver, pstMsg, pstLocal);
+    return uiRet ? Fail(uiRet, "MsgSend") : CFG_OK;
+}
+
+// A request of one block to the ADM component.
+uint32_t SendToAdm(const CFG_WAIT_MSG_BUF *pstContext, uint8_t ucMsgType, uint16_t usBlockType, const void *pvValue,
+                   uint16_t usLen, CFG_LOCAL_DATA *pstLocal)
+{
+    DMS_MSG *pstMsg = CreateReq(pstContext, ucMsgType, sizeof(CFG_CFGI_BLOCK) + usLen, 1, pstLocal);
+    if (!pstMsg)
+        return Fail(CFG_ERR_CREATE_RSP_FAILED, "MsgAlloc");
+    CFG_CFGI_BLOCK stHead = BlockHead(usBlockType, usLen);
+    memcpy(DataOf(pstMsg), &stHead, sizeof(stHead));
+    if (usLen)
+        memcpy(DataOf(pstMsg) + sizeof(stHead), pvValue, usLen);
+    return Send(CFG_GetAdmCid(pstLocal), pstMsg, pstLocal);
+}
+
+// The first block of the type that is long enough, or null.
+const uint8_t *FindValue(const DMS_MSG *pstMsg, uint16_t usType, uint16_t usMinLen)
+{
+    CFG_CFGI_BLOCK *pstBlock = nullptr;
+    while (!CFG_GetNextBlock(pstMsg, &pstBlock) && pstBlock)
+        if (pstBlock->usType == usType && pstBlock->usLen >= usMinLen)
+            return reinterpret_cast<const uint8_t *>(pstBlock + 1);
+    return nullptr;
+}
+
+void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
+{
+    if (uiRet)
+        Fail(uiRet, szItem, at);
+}
+
+// What is left in the candidate after a commit: nothing of a session that commits at once.
+void ResetCandidate(CFG_SESSION_CB *pstSession, uint16_t usSessionId, uint16_t usEffectMode, CFG_LOCAL_DATA *pstLocal)
+{
+    if (usEffectMode == CFG_EFFECT_2STAGE) {
+        if (!pstSession || !(pstSession->uiSsnFlags & CFG_SSNFLAG_ONEPHASE))
+            return;
+        Report(CMF_RollbackSession(usSessionId), "RollbackSession");
+        Report(CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal), "ClearCfgRsltSeqTab");
+        pstSession->uiSsnFlags &= ~CFG_SSNFLAG_ONEPHASE;
+    } else if (usEffectMode == CFG_EFFECT_1STAGE) {
+        Report(CMF_RollbackSession(usSessionId), "RollbackSession");
+        if (!pstSession || !CFG_IsUserSession(pstSession))
+            Report(CFG_CreateCDB2Session(usSessionId, pstLocal), "CreateCDB");
+        Report(CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal), "ClearCfgRsltSeqTab");
+    }
+}
+
+// A change that never came must not stand in the log: the next commit takes the same number.
+void ForgetChange(uint16_t usSessionId, uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
+{
+    Report(PLT_CkpForget(uiFlowId), "ForgetCkp");
+    uint32_t uiLrID = 0, uiVrID = 0, uiDbId = CFG_DB_NONE;
+    uint16_t usTblId = 0;
+    DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
+    if (CFG_GetConfigChangeLogTblId(uiLrID, uiVrID, &uiDbId, &usTblId, pstLocal))
+        return;
+    CMF_DB_CONDS stConds{}; // the first field is the number
+    stConds.usNum = 1;
+    memcpy(stConds.astCond[0].aucValue, &uiFlowId, sizeof(uiFlowId));
+    Report(CMF_TPC_DeleteRec(CFG_DB_NONE, uiDbId, usTblId, &stConds, nullptr), "DeleteChgLog");
+}
+
+void SaveAfterCommit(const CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLrID = 0;
+    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    CFG_AUTOSAVE_CB *pstAutoSave = pstCommit->uiAutoSave ? CFG_GetAutoSaveCB(uiLrID, 0, pstLocal) : nullptr;
+    if (!pstAutoSave)
+        return;
+    pstAutoSave->uiSaveType = SAVE_AFTER_COMMIT;
+    CFG_SAVE_REC stRec{};
+    Report(CFG_StartAutoSaveMtnTrans(pstAutoSave, &stRec, pstLocal), "StartAutoSave");
+}
+
+} // namespace
+
+uint32_t CFG_GetAdmCid(CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->uiAdmCid ? pstLocal->uiAdmCid : CFG_GetComponetIDByLoc(COMP_ADM, 0);
+}
+
+uint32_t CFG_InitCommitContext(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstContext || !pstContext->pMsg)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstMsgContext");
+    uint16_t usEffectMode = CFG_EFFECT_NONE;
+    if (uint32_t uiRet = DEP_SessionGetEffectModeBySessId(pstContext->usSessionId, &usEffectMode))
+        return Fail(uiRet, "GetEffectMode");
+    auto *pstCommit = NewBlock<CFG_COMMIT_CONTEXT>(pstLocal);
+    if (!pstCommit)
+        return Fail(CFG_ERR_MALLOC_FAILED, "CommitContext");
+    pstCommit->pstInfo = CFG_GetCommitInfo(pstContext->pMsg);
+    pstCommit->usEffectMode = usEffectMode;
+    pstCommit->usSessionId = pstContext->usSessionId;
+    CFG_InitCommitTime(pstCommit, pstLocal);
+    pstContext->pUserData = pstCommit;
+    pstContext->pfnDestroy = CFG_DeleteCommitContext;
+    return CFG_OK;
+}
+
+void CFG_DeleteCommitContext(void *pvCommit, CFG_LOCAL_DATA *pstLocal)
+{
+    Block<CFG_COMMIT_CONTEXT> pstCommit(static_cast<CFG_COMMIT_CONTEXT *>(pvCommit));
+    if (!pstCommit)
+        return;
+    uint16_t usSessionId = pstCommit->usSessionId, usEffectMode = CFG_EFFECT_NONE;
+    DEP_SessionGetEffectModeBySessId(usSessionId, &usEffectMode);
+    CFG_SESSION_CB *pstSession = nullptr;
+    Report(DEP_GetSession(usSessionId, &pstSession), "GetSession");
+    CFG_ReStartUserLockTimer(usSessionId, pstLocal);
+    ResetCandidate(pstSession, usSessionId, usEffectMode, pstLocal);
+    if (pstCommit->uiFlowId && !pstCommit->uiStored)
+        ForgetChange(usSessionId, pstCommit->uiFlowId, pstLocal);
+
+    FreeBlock(pstCommit->pucInfoBlock);
+    if (pstCommit->pstEditRsp)
+        CFG_FreeCommMsg(pstCommit->pstEditRsp, pstLocal);
+    SaveAfterCommit(pstCommit.get(), pstLocal);
+    FreeBlock(pstCommit->pstCommitAfter);
+    CFG_LogCommitTime(pstCommit.get(), pstLocal);
+    CFG_DestoryCommitTime(pstCommit.get(), pstLocal);
+    if (CFG_SESSION_CB *pstNow = DEP_GetSessionCB(usSessionId))
+        pstNow->uiSsnFlags &= ~CFG_SSNFLAG_COMMITTING;
+}
+
+uint32_t CFG_VerifyCommitInfo(const CFG_COMMIT_INFO *pstInfo)
+{
+    if (!pstInfo)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstCommitInfo");
+    uint8_t ucKind = pstInfo->ucKindMode & CFG_COMMIT_KIND_MASK, ucMode = pstInfo->ucKindMode & 0x0F;
+    if (ucKind < CFG_COMMIT_PLAIN || ucKind > CFG_COMMIT_NO_PROMPT)
+        return Fail(CFG_ERR_PARA_INVALID, "CommitTime");
+    if (ucMode < 1 || ucMode > 3)
+        return Fail(CFG_ERR_PARA_INVALID, "CommitMode");
+    if (ucKind == CFG_COMMIT_TRIAL &&
+        (pstInfo->uiTimeoutLen < MIN_TRIAL_SECONDS || pstInfo->uiTimeoutLen > MAX_TRIAL_SECONDS))
+        return Fail(CFG_ERR_PARA_INVALID, "uiTimeoutLen");
+    return CFG_OK;
+}
+
+const CFG_COMMIT_INFO *CFG_GetCommitInfo(const DMS_MSG *pstMsg)
+{
+    return reinterpret_cast<const CFG_COMMIT_INFO *>(FindValue(pstMsg, CFG_BLOCK_COMMIT, sizeof(CFG_COMMIT_INFO)));
+}
+
+uint32_t CFG_FindCommit(const DMS_MSG *pstMsg, uint32_t *puiLrID, uint32_t *puiVrID, CFG_WAIT_MSG_BUF **ppstContext,
+                        CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    uint32_t uiRet = CFG_GetMsgContextAll(pstMsg, pstLocal, &usQueueId, puiLrID, puiVrID, ppstContext);
+    if (!uiRet && *ppstContext && (*ppstContext)->pMsg)
+        return CFG_OK;
+    uiRet = uiRet ? uiRet : static_cast<uint32_t>(CFG_ERR_MSG_CONTEXT_NOT_EXSIT);
+    uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
+    Note("SsnIdOfMsgContex", usSessionId);
+    Note("TransIdOfMsgContex", MsgTransNo(pstMsg));
+    CMF_DiagLogReportFailure(pstLocal->ThisCid, uiRet, "[MsgContext]SsnId: 0x%x, TransNO: 0x%x", usSessionId,
+                             MsgTransNo(pstMsg));
+    return uiRet;
+}
+
+uint32_t CFG_KeepInfoBlocks(CFG_COMMIT_CONTEXT *pstCommit, const CFG_INFO_BLOCK *pstFirst, const DMS_MSG *pstMsg,
+                            CFG_LOCAL_DATA *pstLocal)
+{
+    FreeBlock(pstCommit->pucInfoBlock);
+    pstCommit->pucInfoBlock = nullptr;
+    pstCommit->usInfoBlockNum = pstCommit->usInfoBlockLen = 0;
+
+    const uint8_t *pucData = reinterpret_cast<const uint8_t *>(pstMsg) + sizeof(CFG_CFGI_MSG_HDR);
+    uint32_t uiFirst = pstFirst ? sizeof(*pstFirst) : 0, uiLen = 0;
+    uint16_t usNum = 0;
+    CFG_CFGI_BLOCK *pstBlock = nullptr;
+    while (!CFG_GetNextBlock(pstMsg, &pstBlock) && pstBlock) {
+        ++usNum;
+        uiLen = static_cast<uint32_t>(reinterpret_cast<const uint8_t *>(pstBlock + 1) - pucData) + pstBlock->usLen;
+    }
+    if (!usNum || uiFirst + uiLen > UINT16_MAX)
+        return CFG_OK;
+    pstCommit->pucInfoBlock = NewBlock<uint8_t>(pstLocal, uiFirst + uiLen);
+    if (!pstCommit->pucInfoBlock)
+        return Fail(CFG_ERR_MALLOC_FAILED, "pInfoCodeBuf");
+    if (pstFirst)
+        memcpy(pstCommit->pucInfoBlock, pstFirst, uiFirst);
+    memcpy(pstCommit->pucInfoBlock + uiFirst, pucData, uiLen);
+    pstCommit->usInfoBlockNum = static_cast<uint16_t>(usNum + (pstFirst ? 1 : 0));
+    pstCommit->usInfoBlockLen = static_cast<uint16_t>(uiFirst + uiLen);
+    return CFG_OK;
+}
+
+uint32_t CFG_SendPreCommitReq(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiReceiver, uint16_t usBlockType,
+                              CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstContext || !pstContext->pMsg)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstMsgContext");
+    const uint8_t *pucMark = FindValue(pstContext->pMsg, CFG_BLOCK_PUBCONFIG, PUBCONFIG_LEN);
+    CFG_CFGI_BLOCK astHead[2] = {BlockHead(usBlockType, 0), BlockHead(CFG_BLOCK_PUBCONFIG, PUBCONFIG_LEN)};
+    uint32_t uiLen = pucMark ? sizeof(astHead) + PUBCONFIG_LEN : sizeof(astHead[0]);
+    DMS_MSG *pstMsg = CreateReq(pstContext, CFG_CFGI_PRE_COMMIT, uiLen, pucMark ? 2 : 1, pstLocal);
+    if (!pstMsg)
+        return Fail(CFG_ERR_CREATE_RSP_FAILED, "MsgAlloc");
+    memcpy(DataOf(pstMsg), astHead, pucMark ? sizeof(astHead) : sizeof(astHead[0]));
+    if (pucMark) {
+        uint32_t uiSerial;
+        memcpy(&uiSerial, pucMark, sizeof(uiSerial));
+        memcpy(DataOf(pstMsg) + sizeof(astHead), pucMark, PUBCONFIG_LEN);
+        CFG_DEBUG("[NETCONFIG]get pubconfig in CFG_SendPreCommitReq, remote sno is %u\r\n", uiSerial);
+        CFG_DEBUG("[NETCONFIG]send pubconfig, sno is %u\r\n", uiSerial);
+    }
+    return Send(uiReceiver, pstMsg, pstLocal);
+}
+
+uint32_t CFG_SendEffectReq2ADM(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
+    if (!pstCommit || !pstCommit->pstInfo)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstCommitInfo");
+    CFG_InitBeginAdmEffectTime(pstCommit, pstLocal);
+    uint8_t aucValue[4] = {pstCommit->pstInfo->ucKindMode};
+    return SendToAdm(pstContext, CFG_CFGI_COMMIT, CFG_BLOCK_COMMIT, aucValue, sizeof(aucValue), pstLocal);
+}
+
+uint32_t CFG_SendStopCommitReq2ADM(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstContext)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstMsgContext");
+    return SendToAdm(pstContext, CFG_CFGI_STOP_COMMIT, CFG_BLOCK_STOP_COMMIT, nullptr, 0, pstLocal);
+}
+
+uint32_t CFG_SendCommitReq(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiLastName, const char *szNames, uint16_t usNameLen,
+                           uint32_t uiReceiver, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstContext)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstMsgContext");
+    uint32_t uiLen = sizeof(CFG_CFGI_BLOCK);
+    if (usNameLen)
+        uiLen += (usNameLen + sizeof(CFG_CFGI_BLOCK)) * (uiLastName + 1);
+    DMS_MSG *pstMsg = CreateReq(pstContext, CFG_CFGI_COMMIT, uiLen, 1, pstLocal);
+    if (!pstMsg)
+        return Fail(CFG_ERR_CREATE_RSP_FAILED, "MsgAlloc");
+    uint16_t usBlockNum = 1;
+    if (uint32_t uiRet = CFG_SetCfgMsgBody(usNameLen, uiLastName, szNames, 0, &usBlockNum, pstMsg)) {
+        DMS_MsgFree(pstMsg);
+        return Fail(uiRet, "MsgBody");
+    }
+    CfgiHead(pstMsg)->usBlockNum = usBlockNum;
+    return Send(uiReceiver, pstMsg, pstLocal);
+}
+
+uint32_t CFG_SetCfgMsgBody(uint16_t usNameLen, uint32_t uiLastName, const char *szNames, uint32_t,
+                           uint16_t *pusBlockNum, DMS_MSG *pstMsg)
+{
+    if (!pstMsg || !pusBlockNum || (usNameLen && !szNames))
+        return CFG_ERR_PARA_NULLPTR;
+    uint8_t *pucNext = DataOf(pstMsg);
+    auto Put = [&](const void *pvData, uint32_t uiLen) {
+        memcpy(pucNext, pvData, uiLen);
+        pucNext += uiLen;
+    };
+    CFG_CFGI_BLOCK stCommit = BlockHead(CFG_BLOCK_COMMIT, 0), stName = BlockHead(CFG_BLOCK_CKP_NAME, usNameLen);
+    Put(&stCommit, sizeof(stCommit));
+    *pusBlockNum = 1;
+    for (uint32_t uiName = 0; usNameLen && uiName <= uiLastName; ++uiName) {
+        Put(&stName, sizeof(stName));
+        Put(szNames + uiName * usNameLen, usNameLen);
+        ++*pusBlockNum;
+    }
+    return CFG_OK;
+}
+
+uint32_t CFG_SendSaveCkpReq2DBMS(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiCkpFlags,
+                                 CFG_LOCAL_DATA *pstLocal)
+{
+    char szName[CFG_CKP_NAME_SIZE] = {};
+    if (*puiCkpFlags == CFG_COMMITCKP_TESTRUN) {
+        CopyText(szName, CFG_TESTRUN_CKP_FILE);
+    } else if (*puiCkpFlags == CFG_COMMITCKP_BASE || *puiCkpFlags == (CFG_COMMITCKP_BASE | CFG_COMMITCKP_TESTRUN)) {
+        uint32_t uiVrID = pstContext->uiVrId, uiNum = 0, uiCommitId = 0;
+        CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, pstContext->uiLrId, uiVrID, pstLocal);
+        CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+        if (!pstCkpCb)
+            return Fail(CFG_ERR_PARA_NULLPTR, "GetCurVsCkpCb");
+        CFG_GetCkpNum(uiVrID, &uiNum, pstLocal);
+        CFG_AllocNewCommitId(uiVrID, &uiCommitId, pstLocal);
+        if (!uiNum)
+            pstCkpCb->PreCommitId = --uiCommitId; // the commit's own checkpoint takes the number behind it
+        if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName)))
+            return Fail(uiRet, "GetCkpFileName");
+    } else {
+        return CFG_ERR_BASE; // nothing to save
+    }
+    if (uint32_t uiRet = CFG_SendSaveCkpReq(usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, szName, pstLocal))
+        return Fail(uiRet, "SendSaveCkp");
+    uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_COMMIT_SAVE_BASECKP, pstLocal);
+    return uiRet ? Fail(uiRet, "SessionState") : CFG_OK;
+}
+
+uint32_t CFG_DeleteResForPrepareCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    if (!pstSession || !(pstSession->uiSsnFlags & CFG_SSNFLAG_ONEPHASE))
+        return CFG_OK;
+    CFG_DEBUG("OnePhase: Delete CDB For commit immediate!\r\n");
+    Report(CFG_DeleteCDBFromSession(usSessionId, pstLocal), "DeleteCDB");
+    DEP_ClearOperateVrList(usSessionId);
+    DEP_SessionClearDepositoryWithLock(usSessionId);
+    return CFG_OK;
+}

@@ -1,0 +1,771 @@
+#include "commit/commit_effect.h"
+
+#include <cstdio>
+#include <utility>
+
+#include "backup/checkpoint_event.h"
+#include "backup/commit_event.h"
+#include "backup/execute.h"
+#include "checkpoint/checkpoint_file.h"
+#include "checkpoint/commit_checkpoint.h"
+#include "checkpoint/configuration_point.h"
+#include "checkpoint/file_name.h"
+#include "commit/commit_parameter.h"
+#include "commit/commit_request.h"
+#include "commit/commit_response.h"
+#include "commit/commit_stage.h"
+#include "commit/commit_testrun.h"
+#include "commit/commit_time.h"
+#include "commit/testrun.h"
+#include "file/extra_info.h"
+#include "file/unsaved_alarm.h"
+#include "frame/auto_save_settings.h"
+#include "frame/auto_save_timer.h"
+#include "frame/config_policy.h"
+#include "frame/configuration_id.h"
+#include "frame/failure.h"
+#include "frame/list.h"
+#include "frame/local_data.h"
+#include "frame/product_hook.h"
+#include "ha/partner.h"
+#include "platform/helpers/comparison.h"
+#include "platform/helpers/startup_profile.h"
+#include "platform/model/point.h"
+#include "platform/model/result_table.h"
+#include "session/candidate.h"
+#include "session/lock.h"
+#include "session/session.h"
+#include "session/startup_lock.h"
+#include "vs/description.h"
+
+namespace
+{
+
+constexpr uint32_t DEPOSITORY_MS = 300000, BACKUP_MS = 60000;
+constexpr uint32_t COMP_ECM = 204, COMP_DBMS = 206;
+constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
+constexpr uint32_t SSN_KIND_SYNC_VS = 3;
+constexpr uint32_t LOG_BASE_CKP_NO_SPACE = 0x081510B0, LOG_CKP_NO_SPACE = 0x0815101E;
+constexpr uint32_t LOG_SAVE = 0x0815107B;
+constexpr uint32_t POLICY_DETECT_UNSAVED = 48;
+constexpr uint8_t MODE_ALWAYS_SAVES = 3;
+constexpr uint32_t ISSU_FIRST = 2, ISSU_LAST = 5;
+constexpr uint32_t GROUP_COMMIT = 0, CALLBACK_AFTER_COMMIT = 1;
+constexpr uint32_t MINUTE_MS = 60000;
+constexpr uint32_t VS_RUNNING = 1, VS_RESETTING = 4;
+constexpr uint16_t PARALLEL_SESSIONS[] = {2, 3};
+constexpr uint16_t BUSY_STATE = 4;
+
+void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
+{
+    if (uiRet)
+        Fail(uiRet, szItem, at);
+}
+
+// A request that an answer has woken, in its domain.
+struct Woken {
+    DMS_MSG *pstMsg;
+    CFG_LOCAL_DATA *pstLocal;
+    DMS_MSG **ppstRsp;
+    uint32_t uiLrID = 0, uiVrID = 0;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    uint16_t usSessionId = CFG_SESSION_NONE;
+
+    uint32_t Find()
+    {
+        if (!pstMsg)
+            return Fail(CFG_ERR_PARA_NULLPTR, "pstMsg");
+        uint32_t uiRet = CFG_FindCommit(pstMsg, &uiLrID, &uiVrID, &pstContext, pstLocal);
+        if (!uiRet)
+            usSessionId = pstContext->usSessionId;
+        return uiRet;
+    }
+    CFG_COMMIT_CONTEXT *Commit() const { return CommitContext(pstContext); }
+    // Ends it after the applications may have taken the change.
+    uint32_t Drop(uint32_t uiResult) const
+    {
+        Report(CFG_EndCommitWithOutCDB(pstMsg, pstContext, uiResult, pstLocal), "EndCommit");
+        return CFG_OK;
+    }
+    // Starts a backup event whose notify carries the request on. 0 also when the notify has run
+    // with a failure; other codes: no notify has.
+    uint32_t Mirror(uint32_t uiEvent, void *pvHandle, uint32_t uiMs) const
+    {
+        return CFG_ExecBackupNew(usSessionId, uiEvent, pvHandle, uiMs, &pstContext->uiBakTransId, pstLocal);
+    }
+};
+
+// ---- Checkpoints
+
+const CFG_CKP_SAVE_RESULT *ReadSaveResult(const DMS_MSG *pstMsg)
+{
+    CFG_CFGI_BLOCK *pstBlock = nullptr;
+    if (CfgiHead(pstMsg)->usBlockNum != 1 || CFG_GetBlockHeader(pstMsg, 0, &pstBlock) || !pstBlock ||
+        pstBlock->usLen != sizeof(CFG_CKP_SAVE_RESULT))
+        return nullptr;
+    return reinterpret_cast<const CFG_CKP_SAVE_RESULT *>(pstBlock + 1);
+}
+
+void LogNoSpace(uint32_t uiResult, uint32_t uiVrID, uint32_t uiLogId, const CFG_LOCAL_DATA *pstLocal)
+{
+    if (uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
+        SSP_EventLogVs(pstLocal->ThisCid, uiVrID, uiLogId, "");
+}
+
+// The saved file becomes the base checkpoint of the virtual system.
+uint32_t MakeBase(const CFG_VS_CKP_CB *pstCkpCb, uint32_t uiVrID, uint32_t uiCrc, bool bAlsoTrial,
+                  CFG_LOCAL_DATA *pstLocal)
+{
+    char szName[CFG_CKP_NAME_SIZE] = {};
+    if (uint32_t uiRet = CFG_GetCkpFileName(pstCkpCb->PreCommitId, szName, sizeof(szName)))
+        return Fail(uiRet, "GetCkpFileName");
+    if (bAlsoTrial)
+        if (uint32_t uiRet = CFG_CopyCkpFile2Mng(uiVrID, szName, CFG_TESTRUN_CKP_FILE, pstLocal))
+            return Fail(uiRet, "CopyCkpFile");
+    if (uint32_t uiRet = CFG_MoveCkpFile2Mng(uiVrID, szName, pstLocal))
+        return Fail(uiRet, "MoveCkpFile");
+    uint32_t uiRet = CFG_ResetBaseCkp(uiVrID, uiCrc, pstCkpCb->PreCommitId, pstLocal);
+    Report(uiRet, "ResetBaseCkp");
+    return bAlsoTrial ? uiRet : CFG_OK;
+}
+
+uint32_t NoteTrialCrc(uint32_t uiVrID, uint32_t uiCrc, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
+    if (!pstTestrun)
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetCurTestrun");
+    pstTestrun->uiTestrunCkpCRC = uiCrc;
+    return CFG_OK;
+}
+
+// The nearest number below that no labelled checkpoint has: two checkpoints never share one.
+uint32_t NumberBelow(uint32_t uiCommitId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    do
+        --uiCommitId;
+    while (CFG_GetCurCkp(uiVrID, uiCommitId, pstLocal));
+    return uiCommitId;
+}
+
+// A labelled checkpoint is the first of its virtual system: a copy becomes the base.
+uint32_t CopyAsBase(const CFG_VS_CKP_CB *pstCkpCb, uint32_t uiVrID, uint32_t uiCrc, uint32_t &uiBaseId,
+                    CFG_LOCAL_DATA *pstLocal)
+{
+    char szName[CFG_CKP_NAME_SIZE] = {}, szBase[CFG_CKP_NAME_SIZE] = {};
+    uiBaseId = NumberBelow(pstCkpCb->PreCommitId, uiVrID, pstLocal);
+    uint32_t uiRet = CFG_GetCkpFileName(pstCkpCb->PreCommitId, szName, sizeof(szName));
+    if (!uiRet)
+        uiRet = CFG_GetCkpFileName(uiBaseId, szBase, sizeof(szBase));
+    if (!uiRet)
+        uiRet = CFG_CopyCkpFile2Mng(uiVrID, szName, szBase, pstLocal);
+    if (!uiRet)
+        uiRet = CFG_ResetBaseCkp(uiVrID, uiCrc, uiBaseId, pstLocal);
+    return uiRet;
+}
+
+CFG_CKP_UPDATE_REQ UpdateReq(const CFG_COMMIT_PARA &stPara, uint32_t uiCommitId)
+{
+    return {.szDescription = stPara.szDescription,
+            .szLabel = stPara.szLabel,
+            .uiCommitId = uiCommitId,
+            .uiKind = CFG_CKP_KIND_COMMIT};
+}
+
+// Records the labelled checkpoint of an empty commit and tells the standby. 0: the event's notify
+// ends the commit.
+uint32_t RecordLabelled(CFG_WAIT_MSG_BUF *pstContext, const CFG_CKP_SAVE_RESULT *pstResult, uint32_t uiLrID,
+                        uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usSessionId = pstContext->usSessionId;
+    CFG_COMMIT_PARA stPara{};
+    if (uint32_t uiRet = CFG_GetCkpDescriptionFromCommitReq(pstContext->pMsg, &stPara, pstLocal))
+        return uiRet;
+    const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
+    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    if (!pstCommit || !pstCkpCb)
+        return Fail(CFG_ERR_PARA_NULLPTR, pstCommit ? "GetCurVsCkpCb" : "pstCommitContext");
+
+    uint32_t uiCommitId = pstCkpCb->PreCommitId, uiBaseId = 0;
+    bool bBase = pstCommit->uiCkpFlags & CFG_COMMITCKP_BASE;
+    if (bBase)
+        if (uint32_t uiRet = CopyAsBase(pstCkpCb, uiVrID, pstResult->uiCrc, uiBaseId, pstLocal))
+            return Fail(uiRet, "CopyAsBase");
+    Block<CFG_COMMIT_CDB_BAK_CB> pstHandle(NewBlock<CFG_COMMIT_CDB_BAK_CB>(pstLocal));
+    if (!pstHandle)
+        return Fail(CFG_ERR_MALLOC_FAILED, "pstCommitCDB");
+    CFG_CKP_UPDATE_REQ stReq = UpdateReq(stPara, uiCommitId);
+    if (uint32_t uiRet = CFG_UpdateCkpInfoOnCommit(usSessionId, pstContext->uiTransNo, &stReq, pstResult,
+                                                   &pstHandle->stCkp, 0, pstLocal)) {
+        CMF_DiagLogReportFailure(pstLocal->ThisCid, uiRet, "Commit end update ckp info failed.");
+        return Fail(uiRet, "UpdateCkp");
+    }
+    if (bBase) {
+        pstHandle->stCkp.enUpdateCkpMng |= CFG_CKPMNG_BASE;
+        pstHandle->stCkp.uiNewBaseCommitId = uiBaseId;
+    }
+    CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, uiLrID, uiVrID, pstLocal);
+    pstHandle->usSessionId = usSessionId;
+    pstHandle->pstContext = pstContext;
+    uint32_t uiRet = CFG_ExecBackupNew(usSessionId, CFG_BAKEVT_COMMIT_LABEL, pstHandle.get(), BACKUP_MS,
+                                       &pstContext->uiBakTransId, pstLocal);
+    if (!CFG_IsBackupRefused(uiRet))
+        pstHandle.release(); // the notify has it
+    return uiRet;
+}
+
+// ---- Saves after a commit
+
+struct SaveFacts {
+    uint32_t uiEntirety = 0, uiBase = 0, uiLast = 0;
+    bool bNeverSaved = false, bSameToPoint = false, bSpaceLow = false, bTrigger = false, bBuildrunNext = false;
+
+    // The last save and the points behind it do not tell the whole configuration.
+    bool IsWorthwhile() const { return bNeverSaved || uiEntirety || !uiBase || !bSameToPoint || bSpaceLow; }
+};
+
+bool WasNeverSaved(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiRdbId = CFG_DB_NONE;
+    Block<CFG_VS_RDB_DESC> pstDesc(NewBlock<CFG_VS_RDB_DESC>(pstLocal));
+    return pstDesc && !CFG_GetRDBID(uiLrID, uiVrID, &uiRdbId, pstLocal) &&
+           !MIM_RDB_ReadDescOf(uiRdbId, reinterpret_cast<uint8_t *>(pstDesc.get())) && !pstDesc->MagicID;
+}
+
+SaveFacts GatherSaveFacts(uint32_t uiLrID, uint32_t uiVrID, const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
+{
+    SaveFacts stFacts;
+    stFacts.bNeverSaved = WasNeverSaved(uiLrID, uiVrID, pstLocal);
+    stFacts.uiEntirety = CMF_DBDiff_GetEntirety(uiVrID, 0, &stFacts.uiBase, &stFacts.uiLast, pstLocal);
+    stFacts.bSameToPoint = CFG_VsConfigIsSame2ConfigPoint(uiLrID, uiVrID, stFacts.uiLast, pstLocal);
+    stFacts.bBuildrunNext = CFG_IsBuildrunType_NextStartupFile(uiLrID, uiVrID, pstLocal);
+    stFacts.bTrigger = CFG_SessionCanTriggeSave(pstSession, pstLocal);
+    stFacts.bSpaceLow = CMF_DBDiff_IsSpaceLow(uiVrID, pstLocal);
+    return stFacts;
+}
+
+void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, const CFG_SESSION_CB *pstSession,
+                 CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiSaving = 0, uiDetect = 0;
+    DEP_GetDoingSaveOpFlag(uiLrID, uiVrID, &uiSaving);
+    pstCommit->uiAutoSave = uiSaving ? 0 : 1;
+    CMF_MassLogDiagLog(pstLocal->hMassLog, LOG_SAVE,
+                       "Trigger save when commit finish, ssnId:%u, transid:%u, reason(uiGetExtRet:%u, basenum:%u, "
+                       "lastnum:%u, bSame2ConfigPoint:%d, bSpaceLow:%d, bTriggerSave:%d, bNxtStartIsBdr:%d)",
+                       pstSession->usSsnId, pstSession->usTransId, stFacts.uiEntirety, stFacts.uiBase, stFacts.uiLast,
+                       stFacts.bSameToPoint, stFacts.bSpaceLow, stFacts.bTrigger, stFacts.bBuildrunNext);
+    CFG_SAVE_DETECTION &stDetection = pstLocal->stFile.stDetection;
+    if (!CFG_GetCfgPolicyByType(&uiDetect, POLICY_DETECT_UNSAVED, pstLocal) && uiDetect && !stDetection.usNeedSave) {
+        stDetection.usNeedSave = 1;
+        stDetection.usRetreatType = 0;
+        stDetection.usAgingCycle = CFG_SAVE_DETECTION_NOT_COUNTING;
+    }
+}
+
+void LogNoSave(const SaveFacts &stFacts, bool bIssu, const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiCanSave = DEP_GetCanSaveConfigPointFlag();
+    if (uiCanSave)
+        return;
+    char szText[320];
+    snprintf(szText, sizeof(szText),
+             "NoMatch Condition:saveFlg=%d,isIssu=%d,tnsid=%hu,lastNum=%u,ret=%u,baseNum=%u,bSame2ConfigPoint=%d,"
+             "bSpaceLow=%d,bSaveAllFlag=%d,ucStartupSaveMode=%hu,bNxtStartIsBdr:%d, bTriggerSave=%d",
+             uiCanSave, bIssu, pstSession->usTransId, stFacts.uiLast, stFacts.uiEntirety, stFacts.uiBase,
+             stFacts.bSameToPoint, stFacts.bSpaceLow, stFacts.bNeverSaved, pstLocal->stPolicy.ucStartupSaveMode,
+             stFacts.bBuildrunNext, stFacts.bTrigger);
+    SSP_DiagLog(pstLocal->ThisCid, LOG_SAVE, "%u%s", 0, szText);
+}
+
+// ---- The end
+
+// Starts the last backup event; its notify answers the agent. When it cannot start, the commit
+// ends here, in force all the same.
+uint32_t FinishWithBackup(const Woken &stWoken, CFG_COMMIT_CDB_BAK_CB *pstHandle)
+{
+    CFG_InitBeginDeleteDepositoryTime(stWoken.Commit(), stWoken.pstLocal);
+    uint32_t uiRet = stWoken.Mirror(CFG_BAKEVT_COMMIT_CDB, pstHandle, BACKUP_MS);
+    if (!uiRet)
+        return CFG_OK;
+    Fail(uiRet, "ExecBackupNew");
+    if (CFG_IsBackupRefused(uiRet))
+        FreeBlock(pstHandle);
+    return CFG_ContinueCommitCDB(stWoken.pstContext, uiRet, stWoken.pstLocal, stWoken.ppstRsp);
+}
+
+// A commit that was refused after its checkpoint had been saved.
+uint32_t RefuseAfterSave(const Woken &stWoken, uint32_t uiResult)
+{
+    CFG_LOCAL_DATA *pstLocal = stWoken.pstLocal;
+    Report(CFG_UnLock(stWoken.uiLrID, stWoken.uiVrID, stWoken.usSessionId, CFG_UNLOCK_END, pstLocal), "UnLock");
+    CFG_ResetVsChangeLsConfig(stWoken.uiLrID, stWoken.uiVrID, pstLocal);
+    Report(CFG_UpdateSessionState(stWoken.usSessionId, CFG_SESSION_STATE_READY, pstLocal), "UpdateSession");
+    Report(CMF_ClearCfgRsltSeqTab(stWoken.usSessionId, pstLocal), "ClearCfgRslt");
+    if (uiResult == CFG_ERR_CONFIG_CONFLICT)
+        CFG_ClearCDBInfo(stWoken.usSessionId, pstLocal);
+    Report(CFG_CreateCommitRspOnReady(stWoken.pstContext->pMsg, uiResult, nullptr, pstLocal, stWoken.ppstRsp),
+           "CommitRsp");
+    CFG_DeleteMsgFromQueueByContext(stWoken.pstContext->stWaitPara.usQueueID, stWoken.pstContext, pstLocal);
+    return uiResult;
+}
+
+} // namespace
+
+// ---- The ADM's answer
+
+uint32_t CFG_CommitTerRspOnEffect(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    Woken stWoken{pstMsg, pstLocal, ppstRsp};
+    if (uint32_t uiRet = stWoken.Find())
+        return uiRet;
+    CFG_COMMIT_CONTEXT *pstCommit = stWoken.Commit();
+    CFG_GetAdmEffectTime(pstCommit, pstLocal);
+    DEP_ExactDelDepDelete(stWoken.usSessionId);
+
+    uint32_t uiGoOn = 0;
+    if (uint32_t uiRet = CFG_ParseEffectResult(pstMsg, stWoken.pstContext, &uiGoOn, pstLocal))
+        return stWoken.Drop(Fail(uiRet, "ParseEffect"));
+    if (!uiGoOn)
+        return CFG_OK; // it has been ended
+    if (!pstCommit->pstInfo)
+        return stWoken.Drop(Fail(CFG_ERR_PARA_NULLPTR, "pstCommitInfo"));
+
+    Report(CFG_CreateConfigPoint(stWoken.usSessionId, stWoken.uiLrID, stWoken.uiVrID, pstCommit->pstInfo->ucChangeLog,
+                                 pstLocal),
+           "CreateConfigPoint");
+    if (!(pstLocal->ucRestoreFlags & 1))
+        pstCommit->uiFlowId = pstLocal->uiSyncDiffConfigID;
+    uint8_t ucKind = pstCommit->pstInfo->ucKindMode & CFG_COMMIT_KIND_MASK;
+    if (ucKind != CFG_COMMIT_PLAIN && ucKind != CFG_COMMIT_TRIAL && ucKind != CFG_COMMIT_NO_PROMPT)
+        return stWoken.Drop(Fail(CFG_ERR_PARA_INVALID, "GetCommitTime"));
+    if (uint32_t uiRet = CFG_StartCommitImmediate(stWoken.usSessionId, stWoken.pstContext, pstLocal))
+        return stWoken.Drop(Fail(uiRet, "StartCommit"));
+    return CFG_OK;
+}
+
+uint32_t CFG_CommitMidRspOnEffect(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    Woken stWoken{pstMsg, pstLocal, ppstRsp};
+    if (uint32_t uiRet = stWoken.Find())
+        return uiRet;
+    CFG_DEBUG("CFG_CommitMidRspOnEffect will restart a timer\r\n");
+    uint32_t uiRet = CFG_AdjustMsgTimeout(stWoken.pstContext, CFG_COMMIT_WAIT_MS, pstLocal);
+    return uiRet ? stWoken.Drop(Fail(uiRet, "AdjustTmr4Commit")) : CFG_OK;
+}
+
+// ---- The checkpoint before the effect
+
+uint32_t CFG_SaveCkpRspOnCommitSave(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    Woken stWoken{pstMsg, pstLocal, ppstRsp};
+    if (uint32_t uiRet = stWoken.Find())
+        return uiRet;
+    const CFG_CKP_SAVE_RESULT *pstAnswer = ReadSaveResult(pstMsg);
+    if (!pstAnswer)
+        return stWoken.Drop(Fail(CFG_ERR_PARA_INVALID, "SaveCkpRsp"));
+    CFG_COMMIT_CONTEXT *pstCommit = stWoken.Commit();
+    if (!pstCommit)
+        return stWoken.Drop(Fail(CFG_ERR_PARA_NULLPTR, "CommitContext"));
+    CFG_GetBaseCkpEffectTime(pstCommit, pstLocal);
+    CFG_CKP_SAVE_RESULT stResult = *pstAnswer;
+    Report(stResult.uiResult, "GenCkpFail");
+    LogNoSpace(stResult.uiResult, stWoken.uiVrID, LOG_BASE_CKP_NO_SPACE, pstLocal);
+
+    if (pstCommit->uiCkpFlags == (CFG_COMMITCKP_LABEL | CFG_COMMITCKP_TESTRUN))
+        return CFG_SaveTestRunCkpRspOnCommitSave(stWoken.pstContext, &stResult, pstMsg, pstLocal, ppstRsp);
+    if (pstCommit->uiCkpFlags & CFG_COMMITCKP_LABEL)
+        return CFG_SaveLabelCkpRspOnCommitSave(stWoken.pstContext, &stResult, pstMsg, pstLocal, ppstRsp);
+
+    CFG_DEBUG("End Save Ckp On Commit!\r\n");
+    if (uint32_t uiRet = CFG_JudgeCkpSaveResultOnCommit(&stResult, pstCommit->uiCkpFlags, stWoken.uiVrID, pstLocal))
+        return RefuseAfterSave(stWoken, Fail(uiRet, "JudgeCkpSave"));
+    if (uint32_t uiRet = CFG_ConfigConflictProc4Commit(stWoken.uiLrID, stWoken.uiVrID, stWoken.usSessionId, pstLocal))
+        return RefuseAfterSave(stWoken, Fail(uiRet, "ConfigConflict"));
+    if (uint32_t uiRet = CFG_VsChangeLsConfigProc(stWoken.uiLrID, stWoken.uiVrID, pstLocal))
+        return RefuseAfterSave(stWoken, Fail(uiRet, "VsChangeLs"));
+
+    CFG_InitBeginCreateDepositoryTime(pstCommit, pstLocal);
+    uint32_t uiRet = stWoken.Mirror(CFG_BAKEVT_CREATE_DEP, stWoken.pstContext, DEPOSITORY_MS);
+    if (CFG_IsBackupRefused(uiRet))
+        return RefuseAfterSave(stWoken, Fail(uiRet, "ExecBackupNew"));
+    uint32_t uiSsnType = 0; // the commit has gone on, perhaps to its end
+    DEP_SessionGetSsnTypeBySessId(stWoken.usSessionId, &uiSsnType);
+    CFG_DEBUG("[CFG_PrecommitTerRspOnPrecommit]uiSsnType=%u.\r\n", uiSsnType);
+    if ((uiSsnType & CFG_SSN_TYPE_KIND_MASK) == SSN_KIND_SYNC_VS)
+        CFG_DestructSycLrObjNode(pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_JudgeCkpSaveResultOnCommit(CFG_CKP_SAVE_RESULT *pstResult, uint32_t uiCkpFlags, uint32_t uiVrID,
+                                        CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    if (!pstCkpCb)
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetCurVsCkpCb");
+    bool bTrial = uiCkpFlags & CFG_COMMITCKP_TESTRUN, bBase = uiCkpFlags & CFG_COMMITCKP_BASE;
+    if (pstResult->uiResult && !bTrial) {
+        Note("FirBaseCkpFail", pstResult->uiResult); // commits need no checkpoint
+        return CFG_OK;
+    }
+    if (pstResult->uiResult) {
+        Fail(pstResult->uiResult, "TestrunCkpFail");
+        return pstResult->uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE ? pstResult->uiResult
+                                                                              : CFG_ERR_TESTRUN_START_FAILED;
+    }
+    if (bBase)
+        if (uint32_t uiRet = MakeBase(pstCkpCb, uiVrID, pstResult->uiCrc, bTrial, pstLocal))
+            return uiRet;
+    return bTrial ? NoteTrialCrc(uiVrID, pstResult->uiCrc, pstLocal) : CFG_OK;
+}
+
+uint32_t CFG_SaveLabelCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP_SAVE_RESULT *pstResult, DMS_MSG *pstMsg,
+                                         CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    uint32_t uiLrID = 0, uiVrID = 0;
+    uint16_t usSessionId = CFG_SESSION_NONE;
+    if (uint32_t uiRet = CFG_GetMsgSysEnv(pstMsg, &uiLrID, &uiVrID, &usSessionId, pstLocal))
+        return Fail(uiRet, "GetMsgSysEnv");
+    uint32_t uiResult = pstResult->uiResult;
+    if (!uiResult)
+        uiResult = RecordLabelled(pstContext, pstResult, uiLrID, uiVrID, pstLocal);
+    if (!uiResult)
+        return CFG_OK;
+
+    Fail(uiResult, "SaveLabelCkp");
+    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_END, pstLocal), "UnLock");
+    Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal), "UpdateSession");
+    Report(CFG_CreateCommitRsp(pstContext, uiResult, CFG_INFO_PLAIN_COMMIT, pstLocal, ppstRsp), "CreateCommitRsp");
+    Report(CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal), "DeleteMsg");
+    return CFG_OK;
+}
+
+// ---- Persistence
+
+uint32_t CFG_CommitTerRspEntryOnPersistent(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    Woken stWoken{pstMsg, pstLocal, ppstRsp};
+    if (uint32_t uiRet = stWoken.Find())
+        return uiRet;
+    uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg), uiCompType = COMP_DBMS;
+    if (uiSender != pstLocal->uiDbmsCid) {
+        bool bIsCid = uiSender & 0x80000000;
+        auto *pfnGetType = bIsCid ? CFG_GetCompTypeByCid : CFG_GetCompTypeByPid;
+        if (uint32_t uiRet = pfnGetType(stWoken.uiLrID, stWoken.uiVrID, uiSender, pstLocal, &uiCompType))
+            return stWoken.Drop(Fail(uiRet, "GetCompType"));
+    }
+    CFG_ResetStartupLockStatus(stWoken.uiLrID, stWoken.uiVrID, stWoken.usSessionId, pstLocal);
+    if (uiCompType == COMP_DBMS)
+        return CFG_CommitTerRspOnPersistent(pstMsg, pstLocal, ppstRsp);
+    if (uiCompType == COMP_ECM)
+        return CFG_CommitTerRspFromECMOnPersistent(pstMsg, pstLocal, ppstRsp);
+    return Fail(1, "CompType");
+}
+
+uint32_t CFG_CommitTerRspOnPersistent(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    Woken stWoken{pstMsg, pstLocal, ppstRsp};
+    if (uint32_t uiRet = stWoken.Find())
+        return uiRet;
+    CFG_COMMIT_CONTEXT *pstCommit = stWoken.Commit();
+    CFG_GetDbmsEffectTime(pstCommit, pstLocal);
+    if (uint32_t uiRet = CFG_GetMessageResult(pstMsg))
+        return stWoken.Drop(Fail(uiRet, "GetMsgResult"));
+    if (pstCommit)
+        pstCommit->uiStored = 1;
+
+    // From here on the standby must commit its copy, too, whatever fails.
+    auto End = [&](uint32_t uiRet, const char *szItem) {
+        return CFG_ClearCommitResAll(0, 0, 0, Fail(uiRet, szItem), pstLocal, stWoken.pstContext, 1, ppstRsp);
+    };
+    CFG_COMMIT_VS_LIST stVsList{};
+    if (uint32_t uiRet = CFG_CommitFinishProc(pstMsg, pstLocal, stWoken.usSessionId, &stVsList))
+        return End(uiRet, "IsNeedCommitCdb");
+    CFG_TimeProcCommitAfter(&stVsList, pstLocal);
+    CFG_COMMIT_CDB_BAK_CB *pstHandle = nullptr;
+    if (uint32_t uiRet = CFG_CommitCDBBakCB_Construct(&pstHandle, pstMsg, pstLocal))
+        return End(uiRet, "CommitCDBBakCB");
+    if (CFG_IsOneParseCommitBeforCommit(pstMsg))
+        CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, stWoken.uiLrID, stWoken.uiVrID, pstLocal);
+    CFG_ClearBuildrunBySessionId(pstLocal, stWoken.usSessionId);
+
+    if (pstCommit && DEP_SessionCBIsHaveCallback(stWoken.usSessionId, GROUP_COMMIT, CALLBACK_AFTER_COMMIT) &&
+        !CFG_NotifyECMRunCommitAfter(stWoken.pstContext, pstLocal)) {
+        CFG_InitBeginCommitAfterTime(pstCommit, pstLocal);
+        pstCommit->pstCommitAfter = pstHandle;
+        return CFG_OK;
+    }
+    return FinishWithBackup(stWoken, pstHandle);
+}
+
+uint32_t CFG_CommitTerRspFromECMOnPersistent(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    Woken stWoken{pstMsg, pstLocal, ppstRsp};
+    if (uint32_t uiRet = stWoken.Find())
+        return uiRet;
+    CFG_COMMIT_CONTEXT *pstCommit = stWoken.Commit();
+    if (!pstCommit || !pstCommit->pstCommitAfter)
+        return CFG_ERR_COMPMSG_UNKNOWN;
+    CFG_GetCommitAfterTime(pstCommit, pstLocal);
+    return FinishWithBackup(stWoken, std::exchange(pstCommit->pstCommitAfter, nullptr));
+}
+
+uint32_t CFG_NotifyECMRunCommitAfter(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    const char szNone[CFG_CKP_NAME_SIZE] = {};
+    uint32_t uiEcmCid = CFG_ECMSLT_Select(pstContext->usSessionId, CFG_CFGI_PRE_COMMIT, pstLocal);
+    uint32_t uiRet = CFG_SendCommitReq(pstContext, 1, szNone, 0, uiEcmCid, pstLocal);
+    return uiRet ? Fail(uiRet, "ECMRunCommit") : CFG_OK;
+}
+
+uint32_t CFG_CommitFinishProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId,
+                              CFG_COMMIT_VS_LIST *pstVsList)
+{
+    Woken stWoken{pstMsg, pstLocal, nullptr};
+    if (uint32_t uiRet = stWoken.Find())
+        return uiRet;
+    CFG_CheckParallelSession(usSessionId, pstLocal);
+    uint32_t uiNum = 0;
+    if (uint32_t uiRet = CMF_GetRsltTblRecNum(usSessionId, &uiNum, pstLocal))
+        return Fail(uiRet, "GetRsltNum");
+    if (uint32_t uiRet = CFG_UpdateConfigID(stWoken.uiLrID, stWoken.uiVrID, 0, pstLocal))
+        return Fail(uiRet, "UpdateConfigID");
+    CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    if (!pstSession)
+        return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
+    CMF_DBDiff_UpdateSpaceLimit(stWoken.uiVrID, pstLocal->stPolicy.uiValue89, pstLocal->stPolicy.uiValue93, pstLocal);
+    CFG_TriggerSave4Commit(stWoken.uiLrID, stWoken.uiVrID, pstSession, stWoken.Commit(), pstLocal);
+
+    const CFG_COMMIT_CONTEXT *pstCommit = stWoken.Commit();
+    uint8_t ucChangeLog = pstCommit && pstCommit->pstInfo ? pstCommit->pstInfo->ucChangeLog : 0;
+    if (uint32_t uiRet =
+            CFG_UpdateVsConfigIDAfterCommit(usSessionId, pstLocal->uiConfigID, pstVsList, ucChangeLog, pstLocal))
+        return Fail(uiRet, "UpdateVsConfigID");
+    uint32_t uiIsRollback = 0;
+    if (uint32_t uiRet = CFG_GetSessionRollback(usSessionId, &uiIsRollback, pstLocal))
+        return Fail(uiRet, "SessionRollback");
+    const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(stWoken.uiVrID, pstLocal);
+    if (!uiIsRollback || !pstRollback || pstRollback->Worksession != usSessionId)
+        if (uint32_t uiRet = CFG_UpdateVsConfigExtraInfoAfterCommit(usSessionId, pstVsList, pstLocal))
+            Fail(uiRet, "ExtraInfo"); // who and when, no reason to fail
+    return CFG_UpdateSession(pstMsg, pstLocal, usSessionId);
+}
+
+void CFG_CheckParallelSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!DEP_IsSysResvSession(usSessionId))
+        return;
+    uint16_t usOther = usSessionId == PARALLEL_SESSIONS[0] ? PARALLEL_SESSIONS[1] : PARALLEL_SESSIONS[0];
+    uint16_t usState = CFG_SESSION_STATE_FAILOVER;
+    CFG_GetSessionState(usOther, &usState, pstLocal);
+    if (usState >= BUSY_STATE)
+        CMF_DiagLogReportFailure(pstLocal->ThisCid, CFG_OK, "Parallel innerconfig session is processing, state:%u",
+                                 usState);
+}
+
+uint32_t CFG_TriggerSave4Commit(uint32_t uiLrID, uint32_t uiVrID, CFG_SESSION_CB *pstSession,
+                                CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!(pstLocal->stPolicy.ucStartupSaveMode & 1))
+        return CFG_OK;
+    SaveFacts stFacts = GatherSaveFacts(uiLrID, uiVrID, pstSession, pstLocal);
+    bool bIssu = pstLocal->uiIssuState >= ISSU_FIRST && pstLocal->uiIssuState <= ISSU_LAST;
+    bool bDue = !bIssu && pstCommit && stFacts.bTrigger && stFacts.IsWorthwhile() &&
+                CFG_CheckCanDoSave_HOOK(pstLocal) &&
+                (pstLocal->stPolicy.ucMode == MODE_ALWAYS_SAVES || !stFacts.bBuildrunNext);
+    if (bDue)
+        RequestSave(uiLrID, uiVrID, stFacts, pstSession, pstCommit, pstLocal);
+    else
+        LogNoSave(stFacts, bIssu, pstSession, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_UpdateVsConfigIDAfterCommit(uint16_t usSessionId, uint32_t uiConfigID, CFG_COMMIT_VS_LIST *pstVsList,
+                                         uint8_t ucChangeLog, CFG_LOCAL_DATA *pstLocal)
+{
+    pstVsList->uiNum = 0;
+    uint32_t uiNum = 0;
+    if (uint32_t uiRet = CMF_GetRsltTblRecNum(usSessionId, &uiNum, pstLocal))
+        return uiRet;
+    if (uiNum)
+        CFG_UpdateVsConfigID(usSessionId, uiConfigID, pstVsList->auiVsId, &pstVsList->uiNum, ucChangeLog, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_UpdateVsConfigExtraInfoAfterCommit(uint16_t usSessionId, const CFG_COMMIT_VS_LIST *pstVsList,
+                                                CFG_LOCAL_DATA *pstLocal)
+{
+    if (DEP_IsSysResvSession(usSessionId) && pstVsList->uiNum < CFG_COMMIT_VS_NUM)
+        for (uint32_t i = 0; i < pstVsList->uiNum; ++i)
+            if (pstVsList->auiVsId[i] && DEP_VsResetStateGet(pstLocal->uiLrID, pstVsList->auiVsId[i]) == VS_RESETTING)
+                return CFG_OK;
+    return CFG_SetCommitExtraInfo2Rdb(usSessionId, pstLocal);
+}
+
+uint32_t CFG_UpdateSession(const DMS_MSG *, CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId)
+{
+    CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    if (!pstSession)
+        return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
+    if (CFG_IsUserSession(pstSession) && pstSession->usEMode < CFG_EFFECT_NONE) {
+        CFG_UpdateConifgID2Session(usSessionId, pstLocal->uiConfigID, pstLocal);
+        pstSession->uiSsnFlags &= ~(CFG_SSNFLAG_CHANGED_BY_SYSTEM | CFG_SSNFLAG_CHANGED_BY_USER);
+    } else if (uint32_t uiRet = CFG_CreateCDB2Session(usSessionId, pstLocal)) {
+        return Fail(uiRet, "CreateCDB");
+    }
+    return CFG_UpdateOtherSessionConfilictFlag(usSessionId, pstLocal);
+}
+
+void CFG_TimeProcCommitAfter(const CFG_COMMIT_VS_LIST *pstVsList, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLrID = 0;
+    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    auto Process = [&](uint32_t uiVsId) {
+        CFG_VS_COMM_CB *pstVsCb = DEP_VsCommCBGet(uiLrID, uiVsId);
+        CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVsId, pstLocal);
+        if (!pstVsCb || !pstAutoSave)
+            Fail(CFG_ERR_PARA_NULLPTR, "VsCommCBGet");
+        else if (pstVsCb->uiConfigID == pstVsCb->uiUserConfigID) // a user made the last change
+            CFG_UserConfigChangeProc(pstVsCb, pstAutoSave, pstLocal);
+    };
+    if (pstVsList->uiNum < CFG_COMMIT_VS_NUM)
+        for (uint32_t i = 0; i < pstVsList->uiNum; ++i)
+            Process(pstVsList->auiVsId[i]);
+    else
+        for (const CFG_VR_CTRL_CB &stDomain : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+            Process(stDomain.uiVrID);
+}
+
+void CFG_UserConfigChangeProc(CFG_VS_COMM_CB *pstVsCB, CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
+{
+    if ((pstVsCB->uiVsState != VS_RUNNING && pstVsCB->uiVsId != 0) || pstVsCB->uiUserCfgChanged != 1)
+        return;
+    if (!pstVsCB->isUnsaved && DEP_IsSystemReady()) {
+        pstVsCB->isUnsaved = 1;
+        const CFG_UNSAVED_REC stUnsaved{.uiReserved = 0,
+                                        .uiUnsavedVsNum = ++pstLocal->stFile.uiUnsavedVsNum,
+                                        .uiLrID = pstVsCB->uiLsId,
+                                        .uiVrID = pstVsCB->uiVsId,
+                                        .uiUnsaved = 1,
+                                        .uiDayCount = 0};
+        CFG_BackupUnsaved(&stUnsaved, pstLocal);
+        CMF_DiagLogReportFailure(pstLocal->ThisCid, CFG_OK, "[unsaved] config change vrid %u.", pstVsCB->uiVsId);
+    }
+    if (!pstAutoSave->ucDelaySw)
+        return;
+    uint32_t uiRet = CFG_AutoSaveStartTimer(pstAutoSave, pstAutoSave->uiDelay * MINUTE_MS, CFG_TIMER_ONCE,
+                                            CFG_AUTOSAVE_ONCE, pstLocal);
+    Report(uiRet, "AutoSaveStartTimer");
+    CFG_DEBUG("CFG_UserConfigChangeProc for vr %u, result = 0x%08x\r\n", pstVsCB->uiVsId, uiRet);
+}
+
+uint32_t CFG_CommitCDBBakCB_Construct(CFG_COMMIT_CDB_BAK_CB **ppstHandle, const DMS_MSG *pstMsg,
+                                      CFG_LOCAL_DATA *pstLocal)
+{
+    *ppstHandle = nullptr;
+    uint32_t uiLrID = 0, uiVrID = 0, uiSaveCkp = 0;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    if (uint32_t uiRet = CFG_FindCommit(pstMsg, &uiLrID, &uiVrID, &pstContext, pstLocal))
+        return uiRet;
+    uint16_t usSessionId = pstContext->usSessionId;
+    if (uint32_t uiRet = CFG_IsSaveCheckPoint(usSessionId, &uiSaveCkp, pstLocal))
+        return Fail(uiRet, "IsSaveCheckPoint");
+    Block<CFG_COMMIT_CDB_BAK_CB> pstHandle(NewBlock<CFG_COMMIT_CDB_BAK_CB>(pstLocal));
+    if (!pstHandle)
+        return Fail(CFG_ERR_MALLOC_FAILED, "pstCommitCDB");
+    pstHandle->usSessionId = usSessionId;
+    pstHandle->pstContext = pstContext;
+
+    CFG_VS_CKP_CB *pstCkpCb = uiSaveCkp ? CFG_GetCurVsCkpCb(uiVrID, pstLocal) : nullptr;
+    if (pstCkpCb) {
+        const CFG_CKP_SAVE_RESULT *pstResult =
+            CFG_GetDiffCommitFileResult(pstContext, pstMsg, pstLocal, uiVrID, usSessionId, pstCkpCb);
+        uint32_t uiResult = pstResult ? pstResult->uiResult : CFG_ERR_PARA_NULLPTR;
+        CFG_COMMIT_PARA stPara{};
+        if (uiResult) {
+            Fail(uiResult, "bSaveCheckPoint");
+            LogNoSpace(uiResult, uiVrID, LOG_CKP_NO_SPACE, pstLocal);
+            if (CommitContext(pstContext) && uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
+                CommitContext(pstContext)->uiCkpResult = uiResult;
+        } else if (!CFG_GetCkpDescriptionFromCommitReq(pstContext->pMsg, &stPara, pstLocal)) {
+            CFG_CKP_UPDATE_REQ stReq = UpdateReq(stPara, pstCkpCb->PreCommitId);
+            if (uint32_t uiRet = CFG_UpdateCkpInfoOnCommit(usSessionId, pstContext->uiTransNo, &stReq, pstResult,
+                                                           &pstHandle->stCkp, 0, pstLocal))
+                Note("UpCkpErr", uiRet);
+        }
+    }
+    *ppstHandle = pstHandle.release();
+    return CFG_OK;
+}
+
+const CFG_CKP_SAVE_RESULT *CFG_GetDiffCommitFileResult(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg,
+                                                       CFG_LOCAL_DATA *pstLocal, uint32_t uiVrID, uint16_t usSessionId,
+                                                       CFG_VS_CKP_CB *pstCkpCB)
+{
+    if (!CFG_IsOneParseCommitBeforCommit(pstMsg))
+        return static_cast<const CFG_CKP_SAVE_RESULT *>(CFG_GetCommitFileResult(pstMsg));
+    CFG_SaveOnePhaseCommitCkp(pstContext, pstMsg, pstLocal, uiVrID, usSessionId);
+    ++pstCkpCB->PreCommitId;
+    return static_cast<const CFG_CKP_SAVE_RESULT *>(CFG_GetCommitFileResultAfterOnePhaseCommit(pstMsg));
+}
+
+uint32_t CFG_SaveOnePhaseCommitCkp(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
+                                   uint32_t uiVrID, uint16_t usSessionId)
+{
+    const auto *pstResult = static_cast<const CFG_CKP_SAVE_RESULT *>(CFG_GetCommitFileResult(pstMsg));
+    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    Block<CFG_COMMIT_CDB_BAK_CB> pstHandle(NewBlock<CFG_COMMIT_CDB_BAK_CB>(pstLocal));
+    if (!pstResult || pstResult->uiResult || !pstCkpCb || !pstHandle)
+        return CFG_OK;
+    pstHandle->usSessionId = usSessionId;
+    pstHandle->pstContext = pstContext;
+    pstHandle->uiOnePhaseCkp = 1;
+    CFG_CKP_UPDATE_REQ stReq{.szDescription = nullptr,
+                             .szLabel = nullptr,
+                             .uiCommitId = pstCkpCb->PreCommitId,
+                             .uiKind = CFG_CKP_KIND_COMMIT};
+    if (uint32_t uiRet = CFG_UpdateCkpInfoOnCommit(usSessionId, pstContext->uiTransNo, &stReq, pstResult,
+                                                   &pstHandle->stCkp, 1, pstLocal)) {
+        Fail(uiRet, "UpdateCkp");
+        return CFG_OK;
+    }
+    uint32_t uiTransId = CFG_TRANS_NONE;
+    uint32_t uiRet =
+        CFG_ExecBackupNew(usSessionId, CFG_BAKEVT_COMMIT_LABEL, pstHandle.get(), BACKUP_MS, &uiTransId, pstLocal);
+    Report(uiRet, "ExecBackupNew");
+    if (!CFG_IsBackupRefused(uiRet))
+        pstHandle.release(); // the notify has it
+    return CFG_OK;
+}
+
+bool CFG_IsOneParseCommitBeforCommit(const DMS_MSG *pstMsg)
+{
+    CFG_CFGI_BLOCK *pstBlock = nullptr;
+    uint32_t uiFileNum = 0;
+    while (!CFG_GetNextBlock(pstMsg, &pstBlock) && pstBlock)
+        uiFileNum += pstBlock->usType == CFG_BLOCK_FILE_RESULT;
+    return uiFileNum > 1;
+}
+
+void CFG_ClearBuildrunBySessionId(CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId)
+{
+    const CFG_BACKUP_CB &stBackup = pstLocal->stBackupCb;
+    if (stBackup.IsSupportHA && stBackup.HaState == CFG_HA_STATE_VALID && stBackup.HaRole == CFG_HA_ROLE_MASTER)
+        return;
+    CMF_OutFmtStr(5, "<CFG>", "Backup not ok, Clear all buildrun ha info");
+    DEP_ClearBuildrunHaBySessionId(usSessionId);
+}
+
+uint32_t CFG_StopCommitTerRspOnRollback(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    Woken stWoken{pstMsg, pstLocal, ppstRsp};
+    if (uint32_t uiRet = stWoken.Find())
+        return Fail(uiRet, "GetMsgContext");
+    if (!CFG_GetLrCtrlCB(stWoken.uiLrID, stWoken.uiVrID, pstLocal)) {
+        Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetLrCtrlCB");
+        return CFG_CreateRspMsgOnTestRun(stWoken.pstContext->pMsg, CFG_ERR_LRVR_NOT_EXSIT, pstLocal, ppstRsp);
+    }
+    uint32_t uiResult = CFG_GetMessageResult(pstMsg);
+    bool bUndone = !uiResult || uiResult == CFG_ERR_ROLLBACK_SUCCESS;
+    return CFG_ClearCommitResAll(0, 0, 0, bUndone ? CFG_ERR_ROLLBACK_SUCCESS : CFG_ERR_ROLLBACK_FAILED, pstLocal,
+                                 stWoken.pstContext, 0, ppstRsp);
+}
