@@ -419,7 +419,5 @@ uint32_t CMF_DBG_IC_Brief_Init(void);
 uint32_t CMF_DBG_IC_Brief_Update(const void *pstInnerRec);
 uint32_t CMF_DBG_IC_Brief_BurnAfterReading(void);
 void CMF_DBG_IC_Brief_UnInit(void);
-void CMF_SetWhiteInnerConfigPerfTraceBegin(CFG_WAIT_MSG_BUF *pstContext);
-void CMF_SetWhiteInnerConfigPerfTraceEnd(CFG_WAIT_MSG_BUF *pstContext, uint16_t usSessionId);
 
 } // extern "C"

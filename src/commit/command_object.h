@@ -55,8 +55,9 @@ uint32_t CFG_CycleProcessObjs(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, uin
                               CFG_EDIT_CONTEXT *pstEdit, CFG_LOCAL_DATA *pstLocal, uint32_t *puiFinished);
 uint32_t CFG_ParseCmdObjAll(uint16_t usSessionId, const DMS_MSG *pstMsg, uint32_t uiRootObjId,
                             CFG_EDIT_CONTEXT *pstEdit, CFG_LOCAL_DATA *pstLocal, uint32_t *puiFinished);
-uint32_t CFG_ParseCmdObj(const DMS_MSG *pstMsg, uint32_t uiRootObjId, uint32_t uiIndex, CFG_CMD_OBJ *pstCmd,
-                         CFG_LOCAL_DATA *pstLocal);
+// One command: the request's block of that index.
+uint32_t CFG_ParseCmdObj(uint16_t usSessionId, uint32_t uiRootObjId, const CFG_CFGI_BLOCK *pstBlock, uint32_t uiIndex,
+                         CFG_CMD_OBJ *pstCmd, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_InsertCmdObj2Dep(const DEP_OBJ_BLOCK *pstBlock, uint16_t usSessionId, uint32_t uiRootObjId,
                               uint32_t *puiObjId, CFG_LOCAL_DATA *pstLocal);
 // Splits a copy of a command block: the fields to clear go into a block of their own, which the
@@ -88,7 +89,7 @@ uint32_t CFG_DepGetIdleVsExecuteAfter(CFG_EDIT_CONTEXT *pstEdit, uint32_t *puiFo
 uint32_t CFG_NotifyEcmProcessObj(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiPhase, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SendProcessObjReq2ECM(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiPhase, CFG_LOCAL_DATA *pstLocal);
 // Reads the answer: its result, what was created, its information codes.
-uint32_t CFG_ParseDecomposeResult(const DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiResult,
+uint32_t CFG_ParseDecomposeResult(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiResult,
                                   CFG_LOCAL_DATA *pstLocal);
 
 // Writes an object into the candidate without asking anybody.

@@ -50,6 +50,7 @@ struct CFG_EDIT_CONTEXT {
     uint16_t usDeleteCdb;   // 1: the candidate was made for this request and goes with it
     uint32_t uiPartialCode; // a replay that was only partly successful
     uint32_t uiOperVrNum;   // virtual systems that the session had touched before this request
+    uint32_t uiUndone;      // 1: a command was undone, and those that depend on it are left out
     UINT32_KEY_MAP stClassRelMap;
     uint32_t uiAutoId; // 0xFFFFFFFF none; what the edit created, for the agent
     char szAutoStr[1024];
@@ -85,23 +86,8 @@ CFG_MSG_FN CFG_EditConfigOrgReqInsertQueue;
 uint32_t CFG_EditConfigTerRspOnInvalidState(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp,
                                             uint32_t uiResult);
 
-// Admission: may this session edit now, and in which mode? CFG_ERR_SYSTEM_LOCKED: the request
-// is parked and gets no answer now.
-uint32_t CFG_EffectModeProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t *pusEffectMode, uint8_t *pucConflict,
-                            uint32_t *puiSsnFlags);
-uint32_t CFG_EffectModeProcFail(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t usEffectMode, uint32_t uiResult,
-                                void *pvDebug, DMS_MSG **ppstRsp);
-// Parks a request behind the session's commit that waits for a busy system. *ppstRsp: it could
-// not, and this is the answer.
-bool CFG_JudgeSessionInSystemBusy(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_JudgeConfigTestrunState(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_JudgeConfigTestrunStateOnDettached(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_EditConfigLockProc(DMS_MSG *pstMsg, CFG_SESSION_CB *pstSession, uint16_t usQueueID, uint32_t *puiLocked,
-                                CFG_LOCAL_DATA *pstLocal);
-// An edit that is refused after its admission gives back what the admission took.
-void CFG_ProcessEditAbnormal(uint16_t usEffectMode, CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstMsg);
-
 // Queues the request with a context and gives the session a candidate where it has none.
+// The edit database begins anew with each edit, but not when one is to be taken back.
 uint32_t CFG_CreateCfgEditEnv(uint8_t ucConflict, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
                               CFG_WAIT_MSG_BUF **ppstContext, CFG_EDIT_CONTEXT **ppstEdit, uint16_t *pusQueueID);
 uint32_t CFG_CreateCfgEditEnvFail(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint8_t ucConflict,
@@ -115,11 +101,13 @@ uint32_t CFG_EditConfig_InitRootObj(DMS_MSG *pstMsg, CFG_EDIT_CONTEXT *pstEdit, 
 // The context's destructor; a CFG_USER_DATA_FREE.
 void CFG_DeleteCfgEditContext(void *pvEdit, CFG_LOCAL_DATA *pstLocal);
 
-// 1: the request belongs to the configuration change that its domain is at; 0: it does not, and
-// the response says so; CFG_ERR_PARA_NULLPTR.
-uint32_t CFG_IsFlowIdMatch(const DMS_MSG *pstMsg, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
 // The waiting request that an answer belongs to, and its queue.
 uint32_t CFG_GetRspMsgEnv(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, CFG_WAIT_MSG_BUF **ppstContext,
                           uint16_t *pusQueueID);
 
 } // extern "C"
+
+// Changes how much a failure of the waiting request undoes from now on.
+void SetEditMode(CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_MODE enMode);
+// How many virtual systems the session has created or deleted.
+uint32_t CountOperatedVrs(uint16_t usSessionId);

@@ -1,7 +1,8 @@
-// How an edit ends: the ECM's answers, the way back to READY, the commit that a one-stage
-// session runs at once, and the timer that drops edits nobody commits.
+// How an edit ends: the ECM's answers, the way back to READY, and the commit that a one-stage
+// session runs at once.
 #pragma once
 #include "commit/edit_config.h"
+#include "commit/wait_commit.h"
 
 #pragma pack(push, 1)
 // A commit that travels as an edit; the only block of such a request.
@@ -14,20 +15,13 @@ struct CFG_EDIT_COMMIT_BLOCK {
 static_assert(sizeof(CFG_EDIT_COMMIT_BLOCK) == 20);
 inline constexpr uint16_t CFG_BLOCK_EDIT_COMMIT = 23;
 
-// Owner of the one timer that waits for a commit.
-struct CFG_WAIT_COMMIT_TIMER {
-    CFG_TIMER_PARA stPara; // its owner is the session record
-    uint64_t hTimer;
-    uint32_t uiMs;
-};
-inline constexpr uint32_t CFG_WAIT_COMMIT_MS = 600000;
 inline constexpr uint32_t CFG_INFO_EDIT_DISCARDED = 0x801F33; // a finished discard: no failure
 
 extern "C" {
 
 CFG_MSG_FN CFG_EditConfigTerRspOnDecompose;
 CFG_MSG_FN CFG_EditConfigMidRspOnDecompose;
-uint32_t CFG_DecomposeAnalysis(const DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_CONTEXT *pstEdit,
+uint32_t CFG_DecomposeAnalysis(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_CONTEXT *pstEdit,
                                uint16_t usSessionId, uint32_t *puiMissing, uint32_t *puiResult,
                                CFG_LOCAL_DATA *pstLocal);
 
@@ -68,11 +62,5 @@ uint32_t CFG_RollbackMemOverFlowOnDecompose(uint16_t usSessionId, CFG_WAIT_MSG_B
 // Waiting requests: a fresh wait after each sign of life, and the end of one that waited too long.
 uint32_t CFG_AdjustEditMsgTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 CFG_WAIT_TIMEOUT_FN CFG_EditConfigMsgTimeoutProc;
-
-// One session in the whole component at a time. Stopping is for the session that it waits for;
-// for any other nothing happens.
-uint32_t CFG_StartWaitCommitTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_StopWaitCommitTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_WaitCommitTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"

@@ -18,4 +18,11 @@ bool CFG_MemoryAndAtomIsOverflow(uint32_t uiAtomNum, uint32_t uiRate1, uint32_t 
 bool CFG_TEST_STUB_IsOverFlow(uint16_t usSessionId);
 uint32_t CFG_EditConfig_CheckOverLimitInfoCode(void *pvItem, CMF_INFOCODE_MANAGER *pstMng, CFG_LOCAL_DATA *pstLocal);
 
+// A trace of inner configuration: how many changes of which classes an edit has made. For classes
+// on the trace's list only, and while it is on.
+void CMF_SetWhiteInnerConfigPerfTraceBegin(CFG_WAIT_MSG_BUF *pstContext);
+void CMF_SetWhiteInnerConfigPerfTraceEnd(CFG_WAIT_MSG_BUF *pstContext, uint16_t usSessionId);
+uint32_t CMF_AddDetailAtomInfoToInnAVLTree(void *pvTree, uint32_t uiTransNo, uint16_t usSessionId);
+uint32_t CMF_AddInnAtomInfoNode(MIM_INN_NODE *pstNode, uint32_t uiClassId);
+
 } // extern "C"

@@ -58,3 +58,9 @@ uint32_t CFG_GetMimInfoCodeOnEditConfig(uint32_t uiResult, CFG_LOCAL_DATA *pstLo
 uint32_t CFG_GetNcfErrInfo(uint32_t uiInfoCode, uint32_t *puiErrKind, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Notes a failure that concerns the whole request, or was met before a command was current.
+void NoteRequestFailure(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
+// The information block of an ECM's answer, behind what it may tell of new objects; null when the
+// answer has none. It lies in the answer as long as its length says.
+CFG_INFO_BLOCK *FindInfoBlock(const DMS_MSG *pstMsg);

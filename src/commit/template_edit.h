@@ -47,3 +47,6 @@ CFG_MSG_FN CFG_EditConfigNotifyTerRspOnNotify;
 CFG_MSG_FN CFG_EditConfigNotifyMidRspOnNotify;
 
 } // extern "C"
+
+// Whether an edit may need the DBMS at all; does not ask for conflicts.
+bool MayUseTemplates(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);

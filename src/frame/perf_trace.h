@@ -4,7 +4,10 @@
 #include "frame/local_data.h"
 
 enum CFG_PERF_POINT : uint32_t {
-    CFG_PERF_MSG = 0, // one message with all that it set off
+    CFG_PERF_MSG = 0,  // one message with all that it set off
+    CFG_PERF_EDIT = 1, // from an edit's request to its answer
+    CFG_PERF_EDIT_OBJ = 2,
+    CFG_PERF_EDIT_EXIT = 3,
     CFG_PERF_INSTALL_BASE = 13,
     CFG_PERF_RESTORE_MASTER = 14,
     CFG_PERF_RESTORE_RDB = 15,
@@ -43,3 +46,19 @@ public:
 private:
     SMP_PERF_REC *pstRec;
 };
+
+// Both ends of a time that does not end with a block.
+inline SMP_PERF_REC *PerfRecord(const CFG_LOCAL_DATA *pstLocal, uint32_t uiPoint)
+{
+    return g_stSmpPerfTrace.uiOn && pstLocal->pstPerfTrace ? pstLocal->pstPerfTrace + uiPoint : nullptr;
+}
+inline void PerfBegin(const CFG_LOCAL_DATA *pstLocal, uint32_t uiPoint)
+{
+    if (SMP_PERF_REC *pstRec = PerfRecord(pstLocal, uiPoint))
+        SMP_PerfTraceRecordBegin(pstRec);
+}
+inline void PerfEnd(const CFG_LOCAL_DATA *pstLocal, uint32_t uiPoint)
+{
+    if (SMP_PERF_REC *pstRec = PerfRecord(pstLocal, uiPoint))
+        SMP_PerfTraceRecordEnd(pstRec);
+}

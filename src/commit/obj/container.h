@@ -87,3 +87,6 @@ void CfgSopDbgFuncReg(uint32_t uiSlot, CFG_DIAG_FN *pfnFunc);
 CFG_DIAG_FN *CfgSopDbgDiagGet(uint32_t uiCommand);
 
 } // extern "C"
+
+// The end of the container with all that it recorded.
+void FreeObjContainer(CFG_LOCAL_DATA *pstLocal);

@@ -13,6 +13,7 @@ typedef WFLOW_TBL CFG_WFLOW_TBL;
 
 inline constexpr uint32_t CFG_STEP_WAIT = 12;
 inline constexpr uint32_t CFG_STEP_FAILED = 0xFFFFFFFF;
+inline constexpr uint32_t CFG_OBJ_NOTICE_NUM = 300; // after more objects the ECM peer hears of the job again
 
 // Inputs of the flow.
 inline constexpr uint32_t CFG_FLOW_START = 11;
