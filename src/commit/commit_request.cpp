@@ -10,6 +10,7 @@
 #include "commit/commit_testrun.h"
 #include "commit/commit_time.h"
 #include "commit/commit_timeout.h"
+#include "commit/edit_admission.h"
 #include "commit/edit_config.h"
 #include "commit/edit_end.h"
 #include "commit/testrun.h"
