@@ -6,7 +6,7 @@
 #include "frame/message_context.h"
 #include "frame/queue_inspection.h"
 #include "frame/queue_schedule.h"
-#include "tests/session/agents.h"
+#include "tests/fixture/agents.h"
 
 namespace
 {
