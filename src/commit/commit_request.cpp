@@ -1,5 +1,7 @@
 #include "commit/commit_request.h"
 
+#include "commit/edit_admission.h"
+
 #include "backup/execute.h"
 #include "checkpoint/clear_interface.h"
 #include "checkpoint/control_block.h"
