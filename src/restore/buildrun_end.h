@@ -7,6 +7,11 @@
 #include "frame/domain.h"
 #include "restore/buildrun.h"
 
+// The folder of the file that the logical system was started from goes with it, but only when it was
+// made below the board's temporary one.
+void DeleteStartupFolder(const CFG_VR_CTRL_CB &stVrCb);
+bool IsFromTemporaryFile(const CFG_VR_CTRL_CB &stVrCb);
+
 extern "C" {
 
 uint32_t CFG_BuildrunRestoreEndForLs(DMS_MSG *pstReq, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal,
