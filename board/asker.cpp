@@ -44,7 +44,8 @@ void Asker::Handle(const DMS_MSG &message)
 {
     auto found = questions.find(TransNo(message));
     uint8_t phase = CMF_GetTransType(&message);
-    if (found == questions.end() || phase < CFG_MSGTRANS_TYPE_MID_RSP)
+    bool isAnswer = DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_SMP && phase >= CFG_MSGTRANS_TYPE_MID_RSP;
+    if (found == questions.end() || !isAnswer)
         return HandleRequest(message);
     Question &question = *found->second;
     bool isPage = question.pages && CMF_GetBlockNum(&message) > 0;

@@ -14,13 +14,19 @@ namespace
 
 constexpr uint32_t SESSION_BUILDRUN = 1;
 constexpr uint64_t PATIENCE_MS = 60000; // the longest silence towards those who wait
+constexpr uint32_t CONNECT_MS = 500;
 
 enum Outcome : uint32_t { GOOD = 0, WARNINGS = 1, FAILED = 2 };
 
 class CommandLine : public Agent
 {
 public:
-    CommandLine() : Agent(PLT_TYPE_CLI) {}
+    CommandLine() : Agent(PLT_TYPE_CLI)
+    {
+        constexpr uint32_t AGAIN = 1;
+        QEB_ReltmrMsgStart(&timer, Id(), CONNECT_MS, 0, 0, nullptr, AGAIN);
+    }
+    ~CommandLine() override { QEB_ReltmrStop(timer); }
 
 private:
     void HandleRequest(const DMS_MSG &message) override
@@ -30,10 +36,20 @@ private:
             {CFG_CFGI_DATA_READY, &CommandLine::Agree},
             {CFG_CFGI_ACTION, &CommandLine::Execute},
         };
+        if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER)
+            return Connect();
         bool isRequest = DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG &&
                          CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ;
         if (!isRequest || !Serve(*this, TABLE, message))
             Agent::HandleRequest(message);
+    }
+
+    // The component replays text and takes over from another board only with this connection. It
+    // ends when another board becomes the active one.
+    void Connect()
+    {
+        if (!PLT_PeerIsConnected(Id(), Component()))
+            PLT_PeerConnect(Id(), Component());
     }
 
     void Agree(const DMS_MSG &message) { Answer(message, CFG_OK).Send(); }
@@ -185,6 +201,7 @@ private:
         }
     }
 
+    uint64_t timer = 0;
     Jobs jobs;
 };
 
