@@ -1,7 +1,5 @@
 #include "commit/commit_request.h"
 
-#include "commit/edit_admission.h"
-
 #include "backup/execute.h"
 #include "checkpoint/clear_interface.h"
 #include "checkpoint/control_block.h"
@@ -10,6 +8,7 @@
 #include "commit/commit_response.h"
 #include "commit/commit_stage.h"
 #include "commit/commit_testrun.h"
+#include "commit/edit_admission.h"
 #include "commit/commit_time.h"
 #include "commit/commit_timeout.h"
 #include "commit/edit_admission.h"

@@ -7,7 +7,7 @@
 #include "session/lock.h"
 #include "session/startup_lock.h"
 #include "session/system_session.h"
-#include "tests/session/agents.h"
+#include "tests/fixture/agents.h"
 
 namespace
 {

@@ -9,7 +9,7 @@
 #include "session/edit_lock.h"
 #include "session/lock.h"
 #include "session/user_lock.h"
-#include "tests/session/agents.h"
+#include "tests/fixture/agents.h"
 
 namespace
 {
