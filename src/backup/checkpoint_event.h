@@ -3,6 +3,8 @@
 // The caller allocates an event's handle; the event's notify frees it, whatever the outcome. The
 // caller frees it only when the event was refused without a notify.
 #pragma once
+#include <initializer_list>
+
 #include "backup/registry.h"
 #include "frame/vs_handle.h"
 
@@ -136,3 +138,9 @@ void CFG_BeginTestrunOnCommitLabelNotify(uint32_t uiVrID, CFG_WAIT_MSG_BUF *pstC
                                          CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Appends the record of what changed among the checkpoints, and the files that it names, in the
+// order in which the event sends them. Nothing when no checkpoint was saved.
+enum class CheckpointFile { Base, New, Management };
+uint32_t AppendCheckpoint(CFG_BAK_TRANS *pstTrans, const CFG_CKP_UPDATE_REC &stCkp,
+                          std::initializer_list<CheckpointFile> files, CFG_LOCAL_DATA *pstLocal);

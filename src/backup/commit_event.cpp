@@ -39,7 +39,6 @@ enum BAK_TYPE : uint16_t {
     TYPE_DESTROY_DEP = 11,
     TYPE_OPER_VR = 19,
     TYPE_CONFIG_ID = 24,
-    TYPE_CHECKPOINT = 25,
     TYPE_ROLLBACK = 26,
     TYPE_DELETE_SYC_OBJ = 29,
     TYPE_BUILDRUN_VR = 32,
@@ -55,8 +54,6 @@ constexpr uint32_t SSN_KIND_SYNC_VS = 3;
 constexpr uint32_t LUA_PATCH_BACKUP = 19;
 constexpr uint32_t INFO_COMMIT_FAILED = 0x801F80;
 constexpr char ROLLBACK_RESULT_FILE[] = "rollback-result.chk";
-constexpr char COMMIT_CKP_FILE[] = "commit_checkpoint.chk";
-constexpr char LABEL_CKP_FILE[] = "label_commit_checkpoint.chk";
 
 CFG_COMMIT_CONTEXT *CommitOf(const CFG_WAIT_MSG_BUF *pstContext)
 {
@@ -173,28 +170,6 @@ uint8_t ChangeLogOf(const CFG_WAIT_MSG_BUF *pstContext)
 {
     const CFG_COMMIT_CONTEXT *pstCommit = pstContext ? CommitOf(pstContext) : nullptr;
     return pstCommit && pstCommit->pstInfo ? pstCommit->pstInfo->ucChangeLog : 0;
-}
-
-// The checkpoints that the commit has written or changed.
-uint32_t AppendCheckpoints(CFG_BAK_TRANS *pstTrans, const CFG_CKP_UPDATE_REC &stCkp, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!stCkp.bSaveCkp)
-        return CFG_OK;
-    if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_CHECKPOINT, &stCkp, sizeof(stCkp), pstLocal))
-        return Fail(uiRet, "BakTransCKP");
-    uint32_t uiFlags = stCkp.enUpdateCkpMng;
-    if (uiFlags & CFG_CKPMNG_BASE)
-        if (uint32_t uiRet = CFG_BakBaseCkpFile(pstTrans, stCkp.uiNewBaseCommitId, stCkp.uiVrID, pstLocal))
-            return Fail(uiRet, "BakBaseCkpFile");
-    if (uint32_t uiRet = CFG_BakOneCkpFile(pstTrans, stCkp.uiCrtCommitId, stCkp.uiVrID, pstLocal))
-        return Fail(uiRet, "BakOneCkpFile");
-    if (uiFlags & CFG_CKPMNG_COMMIT)
-        if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, COMMIT_CKP_FILE, stCkp.uiVrID, pstLocal))
-            return Fail(uiRet, "BakCkpMngFile");
-    if (uiFlags & CFG_CKPMNG_LABEL)
-        if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, LABEL_CKP_FILE, stCkp.uiVrID, pstLocal))
-            return Fail(uiRet, "LableMngFile");
-    return CFG_OK;
 }
 
 void ClearOperVr(uint16_t usSessionId, bool bStored, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
@@ -382,7 +357,8 @@ uint32_t CFG_Bakevt_CommitCDBCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CF
     if (uint32_t uiRet =
             CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_BUILDRUN_INST, ausInst, sizeof(ausInst), pstLocal))
         return Fail(uiRet, "BakTrans");
-    return AppendCheckpoints(pstTrans, pstCommitCDB->stCkp, pstLocal);
+    return AppendCheckpoint(pstTrans, pstCommitCDB->stCkp,
+                            {CheckpointFile::Base, CheckpointFile::New, CheckpointFile::Management}, pstLocal);
 }
 
 uint32_t CFG_Bakevt_CommitCDBCompose_Part(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
