@@ -95,8 +95,11 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     PLT_COMP component{PLT_CFG_PID, PLT_MakeCid(PLT_TYPE_CFG, configuration.uiBoard, 1), CFG_CompConstruct,
                        CFG_CompMsgProc, CFG_CompDestruct};
     result = PLT_HostComp(&component);
-    if (!result)
-        application->ReportReady();
+    if (result)
+        return;
+    // A start that has to replay text waits for the command line.
+    PLT_PeerConnect(commandLine->Id(), PLT_CFG_PID);
+    application->ReportReady();
 }
 
 Host::~Host()

@@ -1,0 +1,160 @@
+#include "vs/system_start.h"
+
+#include <string>
+
+#include "file/startup_file.h"
+#include "frame/domain.h"
+#include "frame/failure.h"
+#include "frame/local_data.h"
+#include "restore/translation_restore.h"
+#include "vs/config_restore.h"
+#include "vs/life_cycle.h"
+
+namespace
+{
+
+constexpr uint32_t DETACHED = 1, EVENT_RESTORE = 2;
+constexpr size_t PATH_SIZE = 256, NAME_SIZE = 128;
+
+class Search
+{
+public:
+    explicit Search(const std::string &pattern) { uiResult = KEL_VFS_FindFirst(pattern.c_str(), &stFind); }
+    ~Search()
+    {
+        if (uiResult == CFG_OK)
+            KEL_VFS_FindClose(&stFind);
+    }
+    Search(const Search &) = delete;
+    Search &operator=(const Search &) = delete;
+    uint32_t Result() const { return uiResult; }
+    const char *Name() const { return stFind.szName; }
+
+private:
+    KEL_VFS_FIND stFind{};
+    uint32_t uiResult;
+};
+
+// The startup file of one virtual system, from wherever the logical system's came.
+uint32_t PrepareFile(const CMF_VS_REC &stVs, const CFG_VR_CTRL_CB &stLsCb, CFG_VR_CTRL_CB &stVsCb,
+                     CFG_LOCAL_DATA *pstLocal)
+{
+    if (!stLsCb.DatStart) {
+        CFG_CopyCfg2DBVsCfgFile(stVs.uiVsId, stVs.acName, pstLocal);
+        return CFG_OK;
+    }
+    if (uint32_t uiRet = CFG_VsPrepareRestoreFromDatFile(stVs.uiLsId, stVs.uiVsId, pstLocal)) {
+        CFG_DEBUG("The vs[id = %d, name = %s] prepare for restore dat failed.Contine to process next vs.\r\n",
+                  stVs.uiVsId, stVs.acName);
+        return uiRet;
+    }
+    stVsCb.DatStart = 1;
+    return CFG_OK;
+}
+
+// True when its restore runs now; its end starts the next one.
+bool StartOne(const CMF_VS_REC &stVs, const CFG_VR_CTRL_CB &stLsCb, CFG_LOCAL_DATA *pstLocal)
+{
+    CMF_VS_CONTAINER stContainer{.uiVsId = stVs.uiVsId, .uiMode = DETACHED, .uiLsId = stVs.uiLsId};
+    memcpy(stContainer.acName, stVs.acName, sizeof(stContainer.acName));
+    if (uint32_t uiRet = CFG_VsCreate(&stContainer, EVENT_RESTORE, pstLocal)) {
+        CFG_DEBUG("The vs[id = %d, name = %s] create failed..\r\n", stVs.uiVsId, stVs.acName);
+        Fail(uiRet, "ErrVsCreate");
+        return false;
+    }
+    CFG_VR_CTRL_CB *pstVsCb = CFG_GetRealVrCtrlCB(stVs.uiLsId, stVs.uiVsId, pstLocal);
+    if (!pstVsCb) {
+        CFG_DEBUG("Vs [id = %d, name = %s] pstVsCb failed.\r\n", stVs.uiVsId, stVs.acName);
+        return false;
+    }
+    if (PrepareFile(stVs, stLsCb, *pstVsCb, pstLocal))
+        return false;
+    if (uint32_t uiRet = CFG_VsStart(&stVs, EVENT_RESTORE, CFG_SESSION_NONE, pstLocal)) {
+        CFG_DEBUG("The vs[id = %d, name = %s] Start failed.\r\n", stVs.uiVsId, stVs.acName);
+        Fail(uiRet, "ErrVsStart");
+        return false;
+    }
+    if (DEP_VsStateGet(stVs.uiLsId, stVs.uiVsId) != CFG_VS_STATE_RESTORING)
+        return false;
+    CFG_DEBUG("The vs[id = %d, name = %s] Start Ok. Begin to buildrun restore!!!!\r\n", stVs.uiVsId, stVs.acName);
+    return true;
+}
+
+} // namespace
+
+uint32_t CFG_VsAddOne2BuildrunRestore(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstVs || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "AddOne2Buildrun");
+    auto *pstNode = NewBlock<CFG_VS_BUILDRUN_NODE>(pstLocal);
+    if (!pstNode)
+        return Fail(CFG_ERR_MALLOC_FAILED, "BuildrunNode");
+    pstNode->stVs = *pstVs;
+    pstNode->pvPayload = &pstNode->stVs;
+    SLL_LIST &stList = pstLocal->stVs.stBuildrunList;
+    SLL_Insert_In_Middle(&stList, stList.pstTail, &pstNode->stNode);
+    return CFG_OK;
+}
+
+uint32_t CFG_VsGetOne2BuildrunRestore(CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal)
+{
+    SLL_LIST &stList = pstLocal->stVs.stBuildrunList;
+    Block<CFG_VS_BUILDRUN_NODE> pstNode(reinterpret_cast<CFG_VS_BUILDRUN_NODE *>(stList.pstHead));
+    if (!pstNode)
+        return Fail(CFG_ERR_LRVR_NO_VS_NEED_RESTORE, "BuildrunList");
+    *pstVs = pstNode->stVs;
+    SLL_Delete(&stList, nullptr, &pstNode->stNode);
+    return CFG_OK;
+}
+
+uint32_t CFG_VsRestoreOnLsStart(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "VsRestore");
+    const uint32_t uiNum = pstLocal->stVs.stBuildrunList.uiCount;
+    if (!uiNum || !CFG_CheckCfg2DBVsStart(pstLocal))
+        return CFG_ERR_LRVR_NO_VS_NEED_RESTORE;
+    const CFG_VR_CTRL_CB *pstLsCb = CFG_GetLrCtrlCB(uiLrID, 0, pstLocal);
+    if (!pstLsCb)
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetLrCtrl");
+    for (uint32_t n = 0; n < uiNum; ++n) {
+        CMF_VS_REC stVs{};
+        if (CFG_VsGetOne2BuildrunRestore(&stVs, pstLocal))
+            break;
+        if (StartOne(stVs, *pstLsCb, pstLocal))
+            return CFG_OK;
+    }
+    CFG_DEBUG("All Vs buildrun restore Ok!!! return \r\n");
+    return CFG_ERR_LRVR_NO_VS_NEED_RESTORE;
+}
+
+uint32_t CFG_VsPrepareRestoreFromDatFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VR_CTRL_CB *pstLsCb = pstLocal ? CFG_GetLrCtrlCB(uiLrID, 0, pstLocal) : nullptr;
+    const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(uiLrID, uiVrID);
+    if (!pstLsCb || !pstVs)
+        return Fail(CFG_ERR_PARA_NULLPTR, "PrepareDat");
+    char szFolder[PATH_SIZE] = "", szPath[PATH_SIZE] = "";
+    if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(pstLsCb->LsStartupFile, szFolder, sizeof(szFolder)))
+        return Fail(uiRet, "GetDirPath");
+    const std::string prefix = std::string(pstVs->acVsName) + "__";
+    const Search search(szFolder + prefix + "*");
+    if (search.Result())
+        return Fail(search.Result(), "FindFirst");
+    const std::string source = szFolder + std::string(search.Name());
+    const std::string name = std::string(search.Name()).substr(prefix.size());
+    if (name.size() >= NAME_SIZE)
+        return CFG_ERR_FILENAME_INVALID;
+    if (CFG_MakeBakStartupFullPath(uiLrID, uiVrID, name.c_str(), szPath, pstLocal) == CFG_OK) {
+        CFG_UndoProtectFile(szPath, pstLocal);
+        CMF_CopyFileWithFSync(source.c_str(), szPath);
+        CFG_ProtectFile(szPath, pstLocal);
+    }
+    if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, name.c_str(), szPath, pstLocal))
+        return Fail(uiRet, "MakeStartupPath");
+    CFG_UndoProtectFile(szPath, pstLocal);
+    if (uint32_t uiRet = CFG_MoveFile(source.c_str(), szPath, 1, pstLocal))
+        return Fail(uiRet, "MoveFile");
+    uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, name.c_str(), pstLocal);
+    return uiRet ? Fail(uiRet, "UpdateNext") : CFG_OK;
+}
