@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "frame/connection.h"
 #include "tests/fixture/agent.h"
 #include "tests/fixture/component.h"
 
@@ -17,6 +18,7 @@ public:
     Entry()
     {
         SetUp();
+        CFG_CoInit(PID, CID, pstLocal);
         agent.emplace();
         // A board in use: others have sessions, too.
         for (uint16_t n = 0; n < 32; ++n)
@@ -25,6 +27,7 @@ public:
     ~Entry() override
     {
         agent.reset();
+        CFG_CoUnInit(pstLocal);
         TearDown();
     }
     void TestBody() override {}

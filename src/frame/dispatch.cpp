@@ -232,12 +232,23 @@ uint32_t Answer(uint32_t uiReceiver, uint32_t uiOwnId, DMS_MSG *pstRsp, CFG_LOCA
     return uiRet ? Fail(uiRet, "CFG_MsgSend") : CFG_OK;
 }
 
+bool IsOwnId(uint32_t uiId, const CFG_LOCAL_DATA *pstLocal)
+{
+    return uiId == pstLocal->ThisCid || uiId == pstLocal->ThisPid;
+}
+
 // No state of the session knows the request. Its agent waits nevertheless.
 bool IsLeftWithoutAnswer(uint32_t uiRet, const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiSender = CfgiHead(pstMsg)->uiSenderId;
     return uiRet == CFG_ERR_SSN_FSM_FOULUP && CfgiPhase(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ &&
-           pstMsg->ucMsgType != RESERVED_TYPE && uiSender != pstLocal->ThisCid && uiSender != pstLocal->ThisPid;
+           pstMsg->ucMsgType != RESERVED_TYPE && !IsOwnId(CfgiHead(pstMsg)->uiSenderId, pstLocal);
+}
+
+// The component has answered itself. Another answer to that would have no end.
+bool IsEcho(const DMS_MSG *pstMsg, const DMS_MSG *pstRsp, const CFG_LOCAL_DATA *pstLocal)
+{
+    return CfgiPhase(pstMsg) >= CFG_MSGTRANS_TYPE_MID_RSP && IsOwnId(CfgiHead(pstMsg)->uiSenderId, pstLocal) &&
+           IsOwnId(CfgiHead(pstRsp)->uiSenderId, pstLocal);
 }
 
 // Runs the handler of the message's type and sends its response.
@@ -254,6 +265,8 @@ uint32_t HandleCfgi(DMS_MSG *pstMsg, uint32_t uiOwnId, CFG_LOCAL_DATA *pstLocal)
         if (!pstRsp && IsLeftWithoutAnswer(uiRet, pstMsg, pstLocal))
             CFG_CreateCommRspMsg(pstMsg, uiRet, pstLocal, &pstRsp);
     }
+    if (pstRsp && IsEcho(pstMsg, pstRsp, pstLocal))
+        pstRsp = CMF_FreeMsgRtnPtr(pstRsp);
     if (!pstRsp)
         return uiRet;
     uint32_t uiSent = Answer(CfgiHead(pstRsp)->uiSenderId, uiOwnId, pstRsp, pstLocal);

@@ -7,10 +7,7 @@
 
 TEST(AnyBytes, DoesNoHarm)
 {
-    std::filesystem::path folder = TEST_DATA "/entry";
-    if (!std::filesystem::exists(folder))
-        GTEST_SKIP() << "nothing found yet";
-    for (const auto &entry : std::filesystem::directory_iterator(folder)) {
+    for (const auto &entry : std::filesystem::directory_iterator(TEST_DATA "/entry")) {
         SCOPED_TRACE(entry.path().filename().string());
         std::ifstream file(entry.path(), std::ios::binary);
         std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
