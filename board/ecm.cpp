@@ -62,8 +62,15 @@ uint32_t Decompose(uint16_t session, uint32_t object)
     if (uint32_t result = DEP_ObjCBGetThisObj(session, object, &block, nullptr))
         return result;
     const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(block->uiClassId);
-    if (!info || std::string_view(info->acName) != "bundle")
+    if (!info)
         return CFG_ERR_CLASS_INVALID;
+    auto insert = [&](const DEP_OBJ_BLOCK *leaf) {
+        uint32_t id = 0;
+        return DEP_ObjDepInsertObjByRole(session, object, 0, leaf, nullptr, &id, nullptr);
+    };
+    // A batch command for plain objects: whoever writes it into the candidate finds them.
+    if (std::string_view(info->acName) != "bundle")
+        return DEP_ObjCBIsWellKnowObj(session, object, nullptr) ? insert(block) : uint32_t(CFG_ERR_CLASS_INVALID);
     Configuration view = ViewOf(session);
     std::string mistake;
     for (const std::string &line : PortsOfBundle(block, view)) {
@@ -71,10 +78,7 @@ uint32_t Decompose(uint16_t session, uint32_t object)
         if (!command)
             return CFG_ERR_PARA_INVALID;
         std::vector<uint8_t> leaf = BlockOf(*command, view);
-        uint32_t id = 0, result = DEP_ObjDepInsertObjByRole(session, object, 0,
-                                                            reinterpret_cast<const DEP_OBJ_BLOCK *>(leaf.data()),
-                                                            nullptr, &id, nullptr);
-        if (result)
+        if (uint32_t result = insert(reinterpret_cast<const DEP_OBJ_BLOCK *>(leaf.data())))
             return result;
     }
     return CFG_OK;
