@@ -39,6 +39,19 @@ void SetAtomLimit(uint32_t DEP_LIB::*limit, uint32_t uiCount)
         (*lock).*limit = uiCount;
 }
 
+// Commands that came out of a batch object have no list of their own.
+uint32_t BeforeOfBatch(DEP_CANDIDATE &candidate, uint32_t uiBatchObjId, uint32_t uiLastAtomId)
+{
+    DEP_ATOM_DEP table = candidate.atoms.Table();
+    for (uint32_t id = std::min(uiLastAtomId, table.uiAtomNum); uiBatchObjId && id-- > 0;) {
+        const DEP_ATOM_CB *atom = table.ppstAtom[id];
+        const ObjNode *command = atom ? candidate.objects.Find(atom->uiCmdObjId) : nullptr;
+        if (command && command->uiWellKnownObjId == uiBatchObjId)
+            return id;
+    }
+    return NONE;
+}
+
 bool Contains(const DEP_AGGRE_GROUP &group, uint32_t uiCmdObjId)
 {
     std::span commands(group.puiCmdObjId, group.uiCount);
@@ -210,35 +223,31 @@ uint32_t DEP_AtomDepGetPrevDimAtomByKey(uint16_t usSessionId, uint32_t uiLastAto
     if (!session)
         return session.Failure();
     DEP_CANDIDATE &candidate = *session->pstCandidate;
-    auto fits = [&](const DEP_ATOM_CB &atom) {
-        switch (uiKind) {
-        case ROOT:
-            return atom.uiRootObjId == uiCondObjId;
-        case COMMAND:
-            return atom.uiCmdObjId == uiCondObjId;
-        case GROUP:
-            return pstGroup && Contains(*pstGroup, atom.uiCmdObjId);
-        case BATCH: {
-            const ObjNode *command = candidate.objects.Find(atom.uiCmdObjId);
-            return command && uiCondObjId && command->uiWellKnownObjId == uiCondObjId;
+    const AtomTable &atoms = candidate.atoms;
+    switch (uiKind) {
+    case ROOT:
+        *puiAtomId = atoms.ByRoot().Before(uiCondObjId, uiLastAtomId);
+        break;
+    case COMMAND:
+        *puiAtomId = atoms.ByCommand().Before(uiCondObjId, uiLastAtomId);
+        break;
+    case GROUP:
+        for (uint32_t i = 0; pstGroup && i < pstGroup->uiCount; ++i) {
+            uint32_t id = atoms.ByCommand().Before(pstGroup->puiCmdObjId[i], uiLastAtomId);
+            if (id != NONE && (*puiAtomId == NONE || id > *puiAtomId))
+                *puiAtomId = id;
         }
-        default:
-            return false;
-        }
-    };
-    DEP_ATOM_DEP table = candidate.atoms.Table();
-    for (uint32_t id = std::min(uiLastAtomId, table.uiAtomNum); id-- > 0;) {
-        if (!table.ppstAtom[id] || !fits(*table.ppstAtom[id]))
-            continue;
-        *puiAtomId = id;
-        return PLT_OK;
+        break;
+    case BATCH:
+        *puiAtomId = BeforeOfBatch(candidate, uiCondObjId, uiLastAtomId);
+        break;
     }
-    return PLT_ERR_NOT_FOUND;
+    return *puiAtomId == NONE ? PLT_ERR_NOT_FOUND : PLT_OK;
 }
 
 bool DEP_AtomDepIsAtomExistByRootObj(uint16_t usSessionId, uint32_t uiRootObjId)
 {
-    return Ask(usSessionId, false, [&](DEP_CANDIDATE &candidate) { return candidate.atoms.HasRoot(uiRootObjId); });
+    return Ask(usSessionId, false, [&](DEP_CANDIDATE &candidate) { return candidate.atoms.ByRoot().Has(uiRootObjId); });
 }
 
 uint32_t DEP_SessionGetAtomDep(uint16_t usSessionId, DEP_ATOM_DEP *pstDep)

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "platform/depository/store.h"
 #include "platform/model/model.h"
 
 namespace dep
@@ -105,6 +106,28 @@ void AtomFree::operator()(DEP_ATOM_CB *atom) const
     free(atom);
 }
 
+void AtomIndex::Add(uint32_t owner, uint32_t atom)
+{
+    std::set<uint32_t> &atoms = owners_[owner];
+    atoms.insert(atoms.end(), atom);
+}
+
+void AtomIndex::Remove(uint32_t owner, uint32_t atom)
+{
+    auto found = owners_.find(owner);
+    if (found != owners_.end() && found->second.erase(atom) && found->second.empty())
+        owners_.erase(found);
+}
+
+uint32_t AtomIndex::Before(uint32_t owner, uint32_t atom) const
+{
+    auto found = owners_.find(owner);
+    if (found == owners_.end())
+        return NONE;
+    auto place = found->second.lower_bound(atom);
+    return place == found->second.begin() ? NONE : *std::prev(place);
+}
+
 std::vector<DEP_ATOM_CB *> AtomTable::OfRecord(uint32_t mergeId) const
 {
     std::vector<DEP_ATOM_CB *> found;
@@ -129,7 +152,8 @@ bool AtomTable::Add(DEP_ATOM_CB *atom)
     atom->uiDimAtomId = id;
     atoms_[id] = atom;
     ++count_;
-    ++roots_[atom->uiRootObjId];
+    roots_.Add(atom->uiRootObjId, id);
+    commands_.Add(atom->uiCmdObjId, id);
     records_[atom->uiDimMergeId].push_back(id);
     return true;
 }
@@ -141,9 +165,8 @@ Atom AtomTable::Remove(uint32_t id)
         return atom;
     atoms_[id] = nullptr;
     --count_;
-    auto root = roots_.find(atom->uiRootObjId);
-    if (root != roots_.end() && --root->second == 0)
-        roots_.erase(root);
+    roots_.Remove(atom->uiRootObjId, id);
+    commands_.Remove(atom->uiCmdObjId, id);
     return atom;
 }
 
@@ -153,7 +176,8 @@ void AtomTable::Clear()
         Atom{atom};
     atoms_.clear();
     count_ = 0;
-    roots_.clear();
+    roots_.Clear();
+    commands_.Clear();
     records_.clear();
 }
 

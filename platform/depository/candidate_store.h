@@ -2,6 +2,7 @@
 #pragma once
 #include <list>
 #include <memory>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -39,6 +40,7 @@ struct ObjNode : DEP_OBJ_CB {
     ObjNode *firstSon = nullptr, *lastSon = nullptr;
     ObjNode *before = nullptr, *behind = nullptr; // its brothers
     std::vector<uint32_t> atoms;                  // may still name some that are gone
+    std::vector<uint32_t> commands;               // only a root's: by their place in the request; may be gone
 };
 
 // The next object of a walk through all that is below `top`, fathers first; null at the end.
@@ -74,6 +76,21 @@ struct AtomFree {
 };
 using Atom = std::unique_ptr<DEP_ATOM_CB, AtomFree>;
 
+// The atoms of each object that owns some, in order.
+class AtomIndex
+{
+public:
+    void Add(uint32_t owner, uint32_t atom);
+    void Remove(uint32_t owner, uint32_t atom);
+    void Clear() { owners_.clear(); }
+    bool Has(uint32_t owner) const { return owners_.contains(owner); }
+    // The nearest one below the number given; 0xFFFFFFFF for none.
+    uint32_t Before(uint32_t owner, uint32_t atom) const;
+
+private:
+    std::unordered_map<uint32_t, std::set<uint32_t>> owners_;
+};
+
 class AtomTable
 {
 public:
@@ -85,7 +102,8 @@ public:
     DEP_ATOM_CB *Find(uint32_t id) const { return id < atoms_.size() ? atoms_[id] : nullptr; }
     DEP_ATOM_DEP Table() { return {static_cast<uint32_t>(atoms_.size()), atoms_.data()}; }
     uint32_t Count() const { return count_; }
-    bool HasRoot(uint32_t root) const { return roots_.contains(root); }
+    const AtomIndex &ByRoot() const { return roots_; }
+    const AtomIndex &ByCommand() const { return commands_; }
     // The atoms that changed the same record, in order.
     std::vector<DEP_ATOM_CB *> OfRecord(uint32_t mergeId) const;
 
@@ -97,7 +115,7 @@ public:
 private:
     std::vector<DEP_ATOM_CB *> atoms_;
     uint32_t count_ = 0;
-    std::unordered_map<uint32_t, uint32_t> roots_;                // number of atoms of each root
+    AtomIndex roots_, commands_;
     std::unordered_map<uint32_t, std::vector<uint32_t>> records_; // may still name some that are gone
 };
 

@@ -246,11 +246,9 @@ uint32_t DEP_ObjDepGetSrcObjByObjSeq(uint16_t usSessionId, uint32_t uiRootObjId,
     LockedObject root(usSessionId, uiRootObjId);
     if (!root)
         return root.Failure();
-    ObjNode *command = root->lastSon;
-    while (command && command->usCmdObjSeq + 1 != usFatherBlockNo)
-        command = command->before;
-    *ppstObj = command;
-    return command ? PLT_OK : PLT_ERR_NOT_FOUND;
+    bool isGiven = usFatherBlockNo != 0 && usFatherBlockNo <= root->commands.size();
+    *ppstObj = isGiven ? root.Candidate().objects.Find(root->commands[usFatherBlockNo - 1]) : nullptr;
+    return *ppstObj ? PLT_OK : PLT_ERR_NOT_FOUND;
 }
 
 uint32_t DEP_SessionUpdateActiveVrToObjVr(uint32_t uiObjId, CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *)
@@ -429,6 +427,11 @@ uint32_t DEP_ObjCBSetCmdSeqAndFartherBlockNo(uint16_t usSessionId, uint32_t uiOb
     return With(usSessionId, uiObjId, [&](ObjNode &object) {
         object.usCmdObjSeq = usCmdSeq;
         object.usFatherBlockNo = usFatherBlockNo;
+        if (!object.father || object.father->father)
+            return; // no command
+        std::vector<uint32_t> &commands = object.father->commands;
+        commands.resize(std::max<size_t>(commands.size(), usCmdSeq + 1u));
+        commands[usCmdSeq] = object.uiThisObjId;
     });
 }
 
