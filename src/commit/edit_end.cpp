@@ -125,7 +125,8 @@ struct Exit {
             *puiRet = CFG_ERR_PARA_NULLPTR;
             return "GetSessionCB";
         }
-        Note("IsCmmImm", pstSession->uiSsnFlags & CFG_SSNFLAG_ONEPHASE);
+        if (pstSession->uiSsnFlags & CFG_SSNFLAG_ONEPHASE)
+            Note("IsCmmImm");
         CMF_IndexReleaseForCfg(usSessionId, pstLocal);
         return nullptr;
     }
@@ -342,6 +343,23 @@ bool IsAllMissing(const CFG_INFO_BLOCK &stInfo, DEP_AGGRE_GROUP *pstGroup, uint3
         uiLeft -= uiSize;
     }
     return stInfo.stResult.ucInfoCodeNum != 0;
+}
+
+// A command whose peer never answered is half done. It is undone, or its whole request; nothing follows it.
+bool UndoTimedOutEdit(const CFG_SESSION_CB &stSession, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    bool bNotify = stSession.usState == CFG_SESSION_STATE_EDIT_CONFIG_NOTIFY_DECOMPOSE;
+    if (stSession.usState != CFG_SESSION_STATE_EDITCONFIG_DECOMPOSE && !bNotify)
+        return false;
+    CFG_EDIT_CONTEXT *pstEdit = EditOf(pstContext);
+    CFG_SetInfoCode2MsgContext(pstContext, pstEdit, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal);
+    if ((CfgiHead(pstContext->pMsg)->usTransType & CFG_EDIT_MODE_MASK) != CFG_EDIT_MODE_ALL)
+        SetEditMode(pstContext, CFG_EDIT_MODE_STOP);
+    if (CFG_StartEditConfigRollBack(pstContext, pstEdit, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal))
+        return false;
+    if (bNotify)
+        CFG_UpdateSessionState(pstContext->usSessionId, CFG_SESSION_STATE_EDIT_CONFIG_NOTIFY_ROLLBACK, pstLocal);
+    return true;
 }
 
 } // namespace
@@ -637,7 +655,7 @@ uint32_t CFG_AdjustEditMsgTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *
     return CFG_AdjustMsgTimeout(pstContext, CFG_EDIT_WAIT_MS, pstLocal);
 }
 
-uint32_t CFG_EditConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_EditConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHandled, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstContext || !pstLocal || !pstContext->pUserData)
         return Fail(CFG_ERR_PARA_NULLPTR, "EditTimeout");
@@ -651,11 +669,15 @@ uint32_t CFG_EditConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, 
         CFG_GetExcludeQueueID(uiLrID, uiVrID, pstLocal, &usQueueId) == CFG_OK &&
         pstContext->stWaitPara.usQueueID == usQueueId)
         return CFG_OK;
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal))
-        Fail(uiRet, "UnLock");
     CFG_EDIT_CONTEXT *pstEdit = EditOf(pstContext);
     if (uint32_t uiRet = CfgSOPObjEditConfigCancel(pstContext, pstEdit, pstLocal))
         Fail(uiRet, "ConfigCancel");
+    if (puiHandled && UndoTimedOutEdit(*pstSession, pstContext, pstLocal)) {
+        *puiHandled = 1; // the edit ends, and is answered, when it is undone
+        return CFG_OK;
+    }
+    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal))
+        Fail(uiRet, "UnLock");
     if (uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal))
         Fail(uiRet, "UpdateSession");
     uint32_t uiInvalid = 0;

@@ -137,4 +137,34 @@ TEST_F(EditTest, UndoesALongRequest)
     EXPECT_EQ(Atoms(), 1u);
 }
 
+// Every allocation fails once: the edit is then whole or not there, and the session works on.
+TEST_F(EditTest, IsWholeOrNotThereWhenMemoryIsShort)
+{
+    const std::string whole = "port a\nport b-1\nport b-2\n";
+    uint32_t unanswered = 0;
+    for (uint32_t nth = 1, left = 0; left == 0; ++nth) {
+        board::Message request = Request({"port a", "bundle b count 2"}, CFG_EDIT_MODE_ALL);
+        PLT_FailNext(PLT_FAIL_ALLOC, nth);
+        board::Task<board::Reply> task = Send(std::move(request));
+        PLT_RunUntilIdle(5000);
+        for (uint32_t n = 0; n < nth; ++n) // an order that nobody has met is still there
+            left += PLT_MustFail(PLT_FAIL_ALLOC);
+        if (!task.Done()) { // who asked, or whose answer was lost, has to wait
+            ++unanswered;
+            for (int hour = 0; hour < 2; ++hour) {
+                PLT_Advance(3600000);
+                PLT_RunUntilIdle(5000);
+            }
+        }
+        std::string changes = Changes();
+        EXPECT_TRUE(changes.empty() || changes == whole) << nth << "\n" << changes;
+        if (task.Done() && task.Value().result == 0) {
+            EXPECT_EQ(changes, whole) << nth;
+        }
+        EXPECT_EQ(StateOf(*session), CFG_SESSION_STATE_READY) << nth;
+        ASSERT_EQ(Wait(ResultOf([this] { return session->Discard(); })), 0u) << nth;
+    }
+    EXPECT_LT(unanswered, 10u);
+}
+
 } // namespace
