@@ -222,6 +222,18 @@ uint32_t CMF_MergeFile(const char *szSrc, const char *szDst)
     return close(iFd) != 0 && !uiRet ? plt::CodeOf(errno) : uiRet;
 }
 
+uint32_t PLT_ReplaceFile(const char *szPath, const void *pvBuf, uint32_t uiLen)
+{
+    if (!szPath || !pvBuf)
+        return plt::NULL_POINTER;
+    std::string path = plt::RealPath(szPath);
+    if (path.empty())
+        return plt::INVALID;
+    plt::Replacement file(path);
+    file.Write(pvBuf, uiLen);
+    return file.Commit(true);
+}
+
 uint32_t KEL_Rename(const char *szOld, const char *szNew)
 {
     std::string from, to;

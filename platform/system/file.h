@@ -116,6 +116,9 @@ uint32_t CFG_MoveFile(const char *szSrc, const char *szDst, uint32_t uiOver, CFG
 uint32_t CFG_MvOrCopyFileRobust(const char *szSrc, const char *szDst, uint32_t uiOver, PLT_FILE_OPER pfnOper,
                                 CFG_LOCAL_DATA *pstLocal);
 
+// Writes a whole file. It is on disk when it takes the place of the one before.
+uint32_t PLT_ReplaceFile(const char *szPath, const void *pvBuf, uint32_t uiLen);
+
 // ---- Deleting. For the first two a missing file is a failure, for all others it is success.
 uint32_t KEL_DeleteFile(const char *szPath);
 uint32_t KEL_VFS_DeleteFile(const char *szPath);

@@ -34,7 +34,9 @@ uint32_t CFG_DeleteCkpInfoOnRollback(uint16_t usSessionId, uint32_t uiTransNo, C
 uint32_t CFG_SetCkpUserAndTime(CFG_CKP_INFO *pstCkp, uint32_t uiOnePhase, const CFG_SESSION_CB *pstSession,
                                CFG_LOCAL_DATA *pstLocal);
 
-// A checkpoint of the normal list becomes the base; a new record that says nothing else does.
+// A checkpoint of the normal list becomes the base, also when its file is missing, and the base
+// before is freed. After a failure everything is as it was, and the checkpoint still in its list.
+// Reset: a new record that says nothing else becomes the base.
 uint32_t CFG_UpdateBaseCkp(uint32_t uiVsId, CFG_CKP_INFO *pstCkp, CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ResetBaseCkp(uint32_t uiVsId, uint32_t uiCrc, uint32_t uiCommitId, CFG_LOCAL_DATA *pstLocal);
 

@@ -18,11 +18,15 @@ struct CFG_VS_CKP_CB {
     DLL_LIST stNormalList; // of commits
     DLL_LIST stLabelList;  // labelled ones that outlived the normal list
     CFG_CYCLE_CKP_CB stCycle;
+    uint8_t ucNotRead; // the lists could not be read from their files, which are all that knows them
 };
 
 enum CFG_CKP_LOCK : uint32_t { CFG_CKP_LOCK_SHARE = 0, CFG_CKP_LOCK_EXCLUSIVE = 1, CFG_CKP_LOCK_ALL = 2 };
 
 extern "C" {
+
+// Whether a virtual system has a block and files of its own, or is the logical system itself.
+bool HasOwnCheckpoints(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 
 // The block of a virtual system, or null. GetCur remembers what it found.
 CFG_VS_CKP_CB *CFG_GetVsCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
@@ -31,7 +35,7 @@ CFG_VS_CKP_CB *CFG_GetVsCkpCbBySsnId(uint16_t usSessionId, CFG_LOCAL_DATA *pstLo
 uint32_t CFG_CreateVsCkpCb(uint32_t uiVsId, CFG_VS_CKP_CB **ppstCkpCb, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_PrepareCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal); // an empty block, new or not
 uint32_t CFG_DeleteVsCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
-void CFG_DeleteAllVsCkpCb(CFG_LOCAL_DATA *pstLocal);
+void CFG_DeleteAllVsCkpCb(CFG_LOCAL_DATA *pstLocal); // also empties the shared block
 uint32_t CFG_ClearCkpListExt(DLL_LIST *pstList, CFG_LOCAL_DATA *pstLocal);
 
 // Walking a list; null at its end.
@@ -70,6 +74,9 @@ bool CFG_IsBaseCkpExist(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 // The number for the next checkpoint: held by no labelled one and not by the base. It is used up
 // only when a checkpoint with it is inserted.
 uint32_t CFG_AllocNewCommitId(uint32_t uiVsId, uint32_t *puiCommitId, CFG_LOCAL_DATA *pstLocal);
+// The number for a base that is saved beside a new checkpoint: the nearest one below that no
+// labelled checkpoint has.
+uint32_t CommitIdForBase(const CFG_VS_CKP_CB *pstCkpCb, uint32_t uiNewCommitId);
 
 // A checkpoint that is read is not deleted, and the other way round. CFG_CKP_LOCK.
 uint32_t CFG_LockCkp(uint32_t uiVsId, uint32_t uiCommitId, uint32_t uiMode, CFG_LOCAL_DATA *pstLocal);

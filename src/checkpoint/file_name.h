@@ -19,15 +19,17 @@ uint32_t CFG_GetCkpFileName(uint32_t uiCommitId, char *szName, uint32_t uiSize);
 uint32_t CFG_GetTargetCkpFileFullPath(char *szPath, const char *szName, uint32_t uiVsId);
 uint32_t CFG_GetTargetCkpMngFileFullPath(char *szPath, const char *szName, uint32_t uiVsId);
 uint32_t CFG_GetBakCkpFileFullPath(char *szPath, const char *szName, uint32_t uiVsId);
-uint32_t CFG_GetAndMakesureBakMngChkDir(char *szPath, uint32_t uiSize);
+uint32_t CFG_GetAndMakesureBakMngChkDir(char *szPath, uint32_t uiSize, uint32_t uiVsId); // with its "/"
 
 // Copies in the backup area, in a folder for each virtual system. Callers ignore the result.
 uint32_t CFG_SyncCkpMngFile2bak(const char *szName, uint32_t uiVsId);
 uint32_t CFG_SyncCkpFile2Bak(const char *szPath);
 uint32_t CFG_DelCkpFromBak(const char *szName, uint32_t uiDir, uint32_t uiVsId);
 
-uint32_t CFG_DeleteCkpMngFile(uint32_t uiVsId, const char *szPattern);
-uint32_t CFG_DelRubbishFile(const char *szPattern); // with its path
+uint32_t CFG_DeleteCkpMngFile(uint32_t uiVsId, const char *szPattern); // and the copies
+// What interrupted writes have left among the files of a pattern with its path. Copies that may be
+// the last ones stay.
+uint32_t CFG_DelRubbishFile(const char *szPattern);
 uint32_t CFG_MakeCkpDirReadmeFile(uint32_t uiVsId);
 
 // Whether the session's next commit takes a checkpoint.

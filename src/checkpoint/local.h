@@ -7,6 +7,5 @@ struct CFG_CHECKPOINT_LOCAL {
     CFG_VS_HANDLES<CFG_VS_CKP_CB> stCkp;
     uint32_t uiMaxLabelNum;    // for a virtual system
     uint32_t uiSwitchMark;     // the checkpoint switch was touched: the next commit at once takes a checkpoint
-    uint32_t uiPointFlag;      // 1: commits make configuration points
     uint8_t ucOnePhaseWarning; // the next page of a difference warns of a commit without checkpoint
 };

@@ -38,7 +38,7 @@ struct CFG_CKP_MNG_TRACE {
     uint32_t DelBase;
     uint32_t DelCkpNum;
 };
-enum CFG_CKP_MNG_CHANGE : uint32_t { CFG_CKP_MNG_RESTORE = 0, CFG_CKP_MNG_COMMIT = 1, CFG_CKP_MNG_DELETE = 2 };
+enum CFG_CKP_MNG_CHANGE : uint32_t { CFG_CKP_MNG_RESTORE = 0, CFG_CKP_MNG_DELETE = 1, CFG_CKP_MNG_COMMIT = 2 };
 
 // Update: the result or null, the transaction and the reason of the end.
 struct CFG_AUTO_SAVE_TRACE {

@@ -189,7 +189,7 @@ struct CFG_LOCAL_DATA {
     // Configuration identifiers and what changed
     uint32_t uiConfigID;
     uint32_t uiSyncDiffConfigID; // as of the last save or restore; synchronisation starts from here
-    uint8_t SynCfgIdConfigFlag;
+    uint8_t SynCfgIdConfigFlag; // 1: somebody synchronises from here, so commits keep their differences
     char *pszCfgFlow; // 800 bytes of "%u,%u,%u" joined by ";"
     uint8_t ucFlowNote;
     uint32_t auiFlowNote[2];

@@ -1,0 +1,278 @@
+#include "checkpoint/checkpoint_file.h"
+
+#include <functional>
+#include <string>
+
+#include "checkpoint/control_block.h"
+#include "frame/failure.h"
+#include "frame/local_data.h"
+
+namespace
+{
+
+constexpr uint32_t PATH_SIZE = 256;
+
+using PathOf = uint32_t (*)(char *szPath, const char *szName, uint32_t uiVsId);
+
+uint32_t Exists(PathOf pfnPath, uint32_t uiVsId, const char *szName, uint32_t *puiExists, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!szName || !puiExists || !pstLocal)
+        return CFG_ERR_PARA_NULLPTR;
+    char szPath[PATH_SIZE];
+    if (uint32_t uiRet = pfnPath(szPath, szName, uiVsId))
+        return Fail(uiRet, "GetTargetCkp");
+    uint32_t uiRet = CFG_IsFileExist(szPath, puiExists, pstLocal);
+    return uiRet ? Fail(uiRet, "IsFileExist") : CFG_OK;
+}
+
+uint32_t PathById(PathOf pfnPath, uint32_t uiVsId, uint32_t uiCommitId, char *szPath, uint32_t uiSize)
+{
+    char szName[CFG_CKP_FILE_NAME_LEN];
+    if (!szPath || uiSize < PATH_SIZE)
+        return szPath ? CFG_ERR_PARA_INVALID : CFG_ERR_PARA_NULLPTR;
+    uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName));
+    return uiRet ? uiRet : pfnPath(szPath, szName, uiVsId);
+}
+
+// A path of the checkpoint directory whose file is there.
+uint32_t SourcePath(uint32_t uiVsId, const char *szName, char *szPath, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, szName, uiVsId))
+        return Fail(uiRet, "GetTargetCkp");
+    uint32_t uiExists = 0;
+    if (CFG_IsFileExist(szPath, &uiExists, pstLocal) == CFG_OK && uiExists)
+        return CFG_OK;
+    CFG_DEBUG("File Is Not Exist: %s", szPath);
+    return CFG_ERR_FILE_IS_NOT_EXIST;
+}
+
+bool IsThere(PathOf pfnPath, const CFG_CKP_REC &stRec, uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[PATH_SIZE];
+    if (pfnPath(szPath, szName, uiVsId))
+        return false;
+    CFG_GetCkpFileBack(szPath, stRec.uiCkpCrc, pstLocal);
+    return KEL_VFS_IsFileExist(szPath);
+}
+
+} // namespace
+
+uint32_t CFG_IsCkpFileExist(uint32_t uiVsId, const char *szName, uint32_t *puiExists, CFG_LOCAL_DATA *pstLocal)
+{
+    return Exists(CFG_GetTargetCkpFileFullPath, uiVsId, szName, puiExists, pstLocal);
+}
+
+uint32_t CFG_IsCkpMngFileExist(uint32_t uiVsId, const char *szName, uint32_t *puiExists, CFG_LOCAL_DATA *pstLocal)
+{
+    return Exists(CFG_GetTargetCkpMngFileFullPath, uiVsId, szName, puiExists, pstLocal);
+}
+
+bool CFG_IsCkpFileExistByBaseinfo(const CFG_CKP_REC *pstRec, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    char szName[CFG_CKP_FILE_NAME_LEN];
+    if (!pstRec || CFG_GetCkpFileName(pstRec->uiCommitId, szName, sizeof(szName)))
+        return false;
+    CFG_RestoreBakCkpFile(pstRec, szName, uiVsId, pstLocal);
+    if (IsThere(CFG_GetTargetCkpFileFullPath, *pstRec, uiVsId, szName, pstLocal) ||
+        IsThere(CFG_GetTargetCkpMngFileFullPath, *pstRec, uiVsId, szName, pstLocal))
+        return true;
+    Fail(CFG_ERR_FILE_NOT_EXIST, "IsFileExist");
+    return false;
+}
+
+uint32_t CFG_GetCkpFileFullPath(uint32_t uiVsId, uint32_t uiCommitId, char *szPath, uint32_t uiSize,
+                                CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_CKP_INFO *pstBase = CFG_GetBaseCkp(uiVsId, pstLocal);
+    const bool bBase = pstBase && pstBase->stRec.uiCommitId == uiCommitId;
+    return PathById(bBase ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath, uiVsId, uiCommitId, szPath,
+                    uiSize);
+}
+
+uint32_t CFG_GetLabelCkpFileFullPath(uint32_t uiVsId, uint32_t uiCommitId, char *szPath, uint32_t uiSize,
+                                     CFG_LOCAL_DATA *)
+{
+    return PathById(CFG_GetTargetCkpFileFullPath, uiVsId, uiCommitId, szPath, uiSize);
+}
+
+uint32_t CFG_GetCkpFileSize(uint32_t uiVsId, uint32_t uiCommitId, CFG_LOCAL_DATA *)
+{
+    char szPath[PATH_SIZE];
+    if (PathById(CFG_GetTargetCkpFileFullPath, uiVsId, uiCommitId, szPath, sizeof(szPath)))
+        return 0;
+    const int32_t iLen = KEL_VFS_FileLength(szPath);
+    const uint32_t uiSize = iLen > 0 ? static_cast<uint32_t>(iLen) : 0;
+    CFG_DEBUG("CFG_GetChkFileSize, size: %u, file: %s\r\n", uiSize, szPath);
+    return uiSize;
+}
+
+// ---- Into the management directory -----------------------------------------------------------------
+
+uint32_t CFG_CopyCkpFile2Mng(uint32_t uiVsId, const char *szSrcName, const char *szDstName, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!szSrcName || !szDstName || !pstLocal)
+        return CFG_ERR_PARA_NULLPTR;
+    char szSrc[PATH_SIZE], szDst[PATH_SIZE];
+    if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szDst, szDstName, uiVsId))
+        return Fail(uiRet, "GetTargetCkp");
+    if (uint32_t uiRet = SourcePath(uiVsId, szSrcName, szSrc, pstLocal))
+        return uiRet;
+    uint32_t uiRet = strcmp(szSrcName, szDstName) == 0
+                         ? CMF_CopyFileWithFSync(szSrc, szDst)
+                         : CFG_CopyCkpFile2MngByUnzip(uiVsId, szSrcName, szDstName, pstLocal);
+    if (uiRet)
+        return Fail(uiRet, "CopyFile");
+    CFG_SyncCkpMngFile2bak(szDstName, uiVsId);
+    return CFG_OK;
+}
+
+uint32_t CFG_CopyCkpFile2MngByUnzip(uint32_t uiVsId, const char *szSrcName, const char *szDstName,
+                                    CFG_LOCAL_DATA *pstLocal)
+{
+    char szDst[PATH_SIZE], szTmpDir[PATH_SIZE], szZip[PATH_SIZE];
+    if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szDst, szDstName, uiVsId))
+        return Fail(uiRet, "GetTargetCkp");
+    if (uint32_t uiRet = CFG_UnzipCkpFile2Temp(uiVsId, szSrcName, szTmpDir, pstLocal))
+        return uiRet;
+    if (uint32_t uiRet = CFG_ZipCkpMngFile2Temp(szSrcName, szDstName, szTmpDir, szZip, pstLocal))
+        return uiRet;
+    uint32_t uiRet = CFG_MoveFile(szZip, szDst, 1, pstLocal);
+    CMF_DeleteDir(szTmpDir);
+    return uiRet;
+}
+
+uint32_t CFG_UnzipCkpFile2Temp(uint32_t uiVsId, const char *szName, char *szTmpDir, CFG_LOCAL_DATA *)
+{
+    char szSrc[PATH_SIZE], szCopy[PATH_SIZE];
+    if (!szTmpDir)
+        return CFG_ERR_PARA_NULLPTR;
+    if (uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szSrc, szName, uiVsId))
+        return Fail(uiRet, "GetTargetCkp");
+    if (uint32_t uiRet = CMF_GetTimestampDir(szTmpDir, PATH_SIZE))
+        return Fail(uiRet, "GetTimestampDir");
+    const char *szItem = "CMF_CopyFile";
+    uint32_t uiRet = CFG_ERR_PATHNAME_TOO_LONG;
+    if (sprintf_s(szCopy, sizeof(szCopy), "%s/%s.qvtemp", szTmpDir, szName) > 0)
+        uiRet = CMF_CopyFile(szSrc, szCopy);
+    if (uiRet == CFG_OK) {
+        szItem = "KEL_Unzip";
+        uiRet = KEL_Unzip(szCopy, szTmpDir, 0);
+        CMF_VFS_DeleteFile(szCopy);
+    }
+    if (uiRet == CFG_OK)
+        return CFG_OK;
+    CMF_DeleteDir(szTmpDir);
+    return Fail(uiRet, szItem);
+}
+
+uint32_t CFG_ZipCkpMngFile2Temp(const char *szSrcName, const char *szDstName, const char *szTmpDir, char *szZip,
+                                CFG_LOCAL_DATA *pstLocal)
+{
+    if (!szSrcName || !szDstName || !szTmpDir || !szZip)
+        return CFG_ERR_PARA_NULLPTR;
+    const std::string folder = std::string(szTmpDir) + "/", member = folder + szDstName;
+    uint32_t uiRet = sprintf_s(szZip, PATH_SIZE, "%s.zip", member.c_str()) < 0 ? CFG_ERR_PATHNAME_TOO_LONG : CFG_OK;
+    if (uiRet == CFG_OK)
+        uiRet = CFG_MoveFile((folder + szSrcName).c_str(), member.c_str(), 1, pstLocal);
+    if (uiRet == CFG_OK)
+        uiRet = KEL_Zip(member.c_str(), szZip, 0, 1);
+    CMF_VFS_DeleteFile(member.c_str());
+    if (uiRet == CFG_OK)
+        return CFG_OK;
+    CMF_DeleteDir(szTmpDir);
+    return Fail(uiRet, "KEL_Zip");
+}
+
+uint32_t CFG_MoveCkpFile2Mng(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!szName || !pstLocal)
+        return CFG_ERR_PARA_NULLPTR;
+    char szSrc[PATH_SIZE], szDst[PATH_SIZE];
+    if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szDst, szName, uiVsId))
+        return Fail(uiRet, "GetTargetCkp");
+    if (uint32_t uiRet = SourcePath(uiVsId, szName, szSrc, pstLocal))
+        return uiRet;
+    if (uint32_t uiRet = CFG_MoveFile(szSrc, szDst, 1, pstLocal))
+        return Fail(uiRet, "MoveFile");
+    CFG_SyncCkpMngFile2bak(szName, uiVsId);
+    CFG_DelCkpFromBak(szName, CFG_CKP_DIR, uiVsId);
+    return CFG_OK;
+}
+
+uint32_t CFG_STUB_MoveBaseCkpFile(CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VS_CKP_CB &stCkpCb = pstLocal->stCheckpoint.stCkp.stShared;
+    if (!stCkpCb.pstBase)
+        return CFG_ERR_RESERVEDF;
+    const uint32_t uiCommitId = stCkpCb.pstBase->stRec.uiCommitId;
+    char szName[CFG_CKP_FILE_NAME_LEN];
+    if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName)))
+        return Fail(uiRet, "GetCkpFileName");
+    // A labelled checkpoint still needs its file where it is.
+    return CFG_GetCurCkpExt(uiCommitId, &stCkpCb.stLabelList, pstLocal)
+               ? CFG_CopyCkpFile2Mng(0, szName, szName, pstLocal)
+               : CFG_MoveCkpFile2Mng(0, szName, pstLocal);
+}
+
+// ---- Bringing back, deleting -----------------------------------------------------------------------
+
+uint32_t CFG_GetCkpFileBack(const char *szPath, uint32_t uiCrc, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr size_t LONGEST = 247; // with an ending it must still be a path
+    char szFull[PATH_SIZE];
+    if (!szPath)
+        return CFG_ERR_PARA_NULLPTR;
+    if (uint32_t uiRet = CFG_GetAbsolutPathName(szPath, szFull, pstLocal))
+        return Fail(uiRet, "GetAbsolutPath");
+    if (KEL_VFS_IsFileExist(szFull) || strlen(szFull) > LONGEST)
+        return CFG_OK;
+    for (const char *szEnding : {".cptmp", ".cpbak"}) { // the newer content first
+        const std::string copy = std::string(szFull) + szEnding;
+        if (!KEL_VFS_IsFileExist(copy.c_str()))
+            continue;
+        uint32_t uiCopyCrc = 0;
+        if (uiCrc && (CMF_GetZipCfgFileCRC(copy.c_str(), &uiCopyCrc) || uiCopyCrc != uiCrc))
+            return CMF_VFS_DeleteFile(copy.c_str());
+        return KEL_Rename(copy.c_str(), szFull);
+    }
+    return CFG_OK;
+}
+
+uint32_t CFG_RestoreBakCkpFile(const CFG_CKP_REC *pstRec, const char *szName, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    char szCopy[PATH_SIZE], szPath[PATH_SIZE];
+    if (!pstRec || !szName)
+        return CFG_ERR_PARA_NULLPTR;
+    if (!Dep_IsCkpFileNeedSyncBak(pstRec, szName, uiVsId) || CFG_GetBakCkpFileFullPath(szCopy, szName, uiVsId))
+        return CFG_OK;
+    if (uint32_t uiRet = CFG_GetCkpFileBack(szCopy, pstRec->uiCkpCrc, pstLocal))
+        return uiRet;
+    uint32_t uiCrc = 0;
+    if (pstRec->uiCkpCrc && (CMF_GetZipCfgFileCRC(szCopy, &uiCrc) || uiCrc != pstRec->uiCkpCrc))
+        return CFG_ERR_FILE_INVALIDATA;
+    uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, szName, uiVsId);
+    return uiRet ? uiRet : CMF_CopyFileWithFSync(szCopy, szPath);
+}
+
+uint32_t CFG_DeleteCkpFile(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[PATH_SIZE];
+    if (uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, szName, uiVsId))
+        return Fail(uiRet, "GetTargetCkp");
+    uint32_t uiRet = CFG_DeleteFile(szPath, pstLocal);
+    if (uiRet)
+        Fail(uiRet, "DeleteFile");
+    CFG_DelCkpFromBak(szName, CFG_CKP_DIR, uiVsId);
+    return uiRet;
+}
+
+uint32_t CFG_DelAllRubbishCkpFile(uint32_t uiVsId, CFG_LOCAL_DATA *)
+{
+    char szPath[PATH_SIZE];
+    for (PathOf pfnPath : {CFG_GetTargetCkpMngFileFullPath, CFG_GetTargetCkpFileFullPath, CFG_GetBakCkpFileFullPath})
+        if (pfnPath(szPath, "*", uiVsId) == CFG_OK)
+            CFG_DelRubbishFile(szPath);
+    if (uint32_t uiRet = CFG_GetAndMakesureBakMngChkDir(szPath, sizeof(szPath), uiVsId))
+        return uiRet;
+    return CFG_DelRubbishFile((std::string(szPath) + "*").c_str());
+}

@@ -1,0 +1,171 @@
+#include "checkpoint/file_name.h"
+
+#include <string>
+#include <string_view>
+
+#include "frame/failure.h"
+#include "platform/helpers/checkpoint_folder.h"
+
+namespace
+{
+
+constexpr uint32_t PATH_SIZE = 256;
+
+// Names also come from agents: one that would lead out of the folder is refused.
+template <auto pfnRelPath> uint32_t FullPath(char *szPath, const char *szName, uint32_t uiVsId)
+{
+    if (!szPath || !szName)
+        return CFG_ERR_PARA_NULLPTR;
+    szPath[0] = '\0';
+    if (strchr(szName, '/'))
+        return CFG_ERR_PARA_INVALID;
+    char szRoot[PATH_SIZE], szBelow[PATH_SIZE];
+    if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
+        return uiRet;
+    if (uint32_t uiRet = pfnRelPath(uiVsId, szName, szBelow, nullptr))
+        return uiRet;
+    return sprintf_s(szPath, PATH_SIZE, "%s/%s", szRoot, szBelow) < 0 ? CFG_ERR_PATHNAME_TOO_LONG : CFG_OK;
+}
+
+template <auto pfnRelPath> uint32_t BackupPath(char *szPath, const char *szName, uint32_t uiVsId)
+{
+    char szMain[PATH_SIZE];
+    uint32_t uiRet = FullPath<pfnRelPath>(szMain, szName, uiVsId);
+    return uiRet ? uiRet : CFG_GetSysBackupPath(szMain, szPath, nullptr);
+}
+
+uint32_t CopyToBackup(const char *szPath)
+{
+    char szCopy[PATH_SIZE], szFolder[PATH_SIZE];
+    if (uint32_t uiRet = CFG_GetSysBackupPath(szPath, szCopy, nullptr))
+        return uiRet;
+    if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szCopy, szFolder, sizeof(szFolder)))
+        return uiRet;
+    uint32_t uiRet = KEL_CreateDir(szFolder);
+    return uiRet ? uiRet : CMF_CopyFileWithFSync(szPath, szCopy);
+}
+
+// Endings of what an interrupted write leaves. Some may be all that is left of the file.
+struct Leftover {
+    std::string_view ending;
+    bool bMayBeLastCopy;
+};
+constexpr Leftover LEFTOVERS[] = {
+    {".cpnew", false}, {".korvan.label", false}, {".copy.tmp", true}, {".cptmp", true}, {".cpbak", true}};
+
+bool IsRubbish(std::string_view path)
+{
+    for (const auto &[ending, bMayBeLastCopy] : LEFTOVERS)
+        if (path.ends_with(ending))
+            return !bMayBeLastCopy ||
+                   KEL_VFS_IsFileExist(std::string(path.substr(0, path.size() - ending.size())).c_str());
+    return false;
+}
+
+} // namespace
+
+uint32_t CFG_GetCkpFileName(uint32_t uiCommitId, char *szName, uint32_t uiSize)
+{
+    if (!szName)
+        return CFG_ERR_PARA_NULLPTR;
+    return sprintf_s(szName, uiSize, "%u.chk", uiCommitId) < 0 ? CFG_ERR_PARA_INVALID : CFG_OK;
+}
+
+uint32_t CFG_GetTargetCkpFileFullPath(char *szPath, const char *szName, uint32_t uiVsId)
+{
+    return FullPath<CFG_GetCkpFileRelPath>(szPath, szName, uiVsId);
+}
+
+uint32_t CFG_GetTargetCkpMngFileFullPath(char *szPath, const char *szName, uint32_t uiVsId)
+{
+    return FullPath<CFG_GetMngCkpFileRelPath>(szPath, szName, uiVsId);
+}
+
+uint32_t CFG_GetBakCkpFileFullPath(char *szPath, const char *szName, uint32_t uiVsId)
+{
+    return BackupPath<CFG_GetCkpFileRelPath>(szPath, szName, uiVsId);
+}
+
+uint32_t CFG_GetAndMakesureBakMngChkDir(char *szPath, uint32_t uiSize, uint32_t uiVsId)
+{
+    char szPattern[PATH_SIZE]; // a name is needed, or the folder would lose its "/"
+    if (uint32_t uiRet = BackupPath<CFG_GetMngCkpFileRelPath>(szPattern, "*", uiVsId))
+        return uiRet;
+    uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szPattern, szPath, uiSize);
+    return uiRet ? uiRet : KEL_CreateDir(szPath);
+}
+
+uint32_t CFG_SyncCkpMngFile2bak(const char *szName, uint32_t uiVsId)
+{
+    char szPath[PATH_SIZE];
+    uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, szName, uiVsId);
+    return uiRet ? uiRet : CopyToBackup(szPath);
+}
+
+uint32_t CFG_SyncCkpFile2Bak(const char *szPath)
+{
+    char szFull[PATH_SIZE];
+    uint32_t uiRet = CFG_GetAbsolutPathName(szPath, szFull, nullptr);
+    return uiRet ? uiRet : CopyToBackup(szFull);
+}
+
+uint32_t CFG_DelCkpFromBak(const char *szName, uint32_t uiDir, uint32_t uiVsId)
+{
+    char szPath[PATH_SIZE];
+    uint32_t uiRet = uiDir == CFG_CKP_MNG_DIR ? BackupPath<CFG_GetMngCkpFileRelPath>(szPath, szName, uiVsId)
+                                              : CFG_GetBakCkpFileFullPath(szPath, szName, uiVsId);
+    return uiRet ? uiRet : CMF_DeleteFile(szPath);
+}
+
+uint32_t CFG_DeleteCkpMngFile(uint32_t uiVsId, const char *szPattern)
+{
+    char szPath[PATH_SIZE];
+    if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, szPattern, uiVsId))
+        return uiRet;
+    CFG_DelCkpFromBak(szPattern, CFG_CKP_MNG_DIR, uiVsId);
+    return CMF_DeleteFile(szPath);
+}
+
+uint32_t CFG_DelRubbishFile(const char *szPattern)
+{
+    char szFolder[PATH_SIZE];
+    if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szPattern, szFolder, sizeof(szFolder)))
+        return uiRet;
+    uint32_t uiResult = CFG_OK;
+    KEL_VFS_FIND stFind;
+    if (KEL_VFS_FindFirst(szPattern, &stFind))
+        return CFG_OK;
+    do {
+        const std::string path = std::string(szFolder) + stFind.szName;
+        if (!KEL_VFS_IsSubdir(&stFind) && IsRubbish(path))
+            if (uint32_t uiRet = CMF_VFS_DeleteFile(path.c_str()))
+                uiResult = uiRet;
+    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
+    KEL_VFS_FindClose(&stFind);
+    return uiResult;
+}
+
+uint32_t CFG_MakeCkpDirReadmeFile(uint32_t uiVsId)
+{
+    constexpr std::string_view TEXT = "This folder holds the checkpoints of the configuration. They have been deleted "
+                                      "because they do not fit the present configuration.\r\n";
+    char szPath[PATH_SIZE];
+    if (uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, "readme.txt", uiVsId))
+        return uiRet;
+    constexpr uint32_t WRITE_EMPTY = 28, MODE = 0640;
+    int32_t iFile = CMF_FOpen(szPath, WRITE_EMPTY, nullptr, MODE);
+    if (iFile < 0)
+        return CFG_ERR_FILE_OPEN_FAIL;
+    int32_t iWritten = CMF_FWriteBuf(iFile, TEXT.data(), TEXT.size());
+    uint32_t uiRet = CMF_FClose(iFile);
+    return iWritten == static_cast<int32_t>(TEXT.size()) ? uiRet : static_cast<uint32_t>(CFG_ERR_FILE_WRITE_FAIL);
+}
+
+uint32_t CFG_SetCkpSaveFlag(uint16_t usSessionId, uint32_t uiFlag)
+{
+    CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    if (!pstSession)
+        return CFG_ERR_SESSION_IS_NOT_EXIST;
+    pstSession->uiSaveCkp = uiFlag;
+    return CFG_OK;
+}

@@ -1,0 +1,362 @@
+#include "checkpoint/restore_checkpoint.h"
+
+#include <string>
+#include <utility>
+
+#include "backup/execute.h"
+#include "checkpoint/automatic_exchange.h"
+#include "checkpoint/checkpoint_file.h"
+#include "checkpoint/commit_checkpoint.h"
+#include "checkpoint/management_file.h"
+#include "checkpoint/rollback_query.h"
+#include "checkpoint/user_label.h"
+#include "commit/commit_effect.h"
+#include "frame/application_message.h"
+#include "frame/failure.h"
+#include "frame/list.h"
+#include "frame/local_data.h"
+#include "frame/named_timer.h"
+#include "frame/own_request.h"
+#include "frame/response.h"
+#include "session/lock.h"
+#include "session/session.h"
+#include "session/system_session.h"
+
+namespace
+{
+
+constexpr uint32_t PATH_SIZE = 256;
+constexpr uint32_t RETRY_MS = 10000;
+constexpr uint32_t ANSWER_MS = 300000;
+constexpr uint32_t BAK_EVT_RESTORE_CKP = 25;
+constexpr uint32_t BAK_MS = 60000;
+constexpr uint32_t LOG_DISK_FULL = 0x0815101E;
+constexpr uint32_t ACTION_IN_PROGRESS = 9; // a middle response without information
+
+// While everything travels to the standby no checkpoint is saved.
+bool IsBatchBackup(const CFG_LOCAL_DATA *pstLocal)
+{
+    const uint8_t ucState = pstLocal->stBackupCb.BatchState;
+    return ucState == CFG_BATCH_VERIFY || ucState == CFG_BATCH_START || ucState == CFG_BATCH_SAVEBATCH;
+}
+
+// Asks for the checkpoint, or puts it off. Either way the timer asks again, so the session never
+// keeps its lock for nothing.
+uint32_t AskDbms(CFG_VS_CKP_CB &stCkpCb, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiWaitMs = RETRY_MS;
+    if (!IsBatchBackup(pstLocal)) {
+        char szName[CFG_CKP_FILE_NAME_LEN];
+        uint32_t uiRet = CFG_GetCkpFileName(stCkpCb.PreCommitId, szName, sizeof(szName));
+        if (uiRet == CFG_OK)
+            uiRet = CFG_SendSaveCkpReq(usSessionId, 0, pstLocal->uiDbmsCid, szName, pstLocal);
+        if (uiRet)
+            Fail(uiRet, "SendSaveCkp");
+        else
+            uiWaitMs = ANSWER_MS;
+    }
+    return CFG_TimerSaveRestoreCkp_Start(pstLocal, usSessionId, uiWaitMs, uiVrID);
+}
+
+void EndSession(uint16_t usSessionId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DeleteSysTempSession(usSessionId, pstLocal);
+    if (pstLocal->usDataReadySsnId == usSessionId)
+        pstLocal->usDataReadySsnId = CFG_SESSION_NONE;
+    CFG_TimerSaveRestoreCkp_Stop(uiVrID, pstLocal);
+}
+
+// Records the restored configuration unless it is the newest checkpoint's. After 0 with bSaveCkp 1
+// there is something to tell the standby.
+uint32_t Record(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, const CFG_CKP_SAVE_RESULT &stSaved,
+                CFG_CKP_UPDATE_REC &stUpdate, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_CKP_INFO *pstNewest = CFG_GetLastCkp(&stCkpCb.stNormalList, pstLocal);
+    if (!pstNewest)
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetLast");
+    CFG_DEBUG("last crc %u, restore->uiFileCRC %u", static_cast<uint32_t>(pstNewest->stRec.uiCkpCrc),
+              static_cast<uint32_t>(stSaved.uiCrc));
+    if (pstNewest->stRec.uiCkpCrc == stSaved.uiCrc)
+        return CFG_OK;
+    const CFG_CKP_UPDATE_REQ stReq{.uiCommitId = stCkpCb.PreCommitId, .uiKind = CFG_CKP_KIND_RESTORE};
+    uint32_t uiRet = CFG_UpdateCkpInfoOnCommit(usSessionId, 0, &stReq, &stSaved, &stUpdate, 0, pstLocal);
+    return uiRet ? Fail(uiRet, "SaveResCkpFail") : CFG_OK;
+}
+
+// The event's notify releases the lock and frees the record.
+uint32_t TellStandby(uint16_t usSessionId, Block<CFG_CKP_UPDATE_REC> update, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiLrID = update->uiLrID, uiVrID = update->uiVrID;
+    uint32_t uiTransId = CFG_TRANS_NONE;
+    CFG_CKP_UPDATE_REC *pstUpdate = update.release();
+    uint32_t uiRet = CFG_ExecBackupNew(usSessionId, BAK_EVT_RESTORE_CKP, pstUpdate, BAK_MS, &uiTransId, pstLocal);
+    if (uiRet == CFG_OK)
+        return CFG_OK;
+    if (uiRet == CFG_ERR_BAK_TYPE_NOT_REG || uiRet == CFG_ERR_IS_ON_BATCH_BACKUP)
+        FreeBlock(pstUpdate);
+    CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
+    return Fail(uiRet, "ExecBackup");
+}
+
+// The answer's only block.
+bool ReadResult(const DMS_MSG *pstRsp, CFG_CKP_SAVE_RESULT &stSaved)
+{
+    const CFG_CFGI_MSG_HDR *pstHead = CfgiHead(pstRsp);
+    const auto *pstBlock = reinterpret_cast<const CFG_CFGI_BLOCK *>(pstHead + 1);
+    if (pstHead->usBlockNum != 1 || pstHead->usDataLen < sizeof(*pstBlock) + sizeof(stSaved) ||
+        pstBlock->usLen != sizeof(stSaved))
+        return false;
+    memcpy(&stSaved, pstBlock + 1, sizeof(stSaved));
+    return true;
+}
+
+} // namespace
+
+// ---- The checkpoint after a start ------------------------------------------------------------------
+
+uint32_t CFG_NotifyDbmsSaveRestoreCkp(uint32_t, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiCommitId = 0;
+    if (uint32_t uiRet = CFG_AllocNewCommitId(uiVrID, &uiCommitId, pstLocal))
+        return uiRet;
+    uint32_t uiRet = AskDbms(*CFG_GetCurVsCkpCb(uiVrID, pstLocal), uiVrID, usSessionId, pstLocal);
+    return uiRet ? Fail(uiRet, "TimerSaveRest") : CFG_OK;
+}
+
+uint32_t CFG_SaveRestoreCkpTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstPara || pstPara->ullOwner == CFG_SESSION_NONE)
+        return CFG_OK;
+    const auto usSessionId = static_cast<uint16_t>(pstPara->ullOwner);
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
+        return Fail(uiRet, "GetDomainID");
+    CFG_TimerSaveRestoreCkp_Stop(uiVrID, pstLocal);
+    CFG_VS_CKP_CB *pstCkpCb = CFG_GetVsCkpCbBySsnId(usSessionId, pstLocal);
+    if (!pstCkpCb) {
+        Fail(CFG_ERR_PARA_NULLPTR, "GetVsCkpCb");
+        return CFG_OK;
+    }
+    uint32_t uiRet = AskDbms(*pstCkpCb, uiVrID, usSessionId, pstLocal);
+    if (uiRet == CFG_OK)
+        return CFG_OK;
+    CFG_DeleteSysTempSession(usSessionId, pstLocal);
+    return Fail(uiRet, "TimerSaveRest");
+}
+
+uint32_t CFG_SaveCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t TYPE_OPERATIONS = 180; // its agents get temporary sessions, too
+    const uint16_t usSessionId = CfgiHead(pstRsp)->usSessionId;
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    if (!pstSession)
+        return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
+    uint32_t uiCompType = 0;
+    CFG_GetAgentCompTypeBySsID(usSessionId, &uiCompType, pstLocal);
+    if (CFG_IsSysTempSession(pstSession) && uiCompType != TYPE_OPERATIONS)
+        return CFG_SaveTempSessionCkpRspProc(pstRsp, pstLocal);
+    DMS_MSG *pstNone = nullptr;
+    uint32_t uiRet = CFG_SaveUserLabelCkpRspProc(pstRsp, pstLocal, &pstNone);
+    return uiRet ? Fail(uiRet, "SaveUserLabelCkp") : CFG_OK;
+}
+
+uint32_t CFG_SaveTempSessionCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = CfgiHead(pstRsp)->usSessionId;
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal)) {
+        CFG_DeleteSysTempSession(usSessionId, pstLocal);
+        return Fail(uiRet, "GetDomainID");
+    }
+    CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    if (!pstCkpCb) {
+        CFG_DeleteSysTempSession(usSessionId, pstLocal);
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetCkpError");
+    }
+    CFG_CYCLE_CKP_CB &stCycle = pstCkpCb->stCycle;
+    return stCycle.usState != 0 && stCycle.usSessionId == usSessionId
+               ? CFG_CycleCkp_ProcCkpRsp(pstRsp, &stCycle, pstLocal)
+               : CFG_SaveRestoreCkpRspProc(pstRsp, pstLocal);
+}
+
+uint32_t CFG_SaveRestoreCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = CfgiHead(pstRsp)->usSessionId;
+    CFG_SESSION_CB *pstSession = nullptr;
+    if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
+        return Fail(uiRet, "GetSession");
+    if (!CFG_IsSysTempSession(pstSession)) {
+        Note("InvaildSaveRsp", usSessionId);
+        return CFG_OK;
+    }
+    CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_DELETING, pstLocal);
+    const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
+    if (IsBatchBackup(pstLocal)) {
+        uint32_t uiRet = CFG_TimerSaveRestoreCkp_Start(pstLocal, usSessionId, RETRY_MS, uiVrID);
+        if (uiRet == CFG_OK)
+            return CFG_OK;
+        CFG_DeleteSysTempSession(usSessionId, pstLocal);
+        return Fail(uiRet, "TimerSave");
+    }
+    CFG_CKP_SAVE_RESULT stSaved{};
+    if (!ReadResult(pstRsp, stSaved))
+        return Fail(CFG_ERR_PARA_INVALID, "GetBlockNum");
+
+    CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    Block<CFG_CKP_UPDATE_REC> update(NewBlock<CFG_CKP_UPDATE_REC>(pstLocal));
+    uint32_t uiResult = stSaved.uiResult;
+    if (uiResult) {
+        Fail(uiResult, "SaveResCkpFail");
+        if (uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
+            SSP_EventLogVs(pstLocal->ThisCid, uiVrID, LOG_DISK_FULL, "");
+    } else {
+        uiResult = !pstCkpCb ? Fail(CFG_ERR_PARA_NULLPTR, "GetCurVs")
+                   : !update ? Fail(CFG_ERR_MALLOC_FAILED, "Malloc failed")
+                             : Record(*pstCkpCb, usSessionId, stSaved, *update, pstLocal);
+    }
+    if (uiResult == CFG_OK && update->bSaveCkp) {
+        uiResult = TellStandby(usSessionId, std::move(update), pstLocal);
+    } else {
+        CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
+        char szName[CFG_CKP_FILE_NAME_LEN]; // saved in vain
+        if (pstCkpCb && CFG_GetCkpFileName(pstCkpCb->PreCommitId, szName, sizeof(szName)) == CFG_OK)
+            CFG_DeleteCkpFile(uiVrID, szName, pstLocal);
+    }
+    EndSession(usSessionId, uiVrID, pstLocal);
+    return uiResult;
+}
+
+// ---- Files without a record ------------------------------------------------------------------------
+
+uint32_t CFG_DelCrapCkpTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiResult = CFG_OK;
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        if (!HasOwnCheckpoints(stVrCb.uiVrID, pstLocal))
+            continue;
+        for (uint32_t uiDir : {CFG_CKP_DIR, CFG_CKP_MNG_DIR})
+            if ((uiResult = CFG_DelCrapCkpProc(uiDir, stVrCb.uiVrID, pstLocal)))
+                Fail(uiResult, "DelCrapCkp");
+    }
+    return uiResult;
+}
+
+uint32_t CFG_DelCrapCkpProc(uint32_t uiDir, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint64_t LONGEST_MS = 360000;
+    CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVsId, pstLocal);
+    if (!pstCkpCb)
+        return CFG_ERR_PARA_NULLPTR;
+    // Without its lists every file would seem to be rubbish.
+    if (uint32_t uiRet = ReadCkpCbAgain(pstCkpCb, pstLocal))
+        return uiRet;
+    char szPattern[PATH_SIZE];
+    auto *pfnPath = uiDir == CFG_CKP_MNG_DIR ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
+    if (uint32_t uiRet = pfnPath(szPattern, "*.chk", uiVsId))
+        return Fail(uiRet, "GetTargetCkp");
+    KEL_VFS_FIND stFind;
+    if (KEL_VFS_FindFirst(szPattern, &stFind))
+        return CFG_OK;
+    const uint64_t ullStart = PLT_NowMs();
+    do {
+        if (uint32_t uiRet = CFG_DelOnceCrapCkpProc(&stFind, uiDir, uiVsId, pstCkpCb, pstLocal))
+            Fail(uiRet, "DelOnceCrapCkp");
+    } while (PLT_NowMs() - ullStart <= LONGEST_MS && KEL_VFS_FindNext(&stFind) == CFG_OK);
+    KEL_VFS_FindClose(&stFind);
+    return CFG_OK;
+}
+
+uint32_t CFG_DelOnceCrapCkpProc(const KEL_VFS_FIND *pstEntry, uint32_t uiDir, uint32_t uiVsId, CFG_VS_CKP_CB *pstCkpCb,
+                                CFG_LOCAL_DATA *pstLocal)
+{
+    const std::string name = pstEntry->szName;
+    const size_t ulDot = name.find('.');
+    if (ulDot == std::string::npos || !CFG_IsDigitString(name.substr(0, ulDot).c_str()))
+        return CFG_OK;
+    uint32_t uiCommitId = 0;
+    if (uint32_t uiRet = KEL_StrToUint32(name.substr(0, ulDot).c_str(), &uiCommitId)) {
+        CFG_DEBUG("CFG ERROR: func=[%s] line=[%d] ErrorCode = [0x%x], \r\n", __func__, __LINE__, uiRet);
+        return uiRet;
+    }
+    const bool bListed = CFG_GetCurCkpExt(uiCommitId, &pstCkpCb->stNormalList, pstLocal) ||
+                         CFG_GetCurCkpExt(uiCommitId, &pstCkpCb->stLabelList, pstLocal);
+    const bool bBase = pstCkpCb->pstBase && pstCkpCb->pstBase->stRec.uiCommitId == uiCommitId;
+    if (bBase || uiCommitId == pstCkpCb->PreCommitId /* may be being saved */ || (uiDir == CFG_CKP_DIR && bListed))
+        return CFG_OK;
+
+    char szPath[PATH_SIZE];
+    auto *pfnPath = uiDir == CFG_CKP_MNG_DIR ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
+    if (uint32_t uiRet = pfnPath(szPath, name.c_str(), uiVsId))
+        return uiRet;
+    if (uint32_t uiRet = CMF_VFS_DeleteFile(szPath))
+        Fail(uiRet, "DeleteFile");
+    Note("delCrapCkp", uiCommitId);
+    CFG_DelCkpFromBak(name.c_str(), uiDir, uiVsId);
+    return CFG_OK;
+}
+
+// ---- For rollbacks ---------------------------------------------------------------------------------
+
+namespace
+{
+
+// The second pass of a rollback means that the first has not committed: its commands are kept for
+// a later look.
+void KeepDifferences(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
+{
+    char szName[CFG_CKP_FILE_NAME_LEN] = "", szFrom[PATH_SIZE], szTo[PATH_SIZE];
+    if (CFG_GetCfgDiffFileName(szName, stSession.usSsnId) == CFG_OK &&
+        CFG_GetTargetCkpMngFileFullPath(szFrom, szName, stSession.uiVrId) == CFG_OK &&
+        CFG_GetAbsolutPathName((std::string("var/log/") + szName).c_str(), szTo, pstLocal) == CFG_OK)
+        CMF_CopyFile(szFrom, szTo);
+    Note("NoCommitInFirstRollback");
+}
+
+} // namespace
+
+uint32_t CFG_CheckCommitLockForRollback(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId,
+                                        CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t INFO_COMMITTING = 2;
+    CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
+    if (!pstRollback)
+        return CFG_ERR_PARA_NULLPTR;
+    if (usSessionId != pstRollback->TempSessionForCli)
+        return Fail(CFG_ERR_COMMIT_FAILED, "usCliSession");
+    CFG_LOCK_NODE *pstLock = CFG_GetSessionLock(uiLrID, uiVrID, pstRollback->Worksession, pstLocal);
+    if (!pstLock)
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetSession");
+    if (pstLock->LockEvt != CFG_ERR_IS_ROLLBACK)
+        return Fail(CFG_ERR_COMMIT_FAILED, "uiLockEvt");
+    CFG_DEBUG("CFG_CheckCommitForRollback usSessionId 0x%x", usSessionId);
+    if (pstRollback->bNotifyCommit != 1) {
+        const CFG_WAIT_MSG_BUF *pstContext =
+            CFG_GetAppMsgContext(pstRollback->Worksession, pstRollback->WorkTrans, pstLocal);
+        if (!pstContext)
+            return CFG_ERR_PARA_NULLPTR;
+        if (uint32_t uiRet = CFG_SendActMidRspForRollback(pstContext->pMsg, INFO_COMMITTING, pstLocal))
+            Fail(uiRet, "SendActMidRsp");
+        pstRollback->bNotifyCommit = 1;
+        const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(pstRollback->Worksession);
+        if (pstSession && pstSession->usState == CFG_SESSION_STATE_ROLLBACK_SEC)
+            KeepDifferences(*pstSession, pstLocal);
+    }
+    pstLock->CheckNum = 0;
+    return CFG_OK;
+}
+
+uint32_t CFG_SendActMidRspForRollback(DMS_MSG *pstReq, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal)
+{
+    Note("CfgRollMidRsp", uiInfoCode);
+    CFG_DEBUG("[ROLLBACK] cfg send rollback act mid rsp , infocode %u", uiInfoCode);
+    DMS_MSG *pstRsp = nullptr;
+    if (uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, CFG_CommMsgRecvIdGet(pstReq), CFG_MSGTRANS_TYPE_MID_RSP, &pstRsp))
+        return Fail(uiRet, "CreateOneMsgEx");
+    Msg rsp(pstRsp);
+    if (uiInfoCode != ACTION_IN_PROGRESS)
+        if (uint32_t uiRet = CMF_AddInfoItem(pstRsp, uiInfoCode))
+            return Fail(uiRet, "AddInfoItem");
+    if (uint32_t uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), rsp.release(), pstLocal))
+        Fail(uiRet, "SendAppcfg");
+    return CFG_OK;
+}
