@@ -245,10 +245,11 @@ bool IsLeftWithoutAnswer(uint32_t uiRet, const DMS_MSG *pstMsg, const CFG_LOCAL_
 }
 
 // The component has answered itself. Another answer to that would have no end.
-bool IsEcho(const DMS_MSG *pstMsg, const DMS_MSG *pstRsp, const CFG_LOCAL_DATA *pstLocal)
+bool IsEcho(const DMS_MSG *pstMsg, uint32_t uiReceiver, const CFG_LOCAL_DATA *pstLocal)
 {
-    return CfgiPhase(pstMsg) >= CFG_MSGTRANS_TYPE_MID_RSP && IsOwnId(CfgiHead(pstMsg)->uiSenderId, pstLocal) &&
-           IsOwnId(CfgiHead(pstRsp)->uiSenderId, pstLocal);
+    uint8_t ucPhase = CMF_GetTransType(pstMsg);
+    return (ucPhase == CFG_MSGTRANS_TYPE_MID_RSP || ucPhase == CFG_MSGTRANS_TYPE_TER_RSP) &&
+           IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal) && IsOwnId(uiReceiver, pstLocal);
 }
 
 // Runs the handler of the message's type and sends its response.
@@ -265,7 +266,7 @@ uint32_t HandleCfgi(DMS_MSG *pstMsg, uint32_t uiOwnId, CFG_LOCAL_DATA *pstLocal)
         if (!pstRsp && IsLeftWithoutAnswer(uiRet, pstMsg, pstLocal))
             CFG_CreateCommRspMsg(pstMsg, uiRet, pstLocal, &pstRsp);
     }
-    if (pstRsp && IsEcho(pstMsg, pstRsp, pstLocal))
+    if (pstRsp && IsEcho(pstMsg, CfgiHead(pstRsp)->uiSenderId, pstLocal))
         pstRsp = CMF_FreeMsgRtnPtr(pstRsp);
     if (!pstRsp)
         return uiRet;
@@ -617,6 +618,8 @@ uint32_t CFG_OnMsgSmpSubIfIsAPPCFG(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
     }
     if (uiRet)
         Report(uiRet, "AppiFuncErr%u");
+    if (pstRsp && IsEcho(pstMsg, CFG_CommMsgRecvIdGet(pstRsp), pstLocal))
+        pstRsp = CMF_FreeMsgRtnPtr(pstRsp);
     if (!pstRsp)
         return uiRet;
     uint32_t uiSent = CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal);
