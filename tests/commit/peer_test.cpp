@@ -182,6 +182,25 @@ TEST_F(PeerTest, WaitsAsLongAsThePeerIsAtIt)
     EXPECT_EQ(Edit({"port c"}), 0u);
 }
 
+// Whoever leaves while the peer is still at it takes the edit along.
+TEST_F(PeerTest, ASessionMayEndMeanwhile)
+{
+    Start({"port a", "bundle b"});
+    board::Task<uint32_t> end = session->End();
+    PLT_RunUntilIdle(5000);
+    Agree();
+    Agree();
+    PLT_Advance(3600000);
+    PLT_RunUntilIdle(5000);
+    EXPECT_TRUE(end.Done() && end.Value() == 0);
+    EXPECT_EQ(SessionNum(), 0u);
+
+    ASSERT_EQ(Open(*session), 0u);
+    ASSERT_EQ(Begin(), 0u);
+    EXPECT_EQ(Edit({"port c"}), 0u);
+    EXPECT_EQ(Changes(), "port c\n");
+}
+
 // The peer hears of a long job now and then, though no object concerns it.
 TEST_F(PeerTest, HearsOfALongJob)
 {
