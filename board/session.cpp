@@ -95,7 +95,13 @@ Task<Reply> Session::Edit(std::string line)
     if (!command)
         co_return Reply{error.empty() ? CFG_OK : CFG_ERR_PARA_INVALID, nullptr};
     std::vector<uint8_t> block = BlockOf(*command, mine);
-    co_return co_await EditBlocks(block, 1);
+    Reply reply = co_await EditBlocks(block, 1);
+    // Where edits are committed at once the commit's result comes first, and then what the edit says.
+    message::View view(reply.message.get());
+    for (message::Walk walk(view); walk && !reply.result; ++walk)
+        if (walk.Head().type == CFG_BLOCK_RESULT)
+            reply.result = message::Load<CFG_CFGI_RESULT>(walk.Value()).uiRetCode;
+    co_return reply;
 }
 
 Asker::Question Session::EditBlocks(Bytes blocks, uint16_t count)
