@@ -12,6 +12,7 @@ struct CFG_DEBUG_LOCAL {
     // Queries
     CFG_CMF_INFO_QUERY stCmfInfo;
     DLL_LIST stQueryDbList; // CFG_DBG_QUERY_DB_INFO
+    void *hGendbg;          // of the generic debug library
 
     // Packet traces
     uint32_t uiPktEcmPid;              // whom the reports go on to; 0 until the first one

@@ -1,0 +1,326 @@
+// Two tables name everything that the platform's debug library keeps or shows for the component.
+#include "debug/registration.h"
+
+#include <algorithm>
+#include <string>
+
+#include "commit/testrun.h"
+#include "debug/dump.h"
+#include "debug/edit_error_trace.h"
+#include "debug/inner_config_trace.h"
+#include "debug/operation_store.h"
+#include "debug/performance_trace.h"
+#include "debug/save_trace.h"
+#include "debug/system_box.h"
+#include "debug/template_trace.h"
+#include "debug/transaction_trace.h"
+#include "debug/verification_trace.h"
+#include "file/integrity.h"
+#include "file/startup_info.h"
+#include "frame/failure.h"
+#include "frame/list.h"
+#include "frame/local_data.h"
+#include "frame/message.h"
+#include "frame/own_request.h"
+#include "frame/session_machine.h"
+#include "session/lock_trace.h"
+
+namespace
+{
+
+constexpr uint32_t MONITOR_TEXT = 48; // offset in an application's report
+constexpr uint32_t INFO_MONITOR = 0x0D780000;
+constexpr uint32_t ENV_CONFIG = 0, ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6;
+
+// The other types stay, for the next component of this process.
+constexpr uint32_t UNREGISTERED[] = {7,  11, 127, 18, 19, 20, 21, 27, 45, 47,  50,  51,  54,  56,  62,  65, 66, 67,
+                                     75, 76, 77,  88, 89, 90, 93, 94, 95, 114, 137, 138, 140, 141, 142, 29, 152};
+
+constexpr CFG_NAME_VALUE LOCK_EVENTS[] = {
+    {"LOCK_EVT_SAVE", CFG_ERR_IS_SAVE},
+    {"LOCK_EVT_COMMIT", CFG_ERR_IS_COMMIT},
+    {"LOCK_EVT_USER_LOCK", CFG_ERR_IS_USER_LOCK},
+    {"LOCK_EVT_GET_APPCONFIGDATA", CFG_ERR_IS_GET_APPCONFIGDATA},
+    {"LOCK_EVT_GET_APPDATA", CFG_ERR_IS_REQUEST_APPDATA},
+    {"LOCK_EVT_INNER_CONFIG", CFG_ERR_IS_INNER_CONFIG},
+    {"LOCK_EVT_VR_SYN_CONFIG", CFG_ERR_IS_SYN_CONFIG},
+    {"LOCK_EVT_BATCH_BAK", CFG_ERR_IS_BATCH_BAK_LOCK},
+    {"LOCK_EVT_PROMPT_PRIMARY", CFG_ERR_PRO_PRI_LOCK},
+    {"LOCK_EVT_FULL_SYN", CFG_ERR_IS_FULL_SYNC},
+    {"LOCK_EVT_LOCCFGVERI", CFG_ERR_IS_LOCCFGVERI},
+    {"LOCK_EVT_VS_RESTORE", CFG_ERR_IS_VS_RESTORE},
+};
+
+// The databases under their names; one that does not exist has none.
+struct Database {
+    const char *szName;
+    uint32_t (*pfnId)(uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal);
+};
+constexpr Database DATABASES[] = {
+    {"RUNNING-CONFIG-DATA",
+     [](uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal) {
+         uint32_t uiLrID = 0, uiVrID = 0;
+         QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+         QEB_GetEnvValue(ENV_VIRTUAL_SYSTEM, &uiVrID);
+         return CFG_GetRDBID(uiLrID, uiVrID, puiDbId, pstLocal);
+     }},
+    {"DEP-CONFIG-DATA", CFG_GetDepositoryDBID},
+    {"MASTER", CFG_GetMasterDBID},
+    {"CFG-CONFIG-DATA", [](uint32_t *puiDbId, CFG_LOCAL_DATA *) { return QEB_GetEnvValue(ENV_CONFIG, puiDbId); }},
+    {"PAF-DATA", CFG_GetSpecDBId},
+};
+
+uint32_t Register(const CFG_DEBUG_TYPE_REG_ROW *pstRow, size_t ulNum)
+{
+    for (size_t n = 0; n < ulNum; ++n)
+        if (uint32_t uiRet = CMF_RegisteDebugInfo(&pstRow[n]))
+            return Fail(uiRet, "RegisteDebugInfo");
+    return CFG_OK;
+}
+
+} // namespace
+
+// Displays and actions have one record at most, since they keep none.
+const CFG_DEBUG_TYPE_REG_ROW g_astCfgDebugTypeRegTbl[28] = {
+    {.uiType = 7,
+     .uiMaxNum = 800,
+     .pfnInsert = CFG_DBG_InsertOneEditConfigErrRec,
+     .pfnFormat = CFG_DBG_FormatAllEditConfigErrRec},
+    {.uiType = 11,
+     .uiMaxNum = 1000,
+     .pfnInsert = CFG_DBG_InsertInnerConfigRec,
+     .pfnUpdate = CFG_DBG_UpdateInnerConfigRec,
+     .pfnFormat = CFG_DBG_FormatAllInnerConfigRec},
+    {.uiType = 127,
+     .uiMaxNum = 1000,
+     .pfnInsert = CFG_DBG_InsertInnerConfigIllegalRec,
+     .pfnFormat = CFG_DBG_FormatAllInnerConfigIllegalRec},
+    {.uiType = 52,
+     .uiMaxNum = 100,
+     .pfnInsert = CFG_DBG_InsertInnerConfigStat,
+     .pfnFormat = CFG_DBG_FormatAllInnerConfigStat},
+    {.uiType = 18, .uiMaxNum = 500},
+    {.uiType = 19, .uiMaxNum = 100},
+    {.uiType = 20,
+     .uiMaxNum = 200,
+     .pfnInsert = CFG_DBG_InsertOperateRec,
+     .pfnUpdate = CFG_DBG_UpdateOperateRec,
+     .pfnFormat = CFG_DBG_FormatAllOperateRec,
+     .pfnFreeOne = CFG_DBG_FreeOneOperateRec,
+     .pfnDeleteOne = CFG_DBG_DeleteOneOperateRec,
+     .pfnCompare = CFG_DBG_CompareUserOperateRec},
+    {.uiType = 45,
+     .uiMaxNum = 300,
+     .pfnInsert = CFG_DBG_InsertUserOperateRec,
+     .pfnUpdate = CFG_DBG_UpdateUserOperateRec,
+     .pfnFormat = CFG_DBG_FormatAllUserOperateRec,
+     .pfnFreeOne = CFG_DBG_FreeOneUserOperateRec,
+     .pfnDeleteOne = CFG_DBG_DeleteOneUserOperateRec,
+     .pfnCompare = CFG_DBG_CompareUserOperateRec},
+    {.uiType = 21, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatCfgLocalData},
+    {.uiType = 68, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatDBDiffPoints},
+    {.uiType = 27, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatDepository},
+    {.uiType = 32,
+     .uiMaxNum = 2000,
+     .pfnInsert = CFG_DBG_InsertBakTransRec,
+     .pfnUpdate = CFG_DBG_UpdateBakTransRec,
+     .pfnFormat = CFG_DBG_FormatAllBakTransRec,
+     .pfnDeleteOne = CFG_DBG_DeleteOneBakTransRec},
+    {.uiType = 47,
+     .uiMaxNum = 500,
+     .pfnInsert = CFG_DBG_InsertLockRec,
+     .pfnUpdate = CFG_DBG_UpdateLockRec,
+     .pfnFormat = CFG_DBG_FormatLockRec},
+    {.uiType = 50,
+     .uiMaxNum = 500,
+     .pfnInsert = CFG_DBG_InsertAppTransRec,
+     .pfnUpdate = CFG_DBG_UpdateAppTransRec,
+     .pfnFormat = CFG_DBG_FormatAppTransRec},
+    {.uiType = 51,
+     .uiMaxNum = 100,
+     .pfnInsert = CFG_DBG_InsertSubTransRec,
+     .pfnUpdate = CFG_DBG_UpdateSubTransRec,
+     .pfnFormat = CFG_DBG_FormatSubTransRec},
+    {.uiType = 54, .uiMaxNum = 100},
+    {.uiType = 56, .uiMaxNum = 50, .pfnInsert = CFG_DBG_InsertCompFsmRec, .pfnFormat = CFG_DBG_FormatCompFsmRec},
+    {.uiType = 62, .uiMaxNum = 50, .pfnInsert = CFG_DBG_InsertTestrunRec, .pfnFormat = CFG_DBG_FormatAllTestrunRec},
+    {.uiType = 65,
+     .uiMaxNum = 1000,
+     .pfnInsert = CFG_DBG_InsertAppdbRdbVeriLog,
+     .pfnFormat = CFG_DBG_FormatAppdbRdbVeriLog},
+    {.uiType = 66,
+     .uiMaxNum = 100,
+     .pfnInsert = CFG_DBG_InsertCkpMngInfoRec,
+     .pfnFormat = CFG_DBG_FormatAllCkpMngInfoRec},
+    {.uiType = 67,
+     .uiMaxNum = 30,
+     .pfnInsert = CFG_DBG_InsertAutoSaveInfoRec,
+     .pfnUpdate = CFG_DBG_UpdateAutoSaveInfoRec,
+     .pfnFormat = CFG_DBG_FormatAutoSaveInfoRec},
+    {.uiType = 84,
+     .uiMaxNum = 1,
+     .pfnFormat = CFG_DBG_FormatClearDebugInfomation,
+     .pfnDeleteOne = CFG_DBG_ClearDebugInfomation},
+    {.uiType = 85, .uiMaxNum = 1, .pfnFormat = CFG_DBG_ClearSwitchState},
+    {.uiType = 93, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatCfgDbgData},
+    {.uiType = 94, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatSopDbgData},
+    {.uiType = 95, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatCfgEditConfigData},
+    {.uiType = 152, .uiMaxNum = 200, .pfnInsert = CFG_DBG_InsertSaveInfoRec, .pfnFormat = CFG_DBG_FormatSaveInfoRec},
+    {.uiType = 155,
+     .uiMaxNum = 20,
+     .pfnInsert = CFG_DBG_InsertStartupInfoRec,
+     .pfnFormat = CFG_DBG_FormatStartupInfoRec},
+};
+const CFG_DEBUG_TYPE_REG_ROW g_astCfgDebugTypeRegTbl_1[20] = {
+    {.uiType = 75,
+     .uiMaxNum = 800,
+     .pfnInsert = CFG_DBG_InsertCfgAppdbReqRec,
+     .pfnFormat = CFG_DBG_FormatCfgAppdbReqRec},
+    {.uiType = 76,
+     .uiMaxNum = 1000,
+     .pfnInsert = CFG_DBG_InsertCfgBakMsgLostRec,
+     .pfnFormat = CFG_DBG_FormatCfgBakMsgLostRec},
+    {.uiType = 77, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatCfgCommtInformation},
+    {.uiType = 88, .uiMaxNum = 1, .pfnFormat = CFG_DBG_DisplayMimSwitchState},
+    {.uiType = 89, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatMimInfo},
+    {.uiType = 90, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatMimResult},
+    {.uiType = 49, .uiMaxNum = 500, .pfnFormat = CFG_DBG_FormatDbOperationRecord},
+    {.uiType = 25, .uiMaxNum = 500},
+    {.uiType = 109,
+     .uiMaxNum = 800,
+     .pfnInsert = CFG_DBG_InsertCfgLvcReq,
+     .pfnUpdate = CFG_DBG_UpdateCfgLvcReq,
+     .pfnFormat = CFG_DBG_FormatCfgLvcReq},
+    {.uiType = 114,
+     .uiMaxNum = 5,
+     .pfnInsert = CFG_DBG_InsertVsResetRec,
+     .pfnUpdate = CFG_DBG_UpdateVsResetRec,
+     .pfnFormat = CFG_DBG_FormatVsResetRec},
+    {.uiType = 137, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatHistorySystemBoxDetail},
+    {.uiType = 138, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatClearHistorySystemBoxDetail},
+    {.uiType = 140, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatSlaveDiffDetail},
+    {.uiType = 141,
+     .uiMaxNum = 100,
+     .pfnInsert = CFG_DBG_InsertMsVerifyFsmRec,
+     .pfnFormat = CFG_DBG_FormatMsVerifyFsmRec},
+    {.uiType = 142,
+     .uiMaxNum = 5000,
+     .pfnInsert = CFG_DBG_InsertCfgTmpltOperateRec,
+     .pfnUpdate = CFG_DBG_UpdateCfgTmpltOperateRec,
+     .pfnFormat = CFG_DBG_FormatAllCfgTmpltOperateRec,
+     .pfnFreeOne = CFG_DBG_FreeOneCfgTmpltOperateRec,
+     .pfnDeleteOne = CFG_DBG_DeleteOneCfgTmpltOperateRec,
+     .pfnCompare = CFG_DBG_CompareCfgTmpltOperateRec},
+    {.uiType = 145, .uiMaxNum = 1, .pfnFormat = CFG_DBG_ResetMimTrack},
+    {.uiType = 149,
+     .uiMaxNum = 50,
+     .pfnInsert = CFG_DBG_InsertDBModeCheckRec,
+     .pfnFormat = CFG_DBG_FormatDBModeCheckRec},
+    {.uiType = 29, .uiMaxNum = 1, .pfnFormat = CFG_DBG_MirrorDebugInfo},
+    {.uiType = 153, .uiMaxNum = 1, .pfnFormat = CFG_DBG_FormatPerformanceStartup},
+    {.uiType = 158, .uiMaxNum = 50},
+};
+
+const GENDBG_SOURCE g_astCfgGenDsTable[2] = {
+    {.uiSource = 1, .pfnFirst = reinterpret_cast<void *>(CFG_GetLocalDataAllFirst)},
+    {.uiSource = 2,
+     .pfnFirst = reinterpret_cast<void *>(CFG_GetAllVrCtrlCBAllFirst),
+     .pfnNext = reinterpret_cast<void *>(CFG_GetAllVrCtrlCBAllNext),
+     .pfnKey = reinterpret_cast<void *>(CFG_GetAllVrCtrlCBKey)},
+};
+
+uint32_t CFG_DBG_RegisteDebugInfo(CFG_LOCAL_DATA *)
+{
+    CFG_DBG_InitMimTrackCB();
+    if (uint32_t uiRet = Register(g_astCfgDebugTypeRegTbl, std::size(g_astCfgDebugTypeRegTbl)))
+        return uiRet;
+    if (uint32_t uiRet = Register(g_astCfgDebugTypeRegTbl_1, std::size(g_astCfgDebugTypeRegTbl_1)))
+        return uiRet;
+    CFG_DBG_RegisterPerfTrace();
+    return CFG_OK;
+}
+
+void CFG_DBG_UnRegisteDebugInfo(CFG_LOCAL_DATA *)
+{
+    for (uint32_t uiType : UNREGISTERED)
+        CMF_UnRegisteDebugInfo(uiType);
+}
+
+uint32_t CFG_SymbolRegist(uint32_t uiCid)
+{
+    for (const Database &stDatabase : DATABASES) {
+        uint32_t uiDbId = CFG_DB_NONE;
+        stDatabase.pfnId(&uiDbId, g_pstCfgThis);
+        CMF_SymbolRegist(uiCid, "ENV", stDatabase.szName, uiDbId);
+    }
+    for (const CFG_NAME_VALUE &stEvent : LOCK_EVENTS)
+        CMF_SymbolRegist(uiCid, "LOCK_EVENT", stEvent.szName, stEvent.uiValue);
+    for (uint32_t n = 0; n < std::size(g_apszCfgMsgTransNameTbl); ++n)
+        CMF_SymbolRegist(uiCid, "TRANS_TYPE", g_apszCfgMsgTransNameTbl[n], n);
+    for (uint32_t n = 0; n < std::size(g_apszCfgSsnStateDesTbl); ++n)
+        CMF_SymbolRegist(uiCid, "SSN_STATE", g_apszCfgSsnStateDesTbl[n], n);
+    return CFG_OK;
+}
+
+void CFG_SymbolUnRegist(void)
+{
+    for (const Database &stDatabase : DATABASES)
+        if (stDatabase.pfnId != CFG_GetSpecDBId) // it outlives the component, and so does its name
+            CMF_SymbolUnRegist("ENV", stDatabase.szName);
+    for (const char *szName : g_apszCfgMsgTransNameTbl)
+        CMF_SymbolUnRegist("TRANS_TYPE", szName);
+    for (const char *szName : g_apszCfgSsnStateDesTbl)
+        CMF_SymbolUnRegist("SSN_STATE", szName);
+}
+
+uint32_t CFG_RegisterGendbgLib(CFG_LOCAL_DATA *pstLocal)
+{
+    const GENDBG_INIT stInit{g_astCfgGenDsTable, sizeof(g_astCfgGenDsTable), pstLocal->stHead.pvMem, pstLocal};
+    const uint32_t uiRet = GENDBG_Initialize(&stInit, &pstLocal->stDebug.hGendbg);
+    if (uiRet) {
+        CFG_DEBUG("file=[%s] line=[%d] retcode=[0x%x] \r\n", __FILE__, __LINE__, uiRet);
+        Fail(uiRet, "GendbgInit");
+    }
+    return uiRet;
+}
+
+uint32_t CFG_GetLocalDataAllFirst(void **ppvBlock, uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal)
+{
+    *ppvBlock = pstLocal;
+    *puiLen = sizeof(*pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_GetAllVrCtrlCBAllFirst(void **ppvBlock, uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal)
+{
+    *ppvBlock = ListHead<CFG_VR_CTRL_CB>(pstLocal->stVrList);
+    *puiLen = *ppvBlock ? sizeof(CFG_VR_CTRL_CB) : 0;
+    return CFG_OK;
+}
+
+uint32_t CFG_GetAllVrCtrlCBAllNext(void **ppvBlock, uint32_t *puiLen, void *pvPrevious, uint32_t uiFromPrevious,
+                                   CFG_LOCAL_DATA *pstLocal)
+{
+    const auto *pstFrom = static_cast<const DLL_NODE *>(uiFromPrevious == 1 ? pvPrevious : *ppvBlock);
+    *ppvBlock = pstFrom ? PLT_ListNext(&pstLocal->stVrList, pstFrom) : nullptr;
+    *puiLen = *ppvBlock ? sizeof(CFG_VR_CTRL_CB) : 0;
+    return CFG_OK;
+}
+
+uint32_t CFG_GetAllVrCtrlCBKey(void *pvBlock, void *pvKey, uint32_t *puiLen, CFG_LOCAL_DATA *)
+{
+    memcpy(pvKey, &pvBlock, sizeof(pvBlock));
+    *puiLen = sizeof(pvBlock);
+    return CFG_OK;
+}
+
+uint32_t CFG_MonitorReportMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
+{
+    const uint32_t uiLen = CFG_CommMsgLenGet(pstMsg);
+    if (uiLen <= MONITOR_TEXT)
+        return Fail(CFG_ERR_COMPMSG_INVALID, "MonitorReport");
+    const char *pcText = reinterpret_cast<const char *>(pstMsg) + MONITOR_TEXT;
+    const std::string text(pcText, strnlen(pcText, uiLen - MONITOR_TEXT));
+    return CFG_NotifyInfoMsg2AgentByPID(CMF_GetAppPID(pstMsg), CMF_GetSessionID(pstMsg), INFO_MONITOR, text.c_str(),
+                                        pstLocal);
+}
