@@ -189,6 +189,7 @@ void CFG_DeleteCommitContext(void *pvCommit, CFG_LOCAL_DATA *pstLocal)
     CFG_DestoryCommitTime(pstCommit.get(), pstLocal);
     if (CFG_SESSION_CB *pstNow = DEP_GetSessionCB(usSessionId))
         pstNow->uiSsnFlags &= ~CFG_SSNFLAG_COMMITTING;
+    GoOnWithTrials(pstLocal);
 }
 
 uint32_t CFG_VerifyCommitInfo(const CFG_COMMIT_INFO *pstInfo)

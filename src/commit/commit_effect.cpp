@@ -509,6 +509,19 @@ uint32_t CFG_CommitTerRspFromECMOnPersistent(DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
     return FinishWithBackup(stWoken, std::exchange(pstCommit->pstCommitAfter, nullptr));
 }
 
+uint32_t EndWithoutCommitAfter(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiAgent = CFG_CommMsgSendIdGet(pstContext->pMsg);
+    DMS_MSG *pstRsp = nullptr;
+    const Woken stWoken{pstContext->pMsg,       pstLocal, &pstRsp, pstContext->uiLrId, pstContext->uiVrId, pstContext,
+                        pstContext->usSessionId};
+    uint32_t uiRet = FinishWithBackup(stWoken, std::exchange(stWoken.Commit()->pstCommitAfter, nullptr));
+    if (!pstRsp)
+        return uiRet;
+    CfgiHead(pstRsp)->uiSenderId = pstLocal->ThisCid;
+    return CFG_MsgSend(uiAgent, pstRsp, pstLocal);
+}
+
 uint32_t CFG_NotifyECMRunCommitAfter(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     const char szNone[CFG_CKP_NAME_SIZE] = {};

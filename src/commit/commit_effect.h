@@ -52,6 +52,8 @@ void CFG_CheckParallelSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CommitCDBBakCB_Construct(CFG_COMMIT_CDB_BAK_CB **ppstHandle, const DMS_MSG *pstMsg,
                                       CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_NotifyECMRunCommitAfter(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
+// The ECM has not answered: the commit, in force already, ends without its work.
+uint32_t EndWithoutCommitAfter(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 
 // Checkpoints of a commit.
 uint32_t CFG_JudgeCkpSaveResultOnCommit(CFG_CKP_SAVE_RESULT *pstResult, uint32_t uiCkpFlags, uint32_t uiVrID,

@@ -8,7 +8,6 @@
 #include "commit/commit_response.h"
 #include "commit/commit_stage.h"
 #include "commit/commit_testrun.h"
-#include "commit/edit_admission.h"
 #include "commit/commit_time.h"
 #include "commit/commit_timeout.h"
 #include "commit/edit_admission.h"
@@ -278,49 +277,9 @@ uint32_t CheckConflict(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, C
     return uiRet;
 }
 
-} // namespace
-
-uint32_t CFG_CommitOrgReqOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+uint32_t Commit(uint32_t uiRerun, uint32_t uiFromAgent, DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, uint32_t *puiNoAnswer,
+                CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    uint32_t uiNoAnswer = 0;
-    return CFG_DoCommitOrgReqOnReady(0, 1, pstMsg, nullptr, &uiNoAnswer, pstLocal, ppstRsp);
-}
-
-uint32_t CFG_CommitOrgReqOnIdle(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
-{
-    return CFG_CreateCommRspMsg(pstMsg, CFG_ERR_COMMIT_ON_IDLE, pstLocal, ppstRsp);
-}
-
-uint32_t CFG_CommitOrgReqOnEditConfig(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
-{
-    CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_COMMIT);
-    return CFG_CreateCommitRspOnReady(pstMsg, CFG_ERR_SYSTEM_BUSY, nullptr, pstLocal, ppstRsp);
-}
-
-uint32_t CFG_CommitOrgReqOnCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
-{
-    *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_SYSTEM_LOCKED, pstLocal);
-    return *ppstRsp ? CFG_OK : Fail(CFG_ERR_CREATE_RSP_FAILED, "CreateRspMsg");
-}
-
-uint32_t CFG_CommitOrgReqOnRollbackConfig(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
-{
-    uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(CfgiHead(pstMsg)->usSessionId, &uiLrID, &uiVrID, pstLocal))
-        return CFG_CreateCommitRspOnReady(pstMsg, uiRet, nullptr, pstLocal, ppstRsp);
-    const CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
-    if (pstTestrun && pstTestrun->enTestrunState == CFG_TESTRUN_ABORTING)
-        return CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_TESTRUN_CANCEL,
-                                              CFG_INFO_TESTRUN_CANCELING, pstLocal, ppstRsp);
-    CFG_AddRollbackInfoCodeParas(uiVrID, pstLocal);
-    return CFG_CreateCommitRspOnReady(pstMsg, CFG_ERR_SYSTEM_BUSY, nullptr, pstLocal, ppstRsp);
-}
-
-uint32_t CFG_DoCommitOrgReqOnReady(uint32_t uiRerun, uint32_t uiFromAgent, DMS_MSG *pstMsg, DMS_MSG *pstEditRsp,
-                                   uint32_t *puiNoAnswer, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
-{
-    if (!pstLocal || !pstMsg || !ppstRsp || !puiNoAnswer)
-        return Fail(CFG_ERR_PARA_NULLPTR, "pstMsg");
     *puiNoAnswer = 0;
     auto Answer = [&](uint32_t uiResult) {
         return CFG_CreateCommitRspOnReady(pstMsg, uiResult, nullptr, pstLocal, ppstRsp);
@@ -392,6 +351,55 @@ uint32_t CFG_DoCommitOrgReqOnReady(uint32_t uiRerun, uint32_t uiFromAgent, DMS_M
     }
     Dep_SetAdmCommitFlagWhenPersistingAppdb();
     return CFG_OK;
+}
+
+} // namespace
+
+uint32_t CFG_CommitOrgReqOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    uint32_t uiNoAnswer = 0;
+    return CFG_DoCommitOrgReqOnReady(0, 1, pstMsg, nullptr, &uiNoAnswer, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_CommitOrgReqOnIdle(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    return CFG_CreateCommRspMsg(pstMsg, CFG_ERR_COMMIT_ON_IDLE, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_CommitOrgReqOnEditConfig(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_COMMIT);
+    return CFG_CreateCommitRspOnReady(pstMsg, CFG_ERR_SYSTEM_BUSY, nullptr, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_CommitOrgReqOnCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_SYSTEM_LOCKED, pstLocal);
+    return *ppstRsp ? CFG_OK : Fail(CFG_ERR_CREATE_RSP_FAILED, "CreateRspMsg");
+}
+
+uint32_t CFG_CommitOrgReqOnRollbackConfig(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(CfgiHead(pstMsg)->usSessionId, &uiLrID, &uiVrID, pstLocal))
+        return CFG_CreateCommitRspOnReady(pstMsg, uiRet, nullptr, pstLocal, ppstRsp);
+    const CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
+    if (pstTestrun && pstTestrun->enTestrunState == CFG_TESTRUN_ABORTING)
+        return CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_TESTRUN_CANCEL,
+                                              CFG_INFO_TESTRUN_CANCELING, pstLocal, ppstRsp);
+    CFG_AddRollbackInfoCodeParas(uiVrID, pstLocal);
+    return CFG_CreateCommitRspOnReady(pstMsg, CFG_ERR_SYSTEM_BUSY, nullptr, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_DoCommitOrgReqOnReady(uint32_t uiRerun, uint32_t uiFromAgent, DMS_MSG *pstMsg, DMS_MSG *pstEditRsp,
+                                   uint32_t *puiNoAnswer, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!pstLocal || !pstMsg || !ppstRsp || !puiNoAnswer)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstMsg");
+    uint32_t uiRet = Commit(uiRerun, uiFromAgent, pstMsg, pstEditRsp, puiNoAnswer, pstLocal, ppstRsp);
+    if (*ppstRsp) // it is over, and a trial that was to make room for it may go on
+        GoOnWithTrials(pstLocal);
+    return uiRet;
 }
 
 uint32_t CFG_CommitMainFlow(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal,

@@ -48,6 +48,13 @@ uint32_t CFG_TestRun_ResetProc(uint16_t usSessionId, uint32_t uiTimeoutLen, CFG_
 uint32_t CFG_TestRun_EndProc(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_TestRun_ConfirmTrial(uint16_t usSessionId, const CFG_COMMIT_PARA *pstPara, CFG_TESTRUN_HANDLE *pstHandle,
                                   uint32_t uiNull, CFG_LOCAL_DATA *pstLocal);
+// A commit has ended: a trial that it was to replace, or that has lent it its lock, goes on with the
+// time that is left. Harmless at any time.
+void GoOnWithTrials(CFG_LOCAL_DATA *pstLocal);
+// As it is without a trial; its timers are stopped.
+void ResetTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);
+// The lock that keeps others from changing what the trial changed.
+uint32_t LockForTrial(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_Testrun_BeginCheckCond(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // Refuses an edit that would commit at once while a trial runs; the request itself stays.
 uint32_t CFG_JudgeOnePhaseTestRunState(uint16_t usSessionId, CFG_SESSION_CB *pstSession, uint16_t usQueueID,

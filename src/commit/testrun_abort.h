@@ -26,10 +26,12 @@ DMS_MSG *CFG_Testrun_SimulateActAbortTrialOrgReq(uint16_t usSessionId, uint32_t 
 // Answers with a result and the information code that says what the trial has to do with it.
 uint32_t CFG_CreateInfoCfgiRspOnTestRun(const DMS_MSG *pstMsg, uint8_t ucPhase, uint32_t uiResult, uint32_t uiInfoCode,
                                         CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
-uint32_t CFG_CfgiGetInfoCodeParasOnTestRun(const DMS_MSG *pstMsg, uint32_t uiResult, CFGI_INFOCODE_ITEM *pstItem,
-                                           void *pvPara, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_CfgiGetSuccessInfoCodeParasOnTestRun(const DMS_MSG *pstMsg, CFGI_INFOCODE_ITEM *pstItem, void *pvPara,
-                                                  CFG_LOCAL_DATA *pstLocal);
+// What the code names besides: a session, a limit, the trial's time. *puiValue has room for it and
+// must outlive pstParas. The first may replace the code by that of a platform lock.
+uint32_t CFG_CfgiGetInfoCodeParasOnTestRun(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_INFOCODE_PARAS *pstParas,
+                                           uint32_t *puiValue, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CfgiGetSuccessInfoCodeParasOnTestRun(const DMS_MSG *pstMsg, CFG_INFOCODE_PARAS *pstParas,
+                                                  uint32_t *puiValue, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CreateInfoAppcfgiRspOnTestRun(DMS_MSG *pstAction, CMF_ATOM *pstAtom, uint32_t uiResult,
                                            CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
 // pusSession has room for the session that a parameter names.

@@ -94,7 +94,9 @@ inline constexpr uint32_t CFG_SSNFLAG_DELETE_QUEUED = 0x40000; // takes no secon
 inline constexpr uint32_t CFG_SSNFLAG_QUICK_ROLLBACK = 0x80000;
 
 inline constexpr uint8_t CFG_SSN_TRANS_IN_USE = 0x80;  // of a reserved session's transaction flag
-inline constexpr uint8_t CFG_SSN_DELETE_PENDING = 1;   // of the delete flags
+// Of the delete flags: a request waits for the session's work, or for the end of its trial.
+inline constexpr uint8_t CFG_SSN_DELETE_PENDING = 1;
+inline constexpr uint8_t CFG_SSN_DELETE_AFTER_TRIAL = 2;
 inline constexpr uint16_t CFG_SSN_TRANS_NONE = 0xFFFF; // no transaction
 inline constexpr uint16_t CFG_SSN_TRANS_LAST = 65534;  // then 1 again
 inline constexpr uint32_t CFG_SSN_USERNAME_SIZE = 254;
