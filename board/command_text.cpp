@@ -314,8 +314,10 @@ void ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, const st
 std::optional<Command> ReadCommand(std::string_view line, const Configuration &configuration, std::string &error)
 {
     error.clear();
-    line.remove_prefix(std::min(line.find_first_not_of(" \t\r\n"), line.size()));
-    if (line.empty() || line.starts_with('!') || line.starts_with('#'))
+    constexpr std::string_view SPACE = " \t\r\n";
+    line.remove_prefix(std::min(line.find_first_not_of(SPACE), line.size()));
+    line = line.substr(0, line.find_last_not_of(SPACE) + 1);
+    if (line.empty() || line.starts_with('!') || line.starts_with('#') || line == "return")
         return std::nullopt;
     return Reader(line, configuration, error).Read();
 }

@@ -7,7 +7,7 @@
 // A command begins with the class and the values of its key fields; then come names and values
 // of other fields. All names are those of the data model. Where an object refers to another one,
 // the text has that one's name, or "#" and its index when it has none. Lines that begin with "!"
-// or "#", and empty ones, are comments.
+// or "#", empty ones, and the "return" at the end of some files are comments.
 //
 // There is one writer and one reader: what the writer gives for a configuration, the reader
 // turns into the same configuration.
