@@ -136,6 +136,7 @@ struct CFG_SESSION_CB {
     // 1356: end of the block that DEP_InsertSession copies; the store's own part:
     uint16_t usTransIdCounter, usPad1358;
     uint32_t uiMaxAtomNum;             // 0 = no limit of its own
+    uint32_t uiPad1364;                // the pointers behind are handed out by address
     void    *apWorkFlow[4];            // slot 0: the edit's work flow
     struct DEP_OPER_VR *pstOperVr;     // operated virtual systems
     uint32_t uiIncrSyncKind;
@@ -148,6 +149,7 @@ static_assert(offsetof(CFG_SESSION_CB, usState) == 336 && offsetof(CFG_SESSION_C
 static_assert(offsetof(CFG_SESSION_CB, uiSsnFlags) == 728 && offsetof(CFG_SESSION_CB, stWaitEvt) == 844);
 static_assert(offsetof(CFG_SESSION_CB, usOrgSsnId) == 904 && offsetof(CFG_SESSION_CB, uiNotCounted) == 1288);
 static_assert(offsetof(CFG_SESSION_CB, usTransIdCounter) == 1356);
+static_assert(offsetof(CFG_SESSION_CB, apWorkFlow) % alignof(void *) == 0);
 // clang-format on
 #pragma pack(pop)
 

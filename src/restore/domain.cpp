@@ -11,6 +11,7 @@
 #include "frame/local_data.h"
 #include "session/lock.h"
 #include "session/session.h"
+#include "session/user_lock.h"
 #include "vs/description.h"
 #include "vs/life_cycle.h"
 
@@ -201,6 +202,7 @@ uint32_t CFG_DestroyVrCB(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
     CFG_VsCDBDesturct(pstVrCb, pstLocal);
     CFG_DeleteVrMsgFromLRQueue(pstVrCb, pstLocal);
     DestroyQueues(*pstVrCb, pstLocal);
+    CFG_DeleteActionLockTimer(&pstVrCb->stCfgLock, pstLocal);
     CFG_DestroyLock(pstVrCb, pstLocal);
     CFG_DestorySyncList(pstVrCb, pstLocal);
     CFG_DestorySyncAtomList(pstVrCb, pstLocal);
