@@ -1,0 +1,219 @@
+// A commit on a whole board, with its partners and real databases.
+#include "tests/fixture/board.h"
+
+#include "commit/commit_response.h"
+#include "frame/list.h"
+#include "session/session.h"
+
+namespace
+{
+
+using testing::HasSubstr;
+using testing::Not;
+
+class CommitScenario : public BoardScenario
+{
+protected:
+    static board::Task<uint32_t> Commit(board::Session &session)
+    {
+        board::Reply reply = co_await session.Commit();
+        co_return reply.result;
+    }
+    // The first word of an answer, with its text if it has one.
+    static std::string WordOf(const board::Reply &reply)
+    {
+        const CFGI_INFOCODE_ITEM *item = reply.message ? CMF_GetInfoCodeHandle(reply.message.get(), 0) : nullptr;
+        if (!item)
+            return "";
+        uint16_t type = 0, length = 0;
+        const void *value = nullptr;
+        std::string text = std::to_string(CMF_GetInfoCodeID(item));
+        if (!CMF_GetInfoCodeField(item, 0, &type, &length, &value) && type == 25)
+            text +=
+                " " + std::string(static_cast<const char *>(value), strnlen(static_cast<const char *>(value), length));
+        return text;
+    }
+    // The session's edits once more, on today's configuration.
+    uint32_t Update(User &user)
+    {
+        board::Writer request(Agent().Id(), CFG_CFGI_UPDATE, user.Id(), Agent().NextTransNo());
+        return Ask(Agent().Ask(request.Take())).result;
+    }
+    // The session is free for the next commit, and nobody holds the configuration.
+    static void ExpectFree(User &user)
+    {
+        uint16_t state = 0;
+        CFG_GetSessionState(user.Id(), &state, g_pstCfgThis);
+        EXPECT_EQ(state, CFG_SESSION_STATE_READY);
+        EXPECT_EQ(DEP_GetSessionCB(user.Id())->uiSsnFlags & CFG_SSNFLAG_COMMITTING, 0u);
+    }
+};
+
+TEST_F(CommitScenario, AnEditIsInForceAfterItsCommit)
+{
+    User user(*this);
+    EXPECT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_THAT(Running(), Not(HasSubstr("9100")));
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+    ExpectFree(user);
+    EXPECT_EQ(user.Commit(), 0u); // there is nothing left, and that is no failure
+    EXPECT_EQ(user.Edit("port port2 mtu 1600"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port2 mtu 1600"));
+}
+
+TEST_F(CommitScenario, AOneStageSessionCommitsWithEachEdit)
+{
+    User user(*this, true);
+    EXPECT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+    EXPECT_EQ(user.Edit("port port1 mtu 9200"), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9200"));
+}
+
+TEST_F(CommitScenario, ARefusedCommitLeavesTheRunningConfigurationAsItWas)
+{
+    const struct {
+        const char *line;
+        uint32_t answer;
+    } cases[] = {
+        {"port port1 mtu 16001", CFG_ERR_PARA_INVALID},        // the database compares
+        {"port port1 speed 400001", CFG_ERR_ROLLBACK_SUCCESS}, // an application cannot do it
+    };
+    const std::string before = Running();
+    for (bool oneStage : {false, true}) {
+        for (const auto &[line, answer] : cases) {
+            SCOPED_TRACE(std::string(line) + (oneStage ? " at once" : ""));
+            User user(*this, oneStage);
+            uint32_t result = user.Edit(line);
+            EXPECT_EQ(oneStage ? result : user.Commit(), answer);
+            EXPECT_EQ(Running(), before);
+            ExpectFree(user);
+            EXPECT_EQ(user.End(), 0u);
+        }
+    }
+}
+
+TEST_F(CommitScenario, EachSessionTakesTheStagesThatItAskedFor)
+{
+    constexpr uint16_t PRE = CFG_SESSION_STATE_PRE_COMMIT, CHECK = CFG_SESSION_STATE_COMMIT_CHECK,
+                       CES = CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES, UOI = CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI,
+                       EFFECT = CFG_SESSION_STATE_COMMIT_EFFECT, STORE = CFG_SESSION_STATE_COMMIT_PERSISTENT,
+                       READY = CFG_SESSION_STATE_READY;
+    const struct {
+        uint8_t groups;
+        std::vector<uint16_t> states;
+    } cases[] = {
+        {0, {PRE, CHECK, EFFECT, STORE, READY}},
+        {1, {PRE, CHECK, CES, EFFECT, STORE, READY}},
+        {2, {PRE, CHECK, UOI, EFFECT, STORE, READY}},
+        {3, {PRE, CHECK, CES, UOI, EFFECT, STORE, READY}},
+    };
+    User user(*this);
+    uint32_t mtu = 9100;
+    for (const auto &[groups, states] : cases) {
+        SCOPED_TRACE(groups);
+        DEP_GetSessionCB(user.Id())->ucPreCommitFlags = groups;
+        ASSERT_EQ(user.Edit("port port1 mtu " + std::to_string(++mtu)), 0u);
+        board::Task<uint32_t> commit = Commit(user.Session());
+        std::vector<uint16_t> seen;
+        for (uint16_t state = 0; !commit.Done() && PLT_Step();) {
+            CFG_GetSessionState(user.Id(), &state, Local());
+            if (seen.empty() ? state != READY : state != seen.back())
+                seen.push_back(state);
+        }
+        EXPECT_EQ(Wait(std::move(commit)), 0u);
+        EXPECT_EQ(seen, states);
+    }
+}
+
+TEST_F(CommitScenario, AScriptMayWorkOnceTheCommitIsInForce)
+{
+    constexpr uint8_t AFTER_COMMIT = 1 << 1;
+    User user(*this);
+    ASSERT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    DEP_GetSessionCB(user.Id())->aucCallback[0] = AFTER_COMMIT;
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+    ExpectFree(user);
+}
+
+// A partner that refuses the commit at one stage, and what the agent hears.
+struct Refusal {
+    uint16_t state;
+    uint32_t partner;
+    uint8_t type;
+    uint32_t result, answer;
+};
+
+class RefusedStage : public CommitScenario, public testing::WithParamInterface<Refusal>
+{
+protected:
+    uint32_t TransNoOf(uint16_t session) const
+    {
+        for (uint16_t queue = 0; queue < Local()->QueueNum; ++queue)
+            for (const CFG_WAIT_MSG_BUF &waiting : ListOf<CFG_WAIT_MSG_BUF>(Local()->pstWaitQueue[queue].stMsgList))
+                if (waiting.usSessionId == session)
+                    return waiting.uiTransNo;
+        return CFG_TRANS_NONE;
+    }
+    // The partner is gone before it has seen the request, and this is its answer.
+    void Refuse(uint16_t session, const Refusal &refusal)
+    {
+        PLT_RemovePeer(refusal.partner, false);
+        board::Message request = board::Writer(PLT_CFG_PID, refusal.type, session, TransNoOf(session)).Take();
+        board::Writer(refusal.partner, *request).Result(refusal.result).Send();
+    }
+};
+
+TEST_P(RefusedStage, LeavesTheRunningConfigurationAsItWas)
+{
+    const std::string before = Running();
+    User user(*this);
+    ASSERT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    board::Task<uint32_t> commit = Commit(user.Session());
+    uint16_t state = 0;
+    while (state != GetParam().state && !commit.Done() && PLT_Step())
+        CFG_GetSessionState(user.Id(), &state, Local());
+    ASSERT_EQ(state, GetParam().state);
+    Refuse(user.Id(), GetParam());
+    EXPECT_EQ(Wait(std::move(commit)), GetParam().answer);
+    EXPECT_EQ(Running(), before);
+    ExpectFree(user);
+}
+
+constexpr uint32_t DBMS = PLT_MakeCid(PLT_TYPE_DBMS, 0, 1), ECM = PLT_MakeCid(PLT_TYPE_ECM, 0, 1),
+                   ADM = PLT_MakeCid(PLT_TYPE_ADM, 0, 1);
+INSTANTIATE_TEST_SUITE_P(
+    Stages, RefusedStage,
+    testing::Values(
+        Refusal{CFG_SESSION_STATE_PRE_COMMIT, DBMS, CFG_CFGI_PRE_COMMIT, 0x00801234, 0x00801234},
+        Refusal{CFG_SESSION_STATE_COMMIT_CHECK, ECM, CFG_CFGI_PRE_COMMIT, 0x00801234, 0x00801234},
+        Refusal{CFG_SESSION_STATE_COMMIT_EFFECT, ADM, CFG_CFGI_COMMIT, CFG_ERR_COMMIT_FAILED, CFG_ERR_EFFECT_WITH_ERR},
+        Refusal{CFG_SESSION_STATE_COMMIT_EFFECT, ADM, CFG_CFGI_COMMIT, CFG_ERR_ROLLBACK_SUCCESS,
+                CFG_ERR_ROLLBACK_SUCCESS},
+        Refusal{CFG_SESSION_STATE_COMMIT_EFFECT, ADM, CFG_CFGI_COMMIT, 0x00801234, CFG_ERR_EFFECT_WITH_ERR},
+        Refusal{CFG_SESSION_STATE_COMMIT_PERSISTENT, DBMS, CFG_CFGI_COMMIT, 0x00801234, CFG_ERR_EFFECT_WITH_ERR},
+        Refusal{CFG_SESSION_STATE_COMMIT_PERSISTENT, DBMS, CFG_CFGI_COMMIT, CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE,
+                CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE}));
+
+TEST_F(CommitScenario, TheSecondOfTwoWhoChangeTheSameLearnsOfItAtHisCommit)
+{
+    User first(*this), second(*this);
+    EXPECT_EQ(first.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_EQ(second.Edit("port port1 mtu 9200"), 0u);
+    EXPECT_EQ(first.Commit(), 0u);
+    EXPECT_EQ(second.Commit(), CFG_ERR_CONFIG_CONFLICT);
+    EXPECT_EQ(WordOf(second.Reply()), "40 another user");
+    EXPECT_EQ(CfgiHead(second.Reply().message.get())->usFlag & CFG_RSPFLAG_CONFLICT_USER, CFG_RSPFLAG_CONFLICT_USER);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+    ExpectFree(second);
+
+    // His edits are still his; on today's configuration they can be committed.
+    EXPECT_EQ(Update(second), 0u);
+    EXPECT_EQ(second.Commit(), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9200"));
+}
+
+} // namespace
