@@ -108,7 +108,13 @@ private:
     }
 
     void Agree(const DMS_MSG &message) { Answer(message, CFG_OK).Send(); }
-    void Effect(const DMS_MSG &message) { jobs.Start(Distribute(Copy(message))); }
+    void Effect(const DMS_MSG &message)
+    {
+        if (Message request = Copy(message))
+            jobs.Start(Distribute(std::move(request)));
+        else
+            Answer(message, CFG_ERR_MALLOC_FAILED).Send();
+    }
 
     Task<uint32_t> Distribute(Message request)
     {

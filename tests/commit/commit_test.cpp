@@ -1,6 +1,9 @@
 // A commit on a whole board, with its partners and real databases.
 #include "tests/fixture/board.h"
 
+#include "board/configuration_file.h"
+#include "checkpoint/control_block.h"
+#include "checkpoint/file_name.h"
 #include "commit/commit_response.h"
 #include "frame/list.h"
 #include "session/session.h"
@@ -98,17 +101,16 @@ TEST_F(CommitScenario, ARefusedCommitLeavesTheRunningConfigurationAsItWas)
 TEST_F(CommitScenario, EachSessionTakesTheStagesThatItAskedFor)
 {
     constexpr uint16_t PRE = CFG_SESSION_STATE_PRE_COMMIT, CHECK = CFG_SESSION_STATE_COMMIT_CHECK,
-                       CES = CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES, UOI = CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI,
-                       EFFECT = CFG_SESSION_STATE_COMMIT_EFFECT, STORE = CFG_SESSION_STATE_COMMIT_PERSISTENT,
-                       READY = CFG_SESSION_STATE_READY;
+                       BASE = CFG_SESSION_STATE_COMMIT_SAVE_BASECKP, CES = CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES,
+                       UOI = CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI, EFFECT = CFG_SESSION_STATE_COMMIT_EFFECT,
+                       STORE = CFG_SESSION_STATE_COMMIT_PERSISTENT, READY = CFG_SESSION_STATE_READY;
     const struct {
         uint8_t groups;
         std::vector<uint16_t> states;
     } cases[] = {
-        {0, {PRE, CHECK, EFFECT, STORE, READY}},
-        {1, {PRE, CHECK, CES, EFFECT, STORE, READY}},
-        {2, {PRE, CHECK, UOI, EFFECT, STORE, READY}},
-        {3, {PRE, CHECK, CES, UOI, EFFECT, STORE, READY}},
+        {0, {PRE, CHECK, BASE, EFFECT, STORE, READY}}, // the first one has a checkpoint saved to start from
+        {0, {PRE, CHECK, EFFECT, STORE, READY}},       {1, {PRE, CHECK, CES, EFFECT, STORE, READY}},
+        {2, {PRE, CHECK, UOI, EFFECT, STORE, READY}},  {3, {PRE, CHECK, CES, UOI, EFFECT, STORE, READY}},
     };
     User user(*this);
     uint32_t mtu = 9100;
@@ -126,6 +128,77 @@ TEST_F(CommitScenario, EachSessionTakesTheStagesThatItAskedFor)
         EXPECT_EQ(Wait(std::move(commit)), 0u);
         EXPECT_EQ(seen, states);
     }
+}
+
+// The numbers of the checkpoints that are listed, from the oldest on, all of them with their files.
+class CheckpointScenario : public CommitScenario
+{
+protected:
+    std::vector<uint32_t> Checkpoints() const
+    {
+        std::vector<uint32_t> numbers;
+        const CFG_VS_CKP_CB *block = CFG_GetCurVsCkpCb(0, Local());
+        for (const CFG_CKP_INFO &checkpoint : ListOf<CFG_CKP_INFO>(block->stNormalList)) {
+            char name[CFG_CKP_FILE_NAME_LEN], path[256];
+            numbers.push_back(checkpoint.stRec.uiCommitId);
+            CFG_GetCkpFileName(numbers.back(), name, sizeof name);
+            EXPECT_EQ(CFG_GetTargetCkpFileFullPath(path, name, 0), 0u);
+            std::string text;
+            EXPECT_EQ(board::ReadTextFile(path, text), 0u) << path;
+            EXPECT_THAT(text, HasSubstr("port port0"));
+        }
+        return numbers;
+    }
+};
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST_F(CheckpointScenario, TwoStageCommitsLeaveCheckpoints)
+{
+    User user(*this);
+    EXPECT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_EQ(user.Commit({.description = "first"}), 0u);
+    EXPECT_TRUE(CFG_IsBaseCkpExist(0, Local()));
+    ASSERT_THAT(Checkpoints(), ElementsAre(0));
+    EXPECT_STREQ(CFG_GetCurCkp(0, 0, Local())->stRec.Descrip, "first");
+
+    EXPECT_EQ(user.Edit("probe 1 level 2"), 0u); // what developers alone see
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_THAT(Checkpoints(), ElementsAre(0));
+    EXPECT_EQ(user.Edit("port port1 mtu 9200"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_THAT(Checkpoints(), ElementsAre(0, 1));
+}
+
+TEST_F(CheckpointScenario, CommitsAtOnceAreCoveredByTheNextCheckpoint)
+{
+    User quick(*this, true);
+    EXPECT_EQ(quick.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_THAT(Checkpoints(), IsEmpty());
+    User user(*this);
+    EXPECT_EQ(user.Edit("port port1 mtu 9200"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_THAT(Checkpoints(), ElementsAre(0));
+
+    // With a base in front of them they get a checkpoint of their own.
+    EXPECT_EQ(quick.Edit("port port1 mtu 9300"), 0u);
+    EXPECT_THAT(Checkpoints(), ElementsAre(0));
+    User next(*this);
+    EXPECT_EQ(next.Edit("port port1 mtu 9400"), 0u);
+    EXPECT_EQ(next.Commit(), 0u);
+    EXPECT_THAT(Checkpoints(), ElementsAre(0, 1, 2));
+    EXPECT_EQ(next.Edit("port port1 mtu 9500"), 0u);
+    EXPECT_EQ(next.Commit(), 0u);
+    EXPECT_THAT(Checkpoints(), ElementsAre(0, 1, 2, 3));
+}
+
+TEST_F(CheckpointScenario, ALabelIsWorthACheckpointWithoutChanges)
+{
+    User user(*this);
+    EXPECT_EQ(user.Commit({.label = "before work"}), 0u);
+    ASSERT_EQ(Checkpoints().size(), 1u);
+    EXPECT_NE(CFG_GetCurCkpByLabel(0, "before work", 12, Local()), nullptr);
+    ExpectFree(user);
 }
 
 TEST_F(CommitScenario, AScriptMayWorkOnceTheCommitIsInForce)
