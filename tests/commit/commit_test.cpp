@@ -194,6 +194,7 @@ TEST_F(CheckpointScenario, CommitsAtOnceAreCoveredByTheNextCheckpoint)
 
 TEST_F(CheckpointScenario, ALabelIsWorthACheckpointWithoutChanges)
 {
+    Local()->stCheckpoint.uiMaxLabelNum = 20;
     User user(*this);
     EXPECT_EQ(user.Commit({.label = "before work"}), 0u);
     ASSERT_EQ(Checkpoints().size(), 1u);
@@ -210,6 +211,41 @@ TEST_F(CommitScenario, AScriptMayWorkOnceTheCommitIsInForce)
     EXPECT_EQ(user.Commit(), 0u);
     EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
     ExpectFree(user);
+}
+
+// Every allocation fails once: the commit is then in force as a whole or not at all, and the
+// session works on.
+TEST_F(CommitScenario, IsWholeOrNotThereWhenMemoryIsShort)
+{
+    uint32_t unanswered = 0;
+    for (uint32_t nth = 1, left = 0; left == 0; ++nth) {
+        const std::string before = Running(), mtu = std::to_string(2000 + nth);
+        User user(*this);
+        ASSERT_EQ(user.Edit("port port0 mtu " + mtu), 0u);
+        ASSERT_EQ(user.Edit("port port1 mtu " + mtu), 0u);
+        PLT_FailNext(PLT_FAIL_ALLOC, nth);
+        board::Task<uint32_t> commit = Commit(user.Session());
+        PLT_RunUntilIdle(5000);
+        for (uint32_t n = 0; n < nth; ++n) // an order that nobody has met is still there
+            left += PLT_MustFail(PLT_FAIL_ALLOC);
+        if (!commit.Done()) { // who asked, or whose answer was lost, has to wait
+            ++unanswered;
+            for (int hour = 0; hour < 2 && !commit.Done(); ++hour) {
+                PLT_Advance(3600000);
+                PLT_RunUntilIdle(5000);
+            }
+        }
+        const std::string after = "port port0 mtu " + mtu + "\nport port1 mtu " + mtu + "\n", now = Running();
+        EXPECT_TRUE(now == before || now == after) << nth << "\n" << now;
+        if (commit.Done() && commit.Value() == 0) {
+            EXPECT_EQ(now, after) << nth;
+        }
+        ExpectFree(user);
+        EXPECT_EQ(user.End(), 0u) << nth;
+        if (HasFailure())
+            break;
+    }
+    EXPECT_LT(unanswered, 10u);
 }
 
 // A partner that refuses the commit at one stage, and what the agent hears.
