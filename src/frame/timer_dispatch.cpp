@@ -460,7 +460,7 @@ uint32_t CFG_MsgWaitTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
         DMS_MSG *pstRsp =
             CFG_CreateRspMsgTakeInfoCode(pstReq, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_SYSTEM_BUSY, pstLocal);
         if (pstRsp)
-            CFG_MsgSend(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal);
+            Answer(pstReq, pstRsp, pstLocal);
     } else if (Is(pstReq, CFG_SUBINTF_CFG)) {
         uint32_t uiHandled = 0;
         CFG_ExecMsgWaitTimeOutProc(pstContext, &uiHandled, pstLocal);
