@@ -47,6 +47,7 @@ Task<uint32_t> Session::Open(const Description &description)
     wanted.usCreateMode = description.createMode;
     wanted.uiChannelID = description.channel ? description.channel : ++lastChannel;
     wanted.uiSessionType = description.kind;
+    wanted.uiUserGroupId = description.userGroup;
     model::Store(wanted.aucTerminalInfo, CFG_TERMINAL_IPV4);
     description.user.copy(wanted.aucUserName, sizeof wanted.aucUserName - 1);
     Writer request = Request(CFG_CFGI_CREATE_SESSION);
@@ -119,10 +120,13 @@ Asker::Question Session::Commit(const CommitWish &wish)
     static_assert(sizeof parameters == 16);
     Writer request = Request(CFG_CFGI_COMMIT);
     request.Add(COMMIT_PARAMETERS, BytesOf(parameters));
-    if (!wish.description.empty())
-        request.Add(CFG_COMMITPARA_DESCRIPTION, TextBytes(wish.description));
-    if (!wish.label.empty())
-        request.Add(CFG_COMMITPARA_LABEL, TextBytes(wish.label));
+    const std::pair<uint16_t, const std::string &> texts[] = {{CFG_COMMITPARA_DESCRIPTION, wish.description},
+                                                              {CFG_COMMITPARA_LABEL, wish.label},
+                                                              {CFG_COMMITPARA_PERSIST, wish.persist},
+                                                              {CFG_COMMITPARA_PERSIST_ID, wish.persistId}};
+    for (const auto &[type, text] : texts)
+        if (!text.empty())
+            request.Add(type, TextBytes(text));
     return Ask(request);
 }
 

@@ -18,6 +18,7 @@ public:
         uint32_t channel = 0; // 0: one of its own
         std::string user = "admin";
         uint16_t createMode = 1; // does not look for other sessions of the channel
+        uint32_t userGroup = 0;  // 1: may end what others have begun
     };
 
     // The component keeps a session until it is ended, whatever becomes of this object.
@@ -42,6 +43,7 @@ public:
         uint8_t kind = 1; // 1 plain, 2 abort the trial, 3 trial, 5 without questions
         uint32_t trialSeconds = 0;
         std::string description, label;
+        std::string persist, persistId; // names a trial, so that another session can end it; the name
     };
     Asker::Question Commit(const CommitWish &wish);
     Asker::Question Commit() { return Commit(CommitWish()); }

@@ -194,8 +194,7 @@ uint32_t CFG_TestRun_AbortPrepare(DMS_MSG *pstReq, DMS_MSG *pstAction, uint16_t 
         return Fail(CFG_ERR_TESTRUN_INVALID, "ING_STATE");
     if (pstHandle->usSessionId != pstPara->usTargetSession)
         return Fail(CFG_ERR_TESTRUN_NOT_THIS_SESSION, "TESTRUN_SESSION");
-    const bool bNeedsRight = ucAbortType == CFG_ABORT_BY_ACTION ||
-                             (ucAbortType == CFG_ABORT_BY_AGENT && pstPara->usSessionId != pstPara->usTargetSession);
+    const bool bNeedsRight = ucAbortType != CFG_ABORT_BY_TIMEOUT && pstPara->usSessionId != pstPara->usTargetSession;
     if (bNeedsRight && !CFG_TestRun_CheckPermission(pstPara->usSessionId, pstPara->usTargetSession, pstLocal))
         return Fail(CFG_ERR_TESTRUN_NO_PERMISSION, "CheckPermission");
 

@@ -160,6 +160,7 @@ uint32_t CFG_TestrunRollback(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLo
     const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
     if (!pstRollback || !pstTrial)
         return CFG_ERR_PARA_NULLPTR;
+    pstRollback->uiLastResult = CFG_ROLLBACK_RUNNING;
     uint32_t uiRet = CFG_Rollback2SpeciFile(pstContext, CFG_TESTRUN_CKP_FILE, CFG_CKP_FILE_NAME_LEN,
                                             pstTrial->uiTestrunCkpCRC, CFG_ROLLBACK_TESTRUN, pstLocal);
     if (uiRet == CFG_OK) {

@@ -1,0 +1,290 @@
+// Trials on a whole board: a commit that is undone again unless somebody confirms it in time.
+//
+// The rollback to the trial's checkpoint is the test's own here: it waits, fails and ends when the
+// test wants, and it brings back the fields that the checkpoint's lines name.
+#include <filesystem>
+
+#include "tests/fixture/board.h"
+
+#include "board/configuration_file.h"
+#include "checkpoint/file_name.h"
+#include "checkpoint/rollback.h"
+#include "checkpoint/rollback_end.h"
+#include "checkpoint/rollback_target.h"
+#include "commit/commit_response.h"
+#include "commit/commit_testrun.h"
+#include "commit/testrun.h"
+#include "commit/testrun_abort.h"
+#include "frame/application_message.h"
+#include "query/dispatch.h"
+#include "query/test_run_abort.h"
+#include "session/lock.h"
+#include "session/session.h"
+
+namespace
+{
+
+struct {
+    CFG_WAIT_MSG_BUF *context; // of the rollback that runs
+    uint32_t refusal;
+    uint32_t started;
+    uint32_t checksum;
+} wayBack;
+
+void Release(uint32_t system)
+{
+    CFG_ROLLBACK_HANDLE *handle = CFG_GetVsRollbackHandle(system, g_pstCfgThis);
+    for (CFG_TIMER &timer : handle->astTimer)
+        CFG_RelTimerStop(&timer.hTimer, &timer.stPara, g_pstCfgThis);
+    handle->Worksession = CFG_SESSION_NONE;
+    wayBack.context = nullptr;
+}
+
+} // namespace
+
+uint32_t CFG_Rollback2SpeciFile(CFG_WAIT_MSG_BUF *pstContext, const char *szName, uint32_t, uint32_t uiCrc, uint32_t,
+                                CFG_LOCAL_DATA *)
+{
+    ++wayBack.started;
+    if (wayBack.refusal)
+        return wayBack.refusal;
+    EXPECT_STREQ(szName, CFG_TESTRUN_CKP_FILE);
+    wayBack.context = pstContext;
+    wayBack.checksum = uiCrc;
+    return CFG_OK;
+}
+
+uint32_t CFG_RollbackEnd(CFG_WAIT_MSG_BUF *, uint32_t uiVsId, uint32_t, CFG_LOCAL_DATA *, DMS_MSG **)
+{
+    Release(uiVsId);
+    return CFG_OK;
+}
+
+// The only action of these tests.
+uint32_t CFG_ActionMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    CMF_ATOM *pstAtom = nullptr;
+    EXPECT_EQ(CMF_GetNextAtom(pstMsg, &pstAtom), 0u);
+    return CFG_OnActionAbortTrial(pstMsg, pstAtom, pstLocal, ppstRsp);
+}
+
+namespace
+{
+
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr uint8_t ABORT = 2, TRIAL = 3;
+constexpr uint32_t MINUTE = 60000;
+
+class TrialScenario : public BoardScenario
+{
+protected:
+    void SetUp() override
+    {
+        wayBack = {};
+        BoardScenario::SetUp();
+        before = Running();
+    }
+    const CFG_TESTRUN_HANDLE &Trial() const { return *CFG_GetVsTestrunHandle(0, Local()); }
+    uint32_t Begin(User &user, const std::string &line, uint32_t seconds = 60)
+    {
+        EXPECT_EQ(user.Edit(line), 0u);
+        return user.Commit({.kind = TRIAL, .trialSeconds = seconds});
+    }
+    std::string CheckpointPath() const
+    {
+        char path[256];
+        EXPECT_EQ(CFG_GetMngCkpFileRelPath(0, CFG_TESTRUN_CKP_FILE, path, Local()), 0u);
+        return path;
+    }
+    // The rollback comes to its end.
+    void GoBack(uint32_t result = 0)
+    {
+        ASSERT_NE(wayBack.context, nullptr);
+        std::string text;
+        ASSERT_EQ(board::ReadTextFile(CheckpointPath(), text), 0u);
+        EXPECT_EQ(wayBack.checksum, board::ChecksumOf(CheckpointPath()));
+        if (!result) {
+            board::TextLoader loader(board::Running().db);
+            EXPECT_EQ(loader.Load(text), 0u) << loader.Error();
+        }
+        CFG_WAIT_MSG_BUF *context = wayBack.context;
+        Release(0);
+        DMS_MSG *answer = nullptr;
+        EXPECT_EQ(CFG_TestRun_AbortEnd(context, 0, result, Local(), &answer), 0u);
+        if (answer)
+            CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(answer), answer, Local());
+        PLT_RunUntilIdle(1000);
+    }
+    static size_t Sessions()
+    {
+        size_t count = 0;
+        for (uint16_t session = 0; session < CFG_SESSION_NONE; ++session)
+            count += DEP_GetSessionCB(session) != nullptr;
+        return count;
+    }
+    // One that is answered later.
+    static board::Task<board::Reply> Commit(User &user, board::Session::CommitWish wish)
+    {
+        co_return co_await user.Session().Commit(wish);
+    }
+    std::string before;
+};
+
+// Ways in which a trial ends unconfirmed, each with and without checkpoints of commits.
+enum Way { TIME_IS_UP, OWNER_ABORTS, MANAGER_ABORTS, OWNER_LEAVES };
+class UnconfirmedTrial : public TrialScenario, public testing::WithParamInterface<std::tuple<Way, bool>>
+{
+protected:
+    static board::Task<board::Reply> End(Way way, User &owner, User &other)
+    {
+        const CFG_ABORT_TRIAL_REC record{.usTargetSession = owner.Id(), .ucAbortType = CFG_ABORT_BY_ACTION};
+        const board::Session::CommitWish abort{.kind = ABORT};
+        switch (way) {
+        case TIME_IS_UP:
+            break;
+        case OWNER_ABORTS:
+            co_return co_await owner.Session().Commit(abort);
+        case MANAGER_ABORTS:
+            co_return co_await other.Session().Act(CFG_CLASS_ABORT_TRIAL, board::BytesOf(record), 3);
+        case OWNER_LEAVES:
+            co_return board::Reply{co_await owner.Session().End()};
+        }
+        co_return board::Reply{};
+    }
+};
+
+TEST_P(UnconfirmedTrial, GoesBackToTheConfigurationBefore)
+{
+    const auto [way, hasCheckpoints] = GetParam();
+    CFG_SetVsSaveCkpSw(0, hasCheckpoints, Local());
+    User owner(*this), manager(*this, false, {.userGroup = 1});
+    const size_t sessions = Sessions();
+    EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+
+    board::Task<board::Reply> answer = End(way, owner, manager);
+    PLT_Advance(way == TIME_IS_UP ? MINUTE : 10);
+    EXPECT_EQ(wayBack.started, 1u);
+    GoBack();
+    EXPECT_EQ(Wait(std::move(answer)).result, 0u);
+    EXPECT_EQ(Running(), before);
+    EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
+    EXPECT_FALSE(std::filesystem::exists(Real(CheckpointPath())));
+    EXPECT_EQ(Sessions(), sessions - (way == OWNER_LEAVES));
+    EXPECT_EQ(manager.Edit("port port1 mtu 9200"), 0u);
+    EXPECT_EQ(manager.Commit(), 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, UnconfirmedTrial,
+                         testing::Combine(testing::Values(TIME_IS_UP, OWNER_ABORTS, MANAGER_ABORTS, OWNER_LEAVES),
+                                          testing::Bool()));
+
+TEST_F(TrialScenario, AConfirmedTrialStays)
+{
+    User user(*this), other(*this);
+    EXPECT_EQ(Begin(user, "port port1 mtu 9100"), 0u);
+    EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_RUNNING);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
+    EXPECT_EQ(other.Edit("port port2 mtu 1600"), 0u);
+    EXPECT_EQ(other.Commit(), 0u);
+    PLT_Advance(2 * MINUTE);
+    EXPECT_EQ(wayBack.started, 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+
+    // The commit that confirms may bring more.
+    EXPECT_EQ(Begin(user, "port port1 mtu 9200"), 0u);
+    EXPECT_EQ(user.Edit("port port2 mtu 1700"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    PLT_Advance(2 * MINUTE);
+    EXPECT_EQ(wayBack.started, 0u);
+    EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9200\nport port2 mtu 1700\n");
+}
+
+TEST_F(TrialScenario, WhileItRunsNobodyElseChangesTheConfiguration)
+{
+    User owner(*this), other(*this), atOnce(*this, true);
+    EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
+    const std::string tried = Running();
+    EXPECT_EQ(other.Edit("port port2 mtu 1600"), 0u);
+    EXPECT_EQ(other.Commit(), CFG_ERR_IS_TESTRUN);
+    EXPECT_EQ(other.Commit({.kind = TRIAL, .trialSeconds = 60}), CFG_ERR_IS_TESTRUN);
+    EXPECT_EQ(other.Commit({.kind = ABORT}), CFG_ERR_TESTRUN_NOT_THIS_SESSION);
+    EXPECT_EQ(atOnce.Edit("port port2 mtu 1600"), CFG_ERR_IS_TESTRUN);
+    EXPECT_EQ(Running(), tried);
+    EXPECT_EQ(owner.Commit(), 0u);
+    EXPECT_EQ(other.Commit(), 0u); // his edits have waited
+    EXPECT_THAT(Running(), HasSubstr("port port2 mtu 1600"));
+}
+
+// The owner commits again before the time is up: when does the trial end then?
+TEST_F(TrialScenario, ItEndsInTimeWhateverElseTheOwnerCommits)
+{
+    const struct {
+        const char *line;
+        uint32_t answer, secondsLeft;
+    } cases[] = {
+        {"", 0, 60},                                               // more time
+        {"port port2 mtu 1600", 0, 60},                            // more to try
+        {"port port1 mtu 16001", CFG_ERR_PARA_INVALID, 30},        // the database refuses
+        {"port port1 speed 400001", CFG_ERR_ROLLBACK_SUCCESS, 30}, // an application does
+    };
+    for (const auto &[line, answer, secondsLeft] : cases) {
+        SCOPED_TRACE(line);
+        User owner(*this), other(*this);
+        EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
+        PLT_Advance(MINUTE / 2);
+        EXPECT_EQ(*line ? owner.Edit(line) : 0, 0u);
+        EXPECT_EQ(owner.Commit({.kind = TRIAL, .trialSeconds = 60}), answer);
+        EXPECT_EQ(other.Edit("port port2 mtu 1601"), 0u);
+        EXPECT_EQ(other.Commit(), CFG_ERR_IS_TESTRUN);
+        const uint32_t started = wayBack.started;
+        PLT_Advance((secondsLeft - 1) * 1000);
+        EXPECT_EQ(wayBack.started, started);
+        PLT_Advance(2000);
+        EXPECT_EQ(wayBack.started, started + 1);
+        GoBack();
+        EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9000"));
+        EXPECT_EQ(owner.End(), 0u);
+        EXPECT_EQ(other.End(), 0u);
+    }
+}
+
+TEST_F(TrialScenario, WhoKnowsItsNameMayEndIt)
+{
+    constexpr uint32_t WRONG_NAME = 0x00801FB0, NO_TRIAL = 0x00801FB2;
+    const size_t sessions = Sessions();
+    for (bool confirms : {true, false}) {
+        SCOPED_TRACE(confirms);
+        User owner(*this), other(*this, false, {.userGroup = 1});
+        EXPECT_EQ(other.Commit({.persistId = "work"}), NO_TRIAL);
+        ASSERT_EQ(owner.Edit("port port1 mtu 9100"), 0u);
+        EXPECT_EQ(owner.Commit({.kind = TRIAL, .trialSeconds = 60, .persist = "work"}), 0u);
+        EXPECT_EQ(owner.End(), 0u); // it goes on without him
+        PLT_Advance(1000);
+        EXPECT_EQ(wayBack.started, 0u);
+        ASSERT_EQ(other.Edit("port port2 mtu 1600"), 0u);
+        EXPECT_EQ(other.Commit({.persistId = "holiday"}), WRONG_NAME);
+        EXPECT_EQ(other.Commit(), CFG_ERR_IS_TESTRUN);
+        EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_RUNNING);
+        if (confirms) {
+            EXPECT_EQ(other.Commit({.persistId = "work"}), 0u);
+            EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9100\nport port2 mtu 1600\n");
+            ASSERT_EQ(other.Edit("port port1 mtu 9000"), 0u);
+            EXPECT_EQ(other.Commit(), 0u);
+        } else {
+            board::Task<board::Reply> answer = Commit(other, {.kind = ABORT, .persistId = "work"});
+            PLT_RunUntilIdle(1000);
+            GoBack();
+            EXPECT_EQ(Wait(std::move(answer)).result, 0u);
+            EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9000"));
+        }
+        EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
+        EXPECT_EQ(other.End(), 0u);
+        EXPECT_EQ(Sessions(), sessions);
+    }
+}
+
+} // namespace
