@@ -173,7 +173,7 @@ uint32_t CFG_DeleteUserSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
     const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
-    CfgWFlowDestory(pstLocal, pstSession->apWorkFlow, std::size(pstSession->apWorkFlow), usSessionId);
+    CfgWFlowDestory(pstLocal, pstSession->apWorkFlow, CFG_SSN_FLOW_NUM, usSessionId);
     CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal);
     CFG_ECMSLT_DeleteSession(usSessionId, 1, pstLocal);
     CFG_DropTempDB(uiLrID, uiVrID, usSessionId, 0, pstLocal);

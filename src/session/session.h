@@ -1,6 +1,8 @@
 // The record of a configuration session: its identifier, state and marks. The depository
 // keeps the records; these functions are the component's way to read and change them.
 #pragma once
+#include <type_traits>
+
 #include "cfg.h"
 
 struct CFG_SESSION_CREATE_BLOCK;
@@ -100,6 +102,7 @@ inline constexpr uint8_t CFG_SSN_DELETE_AFTER_TRIAL = 2;
 inline constexpr uint16_t CFG_SSN_TRANS_NONE = 0xFFFF; // no transaction
 inline constexpr uint16_t CFG_SSN_TRANS_LAST = 65534;  // then 1 again
 inline constexpr uint32_t CFG_SSN_USERNAME_SIZE = 254;
+inline constexpr uint32_t CFG_SSN_FLOW_NUM = std::extent_v<decltype(CFG_SESSION_CB::apWorkFlow)>; // work flows of edits
 inline constexpr uint16_t CFG_SSN_RESERVED_LIMIT = 32; // reserved sessions have smaller identifiers
 
 // The kind of line that a channel identifier names, and the line's number.

@@ -85,7 +85,7 @@ uint32_t EndSession(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 
 void DestroyEdits(CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 {
-    CfgWFlowDestory(pstLocal, stSession.apWorkFlow, std::size(stSession.apWorkFlow), stSession.usSsnId);
+    CfgWFlowDestory(pstLocal, stSession.apWorkFlow, CFG_SSN_FLOW_NUM, stSession.usSsnId);
 }
 
 void Lower(uint16_t &usCounter)
