@@ -151,7 +151,7 @@ TEST_F(DeleteSession, RefusesWhatIsNotTheRequestersToEnd)
     EXPECT_EQ(Delete(agent, CFG_SESSION_NONE, own.Id()), CFG_ERR_SESSION_IS_NOT_EXIST);
     // Saying that a virtual system is being reloaded does not help.
     EXPECT_NE(Wait(Ask(agent, 1, {.usSessionId = elsewhere.Id(), .uiSessionType = 2})), CFG_OK);
-    EXPECT_EQ(Delete(agent, own.Id(), 2), CFG_OK); // the component's own: stays
+    EXPECT_EQ(Delete(agent, own.Id(), 2), CFG_ERR_SESSION_IS_NOT_EXIST); // the component's own: stays
     EXPECT_NE(DEP_GetSessionCB(2), nullptr);
     EXPECT_EQ(SessionNum(), uiSessions);
 }
