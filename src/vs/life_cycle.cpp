@@ -1,0 +1,377 @@
+#include "vs/life_cycle.h"
+
+#include "backup/execute.h"
+#include "checkpoint/checkpoint_folder.h"
+#include "checkpoint/control_block.h"
+#include "debug/active_alarm.h"
+#include "debug/transaction_trace.h"
+#include "file/automatic_save.h"
+#include "file/periodic_backup.h"
+#include "file/startup_file.h"
+#include "file/startup_table.h"
+#include "file/unsaved_alarm.h"
+#include "frame/failure.h"
+#include "frame/list.h"
+#include "frame/local_data.h"
+#include "restore/domain.h"
+#include "session/user_lock.h"
+#include "vs/config_restore.h"
+#include "vs/description.h"
+#include "vs/home_folder.h"
+#include "vs/startup_choice.h"
+
+namespace
+{
+
+constexpr uint32_t DETACHED = 1;
+constexpr uint32_t HOME_CREATE = 0, HOME_DELETE = 1;
+constexpr uint32_t BAK_VS = 24, BAK_MS = 60000;
+constexpr uint8_t CKP_POLICY_NONE = 2;
+
+bool IsMaster(const CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
+}
+
+bool TakesCheckpoints(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_GetVsSaveCkpSw(uiVrID, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CKP_POLICY_NONE;
+}
+
+// What the life cycle works on: both blocks of a virtual system.
+struct Vs {
+    CFG_VR_CTRL_CB *pstCb;
+    CFG_VS_COMM_CB *pstComm;
+    bool IsThere() const { return pstCb && pstComm; }
+};
+Vs FindVs(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    return {CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal), DEP_VsCommCBGet(uiLrID, uiVrID)};
+}
+
+void Trace(const char *szWhat, const Vs &stVs, uint32_t uiEvt, const CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("%s begin for LsID: %u, VsID: %u, VsName: %s, Mode: %u, DettachedVsNum: %u, AllVsNum: %u, Evt = %u\r\n",
+              szWhat, stVs.pstCb->uiLrID, stVs.pstCb->uiVrID, stVs.pstComm->acVsName, stVs.pstComm->uiVsMode,
+              pstLocal->stVs.uiDettachedVsNum, pstLocal->stVrList.uiCount, uiEvt);
+}
+
+// A failure that does not stop the life cycle.
+void Attempt(uint32_t uiRet)
+{
+    if (uiRet)
+        Fail(uiRet, "VSID");
+}
+
+// The identifiers of its configuration are those that its database says.
+void RestoreConfigIds(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiUserId = 0;
+    if (CFG_VsUserConfigGet(uiLrID, uiVrID, &uiUserId, pstLocal))
+        uiUserId = 0;
+    DEP_VsConfigIDSet(uiLrID, uiVrID, uiUserId);
+    DEP_VsUserConfigIDSet(uiLrID, uiVrID, uiUserId);
+    DEP_VsLastLsConfigIDSet(uiLrID, uiVrID, pstLocal->uiConfigID);
+    DEP_VsLastLsUserConfigIDSet(uiLrID, uiVrID, pstLocal->uiConfigID);
+}
+
+uint32_t PrepareHandles(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    for (auto *pfnPrepare : {CFG_PrepareRollbackHandle, CFG_PrepareClearPartHandle, CFG_PrepareTestrunHandle,
+                             CFG_PrepareCkpCb, CFG_PrepareSaveCkpCb})
+        if (uint32_t uiRet = pfnPrepare(uiVrID, pstLocal))
+            return Fail(uiRet, "PrepareHandle");
+    return CFG_OK;
+}
+
+void DropResultTable(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiDepDbId = CFG_DB_NONE;
+    uint16_t usTblId = 0;
+    uint32_t uiRet = CFG_GetDepositoryDBID(&uiDepDbId, pstLocal);
+    if (uiRet == CFG_OK)
+        uiRet = MIM_LIB_GetRsltseqTblId(stVrCb.uiVrID, uiDepDbId, &usTblId, pstLocal);
+    if (uiRet == CFG_OK)
+        uiRet = CMF_TPC_DropTbl(uiDepDbId, usTblId);
+    if (uiRet)
+        CFG_DEBUG("DELETE_VS_RSLTTBL_ERR \r\n      (LsID: %u, VsID: %u)", stVrCb.uiLrID, stVrCb.uiVrID);
+}
+
+uint32_t OpenCandidate(DEP_VS_CDB &stCdb, uint32_t uiRdbId, const Vs &stVs)
+{
+    stCdb.uiInUse = 1;
+    if (stCdb.ucValid)
+        return CFG_OK;
+    uint32_t uiCdbId = CFG_DB_NONE;
+    if (uint32_t uiRet = CMF_TPC_BeginCDB(uiRdbId, &uiCdbId))
+        return Fail(uiRet, "TPC_BeginCDB");
+    stCdb = {.uiInUse = 1, .ucValid = 1, .usSsnId = CFG_SESSION_NONE, .uiCdbId = uiCdbId};
+    CFG_DEBUG("CFG_VsCDBConstruct for LsID: %u, VsID: %u, VsName: %s, CdbID: %u\r\n", stVs.pstCb->uiLrID,
+              stVs.pstCb->uiVrID, stVs.pstComm->acVsName, uiCdbId);
+    return CFG_OK;
+}
+
+// One that a session works with is the session's to end.
+uint32_t CloseCandidate(DEP_VS_CDB &stCdb, uint32_t uiRdbId)
+{
+    stCdb.uiInUse = 0;
+    if (!stCdb.ucValid || stCdb.ucBusy)
+        return CFG_OK;
+    const uint32_t uiRet = CMF_TPC_RollbackCDBEx(uiRdbId, stCdb.uiCdbId);
+    stCdb = {.usSsnId = CFG_SESSION_NONE, .uiCdbId = CFG_DB_NONE};
+    return uiRet;
+}
+
+// Applications and the standby hear of a virtual system that runs.
+uint32_t Announce(const Vs &stVs, uint32_t uiEvt, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiLrID = stVs.pstCb->uiLrID, uiVrID = stVs.pstCb->uiVrID;
+    if (uiEvt == CFG_VS_EVT_CONFIG) {
+        uint32_t uiCdbId = CFG_DB_NONE, uiRdbId = CFG_DB_NONE;
+        if (uint32_t uiRet = DEP_SessionGetDBID(usSessionId, &uiCdbId, &uiRdbId))
+            return Fail(uiRet, "SessionGetDBID");
+        if (uint32_t uiRet = CFG_VsConfigRestoreOverNotify(uiLrID, uiVrID, uiCdbId, pstLocal))
+            CFG_DEBUG("SEND_SETVSSTATE_INNERCFG_ERR \r\n            "
+                      "(LsID: %u, VsID: %u, VsName: %s, RestoreResult: 0x%08x )\r\n",
+                      uiLrID, uiVrID, stVs.pstComm->acVsName, uiRet);
+    }
+    uint32_t uiTransId = CFG_TRANS_NONE;
+    const uint32_t uiRet = CFG_ExecBackupNew(0, BAK_VS, CFG_BakHandle(uiVrID), BAK_MS, &uiTransId, pstLocal);
+    return uiRet ? Fail(uiRet, "BackupVs") : CFG_OK;
+}
+
+} // namespace
+
+uint32_t CFG_VsCreate(const CMF_VS_CONTAINER *pstVs, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstVs || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "VsCreate");
+    const uint32_t uiLrID = pstVs->uiLsId, uiVrID = pstVs->uiVsId;
+    if (uint32_t uiRet = CFG_RestoreVRCB(pstLocal, uiLrID, uiVrID, pstVs->uiMode))
+        return Fail(uiRet, "RestoreVRCB");
+    const Vs stVs = FindVs(uiLrID, uiVrID, pstLocal);
+    if (!stVs.IsThere())
+        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsCreate");
+    CFG_VS_COMM_CB &stComm = *stVs.pstComm;
+    if (stComm.uiVsState != CFG_VS_RUN_NONE)
+        return CFG_OK;
+    snprintf(stComm.acVsName, sizeof(stComm.acVsName), "%.*s", static_cast<int>(sizeof(pstVs->acName)), pstVs->acName);
+    if (uiVrID)
+        CopyText(stVs.pstCb->szSysName, stComm.acVsName);
+    stComm.uiVsMode = pstVs->uiMode;
+    stVs.pstCb->VsCreateEvt = uiEvt;
+    CFG_InitBackupServerCB(&stVs.pstCb->stCycleBackup, pstLocal);
+    stComm.uiVsState = CFG_VS_STOPPED;
+    CMF_TimeStampSet(&stComm.stCreate);
+    Trace("CFG_VsCreate", stVs, uiEvt, pstLocal);
+
+    if (IsMaster(pstLocal) && (!uiVrID || stComm.uiVsMode == DETACHED))
+        CFG_VsCDBConstruct(stVs.pstCb, pstLocal);
+    if (!uiVrID) {
+        CFG_ProtectStartupFile(uiLrID, 0, pstLocal);
+        if (TakesCheckpoints(0, pstLocal))
+            Attempt(CFG_MakeCkpDirReady(0, pstLocal));
+    }
+    return CFG_VsDettachedCreate(stVs.pstCb, stComm.acVsName, uiEvt, pstLocal);
+}
+
+uint32_t CFG_VsDettachedCreate(CFG_VR_CTRL_CB *pstVrCb, const char *szVsName, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiLrID = pstVrCb->uiLrID, uiVrID = pstVrCb->uiVrID;
+    if (CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != DETACHED)
+        return CFG_OK;
+    ++pstLocal->stVs.uiDettachedVsNum;
+    const bool bNew = uiEvt == CFG_VS_EVT_CONFIG;
+    if (bNew) { // nothing of an earlier virtual system of this number survives
+        CFG_VsStartupFileUndoProtect(uiVrID, pstLocal);
+        CFG_DeleteVsStartupKey(uiVrID, pstLocal);
+    }
+    Attempt(CFG_NewVsStartupKey(uiVrID, szVsName, pstLocal));
+    Attempt(CFG_VsHomeDirCreate(pstVrCb, pstLocal));
+    Attempt(CFG_ProtectStartupFile(uiLrID, uiVrID, pstLocal));
+    Attempt(CFG_VsHomeDirTransStart(pstVrCb, HOME_CREATE, pstLocal));
+    if (bNew || !CFG_IsCfgExtraInfoExist(uiLrID, uiVrID, pstLocal))
+        CFG_VsInfoInRDBCreate(uiLrID, uiVrID, pstLocal);
+    if (uiEvt == CFG_VS_EVT_RESTORE)
+        RestoreConfigIds(uiLrID, uiVrID, pstLocal);
+    if (uint32_t uiRet = PrepareHandles(uiVrID, pstLocal))
+        return uiRet;
+    CFG_SetCkpAutoSaveByPafVal(uiVrID, pstLocal);
+    if (TakesCheckpoints(uiVrID, pstLocal)) {
+        CFG_DEBUG("CFG_VsDettachedCreate the checkpoint paf is true.");
+        if (uint32_t uiRet = CFG_MakeCkpDirReady(uiVrID, pstLocal))
+            return Fail(uiRet, "MakeCkpDir");
+        if (bNew)
+            CFG_ClearVsCkpDir(uiLrID, uiVrID, 1, pstLocal);
+    }
+    CFG_MakeStartupFileDirReady(uiLrID, uiVrID, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_VsDelete(uint16_t usSessionId, const CMF_VS_CONTAINER *pstVs, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstVs || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "VsDelete");
+    const uint32_t uiLrID = pstVs->uiLsId, uiVrID = pstVs->uiVsId;
+    if (!uiVrID)
+        return Fail(CFG_ERR_PARA_INVALID, "VsDelete");
+    CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
+    if (!pstVrCb)
+        return CFG_OK;
+    CFG_ActiveAlarmDelete(uiVrID, 0, 0, pstLocal);
+    CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, 0, pstLocal);
+    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STATE_DELETED);
+    CFG_VsDettachedDelete(pstVrCb, pstLocal);
+    MIM_LIB_CKP_ClearAllCkpAndCkpMngRecsForDelVs(usSessionId, uiVrID, pstLocal);
+    const uint32_t uiRet = CFG_DeleteVRCB(uiLrID, uiVrID, pstLocal);
+    if (uiRet)
+        CFG_DEBUG("VS_DESTORY_VS_CB_ERR \r\n      (LsID: %u, VsID: %u)", uiLrID, uiVrID);
+    return uiRet;
+}
+
+void CFG_VsDettachedDelete(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiLrID = pstVrCb->uiLrID, uiVrID = pstVrCb->uiVrID;
+    if (CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != DETACHED)
+        return;
+    if (pstLocal->stVs.uiDettachedVsNum)
+        --pstLocal->stVs.uiDettachedVsNum;
+    CFG_VsStartupFileUndoProtect(uiVrID, pstLocal);
+    if (CFG_DeleteVsStartupKey(uiVrID, pstLocal))
+        CFG_DEBUG("DELETE_VS_STARTUP_KEY_ERR \r\n      (LsID: %u, VsID: %u)", uiLrID, uiVrID);
+    if (CFG_VsHomeDirTransStart(pstVrCb, HOME_DELETE, pstLocal))
+        CFG_DEBUG("START_VS_HOME_DIR_TRANS_ERR \r\n      (LsID: %u, VsID: %u)", uiLrID, uiVrID);
+    CFG_VsInfoInRDBDelete(uiLrID, uiVrID, pstLocal);
+    CFG_ClearVsCfgFileRecord(uiLrID, uiVrID, pstLocal);
+    DropResultTable(*pstVrCb, pstLocal);
+    for (auto *pfnDelete :
+         {CFG_DeleteVsRollbackHandle, CFG_DeleteVsClearPartHandle, CFG_DeleteVsTestrunHandle, CFG_DeleteVsCkpCb})
+        pfnDelete(uiVrID, pstLocal);
+    CFG_ClearVsCkpDir(uiLrID, uiVrID, 0, pstLocal);
+    CFG_DeleteVsSaveCkpCb(uiVrID, pstLocal);
+    CFG_ClearStartupFileDir(uiLrID, uiVrID, pstLocal);
+    CFG_VsHomeDirDelete(pstVrCb, pstLocal);
+}
+
+uint32_t CFG_VsStart(const CMF_VS_REC *pstVs, uint32_t uiEvt, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstVs || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "VsStart");
+    const uint32_t uiLrID = pstVs->uiLsId, uiVrID = pstVs->uiVsId;
+    const Vs stVs = FindVs(uiLrID, uiVrID, pstLocal);
+    if (!stVs.IsThere())
+        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsStart");
+    CFG_VS_COMM_CB &stComm = *stVs.pstComm;
+    if (stComm.uiVsState == CFG_VS_RUNNING || stComm.uiVsState == CFG_VS_STARTED_ON_STANDBY)
+        return CFG_OK;
+    const bool bWaits = !IsMaster(pstLocal) && uiVrID && stComm.uiVsMode;
+    stComm.uiVsState = bWaits ? CFG_VS_STARTED_ON_STANDBY : CFG_VS_RUNNING;
+    if (uint32_t uiRet = CFG_ConfigBaselineTimeGet(uiLrID, uiVrID, &stVs.pstCb->ConfigBaseLineTime, pstLocal))
+        return Fail(uiRet, "ConfigBaseline");
+    CMF_TimeStampSet(&stComm.stStart);
+    stVs.pstCb->VsStartEvt = uiEvt;
+    if (uiVrID)
+        CFG_ClearStartupFileDir(uiLrID, uiVrID, pstLocal);
+    Trace("CFG_VsStart", stVs, uiEvt, pstLocal);
+    CFG_VsStartOnMainBorad(stVs.pstCb, uiEvt, pstLocal);
+    if (stComm.uiVsState == CFG_VS_STARTED_ON_STANDBY || !IsMaster(pstLocal) || stComm.uiVsMode != DETACHED)
+        return CFG_OK;
+    return Announce(stVs, uiEvt, usSessionId, pstLocal);
+}
+
+uint32_t CFG_VsStop(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstVs || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "VsStop");
+    const uint32_t uiLrID = pstVs->uiLsId, uiVrID = pstVs->uiVsId;
+    const Vs stVs = FindVs(uiLrID, uiVrID, pstLocal);
+    if (!stVs.pstCb)
+        return CFG_OK;
+    if (!uiVrID)
+        return Fail(CFG_ERR_PARA_INVALID, "VsStop");
+    CFG_UndoUserLockByAction(uiLrID, uiVrID, CFG_SESSION_NONE, 1, pstLocal);
+    if (!stVs.pstComm)
+        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsStop");
+    if (stVs.pstComm->uiVsState == CFG_VS_STARTED_ON_STANDBY)
+        Note("VsOnRestore", CFG_ERR_VS_ON_RESTORE);
+    if (stVs.pstComm->uiVsState == CFG_VS_RUN_NONE || stVs.pstComm->uiVsState == CFG_VS_STOPPED)
+        return CFG_OK;
+    CFG_ActiveAlarmDelete(uiVrID, 0, 0, pstLocal);
+    if (DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_STATE_NORMAL)
+        CFG_DestroyAutoSaveCB(&stVs.pstCb->stAutoSave, pstLocal);
+    stVs.pstComm->uiVsState = CFG_VS_STOPPED;
+    uint32_t uiTraced = uiVrID;
+    CMF_UpdateDebugInfo(CFG_DBG_TYPE_VS_RESET, &uiTraced, CFG_VS_RESET_STEP_STOP, 0);
+    CMF_TimeStampSet(&stVs.pstComm->stStop);
+    return CFG_OK;
+}
+
+uint32_t CFG_VsResume(const CMF_VS_REC *pstVs, uint16_t, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstVs || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "VsResume");
+    const uint32_t uiLrID = pstVs->uiLsId, uiVrID = pstVs->uiVsId;
+    const Vs stVs = FindVs(uiLrID, uiVrID, pstLocal);
+    if (!stVs.IsThere())
+        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsResume");
+    Trace("CFG_VsResume", stVs, stVs.pstCb->VsStartEvt, pstLocal);
+    if (stVs.pstComm->uiVsState != CFG_VS_STOPPED)
+        return CFG_OK;
+    stVs.pstComm->uiVsState = CFG_VS_RUNNING;
+    QEB_SYSTIME stGmt{};
+    QEB_GMT_SystimeGet(&stGmt);
+    QEB_Gmt2LocalTime(&stGmt, &stVs.pstCb->ConfigBaseLineTime);
+    CMF_TimeStampSet(&stVs.pstComm->stStart);
+    if (IsMaster(pstLocal) && DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_STATE_NORMAL)
+        CFG_AutoSaveStartTimerByCB(&stVs.pstCb->stAutoSave, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_VsCDBConstruct(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
+{
+    const Vs stVs{pstVrCb, DEP_VsCommCBGet(pstVrCb->uiLrID, pstVrCb->uiVrID)};
+    if (!stVs.pstComm) {
+        CFG_DEBUG("CFG_VsCDBConstruct: no vs %u", pstVrCb->uiVrID);
+        return CFG_OK;
+    }
+    uint32_t uiRdbId = CFG_DB_NONE;
+    uint32_t uiRet = CFG_GetRDBID(pstVrCb->uiLrID, pstVrCb->uiVrID, &uiRdbId, pstLocal);
+    if (uiRet == CFG_OK)
+        uiRet = OpenCandidate(stVs.pstComm->astCdb[0], uiRdbId, stVs);
+    if (uiRet == CFG_OK && !pstVrCb->uiVrID)
+        uiRet = OpenCandidate(stVs.pstComm->astCdb[1], uiRdbId, stVs);
+    return uiRet;
+}
+
+uint32_t CFG_VsCDBDesturct(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_VS_COMM_CB *pstComm = DEP_VsCommCBGet(pstVrCb->uiLrID, pstVrCb->uiVrID);
+    if (!pstComm) {
+        CFG_DEBUG("CFG_VsCDBDesturct: no vs %u", pstVrCb->uiVrID);
+        return CFG_OK;
+    }
+    uint32_t uiRdbId = CFG_DB_NONE, uiRet = CFG_OK;
+    CFG_GetRDBID(0, 0, &uiRdbId, pstLocal);
+    for (DEP_VS_CDB &stCdb : pstComm->astCdb)
+        if (uint32_t uiClose = CloseCandidate(stCdb, uiRdbId))
+            uiRet = uiClose;
+    return uiRet;
+}
+
+const char *CFG_VsHostNameGet(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
+    return pstVrCb ? pstVrCb->szSysName : nullptr;
+}
+
+uint32_t CFG_GetVsIdByVsName(const char *szVsName, uint32_t *puiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        const CFG_VS_COMM_CB *pstComm = DEP_VsCommCBGet(stVrCb.uiLrID, stVrCb.uiVrID);
+        if (pstComm && strcmp(pstComm->acVsName, szVsName) == 0) {
+            *puiVsId = stVrCb.uiVrID;
+            return CFG_OK;
+        }
+    }
+    return CFG_ERR_RECORD_NOT_EXIST;
+}
