@@ -7,8 +7,8 @@ void Agent::HandleRequest(const DMS_MSG &message)
 {
     constexpr Row<Agent> TABLE[] = {{CFG_CFGI_DELETE_SESSION, &Agent::EndSession},
                                     {CFG_CFGI_MID_ALTER, &Agent::SayYes}};
-    if (DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG &&
-        CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)
+    // A question about a request that is under way is a middle one.
+    if (DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG && CMF_GetTransType(&message) < CFG_MSGTRANS_TYPE_MID_RSP)
         Serve(*this, TABLE, message);
 }
 

@@ -287,4 +287,67 @@ TEST_F(TrialScenario, WhoKnowsItsNameMayEndIt)
     }
 }
 
+TEST_F(TrialScenario, ARollbackThatCannotStartIsTriedAgain)
+{
+    constexpr uint32_t BUSY = 0x00801234, RETRY_MS = 10000;
+    for (uint32_t failures : {2u, CFG_TESTRUN_MAX_ROLLBACK}) {
+        SCOPED_TRACE(failures);
+        wayBack = {.refusal = BUSY};
+        User owner(*this), other(*this);
+        EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
+        ASSERT_EQ(other.Edit("port port2 mtu 1600"), 0u);
+        PLT_Advance(MINUTE);
+        for (uint32_t i = 1; i < failures; ++i)
+            PLT_Advance(RETRY_MS);
+        EXPECT_EQ(wayBack.started, failures);
+        EXPECT_EQ(other.Commit(), CFG_ERR_IS_TESTRUN);
+        wayBack.refusal = 0;
+        PLT_Advance(RETRY_MS);
+        GoBack();
+        EXPECT_EQ(Running(), before);
+        EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
+    }
+}
+
+TEST_F(TrialScenario, WhoAbortsItLearnsThatTheRollbackHasFailed)
+{
+    constexpr uint32_t FAILED = 0x00801234;
+    User owner(*this);
+    EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
+    board::Task<board::Reply> answer = Commit(owner, {.kind = ABORT});
+    PLT_RunUntilIdle(1000);
+    GoBack(FAILED);
+    EXPECT_EQ(Wait(std::move(answer)).result, FAILED);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+    EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
+    EXPECT_EQ(owner.Edit("port port1 mtu 9000"), 0u);
+    EXPECT_EQ(owner.Commit(), 0u);
+    EXPECT_EQ(Running(), before);
+}
+
+TEST_F(TrialScenario, ARestartEndsIt)
+{
+    {
+        User owner(*this);
+        EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
+    }
+    Restart();
+    EXPECT_EQ(Running(), before);
+    EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
+}
+
+// A user at a command line may have forgotten that his commit makes the trial last.
+TEST_F(TrialScenario, TheCommandLineAsksBeforeItIsConfirmed)
+{
+    board::Session session(Host().Line()); // it answers yes
+    ASSERT_EQ(Wait(session.Open({})), 0u);
+    ASSERT_EQ(Ask(session.Begin()).result, 0u);
+    ASSERT_EQ(Wait(session.Edit("port port1 mtu 9100")).result, 0u);
+    const board::Session::CommitWish trial{.kind = TRIAL, .trialSeconds = 60};
+    EXPECT_EQ(Ask(session.Commit(trial)).result, 0u);
+    EXPECT_EQ(Ask(session.Commit()).result, 0u);
+    EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+}
+
 } // namespace
