@@ -92,6 +92,16 @@ void ReleaseSyncObjects(CFG_LOCAL_DATA *pstLocal)
     pstSync = nullptr;
 }
 
+// Sessions that are still open leave their edits behind.
+void EndEdits(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiNext = 0;
+    while (CFG_SESSION_CB *pstSession = uiNext <= UINT16_MAX ? DEP_GetMinSessionByCond(uint16_t(uiNext)) : nullptr) {
+        CfgWFlowDestory(pstLocal, pstSession->apWorkFlow, std::size(pstSession->apWorkFlow), pstSession->usSsnId);
+        uiNext = pstSession->usSsnId + 1u;
+    }
+}
+
 } // namespace
 
 uint32_t CFG_CompDestruct(CFG_LOCAL_DATA *pstLocal)
@@ -105,6 +115,7 @@ uint32_t CFG_CompDestruct(CFG_LOCAL_DATA *pstLocal)
 
 void ReleaseComponent(CFG_LOCAL_DATA *pstLocal)
 {
+    EndEdits(pstLocal);
     CFG_ECMSLT_UnInit(pstLocal);
     ReleaseVsHandles(pstLocal); // while the depository still knows the virtual systems
     ReleaseDatabases(pstLocal);
