@@ -134,7 +134,7 @@ uint32_t plt::CopyFile(const std::string &src, const std::string &dst, bool bFlu
 {
     if (IsSameFile(src, dst))
         return OK;
-    if (IsFolder(src) || !std::filesystem::exists(src))
+    if (!IsFile(src))
         return CodeOf(ENOENT); // before anything is written
     if (IsFolder(dst))
         return CodeOf(EISDIR);
