@@ -114,7 +114,8 @@ uint32_t plt::Replacement::Write(const void *pvBuf, size_t ulLen)
 
 uint32_t plt::Replacement::Commit(bool bFlush)
 {
-    if (m_uiRet == OK && bFlush && fsync(m_iFd) != 0)
+    // What replaces a file must be on disk before the old one goes: else a power cut loses both.
+    if (m_uiRet == OK && (bFlush || IsFile(m_target)) && fsync(m_iFd) != 0)
         m_uiRet = CodeOf(errno);
     if (m_uiRet == OK &&
         (PLT_MustFail(PLT_FAIL_RENAME) ? (errno = EIO, -1) : rename(m_new.c_str(), m_target.c_str())) != 0)
@@ -238,7 +239,7 @@ uint32_t KEL_Rename(const char *szOld, const char *szNew)
 {
     std::string from, to;
     uint32_t uiRet = RealPair(szOld, szNew, from, to);
-    return uiRet ? uiRet : plt::MoveFile(from, to);
+    return uiRet ? uiRet : plt::FlushAndMove(from, to);
 }
 
 // ---- Deleting ---------------------------------------------------------------------------
@@ -376,7 +377,7 @@ uint32_t CFG_CopyFile(const char *szSrc, const char *szDst, uint32_t uiOver, CFG
 
 uint32_t CFG_MoveFile(const char *szSrc, const char *szDst, uint32_t uiOver, CFG_LOCAL_DATA *)
 {
-    return Checked(szSrc, szDst, uiOver, plt::MoveFile);
+    return Checked(szSrc, szDst, uiOver, plt::FlushAndMove);
 }
 
 uint32_t CFG_MvOrCopyFileRobust(const char *szSrc, const char *szDst, uint32_t uiOver, PLT_FILE_OPER pfnOper,
