@@ -108,6 +108,8 @@ std::vector<Entry> EntriesOf(const std::string &src, const std::string &target)
             else if (at->is_directory(own) && fs::is_empty(at->path(), own))
                 entries.push_back({name + "/", ""});
         }
+    if (error)
+        entries.clear(); // half a folder must not pass for the whole
     // Readers of a startup file take the first member, so the text comes before the databases.
     auto Key = [](const Entry &entry) { return std::pair(!entry.name.ends_with(".cfg"), entry.name); };
     std::sort(entries.begin(), entries.end(), [&](const Entry &a, const Entry &b) { return Key(a) < Key(b); });
