@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "platform/log/log_text.h"
+#include "platform/messaging/directory.h"
 
 using namespace plt;
 
@@ -127,7 +128,7 @@ uint32_t CMF_PADS_AddOneHealthInfo(const CMF_PADS_REC *pstRec, uint8_t *pucOut)
         return 0x00800210;
     const QEB_SYSTIME &time = pstRec->stTime;
     HealthRow row{.type = pstRec->uiType,
-                  .cid = EnvValue(0),
+                  .cid = CFG_GetComponetIDByLoc(PLT_TYPE_CFG, 0),
                   .year = time.usYear,
                   .month = time.ucMonth,
                   .day = time.ucDay,
