@@ -633,6 +633,13 @@ void ReportTaken(const MsgHead &head)
         node->taken[{head.addressed, head.queue}]++;
 }
 
+bool HasFramesToSend()
+{
+    std::lock_guard guard(lock);
+    return std::any_of(bus.nodes.begin(), bus.nodes.end(),
+                       [](auto &node) { return !node->full && !(node->outbound.empty() && node->taken.empty()); });
+}
+
 void LookAtBus()
 {
     epoll_event events[64];

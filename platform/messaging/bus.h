@@ -57,6 +57,8 @@ Backlog &BacklogOf(Remote &remote);
 void Append(Remote &to, MsgHead *head);
 void ReportTaken(const MsgHead &head); // a message that came from outside is being handled
 
+// Something was queued for another process after the last look, and its socket has room.
+bool HasFramesToSend();
 // One look at the sockets that have something to say, and all that waits is sent.
 void LookAtBus();
 

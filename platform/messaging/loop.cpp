@@ -201,7 +201,7 @@ void Sleep(uint64_t maxMs)
     uint64_t now = PLT_NowMs(), next = process.cfg.bManualClock ? UINT64_MAX : NextDeadline();
     maxMs = std::min({maxMs, next - std::min(next, now), uint64_t{60000}});
     // Whoever posted before the flag was up did not wake us.
-    if (NothingWaits() && !process.stopAsked) {
+    if (NothingWaits() && !HasFramesToSend() && !process.stopAsked) {
         epoll_event event;
         epoll_wait(epollFd, &event, 1, static_cast<int>(maxMs));
     }
