@@ -186,8 +186,10 @@ Remote *Learn(uint32_t id)
     auto [place, isNew] = bus.remotes.try_emplace(id, Remote{id, node, {}});
     if (isNew)
         bus.changes.push_back({id, true, false});
-    if (place->second.node != node)
+    if (place->second.node != node) {
+        ReleaseEverybody(place->second.backlog);
         place->second = {id, node, {}};
+    }
     return &place->second;
 }
 
@@ -196,7 +198,7 @@ void Forget(uint32_t id, bool forGood)
     auto found = bus.remotes.find(id);
     if (found == bus.remotes.end())
         return;
-    ReleaseRefused(found->second.backlog);
+    ReleaseEverybody(found->second.backlog);
     bus.remotes.erase(found);
     bus.changes.push_back({id, false, forGood});
 }

@@ -40,6 +40,7 @@ std::unique_ptr<Endpoint> TakeOut(uint32_t cid)
     if (found == all.end())
         return nullptr;
     std::unique_ptr<Endpoint> endpoint = std::move(*found);
+    ReleaseEverybody(endpoint->backlog);
     all.erase(found);
     return endpoint;
 }

@@ -99,6 +99,12 @@ void ReleaseRefused(Backlog &backlog)
     backlog.refused.erase(held, backlog.refused.end());
 }
 
+void ReleaseEverybody(Backlog &backlog)
+{
+    backlog.heldBack.clear();
+    ReleaseRefused(backlog);
+}
+
 void PromiseRelease(const Backlog::Refused &refused)
 {
     releases.push_back(refused);

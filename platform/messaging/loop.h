@@ -64,6 +64,8 @@ void Append(Endpoint &to, MsgHead *head);
 void Taken(Backlog &backlog, uint32_t queue);
 // Promises a release notice to everybody whom this receiver refused. (locked)
 void ReleaseRefused(Backlog &backlog);
+// The receiver has gone: whom it refused, for whatever reason, may try again. (locked)
+void ReleaseEverybody(Backlog &backlog);
 // The same for one sender whose refusal has nothing to do with a backlog. (locked)
 void PromiseRelease(const Backlog::Refused &refused);
 // Drops all messages for a receiver that wait in the inbound list.
