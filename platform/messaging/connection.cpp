@@ -352,11 +352,16 @@ uint32_t CO_CocketAccept(void *pvInst, void *pvCocket)
     if (!instance->offer.peer)
         return PLT_ERR_ARGUMENT;
     Connection &connection = *At(pvCocket);
-    Begin(connection, instance->offer.peer, instance->offer.number);
+    const auto offer = instance->offer;
+    // A request that could not be answered stays open, and is refused when the callback returns.
+    if (uint32_t result =
+            SendFrame(instance->para.uiOwnCid, offer.peer, Frame::Accept, offer.number, connection.number))
+        return result;
+    Begin(connection, offer.peer, offer.number);
     Drop(connection.received);
     connection.state = State::Accepted;
     instance->offer = {};
-    return SendFrame(instance->para.uiOwnCid, connection.peer, Frame::Accept, connection.peerNumber, connection.number);
+    return PLT_OK;
 }
 
 uint32_t CO_CocketCanSend(const void *pvCocket)
