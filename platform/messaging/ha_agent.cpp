@@ -150,6 +150,8 @@ void ActOn(uint8_t type, uint32_t result)
         else if (planned)
             Tell(NewControl(Control::HaRefused));
     }
+    if (type == PLT_HA_STOP_PRIMARY && result != 0)
+        agent.stepsDown = false; // it stays the active one
     if (type == PLT_HA_STOP_PRIMARY && result == 0) {
         if (agent.stepsDown)
             Tell(NewControl(Control::HaTakeOver)); // until it has done so, the names stay here
@@ -177,6 +179,10 @@ void OtherBoardChanged(bool up)
         return TellState();
     bool hadBackup = std::exchange(agent.hasBackup, false);
     agent.other = {};
+    if (agent.stepsDown) {
+        agent.renewAs = Active; // nobody is left to take over
+        return;
+    }
     if (process.cfg.bManualHa || !HostedComponent())
         return;
     if (process.cfg.uiRole == Active && hadBackup)
