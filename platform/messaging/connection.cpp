@@ -141,8 +141,12 @@ void HandleFrame(Instance &instance, uint32_t sender, const ControlFrame &frame)
     if (type == Frame::Connect)
         return Offer(instance, sender, frame);
     Connection *found = Find(instance, [&](Connection &c) { return c.number == frame.to; });
-    if (!found)
+    if (!found) {
+        // Freed while the other side accepted it, which would wait for the confirmation for ever.
+        if (type == Frame::Accept)
+            SendFrame(instance.para.uiOwnCid, sender, Frame::Close, frame.from, 0, PLT_CO_PEER_CLOSED);
         return;
+    }
     Connection &connection = *found;
     switch (type) {
     case Frame::Accept:
