@@ -1,6 +1,9 @@
 // Objects that the ECM peer processes: what it is asked, and what its answers do.
+#include <numeric>
+
 #include "edit_fixture.h"
 #include "frame/timer_dispatch.h"
+#include "ha/partner.h"
 #include "session/end_session.h"
 #include "tests/fixture/agent.h"
 
@@ -126,6 +129,33 @@ TEST_F(PeerTest, TellsTheAgentWhatThePeerHasMade)
     Answer(blocks, 2);
     EXPECT_EQ(Result(), 0u);
     EXPECT_TRUE(board::FindBlock(*reply.message, 204).empty());
+}
+
+// What does not fit into one answer comes ahead of it.
+TEST_F(PeerTest, NamesEveryFailureHoweverMuchIsSaidOfThem)
+{
+    constexpr uint16_t NUM = 300;
+    TestAgent other(CFG_COMP_TYPE_CLI);
+    board::Message request = Request(std::vector<Line>(NUM, "bundle b"));
+    CFG_CommMsgSendIdSet(request.get(), other.id);
+    other.Send(request.release());
+    PLT_RunUntilIdle(5000);
+    for (int i = 0; i < NUM; ++i)
+        Answer(ResultBlock(REFUSED, std::vector<uint32_t>(40, 77)));
+
+    std::vector<uint16_t> failed, all(NUM);
+    std::iota(all.begin(), all.end(), 1);
+    for (const TestAgent::Answer &answer : other.answers) {
+        bool last = &answer == &other.answers.back();
+        EXPECT_EQ(answer.Phase(), last ? CFG_MSGTRANS_TYPE_TER_RSP : CFG_MSGTRANS_TYPE_MID_RSP);
+        size_t at = sizeof(CFG_CFGI_MSG_HDR);
+        for (uint16_t n = 0; n < answer.Head().usBlockNum; ++n, at += 4 + answer.At<uint16_t>(at + 2))
+            if (answer.At<uint16_t>(at) == CFG_BLOCK_RESULT && answer.At<uint32_t>(at + 4))
+                failed.push_back(answer.At<CFG_CFGI_RESULT>(at + 4).usAtomSeq);
+    }
+    EXPECT_GT(other.answers.size(), 2u);
+    EXPECT_EQ(failed, all);
+    PLT_RemovePeer(other.id, false);
 }
 
 // A removal of what is not there counts as done, but only when the peer says just that.
