@@ -19,9 +19,9 @@ struct DEP_OBJ_ITER;
 
 extern "C" {
 
-#pragma pack(push, 4)
-// A command as it came in a message; its fields follow, each {u16 number, u8, u8 flags, u16
-// type, u16 length, value}.
+#pragma pack(push, 1)
+// A command as it came in a message, wherever it begins there; its fields follow, each {u16 number,
+// u8, u8 flags, u16 type, u16 length, value}.
 struct DEP_OBJ_BLOCK {
     uint16_t usOptType; // 0 create, 1 set, 2 delete; 6, 32 and 187 batch
     uint16_t usLength;  // bytes after the first 4
@@ -32,7 +32,9 @@ struct DEP_OBJ_BLOCK {
     uint16_t usFatherBlockNo, usSpare18;
 };
 static_assert(sizeof(DEP_OBJ_BLOCK) == 20);
+#pragma pack(pop)
 
+#pragma pack(push, 4)
 // One changed record. pData and pBefore are platform blocks and belong to the atom.
 //
 // The data, with w = (fields + 31) / 32 and s = length of all values: u16 operation (0 create,

@@ -122,25 +122,26 @@ void CfgWFlowTmpltDestory(CFG_LOCAL_DATA *pstLocal)
 
 // ---- Flows of a session
 
-uint32_t CfgWFlowCreate(CFG_LOCAL_DATA *pstLocal, void **ppvSlots, uint32_t uiType, uint16_t usSessionId)
+uint32_t CfgWFlowCreate(CFG_LOCAL_DATA *pstLocal, CFG_WFLOW_SLOT *pvSlots, uint32_t uiType, uint16_t usSessionId)
 {
-    if (ppvSlots[uiType])
+    if (pvSlots[uiType])
         return CFG_OK;
     CFG_TRACE(pstLocal, CFG_TRACE_DETAIL, "[SOPType: %u, sessionKey: %u] enable", uiType, usSessionId);
-    ppvSlots[uiType] = WFlowCreate(pstLocal->stCommit.stObjEdit.pvTemplate);
-    if (ppvSlots[uiType])
+    pvSlots[uiType] = WFlowCreate(pstLocal->stCommit.stObjEdit.pvTemplate);
+    if (pvSlots[uiType])
         return CFG_OK;
     CFG_TRACE(pstLocal, CFG_TRACE_ERROR, "[SOPType: %u, sessionKey: %u] enable fail", uiType, usSessionId);
     return CFG_ERR_MALLOC_FAILED;
 }
 
-void CfgWFlowDestory(CFG_LOCAL_DATA *pstLocal, void **ppvSlots, uint32_t uiNum, uint16_t usSessionId)
+void CfgWFlowDestory(CFG_LOCAL_DATA *pstLocal, CFG_WFLOW_SLOT *pvSlots, uint32_t uiNum, uint16_t usSessionId)
 {
     for (uint32_t uiType = 0; uiType < uiNum; ++uiType) {
-        if (!ppvSlots[uiType])
+        if (!pvSlots[uiType])
             continue;
         CFG_TRACE(pstLocal, CFG_TRACE_DETAIL, "[SOPType: %u, sessionKey: %u] disable", uiType, usSessionId);
-        WFlowDestory(std::exchange(ppvSlots[uiType], nullptr));
+        WFlowDestory(pvSlots[uiType]);
+        pvSlots[uiType] = nullptr;
     }
     CloseRecord(usSessionId, pstLocal); // of an edit that never ended
 }

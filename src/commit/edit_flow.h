@@ -8,6 +8,9 @@
 inline constexpr uint32_t CFG_WFLOW_TYPE_EDIT = 0;     // the only type so far
 inline constexpr uint32_t CFG_EDIT_RUNMODE_CANCEL = 1; // flows may be cancelled
 
+// A flow's handle in a session record, which is packed.
+typedef void *CFG_WFLOW_SLOT __attribute__((aligned(1)));
+
 extern "C" {
 
 extern const char *const g_apcCfgWFlow[1]; // names of the flow types
@@ -19,8 +22,8 @@ uint32_t CfgWFlowTmpltCreate(CFG_LOCAL_DATA *pstLocal);
 void CfgWFlowTmpltDestory(CFG_LOCAL_DATA *pstLocal);
 
 // A session's flows. An existing one is kept.
-uint32_t CfgWFlowCreate(CFG_LOCAL_DATA *pstLocal, void **ppvSlots, uint32_t uiType, uint16_t usSessionId);
-void CfgWFlowDestory(CFG_LOCAL_DATA *pstLocal, void **ppvSlots, uint32_t uiNum, uint16_t usSessionId);
+uint32_t CfgWFlowCreate(CFG_LOCAL_DATA *pstLocal, CFG_WFLOW_SLOT *pvSlots, uint32_t uiType, uint16_t usSessionId);
+void CfgWFlowDestory(CFG_LOCAL_DATA *pstLocal, CFG_WFLOW_SLOT *pvSlots, uint32_t uiNum, uint16_t usSessionId);
 
 // Start with an object, go on after its answer, cancel. *puiFinished 1: all objects are done;
 // 0 with result 0: an answer is awaited.

@@ -56,6 +56,8 @@ TEST_F(EditHoldTest, LocksTheConfigurationForSomeMinutes)
     EXPECT_EQ(Changes(), "");
     EXPECT_EQ(StateOf(*session), CFG_SESSION_STATE_READY);
     EXPECT_TRUE(waiting.Done() && waiting.Value().result == 0);
+    EXPECT_EQ(Wait(ResultOf([this] { return neighbour->Discard(); })), 0u);
+    EXPECT_EQ(DEP_WaitCommitTimerGet(), nullptr);
 }
 
 TEST_F(EditHoldTest, EndsBeforeMemoryDoes)
