@@ -309,10 +309,12 @@ private:
         else
             Label(node);
     }
-    // Finds out anew what the node's keys share. They are sorted, so the outer two tell.
+    // Finds out anew what the node's keys share. They are sorted, so the outer two tell. Smaller
+    // keys may have come below a branch's first entry since it was made, so that one is left out.
     static void Label(Node *node)
     {
-        std::string_view first = node->item[0]->Key(), last = node->item[node->count - 1]->Key();
+        unsigned lowest = node->level && node->count > 1 ? 1 : 0;
+        std::string_view first = node->item[lowest]->Key(), last = node->item[node->count - 1]->Key();
         size_t most = std::min({first.size(), last.size(), size_t{Node::MAX_SHARED}});
         node->shared = static_cast<uint8_t>(std::mismatch(first.begin(), first.begin() + most, last.begin()).first -
                                             first.begin());
