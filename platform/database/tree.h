@@ -221,7 +221,7 @@ public:
     private:
         void Descend(const Node *node)
         {
-            m_valid = node != nullptr;
+            m_valid = node && node->count; // a Reserve may have left an empty root
             for (; node; node = node->level ? AsBranch(node)->child[0] : nullptr) {
                 m_node[node->level] = node;
                 m_at[node->level] = 0;
