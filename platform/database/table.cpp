@@ -140,12 +140,12 @@ Ref<Row> View::MakeRow(Record record) const
 
 uint32_t View::Insert(Record record)
 {
+    Ref<Row> row = MakeRow(record);
+    if (Find(row->Key())) // also in a full table: callers then replace the record
+        return PLT_DB_EXISTS;
     int64_t count = static_cast<int64_t>(table->rows.byKey.Size()) + (overlay ? overlay->added : 0);
     if (Form().maxRecords && count >= Form().maxRecords)
         return PLT_DB_TABLE_FULL;
-    Ref<Row> row = MakeRow(record);
-    if (Find(row->Key()))
-        return PLT_DB_EXISTS;
     Put(std::move(row));
     return 0;
 }
