@@ -354,7 +354,8 @@ uint32_t DeleteFolder(const char *szDir, bool bKeepItself)
     std::string marker = plt::MarkerOf(path + "/");
     for (const std::string &name : plt::Matches(marker + "*"))
         unlink((FolderOf(marker) + name).c_str());
-    if (!bKeepItself)
+    // A link goes itself, whatever stands behind its name: what it leads to may be anywhere.
+    if (!bKeepItself || fs::is_symlink(fs::symlink_status(path, error)))
         fs::remove_all(path, error);
     else
         for (const std::string &name : plt::Matches(path + "/*"))

@@ -242,6 +242,10 @@ TEST_F(File, OnlyFoldersBelowTheBoardsRootsAreDeleted)
     EXPECT_TRUE(std::filesystem::exists(outside + "/x")) << "links are not followed";
     EXPECT_EQ(CMF_DeleteDir_Safe("home/a"), 0u);
     EXPECT_FALSE(Exists("home/a"));
+    std::filesystem::create_directory_symlink(outside, run + "home/link");
+    EXPECT_EQ(CMF_DeleteDir_Safe("home/link/"), 0u);
+    EXPECT_TRUE(std::filesystem::exists(outside + "/x")) << "not even with a slash behind the name";
+    EXPECT_FALSE(Exists("home/link"));
 }
 
 std::string Scan(const char *szPattern)
