@@ -30,9 +30,9 @@ std::vector<Package> PackagesIn(const char *root)
 {
     std::vector<Package> packages;
     std::error_code error;
-    for (const auto &entry : std::filesystem::directory_iterator(plt::RealPath(root), error))
-        if (entry.is_directory(error))
-            packages.push_back({entry.path().filename(), entry.path()});
+    for (std::filesystem::directory_iterator at(plt::RealPath(root), error), end; at != end; at.increment(error))
+        if (std::error_code own; at->is_directory(own))
+            packages.push_back({at->path().filename(), at->path()});
     std::sort(packages.begin(), packages.end(), [](const Package &a, const Package &b) { return a.name < b.name; });
     return packages;
 }
@@ -72,8 +72,9 @@ uint32_t AddPackages(const char *root, const char *file, uint32_t db)
 {
     for (const Package &package : PackagesIn(root)) {
         std::string path = package.folder + "/" + file;
-        if (!std::filesystem::exists(path))
-            continue;
+        std::error_code error;
+        if (!std::filesystem::exists(path, error) && !error)
+            continue; // one that cannot be looked at fails below
         uint32_t ret = WithDatabase(db, [&](Store &, Database &database) -> uint32_t {
             Content content;
             uint32_t failed = LoadFile(path.c_str(), false, content);
