@@ -446,7 +446,8 @@ uint32_t CMF_DbDataExtractNext(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTbl
     uint32_t ret = CMF_TPC_FetchSelectRec(uiCdbId, select, pstBuf);
     bool end = ret || Guarded(uiDbId, [&](Store &store) -> uint32_t {
                    auto at = store.selects.find(select);
-                   return at == store.selects.end() || IsAtEnd(store, at->second);
+                   bool done = at == store.selects.end() || IsAtEnd(store, at->second);
+                   return done ? static_cast<uint32_t>(PLT_DB_NOT_FOUND) : 0; // the end is no failure of the database
                });
     if (end) {
         CMF_TPC_EndSelect(uiCdbId, select);
