@@ -62,6 +62,11 @@ void MakeKey(const std::string &path)
     if (whole && link(fresh.c_str(), path.c_str()) != 0 && errno != EEXIST)
         perror(path.c_str());
     unlink(fresh.c_str());
+    // Files signed with a key that a power cut takes away would be refused at the next start.
+    if (int iFolder = open(path.substr(0, path.rfind('/')).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); iFolder >= 0) {
+        fsync(iFolder);
+        close(iFolder);
+    }
     OPENSSL_cleanse(key.data(), key.size());
 }
 
