@@ -81,6 +81,29 @@ TEST(TreeTest, CopiesStayWhatTheyWereAndDifferByWhatWasWritten)
     EXPECT_EQ(0, Item::alive);
 }
 
+TEST(TreeTest, FindsKeysThatCameInDescendingOrder)
+{
+    auto keyOf = [](int number) { return std::string{static_cast<char>(number >> 8), static_cast<char>(number)}; };
+    database::Tree<Item> tree;
+    for (int i = 1000; i-- > 0;)
+        tree.Put(database::Ref<Item>(new Item(keyOf(i), i)));
+    EXPECT_EQ(1000u, tree.Size());
+    for (int i = 0; i < 1000; ++i)
+        ASSERT_TRUE(tree.Find(keyOf(i))) << i;
+}
+
+TEST_F(StoreTest, FullTableStillTellsThatTheKeyExists)
+{
+    CMF_DB_FIELDDEF field{"id", 0, 11, 4};
+    CMF_DB_INDEXDEF index{"byid", 2, 1, 1, {0}};
+    CMF_DB_TBLDEF table{"single", 0, 0, 1, 1, 1, &field, &index, 0};
+    ASSERT_EQ(0u, PLT_CreateTblById(uiDbId, 8, &table));
+    uint32_t first = 1, second = 2;
+    EXPECT_EQ(0u, CFG_InsertOneRecord(uiDbId, 8, sizeof first, &first));
+    EXPECT_EQ(PLT_DB_EXISTS, CFG_InsertOneRecord(uiDbId, 8, sizeof first, &first));
+    EXPECT_EQ(PLT_DB_TABLE_FULL, CFG_InsertOneRecord(uiDbId, 8, sizeof second, &second));
+}
+
 TEST_F(StoreTest, SelectsInKeyOrderByAnyCondition)
 {
     for (uint32_t id : {300u, 2u, 1u, 256u, 5u})
@@ -217,12 +240,16 @@ TEST_F(StoreTest, ChangesTakenBackLeaveNothingToCommit)
     Insert(MakePort(1, "p1"));
     uint32_t cdb;
     ASSERT_EQ(0u, CMF_TPC_BeginCDB(uiDbId, &cdb));
-    Insert(MakePort(2, "new"), cdb);
     CMF_DB_CONDS first = WhereId(1), second = WhereId(2);
+    auto count = [](const PLT_CHANGE *, void *) -> uint32_t { return 99; };
+    Port same = MakePort(1, "p1");
+    CMF_DB_RECBUF buffer{0, 1, sizeof same, 0, reinterpret_cast<uint8_t *>(&same)};
+    EXPECT_EQ(0u, CMF_TPC_UpdateRec(cdb, uiDbId, PORT, &first, nullptr, &buffer));
+    EXPECT_EQ(0u, PLT_StoreChanges(cdb, count, nullptr));
+    Insert(MakePort(2, "new"), cdb);
     CMF_TPC_DeleteRec(cdb, uiDbId, PORT, &second, nullptr);
     CMF_TPC_DeleteRec(cdb, uiDbId, PORT, &first, nullptr);
     Insert(MakePort(1, "p1"), cdb);
-    auto count = [](const PLT_CHANGE *, void *) -> uint32_t { return 99; };
     EXPECT_EQ(0u, PLT_StoreChanges(cdb, count, nullptr));
     EXPECT_EQ(0u, CMF_TPC_RollbackByCDBId(cdb));
     EXPECT_EQ(0u, CMF_TPC_RollbackByCDBId(cdb));
