@@ -93,7 +93,7 @@ void SwapBlocks(uint8_t *at, uint8_t *end, uint32_t count, bool hostOrder)
             return;
         uint8_t *next = at + length;
         if (type == 14 || type == 42) {
-            SwapRun32(at + 4, static_cast<uint32_t>(std::min<size_t>((length - 4) / 4, type == 14 ? 2 : 1)));
+            SwapRun32(at + 4, static_cast<uint32_t>(std::min<size_t>((length - 4) / 4, 2)));
         } else if (type != 21 && length >= 12) {
             if (!hostOrder)
                 Swap(at + 4, 4);
