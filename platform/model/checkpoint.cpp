@@ -83,13 +83,18 @@ uint32_t FindTables(bool make, Tables &tables)
 
 uint32_t DeleteObjects(const Table &objects, const CMF_DB_CONDS *which, uint32_t *count = nullptr)
 {
-    uint32_t code = ForEach(objects, which, [](std::span<const uint8_t> record) {
+    std::vector<void *> images;
+    uint32_t code = ForEach(objects, which, [&](std::span<const uint8_t> record) {
         auto object = Load<MIM_CKP_INFO>(record.data());
-        g_images.GiveUp(object.pAddr);
-        g_images.GiveUp(object.pOldAddr);
+        images.insert(images.end(), {object.pAddr, object.pOldAddr});
         return OK;
     });
-    return code ? code : DeleteRecords(objects, which, count);
+    if (!code)
+        code = DeleteRecords(objects, which, count);
+    if (!code) // records that stay need theirs
+        for (void *image : images)
+            g_images.GiveUp(image);
+    return code;
 }
 
 uint32_t DeleteCheckpoint(const Tables &tables, uint32_t number)
