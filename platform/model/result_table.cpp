@@ -275,6 +275,8 @@ uint32_t IsUntouched(const PLT_CHANGE *change, void *context)
     const uint8_t *known = change->pucOld ? change->pucOld : change->pucNew;
     if (!info || !known)
         return OK;
+    if (!RowFits(*info, change->pucOld ? change->uiOldLen : change->uiNewLen))
+        return DOES_NOT_FIT;
     Where key;
     Row row(*info, known);
     for (uint32_t i = 0; i < info->usKeyNum; ++i)
