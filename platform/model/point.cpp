@@ -227,11 +227,12 @@ bool CMF_DBDiff_IsVersionMatch(uint32_t, const void *pstDesc, CFG_LOCAL_DATA *)
         chain.SetBase(loaded);
     PointHead wanted;
     wanted.SetVersion(description);
-    for (const auto &[last, point] : chain.Points()) {
-        PointHead head = point.head;
+    // What the database has already may come from before an upgrade.
+    for (auto point = chain.Points().upper_bound(loaded); point != chain.Points().end(); ++point) {
+        PointHead head = point->second.head;
         ChangeBytes changes;
         // A damaged file is for GetEntirety to find.
-        if ((point.checked || chain.Read(last, head, changes) == OK) && !head.SameVersion(wanted))
+        if ((point->second.checked || chain.Read(point->first, head, changes) == OK) && !head.SameVersion(wanted))
             return false;
     }
     return true;
