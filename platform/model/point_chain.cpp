@@ -253,9 +253,10 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
         return NO_MEMORY;
     point.size = static_cast<uint32_t>(point.bytes.size());
 
-    // A point that is too large for the log gets its file at once. The log must be empty then:
-    // it would be read after that file.
-    bool logged = m_log.IsOpen() && PointLog::Takes(point.size);
+    // A point that is too large for the log gets its file at once, and so does the one with which
+    // the numbers begin again, because the log forgets all others then. The log must be empty
+    // first: it would be read after that file.
+    bool logged = !wraps && m_log.IsOpen() && PointLog::Takes(point.size);
     if (!m_log.IsEmpty() && !(logged && m_log.Fits(point.size)))
         if (uint32_t code = Settle())
             return code;
