@@ -359,8 +359,7 @@ uint32_t PointChain::Delete(uint32_t from, uint32_t to)
     uint32_t result = OK;
     for (auto point = Ready().m_points.lower_bound(from); point != m_points.end() && point->first <= to;) {
         uint32_t last = point->first;
-        bool hasFile = point->second.bytes.empty();
-        uint32_t code = hasFile ? plt::RemoveFile(Path(last)) : OK;
+        uint32_t code = plt::RemoveFile(Path(last)); // half a one, perhaps, while the log has the point
         ++point;
         if (code && code != plt::NO_FILE)
             result = Report(code, "delete a point");
