@@ -13,6 +13,7 @@ namespace
 {
 
 constexpr size_t MAX_NAME = 15, MAX_FIELDS = 254, MAX_VERSION = 239;
+constexpr size_t MAX_KEYS = 20; // conditions that one question to the database takes
 
 using Words = std::vector<std::string>;
 
@@ -335,14 +336,14 @@ bool Source::Check() const
         return false;
     };
     for (const SourceClass &cls : classes) {
-        bool key = false;
+        size_t keys = 0;
         for (const SourceField &field : cls.fields) {
-            key |= (field.flags & PLT_FIELD_KEY) != 0;
+            keys += (field.flags & PLT_FIELD_KEY) != 0;
             if (!field.refers.empty() && !Find(field.refers))
                 return wrong(cls.name + "." + field.name, "refers to an unknown class");
         }
-        if (KindOf(cls.cid) == PLT_KIND_ORDINARY && !key)
-            return wrong(cls.name, "an ordinary class needs a key");
+        if (KindOf(cls.cid) == PLT_KIND_ORDINARY && (!keys || keys > MAX_KEYS))
+            return wrong(cls.name, "an ordinary class needs a key, of at most 20 fields");
         if (!cls.view.empty() && !Find(cls.view))
             return wrong(cls.name, "is a view of an unknown class");
     }
