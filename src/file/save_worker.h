@@ -30,7 +30,7 @@ struct CFG_SAVE_THREAD_CB {
 extern "C" {
 
 uint32_t CFG_InitSaveThread(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal);
-void CFG_SaveThreadCBDestruct(CFG_LOCAL_DATA *pstLocal);
+void CFG_SaveThreadCBDestruct(CFG_LOCAL_DATA *pstLocal); // forgets the task; no thread may have it any more
 
 // CFG_INFO_SAVE_ON_THREAD, or the result of the work done in place.
 uint32_t CFG_ProcRenameSaveTmpFileInMainOrSubThread(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal);
