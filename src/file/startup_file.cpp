@@ -180,7 +180,7 @@ bool IsBelowRoot(const char *szPath)
 
 uint32_t WriteKey(const CFG_INI_FILE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr char NOW_MODE[] = "now startup mode", NEXT_FILE[] = "next startup file";
+    constexpr char NOW_MODE[] = "nowstartupmode", NEXT_FILE[] = "nextstartupfile"; // blanks don't count in keys
     if (!IsKeyAcceptable(stRec))
         return CFG_ERR_PARA_INVALID;
     char szPath[CFG_PATH_LEN] = "", szSection[sizeof(stRec.szSection)] = "", szKey[sizeof(stRec.szKey)] = "",
@@ -195,13 +195,13 @@ uint32_t WriteKey(const CFG_INI_FILE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
         return uiRet;
     if (uint32_t uiRet = CFG_AddQuotes(stRec.szValue, szValue, sizeof(szValue)))
         return uiRet;
-    const bool bNowMode = strcmp(stRec.szKey, NOW_MODE) == 0;
+    const bool bNowMode = strcmp(szKey, NOW_MODE) == 0;
     if (!bNowMode) {
         if (uint32_t uiRet = CFG_WriteProfileString(szPath, szSection, szKey, szValue))
             return uiRet;
         CFG_DEBUG("CFG_WriteProfileString: %s\r\n.", szPath);
     }
-    return bNowMode || strcmp(stRec.szKey, NEXT_FILE) == 0 ? CFG_RefreshStartupModeInfo(pstLocal) : CFG_OK;
+    return bNowMode || strcmp(szKey, NEXT_FILE) == 0 ? CFG_RefreshStartupModeInfo(pstLocal) : CFG_OK;
 }
 
 // A whole record of the atom, or why there is none.
