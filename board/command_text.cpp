@@ -153,13 +153,14 @@ public:
     {
         std::vector<Object> objects;
         std::span fields(info.pstField, info.usFieldNum);
-        ForEachRow(where, info, [&](Row row) {
+        uint32_t read = ForEachRow(where, info, [&](Row row) {
             std::string key = info.acName;
             for (const MIM_FIELD_INFO &field : fields)
                 if (field.ucFlags & PLT_FIELD_KEY)
                     key += " " + Word(row, field);
             objects.push_back({std::move(key), {row.Bytes().begin(), row.Bytes().end()}});
         });
+        result = result ? result : read;
         // Tables are in the order of their keys. That of an index would make two texts of one
         // configuration differ.
         if (std::any_of(fields.begin(), fields.end(),
@@ -167,10 +168,12 @@ public:
             std::sort(objects.begin(), objects.end(), [](const Object &a, const Object &b) { return a.key < b.key; });
         return objects;
     }
+    uint32_t Result() const { return result; } // of all that was read
 
 private:
     Configuration where;
     Names names;
+    uint32_t result = CFG_OK;
 };
 
 class DifferenceWriter
@@ -182,9 +185,11 @@ public:
     {
     }
 
-    void Write()
+    uint32_t Write()
     {
         std::vector<const MIM_CLASS_INFO *> classes = Classes();
+        if (classes.empty()) // every model has some
+            return PLT_DB_NO_MEMORY;
         std::vector<Class> all(classes.size());
         for (size_t i = 0; i < classes.size(); ++i) {
             all[i] = {classes[i], {}, now.Read(*classes[i])};
@@ -196,6 +201,7 @@ public:
         for (Class &one : all)
             for (const Object &object : one.after)
                 WriteObject(one, object);
+        return old.Result() ? old.Result() : now.Result();
     }
 
 private:
@@ -296,19 +302,20 @@ std::vector<uint8_t> FindObject(const Configuration &where, Row wanted)
     return row;
 }
 
-void ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, const std::function<void(Row)> &visit)
+uint32_t ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, const std::function<void(Row)> &visit)
 {
-    uint32_t *select = nullptr, length = model::RowLength(info);
+    uint32_t *select = nullptr, length = model::RowLength(info), result;
     std::vector<uint8_t> rows(std::max<size_t>(length, 0x8000));
     do {
         CMF_DB_RECBUF buffer{.uiBufLen = static_cast<uint32_t>(rows.size()), .pucBuf = rows.data()};
-        if (CMF_DbDataExtractNext(where.cdb, where.db, info.usTblId, nullptr, &buffer, &select) ||
-            buffer.uiRecLen != length)
+        result = CMF_DbDataExtractNext(where.cdb, where.db, info.usTblId, nullptr, &buffer, &select);
+        if (result || buffer.uiRecLen != length)
             break;
         for (uint32_t i = 0; i < buffer.usRecNum; ++i)
             visit(Row(info, &rows[size_t{i} * length]));
     } while (select);
     QEB_Free_F(select, __FILE__, __LINE__);
+    return result == PLT_DB_NO_MEMORY ? result : CFG_OK;
 }
 
 std::optional<Command> ReadCommand(std::string_view line, const Configuration &configuration, std::string &error)
@@ -386,15 +393,15 @@ uint32_t TextLoader::Apply(const Command &command)
     return PLT_StoreApply(PLT_DB_NONE, configuration.db, &change);
 }
 
-void WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink)
+uint32_t WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink)
 {
-    DifferenceWriter(from, to, false, Secrets::Kept, sink).Write();
+    return DifferenceWriter(from, to, false, Secrets::Kept, sink).Write();
 }
 
-void WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,
-                        Secrets secrets)
+uint32_t WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,
+                            Secrets secrets)
 {
-    DifferenceWriter(base, configuration, true, secrets, sink).Write();
+    return DifferenceWriter(base, configuration, true, secrets, sink).Write();
 }
 
 BaseConfiguration::BaseConfiguration(const char *name) : name(name)

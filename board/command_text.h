@@ -39,7 +39,9 @@ inline bool IsOfProduct(uint32_t cid)
 std::vector<const MIM_CLASS_INFO *> Classes();
 // The row of the object that has the wanted row's key; empty when there is none.
 std::vector<uint8_t> FindObject(const Configuration &where, model::Row wanted);
-void ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, const std::function<void(model::Row)> &visit);
+// Not 0: memory was short, and rows are missing.
+uint32_t ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info,
+                    const std::function<void(model::Row)> &visit);
 
 struct Command {
     bool undo = false;
@@ -78,12 +80,12 @@ enum class Secrets { Kept, Hidden };
 using LineSink = std::function<void(const std::string &line)>;
 
 // The commands that lead from one configuration to the other. Deletions come first, and objects
-// before those that refer to them.
-void WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink);
+// before those that refer to them. Not 0: memory was short, and the text is not complete.
+uint32_t WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink);
 // The commands that lead from the base configuration to this one. Objects of the product's own
 // classes are written whole, also when they are as at the first start.
-void WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,
-                        Secrets secrets = Secrets::Kept);
+uint32_t WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,
+                            Secrets secrets = Secrets::Kept);
 
 // The base configuration, which every board starts from; open as long as the object lives.
 class BaseConfiguration

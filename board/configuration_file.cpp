@@ -78,7 +78,9 @@ uint32_t WriteTextFile(const Configuration &configuration, const std::string &pa
     if (base.Result())
         return base.Result();
     std::string text = Head(configuration.db);
-    WriteConfiguration(base.Get(), configuration, [&](const std::string &line) { text += line + "\n"; });
+    auto add = [&](const std::string &line) { text += line + "\n"; };
+    if (uint32_t result = WriteConfiguration(base.Get(), configuration, add))
+        return result;
     std::string real = Real(path);
     std::error_code ignored;
     fs::create_directories(fs::path(real).parent_path(), ignored);

@@ -400,9 +400,8 @@ private:
             if (!paths[i].empty())
                 if (uint32_t result = configurations[i].Load(paths[i]))
                     return result;
-        WriteDifference(configurations[0].configuration, configurations[1].configuration,
-                        [&](const std::string &line) { text += line + "\r\n"; });
-        return CFG_OK;
+        return WriteDifference(configurations[0].configuration, configurations[1].configuration,
+                               [&](const std::string &line) { text += line + "\r\n"; });
     }
 
     void TellPage(const DMS_MSG &message, uint32_t result, std::string &text)

@@ -3,6 +3,7 @@
 // The rollback to the trial's checkpoint is the test's own here: it waits, fails and ends when the
 // test wants, and it brings back the fields that the checkpoint's lines name.
 #include <filesystem>
+#include <fstream>
 
 #include "tests/fixture/board.h"
 
@@ -128,6 +129,24 @@ protected:
     static board::Task<board::Reply> Commit(User &user, board::Session::CommitWish wish)
     {
         co_return co_await user.Session().Commit(wish);
+    }
+    // The number with which an answer tells about the trial.
+    static std::string WordOf(const board::Reply &reply)
+    {
+        const CFGI_INFOCODE_ITEM *item = reply.message ? CMF_GetInfoCodeHandle(reply.message.get(), 0) : nullptr;
+        return item ? std::to_string(CMF_GetInfoCodeID(item)) : "";
+    }
+    // What terminals are told while a trial runs.
+    static std::vector<std::string> SecondsLeft()
+    {
+        std::vector<std::string> seconds;
+        for (const auto &file : std::filesystem::directory_iterator(board::LogFolder())) {
+            std::ifstream log(file.path());
+            for (std::string line; std::getline(log, line);)
+                if (line.find("sink=notify id=0x0815111c") != line.npos)
+                    seconds.push_back(line.substr(line.rfind(' ') + 1, 2));
+        }
+        return seconds;
     }
     std::string before;
 };
@@ -348,6 +367,82 @@ TEST_F(TrialScenario, TheCommandLineAsksBeforeItIsConfirmed)
     EXPECT_EQ(Ask(session.Commit()).result, 0u);
     EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
     EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+}
+
+// Where edits are committed at once, the trial begins before them.
+TEST_F(TrialScenario, AOneStageSessionTriesWhatFollows)
+{
+    User owner(*this, true);
+    EXPECT_EQ(owner.Commit({.kind = TRIAL, .trialSeconds = 60}), 0u);
+    EXPECT_EQ(WordOf(owner.Reply()), "3454");
+    EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_RUNNING);
+    EXPECT_EQ(owner.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_EQ(owner.Edit("port port2 mtu 1600"), 0u);
+    EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9100\nport port2 mtu 1600\n");
+    PLT_Advance(MINUTE);
+    EXPECT_THAT(SecondsLeft(), testing::ElementsAre("50", "40", "30", "20", "10"));
+    GoBack();
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9000"));
+}
+
+// Whatever fails, its owner hears what has become of his commit.
+TEST_F(TrialScenario, TellsTheTruthWhenMemoryIsShort)
+{
+    for (uint32_t nth = 1, left = 0; left == 0; ++nth) {
+        SCOPED_TRACE(nth);
+        const std::string line = "port port1 mtu " + std::to_string(2000 + nth), old = Running();
+        User owner(*this);
+        ASSERT_EQ(owner.Edit(line), 0u);
+        PLT_FailNext(PLT_FAIL_ALLOC, nth);
+        board::Task<board::Reply> commit = Commit(owner, {.kind = TRIAL, .trialSeconds = 60});
+        PLT_RunUntilIdle(5000);
+        for (uint32_t n = 0; n < nth; ++n) // an order that nobody has met is still there
+            left += PLT_MustFail(PLT_FAIL_ALLOC);
+        if (!commit.Done()) // whose answer was lost has to wait
+            PLT_Advance(60 * MINUTE);
+        const bool isTried = Trial().enTestrunState == CFG_TESTRUN_RUNNING;
+        if (commit.Done() && commit.Value().result != CFG_ERR_EFFECT_WITH_ERR) { // in force or not, it says
+            const std::string word = WordOf(commit.Value());
+            const bool isCommitted = commit.Value().result == 0, isRefusedTrial = word == "3452";
+            EXPECT_EQ(isTried, isCommitted && !isRefusedTrial) << word;
+            EXPECT_EQ(Running() != old, isCommitted) << word;
+        }
+        // Once its time is up the board is as before, or it has never been a trial.
+        const uint32_t started = wayBack.started;
+        PLT_Advance(MINUTE);
+        EXPECT_EQ(wayBack.started, started + isTried);
+        if (wayBack.context)
+            GoBack();
+        if (isTried) {
+            EXPECT_EQ(Running(), old);
+        }
+        EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
+        EXPECT_EQ(owner.End(), 0u);
+        if (HasFailure())
+            break;
+    }
+}
+
+TEST_F(TrialScenario, GoesBackAlsoWhenMemoryIsShort)
+{
+    for (uint32_t nth = 1, left = 0; left == 0; ++nth) {
+        SCOPED_TRACE(nth);
+        wayBack = {};
+        User owner(*this);
+        EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
+        PLT_Advance(MINUTE - 1000);
+        PLT_FailNext(PLT_FAIL_ALLOC, nth);
+        for (int second = 0; second < 30 && !wayBack.context; ++second)
+            PLT_Advance(1000);
+        for (uint32_t n = 0; n < nth; ++n)
+            left += PLT_MustFail(PLT_FAIL_ALLOC);
+        GoBack();
+        EXPECT_EQ(Running(), before);
+        EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
+        EXPECT_EQ(owner.End(), 0u);
+        if (HasFailure())
+            break;
+    }
 }
 
 } // namespace
