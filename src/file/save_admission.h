@@ -35,3 +35,9 @@ bool CFG_CheckBuildrunForSave(uint32_t *puiRet, const CFG_SAVE_REC *pstRec, CFG_
 bool CFG_CheckFileCrc(uint32_t uiVrID, const CFG_SAVE_REC *pstRec, uint32_t *puiRet, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The text of a refusal for the log: an automatic save's with its virtual system.
+void LogSaveRefusal(uint32_t uiRet, const char *szText, uint8_t ucSaveType, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+bool IsVsReadyForSave(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+// Takes the mark back, unless another session works on the startup file by now.
+void EndStartupOperation(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
