@@ -1,0 +1,185 @@
+// Who serves the classes that applications update, act on and ask for. The first row of a class counts.
+#include "checkpoint/automatic_schedule.h"
+#include "checkpoint/checkpoint_query.h"
+#include "checkpoint/delete_checkpoint.h"
+#include "checkpoint/difference_query.h"
+#include "checkpoint/rollback.h"
+#include "checkpoint/rollback_query.h"
+#include "checkpoint/user_label.h"
+#include "debug/alarm_action.h"
+#include "debug/health_record.h"
+#include "debug/information_query.h"
+#include "debug/packet_trace_handle.h"
+#include "debug/point_query.h"
+#include "file/automatic_save.h"
+#include "file/backup_recover.h"
+#include "file/backup_server.h"
+#include "file/delete_startup.h"
+#include "file/extra_info.h"
+#include "file/local_backup.h"
+#include "file/operation_row.h"
+#include "file/periodic_backup.h"
+#include "file/save.h"
+#include "file/startup_action.h"
+#include "file/startup_file.h"
+#include "file/startup_mode.h"
+#include "frame/access_limit.h"
+#include "frame/config_policy.h"
+#include "frame/cpu_limit.h"
+#include "ha/smoothing_action.h"
+#include "ha/upgrade.h"
+#include "query/action.h"
+#include "query/dispatch.h"
+#include "query/file_listing.h"
+#include "query/long_action.h"
+#include "query/operation_display.h"
+#include "query/own_class.h"
+#include "query/result_display.h"
+#include "query/session_display.h"
+#include "query/state_query.h"
+#include "query/test_run_abort.h"
+#include "restore/adaptation_file_check.h"
+#include "restore/dcn.h"
+#include "restore/delete_data.h"
+#include "restore/device_restore.h"
+#include "session/config_init_all.h"
+#include "session/lock_recycle.h"
+#include "session/system_lock.h"
+#include "session/user_lock.h"
+#include "vs/reset.h"
+
+const CFG_ATOM_HANDLER_ROW g_astCfgDamDataProcTbl[26] = {
+    {0x0814A65A, CFG_OnAtomClassIsVsContainer},
+    {0x0814A77C, CFG_OnAtomClassIsVsSystem},
+    {0x0815A63F, CFG_OnAtomClassIsAutoSave},
+    {0x0815AF03, CFG_OnAtomClassIsBackupServer},
+    {0x0D30A02E, CFG_OnAtomClassIsDeployByInst},
+    {0x0D30A02F, CFG_OnAtomClassIsDeployByInst},
+    {0x0D30A6B6, CFG_OnAtomClassIsDeployByPeer},
+    {0x0D04A755, CFG_OnAtomClassIsTrngInst},
+    {0x0815A67D, CFG_OnAtomClassIsCfgStart},
+    {0x095BA0F6, CFG_OnAtomClassIsSysname},
+    {0x0815AF04, CFG_OnAtomClassIsConfigPolicy},
+    {0x0815B0E1, CFG_OnAtomClassIsLockSystem},
+    {0x0815B3B6, CFG_OnAtomClassIsBackupServer_Cycle},
+    {0x0815A4A9, CFG_OnAtomClassIsEcmFowardRule},
+    {0x0D30A0F3, CFG_OnAtomClassIsCompDeploy},
+    {0x0815B813, CFG_OnAtomClassIsAutoBackupLocal},
+    {0x0815B815, CFG_OnAtomClassIsAutoCheckPoint},
+    {0x0815B838, CFG_OnAtomClassIsDataCheckPolicy},
+    {0x0815B863, CFG_OnAtomConfigAccessCpuLimitPolicy},
+    {0x1815A08D, CFG_OnAtomClassIsUserLockCfg},
+    {0x0815B85B, CFG_OnAtomClassIsEcmFowardRuleEx},
+    {0x0C25BFA0, CFG_OnAtomClassIsVPadsSwitch},
+    {0x1C25A0DA, CFG_OnAtomClassIsVPadsAppSwitch},
+    {0x1815A233, CFG_OnAtomClassIsChkPointSW},
+    {0x1815BD1B, CFG_OnAtomClassOvLoadMem},
+    {0, nullptr},
+};
+
+const CFG_ACTION_HANDLER_ROW g_astAppCfgiActionTbl[55] = {
+    {0x08156175, CFG_ActionPerTraceProc},
+    {0x08156094, CFG_ActionPerTraceProc},
+    {0x09BF6171, CFG_ActionSaveStartupProc},
+    {0x0815616A, CFG_ActionSetDefaultStartupProc},
+    {0x08156004, CFG_ActionSetSelinuxConProc},
+    {0x08156176, CFG_ActionResetStartupProc},
+    {0x0815609A, CFG_PktTrcUndoDbgAll},
+    {0x0815609C, CFG_QVCM_GlobalOptProc},
+    {0x0815609D, CFG_QVCM_OptTblProc},
+    {0x0815609E, CFG_ActionQvCfgOptExecProc},
+    {0x0D166100, CFG_ActionPatchNoticeProc},
+    {0x081560A2, CFG_ActionRollback},
+    {0x08156180, CFG_ActionClearPartConfig},
+    {0x081560A1, CFG_ActionDelCkp},
+    {0x081560A5, CFG_ActionTagUserLabel},
+    {0x09556179, CFG_ActionIssuStateNotify},
+    {0x0D186462, CFG_OnActionUpdateCurStartupEnv},
+    {0x08156161, CFG_OnActionIsStartupPaf},
+    {0x08156164, CFG_OnActionIniFileProc},
+    {0x08156166, CFG_OnActionAbortTrial},
+    {0x08156179, CFG_ActionDeviceRestoreProc},
+    {0x0D336500, CFG_OnActionReloadVs},
+    {0x08156183, CFG_BAKRCOVOPER_proc},
+    {0x08156182, CFG_OnActionDeleteStartupFilesProc},
+    {0x09BF6172, CFG_OnAtomClassIsCpuLimit},
+    {0x08156188, CFG_ActionDeleteConfigData},
+    {0x08156185, CFG_ActionDeleteDataBase},
+    {0x0815618B, CFG_OnAtomClassCopyRFile},
+    {0x0815618E, CFG_DynamicTrackSwitchProc},
+    {0x08156190, CFG_ActionQebConfigInit},
+    {0x08156192, CFG_ActionPdtInitOverProc},
+    {0x08156193, CFG_OnActionCfgAlarmOperate},
+    {0x08156197, CFG_OnActionFlowLogAtom},
+    {0x08156200, CFG_ActionSmooth},
+    {0x08156098, CFG_ActionConfigInitAll},
+    {0x08156202, CFG_ActionRecycleResource},
+    {0x08156203, CFG_ActionUserLabelCkpAct},
+    {0x08156204, CFG_ActionStartInfoProc},
+    {0x081560A8, CFG_OnActionCheckAppData},
+    {0x081560A9, CFG_OnActionSynAppData},
+    {0x081560AA, CFG_OnActionDbgDataSync},
+    {0x081560AC, CFG_OnActionConfigCheck},
+    {0x09BF6174, CFG_ActionEventNtfProc},
+    {0x08156208, CFG_OnActionCfgDbgTest},
+    {0x0815620D, CFG_ActionDRMNotify},
+    {0x0D786064, CFG_OnActionClearActiveAlm},
+    {0x0815618C, CFG_OnActionStartupFileMode},
+    {0x08156003, CFG_OnActionSetStartupMini},
+    {0x08156009, CFG_OnActionStartCfgTransDb},
+    {0x0815600A, CFG_OnActionDebugOmModel},
+    {0x0815600D, CFG_ActionLockByUser},
+    {0x0815600E, CFG_OnActionFileSyncNotify},
+    {0x08156010, CFG_OnActionSetChgInfoTime},
+    {0x08156011, CFG_OnActionForbidAutoSave},
+    {0, nullptr},
+};
+
+const CFG_MSG_HANDLER_ROW g_astAppCfgiQueryTbl[46] = {
+    {0x08152103, CFG_QuerySessionProc},
+    {0x0815210C, CFG_QueryPerTraceProc},
+    {0x08152105, CFG_QueryPerTraceProc},
+    {0x0815210A, CFG_QueryCfgChgFlowIDProc},
+    {0x0815212F, CFG_MibGetFlowIDProc},
+    {0x0815210B, CFG_QueryCfgFilesProc},
+    {0x08152117, CFG_QueryCfgLockEvtProc},
+    {0x08152118, CFG_QueryDugPktTimeOutProc},
+    {0x0815211F, CFG_QueryQvSaveTimeProc},
+    {0x08152126, CFG_QuerySaveTimeProc},
+    {0x08152120, CFG_QueryQvCmCfgOptRslt},
+    {0x0815609C, CFG_QueryQvCmOptGlobal},
+    {0x0815609D, CFG_QueryQvCmCfgOptTbl},
+    {0x0815211D, CFG_QueryBuildrunMsgProc},
+    {0x0815211B, CFG_QueryCkpListProc},
+    {0x08152125, CFG_QueryCfgRecoverInfo},
+    {0x0815211C, CFG_QueryCfgDiffProc},
+    {0x08156164, CFG_QueryIniFile},
+    {0x08152128, CFG_QueryTestrunState},
+    {0x08152129, CFG_QueryLockProc},
+    {0x0815212A, CFG_QueryCfgBakRcovState},
+    {0x09BF2100, CFG_QueryCpuLimit},
+    {0x0815212B, CFG_DBG_QueryConfigPointinfo},
+    {0x0815212D, CFG_QueryDcnStartupMode},
+    {0x08152104, CFG_QueryCfgTableInfo},
+    {0x0815212C, CFG_QueryDbmsState},
+    {0x0815210D, CFG_QueryAppdbTblInfo},
+    {0x08152111, CFG_QueryConfigInitRslt},
+    {0x08152124, CFG_QueryRollbackRslt},
+    {0x08152136, CFG_QueryFileExtraInfo},
+    {0x08152403, CFG_QueryAutobakFileInfo},
+    {0x08152130, CFG_QueryAppDataDiffLocListProc},
+    {0x08152144, CFG_QueryUserNameLock},
+    {0x08152406, CFG_QueryStartupLock},
+    {0x081560A0, CFG_QueryQvCmTransFile},
+    {0x08152407, CFG_QueryConfigConflict},
+    {0x08152408, CFG_QueryClearIfCfgRslt},
+    {0x08152409, CFG_QueryQvCfgRunTbl},
+    {0x08152065, CFG_QueryStartupMode},
+    {0x0815240A, CFG_QueryPadsSmpHealth},
+    {0x08152070, CFG_QueryCfgSrvCheck},
+    {0x08152002, CFG_QueryCfgRiskInfo},
+    {0x08156010, CFG_QueryChgInfoTime},
+    {0x08152005, CFG_DispConfigFileInfo},
+    {0, CFG_QueryDefaultProc},
+    {0, nullptr},
+};

@@ -1,0 +1,446 @@
+#include "query/dispatch.h"
+
+#include "checkpoint/clear_interface.h"
+#include "checkpoint/rollback_end.h"
+#include "checkpoint/user_label.h"
+#include "debug/relayed_answer.h"
+#include "file/file_list.h"
+#include "file/save_completion.h"
+#include "frame/app_context.h"
+#include "frame/application_message.h"
+#include "frame/failure.h"
+#include "frame/local_data.h"
+#include "frame/message.h"
+#include "frame/product_hook.h"
+#include "ha/verification.h"
+#include "platform/depository/session.h"
+#include "platform/message/query.h"
+#include "query/action.h"
+#include "query/own_class.h"
+#include "query/special_name.h"
+#include "query/state_query.h"
+#include "query/temporary_database.h"
+#include "session/app_trans.h"
+#include "session/end_session.h"
+#include "session/lock.h"
+#include "session/session.h"
+
+namespace
+{
+
+constexpr uint32_t MS_VERIFY_CANCEL = 5;
+constexpr uint16_t FIRST_USER_SESSION = 33;
+constexpr uint32_t ABORT_STEP_MS = 3600000, BUILDRUN_STEP_MS = 660000;
+constexpr uint32_t CLASS_BUILDRUN = 0x0815211D;
+constexpr uint32_t QUERY_FAILED = 1, QUERY_MORE = 2;
+constexpr uint32_t VALUE_OFFSET = 48; // of a query's class, and of the status in its answer
+constexpr uint16_t NO_SEQ = 255;
+
+uint32_t ValueOf(const DMS_MSG *pstMsg)
+{
+    uint32_t uiValue = 0;
+    if (CFG_CommMsgLenGet(pstMsg) >= VALUE_OFFSET + sizeof(uiValue))
+        memcpy(&uiValue, reinterpret_cast<const uint8_t *>(pstMsg) + VALUE_OFFSET, sizeof(uiValue));
+    return uiValue;
+}
+
+// The answer to an application, addressed back to it.
+uint32_t NewAnswer(DMS_MSG *pstReq, DMS_MSG **ppstRsp)
+{
+    *ppstRsp = nullptr;
+    uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, CFG_CommMsgRecvIdGet(pstReq), CFG_MSGTRANS_TYPE_TER_RSP, ppstRsp);
+    if (uiRet || !*ppstRsp)
+        return Fail(uiRet ? uiRet : static_cast<uint32_t>(CFG_ERR_CREATE_RSP_FAILED), "CreateOneMsg");
+    CFG_CommMsgRecvIIDSet(*ppstRsp, CFG_INTF_SMP, CFG_SUBINTF_APPCFG);
+    CFG_CommMsgRecvIdSet(*ppstRsp, CFG_CommMsgSendIdGet(pstReq));
+    CFG_CommMsgSendIdSet(*ppstRsp, CFG_CommMsgRecvIdGet(pstReq));
+    return CFG_OK;
+}
+
+// Who asked for an update must not take a refused atom for a done one: its area carries the code.
+void TellFailure(DMS_MSG *pstRsp, const CMF_ATOM *pstAtom, uint16_t usSeq, uint32_t uiOldLen, uint32_t uiResult)
+{
+    constexpr size_t RESULT = offsetof(CFG_APPCFGI_RESULT, uiRetCode);
+    if (CFG_CommMsgLenGet(pstRsp) >= uiOldLen + sizeof(CFG_APPCFGI_RESULT)) {
+        memcpy(reinterpret_cast<uint8_t *>(pstRsp) + uiOldLen + RESULT, &uiResult, sizeof(uiResult));
+        return;
+    }
+    uint16_t usOpCode = 0;
+    CMF_GetAtomOpCode(pstAtom, &usOpCode);
+    CMF_AddOpInfoArea(pstRsp, usOpCode, uiResult, usSeq);
+}
+
+uint32_t CancelAction(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_MsVerify(pstLocal, MS_VERIFY_CANCEL, pstMsg);
+    const uint16_t usSessionId = CMF_GetSessionID(pstMsg);
+    CFG_APP_TRANS_CTX *pstTrans = nullptr;
+    if (uint32_t uiRet = CFG_GetAppTransMsgByOrgTransId(usSessionId, MsgTransNo(pstMsg), &pstTrans, pstLocal)) {
+        CFG_DEBUG("CFG Drop A Cancel Msg, SessionId: %d, TransId:0x%x.", usSessionId, MsgTransNo(pstMsg));
+        return uiRet;
+    }
+    return CFG_AppTransSchduler(pstTrans->usAppSessionId, pstTrans->uiAppTransId, CFG_APP_EVT_CANCEL, CFG_OK, nullptr,
+                                pstLocal);
+}
+
+uint32_t RunAction(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    const uint16_t usAtomNum = CMF_GetBlockNum(pstReq);
+    if (uint32_t uiRet = NewAnswer(pstReq, ppstRsp))
+        return uiRet;
+    CMF_ATOM *pstAtom = nullptr;
+    for (uint16_t i = 0; i < usAtomNum; ++i) {
+        if (uint32_t uiRet = CMF_GetNextAtom(pstReq, &pstAtom)) {
+            DMS_MsgFree(*ppstRsp);
+            *ppstRsp = nullptr;
+            return Fail(uiRet, "CMF_GetNextAtom");
+        }
+        if (uint32_t uiRet = CFG_DispatchActionAtom(pstReq, pstAtom, pstLocal, ppstRsp)) {
+            Fail(uiRet, "DispatchAction");
+            return CFG_CreateActionRspMsg(pstReq, pstAtom, uiRet, pstLocal, ppstRsp);
+        }
+    }
+    return CFG_OK;
+}
+
+// What the component that reads a text for somebody else says about his query.
+struct ReaderOption {
+    uint32_t auiSpare[2];
+    uint32_t uiCancelled;
+    uint32_t uiCancelPara;
+    uint32_t uiTransNo;
+    uint32_t uiLrID;
+    uint32_t uiVrID;
+};
+static_assert(sizeof(ReaderOption) == CFG_QUERY_OPTION_LEN);
+
+void ForgetBuildrun(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint32_t uiTransNo,
+                    CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DropTempDB(uiLrID, uiVrID, usSessionId, uiTransNo, pstLocal);
+    CFG_QueryFileCheckEnd(uiLrID, uiVrID, usSessionId, uiTransNo);
+}
+
+// A copy of the reader's answer for the one who asked.
+uint32_t Relay(const DMS_MSG *pstMsg, const DMS_MSG *pstReq, DMS_MSG **ppstRsp)
+{
+    DMS_MSG *pstCopy = CFG_CopyRelMsg(pstMsg);
+    if (!pstCopy)
+        return Fail(CFG_ERR_MALLOC_FAILED, "CopyRelMsg");
+    CFG_CommMsgSendIdSet(pstCopy, CFG_CommMsgRecvIdGet(pstReq));
+    CFG_CommMsgRecvIdSet(pstCopy, CFG_CommMsgSendIdGet(pstReq));
+    pstCopy->uiTransNoBe = pstReq->uiTransNoBe;
+    *ppstRsp = pstCopy;
+    return CFG_OK;
+}
+
+uint32_t SendAnswer(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal);
+}
+
+// A save ends by its own rules; everybody else hears that it took too long.
+void EndByTimeout(CFG_WAIT_MSG_BUF *pstContext, DMS_MSG *pstReq, CMF_ATOM *pstAtom, uint32_t uiClassId,
+                  CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usQueueId = pstContext->stWaitPara.usQueueID, usSessionId = pstContext->usSessionId;
+    const uint32_t uiTransNo = pstContext->uiTransNo;
+    if (uiClassId == CFG_ACTION_SAVE) {
+        uint32_t uiHandled = 0;
+        CFG_SaveMsgTimeoutProc(pstContext, &uiHandled, pstLocal);
+    } else {
+        DMS_MSG *pstRsp = nullptr;
+        if (!CFG_CreateActionRspMsg(pstReq, pstAtom, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstRsp) && pstRsp)
+            CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal);
+    }
+    CFG_DeleteMsgFromQueue(usQueueId, usSessionId, uiTransNo, pstLocal); // unless it has gone already
+}
+
+} // namespace
+
+// --- Updates --------------------------------------------------------------------------------------
+
+uint32_t CFG_VerifyAppcfgiMsg(void)
+{
+    CFG_DEBUG("CMF ORG returnOK()");
+    return CFG_OK;
+}
+
+uint32_t CFG_UpdateMsgProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!pstReq || !pstLocal || !ppstRsp)
+        return Fail(CFG_ERR_PARA_NULLPTR, "UpdateMsg");
+    if (uint32_t uiRet = CFG_VerifyAppcfgiMsg())
+        return uiRet;
+    if (uint32_t uiRet = NewAnswer(pstReq, ppstRsp))
+        return uiRet;
+    CMF_ATOM *pstAtom = nullptr;
+    for (uint16_t i = 0, usNum = CMF_GetBlockNum(pstReq); i < usNum; ++i) {
+        uint16_t usSeq = NO_SEQ;
+        if (uint32_t uiRet = CMF_GetNextAtom(pstReq, &pstAtom))
+            return Fail(uiRet, "GetNextAtom");
+        if (uint32_t uiRet = CMF_GetAtomSeq(pstAtom, &usSeq))
+            return Fail(uiRet, "GetAtomSeq");
+        const uint32_t uiOldLen = CFG_CommMsgLenGet(*ppstRsp);
+        if (uint32_t uiRet = CFG_DispatchAtom(pstReq, pstAtom, pstLocal, *ppstRsp, usSeq)) {
+            TellFailure(*ppstRsp, pstAtom, usSeq, uiOldLen, uiRet);
+            return Fail(uiRet, "DispatchAtom");
+        }
+    }
+    return CFG_OK;
+}
+
+CFG_ATOM_HANDLER CFG_GetDamDataHandlerByCid(uint32_t uiClassId, const CFG_ATOM_HANDLER_ROW *pstTbl)
+{
+    for (; pstTbl && pstTbl->pfn; ++pstTbl)
+        if (pstTbl->uiKey == uiClassId)
+            return pstTbl->pfn;
+    return nullptr;
+}
+
+uint32_t CFG_DispatchAtom(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstRsp,
+                          uint16_t usAtomSeq)
+{
+    uint32_t uiClassId = 0;
+    if (uint32_t uiRet = CMF_GetClassId(pstAtom, &uiClassId, pstLocal))
+        return Fail(uiRet, "GetClassId");
+    CFG_ATOM_HANDLER pfn = CFG_GetDamDataHandlerByCid(uiClassId, g_astCfgDamDataProcTbl);
+    if (!pfn) {
+        CFG_DEBUG("[CFG_DispatchAtom]DAM uiClassId = 0x%x.\r\n", uiClassId);
+        return CFG_DispatchAtom_HOOK(pstReq, pstAtom, pstLocal, pstRsp, usAtomSeq);
+    }
+    uint32_t uiRet = pfn(pstReq, pstAtom, pstLocal, pstRsp, usAtomSeq);
+    return uiRet ? Fail(uiRet, "pfnDamDataProcFunc") : CFG_OK;
+}
+
+// --- Actions --------------------------------------------------------------------------------------
+
+uint32_t CFG_ActionMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!pstMsg || !pstLocal || !ppstRsp)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ActionMsg");
+    switch (CMF_GetTransType(pstMsg)) {
+    case CFG_MSGTRANS_TYPE_CANCEL:
+        return CancelAction(pstMsg, pstLocal);
+    case CFG_MSGTRANS_TYPE_TER_RSP:
+        return CFG_ActionRspProc(pstMsg, pstLocal, ppstRsp);
+    case CFG_MSGTRANS_TYPE_MID_RSP:
+        return CFG_ActionMidRspProc(pstMsg, pstLocal, ppstRsp);
+    default:
+        return RunAction(pstMsg, pstLocal, ppstRsp);
+    }
+}
+
+uint32_t CFG_DispatchActionAtom(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    uint32_t uiClassId = 0;
+    if (uint32_t uiRet = CMF_GetClassId(pstAtom, &uiClassId, pstLocal)) {
+        CFG_DEBUG("[CFG_DispatchActionAtom]GetClassId ret = 0x%x.\r\n", uiRet);
+        return uiRet;
+    }
+    CFG_ACTION_HANDLER pfn = CFG_GetMsgHandlerByClassId(uiClassId, g_astAppCfgiActionTbl, pstLocal);
+    if (!pfn)
+        pfn = CFG_GetMsgActionHandlerByClassId_HOOK(uiClassId, pstLocal);
+    if (!pfn)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ActionHandler");
+    uint32_t uiRet = pfn(pstReq, pstAtom, pstLocal, ppstRsp);
+    return uiRet ? Fail(uiRet, "pfnIntfProcFunc") : CFG_OK;
+}
+
+uint32_t CFG_ActionRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
+{
+    const uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
+    if (uiSender != pstLocal->ThisPid || uiSender == pstLocal->ThisCid)
+        return CFG_OK;
+    const uint16_t usSessionId = CMF_GetSessionID(pstMsg);
+    if (usSessionId < FIRST_USER_SESSION)
+        return CFG_ERR_BASE;
+    uint32_t uiRet = CFG_DeleteUserSession(usSessionId, pstLocal);
+    if (uiRet)
+        Fail(uiRet, "DeleteUser");
+    CFG_DEBUG("Switchover rollback end(sessionID = %u).\r\n", usSessionId);
+    return uiRet;
+}
+
+uint32_t CFG_ActionMidRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
+{
+    const uint16_t usSessionId = CMF_GetSessionID(pstMsg);
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
+        return Fail(uiRet, "GetDomainID");
+    const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
+    if (!pstTrial)
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetCurTestrun");
+    if (pstTrial->usCancelSessionId != usSessionId || pstTrial->enTestrunState != CFG_TESTRUN_ABORTING)
+        return CFG_OK;
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (uint32_t uiRet = CFG_GetAppQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
+        return Fail(uiRet, "GetAppQueueID");
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    uint32_t uiRet = CFG_GetMsgContext(usQueueId, usSessionId, MsgTransNo(pstMsg), pstLocal, &pstContext);
+    if (uiRet == CFG_ERR_INVALID_QUEUE_ID)
+        return Fail(uiRet, "usQueueID");
+    if (uiRet || !pstContext ||
+        (pstContext->uiSendId != pstLocal->ThisPid && pstContext->uiSendId != pstLocal->ThisCid))
+        return CFG_OK;
+    CFG_DEBUG("CFG_ActionMidRspProc will restart a timer");
+    return CFG_AdjustMsgTimeout(pstContext, ABORT_STEP_MS, pstLocal);
+}
+
+uint32_t CFG_CreateAndSendActionMidRspMsg(const CFG_APP_TRANS_CTX *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    Msg req(pstContext && pstContext->pstReq ? CFG_CopyRelMsg(pstContext->pstReq) : nullptr);
+    if (!req)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ActionMidRsp");
+    CMF_ATOM *pstAtom = nullptr;
+    if (uint32_t uiRet = CMF_GetNextAtom(req.get(), &pstAtom))
+        return Fail(uiRet, "GetNextAtom");
+    DMS_MSG *pstRsp = nullptr;
+    uint32_t uiRet = CFG_CreateActionMidRspMsg(req.get(), pstAtom, CFG_OK, pstLocal, &pstRsp);
+    if (!pstRsp)
+        return CFG_ERR_CREATE_RSP_FAILED;
+    uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(req.get()), pstRsp, pstLocal);
+    if (uiRet)
+        Fail(uiRet, "SendAppcfg");
+    CFG_DEBUG("\r\n CFG_CreateAndSendActionMidRspMsg retCode %#x ", uiRet);
+    return CFG_OK;
+}
+
+uint32_t CFG_CreateAndSendActionFinalRspMsg(const CFG_APP_TRANS_CTX *pstContext, uint32_t uiRetCode,
+                                            CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("CFG_CreateAndSendActionFinalRspMsg, uiRetCode: 0x%x", uiRetCode);
+    Msg req(pstContext && pstContext->pstReq ? CFG_CopyRelMsg(pstContext->pstReq) : nullptr);
+    if (!req)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ActionFinalRsp");
+    CMF_ATOM *pstAtom = nullptr;
+    if (uint32_t uiRet = CMF_GetNextAtom(req.get(), &pstAtom))
+        return Fail(uiRet, "GetNextAtom");
+    DMS_MSG *pstRsp = nullptr;
+    if (uint32_t uiRet = CFG_CreateActionRspMsg(req.get(), pstAtom, uiRetCode, pstLocal, &pstRsp))
+        return Fail(uiRet, "CreateAction");
+    return CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(req.get()), pstRsp, pstLocal);
+}
+
+// --- Queries --------------------------------------------------------------------------------------
+
+uint32_t CFG_MsgQueryCfgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!pstMsg || !pstLocal || !ppstRsp)
+        return Fail(CFG_ERR_PARA_NULLPTR, "QueryMsg");
+    if (GENDBG_IsGendbgQueryMsg(pstMsg)) {
+        uint32_t uiRet = GENDBG_ProcessQueryMsg(CFG_CommMsgSendIdGet(pstMsg), pstMsg, pstLocal->stDebug.hGendbg);
+        if (!uiRet)
+            return CFG_OK;
+        CFG_DEBUG("ERROR: Process DBG query msg failed! retcode = %d", uiRet);
+        return UINT32_MAX;
+    }
+    const uint8_t ucPhase = CMF_GetTransType(pstMsg);
+    if (ucPhase == CFG_MSGTRANS_TYPE_MID_RSP || ucPhase == CFG_MSGTRANS_TYPE_TER_RSP)
+        return CFG_MsgAppcfgiQueryRspProc(pstMsg, pstLocal, ppstRsp)
+                   ? CFG_DBG_MsgQueryAppdbRspProc(pstMsg, pstLocal, ppstRsp)
+                   : CFG_OK;
+    const uint32_t uiClassId = ValueOf(pstMsg);
+    CFG_MSG_HANDLER pfn = CFG_GetMsgQueryHandlerByClassId(uiClassId, g_astAppCfgiQueryTbl, pstLocal);
+    if (!pfn)
+        pfn = CFG_GetMsgQueryHandlerByClassId_HOOK(uiClassId, pstLocal);
+    if (!pfn) {
+        Fail(CFG_ERR_PARA_NULLPTR, "QueryHandler");
+        pfn = CFG_QueryDefaultProc; // nobody waits for an answer that never comes
+    }
+    uint32_t uiRet = pfn(pstMsg, pstLocal, ppstRsp);
+    return uiRet ? Fail(uiRet, "QueryFail") : CFG_OK;
+}
+
+uint32_t CFG_MsgAppcfgiQueryRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (CMF_GetOptionSize(pstMsg) != CFG_QUERY_OPTION_LEN)
+        return CFG_ERR_COMPMSG_UNKNOWN;
+    void *pvOption = nullptr;
+    uint32_t uiRet = CMF_GetOptionData(pstMsg, &pvOption);
+    if (uiRet || !pvOption)
+        return Fail(uiRet ? uiRet : static_cast<uint32_t>(CFG_ERR_COMPMSG_UNKNOWN), "GetOptionData");
+    ReaderOption stOption;
+    memcpy(&stOption, pvOption, sizeof(stOption));
+    const uint16_t usSessionId = CMF_GetSessionID(pstMsg);
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    if ((uiRet = CFG_GetAppQueueID(stOption.uiLrID, stOption.uiVrID, pstLocal, &usQueueId)))
+        return Fail(uiRet, "GetAppQueueID");
+    if ((uiRet = CFG_GetMsgContext(usQueueId, usSessionId, stOption.uiTransNo, pstLocal, &pstContext)))
+        return Fail(uiRet, "GetMsgContext");
+    auto End = [&] {
+        ForgetBuildrun(stOption.uiLrID, stOption.uiVrID, usSessionId, stOption.uiTransNo, pstLocal);
+        CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
+    };
+    if (stOption.uiCancelled) {
+        End();
+        return CFG_BuildrunQueryCancelRsp(stOption.uiCancelPara, usSessionId, usQueueId, pstLocal, ppstRsp);
+    }
+    if (!pstContext->pMsg)
+        return Fail(CFG_ERR_PARA_NULLPTR, "QueryMsgCopy");
+    if (ValueOf(pstContext->pMsg) != CLASS_BUILDRUN)
+        return Fail(CFG_ERR_COMPMSG_UNKNOWN, "uiClassId");
+    if ((uiRet = Relay(pstMsg, pstContext->pMsg, ppstRsp)))
+        return uiRet;
+    if (ValueOf(pstMsg) != QUERY_MORE || !DEP_GetSessionCB(usSessionId)) {
+        End();
+        return CFG_OK;
+    }
+    CFG_DEBUG("CFG_MsgAppcfgiQueryRspProc will restart a timer");
+    if ((uiRet = CFG_AdjustMsgTimeout(pstContext, BUILDRUN_STEP_MS, pstLocal)))
+        Note("AdjustMsg", uiRet);
+    return CFG_OK;
+}
+
+uint32_t CFG_QueryDefaultProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    return CFG_CreateQueryCfgRsp(pstReq, QUERY_FAILED, ValueOf(pstReq), 0, 0, nullptr, pstLocal, ppstRsp);
+}
+
+// --- Requests that have waited too long -----------------------------------------------------------
+
+uint32_t CFG_AppcfgiActionMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    Msg req(pstContext && pstContext->pMsg ? CFG_CopyRelMsg(pstContext->pMsg) : nullptr);
+    if (!req)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ActionTimeout");
+    CMF_ATOM *pstAtom = nullptr;
+    uint32_t uiClassId = 0;
+    uint32_t uiRet = CMF_GetNextAtom(req.get(), &pstAtom);
+    if (!uiRet)
+        uiRet = CMF_GetClassId(pstAtom, &uiClassId, pstLocal);
+    if (uiRet)
+        return Fail(uiRet, "TimeoutAtom");
+    const uint32_t uiLrID = pstContext->uiLrId, uiVrID = pstContext->uiVrId;
+    DMS_MSG *pstRsp = nullptr;
+    switch (uiClassId) {
+    case CFG_ACTION_ROLLBACK:
+    case CFG_ACTION_ABORT_TRIAL:
+        CFG_RollbackEnd(pstContext, uiVrID, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstRsp);
+        break;
+    case CFG_ACTION_CLEAR_PART:
+        CFG_ProcActionClearPartTimeOut(pstContext, pstLocal);
+        break;
+    case CFG_ACTION_USER_LABEL_CKP:
+        CFG_UnLock(uiLrID, uiVrID, pstContext->usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal);
+        CFG_UserLabelCkpActEndProc(pstContext, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstRsp);
+        break;
+    default:
+        EndByTimeout(pstContext, req.get(), pstAtom, uiClassId, pstLocal);
+    }
+    if (pstRsp && (uiRet = SendAnswer(pstRsp, pstLocal)))
+        Fail(uiRet, "SendAppcfgi");
+    return CFG_OK;
+}
+
+uint32_t CFG_AppcfgiQueryMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstContext)
+        return Fail(CFG_ERR_PARA_NULLPTR, "QueryTimeout");
+    if (pstContext->pMsg && ValueOf(pstContext->pMsg) == CLASS_BUILDRUN)
+        ForgetBuildrun(pstContext->uiLrId, pstContext->uiVrId, pstContext->usSessionId, pstContext->uiTransNo,
+                       pstLocal);
+    CFG_DeleteMsgFromAppQueue(pstContext->uiLrId, pstContext->uiVrId, pstLocal, pstContext);
+    return CFG_OK;
+}
