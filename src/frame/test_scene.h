@@ -34,7 +34,7 @@ void CFG_SetHardWareScene(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLoc
 void CFG_SetUnsavedTimeout(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLocal);
 
 void CFG_TestCfgPads_CocketLimit(CFG_LOCAL_DATA *pstLocal);
-void CFG_TestCfgPads_AppCfgiCocketLimit(CFG_LOCAL_DATA *pstLocal);
+void CFG_TestCfgPads_AppCfgiCocketLimit(uint32_t uiAppCfgCid, uint32_t uiAdmCid, CFG_LOCAL_DATA *pstLocal);
 void CFG_TestCfgPads_UnzipConfigFail(CFG_LOCAL_DATA *pstLocal);
 
 // The folders of model packages, from an archive beside the startup files. Only the last part
