@@ -79,3 +79,6 @@ uint32_t CFG_GetLocInstanceRecByLocId(uint32_t uiRdbId, uint32_t uiDepDbId, uint
                                       void *pvRec, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The DBMS component cannot save this board's database (CFG_IsNeedReportDbmsError says why).
+uint32_t ReportDbmsErrorOfSave(uint32_t uiReason, CFG_LOCAL_DATA *pstLocal);

@@ -55,6 +55,11 @@ void MakeRoom(const char *szTarget, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
 
 } // namespace
 
+bool IsSaveOnThread(const CFG_SAVE_CONTEXT *pstSave, const CFG_LOCAL_DATA *pstLocal)
+{
+    return IsTaskOf(pstLocal->stFile.stSaveThread.pstTask, pstSave->uiSessionId, pstSave->uiTransNo);
+}
+
 // ---- The work -------------------------------------------------------------------------------
 
 uint32_t CFG_RelDBSaveOver(const CFG_SAVE_CONTEXT *pstSave, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

@@ -65,3 +65,6 @@ void CFG_SaveThreadForceCancel(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *
 void CFG_SaveThreadFreeTaskData(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Whether the thread works for this save.
+bool IsSaveOnThread(const CFG_SAVE_CONTEXT *pstSave, const CFG_LOCAL_DATA *pstLocal);
