@@ -2,6 +2,7 @@
 #include <cstring>
 #include <deque>
 #include <map>
+#include <mutex>
 
 #include "platform/log/log_text.h"
 
@@ -19,9 +20,11 @@ struct Log {
 struct Manager {
     uint32_t cid;
     std::map<uint32_t, Log> logs;
+    std::mutex lock{}; // workers cache records, too
 
     void Flush()
     {
+        std::lock_guard guard(lock);
         for (auto &[id, log] : logs) {
             if (log.fresh.empty())
                 continue;
@@ -67,6 +70,7 @@ uint32_t CMF_MassLog_Mng_RegLogType(void *hMassLog, uint32_t uiLogId, uint32_t, 
         return 0x00800210;
     if (!uiCapacity)
         return 0x00800211;
+    std::lock_guard guard(Of(hMassLog)->lock);
     Of(hMassLog)->logs[uiLogId] = {uiCapacity, pfnFormat, {}};
     return 0;
 }
@@ -75,6 +79,7 @@ uint32_t CMF_MassLog_Mng_CacheOneLog(void *hMassLog, uint32_t uiLogId, const voi
 {
     if (!hMassLog || !pstRec)
         return 0x00800210;
+    std::lock_guard guard(Of(hMassLog)->lock);
     auto found = Of(hMassLog)->logs.find(uiLogId);
     if (found == Of(hMassLog)->logs.end() || !found->second.format)
         return 0x00800211;

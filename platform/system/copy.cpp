@@ -17,13 +17,14 @@ std::string FolderOf(const std::string &path)
     return path.substr(0, path.rfind('/') + 1);
 }
 
-void FlushFolder(const std::string &path)
+uint32_t FlushFolder(const std::string &path)
 {
     int iFd = open(FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (iFd < 0)
-        return;
-    fsync(iFd);
+        return plt::CodeOf(errno);
+    const uint32_t uiRet = fsync(iFd) == 0 ? plt::OK : plt::CodeOf(errno);
     close(iFd);
+    return uiRet;
 }
 
 uint32_t RealPair(const char *szSrc, const char *szDst, std::string &src, std::string &dst)
@@ -124,9 +125,7 @@ uint32_t plt::Replacement::Commit(bool bFlush)
         return m_uiRet; // the destructor removes what was written
     close(m_iFd);
     m_iFd = -1;
-    if (bFlush)
-        FlushFolder(m_target);
-    return OK;
+    return bFlush ? FlushFolder(m_target) : OK;
 }
 
 // ---- Copying and moving -----------------------------------------------------------------
@@ -165,9 +164,7 @@ uint32_t plt::FlushAndMove(const std::string &from, const std::string &to)
     uint32_t uiRet = iRet == 0 ? MoveFile(from, to) : CodeOf(errno);
     if (iFd >= 0)
         close(iFd);
-    if (uiRet == OK)
-        FlushFolder(to);
-    return uiRet;
+    return uiRet == OK ? FlushFolder(to) : uiRet;
 }
 
 uint32_t plt::RemoveFile(const std::string &path)
