@@ -155,6 +155,28 @@ uint32_t CFG_Bakevt_CommitLabelNotify(uint32_t uiStatus, uint32_t uiResult, void
     return CFG_OK;
 }
 
+// ---- A checkpoint that was saved for a restored virtual system
+
+uint32_t CFG_Bakevt_VsRestoreCkpCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    const auto *pstCkp = static_cast<const CFG_CKP_UPDATE_REC *>(pvHandle);
+    if (!pstCkp)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstCkp");
+    return AppendCheckpoint(pstTrans, *pstCkp, {CheckpointFile::Base, CheckpointFile::New, CheckpointFile::Management},
+                            pstLocal);
+}
+
+uint32_t CFG_Bakevt_VsRestoreCkpNotify(uint32_t uiStatus, uint32_t, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    Block<CFG_CKP_UPDATE_REC> pstCkp(static_cast<CFG_CKP_UPDATE_REC *>(pvHandle));
+    if (!pstCkp)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstCkp");
+    if (uiStatus != CFG_BAK_NOTIFY_FAILED)
+        Report(CFG_UnLock(pstCkp->uiLrID, pstCkp->uiVrID, pstCkp->usSessionID, CFG_UNLOCK_PLAIN, pstLocal),
+               "CFG_UnLock");
+    return CFG_OK;
+}
+
 bool CFG_SendSaveTestRunCkpOnCommitLabelNotify(uint32_t uiVrID, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     if (!FindTrial(uiVrID, pstContext, CFG_TESTRUN_IDLE, pstLocal))

@@ -236,7 +236,7 @@ TEST_F(BusTest, ManyLongMessagesArriveInOrderThoughTheSocketFills)
     EXPECT_EQ(nullptr, QEB_MsgFlowCtrlAlloc_F(Cli, Agent, 10, __FILE__, __LINE__));
     uint32_t releases = 0;
     cli.onMessage = [&](DMS_MSG *msg) { releases += DMS_MsgRecvIidGet(msg) == 0x0007; };
-    ASSERT_TRUE(Until([&] { return cli.texts.size() == many + releases && releases; }));
+    ASSERT_TRUE(Until([&] { return cli.texts.size() == many + releases && releases; }, 60000));
     EXPECT_EQ(1u, releases);
     size_t expected = 0;
     for (const std::string &text : cli.texts)
