@@ -180,7 +180,7 @@ uint32_t CMF_QueryIndexByName(uint32_t uiCdbId, uint32_t uiDbId, uint32_t uiVsId
 
     const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
     const MIM_FIELD_INFO *field = info ? FieldOf(*info, info->usNameFid) : nullptr;
-    if (!field || field->ucType != PLT_TYPE_TEXT || name.empty() || name.size() >= field->usLen) {
+    if (!field || field->ucType != PLT_TYPE_TEXT || name.size() >= field->usLen) {
         NoteUnknownName();
         return NOT_FOUND;
     }
