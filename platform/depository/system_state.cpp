@@ -1,5 +1,6 @@
 #include "platform/depository/system_state.h"
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -353,7 +354,10 @@ uint32_t DEP_GetMemRate(uint32_t *puiProcRate, uint32_t *puiSlotRate)
     uint64_t ullResidentKb = static_cast<uint64_t>(pages) * sysconf(_SC_PAGESIZE) / 1024;
     if (uiTotalKb == 0)
         return PLT_OK;
-    *puiProcRate = static_cast<uint32_t>(std::min<uint64_t>(100, ullResidentKb * 100 / uiTotalKb));
+    rlimit limit{};
+    const bool bLimited = getrlimit(RLIMIT_AS, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY;
+    const uint64_t ullMostKb = bLimited ? std::max<uint64_t>(1, limit.rlim_cur / 1024) : uiTotalKb;
+    *puiProcRate = static_cast<uint32_t>(std::min<uint64_t>(100, ullResidentKb * 100 / ullMostKb));
     *puiSlotRate = static_cast<uint32_t>(uiUsedKb * 100ull / uiTotalKb);
     return PLT_OK;
 }

@@ -247,16 +247,21 @@ private:
     struct Change {
         Block<DEP_ATOM_CB> atom;
         Block<uint8_t> data, before;
-        bool hasNew;
-        uint32_t index;
+        const uint8_t *oldRow, *newRow; // in the blocks above, also once these belong to the session
+        uint32_t index, atomId;
     };
 
     uint32_t Prepare(Operation operation, const Row *old, const Row *now)
     {
         const Row &row = now ? *now : *old;
         size_t words = 4u * info.usWords, size = row.Bytes().size(), length = 28 + 2 * words + info.uiRecLen;
-        Change change{NewBlock<DEP_ATOM_CB>(sizeof(DEP_ATOM_CB)), NewBlock<uint8_t>(length),
-                      old ? NewBlock<uint8_t>(size) : nullptr, now != nullptr, row.Index()};
+        Change change{NewBlock<DEP_ATOM_CB>(sizeof(DEP_ATOM_CB)),
+                      NewBlock<uint8_t>(length),
+                      old ? NewBlock<uint8_t>(size) : nullptr,
+                      nullptr,
+                      nullptr,
+                      row.Index(),
+                      0};
         if (!change.atom || !change.data || (old && !change.before))
             return PLT_ERR_MEMORY;
         uint32_t vs = info.usVsFid ? row.Vs() : session.uiActVr;
@@ -284,11 +289,14 @@ private:
                         .pData = data,
                         .uiVrId = vs,
                         .pBefore = change.before.get()};
+        change.oldRow = change.before.get();
+        change.newRow = now ? data + 12 + words : nullptr;
+        change.atomId = number;
         changes.push_back(std::move(change));
         return PLT_OK;
     }
 
-    // Writes all records, then tells of them. Whatever fails, no record has changed without its atom.
+    // Writes all records, then tells of them. After a failure nothing stays of either.
     uint32_t Commit()
     {
         uint32_t result = PLT_OK;
@@ -299,16 +307,22 @@ private:
         while (!result && told < changes.size())
             if (!(result = Tell(changes[told])))
                 told++;
-        while (result && written > told)
+        if (result == PLT_OK)
+            return PLT_OK;
+        while (written > 0)
             Apply(changes[--written], true);
+        const bool othersUndone = DEP_SessionExistRollBackAtomDep(session.usSsnId);
+        while (told > 0)
+            DEP_MoveAtomCBToRollbackAtomDep(session.usSsnId, changes[--told].atomId);
+        if (!othersUndone)
+            DEP_SessionClearRollBackAtomDep(session.usSsnId);
         return result;
     }
 
     uint32_t Apply(const Change &change, bool back)
     {
         uint32_t length = model::RowLength(info);
-        const uint8_t *old = change.before.get(),
-                      *now = change.hasNew ? change.data.get() + 12 + 4u * info.usWords : nullptr;
+        const uint8_t *old = change.oldRow, *now = change.newRow;
         if (back)
             std::swap(old, now);
         PLT_CHANGE record{info.usTblId, old ? length : 0, now ? length : 0, old, now};

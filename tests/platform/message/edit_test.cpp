@@ -208,6 +208,26 @@ TEST_F(EditTest, WhatDoesNotFitLeavesNothing)
     EXPECT_EQ(1u, Rows(Port).size());
 }
 
+TEST_F(EditTest, ABatchThatFailsHalfwayLeavesNothing)
+{
+    for (const char *name : {"a", "b", "c"})
+        ASSERT_EQ(0u, Edit(Command(0, Port).Text(1, name).Number(2, 2)));
+    const size_t atoms = Atoms().size();
+    uint32_t failures = 0;
+    for (uint32_t nth = 1; nth < 100; nth++) {
+        PLT_FailNext(PLT_FAIL_ALLOC, nth);
+        bool failed = Edit(Command(6, Port).Number(2, 2)) != 0;
+        PLT_FailNext(PLT_FAIL_ALLOC, 0);
+        EXPECT_EQ(failed ? 3u : 0u, Rows(Port).size()) << nth;
+        EXPECT_EQ(failed ? atoms : atoms + 3, Atoms().size()) << nth;
+        if (!failed)
+            break;
+        failures++;
+    }
+    EXPECT_GT(failures, 3u);
+    EXPECT_EQ(0u, Rows(Port).size());
+}
+
 TEST_F(EditTest, ObjectsOfTheDepositoryAreWrittenAsTheyStandThere)
 {
     uint32_t root = 0;
