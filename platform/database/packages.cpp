@@ -55,11 +55,9 @@ uint32_t AddRecords(const Content &from, Database &to, bool replace)
         View view;
         view.table = &table;
         for (Tree<Row>::Cursor row(source.rows.byKey); row.Get(); row.Next()) {
-            uint32_t ret = 0;
-            if (replace)
+            uint32_t ret = view.Insert(row.Get()->Get()); // refuses what a file of the table could not hold
+            if (ret == PLT_DB_EXISTS && replace)
                 view.Put(view.MakeRow(row.Get()->Get()));
-            else
-                ret = view.Insert(row.Get()->Get());
             if (ret && ret != PLT_DB_EXISTS)
                 return ret;
         }

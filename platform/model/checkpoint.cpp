@@ -363,14 +363,19 @@ uint32_t MIM_LIB_GetCkpNoFromVsConfigID(uint32_t uiVsId, uint32_t uiConfigId, ui
 
 uint32_t MIM_LIB_CKP_ClearAllCkpAndCkpMngRecs(uint16_t, CFG_LOCAL_DATA *)
 {
-    g_images.GiveUpAll();
     Tables tables;
-    if (uint32_t code = FindTables(false, tables))
-        return code == NO_TABLE || code == NO_DATABASE ? NOT_FOUND : Report(code, "checkpoint tables");
+    if (uint32_t code = FindTables(false, tables)) {
+        if (code != NO_TABLE && code != NO_DATABASE)
+            return Report(code, "checkpoint tables");
+        g_images.GiveUpAll(); // of a database that is gone
+        return NOT_FOUND;
+    }
     uint32_t objects = 0, commits = 0;
     uint32_t code = DeleteRecords(tables.objects, nullptr, &objects);
-    if (!code)
+    if (!code) {
+        g_images.GiveUpAll(); // no record points to them now
         code = DeleteRecords(tables.commits, nullptr, &commits);
+    }
     return code ? Report(code, "delete checkpoints") : objects || commits ? OK : NOT_FOUND;
 }
 
