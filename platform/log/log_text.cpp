@@ -99,7 +99,9 @@ bool PrintConversion(const char *&at, va_list args, std::string &value)
     switch (kind) {
     case 's': {
         const char *text = va_arg(args, const char *);
-        value = text ? text : "-";
+        const char *precision = strchr(spec, '.'); // a text of that length need not end
+        const size_t most = precision ? strtoul(precision + 1, nullptr, 10) : SIZE_MAX;
+        value = text ? std::string(text, strnlen(text, most)) : "-";
         return true;
     }
     case 'c':
