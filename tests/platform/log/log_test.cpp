@@ -75,7 +75,11 @@ TEST_F(Log, UnderstandsTheFormatsOfTheLogService)
     SSP_EventLog(1, 0x11, "ip=%_T_21 n=%_T_4 at %_datetime %lu", address, &number, &time, 0xFFFFFFFFu);
     SSP_EventLog(1, 0x12, "a%Qb%s", "never read");
     SSP_DiagLog(1, 0x13, "%u%s", 0x00800212, "CFG_START");
+    const char unended[4] = {'e', 't', 'h', '0'};
+    SSP_EventLog(1, 0x14, "%.4s%u", unended, 1);
     PLT_LOG_REC rec;
+    ASSERT_TRUE(PLT_LogLast(PLT_SINK_EVENT, 0x14, nullptr, &rec));
+    EXPECT_STREQ(rec.szText, "eth0,1");
     ASSERT_TRUE(PLT_LogLast(PLT_SINK_EVENT, 0x10, nullptr, &rec));
     EXPECT_STREQ(rec.szText, "5,name,1");
     ASSERT_TRUE(PLT_LogLast(PLT_SINK_EVENT, 0x11, nullptr, &rec));
