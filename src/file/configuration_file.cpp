@@ -234,6 +234,7 @@ uint32_t CFG_CalculateCfgFileCRCCode(uint32_t uiLrID, uint32_t uiVrID, const cha
         return Fail(uiRet, "IsFileExist");
     if (!uiExist)
         return Fail(CFG_ERR_FILE_IS_NOT_EXIST, "IsFileExist");
+    *puiCrc = 0; // the platform continues from what is there
     const uint32_t uiRet = CMF_CalculateFileCRCCode(szPath, puiCrc);
     return uiRet ? Fail(uiRet, "CalculateFile") : CFG_OK;
 }
