@@ -1,5 +1,8 @@
 // What a user sees of the whole configuration: saved, restored, rolled back. Disabled until the
 // component can do it: whoever builds the save or the rollback removes the mark.
+#include <fstream>
+
+#include "platform/system/system.h"
 #include "tests/fixture/board.h"
 
 using testing::HasSubstr;
@@ -16,7 +19,7 @@ TEST_F(BoardScenario, DISABLED_WhatWasCommittedSurvivesAPowerCut)
     EXPECT_THAT(Running(), HasSubstr("descr kept"));
 }
 
-TEST_F(BoardScenario, DISABLED_ASavedConfigurationIsRestored)
+TEST_F(BoardScenario, ASavedConfigurationIsRestored)
 {
     User user(*this);
     EXPECT_EQ(user.Edit("port port1 descr saved"), 0u);
@@ -25,6 +28,18 @@ TEST_F(BoardScenario, DISABLED_ASavedConfigurationIsRestored)
     EXPECT_EQ(Ask(user.Session().SetStartup("mine.dat"), 60000).result, 0u);
     Restart();
     EXPECT_THAT(Running(), HasSubstr("descr saved"));
+}
+
+TEST_F(BoardScenario, AFileChangedOutsideIsNoStartupFile)
+{
+    User user(*this);
+    for (const char *name : {"mine.cfg", "mine.dat"}) {
+        EXPECT_EQ(Ask(user.Session().Save(name), 60000).result, 0u) << name;
+        EXPECT_EQ(Ask(user.Session().SetStartup(name), 60000).result, 0u) << name; // signs it
+        EXPECT_EQ(Ask(user.Session().SetStartup(name), 60000).result, 0u) << name; // and knows it again
+    }
+    std::ofstream(Real("home/mine.cfg"), std::ios::app) << "port port9\n";
+    EXPECT_EQ(Ask(user.Session().SetStartup("mine.cfg"), 60000).result, 0x00801FE4u);
 }
 
 TEST_F(BoardScenario, DISABLED_ARollbackBringsTheConfigurationBack)
