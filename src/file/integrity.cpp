@@ -2,6 +2,7 @@
 
 #include "file/configuration_file.h"
 #include "frame/failure.h"
+#include "frame/file_text_time.h"
 #include "frame/local_data.h"
 
 namespace
@@ -33,23 +34,103 @@ void Judge(uint32_t uiVrID, bool bWrong, uint32_t uiWrong, const char *szWhat, C
         CFG_GenerateAlarmByHmacChkRes(uiVrID, uiWrong, 0, pstLocal);
 }
 
+// A text file's copy in the board's temporary folder, where it is checked or signed.
+struct TextCopy {
+    char szPath[CFG_PATH_LEN] = "";
+    ~TextCopy()
+    {
+        if (*szPath)
+            CMF_VFS_DeleteFile(szPath);
+    }
+    uint32_t Make(const char *szFile)
+    {
+        char szDir[CFG_PATH_LEN];
+        const char *szName = CMF_GetFileNameFromPath(szFile);
+        if (uint32_t uiRet = CMF_GetTmpDirByBoard(szDir, sizeof(szDir)))
+            return Fail(uiRet, "GetTmpDirErr");
+        snprintf_truncated_s(szPath, sizeof(szPath), "%s/hmactmp_%s", szDir, szName ? szName : "");
+        CMF_VFS_DeleteFile(szPath);
+        const uint32_t uiRet = CMF_CopyFile(szFile, szPath);
+        return uiRet ? Fail(uiRet, "CopyFileErr") : CFG_OK;
+    }
+};
+
+constexpr char TEXT_MEMBER[] = "qebcfg.cfg", DEVICE_MEMBER[] = "device.sys", CRC_KEY[] = "#DatFileCrc:";
+constexpr uint32_t COMMENT_SIZE = 89;
+
+// A temporary folder with all that was unpacked into it, and the archive that is made of it: beside
+// the folder, under the folder's own name, so that two threads can pack at a time.
+struct WorkFolder {
+    char szDir[CFG_PATH_LEN] = "";
+    ~WorkFolder()
+    {
+        if (!*szDir)
+            return;
+        CMF_VFS_DeleteFile(Archive().c_str());
+        CMF_DeleteDir(szDir);
+    }
+    std::string Archive() const
+    {
+        std::string path = szDir;
+        while (!path.empty() && path.back() == '/')
+            path.pop_back();
+        return path + ".zip";
+    }
+};
+
+// Packs the whole folder, with the comment that the archive had, and puts it in its place.
+uint32_t Repack(const WorkFolder &folder, const char *szComment, const char *szPath, CFG_LOCAL_DATA *pstLocal)
+{
+    const std::string archive = folder.Archive();
+    uint32_t uiRet = *szComment ? KEL_ZipSetComment(folder.szDir, archive.c_str(), 1, 1,
+                                                    static_cast<uint32_t>(strlen(szComment) + 1), szComment)
+                                : CMF_Zip(folder.szDir, archive.c_str());
+    CMF_Diag(pstLocal->ThisCid, uiRet, "[HMAC]Zip result.");
+    if (uiRet)
+        return Fail(uiRet, "ZipSetFailed");
+    uiRet = CFG_MoveFileRobust(archive.c_str(), szPath, 1, pstLocal);
+    return uiRet ? Fail(uiRet, "MoveFFailed") : CFG_OK;
+}
+
+uint32_t PathOf(uint32_t uiLrID, uint32_t uiVrID, const char *szName, char (&szPath)[CFG_PATH_LEN],
+                CFG_LOCAL_DATA *pstLocal)
+{
+    return *szName == '/' ? CopyText(szPath, szName)
+                          : CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal);
+}
+
+uint32_t CheckByKind(const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
+{
+    if (CFG_IsDatFile(szPath, pstLocal))
+        return CFG_ChkDatFileHmac(szPath, CFG_PATH_LEN, pstRes, pstLocal);
+    if (CFG_IsZipFile(szPath, pstLocal))
+        return CFG_ChkZipFileHmac(szPath, CFG_PATH_LEN, pstRes, pstLocal);
+    if (CFG_IsCfgFile(szPath, pstLocal) || CFG_IsConfFile(szPath, pstLocal))
+        return CFG_ChkCfgFileHmac(szPath, CFG_PATH_LEN, pstRes, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t RefreshByKind(uint32_t uiVrID, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
+{
+    if (CFG_IsDatFile(szPath, pstLocal))
+        return CFG_RefreshDatFileHmac(uiVrID, szPath, pstRes, pstLocal);
+    if (CFG_IsZipFile(szPath, pstLocal))
+        return CFG_RefreshZipFileHmac(uiVrID, szPath, pstRes, pstLocal);
+    if (CFG_IsCfgFile(szPath, pstLocal) || CFG_IsConfFile(szPath, pstLocal))
+        return CFG_RefreshCfgFileHmac(uiVrID, szPath, pstRes, pstLocal);
+    return CFG_OK;
+}
+
 } // namespace
 
 // ---- Checks -----------------------------------------------------------------------------------
 
 uint32_t CFG_ChkCfgFileHmac(const char *szPath, uint32_t, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *)
 {
-    char szDir[CFG_PATH_LEN], szCopy[CFG_PATH_LEN];
-    const char *szName = CMF_GetFileNameFromPath(szPath);
-    if (uint32_t uiRet = CMF_GetTmpDirByBoard(szDir, sizeof(szDir)))
-        return Fail(uiRet, "GetTmpDirErr");
-    snprintf_truncated_s(szCopy, sizeof(szCopy), "%s/hmactmp_%s", szDir, szName ? szName : "");
-    CMF_VFS_DeleteFile(szCopy);
-    if (uint32_t uiRet = CMF_CopyFile(szPath, szCopy))
-        return Fail(uiRet, "CopyFileErr");
-    uint32_t uiRet = DEP_ChkCfgFileHmac(szCopy, pstRes);
-    CMF_VFS_DeleteFile(szCopy);
-    return uiRet;
+    TextCopy copy;
+    if (uint32_t uiRet = copy.Make(szPath))
+        return uiRet;
+    return DEP_ChkCfgFileHmac(copy.szPath, pstRes);
 }
 
 uint32_t CFG_ChkZipFileHmac(const char *szPath, uint32_t, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
@@ -128,5 +209,187 @@ uint32_t CFG_CheckConfigDatFLowIDRecord4Restore(uint32_t uiVrID, const char *szP
     if ((uiRet = DEP_RestoreFlowIDRecordWithDat(szPath, pstLocal->uiLrID)))
         return Fail(uiRet, "RestoreFlowIDDat");
     pstLocal->stFile.uiFlowIdRestored = 1;
+    return CFG_OK;
+}
+
+// ---- Archives with a database -------------------------------------------------------------------
+
+uint32_t CFG_GetDbAndCfgFromDAT4HmacChk(char *szDir, char *szTextPath, char *szDbPath, const char *szDatPath,
+                                        uint32_t uiSize)
+{
+    if (uint32_t uiRet = CMF_GetTimestampDir(szDir, uiSize))
+        return Fail(uiRet, "GetTmpDirErr");
+    auto GiveUp = [&](uint32_t uiRet, const char *szItem) {
+        CMF_DeleteDir(szDir);
+        *szDir = 0;
+        return Fail(uiRet, szItem);
+    };
+    if (uint32_t uiRet = KEL_Unzip(szDatPath, szDir, 0))
+        return GiveUp(uiRet, "UnZipError");
+    KEL_VFS_FIND stFind{};
+    const std::string pattern = std::string(szDir) + "*.dat";
+    if (uint32_t uiRet = KEL_VFS_FindFirst(pattern.c_str(), &stFind))
+        return GiveUp(uiRet, "FindDbErr");
+    const std::string text = std::string(szDir) + TEXT_MEMBER, database = std::string(szDir) + stFind.szName;
+    KEL_VFS_FindClose(&stFind);
+    if (!KEL_VFS_IsFileExist(text.c_str()))
+        return GiveUp(CFG_ERR_FILE_NOT_EXIST, "FindCfgErr");
+    if (text.size() >= uiSize || database.size() >= uiSize)
+        return GiveUp(CFG_ERR_PARA_INVALID, "PathLen");
+    memcpy(szTextPath, text.c_str(), text.size() + 1);
+    memcpy(szDbPath, database.c_str(), database.size() + 1);
+    return CFG_OK;
+}
+
+uint32_t CFG_ChkDatFileHmac(const char *szPath, uint32_t, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *)
+{
+    WorkFolder folder;
+    char szText[CFG_PATH_LEN] = "", szDb[CFG_PATH_LEN] = "";
+    if (uint32_t uiRet = CFG_GetDbAndCfgFromDAT4HmacChk(folder.szDir, szText, szDb, szPath, CFG_PATH_LEN))
+        return Fail(uiRet, "GetDbAndCfgErr");
+    return DEP_ChkDatAndCfgHmac(szText, szDb, pstRes);
+}
+
+// ---- The file that becomes the next startup file ----------------------------------------------------
+
+uint32_t CFG_ChkAndRefreshStartupFileHmac(uint32_t uiLrID, uint32_t uiVrID, const char *szName, uint32_t *puiCheckRet,
+                                          CFG_LOCAL_DATA *pstLocal)
+{
+    *puiCheckRet = CFG_OK;
+    if (!DEP_NeedHmacChk() || !szName || !*szName)
+        return CFG_OK;
+    char szPath[CFG_PATH_LEN] = "";
+    if (uint32_t uiRet = PathOf(uiLrID, uiVrID, szName, szPath, pstLocal))
+        return Fail(uiRet, "MakeFullPathErr");
+
+    CheckResult stResult;
+    DEP_HMAC_RES &stRes = stResult.stRes;
+    const uint32_t uiCheck = CheckByKind(szPath, &stRes, pstLocal);
+    CMF_Diag(pstLocal->ThisCid, uiCheck, "[HMAC]startup file hmac check result [%s], vrid[%d].", szName, uiVrID);
+    if (uiCheck == CFG_OK)
+        return CFG_OK;
+    CFG_GenerateAlarmByHmacChkRes(uiVrID, uiCheck, 1, pstLocal);
+
+    // Only a file that never had a code gets one: signing any other would make a change from outside good.
+    const bool bUnsigned = uiCheck == DEP_HMAC_NONE || uiCheck == DEP_HMAC_ONE_ONLY;
+    if (!bUnsigned || !DEP_IsHmacChkErrContinue(uiCheck)) {
+        const bool bWrong = bUnsigned || (uiCheck >= DEP_HMAC_TEXT_WRONG && uiCheck <= DEP_HMAC_BOTH_WRONG);
+        *puiCheckRet = bWrong ? static_cast<uint32_t>(DEP_HMAC_TEXT_WRONG) : uiCheck;
+        return *puiCheckRet;
+    }
+    stRes.uiRet = uiCheck;
+    const uint32_t uiRet = RefreshByKind(uiVrID, szPath, &stRes, pstLocal);
+    CMF_Diag(pstLocal->ThisCid, uiRet, "[HMAC]startup file hmac refresh result [%s], vrid[%d]", szName, uiVrID);
+    *puiCheckRet = DEP_HMAC_NONE;
+    return CFG_OK;
+}
+
+// ---- Signing -------------------------------------------------------------------------------------
+
+uint32_t CFG_RefreshStartupFileHmacByFileName(uint32_t uiLrID, uint32_t uiVrID, const char *szName,
+                                              DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[CFG_PATH_LEN] = "";
+    if (uint32_t uiRet = PathOf(uiLrID, uiVrID, szName, szPath, pstLocal))
+        return Fail(uiRet, "MakeFullPathErr");
+    return RefreshByKind(uiVrID, szPath, pstRes, pstLocal);
+}
+
+uint32_t CFG_RefreshStartupFileHmacForVsys(uint32_t uiLrID, uint32_t uiVrID, const char *szName,
+                                           CFG_LOCAL_DATA *pstLocal)
+{
+    CheckResult stResult{.stRes = {.uiRet = DEP_HMAC_TEXT_WRONG, .pData = nullptr}};
+    return CFG_RefreshStartupFileHmacByFileName(uiLrID, uiVrID, szName, &stResult.stRes, pstLocal);
+}
+
+uint32_t CFG_RefreshCfgFileHmac(uint32_t, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
+{
+    TextCopy copy;
+    if (uint32_t uiRet = copy.Make(szPath))
+        return uiRet;
+    if (uint32_t uiRet = DEP_AddHmac2CfgFile(copy.szPath, 1, pstRes))
+        return Fail(uiRet, "FreshHmacErr");
+    const uint32_t uiRet = CFG_MoveFileRobust(copy.szPath, szPath, 1, pstLocal);
+    if (uiRet)
+        CMF_Diag(pstLocal->ThisCid, uiRet, "[HMAC]CopyFile result.");
+    return uiRet;
+}
+
+uint32_t CFG_RefreshZipFileHmac(uint32_t, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
+{
+    WorkFolder folder;
+    char szText[CFG_PATH_LEN] = "", szComment[CFG_PATH_LEN] = "";
+    uint32_t uiLen = sizeof(szComment);
+    if (uint32_t uiRet = CFG_GetCfgFileFromZipFile(szPath, folder.szDir, szText, pstLocal))
+        return Fail(uiRet, "GetCfgFromZipErr");
+    if (uint32_t uiRet = DEP_AddHmac2CfgFile(szText, 1, pstRes))
+        return Fail(uiRet, "FreshHmacErr");
+    if (uint32_t uiRet = KEL_ZipGetComment(szPath, szComment, &uiLen))
+        return Fail(uiRet, "ZipGetComment");
+    return Repack(folder, szComment, szPath, pstLocal);
+}
+
+uint32_t CFG_RefreshDatFileHmac(uint32_t uiVrID, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
+{
+    WorkFolder folder;
+    char szText[CFG_PATH_LEN] = "", szDb[CFG_PATH_LEN] = "", szComment[COMMENT_SIZE] = "";
+    if (uint32_t uiRet = CFG_GetDbAndCfgFromDAT4HmacChk(folder.szDir, szText, szDb, szPath, CFG_PATH_LEN))
+        return Fail(uiRet, "GetDbAndCfgErr");
+    if (uint32_t uiRet = CFG_ChkRes2Refresh(szText, szDb, pstRes, pstLocal))
+        return uiRet;
+    uint32_t uiCrc = 0;
+    if (uint32_t uiRet = CFG_RefreshCfgFileCrc(uiVrID, folder.szDir, szText, &uiCrc, pstLocal))
+        return uiRet;
+    if (uint32_t uiRet = CFG_GetZipCommentRefreshCrc(szPath, uiCrc, szComment, sizeof(szComment)))
+        return uiRet;
+    CFG_DEBUG("Refresh hmac to dat file end comment %s.", szComment);
+    return Repack(folder, szComment, szPath, pstLocal);
+}
+
+uint32_t CFG_ChkRes2Refresh(const char *szTextPath, const char *szDbPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *)
+{
+    if (pstRes->uiRet == DEP_HMAC_NONE || pstRes->uiRet == DEP_HMAC_ONE_ONLY)
+        pstRes->uiRet = DEP_HMAC_BOTH_WRONG;
+    const uint32_t uiWrong = pstRes->uiRet;
+    if (uiWrong == DEP_HMAC_TEXT_WRONG || uiWrong == DEP_HMAC_BOTH_WRONG)
+        if (uint32_t uiRet = DEP_AddHmac2CfgFile(szTextPath, 1, pstRes))
+            return Fail(uiRet, "FreshHmacCfgErr");
+    if (uiWrong == DEP_HMAC_DATABASE_WRONG || uiWrong == DEP_HMAC_BOTH_WRONG)
+        if (uint32_t uiRet = DEP_RefreshHmac2ConfigDatFile(szDbPath, pstRes))
+            return Fail(uiRet, "FreshHmacDatErr");
+    return CFG_OK;
+}
+
+uint32_t CFG_RefreshCfgFileCrc(uint32_t uiVrID, const char *szDir, const char *szTextPath, uint32_t *puiCrc,
+                               CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = CFG_CalculateFileCRCCode(szTextPath, puiCrc, pstLocal))
+        return Fail(uiRet, "CalculateCrc");
+    const std::string device = std::string(szDir) + DEVICE_MEMBER;
+    if (uiVrID != 0 || !KEL_VFS_IsFileExist(device.c_str()))
+        return CFG_OK;
+    const uint32_t uiRet = CMF_CalculateFileCRCCode(device.c_str(), puiCrc); // goes on from the text's
+    CFG_DEBUG("\r\n device.sys file is: %s  CRC: %d \r\n", device.c_str(), *puiCrc);
+    return uiRet ? Fail(uiRet, "CalculateCrc") : CFG_OK;
+}
+
+uint32_t CFG_GetZipCommentRefreshCrc(const char *szDatPath, uint32_t uiCrc, char *szComment, uint32_t uiSize)
+{
+    uint32_t uiLen = uiSize;
+    if (uint32_t uiRet = KEL_ZipGetComment(szDatPath, szComment, &uiLen)) {
+        CFG_DEBUG("[HMAC]hmac get zipcomment result.");
+        return Fail(uiRet, "ZipGetComment");
+    }
+    if (uiCrc == 0 || !strstr(szComment, CRC_KEY))
+        return CFG_OK;
+    const char *szRest = strchr(szComment, ',');
+    if (strncmp(szComment, CRC_KEY, strlen(CRC_KEY)) != 0 || !szRest)
+        return Fail(CFG_ERR_PARA_INVALID, "Comment");
+    char szCrc[9];
+    snprintf(szCrc, sizeof(szCrc), "%08x", uiCrc);
+    const std::string text = std::string(CRC_KEY) + szCrc + szRest;
+    if (text.size() >= uiSize)
+        return Fail(CFG_ERR_PARA_INVALID, "CommentLen");
+    memcpy(szComment, text.c_str(), text.size() + 1);
     return CFG_OK;
 }
