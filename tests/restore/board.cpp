@@ -12,6 +12,7 @@
 #include "restore/driver.h"
 #include "restore/early_policy.h"
 #include "restore/own_database.h"
+#include "tests/fixture/agents.h"
 
 namespace
 {
@@ -30,15 +31,7 @@ uint32_t Restore(uint32_t uiPid, uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
     QEB_GetEnvValue(5, &pstLocal->uiLrID);
     if (uint32_t uiRet = KEL_HandleInitializeByCid(uiCid, &pstLocal->CompHandle))
         return uiRet;
-    if (uint32_t uiRet = CFG_InitDatatype(uiCid))
-        return uiRet;
-    CFG_InitCfgPolicy(pstLocal);
-    uint32_t uiMasterDbId = CFG_DB_NONE;
-    if (uint32_t uiRet = CFG_RestoreMasterDB(pstLocal, &uiMasterDbId))
-        return uiRet;
-    if (uint32_t uiRet = MIM_LIB_Init(uiMasterDbId, pstLocal))
-        return uiRet;
-    if (uint32_t uiRet = CFG_CompRestore(pstLocal))
+    if (uint32_t uiRet = RestoreDatabases(uiCid, pstLocal))
         return uiRet;
     return CFG_InitBaseInfo(pstLocal);
 }

@@ -41,22 +41,9 @@ Data Named(const std::string &name)
     return Atom(0xFFFF, value);
 }
 
-class NameToIndex : public SessionTest
+class NameToIndex : public OneSessionTest
 {
 protected:
-    void SetUp() override
-    {
-        SessionTest::SetUp();
-        agent.emplace(202);
-        session.emplace(*agent);
-        ASSERT_EQ(Open(*session), CFG_OK);
-    }
-    void TearDown() override
-    {
-        session.reset();
-        agent.reset();
-        SessionTest::TearDown();
-    }
     board::Message Request(uint8_t ucType, uint16_t usBlock, const std::vector<Data> &atoms, uint8_t ucFlags = 0)
     {
         Data block(ucType == CFG_CFGI_QUERY_DATA ? 180 : 16);
@@ -75,9 +62,6 @@ protected:
         auto *puc = reinterpret_cast<const uint8_t *>(pstMsg);
         return {puc + 40, puc + CFG_CommMsgLenGet(pstMsg)};
     }
-
-    std::optional<board::Agent> agent;
-    std::optional<board::Session> session;
 };
 
 TEST_F(NameToIndex, ReplacesNamesInTheCopyAndInTheRequest)

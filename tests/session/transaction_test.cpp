@@ -10,23 +10,9 @@
 namespace
 {
 
-class Transaction : public SessionTest
+class Transaction : public OneSessionTest
 {
 protected:
-    void SetUp() override
-    {
-        SessionTest::SetUp();
-        agent.emplace(202);
-        session.emplace(*agent);
-        ASSERT_EQ(Open(*session), CFG_OK);
-    }
-    void TearDown() override
-    {
-        session.reset();
-        agent.reset();
-        SessionTest::TearDown();
-    }
-
     board::Task<uint32_t> Begin(bool bOneStage = false)
     {
         return ResultOf([=, this] { return session->Begin(bOneStage); });
@@ -62,9 +48,6 @@ protected:
         EXPECT_EQ(CMF_TPC_GetActiveCDBNum(uiRdbId, &uiNum), CFG_OK);
         return uiNum;
     }
-
-    std::optional<board::Agent> agent;
-    std::optional<board::Session> session;
 };
 
 TEST_F(Transaction, OpensAndEndsLeavingNoCandidate)
