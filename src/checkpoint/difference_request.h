@@ -42,7 +42,7 @@ CFG_DIFF_REQ_FN CFG_CreateQueryCfgDiffReqMsgForRunCkp;
 CFG_DIFF_REQ_FN CFG_CreateQueryCfgDiffReqMsgFor2Ckp;
 
 uint32_t CFG_CreateQueryCfgDiffMidReqMsg(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstReq);
-uint32_t CFG_SendCancelQueryCfgDiff(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal); // always 0
+uint32_t CFG_SendCancelQueryCfgDiff(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 
 void CFG_AddDomainBlock(CFG_DIFF_DOMAIN_BLOCK *pstBlock, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ConstructCommitFileNameBlock(CFG_DIFF_CKP_BLOCK *pstBlock, uint32_t uiCrc, const char *szName,
