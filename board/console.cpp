@@ -56,10 +56,13 @@ struct Console::Command {
 };
 const Console::Command Console::COMMANDS[] = {
     {"help", "help", "this list", &Console::Help, false},
-    {"display", "display", "the running configuration", &Console::Display, true},
+    {"display", "display [current|candidate|startup]", "a configuration; the running one by default", &Console::Display,
+     true},
     {"changes", "changes", "what the next commit will change", &Console::Changes, true},
     {"validate", "validate", "checks the changes", &Console::Validate, true},
-    {"commit", "commit [trial SECONDS] [label NAME]", "makes the changes effective", &Console::Commit, true},
+    {"commit", "commit [trial SECONDS] [label NAME]", "makes the changes effective, or confirms a trial",
+     &Console::Commit, true},
+    {"commit", "commit abort", "ends a trial at once", &Console::Commit, true},
     {"discard", "discard", "gives the changes up", &Console::Discard, true},
     {"lock", "lock", "keeps others from changing anything", &Console::Lock, true},
     {"unlock", "unlock", "", &Console::Unlock, true},
@@ -158,8 +161,9 @@ Task<uint32_t> Console::Run()
         std::optional<std::string> line = co_await NextLine{*this};
         if (!line || *line == "quit" || *line == "exit")
             break;
-        if (co_await Obey(*line))
-            failed = true;
+        failed = co_await Obey(*line) != CFG_OK;
+        if (failed && !prompts)
+            break; // what follows may build on what was refused
     }
     if (session.Id() != CFG_SESSION_NONE)
         co_await session.End();
@@ -208,6 +212,14 @@ Task<uint32_t> Console::Open()
     co_return result;
 }
 
+uint32_t Console::Misused(std::string_view name)
+{
+    for (const Command &command : COMMANDS)
+        if (name == command.name)
+            printf("usage: %s\n", command.usage);
+    return CFG_ERR_PARA_INVALID;
+}
+
 uint32_t Console::Show(const Reply &reply)
 {
     if (reply.result)
@@ -225,13 +237,25 @@ Task<uint32_t> Console::Help(std::string)
     co_return CFG_OK;
 }
 
-Task<uint32_t> Console::Display(std::string)
+Task<uint32_t> Console::Display(std::string words)
 {
-    std::string text;
-    uint32_t result = co_await session.Display(text);
-    std::erase(text, '\r');
-    fputs(result ? (TextOf(result) + "\n").c_str() : text.c_str(), stdout);
-    co_return result;
+    constexpr struct {
+        const char *name;
+        uint32_t which;
+    } SOURCES[] = {{"", CFG_BUILDRUN_RUNNING},
+                   {"current", CFG_BUILDRUN_RUNNING},
+                   {"candidate", CFG_BUILDRUN_UNCOMMITTED},
+                   {"startup", CFG_BUILDRUN_NEXT_STARTUP}};
+    for (const auto &source : SOURCES) {
+        if (words != source.name)
+            continue;
+        std::string text;
+        uint32_t result = co_await session.Display(text, source.which);
+        std::erase(text, '\r');
+        fputs(result ? (TextOf(result) + "\n").c_str() : text.c_str(), stdout);
+        co_return result;
+    }
+    co_return Misused("display");
 }
 
 Task<uint32_t> Console::Changes(std::string)
@@ -245,9 +269,14 @@ Task<uint32_t> Console::Changes(std::string)
 
 Task<uint32_t> Console::Commit(std::string text)
 {
-    constexpr uint8_t TRIAL = 3;
+    enum : uint8_t { ABORT = 2, TRIAL = 3 };
     Session::CommitWish wish;
     Words words(text);
+    if (text == "abort") {
+        wish.kind = ABORT;
+        Reply reply = co_await session.Commit(wish);
+        co_return Show(reply);
+    }
     for (std::string word, value; words.Next(word);) {
         bool hasValue = words.Next(value);
         if (hasValue && word == "label")
@@ -255,7 +284,7 @@ Task<uint32_t> Console::Commit(std::string text)
         else if (hasValue && word == "trial" && ReadNumber(value, wish.trialSeconds))
             wish.kind = TRIAL;
         else
-            co_return printf("commit [trial SECONDS] [label NAME]\n") ? CFG_ERR_PARA_INVALID : CFG_OK;
+            co_return Misused("commit");
     }
     Reply reply = co_await session.Commit(wish);
     co_return Show(reply);
@@ -301,7 +330,7 @@ Task<uint32_t> Console::Rollback(std::string text)
     std::string word;
     uint32_t commits = 0;
     if (!Words(text).Next(word) || !ReadNumber(word, commits) || commits == 0)
-        co_return printf("rollback COMMITS\n") ? CFG_ERR_PARA_INVALID : CFG_OK;
+        co_return Misused("rollback");
     Reply reply = co_await session.Rollback(commits);
     co_return Show(reply);
 }

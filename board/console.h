@@ -49,6 +49,7 @@ private:
     Task<uint32_t> Obey(std::string line);
     Task<uint32_t> Open();
     uint32_t Show(const Reply &reply);
+    uint32_t Misused(std::string_view name); // shows how it is used
 
     Task<uint32_t> Help(std::string words);
     Task<uint32_t> Display(std::string words);

@@ -197,12 +197,12 @@ Asker::Question Session::Rollback(uint32_t commits)
     return Act(CLASS_ROLLBACK, BytesOf(record), FIELDS, NUMBER);
 }
 
-Task<uint32_t> Session::Display(std::string &text)
+Task<uint32_t> Session::Display(std::string &text, uint32_t which)
 {
     enum : uint16_t { START = 79, NEXT = 37, END = 80 };
     constexpr size_t QUERY_TYPE = 180 - sizeof(CFG_CFGI_MSG_HDR) - sizeof(CFG_CFGI_BLOCK);
     uint8_t query[140]{};
-    query[QUERY_TYPE] = CFG_BUILDRUN_RUNNING;
+    query[QUERY_TYPE] = static_cast<uint8_t>(which);
     uint32_t transNo = agent.NextTransNo(); // the same for the whole query
     auto ask = [&](uint16_t step, uint8_t phase) {
         Writer request(agent.Id(), CFG_CFGI_BUILDRUN, id, transNo);

@@ -5,6 +5,7 @@
 
 #include "board/agent.h"
 #include "board/command_text.h"
+#include "query/buildrun.h"
 #include "session/create_session.h"
 
 namespace board
@@ -61,8 +62,8 @@ public:
     // Goes back to the configuration before the last commits.
     Asker::Question Rollback(uint32_t commits);
 
-    // The running configuration as command text.
-    Task<uint32_t> Display(std::string &text);
+    // A configuration as command text: the running one, or another that the component can show.
+    Task<uint32_t> Display(std::string &text, uint32_t which = CFG_BUILDRUN_RUNNING);
 
 private:
     Task<uint32_t> TakeId(Message request);

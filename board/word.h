@@ -1,5 +1,6 @@
 // Words of command text: single values, and how a line is taken apart.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -26,7 +27,8 @@ public:
     bool Next(std::string &word);
     bool IsBroken() const { return broken; }
     bool WasQuoted() const { return quoted; } // the last word
-    std::string_view Rest() const { return rest; }
+    // What is left, from the next word on.
+    std::string_view Rest() const { return rest.substr(std::min(rest.find_first_not_of(" \t"), rest.size())); }
 
 private:
     bool ReadQuoted(std::string &word);
