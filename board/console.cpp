@@ -7,6 +7,7 @@
 
 #include "board/configuration_file.h"
 #include "board/word.h"
+#include "debug/message_print.h"
 
 namespace board
 {
@@ -31,14 +32,19 @@ constexpr struct {
     {0x008002C3, "nothing has changed since"},
 };
 
+// In words where there are any, always with the code's name.
 std::string TextOf(uint32_t result)
 {
-    char code[48];
-    snprintf(code, sizeof code, "failed with 0x%08x", result);
+    constexpr uint32_t BASE = 0x00800200;
+    char code[96];
+    if (result > BASE && result - BASE < std::size(g_apszCfgErrCodeNameTbl))
+        snprintf(code, sizeof code, "%s, 0x%08x", g_apszCfgErrCodeNameTbl[result - BASE], result);
+    else
+        snprintf(code, sizeof code, "0x%08x", result);
     for (const auto &reason : REASONS)
         if (reason.code == result)
             return std::string(reason.text) + " (" + code + ")";
-    return code;
+    return std::string("failed with ") + code;
 }
 
 bool ReadNumber(std::string_view word, uint32_t &number)
