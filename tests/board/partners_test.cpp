@@ -181,8 +181,8 @@ TEST_F(CommandLineTest, AnOperatorsLinesBecomeRequests)
     int input[2];
     ASSERT_EQ(pipe(input), 0);
     constexpr char LINES[] =
-        "port port1 mtu 1600\n\nundo port port2\nport port1 mut 3\ncommit trial 60 label \"one two\"\n"
-        "discard\ncommit badly\nhelp\nquit\nnever read\n";
+        "port port1 mtu 1600\n\nundo port port2\ncommit trial 60 label \"one two\"\n"
+        "discard\nhelp\nport port1 mut 3\nport port1 mtu 3\n";
     ASSERT_EQ(write(input[1], LINES, strlen(LINES)), static_cast<ssize_t>(strlen(LINES)));
     bool isReady = false;
     testing::internal::CaptureStdout();
@@ -201,8 +201,8 @@ TEST_F(CommandLineTest, AnOperatorsLinesBecomeRequests)
     }
     std::string shown = testing::internal::GetCapturedStdout();
     EXPECT_THAT(asked, ElementsAre("8 kind 0", "13 mode 0", "edit 1", "edit 2", "17 kind 3", "16", "9"));
-    EXPECT_THAT(shown, testing::StartsWith("no such field: mut\ncommit [trial SECONDS] [label NAME]\n"));
     EXPECT_THAT(shown, HasSubstr("\nquit "));
+    EXPECT_THAT(shown, testing::EndsWith("\nno such field: mut\n")); // and nothing was done after it
     close(input[0]);
     close(input[1]);
 }
