@@ -4,15 +4,29 @@
 #include "checkpoint/difference_cursor.h"
 
 inline constexpr uint32_t CFG_CLASS_CFG_DIFF = 0x0815211C;
-inline constexpr uint32_t CFG_DIFF_REC_LEN = 4401;
-inline constexpr uint32_t CFG_DIFF_REC_TEXT_LEN = 3200; // with its zero, from CFG_DIFF_TEXT_POS on
+
+struct __attribute__((packed)) CFG_DIFF_REC {
+    uint8_t aucLabel[46];
+    char szText[3200];
+    uint32_t uiTextLen; // of texts from the DBMS component, which need not end with a zero
+    uint8_t aucMore[1151];
+};
+static_assert(sizeof(CFG_DIFF_REC) == 4401);
 inline constexpr uint32_t CFG_DIFF_KEEP_ALIVE_MS = 25000;
 inline constexpr uint32_t CFG_DIFF_WAIT_MS = 36000000;
+
+// The query of a session with this transaction number. Another request that waits under the
+// number is none.
+uint32_t FindDiffQuery(uint16_t usSessionId, uint32_t uiTransNo, CFG_WAIT_MSG_BUF **ppstContext,
+                       CFG_LOCAL_DATA *pstLocal);
+// The cursor of a queued request, or null when it is no difference query.
+CFG_CFG_DIFF_CURSOR *DiffCursorOf(const CFG_WAIT_MSG_BUF *pstContext);
 
 extern "C" {
 
 CFG_MSG_FN CFG_QueryCfgDiffProc; // first, further and cancelled
 
+// From here on the request owns the cursor, also after a failure.
 uint32_t CFG_FirstQueryCfgDiffProcPrepare(CFG_WAIT_MSG_BUF *pstContext, const CMF_ATOM *pstConds, DMS_MSG **ppstReq,
                                           CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_FirstQueryCfgDiffProc(CFG_WAIT_MSG_BUF *pstContext, CFG_CFG_DIFF_CURSOR *pstCursor,
