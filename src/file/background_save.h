@@ -22,6 +22,8 @@ enum CFG_AUTOSAVE_END : uint32_t {
     CFG_AUTOSAVE_END_UNDEFINE = 12,
 };
 
+inline constexpr uint32_t CFG_AUTOSAVE_TRANS_NONE = 0xFFFF; // TransId of a block without a running save
+
 struct CFG_RISK_SAVE_PARA {
     uint32_t uiVrID;  // 0xFFFFFFFF: every virtual system that is flagged
     uint32_t uiCount; // saves started so far
@@ -31,8 +33,9 @@ extern "C" {
 
 extern const CFG_VALUE_TEXT g_astCfgAutoSaveEndDescrMap[13];
 
-// 0 also when a save may not run now; the trace tells why. pstRec is filled here.
-uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal);
+// 0 also when a save may not run now; the trace tells why. What the block says of the reason
+// (uiSaveType) is the caller's to set.
+uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal);
 CFG_SUB_TRANS_END_FN CFG_AutoSaveSubTransFree;
 
 // Whether an automatic save is worth while, and what it asks.
@@ -55,3 +58,14 @@ CFG_SUB_TRANS_END_FN CFG_EndSaveBackupCfgLocalTrans;
 CFG_SUB_TRANS_END_FN CFG_CycleStartRiskAutoSaveForVsCurStartupFile;
 
 } // extern "C"
+
+// An operation holds automatic saves back, or has announced that it will.
+inline bool IsAutoSaveForbidden(const CFG_AUTOSAVE_CB *pstAutoSave)
+{
+    return pstAutoSave->bForbid || pstAutoSave->bWaitForbid;
+}
+// Records a save that runs (CFG_AUTOSAVE_END_OK and its transaction), or why there is none.
+void TraceAutoSave(const CFG_AUTOSAVE_CB *pstAutoSave, CFG_AUTOSAVE_END enEnd, uint32_t uiRet = CFG_OK,
+                   uint32_t uiTransNo = CFG_AUTOSAVE_TRANS_NONE);
+// The running save has ended: its record gets the outcome, and the block is free for the next one.
+void EndAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_AUTOSAVE_END enEnd, uint32_t uiRet);

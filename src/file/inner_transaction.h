@@ -11,6 +11,7 @@
 
 struct CFG_APP_TRANS_CTX;
 struct CFG_QVCM_TRANSFILE_REC;
+struct CFG_SUB_TRANS_CTX;
 
 enum CFG_SUB_TRANS_TYPE : uint16_t {
     CFG_SUB_TRANS_QVOPT = 1, // a configuration operation as a whole
@@ -31,6 +32,7 @@ inline constexpr uint32_t CFG_ACTION_QVOPT_EXEC = 0x0815609E;
 inline constexpr uint32_t CFG_ACTION_CLI_BATCH = 0x0815609F;
 inline constexpr uint32_t CFG_ACTION_TRANSFILE = 0x081560A0;
 inline constexpr uint32_t CFG_ACTION_ZFTP_STATUS = 0x08156196;
+inline constexpr uint32_t CFG_ACTION_COLD_STANDBY = 0x0815600B;
 
 #pragma pack(push, 1)
 // Commands for the command line, run as a user.
@@ -109,3 +111,27 @@ DMS_MSG *CFG_CreateAppcfgiActionRspMsgWithInfoCode(DMS_MSG *pstReq, DMS_MSG **pp
                                                    CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Where the work belongs: what an end function gets when it needs to know no more.
+struct InnerDomain {
+    uint32_t uiLrID;
+    uint32_t uiVrID;
+};
+
+// What every start of this kind does; it is also there for those that keep more of a running
+// request than the functions above.
+struct InnerRequest {
+    uint16_t usType; // CFG_SUB_TRANS_TYPE
+    uint32_t uiMs;
+    uint32_t uiClassId;
+    uint32_t uiFieldNum;
+    const char *szCreate, *szSend;                       // what a failure is reported as
+    const CFG_INNER_SESSION_BLOCK *pstSession = nullptr; // for whom, if not for the component itself
+};
+// The private data and the end function are the caller's to set in *ppstSub. *puiTransNo gets the
+// number of the request, also of one that could not be sent.
+uint32_t StartInner(const InnerRequest &stRequest, CFG_APP_TRANS_CTX *pstParent, const void *pvRec, uint32_t uiLen,
+                    uint32_t uiVrID, CFG_SUB_TRANS_CTX **ppstSub, CFG_LOCAL_DATA *pstLocal,
+                    uint32_t *puiTransNo = nullptr);
+InnerRequest SaveRequest(uint16_t usType, const char *szCreate, const char *szSend);
+InnerRequest TransferRequest(const char *szCreate, const char *szSend);

@@ -1,6 +1,5 @@
 #include "file/save_admission.h"
 
-#include "debug/save_trace.h"
 #include "file/background_save.h"
 #include "file/backup_check.h"
 #include "frame/component_machine.h"
@@ -42,7 +41,7 @@ bool IsOneOf(uint8_t ucType, std::initializer_list<uint8_t> types)
 struct Refusal {
     uint32_t uiRet;
     const char *szText;
-    uint16_t usTraceEnd; // CFG_AUTOSAVE_END; 0 no trace
+    CFG_AUTOSAVE_END enTraceEnd = CFG_AUTOSAVE_END_OK; // OK: no trace
 };
 
 bool Refuse(const Refusal &stWhy, const CFG_SAVE_REC *pstRec, const CFG_AUTOSAVE_CB *pstAutoSave, uint32_t *puiRet,
@@ -50,14 +49,8 @@ bool Refuse(const Refusal &stWhy, const CFG_SAVE_REC *pstRec, const CFG_AUTOSAVE
 {
     *puiRet = stWhy.uiRet;
     LogSaveRefusal(stWhy.uiRet, stWhy.szText, pstRec->ucSaveType, pstRec->uiVrId, pstLocal);
-    if (pstAutoSave && stWhy.usTraceEnd) {
-        CFG_AUTO_SAVE_TRACE stTrace{};
-        stTrace.Result = stWhy.uiRet;
-        stTrace.Vs = pstAutoSave->uiVrID;
-        stTrace.StartReason = static_cast<uint16_t>(pstAutoSave->uiSaveType);
-        stTrace.EndReason = stWhy.usTraceEnd;
-        CMF_InsertDebugInfo(CFG_DBG_TYPE_AUTO_SAVE, &stTrace, 0, 0);
-    }
+    if (pstAutoSave && stWhy.enTraceEnd)
+        TraceAutoSave(pstAutoSave, stWhy.enTraceEnd, stWhy.uiRet);
     return false;
 }
 
@@ -79,7 +72,7 @@ bool RefuseLocked(uint16_t usAsking, uint16_t usHolder, const CFG_SAVE_REC *pstR
              "The current session %u is unable to save startup file, because another session %u is locking startup "
              "file.",
              usAsking, usHolder);
-    return Refuse({CFG_INFO_STARTUP_LOCKED, szText, 0}, pstRec, nullptr, puiRet, pstLocal);
+    return Refuse({CFG_INFO_STARTUP_LOCKED, szText}, pstRec, nullptr, puiRet, pstLocal);
 }
 
 // The mark is one for the domain: a refused save leaves it as it was found, so that another
@@ -117,12 +110,11 @@ bool CheckSystem(uint32_t uiLrID, uint32_t uiVrID, const CFG_SAVE_REC *pstRec, u
         return false;
     if (pstLocal->bOverLoad == 1) {
         CFG_DEBUG("Now CFG Is OVER load, you can not save. \r\n");
-        return Refuse({CFG_ERR_OVER_LOAD, "the system is overloaded", 0}, pstRec, nullptr, puiRet, pstLocal);
+        return Refuse({CFG_ERR_OVER_LOAD, "the system is overloaded"}, pstRec, nullptr, puiRet, pstLocal);
     }
     if (!IsVsReadyForSave(uiLrID, uiVrID, pstLocal)) {
         CFG_DEBUG("Vs %u is not ready with state %u, you can not save.", uiVrID, DEP_VsStateGet(uiLrID, uiVrID));
-        return Refuse({CFG_ERR_SYSTEM_NOT_READY, "the virtual system is not ready", 0}, pstRec, nullptr, puiRet,
-                      pstLocal);
+        return Refuse({CFG_ERR_SYSTEM_NOT_READY, "the virtual system is not ready"}, pstRec, nullptr, puiRet, pstLocal);
     }
     return CFG_CheckBuildrunCanDoSave(pstRec, puiRet, pstLocal) && CFG_CheckFileCrc(uiVrID, pstRec, puiRet, pstLocal);
 }
@@ -251,7 +243,7 @@ bool CFG_CheckOtherCanDoSave(const CFG_SAVE_REC *pstRec, const CFG_AUTOSAVE_CB *
     }
     if ((pstRec->ucSaveStartup == 1 || pstRec->ucWholeConfig == 1) &&
         (CFG_IsNextStartupMiniSystemMode(pstLocal) || CFG_IsCurStartupMiniSystemMode(pstLocal)))
-        return Refuse({CFG_INFO_MINI_SYSTEM, "the system is in mini-system mode", 0}, pstRec, pstAutoSave, puiRet,
+        return Refuse({CFG_INFO_MINI_SYSTEM, "the system is in mini-system mode"}, pstRec, pstAutoSave, puiRet,
                       pstLocal);
     return true;
 }
@@ -265,7 +257,7 @@ bool CFG_CheckBuildrunCanDoSave(const CFG_SAVE_REC *pstRec, uint32_t *puiRet, CF
     if (pstLocal->CompState != CFG_COMP_STATE_SYSTEM_INIT_READY_AUTOEXEC_WAIT)
         return true;
     CFG_DEBUG("Now CFG Is system init ready auto exec, System is not ready, you can not save.");
-    return Refuse({CFG_ERR_SYSTEM_NOT_READY, "CFG is in autoexec state", 0}, pstRec, nullptr, puiRet, pstLocal);
+    return Refuse({CFG_ERR_SYSTEM_NOT_READY, "CFG is in autoexec state"}, pstRec, nullptr, puiRet, pstLocal);
 }
 
 bool CFG_CheckBuildrunForSave(uint32_t *puiRet, const CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
@@ -277,8 +269,8 @@ bool CFG_CheckBuildrunForSave(uint32_t *puiRet, const CFG_SAVE_REC *pstRec, CFG_
         CFG_AddSysBusyInfoCodeParas(pstLocal, BUSY_STANDBY_BUILDRUN);
     }
     CFG_DEBUG("Now CFG Is first buildrun, System is not ready, you can not save.");
-    return Refuse({CFG_ERR_RESERVEDD, "the system is performing the first buildrun operation", 0}, pstRec, nullptr,
-                  puiRet, pstLocal);
+    return Refuse({CFG_ERR_RESERVEDD, "the system is performing the first buildrun operation"}, pstRec, nullptr, puiRet,
+                  pstLocal);
 }
 
 bool CFG_CheckFileCrc(uint32_t uiVrID, const CFG_SAVE_REC *pstRec, uint32_t *puiRet, CFG_LOCAL_DATA *pstLocal)
@@ -290,5 +282,5 @@ bool CFG_CheckFileCrc(uint32_t uiVrID, const CFG_SAVE_REC *pstRec, uint32_t *pui
         return true;
     if (!CFG_SetStartupFileCrcToProfile(0, "", pstLocal))
         return true;
-    return Refuse({CFG_ERR_PROFILE_ITEM_NOT_EXIST, "set file Crc unsuccess", 0}, pstRec, nullptr, puiRet, pstLocal);
+    return Refuse({CFG_ERR_PROFILE_ITEM_NOT_EXIST, "set file Crc unsuccess"}, pstRec, nullptr, puiRet, pstLocal);
 }

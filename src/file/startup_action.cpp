@@ -467,26 +467,21 @@ uint32_t CFG_DeleteStartupOrgReqOnFailOver(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstL
 
 uint32_t CFG_DeleteStartupSubTransStart(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint16_t OPER_ACTION = 11;
-    constexpr uint32_t FIELDS = 4;
+    constexpr InnerRequest REQUEST{CFG_SUB_TRANS_DELETE_STARTUP,
+                                   CFG_SUB_SET_STARTUP_MS,
+                                   CFG_CLASS_CLEAR_STARTUP,
+                                   4,
+                                   "DELETESTARTUP",
+                                   "CLEARSTARTUP"};
     Block<ClearJob> job(NewBlock<ClearJob>(pstLocal));
     if (!job)
         return Fail(CFG_ERR_MALLOC_FAILED, "CFG_MALLOC");
     *job = {pstContext->uiLrId, uiVrID, pstContext};
-    uint32_t uiTransNo = 0;
-    if (uint32_t uiRet = CFG_AllocMsgTransID(pstLocal, &uiTransNo))
-        return Fail(uiRet, "AllocMsgTransID");
-    CFG_SUB_TRANS_CTX *pstSub = nullptr;
-    if (uint32_t uiRet = CFG_CreateSubTransMsgContext(nullptr, CFG_SUB_TRANS_DELETE_STARTUP, uiTransNo,
-                                                      CFG_SUB_SET_STARTUP_MS, &pstSub, pstLocal))
-        return Fail(uiRet, "DELETESTARTUP");
     CFG_CLEAR_STARTUP_REC stRec{};
     stRec.uiClear = 1;
-    if (uint32_t uiRet = CFG_MakeAndSendInnerConfigMsg(uiTransNo, OPER_ACTION, CFG_CLASS_CLEAR_STARTUP, sizeof(stRec),
-                                                       &stRec, FIELDS, uiVrID, pstLocal)) {
-        CFG_DestroySubTransMsgContext(pstSub, uiRet, pstLocal);
-        return Fail(uiRet, "CLEARSTARTUP");
-    }
+    CFG_SUB_TRANS_CTX *pstSub = nullptr;
+    if (uint32_t uiRet = StartInner(REQUEST, nullptr, &stRec, sizeof(stRec), uiVrID, &pstSub, pstLocal))
+        return uiRet;
     pstSub->pvPrivate = job.release();
     pstSub->pfnEnd = CFG_DeleteStartupSubTransFree;
     CFG_DEBUG("SubTrans Create: deletestartup file, vsid  %d", uiVrID);
