@@ -1,0 +1,377 @@
+#include "file/extra_info.h"
+
+#include "backup/execute.h"
+#include "file/configuration_file.h"
+#include "file/startup_table.h"
+#include "file/temporary_folder.h"
+#include "frame/application_message.h"
+#include "frame/component_machine.h"
+#include "frame/configuration_id.h"
+#include "frame/failure.h"
+#include "frame/file_text_time.h"
+#include "frame/local_data.h"
+#include "frame/response.h"
+#include "query/text_reader.h"
+#include "session/session.h"
+#include "vs/description.h"
+
+namespace
+{
+
+constexpr uint32_t HEAD_LINES = 4; // the information stands in front of the configuration
+constexpr uint8_t INCREMENTAL = 1; // of ucStartupSaveMode
+
+constexpr uint32_t BACKUP_MS = 60000;
+enum BackupEvent : uint32_t {
+    BACKUP_EXTRA_INFO = 20,
+    BACKUP_CONFIG_POINT = 32,
+    BACKUP_VERIFY_INFO = 34,
+    BACKUP_TIME_TICK = 52,
+};
+
+// Nobody waits for the standby's answer.
+uint32_t Mirror(uint32_t uiSvcIdx, BackupEvent enEvent, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiTransId = CFG_TRANS_NONE;
+    const uint32_t uiRet = CFG_ExecBackupNew(uiSvcIdx, enEvent, pvHandle, BACKUP_MS, &uiTransId, pstLocal);
+    if (uiTransId != CFG_TRANS_NONE)
+        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+    return uiRet;
+}
+
+// ---- Reading files -------------------------------------------------------------------------------
+
+// fnRead(szLine, puiEnd) gives the next line.
+template <class Read> void ParseHead(Read fnRead, CFG_EXTRA_INFO *pstInfo, CFG_LOCAL_DATA *pstLocal)
+{
+    char szLine[CFG_TEXT_LINE_SIZE];
+    uint32_t uiEnd = 0;
+    for (uint32_t i = 0; i < HEAD_LINES && !uiEnd; ++i) {
+        if (uint32_t uiRet = fnRead(szLine, &uiEnd)) {
+            Fail(uiRet, "GetLine");
+            return;
+        }
+        if (uint32_t uiRet = CFG_ParseExtraInfo(szLine, pstInfo, pstLocal))
+            Fail(uiRet, "ParseExtra");
+    }
+}
+
+struct CloseFile {
+    void operator()(FILE *pFile) const { CMF_VFS_FClose(pFile); }
+};
+
+// The text in an archive; ends with the object.
+class ZipText
+{
+public:
+    explicit ZipText(const CFG_LOCAL_DATA *pstLocal) : block(NewBlock<uint8_t>(pstLocal, SMP_GetZipCbSize())) {}
+    ~ZipText()
+    {
+        if (block)
+            SMP_UnZipEnd(block.get());
+    }
+    void *Get() const { return block.get(); }
+
+private:
+    Block<uint8_t> block;
+};
+
+// ---- The description of the running database --------------------------------------------------------
+
+class Description
+{
+public:
+    uint32_t Read(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+    {
+        desc.reset(NewBlock<CFG_VS_RDB_DESC>(pstLocal));
+        if (!desc)
+            return Fail(CFG_ERR_MALLOC_FAILED, "MallocFailed");
+        uint32_t uiLen = sizeof(CFG_VS_RDB_DESC);
+        uint32_t uiRet = CFG_MakeNameForRDB(uiLrID, uiVrID, szName);
+        if (uiRet == CFG_OK)
+            uiRet = CMF_TPC_GetDBDesc(szName, &uiLen, reinterpret_cast<uint8_t *>(desc.get()));
+        return uiRet ? Fail(uiRet, "GET_DBDES") : CFG_OK;
+    }
+    uint32_t Write() const
+    {
+        const uint32_t uiRet =
+            CMF_TPC_SetDBDesc(szName, reinterpret_cast<const uint8_t *>(desc.get()), sizeof(CFG_VS_RDB_DESC));
+        return uiRet ? Fail(uiRet, "SET_DBDES") : CFG_OK;
+    }
+    CFG_VS_RDB_DESC *operator->() const { return desc.get(); }
+
+private:
+    char szName[64] = "";
+    Block<CFG_VS_RDB_DESC> desc;
+};
+
+uint32_t TakeFromFile(uint32_t uiLrID, uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_EXTRA_INFO stInfo;
+    if (uint32_t uiRet = CFG_GetExtraInfoFromConfigurationFile(szPath, &stInfo, pstLocal))
+        return Fail(uiRet, "GetExtraInfo");
+    const uint32_t uiRet = CFG_SetCfgExtraInfo2RDBDes(uiLrID, uiVrID, &stInfo, CFG_EXTRA_FROM_FILE, pstLocal);
+    return uiRet ? Fail(uiRet, "SetCfgExtraInfo") : CFG_OK;
+}
+
+// Whether the startup file of the next start was written.
+bool IsNextStartupFile(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[CFG_PATH_LEN] = "", szName[CFG_FILE_NAME_LEN] = "";
+    return CopyText(szPath, pstSave->aucFileName) == CFG_OK && *szPath &&
+           CFG_IsFileInVsHomeDir(pstSave->uiLrId, pstSave->uiVrId, szPath, szName, pstLocal) &&
+           CFG_IsNextStartupFile(pstSave->uiLrId, pstSave->uiVrId, szName, pstLocal);
+}
+
+// ---- The query ----------------------------------------------------------------------------------------
+
+template <size_t N, size_t M> void CopyUser(char (&szOut)[N], const char (&szUser)[M])
+{
+    memcpy(szOut, szUser, strnlen(szUser, std::min(N - 1, M)));
+}
+
+// False: there is nothing to show.
+bool ReadNextStartupFile(const DMS_MSG *pstReq, CFG_EXTRA_DISP_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLrID = 0, uiVrID = 0;
+    uint16_t usSessionId = CFG_SESSION_NONE;
+    char szName[CFG_FILE_NAME_LEN] = "", szPath[CFG_PATH_LEN] = "";
+    CFG_EXTRA_INFO stInfo;
+    auto Failed = [](uint32_t uiRet, const char *szItem) { return uiRet && Fail(uiRet, szItem); };
+    if (Failed(CFG_GetMsgSysEnv(pstReq, &uiLrID, &uiVrID, &usSessionId, pstLocal), "GetMsgSysEnv") ||
+        Failed(CFG_GetNextStartupFile(uiLrID, uiVrID, szName, pstLocal), "GetNextStartupFile"))
+        return false;
+    if (!*szName) {
+        CFG_DEBUG("\r\nThe next startup file is NULL.\r\n");
+        return false;
+    }
+    if (Failed(CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal), "MakeStartup") ||
+        Failed(CFG_GetExtraInfoFromConfigurationFile(szPath, &stInfo, pstLocal), "GetExtraInfo"))
+        return false;
+    if (stInfo.stSave.usYear == 0) {
+        CFG_DEBUG("\r\nThe next startup file extrainfo is NULL.\r\n");
+        return false;
+    }
+    pstRec->uiVrId = uiVrID;
+    CFG_TransferSystimeToDatetime(&stInfo.stChange, pstLocal, &pstRec->stChangeTime);
+    CopyUser(pstRec->szChangeUser, stInfo.acChangeUser);
+    CFG_TransferSystimeToDatetime(&stInfo.stSave, pstLocal, &pstRec->stSaveTime);
+    CopyUser(pstRec->szSaveUser, stInfo.acSaveUser);
+    return true;
+}
+
+} // namespace
+
+// ---- Files -----------------------------------------------------------------------------------------------
+
+uint32_t CFG_GetExtraInfoFromConfigurationFile(const char *szPath, CFG_EXTRA_INFO *pstInfo, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!szPath || !pstInfo)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ExtraInfo");
+    *pstInfo = {};
+    if (CFG_IsCfgFile(szPath, pstLocal))
+        return CFG_GetExtraInfoFromCfgFile(szPath, pstInfo, pstLocal);
+    if (CFG_IsDatFile(szPath, pstLocal))
+        return CFG_GetExtraInfoFromDatFile(szPath, pstInfo, pstLocal);
+    if (CFG_IsZipFile(szPath, pstLocal))
+        return CFG_GetExtraInfoFromZipFile(szPath, pstInfo, pstLocal);
+    return CFG_IsDbFile(szPath, pstLocal) ? CFG_OK : Fail(CFG_ERR_FILENAME_INVALID, "ExtraInfo");
+}
+
+uint32_t CFG_GetExtraInfoFromCfgFile(const char *szPath, CFG_EXTRA_INFO *pstInfo, CFG_LOCAL_DATA *pstLocal)
+{
+    const std::unique_ptr<FILE, CloseFile> file(CMF_VFS_FOpen(szPath, "rb"));
+    if (!file)
+        return Fail(0xFFFFFFFF, "CMF_VFS_FOpen");
+    ParseHead(
+        [&](char *szLine, uint32_t *puiEnd) {
+            return CFG_GetLine(file.get(), szLine, CFG_TEXT_LINE_SIZE, puiEnd, 0, pstLocal);
+        },
+        pstInfo, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_GetExtraInfoFromZipFile(const char *szPath, CFG_EXTRA_INFO *pstInfo, CFG_LOCAL_DATA *pstLocal)
+{
+    const ZipText text(pstLocal);
+    if (!text.Get())
+        return Fail(CFG_ERR_MALLOC_FAILED, "ZipCb");
+    const bool bDat = CFG_IsDatFile(szPath, pstLocal) || CFG_IsDatStartupFileValid(szPath, pstLocal);
+    const uint32_t uiRet =
+        bDat ? KEL_UnzipFileOpen(text.Get(), szPath, CFG_FILE_TEXT) : SMP_UnZipStart(text.Get(), szPath);
+    if (uiRet)
+        return Fail(uiRet, "UnZipStart");
+    ParseHead(
+        [&](char *szLine, uint32_t *puiEnd) {
+            return CFG_GetLineFromZip(text.Get(), szLine, CFG_TEXT_LINE_SIZE, puiEnd, 0, pstLocal);
+        },
+        pstInfo, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_GetExtraInfoFromDatFile(const char *szPath, CFG_EXTRA_INFO *pstInfo, CFG_LOCAL_DATA *pstLocal)
+{
+    char szText[CFG_PATH_LEN] = "", szDb[CFG_PATH_LEN] = "";
+    uint32_t uiIniType = 0;
+    if (uint32_t uiRet = CFG_PrepareDatFileRestore(szPath, szText, szDb, &uiIniType, pstLocal))
+        return Fail(uiRet, "PrepareDat");
+    TemporaryFolder unpacked;
+    unpacked.TakeFolderOf(szDb);
+    return CFG_GetExtraInfoFromCfgFile(szText, pstInfo, pstLocal);
+}
+
+// ---- After a save ------------------------------------------------------------------------------------------
+
+uint32_t CFG_SetSaveExtraInfo2Rdb(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstContext || !pstContext->pUserData || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "SaveExtraInfo");
+    auto *pstSave = static_cast<CFG_SAVE_CONTEXT *>(pstContext->pUserData);
+    CFG_DEBUG(" pstSaveContext->ucSaveType:  %d\r\n", pstSave->ucSaveType);
+    CFG_DEBUG(" pstSaveContext->aucFileName:  %s\r\n", pstSave->aucFileName);
+    CFG_DEBUG(" pstSaveContext->aucTmpFileName:  %s\r\n", pstSave->aucTmpFileName);
+    const bool bDatabaseOnly = pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY;
+    if (!pstSave->ucSaveStartup && !pstSave->ucDatTarget && !bDatabaseOnly && !IsNextStartupFile(pstSave, pstLocal))
+        return CFG_OK;
+    if (!pstSave->ucDataObject) {
+        if (!bDatabaseOnly)
+            if (uint32_t uiRet = CFG_UpdateFileSaveInfo2RDb(pstSave, 0, pstLocal))
+                return Fail(uiRet, "FileSaveInfo");
+        if (uint32_t uiRet = CFG_UpdateFileCRC2RDb(pstSave, pstLocal))
+            return Fail(uiRet, "FileCRC");
+    }
+    const uint32_t uiRet = Mirror(0, BACKUP_EXTRA_INFO, nullptr, pstLocal);
+    return uiRet ? Fail(uiRet, "ExecBackup") : CFG_OK;
+}
+
+uint32_t CFG_UpdateFileSaveInfo2RDb(CFG_SAVE_CONTEXT *pstSave, uint32_t, CFG_LOCAL_DATA *pstLocal)
+{
+    if (*pstSave->aucTmpFileName) // without it only inner data were saved
+        if (uint32_t uiRet = TakeFromFile(pstSave->uiLrId, pstSave->uiVrId, pstSave->aucTmpFileName, pstLocal))
+            return uiRet;
+    for (uint32_t i = 0; i < pstSave->uiVsNum; ++i) {
+        const CFG_SAVE_VS &stVs = pstSave->pstVs[i];
+        if (uint32_t uiRet = TakeFromFile(pstSave->uiLrId, stVs.uiVsId, stVs.szTmpPath, pstLocal))
+            return uiRet;
+    }
+    return CFG_OK;
+}
+
+uint32_t CFG_UpdateFileCRC2RDb(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
+{
+    pstSave->uiFileCrc = 0;
+    if (*pstSave->aucTmpFileName)
+        if (uint32_t uiRet = CFG_CalculateFileCRC(pstSave->aucTmpFileName, &pstSave->uiFileCrc, pstLocal))
+            return Fail(uiRet, "CalFileCRC");
+    uint32_t uiSecond = pstSave->uiFileCrc;
+    if (pstSave->uiVrId == 0 && *pstSave->szTmpInnerFile && KEL_VFS_IsFileExist(pstSave->szTmpInnerFile)) {
+        if (uint32_t uiRet = CFG_CalculateFileCRC(pstSave->szTmpInnerFile, &uiSecond, pstLocal))
+            return Fail(uiRet, "CalInnerCRC");
+        pstSave->uiTotalCrc = uiSecond;
+        CFG_DEBUG("device.sys file is: %s total CRC: %d \r\n", pstSave->szTmpInnerFile, uiSecond);
+    }
+    if (uint32_t uiRet =
+            CFG_VsConfigCRCCodeSet(pstSave->uiLrId, pstSave->uiVrId, pstSave->uiFileCrc, uiSecond, pstLocal))
+        return Fail(uiRet, "SetCRCCode");
+    CFG_DEBUG("\r\n The CRC of Vs:%d save file crc 0x%x, rel file crc 0x%x", pstSave->uiVrId, pstSave->uiFileCrc,
+              uiSecond);
+    for (uint32_t i = 0; i < pstSave->uiVsNum; ++i) {
+        const CFG_SAVE_VS &stVs = pstSave->pstVs[i];
+        uint32_t uiCrc = 0;
+        if (uint32_t uiRet = CFG_CalculateFileCRC(stVs.szTmpPath, &uiCrc, pstLocal))
+            return Fail(uiRet, "CalVsCRC");
+        if (uint32_t uiRet = CFG_VsConfigCRCCodeSet(pstSave->uiLrId, stVs.uiVsId, uiCrc, 0, pstLocal))
+            return Fail(uiRet, "SetVsCRCCode");
+        CFG_DEBUG("\r\n The rdb  CRC of Vs:%d save file  is %#x", stVs.uiVsId, uiCrc);
+    }
+    return CFG_OK;
+}
+
+bool CFG_IsNeedUpdataBaseConfigID(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
+{
+    return pstSave && pstSave->uiRet == CFG_OK && pstSave->uiVrId == 0 && pstSave->ucSaveStartup &&
+           (pstSave->ucDatTarget || pstSave->ucDataObject) && (pstLocal->stPolicy.ucStartupSaveMode & INCREMENTAL);
+}
+
+uint32_t CFG_UpdateDBDiffVerifyCode(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiClear, CFG_LOCAL_DATA *pstLocal)
+{
+    Description desc;
+    if (uint32_t uiRet = desc.Read(uiLrID, uiVrID, pstLocal))
+        return uiRet;
+    desc->stMagicHead = {CFG_DES_MAGIC, sizeof(desc->MagicID)};
+    desc->MagicID = uiClear ? 0 : CFG_RDB_GetMagicCode();
+    if (uint32_t uiRet = desc.Write())
+        return uiRet;
+    const uint32_t uiRet = Mirror(CFG_SESSION_NONE, BACKUP_VERIFY_INFO, nullptr, pstLocal);
+    return uiRet ? Fail(uiRet, "ExecBackup") : CFG_OK;
+}
+
+uint32_t CFG_RDB_GetMagicCode(void)
+{
+    constexpr uint32_t IN_PLACE_OF_NONE = 0x5A17C0DE;
+    const uint32_t uiCode = CMF_CRYPTRandom(UINT32_MAX);
+    return uiCode ? uiCode : IN_PLACE_OF_NONE;
+}
+
+// ---- After a commit ------------------------------------------------------------------------------------------
+
+uint32_t CFG_SetCommitExtraInfo2Rdb(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    if (!pstSession)
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetSessionCB");
+    const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
+    if (uint32_t uiRet = CFG_MakeLastChangedTick(uiLrID, uiVrID, pstLocal))
+        Fail(uiRet, "MakeChgTick");
+    if (uint32_t uiRet = Mirror(0, BACKUP_TIME_TICK, CFG_BakHandle(uiVrID), pstLocal))
+        Fail(uiRet, "BakChgTick");
+
+    constexpr uint32_t CHANGED = 1;
+    CFG_EXTRA_INFO stInfo{};
+    if (uint32_t uiRet = CFG_MakeCfgExtraInfo(uiLrID, uiVrID, usSessionId, CHANGED, &stInfo, pstLocal))
+        return Fail(uiRet, "MakeCfgExtra");
+    if (uint32_t uiRet = CFG_SetCfgExtraInfo2RDBDes(uiLrID, uiVrID, &stInfo, CFG_EXTRA_FROM_COMMIT, pstLocal))
+        return Fail(uiRet, "SetCfgExtraInfo");
+    if (uint32_t uiRet = Mirror(0, BACKUP_EXTRA_INFO, nullptr, pstLocal))
+        return Fail(uiRet, "ExecBackupNew");
+
+    // What a start replays is in the saved file already.
+    const bool bBuildrun = (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN;
+    if (!bBuildrun && pstLocal->CompState != CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT)
+        CFG_UpdateExtraInfoToMngFile(usSessionId, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_UpdateExtraInfoToMngFile(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t UPDATE_FAILED = 0x00801F31;
+    if (!(pstLocal->stPolicy.ucStartupSaveMode & INCREMENTAL))
+        return CFG_OK;
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    if (!pstSession)
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetSessionCB");
+    Description desc;
+    if (uint32_t uiRet = desc.Read(pstSession->uiLrId, pstSession->uiVrId, pstLocal))
+        return uiRet;
+    if (MIM_DBDiffFile_UpdataFileExtraInfo(&desc->stExtraHead, pstLocal))
+        return Fail(UPDATE_FAILED, "Update Extra");
+    struct {
+        uint32_t auiReserved[3];
+        uint8_t ucExtraInfo, aucReserved[3];
+    } stPoint{.auiReserved = {}, .ucExtraInfo = 1, .aucReserved = {}};
+    static_assert(sizeof(stPoint) == 16);
+    const uint32_t uiRet = Mirror(CFG_SESSION_NONE, BACKUP_CONFIG_POINT, &stPoint, pstLocal);
+    return uiRet ? Fail(uiRet, "ExecBackup") : CFG_OK;
+}
+
+// ---- The query -------------------------------------------------------------------------------------------------
+
+uint32_t CFG_QueryFileExtraInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    CFG_EXTRA_DISP_REC stRec{};
+    const uint32_t uiNum = ReadNextStartupFile(pstReq, &stRec, pstLocal) ? 1 : 0;
+    if (uint32_t uiRet = CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_FILE_EXTRA_INFO, sizeof(stRec),
+                                               uiNum, &stRec, pstLocal, ppstRsp))
+        Fail(uiRet, "CreateQuery");
+    return CFG_OK;
+}
