@@ -125,6 +125,12 @@ uint32_t RefreshByKind(uint32_t uiVrID, const char *szPath, DEP_HMAC_RES *pstRes
 
 // ---- Checks -----------------------------------------------------------------------------------
 
+uint32_t CFG_ChkStartupFileHmacByFileName(const char *, const char *szPath, CFG_LOCAL_DATA *pstLocal)
+{
+    CheckResult stCheck;
+    return CheckByKind(szPath, &stCheck.stRes, pstLocal);
+}
+
 uint32_t CFG_ChkCfgFileHmac(const char *szPath, uint32_t, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *)
 {
     TextCopy copy;
