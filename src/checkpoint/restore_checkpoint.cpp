@@ -8,6 +8,7 @@
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/management_file.h"
+#include "checkpoint/rollback.h"
 #include "checkpoint/rollback_query.h"
 #include "checkpoint/user_label.h"
 #include "commit/commit_effect.h"
@@ -31,7 +32,6 @@ constexpr uint32_t ANSWER_MS = 300000;
 constexpr uint32_t BAK_EVT_RESTORE_CKP = 25;
 constexpr uint32_t BAK_MS = 60000;
 constexpr uint32_t LOG_DISK_FULL = 0x0815101E;
-constexpr uint32_t ACTION_IN_PROGRESS = 9; // a middle response without information
 
 // While everything travels to the standby no checkpoint is saved.
 bool IsBatchBackup(const CFG_LOCAL_DATA *pstLocal)
@@ -98,8 +98,9 @@ uint32_t TellStandby(uint16_t usSessionId, Block<CFG_CKP_UPDATE_REC> update, CFG
     return Fail(uiRet, "ExecBackup");
 }
 
-// The answer's only block.
-bool ReadResult(const DMS_MSG *pstRsp, CFG_CKP_SAVE_RESULT &stSaved)
+} // namespace
+
+bool ReadSavedCheckpoint(const DMS_MSG *pstRsp, CFG_CKP_SAVE_RESULT &stSaved)
 {
     const CFG_CFGI_MSG_HDR *pstHead = CfgiHead(pstRsp);
     const auto *pstBlock = reinterpret_cast<const CFG_CFGI_BLOCK *>(pstHead + 1);
@@ -110,7 +111,11 @@ bool ReadResult(const DMS_MSG *pstRsp, CFG_CKP_SAVE_RESULT &stSaved)
     return true;
 }
 
-} // namespace
+void LogMissingCheckpoint(uint32_t uiResult, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
+        SSP_EventLogVs(pstLocal->ThisCid, uiVsId, LOG_DISK_FULL, "");
+}
 
 // ---- The checkpoint after a start ------------------------------------------------------------------
 
@@ -199,7 +204,7 @@ uint32_t CFG_SaveRestoreCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "TimerSave");
     }
     CFG_CKP_SAVE_RESULT stSaved{};
-    if (!ReadResult(pstRsp, stSaved))
+    if (!ReadSavedCheckpoint(pstRsp, stSaved))
         return Fail(CFG_ERR_PARA_INVALID, "GetBlockNum");
 
     CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
@@ -207,8 +212,7 @@ uint32_t CFG_SaveRestoreCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
     uint32_t uiResult = stSaved.uiResult;
     if (uiResult) {
         Fail(uiResult, "SaveResCkpFail");
-        if (uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
-            SSP_EventLogVs(pstLocal->ThisCid, uiVrID, LOG_DISK_FULL, "");
+        LogMissingCheckpoint(uiResult, uiVrID, pstLocal);
     } else {
         uiResult = !pstCkpCb ? Fail(CFG_ERR_PARA_NULLPTR, "GetCurVs")
                    : !update ? Fail(CFG_ERR_MALLOC_FAILED, "Malloc failed")
@@ -317,7 +321,6 @@ void KeepDifferences(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_CheckCommitLockForRollback(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId,
                                         CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t INFO_COMMITTING = 2;
     CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
     if (!pstRollback)
         return CFG_ERR_PARA_NULLPTR;
@@ -334,8 +337,7 @@ uint32_t CFG_CheckCommitLockForRollback(uint32_t uiLrID, uint32_t uiVrID, uint16
             CFG_GetAppMsgContext(pstRollback->Worksession, pstRollback->WorkTrans, pstLocal);
         if (!pstContext)
             return CFG_ERR_PARA_NULLPTR;
-        if (uint32_t uiRet = CFG_SendActMidRspForRollback(pstContext->pMsg, INFO_COMMITTING, pstLocal))
-            Fail(uiRet, "SendActMidRsp");
+        TellRollbackProgress(*pstRollback, pstContext, CFG_ROLLBACK_COMMITTING, pstLocal);
         pstRollback->bNotifyCommit = 1;
         const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(pstRollback->Worksession);
         if (pstSession && pstSession->usState == CFG_SESSION_STATE_ROLLBACK_SEC)
@@ -353,7 +355,7 @@ uint32_t CFG_SendActMidRspForRollback(DMS_MSG *pstReq, uint32_t uiInfoCode, CFG_
     if (uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, CFG_CommMsgRecvIdGet(pstReq), CFG_MSGTRANS_TYPE_MID_RSP, &pstRsp))
         return Fail(uiRet, "CreateOneMsgEx");
     Msg rsp(pstRsp);
-    if (uiInfoCode != ACTION_IN_PROGRESS)
+    if (uiInfoCode != CFG_ROLLBACK_GOES_ON)
         if (uint32_t uiRet = CMF_AddInfoItem(pstRsp, uiInfoCode))
             return Fail(uiRet, "AddInfoItem");
     if (uint32_t uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), rsp.release(), pstLocal))

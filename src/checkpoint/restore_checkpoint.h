@@ -3,6 +3,8 @@
 #pragma once
 #include "checkpoint/control_block.h"
 
+struct CFG_CKP_SAVE_RESULT;
+
 inline constexpr uint32_t CFG_DEL_CRAP_CKP_MS = 1800000;
 
 extern "C" {
@@ -28,3 +30,8 @@ uint32_t CFG_CheckCommitLockForRollback(uint32_t uiLrID, uint32_t uiVrID, uint16
 uint32_t CFG_SendActMidRspForRollback(DMS_MSG *pstReq, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The only block of the DBMS component's answer to a checkpoint request.
+bool ReadSavedCheckpoint(const DMS_MSG *pstRsp, CFG_CKP_SAVE_RESULT &stSaved);
+// The event log, when there was no room for a checkpoint.
+void LogMissingCheckpoint(uint32_t uiResult, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);

@@ -33,7 +33,19 @@ inline constexpr uint32_t CFG_ROLLBACK_DIFF_MS = 36000000;
 inline constexpr uint32_t CFG_ROLLBACK_ACTION_MS = 30000;
 inline constexpr uint32_t CFG_ROLLBACK_SAVECKP_MS = 300000;
 inline constexpr uint32_t CFG_ROLLBACK_SAVECKP_LONG_MS = 2100000; // where the policy wants it
-inline constexpr uint16_t CFG_ROLLBACK_DOWNGRADE = 1;             // usFlags of the handle
+// usFlags of the handle.
+inline constexpr uint16_t CFG_ROLLBACK_DOWNGRADE = 1;
+inline constexpr uint16_t CFG_ROLLBACK_ANSWERED = 2; // the agent wants no answer but the first
+inline constexpr uint16_t CFG_ROLLBACK_ENDING = 4;   // the standby is being told of the end
+inline constexpr uint16_t CFG_ROLLBACK_NO_STATE = 0xFFFF; // usOrigSessionState
+
+// What the agent hears in between (CFG_SendActMidRspForRollback).
+enum CFG_ROLLBACK_PROGRESS : uint32_t {
+    CFG_ROLLBACK_FIRST_PASS = 1,
+    CFG_ROLLBACK_COMMITTING = 2,
+    CFG_ROLLBACK_CHECKING = 3,
+    CFG_ROLLBACK_GOES_ON = 9,
+};
 
 #pragma pack(push, 1)
 // The target is the field that is set.
@@ -68,3 +80,13 @@ uint32_t CFG_AdjustRollbackTimeout(uint32_t uiVsId, uint32_t uiTimer, uint32_t u
                                    CFG_LOCAL_DATA *pstLocal); // CFG_ROLLBACK_TIMER_*
 
 } // extern "C"
+
+// Starts one of the handle's timers for the rollback's request.
+uint32_t StartRollbackTimer(CFG_TIMER &stTimer, uint32_t uiEvt, uint32_t uiMs, CFG_WAIT_MSG_BUF *pstContext,
+                            CFG_LOCAL_DATA *pstLocal, uint32_t uiMode = 0);
+void TellRollbackProgress(const CFG_ROLLBACK_HANDLE &stHandle, const CFG_WAIT_MSG_BUF *pstContext, uint32_t uiProgress,
+                          CFG_LOCAL_DATA *pstLocal);
+// Takes a feature downgrade's marks away, also from the session that has them.
+void ClearDowngrade(CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);
+// The product keeps no checkpoints of rollbacks.
+bool IsWithoutRollbackCheckpoints(const CFG_LOCAL_DATA *pstLocal);

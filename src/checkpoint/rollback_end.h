@@ -27,3 +27,9 @@ uint32_t CFG_RollbackCheckAfterPromptPrimary(CFG_WAIT_MSG_BUF *pstContext, CFG_S
 uint32_t CFG_RollbackEndAfterPromptPrimary(uint16_t usCliSessionId, uint16_t usWorkSessionId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The rollback that an answer belongs to. An answer that comes too late belongs to none.
+uint32_t FindRollback(const DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF **ppstContext, CFG_ROLLBACK_HANDLE **ppstHandle,
+                      CFG_LOCAL_DATA *pstLocal);
+// Ends it and answers the agent. The context may be gone afterwards.
+void EndRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
