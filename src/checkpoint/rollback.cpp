@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "checkpoint/control_block.h"
+#include "checkpoint/file_name.h"
 #include "checkpoint/management_file.h"
 #include "checkpoint/restore_checkpoint.h"
 #include "checkpoint/rollback_end.h"
@@ -54,8 +55,8 @@ struct Requester {
 uint32_t FindRequester(const DMS_MSG *pstReq, Requester &stRequester, CFG_LOCAL_DATA *pstLocal)
 {
     stRequester = {.usSessionId = CMF_GetSessionID(pstReq)};
-    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(stRequester.usSessionId, &stRequester.uiLrID,
-                                                        &stRequester.uiVrID, pstLocal))
+    if (uint32_t uiRet =
+            DEP_SessionGetDomainIDBySessId(stRequester.usSessionId, &stRequester.uiLrID, &stRequester.uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
     stRequester.pstHandle = CFG_GetCurRollbackHandle(stRequester.uiVrID, pstLocal);
     return stRequester.pstHandle ? CFG_OK : Fail(CFG_ERR_PARA_NULLPTR, "pstHandle");
@@ -354,8 +355,8 @@ uint32_t CFG_AdjustRollbackTimeout(uint32_t uiVsId, uint32_t uiTimer, uint32_t u
         return Fail(CFG_ERR_PARA_INVALID, "pstHandle");
     CFG_TIMER &stTimer = pstHandle->astTimer[uiTimer];
     CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
-    uint32_t uiRet = CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, uiMs, &stTimer.stPara, 0, 0,
-                                       CFG_TIMER_ONCE, pstLocal);
+    uint32_t uiRet =
+        CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, uiMs, &stTimer.stPara, 0, 0, CFG_TIMER_ONCE, pstLocal);
     return uiRet ? Fail(uiRet, "RelTimerStart") : CFG_OK;
 }
 

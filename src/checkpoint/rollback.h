@@ -35,8 +35,8 @@ inline constexpr uint32_t CFG_ROLLBACK_SAVECKP_MS = 300000;
 inline constexpr uint32_t CFG_ROLLBACK_SAVECKP_LONG_MS = 2100000; // where the policy wants it
 // usFlags of the handle.
 inline constexpr uint16_t CFG_ROLLBACK_DOWNGRADE = 1;
-inline constexpr uint16_t CFG_ROLLBACK_ANSWERED = 2; // the agent wants no answer but the first
-inline constexpr uint16_t CFG_ROLLBACK_ENDING = 4;   // the standby is being told of the end
+inline constexpr uint16_t CFG_ROLLBACK_ANSWERED = 2;      // the agent wants no answer but the first
+inline constexpr uint16_t CFG_ROLLBACK_ENDING = 4;        // the standby is being told of the end
 inline constexpr uint16_t CFG_ROLLBACK_NO_STATE = 0xFFFF; // usOrigSessionState
 
 // What the agent hears in between (CFG_SendActMidRspForRollback).

@@ -1,6 +1,7 @@
 #include "checkpoint/rollback_end.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "backup/execute.h"
 #include "backup/switch_over.h"
@@ -270,7 +271,8 @@ uint32_t CFG_ActionRollbackAfterPromptPrimary(CFG_SESSION_CB *pstSession, CFG_LO
     if (uint32_t uiRet = CFG_SimulateActRollbackMsgContext(pstSession, &pstContext, pstLocal))
         return uiRet;
     pstHandle->WorkTrans = pstContext->uiTransNo;
-    if (pstSession->usState == CFG_SESSION_STATE_ROLLBACK_FIR || pstSession->usState == CFG_SESSION_STATE_ROLLBACK_SEC) {
+    if (pstSession->usState == CFG_SESSION_STATE_ROLLBACK_FIR ||
+        pstSession->usState == CFG_SESSION_STATE_ROLLBACK_SEC) {
         if (CFG_RollbackSecAfterPromptPrimary(pstHandle, pstContext, pstLocal) == CFG_OK)
             return CFG_OK;
     } else {
@@ -325,7 +327,8 @@ DMS_MSG *CFG_SimulateActRollbackOrgReq(uint16_t usSessionId, uint32_t uiTransNo,
 uint32_t CFG_RollbackSecAfterPromptPrimary(CFG_ROLLBACK_HANDLE *pstHandle, CFG_WAIT_MSG_BUF *pstContext,
                                            CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t COMMITS = 1u << CFG_SESSION_STATE_COMMIT_EFFECT | 1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES |
+    constexpr uint32_t COMMITS = 1u << CFG_SESSION_STATE_COMMIT_EFFECT |
+                                 1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES |
                                  1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI;
     constexpr uint32_t BEFORE_COMMIT = 1u << CFG_SESSION_STATE_IDLE | 1u << CFG_SESSION_STATE_READY |
                                        1u << CFG_SESSION_STATE_EDITCONFIG_DECOMPOSE |

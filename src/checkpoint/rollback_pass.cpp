@@ -2,9 +2,11 @@
 
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/difference_request.h"
+#include "checkpoint/file_name.h"
 #include "checkpoint/restore_checkpoint.h"
 #include "checkpoint/rollback.h"
 #include "checkpoint/rollback_end.h"
@@ -81,7 +83,8 @@ template <class Take> uint32_t ForEachText(const DMS_MSG *pstRsp, Take &&take)
             return Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "BlockLen");
         if (uiLen > LONGEST)
             return Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "TextLen");
-        if (uint32_t uiRet = take(std::string_view(reinterpret_cast<const char *>(pucValue) + CFG_DIFF_TEXT_POS, uiLen)))
+        if (uint32_t uiRet =
+                take(std::string_view(reinterpret_cast<const char *>(pucValue) + CFG_DIFF_TEXT_POS, uiLen)))
             return uiRet;
     }
 }
@@ -140,8 +143,8 @@ bool IsLastPage(const DMS_MSG *pstRsp)
 
 uint32_t AskForNextPage(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_AdjustRollbackTimeout(pstContext->uiVrId, CFG_ROLLBACK_TIMER_DIFF, CFG_ROLLBACK_DIFF_MS,
-                                                   pstLocal))
+    if (uint32_t uiRet =
+            CFG_AdjustRollbackTimeout(pstContext->uiVrId, CFG_ROLLBACK_TIMER_DIFF, CFG_ROLLBACK_DIFF_MS, pstLocal))
         return uiRet;
     DMS_MSG *pstReq = nullptr;
     if (uint32_t uiRet = CFG_CreateQueryCfgDiffMidReqMsg(pstContext, pstLocal, &pstReq))
@@ -243,8 +246,8 @@ uint32_t TakeResult(DMS_MSG *pstRsp, CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DA
         if (uint32_t uiRet = CFG_WriteCfgDiff2SpeciFile(head.data(), static_cast<uint16_t>(head.size()),
                                                         CFG_ROLLBACK_RESULT_FILE, stHandle.Vsid, pstLocal))
             return uiRet;
-        if (uint32_t uiRet = CFG_WriteMultiCfgDiff2SpeciFile(pstRsp, CFG_ROLLBACK_RESULT_FILE, &usLen, stHandle.Vsid,
-                                                             pstLocal))
+        if (uint32_t uiRet =
+                CFG_WriteMultiCfgDiff2SpeciFile(pstRsp, CFG_ROLLBACK_RESULT_FILE, &usLen, stHandle.Vsid, pstLocal))
             return uiRet;
     }
     stHandle.DiffLen += usLen;
@@ -425,10 +428,9 @@ uint32_t CFG_CliRollbackStart(CFG_APP_TRANS_CTX *pstTrans, CFG_LOCAL_DATA *pstLo
         return Fail(CFG_ERR_MALLOC_FAILED, "pstCmd");
     if (uint32_t uiRet = CFG_InitCliExecCmdForRollback(command.get(), usSessionId, uiVrID, szName, pstLocal))
         return uiRet;
-    if (uint32_t uiRet =
-            CFG_StartInnerStep(pstTrans, SUB_TRANS_PASS, PASS_MS,
-                               {OPER_ACTION, CFG_ACTION_CLI_BATCH, command.get(), sizeof(*command), FIELDS, uiVrID},
-                               pstLocal))
+    if (uint32_t uiRet = CFG_StartInnerStep(
+            pstTrans, SUB_TRANS_PASS, PASS_MS,
+            {OPER_ACTION, CFG_ACTION_CLI_BATCH, command.get(), sizeof(*command), FIELDS, uiVrID}, pstLocal))
         return uiRet;
     Note("CfgNotiCli", usSessionId);
     CFG_DEBUG("[ROLLBACK]notify cli exec cmd %s", command->szCommand);
@@ -450,8 +452,8 @@ uint32_t CFG_InitCliExecCmdForRollback(CFG_CLI_EXEC_CMD *pstCmd, uint16_t usSess
     const uint32_t uiType = CFG_GetVsRollbackType(uiVsId, pstLocal);
     memcpy(pstCmd->szUserName, pstSession->aucUserName, sizeof(pstCmd->szUserName));
     pstCmd->uiVsId = uiVsId;
-    snprintf(pstCmd->szCommand, sizeof(pstCmd->szCommand),
-             "system-view \r\n load configuration changes %s commit\r\n", szPath);
+    snprintf(pstCmd->szCommand, sizeof(pstCmd->szCommand), "system-view \r\n load configuration changes %s commit\r\n",
+             szPath);
     pstCmd->uiReserved = 1;
     pstCmd->uiSessionKind = uiType == CFG_ROLLBACK_RESET_FILE ? CFG_SSN_KIND_ROLLBACK2 : CFG_SSN_KIND_ROLLBACK;
     CopyText(pstCmd->szTerminal, "rollback");
@@ -561,8 +563,8 @@ uint32_t CFG_CliRollbackFinishProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA 
         return Fail(uiRet, "GetCkpFileName");
     Note("CfgDbmsSaveCkp", uiCommitId);
     CFG_DEBUG("[ROLLBACK]notify dbms save checkpoint %s", szName);
-    if (uint32_t uiRet = CFG_SendSaveCkpReq(pstContext->usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, szName,
-                                            pstLocal))
+    if (uint32_t uiRet =
+            CFG_SendSaveCkpReq(pstContext->usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, szName, pstLocal))
         return Fail(uiRet, "SendSaveCkp");
     CFG_CONFIG_POLICY_REC stPolicy{};
     CFG_ConfigPolicyGet(&stPolicy, pstLocal);
