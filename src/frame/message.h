@@ -3,6 +3,8 @@
 // A message is either the platform's or a local copy with CFG_LOCAL_MSG_HDR in front of it.
 // The accessors here tell the two apart; platform accessors work on platform messages only.
 #pragma once
+#include <cstring>
+
 #include "cfg.h"
 
 inline constexpr uint8_t CFG_INTF_SSP = 0; // the system's own services
@@ -196,3 +198,13 @@ uint32_t CFG_REL_MsgSend(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_COCKET_NODE *
 uint32_t CFG_NOR_MsgSend(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// A field of a message or a copy, by its place behind the message's beginning. One that does not
+// lie inside the message reads as 0.
+template <class T> T MsgField(const DMS_MSG *pstMsg, uint32_t uiOffset)
+{
+    T value{};
+    if (pstMsg && uint64_t{uiOffset} + sizeof(T) <= CFG_CommMsgLenGet(pstMsg))
+        memcpy(&value, reinterpret_cast<const uint8_t *>(pstMsg) + uiOffset, sizeof(T));
+    return value;
+}
