@@ -32,22 +32,25 @@ std::string HeadLine(const char *what, const QEB_SYSTIME &time, const char *user
 }
 
 // Who changed and saved the configuration last, and what it was written with.
-std::string Head(uint32_t db)
+std::string Head(uint32_t db, const char *savedBy)
 {
-    std::string head;
+    QEB_SYSTIME now{};
+    QEB_GMT_SystimeGet(&now);
+    std::string changed, saved = savedBy ? HeadLine("Saved", now, savedBy) : "";
     auto description = std::make_unique<helpers::Description>();
     if (!MIM_RDB_ReadDescOf(db, reinterpret_cast<uint8_t *>(description.get())))
         for (const CFG_EXTRA_INFO &change : description->changes)
             if (change.uiVsId == 0) {
-                head = HeadLine("Changed", change.stChange, change.acChangeUser) +
-                       HeadLine("Saved", change.stSave, change.acSaveUser);
+                changed = HeadLine("Changed", change.stChange, change.acChangeUser);
+                if (!savedBy)
+                    saved = HeadLine("Saved", change.stSave, change.acSaveUser);
                 break;
             }
     char model[256] = "";
     uint32_t master = PLT_DB_NONE;
     CFG_GetMasterDBID(&master, nullptr);
     CMF_GetMasterDbVersionByDBId(master, model);
-    return head + "!Version = " + RPM_GetQebVersion() + "\n!Model = " + model + "\n#\n";
+    return changed + saved + "!Version = " + RPM_GetQebVersion() + "\n!Model = " + model + "\n#\n";
 }
 
 uint32_t WriteWhole(const std::string &path, const std::string &text)
@@ -72,12 +75,12 @@ Configuration Running()
     return running;
 }
 
-uint32_t WriteTextFile(const Configuration &configuration, const std::string &path)
+uint32_t WriteTextFile(const Configuration &configuration, const std::string &path, const char *savedBy)
 {
     BaseConfiguration base("board_write");
     if (base.Result())
         return base.Result();
-    std::string text = Head(configuration.db);
+    std::string text = Head(configuration.db, savedBy);
     auto add = [&](const std::string &line) { text += line + "\n"; };
     if (uint32_t result = WriteConfiguration(base.Get(), configuration, add))
         return result;

@@ -161,9 +161,11 @@ uint32_t WriteDatabase(const std::string &path)
     return result;
 }
 
-uint32_t WriteStartupText(const std::string &path)
+uint32_t WriteStartupText(const std::string &path, uint16_t session)
 {
-    uint32_t result = WriteTextFile(Running(), path);
+    const CFG_SESSION_CB *saver = DEP_GetSessionCB(session);
+    std::string user(saver ? saver->aucCurUserName : "", saver ? strnlen(saver->aucCurUserName, 254) : 0);
+    uint32_t result = WriteTextFile(Running(), path, user.c_str());
     DEP_HMAC_RES check{};
     if (!result)
         DEP_AddHmac2CfgFile(path.c_str(), 0, &check);
@@ -295,19 +297,19 @@ private:
             std::string path(block.szPath, strnlen(block.szPath, sizeof block.szPath));
             if (block.usFileKind == CHECKPOINT_FILE)
                 return SaveCheckpoint(message, path);
-            result = SaveFile(block, path);
+            result = SaveFile(block, path, CMF_GetSessionID(&message));
         }
         if (result)
             return FinishSave(message, result);
         StillWorking(message); // the component notes the text's checksum before the database is written
     }
 
-    uint32_t SaveFile(const CFG_SAVE_BLOCK &block, const std::string &path)
+    uint32_t SaveFile(const CFG_SAVE_BLOCK &block, const std::string &path, uint16_t session)
     {
         if (block.usFileKind != CFG_SAVE_KIND_CONFIG)
             return WriteEmptyFile(path); // what the device itself keeps: nothing on this board
         if (!block.ucIsRelDb)
-            return WriteStartupText(path);
+            return WriteStartupText(path, session);
         databases.push_back(path);
         return CFG_OK;
     }

@@ -33,9 +33,9 @@ struct Folders {
             return Fail(uiRet, "GetLrId");
         if (uint32_t uiRet = QEB_GetEnvValue(6, &uiVrID))
             return Fail(uiRet, "GetVrId");
-        if (uint32_t uiRet = CFG_GetCfgFilesDirPath(uiLrID, uiVrID, szMain, pstLocal))
+        if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, "", szMain, pstLocal))
             return Fail(uiRet, "GetCfgFilesDir");
-        if (CFG_GetCfgFilesBakDirPath(uiLrID, uiVrID, szBackup, pstLocal))
+        if (CFG_MakeBakStartupFullPath(uiLrID, uiVrID, "", szBackup, pstLocal))
             szBackup[0] = '\0';
         return CFG_OK;
     }

@@ -1,47 +1,10 @@
 // The current and next startup files: their protection moves with their names, and their records follow.
-#include "file/startup_file.h"
-
-#include "../fixture/component.h"
-#include "file/startup_table.h"
-#include "restore/own_database.h"
+#include "startup_files.h"
 
 namespace
 {
 
-class StartupFileTest : public ComponentTest
-{
-protected:
-    void SetUp() override
-    {
-        ComponentTest::SetUp();
-        char szName[16] = "";
-        uint32_t uiDbId = 0;
-        uint16_t usTblId = 0;
-        ASSERT_EQ(CFG_MakeCfgDBName(pstLocal->uiLrID, szName), CFG_OK);
-        ASSERT_EQ(CFG_CreateCfgDB(szName, "", pstLocal, &uiDbId), CFG_OK);
-        ASSERT_EQ(CFG_CreateStartupTbl(uiDbId, &usTblId, pstLocal), CFG_OK);
-        ASSERT_EQ(CFG_MakeStartupFileDirReady(uiLrID(), 0, pstLocal), CFG_OK);
-        for (const char *szFile : {"a.cfg", "b.cfg"})
-            Put(Path(szFile), "#\nsysname x\n#\n");
-    }
-    void TearDown() override
-    {
-        char szName[16] = "";
-        CFG_MakeCfgDBName(pstLocal->uiLrID, szName);
-        CMF_TPC_DropDB(szName, 1);
-        ComponentTest::TearDown();
-    }
-    uint32_t uiLrID() const { return pstLocal->uiLrID; }
-    std::string Path(const char *szName) const
-    {
-        char szPath[256] = "";
-        EXPECT_EQ(CFG_MakeStartupFullPath(uiLrID(), 0, szName, szPath, pstLocal), CFG_OK);
-        return szPath;
-    }
-    bool CanDelete(const char *szName) { return CFG_DeleteFile(Path(szName).c_str(), pstLocal) == CFG_OK; }
-};
-
-TEST_F(StartupFileTest, ProtectionMovesWithTheNames)
+TEST_F(StartupFilesTest, ProtectionMovesWithTheNames)
 {
     ASSERT_EQ(CFG_UpdateCurrStartupFile(uiLrID(), 0, "a.cfg", pstLocal), CFG_OK);
     ASSERT_EQ(CFG_UpdateNextStartupFile(uiLrID(), 0, "a.cfg", pstLocal), CFG_OK);
@@ -59,7 +22,7 @@ TEST_F(StartupFileTest, ProtectionMovesWithTheNames)
     EXPECT_TRUE(CanDelete("b.cfg"));
 }
 
-TEST_F(StartupFileTest, OneRecordForEachFile)
+TEST_F(StartupFilesTest, OneRecordForEachFile)
 {
     CFG_CFGFILE_REC stRec{uiLrID(), 0, "a.cfg", 1, 2, 3}, stRead{};
     ASSERT_EQ(CFG_UpdateCfgFileRecord(&stRec, pstLocal), CFG_OK);
