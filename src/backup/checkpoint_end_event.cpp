@@ -1,6 +1,7 @@
 // The ends of rollbacks and deletions of checkpoints: the standby hears of them, then the agent.
 #include "backup/batch_item.h"
 #include "backup/checkpoint_event.h"
+#include "checkpoint/clear_interface.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/rollback.h"
 #include "checkpoint/rollback_end.h"
@@ -141,4 +142,36 @@ uint32_t CFG_Bakevt_ClearCkpAllCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, 
     if (uint32_t uiRet = CFG_BakBaseCkpFile(pstTrans, pstCkpCb->NextCommitId - 1, uiVsId, pstLocal))
         Fail(uiRet, "ClrBakCkpFile");
     return CFG_OK;
+}
+
+// ---- The checkpoint of a clear
+
+uint32_t CFG_Bakevt_ClearCfgSavCkpFinishCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    const auto *pstSaved = static_cast<const CFG_CLEAR_SAVED_BAK *>(pvHandle);
+    if (!pstSaved)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstSaved");
+    CFG_CKP_UPDATE_REC stCkp = pstSaved->stCkp;
+    CFG_DEBUG("CFG_Bakevt_ClearCfgSavCkpFinishCompose, Append bak obj(CFG_BACKUP_TYPE_DELETE_CKP), Vs = %u, "
+              "CreateCkpId = %d, bDelBase = %d, baseCommitId = %d, DelCkpNum = %d",
+              stCkp.uiVrID, stCkp.uiCrtCommitId, stCkp.bDelFirCkp, stCkp.baseCommitId, stCkp.uiDelCkpNum);
+    if (!stCkp.bSaveCkp) { // nothing was saved: the standby still gets the record
+        uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_CHECKPOINT, &stCkp, sizeof(stCkp), pstLocal);
+        return uiRet ? Fail(uiRet, "BakTransCKP") : CFG_OK;
+    }
+    return AppendCheckpoint(pstTrans, stCkp, {CheckpointFile::Base, CheckpointFile::New, CheckpointFile::Management},
+                            pstLocal);
+}
+
+uint32_t CFG_Bakevt_ClearCfgSavCkpFinishNotify(uint32_t uiStatus, uint32_t, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    Block<CFG_CLEAR_SAVED_BAK> pstSaved(static_cast<CFG_CLEAR_SAVED_BAK *>(pvHandle));
+    if (!pstSaved || uiStatus == CFG_BAK_NOTIFY_FAILED)
+        return CFG_OK; // the caller of the event goes on with the clear
+    // The standby may have taken its time: the request is looked up anew.
+    const CFG_CLEAR_PART_CB &stHandle = pstSaved->stHandle;
+    CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(stHandle.usWorksession, stHandle.uiWorkTrans, pstLocal);
+    if (!pstContext)
+        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetAppMsgContext");
+    return GoOnWithClear(pstContext, pstSaved->uiResult, pstLocal);
 }

@@ -52,6 +52,14 @@ struct CFG_ROLLBACK_FINISH_BAK {
     CFG_CKP_UPDATE_REC stCkp;
 };
 
+// Handle of a checkpoint that was saved for a clear of interface configuration.
+struct CFG_CLEAR_SAVED_BAK {
+    uint32_t uiResult;
+    CFG_WAIT_MSG_BUF *pstContext;
+    CFG_CLEAR_PART_CB stHandle; // as it was when the checkpoint was saved
+    CFG_CKP_UPDATE_REC stCkp;
+};
+
 #pragma pack(push, 1)
 // Type 24, behind a count. Older peers send the first four fields only.
 struct CFG_BAK_CONFIG_ID {

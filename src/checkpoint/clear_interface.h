@@ -38,3 +38,7 @@ uint32_t CFG_CheckCommitLockForClearPartCfg(uint32_t uiLrID, uint32_t uiVrID, ui
                                             CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The checkpoint before or after a clear is done with, saved or not: the command line begins, or
+// the clear ends with the result. The context may be gone afterwards.
+uint32_t GoOnWithClear(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);

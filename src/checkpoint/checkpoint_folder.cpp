@@ -1,0 +1,168 @@
+#include "checkpoint/checkpoint_folder.h"
+
+#include <string>
+#include <string_view>
+
+#include "checkpoint/automatic.h"
+#include "checkpoint/control_block.h"
+#include "checkpoint/file_name.h"
+#include "frame/failure.h"
+#include "frame/list.h"
+#include "frame/local_data.h"
+#include "vs/description.h"
+
+namespace
+{
+
+constexpr uint32_t PATH_SIZE = 256;
+constexpr uint32_t FILE_MODE = 0640;
+constexpr char SET_ASIDE[] = ".cpbak";
+
+// Calls back with the full path of each ".chk" file that matches.
+template <class Take> uint32_t ForEachCheckpoint(const char *szPattern, Take &&take)
+{
+    char szDir[PATH_SIZE];
+    if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szPattern, szDir, sizeof(szDir)))
+        return uiRet;
+    KEL_VFS_FIND stFind;
+    if (KEL_VFS_FindFirst(szPattern, &stFind))
+        return CFG_OK;
+    do {
+        if (!KEL_VFS_IsSubdir(&stFind) && strstr(stFind.szName, ".chk"))
+            take(std::string(szDir) + stFind.szName);
+    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
+    KEL_VFS_FindClose(&stFind);
+    return CFG_OK;
+}
+
+typedef uint32_t PathFunction(char *szPath, const char *szName, uint32_t uiVsId);
+
+uint32_t Empty(PathFunction *pfnPath, uint32_t uiDir, uint32_t uiVrID, const char *szPathItem, const char *szFileItem)
+{
+    char szPattern[PATH_SIZE];
+    if (uint32_t uiRet = pfnPath(szPattern, "*", uiVrID))
+        return Fail(uiRet, szPathItem);
+    if (uint32_t uiRet = CMF_DeleteFile(szPattern))
+        Fail(uiRet, szFileItem);
+    CFG_DelCkpFromBak("*", uiDir, uiVrID); // there may be no backup area
+    return CFG_OK;
+}
+
+// A path that can't be made is this virtual system's own trouble: the next one has its turn.
+template <class Take>
+uint32_t ForEachDomain(PathFunction *pfnPath, bool bOwnFolders, CFG_LOCAL_DATA *pstLocal, Take &&take)
+{
+    uint32_t uiResult = CFG_OK;
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        if (bOwnFolders && !HasOwnCheckpoints(stVrCb.uiVrID, pstLocal))
+            continue;
+        char szPattern[PATH_SIZE];
+        uint32_t uiRet = pfnPath(szPattern, "*.chk", stVrCb.uiVrID);
+        if (uiRet == CFG_OK)
+            uiRet = ForEachCheckpoint(szPattern, take);
+        if (uiRet)
+            uiResult = Fail(uiRet, "GetTarget");
+    }
+    return uiResult;
+}
+
+} // namespace
+
+uint32_t CFG_ClearVsCkpDir(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiReadme, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!HasOwnCheckpoints(uiVrID, pstLocal))
+        return CFG_VsModeGet(uiLrID, uiVrID, pstLocal);
+    if (uint32_t uiRet = Empty(CFG_GetTargetCkpFileFullPath, CFG_CKP_DIR, uiVrID, "GetTarget", "DeleteFile"))
+        return uiRet;
+    if (uiReadme)
+        if (uint32_t uiRet = CFG_MakeCkpDirReadmeFile(uiVrID))
+            Fail(uiRet, "MakeReadme");
+    return Empty(CFG_GetTargetCkpMngFileFullPath, CFG_CKP_MNG_DIR, uiVrID, "GetTargetCkp", "DeleteFile2");
+}
+
+uint32_t CFG_ClearAllCkpDir(CFG_LOCAL_DATA *pstLocal, uint32_t uiBackup)
+{
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        CFG_CkpDelOrBakVsCkpDir(stVrCb.uiLrID, stVrCb.uiVrID, uiBackup, pstLocal);
+    CMF_Diag(pstLocal->ThisCid, CFG_OK, "ClearAllCkpDir is executed when CFG Starts Working.");
+    return CFG_OK;
+}
+
+uint32_t CFG_CkpDelOrBakVsCkpDir(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiBackup, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!HasOwnCheckpoints(uiVrID, pstLocal))
+        return CFG_VsModeGet(uiLrID, uiVrID, pstLocal);
+    char szPattern[PATH_SIZE];
+    for (PathFunction *pfnPath : {CFG_GetTargetCkpMngFileFullPath, CFG_GetTargetCkpFileFullPath}) {
+        if (uint32_t uiRet = pfnPath(szPattern, "*.chk", uiVrID))
+            return Fail(uiRet, "GetTarget");
+        CFG_CkpDelOrBak(szPattern, uiBackup, pstLocal);
+    }
+    constexpr uint32_t NO_BACKUP_AREA = 0x00801F05;
+    uint32_t uiRet = CFG_GetBakCkpFileFullPath(szPattern, "*.chk", uiVrID);
+    if (uiRet == NO_BACKUP_AREA)
+        return CFG_OK;
+    if (uiRet)
+        return Fail(uiRet, "GetBakCkpFile");
+    CFG_CkpDelOrBak(szPattern, uiBackup, pstLocal);
+    char szDir[PATH_SIZE];
+    if ((uiRet = CFG_GetAndMakesureBakMngChkDir(szDir, sizeof(szDir), uiVrID)))
+        return Fail(uiRet, "GetBakMngDir");
+    if (sprintf_s(szPattern, sizeof(szPattern), "%s*.chk", szDir) < 0)
+        return Fail(CFG_ERR_PATHNAME_TOO_LONG, "GetBakMngDir");
+    return CFG_CkpDelOrBak(szPattern, uiBackup, pstLocal);
+}
+
+uint32_t CFG_CkpDelOrBak(const char *szPattern, uint32_t uiBackup, CFG_LOCAL_DATA *)
+{
+    if (!szPattern || !*szPattern)
+        return CFG_OK;
+    return ForEachCheckpoint(szPattern, [=](const std::string &path) {
+        if (std::string_view(path).ends_with(SET_ASIDE))
+            return;
+        const std::string copy = path + SET_ASIDE;
+        CMF_UndoProtectFile(path.c_str());
+        CMF_UndoProtectFile(copy.c_str());
+        if (copy.size() >= PATH_SIZE)
+            return void(Fail(CFG_ERR_PATHNAME_TOO_LONG, "CopyName"));
+        if (KEL_VFS_IsFileExist(copy.c_str()))
+            if (uint32_t uiRet = KEL_VFS_DeleteFile(copy.c_str()))
+                Fail(uiRet, "DeleteFile");
+        if (!uiBackup)
+            return;
+        if (uint32_t uiRet = KEL_Rename(path.c_str(), copy.c_str()))
+            Fail(uiRet, "Rename");
+        else
+            CMF_ProtectFile(copy.c_str());
+    });
+}
+
+uint32_t CFG_ClearAllCkpList(CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        CFG_VS_CKP_CB *pstCkpCb = CFG_GetVsCkpCb(stVrCb.uiVrID, pstLocal);
+        if (!pstCkpCb)
+            continue;
+        CFG_ClearCkpListExt(&pstCkpCb->stNormalList, pstLocal);
+        CFG_ClearCkpListExt(&pstCkpCb->stLabelList, pstLocal);
+        CFG_ClearCkpListExt(&pstCkpCb->stCycle.stDailyList, pstLocal);
+        CFG_ClearCkpListExt(&pstCkpCb->stCycle.stMonthlyList, pstLocal);
+        // With a base the lists would not be read again when this board works next.
+        CFG_DelBaseCkp(stVrCb.uiVrID, pstLocal);
+    }
+    return CFG_OK;
+}
+
+uint32_t CFG_ProtectAllCheckpointFile(CFG_LOCAL_DATA *pstLocal)
+{
+    return ForEachDomain(CFG_GetTargetCkpFileFullPath, true, pstLocal, [](const std::string &path) {
+        KEL_VFS_SetFileModeEx(path.c_str(), FILE_MODE);
+        CMF_ProtectFile(path.c_str());
+    });
+}
+
+uint32_t CFG_ChmodCheckpointMngFile(CFG_LOCAL_DATA *pstLocal)
+{
+    return ForEachDomain(CFG_GetTargetCkpMngFileFullPath, false, pstLocal,
+                         [](const std::string &path) { KEL_VFS_SetFileModeEx(path.c_str(), FILE_MODE); });
+}
