@@ -8,6 +8,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "frame/perf_trace.h"
 #include "frame/queue_schedule.h"
 #include "ha/data_ready.h"
 #include "ha/partner_connection.h"
@@ -22,7 +23,6 @@ namespace
 {
 
 constexpr uint32_t LOG_FSM = 0x0815107A;
-constexpr uint32_t ENV_LOCATION = 0, ENV_SLOT = 3;
 
 // Of uiFlowIdRestored.
 enum : uint32_t { RECORDS_OPEN = 0, RECORDS_LS_RESTORED = 1, RECORDS_DONE = 2 };
@@ -55,16 +55,8 @@ void TraceRequests(uint32_t uiNum)
 {
     if (!g_stSmpPerfTrace.uiOn)
         return;
-    QEB_SYSTIME stNow{};
-    QEB_SystimeGet(&stNow);
-    uint32_t uiSlot = 0, uiLoc = 0;
-    QEB_GetEnvValue(ENV_SLOT, &uiSlot);
-    QEB_GetEnvValue(ENV_LOCATION, &uiLoc);
-    CMF_OutFmtStr(6, "CFG",
-                  "%02u%02u %02u:%02u:%02u:%03u PERFTRACE: Slot=%u, Loc=%u, f=[%s][PERF_M][keyp]CFG, set data ready , "
-                  "getappdb req, num=%u",
-                  stNow.ucMonth, stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond, stNow.uiMillSec, uiSlot,
-                  uiLoc, "CFG_DataReadyProc", uiNum);
+    CMF_OutFmtStr(6, "CFG", "%s[PERF_M][keyp]CFG, set data ready , getappdb req, num=%u",
+                  PerfLineStart("CFG_DataReadyProc").c_str(), uiNum);
 }
 
 void TraceStep(uint32_t uiOldState, uint32_t uiEvent, uint32_t uiRet, const CFG_LOCAL_DATA *pstLocal)

@@ -1,6 +1,8 @@
 // Performance trace points: how often something happened and how long it took, while the
 // platform's trace switch is on. Each point is a number in the local data's block.
 #pragma once
+#include <string>
+
 #include "frame/local_data.h"
 
 enum CFG_PERF_POINT : uint32_t {
@@ -62,3 +64,6 @@ inline void PerfEnd(const CFG_LOCAL_DATA *pstLocal, uint32_t uiPoint)
     if (SMP_PERF_REC *pstRec = PerfRecord(pstLocal, uiPoint))
         SMP_PerfTraceRecordEnd(pstRec);
 }
+
+// How a line for those who measure begins: time, slot, location and function.
+std::string PerfLineStart(const char *szFunc);

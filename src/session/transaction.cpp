@@ -7,6 +7,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/peer_selection.h"
+#include "frame/perf_trace.h"
 #include "frame/response.h"
 #include "frame/session_hold.h"
 #include "ha/partner.h"
@@ -24,7 +25,6 @@ constexpr uint32_t PEERS_MS = 1800000;
 constexpr uint32_t BUSY_MS = 3600000;
 constexpr uint32_t CALLBACK_DISCARD = 2, CALLBACK_DELETE = 3; // an ECM keeps something for the transaction
 constexpr uint32_t INFO_TRIAL_RUNS = 340, INFO_TRIAL_ENDS = 3463;
-constexpr uint32_t ENV_LOCATION = 0, ENV_SLOT = 3;
 constexpr uint8_t PHASE_REQUEST = 0xC0;
 constexpr uint32_t NO_OPERATION = UINT32_MAX;
 
@@ -81,19 +81,11 @@ void Trace(const char *szPoint, const char *szFunc, const DMS_MSG *pstMsg, uint3
 {
     if (!g_stSmpPerfTrace.uiOn)
         return;
-    QEB_SYSTIME stNow{};
-    QEB_Local_SystimeGet(&stNow);
-    uint32_t uiSlot = 0, uiLocation = 0;
-    QEB_GetEnvValue(ENV_SLOT, &uiSlot);
-    QEB_GetEnvValue(ENV_LOCATION, &uiLocation);
     char szOperation[24] = "";
     if (uiOperation != NO_OPERATION)
         snprintf(szOperation, sizeof(szOperation), ", OpType=%u", uiOperation);
-    CMF_OutFmtStr(6, "CFG",
-                  "%02u%02u %02u:%02u:%02u:%03u PERFTRACE: Slot=%u, Loc=%u, f=[%s][keyp]CFG, %s, SsnID=%u, "
-                  "TransID=%u%s",
-                  stNow.ucMonth, stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond, stNow.uiMillSec, uiSlot,
-                  uiLocation, szFunc, szPoint, CfgiHead(pstMsg)->usSessionId, MsgTransNo(pstMsg), szOperation);
+    CMF_OutFmtStr(6, "CFG", "%s[keyp]CFG, %s, SsnID=%u, TransID=%u%s", PerfLineStart(szFunc).c_str(), szPoint,
+                  CfgiHead(pstMsg)->usSessionId, MsgTransNo(pstMsg), szOperation);
 }
 
 // --- Creating ------------------------------------------------------------------------------------
