@@ -197,6 +197,47 @@ Asker::Question Session::Rollback(uint32_t commits)
     return Act(CLASS_ROLLBACK, BytesOf(record), FIELDS, NUMBER);
 }
 
+Session::Condition Session::Equals(uint8_t field, uint32_t number)
+{
+    return {field, {reinterpret_cast<const char *>(&number), sizeof number}};
+}
+
+Message Session::QueryRequest(uint32_t transNo, uint32_t classId, const std::vector<Condition> &conditions,
+                              const std::string &option)
+{
+    constexpr uint8_t QUERY = 3;
+    DMS_MSG *made = nullptr;
+    CMF_CreateInitMsg(QUERY, agent.Id(), &made);
+    Message request(made);
+    if (!request)
+        return request;
+    request->uiTransNoBe = __builtin_bswap32(transNo);
+    CMF_SetSessionID(request.get(), id);
+    PLT_AddQuery(request.get(), 0, classId);
+    for (const auto &[field, value] : conditions)
+        PLT_AddCond(request.get(), field, 0, static_cast<uint16_t>(value.size()), value.data());
+    if (!option.empty())
+        CMF_AddOptionData(request.get(), option.data(), static_cast<uint16_t>(option.size()));
+    return request;
+}
+
+Task<uint32_t> Session::Query(std::vector<std::string> &records, uint32_t classId, std::vector<Condition> conditions)
+{
+    const uint32_t transNo = agent.NextTransNo(); // the same for all parts
+    for (std::string option;;) {
+        Reply reply = co_await agent.Ask(QueryRequest(transNo, classId, conditions, option));
+        void *place = nullptr;
+        for (PLT_REC_AREA area; PLT_GetRecArea(reply.message.get(), &place, &area) == 0;)
+            for (uint32_t i = 0; i < area.usRecNum; ++i)
+                records.emplace_back(reinterpret_cast<const char *>(area.pucRecs) + i * area.usRecLen, area.usRecLen);
+        if (reply.result != PLT_QUERY_MORE)
+            co_return reply.result;
+        void *data = nullptr;
+        CMF_GetOptionData(reply.message.get(), &data);
+        option.assign(static_cast<const char *>(data), CMF_GetOptionSize(reply.message.get()));
+    }
+}
+
 Task<uint32_t> Session::Display(std::string &text, uint32_t which)
 {
     enum : uint16_t { START = 79, NEXT = 37, END = 80 };

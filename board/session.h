@@ -2,6 +2,7 @@
 // component; its answer comes when the task that asks is carried on.
 #pragma once
 #include <string>
+#include <vector>
 
 #include "board/agent.h"
 #include "board/command_text.h"
@@ -61,6 +62,18 @@ public:
     Asker::Question SetStartup(const std::string &name);
     // Goes back to the configuration before the last commits.
     Asker::Question Rollback(uint32_t commits);
+
+    // Records that the component keeps, with conditions of the class. An answer in parts is read to
+    // its end.
+    struct Condition {
+        uint8_t field;
+        std::string value; // as the message carries it
+    };
+    static Condition Equals(uint8_t field, uint32_t number);
+    // One request of it; the option bytes of an answer ask for the part behind it.
+    Message QueryRequest(uint32_t transNo, uint32_t classId, const std::vector<Condition> &conditions,
+                         const std::string &option);
+    Task<uint32_t> Query(std::vector<std::string> &records, uint32_t classId, std::vector<Condition> conditions);
 
     // A configuration as command text: the running one, or another that the component can show.
     Task<uint32_t> Display(std::string &text, uint32_t which = CFG_BUILDRUN_RUNNING);
