@@ -92,6 +92,7 @@ TEST_F(TakeOverTest, WhatWasInForceIsFinishedAndTheRestGivenUp)
 TEST_F(TakeOverTest, AFullSynchronisationNamesEveryDomainAndEnds)
 {
     AddSession(40);
+    pstLocal->uiVsMode = 1;
     AddDomain(3); // shares the configuration
     AddDomain(4, CFG_VS_MODE_DETACHED);
     TestAgent agent;
