@@ -1,8 +1,8 @@
 // Integrity codes of configuration files: HMAC-SHA-256 with the key of the system.
 //
 // A text file ends with the line "!CfgFileHmac:" and 64 hexadecimal digits. The code covers all
-// from the first line that is only "#": the lines before it tell when the file was saved. A
-// database file has a place for the code in its head, and the code covers all behind the head.
+// but the comments in front, which begin with "!" and tell when the file was saved. A database
+// file has a place for the code in its head, and the code covers all behind the head.
 #include <fcntl.h>
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
@@ -112,9 +112,9 @@ std::string_view Covered(std::string_view text)
 {
     size_t first = 0;
     ForEachLine(text, [&](size_t start, std::string_view line) {
-        if (line == "#")
+        if (!line.starts_with('!'))
             first = start;
-        return line != "#";
+        return line.starts_with('!');
     });
     return text.substr(first);
 }

@@ -37,6 +37,7 @@ uint32_t CFG_MakePafFullPath(const char *szName, char *szPath, CFG_LOCAL_DATA *p
 uint32_t CFG_CheckPafileNormalize(const char *szPath, char *szReal, uint32_t uiSize);
 uint32_t CFG_CheckPafVersion(uint32_t uiDbId, uint32_t uiReserved, uint32_t uiProductType, uint32_t *puiVersionMatch,
                              uint32_t *puiProductMatch, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_ChkStartupFileSignatureByPafName(const char *szName, const char *szWorkPath);
+// szPath: where the file lies, in the main or in the backup area.
+uint32_t CFG_ChkStartupFileSignatureByPafName(const char *szName, const char *szPath);
 
 } // extern "C"
