@@ -75,8 +75,8 @@ CFG_BAK_RESTORE_FN CFG_Baktype_CreateSycObjRestore;
 // A failed atom that the standby can do without.
 bool CFG_IsWriteSlaveErrCanIgnore(const void *pvAtom, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
 
-// Writes as many virtual systems as fit: *ppucOut and *pusLen are place and room, and move on;
-// *ppstNext is where to go on, null at the end.
+// The session's virtual systems, as many as go into one chunk: *ppucOut becomes a new block, which
+// the caller frees, *pusLen its length. *ppstNext is where to go on, null at the end.
 uint32_t CFG_BakExtractOperateVRList(uint16_t usSessionId, uint8_t **ppucOut, uint16_t *pusLen, DEP_OPER_VR **ppstNext,
                                      CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_BakExtractOperateVRListContinue(uint16_t usSessionId, uint8_t **ppucOut, uint16_t *pusLen,
