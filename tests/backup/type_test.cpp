@@ -1,0 +1,290 @@
+// What travels to the standby, taken from a whole board and brought back into it: the payloads
+// are all that is left of the state in between.
+#include <map>
+#include <set>
+
+#include "tests/fixture/board.h"
+
+#include "backup/commit_event.h"
+#include "backup/depository_type.h"
+#include "backup/session_type.h"
+#include "frame/failure.h"
+#include "frame/list.h"
+#include "platform/model/result_table.h"
+#include "session/end_session.h"
+#include "session/session.h"
+
+namespace
+{
+
+using testing::HasSubstr;
+using Chunks = std::vector<std::string>;
+
+// A payload in a block of its own length, so that no read beyond it goes unnoticed.
+uint32_t RestoreBytes(CFG_BAK_RESTORE_FN *restore, const std::string &bytes)
+{
+    auto copy = std::make_unique<char[]>(bytes.size());
+    memcpy(copy.get(), bytes.data(), bytes.size());
+    return restore(static_cast<uint32_t>(bytes.size()), copy.get(), g_pstCfgThis);
+}
+
+class BackupType : public BoardScenario
+{
+protected:
+    // All chunks of an object with that handle.
+    Chunks Extract(uint16_t type, void *handle, uint16_t room = CFG_BAK_CHUNK_SIZE)
+    {
+        Chunks chunks;
+        const CFG_BAK_TYPE_ROW *row = CFG_GetBakTypeFuncTbl(type, Local());
+        for (uint8_t end = 0; !end && chunks.size() < 1000;) {
+            std::string chunk(room, '\xCC');
+            uint16_t length = room;
+            end = 1;
+            uint32_t result = row->pfnExtractNext(handle, &length, chunk.data(), &end, Local());
+            EXPECT_EQ(result, 0u) << type;
+            if (result)
+                break;
+            EXPECT_LE(length, room);
+            chunk.resize(length);
+            chunks.push_back(chunk);
+        }
+        return chunks;
+    }
+    Chunks Extract(uint16_t type, uint64_t number) { return Extract(type, reinterpret_cast<void *>(number)); }
+
+    uint32_t Restore(uint16_t type, const Chunks &chunks)
+    {
+        for (const std::string &chunk : chunks)
+            if (uint32_t result = RestoreBytes(CFG_GetBakTypeFuncTbl(type, Local())->pfnRestore, chunk))
+                return result;
+        return CFG_OK;
+    }
+    uint16_t NewSession(uint32_t type = 0)
+    {
+        CFG_SESSION_CB session = *DEP_GetSessionCB(FirstUser());
+        while (DEP_GetSessionCB(next))
+            ++next;
+        session.usSsnId = next;
+        session.uiType = type;
+        session.pPriEnv = nullptr;
+        session.puiForbidAction = nullptr;
+        session.uiCandidateConfigDataID = CFG_DB_NONE;
+        EXPECT_EQ(DEP_InsertSession(&session), 0u);
+        CFG_Baktype_UpdateSessionCount(&session, Local());
+        return next;
+    }
+    uint16_t FirstUser()
+    {
+        if (!user)
+            user.emplace(*this);
+        return user->Id();
+    }
+    std::optional<User> user;
+    uint16_t next = 5000;
+};
+
+// ---- Sessions
+
+TEST_F(BackupType, ASessionIsOnTheStandbyWhatItIsHere)
+{
+    uint16_t id = NewSession();
+    CFG_SESSION_CB &session = *DEP_GetSessionCB(id);
+    strcpy(session.aucUserName, "root");
+    strcpy(session.aucCurUserName, "guest");
+    session.uiVpnId = 77;
+    session.usUpdateTime = 9;
+    session.uiOrgFileAuthorType = 5;
+    session.uiOriginVrID = 0;
+    session.stLockTime = {2024, 2, 3, 4, 5, 6, 0};
+    session.usState = CFG_SESSION_STATE_READY;
+    const CFG_SESSION_CB before = session;
+    uint16_t counted = Local()->UserSsnCounter;
+
+    Chunks chunks = Extract(63, id);
+    ASSERT_EQ(chunks.size(), 1u);
+    EXPECT_EQ(chunks[0].size(), 1169u);
+    ASSERT_EQ(CFG_DeleteSessionByID(id, Local()), 0u);
+    Local()->StartSsnID ^= 1;
+    ASSERT_EQ(Restore(63, chunks), 0u);
+    ASSERT_EQ(Restore(63, chunks), 0u); // the second takes the place of the first
+
+    const CFG_SESSION_CB *after = DEP_GetSessionCB(id);
+    ASSERT_NE(after, nullptr);
+    EXPECT_STREQ(after->aucUserName, "root");
+    EXPECT_STREQ(after->aucCurUserName, "guest");
+    EXPECT_EQ(after->uiVpnId, 77u);
+    EXPECT_EQ(after->usUpdateTime, 9);
+    EXPECT_EQ(after->uiOrgFileAuthorType, 5u);
+    EXPECT_EQ(after->stLockTime.ucSecond, 6);
+    EXPECT_EQ(memcmp(&after->uiUserGroupId, &before.uiUserGroupId, 256), 0);
+    EXPECT_EQ(after->usState, CFG_SESSION_STATE_IDLE);
+    EXPECT_EQ(after->uiCandidateConfigDataID, CFG_DB_NONE);
+    EXPECT_EQ(after->uiRunningConfigDataID, before.uiRunningConfigDataID);
+    EXPECT_EQ(after->ucTransType, before.ucTransType | 8);
+    EXPECT_EQ(Local()->UserSsnCounter, counted);
+    EXPECT_EQ(memcmp(&Local()->StartSsnID, chunks[0].data(), 2), 0);
+
+    // The state follows the master's, also when the session itself got lost.
+    ASSERT_EQ(CFG_DeleteSessionByID(id, Local()), 0u);
+    EXPECT_EQ(Restore(64, chunks), 0u);
+    ASSERT_NE(DEP_GetSessionCB(id), nullptr);
+    EXPECT_EQ(DEP_GetSessionCB(id)->usState, CFG_SESSION_STATE_READY);
+    EXPECT_EQ(Restore(1, Extract(1, id)), 0u);
+    EXPECT_EQ(DEP_GetSessionCB(id), nullptr);
+    EXPECT_EQ(Restore(1, Extract(1, id)), 0u);
+}
+
+TEST_F(BackupType, SessionsOfOlderMastersKeepTheDefaultsOfWhatTheyLack)
+{
+    uint16_t id = NewSession();
+    strcpy(DEP_GetSessionCB(id)->aucUserName, "root");
+    DEP_GetSessionCB(id)->uiVpnId = 77;
+    std::string now = Extract(63, id)[0];
+
+    ASSERT_EQ(Restore(46, {now.substr(0, 752)}), 0u);
+    EXPECT_STREQ(DEP_GetSessionCB(id)->aucUserName, "");
+    EXPECT_EQ(DEP_GetSessionCB(id)->uiVpnId, UINT32_MAX);
+
+    // Two layouts back the names are short, and one word was not there.
+    std::string old = now.substr(0, 40) + std::string("operator").append(78, '\0') + std::string(268, '\1');
+    ASSERT_EQ(old.size(), 394u);
+    void *b260 = nullptr, *b280 = nullptr;
+    auto length = static_cast<uint32_t>(old.size());
+    ASSERT_EQ(CFG_Baktype_CreateSessionDataTransFromYqB250ToB260(old.data(), &b260, &length, Local()), 0u);
+    EXPECT_EQ(length, 398u);
+    ASSERT_EQ(CFG_Baktype_CreateSessionDataTransFromYqB260ToB280(b260, &b280, &length, Local()), 0u);
+    EXPECT_EQ(length, 752u);
+    std::string converted(static_cast<char *>(b280), length);
+    EXPECT_STREQ(&converted[40], "operator");
+    EXPECT_EQ(converted.substr(0, 40), now.substr(0, 40));
+    EXPECT_EQ(converted.substr(294 + 80, 4), "\xFF\xFF\xFF\xFF");
+    EXPECT_EQ(converted.substr(694, 40), std::string(40, '\1'));
+    FreeBlock(b260);
+    FreeBlock(b280);
+    length = 393;
+    EXPECT_NE(CFG_Baktype_CreateSessionDataTransFromYqB250ToB260(old.data(), &b260, &length, Local()), 0u);
+}
+
+TEST_F(BackupType, AllSessionsTravelInAsManyChunksAsTheyNeed)
+{
+    std::set<uint16_t> ids = {FirstUser()};
+    while (ids.size() < 50)
+        ids.insert(NewSession());
+    uint16_t temporary = NewSession(CFG_SSN_TYPE_TEMPORARY);
+    uint16_t synchronising = NewSession(CFG_SSN_TYPE_TEMPORARY | 3);
+    auto count = [](const std::string &chunk) { return static_cast<uint8_t>(chunk[0]); };
+
+    CFG_BAK_ALL_SSN_CURSOR cursor{};
+    Chunks chunks = Extract(68, &cursor);
+    uint32_t total = 0;
+    for (const std::string &chunk : chunks) {
+        EXPECT_EQ(chunk.size(), 6 + 1165u * count(chunk));
+        total += count(chunk);
+    }
+    EXPECT_EQ(count(chunks[0]), 21);
+    EXPECT_EQ(cursor.usSent, total);
+
+    // A last chunk that is just full is followed by an empty one.
+    cursor = {};
+    Chunks full = Extract(68, &cursor, static_cast<uint16_t>(6 + 1165 * (total % 2 ? 1 : 2)));
+    EXPECT_EQ(count(full.back()), 0);
+    EXPECT_EQ(full.back().size(), 6u);
+
+    ids.erase(FirstUser());
+    for (uint16_t id : ids)
+        ASSERT_EQ(CFG_DeleteSessionByID(id, Local()), 0u);
+    CFG_DeleteSessionByID(temporary, Local());
+    CFG_DeleteSessionByID(synchronising, Local());
+    uint16_t start = Local()->StartSsnID;
+    Local()->StartSsnID = 1;
+    EXPECT_EQ(Restore(68, {full.back()}), 0u);
+    EXPECT_EQ(Local()->StartSsnID, 1); // nothing in it, nothing changed
+    ASSERT_EQ(Restore(68, chunks), 0u);
+    EXPECT_EQ(Local()->StartSsnID, start);
+    for (uint16_t id : ids)
+        EXPECT_NE(DEP_GetSessionCB(id), nullptr) << id;
+    EXPECT_EQ(DEP_GetSessionCB(temporary), nullptr);
+    EXPECT_NE(DEP_GetSessionCB(synchronising), nullptr);
+}
+
+// ---- Depositories
+
+TEST_F(BackupType, AnEditGoesOnOnTheStandby)
+{
+    uint16_t id = FirstUser();
+    for (int mtu = 9000; mtu < 9040; ++mtu)
+        ASSERT_EQ(user->Edit("port port1 mtu " + std::to_string(mtu)), 0u);
+    ASSERT_EQ(PLT_DmBuildResult(id), 0u);
+    uint32_t atoms = DEP_SessionGetAtomNum(id), results = 0, restored = 0;
+    ASSERT_EQ(CMF_GetRsltTblRecNum(id, &results, Local()), 0u);
+    ASSERT_GT(results, 0u);
+
+    std::map<uint16_t, Chunks> objects;
+    for (uint16_t type : {6, 7, 8, 9}) {
+        CFG_BAK_DEP_CURSOR cursor{.usSessionId = id};
+        objects[type] = Extract(type, &cursor, 600);
+        EXPECT_EQ(cursor.ullNext, 0u) << type;
+    }
+    EXPECT_GT(objects[7].size(), 3u);
+
+    ASSERT_EQ(user->Discard(), 0u);
+    ASSERT_EQ(DEP_SessionGetAtomNum(id), 0u);
+    // What an earlier commit left behind does not stop the results.
+    ASSERT_EQ(Restore(6, objects[6]), 0u);
+    for (const auto &[type, chunks] : objects)
+        ASSERT_EQ(Restore(type, chunks), 0u) << type;
+    EXPECT_EQ(DEP_SessionGetAtomNum(id), atoms);
+    EXPECT_EQ(CMF_GetRsltTblRecNum(id, &restored, Local()), 0u);
+    EXPECT_EQ(restored, results);
+    EXPECT_EQ(user->Commit(), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9039"));
+}
+
+TEST_F(BackupType, APartOfAnEditIsWorseThanNone)
+{
+    uint16_t id = FirstUser();
+    ASSERT_EQ(user->Edit("port port1 mtu 9000"), 0u);
+    CFG_BAK_DEP_CURSOR cursor{.usSessionId = id};
+    std::string chunk = Extract(7, &cursor)[0];
+    ASSERT_EQ(user->Discard(), 0u);
+    for (size_t length = 1; length < chunk.size(); ++length)
+        ASSERT_NE(Restore(7, {chunk.substr(0, length)}), 0u) << length;
+    EXPECT_EQ(DEP_SessionGetAtomNum(id), 0u);
+}
+
+TEST_F(BackupType, SynchronisationObjectsFollowTheMaster)
+{
+    auto *objects = NewBlock<CFG_SYC_OBJ_CB>(Local());
+    PLT_ListInit(&objects->stObjList);
+    Local()->stBackup.pstSycObj = objects;
+    auto ids = [&] {
+        std::vector<uint32_t> all;
+        for (const CFG_SYC_OBJ_NODE &node : ListOf<CFG_SYC_OBJ_NODE>(objects->stObjList)) {
+            EXPECT_EQ(node.usLen, node.uiObjId * 10);
+            all.push_back(node.uiObjId);
+        }
+        return all;
+    };
+    std::string payload("\4\0", 2);
+    for (char id = 1; id <= 4; ++id)
+        payload += std::string{id, 0, 0, 0, static_cast<char>(id * 10), 0} + std::string(id * 10, id);
+    ASSERT_EQ(Restore(31, {payload}), 0u);
+    EXPECT_THAT(ids(), testing::ElementsAre(1, 2, 3, 4));
+
+    uint64_t cursor = 0;
+    Chunks chunks = Extract(31, &cursor, 60);
+    EXPECT_EQ(chunks.size(), 3u);
+    EXPECT_EQ(Restore(30, Extract(30, 7)), 0u);
+    EXPECT_EQ(objects->uiObjCount, 7u);
+    EXPECT_THAT(ids(), testing::IsEmpty());
+    EXPECT_EQ(Restore(31, chunks), 0u);
+    EXPECT_THAT(ids(), testing::ElementsAre(1, 2, 3, 4));
+    EXPECT_EQ(Restore(29, Extract(29, 2)), 0u);
+    EXPECT_THAT(ids(), testing::ElementsAre(3, 4));
+    EXPECT_EQ(Restore(29, Extract(29, 9)), 0u); // unknown: all of them are used
+    EXPECT_THAT(ids(), testing::IsEmpty());
+    Local()->stBackup.pstSycObj = nullptr;
+    FreeBlock(objects);
+}
+
+} // namespace
