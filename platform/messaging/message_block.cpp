@@ -246,7 +246,9 @@ uint32_t ShortestBody(const MsgRoute &route, const DMS_MSG *msg)
     case 9:
         if (route.length < 4 || msg->ucMsgType != 3)
             return 24;
-        return msg->ucFlag & 0x80 ? 32 : 28;
+        if (msg->ucFlag & 0x80)
+            return 32;
+        return ntohs(msg->usLenBe) == 24 ? 24 : 28; // a request without a block, or with one
     default:
         return 8;
     }

@@ -19,6 +19,7 @@ uint32_t CFG_HaiMsgNotify(uint32_t uiReceiver, uint32_t uiType, CFG_LOCAL_DATA *
 uint32_t CFG_ConfigAsyncNotify(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_QuitBackupTransNotify(uint32_t uiTransId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_BackupRedoNotify(uint32_t uiTransId, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_SlaveRestoreNotify(uint32_t uiTransId, CFG_LOCAL_DATA *pstLocal);
 // Null when there is no memory.
 DMS_MSG *CFG_CopyHaiMsg(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 

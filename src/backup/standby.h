@@ -58,12 +58,12 @@ uint32_t CFG_EffectOneObj(CFG_BAK_OBJ *pstObj, CFG_LOCAL_DATA *pstLocal);
 bool CFG_BakEffectContinueIfFail(uint8_t ucFlag);
 uint32_t CFG_LogCkpBakRetcode(uint8_t ucFlag, const CFG_BAK_TRANS *pstTrans, uint32_t uiResult);
 uint32_t CFG_SlaveContinueBackupTrans(uint32_t uiTransId, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_SlaveRestoreNotify(uint32_t uiTransId, CFG_LOCAL_DATA *pstLocal);
 
 // The end: the master is answered, and the transaction destroyed.
 uint32_t CFG_SlaveRestoreBakDataFinishProc(CFG_BAK_TRANS *pstTrans, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SlaveSendBakRsp2Master(uint32_t uiTransId, uint16_t usEvent, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
 CFG_TIMEOUT_FN CFG_SlaveProcBakReqTimeout;
+// The master doesn't wait for it any more. What has begun to take effect does so to its end.
 void CFG_SlaveDestroyBackupTrans(uint32_t uiTransId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"

@@ -1,10 +1,10 @@
 #include "backup/transaction.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "backup/file_object.h"
 #include "backup/received_file.h"
-#include "file/security_context.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/flow_control.h"
@@ -258,10 +258,27 @@ uint32_t CFG_GetBakTmpFileAbsPath(const CFG_BAK_FILE_REC *pstHead, char *szPath,
     return CFG_GetTmpFilePath(szAbsPath, szPath, pstLocal);
 }
 
+uint32_t CFG_GetTmpFilePath(const char *szPath, char *szTmpPath, CFG_LOCAL_DATA *)
+{
+    char szDir[64] = {};
+    if (uint32_t uiRet = CMF_GetTmpDirByBoard(szDir, sizeof(szDir)))
+        return Fail(uiRet, "TmpDirByBoard");
+    int iLen = snprintf(szTmpPath, CFG_BAK_TMP_PATH_SIZE, "%s/qvtemp", szDir);
+    char *szName = szTmpPath + iLen;
+    if (iLen + strlen(szPath) >= CFG_BAK_TMP_PATH_SIZE) {
+        szTmpPath[0] = '\0';
+        return Fail(CFG_ERR_PATHNAME_TOO_LONG, "TmpFilePath");
+    }
+    strcpy(szName, szPath);
+    std::replace(szName, szName + strlen(szName), '/', '@');
+    CFG_DEBUG("[CFG_HA][CFG_GetTmpFilePath]TmpFilelPath=%s.", szTmpPath);
+    return CFG_OK;
+}
+
 uint32_t CFG_DeleteBakTmpFile(const CFG_BAK_FILE_REC *pstHead, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_CloseBackupFile(pstLocal);
-    char szPath[PATH_SIZE] = {};
+    char szPath[CFG_BAK_TMP_PATH_SIZE] = {};
     if (uint32_t uiRet = CFG_GetBakTmpFileAbsPath(pstHead, szPath, pstLocal))
         return Fail(uiRet, "GetBakTmp");
     uint32_t uiRet = CFG_DeleteFile(szPath, pstLocal);

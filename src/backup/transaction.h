@@ -8,6 +8,8 @@
 struct CFG_BAK_FILE_REC;
 struct CFG_CTRLFLOW_TASK;
 
+inline constexpr uint32_t CFG_BAK_TMP_PATH_SIZE = 264; // of a path in the board's temporary folder
+
 enum CFG_BAK_STATE : uint16_t {
     CFG_BAK_STATE_SENDING = 0, // or being built, or received
     CFG_BAK_STATE_PARKED = 1,  // flow control holds it; kept until the last message is out
@@ -35,8 +37,8 @@ struct CFG_BAK_OBJ {
     CFG_BAK_RESTORE_FN *pfnRestore;
     CFG_BAK_FREE_FN *pfnFree;
     CFG_BAK_REVERSE_FN *pfnReverse;
-    DLL_LIST stDataList;     // standby: CFG_BAK_DATA_NODE in the order received
-    char szCollectFile[256]; // standby, file mode: where this object's pieces are collected
+    DLL_LIST stDataList;                       // standby: CFG_BAK_DATA_NODE in the order received
+    char szCollectFile[CFG_BAK_TMP_PATH_SIZE]; // standby, file mode: where this object's pieces are collected
 };
 
 // One chunk as it was received.
@@ -107,9 +109,11 @@ void CFG_DestroyAllBackupTrans(CFG_LOCAL_DATA *pstLocal);
 void CFG_DestroyBackupObj(CFG_BAK_OBJ *pstObj, CFG_LOCAL_DATA *pstLocal);
 void CFG_DestroyBackupObjList(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal);
 
-// Where the standby puts a file, and where it waits until it is put there; 256 bytes each.
+// Where the standby puts a file, 256 bytes; and where it waits until it is put there.
 uint32_t CFG_GetBakFileAbsPath(const CFG_BAK_FILE_REC *pstHead, char *szPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetBakTmpFileAbsPath(const CFG_BAK_FILE_REC *pstHead, char *szPath, CFG_LOCAL_DATA *pstLocal);
+// The name of a file's copy in the board's temporary folder.
+uint32_t CFG_GetTmpFilePath(const char *szPath, char *szTmpPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DeleteBakTmpFile(const CFG_BAK_FILE_REC *pstHead, CFG_LOCAL_DATA *pstLocal);
 void CFG_DeleteTmpFileFromBakObj(CFG_BAK_OBJ *pstObj, CFG_LOCAL_DATA *pstLocal);
 

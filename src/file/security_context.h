@@ -26,7 +26,4 @@ uint32_t CFG_UnProtectNoUsedCfgFileInPath(const char *szDir, const char *szPostf
 void CFG_SetUnProtectNoUsedCfgFile(const char *szDir, const char *szFile, const char *szCurrFile,
                                    const char *szNextFile, CFG_LOCAL_DATA *pstLocal);
 
-// The name of a temporary copy; 264 bytes.
-uint32_t CFG_GetTmpFilePath(const char *szPath, char *szTmpPath, CFG_LOCAL_DATA *pstLocal);
-
 } // extern "C"

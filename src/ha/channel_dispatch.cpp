@@ -15,6 +15,15 @@ namespace
 
 constexpr uint8_t VERSION_MASK = 0x0F;
 
+// One block fills the message, or there is none.
+bool IsSizeRight(const CFG_HA_MSG_HEADER &stHead)
+{
+    if (__builtin_bswap16(stHead.usLength) != sizeof(CFG_HA_MSG_HEADER) + stHead.usDataSize)
+        return false;
+    const auto *pstBlock = reinterpret_cast<const CFG_HA_BLOCK_HEADER *>(&stHead + 1);
+    return !stHead.usDataSize || stHead.usDataSize == sizeof(CFG_HA_BLOCK_HEADER) + pstBlock->usLen;
+}
+
 uint32_t OnBackup(DMS_MSG *pstMsg, uint8_t ucRole, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_CfgHaiMsgDebug(pstMsg, pstLocal);
@@ -79,6 +88,10 @@ uint32_t CFG_SlaveProcBakReqMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     auto *pstHead = reinterpret_cast<CFG_HA_MSG_HEADER *>(pstMsg);
     auto *pstBlock = reinterpret_cast<CFG_CFGI_BLOCK *>(pstHead + 1);
+    // A damaged message counts as one that never came: the gap shows, and all is sent again.
+    if (!IsSizeRight(*pstHead))
+        return Fail(CFG_ERR_COMPMSG_INVALID, "HaDataSize");
+    const bool bBlock = pstHead->usDataSize != 0;
     CFG_BAK_REQ_INFO stReq{.uiTransId = MsgTransNo(pstMsg),
                            .uiSeqNo = pstHead->uiSeqNo,
                            .usBakObjId = pstHead->usBakObjId,
@@ -86,9 +99,9 @@ uint32_t CFG_SlaveProcBakReqMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
                            .ucIsContiueIfFail = pstHead->ucIsContiueIfFail,
                            .ucPeerVersion = static_cast<uint8_t>(pstHead->ucMsgVersion & VERSION_MASK),
                            .usDataSize = pstHead->usDataSize,
-                           .usBakType = pstBlock->usType,
+                           .usBakType = bBlock ? pstBlock->usType : uint16_t{0},
                            .usTransFlag = pstHead->usTransFlag,
-                           .usBlockLen = pstBlock->usLen,
+                           .usBlockLen = bBlock ? pstBlock->usLen : uint16_t{0},
                            .pBlock = pstBlock};
     pstLocal->PeerCid = CFG_CommMsgSendIdGet(pstMsg); // answers go to whoever is the active board now
     return CFG_SlaveExecBackupRestore(&stReq, pstLocal);

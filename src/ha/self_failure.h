@@ -5,6 +5,7 @@
 #include "cfg.h"
 
 enum CFG_SELF_FAILURE : uint32_t {
+    CFG_SELF_FAILURE_BACKUP = 2,  // this board does not hold what the active one holds
     CFG_SELF_FAILURE_PARTNER = 3, // a partner cannot be watched or does not answer
     CFG_SELF_FAILURE_START = 4,   // the start cannot go on
 };

@@ -5,7 +5,7 @@
 
 extern "C" {
 
-CFG_COMP_FSM_FN CFG_Comp_ExecISSUOnInit;
+CFG_COMP_FSM_FN CFG_Comp_ExecISSUOnInit; // pvArg: the batch's CFG_BAK_TRANS, to be answered at the end
 CFG_COMP_FSM_FN CFG_Comp_EcmNotifyOnIssuSubscribeECM; // pvArg: a HAF_PARTNER_INFO
 CFG_COMP_FSM_FN CFG_Comp_EcmConnectOnIssuWaitECM;
 CFG_COMP_FSM_FN CFG_Comp_AutoExecOverOnISSUWaitAutoExec; // pvArg: the answer

@@ -214,6 +214,13 @@ uint32_t CFG_DestroyVrCB(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
     return CFG_DestoryWaitQueueHashTable(pstVrCb);
 }
 
+void RenewQueues(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
+{
+    DestroyQueues(stVrCb, pstLocal);
+    for (const Queue &stQueue : QUEUES)
+        CFG_ReinitQueueOnPromPrimary(pstLocal, stVrCb.*stQueue.pusId);
+}
+
 uint32_t CFG_DestorySyncList(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *)
 {
     if (!pstVrCb)

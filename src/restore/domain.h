@@ -29,3 +29,6 @@ uint32_t CFG_DestorySyncAtomList(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLoc
 uint32_t CFG_DeleteVrMsgFromLRQueue(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Empties the domain's queues; it keeps them.
+void RenewQueues(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal);
