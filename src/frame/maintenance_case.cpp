@@ -117,8 +117,8 @@ uint32_t CFG_ActionTerRspDispense(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, CFG
     if (uiRet)
         CMF_Diag(pstLocal->ThisCid, uiRet, "DeleteWaitQueueCount");
     CFG_DeleteBackupSysTempSession(usSessionId, pstLocal);
-    CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
     CFG_DeleteSysTempSession(usSessionId, pstLocal);
+    CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
     return uiRet;
 }
 

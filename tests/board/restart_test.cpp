@@ -42,7 +42,7 @@ TEST_F(BoardScenario, AFileChangedOutsideIsNoStartupFile)
     EXPECT_EQ(Ask(user.Session().SetStartup("mine.cfg"), 60000).result, 0x00801FE4u);
 }
 
-TEST_F(BoardScenario, DISABLED_ARollbackBringsTheConfigurationBack)
+TEST_F(BoardScenario, ARollbackBringsTheConfigurationBack)
 {
     User user(*this);
     std::string before = Running();

@@ -1,0 +1,393 @@
+#include "query/inner_config.h"
+
+#include <string>
+
+#include "frame/application_message.h"
+#include "frame/component_machine.h"
+#include "frame/failure.h"
+#include "frame/local_data.h"
+#include "frame/message.h"
+#include "frame/queue_inspection.h"
+#include "ha/partner.h"
+#include "query/dispatch.h"
+#include "query/inner_edit.h"
+#include "query/inner_maintenance.h"
+
+namespace
+{
+
+constexpr uint32_t ENV_LS = 5, ENV_VS = 6;
+constexpr uint32_t LOG_INNER_CONFIG = 0x08151067;
+constexpr uint32_t INFO_NOT_IN_ISSU = 0x801FFD;
+constexpr uint16_t OPER_CREATE = 0, OPER_SET = 1, OPER_DELETE = 2, OPER_UPDATE = 25;
+
+void Diagnose(const CFG_LOCAL_DATA *pstLocal, const char *szText)
+{
+    const char *szSource = !QEB_IsNps ? "CMF" : QEB_IsNps() == 1 ? "VNFP" : "VNFC";
+    char szCut[128];
+    snprintf(szCut, sizeof(szCut), "%s", szText);
+    SSP_DiagLog(pstLocal->ThisCid, LOG_INNER_CONFIG, "%s%s%s", "COMMON", szSource, szCut);
+}
+
+template <class... Value> std::string Format(const char *szFormat, Value... values)
+{
+    char szText[512];
+    snprintf(szText, sizeof(szText), szFormat, values...);
+    return szText;
+}
+
+// The parameter blocks in front of the atoms.
+const CFG_CFGI_BLOCK *FindPara(const DMS_MSG *pstMsg, uint16_t usType, uint32_t uiLast, uint16_t usMinLen)
+{
+    CMF_ATOM *pstBlock = nullptr;
+    for (uint32_t uiAt = 0; uiAt < uiLast && CMF_GetNextBlock(pstMsg, &pstBlock) == CFG_OK; ++uiAt) {
+        const auto *pstPara = reinterpret_cast<const CFG_CFGI_BLOCK *>(pstBlock);
+        if (pstPara->usType == usType)
+            return pstPara->usLen >= usMinLen ? pstPara : nullptr;
+    }
+    return nullptr;
+}
+
+bool IsSelf(uint32_t uiId, const CFG_LOCAL_DATA *pstLocal)
+{
+    return uiId == pstLocal->ThisPid || uiId == pstLocal->ThisCid;
+}
+
+// Who may not be served now gets no answer: he asks again.
+bool IsToBeDropped(DMS_MSG *pstMsg, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg), uiTransNo = MsgTransNo(pstMsg);
+    const uint16_t usState = pstLocal->CompState;
+    if (usState == CFG_COMP_STATE_LRN_SYNC_LR0_WAIT && !IsSelf(uiSender, pstLocal) &&
+        !CFG_IsEcmPid(uiSender, 0, pstLocal)) {
+        CFG_DEBUG("Receive a inner cfg request for component 0x%x in SMT_RESTORE_RDB usCompState.\r\n", uiSender);
+        Diagnose(
+            pstLocal,
+            Format("[CMF]InnerConfig SendId:0X%X, TransId:0X%X, CFGState:%hu.", uiSender, uiTransNo, usState).c_str());
+        return true;
+    }
+    if (CFG_IsResendInnerReqMsg(uiLrID, uiVrID, pstMsg, pstLocal)) {
+        CFG_DEBUG("Receive a resend inner cfg request for component 0x%x, and it is in processing.\r\n", uiSender);
+        return true;
+    }
+    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER && usState != CFG_COMP_STATE_ISSU_AUTOEXEC_WAIT &&
+        CMF_GetTransType(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ) {
+        CFG_DEBUG("Receive a inner cfg request on invalid backup state %d.\r\n", usState);
+        Diagnose(pstLocal, Format("[CMF]InnerConfig SendId:0X%X, TransId:0X%X, CFGIssuState:%u.", uiSender, uiTransNo,
+                                  static_cast<uint32_t>(usState))
+                               .c_str());
+        return true;
+    }
+    return false;
+}
+
+uint32_t ServeAction(DMS_MSG *pstMsg, uint32_t uiLrID, uint32_t uiVrID, uint32_t uiFromBlock, CFG_LOCAL_DATA *pstLocal,
+                     DMS_MSG **ppstRsp)
+{
+    uint32_t uiServe = 1;
+    if (uint32_t uiRet = CFG_innerActionMsgCtrProc(pstMsg, uiLrID, uiVrID, &uiServe, pstLocal))
+        return CFG_CreatEditConfigRspMsg2App(pstMsg, uiRet, pstLocal, ppstRsp);
+    return uiServe ? CFG_InnerMtnReqProc(pstMsg, uiLrID, uiVrID, uiFromBlock, pstLocal, ppstRsp) : CFG_OK;
+}
+
+// ---- The lists of classes ----------------------------------------------------------------------------
+
+template <class T> void AddCond(CMF_DB_CONDS &stConds, uint8_t ucField, uint32_t uiOp, T value)
+{
+    CMF_DB_COND &stCond = stConds.astCond[stConds.usNum++];
+    stCond.ucFieldId = ucField;
+    stCond.uiOp = uiOp;
+    memcpy(stCond.aucValue, &value, sizeof(value));
+}
+
+template <class Rec>
+bool Select(uint32_t uiLrID, uint32_t uiVrID, uint16_t usTblId, const CMF_DB_CONDS &stConds, Rec &stRec,
+            CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiDbId = CFG_DB_NONE;
+    if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiDbId, pstLocal)) {
+        Fail(uiRet, "GetRDBID");
+        return false;
+    }
+    CMF_DB_RECBUF stBuf{.usRecNum = 1, .uiBufLen = sizeof(stRec), .pucBuf = reinterpret_cast<uint8_t *>(&stRec)};
+    if (uint32_t uiRet = CMF_TPC_SelectFirstRec(CFG_DB_NONE, uiDbId, usTblId, &stConds, nullptr, &stBuf)) {
+        Note("WhiteList", uiRet);
+        return false;
+    }
+    return true;
+}
+
+// What an atom's class is in the lists is only logged: it never keeps an application from its work.
+void LogListing(const DMS_MSG *pstMsg, uint32_t uiClassId, uint16_t *pusBitFlag, const std::string &where,
+                CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t ISSU_FIRST = 2, ISSU_LAST = 5;
+    const uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
+    uint16_t usBitFlag = 0;
+    const bool bListed = CFG_WhiteListIsValidClass(uiClassId, &usBitFlag, uiSender, pstLocal);
+    if (bListed) {
+        *pusBitFlag = usBitFlag;
+        const bool bIssu = pstLocal->uiIssuState >= ISSU_FIRST && pstLocal->uiIssuState <= ISSU_LAST;
+        if (bIssu && !(usBitFlag & CFG_WHITELIST_IN_ISSU) && pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER)
+            CMF_Diag(pstLocal->ThisCid, INFO_NOT_IN_ISSU,
+                     "[InnerConfigCheck] ClassId: 0x%08x not allow send innerConfig in ISSU.", uiClassId);
+        return;
+    }
+    if (IsSelf(uiSender, pstLocal))
+        return;
+    CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", CFG_ERR_INVALID_WHITE_LIST_CLASS, 12, 0);
+    char szVersion[240] = "";
+    CFG_GetRdbVersion(szVersion, pstLocal);
+    CMF_Diag(pstLocal->ThisCid, CFG_ERR_INVALID_WHITE_LIST_CLASS,
+             "[InnerConfigCheck] This class is not in white list. (ClASS_ID: 0x%08x, %s, MasterVersion:%s).", uiClassId,
+             where.c_str(), szVersion);
+}
+
+} // namespace
+
+uint32_t CFG_MsgAppConfigProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!pstMsg || !pstLocal || !ppstRsp)
+        return CFG_ERR_PARA_NULLPTR;
+    uint32_t uiLrID = 0, uiVrID = 0, uiFromBlock = 0;
+    CFG_GetDomainIdForInnerConfig(pstMsg, &uiLrID, &uiVrID, &uiFromBlock, pstLocal);
+    if (IsToBeDropped(pstMsg, uiLrID, uiVrID, pstLocal))
+        return CFG_OK;
+    if (CFG_IsCmfInnerRspMsg(pstMsg, pstLocal))
+        return CFG_AppInnerRspMsgProc(pstMsg, pstLocal);
+    if (CMF_GetTransType(pstMsg) == CFG_MSGTRANS_TYPE_CANCEL)
+        return CFG_InnerMtnCancelProc(pstMsg, pstLocal, ppstRsp);
+    const CMF_ATOM *pstAtom = CMF_GetValidInnerAtom(pstMsg, nullptr, pstLocal);
+    if (!pstAtom) {
+        Diagnose(pstLocal, Format("[CMF]InnerConfig SendId:0X%X, TransId:0X%X, NoValidAtom.",
+                                  CFG_CommMsgSendIdGet(pstMsg), MsgTransNo(pstMsg))
+                               .c_str());
+        return CFG_CreatEditConfigRspMsg2App(pstMsg, CFG_ERR_PARA_INVALID, pstLocal, ppstRsp);
+    }
+    switch (pstAtom->usOpCode) {
+    case OPER_CREATE:
+    case OPER_SET:
+    case OPER_DELETE:
+    case OPER_UPDATE:
+        return CFG_InnerConfigProc(pstMsg, uiLrID, uiVrID, uiFromBlock, pstLocal, ppstRsp);
+    case CFG_INNER_OPER_ACTION:
+        return ServeAction(pstMsg, uiLrID, uiVrID, uiFromBlock, pstLocal, ppstRsp);
+    default:
+        Fail(CFG_ERR_OP_TYPE_INVALID, "usOpCode");
+        return CFG_CreatEditConfigRspMsg2App(pstMsg, CFG_ERR_OP_TYPE_INVALID, pstLocal, ppstRsp);
+    }
+}
+
+// ---- What the request says beside its atoms ----------------------------------------------------------
+
+uint32_t CFG_GetDomainIdForInnerConfig(const DMS_MSG *pstMsg, uint32_t *puiLrID, uint32_t *puiVrID,
+                                       uint32_t *puiFromBlock, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstMsg || !puiLrID || !puiVrID || !puiFromBlock)
+        return CFG_ERR_PARA_NULLPTR;
+    if (const CFG_CFGI_BLOCK *pstBlock = FindPara(pstMsg, CFG_BLOCK_INNER_DOMAIN, 1, 2 * sizeof(uint32_t))) {
+        const auto *pucValue = reinterpret_cast<const uint8_t *>(pstBlock + 1);
+        memcpy(puiLrID, pucValue, sizeof(*puiLrID));
+        memcpy(puiVrID, pucValue + sizeof(*puiLrID), sizeof(*puiVrID));
+        *puiFromBlock = 1;
+        return CFG_OK;
+    }
+    *puiFromBlock = 0;
+    DEP_SessionGetDomainIDBySessId(CMF_GetSessionID(pstMsg), puiLrID, puiVrID, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_GetSessionInfoForInnerConfig(const DMS_MSG *pstMsg, const void **ppvInfo, CFG_LOCAL_DATA *)
+{
+    if (!pstMsg || !ppvInfo)
+        return CFG_ERR_PARA_NULLPTR;
+    const bool bDomain = FindPara(pstMsg, CFG_BLOCK_INNER_DOMAIN, 1, 0);
+    const CFG_CFGI_BLOCK *pstBlock =
+        FindPara(pstMsg, CFG_BLOCK_INNER_SESSION, bDomain ? 2 : 1, CFG_INNER_SESSION_BLOCK_LEN);
+    *ppvInfo = pstBlock ? pstBlock + 1 : nullptr;
+    return CFG_OK;
+}
+
+uint32_t CFG_GetConfigParaInfoForInnerConfig(const DMS_MSG *pstMsg, uint32_t *puiTimeout, CFG_LOCAL_DATA *)
+{
+    constexpr uint32_t AMONG_FIRST = 3, MS = 1000;
+    if (!pstMsg || !puiTimeout)
+        return CFG_ERR_PARA_NULLPTR;
+    if (const CFG_CFGI_BLOCK *pstBlock = FindPara(pstMsg, CFG_BLOCK_INNER_PARA, AMONG_FIRST, sizeof(uint32_t))) {
+        uint32_t uiSeconds = 0;
+        memcpy(&uiSeconds, pstBlock + 1, sizeof(uiSeconds));
+        *puiTimeout = uiSeconds > UINT32_MAX / MS ? UINT32_MAX : uiSeconds * MS;
+    }
+    return CFG_OK;
+}
+
+bool CFG_IsCmfInnerRspMsg(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *)
+{
+    const uint8_t ucPhase = CMF_GetTransType(pstMsg);
+    return ucPhase == CFG_MSGTRANS_TYPE_MID_RSP || ucPhase == CFG_MSGTRANS_TYPE_TER_RSP;
+}
+
+bool CFG_IsResendInnerReqMsg(uint32_t uiLrID, uint32_t uiVrID, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (CFG_GetSsnExcludeQueueID(uiLrID, uiVrID, pstLocal, &usQueueId) == CFG_OK &&
+        CFG_IsResendMsg(pstMsg, usQueueId, 0, pstLocal))
+        return true;
+    // Once it is served it has a session of the component.
+    return CFG_GetAppQueueID(uiLrID, uiVrID, pstLocal, &usQueueId) == CFG_OK &&
+           CFG_IsResendMsg(pstMsg, usQueueId, 1, pstLocal);
+}
+
+bool CFG_IsModifyDataBaseInnerMsg(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *)
+{
+    return pstMsg && (AppcfgiHead(pstMsg)->usFlag & CFG_INNER_FLAG_MODIFY_DB);
+}
+
+bool CFG_IsValidInnerConfigInPatching(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t IN_PATCHING[] = {0x08154082, 0x0D1606A8};
+    uint32_t uiClassId = 0;
+    const CMF_ATOM *pstAtom = CMF_GetValidInnerAtom(pstMsg, nullptr, pstLocal);
+    return pstAtom && CMF_GetClassId(pstAtom, &uiClassId, pstLocal) == CFG_OK &&
+           (uiClassId == IN_PATCHING[0] || uiClassId == IN_PATCHING[1]);
+}
+
+uint32_t CFG_CreatEditConfigRspMsg2App(const DMS_MSG *pstReq, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal,
+                                       DMS_MSG **ppstRsp)
+{
+    struct __attribute__((packed)) Result {
+        CFG_CFGI_BLOCK stHead;
+        uint32_t uiRet, uiSpare;
+    };
+    DMS_MSG *pstRsp = CFG_CreateAppcfgRspMsg(pstLocal->ThisCid, pstReq, CFG_APPCFGI_INNER_CONFIG,
+                                             CFG_MSGTRANS_TYPE_TER_RSP, sizeof(Result));
+    if (!pstRsp)
+        return Fail(CFG_ERR_CREATE_RSP_FAILED, "CreateAppcfg");
+    const Result stResult{{CFG_BLOCK_INNER_RESULT, sizeof(Result) - sizeof(CFG_CFGI_BLOCK)}, uiRet, 0};
+    memcpy(AppcfgiHead(pstRsp) + 1, &stResult, sizeof(stResult));
+    *ppstRsp = pstRsp;
+    return CFG_OK;
+}
+
+// ---- Which classes -----------------------------------------------------------------------------------
+
+uint32_t CFG_InnerConfigCheck(const DMS_MSG *pstMsg, uint16_t *pusBitFlag, uint32_t uiNewTransNo,
+                              CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstMsg || !pusBitFlag)
+        return CFG_ERR_PARA_NULLPTR;
+    if (CFG_IsModifyDataBaseInnerMsg(pstMsg, pstLocal)) {
+        CMF_Diag(pstLocal->ThisCid, CFG_OK, "[ModifyDataBase]modifyDataBase Mode, do not check inner config.");
+        return CFG_OK;
+    }
+    const uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
+    uint32_t uiPos = 0, uiValid = 0;
+    const auto Where = [&] {
+        return Format("SENDER_PID: 0x%x, ORG_TRANS_ID: 0x%x, NEW_TRANS_ID: 0x%x, ATOM_POS: %u, ValidAtomNum: %u",
+                      uiSender, MsgTransNo(pstMsg), uiNewTransNo, uiPos, uiValid);
+    };
+    CMF_ATOM *pstAtom = nullptr;
+    while (CMF_GetNextBlock(pstMsg, &pstAtom) == CFG_OK) {
+        ++uiPos;
+        CFG_DEBUG("CFG_InnerConfigCheck usBlockPos = %u, usOpType = %u \r\n", uiPos, uint16_t{pstAtom->usOpCode});
+        if (!CMF_IsValidInnerOperation(pstAtom->usOpCode))
+            continue;
+        uint32_t uiClassId = 0;
+        CMF_GetClassId(pstAtom, &uiClassId, pstLocal);
+        CFG_DEBUG("Receive a inner config request, (ClASS_ID: 0x%08x, SUBSYS_ID: 0x%x, %s)\r\n", uiClassId,
+                  uiClassId >> 16, Where().c_str());
+        if (!CMF_IsValidInnerClass(uiClassId, pstLocal)) {
+            CMF_Diag(pstLocal->ThisCid, CFG_ERR_CLASS_INVALID,
+                     "[InnerConfigCheckClass] This class is invalid.(ClASS_ID: 0x%08x, %s).", uiClassId,
+                     Where().c_str());
+            return CFG_ERR_CLASS_INVALID;
+        }
+        ++uiValid;
+        LogListing(pstMsg, uiClassId, pusBitFlag, Where(), pstLocal);
+    }
+    if (uiValid)
+        return CFG_OK;
+    CMF_Diag(pstLocal->ThisCid, CFG_ERR_INVALID_WHITE_LIST_CLASS,
+             "[InnerConfigCheck] There is no valid atom in message. (%s).", Where().c_str());
+    return CFG_ERR_PARA_INVALID;
+}
+
+bool CMF_IsValidInnerClass(uint32_t uiClassId, CFG_LOCAL_DATA *)
+{
+    constexpr uint32_t KINDS = 1u << 0 | 1u << 2 | 1u << 5;
+    const uint32_t uiKind = (uiClassId >> 13) & 7;
+    if (uiClassId == 0 || !(KINDS >> uiKind & 1))
+        return false;
+    const MIM_CLASS_INFO *pstInfo = MIM_LIB_SearchClassInfoByCid(uiClassId);
+    return pstInfo && pstInfo->usFieldNum > 0;
+}
+
+bool CFG_WhiteListIsValidClass(uint32_t uiClassId, uint16_t *pusBitFlag, uint32_t uiSender, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("CFG_WhiteListIsValidClass");
+    if (CFG_WhiteListIsValidClassSingle(uiClassId, pusBitFlag, uiSender, pstLocal)) {
+        CFG_DEBUG("CFG_WhiteListIsValidClassSingle return true");
+        return true;
+    }
+    return CFG_WhiteListIsValidClassGroup(uiClassId, pusBitFlag, pstLocal);
+}
+
+bool CFG_WhiteListIsValidClassSingle(uint32_t uiClassId, uint16_t *pusBitFlag, uint32_t uiSender,
+                                     CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t IS_CID = 0x80000000, NOT_FOUND = 0x202A0056, TYPE_ECM = 204, POLICY_ANY_SENDER = 70;
+    uint32_t uiLrID = 0, uiVrID = 0, uiCompType = 0, uiAnySender = 0;
+    QEB_GetEnvValue(ENV_LS, &uiLrID);
+    QEB_GetEnvValue(ENV_VS, &uiVrID);
+    auto *pfnType = uiSender & IS_CID ? CFG_GetCompTypeByCid : CFG_GetCompTypeByPid;
+    if (uint32_t uiRet = pfnType(uiLrID, uiVrID, uiSender, pstLocal, &uiCompType); uiRet && uiRet != NOT_FOUND)
+        return false;
+    CFG_GetCfgPolicyByType(&uiAnySender, POLICY_ANY_SENDER, pstLocal);
+    CMF_DB_CONDS stConds{};
+    AddCond(stConds, 1, 0, uiClassId);
+    if (uiCompType != TYPE_ECM && uiAnySender != 1)
+        AddCond(stConds, 3, 0, static_cast<uint16_t>(uiCompType));
+    CFG_WHITELIST_SINGLE_REC stRec{};
+    if (!Select(uiLrID, uiVrID, CFG_TBL_WHITELIST_SINGLE, stConds, stRec, pstLocal))
+        return false;
+    *pusBitFlag = stRec.usBitFlag;
+    return true;
+}
+
+bool CFG_WhiteListIsValidClassGroup(uint32_t uiClassId, uint16_t *pusBitFlag, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t EQUAL = 0, AT_MOST = 3, AT_LEAST = 5;
+    uint32_t uiLrID = 0;
+    QEB_GetEnvValue(ENV_LS, &uiLrID);
+    const uint32_t uiTable = CMF_GetTabIdByClassId(uiClassId);
+    CMF_DB_CONDS stConds{};
+    AddCond(stConds, 1, EQUAL, uint8_t{0});
+    AddCond(stConds, 2, AT_MOST, uiTable);
+    AddCond(stConds, 3, AT_LEAST, uiTable);
+    CFG_WHITELIST_GROUP_REC stRec{};
+    const bool bListed = Select(uiLrID, 0, CFG_TBL_WHITELIST_GROUP, stConds, stRec, pstLocal);
+    CFG_DEBUG("CFG_WhiteListIsValidClassGroup ClassId = %u return %u\r\n", uiClassId, bListed);
+    if (!bListed)
+        return false;
+    *pusBitFlag = stRec.usBitFlag;
+    CFG_DEBUG("CFG_WhiteListGroup ClassId = %u usBitFlag return %u\r\n", uiClassId, *pusBitFlag);
+    return true;
+}
+
+uint32_t CFG_GetRdbVersion(char *szVersion, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t DESC_LEN = 15572, VERSION_AT = 16, VERSION_LEN = 240;
+    uint32_t uiLrID = 0, uiLen = DESC_LEN;
+    QEB_GetEnvValue(ENV_LS, &uiLrID);
+    char szName[64] = "";
+    if (uint32_t uiRet = CFG_MakeNameForRDB(uiLrID, 0, szName))
+        return Fail(uiRet, "MakeNameForRDB");
+    Block<uint8_t> desc(NewBlock<uint8_t>(pstLocal, DESC_LEN));
+    if (!desc)
+        return Fail(CFG_ERR_MALLOC_FAILED, "pucDesc");
+    if (uint32_t uiRet = CMF_TPC_GetDBDesc(szName, &uiLen, desc.get()))
+        return Fail(uiRet, "GetDBDesc");
+    memcpy(szVersion, desc.get() + VERSION_AT, VERSION_LEN - 1);
+    szVersion[VERSION_LEN - 1] = '\0';
+    return CFG_OK;
+}
