@@ -55,23 +55,15 @@ Step StepOf(uint16_t usOperation)
     }
 }
 
-// A field beyond the end of the message reads as 0, which is no operation and no query type.
-template <class T> T FieldOf(const DMS_MSG *pstMsg, uint32_t uiOffset)
-{
-    T value{};
-    if (uiOffset + sizeof(T) <= CFG_CommMsgLenGet(pstMsg))
-        memcpy(&value, reinterpret_cast<const uint8_t *>(pstMsg) + uiOffset, sizeof(T));
-    return value;
-}
-
+// Beyond the end of the message they read as 0, which is no operation and no query type.
 uint16_t OperationOf(const DMS_MSG *pstMsg)
 {
-    return FieldOf<uint16_t>(pstMsg, OPERATION_OFFSET);
+    return MsgField<uint16_t>(pstMsg, OPERATION_OFFSET);
 }
 
 uint8_t QueryTypeOf(const DMS_MSG *pstMsg)
 {
-    return FieldOf<uint8_t>(pstMsg, QUERY_TYPE_OFFSET);
+    return MsgField<uint8_t>(pstMsg, QUERY_TYPE_OFFSET);
 }
 
 // The agent learns the result; the caller gets it back unless there is no answer.
@@ -122,26 +114,15 @@ uint32_t Prepare(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 
 // ---- The next part ---------------------------------------------------------------------------------
 
-uint32_t ReadFile(const CFG_WAIT_MSG_BUF &stContext, char *szText, uint32_t *puiSize, uint32_t *puiEnd,
-                  CFG_LOCAL_DATA *pstLocal)
-{
-    auto *pstHandle = static_cast<CFG_QUERY_CFG_HANDLE *>(stContext.pUserData);
-    CFG_QUERY_CFG_READER *pstReader = pstHandle->pstReader;
-    if (!pstReader)
-        return CFG_ERR_PARA_NULLPTR;
-    if (pstHandle->usKind == CFG_QUERY_KIND_ZIP)
-        return CFG_GetTxtContextFromZipExtend(pstReader->pvZipCb, szText, stContext.usSessionId, puiSize, puiEnd,
-                                              &pstReader->stFilter, pstLocal);
-    return CFG_GetTxtContextExtend(pstReader->pstFile, szText, puiSize, puiEnd, &pstReader->stFilter, pstLocal);
-}
-
 uint32_t TellFile(const DMS_MSG *pstMsg, Waiting &stWaiting, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     if (OperationOf(pstMsg) == READ_NOTHING)
         return Answer(pstMsg, CFG_OK, pstLocal, ppstRsp);
     char szText[CFG_QUERY_TEXT_SIZE] = "";
     uint32_t uiSize = sizeof(szText), uiEnd = 0;
-    if (uint32_t uiRet = ReadFile(*stWaiting.pstContext, szText, &uiSize, &uiEnd, pstLocal))
+    const auto *pstHandle = static_cast<CFG_QUERY_CFG_HANDLE *>(stWaiting.pstContext->pUserData);
+    if (uint32_t uiRet =
+            CFG_ReadQueryConfigHandle(pstHandle, stWaiting.pstContext->usSessionId, szText, &uiSize, &uiEnd, pstLocal))
         return Answer(pstMsg, Fail(uiRet, "GetTxtContext"), pstLocal, ppstRsp);
     const uint32_t uiLen = uiSize ? uiSize - 1 : 0;
     uint32_t uiRet = CFG_CreateQueryTxtFileConfigRsp(pstMsg, uiEnd, szText, uiLen, CFG_OK, pstLocal, ppstRsp);

@@ -301,6 +301,50 @@ void CFG_FreeQueryConfigHandle(void *pvHandle, CFG_LOCAL_DATA *pstLocal)
         CFG_FileQuery_EndOneQuery(handle->szFileName, pstLocal);
 }
 
+uint32_t CFG_OpenQueryConfigHandle(uint16_t usKind, const char *szReadPath, const char *szKey,
+                                   const CFG_QUERY_LINE_FILTER *pstFilter, CFG_LOCAL_DATA *pstLocal,
+                                   CFG_QUERY_CFG_HANDLE **ppstHandle)
+{
+    if (!szReadPath || !pstLocal || !ppstHandle)
+        return Fail(CFG_ERR_PARA_NULLPTR, "OpenHandle");
+    QueryConfigHandle handle(NewBlock<CFG_QUERY_CFG_HANDLE>(pstLocal), {pstLocal});
+    if (!handle || !(handle->pstReader = NewBlock<CFG_QUERY_CFG_READER>(pstLocal)))
+        return Fail(CFG_ERR_MALLOC_FAILED, "pstReader");
+    CFG_QUERY_CFG_READER &stReader = *handle->pstReader;
+    handle->usKind = usKind;
+    if (pstFilter)
+        stReader.stFilter = *pstFilter;
+    if (usKind == CFG_QUERY_KIND_ZIP) {
+        stReader.pvZipCb = NewBlock<uint8_t>(pstLocal, std::max(SMP_GetZipCbSize(), 8u));
+        if (!stReader.pvZipCb)
+            return Fail(CFG_ERR_MALLOC_FAILED, "pvZipCb");
+        if (uint32_t uiRet = SMP_UnZipStart(stReader.pvZipCb, szReadPath)) {
+            Fail(uiRet, "UnZipStart");
+            return CFG_ERR_FILE_UNZIP_FAIL;
+        }
+    } else if (!(stReader.pstFile = CMF_VFS_FOpen(szReadPath, "r"))) {
+        return Fail(CFG_ERR_FILE_IS_NOT_EXIST, "pstBuildrunFile");
+    }
+    // Last: until here the caller ends the query of the read copy.
+    if (szKey)
+        if (uint32_t uiRet = CopyText(handle->szFileName, szKey))
+            return Fail(uiRet, "HandleName");
+    *ppstHandle = handle.release();
+    return CFG_OK;
+}
+
+uint32_t CFG_ReadQueryConfigHandle(const CFG_QUERY_CFG_HANDLE *pstHandle, uint16_t usSessionId, char *szText,
+                                   uint32_t *puiSize, uint32_t *puiEnd, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_QUERY_CFG_READER *pstReader = pstHandle ? pstHandle->pstReader : nullptr;
+    if (!pstReader)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstReader");
+    if (pstHandle->usKind == CFG_QUERY_KIND_ZIP)
+        return CFG_GetTxtContextFromZipExtend(pstReader->pvZipCb, szText, usSessionId, puiSize, puiEnd,
+                                              &pstReader->stFilter, pstLocal);
+    return CFG_GetTxtContextExtend(pstReader->pstFile, szText, puiSize, puiEnd, &pstReader->stFilter, pstLocal);
+}
+
 // ---- The check of a startup file
 
 bool CFG_CheckTextFileCharacter(const char *szPath, CFG_LOCAL_DATA *pstLocal)

@@ -4,6 +4,7 @@
 // the access filter leaves him.
 #pragma once
 #include <cstdio>
+#include <memory>
 
 #include "cfg.h"
 
@@ -83,7 +84,22 @@ uint32_t CFG_FirstQueryTxtFileFilter(const CFG_WAIT_MSG_BUF *pstContext, const c
 // Closes the file, ends its query and frees the CFG_QUERY_CFG_HANDLE; null is allowed.
 void CFG_FreeQueryConfigHandle(void *pvHandle, CFG_LOCAL_DATA *pstLocal);
 
+// A handle that reads a text or zipped file from its beginning. szKey names the read copy in the
+// registry of file queries, whose query the handle ends then; null: the file is read in place.
+uint32_t CFG_OpenQueryConfigHandle(uint16_t usKind, const char *szReadPath, const char *szKey,
+                                   const CFG_QUERY_LINE_FILTER *pstFilter, CFG_LOCAL_DATA *pstLocal,
+                                   CFG_QUERY_CFG_HANDLE **ppstHandle);
+// The next text of either kind, for the user of the session.
+uint32_t CFG_ReadQueryConfigHandle(const CFG_QUERY_CFG_HANDLE *pstHandle, uint16_t usSessionId, char *szText,
+                                   uint32_t *puiSize, uint32_t *puiEnd, CFG_LOCAL_DATA *pstLocal);
+
 // Whether the first lines of a text or zipped file hold only characters that belong there.
 bool CFG_CheckTextFileCharacter(const char *szPath, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+struct QueryConfigHandleFree {
+    void operator()(CFG_QUERY_CFG_HANDLE *pstHandle) const { CFG_FreeQueryConfigHandle(pstHandle, pstLocal); }
+    CFG_LOCAL_DATA *pstLocal;
+};
+typedef std::unique_ptr<CFG_QUERY_CFG_HANDLE, QueryConfigHandleFree> QueryConfigHandle;
