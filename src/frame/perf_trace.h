@@ -67,3 +67,13 @@ inline void PerfEnd(const CFG_LOCAL_DATA *pstLocal, uint32_t uiPoint)
 
 // How a line for those who measure begins: time, slot, location and function.
 std::string PerfLineStart(const char *szFunc);
+
+// Such a line, written while the trace switch is on.
+template <class... Args> void PerfLine(const char *szFunc, const char *szFormat, Args... args)
+{
+    if (!g_stSmpPerfTrace.uiOn)
+        return;
+    char szText[256];
+    snprintf(szText, sizeof(szText), szFormat, args...);
+    CMF_OutFmtStr(6, "CFG", "%s[keyp]CFG, %s", PerfLineStart(szFunc).c_str(), szText);
+}
