@@ -22,7 +22,8 @@ uint32_t CFG_CycleCkp_ProcCkpRsp(DMS_MSG *pstRsp, CFG_CYCLE_CKP_CB *pstCb, CFG_L
 uint32_t CFG_CycleCkp_RenameCkpFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLocal);
 
 // Deleting. With a session the answer belongs to its request; 0xFFFF: nobody waits for it.
-bool CFG_CycleCkp_DeleteCkp_Precheck(const char *szName, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+// The check: CFG_ERR_ROLLBACKING, or CFG_BUSY_BATCH_BACKUP as it stands.
+uint32_t CFG_CycleCkp_DeleteCkp_Precheck(const char *szName, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CycleCkp_DeleteCkp(CFG_CYCLE_CKP_CB *pstCb, const char *szName, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CycleCkp_NotifyDbmsDeleteCkp(uint16_t usSessionId, uint32_t uiTransNo, const char *szName, uint32_t uiVsId,
                                           CFG_LOCAL_DATA *pstLocal);

@@ -16,7 +16,20 @@ struct CFG_COMMIT_ID_LIST {
     uint32_t uiNum;
     uint32_t *puiCommitId; // owned
     uint32_t uiFlag;       // 1: labelled ones among the normal ones, too
+    uint32_t uiVsId;       // of the checkpoints, which are locked as long as the list lives
 };
+
+// What actions on checkpoints have in common.
+//
+// While everything travels to the standby, checkpoints are neither saved nor deleted.
+bool IsBatchBackup(const CFG_LOCAL_DATA *pstLocal);
+// CFG_ERR_SYSTEM_BUSY with its reason while a rollback of the virtual system or a batch backup runs.
+uint32_t RefuseCkpActionWhileBusy(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+// Queues the request under a number of its own, by which the answers of others find it.
+uint32_t QueueCkpAction(DMS_MSG *pstReq, uint32_t uiMs, CFG_WAIT_MSG_BUF **ppstContext, CFG_LOCAL_DATA *pstLocal);
+uint32_t AttachCommitIds(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiKind, uint32_t uiFlag, const uint32_t *puiCommitId,
+                         uint32_t uiNum, CFG_LOCAL_DATA *pstLocal);
+inline constexpr uint32_t CFG_DEL_CKP_WAIT_MS = 50000;
 
 extern "C" {
 

@@ -7,6 +7,7 @@
 #include "checkpoint/automatic_exchange.h"
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/commit_checkpoint.h"
+#include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/management_file.h"
 #include "checkpoint/rollback.h"
 #include "checkpoint/rollback_query.h"
@@ -32,13 +33,6 @@ constexpr uint32_t ANSWER_MS = 300000;
 constexpr uint32_t BAK_EVT_RESTORE_CKP = 25;
 constexpr uint32_t BAK_MS = 60000;
 constexpr uint32_t LOG_DISK_FULL = 0x0815101E;
-
-// While everything travels to the standby no checkpoint is saved.
-bool IsBatchBackup(const CFG_LOCAL_DATA *pstLocal)
-{
-    const uint8_t ucState = pstLocal->stBackupCb.BatchState;
-    return ucState == CFG_BATCH_VERIFY || ucState == CFG_BATCH_START || ucState == CFG_BATCH_SAVEBATCH;
-}
 
 // Asks for the checkpoint, or puts it off. Either way the timer asks again, so the session never
 // keeps its lock for nothing.

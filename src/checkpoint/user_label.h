@@ -30,6 +30,9 @@ struct CFG_TAG_CKP_REC {
 static_assert(sizeof(CFG_USER_LABEL_CKP_REC) == 322 && offsetof(CFG_USER_LABEL_CKP_REC, uiOper) == 318);
 static_assert(offsetof(CFG_TAG_CKP_REC, szLabel) == 21);
 
+// What could be taken for a checkpoint's number or for "none".
+bool IsNoUserLabel(const char *szLabel);
+
 extern "C" {
 
 // Create and delete.

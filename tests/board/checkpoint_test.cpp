@@ -1,0 +1,226 @@
+// What a user can do with the checkpoints that his commits have left: delete and label them.
+#include <filesystem>
+
+#include "checkpoint/delete_checkpoint.h"
+#include "checkpoint/user_label.h"
+#include "frame/list.h"
+#include "tests/fixture/board.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace
+{
+
+constexpr uint32_t CLASS_LABELLED_CKP = 0x08156203;
+
+class CheckpointScenario : public BoardScenario
+{
+protected:
+    void SetUp() override
+    {
+        BoardScenario::SetUp();
+        user = std::make_unique<User>(*this);
+    }
+    void TearDown() override
+    {
+        user.reset();
+        BoardScenario::TearDown();
+    }
+
+    void Commit(const std::string &label = "")
+    {
+        EXPECT_EQ(user->Edit("port port1 mtu " + std::to_string(++mtu)), 0u);
+        EXPECT_EQ(user->Commit({.label = label}), 0u);
+    }
+    uint32_t Delete(uint32_t number)
+    {
+        return Ask(user->Session().Act(CFG_ACTION_DEL_CKP, board::BytesOf(number), 1)).result;
+    }
+    // Takes a checkpoint under a label, or deletes it.
+    uint32_t Take(const std::string &label, bool deletes = false)
+    {
+        CFG_USER_LABEL_CKP_REC record{.szDescription = "by hand", .uiOper = deletes};
+        label.copy(record.szLabel, sizeof record.szLabel - 1);
+        return Ask(user->Session().Act(CLASS_LABELLED_CKP, board::BytesOf(record), 3)).result;
+    }
+    // Labels a checkpoint; an empty label takes the old one away.
+    uint32_t Label(uint32_t id, const std::string &label)
+    {
+        CFG_TAG_CKP_REC record{};
+        std::to_string(id).copy(record.szCommitId, sizeof record.szCommitId - 1);
+        label.copy(record.szLabel, sizeof record.szLabel - 1);
+        return Ask(user->Session().Act(CFG_ACTION_TAG_CKP, board::BytesOf(record), 2)).result;
+    }
+
+    CFG_VS_CKP_CB &Block() const { return *CFG_GetCurVsCkpCb(0, Local()); }
+    static std::vector<std::string> ListOf(const DLL_LIST &list)
+    {
+        std::vector<std::string> found;
+        for (const CFG_CKP_INFO &one : ::ListOf<CFG_CKP_INFO>(list))
+            found.push_back(std::to_string(one.stRec.uiCommitId) + one.stRec.UserLabel);
+        return found;
+    }
+    std::vector<std::string> Normal() const { return ListOf(Block().stNormalList); }
+    std::vector<std::string> Labelled() const { return ListOf(Block().stLabelList); }
+    std::string Base() const { return Block().pstBase ? std::to_string(Block().pstBase->stRec.uiCommitId) : "none"; }
+    // Checkpoint files, wherever they lie.
+    static std::vector<std::string> Files()
+    {
+        std::vector<std::string> names;
+        for (const char *folder : {"home/$_checkpoint", "data/lr/checkpoint"})
+            for (const auto &entry : std::filesystem::directory_iterator(Real(folder)))
+                if (isdigit(entry.path().filename().string()[0]))
+                    names.push_back(entry.path().stem());
+        std::sort(names.begin(), names.end());
+        return names;
+    }
+    size_t Waiting() const
+    {
+        uint16_t queue = CFG_QUEUE_NONE;
+        CFG_GetAppQueueID(Local()->uiLrID, 0, Local(), &queue);
+        return Local()->pstWaitQueue[queue].stMsgList.uiCount;
+    }
+
+    std::unique_ptr<User> user;
+    uint32_t mtu = 9000;
+};
+
+TEST_F(CheckpointScenario, TheOldestCheckpointsAreDeletedAndTheNextOneBecomesTheBase)
+{
+    for (const char *label : {"", "kept", "", ""})
+        Commit(label);
+    EXPECT_THAT(Normal(), ElementsAre("0", "1kept", "2", "3"));
+    EXPECT_EQ(Delete(5), CFG_ERR_RESERVEDF);
+    EXPECT_EQ(Delete(0), CFG_ERR_RESERVEDF);
+    EXPECT_EQ(Delete(3), 0u); // the base, 0 and 1
+    EXPECT_EQ(Base(), "2");
+    EXPECT_THAT(Normal(), ElementsAre("3"));
+    EXPECT_THAT(Labelled(), ElementsAre("1kept"));
+    EXPECT_THAT(Files(), ElementsAre("1", "2", "3"));
+    EXPECT_EQ(Waiting(), 0u);
+
+    user.reset();
+    Restart(); // which takes a checkpoint of what it has restored
+    EXPECT_EQ(Base(), "2");
+    EXPECT_THAT(Normal(), ElementsAre("3", "4"));
+    EXPECT_THAT(Labelled(), ElementsAre("1kept"));
+}
+
+// Without a base, and with labels on all that goes, no file is deleted.
+TEST_F(CheckpointScenario, LabelledCheckpointsOutliveTheHistory)
+{
+    for (const char *label : {"one", "two", ""})
+        Commit(label);
+    CFG_DelBaseCkp(0, Local());
+    EXPECT_EQ(Delete(2), 0u);
+    EXPECT_THAT(Labelled(), ElementsAre("0one", "1two")); // the second one as the base, too
+    EXPECT_EQ(Base(), "1");
+    EXPECT_THAT(Normal(), ElementsAre("2"));
+    EXPECT_EQ(Waiting(), 0u);
+}
+
+TEST_F(CheckpointScenario, AllAreDeletedButTheLastState)
+{
+    for (const char *label : {"", "kept", ""})
+        Commit(label);
+    EXPECT_EQ(Delete(CFG_DEL_CKP_ALL), 0u);
+    EXPECT_THAT(Normal(), IsEmpty());
+    EXPECT_THAT(Labelled(), IsEmpty());
+    EXPECT_EQ(Base(), "2");
+    Commit();
+    EXPECT_THAT(Normal(), ElementsAre("3"));
+}
+
+// What cannot be done now is refused with its reason, and changes nothing.
+TEST_F(CheckpointScenario, NothingIsDeletedWhileTheStandbyGetsEverything)
+{
+    Commit("kept");
+    Local()->stBackupCb.BatchState = CFG_BATCH_START;
+    EXPECT_EQ(Delete(1), CFG_ERR_SYSTEM_BUSY);
+    EXPECT_EQ(Delete(CFG_DEL_CKP_ALL), CFG_ERR_SYSTEM_BUSY);
+    EXPECT_EQ(Take("new"), CFG_ERR_SYSTEM_BUSY);
+    EXPECT_EQ(Take("kept", true), CFG_ERR_SYSTEM_BUSY);
+    Local()->stBackupCb.BatchState = 0;
+    EXPECT_THAT(Normal(), ElementsAre("0kept"));
+    EXPECT_EQ(Waiting(), 0u);
+}
+
+TEST_F(CheckpointScenario, ACheckpointIsTakenAndDeletedUnderItsLabel)
+{
+    EXPECT_EQ(Take("first"), 0u); // and a base of the same state
+    EXPECT_THAT(Normal(), ElementsAre("0first"));
+    EXPECT_EQ(Base(), "4294967295");
+    Commit("second");
+    EXPECT_EQ(Take("first"), CFG_INFO_LABEL_EXISTS);
+    EXPECT_EQ(Take("1st"), CFG_INFO_LABEL_INVALID);
+    EXPECT_EQ(Take("-"), CFG_INFO_LABEL_INVALID);
+    EXPECT_EQ(Take(""), CFG_INFO_LABEL_INVALID);
+    Local()->stCheckpoint.uiMaxLabelNum = 2;
+    EXPECT_EQ(Take("third"), CFG_INFO_LABEL_TOO_MANY);
+
+    EXPECT_EQ(Take("first", true), 0u);
+    EXPECT_THAT(Normal(), ElementsAre("1second"));
+    EXPECT_THAT(Files(), ElementsAre("1", "4294967295"));
+    EXPECT_EQ(Take("third"), 0u);
+    EXPECT_NE(Take("none", true), 0u);
+    EXPECT_EQ(Waiting(), 0u);
+    EXPECT_EQ(user->Edit("port port1 mtu 1600"), 0u); // no lock is left
+    EXPECT_EQ(user->Commit(), 0u);
+}
+
+// The disk is full, or somebody reads the file: the answer says so, and later it works.
+TEST_F(CheckpointScenario, WhatFailsCanBeTriedAgain)
+{
+    Commit();
+    PLT_SetDiskFree(0);
+    EXPECT_NE(Take("new"), 0u);
+    PLT_SetDiskFree(UINT32_MAX);
+    EXPECT_EQ(Take("new"), 0u);
+    EXPECT_THAT(Normal(), ElementsAre("0", "1new"));
+
+    EXPECT_EQ(CFG_LockCkp(0, 1, CFG_CKP_LOCK_SHARE, Local()), 0u);
+    EXPECT_EQ(Take("new", true), CFG_ERR_SYSTEM_BUSY);
+    EXPECT_THAT(Files(), ElementsAre("0", "1", "4294967295"));
+    CFG_UnlockCkp(CFG_GetCurCkp(0, 1, Local()), CFG_CKP_LOCK_SHARE, Local());
+    EXPECT_EQ(Take("new", true), 0u);
+    EXPECT_THAT(Normal(), ElementsAre("0"));
+    EXPECT_EQ(Waiting(), 0u);
+}
+
+TEST_F(CheckpointScenario, LabelsAreSetAndCleared)
+{
+    for (const char *label : {"old", "", "taken"})
+        Commit(label);
+    EXPECT_EQ(Delete(2), 0u); // leaves 0 for its label, and 1 as the base
+    EXPECT_THAT(Normal(), ElementsAre("2taken"));
+    Commit();
+    const struct {
+        uint32_t id;
+        const char *label;
+        uint32_t result;
+    } CASES[] = {
+        {3, "taken", CFG_INFO_LABEL_EXISTS},
+        {3, "3a", CFG_INFO_LABEL_INVALID},
+        {3, "-", CFG_INFO_LABEL_INVALID},
+        {3, "", CFG_INFO_LABEL_HAS_NONE},
+        {2, "new", CFG_INFO_LABEL_HAS_ONE},
+        {0, "new", CFG_INFO_LABEL_HAS_ONE},
+        {9, "new", CFG_ERR_RESERVEDF},
+        {9, "", CFG_ERR_RESERVEDF},
+        {3, "new", 0},
+        {2, "", 0}, // the checkpoint stays
+        {0, "", 0}, // it goes with its label
+    };
+    for (const auto &one : CASES)
+        EXPECT_EQ(Label(one.id, one.label), one.result) << one.id << " " << one.label;
+    EXPECT_THAT(Normal(), ElementsAre("2", "3new"));
+    EXPECT_THAT(Labelled(), IsEmpty());
+    EXPECT_THAT(Files(), ElementsAre("1", "2", "3"));
+    EXPECT_EQ(Waiting(), 0u);
+    user.reset();
+    Restart();
+    EXPECT_EQ(Normal()[1], "3new");
+}
+
+} // namespace
