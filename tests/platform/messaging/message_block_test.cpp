@@ -80,6 +80,8 @@ TEST(MessageBlock, TellsDamagedLengths)
         {"between the boards, block as it travels", 0x0109, 30, 30, 3, 0, 0x0200, 0},
         {"between the boards, block in this board's order", 0x0109, 30, 30, 3, 4, 2, 0},
         {"between the boards, block too long", 0x0109, 30, 30, 3, 4, 3, 0x00800213},
+        {"between the boards, without a block", 0x0109, 24, 24, 3, 0, 0, 0},
+        {"between the boards, part of a block's head", 0x0109, 27, 27, 3, 0, 0, 0x00800213},
         {"between the boards, answer", 0x0109, 31, 31, 3, 0x80, 0, 0x00800213},
         {"an order of the framework", 0x0024, 8, 8, 8, 0, 0, 0},
         {"not even a head", 0x0024, 7, 7, 8, 0, 0, 0x00800213},
