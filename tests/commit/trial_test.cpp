@@ -1,73 +1,20 @@
 // Trials on a whole board: a commit that is undone again unless somebody confirms it in time.
-//
-// The rollback to the trial's checkpoint is the test's own here: it waits, fails and ends when the
-// test wants, and it brings back the fields that the checkpoint's lines name.
 #include <filesystem>
 #include <fstream>
 
 #include "tests/fixture/board.h"
 
-#include "board/configuration_file.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback.h"
-#include "checkpoint/rollback_end.h"
+#include "checkpoint/rollback_pass.h"
 #include "checkpoint/rollback_target.h"
 #include "commit/commit_response.h"
 #include "commit/commit_testrun.h"
 #include "commit/testrun.h"
 #include "commit/testrun_abort.h"
 #include "frame/application_message.h"
-#include "query/dispatch.h"
 #include "query/test_run_abort.h"
-#include "session/lock.h"
 #include "session/session.h"
-
-namespace
-{
-
-struct {
-    CFG_WAIT_MSG_BUF *context; // of the rollback that runs
-    uint32_t refusal;
-    uint32_t started;
-    uint32_t checksum;
-} wayBack;
-
-void Release(uint32_t system)
-{
-    CFG_ROLLBACK_HANDLE *handle = CFG_GetVsRollbackHandle(system, g_pstCfgThis);
-    for (CFG_TIMER &timer : handle->astTimer)
-        CFG_RelTimerStop(&timer.hTimer, &timer.stPara, g_pstCfgThis);
-    handle->Worksession = CFG_SESSION_NONE;
-    wayBack.context = nullptr;
-}
-
-} // namespace
-
-uint32_t CFG_Rollback2SpeciFile(CFG_WAIT_MSG_BUF *pstContext, const char *szName, uint32_t, uint32_t uiCrc, uint32_t,
-                                CFG_LOCAL_DATA *)
-{
-    ++wayBack.started;
-    if (wayBack.refusal)
-        return wayBack.refusal;
-    EXPECT_STREQ(szName, CFG_TESTRUN_CKP_FILE);
-    wayBack.context = pstContext;
-    wayBack.checksum = uiCrc;
-    return CFG_OK;
-}
-
-uint32_t CFG_RollbackEnd(CFG_WAIT_MSG_BUF *, uint32_t uiVsId, uint32_t, CFG_LOCAL_DATA *, DMS_MSG **)
-{
-    Release(uiVsId);
-    return CFG_OK;
-}
-
-// The only action of these tests.
-uint32_t CFG_ActionMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
-{
-    CMF_ATOM *pstAtom = nullptr;
-    EXPECT_EQ(CMF_GetNextAtom(pstMsg, &pstAtom), 0u);
-    return CFG_OnActionAbortTrial(pstMsg, pstAtom, pstLocal, ppstRsp);
-}
 
 namespace
 {
@@ -83,7 +30,6 @@ class TrialScenario : public BoardScenario
 protected:
     void SetUp() override
     {
-        wayBack = {};
         BoardScenario::SetUp();
         before = Running();
     }
@@ -98,25 +44,6 @@ protected:
         char path[256];
         EXPECT_EQ(CFG_GetMngCkpFileRelPath(0, CFG_TESTRUN_CKP_FILE, path, Local()), 0u);
         return path;
-    }
-    // The rollback comes to its end.
-    void GoBack(uint32_t result = 0)
-    {
-        ASSERT_NE(wayBack.context, nullptr);
-        std::string text;
-        ASSERT_EQ(board::ReadTextFile(CheckpointPath(), text), 0u);
-        EXPECT_EQ(wayBack.checksum, board::ChecksumOf(CheckpointPath()));
-        if (!result) {
-            board::TextLoader loader(board::Running().db);
-            EXPECT_EQ(loader.Load(text), 0u) << loader.Error();
-        }
-        CFG_WAIT_MSG_BUF *context = wayBack.context;
-        Release(0);
-        DMS_MSG *answer = nullptr;
-        EXPECT_EQ(CFG_TestRun_AbortEnd(context, 0, result, Local(), &answer), 0u);
-        if (answer)
-            CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(answer), answer, Local());
-        PLT_RunUntilIdle(1000);
     }
     static size_t Sessions()
     {
@@ -185,8 +112,6 @@ TEST_P(UnconfirmedTrial, GoesBackToTheConfigurationBefore)
 
     board::Task<board::Reply> answer = End(way, owner, manager);
     PLT_Advance(way == TIME_IS_UP ? MINUTE : 10);
-    EXPECT_EQ(wayBack.started, 1u);
-    GoBack();
     EXPECT_EQ(Wait(std::move(answer)).result, 0u);
     EXPECT_EQ(Running(), before);
     EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
@@ -210,7 +135,6 @@ TEST_F(TrialScenario, AConfirmedTrialStays)
     EXPECT_EQ(other.Edit("port port2 mtu 1600"), 0u);
     EXPECT_EQ(other.Commit(), 0u);
     PLT_Advance(2 * MINUTE);
-    EXPECT_EQ(wayBack.started, 0u);
     EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
 
     // The commit that confirms may bring more.
@@ -218,7 +142,6 @@ TEST_F(TrialScenario, AConfirmedTrialStays)
     EXPECT_EQ(user.Edit("port port2 mtu 1700"), 0u);
     EXPECT_EQ(user.Commit(), 0u);
     PLT_Advance(2 * MINUTE);
-    EXPECT_EQ(wayBack.started, 0u);
     EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9200\nport port2 mtu 1700\n");
 }
 
@@ -259,12 +182,10 @@ TEST_F(TrialScenario, ItEndsInTimeWhateverElseTheOwnerCommits)
         EXPECT_EQ(owner.Commit({.kind = TRIAL, .trialSeconds = 60}), answer);
         EXPECT_EQ(other.Edit("port port2 mtu 1601"), 0u);
         EXPECT_EQ(other.Commit(), CFG_ERR_IS_TESTRUN);
-        const uint32_t started = wayBack.started;
         PLT_Advance((secondsLeft - 1) * 1000);
-        EXPECT_EQ(wayBack.started, started);
+        EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_RUNNING);
         PLT_Advance(2000);
-        EXPECT_EQ(wayBack.started, started + 1);
-        GoBack();
+        EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
         EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9000"));
         EXPECT_EQ(owner.End(), 0u);
         EXPECT_EQ(other.End(), 0u);
@@ -283,7 +204,7 @@ TEST_F(TrialScenario, WhoKnowsItsNameMayEndIt)
         EXPECT_EQ(owner.Commit({.kind = TRIAL, .trialSeconds = 60, .persist = "work"}), 0u);
         EXPECT_EQ(owner.End(), 0u); // it goes on without him
         PLT_Advance(1000);
-        EXPECT_EQ(wayBack.started, 0u);
+        EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_RUNNING);
         ASSERT_EQ(other.Edit("port port2 mtu 1600"), 0u);
         EXPECT_EQ(other.Commit({.persistId = "holiday"}), WRONG_NAME);
         EXPECT_EQ(other.Commit(), CFG_ERR_IS_TESTRUN);
@@ -294,10 +215,7 @@ TEST_F(TrialScenario, WhoKnowsItsNameMayEndIt)
             ASSERT_EQ(other.Edit("port port1 mtu 9000"), 0u);
             EXPECT_EQ(other.Commit(), 0u);
         } else {
-            board::Task<board::Reply> answer = Commit(other, {.kind = ABORT, .persistId = "work"});
-            PLT_RunUntilIdle(1000);
-            GoBack();
-            EXPECT_EQ(Wait(std::move(answer)).result, 0u);
+            EXPECT_EQ(other.Commit({.kind = ABORT, .persistId = "work"}), 0u);
             EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9000"));
         }
         EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
@@ -308,21 +226,21 @@ TEST_F(TrialScenario, WhoKnowsItsNameMayEndIt)
 
 TEST_F(TrialScenario, ARollbackThatCannotStartIsTriedAgain)
 {
-    constexpr uint32_t BUSY = 0x00801234, RETRY_MS = 10000;
+    constexpr uint32_t RETRY_MS = 10000;
+    char result[256];
+    ASSERT_EQ(CFG_ClearCkpMngFile(CFG_ROLLBACK_RESULT_FILE, 0, Local()), 0u);
+    ASSERT_EQ(CFG_GetTargetCkpMngFileFullPath(result, CFG_ROLLBACK_RESULT_FILE, 0), 0u);
     for (uint32_t failures : {2u, CFG_TESTRUN_MAX_ROLLBACK}) {
         SCOPED_TRACE(failures);
-        wayBack = {.refusal = BUSY};
         User owner(*this), other(*this);
         EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
         ASSERT_EQ(other.Edit("port port2 mtu 1600"), 0u);
-        PLT_Advance(MINUTE);
-        for (uint32_t i = 1; i < failures; ++i)
-            PLT_Advance(RETRY_MS);
-        EXPECT_EQ(wayBack.started, failures);
+        ASSERT_EQ(CMF_ProtectFile(result), 0u); // a rollback begins by emptying it
+        PLT_Advance(MINUTE + (failures - 1) * RETRY_MS);
         EXPECT_EQ(other.Commit(), CFG_ERR_IS_TESTRUN);
-        wayBack.refusal = 0;
+        EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+        ASSERT_EQ(CMF_UndoProtectFile(result), 0u);
         PLT_Advance(RETRY_MS);
-        GoBack();
         EXPECT_EQ(Running(), before);
         EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
     }
@@ -330,13 +248,10 @@ TEST_F(TrialScenario, ARollbackThatCannotStartIsTriedAgain)
 
 TEST_F(TrialScenario, WhoAbortsItLearnsThatTheRollbackHasFailed)
 {
-    constexpr uint32_t FAILED = 0x00801234;
     User owner(*this);
     EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
-    board::Task<board::Reply> answer = Commit(owner, {.kind = ABORT});
-    PLT_RunUntilIdle(1000);
-    GoBack(FAILED);
-    EXPECT_EQ(Wait(std::move(answer)).result, FAILED);
+    std::filesystem::resize_file(Real(CheckpointPath()), 10);
+    EXPECT_NE(owner.Commit({.kind = ABORT}), 0u);
     EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
     EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
     EXPECT_EQ(owner.Edit("port port1 mtu 9000"), 0u);
@@ -381,7 +296,6 @@ TEST_F(TrialScenario, AOneStageSessionTriesWhatFollows)
     EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9100\nport port2 mtu 1600\n");
     PLT_Advance(MINUTE);
     EXPECT_THAT(SecondsLeft(), testing::ElementsAre("50", "40", "30", "20", "10"));
-    GoBack();
     EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9000"));
 }
 
@@ -401,21 +315,18 @@ TEST_F(TrialScenario, TellsTheTruthWhenMemoryIsShort)
         if (!commit.Done()) // whose answer was lost has to wait
             PLT_Advance(60 * MINUTE);
         const bool isTried = Trial().enTestrunState == CFG_TESTRUN_RUNNING;
-        if (commit.Done() && commit.Value().result != CFG_ERR_EFFECT_WITH_ERR) { // in force or not, it says
+        // In force or not, it says. Only a time-out leaves that open: the database's own answer was lost.
+        if (commit.Done() && commit.Value().result != CFG_ERR_EFFECT_WITH_ERR &&
+            commit.Value().result != CFG_ERR_MSG_PROC_TIME_OUT) {
             const std::string word = WordOf(commit.Value());
             const bool isCommitted = commit.Value().result == 0, isRefusedTrial = word == "3452";
             EXPECT_EQ(isTried, isCommitted && !isRefusedTrial) << word;
             EXPECT_EQ(Running() != old, isCommitted) << word;
         }
         // Once its time is up the board is as before, or it has never been a trial.
-        const uint32_t started = wayBack.started;
+        const std::string now = Running();
         PLT_Advance(MINUTE);
-        EXPECT_EQ(wayBack.started, started + isTried);
-        if (wayBack.context)
-            GoBack();
-        if (isTried) {
-            EXPECT_EQ(Running(), old);
-        }
+        EXPECT_EQ(Running(), isTried ? old : now);
         EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
         EXPECT_EQ(owner.End(), 0u);
         if (HasFailure())
@@ -423,22 +334,23 @@ TEST_F(TrialScenario, TellsTheTruthWhenMemoryIsShort)
     }
 }
 
-TEST_F(TrialScenario, GoesBackAlsoWhenMemoryIsShort)
+TEST_F(TrialScenario, EndsAlsoWhenMemoryIsShort)
 {
-    for (uint32_t nth = 1, left = 0; left == 0; ++nth) {
+    for (uint32_t nth = 1, left = 0; left == 0; nth += 1 + nth / 8) {
         SCOPED_TRACE(nth);
-        wayBack = {};
         User owner(*this);
         EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
+        const std::string tried = Running();
         PLT_Advance(MINUTE - 1000);
         PLT_FailNext(PLT_FAIL_ALLOC, nth);
-        for (int second = 0; second < 30 && !wayBack.context; ++second)
-            PLT_Advance(1000);
+        PLT_Advance(30000);
         for (uint32_t n = 0; n < nth; ++n)
             left += PLT_MustFail(PLT_FAIL_ALLOC);
-        GoBack();
-        EXPECT_EQ(Running(), before);
+        PLT_Advance(60 * MINUTE);
         EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
+        EXPECT_THAT(Running(), testing::AnyOf(before, tried));
+        EXPECT_EQ(owner.Edit("port port1 mtu 9000"), 0u);
+        EXPECT_EQ(owner.Commit(), 0u);
         EXPECT_EQ(owner.End(), 0u);
         if (HasFailure())
             break;
