@@ -1,0 +1,58 @@
+// What management stations hear of changes.
+#include <filesystem>
+#include <fstream>
+
+#include "tests/fixture/board.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+namespace
+{
+
+class ChangeTrapScenario : public BoardScenario
+{
+protected:
+    static constexpr uint32_t TICK_MS = 3000;
+
+    // The texts of an event's lines since the last call.
+    std::vector<std::string> Events(const std::string &id)
+    {
+        std::vector<std::string> found;
+        for (const auto &file : std::filesystem::directory_iterator(board::LogFolder())) {
+            std::ifstream log(file.path());
+            for (std::string line; std::getline(log, line);)
+                if (line.find("sink=event") != line.npos && line.find("id=" + id) != line.npos)
+                    found.push_back(line.substr(line.find("text=\"") + 6));
+        }
+        std::vector<std::string> fresh(found.begin() + std::min(seen, found.size()), found.end());
+        seen = found.size();
+        return fresh;
+    }
+    void Wait()
+    {
+        Run([] { return false; }, TICK_MS);
+    }
+    size_t seen = 0;
+};
+
+TEST_F(ChangeTrapScenario, ChangesAreReportedOnceWithinThreeSeconds)
+{
+    const std::string changed = "0x08150016";
+    User user(*this);
+    Wait();
+    Events(changed);
+    EXPECT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_EQ(user.Edit("port port1 mtu 9200"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    const std::string number = std::to_string(DEP_VsUserConfigIDGet(Local()->uiLrID, 0));
+    Wait();
+    EXPECT_THAT(Events(changed), ElementsAre(StartsWith(number + ",0,10000,")));
+    Wait();
+    EXPECT_THAT(Events(changed), IsEmpty());
+}
+
+} // namespace
