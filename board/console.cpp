@@ -7,6 +7,7 @@
 
 #include "board/configuration_file.h"
 #include "board/word.h"
+#include "checkpoint/checkpoint_query.h"
 #include "debug/message_print.h"
 
 namespace board
@@ -64,6 +65,7 @@ const Console::Command Console::COMMANDS[] = {
     {"help", "help", "this list", &Console::Help, false},
     {"display", "display [current|candidate|startup]", "a configuration; the running one by default", &Console::Display,
      true},
+    {"display", "display checkpoints", "what a rollback can go back to, newest first", &Console::Display, true},
     {"changes", "changes", "what the next commit will change", &Console::Changes, true},
     {"validate", "validate", "checks the changes", &Console::Validate, true},
     {"commit", "commit [trial SECONDS] [label NAME]", "makes the changes effective, or confirms a trial",
@@ -73,7 +75,8 @@ const Console::Command Console::COMMANDS[] = {
     {"lock", "lock", "keeps others from changing anything", &Console::Lock, true},
     {"unlock", "unlock", "", &Console::Unlock, true},
     {"save", "save [NAME.dat]", "keeps the running configuration for the next start", &Console::Save, true},
-    {"rollback", "rollback COMMITS", "goes back by that many commits", &Console::Rollback, true},
+    {"rollback", "rollback ID", "goes back to a checkpoint", &Console::Rollback, true},
+    {"rollback", "rollback last N", "goes back by that many commits", &Console::Rollback, true},
 };
 
 // ---- Input ----------------------------------------------------------------------------------------
@@ -252,6 +255,8 @@ Task<uint32_t> Console::Display(std::string words)
                    {"current", CFG_BUILDRUN_RUNNING},
                    {"candidate", CFG_BUILDRUN_UNCOMMITTED},
                    {"startup", CFG_BUILDRUN_NEXT_STARTUP}};
+    if (words == "checkpoints")
+        co_return co_await DisplayCheckpoints();
     for (const auto &source : SOURCES) {
         if (words != source.name)
             continue;
@@ -333,12 +338,39 @@ Task<uint32_t> Console::Save(std::string text)
 
 Task<uint32_t> Console::Rollback(std::string text)
 {
-    std::string word;
-    uint32_t commits = 0;
-    if (!Words(text).Next(word) || !ReadNumber(word, commits) || commits == 0)
+    Words words(text);
+    std::string word, number;
+    Session::Earlier earlier;
+    uint32_t id = 0;
+    if (words.Next(word) && word == "last" && words.Next(number) && ReadNumber(number, earlier.commits))
+        word.clear();
+    else if (ReadNumber(word, id))
+        earlier.id = word;
+    else
         co_return Misused("rollback");
-    Reply reply = co_await session.Rollback(commits);
+    Reply reply = co_await session.Rollback(earlier);
     co_return Show(reply);
+}
+
+Task<uint32_t> Console::DisplayCheckpoints()
+{
+    std::vector<std::string> rows;
+    uint32_t result = co_await session.Query(rows, CFG_CLASS_CKP_LIST, {});
+    if (result) {
+        printf("%s\n", TextOf(result).c_str());
+        co_return result;
+    }
+    constexpr size_t LEFT_OUT = offsetof(CFG_CKP_REC, szCommitId);
+    printf("%-12s%-21s%-12s%s\n", "ID", "time", "user", "label and description");
+    for (const std::string &row : rows) {
+        CFG_CKP_REC record{};
+        row.copy(reinterpret_cast<char *>(&record) + LEFT_OUT, sizeof record - LEFT_OUT);
+        const CFG_REC_TIME &time = record.stTime;
+        printf("%-12s%04u-%02u-%02u %02u:%02u:%02u  %-12s%s %s\n", record.szCommitId, time.usYear, time.ucMonth,
+               time.ucDay, time.ucHour, time.ucMinute, time.ucSecond, record.UserName, record.UserLabel,
+               record.Descrip);
+    }
+    co_return CFG_OK;
 }
 
 } // namespace board

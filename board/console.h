@@ -61,6 +61,7 @@ private:
     Task<uint32_t> Unlock(std::string words);
     Task<uint32_t> Save(std::string words);
     Task<uint32_t> Rollback(std::string words);
+    Task<uint32_t> DisplayCheckpoints();
 
     std::function<bool()> isReady;
     Session session;

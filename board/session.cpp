@@ -190,11 +190,19 @@ Asker::Question Session::SetStartup(const std::string &name)
     return Act(CLASS_STARTUP, BytesOf(record), FIELDS);
 }
 
-Asker::Question Session::Rollback(uint32_t commits)
+Asker::Question Session::Rollback(const Earlier &earlier)
 {
-    constexpr uint32_t CLASS_ROLLBACK = 0x081560A2, FIELDS = 5, NUMBER = 1 << 1;
-    CFG_ROLLBACK_REC record{.uiNum = commits};
-    return Act(CLASS_ROLLBACK, BytesOf(record), FIELDS, NUMBER);
+    constexpr uint32_t CLASS_ROLLBACK = 0x081560A2, FIELDS = 5;
+    enum : uint32_t { ID = 1 << 0, COMMITS = 1 << 1, LABEL = 1 << 2, FILE = 1 << 3 };
+    CFG_ROLLBACK_REC record{.uiNum = earlier.commits};
+    earlier.id.copy(record.szCommitId, sizeof record.szCommitId - 1);
+    earlier.label.copy(record.szLabel, sizeof record.szLabel - 1);
+    earlier.file.copy(record.szFile, sizeof record.szFile - 1);
+    const uint32_t meant = !earlier.id.empty()      ? ID
+                           : !earlier.label.empty() ? LABEL
+                           : !earlier.file.empty()  ? FILE
+                                                    : COMMITS;
+    return Act(CLASS_ROLLBACK, BytesOf(record), FIELDS, meant);
 }
 
 Session::Condition Session::Equals(uint8_t field, uint32_t number)

@@ -60,8 +60,13 @@ public:
     // is restored only when it is named for the next start, too.
     Asker::Question Save(const std::string &name);
     Asker::Question SetStartup(const std::string &name);
-    // Goes back to the configuration before the last commits.
-    Asker::Question Rollback(uint32_t commits);
+    // Goes back to an earlier configuration, named in one of these ways.
+    struct Earlier {
+        uint32_t commits = 0; // before the last so many
+        std::string id, label;
+        std::string file; // of the startup folder
+    };
+    Asker::Question Rollback(const Earlier &earlier);
 
     // Records that the component keeps, with conditions of the class. An answer in parts is read to
     // its end.

@@ -49,7 +49,7 @@ TEST_F(BoardScenario, ARollbackBringsTheConfigurationBack)
     EXPECT_EQ(user.Edit("port port1 descr wrong"), 0u);
     EXPECT_EQ(user.Edit("undo port port0"), 0u);
     EXPECT_EQ(user.Commit(), 0u);
-    EXPECT_EQ(Ask(user.Session().Rollback(1), 60000).result, 0u);
+    EXPECT_EQ(Ask(user.Session().Rollback({.commits = 1}), 60000).result, 0u);
     EXPECT_EQ(Running(), before);
 }
 

@@ -1,0 +1,129 @@
+// The way back to an earlier configuration, as a user of the whole board sees it.
+#include <filesystem>
+#include <fstream>
+
+#include "checkpoint/control_block.h"
+#include "checkpoint/file_name.h"
+#include "checkpoint/rollback.h"
+#include "checkpoint/rollback_pass.h"
+#include "session/session.h"
+#include "tests/fixture/board.h"
+
+using testing::HasSubstr;
+
+namespace
+{
+
+class RollbackScenario : public BoardScenario
+{
+protected:
+    using Earlier = board::Session::Earlier;
+    static constexpr uint32_t ENOUGH_MS = 60000;
+
+    uint32_t Rollback(User &user, const Earlier &earlier)
+    {
+        return Ask(user.Session().Rollback(earlier), ENOUGH_MS).result;
+    }
+    static void Commit(User &user, const std::string &lines, const std::string &label = "")
+    {
+        std::istringstream text(lines);
+        for (std::string line; std::getline(text, line);)
+            EXPECT_EQ(user.Edit(line), 0u) << line;
+        EXPECT_EQ(user.Commit({.label = label}), 0u);
+    }
+    std::string NewestId() const
+    {
+        const CFG_CKP_INFO *pstCkp = CFG_GetLastCkp(&CFG_GetVsCkpCb(0, Local())->stNormalList, Local());
+        return pstCkp ? std::to_string(pstCkp->stRec.uiCommitId) : "";
+    }
+    CFG_ROLLBACK_HANDLE &Handle() const { return *CFG_GetVsRollbackHandle(0, Local()); }
+    std::filesystem::path File(const char *name) const
+    {
+        char path[256] = "";
+        EXPECT_EQ(CFG_GetTargetCkpMngFileFullPath(path, name, 0), 0u);
+        return Real(path);
+    }
+    // What a rollback must not leave behind, however it ends.
+    void ExpectNothingLeft(User &user)
+    {
+        EXPECT_EQ(Handle().Worksession, CFG_SESSION_NONE);
+        EXPECT_EQ(DEP_GetSessionCB(user.Id())->usState, CFG_SESSION_STATE_READY);
+        for (const auto &entry : std::filesystem::directory_iterator(File("x").parent_path()))
+            EXPECT_NE(entry.path().extension(), ".cdf");
+        User other(*this);
+        EXPECT_EQ(other.Edit("port port0 mtu 1501"), 0u); // nothing is locked
+        EXPECT_EQ(other.Commit(), 0u);
+        EXPECT_EQ(other.End(), 0u);
+    }
+};
+
+// Three commits that build on each other: objects made, changed and deleted in between.
+TEST_F(RollbackScenario, EachCheckpointIsExactlyWhatItWas)
+{
+    User user(*this);
+    std::vector<std::string> ids, configurations;
+    for (const char *lines : {"port port5 mtu 2000\nport port1 descr first", "undo port port0\nport port5 mtu 3000",
+                              "undo port port5\nport port6 mtu 4000"}) {
+        Commit(user, lines, "label" + std::to_string(ids.size()));
+        ids.push_back(NewestId());
+        configurations.push_back(Running());
+    }
+    for (size_t at : {0, 2, 1, 0}) {
+        EXPECT_EQ(Rollback(user, {.id = ids[at]}), 0u) << at;
+        EXPECT_EQ(Running(), configurations[at]);
+        EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_OK);
+    }
+    EXPECT_EQ(Rollback(user, {.label = "label2"}), 0u);
+    EXPECT_EQ(Running(), configurations[2]);
+    EXPECT_EQ(Rollback(user, {.commits = 1}), 0u); // the rollback before was one
+    EXPECT_EQ(Running(), configurations[0]);
+    ExpectNothingLeft(user);
+}
+
+TEST_F(RollbackScenario, AFileTakesThePlaceOfTheConfiguration)
+{
+    User user(*this);
+    Commit(user, "port port5 mtu 2000");
+    const std::string saved = Running();
+    for (const char *name : {"mine.cfg", "mine.zip", "mine.dat"})
+        ASSERT_EQ(Ask(user.Session().Save(name), ENOUGH_MS).result, 0u);
+    for (const char *name : {"mine.cfg", "mine.zip", "mine.dat"}) {
+        SCOPED_TRACE(name);
+        Commit(user, "undo port port5\nport port6 mtu 4000");
+        EXPECT_EQ(Rollback(user, {.file = name}), 0u);
+        EXPECT_EQ(Running(), saved);
+    }
+    ExpectNothingLeft(user);
+}
+
+TEST_F(RollbackScenario, WhatCannotBeFoundChangesNothing)
+{
+    User user(*this);
+    Commit(user, "port port5 mtu 2000");
+    std::ofstream(Real("home/text.txt")) << "port port1\n";
+    std::ofstream(Real("home/empty.dat"));
+    const std::string before = Running();
+    const struct {
+        Earlier earlier;
+        uint32_t result;
+    } cases[] = {
+        {{.commits = 0}, CFG_ERR_CKP_NUM_ERR},
+        {{.commits = 99}, CFG_ERR_CKP_NUM_ERR},
+        {{.id = "12a"}, CFG_ERR_RESERVEDF},
+        {{.id = "77"}, CFG_ERR_RESERVEDF},
+        {{.file = "none.cfg"}, CFG_ERR_FILE_IS_NOT_EXIST},
+        {{.file = "../home/text.txt"}, CFG_ERR_FILENAME_INVALID},
+        {{.file = "text.txt"}, CFG_ERR_FILE_UNZIP_FAIL},
+        {{.file = "empty.dat"}, CFG_ERR_FILE_UNZIP_FAIL},
+        {{.id = NewestId()}, CFG_ERR_ROLLBACK_NO_DIFF},
+    };
+    for (const auto &[earlier, result] : cases) {
+        SCOPED_TRACE(earlier.id + earlier.file + std::to_string(earlier.commits));
+        EXPECT_EQ(Rollback(user, earlier), result);
+        EXPECT_EQ(Handle().uiLastResult, result == CFG_ERR_ROLLBACK_NO_DIFF ? CFG_ROLLBACK_OK : CFG_ROLLBACK_FAILED);
+        EXPECT_EQ(Running(), before);
+    }
+    ExpectNothingLeft(user);
+}
+
+} // namespace
