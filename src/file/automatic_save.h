@@ -59,12 +59,14 @@ void CFG_AutoSaveOnPromptPrimary(CFG_LOCAL_DATA *pstLocal);
 void CFG_AutoSaveOnStopPrimary(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_AutoSaveStartTimerByCB(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal);
 void CFG_AutoSaveDestroyTimer(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiKind, CFG_LOCAL_DATA *pstLocal);
-void CFG_DestroyAutoSaveCB(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal); // ends all that runs for it
+// Ends all that runs for the block: also when the board has just stopped to be the active one.
+void CFG_DestroyAutoSaveCB(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal);
 
 CFG_TIMEOUT_FN CFG_AutoSaveCycleTimeout;
 CFG_TIMEOUT_FN CFG_AutoSaveOnceTimeout;
 CFG_TIMEOUT_FN CFG_AutoSaveDailyTimeout;
-bool CFG_JudgeDailyAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal); // the minute has come
+// Starts the daily save when its minute has come, once.
+void CFG_JudgeDailyAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal);
 
 void CFG_UpdateSaveTime(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal); // at the end of every save
 

@@ -252,6 +252,8 @@ void CFG_AutoSaveSubTransFree(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CFG_L
     pstAutoSave->uiSaveType = job->uiReason;
     if (pstAutoSave->uiSaveType == CFG_AUTOSAVE_START_REBOOT)
         return CFG_AutoSaveSubTransFreeForFirstSave(pstAutoSave, uiRet, pstLocal);
+    if (pstAutoSave->uiSaveType == CFG_AUTOSAVE_START_DETECTION)
+        EndDetectedSave(uiRet, pstLocal);
     if (uiRet == CFG_OK) {
         pstAutoSave->uiLastConfigId = DEP_VsUserConfigIDGetByVsMode(uiLrID, uiVrID);
         if (CFG_TransFile2BackupServerStart(pstAutoSave, pstLocal))

@@ -3,6 +3,8 @@
 #pragma once
 #include "frame/timer.h"
 
+struct CFG_SUB_TRANS_CTX;
+
 inline constexpr uint32_t CFG_BACKUP_SERVER_NUM = 5;
 inline constexpr uint32_t CFG_BACKUP_SERVER_UNUSED = 0xFFFFFFFF;
 
@@ -125,7 +127,7 @@ struct CFG_AUTOSAVE_CB {
     uint32_t bForbid;      // the forbid timer runs
     uint32_t TransId;      // running save; 0xFFFF none
     uint32_t bFinished;
-    CFG_WAIT_MSG_BUF *pstTransferContext;
+    CFG_SUB_TRANS_CTX *pstTransferContext; // of a transfer to a server that runs; null none
     uint32_t uiNextServer;
     uint32_t uiTransferRet;
     char szBackupFile[64];

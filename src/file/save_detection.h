@@ -30,3 +30,7 @@ bool CMF_SAVE_DETECTION_IsDoingSave(CFG_LOCAL_DATA *pstLocal);
 uint32_t CMF_SAVE_DETECTION_NotifyToSave(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// A save that detection asked for has ended. The need is over once the startup file has all changes: only
+// this keeps detection from saving for ever.
+void EndDetectedSave(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);

@@ -8,7 +8,7 @@ struct CFG_AUTOSAVE_REC {
     uint32_t uiInterval; // minutes
     uint32_t uiDelay;    // minutes
     uint32_t uiCpulimit; // percent
-    uint32_t uiSpare;
+    uint32_t uiVrId;
     uint8_t ucIntervalSw;
     uint8_t ucDelaySw;
     uint8_t ucDailySw;
