@@ -87,8 +87,10 @@ uint32_t WriteTextFile(const Configuration &configuration, const std::string &pa
     std::string real = Real(path);
     std::error_code ignored;
     fs::create_directories(fs::path(real).parent_path(), ignored);
-    // Beside the file: a folder of its own, because an archive's member has the file's name.
-    fs::path folder = real + ".new", member = folder / fs::path(real).filename();
+    // Beside the file: a folder of its own, because an archive's member has the name that it has there.
+    // The component takes a zipped text for a startup file by its member's name.
+    fs::path folder = real + ".new";
+    fs::path member = folder / (real.ends_with(".zip") ? "running.cfg" : fs::path(real).filename());
     fs::create_directories(folder, ignored);
     uint32_t result = WriteWhole(member, text);
     if (!result && IsArchiveName(real)) {

@@ -257,9 +257,46 @@ private:
     {
         message::View view(&message);
         uint32_t block = view.FirstBlock();
-        if (!block || message::Load<DEP_OBJ_BLOCK>(view.Byte(block)).uiClassId != CLASS_COMMAND)
-            return void(Answer(message, CFG_ERR_CLASS_INVALID).Send());
-        jobs.Start(Carry(Copy(message)));
+        uint32_t cid = block ? message::Load<DEP_OBJ_BLOCK>(view.Byte(block)).uiClassId : 0;
+        const MIM_CLASS_INFO *info = cid ? MIM_LIB_SearchClassInfoByCid(cid) : nullptr;
+        if (cid == CLASS_COMMAND)
+            jobs.Start(Carry(Copy(message)));
+        else if (info)
+            jobs.Start(HandBack(Copy(message), *info));
+        else
+            Answer(message, CFG_ERR_CLASS_INVALID).Send();
+    }
+
+    // All other actions are the component's own. It gets them as records, in the session that asks.
+    Task<uint32_t> HandBack(Message request, const MIM_CLASS_INFO &info)
+    {
+        constexpr uint8_t ACTION = 2;
+        constexpr uint16_t DO_IT = 11;
+        const uint16_t session = CMF_GetSessionID(request.get());
+        message::View view(request.get());
+        std::vector<uint8_t> record(info.uiRecLen);
+        for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
+            model::CommandField given{};
+            if (const uint8_t *value = model::FindInCommand(view.Byte(view.FirstBlock()), field.usFid, given))
+                memcpy(&record[field.uiOffset], value, std::min(given.length, field.usLen));
+        }
+        uint32_t ls = 0, vs = 0;
+        DEP_SessionGetDomainIDBySessId(session, &ls, &vs, nullptr);
+        DMS_MSG *made = nullptr;
+        CMF_CreateInitMsg(ACTION, Id(), &made);
+        Message order(made);
+        if (order) {
+            order->uiTransNoBe = __builtin_bswap32(NextTransNo());
+            CMF_SetSessionID(order.get(), session);
+            CMF_SetLRID(order.get(), ls);
+            CMF_SetVRID(order.get(), vs);
+            CMF_AddAtom(order.get(), DO_IT, info.uiCid, info.uiRecLen, record.data(), info.usFieldNum);
+        }
+        Question question = Ask(PLT_CFG_PID, std::move(order));
+        question.OnProgress([&] { StillWorking(*request); });
+        Reply reply = co_await question;
+        Answer(*request, reply.result).Send();
+        co_return reply.result;
     }
 
     // The component waits for a command as long as it hears of it.

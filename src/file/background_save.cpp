@@ -27,6 +27,7 @@
 #include "platform/model/point.h"
 #include "platform/system/startup.h"
 #include "platform/system/task.h"
+#include "query/action.h"
 #include "vs/config_restore.h"
 #include "vs/description.h"
 
@@ -88,6 +89,20 @@ bool MayStartNow(const CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_REC *pstRec,
         return Refuse(pstAutoSave, CFG_AUTOSAVE_END_ISSU, nullptr, pstLocal);
     }
     return true;
+}
+
+// A domain without a startup file has been saved under the default name. Nobody is there who would
+// make that file the next startup file, and without it the save would be lost at the next start.
+void TakeAsStartupFile(const InnerDomain &stDomain, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr InnerRequest REQUEST{
+        CFG_SUB_TRANS_SET_STARTUP, CFG_SUB_SET_STARTUP_MS, CFG_ACTION_SET_STARTUP, 7, "SETSTARTUP", "ACTIONSETSTARTUP"};
+    CFG_SET_STARTUP_REC stRec{};
+    if (CFG_GetNextStartupFile(stDomain.uiLrID, stDomain.uiVrID, stRec.szFileName, pstLocal) || *stRec.szFileName ||
+        CopyText(stRec.szFileName, CFG_DefStartupNameGet(stDomain.uiVrID, pstLocal)))
+        return;
+    CFG_SUB_TRANS_CTX *pstSub = nullptr;
+    StartInner(REQUEST, nullptr, &stRec, sizeof(stRec), stDomain.uiVrID, &pstSub, pstLocal);
 }
 
 void UpdateTrace(uint32_t uiTransNo, CFG_AUTOSAVE_END enEnd, uint32_t uiRet)
@@ -255,6 +270,7 @@ void CFG_AutoSaveSubTransFree(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CFG_L
     if (pstAutoSave->uiSaveType == CFG_AUTOSAVE_START_DETECTION)
         EndDetectedSave(uiRet, pstLocal);
     if (uiRet == CFG_OK) {
+        TakeAsStartupFile(job->stDomain, pstLocal);
         pstAutoSave->uiLastConfigId = DEP_VsUserConfigIDGetByVsMode(uiLrID, uiVrID);
         if (CFG_TransFile2BackupServerStart(pstAutoSave, pstLocal))
             return; // the save ends with the last server

@@ -16,6 +16,7 @@
 #include "platform/depository/session.h"
 #include "platform/depository/system_state.h"
 #include "platform/depository/virtual_system.h"
+#include "platform/helpers/startup_profile.h"
 #include "platform/system/board.h"
 #include "platform/system/startup.h"
 #include "query/application_database.h"
@@ -45,6 +46,26 @@ uint32_t ReadRecord(const CMF_ATOM *pstAtom, CFG_SAVE_REC &stRec)
     if (!memchr(stRec.szFileName, 0, sizeof(stRec.szFileName)))
         return Fail(CFG_ERR_SAVE_FAILED, "SaveFileName");
     return CFG_OK;
+}
+
+// The component's own saves leave it to this place which file they write: that of the next start.
+void ChooseStartupFile(const Domain &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+{
+    if (CFG_GetNextStartupFile(stDomain.uiLrID, stDomain.uiVrID, stRec.szFileName, pstLocal) || !*stRec.szFileName)
+        CopyText(stRec.szFileName, CFG_DefStartupNameGet(stDomain.uiVrID, pstLocal));
+    stRec.ucIsSaveRelDb = stRec.ucSaveStartup = stRec.ucWholeConfig = 1;
+}
+
+// Makes the record whole: afterwards it names no file or the whole path of one.
+uint32_t CompleteRecord(const Domain &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!*stRec.szFileName && (stRec.ucSaveType == CFG_SAVE_AUTO || stRec.ucSaveType == CFG_SAVE_BEFORE_BATCH))
+        ChooseStartupFile(stDomain, stRec, pstLocal);
+    if (!*stRec.szFileName || strchr(stRec.szFileName, '/'))
+        return CFG_OK;
+    char szName[sizeof(stRec.szFileName)];
+    memcpy(szName, stRec.szFileName, sizeof(szName));
+    return CFG_MakeStartupFullPath(stDomain.uiLrID, stDomain.uiVrID, szName, stRec.szFileName, pstLocal);
 }
 
 // The databases of the applications are written beside everything else: nobody waits for them.
@@ -187,6 +208,8 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
     CFG_SAVE_REC stRec;
     if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
+    if (uint32_t uiRet = CompleteRecord(stDomain, stRec, pstLocal))
+        return Fail(uiRet, "SaveFileName");
     if (stRec.ucSaveType == CFG_SAVE_DEVICE_DATA && !CFG_NeedSaveDeviceDat(pstLocal)) {
         CFG_DEBUG("cfg no need save DeviceDat.");
         return CFG_OK;
