@@ -8,7 +8,6 @@
 #include "frame/information_code.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
-#include "query/file_listing.h"
 
 CFG_QUERY_FLAG g_stCfgQeryFlag;
 
@@ -21,7 +20,7 @@ bool IsListed(const char *szDir, const KEL_VFS_FIND &stFile, CFG_LOCAL_DATA *pst
 {
     uint32_t uiType = CFG_ENTRY_UNKNOWN;
     return CFG_GetFileType(szDir, stFile.szName, &uiType, pstLocal) == CFG_OK && uiType == CFG_ENTRY_FILE &&
-           strlen(stFile.szName) <= MAX_NAME && CFG_IsConfigFile(stFile.szName, pstLocal);
+           strlen(stFile.szName) <= MAX_NAME && CFG_IsMatchConfigFilePostfix(stFile.szName, 1, pstLocal);
 }
 
 // One batch, from the scan's current entry on.

@@ -65,13 +65,12 @@ uint32_t CFG_SynConfigurationFile2SlaveTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCA
     if (!pstPara || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "SynFileTimeOut");
     const auto uiOsNodeId = static_cast<uint32_t>(pstPara->ullOwner);
-    uint32_t uiRet = CFG_OK;
-    if (!(pstLocal->stPolicy.ucPdtStartup & PRODUCT_KEEPS_FILE)) {
-        uiRet = CFG_SynConfigurationFile2SlaveTransStart(uiOsNodeId, pstLocal);
-        CFG_DEBUG("CFG_SynConfigurationFile2SlaveTimeOut, OsNode = %u, Ret : 0x%08x \r\n", uiOsNodeId, uiRet);
-    }
     CFG_DEBUG("CFG_SynConfigurationFile2SlaveTimeOut will stop a timer");
-    DropTimer(CFG_OsNodeGet(uiOsNodeId, pstLocal), pstLocal);
+    DropTimer(CFG_OsNodeGet(uiOsNodeId, pstLocal), pstLocal); // and the parameter with it
+    if (pstLocal->stPolicy.ucPdtStartup & PRODUCT_KEEPS_FILE)
+        return CFG_OK;
+    const uint32_t uiRet = CFG_SynConfigurationFile2SlaveTransStart(uiOsNodeId, pstLocal);
+    CFG_DEBUG("CFG_SynConfigurationFile2SlaveTimeOut, OsNode = %u, Ret : 0x%08x \r\n", uiOsNodeId, uiRet);
     return uiRet;
 }
 

@@ -16,14 +16,14 @@ TEST_F(BoardScenario, ANodeIsTriedAgainAFewTimes)
     CFG_LocationUpEvtProc(2, Local());
     CFG_OS_NODE *node = CFG_OsNodeGet(2, Local());
     ASSERT_NE(node, nullptr);
-    EXPECT_FALSE(Run([&] { return !node->pstTimer; }, WAIT_MS - 1000));
+    auto failed = [&](uint32_t times) { return [=] { return node->uiFailNum >= times; }; };
+    EXPECT_FALSE(Run(failed(1), WAIT_MS - 1000));
     CFG_LocationUpEvtProc(2, Local()); // the wait begins again
-    EXPECT_FALSE(Run([&] { return !node->pstTimer; }, WAIT_MS - 1000));
-    EXPECT_TRUE(Run([&] { return !node->pstTimer; }, 2000));
-    // Nobody on this board sends files to nodes.
-    EXPECT_TRUE(Run([&] { return node->uiFailNum == 20; }, 25 * (WAIT_MS + 900000)));
+    EXPECT_FALSE(Run(failed(1), WAIT_MS - 1000));
+    EXPECT_TRUE(Run(failed(1), 2000)); // nobody on this board sends files to nodes
+    EXPECT_TRUE(Run(failed(20), 20 * WAIT_MS));
     EXPECT_TRUE(Run([&] { return !node->pstTimer; }, 2 * WAIT_MS));
-    EXPECT_FALSE(Run([&] { return node->pstTimer; }, 900000 + WAIT_MS));
+    EXPECT_FALSE(Run([&] { return node->pstTimer; }, 2 * WAIT_MS)); // given up
 }
 
 } // namespace
