@@ -1,0 +1,266 @@
+// The bookkeeping that travels with checkpoints and rollbacks: configuration identifiers, deleted
+// checkpoints, the running rollback, and who changed the configuration last.
+#include "backup/checkpoint_event.h"
+#include "backup/payload.h"
+#include "backup/startup_file.h"
+#include "checkpoint/checkpoint_file.h"
+#include "checkpoint/file_name.h"
+#include "checkpoint/rollback.h"
+#include "commit/commit_testrun.h"
+#include "commit/testrun.h"
+#include "frame/list.h"
+#include "frame/local_data.h"
+#include "restore/domain.h"
+#include "session/session.h"
+#include "session/system_session.h"
+#include "vs/description.h"
+
+namespace
+{
+
+constexpr uint32_t CONFIG_ID_OLD_SIZE = 16; // of older peers: the first four fields
+constexpr uint8_t ABORT_BY_TEMP_SESSION = 1;
+constexpr uint32_t CHANGERS_KNOWN = 2; // of uiFlowIdRestored: no default values any more
+
+// One record for each domain, behind their number. They have to fit into one chunk.
+template <class Record, class Fill>
+uint32_t PutDomains(uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd, const CFG_LOCAL_DATA *pstLocal, Fill fill)
+{
+    ChunkWriter chunk(pvOut, *pusLen);
+    bool bFits = chunk.Add(pstLocal->stVrList.uiCount);
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        Record stRec{};
+        stRec.uiLrID = stVrCb.uiLrID;
+        stRec.uiVrID = stVrCb.uiVrID;
+        fill(stRec);
+        bFits = bFits && chunk.Add(stRec);
+    }
+    if (!bFits)
+        return Fail(CFG_ERR_BAK_DATA_LENGTH, "DomainRec");
+    *pusLen = chunk.Length();
+    *pucIsEnd = 1;
+    return CFG_OK;
+}
+
+uint32_t EnsureDomain(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiRet = CFG_RestoreVRCB(pstLocal, uiLrID, uiVrID, pstLocal->uiVsMode);
+    return uiRet ? Fail(uiRet, "RestoreVRCB") : CFG_OK;
+}
+
+void SetConfigIds(const CFG_BAK_CONFIG_ID &stRec, bool bAll, CFG_LOCAL_DATA *pstLocal)
+{
+    DEP_VsConfigIDSet(stRec.uiLrID, stRec.uiVrID, stRec.uiConfigID);
+    DEP_VsUserConfigIDSet(stRec.uiLrID, stRec.uiVrID, stRec.uiUserConfigID);
+    if (uint32_t uiRet = CFG_VsUserConfigSet(CFG_SESSION_NONE, stRec.uiLrID, stRec.uiVrID, pstLocal))
+        Fail(uiRet, "VsUserConfig");
+    if (!bAll)
+        return;
+    DEP_VsLastLsConfigIDSet(stRec.uiLrID, stRec.uiVrID, stRec.uiLastLsConfigID);
+    DEP_VsLastLsUserConfigIDSet(stRec.uiLrID, stRec.uiVrID, stRec.uiLastLsUserConfigID);
+    if (CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(stRec.uiLrID, stRec.uiVrID)) {
+        pstVs->uiSyncDiffStartConfigID = stRec.uiSyncDiffStartID;
+        pstVs->uiSyncDiffEndConfigID = stRec.uiSyncDiffEndID;
+    }
+}
+
+// ---- Rollbacks
+
+// The fields that both boards have, in either direction.
+template <class Payload, class Handle, class Copy> void Exchange(Payload &stPayload, Handle &stHandle, Copy copy)
+{
+    copy(stPayload.Vsid, stHandle.Vsid);
+    copy(stPayload.uiRollbackType, stHandle.uiRollbackType);
+    copy(stPayload.SrcCkp, stHandle.SrcCkp);
+    copy(stPayload.uiSrcCkpCrc, stHandle.uiSrcCkpCrc);
+    copy(stPayload.DstCkp, stHandle.DstCkp);
+    copy(stPayload.uiDstCkpCrc, stHandle.uiDstCkpCrc);
+    copy(stPayload.aucFileName, stHandle.aucFileName);
+    copy(stPayload.uiFileCrc, stHandle.uiFileCrc);
+    copy(stPayload.Worksession, stHandle.Worksession);
+    copy(stPayload.TempSessionForCli, stHandle.TempSessionForCli);
+    copy(stPayload.uiCliExecRslt, stHandle.uiCliExecRslt);
+    copy(stPayload.CommitNo, stHandle.CommitNo);
+    copy(stPayload.WorkTrans, stHandle.WorkTrans);
+    copy(stPayload.bNotifyCommit, stHandle.bNotifyCommit);
+    copy(stPayload.DiffLen, stHandle.DiffLen);
+    copy(stPayload.uiStartConfigId, stHandle.uiStartConfigId);
+    copy(stPayload.uiLastResult, stHandle.uiLastResult);
+    copy(stPayload.bResetVs, stHandle.bResetVs);
+    copy(stPayload.uiCliInfoCode, stHandle.uiCliInfoCode);
+}
+
+void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
+{
+    if (uiRet)
+        Fail(uiRet, szItem, at);
+}
+
+void EndAbortedTrial(CFG_TESTRUN_HANDLE &stTrial, CFG_LOCAL_DATA *pstLocal)
+{
+    if (stTrial.ucAbortType == ABORT_BY_TEMP_SESSION)
+        Report(CFG_DeleteSysTempSession(stTrial.usSessionId, pstLocal), "DelSysTempSession");
+    else
+        Report(CFG_UpdateSessionState(stTrial.usSessionId, stTrial.usSavedSessionState, pstLocal), "SessionState");
+    Report(CFG_DeleteCkpMngFile(stTrial.Vs, CFG_TESTRUN_CKP_FILE), "DeleteCkpMngFile");
+    ResetTrial(stTrial, pstLocal);
+}
+
+// The master has ended the rollback: the sessions that worked for it are free here, too.
+void EndRollbackHere(const CFG_ROLLBACK_HANDLE &stLive, CFG_TESTRUN_HANDLE &stTrial, CFG_LOCAL_DATA *pstLocal)
+{
+    if (stLive.uiRollbackType == CFG_ROLLBACK_TESTRUN)
+        EndAbortedTrial(stTrial, pstLocal);
+    else
+        Report(CFG_UpdateSessionState(stLive.Worksession, CFG_SESSION_STATE_IDLE, pstLocal), "SessionState");
+}
+
+} // namespace
+
+// ---- Configuration identifiers
+
+uint32_t CFG_Baktype_ConfigIdExtractNext(void *, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
+                                         CFG_LOCAL_DATA *pstLocal)
+{
+    return PutDomains<CFG_BAK_CONFIG_ID>(pusLen, pvOut, pucIsEnd, pstLocal, [](CFG_BAK_CONFIG_ID &stRec) {
+        uint32_t uiLrID = stRec.uiLrID, uiVrID = stRec.uiVrID, uiStart = 0, uiEnd = 0;
+        DEP_GetVsSyncDiffConfigID(uiLrID, uiVrID, &uiStart, &uiEnd);
+        stRec.uiConfigID = DEP_VsConfigIDGet(uiLrID, uiVrID);
+        stRec.uiUserConfigID = DEP_VsUserConfigIDGet(uiLrID, uiVrID);
+        stRec.uiLastLsConfigID = DEP_VsLastLsConfigIDGet(uiLrID, uiVrID);
+        stRec.uiSyncDiffStartID = uiStart;
+        stRec.uiSyncDiffEndID = uiEnd;
+        stRec.uiLastLsUserConfigID = DEP_VsLastLsUserConfigIDGet(uiLrID, uiVrID);
+    });
+}
+
+uint32_t CFG_Baktype_ConfigIdRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    PayloadReader reader(pvData, uiLen);
+    uint32_t uiNum = 0;
+    if (!reader.Take(uiNum))
+        return Fail(CFG_ERR_BAK_DATA_LENGTH, "ConfigId");
+    bool bAll = reader.Left() == uint64_t{uiNum} * sizeof(CFG_BAK_CONFIG_ID);
+    uint32_t uiSize = bAll ? sizeof(CFG_BAK_CONFIG_ID) : CONFIG_ID_OLD_SIZE;
+    for (uint32_t uiNo = 0; uiNo < uiNum; ++uiNo) {
+        CFG_BAK_CONFIG_ID stRec{};
+        const uint8_t *pucRec = reader.TakeBytes(uiSize);
+        if (!pucRec)
+            return Fail(CFG_ERR_BAK_DATA_LENGTH, "ConfigId");
+        memcpy(&stRec, pucRec, uiSize);
+        if (uint32_t uiRet = EnsureDomain(stRec.uiLrID, stRec.uiVrID, pstLocal))
+            return uiRet;
+        SetConfigIds(stRec, bAll, pstLocal);
+    }
+    return CFG_OK;
+}
+
+// ---- What changed among the checkpoints
+
+uint32_t CFG_Baktype_DeleteCheckPointExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
+                                                 CFG_LOCAL_DATA *)
+{
+    return PutBlock(pvData, sizeof(CFG_CKP_UPDATE_REC), pusLen, pvOut, pucIsEnd, "CkpUpdate");
+}
+
+uint32_t CFG_Baktype_DeleteCheckPointRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstLocal");
+    if (!uiLen || !pvData)
+        return CFG_OK;
+    CFG_CKP_UPDATE_REC stCkp;
+    if (!GetRecord(stCkp, uiLen, pvData) || stCkp.uiDelCkpNum > CFG_CKP_DEL_NUM)
+        return Fail(CFG_ERR_PARA_INVALID, "CkpUpdate");
+    CFG_DEBUG("slave start to update ckp info, enUpdateCkpMng = %u, bSaveCkp = %u,uiCrtCommitId = %u, bDelFirCkp = "
+              "%u,baseCommitId = %d, uiDelCkpNum = %u,usSessionID =  0x%x, uiTransID = 0x%x\r\n",
+              stCkp.enUpdateCkpMng, stCkp.bSaveCkp, stCkp.uiCrtCommitId, stCkp.bDelFirCkp, stCkp.baseCommitId,
+              stCkp.uiDelCkpNum, stCkp.usSessionID, stCkp.uiTransID);
+
+    char szName[CFG_CKP_FILE_NAME_LEN];
+    for (uint32_t uiNo = 0; uiNo < stCkp.uiDelCkpNum; ++uiNo) {
+        uint32_t uiCommitId = stCkp.auiDelCommitId[uiNo];
+        if (stCkp.bDelFirCkp && uiCommitId == stCkp.baseCommitId)
+            continue; // it is no ordinary one: it is in the management folder
+        CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName));
+        CFG_DeleteCkpFile(stCkp.uiVrID, szName, pstLocal);
+    }
+    if (stCkp.bDelFirCkp) {
+        CFG_GetCkpFileName(stCkp.baseCommitId, szName, sizeof(szName));
+        CFG_DeleteCkpMngFile(stCkp.uiVrID, szName);
+    }
+    if ((stCkp.enUpdateCkpMng & (CFG_CKPMNG_LABEL | CFG_CKPMNG_BASE)) == CFG_CKPMNG_BASE) {
+        CFG_DEBUG("No label ckp is the new base ckp 0x%x.", stCkp.uiNewBaseCommitId);
+        CFG_GetCkpFileName(stCkp.uiNewBaseCommitId, szName, sizeof(szName));
+        CFG_DeleteCkpFile(stCkp.uiVrID, szName, pstLocal);
+    }
+    return CFG_OK;
+}
+
+// ---- The running rollback
+
+uint32_t CFG_Baktype_RollbackHandleExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
+                                               CFG_LOCAL_DATA *)
+{
+    const auto *pstHandle = static_cast<const CFG_ROLLBACK_HANDLE *>(pvData);
+    if (!pstHandle)
+        return Fail(CFG_ERR_PARA_NULLPTR, "RollBakInfo");
+    alignas(uint32_t) CFG_BAK_ROLLBACK_HANDLE stPayload{};
+    Exchange(stPayload, *pstHandle, [](auto &&to, const auto &from) { memcpy(&to, &from, sizeof(from)); });
+    stPayload.usOrigSessionState = pstHandle->usOrigSessionState;
+    return PutRecord(stPayload, pusLen, pvOut, pucIsEnd, "RollBakInfo");
+}
+
+uint32_t CFG_Baktype_RollbackHandleRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!uiLen || !pvData)
+        return CFG_OK;
+    alignas(uint32_t) CFG_BAK_ROLLBACK_HANDLE stPayload{};
+    if (uiLen > sizeof(stPayload) || uiLen < offsetof(CFG_BAK_ROLLBACK_HANDLE, aucRes328))
+        return Fail(CFG_ERR_BAK_DATA_LENGTH, "RollBakInfo");
+    memcpy(&stPayload, pvData, uiLen);
+    CFG_ROLLBACK_HANDLE *pstLive = CFG_GetCurRollbackHandle(stPayload.Vsid, pstLocal);
+    CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(stPayload.Vsid, pstLocal);
+    if (!pstLive || !pstTrial)
+        return Fail(CFG_ERR_PARA_NULLPTR, "RollbackHandle");
+    if (stPayload.Worksession == CFG_SESSION_NONE && stPayload.TempSessionForCli == CFG_SESSION_NONE &&
+        pstLive->Worksession != CFG_SESSION_NONE)
+        EndRollbackHere(*pstLive, *pstTrial, pstLocal);
+
+    Exchange(stPayload, *pstLive, [](const auto &from, auto &to) { memcpy(&to, &from, sizeof(to)); });
+    pstLive->aucFileName[sizeof(pstLive->aucFileName) - 1] = '\0';
+    return CFG_RollbackHandleData(pstLive, pvData, uiLen);
+}
+
+// ---- Who changed the configuration last
+
+uint32_t CFG_Baktype_UserConfigRecordExtractNext(void *, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
+                                                 CFG_LOCAL_DATA *pstLocal)
+{
+    return PutDomains<CFG_BAK_USER_CONFIG>(pusLen, pvOut, pucIsEnd, pstLocal, [](CFG_BAK_USER_CONFIG &stRec) {
+        CMF_DATETIME stTime{};
+        uint32_t uiTerminal = 0;
+        DEP_GetUserCfgChangeTimeAndTerminal(stRec.uiLrID, stRec.uiVrID, &stTime, &uiTerminal);
+        memcpy(&stRec.stChangeTime, &stTime, sizeof(stRec.stChangeTime));
+        stRec.uiTerminal = uiTerminal;
+    });
+}
+
+uint32_t CFG_Baktype_UserConfigRecordRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    PayloadReader reader(pvData, uiLen);
+    uint32_t uiNum = 0;
+    if (!reader.Take(uiNum) || reader.Left() < uint64_t{uiNum} * sizeof(CFG_BAK_USER_CONFIG))
+        return Fail(CFG_ERR_BAK_DATA_LENGTH, "UserCfgChgRecord");
+    CFG_BAK_USER_CONFIG stRec;
+    for (uint32_t uiNo = 0; uiNo < uiNum && reader.Take(stRec); ++uiNo) {
+        if (uint32_t uiRet = EnsureDomain(stRec.uiLrID, stRec.uiVrID, pstLocal))
+            return uiRet;
+        CMF_DATETIME stTime{};
+        memcpy(&stTime, &stRec.stChangeTime, sizeof(stRec.stChangeTime));
+        Report(DEP_RestoreUserConfigRecordFromBak(stRec.uiLrID, stRec.uiVrID, &stTime, stRec.uiTerminal),
+               "UserCfgChgRecord");
+    }
+    pstLocal->stFile.uiFlowIdRestored = CHANGERS_KNOWN;
+    return CFG_OK;
+}
