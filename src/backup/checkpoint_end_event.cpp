@@ -39,7 +39,8 @@ uint32_t AppendFiles(CFG_BAK_TRANS *pstTrans, const CFG_CKP_UPDATE_REC &stCkp, C
     return CFG_OK;
 }
 
-// An action that waited in its queue.
+} // namespace
+
 uint32_t AnswerAction(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
 {
     Msg request(CFG_CopyRelMsg(pstContext->pMsg));
@@ -52,8 +53,6 @@ uint32_t AnswerAction(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL
     CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
     return uiRet ? Fail(uiRet, "AnswerAction") : CFG_OK;
 }
-
-} // namespace
 
 // ---- A finished rollback
 

@@ -152,3 +152,6 @@ void CFG_BeginTestrunOnCommitLabelNotify(uint32_t uiVrID, CFG_WAIT_MSG_BUF *pstC
 enum class CheckpointFile { Base, New, Management };
 uint32_t AppendCheckpoint(CFG_BAK_TRANS *pstTrans, const CFG_CKP_UPDATE_REC &stCkp,
                           std::initializer_list<CheckpointFile> files, CFG_LOCAL_DATA *pstLocal);
+
+// Answers an action that has waited in its queue for its backup event, and takes it out.
+uint32_t AnswerAction(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);

@@ -1,16 +1,13 @@
 // The bookkeeping that travels with checkpoints and rollbacks: configuration identifiers, deleted
 // checkpoints, the running rollback, and who changed the configuration last.
 #include "backup/checkpoint_event.h"
-#include "backup/payload.h"
+#include "backup/domain_record.h"
 #include "backup/startup_file.h"
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback.h"
 #include "commit/commit_testrun.h"
 #include "commit/testrun.h"
-#include "frame/list.h"
-#include "frame/local_data.h"
-#include "restore/domain.h"
 #include "session/session.h"
 #include "session/system_session.h"
 #include "vs/description.h"
@@ -21,32 +18,6 @@ namespace
 constexpr uint32_t CONFIG_ID_OLD_SIZE = 16; // of older peers: the first four fields
 constexpr uint8_t ABORT_BY_TEMP_SESSION = 1;
 constexpr uint32_t CHANGERS_KNOWN = 2; // of uiFlowIdRestored: no default values any more
-
-// One record for each domain, behind their number. They have to fit into one chunk.
-template <class Record, class Fill>
-uint32_t PutDomains(uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd, const CFG_LOCAL_DATA *pstLocal, Fill fill)
-{
-    ChunkWriter chunk(pvOut, *pusLen);
-    bool bFits = chunk.Add(pstLocal->stVrList.uiCount);
-    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
-        Record stRec{};
-        stRec.uiLrID = stVrCb.uiLrID;
-        stRec.uiVrID = stVrCb.uiVrID;
-        fill(stRec);
-        bFits = bFits && chunk.Add(stRec);
-    }
-    if (!bFits)
-        return Fail(CFG_ERR_BAK_DATA_LENGTH, "DomainRec");
-    *pusLen = chunk.Length();
-    *pucIsEnd = 1;
-    return CFG_OK;
-}
-
-uint32_t EnsureDomain(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiRet = CFG_RestoreVRCB(pstLocal, uiLrID, uiVrID, pstLocal->uiVsMode);
-    return uiRet ? Fail(uiRet, "RestoreVRCB") : CFG_OK;
-}
 
 void SetConfigIds(const CFG_BAK_CONFIG_ID &stRec, bool bAll, CFG_LOCAL_DATA *pstLocal)
 {
@@ -136,23 +107,13 @@ uint32_t CFG_Baktype_ConfigIdExtractNext(void *, uint16_t *pusLen, void *pvOut, 
 
 uint32_t CFG_Baktype_ConfigIdRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
 {
-    PayloadReader reader(pvData, uiLen);
     uint32_t uiNum = 0;
-    if (!reader.Take(uiNum))
+    if (!GetRecord(uiNum, uiLen, pvData))
         return Fail(CFG_ERR_BAK_DATA_LENGTH, "ConfigId");
-    bool bAll = reader.Left() == uint64_t{uiNum} * sizeof(CFG_BAK_CONFIG_ID);
-    uint32_t uiSize = bAll ? sizeof(CFG_BAK_CONFIG_ID) : CONFIG_ID_OLD_SIZE;
-    for (uint32_t uiNo = 0; uiNo < uiNum; ++uiNo) {
-        CFG_BAK_CONFIG_ID stRec{};
-        const uint8_t *pucRec = reader.TakeBytes(uiSize);
-        if (!pucRec)
-            return Fail(CFG_ERR_BAK_DATA_LENGTH, "ConfigId");
-        memcpy(&stRec, pucRec, uiSize);
-        if (uint32_t uiRet = EnsureDomain(stRec.uiLrID, stRec.uiVrID, pstLocal))
-            return uiRet;
-        SetConfigIds(stRec, bAll, pstLocal);
-    }
-    return CFG_OK;
+    bool bAll = uiLen == sizeof(uiNum) + uint64_t{uiNum} * sizeof(CFG_BAK_CONFIG_ID);
+    return TakeDomains<CFG_BAK_CONFIG_ID>(uiLen, pvData, bAll ? sizeof(CFG_BAK_CONFIG_ID) : CONFIG_ID_OLD_SIZE,
+                                          pstLocal,
+                                          [=](const CFG_BAK_CONFIG_ID &stRec) { SetConfigIds(stRec, bAll, pstLocal); });
 }
 
 // ---- What changed among the checkpoints
@@ -248,19 +209,14 @@ uint32_t CFG_Baktype_UserConfigRecordExtractNext(void *, uint16_t *pusLen, void 
 
 uint32_t CFG_Baktype_UserConfigRecordRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
 {
-    PayloadReader reader(pvData, uiLen);
-    uint32_t uiNum = 0;
-    if (!reader.Take(uiNum) || reader.Left() < uint64_t{uiNum} * sizeof(CFG_BAK_USER_CONFIG))
-        return Fail(CFG_ERR_BAK_DATA_LENGTH, "UserCfgChgRecord");
-    CFG_BAK_USER_CONFIG stRec;
-    for (uint32_t uiNo = 0; uiNo < uiNum && reader.Take(stRec); ++uiNo) {
-        if (uint32_t uiRet = EnsureDomain(stRec.uiLrID, stRec.uiVrID, pstLocal))
-            return uiRet;
-        CMF_DATETIME stTime{};
-        memcpy(&stTime, &stRec.stChangeTime, sizeof(stRec.stChangeTime));
-        Report(DEP_RestoreUserConfigRecordFromBak(stRec.uiLrID, stRec.uiVrID, &stTime, stRec.uiTerminal),
-               "UserCfgChgRecord");
-    }
-    pstLocal->stFile.uiFlowIdRestored = CHANGERS_KNOWN;
-    return CFG_OK;
+    uint32_t uiRet = TakeDomains<CFG_BAK_USER_CONFIG>(
+        uiLen, pvData, sizeof(CFG_BAK_USER_CONFIG), pstLocal, [](const CFG_BAK_USER_CONFIG &stRec) {
+            CMF_DATETIME stTime{};
+            memcpy(&stTime, &stRec.stChangeTime, sizeof(stRec.stChangeTime));
+            Report(DEP_RestoreUserConfigRecordFromBak(stRec.uiLrID, stRec.uiVrID, &stTime, stRec.uiTerminal),
+                   "UserCfgChgRecord");
+        });
+    if (uiRet == CFG_OK)
+        pstLocal->stFile.uiFlowIdRestored = CHANGERS_KNOWN;
+    return uiRet;
 }

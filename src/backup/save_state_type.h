@@ -44,18 +44,34 @@ struct CFG_BAK_CYCLE_CKP_EVT {
     uint8_t ucRes11;
     uint32_t uiVsId;
 };
+// What the automatic checkpoints of a virtual system go on with; fields as in CFG_CYCLE_CKP_CB.
 struct CFG_BAK_CYCLE_CKP {
-    CFG_REC_TIME stTime;
+    CFG_REC_TIME stCkpDate;
     uint8_t ucRes7;
-    uint32_t uiWord8;
+    uint32_t uiRetryNum;
     uint32_t uiVsId;
-    uint16_t ausWord16[2];
-    uint32_t auiWord20[2];
+    uint16_t usState;
+    uint16_t usSessionId;
+    uint32_t uiCommitId;
+    uint32_t uiPreCommitId;
+};
+// The record of changes; fields as in CFG_CHANGE_RECORD_CB. The standby takes the state and the times.
+struct CFG_BAK_CHANGE_RECORD {
+    uint16_t usSessionId;
+    uint16_t usRes2;
+    uint32_t uiTransNo;
+    uint32_t uiEnabled;
+    uint32_t ctrlStatus;
+    uint32_t cpuoverload;
+    CFG_REC_TIME stBaseTime;
+    CFG_REC_TIME stSaveTime;
+    uint8_t aucRes34[42];
 };
 #pragma pack(pop)
 static_assert(sizeof(CFG_BAK_TESTRUN) == 568 && offsetof(CFG_BAK_TESTRUN, szPendingPersistId) == 52);
 static_assert(sizeof(CFG_BAK_CONFIG_POINT_FLAG) == 8 && sizeof(CFG_BAK_DEL_CYCLE_CKP) == 32);
 static_assert(sizeof(CFG_BAK_CYCLE_CKP_EVT) == 16 && sizeof(CFG_BAK_CYCLE_CKP) == 28);
+static_assert(sizeof(CFG_BAK_CHANGE_RECORD) == 76 && offsetof(CFG_BAK_CHANGE_RECORD, stBaseTime) == 20);
 
 extern "C" {
 

@@ -13,7 +13,7 @@ CFG_BAK_COMPOSE_FN CFG_Bakevt_BakBldrStartCompose; // none
 CFG_BAK_COMPOSE_FN CFG_Bakevt_ConfigPointCompose;  // 16 bytes
 CFG_BAK_COMPOSE_FN CFG_Bakevt_BaseConfigPointFlagCompose;
 CFG_BAK_COMPOSE_FN CFG_Bakevt_RDBVerifyInfoCompose;
-CFG_BAK_COMPOSE_FN CFG_Bakevt_ActiveAlarmCompose; // CFG_BAK_ACTIVE_ALARM
+CFG_BAK_COMPOSE_FN CFG_Bakevt_ActiveAlarmCompose; // CFG_ACTIVE_ALARM_BAK
 CFG_BAK_COMPOSE_FN CFG_Bakevt_DeleteConfigDataCompose;
 CFG_BAK_NOTIFY_FN CFG_Bakevt_DeleteConfigDataNotify;
 CFG_BAK_COMPOSE_FN CFG_Bakevt_SaveDatFileCompose;        // none

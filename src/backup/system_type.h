@@ -1,49 +1,37 @@
 // Limits, alarms, databases, the upgrade: the state of the system, as it travels.
 #pragma once
 #include "backup/registry.h"
+#include "frame/cpu_limit.h"
 
 #pragma pack(push, 1)
 struct CFG_BAK_CPULIMIT {
     uint32_t uiEnabled;
     uint8_t aucRes4[20];
-    uint16_t usPercent;
-    uint16_t usDelay; // milliseconds
-    uint32_t auiWord28[2];
+    CFG_CPULIMIT_CFG stCfg;
 };
-struct CFG_BAK_ACTIVE_ALARM {
-    uint32_t uiOperation; // 0 add or update, 1 delete
-    uint8_t aucRes4[12];
-    uint32_t uiKey1;
-    uint32_t uiAlarmId;
-    uint16_t usWord24;
-    uint16_t usBoard;
-    uint32_t uiKey2;
-    uint32_t uiWord32;
-    uint32_t auiPara[3];
-    uint32_t uiWord48;
-    uint32_t uiWord52;
-    uint8_t aucRes56[260];
+struct CFG_BAK_TIMER_PARA {
+    uint32_t uiEvt;
+    uint32_t uiRes4;
+    uint32_t uiTimeoutLen;
+    uint32_t uiTimerName;
 };
+// A start with the configuration of the management network only.
 struct CFG_BAK_DCN_PROTECT {
-    uint8_t ucByte0;
-    uint8_t ucByte1;
+    uint8_t ucMode;
+    uint8_t ucProtect;
     uint8_t aucRes2[2];
-    uint32_t uiWord4;
+    uint32_t uiStart;
     uint32_t uiRes8;
-    uint32_t uiWord12;
-    uint32_t uiRes16;
-    uint32_t auiWord20[2];
+    CFG_BAK_TIMER_PARA stProtect;
     uint32_t uiRes28;
-    uint32_t uiWord32;
-    uint32_t uiRes36;
-    uint32_t auiWord40[2];
+    CFG_BAK_TIMER_PARA stEvent;
 };
 struct CFG_BAK_ISSU_STATE {
     uint32_t uiState;
     uint32_t uiSubState;
 };
 #pragma pack(pop)
-static_assert(sizeof(CFG_BAK_CPULIMIT) == 36 && sizeof(CFG_BAK_ACTIVE_ALARM) == 316);
+static_assert(sizeof(CFG_BAK_CPULIMIT) == 36 && offsetof(CFG_BAK_DCN_PROTECT, stEvent) == 32);
 static_assert(sizeof(CFG_BAK_DCN_PROTECT) == 48 && sizeof(CFG_BAK_ISSU_STATE) == 8);
 inline constexpr uint32_t CFG_BAK_FLOW_SIZE = 800;
 inline constexpr uint32_t CFG_BAK_START_INFO_SIZE = 68;

@@ -97,3 +97,8 @@ CFG_BAK_EXTRACT_FN CFG_Baktype_MaxVsysidExtractNext;
 CFG_BAK_RESTORE_FN CFG_Baktype_MaxVsysidRestore;
 
 } // extern "C"
+
+// What the standby is told about a virtual system and about its restore. CFG_ERR_LRVR_NOT_EXSIT
+// when there is none.
+uint32_t FillEditVs(CFG_BAK_EDIT_VS &stRec, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+uint32_t FillRecoverResult(CFG_BAK_RECOVER_RSLT &stRec, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
