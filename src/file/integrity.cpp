@@ -1,6 +1,7 @@
 #include "file/integrity.h"
 
 #include "file/configuration_file.h"
+#include "file/restore_startup.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
@@ -99,19 +100,43 @@ uint32_t PathOf(uint32_t uiLrID, uint32_t uiVrID, const char *szName, char (&szP
                           : CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal);
 }
 
-uint32_t CheckByKind(const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
+// A startup file that is packed together with the applications' databases, taken out of the package.
+struct Package {
+    WorkFolder folder;
+    char szFile[CFG_PATH_LEN] = "";
+
+    bool Open(const char *szPath, int iDepth, CFG_LOCAL_DATA *pstLocal)
+    {
+        return iDepth < CFG_MOST_PACKAGES && CMF_IsZipFile(szPath) && !CFG_IsDatStartupFileValid(szPath, pstLocal) &&
+               CMF_GetTimestampDir(folder.szDir, sizeof(folder.szDir)) == CFG_OK &&
+               KEL_Unzip(szPath, folder.szDir, 0) == CFG_OK && IsStartupPackage(folder.szDir, szFile);
+    }
+};
+
+// The name tells the kind; the file itself may be a copy under any name.
+uint32_t CheckByKind(const char *szName, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal,
+                     int iDepth = 0)
 {
-    if (CFG_IsDatFile(szPath, pstLocal))
+    Package package;
+    if (package.Open(szPath, iDepth, pstLocal))
+        return CheckByKind(package.szFile, package.szFile, pstRes, pstLocal, iDepth + 1);
+    if (CFG_IsDatFile(szName, pstLocal))
         return CFG_ChkDatFileHmac(szPath, CFG_PATH_LEN, pstRes, pstLocal);
-    if (CFG_IsZipFile(szPath, pstLocal))
+    if (CFG_IsZipFile(szName, pstLocal))
         return CFG_ChkZipFileHmac(szPath, CFG_PATH_LEN, pstRes, pstLocal);
-    if (CFG_IsCfgFile(szPath, pstLocal) || CFG_IsConfFile(szPath, pstLocal))
+    if (CFG_IsCfgFile(szName, pstLocal) || CFG_IsConfFile(szName, pstLocal))
         return CFG_ChkCfgFileHmac(szPath, CFG_PATH_LEN, pstRes, pstLocal);
     return CFG_OK;
 }
 
-uint32_t RefreshByKind(uint32_t uiVrID, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
+uint32_t RefreshByKind(uint32_t uiVrID, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal,
+                       int iDepth = 0)
 {
+    Package package;
+    if (package.Open(szPath, iDepth, pstLocal)) {
+        const uint32_t uiRet = RefreshByKind(uiVrID, package.szFile, pstRes, pstLocal, iDepth + 1);
+        return uiRet ? uiRet : Repack(package.folder, "", szPath, pstLocal);
+    }
     if (CFG_IsDatFile(szPath, pstLocal))
         return CFG_RefreshDatFileHmac(uiVrID, szPath, pstRes, pstLocal);
     if (CFG_IsZipFile(szPath, pstLocal))
@@ -125,10 +150,10 @@ uint32_t RefreshByKind(uint32_t uiVrID, const char *szPath, DEP_HMAC_RES *pstRes
 
 // ---- Checks -----------------------------------------------------------------------------------
 
-uint32_t CFG_ChkStartupFileHmacByFileName(const char *, const char *szPath, CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_ChkStartupFileHmacByFileName(const char *szName, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     CheckResult stCheck;
-    return CheckByKind(szPath, &stCheck.stRes, pstLocal);
+    return CheckByKind(szName, szPath, &stCheck.stRes, pstLocal);
 }
 
 uint32_t CFG_ChkCfgFileHmac(const char *szPath, uint32_t, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *)
@@ -270,7 +295,7 @@ uint32_t CFG_ChkAndRefreshStartupFileHmac(uint32_t uiLrID, uint32_t uiVrID, cons
 
     CheckResult stResult;
     DEP_HMAC_RES &stRes = stResult.stRes;
-    const uint32_t uiCheck = CheckByKind(szPath, &stRes, pstLocal);
+    const uint32_t uiCheck = CheckByKind(szName, szPath, &stRes, pstLocal);
     CMF_Diag(pstLocal->ThisCid, uiCheck, "[HMAC]startup file hmac check result [%s], vrid[%d].", szName, uiVrID);
     if (uiCheck == CFG_OK)
         return CFG_OK;

@@ -4,6 +4,7 @@
 #include "file/configuration_file.h"
 #include "file/mini_system.h"
 #include "file/startup_file.h"
+#include "file/temporary_folder.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
@@ -19,7 +20,6 @@ constexpr char UPGRADE_DATABASE[] = "^_qeb.dat";
 constexpr uint8_t DAT_IS_DATABASE = 2; // ucDatContent of the policies
 constexpr uint32_t LOG_STARTUP_FAILED = 0x0815001C;
 constexpr uint32_t AREA_MAIN = 0, AREA_BACKUP = 1;
-constexpr int MOST_PACKAGES = 8; // one in the other
 
 // ---- Kinds -----------------------------------------------------------------------------------
 
@@ -120,56 +120,14 @@ bool TakeBackupForItsPoints(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 
 // ---- Application databases -----------------------------------------------------------------------
 
-// A package holds a startup file and the applications' databases, nothing else. szFile gets the
-// startup file's path.
-bool IsPackage(const char *szDir, char *szFile)
-{
-    char szPattern[CFG_PATH_LEN];
-    snprintf_truncated_s(szPattern, sizeof(szPattern), "%s*", szDir);
-    KEL_VFS_FIND stFind;
-    if (KEL_VFS_FindFirst(szPattern, &stFind))
-        return false;
-    uint32_t uiFiles = 0;
-    bool bDatabases = false;
-    do {
-        if (stFind.uiIsDir)
-            continue;
-        if (strcmp(stFind.szName, CFG_APPDB_ARCHIVE) == 0) {
-            bDatabases = true;
-        } else {
-            ++uiFiles;
-            snprintf_truncated_s(szFile, CFG_PATH_LEN, "%s%s", szDir, stFind.szName);
-        }
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
-    return bDatabases && uiFiles == 1;
-}
-
-// A temporary folder that goes with its owner.
-class TemporaryFolder
-{
-public:
-    TemporaryFolder() : uiRet(CMF_GetTimestampDir(szDir, sizeof(szDir))) {}
-    ~TemporaryFolder()
-    {
-        if (uiRet == CFG_OK)
-            CMF_DeleteDir(szDir);
-    }
-    TemporaryFolder(const TemporaryFolder &) = delete;
-    TemporaryFolder &operator=(const TemporaryFolder &) = delete;
-
-    char szDir[CFG_PATH_LEN] = "";
-    const uint32_t uiRet;
-};
-
 uint32_t ExchangeDatabases(const char *szUnpackedDir)
 {
     char szArchive[CFG_PATH_LEN], szRoot[CFG_PATH_LEN], szApps[CFG_PATH_LEN], szPattern[CFG_PATH_LEN];
     TemporaryFolder stNew;
-    if (stNew.uiRet)
-        return Fail(stNew.uiRet, "GetTmpDirRet");
+    if (uint32_t uiRet = stNew.Make())
+        return Fail(uiRet, "GetTmpDirRet");
     snprintf_truncated_s(szArchive, sizeof(szArchive), "%s%s", szUnpackedDir, CFG_APPDB_ARCHIVE);
-    if (uint32_t uiRet = KEL_VFS_Unzip(szArchive, stNew.szDir))
+    if (uint32_t uiRet = KEL_VFS_Unzip(szArchive, stNew.Dir()))
         return Fail(uiRet, "UnzipRet");
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return Fail(uiRet, "GetCommonRoot");
@@ -177,7 +135,7 @@ uint32_t ExchangeDatabases(const char *szUnpackedDir)
     snprintf_truncated_s(szPattern, sizeof(szPattern), "%sappconf_*", szApps);
     if (uint32_t uiRet = CMF_DeleteFile(szPattern))
         return Fail(uiRet, "DeleteFileRet");
-    snprintf_truncated_s(szPattern, sizeof(szPattern), "%s*", stNew.szDir);
+    snprintf_truncated_s(szPattern, sizeof(szPattern), "%s*", stNew.Dir());
     if (uint32_t uiRet = CMF_CopyFiles(szPattern, szApps))
         return Fail(uiRet, "CopyAppdb");
     return CFG_OK;
@@ -354,24 +312,24 @@ uint32_t CFG_RestoreAppdbFromDatFile(const char *szPath, CFG_LOCAL_DATA *pstLoca
         CFG_DEBUG("CFG_RestoreAppdbFromDatFile, FullPath:%s\r\n", szPath);
         return CFG_OK;
     }
-    for (int iDepth = 0; iDepth < MOST_PACKAGES; ++iDepth) {
+    for (int iDepth = 0; iDepth < CFG_MOST_PACKAGES; ++iDepth) {
         char szFile[CFG_PATH_LEN];
         if (!CMF_IsZipFile(szPath) || CFG_IsDatStartupFileValid(szPath, pstLocal))
             break; // the startup file itself
         TemporaryFolder stUnpacked;
-        if (stUnpacked.uiRet)
-            return Fail(stUnpacked.uiRet, "GetTmpDirRet");
-        if (uint32_t uiRet = KEL_VFS_Unzip(szPath, stUnpacked.szDir)) {
+        if (uint32_t uiRet = stUnpacked.Make())
+            return Fail(uiRet, "GetTmpDirRet");
+        if (uint32_t uiRet = KEL_VFS_Unzip(szPath, stUnpacked.Dir())) {
             Fail(uiRet, "UnzipFile");
             break;
         }
-        if (!IsPackage(stUnpacked.szDir, szFile)) {
+        if (!IsStartupPackage(stUnpacked.Dir(), szFile)) {
             Note("NotFindAppdb");
             break;
         }
         // The databases are those of the outermost package.
         Note("FindAppdb");
-        uint32_t uiRet = iDepth == 0 ? CFG_CopyAppdbFromDatFile(szPath, stUnpacked.szDir, pstLocal)
+        uint32_t uiRet = iDepth == 0 ? CFG_CopyAppdbFromDatFile(szPath, stUnpacked.Dir(), pstLocal)
                                      : ReplaceStartupFile(szFile, szPath, pstLocal);
         if (uiRet) {
             Fail(uiRet, "CopyAppdbRet");
@@ -384,9 +342,32 @@ uint32_t CFG_RestoreAppdbFromDatFile(const char *szPath, CFG_LOCAL_DATA *pstLoca
 uint32_t CFG_CopyAppdbFromDatFile(const char *szPath, const char *szUnpackedDir, CFG_LOCAL_DATA *pstLocal)
 {
     char szFile[CFG_PATH_LEN];
-    if (!IsPackage(szUnpackedDir, szFile))
+    if (!IsStartupPackage(szUnpackedDir, szFile))
         return CFG_ERR_FILE_INVALIDATA;
     if (uint32_t uiRet = ExchangeDatabases(szUnpackedDir))
         return uiRet;
     return ReplaceStartupFile(szFile, szPath, pstLocal);
+}
+
+bool IsStartupPackage(const char *szDir, char *szFile)
+{
+    char szPattern[CFG_PATH_LEN];
+    snprintf_truncated_s(szPattern, sizeof(szPattern), "%s*", szDir);
+    KEL_VFS_FIND stFind;
+    if (KEL_VFS_FindFirst(szPattern, &stFind))
+        return false;
+    uint32_t uiFiles = 0;
+    bool bDatabases = false;
+    do {
+        if (stFind.uiIsDir)
+            continue;
+        if (strcmp(stFind.szName, CFG_APPDB_ARCHIVE) == 0) {
+            bDatabases = true;
+        } else {
+            ++uiFiles;
+            snprintf_truncated_s(szFile, CFG_PATH_LEN, "%s%s", szDir, stFind.szName);
+        }
+    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
+    KEL_VFS_FindClose(&stFind);
+    return bDatabases && uiFiles == 1;
 }

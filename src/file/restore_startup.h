@@ -37,3 +37,8 @@ uint32_t CFG_RestoreAppdbFromDatFile(const char *szPath, CFG_LOCAL_DATA *pstLoca
 uint32_t CFG_CopyAppdbFromDatFile(const char *szPath, const char *szUnpackedDir, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Whether an archive that was unpacked there is such a package: one startup file, whose path
+// szFile (256) gets, and the databases beside it.
+bool IsStartupPackage(const char *szDir, char *szFile);
+inline constexpr int CFG_MOST_PACKAGES = 8; // one in the other

@@ -1,7 +1,10 @@
-// Who hears of a startup file that was changed outside the system.
+// Codes of startup files, and who hears of one that was changed outside the system.
 #include "file/integrity.h"
+
+#include <filesystem>
+
 #include "frame/failure.h"
-#include "tests/fixture/component.h"
+#include "startup_files.h"
 
 namespace
 {
@@ -36,6 +39,32 @@ TEST_F(ComponentTest, AChangedStartupFileIsReported)
         EXPECT_EQ(PLT_AlarmCount(CFG_ALARM_STARTUP_INTEGRITY, stCase.szAlarm), stCase.szAlarm ? 1u : 0u) << what;
     }
     unsetenv("SET_CFG_FILE_STATUS");
+}
+
+// A startup file may be packed together with the databases of applications.
+TEST_F(StartupFilesTest, TheFileInAPackageIsCheckedAndSigned)
+{
+    std::filesystem::create_directories(Real("data/pack"));
+    const std::string package = Path("package.dat");
+    auto Check = [&] {
+        uint32_t uiCheckRet = 0,
+                 uiRet = CFG_ChkAndRefreshStartupFileHmac(uiLrID(), 0, "package.dat", &uiCheckRet, pstLocal);
+        return uiRet ? uiRet : uiCheckRet;
+    };
+    auto Pack = [&] {
+        ASSERT_EQ(KEL_Zip("data/pack", "data/packed.zip", 0, 0), CFG_OK);
+        ASSERT_EQ(KEL_Rename("data/packed.zip", package.c_str()), CFG_OK);
+    };
+    Put("data/pack/mine.cfg", "#\nsysname x\n");
+    Put("data/pack/appconf.zip", "databases");
+    Pack();
+    EXPECT_EQ(Check(), DEP_HMAC_NONE);
+    EXPECT_EQ(Check(), CFG_OK);
+    ASSERT_EQ(KEL_Unzip(package.c_str(), "data/pack", 0), CFG_OK);
+    EXPECT_EQ(Content("data/pack/appconf.zip"), "databases");
+    Put("data/pack/mine.cfg", "sysname y\n" + Content("data/pack/mine.cfg"));
+    Pack();
+    EXPECT_EQ(Check(), DEP_HMAC_TEXT_WRONG);
 }
 
 } // namespace
