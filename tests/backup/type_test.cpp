@@ -5,11 +5,16 @@
 
 #include "tests/fixture/board.h"
 
+#include "backup/checkpoint_info_type.h"
 #include "backup/commit_event.h"
 #include "backup/depository_type.h"
 #include "backup/session_type.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "platform/database/base_data.h"
+#include "platform/database/records.h"
+#include "platform/database/running.h"
+#include "platform/model/class.h"
 #include "platform/model/result_table.h"
 #include "session/end_session.h"
 #include "session/session.h"
@@ -285,6 +290,115 @@ TEST_F(BackupType, SynchronisationObjectsFollowTheMaster)
     EXPECT_THAT(ids(), testing::IsEmpty());
     Local()->stBackup.pstSycObj = nullptr;
     FreeBlock(objects);
+}
+
+// ---- The records of checkpoints
+
+class CheckpointRows : public BackupType
+{
+protected:
+    // A class whose images are long enough for two of them to cross the end of a chunk.
+    static constexpr uint32_t LONG_CLASS = 0x09BF6171;
+    void SetUp() override
+    {
+        BackupType::SetUp();
+        ASSERT_EQ(CFG_GetMasterDBID(&db, Local()), 0u);
+        ASSERT_EQ(MIM_LIB_GetCkpinfoTblId(0, db, &table, Local()), 0u);
+        MIM_CLASS_INFO info{};
+        ASSERT_EQ(MIM_LIB_GetCfgClassInfo(db, LONG_CLASS, &info, Local()), 0u);
+        length = info.uiRecLen + 16;
+        ASSERT_GT(length, 512u);
+    }
+    void Add(uint32_t number, bool old)
+    {
+        auto image = [&](char fill) {
+            auto *bytes = NewBlock<char>(Local(), length);
+            memset(bytes, fill, length);
+            return bytes;
+        };
+        MIM_CKP_INFO row{.uiCid = LONG_CLASS, .uiIid = number, .uiCkpNo = 7, .pAddr = image(char(number)), .usOp = 1};
+        row.pOldAddr = old ? image(char(number + 1)) : nullptr;
+        row.uiSno = number;
+        ASSERT_EQ(MIM_LIB_InsertOneCkpinfoRec(db, table, &row, Local()), 0u);
+    }
+    // Every row, with its images.
+    std::map<uint32_t, std::string> Rows()
+    {
+        std::map<uint32_t, std::string> rows;
+        uint32_t select = 0;
+        EXPECT_EQ(CMF_TPC_BeginSelect(CFG_DB_NONE, db, table, nullptr, nullptr, &select), 0u);
+        for (;;) {
+            MIM_CKP_INFO row;
+            CMF_DB_RECBUF buffer{0, 1, sizeof row, 0, reinterpret_cast<uint8_t *>(&row)};
+            if (CMF_TPC_FetchSelectRec(CFG_DB_NONE, select, &buffer))
+                break;
+            std::string &text = rows[row.uiSno] = std::to_string(row.uiCkpNo) + "," + std::to_string(row.usOp) + ":";
+            for (const void *image : {row.pAddr, row.pOldAddr})
+                text += image ? std::string(static_cast<const char *>(image), length) : "none";
+        }
+        CMF_TPC_EndSelect(CFG_DB_NONE, select);
+        return rows;
+    }
+    Chunks Send()
+    {
+        CFG_BAK_CKP_CURSOR cursor{.selectId = 0, .DepDBId = db, .tableId = table};
+        EXPECT_EQ(CMF_TPC_BeginSelect(CFG_DB_NONE, db, table, nullptr, nullptr, &cursor.selectId), 0u);
+        Chunks chunks = Extract(80, &cursor);
+        CMF_TPC_EndSelect(CFG_DB_NONE, cursor.selectId);
+        for (std::string &chunk : chunks) {
+            auto turn = [&](uint32_t order) {
+                CFG_BO_HA_VrCheckPointInfoReverse(uint32_t(chunk.size()), chunk.data(), order, Local());
+            };
+            const std::string host = chunk;
+            turn(1);
+            EXPECT_NE(chunk, host);
+            turn(0);
+            EXPECT_EQ(chunk, host);
+        }
+        return chunks;
+    }
+    uint32_t db = 0, length = 0;
+    uint16_t table = 0;
+};
+
+TEST_F(CheckpointRows, ArriveWholeWhereverTheyWereCut)
+{
+    for (uint32_t number = 1; number <= 120; ++number)
+        Add(number, number % 3 != 0);
+    const auto before = Rows();
+    ASSERT_EQ(before.size(), 120u);
+    Chunks chunks = Send();
+    std::set<uint32_t> parts;
+    for (const std::string &chunk : chunks) {
+        EXPECT_LE(chunk.size(), CFG_BAK_CKP_CHUNK_MAX);
+        CFG_BAK_CKP_ROW row;
+        for (size_t at = sizeof(CFG_BAK_CKP_CHUNK); at + sizeof row <= chunk.size();) {
+            memcpy(&row, &chunk[at], sizeof row);
+            parts.insert(row.uiPart);
+            at += sizeof row + row.usAtomLen * (row.uiPart == CFG_CKPROW_WHOLE && !row.uiNoOld ? 2 : 1);
+        }
+    }
+    EXPECT_THAT(parts, testing::IsSupersetOf({CFG_CKPROW_WHOLE, CFG_CKPROW_FIRST, CFG_CKPROW_SECOND}));
+
+    MIM_LIB_CKP_ClearAllCkpAndCkpMngRecs(CFG_SESSION_NONE, Local());
+    ASSERT_TRUE(Rows().empty());
+    Local()->SynCfgIdConfigFlag = 0;
+    EXPECT_EQ(Restore(80, chunks), 0u);
+    EXPECT_EQ(Rows(), before);
+    EXPECT_EQ(Local()->SynCfgIdConfigFlag, 1);
+    EXPECT_EQ(Local()->stBackup.uiCkpFailedPoint, 0u);
+}
+
+TEST_F(CheckpointRows, AnIncompleteCheckpointIsDropped)
+{
+    for (uint32_t number = 1; number <= 60; ++number)
+        Add(number, true);
+    Chunks chunks = Send();
+    MIM_LIB_CKP_ClearAllCkpAndCkpMngRecs(CFG_SESSION_NONE, Local());
+    for (std::string chunk : chunks)
+        for (size_t length : {size_t(0), size_t(11), size_t(40), chunk.size() - 1})
+            EXPECT_EQ(Restore(80, {chunk.substr(0, length)}), 0u);
+    EXPECT_EQ(Local()->stBackup.pvCkpFirstPart, nullptr);
 }
 
 } // namespace
