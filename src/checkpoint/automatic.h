@@ -38,6 +38,7 @@ struct CFG_CYCLE_CKP_CB {
     uint32_t uiCommitId;                 // candidate for the next record
     uint32_t uiPreCommitId;              // names the file that the DBMS component writes
     CFG_BAK_CYCLE_CKP_EVT astFileBak[2]; // an event reads its own until it is over; by its kind
+    CFG_BAK_CYCLE_CKP stStateBak;        // the same for the state
 };
 
 extern "C" {

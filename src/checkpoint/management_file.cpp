@@ -2,7 +2,6 @@
 
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/commit_checkpoint.h"
@@ -49,16 +48,6 @@ uint32_t Write(uint32_t uiVsId, const char *szName, const DLL_LIST &stList, cons
 
 // ---- Reading ---------------------------------------------------------------------------------------
 
-void ReverseNumbers(CFG_CKP_REC &stRec)
-{
-    stRec.uiCommitId = __builtin_bswap32(stRec.uiCommitId);
-    stRec.uiCkpCrc = __builtin_bswap32(stRec.uiCkpCrc);
-    stRec.uiSize = __builtin_bswap32(stRec.uiSize);
-    stRec.Client = __builtin_bswap32(stRec.Client);
-    stRec.stTime.usYear = __builtin_bswap16(stRec.stTime.usYear);
-    stRec.uiReserved = __builtin_bswap32(stRec.uiReserved);
-}
-
 // The records of a file, in the form of today.
 class Records
 {
@@ -82,7 +71,7 @@ public:
     {
         memcpy(&stRec, &content[ulBegin + ulIndex * uiRecLen], uiRecLen);
         if (bReverse)
-            ReverseNumbers(stRec);
+            ReverseCkpRec(stRec);
         for (auto &[szText, ulSize] :
              std::initializer_list<std::pair<char *, size_t>>{{stRec.szCommitId, sizeof(stRec.szCommitId)},
                                                               {stRec.UserName, sizeof(stRec.UserName)},
@@ -97,20 +86,6 @@ private:
     bool bReverse;
     size_t ulBegin = 0;
 };
-
-uint32_t ReadWhole(const char *szPath, std::vector<uint8_t> &content)
-{
-    const int32_t iLen = KEL_VFS_FileLength(szPath);
-    FILE *pFile = iLen < 0 ? nullptr : CMF_VFS_FOpen(szPath, "rb");
-    if (!pFile) {
-        CFG_DEBUG("Maybe the file %s is not exist.", szPath);
-        return CFG_ERR_FILE_READ_FAILED;
-    }
-    content.resize(iLen);
-    const bool bAll = iLen == 0 || KEL_VFS_FRead(pFile, content.data(), static_cast<uint32_t>(iLen)) == iLen;
-    CMF_VFS_FClose(pFile);
-    return bAll ? CFG_OK : Fail(CFG_ERR_FILE_READ_FAILED, "VFS_FRead");
-}
 
 // Whether a record that was read still means a checkpoint of its list.
 bool IsUsable(const CFG_CKP_REC &stRec, const DLL_LIST &stList, bool bNormal, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
@@ -223,6 +198,30 @@ void EmptyLists(CFG_VS_CKP_CB &stCkpCb, CFG_LOCAL_DATA *pstLocal)
 
 } // namespace
 
+void ReverseCkpRec(CFG_CKP_REC &stRec)
+{
+    stRec.uiCommitId = __builtin_bswap32(stRec.uiCommitId);
+    stRec.uiCkpCrc = __builtin_bswap32(stRec.uiCkpCrc);
+    stRec.uiSize = __builtin_bswap32(stRec.uiSize);
+    stRec.Client = __builtin_bswap32(stRec.Client);
+    stRec.stTime.usYear = __builtin_bswap16(stRec.stTime.usYear);
+    stRec.uiReserved = __builtin_bswap32(stRec.uiReserved);
+}
+
+uint32_t ReadMngFile(const char *szPath, std::vector<uint8_t> &content)
+{
+    const int32_t iLen = KEL_VFS_FileLength(szPath);
+    FILE *pFile = iLen < 0 ? nullptr : CMF_VFS_FOpen(szPath, "rb");
+    if (!pFile) {
+        CFG_DEBUG("Maybe the file %s is not exist.", szPath);
+        return CFG_ERR_FILE_READ_FAILED;
+    }
+    content.resize(iLen);
+    const bool bAll = iLen == 0 || KEL_VFS_FRead(pFile, content.data(), static_cast<uint32_t>(iLen)) == iLen;
+    CMF_VFS_FClose(pFile);
+    return bAll ? CFG_OK : Fail(CFG_ERR_FILE_READ_FAILED, "VFS_FRead");
+}
+
 uint32_t CFG_InitCkpMngFileHeader(CFG_CKP_MNG_FILE_HEAD *pstHead, CFG_LOCAL_DATA *)
 {
     if (!pstHead)
@@ -270,7 +269,7 @@ uint32_t CFG_RestoreCkpCBProc(uint32_t uiNormal, CFG_VS_CKP_CB *pstCkpCb, uint32
         return CFG_OK;
     }
     std::vector<uint8_t> content;
-    if (uint32_t uiRet = ReadWhole(szPath, content))
+    if (uint32_t uiRet = ReadMngFile(szPath, content))
         return uiRet;
     const Records records(content);
     const bool bWhole = records.IsWhole();

@@ -1,6 +1,8 @@
 // The checkpoint lists survive a restart in two files of the management directory: the normal
 // list with the base at its end, and the labelled list. A file is replaced as a whole or not at all.
 #pragma once
+#include <vector>
+
 #include "checkpoint/control_block.h"
 
 inline constexpr char CFG_CKP_MNG_FILE[] = "commit_checkpoint.chk";
@@ -31,6 +33,10 @@ struct CFG_CKP_REC_OLD {
 #pragma pack(pop)
 static_assert(sizeof(CFG_CKP_MNG_FILE_HEAD) == 16 && sizeof(CFG_CKP_REC_OLD) == 464);
 inline constexpr uint32_t CFG_CKP_REC_LEN_V1 = 396; // the same record with a label of 21 bytes
+
+uint32_t ReadMngFile(const char *szPath, std::vector<uint8_t> &content);
+// A record of a board with the other byte order.
+void ReverseCkpRec(CFG_CKP_REC &stRec);
 
 extern "C" {
 
