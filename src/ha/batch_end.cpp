@@ -28,7 +28,6 @@ constexpr uint32_t ENV_BOARD = 0, ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t BAK_USER_SESSIONS = 56, BAK_BUILDRUN_START = 31;
 constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 3;
 constexpr uint32_t FAIL_ALARM_DISK = 0, FAIL_ALARM_OTHER = 1; // kinds of the backup-failure alarm
-constexpr uint32_t MESSAGE_TEXT = 512;
 
 // The standby's answer to the comparison of the running databases.
 struct __attribute__((packed)) VERIFY_ANSWER {
@@ -135,11 +134,9 @@ uint32_t DiagnoseCopy(uint32_t uiRet, const char *szFile, CFG_LOCAL_DATA *pstLoc
     const bool bLow = uiSize && CMF_IsDiskLow(szFolder, uiSize, pstLocal->stHead.pvMem);
     if (uiSize)
         Note("BkpPhyRdb", bLow);
-    char szText[MESSAGE_TEXT];
-    snprintf(szText, sizeof(szText),
+    CMF_Diag(pstLocal->ThisCid, uiRet,
              "DirName=%s, isDirExsit=%u, MemFile=%s, isFileExsit=%u, ErrCode=0x%x, FileSize=%d, bDiskLow=%d.\r\n",
              szFolder, KEL_VFS_IsDirExist(szFolder), szFile, bFile, uiErrno, uiSize, bLow);
-    CMF_Diag(pstLocal->ThisCid, uiRet, "%s", szText);
     return uiRet;
 }
 
