@@ -1,0 +1,48 @@
+// Times that come again each day or every few days.
+#include "file/local_backup.h"
+
+#include <algorithm>
+
+#include "frame/failure.h"
+
+namespace
+{
+
+constexpr uint32_t DAY_SECONDS = 86400, DAY_MS = 86400000;
+
+// In steps that a 32-bit number of milliseconds holds.
+void MoveByDays(QEB_SYSTIME *pstTime, uint32_t uiDays, uint32_t (*pfnMove)(QEB_SYSTIME *, uint32_t))
+{
+    constexpr uint32_t STEP = 30;
+    for (uint32_t uiStep; uiDays; uiDays -= uiStep) {
+        uiStep = std::min(uiDays, STEP);
+        if (uint32_t uiRet = pfnMove(pstTime, uiStep * DAY_MS))
+            return void(Fail(uiRet, "MoveByDays"));
+    }
+}
+
+} // namespace
+
+uint32_t CFG_CalcNextTime(const uint8_t *pucHourMinute, QEB_SYSTIME *pstNext, uint32_t uiPeriodMs, CFG_LOCAL_DATA *)
+{
+    if (!pucHourMinute || !pstNext)
+        return CFG_ERR_PARA_NULLPTR;
+    const auto [ucHour, ucMinute] = std::pair(pucHourMinute[0], pucHourMinute[1]);
+    QEB_SYSTIME stNow{};
+    if (uint32_t uiRet = QEB_Local_SystimeGet(&stNow))
+        return Fail(uiRet, "SystimeGet");
+    *pstNext = {
+        .usYear = stNow.usYear, .ucMonth = stNow.ucMonth, .ucDay = stNow.ucDay, .ucHour = ucHour, .ucMinute = ucMinute};
+    const bool bLater = ucHour > stNow.ucHour || (ucHour == stNow.ucHour && ucMinute > stNow.ucMinute);
+    return bLater ? uint32_t{CFG_OK} : KEL_SystimeAddSafe(pstNext, uiPeriodMs);
+}
+
+void CFG_NextTimeAddSomeSeconds(QEB_SYSTIME *pstTime, uint32_t uiSeconds)
+{
+    MoveByDays(pstTime, uiSeconds / DAY_SECONDS + (uiSeconds % DAY_SECONDS != 0), KEL_SystimeAddSafe);
+}
+
+void CFG_NextTimeDelSomeSeconds(QEB_SYSTIME *pstTime, uint32_t uiSeconds)
+{
+    MoveByDays(pstTime, uiSeconds / DAY_SECONDS, KEL_SystimeDecSafe);
+}

@@ -1,0 +1,127 @@
+// The checkpoints that the board takes by itself, one a day.
+#include <filesystem>
+
+#include "checkpoint/automatic_schedule.h"
+#include "checkpoint/delete_checkpoint.h"
+#include "checkpoint/user_label.h"
+#include "frame/list.h"
+#include "tests/fixture/board.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace
+{
+
+class AutomaticCheckpoints : public BoardScenario
+{
+protected:
+    static constexpr uint32_t MINUTE_MS = 60000;
+
+    // Checkpoints at half past two, on a board that starts on 1 January.
+    void SetUp() override
+    {
+        BoardScenario::SetUp();
+        GoTo(1, 1);
+        const CFG_AUTO_CKP_REC record{0, 0, 2, 30};
+        EXPECT_EQ(CFG_AutoCheckPointSet(&record, Local()), 0u);
+    }
+    void GoTo(uint8_t month, uint8_t day, uint8_t hour = 2)
+    {
+        const QEB_SYSTIME time{.usYear = 2027, .ucMonth = month, .ucDay = day, .ucHour = hour, .ucMinute = 27};
+        PLT_SetWallClock(&time);
+    }
+    // Lets the clock pass the time on that day, after a change unless there is none.
+    void Pass(uint8_t month, uint8_t day, bool changes = true)
+    {
+        GoTo(month, day);
+        if (changes) {
+            User user(*this);
+            EXPECT_EQ(user.Edit("port port1 mtu " + std::to_string(++mtu)), 0u);
+            EXPECT_EQ(user.Commit(), 0u);
+            EXPECT_EQ(user.End(), 0u);
+        }
+        Wait(4); // the timer looks at the clock once a minute
+    }
+    void Wait(uint32_t minutes)
+    {
+        Run([] { return false; }, minutes * MINUTE_MS);
+    }
+
+    CFG_CYCLE_CKP_CB &Block() const { return *CFG_CycleCkp_GetCtrlCb(0, Local()); }
+    static std::vector<std::string> Labels(const DLL_LIST &list)
+    {
+        std::vector<std::string> labels;
+        for (const CFG_CKP_INFO &one : ListOf<CFG_CKP_INFO>(list))
+            labels.push_back(one.stRec.UserLabel);
+        return labels;
+    }
+    std::vector<std::string> Days() const { return Labels(Block().stDailyList); }
+    std::vector<std::string> Months() const { return Labels(Block().stMonthlyList); }
+    static std::vector<std::string> Files()
+    {
+        std::vector<std::string> names;
+        for (const auto &entry : std::filesystem::directory_iterator(Real("home/$_checkpoint")))
+            if (entry.path().filename().string().starts_with("SYSTEM"))
+                names.push_back(entry.path().filename());
+        std::sort(names.begin(), names.end());
+        return names;
+    }
+    uint32_t mtu = 2000;
+};
+
+TEST_F(AutomaticCheckpoints, EachDayWithAChangeLeavesOne)
+{
+    Pass(1, 1);
+    Pass(1, 2, false);
+    Pass(1, 3);
+    EXPECT_THAT(Days(), ElementsAre("20270101", "20270103"));
+    EXPECT_THAT(Files(), ElementsAre("SYSTEM_20270101.chk", "SYSTEM_20270103.chk"));
+    Restart();
+    EXPECT_THAT(Days(), ElementsAre("20270101", "20270103"));
+    EXPECT_THAT(Files(), SizeIs(2));
+}
+
+// Ten days stay, and of each month before them the last one.
+TEST_F(AutomaticCheckpoints, OldOnesMakeRoom)
+{
+    for (uint8_t month = 1; month <= 7; ++month)
+        for (uint8_t day : {1, 2})
+            Pass(month, day);
+    for (uint8_t day = 3; day <= 10; ++day)
+        Pass(7, day);
+    EXPECT_THAT(Days(), SizeIs(CFG_CYCLE_CKP_DAILY_NUM));
+    EXPECT_THAT(Months(), ElementsAre("20270202", "20270302", "20270402", "20270502", "20270602"));
+    EXPECT_THAT(Files(), SizeIs(15));
+}
+
+// A save that fails is tried again after ten minutes.
+TEST_F(AutomaticCheckpoints, AFullDiskOnlyPutsItOff)
+{
+    PLT_SetDiskFree(0);
+    Pass(1, 1, false);
+    EXPECT_THAT(Days(), IsEmpty());
+    PLT_SetDiskFree(UINT32_MAX);
+    Wait(10);
+    EXPECT_THAT(Days(), ElementsAre("20270101"));
+}
+
+TEST_F(AutomaticCheckpoints, AUserDeletesThemByDateOrNumber)
+{
+    for (uint8_t day : {1, 2, 3})
+        Pass(1, day);
+    User user(*this);
+    CFG_USER_LABEL_CKP_REC byDate{.szLabel = "20270102", .uiOper = 1};
+    EXPECT_EQ(Ask(user.Session().Act(0x08156203, board::BytesOf(byDate), 3)).result, 0u);
+    EXPECT_THAT(Days(), ElementsAre("20270101", "20270103"));
+    CFG_TAG_CKP_REC byNumber{};
+    const uint32_t number =
+        CFG_CYCLE_CKP_BASE_NUM + CFG_CycleCkp_GetNodeByUserLabel(0, "20270101", Local())->stRec.uiCommitId;
+    std::to_string(number).copy(byNumber.szCommitId, sizeof byNumber.szCommitId - 1);
+    EXPECT_EQ(Ask(user.Session().Act(CFG_ACTION_TAG_CKP, board::BytesOf(byNumber), 2)).result, 0u);
+    EXPECT_THAT(Days(), ElementsAre("20270103"));
+    EXPECT_THAT(Files(), ElementsAre("SYSTEM_20270103.chk"));
+}
+
+} // namespace
