@@ -53,6 +53,7 @@ void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid)
     stLocal.stBackupCb.PromtPrimarySession = CFG_SESSION_NONE;
     stLocal.stBackupCb.uiBatchTransId = CFG_TRANS_NONE;
     stLocal.stHa.uiSpecificTdbId = CFG_DB_NONE;
+    stLocal.stHa.uiIssuBakTransId = CFG_TRANS_NONE;
     stLocal.stFile.ucSaveType = CFG_SAVE_NONE;
     stLocal.stVerifyMock.uiPeriod = CFG_VERIFY_PERIOD;
     InitVsHandles(pstLocal);

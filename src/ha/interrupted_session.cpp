@@ -1,7 +1,6 @@
 #include "ha/interrupted_session.h"
 
 #include "backup/switch_over.h"
-#include "checkpoint/file_name.h"
 #include "checkpoint/rollback_end.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -10,6 +9,7 @@
 #include "frame/own_request.h"
 #include "frame/queue.h"
 #include "frame/vs_handle.h"
+#include "restore/auto_execution.h"
 #include "session/candidate.h"
 #include "session/lock.h"
 #include "session/session.h"
@@ -111,17 +111,6 @@ void SweepSession(VEC_VECTOR *pstEntries, CFG_SESSION_CB *pstSession, CFG_LOCAL_
     }
 }
 
-void EndSystemCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
-{
-    if (uint32_t uiRet = CFG_UpdateTransFlag(usSessionId, 0, pstLocal))
-        Fail(uiRet, "UpdateTrans");
-    if (uint32_t uiRet = CFG_SetSysResvSsnVr(usSessionId, 0, pstLocal))
-        Fail(uiRet, "SetSysResv");
-    CFG_SetUsrCfgChgFlag(usSessionId, 0, pstLocal);
-    CFG_ResetSysRescSession4InnerConfig(usSessionId, pstLocal);
-    CFG_SetCkpSaveFlag(usSessionId, 0);
-}
-
 void EndUserCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     DEP_SessionClearDepositoryWithLock(usSessionId);
@@ -220,7 +209,7 @@ uint32_t CFG_CommitTerRspOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_
     if (!IsOwn(CFG_CommMsgSendIdGet(pstMsg), pstLocal))
         return CFG_OK;
     const uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
-    usSessionId < FIRST_USER_SESSION ? EndSystemCommit(usSessionId, pstLocal) : EndUserCommit(usSessionId, pstLocal);
+    usSessionId < FIRST_USER_SESSION ? ResetSystemSession(usSessionId, pstLocal) : EndUserCommit(usSessionId, pstLocal);
     uint32_t uiLrID = 0, uiVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");

@@ -23,5 +23,9 @@ struct CFG_HA_LOCAL {
     DLL_LIST stSmoothList;          // CFG_SMOOTH_TRANS of types 3 and 6
     uint32_t uiOfflineDetect;
 
+    // This board starts for an upgrade
+    uint32_t uiIssuEcmCid;     // the ECM that it waits for; 0 none
+    uint32_t uiIssuBakTransId; // the batch that is answered at its end; CFG_TRANS_NONE none
+
     uint32_t uiSpecificTdbId; // of the running specific synchronisation; 0xFFFFFFFF none
 };

@@ -60,7 +60,7 @@ void DropOldRequests(CFG_LOCAL_DATA *pstLocal)
 
 } // namespace
 
-void ResetAutoExecSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+void ResetSystemSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiRet = CFG_UpdateTransFlag(usSessionId, 0, pstLocal))
         Fail(uiRet, "UpdateTrans");
@@ -198,7 +198,7 @@ uint32_t CFG_AutoExecOverOnBuildrunAutoExecEnd(DMS_MSG *pstRsp, CFG_LOCAL_DATA *
 {
     if (!pstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "AutoExecEnd");
-    ResetAutoExecSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
+    ResetSystemSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     return EndAutoExecRequest(pstRsp, {EVENT_ANSWER, "BuildrunReady-AutoExecFail", "BuildrunReady-AutoExecWrong"},
                               pstLocal);
 }

@@ -35,7 +35,7 @@ struct AutoExecEnd {
 // recorded.
 uint32_t EndAutoExecRequest(DMS_MSG *pstRsp, const AutoExecEnd &stEnd, CFG_LOCAL_DATA *pstLocal);
 // The script may have worked in the request's session: back to how it is lent.
-void ResetAutoExecSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+void ResetSystemSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

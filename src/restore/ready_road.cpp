@@ -127,7 +127,7 @@ uint32_t CFG_Comp_AutoExecOverOnAutoExecWait(void *pvArg, uint32_t *puiSwitch, C
     auto *pstRsp = static_cast<DMS_MSG *>(pvArg);
     if (!pstRsp || !puiSwitch)
         return Fail(CFG_ERR_PARA_NULLPTR, "AutoExecOver");
-    ResetAutoExecSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
+    ResetSystemSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     BackupMaxVsId(pstLocal);
     if (uint32_t uiRet = EndAutoExecRequest(pstRsp, {EVENT_ANSWER, "AutoExecFail", "AutoExecWrong"}, pstLocal))
         return uiRet;
@@ -186,7 +186,7 @@ uint32_t CFG_Comp_AutoExecOverOnSwitchAutoExecWait(void *pvArg, uint32_t *puiSwi
     // Whatever fails below, the new active board must come to work.
     *puiSwitch = 1;
     CFG_SetCurrentCompFsm(pstLocal);
-    ResetAutoExecSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
+    ResetSystemSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     if (uint32_t uiRet = EndAutoExecRequest(
             pstRsp, {EVENT_ANSWER, "PromptPrimary-AutoExecFail", "PromptPrimary-AutoExecWrong"}, pstLocal))
         return Fail(uiRet, "GetMsgCon");

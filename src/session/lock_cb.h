@@ -10,8 +10,9 @@ struct CFG_LOCK_NODE {
     uint8_t IsReLock;
     uint32_t LockEvt; // why it is held; refused requesters are told
     uint16_t LockLevel;
-    uint8_t IsTransLock; // 1: belongs to a running transaction and survives an ordinary unlock
-    uint32_t CheckNum;   // long-time ticks for which it has been held
+    uint8_t IsTransLock;   // 1: belongs to a running transaction and survives an ordinary unlock
+    uint32_t CheckNum;     // long-time ticks for which it has been held
+    uint32_t uiCommitMark; // what another component has noted with the lock
 };
 
 // A request for a configuration lock, on the caller's stack.

@@ -1,0 +1,103 @@
+// Scripts lock the configuration by message.
+#include "frame/failure.h"
+#include "frame/message.h"
+#include "ha/script_lock.h"
+#include "session/lock.h"
+#include "tests/fixture/agent.h"
+#include "tests/fixture/board.h"
+
+namespace
+{
+
+class ScriptLockTest : public BoardScenario
+{
+protected:
+    void SetUp() override
+    {
+        BoardScenario::SetUp();
+        script = std::make_unique<User>(*this);
+        script->EndTransaction();
+        pstLocal = Local();
+        agent = std::make_unique<TestAgent>(); // at the board's partners
+    }
+    uint32_t Ask(uint16_t usOperation, uint8_t ucType, uint8_t ucFlag = 0, uint32_t uiMs = 0)
+    {
+        struct __attribute__((packed)) {
+            CFG_CFGI_BLOCK stHead;
+            uint32_t uiWords = 2, auiWords[2]{};
+            CFG_SCRIPT_LOCK_PARA stPara;
+        } stRequest{.stHead = {usOperation, 24}, .stPara = {7, script->Id(), ucFlag, ucType, uiMs}};
+        auto *pucBytes = reinterpret_cast<const uint8_t *>(&stRequest);
+        Msg request(agent->Make(CFG_CFGI_LOCK_VR_CONFIG, script->Id(), 0, {pucBytes, pucBytes + sizeof(stRequest)}, 1));
+        DMS_MSG *pstRsp = nullptr;
+        CFG_LockUnLockVrCfgOrgReqOnNormal(request.get(), pstLocal, &pstRsp);
+        Msg answer(pstRsp);
+        uint32_t uiResult = 0xDEAD;
+        if (pstRsp)
+            memcpy(&uiResult, reinterpret_cast<uint8_t *>(pstRsp) + 44, sizeof(uiResult));
+        return uiResult;
+    }
+    uint32_t Lock(uint8_t ucType, uint8_t ucFlag = 0, uint32_t uiMs = 0)
+    {
+        return Ask(CFG_BLOCK_SCRIPT_LOCK, ucType, ucFlag, uiMs);
+    }
+    uint32_t Unlock(uint8_t ucType) { return Ask(CFG_BLOCK_SCRIPT_UNLOCK, ucType); }
+    bool IsLocked() const
+    {
+        const CFG_LOCK_CB &stLock = CFG_GetLrCtrlCB(pstLocal->uiLrID, 0, pstLocal)->stCfgLock;
+        return stLock.usShareNum || stLock.usExclusiveNum;
+    }
+    static uint32_t Saving()
+    {
+        uint32_t uiFlag = 0;
+        DEP_GetDoingSaveOpFlag(g_pstCfgThis->uiLrID, 0, &uiFlag);
+        return uiFlag;
+    }
+
+    std::unique_ptr<User> script;
+    std::unique_ptr<TestAgent> agent;
+    CFG_LOCAL_DATA *pstLocal = nullptr;
+};
+
+TEST_F(ScriptLockTest, LocksExcludeEachOtherAndEnd)
+{
+    EXPECT_EQ(Lock(10), CFG_ERR_PARA_INVALID);
+    EXPECT_EQ(Ask(98, 0), CFG_ERR_PARA_INVALID);
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_EXCLUSIVE), CFG_OK);
+    EXPECT_EQ(pstLocal->stScriptLock.usSsnId, script->Id());
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SHARE_ALONE), 0x008002FAu);
+    EXPECT_EQ(Unlock(CFG_SCRIPT_LOCK_SHARE_ALONE), CFG_OK); // of another kind: it stays
+    EXPECT_TRUE(IsLocked());
+    EXPECT_EQ(Unlock(CFG_SCRIPT_LOCK_EXCLUSIVE), CFG_OK);
+    EXPECT_FALSE(IsLocked());
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SHARE_ALONE), CFG_OK);
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SHARE_ALONE), 0x00801FB8u);
+    EXPECT_EQ(Unlock(CFG_SCRIPT_LOCK_SHARE_ALONE), CFG_OK);
+    EXPECT_FALSE(IsLocked());
+}
+
+TEST_F(ScriptLockTest, ATimedLockEndsWithItsTemporarySession)
+{
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_EXCLUSIVE, 1, 5000), CFG_OK);
+    const uint16_t usTemporary = pstLocal->stScriptLock.usSsnId;
+    EXPECT_NE(usTemporary, script->Id());
+    PLT_Advance(4900);
+    EXPECT_TRUE(IsLocked());
+    PLT_Advance(200);
+    EXPECT_FALSE(IsLocked());
+    EXPECT_EQ(DEP_GetSessionCB(usTemporary), nullptr);
+}
+
+TEST_F(ScriptLockTest, SavesWaitForTheScriptAndNoLonger)
+{
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE, 1, 5000), CFG_OK);
+    EXPECT_EQ(Saving(), 1u);
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SAVE), CFG_ERR_SYSTEM_BUSY);
+    PLT_Advance(5100); // nobody unlocks
+    EXPECT_EQ(Saving(), 0u);
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE), CFG_OK);
+    EXPECT_EQ(Unlock(CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE), CFG_OK);
+    EXPECT_EQ(Saving(), 0u);
+}
+
+} // namespace
