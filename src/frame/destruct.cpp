@@ -1,5 +1,7 @@
 #include "frame/destruct.h"
 
+#include <utility>
+
 #include "checkpoint/control_block.h"
 #include "commit/edit_flow.h"
 #include "debug/active_alarm.h"
@@ -175,6 +177,7 @@ uint32_t CFG_DestoryPerModule(CFG_LOCAL_DATA *pstLocal)
     if (!pstLocal)
         return CFG_ERR_COMPMSG_INVALID;
     FreeBlock(pstLocal->pstPerfTrace);
+    FreeBlock(std::exchange(pstLocal->stBackup.pvCkpFirstPart, nullptr));
     pstLocal->pstPerfTrace = nullptr;
     return CFG_OK;
 }
