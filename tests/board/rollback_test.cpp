@@ -6,6 +6,8 @@
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback.h"
 #include "checkpoint/rollback_pass.h"
+#include "session/cli_gone.h"
+#include "session/lock.h"
 #include "session/session.h"
 #include "tests/fixture/board.h"
 
@@ -23,6 +25,11 @@ protected:
     uint32_t Rollback(User &user, const Earlier &earlier)
     {
         return Ask(user.Session().Rollback(earlier), ENOUGH_MS).result;
+    }
+    // One that is answered later.
+    static board::Task<board::Reply> Begin(User &user, Earlier earlier)
+    {
+        co_return co_await user.Session().Rollback(earlier);
     }
     static void Commit(User &user, const std::string &lines, const std::string &label = "")
     {
@@ -124,6 +131,93 @@ TEST_F(RollbackScenario, WhatCannotBeFoundChangesNothing)
         EXPECT_EQ(Running(), before);
     }
     ExpectNothingLeft(user);
+}
+
+// What the command line cannot bring back is told, and the configuration stays as near as it came.
+TEST_F(RollbackScenario, DifferencesThatStayAreListed)
+{
+    User user(*this);
+    std::ofstream(Real("home/hard.cfg")) << "port port1 mtu 16001\r\n"; // the database refuses it
+    const std::string before = Running();
+    EXPECT_EQ(Rollback(user, {.file = "hard.cfg"}), 0u);
+    EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_DIFF_LEFT);
+    EXPECT_EQ(Running(), before);
+    std::ifstream result(File(CFG_ROLLBACK_RESULT_FILE));
+    const std::string text{std::istreambuf_iterator<char>(result), {}};
+    EXPECT_THAT(text, HasSubstr("!There are still several differences as follow:"));
+    EXPECT_THAT(text, HasSubstr("port port1 mtu 16001"));
+    ExpectNothingLeft(user);
+}
+
+// A partner that falls silent in the midst of it.
+struct Silence {
+    uint16_t state;
+    uint32_t partner;
+    uint32_t ms; // until it is given up
+    uint32_t result;
+};
+class SilentRollback : public RollbackScenario, public testing::WithParamInterface<Silence>
+{
+};
+
+TEST_P(SilentRollback, IsGivenUp)
+{
+    User user(*this), other(*this);
+    Commit(user, "port port5 mtu 2000");
+    ASSERT_EQ(other.Edit("port port6 mtu 2000"), 0u);
+    board::Task<board::Reply> answer = Begin(user, {.commits = 1});
+    const CFG_SESSION_CB &session = *DEP_GetSessionCB(user.Id());
+    while (session.usState != GetParam().state && !answer.Done() && PLT_Step())
+        ;
+    ASSERT_EQ(session.usState, GetParam().state);
+    PLT_RemovePeer(GetParam().partner, false);
+
+    PLT_RunUntilIdle(1000);
+    if (!answer.Done()) { // nobody else changes anything meanwhile
+        EXPECT_EQ(Rollback(other, {.commits = 1}), CFG_ERR_SYSTEM_BUSY);
+        EXPECT_NE(other.Commit(), 0u);
+    }
+    EXPECT_EQ(Wait(std::move(answer), GetParam().ms + 1000).result, GetParam().result);
+    EXPECT_EQ(Handle().Worksession, CFG_SESSION_NONE);
+    EXPECT_EQ(Handle().uiLastResult,
+              GetParam().result == CFG_INFO_CLI_UNAVAILABLE ? CFG_ROLLBACK_CLI_UNAVAIL : CFG_ROLLBACK_FAILED);
+    EXPECT_EQ(session.usState, CFG_SESSION_STATE_READY);
+    CFG_LOCK_CB *lock = nullptr;
+    EXPECT_EQ(CFG_WhoLockRDB(Local()->uiLrID, 0, Local(), &lock), 0u);
+    EXPECT_EQ(lock->usExclusiveNum + lock->usShareNum, 0);
+}
+
+constexpr uint32_t DBMS = PLT_MakeCid(PLT_TYPE_DBMS, 0, 1), CLI = PLT_MakeCid(PLT_TYPE_CLI, 0, 1);
+INSTANTIATE_TEST_SUITE_P(
+    Stages, SilentRollback,
+    testing::Values(Silence{CFG_SESSION_STATE_ROLLBACK_CFG_DIFF_READY, DBMS, 3600000, CFG_ERR_MSG_PROC_TIME_OUT},
+                    Silence{CFG_SESSION_STATE_ROLLBACK_FIR, CLI, 0, CFG_INFO_CLI_UNAVAILABLE},
+                    Silence{CFG_SESSION_STATE_ROLLBACK_CHECK_FIR, DBMS, 300000, CFG_ERR_ROLLBACK_TIMEOUT}));
+
+// Each allocation on the way fails once.
+TEST_F(RollbackScenario, EndsAlsoWhenMemoryIsShort)
+{
+    const std::string before = Running();
+    for (uint32_t nth = 1, left = 0; left == 0; nth += 1 + nth / 16) {
+        SCOPED_TRACE(nth);
+        User user(*this);
+        Commit(user, "port port1 mtu 2000");
+        const std::string changed = Running();
+        PLT_FailNext(PLT_FAIL_ALLOC, nth);
+        board::Task<board::Reply> answer = Begin(user, {.commits = 1});
+        PLT_RunUntilIdle(5000);
+        for (uint32_t n = 0; n < nth; ++n)
+            left += PLT_MustFail(PLT_FAIL_ALLOC);
+        if (!answer.Done()) // an answer was lost on its way
+            PLT_Advance(2 * 3600000);
+        EXPECT_EQ(Handle().Worksession, CFG_SESSION_NONE);
+        EXPECT_THAT(Running(), testing::AnyOf(before, changed));
+        Commit(user, "port port1 mtu 9000");
+        EXPECT_EQ(Running(), before);
+        EXPECT_EQ(user.End(), 0u);
+        if (HasFailure())
+            break;
+    }
 }
 
 } // namespace
