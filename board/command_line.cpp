@@ -143,7 +143,13 @@ private:
 
     // ---- Commands that others send: "system-view \r\n load configuration changes FILE commit\r\n"
 
-    void Execute(const DMS_MSG &message) { jobs.Start(Load(Copy(message))); }
+    void Execute(const DMS_MSG &message)
+    {
+        if (Message request = Copy(message))
+            jobs.Start(Load(std::move(request)));
+        else
+            Answer(message, CFG_ERR_MALLOC_FAILED).Send();
+    }
 
     Task<uint32_t> Load(Message request)
     {

@@ -259,10 +259,13 @@ private:
         uint32_t block = view.FirstBlock();
         uint32_t cid = block ? message::Load<DEP_OBJ_BLOCK>(view.Byte(block)).uiClassId : 0;
         const MIM_CLASS_INFO *info = cid ? MIM_LIB_SearchClassInfoByCid(cid) : nullptr;
-        if (cid == CLASS_COMMAND)
-            jobs.Start(Carry(Copy(message)));
+        Message request = Copy(message);
+        if (!request)
+            Answer(message, CFG_ERR_MALLOC_FAILED).Send();
+        else if (cid == CLASS_COMMAND)
+            jobs.Start(Carry(std::move(request)));
         else if (info)
-            jobs.Start(HandBack(Copy(message), *info));
+            jobs.Start(HandBack(std::move(request), *info));
         else
             Answer(message, CFG_ERR_CLASS_INVALID).Send();
     }

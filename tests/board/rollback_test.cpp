@@ -198,7 +198,7 @@ INSTANTIATE_TEST_SUITE_P(
 TEST_F(RollbackScenario, EndsAlsoWhenMemoryIsShort)
 {
     const std::string before = Running();
-    for (uint32_t nth = 1, left = 0; left == 0; nth += 1 + nth / 16) {
+    for (uint32_t nth = 1, left = 0; left == 0; ++nth) {
         SCOPED_TRACE(nth);
         User user(*this);
         Commit(user, "port port1 mtu 2000");
