@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/message/message.h"
+#include "platform/message/view.h"
 #include "platform/messaging/messaging.h"
 #include "platform/model/class_block.h"
 #include "platform/model/command_block.h"
@@ -36,10 +37,10 @@ uint16_t TypeOf(const CMF_ATOM *atom)
 class Blocks
 {
 public:
-    explicit Blocks(const DMS_MSG *message)
+    explicit Blocks(const DMS_MSG *msg)
     {
-        auto *bytes = reinterpret_cast<const uint8_t *>(message);
-        size_t length = DMS_MsgLenGet(message);
+        auto *bytes = reinterpret_cast<const uint8_t *>(msg);
+        size_t length = message::View(msg).Length(); // also of copies that the component keeps
         if (length < DATA)
             return;
         m_at = bytes + DATA;

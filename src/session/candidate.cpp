@@ -394,8 +394,9 @@ uint32_t CFG_PrepareSessionRollback(CFG_ROLLBACK_HANDLE *pstHandle, uint32_t uiM
     if (pstHandle->uiRollbackType != ROLLBACK_TO_FILE && pstHandle->uiRollbackType != ROLLBACK_TO_STARTUP)
         return CFG_OK;
     char szPath[sizeof(pstHandle->aucFileName)] = "";
+    const char *szName = CMF_GetFileNameFromPath(pstHandle->aucFileName); // the pass before has left a path
     if (uint32_t uiRet =
-            CFG_MakeStartupFullPath(pstSession->uiLrId, pstSession->uiVrId, pstHandle->aucFileName, szPath, pstLocal))
+            CFG_MakeStartupFullPath(pstSession->uiLrId, pstSession->uiVrId, szName ? szName : "", szPath, pstLocal))
         return Fail(uiRet, "MakeStartupFullPath");
     CopyText(pstHandle->aucFileName, szPath);
     if (CFG_IfSkipBuildrunCheckAndQuickRestore(pstSession->uiLrId, pstSession->uiVrId, szPath, pstLocal)) {

@@ -141,6 +141,7 @@ TEST_F(RollbackScenario, DifferencesThatStayAreListed)
     const std::string before = Running();
     EXPECT_EQ(Rollback(user, {.file = "hard.cfg"}), 0u);
     EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_DIFF_LEFT);
+    EXPECT_EQ(Handle().CommitNo, 1u); // it has had its second chance
     EXPECT_EQ(Running(), before);
     std::ifstream result(File(CFG_ROLLBACK_RESULT_FILE));
     const std::string text{std::istreambuf_iterator<char>(result), {}};

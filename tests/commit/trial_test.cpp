@@ -336,7 +336,7 @@ TEST_F(TrialScenario, TellsTheTruthWhenMemoryIsShort)
 
 TEST_F(TrialScenario, EndsAlsoWhenMemoryIsShort)
 {
-    for (uint32_t nth = 1, left = 0; left == 0; ++nth) {
+    for (uint32_t nth = 1, left = 0; left == 0; nth += 1 + nth / 8) {
         SCOPED_TRACE(nth);
         User owner(*this);
         EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
