@@ -65,6 +65,9 @@ uint32_t CFG_ParseVsysInfoFromQryBuildrunCfgMsg(const DMS_MSG *pstReq, uint32_t 
                                                 uint32_t uiSize, CFG_LOCAL_DATA *pstLocal);
 void CFG_SetVsysQryCfgFileFilterCB(uint32_t uiVsysId, const char *szVsysName, CFG_QUERY_LINE_FILTER *pstFilter);
 
+// Whether a queued request is such a query.
+bool CFG_IsBuildrunQueryContext(const CFG_WAIT_MSG_BUF *pstContext);
+
 uint32_t CFG_CheckSessionForFirstQry(CFG_LOCAL_DATA *pstLocal, uint32_t uiLrID, uint32_t uiVrID, const char *szFile,
                                      uint16_t usSessionId);
 uint32_t CFG_GetCheckpointNameByCommitID(const char *szCommitId, uint32_t uiVrID, char *szName, uint32_t uiSize,

@@ -130,6 +130,7 @@ uint32_t Relay(const DMS_MSG *pstMsg, const DMS_MSG *pstReq, DMS_MSG **ppstRsp)
     CFG_CommMsgSendIdSet(pstCopy, CFG_CommMsgRecvIdGet(pstReq));
     CFG_CommMsgRecvIdSet(pstCopy, CFG_CommMsgSendIdGet(pstReq));
     pstCopy->uiTransNoBe = pstReq->uiTransNoBe;
+    CMF_SetSessionID(pstCopy, CMF_GetSessionID(pstReq)); // the query may have named another one
     *ppstRsp = pstCopy;
     return CFG_OK;
 }
