@@ -277,11 +277,14 @@ uint32_t HandleCfgi(DMS_MSG *pstMsg, uint32_t uiOwnId, CFG_LOCAL_DATA *pstLocal)
 uint32_t FinishDifference(uint32_t uiSender, const ThreadFinish &stFinish, uint32_t uiTransNo, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usQueueId = CFG_QUEUE_NONE;
-    if (uint32_t uiRet = CFG_GetWaitQueueIDByMsg(stFinish.stHead.usSessionId, pstLocal, &usQueueId))
-        return Fail(uiRet, "GetWaitQueue");
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    if (uint32_t uiRet = CFG_GetMsgContext(usQueueId, stFinish.stHead.usSessionId, uiTransNo, pstLocal, &pstContext))
-        return Fail(uiRet, "GetMsgContext");
+    uint32_t uiFound = CFG_GetWaitQueueIDByMsg(stFinish.stHead.usSessionId, pstLocal, &usQueueId);
+    if (!uiFound)
+        uiFound = CFG_GetMsgContext(usQueueId, stFinish.stHead.usSessionId, uiTransNo, pstLocal, &pstContext);
+    if (uiFound) { // given up meanwhile
+        CFG_SynCfgDiffFinishUnwanted(&stFinish.stThread, pstLocal);
+        return Fail(uiFound, "GetMsgContext");
+    }
     uint32_t uiRet = CFG_SynCfgDiffFinishMsgProc(uiSender, &stFinish.stThread, pstLocal);
     if (uiRet) {
         CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);

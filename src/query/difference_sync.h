@@ -70,6 +70,8 @@ uint32_t CFG_SynCfgDiffDeadLoop_ExtInfo(uint32_t *puiHeartHandle, uintptr_t hTid
 
 // On the component's thread: the finish message. A failure leaves the waiting request to the caller.
 uint32_t CFG_SynCfgDiffFinishMsgProc(uint32_t uiSender, const MTHREAD_ID *pstThread, CFG_LOCAL_DATA *pstLocal);
+// The same when nobody waits any more: the thread is free for the next request.
+void CFG_SynCfgDiffFinishUnwanted(const MTHREAD_ID *pstThread, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_IncrSynFinishMsgProc(CFG_SYNDIFF_TASK *pstTask, DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal,
                                   DMS_MSG **ppstRsp);
 
