@@ -259,8 +259,11 @@ Task<uint32_t> Session::Display(std::string &text, uint32_t which)
         return agent.Ask(request.Take(), true);
     };
     Reply reply = co_await ask(START, CFG_MSGTRANS_TYPE_ORG_REQ);
-    if (reply.result)
+    if (reply.result || !reply.message)
         co_return reply.result;
+    text += PageOf(*reply.message); // a file begins at once, and a short one ends, too
+    if (!text.empty() && !CMF_IsMidRsp(reply.message.get()))
+        co_return CFG_OK;
     for (uint8_t phase = CFG_MSGTRANS_TYPE_ORG_REQ;; phase = CFG_MSGTRANS_TYPE_MID_REQ) {
         reply = co_await ask(NEXT, phase);
         if (reply.message)

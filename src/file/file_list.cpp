@@ -283,7 +283,7 @@ uint32_t CFG_QueryFileCheckBegin(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSe
                                  CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t BUSY_FILE_QUERY = 12;
-    if (IsStillQueried(pstLocal)) {
+    if (IsStillQueried(pstLocal) && !IsHeldBy(uiLrID, uiVrID, usSessionId, uiTransNo)) {
         CFG_AddSysBusyInfoCodeParas(pstLocal, BUSY_FILE_QUERY);
         return CFG_ERR_SYSTEM_BUSY;
     }
