@@ -8,6 +8,7 @@
 #include "board/configuration_file.h"
 #include "board/word.h"
 #include "checkpoint/checkpoint_query.h"
+#include "checkpoint/difference_query.h"
 #include "debug/message_print.h"
 
 namespace board
@@ -66,6 +67,8 @@ const Console::Command Console::COMMANDS[] = {
     {"display", "display [current|candidate|startup]", "a configuration; the running one by default", &Console::Display,
      true},
     {"display", "display checkpoints", "what a rollback can go back to, newest first", &Console::Display, true},
+    {"display", "display history [ID]", "what each commit has changed, newest first, or one of them", &Console::Display,
+     true},
     {"changes", "changes", "what the next commit will change", &Console::Changes, true},
     {"validate", "validate", "checks the changes", &Console::Validate, true},
     {"commit", "commit [trial SECONDS] [label NAME]", "makes the changes effective, or confirms a trial",
@@ -257,6 +260,8 @@ Task<uint32_t> Console::Display(std::string words)
                    {"startup", CFG_BUILDRUN_NEXT_STARTUP}};
     if (words == "checkpoints")
         co_return co_await DisplayCheckpoints();
+    if (words == "history" || words.starts_with("history "))
+        co_return co_await DisplayHistory(words.substr(words.find_last_of(' ') + 1));
     for (const auto &source : SOURCES) {
         if (words != source.name)
             continue;
@@ -371,6 +376,25 @@ Task<uint32_t> Console::DisplayCheckpoints()
                record.Descrip);
     }
     co_return CFG_OK;
+}
+
+Task<uint32_t> Console::DisplayHistory(std::string id)
+{
+    std::vector<Session::Condition> conditions;
+    if (id != "history")
+        conditions.push_back({CFG_DIFF_COND_CKP, id + '\0'});
+    std::vector<std::string> pages;
+    uint32_t result = co_await session.Query(pages, CFG_CLASS_CFG_DIFF, conditions);
+    if (result)
+        printf("%s\n", TextOf(result).c_str());
+    for (const std::string &page : pages) {
+        CFG_DIFF_REC record{};
+        page.copy(reinterpret_cast<char *>(&record), sizeof record);
+        std::string text(record.szText, strnlen(record.szText, sizeof record.szText));
+        std::erase(text, '\r');
+        fputs(text.c_str(), stdout);
+    }
+    co_return result;
 }
 
 } // namespace board
