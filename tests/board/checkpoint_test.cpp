@@ -2,8 +2,10 @@
 #include <filesystem>
 
 #include "checkpoint/delete_checkpoint.h"
+#include "checkpoint/rollback_query.h"
 #include "checkpoint/user_label.h"
 #include "frame/list.h"
+#include "query/action.h"
 #include "tests/fixture/board.h"
 
 using testing::ElementsAre;
@@ -221,6 +223,27 @@ TEST_F(CheckpointScenario, LabelsAreSetAndCleared)
     user.reset();
     Restart();
     EXPECT_EQ(Normal()[1], "3new");
+}
+
+TEST_F(CheckpointScenario, TheLastRollbackAndNamedSpansOfTimeCanBeAskedFor)
+{
+    std::vector<std::string> records;
+    EXPECT_EQ(BoardScenario::Wait(user->Session().Query(records, CFG_CLASS_ROLLBACK_RESULT, {})), 0u);
+    ASSERT_EQ(records.size(), 1u);
+    EXPECT_STREQ(records[0].c_str(), "There is no rollback operation since system startup.");
+
+    CFG_CHG_INFO_TIME span{.szIndex = "night", .stStart = {2026, 1, 1, 22, 0, 0}, .stEnd = {2026, 1, 2, 6, 0, 0}};
+    EXPECT_EQ(Ask(user->Session().Act(CFG_CLASS_CHG_INFO_TIME, board::BytesOf(span), 4)).result, 0u);
+    auto ask = [&](uint8_t field, const char *name) {
+        records.clear();
+        EXPECT_EQ(BoardScenario::Wait(
+                      user->Session().Query(records, CFG_CLASS_CHG_INFO_TIME, {{field, std::string(name) + '\0'}})),
+                  0u);
+        return records;
+    };
+    EXPECT_THAT(ask(2, "night"), ElementsAre(std::string(reinterpret_cast<char *>(&span), sizeof span)));
+    EXPECT_THAT(ask(2, "day"), IsEmpty());
+    EXPECT_THAT(ask(3, "night"), IsEmpty());
 }
 
 } // namespace
