@@ -318,7 +318,8 @@ DMS_MSG *CFG_SimulateActRollbackOrgReq(uint16_t usSessionId, uint32_t uiTransNo,
         Fail(uiRet, "AddAtom");
         return nullptr;
     }
-    CFG_CommMsgRecvIdSet(pstMsg, pstLocal->ThisCid);
+    // By the process that answers the component knows the end of such a rollback, and deletes the session.
+    CFG_CommMsgRecvIdSet(pstMsg, pstLocal->ThisPid);
     CMF_SetSessionID(pstMsg, usSessionId);
     pstMsg->uiTransNoBe = __builtin_bswap32(uiTransNo);
     return msg.release();

@@ -5,6 +5,7 @@
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback.h"
+#include "checkpoint/rollback_end.h"
 #include "checkpoint/rollback_pass.h"
 #include "session/cli_gone.h"
 #include "session/lock.h"
@@ -194,6 +195,41 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(Silence{CFG_SESSION_STATE_ROLLBACK_CFG_DIFF_READY, DBMS, 3600000, CFG_ERR_MSG_PROC_TIME_OUT},
                     Silence{CFG_SESSION_STATE_ROLLBACK_FIR, CLI, 0, CFG_INFO_CLI_UNAVAILABLE},
                     Silence{CFG_SESSION_STATE_ROLLBACK_CHECK_FIR, DBMS, 300000, CFG_ERR_ROLLBACK_TIMEOUT}));
+
+// The board before has fallen out in the first pass. Had the pass changed anything yet?
+TEST_F(RollbackScenario, ANewActiveBoardGoesOnWhereSomethingHasChanged)
+{
+    User agent(*this);
+    Commit(agent, "port port5 mtu 2000");
+    const CFG_CKP_REC target = CFG_GetLastCkp(&CFG_GetVsCkpCb(0, Local())->stNormalList, Local())->stRec;
+    const std::string there = Running();
+    for (bool hasChanged : {false, true}) {
+        SCOPED_TRACE(hasChanged);
+        User user(*this);
+        Commit(user, "port port5 mtu 3000");
+        const std::string before = Running();
+        const uint32_t configId = DEP_VsUserConfigIDGetByVsMode(Local()->uiLrID, 0);
+        CFG_ROLLBACK_HANDLE &handle = Handle();
+        handle.uiRollbackType = CFG_ROLLBACK_CKP;
+        handle.Worksession = user.Id();
+        handle.DstCkp = target.uiCommitId;
+        handle.uiDstCkpCrc = target.uiCkpCrc;
+        handle.uiStartConfigId = configId - hasChanged;
+        handle.uiLastResult = CFG_ROLLBACK_RUNNING;
+        CFG_UpdateSessionState(user.Id(), CFG_SESSION_STATE_ROLLBACK_FIR, Local());
+        CFG_LOCK_REQ lock{};
+        ASSERT_EQ(CFG_SetLockEvent(user.Id(), CFG_LOCK_EXCLUSIVE, CFG_ERR_IS_ROLLBACK, &lock, Local()), 0u);
+        ASSERT_EQ(CFG_Lock(Local()->uiLrID, 0, &lock, Local()), 0u);
+
+        EXPECT_EQ(CFG_ActionRollbackAfterPromptPrimary(DEP_GetSessionCB(user.Id()), Local()), 0u);
+        PLT_RunUntilIdle(5000);
+        EXPECT_EQ(Running(), hasChanged ? there : before);
+        EXPECT_EQ(handle.uiLastResult, hasChanged ? CFG_ROLLBACK_OK : CFG_ROLLBACK_FAILED);
+        EXPECT_EQ(DEP_GetSessionCB(user.Id()), nullptr); // its agent was on the other board
+        ExpectNothingLeft(agent);
+        Commit(agent, "port port0 mtu 1500");
+    }
+}
 
 // Each allocation on the way fails once.
 TEST_F(RollbackScenario, EndsAlsoWhenMemoryIsShort)
