@@ -230,6 +230,7 @@ uint32_t CFG_GetCkpFileBack(const char *szPath, uint32_t uiCrc, CFG_LOCAL_DATA *
         const std::string copy = std::string(szFull) + szEnding;
         if (!KEL_VFS_IsFileExist(copy.c_str()))
             continue;
+        CMF_UndoProtectFile(copy.c_str()); // as the standby has set it aside
         uint32_t uiCopyCrc = 0;
         if (uiCrc && (CMF_GetZipCfgFileCRC(copy.c_str(), &uiCopyCrc) || uiCopyCrc != uiCrc))
             return CMF_VFS_DeleteFile(copy.c_str());

@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "checkpoint/checkpoint_folder.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback.h"
@@ -104,6 +105,20 @@ TEST_F(RollbackScenario, AFileTakesThePlaceOfTheConfiguration)
     ExpectNothingLeft(user);
 }
 
+// The way to a file must not be one of no return.
+TEST_F(RollbackScenario, ABoardWithoutCheckpointsGetsItsFirstBeforeAFileIsTaken)
+{
+    CFG_SetVsSaveCkpSw(0, 0, Local());
+    CFG_ClearAllCkpList(Local());
+    User user(*this);
+    std::ofstream(Real("home/mine.cfg")) << "port port6 mtu 4000\r\n";
+    const std::string before = Running();
+    EXPECT_EQ(Rollback(user, {.file = "mine.cfg"}), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port6 mtu 4000"));
+    EXPECT_EQ(Rollback(user, {.commits = 1}), 0u);
+    EXPECT_EQ(Running(), before);
+}
+
 TEST_F(RollbackScenario, WhatCannotBeFoundChangesNothing)
 {
     User user(*this);
@@ -131,6 +146,22 @@ TEST_F(RollbackScenario, WhatCannotBeFoundChangesNothing)
         EXPECT_EQ(Handle().uiLastResult, result == CFG_ERR_ROLLBACK_NO_DIFF ? CFG_ROLLBACK_OK : CFG_ROLLBACK_FAILED);
         EXPECT_EQ(Running(), before);
     }
+    ExpectNothingLeft(user);
+}
+
+// Management by NETCONF does not wait where the product says so; it asks for the result later.
+TEST_F(RollbackScenario, SomeAgentsAreAnsweredAtOnce)
+{
+    User user(*this);
+    const std::string before = Running();
+    Commit(user, "port port5 mtu 2000");
+    DEP_GetSessionCB(user.Id())->usAgentType = CFG_AGENT_NETCONF;
+    Local()->stPolicy.ucMode = 3;
+    EXPECT_EQ(Rollback(user, {.commits = 1}), 0u);
+    EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_RUNNING);
+    PLT_RunUntilIdle(5000);
+    EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_OK);
+    EXPECT_EQ(Running(), before);
     ExpectNothingLeft(user);
 }
 
