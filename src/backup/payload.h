@@ -1,7 +1,9 @@
 // Payloads of backup types: what an extractor writes into the room it is given, and what a
 // restore reads from a peer. No more is read than came in, no more written than fits.
 #pragma once
+#include <algorithm>
 #include <cstring>
+#include <string_view>
 #include <type_traits>
 
 #include "frame/failure.h"
@@ -100,3 +102,31 @@ template <class T> bool GetRecord(T &stRec, uint32_t uiLen, const void *pvData)
 {
     return PayloadReader(pvData, uiLen).Take(stRec);
 }
+
+// Whether a text that came in ends inside its field.
+template <size_t N> bool IsText(const char (&szField)[N])
+{
+    return memchr(szField, '\0', N) != nullptr;
+}
+
+// A name that came in may have folders in it, but none that leads out of the one it is for.
+// False also for a field without an end.
+inline bool StaysBelow(const char *szName, size_t ulSize)
+{
+    const std::string_view name(szName, strnlen(szName, ulSize));
+    if (name.size() == ulSize)
+        return false;
+    for (size_t ulFrom = 0; ulFrom <= name.size();) {
+        const size_t ulEnd = std::min(name.find('/', ulFrom), name.size());
+        if (name.substr(ulFrom, ulEnd - ulFrom) == "..")
+            return false;
+        ulFrom = ulEnd + 1;
+    }
+    return true;
+}
+
+// Handle of an object that walks over a table or an index: where it is, in a block of its own.
+struct CFG_BAK_WALK {
+    uint32_t uiDbId; // of the candidate database; 0xFFFFFFFF none
+    void *pvWalk;    // null: at the start, or at the end
+};

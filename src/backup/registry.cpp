@@ -12,6 +12,7 @@
 #include "backup/config_file_type.h"
 #include "backup/depository_type.h"
 #include "backup/file_object.h"
+#include "backup/payload.h"
 #include "backup/rdb_type.h"
 #include "backup/save_state_type.h"
 #include "backup/session_type.h"
@@ -323,12 +324,6 @@ const Row *FindRow(const Row (&astTbl)[N], Number Row::*pKey, uint16_t usNumber)
     return pstRow == std::end(astTbl) ? nullptr : pstRow;
 }
 
-// Handles of objects that walk over something: where the walk is, in a block of its own.
-struct WALK_HANDLE {
-    uint32_t uiDbId;
-    void *pvWalk;
-};
-
 } // namespace
 
 const CFG_BAK_EVT_ROW *CFG_GetBakEventFuncTbl(uint16_t usEvent, CFG_LOCAL_DATA *pstLocal)
@@ -364,7 +359,7 @@ void CFG_BakFree(void *pvData, CFG_LOCAL_DATA *)
 
 void CFG_TPC_BatchQueryHandleFree(void *pvData, CFG_LOCAL_DATA *)
 {
-    auto *pstHandle = static_cast<WALK_HANDLE *>(pvData);
+    auto *pstHandle = static_cast<CFG_BAK_WALK *>(pvData);
     if (pstHandle && pstHandle->pvWalk) {
         CMF_TPC_EndSelect(pstHandle->uiDbId, *static_cast<uint32_t *>(pstHandle->pvWalk));
         FreeBlock(pstHandle->pvWalk);
@@ -374,7 +369,7 @@ void CFG_TPC_BatchQueryHandleFree(void *pvData, CFG_LOCAL_DATA *)
 
 void CFG_BakMimLibIndexHandleFree(void *pvData, CFG_LOCAL_DATA *)
 {
-    if (auto *pstHandle = static_cast<WALK_HANDLE *>(pvData))
+    if (auto *pstHandle = static_cast<CFG_BAK_WALK *>(pvData))
         FreeBlock(pstHandle->pvWalk);
     FreeBlock(pvData);
 }

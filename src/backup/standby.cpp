@@ -2,12 +2,11 @@
 // ends the transaction, and the master is asked for all of it once more.
 #include "backup/standby.h"
 
-#include <algorithm>
 #include <cstdio>
-#include <string_view>
 
 #include "backup/file_object.h"
 #include "backup/notice.h"
+#include "backup/payload.h"
 #include "backup/received_file.h"
 #include "debug/system_box.h"
 #include "debug/transaction_trace.h"
@@ -87,22 +86,11 @@ const CFG_BAK_FILE_REC *FileHead(const CFG_CFGI_BLOCK *pstBlock)
     return reinterpret_cast<const CFG_BAK_FILE_REC *>(pstBlock + 1);
 }
 
-// A file lies below the component's root: no name leads out of it.
+// Older masters name a file of home from a folder further down.
 bool IsFileName(const CFG_BAK_FILE_REC *pstHead)
 {
-    const std::string_view name(pstHead->acFileRelPath,
-                                strnlen(pstHead->acFileRelPath, sizeof(pstHead->acFileRelPath)));
-    if (name.size() == sizeof(pstHead->acFileRelPath))
-        return false;
-    if (name == "../home/^_qeb.dat") // as older masters name it; taken for the one in home
-        return true;
-    for (size_t ulFrom = 0; ulFrom <= name.size();) {
-        size_t ulEnd = std::min(name.find('/', ulFrom), name.size());
-        if (name.substr(ulFrom, ulEnd - ulFrom) == "..")
-            return false;
-        ulFrom = ulEnd + 1;
-    }
-    return true;
+    return StaysBelow(pstHead->acFileRelPath, sizeof(pstHead->acFileRelPath)) ||
+           strncmp(pstHead->acFileRelPath, "../home/^_qeb.dat", sizeof(pstHead->acFileRelPath)) == 0;
 }
 
 uint32_t WriteFailed(const CFG_BAK_OBJ *pstObj, int32_t iWritten, CFG_LOCAL_DATA *pstLocal)
