@@ -4,9 +4,11 @@
 #include "backup/backup_cb.h"
 #include "backup/transaction.h"
 
-inline constexpr uint32_t CFG_BATCH_MS = 3600000;
+inline constexpr uint32_t CFG_BATCH_ITEM_NUM = 42;
 inline constexpr uint32_t CFG_BATCH_LOCK_WAIT_MS = 39600000;
-inline constexpr uint16_t CFG_BLOCK_BATCH_LOCK = 67; // of a message that tries the batch's lock again
+
+// What the maintenance log tells of the answer to the framework.
+void ReportBackupReady(uint32_t uiResult);
 
 extern "C" {
 
@@ -20,7 +22,8 @@ bool CFG_IsRDBSame2NextStartupFile(CFG_LOCAL_DATA *pstLocal);
 // uiCopyRdb 0: the standby's running database is known to be the same.
 uint32_t CFG_StartBatchBackupData(uint32_t uiCopyRdb, CFG_LOCAL_DATA *pstLocal);
 
-CFG_BAK_COMPOSE_FN CFG_Bakevt_BatchBackupCompose; // the handle is uiCopyRdb
+extern CFG_BAK_COMPOSE_FN *const g_CfgBakBatchBackupFuncTbl[CFG_BATCH_ITEM_NUM]; // in the order in which they run
+CFG_BAK_COMPOSE_FN CFG_Bakevt_BatchBackupCompose;                                // the handle is uiCopyRdb
 CFG_BAK_NOTIFY_FN CFG_Bakevt_BatchBackupNotify;
 // szTrace: 512 bytes, to which the steps are added.
 uint32_t CFG_Bakevt_BatchBackupComposeOfCfgChg(CFG_BAK_TRANS *pstTrans, void *pvHandle, char *szTrace,

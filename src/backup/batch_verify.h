@@ -5,7 +5,6 @@
 
 struct CFG_VS_RDB_DESC;
 
-inline constexpr uint16_t CFG_BLOCK_BATCH_VERIFY = 65; // both of the request and of its two results
 inline constexpr uint32_t CFG_BATCH_REDO_MS = 5000;
 inline constexpr uint32_t CFG_BATCH_REDO_NUM = 100;
 

@@ -22,21 +22,8 @@ struct CFG_BAK_TBL_BLOCK {
     uint16_t usRecNum;
     uint32_t uiRecLen;
 };
-// Which records to delete before the new ones are written.
-struct CFG_BAK_KEY_FIELD {
-    uint8_t ucFieldId;
-    uint8_t aucRes1[3];
-    uint32_t uiRes4;
-    uint8_t aucValue[256];
-};
-struct CFG_BAK_KEY_COND {
-    uint16_t usKeyNum;
-    uint16_t usRes;
-    CFG_BAK_KEY_FIELD astKey[8];
-};
 #pragma pack(pop)
 static_assert(sizeof(CFG_BAK_DEP_START) == 6 && sizeof(CFG_DESTROY_DEP_BAK) == 8 && sizeof(CFG_BAK_TBL_BLOCK) == 16);
-static_assert(sizeof(CFG_BAK_KEY_FIELD) == 264);
 
 extern "C" {
 
@@ -47,8 +34,9 @@ uint32_t CFG_RestoreSession(CFG_LOCAL_DATA *pstLocal, const CFG_BAK_DEP_START *p
 // Commits or drops the copy, as the master's result says.
 uint32_t CFG_BakRestoreDelDep(CFG_LOCAL_DATA *pstLocal, const CFG_DESTROY_DEP_BAK *pstEnd);
 uint32_t CFG_BakRestoreTblData(CFG_LOCAL_DATA *pstLocal, const void *pvBlock, uint32_t uiLen);
+// What finds the record that has the same key. No conditions: the table has none.
 uint32_t CFG_BuildKeyCondForRDB(uint32_t uiDbId, uint16_t usTableId, uint32_t uiRecLen, const void *pvRec,
-                                CFG_BAK_KEY_COND *pstCond);
+                                CMF_DB_CONDS *pstConds);
 uint32_t CFG_UpdateCfgChgId(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DelAllCdbFromSession(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DelAllCdbFromVsCreate(uint32_t uiLrID, uint32_t uiVrID);

@@ -24,7 +24,7 @@ constexpr uint8_t START_PRIORITY = 3;
 constexpr uint32_t FAILED = 0x00800200;
 constexpr uint32_t DISK_FULL = 0x80190045; // the platform's
 constexpr uint32_t EVENT_READY = 12, EVENT_VERIFIED = 35, EVENT_COMPARED = 36, EVENT_BATCH_END = 39;
-constexpr uint32_t ENV_BOARD = 0, ENV_LOGICAL_SYSTEM = 5;
+constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t BAK_USER_SESSIONS = 56, BAK_BUILDRUN_START = 31;
 constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 3;
 constexpr uint32_t FAIL_ALARM_DISK = 0, FAIL_ALARM_OTHER = 1; // kinds of the backup-failure alarm
@@ -100,18 +100,6 @@ uint32_t EndFailedBatch(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
         CFG_ReportBackupFailAlarm(FAIL_ALARM_DISK, pstLocal);
     CFG_ClearBatchBakRes(uiResult, pstLocal);
     return CFG_OK;
-}
-
-void ReportReady()
-{
-    QEB_SYSTIME stNow{};
-    QEB_SystimeGet(&stNow);
-    uint32_t uiBoard = 0;
-    QEB_GetEnvValue(ENV_BOARD, &uiBoard);
-    CMF_MCReport("\r\n[%6s]<L%05u> %02u-%02u %02u:%02u:%02u:%03u (Result: 0x%08x)\r\n"
-                 "--------{CFG send backup ready response to SEM}\r\n",
-                 "RspMsg", uiBoard, stNow.ucMonth, stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond,
-                 stNow.uiMillSec, CFG_OK);
 }
 
 // Nobody waits for the outcome of these.
@@ -249,7 +237,7 @@ uint32_t CFG_BatchBakEnd(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
     if (uiResult)
         return EndFailedBatch(uiResult, pstLocal);
 
-    ReportReady();
+    ReportBackupReady(CFG_OK);
     CFG_SendBackupReady(CFG_OK, pstLocal);
     CFG_UnLockAllVr(pstLocal, CFG_SESSION_NONE);
     CFG_StopBatchBakTimer(pstLocal);
