@@ -15,6 +15,13 @@ static_assert(sizeof(CFG_BAK_START_CURSOR) == 16);
 
 inline constexpr char CFG_BOOT_LOCAL_FILE[] = "/var/lib/boot_local"; // its files stay on this board
 
+// A file record, to be given its paths; and the file it names, when there is one. One that may
+// change before it is sent travels as a copy made now.
+inline constexpr bool BAK_FILE_AS_IT_IS_NOW = true;
+CFG_BAK_FILE_REC NewBakFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal, uint32_t uiStoreMode = CFG_BAK_STORE_DISK);
+uint32_t AppendBakFile(CFG_BAK_TRANS *pstTrans, uint16_t usType, const CFG_BAK_FILE_REC &stFile, uint8_t ucFlag,
+                       CFG_LOCAL_DATA *pstLocal, bool bSnapshot = false);
+
 extern "C" {
 
 // The items, in the order in which they run. Some are also events of their own.

@@ -100,11 +100,10 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
         for (; !uiRet; uiRet = KEL_VFS_FindNext(&stFind)) {
             if (KEL_VFS_IsSubdir(&stFind))
                 continue;
-            char szItem[PATH_SIZE + 32];
-            snprintf(szItem, sizeof(szItem), " %s(Ret:0x%x)", stFind.szName + strlen(HELD),
-                     Release(stFind.szName, pstLocal));
+            char szResult[32];
+            snprintf(szResult, sizeof(szResult), "(Ret:0x%x)", Release(stFind.szName, pstLocal));
             if (names.size() < CFG_STEP_TRACE_SIZE - 1)
-                names += szItem;
+                names += std::string(" ") + (stFind.szName + strlen(HELD)) + szResult;
         }
         KEL_VFS_FindClose(&stFind);
     }

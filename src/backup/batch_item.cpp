@@ -1,0 +1,733 @@
+#include "backup/batch_item.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "backup/checkpoint_info_type.h"
+#include "backup/config_file_type.h"
+#include "backup/payload.h"
+#include "backup/received_file.h"
+#include "backup/save_state_type.h"
+#include "backup/startup_file.h"
+#include "backup/system_type.h"
+#include "backup/vs_type.h"
+#include "checkpoint/automatic.h"
+#include "checkpoint/clear_record.h"
+#include "checkpoint/control_block.h"
+#include "debug/active_alarm.h"
+#include "file/change_record.h"
+#include "file/local_backup.h"
+#include "file/local_backup_file.h"
+#include "file/save_bookkeeping.h"
+#include "file/unsaved_alarm.h"
+#include "frame/auto_save_settings.h"
+#include "frame/config_policy.h"
+#include "frame/failure.h"
+#include "frame/file_text_time.h"
+#include "frame/list.h"
+#include "frame/local_data.h"
+#include "ha/batch_end.h"
+#include "ha/self_failure.h"
+#include "ha/upgrade.h"
+#include "platform/database/records.h"
+#include "platform/database/running.h"
+#include "platform/database/tables.h"
+#include "platform/model/checkpoint.h"
+#include "platform/model/master_atom.h"
+#include "platform/model/point.h"
+#include "platform/system/startup.h"
+#include "restore/board_state.h"
+#include "restore/translation_restore.h"
+
+namespace
+{
+
+enum BAK_TYPE : uint16_t {
+    TYPE_RDB = 12,
+    TYPE_FILE = 14,
+    TYPE_DELETE_FILE = 15,
+    TYPE_TMP_TABLES = 16,
+    TYPE_ALL_CFG_FILES = 23,
+    TYPE_CONFIG_ID = 24,
+    TYPE_GLOBAL_MASTER_ATOM = 28,
+    TYPE_SYNC_ID = 30,
+    TYPE_SYNC_OBJ = 31,
+    TYPE_EDIT_VS = 37,
+    TYPE_TESTRUN = 38,
+    TYPE_CPU_LIMIT = 55,
+    TYPE_CKP_SWITCH = 56,
+    TYPE_BUILDRUN_START = 57,
+    TYPE_POINT_FLAG = 59,
+    TYPE_ACTIVE_ALARM = 61,
+    TYPE_DB_STATE = 62,
+    TYPE_ALL_SESSIONS = 68,
+    TYPE_RECOVER_RSLT = 69,
+    TYPE_LAST_SAVE_ID = 70,
+    TYPE_DCN = 71,
+    TYPE_LOGIN_RISK = 72,
+    TYPE_ISSU_STATE = 76,
+    TYPE_START_INFO = 77,
+    TYPE_STANDBY_FILE = 78,
+    TYPE_BACKUP_NODE = 79,
+    TYPE_CKP_INFO = 80,
+    TYPE_VS_RESET = 83,
+    TYPE_POINT_FILE = 85,
+    TYPE_CKP_MNG_INFO = 87,
+    TYPE_USER_LOCK = 88,
+    TYPE_CLEAR_IF = 90,
+    TYPE_TIME_TICK = 91,
+    TYPE_MAX_VSYS = 92,
+    TYPE_STARTUP_MODE = 93,
+    TYPE_MIM_VERSION = 94,
+    TYPE_INDEX_FRESH = 95,
+    TYPE_RESTORE_TYPE = 98,
+    TYPE_SAVE_RESTORE = 102,
+    TYPE_UNSAVED = 103,
+    TYPE_CHANGE_RECORD = 104,
+};
+
+constexpr uint32_t PATH_SIZE = 256;
+constexpr uint32_t UPGRADE_FIRST = 2, UPGRADE_LAST = 5, SUB_STATE_STANDBY_FIRST = 3;
+constexpr uint32_t NO_TABLE = 0x202A0002;
+constexpr uint32_t OPTION_NO_TRANSLATED_DB = 2; // of uiIssuOption
+constexpr uint32_t LUA_PATCH_BATCH = 11;
+constexpr uint32_t POLICY_KEEP_TRANSLATED = 53;
+constexpr uint8_t SAVE_EACH_COMMIT = 1; // bit of the startup save mode
+constexpr uint8_t OWN_STARTUP = 1;      // product feature: it chooses startup files itself
+constexpr char TRANSLATED_NAME[] = "^_qeb.dat";
+constexpr CFG_BAK_START_CURSOR START{UINT32_MAX, {}};
+
+// The standby of an upgrade has the new version already and brings most of its state itself.
+bool IsStandbyUpgraded(const CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->uiIssuState == UPGRADE_FIRST && pstLocal->uiIssuSubState == SUB_STATE_STANDBY_FIRST;
+}
+
+bool StaysLocal(const char *szWhat, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!KEL_VFS_IsFileExist(CFG_BOOT_LOCAL_FILE))
+        return false;
+    CMF_Diag(pstLocal->ThisCid, CFG_OK, "The boot local file is existed on %s.", szWhat);
+    return true;
+}
+
+// ---- Appending
+
+// The object reads the component's state when it is sent.
+uint32_t AppendState(CFG_BAK_TRANS *pstTrans, uint16_t usType, CFG_LOCAL_DATA *pstLocal, uint64_t ullHandle = 0,
+                     uint8_t ucFlag = CFG_BAK_STOP, const char *szItem = "AppendObj",
+                     std::source_location at = std::source_location::current())
+{
+    uint32_t uiRet = CFG_AppendObj2BakTransWithContinueFlag(pstTrans, usType, ullHandle, ucFlag, pstLocal);
+    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
+}
+
+template <class T>
+uint32_t AppendCopy(CFG_BAK_TRANS *pstTrans, uint16_t usType, const T &stRec, CFG_LOCAL_DATA *pstLocal,
+                    const char *szItem = "AppendObj", uint8_t ucFlag = CFG_BAK_STOP,
+                    std::source_location at = std::source_location::current())
+{
+    static_assert(!std::is_pointer_v<T>);
+    uint32_t uiRet =
+        CFG_AppendObj2BakTransByPtrWithContinueFlag(pstTrans, usType, &stRec, sizeof(stRec), ucFlag, pstLocal);
+    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
+}
+
+// For every domain until one fails.
+template <class Step> uint32_t EachDomain(CFG_LOCAL_DATA *pstLocal, Step step)
+{
+    for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (uint32_t uiRet = step(stVrCb))
+            return uiRet;
+    return CFG_OK;
+}
+
+// ---- The running database
+
+uint32_t MakeTranslatedFile(CFG_BAK_FILE_REC &stFile, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("[ISSU] Batch bakcup translatedb file");
+    snprintf(stFile.acFileRelPath, sizeof(stFile.acFileRelPath), "home/%s", TRANSLATED_NAME);
+    return CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, TRANSLATED_NAME, stFile.acFileAbsPath, pstLocal);
+}
+
+// A copy on the memory disk, named by its checksum, which the standby compares.
+uint32_t MakeDatabaseCopy(CFG_BAK_FILE_REC &stFile, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = CFG_BkpPhyRdb2MemDisk(pstLocal))
+        return Fail(uiRet, "BkpPhyRdb");
+    if (uint32_t uiRet =
+            CFG_MakeMemDiskPathWithCrc(pstLocal->uiLrID, CFG_MEMDISK_RDB_FILE, stFile.acFileAbsPath, pstLocal))
+        return Fail(uiRet, "MemDiskPath");
+    const char *szName = CMF_GetFileNameFromPath(stFile.acFileAbsPath);
+    stFile.uiStoreMode = CFG_BAK_STORE_MEMORY;
+    snprintf(stFile.acFileRelPath, sizeof(stFile.acFileRelPath), "crc%u%s", CFG_GetMasterRdbCrc(szName ? szName : ""),
+             CFG_MEMDISK_RDB_FILE);
+    return CFG_OK;
+}
+
+// ---- Local backups and automatic checkpoints
+
+uint32_t AppendLocalBackup(CFG_BAK_TRANS *pstTrans, CFG_BAK_FILE_REC &stFile, uint32_t uiPathRet,
+                           CFG_LOCAL_DATA *pstLocal)
+{
+    if (uiPathRet)
+        return Fail(uiPathRet, "AutobakPath");
+    const uint32_t uiRet = AppendBakFile(pstTrans, TYPE_STANDBY_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal);
+    return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
+}
+
+uint32_t AppendCycleCheckpoints(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetVsCkpCb(uiVrID, pstLocal);
+    if (!pstCkpCb)
+        return Fail(CFG_ERR_PARA_NULLPTR, "VsCkpCb");
+    if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, CFG_CYCLE_CKP_MNG_FILE, uiVrID, pstLocal)) {
+        LogTrouble(uiRet, "BakMngFile err", pstLocal);
+        return uiRet;
+    }
+    for (const DLL_LIST *pstList : {&pstCkpCb->stCycle.stDailyList, &pstCkpCb->stCycle.stMonthlyList})
+        for (const CFG_CKP_INFO &stCkp : ListOf<CFG_CKP_INFO>(*pstList)) {
+            char szName[PATH_SIZE] = "";
+            uint32_t uiRet = CFG_CycleCkp_GetCkpFileNameByLabel(stCkp.stRec.UserLabel, szName, pstLocal);
+            if (!uiRet)
+                uiRet = CFG_BakRollbackFile(pstTrans, 0, szName, uiVrID, pstLocal);
+            if (uiRet) {
+                LogTrouble(uiRet, "BakCheckPointFile err", pstLocal);
+                return uiRet;
+            }
+        }
+    return CFG_OK;
+}
+
+// ---- One domain at a time
+
+uint32_t AppendStartupCopy(CFG_BAK_TRANS *pstTrans, const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_BAK_FILE_REC stFile = NewBakFile(stVrCb.uiVrID, pstLocal);
+    if (uint32_t uiRet = CFG_GetStartupFileRelPath(stVrCb.uiLrID, stVrCb.uiVrID, stFile.acFileRelPath, pstLocal))
+        return Fail(uiRet, "bakevtRelPath");
+    if (uint32_t uiRet = CFG_GetStartupFileFullPath(stVrCb.uiLrID, stVrCb.uiVrID, stFile.acFileAbsPath, pstLocal))
+        return Fail(uiRet, "bakevtFullPath");
+    if (!KEL_VFS_IsFileExist(stFile.acFileAbsPath)) {
+        CMF_Diag(pstLocal->ThisCid, CFG_OK, "vs startup vsid=%d, file=%s is not exist when cfg is backing up.",
+                 stVrCb.uiVrID, stFile.acFileAbsPath);
+        if (uint32_t uiRet = CFG_CopyStartupFile(stVrCb.uiVrID, pstLocal))
+            return Fail(uiRet, "bakevtCopyStartup");
+    }
+    const uint32_t uiRet = AppendBakFile(pstTrans, TYPE_FILE, stFile, CFG_BAK_STOP, pstLocal);
+    return uiRet ? Fail(uiRet, "vsAppendObj") : CFG_OK;
+}
+
+CFG_REC_TIME TimeOf(const CMF_DATETIME &stTime)
+{
+    return {stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond};
+}
+
+CFG_ACTIVE_ALARM_BAK RecordOf(const CFG_ACTIVE_ALARM &stAlarm)
+{
+    CFG_ACTIVE_ALARM_BAK stRec{};
+    stRec.uiVsId = stAlarm.uiVsId;
+    stRec.uiAlarmId = stAlarm.uiAlarmId;
+    stRec.usSeverity = stAlarm.usSeverity;
+    stRec.usBoardId = stAlarm.usBoardId;
+    stRec.uiReason = stAlarm.uiReason;
+    stRec.uiActiveTicks = stAlarm.uiActiveTicks;
+    memcpy(&stRec.stReportTime, &stAlarm.stReportTime, sizeof(stRec.stReportTime));
+    stRec.usChassisId = stAlarm.usChassisId;
+    stRec.uiLocId = stAlarm.uiLocId;
+    return stRec;
+}
+
+uint32_t AppendTranslateFile(CFG_BAK_TRANS *pstTrans, const char *szPath, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_BAK_FILE_REC stFile{};
+    CopyText(stFile.acFileRelPath, szPath);
+    if (uint32_t uiRet = CFG_GetAbsolutPathName(szPath, stFile.acFileAbsPath, pstLocal))
+        return Fail(uiRet, "GetAbsolute");
+    const uint32_t uiRet = AppendBakFile(pstTrans, TYPE_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal);
+    return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
+}
+
+} // namespace
+
+// ---- The model, the running database and the domains
+
+uint32_t CFG_BakMasterInfo(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = AppendCopy(pstTrans, TYPE_MIM_VERSION, START, pstLocal, "mimVersion"))
+        return uiRet;
+    return AppendCopy(pstTrans, TYPE_INDEX_FRESH, START, pstLocal, "indexFresh");
+}
+
+uint32_t CFG_Bakevt_IssuStateCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    return AppendCopy(pstTrans, TYPE_ISSU_STATE, CFG_BAK_ISSU_STATE{}, pstLocal);
+}
+
+uint32_t CFG_BakRdbConfiguration(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pvHandle)
+        return CFG_OK; // the standby has the same
+    CFG_DEBUG("[ISSU] new-backup, State=%u, SubState=%u ", pstLocal->uiIssuState, pstLocal->uiIssuSubState);
+    const bool bTranslated = IsStandbyUpgraded(pstLocal);
+    if (bTranslated && pstLocal->uiIssuOption & OPTION_NO_TRANSLATED_DB) {
+        pstLocal->ucOldStandby = 1;
+        CFG_DBG_DiagIssuTraceLog(pstLocal, "IAS set old slave flag true");
+        return CFG_OK;
+    }
+    CFG_BAK_FILE_REC stFile = NewBakFile(0, pstLocal);
+    if (uint32_t uiRet = bTranslated ? MakeTranslatedFile(stFile, pstLocal) : MakeDatabaseCopy(stFile, pstLocal))
+        return uiRet;
+    const uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_RDB, &stFile, sizeof(stFile), pstLocal);
+    CFG_LogAddFileOperation(stFile.acFileAbsPath, pstLocal, uiRet);
+    if (uiRet) {
+        CFG_RemoveMasterBatchBakFile(pstLocal);
+        return Fail(uiRet, "AppendObj");
+    }
+    return CFG_BakRdbTmpTableData(pstTrans, pstLocal);
+}
+
+uint32_t CFG_BakRdbTmpTableData(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint16_t ROWS = 50;
+    CMF_TMPQUERY stQuery{};
+    stQuery.uiCdbId = CFG_DB_NONE;
+    stQuery.usRecNum = ROWS;
+    uint32_t uiRdbId = CFG_DB_NONE;
+    if (uint32_t uiRet = CFG_GetRDBID(pstLocal->uiLrID, 0, &uiRdbId, pstLocal))
+        return Fail(uiRet, "GetRDBID");
+    stQuery.uiRdbId = uiRdbId;
+    return AppendCopy(pstTrans, TYPE_TMP_TABLES, stQuery, pstLocal);
+}
+
+uint32_t CFG_BakVsContext(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    return EachDomain(pstLocal, [&](const CFG_VR_CTRL_CB &stVrCb) -> uint32_t {
+        CFG_BAK_EDIT_VS stVs{};
+        if (uint32_t uiRet = FillEditVs(stVs, stVrCb.uiLrID, stVrCb.uiVrID, pstLocal))
+            return uiRet;
+        if (uint32_t uiRet = AppendCopy(pstTrans, TYPE_EDIT_VS, stVs, pstLocal))
+            return uiRet;
+        CFG_BAK_RECOVER_RSLT stResult{};
+        if (uint32_t uiRet = FillRecoverResult(stResult, stVrCb.uiLrID, stVrCb.uiVrID, pstLocal))
+            return uiRet;
+        return AppendCopy(pstTrans, TYPE_RECOVER_RSLT, stResult, pstLocal, "BakTransByPtrData");
+    });
+}
+
+uint32_t CFG_BakLastMasterAtom(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    const MIM_MASTER_ATOM *pstAtoms = MIM_GetGlobalMasterAtom();
+    if (!pstAtoms || !pstAtoms->uiCount)
+        return CFG_OK;
+    const uint32_t uiRet = AppendCopy(pstTrans, TYPE_GLOBAL_MASTER_ATOM, START, pstLocal);
+    if (uiRet)
+        CMF_DBG_InsertLuaPatchErrInfo(LUA_PATCH_BATCH, uiRet, pstLocal->ThisCid);
+    return uiRet;
+}
+
+uint32_t CFG_BakAllUserSession(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    return AppendCopy(pstTrans, TYPE_ALL_SESSIONS, uint32_t{0}, pstLocal);
+}
+
+uint32_t CFG_BakConfigId(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = AppendState(pstTrans, TYPE_CONFIG_ID, pstLocal, 0, CFG_BAK_STOP, "configId"))
+        return uiRet;
+    return AppendState(pstTrans, TYPE_LAST_SAVE_ID, pstLocal, 0, CFG_BAK_STOP, "saveConfigId");
+}
+
+uint32_t CFG_BakSynLrContext(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SYC_OBJ_CB *pstSyc = pstLocal->stBackup.pstSycObj;
+    if (!pstLocal->uiLrID || !pstSyc)
+        return CFG_OK;
+    if (uint32_t uiRet = AppendState(pstTrans, TYPE_SYNC_ID, pstLocal, pstSyc->uiObjCount))
+        return uiRet;
+    return AppendCopy(pstTrans, TYPE_SYNC_OBJ, uint64_t{0}, pstLocal);
+}
+
+// ---- Files of the configuration
+
+uint32_t CFG_BakConfigurationFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = AppendCopy(pstTrans, TYPE_ALL_CFG_FILES, START, pstLocal))
+        return uiRet;
+    if (StaysLocal("back configuration file", pstLocal))
+        return CFG_OK;
+    if (uint32_t uiRet = CFG_BakConfigStartupFile(pstTrans, CFG_BAK_ALL_VS, pstLocal, CFG_BAK_SKIP_RESTORE))
+        return Fail(uiRet, "StartupFile");
+    if (uint32_t uiRet = CFG_BakPafStartupFile(pstTrans, pstLocal))
+        return Fail(uiRet, "PafStartupFile");
+    constexpr struct {
+        uint32_t (*pfn)(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal);
+        const char *szFailure;
+    } BOARD_FILES[] = {
+        {CFG_BakLsDefaultStartupFile, "Backup default startup file no success."},
+        {CFG_BakMiniSystemStartupFile, "Backup mini-system startup file no success."},
+        {CFG_BakStartupInfoFile, "Backup startup info file no success."},
+    };
+    for (const auto &stFile : BOARD_FILES)
+        if (uint32_t uiRet = stFile.pfn(pstTrans, pstLocal)) {
+            CMF_Diag(pstLocal->ThisCid, uiRet, "%s", stFile.szFailure);
+            return Fail(uiRet, "BoardFile");
+        }
+    if (pstLocal->ucProductFeature & OWN_STARTUP)
+        return CFG_OK;
+    const uint32_t uiRet = CFG_BakConfigCheckpointFile(pstTrans, CFG_BAK_ALL_VS, pstLocal);
+    return uiRet ? Fail(uiRet, "CheckpointFile") : CFG_OK;
+}
+
+uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstLocal->uiIssuState >= UPGRADE_FIRST && pstLocal->uiIssuState <= UPGRADE_LAST) {
+        Note("issu");
+        return CFG_OK;
+    }
+    if (!(pstLocal->stPolicy.ucStartupSaveMode & SAVE_EACH_COMMIT)) {
+        Note("NotSptCfgPoint");
+        return CFG_OK;
+    }
+    uint32_t uiRet = AppendState(pstTrans, TYPE_POINT_FLAG, pstLocal, 0, CFG_BAK_SKIP_RESTORE);
+    CFG_DEBUG("Backup base config point flag %u, result 0x%08x \r\n", DEP_GetCanSaveConfigPointFlag(), uiRet);
+
+    CFG_BAK_FILE_REC stFile{};
+    uint32_t uiPoint = 0, uiNext = 0;
+    while (!CMF_DBDiff_GetNextFileByPoint(uiPoint, stFile.acFileAbsPath, sizeof(stFile.acFileAbsPath), &uiNext,
+                                          pstLocal) &&
+           uiNext > uiPoint) {
+        uiPoint = uiNext;
+        const char *szName = CMF_GetFileNameFromPath(stFile.acFileAbsPath);
+        snprintf(stFile.acFileRelPath, sizeof(stFile.acFileRelPath), "data/box/%.63s", szName ? szName : "");
+        uiRet = AppendBakFile(pstTrans, TYPE_POINT_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal, BAK_FILE_AS_IT_IS_NOW);
+        if (uiRet)
+            CMF_Diag(pstLocal->ThisCid, uiRet, "Batch back DBDiff %s finished", szName);
+        CFG_DEBUG("Backup config point full path %s, result 0x%08x \r\n", stFile.acFileAbsPath, uiRet);
+    }
+    return CFG_OK;
+}
+
+// ---- State of the system
+
+uint32_t CFG_BakActiveAlarmAll(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_ACTIVE_ALARM &stAlarm : ListOf<CFG_ACTIVE_ALARM>(pstLocal->stDebug.stActiveAlarmList)) {
+        const uint32_t uiRet = AppendCopy(pstTrans, TYPE_ACTIVE_ALARM, RecordOf(stAlarm), pstLocal);
+        CFG_DEBUG("Backup active alarm %u, result 0x%08x \r\n", stAlarm.uiAlarmId, uiRet);
+    }
+    return CFG_OK;
+}
+
+#define STATE_ITEM(name, type, handle, flag)                                                                           \
+    uint32_t name(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)                                           \
+    {                                                                                                                  \
+        return AppendState(pstTrans, type, pstLocal, handle, flag);                                                    \
+    }
+STATE_ITEM(CFG_BakCpuLimit, TYPE_CPU_LIMIT, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_BakCkpSw, TYPE_CKP_SWITCH, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_BakDcnState, TYPE_DCN, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_BakBldrStart, TYPE_BUILDRUN_START, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_Bakevt_DepStartInfoCompose, TYPE_START_INFO, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_BakCkpPointFlag, TYPE_POINT_FLAG, 0, CFG_BAK_SKIP_RESTORE)
+STATE_ITEM(CFG_BakAllVSConfigTimeTick, TYPE_TIME_TICK, CFG_BAK_ALL_VS, CFG_BAK_STOP)
+STATE_ITEM(CFG_Bakevt_BakMaxVsysIdCompose, TYPE_MAX_VSYS, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_BakRestoreType, TYPE_RESTORE_TYPE, 0, CFG_BAK_STOP)
+#undef STATE_ITEM
+
+uint32_t CFG_BakDeleteConfigDataState(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!CFG_IsDeleteConfigDataState(pstLocal) || !CFG_DefCfgFileIsDat(pstLocal))
+        return CFG_OK;
+    constexpr uint16_t LEN = sizeof(CFG_DB_STATE_BAK) - offsetof(CFG_DB_STATE_BAK, uiBoardId);
+    CFG_DB_STATE_BAK stRec{TYPE_DB_STATE, LEN, 0, 0, 0};
+    for (const CFG_DB_STATE_REC &stState : ListOf<CFG_DB_STATE_REC>(pstLocal->stDbStateList))
+        stRec = {TYPE_DB_STATE, LEN, stState.uiBoardId, stState.uiKind, stState.uiBoardTag}; // the last one counts
+    return AppendCopy(pstTrans, TYPE_DB_STATE, stRec, pstLocal);
+}
+
+uint32_t CFG_BakAllVsLoginRiskSavTipsFlg(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    return EachDomain(pstLocal, [&](const CFG_VR_CTRL_CB &stVrCb) -> uint32_t {
+        const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(stVrCb.uiLrID, stVrCb.uiVrID);
+        if (!pstVs)
+            return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsCommCB");
+        const CFG_BAK_VS_WORD stRec{stVrCb.uiLrID, stVrCb.uiVrID, pstVs->ucLoginRiskSavTips};
+        return AppendCopy(pstTrans, TYPE_LOGIN_RISK, stRec, pstLocal);
+    });
+}
+
+// The action that sets the information has been answered; only its handle is left.
+uint32_t CFG_Bakevt_DepStartInfoNotify(uint32_t, uint32_t, void *pvHandle, CFG_LOCAL_DATA *)
+{
+    FreeBlock(pvHandle);
+    return CFG_OK;
+}
+
+// ---- Local backups and checkpoints
+
+uint32_t CFG_Bakevt_CfgBackupFilesCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!CFG_AutobakLocal_IsOn(pstLocal) || StaysLocal("bak autobackup file", pstLocal))
+        return CFG_OK;
+    const CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
+    if (!pstAutoSave)
+        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "pstAutoSaveCB");
+    const CFG_AUTOBAK_LOCAL_CB &stBackup = pstAutoSave->stLocalBackup;
+    for (const CFG_AUTOBAK_FILE_NODE &stNode : ListOf<CFG_AUTOBAK_FILE_NODE>(stBackup.stFileList)) {
+        CFG_BAK_FILE_REC stFile = NewBakFile(0, pstLocal);
+        snprintf(stFile.acFileRelPath, sizeof(stFile.acFileRelPath), "home/$_autobackup/autosave_%.23s.%.7s",
+                 stNode.stRec.szTime, stBackup.FilePostfix);
+        const uint32_t uiRet =
+            CFG_AutoBakLoc_GetFileNameByFileTime(stFile.acFileAbsPath, stNode.stRec.szTime, pstLocal);
+        if (uint32_t uiAppendRet = AppendLocalBackup(pstTrans, stFile, uiRet, pstLocal))
+            return uiAppendRet;
+    }
+    CFG_BAK_FILE_REC stFile = NewBakFile(0, pstLocal);
+    CopyText(stFile.acFileRelPath, "home/$_autobackup/filemng.ini");
+    return AppendLocalBackup(pstTrans, stFile, CFG_AutoBakLoc_GetMngFileName(stFile.acFileAbsPath, pstLocal), pstLocal);
+}
+
+uint32_t CFG_Bakevt_AutoBackupFileListCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!CFG_AutobakLocal_IsOn(pstLocal))
+        return CFG_OK;
+    const DLL_LIST *pstList = CFG_AutoBakLoc_GetFileList(pstLocal);
+    if (!pstList)
+        return Fail(CFG_ERR_PARA_NULLPTR, "AutobakList");
+    for (const CFG_AUTOBAK_FILE_NODE &stNode : ListOf<CFG_AUTOBAK_FILE_NODE>(*pstList))
+        if (uint32_t uiRet = AppendCopy(pstTrans, TYPE_BACKUP_NODE, stNode.stRec, pstLocal, "Appendbackupfile",
+                                        CFG_BAK_SKIP_RESTORE))
+            return uiRet;
+    return CFG_OK;
+}
+
+uint32_t CFG_BakAllVsCycleCkpInfo(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (StaysLocal("bak all vs cycle ckp file", pstLocal))
+        return CFG_OK;
+    return EachDomain(pstLocal, [&](const CFG_VR_CTRL_CB &stVrCb) -> uint32_t {
+        return CFG_CycleCkp_IsMngFileExisted(stVrCb.uiVrID, pstLocal)
+                   ? AppendCycleCheckpoints(pstTrans, stVrCb.uiVrID, pstLocal)
+                   : CFG_OK;
+    });
+}
+
+uint32_t CFG_BakCkpMngInfo(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (IsStandbyUpgraded(pstLocal))
+        return CFG_OK;
+    struct {
+        uint64_t ullWalk;
+        uint32_t uiDbId, uiTblId;
+    } stCursor{0, CFG_DB_NONE, 0};
+    uint16_t usTblId = 0;
+    if (uint32_t uiRet = CFG_GetDepositoryDBID(&stCursor.uiDbId, pstLocal))
+        return Fail(uiRet, "GetTableInfo");
+    if (uint32_t uiRet = MIM_LIB_CkpMng_GetTblId(stCursor.uiDbId, &usTblId, pstLocal))
+        return Fail(uiRet, "GetTableInfo");
+    stCursor.uiTblId = usTblId;
+    return AppendCopy(pstTrans, TYPE_CKP_MNG_INFO, stCursor, pstLocal, "AppendObj", CFG_BAK_SKIP_RESTORE);
+}
+
+uint32_t CFG_BakVrCheckPointInfo(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (IsStandbyUpgraded(pstLocal))
+        return CFG_OK;
+    CFG_BAK_CKP_CURSOR stCursor{};
+    uint16_t usTblId = 0;
+    if (uint32_t uiRet = CFG_GetDepositoryDBID(&stCursor.DepDBId, pstLocal))
+        return Fail(uiRet, "GetTableInfo");
+    if (uint32_t uiRet = MIM_LIB_RealGetCkpinfoTblId(0, stCursor.DepDBId, &usTblId, pstLocal))
+        return uiRet == NO_TABLE ? CFG_OK : Fail(uiRet, "GetTableInfo"); // no commit yet
+    CMF_DB_TBLINFO stInfo{};
+    if (uint32_t uiRet = CMF_TPC_GetTblInfo(CFG_DB_NONE, stCursor.DepDBId, usTblId, &stInfo))
+        return Fail(uiRet, "GetTableInfo");
+    if (!stInfo.uiActRec)
+        return CFG_OK;
+    CFG_DEBUG("Batch Backup CKPINFO %u, Total %d \r\n", usTblId, stInfo.uiActRec);
+    if (uint32_t uiRet =
+            CMF_TPC_BeginSelect(CFG_DB_NONE, stCursor.DepDBId, usTblId, nullptr, nullptr, &stCursor.selectId)) {
+        CMF_Diag(pstLocal->ThisCid, uiRet, "back CkpInfo BeginSelect err");
+        return Fail(uiRet, "BakCkpSelErr");
+    }
+    stCursor.tableId = usTblId;
+    stCursor.totalNum = stInfo.uiActRec;
+    CFG_DEBUG("start back Ckp info, DepDBId=%d, tableId=%d, totalNum=%d, selectId=%d.", stCursor.DepDBId, usTblId,
+              stCursor.totalNum, stCursor.selectId);
+    const uint32_t uiRet = AppendCopy(pstTrans, TYPE_CKP_INFO, stCursor, pstLocal, "AppendObj", CFG_BAK_SKIP_RESTORE);
+    if (uiRet)
+        CMF_TPC_EndSelect(CFG_DB_NONE, stCursor.selectId);
+    return uiRet;
+}
+
+// ---- Virtual systems, trials and locks
+
+uint32_t CFG_BakVsResetMode(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (uint32_t uiMode = DEP_VsResetModeGet(stVrCb.uiLrID, stVrCb.uiVrID))
+            AppendCopy(pstTrans, TYPE_VS_RESET, CFG_BAK_VS_WORD{stVrCb.uiLrID, stVrCb.uiVrID, uiMode}, pstLocal);
+    return CFG_OK;
+}
+
+// A file that an upgrade has left there must not be used again.
+uint32_t CFG_BakDelIssuDBFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiKeep = 1;
+    if (CFG_GetCfgPolicyByType(&uiKeep, POLICY_KEEP_TRANSLATED, pstLocal) || uiKeep)
+        return CFG_OK;
+    char szPath[PATH_SIZE] = "", szBackupPath[PATH_SIZE] = "";
+    if (CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, TRANSLATED_NAME, szPath, pstLocal) == CFG_OK &&
+        KEL_VFS_IsFileExist(szPath))
+        return CFG_OK;
+    if (CFG_GetSysBackupPath(szPath, szBackupPath, pstLocal) == CFG_OK && *szBackupPath &&
+        KEL_VFS_IsFileExist(szBackupPath))
+        return CFG_OK;
+    CFG_DBG_DiagIssuTraceLog(pstLocal, "BakDelIssuDBFile");
+    CFG_BAK_DEL_CFGFILE stRec{};
+    stRec.uiLrID = pstLocal->uiLrID;
+    CopyText(stRec.aucFileName, TRANSLATED_NAME);
+    AppendCopy(pstTrans, TYPE_DELETE_FILE, stRec, pstLocal, "AppendObj", CFG_BAK_SKIP_RESTORE);
+    return CFG_OK;
+}
+
+uint32_t CFG_BakTranslateFiles(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const char *szName : {"TranslateFile-1.zip", "TranslateFile-2.zip"})
+        if (uint32_t uiRet = CFG_BakTranslateFile(pstTrans, szName, pstLocal))
+            return uiRet;
+    return CFG_OK;
+}
+
+uint32_t CFG_BakAllVsTestRunHandle(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (const CFG_TESTRUN_HANDLE *pstHandle = CFG_GetVsTestrunHandle(0, pstLocal))
+        if (uint32_t uiRet = AppendCopy(pstTrans, TYPE_TESTRUN, *pstHandle, pstLocal, "BakTestRunHdl"))
+            return uiRet;
+    for (const CFG_TESTRUN_HANDLE &stHandle : ListOf<CFG_TESTRUN_HANDLE>(pstLocal->stTestrun.stList))
+        if (uint32_t uiRet = AppendCopy(pstTrans, TYPE_TESTRUN, stHandle, pstLocal, "BakTestRunHdl"))
+            return uiRet;
+    return CFG_OK;
+}
+
+uint32_t CFG_BakUserNameLock(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    return EachDomain(pstLocal, [&](const CFG_VR_CTRL_CB &stVrCb) -> uint32_t {
+        const CFG_USERNAME_LOCK *pstLock = &stVrCb.stCfgLock.stUserNameLock;
+        if (!pstLock->uiId)
+            return CFG_OK;
+        CFG_BAK_USERNAME_LOCK stRec{};
+        stRec.uiLrID = stVrCb.uiLrID;
+        stRec.uiVrID = stVrCb.uiVrID;
+        stRec.uiId = pstLock->uiId;
+        stRec.isLock = pstLock->isLock;
+        stRec.stLockTime = TimeOf(pstLock->stLockTime);
+        stRec.stUnlockTime = TimeOf(pstLock->stUnlockTime);
+        static_assert(sizeof(stRec.szUnlockUserName) > sizeof(pstLock->szUnlockUserName));
+        memcpy(stRec.szUnlockUserName, pstLock->szUnlockUserName, sizeof(pstLock->szUnlockUserName) - 1);
+        return AppendCopy(pstTrans, TYPE_USER_LOCK, stRec, pstLocal, "AppUserLock2");
+    });
+}
+
+uint32_t CFG_BakAllVsStartupFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (StaysLocal("bak all vs startup file", pstLocal))
+        return CFG_OK;
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (DEP_VsCommCBGet(stVrCb.uiLrID, stVrCb.uiVrID))
+            AppendStartupCopy(pstTrans, stVrCb, pstLocal);
+        else
+            Fail(CFG_ERR_LRVR_NOT_EXSIT, "bakevtRelPath");
+    return CFG_OK;
+}
+
+uint32_t CFG_BakAllVsClearIfCfgRslt(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        if (!DEP_VsCommCBGet(stVrCb.uiLrID, stVrCb.uiVrID)) {
+            Fail(CFG_ERR_LRVR_NOT_EXSIT, "bakevtRelPath");
+            continue;
+        }
+        const CFG_CLEAR_PART_CB *pstClear = CFG_GetCurClearPartHandle(stVrCb.uiVrID, pstLocal);
+        if (!pstClear)
+            continue;
+        for (const CFG_CLEAR_IF_CFG_RSLT &stResult : ListOf<CFG_CLEAR_IF_CFG_RSLT>(pstClear->stRsltList)) {
+            CFG_BAK_CLEARIF_RSLT stRec{};
+            stRec.uiVrID = stVrCb.uiVrID;
+            memcpy(stRec.szIfName, stResult.acIfName, sizeof(stRec.szIfName) - 1);
+            memcpy(stRec.szResult, stResult.acRsltText, sizeof(stRec.szResult) - 1);
+            AppendCopy(pstTrans, TYPE_CLEAR_IF, stRec, pstLocal, "batchbackup");
+        }
+    }
+    return CFG_OK;
+}
+
+// ---- Saves and changes
+
+uint32_t CFG_BakStartupMode(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    return StaysLocal("back startup mode", pstLocal) ? CFG_OK : AppendState(pstTrans, TYPE_STARTUP_MODE, pstLocal);
+}
+
+uint32_t CFG_BakSaveRestore(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SAVE_RESTORE_STATE &stState = pstLocal->stFile.stSaveRestore;
+    const CFG_SAVE_RESTORE_STATE stRec{stState.uiPending, stState.uiTicks != 0};
+    const uint32_t uiRet = AppendCopy(pstTrans, TYPE_SAVE_RESTORE, stRec, pstLocal);
+    CFG_DEBUG("Backup save restore isSaveInterrupted %u timerCnt %u result %x \r\n", stRec.uiPending, stRec.uiTicks,
+              uiRet);
+    return CFG_OK;
+}
+
+uint32_t CFG_BakCfgTransDatFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (StaysLocal("bak cfg trans file", pstLocal))
+        return CFG_OK;
+    for (const char *szPath : {"data/app/cfgTransTarget.dat", "data/lr/cfgTrans.txt"})
+        if (uint32_t uiRet = AppendTranslateFile(pstTrans, szPath, pstLocal))
+            return uiRet;
+    return CFG_OK;
+}
+
+uint32_t CFG_BakUnsaved(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(stVrCb.uiLrID, stVrCb.uiVrID);
+        if (!pstVs)
+            continue;
+        const CFG_UNSAVED_REC stRec{
+            0, pstLocal->stFile.uiUnsavedVsNum, stVrCb.uiLrID, stVrCb.uiVrID, pstVs->isUnsaved, pstVs->unsavedDayCount};
+        const uint32_t uiRet = AppendCopy(pstTrans, TYPE_UNSAVED, stRec, pstLocal);
+        CFG_DEBUG("Backup unsaved unsavedVsCount %u vrID %u isUnsaved %u unsavedDayCount %u result %x \r\n",
+                  stRec.uiUnsavedVsNum, stRec.uiVrID, stRec.uiUnsaved, stRec.uiDayCount, uiRet);
+    }
+    return CFG_OK;
+}
+
+uint32_t CFG_Bakevt_DiffCkpCbCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_CHANGE_RECORD_CB &stRecord = pstLocal->stFile.stChangeRecord;
+    if (!stRecord.ctrlStatus)
+        return CFG_OK;
+    CFG_BAK_CHANGE_RECORD stRec{};
+    stRec.usSessionId = stRecord.usSessionId;
+    stRec.uiTransNo = stRecord.uiTransNo;
+    stRec.uiEnabled = stRecord.uiEnabled;
+    stRec.ctrlStatus = stRecord.ctrlStatus;
+    stRec.cpuoverload = stRecord.cpuoverload;
+    stRec.stBaseTime = stRecord.stBaseTime;
+    stRec.stSaveTime = stRecord.stSaveTime;
+    return AppendCopy(pstTrans, TYPE_CHANGE_RECORD, stRec, pstLocal, "AppendDiffckp");
+}
+
+uint32_t CFG_Bakevt_DiffCkpFileCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_BAK_FILE_REC stFile{};
+    CopyText(stFile.acFileRelPath, "/mnt/config_change_record.zip");
+    CopyText(stFile.acFileAbsPath, "/mnt/config_change_record.zip");
+    const uint32_t uiRet =
+        AppendBakFile(pstTrans, TYPE_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal, BAK_FILE_AS_IT_IS_NOW);
+    return uiRet ? Fail(uiRet, "ProtectMode") : CFG_OK;
+}
