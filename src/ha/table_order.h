@@ -33,7 +33,8 @@ inline constexpr uint32_t CFG_HA_REVERSE_STOP = 1;
 
 extern "C" {
 
-// One record. *puiLen comes in as the average length and becomes the distance to the next one.
+// One record. *puiLen comes in as the room that there is for it (of sessions, whose records don't
+// tell their length, the average) and becomes the distance to the next one.
 typedef uint32_t CFG_HA_REC_REVERSE_FN(void *pvRec, uint32_t uiIsLocalOrder, uint32_t *puiLen,
                                        CFG_LOCAL_DATA *pstLocal);
 // The control data; where the records are comes out. Outputs may be null.
@@ -79,6 +80,7 @@ CFG_HA_CTL_REVERSE_FN CFG_BO_HA_OpVrListPreCtlDataReverse;
 CFG_HA_CTL_REVERSE_FN CFG_BO_HA_AllCfgFilePreCtlDataReverse;
 CFG_HA_CTL_REVERSE_FN CFG_BO_HA_ConfigIDPreCtlDataReverse;
 CFG_HA_CTL_REVERSE_FN CFG_BO_HA_SycObjPreCtlDataReverse;
+CFG_HA_CTL_REVERSE_FN CFG_BO_HA_BuildrunVrPreCtlDataReverse;
 CFG_HA_CTL_REVERSE_FN CFG_BO_HA_BuildrunVrInstPreCtlDataReverse;
 CFG_HA_CTL_REVERSE_FN CFG_BO_HA_AllSessionInfoPreCtlDataReverse;
 CFG_HA_CTL_REVERSE_FN CFG_BO_HA_CkpSwPreCtlDataReverse;
@@ -104,10 +106,9 @@ CFG_HA_REC_REVERSE_FN CFG_BO_HA_ReverseMimVersionRec;
 CFG_HA_REC_REVERSE_FN CFG_BO_HA_ReverseIndexFreshRec;
 CFG_HA_REC_REVERSE_FN CFG_BO_HA_ReverseUserConfigRecData;
 
-// Parts of an atom's record: its head, and its block with the class's field bitmap.
+// Parts of an atom's record: what is in front of its data, and the head of these.
 uint32_t CFG_BO_HA_ReverseAtomTableRec(void *pvRec);
-uint32_t CFG_BO_HA_ReverseTlvAtomBlock(void *pvBlock, uint32_t uiLen, uint32_t uiIsLocalOrder,
-                                       CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_BO_HA_ReverseTlvAtomBlock(void *pvBlock);
 
 // Default records inside master atoms are stored in the order of the board that holds them: before
 // they leave for a standby of the other order they are turned once more.
