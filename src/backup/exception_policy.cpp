@@ -62,8 +62,9 @@ void WriteBox(uint32_t uiHaPolicy, const CFG_BAK_TRANS *pstTrans, uint32_t uiRes
     CMF_PrintDebugInfo(CONNECTION_TRACE);
 }
 
-// Nothing of what the standby had under way goes on; the domain itself stays.
-void Renew(CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
+} // namespace
+
+void RenewDomain(CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
 {
     RenewQueues(stVrCb, pstLocal);
     CFG_DestroyLock(&stVrCb, pstLocal);
@@ -74,8 +75,6 @@ void Renew(CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
     CFG_DestoryWaitQueueHashTable(&stVrCb);
     CFG_InitWaitQueueHashTable(&stVrCb);
 }
-
-} // namespace
 
 uint32_t CFG_ExecHaPolicyOnException(uint32_t uiHaPolicy, const CFG_BAK_TRANS *pstTrans, uint32_t uiResult,
                                      CFG_LOCAL_DATA *pstLocal)
@@ -153,7 +152,7 @@ uint32_t CFG_InitVrCtrlInfoOnPromPrimary(CFG_LOCAL_DATA *pstLocal)
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "InitVrCtrlInfo");
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
-        Renew(stVrCb, pstLocal);
+        RenewDomain(stVrCb, pstLocal);
         pstLocal->AdmState = 1;
         if (!stVrCb.uiVrID || CFG_VsModeGet(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal) == CFG_VS_MODE_DETACHED)
             CFG_VsCDBConstruct(&stVrCb, pstLocal);

@@ -18,6 +18,11 @@ enum CFG_HA_POLICY : uint32_t {
     CFG_HA_POLICY_BUTT = 16,
 };
 
+struct CFG_VR_CTRL_CB;
+
+// Nothing that the domain had under way goes on: queues, locks and lists are empty. It stays.
+void RenewDomain(CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 typedef uint32_t CFG_HA_ACTION_FN(CFG_LOCAL_DATA *pstLocal);

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "file/save.h"
+#include "frame/queue_schedule.h"
 
 namespace
 {
@@ -13,6 +14,8 @@ constexpr uint32_t MAX_RESERVED_SESSIONS = 32;
 constexpr uint32_t MAX_TEMPORARY_SESSIONS = 64;
 constexpr uint32_t MAX_USER_SESSIONS = 64;
 
+} // namespace
+
 uint32_t SchedulingMode()
 {
     const char *szMode = getenv("CMF_SCH_MODE");
@@ -20,8 +23,6 @@ uint32_t SchedulingMode()
         return CFG_SCH_WRITE_FIRST;
     return szMode && strstr(szMode, "RD_FIRST") ? CFG_SCH_READ_FIRST : 0;
 }
-
-} // namespace
 
 void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid)
 {

@@ -4,6 +4,9 @@
 #include "frame/domain.h"
 #include "frame/queue.h"
 
+// Which of the waiting requests come first, as the environment says: 0 or CFG_SCH_*.
+uint32_t SchedulingMode();
+
 extern "C" {
 
 // Runs the first request of a queue; one that still has to wait queues itself anew.
