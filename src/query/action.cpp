@@ -16,6 +16,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "query/atom_record.h"
+#include "query/state_query.h"
 #include "restore/translation_task.h"
 #include "session/app_trans.h"
 
@@ -23,7 +24,6 @@ namespace
 {
 
 constexpr size_t PATH_SIZE = 256;
-constexpr uint32_t PERF_POINTS = 95;
 
 void AnswerLater(DMS_MSG **ppstRsp)
 {
@@ -55,7 +55,7 @@ uint32_t CFG_ActionPerTraceProc(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *ps
     if (uiKeep == 0) {
         if (!pstLocal->pstPerfTrace)
             return Fail(CFG_ERR_PARA_NULLPTR, "pstPerfTrace");
-        memset(static_cast<void *>(pstLocal->pstPerfTrace), 0, PERF_POINTS * sizeof(SMP_PERF_REC));
+        memset(static_cast<void *>(pstLocal->pstPerfTrace), 0, CFG_PERF_POINT_NUM * sizeof(SMP_PERF_REC));
     }
     return AddOutcome(*ppstRsp, CFG_OK);
 }

@@ -8,7 +8,7 @@
 #include "query/dispatch.h"
 #include "session/system_lock.h"
 
-struct CFG_SMOOTH_CB;
+struct CFG_SMOOTH_TRANS;
 
 // Operation codes of an atom.
 inline constexpr uint16_t CFG_ATOM_CREATE = 0;
@@ -47,9 +47,9 @@ struct CFG_CFG_START_REC {
 };
 
 struct CFG_DATA_CHECK_REC {
-    uint32_t uiSwitch; // CFG_DATA_CHECK_ON, CFG_DATA_CHECK_OFF
-    uint8_t aucPolicy[3];
-    uint32_t uiKind; // CFG_DATA_CHECK_SMOOTH, CFG_DATA_CHECK_MSVERIFY
+    uint32_t uiSwitch;    // CFG_DATA_CHECK_ON, CFG_DATA_CHECK_OFF
+    uint8_t aucPolicy[3]; // hour, minute and second of the daily check
+    uint32_t uiKind;      // CFG_DATA_CHECK_SMOOTH, CFG_DATA_CHECK_MSVERIFY
 };
 static_assert(offsetof(CFG_DATA_CHECK_REC, uiKind) == 7);
 
@@ -92,8 +92,8 @@ uint32_t CFG_OnAtomStopVR(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *ps
 
 // Switches the check of application data, or of the standby's data, on and off.
 uint32_t CFG_OnAtomSetDataCheckPolicy(const CFG_DATA_CHECK_REC *pstRec, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_OnAtomSetSmthAndVerifySwitchOn(uint32_t uiKind, CFG_SMOOTH_CB *pstSmooth, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_OnAtomSetSmthAndVerifySwitchOff(uint32_t uiKind, CFG_SMOOTH_CB *pstSmooth, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_OnAtomSetSmthAndVerifySwitchOn(uint32_t uiKind, CFG_SMOOTH_TRANS *pstSmooth, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_OnAtomSetSmthAndVerifySwitchOff(uint32_t uiKind, CFG_SMOOTH_TRANS *pstSmooth, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 

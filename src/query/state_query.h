@@ -1,6 +1,8 @@
 // Queries of the component's own state by applications, and the table that finds the handler
 // of every queried class.
 #pragma once
+#include <array>
+
 #include "cfg.h"
 
 // Query results beside result codes.
@@ -81,6 +83,10 @@ extern "C" {
 
 extern const CFG_MSG_HANDLER_ROW g_astAppCfgiQueryTbl[46];
 
+// Names of the performance trace points; null for those that only have a number.
+inline constexpr size_t CFG_PERF_POINT_NUM = 95;
+extern const std::array<const char *, CFG_PERF_POINT_NUM> g_apcCfgPerformDesc;
+
 CFG_MSG_FN CFG_QueryPerTraceProc;
 CFG_MSG_FN CFG_QueryCfgChgFlowIDProc;
 CFG_MSG_FN CFG_MibGetFlowIDProc;
@@ -95,8 +101,9 @@ CFG_MSG_FN CFG_QueryQvCfgRunTbl;
 CFG_MSG_FN CFG_QueryCfgSrvCheck;
 CFG_MSG_FN CFG_QueryCfgRiskInfo;
 
-// One exchange of a query of database tables; pvCond is the request's condition area.
-uint32_t CFG_QueryCfgTableInfoProc(DMS_MSG *pstReq, const void *pvCond, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+// One exchange of a query of database tables; pstCond is the request's condition area.
+uint32_t CFG_QueryCfgTableInfoProc(DMS_MSG *pstReq, const CMF_ATOM *pstCond, CFG_LOCAL_DATA *pstLocal,
+                                   DMS_MSG **ppstRsp);
 uint32_t CFG_QueryCfgTableInfoCancel(uint16_t usSessionId, uint32_t uiTransNo, CFG_LOCAL_DATA *pstLocal);
 
 // *puiFound 1: *ppstRec is the holder, and the caller frees it.
