@@ -42,7 +42,4 @@ CFG_SMOOTH_RESULT_FN CFG_OfflineSmoothChkResultProc;
 CFG_SMOOTH_RESULT_FN CFG_SmoothResultProcWhenPromptPrimary;
 CFG_SMOOTH_RESULT_FN CFG_SmoothResultProcWhenWarmRestart;
 
-// Frees the result of a query for locations whose data differ.
-void CFG_FreeQryAppdataDiffLocList(void *pvHolder, CFG_LOCAL_DATA *pstLocal);
-
 } // extern "C"

@@ -72,6 +72,8 @@ CFG_MSG_FN CFG_QueryClearIfCfgRslt;
 uint32_t CFG_ConstructAppDataDiffLocListQryRspMsg(DMS_MSG *pstReq, uint32_t uiNext, CFG_APPDATA_DIFFLOC_QRY_CTX *pstCtx,
                                                   uint32_t *puiEnd, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
 
+void CFG_FreeQryAppdataDiffLocList(void *pvContext, CFG_LOCAL_DATA *pstLocal); // with its vector
+
 uint32_t CFG_CreateClearIfCfgRsltAllRsp(uint32_t uiVrID, DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
 uint32_t CFG_CreateClearIfCfgRsltOneRsp(uint32_t uiVrID, DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
 

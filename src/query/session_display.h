@@ -85,7 +85,7 @@ CFG_MSG_FN CFG_QueryConfigConflict;
 // The sessions that the requester may see; the caller frees *ppstRec.
 uint32_t CFG_QuerySession(const DMS_MSG *pstReq, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal,
                           uint32_t *puiNum, CFG_SSN_DISP_REC **ppstRec);
-uint32_t CFG_QuerySessionByCond(DMS_MSG *pstReq, const void *pvCond, uint32_t uiLrID, uint32_t uiVrID,
+uint32_t CFG_QuerySessionByCond(DMS_MSG *pstReq, const CMF_ATOM *pstCond, uint32_t uiLrID, uint32_t uiVrID,
                                 CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
 uint32_t CFG_CreateSsnQueryData(const CFG_SESSION_CB *pstSession, uint32_t uiSessionNum, CFG_LOCAL_DATA *pstLocal,
                                 uint32_t *puiNum, CFG_SSN_DISP_REC **ppstRec);

@@ -4,7 +4,6 @@
 #include "debug/address_text.h"
 #include "debug/database_query.h"
 #include "file/backup_server.h"
-#include "frame/application_message.h"
 #include "frame/auto_save_settings.h"
 #include "frame/configuration_id.h"
 #include "frame/file_text_time.h"
@@ -13,6 +12,7 @@
 #include "frame/message.h"
 #include "frame/perf_trace.h"
 #include "frame/response.h"
+#include "query/answer.h"
 #include "query/application_file_query.h"
 #include "query/condition.h"
 #include "session/cmf_lock.h"
@@ -27,26 +27,6 @@ namespace
 constexpr uint32_t CLASS_PERF = 0x0815210C, CLASS_DEBUG_TIME = 0x08152118, CLASS_LOCK = 0x08152129,
                    CLASS_TICKS = 0x08152409, CLASS_SRV_CHECK = 0x08152070, CLASS_RISK = 0x08152002,
                    CLASS_RECOVER = 0x08152125;
-
-// The answer with one record, or with none.
-template <class T>
-uint32_t AnswerRecord(const DMS_MSG *pstReq, uint32_t uiClassId, const T &stRec, CFG_LOCAL_DATA *pstLocal,
-                      DMS_MSG **ppstRsp, const char *szItem)
-{
-    const uint32_t uiRet =
-        CFG_CreateQueryCfgRsp(pstReq, CFG_QUERY_RSLT_OK, uiClassId, sizeof(T), 1, &stRec, pstLocal, ppstRsp);
-    return uiRet ? Fail(uiRet, szItem) : CFG_OK;
-}
-uint32_t AnswerNothing(const DMS_MSG *pstReq, uint32_t uiResult, uint32_t uiClassId, CFG_LOCAL_DATA *pstLocal,
-                       DMS_MSG **ppstRsp)
-{
-    return CFG_CreateQueryCfgRsp(pstReq, uiResult, uiClassId, 0, 0, nullptr, pstLocal, ppstRsp);
-}
-
-CFG_REC_TIME RecTime(const CMF_DATETIME &stTime)
-{
-    return {stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond};
-}
 
 } // namespace
 
@@ -180,7 +160,8 @@ uint32_t CFG_QueryQvCfgRunTbl(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     if (CFG_GetLastChangedTick(uiLrID, uiVrID, &uiChanged, pstLocal) ||
         CFG_GetLastSavedTick(uiLrID, uiVrID, &uiSaved, pstLocal))
         return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CLASS_TICKS, pstLocal, ppstRsp);
-    return AnswerRecord(pstReq, CLASS_TICKS, CFG_TICK_REC{uiChanged, uiSaved, 0}, pstLocal, ppstRsp, "QueryCfgRsp");
+    const CFG_TICK_REC stRec{uiChanged, uiSaved, 0};
+    return AnswerRecords(pstReq, CLASS_TICKS, &stRec, 1, pstLocal, ppstRsp);
 }
 
 // --- Times --------------------------------------------------------------------------------------------
@@ -193,7 +174,7 @@ uint32_t CFG_QueryDugPktTimeOutProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, D
         const uint32_t uiLength = stDebug.uiPktUndoAllMs / 1000, uiElapsed = uiNow - stDebug.uiPktUndoAllStart;
         uiLeft = uiLength > uiElapsed ? uiLength - uiElapsed : 0;
     }
-    return AnswerRecord(pstReq, CLASS_DEBUG_TIME, uiLeft, pstLocal, ppstRsp, "QueryCfgRsp");
+    return AnswerRecords(pstReq, CLASS_DEBUG_TIME, &uiLeft, 1, pstLocal, ppstRsp);
 }
 
 namespace
@@ -258,7 +239,7 @@ uint32_t CFG_QueryQvSaveTimeProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
             return uiRet;
     CFG_SAVE_TIME_RAW_REC stRec;
     memcpy(&stRec, astTime, sizeof(stRec));
-    return AnswerRecord(pstReq, CFG_CLASS_SAVE_TIME_RAW, stRec, pstLocal, ppstRsp, "QueryCfgRsp");
+    return AnswerRecords(pstReq, CFG_CLASS_SAVE_TIME_RAW, &stRec, 1, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_QuerySaveTimeProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -278,7 +259,7 @@ uint32_t CFG_QuerySaveTimeProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
     CopyZone(stRec.aszZoneName1, CFG_GetZoneName(pstAutoSave, MANUAL, pstLocal));
     ShowOffset(stAutomatic, stRec.cSign0, stRec.szOffset0);
     ShowOffset(stManual, stRec.cSign1, stRec.szOffset1);
-    return AnswerRecord(pstReq, CFG_CLASS_SAVE_TIME, stRec, pstLocal, ppstRsp, "QueryCfgRsp");
+    return AnswerRecords(pstReq, CFG_CLASS_SAVE_TIME, &stRec, 1, pstLocal, ppstRsp);
 }
 
 // --- The configuration lock ---------------------------------------------------------------------------
@@ -382,13 +363,13 @@ uint32_t CFG_QueryCfgSrvCheck(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
         stRec.uiChecked = 1;
         CFG_CheckWeakProtocol(&stRec, pstLocal);
     }
-    return AnswerRecord(pstReq, CLASS_SRV_CHECK, stRec, pstLocal, ppstRsp, "QueryCfgRsp");
+    return AnswerRecords(pstReq, CLASS_SRV_CHECK, &stRec, 1, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_QueryCfgRiskInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     const uint32_t uiAtRisk = CFG_IsBackupFailAlarmExist(0, pstLocal) ? 1 : 0;
-    return AnswerRecord(pstReq, CLASS_RISK, uiAtRisk, pstLocal, ppstRsp, "QueryCfgRsp");
+    return AnswerRecords(pstReq, CLASS_RISK, &uiAtRisk, 1, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_QueryCfgRecoverInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -407,7 +388,7 @@ uint32_t CFG_QueryCfgRecoverInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
     for (uint32_t uiType : RESTORED_FROM_TEXT)
         if (pstLocal->uiFinalRestoreType == uiType)
             pstVrCb->stRecover.uiFromText = 1;
-    return AnswerRecord(pstReq, CLASS_RECOVER, pstVrCb->stRecover, pstLocal, ppstRsp, "AddRec");
+    return AnswerRecords(pstReq, CLASS_RECOVER, &pstVrCb->stRecover, 1, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_QueryBuildrunMsgProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

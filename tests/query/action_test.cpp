@@ -1,0 +1,224 @@
+// Actions that applications ask of the component, and updates of the component's own classes.
+#include <filesystem>
+#include <fstream>
+
+#include "frame/application_message.h"
+#include "frame/failure.h"
+#include "frame/list.h"
+#include "query/action.h"
+#include "query/own_class.h"
+#include "session/user_lock.h"
+#include "tests/fixture/board.h"
+
+namespace
+{
+
+class Actions : public BoardScenario
+{
+protected:
+    uint32_t Act(User &user, uint32_t classId, const std::string &record)
+    {
+        return Ask(user.Session().Act(classId, {reinterpret_cast<const uint8_t *>(record.data()), record.size()}, 1),
+                   60000)
+            .result;
+    }
+    template <class T> uint32_t Act(User &user, uint32_t classId, const T &record)
+    {
+        return Act(user, classId, std::string(reinterpret_cast<const char *>(&record), sizeof record));
+    }
+    static void Put(const std::string &path, const std::string &text)
+    {
+        std::filesystem::create_directories(std::filesystem::path(Real(path)).parent_path());
+        std::ofstream(Real(path)) << text;
+    }
+    static bool Exists(const std::string &path) { return std::filesystem::exists(Real(path)); }
+};
+
+TEST_F(Actions, KeepTheLastFiveSpansOfTime)
+{
+    constexpr uint32_t CLASS = 0x08156010;
+    User user(*this);
+    auto &list = CFG_GetRealVrCtrlCB(Local()->uiLrID, 0, Local())->stCfgChgTimeList;
+    auto add = [&](const char *index, uint16_t from, uint16_t to = 0) {
+        CFG_CHG_INFO_TIME time{};
+        strcpy(time.szIndex, index);
+        time.stStart.usYear = from;
+        time.stEnd.usYear = to;
+        return Act(user, CLASS, time);
+    };
+    auto indexes = [&] {
+        std::string all;
+        for (const CFG_CHG_INFO_TIME_NODE &node : ListOf<CFG_CHG_INFO_TIME_NODE>(list))
+            all += node.stTime.szIndex;
+        return all;
+    };
+    for (const char *index : {"a", "b", "", "d", "e", "f"})
+        EXPECT_EQ(add(index, 2024), 0u);
+    EXPECT_EQ(indexes(), "b0def");
+    EXPECT_EQ(add("d", 2024, 2025), 0u);
+    EXPECT_EQ(indexes(), "b0efd");
+    EXPECT_EQ(add("g", 2025, 2024), 1u) << "it ends before it begins";
+    EXPECT_EQ(indexes(), "b0efd");
+    EXPECT_NE(Act(user, CLASS, std::string(81, '\0')), 0u) << "a short record";
+}
+
+TEST_F(Actions, ReceivedFilesAreCheckedAndProcessed)
+{
+    constexpr uint32_t CLASS = 0x0815600E, DAMAGED = 2859;
+    static std::string called;
+    auto process = +[](const char *received, const char *target, const char *dir) {
+        called = std::string(received) + " " + target + " " + dir;
+        return 0u;
+    };
+    User user(*this);
+    auto notify = [&](uint32_t kind, const std::string &path, uint32_t size) {
+        CFG_FILE_SYNC_REC record{.uiKind = kind, .uiSize = size};
+        strcpy(record.szPath, path.c_str());
+        return Act(user, CLASS, record);
+    };
+    PLT_SetEfficientSaveProc(reinterpret_cast<void *>(process));
+    Put("/mnt/a.b/saved.db.tmp", "12345");
+    EXPECT_EQ(notify(2, "/mnt/a.b/saved.db.tmp", 6), DAMAGED);
+    EXPECT_FALSE(Exists("/mnt/a.b/saved.db.tmp"));
+    EXPECT_EQ(notify(4, "/mnt/none", 0), DAMAGED) << "as long as the exchange lasts";
+    Put("/mnt/a.b/saved", "12345");
+    EXPECT_EQ(notify(1, "/mnt/a.b/saved", 5), 0u);
+    EXPECT_EQ(called, "/mnt/a.b/saved /mnt/a.b/saved /mnt/a.b/") << "only the name has an end to cut";
+    EXPECT_FALSE(Exists("/mnt/a.b/saved"));
+    EXPECT_EQ(notify(5, "/mnt/none", 0), 0u);
+    PLT_SetEfficientSaveProc(nullptr);
+
+    char target[256];
+    CMF_GetDirOrigFileFromFullPath("/mnt/a.b/saved.db.tmp", target);
+    EXPECT_STREQ(target, "/mnt/a.b/saved.db");
+}
+
+TEST_F(Actions, ABrokenPackageLeavesTheInstalledModels)
+{
+    constexpr uint32_t CLASS = 0x0815600A;
+    const std::string model = "/usr/local/omu/model-packages/debug-model/one/master.dat";
+    User user(*this);
+    Put("/mnt/package/one/master.dat", "model");
+    ASSERT_EQ(KEL_Zip("/mnt/package", "home/debug.zip", 0, 0), 0u);
+    Put("home/broken.zip", "no archive");
+    auto profile = [] {
+        char value[64] = "";
+        CFG_GetValueFromProfile("data/qebfile.ini", "startup debug mode information", "next debug model file", value,
+                                sizeof value);
+        return std::string(value);
+    };
+    EXPECT_EQ(Act(user, CLASS, std::string("\1flash:/debug.zip")), 0u);
+    EXPECT_TRUE(Exists(model));
+    EXPECT_THAT(profile(), testing::HasSubstr("debug.zip"));
+    for (const char *wrong : {"\1home/broken.zip", "\1missing.zip", "\1", "\1home/"})
+        EXPECT_NE(Act(user, CLASS, std::string(wrong)), 0u) << wrong + 1;
+    EXPECT_TRUE(Exists(model));
+    EXPECT_THAT(profile(), testing::HasSubstr("debug.zip"));
+    EXPECT_EQ(Act(user, CLASS, std::string("\2")), 0u);
+    EXPECT_FALSE(Exists("/usr/local/omu/model-packages/debug-model"));
+    EXPECT_EQ(profile(), "");
+}
+
+TEST_F(Actions, RefuseWhatMakesNoSense)
+{
+    constexpr uint32_t CLASS_ALARM = 0x0D786064, CLASS_MODE = 0x0815618C, CLASS_FORBID = 0x08156011;
+    User user(*this);
+    EXPECT_EQ(Act(user, CLASS_ALARM, std::string("NO_SUCH_ALARM")), 0x00801FCDu);
+    EXPECT_NE(Act(user, CLASS_MODE, 3u), 0u);
+    EXPECT_EQ(Act(user, CLASS_MODE, 2u), 0u);
+    EXPECT_TRUE(CFG_IsNextStartupMiniSystemMode(Local()));
+    EXPECT_EQ(Act(user, CLASS_MODE, 1u), 0x00801FFFu) << "only a start can leave it";
+    EXPECT_EQ(Act(user, CLASS_FORBID, 1u), 0u);
+    EXPECT_TRUE(CFG_GetRealVrCtrlCB(Local()->uiLrID, 0, Local())->stAutoSave.bForbid);
+    EXPECT_NE(Act(user, CLASS_FORBID, std::string("1")), 0u) << "a short record";
+}
+
+// --- Updates ------------------------------------------------------------------------------------------
+
+class Updates : public BoardScenario
+{
+protected:
+    struct Atom {
+        uint16_t operation;
+        uint32_t classId;
+        std::string record;
+    };
+    template <class T> static std::string Bytes(const T &record)
+    {
+        return {reinterpret_cast<const char *>(&record), sizeof record};
+    }
+    // The results of the atoms, as far as the update came.
+    std::vector<uint32_t> Update(const std::vector<Atom> &atoms)
+    {
+        DMS_MSG *made = nullptr, *answer = nullptr;
+        EXPECT_EQ(CMF_CreateInitMsg(CFG_APPCFGI_UPDATE, Local()->ThisCid, &made), 0u);
+        Msg request(made);
+        for (const Atom &atom : atoms)
+            EXPECT_EQ(CMF_AddAtom(made, atom.operation, atom.classId, static_cast<uint32_t>(atom.record.size()),
+                                  atom.record.data(), 1),
+                      0u);
+        CFG_UpdateMsgProc(made, Local(), &answer);
+        Msg owned(answer);
+        std::vector<uint32_t> results;
+        CMF_ATOM *block = nullptr;
+        while (answer && CMF_GetNextBlock(answer, &block) == 0) {
+            uint32_t result;
+            memcpy(&result, reinterpret_cast<uint8_t *>(block) + offsetof(CFG_APPCFGI_RESULT, uiRetCode),
+                   sizeof result);
+            results.push_back(result);
+        }
+        return results;
+    }
+};
+
+TEST_F(Updates, OneWrongAtomEndsOnlyWhatItMust)
+{
+    const uint32_t ls = Local()->uiLrID;
+    auto lockTime = [](uint16_t seconds) {
+        return Atom{CFG_ATOM_SET, CFG_CLASS_CFG_START, Bytes(CFG_CFG_START_REC{seconds, 0})};
+    };
+    const std::string container = Bytes(CMF_VS_CONTAINER{.uiVsId = 7, .uiLsId = ls});
+    // A virtual system that can't be made is told of in its own result.
+    EXPECT_EQ(Update({{3, CFG_CLASS_VS_CONTAINER, container}, lockTime(90)}), (std::vector<uint32_t>{0x00800200, 0}));
+    EXPECT_EQ(CFG_GetUserLockTimeCount(ls, 0, Local()), 90);
+    // What can't be read ends the update: its result is the last.
+    auto results = Update({lockTime(91), {CFG_ATOM_SET, CFG_CLASS_CFG_START, "12"}, lockTime(92)});
+    ASSERT_EQ(results.size(), 2u);
+    EXPECT_EQ(results[0], 0u);
+    EXPECT_NE(results[1], 0u);
+    EXPECT_EQ(CFG_GetUserLockTimeCount(ls, 0, Local()), 91);
+    EXPECT_EQ(Update({{CFG_ATOM_DELETE, CFG_CLASS_CFG_START, lockTime(93).record}}), std::vector<uint32_t>{0});
+    EXPECT_EQ(CFG_GetUserLockTimeCount(ls, 0, Local()), 91) << "a deletion changes nothing";
+}
+
+TEST_F(Updates, SettingsTakeEffect)
+{
+    CFG_CONFIG_POLICY_REC policy = Local()->stPolicy;
+    policy.ucFlags74 ^= 1;
+    policy.uiReserved114 = 5;
+    const std::string record = Bytes(policy).substr(0, 130);
+    EXPECT_EQ(Update({{CFG_ATOM_SET, CFG_CLASS_CONFIG_POLICY, record}}), std::vector<uint32_t>{0});
+    EXPECT_EQ(Local()->stPolicy.ucFlags74, policy.ucFlags74);
+    EXPECT_NE(Local()->stPolicy.uiReserved114, 5u) << "not its part";
+    EXPECT_EQ(Update({{CFG_ATOM_DELETE, CFG_CLASS_CONFIG_POLICY, record}}),
+              std::vector<uint32_t>{CFG_ERR_PARA_INVALID});
+
+    auto overload = [&](uint32_t threshold) {
+        EXPECT_EQ(Update({{CFG_ATOM_SET, CFG_CLASS_OVERLOAD_MEM, Bytes(CFG_OVERLOAD_MEM_REC{0, threshold})}}),
+                  std::vector<uint32_t>{0});
+        uint32_t unsupported = 0, process = 0, slot = 0;
+        Dep_GetLuaAgingPolicy(&unsupported, &process, &slot);
+        return process;
+    };
+    Dep_SetLuaAgingPolicy(0, 80, 80);
+    EXPECT_EQ(overload(80), 80u);
+    EXPECT_EQ(overload(70), 70u);
+    EXPECT_EQ(overload(90), 70u) << "it is only lowered";
+
+    const CFG_DATA_CHECK_REC check{CFG_DATA_CHECK_ON, {3, 30, 0}, CFG_DATA_CHECK_SMOOTH};
+    EXPECT_EQ(Update({{CFG_ATOM_SET, CFG_CLASS_DATA_CHECK_POLICY, Bytes(check)}}), std::vector<uint32_t>{0});
+    EXPECT_EQ(Local()->stHa.stSmoothCheck.uiAutoCheck, 1u);
+    EXPECT_EQ(Local()->stHa.stSmoothCheck.ucDetectMinute, 30);
+}
+
+} // namespace
