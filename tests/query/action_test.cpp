@@ -7,7 +7,6 @@
 #include "frame/list.h"
 #include "query/action.h"
 #include "query/own_class.h"
-#include "session/user_lock.h"
 #include "tests/fixture/board.h"
 
 namespace
@@ -174,21 +173,22 @@ protected:
 TEST_F(Updates, OneWrongAtomEndsOnlyWhatItMust)
 {
     const uint32_t ls = Local()->uiLrID;
-    auto lockTime = [](uint16_t seconds) {
-        return Atom{CFG_ATOM_SET, CFG_CLASS_CFG_START, Bytes(CFG_CFG_START_REC{seconds, 0})};
+    const uint16_t &seconds = CFG_GetRealVrCtrlCB(ls, 0, Local())->stCfgLock.usUserLockTimeCount;
+    auto lockTime = [](uint16_t value) {
+        return Atom{CFG_ATOM_SET, CFG_CLASS_CFG_START, Bytes(CFG_CFG_START_REC{value, 0})};
     };
     const std::string container = Bytes(CMF_VS_CONTAINER{.uiVsId = 7, .uiLsId = ls});
     // A virtual system that can't be made is told of in its own result.
     EXPECT_EQ(Update({{3, CFG_CLASS_VS_CONTAINER, container}, lockTime(90)}), (std::vector<uint32_t>{0x00800200, 0}));
-    EXPECT_EQ(CFG_GetUserLockTimeCount(ls, 0, Local()), 90);
+    EXPECT_EQ(seconds, 90);
     // What can't be read ends the update: its result is the last.
     auto results = Update({lockTime(91), {CFG_ATOM_SET, CFG_CLASS_CFG_START, "12"}, lockTime(92)});
     ASSERT_EQ(results.size(), 2u);
     EXPECT_EQ(results[0], 0u);
     EXPECT_NE(results[1], 0u);
-    EXPECT_EQ(CFG_GetUserLockTimeCount(ls, 0, Local()), 91);
+    EXPECT_EQ(seconds, 91);
     EXPECT_EQ(Update({{CFG_ATOM_DELETE, CFG_CLASS_CFG_START, lockTime(93).record}}), std::vector<uint32_t>{0});
-    EXPECT_EQ(CFG_GetUserLockTimeCount(ls, 0, Local()), 91) << "a deletion changes nothing";
+    EXPECT_EQ(seconds, 91) << "a deletion changes nothing";
 }
 
 TEST_F(Updates, SettingsTakeEffect)

@@ -117,7 +117,7 @@ TEST_F(Displays, ACommitRaisesTheFlowIdentifier)
     auto before = Rows<CFG_FLOWID_REC>(user, CFG_CLASS_FLOW_ID);
     ASSERT_EQ(before.size(), 1u);
     EXPECT_EQ(Local()->SynCfgIdConfigFlag, 1) << "an agent of this type synchronises from here";
-    EXPECT_EQ(user.Edit("port port1 mtu 9000"), 0u);
+    EXPECT_EQ(user.Edit("port port1 mtu 9100"), 0u);
     EXPECT_EQ(user.Commit(), 0u);
     auto after = Rows<CFG_FLOWID_REC>(user, CFG_CLASS_FLOW_ID);
     ASSERT_EQ(after.size(), 1u);
@@ -232,7 +232,7 @@ TEST_F(Displays, ValuesOfProfilesButOfNoOtherFile)
 TEST_F(Displays, HowLongATrialStillRuns)
 {
     User user(*this);
-    EXPECT_EQ(user.Edit("port port1 mtu 9000"), 0u);
+    EXPECT_EQ(user.Edit("port port1 mtu 9100"), 0u);
     EXPECT_EQ(user.Commit({.kind = 3, .trialSeconds = 600}), 0u);
     auto state = [&] { return Rows<CFG_TESTRUN_DISP_REC>(user, CFG_CLASS_TESTRUN_STATE).at(0); };
     EXPECT_EQ(state().uiState, CFG_TESTRUN_RUNNING);
