@@ -17,7 +17,8 @@ using namespace database;
 namespace
 {
 
-constexpr char PACKAGES[] = "/usr/local/omu/model-packages", DEBUG_PACKAGES[] = "/usr/local/omu/debug-model";
+constexpr char PACKAGES[] = "/usr/local/omu/model-packages", DEBUG_FOLDER[] = "debug-model",
+               DEBUG_PACKAGES[] = "/usr/local/omu/model-packages/debug-model";
 constexpr char MASTER[] = "mstdata", SPECIFICATION[] = "paf.dat";
 constexpr uint32_t OTHER_VERSION = 0x00800258;
 
@@ -25,13 +26,13 @@ struct Package {
     std::string name, folder;
 };
 
-// By name; a folder that does not exist has none.
+// By name; a folder that does not exist has none. That of the packages for debugging is no package.
 std::vector<Package> PackagesIn(const char *root)
 {
     std::vector<Package> packages;
     std::error_code error;
     for (std::filesystem::directory_iterator at(plt::RealPath(root), error), end; at != end; at.increment(error))
-        if (std::error_code own; at->is_directory(own))
+        if (std::error_code own; at->is_directory(own) && at->path().filename() != DEBUG_FOLDER)
             packages.push_back({at->path().filename(), at->path()});
     std::sort(packages.begin(), packages.end(), [](const Package &a, const Package &b) { return a.name < b.name; });
     return packages;
