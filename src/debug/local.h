@@ -22,5 +22,5 @@ struct CFG_DEBUG_LOCAL {
     CFG_TIMER stPktUndoAllTimer;
     uint32_t uiPktUndoAllRuns;
     uint32_t uiPktUndoAllMs;
-    uint32_t uiPktUndoAllStart; // CFG_GetSecondNow
+    uint32_t uiPktUndoAllStart;
 };

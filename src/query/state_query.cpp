@@ -387,7 +387,7 @@ uint32_t CFG_QueryCfgRecoverInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
     }
     for (uint32_t uiType : RESTORED_FROM_TEXT)
         if (pstLocal->uiFinalRestoreType == uiType)
-            pstVrCb->stRecover.uiFromText = 1;
+            pstVrCb->stRecover.uiQueried = 1;
     return AnswerRecords(pstReq, CLASS_RECOVER, &pstVrCb->stRecover, 1, pstLocal, ppstRsp);
 }
 
