@@ -5,6 +5,7 @@
 #include "board/configuration_file.h"
 #include "cfg.h"
 #include "tests/platform/model/board_test.h"
+#include "tests/fixture/paths.h"
 
 class DatabaseTest : public BoardTest
 {
@@ -19,7 +20,7 @@ protected:
     }
     std::vector<const char *> Sources() const override
     {
-        return {TEST_DATA "/../../../platform/model/component.model", TEST_DATA "/all_types.model"};
+        return {SourcePath("platform/model/component.model"), SourcePath("tests/board/data/all_types.model")};
     }
 
     // Adds a command to the session's objects, and writes it into its candidate.

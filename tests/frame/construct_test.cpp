@@ -12,6 +12,7 @@
 #include "frame/dispatch.h"
 #include "frame/local_data.h"
 #include "platform/database/cfgdb/board_data.h"
+#include "tests/fixture/paths.h"
 
 // Counts calls of functions that are still to be written; gone when there are none.
 extern "C" int g_iStandInCalls __attribute__((weak));
@@ -32,8 +33,8 @@ protected:
         folder = szFolder;
         setenv("PLT_BOARD", szFolder, 1);
         ASSERT_EQ(PLT_BoardOpen(szFolder), 0);
-        const char *apszModels[] = {SOURCE_DIR "/platform/model/component.model",
-                                    SOURCE_DIR "/platform/database/cfgdb/sample.model"};
+        const char *apszModels[] = {SourcePath("platform/model/component.model"),
+                                    SourcePath("platform/database/cfgdb/sample.model")};
         ASSERT_EQ(PLT_MakeBoardData(apszModels, std::size(apszModels), nullptr), 0u);
         Construct();
         if (&g_iStandInCalls && g_iStandInCalls)

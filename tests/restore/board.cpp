@@ -13,6 +13,7 @@
 #include "restore/early_policy.h"
 #include "restore/own_database.h"
 #include "tests/fixture/agents.h"
+#include "tests/fixture/paths.h"
 
 namespace
 {
@@ -77,7 +78,7 @@ void BoardTest::SetUp()
     folder = szFolder;
     setenv("PLT_BOARD", szFolder, 1);
     ASSERT_EQ(PLT_BoardOpen(szFolder), 0);
-    const std::string root = std::filesystem::path(TEST_DATA "/../../..").lexically_normal().string();
+    const std::string root = SourcePath(".");
     const std::string component = root + "/platform/model/component.model";
     const std::string sample = root + "/platform/database/cfgdb/sample.model";
     const char *const MODELS[] = {component.c_str(), sample.c_str()};

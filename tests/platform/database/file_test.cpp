@@ -9,6 +9,7 @@
 
 #include "fixture.h"
 #include "platform/database/file.h"
+#include "tests/fixture/paths.h"
 
 namespace
 {
@@ -98,7 +99,7 @@ TEST_F(FileTest, DamagedFilesGiveACodeAndLeaveNothing)
 // the fuzzer of tests/fuzz.
 TEST_F(FileTest, ContentIsCheckedBehindAGoodFrame)
 {
-    for (const auto &entry : std::filesystem::directory_iterator(TEST_DATA)) {
+    for (const auto &entry : std::filesystem::directory_iterator(SourcePath("tests/platform/database/data"))) {
         std::string name = entry.path().filename();
         uint32_t ret = Load(entry.path());
         EXPECT_EQ(name.starts_with("whole") ? 0u : PLT_DB_DAMAGED, ret) << name;

@@ -15,6 +15,7 @@
 #include "platform/helpers/helpers.h"
 #include "platform/model/model.h"
 #include "platform/model/record.h"
+#include "tests/fixture/paths.h"
 
 class HelpersTest : public testing::Test
 {
@@ -28,7 +29,7 @@ protected:
         folder = mkdtemp(name);
         ASSERT_EQ(0, PLT_BoardOpen(folder.c_str()));
         std::string model =
-            std::filesystem::path(TEST_DATA "/../../../../platform/model/component.model").lexically_normal();
+            std::filesystem::path(SourcePath("platform/model/component.model")).lexically_normal();
         const char *source = model.c_str();
         ASSERT_EQ(0u, PLT_DmMakeModel(&source, 1, folder.c_str()));
         ASSERT_EQ(0u, PLT_StoreLoad((folder + "/master").c_str(), "mstdata", &master));

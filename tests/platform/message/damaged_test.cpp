@@ -4,6 +4,7 @@
 #include <iterator>
 #include <vector>
 
+#include "tests/fixture/paths.h"
 #include "tests/fuzz/message.h"
 
 // Messages that once were too much for a reader (found by tests/fuzz/message.cpp), and one of
@@ -11,7 +12,7 @@
 TEST(DamagedMessages, AreReadWithoutHarm)
 {
     int read = 0;
-    for (const auto &entry : std::filesystem::directory_iterator(TEST_DATA)) {
+    for (const auto &entry : std::filesystem::directory_iterator(SourcePath("tests/platform/message/data"))) {
         std::ifstream file(entry.path(), std::ios::binary);
         std::vector<uint8_t> bytes{std::istreambuf_iterator<char>(file), {}};
         for (size_t size = bytes.size(); size > 0; size--, read++)

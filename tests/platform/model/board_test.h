@@ -13,6 +13,7 @@
 #include "platform/model/model.h"
 #include "platform/model/record.h"
 #include "platform/system/system.h"
+#include "tests/fixture/paths.h"
 
 enum SampleClass : uint32_t {
     PORT = 0x07F01F01,
@@ -58,7 +59,7 @@ protected:
         std::filesystem::remove_all(folder);
     }
 
-    virtual std::vector<const char *> Sources() const { return {TEST_DATA "/sample.model"}; }
+    virtual std::vector<const char *> Sources() const { return {SourcePath("tests/platform/model/data/sample.model")}; }
 
     // The running database as it is after a start without a saved configuration.
     void StartRunning()

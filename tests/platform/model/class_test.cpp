@@ -1,5 +1,6 @@
 // Models made from text, and what the rest of the system learns from them.
 #include "board_test.h"
+#include "tests/fixture/paths.h"
 
 namespace
 {
@@ -111,7 +112,8 @@ TEST_F(ClassTest, HasTheComponentsOwnClasses)
 {
     std::string own = folder + "/own";
     std::filesystem::create_directory(own);
-    const char *files[] = {TEST_DATA "/../../../../platform/model/component.model", TEST_DATA "/sample.model"};
+    const char *files[] = {SourcePath("platform/model/component.model"),
+                           SourcePath("tests/platform/model/data/sample.model")};
     ASSERT_EQ(0u, PLT_DmMakeModel(files, 2, own.c_str()));
     uint32_t info = NONE;
     ASSERT_EQ(0u, PLT_StoreLoad((own + "/baseinfo").c_str(), "info", &info));

@@ -1,6 +1,7 @@
 // What travels: byte order, atoms of applications, changes of the model itself.
 #include "board_test.h"
 #include "platform/messaging/messaging.h"
+#include "tests/fixture/paths.h"
 
 #include <map>
 #include <random>
@@ -181,7 +182,7 @@ class VersionTest : public BoardTest
 protected:
     std::vector<const char *> Sources() const override
     {
-        return {TEST_DATA "/sample.model", TEST_DATA "/../../../../platform/model/component.model"};
+        return {SourcePath("tests/platform/model/data/sample.model"), SourcePath("platform/model/component.model")};
     }
     std::map<uint32_t, uint64_t> Codes()
     {

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "tests/fixture/paths.h"
 #include "tests/platform/system/board_folder.h"
 #include "tests/platform/system/read_archive.h"
 
@@ -168,9 +169,11 @@ TEST_F(Archive, KnownDifficultInputs)
         {"startup_file.zip", 0},
     };
     for (const auto &[szName, uiWant] : RESULTS)
-        EXPECT_EQ(KEL_Unzip((std::string(TEST_DATA "/") + szName).c_str(), "home/out", 0), uiWant) << szName;
+        EXPECT_EQ(KEL_Unzip((std::string(SourcePath("tests/platform/system/data/")) + szName).c_str(), "home/out", 0),
+                  uiWant)
+            << szName;
     size_t ulNum = 0;
-    for (const auto &entry : std::filesystem::directory_iterator(TEST_DATA)) {
+    for (const auto &entry : std::filesystem::directory_iterator(SourcePath("tests/platform/system/data"))) {
         SCOPED_TRACE(entry.path());
         std::filesystem::copy_file(entry.path(), run + "home/a.zip", std::filesystem::copy_options::overwrite_existing);
         ReadArchiveEveryWay("home/a.zip", "home/out");
