@@ -224,21 +224,6 @@ CFG_REC_TIME TimeOf(const CMF_DATETIME &stTime)
     return {stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond};
 }
 
-CFG_ACTIVE_ALARM_BAK RecordOf(const CFG_ACTIVE_ALARM &stAlarm)
-{
-    CFG_ACTIVE_ALARM_BAK stRec{};
-    stRec.uiVsId = stAlarm.uiVsId;
-    stRec.uiAlarmId = stAlarm.uiAlarmId;
-    stRec.usSeverity = stAlarm.usSeverity;
-    stRec.usBoardId = stAlarm.usBoardId;
-    stRec.uiReason = stAlarm.uiReason;
-    stRec.uiActiveTicks = stAlarm.uiActiveTicks;
-    memcpy(&stRec.stReportTime, &stAlarm.stReportTime, sizeof(stRec.stReportTime));
-    stRec.usChassisId = stAlarm.usChassisId;
-    stRec.uiLocId = stAlarm.uiLocId;
-    return stRec;
-}
-
 uint32_t AppendTranslateFile(CFG_BAK_TRANS *pstTrans, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_BAK_FILE_REC stFile{};
@@ -414,7 +399,7 @@ uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DA
 uint32_t CFG_BakActiveAlarmAll(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
     for (const CFG_ACTIVE_ALARM &stAlarm : ListOf<CFG_ACTIVE_ALARM>(pstLocal->stDebug.stActiveAlarmList)) {
-        const uint32_t uiRet = AppendCopy(pstTrans, TYPE_ACTIVE_ALARM, RecordOf(stAlarm), pstLocal);
+        const uint32_t uiRet = AppendCopy(pstTrans, TYPE_ACTIVE_ALARM, AlarmRecord(stAlarm, false), pstLocal);
         CFG_DEBUG("Backup active alarm %u, result 0x%08x \r\n", stAlarm.uiAlarmId, uiRet);
     }
     return CFG_OK;

@@ -48,6 +48,9 @@ struct CFG_ACTIVE_ALARM_BAK {
 #pragma pack(pop)
 static_assert(sizeof(CFG_ACTIVE_ALARM_BAK) == 316 && offsetof(CFG_ACTIVE_ALARM_BAK, stReportTime) == 36);
 
+// An alarm of the list as it goes to the standby.
+CFG_ACTIVE_ALARM_BAK AlarmRecord(const CFG_ACTIVE_ALARM &stAlarm, bool bDelete);
+
 extern "C" {
 
 // Reports an alarm of the list once more.

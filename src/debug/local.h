@@ -6,6 +6,7 @@ struct CFG_CTRLFLOW_TASK;
 
 struct CFG_DEBUG_LOCAL {
     DLL_LIST stActiveAlarmList; // CFG_ACTIVE_ALARM
+    uint32_t uiAlarmTicks;      // long-time ticks since alarms were last detected
     char *pszInnerCfgLog;       // CFG_INNER_LOG_SIZE bytes while the system starts
     CFG_TIMER stMutexInfoTimer;
 
