@@ -157,7 +157,11 @@ TEST_F(RollbackScenario, SomeAgentsAreAnsweredAtOnce)
     Commit(user, "port port5 mtu 2000");
     DEP_GetSessionCB(user.Id())->usAgentType = CFG_AGENT_NETCONF;
     Local()->stPolicy.ucMode = 3;
-    EXPECT_EQ(Rollback(user, {.commits = 1}), 0u);
+    board::Task<board::Reply> answer = Begin(user, {.commits = 1});
+    while (!answer.Done() && PLT_Step())
+        ;
+    ASSERT_TRUE(answer.Done());
+    EXPECT_EQ(answer.Value().result, 0u);
     EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_RUNNING);
     PLT_RunUntilIdle(5000);
     EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_OK);
