@@ -9,7 +9,14 @@ namespace
 constexpr uint32_t WORD_NEW_IN_B260 = 202;
 constexpr uint32_t SINGLE_HEAD = offsetof(CFG_BAK_SSN_REC, stBody), ALL_HEAD = sizeof(CFG_BAK_ALL_SSN_HEAD);
 
-enum SESSION_TYPE : uint32_t { TYPE_CREATE = 0, TYPE_STATE = 3, TYPE_TRANS = 4, TYPE_RECORD = 27, TYPE_TEMP = 35 };
+enum SESSION_TYPE : uint32_t {
+    TYPE_CREATE = 0,
+    TYPE_ALL = 2,
+    TYPE_STATE = 3,
+    TYPE_TRANS = 4,
+    TYPE_RECORD = 27,
+    TYPE_TEMP = 35
+};
 
 typedef void ConvertBody(const uint8_t *pucOld, uint8_t *pucNew);
 
@@ -126,6 +133,7 @@ uint32_t CFG_Baktype_CreateAllUsrSsnDataTransFromYqB260ToB280(void *pvIn, void *
         return RestoreFrom(CFG_BAK_VER_B260, type, restore, uiLen, pvData, pstLocal);                                  \
     }
 RESTORE_FROM(CFG_Baktype_CreateSessionRestore, TYPE_CREATE, CFG_Baktype_CreateSessionRestore)
+RESTORE_FROM(CFG_Baktype_CreateAllUsrSsnRestore, TYPE_ALL, CFG_Baktype_CreateAllUsrSsnRestore)
 RESTORE_FROM(CFG_Baktype_UpdateSessionStateRestore, TYPE_STATE, CFG_Baktype_UpdateSessionStateRestore)
 RESTORE_FROM(CFG_Baktype_UpdateSessionTransRestore, TYPE_TRANS, CFG_Baktype_UpdateSessionTransRestore)
 RESTORE_FROM(CFG_BakType_UpdateSessionRecRestore, TYPE_RECORD, CFG_BakType_UpdateSessionRecRestore)

@@ -185,6 +185,15 @@ TEST_F(FileType, WhoChangedAndSavedIsKnownOnBothBoards)
     EXPECT_STREQ(desc->astExtra[19].acChangeUser, "last");
     EXPECT_EQ(desc->astCrc[0].VerifyCode, 99u);
     EXPECT_EQ(Restore(34, old.substr(0, 4000)), CFG_ERR_BAK_DATA_LENGTH);
+
+    // Nobody knows how it was described before that.
+    void *newer = nullptr;
+    length = static_cast<uint32_t>(old.size());
+    auto convert = [&](uint32_t from, uint32_t to) {
+        return CFG_HaDataTrans(34, from, to, old.data(), &newer, &length, Local());
+    };
+    EXPECT_EQ(convert(CFG_BAK_VER_B250, CFG_BAK_VER_B280), CFG_ERR_HA_DATA_TRANS_FAILED);
+    EXPECT_EQ(convert(CFG_BAK_VER_B260, CFG_BAK_VER_B260), CFG_ERR_PARA_INVALID);
 }
 
 TEST_F(FileType, StartupModesAndSessionsFollowTheMaster)
