@@ -84,8 +84,8 @@ const Console::Command Console::COMMANDS[] = {
 
 // ---- Input ----------------------------------------------------------------------------------------
 
-Console::Console(Agent &line, std::function<bool()> isReady, int input, bool prompts)
-    : Partner(998), isReady(std::move(isReady)), session(line), prompts(prompts), stop(eventfd(0, 0)),
+Console::Console(Agent &line, std::function<bool()> isReady, int input, bool prompts, bool isNew)
+    : Partner(998), isReady(std::move(isReady)), session(line), prompts(prompts), isNew(isNew), stop(eventfd(0, 0)),
       reader([this, input] { ReadInput(input); })
 {
     work = Run();
@@ -164,6 +164,8 @@ void Console::Ready::await_suspend(std::coroutine_handle<> next)
 Task<uint32_t> Console::Run()
 {
     co_await Ready{*this};
+    if (isNew)
+        co_await SaveFirst();
     if (prompts)
         printf("The configuration is ready. \"help\" lists the commands.\n");
     for (;;) {
@@ -181,6 +183,15 @@ Task<uint32_t> Console::Run()
         co_await session.End();
     PLT_Stop();
     co_return CFG_OK;
+}
+
+// What is committed and not saved is kept beside the file of the next start: a new board needs one.
+Task<uint32_t> Console::SaveFirst()
+{
+    uint32_t result = co_await Open();
+    if (!result)
+        result = co_await Save("");
+    co_return result;
 }
 
 Task<uint32_t> Console::Obey(std::string line)

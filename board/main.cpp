@@ -84,7 +84,7 @@ int main(int argc, char **argv)
     if (someoneThere)
         printf("The board is in %s and starts.\n", options.root.c_str());
     board::Console console(
-        host.Line(), [&] { return host.IsReady(); }, STDIN_FILENO, someoneThere);
+        host.Line(), [&] { return host.IsReady(); }, STDIN_FILENO, someoneThere, !host.HasStartupFile());
     PLT_Run();
     return console.HasFailed() && !someoneThere;
 }

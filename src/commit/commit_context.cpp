@@ -9,6 +9,7 @@
 #include "commit/commit_time.h"
 #include "commit/testrun.h"
 #include "file/background_save.h"
+#include "file/save.h"
 #include "frame/auto_save_settings.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -136,7 +137,7 @@ void SaveAfterCommit(const CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLoc
     if (!pstAutoSave)
         return;
     pstAutoSave->uiSaveType = SAVE_AFTER_COMMIT;
-    CFG_SAVE_REC stRec{};
+    CFG_SAVE_REC stRec{.ucSaveType = CFG_SAVE_AUTO};
     Report(CFG_StartAutoSaveMtnTrans(pstAutoSave, &stRec, pstLocal), "StartAutoSave");
 }
 

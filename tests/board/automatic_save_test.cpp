@@ -1,10 +1,11 @@
 // The board saves its configuration by itself.
+#include "board/configuration_file.h"
 #include "file/domain.h"
 #include "frame/auto_save_settings.h"
 #include "platform/system/startup.h"
 #include "tests/fixture/board.h"
 
-using testing::HasSubstr;
+using testing::HasSubstr, testing::Not;
 
 namespace
 {
@@ -18,11 +19,15 @@ protected:
     {
         Run([] { return false; }, ms);
     }
-    std::string NextStartupFile() const
+    // What the next start would read.
+    std::string Saved() const
     {
-        char name[128] = "";
-        CFG_GetNextStartupFile(Local()->uiLrID, 0, name, Local());
-        return name;
+        char name[128] = "", path[256] = "";
+        std::string text;
+        if (CFG_GetNextStartupFile(Local()->uiLrID, 0, name, Local()) == CFG_OK && *name &&
+            CFG_MakeStartupFullPath(Local()->uiLrID, 0, name, path, Local()) == CFG_OK)
+            board::ReadTextFile(path, text);
+        return text;
     }
     void Configure(User &user, const std::string &line)
     {
@@ -31,16 +36,20 @@ protected:
     }
 };
 
-// Nobody has ever saved this board: the first automatic save also gives it its startup file.
+// Nobody has ever saved this board: its first commit is saved at once, which gives it a startup
+// file; later ones wait.
 TEST_F(AutomaticSaveScenario, AChangeIsSavedAtTheEndOfItsDelay)
 {
     User user(*this);
+    EXPECT_EQ(Saved(), "");
     Configure(user, "autosave 0 delayed 1 delay 2 cpu 100");
+    Pass(1000);
+    EXPECT_THAT(Saved(), HasSubstr("autosave 0"));
     Configure(user, "port port1 mtu 9100");
     Pass(2 * MINUTE - 5000);
-    EXPECT_EQ(NextStartupFile(), "");
+    EXPECT_THAT(Saved(), Not(HasSubstr("mtu 9100")));
     Pass(10000);
-    EXPECT_EQ(NextStartupFile(), "qebcfg.zip");
+    EXPECT_THAT(Saved(), HasSubstr("mtu 9100"));
     Restart();
     EXPECT_THAT(Running(), HasSubstr("mtu 9100"));
     EXPECT_THAT(Running(), HasSubstr("autosave 0"));

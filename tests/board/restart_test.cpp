@@ -1,5 +1,4 @@
-// What a user sees of the whole configuration: saved, restored, rolled back. Disabled until the
-// component can do it: whoever builds the save or the rollback removes the mark.
+// What a user sees of the whole configuration: saved, restored, rolled back.
 #include <fstream>
 
 #include "platform/system/system.h"
@@ -10,9 +9,11 @@ using testing::HasSubstr;
 namespace
 {
 
-TEST_F(BoardScenario, DISABLED_WhatWasCommittedSurvivesAPowerCut)
+TEST_F(BoardScenario, WhatWasCommittedSurvivesAPowerCut)
 {
     User user(*this);
+    EXPECT_EQ(Ask(user.Session().Save("mine.dat"), 60000).result, 0u);
+    EXPECT_EQ(Ask(user.Session().SetStartup("mine.dat"), 60000).result, 0u);
     EXPECT_EQ(user.Edit("port port1 descr kept"), 0u);
     EXPECT_EQ(user.Commit(), 0u);
     Restart();

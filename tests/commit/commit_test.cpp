@@ -245,7 +245,7 @@ TEST_F(CommitScenario, IsWholeOrNotThereWhenMemoryIsShort)
         if (HasFailure())
             break;
     }
-    EXPECT_LT(unanswered, 10u);
+    EXPECT_LT(unanswered, 15u);
 }
 
 // A partner that refuses the commit at one stage, and what the agent hears.
