@@ -173,25 +173,12 @@ DMS_MSG *NoResponse(std::source_location at = std::source_location::current())
     return nullptr;
 }
 
-void AddPara(CFG_INFOCODE_PARAS &stParas, uint32_t uiType, uint32_t uiLen, const void *pvValue)
-{
-    if (stParas.uiParaNum >= CFG_INFOPARA_MAX)
-        return;
-    stParas.auiType[stParas.uiParaNum] = uiType;
-    stParas.auiLen[stParas.uiParaNum] = uiLen;
-    stParas.apvValue[stParas.uiParaNum++] = pvValue;
-}
-void AddText(CFG_INFOCODE_PARAS &stParas, const char *szText)
-{
-    AddPara(stParas, CFG_INFOPARA_TEXT, static_cast<uint32_t>(strlen(szText) + 1), szText);
-}
-
 void Init(CFG_INFOCODE_PARAS &stParas, uint32_t uiInfoCode, uint32_t uiMode = 0, const char *szText = nullptr)
 {
     stParas.uiInfoCode = uiInfoCode;
     stParas.uiMode = uiMode;
     if (szText)
-        AddText(stParas, szText);
+        AddInfoText(stParas, szText);
 }
 
 // The codes whose meaning depends on the system's state, each with its stage.
@@ -237,7 +224,7 @@ uint32_t InitFrom(uint32_t uiStage, CFG_INFOCODE_PARAS *pstParas, uint32_t *puiR
         Init(*pstParas, pstRow->uiInfoCode, pstRow->uiMode, pstRow->szText);
     } else {
         Init(*pstParas, INFO_UNKNOWN_RESULT, 1);
-        AddPara(*pstParas, CFG_INFOPARA_NUMBER, sizeof(*puiResult), puiResult);
+        AddInfoPara(*pstParas, CFG_INFOPARA_NUMBER, sizeof(*puiResult), puiResult);
     }
     return CFG_OK;
 }
@@ -491,7 +478,7 @@ uint32_t CFG_InfoCodeParas_InitByErrCode4Testrun(CFG_INFOCODE_PARAS *pstParas, u
         Init(*pstParas, pstRow->uiInfoCode, pstRow->uiMode, pstRow->szText);
     } else {
         Init(*pstParas, INFO_UNKNOWN_TESTRUN);
-        AddPara(*pstParas, CFG_INFOPARA_NUMBER, sizeof(*puiResult), puiResult);
+        AddInfoPara(*pstParas, CFG_INFOPARA_NUMBER, sizeof(*puiResult), puiResult);
     }
     return CFG_OK;
 }
@@ -574,6 +561,19 @@ uint32_t CFG_GetRollbackBusyEvt(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     default:
         return CFG_BUSY_ROLLBACK_CKP;
     }
+}
+
+void AddInfoPara(CFG_INFOCODE_PARAS &stParas, uint32_t uiType, uint32_t uiLen, const void *pvValue)
+{
+    if (stParas.uiParaNum >= CFG_INFOPARA_MAX)
+        return;
+    stParas.auiType[stParas.uiParaNum] = uiType;
+    stParas.auiLen[stParas.uiParaNum] = uiLen;
+    stParas.apvValue[stParas.uiParaNum++] = pvValue;
+}
+void AddInfoText(CFG_INFOCODE_PARAS &stParas, const char *szText)
+{
+    AddInfoPara(stParas, CFG_INFOPARA_TEXT, static_cast<uint32_t>(strlen(szText) + 1), szText);
 }
 
 uint32_t AddTextInfoCode(uint32_t uiInfoCode, const char *szText, CFG_LOCAL_DATA *pstLocal)

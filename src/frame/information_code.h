@@ -73,5 +73,9 @@ void CFG_FreeMimlibInfoItem(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 
+// Adds a parameter; one too many is left out. The value is not copied.
+void AddInfoPara(CFG_INFOCODE_PARAS &stParas, uint32_t uiType, uint32_t uiLen, const void *pvValue);
+void AddInfoText(CFG_INFOCODE_PARAS &stParas, const char *szText);
+
 // Collects a code with one text.
 uint32_t AddTextInfoCode(uint32_t uiInfoCode, const char *szText, CFG_LOCAL_DATA *pstLocal);

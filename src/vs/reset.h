@@ -2,6 +2,7 @@
 // and replacing everything. The requester hears of every stage, also across a switch-over.
 #pragma once
 #include "cfg.h"
+#include "debug/transaction_trace.h"
 
 struct CFG_APP_TRANS_CTX;
 
@@ -72,3 +73,6 @@ uint32_t CFG_VsReloadOnPromptPrimary(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsCreateReloadVsReq(uint32_t uiVrID, DMS_MSG **ppstReq, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Notes a step in the record of the virtual system's last reset.
+void TraceReset(uint32_t uiVrID, uint32_t uiStep, uint32_t uiValue = 0);

@@ -4,13 +4,6 @@
 #include "cfg.h"
 #include "frame/domain.h"
 
-// ucRecoverType of the control block.
-enum CFG_VS_RECOVER_TYPE : uint8_t {
-    CFG_VS_RECOVER_STARTUP = 1,
-    CFG_VS_RECOVER_DEFAULT = 2, // the default configuration
-    CFG_VS_RECOVER_INIT = 3,
-};
-
 extern "C" {
 
 // Chooses, and starts the restore where one is needed. The virtual system's state tells how it went.
@@ -29,3 +22,8 @@ uint32_t CFG_VsStartupSectionClean(uint32_t uiLrID,
                                    CFG_LOCAL_DATA *pstLocal); // profile entries of systems that are gone
 
 } // extern "C"
+
+// What a start and a reset begin with: forgets what the virtual system was started from, and
+// chooses anew. szFile is empty when there is nothing to choose, also after a failure.
+uint32_t ChooseStartup(CFG_VR_CTRL_CB &stVrCb, const CFG_VS_COMM_CB &stVs, uint32_t uiEvt, uint32_t &uiSame,
+                       char (&szFile)[128], CFG_LOCAL_DATA *pstLocal);
