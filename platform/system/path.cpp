@@ -39,6 +39,9 @@ bool IsFolderName(std::string_view name)
     return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos;
 }
 
+// What a start leaves beside the startup files: the text that the virtual system began with.
+constexpr char FIRST_CONFIGURATION[] = "initial.config";
+
 // Startup folder of a virtual system below the root, with "/" at the end. A system without a
 // block in the depository has not started yet; then the startup profile knows its name.
 std::string HomeOf(uint32_t uiLsId, uint32_t uiVsId)
@@ -241,12 +244,12 @@ uint32_t CFG_MakeStartupRelFullPath(uint32_t uiLsId, uint32_t uiVsId, const char
 
 uint32_t CFG_GetStartupFileRelPath(uint32_t uiLsId, uint32_t uiVsId, char *szOut, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_MakeStartupRelFullPath(uiLsId, uiVsId, "initial.config", szOut, pstLocal);
+    return CFG_MakeStartupRelFullPath(uiLsId, uiVsId, FIRST_CONFIGURATION, szOut, pstLocal);
 }
 
 uint32_t CFG_GetStartupFileFullPath(uint32_t uiLsId, uint32_t uiVsId, char *szOut, CFG_LOCAL_DATA *)
 {
-    return InHome(MAIN, uiLsId, uiVsId, "initial.config", szOut);
+    return InHome(MAIN, uiLsId, uiVsId, FIRST_CONFIGURATION, szOut);
 }
 
 uint32_t CFG_VsHomeDirGet(const char *szVsName, const TFSI_DISK_INFO *pstDisk, char *szOut, CFG_LOCAL_DATA *)
@@ -297,7 +300,9 @@ uint32_t CFG_ClearStartupFileDir(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DAT
     std::string home = HomeOf(uiLsId, uiVsId);
     if (home == "home/") // holds the system's own files
         return plt::OK;
-    return CMF_DeleteDir_Safe((Root(MAIN) + "/" + home).c_str());
+    const std::string copy = Root(MAIN) + "/" + home + FIRST_CONFIGURATION;
+    CMF_UndoProtectFile(copy.c_str());
+    return CMF_VFS_DeleteFile(copy.c_str());
 }
 
 uint32_t CFG_SynStartup2PeerHome(uint32_t, uint32_t, const char *szSrc, const char *szDst, CFG_LOCAL_DATA *)

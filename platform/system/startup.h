@@ -37,7 +37,8 @@ bool CFG_IsVsBakHomeFullPathByMode(uint32_t uiLsId, uint32_t uiVsId, const char 
 // Folder of a virtual system's name on a disk, or in "home" without one. The name must be one part.
 uint32_t CFG_VsHomeDirGet(const char *szVsName, const TFSI_DISK_INFO *pstDisk, char *szOut, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_MakeStartupFileDirReady(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
-// Empties a virtual system's own folder; never "home/", which holds the whole system's files.
+// Removes the text that the last start has left in a virtual system's own folder. The startup files
+// lie in the same folder and stay.
 uint32_t CFG_ClearStartupFileDir(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 
 // ---- Single files.

@@ -81,7 +81,9 @@ uint32_t Replace(const char *szFrom, const char *szTo, uint32_t uiLrID, uint32_t
     return uiRet ? Fail(uiRet, "ProtectStartup") : CFG_OK;
 }
 
-uint32_t PlaceMainFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
+} // namespace
+
+uint32_t PlaceSavedFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstSave->ucDatTarget)
         return Replace(pstSave->aucTmpFileName, pstSave->aucFileName, pstSave->uiLrId, pstSave->uiVrId, pstLocal);
@@ -93,8 +95,6 @@ uint32_t PlaceMainFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
         CMF_VFS_DeleteFile(szArchive); // it lies outside the directory that is removed with the save
     return uiRet;
 }
-
-} // namespace
 
 uint32_t CFG_SetSaveContextVrID(uint32_t uiLrID, CFG_SAVE_CONTEXT *pstSave, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
@@ -174,7 +174,7 @@ void CFG_UpdateFileComment(CFG_STARTUP_ZIP_COMMENT *pstComment, const CFG_SAVE_C
 uint32_t CFG_RenameTempSaveFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
     if (*pstSave->aucTmpFileName)
-        if (uint32_t uiRet = PlaceMainFile(pstSave, pstLocal))
+        if (uint32_t uiRet = PlaceSavedFile(pstSave, pstLocal))
             return uiRet;
     if (*pstSave->szTmpInnerFile) {
         if (pstSave->ucSaveType == CFG_SAVE_TO_NETWORK)

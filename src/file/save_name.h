@@ -35,3 +35,7 @@ void CFG_TransferMoveFileRobustResult(uint32_t *puiRet, uint32_t uiVrID, CFG_LOC
 void CFG_ClearSaveTmpDir(const CFG_SAVE_CONTEXT *pstSave);
 
 } // extern "C"
+
+// Puts the configuration in place: the text, or for a .dat file an archive of all that the save's
+// directory holds.
+uint32_t PlaceSavedFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal);

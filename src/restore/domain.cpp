@@ -1,6 +1,5 @@
 #include "restore/domain.h"
 
-#include "checkpoint/file_name.h"
 #include "checkpoint/rollback_query.h"
 #include "file/automatic_save.h"
 #include "file/backup_server.h"
@@ -11,6 +10,7 @@
 #include "frame/local_data.h"
 #include "session/lock.h"
 #include "session/session.h"
+#include "session/system_session.h"
 #include "session/user_lock.h"
 #include "vs/description.h"
 #include "vs/life_cycle.h"
@@ -133,19 +133,6 @@ void DropRequests(CFG_MSG_QUEUE &stQueue, const CFG_SESSION_CB &stSession, CFG_L
             CFG_DestoryMsgContext(&stQueue, &stContext, pstLocal);
 }
 
-uint32_t ReturnSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
-{
-    if (uint32_t uiRet = CFG_UpdateTransFlag(usSessionId, 0, pstLocal))
-        Fail(uiRet, "UpdateTrans");
-    uint32_t uiRet = CFG_SetSysResvSsnVr(usSessionId, 0, pstLocal);
-    if (uiRet)
-        Fail(uiRet, "SetSysResv");
-    CFG_SetUsrCfgChgFlag(usSessionId, 0, pstLocal);
-    CFG_ResetSysRescSession4InnerConfig(usSessionId, pstLocal);
-    CFG_SetCkpSaveFlag(usSessionId, 0);
-    return uiRet;
-}
-
 } // namespace
 
 uint32_t CFG_RestoreVRCB(CFG_LOCAL_DATA *pstLocal, uint32_t uiLrID, uint32_t uiVrID, uint32_t uiVsMode)
@@ -257,7 +244,7 @@ uint32_t CFG_DeleteVrMsgFromLRQueue(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pst
             break;
         if (pstSession->uiVrId == pstVrCb->uiVrID) {
             DropRequests(stQueue, *pstSession, pstLocal);
-            uiRet = ReturnSession(usSessionId, pstLocal);
+            uiRet = ReturnReservedSession(usSessionId, pstLocal);
         }
         usNext = static_cast<uint16_t>(usSessionId + 1);
     }

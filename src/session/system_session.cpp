@@ -1,6 +1,7 @@
 #include "session/system_session.h"
 
 #include "backup/execute.h"
+#include "checkpoint/file_name.h"
 #include "commit/edit_flow.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
@@ -301,4 +302,17 @@ void CFG_BackupSessionDeletion(uint16_t usSessionId, const char *szFailure, CFG_
     }
     if (uiBakTrans != CFG_TRANS_NONE)
         CFG_PrimaryDestroyBackupTrans(uiBakTrans, pstLocal);
+}
+
+uint32_t ReturnReservedSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = CFG_UpdateTransFlag(usSessionId, 0, pstLocal))
+        Fail(uiRet, "UpdateTrans");
+    uint32_t uiRet = CFG_SetSysResvSsnVr(usSessionId, 0, pstLocal);
+    if (uiRet)
+        Fail(uiRet, "SetSysResv");
+    CFG_SetUsrCfgChgFlag(usSessionId, 0, pstLocal);
+    CFG_ResetSysRescSession4InnerConfig(usSessionId, pstLocal);
+    CFG_SetCkpSaveFlag(usSessionId, 0);
+    return uiRet;
 }

@@ -38,3 +38,6 @@ uint32_t CFG_DeleteBackupSysTempSession(uint16_t usSessionId, CFG_LOCAL_DATA *ps
 void CFG_BackupSessionDeletion(uint16_t usSessionId, const char *szFailure, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Gives a lent reserved session back with nothing left in it of the work that it was lent for.
+uint32_t ReturnReservedSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);

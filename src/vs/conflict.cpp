@@ -44,7 +44,7 @@ const CFG_STARTUP_LOCK *StartupLockOf(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCA
 {
     CFG_STARTUP_LOCK *pstLock = nullptr;
     return CFG_WhoLockStartupFile(uiLrID, uiVrID, pstLocal, &pstLock) || !pstLock || pstLock->uiLocked != 1 ? nullptr
-                                                                                                           : pstLock;
+                                                                                                            : pstLock;
 }
 
 // A lock may give its own reason, which then is all that is told.

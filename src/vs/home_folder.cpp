@@ -63,8 +63,7 @@ public:
     {
         uint32_t uiVisited = 0;
         for (const TFSI_DISK_INFO *pstDisk = pstDisks.get(); pstDisk != pstDisks.get() + uiNum; ++pstDisk)
-            if (pstDisk->uiOwner == uiOwner &&
-                (pstDisk->uiKind == 0 || pstDisk->uiKind == 1 || pstDisk->uiKind == 4)) {
+            if (pstDisk->uiOwner == uiOwner && (pstDisk->uiKind == 0 || pstDisk->uiKind == 1 || pstDisk->uiKind == 4)) {
                 visit(*pstDisk);
                 ++uiVisited;
             }
@@ -276,9 +275,8 @@ uint32_t CFG_VsHomeDirCreate(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
     if (disks.Result())
         Fail(disks.Result(), "CrtDir4Vs");
     uint32_t uiRet = CFG_OK;
-    const uint32_t uiNum = disks.ForEach([&](const TFSI_DISK_INFO &stDisk) {
-        uiRet = CreateAndTrace(*pstVrCb, pstVs->acVsName, &stDisk, pstLocal);
-    });
+    const uint32_t uiNum = disks.ForEach(
+        [&](const TFSI_DISK_INFO &stDisk) { uiRet = CreateAndTrace(*pstVrCb, pstVs->acVsName, &stDisk, pstLocal); });
     return uiNum ? uiRet : CreateAndTrace(*pstVrCb, pstVs->acVsName, nullptr, pstLocal);
 }
 

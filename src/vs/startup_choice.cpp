@@ -46,9 +46,8 @@ uint32_t Refuse(CFG_VR_CTRL_CB &stVrCb, const char *szPath, uint32_t uiRet, cons
 // The main copy becomes what the backup copy is.
 uint32_t TakeBackup(CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiRet =
-        CFG_SynStartup2PeerHome(stVrCb.uiLrID, stVrCb.uiVrID, stVrCb.VsMMBFirstBackupStartupFile,
-                                stVrCb.VsMMBFirstStartupFile, pstLocal);
+    const uint32_t uiRet = CFG_SynStartup2PeerHome(stVrCb.uiLrID, stVrCb.uiVrID, stVrCb.VsMMBFirstBackupStartupFile,
+                                                   stVrCb.VsMMBFirstStartupFile, pstLocal);
     stVrCb.bBackupStartupFileUsed = uiRet == CFG_OK;
     return uiRet ? Refuse(stVrCb, stVrCb.VsMMBFirstBackupStartupFile, uiRet, pstLocal) : CFG_OK;
 }

@@ -114,12 +114,14 @@ TEST_F(Startup, AVirtualSystemWithItsOwnConfigurationHasItsOwnFolder)
     EXPECT_EQ(szPath, run + "home/VS_abc/a.cfg");
     EXPECT_EQ(CFG_MakeStartupFileDirReady(0, 3, nullptr), 0u);
     Put("home/VS_abc/a.cfg", "a");
+    Put("home/VS_abc/initial.config", "a");
+    EXPECT_EQ(CFG_ProtectFile((run + "home/VS_abc/initial.config").c_str(), nullptr), 0u);
     Put("home/a.cfg", "a");
     EXPECT_EQ(CFG_ClearStartupFileDir(0, 0, nullptr), 0u);
     EXPECT_EQ(CFG_ClearStartupFileDir(0, 4, nullptr), 0u);
-    EXPECT_TRUE(Exists("home/a.cfg") && Exists("home/VS_abc/a.cfg"));
+    EXPECT_TRUE(Exists("home/a.cfg") && Exists("home/VS_abc/initial.config"));
     EXPECT_EQ(CFG_ClearStartupFileDir(0, 3, nullptr), 0u);
-    EXPECT_TRUE(Exists("home/VS_abc") && !Exists("home/VS_abc/a.cfg"));
+    EXPECT_TRUE(Exists("home/VS_abc/a.cfg") && !Exists("home/VS_abc/initial.config"));
     EXPECT_EQ(CFG_WriteProfileString("data/qebfile.ini", "VS_3", "vs name", "\"../x\""), 0u);
     EXPECT_EQ(CFG_MakeStartupFullPath(0, 3, "a.cfg", szPath, nullptr), 0u);
     EXPECT_EQ(szPath, run + "home/a.cfg");

@@ -1,0 +1,446 @@
+#include "vs/reset.h"
+
+#include "backup/execute.h"
+#include "backup/vs_type.h"
+#include "checkpoint/rollback.h"
+#include "debug/registration.h"
+#include "file/inner_transaction.h"
+#include "file/leftover.h"
+#include "file/operation_file.h"
+#include "file/startup_file.h"
+#include "file/startup_table.h"
+#include "file/unsaved_alarm.h"
+#include "frame/app_context.h"
+#include "frame/application_message.h"
+#include "frame/failure.h"
+#include "frame/local_data.h"
+#include "frame/message.h"
+#include "ha/verification_file.h"
+#include "query/atom_record.h"
+#include "restore/chain.h"
+#include "session/app_trans.h"
+#include "session/cli_gone.h"
+#include "session/end_session.h"
+#include "session/system_session.h"
+#include "vs/config_restore.h"
+#include "vs/life_cycle.h"
+#include "vs/startup_choice.h"
+
+namespace
+{
+
+constexpr uint32_t CLASS_RELOAD_VS = 0x0D336500;
+constexpr uint32_t REQUEST_MS = 36000000, STEP_MS = 21600000, BAK_MS = 60000;
+constexpr uint16_t SUB_TRANS_RESET = 27, OPER_ACTION = 11;
+constexpr uint32_t RESET_FIELDS = 3, RELOAD_FIELDS = 2;
+constexpr uint32_t POLICY_RESET_MODE = 45;
+constexpr uint32_t BAKEVT_RESET_MODE = 48;
+constexpr size_t NAME_SIZE = 128;
+
+// Both blocks of a virtual system of this board's logical system.
+struct Vs {
+    CFG_VR_CTRL_CB *pstCb;
+    CFG_VS_COMM_CB *pstComm;
+    Vs(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+        : pstCb(CFG_GetRealVrCtrlCB(pstLocal->uiLrID, uiVrID, pstLocal)),
+          pstComm(DEP_VsCommCBGet(pstLocal->uiLrID, uiVrID))
+    {
+    }
+};
+
+CFG_VS_RELOAD_INFO *InfoOf(const CFG_APP_TRANS_CTX *pstContext)
+{
+    return pstContext ? reinterpret_cast<CFG_VS_RELOAD_INFO *>(pstContext->ullUserData) : nullptr;
+}
+
+// What a reset holds from its start to its end.
+struct Run {
+    uint16_t usSessionId = CFG_SESSION_NONE;
+    uint32_t uiTransNo = 0;
+    CFG_WAIT_MSG_BUF *pstQueued = nullptr;
+    CFG_APP_TRANS_CTX *pstTrans = nullptr;
+};
+
+// Queues a copy of the request under the reset's own session and number. The request itself keeps
+// those by which its sender knows the answer.
+uint32_t Queue(DMS_MSG *pstReq, uint32_t uiVrID, Run &run, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (uint32_t uiRet = CFG_GetAppQueueID(pstLocal->uiLrID, uiVrID, pstLocal, &usQueueId))
+        return Fail(uiRet, "GetAppQueueID");
+    if (uint32_t uiRet = CFG_AllocMsgTransID(pstLocal, &run.uiTransNo))
+        return Fail(uiRet, "AllocMsgTransID");
+    const uint16_t usSender = CMF_GetSessionID(pstReq);
+    const uint32_t uiSenderTransBe = pstReq->uiTransNoBe;
+    CMF_SetSessionID(pstReq, run.usSessionId);
+    pstReq->uiTransNoBe = __builtin_bswap32(run.uiTransNo);
+    const uint32_t uiRet = CFG_InsertAppMsg2Queue(pstReq, pstLocal, usQueueId, REQUEST_MS, 0, &run.pstQueued);
+    CMF_SetSessionID(pstReq, usSender);
+    pstReq->uiTransNoBe = uiSenderTransBe;
+    return uiRet ? Fail(uiRet, "InsertAppMsg") : CFG_OK;
+}
+
+uint32_t Start(DMS_MSG *pstReq, uint32_t uiVrID, Run &run, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiLrID = pstLocal->uiLrID;
+    if (uint32_t uiRet = CFG_CreateSysTempSession(pstLocal->ThisPid, pstLocal, uiLrID, uiVrID, &run.usSessionId)) {
+        run.usSessionId = CFG_SESSION_NONE;
+        return Fail(uiRet, "CreateSysTemp");
+    }
+    if (uint32_t uiRet = Queue(pstReq, uiVrID, run, pstLocal))
+        return uiRet;
+    if (uint32_t uiRet = CFG_CreateAppTransMsgContext(run.pstQueued->pMsg, run.usSessionId, run.uiTransNo,
+                                                      CFG_APP_TRANS_VSRELOAD, &run.pstTrans, pstLocal))
+        return Fail(uiRet, "CreateAppTrans");
+    CFG_VS_RELOAD_INFO *pstInfo = CFG_VsCreateReloadInfo(uiLrID, uiVrID, pstLocal);
+    if (!pstInfo)
+        return Fail(CFG_ERR_MALLOC_FAILED, "ReloadInfo");
+    run.pstTrans->ullUserData = reinterpret_cast<uint64_t>(pstInfo);
+    run.pstTrans->pfnDestroy = CFG_VsDestoryReloadInfo;
+    uint32_t uiRet = CFG_AppTransSchduler(run.usSessionId, run.uiTransNo, CFG_APP_EVT_START, CFG_OK, nullptr, pstLocal);
+    return uiRet ? Fail(uiRet, "AppTransSchduler") : CFG_OK;
+}
+
+void EndReset(uint32_t uiVrID, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    DEP_VsResetStateSet(pstLocal->uiLrID, uiVrID, CFG_VS_RESET_STATE_OVER);
+    CFG_VsSetResetMode(pstLocal->uiLrID, uiVrID, CFG_VS_RESET_NONE, pstLocal);
+    TraceReset(uiVrID, CFG_VS_RESET_STEP_RESULT, uiRet);
+}
+
+bool ReadWord(const CFGI_INFOCODE_ITEM *pstItem, uint32_t uiIndex, uint32_t *puiValue)
+{
+    uint16_t usType = 0, usLen = 0;
+    const void *pvValue = nullptr;
+    if (CMF_GetInfoCodeField(pstItem, uiIndex, &usType, &usLen, &pvValue) || usLen != sizeof(*puiValue))
+        return false;
+    memcpy(puiValue, pvValue, sizeof(*puiValue));
+    return true;
+}
+
+// The new active board restores again what was being restored when the other one went.
+uint32_t RestartRestore(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiLrID = pstLocal->uiLrID;
+    CFG_DEBUG("reset on prompt primary for restore state");
+    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STATE_NORMAL);
+    CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
+    if (!pstVrCb)
+        return Fail(CFG_ERR_PARA_NULLPTR, "VrCtrlCB");
+    const uint32_t uiRet = CFG_VsStartOnMainBorad(pstVrCb, CFG_VS_EVT_CONFIG, pstLocal);
+    if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_STATE_RESTORING)
+        if (uint32_t uiNotify = CFG_VsConfigRestoreOverNotify(uiLrID, uiVrID, CFG_DB_NONE, pstLocal))
+            Fail(uiNotify, "restorefailed");
+    CFG_DEBUG("reset on prompt primary for restore ret %d", uiRet);
+    return uiRet;
+}
+
+} // namespace
+
+void TraceReset(uint32_t uiVrID, uint32_t uiStep, uint32_t uiValue)
+{
+    CMF_UpdateDebugInfo(CFG_DBG_TYPE_VS_RESET, &uiVrID, uiStep, uiValue);
+}
+
+// ---- The action ------------------------------------------------------------------------------
+
+uint32_t CFG_OnActionReloadVs(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!pstReq || !pstAtom || !pstLocal || !ppstRsp)
+        return Fail(CFG_ERR_PARA_NULLPTR, "reload-vs");
+    CFG_RELOAD_VS_REC stRec;
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
+        return Fail(uiRet, "reload-vs");
+    uint32_t uiVrID = stRec.uiVrID;
+    const uint32_t uiLrID = pstLocal->uiLrID;
+    uint32_t uiRet = CFG_DeleteAllSsnByVsId(uiVrID, pstLocal);
+    if (uiRet == CFG_OK) {
+        CFG_DEBUG("delete all ssn on vs %d", uiVrID);
+        CMF_InsertDebugInfo(CFG_DBG_TYPE_VS_RESET, &uiVrID, 0, 0);
+        uiRet = CFG_DoVsReset(pstReq, uiVrID, pstLocal);
+    }
+    if (uiRet) {
+        DEP_VsResetStateSet(uiLrID, uiVrID, CFG_VS_RESET_STATE_OVER);
+        TraceReset(uiVrID, CFG_VS_RESET_STEP_RESULT, uiRet);
+        return Fail(uiRet, "reload-vs");
+    }
+    CFG_DEBUG("start vs %d and set to shutting", uiVrID);
+    CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, 0, pstLocal);
+    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STATE_RESETTING);
+    uint16_t usSeq = 0, usOpCode = 0;
+    CMF_GetAtomSeq(pstAtom, &usSeq);
+    CMF_GetAtomOpCode(pstAtom, &usOpCode);
+    if (uint32_t uiAdd = CMF_AddOpInfoArea(*ppstRsp, usOpCode, CFG_OK, usSeq))
+        Fail(uiAdd, "AddOpInfoArea");
+    CFG_DealWithVsFileVerifyAlarm(uiVrID, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_DoVsReset(DMS_MSG *pstReq, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstReq || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "DoVsReset");
+    Run run;
+    const uint32_t uiRet = Start(pstReq, uiVrID, run, pstLocal);
+    if (uiRet == CFG_OK)
+        return CFG_OK;
+    CFG_DEBUG("failed start");
+    CMF_Diag(pstLocal->ThisCid, uiRet, "reset vs %d start wrong", uiVrID);
+    CFG_DestoryAppTransMsgContext(run.pstTrans, uiRet, pstLocal);
+    if (run.pstQueued)
+        CFG_DeleteMsgFromAppQueue(pstLocal->uiLrID, uiVrID, pstLocal, run.pstQueued);
+    if (run.usSessionId != CFG_SESSION_NONE)
+        CFG_DeleteSysTempSession(run.usSessionId, pstLocal);
+    return uiRet;
+}
+
+CFG_VS_RELOAD_INFO *CFG_VsCreateReloadInfo(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    auto *pstInfo = NewBlock<CFG_VS_RELOAD_INFO>(pstLocal);
+    if (!pstInfo) {
+        CFG_DEBUG("no memory for the reset of vs %u", uiVrID);
+        return nullptr;
+    }
+    uint32_t uiMode = CFG_VS_RESET_REPLACE;
+    if (CFG_GetCfgPolicyByType(&uiMode, POLICY_RESET_MODE, pstLocal))
+        uiMode = CFG_VS_RESET_REPLACE;
+    *pstInfo = {uiLrID, uiVrID, uiMode};
+    return pstInfo;
+}
+
+void CFG_VsDestoryReloadInfo(void *pvInfo, CFG_LOCAL_DATA *)
+{
+    FreeBlock(pvInfo);
+}
+
+// ---- Its transaction -------------------------------------------------------------------------
+
+uint32_t CFG_VsReloadInnerStart(CFG_APP_TRANS_CTX *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VS_RELOAD_INFO *pstInfo = InfoOf(pstContext);
+    if (!pstInfo)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ReloadInfo");
+    constexpr InnerRequest REQUEST{SUB_TRANS_RESET, STEP_MS,          CFG_CLASS_VS_RESET,
+                                   RESET_FIELDS,    "CreateSubTrans", "SendReset"};
+    const CFG_VS_RESET_REC stRec{pstInfo->uiVrID, pstInfo->uiResetMode, 0};
+    CFG_SUB_TRANS_CTX *pstSub = nullptr;
+    const uint32_t uiRet = StartInner(REQUEST, pstContext, &stRec, sizeof(stRec), pstInfo->uiVrID, &pstSub, pstLocal);
+    if (uiRet)
+        CFG_DEBUG("send inner config failed fo reloadvsinner");
+    return uiRet;
+}
+
+uint32_t CFG_VsParseResetMidRsp(DMS_MSG *pstRsp, uint32_t *puiVrID, uint32_t *puiEvt, uint32_t *puiValue,
+                                CFG_LOCAL_DATA *)
+{
+    if (!pstRsp || !puiVrID || !puiEvt || !puiValue)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ResetMidRsp");
+    *puiEvt = CFG_VS_RESET_EVT_NONE;
+    *puiVrID = *puiValue = 0;
+    const CFGI_INFOCODE_ITEM *pstItem = CMF_GetInfoCodeHandle(pstRsp, 0);
+    if (!pstItem) {
+        CMF_ATOM *pstBlock = nullptr;
+        return CMF_GetNextBlock(pstRsp, &pstBlock);
+    }
+    uint32_t uiVrID = 0, uiEvt = 0, uiValue = 0;
+    if (CMF_GetInfoCodeID(pstItem) != CFG_VS_RESET_INFO_CODE || CMF_GetInfoCodeFieldNum(pstItem) != 3 ||
+        !ReadWord(pstItem, 0, &uiVrID) || !ReadWord(pstItem, 1, &uiEvt) || !ReadWord(pstItem, 2, &uiValue))
+        return CFG_ERR_PARA_INVALID;
+    *puiVrID = uiVrID;
+    *puiEvt = uiEvt;
+    *puiValue = uiValue;
+    return CFG_OK;
+}
+
+uint32_t CFG_VsReloadInnerContinue(CFG_APP_TRANS_CTX *pstContext, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstContext || !ppstRsp)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ReloadContinue");
+    uint32_t uiVrID = 0, uiEvt = 0, uiValue = 0;
+    if (uint32_t uiRet = CFG_VsParseResetMidRsp(*ppstRsp, &uiVrID, &uiEvt, &uiValue, pstLocal))
+        return Fail(uiRet, "ParseResetMid");
+    if (uiEvt == CFG_VS_RESET_EVT_NONE)
+        return CFG_OK;
+    CFG_DEBUG("receive reset mid rsp event %d value %d", uiEvt, uiValue);
+    Note("mid-reset", uiEvt);
+    CFG_VS_RELOAD_INFO *pstInfo = InfoOf(pstContext);
+    if (!pstInfo || !CFG_GetRealVrCtrlCB(pstInfo->uiLrID, pstInfo->uiVrID, pstLocal))
+        return Fail(CFG_ERR_PARA_NULLPTR, "ReloadInfo");
+    if (uiEvt == CFG_VS_RESET_EVT_MODE) {
+        pstInfo->uiResetMode = uiValue;
+        CFG_VsSetResetMode(pstInfo->uiLrID, pstInfo->uiVrID, uiValue, pstLocal);
+    }
+    TraceReset(uiVrID, uiEvt, uiValue);
+    if (pstInfo->uiResetMode == CFG_VS_RESET_ROLLBACK) {
+        uint32_t uiRet = CFG_OK;
+        if (uiEvt == CFG_VS_RESET_EVT_ROLLBACK_BEGIN)
+            uiRet = CFG_VsRollbackBegin(uiVrID, pstLocal);
+        else if (uiEvt == CFG_VS_RESET_EVT_ROLLBACK_OVER)
+            uiRet = CFG_VsRollbackOver(uiVrID, uiValue, pstLocal);
+        if (uiRet)
+            Fail(uiRet, "updateinfo");
+    }
+    if (uiEvt == CFG_VS_RESET_EVT_END)
+        CFG_UpdateVsRunningTimeAtResetEnd(pstInfo->uiVrID, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_VsReloadInnerFinish(CFG_APP_TRANS_CTX *pstContext, uint32_t uiRet, DMS_MSG **, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VS_RELOAD_INFO *pstInfo = InfoOf(pstContext);
+    if (!pstInfo)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ReloadInfo");
+    const CFG_VS_RELOAD_INFO stInfo = *pstInfo;
+    const uint16_t usSessionId = pstContext->usAppSessionId;
+    const uint32_t uiTransNo = pstContext->uiAppTransId;
+    if (stInfo.uiResetMode == CFG_VS_RESET_ROLLBACK)
+        CFG_VsReloadFinishForRollback(stInfo.uiVrID, uiRet, pstLocal);
+    else
+        CFG_VsReloadFinishForReplace(stInfo.uiVrID, uiRet, pstLocal);
+    CFG_ClearStartupFileDir(stInfo.uiLrID, stInfo.uiVrID, pstLocal);
+    if (CFG_WAIT_MSG_BUF *pstQueued = CFG_GetAppMsgContext(usSessionId, uiTransNo, pstLocal)) {
+        CFG_DEBUG("reset-vs finish delete msg from queue");
+        CFG_DeleteMsgFromAppQueue(stInfo.uiLrID, stInfo.uiVrID, pstLocal, pstQueued);
+    }
+    if (usSessionId != CFG_SESSION_NONE) {
+        CFG_DEBUG("reset-vs finish delete tempsession");
+        CFG_DeleteSysTempSession(usSessionId, pstLocal);
+    }
+    CFG_DEBUG("delete app trans ctxt sess %d trans %d", usSessionId, uiTransNo);
+    CMF_Diag(pstLocal->ThisCid, uiRet, "reset vs %d finish, resetmode %d", stInfo.uiVrID, stInfo.uiResetMode);
+    CFG_DestoryAppTransMsgContext(pstContext, uiRet, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_VsReloadFinishForRollback(uint32_t uiVrID, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("reload finish for rollback vs %d ret %d", uiVrID, uiRet);
+    EndReset(uiVrID, uiRet, pstLocal);
+    CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(pstLocal->uiLrID, uiVrID, pstLocal);
+    if (!pstVrCb)
+        return Fail(CFG_ERR_PARA_INVALID, "VrCtrlCB");
+    CFG_VsConfigRestoreOver(pstLocal->uiLrID, uiVrID, pstVrCb->stRecover.ucResult, pstLocal);
+    CMF_SetQuickRestore(0);
+    return CFG_VsSaveRestoreCkp(pstVrCb, pstLocal);
+}
+
+uint32_t CFG_VsReloadFinishForReplace(uint32_t uiVrID, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("reload finish for replace vs %d ret %d", uiVrID, uiRet);
+    if (uiRet) // otherwise the restore that follows ends the reset
+        EndReset(uiVrID, uiRet, pstLocal);
+    return CFG_OK;
+}
+
+// ---- The steps that it hears of --------------------------------------------------------------
+
+void CFG_VsSetResetMode(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiMode, CFG_LOCAL_DATA *pstLocal)
+{
+    DEP_VsResetModeSet(uiLrID, uiVrID, uiMode);
+    CFG_BAK_VS_WORD stWord{uiLrID, uiVrID, uiMode};
+    uint32_t uiTransId = CFG_TRANS_NONE;
+    if (uint32_t uiRet = CFG_ExecBackupNew(CFG_SESSION_NONE, BAKEVT_RESET_MODE, &stWord, BAK_MS, &uiTransId, pstLocal))
+        Fail(uiRet, "backup");
+    if (uiTransId != CFG_TRANS_NONE)
+        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+}
+
+uint32_t CFG_VsRollbackBegin(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("rollback begin for reset vs");
+    const Vs stVs(uiVrID, pstLocal);
+    if (!stVs.pstCb || !stVs.pstComm)
+        return Fail(CFG_ERR_PARA_INVALID, "VsCB");
+    const uint32_t uiLrID = pstLocal->uiLrID;
+    uint32_t uiSame = 0;
+    char szFile[NAME_SIZE];
+    if (uint32_t uiRet = ChooseStartup(*stVs.pstCb, *stVs.pstComm, CFG_VS_EVT_RESTORE, uiSame, szFile, pstLocal))
+        Fail(uiRet, "getstartup");
+    if (uint32_t uiRet = CFG_UpdateCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal))
+        Fail(uiRet, "UpdateCurr");
+    CFG_ClearVsCfgFileRecord(uiLrID, uiVrID, pstLocal);
+    SYSDT_ReSetHavePlainTextFlag();
+    CFG_QVCM_DelTempFile(uiLrID, uiVrID, pstLocal);
+    CFG_Restore_DelLoadConfigFile(uiLrID, uiVrID, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_VsRollbackOver(uint32_t uiVrID, uint32_t uiRollbackRet, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uiRollbackRet == CFG_INFO_CLI_UNAVAILABLE) {
+        Fail(uiRollbackRet, "CliUnavail");
+        CFG_DEBUG("[VsRollbackOver]finish on cli unavailable...");
+        uiRollbackRet = CFG_ROLLBACK_CLI_UNAVAIL;
+    }
+    uint32_t uiRet =
+        CFG_SetVsRecoverRst(pstLocal->uiLrID, uiVrID, CFG_VsGetRecoverRetFromRollbackRet(uiRollbackRet), pstLocal);
+    return uiRet ? Fail(CFG_ERR_PARA_INVALID, "VrCtrlCB") : CFG_OK;
+}
+
+uint32_t CFG_VsGetRecoverRetFromRollbackRet(uint32_t uiRollbackRet)
+{
+    switch (uiRollbackRet) {
+    case CFG_ROLLBACK_NEVER:
+    case CFG_ROLLBACK_OK:
+    case CFG_ROLLBACK_OK_WARNING:
+    case CFG_ERR_ROLLBACK_NO_DIFF:
+        return CFG_RECOVER_OK;
+    case CFG_ROLLBACK_DIFF_LEFT:
+    case CFG_ROLLBACK_DIFF_LEFT_WARNING:
+    case CFG_ROLLBACK_CONFLICT:
+        return CFG_RECOVER_WARNING;
+    case CFG_ROLLBACK_CLI_UNAVAIL:
+        return CFG_RECOVER_CLI_UNAVAIL;
+    default:
+        return CFG_RECOVER_NONE;
+    }
+}
+
+uint32_t CFG_UpdateVsRunningTimeAtResetEnd(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const Vs stVs(uiVrID, pstLocal);
+    if (stVs.pstCb && stVs.pstComm && CMF_TimeStampCompare(&stVs.pstComm->stStart, &stVs.pstComm->stStop) >= 0)
+        CMF_TimeStampSet(&stVs.pstComm->stStart);
+    return CFG_OK;
+}
+
+// ---- After a switch-over ---------------------------------------------------------------------
+
+uint32_t CFG_VsCreateReloadVsReq(uint32_t uiVrID, DMS_MSG **ppstReq, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!ppstReq || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ReloadVsReq");
+    *ppstReq = nullptr;
+    DMS_MSG *pstNew = nullptr;
+    if (uint32_t uiRet = CMF_CreateInitMsg(CFG_APPCFGI_ACTION, pstLocal->ThisPid, &pstNew)) {
+        CFG_DEBUG("no request for the reset of vs %u: 0x%x", uiVrID, uiRet);
+        return uiRet;
+    }
+    Msg pstReq(pstNew);
+    const CFG_RELOAD_VS_REC stRec{.uiVrID = uiVrID};
+    if (uint32_t uiRet = CMF_AddAtom(pstNew, OPER_ACTION, CLASS_RELOAD_VS, sizeof(stRec), &stRec, RELOAD_FIELDS)) {
+        CFG_DEBUG("CFG VsCreateReloadVsReq AddAtom failed uiRet:%d \r\n", uiRet);
+        return uiRet;
+    }
+    *ppstReq = pstReq.release();
+    return CFG_OK;
+}
+
+uint32_t CFG_VsReloadOnPromptPrimary(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiLrID = pstLocal->uiLrID, uiMode = DEP_VsResetModeGet(uiLrID, uiVrID);
+    if (uiMode != CFG_VS_RESET_NONE)
+        CMF_InsertDebugInfo(CFG_DBG_TYPE_VS_RESET, &uiVrID, 0, 0);
+    if (uiMode != CFG_VS_RESET_ROLLBACK)
+        return DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_STATE_RESTORING ? RestartRestore(uiVrID, pstLocal) : CFG_OK;
+    CFG_DEBUG("reset on prompt primary for rollback");
+    DMS_MSG *pstNew = nullptr;
+    if (uint32_t uiRet = CFG_VsCreateReloadVsReq(uiVrID, &pstNew, pstLocal)) {
+        CFG_DEBUG("reset of vs %u is not restarted: 0x%x", uiVrID, uiRet);
+        return uiRet;
+    }
+    const Msg pstReq(pstNew);
+    const uint32_t uiRet = CFG_DoVsReset(pstNew, uiVrID, pstLocal);
+    CFG_DEBUG("reset on prompt primary for rollback finish ret %d", uiRet);
+    return uiRet;
+}
