@@ -1,0 +1,124 @@
+// When the component writes to the black box beyond the failures that everything reports.
+#include "debug/system_box.h"
+
+#include <source_location>
+#include <string>
+
+#include "debug/inner_config_trace.h"
+#include "debug/trace_record.h"
+#include "frame/local_data.h"
+
+namespace
+{
+
+constexpr uint32_t CLASS_OF_INTEREST = 0x081305D6;
+constexpr uint32_t SNAPSHOT_TYPES[] = {56, 7, 13, 11, 19, 21, 34, 38, 4, 47};
+constexpr uint32_t ENV_BOARD = 9, ENV_SYSTEM = 0;
+constexpr uint32_t DIAG_DISK = 0x0815107B;
+constexpr uint32_t LISTING_SIZE = 10240;
+
+// The same text where operators look and where it survives, with the traces of its code.
+template <class... Value>
+void Write(const CFG_LOCAL_DATA *pstLocal, uint32_t uiRet, std::source_location at, const char *szFormat,
+           Value... value)
+{
+    char szText[512];
+    snprintf_truncated_s(szText, sizeof(szText), szFormat, value...);
+    SSP_DiagLog(pstLocal->ThisCid, DIAG_DISK, "%u%s", uiRet, szText);
+    CMF_WriteBoxOnFailure(at.file_name(), at.line(), at.function_name(), CFG_BOX_MODULE, uiRet, "%s", szText);
+    CMF_WriteDebugInfoToBox(uiRet, 0, nullptr);
+}
+
+// All that a look at the box after a failed start needs.
+void WriteSnapshot(std::source_location at = std::source_location::current())
+{
+    CMF_SystemBoxSyncEnable();
+    CMF_WriteBoxOnFailure(at.file_name(), at.line(), at.function_name(), CFG_BOX_MODULE, CFG_OK, "%s", "cfgdataready");
+    CMF_WriteDebugInfoToBox(CFG_OK, std::size(SNAPSHOT_TYPES), SNAPSHOT_TYPES);
+    CMF_SystemBoxSyncDisable();
+}
+
+} // namespace
+
+uint32_t CFG_BakSystemboxToHome(CFG_LOCAL_DATA *pstLocal)
+{
+    if (!CFG_IsSpecifyInnerConfigErrorRecExist())
+        return CFG_OK;
+    WriteSnapshot();
+
+    char szDir[256] = "", szName[64], szSource[256], szTarget[256] = "";
+    if (uint32_t uiRet = QEB_GetCommonRootPath(szDir, sizeof(szDir)))
+        return Fail(uiRet, "GetCommonRoot");
+    if (const errno_t iRet = strcat_s(szDir, sizeof(szDir), "/var/log"))
+        return Fail(static_cast<uint32_t>(iRet), "strcat_s");
+    uint32_t uiBoard = 0, uiSystem = 0;
+    QEB_GetEnvValue(ENV_BOARD, &uiBoard);
+    QEB_GetEnvValue(ENV_SYSTEM, &uiSystem);
+    snprintf(szName, sizeof(szName), "SystemBoxR%uL%u.log", uiBoard, uiSystem);
+    if (snprintf_s(szSource, sizeof(szSource), sizeof(szSource) - 1, "%s/%s", szDir, szName) < 0)
+        return Fail(CFG_ERR_PATHNAME_TOO_LONG, "BoxPath");
+    if (uint32_t uiRet = CFG_MakeStartupFullPath(0, 0, szName, szTarget, pstLocal))
+        return Fail(uiRet, "MakeStartupPath");
+    const uint32_t uiRet = CMF_CopyFile(szSource, szTarget);
+    return uiRet ? Fail(uiRet, "CopyFile") : CFG_OK;
+}
+
+bool CFG_IsSpecifyInnerConfigErrorRecExist(void)
+{
+    return FindNewest<CFG_INNER_CONFIG_REC>(CFG_DBG_TYPE_INNER_CONFIG, [](const CFG_INNER_CONFIG_REC &stRec) {
+        return stRec.ClassId == CLASS_OF_INTEREST && stRec.RetCode != CFG_OK;
+    });
+}
+
+// ---- A file found no room
+
+uint32_t CFG_DBG_PrintDiskNotFreeDebugInfoToSystemBox(const char *szPath, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!szPath || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "DiskNotFree");
+    Write(pstLocal, uiRet, std::source_location::current(), "DiskSpaceNotEnough: %s\r\n", szPath);
+    const std::string path = szPath;
+    const size_t ulSlash = path.rfind('/');
+    const std::string folder = ulSlash == std::string::npos ? "." : path.substr(0, std::max<size_t>(ulSlash, 1));
+    CFG_DBG_PrintDirDebugInfoToSystemBox(folder.c_str(), uiRet, pstLocal);
+    CFG_DBG_PrintDiskSizeToSystemBox(folder.c_str(), uiRet, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_DBG_PrintDirDebugInfoToSystemBox(const char *szDir, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!szDir || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "DirInfo");
+    const Block<char> listing(NewBlock<char>(pstLocal, LISTING_SIZE));
+    if (!listing)
+        return Fail(CFG_ERR_MALLOC_FAILED, "DirInfo");
+    const auto at = std::source_location::current();
+    const uint32_t uiListed = KEL_VFS_Dir(szDir, listing.get(), LISTING_SIZE);
+    if (uiListed) {
+        SSP_DiagLog(pstLocal->ThisCid, DIAG_DISK, "%u%s", uiListed, "KEL_VFS_Dir return err\r\n");
+        CMF_WriteBoxOnFailure(at.file_name(), at.line(), at.function_name(), CFG_BOX_MODULE, uiListed, "%s",
+                              "KEL_VFS_Dir return error\r\n");
+        CMF_WriteDebugInfoToBox(uiListed, 0, nullptr);
+        return uiListed;
+    }
+    Write(pstLocal, uiRet, at, "\r\nDir : %s\r\nDir Info : \r\n%s\r\n", szDir, listing.get());
+    return CFG_OK;
+}
+
+uint32_t CFG_DBG_PrintDiskSizeToSystemBox(const char *szDir, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!szDir || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "DiskSize");
+    const auto at = std::source_location::current();
+    uint32_t uiTotal = 0, uiFree = 0;
+    const int32_t iRet = P_QEB_DiskUsage(szDir, &uiTotal, &uiFree, 0);
+    if (iRet < 0) {
+        const auto uiUsageRet = static_cast<uint32_t>(iRet);
+        Fail(uiUsageRet, "GetDiskFreeErr");
+        CFG_DEBUG("CMF_IsDiskLow Call  QEB_DISK_USAGE fail. iRet = 0x%08x\r\n", uiUsageRet);
+        Write(pstLocal, uiUsageRet, at, "%s", "GetDiskFreeErr \r\n");
+        return uiUsageRet;
+    }
+    Write(pstLocal, uiRet, at, "Disk Is Low : %s \r\nTotal=%u(KB) Free=%u(KB)\r\n", szDir, uiTotal, uiFree);
+    return CFG_OK;
+}
