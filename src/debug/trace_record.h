@@ -101,6 +101,16 @@ private:
     CMF_DBG_PRINT pfnPrint;
 };
 
+// The first bytes of what was configured, word by word.
+template <size_t N> void PrintData(const TraceOutput &output, const uint8_t (&aucData)[N])
+{
+    for (size_t n = 0; n < N; n += sizeof(uint32_t)) {
+        uint32_t uiWord = 0;
+        memcpy(&uiWord, aucData + n, sizeof(uiWord));
+        output.Line("%08x ", uiWord);
+    }
+}
+
 // Banner, title and column line, the body that fnBody prints, and the closing banner.
 template <class Body>
 uint32_t ShowTrace(const TraceOutput &output, const TraceBanner &stBanner, const char *szTitle, const char *szColumns,

@@ -7,6 +7,7 @@
 #include "debug/active_alarm.h"
 #include "debug/database_query.h"
 #include "debug/health_record.h"
+#include "debug/mass_log.h"
 #include "debug/packet_trace.h"
 #include "debug/registration.h"
 #include "file/backup_check.h"
@@ -76,6 +77,7 @@ void ReleaseTraces(CFG_LOCAL_DATA *pstLocal)
     CFG_CpuLimitDestroy(pstLocal);
     CFG_AccessOperCpuLimitDestroy(pstLocal);
     CFG_FreePkgTrcCB(pstLocal);
+    CFG_Log_InnerCfgTrace(pstLocal); // what the start has gathered and nothing has flushed since
     CFG_DBG_UnRegisteDebugInfo(pstLocal);
     CFG_PADS_UnRegisterPadsInfo(pstLocal);
     CFG_SymbolUnRegist();
