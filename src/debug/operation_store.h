@@ -75,7 +75,7 @@ CFG_DBG_COMPARE_FN CFG_DBG_CompareUserOperateRec;
 
 // What a message says about its operation.
 void CFG_DBG_ModifyUserOperByMsg(CFG_USER_OPER_REC *pstRec, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_DBG_CheckMsgInfocode(const DMS_MSG *pstMsg);
+bool CFG_DBG_CheckMsgInfocode(const DMS_MSG *pstMsg); // false: a sign of life that says nothing
 void CFG_DBG_GetKeyInfo(const DMS_MSG *pstMsg, uint32_t *puiInfo);
 void CFG_DBG_SetKeyInfo(const DMS_MSG *pstMsg, uint8_t ucMsgType, uint32_t *puiInfo);
 uint32_t CFG_GetCpuLimitType(uint32_t uiSender, CFG_LOCAL_DATA *pstLocal);

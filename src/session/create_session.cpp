@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "backup/execute.h"
-#include "debug/registration.h"
+#include "debug/operation_store.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
@@ -301,7 +301,7 @@ uint32_t CFG_CreateSessionRsp(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCA
     DMS_MSG *pstRsp = CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, uiResult, pstLocal);
     if (!pstRsp)
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "CreateSessionRsp");
-    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION_OPERATION, pstRsp, 0, 0);
+    CMF_UpdateDebugInfo(CFG_DBG_TYPE_SESSION_OPERATION, pstRsp, CFG_OPER_UPDATE_RSP, 0);
     *ppstRsp = pstRsp;
     return CFG_OK;
 }

@@ -4,8 +4,8 @@
 #include "checkpoint/difference_query.h"
 #include "commit/commit_testrun.h"
 #include "commit/testrun_abort.h"
+#include "debug/operation_store.h"
 #include "debug/operation_trace.h"
-#include "debug/registration.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/list.h"
@@ -537,7 +537,7 @@ uint32_t CFG_CreateDeleteSessionRsp(const DMS_MSG *pstMsg, uint32_t uiResult, CF
     Msg rsp(CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, uiResult, pstLocal));
     if (!rsp)
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "DeleteSessionRsp");
-    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION_OPERATION, rsp.get(), 0, 0);
+    CMF_UpdateDebugInfo(CFG_DBG_TYPE_SESSION_OPERATION, rsp.get(), CFG_OPER_UPDATE_RSP, 0);
     if (!IsOwnRequest(pstMsg, pstLocal))
         *ppstRsp = rsp.release();
     return CFG_OK;
