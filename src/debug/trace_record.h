@@ -121,7 +121,8 @@ uint32_t ShowTrace(const TraceOutput &output, const TraceBanner &stBanner, const
     output.Head(stBanner.szBegin);
     if (*szTitle)
         output.Head(szTitle);
-    output.Head(szColumns);
+    if (*szColumns)
+        output.Head(szColumns);
     fnBody();
     output.Foot(stBanner.szEnd);
     return CFG_OK;

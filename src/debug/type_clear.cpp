@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "debug/block_reader.h"
-#include "debug/dump.h"
 #include "debug/message_print.h"
 #include "debug/operation_trace.h"
 #include "debug/trace_record.h"
@@ -19,8 +18,6 @@ namespace
 constexpr uint32_t RECORDS_TO_KEEP = 200;
 constexpr uint32_t CLEARABLE[] = {0,  1,  4,  7,  9,  10, 11, 13, 16,  17,  20,  28,  32,  38,  45,  47, 50,
                                   60, 65, 70, 71, 75, 76, 80, 83, 116, 134, 136, 142, 143, 147, 156, 158};
-constexpr uint16_t TRACK_OPER_TYPES[] = {0, 1, 2, 3, 4, 5, 6, 7, 13};
-constexpr uint16_t TRACK_ALL = 0xFFFF;
 
 constexpr uint32_t REASON_SIZE = 64, OPERATION_SIZE = 20, SYSTEM_NAME_SIZE = 44, FILE_NAME_SIZE = 256;
 constexpr uint32_t SAVE_COMMON = 0, SAVE_VSYS = 13;
@@ -127,20 +124,6 @@ uint32_t CFG_DBG_ClearCommonDebugType(uint32_t)
         if (uiType == CFG_DBG_TYPE_USER_OPERATION || CFG_DBG_DebugTypeCanBeDeleted(uiType))
             CMF_ResetDebugInfo(uiType);
     return CFG_OK;
-}
-
-void CFG_DBG_ClearMimTrackCB(void)
-{
-    g_stCmfMonitor.bTrackOn = 0;
-    g_stCmfMonitor.uiTrackClassId = 0;
-    g_stCmfMonitor.usTrackOpType = TRACK_ALL;
-    CMF_Diag(g_pstCfgThis ? g_pstCfgThis->ThisCid : 0, CFG_OK, "Mim track switch turn off by clear mim trace cb.");
-}
-
-void CFG_DBG_SetMimTrackOpType(uint32_t uiNum)
-{
-    if (uiNum >= 1 && uiNum <= std::size(TRACK_OPER_TYPES))
-        g_stCmfMonitor.usTrackOpType = TRACK_OPER_TYPES[uiNum - 1];
 }
 
 // ---- Names
