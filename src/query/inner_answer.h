@@ -6,6 +6,7 @@
 inline constexpr uint8_t CFG_CONFIG_TYPE_MASK = 0x17;
 inline constexpr uint8_t CFG_CONFIG_TYPE_NONE = 0; // an agent's own session
 inline constexpr uint8_t CFG_CONFIG_TYPE_INNER = 1;
+inline constexpr uint8_t CFG_CONFIG_TYPE_PARALLEL = 4; // inner configuration beside others
 inline constexpr uint8_t CFG_CONFIG_TYPE_APP = 16;
 
 inline constexpr uint32_t CFG_INFO_WAIT_PROLONGED = 0x801F16; // the request goes on: its context stays
@@ -29,3 +30,6 @@ uint32_t CFG_InnerConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_D
 uint32_t CFG_InnerConfigTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The reserved session is idle again and may be lent anew.
+void GiveBackInnerSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
