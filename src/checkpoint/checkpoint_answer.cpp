@@ -206,8 +206,5 @@ uint32_t GoOnWithClear(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCA
     }
     if (DEP_IsStubCfgDbgTest(1))
         uiResult = CFG_ERR_MSG_PROC_TIME_OUT;
-    DMS_MSG *pstRsp = nullptr;
-    uint32_t uiRet = CFG_ClearPartCfgEnd(pstContext, uiVrID, uiResult, pstLocal, &pstRsp);
-    Send(pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "ClearPartCfgEnd") : CFG_OK;
+    return EndClear(pstContext, uiVrID, uiResult, pstLocal);
 }

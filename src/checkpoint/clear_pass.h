@@ -32,7 +32,7 @@ uint32_t CFG_ClearPartCfgFinishProc(CFG_APP_TRANS_CTX *pstTrans, uint32_t uiRet,
                                     CFG_LOCAL_DATA *pstLocal);
 bool CFG_IsContinueClearPartCfg(CFG_CLEAR_PART_CB *pstHandle, CFG_LOCAL_DATA *pstLocal); // something is left
 
-// pstContext null: nobody waits any more.
+// pstContext null: nobody waits any more. Else it is gone afterwards.
 uint32_t CFG_ClearPartCfgEnd(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVsId, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal,
                              DMS_MSG **ppstRsp);
 
@@ -42,3 +42,9 @@ uint32_t CFG_SendActMidRspForClearCfg(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_PutInfoCodeHandle2Manager(const CFGI_INFOCODE_ITEM *pstItem, uint32_t uiValue0, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Ends the clear and tells the agent. The context is gone afterwards.
+uint32_t EndClear(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVsId, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
+
+// The agent's request that a running clear works for; null when there is none any more.
+CFG_WAIT_MSG_BUF *RequestOfClear(const CFG_CLEAR_PART_CB &stHandle, CFG_LOCAL_DATA *pstLocal);

@@ -5,8 +5,9 @@
 #include "frame/vs_handle.h"
 
 inline constexpr uint32_t CFG_CLASS_CLEAR_CLI = 0x08156181;
-inline constexpr uint16_t CFG_CLEAR_CLI_OPER = 13;
+inline constexpr uint32_t CFG_CLEAR_CLI_FIELD_NUM = 13;
 inline constexpr uint32_t CFG_CLEAR_RSLT_NUM = 10; // for a virtual system
+inline constexpr char CFG_CLEAR_RUNNING_TEXT[] = "The clear interface configuration operation is running.";
 
 #pragma pack(push, 1)
 // All but the name is passed on as it comes.
@@ -93,7 +94,13 @@ uint32_t CFG_SetUserLevelInfoFromSessionInfo(uint16_t usSessionId, CFG_CLI_CLEAR
 // The same as configuration of the component's own class.
 uint32_t CFG_SendClearIfCfgInnerConfig(uint32_t uiVsId, uint16_t usSessionId, const CFG_CLEAR_IF_CFG_ACTION *pstAction,
                                        CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_SendClearIfCfgInnerConfigMsg(uint32_t uiClassId, uint32_t uiLen, const void *pvRec, uint16_t usOper,
+uint32_t CFG_SendClearIfCfgInnerConfigMsg(uint32_t uiClassId, uint32_t uiLen, const void *pvRec, uint32_t uiFieldNum,
                                           uint32_t uiVsId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The record of an action atom, which lies in the message; null when it is too short or its name has no end.
+const CFG_CLEAR_IF_CFG_ACTION *ClearActionOf(const CMF_ATOM *pstAtom);
+
+// A line for those who watch the operation.
+void LogClearProgress(uint32_t uiVsId, uint16_t usSessionId, const char *szProgress, const char *szOperation);
