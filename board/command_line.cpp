@@ -12,7 +12,8 @@ namespace board
 namespace
 {
 
-constexpr uint32_t SESSION_BUILDRUN = 1;
+constexpr uint32_t SESSION_BUILDRUN = 1, SESSION_CLEAR = 6;
+constexpr uint32_t CLASS_CLEAR = 0x08156181;
 constexpr uint64_t PATIENCE_MS = 60000; // the longest silence towards those who wait
 constexpr uint32_t CONNECT_MS = 500;
 
@@ -89,13 +90,21 @@ private:
 
     Task<Play> PlayFile(std::string path, uint32_t kind, uint32_t channel, std::function<void()> progress)
     {
-        Play play;
         std::string text;
+        if (uint32_t result = ReadTextFile(path, text)) {
+            Play play;
+            play.result = result;
+            co_return play;
+        }
+        co_return co_await PlayInSession(std::move(text), kind, channel, std::move(progress));
+    }
+
+    Task<Play> PlayInSession(std::string text, uint32_t kind, uint32_t channel, std::function<void()> progress)
+    {
+        Play play;
         Session session(*this);
         Session::Description description{.kind = kind, .channel = channel, .user = "_cli_"};
-        play.result = ReadTextFile(path, text);
-        if (!play.result)
-            play.result = co_await session.Open(description);
+        play.result = co_await session.Open(description);
         if (play.result)
             co_return play;
         bool oneStage = kind == SESSION_BUILDRUN;
@@ -145,10 +154,40 @@ private:
 
     void Execute(const DMS_MSG &message)
     {
+        message::View view(&message);
+        const uint32_t block = view.FirstBlock();
+        const bool isClear = block && message::Load<DEP_OBJ_BLOCK>(view.Byte(block)).uiClassId == CLASS_CLEAR;
         if (Message request = Copy(message))
-            jobs.Start(Load(std::move(request)));
+            jobs.Start(isClear ? Clear(std::move(request)) : Load(std::move(request)));
         else
             Answer(message, CFG_ERR_MALLOC_FAILED).Send();
+    }
+
+    // Removes what belongs to an interface: lines that whoever asks has chosen. It tells how many of
+    // them were refused, so that the component may have it try once more.
+    Task<uint32_t> Clear(Message request)
+    {
+        constexpr uint16_t LINES = 6, NUMBER = 6;
+        constexpr uint32_t PROGRESS = 4298;
+        struct __attribute__((packed)) Parameter {
+            uint16_t type = NUMBER, length = sizeof(uint32_t);
+            uint32_t value;
+        };
+        struct __attribute__((packed)) {
+            uint32_t result = CFG_OK;
+            uint16_t command = 0;
+            uint8_t codes = 1, spare = 0;
+            CFGI_INFOCODE_ITEM item{PROGRESS, sizeof(Parameter) * 3, 0, 3, 0};
+            Parameter refused, line, more;
+        } answer;
+        message::View view(request.get());
+        std::string text = TextField(view.Byte(view.FirstBlock()), LINES);
+        Play play = co_await PlayInSession(std::move(text), SESSION_CLEAR, 0, [&] { StillWorking(*request); });
+        answer.result = play.result;
+        answer.refused.value = answer.more.value = static_cast<uint32_t>(play.warnings.size());
+        answer.line.value = 0;
+        Writer(Id(), *request).Add(CFG_BLOCK_RESULT, BytesOf(answer)).Send();
+        co_return play.result;
     }
 
     Task<uint32_t> Load(Message request)

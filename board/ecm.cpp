@@ -17,6 +17,7 @@ namespace
 {
 
 constexpr uint32_t CLASS_COMMAND = 0x0815609F; // text for the command line
+constexpr uint32_t CLASS_CLEAR = 0x08156181;   // what it has to remove of an interface
 constexpr uint32_t NO_COMMAND_LINE = 0x00801FE3;
 
 // ---- Scripted objects -----------------------------------------------------------------------
@@ -262,7 +263,7 @@ private:
         Message request = Copy(message);
         if (!request)
             Answer(message, CFG_ERR_MALLOC_FAILED).Send();
-        else if (cid == CLASS_COMMAND)
+        else if (cid == CLASS_COMMAND || cid == CLASS_CLEAR)
             jobs.Start(Carry(std::move(request)));
         else if (info)
             jobs.Start(HandBack(std::move(request), *info));
@@ -312,7 +313,14 @@ private:
         Question question = Ask(PLT_MakeCid(PLT_TYPE_CLI, 0, 1), order.Take());
         question.OnProgress([&] { StillWorking(*request); });
         Reply reply = co_await question;
-        Answer(*request, reply.result == PLT_ERR_NO_RECEIVER ? NO_COMMAND_LINE : reply.result).Send();
+        if (reply.message) { // with all that the command line has to say
+            message::View said(reply.message.get());
+            const uint32_t first = said.FirstBlock();
+            Bytes blocks(said.Byte(first), first ? said.EndOfBlocks() - first : 0);
+            Writer(Id(), *request).AddWhole(blocks, said.BlockNum()).Send();
+        } else {
+            Answer(*request, reply.result == PLT_ERR_NO_RECEIVER ? NO_COMMAND_LINE : reply.result).Send();
+        }
         co_return reply.result;
     }
 

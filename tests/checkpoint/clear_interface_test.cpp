@@ -1,0 +1,111 @@
+// Clearing the configuration of interfaces, from the agent's action to the command line and back.
+#include "tests/fixture/board.h"
+
+#include "checkpoint/clear_interface.h"
+#include "checkpoint/control_block.h"
+#include "frame/failure.h"
+#include "query/action.h"
+#include "session/lock.h"
+
+namespace
+{
+
+using testing::HasSubstr;
+using testing::Not;
+
+class ClearInterface : public BoardScenario
+{
+protected:
+    // The lines are what the sample command line removes.
+    static std::string Record(const std::string &name, const std::string &lines)
+    {
+        CFG_CLEAR_IF_CFG_ACTION record{};
+        lines.copy(reinterpret_cast<char *>(record.aucData80), sizeof record.aucData80 - 1);
+        name.copy(record.szIfName, sizeof record.szIfName - 1);
+        return {reinterpret_cast<const char *>(&record), sizeof record};
+    }
+    static board::Task<uint32_t> Clear(User &user, std::string record)
+    {
+        constexpr uint32_t FIELDS = 8;
+        board::Reply reply = co_await user.Session().Act(
+            CFG_ACTION_CLEAR_PART, {reinterpret_cast<const uint8_t *>(record.data()), record.size()}, FIELDS);
+        co_return reply.result;
+    }
+    std::string Result(const std::string &name)
+    {
+        const auto *result = CFG_ClearPartCfgGetRsltRecByIfName(0, name.c_str(), Local());
+        return result ? result->acRsltText : "";
+    }
+};
+
+TEST_F(ClearInterface, RemovesItsConfigurationAndTellsHowItWent)
+{
+    User user(*this);
+    EXPECT_EQ(user.Edit("port port5 mtu 5000"), 0u);
+    EXPECT_EQ(user.Edit("port port6 mtu 6000"), 0u);
+    EXPECT_EQ(user.Edit("portaddr port6 167772161 mask 24"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    const auto checkpoints = [&] { return CFG_GetCurVsCkpCb(0, Local())->stNormalList.uiCount; };
+    const uint32_t before = checkpoints();
+
+    EXPECT_EQ(Wait(Clear(user, Record("port5", "undo port port5\n")), 300000), 0u);
+    EXPECT_THAT(Running(), Not(HasSubstr("port5")));
+    EXPECT_EQ(Result("port5"), "The latest clear interface configuration operation is successful.");
+    EXPECT_GT(checkpoints(), before) << "what was cleared can be had back";
+
+    // The port stays as long as it has an address: the first pass leaves it, the second takes it.
+    EXPECT_EQ(Wait(Clear(user, Record("port6", "undo port port6\nundo portaddr port6 167772161\n")), 300000), 0u);
+    EXPECT_THAT(Running(), Not(HasSubstr("port6")));
+
+    EXPECT_EQ(Wait(Clear(user, Record("port8", "undo port port8\n")), 300000), 0u);
+    EXPECT_THAT(Result("port8"), HasSubstr("Some configurations were not cleared"));
+    EXPECT_FALSE(CFG_IsDoingClearPartCfg(0, Local()));
+    EXPECT_EQ(user.Edit("port port5 mtu 5100"), 0u) << "nothing is locked any more";
+    EXPECT_EQ(user.Commit(), 0u);
+}
+
+TEST_F(ClearInterface, KeepsOthersOutAndWaitsForThemOnce)
+{
+    User user(*this), other(*this);
+    const uint32_t ls = Local()->uiLrID;
+    CFG_LOCK_REQ lock{};
+    ASSERT_EQ(CFG_SetLockEvent(other.Id(), CFG_LOCK_SHARED, CFG_ERR_IS_SAVE, &lock, Local()), 0u);
+    ASSERT_EQ(CFG_Lock(ls, 0, &lock, Local()), 0u);
+    auto clear = Clear(user, Record("port1", "undo port port1\n"));
+    EXPECT_FALSE(Run([&] { return clear.Done(); }, 14000)) << "it waits for the lock";
+    ASSERT_TRUE(Run([&] { return clear.Done(); }, 3000));
+    EXPECT_NE(clear.Value(), 0u);
+    EXPECT_EQ(Result("port1"), "System is busy, please try later.");
+    EXPECT_THAT(Running(), HasSubstr("port port1"));
+
+    clear = Clear(user, Record("port1", "undo port port1\n"));
+    EXPECT_FALSE(Run([&] { return clear.Done(); }, 1000));
+    CFG_UnLock(ls, 0, other.Id(), CFG_UNLOCK_PLAIN, Local());
+    EXPECT_TRUE(Run([&] { return clear.Done(); }, 14000)) << "it goes on with the lock";
+    EXPECT_EQ(clear.Value(), 0u);
+    EXPECT_THAT(Running(), Not(HasSubstr("port port1")));
+}
+
+TEST_F(ClearInterface, RefusesWhatIsNoRecord)
+{
+    User user(*this);
+    const std::string whole = Record("port1", "");
+    std::string endless = whole;
+    endless.replace(offsetof(CFG_CLEAR_IF_CFG_ACTION, szIfName), 65, 65, 'x');
+    EXPECT_NE(Wait(Clear(user, whole.substr(0, whole.size() - 1)), 60000), 0u);
+    EXPECT_NE(Wait(Clear(user, endless), 60000), 0u);
+    EXPECT_FALSE(CFG_IsDoingClearPartCfg(0, Local()));
+}
+
+TEST_F(ClearInterface, KeepsTheLastTenResults)
+{
+    for (int n = 0; n < 11; ++n)
+        ASSERT_EQ(CFG_ClearPartCfgAddRealRsltRec(0, std::to_string(n).c_str(), "text", Local()), 0u);
+    ASSERT_EQ(CFG_ClearPartCfgAddRealRsltRec(0, "5", "new", Local()), 0u);
+    EXPECT_EQ(CFG_GetCurClearPartHandle(0, Local())->stRsltList.uiCount, CFG_CLEAR_RSLT_NUM);
+    EXPECT_EQ(Result("0"), "");
+    EXPECT_EQ(Result("1"), "text");
+    EXPECT_EQ(Result("5"), "new");
+}
+
+} // namespace

@@ -1,0 +1,89 @@
+// Configuration that an application asks for from inside the device.
+#include "tests/fixture/board.h"
+
+#include "frame/application_message.h"
+#include "frame/component_machine.h"
+#include "frame/failure.h"
+#include "query/inner_config.h"
+#include "session/session.h"
+
+namespace
+{
+
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr uint16_t CREATE = 0, SET = 1, DELETE = 2;
+
+class InnerConfiguration : public BoardScenario
+{
+protected:
+    struct Wish {
+        uint16_t operation;
+        std::string port;
+        uint32_t mtu = 1500;
+        uint32_t seconds = 0; // how long it may wait; 0: as long as it takes
+        uint16_t flags = 0;
+        uint32_t classId = 0x07F01F01;
+    };
+    board::Task<uint32_t> Send(Wish wish)
+    {
+        const MIM_CLASS_INFO &port = *MIM_LIB_SearchClassInfoByCid(0x07F01F01);
+        std::string record(port.uiRecLen, '\0');
+        record.replace(port.pstField[0].uiOffset, wish.port.size(), wish.port);
+        memcpy(&record[port.pstField[1].uiOffset], &wish.mtu, sizeof wish.mtu);
+        DMS_MSG *made = nullptr;
+        CMF_CreateInitMsg(CFG_APPCFGI_INNER_CONFIG, Host().App().Id(), &made);
+        made->uiTransNoBe = __builtin_bswap32(Host().App().NextTransNo());
+        AppcfgiHead(made)->usFlag = wish.flags;
+        const uint32_t domain[] = {Local()->uiLrID, 0};
+        EXPECT_EQ(CMF_AddBlock(made, CFG_BLOCK_INNER_DOMAIN, sizeof domain, domain), 0u);
+        if (wish.seconds) {
+            EXPECT_EQ(CMF_AddBlock(made, CFG_BLOCK_INNER_PARA, sizeof wish.seconds, &wish.seconds), 0u);
+        }
+        EXPECT_EQ(CMF_AddAtom(made, wish.operation, wish.classId, port.uiRecLen, record.data(), port.usFieldNum), 0u);
+        board::Reply reply = co_await Host().App().Ask(PLT_CFG_PID, board::Message(made));
+        co_return reply.result;
+    }
+    static size_t Lent()
+    {
+        size_t lent = 0;
+        for (const CFG_SESSION_CB &session : Sessions())
+            lent += session.usSsnId < CFG_SSN_RESERVED_LIMIT && session.ucTransType & CFG_SSN_TRANS_IN_USE;
+        return lent;
+    }
+};
+
+TEST_F(InnerConfiguration, TakesEffectAndIsAnswered)
+{
+    EXPECT_EQ(Wait(Send({CREATE, "port7", 7000})), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port7 mtu 7000"));
+    EXPECT_EQ(Wait(Send({SET, "port7", 7100, 30, CFG_INNER_FLAG_NO_WAIT})), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port7 mtu 7100"));
+    EXPECT_EQ(Wait(Send({DELETE, "port7"})), 0u);
+    EXPECT_THAT(Running(), Not(HasSubstr("port7")));
+    EXPECT_NE(Wait(Send({DELETE, "port7"})), 0u) << "there is none";
+    EXPECT_EQ(Wait(Send({.operation = SET, .port = "port1", .classId = 0x07F01FFF})), CFG_ERR_CLASS_INVALID);
+    EXPECT_EQ(Lent(), 0u);
+}
+
+TEST_F(InnerConfiguration, WaitsForTheDeviceInOrder)
+{
+    const uint16_t ready = Local()->CompState;
+    Local()->CompState = CFG_COMP_STATE_FIRST_BUILDRUN_WAIT;
+    auto first = Send({SET, "port1", 2000});
+    auto second = Send({SET, "port1", 3000});
+    auto patient = Send({SET, "port1", 5000, 10});
+    EXPECT_EQ(Wait(Send({SET, "port1", 4000, 0, CFG_INNER_FLAG_NO_WAIT})), CFG_ERR_SYSTEM_BUSY);
+    EXPECT_TRUE(Run([&] { return patient.Done(); }, 12000)) << "its wait ends, however often it is tried meanwhile";
+    EXPECT_EQ(patient.Value(), CFG_ERR_SYSTEM_BUSY);
+    EXPECT_FALSE(first.Done() || second.Done());
+    Local()->CompState = ready;
+    ASSERT_TRUE(Run([&] { return first.Done() && second.Done(); }, 20000));
+    EXPECT_EQ(first.Value(), 0u);
+    EXPECT_EQ(second.Value(), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 3000"));
+    EXPECT_EQ(Lent(), 0u);
+}
+
+} // namespace
