@@ -217,15 +217,31 @@ private:
     {
         auto query = std::pair(CMF_GetSessionID(&message), TransNo(message));
         auto [text, isNew] = texts.try_emplace(query);
-        if (isNew) {
-            BaseConfiguration base("board_show");
-            WriteConfiguration(
-                base.Get(), Running(), [&](const std::string &line) { text->second += line + "\r\n"; },
-                Secrets::Hidden);
-        }
+        if (isNew)
+            WriteText(message, [&](const std::string &line) { text->second += line + "\r\n"; });
         TellText(message, text->second);
         if (text->second.empty())
             texts.erase(text);
+    }
+
+    // The configuration that the query means: what the session has changed, what a file holds, of
+    // which the query names the database, or what is in force.
+    static void WriteText(const DMS_MSG &message, const LineSink &sink)
+    {
+        constexpr uint32_t DATABASE = 44, TYPE = 180;
+        message::View view(&message);
+        const auto type = view.Get<uint8_t>(TYPE);
+        const auto db = view.Get<uint32_t>(DATABASE);
+        if (type == CFG_BUILDRUN_UNCOMMITTED) {
+            Configuration mine;
+            if (DEP_SessionGetDBID(CMF_GetSessionID(&message), &mine.cdb, &mine.db) == CFG_OK)
+                WriteDifference({mine.db}, mine, sink);
+            return;
+        }
+        const bool isFile =
+            type == CFG_BUILDRUN_FILE || type == CFG_BUILDRUN_NEXT_STARTUP || type == CFG_BUILDRUN_CURR_STARTUP;
+        BaseConfiguration base("board_show");
+        WriteConfiguration(base.Get(), isFile ? Configuration{db} : Running(), sink, Secrets::Hidden);
     }
 
     // The next whole lines, in the form that the component uses for the text of files.

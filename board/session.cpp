@@ -264,6 +264,8 @@ Task<uint32_t> Session::Display(std::string &text, uint32_t which)
     text += PageOf(*reply.message); // a file begins at once, and a short one ends, too
     if (!text.empty() && !CMF_IsMidRsp(reply.message.get()))
         co_return CFG_OK;
+    constexpr uint32_t DATABASE = 56; // the one that the component has made for the query, if any
+    model::Store(query, message::View(reply.message.get()).Get<uint32_t>(DATABASE));
     for (uint8_t phase = CFG_MSGTRANS_TYPE_ORG_REQ;; phase = CFG_MSGTRANS_TYPE_MID_REQ) {
         reply = co_await ask(NEXT, phase);
         if (reply.message)

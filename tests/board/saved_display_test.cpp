@@ -80,6 +80,31 @@ TEST_F(SavedDisplay, AFileIsShownAsItWasSaved)
     EXPECT_THAT(Read(user, "mine.zip"), testing::HasSubstr(lines));
 }
 
+TEST_F(SavedDisplay, UncommittedChangesAreShownToWhoMadeThem)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    std::string text;
+    EXPECT_EQ(Wait(user.Session().Display(text, CFG_BUILDRUN_UNCOMMITTED)), 0u);
+    EXPECT_EQ(text, "port port1 mtu 9100\r\n");
+    EXPECT_EQ(Tdb(user), CFG_DB_NONE);
+}
+
+TEST_F(SavedDisplay, TheNextStartupFileIsShownWhateverItsKind)
+{
+    User user(*this);
+    for (const char *file : {"mine.cfg", "mine.zip", "mine.dat"}) {
+        Commit(user, std::string("port port1 descr ") + file);
+        Save(user, file);
+        // A file without a code gets one, and its user is told.
+        EXPECT_THAT(Ask(user.Session().SetStartup(file), 60000).result, testing::AnyOf(0u, DEP_HMAC_NONE)) << file;
+        std::string text;
+        EXPECT_EQ(Wait(user.Session().Display(text, CFG_BUILDRUN_NEXT_STARTUP)), 0u) << file;
+        EXPECT_THAT(text, testing::HasSubstr(std::string("descr ") + file));
+        EXPECT_EQ(Tdb(user), CFG_DB_NONE);
+    }
+}
+
 TEST_F(SavedDisplay, WhatCannotBeShownIsExplained)
 {
     User user(*this);
