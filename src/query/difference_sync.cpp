@@ -1,7 +1,6 @@
 #include "query/difference_sync.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "frame/failure.h"
 #include "frame/information_code.h"
@@ -147,10 +146,17 @@ bool IsOwnThread(const MTHREAD_ID *pstThread)
     return pstThread && pstThread->uiThreadId >= 1 && pstThread->uiThreadId <= CFG_SYNDIFF_THREAD_NUM;
 }
 
+void *TakeHolder(CFG_SYNDIFF_TASK &stTask)
+{
+    void *pvHolder = stTask.pvRequest; // no reference to it: the record is packed
+    stTask.pvRequest = nullptr;
+    return pvHolder;
+}
+
 // The slot's request, as a message again.
 uint32_t TakeRequest(CFG_SYNDIFF_TASK &stTask, Msg &req)
 {
-    void *pvHolder = std::exchange(stTask.pvRequest, nullptr);
+    void *pvHolder = TakeHolder(stTask);
     if (!pvHolder)
         return Fail(CFG_ERR_PARA_NULLPTR, "MsgHolderNull");
     req.reset(CMF_MsgHolder_BuildMsg(pvHolder));
@@ -411,7 +417,7 @@ void CFG_SynCfgDiffFinishUnwanted(const MTHREAD_ID *pstThread, CFG_LOCAL_DATA *p
     if (!IsOwnThread(pstThread) || !pstLocal)
         return;
     CFG_SYNDIFF_TASK &stTask = pstLocal->stQuery.astSynDiffSlot[pstThread->uiThreadId - 1].stTask;
-    CMF_MsgHolder_Destruct(std::exchange(stTask.pvRequest, nullptr));
+    CMF_MsgHolder_Destruct(TakeHolder(stTask));
     MTHREAD_ReleaseThread(pstLocal->stQuery.uiSynDiffLib, pstThread->uiThreadId);
 }
 

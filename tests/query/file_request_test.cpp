@@ -6,6 +6,7 @@
 #include "frame/application_message.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
+#include "frame/os_node.h"
 #include "query/adm_choice.h"
 #include "query/file_request_repeat.h"
 #include "session/lock.h"
@@ -45,6 +46,12 @@ protected:
         SimpleParallelSelecter_AddOne(&pstLocal->stHa.stAdm, adm->id);
         pstLocal->AdmState = 2;
         uiSessions = SessionNum();
+    }
+
+    void TearDown() override
+    {
+        CFG_OsNodeListFree(pstLocal);
+        SessionTest::TearDown();
     }
 
     // Sends a request and returns how many answers the application has got since the last one.
