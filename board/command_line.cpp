@@ -1,5 +1,6 @@
 // The command line's side of the component. It plays configuration text in sessions of its own:
 // the saved text at a start, and the differences of a rollback.
+#include "backup/backup_cb.h"
 #include "board/configuration_file.h"
 #include "board/partners.h"
 #include "board/session.h"
@@ -45,11 +46,13 @@ private:
             Agent::HandleRequest(message);
     }
 
-    // The component replays text and takes over from another board only with this connection. It
-    // ends when another board becomes the active one.
+    // The component replays text and goes on with an interrupted rollback only with this connection.
+    // While another board is the active one, that one's command line has the same identifier.
     void Connect()
     {
-        if (!PLT_PeerIsConnected(Id(), Component()))
+        uint32_t role = CFG_HA_ROLE_INVALID;
+        HAF_GetSelfHaState(PLT_CFG_PID, &role);
+        if (role == CFG_HA_ROLE_MASTER && !PLT_PeerIsConnected(Id(), Component()))
             PLT_PeerConnect(Id(), Component());
     }
 

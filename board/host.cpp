@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "backup/backup_cb.h"
 #include "frame/component_machine.h"
 #include "frame/construct.h"
 #include "frame/destruct.h"
@@ -97,8 +98,9 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     result = PLT_HostComp(&component);
     if (result)
         return;
-    // A start that has to replay text waits for the command line.
-    PLT_PeerConnect(commandLine->Id(), PLT_CFG_PID);
+    // A start that has to replay text waits for the command line. On the standby it comes later.
+    if (configuration.uiRole == CFG_HA_ROLE_MASTER)
+        PLT_PeerConnect(commandLine->Id(), PLT_CFG_PID);
     application->ReportReady();
 }
 

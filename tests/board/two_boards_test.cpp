@@ -1,5 +1,7 @@
 // Two boards, each a process of its own. The test's board is the standby: it is filled by the
 // active one, follows its commits, and goes on in its place when that one dies.
+#include <unistd.h>
+
 #include "frame/component_machine.h"
 #include "tests/fixture/board.h"
 
@@ -10,48 +12,65 @@ class TwoBoards : public BoardScenario
 {
 protected:
     TwoBoards() { configuration = {.uiBoard = 1, .uiRole = CFG_HA_ROLE_STANDBY, .bManualClock = true}; }
-    void BeforeStart() override { active.Start(folder, true); }
+    void BeforeStart() override { other.Start(folder, true); }
 
     bool IsFilled() const
     {
         return Local()->stBackupCb.BatchState == CFG_BATCH_END && Local()->CompState == CFG_COMP_STATE_INIT;
     }
-    // Both boards, until something is so.
-    bool RunBoth(const std::function<bool()> &isSo, uint32_t ms)
+    bool RunBoth(const std::function<bool()> &isSo)
     {
-        constexpr uint32_t REAL_TIME_MS = 20000, STEP_MS = 500;
-        for (uint32_t passed = 0;; passed += STEP_MS) {
-            EXPECT_EQ(PLT_RunUntilAllIdle(REAL_TIME_MS), 0u);
-            if (isSo())
+        constexpr uint32_t LONGEST_MS = 60000;
+        return Run(isSo, LONGEST_MS);
+    }
+    static bool Has(const std::string &line) { return Running().find(line) != std::string::npos; }
+    // The active board alone, which works on in its own process.
+    bool Shows(const std::string &text) const
+    {
+        constexpr int PATIENCE = 2000; // times 5 ms
+        for (int i = 0; i < PATIENCE; ++i, usleep(5000))
+            if (other.Shown().find(text) != std::string::npos)
                 return true;
-            if (passed >= ms)
-                return false;
-            PLT_Advance(STEP_MS);
-        }
+        return false;
     }
 
-    OtherBoard active;
+    OtherBoard other;
 };
 
-TEST_F(TwoBoards, TheStandbyGoesOnWithTheCommittedConfiguration)
+TEST_F(TwoBoards, EachGoesOnWithWhatTheOtherHasCommitted)
 {
-    active.Type("port port1 mtu 9000\ncommit");
-    ASSERT_TRUE(
-        RunBoth([&] { return IsFilled() && Running().find("port port1 mtu 9000") != std::string::npos; }, 300000))
-        << active.Shown() << "\nbatch " << int(Local()->stBackupCb.BatchState) << " state " << Local()->CompState
-        << "\n"
-        << Running();
-    active.Type("port port2 mtu 1600\ncommit");
-    EXPECT_TRUE(RunBoth([&] { return Running().find("port port2 mtu 1600") != std::string::npos; }, 60000))
-        << active.Shown();
-    active.Stop(SIGKILL);
+    other.Type("port port1 mtu 4000\ncommit");
+    ASSERT_TRUE(RunBoth([&] { return IsFilled() && Has("port port1 mtu 4000"); })) << other.Shown();
+
+    // What is committed while there is no standby comes to the next one with everything else.
+    SwitchOff();
+    other.Type("port port2 mtu 1600\ncommit\ndisplay current");
+    ASSERT_TRUE(Shows("port port2 mtu 1600")) << other.Shown();
+    Start();
+    ASSERT_TRUE(RunBoth([&] { return IsFilled() && Has("port port2 mtu 1600"); })) << other.Shown();
+    other.Type("port port3 mtu 1700\ncommit");
+    ASSERT_TRUE(RunBoth([&] { return Has("port port3 mtu 1700"); })) << other.Shown();
+
+    other.Stop(SIGKILL);
     ASSERT_TRUE(Run([&] { return Host().IsReady(); }, 300000)) << Local()->CompState;
     EXPECT_EQ(Local()->stBackupCb.HaRole, CFG_HA_ROLE_MASTER);
     User user(*this);
-    EXPECT_EQ(user.Edit("port port3 mtu 1700"), 0u);
+    EXPECT_EQ(user.Edit("port port1 mtu 1800"), 0u);
     EXPECT_EQ(user.Commit(), 0u);
-    for (const char *line : {"port port1 mtu 9000", "port port2 mtu 1600", "port port3 mtu 1700"})
+    for (const char *line : {"port port1 mtu 1800", "port port2 mtu 1600", "port port3 mtu 1700"})
         EXPECT_THAT(Running(), testing::HasSubstr(line));
+
+    // The other one comes back as the standby, and becomes active again when it is told to.
+    other.Start(folder);
+    ASSERT_TRUE(RunBoth([&] { return Local()->stBackupCb.HaState == CFG_HA_STATE_VALID; }));
+    EXPECT_EQ(Local()->stBackupCb.BatchState, CFG_BATCH_END);
+    EXPECT_EQ(user.Edit("port port4 mtu 1900"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    PLT_HaSwitch();
+    other.Type("display current");
+    EXPECT_TRUE(RunBoth([&] { return other.Shown().find("port port4 mtu 1900") != std::string::npos; }))
+        << other.Shown();
+    EXPECT_EQ(Local()->stBackupCb.HaRole, CFG_HA_ROLE_STANDBY);
 }
 
 } // namespace
