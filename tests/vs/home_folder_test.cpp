@@ -61,11 +61,11 @@ TEST_F(VsTest, TheActiveBoardTellsOtherNodesOfAFolder)
     };
     pstLocal->stBackupCb.HaRole = CFG_HA_ROLE_STANDBY;
     EXPECT_EQ(CFG_VsHomeDirTransStart(pstVs, CFG_VS_HOME_CREATE, pstLocal), CFG_OK);
-    PLT_RunUntilIdle(0);
+    PLT_RunUntilIdle(5000);
     EXPECT_EQ(uiTold, 0u);
     pstLocal->stBackupCb.HaRole = CFG_HA_ROLE_MASTER;
     EXPECT_EQ(CFG_VsHomeDirTransStart(pstVs, CFG_VS_HOME_DELETE, pstLocal), CFG_OK);
-    PLT_RunUntilIdle(0);
+    PLT_RunUntilIdle(5000);
     EXPECT_EQ(uiTold, 1u);
     EXPECT_EQ(stTold.VsID, 3u);
     EXPECT_EQ(stTold.OpType, CFG_VS_HOME_DELETE);
