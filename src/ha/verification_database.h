@@ -39,13 +39,7 @@ inline constexpr uint32_t CFG_MSVERIFY_MAX_OPLEN = 30000;
 inline constexpr uint32_t CFG_MSVERIFY_MAX_TBL_NUM = 100; // in one request
 
 // The codes of one table.
-struct CFG_MSVERIFY_TBL_CRC {
-    uint16_t usTblCrc;
-    uint32_t uiBufLen;
-    uint32_t uiRecNum;
-    uint16_t usRecLen;
-    uint16_t *pusRecCrc; // owned; one for each record
-};
+typedef CMF_DB_TBLCRC CFG_MSVERIFY_TBL_CRC;
 
 extern "C" {
 
