@@ -29,6 +29,6 @@ CFG_DBG_FORMAT_FN CFG_DBG_FormatMimInfo;
 CFG_DBG_FORMAT_FN CFG_DBG_FormatMimResult;
 CFG_DBG_FORMAT_FN CFG_DBG_ResetMimTrack;
 
-uint32_t CFG_DBG_GetStartupMode(uint32_t *puiCurrent, uint32_t *puiNext, uint32_t *puiNow, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DBG_GetStartupMode(char *szCurrent, char *szNext, char *szNow, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
