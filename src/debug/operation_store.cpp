@@ -210,10 +210,14 @@ CFG_OPER_SSN_NODE *FindRequested(const CFG_OPER_TRACE_CB &stStore, uint32_t uiTr
     return nullptr;
 }
 
-// A refused session never gets a number. Its record must not stay among the open ones for good.
-void CloseRefused(CFG_OPER_TRACE_CB &stStore, const DMS_MSG *pstRsp)
+// The answer about a session that was refused, or is gone by now. Nobody knows any more who asked.
+// A refused one never gets a number, and must not stay among the open ones for good.
+void UpdateWithoutSession(CFG_OPER_TRACE_CB &stStore, const DMS_MSG *pstRsp)
 {
-    if (CFG_OPER_SSN_NODE *pstSession = FindRequested(stStore, MsgTransNo(pstRsp))) {
+    CFG_DBG_UpdateUserOperateRecOps(&stStore, pstRsp, CFG_OPER_UPDATE_RSP, 0);
+    if (pstRsp->ucMsgType == CFG_CFGI_DELETE_SESSION) {
+        UpdateStep(stStore.stOfflineList, CfgiHead(pstRsp)->usSessionId, pstRsp, CFG_OPER_UPDATE_RSP, 0);
+    } else if (CFG_OPER_SSN_NODE *pstSession = FindRequested(stStore, MsgTransNo(pstRsp))) {
         ApplyUpdate(*ListHead<CFG_OPER_STEP_REC>(pstSession->stStepList), pstRsp, CFG_OPER_UPDATE_RSP, 0);
         CloseSession(stStore, pstSession);
     }
@@ -448,8 +452,10 @@ uint32_t CFG_DBG_UpdateOperateRec(uint32_t, void *pvData, uintptr_t uKind, uintp
     CFG_OPER_TRACE_CB *pstStore = Store();
     const CFG_SESSION_CB *pstSession = pstMsg ? DEP_GetSessionCB(CfgiHead(pstMsg)->usSessionId) : nullptr;
     if (pstStore && pstMsg && !pstSession && uKind == CFG_OPER_UPDATE_RSP &&
-        IsResponseOf(pstMsg, CFG_CFGI_CREATE_SESSION))
-        CloseRefused(*pstStore, pstMsg);
+        (IsResponseOf(pstMsg, CFG_CFGI_CREATE_SESSION) || IsResponseOf(pstMsg, CFG_CFGI_DELETE_SESSION))) {
+        UpdateWithoutSession(*pstStore, pstMsg);
+        return CFG_OK;
+    }
     if (!pstStore || !pstSession)
         return Fail(CFG_ERR_PARA_NULLPTR, "OperateRec");
     uint32_t uiCompType = 0;

@@ -18,6 +18,11 @@ class AlarmTest : public ComponentTest
 protected:
     static constexpr uint32_t TICK_MS = 5000;
 
+    void SetUp() override
+    {
+        ComponentTest::SetUp();
+        PLT_LogReset();
+    }
     void TearDown() override
     {
         CFG_ActiveAlarmListFree(pstLocal);

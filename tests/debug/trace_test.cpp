@@ -10,26 +10,27 @@
 #include "frame/failure.h"
 #include "frame/message_context.h"
 #include "tests/fixture/agent.h"
+#include "tests/fixture/agents.h"
 #include "tests/fixture/component.h"
 
 namespace
 {
 
-class TraceTest : public ComponentTest
+template <class Fixture> class Traced : public Fixture
 {
 protected:
     void SetUp() override
     {
-        ComponentTest::SetUp();
+        Fixture::SetUp();
         PLT_LogReset();
-        ASSERT_EQ(CFG_DBG_RegisteDebugInfo(pstLocal), CFG_OK);
+        ASSERT_EQ(CFG_DBG_RegisteDebugInfo(this->pstLocal), CFG_OK);
     }
     void TearDown() override
     {
         for (uint32_t uiType = 0; uiType <= CFG_DBG_TYPE_MAX; ++uiType)
             CMF_ResetDebugInfo(uiType);
-        CFG_DBG_UnRegisteDebugInfo(pstLocal);
-        ComponentTest::TearDown();
+        CFG_DBG_UnRegisteDebugInfo(this->pstLocal);
+        Fixture::TearDown();
     }
     static std::string Show(uint32_t uiType, std::vector<uint32_t> words = std::vector<uint32_t>(8))
     {
@@ -47,7 +48,9 @@ protected:
     }
 };
 
-class OperationTest : public TraceTest
+using TraceTest = Traced<ComponentTest>;
+
+class OperationTest : public Traced<SessionTest>
 {
 protected:
     static std::vector<uint8_t> Block(uint16_t usType, uint16_t usLen, const std::string &user = "")
@@ -61,7 +64,7 @@ protected:
     }
     void Request(uint8_t ucType, uint16_t usSessionId, uint16_t usOper = 1)
     {
-        const Msg msg(agent.Make(ucType, usSessionId, 0, Block(usOper, 314, "ann"), 1));
+        const Msg msg(agent.Make(ucType, usSessionId, 0, Block(usOper, 314, "eve"), 1));
         EXPECT_EQ(CMF_InsertDebugInfo(CFG_DBG_TYPE_USER_OPERATION, msg.get(), 0, 0), CFG_OK);
     }
     // The answer to the last request.
@@ -75,7 +78,10 @@ protected:
     void Open(uint16_t usSessionId)
     {
         Request(CFG_CFGI_CREATE_SESSION, CFG_SESSION_NONE);
-        AddSession(usSessionId);
+        CFG_SESSION_CB stSession{};
+        stSession.usSsnId = usSessionId;
+        stSession.uiLrId = pstLocal->uiLrID;
+        DEP_InsertSession(&stSession);
         Answer(CFG_CFGI_CREATE_SESSION, usSessionId);
     }
     static const CFG_OPER_TRACE_CB &Store()
@@ -102,9 +108,9 @@ TEST_F(OperationTest, FollowsASessionFromItsRequestToItsEnd)
     EXPECT_EQ(Count(Show(CFG_DBG_TYPE_USER_OPERATION), " 0x0005 "), 3u);
     std::vector<uint32_t> words(8);
     words[5] = 6;
-    EXPECT_EQ(Count(Show(CFG_DBG_TYPE_USER_OPERATION, words), "ann"), 0u) << "another session";
+    EXPECT_EQ(Count(Show(CFG_DBG_TYPE_USER_OPERATION, words), "eve "), 0u) << "another session";
     words[5] = 5;
-    EXPECT_EQ(Count(Show(CFG_DBG_TYPE_USER_OPERATION, words), "ann"), 3u);
+    EXPECT_EQ(Count(Show(CFG_DBG_TYPE_USER_OPERATION, words), "eve "), 3u);
 }
 
 TEST_F(OperationTest, RemembersTheLastClosedSessionsOnly)
