@@ -320,8 +320,7 @@ void CFG_AutoSaveOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
 void CFG_AutoSaveOnStopPrimary(CFG_LOCAL_DATA *pstLocal)
 {
     // Also without a switch: a first save or a local backup may be due.
-    ForEachRunningDomain(pstLocal,
-                         [=](CFG_AUTOSAVE_CB *pstAutoSave) { CFG_DestroyAutoSaveCB(pstAutoSave, pstLocal); });
+    ForEachRunningDomain(pstLocal, [=](CFG_AUTOSAVE_CB *pstAutoSave) { CFG_DestroyAutoSaveCB(pstAutoSave, pstLocal); });
 }
 
 void CFG_AutoSaveDestroyTimer(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiKind, CFG_LOCAL_DATA *pstLocal)

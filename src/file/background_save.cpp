@@ -37,7 +37,6 @@ namespace
 constexpr uint32_t LONG_INTERVAL = 2880; // minutes; with such a wait a recovery is not left to automatic saves
 constexpr uint32_t POLICY_DATA_FILE = 98;
 constexpr uint32_t LOG_LOCAL_BACKUP = 0x0815103D;
-constexpr uint32_t SAVE_AGAIN_MS = 300000;
 
 // ---- Automatic saves: what a running one remembers ----------------------------------------------
 
@@ -371,17 +370,17 @@ void CFG_EndSaveBackupFileTrans(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CFG
     CFG_BACKUP_CYCLE_CB *pstCycle = CFG_GetCycleBackupCB(domain->uiLrID, domain->uiVrID, pstLocal);
     if (!pstCycle)
         return;
-    pstCycle->uiSubTransId = CFG_AUTOSAVE_TRANS_NONE;
+    pstCycle->uiSubTransId = CFG_BACKUP_NO_TRANS;
     if (uiRet) {
-        Report(CFG_BackupServerCycleStartTimer(pstCycle, SAVE_AGAIN_MS, CFG_TIMER_ONCE, pstLocal), "CycleStartTimer");
+        Report(CFG_BackupServerCycleStartTimer(pstCycle, CFG_BACKUP_AGAIN_MS, CFG_TIMER_ONCE, pstLocal),
+               "CycleStartTimer");
         pstCycle->uiState = CFG_BACKUP_CYCLE_SAVE_AGAIN;
         return;
     }
     if (!CFG_IsBackUpServerValid(pstCycle)) {
-        Report(CFG_BackupServerCycleStartTimer(pstCycle, CFG_BACKUP_POLL_MS, CFG_TIMER_ONCE, pstLocal),
-               "CycleStartTimer");
         Report(CFG_DeleteTmpBackUpFile(pstCycle, pstLocal), "DeleteTmpFile");
         CFG_TransferBackupServerFileOver(pstCycle, pstLocal);
+        CFG_BeginNextProcess(pstCycle, pstLocal);
         return;
     }
     char szPath[256] = "";

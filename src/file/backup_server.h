@@ -47,3 +47,15 @@ uint32_t CFG_SystemNameSet(const CFG_SYSNAME_REC *pstRec, CFG_LOCAL_DATA *pstLoc
 uint32_t CFG_SystemNameRestore(void *pvRec, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The record of one transfer, which holds the server's password only as long as this lives; null
+// when there is no memory.
+struct TransferRecord {
+    explicit TransferRecord(const CFG_LOCAL_DATA *pstLocal);
+    ~TransferRecord();
+    TransferRecord(const TransferRecord &) = delete;
+    CFG_QVCM_TRANSFILE_REC *const pst;
+};
+
+// Makes a system name fit for a file name, here and on servers of other makes.
+void CleanForFileName(char *szName);

@@ -4,6 +4,7 @@
 #include "frame/timer.h"
 
 struct CFG_SUB_TRANS_CTX;
+struct CFG_TMP_BACKUP_SERVER;
 
 inline constexpr uint32_t CFG_BACKUP_SERVER_NUM = 5;
 inline constexpr uint32_t CFG_BACKUP_SERVER_UNUSED = 0xFFFFFFFF;
@@ -24,6 +25,9 @@ struct CFG_BACKUP_SERVER_REC {
     uint16_t usPort;
     uint32_t uiReserved;
 };
+// Its addresses with their type, as they are made into text.
+inline constexpr uint32_t CFG_BACKUP_SERVER_ADDR = offsetof(CFG_BACKUP_SERVER_REC, uiIpv4),
+                          CFG_BACKUP_SERVER_ADDR_LEN = 21;
 static_assert(sizeof(CFG_BACKUP_SERVER_REC) == 638 && offsetof(CFG_BACKUP_SERVER_REC, uiVsId) == 596);
 
 // The one operation row of a domain: what the management station sets and reads.
@@ -149,8 +153,8 @@ struct CFG_BACKUP_CYCLE_CB {
     QEB_SYSTIME stTime; // template of the due time
     uint32_t uiLrID;
     uint32_t uiVrID;
-    void *pvTimer;    // owner of the poll timer
-    uint32_t uiState; // 0 idle, 1 saving, 2 sending, 3 to be saved again
+    CFG_BASE_TIMER *pstTimer; // polls for the due time; null while it does not run
+    uint32_t uiState;         // 0 idle, 1 saving, 2 sending, 3 to be saved again
     uint32_t uiDue;
     uint32_t uiDone; // no second round in the same minute
     uint32_t uiStopAfterRound;
@@ -159,5 +163,5 @@ struct CFG_BACKUP_CYCLE_CB {
     CFG_BACKUP_SERVER_REC astServer[CFG_BACKUP_SERVER_NUM];
     char szTmpFile[64];
     uint32_t uiSaveLeft;
-    void *pvServerList; // servers of the running round
+    CFG_TMP_BACKUP_SERVER *pstServerList; // servers of the running round
 };

@@ -5,6 +5,8 @@
 
 inline constexpr uint32_t CFG_BACKUP_POLL_MS = 10000;
 inline constexpr uint32_t CFG_BACKUP_SAVE_TRIES = 6;
+inline constexpr uint32_t CFG_BACKUP_AGAIN_MS = 300000; // after a save that failed
+inline constexpr uint32_t CFG_BACKUP_NO_TRANS = 0xFFFF; // uiSubTransId of a block that waits for nobody
 
 enum CFG_BACKUP_CYCLE_STATE : uint32_t {
     CFG_BACKUP_CYCLE_IDLE = 0,
@@ -61,7 +63,7 @@ void CFG_DeactiveBackUpServerFunc(CFG_LOCAL_DATA *pstLocal);
 
 // Its files. Names have 64 bytes, paths 256.
 uint32_t CFG_GetTempBackupServerFileName(uint32_t uiVrID, const char *szSource, char *szName, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_GetTmpBackUpFileName(const CFG_BACKUP_CYCLE_CB *pstCycle, char *szPath, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_GetTmpBackUpFileName(CFG_BACKUP_CYCLE_CB *pstCycle, char *szPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetFtpFileFullPath(const char *szName, char *szPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetBackUpFtpRootDir(char *szPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SetDestPathOnSrcPath(const char *szSource, const char *szDir, char *szPath, CFG_LOCAL_DATA *pstLocal);
@@ -71,3 +73,6 @@ uint32_t CMF_DeleteAllTmpBackUpFile(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DeleteTmpBackUpFile(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// There is no schedule any more.
+void ForgetSchedule(CFG_BACKUP_CYCLE_CB *pstCycle);

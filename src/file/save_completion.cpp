@@ -15,6 +15,7 @@
 #include "file/save_worker.h"
 #include "file/startup_file.h"
 #include "file/startup_table.h"
+#include "file/unsaved_alarm.h"
 #include "frame/application_message.h"
 #include "frame/auto_save_timer.h"
 #include "frame/change_report.h"
@@ -26,6 +27,7 @@
 #include "frame/message.h"
 #include "frame/message_context.h"
 #include "platform/depository/virtual_system.h"
+#include "platform/helpers/comparison.h"
 #include "platform/helpers/restore.h"
 #include "platform/helpers/startup_file.h"
 #include "platform/system/board.h"
@@ -364,6 +366,8 @@ uint32_t RecordSuccess(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_
     }
     RecordSavedTick(pstSave, uiLrID, uiVrID, pstLocal);
     CFG_UpdateSaveTime(pstSave, pstLocal);
+    if (CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal))
+        CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, CFG_UNSAVED_END_SAVED, pstLocal);
     if (uint32_t uiRet = RecordSavedConfiguration(pstSave, uiLrID, uiVrID, pstLocal))
         return uiRet;
     QEB_HARD_INFO stBoard{};

@@ -7,6 +7,7 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "platform/depository/virtual_system.h"
+#include "platform/helpers/comparison.h"
 
 namespace
 {
@@ -51,6 +52,12 @@ uint32_t CFG_ReportUnsavedAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         return CFG_ERR_PARA_NULLPTR;
     if (CFG_IsUnsavedAlarmExist(uiVrID, pstLocal)) {
         CFG_DEBUG("unsaved alarm exist, not report again. vsId=%u", uiVrID);
+        return CFG_OK;
+    }
+    // Who saves first and chooses the file as startup file afterwards has left nothing unsaved.
+    if (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal)) {
+        if (CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(pstLocal->uiLrID, uiVrID))
+            pstVs->isUnsaved = 0;
         return CFG_OK;
     }
     QEB_SYSTIME stNow{};

@@ -4,6 +4,7 @@
 #include "file/automatic_save.h"
 #include "file/backup_server.h"
 #include "file/operation_row.h"
+#include "file/periodic_backup.h"
 #include "frame/failure.h"
 #include "frame/inner_action_queue.h"
 #include "frame/list.h"
@@ -197,6 +198,7 @@ uint32_t CFG_DestroyVrCB(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
     CFG_DestoryCfgChgInfoTimeList(pstVrCb, pstLocal);
     CFG_QVCM_DestroyCB(&pstVrCb->stQvcm, pstLocal);
     CFG_DestroyAutoSaveCB(&pstVrCb->stAutoSave, pstLocal);
+    CFG_InitBackupServerCB(&pstVrCb->stCycleBackup, pstLocal);
     DEP_VsCommCBDelete(pstVrCb->uiLrID, pstVrCb->uiVrID);
     return CFG_DestoryWaitQueueHashTable(pstVrCb);
 }
