@@ -199,7 +199,7 @@ TEST_F(Updates, SettingsTakeEffect)
     const std::string record = Bytes(policy).substr(0, 130);
     EXPECT_EQ(Update({{CFG_ATOM_SET, CFG_CLASS_CONFIG_POLICY, record}}), std::vector<uint32_t>{0});
     EXPECT_EQ(Local()->stPolicy.ucFlags74, policy.ucFlags74);
-    EXPECT_NE(Local()->stPolicy.uiReserved114, 5u) << "not its part";
+    EXPECT_NE(+Local()->stPolicy.uiReserved114, 5u) << "not its part";
     EXPECT_EQ(Update({{CFG_ATOM_DELETE, CFG_CLASS_CONFIG_POLICY, record}}),
               std::vector<uint32_t>{CFG_ERR_PARA_INVALID});
 

@@ -54,7 +54,7 @@ TEST_F(Displays, SessionsWithWhatTheirLocksLetThemDo)
     auto rows = Rows<CFG_SSN_DISP_REC>(user, CFG_CLASS_SESSION);
     ASSERT_EQ(rows.size(), 2u) << "none of the system's own";
     EXPECT_STREQ(rows[0].szUserName, "admin");
-    EXPECT_EQ(rows[1].usSessionId, other.Id());
+    EXPECT_EQ(+rows[1].usSessionId, other.Id());
 
     const uint32_t ls = Local()->uiLrID;
     EXPECT_EQ(LockOf(user), "-");
@@ -100,15 +100,15 @@ TEST_F(Displays, TheHolderOfTheConfigurationLock)
     EXPECT_EQ(user.Lock(), 0u);
     auto holder = Rows<CFG_LOCK_DISP_REC>(other, CLASS_LOCK);
     ASSERT_EQ(holder.size(), 1u);
-    EXPECT_EQ(holder[0].usSessionId, user.Id());
+    EXPECT_EQ(+holder[0].usSessionId, user.Id());
     EXPECT_STREQ(holder[0].szUserName, "admin");
-    EXPECT_NE(holder[0].stLockTime.usYear, 0);
+    EXPECT_NE(+holder[0].stLockTime.usYear, 0);
 
     auto locks = Rows<CFG_LOCK_EVT_DISP_REC>(other, CFG_CLASS_LOCK_EVT);
     ASSERT_EQ(locks.size(), 1u);
-    EXPECT_EQ(locks[0].usSessionId, user.Id());
+    EXPECT_EQ(+locks[0].usSessionId, user.Id());
     EXPECT_EQ(locks[0].ucLockType, 1);
-    EXPECT_EQ(locks[0].uiLockEvt, CFG_ERR_IS_USER_LOCK);
+    EXPECT_EQ(+locks[0].uiLockEvt, CFG_ERR_IS_USER_LOCK);
 }
 
 TEST_F(Displays, ACommitRaisesTheFlowIdentifier)
@@ -121,8 +121,8 @@ TEST_F(Displays, ACommitRaisesTheFlowIdentifier)
     EXPECT_EQ(user.Commit(), 0u);
     auto after = Rows<CFG_FLOWID_REC>(user, CFG_CLASS_FLOW_ID);
     ASSERT_EQ(after.size(), 1u);
-    EXPECT_GT(after[0].uiUserConfigId, before[0].uiUserConfigId);
-    EXPECT_EQ(Rows<uint32_t>(user, CFG_CLASS_FLOW_ID_MIB).at(0), after[0].uiUserConfigId);
+    EXPECT_GT(+after[0].uiUserConfigId, +before[0].uiUserConfigId);
+    EXPECT_EQ(Rows<uint32_t>(user, CFG_CLASS_FLOW_ID_MIB).at(0), +after[0].uiUserConfigId);
 }
 
 TEST_F(Displays, SaveTimesAreReadable)
@@ -134,7 +134,7 @@ TEST_F(Displays, SaveTimesAreReadable)
     User user(*this);
     auto rows = Rows<CFG_SAVE_TIME_DISP_REC>(user, CFG_CLASS_SAVE_TIME);
     ASSERT_EQ(rows.size(), 1u);
-    EXPECT_EQ(rows[0].stTime1.usYear, 2024);
+    EXPECT_EQ(+rows[0].stTime1.usYear, 2024);
     EXPECT_EQ(rows[0].stTime1.ucSecond, 59);
     EXPECT_EQ(rows[0].cSign1, '-');
     EXPECT_STREQ(rows[0].szOffset1, "03:30");
@@ -158,9 +158,9 @@ TEST_F(Displays, TracePointsThatCountedSomething)
     Local()->pstPerfTrace = own;
     ASSERT_EQ(rows.size(), 2u);
     EXPECT_STREQ(rows[0].szName, "Send");
-    EXPECT_EQ(rows[0].uiCount, 3u);
-    EXPECT_EQ(rows[0].aullTime[1], 20u);
-    EXPECT_EQ(rows[1].uiIndex, rows[0].uiIndex + 1);
+    EXPECT_EQ(+rows[0].uiCount, 3u);
+    EXPECT_EQ(+rows[0].aullTime[1], 20u);
+    EXPECT_EQ(+rows[1].uiIndex, +rows[0].uiIndex + 1);
 }
 
 TEST_F(Displays, ConfigurationFilesInParts)
@@ -200,8 +200,8 @@ TEST_F(Displays, LocationsWithOtherDataInParts)
     auto rows = Rows<CFG_APPDATA_DIFFLOC_DISP_REC>(user, CFG_CLASS_DIFF_LOCATION);
     ASSERT_EQ(rows.size(), 65u);
     for (uint32_t n = 0; n < rows.size(); ++n) {
-        EXPECT_EQ(rows[n].uiPosition, n);
-        EXPECT_EQ(rows[n].uiLocId, 1001 + n);
+        EXPECT_EQ(+rows[n].uiPosition, n);
+        EXPECT_EQ(+rows[n].uiLocId, 1001 + n);
     }
     const CFG_VR_CTRL_CB *domain = CFG_GetRealVrCtrlCB(Local()->uiLrID, 0, Local());
     EXPECT_EQ(Local()->pstWaitQueue[domain->AppQID].stMsgList.uiCount, 0u);
@@ -235,13 +235,13 @@ TEST_F(Displays, HowLongATrialStillRuns)
     EXPECT_EQ(user.Edit("port port1 mtu 9100"), 0u);
     EXPECT_EQ(user.Commit({.kind = 3, .trialSeconds = 600}), 0u);
     auto state = [&] { return Rows<CFG_TESTRUN_DISP_REC>(user, CFG_CLASS_TESTRUN_STATE).at(0); };
-    EXPECT_EQ(state().uiState, CFG_TESTRUN_RUNNING);
-    EXPECT_EQ(state().usSessionId, user.Id());
-    EXPECT_GT(state().uiSecondsLeft, 590u);
+    EXPECT_EQ(+state().uiState, CFG_TESTRUN_RUNNING);
+    EXPECT_EQ(+state().usSessionId, user.Id());
+    EXPECT_GT(+state().uiSecondsLeft, 590u);
     EXPECT_EQ(LockOf(user), "trial");
     CFG_GetCurTestrunHandle(0, Local())->uiTimeLen = 0;
-    EXPECT_EQ(state().uiState, CFG_TESTRUN_STATE_EXPIRED);
-    EXPECT_EQ(state().uiSecondsLeft, 0u);
+    EXPECT_EQ(+state().uiState, CFG_TESTRUN_STATE_EXPIRED);
+    EXPECT_EQ(+state().uiSecondsLeft, 0u);
 }
 
 TEST_F(Displays, OneRowForTheLastResultOfAnOperationOrFile)
@@ -264,9 +264,9 @@ TEST_F(Displays, OneRowForTheLastResultOfAnOperationOrFile)
         return num;
     };
     EXPECT_EQ(find(0, 0, 0, ""), 3u);
-    EXPECT_EQ(rows[0].uiPercent, 100u);
+    EXPECT_EQ(+rows[0].uiPercent, 100u);
     EXPECT_EQ(find(0, 1, 0, "a.cfg"), 1u);
-    EXPECT_EQ(rows[0].uiElapsed, 2u);
+    EXPECT_EQ(+rows[0].uiElapsed, 2u);
     EXPECT_EQ(find(1, 0, 7, ""), 1u);
     EXPECT_STREQ(rows[0].szFileName, "b.cfg");
     EXPECT_EQ(find(1, 0, 9, ""), 0u);
