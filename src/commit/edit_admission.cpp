@@ -238,8 +238,8 @@ uint32_t CFG_EditConfigLockProc(DMS_MSG *pstMsg, CFG_SESSION_CB *pstSession, uin
     CFG_LOCK_REQ stReq{};
     if (uint32_t uiRet = CFG_SetLockEvent(usSessionId, CFG_LOCK_EXCLUSIVE, CFG_LOCKEVT_EDIT_CONFIG, &stReq, pstLocal))
         return Fail(uiRet, "SetLockEvent");
-    stReq.IsWait = IsReserved(usSessionId, pstLocal) && !(CfgiHead(pstMsg)->usFlag & CFG_EDITFLAG_NO_WAIT) &&
-                   !CFG_IsInnerConfigSessionTypeByID(usSessionId, pstLocal);
+    // Also a session that is lent for inner configuration waits, as long as its requester wants.
+    stReq.IsWait = IsReserved(usSessionId, pstLocal) && !(CfgiHead(pstMsg)->usFlag & CFG_EDITFLAG_NO_WAIT);
     uint32_t uiRet = CFG_LockRDB(uiLrID, uiVrID, &stReq, pstMsg, pstLocal);
     *puiLocked = uiRet == CFG_OK;
     if (uiRet != CFG_ERR_SYSTEM_BUSY)

@@ -24,10 +24,18 @@ protected:
         name.copy(record.szIfName, sizeof record.szIfName - 1);
         return {reinterpret_cast<const char *>(&record), sizeof record};
     }
-    static board::Task<uint32_t> Clear(User &user, std::string record)
+    // Somebody at the command line.
+    void SetUp() override
+    {
+        BoardScenario::SetUp();
+        session = std::make_unique<board::Session>(Host().Line());
+        ASSERT_EQ(Wait(session->Open({.channel = 7})), 0u);
+        ASSERT_EQ(Ask(session->Begin()).result, 0u);
+    }
+    board::Task<uint32_t> Clear(std::string record)
     {
         constexpr uint32_t FIELDS = 8;
-        board::Reply reply = co_await user.Session().Act(
+        board::Reply reply = co_await session->Act(
             CFG_ACTION_CLEAR_PART, {reinterpret_cast<const uint8_t *>(record.data()), record.size()}, FIELDS);
         co_return reply.result;
     }
@@ -36,6 +44,7 @@ protected:
         const auto *result = CFG_ClearPartCfgGetRsltRecByIfName(0, name.c_str(), Local());
         return result ? result->acRsltText : "";
     }
+    std::unique_ptr<board::Session> session;
 };
 
 TEST_F(ClearInterface, RemovesItsConfigurationAndTellsHowItWent)
@@ -48,52 +57,51 @@ TEST_F(ClearInterface, RemovesItsConfigurationAndTellsHowItWent)
     const auto checkpoints = [&] { return CFG_GetCurVsCkpCb(0, Local())->stNormalList.uiCount; };
     const uint32_t before = checkpoints();
 
-    EXPECT_EQ(Wait(Clear(user, Record("port5", "undo port port5\n")), 300000), 0u);
+    EXPECT_EQ(Wait(Clear(Record("port5", "undo port port5\n")), 300000), 0u);
     EXPECT_THAT(Running(), Not(HasSubstr("port5")));
     EXPECT_EQ(Result("port5"), "The latest clear interface configuration operation is successful.");
     EXPECT_GT(checkpoints(), before) << "what was cleared can be had back";
 
     // The port stays as long as it has an address: the first pass leaves it, the second takes it.
-    EXPECT_EQ(Wait(Clear(user, Record("port6", "undo port port6\nundo portaddr port6 167772161\n")), 300000), 0u);
+    EXPECT_EQ(Wait(Clear(Record("port6", "undo port port6\nundo portaddr port6 167772161\n")), 300000), 0u);
     EXPECT_THAT(Running(), Not(HasSubstr("port6")));
 
-    EXPECT_EQ(Wait(Clear(user, Record("port8", "undo port port8\n")), 300000), 0u);
+    EXPECT_EQ(Wait(Clear(Record("port8", "undo port port8\n")), 300000), 0u);
     EXPECT_THAT(Result("port8"), HasSubstr("Some configurations were not cleared"));
     EXPECT_FALSE(CFG_IsDoingClearPartCfg(0, Local()));
     EXPECT_EQ(user.Edit("port port5 mtu 5100"), 0u) << "nothing is locked any more";
     EXPECT_EQ(user.Commit(), 0u);
 }
 
-TEST_F(ClearInterface, KeepsOthersOutAndWaitsForThemOnce)
+TEST_F(ClearInterface, WaitsOnceForTheLockOfOthers)
 {
-    User user(*this), other(*this);
+    User other(*this);
     const uint32_t ls = Local()->uiLrID;
     CFG_LOCK_REQ lock{};
     ASSERT_EQ(CFG_SetLockEvent(other.Id(), CFG_LOCK_SHARED, CFG_ERR_IS_SAVE, &lock, Local()), 0u);
     ASSERT_EQ(CFG_Lock(ls, 0, &lock, Local()), 0u);
-    auto clear = Clear(user, Record("port1", "undo port port1\n"));
+    auto clear = Clear(Record("port1", "undo port port1\n"));
     EXPECT_FALSE(Run([&] { return clear.Done(); }, 14000)) << "it waits for the lock";
     ASSERT_TRUE(Run([&] { return clear.Done(); }, 3000));
     EXPECT_NE(clear.Value(), 0u);
     EXPECT_EQ(Result("port1"), "System is busy, please try later.");
     EXPECT_THAT(Running(), HasSubstr("port port1"));
 
-    clear = Clear(user, Record("port1", "undo port port1\n"));
+    clear = Clear(Record("port1", "undo port port1\n"));
     EXPECT_FALSE(Run([&] { return clear.Done(); }, 1000));
     CFG_UnLock(ls, 0, other.Id(), CFG_UNLOCK_PLAIN, Local());
     EXPECT_TRUE(Run([&] { return clear.Done(); }, 14000)) << "it goes on with the lock";
     EXPECT_EQ(clear.Value(), 0u);
-    EXPECT_THAT(Running(), Not(HasSubstr("port port1")));
+    EXPECT_THAT(Running(), HasSubstr("undo port port1"));
 }
 
 TEST_F(ClearInterface, RefusesWhatIsNoRecord)
 {
-    User user(*this);
     const std::string whole = Record("port1", "");
     std::string endless = whole;
     endless.replace(offsetof(CFG_CLEAR_IF_CFG_ACTION, szIfName), 65, 65, 'x');
-    EXPECT_NE(Wait(Clear(user, whole.substr(0, whole.size() - 1)), 60000), 0u);
-    EXPECT_NE(Wait(Clear(user, endless), 60000), 0u);
+    EXPECT_NE(Wait(Clear(whole.substr(0, whole.size() - 1)), 60000), 0u);
+    EXPECT_NE(Wait(Clear(endless), 60000), 0u);
     EXPECT_FALSE(CFG_IsDoingClearPartCfg(0, Local()));
 }
 

@@ -2,10 +2,12 @@
 #include <filesystem>
 
 #include "file/restore_startup.h"
+#include "file/save.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
 #include "query/application_database.h"
 #include "query/slot_persistence.h"
+#include "tests/fixture/board.h"
 #include "tests/fixture/component.h"
 
 namespace
@@ -63,18 +65,33 @@ TEST_F(ApplicationDatabases, NoneIsAStateThatComesBack)
     EXPECT_FALSE(Exists(apps + "appconf_1.dat"));
 }
 
-TEST_F(ApplicationDatabases, AFailureLeavesTheStartupFile)
+TEST_F(ApplicationDatabases, TheStartupFileIsWholeWhateverFails)
 {
     const std::string plain = Content(saved);
-    Put(apps + "appconf_1.dat", "one");
-    PLT_FailNext(PLT_FAIL_ZIP, 2); // the package itself
-    EXPECT_NE(CFG_SaveCfgFileWithAppdb(pstLocal), 0u);
-    EXPECT_EQ(Content(saved), plain);
-    Put(saved, "port port1\r\n");
-    std::filesystem::rename(Real(saved), Real(saved + ".cfg"));
-    CopyText(pstLocal->stQuery.szLastSavedFile, (saved + ".cfg").c_str());
+    uint32_t failures = 0;
+    for (uint32_t nth = 1; nth <= 6; ++nth) {
+        Put(saved, plain);
+        Put(apps + "appconf_1.dat", "one");
+        PLT_FailNext(PLT_FAIL_ZIP, nth);
+        const uint32_t result = CFG_SaveCfgFileWithAppdb(pstLocal);
+        PLT_FailNext(PLT_FAIL_ZIP, 0);
+        failures += result != 0;
+        if (result) {
+            EXPECT_EQ(Content(saved), plain) << nth;
+        }
+        EXPECT_EQ(CFG_RestoreAppdbFromDatFile(saved.c_str(), pstLocal), 0u);
+        EXPECT_EQ(Content(saved), plain) << nth;
+    }
+    EXPECT_GE(failures, 2u);
+}
+
+TEST_F(ApplicationDatabases, NothingGoesIntoCommandText)
+{
+    const std::string text = saved + ".cfg";
+    Put(text, "port port1\r\n");
+    CopyText(pstLocal->stQuery.szLastSavedFile, text.c_str());
     EXPECT_EQ(CFG_SaveCfgFileWithAppdb(pstLocal), 0u);
-    EXPECT_EQ(Content(saved + ".cfg"), "port port1\r\n") << "text is read as it is: nothing goes into it";
+    EXPECT_EQ(Content(text), "port port1\r\n");
 }
 
 // ---- Slot by slot
@@ -124,6 +141,41 @@ TEST_F(SlotRound, EndsWhenTheTimeIsUp)
     PLT_RunUntilIdle(5000);
     EXPECT_EQ(State(), CFG_APPDB_SAVE_NONE);
     EXPECT_TRUE(CFG_IsAllSlotAppdbDone(pstLocal)) << "the table is empty";
+}
+
+// ---- On a whole board
+
+class SaveWithDatabases : public BoardScenario
+{
+};
+
+TEST_F(SaveWithDatabases, TheNextStartTakesThemOutOfItsFile)
+{
+    User user(*this);
+    EXPECT_EQ(user.Edit("port port5 mtu 5000"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    ASSERT_EQ(Ask(user.Session().Save("kept.dat"), 60000).result, 0u);
+    ASSERT_EQ(Ask(user.Session().SetStartup("kept.dat"), 60000).result, 0u);
+
+    constexpr uint8_t SLOT_BY_SLOT = 2;
+    Local()->stPolicy.ucFlags75 |= SLOT_BY_SLOT;
+    const CFG_SAVE_REC record{.ucSaveType = CFG_SAVE_APPDB, .ucAppdb = 1};
+    EXPECT_EQ(Ask(user.Session().Act(0x09BF6171, {reinterpret_cast<const uint8_t *>(&record), sizeof record},
+                                     CFG_SAVE_FIELD_NUM),
+                  60000)
+                  .result,
+              0u);
+    CFG_QUERY_LOCAL &state = Local()->stQuery;
+    EXPECT_TRUE(Run([&] { return !state.ucPersisting; }, 60000));
+    const std::string saved = Real(state.szLastSavedFile);
+    TemporaryFolder unpacked;
+    ASSERT_EQ(unpacked.Make(), 0u);
+    ASSERT_EQ(KEL_VFS_Unzip(state.szLastSavedFile, unpacked.Dir()), 0u);
+    EXPECT_TRUE(std::filesystem::exists(Real(unpacked.Path(CFG_APPDB_ARCHIVE)))) << saved;
+    EXPECT_TRUE(Run([&] { return state.uiSaveState == CFG_APPDB_SAVE_NONE; }, CFG_APPDB_PERSIST_MS + 1000));
+
+    Restart();
+    EXPECT_THAT(Running(), testing::HasSubstr("port port5 mtu 5000"));
 }
 
 } // namespace

@@ -67,10 +67,24 @@ TEST_F(InnerConfiguration, TakesEffectAndIsAnswered)
     EXPECT_EQ(Lent(), 0u);
 }
 
+TEST_F(InnerConfiguration, ManyAtOnceTakeTurns)
+{
+    std::vector<board::Task<uint32_t>> all;
+    for (uint32_t mtu = 2001; mtu <= 2009; ++mtu)
+        all.push_back(Send({SET, "port1", mtu}));
+    const auto done = [&] { return std::all_of(all.begin(), all.end(), [](const auto &one) { return one.Done(); }); };
+    ASSERT_TRUE(Run(done, 60000));
+    for (auto &one : all)
+        EXPECT_EQ(one.Value(), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 2009"));
+    EXPECT_EQ(Lent(), 0u);
+}
+
 TEST_F(InnerConfiguration, WaitsForTheDeviceInOrder)
 {
     const uint16_t ready = Local()->CompState;
     Local()->CompState = CFG_COMP_STATE_FIRST_BUILDRUN_WAIT;
+    const uint8_t opened = std::exchange(Local()->ucIsFirstBuildRun, 0); // or edits might come before it
     auto first = Send({SET, "port1", 2000});
     auto second = Send({SET, "port1", 3000});
     auto patient = Send({SET, "port1", 5000, 10});
@@ -79,6 +93,7 @@ TEST_F(InnerConfiguration, WaitsForTheDeviceInOrder)
     EXPECT_EQ(patient.Value(), CFG_ERR_SYSTEM_BUSY);
     EXPECT_FALSE(first.Done() || second.Done());
     Local()->CompState = ready;
+    Local()->ucIsFirstBuildRun = opened;
     ASSERT_TRUE(Run([&] { return first.Done() && second.Done(); }, 20000));
     EXPECT_EQ(first.Value(), 0u);
     EXPECT_EQ(second.Value(), 0u);
