@@ -260,20 +260,23 @@ TEST_F(Mirror, AFailureStopsTheEventUnlessTheObjectMayBeMissing)
         uint8_t flag;
         uint32_t fails, result;
         size_t restored;
+        uint32_t restarts; // of a standby that has fallen behind
     } cases[] = {
-        {"stops", CFG_BAK_STOP, ERROR, ERROR, 1},
-        {"is passed over", CFG_BAK_SKIP_RESTORE, ERROR, CFG_OK, 2},
-        {"is passed over without space", CFG_BAK_SKIP_RESTORE, FULL, CFG_OK, 2},
-        {"is passed over, but space is told", CFG_BAK_SKIP_ALL, FULL, CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE, 2},
+        {"stops", CFG_BAK_STOP, ERROR, ERROR, 1, 1},
+        {"is passed over", CFG_BAK_SKIP_RESTORE, ERROR, CFG_OK, 2, 0},
+        {"is passed over without space", CFG_BAK_SKIP_RESTORE, FULL, CFG_OK, 2, 0},
+        {"is passed over, but space is told", CFG_BAK_SKIP_ALL, FULL, CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE, 2, 0},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
         g_objects = {{"before"}, {"bad", c.flag, c.fails}, {"behind"}};
+        PLT_LogReset();
         g_restored.clear();
         g_heard.clear();
         ASSERT_EQ(Run(), CFG_OK);
         EXPECT_EQ(g_restored.size(), c.restored);
         EXPECT_EQ(g_heard, (Heard{{CFG_BAK_NOTIFY_FINISHED, c.result}}));
+        EXPECT_EQ(PLT_LogCount(PLT_SINK_CONSOLE, 0, "peer data synchronize failed"), c.restarts);
         ExpectNothingOpen();
     }
 }
