@@ -18,6 +18,9 @@ inline constexpr uint32_t CFG_HEAL_CPU_LIMIT = 70;      // percent
 inline constexpr uint32_t CFG_HEAL_MEMORY_LIMIT = 80;   // percent
 inline constexpr uint32_t CFG_HEAL_DISK_LIMIT = 150000; // that must be free
 
+// A run is over: gives up retries. A transaction that still runs ends by itself.
+void EndHealing(CFG_MSVERIFY_CB &stCb, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 extern const CFG_NAME_VALUE g_astCfgSlaveDiffStatusName[6];

@@ -163,7 +163,6 @@ const CFG_VALUE_TEXT g_astCfgMsVerifyDescrMap[6] = {
 
 uint32_t CFG_MsVerifyInit(CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t HEALING_RETRY_MS = 300000;
     auto *pstCb = NewBlock<CFG_MSVERIFY_CB>(pstLocal);
     if (!pstCb)
         return Fail(CFG_ERR_MALLOC_FAILED, "MsVerifyCb");
@@ -171,7 +170,7 @@ uint32_t CFG_MsVerifyInit(CFG_LOCAL_DATA *pstLocal)
     pstCb->enState = CFG_MS_VERIFY_STATE_INIT;
     pstCb->stAckTimer = Timer(CFG_TIMER_MSVERIFY_ACK, CFG_MSVERIFY_ACK_MS, CFG_TIMER_LOOP);
     pstCb->stAutoRetryTimer = Timer(CFG_TIMER_MSVERIFY_RETRY, CFG_MSVERIFY_RETRY_MS, CFG_TIMER_LOOP);
-    pstCb->stRecoveryTimer = Timer(CFG_TIMER_MSRECOVERY_RETRY, HEALING_RETRY_MS, CFG_TIMER_ONCE);
+    pstCb->stRecoveryTimer = Timer(CFG_TIMER_MSRECOVERY_RETRY, CFG_HEAL_RETRY_MS, CFG_TIMER_ONCE);
     pstCb->uiCpuLimit = CFG_MSVERIFY_CPU_LIMIT;
     pstCb->uiMemLimit = CFG_MSVERIFY_MEMORY_LIMIT;
     pstCb->uiDbId = CFG_DB_NONE;
@@ -334,6 +333,7 @@ uint32_t CFG_MsVerifyFsmEvtProc_FinishVerify(CFG_LOCAL_DATA *pstLocal, CFG_MSVER
     CFG_MsVerify_FreeFileList(pstCb);
     if (CFG_MsVerify_StopAckWaitTimer(pstLocal, pstCb))
         CFG_DEBUG("Stop ack wait timer not success in finish verify.");
+    EndHealing(*pstCb, pstLocal);
     CFG_MsVerify_FreshDBResult(pstCb);
     CFG_MsVerify_FreshFileResult(pstCb);
     pstCb->uiInfocode = pstCb->uiFlowId = pstCb->uiMsgSeq = 0;

@@ -110,7 +110,9 @@ struct CFG_MSVERIFY_CB {
     uint32_t enRecoveryStage; // CFG_MSVERIFY_HEAL_STAGE
     uint32_t uiRecoveryRetry; // left
     uint16_t usHealSessionId;
-    uint32_t bLongTimer; // the second round of retries
+    uint8_t bHealSessionOwn; // made for the healing, not the operator's
+    uint8_t bHealStarting;   // CFG_ExecBackupNew has not returned yet
+    uint32_t bLongTimer;     // the second round of retries
     uint32_t bSelfHealing;
     uint32_t bRecheck; // the run checks a healing
 };

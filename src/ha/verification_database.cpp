@@ -5,6 +5,7 @@
 #include <string>
 
 #include "debug/active_alarm.h"
+#include "debug/health_record.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -16,7 +17,6 @@ namespace
 
 constexpr uint32_t FAILED = 0x00800200;
 constexpr uint32_t POLICY_DATABASES_ONLY = 58, POLICY_ALARM_CAUSE = 59;
-constexpr uint32_t HEALTH_RECORD = 8;
 constexpr uint32_t CRC_KIND = 3, CRC_FIELDS = 255; // a table's whole records
 constexpr uint16_t LAST_MASTER_TABLE = 50;
 constexpr uint32_t SCENE_ALL_MASTER = 10, SCENE_ALL_RUNNING = 11;
@@ -504,7 +504,7 @@ uint32_t CFG_MsVerify_ProcVerifyResult(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB
     }
     CFG_MsVerify_SetResultInfo(pstCb, uiCode);
     if (uiCode >= CFG_MSVERIFY_MASTER_TABLE && uiCode <= CFG_MSVERIFY_RDB_RECORD) {
-        CMF_InsertPadsInfo(HEALTH_RECORD, &uiCode, 0, 0, pstLocal);
+        CMF_InsertPadsInfo(CFG_PADS_CONFIG_NOT_SYNC, &uiCode, 0, 0, pstLocal);
         if (pstCb->bRecheck == 1)
             CFG_ReportDBMsVerifyAlarm(pstLocal);
     }
