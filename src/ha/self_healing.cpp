@@ -341,7 +341,7 @@ uint32_t CFG_Bakevt_BakMsSelfHealingData(CFG_BAK_TRANS *pstTrans, void *, CFG_LO
         CMF_Diag(pstLocal->ThisCid, uiRet, "[MSVERIFY]backup chk file");
         uiFailed |= uiRet;
     }
-    return uiFailed ? 1 : CFG_OK;
+    return uiFailed ? 1u : CFG_OK;
 }
 
 uint32_t CFG_BakMasterAtomConfiguration(CFG_BAK_TRANS *pstTrans, uint32_t, CFG_LOCAL_DATA *pstLocal)
