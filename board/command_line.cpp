@@ -4,8 +4,10 @@
 #include "board/configuration_file.h"
 #include "board/partners.h"
 #include "board/session.h"
+#include "checkpoint/clear_record.h"
 #include "frame/response.h"
 #include "platform/model/command_block.h"
+#include "query/action.h"
 #include "restore/buildrun.h"
 
 namespace board
@@ -14,7 +16,7 @@ namespace
 {
 
 constexpr uint32_t SESSION_BUILDRUN = 1, SESSION_CLEAR = 6;
-constexpr uint32_t CLASS_CLEAR = 0x08156181;
+constexpr uint32_t CLASS_CLEAR = 0x08156181, CLASS_CLEAR_FOR = 0x0815620E;
 constexpr uint64_t PATIENCE_MS = 60000; // the longest silence towards those who wait
 constexpr uint32_t CONNECT_MS = 500;
 
@@ -159,11 +161,35 @@ private:
     {
         message::View view(&message);
         const uint32_t block = view.FirstBlock();
-        const bool isClear = block && message::Load<DEP_OBJ_BLOCK>(view.Byte(block)).uiClassId == CLASS_CLEAR;
-        if (Message request = Copy(message))
-            jobs.Start(isClear ? Clear(std::move(request)) : Load(std::move(request)));
-        else
+        const uint32_t cid = block ? message::Load<DEP_OBJ_BLOCK>(view.Byte(block)).uiClassId : 0;
+        Message request = Copy(message);
+        if (!request)
             Answer(message, CFG_ERR_MALLOC_FAILED).Send();
+        else
+            jobs.Start(cid == CLASS_CLEAR       ? Clear(std::move(request))
+                       : cid == CLASS_CLEAR_FOR ? ClearFor(std::move(request))
+                                                : Load(std::move(request)));
+    }
+
+    // An agent that waits for no action has had an interface cleared: the same as a person here.
+    Task<uint32_t> ClearFor(Message request)
+    {
+        enum : uint16_t { LINES = 5, NAME = 7 };
+        constexpr uint32_t FIELDS = 8;
+        const void *block = message::View(request.get()).Byte(sizeof(CFG_CFGI_MSG_HDR));
+        CFG_CLEAR_IF_CFG_ACTION record{};
+        TextField(block, LINES).copy(reinterpret_cast<char *>(record.aucData80), sizeof record.aucData80 - 1);
+        TextField(block, NAME).copy(record.szIfName, sizeof record.szIfName - 1);
+        Session session(*this);
+        Session::Description description{.user = "_cli_"};
+        uint32_t result = co_await session.Open(description);
+        if (!result) {
+            Reply reply = co_await session.Act(CFG_ACTION_CLEAR_PART, BytesOf(record), FIELDS);
+            result = reply.result;
+            co_await session.End();
+        }
+        Answer(*request, result).Send();
+        co_return result;
     }
 
     // Removes what belongs to an interface: lines that whoever asks has chosen. It tells how many of

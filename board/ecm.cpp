@@ -16,8 +16,9 @@ namespace board
 namespace
 {
 
-constexpr uint32_t CLASS_COMMAND = 0x0815609F; // text for the command line
-constexpr uint32_t CLASS_CLEAR = 0x08156181;   // what it has to remove of an interface
+constexpr uint32_t CLASS_COMMAND = 0x0815609F;   // text for the command line
+constexpr uint32_t CLASS_CLEAR = 0x08156181;     // what it has to remove of an interface
+constexpr uint32_t CLASS_CLEAR_FOR = 0x0815620E; // it asks for that in the name of another agent
 constexpr uint32_t NO_COMMAND_LINE = 0x00801FE3;
 
 // ---- Scripted objects -----------------------------------------------------------------------
@@ -279,7 +280,7 @@ private:
         Message request = Copy(message);
         if (!request)
             Answer(message, CFG_ERR_MALLOC_FAILED).Send();
-        else if (cid == CLASS_COMMAND || cid == CLASS_CLEAR)
+        else if (cid == CLASS_COMMAND || cid == CLASS_CLEAR || cid == CLASS_CLEAR_FOR)
             jobs.Start(Carry(std::move(request)));
         else if (info)
             jobs.Start(HandBack(std::move(request), *info));

@@ -28,6 +28,7 @@
 #include "ha/upgrade.h"
 #include "ha/verification.h"
 #include "query/difference_sync.h"
+#include "query/slot_persistence.h"
 #include "rdm/environment.h"
 #include "restore/board_state.h"
 #include "restore/domain.h"
@@ -70,6 +71,8 @@ void ReleaseTimers(CFG_LOCAL_DATA *pstLocal)
     CMF_LOCATION_Destruct(pstLocal);
     CFG_CompDestructTimerStop(pstLocal);
     CFG_StopDelCrapCkpTimer(pstLocal);
+    CFG_StopAppdbPersistTimer(pstLocal);
+    CFG_ClearSlotLocTab(pstLocal);
 }
 
 void ReleaseTraces(CFG_LOCAL_DATA *pstLocal)

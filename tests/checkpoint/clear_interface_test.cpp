@@ -95,6 +95,16 @@ TEST_F(ClearInterface, WaitsOnceForTheLockOfOthers)
     EXPECT_THAT(Running(), HasSubstr("undo port port1"));
 }
 
+TEST_F(ClearInterface, ANetconfAgentIsAnsweredAtOnce)
+{
+    User user(*this);
+    const std::string record = Record("port1", "undo port port1\n");
+    const auto bytes = std::span(reinterpret_cast<const uint8_t *>(record.data()), record.size());
+    EXPECT_EQ(Ask(user.Session().Act(CFG_ACTION_CLEAR_PART, bytes, 8)).result, 0u);
+    EXPECT_TRUE(Run([&] { return Result("port1").ends_with("is successful."); }, 60000)) << Result("port1");
+    EXPECT_THAT(Running(), HasSubstr("undo port port1"));
+}
+
 TEST_F(ClearInterface, RefusesWhatIsNoRecord)
 {
     const std::string whole = Record("port1", "");
