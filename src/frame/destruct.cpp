@@ -9,6 +9,7 @@
 #include "debug/health_record.h"
 #include "debug/mass_log.h"
 #include "debug/packet_trace.h"
+#include "debug/packet_trace_handle.h"
 #include "debug/registration.h"
 #include "file/backup_check.h"
 #include "frame/access_limit.h"
@@ -17,6 +18,7 @@
 #include "frame/cpu_limit.h"
 #include "frame/failure.h"
 #include "frame/housekeeping.h"
+#include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/long_tick.h"
 #include "frame/named_timer.h"
@@ -80,6 +82,8 @@ void ReleaseTraces(CFG_LOCAL_DATA *pstLocal)
     CFG_CpuLimitDestroy(pstLocal);
     CFG_AccessOperCpuLimitDestroy(pstLocal);
     CFG_FreePkgTrcCB(pstLocal);
+    for (CFG_PKT_TRC_NODE &stNode : ListOf<CFG_PKT_TRC_NODE>(pstLocal->stPktTraceList))
+        CFG_DeletePktTrcNode(&pstLocal->stPktTraceList, stNode.uiHandle, &stNode, pstLocal);
     CFG_Log_InnerCfgTrace(pstLocal); // what the start has gathered and nothing has flushed since
     CFG_DBG_UnRegisteDebugInfo(pstLocal);
     CFG_PADS_UnRegisterPadsInfo(pstLocal);
