@@ -1,0 +1,255 @@
+#include "restore/board_state.h"
+
+#include <utility>
+
+#include "backup/execute.h"
+#include "debug/active_alarm.h"
+#include "file/inner_transaction.h"
+#include "file/save.h"
+#include "frame/config_policy.h"
+#include "frame/failure.h"
+#include "frame/list.h"
+#include "frame/local_data.h"
+#include "frame/message.h"
+#include "frame/message_context.h"
+#include "frame/queue.h"
+#include "session/startup_lock.h"
+
+namespace
+{
+
+constexpr uint32_t ENV_VIRTUAL_SYSTEM = 6;
+constexpr uint32_t EVENT_DELETE_DATA = 36, BACKUP_MS = 60000;
+constexpr uint32_t INFO_DELETING = 0x00801F0A, QUEUE_MS = 3600000;
+constexpr uint8_t ROLE_PRIMARY = 0;
+
+uint32_t Env(uint32_t uiId)
+{
+    uint32_t uiValue = 0;
+    QEB_GetEnvValue(uiId, &uiValue);
+    return uiValue;
+}
+
+uint32_t StartTicking(CFG_DB_STATE_REC *pstState, CFG_LOCAL_DATA *pstLocal)
+{
+    pstState->stTimer.stPara.uiEvt = CFG_TIMER_DELETE_CONFIG_CANCEL;
+    pstState->stTimer.stPara.ullOwner = pstState->uiBoardId;
+    const uint32_t uiRet = CFG_RelTimerStart(&pstState->stTimer.hTimer, pstLocal->CompHandle, CFG_DB_STATE_TICK_MS,
+                                             &pstState->stTimer.stPara, 0, 0, CFG_TIMER_LOOP, pstLocal);
+    return uiRet ? Fail(uiRet, "RelTimerStart") : CFG_OK;
+}
+
+void Remove(CFG_DB_STATE_REC *pstState, const char *szWho, CFG_LOCAL_DATA *pstLocal)
+{
+    PLT_ListRemove(&pstLocal->stDbStateList, &pstState->stNode);
+    CFG_DEBUG("%s will stop a timer", szWho);
+    CFG_RelTimerStop(&pstState->stTimer.hTimer, &pstState->stTimer.stPara, pstLocal);
+    Note("CancelDelSta", pstState->uiBoardId);
+    FreeBlock(pstState);
+}
+
+void RemoveAll(const char *szWho, CFG_LOCAL_DATA *pstLocal)
+{
+    while (auto *pstState = ListHead<CFG_DB_STATE_REC>(pstLocal->stDbStateList))
+        Remove(pstState, szWho, pstLocal);
+}
+
+// The data that the board runs with become its startup file.
+uint32_t SaveDefaultStartup(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SAVE_REC stSave{};
+    if (uint32_t uiRet = CopyText(stSave.szFileName, CFG_DefStartupNameGet(uiVrID, pstLocal)))
+        return Fail(uiRet, "DefStartupName");
+    stSave.ucSaveType = CFG_SAVE_DEFAULT_FILE;
+    stSave.ucWholeConfig = 1;
+    const uint32_t uiRet = CFG_StartSaveMtnTrans(&stSave, pstLocal);
+    return uiRet ? Fail(uiRet, "StartSaveMtn") : CFG_OK;
+}
+
+uint32_t MsSince(const QEB_SYSTIME &stStart)
+{
+    constexpr uint32_t MS = 1000;
+    uint32_t uiSeconds = 0;
+    QEB_SYSTIME stNow{};
+    QEB_SystimeGet(&stNow);
+    if (stStart.usYear)
+        CFG_SysTimeCalSec(&stStart, &stNow, &uiSeconds);
+    return uiSeconds > UINT32_MAX / MS ? UINT32_MAX : uiSeconds * MS;
+}
+
+CFG_DB_STATE_REC *AddState(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal)
+{
+    auto *pstState = NewBlock<CFG_DB_STATE_REC>(pstLocal);
+    if (!pstState)
+        return nullptr;
+    pstState->uiBoardId = uiBoardId;
+    PLT_ListAddHead(&pstLocal->stDbStateList, &pstState->stNode);
+    Note("AddDelSta", uiBoardId);
+    return pstState;
+}
+
+// Tells the standby once more, and answers the action when it knows. The request waits in the queue.
+uint32_t TellStandbyAgain(const CFG_DB_STATE_REC &stState, DMS_MSG *pstReq, uint32_t uiLrID, uint32_t uiVrID,
+                          CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (uint32_t uiRet = CFG_GetAppQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
+        return Fail(uiRet, "GetAppQueue");
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    if (uint32_t uiRet = CFG_InsertAppMsg2Queue(pstReq, pstLocal, usQueueId, QUEUE_MS, 0, &pstContext))
+        return Fail(uiRet, "InsertAppMsg");
+    CFG_AllocMsgTransID(pstLocal, &pstContext->uiTransNo);
+    auto *pstRec = NewBlock<CFG_DELETE_CFG_DATA_REC>(pstLocal);
+    if (!pstRec) {
+        CFG_DeleteMsgFromAppQueue(uiLrID, uiVrID, pstLocal, pstContext);
+        return Fail(CFG_ERR_MALLOC_FAILED, "DelTransBackup");
+    }
+    pstRec->uiBoardId = stState.uiBoardId;
+    pstRec->uiKind = stState.uiKind;
+    pstRec->uiBoardTag = stState.uiBoardTag;
+    pstRec->uiTransNo = pstContext->uiTransNo;
+    pstRec->pstContext = pstContext;
+    uint32_t uiTransId = CFG_TRANS_NONE;
+    const uint32_t uiRet =
+        CFG_ExecBackupNew(pstContext->usSessionId, EVENT_DELETE_DATA, pstRec, BACKUP_MS, &uiTransId, pstLocal);
+    if (uiRet == CFG_OK) {
+        if (uiTransId != CFG_TRANS_NONE) // else it is over, and the context gone
+            pstContext->uiBakTransId = uiTransId;
+        return CFG_OK;
+    }
+    if (CFG_IsBackupRefused(uiRet))
+        FreeBlock(pstRec);
+    CFG_DeleteMsgFromAppQueue(uiLrID, uiVrID, pstLocal, pstContext);
+    return Fail(uiRet, "ExecBackupNew");
+}
+
+} // namespace
+
+CFG_DB_STATE_REC *CFG_GetDbStateByBoardId(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal)
+{
+    for (CFG_DB_STATE_REC &stState : ListOf<CFG_DB_STATE_REC>(pstLocal->stDbStateList))
+        if (stState.uiBoardId == uiBoardId)
+            return &stState;
+    return nullptr;
+}
+
+uint32_t CFG_DeleteConfigDataSuccessProc(CFG_DELETE_CFG_DATA_REC *pstRec, CFG_WAIT_MSG_BUF *, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstRec || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "DelDataSuccess");
+    CFG_DB_STATE_REC *pstState = CFG_GetDbStateByBoardId(pstRec->uiBoardId, pstLocal);
+    if (!pstState && !(pstState = AddState(pstRec->uiBoardId, pstLocal)))
+        return Fail(CFG_ERR_MALLOC_FAILED, "DelDataSuccess");
+    if (uint32_t uiRet = StartTicking(pstState, pstLocal))
+        return uiRet;
+    pstState->usMinutes = 0;
+    pstState->uiLeftMs = CFG_DB_STATE_LEFT_MS;
+    pstState->uiKind = pstRec->uiKind;
+    pstState->uiBoardTag = pstRec->uiBoardTag;
+    return CFG_OK;
+}
+
+uint32_t CFG_DeleteConfigDataFailedProc(CFG_DELETE_CFG_DATA_REC *pstRec, uint32_t, uint32_t uiVrID,
+                                        CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DeleteDbStateByBoardId(pstRec->uiBoardId, pstLocal);
+    return SaveDefaultStartup(uiVrID, pstLocal);
+}
+
+uint32_t CFG_ReDeleteConfigData(CFG_DB_STATE_REC *pstState, DMS_MSG *pstReq, CMF_ATOM *pstAtom,
+                                CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    const uint16_t usSessionId = CMF_GetSessionID(pstReq);
+    uint32_t uiLrID = 0, uiVrID = 0, uiBusyEvt = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
+        return Fail(uiRet, "GetDomainID");
+    if (uint32_t uiRet = CFG_MutexForSave(uiLrID, uiVrID, usSessionId, &uiBusyEvt, INFO_DELETING, pstLocal))
+        return Fail(uiRet, "MutexForSave");
+    if (uint32_t uiRet = StartTicking(pstState, pstLocal))
+        return uiRet;
+    pstState->usMinutes = 0;
+    Note("ReDelSta", pstState->uiBoardId);
+    (void)pstAtom; // *ppstRsp is its answer already
+    if (pstState->uiBoardTag == CFG_BOARD_MASTER && !CFG_DefCfgFileIsDat(pstLocal))
+        return CFG_OK;
+    if (uint32_t uiRet = TellStandbyAgain(*pstState, pstReq, uiLrID, uiVrID, pstLocal))
+        return uiRet;
+    DMS_MsgFree(std::exchange(*ppstRsp, nullptr)); // the answer comes later
+    return CFG_OK;
+}
+
+uint32_t CFG_ActionDeleteConfigDataCancelTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
+{
+    const auto uiBoardId = static_cast<uint32_t>(pstPara->ullOwner);
+    if (uiBoardId == 0)
+        return Fail(CFG_ERR_PARA_INVALID, "BoardId");
+    CFG_DB_STATE_REC *pstState = CFG_GetDbStateByBoardId(uiBoardId, pstLocal);
+    if (!pstState)
+        return Fail(CFG_ERR_PARA_NULLPTR, "DbState");
+    ++pstState->usMinutes;
+    if (uint64_t(pstState->usMinutes) * CFG_DB_STATE_TICK_MS < pstState->uiLeftMs)
+        return CFG_OK;
+    CFG_DeleteDbStateByBoardId(uiBoardId, pstLocal);
+    return SaveDefaultStartup(Env(ENV_VIRTUAL_SYSTEM), pstLocal);
+}
+
+uint32_t CFG_DbStateProcAfterPromptPrimary(CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiTag = CFG_DefCfgFileIsDat(pstLocal) ? CFG_BOARD_MASTER : CFG_BOARD_SLAVE;
+    CFG_DB_STATE_REC *pstState = CFG_GetDbStateByBoardHa(uiTag, pstLocal);
+    if (!pstState) {
+        CFG_DEBUG("file=[%s] line=[%d]  \r\n", __FILE__, __LINE__);
+        return CFG_OK;
+    }
+    pstState->uiBoardTag = CFG_BOARD_MASTER;
+    const uint32_t uiElapsedMs = MsSince(pstState->stStart);
+    if (pstState->uiLeftMs <= uiElapsedMs) {
+        CFG_DeleteDbStateByBoardId(pstState->uiBoardId, pstLocal);
+        return SaveDefaultStartup(Env(ENV_VIRTUAL_SYSTEM), pstLocal);
+    }
+    pstState->uiLeftMs -= uiElapsedMs;
+    return StartTicking(pstState, pstLocal);
+}
+
+uint32_t CFG_DeleteDbStateByBoardId(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal)
+{
+    // Where the startup file is a database, all boards share one state.
+    const bool bShared = CFG_DefCfgFileIsDat(pstLocal);
+    CFG_DB_STATE_REC *pstState =
+        bShared ? ListHead<CFG_DB_STATE_REC>(pstLocal->stDbStateList) : CFG_GetDbStateByBoardId(uiBoardId, pstLocal);
+    if (!pstState)
+        return CFG_OK;
+    const uint32_t uiFoundId = pstState->uiBoardId;
+    Remove(pstState, "CFG_DeleteDbStateByBoardId", pstLocal);
+    if (bShared && pstLocal->stBackupCb.HaRole == ROLE_PRIMARY)
+        CFG_BakDeleteDbStateInfos(uiFoundId, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_BakDeleteDbStateInfos(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal)
+{
+    auto *pstRec = NewBlock<CFG_DELETE_CFG_DATA_REC>(pstLocal);
+    if (!pstRec)
+        return Fail(CFG_ERR_MALLOC_FAILED, "DelTransBackup");
+    pstRec->uiBoardId = uiBoardId;
+    pstRec->uiKind = CFG_DELDATA_FORGET;
+    uint32_t uiTransId = CFG_TRANS_NONE;
+    const uint32_t uiRet =
+        CFG_ExecBackupNew(CFG_SESSION_NONE, EVENT_DELETE_DATA, pstRec, BACKUP_MS, &uiTransId, pstLocal);
+    if (uiRet == CFG_OK)
+        return CFG_OK;
+    if (CFG_IsBackupRefused(uiRet)) // else its notify has freed it
+        FreeBlock(pstRec);
+    return Fail(uiRet, "ExecBackup");
+}
+
+void CFG_DeleteDbStateInfos(CFG_LOCAL_DATA *pstLocal)
+{
+    RemoveAll("CFG_DeleteDbStateInfos", pstLocal);
+    CFG_ActiveAlarmDelete(Env(ENV_VIRTUAL_SYSTEM), CFG_ALARM_DBMS_DELETE_BOARD, 0, pstLocal);
+}
+
+void CFG_DeleteDbStateAllBoard(CFG_LOCAL_DATA *pstLocal)
+{
+    RemoveAll("CFG_DeleteDbStateAllBoard", pstLocal);
+}
