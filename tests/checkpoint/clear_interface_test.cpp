@@ -105,6 +105,39 @@ TEST_F(ClearInterface, ANetconfAgentIsAnsweredAtOnce)
     EXPECT_THAT(Running(), HasSubstr("undo port port1"));
 }
 
+TEST_F(ClearInterface, ASilentCommandLineIsGivenUp)
+{
+    const uint32_t ls = Local()->uiLrID;
+    board::Agent agent(PLT_TYPE_SNMP);
+    board::Session asking(agent);
+    const board::Session::Description description;
+    ASSERT_EQ(Wait(asking.Open(description)), 0u);
+    const std::string record = Record("port1", "undo port port1\n");
+    uint32_t signs = 0;
+    const auto ask = [&]() -> board::Task<uint32_t> {
+        auto question =
+            asking.Act(CFG_ACTION_CLEAR_PART, {reinterpret_cast<const uint8_t *>(record.data()), record.size()}, 8);
+        question.OnProgress([&] { ++signs; });
+        board::Reply reply = co_await question;
+        co_return reply.result;
+    };
+    auto clear = ask();
+    const CFG_CLEAR_PART_CB &handle = *CFG_GetCurClearPartHandle(0, Local());
+    while (handle.usCliSession == CFG_SESSION_NONE && !clear.Done() && PLT_Step()) {
+    }
+    ASSERT_NE(handle.usCliSession, CFG_SESSION_NONE);
+    EXPECT_EQ(CFG_CheckCommitLockForClearPartCfg(ls, 0, handle.usCliSession, Local()), 0u);
+    EXPECT_EQ(CFG_CheckCommitLockForClearPartCfg(ls, 0, asking.Id(), Local()), CFG_ERR_COMMIT_FAILED);
+    PLT_RemovePeer(PLT_MakeCid(PLT_TYPE_CLI, 0, 1), false);
+    EXPECT_FALSE(Run([&] { return clear.Done(); }, 230000));
+    EXPECT_GE(signs, 7u) << "one every 30 seconds";
+    ASSERT_TRUE(Run([&] { return clear.Done(); }, 20000));
+    EXPECT_EQ(clear.Value(), CFG_ERR_MSG_PROC_TIME_OUT);
+    EXPECT_EQ(Result("port1"), "The latest clear interface configuration operation is failed.");
+    EXPECT_FALSE(CFG_IsDoingClearPartCfg(0, Local()));
+    EXPECT_EQ(CFG_GetSessionLock(ls, 0, asking.Id(), Local()), nullptr);
+}
+
 TEST_F(ClearInterface, RefusesWhatIsNoRecord)
 {
     const std::string whole = Record("port1", "");
