@@ -73,4 +73,41 @@ TEST_F(TwoBoards, EachGoesOnWithWhatTheOtherHasCommitted)
     EXPECT_EQ(Local()->stBackupCb.HaRole, CFG_HA_ROLE_STANDBY);
 }
 
+// The active board dies when the standby has taken in that many messages of a commit.
+class DeathInACommit : public TwoBoards, public testing::WithParamInterface<int>
+{
+protected:
+    void TakeIn(int messages)
+    {
+        constexpr int PATIENCE = 100; // times 1 ms without a message: the commit is over
+        for (int idle = 0; messages && idle < PATIENCE;) {
+            if (PLT_Step()) {
+                --messages;
+                idle = 0;
+            } else {
+                usleep(1000);
+                ++idle;
+            }
+        }
+    }
+};
+
+TEST_P(DeathInACommit, LeavesAllOfItOrNothing)
+{
+    other.Type("port port2 mtu 1600\ncommit\ndisplay current");
+    ASSERT_TRUE(RunBoth([&] { return IsFilled() && Has("port port2 mtu 1600"); })) << other.Shown();
+    other.Type("port port1 mtu 1800\nport port2 mtu 1900\ncommit");
+    TakeIn(GetParam());
+    other.Stop(SIGKILL);
+    ASSERT_TRUE(Run([&] { return Host().IsReady(); }, 300000)) << Local()->CompState;
+    EXPECT_TRUE(RunBoth([&] { return Local()->stBackupCb.pvPromptLockTimer == nullptr; }));
+    EXPECT_EQ(Has("port port1 mtu 1800"), Has("port port2 mtu 1900")) << Running();
+    User user(*this);
+    EXPECT_EQ(user.Edit("port port3 mtu 1700"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_TRUE(Has("port port3 mtu 1700"));
+}
+
+INSTANTIATE_TEST_SUITE_P(AfterMessages, DeathInACommit, testing::Values(0, 2, 4, 7, 20));
+
 } // namespace
