@@ -305,6 +305,16 @@ void CFG_FreePromptPrimaryVec(void *pvEntries, CFG_LOCAL_DATA *pstLocal)
     VEC_VectorFree_F(pstEntries, __FILE__, __LINE__);
 }
 
+void DropPromptLock(CFG_LOCAL_DATA *pstLocal)
+{
+    Block<CFG_BASE_TIMER> pstTimer(
+        static_cast<CFG_BASE_TIMER *>(std::exchange(pstLocal->stBackupCb.pvPromptLockTimer, nullptr)));
+    if (!pstTimer)
+        return;
+    EachEntry(TimerOwner<VEC_VECTOR>(&pstTimer->stPara), [](Entry &stEntry) { stEntry.uiLocked = 0; });
+    CFG_DestroyTimer(pstTimer.get(), pstLocal);
+}
+
 // ---- A commit runs again
 
 DMS_MSG *CFG_SimulateCommitOrgReq(CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId, uint32_t)
@@ -449,6 +459,7 @@ uint32_t CFG_DelSessionOnStopPrimary(CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "DelSession");
+    DropPromptLock(pstLocal);
     for (uint32_t uiFrom = 0; uiFrom < CFG_SESSION_NONE;) {
         const CFG_SESSION_CB *pstSession = DEP_GetMinSessionByCond(static_cast<uint16_t>(uiFrom));
         if (!pstSession)

@@ -5,6 +5,7 @@
 #include "backup/batch.h"
 #include "backup/batch_verify.h"
 #include "backup/execute.h"
+#include "backup/switch_over.h"
 #include "backup/transaction.h"
 #include "debug/active_alarm.h"
 #include "frame/failure.h"
@@ -29,11 +30,11 @@ constexpr uint32_t BAK_USER_SESSIONS = 56, BAK_BUILDRUN_START = 31;
 constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 3;
 constexpr uint32_t FAIL_ALARM_DISK = 0, FAIL_ALARM_OTHER = 1; // kinds of the backup-failure alarm
 
-// The standby's answer to the comparison of the running databases.
+// The standby's answer to the comparison of the running databases: two blocks.
 struct __attribute__((packed)) VERIFY_ANSWER {
     CFG_CFGI_BLOCK stHead;
     uint32_t uiResult;
-    uint32_t uiSpare;
+    CFG_CFGI_BLOCK stSameHead;
     uint32_t uiSameDb;
 };
 static_assert(sizeof(VERIFY_ANSWER) == 16);
@@ -47,7 +48,8 @@ void Trace(const char *szWhat)
 bool ReadAnswer(const DMS_MSG *pstMsg, VERIFY_ANSWER &stAnswer)
 {
     CFG_CFGI_BLOCK *pstBlock = nullptr;
-    if (CFG_GetNextBlock(pstMsg, &pstBlock) || !pstBlock || sizeof(*pstBlock) + pstBlock->usLen < sizeof(stAnswer))
+    if (CFG_GetNextBlock(pstMsg, &pstBlock) || !pstBlock || CfgiHead(pstMsg)->usDataLen < sizeof(stAnswer) ||
+        CFG_CommMsgLenGet(pstMsg) < sizeof(CFG_CFGI_MSG_HDR) + sizeof(stAnswer))
         return false;
     memcpy(&stAnswer, pstBlock, sizeof(stAnswer));
     return true;
@@ -154,6 +156,8 @@ uint32_t CFG_FreeBackupCB(CFG_BACKUP_CB *pstBackupCb, CFG_LOCAL_DATA *pstLocal)
     if (!pstBackupCb)
         return Fail(CFG_ERR_PARA_NULLPTR, "FreeBackupCB");
     CFG_StopBatchBakTimer(pstLocal);
+    CFG_StopBatchVerifyRedoTimer(pstLocal);
+    DropPromptLock(pstLocal);
     return CFG_OK;
 }
 

@@ -1,8 +1,14 @@
 // Two boards, each a process of its own. The test's board is the standby: it is filled by the
 // active one, follows its commits, and goes on in its place when that one dies.
+#include <filesystem>
+#include <fstream>
 #include <unistd.h>
 
 #include "frame/component_machine.h"
+#include "platform/database/records.h"
+#include "platform/database/running.h"
+#include "platform/database/tables.h"
+#include "platform/model/point.h"
 #include "tests/fixture/board.h"
 
 namespace
@@ -109,5 +115,68 @@ TEST_P(DeathInACommit, LeavesAllOfItOrNothing)
 }
 
 INSTANTIATE_TEST_SUITE_P(AfterMessages, DeathInACommit, testing::Values(0, 2, 4, 7, 20));
+
+// Every commit is kept as a configuration point.
+class WithPoints : public BoardScenario, public testing::WithParamInterface<bool>
+{
+protected:
+    WithPoints() { configuration = {.uiBoard = 1, .bManualClock = true}; }
+    void KeepPoints()
+    {
+        constexpr uint32_t POLICY = 0x18141C74;
+        constexpr uint8_t SAVE_MODE = 10; // its field
+        uint32_t uiRdbId = CFG_DB_NONE;
+        ASSERT_EQ(CFG_GetRDBID(0, 0, &uiRdbId, Local()), 0u);
+        uint8_t mode = 1;
+        const CMF_DB_FIELDS fields{1, {SAVE_MODE}};
+        const CMF_DB_RECBUF buffer{1, 1, 1, 1, &mode};
+        ASSERT_EQ(CMF_TPC_UpdateRec(CFG_DB_NONE, uiRdbId, CMF_GetTabIdByClassId(POLICY), nullptr, &fields, &buffer),
+                  0u);
+        ASSERT_EQ(CFG_ConfigPolicyGet(&Local()->stPolicy, Local()), 0u);
+        ASSERT_EQ(Local()->stPolicy.ucStartupSaveMode, 1);
+        Local()->stHead.ucStartupSaveMode = 1;
+    }
+
+    static bool Logged(const std::string &text)
+    {
+        for (const auto &file : std::filesystem::directory_iterator(board::LogFolder())) {
+            std::ifstream log(file.path());
+            if (std::string(std::istreambuf_iterator<char>(log), {}).find(text) != std::string::npos)
+                return true;
+        }
+        return false;
+    }
+
+    OtherBoard other;
+};
+
+// The batch saves the points first. When everything is saved already, it asks before it copies.
+TEST_P(WithPoints, TheStandbyGetsWhatIsSavedAndFollows)
+{
+    const bool saved = GetParam();
+    KeepPoints();
+    User user(*this);
+    EXPECT_EQ(user.Edit("port port1 mtu 1800"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_NE(CMF_DBDiff_GetLastPoint(0, Local()), 0u);
+    if (saved) {
+        EXPECT_EQ(Ask(user.Session().Save("kept.dat"), 60000).result, 0u);
+        EXPECT_EQ(Ask(user.Session().SetStartup("kept.dat"), 60000).result, 0u);
+    }
+    other.Start(folder);
+    ASSERT_TRUE(Run([&] { return Local()->stBackupCb.HaState == CFG_HA_STATE_VALID; }, 60000));
+    EXPECT_EQ(Logged("Verify Slave Board RDB"), saved);
+    EXPECT_EQ(Logged("Batch backup save"), !saved);
+
+    EXPECT_EQ(user.Edit("port port2 mtu 1900"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    PLT_HaSwitch();
+    other.Type("display current");
+    EXPECT_TRUE(Run([&] { return other.Shown().find("port port2 mtu 1900") != std::string::npos; }, 60000))
+        << other.Shown();
+    EXPECT_THAT(other.Shown(), testing::HasSubstr("port port1 mtu 1800"));
+}
+
+INSTANTIATE_TEST_SUITE_P(SavedOrNot, WithPoints, testing::Bool());
 
 } // namespace
