@@ -307,7 +307,13 @@ uint32_t CFG_ClearStartupFileDir(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DAT
 
 uint32_t CFG_SynStartup2PeerHome(uint32_t, uint32_t, const char *szSrc, const char *szDst, CFG_LOCAL_DATA *)
 {
-    return szSrc && szDst ? CopyProtected(szSrc, szDst) : plt::NULL_POINTER;
+    if (!szSrc || !szDst)
+        return plt::NULL_POINTER;
+    // A virtual system's folder is made in one area only.
+    const std::string dst = plt::RealPath(szDst);
+    if (uint32_t uiRet = KEL_CreateDir(dst.substr(0, dst.find_last_of('/') + 1).c_str()))
+        return uiRet;
+    return CopyProtected(szSrc, szDst);
 }
 
 uint32_t CFG_SynQebcfg2PeerHome(uint32_t, CFG_LOCAL_DATA *)

@@ -255,7 +255,10 @@ uint32_t ChooseStartup(CFG_VR_CTRL_CB &stVrCb, const CFG_VS_COMM_CB &stVs, uint3
     uint32_t uiRet;
     if (pstLocal->stPolicy.ucPdtStartup & PRODUCT_CHOOSES) {
         CFG_DEBUG("get the next startfile from pdt\r\n");
-        uiRet = CFG_VsStartupMakeReadyFromPdt(&stVrCb, uiEvt, &uiSame, szFile, pstLocal);
+        char szPath[NAME_SIZE] = "";
+        uiRet = CFG_VsStartupMakeReadyFromPdt(&stVrCb, uiEvt, &uiSame, szPath, pstLocal);
+        if (*szPath)
+            CopyText(szFile, stVrCb.stRecover.szFile); // without its folder, as all records have it
     } else {
         uiRet = CFG_VsStartupMakeReady(&stVrCb, &stVs, uiEvt, &uiSame, szFile, pstLocal);
     }

@@ -107,6 +107,7 @@ protected:
         CFG_CommMsgSendIdSet(pstMsg, consumer.uiCid);
         CFG_CommMsgRecvIdSet(pstMsg, CID);
         pstMsg->ucMsgType = ucType;
+        AppcfgiHead(pstMsg)->usDataLen = static_cast<uint16_t>(sizeof(RDM_CUM_REQUEST) + classes.size() * 4);
         auto *pstAsk = reinterpret_cast<RDM_CUM_REQUEST *>(AppcfgiHead(pstMsg) + 1);
         pstAsk->opCode = uiOperation;
         pstAsk->hCompId = consumer.uiCid;

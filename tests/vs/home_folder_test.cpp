@@ -52,11 +52,11 @@ TEST_F(VsTest, TheActiveBoardTellsOtherNodesOfAFolder)
         CMF_ATOM *pstAtom = nullptr;
         void *pvRec = nullptr;
         uint32_t uiLen = 0;
-        if (CMF_GetNextAtom(pstMsg, &pstAtom) == CFG_OK && CMF_GetRecData(pstAtom, &pvRec, &uiLen) == CFG_OK &&
-            uiLen == sizeof(stTold)) {
-            memcpy(&stTold, pvRec, sizeof(stTold));
-            ++uiTold;
-        }
+        while (CMF_GetNextAtom(pstMsg, &pstAtom) == CFG_OK)
+            if (CMF_GetRecData(pstAtom, &pvRec, &uiLen) == CFG_OK && uiLen == sizeof(stTold)) {
+                memcpy(&stTold, pvRec, sizeof(stTold));
+                ++uiTold;
+            }
         return CFG_OK;
     };
     pstLocal->stBackupCb.HaRole = CFG_HA_ROLE_STANDBY;

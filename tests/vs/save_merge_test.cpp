@@ -62,6 +62,11 @@ protected:
     }
     std::string Merged()
     {
+        std::string text = Packed();
+        return text.substr(0, text.find("!CfgFileHmac:")); // which is made anew with each save
+    }
+    std::string Packed()
+    {
         if (CFG_IsCfgFile(save.aucFileName, pstLocal))
             return Content(save.aucFileName);
         char szDir[256] = "", szFile[256] = "";

@@ -8,6 +8,7 @@ class VsTest : public ComponentTest
 protected:
     CFG_VR_CTRL_CB *AddVs(uint32_t uiVrID, const char *szName)
     {
+        pstLocal->uiVsMode = 1;
         CFG_VS_COMM_CB *pstVs = DEP_VsCommCBInsert(pstLocal->uiLrID, uiVrID, pstLocal);
         pstVs->uiVsMode = uiVrID != 0;
         pstVs->uiVsState = 1;
