@@ -174,7 +174,7 @@ uint32_t CFG_ReDeleteConfigData(CFG_DB_STATE_REC *pstState, DMS_MSG *pstReq, CMF
         return CFG_OK;
     if (uint32_t uiRet = TellStandbyAgain(*pstState, pstReq, uiLrID, uiVrID, pstLocal))
         return uiRet;
-    DMS_MsgFree(std::exchange(*ppstRsp, nullptr)); // the answer comes later
+    CMF_FreeMsg(std::exchange(*ppstRsp, nullptr)); // the answer comes later
     return CFG_OK;
 }
 

@@ -55,10 +55,10 @@ struct CFG_SAVE_DCN_BLOCK {
     uint32_t uiVrID; // 0xFFFFFFFF: virtual systems have no configuration of their own
     uint32_t uiKind; // CFG_SAVE_KIND_DCN
     char szPath[256];
-    uint8_t aucSpare[108];
+    uint8_t aucSpare[148];
 };
 #pragma pack(pop)
-static_assert(sizeof(CFG_SAVE_DCN_BLOCK) == 380 && offsetof(CFG_SAVE_DCN_BLOCK, szPath) == 16);
+static_assert(sizeof(CFG_SAVE_DCN_BLOCK) == 420 && offsetof(CFG_SAVE_DCN_BLOCK, szPath) == 16);
 inline constexpr uint32_t CFG_SAVE_KIND_DCN = 143;
 
 extern "C" {
