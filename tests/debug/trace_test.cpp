@@ -34,7 +34,7 @@ protected:
     }
     static std::string Show(uint32_t uiType, std::vector<uint32_t> words = std::vector<uint32_t>(8))
     {
-        std::string text(100000, '\0');
+        std::string text(1000000, '\0');
         PLT_DebugShow(uiType, words.data(), text.data(), static_cast<uint32_t>(text.size()));
         text.resize(strlen(text.c_str()));
         return text;
@@ -137,6 +137,21 @@ TEST_F(OperationTest, RemembersTheLastClosedSessionsOnly)
     for (uint32_t n = 0; n < CFG_OPER_STEP_NUM + 5; ++n)
         Request(CFG_CFGI_EDIT_CONFIG, 3);
     EXPECT_EQ(Count(Show(CFG_DBG_TYPE_USER_OPERATION), " 0x0003 "), CFG_OPER_STEP_NUM);
+}
+
+TEST_F(OperationTest, DumpsTheWholeState)
+{
+    Open(5);
+    const struct {
+        uint32_t uiType;
+        const char *szText;
+    } cases[] = {
+        {CFG_DBG_TYPE_LOCAL_DATA, "[Ls0-Vs00]"},     {CFG_DBG_TYPE_LOCAL_DATA, "MSG REL QUEUE"},
+        {CFG_DBG_TYPE_LOCAL_DATA, "FixedRDBDes"},    {CFG_DBG_TYPE_DEPOSITORY, "| 0x0005 "},
+        {CFG_DBG_TYPE_DEPOSITORY, "InnerCfgNum 0,"}, {CFG_DBG_TYPE_DB_OPERATION, "CDB OPERATION BEGIN"},
+    };
+    for (const auto &stCase : cases)
+        EXPECT_NE(Show(stCase.uiType).find(stCase.szText), std::string::npos) << stCase.szText;
 }
 
 TEST_F(TraceTest, SumsUpInnerConfiguration)
