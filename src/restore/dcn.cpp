@@ -1,7 +1,15 @@
 #include "restore/dcn.h"
 
+#include <algorithm>
+#include <string>
+
+#include "debug/active_alarm.h"
+#include "file/temporary_folder.h"
 #include "frame/failure.h"
+#include "frame/file_text_time.h"
 #include "frame/local_data.h"
+#include "frame/message.h"
+#include "ha/self_failure.h"
 
 namespace
 {
@@ -9,6 +17,12 @@ namespace
 // How the product wants the board to start, 0 to 5. 4 is none of ours.
 constexpr uint8_t MODES[] = {CFG_DCN_NORMAL, CFG_DCN_PROTECT, CFG_DCN_DELETE,
                              CFG_DCN_NULL,   CFG_DCN_NORMAL,  CFG_DCN_UV_UPDATE};
+
+constexpr uint32_t ENV_LOGICAL_SYSTEM = 5, LOG_PROTECTED = 0x08151039;
+constexpr uint32_t REMIND_MS = 180000, SECOND_MS = 1000;
+constexpr uint8_t ROLE_PRIMARY = 0;
+constexpr auto FAILURE_PROTECTION_OVER = static_cast<CFG_SELF_FAILURE>(5);
+constexpr char BASE_DATABASE[] = "baserdbtmp", DCN_MARK[] = "!Dcn configuration\r\n";
 
 uint32_t DeleteStartupFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
@@ -25,6 +39,116 @@ uint32_t DeleteStartupFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *ps
     uint32_t uiRet = CFG_DeleteFile(szPath, pstLocal);
     Note("DeleteBackupAreaStartupFile", uiRet);
     return uiRet;
+}
+
+using MakePath = uint32_t (*)(uint32_t uiLsId, uint32_t uiVsId, const char *szName, char *szOut,
+                              CFG_LOCAL_DATA *pstLocal);
+
+// All database files beside the startup files of an area.
+uint32_t DeleteDatabases(MakePath pfnMakePath, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLrID = 0;
+    char szPath[256] = "", szDir[256] = "";
+    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    uint32_t uiRet = pfnMakePath(uiLrID, 0, ".db", szPath, pstLocal);
+    if (uiRet == CFG_OK)
+        uiRet = CMF_GetDirPathFromFullPath(szPath, szDir);
+    if (uiRet == CFG_OK)
+        uiRet = CFG_DeleteFileByPostSuffix(szDir, CFG_IsDbFile, pstLocal);
+    return uiRet ? Fail(uiRet, "DeleteDbFiles") : CFG_OK;
+}
+
+uint32_t Remind(const CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, LOG_PROTECTED, "\n");
+    return uiRet ? Fail(uiRet, "SSP_EventLog") : CFG_OK;
+}
+
+void RaiseAlarm(CFG_LOCAL_DATA *pstLocal)
+{
+    QEB_SYSTIME stNow{};
+    QEB_SystimeGet(&stNow);
+    SSP_Alarm(pstLocal->ThisCid, 1, 1, &stNow, CFG_ALARM_DBMS_PROTECT_NODE, 1, 0, "\n");
+    CFG_ACTIVE_ALARM stAlarm{};
+    CFG_SetActiveAlarmVal(&stAlarm, 0, 0, 0, 0, CFG_ALARM_DBMS_PROTECT_NODE, 1);
+    CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
+}
+
+uint32_t StartTimer(CFG_TIMER &stTimer, uint32_t uiEvt, uint32_t uiMs, uint32_t uiMode, CFG_LOCAL_DATA *pstLocal)
+{
+    stTimer.stPara.uiEvt = uiEvt;
+    const uint32_t uiRet =
+        CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, uiMs, &stTimer.stPara, 0, 0, uiMode, pstLocal);
+    return uiRet ? Fail(uiRet, "RelTimerStart") : CFG_OK;
+}
+
+// ---- Tables that are no business of the management network
+
+// The base database under a name of its own, as long as it is needed.
+class BaseDatabase
+{
+public:
+    explicit BaseDatabase(CFG_LOCAL_DATA *pstLocal) : uiRet(CFG_LoadOrgBaseRdb(BASE_DATABASE, &uiDbId, pstLocal)) {}
+    ~BaseDatabase()
+    {
+        if (uiRet)
+            return;
+        CMF_TPC_CloseDB(uiDbId);
+        CMF_TPC_DropDB(BASE_DATABASE, 1);
+    }
+    BaseDatabase(const BaseDatabase &) = delete;
+    BaseDatabase &operator=(const BaseDatabase &) = delete;
+
+    uint32_t uiDbId = CFG_DB_NONE;
+    const uint32_t uiRet;
+};
+
+struct Databases {
+    uint32_t uiRdbId, uiMasterId, uiBaseId;
+};
+
+// The table is as it was before anybody configured anything.
+uint32_t ResetTable(uint32_t uiClassId, const Databases &stDb, uint32_t uiLrID, uint32_t uiVrID,
+                    CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t DEFAULTS = 1;
+    if (uint32_t uiRet =
+            CMF_TPC_DeleteRec(CFG_DB_NONE, stDb.uiRdbId, CMF_GetTabIdByClassId(uiClassId), nullptr, nullptr))
+        return uiRet;
+    MIM_CLASS_INFO stClass{};
+    if (uint32_t uiRet = CMF_GetSysClassInfo(stDb.uiMasterId, uiClassId, &stClass, pstLocal))
+        return uiRet;
+    if (stClass.uiFlags & PLT_CLASS_SAVED) {
+        const uint32_t uiRet = MIM_LIB_IdxMngSecClearByCid(stDb.uiRdbId, uiClassId, pstLocal);
+        return uiRet ? uiRet : MIM_LIB_RestoreDefaultRecFromFixDb(stDb.uiBaseId, stDb.uiRdbId, &stClass, pstLocal);
+    }
+    const uint32_t uiRet = MIM_LIB_ResetIndexInfoForTmpTbl(stDb.uiRdbId, uiClassId, uiLrID, DEFAULTS, pstLocal);
+    return uiRet
+               ? uiRet
+               : MIM_LIB_RestoreDefaultRecFromMastDb(stDb.uiMasterId, stDb.uiRdbId, &stClass, uiLrID, uiVrID, DEFAULTS);
+}
+
+// ---- Files
+
+// The text of a configuration file, unpacked where it is an archive; false when there is none.
+bool FindText(const char *szPath, TemporaryFolder &folder, std::string &text, CFG_LOCAL_DATA *pstLocal)
+{
+    text = szPath;
+    if (CFG_IsCfgFile(szPath, pstLocal))
+        return true;
+    char szName[256] = "";
+    if (!CFG_IsZipFile(szPath, pstLocal))
+        return false;
+    if (uint32_t uiRet = CMF_GetZipFileNameInZip(szPath, szName, sizeof(szName))) {
+        Fail(uiRet, "ZipFileName");
+        return false;
+    }
+    if (uint32_t uiRet = folder.Make()) {
+        Fail(uiRet, "TimestampDir");
+        return false;
+    }
+    text = folder.Path(szName);
+    return KEL_Unzip(szPath, folder.Dir(), 0) == CFG_OK;
 }
 
 } // namespace
@@ -58,5 +182,177 @@ uint32_t CFG_PrepareDcnStartup(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA 
         Note("DcnDeleteStart");
         break;
     }
+    return CFG_OK;
+}
+
+uint32_t CFG_ExecDcnStartup(CFG_LOCAL_DATA *pstLocal)
+{
+    const uint8_t ucMode = pstLocal->DcnStartupMode;
+    if (ucMode == CFG_DCN_DELETE || ucMode == CFG_DCN_NULL) {
+        DeleteDatabases(CFG_MakeStartupFullPath, pstLocal);
+        const uint32_t uiRet = DeleteDatabases(CFG_MakeBakStartupFullPath, pstLocal);
+        Note("DcnDeleteEnd", uiRet);
+        return uiRet;
+    }
+    if (ucMode != CFG_DCN_PROTECT)
+        return CFG_OK;
+    if (pstLocal->stBackupCb.HaRole != ROLE_PRIMARY) {
+        Note("SlaveDcnProtect");
+        return CFG_OK;
+    }
+    RaiseAlarm(pstLocal);
+    Remind(pstLocal);
+    CFG_StartDcnProtectEventTimer(pstLocal);
+    const uint32_t uiRet = CFG_StartDcnProtectTimer(pstLocal);
+    Note("DcnProtectEnd", uiRet);
+    return uiRet;
+}
+
+uint32_t CFG_LoadOrgBaseRdb(const char *szDbName, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t PATH_SIZE = 256, RUNNING_MODE = 7;
+    char szPath[PATH_SIZE] = "";
+    if (!puiDbId)
+        return Fail(CFG_ERR_PARA_NULLPTR, "OrgBaseRdb");
+    if (uint32_t uiRet = CFG_MakeBaseDBFullPath(szPath, sizeof(szPath), pstLocal))
+        return Fail(uiRet, "MakeBaseDB");
+    const uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, szDbName, PATH_SIZE, puiDbId, RUNNING_MODE);
+    return uiRet ? Fail(uiRet, "WholeBaseRdb") : CFG_OK;
+}
+
+uint32_t CFG_DeleteNonDcnTableProc(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    DEP_RDB_INFO stRdb{};
+    uint32_t uiNum = 0;
+    Databases stDb{};
+    if (uint32_t uiRet = DEP_GetRDBInfo(uiLrID, uiVrID, &stRdb))
+        return Fail(uiRet, "GetRDBInfo");
+    if (uint32_t uiRet = CMF_TPC_CountMatchingRecs(CFG_DB_NONE, stRdb.uiDbId, CFG_TBL_NON_DCN_CLASS, nullptr, &uiNum))
+        return uiRet == PLT_DB_NOT_FOUND ? uint32_t{CFG_OK} : Fail(uiRet, "CountNonDcn");
+    if (uint32_t uiRet = CFG_GetMasterDBID(&stDb.uiMasterId, pstLocal))
+        return Fail(uiRet, "GetMasterDB");
+    if (uiNum == 0)
+        return CFG_OK;
+    const Block<uint32_t> classes(NewBlock<uint32_t>(pstLocal, uiNum));
+    if (!classes)
+        return Fail(CFG_ERR_MALLOC_FAILED, "NonDcnClasses");
+    CMF_DB_RECBUF stBuf = {.usRecNum = static_cast<uint16_t>(std::min<uint32_t>(uiNum, UINT16_MAX)),
+                           .uiBufLen = static_cast<uint32_t>(uiNum * sizeof(uint32_t)),
+                           .pucBuf = reinterpret_cast<uint8_t *>(classes.get())};
+    if (uint32_t uiRet =
+            CMF_TPC_SelectAllRec(CFG_DB_NONE, stRdb.uiDbId, CFG_TBL_NON_DCN_CLASS, nullptr, nullptr, &stBuf))
+        return Fail(uiRet, "SelectNonDcn");
+    const BaseDatabase base(pstLocal);
+    if (base.uiRet)
+        return base.uiRet;
+    stDb.uiRdbId = stRdb.uiDbId;
+    stDb.uiBaseId = base.uiDbId;
+    for (uint32_t n = stBuf.usRecNum; n-- > 0;)
+        if (uint32_t uiRet = ResetTable(classes.get()[n], stDb, uiLrID, uiVrID, pstLocal)) {
+            CFG_DEBUG("The class 0x%08x cannot be deleted, result 0x%08x.\r\n", classes.get()[n], uiRet);
+            Fail(uiRet, "DeleteNonDcn"); // the restore goes on with what is done
+            break;
+        }
+    return CFG_OK;
+}
+
+bool CFG_IsDcnConfiguration(const char *szPath, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t READ = 1;
+    TemporaryFolder folder;
+    std::string text;
+    if (!szPath || !KEL_VFS_IsFileExist(szPath) || !FindText(szPath, folder, text, pstLocal))
+        return false;
+    const int32_t iFile = KEL_VFS_Open(text.c_str(), READ, 0);
+    if (iFile < 0)
+        return false;
+    char szBegin[1024] = "";
+    const int32_t iLen = KEL_VFS_Read(iFile, szBegin, sizeof(szBegin) - 1);
+    KEL_VFS_Close(iFile);
+    const bool bDcn = iLen > 0 && strstr(szBegin, DCN_MARK);
+    if (bDcn)
+        Note("dcn only file");
+    return bDcn;
+}
+
+// ---- The protection
+
+uint32_t CFG_StartDcnProtectTimer(CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = CFG_GetSecondNow(&pstLocal->stRestore.uiDcnProtectStart, nullptr))
+        return Fail(uiRet, "GetSecondNow");
+    return CFG_RestartDcnProtectTimer(CFG_DCN_PROTECT_SECONDS, pstLocal);
+}
+
+uint32_t CFG_StopDcnProtectTimer(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_TIMER &stTimer = pstLocal->stRestore.stDcnProtectTimer;
+    return CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
+}
+
+uint32_t CFG_RestartDcnProtectTimer(uint32_t uiSeconds, CFG_LOCAL_DATA *pstLocal)
+{
+    return StartTimer(pstLocal->stRestore.stDcnProtectTimer, CFG_TIMER_DCN_PROTECT, uiSeconds * SECOND_MS,
+                      CFG_TIMER_ONCE, pstLocal);
+}
+
+uint32_t CFG_RestartDcnProtect(CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstLocal->DcnStartupMode != CFG_DCN_PROTECT)
+        return CFG_OK;
+    uint32_t uiNow = 0;
+    if (uint32_t uiRet = CFG_GetSecondNow(&uiNow, nullptr)) {
+        Fail(uiRet, "GetSecondNow");
+        uiNow = 0;
+    }
+    const uint32_t uiLeft = pstLocal->stRestore.uiDcnProtectStart - uiNow + CFG_DCN_PROTECT_SECONDS;
+    if (uiLeft <= CFG_DCN_PROTECT_SECONDS) {
+        if (uint32_t uiRet = CFG_StartDcnProtectEventTimer(pstLocal))
+            Fail(uiRet, "StartDcn");
+        const uint32_t uiRet = CFG_RestartDcnProtectTimer(uiLeft, pstLocal);
+        return uiRet ? Fail(uiRet, "RestartDcn") : CFG_OK;
+    }
+    CFG_DEBUG("CFG_RestartDcnProtect will stop a timer");
+    CFG_StopDcnProtectTimer(pstLocal);
+    LogTrouble(CFG_OK, "CFG_DCN_START_PROTECT_TIMEOUTLEN", pstLocal);
+    WarnOnConsole(pstLocal, "dcn start protect timeout");
+    return ReportSelfFailure(FAILURE_PROTECTION_OVER, CFG_OK, "dcn restart protect timeout", pstLocal);
+}
+
+uint32_t CFG_StartDcnProtectEventTimer(CFG_LOCAL_DATA *pstLocal)
+{
+    return StartTimer(pstLocal->stRestore.stDcnEventTimer, CFG_TIMER_DCN_PROTECT_EVENT, REMIND_MS, CFG_TIMER_LOOP,
+                      pstLocal);
+}
+
+uint32_t CFG_DcnProtectTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("CFG_DcnProtectTimeout will stop a timer");
+    CFG_StopDcnProtectTimer(pstLocal);
+    LogTrouble(CFG_OK, "HA_COMFAIL_EVENT_SYS_CONFIG_RESTORE_ERR", pstLocal);
+    WarnOnConsole(pstLocal, "system config restore failed");
+    return ReportSelfFailure(FAILURE_PROTECTION_OVER, CFG_OK, "dcn protect timeout", pstLocal);
+}
+
+uint32_t CFG_DcnProtectEventTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
+{
+    return Remind(pstLocal);
+}
+
+uint32_t CFG_QueryDcnStartupMode(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!pstReq || !pstLocal || !ppstRsp)
+        return Fail(CFG_ERR_PARA_NULLPTR, "DcnMode");
+    if (uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, CFG_CommMsgRecvIdGet(pstReq), CFG_MSGTRANS_TYPE_TER_RSP, ppstRsp))
+        return Fail(uiRet, "CreateRsp");
+    if (pstLocal->stBackupCb.HaRole != ROLE_PRIMARY)
+        CMF_Diag(pstLocal->ThisCid, CFG_OK, "get dcn mode from slave board.");
+    CFG_DCN_MODE_REC stRec{pstLocal->DcnStartupMode, 0};
+    uint32_t uiNow = 0, uiRet = CMF_AddQueryRec(*ppstRsp, PLT_QUERY_COMPLETE);
+    if (uiRet == CFG_OK && stRec.ucMode == CFG_DCN_PROTECT && (uiRet = CFG_GetSecondNow(&uiNow, nullptr)) == CFG_OK)
+        stRec.uiSecondsLeft = pstLocal->stRestore.uiDcnProtectStart + CFG_DCN_PROTECT_SECONDS - uiNow;
+    if (uiRet == CFG_OK)
+        CMF_AddRec(*ppstRsp, &stRec, sizeof(stRec), CFG_CLASS_DCN_MODE);
+    CMF_SetRetCode(*ppstRsp, 0, uiRet);
     return CFG_OK;
 }

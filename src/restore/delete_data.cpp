@@ -394,6 +394,8 @@ uint32_t CFG_DeleteConfigDataProc(CFG_WAIT_MSG_BUF *pstContext, const CFG_DELETE
         stRec.usStep = CFG_DELDATA_STEP_SAVE_DEVICE;
         if (uint32_t uiRet = CMF_GetTimestampDir(stRec.szTmpDir, sizeof(stRec.szTmpDir)))
             return Fail(uiRet, "TimestampDir");
+        if (const size_t ulLen = strlen(stRec.szTmpDir); ulLen && stRec.szTmpDir[ulLen - 1] == '/')
+            stRec.szTmpDir[ulLen - 1] = '\0'; // the archive of the folder is called after it
         if (uint32_t uiRet = CopyText(stRec.szTmpFile, In(stRec.szTmpDir, DAT_FILE).c_str()))
             return Fail(uiRet, "TmpFile");
     } else if (stRec.uiKind != CFG_DELDATA_DELETE) {
