@@ -37,18 +37,6 @@ uint32_t FindServers(uint32_t uiVrID, Servers &stServers, CFG_LOCAL_DATA *pstLoc
     return stServers.pstCycle ? CFG_OK : Fail(CFG_ERR_LRVR_NOT_EXSIT, "pstBackupCycleCB");
 }
 
-// From one field of fixed size to another. The source may fill its field to the end: what lies
-// behind it is the next secret.
-template <size_t To, size_t From> uint32_t CopyField(char (&szTo)[To], const char (&acFrom)[From])
-{
-    const size_t ulLen = strnlen(acFrom, From);
-    if (ulLen >= To)
-        return CFG_ERR_PARA_INVALID;
-    memcpy(szTo, acFrom, ulLen);
-    szTo[ulLen] = '\0';
-    return CFG_OK;
-}
-
 uint32_t SetAddress(CFG_QVCM_TRANSFILE_REC &stTrans, const CFG_BACKUP_SERVER_REC &stServer)
 {
     switch (stServer.ucAddrType) {

@@ -46,17 +46,6 @@ uint32_t Log(const char *szWhat, uint32_t uiRet)
     return uiRet;
 }
 
-uint32_t FindRequester(const CFG_QVCM_CB *pstQvcm, CFG_INNER_SESSION_BLOCK &stBlock)
-{
-    CFG_SESSION_CB *pstSession = nullptr;
-    if (uint32_t uiRet =
-            DEP_GetSessionByLrVrChannelID(pstQvcm->uiLrID, pstQvcm->uiVrID, pstQvcm->stEntry.uiChannelId, &pstSession))
-        return Fail(uiRet, "GetSessionByLrVr");
-    stBlock.uiChannelId = pstSession->uiChannelID;
-    stBlock.usAgentType = pstSession->usAgentType;
-    return CopyText(stBlock.szUserName, pstSession->aucUserName);
-}
-
 // Whether an answer has the result of an atom, with all its information codes.
 bool HasResult(const DMS_MSG *pstRsp)
 {
@@ -66,6 +55,19 @@ bool HasResult(const DMS_MSG *pstRsp)
 }
 
 } // namespace
+
+uint32_t FindRequester(const CFG_QVCM_CB &stQvcm, CFG_INNER_SESSION_BLOCK &stBlock, uint16_t *pusSessionId)
+{
+    CFG_SESSION_CB *pstSession = nullptr;
+    if (uint32_t uiRet =
+            DEP_GetSessionByLrVrChannelID(stQvcm.uiLrID, stQvcm.uiVrID, stQvcm.stEntry.uiChannelId, &pstSession))
+        return Fail(uiRet, "GetSessionByLrVr");
+    if (pusSessionId)
+        *pusSessionId = pstSession->usSsnId;
+    stBlock.uiChannelId = pstSession->uiChannelID;
+    stBlock.usAgentType = pstSession->usAgentType;
+    return CopyText(stBlock.szUserName, pstSession->aucUserName);
+}
 
 uint32_t StartInner(const InnerRequest &stRequest, CFG_APP_TRANS_CTX *pstParent, const void *pvRec, uint32_t uiLen,
                     uint32_t uiVrID, CFG_SUB_TRANS_CTX **ppstSub, CFG_LOCAL_DATA *pstLocal, uint32_t *puiTransNo)
@@ -204,7 +206,7 @@ uint32_t CFG_StartQvOptExecMtnTrans(CFG_QVCM_CB *pstQvcm, const uint32_t *puiRec
         return Fail(CFG_ERR_MALLOC_FAILED, "QvOptExecMtnTrans");
     *domain = {pstQvcm->uiLrID, pstQvcm->uiVrID};
     CFG_INNER_SESSION_BLOCK stSession{};
-    if (uint32_t uiRet = FindRequester(pstQvcm, stSession))
+    if (uint32_t uiRet = FindRequester(*pstQvcm, stSession))
         return uiRet;
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
     if (uint32_t uiRet = StartInner({CFG_SUB_TRANS_QVOPT, CFG_SUB_TRANSFILE_MS, CFG_ACTION_QVOPT_EXEC, 1,

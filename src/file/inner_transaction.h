@@ -118,6 +118,9 @@ struct InnerDomain {
     uint32_t uiVrID;
 };
 
+// The session that asked for the configuration operation, by the channel of its row.
+uint32_t FindRequester(const CFG_QVCM_CB &stQvcm, CFG_INNER_SESSION_BLOCK &stBlock, uint16_t *pusSessionId = nullptr);
+
 // What every start of this kind does; it is also there for those that keep more of a running
 // request than the functions above.
 struct InnerRequest {

@@ -2,6 +2,7 @@
 #pragma once
 #include "cfg.h"
 #include "file/domain.h"
+#include "frame/failure.h"
 
 inline constexpr char CFG_ZFTP_DIR[] = "/mnt/tmpfs/cfg/";
 
@@ -58,3 +59,19 @@ void CFG_DeleteTmpZftpFileifError(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, uint32_t
 void CFG_DeleteNet2StartupFileifError(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, uint32_t uiStep, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// From one field of fixed size to another. The source may fill its field to the end: what lies
+// behind it is the next secret.
+template <size_t To, size_t From> uint32_t CopyField(char (&szTo)[To], const char (&acFrom)[From])
+{
+    const size_t ulLen = strnlen(acFrom, From);
+    if (ulLen >= To)
+        return CFG_ERR_PARA_INVALID;
+    memcpy(szTo, acFrom, ulLen);
+    szTo[ulLen] = '\0';
+    return CFG_OK;
+}
+
+// Where a station puts or takes a file of this name (256 bytes). A name that leads out of the folder is
+// refused.
+uint32_t MakeStationPath(const char *szName, char *szPath);

@@ -4,6 +4,8 @@
 // The row is a wire format (CFG_QVCM_OPT_ENTRY). Its password is kept only to be handed to the
 // transfer.
 #pragma once
+#include <string_view>
+
 #include "cfg.h"
 #include "file/domain.h"
 #include "frame/component_machine.h"
@@ -110,3 +112,7 @@ CFG_QVCM_SET_FN CFG_QVCM_QvCfgOptTblVpnNameSet;
 CFG_QVCM_SET_FN CFG_QVCM_QvCfgOptTblDestroyTypeSet;
 
 } // extern "C"
+
+// Whether a file of this name may be sent or fetched: ".cfg", ".txt", ".zip" and, except in a detached
+// virtual system, ".dat".
+bool IsTransferableName(uint32_t uiLrID, uint32_t uiVrID, std::string_view name, CFG_LOCAL_DATA *pstLocal);

@@ -47,3 +47,6 @@ uint32_t CFG_Start2NetDupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szSo
                               const char *szTmpName, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The name in the startup folder that the fetched file gets, or has got.
+uint32_t NameOfFetchedFile(CFG_QVCM_CB *pstQvcm, char (&szName)[128], CFG_LOCAL_DATA *pstLocal);

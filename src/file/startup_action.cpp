@@ -74,14 +74,6 @@ struct ClearJob {
     CFG_WAIT_MSG_BUF *pstContext;
 };
 
-bool IsStillQueued(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
-{
-    for (uint16_t usAt = 0; pstLocal->pstWaitQueue && usAt < pstLocal->QueueNum; ++usAt)
-        if (CFG_IsMsgContextInQueue(&pstLocal->pstWaitQueue[usAt], pstContext, pstLocal))
-            return true;
-    return false;
-}
-
 // At least uiSize bytes of record, or why there are none.
 uint32_t RecordOf(const CMF_ATOM *pstAtom, uint32_t uiSize, const void *&pvRec)
 {
@@ -242,6 +234,14 @@ uint32_t DeleteFileOf(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
 }
 
 } // namespace
+
+bool IsStillQueued(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    for (uint16_t usAt = 0; pstLocal->pstWaitQueue && usAt < pstLocal->QueueNum; ++usAt)
+        if (CFG_IsMsgContextInQueue(&pstLocal->pstWaitQueue[usAt], pstContext, pstLocal))
+            return true;
+    return false;
+}
 
 // ---- Setting the next startup file ---------------------------------------------------------------
 

@@ -55,3 +55,6 @@ void CFG_LogResetConfigFail(const char *szText, uint32_t uiRet, CFG_LOCAL_DATA *
 bool CFG_IsDiskLow4SyncQebcfg2PeerHome(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Whether a request that is to be answered at the end of long work still waits for it.
+bool IsStillQueued(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);

@@ -34,6 +34,18 @@ uint32_t NewResponse(const DMS_MSG *pstReq, const CFG_LOCAL_DATA *pstLocal, Msg 
     return CFG_OK;
 }
 
+// The first 32 fields of the atom that was just added, less these.
+void LeaveOut(DMS_MSG *pstMsg, uint32_t uiFields, CFG_LOCAL_DATA *pstLocal)
+{
+    CMF_ATOM *pstAtom = uiFields ? CMF_GetValidInnerAtom(pstMsg, nullptr, pstLocal) : nullptr;
+    if (!pstAtom || pstAtom->ucFieldNum == 0)
+        return;
+    uint32_t uiGiven = 0;
+    memcpy(&uiGiven, pstAtom + 1, sizeof(uiGiven));
+    uiGiven &= ~uiFields;
+    memcpy(static_cast<void *>(pstAtom + 1), &uiGiven, sizeof(uiGiven));
+}
+
 uint32_t SendInnerConfig(uint32_t uiTransNo, const CFG_INNER_ATOM_DESC &stDesc, const void *pvSessionBlock,
                          uint32_t uiLen, const void *pvRec, uint32_t uiVrID, const InnerItems &stItems,
                          CFG_LOCAL_DATA *pstLocal)
@@ -57,6 +69,7 @@ uint32_t SendInnerConfig(uint32_t uiTransNo, const CFG_INNER_ATOM_DESC &stDesc, 
     uiRet = CMF_AddAtom(pstMsg, stDesc.usOpCode, stDesc.uiClassId, uiLen, pvRec, stDesc.uiFieldNum);
     if (uiRet)
         return Fail(uiRet, stItems.szAtom);
+    LeaveOut(pstMsg, stDesc.uiLeftOut, pstLocal);
     if (uint32_t uiSendRet = CMF_SndMsg(pstLocal->ThisCid, msg.release()))
         return Fail(uiSendRet, stItems.szSend);
     CFG_DEBUG("Send a inner config to CFG, ClassID = 0x%08x, OpCode = %u\r\n", stDesc.uiClassId, stDesc.usOpCode);

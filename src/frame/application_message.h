@@ -76,6 +76,7 @@ struct CFG_INNER_ATOM_DESC {
     uint16_t usOpCode;
     uint32_t uiClassId;
     uint32_t uiFieldNum;
+    uint32_t uiLeftOut = 0; // fields that the record does not give: bit 0 for the first
 };
 
 extern "C" {
@@ -113,7 +114,7 @@ uint32_t CFG_CreateBuildrunQueryRsp(const DMS_MSG *pstReq, const void *pvOption,
                                     uint32_t uiQueryResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
 
 // Configuration that the component sends to itself: one atom. The first takes a new
-// transaction number; the last adds a block of CFG_INNER_SESSION_BLOCK_LEN bytes.
+// transaction number; the last adds a block of CFG_INNER_SESSION_BLOCK_LEN bytes, unless it is null.
 uint32_t CFG_NotifyInnerConfig(uint16_t usOpCode, uint32_t uiClassId, uint32_t uiLen, const void *pvRec,
                                uint32_t uiFieldNum, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_MakeAndSendInnerConfigMsg(uint32_t uiTransNo, uint16_t usOpCode, uint32_t uiClassId, uint32_t uiLen,
