@@ -115,7 +115,7 @@ struct Request {
 
 // The standby must know of the session before the ADM there gets to work; the event's notify
 // sends the request, or refuses it.
-uint32_t SendByBackup(const Request &stJob, bool *pbNotified, CFG_LOCAL_DATA *pstLocal)
+uint32_t SendByBackup(const Request &stJob, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t BAKEVT_GETAPPDB_SESSION = 21, BACKUP_MS = 60000;
     auto *pstCtx = NewBlock<CFG_GETAPPDB_CONTINUE_CTX>(pstLocal);
@@ -128,18 +128,18 @@ uint32_t SendByBackup(const Request &stJob, bool *pbNotified, CFG_LOCAL_DATA *ps
     ++pstLocal->stQuery.uiCfgFileReqNum;
     uint32_t uiTransId = CFG_TRANS_NONE;
     uint32_t uiRet = CFG_ExecBackupNew(usSessionId, BAKEVT_GETAPPDB_SESSION, pstCtx, BACKUP_MS, &uiTransId, pstLocal);
-    if (CFG_IsBackupRefused(uiRet)) {
-        FreeBlock(pstCtx);
+    if (uiRet) {
+        if (CFG_IsBackupRefused(uiRet)) // else the notify has freed it, and done nothing more
+            FreeBlock(pstCtx);
         --pstLocal->stQuery.uiCfgFileReqNum;
         return Fail(uiRet, "ExecBackupNew");
     }
-    *pbNotified = uiRet != CFG_OK;
-    if (uiRet == CFG_OK && uiTransId != CFG_TRANS_NONE) // else the notify has run, and the context may be gone
+    if (uiTransId != CFG_TRANS_NONE) // else the notify has run, and the context may be gone
         stJob.pstContext->uiBakTransId = uiTransId;
-    return uiRet;
+    return CFG_OK;
 }
 
-uint32_t SendToAdm(const Request &stJob, bool *pbNotified, CFG_LOCAL_DATA *pstLocal)
+uint32_t SendToAdm(const Request &stJob, CFG_LOCAL_DATA *pstLocal)
 {
     DMS_MSG *pstAdmReq = nullptr;
     if (uint32_t uiRet = CFG_TransCfgFileReq(stJob.pstReq, pstLocal, &pstAdmReq)) {
@@ -152,7 +152,7 @@ uint32_t SendToAdm(const Request &stJob, bool *pbNotified, CFG_LOCAL_DATA *pstLo
     CMF_FileLog(pstLocal->uiFileLogId, "Req-appdb to adm,loc:%u,admcid:0x%x,issustate:%u,%u.", stJob.uiLocId,
                 stJob.uiAdmCid, pstLocal->uiIssuState, pstLocal->uiIssuSubState);
     uint32_t uiRet = CFG_IsSlave4Appdb(pstLocal)
-                         ? SendByBackup(stJob, pbNotified, pstLocal)
+                         ? SendByBackup(stJob, pstLocal)
                          : CFG_GetCfgFileMsgGetDbReqProc(stJob.uiLocId, admReq.release(), stJob.uiAdmCid, pstLocal);
     Trace(stJob.pstReq, CFG_APPDB_REQ_TO_ADM, stJob.uiAdmCid);
     return uiRet;
@@ -190,10 +190,9 @@ uint32_t Serve(Request &stJob, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
         return GiveUp(uiRet);
     }
     stJob.pstContext->usSessionId = stJob.stGrant.usSessionId;
-    bool bNotified = false;
-    uint32_t uiRet = SendToAdm(stJob, &bNotified, pstLocal);
-    if (uiRet == CFG_OK || bNotified)
-        return uiRet;
+    uint32_t uiRet = SendToAdm(stJob, pstLocal);
+    if (uiRet == CFG_OK)
+        return CFG_OK;
     Fail(uiRet, "GetCfgFile");
     stJob.stGrant.GiveBack(CFG_UNLOCK_PLAIN, pstLocal);
     CFG_DeleteMsgFromQueueByContext(stJob.usQueueID, stJob.pstContext, pstLocal);

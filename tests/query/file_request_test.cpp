@@ -3,9 +3,11 @@
 
 #include <optional>
 
+#include "backup/execute.h"
 #include "frame/application_message.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/os_node.h"
 #include "query/adm_choice.h"
 #include "query/file_request_repeat.h"
@@ -34,6 +36,7 @@ protected:
     {
         SessionTest::SetUp();
         CFG_RequestAppdbMsgList_Init(pstLocal);
+        CFG_InitBackupTransQueue(pstLocal);
         ASSERT_EQ(CFG_CreateLocStatusTbl(pstLocal->uiDepDbId, pstLocal), CFG_OK);
         for (uint32_t uiLocId : {BOARD_1, BOARD_2}) {
             const CFG_LOC_STATUS_REC stLoc = {uiLocId, pstLocal->uiLrID, 0, 1};
@@ -51,6 +54,7 @@ protected:
     void TearDown() override
     {
         CFG_OsNodeListFree(pstLocal);
+        CFG_DestroyAllBackupTrans(pstLocal);
         SessionTest::TearDown();
     }
 
@@ -221,6 +225,43 @@ TEST_F(FileRequestTest, VerificationCodesAreMadeOnceForTheSameLocations)
     EXPECT_EQ(Ask({.usBlock = VERICODE}), 0u) << "nothing to tell for a while";
     PLT_Advance(CFG_KEPT_ANSWER_MS + 1000);
     EXPECT_EQ(Kept(), 0u);
+    ExpectNothingHeld();
+}
+
+TEST_F(FileRequestTest, DuringAnUpgradeTheOtherPlanesAdmServes)
+{
+    TestAgent slave(205, 2);
+    pstLocal->uiIssuState = 2;
+    pstLocal->uiIssuSubState = 3;
+    DEP_SetWorkPolicy4GetAppdb(0);
+    pstLocal->stBackupCb.HaRole = CFG_HA_ROLE_MASTER;
+    pstLocal->stBackupCb.IsSupportHA = 1;
+    pstLocal->stBackupCb.HaState = CFG_HA_STATE_VALID;
+    pstLocal->stBackupCb.BatchState = CFG_BATCH_END;
+    EXPECT_EQ(Ask({}), 1u) << "it is not ready";
+    ExpectNothingHeld();
+    pstLocal->uiSlaveAdmIssuReady = 1;
+    SimpleParallelSelecter_AddOne(&pstLocal->stHa.stStandbyAdm, slave.id);
+    TestAgent standby(203, 2);
+    pstLocal->PeerCid = standby.id;
+    pstLocal->stBackupCb.BatchState = CFG_BATCH_VERIFY;
+    EXPECT_EQ(Ask({}), 1u) << "the standby is being filled";
+    ExpectNothingHeld();
+
+    pstLocal->stBackupCb.BatchState = CFG_BATCH_END;
+    EXPECT_EQ(Ask({}), 0u);
+    EXPECT_EQ(slave.answers.size(), 0u) << "the standby does not know the session yet";
+    const CFG_WAIT_MSG_BUF *pstContext =
+        ListHead<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[pstDomain->AppQID].stMsgList);
+    ASSERT_TRUE(pstContext);
+    EXPECT_EQ(CFG_ProcBakRspRslt(pstContext->uiBakTransId, CFG_OK, pstLocal), CFG_OK);
+    PLT_RunUntilIdle(5000);
+    EXPECT_EQ(adm->answers.size(), 0u);
+    ASSERT_EQ(slave.answers.size(), 1u);
+    EXPECT_EQ(AtAdm(), 1u);
+    adm->answers = slave.answers;
+    Answer(1);
+    EXPECT_EQ(FilesTold(), 1u);
     ExpectNothingHeld();
 }
 
