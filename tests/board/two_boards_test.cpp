@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "frame/component_machine.h"
+#include "frame/vs_handle.h"
 #include "platform/database/records.h"
 #include "platform/database/running.h"
 #include "platform/database/tables.h"
@@ -79,13 +80,18 @@ TEST_F(TwoBoards, EachGoesOnWithWhatTheOtherHasCommitted)
     EXPECT_EQ(Local()->stBackupCb.HaRole, CFG_HA_ROLE_STANDBY);
 }
 
-// The active board dies when the standby has taken in that many messages of a commit.
-class DeathInACommit : public TwoBoards, public testing::WithParamInterface<int>
+// The active board dies when the standby has taken in that many messages of some work.
+struct Death {
+    const char *work;
+    int messages;
+};
+
+class DeathAtWork : public TwoBoards, public testing::WithParamInterface<Death>
 {
 protected:
     void TakeIn(int messages)
     {
-        constexpr int PATIENCE = 100; // times 1 ms without a message: the commit is over
+        constexpr int PATIENCE = 100; // times 1 ms without a message: the work is done
         for (int idle = 0; messages && idle < PATIENCE;) {
             if (PLT_Step()) {
                 --messages;
@@ -98,15 +104,18 @@ protected:
     }
 };
 
-TEST_P(DeathInACommit, LeavesAllOfItOrNothing)
+TEST_P(DeathAtWork, LeavesAllOfItOrNothing)
 {
-    other.Type("port port2 mtu 1600\ncommit\ndisplay current");
-    ASSERT_TRUE(RunBoth([&] { return IsFilled() && Has("port port2 mtu 1600"); })) << other.Shown();
-    other.Type("port port1 mtu 1800\nport port2 mtu 1900\ncommit");
-    TakeIn(GetParam());
+    other.Type("port port2 mtu 1600\ncommit\nport port1 mtu 1800\nport port2 mtu 1900\ncommit");
+    ASSERT_TRUE(RunBoth([&] { return IsFilled() && Has("port port2 mtu 1900"); })) << other.Shown();
+    other.Type(GetParam().work);
+    TakeIn(GetParam().messages);
     other.Stop(SIGKILL);
     ASSERT_TRUE(Run([&] { return Host().IsReady(); }, 300000)) << Local()->CompState;
-    EXPECT_TRUE(RunBoth([&] { return Local()->stBackupCb.pvPromptLockTimer == nullptr; }));
+    EXPECT_TRUE(RunBoth([&] {
+        return !Local()->stBackupCb.pvPromptLockTimer &&
+               CFG_GetCurRollbackHandle(0, Local())->Worksession == CFG_SESSION_NONE;
+    }));
     EXPECT_EQ(Has("port port1 mtu 1800"), Has("port port2 mtu 1900")) << Running();
     User user(*this);
     EXPECT_EQ(user.Edit("port port3 mtu 1700"), 0u);
@@ -114,7 +123,11 @@ TEST_P(DeathInACommit, LeavesAllOfItOrNothing)
     EXPECT_TRUE(Has("port port3 mtu 1700"));
 }
 
-INSTANTIATE_TEST_SUITE_P(AfterMessages, DeathInACommit, testing::Values(0, 2, 4, 7, 20));
+constexpr char COMMIT[] = "port port1 mtu 2000\nport port2 mtu 2100\ncommit", ROLLBACK[] = "rollback last 1";
+INSTANTIATE_TEST_SUITE_P(Commit, DeathAtWork,
+                         testing::Values(Death{COMMIT, 0}, Death{COMMIT, 2}, Death{COMMIT, 5}, Death{COMMIT, 20}));
+INSTANTIATE_TEST_SUITE_P(Rollback, DeathAtWork,
+                         testing::Values(Death{ROLLBACK, 2}, Death{ROLLBACK, 5}, Death{ROLLBACK, 9}));
 
 // Every commit is kept as a configuration point.
 class WithPoints : public BoardScenario, public testing::WithParamInterface<bool>
