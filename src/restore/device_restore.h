@@ -10,6 +10,13 @@ struct CFG_DEVICE_RESTORE_REC {
     uint32_t bIsBeginRestore; // 1 begin, other: end
 };
 
+// Answers to "initialisation over" when no restore follows it: one is due later, or none is.
+inline constexpr uint32_t CFG_INFO_2ND_RESTORE_LATER = 0x00801FD0;
+inline constexpr uint32_t CFG_INFO_2ND_RESTORE_NONE = 0x00801FD1;
+
+// How many long-time ticks the component may stay in a state of the small system: two hours.
+inline constexpr uint32_t CFG_SMALLSYS_MAX_TICKS = 1441;
+
 extern "C" {
 
 CFG_ACTION_FN CFG_ActionDeviceRestoreProc;

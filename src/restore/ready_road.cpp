@@ -29,12 +29,6 @@ constexpr uint32_t POLICY_DATA_READY_WAIT = 15;
 constexpr uint32_t DAILY_DETECTION = 5;
 constexpr uint32_t BOX_MODULE = 18;
 
-void ShowProgress(const char *szText)
-{
-    if (QEB_PdtDoAction)
-        QEB_PdtDoAction(0, szText, static_cast<uint32_t>(strlen(szText)));
-}
-
 void BackupMaxVsId(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiTransId = CFG_TRANS_NONE;
@@ -62,6 +56,12 @@ uint32_t AskForBuildrun(uint32_t uiKind, CFG_LOCAL_DATA *pstLocal)
 }
 
 } // namespace
+
+void ShowProgress(const char *szText)
+{
+    if (QEB_PdtDoAction)
+        QEB_PdtDoAction(0, szText, static_cast<uint32_t>(strlen(szText)));
+}
 
 uint32_t CFG_Comp_AutoExecOverOnBuildrunAutoExecWait(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
 {

@@ -3,6 +3,9 @@
 #pragma once
 #include "cfg.h"
 
+// Tells the product's console how far the start is, where there is one.
+void ShowProgress(const char *szText);
+
 extern "C" {
 
 CFG_COMP_FSM_FN CFG_Comp_AutoExecOverOnBuildrunAutoExecWait;

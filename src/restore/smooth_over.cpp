@@ -28,8 +28,9 @@ uint32_t InitVerificationCodes(CFG_LOCAL_DATA *pstLocal)
     return uiRet ? Fail(uiRet, "InitCompVeri") : CFG_OK;
 }
 
-// Keeps agents out until the partners hold the restored data.
-uint32_t LockSystem(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
+} // namespace
+
+uint32_t LockUntilPartnersAreReady(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_LOCK_REQ stReq{};
     if (uint32_t uiRet = CFG_SetLockEvent(0, CFG_LOCK_SHARED, CFG_ERR_FIRST_BUILDRUN_LOCK, &stReq, pstLocal))
@@ -55,8 +56,6 @@ uint32_t AskAdms(CFG_LOCAL_DATA *pstLocal)
     return CFG_OK;
 }
 
-} // namespace
-
 uint32_t CFG_SmoothOver(CFG_LOCAL_DATA *pstLocal)
 {
     uint8_t &ucDue = pstLocal->stRestore.ucSmoothOverDue;
@@ -70,7 +69,7 @@ uint32_t CFG_SmoothOver(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiRet = pstLocal->uiLrID ? InitVerificationCodes(pstLocal) : CFG_OK;
     if (uiRet == CFG_OK && (uiRet = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID)))
         Fail(uiRet, "GetEnvValue");
-    if (uiRet == CFG_OK && (uiRet = LockSystem(uiLrID, pstLocal))) {
+    if (uiRet == CFG_OK && (uiRet = LockUntilPartnersAreReady(uiLrID, pstLocal))) {
         ReportStartStopped(uiRet, "CFG-Smooth-Over get lock wrong", "lock system failed for smoothover", pstLocal);
         return uiRet;
     }

@@ -6,6 +6,10 @@
 // After every message: takes up a step that had to wait.
 void ResumeSmoothOver(CFG_LOCAL_DATA *pstLocal);
 
+// Keeps agents out until the partners hold the restored data; the answer of the last ADM ends it.
+uint32_t LockUntilPartnersAreReady(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal);
+uint32_t AskAdms(CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 // While requests of the component still wait, the step is remembered and follows the last of them.
