@@ -244,6 +244,7 @@ TEST_F(BackupEvent, AFailureOnThisBoardIsHeardOnce)
     g_heard.clear();
     g_objects = {{"lost", 100, CFG_BAK_SKIP_ALL, 5}, {"kept"}};
     EXPECT_EQ(Run(), CFG_OK);
+    std::erase_if(g_sent, [](const Sent &sent) { return sent.event != EVENT; }); // the standby hears of the alarm, too
     ASSERT_EQ(g_sent.size(), 2u);
     EXPECT_EQ(g_sent[0].data, "");
     EXPECT_EQ(g_sent[1].data, "kept");
