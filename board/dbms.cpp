@@ -299,7 +299,7 @@ private:
                 return SaveCheckpoint(message, path);
             result = SaveFile(block, path, CMF_GetSessionID(&message));
         }
-        if (result)
+        if (result || databases.empty())
             return FinishSave(message, result);
         StillWorking(message); // the component notes the text's checksum before the database is written
     }
@@ -409,7 +409,7 @@ private:
     void TellPage(const DMS_MSG &message, uint32_t result, std::string &text)
     {
         constexpr uint16_t TEXT = 122;
-        constexpr size_t LONGEST = 3200, BLOCKS = 12;
+        constexpr size_t LONGEST = 3200, BLOCKS = 12; // a block ends with a line, unless that is longer
         struct __attribute__((packed)) Block {
             uint8_t labels[46];
             char text[LONGEST];
@@ -417,13 +417,22 @@ private:
             uint8_t more[1151];
         };
         static_assert(sizeof(Block) == 4401 && offsetof(Block, length) == 3246);
-        size_t page = std::min(text.size(), LONGEST * BLOCKS);
+        std::vector<size_t> blocks;
+        size_t page = 0;
+        while (page < text.size() && blocks.size() < BLOCKS) {
+            std::string_view piece = std::string_view(text).substr(page, LONGEST);
+            size_t line = page + piece.size() < text.size() ? piece.rfind('\n') : piece.npos;
+            blocks.push_back(line == piece.npos ? piece.size() : line + 1);
+            page += blocks.back();
+        }
         Writer answer(Id(), message, page < text.size() ? CFG_MSGTRANS_TYPE_MID_RSP : CFG_MSGTRANS_TYPE_TER_RSP);
         answer.Result(result);
-        for (size_t at = 0; at < page; at += LONGEST) {
+        size_t at = 0;
+        for (size_t length : blocks) {
             Block block{};
-            block.length = static_cast<uint32_t>(text.copy(block.text, LONGEST, at));
+            block.length = static_cast<uint32_t>(text.copy(block.text, length, at));
             answer.Add(TEXT, BytesOf(block));
+            at += length;
         }
         text.erase(0, page);
         answer.Send();

@@ -1,4 +1,5 @@
 #include "checkpoint/rollback_pass.h"
+#include "checkpoint/difference_text.h"
 
 #include <string>
 #include <string_view>
@@ -58,35 +59,6 @@ uint16_t StateOf(const CFG_ROLLBACK_HANDLE &stHandle)
 void StopTimer(CFG_TIMER &stTimer, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
-}
-
-// ---- Texts of an answer ------------------------------------------------------------------------------
-
-// Calls back for each text. Lengths come from outside and become commands: what does not fit its
-// block is refused.
-template <class Take> uint32_t ForEachText(const DMS_MSG *pstRsp, Take &&take)
-{
-    constexpr uint32_t LONGEST = CFG_DIFF_TEXT_LEN_POS - CFG_DIFF_TEXT_POS;
-    CFG_CFGI_BLOCK *pstBlock = nullptr;
-    for (;;) {
-        if (uint32_t uiRet = CFG_GetNextBlock(pstRsp, &pstBlock))
-            return Fail(uiRet, "GetNextBlock");
-        if (!pstBlock)
-            return CFG_OK;
-        if (pstBlock->usType != CFG_BLOCK_DIFF_TEXT || pstBlock->usLen == 0)
-            continue;
-        const auto *pucValue = reinterpret_cast<const uint8_t *>(pstBlock + 1);
-        uint32_t uiLen = 0;
-        if (pstBlock->usLen >= CFG_DIFF_TEXT_LEN_POS + sizeof(uiLen))
-            memcpy(&uiLen, pucValue + CFG_DIFF_TEXT_LEN_POS, sizeof(uiLen));
-        else
-            return Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "BlockLen");
-        if (uiLen > LONGEST)
-            return Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "TextLen");
-        if (uint32_t uiRet =
-                take(std::string_view(reinterpret_cast<const char *>(pucValue) + CFG_DIFF_TEXT_POS, uiLen)))
-            return uiRet;
-    }
 }
 
 // A file of the management directory that grows. On a full disk old application data make room once.
@@ -604,7 +576,7 @@ uint32_t CFG_WriteMultiCfgDiff2SpeciFile(DMS_MSG *pstRsp, const char *szName, ui
     GrowingFile file(szName, uiVsId);
     if (file.Result())
         return file.Result();
-    return ForEachText(pstRsp, [&](std::string_view text) {
+    return ForEachDiffText(pstRsp, [&](std::string_view text) {
         *pusLen = static_cast<uint16_t>(*pusLen + text.size()); // a message has no more
         return file.Append(text, pstLocal);
     });
@@ -626,7 +598,7 @@ uint32_t CFG_GetCfgDiffLen(DMS_MSG *pstRsp, uint16_t *pusLen, CFG_LOCAL_DATA *)
     if (!pstRsp || !pusLen)
         return CFG_ERR_PARA_NULLPTR;
     *pusLen = 0;
-    return ForEachText(pstRsp, [&](std::string_view text) {
+    return ForEachDiffText(pstRsp, [&](std::string_view text) {
         *pusLen = static_cast<uint16_t>(*pusLen + text.size());
         return CFG_OK;
     });

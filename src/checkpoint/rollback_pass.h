@@ -8,9 +8,6 @@
 struct CFG_APP_TRANS_CTX;
 
 inline constexpr char CFG_ROLLBACK_RESULT_FILE[] = "rollback-result.chk";
-inline constexpr uint16_t CFG_BLOCK_DIFF_TEXT = 122;
-inline constexpr uint32_t CFG_DIFF_TEXT_POS = 46;       // in the value of such a block
-inline constexpr uint32_t CFG_DIFF_TEXT_LEN_POS = 3246; // u32
 
 #pragma pack(push, 1)
 // What the command line is asked to do, and in whose name.

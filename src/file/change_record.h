@@ -1,7 +1,6 @@
 // Writes every changed line of the configuration to the event log: some time after a change the
 // DBMS component compares the configuration with the one that was recorded last.
 #pragma once
-#include "cfg.h"
 #include "frame/timer.h"
 
 inline constexpr char CFG_CHANGE_BASE_FILE[] = "/mnt/config_change_record.zip";
@@ -24,7 +23,7 @@ struct CFG_CHANGE_RECORD_CB {
     uint32_t cpuoverload;
     CFG_REC_TIME stBaseTime; // of the base file
     CFG_REC_TIME stSaveTime; // when the running save began
-    CFG_TIMER stTimer;
+    CFG_BASE_TIMER stTimer;
 };
 
 extern "C" {
