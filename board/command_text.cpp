@@ -393,9 +393,9 @@ uint32_t TextLoader::Apply(const Command &command)
     return PLT_StoreApply(PLT_DB_NONE, configuration.db, &change);
 }
 
-uint32_t WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink)
+uint32_t WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink, Secrets secrets)
 {
-    return DifferenceWriter(from, to, false, Secrets::Kept, sink).Write();
+    return DifferenceWriter(from, to, false, secrets, sink).Write();
 }
 
 uint32_t WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,

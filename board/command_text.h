@@ -81,7 +81,8 @@ using LineSink = std::function<void(const std::string &line)>;
 
 // The commands that lead from one configuration to the other. Deletions come first, and objects
 // before those that refer to them. Not 0: memory was short, and the text is not complete.
-uint32_t WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink);
+uint32_t WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink,
+                         Secrets secrets = Secrets::Kept);
 // The commands that lead from the base configuration to this one. Objects of the product's own
 // classes are written whole, also when they are as at the first start.
 uint32_t WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,

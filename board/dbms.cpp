@@ -9,6 +9,7 @@
 #include "board/configuration_file.h"
 #include "board/partners.h"
 #include "checkpoint/difference_request.h"
+#include "file/change_record.h"
 #include "file/save.h"
 #include "frame/response.h"
 #include "platform/depository/configuration_file.h"
@@ -402,8 +403,10 @@ private:
             if (!paths[i].empty())
                 if (uint32_t result = configurations[i].Load(paths[i]))
                     return result;
-        return WriteDifference(configurations[0].configuration, configurations[1].configuration,
-                               [&](const std::string &line) { text += line + "\r\n"; });
+        bool isForLog = std::find(paths.begin(), paths.end(), CFG_CHANGE_BASE_FILE) != paths.end();
+        return WriteDifference(
+            configurations[0].configuration, configurations[1].configuration,
+            [&](const std::string &line) { text += line + "\r\n"; }, isForLog ? Secrets::Hidden : Secrets::Kept);
     }
 
     void TellPage(const DMS_MSG &message, uint32_t result, std::string &text)
