@@ -10,7 +10,7 @@ constexpr uint16_t COLUMN = 16, WIDE_COLUMN = 48;
 constexpr uint32_t LINE_END = 2;
 constexpr uint32_t TABLE_ROW = 7 * COLUMN + LINE_END, FIELD_ROW = 6 * COLUMN + LINE_END,
                    INDEX_ROW = 4 * COLUMN + WIDE_COLUMN + LINE_END;
-constexpr uint32_t MIN_HEAD_SIZE = 4;
+constexpr uint32_t MIN_HEAD_SIZE = 4, TITLE_SIZE = 24;
 constexpr uint8_t TYPE_TEXT = 7, TYPE_TEXT_2 = 18, TYPE_TEXT_3 = 26;
 constexpr uint32_t FIRST_EXTENDED_TYPE = 32, EXTENDED_TYPE_OFFSET = 7904;
 constexpr uint32_t LONGEST_VALUE = 32; // that a printer reads whatever the record says
@@ -93,14 +93,14 @@ uint32_t PrintField(const CFG_DBG_QUERY_DB_INFO &stQuery, uint32_t uiField, cons
     return uiLen;
 }
 
-// One heading line over the columns of the shown fields; fnTitle(position, text of 16 bytes).
+// One heading line over the columns of the shown fields; fnTitle(position, text of TITLE_SIZE bytes).
 template <class Title>
 uint32_t WriteDataHead(const CFG_DBG_QUERY_DB_INFO &stQuery, QueryRow &row, uint32_t *puiLen, Title fnTitle)
 {
     for (uint32_t n = 0; n < stQuery.uiFieldNum; ++n) {
         if (!IsShown(stQuery, stQuery.pstFields[n]))
             continue;
-        char szTitle[COLUMN + 1] = "";
+        char szTitle[TITLE_SIZE] = "";
         fnTitle(n, szTitle);
         if (!row.Text(szTitle, static_cast<uint16_t>(std::min<uint32_t>(WidthOf(stQuery.pstFields[n]), UINT16_MAX))))
             return NoRoom("usFieldLen");
@@ -328,7 +328,7 @@ uint32_t CFG_DBG_FmtTblDataHeadField(CFG_DBG_QUERY_DB_INFO *pstQuery, char *szTe
         return NoRoom("uiBufLeft");
     QueryRow row(szText, uiSize);
     row.End();
-    return WriteDataHead(*pstQuery, row, puiLen, [](uint32_t uiField, char(&szTitle)[COLUMN + 1]) {
+    return WriteDataHead(*pstQuery, row, puiLen, [](uint32_t uiField, char(&szTitle)[TITLE_SIZE]) {
         snprintf(szTitle, sizeof(szTitle), "Field(%u)", uiField);
     });
 }
@@ -338,7 +338,7 @@ uint32_t CFG_DBG_FmtTblDataHeadName(CFG_DBG_QUERY_DB_INFO *pstQuery, char *szTex
     if (uiSize < MIN_HEAD_SIZE)
         return NoRoom("uiBufLeft");
     QueryRow row(szText, uiSize);
-    return WriteDataHead(*pstQuery, row, puiLen, [&](uint32_t uiField, char(&szTitle)[COLUMN + 1]) {
+    return WriteDataHead(*pstQuery, row, puiLen, [&](uint32_t uiField, char(&szTitle)[TITLE_SIZE]) {
         memcpy(szTitle, pstQuery->pstFields[uiField].acName, COLUMN);
     });
 }
@@ -416,7 +416,7 @@ uint32_t CFG_DBG_FmtTblHead(const CMF_DB_FIELD *pstTemplate, uint32_t uiNum, cha
     QueryRow row(szText, uiSize);
     row.End();
     for (uint32_t n = 0; n < uiNum; ++n) {
-        char szTitle[COLUMN];
+        char szTitle[TITLE_SIZE];
         snprintf(szTitle, sizeof(szTitle), "Field(%u)", n);
         if (!row.Text(szTitle, COLUMN))
             return NoRoom("usFieldLen");
