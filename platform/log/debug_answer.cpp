@@ -24,13 +24,12 @@ enum Section { HEADING, BODY, CLOSING };
 // The record lies in the response message; its text areas end with a zero.
 CFG_CMF_INFO_REC *RecordIn(CFG_CMF_INFO_CTX &ctx)
 {
-    CMF_ATOM *area = nullptr;
-    void *record = nullptr;
-    uint32_t length = 0;
-    if (CMF_GetNextAtom(ctx.pstRsp, &area) != 0 || CMF_GetRecData(area, &record, &length) != 0 ||
-        length < sizeof(CFG_CMF_INFO_REC))
+    void *place = nullptr;
+    PLT_REC_AREA area{};
+    if (PLT_GetRecArea(ctx.pstRsp, &place, &area) != 0 || area.usRecNum == 0 ||
+        area.usRecLen < sizeof(CFG_CMF_INFO_REC))
         return nullptr;
-    return static_cast<CFG_CMF_INFO_REC *>(record);
+    return reinterpret_cast<CFG_CMF_INFO_REC *>(const_cast<uint8_t *>(area.pucRecs));
 }
 
 uint32_t CreateResponse(CFG_CMF_INFO_CTX &ctx)

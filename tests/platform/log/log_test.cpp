@@ -184,12 +184,10 @@ TEST_F(Log, WritesCachedMassLogsOnce)
 std::string AnswerText(CFG_CMF_INFO_CTX &ctx)
 {
     if (ctx.uiDone) {
-        CMF_ATOM *atom = nullptr;
-        void *rec = nullptr;
-        uint32_t length = 0;
-        CMF_GetNextAtom(ctx.pstRsp, &atom);
-        EXPECT_EQ(CMF_GetRecData(atom, &rec, &length), 0u);
-        auto *info = static_cast<CFG_CMF_INFO_REC *>(rec);
+        void *place = nullptr;
+        PLT_REC_AREA area{};
+        EXPECT_EQ(PLT_GetRecArea(ctx.pstRsp, &place, &area), 0u);
+        auto *info = reinterpret_cast<const CFG_CMF_INFO_REC *>(area.pucRecs);
         return std::string(info->szHeading) + info->szBody + info->szClosing;
     }
     CMF_FClose(static_cast<int32_t>(ctx.uiFile));
