@@ -14,6 +14,7 @@
 #include "frame/failure.h"
 #include "frame/housekeeping.h"
 #include "frame/message_context.h"
+#include "platform/model/difference.h"
 #include "query/condition.h"
 #include "tests/fixture/agent.h"
 #include "tests/fixture/board.h"
@@ -185,7 +186,8 @@ TEST_F(DebugQuery, TablesFieldsIndexesAndMemoryAreListed)
     EXPECT_THAT(text, HasSubstr("UniqueFlag"));
     EXPECT_GE(Lines(text), 4u);
 
-    for (uint32_t kind : {CFG_DB_MASTER, CFG_CONFIG_DATA_RUNNING, CFG_DB_DEPOSITORY, CFG_DB_CONFIG, CFG_DB_BASE_RDB}) {
+    for (uint32_t kind : {CFG_DB_MASTER, CFG_CONFIG_DATA_RUNNING, CFG_DB_DEPOSITORY, CFG_DB_CONFIG, CFG_DB_SPEC,
+                          CFG_DB_BASE_RDB, CFG_DB_DYN}) {
         ASSERT_EQ(Read(user, text, kind, CFG_QUERY_DB_MEMORY), 0u) << kind;
         EXPECT_THAT(text, HasSubstr("Memory of config-data <")) << kind;
         EXPECT_THAT(text, EndsWith("\r\n")) << kind;
@@ -223,6 +225,64 @@ TEST_F(DebugQuery, WhatCannotBeShownIsRefused)
     for (const auto &[kind, type, table, others, result] : CASES)
         EXPECT_EQ(Read(user, text, kind, type, table, others), result) << kind << ' ' << type << ' ' << table;
     EXPECT_EQ(Local()->stDebug.stQueryDbList.uiCount, 0u);
+}
+
+TEST_F(DebugQuery, DifferencesAreWalkedSlotBySlot)
+{
+    User user(*this);
+    std::string text;
+    MIM_DIFFDB_CACHE slots[2] = {{.uiTdbId = RunningDb(user)}, {.uiTdbId = g_uiMasterDBId}};
+    CFG_QUERY_LOCAL &local = Local()->stQuery;
+    for (uint32_t policy : {0, 80}) {
+        const uint32_t before = std::exchange(local.uiSynCfgDiffPolicyValue, policy);
+        local.apstSynDiffCache[0] = &slots[0];
+        local.apstSynDiffCache[1] = &slots[1];
+        const uint32_t listed = Read(user, text, CFG_DB_TDB, CFG_QUERY_TABLE_LIST);
+        std::string memory;
+        const uint32_t measured = Read(user, memory, CFG_DB_TDB, CFG_QUERY_DB_MEMORY);
+        local.apstSynDiffCache[0] = local.apstSynDiffCache[1] = nullptr;
+        local.uiSynCfgDiffPolicyValue = before;
+        EXPECT_EQ(listed, 0u);
+        EXPECT_EQ(measured, 0u);
+        EXPECT_THAT(text, HasSubstr("\r\nport "));
+        EXPECT_EQ(text.find("\r\nclassinfo ") != text.npos, policy != 0);
+        EXPECT_EQ(memory.find("\r\nclassinfo ") != text.npos, policy != 0);
+    }
+}
+
+TEST_F(DebugQuery, AnApplicationsMasterIsRestoredToBeRead)
+{
+    User user(*this);
+    char base[256] = "", folder[256] = "";
+    ASSERT_EQ(CFG_MakeBaseDBFullPath(base, sizeof base, Local()), 0u);
+    ASSERT_EQ(CMF_GetMainAppdbFullPath(folder), 0u);
+    std::filesystem::create_directories(Real(folder));
+    std::filesystem::copy(Real(base), Real(folder) + "/appmdb_0");
+    std::string text;
+    for (int n = 0; n < 2; ++n) {
+        EXPECT_EQ(Read(user, text, CFG_DB_APP_MASTER, CFG_QUERY_TABLE_LIST, "", {Is(10, 77u)}), 0u);
+        EXPECT_THAT(text, HasSubstr("\r\nport "));
+    }
+    uint32_t id = 0;
+    EXPECT_EQ(CMF_TPC_GetDBId("qryappmdb0", &id), PLT_DB_NO_NAME);
+}
+
+TEST_F(DebugQuery, AStandbyWaitsForItsData)
+{
+    User user(*this);
+    auto request = user.Session().QueryRequest(5, CFG_CLASS_DBG_QUERY_DB, {}, "");
+    DMS_MSG *answer = nullptr;
+    ASSERT_EQ(CMF_CreateMsg(request.get(), 3, &answer), 0u);
+    Msg owner(answer);
+    CFG_DBG_QUERY_DB_INFO query{.uiDbKind = CFG_CONFIG_DATA_RUNNING, .uiQueryType = CFG_QUERY_TABLE_LIST};
+    uint32_t done = 0;
+    const auto role = std::exchange(Local()->stBackupCb.HaRole, CFG_HA_ROLE_STANDBY);
+    CMF_SetSystemDataBatchBakEndState(0);
+    EXPECT_EQ(CFG_DBG_DbgQueryDbProc(&query, &done, Local(), answer), 0u);
+    Local()->stBackupCb.HaRole = role;
+    EXPECT_EQ(done, 1u);
+    ASSERT_EQ(CMF_GetInfoCodeNum(answer), 1u);
+    EXPECT_EQ(CMF_GetInfoCodeID(CMF_GetInfoCodeHandle(answer, 0)), 78u);
 }
 
 // The base database is copied for one session at a time, and the copy goes with the query.
