@@ -8,6 +8,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/perf_trace.h"
+#include "restore/translation_task.h"
 
 namespace
 {
@@ -22,6 +23,7 @@ constexpr uint32_t BUILDRUN_CLASS = 0x0815211D;
 struct InnerItems {
     const char *szInit, *szAtom, *szSend;
 };
+constexpr InnerItems PLAIN_ITEMS = {"InnerInitMsg", "InnerAddAton", "InnerCMF_SndMsg"};
 
 // A terminal response addressed back to the request's sender.
 uint32_t NewResponse(const DMS_MSG *pstReq, const CFG_LOCAL_DATA *pstLocal, Msg &rsp)
@@ -46,9 +48,9 @@ void LeaveOut(DMS_MSG *pstMsg, uint32_t uiFields, CFG_LOCAL_DATA *pstLocal)
     memcpy(static_cast<void *>(pstAtom + 1), &uiGiven, sizeof(uiGiven));
 }
 
-uint32_t SendInnerConfig(uint32_t uiTransNo, const CFG_INNER_ATOM_DESC &stDesc, const void *pvSessionBlock,
-                         uint32_t uiLen, const void *pvRec, uint32_t uiVrID, const InnerItems &stItems,
-                         CFG_LOCAL_DATA *pstLocal)
+uint32_t SendInnerConfig(uint32_t uiReceiver, uint32_t uiTransNo, const CFG_INNER_ATOM_DESC &stDesc,
+                         const void *pvSessionBlock, uint32_t uiLen, const void *pvRec, uint32_t uiVrID,
+                         const InnerItems &stItems, CFG_LOCAL_DATA *pstLocal)
 {
     DMS_MSG *pstMsg = nullptr;
     if (uint32_t uiRet = CMF_CreateInitMsg(CFG_APPCFGI_INNER_CONFIG, pstLocal->ThisCid, &pstMsg))
@@ -70,7 +72,7 @@ uint32_t SendInnerConfig(uint32_t uiTransNo, const CFG_INNER_ATOM_DESC &stDesc, 
     if (uiRet)
         return Fail(uiRet, stItems.szAtom);
     LeaveOut(pstMsg, stDesc.uiLeftOut, pstLocal);
-    if (uint32_t uiSendRet = CMF_SndMsg(pstLocal->ThisCid, msg.release()))
+    if (uint32_t uiSendRet = CMF_SndMsg(uiReceiver, msg.release()))
         return Fail(uiSendRet, stItems.szSend);
     CFG_DEBUG("Send a inner config to CFG, ClassID = 0x%08x, OpCode = %u\r\n", stDesc.uiClassId, stDesc.usOpCode);
     return CFG_OK;
@@ -287,15 +289,26 @@ uint32_t CFG_MakeAndSendInnerConfigMsg(uint32_t uiTransNo, uint16_t usOpCode, ui
                                        const void *pvRec, uint32_t uiFieldNum, uint32_t uiVrID,
                                        CFG_LOCAL_DATA *pstLocal)
 {
-    return SendInnerConfig(uiTransNo, {usOpCode, uiClassId, uiFieldNum}, nullptr, uiLen, pvRec, uiVrID,
-                           {"InnerInitMsg", "InnerAddAton", "InnerCMF_SndMsg"}, pstLocal);
+    return SendInnerConfig(pstLocal->ThisCid, uiTransNo, {usOpCode, uiClassId, uiFieldNum}, nullptr, uiLen, pvRec,
+                           uiVrID, PLAIN_ITEMS, pstLocal);
+}
+
+uint32_t CFG_SendCfg2dbInnerConfigMsg(uint32_t uiTransNo, uint16_t usOper, uint32_t uiClassId, uint32_t uiLen,
+                                      const void *pvData, uint32_t uiAtomPara, uint32_t uiVrID,
+                                      CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiReceiver = 0;
+    if (uint32_t uiRet = CMF_GetCFGPid(0, 0, &uiReceiver))
+        return Fail(uiRet, "cfgPid");
+    return SendInnerConfig(uiReceiver, uiTransNo, {usOper, uiClassId, uiAtomPara}, nullptr, uiLen, pvData, uiVrID,
+                           PLAIN_ITEMS, pstLocal);
 }
 
 uint32_t CFG_MakeAndSendInnerConfigMsgExtend(uint32_t uiTransNo, const CFG_INNER_ATOM_DESC *pstDesc,
                                              const void *pvSessionBlock, uint32_t uiLen, const void *pvRec,
                                              uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    return SendInnerConfig(uiTransNo, *pstDesc, pvSessionBlock, uiLen, pvRec, uiVrID,
+    return SendInnerConfig(pstLocal->ThisCid, uiTransNo, *pstDesc, pvSessionBlock, uiLen, pvRec, uiVrID,
                            {"EInitMsg", "AddAtom", "ECMF_SndMsg"}, pstLocal);
 }
 

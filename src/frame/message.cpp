@@ -1,6 +1,7 @@
 #include "frame/message.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "commit/local.h"
@@ -358,9 +359,11 @@ uint32_t CFG_AllocMsgTransID(CFG_LOCAL_DATA *pstLocal, uint32_t *puiTransNo)
 {
     if (!pstLocal || !puiTransNo)
         return Fail(CFG_ERR_PARA_NULLPTR, "AllocMsgTransID");
-    if (++pstLocal->MsgTrsID == CFG_TRANS_NONE)
-        pstLocal->MsgTrsID = 0;
-    *puiTransNo = pstLocal->MsgTrsID;
+    const std::atomic_ref uiLast(pstLocal->MsgTrsID); // the task that waits for a translation takes numbers, too
+    uint32_t uiOld = uiLast.load();
+    do
+        *puiTransNo = uiOld + 1 == CFG_TRANS_NONE ? 0 : uiOld + 1;
+    while (!uiLast.compare_exchange_weak(uiOld, *puiTransNo));
     return CFG_OK;
 }
 

@@ -2,7 +2,7 @@
 // is its exchange with the outside: which files come in and go out, and the status file that
 // the asking side reads.
 //
-// Paths have 256 bytes. Outside translation mode the functions without a path do nothing.
+// Paths have 256 bytes. Only a translator copies files.
 #pragma once
 #include "cfg.h"
 
@@ -40,7 +40,7 @@ uint32_t CFG_CopyTransEnvFile(void);
 uint32_t CFG_CopyCfg2DBStatusFile(uint32_t uiOut); // 0 in, 1 out
 uint32_t CFG_CopyCfgTransDatFileEx(void);
 
-// Paths. uiLen is the longest text that szPath takes.
+// Paths. uiLen is the size of szPath.
 uint32_t CFG_MakeRelFullPath(const char *szName, const char *szDir, char *szPath);
 uint32_t CFG_MakeFullPath(const char *szName, const char *szDir, char *szPath, uint32_t uiLen,
                           CFG_LOCAL_DATA *pstLocal);
