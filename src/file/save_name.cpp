@@ -148,9 +148,9 @@ uint32_t CFG_SetSaveContextFileNameAndPath(CFG_SAVE_CONTEXT *pstSave, const char
     if (CFG_IsDatFile(szFileName, pstLocal) && pstLocal->stPolicy.ucDatContent != OBJECT_FOR_DAT) {
         pstSave->ucDatTarget = 1;
         pstSave->ucSaveRelDb = 1;
-        if (DMF_IsCfgTransMode())
-            return CFG_GetCfgTransSaveTmpFullFile(pstSave->aucTmpFileName, pstLocal);
-        return Join(pstSave->aucTmpFileName, pstSave->szTmpDir, MAIN_FILE_OF_DAT);
+        if (uint32_t uiRet = Join(pstSave->aucTmpFileName, pstSave->szTmpDir, MAIN_FILE_OF_DAT))
+            return uiRet;
+        return DMF_IsCfgTransMode() ? CFG_GetCfgTransSaveTmpFullFile(pstSave->aucTmpFileName, pstLocal) : CFG_OK;
     }
     const char *szName = CMF_GetFileNameFromPath(szFileName);
     return szName ? Join(pstSave->aucTmpFileName, pstSave->szTmpDir, szName)
