@@ -462,10 +462,10 @@ uint32_t CFG_Bakevt_CfgBackupFilesCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_L
     const CFG_AUTOBAK_LOCAL_CB &stBackup = pstAutoSave->stLocalBackup;
     for (const CFG_AUTOBAK_FILE_NODE &stNode : ListOf<CFG_AUTOBAK_FILE_NODE>(stBackup.stFileList)) {
         CFG_BAK_FILE_REC stFile = NewBakFile(0, pstLocal);
-        snprintf(stFile.acFileRelPath, sizeof(stFile.acFileRelPath), "home/$_autobackup/autosave_%.23s.%.7s",
-                 stNode.stRec.szTime, stBackup.FilePostfix);
+        // By the name it was given: the settings may name new ones differently by now.
+        snprintf(stFile.acFileRelPath, sizeof(stFile.acFileRelPath), "%s%s", CFG_AUTOBAK_DIR, stNode.stRec.szFileName);
         const uint32_t uiRet =
-            CFG_AutoBakLoc_GetFileNameByFileTime(stFile.acFileAbsPath, stNode.stRec.szTime, pstLocal);
+            CFG_AutoBakLoc_GetBackupFileFullName(stNode.stRec.szFileName, stFile.acFileAbsPath, pstLocal);
         if (uint32_t uiAppendRet = AppendLocalBackup(pstTrans, stFile, uiRet, pstLocal))
             return uiAppendRet;
     }

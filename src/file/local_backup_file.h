@@ -54,15 +54,15 @@ uint32_t CFG_AutoBakLoc_AgeOneFileNode(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCA
 uint32_t CFG_AutoBakLoc_SaveToMngFile(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_AutoBakLoc_DeleteFile(const char *szName, CFG_LOCAL_DATA *pstLocal);
 CFG_AUTOBAK_FILE_NODE *CFG_AutoBakLoc_GetFileNodeByFileName(const char *szName, CFG_LOCAL_DATA *pstLocal);
-CFG_AUTOBAK_FILE_NODE *CFG_AutoBakLoc_GetLastNode(CFG_LOCAL_DATA *pstLocal);
-bool CFG_AutoBakLoc_HasSameFileName(const char *szTime, CFG_LOCAL_DATA *pstLocal);
+CFG_AUTOBAK_FILE_NODE *CFG_AutoBakLoc_GetLastNode(const CFG_AUTOBAK_LOCAL_CB *pstBackup); // null: no backup yet
+bool CFG_AutoBakLoc_HasSameFileName(const CFG_AUTOBAK_LOCAL_CB *pstBackup, const char *szTime);
 
 // A backup that equals the one before is dropped. Heading comments don't count.
 bool CFG_AutoBakLoc_CheckBakFileCrcSame(CFG_AUTOBAK_LOCAL_CB *pstBackup, const char *szPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_AutoBakLoc_BakFileCrcSameProc(CFG_AUTOBAK_LOCAL_CB *pstBackup, const char *szPath,
                                            CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_AutoBakLoc_GetZipCfgFileCRC(const char *szZip, uint32_t *puiCrc, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_AutoBakLoc_CalcBackupFileCRCCode(const char *szPath, uint32_t *puiCrc);
+uint32_t CFG_AutoBakLoc_CalcBackupFileCRCCode(const char *szPath, uint32_t *puiCrc); // continues from *puiCrc
 uint32_t CFG_AutoBakLoc_CalcCRCCode(uint8_t *pucBuf, uint32_t uiLen, int32_t iFile, uint32_t *puiCrc);
 
 // Copies in the second area.
