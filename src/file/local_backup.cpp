@@ -15,8 +15,8 @@ namespace
 {
 
 constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-constexpr uint32_t CLASS_TABLE = 0x18150F88; // of the running database
-constexpr uint8_t FIELD_VS = 1;
+constexpr uint32_t CLASS_TABLE = 0x18150F88;                         // of the running database
+constexpr CMF_DB_FIELDS FIELDS{10, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}}; // what CFG_AUTOBAK_LOCAL_REC holds
 constexpr uint32_t DAY_SECONDS = 86400, TICK_SECONDS = 60;
 constexpr uint32_t DEFAULT_CPU_LIMIT = 50; // nobody has set one for automatic saves
 constexpr uint32_t LOG_BACKUP_FAILED = 0x081510D6;
@@ -226,10 +226,10 @@ uint32_t CFG_AutoBakLoc_SetAutoBackupLocalVal(uint32_t uiVrID, CFG_LOCAL_DATA *p
         return uiRet;
     CFG_AUTOBAK_LOCAL_REC stRec{};
     CMF_DB_CONDS stConds{.usNum = 1};
-    stConds.astCond[0].ucFieldId = FIELD_VS;
+    stConds.astCond[0].ucFieldId = FIELDS.aucField[0];
     memcpy(stConds.astCond[0].aucValue, &uiVrID, sizeof(uiVrID));
     CMF_DB_RECBUF stBuf{.usRecNum = 1, .uiBufLen = sizeof(stRec), .pucBuf = reinterpret_cast<uint8_t *>(&stRec)};
-    if (uint32_t uiRet = CMF_TPC_SelectFirstRec(CFG_DB_NONE, uiDbId, usTblId, &stConds, nullptr, &stBuf))
+    if (uint32_t uiRet = CMF_TPC_SelectFirstRec(CFG_DB_NONE, uiDbId, usTblId, &stConds, &FIELDS, &stBuf))
         return Fail(uiRet, "SelectFirstRec");
     return CFG_AutoBakLoc_AutoBackupLocalSetValue(&pstAutoSave->stLocalBackup, &stRec, pstLocal);
 }
