@@ -3,7 +3,9 @@
 #include <string>
 #include <vector>
 
+#include "file/automatic_save.h"
 #include "file/operation_file.h"
+#include "file/periodic_backup.h"
 #include "file/save.h"
 #include "frame/app_context.h"
 #include "frame/application_message.h"
@@ -44,6 +46,14 @@ protected:
         onMessage = [this](DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal) {
             return Take(pstMsg) ? CFG_OK : CFG_CompMsgProc(pstMsg, pstLocal);
         };
+    }
+
+    // What still runs goes with the domain.
+    void TearDown() override
+    {
+        CFG_DestroyAutoSaveCB(&Settings(), pstLocal);
+        CFG_InitBackupServerCB(&pstDomain->stCycleBackup, pstLocal);
+        ComponentTest::TearDown();
     }
 
     CFG_AUTOSAVE_CB &Settings() const { return pstDomain->stAutoSave; }
