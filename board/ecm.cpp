@@ -296,10 +296,13 @@ private:
         const uint16_t session = CMF_GetSessionID(request.get());
         message::View view(request.get());
         std::vector<uint8_t> record(info.uiRecLen);
+        uint32_t meant = 0; // of the first 32 fields, as the bits of an atom
         for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
             model::CommandField given{};
-            if (const uint8_t *value = model::FindInCommand(view.Byte(view.FirstBlock()), field.usFid, given))
+            if (const uint8_t *value = model::FindInCommand(view.Byte(view.FirstBlock()), field.usFid, given)) {
                 memcpy(&record[field.uiOffset], value, std::min(given.length, field.usLen));
+                meant |= field.usFid <= 32 ? 1u << (field.usFid - 1) : 0;
+            }
         }
         uint32_t ls = 0, vs = 0;
         DEP_SessionGetDomainIDBySessId(session, &ls, &vs, nullptr);
@@ -312,6 +315,8 @@ private:
             CMF_SetLRID(order.get(), ls);
             CMF_SetVRID(order.get(), vs);
             CMF_AddAtom(order.get(), DO_IT, info.uiCid, info.uiRecLen, record.data(), info.usFieldNum);
+            message::View atoms(order.get());
+            atoms.Set(atoms.FirstBlock() + sizeof(CMF_ATOM), meant);
         }
         Question question = Ask(PLT_CFG_PID, std::move(order));
         question.OnProgress([&] { StillWorking(*request); });

@@ -220,13 +220,16 @@ uint32_t CFG_StartQvOptExecMtnTrans(CFG_QVCM_CB *pstQvcm, const uint32_t *puiRec
     return CFG_OK;
 }
 
-void CFG_QvOptExecMtnTransFree(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+void CFG_QvOptExecMtnTransFree(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
     const Block<InnerDomain> domain(static_cast<InnerDomain *>(pvPrivate));
     CFG_QVCM_CB *pstQvcm = domain ? CFG_QVCM_GetQvcmCB(domain->uiLrID, domain->uiVrID, pstLocal) : nullptr;
     if (!pstQvcm)
         return;
     pstQvcm->uiSubTransId = CFG_QVCM_TRANS_NONE;
+    // It was refused or cancelled before its first step: nobody else would end it.
+    if (pstQvcm->usOptSubStatus == CFG_QVCM_STEP_STARTED && pstQvcm->uiAppTransId == CFG_QVCM_TRANS_NONE)
+        CFG_QVCM_QvOptExecEnd(pstQvcm, uiRet ? uiRet : uint32_t{CFG_ERR_OPERATION_CANCELED}, ppstRsp, pstLocal);
     if (uint32_t uiEndRet = CFG_QvCfgOperExecEndFsmHandle(pstQvcm, pstQvcm->uiPrevRowStatus, uiRet, pstLocal))
         Fail(uiEndRet, "OperExecEnd");
     if (pstQvcm->stEntry.DestroyType == 1)

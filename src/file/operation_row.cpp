@@ -297,6 +297,10 @@ uint32_t CFG_QVCM_QvCfgOptTblNotInSrvOnActive(void *pvQvcm, void *pvArg, void *p
         return CFG_ERR_OP_TYPE_INVALID;
     if (CountFields(call.pstAtom) != CANCEL_FIELDS)
         return CFG_ERR_PARA_INVALID;
+    // Its steps end now: the cancel that the execution is sent may come too late for them.
+    if (stQvcm.uiAppTransId != CFG_QVCM_TRANS_NONE)
+        CFG_AppTransSchduler(stQvcm.usAppSessionId, stQvcm.uiAppTransId, CFG_APP_EVT_CANCEL, CFG_OK, nullptr,
+                             call.pstLocal);
     if (stQvcm.uiSubTransId != CFG_QVCM_TRANS_NONE)
         CFG_TerminateSubTrans(stQvcm.uiSubTransId, CFG_ERR_OPERATION_CANCELED, call.pstLocal);
     stQvcm.stEntry.RowStatus = CFG_QVCM_ROW_NOT_IN_SERVICE;

@@ -4,7 +4,7 @@
 
 #include "debug/alarm_action.h"
 #include "file/integrity.h"
-#include "file/operation_row.h"
+#include "file/operation_run.h"
 #include "file/unsaved_alarm.h"
 #include "frame/app_context.h"
 #include "frame/application_message.h"
@@ -489,13 +489,23 @@ uint32_t CFG_OnActionSetChgInfoTime(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
 
 void CFG_AppTransQvCfgOptExecFree(void *, CFG_LOCAL_DATA *) {}
 
+// The station may have taken the operation back while this request was on its way.
+static bool IsWaitingForStart(const CFG_QVCM_CB &stQvcm)
+{
+    return stQvcm.usOptSubStatus == CFG_QVCM_STEP_STARTED && stQvcm.uiSubTransId != CFG_QVCM_TRANS_NONE &&
+           stQvcm.uiAppTransId == CFG_QVCM_TRANS_NONE;
+}
+
 uint32_t CFG_ActionQvCfgOptExecProc(DMS_MSG *pstReq, CMF_ATOM *, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     const uint32_t uiLrID = CMF_GetLRID(pstReq), uiVrID = CMF_GetVRID(pstReq);
     uint32_t uiTransNo = 0;
     CFG_DEBUG("CFG receive a QvCfgOptExec msg, LSId:%d, VSId:%d.\r\n", uiLrID, uiVrID);
-    if (!CFG_QVCM_GetQvcmCB(uiLrID, uiVrID, pstLocal))
+    const CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(uiLrID, uiVrID, pstLocal);
+    if (!pstQvcm)
         return Fail(CFG_ERR_PARA_INVALID, "GetQvcmCB");
+    if (!IsWaitingForStart(*pstQvcm))
+        return Fail(CFG_ERR_OPERATION_CANCELED, "QvCfgOptExec");
     if (uint32_t uiRet = CFG_AllocMsgTransID(pstLocal, &uiTransNo))
         return Fail(uiRet, "AllocMsgTransID");
     const uint16_t usSessionId = CMF_GetSessionID(pstReq);

@@ -236,7 +236,6 @@ TEST_F(Operations, ARowIsFilledInSteps)
     Next(CFG_ACTION_SAVE);
     EXPECT_EQ(SetStatus(CFG_QVCM_ROW_NOT_IN_SERVICE, Fields({1, 9, 2, 3})), CFG_ERR_PARA_INVALID);
     EXPECT_EQ(SetStatus(CFG_QVCM_ROW_NOT_IN_SERVICE, Fields({1, 9, 2, 3, 4})), CFG_OK);
-    CFG_AppTransSchduler(Block().usAppSessionId, Block().uiAppTransId, CFG_APP_EVT_CANCEL, CFG_OK, nullptr, pstLocal);
     EXPECT_EQ(State(), 20u);
     EXPECT_EQ(SetStatus(CFG_QVCM_ROW_DESTROY), CFG_OK);
     EXPECT_EQ(Block().stEntry.Index, 0u);

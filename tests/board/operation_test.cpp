@@ -1,0 +1,123 @@
+// A management station has the board save its configuration, or send it away.
+#include "board/configuration_file.h"
+#include "file/backup_recover.h"
+#include "file/operation_result.h"
+#include "file/operation_run.h"
+#include "platform/depository/session.h"
+#include "query/action.h"
+#include "query/operation_display.h"
+#include "session/startup_lock.h"
+#include "tests/fixture/board.h"
+
+using testing::HasSubstr;
+
+namespace
+{
+
+class OperationScenario : public BoardScenario
+{
+protected:
+    static constexpr uint32_t MINUTE = 60000;
+
+    template <class Rec> static board::Bytes BytesOf(const Rec &record)
+    {
+        return {reinterpret_cast<const uint8_t *>(&record), sizeof record};
+    }
+    template <class Rec> uint32_t Act(User &user, uint32_t classId, const Rec &record, uint32_t fields, uint32_t meant)
+    {
+        return Ask(user.Session().Act(classId, BytesOf(record), fields, meant), MINUTE).result;
+    }
+    static constexpr uint32_t INDEX_TYPE_FILE_STATUS = 0x10B, FIVE_FIELDS = 0x10F;
+    static CFG_QVCM_OPT_ENTRY SaveRow(User &user)
+    {
+        CFG_QVCM_OPT_ENTRY row{};
+        row.Index = 1;
+        row.Type = CFG_QVCM_RUN2STARTUP;
+        row.Protocol = 1;
+        row.RowStatus = CFG_QVCM_ROW_CREATE_AND_GO;
+        row.uiChannelId = DEP_GetSessionCB(user.Id())->uiChannelID;
+        strcpy(row.FileName, "station.cfg");
+        return row;
+    }
+    uint32_t Set(User &user, const CFG_QVCM_OPT_ENTRY &row, uint32_t meant)
+    {
+        return Act(user, CFG_CLASS_QVCM_OPT, row, 21, meant);
+    }
+    // The result of a question that is asked while others go on.
+    static board::Task<uint32_t> Result(board::Asker::Question &question)
+    {
+        const board::Reply reply = co_await question;
+        co_return reply.result;
+    }
+    const CFG_QVCM_CB &Block() const { return *CFG_QVCM_GetQvcmCB(Local()->uiLrID, 0, Local()); }
+    // The state in which the running operation ends.
+    uint32_t End()
+    {
+        EXPECT_TRUE(Run([this] { return Block().usOptSubStatus == CFG_QVCM_STEP_FINISHED; }, 10 * MINUTE));
+        const auto *result = reinterpret_cast<CFG_QVCM_RSLT_NODE *>(PLT_ListLast(&Block().stResultList));
+        return result ? result->stRslt.stResult.uiState : 0;
+    }
+};
+
+TEST_F(OperationScenario, AStationSavesTheConfiguration)
+{
+    User user(*this);
+    EXPECT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    ASSERT_EQ(Set(user, SaveRow(user), INDEX_TYPE_FILE_STATUS), 0u);
+    EXPECT_EQ(End(), CFG_QVCM_STATE_SUCCESS);
+    std::string text;
+    board::ReadTextFile("home/station.cfg", text);
+    EXPECT_THAT(text, HasSubstr("mtu 9100"));
+    CFG_STARTUP_LOCK *lock = nullptr;
+    ASSERT_EQ(CFG_WhoLockStartupFile(Local()->uiLrID, 0, Local(), &lock), 0u);
+    EXPECT_EQ(lock->usOperSsnID, CFG_SESSION_NONE);
+    EXPECT_TRUE(Run([this] { return Block().uiSubTransId == CFG_QVCM_TRANS_NONE; }, MINUTE));
+}
+
+// It may do so at any time, also before the operation has taken its first step.
+TEST_F(OperationScenario, AStationCancelsItsSave)
+{
+    User user(*this);
+    uint32_t cancelled = 0;
+    for (uint32_t steps = 0, result = 20; result == 20; ++steps, ++cancelled) {
+        CFG_QVCM_OPT_ENTRY row = SaveRow(user);
+        auto request = user.Session().Act(CFG_CLASS_QVCM_OPT, BytesOf(row), 21, INDEX_TYPE_FILE_STATUS);
+        auto created = Result(request);
+        for (uint32_t step = 0; step < steps; ++step)
+            PLT_Step();
+        row.RowStatus = CFG_QVCM_ROW_NOT_IN_SERVICE;
+        EXPECT_EQ(Set(user, row, FIVE_FIELDS), 0u) << steps;
+        EXPECT_EQ(Wait(std::move(created), MINUTE), 0u);
+        result = End();
+        EXPECT_TRUE(result == 20 || result == CFG_QVCM_STATE_SUCCESS) << steps << " " << result;
+        row.RowStatus = CFG_QVCM_ROW_DESTROY;
+        EXPECT_EQ(Set(user, row, INDEX_TYPE_FILE_STATUS), 0u);
+    }
+    EXPECT_GT(cancelled, 10u);
+    EXPECT_EQ(Set(user, SaveRow(user), INDEX_TYPE_FILE_STATUS), 0u);
+    EXPECT_EQ(End(), CFG_QVCM_STATE_SUCCESS);
+}
+
+// This board has nobody who transfers files.
+TEST_F(OperationScenario, ABackupThatCannotBeSentLeavesNothingBehind)
+{
+    User user(*this);
+    CFG_BAKRCOV_REC request{};
+    request.OperIndex = 1;
+    request.OperType = 1;
+    request.TransType = 3;
+    request.ServerIp.aucAddr[0] = 10;
+    strcpy(request.FileName, "lab.zip");
+    strcpy(request.UserName, "station");
+    strcpy(request.Password, "secret");
+    constexpr uint32_t FIRST_SEVEN = 0x7F;
+    ASSERT_EQ(Act(user, CFG_ACTION_BAK_RECOVER, request, 13, FIRST_SEVEN), 0u);
+    EXPECT_GT(End(), CFG_QVCM_STATE_SUCCESS);
+    EXPECT_TRUE(Run([this] { return Block().stEntry.Index == 0; }, MINUTE));
+    char path[256] = "";
+    ASSERT_EQ(CFG_MakeStartupFullPath(Local()->uiLrID, 0, "qvRun2Net.sys", path, Local()), 0u);
+    EXPECT_FALSE(KEL_VFS_IsFileExist(path));
+}
+
+} // namespace
