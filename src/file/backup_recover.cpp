@@ -46,11 +46,6 @@ const CFG_BAKRCOV_REC &RecOf(const void *pvRec)
     return *static_cast<const CFG_BAKRCOV_REC *>(pvRec);
 }
 
-template <size_t N> std::string_view TextOf(const char (&acField)[N])
-{
-    return {acField, strnlen(acField, N)};
-}
-
 bool IsDisplayText(std::string_view text)
 {
     return !text.empty() && CFG_CheckDisplayString(text.data(), static_cast<uint32_t>(text.size())) == CFG_OK;
@@ -61,14 +56,6 @@ uint32_t Ipv4Of(const CFG_BAKRCOV_ADDR &stAddr)
     uint32_t uiIpv4 = 0;
     memcpy(&uiIpv4, stAddr.aucAddr, sizeof(uiIpv4));
     return uiIpv4;
-}
-
-template <size_t To, size_t From>
-uint32_t Copy(char (&szTo)[To], const char (&acFrom)[From], const char *szItem,
-              std::source_location at = std::source_location::current())
-{
-    const uint32_t uiRet = CopyField(szTo, acFrom);
-    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
 }
 
 // What the request has left open must not look as if it had been set to nothing: most columns
@@ -132,7 +119,7 @@ uint32_t CFG_BAKRCOV_FileNameSet(uint32_t uiLrID, uint32_t uiVrID, CFG_QVCM_OPT_
         return CFG_INFO_BAKRCOV_FILENAME;
     if (stRec.TransType == CFG_TRANSFER_ZFTP && name.size() > STATION_NAME_MOST)
         return CFG_INFO_BAKRCOV_NAME_TOO_LONG;
-    return Copy(pstRow->FileName, stRec.FileName, "FileName");
+    return CopyField(pstRow->FileName, stRec.FileName, "FileName");
 }
 
 uint32_t CFG_BAKRCOV_TransTypeSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, const void *pvRec, CFG_LOCAL_DATA *)
@@ -165,21 +152,21 @@ uint32_t CFG_BAKRCOV_UserNameSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow,
 {
     if (!IsDisplayText(TextOf(RecOf(pvRec).UserName)))
         return CFG_ERR_PARA_INVALID;
-    return Copy(pstRow->UserName, RecOf(pvRec).UserName, "UserName");
+    return CopyField(pstRow->UserName, RecOf(pvRec).UserName, "UserName");
 }
 
 uint32_t CFG_BAKRCOV_PasswordSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, const void *pvRec, CFG_LOCAL_DATA *)
 {
     if (!*RecOf(pvRec).Password)
         return CFG_ERR_PARA_INVALID;
-    return Copy(pstRow->PassWd, RecOf(pvRec).Password, "Password");
+    return CopyField(pstRow->PassWd, RecOf(pvRec).Password, "Password");
 }
 
 uint32_t CFG_BAKRCOV_VpnInstNameSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, const void *pvRec, CFG_LOCAL_DATA *)
 {
     if (!IsDisplayText(TextOf(RecOf(pvRec).VpnInstName)))
         return CFG_ERR_PARA_INVALID;
-    return Copy(pstRow->VpnName, RecOf(pvRec).VpnInstName, "VpnInstName");
+    return CopyField(pstRow->VpnName, RecOf(pvRec).VpnInstName, "VpnInstName");
 }
 
 uint32_t CFG_BAKRCOV_PortSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, const void *pvRec, CFG_LOCAL_DATA *)
@@ -195,7 +182,7 @@ uint32_t CFG_BAKRCOV_UrlSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, cons
 {
     if (!IsDisplayText(TextOf(RecOf(pvRec).Url)))
         return CFG_ERR_PARA_INVALID;
-    Copy(pstRow->acUrl, RecOf(pvRec).Url, "Url"); // without a URL the row is refused as a whole
+    CopyField(pstRow->acUrl, RecOf(pvRec).Url, "Url"); // without a URL the row is refused as a whole
     return CFG_OK;
 }
 
@@ -217,7 +204,7 @@ uint32_t CFG_BAKRCOV_SourceIfNameSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pst
 {
     if (!*RecOf(pvRec).SourceIfName)
         return CFG_ERR_PARA_INVALID;
-    return Copy(pstRow->SrcIntf, RecOf(pvRec).SourceIfName, "SourceIfName");
+    return CopyField(pstRow->SrcIntf, RecOf(pvRec).SourceIfName, "SourceIfName");
 }
 
 // ---- The request -------------------------------------------------------------------------------------

@@ -30,22 +30,9 @@ bool IsWithoutServer(const void *pvRec)
     return RowOf(pvRec).Protocol == CFG_TRANSFER_ZFTP;
 }
 
-template <size_t N> std::string_view TextOf(const char (&acField)[N])
-{
-    return {acField, strnlen(acField, N)};
-}
-
 bool IsAddress(uint32_t uiIpv4)
 {
     return uiIpv4 != 0 && uiIpv4 != IP_BROADCAST;
-}
-
-template <size_t To, size_t From>
-uint32_t Copy(char (&szTo)[To], const char (&acFrom)[From], const char *szItem,
-              std::source_location at = std::source_location::current())
-{
-    const uint32_t uiRet = CopyField(szTo, acFrom);
-    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
 }
 
 } // namespace
@@ -99,7 +86,7 @@ uint32_t CFG_QVCM_QvCfgOptTblFileNameSet(uint32_t uiLrID, uint32_t uiVrID, CFG_Q
     if (name.size() == sizeof(stRec.FileName) || (stRec.Type == CFG_QVCM_RUN2STARTUP && name.size() > NAME_MOST) ||
         !IsTransferableName(uiLrID, uiVrID, name, pstLocal))
         return CFG_ERR_FILENAME_INVALID;
-    return Copy(pstRow->FileName, stRec.FileName, "FileName");
+    return CopyField(pstRow->FileName, stRec.FileName, "FileName");
 }
 
 uint32_t CFG_QVCM_QvCfgOptTblServIpAddrSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, const void *pvRec,
@@ -111,7 +98,7 @@ uint32_t CFG_QVCM_QvCfgOptTblServIpAddrSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTR
     if (stRec.uiServAddrType != ADDR_IPV6 && !IsAddress(stRec.ServIpAddr))
         return CFG_ERR_PARA_INVALID;
     pstRow->ServIpAddr = stRec.ServIpAddr;
-    return Copy(pstRow->szServIpv6, stRec.szServIpv6, "ServIpv6");
+    return CopyField(pstRow->szServIpv6, stRec.szServIpv6, "ServIpv6");
 }
 
 uint32_t CFG_QVCM_QvCfgOptTblUserNameSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, const void *pvRec,
@@ -120,7 +107,7 @@ uint32_t CFG_QVCM_QvCfgOptTblUserNameSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY 
     const std::string_view name = TextOf(RowOf(pvRec).UserName);
     if (name.empty() || CFG_CheckDisplayString(name.data(), static_cast<uint32_t>(name.size())))
         return CFG_ERR_PARA_INVALID;
-    return Copy(pstRow->UserName, RowOf(pvRec).UserName, "UserName");
+    return CopyField(pstRow->UserName, RowOf(pvRec).UserName, "UserName");
 }
 
 uint32_t CFG_QVCM_QvCfgOptTblPassWdSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, const void *pvRec,
@@ -130,7 +117,7 @@ uint32_t CFG_QVCM_QvCfgOptTblPassWdSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *p
         return CFG_OK;
     if (!*RowOf(pvRec).PassWd)
         return CFG_ERR_PARA_INVALID;
-    return Copy(pstRow->PassWd, RowOf(pvRec).PassWd, "PassWd");
+    return CopyField(pstRow->PassWd, RowOf(pvRec).PassWd, "PassWd");
 }
 
 uint32_t CFG_QVCM_QvCfgOptTblEndTrapSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, const void *pvRec,
@@ -178,7 +165,7 @@ uint32_t CFG_QVCM_QvCfgOptTblSrcIntfSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *
         return CFG_OK;
     if (!*RowOf(pvRec).SrcIntf)
         return CFG_ERR_PARA_INVALID;
-    return Copy(pstRow->SrcIntf, RowOf(pvRec).SrcIntf, "SrcIntf");
+    return CopyField(pstRow->SrcIntf, RowOf(pvRec).SrcIntf, "SrcIntf");
 }
 
 uint32_t CFG_QVCM_QvCfgOptTblOperOnErrorSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, const void *pvRec,
@@ -194,7 +181,7 @@ uint32_t CFG_QVCM_QvCfgOptTblOperOnErrorSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENT
 uint32_t CFG_QVCM_QvCfgOptTblVpnNameSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, const void *pvRec,
                                         CFG_LOCAL_DATA *)
 {
-    return Copy(pstRow->VpnName, RowOf(pvRec).VpnName, "VpnName");
+    return CopyField(pstRow->VpnName, RowOf(pvRec).VpnName, "VpnName");
 }
 
 uint32_t CFG_QVCM_QvCfgOptTblDestroyTypeSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, const void *pvRec,

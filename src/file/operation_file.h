@@ -1,5 +1,7 @@
 // File transfers: the record that describes one, and the temporary files around it.
 #pragma once
+#include <string_view>
+
 #include "cfg.h"
 #include "file/domain.h"
 #include "frame/failure.h"
@@ -70,6 +72,21 @@ template <size_t To, size_t From> uint32_t CopyField(char (&szTo)[To], const cha
     memcpy(szTo, acFrom, ulLen);
     szTo[ulLen] = '\0';
     return CFG_OK;
+}
+
+// The same, with a failure reported.
+template <size_t To, size_t From>
+uint32_t CopyField(char (&szTo)[To], const char (&acFrom)[From], const char *szItem,
+                   std::source_location at = std::source_location::current())
+{
+    const uint32_t uiRet = CopyField(szTo, acFrom);
+    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
+}
+
+// What such a field holds.
+template <size_t N> std::string_view TextOf(const char (&acField)[N])
+{
+    return {acField, strnlen(acField, N)};
 }
 
 // Where a station puts or takes a file of this name (256 bytes). A name that leads out of the folder is
