@@ -16,6 +16,8 @@ namespace
 
 // The database types that values of a data type are stored as.
 enum Stored : uint32_t { TEXT = 7, BLOCK = 8, U8 = 9, U16 = 10, U32 = 11, IPV4 = 16, IPV6 = 22, DATE_TIME = 24 };
+// A block that has a form of its own: an address of either family.
+constexpr uint32_t ADDRESS = 0x100 | BLOCK, DATABASE_TYPE = 0xFF;
 
 struct Type {
     uint32_t stored;
@@ -49,6 +51,11 @@ struct __attribute__((packed)) DateTime {
     uint8_t month, day, hour, minute, second;
 };
 
+struct __attribute__((packed)) Address {
+    uint32_t ipv4; // host order, as everywhere
+    uint8_t ipv6[16], isIpv6;
+};
+
 // Bytes of a value; 0: any number.
 uint32_t LengthOf(uint32_t stored)
 {
@@ -64,6 +71,8 @@ uint32_t LengthOf(uint32_t stored)
         return 16;
     case DATE_TIME:
         return sizeof(DateTime);
+    case ADDRESS:
+        return sizeof(Address);
     default:
         return 0;
     }
@@ -100,6 +109,9 @@ std::string Format(uint32_t stored, const uint8_t *value, uint32_t length)
     case IPV6:
         inet_ntop(AF_INET6, value, text, sizeof text);
         return text;
+    case ADDRESS:
+        return value[offsetof(Address, isIpv6)] ? Format(IPV6, value + offsetof(Address, ipv6), 16)
+                                                : Format(IPV4, value, 4);
     case DATE_TIME:
         memcpy(&time, value, sizeof time);
         snprintf(text, sizeof text, "%04u-%02u-%02u %02u:%02u:%02u", time.year, time.month, time.day, time.hour,
@@ -141,6 +153,12 @@ std::string Parse(uint32_t stored, const std::string &text)
         return {reinterpret_cast<char *>(&number), sizeof number};
     case IPV6:
         return inet_pton(AF_INET6, text.c_str(), address) == 1 ? std::string(address, sizeof address) : std::string();
+    case ADDRESS: {
+        const std::string ipv4 = Parse(IPV4, text), ipv6 = Parse(IPV6, text);
+        if (ipv4.empty() && ipv6.empty())
+            return {};
+        return ipv6.empty() ? ipv4 + std::string(17, '\0') : std::string(4, '\0') + ipv6 + '\1';
+    }
     case DATE_TIME:
         if (sscanf(text.c_str(), "%4u-%2u-%2u %2u:%2u:%2u%c", &part[0], &part[1], &part[2], &part[3], &part[4],
                    &part[5], &rest) != 6)
@@ -168,8 +186,8 @@ uint32_t SYS_InitDataType(void)
 {
     static constexpr struct {
         uint32_t type, stored;
-    } BUILT_IN[] = {{2, U8},         {4, U16},   {6, U32},   {13, U32},  {29, U32},   {31, U32},       {32, U32},
-                    {17, DATE_TIME}, {21, IPV4}, {22, IPV6}, {25, TEXT}, {26, BLOCK}, {277, DATE_TIME}};
+    } BUILT_IN[] = {{2, U8},         {4, U16},   {6, U32},   {13, U32},  {29, U32},   {31, U32},     {32, U32},
+                    {17, DATE_TIME}, {21, IPV4}, {22, IPV6}, {25, TEXT}, {26, BLOCK}, {38, ADDRESS}, {277, DATE_TIME}};
     for (const auto &type : BUILT_IN)
         TheTypes().Add(type.type, type.stored);
     return 0;
@@ -229,7 +247,7 @@ uint32_t SYS_GetDBTypeByQebDataType(uint32_t uiDataType, uint32_t *puiDbType)
     uint32_t stored = TheTypes().Find(uiDataType);
     if (!stored)
         return PLT_DB_NOT_FOUND;
-    *puiDbType = stored;
+    *puiDbType = stored & DATABASE_TYPE;
     return 0;
 }
 

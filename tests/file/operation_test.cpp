@@ -8,6 +8,7 @@
 #include "file/operation_run.h"
 #include "file/startup_action.h"
 #include "frame/auto_save_timer.h"
+#include "platform/database/data_type.h"
 #include "platform/system/archive.h"
 #include "platform/system/startup.h"
 #include "query/action.h"
@@ -512,6 +513,26 @@ TEST_F(Operations, AnApplicationAsksForABackup)
     CFG_AppTransSchduler(Block().usAppSessionId, Block().uiAppTransId, CFG_APP_EVT_CANCEL, CFG_OK, nullptr, pstLocal);
     End(CFG_ERR_OPERATION_CANCELED);
     EXPECT_EQ(Block().stEntry.Index, 0u) << "the component clears its own row";
+}
+
+TEST_F(Operations, AServerMayHaveAnIpv6Address)
+{
+    ASSERT_EQ(SYS_InitDataType(), 0u);
+    ASSERT_EQ(SYS_RegisterDBExtendDataType(), 0u);
+    CFG_BAKRCOV_REC stRec{};
+    stRec.OperIndex = stRec.TransType = 1;
+    stRec.OperType = 2;
+    strcpy(stRec.FileName, "lab.cfg");
+    strcpy(stRec.UserName, "station");
+    strcpy(stRec.Password, "secret");
+    stRec.ServerIp.ucIsIpv6 = 1;
+    const std::array<uint8_t, 16> address{0x20, 0x01, 0x0d, 0xb8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x15};
+    memcpy(stRec.ServerIp.aucAddr + 4, address.data(), address.size());
+    ASSERT_EQ(Act(CFG_BAKRCOVOPER_proc, CFG_ACTION_BAK_RECOVER, stRec, 13, Fields({1, 2, 3, 4, 5, 6, 7})), CFG_OK);
+    Begin();
+    const auto stTransfer = Next(CFG_ACTION_TRANSFILE).As<CFG_QVCM_TRANSFILE_REC>();
+    EXPECT_EQ(stTransfer.uiIsIpv6, 1u);
+    EXPECT_THAT(stTransfer.aucServIpv6, testing::ElementsAreArray(address));
 }
 
 TEST_F(Operations, WhoDeletesTheStartupFilesIsKeptInformed)
