@@ -601,8 +601,12 @@ uint32_t CFG_AutoBakLoc_Init(CFG_LOCAL_DATA *pstLocal)
     }
     if (uint32_t uiRet = CFG_AutoBakLoc_ProtectFiles(pstLocal))
         return Fail(uiRet, "ProtectFile");
-    if (uint32_t uiRet = CFG_AutoBakLoc_ClearGarbageFile(pstLocal))
-        return Fail(uiRet, "ClearGarbage");
+    // Restoring the list writes its management file anew. Where there is none, nobody knows which
+    // backups are garbage.
+    char szMngFile[CFG_PATH_LEN] = "";
+    if (CFG_AutoBakLoc_GetMngFileName(szMngFile, pstLocal) == CFG_OK && KEL_VFS_IsFileExist(szMngFile))
+        if (uint32_t uiRet = CFG_AutoBakLoc_ClearGarbageFile(pstLocal))
+            return Fail(uiRet, "ClearGarbage");
     return CFG_AutoBakLoc_SyncFilesPeerDir(pstLocal);
 }
 
