@@ -137,6 +137,30 @@ TEST_F(ChainTest, ATextIsReplayedUnlessADatabaseHoldsTheSame)
         Check(stCase);
 }
 
+TEST_F(ChainTest, ATranslatedDatabaseStandsForTheTextItWasMadeFrom)
+{
+    constexpr char TRANSLATED[] = MAIN "data/app/cfgTransTarget.dat";
+    fs::copy(Real("pack/qebcfg.cfg"), Real(MAIN "home/x.cfg"));
+    fs::copy(Real("pack/qebcfg.cfg"), Real(BACKUP "home/x.cfg"));
+    SaveDat(TRANSLATED, 4004);
+    Keep("x.cfg");
+    const Case CASES[] = {
+        {"whole", [] {}, CFG_RESTORE_FROM_CFG2DB, 4004, 0},
+        {"cut off", [] { CutOff(TRANSLATED); }, CFG_RESTORE_FROM_TEXT, 9000, 0},
+        {"text edited since",
+         [] {
+             Put(MAIN "home/x.cfg", "port port1 mtu 2\r\n");
+             Put(BACKUP "home/x.cfg", "port port1 mtu 2\r\n");
+         },
+         CFG_RESTORE_FROM_TEXT, 9000, 0},
+    };
+    for (const Case &stCase : CASES) {
+        Check(stCase);
+        for (const fs::directory_entry &entry : fs::recursive_directory_iterator(Real("/mnt/tmpfs")))
+            EXPECT_FALSE(entry.is_regular_file()) << entry.path() << " was left behind";
+    }
+}
+
 TEST_F(ChainTest, ADatabaseFileHasNothingButItsCopy)
 {
     SaveDatabase(MAIN "home/x.db", 4000);
