@@ -139,7 +139,7 @@ TEST_F(ChainTest, ATextIsReplayedUnlessADatabaseHoldsTheSame)
 
 TEST_F(ChainTest, ATranslatedDatabaseStandsForTheTextItWasMadeFrom)
 {
-    constexpr char TRANSLATED[] = MAIN "data/app/cfgTransTarget.dat";
+    static constexpr char TRANSLATED[] = MAIN "data/app/cfgTransTarget.dat";
     fs::copy(Real("pack/qebcfg.cfg"), Real(MAIN "home/x.cfg"));
     fs::copy(Real("pack/qebcfg.cfg"), Real(BACKUP "home/x.cfg"));
     SaveDat(TRANSLATED, 4004);

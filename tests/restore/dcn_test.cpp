@@ -29,9 +29,13 @@ class DcnTest : public ComponentTest
 protected:
     void SetUp() override
     {
-        uiProductMode = uiProductResult = 0;
         ComponentTest::SetUp();
         PLT_LogReset();
+    }
+    void TearDown() override
+    {
+        uiProductMode = uiProductResult = 0; // the program's other tests start boards, too
+        ComponentTest::TearDown();
     }
     void Prepare(uint32_t uiMode)
     {

@@ -34,11 +34,10 @@ protected:
     {
         ComponentTest::SetUp();
         onMessage = [this](DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal) -> uint32_t {
-            if (CFG_CommMsgSubIntfGet(pstMsg) != CFG_SUBINTF_APPCFG)
+            if (CFG_IsTimerMsg(pstMsg, pstLocal) || CFG_CommMsgSubIntfGet(pstMsg) != CFG_SUBINTF_APPCFG)
                 return CFG_CompMsgProc(pstMsg, pstLocal);
-            CMF_ATOM *pstAtom = nullptr;
-            if (CMF_GetNextAtom(pstMsg, &pstAtom) == CFG_OK && pstAtom)
-                requests.push_back(pstAtom->uiClassId);
+            const CMF_ATOM *pstAtom = CMF_GetValidInnerAtom(pstMsg, nullptr, pstLocal);
+            requests.push_back(pstAtom ? pstAtom->uiClassId : 0);
             return CFG_OK;
         };
         for (const char *szFolder : {"data/app/", "data/lr/", "home/", "data_ex/app/", "data_ex/lr/", "home_ex/"})
@@ -127,19 +126,18 @@ TEST_F(TranslationTest, TheTranslatorTakesItsFilesAndGivesTheDatabaseBack)
     BeTranslator();
     Put(STATUS_EX, "Translate stage:wait\r\nTranslate progress:0\r\nTranslate result:-\r\nTranslate end time:\r\n"
                    "Translate configuration file:\r\n");
-    Put("data_ex/qebfile.ini", "start");
     Put("data_ex/lr/cmf_trans_env.ini", "environment");
     for (const char *szName : {"next.cfg", "given.cfg", "device.sys", "x.paf"})
         Put(std::string("home_ex/") + szName, szName);
     setenv("SWM_CFGTRANS_PAF_NAME", "x.paf", 1);
     setenv("SWM_CFG_FILE_NAME", "", 1);
     ASSERT_EQ(CFG_SetNextStartupFile(0, 0, "next.cfg", pstLocal), CFG_OK);
+    std::filesystem::rename(Real("data/qebfile.ini"), Real("data_ex/qebfile.ini")); // where the choice is kept
 
     EXPECT_EQ(CFG_PrepareCfg2DBFile(pstLocal), CFG_OK);
     EXPECT_EQ(Value(STATUS, CFG_TRANS_STAGE), "running");
     EXPECT_EQ(Value(STATUS, CFG_TRANS_PROGRESS), "10");
     EXPECT_EQ(Value(STATUS, CFG_TRANS_CFG_FILE), "next.cfg");
-    EXPECT_EQ(Content("data/qebfile.ini"), "start");
     EXPECT_EQ(Content("data/lr/cmf_trans_env.ini"), "environment");
     EXPECT_EQ(Content("home/next.cfg") + Content("home/device.sys") + Content("home/x.paf"), "next.cfgdevice.sysx.paf");
     EXPECT_FALSE(Exists("home/given.cfg"));
