@@ -1,7 +1,9 @@
 // The board saves its configuration by itself.
 #include "board/configuration_file.h"
 #include "file/domain.h"
+#include "file/unsaved_alarm.h"
 #include "frame/auto_save_settings.h"
+#include "platform/depository/system_state.h"
 #include "platform/system/startup.h"
 #include "tests/fixture/board.h"
 
@@ -53,6 +55,28 @@ TEST_F(AutomaticSaveScenario, AChangeIsSavedAtTheEndOfItsDelay)
     Restart();
     EXPECT_THAT(Running(), HasSubstr("mtu 9100"));
     EXPECT_THAT(Running(), HasSubstr("autosave 0"));
+}
+
+// In this test scene a day has a minute. A week without a save raises the alarm, a save ends it.
+TEST_F(AutomaticSaveScenario, AWeekWithoutASaveRaisesAnAlarm)
+{
+    constexpr uint32_t SHORT_DAYS = 127;
+    DEP_SetStubTestScene(SHORT_DAYS);
+    User user(*this);
+    Configure(user, "port port1 mtu 9100"); // the first one is saved at once
+    Pass(1000);
+    Configure(user, "port port1 mtu 9200");
+    Pass(6 * MINUTE);
+    EXPECT_FALSE(CFG_IsUnsavedAlarmExist(0, Local()));
+    Pass(2 * MINUTE);
+    EXPECT_TRUE(CFG_IsUnsavedAlarmExist(0, Local()));
+    for (int i = 0; i < 2; ++i) { // the second time it is the next startup file that is written
+        EXPECT_EQ(Ask(user.Session().Save("mine.dat"), MINUTE).result, 0u);
+        EXPECT_EQ(Ask(user.Session().SetStartup("mine.dat"), MINUTE).result, 0u);
+    }
+    EXPECT_FALSE(CFG_IsUnsavedAlarmExist(0, Local()));
+    Pass(8 * MINUTE);
+    EXPECT_FALSE(CFG_IsUnsavedAlarmExist(0, Local()));
 }
 
 } // namespace
