@@ -163,7 +163,7 @@ protected:
     OtherBoard other;
 };
 
-// The batch saves the points first. When everything is saved already, it asks before it copies.
+// The batch saves what is not saved yet; then it asks before it copies.
 TEST_P(WithPoints, TheStandbyGetsWhatIsSavedAndFollows)
 {
     const bool saved = GetParam();
@@ -178,7 +178,7 @@ TEST_P(WithPoints, TheStandbyGetsWhatIsSavedAndFollows)
     }
     other.Start(folder);
     ASSERT_TRUE(Run([&] { return Local()->stBackupCb.HaState == CFG_HA_STATE_VALID; }, 60000));
-    EXPECT_EQ(Logged("Verify Slave Board RDB"), saved);
+    EXPECT_TRUE(Logged("Verify Slave Board RDB"));
     EXPECT_EQ(Logged("Batch backup save"), !saved);
 
     EXPECT_EQ(user.Edit("port port2 mtu 1900"), 0u);
