@@ -118,12 +118,13 @@ private:
 
     Task<uint32_t> Distribute(Message request)
     {
-        std::vector<Change> changes = ChangesOf(CMF_GetSessionID(request.get()));
+        const uint16_t session = CMF_GetSessionID(request.get());
+        std::vector<Change> changes = ChangesOf(session);
         uint32_t result = CFG_OK;
         auto at = changes.begin();
         while (at != changes.end() && !result) {
             auto end = Together(at, changes.end());
-            Reply reply = co_await Tell({at, end});
+            Reply reply = co_await Tell({at, end}, session);
             result = ResultOf(reply);
             if (!result)
                 at = end;
@@ -135,7 +136,7 @@ private:
             for (Change &change : changes) {
                 std::swap(change.before, change.now);
                 change.operation = change.operation == SET ? SET : change.operation == CREATE ? DELETE : CREATE;
-                Reply reply = co_await Tell({&change, 1});
+                Reply reply = co_await Tell({&change, 1}, session);
                 if (ResultOf(reply))
                     result = CFG_ERR_ROLLBACK_FAILED;
             }
@@ -156,7 +157,8 @@ private:
         return at;
     }
 
-    Question Tell(std::span<const Change> changes)
+    // The session is the one that commits: what it has changed can be read with it.
+    Question Tell(std::span<const Change> changes, uint16_t session = 0)
     {
         constexpr uint8_t UPDATE = 0;
         DMS_MSG *made = nullptr;
@@ -164,6 +166,7 @@ private:
         Message message(made);
         if (message)
             message->uiTransNoBe = __builtin_bswap32(NextTransNo());
+        CMF_SetSessionID(made, session);
         for (const Change &change : changes) {
             const std::vector<uint8_t> &record = change.operation == DELETE ? change.before : change.now;
             uint32_t fields = MIM_LIB_SearchClassInfoByCid(change.cid)->usFieldNum;

@@ -93,7 +93,7 @@ private:
         return session.Error().empty() ? code : session.Error();
     }
 
-    Task<Play> PlayFile(std::string path, uint32_t kind, uint32_t channel, std::function<void()> progress)
+    Task<Play> PlayFile(std::string path, Session::Description description, std::function<void()> progress)
     {
         std::string text;
         if (uint32_t result = ReadTextFile(path, text)) {
@@ -101,18 +101,18 @@ private:
             play.result = result;
             co_return play;
         }
-        co_return co_await PlayInSession(std::move(text), kind, channel, std::move(progress));
+        co_return co_await PlayInSession(std::move(text), description, std::move(progress));
     }
 
-    Task<Play> PlayInSession(std::string text, uint32_t kind, uint32_t channel, std::function<void()> progress)
+    Task<Play> PlayInSession(std::string text, Session::Description description, std::function<void()> progress)
     {
         Play play;
         Session session(*this);
-        Session::Description description{.kind = kind, .channel = channel, .user = "_cli_"};
+        description.user = "_cli_";
         play.result = co_await session.Open(description);
         if (play.result)
             co_return play;
-        bool oneStage = kind == SESSION_BUILDRUN;
+        bool oneStage = description.kind == SESSION_BUILDRUN;
         Reply reply = co_await session.Begin(oneStage);
         play.result = reply.result;
         if (!play.result)
@@ -144,7 +144,8 @@ private:
         CFG_BUILDRUN_REPORT report{.uiLrID = domain.uiLrID, .uiVrID = domain.uiVrID};
         co_await Report(CFG_BLOCK_BUILDRUN_BEGIN, BytesOf(report).first(offsetof(CFG_BUILDRUN_REPORT, uiResult)));
         std::string path(domain.szPath, strnlen(domain.szPath, sizeof domain.szPath));
-        Play play = co_await PlayFile(std::move(path), SESSION_BUILDRUN, 0, nullptr);
+        const Session::Description description{.kind = SESSION_BUILDRUN, .vs = domain.uiVrID};
+        Play play = co_await PlayFile(std::move(path), description, nullptr);
         report.uiResult = play.result ? FAILED : play.warnings.empty() ? GOOD : WARNINGS;
         co_await Report(CFG_BLOCK_BUILDRUN_END, BytesOf(report));
         co_return play.result;
@@ -211,7 +212,8 @@ private:
         } answer;
         message::View view(request.get());
         std::string text = TextField(view.Byte(view.FirstBlock()), LINES);
-        Play play = co_await PlayInSession(std::move(text), SESSION_CLEAR, 0, [&] { StillWorking(*request); });
+        const Session::Description description{.kind = SESSION_CLEAR};
+        Play play = co_await PlayInSession(std::move(text), description, [&] { StillWorking(*request); });
         answer.result = play.result;
         answer.refused.value = answer.more.value = static_cast<uint32_t>(play.warnings.size());
         answer.line.value = 0;
@@ -229,8 +231,9 @@ private:
             Answer(*request, CFG_ERR_PARA_INVALID).Send();
             co_return CFG_ERR_PARA_INVALID;
         }
-        Play play = co_await PlayFile(path, NumberField(block, KIND), NumberField(block, CHANNEL),
-                                      [&] { StillWorking(*request); });
+        const Session::Description description{.kind = NumberField(block, KIND),
+                                               .channel = NumberField(block, CHANNEL)};
+        Play play = co_await PlayFile(path, description, [&] { StillWorking(*request); });
         if (!play.warnings.empty())
             WriteWarnings(play.warnings);
         Answer(*request, play.result).Send();

@@ -47,6 +47,7 @@ Task<uint32_t> Session::Open(const Description &description)
     wanted.usCreateMode = description.createMode;
     wanted.uiChannelID = description.channel ? description.channel : ++lastChannel;
     wanted.uiSessionType = description.kind;
+    wanted.uiVrId = description.vs;
     wanted.uiUserGroupId = description.userGroup;
     model::Store(wanted.aucTerminalInfo, CFG_TERMINAL_IPV4);
     description.user.copy(wanted.aucUserName, sizeof wanted.aucUserName - 1);

@@ -18,6 +18,7 @@ public:
     struct Description {
         uint32_t kind = 0;    // 0 a user's, 1 build-run, 5 or 9 rollback
         uint32_t channel = 0; // 0: one of its own
+        uint32_t vs = 0;      // virtual system that it configures
         std::string user = "admin";
         uint16_t createMode = 1; // does not look for other sessions of the channel
         uint32_t userGroup = 0;  // 1: may end what others have begun

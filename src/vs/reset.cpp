@@ -238,10 +238,8 @@ uint32_t CFG_VsParseResetMidRsp(DMS_MSG *pstRsp, uint32_t *puiVrID, uint32_t *pu
     *puiEvt = CFG_VS_RESET_EVT_NONE;
     *puiVrID = *puiValue = 0;
     const CFGI_INFOCODE_ITEM *pstItem = CMF_GetInfoCodeHandle(pstRsp, 0);
-    if (!pstItem) {
-        CMF_ATOM *pstBlock = nullptr;
-        return CMF_GetNextBlock(pstRsp, &pstBlock);
-    }
+    if (!pstItem)
+        return CFG_OK;
     uint32_t uiVrID = 0, uiEvt = 0, uiValue = 0;
     if (CMF_GetInfoCodeID(pstItem) != CFG_VS_RESET_INFO_CODE || CMF_GetInfoCodeFieldNum(pstItem) != 3 ||
         !ReadWord(pstItem, 0, &uiVrID) || !ReadWord(pstItem, 1, &uiEvt) || !ReadWord(pstItem, 2, &uiValue))
@@ -327,8 +325,11 @@ uint32_t CFG_VsReloadFinishForRollback(uint32_t uiVrID, uint32_t uiRet, CFG_LOCA
 uint32_t CFG_VsReloadFinishForReplace(uint32_t uiVrID, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("reload finish for replace vs %d ret %d", uiVrID, uiRet);
-    if (uiRet) // otherwise the restore that follows ends the reset
-        EndReset(uiVrID, uiRet, pstLocal);
+    if (uiRet == CFG_OK)
+        return CFG_OK; // the restore that follows ends the reset
+    EndReset(uiVrID, uiRet, pstLocal);
+    if (DEP_VsStateGet(pstLocal->uiLrID, uiVrID) == CFG_VS_STATE_RESETTING)
+        DEP_VsStateSet(pstLocal->uiLrID, uiVrID, CFG_VS_STATE_NORMAL); // nobody else would let users in again
     return CFG_OK;
 }
 

@@ -1,10 +1,19 @@
-// A virtual system on a whole board: it is configured, starts with the board, and is reset.
+// A virtual system on a whole board: it is configured, and the command line replays its startup file.
 #include <filesystem>
 #include <fstream>
 
+#include "frame/app_context.h"
 #include "frame/domain.h"
+#include "frame/list.h"
+#include "frame/message_context.h"
+#include "restore/chain.h"
+#include "session/app_trans.h"
+#include "session/lock.h"
 #include "tests/fixture/board.h"
 #include "vs/config_restore.h"
+#include "vs/life_cycle.h"
+#include "vs/reset.h"
+#include "vs/startup_choice.h"
 
 namespace
 {
@@ -13,29 +22,137 @@ class VsScenario : public BoardScenario
 {
 protected:
     uint32_t State() { return DEP_VsStateGet(Local()->uiLrID, 3); }
-    void CreateVs()
+    CFG_VR_CTRL_CB *Vs() { return CFG_GetRealVrCtrlCB(Local()->uiLrID, 3, Local()); }
+    void SetUp() override
     {
+        BoardScenario::SetUp();
+        // The product knows virtual systems with configurations of their own.
+        Local()->uiVsMode = CFG_GetLrCtrlCB(Local()->uiLrID, 0, Local())->uiVsMode = 1;
         User user(*this);
+        ASSERT_EQ(user.Edit("vsmirror 3 name red state 1"), 0u);
         ASSERT_EQ(user.Edit("vscontainer 3 mode 1 name red state 1"), 0u);
         ASSERT_EQ(user.Edit("vssystem 3 name red"), 0u);
-        ASSERT_EQ(user.Edit("vsmirror 3 name red state 1"), 0u);
         ASSERT_EQ(user.Commit(), 0u);
-        ASSERT_EQ(Ask(user.Session().Save("board.dat"), 60000).result, 0u);
         ASSERT_EQ(user.End(), 0u);
-        ASSERT_EQ(CFG_SetNextStartupFile(Local()->uiLrID, 0, "board.dat", Local()), 0u);
+        ASSERT_EQ(State(), CFG_VS_STATE_NORMAL);
+        ASSERT_TRUE(std::filesystem::is_directory(Real("home/VS_red")));
+        std::ofstream(Real("home/VS_red/start.cfg")) << "port port3 mtu 3000\n";
+        ASSERT_EQ(CFG_SetNextStartupFile(Local()->uiLrID, 3, "start.cfg", Local()), 0u);
+    }
+    uint32_t LocksOf(uint32_t uiVrID)
+    {
+        CFG_LOCK_CB *pstLock = nullptr;
+        EXPECT_EQ(CFG_WhoLockRDB(Local()->uiLrID, uiVrID, Local(), &pstLock), 0u);
+        return pstLock->usExclusiveNum + pstLock->usShareNum;
     }
 };
 
-TEST_F(VsScenario, ItsStartupFileIsReplayedWhenTheBoardStarts)
+TEST_F(VsScenario, ItsStartupFileIsReplayed)
 {
-    CreateVs();
-    EXPECT_EQ(State(), CFG_VS_STATE_NORMAL);
-    EXPECT_TRUE(std::filesystem::is_directory(Real("home/VS_red")));
-    std::ofstream(Real("home/VS_red/start.cfg")) << "port port3 mtu 3000\n";
-    ASSERT_EQ(CFG_SetNextStartupFile(Local()->uiLrID, 3, "start.cfg", Local()), 0u);
-    Restart();
+    EXPECT_EQ(CFG_VsStartOnMainBorad(Vs(), CFG_VS_EVT_RESTORE, Local()), 0u);
+    EXPECT_EQ(State(), CFG_VS_STATE_RESTORING);
+    EXPECT_NE(Vs()->pstRestoreEnv, nullptr);
+    EXPECT_EQ(LocksOf(3), 1u);
     EXPECT_TRUE(Run([&] { return State() == CFG_VS_STATE_NORMAL; }, 60000));
     EXPECT_THAT(Running(), testing::HasSubstr("port port3 mtu 3000"));
+    EXPECT_EQ(Vs()->pstRestoreEnv, nullptr);
+    EXPECT_EQ(LocksOf(3), 0u);
+    char szFile[128] = "";
+    EXPECT_EQ(CFG_GetCurrStartupFile(Local()->uiLrID, 3, szFile, Local()), 0u);
+    EXPECT_STREQ(szFile, "start.cfg");
+}
+
+TEST_F(VsScenario, ARestoreWaitsUntilItsConfigurationIsFree)
+{
+    User user(*this);
+    CFG_LOCK_REQ stReq{};
+    ASSERT_EQ(CFG_SetLockEvent(user.Id(), CFG_LOCK_EXCLUSIVE, CFG_ERR_IS_COMMIT, &stReq, Local()), 0u);
+    ASSERT_EQ(CFG_Lock(Local()->uiLrID, 3, &stReq, Local()), 0u);
+    EXPECT_EQ(CFG_VsStartOnMainBorad(Vs(), CFG_VS_EVT_RESTORE, Local()), 0u);
+    EXPECT_FALSE(Run([&] { return State() == CFG_VS_STATE_NORMAL; }, 5000));
+    EXPECT_EQ(Vs()->pstRestoreEnv, nullptr);
+    ASSERT_EQ(CFG_UnLock(Local()->uiLrID, 3, user.Id(), CFG_UNLOCK_END, Local()), 0u);
+    ASSERT_EQ(user.End(), 0u); // any message lets those that wait try again
+    EXPECT_TRUE(Run([&] { return State() == CFG_VS_STATE_NORMAL; }, 60000));
+    EXPECT_THAT(Running(), testing::HasSubstr("port port3 mtu 3000"));
+}
+
+class VsReset : public VsScenario
+{
+protected:
+    CFG_SUB_TRANS_CTX *Step()
+    {
+        for (CFG_SUB_TRANS_CTX &stStep : ListOf<CFG_SUB_TRANS_CTX>(Local()->stSubTransList))
+            if (stStep.usSubTransType == 27)
+                return &stStep;
+        return nullptr;
+    }
+    // What the applications tell of their work.
+    uint32_t Hear(const std::vector<uint32_t> &words, uint32_t uiCode = CFG_VS_RESET_INFO_CODE)
+    {
+        DMS_MSG *pstReq = nullptr, *pstRsp = nullptr;
+        EXPECT_EQ(CMF_CreateInitMsg(1, Local()->ThisPid, &pstReq), 0u);
+        EXPECT_EQ(CMF_CreateMsg(pstReq, 2, &pstRsp), 0u);
+        if (!words.empty()) {
+            EXPECT_EQ(CMF_AddInfoItem(pstRsp, uiCode), 0u);
+            for (uint32_t uiWord : words)
+                EXPECT_EQ(CMF_AddInfoFieldEx(pstRsp, 6, sizeof(uiWord), &uiWord), 0u);
+        }
+        const uint32_t uiRet = CFG_SubTransSchduler(Step(), CFG_SUB_EVT_CONTINUE, 0, &pstRsp, Local());
+        DMS_MsgFree(pstReq);
+        DMS_MsgFree(pstRsp);
+        return uiRet;
+    }
+    void Begin()
+    {
+        uiSessions = Local()->SysTempSsnCounter;
+        DMS_MSG *pstReq = nullptr;
+        ASSERT_EQ(CFG_VsCreateReloadVsReq(3, &pstReq, Local()), 0u);
+        const uint32_t uiTransNo = pstReq->uiTransNoBe;
+        EXPECT_EQ(CFG_DoVsReset(pstReq, 3, Local()), 0u);
+        EXPECT_EQ(pstReq->uiTransNoBe, uiTransNo); // its sender waits for that number
+        DMS_MsgFree(pstReq);
+        DEP_VsStateSet(Local()->uiLrID, 3, CFG_VS_STATE_RESETTING);
+        ASSERT_NE(Step(), nullptr);
+        EXPECT_EQ(Local()->SysTempSsnCounter, uiSessions + 1);
+    }
+    void ExpectOver()
+    {
+        EXPECT_EQ(State(), CFG_VS_STATE_NORMAL);
+        EXPECT_EQ(DEP_VsResetModeGet(Local()->uiLrID, 3), CFG_VS_RESET_NONE);
+        EXPECT_EQ(DEP_VsResetStateGet(Local()->uiLrID, 3), CFG_VS_RESET_STATE_OVER);
+        EXPECT_EQ(Step(), nullptr);
+        EXPECT_EQ(Local()->stAppTransList.uiCount, 0u);
+        EXPECT_EQ(Local()->SysTempSsnCounter, uiSessions);
+        EXPECT_TRUE(std::filesystem::exists(Real("home/VS_red/start.cfg")));
+    }
+    uint32_t uiSessions = 0;
+};
+
+TEST_F(VsReset, GoesBackToTheStartupFile)
+{
+    Begin();
+    EXPECT_EQ(Hear({}), 0u); // nothing to tell
+    EXPECT_EQ(Hear({3, CFG_VS_RESET_EVT_MODE, CFG_VS_RESET_ROLLBACK}), 0u);
+    EXPECT_EQ(DEP_VsResetModeGet(Local()->uiLrID, 3), CFG_VS_RESET_ROLLBACK);
+    EXPECT_EQ(Hear({3, CFG_VS_RESET_EVT_MODE}), CFG_ERR_PARA_INVALID);
+    EXPECT_EQ(Hear({3, CFG_VS_RESET_EVT_MODE, CFG_VS_RESET_REPLACE}, 2902), CFG_ERR_PARA_INVALID);
+    EXPECT_EQ(Hear({3, CFG_VS_RESET_EVT_ROLLBACK_BEGIN, 0}), 0u);
+    EXPECT_EQ(Hear({3, CFG_VS_RESET_EVT_ROLLBACK_OVER, CFG_ERR_ROLLBACK_NO_DIFF}), 0u);
+    EXPECT_EQ(Hear({3, CFG_VS_RESET_EVT_END, 0}), 0u);
+    EXPECT_EQ(CFG_SubTransSchduler(Step(), CFG_SUB_EVT_FINISH, 0, nullptr, Local()), 0u);
+    ExpectOver();
+    EXPECT_EQ(Vs()->stRecover.ucResult, CFG_RECOVER_OK);
+    char szFile[128] = "";
+    EXPECT_EQ(CFG_GetCurrStartupFile(Local()->uiLrID, 3, szFile, Local()), 0u);
+    EXPECT_STREQ(szFile, "start.cfg");
+}
+
+TEST_F(VsReset, ThatFailsLeavesTheVirtualSystemUsable)
+{
+    Begin();
+    EXPECT_EQ(CFG_SubTransSchduler(Step(), CFG_SUB_EVT_FINISH, CFG_ERR_SYSTEM_BUSY, nullptr, Local()), 0u);
+    ExpectOver();
 }
 
 } // namespace
