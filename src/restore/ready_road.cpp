@@ -1,7 +1,9 @@
 // The actions of the road are short: most end one auto-execution stage and ask for the next step.
 #include "restore/ready_road.h"
 
-#include <cstdlib>
+#include <unistd.h>
+
+#include <cstdio>
 
 #include "backup/execute.h"
 #include "file/local_backup.h"
@@ -52,7 +54,8 @@ uint32_t AskForBuildrun(uint32_t uiKind, CFG_LOCAL_DATA *pstLocal)
     CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, CFG_OK, "cfg2db_exit");
     CMF_WriteDebugInfoToBox(CFG_OK, std::size(TRACES), TRACES);
     CMF_SystemBoxSyncDisable();
-    exit(0);
+    fflush(nullptr);
+    _exit(0); // other threads still run: nothing may be destroyed under them
 }
 
 } // namespace

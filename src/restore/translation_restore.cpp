@@ -199,5 +199,6 @@ uint32_t CFG_CopyCfg2DBVsCfgFile(uint32_t uiVrID, const char *szVsName, CFG_LOCA
         return Fail(uiRet, "MakeVsEx");
     if (uint32_t uiRet = CFG_MakeVsFullPath(szVsName, szFile, szTo, sizeof(szTo), pstLocal))
         return Fail(uiRet, "MakeVs");
+    CFG_UndoProtectFile(szTo, pstLocal);
     return Copy(szFrom, szTo, "CopyVsFile");
 }

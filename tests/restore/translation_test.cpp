@@ -134,6 +134,9 @@ TEST_F(TranslationTest, TheTranslatorTakesItsFilesAndGivesTheDatabaseBack)
     ASSERT_EQ(CFG_SetNextStartupFile(0, 0, "next.cfg", pstLocal), CFG_OK);
     std::filesystem::rename(Real("data/qebfile.ini"), Real("data_ex/qebfile.ini")); // where the choice is kept
 
+    Put("home/next.cfg", "of an earlier translation");
+    ASSERT_EQ(CFG_ProtectFile("home/next.cfg", pstLocal), CFG_OK);
+
     EXPECT_EQ(CFG_PrepareCfg2DBFile(pstLocal), CFG_OK);
     EXPECT_EQ(Value(STATUS, CFG_TRANS_STAGE), "running");
     EXPECT_EQ(Value(STATUS, CFG_TRANS_PROGRESS), "10");
