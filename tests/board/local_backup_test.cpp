@@ -1,0 +1,197 @@
+// The backups of its configuration that the board keeps for itself.
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "file/local_backup.h"
+#include "file/local_backup_file.h"
+#include "frame/auto_save_settings.h"
+#include "frame/list.h"
+#include "query/own_class.h"
+#include "restore/class_restore.h"
+#include "restore/index_refresh.h"
+#include "tests/fixture/board.h"
+
+using testing::ElementsAre, testing::IsEmpty;
+
+namespace
+{
+
+class LocalBackups : public BoardScenario
+{
+protected:
+    static constexpr uint32_t MINUTE = 60000;
+    static constexpr char FOLDER[] = "home/$_autobackup";
+
+    // Backups at half past two, on a board that starts on 1 January.
+    void SetUp() override
+    {
+        BoardScenario::SetUp();
+        GoTo(1);
+        Configure("localbackup 0 interval 1 hour 2 minute 30 enabled 1 cpu 90 files 2 space 0 postfix zip changed 1");
+        Settings().pstAutoSave->uiCpulimit = 50;
+        PLT_SetLoad(10, 10, 4, 1000, 100000);
+    }
+    void GoTo(uint8_t day, uint8_t hour = 2)
+    {
+        const QEB_SYSTIME time{.usYear = 2027, .ucMonth = 1, .ucDay = day, .ucHour = hour, .ucMinute = 27};
+        PLT_SetWallClock(&time);
+    }
+    void Configure(const std::string &line)
+    {
+        User user(*this);
+        EXPECT_EQ(user.Edit(line), 0u);
+        EXPECT_EQ(user.Commit(), 0u);
+        EXPECT_EQ(user.End(), 0u);
+    }
+    void Wait(uint32_t minutes)
+    {
+        Run([] { return false; }, minutes * MINUTE);
+    }
+    // Lets the clock pass the time on that day; the first one comes within a day, wherever the clock was.
+    void Pass(uint8_t day, const std::string &change = "")
+    {
+        GoTo(day);
+        if (!change.empty())
+            Configure(change);
+        Wait(5);
+    }
+
+    // The settings come with the applications' databases, which no partner fills here.
+    void StartAgain()
+    {
+        constexpr struct __attribute__((packed)) {
+            CFG_AUTOBAK_LOCAL_REC settings;
+            uint32_t spare[2];
+        } record{{0, 1, 2, 30, 1, 90, 2, 0, "zip", 1}, {}};
+        Restart();
+        uint32_t database = 0;
+        EXPECT_EQ(QEB_GetEnvValue(CFG_ENV_APPDB_ID, &database), 0u);
+        const uint16_t table = CMF_GetTabIdByClassId(CFG_CLASS_AUTO_BACKUP_LOCAL);
+        CFG_DeleteAllRecord(database, table, Local());
+        EXPECT_EQ(CFG_InsertOneRecord(database, table, sizeof record, &record), 0u);
+        EXPECT_EQ(CFG_ProcAppDbReadyNotify(Local()), 0u);
+    }
+
+    CFG_AUTOBAK_LOCAL_CB &Settings() const { return CFG_GetAutoSaveCB(Local()->uiLrID, 0, Local())->stLocalBackup; }
+    std::vector<std::string> Listed() const
+    {
+        std::vector<std::string> names;
+        for (const CFG_AUTOBAK_FILE_NODE &file : ListOf<CFG_AUTOBAK_FILE_NODE>(Settings().stFileList))
+            names.push_back(file.stRec.szFileName);
+        return names;
+    }
+    static std::vector<std::string> FilesIn(const std::filesystem::path &folder)
+    {
+        std::vector<std::string> names;
+        for (const auto &entry : std::filesystem::directory_iterator(folder))
+            if (entry.path().filename() != CFG_AUTOBAK_MNG_FILE)
+                names.push_back(entry.path().filename());
+        std::sort(names.begin(), names.end());
+        return names;
+    }
+    static std::vector<std::string> Files() { return FilesIn(Real(FOLDER)); }
+    std::string CopyFolder() const
+    {
+        char dir[256] = "";
+        EXPECT_EQ(CFG_AutoBakLoc_GetStandBySaveDir(dir, Local()), 0u);
+        return Real(dir);
+    }
+    static std::string Of(int day) { return "autosave_2027-01-0" + std::to_string(day) + ".02-30.zip"; }
+};
+
+TEST_F(LocalBackups, EachDayWithAChangeLeavesOneAndOldOnesMakeRoom)
+{
+    Pass(1);
+    EXPECT_THAT(Files(), ElementsAre(Of(1)));
+    Pass(2); // nothing has changed
+    EXPECT_THAT(Files(), ElementsAre(Of(1)));
+    Pass(3, "port port1 mtu 9100");
+    EXPECT_THAT(Files(), ElementsAre(Of(1), Of(3)));
+    Pass(4, "port port1 mtu 9200");
+    EXPECT_THAT(Files(), ElementsAre(Of(3), Of(4)));
+    EXPECT_EQ(Listed(), Files());
+    EXPECT_EQ(std::filesystem::file_size(Real(FOLDER) + "/" + CFG_AUTOBAK_MNG_FILE), 2 * sizeof(CFG_AUTOBAK_MNG_REC));
+
+    StartAgain();
+    EXPECT_EQ(Listed(), (std::vector{Of(3), Of(4)}));
+    EXPECT_EQ(FilesIn(CopyFolder()), Files());
+    Pass(5, "port port1 mtu 9300");
+    EXPECT_THAT(Files(), ElementsAre(Of(4), Of(5)));
+    EXPECT_THAT(FilesIn(CopyFolder()), ElementsAre(Of(4)));
+}
+
+// The identity of the configuration is a new one, its text is not.
+TEST_F(LocalBackups, AChangeThatWasTakenBackLeavesNone)
+{
+    Pass(1, "port port1 mtu 9100");
+    Configure("port port1 mtu 9200");
+    Pass(2, "port port1 mtu 9100");
+    EXPECT_THAT(Files(), ElementsAre(Of(1)));
+    EXPECT_EQ(Listed(), Files());
+}
+
+TEST_F(LocalBackups, TheCopiesStandInForLostFiles)
+{
+    Pass(1);
+    Pass(3, "port port1 mtu 9100");
+    StartAgain();
+    for (const char *name : {"/filemng.ini", "/autosave_2027-01-01.02-30.zip"}) {
+        CFG_UndoProtectFile((std::string(FOLDER) + name).c_str(), Local());
+        EXPECT_TRUE(std::filesystem::remove(Real(FOLDER) + name));
+    }
+    StartAgain();
+    EXPECT_THAT(Listed(), ElementsAre(Of(1), Of(3)));
+    EXPECT_THAT(FilesIn(CopyFolder()), ElementsAre(Of(1), Of(3)));
+}
+
+TEST_F(LocalBackups, ABusyBoardTriesAgainThreeTimes)
+{
+    PLT_SetLoad(95, 95, 4, 1000, 100000);
+    Pass(1);
+    EXPECT_EQ(Settings().uiLastRet, CFG_ERR_OVER_LOAD);
+    EXPECT_EQ(Settings().uiRetryLeft, 2u);
+    Wait(30);
+    EXPECT_EQ(Settings().uiRetryLeft, 0u);
+    PLT_SetLoad(10, 10, 4, 1000, 100000);
+    Wait(15);
+    EXPECT_THAT(Files(), ElementsAre(Of(1)));
+    EXPECT_EQ(Settings().uiRetryLeft, 3u);
+
+    PLT_SetLoad(95, 95, 4, 1000, 100000);
+    Pass(2, "port port1 mtu 9100");
+    Wait(60);
+    EXPECT_EQ(Settings().stRetryTimer.hTimer, 0u); // it has given up for this day
+    EXPECT_THAT(Files(), ElementsAre(Of(1)));
+}
+
+// Whatever the clock does, the next time is at most one period away.
+TEST_F(LocalBackups, AClockThatIsSetMovesTheNextTime)
+{
+    Pass(9);
+    EXPECT_EQ(Settings().stNextTime.ucDay, 10);
+    GoTo(5, 1);
+    Wait(2);
+    EXPECT_EQ(Settings().stNextTime.ucDay, 5);
+    GoTo(20, 1);
+    Wait(2);
+    EXPECT_EQ(Settings().stNextTime.ucDay, 20);
+    EXPECT_EQ(Settings().stNextTime.ucHour, 2);
+}
+
+TEST_F(LocalBackups, TheCheckSumLeavesOutWhatStandsAboveTheConfiguration)
+{
+    auto Sum = [](const std::string &text) {
+        std::ofstream(Real("home/backup.cfg"), std::ios::binary) << text;
+        uint32_t crc = 0;
+        EXPECT_EQ(CFG_AutoBakLoc_CalcBackupFileCRCCode("home/backup.cfg", &crc), 0u);
+        return crc;
+    };
+    const std::string body = "#\r\nsysname x\r\n" + std::string(12000, 'y');
+    EXPECT_EQ(Sum("!at 10:00\r\n" + body), Sum("!at 11:00\r\n" + body));
+    EXPECT_NE(Sum("!at 10:00\r\n" + body), Sum("!at 10:00\r\n" + body.substr(0, 9000) + "z" + body.substr(9001)));
+    EXPECT_NE(Sum("sysname a\n"), Sum("sysname b\n")); // without such a line everything counts
+    EXPECT_EQ(Sum(""), Sum(""));
+}
+
+} // namespace
