@@ -96,12 +96,12 @@ uint32_t CFG_Baktype_CreateIndexFreshExtractNext(void *pvData, uint16_t *pusLen,
     const auto usMax = static_cast<uint16_t>((*pusLen - HEAD) / REC);
     CMF_DB_RECBUF stBuf{REC, usMax, usMax * REC, REC, static_cast<uint8_t *>(pvOut) + HEAD};
     auto *puiSelect = static_cast<uint32_t *>(pstWalk->pvWalk);
-    const uint32_t uiRet =
-        CMF_DbDataExtractNext(CFG_DB_NONE, uiDbId, CFG_TBL_INDEX_FRESH, nullptr, &stBuf, &puiSelect);
+    const uint16_t usContinued = puiSelect != nullptr;
+    const uint32_t uiRet = CMF_DbDataExtractNext(CFG_DB_NONE, uiDbId, CFG_TBL_INDEX_FRESH, nullptr, &stBuf, &puiSelect);
     pstWalk->uiDbId = CFG_DB_NONE;
     pstWalk->pvWalk = puiSelect;
     const uint16_t usNum = uiRet ? 0 : stBuf.usRecNum;
-    const CFG_INDEX_FRESH_CHUNK stHead{0, usNum};
+    const CFG_INDEX_FRESH_CHUNK stHead{usContinued, usNum};
     memcpy(pvOut, &stHead, HEAD);
     *pusLen = usNum ? static_cast<uint16_t>(HEAD + usNum * REC) : 0;
     *pucIsEnd = !usNum || !puiSelect;
@@ -116,14 +116,15 @@ uint32_t CFG_Baktype_CreateIndexFreshRestore(uint32_t uiLen, void *pvData, CFG_L
     uint16_t ausHead[2];
     if (!reader.Take(ausHead) || reader.Left() < ausHead[1] * sizeof(CFG_INDEX_FRESH_REC))
         return Fail(CFG_ERR_BAK_DATA_LENGTH, "IndexFresh");
-    const uint16_t usNum = ausHead[1];
+    const auto [usContinued, usNum] = ausHead;
     if (!usNum)
         return CFG_OK;
     uint32_t uiDbId = CFG_DB_NONE;
     if (uint32_t uiRet = DepositoryId(uiDbId, pstLocal))
         return uiRet;
-    if (uint32_t uiRet = CFG_DeleteAllRecord(uiDbId, CFG_TBL_INDEX_FRESH, pstLocal))
-        return uiRet;
+    if (!usContinued)
+        if (uint32_t uiRet = CFG_DeleteAllRecord(uiDbId, CFG_TBL_INDEX_FRESH, pstLocal))
+            return uiRet;
     CFG_INDEX_FRESH_REC stRec;
     for (uint32_t uiNo = 0; uiNo < usNum && reader.Take(stRec); ++uiNo) {
         const uint32_t uiRet = CFG_InsertOneRecord(uiDbId, CFG_TBL_INDEX_FRESH, sizeof(stRec), &stRec);

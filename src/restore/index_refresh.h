@@ -14,7 +14,7 @@ struct CFG_INDEX_FRESH_REC {
     uint32_t uiNewIndex;
 };
 struct CFG_INDEX_FRESH_CHUNK {
-    uint16_t usReserved;
+    uint16_t usContinued; // not 0: more of what came before, which stays
     uint16_t usNum;
     CFG_INDEX_FRESH_REC astRec[];
 };
