@@ -1,7 +1,6 @@
 // Edits that lock the configuration must be committed in time, or everybody else waits for ever.
 #include "commit/wait_commit.h"
 
-#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -67,9 +66,7 @@ uint32_t CFG_StartWaitCommitTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal
 
 uint32_t CFG_StopWaitCommitTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (CFG_GetWaitCommitTimerSessionID(pstLocal) != usSessionId || !CFG_IsEditConfigLock(usSessionId, pstLocal))
-        return CFG_OK;
-    return StopTimer(pstLocal);
+    return CFG_GetWaitCommitTimerSessionID(pstLocal) == usSessionId ? StopTimer(pstLocal) : uint32_t{CFG_OK};
 }
 
 uint32_t CFG_WaitCommitTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)

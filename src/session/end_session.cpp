@@ -59,7 +59,6 @@ void ReleaseUserLock(CFG_LOCK_CB &stLock, uint16_t usSessionId, CFG_LOCAL_DATA *
     stLock.usLockRDBSsnID = CFG_SESSION_NONE;
     stLock.usUserLockTimeLen = UINT16_MAX;
     stLock.ucUserLockMeans = 0;
-    CFG_StopWaitCommitTimer(usSessionId, pstLocal);
 }
 
 // The session is asked to end by a request of its own, so that what it is doing ends first.
@@ -213,6 +212,7 @@ uint32_t CFG_DeleteSessionRecbyKey(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoca
 
 uint32_t CFG_UnLockThisSession(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
+    CFG_StopWaitCommitTimer(usSessionId, pstLocal); // it points to the session's record
     CFG_UnlockThisSessionCmfLock(usSessionId, pstLocal);
     if (pstLocal->stSession.usCollectLockSsnId == usSessionId)
         CFG_EndDeviceCollect(pstLocal);

@@ -3,7 +3,9 @@
 #include "tests/fixture/agents.h"
 #include "tests/fixture/partner.h"
 
+#include "commit/wait_commit.h"
 #include "session/candidate.h"
+#include "session/edit_lock.h"
 #include "session/end_session.h"
 #include "session/lock.h"
 #include "session/new_session.h"
@@ -56,6 +58,8 @@ TEST_F(DeleteSession, NothingStaysOfASession)
     ASSERT_EQ(Wait(ResultOf([&] { return session.Begin(); })), CFG_OK);
     ASSERT_EQ(CFG_CreateCDB2Session(session.Id(), pstLocal), CFG_OK);
     ASSERT_TRUE(Lock(session)); // with the lock of a running transaction
+    ASSERT_EQ(CFG_StartWaitCommitTimer(session.Id(), pstLocal), CFG_OK);
+    ASSERT_EQ(CFG_GetWaitCommitTimerSessionID(pstLocal), session.Id());
     uint32_t uiRdbId = 0, uiCandidates = 0, uiLeft = 0;
     CFG_GetRDBID(pstLocal->uiLrID, 0, &uiRdbId, pstLocal);
     CMF_TPC_GetActiveCDBNum(uiRdbId, &uiCandidates);
@@ -66,6 +70,7 @@ TEST_F(DeleteSession, NothingStaysOfASession)
     EXPECT_EQ(pstDomain->stCfgLock.usExclusiveNum, 0);
     CMF_TPC_GetActiveCDBNum(uiRdbId, &uiLeft);
     EXPECT_EQ(uiLeft, uiCandidates - 1);
+    EXPECT_EQ(CFG_GetWaitCommitTimerSessionID(pstLocal), CFG_SESSION_NONE);
     EXPECT_EQ(Waiting(), 0u);
     EXPECT_EQ(pstLocal->stTimerList.uiCount, uiTimers);
     EXPECT_EQ(pstLocal->UserSsnCounter, 0);
