@@ -186,13 +186,14 @@ uint32_t Finish(uint16_t usSessionId, const DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *p
     return uiRet;
 }
 
+// The request that a message belongs to; also when the requester's own session has ended meanwhile.
 CFG_WAIT_MSG_BUF *WaitingFor(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usQueueId = CFG_QUEUE_NONE;
-    uint32_t uiLrID = 0, uiVrID = 0;
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    if (CFG_GetMsgContextAllByType(pstMsg, pstLocal, &usQueueId, &uiLrID, &uiVrID, &pstContext) != CFG_OK)
-        return nullptr;
+    if (CFG_GetWaitQueueID(pstLocal->uiLrID, 0, pstLocal, &usQueueId) == CFG_OK)
+        CFG_GetMsgContextByType(usQueueId, CfgiHead(pstMsg)->usSessionId, MsgTransNo(pstMsg), CFG_CFGI_DELETE_SESSION,
+                                pstLocal, &pstContext);
     return pstContext;
 }
 

@@ -132,7 +132,7 @@ CFG_DELETE_SESSION_BODY &NoticeBody(DMS_MSG *pstMsg)
 uint32_t HoldRequest(DMS_MSG *pstReq, uint32_t uiPidNum, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usQueueId = CFG_QUEUE_NONE;
-    if (uint32_t uiRet = CFG_GetWaitQueueIDByMsg(CfgiHead(pstReq)->usSessionId, pstLocal, &usQueueId))
+    if (uint32_t uiRet = CFG_GetWaitQueueID(pstLocal->uiLrID, 0, pstLocal, &usQueueId))
         return Fail(uiRet, "GetWaitQueue");
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (uint32_t uiRet = CFG_Insert2Queue(pstReq, pstLocal, usQueueId, ECM_ANSWER_MS, &pstContext))

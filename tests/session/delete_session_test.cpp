@@ -137,6 +137,31 @@ TEST_F(DeleteSession, AnotherAgentsSessionNeedsHisConsent)
     EXPECT_EQ(Waiting(), 0u);
 }
 
+TEST_F(DeleteSession, TheAgentsConsentCountsAlsoWhenTheRequesterHasLeft)
+{
+    board::Agent agent(202);
+    TestPartner tool(213);
+    for (uint32_t uiAnswer : {0x99u, 0u}) {
+        board::Session own(agent);
+        ASSERT_EQ(Open(own), CFG_OK);
+        uint16_t usSessionId = 0;
+        CFG_SESSION_CREATE_BLOCK stCreate{.uiChannelID = 0x100};
+        ASSERT_EQ(CFG_CreateSessionIns(PLT_MakeCid(213, 0, 1), 0, &stCreate, pstLocal, &usSessionId), CFG_OK);
+        CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal);
+        auto task = Ask(agent, own.Id(), {.usSessionId = usSessionId});
+        PLT_RunUntilIdle(5000);
+        ASSERT_EQ(Wait(own.End()), CFG_OK);
+
+        tool.Answer(uiAnswer);
+        ASSERT_TRUE(task.Done());
+        EXPECT_EQ(task.Value(), uiAnswer);
+        const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+        EXPECT_EQ(pstSession ? pstSession->usState : CFG_SESSION_NONE,
+                  uiAnswer ? static_cast<uint16_t>(CFG_SESSION_STATE_READY) : CFG_SESSION_NONE);
+        EXPECT_EQ(Waiting(), 0u);
+    }
+}
+
 TEST_F(DeleteSession, RefusesWhatIsNotTheRequestersToEnd)
 {
     board::Agent agent(202);
