@@ -15,6 +15,7 @@
 #include "session/create_session.h"
 #include "session/lock.h"
 #include "session/session.h"
+#include "session/user_lock.h"
 
 namespace
 {
@@ -245,6 +246,7 @@ uint32_t CFG_QebConfigInitFinish(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiResult, D
     CFG_DestoryAppTransMsgContext(pstCtx, uiResult, pstLocal);
     CFG_ReleaseConfigConflict(usOwner, pstLocal);
     StopKeepAlive(pstLocal);
+    CFG_ReStartUserLockTimer(usOwner, pstLocal); // stopped with the start
     stInit.usCfgInitSsnId = CFG_SESSION_NONE;
     CFG_WAIT_MSG_BUF *pstParked = CFG_GetAppMsgContext(usOwner, uiTransNo, pstLocal);
     if (!pstParked)
