@@ -42,10 +42,7 @@ template <uint32_t uiResult> uint32_t Refuse(DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
 
 uint32_t RefuseBusy(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(CfgiHead(pstMsg)->usSessionId, &uiLrID, &uiVrID, pstLocal))
-        return Answer(pstMsg, Fail(uiRet, "GetDomainID"), pstLocal, ppstRsp);
-    CFG_AddSysLockInfoCodeParas(uiLrID, uiVrID, pstLocal);
+    CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_COMMIT);
     return CFG_CreateOperTransRspMsg(pstMsg, CFG_ERR_SYSTEM_BUSY, pstLocal, ppstRsp);
 }
 
