@@ -321,7 +321,9 @@ uint32_t CFG_CreateSessionByCompPID(uint32_t uiAgentPid, const CFG_SESSION_CREAT
         pstSession->uiOpsUserGroupId = pstCreate->uiUserGroupId;
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "ops session usergroupid(%u),ssid(%u)", pstCreate->uiUserGroupId,
              *pusSessionId);
-    return CFG_UpdateSessionChannelID(*pusSessionId, pstCreate->uiChannelID, pstLocal);
+    if ((uiRet = CFG_UpdateSessionChannelID(*pusSessionId, pstCreate->uiChannelID, pstLocal)))
+        CFG_DeleteSysTempSession(*pusSessionId, pstLocal);
+    return uiRet;
 }
 
 uint32_t CFG_UserSessionCheck(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiChannelKind, CFG_LOCAL_DATA *pstLocal)
