@@ -6,7 +6,9 @@
 #include "board/asker.h"
 #include "board/configuration_file.h"
 #include "board/partners.h"
+#include "frame/application_message.h"
 #include "frame/response.h"
+#include "restore/class_restore.h"
 
 namespace board
 {
@@ -29,6 +31,15 @@ std::pair<uint32_t, uint32_t> OwnerOf(uint32_t cid)
     return {IsOfProduct(cid) ? PLT_MakeCid(PLT_TYPE_APPCFG, 0, 1) : 0, cid};
 }
 
+std::vector<uint8_t> AsKnown(model::Row row, const MIM_CLASS_INFO &info, const MIM_CLASS_INFO &known)
+{
+    model::NewRow view(known);
+    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
+        view.Set(field.usFid, row.Value(field));
+    std::span<const uint8_t> values = view.View().Values();
+    return {values.begin(), values.end()};
+}
+
 // The object's values as the class that its owner knows has them.
 std::vector<uint8_t> ValuesOf(const Configuration &where, const MIM_CLASS_INFO &info, uint32_t index,
                               const MIM_CLASS_INFO &known)
@@ -40,12 +51,7 @@ std::vector<uint8_t> ValuesOf(const Configuration &where, const MIM_CLASS_INFO &
     CMF_DB_RECBUF buffer{.usRecNum = 1, .uiBufLen = static_cast<uint32_t>(bytes.size()), .pucBuf = bytes.data()};
     if (CMF_TPC_SelectFirstRec(where.cdb, where.db, info.usTblId, &conds, nullptr, &buffer))
         return {};
-    model::Row row(info, bytes.data());
-    model::NewRow view(known);
-    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
-        view.Set(field.usFid, row.Value(field));
-    std::span<const uint8_t> values = view.View().Values();
-    return {values.begin(), values.end()};
+    return AsKnown(model::Row(info, bytes.data()), info, known);
 }
 
 // What the session's commit changes, in the order in which it has to be told.
@@ -99,7 +105,7 @@ private:
     void HandleRequest(const DMS_MSG &message) override
     {
         constexpr Row<Adm> TABLE[] = {
-            {CFG_CFGI_DATA_READY, &Adm::Agree},     {CFG_CFGI_PRE_COMMIT, &Adm::Agree},
+            {CFG_CFGI_DATA_READY, &Adm::DataReady}, {CFG_CFGI_PRE_COMMIT, &Adm::Agree},
             {CFG_CFGI_COMMIT, &Adm::Effect},        {CFG_CFGI_REQUEST_APPDATA, &Adm::Provide},
             {CFG_CFGI_GET_CFGFILE, &Adm::GiveFile}, {CFG_CFGI_SAVE_APPDB, &Adm::KeepFiles},
         };
@@ -175,6 +181,43 @@ private:
                 message.reset();
         }
         return Ask(changes.front().receiver, std::move(message));
+    }
+
+    // ---- The component starts: its own settings come to it as to any application
+
+    void DataReady(const DMS_MSG &message)
+    {
+        FillViews();
+        Agree(message);
+        jobs.Start(TellReady());
+    }
+
+    Task<uint32_t> TellReady()
+    {
+        DMS_MSG *made = nullptr;
+        CMF_CreateInitMsg(CFG_APPCFGI_APPDB_READY, Id(), &made);
+        Message message(made);
+        if (message)
+            message->uiTransNoBe = __builtin_bswap32(NextTransNo());
+        Reply reply = co_await Ask(PLT_CFG_PID, std::move(message));
+        co_return reply.result;
+    }
+
+    static void FillViews()
+    {
+        uint32_t db = PLT_DB_NONE;
+        if (QEB_GetEnvValue(CFG_ENV_APPDB_ID, &db))
+            return;
+        for (const MIM_CLASS_INFO *info : Classes()) {
+            const MIM_CLASS_INFO *known = MIM_LIB_SearchClassInfoByCid(PLT_ModelViewOf(info->uiCid));
+            if (!known)
+                continue;
+            CMF_TPC_DeleteRec(PLT_DB_NONE, db, known->usTblId, nullptr, nullptr);
+            ForEachRow(Running(), *info, [&](model::Row row) {
+                std::vector<uint8_t> values = AsKnown(row, *info, *known);
+                PLT_StoreInsert(PLT_DB_NONE, db, known->usTblId, values.data(), static_cast<uint32_t>(values.size()));
+            });
+        }
     }
 
     // ---- Applications that start

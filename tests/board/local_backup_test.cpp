@@ -7,9 +7,6 @@
 #include "file/local_backup_file.h"
 #include "frame/auto_save_settings.h"
 #include "frame/list.h"
-#include "query/own_class.h"
-#include "restore/class_restore.h"
-#include "restore/index_refresh.h"
 #include "tests/fixture/board.h"
 
 using testing::ElementsAre, testing::IsEmpty;
@@ -57,20 +54,11 @@ protected:
         Wait(5);
     }
 
-    // The settings come with the applications' databases, which no partner fills here.
+    // The settings come with the applications' databases, a moment later.
     void StartAgain()
     {
-        constexpr struct __attribute__((packed)) {
-            CFG_AUTOBAK_LOCAL_REC settings;
-            uint32_t spare[2];
-        } record{{0, 1, 2, 30, 1, 90, 2, 0, "zip", 1}, {}};
         Restart();
-        uint32_t database = 0;
-        EXPECT_EQ(QEB_GetEnvValue(CFG_ENV_APPDB_ID, &database), 0u);
-        const uint16_t table = CMF_GetTabIdByClassId(CFG_CLASS_AUTO_BACKUP_LOCAL);
-        CFG_DeleteAllRecord(database, table, Local());
-        EXPECT_EQ(CFG_InsertOneRecord(database, table, sizeof record, &record), 0u);
-        EXPECT_EQ(CFG_ProcAppDbReadyNotify(Local()), 0u);
+        EXPECT_TRUE(Run([this] { return Settings().IsEnable && !Listed().empty(); }, MINUTE));
     }
 
     CFG_AUTOBAK_LOCAL_CB &Settings() const { return CFG_GetAutoSaveCB(Local()->uiLrID, 0, Local())->stLocalBackup; }
