@@ -167,6 +167,27 @@ TEST_F(LocalBackups, AClockThatIsSetMovesTheNextTime)
     EXPECT_EQ(Settings().stNextTime.ucHour, 2);
 }
 
+class MirroredBackups : public LocalBackups
+{
+protected:
+    MirroredBackups() { configuration = {.uiBoard = 1, .bManualClock = true}; }
+    std::filesystem::path Theirs() const
+    {
+        return std::filesystem::path(other.Folder()) / std::filesystem::relative(Real(FOLDER), folder);
+    }
+    OtherBoard other;
+};
+
+TEST_F(MirroredBackups, TheStandbyHasThemToo)
+{
+    Pass(1);
+    Pass(3, "port port1 mtu 9100");
+    other.Start(folder);
+    ASSERT_TRUE(Run([&] { return Local()->stBackupCb.HaState == CFG_HA_STATE_VALID; }, MINUTE));
+    EXPECT_THAT(FilesIn(Theirs()), ElementsAre(Of(1), Of(3)));
+    EXPECT_TRUE(std::filesystem::exists(Theirs() / CFG_AUTOBAK_MNG_FILE));
+}
+
 TEST_F(LocalBackups, TheCheckSumLeavesOutWhatStandsAboveTheConfiguration)
 {
     auto Sum = [](const std::string &text) {
