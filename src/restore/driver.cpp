@@ -74,9 +74,13 @@ uint32_t CheckRunningDatabase(CFG_LOCAL_DATA *pstLocal)
     return CFG_GetRDBID(pstLocal->uiLrID, 0, &uiRdbId, pstLocal);
 }
 
+// The logical system's domain is older than the answer, and its requests wait by this mode, too.
 uint32_t LearnVsMode(CFG_LOCAL_DATA *pstLocal)
 {
-    return DEP_GetPaf(SPEC_VS_MODE, &pstLocal->uiVsMode);
+    uint32_t uiRet = DEP_GetPaf(SPEC_VS_MODE, &pstLocal->uiVsMode);
+    if (CFG_VR_CTRL_CB *pstVrCb = uiRet ? nullptr : CFG_GetLrCtrlCB(pstLocal->uiLrID, 0, pstLocal))
+        pstVrCb->uiVsMode = pstLocal->uiVsMode;
+    return uiRet;
 }
 
 constexpr struct {

@@ -6,11 +6,14 @@
 #include <malloc.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "frame/component_machine.h"
 #include "frame/destruct.h"
 #include "frame/dispatch.h"
+#include "frame/failure.h"
 #include "frame/local_data.h"
+#include "frame/message.h"
 #include "platform/database/cfgdb/board_data.h"
 #include "tests/fixture/paths.h"
 
@@ -32,10 +35,7 @@ protected:
         ASSERT_NE(mkdtemp(szFolder), nullptr);
         folder = szFolder;
         setenv("PLT_BOARD", szFolder, 1);
-        ASSERT_EQ(PLT_BoardOpen(szFolder), 0);
-        const char *apszModels[] = {SourcePath("platform/model/component.model"),
-                                    SourcePath("platform/database/cfgdb/sample.model")};
-        ASSERT_EQ(PLT_MakeBoardData(apszModels, std::size(apszModels), nullptr), 0u);
+        MakeBoard(SourcePath("platform/database/cfgdb/sample.model"));
         Construct();
         if (&g_iStandInCalls && g_iStandInCalls)
             GTEST_SKIP() << "construction needs functions that are still to be written";
@@ -44,6 +44,12 @@ protected:
     {
         PLT_Stop();
         std::filesystem::remove_all(folder);
+    }
+    void MakeBoard(const char *szModel)
+    {
+        ASSERT_EQ(PLT_BoardOpen(folder.c_str()), 0);
+        const char *apszModels[] = {SourcePath("platform/model/component.model"), szModel};
+        ASSERT_EQ(PLT_MakeBoardData(apszModels, std::size(apszModels), nullptr), 0u);
     }
     // The nth operation of a kind fails on the way.
     static uint32_t Construct(uint32_t uiRole = 0, PLT_FAIL enWhat = PLT_FAIL_ALLOC, uint32_t uiNth = 0)
@@ -111,6 +117,35 @@ TEST_F(ConstructTest, BoardWithoutADataModelStaysDownUntilItHasOne)
     EXPECT_EQ(g_pstCfgThis, nullptr);
     std::filesystem::rename(away, master);
     EXPECT_EQ(Construct(), CFG_OK);
+}
+
+TEST_F(ConstructTest, RequestsWaitForTheLockAlsoWhereVirtualSystemsRunByThemselves)
+{
+    std::ifstream sample(SourcePath("platform/database/cfgdb/sample.model"));
+    std::string text(std::istreambuf_iterator<char>(sample), {});
+    const std::string attached = "1=0x08148005 2=0";
+    ASSERT_NE(text.find(attached), text.npos);
+    text.replace(text.find(attached), attached.size(), "1=0x08148005 2=1");
+    PLT_Stop();
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directory(folder);
+    const std::string model = folder + "/detached.model";
+    std::ofstream(model) << text;
+    MakeBoard(model.c_str());
+    ASSERT_EQ(Construct(), CFG_OK);
+
+    CFG_LOCAL_DATA *pstLocal = g_pstCfgThis;
+    EXPECT_EQ(pstLocal->uiVsMode, 1u);
+    Msg msg(CFG_MsgCreate(CID, 60));
+    CFG_CommMsgRecvIIDSet(msg.get(), CFG_INTF_SMP, CFG_SUBINTF_CFG);
+    CfgiHead(msg.get())->usSessionId = CFG_SESSION_NONE;
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    ASSERT_EQ(CFG_GetExcludeQueueID(pstLocal->uiLrID, 0, pstLocal, &usQueueId), CFG_OK);
+    ASSERT_EQ(CFG_Insert2Queue(msg.get(), pstLocal, usQueueId, 1000, &pstContext), CFG_OK);
+    pstLocal->CompRecv = [](DMS_MSG *, CFG_LOCAL_DATA *) { return uint32_t(CFG_OK); };
+    CFG_ScheduleExcludeQueue(pstLocal);
+    EXPECT_TRUE(CFG_IsNullQueue(usQueueId, pstLocal));
 }
 
 TEST_F(ConstructTest, UnknownStageDoesNothing)
