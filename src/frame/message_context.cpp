@@ -482,7 +482,7 @@ uint32_t CFG_DeleteMsgFromQueueByContext(uint16_t usQueueId, CFG_WAIT_MSG_BUF *p
     CFG_MSG_QUEUE *pstQueue = Queue(usQueueId, pstLocal);
     if (!pstQueue)
         return Fail(CFG_ERR_INVALID_QUEUE_ID, "CFG_GET_QUEUE");
-    if (pstContext->stWaitPara.usQueueID != usQueueId) // it names the queue that holds the context
+    if (!CFG_IsMsgContextInQueue(pstQueue, pstContext, pstLocal)) // it may have been freed already
         return Fail(CFG_ERR_PARA_INVALID, "IsMsgContext");
     LogDeleted(usQueueId, pstContext);
     PLT_ListRemove(&pstQueue->stMsgList, &pstContext->stNode);

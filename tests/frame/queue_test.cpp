@@ -156,6 +156,7 @@ TEST_F(Queue, FindsMovesAndDeletesContexts)
     EXPECT_EQ(CFG_MoveMsgContext(40, 1, 5000, usWait, usCommit, pstLocal), CFG_OK);
     EXPECT_EQ(Waiting(usWait) + "| " + Waiting(usCommit), "2 | 1 ");
     EXPECT_EQ(CFG_DeleteMsgFromQueueByContext(usCommit, pstFirst, pstLocal), CFG_OK);
+    EXPECT_EQ(CFG_DeleteMsgFromQueueByContext(usCommit, pstFirst, pstLocal), CFG_ERR_PARA_INVALID); // gone
     EXPECT_EQ(Waiting(usCommit), "");
 }
 
