@@ -548,7 +548,7 @@ uint32_t CFG_InitDB(uint32_t *puiMasterDbId, uint32_t uiPid, uint32_t uiCid, CFG
 uint32_t CFG_InitDB_Part1(uint32_t *puiMasterDbId, uint32_t, uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
 {
     {
-        StartupTime time("CFG Restore Master DB");
+        StartupTime merge("CFG Merge MultiLr Dam To DirSubDam"), time("CFG Restore Master DB");
         PerfSpan span(pstLocal, CFG_PERF_RESTORE_MASTER);
         if (uint32_t uiRet = CFG_RestoreMasterDB(pstLocal, puiMasterDbId))
             return Fail(uiRet, "MstDB4CFG");
