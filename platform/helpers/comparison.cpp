@@ -98,9 +98,13 @@ uint32_t CFG_MsVerify_GetMngIncreFileCrc(char *szName, uint32_t *puiLen, uint32_
 {
     if (!szName || !puiLen || !puiCrc)
         return plt::NULL_POINTER;
-    char path[PATH_ROOM];
-    uint32_t ret = CMF_DBDiff_GetFullPath("cfgdiff_mng.dat", path, sizeof path, nullptr);
-    return ret ? ret : Describe(path, szName, puiLen, puiCrc);
+    // The file also says who saved what, each board for itself. What must be alike is where the points lead.
+    uint32_t base = 0, last = 0;
+    if (CMF_DBDiff_GetEntirety(0, 0, &base, &last, nullptr))
+        last = 0; // there are none
+    *puiLen = sizeof last;
+    *puiCrc = KEL_MakeCrc32bit(&last, sizeof last, 0);
+    return plt::Give("cfgdiff_mng.dat", szName, NAME_ROOM);
 }
 
 uint32_t CFG_MsVerify_GetIncrementInfo(uint32_t uiFirstPoint, uint32_t *puiLastPoint, uint32_t *puiLen, char *szName)

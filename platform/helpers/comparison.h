@@ -23,7 +23,7 @@ void CFG_LogRestoreDiffPointFail(const char *szTmpPath, CFG_LOCAL_DATA *pstLocal
 
 // A table of the running database that may differ: it is temporary.
 bool CFG_MsVerify_IsBlackTable(uint16_t usTblId, CFG_LOCAL_DATA *pstLocal);
-// The file that says which points there are.
+// The file that says which points there are; its code is that of the last one.
 uint32_t CFG_MsVerify_GetMngIncreFileCrc(char *szName, uint32_t *puiLen, uint32_t *puiCrc);
 // The file that has the point, and the last point in it, which is never below the given one.
 // 0x8015C4 when there is none.

@@ -1,4 +1,4 @@
-// What management stations hear of changes.
+// What management stations hear of changes, and what the event log keeps of them.
 #include <filesystem>
 #include <fstream>
 
@@ -31,9 +31,9 @@ protected:
         seen = found.size();
         return fresh;
     }
-    void Wait()
+    void Wait(uint32_t ms = TICK_MS)
     {
-        Run([] { return false; }, TICK_MS);
+        Run([] { return false; }, ms);
     }
     size_t seen = 0;
 };
@@ -53,6 +53,28 @@ TEST_F(ChangeTrapScenario, ChangesAreReportedOnceWithinThreeSeconds)
     EXPECT_THAT(Events(changed), ElementsAre(StartsWith(number + ",0,10000,")));
     Wait();
     EXPECT_THAT(Events(changed), IsEmpty());
+}
+
+TEST_F(ChangeTrapScenario, EachChangedLineIsLoggedAMinuteAfterTheLastChange)
+{
+    const std::string line = "0x0815111a";
+    constexpr uint32_t SECOND = 1000;
+    User user(*this);
+    Wait(90 * SECOND); // the first record is the base, and tells nothing
+    EXPECT_THAT(Events(line), IsEmpty());
+    for (const char *edit : {"port port1 mtu 9100", "port port1 mtu 9200"}) {
+        EXPECT_EQ(user.Edit(edit), 0u);
+        EXPECT_EQ(user.Commit(), 0u);
+        Wait(50 * SECOND);
+    }
+    EXPECT_THAT(Events(line), IsEmpty());
+    Wait(20 * SECOND);
+    EXPECT_THAT(Events(line), ElementsAre(HasSubstr("port port1 mtu 9200")));
+
+    EXPECT_EQ(user.Edit("undo port port1 mtu"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    Wait(70 * SECOND);
+    EXPECT_THAT(Events(line), ElementsAre(HasSubstr("port port1")));
 }
 
 } // namespace

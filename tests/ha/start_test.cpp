@@ -139,7 +139,7 @@ TEST_F(StartTest, PartnersAreAskedOneAfterAnother)
     EXPECT_EQ(State(), CFG_COMP_STATE_DATA_READY);
     EXPECT_EQ(g_pstCfgThis->DbmsState, CFG_PARTNER_DATA_READY);
     EXPECT_FALSE(IsLocked());
-    EXPECT_EQ(TemporarySessions(), 0u);
+    EXPECT_EQ(TemporarySessions(), 1u); // that of the record of changes
 }
 
 TEST_F(StartTest, ASilentScriptIsReportedAfterHalfAnHour)
