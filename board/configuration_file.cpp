@@ -61,6 +61,15 @@ uint32_t WriteWhole(const std::string &path, const std::string &text)
     return file ? CFG_OK : static_cast<uint32_t>(CFG_ERR_NOT_ENOUGH_DISK_SPACE);
 }
 
+// The code by which a startup file is known to be unchanged stands in the text, also in an archive.
+uint32_t SignText(const std::string &path)
+{
+    DEP_HMAC_RES check{};
+    uint32_t result = DEP_AddHmac2CfgFile(path.c_str(), 0, &check);
+    DEP_ClearHmacRecalRes(&check);
+    return result;
+}
+
 bool IsArchiveName(const std::string &path)
 {
     return path.ends_with(".zip") || path.ends_with(".chk");
@@ -93,6 +102,8 @@ uint32_t WriteTextFile(const Configuration &configuration, const std::string &pa
     fs::path member = folder / (real.ends_with(".zip") ? "running.cfg" : fs::path(real).filename());
     fs::create_directories(folder, ignored);
     uint32_t result = WriteWhole(member, text);
+    if (!result && savedBy)
+        result = SignText(member);
     if (!result && IsArchiveName(real)) {
         fs::path archive = folder / "archive.zip";
         result = KEL_Zip(member.c_str(), archive.c_str(), 0, 0);

@@ -12,8 +12,8 @@ Configuration Running();
 
 // Writes the configuration with the lines in front that tell of its last change and save. A name
 // that ends in ".zip" or ".chk" becomes an archive with one member. The file is replaced as a
-// whole or stays as it was. A save of the configuration says who saves it; anything else leaves
-// the last save in front.
+// whole or stays as it was. A save of the configuration says who saves it, and gets the code by
+// which it is known to be unchanged; anything else leaves the last save in front.
 uint32_t WriteTextFile(const Configuration &configuration, const std::string &path, const char *savedBy = nullptr);
 // The checksum by which the component knows the content again.
 uint32_t ChecksumOf(const std::string &path);

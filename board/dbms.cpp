@@ -166,12 +166,7 @@ uint32_t WriteStartupText(const std::string &path, uint16_t session)
 {
     const CFG_SESSION_CB *saver = DEP_GetSessionCB(session);
     std::string user(saver ? saver->aucCurUserName : "", saver ? strnlen(saver->aucCurUserName, 254) : 0);
-    uint32_t result = WriteTextFile(Running(), path, user.c_str());
-    DEP_HMAC_RES check{};
-    if (!result)
-        DEP_AddHmac2CfgFile(path.c_str(), 0, &check);
-    DEP_ClearHmacRecalRes(&check);
-    return result;
+    return WriteTextFile(Running(), path, user.c_str());
 }
 
 // A configuration that a message names, opened for one comparison.

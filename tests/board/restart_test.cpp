@@ -22,19 +22,21 @@ TEST_F(BoardScenario, WhatWasCommittedSurvivesAPowerCut)
 
 TEST_F(BoardScenario, ASavedConfigurationIsRestored)
 {
-    User user(*this);
-    EXPECT_EQ(user.Edit("port port1 descr saved"), 0u);
-    EXPECT_EQ(user.Commit(), 0u);
-    EXPECT_EQ(Ask(user.Session().Save("mine.dat"), 60000).result, 0u);
-    EXPECT_EQ(Ask(user.Session().SetStartup("mine.dat"), 60000).result, 0u);
-    Restart();
-    EXPECT_THAT(Running(), HasSubstr("descr saved"));
+    for (const std::string name : {"mine.dat", "mine.zip", "mine.cfg"}) {
+        User user(*this);
+        EXPECT_EQ(user.Edit("port port1 descr " + name), 0u);
+        EXPECT_EQ(user.Commit(), 0u);
+        EXPECT_EQ(Ask(user.Session().Save(name), 60000).result, 0u) << name;
+        EXPECT_EQ(Ask(user.Session().SetStartup(name), 60000).result, 0u) << name;
+        Restart();
+        EXPECT_THAT(Running(), HasSubstr("descr " + name));
+    }
 }
 
 TEST_F(BoardScenario, AFileChangedOutsideIsNoStartupFile)
 {
     User user(*this);
-    for (const char *name : {"mine.cfg", "mine.dat"}) {
+    for (const char *name : {"mine.cfg", "mine.zip", "mine.dat"}) {
         EXPECT_EQ(Ask(user.Session().Save(name), 60000).result, 0u) << name;
         EXPECT_EQ(Ask(user.Session().SetStartup(name), 60000).result, 0u) << name; // signs it
         EXPECT_EQ(Ask(user.Session().SetStartup(name), 60000).result, 0u) << name; // and knows it again
