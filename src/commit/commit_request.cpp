@@ -507,9 +507,12 @@ uint32_t CFG_JudgeConditionOnCommit(uint32_t uiRerun, DMS_MSG *pstMsg, DMS_MSG *
     if (!stWish.uiEmpty && bOnePhase) {
         uint16_t usQueueId = CFG_QUEUE_NONE;
         uint32_t uiLrID = 0, uiVrID = 0;
-        CFG_WAIT_MSG_BUF *pstContext = nullptr;
-        if (uint32_t uiRet = CFG_GetMsgContextAll(pstMsg, pstLocal, &usQueueId, &uiLrID, &uiVrID, &pstContext))
-            return Answer(Fail(uiRet, "CFG_GetMsgContextAll"));
+        // After a wait the edit has gone. The commit has its agent and its number.
+        CFG_WAIT_MSG_BUF stGone{}, *pstContext = &stGone;
+        stGone.pMsg = pstMsg;
+        if (!uiRerun)
+            if (uint32_t uiRet = CFG_GetMsgContextAll(pstMsg, pstLocal, &usQueueId, &uiLrID, &uiVrID, &pstContext))
+                return Answer(Fail(uiRet, "CFG_GetMsgContextAll"));
         if (uint32_t uiRet =
                 CFG_JudgeOnePhaseTestRunState(usSessionId, pstSession, usQueueId, pstContext, ppstRsp, pstLocal))
             return Fail(uiRet, "OnePhaseTestRun");

@@ -27,18 +27,21 @@ constexpr uint32_t STATES_WITH_COPY =
     1u << CFG_SESSION_STATE_COMMIT_ROLLBACK | 1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES |
     1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI;
 
-// Nobody waits for the event any more; of some the handle is known nowhere else.
-void AbandonBackup(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+// Nobody waits for the event any more; of some the handle is known nowhere else. True: the standby
+// was just being given a copy of the candidate.
+bool AbandonBackup(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiTransId = std::exchange(pstContext->uiBakTransId, CFG_TRANS_NONE);
     const CFG_BAK_TRANS *pstTrans =
         uiTransId == CFG_TRANS_NONE ? nullptr : CFG_GetBackupTransByTransId(uiTransId, pstLocal);
     if (!pstTrans)
-        return;
+        return false;
+    const bool bCopy = pstTrans->usEventType == CFG_BAKEVT_CREATE_DEP;
     const bool bOwned =
         pstTrans->usEventType == CFG_BAKEVT_ROLLBACK || pstTrans->usEventType == CFG_BAKEVT_COMMIT_LABEL;
     Block<void> handle(bOwned ? pstTrans->pvHandle : nullptr);
     CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+    return bCopy;
 }
 
 // ---- A commit that waits for a busy system ---------------------------------------------------------
@@ -104,10 +107,11 @@ uint32_t CommitAgain(const CFG_SYSTEM_BUSY_CTX &stBusy, CFG_LOCAL_DATA *pstLocal
     uint32_t uiNoAnswer = 0;
     DMS_MSG *pstRsp = nullptr;
     uint32_t uiRet = CFG_DoCommitOrgReqOnReady(1, 0, request.get(), pstEditRsp, &uiNoAnswer, pstLocal, &pstRsp);
-    if (uiRet && uiRet != CFG_ERR_WAITCOMMIT) {
+    const bool bFailed = uiRet && uiRet != CFG_ERR_WAITCOMMIT;
+    if (bFailed)
         Fail(uiRet, "DoCommitOrg");
+    if (bFailed || pstRsp) // answered at once: it was refused, or had nothing to do
         CFG_ClearCDBInfo(usSessionId, pstLocal);
-    }
     if (uiNoAnswer)
         Note("CommitOnwait", usSessionId);
     else if (!pstRsp && uiRet && uiRet != CFG_ERR_WAITCOMMIT)
@@ -157,7 +161,9 @@ uint32_t CommitPatch(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
         MarkUnsaved(pstLocal);
     }
     uint32_t uiRet = CFG_CommitSession(usSessionId, pstLocal);
-    return uiRet ? uiRet : CFG_UpdateMasterCacheFromDimWhiteList(usSessionId, pstLocal);
+    if (!uiRet)
+        CFG_UpdateMasterCacheFromDimWhiteList(usSessionId, pstLocal); // says itself what fails
+    return uiRet;
 }
 
 } // namespace
@@ -192,8 +198,8 @@ uint32_t CFG_CommitMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHan
     CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal);
     if (usState != CFG_SESSION_STATE_READY) // else it may be another session's commit that works there
         CFG_ResetVsChangeLsConfig(uiLrID, uiVrID, pstLocal);
-    AbandonBackup(pstContext, pstLocal);
-    if (pstCommit && CFG_SsnStateIsOneOf(usState, STATES_WITH_COPY))
+    const bool bCopying = AbandonBackup(pstContext, pstLocal);
+    if (pstCommit && (bCopying || CFG_SsnStateIsOneOf(usState, STATES_WITH_COPY)))
         CFG_EndStandbyDepository(pstContext, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal);
     GoOnWithTrials(pstLocal);
     return CFG_OK;

@@ -11,6 +11,7 @@ namespace
 {
 
 using testing::HasSubstr;
+using testing::Not;
 
 constexpr uint32_t DBMS = PLT_MakeCid(PLT_TYPE_DBMS, 0, 1), ECM = PLT_MakeCid(PLT_TYPE_ECM, 0, 1),
                    ADM = PLT_MakeCid(PLT_TYPE_ADM, 0, 1);
@@ -120,6 +121,32 @@ TEST_F(WaitScenario, ACommitWaitsTenSecondsForABusySystem)
         EXPECT_EQ(user.Commit(), 0u); // his edits are still there
         EXPECT_THAT(Running(), HasSubstr(mtu));
     }
+}
+
+// An edit that is committed at once meets a busy system. When its commit is refused in the end, the
+// next edit must not bring it along.
+TEST_F(WaitScenario, AnEditWhoseCommitWaitedInVainIsGone)
+{
+    User user(*this, true);
+    uint16_t system = CFG_SESSION_NONE;
+    CFG_LOCK_REQ lock{};
+    ASSERT_EQ(CFG_CreateSysTempSession(Local()->ThisPid, Local(), Local()->uiLrID, 0, &system), 0u);
+    ASSERT_EQ(CFG_SetLockEvent(system, CFG_LOCK_EXCLUSIVE, CFG_ERR_IS_ROLLBACK, &lock, Local()), 0u);
+    ASSERT_EQ(CFG_Lock(Local()->uiLrID, 0, &lock, Local()), 0u);
+    board::Task<board::Reply> edit = user.Session().Edit("port port1 mtu 9100");
+    PLT_Advance(2200);
+    ASSERT_FALSE(edit.Done());
+
+    // Meanwhile the system has begun to start anew.
+    const uint32_t ready = std::exchange(Local()->DbmsState, 0),
+                   expired = std::exchange(Local()->uiFirstBuildrunExpired, 1);
+    CFG_UnLock(Local()->uiLrID, 0, system, CFG_UNLOCK_PLAIN, Local());
+    EXPECT_EQ(Wait(std::move(edit), 1000).result, CFG_ERR_RESERVEDD);
+    Local()->DbmsState = ready;
+    Local()->uiFirstBuildrunExpired = expired;
+    EXPECT_EQ(user.Edit("port port2 mtu 1600"), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port2 mtu 1600"));
+    EXPECT_THAT(Running(), Not(HasSubstr("9100")));
 }
 
 } // namespace
