@@ -153,8 +153,8 @@ bool IsReleased(uint32_t uiRet)
 uint32_t UnlockStartup(uint32_t uiLrID, uint32_t uiVrID, const CFG_CMF_LOCK_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
     const bool bAsked = stRec.uiUnlockMode == CFG_CMFUNLOCK_HANDLE || stRec.uiUnlockMode == CFG_CMFUNLOCK_TRIGGER;
-    uint32_t uiRet = bAsked ? UndoStartupLockOnRequest(uiLrID, uiVrID, stRec.usLockSsnId, pstLocal)
-                            : CFG_UndoStartupLock(uiLrID, uiVrID, stRec.usLockSsnId, pstLocal);
+    uint32_t uiRet = bAsked ? CFG_UndoStartupLock(uiLrID, uiVrID, stRec.usLockSsnId, pstLocal)
+                            : EndStartupLock(uiLrID, uiVrID, stRec.usLockSsnId, pstLocal);
     return IsReleased(uiRet) ? CFG_OK : uiRet;
 }
 
@@ -249,7 +249,7 @@ uint32_t CFG_CmfLockReqMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MS
         if (uiRet == CFG_OK)
             uiRet = CFG_StartCmfLockTimer(pstRec, pstLocal);
         if (uiRet) { // a lock that nobody would end
-            pstRec->uiUnlockMode = CFG_CMFUNLOCK_SESSION;
+            pstRec->uiUnlockMode = CFG_CMFUNLOCK_TIMEOUT;
             CFG_CmfUnLockProc(pstRec, pstLocal);
             DropRunning(pstRec, pstLocal);
         }

@@ -219,7 +219,7 @@ uint32_t CFG_UnLockThisSession(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSess
     CFG_STARTUP_LOCK *pstStartup = nullptr;
     if (CFG_WhoLockStartupFile(uiLrID, uiVrID, pstLocal, &pstStartup) == CFG_OK && pstStartup &&
         pstStartup->usLockStartSsnID == usSessionId)
-        CFG_UndoStartupLock(uiLrID, uiVrID, usSessionId, pstLocal);
+        EndStartupLock(uiLrID, uiVrID, usSessionId, pstLocal);
     CFG_LOCK_CB *pstLock = nullptr;
     if (CFG_WhoLockRDB(uiLrID, uiVrID, pstLocal, &pstLock) != CFG_OK || !pstLock)
         return CFG_OK;

@@ -98,7 +98,7 @@ uint32_t Unlock(const DMS_MSG *pstMsg, const Domain &stDomain, CFG_LOCAL_DATA *p
     CFG_GetLockType(pstMsg, &uiLockType, pstLocal);
     const auto &[uiLrID, uiVrID, usSessionId] = stDomain;
     if (uiLockType == CFG_LOCK_KIND_STARTUP)
-        return UndoStartupLockOnRequest(uiLrID, uiVrID, usSessionId, pstLocal);
+        return CFG_UndoStartupLock(uiLrID, uiVrID, usSessionId, pstLocal);
     uint32_t uiRet = CFG_UndoUserLock(uiLrID, uiVrID, usSessionId, 0, 0, pstLocal);
     if (uiRet == CFG_OK)
         AddTextInfoCode(CFG_INFO_USER_LOCK_DONE, "unlocked", pstLocal);
@@ -207,7 +207,7 @@ uint32_t CFG_UnLockConfigOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLo
     uint32_t uiResult = GetDomain(pstMsg, &stDomain, pstLocal);
     if (uiResult == CFG_OK) {
         CFG_UndoUserLock(stDomain.uiLrID, stDomain.uiVrID, stDomain.usSessionId, 1, 0, pstLocal);
-        CFG_UndoStartupLock(stDomain.uiLrID, stDomain.uiVrID, stDomain.usSessionId, pstLocal);
+        EndStartupLock(stDomain.uiLrID, stDomain.uiVrID, stDomain.usSessionId, pstLocal);
     }
     return CFG_CreateUnLockConfigRsp(pstMsg, uiResult, pstLocal, ppstRsp);
 }

@@ -110,7 +110,7 @@ uint32_t CFG_ExecStartupLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessio
     return CFG_OK;
 }
 
-uint32_t CFG_UndoStartupLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+uint32_t EndStartupLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_STARTUP_LOCK *pstLock = nullptr;
     if (uint32_t uiRet = FindLock(uiLrID, uiVrID, &pstLock, pstLocal))
@@ -126,11 +126,11 @@ uint32_t CFG_UndoStartupLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessio
     return CFG_OK;
 }
 
-uint32_t UndoStartupLockOnRequest(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_UndoStartupLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     if (pstLocal && IsUpgrading(pstLocal))
         return Fail(CFG_ERR_IS_ISSU, "UnLockStartupISSU");
-    return CFG_UndoStartupLock(uiLrID, uiVrID, usSessionId, pstLocal);
+    return EndStartupLock(uiLrID, uiVrID, usSessionId, pstLocal);
 }
 
 uint32_t CFG_JudgeStartupLockState(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

@@ -22,7 +22,8 @@ extern "C" {
 uint32_t CFG_WhoLockStartupFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal,
                                 CFG_STARTUP_LOCK **ppstLock);
 
-// The session keeps the startup file to itself, until it gives it back or ends.
+// The session keeps the startup file to itself, until it gives it back or ends. Neither is
+// possible during an upgrade.
 uint32_t CFG_ExecStartupLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_UndoStartupLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_JudgeStartupLockState(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
@@ -44,5 +45,5 @@ uint32_t CFG_LockForGetAppdb(DMS_MSG *pstAppMsg, uint32_t uiLrID, uint16_t *pusS
 
 } // extern "C"
 
-// CFG_UndoStartupLock for somebody who asks for it: refused during an upgrade.
-uint32_t UndoStartupLockOnRequest(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+// CFG_UndoStartupLock for a holder that is gone: also during an upgrade.
+uint32_t EndStartupLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);

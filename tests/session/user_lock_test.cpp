@@ -1,6 +1,7 @@
 // Agents that keep the configuration or the startup file to themselves, and what the others are told.
 #include <cstdarg>
 
+#include "session/end_session.h"
 #include "session/lock_config.h"
 #include "session/lock_trace.h"
 #include "session/startup_lock.h"
@@ -237,7 +238,8 @@ TEST_F(UserLock, TheStartupFileHasALockOfItsOwn)
     DEP_GetSessionCB(ANNA)->usState = CFG_SESSION_STATE_EDITCONFIG_DECOMPOSE;
     pstLocal->uiIssuState = 3;
     EXPECT_EQ(UnLock(ANNA, startup).Result(), CFG_ERR_IS_ISSU);
-    EXPECT_EQ(CFG_UndoStartupLock(uiLrID, 0, ANNA, pstLocal), CFG_OK) << "the end of a session always releases it";
+    CFG_UnLockThisSession(uiLrID, 0, ANNA, pstLocal);
+    EXPECT_EQ(pstDomain->stStartupLock.uiLocked, 0u) << "the end of a session always releases it";
     pstLocal->uiIssuState = 0;
     EXPECT_EQ(UnLock(ANNA, startup).Result(), CFG_INFO_STARTUP_NOT_LOCKED);
 }
