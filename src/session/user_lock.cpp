@@ -481,14 +481,14 @@ uint32_t CFG_UserLockTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
         CopyText(pstLockCB->stActionUserLockInfo.szUnlockUserName, AUTO_UNLOCK);
         uiRet = CFG_UndoUserLockByAction(uiLrID, uiVrID, usSessionId, 1, pstLocal);
     } else {
-        CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
-        const bool bCurrent = !pstSession || SessionTimer(pstSession) == pstTimer;
-        if (pstSession && bCurrent)
-            pstSession->ullTimerID = 0;
-        EndTimer(pstTimer, pstLocal);
-        if (!bCurrent)
+        const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+        const bool bKnown = SessionTimer(pstSession) == pstTimer;
+        if (!bKnown)
+            EndTimer(pstTimer, pstLocal);
+        if (pstSession && !bKnown)
             return CFG_OK;
         uiRet = CFG_UndoUserLock(uiLrID, uiVrID, usSessionId, 0, 0, pstLocal);
+        DropUserLockTimer(usSessionId, pstLocal); // still there when the session held no lock
     }
     if (uiRet)
         return Fail(uiRet, "UndoUserLock");
