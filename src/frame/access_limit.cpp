@@ -166,6 +166,10 @@ void CFG_AccessOperCpuLimitRefreshEffectConfig(CFG_LOCAL_DATA *pstLocal)
         CFG_ReportCpuLimitState(uiOldSnmp, CFG_ACCESS_SNMP, pstLocal);
         CFG_ReportCpuLimitState(uiOldNetconf, CFG_ACCESS_NETCONF, pstLocal);
     }
+    CFG_DEBUG("[CFG_AccessOperCpuLimitRefreshEffectConfig] Config Access oper cpulimit,enable=%u, id=%u, "
+              "snmpcputhreshold=%u, ncfcputhreshold=%u, snmpenable=%u,clienable=%u,netconfenable=%u.",
+              stCb.Enable, stNow.recid, stNow.snmpcpulimit, stNow.netconfcpulimit, stNow.snmp, stNow.cli,
+              stNow.netconf);
     CMF_DiagLogReportFailure(pstLocal->ThisCid, CFG_OK,
                              "Config Access oper cpulimit,enable=%u, id=%u, snmpcputhreshold=%u, "
                              "ncfcputhreshold=%u, snmpenable=%u,clienable=%u,netconfenable=%u.",
@@ -207,8 +211,10 @@ uint32_t CFG_AccessOperCpuLimitExec(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal
     if (stCb.stTimer.hTimer)
         return 1;
     stCb.uiDelay = CFG_GetAccessOperCpuLimitDelayTime(uiCpu, pstLocal);
-    if (CFG_StartAccessOperCpuLimitTimer(&stCb, pstLocal) == CFG_OK)
+    if (CFG_StartAccessOperCpuLimitTimer(&stCb, pstLocal) == CFG_OK) {
+        Note("StartCpuLimitTim");
         return 1;
+    }
     CMF_OutFmtStr(4, "<CFG>", "CFG Start Cpu Limit Timer Failed.\r\n");
     return 0; // without the timer nobody would ever take the message in
 }

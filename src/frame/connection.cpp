@@ -147,6 +147,7 @@ uint32_t CFG_CfgiCocketConnect(uint32_t uiPeerCid, const CFG_COCKET_ADDR *pstOwn
     if (uint32_t uiRet = CO_CocketConnect(pstLocal->pvCoInst, pstNode->pvCocket, pstOwn, uiPeerCid))
         return Fail(uiRet, "CocketConnect");
     pstNode->uiState = CFG_COCKET_ASKED;
+    pstNode->uiAccepted = 0; // this one is ours, whoever opened the last one
     return CFG_OK;
 }
 
