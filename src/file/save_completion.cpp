@@ -10,6 +10,8 @@
 #include "file/change_record.h"
 #include "file/extra_info.h"
 #include "file/integrity.h"
+#include "file/machine_save.h"
+#include "file/save_admission.h"
 #include "file/save_bookkeeping.h"
 #include "file/save_name.h"
 #include "file/save_worker.h"
@@ -36,6 +38,7 @@
 #include "restore/delete_data.h"
 #include "restore/own_database.h"
 #include "session/startup_lock.h"
+#include "session/system_session.h"
 
 namespace
 {
@@ -427,6 +430,13 @@ uint32_t CFG_SaveMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CFG_LO
 {
     Fail(CFG_ERR_SAVE_FAILED, "saveTimeOut");
     ReleaseStartupFile(pstContext, pstLocal);
+    if (pstContext->ucSubIntf == CFG_SUBINTF_CFG) { // whoever found the time-out answers these
+        if (pstContext->pfnDestroy == CFG_DeleteMachineSaveContext) {
+            EndStartupOperation(pstContext->uiLrId, pstContext->uiVrId, CMF_GetSessionID(pstContext->pMsg), pstLocal);
+            CFG_DeleteSysTempSession(pstContext->usSessionId, pstLocal);
+        }
+        return CFG_OK;
+    }
     return Answer(pstContext->pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
 }
 

@@ -1,7 +1,12 @@
 // A component beside this one has the configuration saved under a name of its choice.
 #include <filesystem>
 
+#include "file/machine_save.h"
 #include "file/save.h"
+#include "frame/failure.h"
+#include "frame/message.h"
+#include "frame/message_context.h"
+#include "frame/timer_dispatch.h"
 #include "session/startup_lock.h"
 #include "tests/fixture/board.h"
 
@@ -30,6 +35,37 @@ TEST_F(BoardScenario, ComponentsHaveTheConfigurationSaved)
     EXPECT_EQ(CFG_UndoStartupLock(Local()->uiLrID, 0, user.Id(), Local()), 0u);
     EXPECT_FALSE(exists("other.cfg"));
     EXPECT_EQ(save(CFG_SAVE_KIND_CONFIG, "other.cfg"), 0u); // nothing is left of the refusals
+
+    // The peer that should hand the action on does not for as long as the request may wait.
+    constexpr char NAME[] = "late.cfg";
+    const CFG_CFGI_BLOCK block{CFG_SAVE_KIND_CONFIG, sizeof(NAME)};
+    const uint16_t usDataLen = sizeof(block) + sizeof(NAME);
+    Msg request(CFG_MsgCreate(Agent().Id(), sizeof(CFG_CFGI_MSG_HDR) + usDataLen));
+    CFG_CommMsgRecvIIDSet(request.get(), CFG_INTF_SMP, CFG_SUBINTF_CFG);
+    CFG_CFGI_MSG_HDR &head = *CfgiHead(request.get());
+    head.ucMsgType = CFG_CFGI_SAVE;
+    head.usSessionId = component.Id();
+    head.uiSenderId = Agent().Id();
+    head.usBlockNum = 1;
+    head.usDataLen = usDataLen;
+    memcpy(&head + 1, &block, sizeof(block));
+    memcpy(reinterpret_cast<uint8_t *>(&head + 1) + sizeof(block), NAME, sizeof(NAME));
+    const uint16_t sessions = Local()->SysTempSsnCounter;
+    DMS_MSG *answer = nullptr;
+    ASSERT_EQ(CFG_SaveStartupOrgReqOnNormal(request.get(), Local(), &answer), 0u);
+    ASSERT_EQ(answer, nullptr);
+    uint16_t queue = CFG_QUEUE_NONE;
+    CFG_WAIT_MSG_BUF *context = nullptr;
+    ASSERT_EQ(CFG_GetWaitQueueID(Local()->uiLrID, 0, Local(), &queue), 0u);
+    ASSERT_EQ(CFG_GetFirstMsgContextFromQueue(queue, Local(), &context), 0u);
+    ASSERT_NE(context, nullptr);
+    EXPECT_EQ(CFG_MsgWaitTimeout(&context->stTimerPara, Local()), 0u);
+    EXPECT_TRUE(CFG_IsNullQueue(queue, Local()));
+    EXPECT_EQ(Local()->SysTempSsnCounter, sessions);
+    CFG_STARTUP_LOCK *lock = nullptr;
+    ASSERT_EQ(CFG_WhoLockStartupFile(Local()->uiLrID, 0, Local(), &lock), 0u);
+    EXPECT_EQ(lock->usOperSsnID, CFG_SESSION_NONE);
+    EXPECT_EQ(save(CFG_SAVE_KIND_CONFIG, "next.cfg"), 0u);
 }
 
 } // namespace
