@@ -141,6 +141,8 @@ void TakeSavedDatabase(const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
     if (uiRet) {
         CFG_DEBUG("Failed to move temp config file to workdir,tempfilepath = \"%s\" uiRet = 0x%x .", szPath, uiRet);
         Fail(uiRet, "movetempfilefail");
+        CFG_DEBUG("Move temp config file or backup file failed, when dataready. \r\n  uiret = 0x%08x, temppath: %s",
+                  uiRet, szPath);
     }
     Note("SucSavInitDat", uiRet);
 }

@@ -44,9 +44,10 @@ void Mark(PerfStep enStep)
 
 // --- Partners come up ---------------------------------------------------------------------------
 
+// One that has opened its connection before the last of them is up counts, too.
 bool AreAllUp(CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->DbmsState == CFG_PARTNER_UP && pstLocal->AdmState == CFG_PARTNER_UP &&
+    return pstLocal->DbmsState >= CFG_PARTNER_UP && pstLocal->AdmState >= CFG_PARTNER_UP &&
            CFG_IsAllEcmStateSatisfied(CFG_ECM_UP, pstLocal);
 }
 

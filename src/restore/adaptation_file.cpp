@@ -145,13 +145,16 @@ uint32_t LoadChecked(const char *szDbFile, uint32_t *puiDbId, CFG_LOCAL_DATA *ps
     char szWork[PATH_SIZE];
     if (uint32_t uiRet = CFG_RestoreAndOpenDB(szDbFile, CFG_SPEC_DB_NAME, szWork, puiDbId, pstLocal))
         return Fail(uiRet, "RestoreAndOpenDB");
-    uint32_t uiMatch = 0;
-    if (CFG_VerifyPafVersion(*puiDbId, &uiMatch, pstLocal) || !uiMatch) {
+    uint32_t uiMatch = 0, uiRet = CFG_OK;
+    if (CFG_VerifyPafVersion(*puiDbId, &uiMatch, pstLocal) || !uiMatch)
+        uiRet = Fail(CFG_ERR_INVLID_PAFDATA, "VerifyPaf");
+    else
+        uiRet = MIM_LCS_SpecDBExpand(WHOLE_SPECIFICATION);
+    if (uiRet) { // the name must be free for the file that is tried next
         CMF_DBCloseDB(*puiDbId);
         CMF_DBDropDB(CFG_SPEC_DB_NAME, 1);
-        return Fail(CFG_ERR_INVLID_PAFDATA, "VerifyPaf");
     }
-    return MIM_LCS_SpecDBExpand(WHOLE_SPECIFICATION);
+    return uiRet;
 }
 
 // The description of a configuration database, and its name.

@@ -19,13 +19,13 @@ void CloseAndDrop(uint32_t uiDbId, const char *szName)
 }
 
 // The database keeps the limits of the specification that it was made with: brings today's in.
-uint32_t TakeSpecification(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRdbId, const char *szPath,
-                           CFG_LOCAL_DATA *pstLocal)
+uint32_t TakeSpecification(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRdbId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiSame = 0;
     if (uint32_t uiRet = CFG_VerifySpecDB(uiRdbId, &uiSame, pstLocal))
         return Fail(uiRet, "VerifySpec");
-    CFG_DEBUG("[VerifySpecDB][InModeBin] Verify result=%u, SpecdbFileName=%s.", uiSame, szPath);
+    CFG_DEBUG("[VerifySpecDB][InModeBin] Verify result=%u, SpecdbFileName=%s.", uiSame,
+              pstLocal->stRestore.szSpecDbFile);
     Note("bSpecSame", uiSame);
     if (uiSame)
         return CFG_OK;
@@ -72,9 +72,11 @@ uint32_t CFG_RestoreVRDBInModeBin(uint32_t uiLrID, uint32_t uiVrID, const char *
             CFG_RestoreVRDBFromDBFile(uiLrID, uiVrID, szPath, uiMasterDbId, szRdbName, usStartupType, pstLocal))
         return Fail(uiRet, "RestoreVRDB");
     uint32_t uiRdbId = CFG_DB_NONE;
-    if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiRdbId, pstLocal))
+    if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiRdbId, pstLocal)) {
+        CMF_TPC_DropDB(szRdbName, 1);
         return Fail(uiRet, "GetRDBID");
-    if (uint32_t uiRet = TakeSpecification(uiLrID, uiVrID, uiRdbId, szPath, pstLocal)) {
+    }
+    if (uint32_t uiRet = TakeSpecification(uiLrID, uiVrID, uiRdbId, pstLocal)) {
         CloseAndDrop(uiRdbId, szRdbName);
         return uiRet;
     }

@@ -213,10 +213,9 @@ uint32_t CFG_Comp_BeginDeviceRestoreOnSmallSysRunning(void *, uint32_t *puiSwitc
 uint32_t CFG_Comp_DeviceRestoreNormalOnDeviceRestore(void *, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = RenewIdentity("device restore normal", pstLocal);
-    if (uint32_t uiRet = LockUntilPartnersAreReady(uiLrID, pstLocal)) {
-        ReportStartStopped(uiRet, "CFG lock DB wrong", "lock system failed for dataready", pstLocal);
+    if (uint32_t uiRet =
+            LockUntilPartnersAreReady(uiLrID, "CFG lock DB wrong", "lock system failed for dataready", pstLocal))
         return uiRet;
-    }
     const uint32_t uiRet = AskAdms(pstLocal);
     MIM_UpdateStartupPerfNode(PERF_SMALL_SYSTEM, 0, 0);
     if (uiRet) {

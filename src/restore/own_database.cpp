@@ -78,10 +78,11 @@ uint32_t ReadDescription(uint32_t uiDbId, char *szName, uint8_t *pucDesc)
     return CFG_OK;
 }
 
-uint32_t RestoreAndOpen(const char *szFile, const char *szName, uint32_t *puiDbId, const char *szFunc)
+uint32_t RestoreAndOpen(const char *szFile, const char *szName, uint32_t *puiDbId, const char *szFunc,
+                        const char *szWhat)
 {
     if (uint32_t uiRet = CMF_DBRestoreFile(szFile, szName, "", 1, nullptr, 0)) {
-        CFG_DEBUG("%s(DbName: %s) error. uiRet = 0x%x.", szFunc, szName, uiRet);
+        CFG_DEBUG("%s(%s %s) error. uiRet = 0x%x.", szFunc, szWhat, szName, uiRet);
         return uiRet;
     }
     if (uint32_t uiRet = CMF_DBOpenDB("", szName, puiDbId)) {
@@ -287,7 +288,7 @@ uint32_t CFG_RestoreBaseInfo(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DA
     if (QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return Fail(CFG_ERR_VFS_OP_FAILED, "GetCommonRoot");
     snprintf_truncated_s(szFile, sizeof(szFile), "%s/data/%s", szRoot, CFG_BASEINFO_DB_NAME);
-    return RestoreAndOpen(szFile, szName, puiDbId, "CFG_RestoreBaseinfoDB");
+    return RestoreAndOpen(szFile, szName, puiDbId, "CFG_RestoreBaseinfoDB", "fast startup");
 }
 
 uint32_t CFG_RestoreCfg2DBBaseInfo(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DATA *)
@@ -296,7 +297,7 @@ uint32_t CFG_RestoreCfg2DBBaseInfo(const char *szName, uint32_t *puiDbId, CFG_LO
     if (QEB_GetProcessCurrentPath(szFolder, sizeof(szFolder)))
         return Fail(CFG_ERR_VFS_OP_FAILED, "GetCurrentPath");
     snprintf_truncated_s(szFile, sizeof(szFile), "%s/../data/%s", szFolder, CFG_BASEINFO_DB_NAME);
-    return RestoreAndOpen(szFile, szName, puiDbId, "CFG_RestoreCfg2DBBaseInfo");
+    return RestoreAndOpen(szFile, szName, puiDbId, "CFG_RestoreCfg2DBBaseInfo", "DbName:");
 }
 
 uint32_t CFG_RestoreBaseinfoDB(uint32_t uiLrID, uint32_t, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)

@@ -30,15 +30,24 @@ uint32_t InitVerificationCodes(CFG_LOCAL_DATA *pstLocal)
 
 } // namespace
 
-uint32_t LockUntilPartnersAreReady(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
+uint32_t LockUntilPartnersAreReady(uint32_t uiLrID, const char *szRecord, const char *szText, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_LOCK_REQ stReq{};
-    if (uint32_t uiRet = CFG_SetLockEvent(0, CFG_LOCK_SHARED, CFG_ERR_FIRST_BUILDRUN_LOCK, &stReq, pstLocal))
-        return Fail(uiRet, "FirBlrLkFail");
-    stReq.IsReLock = 0;
-    stReq.IsWait = 0;
-    const uint32_t uiRet = CFG_Lock(uiLrID, 0, &stReq, pstLocal);
-    return uiRet && uiRet != CFG_ERR_SYSTEM_LOCKED ? Fail(uiRet, "CFG_Lock") : CFG_OK;
+    uint32_t uiRet = CFG_SetLockEvent(0, CFG_LOCK_SHARED, CFG_ERR_FIRST_BUILDRUN_LOCK, &stReq, pstLocal);
+    if (uiRet) {
+        Fail(uiRet, "FirBlrLkFail");
+    } else {
+        stReq.IsReLock = 0;
+        stReq.IsWait = 0;
+        uiRet = CFG_Lock(uiLrID, 0, &stReq, pstLocal);
+        if (uiRet == CFG_OK || uiRet == CFG_ERR_SYSTEM_LOCKED)
+            return CFG_OK;
+        Fail(uiRet, "CFG_Lock");
+    }
+    LogTrouble(uiRet, szRecord, pstLocal);
+    WarnOnConsole(pstLocal, "%s", szText);
+    ReportSelfFailure(CFG_SELF_FAILURE_START, uiRet, szText, pstLocal);
+    return uiRet;
 }
 
 uint32_t AskAdms(CFG_LOCAL_DATA *pstLocal)
@@ -69,10 +78,9 @@ uint32_t CFG_SmoothOver(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiRet = pstLocal->uiLrID ? InitVerificationCodes(pstLocal) : CFG_OK;
     if (uiRet == CFG_OK && (uiRet = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID)))
         Fail(uiRet, "GetEnvValue");
-    if (uiRet == CFG_OK && (uiRet = LockUntilPartnersAreReady(uiLrID, pstLocal))) {
-        ReportStartStopped(uiRet, "CFG-Smooth-Over get lock wrong", "lock system failed for smoothover", pstLocal);
+    if (uiRet == CFG_OK && (uiRet = LockUntilPartnersAreReady(uiLrID, "CFG-Smooth-Over get lock wrong",
+                                                              "lock system failed for smoothover", pstLocal)))
         return uiRet;
-    }
     if (uiRet == CFG_OK && (uiRet = AskAdms(pstLocal)))
         CFG_UnLock(uiLrID, 0, 0, CFG_UNLOCK_PLAIN, pstLocal);
     // The request that brought the start here is gone: no time-out would notice that it stands still.

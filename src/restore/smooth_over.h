@@ -7,7 +7,9 @@
 void ResumeSmoothOver(CFG_LOCAL_DATA *pstLocal);
 
 // Keeps agents out until the partners hold the restored data; the answer of the last ADM ends it.
-uint32_t LockUntilPartnersAreReady(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal);
+// Without the lock the board cannot start, and is reported with the two texts: for the log, and for
+// the console and the framework.
+uint32_t LockUntilPartnersAreReady(uint32_t uiLrID, const char *szRecord, const char *szText, CFG_LOCAL_DATA *pstLocal);
 uint32_t AskAdms(CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
