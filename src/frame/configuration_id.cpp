@@ -58,9 +58,9 @@ void RaiseAll(const CFG_SESSION_CB *pstSession, uint32_t uiConfigId, bool bInner
     CFG_DEBUG("All VS Config Changed In Commit, Session:%u\r\n", pstSession->usSsnId);
 }
 
-// Virtual systems that share the logical system's configuration count as virtual system 0. One
-// with its own configuration changes that of the logical system only when its block says so,
-// and then as the system itself.
+// Virtual systems that share the logical system's configuration count as virtual system 0. A
+// session of one with its own configuration changes the logical system itself only when its
+// block says so, and then as the system.
 void RaiseListed(const CFG_SESSION_CB *pstSession, const VsList &stList, uint32_t uiConfigId, bool bInner,
                  CFG_LOCAL_DATA *pstLocal)
 {
@@ -71,7 +71,7 @@ void RaiseListed(const CFG_SESSION_CB *pstSession, const VsList &stList, uint32_
     for (uint32_t uiVsId : stList.All()) {
         if (uiVsId != 0 && CFG_VsModeGet(pstSession->uiLrId, uiVsId, pstLocal) == CFG_VS_MODE_DETACHED) {
             Raise(pstSession, uiVsId, uiConfigId, bInner, pstLocal);
-        } else if (!(bOwn && pstSession->uiVrId != 0)) {
+        } else if (uiVsId != 0 || !bOwn || pstSession->uiVrId == 0) {
             if (!bLsRaised)
                 Raise(pstSession, 0, uiConfigId, bInner, pstLocal);
             bLsRaised = true;

@@ -80,6 +80,21 @@ TEST_F(ConfigurationIdTest, OnlyUsersMoveTheUsersIdentifier)
     EXPECT_GT(DEP_VsConfigIDGet(uiLr, 0), uiAll);
 }
 
+TEST_F(ConfigurationIdTest, ChangeOfASharingVirtualSystemCountsForTheLogicalSystem)
+{
+    constexpr uint32_t SHARING = 1, OWN = 2;
+    const uint32_t uiLr = pstLocal->uiLrID, uiBefore = DEP_VsUserConfigIDGet(uiLr, 0);
+    pstLocal->uiMultiDomain = 1;
+    DEP_VsCommCBGet(uiLr, OWN)->uiVsMode = 1;
+    AddSession(100, OWN);
+    CFG_UpdateVsConfigID(100, 9, nullptr, nullptr, 0, pstLocal);
+    EXPECT_EQ(DEP_VsUserConfigIDGet(uiLr, 0), uiBefore);
+    DEP_AddBuildrunHaTopInstance(SHARING, 2, 0x100, 7, 100);
+    CFG_UpdateVsConfigID(100, 10, nullptr, nullptr, 0, pstLocal);
+    EXPECT_EQ(DEP_VsUserConfigIDGet(uiLr, 0), uiBefore + 1);
+    DEP_ClearBuildrunHaBySessionId(100);
+}
+
 TEST(ChangedVirtualSystems, AreListedOnceAndNoMoreThanFit)
 {
     uint32_t auiVsId[CFG_VSLIST_MAX + 1] = {}, uiNum = 0;
