@@ -431,6 +431,8 @@ void CFG_BackHistorySystemBox(CFG_LOCAL_DATA *)
     }
     const std::string logs = RootPath("/var/log"), name = "/SystemBoxBak.log_" + std::to_string(uiLocation);
     const std::string dir = szTmp + name.substr(1), zip = logs + name + ".zip";
+    if (KEL_VFS_IsFileExist(zip.c_str())) // of the run before the last one
+        CMF_DeleteFile(zip.c_str());
     if (uint32_t uiRet = CMF_KEL_VFS_CreateDir(dir.c_str(), 0750)) {
         Fail(uiRet, "GetZipDirRet");
     } else if (GatherBox(logs, uiLocation, dir.c_str())) {

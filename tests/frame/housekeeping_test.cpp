@@ -95,6 +95,9 @@ TEST_F(HousekeepingTest, BlackBoxOfTheLastRunIsKept)
     std::string unzipped = Real("data/unzipped");
     ASSERT_EQ(KEL_VFS_Unzip(Real(zip).c_str(), unzipped.c_str()), CFG_OK);
     EXPECT_EQ(Content("data/unzipped/SystemBox.log_" + std::to_string(uiLocation)), "last words");
+    KEL_VFS_DeleteFile(Real(box).c_str());
+    CFG_BackHistorySystemBox(pstLocal);
+    EXPECT_FALSE(Exists(zip)) << "it was that of an earlier run";
 }
 
 TEST_F(HousekeepingTest, LogSwitchSendsDebugLinesToAFileUntilAStartWithoutIt)
