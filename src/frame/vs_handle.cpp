@@ -38,7 +38,7 @@ struct Rollback {
     static void Reset(Handle &stHandle)
     {
         stHandle.Worksession = stHandle.TempSessionForCli = CFG_SESSION_NONE;
-        stHandle.uiLastResult = 0;
+        stHandle.bNotifyCommit = stHandle.bConflictRetry = stHandle.bResetVs = 0;
     }
     static void Release(Handle &stHandle, CFG_LOCAL_DATA *pstLocal)
     {
