@@ -17,6 +17,7 @@ constexpr uint16_t APPCFG_IID = CFG_INTF_SMP << 8 | CFG_SUBINTF_APPCFG;
 constexpr uint16_t BLOCK_DOMAIN = 14, BLOCK_SESSION = 21;
 constexpr uint8_t PHASE_CANCEL = 6;
 constexpr uint32_t ADDED = 1; // the most that CMF_AddRec and CMF_AddQueryRec answer for a success
+constexpr uint32_t PERF_REVERSE_SEND = 79;
 constexpr uint32_t BUILDRUN_CLASS = 0x0815211D;
 
 // The names under which failures of the two kinds of inner configuration are reported.
@@ -129,6 +130,7 @@ uint32_t CFG_SendAppcfgiMsg(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_LOCAL_DATA
     uint16_t usLen = __builtin_bswap16(pstMsg->usLenBe);
     if (pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER) {
         pstMsg->ucFlag |= CFG_MSG_FLAG_HOST_ORDER;
+        PerfSpan span(pstLocal, PERF_REVERSE_SEND);
         if (uint32_t uiRet = CMF_ReverseAppMsgBeforeSendIfNecessay(pstMsg, CFG_CommMsgSendIdGet(pstMsg), uiReceiver,
                                                                    CFG_INTF_SMP, CFG_SUBINTF_APPCFG, pstLocal)) {
             CFG_DEBUG("ERROR BYTEORDER:CFG_SendAppcfgiMsg reverse appcfgi msg failed!uiRet=0x%x\r\n", uiRet);

@@ -194,7 +194,8 @@ void CFG_CheckActionMsgLen(const DMS_MSG *pstReq, CFG_LOCAL_DATA *)
 
 void CFG_CheckRefActionMsgLen(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
 {
-    if (ClassOf(pstReq) == DBU_CLASS)
+    uint32_t uiClassId = 0;
+    if (CFG_GetClassIdFromRefAction(pstReq, &uiClassId, pstLocal) == CFG_OK && uiClassId == DBU_CLASS)
         CMF_Diag(pstLocal->ThisCid, CFG_OK, "[DBU] cfg receive msg.");
     if (IsShorterThanItSays(pstReq))
         Fail(CFG_CommMsgSendIdGet(pstReq), "WrongRefActMsg");

@@ -27,7 +27,7 @@ namespace
 {
 
 constexpr uint16_t BLOCK_COMMIT = 23; // the first block of a commit request
-constexpr uint32_t YES = 1;
+constexpr uint32_t GIVEN_UP = 1;      // the answer to a question
 
 // The first block of a message, as far as the message holds it.
 struct FirstBlock {
@@ -186,8 +186,8 @@ uint32_t CFG_ProcessMidAlterRspOnAction(DMS_MSG *pstAnswer, DMS_MSG *pstReq, CFG
                                         uint32_t *puiHandled, DMS_MSG **ppstRsp)
 {
     FirstBlock stAnswer(pstAnswer);
-    if (stAnswer.IsAnswer() && stAnswer.uiValue == YES)
-        return CFG_OK;
+    if (stAnswer.IsAnswer() && stAnswer.uiValue == GIVEN_UP)
+        return CFG_OK; // the peer ends the action
     uint32_t uiRefusal = CFG_CheckActionRight(pstReq, pstLocal);
     if (uiRefusal == CFG_OK)
         return CFG_OK;

@@ -61,7 +61,7 @@ uint32_t Hold(CFG_SESSION_CB *pstSession, uint32_t uiLockEvt, uint32_t uiTimerEv
     return CFG_OK;
 }
 
-// The lock goes back in any case, also when the session's record has gone first.
+// Without the session's record there is no lock to give back: it went with the session.
 uint32_t Release(uint16_t usSessionId, CFG_UNLOCK_MODE enMode, CFG_LOCAL_DATA *pstLocal)
 {
     if (CFG_SESSION_HOLD *pstHold = Find(usSessionId, pstLocal))
