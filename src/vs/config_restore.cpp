@@ -368,6 +368,8 @@ uint32_t CFG_VsRestoreMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     if (uiRet) {
         DEP_VsStateSet(stDomain.uiLrID, stDomain.uiVrID, CFG_VS_STATE_RESTORE_FAILED);
         CFG_DEBUG("VS_CONFIG_RESTORE_START_ERR \r\n      (LsID: %u, VsID: %u)", stDomain.uiLrID, stDomain.uiVrID);
+        if (IsSystemStart(pstLocal)) // which has waited for this one
+            RestoreNextVs(stDomain.uiLrID, pstLocal);
     }
     return uiRet;
 }
@@ -384,6 +386,8 @@ uint32_t CFG_VsConfigRestoreWaitLockTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, ui
     CFG_DEBUG("CFG_VsConfigRestoreWaitLockTimeoutProc for RetCode: %u, LsID: %u, VsID: %u \r\n",
               CFG_ERR_MSG_PROC_TIME_OUT, stDomain.uiLrID, stDomain.uiVrID);
     CFG_VsConfigRestoreOver(stDomain.uiLrID, stDomain.uiVrID, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal);
+    if (IsSystemStart(pstLocal))
+        RestoreNextVs(stDomain.uiLrID, pstLocal);
     return CFG_OK;
 }
 

@@ -8,6 +8,7 @@
 #include "frame/destruct.h"
 #include "frame/dispatch.h"
 #include "frame/local_data.h"
+#include "ha/partner_connection.h"
 #include "restore/auto_execution.h"
 #include "restore/buildrun.h"
 #include "restore/default_configuration.h"
@@ -140,6 +141,19 @@ TEST_F(StartTest, PartnersAreAskedOneAfterAnother)
     EXPECT_EQ(g_pstCfgThis->DbmsState, CFG_PARTNER_DATA_READY);
     EXPECT_FALSE(IsLocked());
     EXPECT_EQ(TemporarySessions(), 1u); // that of the record of changes
+}
+
+TEST_F(StartTest, APartnerThatIsConnectedBeforeTheLastIsUpHoldsNothingUp)
+{
+    Start();
+    CFG_LOCAL_DATA *pstLocal = g_pstCfgThis;
+    pstLocal->CompState = CFG_COMP_STATE_SUBSCRIBE_WAIT;
+    pstLocal->DbmsState = CFG_PARTNER_CONNECTED;
+    pstLocal->AdmState = 0;
+    HAF_PARTNER_INFO stInfo{};
+    stInfo.hSlaveId = CFG_GetParallelLeaderByCompType(CFG_COMP_TYPE_ADM);
+    EXPECT_EQ(CFG_RunCompFsm(State(), CFG_COMP_EVENT_ADM_SUBSCRIBE_NOTIFY, &stInfo, pstLocal), CFG_OK);
+    EXPECT_EQ(State(), CFG_COMP_STATE_CONNECT_WAIT);
 }
 
 TEST_F(StartTest, ASilentScriptIsReportedAfterHalfAnHour)

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "frame/app_context.h"
+#include "frame/component_machine.h"
 #include "frame/domain.h"
 #include "frame/list.h"
 #include "frame/message_context.h"
@@ -75,6 +76,21 @@ TEST_F(VsScenario, ARestoreWaitsUntilItsConfigurationIsFree)
     ASSERT_EQ(user.End(), 0u); // any message lets those that wait try again
     EXPECT_TRUE(Run([&] { return State() == CFG_VS_STATE_NORMAL; }, 60000));
     EXPECT_THAT(Running(), testing::HasSubstr("port port3 mtu 3000"));
+}
+
+// The command line is gone when the restore has its turn.
+TEST_F(VsScenario, TheBoardStartsWithoutOneThatCannotBeRestored)
+{
+    const uint32_t uiCli = std::exchange(Local()->CliPid, 0);
+    Local()->CompState = CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT;
+    DEP_VsStateSet(Local()->uiLrID, 3, CFG_VS_STATE_RESTORING);
+    DMS_MSG *pstReq = CFG_VsConfigRestoreRequset(Local()->uiLrID, 3, Local());
+    ASSERT_NE(pstReq, nullptr);
+    EXPECT_NE(CFG_VsRestoreMsgProc(pstReq, Local(), nullptr), 0u);
+    DMS_MsgFree(pstReq);
+    Local()->CliPid = uiCli;
+    EXPECT_EQ(State(), CFG_VS_STATE_RESTORE_FAILED);
+    EXPECT_EQ(Local()->CompState, CFG_COMP_STATE_AUTOEXEC_WAIT);
 }
 
 class VsReset : public VsScenario
