@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
+#include "commit/wait_commit.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "query/action.h"
 #include "restore/buildrun.h"
 #include "session/session.h"
+#include "session/user_lock.h"
 #include "vs/description.h"
 
 namespace
@@ -232,6 +234,8 @@ uint32_t CFG_DeleteDepositoryDB(CFG_LOCAL_DATA *pstLocal)
 {
     for (const CFG_SESSION_CB &stSession : Sessions()) {
         const uint16_t usSessionId = stSession.usSsnId;
+        CFG_StopWaitCommitTimer(usSessionId, pstLocal);
+        DropUserLockTimer(usSessionId, pstLocal);
         CFG_DeleteCDBFromSession(usSessionId, pstLocal);
         DEP_DeleteSession(usSessionId);
     }
