@@ -42,6 +42,13 @@ protected:
         };
     }
 
+    void TearDown() override
+    {
+        while (auto *pstStep = ListHead<CFG_SUB_TRANS_CTX>(pstLocal->stSubTransList)) // what a job has left to others
+            CFG_DestroySubTransMsgContext(pstStep, CFG_ERR_OPERATION_CANCELED, pstLocal);
+        ComponentTest::TearDown();
+    }
+
     Msg Action(uint32_t uiClassId, const std::vector<uint8_t> &record)
     {
         DMS_MSG *pstMsg = nullptr;
