@@ -440,6 +440,23 @@ uint32_t CFG_SaveMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CFG_LO
     return Answer(pstContext->pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
 }
 
+void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    for (uint16_t i = 0; pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
+        if (pstLocal->pstWaitQueue[i].usIsFree)
+            continue;
+        for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[i].stMsgList)) {
+            const CFG_SAVE_CONTEXT *pstSave = SaveOf(&stContext);
+            if (!pstSave || pstSave->uiSessionId != usSessionId)
+                continue;
+            Note("SaveWithoutSession", usSessionId);
+            ReleaseStartupFile(&stContext, pstLocal);
+            Answer(stContext.pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
+            CFG_DeleteMsgFromQueueByContext(i, &stContext, pstLocal);
+        }
+    }
+}
+
 // ---- Freeing the context ------------------------------------------------------------------------
 
 namespace

@@ -40,3 +40,6 @@ CFG_TIMEOUT_FN CFG_SaveTimeoutMidRsp; // timer event 23
 uint32_t CFG_SendSaveMidReqMsg2Dbms(uint16_t usSessionId, uint32_t uiTransNo, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// A session goes, and the answers of the DBMS component would no longer find its saves: they fail now.
+void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);

@@ -53,6 +53,22 @@ void MakeRoom(const char *szTarget, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
     CMF_Diag(pstLocal->ThisCid, uiRet, "[save]Disk is low, appdb aging for %u bytes.", uiLen);
 }
 
+// The database of an earlier save fits the backup copy of the startup file, which is as old: the
+// next start would take both, and the new file would be lost. Only the configuration points, which
+// stay when a text is saved, would make up for that.
+void DropOldDatabase(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint8_t SAVE_EACH_COMMIT = 1;
+    if (!stSave.ucDatTarget && (pstLocal->stPolicy.ucStartupSaveMode & SAVE_EACH_COMMIT))
+        return;
+    char szPath[256] = "";
+    for (auto *pfnPath : {CFG_GetRelDBFileFullPathName, CFG_GetBakRelDbPath})
+        if (pfnPath(szPath, pstLocal) == CFG_OK) {
+            const uint32_t uiRet = CFG_DeleteFile(szPath, pstLocal);
+            CMF_Diag(pstLocal->ThisCid, uiRet, "[save]Old rel db deleted.");
+        }
+}
+
 } // namespace
 
 bool IsSaveOnThread(const CFG_SAVE_CONTEXT *pstSave, const CFG_LOCAL_DATA *pstLocal)
@@ -85,13 +101,17 @@ uint32_t CFG_RelDBSaveOver(const CFG_SAVE_CONTEXT *pstSave, uint16_t usSessionId
 uint32_t CFG_RenameSaveTmpFileForMainOrSubThread(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
     const bool bOnlyDatabase = pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY;
+    uint32_t uiDbRet = CFG_OK;
     if (bOnlyDatabase || (pstSave->ucSaveRelDb && pstSave->ucSaveStartup)) {
-        uint32_t uiRet = CFG_RelDBSaveOver(pstSave, static_cast<uint16_t>(pstSave->uiSessionId), pstLocal);
-        if (uiRet && bOnlyDatabase)
-            return uiRet; // nothing else would have been saved
+        uiDbRet = CFG_RelDBSaveOver(pstSave, static_cast<uint16_t>(pstSave->uiSessionId), pstLocal);
+        if (uiDbRet && bOnlyDatabase)
+            return uiDbRet; // nothing else would have been saved
     }
-    uint32_t uiRet = CFG_RenameTempSaveFile(pstSave, pstLocal);
-    return uiRet ? Diagnose(uiRet, "save over rename file is not successful.", pstLocal) : CFG_OK;
+    if (uint32_t uiRet = CFG_RenameTempSaveFile(pstSave, pstLocal))
+        return Diagnose(uiRet, "save over rename file is not successful.", pstLocal);
+    if (uiDbRet)
+        DropOldDatabase(*pstSave, pstLocal);
+    return CFG_OK;
 }
 
 uint32_t CFG_ProcRenameSaveTmpFileInMainOrSubThread(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)

@@ -8,6 +8,7 @@
 #include "commit/edit_flow.h"
 #include "debug/packet_trace_handle.h"
 #include "file/file_list.h"
+#include "file/save_completion.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -197,6 +198,7 @@ uint32_t CFG_DeleteSessionRecbyKey(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoca
     CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession)
         return Fail(INFO_NO_SESSION, "GetSession");
+    EndSavesOfSession(usSessionId, pstLocal);
     if (pstSession->stWaitEvt.uiEvt == CFG_TIMER_UPDATE_HOLD)
         CFG_StopUpateHoldTimer(usSessionId, pstLocal);
     else if (pstSession->stWaitEvt.uiEvt == CFG_TIMER_CONFLICT_PROTECT)

@@ -75,4 +75,39 @@ TEST_F(SaveScenario, ARefusedSaveLeavesNothingBehind)
     EXPECT_EQ(CFG_UndoStartupLock(Local()->uiLrID, 0, other.Id(), Local()), 0u);
 }
 
+// Who leaves in the middle of a save gets no file, and is in nobody's way.
+TEST_F(SaveScenario, ASaveEndsWithItsSession)
+{
+    User user(*this), other(*this);
+    auto question = user.Session().Save("mine.dat");
+    auto save = [](board::Asker::Question &asked) -> board::Task<board::Reply> { co_return co_await asked; }(question);
+    EXPECT_EQ(user.End(), 0u);
+    EXPECT_EQ(Wait(std::move(save), ENOUGH_MS).result, CFG_ERR_SAVE_FAILED);
+    EXPECT_EQ(WorksOnStartupFile(), CFG_SESSION_NONE);
+    EXPECT_FALSE(Local()->stFile.uiSaving || Local()->stFile.uiSaveRunning);
+    EXPECT_FALSE(std::filesystem::exists(Real("home/mine.dat")));
+    EXPECT_EQ(Save(other, "mine.dat"), 0u);
+}
+
+// The database beside the startup file is then that of an earlier save, whose startup file is still
+// there as a copy.
+TEST_F(SaveScenario, ASavedFileCountsWhenTheDatabaseBesideItCannotBeWritten)
+{
+    {
+        User user(*this);
+        EXPECT_EQ(Save(user, "mine.dat"), 0u);
+        EXPECT_EQ(Ask(user.Session().SetStartup("mine.dat"), ENOUGH_MS).result, 0u);
+    }
+    Restart(); // makes the copy
+    User user(*this);
+    EXPECT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    const std::string inTheWay = Real("data/app/config.dat.cpnew");
+    std::filesystem::create_directory(inTheWay);
+    EXPECT_EQ(Save(user, "mine.dat"), 0u);
+    std::filesystem::remove(inTheWay);
+    Restart();
+    EXPECT_THAT(Running(), HasSubstr("9100"));
+}
+
 } // namespace
