@@ -192,6 +192,7 @@ uint32_t CFG_MoveCkpFile2Mng(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA
         return Fail(uiRet, "GetTargetCkp");
     if (uint32_t uiRet = SourcePath(uiVsId, szName, szSrc, pstLocal))
         return uiRet;
+    CMF_UndoProtectFile(szSrc);
     if (uint32_t uiRet = CFG_MoveFile(szSrc, szDst, 1, pstLocal))
         return Fail(uiRet, "MoveFile");
     CFG_SyncCkpMngFile2bak(szName, uiVsId);
@@ -260,6 +261,7 @@ uint32_t CFG_DeleteCkpFile(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *
     char szPath[PATH_SIZE];
     if (uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, szName, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
+    CMF_UndoProtectFile(szPath); // as all of them are after a start
     uint32_t uiRet = CFG_DeleteFile(szPath, pstLocal);
     if (uiRet)
         Fail(uiRet, "DeleteFile");

@@ -137,9 +137,11 @@ uint32_t CFG_DelRubbishFile(const char *szPattern)
         return CFG_OK;
     do {
         const std::string path = std::string(szFolder) + stFind.szName;
-        if (!KEL_VFS_IsSubdir(&stFind) && IsRubbish(path))
-            if (uint32_t uiRet = CMF_VFS_DeleteFile(path.c_str()))
-                uiResult = uiRet;
+        if (KEL_VFS_IsSubdir(&stFind) || !IsRubbish(path))
+            continue;
+        CMF_UndoProtectFile(path.c_str());
+        if (uint32_t uiRet = CMF_VFS_DeleteFile(path.c_str()))
+            uiResult = uiRet;
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     KEL_VFS_FindClose(&stFind);
     return uiResult;

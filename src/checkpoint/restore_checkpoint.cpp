@@ -286,6 +286,7 @@ uint32_t CFG_DelOnceCrapCkpProc(const KEL_VFS_FIND *pstEntry, uint32_t uiDir, ui
     auto *pfnPath = uiDir == CFG_CKP_MNG_DIR ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
     if (uint32_t uiRet = pfnPath(szPath, name.c_str(), uiVsId))
         return uiRet;
+    CMF_UndoProtectFile(szPath);
     if (uint32_t uiRet = CMF_VFS_DeleteFile(szPath))
         Fail(uiRet, "DeleteFile");
     Note("delCrapCkp", uiCommitId);

@@ -292,4 +292,25 @@ TEST_F(RollbackScenario, EndsAlsoWhenMemoryIsShort)
     }
 }
 
+// A power cut while a checkpoint is saved leaves a file that no list knows, and the next start protects it.
+TEST_F(RollbackScenario, AFileLeftByAPowerCutIsInNobodysWay)
+{
+    {
+        User user(*this);
+        Commit(user, "port port1 mtu 9100");
+    }
+    uint32_t next = CFG_GetCurVsCkpCb(0, Local())->NextCommitId;
+    char path[256];
+    for (uint32_t id = next; id < next + 3; ++id) {
+        ASSERT_EQ(CFG_GetTargetCkpFileFullPath(path, (std::to_string(id) + ".chk").c_str(), 0), 0u);
+        std::ofstream(Real(path)) << "half a file";
+    }
+    Restart();
+    User user(*this);
+    Commit(user, "port port1 mtu 9200");
+    Commit(user, "port port1 mtu 9300");
+    EXPECT_EQ(Rollback(user, {.commits = 1}), 0u);
+    EXPECT_THAT(Running(), HasSubstr("mtu 9200"));
+}
+
 } // namespace
