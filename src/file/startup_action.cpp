@@ -1,5 +1,7 @@
 #include "file/startup_action.h"
 
+#include <algorithm>
+
 #include "backup/config_file_type.h"
 #include "backup/execute.h"
 #include "checkpoint/configuration_point.h"
@@ -35,6 +37,7 @@ constexpr uint32_t ERR_PEER_SPACE_LOW = 0x80190045, INFO_PEER_SPACE_LOW = 3137;
 constexpr uint32_t ERR_NO_BACKUP_AREA = 0x00801F05;
 constexpr uint32_t LOG_RESET_FAILED = 0x08151081, LOG_CONFIG_DELETED = 0x0815102D;
 constexpr uint32_t MANAGEMENT_CODE = 4;
+constexpr uint8_t POLICY_FORBID_AFTER_SET = 32; // of ucFlags87
 constexpr char PROFILE[] = "data/qebfile.ini", UPGRADE_FILES[] = "data/sec_upgrade";
 
 // What an action works on.
@@ -168,6 +171,9 @@ void SettleAfterSet(const Request &stWho)
     CFG_DealWithVsFileVerifyAlarm(uiVrID, pstLocal);
     CFG_UpdateBaseConfigPointID(0, "change next startup config", 1, pstLocal);
     CFG_AutoSaveForbidTimerDestroyForVs(uiLrID, uiVrID, pstLocal);
+    if (pstLocal->stPolicy.ucFlags87 & POLICY_FORBID_AFTER_SET)
+        if (uint32_t uiRet = CFG_AutoSaveForbidTimerStartForCli(uiLrID, uiVrID, pstLocal))
+            Fail(uiRet, "SetStartUpErr"); // the file is set all the same
     TellOfChange(stWho, CFG_MAN_EVENT_SET);
 }
 
@@ -222,8 +228,11 @@ uint32_t DeleteFileOf(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
     Request stWho;
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &stWho.uiLrID, &stWho.uiVrID, &stWho.usSessionId, pstLocal))
         return Fail(uiRet, "GetMsgSysEnv");
-    if (uint32_t uiRet = CFG_DeleteCfgFile(stWho.uiLrID, stWho.uiVrID, szName, pstLocal))
+    if (uint32_t uiRet = CFG_DeleteCfgFile(stWho.uiLrID, stWho.uiVrID, szName, pstLocal)) {
+        if (uiRet == CFG_ERR_FILE_USED_BY_SYSTEM)
+            AddTextInfoCode(uiRet, szName, pstLocal);
         return Fail(uiRet, "DeleteCfgFile");
+    }
     CFG_BAK_DEL_CFGFILE stDeleted{};
     stDeleted.uiLrID = stWho.uiLrID;
     stDeleted.uiVrID = stWho.uiVrID;
@@ -290,6 +299,20 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
     CFG_ResetMiniSystemStartupMode(pstLocal);
     pstLocal->stFile.uiCheckCfgPending = 1;
     return uiRet;
+}
+
+uint32_t CFG_AutoSaveForbidTimerStartForCli(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiMinutes = pstLocal->stPolicy.uiValue106, uiCount = pstLocal->stPolicy.uiValue110;
+    if (!uiMinutes || !uiCount)
+        return CFG_OK;
+    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
+    if (!pstAutoSave)
+        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetAutoSaveCB");
+    const auto usMaxCount = static_cast<uint16_t>(std::min<uint32_t>(uiCount, UINT16_MAX));
+    const uint32_t uiRet = CFG_AutoSaveForbidTimerStart(pstAutoSave, CFG_TIMER_FORBID_CLI, uiMinutes, usMaxCount,
+                                                        CFG_TIMER_LOOP, pstLocal);
+    return uiRet ? Fail(uiRet, "AutoSaveForbid") : CFG_OK;
 }
 
 uint32_t CFG_DeleteSecUpgradeFile(CFG_LOCAL_DATA *pstLocal)
