@@ -142,14 +142,14 @@ bool ReadNextStartupFile(const DMS_MSG *pstReq, CFG_EXTRA_DISP_REC *pstRec, CFG_
         Failed(CFG_GetNextStartupFile(uiLrID, uiVrID, szName, pstLocal), "GetNextStartupFile"))
         return false;
     if (!*szName) {
-        CFG_DEBUG("\r\nThe next startup file is NULL.\r\n");
+        CFG_DEBUG("\r\n The next startup file is NULL.\r\n");
         return false;
     }
     if (Failed(CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal), "MakeStartup") ||
         Failed(CFG_GetExtraInfoFromConfigurationFile(szPath, &stInfo, pstLocal), "GetExtraInfo"))
         return false;
     if (stInfo.stSave.usYear == 0) {
-        CFG_DEBUG("\r\nThe next startup file extrainfo is NULL.\r\n");
+        CFG_DEBUG("\r\n The next startup file extrainfo is NULL.\r\n");
         return false;
     }
     pstRec->uiVrId = uiVrID;

@@ -23,10 +23,11 @@ uint32_t Check(uint32_t (*pfnCheck)(const char *, uint32_t, DEP_HMAC_RES *, CFG_
 }
 
 // The logical system's alarm waits until the board's role is known.
-void Judge(uint32_t uiVrID, bool bWrong, uint32_t uiWrong, const char *szWhat, CFG_LOCAL_DATA *pstLocal)
+void Judge(uint32_t uiVrID, bool bWrong, uint32_t uiWrong, const char *szWhat, const std::string &file,
+           CFG_LOCAL_DATA *pstLocal)
 {
-    CMF_Diag(pstLocal->ThisCid, bWrong ? uiWrong : CFG_OK, "[HMAC]Restore %s check %s [vr %u].", szWhat,
-             bWrong ? "not pass" : "pass", uiVrID);
+    CMF_Diag(pstLocal->ThisCid, bWrong ? uiWrong : CFG_OK, "[HMAC]Restore %s check %s [vr %u]%s.", szWhat,
+             bWrong ? "not pass" : "pass", uiVrID, file.c_str());
     if (!bWrong)
         return;
     if (uiVrID == 0)
@@ -197,7 +198,7 @@ void CFG_CheckCfgHmac4RestoreAction(uint32_t uiVrID, const char *szPath, const c
     else if (CFG_IsCfgFile(szPath, pstLocal))
         uiRet = Check(CFG_ChkCfgFileHmac, szPath, pstLocal);
     uiRet = CFG_CheckCfgHmacOnMiniSystemMode(uiVrID, uiRet, pstLocal);
-    Judge(uiVrID, uiRet == DEP_HMAC_TEXT_WRONG, DEP_HMAC_TEXT_WRONG, "cfg", pstLocal);
+    Judge(uiVrID, uiRet == DEP_HMAC_TEXT_WRONG, DEP_HMAC_TEXT_WRONG, "cfg", std::string(":[") + szPath + "]", pstLocal);
 }
 
 uint32_t CFG_CheckCfgHmacOnMiniSystemMode(uint32_t uiVrID, uint32_t uiCheckRet, CFG_LOCAL_DATA *pstLocal)
@@ -213,7 +214,7 @@ void CFG_CheckDefCfgHmac4Restore(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     if (CFG_GetStartupDefaultCfgPath(szPath, sizeof(szPath) - 1, 0, pstLocal) || !KEL_VFS_IsFileExist(szPath))
         return;
     uint32_t uiRet = Check(CFG_ChkCfgFileHmac, szPath, pstLocal);
-    Judge(uiVrID, uiRet == DEP_HMAC_TEXT_WRONG, CFG_HMAC_DEF_CFG_WRONG, "defcfg", pstLocal);
+    Judge(uiVrID, uiRet == DEP_HMAC_TEXT_WRONG, CFG_HMAC_DEF_CFG_WRONG, "defcfg", "", pstLocal);
 }
 
 uint32_t CFG_CheckConfigDatHmac4Restore(uint32_t, const char *szPath, CFG_LOCAL_DATA *pstLocal)

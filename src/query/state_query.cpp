@@ -235,8 +235,8 @@ uint32_t CFG_QueryQvSaveTimeProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
         return AnswerNothing(pstReq, CFG_QUERY_RSLT_NO_SETTINGS, CFG_CLASS_SAVE_TIME_RAW, pstLocal, ppstRsp);
     SaveTime astTime[2];
     for (SaveKind enKind : {AUTOMATIC, MANUAL})
-        if (uint32_t uiRet = SaveTimeOf(pstAutoSave, enKind, astTime[enKind], pstLocal))
-            return uiRet;
+        if (SaveTimeOf(pstAutoSave, enKind, astTime[enKind], pstLocal))
+            return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_SAVE_TIME_RAW, pstLocal, ppstRsp);
     CFG_SAVE_TIME_RAW_REC stRec;
     memcpy(&stRec, astTime, sizeof(stRec));
     return AnswerRecords(pstReq, CFG_CLASS_SAVE_TIME_RAW, &stRec, 1, pstLocal, ppstRsp);
@@ -248,10 +248,9 @@ uint32_t CFG_QuerySaveTimeProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
     if (!pstAutoSave)
         return AnswerNothing(pstReq, CFG_QUERY_RSLT_NO_SETTINGS, CFG_CLASS_SAVE_TIME, pstLocal, ppstRsp);
     SaveTime stAutomatic, stManual;
-    if (uint32_t uiRet = SaveTimeOf(pstAutoSave, AUTOMATIC, stAutomatic, pstLocal))
-        return uiRet;
-    if (uint32_t uiRet = SaveTimeOf(pstAutoSave, MANUAL, stManual, pstLocal))
-        return uiRet;
+    if (SaveTimeOf(pstAutoSave, AUTOMATIC, stAutomatic, pstLocal) ||
+        SaveTimeOf(pstAutoSave, MANUAL, stManual, pstLocal))
+        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_SAVE_TIME, pstLocal, ppstRsp);
     CFG_SAVE_TIME_DISP_REC stRec{};
     stRec.stTime0 = stAutomatic.Shown();
     stRec.stTime1 = stManual.Shown();
