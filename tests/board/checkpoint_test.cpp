@@ -103,9 +103,9 @@ TEST_F(CheckpointScenario, TheOldestCheckpointsAreDeletedAndTheNextOneBecomesThe
     EXPECT_EQ(Waiting(), 0u);
 
     user.reset();
-    Restart(); // which takes a checkpoint of what it has restored
+    Restart(); // to the state of the newest checkpoint, so that no other one is needed
     EXPECT_EQ(Base(), "2");
-    EXPECT_THAT(Normal(), ElementsAre("3", "4"));
+    EXPECT_THAT(Normal(), ElementsAre("3"));
     EXPECT_THAT(Labelled(), ElementsAre("1kept"));
 }
 
