@@ -340,16 +340,14 @@ private:
 
     void DeleteFiles(const DMS_MSG &message)
     {
-        uint32_t result = CFG_OK;
         message::View view(&message);
         for (message::Walk walk(view); walk; ++walk)
             if (walk.Head().type == CFG_BLOCK_DELETE_CKP) {
                 std::string path(TextOf({walk.Value(), walk.Head().length}, 0, walk.Head().length));
                 CFG_UndoProtectFile(path.c_str(), nullptr);
-                if (uint32_t failed = CFG_DeleteFile(path.c_str(), nullptr))
-                    result = failed;
+                CFG_DeleteFile(path.c_str(), nullptr); // one that stays is found as rubbish later
             }
-        Answer(message, result).Send();
+        Answer(message, CFG_OK).Send();
     }
 
     void DataReady(const DMS_MSG &message)
