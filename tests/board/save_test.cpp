@@ -97,6 +97,9 @@ TEST_F(SaveScenario, ASavedFileCountsWhenTheDatabaseBesideItCannotBeWritten)
         User user(*this);
         EXPECT_EQ(Save(user, "mine.dat"), 0u);
         EXPECT_EQ(Ask(user.Session().SetStartup("mine.dat"), ENOUGH_MS).result, 0u);
+        EXPECT_EQ(user.Edit("port port1 mtu 9050"), 0u);
+        EXPECT_EQ(user.Commit(), 0u);
+        EXPECT_EQ(Save(user, "mine.dat"), 0u);
     }
     Restart(); // makes the copy
     User user(*this);
