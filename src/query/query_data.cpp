@@ -2,7 +2,6 @@
 
 #include "frame/failure.h"
 #include "frame/information_code.h"
-#include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/message_context.h"
@@ -39,17 +38,7 @@ struct Exchange {
 uint32_t Find(const DMS_MSG *pstMsg, Exchange &stOut, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0, uiVrID = 0;
-    uint32_t uiRet = CFG_GetMsgContextAll(pstMsg, pstLocal, &stOut.usQueueId, &uiLrID, &uiVrID, &stOut.pstContext);
-    if (uiRet == CFG_OK || CfgiHead(pstMsg)->usSessionId != FAILED_OVER_SESSION)
-        return uiRet;
-    // What is read for a failed-over session waits in the domain that its request has named.
-    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
-        stOut.usQueueId = stVrCb.WaitQID;
-        if (CFG_GetMsgContext(stVrCb.WaitQID, FAILED_OVER_SESSION, MsgTransNo(pstMsg), pstLocal, &stOut.pstContext) ==
-            CFG_OK)
-            return CFG_OK;
-    }
-    return uiRet;
+    return CFG_GetMsgContextAll(pstMsg, pstLocal, &stOut.usQueueId, &uiLrID, &uiVrID, &stOut.pstContext);
 }
 
 // Answers the waiting request with the code and ends it: what cannot go on must not wait.

@@ -151,24 +151,13 @@ TEST_F(QueryData, OfAFailedOverSessionRunsInTheDomainThatItNames)
     ASSERT_EQ(agent->answers.size(), 2u);
     EXPECT_EQ(Waiting(), 0u);
 
-    // A detached virtual system has a queue of its own.
-    const CFG_VR_CTRL_CB *pstDetached = AddDomain(6, 1);
-    ecm->answers.clear();
-    other->answers.clear();
-    Ask(DATA, GONE, 0, Query(0x1234, 6));
-    TestAgent &next = ecm->answers.empty() ? *other : *ecm;
-    EXPECT_EQ(pstLocal->pstWaitQueue[pstDetached->WaitQID].stMsgList.uiCount, 1u);
-    Answer(next, CFG_MSGTRANS_TYPE_TER_RSP);
-    ASSERT_EQ(agent->answers.size(), 3u);
-    EXPECT_EQ(pstLocal->pstWaitQueue[pstDetached->WaitQID].stMsgList.uiCount, 0u);
-
     // A refusal must bear the number that the agent knows.
     PLT_RemovePeer(ecm->id, true);
     PLT_RemovePeer(other->id, true);
     Ask(DATA, GONE, 0, Query(0x1234, 5));
-    ASSERT_EQ(agent->answers.size(), 4u);
-    EXPECT_EQ(__builtin_bswap32(agent->answers[3].Head().uiTransNo), agent->transNo);
-    EXPECT_EQ(agent->answers[3].Head().usSessionId, GONE);
+    ASSERT_EQ(agent->answers.size(), 3u);
+    EXPECT_EQ(__builtin_bswap32(agent->answers[2].Head().uiTransNo), agent->transNo);
+    EXPECT_EQ(agent->answers[2].Head().usSessionId, GONE);
 }
 
 TEST_F(QueryData, EndsWithAnAnswerWhenItsSessionFailsOver)
