@@ -2,7 +2,9 @@
 #include <filesystem>
 #include <fstream>
 
+#include "file/inner_transaction.h"
 #include "frame/application_message.h"
+#include "frame/auto_save_settings.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "query/action.h"
@@ -116,6 +118,30 @@ TEST_F(Actions, ABrokenPackageLeavesTheInstalledModels)
     EXPECT_EQ(Act(user, CLASS, std::string("\2")), 0u);
     EXPECT_FALSE(Exists("/usr/local/omu/model-packages/debug-model"));
     EXPECT_EQ(profile(), "");
+}
+
+TEST_F(Actions, ANewStartupFileIsNotOverwrittenAtOnce)
+{
+    constexpr uint32_t CLASS = 0x0815616A;
+    User user(*this);
+    char path[256] = "";
+    ASSERT_EQ(CFG_MakeStartupFullPath(Local()->uiLrID, 0, "next.cfg", path, Local()), CFG_OK);
+    Put(path, "#\nsysname x\n#\n");
+    auto set = [&](const char *name) {
+        CFG_SET_STARTUP_REC record{};
+        strcpy(record.szFileName, name);
+        return Act(user, CLASS, record);
+    };
+    const CFG_AUTOSAVE_CB *saves = CFG_GetAutoSaveCB(Local()->uiLrID, 0, Local());
+    EXPECT_EQ(set("next.cfg"), uint32_t{DEP_HMAC_NONE}) << "it had no integrity code";
+    EXPECT_FALSE(saves->bForbid) << "unless the policy wants it";
+    CFG_CONFIG_POLICY_REC &policy = Local()->stPolicy;
+    policy.ucFlags87 |= 32;
+    policy.uiValue106 = 5;
+    policy.uiValue110 = 2;
+    EXPECT_EQ(set("next.cfg"), 0u);
+    EXPECT_TRUE(saves->bForbid);
+    EXPECT_EQ(set("../home/next.cfg"), uint32_t{CFG_ERR_FILENAME_INVALID});
 }
 
 TEST_F(Actions, RefuseWhatMakesNoSense)
