@@ -163,7 +163,10 @@ uint32_t CFG_SaveStartupMinRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal
             WriteExtraInfo(pstContext, pstSave, pstLocal);
         }
     }
-    return CFG_SendSaveMidReqMsg2Dbms(CfgiHead(pstMsg)->usSessionId, MsgTransNo(pstMsg), pstLocal);
+    const uint32_t uiRet = CFG_SendSaveMidReqMsg2Dbms(CfgiHead(pstMsg)->usSessionId, MsgTransNo(pstMsg), pstLocal);
+    if (uiRet && SaveOf(pstContext)) // the DBMS component waits for it, and no other answer will come
+        CFG_SaveFinalProcTerForTerRsp(CFG_ERR_SAVE_FAILED, pstContext, pstLocal);
+    return uiRet;
 }
 
 uint32_t CFG_SendSaveMidReqMsg2Dbms(uint16_t usSessionId, uint32_t uiTransNo, CFG_LOCAL_DATA *pstLocal)
@@ -583,8 +586,13 @@ uint32_t CFG_SaveTimeoutMidRsp(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal
     auto *pstContext = TimerOwner<CFG_WAIT_MSG_BUF>(pstPara);
     if (!pstContext)
         return Fail(CFG_ERR_PARA_NULLPTR, "SaveMidRsp");
-    if (SaveOf(pstContext))
-        return Answer(pstContext->pMsg, CFG_OK, CFG_CreateActionMidRspMsg, pstLocal);
+    if (const CFG_SAVE_CONTEXT *pstSave = SaveOf(pstContext)) {
+        const CFG_SAVE_THREAD_CB &stThread = pstLocal->stFile.stSaveThread;
+        if (!IsSaveOnThread(pstSave, pstLocal) || MTHREAD_ThreadIsWorking(stThread.uiLib))
+            return Answer(pstContext->pMsg, CFG_OK, CFG_CreateActionMidRspMsg, pstLocal);
+        const MTHREAD_ID stId{CFG_SAVE_LIB_ID, stThread.uiThreadId}; // done, but could not say so
+        return CFG_SaveThreadFinishProc(pstContext->usSessionId, pstContext->uiTransNo, &stId, pstLocal);
+    }
     CFG_TimerUnRegiste(pstPara, pstLocal);
     CFG_UnRegTimerByIdentifierAndTimerEvt(TimerOwnerOf(pstContext), CFG_TIMER_PERSIST_APPDB, pstLocal);
     CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
