@@ -363,6 +363,14 @@ uint32_t CommitIdForBase(const CFG_VS_CKP_CB *pstCkpCb, uint32_t uiNewCommitId)
     return uiNewCommitId;
 }
 
+uint32_t CommitIdBehind(const CFG_VS_CKP_CB *pstCkpCb, uint32_t uiCommitId)
+{
+    do
+        ++uiCommitId;
+    while (Find(pstCkpCb->stLabelList, uiCommitId));
+    return uiCommitId;
+}
+
 uint32_t CFG_LockCkp(uint32_t uiVsId, uint32_t uiCommitId, uint32_t uiMode, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_CKP_INFO *pstCkp = CFG_GetCurCkp(uiVsId, uiCommitId, pstLocal);

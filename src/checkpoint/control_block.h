@@ -77,6 +77,8 @@ uint32_t CFG_AllocNewCommitId(uint32_t uiVsId, uint32_t *puiCommitId, CFG_LOCAL_
 // The number for a base that is saved beside a new checkpoint: the nearest one below that no
 // labelled checkpoint has.
 uint32_t CommitIdForBase(const CFG_VS_CKP_CB *pstCkpCb, uint32_t uiNewCommitId);
+// The number of a second checkpoint that is saved together with the one of this number.
+uint32_t CommitIdBehind(const CFG_VS_CKP_CB *pstCkpCb, uint32_t uiCommitId);
 
 // A checkpoint that is read is not deleted, and the other way round. CFG_CKP_LOCK.
 uint32_t CFG_LockCkp(uint32_t uiVsId, uint32_t uiCommitId, uint32_t uiMode, CFG_LOCAL_DATA *pstLocal);

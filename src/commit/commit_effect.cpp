@@ -138,21 +138,12 @@ uint32_t NoteTrialCrc(uint32_t uiVrID, uint32_t uiCrc, CFG_LOCAL_DATA *pstLocal)
     return CFG_OK;
 }
 
-// The nearest number below that no labelled checkpoint has: two checkpoints never share one.
-uint32_t NumberBelow(uint32_t uiCommitId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    do
-        --uiCommitId;
-    while (CFG_GetCurCkp(uiVrID, uiCommitId, pstLocal));
-    return uiCommitId;
-}
-
 // A labelled checkpoint is the first of its virtual system: a copy becomes the base.
 uint32_t CopyAsBase(const CFG_VS_CKP_CB *pstCkpCb, uint32_t uiVrID, uint32_t uiCrc, uint32_t &uiBaseId,
                     CFG_LOCAL_DATA *pstLocal)
 {
     char szName[CFG_CKP_NAME_SIZE] = {}, szBase[CFG_CKP_NAME_SIZE] = {};
-    uiBaseId = NumberBelow(pstCkpCb->PreCommitId, uiVrID, pstLocal);
+    uiBaseId = CommitIdForBase(pstCkpCb, pstCkpCb->PreCommitId);
     uint32_t uiRet = CFG_GetCkpFileName(pstCkpCb->PreCommitId, szName, sizeof(szName));
     if (!uiRet)
         uiRet = CFG_GetCkpFileName(uiBaseId, szBase, sizeof(szBase));
@@ -717,7 +708,7 @@ const CFG_CKP_SAVE_RESULT *CFG_GetDiffCommitFileResult(CFG_WAIT_MSG_BUF *pstCont
     if (!CFG_IsOneParseCommitBeforCommit(pstMsg))
         return static_cast<const CFG_CKP_SAVE_RESULT *>(CFG_GetCommitFileResult(pstMsg));
     CFG_SaveOnePhaseCommitCkp(pstContext, pstMsg, pstLocal, uiVrID, usSessionId);
-    ++pstCkpCB->PreCommitId;
+    pstCkpCB->PreCommitId = CommitIdBehind(pstCkpCB, pstCkpCB->PreCommitId);
     return static_cast<const CFG_CKP_SAVE_RESULT *>(CFG_GetCommitFileResultAfterOnePhaseCommit(pstMsg));
 }
 

@@ -333,14 +333,15 @@ uint32_t CFG_StartCommitImmediate(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstCon
     const CFG_ONE_PHASE_INFO *pstOnePhase = CFG_GetOnePhaseConfigInfo(pstSession->uiLrId, pstSession->uiVrId, pstLocal);
     uint32_t uiLastName = pstOnePhase && pstOnePhase->uiOnePhase ? 1 : 0;
     char aszName[2][CFG_CKP_NAME_SIZE] = {};
-    if (!CFG_GetCurVsCkpCb(pstSession->uiVrId, pstLocal))
+    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(pstSession->uiVrId, pstLocal);
+    if (!pstCkpCb)
         uiSaveCkp = 0; // nowhere to record it
     if (uiSaveCkp) {
         uint32_t uiCommitId = 0;
         if (uint32_t uiRet = CFG_AllocNewCommitId(pstSession->uiVrId, &uiCommitId, pstLocal))
             return Fail(uiRet, "AllocNewCommitId");
-        for (uint32_t uiName = 0; uiName <= uiLastName; ++uiName)
-            if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId + uiName, aszName[uiName], CFG_CKP_NAME_SIZE))
+        for (uint32_t uiName = 0; uiName <= uiLastName; ++uiName, uiCommitId = CommitIdBehind(pstCkpCb, uiCommitId))
+            if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, aszName[uiName], CFG_CKP_NAME_SIZE))
                 return Fail(uiRet, "GetCkpFileName");
     }
     CFG_InitBeginDbmsEffectTime(CommitContext(pstContext), pstLocal);

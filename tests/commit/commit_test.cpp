@@ -5,6 +5,7 @@
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
 #include "commit/commit_response.h"
+#include "frame/failure.h"
 #include "frame/list.h"
 #include "session/session.h"
 
@@ -190,6 +191,33 @@ TEST_F(CheckpointScenario, CommitsAtOnceAreCoveredByTheNextCheckpoint)
     EXPECT_EQ(next.Edit("port port1 mtu 9500"), 0u);
     EXPECT_EQ(next.Commit(), 0u);
     EXPECT_THAT(Checkpoints(), ElementsAre(0, 1, 2, 3));
+}
+
+// Numbers may begin anew below those of labelled checkpoints, for instance after a broken list.
+TEST_F(CheckpointScenario, NoCommitOverwritesALabelledCheckpoint)
+{
+    User user(*this);
+    for (const char *mtu : {"9100", "9200", "9300", "9400"}) {
+        EXPECT_EQ(user.Edit(std::string("port port1 mtu ") + mtu), 0u);
+        EXPECT_EQ(user.Commit(), 0u);
+    }
+    ASSERT_THAT(Checkpoints(), ElementsAre(0, 1, 2, 3));
+    CFG_VS_CKP_CB *block = CFG_GetCurVsCkpCb(0, Local());
+    EXPECT_EQ(CFG_InsertCkp(CFG_RemoveCkp(3, &block->stNormalList, Local()), &block->stLabelList, Local()), 0u);
+    FreeBlock(CFG_RemoveCkp(2, &block->stNormalList, Local()));
+    block->NextCommitId = 2;
+
+    User quick(*this, true), next(*this);
+    EXPECT_EQ(quick.Edit("port port2 mtu 1600"), 0u); // gets a checkpoint with the next commit
+    EXPECT_EQ(next.Edit("port port1 mtu 9500"), 0u);
+    EXPECT_EQ(next.Commit(), 0u);
+    EXPECT_THAT(Checkpoints(), ElementsAre(0, 1, 2, 4));
+    char name[CFG_CKP_FILE_NAME_LEN], path[256];
+    std::string text;
+    CFG_GetCkpFileName(3, name, sizeof name);
+    EXPECT_EQ(CFG_GetTargetCkpFileFullPath(path, name, 0), 0u);
+    EXPECT_EQ(board::ReadTextFile(path, text), 0u);
+    EXPECT_THAT(text, HasSubstr("port port1 mtu 9400"));
 }
 
 TEST_F(CheckpointScenario, ALabelIsWorthACheckpointWithoutChanges)
