@@ -105,17 +105,32 @@ bool PointLog::Make(const std::string &path)
 
 void PointLog::ReadRecords(const std::function<void(std::span<const uint8_t>)> &visit)
 {
-    Blocks all = NewBlocks(BLOCKS);
-    if (!all || pread(m_file, all.get(), size_t(BLOCK) * BLOCKS, 0) != ssize_t(BLOCK) * BLOCKS) {
-        Close();
-        return;
-    }
-    m_round = Load<RecordHead>(all.get()).round;
+    Blocks all(static_cast<uint8_t *>(aligned_alloc(BLOCK, size_t(BLOCKS) * BLOCK)));
+    uint32_t known = 0;
+    auto read = [&](uint32_t end) { // most logs are short, so not all at once
+        constexpr uint32_t PIECE = 16;
+        while (all && known < end) {
+            uint32_t count = std::min(std::max(end - known, PIECE), BLOCKS - known);
+            if (pread(m_file, all.get() + size_t(known) * BLOCK, size_t(count) * BLOCK, off_t(known) * BLOCK) !=
+                ssize_t(count) * BLOCK)
+                break;
+            known += count;
+        }
+        return known >= end;
+    };
     while (m_next < BLOCKS) {
+        if (!read(m_next + 1))
+            return Close();
         const uint8_t *at = all.get() + size_t(m_next) * BLOCK;
         auto head = Load<RecordHead>(at);
+        if (m_next == 0)
+            m_round = head.round;
         if (memcmp(head.magic, MAGIC, sizeof head.magic) != 0 || head.round != m_round || head.block != m_next ||
-            head.length > size_t(BLOCKS - m_next) * BLOCK - sizeof head || head.crc != CrcOf(head, at + sizeof head))
+            head.length > size_t(BLOCKS - m_next) * BLOCK - sizeof head)
+            break;
+        if (!read(m_next + BlocksFor(head.length)))
+            return Close();
+        if (head.crc != CrcOf(head, at + sizeof head))
             break;
         if (head.length) {
             visit({at + sizeof head, head.length});
