@@ -387,7 +387,7 @@ uint32_t CFG_SmoothBatchBackup(CFG_LOCAL_DATA *pstLocal, CFG_BAK_TRANS *pstTrans
     if (uiState > CFG_SMOOTH_ENDING)
         return FAILED;
     const uint32_t uiStatus = uiState == CFG_SMOOTH_RUNNING ? CFG_SMOOTH_RUNNING : CFG_SMOOTH_IDLE;
-    return CFG_AppendObj2BakTransByPtrData(pstTrans, BAK_TYPE, &uiStatus, sizeof(uiStatus), pstLocal);
+    return CFG_AppendObj2BakTrans(pstTrans, BAK_TYPE, uiStatus, pstLocal);
 }
 
 uint32_t CFG_Bakevt_SmoothCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
@@ -395,8 +395,7 @@ uint32_t CFG_Bakevt_SmoothCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_L
     const auto *pstHandle = static_cast<const CFG_SMOOTH_BAK *>(pvHandle);
     if (!pstHandle)
         return Fail(CFG_ERR_PARA_NULLPTR, "SmoothCompose");
-    return CFG_AppendObj2BakTransByPtrData(pstTrans, BAK_TYPE, &pstHandle->uiStatus, sizeof(pstHandle->uiStatus),
-                                           pstLocal);
+    return CFG_AppendObj2BakTrans(pstTrans, BAK_TYPE, pstHandle->uiStatus, pstLocal);
 }
 
 uint32_t CFG_Bakevt_SmoothNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
@@ -424,17 +423,12 @@ uint32_t CFG_Bakevt_SmoothNotify(uint32_t uiStatus, uint32_t uiResult, void *pvH
     return CFG_SmoothFsmRun(pstLocal, CFG_SMOOTH_EVT_END, &stTrans, nullptr);
 }
 
+// The handle is the status itself: nothing frees one of this type.
 uint32_t CFG_Baktype_SmoothStatusExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
                                              CFG_LOCAL_DATA *)
 {
-    if (!pvData || !pusLen || !pvOut || !pucIsEnd)
-        return Fail(CFG_ERR_PARA_NULLPTR, "SmoothStatus");
-    ChunkWriter chunk(pvOut, *pusLen);
-    if (!chunk.Add(pvData, sizeof(uint32_t)))
-        return Fail(CFG_ERR_BAK_DATA_LENGTH, "SmoothStatus");
-    *pusLen = chunk.Length();
-    *pucIsEnd = 1;
-    return CFG_OK;
+    return PutRecord(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(pvData)), pusLen, pvOut, pucIsEnd,
+                     "SmoothStatus");
 }
 
 uint32_t CFG_Baktype_SmoothStatusRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
