@@ -104,7 +104,8 @@ uint32_t CFG_ProcCtrlFlowReleaseEvt(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
     while (CFG_CTRLFLOW_TASK *pstTask = CFG_GetFlowCtrlTaskByCid(uiCid, pstLocal)) {
         StopTimer(pstTask, pstLocal);
         const CFG_CTRLFLOW_ROW *pstRow = CFG_GetFlowCtrlFuncTblByType(pstTask->uiType, pstLocal);
-        if (uint32_t uiRet = pstRow->pfn(CFG_CTRLFLOW_RELEASED, pstTask->pvOwner, pstLocal))
+        const uint32_t uiRet = pstRow->pfn(CFG_CTRLFLOW_RELEASED, pstTask->pvOwner, pstLocal);
+        if (uiRet && uiRet != CFG_ERR_MSG_CTRLFLOW_SAME) // a long transfer is parked many times
             Fail(uiRet, "pfnCtrlFlowProc");
         if (stCb.uiCreated) // refused again: the others wait for the next release, too
             return CFG_OK;
