@@ -35,6 +35,7 @@ constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2;
 constexpr uint16_t ALARM_SEVERITY = 2;
 
 constexpr uint16_t TYPE_MASTER_ATOM = 10, TYPE_GLOBAL_MASTER_ATOM = 28;
+constexpr uint16_t EVENT_GETAPPDB_SESSION = 21, EVENT_DELETE_DATA = 36;
 
 bool IsBatchRunning(const CFG_LOCAL_DATA *pstLocal)
 {
@@ -63,15 +64,30 @@ uint32_t ComposePolicy(uint16_t usEvent)
     return bCandidate ? CFG_HA_POLICY_NO_ANSWER : CFG_HA_POLICY_NONE;
 }
 
-CFG_BAK_TRANS_TRACE TraceOf(const CFG_BAK_TRANS *pstTrans, const CFG_LOCAL_DATA *pstLocal)
+// Of the events that work for a waiting request, and so may be given up with it, these have a
+// handle that nobody but their notify knows.
+bool IsHandleOwned(uint16_t usEvent)
+{
+    constexpr uint16_t EVENTS[] = {CFG_BAKEVT_COMMIT_CDB, CFG_BAKEVT_ROLLBACK, CFG_BAKEVT_COMMIT_LABEL,
+                                   EVENT_GETAPPDB_SESSION, EVENT_DELETE_DATA};
+    return std::ranges::find(EVENTS, usEvent) != std::end(EVENTS);
+}
+
+CFG_BAK_TRANS_TRACE NewTrace(uint32_t uiTransId, uint32_t uiSvcIdx, uint16_t usEvent, const CFG_LOCAL_DATA *pstLocal)
 {
     CFG_BAK_TRANS_TRACE stTrace{};
-    stTrace.TransId = pstTrans->uiTransId;
+    stTrace.TransId = uiTransId;
     stTrace.DestPid = pstLocal->PeerCid;
-    stTrace.uiSessionId = pstTrans->uiSvcIdx;
+    stTrace.uiSessionId = uiSvcIdx;
     stTrace.CompHaRole = pstLocal->stBackupCb.HaRole;
+    stTrace.BakEvt = usEvent;
+    return stTrace;
+}
+
+CFG_BAK_TRANS_TRACE TraceOf(const CFG_BAK_TRANS *pstTrans, const CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_BAK_TRANS_TRACE stTrace = NewTrace(pstTrans->uiTransId, pstTrans->uiSvcIdx, pstTrans->usEventType, pstLocal);
     stTrace.SeqNo = pstTrans->uiSeqNo;
-    stTrace.BakEvt = pstTrans->usEventType;
     stTrace.CurBakType = reinterpret_cast<const CFG_CFGI_BLOCK *>(pstTrans->aucSendBuf)->usType;
     stTrace.FlowCtrlCount = pstTrans->usFlowCtrlCount;
     stTrace.LastBakState = pstTrans->usBakState;
@@ -208,16 +224,17 @@ uint32_t CFG_ExecBackupNew(uint32_t uiSvcIdx, uint32_t uiEvent, void *pvHandle, 
 
     uint32_t uiTransId = CFG_TRANS_NONE;
     CFG_AllocMsgTransID(pstLocal, &uiTransId);
+    CFG_BAK_TRANS_TRACE stTrace = NewTrace(uiTransId, uiSvcIdx, usEvent, pstLocal);
+    CMF_InsertDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, 0, 0);
     CFG_BAK_TRANS *pstTrans = CFG_CreateBackupTrans(uiTransId, usEvent, pstLocal);
     if (!pstTrans) {
         Notify(pstRow, CFG_BAK_NOTIFY_FAILED, CFG_ERR_MALLOC_FAILED, pvHandle, pstLocal);
+        TraceEnd(stTrace, CFG_ERR_MALLOC_FAILED, CFG_HA_POLICY_NONE);
         return Fail(CFG_ERR_MALLOC_FAILED, "pstBakTrans");
     }
     pstTrans->uiTimeOut = std::max(uiMs, CFG_BAK_MIN_TIMEOUT);
     pstTrans->pvHandle = pvHandle;
     pstTrans->uiSvcIdx = uiSvcIdx;
-    CFG_BAK_TRANS_TRACE stTrace = TraceOf(pstTrans, pstLocal);
-    CMF_InsertDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, 0, 0);
 
     if (uint32_t uiRet = Compose(pstTrans, pstRow, CFG_BAK_NOTIFY_FAILED, pstLocal))
         return uiRet;
@@ -253,6 +270,7 @@ uint32_t CFG_PrimaryDestroyBackupTrans(uint32_t uiTransId, CFG_LOCAL_DATA *pstLo
     uint32_t uiRet = CFG_QuitBackupTransNotify(uiTransId, pstLocal);
     if (uiRet)
         Fail(uiRet, "QuitNotify");
+    Block<void> pvHandle(IsHandleOwned(pstTrans->usEventType) ? pstTrans->pvHandle : nullptr);
     CFG_DestroyBackupTrans(pstTrans, pstLocal);
     return uiRet;
 }

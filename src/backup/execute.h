@@ -44,7 +44,7 @@ inline bool CFG_IsBackupRefused(uint32_t uiRet)
     return uiRet == CFG_ERR_BAK_TYPE_NOT_REG || uiRet == CFG_ERR_IS_ON_BATCH_BACKUP;
 }
 // The caller wants no answer. An event without a notify is still sent to its end; the notify of
-// any other never runs, and its handle is the caller's again.
+// any other never runs. A handle that only the notify would have freed is freed here.
 uint32_t CFG_PrimaryDestroyBackupTrans(uint32_t uiTransId, CFG_LOCAL_DATA *pstLocal);
 
 // Filling and sending.

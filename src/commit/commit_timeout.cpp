@@ -27,8 +27,7 @@ constexpr uint32_t STATES_WITH_COPY =
     1u << CFG_SESSION_STATE_COMMIT_ROLLBACK | 1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES |
     1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI;
 
-// Nobody waits for the event any more; of some the handle is known nowhere else. True: the standby
-// was just being given a copy of the candidate.
+// Nobody waits for the event any more. True: the standby was just being given a copy of the candidate.
 bool AbandonBackup(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiTransId = std::exchange(pstContext->uiBakTransId, CFG_TRANS_NONE);
@@ -37,9 +36,6 @@ bool AbandonBackup(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
     if (!pstTrans)
         return false;
     const bool bCopy = pstTrans->usEventType == CFG_BAKEVT_CREATE_DEP;
-    const bool bOwned =
-        pstTrans->usEventType == CFG_BAKEVT_ROLLBACK || pstTrans->usEventType == CFG_BAKEVT_COMMIT_LABEL;
-    Block<void> handle(bOwned ? pstTrans->pvHandle : nullptr);
     CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
     return bCopy;
 }

@@ -10,6 +10,8 @@
 #include "frame/flow_control.h"
 #include "frame/product_hook.h"
 #include "ha/channel.h"
+#include "ha/smoothing.h"
+#include "restore/delete_data.h"
 #include "tests/fixture/component.h"
 
 namespace
@@ -269,6 +271,22 @@ TEST_F(BackupEvent, AnAbandonedEventStillReachesTheStandby)
     EXPECT_EQ(Open(), 1u);
     CFG_ProcCtrlFlowReleaseEvt(PEER, pstLocal);
     EXPECT_EQ(g_sent.size(), 31u);
+    CFG_ProcBakRspRslt(transaction, 0, pstLocal);
+    EXPECT_EQ(Open(), 0u);
+}
+
+// Nobody else frees these handles, and none is freed twice: the sanitizers look at this.
+TEST_F(BackupEvent, WhatOnlyTheNotifyFreesGoesWithTheEvent)
+{
+    constexpr uint32_t DELETE_DATA = 36, SMOOTHING = 39, STATUS = 2;
+    auto *record = NewBlock<CFG_DELETE_CFG_DATA_REC>(pstLocal);
+    ASSERT_EQ(CFG_ExecBackupNew(7, DELETE_DATA, record, 60000, &transaction, pstLocal), CFG_OK);
+    CFG_PrimaryDestroyBackupTrans(transaction, pstLocal);
+
+    auto *smoothing = NewBlock<CFG_SMOOTH_BAK>(pstLocal);
+    *smoothing = {pstLocal->stHa.stSmooth.uiTransNo + 1, 0, STATUS}; // of one that is over by now
+    ASSERT_EQ(CFG_ExecBackupNew(7, SMOOTHING, smoothing, 60000, &transaction, pstLocal), CFG_OK);
+    EXPECT_EQ(g_sent.back().data, std::string("\0\0\0\2", 4));
     CFG_ProcBakRspRslt(transaction, 0, pstLocal);
     EXPECT_EQ(Open(), 0u);
 }
