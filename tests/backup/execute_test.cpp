@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "backup/notice.h"
+#include "debug/active_alarm.h"
 #include "frame/failure.h"
 #include "frame/flow_control.h"
 #include "frame/product_hook.h"
@@ -107,6 +108,7 @@ protected:
     void TearDown() override
     {
         CFG_DestroyAllBackupTrans(pstLocal);
+        CFG_ActiveAlarmListFree(pstLocal);
         g_pfnCfgpdtGetBakEventFuncTbl = nullptr;
         g_pfnCfgpdtGetBakTypeFuncTbl = nullptr;
         ComponentTest::TearDown();
