@@ -313,4 +313,33 @@ TEST_F(RollbackScenario, AFileLeftByAPowerCutIsInNobodysWay)
     EXPECT_THAT(Running(), HasSubstr("mtu 9200"));
 }
 
+// The power goes after so many messages.
+class InterruptedRollback : public RollbackScenario, public testing::WithParamInterface<int>
+{
+};
+
+TEST_P(InterruptedRollback, HasTakenPlaceOrNotAndCanBeRepeated)
+{
+    std::string id, there, before;
+    {
+        User user(*this);
+        Commit(user, "port port1 mtu 9100\nport port2 mtu 9100");
+        id = NewestId();
+        there = Running();
+        Commit(user, "port port1 mtu 9200\nundo port port2");
+        Commit(user, "port port3 mtu 9300");
+        before = Running();
+        auto rollback = Begin(user, {.id = id});
+        for (int left = GetParam(); left && !rollback.Done() && PLT_Step();)
+            --left;
+    }
+    Restart();
+    EXPECT_THAT(Running(), testing::AnyOf(before, there));
+    User user(*this);
+    Rollback(user, {.id = id}); // refused when there is nothing left to do
+    EXPECT_EQ(Running(), there);
+}
+
+INSTANTIATE_TEST_SUITE_P(AfterSomeMessages, InterruptedRollback, testing::Values(1, 12, 40, 80, 120, 200));
+
 } // namespace
