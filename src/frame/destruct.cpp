@@ -27,6 +27,7 @@
 #include "frame/resend_queue.h"
 #include "ha/batch_end.h"
 #include "ha/partner.h"
+#include "ha/smoothing.h"
 #include "ha/upgrade.h"
 #include "ha/verification.h"
 #include "query/difference_sync.h"
@@ -143,6 +144,7 @@ void ReleaseComponent(CFG_LOCAL_DATA *pstLocal)
     ReleaseSyncObjects(pstLocal);
     CFG_OsNodeListFree(pstLocal);
     CFG_ActiveAlarmListFree(pstLocal);
+    FreeSmoothing(pstLocal);
     CFG_InitIssu(pstLocal);
     CMF_FileLog_Destroy();
     CFG_CompDestruct1(pstLocal);

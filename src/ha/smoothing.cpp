@@ -333,6 +333,17 @@ void CFG_SmoothFreeTrans(CFG_SMOOTH_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
     pstTrans->uiProgress = CFG_SMOOTH_NO_PROGRESS;
 }
 
+void FreeSmoothing(CFG_LOCAL_DATA *pstLocal)
+{
+    for (CFG_SMOOTH_TRANS &stTrans : ListOf<CFG_SMOOTH_TRANS>(pstLocal->stHa.stSmoothList))
+        CFG_SmoothFreeTrans(&stTrans, pstLocal);
+    for (CFG_SMOOTH_TRANS *pstTrans : {&pstLocal->stHa.stSmooth, &pstLocal->stHa.stSmoothCheck}) {
+        CFG_SmoothFreeTrans(pstTrans, pstLocal);
+        CFG_SmoothRetryTimerStop(pstLocal, pstTrans);
+        CFG_SmoothTimerStop(pstLocal, pstTrans, &pstTrans->stDetectTimer);
+    }
+}
+
 CFG_SMOOTH_TRANS *CFG_GetLocalSmthTrans(uint32_t uiType, uint16_t usSessionId, uint32_t uiTransNo,
                                         CFG_LOCAL_DATA *pstLocal)
 {

@@ -103,6 +103,9 @@ struct CFG_SMOOTH_BAK {
     uint32_t uiStatus; // CFG_SMOOTH_STATE
 };
 
+// With all timers: the component ends.
+void FreeSmoothing(CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 typedef uint32_t CFG_SMOOTH_FSM_FN(CFG_LOCAL_DATA *pstLocal, CFG_SMOOTH_TRANS *pstTrans, void *pvArg);

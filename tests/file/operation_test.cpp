@@ -192,10 +192,10 @@ TEST_F(Operations, TheRunningConfigurationIsSavedAndSent)
     Answer(transfer, CFG_OK);
     End(CFG_OK);
     EXPECT_EQ(State(), CFG_QVCM_STATE_SUCCESS);
-    EXPECT_EQ(Result().uiProgress, 100u);
-    EXPECT_EQ(Result().stResult.uiElapsed, 200u);
+    EXPECT_EQ(+Result().uiProgress, 100u);
+    EXPECT_EQ(+Result().stResult.uiElapsed, 200u);
     EXPECT_FALSE(Exists("home/qvRun2Net.sys"));
-    EXPECT_EQ(Block().usAppSessionId, CFG_SESSION_NONE);
+    EXPECT_EQ(+Block().usAppSessionId, CFG_SESSION_NONE);
 
     // The row stays for the station to read, but not for ever.
     const auto stNext = Row(CFG_QVCM_RUN2NET, CFG_TRANSFER_SFTP, "lab.cfg", 2);
@@ -210,7 +210,7 @@ TEST_F(Operations, ARowIsFilledInSteps)
     stRow.RowStatus = CFG_QVCM_ROW_CREATE_AND_WAIT;
     EXPECT_EQ(Set(stRow, Fields({2, 9})), CFG_ERR_PARA_INVALID) << "it says no index";
     EXPECT_EQ(Set(stRow, Fields({1, 2, 3, 9})), CFG_OK);
-    EXPECT_EQ(Block().stEntry.RowStatus, CFG_QVCM_ROW_NOT_READY);
+    EXPECT_EQ(+Block().stEntry.RowStatus, CFG_QVCM_ROW_NOT_READY);
     EXPECT_EQ(SetStatus(CFG_QVCM_ROW_ACTIVE), CFG_ERR_PARA_INVALID) << "no file";
     EXPECT_EQ(SetStatus(CFG_QVCM_ROW_NOT_READY), CFG_ERR_OP_TYPE_INVALID);
     EXPECT_EQ(SetStatus(0x10001), CFG_ERR_OP_TYPE_INVALID);
@@ -222,12 +222,12 @@ TEST_F(Operations, ARowIsFilledInSteps)
     EXPECT_EQ(Set(stRow, Fields({1, 4})), CFG_ERR_FILENAME_INVALID);
     strcpy(stRow.FileName, "a.cfg");
     EXPECT_EQ(Set(stRow, Fields({1, 4})), CFG_OK);
-    EXPECT_EQ(Block().stEntry.RowStatus, CFG_QVCM_ROW_NOT_IN_SERVICE);
+    EXPECT_EQ(+Block().stEntry.RowStatus, CFG_QVCM_ROW_NOT_IN_SERVICE);
 
     // An operation that cannot start leaves the row as it was, so that it can be tried again.
     Block().stEntry.uiChannelId = 99;
     EXPECT_NE(SetStatus(CFG_QVCM_ROW_ACTIVE), CFG_OK);
-    EXPECT_EQ(Block().stEntry.RowStatus, CFG_QVCM_ROW_NOT_IN_SERVICE);
+    EXPECT_EQ(+Block().stEntry.RowStatus, CFG_QVCM_ROW_NOT_IN_SERVICE);
     Block().stEntry.uiChannelId = CHANNEL;
     EXPECT_EQ(SetStatus(CFG_QVCM_ROW_ACTIVE), CFG_OK);
     EXPECT_EQ(SetStatus(CFG_QVCM_ROW_ACTIVE), CFG_ERR_EXISIT_ANOTHER_OPERATION);
@@ -239,7 +239,7 @@ TEST_F(Operations, ARowIsFilledInSteps)
     EXPECT_EQ(SetStatus(CFG_QVCM_ROW_NOT_IN_SERVICE, Fields({1, 9, 2, 3, 4})), CFG_OK);
     EXPECT_EQ(State(), 20u);
     EXPECT_EQ(SetStatus(CFG_QVCM_ROW_DESTROY), CFG_OK);
-    EXPECT_EQ(Block().stEntry.Index, 0u);
+    EXPECT_EQ(+Block().stEntry.Index, 0u);
 }
 
 TEST_F(Operations, NamesAndServersAreChecked)
@@ -326,7 +326,7 @@ TEST_F(Operations, OldResultsMakeRoomForNewOnes)
     EXPECT_THAT(Indexes(), ElementsAre(5, 6));
     EXPECT_EQ(SetOptions(60, 51), CFG_ERR_PARA_INVALID);
     EXPECT_EQ(SetOptions(61, 2), CFG_ERR_PARA_INVALID);
-    EXPECT_EQ(Block().ucAgeTime, 60);
+    EXPECT_EQ(+Block().ucAgeTime, 60);
 }
 
 class Fetching : public Operations
@@ -388,7 +388,7 @@ TEST_F(Fetching, AFileFromAStationIsTakenBack)
     const Request waiting = Next(CFG_ACTION_ZFTP_STATUS);
     EXPECT_EQ(waiting.As<CFG_ZFTP_STATUS_REC>().uiPut, 0u);
     EXPECT_EQ(State(), CFG_QVCM_STATE_ZFTP_WAIT);
-    EXPECT_EQ(Result().uiWait, 4u);
+    EXPECT_EQ(+Result().uiWait, 4u);
     Put("/mnt/tmpfs/cfg/old.cfg", "new");
     Answer(waiting, CFG_OK);
     setting = Next(CFG_ACTION_SET_STARTUP);
@@ -426,7 +426,7 @@ TEST_F(Fetching, AutomaticSavesRestAfterwards)
     CFG_AutoSaveForbidTimerDestroyForVs(pstLocal->uiLrID, 0, pstLocal);
     Settings().bFinished = 0;
     EXPECT_EQ(Set(Row(CFG_QVCM_NET2STARTUP, 1, "new.cfg")), CFG_ERR_SYSTEM_BUSY) << "a save runs";
-    EXPECT_EQ(Block().stEntry.Index, 0u);
+    EXPECT_EQ(+Block().stEntry.Index, 0u);
     Settings().bFinished = 1;
 }
 
@@ -439,7 +439,7 @@ TEST_F(Fetching, CommandsRunAsTheRequester)
     const Request batch = Next(CFG_ACTION_CLI_BATCH);
     const auto stBatch = std::make_unique<CFG_CLI_BATCH_REC>(batch.As<CFG_CLI_BATCH_REC>());
     EXPECT_STREQ(stBatch->szUserName, "operator");
-    EXPECT_EQ(stBatch->uiChannelId, CHANNEL);
+    EXPECT_EQ(+stBatch->uiChannelId, CHANNEL);
     const std::string file = Block().szBatchFile;
     EXPECT_THAT(std::string(stBatch->szCommand), testing::EndsWith(" \r\n execute " + file + "\r\n"));
     EXPECT_EQ(Content("home/" + file), "port port1");
@@ -503,8 +503,8 @@ TEST_F(Operations, AnApplicationAsksForABackup)
     Asked();
     const Reply stAccepted{PLT_PHASE_ANSWER, CFG_OK};
     EXPECT_THAT(answers, testing::Contains(stAccepted));
-    EXPECT_EQ(Block().stEntry.Type, CFG_QVCM_RUN2NET);
-    EXPECT_EQ(Block().stEntry.Index, 3u);
+    EXPECT_EQ(+Block().stEntry.Type, CFG_QVCM_RUN2NET);
+    EXPECT_EQ(+Block().stEntry.Index, 3u);
     answers.clear();
     ASSERT_EQ(Ask(stRec, GIVEN), CFG_OK);
     Asked();
@@ -512,7 +512,7 @@ TEST_F(Operations, AnApplicationAsksForABackup)
 
     CFG_AppTransSchduler(Block().usAppSessionId, Block().uiAppTransId, CFG_APP_EVT_CANCEL, CFG_OK, nullptr, pstLocal);
     End(CFG_ERR_OPERATION_CANCELED);
-    EXPECT_EQ(Block().stEntry.Index, 0u) << "the component clears its own row";
+    EXPECT_EQ(+Block().stEntry.Index, 0u) << "the component clears its own row";
 }
 
 TEST_F(Operations, AServerMayHaveAnIpv6Address)

@@ -112,7 +112,8 @@ protected:
         pstAsk->opCode = uiOperation;
         pstAsk->hCompId = consumer.uiCid;
         pstAsk->classNum = static_cast<uint16_t>(classes.size());
-        memcpy(pstAsk->auiClassId, classes.data(), classes.size() * 4);
+        if (!classes.empty())
+            memcpy(pstAsk->auiClassId, classes.data(), classes.size() * 4);
         DMS_MSG *pstRsp = nullptr;
         const uint32_t uiRet = pfn(pstMsg, pstLocal, &pstRsp);
         EXPECT_EQ(pstRsp, nullptr);

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "debug/active_alarm.h"
 #include "frame/construct.h"
 #include "frame/queue.h"
 #include "platform/database/cfgdb/board_data.h"
@@ -42,6 +43,7 @@ uint32_t Destruct(CFG_LOCAL_DATA *pstLocal)
     CFG_DropAllRDB(pstLocal);
     CFG_DestoryAllVrCB(pstLocal);
     CFG_DestoryQueueList(pstLocal);
+    CFG_ActiveAlarmListFree(pstLocal);
     DEP_Destroy();
     CFG_DestroyCfgDB(pstLocal);
     CFG_DropMasterDB(pstLocal);
