@@ -173,3 +173,15 @@ uint32_t CFG_ResetSubTransTimer(CFG_SUB_TRANS_CTX *pstContext, CFG_LOCAL_DATA *p
 {
     return pstContext ? CFG_ReStartTimer(pstContext->pstTimer, pstLocal) : Fail(CFG_ERR_PARA_NULLPTR, "ResetSubTrans");
 }
+
+void FreeAppTransactions(CFG_LOCAL_DATA *pstLocal)
+{
+    for (CFG_APP_TRANS_CTX &stWork : ListOf<CFG_APP_TRANS_CTX>(pstLocal->stAppTransList)) {
+        stWork.pfnDestroy = nullptr;
+        CFG_DestoryAppTransMsgContext(&stWork, CFG_OK, pstLocal);
+    }
+    for (CFG_SUB_TRANS_CTX &stWork : ListOf<CFG_SUB_TRANS_CTX>(pstLocal->stSubTransList)) {
+        stWork.pfnEnd = nullptr;
+        CFG_DestroySubTransMsgContext(&stWork, CFG_OK, pstLocal);
+    }
+}

@@ -37,6 +37,9 @@ struct CFG_SUB_TRANS_CTX {
     CFG_BASE_TIMER *pstTimer;
 };
 
+// All that still run, when the component ends: nobody waits for them any more.
+void FreeAppTransactions(CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 // Keeps a copy of the request. The session comes from the request, whatever is given. User data

@@ -1,3 +1,4 @@
+#include "frame/app_context.h"
 #include "frame/destruct.h"
 
 #include <utility>
@@ -128,6 +129,7 @@ uint32_t CFG_CompDestruct(CFG_LOCAL_DATA *pstLocal)
 void ReleaseComponent(CFG_LOCAL_DATA *pstLocal)
 {
     EndEdits(pstLocal);
+    FreeAppTransactions(pstLocal);
     CFG_ECMSLT_UnInit(pstLocal);
     ReleaseVsHandles(pstLocal); // while the depository still knows the virtual systems
     ReleaseDatabases(pstLocal);
