@@ -1,4 +1,3 @@
-#include "frame/app_context.h"
 #include "frame/destruct.h"
 
 #include <utility>
@@ -14,6 +13,7 @@
 #include "debug/registration.h"
 #include "file/backup_check.h"
 #include "frame/access_limit.h"
+#include "frame/app_context.h"
 #include "frame/configuration_id.h"
 #include "frame/connection.h"
 #include "frame/cpu_limit.h"
