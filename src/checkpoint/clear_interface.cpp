@@ -236,20 +236,7 @@ uint32_t CFG_ClearPartCfgInitHandle(uint32_t uiLrID, uint32_t uiVrID, uint16_t u
 
 uint32_t CFG_ClearPartCfgNotifyCli(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint16_t usSessionId = pstContext->usSessionId;
-    const uint32_t uiTransNo = pstContext->uiTransNo;
-    CFG_APP_TRANS_CTX *pstTrans = nullptr;
-    if (uint32_t uiRet = CFG_CreateAppTransMsgContext(pstContext->pMsg, usSessionId, uiTransNo, CFG_APP_TRANS_CLEARPART,
-                                                      &pstTrans, pstLocal))
-        return Fail(uiRet, "CreateAppTrans");
-    pstTrans->ullUserData = uiTransNo;
-    // It may end within the call, with the request.
-    uint32_t uiRet = CFG_AppTransSchduler(usSessionId, uiTransNo, CFG_APP_EVT_START, CFG_OK, nullptr, pstLocal);
-    if (uiRet == CFG_OK)
-        return CFG_OK;
-    if (CFG_GetAppTransMsgContext(usSessionId, uiTransNo, &pstTrans, pstLocal) == CFG_OK)
-        CFG_DestoryAppTransMsgContext(pstTrans, uiRet, pstLocal);
-    return Fail(uiRet, "AppTrans");
+    return StartAppTransaction(pstContext, CFG_APP_TRANS_CLEARPART, pstLocal);
 }
 
 // ---- Checkpoints -------------------------------------------------------------------------------------------

@@ -367,18 +367,7 @@ uint32_t CFG_SaveCkpTerRspOnCheck(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS
 uint32_t CFG_NotifyCliRollback(CFG_WAIT_MSG_BUF *pstContext, const char *szDiffFile, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("[ROLLBACK]replay %s", szDiffFile);
-    const uint16_t usSessionId = pstContext->usSessionId;
-    const uint32_t uiTransNo = pstContext->uiTransNo;
-    CFG_APP_TRANS_CTX *pstTrans = nullptr;
-    if (uint32_t uiRet = CFG_CreateAppTransMsgContext(pstContext->pMsg, usSessionId, uiTransNo, CFG_APP_TRANS_ROLLBACK,
-                                                      &pstTrans, pstLocal))
-        return Fail(uiRet, "CreateAppTrans");
-    pstTrans->ullUserData = uiTransNo;
-    uint32_t uiRet = CFG_AppTransSchduler(usSessionId, uiTransNo, CFG_APP_EVT_START, CFG_OK, nullptr, pstLocal);
-    if (uiRet == CFG_OK)
-        return CFG_OK;
-    CFG_DestoryAppTransMsgContext(pstTrans, uiRet, pstLocal);
-    return Fail(uiRet, "AppTrans");
+    return StartAppTransaction(pstContext, CFG_APP_TRANS_ROLLBACK, pstLocal);
 }
 
 uint32_t CFG_CliRollbackStart(CFG_APP_TRANS_CTX *pstTrans, CFG_LOCAL_DATA *pstLocal)

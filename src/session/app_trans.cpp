@@ -47,6 +47,23 @@ uint32_t ContinueDeleteData(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
 
 } // namespace
 
+uint32_t StartAppTransaction(const CFG_WAIT_MSG_BUF *pstContext, uint16_t usType, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = pstContext->usSessionId;
+    const uint32_t uiTransNo = pstContext->uiTransNo;
+    CFG_APP_TRANS_CTX *pstTrans = nullptr;
+    if (uint32_t uiRet =
+            CFG_CreateAppTransMsgContext(pstContext->pMsg, usSessionId, uiTransNo, usType, &pstTrans, pstLocal))
+        return Fail(uiRet, "CreateAppTrans");
+    pstTrans->ullUserData = uiTransNo;
+    const uint32_t uiRet = CFG_AppTransSchduler(usSessionId, uiTransNo, CFG_APP_EVT_START, CFG_OK, nullptr, pstLocal);
+    if (uiRet == CFG_OK)
+        return CFG_OK;
+    if (CFG_GetAppTransMsgContext(usSessionId, uiTransNo, &pstTrans, pstLocal) == CFG_OK)
+        CFG_DestoryAppTransMsgContext(pstTrans, uiRet, pstLocal);
+    return Fail(uiRet, "AppTrans");
+}
+
 uint32_t CFG_AppTransSchduler(uint16_t usAppSessionId, uint32_t uiAppTransId, uint16_t usEvent, uint32_t uiRetCode,
                               DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
 {

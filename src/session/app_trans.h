@@ -6,6 +6,7 @@
 struct CFG_APP_TRANS_CTX;
 struct CFG_SUB_TRANS_CTX;
 struct CFG_TIMER_PARA;
+struct CFG_WAIT_MSG_BUF;
 
 enum CFG_APP_TRANS_TYPE : uint16_t {
     CFG_APP_TRANS_QVOPTEXEC = 1, // file operation of the management station
@@ -24,6 +25,9 @@ enum CFG_APP_TRANS_EVT : uint16_t {
     CFG_APP_EVT_CANCEL = 4,
 };
 enum CFG_SUB_TRANS_EVT : uint16_t { CFG_SUB_EVT_CONTINUE = 1, CFG_SUB_EVT_FINISH = 2 };
+
+// Begins the job of a queued request. It may end within the call, and the request with it.
+uint32_t StartAppTransaction(const CFG_WAIT_MSG_BUF *pstContext, uint16_t usType, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 
