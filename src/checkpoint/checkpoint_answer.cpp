@@ -25,28 +25,7 @@ CFG_WAIT_MSG_BUF *RequestOf(const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
     return CFG_GetAppMsgContext(CfgiHead(pstRsp)->usSessionId, MsgTransNo(pstRsp), pstLocal);
 }
 
-void Send(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!pstRsp)
-        return;
-    if (uint32_t uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal))
-        Fail(uiRet, "SendAppcfgi");
-}
-
 // ---- Deleting ----------------------------------------------------------------------------------------
-
-uint32_t AnswerDeletion(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
-{
-    Msg request(CFG_CopyRelMsg(pstContext->pMsg));
-    CMF_ATOM *pstAtom = nullptr;
-    DMS_MSG *pstRsp = nullptr;
-    uint32_t uiRet = request ? CMF_GetNextAtom(request.get(), &pstAtom) : CFG_ERR_COPY_MSG_FAILED;
-    if (uiRet == CFG_OK)
-        uiRet = CFG_CreateActionRspMsg(request.get(), pstAtom, uiResult, pstLocal, &pstRsp);
-    Send(pstRsp, pstLocal);
-    CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
-    return uiRet ? Fail(uiRet, "AnswerDeletion") : CFG_OK;
-}
 
 // Takes the checkpoints out of the lists. *pbAnswered: the event that tells the standby answers.
 uint32_t Forget(const CFG_WAIT_MSG_BUF &stContext, bool *pbAnswered, CFG_LOCAL_DATA *pstLocal)
@@ -138,7 +117,7 @@ uint32_t CFG_MsgDelCkpProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     if (bAnswered)
         return CFG_OK;
     pstContext = RequestOf(pstRsp, pstLocal); // a failed event may have ended it
-    return pstContext ? AnswerDeletion(pstContext, uiResult, pstLocal) : uiResult;
+    return pstContext ? AnswerAction(pstContext, uiResult, pstLocal) : uiResult;
 }
 
 uint32_t CFG_SaveClearCfgCkpTerRspOnCheck(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
