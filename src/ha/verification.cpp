@@ -72,6 +72,23 @@ uint32_t FillAnswer(DMS_MSG *pstRsp, const CMF_ATOM *pstAtom, uint32_t uiPhase, 
     return uiCode ? CMF_AddInfoItemEx(pstRsp, uiCode, ITEM_KIND) : CFG_OK;
 }
 
+DMS_MSG *NewMessage(uint32_t uiTransNo, uint32_t uiRequester, uint8_t ucPhase, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint8_t KEPT_BITS = 0xC0; // of the transaction's type
+    DMS_MSG *pstMsg = CFG_MsgAlloc(&pstLocal->ThisCid, uiTransNo, CFG_INTF_SMP, CFG_SUBINTF_CFG, uiLen);
+    if (!pstMsg)
+        return nullptr;
+    CFG_CFGI_MSG_HDR &stHead = *CfgiHead(pstMsg);
+    stHead.ucMsgType = CFG_CFGI_BATCHBAK_VERIFY;
+    stHead.usSessionId = CFG_SESSION_NONE;
+    stHead.uiSenderId = uiRequester;
+    stHead.usBlockNum = 1;
+    stHead.usTransType = (stHead.usTransType & KEPT_BITS) | ucPhase;
+    stHead.ucBlockSeq = 0;
+    stHead.usDataLen = static_cast<uint16_t>(uiLen);
+    return pstMsg;
+}
+
 // Starts or stops, and says so.
 uint32_t Run(uint32_t (*pfn)(CFG_BASE_TIMER *, CFG_LOCAL_DATA *), CFG_BASE_TIMER &stTimer, const char *szDone,
              CFG_LOCAL_DATA *pstLocal)
@@ -534,6 +551,41 @@ bool CFG_IsMemAboveLimit(uint32_t uiLimitKb)
     const uint32_t uiFree = uiTotal > uiUsed ? uiTotal - uiUsed : 0;
     CFG_DEBUG("[MSVERIFY]Current Memory is %u KB ", uiFree);
     return uiFree >= uiLimitKb;
+}
+
+// ---- Between the boards
+
+DMS_MSG *NewVerifyRequest(CFG_MSVERIFY_CB &stCb, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
+{
+    return NewMessage(++stCb.uiMsgSeq, pstLocal->ThisCid, CFG_MSGTRANS_TYPE_ORG_REQ, uiLen, pstLocal);
+}
+
+DMS_MSG *NewVerifyAnswer(const DMS_MSG *pstReq, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
+{
+    DMS_MSG *pstRsp =
+        NewMessage(MsgTransNo(pstReq), CFG_CommMsgSendIdGet(pstReq), CFG_MSGTRANS_TYPE_TER_RSP, uiLen, pstLocal);
+    if (pstRsp)
+        CfgiHead(pstRsp)->ucFlag |= CFG_MSG_FLAG_RSP;
+    return pstRsp;
+}
+
+uint32_t GoOnWithAnswer(uint32_t (*pfnCheck)(CFG_LOCAL_DATA *, CFG_MSVERIFY_CB *),
+                        const std::function<uint32_t(CFG_MSVERIFY_CB *)> &fnTake, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_MSVERIFY_CB *pstCb = pstLocal->pstMsVerify;
+    if (!pstCb) {
+        CFG_DEBUG("[MSVERIFY]Invalid local data.");
+        return FAILED;
+    }
+    uint32_t uiEvent = MS_VERIFY_EVT_RCV_ACK;
+    if (pstCb->enState == CFG_MS_VERIFY_STATE_INIT) {
+        uiEvent = MS_VERIFY_EVT_INTERUPT;
+        CMF_Diag(pstLocal->ThisCid, CFG_OK, "DB verify state %u, flowId %u, evt %u", pstCb->enState, pstCb->uiFlowId,
+                 uiEvent);
+    } else if (pfnCheck(pstLocal, pstCb) || fnTake(pstCb)) {
+        uiEvent = MS_VERIFY_EVT_INTERUPT;
+    }
+    return CFG_MsVerifyFsmRun(pstLocal, uiEvent, pstCb, nullptr);
 }
 
 // ---- The operator hears of it

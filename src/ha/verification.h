@@ -3,6 +3,8 @@
 //
 // A run stops when the configuration changes, when the board is busy, or when the standby is silent.
 #pragma once
+#include <functional>
+
 #include "frame/timer.h"
 #include "ha/trigger_machine.h"
 
@@ -116,6 +118,13 @@ struct CFG_MSVERIFY_CB {
     uint32_t bSelfHealing;
     uint32_t bRecheck; // the run checks a healing
 };
+
+// One block on its way to the standby or back, without its content. Null when memory is short.
+DMS_MSG *NewVerifyRequest(CFG_MSVERIFY_CB &stCb, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal);
+DMS_MSG *NewVerifyAnswer(const DMS_MSG *pstReq, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal);
+// The standby has answered: the run goes on when it may and the answer can be taken, else it stops.
+uint32_t GoOnWithAnswer(uint32_t (*pfnCheck)(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb),
+                        const std::function<uint32_t(CFG_MSVERIFY_CB *pstCb)> &fnTake, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

@@ -21,7 +21,6 @@ constexpr uint32_t CRC_KIND = 3, CRC_FIELDS = 255; // a table's whole records
 constexpr uint16_t LAST_MASTER_TABLE = 50;
 constexpr uint32_t SCENE_ALL_MASTER = 10, SCENE_ALL_RUNNING = 11;
 constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 2;
-constexpr uint8_t KEPT_BITS = 0xC0; // of the transaction's type
 
 constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR), BLOCK = sizeof(CFG_CFGI_BLOCK);
 constexpr uint32_t REQ_OPLEN = sizeof(CFG_MSVERIFY_DB_REQ) - BLOCK;
@@ -346,18 +345,9 @@ uint32_t CFG_MsVerify_TblCheck(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb)
 
 uint32_t CFG_MsVerify_CreateDBVerifyMsg(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb, DMS_MSG **ppstReq)
 {
-    DMS_MSG *pstReq = CFG_MsgAlloc(&pstLocal->ThisCid, ++pstCb->uiMsgSeq, CFG_INTF_SMP, CFG_SUBINTF_CFG,
-                                   CFG_MSVERIFY_MAX_OPLEN + BLOCK);
+    DMS_MSG *pstReq = NewVerifyRequest(*pstCb, CFG_MSVERIFY_MAX_OPLEN + BLOCK, pstLocal);
     if (!pstReq)
         return CFG_ERR_CREATE_MSG_FAILED;
-    CFG_CFGI_MSG_HDR &stHead = *CfgiHead(pstReq);
-    stHead.ucMsgType = CFG_CFGI_BATCHBAK_VERIFY;
-    stHead.usSessionId = CFG_SESSION_NONE;
-    stHead.uiSenderId = pstLocal->ThisCid;
-    stHead.usBlockNum = 1;
-    stHead.usTransType &= KEPT_BITS;
-    stHead.ucBlockSeq = 0;
-    stHead.usDataLen = CFG_MSVERIFY_MAX_OPLEN + BLOCK;
     *BlockOf<CFG_MSVERIFY_DB_REQ>(pstReq) = {
         CFG_BATCH_OPER_MSVERIFY_DB, REQ_OPLEN, pstCb->uiFlowId, pstCb->uiDbType, 0, 0};
     *ppstReq = pstReq;
@@ -473,23 +463,13 @@ uint32_t CFG_ProcMsVerifyDB(uint32_t uiPhase, DMS_MSG *pstMsg, CFG_LOCAL_DATA *p
 uint32_t CFG_MsVerify_ProcDBVerifyRsp(CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstRsp)
 {
     CFG_DEBUG("[MSVERIFY]Proc DB verify rsp.");
-    CFG_MSVERIFY_CB *pstCb = pstLocal->pstMsVerify;
-    if (!pstCb) {
-        CFG_DEBUG("[MSVERIFY]Invalid local data.");
-        return FAILED;
-    }
-    uint32_t uiEvent = MS_VERIFY_EVT_RCV_ACK;
-    if (pstCb->enState == CFG_MS_VERIFY_STATE_INIT) {
-        uiEvent = MS_VERIFY_EVT_INTERUPT;
-        CMF_Diag(pstLocal->ThisCid, CFG_OK, "DB verify state %u, flowId %u, evt %u", pstCb->enState, pstCb->uiFlowId,
-                 uiEvent);
-    } else if (CFG_MsVerifyDB_ConditionCheck(pstLocal, pstCb)) {
-        uiEvent = MS_VERIFY_EVT_INTERUPT;
-    } else if (uint32_t uiRet = CFG_MsVerify_ProcVerifyResult(pstLocal, pstCb, pstRsp)) {
-        CFG_DEBUG("[MSVERIFY]Save verify result fail, return[0x%x]", uiRet);
-        uiEvent = MS_VERIFY_EVT_INTERUPT;
-    }
-    return CFG_MsVerifyFsmRun(pstLocal, uiEvent, pstCb, nullptr);
+    auto Take = [&](CFG_MSVERIFY_CB *pstCb) {
+        const uint32_t uiRet = CFG_MsVerify_ProcVerifyResult(pstLocal, pstCb, pstRsp);
+        if (uiRet)
+            CFG_DEBUG("[MSVERIFY]Save verify result fail, return[0x%x]", uiRet);
+        return uiRet;
+    };
+    return GoOnWithAnswer(CFG_MsVerifyDB_ConditionCheck, Take, pstLocal);
 }
 
 uint32_t CFG_MsVerify_ProcVerifyResult(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb, DMS_MSG *pstRsp)
@@ -750,27 +730,17 @@ uint32_t CFG_MsVerify_SlaveMakeVerifyRsp(CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstR
                                          const uint16_t *pusTblId, DMS_MSG **ppstRsp)
 {
     const auto usList = static_cast<uint16_t>(uiNum * sizeof(uint16_t));
-    const uint32_t uiRequester = CFG_CommMsgSendIdGet(pstReq);
-    DMS_MSG *pstRsp = CFG_MsgAlloc(&pstLocal->ThisCid, MsgTransNo(pstReq), CFG_INTF_SMP, CFG_SUBINTF_CFG,
-                                   sizeof(CFG_MSVERIFY_DB_RSP) + usList);
+    DMS_MSG *pstRsp = NewVerifyAnswer(pstReq, sizeof(CFG_MSVERIFY_DB_RSP) + usList, pstLocal);
     if (!pstRsp) {
         CFG_DEBUG("[MSVERIFY]Msg alloc");
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "VerifyRsp");
     }
-    CFG_CFGI_MSG_HDR &stHead = *CfgiHead(pstRsp);
-    stHead.ucFlag |= CFG_MSG_FLAG_RSP;
-    stHead.ucMsgType = CFG_CFGI_BATCHBAK_VERIFY;
-    stHead.usSessionId = CFG_SESSION_NONE;
-    stHead.uiSenderId = uiRequester;
-    stHead.usBlockNum = 1;
-    stHead.usTransType = (stHead.usTransType & KEPT_BITS) | CFG_MSGTRANS_TYPE_TER_RSP;
-    stHead.ucBlockSeq = 0;
-    stHead.usDataLen = static_cast<uint16_t>(sizeof(CFG_MSVERIFY_DB_RSP) + usList);
     const CFG_MSVERIFY_DB_RSP stResult{CFG_BATCH_OPER_MSVERIFY_DB, static_cast<uint16_t>(RSP_OPLEN + usList), uiCode,
                                        static_cast<uint16_t>(uiNum), 0};
-    memcpy(&stHead + 1, &stResult, sizeof(stResult));
+    auto *pucBlock = BlockOf<uint8_t>(pstRsp);
+    memcpy(pucBlock, &stResult, sizeof(stResult));
     if (usList)
-        memcpy(reinterpret_cast<uint8_t *>(&stHead + 1) + sizeof(stResult), pusTblId, usList);
+        memcpy(pucBlock + sizeof(stResult), pusTblId, usList);
     *ppstRsp = pstRsp;
     return CFG_OK;
 }

@@ -24,7 +24,7 @@ constexpr uint32_t POLICY_ALARM_CAUSE = 59;
 constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 2;
 constexpr uint32_t ITEM_VS_SPEC = 0x08148004;
 constexpr uint32_t READ_SIZE = 5120;
-constexpr uint8_t SAVE_EACH_COMMIT = 1, KEPT_BITS = 0xC0;
+constexpr uint8_t SAVE_EACH_COMMIT = 1;
 constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR), BLOCK = sizeof(CFG_CFGI_BLOCK);
 
 template <class T> const T *CheckedBlock(const DMS_MSG *pstMsg)
@@ -502,17 +502,10 @@ uint32_t CFG_MsVerify_CreateFileVerifyMsg(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY
                                 .uiBeginPoint = pstFile->uiBeginPoint,
                                 .uiEndPoint = pstFile->uiEndPoint};
     memcpy(stReq.szFileName, pstFile->szFileName, sizeof(stReq.szFileName));
-    DMS_MSG *pstReq = CFG_MsgAlloc(&pstLocal->ThisCid, ++pstCb->uiMsgSeq, CFG_INTF_SMP, CFG_SUBINTF_CFG, sizeof(stReq));
+    DMS_MSG *pstReq = NewVerifyRequest(*pstCb, sizeof(stReq), pstLocal);
     if (!pstReq)
         return Fail(CFG_ERR_CREATE_MSG_FAILED, "FileVerifyMsg");
-    CFG_CFGI_MSG_HDR &stHead = *CfgiHead(pstReq);
-    stHead.ucMsgType = CFG_CFGI_BATCHBAK_VERIFY;
-    stHead.usSessionId = CFG_SESSION_NONE;
-    stHead.uiSenderId = pstLocal->ThisCid;
-    stHead.usBlockNum = 1;
-    stHead.usTransType &= KEPT_BITS;
-    stHead.usDataLen = sizeof(stReq);
-    memcpy(&stHead + 1, &stReq, sizeof(stReq));
+    memcpy(CfgiHead(pstReq) + 1, &stReq, sizeof(stReq));
     *ppstReq = pstReq;
     return CFG_OK;
 }
@@ -520,23 +513,13 @@ uint32_t CFG_MsVerify_CreateFileVerifyMsg(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY
 uint32_t CFG_MsVerify_ProcFileVerifyRsp(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("[MSVERIFY]ProcFileVerifyRsp begin.");
-    CFG_MSVERIFY_CB *pstCb = pstLocal->pstMsVerify;
-    if (!pstCb) {
-        CFG_DEBUG("[MSVERIFY]Invalid local data.");
-        return FAILED;
-    }
-    uint32_t uiEvent = MS_VERIFY_EVT_RCV_ACK;
-    if (pstCb->enState == CFG_MS_VERIFY_STATE_INIT) {
-        uiEvent = MS_VERIFY_EVT_INTERUPT;
-        CMF_Diag(pstLocal->ThisCid, CFG_OK, "DB verify state %u, flowId %u, evt %u", pstCb->enState, pstCb->uiFlowId,
-                 uiEvent);
-    } else if (CFG_MsVerifyFile_ConditionCheck(pstLocal, pstCb)) {
-        uiEvent = MS_VERIFY_EVT_INTERUPT;
-    } else if (uint32_t uiRet = CFG_MsVerify_ProcFileVerifyResult(pstRsp, pstCb, pstLocal)) {
-        CFG_DEBUG("[MSVERIFY]Save file verify result fail, return[0x%x]", uiRet);
-        uiEvent = MS_VERIFY_EVT_INTERUPT;
-    }
-    const uint32_t uiRet = CFG_MsVerifyFsmRun(pstLocal, uiEvent, pstCb, nullptr);
+    auto Take = [&](CFG_MSVERIFY_CB *pstCb) {
+        const uint32_t uiRet = CFG_MsVerify_ProcFileVerifyResult(pstRsp, pstCb, pstLocal);
+        if (uiRet)
+            CFG_DEBUG("[MSVERIFY]Save file verify result fail, return[0x%x]", uiRet);
+        return uiRet;
+    };
+    const uint32_t uiRet = GoOnWithAnswer(CFG_MsVerifyFile_ConditionCheck, Take, pstLocal);
     CFG_DEBUG("[MSVERIFY]ProcFileVerifyRsp end.");
     return uiRet;
 }
@@ -766,19 +749,10 @@ uint32_t CFG_MsVerify_SlaveCompareConfigPoint(const CFG_MSVERIFY_FILE_REQ *, CFG
 uint32_t CFG_MsVerify_SlaveCreateFileVerifyRsp(DMS_MSG *pstReq, const CFG_MSVERIFY_FILE_RSP *pstResult,
                                                DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    DMS_MSG *pstRsp =
-        CFG_MsgAlloc(&pstLocal->ThisCid, MsgTransNo(pstReq), CFG_INTF_SMP, CFG_SUBINTF_CFG, sizeof(*pstResult));
+    DMS_MSG *pstRsp = NewVerifyAnswer(pstReq, sizeof(*pstResult), pstLocal);
     if (!pstRsp)
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "[MSVERIFY]MsgAlloc");
-    CFG_CFGI_MSG_HDR &stHead = *CfgiHead(pstRsp);
-    stHead.ucFlag |= CFG_MSG_FLAG_RSP;
-    stHead.ucMsgType = CFG_CFGI_BATCHBAK_VERIFY;
-    stHead.usSessionId = CFG_SESSION_NONE;
-    stHead.uiSenderId = CFG_CommMsgSendIdGet(pstReq);
-    stHead.usBlockNum = 1;
-    stHead.usTransType = (stHead.usTransType & KEPT_BITS) | CFG_MSGTRANS_TYPE_TER_RSP;
-    stHead.usDataLen = sizeof(*pstResult);
-    memcpy(&stHead + 1, pstResult, sizeof(*pstResult));
+    memcpy(CfgiHead(pstRsp) + 1, pstResult, sizeof(*pstResult));
     *ppstRsp = pstRsp;
     return CFG_OK;
 }
