@@ -16,15 +16,7 @@ namespace
 
 constexpr char RULE[] = "\r\n------------------------------------------------------------------------------";
 constexpr char SUB_RULE[] = "\r\n\r\n   -----------------------------------------------------------------------";
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t MINUTE_MS = 60000, HOUR_MS = 60 * MINUTE_MS, DAY_MS = 24 * HOUR_MS;
-
-uint32_t OwnLogicalSystem()
-{
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
-    return uiLrID;
-}
 
 struct Uptime {
     uint32_t uiDays, uiHours, uiMinutes;

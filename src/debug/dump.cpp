@@ -16,7 +16,6 @@ namespace
 
 constexpr char DUMP_END[] =
     "\r\n\r\n*************************************END***************************************\r\n";
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t TYPE_INNER_ACTION = 10, TYPE_CANDIDATE_OPERATION = 25, TYPE_TRACK = 80, TYPE_MODEL_TRACE = 92;
 
 // What a dump needs; else what it returns.
@@ -26,13 +25,6 @@ bool CanShow(const TraceOutput &output, uint32_t *puiRet)
     if (output && !g_pstCfgThis)
         *puiRet = Fail(CFG_ERR_PARA_NULLPTR, "LocalData");
     return output && g_pstCfgThis;
-}
-
-uint32_t OwnLogicalSystem()
-{
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
-    return uiLrID;
 }
 
 uint32_t RecordNum(uint32_t uiType)

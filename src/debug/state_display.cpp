@@ -151,14 +151,6 @@ void PrintTestrun(const TraceOutput &output, const CFG_TESTRUN_HANDLE &stHandle)
         stHandle.uiTestrunStartTime, stHandle.uiTestrunCkpCRC, stHandle.uiTimeLen);
 }
 
-template <size_t N> const char *NameOf(uint32_t uiValue, const CFG_NAME_VALUE (&astNames)[N])
-{
-    for (const CFG_NAME_VALUE &stName : astNames)
-        if (stName.uiValue == uiValue)
-            return stName.szName;
-    return "Unknown";
-}
-
 // When a save was made, or nothing if none was.
 void PrintSaveTime(const TraceOutput &output, const char *szTitle, const CFG_QV_SAVE_TIME &stSave)
 {

@@ -101,6 +101,24 @@ private:
     CMF_DBG_PRINT pfnPrint;
 };
 
+// The text of a number, or the given one when it has none.
+template <size_t N>
+const char *NameOf(uint32_t uiValue, const CFG_NAME_VALUE (&astNames)[N], const char *szUnknown = "Unknown")
+{
+    for (const CFG_NAME_VALUE &stName : astNames)
+        if (stName.uiValue == uiValue)
+            return stName.szName;
+    return szUnknown;
+}
+
+inline uint32_t OwnLogicalSystem()
+{
+    constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
+    uint32_t uiLrID = 0;
+    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    return uiLrID;
+}
+
 // The first bytes of what was configured, word by word.
 template <size_t N> void PrintData(const TraceOutput &output, const uint8_t (&aucData)[N])
 {

@@ -10,14 +10,6 @@
 namespace
 {
 
-template <size_t N> const char *NameOf(uint32_t uiValue, const CFG_NAME_VALUE (&astNames)[N], const char *szUnknown)
-{
-    for (const CFG_NAME_VALUE &stName : astNames)
-        if (stName.uiValue == uiValue)
-            return stName.szName;
-    return szUnknown;
-}
-
 void PrintTables(const TraceOutput &output, const CFG_MSVERIFY_CB &stVerify)
 {
     output.Head("Table ID         Table Name\r\n");
