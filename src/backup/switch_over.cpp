@@ -173,13 +173,7 @@ uint32_t Renew(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
     if (pstSession->usState == CFG_SESSION_STATE_READY) {
-        if (uint32_t uiRet = CFG_UpdateTransFlag(usSessionId, 0, pstLocal))
-            Fail(uiRet, "UpdateTrans");
-        if (uint32_t uiRet = CFG_SetSysResvSsnVr(usSessionId, 0, pstLocal))
-            Fail(uiRet, "SetSysResv");
-        CFG_SetUsrCfgChgFlag(usSessionId, 0, pstLocal);
-        CFG_ResetSysRescSession4InnerConfig(usSessionId, pstLocal);
-        CFG_SetCkpSaveFlag(usSessionId, 0);
+        ReturnReservedSession(usSessionId, pstLocal);
     } else if (pstSession->usState == CFG_SESSION_STATE_IDLE) {
         const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
         if (uint32_t uiRet = CFG_DeleteSysResvSession(usSessionId, pstLocal))

@@ -368,7 +368,7 @@ uint32_t CFG_Comp_SwitchConnectOnSwitchConnectWait(void *pvArg, uint32_t *puiSwi
     auto *pstRsp = static_cast<DMS_MSG *>(pvArg);
     if (!pstRsp || !puiSwitch)
         return Fail(CFG_ERR_PARA_NULLPTR, "SwitchConnect");
-    ResetSystemSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
+    ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     if (uint32_t uiRet = EndAutoExecRequest(
             pstRsp, {EVENT_BEFORE_OVER, "PromptPrimary before-AutoExecFail", "PromptPrimary before-AutoExecWrong"},
             pstLocal))

@@ -13,6 +13,7 @@
 #include "session/candidate.h"
 #include "session/lock.h"
 #include "session/session.h"
+#include "session/system_session.h"
 
 namespace
 {
@@ -209,7 +210,10 @@ uint32_t CFG_CommitTerRspOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_
     if (!IsOwn(CFG_CommMsgSendIdGet(pstMsg), pstLocal))
         return CFG_OK;
     const uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
-    usSessionId < FIRST_USER_SESSION ? ResetSystemSession(usSessionId, pstLocal) : EndUserCommit(usSessionId, pstLocal);
+    if (usSessionId < FIRST_USER_SESSION)
+        ReturnReservedSession(usSessionId, pstLocal);
+    else
+        EndUserCommit(usSessionId, pstLocal);
     uint32_t uiLrID = 0, uiVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");

@@ -101,7 +101,7 @@ uint32_t CFG_Comp_AutoExecOverOnISSUWaitAutoExec(void *pvArg, uint32_t *puiSwitc
     auto *pstRsp = static_cast<DMS_MSG *>(pvArg);
     if (!pstRsp)
         return CFG_ERR_COMPMSG_INVALID;
-    ResetSystemSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
+    ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     if (uint32_t uiRet = EndAutoExecRequest(pstRsp, {EVENT_AUTOEXEC_OVER, "AutoExecFail", "AutoExecFail"}, pstLocal))
         return uiRet;
     AnswerBatch(pstLocal);

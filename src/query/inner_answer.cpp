@@ -11,6 +11,7 @@
 #include "query/inner_edit.h"
 #include "query/inner_maintenance.h"
 #include "session/session.h"
+#include "session/system_session.h"
 
 namespace
 {
@@ -52,7 +53,7 @@ uint32_t FindRequest(const DMS_MSG *pstRsp, const char *szQueueItem, Finished &s
 void Release(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_InnerCfgDropBookTbl(usSessionId, pstLocal);
-    GiveBackInnerSession(usSessionId, pstLocal);
+    ReturnReservedSession(usSessionId, pstLocal);
 }
 
 // The application hears of the end; without an answer of its own (uiRet, why) of just that.
@@ -80,17 +81,6 @@ bool HoldsSession(const CFG_WAIT_MSG_BUF &stContext, uint16_t usSsnExcludeQueue)
 }
 
 } // namespace
-
-void GiveBackInnerSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
-{
-    if (uint32_t uiRet = CFG_UpdateTransFlag(usSessionId, 0, pstLocal))
-        Fail(uiRet, "UpdateTrans");
-    if (uint32_t uiRet = CFG_SetSysResvSsnVr(usSessionId, 0, pstLocal))
-        Fail(uiRet, "SetSysResv");
-    CFG_SetUsrCfgChgFlag(usSessionId, 0, pstLocal);
-    CFG_ResetSysRescSession4InnerConfig(usSessionId, pstLocal);
-    CFG_SetCkpSaveFlag(usSessionId, 0);
-}
 
 uint32_t CFG_InnerCfgDropBookTbl(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {

@@ -30,6 +30,3 @@ uint32_t CFG_InnerConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_D
 uint32_t CFG_InnerConfigTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
-
-// The reserved session is idle again and may be lent anew.
-void GiveBackInnerSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);

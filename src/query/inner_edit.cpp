@@ -249,7 +249,7 @@ uint32_t Serve(Request &stReq, bool *pbEmpty, CFG_LOCAL_DATA *pstLocal)
     }
     CMF_Diag(pstLocal->ThisCid, uiRet, "[CMF]InnerConfig SendId:0X%X, TransId:0X%X, ProcErr.",
              CFG_CommMsgSendIdGet(stReq.pstReq), MsgTransNo(stReq.pstReq));
-    GiveBackInnerSession(stReq.usSessionId, pstLocal);
+    ReturnReservedSession(stReq.usSessionId, pstLocal);
     return uiRet;
 }
 

@@ -11,6 +11,7 @@
 #include "ha/self_failure.h"
 #include "restore/chain.h"
 #include "session/session.h"
+#include "session/system_session.h"
 
 namespace
 {
@@ -59,17 +60,6 @@ void DropOldRequests(CFG_LOCAL_DATA *pstLocal)
 }
 
 } // namespace
-
-void ResetSystemSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
-{
-    if (uint32_t uiRet = CFG_UpdateTransFlag(usSessionId, 0, pstLocal))
-        Fail(uiRet, "UpdateTrans");
-    if (uint32_t uiRet = CFG_SetSysResvSsnVr(usSessionId, 0, pstLocal))
-        Fail(uiRet, "SetSysResv");
-    CFG_SetUsrCfgChgFlag(usSessionId, 0, pstLocal);
-    CFG_ResetSysRescSession4InnerConfig(usSessionId, pstLocal);
-    CFG_SetCkpSaveFlag(usSessionId, 0);
-}
 
 uint32_t EndAutoExecRequest(DMS_MSG *pstRsp, const AutoExecEnd &stEnd, CFG_LOCAL_DATA *pstLocal)
 {
@@ -198,7 +188,7 @@ uint32_t CFG_AutoExecOverOnBuildrunAutoExecEnd(DMS_MSG *pstRsp, CFG_LOCAL_DATA *
 {
     if (!pstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "AutoExecEnd");
-    ResetSystemSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
+    ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     return EndAutoExecRequest(pstRsp, {EVENT_ANSWER, "BuildrunReady-AutoExecFail", "BuildrunReady-AutoExecWrong"},
                               pstLocal);
 }

@@ -34,8 +34,6 @@ struct AutoExecEnd {
 // Takes the answered request out of its queue; fails when it is not there. A failed script is only
 // recorded.
 uint32_t EndAutoExecRequest(DMS_MSG *pstRsp, const AutoExecEnd &stEnd, CFG_LOCAL_DATA *pstLocal);
-// The script may have worked in the request's session: back to how it is lent.
-void ResetSystemSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

@@ -20,6 +20,7 @@
 #include "restore/smooth_over.h"
 #include "restore/translation.h"
 #include "session/lock.h"
+#include "session/system_session.h"
 #include "vs/home_folder.h"
 
 namespace
@@ -130,7 +131,7 @@ uint32_t CFG_Comp_AutoExecOverOnAutoExecWait(void *pvArg, uint32_t *puiSwitch, C
     auto *pstRsp = static_cast<DMS_MSG *>(pvArg);
     if (!pstRsp || !puiSwitch)
         return Fail(CFG_ERR_PARA_NULLPTR, "AutoExecOver");
-    ResetSystemSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
+    ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     BackupMaxVsId(pstLocal);
     if (uint32_t uiRet = EndAutoExecRequest(pstRsp, {EVENT_ANSWER, "AutoExecFail", "AutoExecWrong"}, pstLocal))
         return uiRet;
@@ -189,7 +190,7 @@ uint32_t CFG_Comp_AutoExecOverOnSwitchAutoExecWait(void *pvArg, uint32_t *puiSwi
     // Whatever fails below, the new active board must come to work.
     *puiSwitch = 1;
     CFG_SetCurrentCompFsm(pstLocal);
-    ResetSystemSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
+    ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     if (uint32_t uiRet = EndAutoExecRequest(
             pstRsp, {EVENT_ANSWER, "PromptPrimary-AutoExecFail", "PromptPrimary-AutoExecWrong"}, pstLocal))
         return Fail(uiRet, "GetMsgCon");
