@@ -17,9 +17,6 @@
 #include "platform/database/cfgdb/board_data.h"
 #include "tests/fixture/paths.h"
 
-// Counts calls of functions that are still to be written; gone when there are none.
-extern "C" int g_iStandInCalls __attribute__((weak));
-
 namespace
 {
 
@@ -37,8 +34,6 @@ protected:
         setenv("PLT_BOARD", szFolder, 1);
         MakeBoard(SourcePath("platform/database/cfgdb/sample.model"));
         Construct();
-        if (&g_iStandInCalls && g_iStandInCalls)
-            GTEST_SKIP() << "construction needs functions that are still to be written";
     }
     void TearDown() override
     {
