@@ -38,7 +38,8 @@ uint32_t BlocksFor(size_t length)
 uint32_t CrcOf(const RecordHead &head, const uint8_t *bytes)
 {
     uLong crc = crc32(0, reinterpret_cast<const Bytef *>(&head), offsetof(RecordHead, crc));
-    return static_cast<uint32_t>(crc32(crc, bytes, head.length));
+    // An empty record has no bytes, and a null pointer would begin the sum again.
+    return static_cast<uint32_t>(head.length ? crc32(crc, bytes, head.length) : crc);
 }
 
 // Writes past the page cache need memory on a block boundary.

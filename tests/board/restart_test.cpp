@@ -18,6 +18,16 @@ TEST_F(BoardScenario, WhatWasCommittedSurvivesAPowerCut)
     EXPECT_EQ(user.Commit(), 0u);
     Restart();
     EXPECT_THAT(Running(), HasSubstr("descr kept"));
+
+    // A save empties the points' log, which must go on all the same.
+    User next(*this);
+    EXPECT_EQ(next.Edit("port port1 descr saved"), 0u);
+    EXPECT_EQ(next.Commit(), 0u);
+    EXPECT_EQ(Ask(next.Session().Save("mine.dat"), 60000).result, 0u);
+    EXPECT_EQ(next.Edit("port port1 descr unsaved"), 0u);
+    EXPECT_EQ(next.Commit(), 0u);
+    Restart();
+    EXPECT_THAT(Running(), HasSubstr("descr unsaved"));
 }
 
 TEST_F(BoardScenario, ASavedConfigurationIsRestored)
