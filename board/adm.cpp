@@ -58,11 +58,11 @@ std::vector<uint8_t> ValuesOf(const Configuration &where, const MIM_CLASS_INFO &
 std::vector<Change> ChangesOf(uint16_t session)
 {
     std::vector<Change> changes;
-    Configuration now;
-    DEP_SessionGetDBID(session, &now.cdb, &now.db);
+    const Configuration now = ViewOf(session);
+    const CFG_SESSION_CB *committer = DEP_GetSessionCB(session);
     uint16_t table = 0;
     uint32_t results = g_pstDepLib ? g_pstDepLib->uiDepDbId : PLT_DB_NONE, *select = nullptr;
-    if (MIM_LIB_RealGetRsltseqTblId(0, results, &table, nullptr))
+    if (!committer || MIM_LIB_RealGetRsltseqTblId(committer->uiVrId, results, &table, nullptr))
         return changes;
     std::vector<MIM_RSLT_REC> records(256);
     do {

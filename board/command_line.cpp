@@ -182,7 +182,7 @@ private:
         TextField(block, LINES).copy(reinterpret_cast<char *>(record.aucData80), sizeof record.aucData80 - 1);
         TextField(block, NAME).copy(record.szIfName, sizeof record.szIfName - 1);
         Session session(*this);
-        Session::Description description{.user = "_cli_"};
+        Session::Description description{.vs = VsOf(CMF_GetSessionID(request.get())), .user = "_cli_"};
         uint32_t result = co_await session.Open(description);
         if (!result) {
             Reply reply = co_await session.Act(CFG_ACTION_CLEAR_PART, BytesOf(record), FIELDS);
@@ -212,7 +212,7 @@ private:
         } answer;
         message::View view(request.get());
         std::string text = TextField(view.Byte(view.FirstBlock()), LINES);
-        const Session::Description description{.kind = SESSION_CLEAR};
+        const Session::Description description{.kind = SESSION_CLEAR, .vs = VsOf(CMF_GetSessionID(request.get()))};
         Play play = co_await PlayInSession(std::move(text), description, [&] { StillWorking(*request); });
         answer.result = play.result;
         answer.refused.value = answer.more.value = static_cast<uint32_t>(play.warnings.size());
@@ -223,7 +223,7 @@ private:
 
     Task<uint32_t> Load(Message request)
     {
-        enum : uint16_t { COMMAND = 3, KIND = 5, CHANNEL = 8 };
+        enum : uint16_t { VS = 2, COMMAND = 3, KIND = 5, CHANNEL = 8 };
         message::View view(request.get());
         const void *block = view.FirstBlock() ? view.Byte(view.FirstBlock()) : nullptr;
         std::string path = block ? PathIn(TextField(block, COMMAND)) : "";
@@ -231,11 +231,11 @@ private:
             Answer(*request, CFG_ERR_PARA_INVALID).Send();
             co_return CFG_ERR_PARA_INVALID;
         }
-        const Session::Description description{.kind = NumberField(block, KIND),
-                                               .channel = NumberField(block, CHANNEL)};
+        const Session::Description description{
+            .kind = NumberField(block, KIND), .channel = NumberField(block, CHANNEL), .vs = NumberField(block, VS)};
         Play play = co_await PlayFile(path, description, [&] { StillWorking(*request); });
         if (!play.warnings.empty())
-            WriteWarnings(play.warnings);
+            WriteWarnings(description.vs, play.warnings);
         Answer(*request, play.result).Send();
         co_return play.result;
     }
@@ -264,10 +264,10 @@ private:
     }
 
     // Where the component looks for them after a rollback's pass.
-    static void WriteWarnings(const std::vector<std::string> &warnings)
+    static void WriteWarnings(uint32_t vs, const std::vector<std::string> &warnings)
     {
         char path[256] = "";
-        if (CFG_GetMngCkpFileRelPath(0, "rollback-result.chk", path, nullptr))
+        if (CFG_GetMngCkpFileRelPath(DetachedOrFirst(vs), "rollback-result.chk", path, nullptr))
             return;
         std::string text = "!warning information\r\n";
         for (const std::string &warning : warnings)

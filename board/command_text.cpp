@@ -10,6 +10,7 @@
 #include "board/word.h"
 #include "cfg.h"
 #include "platform/model/command_block.h"
+#include "platform/model/owner.h"
 
 namespace board
 {
@@ -26,7 +27,7 @@ constexpr uint32_t VERIFICATION_CODES = 0x08140501; // made anew with each confi
 class Names
 {
 public:
-    explicit Names(const Configuration &where) : where(where) {}
+    explicit Names(const Configuration &where) : where(where.Of(EVERY_VS)) {}
     // The name, or "#" and the index.
     std::string Of(uint32_t cid, uint32_t index)
     {
@@ -54,8 +55,9 @@ bool ReadReference(std::string_view word, bool quoted, uint32_t cid, const Confi
     model::Store(name.data(), cid);
     std::copy(word.begin(), word.end(), name.begin() + sizeof cid);
     uint16_t found = 0, length = sizeof index;
+    const uint32_t vs = where.vs == EVERY_VS ? 0 : where.vs;
     return name.size() <= UINT16_MAX &&
-           !CMF_QueryIndexByName(where.cdb, where.db, 0, name.data(), static_cast<uint16_t>(name.size()), &index,
+           !CMF_QueryIndexByName(where.cdb, where.db, vs, name.data(), static_cast<uint16_t>(name.size()), &index,
                                  &found, &length, nullptr);
 }
 
@@ -80,7 +82,8 @@ public:
         uint32_t cid = 0;
         const MIM_CLASS_INFO *info =
             MIM_LIB_GetClassIdbyClassName(word.c_str(), &cid, nullptr) ? nullptr : MIM_LIB_SearchClassInfoByCid(cid);
-        if (!info || (cid >> 13 & 7) != PLT_KIND_ORDINARY)
+        const uint32_t kind = cid >> 13 & 7;
+        if (!info || (kind != PLT_KIND_ORDINARY && kind != PLT_KIND_COMPLEX))
             return Mistake("no such class: " + word);
         Command command{undo, model::NewRow(*info), {}};
         for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
@@ -181,7 +184,8 @@ class DifferenceWriter
 public:
     DifferenceWriter(const Configuration &from, const Configuration &to, bool whole, Secrets secrets,
                      const LineSink &sink)
-        : old(from), now(to), whole(whole), secrets(secrets), sink(sink)
+        : old(from.Of(std::min(from.vs, to.vs))), now(to.Of(std::min(from.vs, to.vs))), whole(whole), secrets(secrets),
+          sink(sink)
     {
     }
 
@@ -259,6 +263,25 @@ private:
 
 } // namespace
 
+uint32_t DetachedOrFirst(uint32_t vs)
+{
+    constexpr uint32_t DETACHED = 1;
+    return vs && DEP_VsModeGet(0, vs) == DETACHED ? vs : 0;
+}
+
+uint32_t VsOf(uint16_t session)
+{
+    const CFG_SESSION_CB *record = DEP_GetSessionCB(session);
+    return record ? DetachedOrFirst(record->uiVrId) : 0;
+}
+
+Configuration ViewOf(uint16_t session)
+{
+    Configuration view{.vs = VsOf(session)};
+    DEP_SessionGetDBID(session, &view.cdb, &view.db);
+    return view;
+}
+
 std::vector<const MIM_CLASS_INFO *> Classes()
 {
     std::vector<const MIM_CLASS_INFO *> sorted;
@@ -304,6 +327,14 @@ std::vector<uint8_t> FindObject(const Configuration &where, Row wanted)
 
 uint32_t ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, const std::function<void(Row)> &visit)
 {
+    const bool isDetached = where.vs && where.vs != EVERY_VS;
+    if (isDetached && !info.usVsFid)
+        return CFG_OK;
+    model::Owners owners(where.cdb, where.db);
+    // The file of a detached one does not hold its container.
+    auto isMeant = [&](Row row) {
+        return where.vs == EVERY_VS || (isDetached ? row.Vs() : owners.Of(row)) == where.vs;
+    };
     uint32_t *select = nullptr, length = model::RowLength(info), result;
     std::vector<uint8_t> rows(std::max<size_t>(length, 0x8000));
     do {
@@ -312,7 +343,8 @@ uint32_t ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, cons
         if (result || buffer.uiRecLen != length)
             break;
         for (uint32_t i = 0; i < buffer.usRecNum; ++i)
-            visit(Row(info, &rows[size_t{i} * length]));
+            if (const Row row(info, &rows[size_t{i} * length]); isMeant(row))
+                visit(row);
     } while (select);
     QEB_Free_F(select, __FILE__, __LINE__);
     return result == PLT_DB_NO_MEMORY ? result : CFG_OK;

@@ -25,10 +25,23 @@
 namespace board
 {
 
-// A configuration: a database, or what a session's candidate makes of it.
+inline constexpr uint32_t EVERY_VS = 0xFFFFFFFF;
+
+// A configuration: a database, or what a session's candidate makes of it. With a virtual system it
+// is that one's share of the records (platform/model/owner.h).
 struct Configuration {
-    uint32_t db = PLT_DB_NONE, cdb = PLT_DB_NONE;
+    uint32_t db = PLT_DB_NONE, cdb = PLT_DB_NONE, vs = EVERY_VS;
+
+    Configuration Of(uint32_t owner) const { return {db, cdb, owner}; }
+    Configuration Committed() const { return {db, PLT_DB_NONE, vs}; }
 };
+
+// Whose configuration a message or a session means when it names this virtual system: one that is
+// not detached shares that of virtual system 0.
+uint32_t DetachedOrFirst(uint32_t vs);
+// The same for a session's virtual system, and what the session sees and may change.
+uint32_t VsOf(uint16_t session);
+Configuration ViewOf(uint16_t session);
 
 // Whether the product's model has the class; the others are the component's.
 inline bool IsOfProduct(uint32_t cid)
@@ -80,7 +93,8 @@ enum class Secrets { Kept, Hidden };
 using LineSink = std::function<void(const std::string &line)>;
 
 // The commands that lead from one configuration to the other. Deletions come first, and objects
-// before those that refer to them. Not 0: memory was short, and the text is not complete.
+// before those that refer to them. A virtual system that one of the two names holds for both.
+// Not 0: memory was short, and the text is not complete.
 uint32_t WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink,
                          Secrets secrets = Secrets::Kept);
 // The commands that lead from the base configuration to this one. Objects of the product's own

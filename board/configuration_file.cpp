@@ -32,15 +32,15 @@ std::string HeadLine(const char *what, const QEB_SYSTIME &time, const char *user
 }
 
 // Who changed and saved the configuration last, and what it was written with.
-std::string Head(uint32_t db, const char *savedBy)
+std::string Head(const Configuration &configuration, const char *savedBy)
 {
     QEB_SYSTIME now{};
     QEB_GMT_SystimeGet(&now);
     std::string changed, saved = savedBy ? HeadLine("Saved", now, savedBy) : "";
     auto description = std::make_unique<helpers::Description>();
-    if (!MIM_RDB_ReadDescOf(db, reinterpret_cast<uint8_t *>(description.get())))
+    if (!MIM_RDB_ReadDescOf(configuration.db, reinterpret_cast<uint8_t *>(description.get())))
         for (const CFG_EXTRA_INFO &change : description->changes)
-            if (change.uiVsId == 0) {
+            if (change.uiVsId == DetachedOrFirst(configuration.vs)) {
                 changed = HeadLine("Changed", change.stChange, change.acChangeUser);
                 if (!savedBy)
                     saved = HeadLine("Saved", change.stSave, change.acSaveUser);
@@ -77,9 +77,9 @@ bool IsArchiveName(const std::string &path)
 
 } // namespace
 
-Configuration Running()
+Configuration Running(uint32_t vs)
 {
-    Configuration running;
+    Configuration running{.vs = vs};
     CFG_GetRDBID(0, 0, &running.db, nullptr);
     return running;
 }
@@ -89,7 +89,7 @@ uint32_t WriteTextFile(const Configuration &configuration, const std::string &pa
     BaseConfiguration base("board_write");
     if (base.Result())
         return base.Result();
-    std::string text = Head(configuration.db, savedBy);
+    std::string text = Head(configuration, savedBy);
     auto add = [&](const std::string &line) { text += line + "\n"; };
     if (uint32_t result = WriteConfiguration(base.Get(), configuration, add))
         return result;

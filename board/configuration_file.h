@@ -7,8 +7,9 @@
 namespace board
 {
 
-// The running configuration of the logical system. None yet: a database that does not exist.
-Configuration Running();
+// The running configuration of the logical system, or one virtual system's share of it: a file
+// holds only one. None yet: a database that does not exist.
+Configuration Running(uint32_t vs = EVERY_VS);
 
 // Writes the configuration with the lines in front that tell of its last change and save. A name
 // that ends in ".zip" or ".chk" becomes an archive with one member. The file is replaced as a

@@ -287,10 +287,9 @@ Task<uint32_t> Console::Display(std::string words)
 
 Task<uint32_t> Console::Changes(std::string)
 {
-    Configuration mine;
-    DEP_SessionGetDBID(session.Id(), &mine.cdb, &mine.db);
+    const Configuration mine = ViewOf(session.Id());
     if (mine.cdb != PLT_DB_NONE)
-        WriteDifference({mine.db}, mine, [](const std::string &line) { printf("%s\n", line.c_str()); });
+        WriteDifference(mine.Committed(), mine, [](const std::string &line) { printf("%s\n", line.c_str()); });
     co_return CFG_OK;
 }
 

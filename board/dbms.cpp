@@ -132,19 +132,19 @@ uint32_t PlayAgain(CFG_SESSION_CB &session)
 // ---- Files --------------------------------------------------------------------------------------
 
 // A checkpoint is named without its folder.
-std::string CheckpointPath(const std::string &name)
+std::string CheckpointPath(uint32_t vs, const std::string &name)
 {
     char path[256] = "";
     if (name == TRIAL_CHECKPOINT)
-        CFG_GetMngCkpFileRelPath(0, name.c_str(), path, nullptr);
+        CFG_GetMngCkpFileRelPath(vs, name.c_str(), path, nullptr);
     else
-        CFG_GetCkpFileRelPath(0, name.c_str(), path, nullptr);
+        CFG_GetCkpFileRelPath(vs, name.c_str(), path, nullptr);
     return path;
 }
 
 FileResult WriteCheckpoint(const Configuration &configuration, const std::string &name)
 {
-    std::string path = CheckpointPath(name);
+    std::string path = CheckpointPath(configuration.vs, name);
     uint32_t result = WriteTextFile(configuration, path);
     return {result, result ? 0 : ChecksumOf(path)};
 }
@@ -162,11 +162,11 @@ uint32_t WriteDatabase(const std::string &path)
     return result;
 }
 
-uint32_t WriteStartupText(const std::string &path, uint16_t session)
+uint32_t WriteStartupText(uint32_t vs, const std::string &path, uint16_t session)
 {
     const CFG_SESSION_CB *saver = DEP_GetSessionCB(session);
     std::string user(saver ? saver->aucCurUserName : "", saver ? strnlen(saver->aucCurUserName, 254) : 0);
-    return WriteTextFile(Running(), path, user.c_str());
+    return WriteTextFile(Running(vs), path, user.c_str());
 }
 
 // A configuration that a message names, opened for one comparison.
@@ -266,13 +266,14 @@ private:
         for (message::Walk walk(view); walk; ++walk)
             if (walk.Head().type == CHECKPOINT_FILE)
                 names.emplace_back(TextOf({walk.Value(), walk.Head().length}, 0, walk.Head().length));
+        const Configuration running = Running(VsOf(CMF_GetSessionID(&message)));
         std::vector<FileResult> files;
         if (names.size() > 1)
-            files.push_back(WriteCheckpoint(Running(), names.front()));
+            files.push_back(WriteCheckpoint(running, names.front()));
         uint32_t result = PLT_DmPersist(CMF_GetSessionID(&message));
         Writer answer = Answer(message, result);
         if (!result && !names.empty())
-            files.push_back(WriteCheckpoint(Running(), names.back()));
+            files.push_back(WriteCheckpoint(running, names.back()));
         for (const FileResult &file : files)
             answer.Add(CFG_BLOCK_FILE_RESULT, BytesOf(file));
         answer.Send();
@@ -292,7 +293,7 @@ private:
             auto block = message::Load<CFG_SAVE_BLOCK>(view.Byte(walk.Place()));
             std::string path(block.szPath, strnlen(block.szPath, sizeof block.szPath));
             if (block.usFileKind == CHECKPOINT_FILE)
-                return SaveCheckpoint(message, path);
+                return SaveCheckpoint(message, DetachedOrFirst(block.uiVrId), path);
             result = SaveFile(block, path, CMF_GetSessionID(&message));
         }
         if (result || databases.empty())
@@ -305,7 +306,7 @@ private:
         if (block.usFileKind != CFG_SAVE_KIND_CONFIG)
             return WriteEmptyFile(path); // what the device itself keeps: nothing on this board
         if (!block.ucIsRelDb)
-            return WriteStartupText(path, session);
+            return WriteStartupText(DetachedOrFirst(block.uiVrId), path, session);
         databases.push_back(path);
         return CFG_OK;
     }
@@ -316,10 +317,10 @@ private:
         return file < 0 ? static_cast<uint32_t>(CFG_ERR_VFS_OP_FAILED) : KEL_VFS_Close(file);
     }
 
-    void SaveCheckpoint(const DMS_MSG &message, const std::string &name)
+    void SaveCheckpoint(const DMS_MSG &message, uint32_t vs, const std::string &name)
     {
         DEP_SetDoingSaveOpFlag(0, 0, 0);
-        Writer(Id(), message).Add(CFG_BLOCK_FILE_RESULT, BytesOf(WriteCheckpoint(Running(), name))).Send();
+        Writer(Id(), message).Add(CFG_BLOCK_FILE_RESULT, BytesOf(WriteCheckpoint(Running(vs), name))).Send();
     }
 
     void SaveDatabases(const DMS_MSG &message)
@@ -383,7 +384,7 @@ private:
         Compared configurations[] = {Compared("board_left"), Compared("board_right")};
         std::vector<std::string> paths; // empty: the running one
         message::View view(&message);
-        uint32_t end = DMS_MsgLenGet(&message);
+        uint32_t end = DMS_MsgLenGet(&message), vs = VsOf(CMF_GetSessionID(&message));
         for (uint32_t at = sizeof(CFG_CFGI_MSG_HDR); at + 4 <= end;) {
             auto head = view.HeadAt(at);
             Bytes value(view.Byte(at + 4), std::min<uint32_t>(head.length, end - at - 4));
@@ -393,6 +394,8 @@ private:
                 paths.emplace_back(TextOf(value, 0, 256));
             else if (head.type == CFG_BLOCK_DIFF_DOMAIN && paths.size() < 2)
                 paths.emplace_back();
+            if (head.type == CFG_BLOCK_DIFF_DOMAIN)
+                vs = DetachedOrFirst(Number<uint32_t>(value, 4));
             at += 4 + head.length;
         }
         for (size_t i = 0; i < std::min(paths.size(), std::size(configurations)); ++i)
@@ -401,7 +404,7 @@ private:
                     return result;
         bool isForLog = std::find(paths.begin(), paths.end(), CFG_CHANGE_BASE_FILE) != paths.end();
         return WriteDifference(
-            configurations[0].configuration, configurations[1].configuration,
+            configurations[0].configuration.Of(vs), configurations[1].configuration.Of(vs),
             [&](const std::string &line) { text += line + "\r\n"; }, isForLog ? Secrets::Hidden : Secrets::Kept);
     }
 

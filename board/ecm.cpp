@@ -23,13 +23,6 @@ constexpr uint32_t NO_COMMAND_LINE = 0x00801FE3;
 
 // ---- Scripted objects -----------------------------------------------------------------------
 
-Configuration ViewOf(uint16_t session)
-{
-    Configuration view;
-    DEP_SessionGetDBID(session, &view.cdb, &view.db);
-    return view;
-}
-
 // "bundle b count 2" stands for the ports b-1 and b-2; without a count for b-1 alone. What the
 // bundle had beyond that goes, and all of it when the bundle is deleted.
 std::vector<std::string> PortsOfBundle(const DEP_OBJ_BLOCK *block, const Configuration &view)
@@ -71,7 +64,7 @@ uint32_t Decompose(uint16_t session, uint32_t object)
         return DEP_ObjDepInsertObjByRole(session, object, 0, leaf, nullptr, &id, nullptr);
     };
     // A batch command for plain objects: whoever writes it into the candidate finds them.
-    if (std::string_view(info->acName) != "bundle")
+    if (const std::string_view name = info->acName; name != "bundle" && name != "trunk")
         return DEP_ObjCBIsWellKnowObj(session, object, nullptr) ? insert(block) : uint32_t(CFG_ERR_CLASS_INVALID);
     Configuration view = ViewOf(session);
     std::string mistake;
@@ -233,16 +226,17 @@ private:
         message::View view(&message);
         const auto type = view.Get<uint8_t>(TYPE);
         const auto db = view.Get<uint32_t>(DATABASE);
+        const Configuration mine = ViewOf(CMF_GetSessionID(&message));
         if (type == CFG_BUILDRUN_UNCOMMITTED) {
-            Configuration mine;
-            if (DEP_SessionGetDBID(CMF_GetSessionID(&message), &mine.cdb, &mine.db) == CFG_OK)
-                WriteDifference({mine.db}, mine, sink);
+            if (mine.db != PLT_DB_NONE)
+                WriteDifference(mine.Committed(), mine, sink);
             return;
         }
         const bool isFile =
             type == CFG_BUILDRUN_FILE || type == CFG_BUILDRUN_NEXT_STARTUP || type == CFG_BUILDRUN_CURR_STARTUP;
         BaseConfiguration base("board_show");
-        WriteConfiguration(base.Get(), isFile ? Configuration{db} : Running(), sink, Secrets::Hidden);
+        WriteConfiguration(base.Get(), isFile ? Configuration{db}.Of(mine.vs) : Running(mine.vs), sink,
+                           Secrets::Hidden);
     }
 
     // The next whole lines, in the form that the component uses for the text of files.

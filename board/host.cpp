@@ -18,6 +18,7 @@ namespace
 {
 
 constexpr uint32_t DBMS_READY = 4;
+constexpr char SAMPLE_MODEL[] = SOURCE_DIR "/platform/database/cfgdb/sample.model";
 
 // The key by which the system knows its own files is made when the first file is signed.
 uint32_t MakeKey(const std::string &folder)
@@ -47,13 +48,18 @@ uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
     if (std::filesystem::exists(DataFolder() + "/master"))
         return CFG_OK;
     if (models.empty())
-        models.push_back(SOURCE_DIR "/platform/database/cfgdb/sample.model");
+        models.push_back(SAMPLE_MODEL);
     models.insert(models.begin(), SOURCE_DIR "/platform/model/component.model");
     std::vector<const char *> files;
     for (const std::string &model : models)
         files.push_back(model.c_str());
     uint32_t result = PLT_MakeBoardData(files.data(), static_cast<uint32_t>(files.size()), nullptr);
     return result ? result : MakeKey(folder);
+}
+
+std::vector<std::string> VirtualProduct()
+{
+    return {SAMPLE_MODEL, SOURCE_DIR "/platform/database/cfgdb/virtual.model"};
 }
 
 uint32_t MakeOtherBoard(const std::string &folder, const std::string &first)

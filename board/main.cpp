@@ -11,8 +11,9 @@
 namespace
 {
 
-constexpr char USAGE[] = R"(usage: board [--root FOLDER] [--like FOLDER] [--board 1|2] [--standby]
+constexpr char USAGE[] = R"(usage: board [--root FOLDER] [--virtual] [--like FOLDER] [--board 1|2] [--standby]
   --root     the folder that keeps the board; it is made with a sample data model when it is new
+  --virtual  a new board gets the sample product with virtual systems
   --like     the folder of the system's other board, when this one is new
   --board    its number. Two boards find each other in the folder that PLT_BUS names
   --standby  the other board is the active one
@@ -22,6 +23,7 @@ Commands come from the standard input; "help" lists them.
 
 struct Options {
     std::string root, like;
+    std::vector<std::string> models;
     PLT_CFG configuration{.uiBoard = 1};
     bool good = true;
 };
@@ -44,6 +46,8 @@ Options Read(int argc, char **argv)
             options.like = std::filesystem::absolute(argv[++i]);
         else if (word == "--board" && hasValue)
             options.configuration.uiBoard = static_cast<uint32_t>(atoi(argv[++i]));
+        else if (word == "--virtual")
+            options.models = board::VirtualProduct();
         else if (word == "--standby")
             options.configuration.uiRole = 1;
         else if (word == "--manual-clock") // another process moves it: a test
@@ -69,8 +73,8 @@ int main(int argc, char **argv)
     }
     std::error_code ignored;
     std::filesystem::create_directories(options.root, ignored);
-    if (uint32_t result =
-            options.like.empty() ? board::MakeBoard(options.root) : board::MakeOtherBoard(options.root, options.like)) {
+    if (uint32_t result = options.like.empty() ? board::MakeBoard(options.root, options.models)
+                                               : board::MakeOtherBoard(options.root, options.like)) {
         fprintf(stderr, "the board cannot be made in %s: 0x%08x\n", options.root.c_str(), result);
         return 1;
     }

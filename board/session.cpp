@@ -47,7 +47,7 @@ Task<uint32_t> Session::Open(const Description &description)
     wanted.usCreateMode = description.createMode;
     wanted.uiChannelID = description.channel ? description.channel : ++lastChannel;
     wanted.uiSessionType = description.kind;
-    wanted.uiVrId = description.vs;
+    wanted.uiVrId = vs = description.vs;
     wanted.uiUserGroupId = description.userGroup;
     model::Store(wanted.aucTerminalInfo, CFG_TERMINAL_IPV4);
     description.user.copy(wanted.aucUserName, sizeof wanted.aucUserName - 1);
@@ -91,8 +91,7 @@ Asker::Question Session::EndTransaction()
 
 Task<Reply> Session::Edit(std::string line)
 {
-    Configuration mine;
-    DEP_SessionGetDBID(id, &mine.cdb, &mine.db);
+    const Configuration mine = ViewOf(id);
     std::optional<Command> command = ReadCommand(line, mine, error);
     if (!command)
         co_return Reply{error.empty() ? CFG_OK : CFG_ERR_PARA_INVALID, nullptr};
@@ -165,6 +164,7 @@ Asker::Question Session::Act(uint32_t classId, Bytes record, uint32_t fields, ui
     if (message) {
         message->uiTransNoBe = __builtin_bswap32(agent.NextTransNo());
         CMF_SetSessionID(message.get(), id);
+        CMF_SetVRID(message.get(), vs);
         CMF_AddAtom(message.get(), DO_IT, classId, static_cast<uint32_t>(record.size()), record.data(), fields);
         message::View view(message.get());
         if (meant)
@@ -176,10 +176,10 @@ Asker::Question Session::Act(uint32_t classId, Bytes record, uint32_t fields, ui
 Asker::Question Session::Save(const std::string &name)
 {
     constexpr uint32_t CLASS_SAVE = 0x09BF6171;
-    char root[256] = "";
-    QEB_GetCommonRootPath(root, sizeof root);
-    CFG_SAVE_REC record{.ucIsSaveRelDb = 1, .ucSaveStartup = 1, .ucWholeConfig = 1};
-    (std::string(root) + "/home/" + name).copy(record.szFileName, sizeof record.szFileName - 1);
+    char folder[256] = "";
+    CFG_MakeStartupFullPath(0, vs, "", folder, nullptr);
+    CFG_SAVE_REC record{.ucIsSaveRelDb = 1, .ucSaveStartup = 1, .ucWholeConfig = 1, .uiVrId = vs};
+    (folder + name).copy(record.szFileName, sizeof record.szFileName - 1);
     return Act(CLASS_SAVE, BytesOf(record), CFG_SAVE_FIELD_NUM);
 }
 
@@ -188,6 +188,7 @@ Asker::Question Session::SetStartup(const std::string &name)
     constexpr uint32_t CLASS_STARTUP = 0x0815616A, FIELDS = 7;
     char record[303] = "";
     name.copy(record, 127);
+    memcpy(record + 128, &vs, sizeof vs);
     return Act(CLASS_STARTUP, BytesOf(record), FIELDS);
 }
 
@@ -222,6 +223,7 @@ Message Session::QueryRequest(uint32_t transNo, uint32_t classId, const std::vec
         return request;
     request->uiTransNoBe = __builtin_bswap32(transNo);
     CMF_SetSessionID(request.get(), id);
+    CMF_SetVRID(request.get(), vs);
     PLT_AddQuery(request.get(), 0, classId);
     for (const auto &[field, value] : conditions)
         PLT_AddCond(request.get(), field, 0, static_cast<uint16_t>(value.size()), value.data());

@@ -30,6 +30,7 @@ public:
     Task<uint32_t> Open(const Description &description);
     Task<uint32_t> End();
     uint16_t Id() const { return id; }
+    uint32_t Vs() const { return vs; }
 
     // A transaction; one-stage: each edit is committed at once.
     Asker::Question Begin(bool oneStage = false);
@@ -91,6 +92,7 @@ private:
 
     Agent &agent;
     uint16_t id = CFG_SESSION_NONE;
+    uint32_t vs = 0;
     std::string error;
 };
 

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstdio>
 #include <fstream>
+#include <span>
 
 #include "platform/model/record.h"
 
@@ -255,6 +256,17 @@ const char *ReadField(Source &source, const Words &words)
     return nullptr;
 }
 
+using SourceRow = decltype(SourceClass::rows)::value_type;
+
+bool HaveSameKey(const SourceClass &cls, const SourceRow &one, const SourceRow &other)
+{
+    for (uint32_t fid = 1; fid <= cls.fields.size(); ++fid)
+        if (cls.fields[fid - 1].flags & PLT_FIELD_KEY)
+            if (!one.contains(fid) || !other.contains(fid) || one.at(fid) != other.at(fid))
+                return false;
+    return true;
+}
+
 const char *ReadRow(Source &source, const Words &words)
 {
     auto *cls = words.size() > 1 ? const_cast<SourceClass *>(source.Find(words[1])) : nullptr;
@@ -269,6 +281,11 @@ const char *ReadRow(Source &source, const Words &words)
         if (!FieldValue(cls->fields[fid - 1], words[i].substr(equals + 1), row[fid]))
             return "the value does not fit the field";
     }
+    for (auto &earlier : std::span(cls->rows).first(cls->earlierRows))
+        if (HaveSameKey(*cls, earlier, row)) {
+            earlier = std::move(row);
+            return nullptr;
+        }
     cls->rows.push_back(std::move(row));
     return nullptr;
 }
@@ -314,6 +331,8 @@ bool Source::Read(const char *path)
         fprintf(stderr, "%s: cannot be read\n", path);
         return false;
     }
+    for (SourceClass &cls : classes)
+        cls.earlierRows = cls.rows.size();
     bool good = true;
     std::string line;
     for (unsigned number = 1; std::getline(file, line); ++number) {

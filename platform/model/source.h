@@ -15,7 +15,8 @@
 // has those of the class, which must stand before it.
 //
 // A default record gets its place among the class's rows as its index, from 1. A class that
-// is a view of applications has its rows in the applications' base information instead.
+// is a view of applications has its rows in the applications' base information instead. A record
+// takes the place of one with the same key that an earlier file has.
 //
 // Only this folder's files include this header.
 #pragma once
@@ -46,6 +47,7 @@ struct SourceClass {
     std::vector<SourceField> fields;
     bool borrowed = false;                                      // the fields are those of the class behind the view
     std::vector<std::map<uint32_t, std::vector<uint8_t>>> rows; // value by field number
+    size_t earlierRows = 0;                                     // those of the files before the one that is read
 };
 
 struct SourceRelation {
