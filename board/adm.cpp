@@ -1,5 +1,5 @@
 // The application manager. It tells applications what a commit changes in the classes that they
-// own, and waits until each has taken it. When one cannot, those that were told before it get
+// own, and waits until each has taken it. When one cannot, all that were taken before it get
 // the old values back. The component owns a few classes itself and is told like any other.
 #include <algorithm>
 
@@ -96,6 +96,16 @@ uint32_t ResultOf(const Reply &reply)
     return result;
 }
 
+// How many changes of a message its receiver has taken: those before the one that failed.
+size_t TakenOf(const Reply &reply)
+{
+    size_t taken = 0;
+    message::View view(reply.message.get());
+    for (message::Walk walk(view); walk && !Number<uint32_t>({walk.Value(), walk.Head().length}); ++walk)
+        ++taken;
+    return taken;
+}
+
 class Adm : public Asker
 {
 public:
@@ -132,11 +142,10 @@ private:
             auto end = Together(at, changes.end());
             Reply reply = co_await Tell({at, end}, session);
             result = ResultOf(reply);
-            if (!result)
-                at = end;
+            at = result ? at + std::min<ptrdiff_t>(TakenOf(reply), end - at) : end;
         }
         if (result) {
-            changes.erase(at, changes.end()); // who refuses a message takes nothing of it
+            changes.erase(at, changes.end());
             result = CFG_ERR_ROLLBACK_SUCCESS;
             std::reverse(changes.begin(), changes.end());
             for (Change &change : changes) {

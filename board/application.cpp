@@ -78,13 +78,10 @@ void Application::Update(const DMS_MSG &message)
         return;
     CMF_ATOM *atom = nullptr;
     uint32_t result = CFG_OK;
-    size_t before = told.size();
     while (!result && !CMF_GetNextAtom(&message, &atom)) {
         result = Take(atom);
         CMF_AddOpInfoArea(answer, atom->usOpCode, result, atom->usSeq);
     }
-    if (result)
-        told.resize(before); // all of a message or nothing
     CMF_SndMsg(DMS_MsgSendCidGet(&message), answer);
 }
 

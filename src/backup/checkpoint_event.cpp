@@ -19,12 +19,6 @@ namespace
 constexpr uint16_t TYPE_CHECKPOINT = 25;
 constexpr char COMMIT_CKP_FILE[] = "commit_checkpoint.chk", LABEL_CKP_FILE[] = "label_commit_checkpoint.chk";
 
-void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 uint32_t AppendManagementFiles(CFG_BAK_TRANS *pstTrans, const CFG_CKP_UPDATE_REC &stCkp, CFG_LOCAL_DATA *pstLocal)
 {
     if (stCkp.enUpdateCkpMng & CFG_CKPMNG_COMMIT)

@@ -61,12 +61,6 @@ template <class Payload, class Handle, class Copy> void Exchange(Payload &stPayl
     copy(stPayload.uiCliInfoCode, stHandle.uiCliInfoCode);
 }
 
-void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 void EndAbortedTrial(CFG_TESTRUN_HANDLE &stTrial, CFG_LOCAL_DATA *pstLocal)
 {
     if (stTrial.ucAbortType == ABORT_BY_TEMP_SESSION)

@@ -445,10 +445,8 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
     CFG_UpdateCommitRetCode(&uiResult);
     if (uint32_t uiRet = CFG_CreateCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp))
         Fail(uiRet, "CreateCommitRsp");
-    if (uint32_t uiRet = CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal))
-        Fail(uiRet, "ClearCfgRslt");
+    ForgetCommittedEdits(usSessionId, pstLocal);
     CFG_ResetVsChangeLsConfig(uiLrID, uiVrID, pstLocal);
-    DEP_SessionClearDepositoryWithLock(usSessionId);
 
     uint16_t usQueueId = CFG_QUEUE_NONE;
     if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))

@@ -30,13 +30,6 @@ namespace
 
 constexpr uint32_t CACHED_KEYS = 8;
 
-// One step of several that are all done, whatever becomes of each.
-void Try(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 // ---- The end of a commit
 
 struct Ending {
@@ -44,22 +37,6 @@ struct Ending {
     const CFG_SESSION_CB &stSession;
     uint16_t usSessionId;
     uint32_t uiCdbId, uiRdbId; // as they were: the session forgets its candidate with the commit
-
-    uint32_t Clean() const
-    {
-        const uint32_t uiRet = CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal);
-        DEP_SessionClearDepositoryWithLock(usSessionId);
-        return uiRet ? Fail(uiRet, "ClearCfg") : CFG_OK;
-    }
-    uint32_t Drop() const
-    {
-        if (uint32_t uiRet = CMF_TPC_RollbackCDB(usSessionId)) {
-            CMF_IndexDrop(usSessionId, uiRdbId, uiCdbId, pstLocal);
-            return Fail(uiRet, "RollbackError");
-        }
-        const uint32_t uiRet = CMF_IndexDrop(usSessionId, uiRdbId, uiCdbId, pstLocal);
-        return uiRet ? Fail(uiRet, "IndexDrop") : CFG_OK;
-    }
 };
 
 uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog)
@@ -67,27 +44,28 @@ uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog)
     const auto [pstLocal, stSession, usSessionId, uiCdbId, uiRdbId] = stEnd;
     const uint32_t uiLrID = stSession.uiLrId, uiVrID = stSession.uiVrId;
     const uint32_t uiLast = CMF_DBDiff_GetLastPoint(0, pstLocal); // points may be forbidden
-    Try(CMF_CreateConfigPoint(uiCdbId, uiRdbId, usSessionId, pstLocal), "CrtPoint4Ssn");
+    Report(CMF_CreateConfigPoint(uiCdbId, uiRdbId, usSessionId, pstLocal), "CrtPoint4Ssn");
     const bool bPoint = CMF_DBDiff_GetLastPoint(0, pstLocal) != uiLast;
-    Try(CFG_CreateConfigPoint(usSessionId, uiLrID, uiVrID, ucChangeLog, pstLocal), "CreateConfigPoint");
+    Report(CFG_CreateConfigPoint(usSessionId, uiLrID, uiVrID, ucChangeLog, pstLocal), "CreateConfigPoint");
 
     if (uint32_t uiRet = CMF_TPC_CommitCDB(usSessionId, 0, pstLocal->uiVsMode)) {
         Fail(uiRet, "CommitCDB");
         CMF_Diag(pstLocal->ThisCid, uiRet, "[CommitCDB]Restore DelDep uiCDBId=%u, Ssn=%u.", uiCdbId, usSessionId);
-        stEnd.Drop();
+        DropCandidate(usSessionId, pstLocal);
         if (bPoint)
             CFG_DeleteLastConfigPoint(uiLrID, uiVrID, pstLocal);
         return uiRet;
     }
     // From here on the changes are in force, so their point stays whatever fails.
     MIB_LIB_DebugRsltseq(CFG_OK, pstLocal);
-    Try(MIM_RefreshMasterCacheForDimCfgWhiteList(uiRdbId, pstLocal), "DimCfgWhiteList");
+    Report(MIM_RefreshMasterCacheForDimCfgWhiteList(uiRdbId, pstLocal), "DimCfgWhiteList");
     if (uint32_t uiRet = CMF_IndexCommit(usSessionId, uiRdbId, uiCdbId, 0, pstLocal))
         return Fail(uiRet, "IndexCommit");
     if (uint32_t uiRet = CFG_UpdateConfigID(uiLrID, uiVrID, 1, pstLocal))
         return Fail(uiRet, "UpdateConfigID");
     if (DEP_SessionIsPatchMim(usSessionId))
-        Try(MIM_UpdateGlobalMasterAtom(static_cast<MIM_MASTER_ATOM *>(DEP_SessionGetMasterAtom(usSessionId)), pstLocal),
+        Report(
+            MIM_UpdateGlobalMasterAtom(static_cast<MIM_MASTER_ATOM *>(DEP_SessionGetMasterAtom(usSessionId)), pstLocal),
             "GlobalMasterAtom");
     uint32_t uiRet = stSession.pstOperVr ? CFG_ClearOperVRListAndIndexOnSuccess(usSessionId, pstLocal) : CFG_OK;
     return uiRet ? Fail(uiRet, "ClearOper") : CFG_OK;
@@ -96,11 +74,7 @@ uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog)
 uint32_t Abandon(const Ending &stEnd, uint32_t uiResult)
 {
     CMF_DBG_Report(0, uiResult, 0, 0, "CfgRollbackCdb", __FILE__, __LINE__, __func__);
-    if (uint32_t uiRet = stEnd.Drop())
-        return uiRet;
-    uint32_t uiRet =
-        stEnd.stSession.pstOperVr ? CFG_ClearOperVRListAndIndexOnFail(stEnd.usSessionId, stEnd.pstLocal) : CFG_OK;
-    return uiRet ? Fail(uiRet, "ClearOper") : CFG_OK;
+    return DropCandidate(stEnd.usSessionId, stEnd.pstLocal);
 }
 
 // ---- Keys of a table
@@ -188,7 +162,7 @@ void MergeRecord(const CMF_DB_TBLREQ &stReq, const MIM_CLASS_INFO &stClass, cons
         stClass.usVsFid ? MIM_LIB_GetVisibleVRFromRecByClassInfo(&stClass, pucRec, &uiVsId, pstLocal) : CFG_OK;
     if (!uiRet)
         uiRet = MIM_LIB_RestoreIndexOfDefaultRecByClassInfo(stReq.uiDbId, &stClass, pucRec, pstLocal->uiLrID, uiVsId);
-    Try(uiRet, "updateindex");
+    Report(uiRet, "updateindex");
 }
 
 } // namespace
@@ -213,13 +187,9 @@ uint32_t CFG_RestoreSession(CFG_LOCAL_DATA *pstLocal, const CFG_BAK_DEP_START *p
         return Fail(uiRet, "UpdateSession");
 
     CFG_SetCkpSaveFlag(usSessionId, pstStart->uiSaveCkp);
-    DEP_SessionClearDepositoryWithLock(usSessionId);
-    Try(CFG_DeleteCDBFromSession(usSessionId, pstLocal), "DeleteCDB");
-    if (uint32_t uiRet = CFG_CreateCDB2Session(usSessionId, pstLocal))
-        return Fail(uiRet, "CreateCDB");
-
     CFG_DEBUG("[CFG HA] Clear rsltSeq talbe, SessionID = %u. \r\n", usSessionId);
-    CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal);
+    if (uint32_t uiRet = RenewCandidate(usSessionId, pstLocal))
+        return uiRet;
     CFG_DEBUG("[CFG HA] Create rsltSeq talbe. \r\n");
     uint16_t usTblId = 0;
     if (uint32_t uiRet = MIM_LIB_GetRsltseqTblId(pstSession->uiVrId, uiDepDbId, &usTblId, pstLocal))
@@ -249,13 +219,12 @@ uint32_t CFG_BakRestoreDelDep(CFG_LOCAL_DATA *pstLocal, const CFG_DESTROY_DEP_BA
                        pstSession->uiRunningConfigDataID};
     if (uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_IDLE, pstLocal)) {
         Fail(uiRet, "UpdateSession");
-        stEnd.Drop();
-        stEnd.Clean();
+        DropCandidate(usSessionId, pstLocal);
         return uiRet;
     }
     CFG_DEBUG("[CFG_HA][CFG_BakRestoreDelDep] uiRetCode == %x", pstEnd->uiResult);
     const uint32_t uiRet = pstEnd->uiResult ? Abandon(stEnd, pstEnd->uiResult) : Commit(stEnd, pstEnd->ucChangeLog);
-    const uint32_t uiCleanRet = stEnd.Clean();
+    const uint32_t uiCleanRet = ForgetCommittedEdits(usSessionId, pstLocal);
     return uiRet ? uiRet : uiCleanRet;
 }
 
@@ -345,7 +314,7 @@ uint32_t CFG_DelAllCdbFromSession(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
             break;
         uiFrom = pstSession->usSsnId + 1u;
         if (pstSession->uiLrId == uiLrID && pstSession->uiVrId == uiVrID)
-            Try(uiRet = CFG_DeleteCDBFromSession(pstSession->usSsnId, pstLocal), "DeleteCDB");
+            uiRet = DropCandidate(pstSession->usSsnId, pstLocal);
     }
     return uiRet;
 }
@@ -363,7 +332,7 @@ uint32_t CFG_DelAllCdbFromVsCreate(uint32_t uiLrID, uint32_t uiVrID)
     for (DEP_VS_CDB &stCdb : pstComm->astCdb) {
         if (!stCdb.ucValid)
             continue;
-        Try(CMF_TPC_RollbackCDBEx(uiRdbId, stCdb.uiCdbId), "RollbackCDB");
+        Report(CMF_TPC_RollbackCDBEx(uiRdbId, stCdb.uiCdbId), "RollbackCDB");
         stCdb.ucValid = 0;
         stCdb.uiCdbId = CFG_DB_NONE;
     }

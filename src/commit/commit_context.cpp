@@ -6,6 +6,7 @@
 #include "checkpoint/change_log.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
+#include "commit/commit_request.h"
 #include "commit/commit_time.h"
 #include "commit/testrun.h"
 #include "file/background_save.h"
@@ -91,29 +92,6 @@ const uint8_t *FindValue(const DMS_MSG *pstMsg, uint16_t usType, uint16_t usMinL
     return nullptr;
 }
 
-void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
-// What is left in the candidate after a commit: nothing of a session that commits at once.
-void ResetCandidate(CFG_SESSION_CB *pstSession, uint16_t usSessionId, uint16_t usEffectMode, CFG_LOCAL_DATA *pstLocal)
-{
-    if (usEffectMode == CFG_EFFECT_2STAGE) {
-        if (!pstSession || !(pstSession->uiSsnFlags & CFG_SSNFLAG_ONEPHASE))
-            return;
-        Report(CMF_RollbackSession(usSessionId), "RollbackSession");
-        Report(CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal), "ClearCfgRsltSeqTab");
-        pstSession->uiSsnFlags &= ~CFG_SSNFLAG_ONEPHASE;
-    } else if (usEffectMode == CFG_EFFECT_1STAGE) {
-        Report(CMF_RollbackSession(usSessionId), "RollbackSession");
-        if (!pstSession || !CFG_IsUserSession(pstSession))
-            Report(CFG_CreateCDB2Session(usSessionId, pstLocal), "CreateCDB");
-        Report(CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal), "ClearCfgRsltSeqTab");
-    }
-}
-
 // A change that never came must not stand in the log: the next commit takes the same number.
 void ForgetChange(uint16_t usSessionId, uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {
@@ -172,12 +150,9 @@ void CFG_DeleteCommitContext(void *pvCommit, CFG_LOCAL_DATA *pstLocal)
     Block<CFG_COMMIT_CONTEXT> pstCommit(static_cast<CFG_COMMIT_CONTEXT *>(pvCommit));
     if (!pstCommit)
         return;
-    uint16_t usSessionId = pstCommit->usSessionId, usEffectMode = CFG_EFFECT_NONE;
-    DEP_SessionGetEffectModeBySessId(usSessionId, &usEffectMode);
-    CFG_SESSION_CB *pstSession = nullptr;
-    Report(DEP_GetSession(usSessionId, &pstSession), "GetSession");
+    const uint16_t usSessionId = pstCommit->usSessionId;
     CFG_ReStartUserLockTimer(usSessionId, pstLocal);
-    ResetCandidate(pstSession, usSessionId, usEffectMode, pstLocal);
+    CFG_ClearCDBInfo(usSessionId, pstLocal);
     if (pstCommit->uiFlowId && !pstCommit->uiStored)
         ForgetChange(usSessionId, pstCommit->uiFlowId, pstLocal);
 
@@ -370,8 +345,5 @@ uint32_t CFG_DeleteResForPrepareCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pst
     if (!pstSession || !(pstSession->uiSsnFlags & CFG_SSNFLAG_ONEPHASE))
         return CFG_OK;
     CFG_DEBUG("OnePhase: Delete CDB For commit immediate!\r\n");
-    Report(CFG_DeleteCDBFromSession(usSessionId, pstLocal), "DeleteCDB");
-    DEP_ClearOperateVrList(usSessionId);
-    DEP_SessionClearDepositoryWithLock(usSessionId);
-    return CFG_OK;
+    return DropCandidate(usSessionId, pstLocal);
 }

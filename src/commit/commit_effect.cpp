@@ -56,12 +56,6 @@ constexpr uint32_t VS_RUNNING = 1, VS_RESETTING = 4;
 constexpr uint16_t PARALLEL_SESSIONS[] = {2, 3};
 constexpr uint16_t BUSY_STATE = 4;
 
-void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 // A request that an answer has woken, in its domain.
 struct Woken {
     DMS_MSG *pstMsg;
@@ -292,8 +286,6 @@ uint32_t RefuseAfterSave(const Woken &stWoken, uint32_t uiResult)
     CFG_ResetVsChangeLsConfig(stWoken.uiLrID, stWoken.uiVrID, pstLocal);
     Report(CFG_UpdateSessionState(stWoken.usSessionId, CFG_SESSION_STATE_READY, pstLocal), "UpdateSession");
     Report(CMF_ClearCfgRsltSeqTab(stWoken.usSessionId, pstLocal), "ClearCfgRslt");
-    if (uiResult == CFG_ERR_CONFIG_CONFLICT)
-        CFG_ClearCDBInfo(stWoken.usSessionId, pstLocal);
     Report(CFG_CreateCommitRspOnReady(stWoken.pstContext->pMsg, uiResult, nullptr, pstLocal, stWoken.ppstRsp),
            "CommitRsp");
     CFG_DeleteMsgFromQueueByContext(stWoken.pstContext->stWaitPara.usQueueID, stWoken.pstContext, pstLocal);

@@ -27,6 +27,7 @@
 #include "platform/model/result_table.h"
 #include "platform/model/trace.h"
 #include "query/test_run_abort.h"
+#include "session/candidate.h"
 #include "session/config_init.h"
 #include "session/edit_lock.h"
 #include "session/lock.h"
@@ -271,8 +272,6 @@ uint32_t CheckConflict(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, C
         return CFG_OK;
     Fail(uiRet, "ConfigConflict");
     bool bConflict = uiRet == CFG_ERR_CONFIG_CONFLICT;
-    if (bConflict)
-        CFG_ClearCDBInfo(usSessionId, pstLocal);
     CFG_UnLock(uiLrID, uiVrID, usSessionId, bConflict ? CFG_UNLOCK_COMMIT : CFG_UNLOCK_END, pstLocal);
     return uiRet;
 }
@@ -330,8 +329,6 @@ uint32_t Commit(uint32_t uiRerun, uint32_t uiFromAgent, DMS_MSG *pstMsg, DMS_MSG
     uint32_t uiRet = CFG_PrepareCommitRes(pstMsg, uiLrID, uiVrID, usSessionId, pstEditRsp, &uiLocked, pstLocal);
     if (uiRet == CFG_ERR_WAITCOMMIT)
         return uiRet;
-    if (uiRet)
-        CFG_DeleteResForPrepareCommit(usSessionId, pstLocal);
     if (!uiRet && !uiLocked) {
         *puiNoAnswer = 1;
         return CFG_OK;
@@ -339,8 +336,10 @@ uint32_t Commit(uint32_t uiRerun, uint32_t uiFromAgent, DMS_MSG *pstMsg, DMS_MSG
     if (!uiRet)
         uiRet = CheckConflict(uiLrID, uiVrID, usSessionId, pstLocal);
     if (uiRet) {
+        uiRet = Answer(uiRet);
+        CFG_DeleteResForPrepareCommit(usSessionId, pstLocal);
         WaitForCommitAgain(bWaited, uiLrID, uiVrID, usSessionId, pstLocal);
-        return Answer(uiRet);
+        return uiRet;
     }
 
     uiRet = CFG_CommitMainFlow(uiLrID, uiVrID, usSessionId, pstLocal, pstMsg, pstEditRsp, ppstRsp);
@@ -396,7 +395,10 @@ uint32_t CFG_DoCommitOrgReqOnReady(uint32_t uiRerun, uint32_t uiFromAgent, DMS_M
 {
     if (!pstLocal || !pstMsg || !ppstRsp || !puiNoAnswer)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstMsg");
+    const uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
     uint32_t uiRet = Commit(uiRerun, uiFromAgent, pstMsg, pstEditRsp, puiNoAnswer, pstLocal, ppstRsp);
+    if (uiRet != CFG_ERR_WAITCOMMIT && (uiRet || *ppstRsp)) // refused, or it had nothing to do
+        CFG_ClearCDBInfo(usSessionId, pstLocal);
     if (*ppstRsp) // it is over, and a trial that was to make room for it may go on
         GoOnWithTrials(pstLocal);
     return uiRet;
@@ -603,15 +605,14 @@ bool CFG_IsVsnLockedByAdminVs(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *
     return uiVrID && IsLocked(CFG_GetRealVrCtrlCB(uiLrID, 0, pstLocal));
 }
 
-uint32_t CFG_ClearCDBInfo(uint16_t usSessionId, CFG_LOCAL_DATA *)
+uint32_t CFG_ClearCDBInfo(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession)
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
     if (pstSession->usEMode != CFG_EFFECT_1STAGE && !(pstSession->uiSsnFlags & CFG_SSNFLAG_ONEPHASE))
         return CFG_OK;
-    uint32_t uiRet = CMF_RollbackSession(usSessionId);
-    return uiRet ? Fail(uiRet, "RollbackSession") : CFG_OK;
+    return (CFG_IsUserSession(pstSession) ? DropCandidate : RenewCandidate)(usSessionId, pstLocal);
 }
 
 uint32_t CFG_LockForUpdateHoldOnNullCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

@@ -26,13 +26,6 @@ constexpr uint32_t BACKUP_MS = 60000;
 constexpr uint32_t INFO_COMMIT_FAILED = 0x801F80;
 constexpr uint32_t PRE_COMMIT_CES = 1, PRE_COMMIT_UOI = 2; // of a session's flags
 
-// Endings go on whatever fails on their way.
-void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 uint32_t GetDomain(uint16_t usSessionId, uint32_t &uiLrID, uint32_t &uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
@@ -303,13 +296,9 @@ uint32_t CFG_ContinueRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, C
     DMS_MSG *pstRsp = nullptr;
     Report(CFG_CreateCommitRsp(pstContext, uiResult, CFG_INFO_PLAIN_COMMIT, pstLocal, &pstRsp), "CreateCommitRsp");
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
-    if (pstSession && pstSession->usEMode == CFG_EFFECT_1STAGE) {
-        Report(CMF_RollbackSession(usSessionId), "Rollback");
-        if (!CFG_IsUserSession(pstSession))
-            Report(CFG_CreateCDB2Session(usSessionId, pstLocal), "CreateCDB2Se");
-        if (pstRsp)
-            CFG_SetInfoCodeOpTypeForRspMsg(pstRsp, pstLocal);
-    }
+    if (pstRsp && pstSession && pstSession->usEMode == CFG_EFFECT_1STAGE)
+        CFG_SetInfoCodeOpTypeForRspMsg(pstRsp, pstLocal);
+    CFG_ClearCDBInfo(usSessionId, pstLocal);
     Send(uiAgent, pstRsp, pstLocal);
     return RemoveFromQueue(pstContext, pstLocal);
 }
@@ -362,11 +351,10 @@ uint32_t CFG_EndCommitWithOutCDB(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, 
     if (!pstSession)
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "DEP_GetSession");
 
-    Report(CMF_RollbackCDB(usSessionId), "Rollback");
-    if (!CFG_IsUserSession(pstSession) || pstSession->usEMode >= CFG_EFFECT_NONE)
-        Report(CFG_CreateCDB2Session(usSessionId, pstLocal), "CreateCDB2");
+    const bool bHoldsCandidate = !CFG_IsUserSession(pstSession) || pstSession->usEMode >= CFG_EFFECT_NONE;
     DMS_MSG *pstRsp = nullptr;
     Report(CFG_ClearCommitResAll(0, 0, 0, uiResult, pstLocal, pstContext, 0, &pstRsp), "ClearCommit");
+    (bHoldsCandidate ? RenewCandidate : DropCandidate)(usSessionId, pstLocal);
     Send(uiAgent, pstRsp, pstLocal);
     return CFG_OK;
 }
@@ -411,16 +399,16 @@ uint32_t CFG_CommitAbnormalProcRetCode(CFG_WAIT_MSG_BUF *pstContext, uint32_t ui
                                        uint32_t uiVrID, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usSessionId = pstContext->usSessionId;
-    if (uiResult == CFG_ERR_CONFIG_CONFLICT)
-        CFG_ClearCDBInfo(usSessionId, pstLocal);
     if (uiResult == CFG_ERR_CONFIG_CONFLICT || uiResult == CFG_ERR_SYSTEM_BUSY)
         return CFG_CreateCommitRspOnReady(pstContext->pMsg, uiResult, nullptr, pstLocal, ppstRsp);
 
     switch (uiInfoCode) {
-    case CFG_INFO_COMMIT_CHECK:
+    case CFG_INFO_COMMIT_CHECK: {
+        const uint32_t uiRet = CFG_CreateCommitRsp(pstContext, uiResult, CFG_INFO_COMMIT_CHECK, pstLocal, ppstRsp);
         if (CFG_IsCLiRollBackSession(uiVrID, usSessionId, pstLocal))
-            Report(CMF_RollbackSession(usSessionId), "Rollback");
-        [[fallthrough]];
+            DropCandidate(usSessionId, pstLocal);
+        return uiRet;
+    }
     case CFG_INFO_DIST_CES:
         return CFG_CreateCommitRsp(pstContext, uiResult, CFG_INFO_COMMIT_CHECK, pstLocal, ppstRsp);
     case CFG_INFO_DIST_UOI:

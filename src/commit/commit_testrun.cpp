@@ -308,10 +308,8 @@ uint32_t CFG_ProcessMidAlterRspOnCommit(uint16_t usQueueID, uint32_t uiCancel, C
         return CFG_DeleteMsgFromQueueByContext(usQueueID, pstContext, pstLocal);
     };
     if (uiCancel) {
-        if (bEndsEdit) {
-            CFG_DeleteCDBFromSession(usSessionId, pstLocal);
-            DEP_SessionClearDepositoryWithLock(usSessionId);
-        }
+        if (bEndsEdit)
+            DropCandidate(usSessionId, pstLocal);
         return refuse(bEndsEdit ? CFG_ERR_CONFIG_CANCEL : CFG_ERR_RESERVEDB);
     }
 

@@ -74,11 +74,11 @@ void Send(uint32_t uiReceiver, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 uint32_t RefuseBusy(const CFG_SYSTEM_BUSY_CTX &stBusy, CFG_LOCAL_DATA *pstLocal)
 {
     const uint16_t usSessionId = CfgiHead(stBusy.pstMsg)->usSessionId;
-    CFG_ClearCDBInfo(usSessionId, pstLocal); // or its next edit would take the refused change along
     SetCommitting(usSessionId, false);
     CFG_AddSysLockInfoCodeParas(stBusy.uiLrID, stBusy.uiVrID, pstLocal);
     DMS_MSG *pstRsp =
         CFG_CreateRspMsgTakeInfoCode(stBusy.pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_SYSTEM_BUSY, pstLocal);
+    CFG_ClearCDBInfo(usSessionId, pstLocal); // or its next edit would take the refused change along
     if (pstRsp)
         Send(CFG_CommMsgSendIdGet(stBusy.pstMsg), pstRsp, pstLocal);
     else
@@ -103,11 +103,8 @@ uint32_t CommitAgain(const CFG_SYSTEM_BUSY_CTX &stBusy, CFG_LOCAL_DATA *pstLocal
     uint32_t uiNoAnswer = 0;
     DMS_MSG *pstRsp = nullptr;
     uint32_t uiRet = CFG_DoCommitOrgReqOnReady(1, 0, request.get(), pstEditRsp, &uiNoAnswer, pstLocal, &pstRsp);
-    const bool bFailed = uiRet && uiRet != CFG_ERR_WAITCOMMIT;
-    if (bFailed)
+    if (uiRet && uiRet != CFG_ERR_WAITCOMMIT)
         Fail(uiRet, "DoCommitOrg");
-    if (bFailed || pstRsp) // answered at once: it was refused, or had nothing to do
-        CFG_ClearCDBInfo(usSessionId, pstLocal);
     if (uiNoAnswer)
         Note("CommitOnwait", usSessionId);
     else if (!pstRsp && uiRet && uiRet != CFG_ERR_WAITCOMMIT)
@@ -299,11 +296,11 @@ uint32_t CFG_AutoCommit(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, 
     uint32_t uiRet = DEP_SessionIsPatchMim(usSessionId) ? CommitPatch(usSessionId, pstLocal)
                                                         : CFG_CommitSession(usSessionId, pstLocal);
     if (uiRet)
-        CMF_RollbackSession(usSessionId); // the next command must not take the failed one along
+        DropCandidate(usSessionId, pstLocal); // the next command must not take the failed one along
     uint32_t uiLater = uiRet ? CFG_OK : CountCommit(usSessionId, uiLrID, uiVrID, pstLocal);
     if (uint32_t uiCdbRet = CFG_CreateCDB2Session(usSessionId, pstLocal))
         uiLater = uiLater ? uiLater : Fail(uiCdbRet, "CreateCDB2Session");
-    DEP_SessionClearDepositoryWithLock(usSessionId);
+    ForgetCommittedEdits(usSessionId, pstLocal);
     if (uiRet || uiLater)
         CMF_Diag(pstLocal->ThisCid, uiRet ? uiRet : uiLater, "Ssn %u auto commit finished", usSessionId);
     return uiRet;

@@ -30,7 +30,6 @@ namespace
 constexpr uint32_t ERR_NO_SESSION = 0x00801FB5;
 constexpr uint32_t ERR_TOO_MANY_CANDIDATES = 0x202A0191;
 constexpr uint32_t INFO_TESTRUN_CANCEL = 3463;
-constexpr uint32_t SSNFLAG_NOT_EMPTY = 0x100;
 constexpr uint32_t CLASS_REL_PARA = 28;
 constexpr uint32_t EDITS_BY_YANG = 2;
 constexpr uint32_t POLICY_KEEP_CONFIG_ID = 67;
@@ -143,14 +142,14 @@ bool IsPrepared(Edit &edit, uint32_t *puiRet)
         return false;
     }
     uint32_t &uiSsnFlags = edit.pstSession->uiSsnFlags;
-    uiSsnFlags = (uiSsnFlags & ~(CFG_SSNFLAG_ONEPHASE | SSNFLAG_NOT_EMPTY)) | CFG_SSNFLAG_COMMITTING;
+    uiSsnFlags = (uiSsnFlags & ~(CFG_SSNFLAG_ONEPHASE | CFG_SSNFLAG_NOT_EMPTY)) | CFG_SSNFLAG_COMMITTING;
     uint32_t uiNull = 0;
     if (uint32_t uiRet = DEP_SessionIsNullDepository(usSessionId, &uiNull)) {
         *puiRet = edit.Abandon(uiRet, "IsNullDeposit");
         return false;
     }
     if (!uiNull)
-        uiSsnFlags |= SSNFLAG_NOT_EMPTY;
+        uiSsnFlags |= CFG_SSNFLAG_NOT_EMPTY;
     CFG_StopUserLockTimer(usSessionId, pstLocal);
     edit.pstEdit->uiSavedSsnFlags = edit.uiSsnFlags;
     const char *szItem = "CheckOverLimit";
@@ -474,9 +473,7 @@ void CFG_DeleteCfgEditContext(void *pvEdit, CFG_LOCAL_DATA *pstLocal)
     FreeBlock(pstEdit->pstVrArray);
     if (pstEdit->usDeleteCdb && DEP_GetSessionCB(usSessionId)) {
         CFG_DEBUG("\r\nOnePhase: Delete CDB For EditConfig Org Requst!\r\n");
-        CFG_DeleteCDBFromSession(usSessionId, pstLocal);
-        DEP_ClearOperateVrList(usSessionId);
-        DEP_SessionClearDepositoryWithLock(usSessionId);
+        DropCandidate(usSessionId, pstLocal);
     }
     if (CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId))
         pstSession->uiSsnFlags &= ~CFG_SSNFLAG_COMMITTING;

@@ -29,7 +29,6 @@ namespace
 constexpr uint32_t ERR_MEMORY_HIGH = 0x00801F2E;
 constexpr uint32_t ERR_COMMIT_IN_LOAD = 0x00801FC2; // a command that commits at once, in a load that may be undone
 constexpr uint32_t DATA_MISSING = 16;               // kind of an error
-constexpr uint32_t SSNFLAG_NOT_EMPTY = 0x100, SSNFLAG_QUIET_CONFLICT = 0x2000;
 constexpr uint32_t COMMIT_MSG_TYPE = 17;
 
 CFG_EDIT_CONTEXT *EditOf(const CFG_WAIT_MSG_BUF *pstContext)
@@ -156,7 +155,7 @@ struct Exit {
         uint32_t uiRet = CFG_CreateEditConfigRsp(pstContext, pstLocal, ppstRsp);
         if (uiRet)
             Fail(uiRet, "CreateEdit");
-        pstSession->uiSsnFlags &= ~(SSNFLAG_QUIET_CONFLICT | SSNFLAG_NOT_EMPTY | CFG_SSNFLAG_ONEPHASE);
+        pstSession->uiSsnFlags &= ~(CFG_SSNFLAG_QUIET_CONFLICT | CFG_SSNFLAG_NOT_EMPTY | CFG_SSNFLAG_ONEPHASE);
         if (!IsTemplate(pstContext)) // whose outer edit still needs the lock
             CFG_LockPolicyEdit_EditerExit(Failure(), pstContext, pstLocal);
         Delete();
@@ -204,7 +203,7 @@ struct Exit {
                      stCmd.uiClassId, stCmd.usOptType, pstContext->uiTransNo, usSessionId, pstLocal->CompState,
                      pstLocal->AdmState, uiInvalid);
         }
-        pstSession->uiSsnFlags &= ~SSNFLAG_QUIET_CONFLICT;
+        pstSession->uiSsnFlags &= ~CFG_SSNFLAG_QUIET_CONFLICT;
         Msg copy(CFG_CopyRelMsg(pstContext->pMsg));
         if (!copy)
             return Refuse(CFG_ERR_COPY_MSG_FAILED, "CopyRelMsg");

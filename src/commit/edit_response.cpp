@@ -24,7 +24,7 @@ constexpr uint32_t AUTO_STR_SIZE = sizeof(CFG_EDIT_CONTEXT::szAutoStr);
 constexpr uint16_t BLOCK_AUTO_ID = 197, BLOCK_AUTO_STR = 204;
 constexpr uint32_t INFO_USER_LOCK = 31946;
 constexpr uint8_t WAITS_FOR_UPDATE = 1; // wait mode of a session
-constexpr uint32_t SSNFLAG_REPORT_ONCE = 0x800, SSNFLAG_QUIET_CONFLICT = 0x2000;
+constexpr uint32_t SSNFLAG_REPORT_ONCE = 0x800;
 constexpr uint16_t TABLE_ERROR_KIND = 730;
 constexpr uint8_t FIELD_ITEM = 1, FIELD_KIND = 4;
 
@@ -296,7 +296,7 @@ uint32_t CFG_ConflictBitSetForEditRsp(DMS_MSG *pstRsp, CFG_SESSION_CB *pstSessio
         CFG_CheckSessionCommitState(pstSession->usSsnId, pstLocal, &ucConflict);
     uint32_t uiFlags = pstSession->uiSsnFlags, uiSaved = pstEdit->uiSavedSsnFlags;
     uint16_t &usFlag = CfgiHead(pstRsp)->usFlag;
-    if ((ucConflict || (uiSaved & CHANGED)) && !(uiFlags & SSNFLAG_QUIET_CONFLICT))
+    if ((ucConflict || (uiSaved & CHANGED)) && !(uiFlags & CFG_SSNFLAG_QUIET_CONFLICT))
         usFlag |= (uiFlags | uiSaved) & CFG_SSNFLAG_CHANGED_BY_USER ? CFG_RSPFLAG_CONFLICT_USER : CFG_RSPFLAG_CONFLICT;
     if (uiFlags & CFG_SSNFLAG_ONEPHASE)
         usFlag |= CFG_RSPFLAG_COMMIT_NOW;

@@ -27,12 +27,6 @@ constexpr uint32_t SSN_KIND_SYNC_VS = 3;
 constexpr uint32_t LUA_PATCH_EMPTY = 0x14;
 constexpr uint32_t VS_REFUSED = 0x801FB7;
 
-void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 // Whether the DBMS has found changes. A patch of the data model leaves none and counts all the same.
 bool HasChanges(uint16_t usSessionId, uint32_t &uiRet, CFG_LOCAL_DATA *pstLocal)
 {
@@ -79,14 +73,11 @@ struct Ending {
     // Nothing to commit is a success.
     uint32_t Empty() const
     {
-        uint16_t usSessionId = pstContext->usSessionId, usEffectMode = CFG_EFFECT_NONE;
+        uint16_t usSessionId = pstContext->usSessionId;
         Release();
         CFG_PrecommitEndNoRECORD(pstContext, CFG_ERR_RECORD_NOT_EXIST, pstLocal);
         Report(CFG_CreateCommitRsp(pstContext, CFG_OK, CFG_INFO_PLAIN_COMMIT, pstLocal, ppstRsp), "CreateCommitRsp");
-        DEP_SessionClearDepositoryWithLock(usSessionId);
-        DEP_SessionGetEffectModeBySessId(usSessionId, &usEffectMode);
-        if (usEffectMode == CFG_EFFECT_2STAGE)
-            Report(CMF_RollbackCDB(usSessionId), "RollbackCDB");
+        DropCandidate(usSessionId, pstLocal);
         const MIM_CDB_NODE stNode{.uiConfigId = 0, .usSessionId = usSessionId, .usSpare = 0};
         MIM_UpdateCDBNode(&stNode, pstLocal);
         RemoveRequest();

@@ -19,6 +19,7 @@
 #include "frame/named_timer.h"
 #include "frame/own_request.h"
 #include "frame/response.h"
+#include "session/candidate.h"
 #include "session/lock.h"
 #include "session/session.h"
 
@@ -296,10 +297,8 @@ uint32_t CFG_JudgeOnePhaseTestRunState(uint16_t usSessionId, CFG_SESSION_CB *pst
     const CFG_TESTRUN_HANDLE *pstHandle = CFG_GetCurTestrunHandle(pstSession->uiVrId, pstLocal);
     if (!pstHandle || pstHandle->enTestrunState != CFG_TESTRUN_RUNNING)
         return CFG_OK;
-    if (uint32_t uiRet = CMF_RollbackSession(usSessionId))
-        Fail(uiRet, "RollbackSession");
-    CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal);
-    pstSession->uiSsnFlags &= ~(CFG_SSNFLAG_COMMITTING | CFG_SSNFLAG_ONEPHASE);
+    DropCandidate(usSessionId, pstLocal);
+    pstSession->uiSsnFlags &= ~CFG_SSNFLAG_COMMITTING;
     if (uint32_t uiRet = CFG_CreateEditConfigRspOnReady(pstContext->pMsg, CFG_ERR_IS_TESTRUN, pstLocal, ppstRsp))
         Fail(uiRet, "CreateEditRsp");
     return CFG_ERR_IS_TESTRUN;

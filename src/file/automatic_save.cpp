@@ -32,12 +32,6 @@ bool IsActive(const CFG_LOCAL_DATA *pstLocal)
     return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
 }
 
-void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 uint32_t StartSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_AUTOSAVE_START enWhy, CFG_LOCAL_DATA *pstLocal)
 {
     pstAutoSave->uiSaveType = enWhy;

@@ -111,12 +111,6 @@ void UpdateTrace(uint32_t uiTransNo, CFG_AUTOSAVE_END enEnd, uint32_t uiRet)
 
 // ---- The local backup ------------------------------------------------------------------------------
 
-void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 // A new backup that equals the one before is dropped again: true.
 bool IsDropped(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCAL_DATA *pstLocal)
 {

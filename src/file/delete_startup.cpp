@@ -31,11 +31,6 @@ struct SaveZone {
 static_assert(sizeof(SaveTime) == sizeof(CFG_QV_SAVE_TIME::aucTime));
 static_assert(sizeof(SaveZone) == sizeof(CFG_QV_SAVE_TIME::acZone));
 
-uint32_t Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
-}
-
 // A fetched file has become, or has failed to become, the next startup file.
 uint32_t ToActive(void *pvQvcm, void *pvRet, void *pvLocal)
 {

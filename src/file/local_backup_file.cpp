@@ -24,12 +24,6 @@ constexpr uint32_t FILE_MODE = 0640, FOLDER_MODE = 0750, BACKUP_FOLDER_MODE = 07
 constexpr uint32_t BAK_EVT_NEW_FILE = 44, BAK_EVT_DELETED_FILE = 55, BAK_MS = 60000;
 constexpr char HOME[] = "home/", FOLDER[] = "$_autobackup";
 
-void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 ListOf<CFG_AUTOBAK_FILE_NODE> FilesOf(const CFG_AUTOBAK_LOCAL_CB &stBackup)
 {
     return ListOf<CFG_AUTOBAK_FILE_NODE>(stBackup.stFileList);

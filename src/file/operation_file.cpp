@@ -47,11 +47,6 @@ void SetIpv6(CFG_QVCM_TRANSFILE_REC &stRec, const char *szAddress)
         SYS_DataTypeFree(pvValue);
 }
 
-uint32_t Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
-}
-
 uint32_t MakeFolder(const char *szDir)
 {
     if (KEL_VFS_IsDirExist(szDir))

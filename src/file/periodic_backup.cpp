@@ -30,12 +30,6 @@ bool IsActive(const CFG_LOCAL_DATA *pstLocal)
     return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
 }
 
-void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 uint32_t StartPolling(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *pstLocal)
 {
     // Only the logical system itself has its file sent.

@@ -35,12 +35,6 @@ constexpr uint32_t DESCRIPTION_LEN = 15572;
 constexpr uint32_t CLASS_LOC_INSTANCE = 0x0D30002B;
 constexpr uint8_t FIELD_LOC_ID = 1, FIELD_LR_ID = 7;
 
-void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 void Trace(CFG_SAVE_RESTORE_TRACE *pstTrace, uint32_t uiReason, uint32_t uiRet)
 {
     pstTrace->uiReason = uiReason;

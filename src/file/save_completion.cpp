@@ -60,13 +60,6 @@ constexpr uint32_t DBMS_STOPPED_BY_COMMIT = 0x0080147C;
 constexpr uint32_t DBMS_DISK_FULL = 0x80190045;
 constexpr uint32_t PASSED_ON[] = {CFG_ERR_RESERVEDD, CFG_ERR_IS_COMMIT, 0x00801B03, 0x00801F13, 0x00801F15, 0x00801FF4};
 
-// Endings go on whatever fails on their way.
-void Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext)
 {
     const bool bSave = pstContext && pstContext->pfnDestroy == CFG_DeleteSaveContext;
@@ -487,7 +480,7 @@ void MoveBasePoint(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
         uiRet = CFG_GetVerifyInfoFromFile(pstSave->aucFileName, &uiBasePoint, &uiVerifyCode, pstLocal);
     // Without a number there is no telling which points are still needed.
     if (uiRet)
-        return Report(uiRet, "GetVerifyInfo");
+        return (void)Fail(uiRet, "GetVerifyInfo");
     Report(CFG_UpdateBaseConfigPointID(uiBasePoint, "save finish", 0, pstLocal), "UpdateBasePoint");
 }
 

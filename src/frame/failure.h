@@ -17,6 +17,12 @@ inline uint32_t Fail(uint32_t uiRet, const char *szItem, std::source_location at
     return uiRet;
 }
 
+// The same for a step whose failure stops nothing, as in an ending; success is not reported.
+inline uint32_t Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
+{
+    return uiRet ? Fail(uiRet, szItem, at) : uiRet;
+}
+
 // Notes in the same place something that is no failure, with a value that tells more.
 inline void Note(const char *szItem, uint32_t uiValue = 0, std::source_location at = std::source_location::current())
 {

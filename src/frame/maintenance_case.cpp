@@ -81,10 +81,8 @@ uint32_t CancelQuestion(uint16_t usQueueId, CFG_WAIT_MSG_BUF *pstContext, CFG_LO
     uint16_t usSessionId = pstContext->usSessionId;
     if (!IsCommitOrEdit(pstReq->ucMsgType))
         return CFG_OK;
-    if (pstReq->ucMsgType == CFG_CFGI_EDIT_CONFIG) {
-        CFG_DeleteCDBFromSession(usSessionId, pstLocal);
-        DEP_SessionClearDepositoryWithLock(usSessionId);
-    }
+    if (pstReq->ucMsgType == CFG_CFGI_EDIT_CONFIG)
+        DropCandidate(usSessionId, pstLocal);
     if (FirstBlock(pstReq).stHead.usType != BLOCK_COMMIT || StateOf(usSessionId) != CFG_SESSION_STATE_READY)
         return CFG_OK;
     *puiHandled = 1;

@@ -114,9 +114,7 @@ void SweepSession(VEC_VECTOR *pstEntries, CFG_SESSION_CB *pstSession, CFG_LOCAL_
 
 void EndUserCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    DEP_SessionClearDepositoryWithLock(usSessionId);
-    if (uint32_t uiRet = CFG_DeleteCDBFromSession(usSessionId, pstLocal))
-        Fail(uiRet, "DeleteCDBFrom");
+    DropCandidate(usSessionId, pstLocal);
     if (uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_IDLE, pstLocal))
         Fail(uiRet, "UpdateSession");
     CFG_DEBUG("Switchover commit end(sessionID = %u).\r\n", usSessionId);

@@ -6,6 +6,7 @@
 #include "frame/message_context.h"
 #include "frame/response.h"
 #include "restore/own_database.h"
+#include "session/candidate.h"
 #include "session/session.h"
 
 namespace
@@ -151,14 +152,12 @@ uint32_t CFG_SpecificSyncPreCheck(uint16_t usTarget, uint16_t usSource, CFG_LOCA
 
 void CFG_SpecificSyncClear(uint16_t usTarget, CFG_LOCAL_DATA *pstLocal)
 {
-    DEP_SessionClearDepositoryWithLock(usTarget);
     if (pstLocal->stHa.uiSpecificTdbId != CFG_DB_NONE) {
         CMF_TPC_CloseDB(pstLocal->stHa.uiSpecificTdbId);
         CMF_TPC_DropDB(DB_NAME, 1);
         pstLocal->stHa.uiSpecificTdbId = CFG_DB_NONE;
     }
-    if (uint32_t uiRet = CMF_RollbackCDB(usTarget))
-        Fail(uiRet, "RollbackCDB");
+    DropCandidate(usTarget, pstLocal);
     DEP_SessinoSetIncrSyncTargetDBId(usTarget, CFG_DB_NONE);
     if (uint32_t uiRet = DEP_SessionUpdateActiveVrToDomainVr(usTarget, pstLocal))
         Fail(uiRet, "UpdateActive");

@@ -47,13 +47,6 @@ void Monitor(const DMS_MSG *pstMsg, uint32_t uiRet)
         CMF_MonitorMsg("RspMsg", pstMsg, 0, 0, 0, uiRet);
 }
 
-// One step of several that are all done, whatever becomes of each.
-void Try(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    if (uiRet)
-        Fail(uiRet, szItem, at);
-}
-
 // A standby that is still being filled would become an active board with half a configuration.
 bool IsAtRest(const CFG_LOCAL_DATA *pstLocal)
 {
@@ -86,14 +79,14 @@ void BecomeMaster(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     pstLocal->stBackupCb.HaState = CFG_HA_STATE_INVALID;
     pstLocal->PeerCompState = 0;
     CFG_CoUnInit(pstLocal);
-    Try(CFG_CoInit(pstLocal->ThisPid, pstLocal->ThisCid, pstLocal), "CFG_CoInit");
+    Report(CFG_CoInit(pstLocal->ThisPid, pstLocal->ThisCid, pstLocal), "CFG_CoInit");
     CFG_ReportDBMsVerifyAlarmClear(pstLocal);
     CFG_MsVerifyResultFree(pstLocal);
     CFG_ReportAllFileMsVerifyAlarmClear(pstLocal);
 
     CFG_InitVrCtrlInfoOnPromPrimary(pstLocal);
     CFG_DestroyAllBackupTrans(pstLocal);
-    Try(CFG_RestoreSysResvSsn(pstLocal), "RestoreSysResvSsn");
+    Report(CFG_RestoreSysResvSsn(pstLocal), "RestoreSysResvSsn");
     CFG_StartConfigChgTrapTimer(pstLocal);
     Monitor(pstMsg, CFG_OK);
     CMF_ReportEvent(pstLocal->ThisCid, EVENT_PROMPTED, CFG_OK);
@@ -102,9 +95,9 @@ void BecomeMaster(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     pstLocal->pstTrng = CFG_TrngInit(pstLocal);
     pstLocal->SynCfgIdConfigFlag = 1;
 
-    Try(CFG_RestoreAllCkpCB(0, pstLocal), "RestoreCkpERR");
-    Try(CFG_STUB_MoveBaseCkpFile(pstLocal), "MoveBase");
-    Try(CFG_StartDelCrapCkpTimer(pstLocal), "StartDel");
+    Report(CFG_RestoreAllCkpCB(0, pstLocal), "RestoreCkpERR");
+    Report(CFG_STUB_MoveBaseCkpFile(pstLocal), "MoveBase");
+    Report(CFG_StartDelCrapCkpTimer(pstLocal), "StartDel");
     CFG_CycleCkp_OnPromptPrimary(pstLocal);
 }
 
@@ -112,7 +105,7 @@ void ReloadDifferences(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiBase = 0, uiLast = 0;
     CMF_DBDiff_Destroy(0);
-    Try(CMF_DBDiff_Init(0, pstLocal->stPolicy.ucDiffDbParameter, pstLocal), "DBDiffInit");
+    Report(CMF_DBDiff_Init(0, pstLocal->stPolicy.ucDiffDbParameter, pstLocal), "DBDiffInit");
     CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
     CMF_DiagLogBootEvent("DBDiff Init", "Load when prompt primary.base:%u,last:%u.", uiBase, uiLast);
 }
@@ -189,7 +182,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsPromptPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_
     CFG_RunCompFsm(CFG_COMP_STATE_INIT, CFG_COMP_EVENT_COMP_PROMPT_PRIMARY_NOTIFY, pstMsg, pstLocal);
     ForgetPartnerStates(pstLocal);
     if (uint32_t uiClassId = LOC_GetScriptClassID())
-        Try(CFG_ProcUpgradeMsg(uiClassId, pstLocal), "ProcUpdateERR");
+        Report(CFG_ProcUpgradeMsg(uiClassId, pstLocal), "ProcUpdateERR");
     uint64_t ullStamp = 0;
     QEB_StartupTimeStampGet(&ullStamp);
     QEB_StartupTimeAdd(0, "CFG prompt primary", ullStamp);

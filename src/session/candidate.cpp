@@ -6,6 +6,7 @@
 #include "frame/component_machine.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "platform/model/result_table.h"
 #include "query/action.h"
 #include "restore/buildrun.h"
 #include "session/session.h"
@@ -194,6 +195,34 @@ uint32_t CFG_CreateCDB2Session(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_DeleteCDBFromSession(uint16_t usSessionId, CFG_LOCAL_DATA *)
 {
     return CMF_RollbackCDB(usSessionId);
+}
+
+uint32_t DropCandidate(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SESSION_CB *pstSession = nullptr;
+    if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
+        return Fail(uiRet, "GetSession");
+    uint32_t uiRet = Report(CMF_RollbackSession(usSessionId), "RollbackSession");
+    if (DEP_IsOperateVR(usSessionId)) {
+        const uint32_t uiCleared = CFG_ClearOperVRListAndIndexForCreate(usSessionId, pstLocal);
+        DEP_ClearOperateVrList(usSessionId);
+        uiRet = uiRet ? uiRet : uiCleared;
+    }
+    const uint32_t uiForgotten = ForgetCommittedEdits(usSessionId, pstLocal);
+    pstSession->uiSsnFlags &= ~(CFG_SSNFLAG_ONEPHASE | CFG_SSNFLAG_NOT_EMPTY);
+    return uiRet ? uiRet : uiForgotten;
+}
+
+uint32_t RenewCandidate(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiDropped = DropCandidate(usSessionId, pstLocal);
+    return uiDropped ? uiDropped : Report(CFG_CreateCDB2Session(usSessionId, pstLocal), "CreateCDB");
+}
+
+uint32_t ForgetCommittedEdits(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    DEP_SessionClearDepositoryWithLock(usSessionId);
+    return Report(CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal), "ClearCfgRslt");
 }
 
 uint32_t CFG_CreateDepositoryDB(uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)

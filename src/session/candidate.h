@@ -7,7 +7,8 @@ struct CFG_ROLLBACK_HANDLE;
 
 extern "C" {
 
-// Gives the session a fresh candidate on today's running configuration, or takes it away.
+// Gives the session a fresh candidate database on today's running configuration, or takes one
+// back that is still unused. Edits are given up with DropCandidate.
 uint32_t CFG_CreateCDB2Session(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DeleteCDBFromSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
@@ -44,3 +45,13 @@ uint32_t CFG_ClearOperVRListAndIndexForCreate(uint16_t usSessionId, CFG_LOCAL_DA
 uint32_t CFG_ClearOperVRListAndIndexOnFail(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Gives up all that the session has edited and not committed: the candidate database with the
+// numbers that it took, objects and atoms, the result table, the virtual systems that it made, and
+// the wish to commit at once. An answer that tells of any of these is built before. Every step is
+// taken whatever fails; the first failure is reported and given back.
+uint32_t DropCandidate(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+// The same, and then a fresh candidate: for sessions that hold one between their edits.
+uint32_t RenewCandidate(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+// After a commit the candidate database is gone; this forgets the edits that had made it.
+uint32_t ForgetCommittedEdits(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);

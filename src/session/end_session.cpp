@@ -174,19 +174,12 @@ uint32_t CFG_DeleteUserSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "GetSession");
     const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
     CfgWFlowDestory(pstLocal, pstSession->apWorkFlow, CFG_SSN_FLOW_NUM, usSessionId);
-    CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal);
     CFG_ECMSLT_DeleteSession(usSessionId, 1, pstLocal);
     CFG_DropTempDB(uiLrID, uiVrID, usSessionId, 0, pstLocal);
     CFG_UnLockThisSession(uiLrID, uiVrID, usSessionId, pstLocal);
     CFG_SessionCountDecrease(pstSession, pstLocal);
-    if (uint32_t uiRet = CFG_DeleteCDBFromSession(usSessionId, pstLocal))
-        Fail(uiRet, "DeleteCDB");
+    DropCandidate(usSessionId, pstLocal);
     MIM_DeleteCDBNode(usSessionId);
-    if (DEP_IsOperateVR(usSessionId)) {
-        if (uint32_t uiRet = CMF_ClearAllVrIndexByOpCode(usSessionId, 0, pstLocal))
-            Fail(uiRet, "ClearAllVr");
-        DEP_ClearOperateVrList(usSessionId);
-    }
     if (uint32_t uiRet = CFG_DeleteSessionRecbyKey(usSessionId, pstLocal))
         Fail(uiRet, "DeleteSession");
     ForgetSession(usSessionId, uiVrID, pstLocal);

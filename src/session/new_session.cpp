@@ -602,14 +602,8 @@ uint32_t CFG_UpdateTransInfo2Depository(uint16_t usSessionId, uint16_t usTransId
 
 uint32_t CFG_DeleteTransaction(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_DeleteCDBFromSession(usSessionId, pstLocal))
-        return Fail(uiRet, "DeleteCDB");
-    if (DEP_IsOperateVR(usSessionId)) {
-        if (uint32_t uiRet = CMF_ClearAllVrIndexByOpCode(usSessionId, 0, pstLocal))
-            Fail(uiRet, "ClearAllVr");
-        DEP_ClearOperateVrList(usSessionId);
-    }
-    DEP_SessionClearDepositoryWithLock(usSessionId);
+    if (uint32_t uiRet = DropCandidate(usSessionId, pstLocal))
+        return uiRet;
     return CFG_UpdateTransInfo2Depository(usSessionId, CFG_SSN_TRANS_NONE, CFG_EFFECT_NONE, 0, 0, UINT32_MAX,
                                           UINT32_MAX, pstLocal);
 }

@@ -89,13 +89,15 @@ inline constexpr uint32_t CFG_SSNFLAG_CHECK_CONFIG_ID = 0x10;
 inline constexpr uint32_t CFG_SSNFLAG_PARALLEL = 0x20;     // a reserved session, lent by parallel factor
 inline constexpr uint32_t CFG_SSNFLAG_CONFIGINIT = 0x40;   // initialisation of configuration, other kinds
 inline constexpr uint32_t CFG_SSNFLAG_ONEPHASE = 0x80;     // commits in one phase whatever its mode
+inline constexpr uint32_t CFG_SSNFLAG_NOT_EMPTY = 0x100;   // it had changes when the running edit began
 inline constexpr uint32_t CFG_SSNFLAG_CONFIGINIT1 = 0x200; // initialisation of configuration, kind 1
+inline constexpr uint32_t CFG_SSNFLAG_QUIET_CONFLICT = 0x2000;
 inline constexpr uint32_t CFG_SSNFLAG_COMMITTING = 0x4000;
 inline constexpr uint32_t CFG_SSNFLAG_COMMIT_IMMEDIATE = 0x20000;
 inline constexpr uint32_t CFG_SSNFLAG_DELETE_QUEUED = 0x40000; // takes no second queued delete request
 inline constexpr uint32_t CFG_SSNFLAG_QUICK_ROLLBACK = 0x80000;
 
-inline constexpr uint8_t CFG_SSN_TRANS_IN_USE = 0x80;  // of a reserved session's transaction flag
+inline constexpr uint8_t CFG_SSN_TRANS_IN_USE = 0x80; // of a reserved session's transaction flag
 // Of the delete flags: a request waits for the session's work, or for the end of its trial.
 inline constexpr uint8_t CFG_SSN_DELETE_PENDING = 1;
 inline constexpr uint8_t CFG_SSN_DELETE_AFTER_TRIAL = 2;

@@ -55,14 +55,9 @@ uint32_t PrepareLoan(uint16_t usSessionId, uint8_t ucTransKind, uint32_t uiConfi
     *pszItem = "UpdateTrans";
     if (uint32_t uiRet = CFG_UpdateTransFlag(usSessionId, ucTransKind | CFG_SSN_TRANS_IN_USE, pstLocal))
         return uiRet;
-    *pszItem = "Rollback";
-    if (uint32_t uiRet = CMF_RollbackSession(usSessionId))
-        return uiRet;
     *pszItem = "CreateCDB";
-    if (uint32_t uiRet = CFG_CreateCDB2Session(usSessionId, pstLocal))
+    if (uint32_t uiRet = RenewCandidate(usSessionId, pstLocal))
         return uiRet;
-    if (uint32_t uiRet = CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal))
-        Fail(uiRet, "ClearCfgRslt");
     *pszItem = "UpdateConifg";
     if (uint32_t uiRet = CFG_UpdateConifgID2Session(usSessionId, uiConfigID, pstLocal))
         return uiRet;
@@ -76,8 +71,7 @@ constexpr uint16_t LAST_BUILT_IN = 3; // the reserved sessions of the component 
 uint32_t EndSession(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 {
     const uint16_t usSessionId = stSession.usSsnId;
-    if (uint32_t uiRet = CFG_DeleteCDBFromSession(usSessionId, pstLocal))
-        Fail(uiRet, "DeleteCDB");
+    DropCandidate(usSessionId, pstLocal);
     MIM_DeleteCDBNode(usSessionId);
     CFG_UnLockThisSession(stSession.uiLrId, stSession.uiVrId, usSessionId, pstLocal);
     uint32_t uiRet = CFG_DeleteSessionRecbyKey(usSessionId, pstLocal);

@@ -366,7 +366,7 @@ uint32_t CFG_DeleteTransactionOrgReqOnRollBack(DMS_MSG *pstMsg, CFG_LOCAL_DATA *
 
 uint32_t CFG_ContinueDeleteTransaction(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    DEP_SessionClearDepositoryWithLock(usSessionId);
+    DropCandidate(usSessionId, pstLocal);
     if (uint32_t uiRet = CFG_UpdateTransInfo2Depository(usSessionId, CFG_SSN_TRANS_NONE, CFG_EFFECT_NONE, 0, 0,
                                                         UINT32_MAX, UINT32_MAX, pstLocal))
         return Fail(uiRet, "UpdateTransIn");

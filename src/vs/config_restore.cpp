@@ -307,7 +307,7 @@ uint32_t CFG_VsConfigRestoreLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t *pus
         CFG_DEBUG("CFG_VsConfigRestoreLock OK for LsID: %u, VsID: %u, SessionID: %u\r\n", uiLrID, uiVrID, usSessionId);
         DressSession(usSessionId, SESSION_NORMAL, 0, pstLocal);
         if (IsSystemStart(pstLocal))
-            CMF_RollbackSession(usSessionId);
+            DropCandidate(usSessionId, pstLocal);
         *pusSessionId = usSessionId;
         return CFG_OK;
     }
