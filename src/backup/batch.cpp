@@ -20,6 +20,7 @@
 #include "ha/batch_end.h"
 #include "ha/script_lock.h"
 #include "ha/self_failure.h"
+#include "ha/upgrade.h"
 #include "platform/database/figures.h"
 #include "platform/database/running.h"
 #include "platform/helpers/comparison.h"
@@ -38,15 +39,9 @@ constexpr uint32_t DISK_FULL = 0x80190045; // the platform's
 constexpr uint32_t EVENT_READY = 12;
 constexpr uint32_t ENV_BOARD = 0;
 constexpr uint32_t NO_POINT = 0x008015C3;
-constexpr uint32_t UPGRADE_FIRST = 2, UPGRADE_LAST = 5, SUB_STATE_STANDBY_FIRST = 3;
 constexpr uint32_t COPY_MS = 600000, COPY_MS_IN_UPGRADE = 1200000;
 constexpr uint8_t SAVE_EACH_COMMIT = 1; // bit of the startup save mode
 constexpr uint32_t OWN_CONFIGURATION = 1;
-
-bool IsUpgrading(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->uiIssuState >= UPGRADE_FIRST && pstLocal->uiIssuState <= UPGRADE_LAST;
-}
 
 void SetState(uint8_t ucState, const char *szWhat, CFG_LOCAL_DATA *pstLocal)
 {
@@ -98,7 +93,7 @@ bool StartSaveFirst(CFG_LOCAL_DATA *pstLocal)
 uint32_t StartCopy(CFG_LOCAL_DATA *pstLocal)
 {
     const bool bStandbyUpgrades =
-        pstLocal->uiIssuState == UPGRADE_FIRST && pstLocal->uiIssuSubState == SUB_STATE_STANDBY_FIRST;
+        pstLocal->uiIssuState == CFG_ISSU_UPGRADING && pstLocal->uiIssuSubState == CFG_ISSU_SUB_STANDBY_FIRST;
     if (!CFG_IsRDBSame2NextStartupFile(pstLocal) || bStandbyUpgrades || pstLocal->ucDcnProtect == 1)
         return CFG_StartBatchBackupData(1, pstLocal);
     return CFG_StartBatchBackupVerify(pstLocal);

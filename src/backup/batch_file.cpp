@@ -7,6 +7,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "ha/upgrade.h"
 #include "platform/helpers/checkpoint_folder.h"
 #include "platform/system/startup.h"
 #include "query/own_class.h"
@@ -20,17 +21,6 @@ namespace
 constexpr uint32_t LOG_TRANSFER = 0x0815107D;
 constexpr uint32_t NAME_SIZE = 28, PATH_SIZE = 256;
 constexpr uint32_t AUTOMATIC_CKP_NUM = 80, MANY_DOMAINS = 20;
-constexpr uint32_t UPGRADE_FIRST = 2, UPGRADE_LAST = 5;
-
-enum BAK_TYPE : uint16_t {
-    TYPE_STARTUP_FILE = 13, // also checkpoints
-    TYPE_FILE = 14,
-    TYPE_CUR_PAF = 20,
-    TYPE_NEXT_PAF = 21,
-    TYPE_ROLLBACK = 26,
-    TYPE_BUILDRUN_VR = 32,
-    TYPE_REPLACE = 53,
-};
 
 void LogTransfer(const char *szWhat, const char *szName, const CFG_LOCAL_DATA *pstLocal)
 {
@@ -53,7 +43,7 @@ uint32_t AppendStartup(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, const char *szN
         return Fail(uiRet, "RelFullPath");
     if (uint32_t uiRet = CFG_GetAbsolutPathName(stFile.acFileRelPath, stFile.acFileAbsPath, pstLocal))
         return Fail(uiRet, "AbsolutPath");
-    return AppendBakFile(pstTrans, TYPE_STARTUP_FILE, stFile, ucFlag, pstLocal);
+    return AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_STARTUPFILE, stFile, ucFlag, pstLocal);
 }
 
 uint32_t AppendInnerFiles(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
@@ -62,7 +52,7 @@ uint32_t AppendInnerFiles(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
     CopyText(stFile.acFileRelPath, "data/app/config.dat");
     if (uint32_t uiRet = CFG_GetAbsolutPathName(stFile.acFileRelPath, stFile.acFileAbsPath, pstLocal))
         Fail(uiRet, "AbsolutPath");
-    else if ((uiRet = AppendBakFile(pstTrans, TYPE_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal)))
+    else if ((uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal)))
         Fail(uiRet, "AppendObj");
 
     stFile = NewBakFile(0, pstLocal);
@@ -70,7 +60,8 @@ uint32_t AppendInnerFiles(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "RelFullPath");
     if (uint32_t uiRet = CFG_GetAbsolutPathName(stFile.acFileRelPath, stFile.acFileAbsPath, pstLocal))
         return Fail(uiRet, "AbsolutPath");
-    if (uint32_t uiRet = AppendBakFile(pstTrans, TYPE_STARTUP_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal))
+    if (uint32_t uiRet =
+            AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_STARTUPFILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal))
         Fail(uiRet, "AppendObj");
     return CFG_OK;
 }
@@ -117,8 +108,9 @@ uint32_t CFG_BakRollbackFile(CFG_BAK_TRANS *pstTrans, uint32_t uiIsMngFile, cons
                  pstTrans->usEventType, szFileName);
         return CFG_OK;
     }
-    uiRet = CFG_AppendObj2BakTransWithProtectMode(pstTrans, uiIsMngFile ? TYPE_FILE : TYPE_STARTUP_FILE, &stFile,
-                                                  sizeof(stFile), CFGGetCommitLabelContiueFlag(), pstLocal);
+    uiRet = CFG_AppendObj2BakTransWithProtectMode(
+        pstTrans, uiIsMngFile ? CFG_BACKUP_TYPE_COPY_COMMFILE : CFG_BACKUP_TYPE_COPY_STARTUPFILE, &stFile,
+        sizeof(stFile), CFGGetCommitLabelContiueFlag(), pstLocal);
     CFG_LogBackUpCheckPoint(szFileName, pstLocal, uiRet);
     return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
 }
@@ -153,8 +145,8 @@ uint32_t CFG_BakBaseCkpFile(CFG_BAK_TRANS *pstTrans, uint32_t uiCommitId, uint32
         return Fail(uiRet, "CkpFilePath");
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(stFile.acFileAbsPath, szName, uiVrID))
         return Fail(uiRet, "CkpFilePath");
-    const uint32_t uiRet =
-        AppendBakFile(pstTrans, TYPE_STARTUP_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal, BAK_FILE_AS_IT_IS_NOW);
+    const uint32_t uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_STARTUPFILE, stFile, CFG_BAK_SKIP_RESTORE,
+                                         pstLocal, BAK_FILE_AS_IT_IS_NOW);
     return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
 }
 
@@ -192,8 +184,8 @@ uint32_t CFG_BakVsConfigCheckpointFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID,
     const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
     if (!pstRollback)
         return Fail(CFG_ERR_PARA_NULLPTR, "RollbackHandle");
-    const uint32_t uiRet =
-        CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_ROLLBACK, pstRollback, sizeof(*pstRollback), pstLocal);
+    const uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_ROLLBACK, pstRollback,
+                                                           sizeof(*pstRollback), pstLocal);
     return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
 }
 
@@ -228,7 +220,8 @@ uint32_t CFG_BakConfigReplaceFile(CFG_BAK_TRANS *pstTrans, const char *szFileNam
         Fail(CFG_ERR_FILE_IS_NOT_EXIST, "RepFileNoExst");
         return CFG_OK;
     }
-    const uint32_t uiRet = AppendBakFile(pstTrans, TYPE_REPLACE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal);
+    const uint32_t uiRet =
+        AppendBakFile(pstTrans, CFG_BACKUP_TYPE_REPLACE_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal);
     return uiRet ? Fail(uiRet, "PtrWithContinue") : CFG_OK;
 }
 
@@ -271,11 +264,11 @@ uint32_t CFG_BakLrPafStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t, CFG_LOCAL_DA
 
 uint32_t CFG_BakPafStartupFile(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->uiIssuState >= UPGRADE_FIRST && pstLocal->uiIssuState <= UPGRADE_LAST)
+    if (IsUpgrading(pstLocal))
         return CFG_OK;
     if (uint32_t uiRet = CFG_BakLrPafStartupFile(pstTrans, pstLocal->uiLrID, pstLocal))
         return Fail(uiRet, "BakLrPaf");
-    for (uint16_t usType : {TYPE_CUR_PAF, TYPE_NEXT_PAF})
+    for (uint16_t usType : {CFG_BACKUP_TYPE_CUR_PAF, CFG_BACKUP_TYPE_NEXT_PAF})
         if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, usType, 0, pstLocal))
             return Fail(uiRet, "PAFAppendObj");
     return CFG_OK;
@@ -298,7 +291,7 @@ uint32_t CFG_BakVsRestoreOver(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCA
         return Fail(uiRet, "BuildrunHaVR");
     const uint64_t ullStart = 0;
     const uint32_t uiRet =
-        CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_BUILDRUN_VR, &ullStart, sizeof(ullStart), pstLocal);
+        CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_BUILDRUN_VR, &ullStart, sizeof(ullStart), pstLocal);
     return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
 }
 

@@ -42,52 +42,7 @@
 namespace
 {
 
-enum BAK_TYPE : uint16_t {
-    TYPE_RDB = 12,
-    TYPE_FILE = 14,
-    TYPE_DELETE_FILE = 15,
-    TYPE_TMP_TABLES = 16,
-    TYPE_ALL_CFG_FILES = 23,
-    TYPE_CONFIG_ID = 24,
-    TYPE_GLOBAL_MASTER_ATOM = 28,
-    TYPE_SYNC_ID = 30,
-    TYPE_SYNC_OBJ = 31,
-    TYPE_EDIT_VS = 37,
-    TYPE_TESTRUN = 38,
-    TYPE_CPU_LIMIT = 55,
-    TYPE_CKP_SWITCH = 56,
-    TYPE_BUILDRUN_START = 57,
-    TYPE_POINT_FLAG = 59,
-    TYPE_ACTIVE_ALARM = 61,
-    TYPE_DB_STATE = 62,
-    TYPE_ALL_SESSIONS = 68,
-    TYPE_RECOVER_RSLT = 69,
-    TYPE_LAST_SAVE_ID = 70,
-    TYPE_DCN = 71,
-    TYPE_LOGIN_RISK = 72,
-    TYPE_ISSU_STATE = 76,
-    TYPE_START_INFO = 77,
-    TYPE_STANDBY_FILE = 78,
-    TYPE_BACKUP_NODE = 79,
-    TYPE_CKP_INFO = 80,
-    TYPE_VS_RESET = 83,
-    TYPE_POINT_FILE = 85,
-    TYPE_CKP_MNG_INFO = 87,
-    TYPE_USER_LOCK = 88,
-    TYPE_CLEAR_IF = 90,
-    TYPE_TIME_TICK = 91,
-    TYPE_MAX_VSYS = 92,
-    TYPE_STARTUP_MODE = 93,
-    TYPE_MIM_VERSION = 94,
-    TYPE_INDEX_FRESH = 95,
-    TYPE_RESTORE_TYPE = 98,
-    TYPE_SAVE_RESTORE = 102,
-    TYPE_UNSAVED = 103,
-    TYPE_CHANGE_RECORD = 104,
-};
-
 constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t UPGRADE_FIRST = 2, UPGRADE_LAST = 5, SUB_STATE_STANDBY_FIRST = 3;
 constexpr uint32_t NO_TABLE = 0x202A0002;
 constexpr uint32_t OPTION_NO_TRANSLATED_DB = 2; // of uiIssuOption
 constexpr uint32_t LUA_PATCH_BATCH = 11;
@@ -100,7 +55,7 @@ constexpr CFG_BAK_START_CURSOR START{UINT32_MAX, {}};
 // The standby of an upgrade has the new version already and brings most of its state itself.
 bool IsStandbyUpgraded(const CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->uiIssuState == UPGRADE_FIRST && pstLocal->uiIssuSubState == SUB_STATE_STANDBY_FIRST;
+    return pstLocal->uiIssuState == CFG_ISSU_UPGRADING && pstLocal->uiIssuSubState == CFG_ISSU_SUB_STANDBY_FIRST;
 }
 
 bool StaysLocal(const char *szWhat, CFG_LOCAL_DATA *pstLocal)
@@ -173,7 +128,8 @@ uint32_t AppendLocalBackup(CFG_BAK_TRANS *pstTrans, CFG_BAK_FILE_REC &stFile, ui
 {
     if (uiPathRet)
         return Fail(uiPathRet, "AutobakPath");
-    const uint32_t uiRet = AppendBakFile(pstTrans, TYPE_STANDBY_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal);
+    const uint32_t uiRet =
+        AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_STANDBYFILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal);
     return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
 }
 
@@ -215,7 +171,7 @@ uint32_t AppendStartupCopy(CFG_BAK_TRANS *pstTrans, const CFG_VR_CTRL_CB &stVrCb
         if (uint32_t uiRet = CFG_CopyStartupFile(stVrCb.uiVrID, pstLocal))
             return Fail(uiRet, "bakevtCopyStartup");
     }
-    const uint32_t uiRet = AppendBakFile(pstTrans, TYPE_FILE, stFile, CFG_BAK_STOP, pstLocal);
+    const uint32_t uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_STOP, pstLocal);
     return uiRet ? Fail(uiRet, "vsAppendObj") : CFG_OK;
 }
 
@@ -230,7 +186,8 @@ uint32_t AppendTranslateFile(CFG_BAK_TRANS *pstTrans, const char *szPath, CFG_LO
     CopyText(stFile.acFileRelPath, szPath);
     if (uint32_t uiRet = CFG_GetAbsolutPathName(szPath, stFile.acFileAbsPath, pstLocal))
         return Fail(uiRet, "GetAbsolute");
-    const uint32_t uiRet = AppendBakFile(pstTrans, TYPE_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal);
+    const uint32_t uiRet =
+        AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal);
     return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
 }
 
@@ -240,14 +197,14 @@ uint32_t AppendTranslateFile(CFG_BAK_TRANS *pstTrans, const char *szPath, CFG_LO
 
 uint32_t CFG_BakMasterInfo(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = AppendCopy(pstTrans, TYPE_MIM_VERSION, START, pstLocal, "mimVersion"))
+    if (uint32_t uiRet = AppendCopy(pstTrans, CFG_BACKUP_TYPE_MIM_VERSION, START, pstLocal, "mimVersion"))
         return uiRet;
-    return AppendCopy(pstTrans, TYPE_INDEX_FRESH, START, pstLocal, "indexFresh");
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_INDEX_FRESH, START, pstLocal, "indexFresh");
 }
 
 uint32_t CFG_Bakevt_IssuStateCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendCopy(pstTrans, TYPE_ISSU_STATE, CFG_BAK_ISSU_STATE{}, pstLocal);
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_ISSU_STATE, CFG_BAK_ISSU_STATE{}, pstLocal);
 }
 
 uint32_t CFG_BakRdbConfiguration(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
@@ -264,7 +221,8 @@ uint32_t CFG_BakRdbConfiguration(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LO
     CFG_BAK_FILE_REC stFile = NewBakFile(0, pstLocal);
     if (uint32_t uiRet = bTranslated ? MakeTranslatedFile(stFile, pstLocal) : MakeDatabaseCopy(stFile, pstLocal))
         return uiRet;
-    const uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_RDB, &stFile, sizeof(stFile), pstLocal);
+    const uint32_t uiRet =
+        CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_RDB, &stFile, sizeof(stFile), pstLocal);
     CFG_LogAddFileOperation(stFile.acFileAbsPath, pstLocal, uiRet);
     if (uiRet) {
         CFG_RemoveMasterBatchBakFile(pstLocal);
@@ -283,7 +241,7 @@ uint32_t CFG_BakRdbTmpTableData(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLoca
     if (uint32_t uiRet = CFG_GetRDBID(pstLocal->uiLrID, 0, &uiRdbId, pstLocal))
         return Fail(uiRet, "GetRDBID");
     stQuery.uiRdbId = uiRdbId;
-    return AppendCopy(pstTrans, TYPE_TMP_TABLES, stQuery, pstLocal);
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_TMP_TABLES, stQuery, pstLocal);
 }
 
 uint32_t CFG_BakVsContext(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
@@ -292,12 +250,12 @@ uint32_t CFG_BakVsContext(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLo
         CFG_BAK_EDIT_VS stVs{};
         if (uint32_t uiRet = FillEditVs(stVs, stVrCb.uiLrID, stVrCb.uiVrID, pstLocal))
             return uiRet;
-        if (uint32_t uiRet = AppendCopy(pstTrans, TYPE_EDIT_VS, stVs, pstLocal))
+        if (uint32_t uiRet = AppendCopy(pstTrans, CFG_BACKUP_TYPE_EDIT_VS, stVs, pstLocal))
             return uiRet;
         CFG_BAK_RECOVER_RSLT stResult{};
         if (uint32_t uiRet = FillRecoverResult(stResult, stVrCb.uiLrID, stVrCb.uiVrID, pstLocal))
             return uiRet;
-        return AppendCopy(pstTrans, TYPE_RECOVER_RSLT, stResult, pstLocal, "BakTransByPtrData");
+        return AppendCopy(pstTrans, CFG_BACKUP_TYPE_RECOVER_RSLT, stResult, pstLocal, "BakTransByPtrData");
     });
 }
 
@@ -306,7 +264,7 @@ uint32_t CFG_BakLastMasterAtom(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *
     const MIM_MASTER_ATOM *pstAtoms = MIM_GetGlobalMasterAtom();
     if (!pstAtoms || !pstAtoms->uiCount)
         return CFG_OK;
-    const uint32_t uiRet = AppendCopy(pstTrans, TYPE_GLOBAL_MASTER_ATOM, START, pstLocal);
+    const uint32_t uiRet = AppendCopy(pstTrans, CFG_BACKUP_TYPE_GLOBAL_MASTER_ATOM, START, pstLocal);
     if (uiRet)
         CMF_DBG_InsertLuaPatchErrInfo(LUA_PATCH_BATCH, uiRet, pstLocal->ThisCid);
     return uiRet;
@@ -314,14 +272,14 @@ uint32_t CFG_BakLastMasterAtom(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *
 
 uint32_t CFG_BakAllUserSession(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendCopy(pstTrans, TYPE_ALL_SESSIONS, uint32_t{0}, pstLocal);
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_ALL_SESSIONS, uint32_t{0}, pstLocal);
 }
 
 uint32_t CFG_BakConfigId(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = AppendState(pstTrans, TYPE_CONFIG_ID, pstLocal, 0, CFG_BAK_STOP, "configId"))
+    if (uint32_t uiRet = AppendState(pstTrans, CFG_BACKUP_TYPE_CONFIG_ID, pstLocal, 0, CFG_BAK_STOP, "configId"))
         return uiRet;
-    return AppendState(pstTrans, TYPE_LAST_SAVE_ID, pstLocal, 0, CFG_BAK_STOP, "saveConfigId");
+    return AppendState(pstTrans, CFG_BACKUP_TYPE_LAST_SAVE_ID, pstLocal, 0, CFG_BAK_STOP, "saveConfigId");
 }
 
 uint32_t CFG_BakSynLrContext(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
@@ -329,16 +287,16 @@ uint32_t CFG_BakSynLrContext(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *ps
     const CFG_SYC_OBJ_CB *pstSyc = pstLocal->stBackup.pstSycObj;
     if (!pstLocal->uiLrID || !pstSyc)
         return CFG_OK;
-    if (uint32_t uiRet = AppendState(pstTrans, TYPE_SYNC_ID, pstLocal, pstSyc->uiObjCount))
+    if (uint32_t uiRet = AppendState(pstTrans, CFG_BACKUP_TYPE_SYNC_ID, pstLocal, pstSyc->uiObjCount))
         return uiRet;
-    return AppendCopy(pstTrans, TYPE_SYNC_OBJ, uint64_t{0}, pstLocal);
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_SYNC_OBJ, uint64_t{0}, pstLocal);
 }
 
 // ---- Files of the configuration
 
 uint32_t CFG_BakConfigurationFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = AppendCopy(pstTrans, TYPE_ALL_CFG_FILES, START, pstLocal))
+    if (uint32_t uiRet = AppendCopy(pstTrans, CFG_BACKUP_TYPE_ALL_CFG_FILES, START, pstLocal))
         return uiRet;
     if (StaysLocal("back configuration file", pstLocal))
         return CFG_OK;
@@ -367,7 +325,7 @@ uint32_t CFG_BakConfigurationFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DAT
 
 uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->uiIssuState >= UPGRADE_FIRST && pstLocal->uiIssuState <= UPGRADE_LAST) {
+    if (IsUpgrading(pstLocal)) {
         Note("issu");
         return CFG_OK;
     }
@@ -375,7 +333,7 @@ uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DA
         Note("NotSptCfgPoint");
         return CFG_OK;
     }
-    uint32_t uiRet = AppendState(pstTrans, TYPE_POINT_FLAG, pstLocal, 0, CFG_BAK_SKIP_RESTORE);
+    uint32_t uiRet = AppendState(pstTrans, CFG_BACKUP_TYPE_POINT_FLAG, pstLocal, 0, CFG_BAK_SKIP_RESTORE);
     CFG_DEBUG("Backup base config point flag %u, result 0x%08x \r\n", DEP_GetCanSaveConfigPointFlag(), uiRet);
 
     CFG_BAK_FILE_REC stFile{};
@@ -386,7 +344,8 @@ uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DA
         uiPoint = uiNext;
         const char *szName = CMF_GetFileNameFromPath(stFile.acFileAbsPath);
         snprintf(stFile.acFileRelPath, sizeof(stFile.acFileRelPath), "data/box/%.63s", szName ? szName : "");
-        uiRet = AppendBakFile(pstTrans, TYPE_POINT_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal, BAK_FILE_AS_IT_IS_NOW);
+        uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_POINT_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal,
+                              BAK_FILE_AS_IT_IS_NOW);
         if (uiRet)
             CMF_Diag(pstLocal->ThisCid, uiRet, "Batch back DBDiff %s finished", szName);
         CFG_DEBUG("Backup config point full path %s, result 0x%08x \r\n", stFile.acFileAbsPath, uiRet);
@@ -399,7 +358,8 @@ uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DA
 uint32_t CFG_BakActiveAlarmAll(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
     for (const CFG_ACTIVE_ALARM &stAlarm : ListOf<CFG_ACTIVE_ALARM>(pstLocal->stDebug.stActiveAlarmList)) {
-        const uint32_t uiRet = AppendCopy(pstTrans, TYPE_ACTIVE_ALARM, AlarmRecord(stAlarm, false), pstLocal);
+        const uint32_t uiRet =
+            AppendCopy(pstTrans, CFG_BACKUP_TYPE_ACTIVE_ALARM, AlarmRecord(stAlarm, false), pstLocal);
         CFG_DEBUG("Backup active alarm %u, result 0x%08x \r\n", stAlarm.uiAlarmId, uiRet);
     }
     return CFG_OK;
@@ -410,15 +370,15 @@ uint32_t CFG_BakActiveAlarmAll(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *
     {                                                                                                                  \
         return AppendState(pstTrans, type, pstLocal, handle, flag);                                                    \
     }
-STATE_ITEM(CFG_BakCpuLimit, TYPE_CPU_LIMIT, 0, CFG_BAK_STOP)
-STATE_ITEM(CFG_BakCkpSw, TYPE_CKP_SWITCH, 0, CFG_BAK_STOP)
-STATE_ITEM(CFG_BakDcnState, TYPE_DCN, 0, CFG_BAK_STOP)
-STATE_ITEM(CFG_BakBldrStart, TYPE_BUILDRUN_START, 0, CFG_BAK_STOP)
-STATE_ITEM(CFG_Bakevt_DepStartInfoCompose, TYPE_START_INFO, 0, CFG_BAK_STOP)
-STATE_ITEM(CFG_BakCkpPointFlag, TYPE_POINT_FLAG, 0, CFG_BAK_SKIP_RESTORE)
-STATE_ITEM(CFG_BakAllVSConfigTimeTick, TYPE_TIME_TICK, CFG_BAK_ALL_VS, CFG_BAK_STOP)
-STATE_ITEM(CFG_Bakevt_BakMaxVsysIdCompose, TYPE_MAX_VSYS, 0, CFG_BAK_STOP)
-STATE_ITEM(CFG_BakRestoreType, TYPE_RESTORE_TYPE, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_BakCpuLimit, CFG_BACKUP_TYPE_CPU_LIMIT, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_BakCkpSw, CFG_BACKUP_TYPE_CKP_SWITCH, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_BakDcnState, CFG_BACKUP_TYPE_DCN_PROTECT, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_BakBldrStart, CFG_BACKUP_TYPE_BUILDRUN_START, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_Bakevt_DepStartInfoCompose, CFG_BACKUP_TYPE_START_INFO, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_BakCkpPointFlag, CFG_BACKUP_TYPE_POINT_FLAG, 0, CFG_BAK_SKIP_RESTORE)
+STATE_ITEM(CFG_BakAllVSConfigTimeTick, CFG_BACKUP_TYPE_TIME_TICK, CFG_BAK_ALL_VS, CFG_BAK_STOP)
+STATE_ITEM(CFG_Bakevt_BakMaxVsysIdCompose, CFG_BACKUP_TYPE_MAX_VSYS_ID, 0, CFG_BAK_STOP)
+STATE_ITEM(CFG_BakRestoreType, CFG_BACKUP_TYPE_RESTORE_TYPE, 0, CFG_BAK_STOP)
 #undef STATE_ITEM
 
 uint32_t CFG_BakDeleteConfigDataState(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
@@ -426,10 +386,11 @@ uint32_t CFG_BakDeleteConfigDataState(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL
     if (!CFG_IsDeleteConfigDataState(pstLocal) || !CFG_DefCfgFileIsDat(pstLocal))
         return CFG_OK;
     constexpr uint16_t LEN = sizeof(CFG_DB_STATE_BAK) - offsetof(CFG_DB_STATE_BAK, uiBoardId);
-    CFG_DB_STATE_BAK stRec{TYPE_DB_STATE, LEN, 0, 0, 0};
+    CFG_DB_STATE_BAK stRec{CFG_BACKUP_TYPE_DB_STATE, LEN, 0, 0, 0};
     for (const CFG_DB_STATE_REC &stState : ListOf<CFG_DB_STATE_REC>(pstLocal->stDbStateList))
-        stRec = {TYPE_DB_STATE, LEN, stState.uiBoardId, stState.uiKind, stState.uiBoardTag}; // the last one counts
-    return AppendCopy(pstTrans, TYPE_DB_STATE, stRec, pstLocal);
+        stRec = {CFG_BACKUP_TYPE_DB_STATE, LEN, stState.uiBoardId, stState.uiKind,
+                 stState.uiBoardTag}; // the last one counts
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_DB_STATE, stRec, pstLocal);
 }
 
 uint32_t CFG_BakAllVsLoginRiskSavTipsFlg(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
@@ -439,7 +400,7 @@ uint32_t CFG_BakAllVsLoginRiskSavTipsFlg(CFG_BAK_TRANS *pstTrans, void *, CFG_LO
         if (!pstVs)
             return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsCommCB");
         const CFG_BAK_VS_WORD stRec{stVrCb.uiLrID, stVrCb.uiVrID, pstVs->ucLoginRiskSavTips};
-        return AppendCopy(pstTrans, TYPE_LOGIN_RISK, stRec, pstLocal);
+        return AppendCopy(pstTrans, CFG_BACKUP_TYPE_LOGIN_RISK, stRec, pstLocal);
     });
 }
 
@@ -482,8 +443,8 @@ uint32_t CFG_Bakevt_AutoBackupFileListCompose(CFG_BAK_TRANS *pstTrans, void *, C
     if (!pstList)
         return Fail(CFG_ERR_PARA_NULLPTR, "AutobakList");
     for (const CFG_AUTOBAK_FILE_NODE &stNode : ListOf<CFG_AUTOBAK_FILE_NODE>(*pstList))
-        if (uint32_t uiRet = AppendCopy(pstTrans, TYPE_BACKUP_NODE, stNode.stRec, pstLocal, "Appendbackupfile",
-                                        CFG_BAK_SKIP_RESTORE))
+        if (uint32_t uiRet = AppendCopy(pstTrans, CFG_BACKUP_TYPE_NEW_LOCAL_BACKUP, stNode.stRec, pstLocal,
+                                        "Appendbackupfile", CFG_BAK_SKIP_RESTORE))
             return uiRet;
     return CFG_OK;
 }
@@ -513,7 +474,7 @@ uint32_t CFG_BakCkpMngInfo(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstL
     if (uint32_t uiRet = MIM_LIB_CkpMng_GetTblId(stCursor.uiDbId, &usTblId, pstLocal))
         return Fail(uiRet, "GetTableInfo");
     stCursor.uiTblId = usTblId;
-    return AppendCopy(pstTrans, TYPE_CKP_MNG_INFO, stCursor, pstLocal, "AppendObj", CFG_BAK_SKIP_RESTORE);
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_CKP_MNG_INFO, stCursor, pstLocal, "AppendObj", CFG_BAK_SKIP_RESTORE);
 }
 
 uint32_t CFG_BakVrCheckPointInfo(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
@@ -541,7 +502,8 @@ uint32_t CFG_BakVrCheckPointInfo(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA
     stCursor.totalNum = stInfo.uiActRec;
     CFG_DEBUG("start back Ckp info, DepDBId=%d, tableId=%d, totalNum=%d, selectId=%d.", stCursor.DepDBId, usTblId,
               stCursor.totalNum, stCursor.selectId);
-    const uint32_t uiRet = AppendCopy(pstTrans, TYPE_CKP_INFO, stCursor, pstLocal, "AppendObj", CFG_BAK_SKIP_RESTORE);
+    const uint32_t uiRet =
+        AppendCopy(pstTrans, CFG_BACKUP_TYPE_CKP_INFO, stCursor, pstLocal, "AppendObj", CFG_BAK_SKIP_RESTORE);
     if (uiRet)
         CMF_TPC_EndSelect(CFG_DB_NONE, stCursor.selectId);
     return uiRet;
@@ -553,7 +515,8 @@ uint32_t CFG_BakVsResetMode(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pst
 {
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (uint32_t uiMode = DEP_VsResetModeGet(stVrCb.uiLrID, stVrCb.uiVrID))
-            AppendCopy(pstTrans, TYPE_VS_RESET, CFG_BAK_VS_WORD{stVrCb.uiLrID, stVrCb.uiVrID, uiMode}, pstLocal);
+            AppendCopy(pstTrans, CFG_BACKUP_TYPE_VS_RESET, CFG_BAK_VS_WORD{stVrCb.uiLrID, stVrCb.uiVrID, uiMode},
+                       pstLocal);
     return CFG_OK;
 }
 
@@ -574,7 +537,7 @@ uint32_t CFG_BakDelIssuDBFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *p
     CFG_BAK_DEL_CFGFILE stRec{};
     stRec.uiLrID = pstLocal->uiLrID;
     CopyText(stRec.aucFileName, TRANSLATED_NAME);
-    AppendCopy(pstTrans, TYPE_DELETE_FILE, stRec, pstLocal, "AppendObj", CFG_BAK_SKIP_RESTORE);
+    AppendCopy(pstTrans, CFG_BACKUP_TYPE_DELETE_CFG_FILE, stRec, pstLocal, "AppendObj", CFG_BAK_SKIP_RESTORE);
     return CFG_OK;
 }
 
@@ -589,10 +552,10 @@ uint32_t CFG_BakTranslateFiles(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *
 uint32_t CFG_BakAllVsTestRunHandle(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
     if (const CFG_TESTRUN_HANDLE *pstHandle = CFG_GetVsTestrunHandle(0, pstLocal))
-        if (uint32_t uiRet = AppendCopy(pstTrans, TYPE_TESTRUN, *pstHandle, pstLocal, "BakTestRunHdl"))
+        if (uint32_t uiRet = AppendCopy(pstTrans, CFG_BACKUP_TYPE_TESTRUN, *pstHandle, pstLocal, "BakTestRunHdl"))
             return uiRet;
     for (const CFG_TESTRUN_HANDLE &stHandle : ListOf<CFG_TESTRUN_HANDLE>(pstLocal->stTestrun.stList))
-        if (uint32_t uiRet = AppendCopy(pstTrans, TYPE_TESTRUN, stHandle, pstLocal, "BakTestRunHdl"))
+        if (uint32_t uiRet = AppendCopy(pstTrans, CFG_BACKUP_TYPE_TESTRUN, stHandle, pstLocal, "BakTestRunHdl"))
             return uiRet;
     return CFG_OK;
 }
@@ -612,7 +575,7 @@ uint32_t CFG_BakUserNameLock(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *ps
         stRec.stUnlockTime = TimeOf(pstLock->stUnlockTime);
         static_assert(sizeof(stRec.szUnlockUserName) > sizeof(pstLock->szUnlockUserName));
         memcpy(stRec.szUnlockUserName, pstLock->szUnlockUserName, sizeof(pstLock->szUnlockUserName) - 1);
-        return AppendCopy(pstTrans, TYPE_USER_LOCK, stRec, pstLocal, "AppUserLock2");
+        return AppendCopy(pstTrans, CFG_BACKUP_TYPE_USER_LOCK, stRec, pstLocal, "AppUserLock2");
     });
 }
 
@@ -643,7 +606,7 @@ uint32_t CFG_BakAllVsClearIfCfgRslt(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_D
             stRec.uiVrID = stVrCb.uiVrID;
             memcpy(stRec.szIfName, stResult.acIfName, sizeof(stRec.szIfName) - 1);
             memcpy(stRec.szResult, stResult.acRsltText, sizeof(stRec.szResult) - 1);
-            AppendCopy(pstTrans, TYPE_CLEAR_IF, stRec, pstLocal, "batchbackup");
+            AppendCopy(pstTrans, CFG_BACKUP_TYPE_CLEAR_IF_RSLT, stRec, pstLocal, "batchbackup");
         }
     }
     return CFG_OK;
@@ -653,14 +616,15 @@ uint32_t CFG_BakAllVsClearIfCfgRslt(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_D
 
 uint32_t CFG_BakStartupMode(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    return StaysLocal("back startup mode", pstLocal) ? CFG_OK : AppendState(pstTrans, TYPE_STARTUP_MODE, pstLocal);
+    return StaysLocal("back startup mode", pstLocal) ? CFG_OK
+                                                     : AppendState(pstTrans, CFG_BACKUP_TYPE_STARTUP_MODE, pstLocal);
 }
 
 uint32_t CFG_BakSaveRestore(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_SAVE_RESTORE_STATE &stState = pstLocal->stFile.stSaveRestore;
     const CFG_SAVE_RESTORE_STATE stRec{stState.uiPending, stState.uiTicks != 0};
-    const uint32_t uiRet = AppendCopy(pstTrans, TYPE_SAVE_RESTORE, stRec, pstLocal);
+    const uint32_t uiRet = AppendCopy(pstTrans, CFG_BACKUP_TYPE_SAVE_RESTORE, stRec, pstLocal);
     CFG_DEBUG("Backup save restore isSaveInterrupted %u timerCnt %u result %x \r\n", stRec.uiPending, stRec.uiTicks,
               uiRet);
     return CFG_OK;
@@ -684,7 +648,7 @@ uint32_t CFG_BakUnsaved(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLoca
             continue;
         const CFG_UNSAVED_REC stRec{
             0, pstLocal->stFile.uiUnsavedVsNum, stVrCb.uiLrID, stVrCb.uiVrID, pstVs->isUnsaved, pstVs->unsavedDayCount};
-        const uint32_t uiRet = AppendCopy(pstTrans, TYPE_UNSAVED, stRec, pstLocal);
+        const uint32_t uiRet = AppendCopy(pstTrans, CFG_BACKUP_TYPE_UNSAVED, stRec, pstLocal);
         CFG_DEBUG("Backup unsaved unsavedVsCount %u vrID %u isUnsaved %u unsavedDayCount %u result %x \r\n",
                   stRec.uiUnsavedVsNum, stRec.uiVrID, stRec.uiUnsaved, stRec.uiDayCount, uiRet);
     }
@@ -704,7 +668,7 @@ uint32_t CFG_Bakevt_DiffCkpCbCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_
     stRec.cpuoverload = stRecord.cpuoverload;
     stRec.stBaseTime = stRecord.stBaseTime;
     stRec.stSaveTime = stRecord.stSaveTime;
-    return AppendCopy(pstTrans, TYPE_CHANGE_RECORD, stRec, pstLocal, "AppendDiffckp");
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_CHANGE_RECORD_CB, stRec, pstLocal, "AppendDiffckp");
 }
 
 uint32_t CFG_Bakevt_DiffCkpFileCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
@@ -712,7 +676,7 @@ uint32_t CFG_Bakevt_DiffCkpFileCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCA
     CFG_BAK_FILE_REC stFile{};
     CopyText(stFile.acFileRelPath, "/mnt/config_change_record.zip");
     CopyText(stFile.acFileAbsPath, "/mnt/config_change_record.zip");
-    const uint32_t uiRet =
-        AppendBakFile(pstTrans, TYPE_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal, BAK_FILE_AS_IT_IS_NOW);
+    const uint32_t uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_SKIP_RESTORE,
+                                         pstLocal, BAK_FILE_AS_IT_IS_NOW);
     return uiRet ? Fail(uiRet, "ProtectMode") : CFG_OK;
 }

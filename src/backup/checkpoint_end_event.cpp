@@ -14,8 +14,6 @@
 namespace
 {
 
-constexpr uint16_t TYPE_CHECKPOINT = 25, TYPE_ROLLBACK = 26, TYPE_CLEAR_CKP = 41, TYPE_DEL_REPLACE_FILE = 54;
-
 void Send(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstRsp)
@@ -64,12 +62,12 @@ uint32_t CFG_Bakevt_RollbackFinishCompose(CFG_BAK_TRANS *pstTrans, void *pvHandl
         return Fail(CFG_ERR_PARA_NULLPTR, "pstRollback");
     const CFG_CKP_UPDATE_REC &stCkp = pstEnd->stCkp;
     if (pstLive->uiRollbackType == CFG_ROLLBACK_CFG_FILE || pstLive->uiRollbackType == CFG_ROLLBACK_RESET_FILE)
-        if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_DEL_REPLACE_FILE, &pstLive->Vsid,
-                                                             sizeof(pstLive->Vsid), pstLocal))
+        if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_DELETE_REPLACE_FILE,
+                                                             &pstLive->Vsid, sizeof(pstLive->Vsid), pstLocal))
             return Fail(uiRet, "DelReplaceFile");
     if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, CFG_ROLLBACK_RESULT_FILE, stCkp.uiVrID, pstLocal))
         Fail(uiRet, "BakCkpMng");
-    if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_ROLLBACK, &pstEnd->stHandle,
+    if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_ROLLBACK, &pstEnd->stHandle,
                                                          sizeof(pstEnd->stHandle), pstLocal))
         return Fail(uiRet, "RollbackHandle");
     CFG_DEBUG("CFG_Bakevt_RollbackFinishCompose, Append bak obj(CFG_BACKUP_TYPE_DELETE_CKP), Vs = %u, CreateCkpId = "
@@ -89,7 +87,8 @@ uint32_t CFG_Bakevt_RollbackFinishNotify(uint32_t uiStatus, uint32_t, void *pvHa
     if (!pstLive || pstLive->Worksession == CFG_SESSION_NONE || pstLive->WorkTrans != pstEnd->stHandle.WorkTrans)
         return CFG_OK; // somebody has released it meanwhile
     DMS_MSG *pstRsp = nullptr;
-    uint32_t uiRet = CFG_RollbackReleaseRes(pstEnd->pstContext, uiVsId, pstEnd->uiResult, pstLocal, &pstRsp);
+    uint32_t uiRet = CFG_RollbackReleaseRes(FindWaitingRequest(pstEnd->stRequest, pstLocal), uiVsId, pstEnd->uiResult,
+                                            pstLocal, &pstRsp);
     Send(pstRsp, pstLocal);
     return uiRet;
 }
@@ -103,7 +102,8 @@ uint32_t CFG_Bakevt_DeleteCkpInfoCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle
         return Fail(CFG_ERR_PARA_NULLPTR, "pstCkp");
     if (uint32_t uiRet = AppendFiles(pstTrans, *pstCkp, pstLocal))
         return uiRet;
-    uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_CHECKPOINT, pstCkp, sizeof(*pstCkp), pstLocal);
+    uint32_t uiRet =
+        CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_DELETE_CKP, pstCkp, sizeof(*pstCkp), pstLocal);
     return uiRet ? Fail(uiRet, "BakTransCKP") : CFG_OK;
 }
 
@@ -113,7 +113,10 @@ uint32_t CFG_Bakevt_DeleteCkpInfoNotify(uint32_t uiStatus, uint32_t uiResult, vo
     if (!pstCkp || uiStatus == CFG_BAK_NOTIFY_FAILED)
         return CFG_OK;
     CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(pstCkp->usSessionID, pstCkp->uiTransID, pstLocal);
-    return pstContext ? AnswerAction(pstContext, uiResult, pstLocal) : Fail(CFG_ERR_PARA_NULLPTR, "GetAppMsgContext");
+    if (!pstContext)
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetAppMsgContext");
+    // They are deleted, also when the standby says nothing.
+    return AnswerAction(pstContext, uiStatus == CFG_BAK_NOTIFY_TIMEOUT ? CFG_OK : uiResult, pstLocal);
 }
 
 // ---- Changed records, and a virtual system whose checkpoints are all gone
@@ -133,7 +136,7 @@ uint32_t CFG_Bakevt_UpdateCkpInfoNotify(uint32_t, uint32_t, void *pvHandle, CFG_
 uint32_t CFG_Bakevt_ClearCkpAllCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     const auto uiVsId = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(pvHandle));
-    if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, TYPE_CLEAR_CKP, uiVsId, pstLocal))
+    if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CLEAR_ALL_CKP, uiVsId, pstLocal))
         return Fail(uiRet, "ClrBakCkp");
     const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVsId, pstLocal);
     if (!pstCkpCb)
@@ -155,7 +158,8 @@ uint32_t CFG_Bakevt_ClearCfgSavCkpFinishCompose(CFG_BAK_TRANS *pstTrans, void *p
               "CreateCkpId = %d, bDelBase = %d, baseCommitId = %d, DelCkpNum = %d",
               stCkp.uiVrID, stCkp.uiCrtCommitId, stCkp.bDelFirCkp, stCkp.baseCommitId, stCkp.uiDelCkpNum);
     if (!stCkp.bSaveCkp) { // nothing was saved: the standby still gets the record
-        uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_CHECKPOINT, &stCkp, sizeof(stCkp), pstLocal);
+        uint32_t uiRet =
+            CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_DELETE_CKP, &stCkp, sizeof(stCkp), pstLocal);
         return uiRet ? Fail(uiRet, "BakTransCKP") : CFG_OK;
     }
     return AppendCheckpoint(pstTrans, stCkp, {CheckpointFile::Base, CheckpointFile::New, CheckpointFile::Management},
@@ -167,9 +171,7 @@ uint32_t CFG_Bakevt_ClearCfgSavCkpFinishNotify(uint32_t uiStatus, uint32_t, void
     Block<CFG_CLEAR_SAVED_BAK> pstSaved(static_cast<CFG_CLEAR_SAVED_BAK *>(pvHandle));
     if (!pstSaved || uiStatus == CFG_BAK_NOTIFY_FAILED)
         return CFG_OK; // the caller of the event goes on with the clear
-    // The standby may have taken its time: the request is looked up anew.
-    const CFG_CLEAR_PART_CB &stHandle = pstSaved->stHandle;
-    CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(stHandle.usWorksession, stHandle.uiWorkTrans, pstLocal);
+    CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pstSaved->stRequest, pstLocal);
     if (!pstContext)
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetAppMsgContext");
     return GoOnWithClear(pstContext, pstSaved->uiResult, pstLocal);

@@ -16,7 +16,6 @@
 namespace
 {
 
-constexpr uint16_t TYPE_CHECKPOINT = 25;
 constexpr char COMMIT_CKP_FILE[] = "commit_checkpoint.chk", LABEL_CKP_FILE[] = "label_commit_checkpoint.chk";
 
 uint32_t AppendManagementFiles(CFG_BAK_TRANS *pstTrans, const CFG_CKP_UPDATE_REC &stCkp, CFG_LOCAL_DATA *pstLocal)
@@ -62,7 +61,7 @@ CFG_TESTRUN_HANDLE *FindTrial(uint32_t uiVrID, const CFG_WAIT_MSG_BUF *pstContex
 // A commit without changes has its labelled checkpoint: its agent is answered.
 void EndLabelledCommit(const CFG_COMMIT_CDB_BAK_CB &stHandle, uint32_t uiSlaveRet, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_WAIT_MSG_BUF *pstContext = stHandle.pstContext;
+    CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(stHandle.stRequest, pstLocal);
     if (!pstContext || !pstContext->pMsg) {
         Fail(CFG_ERR_PARA_NULLPTR, "Ret4ContextNull");
         return;
@@ -94,7 +93,8 @@ uint32_t AppendCheckpoint(CFG_BAK_TRANS *pstTrans, const CFG_CKP_UPDATE_REC &stC
 {
     if (!stCkp.bSaveCkp)
         return CFG_OK;
-    if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_CHECKPOINT, &stCkp, sizeof(stCkp), pstLocal))
+    if (uint32_t uiRet =
+            CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_DELETE_CKP, &stCkp, sizeof(stCkp), pstLocal))
         return Fail(uiRet, "BakTransCKP");
     for (CheckpointFile file : files)
         if (uint32_t uiRet = AppendFile(pstTrans, stCkp, file, pstLocal))
@@ -114,7 +114,9 @@ uint32_t CFG_Bakevt_RollbackNotify(uint32_t uiStatus, uint32_t, void *pvHandle, 
     Block<CFG_COMMIT_CDB_BAK_CB> pstHandle(static_cast<CFG_COMMIT_CDB_BAK_CB *>(pvHandle));
     if (uiStatus == CFG_BAK_NOTIFY_FAILED)
         return CFG_OK; // the caller of the event goes on itself
-    return CFG_ContinueRollback(pstHandle->pstContext, pstHandle->uiCommitRet, pstLocal);
+    CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pstHandle->stRequest, pstLocal);
+    return pstContext ? CFG_ContinueRollback(pstContext, pstHandle->uiCommitRet, pstLocal)
+                      : Fail(CFG_ERR_PARA_NULLPTR, "Ret4ContextNull");
 }
 
 // ---- A checkpoint that was saved for a label, or for earlier commits in one stage
@@ -141,7 +143,9 @@ uint32_t CFG_Bakevt_CommitLabelNotify(uint32_t uiStatus, uint32_t uiResult, void
         EndLabelledCommit(*pstHandle, uiResult, pstLocal);
         return CFG_OK;
     }
-    CFG_WAIT_MSG_BUF *pstContext = pstHandle->pstContext;
+    CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pstHandle->stRequest, pstLocal);
+    if (!pstContext)
+        return Fail(CFG_ERR_PARA_NULLPTR, "Ret4ContextNull");
     uint32_t uiMode = uiStatus == CFG_BAK_NOTIFY_TIMEOUT ? CFG_UNLOCK_TIMEOUT : CFG_UNLOCK_PLAIN;
     Report(CFG_UnLock(pstContext->uiLrId, pstContext->uiVrId, pstContext->usSessionId, uiMode, pstLocal), "CFG_UnLock");
     DMS_MSG *pstRsp = nullptr; // it is sent there

@@ -6,6 +6,7 @@
 #include <initializer_list>
 
 #include "backup/registry.h"
+#include "backup/request_key.h"
 #include "frame/vs_handle.h"
 
 inline constexpr uint32_t CFG_CKP_DEL_NUM = 80;
@@ -39,7 +40,7 @@ struct CFG_COMMIT_CDB_BAK_CB {
     uint32_t uiCommitRet;
     uint16_t usSessionId;
     uint8_t ucUserLabelAct; // saved for a user-label action
-    CFG_WAIT_MSG_BUF *pstContext;
+    CFG_REQUEST_KEY stRequest;
     CFG_CKP_UPDATE_REC stCkp;
     uint32_t uiOnePhaseCkp; // saved by a commit in one stage
 };
@@ -47,7 +48,7 @@ struct CFG_COMMIT_CDB_BAK_CB {
 // Handle of a finished rollback.
 struct CFG_ROLLBACK_FINISH_BAK {
     uint32_t uiResult;
-    CFG_WAIT_MSG_BUF *pstContext;
+    CFG_REQUEST_KEY stRequest;
     CFG_ROLLBACK_HANDLE stHandle; // as it is to be on the standby
     CFG_CKP_UPDATE_REC stCkp;
 };
@@ -55,7 +56,7 @@ struct CFG_ROLLBACK_FINISH_BAK {
 // Handle of a checkpoint that was saved for a clear of interface configuration.
 struct CFG_CLEAR_SAVED_BAK {
     uint32_t uiResult;
-    CFG_WAIT_MSG_BUF *pstContext;
+    CFG_REQUEST_KEY stRequest;
     CFG_CLEAR_PART_CB stHandle; // as it was when the checkpoint was saved
     CFG_CKP_UPDATE_REC stCkp;
 };

@@ -29,27 +29,6 @@
 namespace
 {
 
-enum BAK_TYPE : uint16_t {
-    TYPE_DEP_DB = 5,
-    TYPE_RESULT = 6,
-    TYPE_ATOM = 7,
-    TYPE_INDEX_BOOK = 8,
-    TYPE_INDEX_MNG = 9,
-    TYPE_MASTER_ATOM = 10,
-    TYPE_DESTROY_DEP = 11,
-    TYPE_OPER_VR = 19,
-    TYPE_CONFIG_ID = 24,
-    TYPE_ROLLBACK = 26,
-    TYPE_DELETE_SYC_OBJ = 29,
-    TYPE_BUILDRUN_VR = 32,
-    TYPE_BUILDRUN_INST = 33,
-    TYPE_TESTRUN = 38,
-    TYPE_SESSION_STATE = 64,
-    TYPE_SESSION_REC = 66,
-    TYPE_PUB_DIM = 86,
-    TYPE_USER_CONFIG = 99,
-};
-
 constexpr uint32_t SSN_KIND_SYNC_VS = 3;
 constexpr uint32_t LUA_PATCH_BACKUP = 19;
 constexpr uint32_t INFO_COMMIT_FAILED = 0x801F80;
@@ -102,17 +81,17 @@ uint32_t AppendDepository(CFG_BAK_TRANS *pstTrans, uint16_t usSessionId, CFG_LOC
         uint16_t usType;
         bool bWanted;
     } astObj[] = {
-        {TYPE_DEP_DB, true},           {TYPE_OPER_VR, DEP_IsOperateVR(usSessionId)},
-        {TYPE_MASTER_ATOM, bPatchMim}, {TYPE_RESULT, true},
-        {TYPE_PUB_DIM, true},          {TYPE_ATOM, true},
-        {TYPE_INDEX_BOOK, true},       {TYPE_INDEX_MNG, true},
+        {CFG_BACKUP_TYPE_DEP_DB, true},           {CFG_BACKUP_TYPE_OPER_VR, DEP_IsOperateVR(usSessionId)},
+        {CFG_BACKUP_TYPE_MASTER_ATOM, bPatchMim}, {CFG_BACKUP_TYPE_RESULT, true},
+        {CFG_BACKUP_TYPE_PUB_DIM, true},          {CFG_BACKUP_TYPE_ATOM, true},
+        {CFG_BACKUP_TYPE_INDEX_BOOK, true},       {CFG_BACKUP_TYPE_INDEX_MNG, true},
     };
     CFG_BAK_DEP_CURSOR stCursor{.usSessionId = usSessionId};
     for (const auto &stObj : astObj) {
         uint32_t uiRet = stObj.bWanted ? CFG_AppendObj2BakTransByPtrData(pstTrans, stObj.usType, &stCursor,
                                                                          sizeof(stCursor), pstLocal)
                                        : CFG_OK;
-        if (uiRet && stObj.usType == TYPE_MASTER_ATOM)
+        if (uiRet && stObj.usType == CFG_BACKUP_TYPE_MASTER_ATOM)
             CMF_DBG_InsertLuaPatchErrInfo(LUA_PATCH_BACKUP, uiRet, pstLocal->ThisCid);
         if (uiRet)
             return Fail(uiRet, "Obj2BakTrans");
@@ -139,8 +118,8 @@ uint32_t AppendBaseCheckpoint(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCA
 uint32_t AppendRollback(CFG_BAK_TRANS *pstTrans, CFG_ROLLBACK_HANDLE *pstHandle, uint32_t uiVrID,
                         CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet =
-            CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_ROLLBACK, pstHandle, sizeof(*pstHandle), pstLocal))
+    if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_ROLLBACK, pstHandle,
+                                                         sizeof(*pstHandle), pstLocal))
         return Fail(uiRet, "AppendObj");
     if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, ROLLBACK_RESULT_FILE, uiVrID, pstLocal))
         return Fail(uiRet, "BakCkpMngFile");
@@ -150,8 +129,8 @@ uint32_t AppendRollback(CFG_BAK_TRANS *pstTrans, CFG_ROLLBACK_HANDLE *pstHandle,
         const CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
         if (!pstTestrun)
             return Fail(CFG_ERR_PARA_NULLPTR, "pstTestrunHdl");
-        if (uint32_t uiRet =
-                CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_TESTRUN, pstTestrun, sizeof(*pstTestrun), pstLocal))
+        if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_TESTRUN, pstTestrun,
+                                                             sizeof(*pstTestrun), pstLocal))
             return Fail(uiRet, "AppendObj");
         uint32_t uiRet = CFG_BakTestRunCkpFile(pstTrans, CFG_TESTRUN_CKP_FILE, uiVrID, pstLocal);
         return uiRet ? Fail(uiRet, "BakCkpMngFile") : CFG_OK;
@@ -209,7 +188,9 @@ uint32_t BeginTrial(const CFG_WAIT_MSG_BUF *pstContext, const CFG_COMMIT_INFO *p
 
 uint32_t CFG_Bakevt_PreCommitCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    const auto *pstContext = static_cast<const CFG_WAIT_MSG_BUF *>(pvHandle);
+    const CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pvHandle, pstLocal);
+    if (uint32_t uiRet = CheckContext(pstContext))
+        return uiRet;
     const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(pstContext->uiVrId, pstLocal);
     if (pstRollback) {
         uint32_t uiIsRollback = 0;
@@ -219,10 +200,10 @@ uint32_t CFG_Bakevt_PreCommitCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CF
                 return Fail(uiRet, "SessionRollback");
         if (uiIsRollback && usCliSession == pstContext->usSessionId)
             if (uint32_t uiRet =
-                    CFG_AppendObj2BakTrans(pstTrans, TYPE_SESSION_STATE, pstRollback->Worksession, pstLocal))
+                    CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_SESSION_STATE, pstRollback->Worksession, pstLocal))
                 return Fail(uiRet, "AppendObj");
     }
-    uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, TYPE_SESSION_REC, pstContext->usSessionId, pstLocal);
+    uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_SESSION_REC, pstContext->usSessionId, pstLocal);
     return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
 }
 
@@ -231,7 +212,7 @@ uint32_t CFG_Bakevt_PreCommitNotify(uint32_t uiStatus, uint32_t uiResult, void *
     // The caller of the event hears of a failure on this board itself.
     if (uiStatus == CFG_BAK_NOTIFY_FAILED)
         return CFG_OK;
-    return CFG_ContinuePreCommit(static_cast<CFG_WAIT_MSG_BUF *>(pvHandle), uiResult, pstLocal);
+    return CFG_ContinuePreCommit(FindWaitingRequest(pvHandle, pstLocal), uiResult, pstLocal);
 }
 
 uint32_t CFG_ContinuePreCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t, CFG_LOCAL_DATA *pstLocal)
@@ -264,7 +245,9 @@ uint32_t CFG_ContinuePreCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t, CFG_LOCAL
 
 uint32_t CFG_Bakevt_CreateDepCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    const auto *pstContext = static_cast<const CFG_WAIT_MSG_BUF *>(pvHandle);
+    const CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pvHandle, pstLocal);
+    if (uint32_t uiRet = CheckContext(pstContext))
+        return uiRet;
     uint16_t usSessionId = pstContext->usSessionId;
     if (uint32_t uiRet = AppendDepository(pstTrans, usSessionId, pstLocal))
         return uiRet;
@@ -297,7 +280,7 @@ uint32_t CFG_BakDestructSycLrObjNode(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *ps
         CFG_DEBUG("Do not need backup.\r\n");
         return CFG_OK;
     }
-    return CFG_AppendObj2BakTrans(pstTrans, TYPE_DELETE_SYC_OBJ, pstLast->uiObjId, pstLocal);
+    return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_DELETE_SYNC_OBJ, pstLast->uiObjId, pstLocal);
 }
 
 uint32_t CFG_Bakevt_CreateDepNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
@@ -308,7 +291,7 @@ uint32_t CFG_Bakevt_CreateDepNotify(uint32_t uiStatus, uint32_t uiResult, void *
         Note("BackpGone", uiResult);
     else if (uiStatus != CFG_BAK_NOTIFY_FINISHED)
         Fail(uiResult, "UnExpectEvt");
-    return CFG_ContinueCreateDep(static_cast<CFG_WAIT_MSG_BUF *>(pvHandle), pstLocal);
+    return CFG_ContinueCreateDep(FindWaitingRequest(pvHandle, pstLocal), pstLocal);
 }
 
 uint32_t CFG_ContinueCreateDep(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
@@ -342,20 +325,21 @@ uint32_t CFG_Bakevt_CommitCDBCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CF
         return uiRet;
 
     CFG_DESTROY_DEP_BAK stEnd{.usSessionId = usSessionId,
-                              .ucChangeLog = ChangeLogOf(pstCommitCDB->pstContext),
+                              .ucChangeLog = ChangeLogOf(FindWaitingRequest(pstCommitCDB->stRequest, pstLocal)),
                               .ucRes = 0,
                               .uiResult = pstCommitCDB->uiCommitRet};
     CFG_DEBUG("CFG_Bakevt_CommitCDBCompose, Append bak obj(CFG_BACKUP_TYPE_DESTROY_DEP), Commit result = 0x%x, "
               "Commit Session = 0x%x\r\n",
               pstCommitCDB->uiCommitRet, usSessionId);
-    if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_DESTROY_DEP, &stEnd, sizeof(stEnd), pstLocal))
+    if (uint32_t uiRet =
+            CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_DESTROY_DEP, &stEnd, sizeof(stEnd), pstLocal))
         return Fail(uiRet, "TransPtrData");
     if (uint32_t uiRet = CFG_Bakevt_CommitCDBCompose_Part(pstTrans, pstLocal))
         return Fail(uiRet, "BakCommitPart");
 
     uint16_t ausInst[6] = {usSessionId};
-    if (uint32_t uiRet =
-            CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_BUILDRUN_INST, ausInst, sizeof(ausInst), pstLocal))
+    if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_BUILDRUN_INST, ausInst,
+                                                         sizeof(ausInst), pstLocal))
         return Fail(uiRet, "BakTrans");
     return AppendCheckpoint(pstTrans, pstCommitCDB->stCkp,
                             {CheckpointFile::Base, CheckpointFile::New, CheckpointFile::Management}, pstLocal);
@@ -363,14 +347,15 @@ uint32_t CFG_Bakevt_CommitCDBCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CF
 
 uint32_t CFG_Bakevt_CommitCDBCompose_Part(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, TYPE_CONFIG_ID, 0, pstLocal))
+    if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CONFIG_ID, 0, pstLocal))
         return Fail(uiRet, "Obj2BakTrans");
-    if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, TYPE_USER_CONFIG, 0, pstLocal))
+    if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_USER_CONFIG, 0, pstLocal))
         return Fail(uiRet, "BakUsrCfgRec");
     if (uint32_t uiRet = CFG_BakBldrStart(pstTrans, nullptr, pstLocal))
         return Fail(uiRet, "BakBldrStart");
     uint64_t ullNone = 0;
-    uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_BUILDRUN_VR, &ullNone, sizeof(ullNone), pstLocal);
+    uint32_t uiRet =
+        CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_BUILDRUN_VR, &ullNone, sizeof(ullNone), pstLocal);
     return uiRet ? Fail(uiRet, "TransPtrData") : CFG_OK;
 }
 
@@ -389,7 +374,7 @@ uint32_t CFG_Bakevt_CommitCDBNotify(uint32_t uiStatus, uint32_t uiResult, void *
     if (uiStatus == CFG_BAK_NOTIFY_FAILED)
         return CFG_OK; // the caller of the event ends the commit
 
-    CFG_WAIT_MSG_BUF *pstContext = pstCommitCDB ? pstCommitCDB->pstContext : nullptr;
+    CFG_WAIT_MSG_BUF *pstContext = pstCommitCDB ? FindWaitingRequest(pstCommitCDB->stRequest, pstLocal) : nullptr;
     if (uint32_t uiRet = CheckContext(pstContext))
         return uiRet;
     const CFG_COMMIT_CONTEXT *pstCommit = CommitOf(pstContext);
@@ -482,5 +467,5 @@ CFG_TESTRUN_HANDLE *CFG_UpdateTestRunOnImmediate(CFG_WAIT_MSG_BUF *pstContext, c
 uint32_t CFG_Bakevt_DestroyDepositoryCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     const auto *pstEnd = static_cast<const CFG_DESTROY_DEP_BAK *>(pvHandle);
-    return CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_DESTROY_DEP, pstEnd, sizeof(*pstEnd), pstLocal);
+    return CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_DESTROY_DEP, pstEnd, sizeof(*pstEnd), pstLocal);
 }

@@ -17,7 +17,7 @@ static_assert(sizeof(CFG_BAK_DEP_CURSOR) == 16);
 
 extern "C" {
 
-// The handle of the first two events is the commit's message context, which no notify frees.
+// The handle of the first two events is the key of the commit's request.
 CFG_BAK_COMPOSE_FN CFG_Bakevt_PreCommitCompose;
 CFG_BAK_NOTIFY_FN CFG_Bakevt_PreCommitNotify;
 CFG_BAK_COMPOSE_FN CFG_Bakevt_CreateDepCompose;

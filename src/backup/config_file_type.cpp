@@ -27,7 +27,6 @@ constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t FOLDER_MODE = 0750;
 constexpr uint32_t FILE_MISSING = 0x8019002C;
 constexpr uint32_t DESC_MAX = 24576; // what fits a chunk
-constexpr uint16_t TYPE_BACKUP_COPY = 78, TYPE_BACKUP_NODE = 79, TYPE_DEL_BACKUP = 96, TYPE_OLD_DESC = 34;
 
 // ---- Startup files
 
@@ -410,8 +409,8 @@ uint32_t CFG_Baktype_SetCfgFileExtraInfoRestore(uint32_t uiLen, void *pvData, CF
 uint32_t CFG_Baktype_SetCfgFileExtraInfoRestoreFromYqB260Data(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
 {
     void *pvNew = nullptr;
-    if (uint32_t uiRet =
-            CFG_HaDataTrans(TYPE_OLD_DESC, CFG_BAK_VER_B260, CFG_BAK_VER_B280, pvData, &pvNew, &uiLen, pstLocal))
+    if (uint32_t uiRet = CFG_HaDataTrans(CFG_BACKUP_TYPE_EXTRA_INFO_V1, CFG_BAK_VER_B260, CFG_BAK_VER_B280, pvData,
+                                         &pvNew, &uiLen, pstLocal))
         return Fail(uiRet, "HaDataTrans");
     Block<void> pvOwned(pvNew);
     return CFG_Baktype_SetCfgFileExtraInfoRestore(uiLen, pvNew, pstLocal);
@@ -553,13 +552,14 @@ uint32_t CFG_Baktype_DelBackupFileRestore(uint32_t uiLen, void *pvData, CFG_LOCA
 
 uint32_t CFG_Bakevt_CfgBackupFileNodeCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_AppendObj2BakTransByPtrWithContinueFlag(pstTrans, TYPE_BACKUP_NODE, pvHandle,
+    return CFG_AppendObj2BakTransByPtrWithContinueFlag(pstTrans, CFG_BACKUP_TYPE_NEW_LOCAL_BACKUP, pvHandle,
                                                        sizeof(CFG_AUTOBAK_MNG_REC), CFG_BAK_SKIP_RESTORE, pstLocal);
 }
 
 uint32_t CFG_Bakevt_DelBackupFileCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_DEL_BACKUP, pvHandle, sizeof(CFG_AUTOBAK_MNG_REC), pstLocal);
+    return CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_DELETE_LOCAL_BACKUP, pvHandle,
+                                           sizeof(CFG_AUTOBAK_MNG_REC), pstLocal);
 }
 
 uint32_t CFG_BakTranslateFile(CFG_BAK_TRANS *pstTrans, const char *szFileName, CFG_LOCAL_DATA *pstLocal)
@@ -575,8 +575,8 @@ uint32_t CFG_BakTranslateFile(CFG_BAK_TRANS *pstTrans, const char *szFileName, C
         CFG_DEBUG("The file %s is not exist", stFile.acFileAbsPath);
         return CFG_OK;
     }
-    if (uint32_t uiRet = CFG_AppendObj2BakTransWithProtectMode(pstTrans, TYPE_BACKUP_COPY, &stFile, sizeof(stFile),
-                                                               CFG_BAK_SKIP_RESTORE, pstLocal))
+    if (uint32_t uiRet = CFG_AppendObj2BakTransWithProtectMode(pstTrans, CFG_BACKUP_TYPE_COPY_STANDBYFILE, &stFile,
+                                                               sizeof(stFile), CFG_BAK_SKIP_RESTORE, pstLocal))
         return Fail(uiRet, "Appendcopyfile");
     CFG_DEBUG("CFG_BakTranslateFile, Append bak obj(CFG_BACKUP_TYPE_COPY_COMMFILE)File = %s, FileRelPath = %s, "
               "FileAbsPath = %s",

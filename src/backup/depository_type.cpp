@@ -6,6 +6,7 @@
 #include "backup/payload.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "ha/upgrade.h"
 #include "platform/database/candidates.h"
 #include "platform/database/running.h"
 #include "platform/helpers/display.h"
@@ -20,7 +21,6 @@ namespace
 constexpr uint32_t INFO_NO_ROOM = 0x801F12;
 constexpr uint8_t FIELD_RESULT_SESSION = 13;
 constexpr uint32_t SESSION_HEAD = sizeof(uint16_t);
-constexpr uint32_t ISSU_FIRST = 2, ISSU_LAST = 5;
 constexpr uint32_t BOX_MODULE = 18;
 
 // Classes whose records may differ between the two versions of an upgrade.
@@ -38,11 +38,6 @@ struct ATOM_DATA_HEAD {
 #pragma pack(pop)
 constexpr uint32_t ATOM_DATA_PREFIX = offsetof(ATOM_DATA_HEAD, uiClassId);
 constexpr uint16_t OP_SET = 1;
-
-bool IsUpgrading(uint32_t uiState)
-{
-    return uiState >= ISSU_FIRST && uiState <= ISSU_LAST;
-}
 
 CFG_BAK_DEP_CURSOR &CursorOf(void *pvData)
 {
@@ -210,7 +205,7 @@ uint32_t ExtractMasterAtoms(MIM_MASTER_ATOM *pstAtoms, const char *szWhose, void
 
 bool IsFirstIssuSwitch(const CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->stBackup.ucFirstIssuSwitch && (IsUpgrading(pstLocal->uiIssuState) || RPM_IsOnIssuStat());
+    return pstLocal->stBackup.ucFirstIssuSwitch && (IsUpgrading(pstLocal) || RPM_IsOnIssuStat());
 }
 
 // ---- Virtual systems that a session creates and deletes
@@ -428,7 +423,7 @@ bool CFG_IsWriteSlaveErrCanIgnore(const void *pvAtom, uint32_t uiResult, CFG_LOC
 {
     if (!uiResult || MIM_LIB_IsDuplicateRecord(uiResult))
         return true;
-    if (!IsUpgrading(DEP_GetIssuState()))
+    if (!IsUpgradeState(DEP_GetIssuState()))
         return false;
     ATOM_DATA_HEAD stData;
     memcpy(&stData, pvAtom, sizeof(stData));

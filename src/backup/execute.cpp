@@ -4,6 +4,7 @@
 #include "backup/execute.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "backup/exception_policy.h"
 #include "backup/notice.h"
@@ -33,9 +34,6 @@ constexpr uint32_t POLICY_EXTRACT_FAILED = 13; // of diagnosis records only
 constexpr uint32_t TRACE_PROGRESS = 0, TRACE_END = 1;
 constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2;
 constexpr uint16_t ALARM_SEVERITY = 2;
-
-constexpr uint16_t TYPE_MASTER_ATOM = 10, TYPE_GLOBAL_MASTER_ATOM = 28;
-constexpr uint16_t EVENT_GETAPPDB_SESSION = 21, EVENT_DELETE_DATA = 36;
 
 bool IsBatchRunning(const CFG_LOCAL_DATA *pstLocal)
 {
@@ -68,9 +66,29 @@ uint32_t ComposePolicy(uint16_t usEvent)
 // handle that nobody but their notify knows.
 bool IsHandleOwned(uint16_t usEvent)
 {
-    constexpr uint16_t EVENTS[] = {CFG_BAKEVT_COMMIT_CDB, CFG_BAKEVT_ROLLBACK, CFG_BAKEVT_COMMIT_LABEL,
-                                   EVENT_GETAPPDB_SESSION, EVENT_DELETE_DATA};
+    constexpr uint16_t EVENTS[] = {CFG_BAKEVT_COMMIT_CDB,      CFG_BAKEVT_ROLLBACK,     CFG_BAKEVT_ROLLBACK_FINISH,
+                                   CFG_BAKEVT_DELETE_CKP,      CFG_BAKEVT_COMMIT_LABEL, CFG_BAKEVT_APPDB_CREATE_SESSION,
+                                   CFG_BAKEVT_CLEAR_SAVED_CKP, CFG_BAKEVT_CPU_LIMIT,    CFG_BAKEVT_DELETE_DATA,
+                                   CFG_BAKEVT_DELETE_CYCLE_CKP};
     return std::ranges::find(EVENTS, usEvent) != std::end(EVENTS);
+}
+
+// These prepare a step, and mean nothing once it is given up; the others tell what has happened.
+// Of a product's own event, one that somebody waits for is taken to prepare something.
+bool IsPreparation(const CFG_BAK_EVT_ROW &stRow)
+{
+    const uint16_t usEvent = stRow.usBakEvent;
+    return usEvent == CFG_BAKEVT_BATCH || usEvent == CFG_BAKEVT_PRE_COMMIT || usEvent == CFG_BAKEVT_CREATE_DEP ||
+           usEvent == CFG_BAKEVT_APPDB_CREATE_SESSION || (usEvent >= CFG_BAK_EVT_NUM && stRow.pfnNotify);
+}
+
+// Gives the handle back; the transaction ends by itself.
+void *Abandon(CFG_BAK_TRANS &stTrans)
+{
+    stTrans.uiAbandoned = 1;
+    if (stTrans.usBakState == CFG_BAK_STATE_SENT)
+        stTrans.uiSvcIdx = CFG_SESSION_NONE; // nothing is read from the session any more
+    return std::exchange(stTrans.pvHandle, nullptr);
 }
 
 CFG_BAK_TRANS_TRACE NewTrace(uint32_t uiTransId, uint32_t uiSvcIdx, uint16_t usEvent, const CFG_LOCAL_DATA *pstLocal)
@@ -162,7 +180,7 @@ uint32_t Extract(CFG_BAK_OBJ *pstObj, uint8_t *pucOut, uint16_t *pusLen, uint8_t
     if (!*pusLen)
         return CFG_OK;
 
-    if (pstObj->usBakType == TYPE_MASTER_ATOM || pstObj->usBakType == TYPE_GLOBAL_MASTER_ATOM) {
+    if (pstObj->usBakType == CFG_BACKUP_TYPE_MASTER_ATOM || pstObj->usBakType == CFG_BACKUP_TYPE_GLOBAL_MASTER_ATOM) {
         if (uint32_t uiRet = CFG_BO_HA_ReverseSysDefaultBakData(*pusLen, pucOut, pstLocal))
             CMF_DiagLogReportFailure(pstLocal->ThisCid, uiRet, "master atom: usBakType %u, usBakDataLen %u",
                                      pstObj->usBakType, *pusLen);
@@ -261,18 +279,21 @@ uint32_t CFG_PrimaryDestroyBackupTrans(uint32_t uiTransId, CFG_LOCAL_DATA *pstLo
         return CFG_OK;
     }
     const CFG_BAK_EVT_ROW *pstRow = CFG_GetBakEventFuncTbl(pstTrans->usEventType, pstLocal);
-    if (pstRow && !pstRow->pfnNotify && pstTrans->usBakState != CFG_BAK_STATE_SENT) {
-        // Flow control holds it: what the caller wanted the standby to know is not out yet.
-        pstTrans->uiAbandoned = 1;
-        pstTrans->pvHandle = nullptr;
-        return CFG_OK;
-    }
+    void *pvGivenUp = Abandon(*pstTrans);
+    const Block<void> pvHandle(IsHandleOwned(pstTrans->usEventType) ? pvGivenUp : nullptr);
+    if (pstRow && !IsPreparation(*pstRow) && pstTrans->usBakState != CFG_BAK_STATE_SENT)
+        return CFG_OK; // flow control holds it: what the standby must know is not out yet
     uint32_t uiRet = CFG_QuitBackupTransNotify(uiTransId, pstLocal);
     if (uiRet)
         Fail(uiRet, "QuitNotify");
-    Block<void> pvHandle(IsHandleOwned(pstTrans->usEventType) ? pstTrans->pvHandle : nullptr);
     CFG_DestroyBackupTrans(pstTrans, pstLocal);
     return uiRet;
+}
+
+void NotifyAhead(CFG_BAK_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal)
+{
+    if (const CFG_BAK_EVT_ROW *pstRow = CFG_GetBakEventFuncTbl(stTrans.usEventType, pstLocal))
+        Notify(pstRow, CFG_BAK_NOTIFY_TIMEOUT, CFG_OK, Abandon(stTrans), pstLocal);
 }
 
 uint32_t CFG_ExecBakTrans(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
@@ -490,7 +511,9 @@ uint32_t CFG_ProcBakRedoReqEvt(uint32_t uiTransId, CFG_LOCAL_DATA *pstLocal)
     if (!pstRow)
         return Fail(CFG_ERR_BAK_TYPE_NOT_REG, "pstBakEvtFuncTbl");
     if (pstTrans->uiAbandoned) {
-        CFG_DestroyBackupTrans(pstTrans, pstLocal); // what it was composed from is gone
+        // What it was composed from is gone, so the standby stays without it.
+        CFG_ExecBackupTransNotify(pstTrans, CFG_BAK_NOTIFY_FAILED, CFG_ERR_CONFIG_ASYNC, CFG_HA_POLICY_NO_ANSWER,
+                                  pstLocal);
         return CFG_OK;
     }
     CFG_ClearBackupTrans(pstTrans, pstLocal);
@@ -512,8 +535,10 @@ void CFG_ExecBackupTransNotify(CFG_BAK_TRANS *pstTrans, uint32_t uiStatus, uint3
     if (uiHaPolicy != CFG_HA_POLICY_NONE)
         CFG_ExecHaPolicyOnException(uiHaPolicy, pstTrans, uiResult, pstLocal);
     void *pvHandle = pstTrans->pvHandle;
+    const bool bAwaited = !pstTrans->uiAbandoned;
     CFG_DestroyBackupTrans(pstTrans, pstLocal);
-    Notify(pstRow, uiStatus, uiResult, pvHandle, pstLocal);
+    if (bAwaited)
+        Notify(pstRow, uiStatus, uiResult, pvHandle, pstLocal);
 }
 
 void CFG_DiagLogBackupFailure(uint32_t uiHaPolicy, const CFG_BAK_TRANS *, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)

@@ -1,5 +1,6 @@
 // Running a backup event on the master: every state change that the standby must know goes
-// through CFG_ExecBackupNew, and the caller's work goes on in the event's notify.
+// through CFG_ExecBackupNew, and the caller's work goes on in the event's notify. Callers use
+// the forms of backup/tell_standby.h.
 #pragma once
 #include "backup/transaction.h"
 
@@ -43,8 +44,8 @@ inline bool CFG_IsBackupRefused(uint32_t uiRet)
 {
     return uiRet == CFG_ERR_BAK_TYPE_NOT_REG || uiRet == CFG_ERR_IS_ON_BATCH_BACKUP;
 }
-// The caller wants no answer. An event without a notify is still sent to its end; the notify of
-// any other never runs. A handle that only the notify would have freed is freed here.
+// The caller wants no answer: the notify never runs, and a handle that only it would have freed is
+// freed here. Only an event that prepares a step is broken off; any other is sent to its end.
 uint32_t CFG_PrimaryDestroyBackupTrans(uint32_t uiTransId, CFG_LOCAL_DATA *pstLocal);
 
 // Filling and sending.
@@ -79,3 +80,7 @@ bool CFG_IsBackupFailAlarmExist(uint32_t uiReason, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ReportBackupFailAlarmClear(uint32_t uiReason, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Runs the notify now, with CFG_BAK_NOTIFY_TIMEOUT and 0. The event goes on without it, and a
+// standby that stays silent is still given up in the end.
+void NotifyAhead(CFG_BAK_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal);

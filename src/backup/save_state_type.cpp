@@ -4,8 +4,8 @@
 
 #include "backup/batch_item.h"
 #include "backup/checkpoint_event.h"
-#include "backup/execute.h"
 #include "backup/payload.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/automatic.h"
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/control_block.h"
@@ -16,8 +16,6 @@
 namespace
 {
 
-enum BAK_TYPE : uint16_t { TYPE_TESTRUN = 38, TYPE_CKP_SWITCH = 56, TYPE_DEL_CYCLE_CKP = 81, TYPE_CYCLE_CKP = 82 };
-constexpr uint32_t BAKEVT_TESTRUN = 50, BACKUP_MS = 60000;
 constexpr uint32_t CYCLE_MNG_FILE = 0, CYCLE_CKP_FILE = 1; // of CFG_BAK_CYCLE_CKP_EVT
 
 uint32_t AppendCopy(CFG_BAK_TRANS *pstTrans, uint16_t usType, const void *pvRec, uint32_t uiSize, const char *szItem,
@@ -43,17 +41,12 @@ uint32_t CFG_BakTestrunHandle(uint16_t usSessionId, CFG_TESTRUN_HANDLE *pstHandl
 {
     if (!pstHandle)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstHandle");
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (uint32_t uiRet = CFG_ExecBackupNew(usSessionId, BAKEVT_TESTRUN, pstHandle, BACKUP_MS, &uiTransId, pstLocal))
-        return Fail(uiRet, "backup");
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return CFG_OK;
+    return TellStandby(CFG_BAKEVT_TESTRUN, pstHandle, pstLocal, usSessionId);
 }
 
 uint32_t CFG_Bakevt_TestrunHandleCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendCopy(pstTrans, TYPE_TESTRUN, pvHandle, sizeof(CFG_TESTRUN_HANDLE), "AppendObj", pstLocal);
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_TESTRUN, pvHandle, sizeof(CFG_TESTRUN_HANDLE), "AppendObj", pstLocal);
 }
 
 uint32_t CFG_Baktype_TestrunHandleExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
@@ -107,7 +100,7 @@ uint32_t CFG_Baktype_TestrunHandleRestore(uint32_t uiLen, void *pvData, CFG_LOCA
 
 uint32_t CFG_Bakevt_CkpSwCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, TYPE_CKP_SWITCH, 0, pstLocal);
+    uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CKP_SWITCH, 0, pstLocal);
     return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
 }
 
@@ -185,12 +178,14 @@ uint32_t CFG_Bakevt_UpdateCycleCkpInfoCompose(CFG_BAK_TRANS *pstTrans, void *pvH
 
 uint32_t CFG_Bakevt_DeleteCycleCkpFileCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendCopy(pstTrans, TYPE_DEL_CYCLE_CKP, pvHandle, sizeof(CFG_CKP_UPDATE_REC), "AppendAutoCkp", pstLocal);
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_DELETE_CYCLE_CKP, pvHandle, sizeof(CFG_CKP_UPDATE_REC), "AppendAutoCkp",
+                      pstLocal);
 }
 
 uint32_t CFG_Bakevt_CycleCkpCbCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendCopy(pstTrans, TYPE_CYCLE_CKP, pvHandle, sizeof(CFG_BAK_CYCLE_CKP), "Appendcycleckp", pstLocal);
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_CYCLE_CKP_CB, pvHandle, sizeof(CFG_BAK_CYCLE_CKP), "Appendcycleckp",
+                      pstLocal);
 }
 
 uint32_t CFG_Baktype_DeleteCycleCkpExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,

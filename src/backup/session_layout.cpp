@@ -9,15 +9,6 @@ namespace
 constexpr uint32_t WORD_NEW_IN_B260 = 202;
 constexpr uint32_t SINGLE_HEAD = offsetof(CFG_BAK_SSN_REC, stBody), ALL_HEAD = sizeof(CFG_BAK_ALL_SSN_HEAD);
 
-enum SESSION_TYPE : uint32_t {
-    TYPE_CREATE = 0,
-    TYPE_ALL = 2,
-    TYPE_STATE = 3,
-    TYPE_TRANS = 4,
-    TYPE_RECORD = 27,
-    TYPE_TEMP = 35
-};
-
 typedef void ConvertBody(const uint8_t *pucOld, uint8_t *pucNew);
 
 void ToB260(const uint8_t *pucOld, uint8_t *pucNew)
@@ -132,10 +123,12 @@ uint32_t CFG_Baktype_CreateAllUsrSsnDataTransFromYqB260ToB280(void *pvIn, void *
     {                                                                                                                  \
         return RestoreFrom(CFG_BAK_VER_B260, type, restore, uiLen, pvData, pstLocal);                                  \
     }
-RESTORE_FROM(CFG_Baktype_CreateSessionRestore, TYPE_CREATE, CFG_Baktype_CreateSessionRestore)
-RESTORE_FROM(CFG_Baktype_CreateAllUsrSsnRestore, TYPE_ALL, CFG_Baktype_CreateAllUsrSsnRestore)
-RESTORE_FROM(CFG_Baktype_UpdateSessionStateRestore, TYPE_STATE, CFG_Baktype_UpdateSessionStateRestore)
-RESTORE_FROM(CFG_Baktype_UpdateSessionTransRestore, TYPE_TRANS, CFG_Baktype_UpdateSessionTransRestore)
-RESTORE_FROM(CFG_BakType_UpdateSessionRecRestore, TYPE_RECORD, CFG_BakType_UpdateSessionRecRestore)
-RESTORE_FROM(CFG_Baktype_CreateTempSsnRestore, TYPE_TEMP, CFG_Baktype_CreateTempSsnRestore)
+RESTORE_FROM(CFG_Baktype_CreateSessionRestore, CFG_BACKUP_TYPE_CREATE_SESSION_V1, CFG_Baktype_CreateSessionRestore)
+RESTORE_FROM(CFG_Baktype_CreateAllUsrSsnRestore, CFG_BACKUP_TYPE_ALL_SESSIONS_V1, CFG_Baktype_CreateAllUsrSsnRestore)
+RESTORE_FROM(CFG_Baktype_UpdateSessionStateRestore, CFG_BACKUP_TYPE_SESSION_STATE_V1,
+             CFG_Baktype_UpdateSessionStateRestore)
+RESTORE_FROM(CFG_Baktype_UpdateSessionTransRestore, CFG_BACKUP_TYPE_SESSION_TRANS_V1,
+             CFG_Baktype_UpdateSessionTransRestore)
+RESTORE_FROM(CFG_BakType_UpdateSessionRecRestore, CFG_BACKUP_TYPE_SESSION_REC_V1, CFG_BakType_UpdateSessionRecRestore)
+RESTORE_FROM(CFG_Baktype_CreateTempSsnRestore, CFG_BACKUP_TYPE_TEMP_SESSION_V1, CFG_Baktype_CreateTempSsnRestore)
 #undef RESTORE_FROM

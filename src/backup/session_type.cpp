@@ -18,14 +18,6 @@
 namespace
 {
 
-enum BAK_TYPE : uint16_t {
-    TYPE_DELETE = 1,
-    TYPE_DELETE_TEMP = 36,
-    TYPE_CREATE = 63,
-    TYPE_STATE = 64,
-    TYPE_TRANS = 65,
-    TYPE_CREATE_TEMP = 67,
-};
 constexpr uint32_t DIAG_SESSION = 0x0815107B;
 constexpr uint32_t KIND_SYNC_VS = 3;                                // temporary, but it outlives a switch-over
 constexpr uint8_t TRANS_STANDBY_COPY = 8;                           // of the transaction type
@@ -187,32 +179,32 @@ uint32_t CFG_Bakevt_CreateSessionCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle
     const auto *pstContext = static_cast<const CFG_WAIT_MSG_BUF *>(pvHandle);
     if (!pstContext)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstContext");
-    return Append(pstTrans, TYPE_CREATE, pstContext->usSessionId, pstLocal);
+    return Append(pstTrans, CFG_BACKUP_TYPE_CREATE_SESSION, pstContext->usSessionId, pstLocal);
 }
 
 uint32_t CFG_Bakevt_DeleteSessionCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return Append(pstTrans, TYPE_DELETE, IdOf(pvHandle), pstLocal);
+    return Append(pstTrans, CFG_BACKUP_TYPE_DELETE_SESSION, IdOf(pvHandle), pstLocal);
 }
 
 uint32_t CFG_Bakevt_UpdateSessionTransCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return Append(pstTrans, TYPE_TRANS, IdOf(pvHandle), pstLocal);
+    return Append(pstTrans, CFG_BACKUP_TYPE_SESSION_TRANS, IdOf(pvHandle), pstLocal);
 }
 
 uint32_t CFG_Bakevt_CreateSysSessionCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return Append(pstTrans, TYPE_CREATE, IdOf(pvHandle), pstLocal);
+    return Append(pstTrans, CFG_BACKUP_TYPE_CREATE_SESSION, IdOf(pvHandle), pstLocal);
 }
 
 uint32_t CFG_Bakevt_GetAppdbDelTmpSsnCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return Append(pstTrans, TYPE_DELETE_TEMP, IdOf(pvHandle), pstLocal);
+    return Append(pstTrans, CFG_BACKUP_TYPE_DELETE_TEMP_SESSION, IdOf(pvHandle), pstLocal);
 }
 
 uint32_t CFG_Bakevt_BakUpdateSessionStateCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return Append(pstTrans, TYPE_STATE, IdOf(pvHandle), pstLocal);
+    return Append(pstTrans, CFG_BACKUP_TYPE_SESSION_STATE, IdOf(pvHandle), pstLocal);
 }
 
 uint32_t CFG_Bakevt_GetAppdbCreateTempSessionCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
@@ -222,7 +214,7 @@ uint32_t CFG_Bakevt_GetAppdbCreateTempSessionCompose(CFG_BAK_TRANS *pstTrans, vo
         Fail(CFG_ERR_PARA_NULLPTR, "GetAppdbCtx");
         return CFG_OK;
     }
-    return Append(pstTrans, TYPE_CREATE_TEMP, pstRequest->usSessionId, pstLocal);
+    return Append(pstTrans, CFG_BACKUP_TYPE_TEMP_SESSION, pstRequest->usSessionId, pstLocal);
 }
 
 uint32_t CFG_Bakevt_GetAppdbCreateTempSessionNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle,

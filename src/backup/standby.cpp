@@ -28,7 +28,6 @@ constexpr uint32_t FIRST_SEQ = 1;
 constexpr uint16_t LAST_MSG = 1;
 constexpr uint32_t CURRENT_FORMAT = 3, OLD_FORMAT = 1;
 constexpr int32_t WRITE_FAILED = -1, WRITE_NO_SPACE = -1048578;
-constexpr uint16_t TYPE_MASTER_ATOM = 10, TYPE_RDB = 12, TYPE_GLOBAL_MASTER_ATOM = 28;
 
 void FillTrace(CFG_BAK_TRANS_TRACE &stTrace, const CFG_BAK_REQ_INFO *pstReq, const CFG_LOCAL_DATA *pstLocal)
 {
@@ -243,12 +242,12 @@ uint32_t CFG_SlaveExecBackupRestoreProc(CFG_BAK_TRANS *pstTrans, CFG_BAK_OBJ *ps
             SSP_STLogToFile(START_LOG, "[CMF]Byte 0x%x, %u, %u\n", uiRet, pstTrans->usEventType, pstObj->usBakType);
             return Fail(uiRet, "BakReverseByteorder");
         }
-    if (pstObj->usBakType == TYPE_RDB && uiLen >= CFG_BAK_FILE_HEAD &&
+    if (pstObj->usBakType == CFG_BACKUP_TYPE_RDB && uiLen >= CFG_BAK_FILE_HEAD &&
         FileHead(pstBlock)->uiStoreMode == CFG_BAK_STORE_MEMORY)
         pstLocal->ucOldStandby = 0;
 
     // The model changes now: the chunks that follow are read by it.
-    if (pstObj->usBakType == TYPE_MASTER_ATOM || pstObj->usBakType == TYPE_GLOBAL_MASTER_ATOM)
+    if (pstObj->usBakType == CFG_BACKUP_TYPE_MASTER_ATOM || pstObj->usBakType == CFG_BACKUP_TYPE_GLOBAL_MASTER_ATOM)
         if (uint32_t uiRet = pstObj->pfnRestore(uiLen, pstBlock + 1, pstLocal)) {
             CMF_DiagLogReportFailure(pstLocal->ThisCid, uiRet, "slave restore master atom seqNo %d.", pstReq->uiSeqNo);
             return Fail(uiRet, "BakMasterAtomFailed");

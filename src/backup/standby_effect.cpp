@@ -25,8 +25,6 @@ constexpr uint32_t RESTORE_REFUSED = 0x202A0063;
 constexpr uint32_t BOX_MODULE = 18;
 constexpr uint32_t TRACE_END = 1;
 constexpr uint32_t POLICY_EFFECT = 14, POLICY_OBJECT = 15; // of diagnosis records only
-constexpr uint16_t EVENT_SELF_HEALING = 58;
-constexpr uint16_t TYPE_ALL_MASTER_ATOMS = 100; // they replace what is there
 
 bool IsNoSpace(uint32_t uiRet)
 {
@@ -179,7 +177,7 @@ uint32_t CFG_DefaultEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
     uint32_t uiSkipped = CFG_OK;
     for (uint32_t uiNum = 0; pstTrans->pstCurObj && uiNum < CFG_BAK_EFFECT_OBJ_NUM; ++uiNum) {
         CFG_BAK_OBJ *pstObj = pstTrans->pstCurObj;
-        if (pstObj->usBakType == TYPE_ALL_MASTER_ATOMS)
+        if (pstObj->usBakType == CFG_BACKUP_TYPE_ALL_MASTER_ATOMS)
             MIM_MasterAtom_Clean(MIM_GetGlobalMasterAtom());
         if (uint32_t uiRet = CFG_EffectOneObj(pstObj, pstLocal)) {
             CFG_DiagLogBackupFailure(POLICY_OBJECT, pstTrans, uiRet, pstLocal);
@@ -247,7 +245,7 @@ uint32_t CFG_SlaveRestoreBakDataFinishProc(CFG_BAK_TRANS *pstTrans, uint32_t uiR
     if (uiResult)
         uiHaPolicy = PolicyOf(uiResult);
 
-    if (pstTrans->usEventType == EVENT_SELF_HEALING) {
+    if (pstTrans->usEventType == CFG_BAKEVT_SELF_HEALING) {
         const CFG_MSVERIFY_CB *pstVerify = pstLocal->pstMsVerify;
         if (uiResult && !(pstVerify && pstVerify->enRecoveryStage == CFG_MS_BAKUPDB_SLAVEDATA_RECOVERING)) {
             // Its database is still the old one: the master tries again.

@@ -21,9 +21,6 @@ namespace
 
 constexpr uint32_t PATH_SIZE = 255;
 constexpr uint32_t MAIN_AREA = 0, BACKUP_AREA = 1;
-constexpr uint16_t TYPE_STARTUP_FILE = 13, TYPE_FILE = 14, TYPE_DELETE_FILE = 15;
-constexpr uint16_t TYPE_NEXT_STARTUP = 17, TYPE_CURRENT_STARTUP = 18;
-constexpr uint16_t TYPE_STARTUP_MODE = 93, TYPE_SESSIONS = 97, TYPE_STARTUP_ENV = 101;
 constexpr uint32_t STARTUP_ENV_ITEM = 0x80000005; // of the product
 constexpr uint16_t NO_SESSION_STATE = 33;
 constexpr uint32_t ORIG_STATE_AT = 424; // of a rollback handle as it travels
@@ -35,7 +32,7 @@ bool HasOwnConfiguration(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLo
 
 uint32_t AppendStartupRecords(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    for (uint16_t usType : {TYPE_CURRENT_STARTUP, TYPE_NEXT_STARTUP})
+    for (uint16_t usType : {CFG_BACKUP_TYPE_CUR_STARTUP, CFG_BACKUP_TYPE_NEXT_STARTUP})
         if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, usType, uiVrID, pstLocal))
             return Fail(uiRet, "StartupRecord");
     return CFG_OK;
@@ -48,14 +45,14 @@ struct BoardFile {
     const char *szName;
     const char *szCopied, *szDeleted; // for the log
 };
-constexpr BoardFile DEFAULT_FILE = {"data/startup_default.conf", TYPE_STARTUP_FILE, "startup_default.conf",
-                                    "Bak copy default startup def cfg(ret=0x%x)",
+constexpr BoardFile DEFAULT_FILE = {"data/startup_default.conf", CFG_BACKUP_TYPE_COPY_STARTUPFILE,
+                                    "startup_default.conf", "Bak copy default startup def cfg(ret=0x%x)",
                                     "Bak delete default startup def cfg(ret=0x%x)"};
-constexpr BoardFile MINI_SYSTEM_FILE = {"data/minisystem/miniSystem.conf", TYPE_STARTUP_FILE, "miniSystem.conf",
-                                        "Bak copy mini-system startup file.(ret=0x%x)",
+constexpr BoardFile MINI_SYSTEM_FILE = {"data/minisystem/miniSystem.conf", CFG_BACKUP_TYPE_COPY_STARTUPFILE,
+                                        "miniSystem.conf", "Bak copy mini-system startup file.(ret=0x%x)",
                                         "Bak delete mini-system startup file(ret=0x%x)"};
-constexpr BoardFile INFO_FILE = {"data/startupInfo", TYPE_FILE, "startupInfo", "Bak copy startup info file.(ret=0x%x)",
-                                 "Bak delete startup info file(ret=0x%x)"};
+constexpr BoardFile INFO_FILE = {"data/startupInfo", CFG_BACKUP_TYPE_COPY_COMMFILE, "startupInfo",
+                                 "Bak copy startup info file.(ret=0x%x)", "Bak delete startup info file(ret=0x%x)"};
 
 uint32_t Append(CFG_BAK_TRANS *pstTrans, const BoardFile &stFile, CFG_LOCAL_DATA *pstLocal)
 {
@@ -71,7 +68,8 @@ uint32_t Append(CFG_BAK_TRANS *pstTrans, const BoardFile &stFile, CFG_LOCAL_DATA
     } else {
         CFG_BAK_DEL_CFGFILE stDelete{};
         CopyText(stDelete.aucFileName, stFile.szName);
-        uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_DELETE_FILE, &stDelete, sizeof(stDelete), pstLocal);
+        uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_DELETE_CFG_FILE, &stDelete, sizeof(stDelete),
+                                                pstLocal);
         CMF_DiagLogFileOperation(stFile.szName, "bak delete", stFile.szDeleted, uiRet);
     }
     return uiRet ? Fail(uiRet, stFile.szName) : CFG_OK;
@@ -183,17 +181,20 @@ uint32_t CFG_DeleteMiniSystemCfgFile(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_Bakevt_BakUpdateUserSessionCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_AppendObj2BakTrans(pstTrans, TYPE_SESSIONS, reinterpret_cast<uint64_t>(pvHandle), pstLocal);
+    return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_USER_SESSIONS, reinterpret_cast<uint64_t>(pvHandle),
+                                  pstLocal);
 }
 
 uint32_t CFG_Bakevt_BakStartupModeCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_AppendObj2BakTrans(pstTrans, TYPE_STARTUP_MODE, reinterpret_cast<uint64_t>(pvHandle), pstLocal);
+    return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_STARTUP_MODE, reinterpret_cast<uint64_t>(pvHandle),
+                                  pstLocal);
 }
 
 uint32_t CFG_Bakevt_CurStartupEnvCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_AppendObj2BakTrans(pstTrans, TYPE_STARTUP_ENV, reinterpret_cast<uint64_t>(pvHandle), pstLocal);
+    return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_STARTUP_ENV, reinterpret_cast<uint64_t>(pvHandle),
+                                  pstLocal);
 }
 
 // ---- All checkpoints of a virtual system are gone

@@ -17,28 +17,6 @@
 namespace
 {
 
-enum BAK_TYPE : uint16_t {
-    TYPE_DELETE_FILE = 15,
-    TYPE_CUR_STARTUP = 18,
-    TYPE_CUR_PAF = 20,
-    TYPE_NEW_FILE = 22,
-    TYPE_CONFIG_ID = 24,
-    TYPE_EDIT_VS = 37,
-    TYPE_EXTRA_INFO = 52,
-    TYPE_CONFIG_POINT = 58,
-    TYPE_POINT_FLAG = 59,
-    TYPE_VERIFY_INFO = 60,
-    TYPE_ACTIVE_ALARM = 61,
-    TYPE_DB_STATE = 62,
-    TYPE_RECOVER_RSLT = 69,
-    TYPE_LAST_SAVE_ID = 70,
-    TYPE_LOGIN_RISK = 72,
-    TYPE_CONFIG_FLOW = 74,
-    TYPE_FILE_EXTRA = 89,
-    TYPE_USER_CONFIG = 99,
-    TYPE_SAVE_RESTORE = 102,
-    TYPE_UNSAVED = 103,
-};
 constexpr uint32_t POINT_SIZE = 16, POINT_EXTRA_INFO = 12; // its last word: 1 only the extra information
 
 // The event's handle is the record; it stays the caller's.
@@ -73,7 +51,7 @@ uint32_t AppendStartupRecord(const RestoredVs &stVs)
     CFG_CFGFILE_REC stRec{};
     if (CFG_GetStartupFileRecord(stVs.uiLrID, stVs.uiVrID, stVs.pstLocal, 0, &stRec))
         return CFG_OK; // it has none
-    return AppendCopy(stVs.pstTrans, TYPE_NEW_FILE, &stRec, sizeof(stRec), stVs.pstLocal);
+    return AppendCopy(stVs.pstTrans, CFG_BACKUP_TYPE_NEW_CFG_FILE, &stRec, sizeof(stRec), stVs.pstLocal);
 }
 
 uint32_t AppendDescription(const RestoredVs &stVs)
@@ -81,7 +59,7 @@ uint32_t AppendDescription(const RestoredVs &stVs)
     CFG_BAK_EDIT_VS stRec{};
     if (uint32_t uiRet = FillEditVs(stRec, stVs.uiLrID, stVs.uiVrID, stVs.pstLocal))
         return uiRet;
-    return AppendCopy(stVs.pstTrans, TYPE_EDIT_VS, &stRec, sizeof(stRec), stVs.pstLocal);
+    return AppendCopy(stVs.pstTrans, CFG_BACKUP_TYPE_EDIT_VS, &stRec, sizeof(stRec), stVs.pstLocal);
 }
 
 uint32_t AppendRecoverResult(const RestoredVs &stVs)
@@ -89,7 +67,7 @@ uint32_t AppendRecoverResult(const RestoredVs &stVs)
     CFG_BAK_RECOVER_RSLT stRec{};
     if (uint32_t uiRet = FillRecoverResult(stRec, stVs.uiLrID, stVs.uiVrID, stVs.pstLocal))
         return uiRet;
-    return AppendCopy(stVs.pstTrans, TYPE_RECOVER_RSLT, &stRec, sizeof(stRec), stVs.pstLocal);
+    return AppendCopy(stVs.pstTrans, CFG_BACKUP_TYPE_RECOVER_RSLT, &stRec, sizeof(stRec), stVs.pstLocal);
 }
 
 constexpr struct {
@@ -101,7 +79,7 @@ constexpr struct {
      [](const RestoredVs &stVs) { return CFG_BakConfigStartupFile(stVs.pstTrans, stVs.uiVrID, stVs.pstLocal, 1); }},
     {"AppendObjConfig",
      [](const RestoredVs &stVs) {
-         return AppendState(stVs.pstTrans, TYPE_CONFIG_ID, nullptr, CFG_BAK_STOP, stVs.pstLocal);
+         return AppendState(stVs.pstTrans, CFG_BACKUP_TYPE_CONFIG_ID, nullptr, CFG_BAK_STOP, stVs.pstLocal);
      }},
     {"AppendCfgFile", AppendStartupRecord},
     {"BakCheckpoint",
@@ -111,7 +89,7 @@ constexpr struct {
      [](const RestoredVs &stVs) { return CFG_BakVsRestoreOver(stVs.pstTrans, stVs.uiVrID, stVs.pstLocal); }},
     {"BakUsrCfgRec",
      [](const RestoredVs &stVs) {
-         return AppendState(stVs.pstTrans, TYPE_USER_CONFIG, nullptr, CFG_BAK_STOP, stVs.pstLocal);
+         return AppendState(stVs.pstTrans, CFG_BACKUP_TYPE_USER_CONFIG, nullptr, CFG_BAK_STOP, stVs.pstLocal);
      }},
 };
 
@@ -129,26 +107,26 @@ constexpr struct {
     {                                                                                                                  \
         return AppendState(pstTrans, type, pvHandle, flag, pstLocal);                                                  \
     }
-COPY_EVENT(CFG_Bakevt_DeleteCfgFileCompose, TYPE_DELETE_FILE, sizeof(CFG_BAK_DEL_CFGFILE))
-COPY_EVENT(CFG_Bakevt_NewCfgFileCompose, TYPE_NEW_FILE, sizeof(CFG_CFGFILE_REC))
-COPY_EVENT(CFG_Bakevt_ActiveAlarmCompose, TYPE_ACTIVE_ALARM, sizeof(CFG_ACTIVE_ALARM_BAK))
-COPY_EVENT(CFG_Bakevt_LoginRiskSavTipFlgCompose, TYPE_LOGIN_RISK, sizeof(CFG_BAK_VS_WORD))
-COPY_EVENT(CFG_Bakevt_ConfigFlowList, TYPE_CONFIG_FLOW, CFG_BAK_FLOW_SIZE)
-COPY_EVENT(CFG_Bakevt_SaveRestoreCompose, TYPE_SAVE_RESTORE, sizeof(CFG_SAVE_RESTORE_STATE))
-COPY_EVENT(CFG_Bakevt_UnsavedCompose, TYPE_UNSAVED, sizeof(CFG_UNSAVED_REC))
-STATE_EVENT(CFG_Bakevt_BaseConfigPointFlagCompose, TYPE_POINT_FLAG, CFG_BAK_SKIP_RESTORE)
-STATE_EVENT(CFG_Bakevt_RDBVerifyInfoCompose, TYPE_VERIFY_INFO, CFG_BAK_SKIP_RESTORE)
+COPY_EVENT(CFG_Bakevt_DeleteCfgFileCompose, CFG_BACKUP_TYPE_DELETE_CFG_FILE, sizeof(CFG_BAK_DEL_CFGFILE))
+COPY_EVENT(CFG_Bakevt_NewCfgFileCompose, CFG_BACKUP_TYPE_NEW_CFG_FILE, sizeof(CFG_CFGFILE_REC))
+COPY_EVENT(CFG_Bakevt_ActiveAlarmCompose, CFG_BACKUP_TYPE_ACTIVE_ALARM, sizeof(CFG_ACTIVE_ALARM_BAK))
+COPY_EVENT(CFG_Bakevt_LoginRiskSavTipFlgCompose, CFG_BACKUP_TYPE_LOGIN_RISK, sizeof(CFG_BAK_VS_WORD))
+COPY_EVENT(CFG_Bakevt_ConfigFlowList, CFG_BACKUP_TYPE_CONFIG_FLOW, CFG_BAK_FLOW_SIZE)
+COPY_EVENT(CFG_Bakevt_SaveRestoreCompose, CFG_BACKUP_TYPE_SAVE_RESTORE, sizeof(CFG_SAVE_RESTORE_STATE))
+COPY_EVENT(CFG_Bakevt_UnsavedCompose, CFG_BACKUP_TYPE_UNSAVED, sizeof(CFG_UNSAVED_REC))
+STATE_EVENT(CFG_Bakevt_BaseConfigPointFlagCompose, CFG_BACKUP_TYPE_POINT_FLAG, CFG_BAK_SKIP_RESTORE)
+STATE_EVENT(CFG_Bakevt_RDBVerifyInfoCompose, CFG_BACKUP_TYPE_VERIFY_INFO, CFG_BAK_SKIP_RESTORE)
 #undef COPY_EVENT
 #undef STATE_EVENT
 
 uint32_t CFG_Bakevt_SetCfgFileExtraInfoCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendState(pstTrans, TYPE_EXTRA_INFO, nullptr, CFG_BAK_STOP, pstLocal);
+    return AppendState(pstTrans, CFG_BACKUP_TYPE_EXTRA_INFO, nullptr, CFG_BAK_STOP, pstLocal);
 }
 
 uint32_t CFG_Bakevt_SaveDatFileCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendState(pstTrans, TYPE_LAST_SAVE_ID, nullptr, CFG_BAK_STOP, pstLocal);
+    return AppendState(pstTrans, CFG_BACKUP_TYPE_LAST_SAVE_ID, nullptr, CFG_BAK_STOP, pstLocal);
 }
 
 uint32_t CFG_Bakevt_BakBldrStartCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
@@ -160,14 +138,16 @@ uint32_t CFG_Bakevt_ConfigPointCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, 
 {
     const auto *pucPoint = static_cast<const uint8_t *>(pvHandle);
     bool bExtraInfo = pucPoint && pucPoint[POINT_EXTRA_INFO] == 1;
-    return AppendCopy(pstTrans, bExtraInfo ? TYPE_FILE_EXTRA : TYPE_CONFIG_POINT, pucPoint, POINT_SIZE, pstLocal);
+    return AppendCopy(pstTrans, bExtraInfo ? CFG_BACKUP_TYPE_FILE_EXTRA : CFG_BACKUP_TYPE_CONFIG_POINT, pucPoint,
+                      POINT_SIZE, pstLocal);
 }
 
 uint32_t CFG_Bakevt_IssuConfirmCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, TYPE_CUR_STARTUP, CFG_BAK_ALL_VS, pstLocal))
+    if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CUR_STARTUP, CFG_BAK_ALL_VS, pstLocal))
         return Fail(uiRet, "STARTUPAppendObj");
-    uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, TYPE_CUR_PAF, reinterpret_cast<uintptr_t>(pvHandle), pstLocal);
+    uint32_t uiRet =
+        CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CUR_PAF, reinterpret_cast<uintptr_t>(pvHandle), pstLocal);
     return uiRet ? Fail(uiRet, "PAFAppendObj") : CFG_OK;
 }
 
@@ -193,8 +173,9 @@ uint32_t CFG_Bakevt_DeleteConfigDataCompose(CFG_BAK_TRANS *pstTrans, void *pvHan
     if (!pstRec)
         return Fail(CFG_ERR_PARA_NULLPTR, "DeleteData");
     constexpr uint16_t LEN = sizeof(CFG_DB_STATE_BAK) - offsetof(CFG_DB_STATE_BAK, uiBoardId);
-    const CFG_DB_STATE_BAK stState{TYPE_DB_STATE, LEN, pstRec->uiBoardId, pstRec->uiKind, pstRec->uiBoardTag};
-    return AppendCopy(pstTrans, TYPE_DB_STATE, &stState, sizeof(stState), pstLocal);
+    const CFG_DB_STATE_BAK stState{CFG_BACKUP_TYPE_DB_STATE, LEN, pstRec->uiBoardId, pstRec->uiKind,
+                                   pstRec->uiBoardTag};
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_DB_STATE, &stState, sizeof(stState), pstLocal);
 }
 
 uint32_t CFG_Bakevt_DeleteConfigDataNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle,
@@ -202,7 +183,8 @@ uint32_t CFG_Bakevt_DeleteConfigDataNotify(uint32_t uiStatus, uint32_t uiResult,
 {
     Block<CFG_DELETE_CFG_DATA_REC> pstRec(static_cast<CFG_DELETE_CFG_DATA_REC *>(pvHandle));
     if (pstRec && uiStatus != CFG_BAK_NOTIFY_FAILED && pstRec->uiKind != CFG_DELDATA_FORGET)
-        CFG_DeleteConfigDataEndProc(pstRec.get(), pstRec->pstContext, uiResult, nullptr, pstLocal);
+        CFG_DeleteConfigDataEndProc(pstRec.get(), FindWaitingRequest(pstRec->stRequest, pstLocal), uiResult, nullptr,
+                                    pstLocal);
     return CFG_OK;
 }
 

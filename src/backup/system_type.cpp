@@ -16,17 +16,10 @@
 namespace
 {
 
-constexpr uint16_t TYPE_CPU_LIMIT = 55, TYPE_CLEAR_IF_RSLT = 90;
 constexpr uint32_t SCENE_CLEAR_IF = 114; // testers see how a failure is answered
 constexpr uint32_t RESULT_OF_SCENE = 0x800200;
 constexpr uint32_t POLICY_BUILDRUN_OFF = 50;
-constexpr uint32_t ISSU_FIRST = 2, ISSU_LAST = 5;
 constexpr uint8_t RDB_READY_STARTED = 1, RDB_READY_KEPT = 3; // of the standby's running database
-
-bool IsUpgrading(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->uiIssuState >= ISSU_FIRST && pstLocal->uiIssuState <= ISSU_LAST;
-}
 
 void AllowEdits(const CFG_LOCAL_DATA *pstLocal)
 {
@@ -99,7 +92,7 @@ void SetPara(CFG_TIMER &stTimer, const CFG_BAK_TIMER_PARA &stPara)
 
 uint32_t CFG_Bakevt_CpuLimitCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, TYPE_CPU_LIMIT, 0, pstLocal);
+    uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CPU_LIMIT, 0, pstLocal);
     return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
 }
 
@@ -332,7 +325,7 @@ uint32_t CFG_Baktype_DepStartInfoBakReverse(uint32_t uiLen, void *pvData, uint32
 
 uint32_t CFG_Bakevt_ClearIfCfgRsltCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_CLEAR_IF_RSLT, pvHandle,
+    if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_CLEAR_IF_RSLT, pvHandle,
                                                          sizeof(CFG_BAK_CLEARIF_RSLT), pstLocal))
         return Fail(uiRet, "ClearCfgBackup");
     return DEP_IsStubTestScene(SCENE_CLEAR_IF) ? RESULT_OF_SCENE : uint32_t{CFG_OK};

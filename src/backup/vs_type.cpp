@@ -15,7 +15,6 @@
 namespace
 {
 
-constexpr uint16_t TYPE_VS_RESET = 83, TYPE_TIME_TICK = 91;
 constexpr uint16_t TABLE_PUB_NUMBER = 6169;
 constexpr uint8_t FIELD_PUB_VS = 1, FIELD_PUB_VALUE = 2;
 constexpr uint32_t INFO_NO_USER_LOCK = 0x800200;
@@ -107,8 +106,8 @@ uint32_t StartVs(const CFG_BAK_EDIT_VS &stRec, uint32_t uiEvt, CFG_LOCAL_DATA *p
 
 uint32_t CFG_Bakevt_ResetVsCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet =
-        CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_VS_RESET, pvHandle, sizeof(CFG_BAK_VS_WORD), pstLocal);
+    uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_VS_RESET, pvHandle,
+                                                     sizeof(CFG_BAK_VS_WORD), pstLocal);
     return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
 }
 
@@ -116,7 +115,7 @@ uint32_t CFG_Bakevt_ConfigTimeTickCompose(CFG_BAK_TRANS *pstTrans, void *pvHandl
 {
     const auto uiVrID = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(pvHandle));
     CFG_DEBUG("CFG_Bakevt_ConfigTimeTickCompose: VsId %u.", uiVrID);
-    return CFG_AppendObj2BakTrans(pstTrans, TYPE_TIME_TICK, uiVrID, pstLocal);
+    return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_TIME_TICK, uiVrID, pstLocal);
 }
 
 // ---- What a buildrun has touched

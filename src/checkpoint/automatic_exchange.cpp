@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/automatic_schedule.h"
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/delete_checkpoint.h"
@@ -27,7 +27,6 @@ namespace
 constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t LOG_FAILED = 0x081510E4, LOG_SAVED = 0x081510E5, LOG_DELETED = 0x081510E6;
 constexpr uint32_t REASON_UNCHANGED = 0x00801F34, REASON_BY_USER = 0x00801F35, REASON_TOO_MANY = 0x00801F37;
-constexpr uint32_t BAK_EVT_FILE = 45, BAK_EVT_DELETE = 46, BAK_EVT_STATE = 47, BAK_MS = 60000;
 
 // The file that the DBMS component writes, until it gets the date as its name.
 std::string WrittenName(uint32_t uiId)
@@ -35,18 +34,11 @@ std::string WrittenName(uint32_t uiId)
     return "SYSTEM_" + std::to_string(uiId) + ".chk";
 }
 
-uint32_t Backup(uint32_t uiEvent, void *pvHandle, const char *szItem, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiRet = CFG_ExecBackupNew(CFG_SESSION_NONE, uiEvent, pvHandle, BAK_MS, &uiTransId, pstLocal);
-    return uiRet ? Fail(uiRet, szItem) : CFG_OK;
-}
-
 uint32_t BackupFile(CFG_CYCLE_CKP_CB &stCb, uint32_t uiKind, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_BAK_CYCLE_CKP_EVT &stEvt = stCb.astFileBak[uiKind];
     stEvt = {uiKind, stCb.stCkpDate, 0, stCb.uiVsId};
-    return Backup(BAK_EVT_FILE, &stEvt, "BackFile", pstLocal);
+    return TellStandby(CFG_BAKEVT_UPDATE_CYCLE_CKP, &stEvt, pstLocal);
 }
 
 void EndSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
@@ -323,11 +315,7 @@ uint32_t CFG_CycleCkp_DeleteCkp(CFG_CYCLE_CKP_CB *pstCb, const char *szName, CFG
     update->uiVrID = pstCb->uiVsId;
     if (uint32_t uiRet = CopyText(update->szFileName, szName))
         return Fail(uiRet, "cpyckpfileName");
-    CFG_CKP_UPDATE_REC *pstUpdate = update.release();
-    uint32_t uiRet = Backup(BAK_EVT_DELETE, pstUpdate, "DelAutoCkp", pstLocal);
-    if (CFG_IsBackupRefused(uiRet))
-        FreeBlock(pstUpdate);
-    return uiRet;
+    return HandToStandby(CFG_BAKEVT_DELETE_CYCLE_CKP, std::move(update), pstLocal);
 }
 
 DMS_MSG *CFG_CycleCkp_CreateDelAutoCkpMsg(uint16_t usSessionId, uint32_t uiTransNo, const char *szPath, uint32_t uiVsId,
@@ -406,7 +394,7 @@ uint32_t CFG_CycleCkp_BackCkpCb(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLoca
                          .usSessionId = pstCb->usSessionId,
                          .uiCommitId = pstCb->uiCommitId,
                          .uiPreCommitId = pstCb->uiPreCommitId};
-    return Backup(BAK_EVT_STATE, &pstCb->stStateBak, "BackCkpCb", pstLocal);
+    return TellStandby(CFG_BAKEVT_CYCLE_CKP_CB, &pstCb->stStateBak, pstLocal);
 }
 
 uint32_t CFG_CycleCkp_BackMngFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLocal)

@@ -1,6 +1,6 @@
 #include "checkpoint/change_trap.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/change_log.h"
 #include "frame/application_message.h"
 #include "frame/change_report.h"
@@ -17,19 +17,13 @@ namespace
 constexpr uint32_t NOT_FOUND = 0x202A0056;
 constexpr uint32_t LOG_CHANGE = 135594006, LOG_CHANGE_BY_LOCK = 135598131;
 constexpr uint32_t POLICY_TELL_APPLICATIONS = 37;
-constexpr uint32_t BAK_EVT_FLOW_LIST = 40, BAK_MS = 60000;
 constexpr int CHANGED_FROM = 0, CHANGED_TO = 10000; // as the management station expects it
 
 // The changes since the last report: to the log, and to the standby, which forgets them too.
 void ReportFlowList(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_ReportConfigFlowList(uiLrID, uiVrID, pstLocal);
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (uint32_t uiRet =
-            CFG_ExecBackupNew(CFG_SESSION_NONE, BAK_EVT_FLOW_LIST, pstLocal->pszCfgFlow, BAK_MS, &uiTransId, pstLocal))
-        Fail(uiRet, "ConfigFlowList");
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+    TellStandby(CFG_BAKEVT_CONFIG_FLOW, pstLocal->pszCfgFlow, pstLocal);
 }
 
 uint32_t LogChange(uint32_t uiVrID, uint32_t uiUserConfigId, const CFG_CONFIG_CHG_LOG &stLog, CFG_LOCAL_DATA *pstLocal)

@@ -1,6 +1,6 @@
 // Answers of the DBMS component that end a deletion of checkpoints, or let a clear of interface
 // configuration go on.
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/clear_interface.h"
 #include "checkpoint/clear_pass.h"
 #include "checkpoint/commit_checkpoint.h"
@@ -18,8 +18,6 @@
 namespace
 {
 
-constexpr uint32_t BAK_EVT_DEL_CKP = 17, BAK_EVT_CLEAR_CKP = 28, BAK_MS = 60000;
-
 CFG_WAIT_MSG_BUF *RequestOf(const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     return CFG_GetAppMsgContext(CfgiHead(pstRsp)->usSessionId, MsgTransNo(pstRsp), pstLocal);
@@ -28,7 +26,7 @@ CFG_WAIT_MSG_BUF *RequestOf(const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 // ---- Deleting ----------------------------------------------------------------------------------------
 
 // Takes the checkpoints out of the lists. *pbAnswered: the event that tells the standby answers.
-uint32_t Forget(const CFG_WAIT_MSG_BUF &stContext, bool *pbAnswered, CFG_LOCAL_DATA *pstLocal)
+uint32_t Forget(CFG_WAIT_MSG_BUF &stContext, bool *pbAnswered, CFG_LOCAL_DATA *pstLocal)
 {
     const auto *pstList = static_cast<const CFG_COMMIT_ID_LIST *>(stContext.pUserData);
     if (!pstList || stContext.pfnDestroy != CFG_FreeCommitIdList)
@@ -48,15 +46,8 @@ uint32_t Forget(const CFG_WAIT_MSG_BUF &stContext, bool *pbAnswered, CFG_LOCAL_D
     if (uint32_t uiRet = CFG_DelCkpInfoProc(pstList, update.get(), pstLocal))
         return Fail(uiRet, "DelCkpInfo");
     CMF_InsertDebugInfo(CFG_DBG_TYPE_CKP_MNG, pstLocal, CFG_CKP_MNG_DELETE, reinterpret_cast<uintptr_t>(update.get()));
-    CFG_CKP_UPDATE_REC *pstUpdate = update.release();
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    const uint32_t uiRet =
-        CFG_ExecBackupNew(stContext.usSessionId, BAK_EVT_DEL_CKP, pstUpdate, BAK_MS, &uiTransId, pstLocal);
-    *pbAnswered = uiRet == CFG_OK;
-    if (CFG_IsBackupRefused(uiRet))
-        FreeBlock(pstUpdate);
-    if (uiRet)
-        Fail(uiRet, "uiDelCkpRlt"); // they are deleted all the same
+    // They are deleted, whether the standby can be told or not.
+    *pbAnswered = AskStandby(CFG_BAKEVT_DELETE_CKP, std::move(update), stContext, pstLocal) == CFG_OK;
     return CFG_OK;
 }
 
@@ -78,7 +69,7 @@ void NoteCommit(const Clear &stClear, CFG_LOCAL_DATA *pstLocal)
 }
 
 // True: the standby is being told, and the event's notify goes on with the clear.
-bool RecordAndMirror(const Clear &stClear, uint32_t uiTransNo, const CFG_CKP_SAVE_RESULT &stSaved,
+bool RecordAndBackUp(const Clear &stClear, uint32_t uiTransNo, const CFG_CKP_SAVE_RESULT &stSaved,
                      CFG_LOCAL_DATA *pstLocal)
 {
     const bool bBefore = stClear.IsBefore();
@@ -140,7 +131,7 @@ uint32_t CFG_SaveClearCfgCkpTerRspOnCheck(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLo
         Fail(stSaved.uiResult, "GenCkpFail");
         LogMissingCheckpoint(stSaved.uiResult, uiVrID, pstLocal);
         NoteCommit(stClear, pstLocal);
-    } else if (RecordAndMirror(stClear, MsgTransNo(pstRsp), stSaved, pstLocal)) {
+    } else if (RecordAndBackUp(stClear, MsgTransNo(pstRsp), stSaved, pstLocal)) {
         return CFG_OK;
     }
     return GoOnWithClear(stClear.pstContext, CFG_OK, pstLocal);
@@ -155,15 +146,8 @@ uint32_t CFG_ClearCfgSavCkpFinishBackup(CFG_WAIT_MSG_BUF *pstContext, const CFG_
     auto *pstSaved = NewBlock<CFG_CLEAR_SAVED_BAK>(pstLocal);
     if (!pstSaved)
         return Fail(CFG_ERR_MALLOC_FAILED, "pstSaved");
-    *pstSaved = {uiRet, pstContext, *pstHandle, *pstUpdate};
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiBakRet =
-        CFG_ExecBackupNew(pstContext->usSessionId, BAK_EVT_CLEAR_CKP, pstSaved, BAK_MS, &uiTransId, pstLocal);
-    if (uiBakRet == CFG_OK)
-        return CFG_OK;
-    if (CFG_IsBackupRefused(uiBakRet))
-        FreeBlock(pstSaved);
-    return Fail(uiBakRet, "ExecBackupNew");
+    *pstSaved = {uiRet, RequestKey(*pstContext), *pstHandle, *pstUpdate};
+    return AskStandby(CFG_BAKEVT_CLEAR_SAVED_CKP, Block<void>(pstSaved), *pstContext, pstLocal);
 }
 
 uint32_t GoOnWithClear(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)

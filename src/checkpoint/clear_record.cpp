@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "backup/execute.h"
 #include "backup/startup_file.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/clear_pass.h"
 #include "frame/application_message.h"
 #include "frame/failure.h"
@@ -180,7 +180,6 @@ uint32_t CFG_ClearPartCfgSetRslt(uint32_t uiRet, CFG_CLEAR_PART_CB *pstHandle, u
 uint32_t CFG_ClearPartCfgRsltBackup(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVsId, CFG_CLEAR_PART_CB *pstHandle,
                                     CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t BAK_EVT_RESULT = 51, BAK_MS = 60000;
     if (!pstContext || !pstHandle || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
     const CFG_CLEAR_IF_CFG_RSLT *pstRslt = CFG_ClearPartCfgGetRsltRecByIfName(uiVsId, pstHandle->acIfName, pstLocal);
@@ -192,12 +191,7 @@ uint32_t CFG_ClearPartCfgRsltBackup(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVsI
     stRec.uiVrID = uiVsId;
     memcpy(stRec.szIfName, pstRslt->acIfName, sizeof(stRec.szIfName));
     memcpy(stRec.szResult, pstRslt->acRsltText, sizeof(stRec.szResult));
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    const uint32_t uiRet =
-        CFG_ExecBackupNew(pstContext->usSessionId, BAK_EVT_RESULT, &stRec, BAK_MS, &uiTransId, pstLocal);
-    if (uiTransId != CFG_TRANS_NONE) // nobody waits for it, and the record ends here
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return uiRet ? Fail(uiRet, "clearcfgback") : CFG_OK;
+    return TellStandby(CFG_BAKEVT_CLEAR_IF_RSLT, &stRec, pstLocal, pstContext->usSessionId);
 }
 
 // ---- The command ---------------------------------------------------------------------------------------

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/change_log.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -18,19 +18,6 @@ constexpr uint32_t ENDED_EARLY = 0x008015C8; // what was merged before stays
 constexpr uint32_t POINTS_TOO_OLD = 0x008015CD;
 constexpr uint32_t LAST_CONFIG_ID = UINT32_MAX;
 constexpr uint8_t SECOND_RESTORE = 1, SECOND_RESTORE_OVER = 2;
-
-constexpr uint16_t BAK_EVT_POINT = 32, BAK_EVT_POINT_FLAG = 33;
-constexpr uint32_t BAK_POINT_MS = 60000, BAK_POINT_FLAG_MS = 120000;
-
-// Tells the standby and does not wait for its answer.
-uint32_t Mirror(uint32_t uiEvent, void *pvHandle, uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiRet = CFG_ExecBackupNew(CFG_SESSION_NONE, uiEvent, pvHandle, uiMs, &uiTransId, pstLocal);
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return uiRet;
-}
 
 bool IsOtherVsLocked(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
 {
@@ -181,11 +168,11 @@ uint32_t CFG_UpdateBaseConfigPointID(uint32_t uiBaseId, const char *szReason, ui
         return Fail(uiRet, "UpdateBaseID");
     if (uiBaseId) {
         DEP_SetCanSaveConfigPointFlag(1, pstLocal);
-        uiRet = Mirror(BAK_EVT_POINT_FLAG, CFG_BakHandle(uiBaseId), BAK_POINT_FLAG_MS, pstLocal);
+        uiRet = TellStandby(CFG_BAKEVT_POINT_FLAG, CFG_BakHandle(uiBaseId), pstLocal);
     }
     if (uiReset) {
         uint8_t aucPara[16]{};
-        uiRet = Mirror(BAK_EVT_POINT, aucPara, BAK_POINT_MS, pstLocal);
+        uiRet = TellStandby(CFG_BAKEVT_CONFIG_POINT, aucPara, pstLocal);
     }
     return uiBaseId ? CMF_DBDiff_DeleteUnusedPoint(0, pstLocal) : uiRet;
 }

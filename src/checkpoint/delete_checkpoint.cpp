@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/automatic_exchange.h"
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/file_name.h"
@@ -22,7 +22,6 @@ namespace
 {
 
 constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t BAK_EVT_DEL_CKP = 17, BAK_EVT_CLEAR_ALL = 27, BAK_EVT_DEL_AUTO = 46, BAK_MS = 60000;
 
 uint32_t ClearAll(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
@@ -35,7 +34,7 @@ uint32_t ClearAll(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 // Labelled checkpoints alone: their files stay, and the standby hears of it at once. The event
 // answers the action.
-uint32_t ForgetAtOnce(const CFG_WAIT_MSG_BUF &stContext, const uint32_t *puiCommitId, uint32_t uiNum,
+uint32_t ForgetAtOnce(CFG_WAIT_MSG_BUF &stContext, const uint32_t *puiCommitId, uint32_t uiNum,
                       CFG_LOCAL_DATA *pstLocal)
 {
     Block<CFG_CKP_UPDATE_REC> update(NewBlock<CFG_CKP_UPDATE_REC>(pstLocal));
@@ -48,13 +47,7 @@ uint32_t ForgetAtOnce(const CFG_WAIT_MSG_BUF &stContext, const uint32_t *puiComm
     if (uint32_t uiRet = CFG_DelNomalCkpInfoProc(uiNum, puiCommitId, update.get(), 0, pstLocal))
         return Fail(uiRet, "DelNomalCkp");
     CMF_InsertDebugInfo(CFG_DBG_TYPE_CKP_MNG, pstLocal, CFG_CKP_MNG_DELETE, reinterpret_cast<uintptr_t>(update.get()));
-    CFG_CKP_UPDATE_REC *pstUpdate = update.release();
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    const uint32_t uiRet =
-        CFG_ExecBackupNew(stContext.usSessionId, BAK_EVT_DEL_CKP, pstUpdate, BAK_MS, &uiTransId, pstLocal);
-    if (CFG_IsBackupRefused(uiRet))
-        FreeBlock(pstUpdate);
-    return uiRet ? Fail(uiRet, "puiCommitId") : CFG_OK;
+    return AskStandby(CFG_BAKEVT_DELETE_CKP, std::move(update), stContext, pstLocal);
 }
 
 // The oldest commit that is left stands for all history before it.
@@ -332,14 +325,10 @@ uint32_t CFG_CycleCkp_DelCkpProc(uint32_t uiNum, const uint32_t *puiId, CFG_CKP_
     NoteDeleted(*pstUpdate, uiId);
     if (const CFG_CKP_INFO *pstCkp = CFG_CycleCkp_GetNodeByCommitId(pstUpdate->uiVrID, uiId, pstLocal))
         CFG_CycleCkp_GetCkpFileNameByLabel(pstCkp->stRec.UserLabel, pstUpdate->szFileName, pstLocal);
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    update.release();
-    if (uint32_t uiRet =
-            CFG_ExecBackupNew(pstUpdate->usSessionID, BAK_EVT_DEL_AUTO, pstUpdate, BAK_MS, &uiTransId, pstLocal)) {
-        if (CFG_IsBackupRefused(uiRet))
-            FreeBlock(pstUpdate);
-        return Fail(uiRet, "DelAutoCkp");
-    }
+    CFG_WAIT_MSG_BUF *pstRequest = CFG_GetAppMsgContext(pstUpdate->usSessionID, pstUpdate->uiTransID, pstLocal);
+    if (uint32_t uiRet = pstRequest ? AskStandby(CFG_BAKEVT_DELETE_CYCLE_CKP, std::move(update), *pstRequest, pstLocal)
+                                    : HandToStandby(CFG_BAKEVT_DELETE_CYCLE_CKP, std::move(update), pstLocal))
+        return uiRet;
     CFG_CycleCkp_DeleteNodeByCommitId(&stCycle, uiId, pstLocal);
     if (uint32_t uiRet = CFG_CycleCkp_UpdateMngFile(&stCycle, pstLocal))
         return Fail(uiRet, "UpdateMngFile");
@@ -353,11 +342,7 @@ uint32_t CFG_ClearAllCheckPointMngInfo(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal
 {
     if (uint32_t uiRet = CFG_DestroyCheckPointMngInfo(uiVsId, pstLocal))
         Fail(uiRet, "DelCkpRet");
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (uint32_t uiRet = CFG_ExecBackupNew(0, BAK_EVT_CLEAR_ALL, CFG_BakHandle(uiVsId), BAK_MS, &uiTransId, pstLocal))
-        Fail(uiRet, "BackupId");
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+    TellStandby(CFG_BAKEVT_CLEAR_ALL_CKP, CFG_BakHandle(uiVsId), pstLocal);
     return CFG_OK;
 }
 

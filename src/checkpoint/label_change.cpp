@@ -1,5 +1,5 @@
 // Sets and clears labels of checkpoints that are there.
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/automatic_exchange.h"
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/delete_checkpoint.h"
@@ -17,8 +17,6 @@
 
 namespace
 {
-
-constexpr uint32_t BAK_EVT_UPDATE_CKP = 26, BAK_MS = 60000;
 
 // Changes a label in memory and on disk, or in neither.
 uint32_t StoreLabel(CFG_CKP_INFO &stCkp, const char *szLabel, CFG_CKP_UPDATE_REC &stUpdate, CFG_VS_CKP_CB *pstCkpCb,
@@ -76,11 +74,7 @@ uint32_t CFG_ActionTagUserLabel(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DA
         *ppstRsp = CMF_FreeMsgRtnPtr(*ppstRsp); // the answer comes when the file is gone
         return CFG_OK;
     }
-    CFG_CKP_UPDATE_REC *pstUpdate = update.release();
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uiRet = CFG_ExecBackupNew(usSessionId, BAK_EVT_UPDATE_CKP, pstUpdate, BAK_MS, &uiTransId, pstLocal);
-    if (CFG_IsBackupRefused(uiRet))
-        FreeBlock(pstUpdate);
+    uiRet = HandToStandby(CFG_BAKEVT_UPDATE_CKP, std::move(update), pstLocal, usSessionId);
     return uiRet ? Fail(uiRet, "ActionTag") : CFG_CreateActionRspMsg(pstReq, pstAtom, CFG_OK, pstLocal, ppstRsp);
 }
 

@@ -3,7 +3,7 @@
 #include <string>
 #include <utility>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/automatic_exchange.h"
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/commit_checkpoint.h"
@@ -30,8 +30,6 @@ namespace
 constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t RETRY_MS = 10000;
 constexpr uint32_t ANSWER_MS = 300000;
-constexpr uint32_t BAK_EVT_RESTORE_CKP = 25;
-constexpr uint32_t BAK_MS = 60000;
 constexpr uint32_t LOG_DISK_FULL = 0x0815101E;
 
 // Asks for the checkpoint, or puts it off. Either way the timer asks again, so the session never
@@ -78,18 +76,13 @@ uint32_t Record(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, const CFG_CKP_SAVE
 }
 
 // The event's notify releases the lock and frees the record.
-uint32_t TellStandby(uint16_t usSessionId, Block<CFG_CKP_UPDATE_REC> update, CFG_LOCAL_DATA *pstLocal)
+uint32_t BackUpAndUnlock(uint16_t usSessionId, Block<CFG_CKP_UPDATE_REC> update, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = update->uiLrID, uiVrID = update->uiVrID;
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    CFG_CKP_UPDATE_REC *pstUpdate = update.release();
-    uint32_t uiRet = CFG_ExecBackupNew(usSessionId, BAK_EVT_RESTORE_CKP, pstUpdate, BAK_MS, &uiTransId, pstLocal);
-    if (uiRet == CFG_OK)
-        return CFG_OK;
-    if (uiRet == CFG_ERR_BAK_TYPE_NOT_REG || uiRet == CFG_ERR_IS_ON_BATCH_BACKUP)
-        FreeBlock(pstUpdate);
-    CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
-    return Fail(uiRet, "ExecBackup");
+    const uint32_t uiRet = HandToStandby(CFG_BAKEVT_VS_RESTORE_CKP, std::move(update), pstLocal, usSessionId);
+    if (uiRet)
+        CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
+    return uiRet;
 }
 
 } // namespace
@@ -213,7 +206,7 @@ uint32_t CFG_SaveRestoreCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
                              : Record(*pstCkpCb, usSessionId, stSaved, *update, pstLocal);
     }
     if (uiResult == CFG_OK && update->bSaveCkp) {
-        uiResult = TellStandby(usSessionId, std::move(update), pstLocal);
+        uiResult = BackUpAndUnlock(usSessionId, std::move(update), pstLocal);
     } else {
         CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
         char szName[CFG_CKP_FILE_NAME_LEN]; // saved in vain

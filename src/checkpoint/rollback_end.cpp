@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "backup/execute.h"
 #include "backup/switch_over.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/restore_checkpoint.h"
 #include "checkpoint/rollback.h"
@@ -29,7 +29,6 @@ namespace
 
 constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t CLASS_ROLLBACK = 0x081560A2;
-constexpr uint32_t BAK_EVT_ROLLBACK_FINISH = 16, BAK_MS = 60000;
 constexpr uint32_t LOG_ROLLBACK_WITH_DIFF = 0x08150015;
 constexpr char CLI_UNAVAILABLE[] = "The latest rollback operation is failed because of CLI service unavailable.";
 
@@ -183,20 +182,15 @@ uint32_t CFG_RollbackFinishBackup(CFG_WAIT_MSG_BUF *pstContext, const CFG_CKP_UP
     if (!pstEnd)
         return Fail(CFG_ERR_MALLOC_FAILED, "pstEnd");
     pstEnd->uiResult = uiRet;
-    pstEnd->pstContext = pstContext;
+    pstEnd->stRequest = RequestKey(*pstContext);
     pstEnd->stHandle = *pstHandle;
     SetIdle(pstEnd->stHandle);
     pstEnd->stCkp = *pstUpdate;
     pstHandle->usFlags |= CFG_ROLLBACK_ENDING;
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiBakRet =
-        CFG_ExecBackupNew(pstContext->usSessionId, BAK_EVT_ROLLBACK_FINISH, pstEnd, BAK_MS, &uiTransId, pstLocal);
-    if (uiBakRet == CFG_OK)
-        return CFG_OK;
-    pstHandle->usFlags &= ~CFG_ROLLBACK_ENDING;
-    if (CFG_IsBackupRefused(uiBakRet))
-        FreeBlock(pstEnd);
-    return Fail(uiBakRet, "ExecBackupNew");
+    const uint32_t uiBakRet = AskStandby(CFG_BAKEVT_ROLLBACK_FINISH, Block<void>(pstEnd), *pstContext, pstLocal);
+    if (uiBakRet)
+        pstHandle->usFlags &= ~CFG_ROLLBACK_ENDING;
+    return uiBakRet;
 }
 
 uint32_t CFG_RollbackReleaseRes(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVsId, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal,

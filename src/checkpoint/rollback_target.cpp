@@ -1,7 +1,7 @@
 #include "checkpoint/rollback_target.h"
 
 #include "backup/checkpoint_event.h"
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/difference_request.h"
@@ -24,7 +24,6 @@ namespace
 constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t CONFIG_FILE_NAME_SIZE = 65;
 constexpr uint32_t SAVE_BASE_MS = 300000;
-constexpr uint32_t BAK_EVT_UPDATE_CKP = 26, BAK_MS = 60000;
 
 CFG_ROLLBACK_HANDLE *HandleOf(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
@@ -123,13 +122,7 @@ void TellStandbyOfBase(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiCommitId, C
     pstUpdate->uiNewBaseCommitId = uiCommitId;
     pstUpdate->uiLrID = stContext.uiLrId;
     pstUpdate->uiVrID = stContext.uiVrId;
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiRet =
-        CFG_ExecBackupNew(stContext.usSessionId, BAK_EVT_UPDATE_CKP, pstUpdate, BAK_MS, &uiTransId, pstLocal);
-    if (CFG_IsBackupRefused(uiRet))
-        FreeBlock(pstUpdate);
-    if (uiRet)
-        Fail(uiRet, "ExecBackupNew");
+    HandToStandby(CFG_BAKEVT_UPDATE_CKP, Block<void>(pstUpdate), pstLocal, stContext.usSessionId);
 }
 
 uint32_t MakeBase(const CFG_WAIT_MSG_BUF &stContext, CFG_VS_CKP_CB &stCkpCb, uint32_t uiCrc, CFG_LOCAL_DATA *pstLocal)

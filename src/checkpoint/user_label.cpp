@@ -1,6 +1,6 @@
 #include "checkpoint/user_label.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/automatic_exchange.h"
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/commit_checkpoint.h"
@@ -20,8 +20,7 @@
 namespace
 {
 
-constexpr uint32_t WAIT_MS = 120000, BAK_MS = 60000;
-constexpr uint32_t BAK_EVT_LABEL = 18;
+constexpr uint32_t WAIT_MS = 120000;
 constexpr uint32_t ERR_DELETES_CONFIG = 0x00801F04;
 
 uint32_t ReadTexts(const CMF_ATOM *pstAtom, CFG_USER_LABEL_CKP_REC &stRec)
@@ -215,16 +214,11 @@ uint32_t CFG_SaveUserLabelCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, 
         uiRet = Record(*pstContext, stSaved, handle->stCkp, pstLocal);
     if (uiRet == CFG_OK) {
         handle->usSessionId = pstContext->usSessionId;
-        handle->pstContext = pstContext;
+        handle->stRequest = RequestKey(*pstContext);
         handle->ucUserLabelAct = 1;
-        CFG_COMMIT_CDB_BAK_CB *pstHandle = handle.release();
-        uint32_t uiTransId = CFG_TRANS_NONE;
-        uiRet = CFG_ExecBackupNew(pstContext->usSessionId, BAK_EVT_LABEL, pstHandle, BAK_MS, &uiTransId, pstLocal);
+        uiRet = AskStandby(CFG_BAKEVT_COMMIT_LABEL, std::move(handle), *pstContext, pstLocal);
         if (uiRet == CFG_OK)
             return CFG_OK; // its end answers
-        Fail(uiRet, "ExecBackup");
-        if (CFG_IsBackupRefused(uiRet))
-            FreeBlock(pstHandle);
     }
     Unlock(*pstContext, pstLocal);
     CFG_UserLabelCkpActEndProc(pstContext, uiRet, pstLocal, ppstRsp);

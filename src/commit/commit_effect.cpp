@@ -5,7 +5,7 @@
 
 #include "backup/checkpoint_event.h"
 #include "backup/commit_event.h"
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/configuration_point.h"
@@ -28,6 +28,7 @@
 #include "frame/local_data.h"
 #include "frame/product_hook.h"
 #include "ha/partner.h"
+#include "ha/upgrade.h"
 #include "platform/helpers/comparison.h"
 #include "platform/helpers/startup_profile.h"
 #include "platform/model/point.h"
@@ -41,7 +42,6 @@
 namespace
 {
 
-constexpr uint32_t DEPOSITORY_MS = 300000, BACKUP_MS = 60000;
 constexpr uint32_t COMP_ECM = 204, COMP_DBMS = 206;
 constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t SSN_KIND_SYNC_VS = 3;
@@ -49,7 +49,6 @@ constexpr uint32_t LOG_BASE_CKP_NO_SPACE = 0x081510B0, LOG_CKP_NO_SPACE = 0x0815
 constexpr uint32_t LOG_SAVE = 0x0815107B;
 constexpr uint32_t POLICY_DETECT_UNSAVED = 48;
 constexpr uint8_t MODE_ALWAYS_SAVES = 3;
-constexpr uint32_t ISSU_FIRST = 2, ISSU_LAST = 5;
 constexpr uint32_t GROUP_COMMIT = 0, CALLBACK_AFTER_COMMIT = 1;
 constexpr uint32_t MINUTE_MS = 60000;
 constexpr uint32_t VS_RUNNING = 1, VS_RESETTING = 4;
@@ -80,12 +79,6 @@ struct Woken {
     {
         Report(CFG_EndCommitWithOutCDB(pstMsg, pstContext, uiResult, pstLocal), "EndCommit");
         return CFG_OK;
-    }
-    // Starts a backup event whose notify carries the request on. 0 also when the notify has run
-    // with a failure; other codes: no notify has.
-    uint32_t Mirror(uint32_t uiEvent, void *pvHandle, uint32_t uiMs) const
-    {
-        return CFG_ExecBackupNew(usSessionId, uiEvent, pvHandle, uiMs, &pstContext->uiBakTransId, pstLocal);
     }
 };
 
@@ -190,12 +183,8 @@ uint32_t RecordLabelled(CFG_WAIT_MSG_BUF *pstContext, const CFG_CKP_SAVE_RESULT 
     }
     CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, uiLrID, uiVrID, pstLocal);
     pstHandle->usSessionId = usSessionId;
-    pstHandle->pstContext = pstContext;
-    uint32_t uiRet = CFG_ExecBackupNew(usSessionId, CFG_BAKEVT_COMMIT_LABEL, pstHandle.get(), BACKUP_MS,
-                                       &pstContext->uiBakTransId, pstLocal);
-    if (!CFG_IsBackupRefused(uiRet))
-        pstHandle.release(); // the notify has it
-    return uiRet;
+    pstHandle->stRequest = RequestKey(*pstContext);
+    return AskStandby(CFG_BAKEVT_COMMIT_LABEL, std::move(pstHandle), *pstContext, pstLocal);
 }
 
 // ---- Saves after a commit
@@ -269,12 +258,9 @@ void LogNoSave(const SaveFacts &stFacts, bool bIssu, const CFG_SESSION_CB *pstSe
 uint32_t FinishWithBackup(const Woken &stWoken, CFG_COMMIT_CDB_BAK_CB *pstHandle)
 {
     CFG_InitBeginDeleteDepositoryTime(stWoken.Commit(), stWoken.pstLocal);
-    uint32_t uiRet = stWoken.Mirror(CFG_BAKEVT_COMMIT_CDB, pstHandle, BACKUP_MS);
+    uint32_t uiRet = AskStandby(CFG_BAKEVT_COMMIT_CDB, Block<void>(pstHandle), *stWoken.pstContext, stWoken.pstLocal);
     if (!uiRet)
         return CFG_OK;
-    Fail(uiRet, "ExecBackupNew");
-    if (CFG_IsBackupRefused(uiRet))
-        FreeBlock(pstHandle);
     return CFG_ContinueCommitCDB(stWoken.pstContext, uiRet, stWoken.pstLocal, stWoken.ppstRsp);
 }
 
@@ -368,9 +354,9 @@ uint32_t CFG_SaveCkpRspOnCommitSave(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
         return RefuseAfterSave(stWoken, Fail(uiRet, "VsChangeLs"));
 
     CFG_InitBeginCreateDepositoryTime(pstCommit, pstLocal);
-    uint32_t uiRet = stWoken.Mirror(CFG_BAKEVT_CREATE_DEP, stWoken.pstContext, DEPOSITORY_MS);
+    uint32_t uiRet = AskStandby(CFG_BAKEVT_CREATE_DEP, *stWoken.pstContext, pstLocal);
     if (CFG_IsBackupRefused(uiRet))
-        return RefuseAfterSave(stWoken, Fail(uiRet, "ExecBackupNew"));
+        return RefuseAfterSave(stWoken, uiRet);
     uint32_t uiSsnType = 0; // the commit has gone on, perhaps to its end
     DEP_SessionGetSsnTypeBySessId(stWoken.usSessionId, &uiSsnType);
     CFG_DEBUG("[CFG_PrecommitTerRspOnPrecommit]uiSsnType=%u.\r\n", uiSsnType);
@@ -564,7 +550,7 @@ uint32_t CFG_TriggerSave4Commit(uint32_t uiLrID, uint32_t uiVrID, CFG_SESSION_CB
     if (!(pstLocal->stPolicy.ucStartupSaveMode & 1))
         return CFG_OK;
     SaveFacts stFacts = GatherSaveFacts(uiLrID, uiVrID, pstSession, pstLocal);
-    bool bIssu = pstLocal->uiIssuState >= ISSU_FIRST && pstLocal->uiIssuState <= ISSU_LAST;
+    bool bIssu = IsUpgrading(pstLocal);
     bool bDue = !bIssu && pstCommit && stFacts.bTrigger && stFacts.IsWorthwhile() &&
                 CFG_CheckCanDoSave_HOOK(pstLocal) &&
                 (pstLocal->stPolicy.ucMode == MODE_ALWAYS_SAVES || !stFacts.bBuildrunNext);
@@ -669,7 +655,7 @@ uint32_t CFG_CommitCDBBakCB_Construct(CFG_COMMIT_CDB_BAK_CB **ppstHandle, const 
     if (!pstHandle)
         return Fail(CFG_ERR_MALLOC_FAILED, "pstCommitCDB");
     pstHandle->usSessionId = usSessionId;
-    pstHandle->pstContext = pstContext;
+    pstHandle->stRequest = RequestKey(*pstContext);
 
     CFG_VS_CKP_CB *pstCkpCb = uiSaveCkp ? CFG_GetCurVsCkpCb(uiVrID, pstLocal) : nullptr;
     if (pstCkpCb) {
@@ -713,7 +699,7 @@ uint32_t CFG_SaveOnePhaseCommitCkp(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *
     if (!pstResult || pstResult->uiResult || !pstCkpCb || !pstHandle)
         return CFG_OK;
     pstHandle->usSessionId = usSessionId;
-    pstHandle->pstContext = pstContext;
+    pstHandle->stRequest = RequestKey(*pstContext);
     pstHandle->uiOnePhaseCkp = 1;
     CFG_CKP_UPDATE_REQ stReq{.szDescription = nullptr,
                              .szLabel = nullptr,
@@ -724,12 +710,7 @@ uint32_t CFG_SaveOnePhaseCommitCkp(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *
         Fail(uiRet, "UpdateCkp");
         return CFG_OK;
     }
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiRet =
-        CFG_ExecBackupNew(usSessionId, CFG_BAKEVT_COMMIT_LABEL, pstHandle.get(), BACKUP_MS, &uiTransId, pstLocal);
-    Report(uiRet, "ExecBackupNew");
-    if (!CFG_IsBackupRefused(uiRet))
-        pstHandle.release(); // the notify has it
+    HandToStandby(CFG_BAKEVT_COMMIT_LABEL, std::move(pstHandle), pstLocal, usSessionId);
     return CFG_OK;
 }
 

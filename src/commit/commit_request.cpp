@@ -1,6 +1,6 @@
 #include "commit/commit_request.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/clear_interface.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
@@ -38,7 +38,6 @@
 namespace
 {
 
-constexpr uint32_t BACKUP_MS = 120000;
 constexpr uint32_t CHECKPOINT_WAIT_MS = 3600000;
 constexpr uint16_t DESCRIPTION_MAX = 61;
 constexpr uint32_t FLOW_ID_DIFFERS = 0x801FF3;
@@ -423,11 +422,10 @@ uint32_t CFG_CommitMainFlow(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSession
 
     // Without a standby the commit goes on inside this call, perhaps to its end. After a failure
     // nothing has gone on.
-    uint32_t uiRet = CFG_ExecBackupNew(usSessionId, CFG_BAKEVT_PRE_COMMIT, pstContext, BACKUP_MS,
-                                       &pstContext->uiBakTransId, pstLocal);
+    uint32_t uiRet = AskStandby(CFG_BAKEVT_PRE_COMMIT, *pstContext, pstLocal);
     if (uiRet) {
         Unqueue(pstContext, pstLocal);
-        return Fail(uiRet, "ExecBackupNew");
+        return uiRet;
     }
     return CFG_OK;
 }

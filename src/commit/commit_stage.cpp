@@ -2,7 +2,7 @@
 
 #include "backup/checkpoint_event.h"
 #include "backup/commit_event.h"
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
 #include "commit/commit_parameter.h"
@@ -22,7 +22,6 @@
 namespace
 {
 
-constexpr uint32_t BACKUP_MS = 60000;
 constexpr uint32_t INFO_COMMIT_FAILED = 0x801F80;
 constexpr uint32_t PRE_COMMIT_CES = 1, PRE_COMMIT_UOI = 2; // of a session's flags
 
@@ -109,12 +108,7 @@ uint32_t CFG_MasterSendCommitReqAtStage(uint32_t uiStage, CFG_WAIT_MSG_BUF *pstC
         return Fail(uiRet, "updateState");
     if (uint32_t uiRet = CFG_SendCommitReqBySessionState(pstContext, usState, pstLocal))
         return Fail(uiRet, "sendCommitReq");
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    Report(CFG_ExecBackupNew(usSessionId, CFG_BAKEVT_SESSION_STATE, CFG_BakHandle(usSessionId), BACKUP_MS, &uiTransId,
-                             pstLocal),
-           "bakState");
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+    TellStandby(CFG_BAKEVT_SESSION_STATE, CFG_BakHandle(usSessionId), pstLocal, usSessionId);
     CFG_DEBUG("Master send commit req msg,ssid:0x%x, ssstate:%u, ret:0x%x, stage:%u\r\n", usSessionId, usState, 0,
               uiStage);
     return CFG_OK;
@@ -269,14 +263,9 @@ uint32_t CFG_DealWithRollbcak(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, uin
     }
     pstHandle->uiCommitRet = uiResult;
     pstHandle->usSessionId = pstContext->usSessionId;
-    pstHandle->pstContext = pstContext;
-    uint32_t uiRet = CFG_ExecBackupNew(pstContext->usSessionId, CFG_BAKEVT_ROLLBACK, pstHandle, BACKUP_MS,
-                                       &pstContext->uiBakTransId, pstLocal);
-    if (!uiRet)
+    pstHandle->stRequest = RequestKey(*pstContext);
+    if (AskStandby(CFG_BAKEVT_ROLLBACK, Block<void>(pstHandle), *pstContext, pstLocal) == CFG_OK)
         return CFG_OK;
-    Fail(uiRet, "ExecBackupNew");
-    if (CFG_IsBackupRefused(uiRet))
-        FreeBlock(pstHandle);
     return CFG_ContinueRollback(pstContext, uiResult, pstLocal);
 }
 
@@ -366,12 +355,7 @@ uint32_t CFG_EndStandbyDepository(const CFG_WAIT_MSG_BUF *pstContext, uint32_t u
     stEnd.usSessionId = pstContext->usSessionId;
     stEnd.ucChangeLog = pstCommit && pstCommit->pstInfo ? pstCommit->pstInfo->ucChangeLog : 0;
     stEnd.uiResult = uiResult;
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiRet =
-        CFG_ExecBackupNew(stEnd.usSessionId, CFG_BAKEVT_DESTROY_DEP, &stEnd, BACKUP_MS, &uiTransId, pstLocal);
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return uiRet ? Fail(uiRet, "DESTROY_DEPOSITORY") : CFG_OK;
+    return TellStandby(CFG_BAKEVT_DESTROY_DEP, &stEnd, pstLocal, stEnd.usSessionId);
 }
 
 uint32_t CFG_ClearCommitResAll(uint32_t, uint32_t, uint32_t, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal,

@@ -1,6 +1,6 @@
 #include "commit/pre_commit.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "commit/commit_parameter.h"
 #include "commit/commit_response.h"
 #include "commit/commit_stage.h"
@@ -21,7 +21,6 @@
 namespace
 {
 
-constexpr uint32_t BACKUP_MS = 300000;
 constexpr uint8_t SKIP_CHECK = 1, SKIP_CHECK_MASK = 0x0F;
 constexpr uint32_t SSN_KIND_SYNC_VS = 3;
 constexpr uint32_t LUA_PATCH_EMPTY = 0x14;
@@ -175,10 +174,7 @@ uint32_t CFG_PrecommitProc(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionI
         return Fail(CFG_ERR_TESTRUN_START_FAILED, "SaveCkp");
 
     CFG_InitBeginCreateDepositoryTime(CommitContext(pstContext), pstLocal);
-    uint32_t uiRet = CFG_ExecBackupNew(usSessionId, CFG_BAKEVT_CREATE_DEP, pstContext, BACKUP_MS,
-                                       &pstContext->uiBakTransId, pstLocal);
-    if (uiRet)
-        Fail(uiRet, "ExecBackupNew");
+    uint32_t uiRet = AskStandby(CFG_BAKEVT_CREATE_DEP, *pstContext, pstLocal);
     return CFG_IsBackupRefused(uiRet) ? uiRet : CFG_OK; // else the event's notify has carried the commit on
 }
 

@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "debug/health_record.h"
 #include "file/integrity.h"
 #include "file/mini_system.h"
@@ -19,7 +19,6 @@ namespace
 {
 
 constexpr uint32_t RAISE = 1, CLEAR = 2;
-constexpr uint32_t EVENT_ACTIVE_ALARM = 35, BACKUP_MS = 60000;
 constexpr uint32_t DETECT_MS = 60000, DBMS_ERROR_MS = 60000, REPORT_MS = 900000;
 constexpr uint32_t LOG_DIFFERENCE = 0x0815107B;
 constexpr uint32_t POLICY_NOT_SYNC_CAUSE = 59, POLICY_RESTORE_ALARM_ONCE = 72, POLICY_QUIET_UPGRADE = 73;
@@ -37,15 +36,10 @@ DLL_LIST &Alarms(CFG_LOCAL_DATA *pstLocal)
     return pstLocal->stDebug.stActiveAlarmList;
 }
 
-// The standby needs no answer from anybody, so the master doesn't wait for one.
-uint32_t TellStandby(const CFG_ACTIVE_ALARM &stAlarm, bool bDelete, CFG_LOCAL_DATA *pstLocal)
+uint32_t TellStandbyOf(const CFG_ACTIVE_ALARM &stAlarm, bool bDelete, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_ACTIVE_ALARM_BAK stRec = AlarmRecord(stAlarm, bDelete);
-    uint32_t uiTransId = 0;
-    const uint32_t uiRet = CFG_ExecBackupNew(0xFFFF, EVENT_ACTIVE_ALARM, &stRec, BACKUP_MS, &uiTransId, pstLocal);
-    if (!uiRet && uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return uiRet;
+    return TellStandby(CFG_BAKEVT_ACTIVE_ALARM, &stRec, pstLocal);
 }
 
 // What tells two alarms with the same identifier and virtual system apart.
@@ -132,14 +126,13 @@ void RaiseDifference(uint32_t uiLocId, const QEB_SYSTIME &stNow, CFG_LOCAL_DATA 
 void ClearDifference(CFG_ACTIVE_ALARM &stAlarm, const QEB_SYSTIME &stNow, CFG_LOCAL_DATA *pstLocal)
 {
     const Block<CFG_ACTIVE_ALARM> pstGone = TakeOff(stAlarm, pstLocal);
-    TellStandby(*pstGone, true, pstLocal);
+    TellStandbyOf(*pstGone, true, pstLocal);
     SSP_Alarm(pstLocal->ThisCid, CLEAR, 2, &stNow, CFG_ALARM_APPDATA_NOT_SYNC, 0, 0, "");
 }
 
 bool IsQuietUpgrade(CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->uiIssuState >= CFG_ISSU_UPGRADING && pstLocal->uiIssuState <= CFG_ISSU_ROLLBACKING &&
-           IsPolicyOn(POLICY_QUIET_UPGRADE, pstLocal);
+    return IsUpgrading(pstLocal) && IsPolicyOn(POLICY_QUIET_UPGRADE, pstLocal);
 }
 
 bool IsDue(uint32_t uiTicks, uint32_t uiTickMs, uint32_t uiPeriodMs)
@@ -195,7 +188,7 @@ uint32_t CFG_ActiveAlarmAdd(const CFG_ACTIVE_ALARM *pstAlarm, const QEB_SYSTIME 
         PLT_ListAddTail(&Alarms(pstLocal), &pstListed->stNode);
     }
     if (uiBackup)
-        TellStandby(*pstListed, false, pstLocal);
+        TellStandbyOf(*pstListed, false, pstLocal);
     return CFG_OK;
 }
 
@@ -229,7 +222,7 @@ uint32_t CFG_ActiveAlarmDelete(uint32_t uiVsId, uint32_t uiAlarmId, uint32_t uiR
 {
     for (CFG_ACTIVE_ALARM &stAlarm : ListOf<CFG_ACTIVE_ALARM>(Alarms(pstLocal)))
         if (CFG_AlarmDeleteCondition(&stAlarm, uiVsId, uiAlarmId, uiReason, pstLocal))
-            TellStandby(*TakeOff(stAlarm, pstLocal), true, pstLocal);
+            TellStandbyOf(*TakeOff(stAlarm, pstLocal), true, pstLocal);
     return CFG_OK;
 }
 
@@ -249,7 +242,7 @@ uint32_t CFG_ActiveAlarmDeleteByAlarmIdBoardId(uint32_t uiAlarmId, uint16_t usBo
 
 uint32_t CFG_BackupActiveAlarmDelete(const CFG_ACTIVE_ALARM *pstAlarm, uint32_t uiFlag, CFG_LOCAL_DATA *pstLocal)
 {
-    return uiFlag ? TellStandby(*pstAlarm, true, pstLocal) : uint32_t{CFG_OK};
+    return uiFlag ? TellStandbyOf(*pstAlarm, true, pstLocal) : uint32_t{CFG_OK};
 }
 
 uint32_t CFG_ActiveAlarmDeleteEndAlarm(const CFG_ACTIVE_ALARM *pstAlarm, uint32_t uiFlag, CFG_LOCAL_DATA *pstLocal)

@@ -309,7 +309,7 @@ uint32_t CFG_DBG_FormatAllInnerConfigStat(uint32_t uiType, void *pvOutput, CMF_D
 
 void CFG_DiagLogIssuInnerConfig(const CFG_INNER_CONFIG_REC *pstRec, const char *szText, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstLocal || pstLocal->uiIssuState < CFG_ISSU_UPGRADING || pstLocal->uiIssuState > CFG_ISSU_ROLLBACKING)
+    if (!pstLocal || !IsUpgrading(pstLocal))
         return;
     const QEB_SYSTIME &stReq = pstRec->RequestTime, &stRsp = pstRec->RespondTime;
     char szLine[512];

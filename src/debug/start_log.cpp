@@ -14,7 +14,7 @@ constexpr uint32_t START_LOG = 16;
 
 void CFG_LogIssuAppdbToStartlog(const char *szText, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->uiIssuState < CFG_ISSU_UPGRADING || pstLocal->uiIssuState > CFG_ISSU_ROLLBACKING)
+    if (!IsUpgrading(pstLocal))
         return;
     SSP_STLogToFile(START_LOG, "[CMF]%s %x\n", szText, uiRet);
     if (uiRet == CFG_ERR_SYSTEM_LOCKED)

@@ -1,6 +1,6 @@
 #include "file/change_record.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/difference_request.h"
 #include "checkpoint/difference_text.h"
 #include "file/save.h"
@@ -15,7 +15,6 @@ namespace
 
 constexpr uint32_t FAILED = 0x00800200;
 constexpr uint32_t POLICY_OFF = 100;
-constexpr uint32_t BACKUP_STATE = 62, BACKUP_FILE = 63, BACKUP_MS = 60000;
 constexpr uint32_t EVENT_CHANGED_LINE = 0x0815111A;
 constexpr char SYSTEM_USER[] = "_SYSTEM_";
 
@@ -304,9 +303,6 @@ void CFG_RecChg_RefreshDiffFile(CFG_CHANGE_RECORD_CB *pstRecord, uint32_t uiRet,
 
 void CFG_RecChg_BackDiffCbAndFile(CFG_CHANGE_RECORD_CB *, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (uint32_t uiRet = CFG_ExecBackupNew(CFG_SESSION_NONE, BACKUP_STATE, nullptr, BACKUP_MS, &uiTransId, pstLocal))
-        Fail(uiRet, "BakDiffFileCB");
-    if (uint32_t uiRet = CFG_ExecBackupNew(CFG_SESSION_NONE, BACKUP_FILE, nullptr, BACKUP_MS, &uiTransId, pstLocal))
-        Fail(uiRet, "BakDiffFile");
+    TellStandby(CFG_BAKEVT_CHANGE_RECORD_CB, nullptr, pstLocal);
+    TellStandby(CFG_BAKEVT_CHANGE_RECORD_FILE, nullptr, pstLocal);
 }

@@ -1,6 +1,6 @@
 #include "file/extra_info.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "file/configuration_file.h"
 #include "file/startup_table.h"
 #include "file/temporary_folder.h"
@@ -20,24 +20,6 @@ namespace
 
 constexpr uint32_t HEAD_LINES = 4; // the information stands in front of the configuration
 constexpr uint8_t INCREMENTAL = 1; // of ucStartupSaveMode
-
-constexpr uint32_t BACKUP_MS = 60000;
-enum BackupEvent : uint32_t {
-    BACKUP_EXTRA_INFO = 20,
-    BACKUP_CONFIG_POINT = 32,
-    BACKUP_VERIFY_INFO = 34,
-    BACKUP_TIME_TICK = 52,
-};
-
-// Nobody waits for the standby's answer.
-uint32_t Mirror(uint32_t uiSvcIdx, BackupEvent enEvent, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    const uint32_t uiRet = CFG_ExecBackupNew(uiSvcIdx, enEvent, pvHandle, BACKUP_MS, &uiTransId, pstLocal);
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return uiRet;
-}
 
 // ---- Reading files -------------------------------------------------------------------------------
 
@@ -240,7 +222,7 @@ uint32_t CFG_SetSaveExtraInfo2Rdb(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *
         if (uint32_t uiRet = CFG_UpdateFileCRC2RDb(pstSave, pstLocal))
             return Fail(uiRet, "FileCRC");
     }
-    const uint32_t uiRet = Mirror(0, BACKUP_EXTRA_INFO, nullptr, pstLocal);
+    const uint32_t uiRet = TellStandby(CFG_BAKEVT_EXTRA_INFO, nullptr, pstLocal);
     return uiRet ? Fail(uiRet, "ExecBackup") : CFG_OK;
 }
 
@@ -302,7 +284,7 @@ uint32_t CFG_UpdateDBDiffVerifyCode(uint32_t uiLrID, uint32_t uiVrID, uint32_t u
     desc->MagicID = uiClear ? 0 : CFG_RDB_GetMagicCode();
     if (uint32_t uiRet = desc.Write())
         return uiRet;
-    const uint32_t uiRet = Mirror(CFG_SESSION_NONE, BACKUP_VERIFY_INFO, nullptr, pstLocal);
+    const uint32_t uiRet = TellStandby(CFG_BAKEVT_VERIFY_INFO, nullptr, pstLocal);
     return uiRet ? Fail(uiRet, "ExecBackup") : CFG_OK;
 }
 
@@ -323,7 +305,7 @@ uint32_t CFG_SetCommitExtraInfo2Rdb(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
     const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
     if (uint32_t uiRet = CFG_MakeLastChangedTick(uiLrID, uiVrID, pstLocal))
         Fail(uiRet, "MakeChgTick");
-    if (uint32_t uiRet = Mirror(0, BACKUP_TIME_TICK, CFG_BakHandle(uiVrID), pstLocal))
+    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_TIME_TICK, CFG_BakHandle(uiVrID), pstLocal))
         Fail(uiRet, "BakChgTick");
 
     constexpr uint32_t CHANGED = 1;
@@ -332,7 +314,7 @@ uint32_t CFG_SetCommitExtraInfo2Rdb(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
         return Fail(uiRet, "MakeCfgExtra");
     if (uint32_t uiRet = CFG_SetCfgExtraInfo2RDBDes(uiLrID, uiVrID, &stInfo, CFG_EXTRA_FROM_COMMIT, pstLocal))
         return Fail(uiRet, "SetCfgExtraInfo");
-    if (uint32_t uiRet = Mirror(0, BACKUP_EXTRA_INFO, nullptr, pstLocal))
+    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_EXTRA_INFO, nullptr, pstLocal))
         return Fail(uiRet, "ExecBackupNew");
 
     // What a start replays is in the saved file already.
@@ -360,7 +342,7 @@ uint32_t CFG_UpdateExtraInfoToMngFile(uint16_t usSessionId, CFG_LOCAL_DATA *pstL
         uint8_t ucExtraInfo, aucReserved[3];
     } stPoint{.auiReserved = {}, .ucExtraInfo = 1, .aucReserved = {}};
     static_assert(sizeof(stPoint) == 16);
-    const uint32_t uiRet = Mirror(CFG_SESSION_NONE, BACKUP_CONFIG_POINT, &stPoint, pstLocal);
+    const uint32_t uiRet = TellStandby(CFG_BAKEVT_CONFIG_POINT, &stPoint, pstLocal);
     return uiRet ? Fail(uiRet, "ExecBackup") : CFG_OK;
 }
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "file/automatic_save.h"
 #include "file/background_save.h"
 #include "file/configuration_file.h"
@@ -21,7 +21,6 @@ namespace
 
 constexpr uint32_t ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6;
 constexpr uint32_t FILE_MODE = 0640, FOLDER_MODE = 0750, BACKUP_FOLDER_MODE = 0755;
-constexpr uint32_t BAK_EVT_NEW_FILE = 44, BAK_EVT_DELETED_FILE = 55, BAK_MS = 60000;
 constexpr char HOME[] = "home/", FOLDER[] = "$_autobackup";
 
 ListOf<CFG_AUTOBAK_FILE_NODE> FilesOf(const CFG_AUTOBAK_LOCAL_CB &stBackup)
@@ -134,16 +133,6 @@ uint32_t Enter(CFG_AUTOBAK_LOCAL_CB &stBackup, const CFG_AUTOBAK_MNG_REC &stRec,
     CFG_DEBUG("[AutoBackupLocal]update backup file list info[%s, %s].", stRec.szTime, stRec.szFileName);
     CFG_DEBUG("[AutoBackupLocal]update backup file list filesize[%u, %u].", pstFile->uiSize, stBackup.uiTotalSize);
     return CFG_OK;
-}
-
-// Tells the standby and does not wait for its answer.
-uint32_t Mirror(uint32_t uiEvent, CFG_AUTOBAK_MNG_REC stRec, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    const uint32_t uiRet = CFG_ExecBackupNew(CFG_SESSION_NONE, uiEvent, &stRec, BAK_MS, &uiTransId, pstLocal);
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return uiRet ? Fail(uiRet, "ExecBackupNew") : CFG_OK;
 }
 
 // ---- The management file
@@ -357,7 +346,7 @@ uint32_t CFG_AutoBakLoc_UpAndBackFileList(CFG_AUTOBAK_LOCAL_CB *pstBackup, const
     const CFG_AUTOBAK_FILE_NODE *pstLast = CFG_AutoBakLoc_GetLastNode(pstBackup);
     if (!pstLast)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetLastNull");
-    Mirror(BAK_EVT_NEW_FILE, pstLast->stRec, pstLocal); // the standby ages its own list
+    TellStandby(CFG_BAKEVT_NEW_LOCAL_BACKUP, &pstLast->stRec, pstLocal); // the standby ages its own list
     const uint32_t uiRet = CFG_AutoBakLoc_AgeFileList(pstBackup, pstLocal);
     if (uiRet)
         CMF_Diag(pstLocal->ThisCid, uiRet, "Age auto backup file list");
@@ -720,7 +709,7 @@ uint32_t CFG_AutoBakLoc_BakFileCrcSameProc(CFG_AUTOBAK_LOCAL_CB *pstBackup, cons
     if (uint32_t uiRet = MakeRecord(pstBackup->szTime, stRec, pstLocal))
         return uiRet;
     CFG_DEBUG("[AutoBackupLocal]Notify slave delete backup file %s", stRec.szFileName);
-    return Mirror(BAK_EVT_DELETED_FILE, stRec, pstLocal);
+    return TellStandby(CFG_BAKEVT_DELETE_LOCAL_BACKUP, &stRec, pstLocal);
 }
 
 uint32_t CFG_AutoBakLoc_GetZipCfgFileCRC(const char *szZip, uint32_t *puiCrc, CFG_LOCAL_DATA *)

@@ -1,6 +1,6 @@
 #include "file/save_bookkeeping.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "debug/active_alarm.h"
 #include "debug/registration.h"
 #include "file/backup_check.h"
@@ -28,8 +28,7 @@ constexpr uint32_t LOG_ZIP_COPY = 0x0815107B;
 constexpr uint32_t LOG_INTERRUPTED = 0x081510E5;
 
 constexpr uint32_t STOPPED_BY_COMMIT = 0x0080147C; // the DBMS component's word for it
-constexpr uint32_t BACKUP_SAVE_RESTORE = 60, BACKUP_MS = 60000;
-constexpr uint32_t LONG_INTERVAL = 2880; // of three automatic saves: nobody waits that long
+constexpr uint32_t LONG_INTERVAL = 2880;           // of three automatic saves: nobody waits that long
 
 constexpr uint32_t DESCRIPTION_LEN = 15572;
 constexpr uint32_t CLASS_LOC_INSTANCE = 0x0D30002B;
@@ -232,12 +231,7 @@ void CFG_SetDefaultStartupSaveRestoreProc(uint32_t uiVrID, CFG_LOCAL_DATA *pstLo
 
 void CFG_BackupSaveRestoreAdd(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiRet = CFG_ExecBackupNew(CFG_SESSION_NONE, BACKUP_SAVE_RESTORE, &pstLocal->stFile.stSaveRestore,
-                                       BACKUP_MS, &uiTransId, pstLocal);
-    Report(uiRet, "BakSaveRestore");
-    if (uiRet == CFG_OK && uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+    TellStandby(CFG_BAKEVT_SAVE_RESTORE, &pstLocal->stFile.stSaveRestore, pstLocal);
 }
 
 // ---- Databases that cannot be saved -------------------------------------------------------------------------

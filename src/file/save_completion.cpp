@@ -1,6 +1,6 @@
 #include "file/save_completion.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/configuration_point.h"
 #include "checkpoint/restore_checkpoint.h"
 #include "debug/active_alarm.h"
@@ -47,7 +47,6 @@ constexpr uint16_t BLOCK_DCN_FILE = 143;
 constexpr uint8_t PHASE_MID_REQ = 0xC0 | CFG_MSGTRANS_TYPE_MID_REQ;
 constexpr uint32_t FLOWLOG_LEVEL = 1;
 
-constexpr uint32_t BACKUP_SAVED_DATA = 37, BACKUP_SAVED_TICK = 52, BACKUP_MS = 60000;
 constexpr uint32_t ALL_VS = UINT32_MAX;
 constexpr uint32_t EVENT_CODE = 4;
 constexpr uint8_t DAT_JUST_DATABASE = 2;
@@ -123,18 +122,6 @@ uint32_t Answer(const DMS_MSG *pstQueued, uint32_t uiRet, decltype(CFG_CreateAct
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "SaveTerRsp");
     uint32_t uiSent = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(request.get()), pstRsp, pstLocal);
     return uiSent ? Fail(uiSent, "SendSaveRsp") : CFG_OK;
-}
-
-// Tells the standby; nobody waits for its answer.
-uint32_t Mirror(uint32_t uiEvent, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiRet = CFG_ExecBackupNew(CFG_SESSION_NONE, uiEvent, pvHandle, BACKUP_MS, &uiTransId, pstLocal);
-    if (uiRet)
-        return Fail(uiRet, "ExecBackup");
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return CFG_OK;
 }
 
 } // namespace
@@ -336,7 +323,7 @@ void RecordSavedTick(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t 
     Report(CFG_MakeLastSavedTick(uiLrID, uiVrID, pstLocal), "MakeLastSavedTick");
     for (uint32_t i = 0; bAll && i < pstSave->uiVsNum; ++i)
         Report(CFG_MakeLastSavedTick(uiLrID, pstSave->pstVs[i].uiVsId, pstLocal), "MakeLastSavedTick");
-    Mirror(BACKUP_SAVED_TICK, CFG_BakHandle(bAll ? ALL_VS : uiVrID), pstLocal);
+    TellStandby(CFG_BAKEVT_TIME_TICK, CFG_BakHandle(bAll ? ALL_VS : uiVrID), pstLocal);
 }
 
 // What was saved is what the DBMS component says: there may have been a commit since.
@@ -347,7 +334,7 @@ uint32_t RecordSavedConfiguration(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLr
         return CFG_OK;
     const uint32_t uiConfigId = pstSave->uiConfigId ? pstSave->uiConfigId : DEP_VsConfigIDGet(uiLrID, uiVrID);
     Report(DEP_SetVsConfigIDOfLastSave(uiLrID, uiVrID, uiConfigId), "SetLastSaveID");
-    if (uint32_t uiRet = Mirror(BACKUP_SAVED_DATA, nullptr, pstLocal))
+    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_SAVE_DAT_FILE, nullptr, pstLocal))
         return uiRet;
     CFG_SetSystemUpTime(UINT32_MAX);
     return CFG_OK;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "backup/config_file_type.h"
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/configuration_point.h"
 #include "debug/active_alarm.h"
 #include "file/configuration_file.h"
@@ -29,8 +29,6 @@
 namespace
 {
 
-constexpr uint32_t BACKUP_MS = 60000;
-constexpr uint16_t BACKUP_DELETE_FILE = 11, BACKUP_START_INFO = 43, BACKUP_STARTUP_MODE = 57;
 constexpr uint32_t VS_RUNNING = 1;
 constexpr uint32_t TYPE_NET2STARTUP = 5, TYPE_DELETE_STARTUP = 7; // of configuration operations
 constexpr uint32_t ERR_PEER_SPACE_LOW = 0x80190045, INFO_PEER_SPACE_LOW = 3137;
@@ -88,16 +86,6 @@ uint32_t RecordOf(const CMF_ATOM *pstAtom, uint32_t uiSize, const void *&pvRec)
         return Fail(CFG_ERR_PARA_INVALID, "GetRecData");
     pvRec = pvData;
     return CFG_OK;
-}
-
-// Nobody waits for the standby's answer.
-uint32_t Mirror(uint32_t uiEvent, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiRet = CFG_ExecBackupNew(CFG_SESSION_NONE, uiEvent, pvHandle, BACKUP_MS, &uiTransId, pstLocal);
-    if (uiRet == CFG_OK && uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return uiRet;
 }
 
 uint32_t CheckReady(const Request &stWho, const char *szBusy)
@@ -237,7 +225,7 @@ uint32_t DeleteFileOf(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
     stDeleted.uiLrID = stWho.uiLrID;
     stDeleted.uiVrID = stWho.uiVrID;
     CopyText(stDeleted.aucFileName, szName);
-    if (uint32_t uiRet = Mirror(BACKUP_DELETE_FILE, &stDeleted, pstLocal))
+    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_DELETE_CFG_FILE, &stDeleted, pstLocal))
         Fail(uiRet, "ExecBackup"); // the file is gone here, and that was asked
     return CFG_OK;
 }
@@ -331,7 +319,7 @@ uint32_t CFG_ResetMiniSystemStartupMode(CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "SetNextMode");
     if (uint32_t uiRet = CFG_SynQebcfg2PeerHome(1, pstLocal))
         Fail(uiRet, "SynIniErr");
-    if (uint32_t uiRet = Mirror(BACKUP_STARTUP_MODE, nullptr, pstLocal))
+    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_STARTUP_MODE, nullptr, pstLocal))
         return Fail(uiRet, "ExecBackup");
     return CFG_OK;
 }
@@ -459,12 +447,8 @@ uint32_t CFG_ActionStartInfoProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_D
     const uint16_t usSessionId = CMF_GetSessionID(pstReq);
     handle.get()[0] = MsgTransNo(pstReq);
     handle.get()[1] = usSessionId;
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    const uint32_t uiRet =
-        CFG_ExecBackupNew(usSessionId, BACKUP_START_INFO, handle.get(), BACKUP_MS, &uiTransId, pstLocal);
+    const uint32_t uiRet = HandToStandby(CFG_BAKEVT_START_INFO, std::move(handle), pstLocal, usSessionId);
     CFG_DEBUG("CFG_ActionStartInfoProc: backup uiRet = %d", uiRet);
-    if (!CFG_IsBackupRefused(uiRet))
-        (void)handle.release(); // the event's notify frees it, or has done so
     return uiRet;
 }
 

@@ -1,6 +1,6 @@
 #include "file/startup_file.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/change_log.h"
 #include "debug/address_text.h"
 #include "file/configuration_file.h"
@@ -18,7 +18,6 @@ namespace
 {
 
 constexpr uint32_t POLICY_STARTUP_ENV = 95; // 1: the current startup file is the product's matter, too
-constexpr uint32_t BACKUP_MS = 60000, BACKUP_EXTRA_INFO = 20, BACKUP_STARTUP_ENV = 59;
 constexpr uint32_t RESTORE_DEFAULT_CONTEXT = 8, ORDINARY_MODE = 0640;
 constexpr uint32_t LOG_STARTUP_OPERATION = 0x08150001;
 
@@ -45,16 +44,6 @@ uint32_t StartupEnvPolicy(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiPolicy = 0;
     CFG_GetCfgPolicyByType(&uiPolicy, POLICY_STARTUP_ENV, pstLocal);
     return uiPolicy;
-}
-
-// Nobody waits for the standby's answer.
-uint32_t Mirror(uint32_t uiEvent, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiRet = CFG_ExecBackupNew(0, uiEvent, nullptr, BACKUP_MS, &uiTransId, pstLocal);
-    if (uiRet == CFG_OK && uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return uiRet;
 }
 
 // ---- Protection --------------------------------------------------------------------------------
@@ -146,7 +135,7 @@ uint32_t StoreExtraInfo(const Domain &stDomain, const CFG_EXTRA_INFO &stInfo, CF
     if (uint32_t uiRet =
             CFG_SetCfgExtraInfo2RDBDes(stDomain.uiLrID, stDomain.uiVrID, &stInfo, enSource, stDomain.pstLocal))
         return Fail(uiRet, "SetCfgExtra");
-    if (uint32_t uiRet = Mirror(BACKUP_EXTRA_INFO, stDomain.pstLocal))
+    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_EXTRA_INFO, nullptr, stDomain.pstLocal))
         return Fail(uiRet, "ExecBackup");
     return CFG_OK;
 }
@@ -431,7 +420,7 @@ uint32_t CFG_OnActionUpdateCurStartupEnv(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL
     }
     if (QEB_GetEnvValue(ENV_OS_NODE, &uiOwnNodeId) == CFG_OK && uiOwnNodeId == uiOsNodeId)
         return CFG_OK;
-    uint32_t uiRet = Mirror(BACKUP_STARTUP_ENV, pstLocal);
+    uint32_t uiRet = TellStandby(CFG_BAKEVT_STARTUP_ENV, nullptr, pstLocal);
     if (uiRet)
         CMF_Diag(pstLocal->ThisCid, uiRet, "Data is not backed up to the slave board.");
     return uiRet;

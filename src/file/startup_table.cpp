@@ -1,6 +1,6 @@
 #include "file/startup_table.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "file/configuration_file.h"
 #include "file/save.h"
 #include "file/save_bookkeeping.h"
@@ -12,7 +12,6 @@
 namespace
 {
 
-constexpr uint32_t BACKUP_NEW_FILE = 15, BACKUP_MS = 60000;
 constexpr uint32_t POLICY_SECOND_RECORD = 34;
 constexpr uint32_t NO_VS = UINT32_MAX; // of the second record of a .dat file
 
@@ -203,15 +202,12 @@ uint32_t CFG_InsertStartupRecAndBackup(const CFG_CFGFILE_REC *pstRec, uint32_t u
     if (uint32_t uiRet = CFG_InsertCfgFileRecord(pstRec, pstLocal, uiLrID, uiVrID))
         return Fail(uiRet, "InsertCfgFile");
     CFG_CFGFILE_REC stCopy = *pstRec; // the event copies it once more
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (uint32_t uiRet = CFG_ExecBackupNew(0, BACKUP_NEW_FILE, &stCopy, BACKUP_MS, &uiTransId, pstLocal)) {
+    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_NEW_CFG_FILE, &stCopy, pstLocal)) {
         CMF_Diag(pstLocal->ThisCid, uiRet, "Ls %u, Vs %u, file %s, ConfigID=0x%x, FileCrc=0x%x, UsrCfgChgId=0x%x",
                  stCopy.uiLsID, stCopy.uiVsID, stCopy.aucFileName, stCopy.uiConfigID, stCopy.uiFileCrc,
                  stCopy.uiUsrCfgChgId);
         return Fail(uiRet, "ExecBackup");
     }
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
     return CFG_OK;
 }
 

@@ -1,6 +1,6 @@
 #include "file/unsaved_alarm.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "debug/active_alarm.h"
 #include "frame/domain.h"
 #include "frame/failure.h"
@@ -14,8 +14,6 @@ namespace
 
 constexpr uint32_t VS_RUNNING = 1, VS_DETACHED = 1;
 constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 2;
-constexpr uint16_t BACKUP_UNSAVED = 61;
-constexpr uint32_t BACKUP_MS = 60000;
 
 CFG_ACTIVE_ALARM *FindAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
@@ -128,10 +126,5 @@ void CFG_unsavedVsCountMinusOne(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_BackupUnsaved(const CFG_UNSAVED_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_UNSAVED_REC stRec = *pstRec;
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (uint32_t uiRet = CFG_ExecBackupNew(CFG_SESSION_NONE, BACKUP_UNSAVED, &stRec, BACKUP_MS, &uiTransId, pstLocal))
-        return Fail(uiRet, "BakUnsaved");
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return CFG_OK;
+    return TellStandby(CFG_BAKEVT_UNSAVED, &stRec, pstLocal);
 }

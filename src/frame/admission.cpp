@@ -10,6 +10,7 @@
 #include "frame/message.h"
 #include "frame/perf_trace.h"
 #include "frame/response.h"
+#include "ha/upgrade.h"
 #include "session/session.h"
 #include "session/system_lock.h"
 
@@ -132,8 +133,7 @@ uint32_t CFG_IssuCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
 {
     uint8_t ucMsgType = pstMsg->ucMsgType;
     bool bConfigure = IsEditOrCommit(ucMsgType);
-    if (pstLocal->uiIssuState < 2 || pstLocal->uiIssuState > 5 || !IsOrgReq(pstMsg) ||
-        (!bConfigure && ucMsgType != CFG_CFGI_SAVE))
+    if (!IsUpgrading(pstLocal) || !IsOrgReq(pstMsg) || (!bConfigure && ucMsgType != CFG_CFGI_SAVE))
         return 1;
     const CFG_SESSION_CB *pstSession = SessionOf(pstMsg);
     if (!pstSession || (bConfigure && MayConfigureOnIssu(pstMsg, pstSession, pstLocal)))

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "frame/application_message.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -11,7 +11,6 @@
 namespace
 {
 
-constexpr uint16_t BAK_EVT_CPU_LIMIT = 29;
 constexpr uint32_t ANSWER_MS = 60000;
 constexpr uint32_t QUERY_CLASS = 0x09BF2100;
 constexpr uint8_t QUERY_FIELD = 3;
@@ -22,11 +21,11 @@ void LogStartFailed()
 }
 
 // The request waits for the backup's notify, which answers it.
-uint32_t MirrorAndAnswerLater(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
+uint32_t BackUpAndAnswerLater(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usQueueId = CFG_QUEUE_NONE;
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    auto *pstData = NewBlock<CFG_CPULIMIT_BAK>(pstLocal);
+    Block<CFG_CPULIMIT_BAK> pstData(NewBlock<CFG_CPULIMIT_BAK>(pstLocal));
     if (!pstData) {
         CMF_DiagLogReportFailure(pstLocal->ThisCid, CFG_ERR_MALLOC_FAILED, "[cpuLimit] backup malloc unsuccess");
         return CFG_ERR_MALLOC_FAILED;
@@ -35,19 +34,12 @@ uint32_t MirrorAndAnswerLater(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
     uint32_t uiRet = CFG_GetAppQueueIDByMsg(pstReq, pstLocal, &usQueueId);
     if (uiRet == CFG_OK)
         uiRet = CFG_InsertAppMsg2Queue(pstReq, pstLocal, usQueueId, ANSWER_MS, 0, &pstContext);
-    if (uiRet) {
-        FreeBlock(pstData);
+    if (uiRet)
         return Fail(uiRet, "CpuLimitQueue");
-    }
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uiRet = CFG_ExecBackupNew(pstData->usSessionId, BAK_EVT_CPU_LIMIT, pstData, ANSWER_MS, &uiTransId, pstLocal);
-    // Only when the event was refused has no notify run: the data and the request are still ours.
-    if (uiRet == CFG_ERR_BAK_TYPE_NOT_REG || uiRet == CFG_ERR_IS_ON_BATCH_BACKUP) {
-        FreeBlock(pstData);
+    uiRet = AskStandby(CFG_BAKEVT_CPU_LIMIT, std::move(pstData), *pstContext, pstLocal);
+    if (uiRet) // the notify has not answered
         CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
-        return Fail(uiRet, "CpuLimitBackup");
-    }
-    return CFG_OK;
+    return uiRet;
 }
 
 } // namespace
@@ -83,7 +75,7 @@ uint32_t CFG_OnAtomClassIsCpuLimit(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
     memcpy(&stCfg, pvRec, sizeof(stCfg));
     uiRet = stCfg.uiDisabled ? CFG_OnAtomDeleteCpuLimit(&stCfg, pstLocal) : CFG_OnAtomCreateCpuLimit(&stCfg, pstLocal);
     if (uiRet == CFG_OK)
-        uiRet = MirrorAndAnswerLater(pstReq, pstLocal);
+        uiRet = BackUpAndAnswerLater(pstReq, pstLocal);
     if (uiRet == CFG_OK)
         *ppstRsp = CMF_FreeMsgRtnPtr(*ppstRsp);
     return uiRet;

@@ -16,6 +16,7 @@
 #include "frame/named_timer.h"
 #include "frame/product_hook.h"
 #include "frame/response.h"
+#include "ha/upgrade.h"
 #include "restore/device_restore.h"
 #include "session/lock.h"
 
@@ -214,7 +215,7 @@ bool isIsCanDoSaveRestore(CFG_LOCAL_DATA *pstLocal)
     }
     if (pstLocal->bOverLoad == 1)
         return Delay("[SaveRestore] delayed save now cfg is over load!");
-    if ((pstLocal->uiIssuState >= 2 && pstLocal->uiIssuState <= 5) || RPM_IsOnIssuStat())
+    if (IsUpgrading(pstLocal) || RPM_IsOnIssuStat())
         return Delay("[SaveRestore] delayed save it is on issu state!");
     return true;
 }

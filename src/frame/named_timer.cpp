@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/control_block.h"
 #include "debug/active_alarm.h"
 #include "frame/component_machine.h"
@@ -29,7 +29,6 @@ constexpr uint32_t FIRST_BUILDRUN_FACTORY_MS = 1000;
 constexpr uint32_t POLICY_FIRST_BUILDRUN = 15;
 constexpr uint16_t DATA_READY_TO_DBMS = 2; // kind of the request
 constexpr uint32_t DBMS_STATE_ASKED = 1;
-constexpr uint32_t BACKUP_BUILDRUN_START = 31;
 constexpr uint32_t CHASSIS = 0, BOARD = 0;
 constexpr uint32_t DATABASE_DAMAGED = 3; // kind of the alarm
 
@@ -110,13 +109,10 @@ CheckResult CheckDatabase(uint32_t uiDbId, const char *szFailed, CFG_LOCAL_DATA 
 uint32_t BackupBuildrunStart(CFG_LOCAL_DATA *pstLocal)
 {
     DEP_SetBakRdbReady(1);
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiRet = CFG_ExecBackupNew(0, BACKUP_BUILDRUN_START, nullptr, MINUTE_MS, &uiTransId, pstLocal);
+    uint32_t uiRet = TellStandby(CFG_BAKEVT_BUILDRUN_START, nullptr, pstLocal);
     if (uiRet)
         return uiRet == CFG_ERR_IS_ON_BATCH_BACKUP ? CFG_OK : uiRet; // the batch tells it, too
     CFG_DEBUG("Bak buildrun start flag. \r\n");
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
     return CFG_OK;
 }
 

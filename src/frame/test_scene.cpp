@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "frame/application_message.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -299,7 +299,7 @@ void CFG_TestCfgPads_UnzipConfigFail(CFG_LOCAL_DATA *pstLocal)
 
 void CFG_DelSnmpSession(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t BAK_EVT_DELETE_SESSION = 2, BACKUP_MS = 300000, LOG_TROUBLE = 0x0815107B;
+    constexpr uint32_t LOG_TROUBLE = 0x0815107B;
     if (pstRec->uiType != DELETE_SNMP_SESSION)
         return;
     const uint16_t usSessionId = DEP_GetFirstSessionIDByAgentType(CFG_AGENT_SNMP);
@@ -307,14 +307,8 @@ void CFG_DelSnmpSession(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLocal
         return Note("NoSnmpSess");
     if (uint32_t uiRet = CFG_DeleteSessionByID(usSessionId, pstLocal))
         return void(Fail(uiRet, "DelSnmpSsnFail")); // the standby keeps it as well
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (uint32_t uiRet = CFG_ExecBackupNew(usSessionId, BAK_EVT_DELETE_SESSION, CFG_BakHandle(usSessionId), BACKUP_MS,
-                                           &uiTransId, pstLocal)) {
+    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_DELETE_SESSION, CFG_BakHandle(usSessionId), pstLocal, usSessionId))
         SSP_DiagLog(pstLocal->ThisCid, LOG_TROUBLE, "%u%s", uiRet, "MasterBakDelSessionWrong(BakSessLeak).");
-        Fail(uiRet, "ExecBackupNew");
-    }
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
 }
 
 void CFG_SetConfigInsulate(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLocal)

@@ -9,6 +9,7 @@
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "ha/upgrade.h"
 
 namespace
 {
@@ -98,7 +99,7 @@ bool MayRefresh(const CFG_LOCAL_DATA *pstLocal)
     case CFG_COMP_STATE_DEVICE_RESTORE:
     case CFG_COMP_STATE_DATA_READY:
     case CFG_COMP_STATE_2ND_BUILDRUN_RESTORE_WAIT:
-        return pstLocal->uiIssuState < 2 || pstLocal->uiIssuState > 5;
+        return !IsUpgrading(pstLocal);
     default:
         return false;
     }

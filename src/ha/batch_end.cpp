@@ -4,8 +4,8 @@
 
 #include "backup/batch.h"
 #include "backup/batch_verify.h"
-#include "backup/execute.h"
 #include "backup/switch_over.h"
+#include "backup/tell_standby.h"
 #include "backup/transaction.h"
 #include "debug/active_alarm.h"
 #include "frame/failure.h"
@@ -26,7 +26,6 @@ constexpr uint32_t FAILED = 0x00800200;
 constexpr uint32_t DISK_FULL = 0x80190045; // the platform's
 constexpr uint32_t EVENT_READY = 12, EVENT_VERIFIED = 35, EVENT_COMPARED = 36, EVENT_BATCH_END = 39;
 constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-constexpr uint32_t BAK_USER_SESSIONS = 56, BAK_BUILDRUN_START = 31;
 constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 3;
 constexpr uint32_t FAIL_ALARM_DISK = 0, FAIL_ALARM_OTHER = 1; // kinds of the backup-failure alarm
 
@@ -102,15 +101,6 @@ uint32_t EndFailedBatch(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
         CFG_ReportBackupFailAlarm(FAIL_ALARM_DISK, pstLocal);
     CFG_ClearBatchBakRes(uiResult, pstLocal);
     return CFG_OK;
-}
-
-// Nobody waits for the outcome of these.
-void MirrorLater(uint32_t uiEvent, uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    CFG_ExecBackupNew(CFG_SESSION_NONE, uiEvent, nullptr, uiMs, &uiTransId, pstLocal);
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
 }
 
 uint32_t DiagnoseCopy(uint32_t uiRet, const char *szFile, CFG_LOCAL_DATA *pstLocal)
@@ -255,8 +245,8 @@ uint32_t CFG_BatchBakEnd(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
     CFG_SendIssuReady2Adm(pstLocal);
     CFG_CleanIssuTmpFile(pstLocal);
     ClearBatchAlarms(pstLocal);
-    MirrorLater(BAK_USER_SESSIONS, 300000, pstLocal);
-    MirrorLater(BAK_BUILDRUN_START, 60000, pstLocal);
+    TellStandby(CFG_BAKEVT_USER_SESSIONS, nullptr, pstLocal);
+    TellStandby(CFG_BAKEVT_BUILDRUN_START, nullptr, pstLocal);
     CFG_DEBUG("Master CFG component finsh New-Backup ... \r\n");
     CMF_ReportEvent(pstLocal->ThisCid, EVENT_READY, CFG_OK);
     return CFG_OK;

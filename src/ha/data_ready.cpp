@@ -25,6 +25,7 @@
 #include "ha/partner.h"
 #include "ha/partner_connection.h"
 #include "ha/self_failure.h"
+#include "ha/upgrade.h"
 #include "restore/auto_execution.h"
 #include "restore/chain.h"
 #include "restore/first_buildrun.h"
@@ -46,11 +47,6 @@ constexpr uint32_t RESEND_MS = 1000;
 constexpr uint32_t ADM_NOT_READY_YET = 0x00801FC4; // not the board's failure
 constexpr uint32_t BOX_MODULE = 18, BOX_RECORD = 6;
 constexpr uint32_t DAT_PATH_SIZE = 256;
-
-bool IsUpgrading(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->uiIssuState >= 2 && pstLocal->uiIssuState <= 5;
-}
 
 // The DBMS is asked under a temporary session. Without one the timer tries again.
 uint32_t AskDbms(uint32_t uiTimerEvent, uint16_t &usSessionId, CFG_LOCAL_DATA *pstLocal)

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/difference_request.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
@@ -19,7 +19,6 @@ namespace
 
 constexpr uint32_t POLICY_CHOOSE_ECM = 47;
 constexpr uint32_t TYPE_ECM = 204, OWN_LOCATION = 1, SERVICE_ECM = 9, SERVICE_ECM_MULTI = 13000;
-constexpr uint32_t BAK_SYNC_FLAG = 33, BAK_MS = 120000;
 constexpr uint32_t LOG_FRAME = 0x0815107B;
 
 struct __attribute__((packed)) BEGIN_BLOCK {
@@ -55,10 +54,7 @@ void KeepDifferences(CFG_LOCAL_DATA *pstLocal)
         SSP_DiagLog(pstLocal->ThisCid, LOG_FRAME, "%u%s", 0,
                     "FullConfigSync and change the SynCfgIdConfigFlag from false to true.");
     pstLocal->SynCfgIdConfigFlag = 1;
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    CFG_ExecBackupNew(CFG_SESSION_NONE, BAK_SYNC_FLAG, nullptr, BAK_MS, &uiTransId, pstLocal);
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+    TellStandby(CFG_BAKEVT_POINT_FLAG, nullptr, pstLocal);
 }
 
 uint32_t ChooseEcm(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

@@ -21,8 +21,7 @@ namespace
 {
 
 constexpr uint32_t FAILED = 0x00800200, LOCK_EVENT = 0x00801FFB;
-constexpr uint32_t BACKUP_EVENT = 58, BACKUP_MS = 60000;
-constexpr uint16_t TYPE_MASTER_ATOMS = 100;
+constexpr uint32_t BACKUP_MS = 60000;
 constexpr uint32_t ALL_VS = 0xFFFFFFFF;
 constexpr uint32_t AUTOMATIC = 1;
 constexpr uint32_t ERR_INFO_ATOMS = 11;
@@ -167,8 +166,8 @@ uint32_t CFG_StartSelfHealingTrans(CFG_MSVERIFY_CB *pstCb, CFG_LOCAL_DATA *pstLo
     pstCb->enRecoveryStage = CFG_MS_BAKUPDB_RECOVERYCONFIG_BEGIN;
     uint32_t uiTransId = CFG_TRANS_NONE;
     pstCb->bHealStarting = 1;
-    uint32_t uiRet = CFG_ExecBackupNew(pstCb->usHealSessionId, BACKUP_EVENT, &pstCb->enRecoveryStage, BACKUP_MS,
-                                       &uiTransId, pstLocal);
+    uint32_t uiRet = CFG_ExecBackupNew(pstCb->usHealSessionId, CFG_BAKEVT_SELF_HEALING, &pstCb->enRecoveryStage,
+                                       BACKUP_MS, &uiTransId, pstLocal);
     pstCb->bHealStarting = 0;
     if (!uiRet && uiTransId == CFG_TRANS_NONE) { // the standby went in between
         pstCb->uiInfocode = CFG_MSVERIFY_NO_STANDBY;
@@ -351,8 +350,8 @@ uint32_t CFG_BakMasterAtomConfiguration(CFG_BAK_TRANS *pstTrans, uint32_t, CFG_L
         return CFG_OK;
     CFG_DEBUG("[MSVERIFY]back master atom begin");
     constexpr uint32_t ALL_SESSIONS[4] = {0xFFFFFFFF};
-    const uint32_t uiRet =
-        CFG_AppendObj2BakTransByPtrData(pstTrans, TYPE_MASTER_ATOMS, ALL_SESSIONS, sizeof(ALL_SESSIONS), pstLocal);
+    const uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_ALL_MASTER_ATOMS, ALL_SESSIONS,
+                                                           sizeof(ALL_SESSIONS), pstLocal);
     if (uiRet)
         CMF_DBG_InsertLuaPatchErrInfo(ERR_INFO_ATOMS, uiRet, pstLocal->ThisCid);
     return uiRet;

@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "backup/execute.h"
 #include "backup/payload.h"
+#include "backup/tell_standby.h"
 #include "backup/transaction.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
@@ -21,8 +21,6 @@ namespace
 constexpr uint32_t FAILED = 0x00800200, LOCK_EVENT = 0x00801F21;
 constexpr uint32_t TYPE_ADM = 205;
 constexpr uint16_t BLOCK_TYPE = 157, BLOCK_LOCATION = 158, BLOCK_CANCEL = 43, ORIGINAL_REQUEST = 0x00C0;
-constexpr uint32_t BAK_EVENT = 39, BAK_MS = 60000;
-constexpr uint16_t BAK_TYPE = 73;
 constexpr uint32_t LOG_PROGRESS = 0x095B1000;
 
 // Synchronisations and checks of application data may run side by side; the others have one record.
@@ -385,11 +383,7 @@ uint32_t CFG_SmoothRealtimeBackup(CFG_LOCAL_DATA *pstLocal, uint32_t uiTransNo, 
     if (!pstHandle)
         return Fail(CFG_ERR_MALLOC_FAILED, "MallocErr");
     *pstHandle = {uiTransNo, uiEnd, uiStatus};
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    const uint32_t uiRet = CFG_ExecBackupNew(0, BAK_EVENT, pstHandle.get(), BAK_MS, &uiTransId, pstLocal);
-    if (!CFG_IsBackupRefused(uiRet))
-        pstHandle.release(); // the notify has it
-    return uiRet;
+    return HandToStandby(CFG_BAKEVT_SMOOTH, std::move(pstHandle), pstLocal);
 }
 
 uint32_t CFG_SmoothBatchBackup(CFG_LOCAL_DATA *pstLocal, CFG_BAK_TRANS *pstTrans)
@@ -398,7 +392,7 @@ uint32_t CFG_SmoothBatchBackup(CFG_LOCAL_DATA *pstLocal, CFG_BAK_TRANS *pstTrans
     if (uiState > CFG_SMOOTH_ENDING)
         return FAILED;
     const uint32_t uiStatus = uiState == CFG_SMOOTH_RUNNING ? CFG_SMOOTH_RUNNING : CFG_SMOOTH_IDLE;
-    return CFG_AppendObj2BakTrans(pstTrans, BAK_TYPE, uiStatus, pstLocal);
+    return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_SMOOTH_STATUS, uiStatus, pstLocal);
 }
 
 uint32_t CFG_Bakevt_SmoothCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
@@ -406,7 +400,7 @@ uint32_t CFG_Bakevt_SmoothCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_L
     const auto *pstHandle = static_cast<const CFG_SMOOTH_BAK *>(pvHandle);
     if (!pstHandle)
         return Fail(CFG_ERR_PARA_NULLPTR, "SmoothCompose");
-    return CFG_AppendObj2BakTrans(pstTrans, BAK_TYPE, pstHandle->uiStatus, pstLocal);
+    return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_SMOOTH_STATUS, pstHandle->uiStatus, pstLocal);
 }
 
 uint32_t CFG_Bakevt_SmoothNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle, CFG_LOCAL_DATA *pstLocal)

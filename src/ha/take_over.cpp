@@ -37,7 +37,6 @@ namespace
 
 constexpr uint32_t FAILED = 0x00800200;
 constexpr uint32_t EVENT_PROMPT = 5, EVENT_PROMPTED = 6;
-constexpr uint32_t UPGRADE_FIRST = 2, UPGRADE_LAST = 5; // states of a running upgrade
 constexpr uint32_t ALARM_TICK_MS = 5000;
 constexpr uint8_t SAVE_ON_COMMIT = 1; // bit of the startup save mode
 
@@ -173,7 +172,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsPromptPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_
     BecomeMaster(pstMsg, pstLocal);
     if (uint32_t uiRet = HAF_SendPromptPrimaryRsp(pstLocal->ThisCid, CFG_OK))
         return Fail(uiRet, "SendPrompt");
-    if (pstLocal->uiIssuState >= UPGRADE_FIRST && pstLocal->uiIssuState <= UPGRADE_LAST)
+    if (IsUpgrading(pstLocal))
         CFG_SetConfigIdOnISSU(pstLocal);
     if (pstLocal->stPolicy.ucStartupSaveMode & SAVE_ON_COMMIT)
         ReloadDifferences(pstLocal);

@@ -7,7 +7,7 @@
 
 #include <string>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/automatic_schedule.h"
 #include "debug/alarm_action.h"
 #include "file/automatic_save.h"
@@ -31,13 +31,6 @@ constexpr uint32_t POLICY_DELETE_DATABASE = 53;
 constexpr char UPGRADE_DATABASE[] = "^_qeb.dat";
 constexpr size_t TEXT_SIZE = 512;
 constexpr uint32_t FAILED = 0x00800200;
-constexpr uint32_t BAK_STATE = 42, BAK_CURRENT_FILES = 23, BAK_MS = 60000;
-constexpr uint32_t BAK_POINT_FLAG = 33, BAK_POINT_MS = 120000;
-
-bool IsInProgress(uint32_t uiState)
-{
-    return uiState >= CFG_ISSU_UPGRADING && uiState <= CFG_ISSU_ROLLBACKING;
-}
 
 void SetState(uint32_t uiState, uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal)
 {
@@ -59,15 +52,6 @@ std::string Quoted(const char *szFormat, va_list args)
     char szText[TEXT_SIZE - 2];
     vsnprintf(szText, sizeof(szText), szFormat, args);
     return std::string(1, '"') + szText + '"';
-}
-
-void MirrorAndForget(uint32_t uiSvcIdx, uint32_t uiEvent, void *pvHandle, uint32_t uiMs, uint32_t &uiRet,
-                     CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uiRet = CFG_ExecBackupNew(uiSvcIdx, uiEvent, pvHandle, uiMs, &uiTransId, pstLocal);
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
 }
 
 uint32_t PromoteNextFiles(const CFG_VR_CTRL_CB &stDomain, CFG_LOCAL_DATA *pstLocal)
@@ -147,7 +131,7 @@ uint32_t CFG_ActionIssuStateNotify(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
     if (uint32_t uiRet = Enter(stNew, pstReq, pstLocal))
         return uiRet;
     uint32_t uiRet = CFG_OK;
-    MirrorAndForget(0, BAK_STATE, nullptr, BAK_MS, uiRet, pstLocal);
+    uiRet = TellStandby(CFG_BAKEVT_ISSU_STATE, nullptr, pstLocal);
     CFG_DBG_DiagIssuTraceLog(pstLocal, "CFG_ExecBackupNew in CFG_ActionIssuStateNotify, ret=%d", uiRet);
     return uiRet;
 }
@@ -182,7 +166,7 @@ uint32_t CFG_IssuConfirming(DMS_MSG *, uint32_t uiSubState, CFG_LOCAL_DATA *pstL
             return uiRet;
     }
     uint32_t uiRet = CFG_OK;
-    MirrorAndForget(CFG_SESSION_NONE, BAK_CURRENT_FILES, CFG_BakHandle(CFG_SESSION_NONE), BAK_MS, uiRet, pstLocal);
+    uiRet = TellStandby(CFG_BAKEVT_ISSU_CONFIRM, CFG_BakHandle(CFG_SESSION_NONE), pstLocal);
     return uiRet ? Fail(uiRet, "ExecBackupNew") : CFG_OK;
 }
 
@@ -201,10 +185,7 @@ uint32_t CFG_IssuInit(uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
     SetState(CFG_ISSU_NONE, 0, pstLocal);
     DEP_SetCanSaveConfigPointFlag(1, pstLocal);
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (uint32_t uiRet =
-            CFG_ExecBackupNew(CFG_SESSION_NONE, BAK_POINT_FLAG, nullptr, BAK_POINT_MS, &uiTransId, pstLocal))
-        Fail(uiRet, "ExecBackupNew");
+    TellStandby(CFG_BAKEVT_POINT_FLAG, nullptr, pstLocal);
     CFG_AutoSaveOnPromptPrimary(pstLocal);
     CFG_AutoBakLoc_OnPromptPrimary(pstLocal);
     CFG_CycleCkp_OnPromptPrimary(pstLocal);
@@ -227,7 +208,7 @@ void CFG_InitIssuOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DBG_DiagIssuTraceLog(pstLocal, "Prompt primary, Current State=%u, SubState=%u ", pstLocal->uiIssuState,
                              pstLocal->uiIssuSubState);
-    if (!IsInProgress(pstLocal->uiIssuState))
+    if (!IsUpgrading(pstLocal))
         return CFG_InitIssu(pstLocal);
     CFG_AutoSaveOnStopPrimary(pstLocal); // nothing is saved by itself until the upgrade ends
     CFG_DBG_DiagIssuTraceLog(pstLocal, "Prompt primary new, Current State=%u, SubState=%u ", pstLocal->uiIssuState,
@@ -330,9 +311,14 @@ uint32_t CFG_CleanIssuTmpFile(CFG_LOCAL_DATA *pstLocal)
 }
 
 // The upgrade service's library knows best; where there is none, the last notice counts.
+bool IsUpgrading(const CFG_LOCAL_DATA *pstLocal)
+{
+    return IsUpgradeState(pstLocal->uiIssuState);
+}
+
 bool CFG_IsOnIssuState(CFG_LOCAL_DATA *pstLocal)
 {
-    bool bOn = IsInProgress(pstLocal->uiIssuState) || RPM_IsOnIssuStat();
+    bool bOn = IsUpgrading(pstLocal) || RPM_IsOnIssuStat();
     void *hLib = dlopen("libupgstate.so", RTLD_NOW);
     if (!hLib)
         return bOn;
@@ -342,7 +328,7 @@ bool CFG_IsOnIssuState(CFG_LOCAL_DATA *pstLocal)
         const uint32_t uiRet = pfnGetState(&uiState);
         CMF_Diag(pstLocal->ThisCid, uiRet, "get issu state:%u.", uiState);
         if (uiRet == CFG_OK)
-            bOn = IsInProgress(uiState);
+            bOn = IsUpgradeState(uiState);
     }
     dlclose(hLib);
     return bOn;

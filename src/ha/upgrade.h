@@ -12,6 +12,15 @@ enum CFG_ISSU_STATE : uint32_t {
     CFG_ISSU_ROLLBACKING = 5,
 };
 
+inline constexpr uint32_t CFG_ISSU_SUB_STANDBY_FIRST = 3; // of CFG_ISSU_UPGRADING: the standby has the new version
+
+// From the announcement until it is confirmed or turned back.
+constexpr bool IsUpgradeState(uint32_t uiState)
+{
+    return uiState >= CFG_ISSU_UPGRADING && uiState <= CFG_ISSU_ROLLBACKING;
+}
+bool IsUpgrading(const CFG_LOCAL_DATA *pstLocal);
+
 struct CFG_ISSU_STATE_REC {
     uint32_t uiState;
     uint32_t uiSubState;

@@ -1,6 +1,6 @@
 #include "query/adm_choice.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "debug/start_log.h"
 #include "frame/application_message.h"
 #include "frame/failure.h"
@@ -16,8 +16,7 @@
 namespace
 {
 
-constexpr uint32_t ENTRY_WAIT_MS = 1800000, BACKUP_MS = 60000;
-constexpr uint32_t BAKEVT_DELETE_SESSION = 22;
+constexpr uint32_t ENTRY_WAIT_MS = 1800000;
 constexpr uint16_t TIMER_STARTED = 0xFFFF;
 
 uint32_t SendToSlaveAdm(const CFG_WAIT_MSG_BUF &stContext, const CFG_GETAPPDB_CONTINUE_CTX &stCtx,
@@ -69,7 +68,6 @@ uint32_t CFG_ContinueProcessGetAppdb(uint32_t uiResult, const CFG_GETAPPDB_CONTI
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "Ret4ContextNull");
     if (!pstContext->pMsg)
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "Ret4MsgNull");
-    pstContext->uiBakTransId = CFG_TRANS_NONE; // it is over
     CFG_LogIssuAppdbToStartlog("Transfer to slave ADM", uiResult, pstLocal);
     uiRet = uiResult ? uiResult : SendToSlaveAdm(*pstContext, *pstCtx, pstLocal);
     if (uiRet == CFG_OK)
@@ -93,13 +91,7 @@ uint32_t CFG_DeleteSession4GetAppdb(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
     if (!CFG_IsSlave4Appdb(pstLocal))
         return CFG_OK;
     CFG_DBG_DiagIssuTraceLog(pstLocal, "Adm finish to get-appdb.");
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (uint32_t uiRet = CFG_ExecBackupNew(usSessionId, BAKEVT_DELETE_SESSION, CFG_BakHandle(usSessionId), BACKUP_MS,
-                                           &uiTransId, pstLocal))
-        return Fail(uiRet, "ExecBackupNew");
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return CFG_OK;
+    return TellStandby(CFG_BAKEVT_APPDB_DELETE_SESSION, CFG_BakHandle(usSessionId), pstLocal, usSessionId);
 }
 
 // ---- Requests that other components leave here

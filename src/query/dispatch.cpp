@@ -1,5 +1,6 @@
 #include "query/dispatch.h"
 
+#include "backup/tell_standby.h"
 #include "checkpoint/clear_interface.h"
 #include "checkpoint/rollback_end.h"
 #include "checkpoint/user_label.h"
@@ -403,6 +404,8 @@ uint32_t CFG_QueryDefaultProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
 
 uint32_t CFG_AppcfgiActionMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
+    if (pstContext && GoOnWithoutStandby(*pstContext, pstLocal))
+        return CFG_OK;
     Msg req(pstContext && pstContext->pMsg ? CFG_CopyRelMsg(pstContext->pMsg) : nullptr);
     if (!req)
         return Fail(CFG_ERR_PARA_NULLPTR, "ActionTimeout");

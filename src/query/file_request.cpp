@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "debug/start_log.h"
 #include "debug/transaction_trace.h"
 #include "frame/application_message.h"
@@ -117,7 +117,6 @@ struct Request {
 // sends the request, or refuses it.
 uint32_t SendByBackup(const Request &stJob, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t BAKEVT_GETAPPDB_SESSION = 21, BACKUP_MS = 60000;
     auto *pstCtx = NewBlock<CFG_GETAPPDB_CONTINUE_CTX>(pstLocal);
     if (!pstCtx) {
         CFG_DBG_DiagIssuErrorLog(CFG_ERR_MALLOC_FAILED, pstLocal, "[CMF-ISSU]File=%s, Line=%d", __FILE__, __LINE__);
@@ -126,17 +125,11 @@ uint32_t SendByBackup(const Request &stJob, CFG_LOCAL_DATA *pstLocal)
     const uint16_t usSessionId = stJob.stGrant.usSessionId;
     *pstCtx = {stJob.pstContext->uiTransNo, usSessionId, stJob.stGrant.uiLrID, 0, stJob.usQueueID, stJob.uiAdmCid};
     ++pstLocal->stQuery.uiCfgFileReqNum;
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    uint32_t uiRet = CFG_ExecBackupNew(usSessionId, BAKEVT_GETAPPDB_SESSION, pstCtx, BACKUP_MS, &uiTransId, pstLocal);
-    if (uiRet) {
-        if (CFG_IsBackupRefused(uiRet)) // else the notify has freed it, and done nothing more
-            FreeBlock(pstCtx);
+    const uint32_t uiRet =
+        AskStandby(CFG_BAKEVT_APPDB_CREATE_SESSION, Block<void>(pstCtx), *stJob.pstContext, pstLocal);
+    if (uiRet)
         --pstLocal->stQuery.uiCfgFileReqNum;
-        return Fail(uiRet, "ExecBackupNew");
-    }
-    if (uiTransId != CFG_TRANS_NONE) // else the notify has run, and the context may be gone
-        stJob.pstContext->uiBakTransId = uiTransId;
-    return CFG_OK;
+    return uiRet;
 }
 
 uint32_t SendToAdm(const Request &stJob, CFG_LOCAL_DATA *pstLocal)

@@ -9,6 +9,7 @@
 #include "frame/message.h"
 #include "frame/queue_inspection.h"
 #include "ha/partner.h"
+#include "ha/upgrade.h"
 #include "query/dispatch.h"
 #include "query/inner_edit.h"
 #include "query/inner_maintenance.h"
@@ -121,13 +122,12 @@ bool Select(uint32_t uiLrID, uint32_t uiVrID, uint16_t usTblId, const CMF_DB_CON
 void LogListing(const DMS_MSG *pstMsg, uint32_t uiClassId, uint16_t *pusBitFlag, const std::string &where,
                 CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t ISSU_FIRST = 2, ISSU_LAST = 5;
     const uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
     uint16_t usBitFlag = 0;
     const bool bListed = CFG_WhiteListIsValidClass(uiClassId, &usBitFlag, uiSender, pstLocal);
     if (bListed) {
         *pusBitFlag = usBitFlag;
-        const bool bIssu = pstLocal->uiIssuState >= ISSU_FIRST && pstLocal->uiIssuState <= ISSU_LAST;
+        const bool bIssu = IsUpgrading(pstLocal);
         if (bIssu && !(usBitFlag & CFG_WHITELIST_IN_ISSU) && pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER)
             CMF_Diag(pstLocal->ThisCid, INFO_NOT_IN_ISSU,
                      "[InnerConfigCheck] ClassId: 0x%08x not allow send innerConfig in ISSU.", uiClassId);

@@ -1,6 +1,6 @@
 #include "query/state_query.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "debug/address_text.h"
 #include "debug/database_query.h"
 #include "file/backup_server.h"
@@ -95,15 +95,12 @@ namespace
 // From now on commits keep their differences, on the standby, too.
 void NoteSynchronisation(CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t LOG_FLAG_SET = 0x0815107B, BACKUP_SYNC_FLAG = 33, BACKUP_MS = 120000;
+    constexpr uint32_t LOG_FLAG_SET = 0x0815107B;
     if (!pstLocal->SynCfgIdConfigFlag)
         SSP_DiagLog(pstLocal->ThisCid, LOG_FLAG_SET, "%u%s", 0,
                     "QueryCfgChgFlowID and change the SynCfgIdConfigFlag  from false to true.");
     pstLocal->SynCfgIdConfigFlag = 1;
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (uint32_t uiRet =
-            CFG_ExecBackupNew(CFG_SESSION_NONE, BACKUP_SYNC_FLAG, nullptr, BACKUP_MS, &uiTransId, pstLocal))
-        Fail(uiRet, "ExecBackup");
+    TellStandby(CFG_BAKEVT_POINT_FLAG, nullptr, pstLocal);
 }
 
 uint32_t FlowIdOf(const DMS_MSG *pstReq, uint16_t &usSessionId, uint32_t &uiNum, CFG_FLOWID_REC &stRec,

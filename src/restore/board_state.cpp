@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "debug/active_alarm.h"
 #include "file/inner_transaction.h"
 #include "file/save.h"
@@ -19,7 +19,6 @@ namespace
 {
 
 constexpr uint32_t ENV_VIRTUAL_SYSTEM = 6;
-constexpr uint32_t EVENT_DELETE_DATA = 36, BACKUP_MS = 60000;
 constexpr uint32_t INFO_DELETING = 0x00801F0A, QUEUE_MS = 3600000;
 constexpr uint8_t ROLE_PRIMARY = 0;
 
@@ -108,19 +107,11 @@ uint32_t TellStandbyAgain(const CFG_DB_STATE_REC &stState, DMS_MSG *pstReq, uint
     pstRec->uiKind = stState.uiKind;
     pstRec->uiBoardTag = stState.uiBoardTag;
     pstRec->uiTransNo = pstContext->uiTransNo;
-    pstRec->pstContext = pstContext;
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    const uint32_t uiRet =
-        CFG_ExecBackupNew(pstContext->usSessionId, EVENT_DELETE_DATA, pstRec, BACKUP_MS, &uiTransId, pstLocal);
-    if (uiRet == CFG_OK) {
-        if (uiTransId != CFG_TRANS_NONE) // else it is over, and the context gone
-            pstContext->uiBakTransId = uiTransId;
-        return CFG_OK;
-    }
-    if (CFG_IsBackupRefused(uiRet))
-        FreeBlock(pstRec);
-    CFG_DeleteMsgFromAppQueue(uiLrID, uiVrID, pstLocal, pstContext);
-    return Fail(uiRet, "ExecBackupNew");
+    pstRec->stRequest = RequestKey(*pstContext);
+    const uint32_t uiRet = AskStandby(CFG_BAKEVT_DELETE_DATA, Block<void>(pstRec), *pstContext, pstLocal);
+    if (uiRet)
+        CFG_DeleteMsgFromAppQueue(uiLrID, uiVrID, pstLocal, pstContext);
+    return uiRet;
 }
 
 } // namespace
@@ -233,14 +224,7 @@ uint32_t CFG_BakDeleteDbStateInfos(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal)
         return Fail(CFG_ERR_MALLOC_FAILED, "DelTransBackup");
     pstRec->uiBoardId = uiBoardId;
     pstRec->uiKind = CFG_DELDATA_FORGET;
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    const uint32_t uiRet =
-        CFG_ExecBackupNew(CFG_SESSION_NONE, EVENT_DELETE_DATA, pstRec, BACKUP_MS, &uiTransId, pstLocal);
-    if (uiRet == CFG_OK)
-        return CFG_OK;
-    if (CFG_IsBackupRefused(uiRet)) // else its notify has freed it
-        FreeBlock(pstRec);
-    return Fail(uiRet, "ExecBackup");
+    return HandToStandby(CFG_BAKEVT_DELETE_DATA, Block<void>(pstRec), pstLocal);
 }
 
 void CFG_DeleteDbStateInfos(CFG_LOCAL_DATA *pstLocal)

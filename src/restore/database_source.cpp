@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "debug/type_clear.h"
 #include "file/integrity.h"
 #include "frame/failure.h"
@@ -23,7 +23,6 @@ constexpr uint32_t BOX_RESTORE = 18;
 constexpr uint32_t REBOOT_RESTORE_FAILED = 0x07000000;
 constexpr uint32_t PDT_FULL_NAME = 12;
 constexpr char FULL_NAME_KEY[] = "ProductFullName";
-constexpr uint32_t BAK_EVT_CONFIG_INIT = 41, BAK_TIMEOUT_MS = 20000;
 constexpr uint32_t INFO_OTHER_FILE = 0x00801FC8, INFO_NO_NAME = 0x00801FEC;
 
 bool ProductChooses(const CFG_LOCAL_DATA *pstLocal)
@@ -555,9 +554,8 @@ uint32_t CFG_RestoreMixiniType(uint32_t uiIniType, CFG_LOCAL_DATA *pstLocal)
 {
     if (uiIniType != CFG_DAT_INI_MIXINI)
         return CFG_OK;
-    uint32_t uiTransId = CFG_TRANS_NONE;
     CFG_RefreshConfigInitRslt(CFG_OK, CFG_INITALL_DONE, &pstLocal->stSession.stConfigInit, 0);
-    return CFG_ExecBackupNew(0, BAK_EVT_CONFIG_INIT, nullptr, BAK_TIMEOUT_MS, &uiTransId, pstLocal);
+    return TellStandby(CFG_BAKEVT_CONFIG_INIT, nullptr, pstLocal);
 }
 
 void CFG_SetNextCfgInfoToPdt(const char *szText)

@@ -3,7 +3,7 @@
 #include <string>
 #include <utility>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "debug/active_alarm.h"
 #include "file/extra_info.h"
 #include "file/save.h"
@@ -32,8 +32,8 @@ namespace
 
 constexpr char DEVICE_FILE[] = "device.sys", TEXT_FILE[] = "qebcfg.cfg", DB_FILE[] = "qebcfg.db";
 constexpr char DAT_FILE[] = "qebcfg.dat", INI_FILE[] = "qebrestore.ini", EMPTY_DATABASE[] = "config.dat";
-constexpr uint32_t QUEUE_MS = 3600000, STEP_MS = 120000, SIGN_MS = 30000, BACKUP_MS = 60000;
-constexpr uint32_t CLASS_DELETE = 0x08156189, DELETE_FIELDS = 2, EVENT_DELETE_DATA = 36;
+constexpr uint32_t QUEUE_MS = 3600000, STEP_MS = 120000, SIGN_MS = 30000;
+constexpr uint32_t CLASS_DELETE = 0x08156189, DELETE_FIELDS = 2;
 constexpr uint16_t OPER_ACTION = 11;
 constexpr uint32_t BUSY_FIRST_BUILDRUN = 11, BUSY_UPGRADE = 18;
 constexpr uint32_t LOG_BUSY = 0x0815104D, LOG_DATABASE_DELETED = 0x08151034, LOG_CONFIG_DELETED = 0x0815102D;
@@ -293,24 +293,14 @@ void Answer(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiRet, CFG_LOCAL_DATA *p
 }
 
 // The standby hears of the deletion, and the notify ends the operation.
-uint32_t TellStandby(const CFG_DELETE_CFG_DATA_REC &stRec, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+uint32_t BackUpDeletion(const CFG_DELETE_CFG_DATA_REC &stRec, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     auto *pstCopy = NewBlock<CFG_DELETE_CFG_DATA_REC>(pstLocal);
     if (!pstCopy)
         return Fail(CFG_ERR_MALLOC_FAILED, "pstDelTransBackup");
     *pstCopy = stRec;
-    pstCopy->pstContext = pstContext;
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    const uint32_t uiRet =
-        CFG_ExecBackupNew(pstContext->usSessionId, EVENT_DELETE_DATA, pstCopy, BACKUP_MS, &uiTransId, pstLocal);
-    if (uiRet == CFG_OK) {
-        if (uiTransId != CFG_TRANS_NONE) // else it is over, and the context gone
-            pstContext->uiBakTransId = uiTransId;
-        return CFG_OK;
-    }
-    if (CFG_IsBackupRefused(uiRet))
-        FreeBlock(pstCopy);
-    return Fail(uiRet, "ExecBackup");
+    pstCopy->stRequest = RequestKey(*pstContext);
+    return AskStandby(CFG_BAKEVT_DELETE_DATA, Block<void>(pstCopy), *pstContext, pstLocal);
 }
 
 } // namespace
@@ -597,7 +587,7 @@ void CFG_DeleteConfigDataEnd(CFG_DELETE_CFG_DATA_REC *pstRec, CFG_WAIT_MSG_BUF *
         uiRet = CFG_DeleteConfigDataSuccessProc(pstRec, pstContext, pstLocal);
         const bool bOwnMatter = pstRec->uiKind == CFG_DELDATA_DELETE && !CFG_DefCfgFileIsDat(pstLocal);
         if (uiRet == CFG_OK && !bOwnMatter) {
-            uiRet = TellStandby(*pstRec, pstContext, pstLocal);
+            uiRet = BackUpDeletion(*pstRec, pstContext, pstLocal);
             if (uiRet == CFG_OK)
                 return; // its notify goes on
         }

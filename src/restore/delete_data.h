@@ -1,6 +1,7 @@
 // An application deletes a board's configuration data: an application transaction that has the
 // DBMS component delete them and, where asked for, a new startup file made of what remains.
 #pragma once
+#include "backup/request_key.h"
 #include "cfg.h"
 
 struct CFG_APP_TRANS_CTX;
@@ -42,7 +43,7 @@ struct CFG_DELETE_CFG_DATA_REC {
     char szTmpDir[256];  // holds its parts
     uint16_t usStep;
     uint32_t uiTransNo; // of the queued action
-    CFG_WAIT_MSG_BUF *pstContext;
+    CFG_REQUEST_KEY stRequest;
     uint32_t uiFlags;
 };
 

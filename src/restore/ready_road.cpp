@@ -5,7 +5,7 @@
 
 #include <cstdio>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "file/local_backup.h"
 #include "file/periodic_backup.h"
 #include "frame/component_machine.h"
@@ -27,17 +27,13 @@ namespace
 {
 
 constexpr uint32_t EVENT_ANSWER = 32, EVENT_SYSTEM_READY = 47;
-constexpr uint32_t BAK_MAX_VS_ID = 53, BAK_MS = 60000;
 constexpr uint32_t POLICY_DATA_READY_WAIT = 15;
 constexpr uint32_t DAILY_DETECTION = 5;
 constexpr uint32_t BOX_MODULE = 18;
 
 void BackupMaxVsId(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    CFG_ExecBackupNew(0, BAK_MAX_VS_ID, nullptr, BAK_MS, &uiTransId, pstLocal);
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+    TellStandby(CFG_BAKEVT_MAX_VSYS_ID, nullptr, pstLocal);
 }
 
 uint32_t AskForBuildrun(uint32_t uiKind, CFG_LOCAL_DATA *pstLocal)

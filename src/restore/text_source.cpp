@@ -1,6 +1,6 @@
 #include "restore/text_source.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "file/integrity.h"
 #include "file/mini_system.h"
 #include "frame/construct.h"
@@ -21,8 +21,7 @@
 namespace
 {
 
-constexpr uint32_t POLICY_REPLAY = 4; // not 0: text is replayed even without a device file
-constexpr uint32_t BAK_EVT_CONFIG_INIT = 41, BAK_TIMEOUT_MS = 20000;
+constexpr uint32_t POLICY_REPLAY = 4;     // not 0: text is replayed even without a device file
 constexpr uint8_t RESTART_ON_FAILURE = 1; // bit of the policies
 constexpr uint32_t SAVES_EFFICIENTLY = 2; // bit of the specification value
 constexpr char DEVICE_FILE[] = "device.sys";
@@ -111,9 +110,8 @@ uint32_t MergeDatabase(const CFG_RESTORE_CTX &stCtx, const char *szUsed, CFG_LOC
 
 void ResetConfigInit(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiTransId = CFG_TRANS_NONE;
     CFG_RefreshConfigInitRslt(CFG_OK, 0, &pstLocal->stSession.stConfigInit, 0);
-    CFG_ExecBackupNew(0, BAK_EVT_CONFIG_INIT, nullptr, BAK_TIMEOUT_MS, &uiTransId, pstLocal);
+    TellStandby(CFG_BAKEVT_CONFIG_INIT, nullptr, pstLocal);
 }
 
 // The default configuration becomes the startup file of this start.

@@ -1,6 +1,6 @@
 #include "session/config_init.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "file/inner_transaction.h"
 #include "frame/app_context.h"
 #include "frame/application_message.h"
@@ -22,7 +22,6 @@ namespace
 
 constexpr uint32_t INFO_DELETES_DATA = 0x00801F04;
 constexpr uint32_t WAIT_MS = 3600000, KEEP_ALIVE_MS = 30000, SCRIPT_MS = 240000;
-constexpr uint32_t BAKEVT_CONFIG_INIT = 41, BACKUP_MS = 20000;
 constexpr uint16_t SUB_TRANS_SCRIPT = 18;
 constexpr uint16_t OPER_ACTION = 11;
 constexpr uint32_t SCRIPT_FIELDS = 14;
@@ -113,10 +112,7 @@ void Drop(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 
 void CFG_MirrorConfigInit(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiBakTrans = CFG_TRANS_NONE;
-    if (uint32_t uiRet =
-            CFG_ExecBackupNew(0, BAKEVT_CONFIG_INIT, CFG_BakHandle(CFG_TRANS_NONE), BACKUP_MS, &uiBakTrans, pstLocal))
-        Fail(uiRet, "ExecBackupNew");
+    TellStandby(CFG_BAKEVT_CONFIG_INIT, CFG_BakHandle(CFG_TRANS_NONE), pstLocal);
 }
 
 uint32_t CFG_ActionQebConfigInitProc(DMS_MSG *pstMsg, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal)

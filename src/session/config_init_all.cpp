@@ -19,7 +19,7 @@
 namespace
 {
 
-constexpr uint32_t BAKEVT_CONFIG_INIT = 41, BACKUP_MS = 20000;
+constexpr uint32_t BACKUP_MS = 20000;
 constexpr uint16_t BAKTYPE_CONFIG_INIT = 75;
 constexpr uint32_t NO_HANDLE = CFG_TRANS_NONE;
 constexpr uint32_t KEEP_ALIVE_MS = 30000, PROMPT_MS = 3000, STEP_MS = 240000;
@@ -195,7 +195,7 @@ uint32_t CFG_ActionConfigInitAllProc(CFG_APP_TRANS_CTX *pstCtx, DMS_MSG *, CMF_A
     const uint16_t usSessionId = pstCtx->usAppSessionId;
     uint32_t uiBakTrans = CFG_TRANS_NONE;
     uint32_t uiRet =
-        CFG_ExecBackupNew(0, BAKEVT_CONFIG_INIT, CFG_BakHandle(stInit.uiTransNo), BACKUP_MS, &uiBakTrans, pstLocal);
+        CFG_ExecBackupNew(0, CFG_BAKEVT_CONFIG_INIT, CFG_BakHandle(stInit.uiTransNo), BACKUP_MS, &uiBakTrans, pstLocal);
     if (uiRet != CFG_ERR_BAK_TYPE_NOT_REG && uiRet != CFG_ERR_IS_ON_BATCH_BACKUP)
         return CFG_OK; // the notify goes on with it, or has ended it already
     CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_END, pstLocal);

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "debug/operation_store.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
@@ -25,8 +25,6 @@
 namespace
 {
 
-constexpr uint32_t BAKEVT_CREATE_SESSION = 1;
-constexpr uint32_t BACKUP_MS = 300000;
 constexpr uint32_t HOLD_MS = 3600000;
 
 constexpr uint32_t COLLECT_MS = 7200000;
@@ -178,16 +176,13 @@ uint32_t RunSteps(Creation &stNew)
     return CFG_OK;
 }
 
-void TellStandby(Creation &stNew)
+void BackUpCreation(Creation &stNew)
 {
     if (stNew.uiIsTemp)
         return;
-    uint32_t uiRet = CFG_ExecBackupNew(stNew.usSessionId, BAKEVT_CREATE_SESSION, stNew.pstContext, BACKUP_MS,
-                                       &stNew.pstContext->uiBakTransId, stNew.pstLocal);
-    if (uiRet == CFG_OK)
-        return;
-    Fail(uiRet, "ExecBackupNew");
-    CFG_DEBUG("CONNECT BACKUP FAILED\r\n      uiRet = 0x%08x, usSessionID = %d.", uiRet, stNew.usSessionId);
+    uint32_t uiRet = TellStandby(CFG_BAKEVT_CREATE_SESSION, stNew.pstContext, stNew.pstLocal, stNew.usSessionId);
+    if (uiRet)
+        CFG_DEBUG("CONNECT BACKUP FAILED\r\n      uiRet = 0x%08x, usSessionID = %d.", uiRet, stNew.usSessionId);
 }
 
 // The end of a virtual system's replay also ends the sessions that it has opened on its way.
@@ -281,7 +276,7 @@ uint32_t CFG_CreateSessionOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstL
         CFG_DeleteSessionByID(stNew.usSessionId, pstLocal);
         return uiRet;
     }
-    TellStandby(stNew);
+    BackUpCreation(stNew);
     if (uint32_t uiRet = NoteForReplay(stNew)) {
         DropContext(stNew);
         CFG_BackupSessionDeletion(stNew.usSessionId, "MasterBakDelSession.", pstLocal);

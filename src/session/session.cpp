@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/file_name.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
@@ -20,9 +20,6 @@ const CFG_NAME_VALUE g_astCfgSessionEffectMode[3] = {
 
 namespace
 {
-
-constexpr uint32_t BAKEVT_UPDATE_TRANS = 4;
-constexpr uint32_t BACKUP_MS = 60000;
 
 // Numbers by which the store knows the fields that it writes itself.
 enum Field : uint8_t { CHANNEL = 11, STATE = 15, TYPE = 18, TRANS_FLAG = 22, CONFIG_ID = 23 };
@@ -160,12 +157,8 @@ uint32_t CFG_UpdateTransFlag(uint16_t usSessionId, uint8_t ucFlag, CFG_LOCAL_DAT
         return uiRet;
     if ((ucFlag & CFG_SSN_TRANS_IN_USE) == 0)
         CFG_ResetSessionInfo(usSessionId, pstLocal);
-    uint32_t uiBakTrans = CFG_TRANS_NONE;
-    if (uint32_t uiRet = CFG_ExecBackupNew(usSessionId, BAKEVT_UPDATE_TRANS, CFG_BakHandle(usSessionId), BACKUP_MS,
-                                           &uiBakTrans, pstLocal))
-        Fail(uiRet, "ExecBackupNew"); // the standby learns it with its next batch
-    if (uiBakTrans != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiBakTrans, pstLocal);
+    TellStandby(CFG_BAKEVT_SESSION_TRANS, CFG_BakHandle(usSessionId), pstLocal,
+                usSessionId); // the standby learns it with its next batch
     return CFG_OK;
 }
 

@@ -4,6 +4,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "ha/script_lock.h"
+#include "ha/upgrade.h"
 #include "session/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
@@ -15,14 +16,8 @@ namespace
 constexpr uint32_t OPERATION_REFUSES[] = {
     CFG_ERR_IS_SAVE, CFG_ERR_IS_SAVE, 0x801FC0, 0x801FBC, 0x801FBE, 0x801FBF, 0x801FBD, 0x801FBC, 0, 0x801FBC,
 };
-constexpr uint32_t ISSU_FIRST = 2, ISSU_LAST = 5;
 constexpr uint8_t SAVES_AT_COMMIT = 1; // of ucStartupSaveMode
 constexpr uint32_t FLOWLOG_LEVEL = 1;
-
-bool IsUpgrading(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->uiIssuState >= ISSU_FIRST && pstLocal->uiIssuState <= ISSU_LAST;
-}
 
 // The block of exactly this domain: where virtual systems share a configuration, they have none.
 uint32_t FindLock(uint32_t uiLrID, uint32_t uiVrID, CFG_STARTUP_LOCK **ppstLock, CFG_LOCAL_DATA *pstLocal)

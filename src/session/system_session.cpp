@@ -1,6 +1,6 @@
 #include "session/system_session.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/file_name.h"
 #include "commit/edit_flow.h"
 #include "frame/component_machine.h"
@@ -13,8 +13,6 @@
 namespace
 {
 
-constexpr uint32_t BAKEVT_DELETE_SESSION = 2;
-constexpr uint32_t BACKUP_MS = 300000;
 constexpr uint32_t DIAG_SESSION = 0x0815107B;
 constexpr uint32_t CID_UNKNOWN = 203;
 
@@ -288,14 +286,8 @@ uint32_t CFG_DeleteBackupSysTempSession(uint16_t usSessionId, CFG_LOCAL_DATA *ps
 
 void CFG_BackupSessionDeletion(uint16_t usSessionId, const char *szFailure, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiBakTrans = CFG_TRANS_NONE;
-    if (uint32_t uiRet = CFG_ExecBackupNew(usSessionId, BAKEVT_DELETE_SESSION, CFG_BakHandle(usSessionId), BACKUP_MS,
-                                           &uiBakTrans, pstLocal)) {
+    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_DELETE_SESSION, CFG_BakHandle(usSessionId), pstLocal, usSessionId))
         SSP_DiagLog(pstLocal->ThisCid, DIAG_SESSION, "%u%s", uiRet, szFailure);
-        Fail(uiRet, "ExecBackupNew");
-    }
-    if (uiBakTrans != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiBakTrans, pstLocal);
 }
 
 uint32_t ReturnReservedSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

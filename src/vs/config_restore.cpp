@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "backup/vs_type.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
@@ -43,7 +43,6 @@ constexpr uint32_t POLICY_NO_LOCK = 32;
 constexpr uint32_t SESSION_NORMAL = 1, SESSION_RESERVED = 0x80000000;
 constexpr uint16_t AGENT_UNKNOWN = 10;
 constexpr uint32_t LOG_RESTORE_OVER = 0x0815001C;
-constexpr uint32_t BAKEVT_VS = 24, BAKEVT_LOGIN_TIP = 38, BAK_MS = 60000;
 constexpr uint32_t MIRROR_RUNS = 1, MIRROR_RESTORES = 3, MIRROR_FIELDS = 9;
 constexpr uint32_t CONTAINER_RUNS = 1, CONTAINER_RESTORES = 3;
 constexpr uint16_t OPER_UPDATE = 1;
@@ -445,8 +444,7 @@ uint32_t CFG_VsConfigRestoreOver(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRe
     CFG_VsConfigRestoreOverProc(uiLrID, uiVrID, uiRet, FileName(pstVrCb->VsMMBFirstStartupFile), pstVrCb, pstLocal);
     CFG_CheckCfgHmac4RestoreVs(uiVrID, pstVrCb->stRecover.ucType, pstVrCb->VsMMBFirstStartupFile,
                                pstVrCb->stRecover.szFile, pstLocal);
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    return CFG_ExecBackupNew(0, BAKEVT_VS, CFG_BakHandle(uiVrID), BAK_MS, &uiTransId, pstLocal);
+    return TellStandby(CFG_BAKEVT_VS_RESTORE, CFG_BakHandle(uiVrID), pstLocal);
 }
 
 uint32_t CFG_VsConfigRestoreOverProc(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRet, const char *szFile,
@@ -483,11 +481,7 @@ void CFG_BakOneVsLoginRiskTipsFlg(uint32_t uiLrID, uint32_t uiVrID, uint8_t ucFl
                                   CFG_LOCAL_DATA *pstLocal)
 {
     CFG_BAK_VS_WORD stWord{uiLrID, uiVrID, ucFlag};
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (uint32_t uiRet = CFG_ExecBackupNew(usSessionId, BAKEVT_LOGIN_TIP, &stWord, BAK_MS, &uiTransId, pstLocal))
-        Fail(uiRet, "BakLoginRisk");
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+    TellStandby(CFG_BAKEVT_LOGIN_RISK, &stWord, pstLocal, usSessionId);
 }
 
 uint32_t CFG_VsNotifyRestoreOver(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/change_log.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -12,8 +12,6 @@ namespace
 
 constexpr uint16_t AGENT_UNKNOWN = 10, AGENT_RESERVED_SESSION = 65535;
 constexpr uint32_t LOG_USER_CHANGES = 0x08151085;
-constexpr uint32_t BAK_EVT_USER_CHANGES = 40;
-constexpr uint32_t BAK_TIMEOUT_MS = 60000;
 
 uint32_t ReadDescription(const char *szDbName, Block<CFG_VS_RDB_DESC> &pstDesc, const CFG_LOCAL_DATA *pstLocal)
 {
@@ -82,16 +80,6 @@ uint32_t KeyOf(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     return CFG_VsModeGet(uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_ATTACHED ? 0 : uiVrID;
 }
 
-uint32_t TellStandby(CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    CFG_ExecBackupNew(CFG_SESSION_NONE, BAK_EVT_USER_CHANGES, pstLocal->pszCfgFlow, BAK_TIMEOUT_MS, &uiTransId,
-                      pstLocal);
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    return CFG_OK;
-}
-
 // Notes a user's change in the list that is reported later.
 uint32_t NoteUserChange(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, uint32_t uiUserConfigId,
                         CFG_LOCAL_DATA *pstLocal)
@@ -110,7 +98,8 @@ uint32_t NoteUserChange(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, 
         return Fail(CFG_ERR_PARA_INVALID, "strcat_s");
     if (strcat_s(szList, CFG_FLOW_LIST_SIZE, szEntry))
         return Fail(CFG_ERR_PARA_INVALID, "strcat_s");
-    return TellStandby(pstLocal);
+    TellStandby(CFG_BAKEVT_CONFIG_FLOW, pstLocal->pszCfgFlow, pstLocal);
+    return CFG_OK;
 }
 
 } // namespace

@@ -1,6 +1,6 @@
 #include "vs/life_cycle.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/checkpoint_folder.h"
 #include "checkpoint/control_block.h"
 #include "debug/active_alarm.h"
@@ -25,7 +25,6 @@ namespace
 
 constexpr uint32_t DETACHED = 1;
 constexpr uint32_t HOME_CREATE = 0, HOME_DELETE = 1;
-constexpr uint32_t BAK_VS = 24, BAK_MS = 60000;
 constexpr uint8_t CKP_POLICY_NONE = 2;
 
 bool IsMaster(const CFG_LOCAL_DATA *pstLocal)
@@ -135,9 +134,7 @@ uint32_t Announce(const Vs &stVs, uint32_t uiEvt, uint16_t usSessionId, CFG_LOCA
                       "(LsID: %u, VsID: %u, VsName: %s, RestoreResult: 0x%08x )\r\n",
                       uiLrID, uiVrID, stVs.pstComm->acVsName, uiRet);
     }
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    const uint32_t uiRet = CFG_ExecBackupNew(0, BAK_VS, CFG_BakHandle(uiVrID), BAK_MS, &uiTransId, pstLocal);
-    return uiRet ? Fail(uiRet, "BackupVs") : CFG_OK;
+    return TellStandby(CFG_BAKEVT_VS_RESTORE, CFG_BakHandle(uiVrID), pstLocal);
 }
 
 } // namespace

@@ -1,6 +1,6 @@
 #include "vs/reset.h"
 
-#include "backup/execute.h"
+#include "backup/tell_standby.h"
 #include "backup/vs_type.h"
 #include "checkpoint/rollback.h"
 #include "debug/registration.h"
@@ -30,11 +30,10 @@ namespace
 {
 
 constexpr uint32_t CLASS_RELOAD_VS = 0x0D336500;
-constexpr uint32_t REQUEST_MS = 36000000, STEP_MS = 21600000, BAK_MS = 60000;
+constexpr uint32_t REQUEST_MS = 36000000, STEP_MS = 21600000;
 constexpr uint16_t SUB_TRANS_RESET = 27, OPER_ACTION = 11;
 constexpr uint32_t RESET_FIELDS = 3, RELOAD_FIELDS = 2;
 constexpr uint32_t POLICY_RESET_MODE = 45;
-constexpr uint32_t BAKEVT_RESET_MODE = 48;
 constexpr size_t NAME_SIZE = 128;
 
 // Both blocks of a virtual system of this board's logical system.
@@ -339,11 +338,7 @@ void CFG_VsSetResetMode(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiMode, CFG_L
 {
     DEP_VsResetModeSet(uiLrID, uiVrID, uiMode);
     CFG_BAK_VS_WORD stWord{uiLrID, uiVrID, uiMode};
-    uint32_t uiTransId = CFG_TRANS_NONE;
-    if (uint32_t uiRet = CFG_ExecBackupNew(CFG_SESSION_NONE, BAKEVT_RESET_MODE, &stWord, BAK_MS, &uiTransId, pstLocal))
-        Fail(uiRet, "backup");
-    if (uiTransId != CFG_TRANS_NONE)
-        CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+    TellStandby(CFG_BAKEVT_VS_RESET, &stWord, pstLocal);
 }
 
 uint32_t CFG_VsRollbackBegin(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)

@@ -37,7 +37,7 @@ struct Object {
 std::vector<Object> g_objects;
 std::vector<std::pair<uint32_t, uint32_t>> g_heard; // status and result
 uint32_t g_composeFails, g_composed;
-constexpr uint16_t EVENT = 100, BATCH_EVENT = 101, SILENT_EVENT = 102, TYPE = CFG_BAK_TYPE_IGNORED;
+constexpr uint16_t EVENT = 100, BATCH_EVENT = 101, SILENT_EVENT = 102, TYPE = CFG_BACKUP_TYPE_IGNORED;
 constexpr uint32_t PEER = 0x80CB0102;
 
 uint32_t Compose(CFG_BAK_TRANS *trans, void *, CFG_LOCAL_DATA *local)
@@ -303,7 +303,7 @@ TEST_F(BackupEvent, EveryNumberOfTheTablesIsThereOnce)
     for (uint16_t event = 0; event < CFG_BAK_EVT_NUM; ++event)
         EXPECT_EQ(events[event], event == 49 ? 0 : 1) << event;
     for (uint16_t type = 0; type <= CFG_BAK_TYPE_MAX; ++type)
-        EXPECT_EQ(types[type], type == CFG_BAK_TYPE_IGNORED ? 0 : 1) << type;
+        EXPECT_EQ(types[type], type == CFG_BACKUP_TYPE_IGNORED ? 0 : 1) << type;
     CFG_BAK_TRANS *trans = CFG_CreateBackupTrans(1, EVENT, pstLocal);
     EXPECT_EQ(CFG_AppendObj2BakTrans(trans, CFG_BAK_TYPE_MAX + 1, 0, pstLocal), CFG_ERR_BAK_TYPE_NOT_REG);
 }

@@ -17,7 +17,7 @@
 namespace
 {
 
-constexpr uint16_t EVENT = 100, TYPE = CFG_BAK_TYPE_IGNORED;
+constexpr uint16_t EVENT = 100, TYPE = CFG_BACKUP_TYPE_IGNORED;
 constexpr uint32_t BOARD_1 = 0x80CB0101, BOARD_2 = PLT_MakeCid(203, 2, 1);
 
 // What an event carries, and what became of it.
