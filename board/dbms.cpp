@@ -13,6 +13,7 @@
 #include "file/save.h"
 #include "frame/response.h"
 #include "platform/depository/configuration_file.h"
+#include "platform/system/protected_file.h"
 
 namespace board
 {
@@ -345,8 +346,7 @@ private:
         for (message::Walk walk(view); walk; ++walk)
             if (walk.Head().type == CFG_BLOCK_DELETE_CKP) {
                 std::string path(TextOf({walk.Value(), walk.Head().length}, 0, walk.Head().length));
-                CFG_UndoProtectFile(path.c_str(), nullptr);
-                CFG_DeleteFile(path.c_str(), nullptr); // one that stays is found as rubbish later
+                PLT_RemoveFile(path.c_str()); // one that stays is found as rubbish later
             }
         Answer(message, CFG_OK).Send();
     }

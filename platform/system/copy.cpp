@@ -12,14 +12,9 @@
 namespace
 {
 
-std::string FolderOf(const std::string &path)
-{
-    return path.substr(0, path.rfind('/') + 1);
-}
-
 uint32_t FlushFolder(const std::string &path)
 {
-    int iFd = open(FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    int iFd = open(plt::FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (iFd < 0)
         return plt::CodeOf(errno);
     const uint32_t uiRet = fsync(iFd) == 0 ? plt::OK : plt::CodeOf(errno);
@@ -192,7 +187,7 @@ uint32_t CMF_CopyFiles(const char *szPattern, const char *szDir)
         return uiRet;
     uint32_t uiLast = plt::OK;
     for (const std::string &name : plt::Matches(pattern)) {
-        std::string src = FolderOf(pattern) + name;
+        std::string src = plt::FolderOf(pattern) + name;
         uint32_t uiRet = plt::IsFile(src) ? plt::CopyFile(src, folder + "/" + name, false) : plt::OK;
         uiLast = uiRet ? uiRet : uiLast;
     }
@@ -269,7 +264,7 @@ uint32_t CMF_DeleteFile(const char *szPattern)
         return plt::INVALID;
     uint32_t uiLast = plt::OK;
     for (const std::string &name : plt::Matches(pattern)) {
-        std::string path = FolderOf(pattern) + name;
+        std::string path = plt::FolderOf(pattern) + name;
         uint32_t uiRet = plt::IsFolder(path) ? plt::OK : plt::RemoveFile(path);
         uiLast = uiRet && uiRet != plt::NO_FILE ? uiRet : uiLast;
     }

@@ -23,17 +23,44 @@ namespace
 constexpr uint32_t TEMPORARY_MODE = 0750;
 constexpr uint32_t MAX_FREE_KB = 0x3FFFFF; // callers look at the lower 22 bits only
 
-std::string FolderOf(const std::string &path)
-{
-    return path.substr(0, path.rfind('/') + 1);
-}
 std::string NameOf(const std::string &path)
 {
     return path.substr(path.rfind('/') + 1);
 }
 
+std::vector<std::string> Names(const std::string &folder, const std::string &pattern)
+{
+    std::vector<std::string> found;
+    DIR *pDir = opendir(folder.c_str());
+    if (!pDir)
+        return found;
+    while (const dirent *pstEntry = readdir(pDir))
+        if (plt::IsMatch(pattern.c_str(), pstEntry->d_name))
+            found.emplace_back(pstEntry->d_name);
+    closedir(pDir);
+    std::sort(found.begin(), found.end());
+    return found;
+}
+
+QEB_SYSTIME GmtOf(time_t iSec)
+{
+    tm parts{};
+    gmtime_r(&iSec, &parts);
+    return {static_cast<uint16_t>(parts.tm_year + 1900), static_cast<uint8_t>(parts.tm_mon + 1),
+            static_cast<uint8_t>(parts.tm_mday),         static_cast<uint8_t>(parts.tm_hour),
+            static_cast<uint8_t>(parts.tm_min),          static_cast<uint8_t>(parts.tm_sec),
+            static_cast<uint8_t>(parts.tm_wday),         0};
+}
+
+} // namespace
+
+std::string plt::FolderOf(const std::string &path)
+{
+    return path.substr(0, path.rfind('/') + 1);
+}
+
 // "*" stands for any characters, "?" for one.
-bool IsMatch(const char *szPattern, const char *szName)
+bool plt::IsMatch(const char *szPattern, const char *szName)
 {
     const char *szStar = nullptr, *szAfter = nullptr;
     while (*szName) {
@@ -55,32 +82,6 @@ bool IsMatch(const char *szPattern, const char *szName)
     return !*szPattern;
 }
 
-std::vector<std::string> Names(const std::string &folder, const std::string &pattern)
-{
-    std::vector<std::string> found;
-    DIR *pDir = opendir(folder.c_str());
-    if (!pDir)
-        return found;
-    while (const dirent *pstEntry = readdir(pDir))
-        if (IsMatch(pattern.c_str(), pstEntry->d_name))
-            found.emplace_back(pstEntry->d_name);
-    closedir(pDir);
-    std::sort(found.begin(), found.end());
-    return found;
-}
-
-QEB_SYSTIME GmtOf(time_t iSec)
-{
-    tm parts{};
-    gmtime_r(&iSec, &parts);
-    return {static_cast<uint16_t>(parts.tm_year + 1900), static_cast<uint8_t>(parts.tm_mon + 1),
-            static_cast<uint8_t>(parts.tm_mday),         static_cast<uint8_t>(parts.tm_hour),
-            static_cast<uint8_t>(parts.tm_min),          static_cast<uint8_t>(parts.tm_sec),
-            static_cast<uint8_t>(parts.tm_wday),         0};
-}
-
-} // namespace
-
 bool plt::IsFile(const std::string &path)
 {
     struct stat info;
@@ -95,7 +96,7 @@ bool plt::IsFolder(const std::string &path)
 
 std::vector<std::string> plt::Matches(const std::string &pattern)
 {
-    std::vector<std::string> names = Names(FolderOf(pattern), NameOf(pattern));
+    std::vector<std::string> names = Names(plt::FolderOf(pattern), NameOf(pattern));
     std::erase_if(names, [](const std::string &name) { return name == "." || name == ".."; });
     return names;
 }
@@ -169,7 +170,7 @@ uint32_t CMF_GetDirPathFromFullPath_Safe(const char *szPath, char *szDir, uint32
 {
     if (!szPath || !szDir)
         return plt::NULL_POINTER;
-    std::string folder = FolderOf(szPath);
+    std::string folder = plt::FolderOf(szPath);
     uint32_t uiRet = plt::Give(folder, szDir, uiSize, plt::PATH_TOO_LONG);
     return folder.empty() ? plt::INVALID : uiRet;
 }
@@ -259,7 +260,7 @@ uint32_t KEL_VFS_FindFirst(const char *szPattern, KEL_VFS_FIND *pstFind)
     std::string pattern = plt::RealPath(szPattern);
     if (pattern.empty())
         return plt::INVALID;
-    auto *pScan = new Scan{FolderOf(pattern), Names(FolderOf(pattern), NameOf(pattern))};
+    auto *pScan = new Scan{plt::FolderOf(pattern), Names(plt::FolderOf(pattern), NameOf(pattern))};
     uint32_t uiRet = Next(*pScan, pstFind);
     if (uiRet)
         delete pScan;
@@ -353,7 +354,7 @@ uint32_t DeleteFolder(const char *szDir, bool bKeepItself)
 
     std::string marker = plt::MarkerOf(path + "/");
     for (const std::string &name : plt::Matches(marker + "*"))
-        unlink((FolderOf(marker) + name).c_str());
+        unlink((plt::FolderOf(marker) + name).c_str());
     // A link goes itself, whatever stands behind its name: what it leads to may be anywhere.
     if (!bKeepItself || fs::is_symlink(fs::symlink_status(path, error)))
         fs::remove_all(path, error);

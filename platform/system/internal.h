@@ -66,14 +66,18 @@ bool IsProtected(const std::string &path);
 // The marker that protects a file, or the start of those below a folder (path with "/" at
 // the end); empty outside the board.
 std::string MarkerOf(const std::string &path);
+std::string FolderOf(const std::string &path); // with its "/"
 uint32_t MakeFolders(const std::string &path, uint32_t uiMode);
 
 uint32_t CopyFile(const std::string &src, const std::string &dst, bool bFlush);
 uint32_t MoveFile(const std::string &src, const std::string &dst);
 uint32_t RemoveFile(const std::string &path);
+// Makes the target's folder, which may exist in one area only; the target is protected when either was.
+uint32_t CopyBetweenAreas(const char *szSrc, const char *szDst);
 
 // Names in the pattern's folder that match its last part, sorted; "*" and "?" are special.
 std::vector<std::string> Matches(const std::string &pattern);
+bool IsMatch(const char *szPattern, const char *szName);
 
 // Whether the disk takes so many bytes more, as far as a test limits it.
 bool HasRoom(uint64_t ullBytes);

@@ -4,6 +4,8 @@
 
 #include "platform/depository/depository.h"
 #include "platform/system/internal.h"
+#include "platform/system/place.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -33,12 +35,6 @@ uint32_t Give(AREA enArea, const std::string &below, char *szOut, size_t ulSize 
     return plt::NO_BACKUP_AREA;
 }
 
-// The name comes from the configuration and becomes a folder: it must be one name.
-bool IsFolderName(std::string_view name)
-{
-    return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos;
-}
-
 // What a start leaves beside the startup files: the text that the virtual system began with.
 constexpr char FIRST_CONFIGURATION[] = "initial.config";
 
@@ -55,7 +51,7 @@ std::string HomeOf(uint32_t uiLsId, uint32_t uiVsId)
         CFG_GetValueFromProfile("data/qebfile.ini", ("VS_" + std::to_string(uiVsId)).c_str(), "vs name", szName,
                                 sizeof(szName));
     }
-    return IsFolderName(szName) ? "home/VS_" + std::string(szName) + "/" : "home/";
+    return PLT_IsOnePart(szName) ? "home/VS_" + std::string(szName) + "/" : "home/";
 }
 
 uint32_t InHome(AREA enArea, uint32_t uiLsId, uint32_t uiVsId, const char *szName, char *szOut)
@@ -106,20 +102,6 @@ bool IsInBackupHome(uint32_t uiLsId, uint32_t uiVsId, const char *szPath)
 {
     char szHome[PATH_SIZE];
     return szPath && Give(BACKUP, HomeOf(uiLsId, uiVsId), szHome) == plt::OK && Rectify(szPath).starts_with(szHome);
-}
-
-// Copies with everything on disk. Protection is lifted for the copy; the copy is protected
-// when it was, or when its source is.
-uint32_t CopyProtected(const char *szSrc, const char *szDst)
-{
-    std::string src = plt::RealPath(szSrc), dst = plt::RealPath(szDst);
-    if (src.empty() || dst.empty())
-        return plt::INVALID;
-    bool bProtect = plt::IsProtected(src) || plt::IsProtected(dst);
-    CMF_UndoProtectFile(szDst);
-    uint32_t uiRet = plt::CopyFile(src, dst, true);
-    uint32_t uiProtect = bProtect ? CMF_ProtectFile(szDst) : plt::OK;
-    return uiRet ? uiRet : uiProtect;
 }
 
 } // namespace
@@ -256,7 +238,7 @@ uint32_t CFG_VsHomeDirGet(const char *szVsName, const TFSI_DISK_INFO *pstDisk, c
 {
     if (!szVsName || !szOut)
         return plt::NULL_POINTER;
-    if (!IsFolderName(szVsName))
+    if (!PLT_IsOnePart(szVsName))
         return plt::INVALID;
     std::string root = pstDisk ? std::string(pstDisk->szRoot, strnlen(pstDisk->szRoot, sizeof(pstDisk->szRoot)))
                                : Root(MAIN) + "/home";
@@ -300,20 +282,12 @@ uint32_t CFG_ClearStartupFileDir(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DAT
     std::string home = HomeOf(uiLsId, uiVsId);
     if (home == "home/") // holds the system's own files
         return plt::OK;
-    const std::string copy = Root(MAIN) + "/" + home + FIRST_CONFIGURATION;
-    CMF_UndoProtectFile(copy.c_str());
-    return CMF_VFS_DeleteFile(copy.c_str());
+    return PLT_RemoveFile((Root(MAIN) + "/" + home + FIRST_CONFIGURATION).c_str());
 }
 
 uint32_t CFG_SynStartup2PeerHome(uint32_t, uint32_t, const char *szSrc, const char *szDst, CFG_LOCAL_DATA *)
 {
-    if (!szSrc || !szDst)
-        return plt::NULL_POINTER;
-    // A virtual system's folder is made in one area only.
-    const std::string dst = plt::RealPath(szDst);
-    if (uint32_t uiRet = KEL_CreateDir(dst.substr(0, dst.find_last_of('/') + 1).c_str()))
-        return uiRet;
-    return CopyProtected(szSrc, szDst);
+    return plt::CopyBetweenAreas(szSrc, szDst);
 }
 
 uint32_t CFG_SynQebcfg2PeerHome(uint32_t, CFG_LOCAL_DATA *)
@@ -321,7 +295,7 @@ uint32_t CFG_SynQebcfg2PeerHome(uint32_t, CFG_LOCAL_DATA *)
     std::string src = Root(MAIN) + "/data/qebfile.ini";
     if (!HasBackupArea() || !plt::IsFile(src))
         return plt::OK; // no copy to make
-    return CopyProtected(src.c_str(), (Root(BACKUP) + "/data/qebfile.ini").c_str());
+    return PLT_RenewBackupCopy(src.c_str());
 }
 
 // ---- Kinds of files, by the end of the name ---------------------------------------------

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/system/internal.h"
+#include "platform/system/place.h"
 
 namespace
 {
@@ -54,6 +55,8 @@ uint32_t GetName(uint32_t uiVsId, const char *szKey, char *szName)
     uint32_t uiRet = Read(PROFILE, SectionOf(uiVsId).c_str(), szKey, value);
     if (uiRet == plt::NOT_FOUND || uiRet == plt::NO_FILE)
         return plt::OK;
+    if (uiRet == plt::OK && !value.empty() && !PLT_IsOnePart(value))
+        return plt::INVALID; // the name becomes a path, and the profile can be edited
     return uiRet ? uiRet : plt::Give(value, szName, MAX_NAME + 1);
 }
 
@@ -61,7 +64,7 @@ uint32_t SetName(uint32_t uiVsId, const char *szKey, const char *szName)
 {
     if (!szName)
         return plt::NULL_POINTER;
-    if (strnlen(szName, MAX_NAME + 1) > MAX_NAME || strchr(szName, '"'))
+    if (strnlen(szName, MAX_NAME + 1) > MAX_NAME || strchr(szName, '"') || (*szName && !PLT_IsOnePart(szName)))
         return plt::INVALID;
     return Write(PROFILE, SectionOf(uiVsId).c_str(), szKey, ('"' + std::string(szName) + '"').c_str());
 }

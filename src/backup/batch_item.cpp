@@ -5,6 +5,7 @@
 
 #include "backup/checkpoint_info_type.h"
 #include "backup/config_file_type.h"
+#include "backup/file_object.h"
 #include "backup/payload.h"
 #include "backup/received_file.h"
 #include "backup/save_state_type.h"
@@ -674,8 +675,8 @@ uint32_t CFG_Bakevt_DiffCkpCbCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_
 uint32_t CFG_Bakevt_DiffCkpFileCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_BAK_FILE_REC stFile{};
-    CopyText(stFile.acFileRelPath, "/mnt/config_change_record.zip");
-    CopyText(stFile.acFileAbsPath, "/mnt/config_change_record.zip");
+    CopyText(stFile.acFileRelPath, CFG_BAK_CHANGE_RECORD_FILE);
+    CopyText(stFile.acFileAbsPath, CFG_BAK_CHANGE_RECORD_FILE);
     const uint32_t uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_SKIP_RESTORE,
                                          pstLocal, BAK_FILE_AS_IT_IS_NOW);
     return uiRet ? Fail(uiRet, "ProtectMode") : CFG_OK;

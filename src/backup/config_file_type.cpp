@@ -17,6 +17,8 @@
 #include "frame/file_text_time.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "platform/system/place.h"
+#include "platform/system/protected_file.h"
 #include "restore/adaptation_file.h"
 #include "vs/description.h"
 
@@ -71,7 +73,7 @@ uint32_t ReadList(Block<CFG_BAK_STARTUP_LIST> &pstList, uint32_t uiLen, const vo
     if (!GetRecord(*pstList, uiLen, pvData) || pstList->uiNum > std::size(pstList->astEntry))
         return Fail(CFG_ERR_PARA_INVALID, "StartupList");
     for (CFG_BAK_STARTUP_ENTRY &stEntry : pstList->astEntry)
-        if (!StaysBelow(stEntry.szFileName, sizeof(stEntry.szFileName)))
+        if (!IsText(stEntry.szFileName) || (*stEntry.szFileName && !PLT_IsOnePart(stEntry.szFileName)))
             return Fail(CFG_ERR_PARA_INVALID, "StartupName");
     return CFG_OK;
 }
@@ -198,7 +200,7 @@ uint32_t MoveToReplaceFolder(uint32_t uiVrID, const char *szTmpPath, CFG_LOCAL_D
 // A file's time names it, and nothing else.
 bool IsBackupRecord(const CFG_AUTOBAK_MNG_REC &stRec)
 {
-    return IsText(stRec.szFileName) && IsText(stRec.szTime) && !strchr(stRec.szTime, '/');
+    return IsText(stRec.szFileName) && IsText(stRec.szTime) && PLT_IsOnePart(stRec.szTime);
 }
 
 } // namespace
@@ -214,7 +216,7 @@ uint32_t CFG_Baktype_DeleteCfgFileRestore(uint32_t uiLen, void *pvData, CFG_LOCA
     CFG_BAK_DEL_CFGFILE stFile;
     if (!GetRecord(stFile, uiLen, pvData))
         return Fail(CFG_ERR_PARA_NULLPTR, "DeleteCfgFile");
-    if (!StaysBelow(stFile.aucFileName, sizeof(stFile.aucFileName)))
+    if (!IsText(stFile.aucFileName) || (*stFile.aucFileName && !PLT_IsOnePart(stFile.aucFileName)))
         return Fail(CFG_ERR_PARA_INVALID, "DeleteCfgFile");
     CFG_DEBUG("[CFG_HA][CFG_Baktype_DeleteCfgFileRestore] aucFileName == %s\r\n", stFile.aucFileName);
     if (uint32_t uiRet = DeleteFileOf(stFile, pstLocal))
@@ -542,8 +544,7 @@ uint32_t CFG_Baktype_DelBackupFileRestore(uint32_t uiLen, void *pvData, CFG_LOCA
     uint32_t uiRet = CFG_AutoBakLoc_GetFileNameByFileTime(szPath, stRec.szTime, pstLocal);
     if (!uiRet) {
         CFG_DEBUG("[AutoBackupLocal]Delete backup file %s", szPath);
-        CFG_UndoProtectFile(szPath, pstLocal);
-        uiRet = CMF_VFS_DeleteFile(szPath);
+        uiRet = PLT_RemoveFile(szPath);
     }
     if (uiRet)
         Fail(uiRet, "DelFileFail");

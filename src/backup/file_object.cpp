@@ -13,6 +13,7 @@
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
 #include "ha/upgrade.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -123,7 +124,6 @@ void Protect(const char *szPath, CFG_LOCAL_DATA *pstLocal)
 
 void SetModeAndProtect(const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_UndoProtectFile(szPath, pstLocal);
     KEL_VFS_SetFileModeEx(szPath, FILE_MODE);
     CFG_ProtectFile(szPath, pstLocal);
 }
@@ -355,8 +355,7 @@ uint32_t CFG_Baktype_CopyFileRestoreStandby(uint32_t, void *pvData, CFG_LOCAL_DA
     char szBackup[PATH_SIZE] = {};
     if (uint32_t uiRet = MakeBackupPath(pstHead, stPlace, szBackup, pstLocal))
         return uiRet == CFG_INFO_NO_BACKUP_AREA ? CFG_OK : uiRet;
-    CFG_UndoProtectFile(szBackup, pstLocal);
-    if (uint32_t uiRet = CMF_CopyFileWithFSync(stPlace.szPath, szBackup))
+    if (uint32_t uiRet = PLT_CopyOver(stPlace.szPath, szBackup))
         Fail(uiRet, "CopyToBackup");
     SetModeAndProtect(stPlace.szPath, pstLocal);
     SetModeAndProtect(szBackup, pstLocal);
@@ -419,8 +418,7 @@ uint32_t CFG_TryCopyStartupCfgFileToBakPath(const char *szAbsPath, CFG_LOCAL_DAT
         return CFG_OK;
     }
     MakeFolderOf(szCopy, FOLDER_MODE);
-    CFG_UndoProtectFile(szCopy, pstLocal);
-    uiRet = CFG_MvOrCopyFileRobust(szAbsPath, szCopy, 1, CFG_CopyFile, pstLocal);
+    uiRet = PLT_CopyOver(szAbsPath, szCopy);
     if (uiRet)
         CMF_DiagLogFileOperation(szName, "copy", "copy cfg file to bak path unsuccessful(ret=0x%x)", uiRet);
     SetModeAndProtect(szAbsPath, pstLocal);

@@ -2,6 +2,9 @@
 #pragma once
 #include "backup/registry.h"
 
+// The one file that travels under an absolute name.
+inline constexpr char CFG_BAK_CHANGE_RECORD_FILE[] = "/mnt/config_change_record.zip";
+
 inline constexpr uint32_t CFG_BAK_FRAGMENT = 24576; // of the file, in each chunk but the last
 inline constexpr uint32_t CFG_BAK_FILE_HEAD = 268;  // what of the record travels in front of each
 

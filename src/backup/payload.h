@@ -109,22 +109,6 @@ template <size_t N> bool IsText(const char (&szField)[N])
     return memchr(szField, '\0', N) != nullptr;
 }
 
-// A name that came in may have folders in it, but none that leads out of the one it is for.
-// False also for a field without an end.
-inline bool StaysBelow(const char *szName, size_t ulSize)
-{
-    const std::string_view name(szName, strnlen(szName, ulSize));
-    if (name.size() == ulSize)
-        return false;
-    for (size_t ulFrom = 0; ulFrom <= name.size();) {
-        const size_t ulEnd = std::min(name.find('/', ulFrom), name.size());
-        if (name.substr(ulFrom, ulEnd - ulFrom) == "..")
-            return false;
-        ulFrom = ulEnd + 1;
-    }
-    return true;
-}
-
 // Handle of an object that walks over a table or an index: where it is, in a block of its own.
 struct CFG_BAK_WALK {
     uint32_t uiDbId; // of the candidate database; 0xFFFFFFFF none

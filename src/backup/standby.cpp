@@ -13,6 +13,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "platform/system/place.h"
 
 uint32_t g_uiSmpLocalVersionInfo = 3;
 uint32_t g_uiSmpPeerVersionInfo = CFG_BAK_PEER_UNKNOWN;
@@ -85,11 +86,15 @@ const CFG_BAK_FILE_REC *FileHead(const CFG_CFGI_BLOCK *pstBlock)
     return reinterpret_cast<const CFG_BAK_FILE_REC *>(pstBlock + 1);
 }
 
-// Older masters name a file of home from a folder further down.
+// The other board names files below the root, relative to it. There are two exceptions: older masters name
+// a file of home from a folder further down, and the change record lies outside.
 bool IsFileName(const CFG_BAK_FILE_REC *pstHead)
 {
-    return StaysBelow(pstHead->acFileRelPath, sizeof(pstHead->acFileRelPath)) ||
-           strncmp(pstHead->acFileRelPath, "../home/^_qeb.dat", sizeof(pstHead->acFileRelPath)) == 0;
+    if (!IsText(pstHead->acFileRelPath))
+        return false;
+    const std::string_view name = pstHead->acFileRelPath;
+    return name.empty() || name == "../home/^_qeb.dat" || name == CFG_BAK_CHANGE_RECORD_FILE ||
+           (!name.starts_with('/') && PLT_PathIn(name, {PLT_PLACE_ROOT}));
 }
 
 uint32_t WriteFailed(const CFG_BAK_OBJ *pstObj, int32_t iWritten, CFG_LOCAL_DATA *pstLocal)

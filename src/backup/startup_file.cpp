@@ -12,6 +12,7 @@
 #include "file/save.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "platform/system/protected_file.h"
 #include "session/end_session.h"
 #include "session/session.h"
 #include "vs/description.h"
@@ -96,10 +97,9 @@ constexpr DeletedFile DELETED_MINI_SYSTEM = {CFG_GetMiniSystemCfgPath,
                                              "Bak restore delete mini-system startup file.(ret=0x%x)",
                                              "Have no mini-system backup dir(ret=0x%x)"};
 
-uint32_t DeleteOne(const DeletedFile &stFile, const char *szPath, CFG_LOCAL_DATA *pstLocal)
+uint32_t DeleteOne(const DeletedFile &stFile, const char *szPath)
 {
-    CFG_UndoProtectFile(szPath, pstLocal);
-    uint32_t uiRet = CMF_VFS_DeleteFile(szPath);
+    uint32_t uiRet = PLT_RemoveFile(szPath);
     if (!uiRet)
         return CFG_OK;
     CMF_DiagLogFileOperation(stFile.szName, "bak restore delete", stFile.szDeleted, uiRet);
@@ -114,7 +114,7 @@ uint32_t Delete(const DeletedFile &stFile, CFG_LOCAL_DATA *pstLocal)
         CMF_DiagLogFileOperation(stFile.szName, "bak restore delete", stFile.szDeleted, uiRet);
         return Fail(uiRet, stFile.szItem);
     }
-    if (uint32_t uiRet = DeleteOne(stFile, szPath, pstLocal))
+    if (uint32_t uiRet = DeleteOne(stFile, szPath))
         return uiRet;
     if (uint32_t uiRet = stFile.pfnPath(szPath, PATH_SIZE, BACKUP_AREA, pstLocal)) {
         Note(stFile.szBackupItem, uiRet);
@@ -122,7 +122,7 @@ uint32_t Delete(const DeletedFile &stFile, CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     }
     CFG_DEBUG("begin delete bak %s configuration.", stFile.szWhat);
-    return DeleteOne(stFile, szPath, pstLocal);
+    return DeleteOne(stFile, szPath);
 }
 
 } // namespace

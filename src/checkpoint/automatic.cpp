@@ -9,6 +9,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -30,12 +31,6 @@ void Remove(DLL_LIST &stList, CFG_CKP_INFO *pstCkp)
 {
     PLT_ListRemove(&stList, &pstCkp->stNode);
     FreeBlock(pstCkp);
-}
-
-uint32_t DeleteProtected(const std::string &path)
-{
-    CMF_UndoProtectFile(path.c_str());
-    return KEL_DeleteFile(path.c_str());
 }
 
 uint32_t NameOf(const CFG_CKP_INFO *pstCkp, char *szName, uint32_t *puiCrc, CFG_LOCAL_DATA *pstLocal)
@@ -193,7 +188,7 @@ uint32_t CFG_CycleCkp_ClearGarbageFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *
         if (KEL_VFS_IsSubdir(&stFind) || CFG_CycleCkp_GetNodeByFileName(pstCb, stFind.szName, pstLocal))
             continue;
         SSP_DiagLog(pstLocal->ThisCid, LOG_FILE_DELETED, "%s%d", stFind.szName, REASON_NO_RECORD);
-        if (uint32_t uiRet = DeleteProtected(std::string(szDir) + stFind.szName))
+        if (uint32_t uiRet = PLT_RemoveFile((std::string(szDir) + stFind.szName).c_str()))
             Fail(uiRet, "KEL_DeleteFile");
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     KEL_VFS_FindClose(&stFind);
@@ -243,7 +238,7 @@ uint32_t CFG_CycleCkp_DelFileFreeNode(CFG_CYCLE_CKP_CB *pstCb, DLL_LIST *pstList
     if (uiRet == CFG_OK)
         uiRet = CFG_GetTargetCkpFileFullPath(szPath, szName, pstCb->uiVsId);
     if (uiRet == CFG_OK)
-        uiRet = DeleteProtected(szPath);
+        uiRet = PLT_RemoveFile(szPath);
     if (uiRet)
         Fail(uiRet, "KEL_DeleteFile"); // it has no record any more, and is found as rubbish
     Remove(*pstList, pstCkp);

@@ -6,6 +6,7 @@
 #include "checkpoint/control_block.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -118,7 +119,7 @@ uint32_t CFG_CopyCkpFile2Mng(uint32_t uiVsId, const char *szSrcName, const char 
     if (uint32_t uiRet = SourcePath(uiVsId, szSrcName, szSrc, pstLocal))
         return uiRet;
     uint32_t uiRet = strcmp(szSrcName, szDstName) == 0
-                         ? CMF_CopyFileWithFSync(szSrc, szDst)
+                         ? PLT_CopyOver(szSrc, szDst)
                          : CFG_CopyCkpFile2MngByUnzip(uiVsId, szSrcName, szDstName, pstLocal);
     if (uiRet)
         return Fail(uiRet, "CopyFile");
@@ -136,7 +137,7 @@ uint32_t CFG_CopyCkpFile2MngByUnzip(uint32_t uiVsId, const char *szSrcName, cons
         return uiRet;
     if (uint32_t uiRet = CFG_ZipCkpMngFile2Temp(szSrcName, szDstName, szTmpDir, szZip, pstLocal))
         return uiRet;
-    uint32_t uiRet = CFG_MoveFile(szZip, szDst, 1, pstLocal);
+    uint32_t uiRet = PLT_MoveOver(szZip, szDst);
     CMF_DeleteDir(szTmpDir);
     return uiRet;
 }
@@ -192,10 +193,8 @@ uint32_t CFG_MoveCkpFile2Mng(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA
         return Fail(uiRet, "GetTargetCkp");
     if (uint32_t uiRet = SourcePath(uiVsId, szName, szSrc, pstLocal))
         return uiRet;
-    CMF_UndoProtectFile(szSrc);
-    if (uint32_t uiRet = CFG_MoveFile(szSrc, szDst, 1, pstLocal))
+    if (uint32_t uiRet = PLT_MoveOver(szSrc, szDst, PLT_FILE_WITH_COPY))
         return Fail(uiRet, "MoveFile");
-    CFG_SyncCkpMngFile2bak(szName, uiVsId);
     CFG_DelCkpFromBak(szName, CFG_CKP_DIR, uiVsId);
     return CFG_OK;
 }
@@ -231,11 +230,10 @@ uint32_t CFG_GetCkpFileBack(const char *szPath, uint32_t uiCrc, CFG_LOCAL_DATA *
         const std::string copy = std::string(szFull) + szEnding;
         if (!KEL_VFS_IsFileExist(copy.c_str()))
             continue;
-        CMF_UndoProtectFile(copy.c_str()); // as the standby has set it aside
         uint32_t uiCopyCrc = 0;
         if (uiCrc && (CMF_GetZipCfgFileCRC(copy.c_str(), &uiCopyCrc) || uiCopyCrc != uiCrc))
-            return CMF_VFS_DeleteFile(copy.c_str());
-        return KEL_Rename(copy.c_str(), szFull);
+            return PLT_RemoveFile(copy.c_str());
+        return PLT_MoveOver(copy.c_str(), szFull);
     }
     return CFG_OK;
 }
@@ -256,17 +254,13 @@ uint32_t CFG_RestoreBakCkpFile(const CFG_CKP_REC *pstRec, const char *szName, ui
     return uiRet ? uiRet : CMF_CopyFileWithFSync(szCopy, szPath);
 }
 
-uint32_t CFG_DeleteCkpFile(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_DeleteCkpFile(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *)
 {
     char szPath[PATH_SIZE];
     if (uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, szName, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
-    CMF_UndoProtectFile(szPath); // as all of them are after a start
-    uint32_t uiRet = CFG_DeleteFile(szPath, pstLocal);
-    if (uiRet)
-        Fail(uiRet, "DeleteFile");
-    CFG_DelCkpFromBak(szName, CFG_CKP_DIR, uiVsId);
-    return uiRet;
+    const uint32_t uiRet = PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY);
+    return uiRet ? Fail(uiRet, "DeleteFile") : CFG_OK;
 }
 
 uint32_t CFG_DelAllRubbishCkpFile(uint32_t uiVsId, CFG_LOCAL_DATA *)

@@ -9,6 +9,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "platform/system/protected_file.h"
 #include "vs/description.h"
 
 namespace
@@ -37,14 +38,13 @@ template <class Take> uint32_t ForEachCheckpoint(const char *szPattern, Take &&t
 
 typedef uint32_t PathFunction(char *szPath, const char *szName, uint32_t uiVsId);
 
-uint32_t Empty(PathFunction *pfnPath, uint32_t uiDir, uint32_t uiVrID, const char *szPathItem, const char *szFileItem)
+uint32_t Empty(PathFunction *pfnPath, uint32_t uiVrID, const char *szPathItem, const char *szFileItem)
 {
     char szPattern[PATH_SIZE];
     if (uint32_t uiRet = pfnPath(szPattern, "*", uiVrID))
         return Fail(uiRet, szPathItem);
-    if (uint32_t uiRet = CMF_DeleteFile(szPattern))
+    if (uint32_t uiRet = PLT_RemoveFiles(szPattern, PLT_FILE_WITH_COPY))
         Fail(uiRet, szFileItem);
-    CFG_DelCkpFromBak("*", uiDir, uiVrID); // there may be no backup area
     return CFG_OK;
 }
 
@@ -72,12 +72,12 @@ uint32_t CFG_ClearVsCkpDir(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiReadme, 
 {
     if (!HasOwnCheckpoints(uiVrID, pstLocal))
         return CFG_VsModeGet(uiLrID, uiVrID, pstLocal);
-    if (uint32_t uiRet = Empty(CFG_GetTargetCkpFileFullPath, CFG_CKP_DIR, uiVrID, "GetTarget", "DeleteFile"))
+    if (uint32_t uiRet = Empty(CFG_GetTargetCkpFileFullPath, uiVrID, "GetTarget", "DeleteFile"))
         return uiRet;
     if (uiReadme)
         if (uint32_t uiRet = CFG_MakeCkpDirReadmeFile(uiVrID))
             Fail(uiRet, "MakeReadme");
-    return Empty(CFG_GetTargetCkpMngFileFullPath, CFG_CKP_MNG_DIR, uiVrID, "GetTargetCkp", "DeleteFile2");
+    return Empty(CFG_GetTargetCkpMngFileFullPath, uiVrID, "GetTargetCkp", "DeleteFile2");
 }
 
 uint32_t CFG_ClearAllCkpDir(CFG_LOCAL_DATA *pstLocal, uint32_t uiBackup)
@@ -122,18 +122,11 @@ uint32_t CFG_CkpDelOrBak(const char *szPattern, uint32_t uiBackup, CFG_LOCAL_DAT
             return;
         const std::string copy = path + SET_ASIDE;
         CMF_UndoProtectFile(path.c_str());
-        CMF_UndoProtectFile(copy.c_str());
         if (copy.size() >= PATH_SIZE)
             return void(Fail(CFG_ERR_PATHNAME_TOO_LONG, "CopyName"));
-        if (KEL_VFS_IsFileExist(copy.c_str()))
-            if (uint32_t uiRet = KEL_VFS_DeleteFile(copy.c_str()))
-                Fail(uiRet, "DeleteFile");
-        if (!uiBackup)
-            return;
-        if (uint32_t uiRet = KEL_Rename(path.c_str(), copy.c_str()))
-            Fail(uiRet, "Rename");
-        else
-            CMF_ProtectFile(copy.c_str());
+        if (uint32_t uiRet =
+                uiBackup ? PLT_MoveOver(path.c_str(), copy.c_str(), PLT_FILE_PROTECT) : PLT_RemoveFile(copy.c_str()))
+            Fail(uiRet, uiBackup ? "Rename" : "DeleteFile");
     });
 }
 

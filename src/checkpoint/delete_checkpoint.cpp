@@ -16,6 +16,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/own_request.h"
+#include "platform/system/protected_file.h"
 #include "query/atom_record.h"
 
 namespace
@@ -399,8 +400,7 @@ uint32_t CFG_DeleteCheckPointFile(char *szPattern, uint32_t uiSize, CFG_LOCAL_DA
             Fail(CFG_ERR_PARA_INVALID, "DelFileErr"); // a cut path would be another file's
             continue;
         }
-        CMF_UndoProtectFile(szPattern);
-        if (uint32_t uiRet = KEL_VFS_DeleteFile(szPattern))
+        if (uint32_t uiRet = PLT_RemoveFile(szPattern))
             Fail(uiRet, "DelFileErr");
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     return KEL_VFS_FindClose(&stFind);

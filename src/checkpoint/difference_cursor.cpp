@@ -9,6 +9,7 @@
 #include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "platform/system/place.h"
 
 namespace
 {
@@ -78,22 +79,12 @@ CFG_CKP_INFO *FindNormal(const char *szLabel, const CFG_VS_CKP_CB &stCkpCb, CFG_
 // ---- Files that an agent names ---------------------------------------------------------------------
 
 // Whether the path lies in a folder of the session's own domain or in the board's temporary one.
-bool IsOpenToDomain(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
+bool IsOpenToDomain(uint32_t uiLrID, uint32_t uiVrID, const char *szPath)
 {
-    char szPath[PATH_SIZE] = "", szDir[PATH_SIZE] = "";
-    if (CFG_GetAbsolutPathName(szName, szPath, pstLocal))
-        return false;
-    auto isInside = [&](size_t ulDir) { return ulDir > 1 && strncmp(szPath, szDir, ulDir) == 0; };
-    if (CFG_MakeStartupFullPath(uiLrID, uiVrID, "", szDir, pstLocal) == CFG_OK && isInside(strlen(szDir)))
-        return true;
-    for (auto *pfnPath : {CFG_GetTargetCkpFileFullPath, CFG_GetTargetCkpMngFileFullPath})
-        if (pfnPath(szDir, "*", uiVrID) == CFG_OK && isInside(strlen(szDir) - 1))
-            return true;
-    char szTmp[PATH_SIZE - 1] = "";
-    if (CMF_GetTmpDirByBoard(szTmp, sizeof(szTmp)) || CFG_GetAbsolutPathName(szTmp, szDir, pstLocal))
-        return false;
-    const size_t ulDir = strlen(szDir);
-    return isInside(ulDir) && szPath[ulDir] == '/';
+    char szCheckpoints[PATH_SIZE] = "", szBases[PATH_SIZE] = "";
+    CFG_GetTargetCkpFileFullPath(szCheckpoints, "*", uiVrID);
+    CFG_GetTargetCkpMngFileFullPath(szBases, "*", uiVrID);
+    return PLT_PathIn(szPath, {PLT_StartupPlace(uiLrID, uiVrID), szCheckpoints, szBases, PLT_PLACE_TEMPORARY});
 }
 
 // ---- Conditions ------------------------------------------------------------------------------------
@@ -182,9 +173,9 @@ private:
     uint32_t PutFile(const char *szName, char (&acFile)[PATH_SIZE])
     {
         if (stCursor.uiDiffKind == CFG_DIFF_FILES_AS_GIVEN)
-            return IsOpenToDomain(uiLrID, uiVrID, szName, pstLocal) ? CopyText(acFile, szName)
-                                                                    : Fail(CFG_ERR_FILENAME_INVALID, "FilePath");
-        if (strchr(szName, '/'))
+            return IsOpenToDomain(uiLrID, uiVrID, szName) ? CopyText(acFile, szName)
+                                                          : Fail(CFG_ERR_FILENAME_INVALID, "FilePath");
+        if (!PLT_IsOnePart(szName))
             return Fail(CFG_ERR_FILENAME_INVALID, "FileName");
         if (bLoginTips && DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID) &&
             CFG_IsCurrStartupFile(uiLrID, uiVrID, szName, pstLocal))

@@ -5,6 +5,8 @@
 
 #include "frame/failure.h"
 #include "platform/helpers/checkpoint_folder.h"
+#include "platform/system/place.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -17,7 +19,7 @@ template <auto pfnRelPath> uint32_t FullPath(char *szPath, const char *szName, u
     if (!szPath || !szName)
         return CFG_ERR_PARA_NULLPTR;
     szPath[0] = '\0';
-    if (strchr(szName, '/'))
+    if (*szName && !PLT_IsOnePart(szName))
         return CFG_ERR_PARA_INVALID;
     char szRoot[PATH_SIZE], szBelow[PATH_SIZE];
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
@@ -32,17 +34,6 @@ template <auto pfnRelPath> uint32_t BackupPath(char *szPath, const char *szName,
     char szMain[PATH_SIZE];
     uint32_t uiRet = FullPath<pfnRelPath>(szMain, szName, uiVsId);
     return uiRet ? uiRet : CFG_GetSysBackupPath(szMain, szPath, nullptr);
-}
-
-uint32_t CopyToBackup(const char *szPath)
-{
-    char szCopy[PATH_SIZE], szFolder[PATH_SIZE];
-    if (uint32_t uiRet = CFG_GetSysBackupPath(szPath, szCopy, nullptr))
-        return uiRet;
-    if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szCopy, szFolder, sizeof(szFolder)))
-        return uiRet;
-    uint32_t uiRet = KEL_CreateDir(szFolder);
-    return uiRet ? uiRet : CMF_CopyFileWithFSync(szPath, szCopy);
 }
 
 // Endings of what an interrupted write leaves. Some may be all that is left of the file.
@@ -99,14 +90,14 @@ uint32_t CFG_SyncCkpMngFile2bak(const char *szName, uint32_t uiVsId)
 {
     char szPath[PATH_SIZE];
     uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, szName, uiVsId);
-    return uiRet ? uiRet : CopyToBackup(szPath);
+    return uiRet ? uiRet : PLT_RenewBackupCopy(szPath);
 }
 
 uint32_t CFG_SyncCkpFile2Bak(const char *szPath)
 {
     char szFull[PATH_SIZE];
     uint32_t uiRet = CFG_GetAbsolutPathName(szPath, szFull, nullptr);
-    return uiRet ? uiRet : CopyToBackup(szFull);
+    return uiRet ? uiRet : PLT_RenewBackupCopy(szFull);
 }
 
 uint32_t CFG_DelCkpFromBak(const char *szName, uint32_t uiDir, uint32_t uiVsId)
@@ -114,7 +105,7 @@ uint32_t CFG_DelCkpFromBak(const char *szName, uint32_t uiDir, uint32_t uiVsId)
     char szPath[PATH_SIZE];
     uint32_t uiRet = uiDir == CFG_CKP_MNG_DIR ? BackupPath<CFG_GetMngCkpFileRelPath>(szPath, szName, uiVsId)
                                               : CFG_GetBakCkpFileFullPath(szPath, szName, uiVsId);
-    return uiRet ? uiRet : CMF_DeleteFile(szPath);
+    return uiRet ? uiRet : PLT_RemoveFiles(szPath);
 }
 
 uint32_t CFG_DeleteCkpMngFile(uint32_t uiVsId, const char *szPattern)
@@ -122,8 +113,7 @@ uint32_t CFG_DeleteCkpMngFile(uint32_t uiVsId, const char *szPattern)
     char szPath[PATH_SIZE];
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, szPattern, uiVsId))
         return uiRet;
-    CFG_DelCkpFromBak(szPattern, CFG_CKP_MNG_DIR, uiVsId);
-    return CMF_DeleteFile(szPath);
+    return PLT_RemoveFiles(szPath, PLT_FILE_WITH_COPY);
 }
 
 uint32_t CFG_DelRubbishFile(const char *szPattern)
@@ -139,8 +129,7 @@ uint32_t CFG_DelRubbishFile(const char *szPattern)
         const std::string path = std::string(szFolder) + stFind.szName;
         if (KEL_VFS_IsSubdir(&stFind) || !IsRubbish(path))
             continue;
-        CMF_UndoProtectFile(path.c_str());
-        if (uint32_t uiRet = CMF_VFS_DeleteFile(path.c_str()))
+        if (uint32_t uiRet = PLT_RemoveFile(path.c_str()))
             uiResult = uiRet;
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     KEL_VFS_FindClose(&stFind);

@@ -20,6 +20,7 @@
 #include "frame/named_timer.h"
 #include "frame/own_request.h"
 #include "frame/response.h"
+#include "platform/system/protected_file.h"
 #include "session/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
@@ -279,8 +280,7 @@ uint32_t CFG_DelOnceCrapCkpProc(const KEL_VFS_FIND *pstEntry, uint32_t uiDir, ui
     auto *pfnPath = uiDir == CFG_CKP_MNG_DIR ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
     if (uint32_t uiRet = pfnPath(szPath, name.c_str(), uiVsId))
         return uiRet;
-    CMF_UndoProtectFile(szPath);
-    if (uint32_t uiRet = CMF_VFS_DeleteFile(szPath))
+    if (uint32_t uiRet = PLT_RemoveFile(szPath))
         Fail(uiRet, "DeleteFile");
     Note("delCrapCkp", uiCommitId);
     CFG_DelCkpFromBak(name.c_str(), uiDir, uiVsId);

@@ -16,6 +16,7 @@
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/own_request.h"
+#include "platform/system/place.h"
 #include "session/session.h"
 
 namespace
@@ -241,7 +242,7 @@ uint32_t CFG_RollbackByConfigFile(CFG_WAIT_MSG_BUF *pstContext, const char *szNa
 {
     if (!pstContext || !szName)
         return CFG_ERR_PARA_NULLPTR;
-    if (strchr(szName, '/')) // from an agent: it stays in the startup folder
+    if (!PLT_IsOnePart(szName)) // from an agent: it stays in the startup folder
         return Fail(CFG_ERR_FILENAME_INVALID, "FileName");
     uint32_t uiLrID = 0, uiVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(pstContext->usSessionId, &uiLrID, &uiVrID, pstLocal))

@@ -15,6 +15,8 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "platform/system/place.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -64,16 +66,10 @@ void AppendSlash(std::string &dir)
 
 // ---- Files
 
-uint32_t DeleteProtected(const char *szPath, CFG_LOCAL_DATA *pstLocal)
-{
-    Report(CFG_UndoProtectFile(szPath, pstLocal), "UndoProtect");
-    return CMF_VFS_DeleteFile(szPath);
-}
-
 // The names in the management file lead to files that are deleted when they are old.
 bool IsBackupName(const char *szName)
 {
-    return strncmp(szName, CFG_AUTOBAK_FILE_PREFIX, strlen(CFG_AUTOBAK_FILE_PREFIX)) == 0 && !strchr(szName, '/');
+    return strncmp(szName, CFG_AUTOBAK_FILE_PREFIX, strlen(CFG_AUTOBAK_FILE_PREFIX)) == 0 && PLT_IsOnePart(szName);
 }
 
 int32_t SizeOf(const char *szName, CFG_LOCAL_DATA *pstLocal)
@@ -398,7 +394,7 @@ uint32_t CFG_AutoBakLoc_DeleteFile(const char *szName, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_AutoBakLoc_GetBackupFileFullName(szName, szPath, pstLocal))
         return uiRet;
     CFG_DEBUG("Delete Oldest File FileName is %s", szPath);
-    Report(DeleteProtected(szPath, pstLocal), "del Failed");
+    Report(PLT_RemoveFile(szPath), "del Failed");
     Report(CFG_AutoBakLoc_DeleteFile2PeerDir(szPath, pstLocal), "Sync Failed");
     return CFG_OK;
 }
@@ -459,11 +455,9 @@ uint32_t CFG_AutoBakLoc_SaveToMngFile(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCAL
         break;
     }
     // The old one stays until the new one is whole: without it all backups would be taken for leftovers.
-    CFG_UndoProtectFile(szPath, pstLocal);
-    const uint32_t uiWriteRet = PLT_ReplaceFile(szPath, content.data(), static_cast<uint32_t>(content.size()));
+    const uint32_t uiWriteRet = PLT_WriteOver(content, szPath, PLT_FILE_PROTECT);
     if (!uiWriteRet)
         Report(KEL_VFS_SetFileModeEx(szPath, FILE_MODE), "MngFileMode");
-    Report(CFG_ProtectFile(szPath, pstLocal), "ProtectMngFile");
     if (uiWriteRet) {
         Fail(uiWriteRet, "WriteMngFile");
         CMF_Diag(pstLocal->ThisCid, uiWriteRet, "Open auto backup mng file not ok.");
@@ -537,9 +531,7 @@ uint32_t CFG_AutoBakLoc_SynFile2PeerDir(const char *szPath, CFG_LOCAL_DATA *pstL
     if (!KEL_VFS_IsFileExist(szPath) || !CFG_AutoBakLoc_IsNeedSynFile2PeerDir(pstLocal) ||
         CFG_IsSameFile(szPath, szCopy, pstLocal))
         return CFG_OK;
-    Report(CFG_UndoProtectFile(szCopy, pstLocal), "UndoProtect");
-    const uint32_t uiRet = CMF_CopyFileWithFSync(szPath, szCopy);
-    Report(CFG_ProtectFile(szCopy, pstLocal), "ProtectCopy");
+    const uint32_t uiRet = PLT_CopyOver(szPath, szCopy, PLT_FILE_PROTECT);
     return uiRet ? Fail(uiRet, "CopyFile") : CFG_OK;
 }
 
@@ -548,7 +540,7 @@ uint32_t CFG_AutoBakLoc_DeleteFile2PeerDir(const char *szPath, CFG_LOCAL_DATA *p
     char szCopy[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_AutoBakLoc_GetPeerFileFullName(szCopy, szPath, pstLocal))
         return uiRet == CFG_INFO_NO_BACKUP_AREA ? uint32_t{CFG_OK} : Fail(uiRet, "GetPeerFile");
-    const uint32_t uiRet = DeleteProtected(szCopy, pstLocal);
+    const uint32_t uiRet = PLT_RemoveFile(szCopy);
     return uiRet ? Fail(uiRet, "DeleteCopy") : CFG_OK;
 }
 
@@ -653,7 +645,7 @@ uint32_t CFG_AutoBakLoc_ClearFiles(const char *szDir, CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     do {
         if (!KEL_VFS_IsSubdir(&stFind) && !CFG_AutoBakLoc_GetFileNodeByFileName(stFind.szName, pstLocal))
-            Report(DeleteProtected((dir + stFind.szName).c_str(), pstLocal), "DeleteGarbage");
+            Report(PLT_RemoveFile((dir + stFind.szName).c_str()), "DeleteGarbage");
     } while (!KEL_VFS_FindNext(&stFind));
     KEL_VFS_FindClose(&stFind);
     return CFG_OK;
@@ -704,7 +696,7 @@ uint32_t CFG_AutoBakLoc_BakFileCrcSameProc(CFG_AUTOBAK_LOCAL_CB *pstBackup, cons
     pstBackup->pstAutoSave->uiSaveType = CFG_AUTOSAVE_START_BACKUP_LOCAL;
     TraceAutoSave(pstBackup->pstAutoSave, CFG_AUTOSAVE_END_UNCHANGED);
     CFG_DEBUG("[AutoBackupLocal]Delete backup file %s", szPath);
-    Report(DeleteProtected(szPath, pstLocal), "DelFileFail");
+    Report(PLT_RemoveFile(szPath), "DelFileFail");
     CFG_AUTOBAK_MNG_REC stRec{};
     if (uint32_t uiRet = MakeRecord(pstBackup->szTime, stRec, pstLocal))
         return uiRet;

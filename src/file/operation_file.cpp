@@ -16,6 +16,8 @@
 #include "frame/local_data.h"
 #include "platform/database/data_type.h"
 #include "platform/system/archive.h"
+#include "platform/system/place.h"
+#include "platform/system/protected_file.h"
 #include "platform/system/startup.h"
 
 namespace
@@ -141,16 +143,10 @@ uint32_t CFG_GetZftpRootDir(char *szDir, CFG_LOCAL_DATA *)
 uint32_t MakeStationPath(const char *szName, char *szPath)
 {
     *szPath = '\0';
-    const std::string_view name = szName;
-    for (size_t ulFrom = 0; ulFrom <= name.size();) {
-        const size_t ulTo = std::min(name.find('/', ulFrom), name.size());
-        if (name.substr(ulFrom, ulTo - ulFrom) == "..")
-            return Fail(CFG_ERR_FILENAME_INVALID, "StationPath");
-        ulFrom = ulTo + 1;
-    }
-    if (name.empty() || sizeof(CFG_ZFTP_DIR) + name.size() > CFG_PATH_LEN)
+    const std::string path = std::string(CFG_ZFTP_DIR) + szName;
+    if (!PLT_PathIn(path, {CFG_ZFTP_DIR}) || path.size() >= CFG_PATH_LEN)
         return Fail(CFG_ERR_FILENAME_INVALID, "StationPath");
-    snprintf(szPath, CFG_PATH_LEN, "%s%s", CFG_ZFTP_DIR, szName);
+    memcpy(szPath, path.c_str(), path.size() + 1);
     return CFG_OK;
 }
 
@@ -248,6 +244,5 @@ void CFG_DeleteNet2StartupFileifError(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, uint
     if (CFG_IsNextStartupFile(pstQvcm->uiLrID, pstQvcm->uiVrID, szName, pstLocal) ||
         Report(CFG_MakeStartupFullPath(pstQvcm->uiLrID, pstQvcm->uiVrID, szName, szPath, pstLocal), "StartupPath"))
         return;
-    Report(CFG_UndoProtectFile(szPath, pstLocal), "UndoProtect");
-    Report(CFG_DeleteFile(szPath, pstLocal), "DeleteFile");
+    Report(PLT_RemoveFile(szPath), "DeleteFile");
 }

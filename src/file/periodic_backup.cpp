@@ -9,6 +9,7 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "platform/system/clock.h"
+#include "platform/system/protected_file.h"
 #include "platform/system/startup.h"
 #include "platform/system/task.h"
 #include "query/own_class.h"
@@ -18,7 +19,6 @@
 namespace
 {
 
-constexpr char FTP_DIR[] = "home/$_ftpclient/";
 constexpr uint32_t DIR_MODE = 0755;
 constexpr uint32_t LOG_GIVEN_UP = 0x08151073;
 constexpr uint32_t INFO_NO_NEXT_TIME = 0x00801F16;
@@ -42,12 +42,6 @@ void DeleteLeftovers(CFG_LOCAL_DATA *pstLocal)
 {
     Report(CMF_DeleteAllTmpBackUpFile(pstLocal), "DelTmpFiles");
     Report(CFG_DeleteTmpFtpDir(pstLocal), "DelTmpDir");
-}
-
-uint32_t DeleteProtected(const char *szPath, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_UndoProtectFile(szPath, pstLocal);
-    return CMF_VFS_DeleteFile(szPath);
 }
 
 QEB_SYSTIME LocalTime()
@@ -359,7 +353,7 @@ uint32_t CFG_GetTmpBackUpFileName(CFG_BACKUP_CYCLE_CB *pstCycle, char *szPath, C
 uint32_t CFG_GetFtpFileFullPath(const char *szName, char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     char szRel[PATH_SIZE] = "";
-    const int iLen = snprintf(szRel, sizeof(szRel), "%s%s", FTP_DIR, szName);
+    const int iLen = snprintf(szRel, sizeof(szRel), "%s%s", CFG_FTP_CLIENT_DIR, szName);
     return iLen < 0 || iLen >= static_cast<int>(sizeof(szRel)) ? Fail(CFG_ERR_PATHNAME_TOO_LONG, "FtpFilePath")
                                                                : CFG_GetAbsolutPathName(szRel, szPath, pstLocal);
 }
@@ -410,7 +404,7 @@ uint32_t CMF_DeleteAllTmpBackUpFile(CFG_LOCAL_DATA *pstLocal)
         char szPath[PATH_SIZE] = "";
         if (strcmp(stFind.szName, ".") && strcmp(stFind.szName, "..") &&
             !CFG_GetFtpFileFullPath(stFind.szName, szPath, pstLocal))
-            Report(DeleteProtected(szPath, pstLocal), "DelFileErr");
+            Report(PLT_RemoveFile(szPath), "DelFileErr");
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     KEL_VFS_FindClose(&stFind);
     return CFG_OK;
@@ -420,6 +414,6 @@ uint32_t CFG_DeleteTmpBackUpFile(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *
 {
     char szPath[PATH_SIZE] = "";
     if (*pstCycle->szTmpFile && CFG_GetFtpFileFullPath(pstCycle->szTmpFile, szPath, pstLocal) == CFG_OK)
-        Report(DeleteProtected(szPath, pstLocal), "DelFileErr");
+        Report(PLT_RemoveFile(szPath), "DelFileErr");
     return CFG_DeleteTmpFtpDir(pstLocal);
 }

@@ -3,6 +3,9 @@
 #include "cfg.h"
 #include "file/domain.h"
 
+// Where a saved file waits for its way to a server.
+inline constexpr char CFG_FTP_CLIENT_DIR[] = "home/$_ftpclient/";
+
 inline constexpr uint32_t CFG_BACKUP_POLL_MS = 10000;
 inline constexpr uint32_t CFG_BACKUP_SAVE_TRIES = 6;
 inline constexpr uint32_t CFG_BACKUP_AGAIN_MS = 300000; // after a save that failed

@@ -8,6 +8,7 @@
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
+#include "platform/system/protected_file.h"
 #include "query/application_database.h"
 #include "query/text_reader.h"
 #include "restore/chain.h"
@@ -143,8 +144,7 @@ uint32_t ExchangeDatabases(const char *szUnpackedDir)
 
 uint32_t ReplaceStartupFile(const char *szFile, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_UndoProtectFile(szPath, pstLocal);
-    uint32_t uiRet = CFG_MoveFileRobust(szFile, szPath, 1, pstLocal);
+    uint32_t uiRet = PLT_MoveOver(szFile, szPath);
     CFG_ProtectStartupFile(0, 0, pstLocal);
     return uiRet ? Fail(uiRet, "MoveFileRet") : CFG_OK;
 }

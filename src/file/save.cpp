@@ -4,6 +4,8 @@
 
 #include "checkpoint/configuration_point.h"
 #include "file/extra_info.h"
+#include "file/local_backup_file.h"
+#include "file/periodic_backup.h"
 #include "file/save_admission.h"
 #include "file/save_completion.h"
 #include "file/save_name.h"
@@ -18,6 +20,7 @@
 #include "platform/depository/virtual_system.h"
 #include "platform/helpers/startup_profile.h"
 #include "platform/system/board.h"
+#include "platform/system/place.h"
 #include "platform/system/startup.h"
 #include "query/application_database.h"
 #include "query/slot_persistence.h"
@@ -56,16 +59,35 @@ void ChooseStartupFile(const Domain &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DA
     stRec.ucIsSaveRelDb = stRec.ucSaveStartup = stRec.ucWholeConfig = 1;
 }
 
+// A save replaces what it finds, protected or not. So it writes configuration files only, and only where
+// those of its domain lie, or those on their way to a backup or a server.
+bool IsSaveTarget(const Domain &stDomain, const CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+{
+    const char *szPath = stRec.szFileName;
+    auto isAtHome = [&](uint32_t uiVrID) {
+        char szCopies[sizeof(stRec.szFileName)] = "";
+        CFG_MakeBakStartupFullPath(stDomain.uiLrID, uiVrID, "*", szCopies, pstLocal);
+        return PLT_PathIn(szPath, {PLT_StartupPlace(stDomain.uiLrID, uiVrID, "*"), szCopies});
+    };
+    return CFG_IsMatchConfigFilePostfix(szPath, 1, pstLocal) &&
+           (isAtHome(stDomain.uiVrID) || (stDomain.uiVrID == 0 && isAtHome(stRec.uiVrId)) ||
+            PLT_PathIn(szPath, {CFG_AUTOBAK_DIR, CFG_FTP_CLIENT_DIR, "data/*_qvRun2Net.*", "data/*.zip"}));
+}
+
 // Makes the record whole: afterwards it names no file or the whole path of one.
 uint32_t CompleteRecord(const Domain &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
     if (!*stRec.szFileName && (stRec.ucSaveType == CFG_SAVE_AUTO || stRec.ucSaveType == CFG_SAVE_BEFORE_BATCH))
         ChooseStartupFile(stDomain, stRec, pstLocal);
-    if (!*stRec.szFileName || strchr(stRec.szFileName, '/'))
+    if (!*stRec.szFileName)
         return CFG_OK;
-    char szName[sizeof(stRec.szFileName)];
-    memcpy(szName, stRec.szFileName, sizeof(szName));
-    return CFG_MakeStartupFullPath(stDomain.uiLrID, stDomain.uiVrID, szName, stRec.szFileName, pstLocal);
+    if (const std::string name = stRec.szFileName; PLT_IsOnePart(name))
+        if (uint32_t uiRet =
+                CFG_MakeStartupFullPath(stDomain.uiLrID, stDomain.uiVrID, name.c_str(), stRec.szFileName, pstLocal))
+            return uiRet;
+    // The device's data go into a file of their own, whichever is named.
+    const bool bAllowed = stRec.ucSaveType == CFG_SAVE_DEVICE_DATA || IsSaveTarget(stDomain, stRec, pstLocal);
+    return bAllowed ? CFG_OK : CFG_ERR_FILENAME_INVALID;
 }
 
 // The databases of the applications are written beside everything else: nobody waits for them.

@@ -9,6 +9,7 @@
 #include "platform/system/archive.h"
 #include "platform/system/board.h"
 #include "platform/system/file.h"
+#include "platform/system/protected_file.h"
 #include "platform/system/startup.h"
 #include "query/application_database.h"
 #include "restore/own_database.h"
@@ -75,8 +76,7 @@ uint32_t Pack(CFG_SAVE_CONTEXT *pstSave, char (&szArchive)[256], CFG_LOCAL_DATA 
 // The domain's startup files are protected again, whatever became of the move.
 uint32_t Replace(const char *szFrom, const char *szTo, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_UndoProtectFile(szTo, pstLocal);
-    const uint32_t uiRet = CFG_MoveFileRobust(szFrom, szTo, 1, pstLocal);
+    const uint32_t uiRet = PLT_MoveOver(szFrom, szTo);
     CFG_ProtectStartupFile(uiLrID, uiVrID, pstLocal);
     return uiRet ? Fail(uiRet, "ProtectStartup") : CFG_OK;
 }
@@ -202,8 +202,7 @@ uint32_t CFG_RenameTempDeviceSysFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *
     char szPath[256] = "";
     if (uint32_t uiRet = pfnPath(uiLrID, uiVrID, szPath, pstLocal))
         return Fail(uiRet, "InnerFilePath");
-    CFG_UndoProtectFile(szPath, pstLocal);
-    uint32_t uiRet = CFG_MoveFileRobust(pstSave->szTmpInnerFile, szPath, 1, pstLocal);
+    uint32_t uiRet = PLT_MoveOver(pstSave->szTmpInnerFile, szPath);
     const uint32_t uiProtectRet = CFG_ProtectFile(szPath, pstLocal);
     if (!uiRet)
         uiRet = uiProtectRet;

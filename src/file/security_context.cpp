@@ -7,6 +7,7 @@
 #include "file/startup_file.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -27,19 +28,10 @@ int32_t ReadContext(const char *szPath, Context &context, CFG_LOCAL_DATA *pstLoc
     return iRet >= 0 && !szContext ? -1 : iRet;
 }
 
-bool IsProtected(const char *szPath)
-{
-    constexpr uint32_t APPEND = 26;
-    const int32_t iFile = KEL_VFS_Open(szPath, APPEND, 0);
-    if (iFile >= 0)
-        KEL_VFS_Close(iFile);
-    return iFile < 0;
-}
-
 // Runs the change on a file that can be written, and leaves its protection as it was.
 template <class Change> uint32_t ChangeContext(const char *szPath, CFG_LOCAL_DATA *pstLocal, Change fnChange)
 {
-    const bool bLift = !RPMFS_IsFileProtected(szPath) && IsProtected(szPath);
+    const bool bLift = !RPMFS_IsFileProtected(szPath) && PLT_IsFileProtected(szPath);
     if (bLift)
         CFG_UndoProtectFile(szPath, pstLocal);
     const int32_t iRet = fnChange();

@@ -24,6 +24,7 @@
 #include "frame/local_data.h"
 #include "frame/response.h"
 #include "ha/verification_file.h"
+#include "platform/system/place.h"
 #include "session/startup_lock.h"
 
 namespace
@@ -114,8 +115,8 @@ void LogOperation(const Request &stWho, uint32_t uiOperation, const char *szOper
 // Any other name would leave the next start without a configuration, or reach a file elsewhere.
 bool IsStartupName(const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    return !strchr(szName, '/') && (CFG_IsDatFile(szName, pstLocal) || CFG_IsCfgFile(szName, pstLocal) ||
-                                    CFG_IsZipFile(szName, pstLocal) || CFG_IsDbFile(szName, pstLocal));
+    return PLT_IsOnePart(szName) && (CFG_IsDatFile(szName, pstLocal) || CFG_IsCfgFile(szName, pstLocal) ||
+                                     CFG_IsZipFile(szName, pstLocal) || CFG_IsDbFile(szName, pstLocal));
 }
 
 void EndDeletedAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -413,6 +414,10 @@ uint32_t CFG_ActionSetSelinuxConProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOC
     const uint32_t uiFlags = stRec.uiRestoreFlags;
     CFG_DEBUG("CFG_ActionSetSelinuxConProc setFilePath %s restoreFilePath %s setContext %s restoreconFlags %u",
               stRec.szSetFile, stRec.szRestoreFile, stRec.szSetContext, uiFlags);
+    const std::string home = PLT_StartupPlace(CMF_GetLRID(pstReq), CMF_GetVRID(pstReq));
+    for (const char *szPath : {stRec.szSetFile, stRec.szRestoreFile})
+        if (*szPath && !PLT_PathIn(szPath, {home}))
+            return Fail(CFG_ERR_FILENAME_INVALID, "ContextPath");
     if (*stRec.szSetFile && *stRec.szSetContext) {
         uint32_t uiRet = CFG_ProtectFileSetSelinuxfilecon(stRec.szSetFile, stRec.szSetContext, pstLocal);
         CFG_DEBUG("CFG_ActionSetSelinuxConProc set selinux file %s,ret %d", stRec.szSetFile, uiRet);

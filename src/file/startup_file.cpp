@@ -12,6 +12,7 @@
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
 #include "ha/partner.h"
+#include "platform/system/place.h"
 #include "vs/config_restore.h"
 
 namespace
@@ -156,17 +157,6 @@ bool IsKeyAcceptable(const CFG_INI_FILE_REC &stRec)
            !strchr(stRec.szValue, '"');
 }
 
-bool IsBelowRoot(const char *szPath)
-{
-    char szRoot[CFG_PATH_LEN] = "";
-    if (QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
-        return false;
-    size_t ulLen = strlen(szRoot);
-    while (ulLen && szRoot[ulLen - 1] == '/')
-        --ulLen;
-    return ulLen && strncmp(szPath, szRoot, ulLen) == 0 && szPath[ulLen] == '/' && szPath[ulLen + 1];
-}
-
 uint32_t WriteKey(const CFG_INI_FILE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr char NOW_MODE[] = "nowstartupmode", NEXT_FILE[] = "nextstartupfile"; // blanks don't count in keys
@@ -176,7 +166,7 @@ uint32_t WriteKey(const CFG_INI_FILE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
          szValue[sizeof(stRec.szValue)] = "";
     if (uint32_t uiRet = CFG_GetAbsolutPathNameInRunning(szPath, stRec.szFileName, sizeof(stRec.szFileName), pstLocal))
         return uiRet;
-    if (!IsBelowRoot(szPath))
+    if (!PLT_PathIn(szPath, {PLT_PLACE_ROOT}) || !std::string_view(szPath).ends_with(".ini"))
         return CFG_ERR_PARA_INVALID;
     if (uint32_t uiRet = CFG_DeleteSectionFrame(stRec.szSection, szSection, sizeof(szSection)))
         return uiRet;
@@ -184,6 +174,8 @@ uint32_t WriteKey(const CFG_INI_FILE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
         return uiRet;
     if (uint32_t uiRet = CFG_AddQuotes(stRec.szValue, szValue, sizeof(szValue)))
         return uiRet;
+    if (std::string_view(szKey).ends_with("startupfile") && *stRec.szValue && !PLT_IsOnePart(stRec.szValue))
+        return CFG_ERR_FILENAME_INVALID;
     const bool bNowMode = strcmp(szKey, NOW_MODE) == 0;
     if (!bNowMode) {
         if (uint32_t uiRet = CFG_WriteProfileString(szPath, szSection, szKey, szValue))

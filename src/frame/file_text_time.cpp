@@ -5,6 +5,7 @@
 
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -73,8 +74,7 @@ uint32_t CFG_DeleteFileByPostSuffix(const char *szDir, CFG_FILE_FILTER pfnFilter
         snprintf_truncated_s(szPath, sizeof(szPath), "%s%s", szDir, stFind.szName);
         if (KEL_VFS_IsSubdir(&stFind) || (pfnFilter && !pfnFilter(szPath, pstLocal)))
             continue;
-        CMF_UndoProtectFile(szPath);
-        if (uint32_t uiRet = CMF_VFS_DeleteFile(szPath))
+        if (uint32_t uiRet = PLT_RemoveFile(szPath))
             Fail(uiRet, "DelFileErr");
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     KEL_VFS_FindClose(&stFind);

@@ -26,6 +26,7 @@
 #include "ha/partner_connection.h"
 #include "ha/self_failure.h"
 #include "ha/upgrade.h"
+#include "platform/system/protected_file.h"
 #include "restore/auto_execution.h"
 #include "restore/chain.h"
 #include "restore/first_buildrun.h"
@@ -338,8 +339,7 @@ uint32_t CFG_MoveConfigFileToWorkDirAndBackup(const char *szTmpPath, CFG_LOCAL_D
     if (pstLocal->uiFinalRestoreType >= CFG_RESTORE_FROM_DEF_TEXT && KEL_VFS_IsFileExist(szPath))
         return CFG_DeleteFile(szTmpPath, pstLocal);
     CFG_DEBUG("Begin to move file from temp folder (%s) to work dir (%s).", szTmpPath, szPath);
-    CFG_UndoProtectFile(szPath, pstLocal);
-    const uint32_t uiRet = CFG_MoveFile(szTmpPath, szPath, 1, pstLocal);
+    const uint32_t uiRet = PLT_MoveOver(szTmpPath, szPath);
     CFG_ProtectStartupFile(pstLocal->uiLrID, 0, pstLocal);
     return uiRet ? Fail(uiRet, "movtempFileErr") : CFG_OK;
 }

@@ -14,6 +14,7 @@
 #include "ha/smoothing_timer.h"
 #include "ha/table_order.h"
 #include "ha/verification.h"
+#include "platform/system/place.h"
 #include "session/session.h"
 
 namespace
@@ -260,7 +261,7 @@ uint32_t CFG_ActionSmoothReplaceDB(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
     CFG_SMOOTH_ACTION_REC stRec;
     if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
-    if (!memchr(stRec.szFile, 0, sizeof(stRec.szFile)) || strchr(stRec.szFile, '/'))
+    if (!memchr(stRec.szFile, 0, sizeof(stRec.szFile)) || (*stRec.szFile && !PLT_IsOnePart(stRec.szFile)))
         return Fail(CFG_ERR_FILENAME_INVALID, "SmoothFile");
     uint32_t uiLrID = 0, uiVrID = 0;
     const uint16_t usSessionId = CMF_GetSessionID(pstReq);

@@ -15,6 +15,7 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "platform/system/place.h"
 #include "query/atom_record.h"
 #include "query/state_query.h"
 #include "restore/translation_task.h"
@@ -286,6 +287,12 @@ bool HasSize(const char *szPath, uint32_t uiSize)
     return KEL_VFS_Stat(szPath, &stStat) == CFG_OK && stStat.ullSize == uiSize;
 }
 
+// The file is deleted in the end: it cannot be one that the board keeps.
+bool IsReceivedFile(const char *szPath, const DMS_MSG *pstReq)
+{
+    return PLT_PathIn(szPath, {PLT_PLACE_TEMPORARY, PLT_StartupPlace(CMF_GetLRID(pstReq), CMF_GetVRID(pstReq), "*")});
+}
+
 uint32_t ProcessReceived(const CFG_FILE_SYNC_REC &stRec)
 {
     using Process = uint32_t (*)(const char *, const char *, const char *);
@@ -311,13 +318,17 @@ void CMF_GetDirOrigFileFromFullPath(const char *szPath, char *szOut)
         *pcDot = '\0';
 }
 
-uint32_t CFG_OnActionFileSyncNotify(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *, DMS_MSG **)
+uint32_t CFG_OnActionFileSyncNotify(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *, DMS_MSG **)
 {
     constexpr uint32_t KIND_FIRST = 1, KIND_RESULT = 4, KIND_RESULT_2 = 5;
     CFG_FILE_SYNC_REC stRec;
     if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return g_cfgEfficientSaveRet = uiRet;
     EndText(stRec.szPath);
+    // Only a question for the result comes without a file.
+    const bool bAsksOnly = !stRec.uiSize && (stRec.uiKind == KIND_RESULT || stRec.uiKind == KIND_RESULT_2);
+    if (!bAsksOnly && !IsReceivedFile(stRec.szPath, pstReq))
+        return g_cfgEfficientSaveRet = Fail(CFG_ERR_FILENAME_INVALID, "SyncPath");
     if (stRec.uiSize && !HasSize(stRec.szPath, stRec.uiSize)) {
         CMF_VFS_DeleteFile(stRec.szPath);
         return g_cfgEfficientSaveRet = Fail(ERR_COPY_DAMAGED, "copyError");

@@ -10,6 +10,7 @@
 #include "frame/message.h"
 #include "frame/message_context.h"
 #include "frame/response.h"
+#include "platform/system/protected_file.h"
 #include "session/system_session.h"
 
 namespace
@@ -282,8 +283,7 @@ uint32_t CFG_SaveCfgFileWithAppdb(CFG_LOCAL_DATA *pstLocal)
     const std::string archive = Path("%s/../%s.zip", package.Dir(), szName);
     if (uint32_t uiRet = KEL_Zip(package.Dir(), archive.c_str(), 1, 1))
         return Fail(uiRet, "zipdatFail");
-    CFG_UndoProtectFile(szSaved, pstLocal);
-    uint32_t uiRet = CFG_MoveFileRobust(archive.c_str(), szSaved, 1, pstLocal);
+    uint32_t uiRet = PLT_MoveOver(archive.c_str(), szSaved);
     CFG_ProtectStartupFile(0, 0, pstLocal);
     if (uiRet)
         CMF_VFS_DeleteFile(archive.c_str());

@@ -14,6 +14,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/message_context.h"
+#include "platform/system/place.h"
 #include "query/special_name.h"
 
 namespace
@@ -96,18 +97,6 @@ struct Wanted {
     char szFile[255] = "";
 };
 
-// A name becomes part of a path, and must not lead out of its folder.
-bool LeavesFolder(std::string_view name)
-{
-    for (size_t ulFrom = 0; ulFrom <= name.size();) {
-        const size_t ulTo = std::min(name.find('/', ulFrom), name.size());
-        if (name.substr(ulFrom, ulTo - ulFrom) == "..")
-            return true;
-        ulFrom = ulTo + 1;
-    }
-    return false;
-}
-
 uint32_t ReadWanted(const DMS_MSG *pstReq, Wanted &stWanted, CFG_LOCAL_DATA *pstLocal)
 {
     stWanted.usSessionId = CMF_GetSessionID(pstReq);
@@ -127,7 +116,7 @@ uint32_t ReadWanted(const DMS_MSG *pstReq, Wanted &stWanted, CFG_LOCAL_DATA *pst
             return true;
         case FIELD_FILE:
             bNamed = true;
-            if (!cond.Text(stWanted.szFile) || LeavesFolder(stWanted.szFile))
+            if (!cond.Text(stWanted.szFile) || !PLT_PathIn(std::string("home/") + stWanted.szFile, {"home/"}))
                 uiRet = Fail(CFG_ERR_FILENAME_INVALID, "szFile");
             return false;
         case FIELD_COMMIT_ID: {

@@ -9,6 +9,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/os_node.h"
+#include "platform/system/place.h"
 #include "query/answer.h"
 #include "query/condition.h"
 #include "query/part_query.h"
@@ -21,12 +22,9 @@ namespace
 // The file of a name, which must lie in the running system: the asker chose it.
 uint32_t ProfilePath(const std::string &name, char (&szPath)[255], CFG_LOCAL_DATA *pstLocal)
 {
-    char szRoot[256] = "";
     if (uint32_t uiRet = CFG_GetAbsolutPathNameInRunning(szPath, name.c_str(), sizeof(szPath), pstLocal))
         return Fail(uiRet, "GetAbsolutPath");
-    if (uint32_t uiRet = QEB_GetSysWorkPath(szRoot, sizeof(szRoot)))
-        return Fail(uiRet, "GetSysWorkPath");
-    return strncmp(szPath, szRoot, strlen(szRoot)) == 0 ? CFG_OK : Fail(CFG_ERR_PARA_INVALID, "ProfilePath");
+    return PLT_PathIn(szPath, {PLT_PLACE_ROOT}) ? CFG_OK : Fail(CFG_ERR_PARA_INVALID, "ProfilePath");
 }
 
 uint32_t IniValue(const DMS_MSG *pstReq, CFG_INI_DISP_REC &stRec, CFG_LOCAL_DATA *pstLocal)

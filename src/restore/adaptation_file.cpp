@@ -6,6 +6,7 @@
 #include "frame/domain.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "platform/system/place.h"
 #include "restore/own_database.h"
 #include "restore/start_log.h"
 #include "vs/description.h"
@@ -334,7 +335,7 @@ uint32_t CFG_CheckPafFilevalidity(const char *szName, CFG_LOCAL_DATA *)
     constexpr char END[] = ".bin";
     const size_t ulLen = strlen(szName), ulEnd = sizeof(END) - 1;
     const bool bGood =
-        ulLen > ulEnd && ulLen <= PAF_NAME_MAX && !strchr(szName, '/') && strcmp(szName + ulLen - ulEnd, END) == 0;
+        ulLen > ulEnd && ulLen <= PAF_NAME_MAX && PLT_IsOnePart(szName) && strcmp(szName + ulLen - ulEnd, END) == 0;
     return bGood ? CFG_OK : CFG_ERR_INVLID_PAF_FILE;
 }
 

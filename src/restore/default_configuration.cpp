@@ -6,6 +6,7 @@
 #include "frame/domain.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "platform/system/protected_file.h"
 #include "restore/start_log.h"
 
 namespace
@@ -322,9 +323,7 @@ uint32_t CFG_SynDefaultStartupFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_D
         return Fail(uiRet, "GetDefaultCfg");
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szMain, pstLocal))
         return Fail(uiRet, "MakeStartupPath");
-    CFG_UndoProtectFile(szMain, pstLocal);
-    uint32_t uiRet = CMF_CopyFileWithFSync(szDefault, szMain);
-    CFG_ProtectFile(szMain, pstLocal);
+    uint32_t uiRet = PLT_CopyOver(szDefault, szMain, PLT_FILE_PROTECT);
     CFG_DEBUG("Syn default startup to master home, aucDefFullPath = %s, aucMasterFullPath = %s, uiRet = 0x%08x",
               szDefault, szMain, uiRet);
     if (uiRet)

@@ -8,6 +8,7 @@
 
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "platform/system/protected_file.h"
 #include "restore/translation_task.h"
 
 namespace
@@ -311,8 +312,7 @@ uint32_t CFG_CopyCfg2DBFile(const char *szName, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "HomeExPath");
     if (uint32_t uiRet = CFG_MakeFullPath(szName, HOME, szWork, PATH_SIZE, pstLocal))
         return Fail(uiRet, "HomePath");
-    CFG_UndoProtectFile(szWork, pstLocal); // the start of an earlier translation has protected its file
-    return Checked(CMF_CopyFile(szExchange, szWork), "CopyCfg2DBFile");
+    return Checked(PLT_CopyOver(szExchange, szWork), "CopyCfg2DBFile");
 }
 
 uint32_t CFG_CopyTransEnvFile(void)

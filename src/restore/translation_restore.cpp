@@ -8,6 +8,7 @@
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "platform/system/protected_file.h"
 #include "restore/database_file.h"
 #include "restore/database_source.h"
 #include "restore/source.h"
@@ -199,6 +200,6 @@ uint32_t CFG_CopyCfg2DBVsCfgFile(uint32_t uiVrID, const char *szVsName, CFG_LOCA
         return Fail(uiRet, "MakeVsEx");
     if (uint32_t uiRet = CFG_MakeVsFullPath(szVsName, szFile, szTo, sizeof(szTo), pstLocal))
         return Fail(uiRet, "MakeVs");
-    CFG_UndoProtectFile(szTo, pstLocal);
-    return Copy(szFrom, szTo, "CopyVsFile");
+    const uint32_t uiRet = PLT_CopyOver(szFrom, szTo);
+    return uiRet ? Fail(uiRet, "CopyVsFile") : CFG_OK;
 }

@@ -9,6 +9,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "platform/system/place.h"
 
 namespace
 {
@@ -21,12 +22,6 @@ constexpr uint32_t ENV_SLOT = 3;
 constexpr uint32_t LOG_FILE_MOVED = 0x08150018, LOG_FILE_DELETED = 0x08150019;
 constexpr uint16_t SUB_TRANS_HOME_DIR = 8;
 constexpr uint32_t HOME_DIR_MS = 300000, HOME_DIR_FIELDS = 5, ALL_VS = 0xFFFFFFFF;
-
-// Names of virtual systems become parts of paths that are deleted with all that is in them.
-bool IsOnePart(const char *szVsName)
-{
-    return szVsName && *szVsName && !strchr(szVsName, '/');
-}
 
 std::string WithSlash(std::string path)
 {
@@ -187,7 +182,7 @@ uint32_t CFG_VsBakHomeDirGet(const char *szVsName, const TFSI_DISK_INFO *pstDisk
     if (!szPath)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsBakHome");
     szPath[0] = '\0';
-    if (!IsOnePart(szVsName))
+    if (!szVsName || !PLT_IsOnePart(szVsName))
         return Fail(CFG_ERR_PARA_INVALID, "VsBakHome");
     const std::string root = pstDisk ? RootOf(*pstDisk) : "home";
     if (root.empty())
@@ -322,7 +317,7 @@ uint32_t CFG_DoVsHomeDirDelete(const char *szRoot, CFG_VR_CTRL_CB *pstVrCb, CFG_
         return CFG_OK;
     }
     const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(pstVrCb->uiLrID, pstVrCb->uiVrID);
-    if (!pstVs || !IsOnePart(pstVs->acVsName)) {
+    if (!pstVs || !PLT_IsOnePart(pstVs->acVsName)) {
         CFG_DEBUG("CFG_DoVsHomeDirDelete: vs %u has no name", pstVrCb->uiVrID);
         return CFG_OK;
     }

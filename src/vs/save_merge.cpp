@@ -10,6 +10,7 @@
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
 #include "platform/helpers/startup_file.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -402,8 +403,7 @@ uint32_t CFG_RenameVsysTempSaveFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *p
 {
     const char *szTarget = pstSave->aucFileName;
     CFG_DEBUG("[SaveVsys]Rename vsys file SrcFile %s DstFile %s.", pstSave->aucTmpFileName, szTarget);
-    CFG_UndoProtectFile(szTarget, pstLocal);
-    const uint32_t uiRet = CFG_MoveFileRobust(pstSave->aucTmpFileName, szTarget, 1, pstLocal);
+    const uint32_t uiRet = PLT_MoveOver(pstSave->aucTmpFileName, szTarget);
     if (uiRet == CFG_OK) {
         const uint32_t uiHmac = CFG_RefreshStartupFileHmacForVsys(pstSave->uiLrId, pstSave->uiVrId, szTarget, pstLocal);
         CMF_Diag(pstLocal->ThisCid, uiHmac, "[HMAC]Check vsys startupfile result [%x]", uiHmac);

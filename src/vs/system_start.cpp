@@ -6,6 +6,7 @@
 #include "frame/domain.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "platform/system/protected_file.h"
 #include "restore/translation_restore.h"
 #include "vs/config_restore.h"
 #include "vs/life_cycle.h"
@@ -146,14 +147,11 @@ uint32_t CFG_VsPrepareRestoreFromDatFile(uint32_t uiLrID, uint32_t uiVrID, CFG_L
     if (name.size() >= NAME_SIZE)
         return CFG_ERR_FILENAME_INVALID;
     if (CFG_MakeBakStartupFullPath(uiLrID, uiVrID, name.c_str(), szPath, pstLocal) == CFG_OK) {
-        CFG_UndoProtectFile(szPath, pstLocal);
-        CMF_CopyFileWithFSync(source.c_str(), szPath);
-        CFG_ProtectFile(szPath, pstLocal);
+        PLT_CopyOver(source.c_str(), szPath, PLT_FILE_PROTECT);
     }
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, name.c_str(), szPath, pstLocal))
         return Fail(uiRet, "MakeStartupPath");
-    CFG_UndoProtectFile(szPath, pstLocal);
-    if (uint32_t uiRet = CFG_MoveFile(source.c_str(), szPath, 1, pstLocal))
+    if (uint32_t uiRet = PLT_MoveOver(source.c_str(), szPath))
         return Fail(uiRet, "MoveFile");
     uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, name.c_str(), pstLocal);
     return uiRet ? Fail(uiRet, "UpdateNext") : CFG_OK;

@@ -78,20 +78,20 @@ TEST_F(Actions, ReceivedFilesAreCheckedAndProcessed)
         return Act(user, CLASS, record);
     };
     PLT_SetEfficientSaveProc(reinterpret_cast<void *>(process));
-    Put("/mnt/a.b/saved.db.tmp", "12345");
-    EXPECT_EQ(notify(2, "/mnt/a.b/saved.db.tmp", 6), DAMAGED);
-    EXPECT_FALSE(Exists("/mnt/a.b/saved.db.tmp"));
+    Put("/mnt/tmpfs/a.b/saved.db.tmp", "12345");
+    EXPECT_EQ(notify(2, "/mnt/tmpfs/a.b/saved.db.tmp", 6), DAMAGED);
+    EXPECT_FALSE(Exists("/mnt/tmpfs/a.b/saved.db.tmp"));
     EXPECT_EQ(notify(4, "/mnt/none", 0), DAMAGED) << "as long as the exchange lasts";
-    Put("/mnt/a.b/saved", "12345");
-    EXPECT_EQ(notify(1, "/mnt/a.b/saved", 5), 0u);
-    EXPECT_EQ(called, "/mnt/a.b/saved /mnt/a.b/saved /mnt/a.b/") << "only the name has an end to cut";
-    EXPECT_FALSE(Exists("/mnt/a.b/saved"));
+    Put("/mnt/tmpfs/a.b/saved", "12345");
+    EXPECT_EQ(notify(1, "/mnt/tmpfs/a.b/saved", 5), 0u);
+    EXPECT_EQ(called, "/mnt/tmpfs/a.b/saved /mnt/tmpfs/a.b/saved /mnt/tmpfs/a.b/") << "only the name has an end to cut";
+    EXPECT_FALSE(Exists("/mnt/tmpfs/a.b/saved"));
     EXPECT_EQ(notify(5, "/mnt/none", 0), 0u);
     PLT_SetEfficientSaveProc(nullptr);
 
     char target[256];
-    CMF_GetDirOrigFileFromFullPath("/mnt/a.b/saved.db.tmp", target);
-    EXPECT_STREQ(target, "/mnt/a.b/saved.db");
+    CMF_GetDirOrigFileFromFullPath("/mnt/tmpfs/a.b/saved.db.tmp", target);
+    EXPECT_STREQ(target, "/mnt/tmpfs/a.b/saved.db");
 }
 
 TEST_F(Actions, ABrokenPackageLeavesTheInstalledModels)

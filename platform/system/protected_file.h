@@ -1,0 +1,30 @@
+// Replacing and removing a file that may be protected and may have a copy in the backup area, which
+// lies at the same path below "runbak". Whoever owns a file changes it here, and lifts no protection
+// itself. What is put in place is on disk when the function returns.
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+enum PLT_FILE_OPTION : uint32_t {
+    // The file is protected afterwards. Without this it is as it was before, whatever became of the change.
+    PLT_FILE_PROTECT = 1,
+    // Its copy in the backup area follows. A copy that cannot is no failure: the file itself counts.
+    PLT_FILE_WITH_COPY = 2,
+};
+
+// The target takes the content of the source; the source of a move is gone, protected or not.
+uint32_t PLT_MoveOver(const char *szSrc, const char *szDst, uint32_t uiOptions = 0);
+uint32_t PLT_CopyOver(const char *szSrc, const char *szDst, uint32_t uiOptions = 0);
+uint32_t PLT_WriteOver(std::string_view content, const char *szDst, uint32_t uiOptions = 0);
+
+// A missing file is success. The second takes "*" and "?" in the last part, tries every file that
+// matches and gives the last failure.
+uint32_t PLT_RemoveFile(const char *szPath, uint32_t uiOptions = 0);
+uint32_t PLT_RemoveFiles(const char *szPattern, uint32_t uiOptions = 0);
+
+// Copies a file below the root to the backup area, or from there back to its place; folders are made,
+// and the new file is protected when either was. 0x00801F05 on a board without a backup area.
+uint32_t PLT_RenewBackupCopy(const char *szPath);
+uint32_t PLT_TakeBackupCopy(const char *szPath);
+
+bool PLT_IsFileProtected(const char *szPath);
