@@ -119,11 +119,9 @@ private:
             {CFG_CFGI_COMMIT, &Adm::Effect},        {CFG_CFGI_REQUEST_APPDATA, &Adm::Provide},
             {CFG_CFGI_GET_CFGFILE, &Adm::GiveFile}, {CFG_CFGI_SAVE_APPDB, &Adm::KeepFiles},
         };
-        if (DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG)
-            Serve(*this, TABLE, message);
+        Serve(TABLE, message);
     }
 
-    void Agree(const DMS_MSG &message) { Answer(message, CFG_OK).Send(); }
     void Effect(const DMS_MSG &message)
     {
         if (Message request = Copy(message))

@@ -5,16 +5,12 @@ namespace board
 
 void Agent::HandleRequest(const DMS_MSG &message)
 {
-    constexpr Row<Agent> TABLE[] = {{CFG_CFGI_DELETE_SESSION, &Agent::EndSession},
+    constexpr Row<Agent> TABLE[] = {{CFG_CFGI_DELETE_SESSION, &Agent::Agree},
+                                    {CFG_CFGI_NOTIFY_INFO, &Agent::Ignore},
                                     {CFG_CFGI_MID_ALTER, &Agent::SayYes}};
     // A question about a request that is under way is a middle one.
-    if (DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG && CMF_GetTransType(&message) < CFG_MSGTRANS_TYPE_MID_RSP)
-        Serve(*this, TABLE, message);
-}
-
-void Agent::EndSession(const DMS_MSG &message)
-{
-    Answer(message, CFG_OK).Send();
+    if (CMF_GetTransType(&message) < CFG_MSGTRANS_TYPE_MID_RSP)
+        Serve(TABLE, message);
 }
 
 void Agent::SayYes(const DMS_MSG &message)

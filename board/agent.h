@@ -22,7 +22,6 @@ protected:
     void HandleRequest(const DMS_MSG &message) override;
 
 private:
-    void EndSession(const DMS_MSG &message);
     void SayYes(const DMS_MSG &message);
     uint32_t component;
 };

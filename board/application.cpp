@@ -67,8 +67,8 @@ Task<uint32_t> Application::FetchFile(std::string &path)
 void Application::HandleRequest(const DMS_MSG &message)
 {
     constexpr Row<Application> TABLE[] = {{0, &Application::Update}};
-    if (DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_APPCFG && CMF_GetTransType(&message) == 0)
-        Serve(*this, TABLE, message);
+    if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)
+        Serve(TABLE, message, CFG_SUBINTF_APPCFG);
 }
 
 void Application::Update(const DMS_MSG &message)

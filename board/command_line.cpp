@@ -42,10 +42,10 @@ private:
         };
         if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER)
             return Connect();
-        bool isRequest = DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG &&
-                         CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ;
-        if (!isRequest || !Serve(*this, TABLE, message))
+        if (std::ranges::find(TABLE, message.ucMsgType, &Row<CommandLine>::type) == std::end(TABLE))
             Agent::HandleRequest(message);
+        else if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)
+            Serve(TABLE, message);
     }
 
     // The component replays text and goes on with an interrupted rollback only with this connection.
@@ -57,8 +57,6 @@ private:
         if (role == CFG_HA_ROLE_MASTER && !PLT_PeerIsConnected(Id(), Component()))
             PLT_PeerConnect(Id(), Component());
     }
-
-    void Agree(const DMS_MSG &message) { Answer(message, CFG_OK).Send(); }
 
     // ---- Playing text
 

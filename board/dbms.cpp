@@ -209,8 +209,8 @@ public:
 private:
     void Handle(const DMS_MSG &message) override
     {
-        // The end of a session (type 9) is only told: nothing is kept here for sessions.
         constexpr Row<Dbms> TABLE[] = {
+            {CFG_CFGI_DELETE_SESSION, &Dbms::Ignore}, // nothing is kept here for sessions
             {CFG_CFGI_DELETE_TRANS, &Dbms::DropCandidate},
             {CFG_CFGI_DISCARD, &Dbms::DropCandidate},
             {CFG_CFGI_UPDATE, &Dbms::Update},
@@ -222,8 +222,7 @@ private:
             {CFG_CFGI_DATA_READY, &Dbms::DataReady},
             {CFG_CFGI_GET_DIFF, &Dbms::Difference},
         };
-        if (DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG)
-            Serve(*this, TABLE, message);
+        Serve(TABLE, message);
     }
 
     void DropCandidate(const DMS_MSG &message)

@@ -8,6 +8,7 @@
 #include "frame/construct.h"
 #include "frame/destruct.h"
 #include "frame/dispatch.h"
+#include "frame/housekeeping.h"
 #include "frame/local_data.h"
 #include "platform/database/cfgdb/board_data.h"
 #include "platform/depository/configuration_file.h"
@@ -39,6 +40,25 @@ std::string DataFolder()
     return std::string(root) + "/data";
 }
 
+// Debug lines by the environment, measurements by section [trace] of the board's settings.
+void SwitchTracesOn()
+{
+    if (const char *words = getenv("CFG_DEBUG")) {
+        CFG_InitDebugLevel(words, &g_stCmfLogger);
+        CMF_VTRACE_EnableFile();
+    }
+    g_stSmpPerfTrace.uiOn = PLT_SysNumber("trace", "performance", 0);
+    CMF_INNER_PERF_TRACE &inner = g_stCmfInnerPerfTrace = {};
+    inner.uiThresholdMs = PLT_SysNumber("trace", "threshold_ms", 0);
+    inner.uiEnabled = inner.uiThresholdMs != 0;
+    for (uint32_t &cid : inner.auiClassId) {
+        cid = PLT_SysNumber("trace", ("class" + std::to_string(inner.uiClassNum + 1)).c_str(), 0);
+        if (!cid)
+            break;
+        ++inner.uiClassNum;
+    }
+}
+
 } // namespace
 
 uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
@@ -48,13 +68,18 @@ uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
     if (std::filesystem::exists(DataFolder() + "/master"))
         return CFG_OK;
     if (models.empty())
-        models.push_back(SAMPLE_MODEL);
+        models = SampleProduct();
     models.insert(models.begin(), SOURCE_DIR "/platform/model/component.model");
     std::vector<const char *> files;
     for (const std::string &model : models)
         files.push_back(model.c_str());
     uint32_t result = PLT_MakeBoardData(files.data(), static_cast<uint32_t>(files.size()), nullptr);
     return result ? result : MakeKey(folder);
+}
+
+std::vector<std::string> SampleProduct()
+{
+    return {SAMPLE_MODEL};
 }
 
 std::vector<std::string> VirtualProduct()
@@ -93,6 +118,7 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     setenv("PLT_BOARD", folder.c_str(), 1);
     if (PLT_Start(&configuration))
         return;
+    SwitchTracesOn();
     partners.push_back(MakeEcm());
     partners.push_back(MakeDbms());
     partners.push_back(MakeAdm());

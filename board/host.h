@@ -12,7 +12,8 @@ namespace board
 // Makes what a board must have before its first start, in its folder; what is there already stays.
 // The models are the component's and those of a product; without any: the sample product.
 uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models = {});
-// The models of the sample product with virtual systems.
+// The models of the sample product, without and with virtual systems.
+std::vector<std::string> SampleProduct();
 std::vector<std::string> VirtualProduct();
 // Makes the folder of the other board of a system: both have one model, and one key for their files.
 uint32_t MakeOtherBoard(const std::string &folder, const std::string &first);

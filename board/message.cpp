@@ -3,6 +3,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "frame/information_code.h"
 #include "frame/response.h"
 
 namespace board
@@ -34,6 +35,26 @@ std::string_view TextOf(Bytes value, size_t offset, size_t room)
         return {};
     auto *text = reinterpret_cast<const char *>(&value[offset]);
     return {text, strnlen(text, std::min(room, value.size() - offset))};
+}
+
+Information InformationOf(uint32_t code, const char *text)
+{
+    CFG_INFOCODE_PARAS parameters{.uiInfoCode = code};
+    if (text)
+        parameters = {code, 0, 1, {CFG_INFOPARA_TEXT}, {static_cast<uint32_t>(strlen(text) + 1)}, {text}};
+    Information item(CMF_InfoCodeParas_GetItemLength(&parameters));
+    CMF_InfoCodeParas_WriteItem(&parameters, item.data(), static_cast<uint32_t>(item.size()), nullptr);
+    return item;
+}
+
+std::vector<Information> InformationIn(const DMS_MSG &answer)
+{
+    std::vector<Information> items;
+    for (uint32_t i = 0; const CFGI_INFOCODE_ITEM *item = CMF_GetInfoCodeHandle(&answer, i); ++i) {
+        auto *bytes = reinterpret_cast<const uint8_t *>(item);
+        items.emplace_back(bytes, bytes + sizeof *item + item->usParaLen);
+    }
+    return items;
 }
 
 Writer::Writer(uint32_t sender, uint8_t type, uint16_t session, uint32_t transNo)
@@ -68,9 +89,13 @@ Writer &Writer::Add(uint16_t type, Bytes value)
     return *this;
 }
 
-Writer &Writer::Result(uint32_t code)
+Writer &Writer::Result(uint32_t code, std::span<const Information> items)
 {
-    return Add(CFG_BLOCK_RESULT, BytesOf(CFG_CFGI_RESULT{.uiRetCode = code}));
+    const CFG_CFGI_RESULT head{.uiRetCode = code, .ucInfoCodeNum = static_cast<uint8_t>(items.size())};
+    std::vector<uint8_t> value(BytesOf(head).begin(), BytesOf(head).end());
+    for (const Information &item : items)
+        value.insert(value.end(), item.begin(), item.end());
+    return Add(CFG_BLOCK_RESULT, value);
 }
 
 Writer &Writer::AddWhole(Bytes blocks, uint16_t count)

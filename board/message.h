@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "frame/message.h"
 #include "platform/message/view.h"
@@ -39,6 +40,13 @@ template <class T> T Number(Bytes value, size_t offset = 0)
 // A text of fixed room that ends at its zero.
 std::string_view TextOf(Bytes value, size_t offset, size_t room);
 
+// What an answer tells beside its result: one item as it travels.
+using Information = std::vector<uint8_t>;
+// A code with a text as its one parameter, or with none.
+Information InformationOf(uint32_t code, const char *text = nullptr);
+// The items of an answer on the application interface.
+std::vector<Information> InformationIn(const DMS_MSG &answer);
+
 // Builds one message of the configuration interface:
 //   Writer(*this, CFG_CFGI_COMMIT, session).Add(23, parameters).SendTo(component);
 class Writer
@@ -51,7 +59,7 @@ public:
 
     Writer &Add(uint16_t type, Bytes value = {});
     // The result block, which is the first one of nearly every answer.
-    Writer &Result(uint32_t code);
+    Writer &Result(uint32_t code, std::span<const Information> items = {});
     // Blocks whose heads are written already.
     Writer &AddWhole(Bytes blocks, uint16_t count);
     template <class T> Writer &Set(uint32_t offset, T value)

@@ -27,16 +27,26 @@ protected:
         uint8_t type;
         void (Self::*handle)(const DMS_MSG &message);
     };
-    // False: the table has no row for it.
-    template <class Self, size_t N> static bool Serve(Self &self, const Row<Self> (&rows)[N], const DMS_MSG &message)
+    // Each request is answered: one that has no row, or comes by another interface, is refused.
+    template <class Self, size_t N>
+    void Serve(const Row<Self> (&rows)[N], const DMS_MSG &message, uint8_t subInterface = CFG_SUBINTF_CFG)
     {
-        for (const Row<Self> &row : rows)
-            if (row.type == message.ucMsgType)
-                return (self.*row.handle)(message), true;
-        return false;
+        if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_SMP && DMS_QEB_MSG_GET_SUB_INTF(&message) == subInterface)
+            for (const Row<Self> &row : rows)
+                if (row.type == message.ucMsgType)
+                    return (static_cast<Self *>(this)->*row.handle)(message);
+        Refuse(message);
     }
+    // Answers CFG_ERR_COMPMSG_UNKNOWN, unless the message is no request.
+    void Refuse(const DMS_MSG &message);
+    // For the rows of what is only told, and of what needs nothing but a yes.
+    void Ignore(const DMS_MSG &) {}
+    void Agree(const DMS_MSG &message) { Answer(message, CFG_OK).Send(); }
 
-    Writer Answer(const DMS_MSG &request, uint32_t result) { return std::move(Writer(id, request).Result(result)); }
+    Writer Answer(const DMS_MSG &request, uint32_t result, std::span<const Information> items = {})
+    {
+        return std::move(Writer(id, request).Result(result, items));
+    }
     // "Still working": the component's wait starts anew.
     void StillWorking(const DMS_MSG &request) { Writer(id, request, CFG_MSGTRANS_TYPE_MID_RSP).Result(CFG_OK).Send(); }
 

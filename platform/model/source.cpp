@@ -256,15 +256,20 @@ const char *ReadField(Source &source, const Words &words)
     return nullptr;
 }
 
-using SourceRow = decltype(SourceClass::rows)::value_type;
-
-bool HaveSameKey(const SourceClass &cls, const SourceRow &one, const SourceRow &other)
+bool HasSameKey(const SourceClass &cls, SourceRow one, SourceRow other)
 {
-    for (uint32_t fid = 1; fid <= cls.fields.size(); ++fid)
-        if (cls.fields[fid - 1].flags & PLT_FIELD_KEY)
-            if (!one.contains(fid) || !other.contains(fid) || one.at(fid) != other.at(fid))
-                return false;
-    return true;
+    bool hasKey = false;
+    for (uint32_t fid = 1; fid <= cls.fields.size(); ++fid) {
+        const SourceField &field = cls.fields[fid - 1];
+        if (!(field.flags & PLT_FIELD_KEY))
+            continue;
+        hasKey = true;
+        one[fid].resize(field.Stored());
+        other[fid].resize(field.Stored());
+        if (one[fid] != other[fid])
+            return false;
+    }
+    return hasKey;
 }
 
 const char *ReadRow(Source &source, const Words &words)
@@ -272,7 +277,7 @@ const char *ReadRow(Source &source, const Words &words)
     auto *cls = words.size() > 1 ? const_cast<SourceClass *>(source.Find(words[1])) : nullptr;
     if (!cls)
         return "unknown class";
-    std::map<uint32_t, std::vector<uint8_t>> row;
+    SourceRow row;
     for (size_t i = 2; i < words.size(); ++i) {
         size_t equals = words[i].find('=');
         uint32_t fid;
@@ -281,12 +286,13 @@ const char *ReadRow(Source &source, const Words &words)
         if (!FieldValue(cls->fields[fid - 1], words[i].substr(equals + 1), row[fid]))
             return "the value does not fit the field";
     }
-    for (auto &earlier : std::span(cls->rows).first(cls->earlierRows))
-        if (HaveSameKey(*cls, earlier, row)) {
-            earlier = std::move(row);
-            return nullptr;
-        }
-    cls->rows.push_back(std::move(row));
+    auto earlier =
+        std::ranges::find_if(cls->rows, [&](const SourceRow &other) { return HasSameKey(*cls, row, other); });
+    if (earlier == cls->rows.end())
+        cls->rows.push_back(std::move(row));
+    else
+        for (auto &[fid, value] : row)
+            (*earlier)[fid] = std::move(value);
     return nullptr;
 }
 
@@ -331,8 +337,6 @@ bool Source::Read(const char *path)
         fprintf(stderr, "%s: cannot be read\n", path);
         return false;
     }
-    for (SourceClass &cls : classes)
-        cls.earlierRows = cls.rows.size();
     bool good = true;
     std::string line;
     for (unsigned number = 1; std::getline(file, line); ++number) {

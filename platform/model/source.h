@@ -15,8 +15,8 @@
 // has those of the class, which must stand before it.
 //
 // A default record gets its place among the class's rows as its index, from 1. A class that
-// is a view of applications has its rows in the applications' base information instead. A record
-// takes the place of one with the same key that an earlier file has.
+// is a view of applications has its rows in the applications' base information instead. A row
+// with the key of an earlier one changes the fields that it names: so a product sets the policies.
 //
 // Only this folder's files include this header.
 #pragma once
@@ -38,6 +38,8 @@ struct SourceField {
     uint16_t Stored() const { return static_cast<uint16_t>(size + (type == PLT_TYPE_TEXT)); }
 };
 
+using SourceRow = std::map<uint32_t, std::vector<uint8_t>>; // value by field number
+
 struct SourceClass {
     uint32_t cid = 0;
     std::string name, view;
@@ -45,9 +47,8 @@ struct SourceClass {
     uint16_t script = 0;
     uint8_t white = 0;
     std::vector<SourceField> fields;
-    bool borrowed = false;                                      // the fields are those of the class behind the view
-    std::vector<std::map<uint32_t, std::vector<uint8_t>>> rows; // value by field number
-    size_t earlierRows = 0;                                     // those of the files before the one that is read
+    bool borrowed = false; // the fields are those of the class behind the view
+    std::vector<SourceRow> rows;
 };
 
 struct SourceRelation {

@@ -246,6 +246,11 @@ void PLT_SysSet(const char *szSection, const char *szKey, const char *szValue)
         StoreOrTell(szSection, szKey, szValue);
 }
 
+uint32_t PLT_SysNumber(const char *szSection, const char *szKey, uint32_t uiDefault)
+{
+    return plt::SettingNumber(szSection, szKey, uiDefault);
+}
+
 int PLT_RealPath(const char *szPath, char *szOut, uint32_t uiSize)
 {
     if (!szOut || uiSize == 0)

@@ -17,6 +17,18 @@ struct RPM_VER_INFO {
     char szVersion[256];
 };
 
+// The numbered values of QEB_GetEnvValue.
+enum PLT_ENV : uint32_t {
+    PLT_ENV_LOCATION = 0, // the number of the board
+    PLT_ENV_BASE_DB = 2,  // the applications' base information; 0xFFFFFFFF while none is open
+    PLT_ENV_SLOT = 3,     // as the location unless set
+    PLT_ENV_LOGICAL_SYSTEM = 5,
+    PLT_ENV_VIRTUAL_SYSTEM = 6,
+    PLT_ENV_RACK = 9,
+    PLT_ENV_SHELF = 10,
+    PLT_ENV_LS_MODE = 12,
+};
+
 extern "C" {
 
 // Opens a board's folder, makes what is missing in it and reads its settings; -1 on failure, also
@@ -39,11 +51,10 @@ int PLT_RealPath(const char *szPath, char *szOut, uint32_t uiSize);
 void PLT_EnvSet(uint32_t uiId, uint32_t uiValue);
 void PLT_PdtSet(uint32_t uiItem, const char *szValue);
 void PLT_SysSet(const char *szSection, const char *szKey, const char *szValue);
+// A number of board.ini; the default when it is not set.
+uint32_t PLT_SysNumber(const char *szSection, const char *szKey, uint32_t uiDefault);
 
-// Numbered values. Any other number gives 0x00800211 and the value 0.
-//   0 location: number of the board     3 slot; as value 0 unless set     9 rack
-//   2 base-information database         5 logical system                  10 shelf
-//     (0xFFFFFFFF: none open)           6 virtual system                  12 mode of the logical system
+// A number that is no PLT_ENV gives 0x00800211 and the value 0.
 uint32_t QEB_GetEnvValue(uint32_t uiId, uint32_t *puiValue);
 
 // Texts that the product keeps: current (0x80000005) and next (0x80000006) startup file, current

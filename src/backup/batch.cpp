@@ -25,6 +25,7 @@
 #include "platform/database/running.h"
 #include "platform/helpers/comparison.h"
 #include "platform/model/point.h"
+#include "restore/dcn.h"
 #include "restore/translation_restore.h"
 #include "session/config_init_all.h"
 #include "session/lock.h"
@@ -94,7 +95,7 @@ uint32_t StartCopy(CFG_LOCAL_DATA *pstLocal)
 {
     const bool bStandbyUpgrades =
         pstLocal->uiIssuState == CFG_ISSU_UPGRADING && pstLocal->uiIssuSubState == CFG_ISSU_SUB_STANDBY_FIRST;
-    if (!CFG_IsRDBSame2NextStartupFile(pstLocal) || bStandbyUpgrades || pstLocal->ucDcnProtect == 1)
+    if (!CFG_IsRDBSame2NextStartupFile(pstLocal) || bStandbyUpgrades || pstLocal->DcnStartupMode == CFG_DCN_PROTECT)
         return CFG_StartBatchBackupData(1, pstLocal);
     return CFG_StartBatchBackupVerify(pstLocal);
 }

@@ -49,7 +49,6 @@ constexpr uint32_t OPTION_NO_TRANSLATED_DB = 2; // of uiIssuOption
 constexpr uint32_t LUA_PATCH_BATCH = 11;
 constexpr uint32_t POLICY_KEEP_TRANSLATED = 53;
 constexpr uint8_t SAVE_EACH_COMMIT = 1; // bit of the startup save mode
-constexpr uint8_t OWN_STARTUP = 1;      // product feature: it chooses startup files itself
 constexpr char TRANSLATED_NAME[] = "^_qeb.dat";
 constexpr CFG_BAK_START_CURSOR START{UINT32_MAX, {}};
 
@@ -318,7 +317,7 @@ uint32_t CFG_BakConfigurationFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DAT
             CMF_Diag(pstLocal->ThisCid, uiRet, "%s", stFile.szFailure);
             return Fail(uiRet, "BoardFile");
         }
-    if (pstLocal->ucProductFeature & OWN_STARTUP)
+    if (ProductChoosesStartup(pstLocal->stPolicy))
         return CFG_OK;
     const uint32_t uiRet = CFG_BakConfigCheckpointFile(pstTrans, CFG_BAK_ALL_VS, pstLocal);
     return uiRet ? Fail(uiRet, "CheckpointFile") : CFG_OK;

@@ -246,7 +246,7 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         const CFG_BAK_STARTUP_ENTRY &stEntry = pstList->astEntry[i];
         UnprotectOldCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UpdateNextStartupFile(pstList->uiLrID, stEntry.uiVrID, stEntry.szFileName, pstLocal);
-        if (!(pstLocal->ucProductFeature & CFG_FEATURE_OWN_STARTUP))
+        if (!ProductChoosesStartup(pstLocal->stPolicy))
             CopyToBackupArea(pstList->uiLrID, stEntry, pstLocal);
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, stEntry.uiVrID, pstLocal);
     }

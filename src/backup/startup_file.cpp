@@ -142,7 +142,7 @@ uint32_t CFG_BakConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_
         if (!HasOwnConfiguration(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal))
             continue;
         uint32_t uiRet = CFG_OK;
-        if (!(pstLocal->ucProductFeature & CFG_FEATURE_OWN_STARTUP))
+        if (!ProductChoosesStartup(pstLocal->stPolicy))
             uiRet = CFG_BakVsConfigStartupFile(pstTrans, stVrCb.uiVrID, pstLocal, ucFlag);
         if (uiRet)
             Fail(uiRet, "StartupFile");

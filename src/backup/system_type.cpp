@@ -224,7 +224,7 @@ uint32_t CFG_Baktype_DcnProtectStateExtractNext(void *, uint16_t *pusLen, void *
 {
     const CFG_RESTORE_LOCAL &stRestore = pstLocal->stRestore;
     const CFG_BAK_DCN_PROTECT stRec{.ucMode = pstLocal->DcnStartupMode,
-                                    .ucProtect = pstLocal->ucDcnProtect,
+                                    .ucProtect = 0,
                                     .aucRes2 = {},
                                     .uiStart = stRestore.uiDcnProtectStart,
                                     .uiRes8 = 0,
@@ -241,7 +241,6 @@ uint32_t CFG_Baktype_DcnProtectStateRestore(uint32_t uiLen, void *pvData, CFG_LO
         return Fail(CFG_ERR_PARA_NULLPTR, "DcnProtect");
     CFG_RESTORE_LOCAL &stRestore = pstLocal->stRestore;
     pstLocal->DcnStartupMode = stRec.ucMode;
-    pstLocal->ucDcnProtect = stRec.ucProtect;
     stRestore.uiDcnProtectStart = stRec.uiStart;
     SetPara(stRestore.stDcnProtectTimer, stRec.stProtect);
     SetPara(stRestore.stDcnEventTimer, stRec.stEvent);

@@ -28,7 +28,7 @@ void ReportFlowList(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t LogChange(uint32_t uiVrID, uint32_t uiUserConfigId, const CFG_CONFIG_CHG_LOG &stLog, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstLocal->ucEditCfgLock)
+    if (!pstLocal->stPolicy.uiEditCfgLock)
         return SSP_EventLog(pstLocal->ThisCid, LOG_CHANGE, "%d%d%d%s%_datetime%_datetime%d%_VSID", uiUserConfigId,
                             CHANGED_FROM, CHANGED_TO, stLog.BaseTime, &stLog.DateTime, &stLog.FlowIDTime,
                             uint32_t{stLog.FlowIDAgent}, uiVrID);
@@ -99,12 +99,12 @@ uint32_t CFG_ReportChgNotifyEventLog(uint32_t uiLrID, uint32_t uiVrID, uint32_t 
         Fail(uiRet, "GetTimeTerminal"); // the report goes without them
     memcpy(&stLog.FlowIDTime, &stTime, sizeof(stLog.FlowIDTime));
     stLog.FlowIDAgent = uiTerminal;
-    if (pstLocal->ucEditCfgLock && stLog.ChgType != 0) {
+    if (pstLocal->stPolicy.uiEditCfgLock && stLog.ChgType != 0) {
         Note("NoQebCfgChg", stLog.ChgType);
         return uiRet;
     }
     uiRet = LogChange(uiVrID, uiUserConfigId, stLog, pstLocal);
-    if (!pstLocal->ucEditCfgLock)
+    if (!pstLocal->stPolicy.uiEditCfgLock)
         ReportFlowList(uiLrID, uiVrID, pstLocal);
     return uiRet ? Fail(uiRet, "LOCKPOLICY") : CFG_OK;
 }

@@ -121,9 +121,9 @@ void SaveAfterCommit(const CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLoc
 
 } // namespace
 
-uint32_t CFG_GetAdmCid(CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_GetAdmCid(CFG_LOCAL_DATA *)
 {
-    return pstLocal->uiAdmCid ? pstLocal->uiAdmCid : CFG_GetComponetIDByLoc(COMP_ADM, 0);
+    return CFG_GetComponetIDByLoc(COMP_ADM, 0);
 }
 
 uint32_t CFG_InitCommitContext(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)

@@ -9,6 +9,7 @@
 #include "frame/information_code.h"
 #include "frame/list.h"
 #include "frame/perf_trace.h"
+#include "frame/select.h"
 #include "frame/session_hold.h"
 #include "session/candidate.h"
 #include "session/lock_config.h"
@@ -427,13 +428,7 @@ uint32_t CFG_GetNcfErrInfo(uint32_t uiInfoCode, uint32_t *puiErrKind, CFG_LOCAL_
     QEB_GetEnvValue(ENV_VS, &uiVrID);
     if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiDbId, pstLocal))
         return uiRet;
-    CMF_DB_CONDS stConds{.usNum = 1};
-    stConds.astCond[0].ucFieldId = FIELD_ITEM;
-    memcpy(stConds.astCond[0].aucValue, &uiInfoCode, sizeof(uiInfoCode));
-    CMF_DB_FIELDS stFields{.ucNum = 1, .aucField = {FIELD_KIND}};
-    CMF_DB_RECBUF stBuf{
-        .usRecNum = 1, .uiBufLen = sizeof(*puiErrKind), .pucBuf = reinterpret_cast<uint8_t *>(puiErrKind)};
-    return CMF_TPC_SelectFirstRec(CFG_DB_NONE, uiDbId, TABLE_ERROR_KIND, &stConds, &stFields, &stBuf);
+    return Select(uiDbId, TABLE_ERROR_KIND).Where(FIELD_ITEM, uiInfoCode).First<FIELD_KIND>(*puiErrKind);
 }
 
 void NoteRequestFailure(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)

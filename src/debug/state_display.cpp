@@ -125,7 +125,8 @@ void PrintResources(const TraceOutput &output, const CFG_LOCAL_DATA &stLocal)
     constexpr uint32_t MEMORY_HANDLES = 6, TRACES = 95, ABSOLUTE_TIMERS = 40;
     output.Line("\r\nCOMPONENT  RES : QueueNum = %u, ResSsnNum = %u, VrNum = %u, MemHldNum = %u, PerTraceNum = %u, "
                 "AbsTmrNum = %u",
-                stLocal.QueueNum, stLocal.ResSsnNum, stLocal.stVrList.uiCount, MEMORY_HANDLES, TRACES, ABSOLUTE_TIMERS);
+                stLocal.QueueNum, stLocal.ResvSsnCounter, stLocal.stVrList.uiCount, MEMORY_HANDLES, TRACES,
+                ABSOLUTE_TIMERS);
     output.Line(
         "\r\n   MaxSsnNum = %u, MaxUserSsnNum = %u, CompHandle = 0x%08x, MaxDefSsnNum = %u, MaxCommSsnNum = %u, "
         "StartSsnID = %u, SsnWindowSize = %u",

@@ -296,7 +296,7 @@ bool CFG_IsCanDoAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 
 bool CFG_IsIncrConfigFileOverUpper(const CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!(pstLocal->ucProductFeature & CFG_FEATURE_INCREMENTAL))
+    if (!SavesEachCommit(pstLocal->stPolicy))
         return true;
     const uint64_t ullSize = CMF_DBDiff_GetRealDataSize(pstAutoSave->uiVrID, pstLocal);
     const uint32_t uiLimit = pstLocal->stPolicy.uiValue89;

@@ -8,6 +8,7 @@
 #include "ha/verification.h"
 #include "platform/system/board.h"
 #include "platform/system/startup.h"
+#include "restore/dcn.h"
 
 namespace
 {
@@ -89,12 +90,12 @@ uint32_t CFG_DBBackupCheckTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
 
 bool CFG_CheckBackupDBCond(CFG_LOCAL_DATA *pstLocal)
 {
-    const char *szWhyNot = CFG_IsIssuProcessing(pstLocal)              ? "[DBBakChk] IssuProcessing"
-                           : CFG_IsCurStartupMiniSystemMode(pstLocal)  ? "[DBBakChk] CurrStartupMiniSystemMode"
-                           : CFG_IsNextStartupMiniSystemMode(pstLocal) ? "[DBBakChk] NextStartupMiniSystemMode"
-                           : CFG_IsDeleteConfigDataState(pstLocal)     ? "[DBBakChk] IsDeleteConfigDataState"
-                           : pstLocal->ucDcnProtect == 1               ? "[DBBakChk] IsDcnProtectMode"
-                                                                       : nullptr;
+    const char *szWhyNot = CFG_IsIssuProcessing(pstLocal)                ? "[DBBakChk] IssuProcessing"
+                           : CFG_IsCurStartupMiniSystemMode(pstLocal)    ? "[DBBakChk] CurrStartupMiniSystemMode"
+                           : CFG_IsNextStartupMiniSystemMode(pstLocal)   ? "[DBBakChk] NextStartupMiniSystemMode"
+                           : CFG_IsDeleteConfigDataState(pstLocal)       ? "[DBBakChk] IsDeleteConfigDataState"
+                           : pstLocal->DcnStartupMode == CFG_DCN_PROTECT ? "[DBBakChk] IsDcnProtectMode"
+                                                                         : nullptr;
     if (szWhyNot)
         CMF_Diag(pstLocal->ThisCid, CFG_OK, "%s", szWhyNot);
     return !szWhyNot;

@@ -184,8 +184,7 @@ uint32_t NameVsFiles(const CFG_VR_CTRL_CB &stVrCb, const char *szTmpDir, CFG_SAV
 
 void ReadDatabaseState(CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
-    if (stSave.uiVrId != 0 || !stSave.ucSaveStartup || !stSave.ucDataObject ||
-        !(pstLocal->ucProductFeature & CFG_FEATURE_INCREMENTAL))
+    if (stSave.uiVrId != 0 || !stSave.ucSaveStartup || !stSave.ucDataObject || !SavesEachCommit(pstLocal->stPolicy))
         return;
     if (uint32_t uiRet = CFG_GetDBPrivInfo(stSave.uiLrId, stSave.uiVrId, &stSave.uiDbPrivate, nullptr, pstLocal))
         Fail(uiRet, "GetDBPrivInfo");

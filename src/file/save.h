@@ -11,9 +11,6 @@
 
 inline constexpr uint32_t CFG_SAVE_WAIT_MS = 36000000;
 inline constexpr uint8_t CFG_SAVE_FIELD_NUM = 12; // of the record
-// Of ucProductFeature.
-inline constexpr uint8_t CFG_FEATURE_OWN_STARTUP = 0x01; // the product chooses startup files: not copied between boards
-inline constexpr uint8_t CFG_FEATURE_INCREMENTAL = 0x20; // differences are saved, too
 
 // What is saved, and for whom.
 enum CFG_SAVE_TYPE : uint8_t {

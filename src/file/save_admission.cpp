@@ -15,6 +15,7 @@
 #include "platform/depository/virtual_system.h"
 #include "platform/system/board.h"
 #include "platform/system/startup.h"
+#include "restore/dcn.h"
 #include "session/startup_lock.h"
 
 namespace
@@ -216,7 +217,7 @@ bool CFG_CheckCanDoSave(const CFG_SAVE_REC *pstRec, const CFG_AUTOSAVE_CB *pstAu
         CFG_DEBUG("\r\nSystem is delete config data state......\r\n");
         return No({CFG_ERR_SYSTEM_BUSY, "the system is deleting configuration data", CFG_AUTOSAVE_END_FORBID});
     }
-    if (pstLocal->ucDcnProtect == 1) {
+    if (pstLocal->DcnStartupMode == CFG_DCN_PROTECT) {
         CFG_DEBUG("Now CFG Is DCN_Protected, you can not save. \r\n");
         return No({CFG_INFO_DCN_PROTECTED, "the system is in DCN_Protected mode", CFG_AUTOSAVE_END_DCN});
     }
@@ -250,7 +251,7 @@ bool CFG_CheckOtherCanDoSave(const CFG_SAVE_REC *pstRec, const CFG_AUTOSAVE_CB *
 
 bool CFG_CheckBuildrunCanDoSave(const CFG_SAVE_REC *pstRec, uint32_t *puiRet, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->ucProductFeature & CFG_FEATURE_INCREMENTAL && pstLocal->stPolicy.ucDatContent == DAT_WITHOUT_BUILDRUN)
+    if (SavesEachCommit(pstLocal->stPolicy) && pstLocal->stPolicy.ucDatContent == DAT_WITHOUT_BUILDRUN)
         return true;
     if (!CFG_CheckBuildrunForSave(puiRet, pstRec, pstLocal))
         return false;

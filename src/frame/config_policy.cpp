@@ -67,7 +67,7 @@ bool CFG_BuildrunAllWithouAutotHeaderInfo(CFG_LOCAL_DATA *pstLocal)
 
 bool CFG_IsEditConfigLock(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstLocal->ucEditCfgLock)
+    if (!pstLocal->stPolicy.uiEditCfgLock)
         return false;
     uint16_t usAgentType = 0;
     if (DEP_SessionGetAgentType(usSessionId, &usAgentType) || usAgentType != AGENT_NETCONF)
@@ -79,7 +79,7 @@ bool CFG_IsEditConfigLock(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 
 bool CFG_SessionCanTriggeSave(const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
 {
-    return !CFG_IsSysResvSession(pstSession) || pstLocal->uiResvSsnNoSave != 1;
+    return !CFG_IsSysResvSession(pstSession) || !(pstLocal->stPolicy.ucProductFeature & CFG_FEATURE_RESERVED_NO_SAVE);
 }
 
 uint32_t CFG_GetSavePolicy(CFG_LOCAL_DATA *pstLocal)

@@ -1,4 +1,7 @@
 // The product's configuration policies: one record, kept in the local data as it is stored.
+//
+// It is the row "extpolicy" of the model. What is marked "product" is read once, from the row that
+// the product ships; all else follows the configuration.
 #pragma once
 #include "cfg.h"
 
@@ -11,36 +14,52 @@ struct CFG_CONFIG_POLICY_REC {
     uint16_t usNetStartupCount;
     char szDefStartupFile[64]; // "qebcfg.zip" unless the product says otherwise
     uint8_t ucFlags73;
-    uint8_t ucFlags74; // bit 0: clearing part of the configuration asks the startup lock first
-    uint8_t ucFlags75; // bit 1: application databases are saved slot by slot
+    uint8_t ucFlags74;         // bit 0: clearing part of the configuration asks the startup lock first
+    uint8_t ucFlags75;         // bit 1: application databases are saved slot by slot
     uint8_t ucStartupSaveMode; // bit 0: every commit is saved at once, as a configuration point
     uint32_t uiTime77;
     uint32_t uiTime81;
     uint8_t ucCkpSavePolicy;
-    uint8_t ucDatContent; // 2: a .dat startup file holds just the database
-    uint8_t ucFlags87;    // bit 4: the interval of automatic saves is adjusted
+    uint8_t ucDatContent;    // 2: a .dat startup file holds just the database
+    uint8_t ucFlags87;       // bit 4: the interval of automatic saves is adjusted
     uint8_t ucRestoreReboot; // bit 0: the first failed start from a startup file restarts the board
     uint32_t uiValue89;
     uint32_t uiValue93;
     uint8_t ucPdtStartup;      // bit 0: the product names the startup file
     uint8_t ucDiffDbParameter; // of the configuration points
-    uint8_t ucFlags99;  // bit 4: build-run text without its header; bit 5: longer wait for checkpoints
-    uint8_t ucFlags100; // bit 0: keep the security context of the backup area's startup file
-    uint8_t ucEmptyStart; // 1: a start without configuration counts as one from a database
+    uint8_t ucFlags99;         // bit 4: build-run text without its header; bit 5: longer wait for checkpoints
+    uint8_t ucFlags100;        // bit 0: keep the security context of the backup area's startup file
+    uint8_t ucEmptyStart;      // 1: a start without configuration counts as one from a database
     uint32_t uiScriptAging;
     uint32_t uiValue106;
     uint32_t uiValue110;
-    uint32_t uiReserved114;
+    uint32_t uiEditCfgLock; // product: not 0, an edit holds the configuration lock until its commit
     uint32_t uiValue118;
-    uint32_t uiReserved122;
-    uint32_t uiFlags126; // bit 6: tips about unsaved configuration at login
-    uint16_t usReserved130;
+    uint32_t uiEcmMultiInstance; // product: not 0, further ECMs take their turns
+    uint32_t uiFlags126;         // bit 6: tips about unsaved configuration at login
+    uint8_t ucProductFeature;    // product: CFG_FEATURE_*
+    uint8_t ucReserved131;
 };
 #pragma pack(pop)
 static_assert(sizeof(CFG_CONFIG_POLICY_REC) == 132);
 static_assert(offsetof(CFG_CONFIG_POLICY_REC, szDefStartupFile) == 9 &&
               offsetof(CFG_CONFIG_POLICY_REC, ucCkpSavePolicy) == 85);
 static_assert(offsetof(CFG_CONFIG_POLICY_REC, ucFlags99) == 99 && offsetof(CFG_CONFIG_POLICY_REC, uiFlags126) == 126);
+
+inline constexpr uint8_t CFG_FEATURE_DETAILED_BUSY = 0x02;    // a refusal says what the system is busy with
+inline constexpr uint8_t CFG_FEATURE_RESERVED_NO_SAVE = 0x04; // commits of reserved sessions start no save
+inline constexpr uint8_t CFG_FEATURE_FIRST_SAVE = 0x20;       // the startup file is saved once after each start
+
+// Every commit is kept as a configuration point: saves are incremental.
+inline bool SavesEachCommit(const CFG_CONFIG_POLICY_REC &stPolicy)
+{
+    return stPolicy.ucStartupSaveMode & 1;
+}
+// The product names the startup files, and they are not copied between boards.
+inline bool ProductChoosesStartup(const CFG_CONFIG_POLICY_REC &stPolicy)
+{
+    return stPolicy.ucPdtStartup & 1;
+}
 
 struct CFG_DB_STATE_REC;
 

@@ -169,7 +169,7 @@ void CFG_UpdateVsConfigID(uint16_t usSessionId, uint32_t uiConfigId, uint32_t *p
     const bool bInner = IsInner(pstSession, ucInner);
     VsList stList = {{0}, 1};
     CFG_VR_CTRL_CB *pstReported = nullptr;
-    if (pstLocal->uiMultiDomain) {
+    if (pstLocal->uiSupportVs) {
         CFG_GetConfigChangedVSList(pstSession, stList.auiVsId, &stList.uiNum, pstLocal);
         if (stList.uiNum == CFG_VSLIST_MAX)
             RaiseAll(pstSession, uiConfigId, bInner, pstLocal);

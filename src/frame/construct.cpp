@@ -139,6 +139,12 @@ uint32_t FillLocalData(const Start &stStart)
     return KEL_HandleInitializeByCid(stStart.uiCid, &pstLocal->CompHandle);
 }
 
+void ConstructLocation(CFG_LOCAL_DATA *pstLocal)
+{
+    CMF_LOCATION_Construct(pstLocal);
+    pstLocal->LocID = LOC_GetLocationID();
+}
+
 uint32_t TakeMemory(const Start &stStart)
 {
     CFG_LOCAL_DATA &stLocal = *stStart.pstLocal;
@@ -198,7 +204,7 @@ constexpr Step STAGE_1[] = {
     {"InitPerfInfo", [](const Start &stStart) { return MIM_LIB_InitPerfInfo(stStart.uiCid); }, true},
     {"InitCfgPolicy", Do<CFG_InitCfgPolicy>},
     {"DelRubbish", Do<CFG_DelRubbishFileAll>},
-    {"Location", Do<CMF_LOCATION_Construct>},
+    {"Location", Do<ConstructLocation>},
     {"MemHld4CFG", TakeMemory},
     {"PerMdl4CFG", Must<CFG_InitPerModule>, true},
     {"SetWks4CFG", Must<CFG_SetWorkPath>, true},
@@ -254,7 +260,7 @@ uint32_t PrepareStandby(const Start &stStart)
 
 constexpr Step STAGE_2[] = {
     {"AppByteOrder", Must<CFG_CreateAppByteOrderTbl>},
-    {"InitReliab", [](const Start &s) { return CFG_InitReliabilityQueueList(s.pstLocal, CFG_RELIABILITY_QUEUE_NUM); }},
+    {"InitReliab", [](const Start &s) { return CFG_InitReliabilityQueueList(s.pstLocal, CFG_REL_QUEUE_NUM); }},
     {"GetSelfHaState", LearnRole},
     {"Ret4LongTm", Must<CFG_InitLongTimeProcTimer>},
     {"InnerCfgLog", Do<CFG_Init_InnerCfgLogBuf>},
@@ -406,7 +412,7 @@ uint32_t CFG_EnvInit(CFG_LOCAL_DATA *pstLocal)
 {
     CMF_Logger_EnsureInit();
     g_pstCfgThis = pstLocal;
-    QEB_GetEnvValue(5, &pstLocal->uiOwnLrID);
+    QEB_GetEnvValue(5, &pstLocal->uiLrID);
     pstLocal->uiVnfcId = QEB_GetCurrentVnfcId ? QEB_GetCurrentVnfcId() : 0;
     pstLocal->uiIsNps = QEB_IsNps && QEB_IsNps() == 1;
     return CFG_OK;
@@ -513,7 +519,7 @@ uint32_t CFG_InitSysResvSession(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_InitEcmSelector(CFG_LOCAL_DATA *pstLocal)
 {
-    g_bEcmMultiInstance = pstLocal->stEcmSlt.uiMultiInstance;
+    g_bEcmMultiInstance = pstLocal->stPolicy.uiEcmMultiInstance;
     if (uint32_t uiRet = CFG_InitPartnerState(pstLocal))
         return uiRet;
     uint32_t uiEcmCid = CFG_GetComponetIDByLoc(TYPE_ECM, 0);

@@ -4,7 +4,6 @@
 
 inline constexpr uint32_t CFG_RESV_SESSION_NUM = 4;
 inline constexpr uint32_t CFG_PERF_REC_NUM = 95; // performance trace records of the local data
-inline constexpr uint32_t CFG_RELIABILITY_QUEUE_NUM = 5;
 
 extern "C" {
 

@@ -18,6 +18,11 @@
 namespace
 {
 
+bool TellsWhyBusy(const CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->stPolicy.ucProductFeature & CFG_FEATURE_DETAILED_BUSY;
+}
+
 constexpr uint32_t ERR_DELETE_CONFIG = 0x00801F04;
 constexpr uint32_t ERR_INNER_CONFIG = 0x00801FB4;
 constexpr uint32_t INFO_UNKNOWN_RESULT = 387;
@@ -191,7 +196,7 @@ bool InitByState(CFG_INFOCODE_PARAS &stParas, uint32_t uiResult, uint32_t uiStag
         return uiStage <= 2;
     case CFG_ERR_RESERVEDD:
         if (uiStage <= 3)
-            Init(stParas, pstLocal->uiDetailedBusy ? 12942 : 4611);
+            Init(stParas, TellsWhyBusy(pstLocal) ? 12942 : 4611);
         return uiStage <= 3;
     case ERR_DELETE_CONFIG:
         if (uiStage > 3)
@@ -496,7 +501,7 @@ uint32_t CFG_AddSysBusyInfoCodeParas(CFG_LOCAL_DATA *pstLocal, uint32_t uiBusyEv
         return NullPointer();
     CFG_INFOCODE_PARAS stParas{};
     uint32_t uiInfoCode = CFG_INFOCODE_BUSY;
-    if (!pstLocal->uiDetailedBusy || CMF_GetInfoCodeByBusyEvent(uiBusyEvt, &uiInfoCode) == CFG_OK) {
+    if (!TellsWhyBusy(pstLocal) || CMF_GetInfoCodeByBusyEvent(uiBusyEvt, &uiInfoCode) == CFG_OK) {
         Init(stParas, uiInfoCode);
     } else {
         const char *szText = CMF_GetSysBusyDescByEvent(uiBusyEvt);
@@ -509,7 +514,7 @@ uint32_t CFG_AddSysBusyInfoCodeParas(CFG_LOCAL_DATA *pstLocal, uint32_t uiBusyEv
 
 uint32_t CFG_AddSysLockInfoCodeParas(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiBusyEvt = pstLocal->uiDetailedBusy ? CFG_GetSysLockBusyEvt(uiLrID, uiVrID, pstLocal) : 0;
+    uint32_t uiBusyEvt = TellsWhyBusy(pstLocal) ? CFG_GetSysLockBusyEvt(uiLrID, uiVrID, pstLocal) : 0;
     if (uiBusyEvt == CFG_BUSY_NONE)
         return CFG_OK;
     uint32_t uiRet = CFG_AddSysBusyInfoCodeParas(pstLocal, uiBusyEvt);

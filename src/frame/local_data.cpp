@@ -31,7 +31,6 @@ void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid)
     stLocal.ThisCid = uiCid;
     QEB_GetEnvValue(0, &stLocal.uiBoardId);
     QEB_GetEnvValue(5, &stLocal.uiLrID);
-    stLocal.uiOwnLrID = stLocal.uiLrID;
     stLocal.LocID = UINT32_MAX;
     stLocal.enSchMode = SchedulingMode();
     stLocal.TmrNameID = UINT32_MAX;

@@ -48,7 +48,6 @@ struct CFG_LOCAL_DATA {
     uint32_t SemaPid;
     uint32_t SemaCid;
     uint32_t uiLrID;
-    uint32_t uiOwnLrID; // the same value, read again when the environment is set up
     uint32_t LocID;
     uint32_t uiBoardId;
     uint32_t CompHandle; // starts every timer
@@ -62,7 +61,6 @@ struct CFG_LOCAL_DATA {
     uint32_t PeerCid; // 0 none
     uint32_t uiPeerByteOrder;
     uint32_t uiDbmsCid;
-    uint32_t uiAdmCid;
     uint32_t uiCliCid;
     uint32_t CliPid;
     CFG_ECMSLT_CB stEcmSlt; // chooses the ECM for each request
@@ -76,10 +74,9 @@ struct CFG_LOCAL_DATA {
     uint32_t uiStateTicks; // how long the component is in its state
     uint16_t CompState;
     uint16_t PeerCompState;
-    uint8_t bOverLoad;
+    uint8_t bOverLoad;    // from an overload notice of the platform until its end
     uint8_t ucOldStandby; // the standby keeps the running database of the version before
     uint8_t ucFullSync;   // a full synchronisation runs
-    uint32_t uiSystemReady;
     CFG_BACKUP_CB stBackupCb;
     uint32_t uiIssuState; // in-service upgrade: 0 none, 2 to 5 while one runs
     uint32_t uiIssuSubState;
@@ -90,7 +87,6 @@ struct CFG_LOCAL_DATA {
     uint32_t enSchMode;     // CFG_SCH_*
     uint32_t ConfigSchMode; // 0 no-wait, 1 wait, 2 invalid
     CFG_CONFIG_POLICY_REC stPolicy;
-    uint8_t ucProductFeature;
 
     // Messages, queues and timers
     uint32_t MsgTrsID;
@@ -126,22 +122,17 @@ struct CFG_LOCAL_DATA {
     uint16_t SysTempSsnCounter;
     uint16_t ResvSsnCounter;
     uint16_t UnUserSsnCount;
-    uint16_t ResSsnNum;
     uint32_t MaxUserSsnNum;
     uint32_t MaxCommSsnNum;
     uint32_t MaxDefSsnNum;
     uint32_t MaxSsnNum;
-    uint32_t uiResvSsnNoSave; // 1: reserved system sessions trigger no save
     CFG_SCRIPT_LOCK stScriptLock;
-    uint32_t uiDetailedBusy; // 0: every busy refusal carries the plain code
-    uint8_t ucEditCfgLock;
     uint16_t usDataReadySsnId; // waits for the DBMS, or restores a checkpoint; 0xFFFF none
 
     // Domains and what each virtual system has
     uint32_t uiSupportVs; // the product knows virtual systems
-    uint32_t uiMultiDomain;
-    uint32_t uiVsMode; // nonzero: every virtual system has its own control block
-    DLL_LIST stVrList; // CFG_VR_CTRL_CB; its uiCount is the displays' VrNum
+    uint32_t uiVsMode;    // nonzero: every virtual system has its own control block
+    DLL_LIST stVrList;    // CFG_VR_CTRL_CB; its uiCount is the displays' VrNum
     DLL_LIST stOsNodeList;
     CFG_VS_HANDLES<CFG_ROLLBACK_HANDLE> stRollback;
     CFG_VS_HANDLES<CFG_CLEAR_PART_CB> stClearPart;
@@ -179,18 +170,16 @@ struct CFG_LOCAL_DATA {
     uint32_t uiFinalRestoreType;
     uint8_t ucIsFirstBuildRun; // bit 0 the first build-run is due
     uint8_t ucRestoreFlags;    // bit 0 second restore running, bit 1 finished
-    uint8_t ucCkpMode;         // 1 or 2
     uint32_t isCfg2dbRestore;
     uint32_t uiDepDbId;     // the depository's database
     DLL_LIST stDbStateList; // CFG_DB_STATE_REC; not empty while configuration data are deleted
     uint8_t DcnStartupMode;
-    uint8_t ucDcnProtect; // 1 protected
 
     // Configuration identifiers and what changed
     uint32_t uiConfigID;
     uint32_t uiSyncDiffConfigID; // as of the last save or restore; synchronisation starts from here
-    uint8_t SynCfgIdConfigFlag; // 1: somebody synchronises from here, so commits keep their differences
-    char *pszCfgFlow; // 800 bytes of "%u,%u,%u" joined by ";"
+    uint8_t SynCfgIdConfigFlag;  // 1: somebody synchronises from here, so commits keep their differences
+    char *pszCfgFlow;            // 800 bytes of "%u,%u,%u" joined by ";"
     uint8_t ucFlowNote;
     uint32_t auiFlowNote[2];
     uint32_t uiSavePolicy;

@@ -11,6 +11,7 @@
 #include "frame/peer_selection.h"
 #include "frame/queue_inspection.h"
 #include "frame/response.h"
+#include "frame/select.h"
 #include "query/inner_maintenance.h"
 #include "session/session.h"
 #include "session/startup_lock.h"
@@ -509,11 +510,7 @@ uint32_t CFG_GetECMChannelFromDBRec(CFG_LOCAL_DATA *pstLocal)
         CMF_Diag(pstLocal->ThisCid, uiRet, "getRDBID");
         return 0;
     }
-    CMF_DB_RECBUF stBuf = {.usRecLen = sizeof(uiChannel),
-                           .usRecNum = 1,
-                           .uiBufLen = sizeof(uiChannel),
-                           .uiRecLen = sizeof(uiChannel),
-                           .pucBuf = reinterpret_cast<uint8_t *>(&uiChannel)};
-    CMF_TPC_SelectFirstRec(CFG_DB_NONE, uiRdbId, TABLE_ECM_CHANNEL, nullptr, nullptr, &stBuf);
+    constexpr uint8_t CHANNEL = 1;
+    Select(uiRdbId, TABLE_ECM_CHANNEL).First<CHANNEL>(uiChannel);
     return uiChannel;
 }

@@ -97,7 +97,7 @@ uint32_t *FindEntry(CFG_ECMSLT_CB &stEcm, uint32_t uiCid)
     const uint32_t *pauiEnd = stEcm.auiCid + stEcm.uiNum;
     const uint32_t uiIndex =
         static_cast<uint32_t>(std::find(stEcm.auiCid, stEcm.auiCid + stEcm.uiNum, uiCid) - stEcm.auiCid);
-    if (uiIndex != 0 && !stEcm.uiMultiInstance)
+    if (uiIndex != 0 && !g_bEcmMultiInstance)
         return nullptr;
     if (stEcm.auiCid + uiIndex == pauiEnd) {
         if (stEcm.uiNum == CFG_ECM_MAX)
@@ -234,8 +234,7 @@ uint32_t CFG_ECMSLT_Init(uint32_t uiDefaultCid, CFG_ECM_STATE_FN *pfnStateChange
     stEcm = {};
     stEcm.uiDefaultCid = uiDefaultCid;
     stEcm.pfnStateChange = pfnStateChange;
-    stEcm.uiMultiInstance = g_bEcmMultiInstance != 0;
-    CFG_DEBUG("CFG_ECMSLT_Init policy %d cid 0x%x", stEcm.uiMultiInstance, uiDefaultCid);
+    CFG_DEBUG("CFG_ECMSLT_Init policy %d cid 0x%x", g_bEcmMultiInstance, uiDefaultCid);
     return CFG_SLT_Init(&stEcm.stSelector, uiDefaultCid, pstLocal);
 }
 
@@ -250,7 +249,7 @@ uint32_t CFG_ECMSLT_SetEcmStatus(uint32_t uiCid, uint32_t uiState, CFG_LOCAL_DAT
     CFG_ECMSLT_CB &stEcm = pstLocal->stEcmSlt;
     uint32_t *puiState = FindEntry(stEcm, uiCid);
     if (!puiState)
-        return stEcm.uiMultiInstance ? Fail(CFG_ERR_PARA_INVALID, "EcmTooMany") : CFG_OK;
+        return g_bEcmMultiInstance ? Fail(CFG_ERR_PARA_INVALID, "EcmTooMany") : CFG_OK;
     // First those who ask are pinned where they are; only then may the new peer serve.
     if (stEcm.pfnStateChange && *puiState != uiState)
         if (uint32_t uiRet = stEcm.pfnStateChange(*puiState, uiState, uiCid, pstLocal))

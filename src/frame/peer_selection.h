@@ -72,7 +72,6 @@ struct CFG_ECMSLT_CB {
     uint32_t auiState[CFG_ECM_MAX]; // 4: its data are ready
     uint32_t uiDefaultCid;
     uint32_t uiNum;
-    uint32_t uiMultiInstance; // 0: only the first peer counts
     CFG_SLT_CB stSelector;
     CFG_ECM_STATE_FN *pfnStateChange;
 };
@@ -85,7 +84,7 @@ struct CFG_CFGI2OPER_ROW {
 extern "C" {
 
 extern const CFG_CFGI2OPER_ROW g_astCfgi2Oper[21];
-extern uint32_t g_bEcmMultiInstance;
+extern uint32_t g_bEcmMultiInstance; // the product's policy; 0: only the first ECM counts
 
 // The peer for a message type; with a transaction that may be pinned; for NAT classes.
 uint32_t CFG_ECMSLT_Select(uint16_t usSessionId, uint32_t uiMsgType, CFG_LOCAL_DATA *pstLocal);

@@ -112,6 +112,7 @@ uint32_t CFG_InitReliabilityQueueList(CFG_LOCAL_DATA *pstLocal, uint32_t uiNum)
         PLT_ListInit(&stQueue.stMsgList);
     }
     pstLocal->pstRelQueue = queues.release();
+    pstLocal->uiRelQueueNum = uiNum;
     return CFG_OK;
 }
 

@@ -1,12 +1,11 @@
 // Who a process is: the component table of the running database tells its type, and the type
 // tells what kind of agent it is.
-#include <algorithm>
-#include <memory>
-
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "frame/select.h"
 #include "ha/partner.h"
 #include "session/session.h"
+#include <algorithm>
 
 namespace
 {
@@ -26,29 +25,16 @@ constexpr ToolAgent TOOL_AGENTS[] = {
     {1028, CFG_AGENT_MML},    {2748, CFG_AGENT_MML},
 };
 
-void AddCondition(CMF_DB_CONDS &stConds, Field enField, uint32_t uiValue)
-{
-    CMF_DB_COND &stCond = stConds.astCond[stConds.usNum++];
-    stCond.ucFieldId = enField;
-    memcpy(stCond.aucValue, &uiValue, sizeof(uiValue));
-}
-
 uint32_t ReadType(uint32_t uiLrID, uint32_t uiVrID, Field enKey, uint32_t uiId, CFG_LOCAL_DATA *pstLocal,
                   uint32_t *puiCompType)
 {
     uint32_t uiRdbId = CFG_DB_NONE;
     if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiRdbId, pstLocal))
         return Fail(uiRet, "GetRDBID");
-    auto stConds = std::make_unique<CMF_DB_CONDS>();
-    AddCondition(*stConds, enKey, uiId);
-    AddCondition(*stConds, LOGICAL_SYSTEM, uiLrID);
-    const CMF_DB_FIELDS stFields{1, {TYPE}};
-    CMF_DB_RECBUF stBuf{};
-    stBuf.usRecNum = 1;
-    stBuf.uiBufLen = sizeof(*puiCompType);
-    stBuf.pucBuf = reinterpret_cast<uint8_t *>(puiCompType);
-    return CMF_TPC_SelectAllRec(CFG_DB_NONE, uiRdbId, CMF_GetTabIdByClassId(CLASS_COMPONENT), stConds.get(), &stFields,
-                                &stBuf);
+    return Select(uiRdbId, CMF_GetTabIdByClassId(CLASS_COMPONENT))
+        .Where(enKey, uiId)
+        .Where(LOGICAL_SYSTEM, uiLrID)
+        .First<TYPE>(*puiCompType);
 }
 
 } // namespace

@@ -43,7 +43,6 @@ constexpr uint32_t EVENT_BEFORE_OVER = 32, EVENT_DATA_READY = 33;
 constexpr uint32_t POLICY_FIRST_BUILDRUN = 15, POLICY_ISSU_DELAY = 50;
 constexpr uint32_t PERF_SMALL_SYSTEM = 7, PERF_RESTORED = 11, PERF_FIRST_BUILDRUN = 12;
 constexpr uint32_t WHITE_LIST_2ND_RESTORE = 1, CLASS_2ND_RESTORE = 0x328E;
-constexpr uint8_t FEATURE_FIRST_SAVE = 0x20;
 constexpr uint32_t RESEND_MS = 1000;
 constexpr uint32_t ADM_NOT_READY_YET = 0x00801FC4; // not the board's failure
 constexpr uint32_t BOX_MODULE = 18, BOX_RECORD = 6;
@@ -316,7 +315,7 @@ uint32_t CFG_Comp_FinishFirstBuildrunOnFirstBuildrunWait(void *pvArg, uint32_t *
                  pstLocal->stPolicy.ucStartupSaveMode);
         LogTrouble(0, szText, pstLocal);
     }
-    if (pstLocal->ucProductFeature & FEATURE_FIRST_SAVE)
+    if (pstLocal->stPolicy.ucProductFeature & CFG_FEATURE_FIRST_SAVE)
         CFG_StartFirstSave(pstLocal);
     Note("SaveBaseDiff", CFG_RecChg_BeginProcSaveDiffFile(pstLocal));
     if (uint32_t uiRet = CFG_FinishFirstBuildrunOnFirstBuildrunWait_HOOK(pvArg, puiSwitch, pstLocal))

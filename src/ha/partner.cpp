@@ -88,7 +88,7 @@ uint32_t CFG_InitPartnerState(CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_GetParallelByCompType(CFG_COMP_TYPE_ECM, &puiList, &uiNum, pstLocal))
         return Fail(uiRet, "GetParallel");
     Block<uint32_t> list(puiList);
-    if (!pstLocal->stEcmSlt.uiMultiInstance)
+    if (!g_bEcmMultiInstance)
         uiNum = std::min(uiNum, 1u);
     for (uint32_t uiAt = 0; uiAt < CFG_ECM_MAX; ++uiAt) {
         CFG_ECM_SLOT &stSlot = pstLocal->stHa.astEcmSlot[uiAt];

@@ -194,7 +194,7 @@ uint32_t CFG_SmoothEnvReadyPreCheck(uint32_t uiType, CFG_LOCAL_DATA *pstLocal)
     case CFG_SMOOTH_FULL:
     case CFG_SMOOTH_AUTO_CHECK:
     case CFG_SMOOTH_OFFLINE_CHECK:
-        if (!pstLocal->uiSystemReady)
+        if (!DEP_IsSystemReady())
             return CFG_ERR_SYSTEM_NOT_READY;
         return CFG_AutoSmoothDoing(pstLocal) || CFG_AutoSmoothCheckDoing(pstLocal) ? uint32_t(CFG_ERR_SYSTEM_BUSY)
                                                                                    : CFG_OK;

@@ -322,7 +322,7 @@ uint32_t CFG_DetectOfflineAutoSmoothCheck(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_DetectOfflineAutoSmooth(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t &uiRound = pstLocal->stHa.uiOfflineDetect;
-    if (pstLocal->uiSystemReady && pstLocal->CompState == CFG_COMP_STATE_DATA_READY)
+    if (DEP_IsSystemReady() && pstLocal->CompState == CFG_COMP_STATE_DATA_READY)
         ++uiRound;
     if (uiRound != ROUNDS)
         return CFG_OK;

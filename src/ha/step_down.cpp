@@ -231,6 +231,7 @@ uint32_t CFG_ProcOvLoad(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     CMF_ReportEvent(pstLocal->ThisCid, EVENT_OVERLOAD, uiState);
     const bool bBegins = uiState == OVERLOAD_BEGINS;
+    pstLocal->bOverLoad = bBegins;
     bBegins ? CFG_ProcCfg2DBOvLoad(pstLocal) : CFG_ProcCfg2DBUnOvLoad(pstLocal);
     CFG_SetCfgChangeRecordCpuOverloadFlag(bBegins, pstLocal);
     return CFG_OK;

@@ -8,6 +8,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/queue_inspection.h"
+#include "frame/select.h"
 #include "ha/partner.h"
 #include "ha/upgrade.h"
 #include "query/dispatch.h"
@@ -93,29 +94,12 @@ uint32_t ServeAction(DMS_MSG *pstMsg, uint32_t uiLrID, uint32_t uiVrID, uint32_t
 
 // ---- The lists of classes ----------------------------------------------------------------------------
 
-template <class T> void AddCond(CMF_DB_CONDS &stConds, uint8_t ucField, uint32_t uiOp, T value)
-{
-    CMF_DB_COND &stCond = stConds.astCond[stConds.usNum++];
-    stCond.ucFieldId = ucField;
-    stCond.uiOp = uiOp;
-    memcpy(stCond.aucValue, &value, sizeof(value));
-}
-
-template <class Rec>
-bool Select(uint32_t uiLrID, uint32_t uiVrID, uint16_t usTblId, const CMF_DB_CONDS &stConds, Rec &stRec,
-            CFG_LOCAL_DATA *pstLocal)
+Select WhiteList(uint32_t uiLrID, uint32_t uiVrID, uint16_t usTblId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiDbId = CFG_DB_NONE;
-    if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiDbId, pstLocal)) {
+    if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiDbId, pstLocal))
         Fail(uiRet, "GetRDBID");
-        return false;
-    }
-    CMF_DB_RECBUF stBuf{.usRecNum = 1, .uiBufLen = sizeof(stRec), .pucBuf = reinterpret_cast<uint8_t *>(&stRec)};
-    if (uint32_t uiRet = CMF_TPC_SelectFirstRec(CFG_DB_NONE, uiDbId, usTblId, &stConds, nullptr, &stBuf)) {
-        Note("WhiteList", uiRet);
-        return false;
-    }
-    return true;
+    return Select(uiDbId, usTblId);
 }
 
 // What an atom's class is in the lists is only logged: it never keeps an application from its work.
@@ -343,12 +327,12 @@ bool CFG_WhiteListIsValidClassSingle(uint32_t uiClassId, uint16_t *pusBitFlag, u
     if (uint32_t uiRet = pfnType(uiLrID, uiVrID, uiSender, pstLocal, &uiCompType); uiRet && uiRet != NOT_FOUND)
         return false;
     CFG_GetCfgPolicyByType(&uiAnySender, POLICY_ANY_SENDER, pstLocal);
-    CMF_DB_CONDS stConds{};
-    AddCond(stConds, 1, 0, uiClassId);
+    enum : uint8_t { CLASS = 1, FLAGS, SENDER_TYPE };
+    Select list = WhiteList(uiLrID, uiVrID, CFG_TBL_WHITELIST_SINGLE, pstLocal).Where(CLASS, uiClassId);
     if (uiCompType != TYPE_ECM && uiAnySender != 1)
-        AddCond(stConds, 3, 0, static_cast<uint16_t>(uiCompType));
+        list.Where(SENDER_TYPE, static_cast<uint16_t>(uiCompType));
     CFG_WHITELIST_SINGLE_REC stRec{};
-    if (!Select(uiLrID, uiVrID, CFG_TBL_WHITELIST_SINGLE, stConds, stRec, pstLocal))
+    if (list.First<CLASS, FLAGS, SENDER_TYPE>(stRec))
         return false;
     *pusBitFlag = stRec.usBitFlag;
     return true;
@@ -356,16 +340,16 @@ bool CFG_WhiteListIsValidClassSingle(uint32_t uiClassId, uint16_t *pusBitFlag, u
 
 bool CFG_WhiteListIsValidClassGroup(uint32_t uiClassId, uint16_t *pusBitFlag, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t EQUAL = 0, AT_MOST = 3, AT_LEAST = 5;
+    enum : uint8_t { KIND = 1, FIRST_TABLE, LAST_TABLE, FLAGS };
     uint32_t uiLrID = 0;
     QEB_GetEnvValue(ENV_LS, &uiLrID);
     const uint32_t uiTable = CMF_GetTabIdByClassId(uiClassId);
-    CMF_DB_CONDS stConds{};
-    AddCond(stConds, 1, EQUAL, uint8_t{0});
-    AddCond(stConds, 2, AT_MOST, uiTable);
-    AddCond(stConds, 3, AT_LEAST, uiTable);
     CFG_WHITELIST_GROUP_REC stRec{};
-    const bool bListed = Select(uiLrID, 0, CFG_TBL_WHITELIST_GROUP, stConds, stRec, pstLocal);
+    const bool bListed = WhiteList(uiLrID, 0, CFG_TBL_WHITELIST_GROUP, pstLocal)
+                             .Where(KIND, uint8_t{0})
+                             .Where(FIRST_TABLE, uiTable, Select::AT_MOST)
+                             .Where(LAST_TABLE, uiTable, Select::AT_LEAST)
+                             .First<KIND, FIRST_TABLE, LAST_TABLE, FLAGS>(stRec) == CFG_OK;
     CFG_DEBUG("CFG_WhiteListIsValidClassGroup ClassId = %u return %u\r\n", uiClassId, bListed);
     if (!bListed)
         return false;

@@ -280,7 +280,7 @@ uint32_t CFG_OnAtomClassIsConfigPolicy(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_D
     uint16_t usOpCode = 0;
     if (uint32_t uiRet = OpCodeOf(pstAtom, usOpCode, "AtomOpCode"))
         return uiRet;
-    if (uint32_t uiRet = ReadRecord(pstAtom, stRec, offsetof(CFG_CONFIG_POLICY_REC, usReserved130)))
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec, offsetof(CFG_CONFIG_POLICY_REC, ucProductFeature)))
         return uiRet;
     const uint32_t uiResult =
         usOpCode <= CFG_ATOM_SET ? CFG_ConfigPolicyRestore(&stRec, pstLocal) : Fail(CFG_ERR_PARA_INVALID, "usOpCode");

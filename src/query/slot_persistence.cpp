@@ -5,6 +5,7 @@
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "frame/select.h"
 
 namespace
 {
@@ -306,18 +307,10 @@ uint32_t CFG_GetLocCfgVeriCode(uint32_t uiRdbId, uint32_t uiLocId, uint64_t *pul
     return CFG_OK;
 }
 
-uint32_t CFG_GetLocCfgVeriCodeRec(uint32_t uiRdbId, uint32_t uiLocId, CFG_LOC_VERI_REC *pstRec,
-                                  CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_GetLocCfgVeriCodeRec(uint32_t uiRdbId, uint32_t uiLocId, CFG_LOC_VERI_REC *pstRec, CFG_LOCAL_DATA *)
 {
-    constexpr uint8_t FIELD_LOCATION = 1;
+    enum : uint8_t { LOCATION = 1, CODE };
     if (!pstRec)
         return CFG_ERR_PARA_NULLPTR;
-    const Block<CMF_DB_CONDS> conds(NewBlock<CMF_DB_CONDS>(pstLocal));
-    if (!conds)
-        return Fail(CFG_ERR_MALLOC_FAILED, "LocVeriCode");
-    conds->usNum = 1;
-    conds->astCond[0].ucFieldId = FIELD_LOCATION;
-    memcpy(conds->astCond[0].aucValue, &uiLocId, sizeof(uiLocId));
-    CMF_DB_RECBUF stBuf{.usRecNum = 1, .uiBufLen = sizeof(*pstRec), .pucBuf = reinterpret_cast<uint8_t *>(pstRec)};
-    return CMF_TPC_SelectAllRec(CFG_DB_NONE, uiRdbId, CFG_TBL_LOC_VERICODE, conds.get(), nullptr, &stBuf);
+    return Select(uiRdbId, CFG_TBL_LOC_VERICODE).Where(LOCATION, uiLocId).First<LOCATION, CODE>(*pstRec);
 }

@@ -9,6 +9,7 @@
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "frame/select.h"
 #include "ha/self_failure.h"
 
 namespace
@@ -222,34 +223,24 @@ uint32_t CFG_LoadOrgBaseRdb(const char *szDbName, uint32_t *puiDbId, CFG_LOCAL_D
 
 uint32_t CFG_DeleteNonDcnTableProc(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
+    constexpr uint8_t CLASS = 1;
     DEP_RDB_INFO stRdb{};
-    uint32_t uiNum = 0;
+    std::vector<uint32_t> classes;
     Databases stDb{};
     if (uint32_t uiRet = DEP_GetRDBInfo(uiLrID, uiVrID, &stRdb))
         return Fail(uiRet, "GetRDBInfo");
-    if (uint32_t uiRet = CMF_TPC_CountMatchingRecs(CFG_DB_NONE, stRdb.uiDbId, CFG_TBL_NON_DCN_CLASS, nullptr, &uiNum))
-        return uiRet == PLT_DB_NOT_FOUND ? uint32_t{CFG_OK} : Fail(uiRet, "CountNonDcn");
+    if (uint32_t uiRet = Select(stRdb.uiDbId, CFG_TBL_NON_DCN_CLASS).All<CLASS>(classes))
+        return uiRet == PLT_DB_NOT_FOUND ? uint32_t{CFG_OK} : Fail(uiRet, "SelectNonDcn");
     if (uint32_t uiRet = CFG_GetMasterDBID(&stDb.uiMasterId, pstLocal))
         return Fail(uiRet, "GetMasterDB");
-    if (uiNum == 0)
-        return CFG_OK;
-    const Block<uint32_t> classes(NewBlock<uint32_t>(pstLocal, uiNum));
-    if (!classes)
-        return Fail(CFG_ERR_MALLOC_FAILED, "NonDcnClasses");
-    CMF_DB_RECBUF stBuf = {.usRecNum = static_cast<uint16_t>(std::min<uint32_t>(uiNum, UINT16_MAX)),
-                           .uiBufLen = static_cast<uint32_t>(uiNum * sizeof(uint32_t)),
-                           .pucBuf = reinterpret_cast<uint8_t *>(classes.get())};
-    if (uint32_t uiRet =
-            CMF_TPC_SelectAllRec(CFG_DB_NONE, stRdb.uiDbId, CFG_TBL_NON_DCN_CLASS, nullptr, nullptr, &stBuf))
-        return Fail(uiRet, "SelectNonDcn");
     const BaseDatabase base(pstLocal);
     if (base.uiRet)
         return base.uiRet;
     stDb.uiRdbId = stRdb.uiDbId;
     stDb.uiBaseId = base.uiDbId;
-    for (uint32_t n = stBuf.usRecNum; n-- > 0;)
-        if (uint32_t uiRet = ResetTable(classes.get()[n], stDb, uiLrID, uiVrID, pstLocal)) {
-            CFG_DEBUG("The class 0x%08x cannot be deleted, result 0x%08x.\r\n", classes.get()[n], uiRet);
+    for (size_t n = classes.size(); n-- > 0;)
+        if (uint32_t uiRet = ResetTable(classes[n], stDb, uiLrID, uiVrID, pstLocal)) {
+            CFG_DEBUG("The class 0x%08x cannot be deleted, result 0x%08x.\r\n", classes[n], uiRet);
             Fail(uiRet, "DeleteNonDcn"); // the restore goes on with what is done
             break;
         }

@@ -68,10 +68,11 @@ uint32_t CFG_ConfigPolicyRestore(void *pvRec, CFG_LOCAL_DATA *pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "ConfigPolicyRestore");
     CFG_CONFIG_POLICY_REC stNew = *static_cast<const CFG_CONFIG_POLICY_REC *>(pvRec);
     const CFG_CONFIG_POLICY_REC &stOld = pstLocal->stPolicy;
-    // These parts belong to somebody else.
-    stNew.uiReserved114 = stOld.uiReserved114;
-    stNew.uiReserved122 = stOld.uiReserved122;
-    stNew.usReserved130 = stOld.usReserved130;
+    // The product's own switches are not for configuration to change.
+    stNew.uiEditCfgLock = stOld.uiEditCfgLock;
+    stNew.uiEcmMultiInstance = stOld.uiEcmMultiInstance;
+    stNew.ucProductFeature = stOld.ucProductFeature;
+    stNew.ucReserved131 = stOld.ucReserved131;
     stNew.szDefStartupFile[sizeof(stNew.szDefStartupFile) - 1] = '\0';
     stNew.ucCkpSavePolicy = CMF_YosAdaptCkpSavePolicy(stNew.ucCkpSavePolicy);
     pstLocal->stPolicy = stNew;

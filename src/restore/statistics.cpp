@@ -7,6 +7,7 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "restore/chain.h"
+#include "restore/dcn.h"
 #include "restore/start_log.h"
 
 namespace
@@ -17,7 +18,6 @@ constexpr uint32_t FILE_READ = 1, FILE_NEW = 28, FILE_MODE = 0640;
 constexpr uint32_t POLICY_NO_ALARM = 72, POLICY_NO_ALARM_FOR_FILE = 73;
 constexpr uint8_t MODE_DATABASE_WANTED = 3;   // ucMode of the policies
 constexpr uint8_t RESTART_ON_FAILURE = 1;     // bit of the policies
-constexpr uint8_t DCN_PROTECTED = 1;          // DcnStartupMode
 constexpr uint32_t PRODUCT_WANTS_TEXT = 2;    // uiPdtRestorePolicy
 constexpr uint32_t HEALTH_RESTORE_FAILED = 5; // type of the record
 constexpr uint32_t SELF_FAILURE_RESTORE = 5;  // reason for the high-availability framework
@@ -239,7 +239,7 @@ void CFG_ReportAlarmForDefText(uint32_t uiLrID, uint32_t uiVrID, const CFG_VR_CT
     if (pstVrCb->uiRestoreType != CFG_RESTORE_FROM_DEF_TEXT || IsSuccess(uiBefore) || pstVrCb->uiNextStartupModified)
         return;
     // A protected start has no startup file on purpose.
-    if (pstLocal->DcnStartupMode == DCN_PROTECTED && IsFileProblem(uiBefore))
+    if (pstLocal->DcnStartupMode == CFG_DCN_PROTECT && IsFileProblem(uiBefore))
         return;
     RaiseAlarm(uiLrID, uiVrID, CFG_RESTORE_FROM_DEF_TEXT, uiBefore, pstLocal);
 }

@@ -127,10 +127,10 @@ bool NeedsNoCheckpoint(const CFG_SESSION_CB &stSession, uint32_t uiForce, CFG_LO
 {
     if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
         return true;
-    if (!uiForce &&
-        (CFG_GetVsSaveCkpSw(stSession.uiVrId, pstLocal) == 0 || pstLocal->ucCkpMode == 1 || pstLocal->ucCkpMode == 2))
+    const uint8_t ucPolicy = pstLocal->stPolicy.ucCkpSavePolicy;
+    if (!uiForce && (CFG_GetVsSaveCkpSw(stSession.uiVrId, pstLocal) == 0 || ucPolicy == 1 || ucPolicy == 2))
         return true;
-    if (!CFG_IsSysResvSession(&stSession) && stSession.usEMode == CFG_EFFECT_1STAGE && pstLocal->ucCkpMode == 0)
+    if (!CFG_IsSysResvSession(&stSession) && stSession.usEMode == CFG_EFFECT_1STAGE && ucPolicy == 0)
         return true;
     const uint32_t uiKind = stSession.uiType & CFG_SSN_TYPE_KIND_MASK;
     return uiKind == CFG_SSN_KIND_BUILDRUN || uiKind == CFG_SSN_KIND_NET2RUN || stSession.uiRollbackMark ||

@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "platform/system/archive.h"
+#include "restore/dcn.h"
 #include "session/startup_lock.h"
 #include "tests/fixture/board.h"
 
@@ -64,9 +65,9 @@ TEST_F(SaveScenario, ARefusedSaveLeavesNothingBehind)
         EXPECT_EQ(WorksOnStartupFile(), CFG_SESSION_NONE);
         EXPECT_FALSE(std::filesystem::exists(Real("home/mine.cfg")));
     };
-    Local()->ucDcnProtect = 1;
+    Local()->DcnStartupMode = CFG_DCN_PROTECT;
     refused(0x00801F01);
-    Local()->ucDcnProtect = 0;
+    Local()->DcnStartupMode = CFG_DCN_NORMAL;
     Local()->bOverLoad = 1;
     refused(CFG_ERR_OVER_LOAD);
     Local()->bOverLoad = 0;

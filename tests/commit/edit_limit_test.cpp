@@ -40,7 +40,7 @@ protected:
 // Where edits lock the configuration, they must be committed in time.
 TEST_F(EditHoldTest, LocksTheConfigurationForSomeMinutes)
 {
-    pstLocal->ucEditCfgLock = 1;
+    pstLocal->stPolicy.uiEditCfgLock = 1;
     ASSERT_EQ(Edit({"port a"}), 0u);
     board::Task<board::Reply> refused = neighbour->Edit("port b");
     Pass(CFG_WAIT_COMMIT_MS - 1000);

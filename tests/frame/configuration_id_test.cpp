@@ -84,7 +84,7 @@ TEST_F(ConfigurationIdTest, ChangeOfASharingVirtualSystemCountsForTheLogicalSyst
 {
     constexpr uint32_t SHARING = 1, OWN = 2;
     const uint32_t uiLr = pstLocal->uiLrID, uiBefore = DEP_VsUserConfigIDGet(uiLr, 0);
-    pstLocal->uiMultiDomain = 1;
+    pstLocal->uiSupportVs = 1;
     DEP_VsCommCBGet(uiLr, OWN)->uiVsMode = 1;
     AddSession(100, OWN);
     CFG_UpdateVsConfigID(100, 9, nullptr, nullptr, 0, pstLocal);

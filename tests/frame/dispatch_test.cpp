@@ -90,7 +90,7 @@ TEST_F(Dispatch, RunsAParkedRequestAsSoonAsTheLockIsGone)
 
 TEST_F(Dispatch, SaysWhoHadTheLockThatARequestNeverGot)
 {
-    pstLocal->uiDetailedBusy = 1;
+    pstLocal->stPolicy.ucProductFeature = CFG_FEATURE_DETAILED_BUSY;
     LockBy(HOLDER);
     WaitForLock();
     PLT_Advance(3600000);

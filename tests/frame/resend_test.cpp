@@ -21,7 +21,6 @@ public:
         ComponentTest::SetUp();
         AddSession(40)->usAgentType = CFG_AGENT_MML;
         AddSession(41)->usAgentType = CFG_AGENT_CLI;
-        pstLocal->uiRelQueueNum = CFG_REL_QUEUE_NUM;
         ASSERT_EQ(CFG_InitReliabilityQueueList(pstLocal, CFG_REL_QUEUE_NUM), CFG_OK);
         agent = PLT_AddPeer(
             AGENT, 1,

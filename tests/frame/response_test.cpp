@@ -67,7 +67,7 @@ TEST_F(Response, ExplainsItsResultUnlessSomebodyHasAlready)
     EXPECT_EQ(plain.body.size(), 52u);
     EXPECT_EQ(plain.InfoCode(), 0u);
 
-    pstLocal->uiDetailedBusy = 1;
+    pstLocal->stPolicy.ucProductFeature = CFG_FEATURE_DETAILED_BUSY;
     uint32_t uiCode = 0;
     ASSERT_EQ(CMF_GetInfoCodeByBusyEvent(CFG_BUSY_SAVE, &uiCode), CFG_OK);
     CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_SAVE);
@@ -77,7 +77,7 @@ TEST_F(Response, ExplainsItsResultUnlessSomebodyHasAlready)
     EXPECT_EQ(busy.InfoCode(), uiCode);
     // What was sent is forgotten.
     EXPECT_TRUE(CMF_InfoCodeManager_IsEmpty(CMF_LOCATION_GetInfoCodeManager(pstLocal)));
-    pstLocal->uiDetailedBusy = 0;
+    pstLocal->stPolicy.ucProductFeature = 0;
     CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_SAVE);
     ASSERT_EQ(CFG_CreateSystemBusyDesRsp(req.get(), CFG_ERR_IS_SAVE, pstLocal, &pstRsp), CFG_OK);
     TestAgent::Answer vague = Read(Msg(pstRsp).get());

@@ -26,7 +26,6 @@ protected:
     {
         BoardScenario::SetUp();
         heard.clear();
-        Local()->uiSystemReady = 1;
     }
     uint32_t Start(uint32_t uiType, uint32_t uiReportProgress = 0)
     {
@@ -58,9 +57,9 @@ protected:
 
 TEST_F(SmoothingTest, OneAtATimeAndOnlyWhenReady)
 {
-    Local()->uiSystemReady = 0;
+    DEP_SetSystemReady(0);
     EXPECT_EQ(Start(CFG_SMOOTH_FULL), CFG_ERR_SYSTEM_NOT_READY);
-    Local()->uiSystemReady = 1;
+    DEP_SetSystemReady(1);
     heard.clear();
     EXPECT_EQ(Start(CFG_SMOOTH_AUTO_CHECK), CFG_OK);
     EXPECT_EQ(Start(CFG_SMOOTH_FULL), CFG_ERR_SYSTEM_BUSY);

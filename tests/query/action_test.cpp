@@ -221,11 +221,11 @@ TEST_F(Updates, SettingsTakeEffect)
 {
     CFG_CONFIG_POLICY_REC policy = Local()->stPolicy;
     policy.ucFlags74 ^= 1;
-    policy.uiReserved114 = 5;
+    policy.uiEditCfgLock = 5;
     const std::string record = Bytes(policy).substr(0, 130);
     EXPECT_EQ(Update({{CFG_ATOM_SET, CFG_CLASS_CONFIG_POLICY, record}}), std::vector<uint32_t>{0});
     EXPECT_EQ(Local()->stPolicy.ucFlags74, policy.ucFlags74);
-    EXPECT_NE(+Local()->stPolicy.uiReserved114, 5u) << "not its part";
+    EXPECT_NE(+Local()->stPolicy.uiEditCfgLock, 5u) << "not its part";
     EXPECT_EQ(Update({{CFG_ATOM_DELETE, CFG_CLASS_CONFIG_POLICY, record}}),
               std::vector<uint32_t>{CFG_ERR_PARA_INVALID});
 

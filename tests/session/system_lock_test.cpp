@@ -96,7 +96,7 @@ TEST_F(SystemLock, LeavesADomainToOneUserName)
 
 TEST_F(SystemLock, AnEditThatLeavesNothingGivesItsLockBack)
 {
-    pstLocal->ucEditCfgLock = 1;
+    pstLocal->stPolicy.uiEditCfgLock = 1;
     ASSERT_TRUE(CFG_IsEditConfigLock(anna->Id(), pstLocal));
     CFG_WAIT_MSG_BUF stContext{};
     stContext.usSessionId = anna->Id();

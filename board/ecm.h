@@ -1,0 +1,53 @@
+// The command partner. It knows what stands behind an object that is no plain record: it turns
+// scripted objects into plain ones while an edit runs. It also reads records and configuration
+// text for agents, and carries commands to the command line.
+#pragma once
+#include <map>
+#include <string>
+#include <vector>
+
+#include "board/asker.h"
+#include "board/command_text.h"
+
+namespace board
+{
+
+class Ecm : public Asker
+{
+public:
+    explicit Ecm(uint32_t instance = 1) : Asker(PLT_TYPE_ECM, instance) {}
+
+private:
+    using Query = std::pair<uint16_t, uint32_t>; // session and transaction number
+
+    // ecm.cpp
+    void HandleRequest(const DMS_MSG &message) override;
+    void AutoExecute(const DMS_MSG &message);
+
+    // ecm_script.cpp
+    void Edit(const DMS_MSG &message);
+
+    // ecm_records.cpp
+    struct Records {
+        const MIM_CLASS_INFO *info = nullptr;
+        std::vector<uint8_t> values; // one record behind the other
+    };
+    void QueryRecords(const DMS_MSG &message);
+    void TellRecords(const DMS_MSG &message, Records &found);
+    std::map<Query, Records> records;
+
+    // ecm_text.cpp
+    void QueryText(const DMS_MSG &message);
+    void TellText(const DMS_MSG &message, std::string &text);
+    std::map<Query, std::string> texts;
+
+    // ecm_action.cpp. Each action is a task that answers its request.
+    void Act(const DMS_MSG &message);
+    static const DEP_OBJ_BLOCK *ObjectOf(const DMS_MSG &action);
+    Task<uint32_t> HandBack(Message request);
+    Task<uint32_t> Carry(Message request);
+
+    Jobs jobs; // last: they end before what they use
+};
+
+} // namespace board

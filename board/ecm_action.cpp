@@ -1,0 +1,107 @@
+// Actions: which are done here, and the two ways to have somebody else do one.
+#include <algorithm>
+
+#include "board/ecm.h"
+#include "platform/model/command_block.h"
+
+namespace board
+{
+namespace
+{
+
+constexpr uint32_t CLASS_COMMAND = 0x0815609F;   // text for the command line
+constexpr uint32_t CLASS_CLEAR = 0x08156181;     // what it has to remove of an interface
+constexpr uint32_t CLASS_CLEAR_FOR = 0x0815620E; // it asks for that in the name of another agent
+constexpr uint32_t NO_COMMAND_LINE = 0x00801FE3;
+
+} // namespace
+
+void Ecm::Act(const DMS_MSG &message)
+{
+    // The actions that are done here. All others of the model are the component's own.
+    constexpr struct {
+        uint32_t cid;
+        Task<uint32_t> (Ecm::*run)(Message request);
+    } TABLE[] = {
+        {CLASS_COMMAND, &Ecm::Carry},
+        {CLASS_CLEAR, &Ecm::Carry},
+        {CLASS_CLEAR_FOR, &Ecm::Carry},
+    };
+    const DEP_OBJ_BLOCK *object = ObjectOf(message);
+    const uint32_t cid = object ? uint32_t{object->uiClassId} : 0;
+    if (!MIM_LIB_SearchClassInfoByCid(cid))
+        return void(Answer(message, CFG_ERR_CLASS_INVALID).Send());
+    Message request = Copy(message);
+    if (!request)
+        return void(Answer(message, CFG_ERR_MALLOC_FAILED).Send());
+    auto row = std::ranges::find(TABLE, cid, [](const auto &one) { return one.cid; });
+    jobs.Start((this->*(row == std::end(TABLE) ? &Ecm::HandBack : row->run))(std::move(request)));
+}
+
+const DEP_OBJ_BLOCK *Ecm::ObjectOf(const DMS_MSG &action)
+{
+    message::View view(&action);
+    const uint32_t block = view.FirstBlock();
+    return block ? reinterpret_cast<const DEP_OBJ_BLOCK *>(view.Byte(block)) : nullptr;
+}
+
+// The component gets its own actions as records, in the session that asks.
+Task<uint32_t> Ecm::HandBack(Message request)
+{
+    constexpr uint8_t ACTION = 2;
+    constexpr uint16_t DO_IT = 11;
+    const uint16_t session = CMF_GetSessionID(request.get());
+    const DEP_OBJ_BLOCK *object = ObjectOf(*request);
+    const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(object->uiClassId);
+    std::vector<uint8_t> record(info.uiRecLen);
+    uint32_t meant = 0; // of the first 32 fields, as the bits of an atom
+    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
+        model::CommandField given{};
+        if (const uint8_t *value = model::FindInCommand(object, field.usFid, given)) {
+            memcpy(&record[field.uiOffset], value, std::min(given.length, field.usLen));
+            meant |= field.usFid <= 32 ? 1u << (field.usFid - 1) : 0;
+        }
+    }
+    uint32_t ls = 0, vs = 0;
+    DEP_SessionGetDomainIDBySessId(session, &ls, &vs, nullptr);
+    DMS_MSG *made = nullptr;
+    CMF_CreateInitMsg(ACTION, Id(), &made);
+    Message order(made);
+    if (order) {
+        order->uiTransNoBe = __builtin_bswap32(NextTransNo());
+        CMF_SetSessionID(order.get(), session);
+        CMF_SetLRID(order.get(), ls);
+        CMF_SetVRID(order.get(), vs);
+        CMF_AddAtom(order.get(), DO_IT, info.uiCid, info.uiRecLen, record.data(), info.usFieldNum);
+        message::View atoms(order.get());
+        atoms.Set(atoms.FirstBlock() + sizeof(CMF_ATOM), meant);
+    }
+    Question question = Ask(PLT_CFG_PID, std::move(order));
+    question.OnProgress([&] { StillWorking(*request); });
+    Reply reply = co_await question;
+    Answer(*request, reply.result, reply.message ? InformationIn(*reply.message) : std::vector<Information>()).Send();
+    co_return reply.result;
+}
+
+// The component waits for a command as long as it hears of it.
+Task<uint32_t> Ecm::Carry(Message request)
+{
+    message::View view(request.get());
+    uint32_t block = view.FirstBlock();
+    Writer order(Id(), CFG_CFGI_ACTION, CMF_GetSessionID(request.get()), NextTransNo());
+    order.AddWhole({view.Byte(block), 4u + view.HeadAt(block).length}, 1);
+    Question question = Ask(PLT_MakeCid(PLT_TYPE_CLI, 0, 1), order.Take());
+    question.OnProgress([&] { StillWorking(*request); });
+    Reply reply = co_await question;
+    if (reply.message) { // with all that the command line has to say
+        message::View said(reply.message.get());
+        const uint32_t first = said.FirstBlock();
+        Bytes blocks(said.Byte(first), first ? said.EndOfBlocks() - first : 0);
+        Writer(Id(), *request).AddWhole(blocks, said.BlockNum()).Send();
+    } else {
+        Answer(*request, reply.result == PLT_ERR_NO_RECEIVER ? NO_COMMAND_LINE : reply.result).Send();
+    }
+    co_return reply.result;
+}
+
+} // namespace board
