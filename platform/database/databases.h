@@ -54,6 +54,8 @@ uint32_t CMF_DBRestoreDB(const char *pcFile, const char *pcDbName);
 // board's application database (environment value 2). The host does it before the component
 // is constructed.
 uint32_t PLT_OpenAppDatabase(void);
+// While it is locked, writes to its records give PLT_DB_LOCKED.
+void PLT_LockAppDatabase(bool bLocked);
 
 // As PLT_StoreSave; KEL_ErrorNoGet says why a write failed. The caller has stored the indexes
 // and holds the lock for physical copies.

@@ -99,6 +99,8 @@ uint32_t Store::Open(uint32_t candidate, uint32_t databaseId, uint16_t tableId, 
     Database *database = Find(databaseId);
     if (!database)
         return PLT_DB_NO_DATABASE;
+    if (writing && database->locked)
+        return PLT_DB_LOCKED;
     Candidate *changes = candidate == PLT_DB_NONE ? nullptr : FindCandidate(candidate);
     if (candidate != PLT_DB_NONE && (!changes || changes->database != databaseId))
         return PLT_DB_NO_DATABASE;

@@ -34,6 +34,7 @@ struct Database {
     std::string name;
     Content content;
     uint32_t candidates = 0;
+    bool locked = false;       // its records may only be read
     uint32_t saveProgress = 0; // per cent
     uint32_t lastError = 0;
     const char *lastFailed = nullptr; // the call that gave it

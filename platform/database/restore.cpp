@@ -150,16 +150,27 @@ uint32_t MIM_DRM_RestoreWholeDb(const char *pcFile, const char *pcDbName, uint32
     return PLT_StoreLoad(pcFile, pcDbName, puiDbId);
 }
 
+constexpr char APPLICATION_DATABASE[] = "PR_APPDATA";
+
+void PLT_LockAppDatabase(bool bLocked)
+{
+    uint32_t id = PLT_DB_NONE;
+    if (CMF_TPC_GetDBId(APPLICATION_DATABASE, &id) == 0)
+        WithDatabase(id, [&](Store &, Database &database) -> uint32_t {
+            database.locked = bLocked;
+            return 0;
+        });
+}
+
 uint32_t PLT_OpenAppDatabase(void)
 {
-    constexpr char NAME[] = "PR_APPDATA";
     constexpr uint32_t ENV_APPLICATION_DATABASE = 2;
     char root[256];
     uint32_t id;
     if (uint32_t ret = QEB_GetCommonRootPath(root, sizeof root))
         return ret;
-    CMF_TPC_DropDB(NAME, 1);
-    if (uint32_t ret = Restore((std::string(root) + "/data/baseinfo").c_str(), NAME, false, &id))
+    CMF_TPC_DropDB(APPLICATION_DATABASE, 1);
+    if (uint32_t ret = Restore((std::string(root) + "/data/baseinfo").c_str(), APPLICATION_DATABASE, false, &id))
         return ret;
     PLT_EnvSet(ENV_APPLICATION_DATABASE, id);
     return 0;

@@ -28,6 +28,7 @@ enum PLT_DB_RESULT : uint32_t {
     PLT_DB_DAMAGED = 0x202A0047,   // a file that is damaged or no database
     PLT_DB_NOT_FOUND = 0x202A0056, // no record matched; the end of a select
     PLT_DB_NO_NAME = 0x202A0068,   // no database of that name
+    PLT_DB_LOCKED = 0x202A0070,    // it may only be read
     PLT_DB_TOO_MANY = 0x202A0191,  // more candidates than one database may have
 };
 

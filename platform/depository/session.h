@@ -139,7 +139,7 @@ struct CFG_SESSION_CB {
     uint32_t uiPad1364;                // the pointers behind are handed out by address
     void    *apWorkFlow[4];            // slot 0: the edit's work flow
     struct DEP_OPER_VR *pstOperVr;     // operated virtual systems
-    uint32_t uiIncrSyncKind;
+    uint32_t uiIncrSyncKind; // 1: a specific synchronisation (DEP_SessinoSetIncrSyncTargetDBId)
     uint32_t uiFeatureDowngrade;
     uint8_t  ucPreCommitFlags;         // 1 CES, 2 UOI
     uint8_t  aucCallback[3];           // one bit for each kind, by group

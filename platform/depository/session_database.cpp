@@ -156,6 +156,7 @@ uint32_t DEP_SessionClearIncrSyncTrans(uint16_t usSessionId)
         uiCdbId = session->uiCandidateConfigDataID;
         uiRdbId = session->uiRunningConfigDataID;
         session->uiSyncResDB = session->uiSyncTgtDB = NONE;
+        session->uiIncrSyncKind = 0;
     }
     for (uint32_t uiDbId : auiDbId) {
         CMF_DB_REF database{NONE, uiDbId, 1};
@@ -171,6 +172,7 @@ uint32_t DEP_SessinoSetIncrSyncTargetDBId(uint16_t usSessionId, uint32_t uiDbId)
     if (!session)
         return session.Failure();
     session->uiSyncTgtDB = uiDbId;
+    session->uiIncrSyncKind = uiDbId != NONE;
     return PLT_OK;
 }
 

@@ -28,7 +28,7 @@ struct SystemState {
     uint32_t standbyEdits = 1, standbyRdbReady = 0;
     uint32_t configPoints = 0, noVersionCheck = 0;
     uint32_t appTablePolicy = 0, appTimeOut1 = 0, appTimeOut2 = 0, appWorkPolicy = 1;
-    uint32_t issu = 0, issuLock = 0;
+    uint32_t issu = 0;
     uint32_t locked = 0, lockReason = NONE;
     uint32_t userLock = 0;
     uint16_t userLockHolder = SESSION_NONE;

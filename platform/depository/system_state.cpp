@@ -9,6 +9,7 @@
 #include <cstdlib>
 
 #include "platform/database/database.h"
+#include "platform/database/databases.h"
 #include "platform/depository/store.h"
 #include "platform/messaging/messaging.h"
 #include "platform/model/model.h"
@@ -202,12 +203,7 @@ bool DEP_IsOnIssuState(void)
 
 void DEP_Appdb_SetISSULock(uint32_t uiLock)
 {
-    Keep(&SystemState::issuLock, uiLock);
-}
-
-bool PLT_AppdbIsLocked(void)
-{
-    return Read(&SystemState::issuLock) != 0;
+    PLT_LockAppDatabase(uiLock != 0);
 }
 
 uint32_t DEP_GetWorkPolicy4GetAppdb(void)

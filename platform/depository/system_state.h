@@ -63,9 +63,8 @@ void DEP_SetIssuState(uint32_t uiState);
 uint32_t DEP_GetIssuState(void);
 bool DEP_IsOnIssuState(void); // the state is 2 to 5
 // Writes to application databases are refused while the lock is not 0.
-void DEP_Appdb_SetISSULock(uint32_t uiLock);
-bool PLT_AppdbIsLocked(void);              // for the database layer, which refuses them
-uint32_t DEP_GetWorkPolicy4GetAppdb(void); // 1 at start
+void DEP_Appdb_SetISSULock(uint32_t uiLock); // not 0: the application database refuses writes
+uint32_t DEP_GetWorkPolicy4GetAppdb(void);   // 1 at start
 void DEP_SetWorkPolicy4GetAppdb(uint32_t uiPolicy);
 
 // --- Lock of the whole system -----------------------------------------------------------------

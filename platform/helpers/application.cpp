@@ -28,6 +28,8 @@ enum : uint8_t { COMPONENT = 1, TYPE = 2, STATUS = 6, ROLE = 8 };
 constexpr uint32_t LOCATION_CLASS = 0x0D30002B, CODE_CLASS = 0x08140501;
 constexpr uint8_t LOCATION_ID = 1, LOCATION_BOARD = 3;
 
+uint64_t (*codeOfObjects)(uint32_t rdb, uint32_t location);
+
 template <class Record> std::span<const uint8_t> BytesOf(const Record &record)
 {
     return {reinterpret_cast<const uint8_t *>(&record), sizeof record};
@@ -146,6 +148,14 @@ uint32_t CFG_CreateAppStatusTbl(uint32_t uiDepDbId, CFG_LOCAL_DATA *)
         record.uiHaRole = ins.uiRole;
         if ((ret = InsertRecord(table, BytesOf(record))))
             return ret;
+        if (ins.uiCompType != PLT_TYPE_ADM || ins.uiCid != PLT_MakeCid(PLT_TYPE_ADM, 0, ins.uiCid))
+            continue;
+        // The table is read by the active board: it reaches the other board's ADM under that board's name.
+        record.uiLocId = PLT_OtherBoard(ins.uiBoard);
+        record.hCid = PLT_MakeCid(PLT_TYPE_ADM, record.uiLocId, ins.uiCid);
+        record.uiHaRole = 1;
+        if ((ret = InsertRecord(table, BytesOf(record))))
+            return ret;
     }
     return PLT_OK;
 }
@@ -256,7 +266,14 @@ uint32_t CFGI_GetLocCfgVeriCodeRec(uint32_t uiRdbId, uint32_t uiLocId, CFG_LOC_V
     if (values.size() < sizeof *pstRec)
         return PLT_ERR_ARGUMENT;
     memcpy(pstRec, values.data(), sizeof *pstRec);
+    if (codeOfObjects)
+        pstRec->ullCode += codeOfObjects(uiRdbId, uiLocId);
     return PLT_OK;
+}
+
+void PLT_SetCodeOfObjects(uint64_t (*pfnCode)(uint32_t uiRdbId, uint32_t uiLocId))
+{
+    codeOfObjects = pfnCode;
 }
 
 uint32_t CFG_CreateAppByteOrderTbl(CFG_LOCAL_DATA *pstLocal)

@@ -76,6 +76,10 @@ uint32_t CFG_GetOsNodeByLoc(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiLocId
 // What messages to users call this board; at most 63 characters.
 uint32_t CFG_GetCurrentSlotName(char *szName, uint32_t uiSize, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFGI_GetLocCfgVeriCodeRec(uint32_t uiRdbId, uint32_t uiLocId, CFG_LOC_VERI_REC *pstRec);
+// The stored code is new when the configuration was replaced as a whole. To it comes what this
+// function of the ADM makes of the location's objects, so every commit that concerns them changes
+// the code, on both boards alike and over a restart. Null: nothing is added.
+void PLT_SetCodeOfObjects(uint64_t (*pfnCode)(uint32_t uiRdbId, uint32_t uiLocId));
 
 // Both forget which boards are said to have another byte order.
 uint32_t CFG_CreateAppByteOrderTbl(CFG_LOCAL_DATA *pstLocal);

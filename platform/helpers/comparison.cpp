@@ -8,6 +8,7 @@
 #include "platform/depository/depository.h"
 #include "platform/log/log.h"
 #include "platform/model/point.h"
+#include "platform/model/table.h"
 #include "platform/system/internal.h"
 
 namespace
@@ -100,8 +101,11 @@ uint32_t CFG_MsVerify_GetMngIncreFileCrc(char *szName, uint32_t *puiLen, uint32_
         return plt::NULL_POINTER;
     // The file also says who saved what, each board for itself. What must be alike is where the points lead.
     uint32_t base = 0, last = 0;
-    if (CMF_DBDiff_GetEntirety(0, 0, &base, &last, nullptr))
-        last = 0; // there are none
+    const uint32_t found = CMF_DBDiff_GetEntirety(0, 0, &base, &last, nullptr);
+    if (found == model::NO_POINT || found == model::POINTS_OLDER)
+        last = base; // the startup file holds everything
+    else if (found)
+        last = 0;
     *puiLen = sizeof last;
     *puiCrc = KEL_MakeCrc32bit(&last, sizeof last, 0);
     return plt::Give("cfgdiff_mng.dat", szName, NAME_ROOM);

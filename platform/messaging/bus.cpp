@@ -87,11 +87,12 @@ uint32_t IdOf(const char *name)
     return end == name + 8 && *end == '\0' && NameOf(static_cast<uint32_t>(id)) == name ? static_cast<uint32_t>(id) : 0;
 }
 
-// Both boards have these partners of their own, with the same identifiers.
+// Both boards have these partners of their own, with the same identifiers. An identifier that names
+// a board reaches that board's.
 bool BelongsToBoard(uint32_t id)
 {
     uint32_t type = PLT_TypeOf(id);
-    return id >> 31 && (type == PLT_TYPE_ECM || type == PLT_TYPE_ADM || type == PLT_TYPE_DBMS);
+    return id == PLT_MakeCid(type, 0, id) && (type == PLT_TYPE_ECM || type == PLT_TYPE_ADM || type == PLT_TYPE_DBMS);
 }
 
 bool Address(const std::string &name, sockaddr_un &address)

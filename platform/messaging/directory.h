@@ -13,6 +13,7 @@
 
 enum PLT_COMP_TYPE : uint32_t {
     PLT_TYPE_HA_AGENT = 1,
+    PLT_TYPE_UPGRADE = 33,
     PLT_TYPE_NETCONF = 151,
     PLT_TYPE_CLI = 202,
     PLT_TYPE_CFG = 203,
@@ -27,6 +28,10 @@ inline constexpr uint32_t PLT_CFG_PID = 0x00CB0001;
 constexpr uint32_t PLT_MakeCid(uint32_t uiCompType, uint32_t uiBoard, uint32_t uiInstance)
 {
     return 0x80000000u | (uiCompType & 0xFFF) << 16 | (uiBoard & 0xFF) << 8 | (uiInstance & 0xFF);
+}
+constexpr uint32_t PLT_OtherBoard(uint32_t uiBoard)
+{
+    return uiBoard == 2 ? 1 : 2;
 }
 constexpr uint32_t PLT_TypeOf(uint32_t uiCid)
 {

@@ -118,17 +118,18 @@ uint32_t CMF_DiffDB_InitForCheckPoint(uint32_t uiTdbId, uint16_t, uint32_t uiSou
     return Fill(uiTdbId, [=](const Visitor &visit) { return ForEachDifference(uiSourceDbId, uiTargetDbId, visit); });
 }
 
-uint32_t CMF_DiffDB_InitForSpecificSync(uint32_t uiTdbId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+uint32_t CMF_DiffDB_InitForSpecificSync(uint32_t uiTdbId, uint16_t usSessionId, CFG_LOCAL_DATA *)
 {
     if (!g_pstDepLib)
         return NO_SESSION;
     KEL_MUTEX mutex = g_pstDepLib->hMutex;
     KEL_MutexLock(mutex);
     const CFG_SESSION_CB *session = DEP_GetSessionCB(usSessionId);
-    uint32_t source = session ? session->uiSyncResDB : NONE, target = session ? session->uiSyncTgtDB : NONE;
+    const uint32_t cdb = session ? session->uiSyncTgtDB : NONE, vs = session ? session->uiVrId : 0;
     PLT_MutexUnlock(mutex);
-    return session ? CMF_DiffDB_InitForCheckPoint(uiTdbId, usSessionId, source, target, pstLocal)
-                   : uint32_t(NO_SESSION);
+    if (cdb == NONE)
+        return NO_SESSION;
+    return Fill(uiTdbId, [=](const Visitor &visit) { return ForEachChange(cdb, vs, visit); });
 }
 
 uint32_t CMF_CreateIncrSyncSourceAndTargetDB(uint16_t usSessionId, uint32_t uiSourcePoint, uint32_t uiTargetPoint,

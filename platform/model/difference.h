@@ -22,7 +22,7 @@ uint32_t CMF_DiffDB_InitForPreview(uint32_t uiTdbId, uint16_t usSessionId, CFG_L
 // What leads from one database to the other; made for a worker thread.
 uint32_t CMF_DiffDB_InitForCheckPoint(uint32_t uiTdbId, uint16_t usSessionId, uint32_t uiSourceDbId,
                                       uint32_t uiTargetDbId, CFG_LOCAL_DATA *pstLocal);
-// The same for the two databases in the session's record.
+// The same for the changes of the candidate that was moved to the session (uiSyncTgtDB).
 uint32_t CMF_DiffDB_InitForSpecificSync(uint32_t uiTdbId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // Two databases with the objects that changed between two configuration identifiers of the
 // session's virtual system, as they were at each. Both stand in the session's record, too;

@@ -93,9 +93,7 @@ bool StartSaveFirst(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t StartCopy(CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bStandbyUpgrades =
-        pstLocal->uiIssuState == CFG_ISSU_UPGRADING && pstLocal->uiIssuSubState == CFG_ISSU_SUB_STANDBY_FIRST;
-    if (!CFG_IsRDBSame2NextStartupFile(pstLocal) || bStandbyUpgrades || pstLocal->DcnStartupMode == CFG_DCN_PROTECT)
+    if (!CFG_IsRDBSame2NextStartupFile(pstLocal) || IsStandbyUpgraded(pstLocal) || pstLocal->DcnStartupMode == CFG_DCN_PROTECT)
         return CFG_StartBatchBackupData(1, pstLocal);
     return CFG_StartBatchBackupVerify(pstLocal);
 }

@@ -45,18 +45,9 @@ namespace
 
 constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t NO_TABLE = 0x202A0002;
-constexpr uint32_t OPTION_NO_TRANSLATED_DB = 2; // of uiIssuOption
 constexpr uint32_t LUA_PATCH_BATCH = 11;
-constexpr uint32_t POLICY_KEEP_TRANSLATED = 53;
 constexpr uint8_t SAVE_EACH_COMMIT = 1; // bit of the startup save mode
-constexpr char TRANSLATED_NAME[] = "^_qeb.dat";
 constexpr CFG_BAK_START_CURSOR START{UINT32_MAX, {}};
-
-// The standby of an upgrade has the new version already and brings most of its state itself.
-bool IsStandbyUpgraded(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->uiIssuState == CFG_ISSU_UPGRADING && pstLocal->uiIssuSubState == CFG_ISSU_SUB_STANDBY_FIRST;
-}
 
 bool StaysLocal(const char *szWhat, CFG_LOCAL_DATA *pstLocal)
 {
@@ -102,8 +93,11 @@ template <class Step> uint32_t EachDomain(CFG_LOCAL_DATA *pstLocal, Step step)
 uint32_t MakeTranslatedFile(CFG_BAK_FILE_REC &stFile, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("[ISSU] Batch bakcup translatedb file");
-    snprintf(stFile.acFileRelPath, sizeof(stFile.acFileRelPath), "home/%s", TRANSLATED_NAME);
-    return CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, TRANSLATED_NAME, stFile.acFileAbsPath, pstLocal);
+    CopyText(stFile.acFileRelPath, CFG_ISSU_DB_PATH);
+    if (uint32_t uiRet = CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, CFG_ISSU_DB_FILE, stFile.acFileAbsPath, pstLocal))
+        return uiRet;
+    // Without it the standby would count as filled with whatever it has started from.
+    return KEL_VFS_IsFileExist(stFile.acFileAbsPath) ? CFG_OK : Fail(CFG_ERR_FILE_IS_NOT_EXIST, "IssuDBFile");
 }
 
 // A copy on the memory disk, named by its checksum, which the standby compares.
@@ -209,11 +203,14 @@ uint32_t CFG_Bakevt_IssuStateCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_
 
 uint32_t CFG_BakRdbConfiguration(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pvHandle)
-        return CFG_OK; // the standby has the same
+    return pvHandle ? AppendRunningDatabase(pstTrans, pstLocal) : CFG_OK; // else the standby has the same
+}
+
+uint32_t AppendRunningDatabase(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
+{
     CFG_DEBUG("[ISSU] new-backup, State=%u, SubState=%u ", pstLocal->uiIssuState, pstLocal->uiIssuSubState);
     const bool bTranslated = IsStandbyUpgraded(pstLocal);
-    if (bTranslated && pstLocal->uiIssuOption & OPTION_NO_TRANSLATED_DB) {
+    if (bTranslated && KeepsOwnDatabaseInUpgrade()) {
         pstLocal->ucOldStandby = 1;
         CFG_DBG_DiagIssuTraceLog(pstLocal, "IAS set old slave flag true");
         return CFG_OK;
@@ -523,11 +520,11 @@ uint32_t CFG_BakVsResetMode(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pst
 // A file that an upgrade has left there must not be used again.
 uint32_t CFG_BakDelIssuDBFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiKeep = 1;
-    if (CFG_GetCfgPolicyByType(&uiKeep, POLICY_KEEP_TRANSLATED, pstLocal) || uiKeep)
+    uint32_t uiDelete = 1;
+    if (CFG_GetCfgPolicyByType(&uiDelete, CFG_POLICY_DELETE_ISSU_DB, pstLocal) || uiDelete)
         return CFG_OK;
     char szPath[PATH_SIZE] = "", szBackupPath[PATH_SIZE] = "";
-    if (CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, TRANSLATED_NAME, szPath, pstLocal) == CFG_OK &&
+    if (CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, CFG_ISSU_DB_FILE, szPath, pstLocal) == CFG_OK &&
         KEL_VFS_IsFileExist(szPath))
         return CFG_OK;
     if (CFG_GetSysBackupPath(szPath, szBackupPath, pstLocal) == CFG_OK && *szBackupPath &&
@@ -536,7 +533,7 @@ uint32_t CFG_BakDelIssuDBFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *p
     CFG_DBG_DiagIssuTraceLog(pstLocal, "BakDelIssuDBFile");
     CFG_BAK_DEL_CFGFILE stRec{};
     stRec.uiLrID = pstLocal->uiLrID;
-    CopyText(stRec.aucFileName, TRANSLATED_NAME);
+    CopyText(stRec.aucFileName, CFG_ISSU_DB_FILE);
     AppendCopy(pstTrans, CFG_BACKUP_TYPE_DELETE_CFG_FILE, stRec, pstLocal, "AppendObj", CFG_BAK_SKIP_RESTORE);
     return CFG_OK;
 }

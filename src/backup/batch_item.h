@@ -22,6 +22,9 @@ CFG_BAK_FILE_REC NewBakFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal, uin
 uint32_t AppendBakFile(CFG_BAK_TRANS *pstTrans, uint16_t usType, const CFG_BAK_FILE_REC &stFile, uint8_t ucFlag,
                        CFG_LOCAL_DATA *pstLocal, bool bSnapshot = false);
 
+// With the rows of its temporary tables; in an upgrade the translated one.
+uint32_t AppendRunningDatabase(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 // The items, in the order in which they run. Some are also events of their own.

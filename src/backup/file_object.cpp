@@ -23,7 +23,6 @@ constexpr uint32_t FILE_MODE = 0640, FOLDER_MODE = 0750, BACKUP_FOLDER_MODE = 07
 constexpr uint32_t NO_DISK_SPACE = 0x80190045, NO_ROOM_TO_WRITE = 0xFFEFFFFE;
 constexpr uint8_t CKP_POLICY_NONE = 2; // the product keeps no checkpoints on the standby
 constexpr uint32_t BACKUP_AREA = 1;
-constexpr char TRANSLATED_FILE[] = "home/^_qeb.dat"; // an upgrade's database
 constexpr char DEFAULT_FILE[] = "startup_default.conf", MINI_SYSTEM_FILE[] = "miniSystem.conf";
 
 // ---- Master
@@ -35,7 +34,7 @@ FILE *Stream(const CFG_BAK_FILE_REC *pstFile)
 
 bool IsTranslated(const CFG_BAK_FILE_REC *pstFile)
 {
-    return strcmp(pstFile->acFileRelPath, TRANSLATED_FILE) == 0;
+    return strcmp(pstFile->acFileRelPath, CFG_ISSU_DB_PATH) == 0;
 }
 
 // The copy that was made when the file was appended stands for it, if there is one.

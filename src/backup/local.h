@@ -9,5 +9,4 @@ struct CFG_BACKUP_LOCAL {
     void *pvCkpFirstPart;      // first part of a checkpoint row that goes on in the next chunk, or null
     CFG_SYC_OBJ_CB *pstSycObj; // null: no synchronisation runs
     uint8_t ucGlobalAtomDone;  // standby: changes of the model came with a batch and are not taken again
-    uint8_t ucFirstIssuSwitch; // the first switch-over of an upgrade
 };

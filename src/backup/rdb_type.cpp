@@ -22,26 +22,22 @@ namespace
 {
 
 constexpr uint32_t PATH_SIZE = 256;
-constexpr char TRANSLATED_FILE[] = "home/^_qeb.dat", TRANSLATED_NAME[] = "^_qeb.dat"; // an upgrade's database
-constexpr uint32_t OPTION_NO_TRANSLATED_DB = 2;                                       // of uiIssuOption
-constexpr uint32_t SUB_STATE_STANDBY_READY = 6;
 constexpr uint32_t EVENT_RDB_PLACED = 42;
 constexpr uint32_t CLOSE_NUM = 21, CLOSE_WAIT = 100, DROP_NUM = 20;
 constexpr uint32_t DROP_IN_USE = 0x202A0164, DROP_REFUSED = 0x202A0162;
-constexpr uint32_t POLICY_KEEP_TRANSLATED = 53;
 constexpr uint32_t LOG_DB_ERROR = 0x0815107B;
 constexpr uint32_t BOX_MODULE = 18;
 constexpr uint32_t DROP_MODE = 1, RESTORE_MODE = 1;
 
 bool IsTranslated(const CFG_BAK_FILE_REC *pstHead)
 {
-    return strcmp(pstHead->acFileRelPath, TRANSLATED_FILE) == 0;
+    return strcmp(pstHead->acFileRelPath, CFG_ISSU_DB_PATH) == 0;
 }
 
 void SetUpgradeState(CFG_LOCAL_DATA *pstLocal)
 {
     pstLocal->uiIssuState = CFG_ISSU_UPGRADING;
-    pstLocal->uiIssuSubState = SUB_STATE_STANDBY_READY;
+    pstLocal->uiIssuSubState = CFG_ISSU_SUB_STANDBY_RESTORED;
     CFG_DBG_DiagIssuTraceLog(pstLocal, "set State=%u, SubState=%u", pstLocal->uiIssuState, pstLocal->uiIssuSubState);
     DEP_SetIssuState(CFG_ISSU_UPGRADING);
 }
@@ -58,7 +54,7 @@ uint32_t MakeSourcePath(Rdb &stRdb, CFG_LOCAL_DATA *pstLocal)
 {
     switch (stRdb.pstHead->uiStoreMode) {
     case CFG_BAK_STORE_DISK:
-        return CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, TRANSLATED_NAME, stRdb.szFile, pstLocal);
+        return CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, CFG_ISSU_DB_FILE, stRdb.szFile, pstLocal);
     case CFG_BAK_STORE_MEMORY: {
         char szFileName[PATH_SIZE];
         CFG_GetTempBatchBakName(szFileName, stRdb.pstHead);
@@ -144,11 +140,8 @@ uint32_t Adapt(const Rdb &stRdb, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "ReverseRdbData");
     if (uint32_t uiRet = CFG_AdjustRDBDes(stRdb.szName, pstLocal))
         return Fail(uiRet, "AdjustRDBDes");
-    if (uint32_t uiRet = MIM_LIB_IdxSlaveRestoreFromDB(stRdb.uiId, pstLocal))
-        return Fail(uiRet, "IdxSlaveRestore");
-    CMF_IndexCorrect(stRdb.uiId, pstLocal);
-    if (uint32_t uiRet = CMF_CreateDBTmpTableAll(stRdb.uiId, pstLocal->uiLrID, 0, 0))
-        return Fail(uiRet, "CreateTmpTable");
+    if (uint32_t uiRet = RebuildBesideRecords(stRdb.uiId, pstLocal))
+        return uiRet;
     CFG_DEBUG("Slave finish to create the temp table to running database for lr%d-vr%d... ", pstLocal->uiLrID, 0);
     return CFG_OK;
 }
@@ -173,9 +166,9 @@ uint32_t TakeInUse(const Rdb &stRdb, CFG_LOCAL_DATA *pstLocal)
 // An operator may want to look at what an upgrade has translated.
 uint32_t DeleteSource(const Rdb &stRdb, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiKeep = 0, uiRet = CFG_OK;
-    CFG_GetCfgPolicyByType(&uiKeep, POLICY_KEEP_TRANSLATED, pstLocal);
-    if (stRdb.pstHead->uiStoreMode != CFG_BAK_STORE_DISK || uiKeep != 0)
+    uint32_t uiDelete = 0, uiRet = CFG_OK;
+    CFG_GetCfgPolicyByType(&uiDelete, CFG_POLICY_DELETE_ISSU_DB, pstLocal);
+    if (stRdb.pstHead->uiStoreMode != CFG_BAK_STORE_DISK || uiDelete != 0)
         uiRet = CFG_DeleteFile(stRdb.szFile, pstLocal);
     if (IsTranslated(stRdb.pstHead))
         CFG_DBG_DiagIssuTraceLog(pstLocal, "DeleteIssuFileOnSlave ret 0x%x", uiRet);
@@ -209,6 +202,16 @@ uint32_t RenewVersions(uint32_t uiRdbId, CFG_VS_RDB_DESC &stDesc, uint8_t *pucBa
 
 } // namespace
 
+uint32_t RebuildBesideRecords(uint32_t uiRdbId, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = MIM_LIB_IdxSlaveRestoreFromDB(uiRdbId, pstLocal))
+        return Fail(uiRet, "IdxSlaveRestore");
+    CMF_IndexCorrect(uiRdbId, pstLocal);
+    if (uint32_t uiRet = CMF_CreateDBTmpTableAll(uiRdbId, pstLocal->uiLrID, 0, 0))
+        return Fail(uiRet, "CreateTmpTable");
+    return CFG_OK;
+}
+
 uint32_t CFG_Baktype_RestoreRdbExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
                                            CFG_LOCAL_DATA *pstLocal)
 {
@@ -218,7 +221,7 @@ uint32_t CFG_Baktype_RestoreRdbExtractNext(void *pvData, uint16_t *pusLen, void 
 uint32_t CFG_Baktype_RestoreRdbRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
 {
     const auto *pstHead = static_cast<const CFG_BAK_FILE_REC *>(pvData);
-    if (pstHead && pstLocal->uiIssuOption & OPTION_NO_TRANSLATED_DB && pstHead->uiStoreMode == CFG_BAK_STORE_DISK) {
+    if (pstHead && KeepsOwnDatabaseInUpgrade() && pstHead->uiStoreMode == CFG_BAK_STORE_DISK) {
         SetUpgradeState(pstLocal);
         CFG_DBG_DiagIssuTraceLog(pstLocal, "Restore no translate file");
         return CFG_OK;

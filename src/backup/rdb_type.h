@@ -2,6 +2,9 @@
 #pragma once
 #include "backup/file_object.h"
 
+// What a running database needs and its file does not hold: the numbers in use, the temporary tables.
+uint32_t RebuildBesideRecords(uint32_t uiRdbId, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 CFG_BAK_EXTRACT_FN CFG_Baktype_RestoreRdbExtractNext;

@@ -12,6 +12,7 @@
 #include "frame/auto_save_settings.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "ha/script_lock.h"
 #include "query/session_display.h"
 #include "session/session.h"
 #include "vs/description.h"
@@ -237,7 +238,7 @@ uint32_t CFG_DBG_FormatScriptLock(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPri
 {
     return Section(pvOutput, pfnPrint, [](const TraceOutput &output, CFG_LOCAL_DATA &stLocal) {
         const CFG_SCRIPT_LOCK &stLock = stLocal.stScriptLock;
-        const CFG_BASE_TIMER &stTimer = stLocal.stHa.stLockConfigTimer;
+        const CFG_BASE_TIMER stTimer = ScriptLockTimer(&stLocal);
         output.Line("\r\nSCRIPT LOCK : uiTransId = %u, usSsnId = %u, ucLockFlag = %u, locktype = %u", stLock.uiTransId,
                     stLock.usSsnId, stLock.ucLockFlag, stLock.ucScriptLockType);
         output.Line("\r\n   Evt = %u, TransNo = %u, Len = %u, PriEvt = 0x%llx", stTimer.stPara.uiEvt,

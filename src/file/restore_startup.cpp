@@ -8,6 +8,7 @@
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
+#include "ha/upgrade.h"
 #include "platform/system/protected_file.h"
 #include "query/application_database.h"
 #include "query/text_reader.h"
@@ -17,7 +18,6 @@ namespace
 {
 
 constexpr uint16_t KIND_MASK = CFG_STARTUP_TYPE_MASK;
-constexpr char UPGRADE_DATABASE[] = "^_qeb.dat";
 constexpr uint8_t DAT_IS_DATABASE = 2; // ucDatContent of the policies
 constexpr uint32_t LOG_STARTUP_FAILED = 0x0815001C;
 constexpr uint32_t AREA_MAIN = 0, AREA_BACKUP = 1;
@@ -33,7 +33,7 @@ struct Kind {
 
 uint32_t CheckDat(const char *szPath, uint16_t &usType, CFG_LOCAL_DATA *pstLocal)
 {
-    if (strcmp(CMF_GetFileNameFromPath(szPath), UPGRADE_DATABASE) == 0)
+    if (strcmp(CMF_GetFileNameFromPath(szPath), CFG_ISSU_DB_FILE) == 0)
         return CFG_OK;
     if (pstLocal->stPolicy.ucDatContent == DAT_IS_DATABASE) {
         usType = CFG_STARTUP_TYPE_DATABASE;

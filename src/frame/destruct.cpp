@@ -28,6 +28,7 @@
 #include "frame/resend_queue.h"
 #include "ha/batch_end.h"
 #include "ha/partner.h"
+#include "ha/script_lock.h"
 #include "ha/smoothing.h"
 #include "ha/upgrade.h"
 #include "ha/verification.h"
@@ -147,6 +148,7 @@ void ReleaseComponent(CFG_LOCAL_DATA *pstLocal)
     CFG_OsNodeListFree(pstLocal);
     CFG_ActiveAlarmListFree(pstLocal);
     FreeSmoothing(pstLocal);
+    ForgetScriptSessions(pstLocal);
     CFG_InitIssu(pstLocal);
     CMF_FileLog_Destroy();
     CFG_CompDestruct1(pstLocal);

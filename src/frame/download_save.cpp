@@ -4,13 +4,13 @@
 #include "frame/application_message.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "ha/script_lock.h"
 #include "session/lock.h"
 #include "session/system_session.h"
 
 namespace
 {
 
-constexpr CFG_SCRIPT_LOCK SCRIPT_LOCK_FREE = {65535, CFG_SESSION_NONE, 0, 9};
 constexpr uint32_t LOG_SWITCH_LINE = 32;
 constexpr uint32_t DEBUG_STATE = 160; // the debug type that shows everything
 constexpr uint32_t PATH_SIZE = 256;
@@ -72,7 +72,8 @@ uint32_t CFG_DownloadRollbackProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
     const CFG_SCRIPT_LOCK stHeld = pstLocal->stScriptLock;
     if (stHeld.usSsnId == CFG_SESSION_NONE)
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "UpDownLoadLock");
-    pstLocal->stScriptLock = SCRIPT_LOCK_FREE;
+    pstLocal->stScriptLock = CFG_NO_SCRIPT_LOCK;
+    ForgetScriptSession(stHeld.usSsnId, pstLocal); // the lock now ends with the save
 
     CFG_COPY_RFILE_CB *pstContext = CFG_CreateCopyRFileCB(pstReq, stHeld.usSsnId, pstLocal);
     uint32_t uiRet = CFG_ERR_MALLOC_FAILED;

@@ -5,6 +5,7 @@
 
 #include "file/save.h"
 #include "frame/queue_schedule.h"
+#include "ha/script_lock.h"
 
 namespace
 {
@@ -43,7 +44,7 @@ void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid)
     stLocal.MaxUserSsnNum = MAX_USER_SESSIONS;
     stLocal.MaxSsnNum = MAX_RESERVED_SESSIONS + MAX_TEMPORARY_SESSIONS + MAX_USER_SESSIONS;
     stLocal.usDataReadySsnId = CFG_SESSION_NONE;
-    stLocal.stScriptLock = {65535, CFG_SESSION_NONE, 0, 9};
+    stLocal.stScriptLock = CFG_NO_SCRIPT_LOCK;
     stLocal.stSession.usCollectLockSsnId = CFG_SESSION_NONE;
     CFG_CONFIG_INIT_CTX &stInit = stLocal.stSession.stConfigInit;
     stInit.usCfgInitAllSsnId = stInit.usOwnerSsnId = stInit.usCfgInitSsnId = CFG_SESSION_NONE;
@@ -52,7 +53,10 @@ void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid)
 
     stLocal.stBackupCb.PromtPrimarySession = CFG_SESSION_NONE;
     stLocal.stBackupCb.uiBatchTransId = CFG_TRANS_NONE;
-    stLocal.stHa.uiSpecificTdbId = CFG_DB_NONE;
+    stLocal.stHa.stSpecificSync = {};
+    stLocal.ucOldStandby = 1;
+    PLT_ListInit(&stLocal.stHa.stScriptSessions);
+    stLocal.stHa.usFullSyncSsnId = stLocal.stHa.usUpgradeSsnId = CFG_SESSION_NONE;
     stLocal.stHa.uiIssuBakTransId = CFG_TRANS_NONE;
     stLocal.stFile.ucSaveType = CFG_SAVE_NONE;
     stLocal.stVerifyMock.uiPeriod = CFG_VERIFY_PERIOD;

@@ -75,7 +75,7 @@ struct CFG_LOCAL_DATA {
     uint16_t CompState;
     uint16_t PeerCompState;
     uint8_t bOverLoad;    // from an overload notice of the platform until its end
-    uint8_t ucOldStandby; // the standby keeps the running database of the version before
+    uint8_t ucOldStandby; // from the construction until a batch brings a copy of the running database
     uint8_t ucFullSync;   // a full synchronisation runs
     CFG_BACKUP_CB stBackupCb;
     uint32_t uiIssuState; // in-service upgrade: 0 none, 2 to 5 while one runs
@@ -83,7 +83,6 @@ struct CFG_LOCAL_DATA {
     uint32_t uiSlaveAdmIssuReady;
     uint32_t uiIssuSubStateFlag;
     uint32_t uiIssuCfgLock;
-    uint32_t uiIssuOption;  // bit value 2: no translated database travels
     uint32_t enSchMode;     // CFG_SCH_*
     uint32_t ConfigSchMode; // 0 no-wait, 1 wait, 2 invalid
     CFG_CONFIG_POLICY_REC stPolicy;
@@ -158,7 +157,6 @@ struct CFG_LOCAL_DATA {
     CFG_TIMER stInnerActTimer;
     CFG_BASE_TIMER stEcmDataReadyTimer;
     DLL_LIST stSessionHoldList; // CFG_SESSION_HOLD
-    uint32_t uiBuildrunDelayPending;
     uint32_t uiFirstBuildrunExpired;
     uint32_t uiFirstBuildrunDelayExpired;
     uint32_t uiCliNotifiedFirstBuildrun;

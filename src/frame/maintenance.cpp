@@ -12,6 +12,7 @@
 #include "frame/queue_inspection.h"
 #include "frame/response.h"
 #include "frame/select.h"
+#include "ha/upgrade_start.h"
 #include "query/inner_maintenance.h"
 #include "session/session.h"
 #include "session/startup_lock.h"
@@ -251,6 +252,8 @@ uint32_t CFG_ActionMidRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS
     if (uint32_t uiRet = Find(pstMsg, stExchange, pstLocal))
         return uiRet;
     uint32_t uiRet = RestartWait(stExchange, __func__, pstLocal);
+    if (IsUpgradeAction(*stExchange.pstContext, pstLocal))
+        return uiRet;
     if (IsInner(stExchange)) {
         if (uiRet)
             Fail(uiRet, "AdjustMsg");
@@ -270,6 +273,10 @@ uint32_t CFG_ActionTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS
         return uiRet;
     CFG_WAIT_MSG_BUF *pstContext = stExchange.pstContext;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(CfgiHead(pstMsg)->usSessionId);
+    if (IsUpgradeAction(*pstContext, pstLocal)) {
+        Note("UpgradeAction", CFG_GetMessageResult(pstMsg));
+        return CFG_DeleteMsgFromQueueByContext(stExchange.usQueueId, pstContext, pstLocal);
+    }
     if (pstContext->pMsg->ucMsgType == CFG_CFGI_SAVE && pstSession)
         CFG_ResetStartupLockStatus(pstContext->uiLrId, pstContext->uiVrId, pstSession->usOrgSsnId, pstLocal);
     uint32_t uiHandled = 0;

@@ -11,6 +11,8 @@
 #include "frame/peer_selection.h"
 #include "frame/queue_inspection.h"
 #include "frame/response.h"
+#include "ha/script_lock.h"
+#include "ha/upgrade_start.h"
 #include "query/query_data.h"
 #include "session/lock.h"
 
@@ -181,7 +183,7 @@ void ReleaseScriptLock(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLo
             CFG_UnLock(pstContext->uiLrId, pstContext->uiVrId, pstContext->usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
         Fail(uiRet, "CFG_UnLock");
     else
-        stLock = {.uiTransId = NO_TRANS, .usSsnId = CFG_SESSION_NONE, .ucLockFlag = 0, .ucScriptLockType = 9};
+        stLock = CFG_NO_SCRIPT_LOCK;
 }
 
 } // namespace
@@ -489,6 +491,8 @@ uint32_t CFG_DeleteMsgFromQueueByContext(uint16_t usQueueId, CFG_WAIT_MSG_BUF *p
     if (g_stCmfLogger.uiVTraceLevel >= 8 && pstContext->usSessionId != 1)
         MIMLIB_VTRACE_OutCmfTransEndFmt(pstContext->usSessionId, pstContext->uiTransNo);
     ReleaseScriptLock(pstContext, pstLocal);
+    if (IsUpgradeAction(*pstContext, pstLocal))
+        EndUpgradeAction(pstLocal);
     CFG_ECMSLT_DeleteTrans(pstContext->usSessionId, pstContext->uiTransNo, pstLocal);
     MarkDeleted(pstContext, pstLocal);
     return CFG_MsgContextDestory(pstContext, pstLocal);

@@ -398,7 +398,7 @@ uint32_t CFG_CliNotifyFirstBuildrunTimer_Proc(CFG_TIMER_PARA *, CFG_LOCAL_DATA *
 uint32_t CFG_BuildrunDelayTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
 {
     const bool bWaits = pstLocal->CompState == CFG_COMP_STATE_BUILDRUN_WAIT_ONISSU;
-    if (bWaits && pstLocal->uiBuildrunDelayPending)
+    if (bWaits && pstLocal->stQuery.uiCfgFileReqNum) // applications are still fetching their files
         return CFG_OK;
     CFG_StopBuildrunDelayTimer(pstLocal);
     if (!bWaits)

@@ -128,6 +128,7 @@ uint32_t CFG_FullConfigSyncBegin(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_
     if (uint32_t uiRet = CFG_ECMSLT_AddSession(usSessionId, ChooseEcm(usSessionId, pstLocal), pstLocal))
         Fail(uiRet, "AddSession");
     pstLocal->ucFullSync = 1;
+    pstLocal->stHa.usFullSyncSsnId = usSessionId;
     return CFG_CreateFullSyncBeginRsp(pstMsg, pstLocal, ppstRsp);
 }
 
@@ -138,8 +139,16 @@ uint32_t CFG_FullConfigSyncEnd(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MS
     if (uiRet)
         Fail(uiRet, "UpdateActive");
     CFG_ECMSLT_DeleteSession(usSessionId, 0, pstLocal);
-    pstLocal->ucFullSync = 0;
+    EndFullSyncOf(usSessionId, pstLocal);
     return CFG_CreateFullSyncRsp(pstMsg, uiRet, pstLocal, ppstRsp);
+}
+
+void EndFullSyncOf(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstLocal->stHa.usFullSyncSsnId != usSessionId)
+        return;
+    pstLocal->stHa.usFullSyncSsnId = CFG_SESSION_NONE;
+    pstLocal->ucFullSync = 0;
 }
 
 uint32_t CFG_CreateFullSyncBeginRsp(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

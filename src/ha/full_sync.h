@@ -5,6 +5,9 @@
 inline constexpr uint16_t CFG_BLOCK_FULLSYNC_BEGIN = 61;
 inline constexpr uint16_t CFG_BLOCK_FULLSYNC_END = 62;
 
+// If that session has begun the one that runs.
+void EndFullSyncOf(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 CFG_MSG_FN CFG_MsgFullConfigSyncProc;

@@ -3,10 +3,24 @@
 #include "ha/partner.h"
 #include "ha/smoothing.h"
 
+// The specific synchronisation that runs.
+struct CFG_SPECIFIC_SYNC {
+    uint32_t uiTdbId = CFG_DB_NONE; // none runs
+    uint32_t uiTransNo = 0;         // of the query
+    uint16_t usTarget = CFG_SESSION_NONE;
+    uint16_t usSource = CFG_SESSION_NONE; // who gets his changes back; none once the agent has them
+};
+
+// A replaced running database is saved while it is smoothed; the action is answered after both.
+struct CFG_REPLACEMENT {
+    bool bSaving, bSmoothed;
+    uint32_t uiSaveRet;
+    CFG_SMOOTH_RESULT stResult;
+};
+
 struct CFG_HA_LOCAL {
     // Partners
     CFG_ECM_SLOT astEcmSlot[CFG_ECM_MAX];
-    uint32_t uiExtraEcmCid;         // an ECM beside them
     PARALLEL_SELECTER stAdm;        // those that have reported up, and how many there will be
     PARALLEL_SELECTER stStandbyAdm; // to be told that an upgrade's configuration is ready
     VEC_VECTOR *pstPartnerVec;      // CFG_PARTNER_NODE
@@ -14,7 +28,7 @@ struct CFG_HA_LOCAL {
     uint32_t uiBatchMsgNum; // messages of the running batch backup
 
     // Locks by message
-    CFG_BASE_TIMER stLockConfigTimer;
+    DLL_LIST stScriptSessions; // the temporary sessions that hold them (script_lock.cpp)
     CFG_TIMER stSaveExclusiveTimer;
 
     // Smoothing
@@ -22,10 +36,15 @@ struct CFG_HA_LOCAL {
     CFG_SMOOTH_TRANS stSmoothCheck; // types 5 and 7
     DLL_LIST stSmoothList;          // CFG_SMOOTH_TRANS of types 3 and 6
     uint32_t uiOfflineDetect;
+    CFG_REPLACEMENT stReplacement;
 
     // This board starts for an upgrade
     uint32_t uiIssuEcmCid;     // the ECM that it waits for; 0 none
     uint32_t uiIssuBakTransId; // the batch that is answered at its end; CFG_TRANS_NONE none
 
-    uint32_t uiSpecificTdbId; // of the running specific synchronisation; 0xFFFFFFFF none
+    uint16_t usUpgradeSsnId; // reserved for the upgrade's action while the ECM carries it out
+
+    // Synchronisations of agents
+    uint16_t usFullSyncSsnId; // that has set ucFullSync
+    CFG_SPECIFIC_SYNC stSpecificSync;
 };

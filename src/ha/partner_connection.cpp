@@ -109,13 +109,13 @@ uint32_t PartnerEvent(const HAF_PARTNER_INFO &stInfo, CFG_LOCAL_DATA *pstLocal)
     }
     if (CFG_IsPidByCompType(uiCid, CFG_COMP_TYPE_ADM, pstLocal))
         return NoteAdm(stInfo, pstLocal) ? CFG_COMP_EVENT_ADM_SUBSCRIBE_NOTIFY : NO_EVENT;
-    return uiCid == pstLocal->stHa.uiExtraEcmCid ? CFG_COMP_EVENT_SUBSCRIBE_NOTIFY : NO_EVENT;
+    return uiCid == pstLocal->stHa.uiIssuEcmCid ? CFG_COMP_EVENT_SUBSCRIBE_NOTIFY : NO_EVENT;
 }
 
 bool IsPartnerOfStart(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
 {
     return CFG_IsEcmPid(uiCid, 1, pstLocal) || uiCid == pstLocal->uiDbmsCid ||
-           CFG_IsPidByCompType(uiCid, CFG_COMP_TYPE_ADM, pstLocal) || uiCid == pstLocal->stHa.uiExtraEcmCid;
+           CFG_IsPidByCompType(uiCid, CFG_COMP_TYPE_ADM, pstLocal) || uiCid == pstLocal->stHa.uiIssuEcmCid;
 }
 
 bool WaitsForPartners(uint16_t usState)
@@ -295,7 +295,7 @@ uint32_t CFG_CocketConnectProc(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal)
     } else if (uiPeerCid == pstLocal->uiDbmsCid) {
         CFG_DbmsCocketConnectProc(uiPeerCid, usState, pstLocal);
         uiEvent = CFG_COMP_EVENT_DBMS_CONNECT_NOTIFY;
-    } else if (CFG_IsEcmPid(uiPeerCid, 1, pstLocal) || uiPeerCid == pstLocal->stHa.uiExtraEcmCid) {
+    } else if (CFG_IsEcmPid(uiPeerCid, 1, pstLocal) || uiPeerCid == pstLocal->stHa.uiIssuEcmCid) {
         CFG_EcmCocketConnectProc(uiPeerCid, usState, pstLocal);
         uiEvent = CFG_COMP_EVENT_ECM_CONNECT_NOTIFY;
     } else if (uiPeerCid == CFG_GetPartnerCompCliPid(pstLocal)) {

@@ -1,10 +1,14 @@
 #include "ha/replace_database.h"
 
+#include "backup/rdb_type.h"
 #include "file/temporary_folder.h"
+#include "frame/configuration_id.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "session/candidate.h"
 #include "session/lock.h"
 #include "session/session.h"
+#include "vs/description.h"
 
 namespace
 {
@@ -57,17 +61,33 @@ uint32_t CheckFile(const std::string &file)
     uint32_t uiDbId = CFG_DB_NONE;
     if (uint32_t uiRet = RestoreAs(file.c_str(), CFG_REPLACE_DB_NAME, uiDbId))
         return uiRet;
-    return Drop(uiDbId, CFG_REPLACE_DB_NAME);
+    const uint32_t uiFits = CMF_VerifyMimVersion(CFG_REPLACE_DB_NAME, nullptr, nullptr, 0);
+    const uint32_t uiRet = Drop(uiDbId, CFG_REPLACE_DB_NAME);
+    return uiFits ? Fail(uiFits, "VerifyMim") : uiRet;
 }
 
 uint32_t GiveUpCandidates(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiRet = CFG_SmoothStub_RollcackCdbOfCurrentSession(usSessionId))
         return Fail(uiRet, "RollbackCdb");
+    for (const CFG_SESSION_CB &stSession : Sessions(SYSTEM_SESSIONS))
+        DropCandidate(stSession.usSsnId, pstLocal);
     if (uint32_t uiRet = CFG_SmoothStub_RollbackCdbOfSysResvSession(pstLocal))
         return Fail(uiRet, "RollbackSysResv");
     uint32_t uiRet = CFG_SmoothStub_RollbackCdbOfAllVS(pstLocal);
     return uiRet ? Fail(uiRet, "RollbackAllVS") : CFG_OK;
+}
+
+// The description tells of this board's configuration numbers and startup files, not of the records.
+uint32_t TakeInUse(const char *szName, const CFG_VS_RDB_DESC &stDesc, uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiDbId = CFG_DB_NONE;
+    if (uint32_t uiRet = CMF_TPC_GetDBId(szName, &uiDbId))
+        return Fail(uiRet, "GetDBId");
+    DEP_UpdateRdbIdToAllSsn(uiLrID, 0, uiDbId);
+    if (uint32_t uiRet = CMF_TPC_SetDBDesc(szName, reinterpret_cast<const uint8_t *>(&stDesc), sizeof(stDesc)))
+        return Fail(uiRet, "SET_DBDES");
+    return RebuildBesideRecords(uiDbId, pstLocal);
 }
 
 } // namespace
@@ -118,15 +138,27 @@ uint32_t CFG_ReplaceDB2SpeciFile(const char *szPath, uint16_t usSessionId, uint3
         return Fail(uiUnzipRet, "UnzipErr");
     if (uint32_t uiRet = CheckFile(file))
         return uiRet;
-    if (uint32_t uiRet = GiveUpCandidates(usSessionId, pstLocal))
-        return uiRet;
     if (uint32_t uiRet = CMF_TPC_BkpPhy(uiOldId, old.c_str()))
         return Fail(uiRet, "BkpPhy");
+    Block<CFG_VS_RDB_DESC> pstDesc(NewBlock<CFG_VS_RDB_DESC>(pstLocal));
+    uint32_t uiDescLen = sizeof(CFG_VS_RDB_DESC);
+    if (!pstDesc)
+        return Fail(CFG_ERR_MALLOC_FAILED, "DBDesc");
+    if (uint32_t uiRet = CMF_TPC_GetDBDesc(szName, &uiDescLen, reinterpret_cast<uint8_t *>(pstDesc.get())))
+        return Fail(uiRet, "GET_DBDES");
+    if (uint32_t uiRet = GiveUpCandidates(usSessionId, pstLocal))
+        return uiRet;
 
     uint32_t uiRet = Drop(uiOldId, szName);
     if (!uiRet && (uiRet = RestoreWithId(file.c_str(), szName, uiOldId)))
         if (uint32_t uiBackRet = RestoreWithId(old.c_str(), szName, uiOldId)) // nobody can work without one
             Fail(uiBackRet, "BringBack");
+    const uint32_t uiUseRet = TakeInUse(szName, *pstDesc, uiLrID, pstLocal);
+    if (!uiRet && !(uiRet = uiUseRet)) {
+        CFG_UpdateConfigID(uiLrID, uiVrID, 1, pstLocal);
+        DEP_VsConfigIDSet2AllVs(uiLrID, pstLocal->uiConfigID);
+        Report(CMF_UpdateAllLocCfgVeriCodeRec(uiLrID, uiVrID, pstLocal), "LocVeriCode");
+    }
     const uint32_t uiRecreateRet = CFG_SmoothStub_RecreateCdbOfSysResvSession(pstLocal);
     CFG_DEBUG("[SMOOTH]replace rdb ready ...");
     return uiRet ? uiRet : uiRecreateRet;

@@ -1,5 +1,7 @@
 #include "ha/script_lock.h"
 
+#include <algorithm>
+
 #include "commit/commit_request.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
@@ -22,7 +24,20 @@ constexpr uint32_t EVT_SCRIPT = 0x008002FA, EVT_SHARE_ALONE = 0x00801FB8;
 constexpr uint32_t LOG_BUSY = 0x08151054, LOG_FRAME = 0x0815107B;
 constexpr uint32_t QUEUE_MS = 10000;
 constexpr size_t WORD_COUNT = 44; // offset of the number of words before the parameters
-constexpr CFG_SCRIPT_LOCK NO_LOCK = {65535, CFG_SESSION_NONE, 0, CFG_SCRIPT_LOCK_NONE};
+
+// A temporary session that holds a lock for somebody. Shared locks may overlap, each with its own time.
+struct SCRIPT_SESSION {
+    DLL_NODE stNode;
+    uint16_t usSessionId;
+    uint16_t usAsker;
+    uint8_t ucType;
+    CFG_BASE_TIMER stTimer;
+};
+
+bool IsUserLock(uint8_t ucType)
+{
+    return ucType == CFG_SCRIPT_LOCK_ISSU_USER || ucType == CFG_SCRIPT_LOCK_ISSU_USER2;
+}
 
 struct DomainId {
     uint32_t uiLrID = 0, uiVrID = 0;
@@ -92,8 +107,6 @@ uint32_t LockConfiguration(const DomainId &stDomain, uint16_t usSessionId, uint8
 
 void Remember(uint16_t usSessionId, const CFG_SCRIPT_LOCK_PARA &stPara, CFG_LOCAL_DATA *pstLocal)
 {
-    if (stPara.ucFlag == 1 && stPara.uiMs)
-        CFG_StartLockConfigTimer(stPara.uiMs, pstLocal);
     pstLocal->stScriptLock = {stPara.uiTransId, usSessionId, stPara.ucFlag, stPara.ucType};
     CFG_DEBUG("CFG_LockVrConfig: usSsnId = 0x%x, uiTransId = 0x%x, ucFlag = %u.", usSessionId, stPara.uiTransId,
               stPara.ucFlag);
@@ -103,6 +116,52 @@ void DeleteTemporary(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiRet = CFG_DeleteSysTempSession(usSessionId, pstLocal))
         Fail(uiRet, "DeleteSysTemp");
+}
+
+uint32_t CreateTemporary(const DomainId &stDomain, uint8_t ucType, uint16_t &usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    Block<SCRIPT_SESSION> pstNew(NewBlock<SCRIPT_SESSION>(pstLocal));
+    if (!pstNew)
+        return CFG_ERR_MALLOC_FAILED;
+    pstNew->usAsker = usSessionId;
+    pstNew->ucType = ucType;
+    if (uint32_t uiRet =
+            CFG_CreateSysTempSession(pstLocal->ThisPid, pstLocal, stDomain.uiLrID, stDomain.uiVrID, &usSessionId))
+        return uiRet;
+    pstNew->usSessionId = usSessionId;
+    PLT_ListAddTail(&pstLocal->stHa.stScriptSessions, &pstNew.release()->stNode);
+    return CFG_OK;
+}
+
+// The temporary session that holds such a lock for the one who has asked; else none.
+uint16_t TemporaryOf(uint16_t usAsker, uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const SCRIPT_SESSION &stOne : ListOf<SCRIPT_SESSION>(pstLocal->stHa.stScriptSessions))
+        if (stOne.usAsker == usAsker && (stOne.ucType == ucType || (IsUserLock(stOne.ucType) && IsUserLock(ucType))))
+            return stOne.usSessionId;
+    return CFG_SESSION_NONE;
+}
+
+uint32_t Release(uint16_t usSessionId, uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t NOT_ALL = 0, BY_OPERATION = 1;
+    DomainId stDomain;
+    if (uint32_t uiRet = stDomain.Of(usSessionId, pstLocal))
+        return uiRet;
+    if (IsUserLock(ucType))
+        return CFG_UndoUserLock(stDomain.uiLrID, stDomain.uiVrID, usSessionId, NOT_ALL, BY_OPERATION, pstLocal);
+    if (uint32_t uiRet = CFG_UnLock(stDomain.uiLrID, stDomain.uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
+        return Fail(uiRet, "CFG_UnLock");
+    if (pstLocal->stScriptLock.usSsnId == usSessionId)
+        pstLocal->stScriptLock = CFG_NO_SCRIPT_LOCK;
+    return CFG_OK;
+}
+
+uint32_t EndTemporary(uint16_t usSessionId, uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiRet = Release(usSessionId, ucType, pstLocal);
+    DeleteTemporary(usSessionId, pstLocal);
+    return uiRet;
 }
 
 // Whether the session holds its lock for the reason that only lock type 6 gives.
@@ -122,14 +181,7 @@ uint32_t UnlockScript(uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
         return uiRet;
     if (ucType == CFG_SCRIPT_LOCK_SHARE_ALONE && !HoldsShareAlone(stDomain, stHeld.usSsnId, pstLocal))
         return CFG_OK;
-    if (uint32_t uiRet = CFG_UnLock(stDomain.uiLrID, stDomain.uiVrID, stHeld.usSsnId, CFG_UNLOCK_PLAIN, pstLocal))
-        return Fail(uiRet, "CFG_UnLock");
-    if (stHeld.ucLockFlag == 1) {
-        DeleteTemporary(stHeld.usSsnId, pstLocal);
-        CFG_StopTimer(&pstLocal->stHa.stLockConfigTimer, pstLocal); // it must not end somebody else's lock
-    }
-    pstLocal->stScriptLock = NO_LOCK;
-    return CFG_OK;
+    return (stHeld.ucLockFlag == 1 ? EndTemporary : Release)(stHeld.usSsnId, stHeld.ucScriptLockType, pstLocal);
 }
 
 uint32_t SetSaving(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiFlag, const char *szFormat, CFG_LOCAL_DATA *pstLocal)
@@ -248,10 +300,9 @@ uint32_t CFG_LockVrConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 
     const bool bTemporary = stPara.ucFlag == 1;
     if (bTemporary)
-        if (uint32_t uiRet =
-                CFG_CreateSysTempSession(pstLocal->ThisPid, pstLocal, stDomain.uiLrID, stDomain.uiVrID, &usSessionId))
+        if (uint32_t uiRet = CreateTemporary(stDomain, stPara.ucType, usSessionId, pstLocal))
             return Fail(uiRet, "CreateSysTemp");
-    const bool bUserLock = stPara.ucType == CFG_SCRIPT_LOCK_ISSU_USER || stPara.ucType == CFG_SCRIPT_LOCK_ISSU_USER2;
+    const bool bUserLock = IsUserLock(stPara.ucType);
     const uint32_t uiRet = bUserLock ? CFG_SetIssuUserLock(usSessionId, stPara.ucType, pstLocal)
                            : stPara.ucType == CFG_SCRIPT_LOCK_SAVE
                                ? LockForSave(stDomain, usSessionId, pstLocal)
@@ -261,6 +312,8 @@ uint32_t CFG_LockVrConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
             DeleteTemporary(usSessionId, pstLocal);
         return Fail(uiRet, "LockForSave");
     }
+    if (bTemporary && stPara.uiMs)
+        CFG_StartLockConfigTimer(stPara.uiMs, pstLocal);
     if (!bUserLock)
         Remember(usSessionId, stPara, pstLocal);
     return CFG_OK;
@@ -314,6 +367,8 @@ uint32_t CFG_Lock4OnephaseConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
         CFG_LOCK_REQ stLock{};
         if (uint32_t uiRet = CFG_SetLockEvent(usSessionId, CFG_LOCK_EXCLUSIVE, EVT_SCRIPT, &stLock, pstLocal))
             Fail(uiRet, "SetLockEvent");
+        if (CFG_SCRIPT_LOCK_PARA stPara{}; ReadPara(pstReq, stPara))
+            stLock.usUserLockTime = static_cast<uint16_t>(std::min<uint32_t>(stPara.uiMs / 1000, UINT16_MAX - 1));
         const uint32_t uiRet = CFG_Lock(stDomain.uiLrID, stDomain.uiVrID, &stLock, pstLocal);
         if (!uiRet || CfgiHead(pstReq)->usFlag & CFG_CFGI_FLAG_QUEUED) {
             Answer(uiRet);
@@ -335,24 +390,20 @@ uint32_t CFG_Lock4OnephaseConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
 
 uint32_t CFG_UnLockVrConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
-    constexpr uint32_t ALL = 0, BY_ACTION = 1;
     CFG_SCRIPT_LOCK_PARA stPara{};
     if (!ReadPara(pstReq, stPara))
         return CFG_ERR_PARA_INVALID;
-    DomainId stDomain;
-    switch (stPara.ucType) {
-    case CFG_SCRIPT_LOCK_ISSU_USER:
-    case CFG_SCRIPT_LOCK_ISSU_USER2:
-        if (uint32_t uiRet = stDomain.Of(stPara.usSsnId, pstLocal))
-            return uiRet;
-        return CFG_UndoUserLock(stDomain.uiLrID, stDomain.uiVrID, stPara.usSsnId, ALL, BY_ACTION, pstLocal);
-    case CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE:
+    if (stPara.ucType == CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE) {
+        DomainId stDomain;
         if (uint32_t uiRet = stDomain.Of(stPara.usSsnId, pstLocal))
             return uiRet;
         return CFG_UnLockForSaveExclusive(stDomain.uiLrID, stDomain.uiVrID, &stPara, pstLocal);
-    default:
-        return UnlockScript(stPara.ucType, pstLocal);
     }
+    const bool bUserLock = IsUserLock(stPara.ucType);
+    const uint16_t usAsker = bUserLock ? stPara.usSsnId : CfgiHead(pstReq)->usSessionId;
+    if (const uint16_t usHolder = TemporaryOf(usAsker, stPara.ucType, pstLocal); usHolder != CFG_SESSION_NONE)
+        return EndTemporary(usHolder, stPara.ucType, pstLocal);
+    return bUserLock ? Release(usAsker, stPara.ucType, pstLocal) : UnlockScript(stPara.ucType, pstLocal);
 }
 
 uint32_t CFG_UnLockAllVr(CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId)
@@ -428,26 +479,48 @@ uint32_t CFG_LockSaveExclusiveTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *p
 
 uint32_t CFG_StartLockConfigTimer(uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_BASE_TIMER &stTimer = pstLocal->stHa.stLockConfigTimer;
-    stTimer.stPara.uiEvt = CFG_TIMER_LOCK_CONFIG;
+    SCRIPT_SESSION *pstNewest = nullptr;
+    for (SCRIPT_SESSION &stOne : ListOf<SCRIPT_SESSION>(pstLocal->stHa.stScriptSessions))
+        pstNewest = &stOne;
+    if (!pstNewest)
+        return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "LockConfigTimer");
+    CFG_BASE_TIMER &stTimer = pstNewest->stTimer;
+    stTimer.stPara = {.uiEvt = CFG_TIMER_LOCK_CONFIG, .ullOwner = TimerOwnerOf(pstNewest)};
     stTimer.uiPeriod = uiMs;
     stTimer.uiLoop = CFG_TIMER_ONCE;
     return CFG_StartTimer(&stTimer, pstLocal);
 }
 
-uint32_t CFG_LockConfigTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_LockConfigTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstLocal)
+    const auto *pstOwner = pstPara ? TimerOwner<const SCRIPT_SESSION>(pstPara) : nullptr;
+    if (!pstOwner || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
-    const uint16_t usSessionId = pstLocal->stScriptLock.usSsnId;
-    if (usSessionId != CFG_SESSION_NONE) {
-        pstLocal->stScriptLock = NO_LOCK;
-        DomainId stDomain;
-        if (!stDomain.Of(usSessionId, pstLocal))
-            if (uint32_t uiRet = CFG_UnLock(stDomain.uiLrID, stDomain.uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
-                Fail(uiRet, "CFG_UnLock");
-        DeleteTemporary(usSessionId, pstLocal);
-    }
     CFG_DEBUG("CFG_LockConfigTimeout will stop a timer");
-    return CFG_StopTimer(&pstLocal->stHa.stLockConfigTimer, pstLocal);
+    return EndTemporary(pstOwner->usSessionId, pstOwner->ucType, pstLocal);
+}
+
+void ForgetScriptSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    DLL_LIST &stList = pstLocal->stHa.stScriptSessions;
+    for (SCRIPT_SESSION &stOne : ListOf<SCRIPT_SESSION>(stList))
+        if (stOne.usSessionId == usSessionId) {
+            CFG_StopTimer(&stOne.stTimer, pstLocal);
+            PLT_ListRemove(&stList, &stOne.stNode);
+            return FreeBlock(&stOne);
+        }
+}
+
+void ForgetScriptSessions(CFG_LOCAL_DATA *pstLocal)
+{
+    while (const auto *pstOne = ListHead<SCRIPT_SESSION>(pstLocal->stHa.stScriptSessions))
+        ForgetScriptSession(pstOne->usSessionId, pstLocal);
+}
+
+CFG_BASE_TIMER ScriptLockTimer(CFG_LOCAL_DATA *pstLocal)
+{
+    for (const SCRIPT_SESSION &stOne : ListOf<SCRIPT_SESSION>(pstLocal->stHa.stScriptSessions))
+        if (stOne.usSessionId == pstLocal->stScriptLock.usSsnId)
+            return stOne.stTimer;
+    return {};
 }

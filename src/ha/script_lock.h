@@ -2,6 +2,7 @@
 // to load files, to save, for an upgrade.
 #pragma once
 #include "cfg.h"
+#include "frame/timer.h"
 #include "session/lock_cb.h"
 
 inline constexpr uint16_t CFG_BLOCK_SCRIPT_LOCK = 99;
@@ -20,6 +21,8 @@ enum CFG_SCRIPT_LOCK_TYPE : uint8_t {
     CFG_SCRIPT_LOCK_NONE = 9, // in a request: exclusive, too
 };
 
+inline constexpr CFG_SCRIPT_LOCK CFG_NO_SCRIPT_LOCK = {65535, CFG_SESSION_NONE, 0, CFG_SCRIPT_LOCK_NONE};
+
 // The end of a request, behind a count and that many words.
 struct __attribute__((packed)) CFG_SCRIPT_LOCK_PARA {
     uint32_t uiTransId;
@@ -29,6 +32,12 @@ struct __attribute__((packed)) CFG_SCRIPT_LOCK_PARA {
     uint32_t uiMs;  // 0: until it is unlocked
 };
 static_assert(sizeof(CFG_SCRIPT_LOCK_PARA) == 12);
+
+// A temporary session that was made for a lock ends, or serves another end from now on: neither the
+// lock's time nor an unlock concerns it any more. Any other session: nothing happens.
+void ForgetScriptSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+void ForgetScriptSessions(CFG_LOCAL_DATA *pstLocal);      // the component ends
+CFG_BASE_TIMER ScriptLockTimer(CFG_LOCAL_DATA *pstLocal); // a copy of the remembered lock's, for displays
 
 extern "C" {
 
@@ -52,7 +61,7 @@ uint32_t CFG_LockForSaveExclusive(uint32_t uiLrID, uint32_t uiVrID, const CFG_SC
 uint32_t CFG_UnLockForSaveExclusive(uint32_t uiLrID, uint32_t uiVrID, const CFG_SCRIPT_LOCK_PARA *pstPara,
                                     CFG_LOCAL_DATA *pstLocal);
 CFG_TIMEOUT_FN CFG_LockSaveExclusiveTimeOut;
-uint32_t CFG_StartLockConfigTimer(uint32_t uiMs, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_StartLockConfigTimer(uint32_t uiMs, CFG_LOCAL_DATA *pstLocal); // of the newest temporary session
 CFG_TIMEOUT_FN CFG_LockConfigTimeout;
 
 uint32_t CFG_UnLockAllVr(CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId);                  // in every domain; always 0

@@ -329,7 +329,7 @@ uint32_t CFG_Bakevt_BakMsSelfHealingData(CFG_BAK_TRANS *pstTrans, void *, CFG_LO
         uiFailed |= uiRet;
     }
     if (bAll && pstCb->bRdbDiff) {
-        const uint32_t uiRet = CFG_BakRdbConfiguration(pstTrans, nullptr, pstLocal);
+        const uint32_t uiRet = AppendRunningDatabase(pstTrans, pstLocal);
         CMF_Diag(pstLocal->ThisCid, uiRet, "[MSVERIFY]backup rdb");
         uiFailed |= uiRet;
     }

@@ -3,16 +3,20 @@
 #include <string>
 
 #include "debug/active_alarm.h"
+#include "file/inner_transaction.h"
 #include "frame/application_message.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/message_context.h"
 #include "frame/queue.h"
 #include "ha/replace_database.h"
+#include "ha/self_failure.h"
 #include "ha/smoothing_log.h"
 #include "ha/smoothing_timer.h"
 #include "ha/table_order.h"
+#include "ha/upgrade.h"
 #include "ha/verification.h"
 #include "platform/system/place.h"
 #include "session/session.h"
@@ -55,6 +59,53 @@ void AnswerLater(DMS_MSG **ppstRsp)
     *ppstRsp = nullptr;
 }
 
+// ---- A replaced database: its action is answered when it is both saved and smoothed
+
+uint32_t EndReplacement(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_REPLACEMENT &stNow = pstLocal->stHa.stReplacement;
+    if (stNow.bSaving || !stNow.bSmoothed)
+        return CFG_OK;
+    CFG_SMOOTH_RESULT stResult = stNow.stResult;
+    if (!stResult.uiRet)
+        stResult.uiRet = stNow.uiSaveRet;
+    stNow = {};
+    return CFG_ActionSmoothInnerEnd(pstLocal, &stResult);
+}
+
+uint32_t ReplacementSmoothed(CFG_LOCAL_DATA *pstLocal, const CFG_SMOOTH_RESULT *pstResult)
+{
+    pstLocal->stHa.stReplacement.bSmoothed = true;
+    pstLocal->stHa.stReplacement.stResult = *pstResult;
+    return EndReplacement(pstLocal);
+}
+
+void ReplacementSaved(void *, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    pstLocal->stHa.stReplacement.bSaving = false;
+    pstLocal->stHa.stReplacement.uiSaveRet = uiRet;
+    EndReplacement(pstLocal);
+}
+
+// Neither a backup event nor a configuration point tells of a replacement: the standby is filled
+// anew, and where commits outlast a restart it takes a save.
+void KeepReplacement(CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstLocal->stBackupCb.HaState == CFG_HA_STATE_VALID)
+        ReportSelfFailure(CFG_SELF_FAILURE_BACKUP, CFG_OK, "the running database was replaced", pstLocal);
+    CFG_REPLACEMENT &stNow = pstLocal->stHa.stReplacement = {};
+    char szStartup[256] = "";
+    if (!SavesEachCommit(pstLocal->stPolicy) || CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szStartup, pstLocal) ||
+        !*szStartup)
+        return;
+    const CFG_SAVE_REC stRec{.ucSaveType = CFG_SAVE_BEFORE_BATCH, .ucWholeConfig = 1};
+    stNow.uiSaveRet =
+        Report(CFG_StartSaveMtnTransWithPrivate(&stRec, ReplacementSaved, nullptr, pstLocal), "ReplaceSave");
+    stNow.bSaving = !stNow.uiSaveRet;
+}
+
+// ---- Actions that wait for a smoothing
+
 uint32_t QueueAction(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *&pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0, uiVrID = 0;
@@ -71,7 +122,7 @@ uint32_t StartQueued(CFG_SMOOTH_REQ &stReq, CFG_WAIT_MSG_BUF &stContext, CFG_LOC
 {
     if (uint32_t uiRet = CFG_AllocMsgTransID(pstLocal, &stContext.uiTransNo))
         return Fail(uiRet, "AllocMsgTrans");
-    stReq.pfnResult = CFG_ActionSmoothInnerEnd;
+    stReq.pfnResult = stReq.uiType == CFG_SMOOTH_FULL ? ReplacementSmoothed : CFG_ActionSmoothInnerEnd;
     stReq.uiTransNo = stContext.uiTransNo;
     stReq.ullContextA = stContext.usSessionId;
     Block<CFG_TIMER> pstTimer(NewBlock<CFG_TIMER>(pstLocal));
@@ -267,8 +318,16 @@ uint32_t CFG_ActionSmoothReplaceDB(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
     const uint16_t usSessionId = CMF_GetSessionID(pstReq);
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
+    // Nothing is replaced that the applications could not be told of.
+    if (pstLocal->stHa.stReplacement.bSaving || pstLocal->stBackupCb.BatchState != CFG_BATCH_END)
+        return Fail(CFG_ERR_SYSTEM_BUSY, "ReplaceRuns");
+    if (IsUpgrading(pstLocal))
+        return Fail(CFG_ERR_SYSTEM_ON_ISSU, "ReplaceOnIssu");
+    if (uint32_t uiRet = CFG_SmoothEnvReadyPreCheck(CFG_SMOOTH_FULL, pstLocal))
+        return Fail(uiRet, "SmoothPreCheck");
     if (uint32_t uiRet = CFG_ReplaceDBProc(stRec.szFile, usSessionId, uiLrID, uiVrID, pstLocal))
         return Fail(uiRet, "ReplaceDBProc");
+    KeepReplacement(pstLocal);
     if (uint32_t uiRet = CFG_ActionSmoothInner(pstReq, pstAtom, CFG_SMOOTH_FULL, pstLocal))
         return Fail(uiRet, "SmoothInner");
     AnswerLater(ppstRsp);

@@ -1,5 +1,7 @@
 #include "ha/specific_sync.h"
 
+#include <utility>
+
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/local_data.h"
@@ -49,7 +51,7 @@ uint32_t TakeOverChanges(uint16_t usSource, uint16_t usTarget)
 void GiveBackChanges(uint16_t usSource, uint16_t usTarget)
 {
     const CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(usTarget);
-    if (!pstTarget || pstTarget->uiCandidateConfigDataID == CFG_DB_NONE)
+    if (!DEP_GetSessionCB(usSource) || !pstTarget || pstTarget->uiCandidateConfigDataID == CFG_DB_NONE)
         return;
     uint32_t uiCdbId = CFG_DB_NONE;
     if (uint32_t uiRet = CMF_TransferCDB(usTarget, usSource, &uiCdbId))
@@ -73,8 +75,14 @@ uint32_t StartWorker(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
         CMF_TPC_DropDB(szName, 1);
         return uiRet;
     }
-    pstLocal->stHa.uiSpecificTdbId = stTask.uiTdbId;
+    pstLocal->stHa.stSpecificSync = {stTask.uiTdbId, stTask.uiTransNo, stTask.usSessionId, SourceOf(pstReq)};
     return CFG_OK;
+}
+
+bool IsRunning(uint16_t usSessionId, uint32_t uiTransNo, const CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SPECIFIC_SYNC &stSync = pstLocal->stHa.stSpecificSync;
+    return stSync.usTarget == usSessionId && stSync.uiTransNo == uiTransNo;
 }
 
 uint32_t InRoot(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
@@ -111,7 +119,7 @@ uint32_t CFG_QuerySpecificUnCommitedConfigOver(CFG_WAIT_MSG_BUF *pstContext, CFG
 {
     if (!pstContext || !pstContext->pMsg || !pstLocal || !ppstRsp)
         return CFG_ERR_PARA_NULLPTR;
-    CFG_SpecificSyncClear(CfgiHead(pstContext->pMsg)->usSessionId, pstLocal);
+    EndSpecificSync(*pstContext, pstLocal);
     *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstContext->pMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_OK, pstLocal);
     return *ppstRsp ? CFG_OK : Fail(CFG_ERR_CREATE_RSP_FAILED, "CreateRspMsg");
 }
@@ -121,16 +129,25 @@ uint32_t CFG_SpecificSynFinishMsgProc(CFG_SYNDIFF_TASK *pstTask, DMS_MSG *pstReq
 {
     if (!pstTask || !pstReq || !pstLocal || !ppstRsp)
         return CFG_ERR_PARA_NULLPTR;
-    DEP_SessionClearDepositoryWithLock(pstTask->usSessionId);
-    if (pstTask->uiResult)
-        CFG_SpecificSyncClear(pstTask->usSessionId, pstLocal);
-    return CFG_CreateSpecificSyncReadyRsp(pstReq, pstTask->uiTdbId, pstTask->uiResult, pstLocal, ppstRsp);
+    CFG_SPECIFIC_SYNC &stSync = pstLocal->stHa.stSpecificSync;
+    if (!IsRunning(pstTask->usSessionId, pstTask->uiTransNo, pstLocal)) // given up while the worker was at it
+        return CFG_OK;
+    const uint32_t uiRet =
+        CFG_CreateSpecificSyncReadyRsp(pstReq, pstTask->uiTdbId, pstTask->uiResult, pstLocal, ppstRsp);
+    if (pstTask->uiResult || uiRet) {
+        CFG_SpecificSyncClear(stSync.usTarget, pstLocal);
+    } else {
+        DEP_SessionClearDepositoryWithLock(stSync.usTarget);
+        if (const uint16_t usSource = std::exchange(stSync.usSource, CFG_SESSION_NONE); DEP_GetSessionCB(usSource))
+            RenewCandidate(usSource, pstLocal);
+    }
+    return uiRet;
 }
 
 uint32_t CFG_SpecificSyncPreCheck(uint16_t usTarget, uint16_t usSource, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stHa.uiSpecificTdbId != CFG_DB_NONE) {
-        Note("SpecificSyncExist", pstLocal->stHa.uiSpecificTdbId);
+    if (pstLocal->stHa.stSpecificSync.uiTdbId != CFG_DB_NONE) {
+        Note("SpecificSyncExist", pstLocal->stHa.stSpecificSync.uiTdbId);
         return RUNS_ALREADY;
     }
     CFG_SESSION_CB *pstSource = nullptr;
@@ -150,12 +167,19 @@ uint32_t CFG_SpecificSyncPreCheck(uint16_t usTarget, uint16_t usSource, CFG_LOCA
     return uiEmpty ? CFG_ERR_NULL_DEPOSITORY : CFG_OK;
 }
 
+void EndSpecificSync(const CFG_WAIT_MSG_BUF &stQuery, CFG_LOCAL_DATA *pstLocal)
+{
+    if (IsRunning(stQuery.usSessionId, stQuery.uiTransNo, pstLocal))
+        CFG_SpecificSyncClear(stQuery.usSessionId, pstLocal);
+}
+
 void CFG_SpecificSyncClear(uint16_t usTarget, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stHa.uiSpecificTdbId != CFG_DB_NONE) {
-        CMF_TPC_CloseDB(pstLocal->stHa.uiSpecificTdbId);
+    if (CFG_SPECIFIC_SYNC &stSync = pstLocal->stHa.stSpecificSync; stSync.usTarget == usTarget) {
+        GiveBackChanges(stSync.usSource, usTarget);
+        CMF_TPC_CloseDB(stSync.uiTdbId);
         CMF_TPC_DropDB(DB_NAME, 1);
-        pstLocal->stHa.uiSpecificTdbId = CFG_DB_NONE;
+        stSync = {};
     }
     DropCandidate(usTarget, pstLocal);
     DEP_SessinoSetIncrSyncTargetDBId(usTarget, CFG_DB_NONE);

@@ -3,6 +3,9 @@
 #pragma once
 #include "query/difference_sync.h"
 
+// A query of this type ends, however. One that was refused leaves everything as it is.
+void EndSpecificSync(const CFG_WAIT_MSG_BUF &stQuery, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 CFG_MSG_FN CFG_QuerySpecificUnCommitedConfigReady;

@@ -27,8 +27,6 @@ namespace
 {
 
 constexpr uint32_t LOG_TRACE = 0x0815107A, LOG_ERROR = 0x0815107B;
-constexpr uint32_t POLICY_DELETE_DATABASE = 53;
-constexpr char UPGRADE_DATABASE[] = "^_qeb.dat";
 constexpr size_t TEXT_SIZE = 512;
 constexpr uint32_t FAILED = 0x00800200;
 
@@ -138,11 +136,10 @@ uint32_t CFG_ActionIssuStateNotify(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
 
 uint32_t CFG_IssuUpgrading(uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t MASTER_PLANE = 3, STANDBY_PLANE = 8;
-    if (uiSubState == STANDBY_PLANE)
+    if (uiSubState == CFG_ISSU_SUB_STANDBY_SERVES)
         DEP_SetWorkPolicy4GetAppdb(0);
-    if (uiSubState == MASTER_PLANE || uiSubState == STANDBY_PLANE)
-        pstLocal->uiIssuSubStateFlag = uiSubState == MASTER_PLANE;
+    if (uiSubState == CFG_ISSU_SUB_STANDBY_FIRST || uiSubState == CFG_ISSU_SUB_STANDBY_SERVES)
+        pstLocal->uiIssuSubStateFlag = uiSubState == CFG_ISSU_SUB_STANDBY_FIRST;
     SetState(CFG_ISSU_UPGRADING, uiSubState, pstLocal);
     DEP_SetCanSaveConfigPointFlag(0, pstLocal);
     SetConfigLock(1, pstLocal);
@@ -219,12 +216,11 @@ void CFG_InitIssuOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
 
 void CFG_PromptPrimaryWithIssuStateAbnormal(CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t STANDBY_PLANE = 8;
     if (!pstLocal->ucOldStandby || pstLocal->uiIssuState != CFG_ISSU_NONE)
         return;
     CFG_DBG_DiagIssuTraceLog(pstLocal, "Prompt primary issu state stop, Current State=%u, SubState=%u ",
                              pstLocal->uiIssuState, pstLocal->uiIssuSubState);
-    SetState(CFG_ISSU_UPGRADING, STANDBY_PLANE, pstLocal);
+    SetState(CFG_ISSU_UPGRADING, CFG_ISSU_SUB_STANDBY_SERVES, pstLocal);
     CFG_DBG_DiagIssuTraceLog(pstLocal, "Prompt primary issu state fix, Current State=%u, SubState=%u ",
                              pstLocal->uiIssuState, pstLocal->uiIssuSubState);
 }
@@ -303,17 +299,28 @@ uint32_t CFG_MsgIssuProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 uint32_t CFG_CleanIssuTmpFile(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiDelete = 1;
-    CFG_GetCfgPolicyByType(&uiDelete, POLICY_DELETE_DATABASE, pstLocal);
+    CFG_GetCfgPolicyByType(&uiDelete, CFG_POLICY_DELETE_ISSU_DB, pstLocal);
     if (!uiDelete)
         return CFG_OK;
     CFG_DBG_DiagIssuTraceLog(pstLocal, "CleanIssuTmpFile");
-    return CFG_DeletePersistentStartupFile(pstLocal->uiLrID, 0, UPGRADE_DATABASE, pstLocal);
+    return CFG_DeletePersistentStartupFile(pstLocal->uiLrID, 0, CFG_ISSU_DB_FILE, pstLocal);
 }
 
 // The upgrade service's library knows best; where there is none, the last notice counts.
 bool IsUpgrading(const CFG_LOCAL_DATA *pstLocal)
 {
     return IsUpgradeState(pstLocal->uiIssuState);
+}
+
+bool IsStandbyUpgraded(const CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->uiIssuState == CFG_ISSU_UPGRADING && pstLocal->uiIssuSubState == CFG_ISSU_SUB_STANDBY_FIRST;
+}
+
+bool KeepsOwnDatabaseInUpgrade()
+{
+    constexpr uint32_t NO_TRANSLATED_DATABASE = 2;
+    return PLT_SysNumber("rpm", "issu_option", 0) & NO_TRANSLATED_DATABASE;
 }
 
 bool CFG_IsOnIssuState(CFG_LOCAL_DATA *pstLocal)

@@ -12,7 +12,16 @@ enum CFG_ISSU_STATE : uint32_t {
     CFG_ISSU_ROLLBACKING = 5,
 };
 
-inline constexpr uint32_t CFG_ISSU_SUB_STANDBY_FIRST = 3; // of CFG_ISSU_UPGRADING: the standby has the new version
+// uiIssuSubState while it is CFG_ISSU_UPGRADING.
+enum CFG_ISSU_SUB_STATE : uint32_t {
+    CFG_ISSU_SUB_STANDBY_FIRST = 3, // the standby starts with the new version
+    CFG_ISSU_SUB_STANDBY_RESTORED = 6,
+    CFG_ISSU_SUB_STANDBY_SERVES = 8, // applications get their configuration from the standby's ADM
+};
+
+// The running database as the upgrade service has translated it for the new version.
+inline constexpr char CFG_ISSU_DB_FILE[] = "^_qeb.dat", CFG_ISSU_DB_PATH[] = "home/^_qeb.dat";
+inline constexpr uint32_t CFG_POLICY_DELETE_ISSU_DB = 53; // 0: it stays, for an operator to look at
 
 // From the announcement until it is confirmed or turned back.
 constexpr bool IsUpgradeState(uint32_t uiState)
@@ -20,6 +29,10 @@ constexpr bool IsUpgradeState(uint32_t uiState)
     return uiState >= CFG_ISSU_UPGRADING && uiState <= CFG_ISSU_ROLLBACKING;
 }
 bool IsUpgrading(const CFG_LOCAL_DATA *pstLocal);
+// The next batch goes to a standby with the new version, which brings most of its state itself.
+bool IsStandbyUpgraded(const CFG_LOCAL_DATA *pstLocal);
+// No translated database travels: the standby goes on with the one that it has started from.
+bool KeepsOwnDatabaseInUpgrade();
 
 struct CFG_ISSU_STATE_REC {
     uint32_t uiState;

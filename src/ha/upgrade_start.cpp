@@ -1,12 +1,16 @@
 #include "ha/upgrade_start.h"
 
+#include <utility>
 #include <vector>
 
 #include "backup/standby.h"
 #include "debug/registration.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "frame/maintenance.h"
 #include "frame/message.h"
+#include "frame/message_context.h"
+#include "frame/queue.h"
 #include "ha/partner.h"
 #include "ha/partner_connection.h"
 #include "restore/auto_execution.h"
@@ -33,6 +37,25 @@ uint32_t Send(DMS_MSG *pstMsg, uint32_t uiEcmCid)
     if (g_stCmfMonitor.bMsgMonitor == 1 && pstMsg->ucMsgType != CFG_CFGI_NOTIFY_INFO)
         CMF_MonitorMsg("SndMsg", pstMsg, 0, 0, 0, CFG_OK);
     return QEB_SEND_MSG(uiEcmCid, 0, IID_CFG, pstMsg, DMS_MsgLenGet(pstMsg));
+}
+
+uint32_t SendAndWait(Msg msg, uint32_t uiEcmCid, CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstLocal->stHa.usUpgradeSsnId != CFG_SESSION_NONE)
+        return Fail(CFG_ERR_SYSTEM_BUSY, "UpgradeAction");
+    const uint16_t usSessionId = CfgiHead(msg.get())->usSessionId;
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    if (uint32_t uiRet = CFG_GetWaitQueueIDByMsg(usSessionId, pstLocal, &usQueueId))
+        return Fail(uiRet, "GetWaitQueue");
+    if (uint32_t uiRet = CFG_Insert2Queue(msg.get(), pstLocal, usQueueId, CFG_ACTION_WAIT_MS, &pstContext))
+        return Fail(uiRet, "Insert2Queue");
+    if (uint32_t uiRet = Send(msg.release(), uiEcmCid)) {
+        CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
+        return uiRet;
+    }
+    pstLocal->stHa.usUpgradeSsnId = usSessionId;
+    return CFG_OK;
 }
 
 // The batch that has brought this board its data ends with its start.
@@ -64,7 +87,7 @@ uint32_t CFG_Comp_ExecISSUOnInit(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DAT
         return uiRet;
     }
     pstLocal->stHa.uiIssuEcmCid = uiEcmCid;
-    pstLocal->stHa.uiIssuBakTransId = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(pvArg));
+    pstLocal->stHa.uiIssuBakTransId = pvArg ? *static_cast<const uint32_t *>(pvArg) : CFG_TRANS_NONE;
     DEP_Appdb_SetISSULock(1);
     *puiSwitch = 1;
     return CFG_OK;
@@ -186,11 +209,22 @@ uint32_t CFG_SendUpGradeMsg2Ecm(const void *pvObj, uint32_t uiLen, CFG_LOCAL_DAT
         stHead.ucBlockSeq = 0;
         stHead.usTransType &= KEPT_FLAGS;
         memcpy(&stHead + 1, pvObj, uiLen);
-        uiRet = Send(msg.release(), uiEcmCid);
+        uiRet = SendAndWait(std::move(msg), uiEcmCid, pstLocal);
     }
     if (uiRet)
         CFG_UpdateTransFlag(usSessionId, 0, pstLocal);
     return uiRet;
+}
+
+bool IsUpgradeAction(const CFG_WAIT_MSG_BUF &stContext, const CFG_LOCAL_DATA *pstLocal)
+{
+    return stContext.usMsgType == CFG_CFGI_ACTION && stContext.usSessionId != CFG_SESSION_NONE &&
+           stContext.usSessionId == pstLocal->stHa.usUpgradeSsnId;
+}
+
+void EndUpgradeAction(CFG_LOCAL_DATA *pstLocal)
+{
+    ReturnReservedSession(std::exchange(pstLocal->stHa.usUpgradeSsnId, CFG_SESSION_NONE), pstLocal);
 }
 
 uint32_t CFG_GetModifyLen(uint32_t uiFieldNum, CFG_LOCAL_DATA *)

@@ -3,9 +3,16 @@
 #pragma once
 #include "cfg.h"
 
+struct CFG_WAIT_MSG_BUF;
+
+// The upgrade's action waits like any other, but nobody is told of its answers. However it ends,
+// its reserved session is free again.
+bool IsUpgradeAction(const CFG_WAIT_MSG_BUF &stContext, const CFG_LOCAL_DATA *pstLocal);
+void EndUpgradeAction(CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
-CFG_COMP_FSM_FN CFG_Comp_ExecISSUOnInit; // pvArg: the batch's CFG_BAK_TRANS, to be answered at the end
+CFG_COMP_FSM_FN CFG_Comp_ExecISSUOnInit; // pvArg: points to the identifier of the batch, to be answered at the end
 CFG_COMP_FSM_FN CFG_Comp_EcmNotifyOnIssuSubscribeECM; // pvArg: a HAF_PARTNER_INFO
 CFG_COMP_FSM_FN CFG_Comp_EcmConnectOnIssuWaitECM;
 CFG_COMP_FSM_FN CFG_Comp_AutoExecOverOnISSUWaitAutoExec; // pvArg: the answer

@@ -635,8 +635,11 @@ uint32_t CFG_MsVerify_SlaveDBVerify(CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstReq, u
         CFG_DEBUG("Slave DB verify malloc failed.");
         return Fail(CFG_ERR_MALLOC_FAILED, "FailTbl");
     }
-    if (CFG_MsVerify_SlaveVerifyTables(pstLocal, pstBlock, puiCode, puiNum, *ppusTblId))
-        CFG_DEBUG("Slave DB verify failed"); // what was found until then counts
+    if (uint32_t uiRet = CFG_MsVerify_SlaveVerifyTables(pstLocal, pstBlock, puiCode, puiNum, *ppusTblId)) {
+        CFG_DEBUG("Slave DB verify failed");
+        if (!*puiNum) // else what was found until then counts
+            return uiRet;
+    }
     CFG_DEBUG("[MSVERIFY]Prepara update fail table buf, failTblCnt[%u]", *puiNum);
     return CFG_MsVerify_UpdateFailTblBuf(puiNum, *ppusTblId);
 }
@@ -674,6 +677,13 @@ uint32_t CFG_MsVerify_SlaveVerifyTable(CFG_LOCAL_DATA *pstLocal, uint32_t uiDbTy
     if (uint32_t uiRet = DatabaseOf(uiDbType, &uiDbId, pstLocal))
         return uiRet;
     TableCodes stCodes;
+    if (CMF_DB_TBLINFO stInfo{}; CMF_TPC_GetTblInfo(CFG_DB_NONE, uiDbId, pstEntry->TblID, &stInfo) == PLT_DB_NO_TABLE) {
+        *pusFailTblId = pstEntry->TblID;
+        *puiCode = uiDbType == CFG_MSVERIFY_DB_MASTER ? CFG_MSVERIFY_MASTER_TABLE : CFG_MSVERIFY_RDB_TABLE;
+        CMF_Diag(pstLocal->ThisCid, CFG_OK, "[MSVERIFY]Slave DB table missing, DBType = %u, tableID = %u", uiDbType,
+                 pstEntry->TblID);
+        return CFG_OK;
+    }
     if (uint32_t uiRet = CFG_MsVerify_MakeTblCRC(pstLocal, uiDbId, pstEntry->TblID, &stCodes))
         return uiRet;
     uint32_t uiRet = CFG_MsVerify_SlaveVerifyTableCRC(pstLocal, uiDbType, pstEntry, &stCodes, pusFailTblId, puiCode);

@@ -265,7 +265,6 @@ uint32_t CFG_OnAtomClassCopyRFile(DMS_MSG *pstReq, CMF_ATOM *, CFG_LOCAL_DATA *p
 {
     const uint32_t uiRet = CFG_DownloadRollbackProc(pstReq, pstLocal);
     CFG_DEBUG("CFG_OnAtomClassCopyRFile will stop a timer");
-    CFG_StopTimer(&pstLocal->stHa.stLockConfigTimer, pstLocal); // the script's lock has ended either way
     if (uiRet)
         return Fail(uiRet, "DownloadRoll");
     AnswerLater(ppstRsp); // when the configuration is saved

@@ -7,6 +7,7 @@
 #include "file/integrity.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "ha/upgrade.h"
 #include "restore/database_file.h"
 #include "restore/source.h"
 #include "restore/start_log.h"

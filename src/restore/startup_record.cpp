@@ -7,6 +7,7 @@
 #include "frame/domain.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "ha/upgrade.h"
 #include "restore/chain.h"
 #include "restore/start_log.h"
 #include "vs/description.h"
@@ -14,8 +15,7 @@
 namespace
 {
 
-constexpr char UPGRADE_DATABASE[] = "^_qeb.dat"; // of an upgrade that is under way
-constexpr uint32_t FROM_FILE = 0, CLEARED = 4;   // what the description's extra information comes from
+constexpr uint32_t FROM_FILE = 0, CLEARED = 4; // what the description's extra information comes from
 constexpr uint32_t CONFIG_ID = 1, CHANGE_ID = 1;
 
 // The record of the startup file in the startup table.
@@ -55,7 +55,7 @@ uint32_t CFG_UpdateStartupInfoWhenVsRestoreEnd(uint32_t uiLrID, uint32_t uiVrID,
                                                CFG_LOCAL_DATA *pstLocal)
 {
     const bool bSavedAtOnce = pstLocal->stPolicy.ucStartupSaveMode == 1;
-    if (bSavedAtOnce && strcmp(szName, UPGRADE_DATABASE) == 0) {
+    if (bSavedAtOnce && strcmp(szName, CFG_ISSU_DB_FILE) == 0) {
         Note("NoNeedUpdate");
         return CFG_OK;
     }

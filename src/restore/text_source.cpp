@@ -6,6 +6,7 @@
 #include "frame/construct.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "ha/upgrade.h"
 #include "restore/auto_execution.h"
 #include "restore/base_database.h"
 #include "restore/database_source.h"

@@ -491,7 +491,7 @@ uint32_t CFG_DealwithCurrentTaskOnQuery(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_
             CFG_DropTempDB(uiLrID, uiVrID, usSessionId, pstContext->uiTransNo, pstLocal);
         break;
     case SPECIFIC_SYNC:
-        CFG_SpecificSyncClear(usSessionId, pstLocal);
+        EndSpecificSync(*pstContext, pstLocal);
         break;
     default:
         break;

@@ -14,6 +14,7 @@
 #include "frame/message.h"
 #include "frame/own_request.h"
 #include "frame/session_hold.h"
+#include "ha/full_sync.h"
 #include "ha/partner.h"
 #include "query/temporary_database.h"
 #include "session/candidate.h"
@@ -175,6 +176,7 @@ uint32_t CFG_DeleteUserSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
     CfgWFlowDestory(pstLocal, pstSession->apWorkFlow, CFG_SSN_FLOW_NUM, usSessionId);
     CFG_ECMSLT_DeleteSession(usSessionId, 1, pstLocal);
+    EndFullSyncOf(usSessionId, pstLocal);
     CFG_DropTempDB(uiLrID, uiVrID, usSessionId, 0, pstLocal);
     CFG_UnLockThisSession(uiLrID, uiVrID, usSessionId, pstLocal);
     CFG_SessionCountDecrease(pstSession, pstLocal);

@@ -84,10 +84,7 @@ void ResetScriptLock(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     CFG_SCRIPT_LOCK &stScript = pstLocal->stScriptLock;
     if (usSessionId == CFG_SESSION_NONE || stScript.usSsnId != usSessionId)
         return;
-    stScript = {.uiTransId = CFG_SSN_TRANS_NONE,
-                .usSsnId = CFG_SESSION_NONE,
-                .ucLockFlag = 0,
-                .ucScriptLockType = CFG_SCRIPT_LOCK_NONE};
+    stScript = CFG_NO_SCRIPT_LOCK;
     CFG_DEBUG("=LOCK=       Reset script lock information when unlock, sessionID = 0x%x \r\n", usSessionId);
 }
 

@@ -6,6 +6,7 @@
 #include "frame/component_machine.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "ha/script_lock.h"
 #include "session/candidate.h"
 #include "session/end_session.h"
 #include "session/new_session.h"
@@ -263,6 +264,7 @@ uint32_t CFG_CreateSysTempSession(uint32_t uiAgentPid, CFG_LOCAL_DATA *pstLocal,
 
 uint32_t CFG_DeleteSysTempSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
+    ForgetScriptSession(usSessionId, pstLocal);
     if (usSessionId <= LAST_BUILT_IN)
         return CFG_IgnoreSessionDeletion(usSessionId);
     CFG_SESSION_CB *pstSession = nullptr;

@@ -124,9 +124,6 @@ TEST_F(TakeOverTest, AnothersChangesAreOnlyReadWhenThereAreAny)
     EXPECT_EQ(CFG_SpecificSyncPreCheck(40, 41, pstLocal), CFG_ERR_SESSION_STATE_INVALID);
     DEP_GetSessionCB(41)->usState = CFG_SESSION_STATE_READY;
     EXPECT_EQ(CFG_SpecificSyncPreCheck(40, 41, pstLocal), CFG_ERR_NULL_DEPOSITORY);
-    pstLocal->stHa.uiSpecificTdbId = 7;
-    EXPECT_EQ(CFG_SpecificSyncPreCheck(40, 41, pstLocal), 0x00801FC3u);
-    pstLocal->stHa.uiSpecificTdbId = CFG_DB_NONE;
 }
 
 } // namespace
