@@ -3,6 +3,7 @@
 // the old values back. The component owns a few classes itself and is told like any other.
 #include <algorithm>
 
+#include "board/adm_smoothing.h"
 #include "board/asker.h"
 #include "board/configuration_file.h"
 #include "board/partners.h"
@@ -109,7 +110,7 @@ size_t TakenOf(const Reply &reply)
 class Adm : public Asker
 {
 public:
-    Adm() : Asker(PLT_TYPE_ADM) {}
+    explicit Adm(uint32_t board) : Asker(PLT_TYPE_ADM, board << 8 | 1) {}
 
 private:
     void HandleRequest(const DMS_MSG &message) override
@@ -118,6 +119,8 @@ private:
             {CFG_CFGI_DATA_READY, &Adm::DataReady}, {CFG_CFGI_PRE_COMMIT, &Adm::Agree},
             {CFG_CFGI_COMMIT, &Adm::Effect},        {CFG_CFGI_REQUEST_APPDATA, &Adm::Provide},
             {CFG_CFGI_GET_CFGFILE, &Adm::GiveFile}, {CFG_CFGI_SAVE_APPDB, &Adm::KeepFiles},
+            {CFG_CFGI_SMOOTH, &Adm::Smooth},        {CFG_CFGI_LOC_VERIFY, &Adm::Verified},
+            {CFG_CFGI_ISSU, &Adm::Agree},
         };
         Serve(TABLE, message);
     }
@@ -197,6 +200,7 @@ private:
         FillViews();
         Agree(message);
         jobs.Start(TellReady());
+        smoother.Resume();
     }
 
     Task<uint32_t> TellReady()
@@ -232,13 +236,11 @@ private:
     void Provide(const DMS_MSG &message) { jobs.Start(TellAll(Copy(message))); }
 
     // Tells the application of every object that it owns, as if all had just been made.
-    Task<uint32_t> TellAll(Message request)
+    Task<uint32_t> TellObjects(uint32_t application)
     {
-        constexpr uint32_t BODY = sizeof(CFG_CFGI_MSG_HDR), CID = BODY + 4, RESULT = BODY + 36, LENGTH = 40;
-        message::View view(request.get());
         std::vector<Change> objects;
         for (const MIM_CLASS_INFO *info : Classes())
-            if (auto [receiver, cid] = OwnerOf(info->uiCid); receiver == view.Get<uint32_t>(CID))
+            if (auto [receiver, cid] = OwnerOf(info->uiCid); receiver == application)
                 ForEachRow(Running(), *info, [&, receiver = receiver, cid = cid](model::Row row) {
                     objects.push_back({receiver, cid, CREATE, {}, {row.Values().begin(), row.Values().end()}});
                 });
@@ -249,6 +251,16 @@ private:
             result = ResultOf(reply);
             at = end;
         }
+        if (!result)
+            smoother.HandCode(application);
+        co_return result;
+    }
+
+    Task<uint32_t> TellAll(Message request)
+    {
+        constexpr uint32_t BODY = sizeof(CFG_CFGI_MSG_HDR), CID = BODY + 4, RESULT = BODY + 36, LENGTH = 40;
+        message::View view(request.get());
+        const uint32_t result = co_await TellObjects(view.Get<uint32_t>(CID));
         Writer answer(Id(), *request);
         if (view.Length() >= BODY + LENGTH)
             answer.AddWhole({view.Byte(BODY), LENGTH}, 1).Set(RESULT, result).Send();
@@ -298,14 +310,25 @@ private:
         return result;
     }
 
+    // ---- Smoothing
+
+    void Smooth(const DMS_MSG &message) { smoother.Smooth(message); }
+    void Verified(const DMS_MSG &message) { smoother.Verified(message); }
+
+    Smoother smoother{*this,
+                      {[this](uint32_t application) { return TellObjects(application); },
+                       [this] {
+                           FillViews();
+                           return TellReady();
+                       }}};
     Jobs jobs;
 };
 
 } // namespace
 
-std::unique_ptr<Partner> MakeAdm()
+std::unique_ptr<Partner> MakeAdm(uint32_t board)
 {
-    return std::make_unique<Adm>();
+    return std::make_unique<Adm>(board);
 }
 
 } // namespace board

@@ -66,7 +66,11 @@ Task<uint32_t> Application::FetchFile(std::string &path)
 
 void Application::HandleRequest(const DMS_MSG &message)
 {
-    constexpr Row<Application> TABLE[] = {{0, &Application::Update}};
+    constexpr Row<Application> TABLE[] = {{0, &Application::Update},
+                                          {APP_COMPARE, &Application::Smooth},
+                                          {APP_RENEW, &Application::Smooth},
+                                          {APP_RENEWED, &Application::Smooth},
+                                          {APP_CODE, &Application::Smooth}};
     if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)
         Serve(TABLE, message, CFG_SUBINTF_APPCFG);
 }
@@ -100,7 +104,11 @@ uint32_t Application::Take(const CMF_ATOM *atom)
             return CFG_ERR_COMMIT_APP_FAILED;
         text += " " + WordOf(value, field);
     }
-    told.push_back(std::move(text));
+    const Bytes values(static_cast<const uint8_t *>(record), length);
+    if (atom->usOpCode == DELETE)
+        held.Drop(*info, values);
+    if (atom->usOpCode == DELETE || held.Keep(*info, values))
+        told.push_back(std::move(text));
     return CFG_OK;
 }
 

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "board/configuration_file.h"
+#include "board/upgrade_service.h"
 #include "board/word.h"
 #include "checkpoint/checkpoint_query.h"
 #include "checkpoint/difference_query.h"
@@ -80,6 +81,9 @@ const Console::Command Console::COMMANDS[] = {
     {"save", "save [NAME.dat]", "keeps the running configuration for the next start", &Console::Save, true},
     {"rollback", "rollback ID", "goes back to a checkpoint", &Console::Rollback, true},
     {"rollback", "rollback last N", "goes back by that many commits", &Console::Rollback, true},
+    {"upgrade", "upgrade", "starts the standby anew and lets it take over; nothing can be committed", &Console::Upgrade,
+     false},
+    {"upgrade", "upgrade confirm|abort", "ends the upgrade, or turns it back", &Console::Upgrade, false},
 };
 
 // ---- Input ----------------------------------------------------------------------------------------
@@ -364,6 +368,19 @@ Task<uint32_t> Console::Rollback(std::string text)
     else
         co_return Misused("rollback");
     Reply reply = co_await session.Rollback(earlier);
+    co_return Show(reply);
+}
+
+Task<uint32_t> Console::Upgrade(std::string words)
+{
+    if (!words.empty() && words != "confirm" && words != "abort")
+        co_return Misused("upgrade");
+    const UpgradeOrder order = words.empty()      ? UpgradeOrder::START
+                               : words == "abort" ? UpgradeOrder::ABORT
+                                                  : UpgradeOrder::CONFIRM;
+    Reply reply = co_await OrderUpgrade(session.OwnAgent(), order);
+    if (!isReady())
+        session.Forget(); // this board is the standby now
     co_return Show(reply);
 }
 

@@ -62,6 +62,7 @@ private:
     Task<uint32_t> Unlock(std::string words);
     Task<uint32_t> Save(std::string words);
     Task<uint32_t> Rollback(std::string words);
+    Task<uint32_t> Upgrade(std::string words);
     Task<uint32_t> DisplayCheckpoints();
     Task<uint32_t> DisplayHistory(std::string id);
 

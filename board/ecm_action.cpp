@@ -31,6 +31,10 @@ void Ecm::Act(const DMS_MSG &message)
     const uint32_t cid = object ? uint32_t{object->uiClassId} : 0;
     if (!MIM_LIB_SearchClassInfoByCid(cid))
         return void(Answer(message, CFG_ERR_CLASS_INVALID).Send());
+    if (cid == LOC_GetScriptClassID()) { // the script of an upgrade: it runs once, and has nothing to do here
+        PLT_SysSet("sys", "script_class", "0");
+        return Agree(message);
+    }
     Message request = Copy(message);
     if (!request)
         return void(Answer(message, CFG_ERR_MALLOC_FAILED).Send());

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "backup/backup_cb.h"
+#include "board/upgrade_service.h"
 #include "frame/component_machine.h"
 #include "frame/construct.h"
 #include "frame/destruct.h"
@@ -122,6 +123,7 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     partners.push_back(MakeEcm());
     partners.push_back(MakeDbms());
     partners.push_back(MakeAdm());
+    partners.push_back(MakeAdm(configuration.uiBoard));
     commandLine = MakeCommandLine();
     application = std::make_unique<Application>();
     PLT_OpenAppDatabase();
@@ -134,6 +136,7 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     if (configuration.uiRole == CFG_HA_ROLE_MASTER)
         PLT_PeerConnect(commandLine->Id(), PLT_CFG_PID);
     application->ReportReady();
+    upgradeService = MakeUpgradeService(*commandLine, configuration.uiBoard);
 }
 
 Host::~Host()

@@ -6,14 +6,17 @@
 #include <vector>
 
 #include "board/agent.h"
+#include "board/held_objects.h"
 
 namespace board
 {
 
 std::unique_ptr<Partner> MakeEcm();       // turns scripted objects into plain ones, shows configuration as text
 std::unique_ptr<Partner> MakeDbms();      // keeps the configuration: merges candidates, writes and compares files
-std::unique_ptr<Partner> MakeAdm();       // hands changes to the applications that own the classes
 std::unique_ptr<Agent> MakeCommandLine(); // plays configuration text in sessions of its own
+// Hands changes to the applications that own the classes. With a board's number it is the one that
+// the other board's component reaches, for the applications' files in an upgrade.
+std::unique_ptr<Partner> MakeAdm(uint32_t board = 0);
 
 // An application that owns the product's classes.
 class Application : public Asker
@@ -29,6 +32,10 @@ public:
     Task<uint32_t> FetchObjects();
     // Asks for a database with them; the path stays empty when there is none.
     Task<uint32_t> FetchFile(std::string &path);
+    // The verification code of what it holds, and whether that is current: 0. An application that
+    // says that it is being restored is smoothed when it is not.
+    uint64_t Code() const { return locationCode + held.Code(); }
+    Task<uint32_t> CheckCode(bool restoring = false);
 
 protected:
     void HandleRequest(const DMS_MSG &message) override;
@@ -38,6 +45,11 @@ private:
     void Update(const DMS_MSG &message);
     uint32_t Take(const CMF_ATOM *atom);
     std::vector<std::string> told;
+
+    // application_smoothing.cpp
+    void Smooth(const DMS_MSG &message);
+    HeldObjects held;
+    uint64_t locationCode = 0;
 };
 
 } // namespace board

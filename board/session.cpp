@@ -154,6 +154,16 @@ Asker::Question Session::Unlock()
     return Ask(request);
 }
 
+Asker::Question Session::LockForScript(const CFG_SCRIPT_LOCK_PARA &lock, uint16_t operation)
+{
+    const struct __attribute__((packed)) {
+        uint32_t words; // before the parameters
+        CFG_SCRIPT_LOCK_PARA lock;
+    } value{0, lock};
+    Writer request = Request(CFG_CFGI_LOCK_VR_CONFIG);
+    return Ask(request.Add(operation, BytesOf(value)));
+}
+
 Asker::Question Session::Act(uint32_t classId, Bytes record, uint32_t fields, uint32_t meant)
 {
     constexpr uint8_t ACTION = 2;

@@ -6,6 +6,7 @@
 
 #include "board/agent.h"
 #include "board/command_text.h"
+#include "ha/script_lock.h"
 #include "query/buildrun.h"
 #include "session/create_session.h"
 
@@ -30,6 +31,8 @@ public:
     Task<uint32_t> Open(const Description &description);
     Task<uint32_t> End();
     uint16_t Id() const { return id; }
+    Agent &OwnAgent() const { return agent; }
+    void Forget() { id = CFG_SESSION_NONE; } // it has ended with a switch-over
     uint32_t Vs() const { return vs; }
 
     // A transaction; one-stage: each edit is committed at once.
@@ -55,6 +58,8 @@ public:
     Asker::Question Validate();
     Asker::Question Lock();
     Asker::Question Unlock();
+    // The locks of scripts and services.
+    Asker::Question LockForScript(const CFG_SCRIPT_LOCK_PARA &lock, uint16_t operation = CFG_BLOCK_SCRIPT_LOCK);
 
     // An action: one atom with its record. The bits say which fields are meant.
     Asker::Question Act(uint32_t classId, Bytes record, uint32_t fields, uint32_t meant = 0);

@@ -93,7 +93,8 @@ bool StartSaveFirst(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t StartCopy(CFG_LOCAL_DATA *pstLocal)
 {
-    if (!CFG_IsRDBSame2NextStartupFile(pstLocal) || IsStandbyUpgraded(pstLocal) || pstLocal->DcnStartupMode == CFG_DCN_PROTECT)
+    if (!CFG_IsRDBSame2NextStartupFile(pstLocal) || IsStandbyUpgraded(pstLocal) ||
+        pstLocal->DcnStartupMode == CFG_DCN_PROTECT)
         return CFG_StartBatchBackupData(1, pstLocal);
     return CFG_StartBatchBackupVerify(pstLocal);
 }

@@ -20,8 +20,7 @@ namespace
 {
 
 constexpr uint32_t FAILED = 0x00800200, NOT_COMPARED = 0xFFFFFFFF;
-constexpr uint32_t RESTORE_CHECK = 15048; // at offset 20 of the application's message
-constexpr uint32_t KIND_OFFSET = 20, BLOCK_OFFSET = 44;
+constexpr uint32_t BLOCK_OFFSET = 44;
 constexpr uint32_t ENV_SLOT = 3;
 constexpr uint32_t POLICY_BUILDRUN_WAIT = 8;
 constexpr uint32_t ANSWER_MS = 60000;
@@ -177,9 +176,9 @@ uint32_t CFG_LocCfgVerifyMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_
     if (!pstMsg || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "LocVerify");
     uint32_t uiKind = 0;
-    ReadAt(pstMsg, KIND_OFFSET, uiKind);
-    return uiKind == RESTORE_CHECK ? CFG_LocCfgVerifyMsgProcForRestoreCheck(pstMsg, pstLocal)
-                                   : CFG_LocCfgVerifyMsgProcForCommCheck(pstMsg, pstLocal);
+    ReadAt(pstMsg, CFG_LOC_VERI_KIND_AT, uiKind);
+    return uiKind == CFG_LOC_VERI_RESTORING ? CFG_LocCfgVerifyMsgProcForRestoreCheck(pstMsg, pstLocal)
+                                            : CFG_LocCfgVerifyMsgProcForCommCheck(pstMsg, pstLocal);
 }
 
 uint32_t CFG_LocCfgVerifyMsgProcForCommCheck(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)

@@ -4,7 +4,8 @@
 #include "cfg.h"
 
 inline constexpr uint32_t CFG_LOC_VERI_OPER = 19;
-inline constexpr uint32_t CFG_LOC_VERI_OPER_SMALLSYS = 22; // of the answer of a small system
+inline constexpr uint32_t CFG_LOC_VERI_OPER_SMALLSYS = 22;                           // of the answer of a small system
+inline constexpr uint32_t CFG_LOC_VERI_KIND_AT = 20, CFG_LOC_VERI_RESTORING = 15048; // in the application's message
 inline constexpr uint16_t CFG_BLOCK_LOC_VERI = 138;
 
 #pragma pack(push, 1)

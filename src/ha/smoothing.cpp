@@ -10,6 +10,8 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "frame/response.h"
+#include "ha/smoothing_action.h"
 #include "ha/smoothing_log.h"
 #include "ha/smoothing_timer.h"
 #include "session/lock.h"
@@ -20,7 +22,7 @@ namespace
 
 constexpr uint32_t FAILED = 0x00800200, LOCK_EVENT = 0x00801F21;
 constexpr uint32_t TYPE_ADM = 205;
-constexpr uint16_t BLOCK_TYPE = 157, BLOCK_LOCATION = 158, BLOCK_CANCEL = 43, ORIGINAL_REQUEST = 0x00C0;
+constexpr uint16_t ORIGINAL_REQUEST = 0x00C0;
 constexpr uint32_t LOG_PROGRESS = 0x095B1000;
 
 // Synchronisations and checks of application data may run side by side; the others have one record.
@@ -238,11 +240,11 @@ uint32_t CFG_SendSmoothReqToADM(CFG_LOCAL_DATA *pstLocal, CFG_SMOOTH_TRANS *pstT
     stHead.ucMsgType = CFG_CFGI_SMOOTH;
     stHead.usSessionId = pstTrans->usSessionId;
     stHead.usTransType = ORIGINAL_REQUEST;
-    uint32_t uiRet = CFG_AddBlock(msg.get(), BLOCK_TYPE, sizeof(uint32_t), &pstTrans->uiType);
+    uint32_t uiRet = CFG_AddBlock(msg.get(), CFG_BLOCK_SMOOTH_TYPE, sizeof(uint32_t), &pstTrans->uiType);
     if (!uiRet)
-        uiRet = CFG_AddBlock(msg.get(), BLOCK_LOCATION, usLocationLen, auiLocation);
+        uiRet = CFG_AddBlock(msg.get(), CFG_BLOCK_SMOOTH_LOCATION, usLocationLen, auiLocation);
     if (!uiRet && uiCancel)
-        uiRet = CFG_AddBlock(msg.get(), BLOCK_CANCEL, 0, nullptr);
+        uiRet = CFG_AddBlock(msg.get(), CFG_BLOCK_CANCEL, 0, nullptr);
     return uiRet ? Fail(uiRet, "AddBlock") : CFG_MsgSend(uiAdmCid, msg.release(), pstLocal);
 }
 

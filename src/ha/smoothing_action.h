@@ -8,8 +8,9 @@ inline constexpr uint32_t CFG_ACTION_SYNC_APPDATA = 0x081560A9;
 inline constexpr uint32_t CFG_ACTION_DBG_DATASYNC = 0x081560AA;
 inline constexpr uint32_t CFG_ACTION_CONFIG_CHECK = 0x081560AC;
 
-// Blocks of an ADM's answer.
+// Blocks of a request to the ADM, and of its answers.
 inline constexpr uint16_t CFG_BLOCK_SMOOTH_TYPE = 157;
+inline constexpr uint16_t CFG_BLOCK_SMOOTH_LOCATION = 158; // 0 for all, or 1 and the location
 inline constexpr uint16_t CFG_BLOCK_SMOOTH_PROGRESS = 176;
 
 #pragma pack(push, 1)

@@ -14,7 +14,6 @@ namespace
 constexpr uint32_t FAILED = 0x00800200, NO_TRANS = 0x00801F23;
 constexpr uint32_t SCENE_SHORT_WAIT = 6, SHORT_WAIT_MS = 60000;
 constexpr uint32_t VERIFY_SAME_ORDER = 1, VERIFY_OTHER_ORDER = 7;
-constexpr uint32_t ONLINE = 0, STARTING = 1, OFFLINE = 2; // life states of locations
 constexpr uint32_t ROUNDS = 2;
 
 std::string TimerText(const char *szText, const CFG_SMOOTH_TIMER_ID &stId)
@@ -313,8 +312,9 @@ uint32_t CFG_StartOfflineAutoSmooth(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_DetectOfflineAutoSmoothCheck(CFG_LOCAL_DATA *pstLocal)
 {
-    if (CFG_SmoothEnvReadyPreCheck(CFG_SMOOTH_OFFLINE_CHECK, pstLocal) || DEP_ExistSpecLifeStateLocNode(ONLINE) ||
-        DEP_ExistSpecLifeStateLocNode(STARTING) || !DEP_ExistSpecLifeStateLocNode(OFFLINE))
+    if (CFG_SmoothEnvReadyPreCheck(CFG_SMOOTH_OFFLINE_CHECK, pstLocal) ||
+        DEP_ExistSpecLifeStateLocNode(CFG_LOCATION_RETURNED) || DEP_ExistSpecLifeStateLocNode(CFG_LOCATION_SMOOTHING) ||
+        !DEP_ExistSpecLifeStateLocNode(CFG_LOCATION_IN_SERVICE))
         return CFG_OK;
     return CFG_StartOfflineAutoSmoothChek(pstLocal);
 }
@@ -327,7 +327,7 @@ uint32_t CFG_DetectOfflineAutoSmooth(CFG_LOCAL_DATA *pstLocal)
     if (uiRound != ROUNDS)
         return CFG_OK;
     uiRound = 0;
-    if (CFG_SmoothEnvReadyPreCheck(CFG_SMOOTH_FULL, pstLocal) || !DEP_ExistSpecLifeStateLocNode(ONLINE))
+    if (CFG_SmoothEnvReadyPreCheck(CFG_SMOOTH_FULL, pstLocal) || !DEP_ExistSpecLifeStateLocNode(CFG_LOCATION_RETURNED))
         return CFG_OK;
     const uint32_t uiRet = CFG_StartOfflineAutoSmooth(pstLocal);
     CMF_Diag(pstLocal->ThisCid, uiRet, "Auto smooth start.");

@@ -2,6 +2,13 @@
 #pragma once
 #include "ha/smoothing.h"
 
+// Life states of locations, which the ADM keeps in the depository.
+enum CFG_LOCATION_LIFE : uint32_t {
+    CFG_LOCATION_RETURNED = 0, // with data that are not current
+    CFG_LOCATION_SMOOTHING = 1,
+    CFG_LOCATION_IN_SERVICE = 2,
+};
+
 extern "C" {
 
 uint32_t CFG_SmoothTimerStart(CFG_LOCAL_DATA *pstLocal, CFG_SMOOTH_TRANS *pstTrans, CFG_TIMER *pstTimer, uint32_t uiEvt,

@@ -3,7 +3,6 @@
 #include "frame/message.h"
 #include "ha/script_lock.h"
 #include "session/lock.h"
-#include "tests/fixture/agent.h"
 #include "tests/fixture/board.h"
 
 namespace
@@ -18,24 +17,11 @@ protected:
         script = std::make_unique<User>(*this);
         script->EndTransaction();
         pstLocal = Local();
-        agent = std::make_unique<TestAgent>(); // at the board's partners
     }
     uint32_t Ask(uint16_t usOperation, uint8_t ucType, uint8_t ucFlag = 0, uint32_t uiMs = 0)
     {
-        struct __attribute__((packed)) {
-            CFG_CFGI_BLOCK stHead;
-            uint32_t uiWords = 2, auiWords[2]{};
-            CFG_SCRIPT_LOCK_PARA stPara;
-        } stRequest{.stHead = {usOperation, 24}, .stPara = {7, script->Id(), ucFlag, ucType, uiMs}};
-        auto *pucBytes = reinterpret_cast<const uint8_t *>(&stRequest);
-        Msg request(agent->Make(CFG_CFGI_LOCK_VR_CONFIG, script->Id(), 0, {pucBytes, pucBytes + sizeof(stRequest)}, 1));
-        DMS_MSG *pstRsp = nullptr;
-        CFG_LockUnLockVrCfgOrgReqOnNormal(request.get(), pstLocal, &pstRsp);
-        Msg answer(pstRsp);
-        uint32_t uiResult = 0xDEAD;
-        if (pstRsp)
-            memcpy(&uiResult, reinterpret_cast<uint8_t *>(pstRsp) + 44, sizeof(uiResult));
-        return uiResult;
+        const CFG_SCRIPT_LOCK_PARA stPara{7, script->Id(), ucFlag, ucType, uiMs};
+        return BoardScenario::Ask(script->Session().LockForScript(stPara, usOperation), 20000).result;
     }
     uint32_t Lock(uint8_t ucType, uint8_t ucFlag = 0, uint32_t uiMs = 0)
     {
@@ -55,7 +41,6 @@ protected:
     }
 
     std::unique_ptr<User> script;
-    std::unique_ptr<TestAgent> agent;
     CFG_LOCAL_DATA *pstLocal = nullptr;
 };
 
@@ -86,6 +71,48 @@ TEST_F(ScriptLockTest, ATimedLockEndsWithItsTemporarySession)
     PLT_Advance(200);
     EXPECT_FALSE(IsLocked());
     EXPECT_EQ(DEP_GetSessionCB(usTemporary), nullptr);
+}
+
+TEST_F(ScriptLockTest, EachTimeEndsItsOwnLock)
+{
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SHARE, 1, 5000), CFG_OK);
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SHARE, 1, 9000), CFG_OK);
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SHARE), CFG_OK);
+    const CFG_LOCK_CB &stLock = CFG_GetLrCtrlCB(pstLocal->uiLrID, 0, pstLocal)->stCfgLock;
+    PLT_Advance(6000);
+    EXPECT_EQ(stLock.usShareNum, 2);
+    PLT_Advance(6000);
+    EXPECT_EQ(stLock.usShareNum, 1);
+    EXPECT_EQ(Unlock(CFG_SCRIPT_LOCK_SHARE), CFG_OK);
+    EXPECT_FALSE(IsLocked());
+}
+
+TEST_F(ScriptLockTest, AnUpgradesUserLockEndsByUnlockOrByItsTime)
+{
+    User user(*this);
+    for (uint8_t ucType : {CFG_SCRIPT_LOCK_ISSU_USER, CFG_SCRIPT_LOCK_ISSU_USER2})
+        for (const auto &[ucFlag, uiMs] : {std::pair<uint8_t, uint32_t>{0, 0}, {1, 0}, {1, 5000}}) {
+            SCOPED_TRACE(testing::Message() << +ucType << " " << +ucFlag << " " << uiMs);
+            EXPECT_EQ(Lock(ucType, ucFlag, uiMs), CFG_OK);
+            EXPECT_NE(user.Lock(), CFG_OK);
+            if (uiMs)
+                PLT_Advance(uiMs + 100);
+            else
+                EXPECT_EQ(Unlock(ucType), CFG_OK);
+            EXPECT_EQ(user.Lock(), CFG_OK);
+            EXPECT_EQ(user.Unlock(), CFG_OK);
+        }
+}
+
+TEST_F(ScriptLockTest, TheOnePhaseLockWaitsForOtherLocksButNotForAUser)
+{
+    User user(*this);
+    ASSERT_EQ(user.Lock(), CFG_OK);
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_ONEPHASE), CFG_ERR_OTHER_USER_LOCK);
+    ASSERT_EQ(user.Unlock(), CFG_OK);
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_SHARE, 1, 5000), CFG_OK);
+    EXPECT_EQ(Lock(CFG_SCRIPT_LOCK_ONEPHASE), CFG_OK);
+    EXPECT_EQ(CFG_GetLrCtrlCB(pstLocal->uiLrID, 0, pstLocal)->stCfgLock.usExclusiveNum, 1);
 }
 
 TEST_F(ScriptLockTest, SavesWaitForTheScriptAndNoLonger)
