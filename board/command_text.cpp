@@ -6,11 +6,13 @@
 #include <charconv>
 #include <map>
 #include <unordered_map>
+#include <utility>
 
 #include "board/word.h"
 #include "cfg.h"
 #include "platform/model/command_block.h"
 #include "platform/model/owner.h"
+#include "platform/model/secret.h"
 
 namespace board
 {
@@ -23,26 +25,46 @@ constexpr uint32_t VERIFICATION_CODES = 0x08140501; // made anew with each confi
 
 // ---- Values ---------------------------------------------------------------------------------
 
-// The names of objects by their index, read once for each class.
+// The first row that has the number in that field; the field behind the last one is the index.
+std::vector<uint8_t> FindRow(const Configuration &where, const MIM_CLASS_INFO &info, uint32_t fid, uint32_t number)
+{
+    CMF_DB_CONDS conds{.usNum = 1};
+    conds.astCond[0].ucFieldId = static_cast<uint8_t>(fid);
+    model::Store(conds.astCond[0].aucValue, number);
+    std::vector<uint8_t> row(model::RowLength(info));
+    CMF_DB_RECBUF buffer{.usRecNum = 1, .uiBufLen = static_cast<uint32_t>(row.size()), .pucBuf = row.data()};
+    if (CMF_TPC_SelectFirstRec(where.cdb, where.db, info.usTblId, &conds, nullptr, &buffer))
+        row.clear();
+    return row;
+}
+
+// The names of objects by their index, each looked up once.
 class Names
 {
 public:
-    explicit Names(const Configuration &where) : where(where.Of(EVERY_VS)) {}
+    explicit Names(const Configuration &where) : where(where) {}
     // The name, or "#" and the index.
     std::string Of(uint32_t cid, uint32_t index)
     {
-        const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
-        const MIM_FIELD_INFO *field = info ? model::FieldOf(*info, info->usNameFid) : nullptr;
-        auto [names, isNew] = byClass.try_emplace(cid);
-        if (isNew && field && field->ucType == PLT_TYPE_TEXT)
-            ForEachRow(where, *info, [&](Row row) { names->second[row.Index()] = WordOf(row.Value(*field), *field); });
-        auto found = names->second.find(index);
-        return found != names->second.end() ? found->second : "#" + std::to_string(index);
+        auto [name, isNew] = names.try_emplace(uint64_t{cid} << 32 | index);
+        if (isNew)
+            name->second = LookUp(cid, index);
+        return name->second;
     }
 
 private:
+    std::string LookUp(uint32_t cid, uint32_t index) const
+    {
+        const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
+        const MIM_FIELD_INFO *field = info ? model::FieldOf(*info, info->usNameFid) : nullptr;
+        std::vector<uint8_t> row;
+        if (field && field->ucType == PLT_TYPE_TEXT)
+            row = FindRow(where, *info, info->usFieldNum + 1, index);
+        return row.empty() ? "#" + std::to_string(index) : WordOf(Row(*info, row.data()).Value(*field), *field);
+    }
+
     Configuration where;
-    std::map<uint32_t, std::unordered_map<uint32_t, std::string>> byClass;
+    std::unordered_map<uint64_t, std::string> names;
 };
 
 bool ReadReference(std::string_view word, bool quoted, uint32_t cid, const Configuration &where, uint32_t &index)
@@ -152,16 +174,32 @@ public:
     {
         return field.uiRefCid ? names.Of(field.uiRefCid, row.Number(field)) : WordOf(row.Value(field), field);
     }
+    Object ObjectOf(Row row)
+    {
+        Object object{row.Class().acName, {row.Bytes().begin(), row.Bytes().end()}};
+        for (const MIM_FIELD_INFO &field : std::span(row.Class().pstField, row.Class().usFieldNum))
+            if (field.ucFlags & PLT_FIELD_KEY)
+                object.key += " " + Word(row, field);
+        return object;
+    }
+    // Sorts the objects of a class by their keys, a shorter number before a longer one.
+    std::string PlaceOf(Row row)
+    {
+        std::string place;
+        for (const MIM_FIELD_INFO &field : std::span(row.Class().pstField, row.Class().usFieldNum))
+            if (field.ucFlags & PLT_FIELD_KEY) {
+                const std::string word = Word(row, field);
+                const bool isText = field.uiRefCid || field.ucType == PLT_TYPE_TEXT;
+                place += isText ? word + '\0' : static_cast<char>(word.size()) + word;
+            }
+        return place;
+    }
     std::vector<Object> Read(const MIM_CLASS_INFO &info)
     {
         std::vector<Object> objects;
         std::span fields(info.pstField, info.usFieldNum);
         uint32_t read = ForEachRow(where, info, [&](Row row) {
-            std::string key = info.acName;
-            for (const MIM_FIELD_INFO &field : fields)
-                if (field.ucFlags & PLT_FIELD_KEY)
-                    key += " " + Word(row, field);
-            objects.push_back({std::move(key), {row.Bytes().begin(), row.Bytes().end()}});
+            objects.push_back(ObjectOf(row));
         });
         result = result ? result : read;
         // Tables are in the order of their keys. That of an index would make two texts of one
@@ -179,13 +217,28 @@ private:
     uint32_t result = CFG_OK;
 };
 
+// Tells the rows of one virtual system from those of the others.
+class Share
+{
+public:
+    explicit Share(const Configuration &where) : vs(where.vs), owners(where.cdb, where.db) {}
+    bool HasClass(const MIM_CLASS_INFO &info) const { return !IsDetached() || info.usVsFid; }
+    // The file of a detached one does not hold its container.
+    bool Has(Row row) { return vs == EVERY_VS || (IsDetached() ? row.Vs() : owners.Of(row)) == vs; }
+
+private:
+    bool IsDetached() const { return vs && vs != EVERY_VS; }
+    uint32_t vs;
+    model::Owners owners;
+};
+
 class DifferenceWriter
 {
 public:
     DifferenceWriter(const Configuration &from, const Configuration &to, bool whole, Secrets secrets,
-                     const LineSink &sink)
+                     LineSink sink)
         : old(from.Of(std::min(from.vs, to.vs))), now(to.Of(std::min(from.vs, to.vs))), whole(whole), secrets(secrets),
-          sink(sink)
+          sink(std::move(sink))
     {
     }
 
@@ -196,24 +249,32 @@ public:
             return PLT_DB_NO_MEMORY;
         std::vector<Class> all(classes.size());
         for (size_t i = 0; i < classes.size(); ++i) {
-            all[i] = {classes[i], {}, now.Read(*classes[i])};
-            for (Object &object : old.Read(*classes[i]))
-                all[i].before.emplace(std::move(object.key), std::move(object.row));
+            all[i] = ReadBefore(*classes[i]);
+            all[i].after = now.Read(*classes[i]);
         }
         for (size_t i = classes.size(); i-- > 0;)
             WriteDeleted(all[i]);
         for (Class &one : all)
             for (const Object &object : one.after)
                 WriteObject(one, object);
-        return old.Result() ? old.Result() : now.Result();
+        return Result();
     }
+    uint32_t Result() const { return old.Result() ? old.Result() : now.Result(); }
 
-private:
+protected:
     struct Class {
         const MIM_CLASS_INFO *info = nullptr;
         std::map<std::string, std::vector<uint8_t>> before;
         std::vector<Object> after;
     };
+
+    Class ReadBefore(const MIM_CLASS_INFO &info)
+    {
+        Class one{&info, {}, {}};
+        for (Object &object : old.Read(info))
+            one.before.emplace(std::move(object.key), std::move(object.row));
+        return one;
+    }
 
     void WriteDeleted(const Class &one)
     {
@@ -242,7 +303,7 @@ private:
                 std::string word = now.Word(row, field);
                 bool same = wasSet && old.Word(before, field) == word;
                 std::string text = std::string(" ") + field.acName + " " +
-                                   (secrets == Secrets::Hidden && (field.ucFlags & PLT_FIELD_SECRET) ? "******" : word);
+                                   (secrets == Secrets::Hidden && (field.ucFlags & PLT_FIELD_SECRET) ? model::HIDDEN_VALUE : word);
                 set += text;
                 changed += same ? "" : text;
             } else if (wasSet) {
@@ -258,7 +319,121 @@ private:
     Side old, now;
     bool whole;
     Secrets secrets;
-    const LineSink &sink;
+    LineSink sink;
+};
+
+// A whole configuration, with the lines of each object apart.
+class ObjectWriter : DifferenceWriter
+{
+public:
+    ObjectWriter(const Configuration &base, const Configuration &configuration, const ObjectSink &take)
+        : DifferenceWriter(base, configuration, true, Secrets::Kept,
+                           [this](const std::string &line) { lines.append(line) += '\n'; }),
+          configuration(configuration), take(take)
+    {
+    }
+
+    uint32_t WriteAll()
+    {
+        for (size_t i = 0; i < classes.size(); ++i) {
+            Class one = ReadBefore(*classes[i]);
+            one.after = now.Read(*classes[i]);
+            WriteDeleted(one);
+            take(Section(classes.size() - i), std::exchange(lines, {}));
+            for (const Object &object : one.after)
+                Put(i, one, object);
+        }
+        return classes.empty() ? static_cast<uint32_t>(PLT_DB_NO_MEMORY) : Result();
+    }
+
+    bool WriteChanged(const Configuration &earlier)
+    {
+        if (classes.empty() || PLT_StoreDiff(earlier.db, configuration.db, Collect, this))
+            return false;
+        Side before(earlier);
+        Share share(configuration);
+        std::map<size_t, Class> touched;
+        // First all that goes: another row may take its place.
+        for (const Change &change : changes) {
+            const MIM_CLASS_INFO &info = *classes[change.number];
+            if (RenamesForOthers(change, earlier))
+                return false;
+            auto [one, isNew] = touched.try_emplace(change.number);
+            if (isNew)
+                one->second = ReadBefore(info);
+            const Row was(info, change.old.data()), is(info, change.now.data());
+            const std::string oldKey = !change.old.empty() && share.Has(was) ? before.ObjectOf(was).key : "";
+            const std::string newKey = !change.now.empty() && share.Has(is) ? now.ObjectOf(is).key : "";
+            if (oldKey != newKey && (one->second.before.contains(oldKey) || one->second.before.contains(newKey)))
+                return false; // the deletions from the base are others
+            if (!oldKey.empty())
+                take(ObjectsOf(change.number) + before.PlaceOf(was), "");
+        }
+        for (const Change &change : changes)
+            if (const Row row(*classes[change.number], change.now.data()); !change.now.empty() && share.Has(row))
+                Put(change.number, touched[change.number], now.ObjectOf(row));
+        return !Result();
+    }
+
+private:
+    struct Change {
+        size_t number; // of the class
+        std::vector<uint8_t> old, now;
+    };
+
+    static std::string Section(size_t number) { return {static_cast<char>(number >> 8), static_cast<char>(number)}; }
+    std::string ObjectsOf(size_t number) const { return Section(classes.size() + 1 + number); }
+
+    void Put(size_t number, const Class &one, const Object &object)
+    {
+        WriteObject(one, object);
+        take(ObjectsOf(number) + now.PlaceOf(Row(*one.info, object.row.data())), std::exchange(lines, {}));
+    }
+
+    static uint32_t Collect(const PLT_CHANGE *change, void *context)
+    {
+        constexpr size_t MOST = 4096; // more come sooner with the whole text
+        auto &self = *static_cast<ObjectWriter *>(context);
+        auto found = std::ranges::find(self.classes, change->usTblId, &MIM_CLASS_INFO::usTblId);
+        if (found == self.classes.end())
+            return CFG_OK;
+        // A container decides whose any row is.
+        if ((*found)->uiCid == model::CONTAINER_CLASS || self.changes.size() == MOST ||
+            !model::RowFits(**found, change->pucNew ? change->uiNewLen : change->uiOldLen))
+            return CFG_ERR_PARA_INVALID;
+        self.changes.push_back({static_cast<size_t>(found - self.classes.begin()),
+                                {change->pucOld, change->pucOld + change->uiOldLen},
+                                {change->pucNew, change->pucNew + change->uiNewLen}});
+        return CFG_OK;
+    }
+
+    // Whether rows that may not have changed themselves refer to an index whose name is another now.
+    bool RenamesForOthers(const Change &change, const Configuration &earlier) const
+    {
+        const MIM_CLASS_INFO &info = *classes[change.number];
+        const MIM_FIELD_INFO *name = model::FieldOf(info, info.usNameFid);
+        const Row was(info, change.old.data()), is(info, change.now.data());
+        const bool existed = !change.old.empty(), exists = !change.now.empty();
+        if (!name || (existed && exists && was.Index() == is.Index() &&
+                      std::ranges::equal(was.Value(*name), is.Value(*name))))
+            return false;
+        for (const MIM_CLASS_INFO *other : classes)
+            for (const MIM_FIELD_INFO &field : std::span(other->pstField, other->usFieldNum)) {
+                auto staysReferred = [&](Row row) {
+                    return !FindRow(earlier, *other, field.usFid, row.Index()).empty() &&
+                           !FindRow(configuration, *other, field.usFid, row.Index()).empty();
+                };
+                if (field.uiRefCid == info.uiCid && ((existed && staysReferred(was)) || (exists && staysReferred(is))))
+                    return true;
+            }
+        return false;
+    }
+
+    const std::vector<const MIM_CLASS_INFO *> classes = Classes();
+    const Configuration configuration;
+    const ObjectSink &take;
+    std::vector<Change> changes;
+    std::string lines;
 };
 
 } // namespace
@@ -327,14 +502,9 @@ std::vector<uint8_t> FindObject(const Configuration &where, Row wanted)
 
 uint32_t ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, const std::function<void(Row)> &visit)
 {
-    const bool isDetached = where.vs && where.vs != EVERY_VS;
-    if (isDetached && !info.usVsFid)
+    Share share(where);
+    if (!share.HasClass(info))
         return CFG_OK;
-    model::Owners owners(where.cdb, where.db);
-    // The file of a detached one does not hold its container.
-    auto isMeant = [&](Row row) {
-        return where.vs == EVERY_VS || (isDetached ? row.Vs() : owners.Of(row)) == where.vs;
-    };
     uint32_t *select = nullptr, length = model::RowLength(info), result;
     std::vector<uint8_t> rows(std::max<size_t>(length, 0x8000));
     do {
@@ -343,7 +513,7 @@ uint32_t ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, cons
         if (result || buffer.uiRecLen != length)
             break;
         for (uint32_t i = 0; i < buffer.usRecNum; ++i)
-            if (const Row row(info, &rows[size_t{i} * length]); isMeant(row))
+            if (const Row row(info, &rows[size_t{i} * length]); share.Has(row))
                 visit(row);
     } while (select);
     QEB_Free_F(select, __FILE__, __LINE__);
@@ -434,6 +604,17 @@ uint32_t WriteConfiguration(const Configuration &base, const Configuration &conf
                             Secrets secrets)
 {
     return DifferenceWriter(base, configuration, true, secrets, sink).Write();
+}
+
+uint32_t WriteObjects(const Configuration &base, const Configuration &configuration, const ObjectSink &sink)
+{
+    return ObjectWriter(base, configuration, sink).WriteAll();
+}
+
+bool WriteChangedObjects(const Configuration &base, uint32_t snapshot, const Configuration &configuration,
+                         const ObjectSink &sink)
+{
+    return ObjectWriter(base, configuration, sink).WriteChanged({snapshot, PLT_DB_NONE, configuration.vs});
 }
 
 BaseConfiguration::BaseConfiguration(const char *name) : name(name)

@@ -102,6 +102,15 @@ uint32_t WriteDifference(const Configuration &from, const Configuration &to, con
 uint32_t WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,
                             Secrets secrets = Secrets::Kept);
 
+// The same text object by object: its lines, each with its line end, and a place by which they are to
+// be sorted. No place is empty.
+using ObjectSink = std::function<void(std::string place, std::string lines)>;
+uint32_t WriteObjects(const Configuration &base, const Configuration &configuration, const ObjectSink &sink);
+// Only the objects whose lines are others than in an earlier snapshot of the database; one that is
+// gone has none. False: it takes the whole text to tell.
+bool WriteChangedObjects(const Configuration &base, uint32_t snapshot, const Configuration &configuration,
+                         const ObjectSink &sink);
+
 // The base configuration, which every board starts from; open as long as the object lives.
 class BaseConfiguration
 {

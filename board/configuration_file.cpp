@@ -46,11 +46,7 @@ std::string Head(const Configuration &configuration, const char *savedBy)
                     saved = HeadLine("Saved", change.stSave, change.acSaveUser);
                 break;
             }
-    char model[256] = "";
-    uint32_t master = PLT_DB_NONE;
-    CFG_GetMasterDBID(&master, nullptr);
-    CMF_GetMasterDbVersionByDBId(master, model);
-    return changed + saved + "!Version = " + RPM_GetQebVersion() + "\n!Model = " + model + "\n#\n";
+    return changed + saved + VersionLines();
 }
 
 uint32_t WriteWhole(const std::string &path, const std::string &text)
@@ -82,6 +78,15 @@ Configuration Running(uint32_t vs)
     Configuration running{.vs = vs};
     CFG_GetRDBID(0, 0, &running.db, nullptr);
     return running;
+}
+
+std::string VersionLines()
+{
+    char model[256] = "";
+    uint32_t master = PLT_DB_NONE;
+    CFG_GetMasterDBID(&master, nullptr);
+    CMF_GetMasterDbVersionByDBId(master, model);
+    return "!Version = " + RPM_GetQebVersion() + "\n!Model = " + model + "\n#\n";
 }
 
 uint32_t WriteTextFile(const Configuration &configuration, const std::string &path, const char *savedBy)

@@ -11,6 +11,10 @@ namespace board
 // holds only one. None yet: a database that does not exist.
 Configuration Running(uint32_t vs = EVERY_VS);
 
+// What a text was written with. A checkpoint has only these lines in front: its checksum is to say
+// whether the configuration is the same.
+std::string VersionLines();
+
 // Writes the configuration with the lines in front that tell of its last change and save. A name
 // that ends in ".zip" or ".chk" becomes an archive with one member. The file is replaced as a
 // whole or stays as it was. A save of the configuration says who saves it, and gets the code by

@@ -293,7 +293,7 @@ Task<uint32_t> Console::Changes(std::string)
 {
     const Configuration mine = ViewOf(session.Id());
     if (mine.cdb != PLT_DB_NONE)
-        WriteDifference(mine.Committed(), mine, [](const std::string &line) { printf("%s\n", line.c_str()); });
+        WriteDifference(mine.Committed(), mine, [](const std::string &line) { printf("%s\n", line.c_str()); }, Secrets::Hidden);
     co_return CFG_OK;
 }
 

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "board/configuration_file.h"
+#include "board/dbms_checkpoint.h"
 #include "board/partners.h"
 #include "checkpoint/difference_request.h"
 #include "file/change_record.h"
@@ -14,6 +15,7 @@
 #include "frame/response.h"
 #include "platform/depository/configuration_file.h"
 #include "platform/system/protected_file.h"
+#include "session/session.h"
 
 namespace board
 {
@@ -21,11 +23,6 @@ namespace
 {
 
 constexpr uint16_t CHECKPOINT_FILE = 118; // as a block and as a kind of file
-constexpr char TRIAL_CHECKPOINT[] = "testrun_checkpoint.chk";
-
-struct FileResult {
-    uint32_t result, checksum;
-};
 
 // ---- What a commit may not do --------------------------------------------------------------
 
@@ -132,24 +129,6 @@ uint32_t PlayAgain(CFG_SESSION_CB &session)
 
 // ---- Files --------------------------------------------------------------------------------------
 
-// A checkpoint is named without its folder.
-std::string CheckpointPath(uint32_t vs, const std::string &name)
-{
-    char path[256] = "";
-    if (name == TRIAL_CHECKPOINT)
-        CFG_GetMngCkpFileRelPath(vs, name.c_str(), path, nullptr);
-    else
-        CFG_GetCkpFileRelPath(vs, name.c_str(), path, nullptr);
-    return path;
-}
-
-FileResult WriteCheckpoint(const Configuration &configuration, const std::string &name)
-{
-    std::string path = CheckpointPath(configuration.vs, name);
-    uint32_t result = WriteTextFile(configuration, path);
-    return {result, result ? 0 : ChecksumOf(path)};
-}
-
 uint32_t WriteDatabase(const std::string &path)
 {
     Configuration running = Running();
@@ -180,10 +159,16 @@ public:
         if (isOwn)
             CMF_TPC_DropDB(name, 1);
     }
-    uint32_t Load(const std::string &path)
+    // A checkpoint comes with its checksum, where that is known: what is left of a damaged one would pass
+    // for a smaller configuration.
+    uint32_t Load(const std::string &path, std::optional<uint32_t> checkpoint)
     {
         std::string text;
         uint32_t result = ReadTextFile(path, text);
+        if (!result && checkpoint &&
+            (*checkpoint ? *checkpoint != KEL_MakeCrc32bit(text.data(), static_cast<uint32_t>(text.size()), 0)
+                         : !CMF_IsZipFile(path.c_str())))
+            result = CFG_ERR_FILE_INVALIDATA;
         BaseConfiguration base("board_base");
         if (!result)
             result = base.Result();
@@ -267,14 +252,14 @@ private:
             if (walk.Head().type == CHECKPOINT_FILE)
                 names.emplace_back(TextOf({walk.Value(), walk.Head().length}, 0, walk.Head().length));
         const Configuration running = Running(VsOf(CMF_GetSessionID(&message)));
-        std::vector<FileResult> files;
+        std::vector<CFG_CKP_SAVE_RESULT> files;
         if (names.size() > 1)
-            files.push_back(WriteCheckpoint(running, names.front()));
+            files.push_back(checkpoints.Write(running, names.front()));
         uint32_t result = PLT_DmPersist(CMF_GetSessionID(&message));
         Writer answer = Answer(message, result);
         if (!result && !names.empty())
-            files.push_back(WriteCheckpoint(running, names.back()));
-        for (const FileResult &file : files)
+            files.push_back(checkpoints.Write(running, names.back()));
+        for (const CFG_CKP_SAVE_RESULT &file : files)
             answer.Add(CFG_BLOCK_FILE_RESULT, BytesOf(file));
         answer.Send();
     }
@@ -320,7 +305,7 @@ private:
     void SaveCheckpoint(const DMS_MSG &message, uint32_t vs, const std::string &name)
     {
         DEP_SetDoingSaveOpFlag(0, 0, 0);
-        Writer(Id(), message).Add(CFG_BLOCK_FILE_RESULT, BytesOf(WriteCheckpoint(Running(vs), name))).Send();
+        Writer(Id(), message).Add(CFG_BLOCK_FILE_RESULT, BytesOf(checkpoints.Write(Running(vs), name))).Send();
     }
 
     void SaveDatabases(const DMS_MSG &message)
@@ -382,12 +367,18 @@ private:
     {
         Compared configurations[] = {Compared("board_left"), Compared("board_right")};
         std::vector<std::string> paths; // empty: the running one
+        std::map<size_t, std::optional<uint32_t>> checksums;
+        bool hasTags = false;
         message::View view(&message);
         uint32_t end = DMS_MsgLenGet(&message), vs = VsOf(CMF_GetSessionID(&message));
         for (uint32_t at = sizeof(CFG_CFGI_MSG_HDR); at + 4 <= end;) {
             auto head = view.HeadAt(at);
             Bytes value(view.Byte(at + 4), std::min<uint32_t>(head.length, end - at - 4));
             if (head.type == CFG_BLOCK_DIFF_CKP)
+                checksums[paths.size()] = Number<uint32_t>(value, 0);
+            if (head.type == CFG_BLOCK_DIFF_LABEL)
+                hasTags = Number<uint32_t>(value, 0) == 0;
+            else if (head.type == CFG_BLOCK_DIFF_CKP)
                 paths.emplace_back(TextOf(value, 4, 256));
             else if (head.type == CFG_BLOCK_DIFF_FILE)
                 paths.emplace_back(TextOf(value, 0, 256));
@@ -399,12 +390,16 @@ private:
         }
         for (size_t i = 0; i < std::min(paths.size(), std::size(configurations)); ++i)
             if (!paths[i].empty())
-                if (uint32_t result = configurations[i].Load(paths[i]))
+                if (uint32_t result = configurations[i].Load(paths[i], checksums[i]))
                     return result;
-        bool isForLog = std::find(paths.begin(), paths.end(), CFG_CHANGE_BASE_FILE) != paths.end();
+        // Only what a rollback has the command line carry out needs the values; all else is for somebody to read.
+        const CFG_SESSION_CB *session = DEP_GetSessionCB(CMF_GetSessionID(&message));
+        const bool isCarriedOut = hasTags && session &&
+                                  (session->usState == CFG_SESSION_STATE_ROLLBACK_CFG_DIFF_READY ||
+                                   session->usState == CFG_SESSION_STATE_ROLLBACK_CHECK_FIR);
         return WriteDifference(
             configurations[0].configuration.Of(vs), configurations[1].configuration.Of(vs),
-            [&](const std::string &line) { text += line + "\r\n"; }, isForLog ? Secrets::Hidden : Secrets::Kept);
+            [&](const std::string &line) { text += line + "\r\n"; }, isCarriedOut ? Secrets::Kept : Secrets::Hidden);
     }
 
     void TellPage(const DMS_MSG &message, uint32_t result, std::string &text)
@@ -440,6 +435,7 @@ private:
     }
 
     std::vector<std::string> databases; // still to be written by the save that runs
+    CheckpointWriter checkpoints;
     std::map<std::pair<uint16_t, uint32_t>, std::string> differences;
 };
 

@@ -20,7 +20,7 @@ void WriteText(const DMS_MSG &message, const LineSink &sink)
     const Configuration mine = ViewOf(CMF_GetSessionID(&message));
     if (type == CFG_BUILDRUN_UNCOMMITTED) {
         if (mine.db != PLT_DB_NONE)
-            WriteDifference(mine.Committed(), mine, sink);
+            WriteDifference(mine.Committed(), mine, sink, Secrets::Hidden);
         return;
     }
     const bool isFile =

@@ -9,6 +9,8 @@
 namespace model
 {
 
+inline constexpr uint32_t CONTAINER_CLASS = 0x0814065A; // says which virtual systems are detached
+
 // Asks the database once for each virtual system: make a new one when containers may have changed.
 class Owners
 {

@@ -1,5 +1,6 @@
 #include "checkpoint/restore_checkpoint.h"
 
+#include <sstream>
 #include <string>
 #include <utility>
 
@@ -20,6 +21,7 @@
 #include "frame/named_timer.h"
 #include "frame/own_request.h"
 #include "frame/response.h"
+#include "platform/model/secret.h"
 #include "platform/system/protected_file.h"
 #include "session/lock.h"
 #include "session/session.h"
@@ -292,6 +294,18 @@ uint32_t CFG_DelOnceCrapCkpProc(const KEL_VFS_FIND *pstEntry, uint32_t uiDir, ui
 namespace
 {
 
+void CopyWithoutSecrets(const char *szFrom, const char *szTo)
+{
+    std::vector<uint8_t> content;
+    if (ReadMngFile(szFrom, content))
+        return;
+    std::istringstream lines(std::string(content.begin(), content.end()));
+    std::string shown;
+    for (std::string line; std::getline(lines, line);)
+        shown += model::WithoutSecrets(line) + '\n';
+    PLT_WriteOver(shown, szTo);
+}
+
 // The second pass of a rollback means that the first has not committed: its commands are kept for
 // a later look.
 void KeepDifferences(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
@@ -300,7 +314,7 @@ void KeepDifferences(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
     if (CFG_GetCfgDiffFileName(szName, stSession.usSsnId) == CFG_OK &&
         CFG_GetTargetCkpMngFileFullPath(szFrom, szName, stSession.uiVrId) == CFG_OK &&
         CFG_GetAbsolutPathName((std::string("var/log/") + szName).c_str(), szTo, pstLocal) == CFG_OK)
-        CMF_CopyFile(szFrom, szTo);
+        CopyWithoutSecrets(szFrom, szTo);
     Note("NoCommitInFirstRollback");
 }
 

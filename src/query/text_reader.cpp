@@ -7,6 +7,7 @@
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message_context.h"
+#include "platform/model/secret.h"
 
 namespace
 {
@@ -73,7 +74,7 @@ uint32_t ReadLines(char *szText, uint32_t *puiSize, uint32_t *puiEnd, CFG_QUERY_
         if (pstFilter)
             CFG_FilterFileContextForOneLine(pstFilter, szLine, szFiltered, &szOut, puiEnd);
         if (*szOut && fnAllow(szOut))
-            text.Append(szOut);
+            text.Append(model::WithoutSecrets(szOut));
     }
     *puiSize = text.Size();
     return CFG_OK;

@@ -1,0 +1,15 @@
+// Values of fields that the model marks as secret stand in files as they are, and in no display.
+#pragma once
+#include <string>
+#include <string_view>
+
+namespace model
+{
+
+inline constexpr char HIDDEN_VALUE[] = "******";
+
+// A line of command text (a class, the values of its keys, then names and values of other fields)
+// with stars in the place of secret values. Any other line comes back as it is.
+std::string WithoutSecrets(std::string_view line);
+
+} // namespace model
