@@ -11,6 +11,7 @@
 #include "checkpoint/checkpoint_query.h"
 #include "checkpoint/difference_query.h"
 #include "debug/message_print.h"
+#include "file/configuration_file.h"
 
 namespace board
 {
@@ -54,6 +55,23 @@ bool ReadNumber(std::string_view word, uint32_t &number)
 {
     auto [end, mistake] = std::from_chars(word.data(), word.data() + word.size(), number);
     return mistake == std::errc() && end == word.data() + word.size();
+}
+
+// The component lists and takes a checkpoint's own number, and its history shows a greater one. People
+// see that one everywhere. Automatic checkpoints have but one number.
+std::string ShownNumber(const std::string &own)
+{
+    uint32_t number = 0;
+    const bool isOfCommit = ReadNumber(own, number) && number < CFG_CYCLE_CKP_BASE_NUM - CFG_CKP_SHOWN_BASE_NUM;
+    return isOfCommit ? std::to_string(number + CFG_CKP_SHOWN_BASE_NUM) : own;
+}
+
+std::string OwnNumber(const std::string &shown)
+{
+    uint32_t number = 0;
+    const bool isOfCommit =
+        ReadNumber(shown, number) && number >= CFG_CKP_SHOWN_BASE_NUM && number < CFG_CYCLE_CKP_BASE_NUM;
+    return isOfCommit ? std::to_string(number - CFG_CKP_SHOWN_BASE_NUM) : shown;
 }
 
 } // namespace
@@ -349,6 +367,9 @@ Task<uint32_t> Console::Save(std::string text)
     std::string name;
     if (!Words(text).Next(name))
         name = "startup.dat";
+    // The component would save under some names that it does not take for the next start.
+    if (!CFG_ValidateFileName(name.c_str(), nullptr))
+        co_return Show({.result = CFG_ERR_FILENAME_INVALID});
     Reply reply = co_await session.Save(name);
     if (!reply.result)
         reply = co_await session.SetStartup(name);
@@ -364,7 +385,7 @@ Task<uint32_t> Console::Rollback(std::string text)
     if (words.Next(word) && word == "last" && words.Next(number) && ReadNumber(number, earlier.commits))
         word.clear();
     else if (ReadNumber(word, id))
-        earlier.id = word;
+        earlier.id = OwnNumber(word);
     else
         co_return Misused("rollback");
     Reply reply = co_await session.Rollback(earlier);
@@ -398,7 +419,7 @@ Task<uint32_t> Console::DisplayCheckpoints()
         CFG_CKP_REC record{};
         row.copy(reinterpret_cast<char *>(&record) + LEFT_OUT, sizeof record - LEFT_OUT);
         const CFG_REC_TIME &time = record.stTime;
-        printf("%-12s%04u-%02u-%02u %02u:%02u:%02u  %-12s%s %s\n", record.szCommitId, time.usYear, time.ucMonth,
+        printf("%-12s%04u-%02u-%02u %02u:%02u:%02u  %-12s%s %s\n", ShownNumber(record.szCommitId).c_str(), time.usYear, time.ucMonth,
                time.ucDay, time.ucHour, time.ucMinute, time.ucSecond, record.UserName, record.UserLabel,
                record.Descrip);
     }
@@ -409,7 +430,7 @@ Task<uint32_t> Console::DisplayHistory(std::string id)
 {
     std::vector<Session::Condition> conditions;
     if (id != "history")
-        conditions.push_back({CFG_DIFF_COND_CKP, id + '\0'});
+        conditions.push_back({CFG_DIFF_COND_CKP, OwnNumber(id) + '\0'});
     std::vector<std::string> pages;
     uint32_t result = co_await session.Query(pages, CFG_CLASS_CFG_DIFF, conditions);
     if (result)

@@ -330,7 +330,7 @@ private:
         for (message::Walk walk(view); walk; ++walk)
             if (walk.Head().type == CFG_BLOCK_DELETE_CKP) {
                 std::string path(TextOf({walk.Value(), walk.Head().length}, 0, walk.Head().length));
-                PLT_RemoveFile(path.c_str()); // one that stays is found as rubbish later
+                PLT_RemoveFile(path.c_str(), PLT_FILE_WITH_COPY); // one that stays is found as rubbish later
             }
         Answer(message, CFG_OK).Send();
     }

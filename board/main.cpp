@@ -7,6 +7,7 @@
 
 #include "board/console.h"
 #include "board/host.h"
+#include "platform/system/place.h"
 
 namespace
 {
@@ -57,8 +58,6 @@ Options Read(int argc, char **argv)
     }
     if (options.configuration.uiBoard != 1 && options.configuration.uiBoard != 2)
         options.good = false;
-    if (options.root.empty())
-        options.root = UsualFolder(options.configuration.uiBoard);
     return options;
 }
 
@@ -70,6 +69,14 @@ int main(int argc, char **argv)
     if (!options.good) {
         fputs(USAGE, stderr);
         return 2;
+    }
+    if (options.root.empty()) {
+        // Everybody may write where it lies, and its name is easy to guess.
+        options.root = UsualFolder(options.configuration.uiBoard);
+        if (!PLT_MakePrivateFolder(options.root.c_str())) {
+            fprintf(stderr, "%s is a link, somebody else's, or open to others\n", options.root.c_str());
+            return 1;
+        }
     }
     std::error_code ignored;
     std::filesystem::create_directories(options.root, ignored);

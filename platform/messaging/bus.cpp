@@ -21,6 +21,7 @@
 #include "platform/messaging/connection_frame.h"
 #include "platform/messaging/ha_agent.h"
 #include "platform/result.h"
+#include "platform/system/place.h"
 #include "platform/system/system.h"
 
 namespace messaging
@@ -447,7 +448,9 @@ int OpenBus()
     const char *folder = getenv("PLT_BUS");
     if (!folder || !*folder)
         return 0;
-    mkdir(folder, 0700);
+    // A frame names its own sender: whoever can reach a socket can speak for any component.
+    if (!PLT_MakePrivateFolder(folder))
+        return -1;
     bus.folder = folder;
     bus.own = "node-" + std::to_string(process.cfg.uiBoard) + "-" + std::to_string(getpid()) + ".sock";
     sockaddr_un address;
@@ -458,7 +461,7 @@ int OpenBus()
     bus.folderFd = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
     if (bus.listenFd < 0 || bus.folderFd < 0 ||
         bind(bus.listenFd, reinterpret_cast<sockaddr *>(&address), sizeof address) != 0 ||
-        listen(bus.listenFd, 64) != 0 || inotify_add_watch(bus.folderFd, folder, IN_MOVED_TO) < 0) {
+        chmod(address.sun_path, S_IRUSR | S_IWUSR) != 0 || listen(bus.listenFd, 64) != 0 || inotify_add_watch(bus.folderFd, folder, IN_MOVED_TO) < 0) {
         CloseBus();
         return -1;
     }

@@ -21,6 +21,7 @@ namespace
 
 constexpr char FOLDER[] = "$DATA:/box", LOG[] = "points.log";
 constexpr char MANAGEMENT[] = "cfgdiff_mng.dat", MANAGEMENT_MAGIC[] = "CFGDIFFM";
+constexpr size_t MANAGEMENT_HEAD = 12; // the magic and the base
 constexpr size_t MOST_SET_ASIDE = 5, EXTRA_OFFSET = 264;
 
 // A record of the log that is no point: points in that range were deleted.
@@ -301,9 +302,27 @@ uint32_t PointChain::SetBase(uint32_t base)
 uint32_t PointChain::SetExtra(const Extra &extra)
 {
     m_base = Base();
-    m_hasBase = m_hasExtra = true;
+    const bool hadBase = std::exchange(m_hasBase, true);
+    m_hasExtra = true;
     m_extra = extra;
-    return WriteManagement();
+    return hadBase && WriteExtraInPlace() ? OK : WriteManagement();
+}
+
+// This happens at every commit, so the file is not made anew. The base stays as it is whatever part of the
+// write a power cut lets through.
+bool PointChain::WriteExtraInPlace()
+{
+    Extra extra = m_extra;
+    MIM_BO_HA_FileExtraReverse(EXTRA_SIZE, extra.data(), 1, nullptr);
+    int file = plt::Open(m_folder + "/" + MANAGEMENT, O_RDWR, 0);
+    if (file < 0)
+        return false;
+    uint8_t head[MANAGEMENT_HEAD];
+    bool done = read(file, head, sizeof head) == sizeof head && memcmp(head, MANAGEMENT_MAGIC, 8) == 0 &&
+                ntohl(Load<uint32_t>(head + 8)) == m_base && !plt::WriteAll(file, extra.data(), extra.size()) &&
+                fdatasync(file) == 0;
+    close(file);
+    return done;
 }
 
 uint32_t PointChain::GetExtra(Extra &extra)
@@ -343,12 +362,12 @@ uint32_t PointChain::WriteManagement()
 void PointChain::ReadManagement()
 {
     std::string bytes;
-    if (!plt::ReadAll(m_folder + "/" + MANAGEMENT, bytes) || bytes.size() != 12 + EXTRA_SIZE ||
+    if (!plt::ReadAll(m_folder + "/" + MANAGEMENT, bytes) || bytes.size() != MANAGEMENT_HEAD + EXTRA_SIZE ||
         bytes.compare(0, 8, MANAGEMENT_MAGIC) != 0)
         return;
     m_base = ntohl(Load<uint32_t>(reinterpret_cast<const uint8_t *>(bytes.data()) + 8));
     m_hasBase = true;
-    memcpy(m_extra.data(), bytes.data() + 12, EXTRA_SIZE);
+    memcpy(m_extra.data(), bytes.data() + MANAGEMENT_HEAD, EXTRA_SIZE);
     m_hasExtra = std::any_of(m_extra.begin(), m_extra.end(), [](uint8_t byte) { return byte != 0; });
     if (m_hasExtra)
         MIM_BO_HA_FileExtraReverse(EXTRA_SIZE, m_extra.data(), 0, nullptr);

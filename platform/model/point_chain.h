@@ -83,6 +83,7 @@ private:
     void Changed() { m_state[0] = m_state[1] = std::nullopt; }
     uint32_t Check(bool readPoints);
     uint32_t WriteManagement();
+    bool WriteExtraInPlace();
     void ReadManagement();
 
     bool m_open = false, m_broken = false;

@@ -1,5 +1,8 @@
 #include "platform/system/place.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <filesystem>
 
@@ -43,6 +46,17 @@ bool PLT_PathIn(std::string_view path, std::initializer_list<std::string_view> p
     const fs::path plain = real.lexically_normal();
     return plain.has_filename() &&
            std::ranges::any_of(places, [&](std::string_view place) { return IsIn(plain, place); });
+}
+
+bool PLT_MakePrivateFolder(const char *szPath)
+{
+    std::string path = szPath;
+    while (path.size() > 1 && path.back() == '/') // with it a link would be followed
+        path.pop_back();
+    mkdir(path.c_str(), S_IRWXU);
+    struct stat info;
+    return lstat(path.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == geteuid() &&
+           !(info.st_mode & (S_IWGRP | S_IWOTH));
 }
 
 bool PLT_IsOnePart(std::string_view name)

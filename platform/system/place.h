@@ -19,5 +19,9 @@ std::string PLT_StartupPlace(uint32_t uiLsId, uint32_t uiVsId, const char *szPat
 // A path with a ".." part lies nowhere.
 bool PLT_PathIn(std::string_view path, std::initializer_list<std::string_view> places);
 
+// Makes a folder, by its path on this machine, that only this user can enter. False for one that is there
+// and is a link, another user's, or writable by others: they could have put anything into it.
+bool PLT_MakePrivateFolder(const char *szPath);
+
 // Whether the name stays in whichever folder it is put behind: not empty, no "/", neither "." nor "..".
 bool PLT_IsOnePart(std::string_view name);

@@ -135,14 +135,16 @@ uint32_t CFG_CycleCkp_RestoreFormMngFile(CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA
     constexpr size_t HEAD = sizeof(uint32_t);
     CFG_CYCLE_CKP_CB &stCb = pstCkpCb->stCycle;
     stCb.uiVsId = pstCkpCb->uiVsId;
+    char szPath[PATH_SIZE];
+    if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, CFG_CYCLE_CKP_MNG_FILE, stCb.uiVsId))
+        return Fail(uiRet, "GetTargetCkp");
+    auto isWhole = [](const std::vector<uint8_t> &content) { return content.size() % sizeof(CFG_CKP_REC) == HEAD; };
+    MendMngFile(szPath, isWhole, pstLocal);
     if (!CFG_CycleCkp_IsMngFileExisted(stCb.uiVsId, pstLocal)) {
         CFG_DEBUG("manager file not exist");
         return CFG_ERR_FILE_NOT_EXIST;
     }
-    char szPath[PATH_SIZE];
     std::vector<uint8_t> content;
-    if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, CFG_CYCLE_CKP_MNG_FILE, stCb.uiVsId))
-        return Fail(uiRet, "GetTargetCkp");
     if (ReadMngFile(szPath, content))
         return Fail(CFG_ERR_FILE_OPEN_FAIL, "GetFileLenFailed");
     for (size_t at = HEAD; at + sizeof(CFG_CKP_REC) <= content.size(); at += sizeof(CFG_CKP_REC))
@@ -164,9 +166,8 @@ uint32_t CFG_CycleCkp_UpdateMngFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *)
     for (const DLL_LIST *pstList : {&pstCb->stMonthlyList, &pstCb->stDailyList})
         for (const CFG_CKP_INFO &stCkp : ListOf<CFG_CKP_INFO>(*pstList))
             content.append(reinterpret_cast<const char *>(&stCkp.stRec), sizeof(stCkp.stRec));
-    if (PLT_ReplaceFile(szPath, content.data(), static_cast<uint32_t>(content.size())))
+    if (PLT_WriteOver(content, szPath, PLT_FILE_WITH_COPY))
         return Fail(CFG_ERR_FILE_WRITE_FAIL, CFG_CYCLE_CKP_MNG_FILE);
-    CFG_SyncCkpMngFile2bak(CFG_CYCLE_CKP_MNG_FILE, pstCb->uiVsId);
     return CFG_OK;
 }
 
@@ -188,7 +189,7 @@ uint32_t CFG_CycleCkp_ClearGarbageFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *
         if (KEL_VFS_IsSubdir(&stFind) || CFG_CycleCkp_GetNodeByFileName(pstCb, stFind.szName, pstLocal))
             continue;
         SSP_DiagLog(pstLocal->ThisCid, LOG_FILE_DELETED, "%s%d", stFind.szName, REASON_NO_RECORD);
-        if (uint32_t uiRet = PLT_RemoveFile((std::string(szDir) + stFind.szName).c_str()))
+        if (uint32_t uiRet = PLT_RemoveFile((std::string(szDir) + stFind.szName).c_str(), PLT_FILE_WITH_COPY))
             Fail(uiRet, "KEL_DeleteFile");
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     KEL_VFS_FindClose(&stFind);
@@ -222,8 +223,7 @@ uint32_t CFG_CycleCkp_DeleteOldestFile(CFG_CYCLE_CKP_CB *pstCb, CFG_CYCLE_CKP_RE
         if (uint32_t uiRet = pfnRemove(pstCb, &pstCb->stMonthlyList, pstMonth, pstLocal)) {
             CMF_Diag(pstLocal->ThisCid, uiRet, "DeleteOldChpErr: commitLable=%s, userName=%s, TimeStamp=%04u-%02u-%02u",
                      stRec.szCommitId, stRec.UserName, stRec.stTime.usYear, stRec.stTime.ucMonth, stRec.stTime.ucDay);
-            Remove(pstCb->stDailyList, pstOldest);
-            return uiRet;
+            return uiRet; // all stays as it is for the next try
         }
     PLT_ListRemove(&pstCb->stDailyList, &pstOldest->stNode);
     PLT_ListAddTail(&pstCb->stMonthlyList, &pstOldest->stNode);

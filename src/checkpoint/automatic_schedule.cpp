@@ -328,7 +328,10 @@ uint32_t CFG_CycleCkp_DeleteTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pst
     Log(*pstCb, CFG_ERR_SAVE_CKP, pstLocal);
     if (CFG_CycleCkp_DeleteOldestFile(pstCb, CFG_CycleCkp_NotifyDbmsDelFileFreeNode, pstLocal))
         return CFG_CycleCkp_StartDeleteTimer(pstCb, pstLocal);
-    return CFG_OK;
+    CFG_CycleCkp_UpdateMngFile(pstCb, pstLocal);
+    CFG_CycleCkp_BackMngFile(pstCb, pstLocal);
+    // The refusals may have lasted for days.
+    return pstCb->stDailyList.uiCount > CFG_CYCLE_CKP_DAILY_NUM ? CFG_CycleCkp_StartDeleteTimer(pstCb, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_CycleCkp_NotifyDbmsTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)

@@ -56,6 +56,22 @@ bool IsThere(PathOf pfnPath, const CFG_CKP_REC &stRec, uint32_t uiVsId, const ch
     return KEL_VFS_IsFileExist(szPath);
 }
 
+bool HasChecksum(const char *szPath, uint32_t uiCrc)
+{
+    uint32_t uiOwn = 0;
+    return CMF_GetZipCfgFileCRC(szPath, &uiOwn) == CFG_OK && (uiCrc == 0 || uiOwn == uiCrc);
+}
+
+// Only a base has a copy in the backup area's management directory.
+void MendBase(const CFG_CKP_REC &stRec, uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[PATH_SIZE], szCopy[PATH_SIZE];
+    if (CFG_GetTargetCkpMngFileFullPath(szPath, szName, uiVsId) == CFG_OK &&
+        CFG_GetSysBackupPath(szPath, szCopy, pstLocal) == CFG_OK && KEL_VFS_IsFileExist(szCopy) &&
+        !HasChecksum(szPath, stRec.uiCkpCrc) && HasChecksum(szCopy, stRec.uiCkpCrc))
+        CMF_Diag(pstLocal->ThisCid, PLT_TakeBackupCopy(szPath), "Base ckp %s is taken from the backup area.", szName);
+}
+
 } // namespace
 
 uint32_t CFG_IsCkpFileExist(uint32_t uiVsId, const char *szName, uint32_t *puiExists, CFG_LOCAL_DATA *pstLocal)
@@ -74,6 +90,7 @@ bool CFG_IsCkpFileExistByBaseinfo(const CFG_CKP_REC *pstRec, uint32_t uiVsId, CF
     if (!pstRec || CFG_GetCkpFileName(pstRec->uiCommitId, szName, sizeof(szName)))
         return false;
     CFG_RestoreBakCkpFile(pstRec, szName, uiVsId, pstLocal);
+    MendBase(*pstRec, uiVsId, szName, pstLocal);
     if (IsThere(CFG_GetTargetCkpFileFullPath, *pstRec, uiVsId, szName, pstLocal) ||
         IsThere(CFG_GetTargetCkpMngFileFullPath, *pstRec, uiVsId, szName, pstLocal))
         return true;
@@ -230,8 +247,7 @@ uint32_t CFG_GetCkpFileBack(const char *szPath, uint32_t uiCrc, CFG_LOCAL_DATA *
         const std::string copy = std::string(szFull) + szEnding;
         if (!KEL_VFS_IsFileExist(copy.c_str()))
             continue;
-        uint32_t uiCopyCrc = 0;
-        if (uiCrc && (CMF_GetZipCfgFileCRC(copy.c_str(), &uiCopyCrc) || uiCopyCrc != uiCrc))
+        if (uiCrc && !HasChecksum(copy.c_str(), uiCrc))
             return PLT_RemoveFile(copy.c_str());
         return PLT_MoveOver(copy.c_str(), szFull);
     }
@@ -247,8 +263,7 @@ uint32_t CFG_RestoreBakCkpFile(const CFG_CKP_REC *pstRec, const char *szName, ui
         return CFG_OK;
     if (uint32_t uiRet = CFG_GetCkpFileBack(szCopy, pstRec->uiCkpCrc, pstLocal))
         return uiRet;
-    uint32_t uiCrc = 0;
-    if (pstRec->uiCkpCrc && (CMF_GetZipCfgFileCRC(szCopy, &uiCrc) || uiCrc != pstRec->uiCkpCrc))
+    if (pstRec->uiCkpCrc && !HasChecksum(szCopy, pstRec->uiCkpCrc))
         return CFG_ERR_FILE_INVALIDATA;
     uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, szName, uiVsId);
     return uiRet ? uiRet : CMF_CopyFileWithFSync(szCopy, szPath);

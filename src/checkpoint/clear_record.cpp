@@ -239,7 +239,7 @@ uint32_t CFG_SetUserLevelInfoFromSessionInfo(uint16_t usSessionId, CFG_CLI_CLEAR
     pstCmd->uiLocalUserId = bOrigin ? pstSession->uiOrgLocalUserId : pstSession->uiLocalUserId;
     pstCmd->uiFileAuthorType = bOrigin ? pstSession->uiOrgFileAuthorType : pstSession->uiFileAuthorType;
     pstCmd->uiUserGroupId = bOrigin ? pstSession->uiOrgUserGroupId : pstSession->uiUserGroupId;
-    const char *szName = bOrigin ? pstSession->aucOrgUserName : pstSession->aucUserName;
+    const char *szName = pstSession->aucUserName;
     const size_t ulLen = strnlen(szName, sizeof(pstSession->aucUserName));
     constexpr size_t ROOM = sizeof(pstCmd->szUserName) - 1;
     memcpy(pstCmd->szUserName, szName, std::min(ulLen, ROOM));

@@ -347,10 +347,11 @@ uint32_t CFG_AllocNewCommitId(uint32_t uiVsId, uint32_t *puiCommitId, CFG_LOCAL_
     uint32_t uiCommitId = pstCkpCb->NextCommitId;
     while (IsTaken(*pstCkpCb, uiCommitId, pstLocal))
         ++uiCommitId;
-    // A power cut may have left a file of that number, and the next start has protected it.
-    char szPath[256];
-    if (CFG_GetLabelCkpFileFullPath(uiVsId, uiCommitId, szPath, sizeof(szPath), pstLocal) == CFG_OK)
-        CMF_UndoProtectFile(szPath);
+    // A power cut may have left files of the one or two numbers that a commit takes, and the next start
+    // has protected them.
+    for (uint32_t uiId : {uiCommitId, CommitIdBehind(pstCkpCb, uiCommitId)})
+        if (char szPath[256]; CFG_GetLabelCkpFileFullPath(uiVsId, uiId, szPath, sizeof(szPath), pstLocal) == CFG_OK)
+            CMF_UndoProtectFile(szPath);
     *puiCommitId = pstCkpCb->PreCommitId = uiCommitId;
     return CFG_OK;
 }

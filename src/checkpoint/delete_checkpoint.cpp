@@ -365,9 +365,6 @@ uint32_t CFG_DestroyCheckPointMngInfo(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
     CFG_DelCkpFromBak("*", CFG_CKP_MNG_DIR, uiVsId);
     pstCkpCb->ucNotRead = 0; // there is nothing left to read
     CFG_CYCLE_CKP_CB &stCycle = pstCkpCb->stCycle;
-    if (!pstCkpCb->stNormalList.uiCount && !pstCkpCb->stLabelList.uiCount && !stCycle.stDailyList.uiCount &&
-        !stCycle.stMonthlyList.uiCount)
-        return CFG_OK;
     if (CFG_CKP_INFO *pstNewest = CFG_GetLastCkp(&pstCkpCb->stNormalList, pstLocal); pstNewest && pstCkpCb->pstBase) {
         deleteFiles("*.chk", "DelChkFile");
         CFG_DelBaseCkp(uiVsId, pstLocal);
@@ -378,6 +375,8 @@ uint32_t CFG_DestroyCheckPointMngInfo(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
     CFG_ClearCkpListExt(&pstCkpCb->stNormalList, pstLocal);
     CFG_ClearCkpListExt(&pstCkpCb->stLabelList, pstLocal);
     CFG_CycleCkp_ClearList(&stCycle, pstLocal);
+    stCycle.uiVsId = uiVsId;
+    CFG_CycleCkp_ClearGarbageFile(&stCycle, pstLocal); // without their list no start would look for them
     return CFG_OK;
 }
 

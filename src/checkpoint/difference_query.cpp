@@ -11,7 +11,6 @@ namespace
 {
 
 constexpr uint32_t DBMS_READY = CFG_PARTNER_DATA_READY;
-constexpr uint32_t LABEL_BASE = 1000000001; // what an agent adds to a checkpoint's number
 
 // The condition of a field, or false. One that cannot be read counts as absent.
 bool FindCond(const CMF_ATOM *pstConds, uint32_t uiNum, uint8_t ucField, uint32_t *puiValue)
@@ -132,7 +131,7 @@ void WriteHead(const CFG_WAIT_MSG_BUF &stContext, const CFG_CFG_DIFF_CURSOR &stC
     char *szTime = nullptr;
     CFG_GetCommitTimeString(&szTime, &pstCkp->stRec.stTime, pstLocal);
     snprintf(stRec.szText, sizeof(stRec.szText), "%sCommit changes of commitId %u %s by %.254s\n",
-             stCursor.uiCurPairIdx ? "\n" : "", uiCommitId + LABEL_BASE, szTime ? szTime : "", pstCkp->stRec.UserName);
+             stCursor.uiCurPairIdx ? "\n" : "", uiCommitId + CFG_CKP_SHOWN_BASE_NUM, szTime ? szTime : "", pstCkp->stRec.UserName);
     SYS_DataTypeFree(szTime);
 }
 
@@ -272,6 +271,8 @@ uint32_t CFG_FirstQueryCfgDiffProc(CFG_WAIT_MSG_BUF *pstContext, CFG_CFG_DIFF_CU
     }
     if (uint32_t uiRet = CFG_GetCfgDiffCursorByCond(pstConds, ucNum, pstCursor, pstContext->usSessionId, pstLocal))
         return Fail(uiRet, "GetCfgDiffCursor");
+    if (pstCursor->uiPairNum && pstCursor->uiDiffKind != CFG_DIFF_CKP_PAIRS) // nobody would count them off
+        return Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "uiDiffKind");
     const uint32_t uiLabelFlag = ucUsable == MAX_CONDS ? 0 : CFG_GetLabelFlag(pstConds, ucNum, pstLocal);
     CFG_CorrectDiffCursor(pstCursor, pstLocal);
     uint32_t uiRet = CFG_CreateQueryCfgDiffReqMsg(pstContext->usSessionId, pstCursor, pstContext->uiTransNo,

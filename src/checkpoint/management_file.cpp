@@ -10,6 +10,7 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/response.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -39,7 +40,7 @@ uint32_t Write(uint32_t uiVsId, const char *szName, const DLL_LIST &stList, cons
         append(stCkp);
     if (pstBase)
         append(*pstBase);
-    uint32_t uiRet = PLT_ReplaceFile(szPath, content.data(), static_cast<uint32_t>(content.size()));
+    uint32_t uiRet = PLT_WriteOver(content, szPath, PLT_FILE_WITH_COPY);
     if (uiRet == CFG_OK)
         return CFG_OK;
     CFG_DEBUG("SMP ERROR: Write %s failed, ErrorCode = [0x%x]. \r\n", szPath, uiRet);
@@ -132,13 +133,23 @@ uint32_t TakeRecords(const Records &records, DLL_LIST &stList, bool bNormal, uin
 
 // ---- The base among what was read ------------------------------------------------------------------
 
+// A labelled checkpoint that has become the base is in the labelled list, too. One that is not has only
+// lost its base, and must not be forgotten as a base alone is.
+bool IsKeptOnlyHere(const CFG_VS_CKP_CB &stCkpCb, const CFG_CKP_REC &stRec, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    return stRec.UserLabel[0] && !CFG_GetCurCkpExt(stRec.uiCommitId, &stCkpCb.stLabelList, pstLocal) &&
+           CFG_GetCkpFileSize(uiVsId, stRec.uiCommitId, pstLocal) > 0;
+}
+
 // The base's record stands last, unless there was none or its file is lost: then the oldest
 // checkpoint takes its place, or all others would count as older than the base.
 uint32_t FindBase(CFG_VS_CKP_CB &stCkpCb, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_CKP_INFO *pstFirst = CFG_GetFirstCkp(&stCkpCb.stNormalList, pstLocal);
     CFG_CKP_INFO *pstLast = CFG_GetLastCkp(&stCkpCb.stNormalList, pstLocal);
-    if (pstFirst != pstLast && !IsBefore(pstLast->stRec.uiCommitId, pstFirst->stRec.uiCommitId)) {
+    const bool bNoBase = pstFirst == pstLast ? IsKeptOnlyHere(stCkpCb, pstLast->stRec, uiVsId, pstLocal)
+                                             : !IsBefore(pstLast->stRec.uiCommitId, pstFirst->stRec.uiCommitId);
+    if (bNoBase) {
         if (uint32_t uiRet = CFG_UpdateBaseCkp(uiVsId, pstFirst, &stCkpCb, pstLocal)) {
             Fail(uiRet, "UpdateBase"); // goes on without a base
             return CFG_OK;
@@ -183,7 +194,7 @@ uint32_t Rebuild(CFG_VS_CKP_CB &stCkpCb, uint32_t uiVsId, bool bActive, CFG_LOCA
         return uiRet;
     const CFG_CKP_INFO *pstNewest = CFG_GetLastCkp(&stCkpCb.stNormalList, pstLocal);
     stCkpCb.NextCommitId = (pstNewest ? pstNewest : stCkpCb.pstBase)->stRec.uiCommitId + 1;
-    if (bActive && uiNum == 1)
+    if (bActive && uiNum == 1 && stCkpCb.pstBase)
         ForgetLoneBase(stCkpCb, uiVsId);
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "Restoring, NormalCkpNum is =%u, uiLabelCkpNum is = %u", uiNum,
              stCkpCb.stLabelList.uiCount);
@@ -222,6 +233,20 @@ uint32_t ReadMngFile(const char *szPath, std::vector<uint8_t> &content)
     return bAll ? CFG_OK : Fail(CFG_ERR_FILE_READ_FAILED, "VFS_FRead");
 }
 
+void MendMngFile(const char *szPath, bool (*pfnIsWhole)(const std::vector<uint8_t> &), CFG_LOCAL_DATA *pstLocal)
+{
+    char szCopy[PATH_SIZE];
+    std::vector<uint8_t> content, copy;
+    if (CFG_GetSysBackupPath(szPath, szCopy, pstLocal) || ReadMngFile(szCopy, copy) || !pfnIsWhole(copy))
+        return;
+    if (KEL_VFS_IsFileExist(szPath) && ReadMngFile(szPath, content))
+        return; // not readable now is not damaged
+    // One that is cut between two records looks whole.
+    const bool bCut = content.size() < copy.size() && std::equal(content.begin(), content.end(), copy.begin());
+    if (bCut || !pfnIsWhole(content))
+        CMF_Diag(pstLocal->ThisCid, PLT_TakeBackupCopy(szPath), "Ckp list %s is taken from the backup area.", szPath);
+}
+
 uint32_t CFG_InitCkpMngFileHeader(CFG_CKP_MNG_FILE_HEAD *pstHead, CFG_LOCAL_DATA *)
 {
     if (!pstHead)
@@ -239,10 +264,7 @@ uint32_t CFG_SaveNomalCkpMngInfo(uint32_t uiVsId, CFG_VS_CKP_CB *pstCkpCb, CFG_L
         return CFG_ERR_PARA_NULLPTR;
     if (pstCkpCb->ucNotRead) // what the file knows is known nowhere else
         return Fail(CFG_ERR_FILE_READ_FAILED, "ucNotRead");
-    if (uint32_t uiRet = Write(uiVsId, CFG_CKP_MNG_FILE, pstCkpCb->stNormalList, pstCkpCb->pstBase, pstLocal))
-        return uiRet;
-    CFG_SyncCkpMngFile2bak(CFG_CKP_MNG_FILE, uiVsId);
-    return CFG_OK;
+    return Write(uiVsId, CFG_CKP_MNG_FILE, pstCkpCb->stNormalList, pstCkpCb->pstBase, pstLocal);
 }
 
 uint32_t CFG_SaveLabeledCkpMngInfo(uint32_t uiVsId, CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA *pstLocal)
@@ -264,6 +286,7 @@ uint32_t CFG_RestoreCkpCBProc(uint32_t uiNormal, CFG_VS_CKP_CB *pstCkpCb, uint32
             CFG_GetTargetCkpMngFileFullPath(szPath, uiNormal ? CFG_CKP_MNG_FILE : CFG_CKP_LABEL_MNG_FILE, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
     CFG_GetCkpFileBack(szPath, 0, pstLocal);
+    MendMngFile(szPath, [](const std::vector<uint8_t> &content) { return Records(content).IsWhole(); }, pstLocal);
     if (!KEL_VFS_IsFileExist(szPath)) {
         CFG_DEBUG("RestoreCkpCBProc :The file %s is not exist.", szPath);
         return CFG_OK;
@@ -275,7 +298,7 @@ uint32_t CFG_RestoreCkpCBProc(uint32_t uiNormal, CFG_VS_CKP_CB *pstCkpCb, uint32
     const bool bWhole = records.IsWhole();
     if (!bWhole || (uiNormal && records.Num() > NORMAL_MAX)) {
         Fail(CFG_ERR_FILE_INVALIDATA, bWhole ? "CkpMangerFileReadErr" : "CkpMmgErr");
-        CFG_DeleteFile(szPath, pstLocal);
+        PLT_RemoveFile(szPath);
         return CFG_OK;
     }
     if (uint32_t uiRet = TakeRecords(records, stList, uiNormal != 0, uiVsId, pstLocal))

@@ -11,6 +11,8 @@ inline constexpr uint32_t CFG_CKP_CLIENT_RESTORE = 5;
 inline constexpr uint32_t CFG_CKP_CLIENT_AUTO = 6; // of automatic checkpoints only
 inline constexpr uint32_t CFG_CKP_CLIENT_OTHER = 8;
 
+// What is added to a commit checkpoint's number where people read it; agents convert.
+inline constexpr uint32_t CFG_CKP_SHOWN_BASE_NUM = 1000000001;
 // Agents name checkpoints by number: from here on automatic ones, by their own identifiers.
 inline constexpr uint32_t CFG_CYCLE_CKP_BASE_NUM = 2000000001;
 

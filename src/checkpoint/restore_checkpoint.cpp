@@ -244,19 +244,23 @@ uint32_t CFG_DelCrapCkpProc(uint32_t uiDir, uint32_t uiVsId, CFG_LOCAL_DATA *pst
     // Without its lists every file would seem to be rubbish.
     if (uint32_t uiRet = ReadCkpCbAgain(pstCkpCb, pstLocal))
         return uiRet;
-    char szPattern[PATH_SIZE];
+    char szPattern[PATH_SIZE], szCopies[PATH_SIZE];
     auto *pfnPath = uiDir == CFG_CKP_MNG_DIR ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
     if (uint32_t uiRet = pfnPath(szPattern, "*.chk", uiVsId))
         return Fail(uiRet, "GetTargetCkp");
-    KEL_VFS_FIND stFind;
-    if (KEL_VFS_FindFirst(szPattern, &stFind))
-        return CFG_OK;
     const uint64_t ullStart = PLT_NowMs();
-    do {
-        if (uint32_t uiRet = CFG_DelOnceCrapCkpProc(&stFind, uiDir, uiVsId, pstCkpCb, pstLocal))
-            Fail(uiRet, "DelOnceCrapCkp");
-    } while (PLT_NowMs() - ullStart <= LONGEST_MS && KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
+    auto scan = [&](const char *szFiles) {
+        KEL_VFS_FIND stFind;
+        if (KEL_VFS_FindFirst(szFiles, &stFind))
+            return;
+        do
+            Report(CFG_DelOnceCrapCkpProc(&stFind, uiDir, uiVsId, pstCkpCb, pstLocal), "DelOnceCrapCkp");
+        while (PLT_NowMs() - ullStart <= LONGEST_MS && KEL_VFS_FindNext(&stFind) == CFG_OK);
+        KEL_VFS_FindClose(&stFind);
+    };
+    scan(szPattern);
+    if (CFG_GetSysBackupPath(szPattern, szCopies, pstLocal) == CFG_OK) // a copy may have outlived its file
+        scan(szCopies);
     return CFG_OK;
 }
 
@@ -275,17 +279,19 @@ uint32_t CFG_DelOnceCrapCkpProc(const KEL_VFS_FIND *pstEntry, uint32_t uiDir, ui
     const bool bListed = CFG_GetCurCkpExt(uiCommitId, &pstCkpCb->stNormalList, pstLocal) ||
                          CFG_GetCurCkpExt(uiCommitId, &pstCkpCb->stLabelList, pstLocal);
     const bool bBase = pstCkpCb->pstBase && pstCkpCb->pstBase->stRec.uiCommitId == uiCommitId;
-    if (bBase || uiCommitId == pstCkpCb->PreCommitId /* may be being saved */ || (uiDir == CFG_CKP_DIR && bListed))
+    // A commit behind one-stage edits writes two files.
+    const bool bBeingSaved =
+        uiCommitId == pstCkpCb->PreCommitId || uiCommitId == CommitIdBehind(pstCkpCb, pstCkpCb->PreCommitId);
+    if (bBase || bBeingSaved || (uiDir == CFG_CKP_DIR && bListed))
         return CFG_OK;
 
     char szPath[PATH_SIZE];
     auto *pfnPath = uiDir == CFG_CKP_MNG_DIR ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
     if (uint32_t uiRet = pfnPath(szPath, name.c_str(), uiVsId))
         return uiRet;
-    if (uint32_t uiRet = PLT_RemoveFile(szPath))
+    if (uint32_t uiRet = PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY))
         Fail(uiRet, "DeleteFile");
     Note("delCrapCkp", uiCommitId);
-    CFG_DelCkpFromBak(name.c_str(), uiDir, uiVsId);
     return CFG_OK;
 }
 

@@ -7,6 +7,7 @@ namespace
 {
 
 constexpr uint32_t PATH_SIZE = 256;
+constexpr uint32_t UNPACKED_TOO_LARGE = 0x2082015A;
 constexpr char TEXT_IN_STARTUP_FILE[] = "qebcfg.cfg";
 
 uint32_t CheckLength(const std::string &path, const char *szItem)
@@ -18,6 +19,19 @@ uint32_t CheckLength(const std::string &path, const char *szItem)
                                                                    : CFG_OK;
 }
 
+// A small archive can hold enough to fill the disk. The longest text gets as much room again for its database.
+uint32_t UnpackWithinLimit(const char *szPath, const char *szDir)
+{
+    void *pvHandle = nullptr;
+    uint32_t uiCode = 0;
+    uint32_t uiRet = KEL_ZipInterruptUncompressInitEx(szPath, szDir, 2 * CFG_ROLLBACK_MAX_FILE_SIZE, &pvHandle, &uiCode);
+    if (uiRet == CFG_OK)
+        uiRet = KEL_ZipInterruptUncompress(pvHandle, &uiCode);
+    if (pvHandle)
+        KEL_ZipInterruptUncompressDestroy(pvHandle, &uiCode);
+    return uiRet;
+}
+
 // The configuration's text inside a startup file, which holds more than that.
 uint32_t CheckStartupFile(const char *szPath)
 {
@@ -25,8 +39,10 @@ uint32_t CheckStartupFile(const char *szPath)
     if (uint32_t uiRet = CMF_GetTimestampDir(szDir, sizeof(szDir)))
         return Fail(uiRet, "GetTimestampDir");
     const std::string text = std::string(szDir) + TEXT_IN_STARTUP_FILE;
-    uint32_t uiRet = KEL_VFS_Unzip(szPath, szDir);
-    if (uiRet || !KEL_VFS_IsFileExist(text.c_str()))
+    uint32_t uiRet = UnpackWithinLimit(szPath, szDir);
+    if (uiRet == UNPACKED_TOO_LARGE)
+        uiRet = Fail(CFG_ERR_OVER_MAX_CONFIG_SIZE, "Unzip");
+    else if (uiRet || !KEL_VFS_IsFileExist(text.c_str()))
         uiRet = Fail(CFG_ERR_FILE_UNZIP_FAIL, "Unzip");
     else
         uiRet = CheckLength(text, "FileLength");

@@ -14,6 +14,7 @@
 #include "frame/named_timer.h"
 #include "frame/own_request.h"
 #include "ha/partner.h"
+#include "ha/self_failure.h"
 #include "ha/start_work.h"
 #include "rdm/partner.h"
 #include "restore/auto_execution.h"
@@ -163,6 +164,23 @@ uint32_t ConnectOverEvent(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal)
     }
 }
 
+// Moves the state machine on when it has the connections that it waits for; else it gets the given event.
+uint32_t GoOnIfConnected(uint32_t uiPeerCid, uint32_t uiEvent, CFG_LOCAL_DATA *pstLocal)
+{
+    if (AreAllConnected(pstLocal)) {
+        CFG_DEBUG("[CFG_FSM] All partner comps are cocekt connected.");
+        uiEvent = ConnectOverEvent(uiPeerCid, pstLocal);
+        return uiEvent == NO_EVENT ? CFG_OK : CFG_RunCompFsm(pstLocal->CompState, uiEvent, nullptr, pstLocal);
+    }
+    if (pstLocal->CompState == CFG_COMP_STATE_CONNECT_WAIT && AreCoreConnected(pstLocal) && !NeedsCommandLine(pstLocal)) {
+        uint64_t ullStamp = 0;
+        QEB_StartupStampGetTime(&ullStamp);
+        QEB_StartupStampAdd(1, 0, "CFG Connect Over & Restore DB", ullStamp);
+        uiEvent = CFG_COMP_EVENT_DB_RESTORE_CONNECT_OVER;
+    }
+    return uiEvent == NO_EVENT ? CFG_OK : CFG_RunCompFsm(pstLocal->CompState, uiEvent, nullptr, pstLocal);
+}
+
 uint32_t NoteConnected(uint32_t &uiState, const char *szAlready, PerfStep enStep)
 {
     if (uiState < CFG_PARTNER_CONNECTED) {
@@ -206,7 +224,12 @@ uint32_t CFG_OnMsgHaMsgTypeIsSubscribe(uint32_t uiSender, DMS_MSG *pstMsg, CFG_L
     const uint32_t uiEvent = PartnerEvent(stInfo, pstLocal);
     if (uiEvent == NO_EVENT || stInfo.uiStatus != UP || !WaitsForPartners(pstLocal->CompState))
         return CFG_OK;
-    return CFG_RunCompFsm(pstLocal->CompState, uiEvent, &stInfo, pstLocal);
+    if (uint32_t uiRet = CFG_RunCompFsm(pstLocal->CompState, uiEvent, &stInfo, pstLocal))
+        return uiRet;
+    // A connection that a partner has opened by itself is not reported once more.
+    const bool bWaitsForConnections = pstLocal->CompState == CFG_COMP_STATE_CONNECT_WAIT ||
+                                      pstLocal->CompState == CFG_COMP_STATE_SWITCH_CONNECT_WAIT;
+    return bWaitsForConnections ? GoOnIfConnected(stInfo.hSlaveId, NO_EVENT, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_ProcDbmsStateNotify(const HAF_PARTNER_INFO *pstInfo, uint32_t, CFG_LOCAL_DATA *pstLocal)
@@ -223,7 +246,8 @@ uint32_t CFG_ProcEcmStateNotify(const HAF_PARTNER_INFO *pstInfo, uint32_t, CFG_L
 {
     if (pstInfo->uiStatus != UP)
         return CFG_OK;
-    CFG_SetEcmState(pstInfo->hSlaveId, CFG_ECM_UP, pstLocal);
+    if (!CFG_IsEcmStateSatisfied(pstInfo->hSlaveId, CFG_ECM_UP, pstLocal)) // it may have connected already
+        CFG_SetEcmState(pstInfo->hSlaveId, CFG_ECM_UP, pstLocal);
     return CFG_UnSubscribeCompStatus(pstInfo->hSlaveId, pstLocal);
 }
 
@@ -310,18 +334,7 @@ uint32_t CFG_CocketConnectProc(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal)
     }
     if (bWereAll)
         return CFG_OK;
-    if (AreAllConnected(pstLocal)) {
-        CFG_DEBUG("[CFG_FSM] All partner comps are cocekt connected.");
-        uiEvent = ConnectOverEvent(uiPeerCid, pstLocal);
-        return uiEvent == NO_EVENT ? CFG_OK : CFG_RunCompFsm(pstLocal->CompState, uiEvent, nullptr, pstLocal);
-    }
-    if (usState == CFG_COMP_STATE_CONNECT_WAIT && AreCoreConnected(pstLocal) && !NeedsCommandLine(pstLocal)) {
-        uint64_t ullStamp = 0;
-        QEB_StartupStampGetTime(&ullStamp);
-        QEB_StartupStampAdd(1, 0, "CFG Connect Over & Restore DB", ullStamp);
-        uiEvent = CFG_COMP_EVENT_DB_RESTORE_CONNECT_OVER;
-    }
-    return CFG_RunCompFsm(pstLocal->CompState, uiEvent, nullptr, pstLocal);
+    return GoOnIfConnected(uiPeerCid, uiEvent, pstLocal);
 }
 
 uint32_t CFG_DbmsCocketConnectProc(uint32_t, uint16_t, CFG_LOCAL_DATA *pstLocal)
@@ -374,16 +387,19 @@ uint32_t CFG_Comp_SubscribeNotifyOnSubscribeWait(void *pvArg, uint32_t *puiSwitc
         CFG_ProcAdmStateNotify(pstInfo, 0, pstLocal);
     else
         return CFG_OK;
-    // All may have been up before: then a connection could not be opened, and this is the retry.
     if (!AreAllUp(pstLocal)) {
         CFG_DEBUG("[CFG_FSM]All partner comps are not already avivable.");
         return CFG_OK;
     }
     CFG_DEBUG("[CFG_FSM]All partner comps are aviable.");
-    if (uint32_t uiRet = CFG_CreateAllPartnerCompsCocketConnect(pstLocal))
-        return Fail(uiRet, "CreateAll");
-    if (uint32_t uiRet = CFG_StartVrBuildrunRestore(pstLocal))
-        return Fail(uiRet, "StartBR");
+    // Nobody is subscribed to any more, so no further notice would bring another try.
+    uint32_t uiRet = Report(CFG_CreateAllPartnerCompsCocketConnect(pstLocal), "CreateAll");
+    if (uiRet == CFG_OK)
+        uiRet = Report(CFG_StartVrBuildrunRestore(pstLocal), "StartBR");
+    if (uiRet) {
+        ReportStartStopped(uiRet, "Connect partner comps failed", "CFG connect partner comps failed", pstLocal);
+        return uiRet;
+    }
     *puiSwitch = 1;
     return CFG_OK;
 }

@@ -24,8 +24,14 @@ protected:
     {
         BoardScenario::SetUp();
         GoTo(1, 1);
-        const CFG_AUTO_CKP_REC record{0, 0, 2, 30};
-        EXPECT_EQ(CFG_AutoCheckPointSet(&record, Local()), 0u);
+        Configure("autocheckpoint 0 hour 2 minute 30");
+    }
+    void Configure(const std::string &line)
+    {
+        User user(*this);
+        EXPECT_EQ(user.Edit(line), 0u);
+        EXPECT_EQ(user.Commit(), 0u);
+        EXPECT_EQ(user.End(), 0u);
     }
     void GoTo(uint8_t month, uint8_t day, uint8_t hour = 2)
     {
@@ -36,12 +42,8 @@ protected:
     void Pass(uint8_t month, uint8_t day, bool changes = true)
     {
         GoTo(month, day);
-        if (changes) {
-            User user(*this);
-            EXPECT_EQ(user.Edit("port port1 mtu " + std::to_string(++mtu)), 0u);
-            EXPECT_EQ(user.Commit(), 0u);
-            EXPECT_EQ(user.End(), 0u);
-        }
+        if (changes)
+            Configure("port port1 mtu " + std::to_string(++mtu));
         Wait(4); // the timer looks at the clock once a minute
     }
     void Wait(uint32_t minutes)
@@ -78,9 +80,37 @@ TEST_F(AutomaticCheckpoints, EachDayWithAChangeLeavesOne)
     Pass(1, 3);
     EXPECT_THAT(Days(), ElementsAre("20270101", "20270103"));
     EXPECT_THAT(Files(), ElementsAre("SYSTEM_20270101.chk", "SYSTEM_20270103.chk"));
-    Restart();
+    SwitchOff();
+    std::filesystem::resize_file(Real("data/lr/checkpoint/auto_checkpoint.chk"), 700); // it has a copy
+    Start();
     EXPECT_THAT(Days(), ElementsAre("20270101", "20270103"));
     EXPECT_THAT(Files(), SizeIs(2));
+
+    EXPECT_TRUE(CFG_CycleCkp_IsOn(0, Local()));
+    Pass(1, 4, false);
+    Pass(1, 5);
+    EXPECT_THAT(Days(), ElementsAre("20270101", "20270103", "20270105"));
+    Configure("undo autocheckpoint 0");
+    EXPECT_FALSE(CFG_CycleCkp_IsOn(0, Local()));
+    Pass(1, 6);
+    EXPECT_THAT(Days(), SizeIs(3));
+}
+
+TEST_F(AutomaticCheckpoints, ARollbackFindsThemByDateOrNumberUntilAllAreDeleted)
+{
+    for (uint8_t day : {1, 2, 3})
+        Pass(1, day);
+    User user(*this);
+    EXPECT_EQ(Ask(user.Session().Rollback({.label = "20270101"}), MINUTE_MS).result, 0u);
+    EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu 2001"));
+    const std::string number = std::to_string(
+        CFG_CYCLE_CKP_BASE_NUM + CFG_CycleCkp_GetNodeByUserLabel(0, "20270102", Local())->stRec.uiCommitId);
+    EXPECT_EQ(Ask(user.Session().Rollback({.id = number}), MINUTE_MS).result, 0u);
+    EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu 2002"));
+
+    EXPECT_EQ(Ask(user.Session().Act(CFG_ACTION_DEL_CKP, board::BytesOf(CFG_DEL_CKP_ALL), 1)).result, 0u);
+    EXPECT_THAT(Files(), IsEmpty());
+    EXPECT_NE(Ask(user.Session().Rollback({.id = number}), MINUTE_MS).result, 0u);
 }
 
 // Ten days stay, and of each month before them the last one.
@@ -94,6 +124,25 @@ TEST_F(AutomaticCheckpoints, OldOnesMakeRoom)
     EXPECT_THAT(Days(), SizeIs(CFG_CYCLE_CKP_DAILY_NUM));
     EXPECT_THAT(Months(), ElementsAre("20270202", "20270302", "20270402", "20270502", "20270602"));
     EXPECT_THAT(Files(), SizeIs(15));
+}
+
+// One that cannot go yet costs no other one, however often that is tried.
+TEST_F(AutomaticCheckpoints, AnOldOneThatIsInUseGoesLater)
+{
+    for (uint8_t day = 1; day <= 11; ++day)
+        Pass(1, day);
+    ASSERT_THAT(Months(), ElementsAre("20270101"));
+    CFG_CKP_INFO *month = CFG_CycleCkp_GetNodeByUserLabel(0, "20270101", Local());
+    HOLD
+    Pass(1, 12);
+    Pass(1, 13);
+    EXPECT_THAT(Days(), SizeIs(12));
+    RELEASE
+    Wait(3);
+    Restart();
+    EXPECT_THAT(Months(), ElementsAre("20270103"));
+    EXPECT_THAT(Days(), SizeIs(CFG_CYCLE_CKP_DAILY_NUM));
+    EXPECT_THAT(Files(), SizeIs(11));
 }
 
 // A save that fails is tried again after ten minutes.

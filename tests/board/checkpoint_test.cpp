@@ -1,7 +1,11 @@
 // What a user can do with the checkpoints that his commits have left: delete and label them.
 #include <filesystem>
+#include <fstream>
 
+#include "checkpoint/checkpoint_folder.h"
 #include "checkpoint/delete_checkpoint.h"
+#include "checkpoint/management_file.h"
+#include "checkpoint/restore_checkpoint.h"
 #include "checkpoint/rollback_query.h"
 #include "checkpoint/user_label.h"
 #include "frame/list.h"
@@ -132,6 +136,148 @@ TEST_F(CheckpointScenario, AllAreDeletedButTheLastState)
     EXPECT_EQ(Base(), "2");
     Commit();
     EXPECT_THAT(Normal(), ElementsAre("3"));
+}
+
+TEST_F(CheckpointScenario, TheBackupAreaKeepsOneBase)
+{
+    const std::string copies = Real("../runbak/data/lr/checkpoint/");
+    auto bases = [&] {
+        std::vector<std::string> names;
+        for (const auto &entry : std::filesystem::directory_iterator(copies))
+            if (isdigit(entry.path().filename().string()[0]))
+                names.push_back(entry.path().stem());
+        return names;
+    };
+    for (uint32_t i = 0; i < CFG_CKP_MAX_NUM + 3; ++i)
+        Commit();
+    EXPECT_THAT(bases(), ElementsAre("2"));
+    EXPECT_EQ(Delete(2), 0u);
+    EXPECT_THAT(bases(), ElementsAre("4"));
+    std::filesystem::copy_file(copies + "4.chk", copies + "1.chk"); // as a power cut may leave it
+    Run([] { return false; }, 31 * 60000);
+    EXPECT_THAT(bases(), ElementsAre("4"));
+}
+
+// The base and the lists have copies in the backup area.
+TEST_F(CheckpointScenario, ADamagedFileGivesWayToItsCopy)
+{
+    for (const char *label : {"old", "", "new"})
+        Commit(label);
+    EXPECT_EQ(Delete(2), 0u);
+    Commit();
+    user.reset();
+    for (const char *name : {"1.chk", CFG_CKP_MNG_FILE, CFG_CKP_LABEL_MNG_FILE}) {
+        const std::string path = Real("data/lr/checkpoint/") + name;
+        const auto size = static_cast<int64_t>(std::filesystem::file_size(path));
+        for (int64_t left : {int64_t{-1}, int64_t{0}, size / 2, size - int64_t{sizeof(CFG_CKP_REC)}}) {
+            SCOPED_TRACE(path + " cut to " + std::to_string(left));
+            SwitchOff();
+            left < 0 ? void(std::filesystem::remove(path)) : std::filesystem::resize_file(path, left);
+            Start();
+            EXPECT_EQ(Base(), "1");
+            EXPECT_THAT(Normal(), ElementsAre("2new", "3")) << "and a start adds none for the same configuration";
+            EXPECT_THAT(Labelled(), ElementsAre("0old"));
+            EXPECT_EQ(std::filesystem::file_size(path), size);
+        }
+    }
+    user = std::make_unique<User>(*this);
+    EXPECT_EQ(Ask(user->Session().Rollback({.commits = 2}), 60000).result, 0u);
+    EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu 9002"));
+}
+
+TEST_F(CheckpointScenario, ALabelledCheckpointOutlivesABaseThatIsLostForGood)
+{
+    Commit("kept");
+    user.reset();
+    SwitchOff();
+    for (const char *area : {"run", "runbak"})
+        ASSERT_TRUE(std::filesystem::remove(folder + "/qebv8/os/" + area + "/data/lr/checkpoint/4294967295.chk"));
+    Start();
+    Restart();
+    user = std::make_unique<User>(*this);
+    Commit();
+    EXPECT_EQ(Ask(user->Session().Rollback({.label = "kept"}), 60000).result, 0u);
+    EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu 9001"));
+}
+
+TEST_F(CheckpointScenario, ARollbackToADamagedCheckpointChangesNothing)
+{
+    Commit();
+    Commit();
+    const std::string before = Running(), path = Real("home/$_checkpoint/0.chk");
+    const std::function<void()> DAMAGES[] = {
+        [&] { std::filesystem::resize_file(path, std::filesystem::file_size(path) / 2); },
+        [&] { std::filesystem::resize_file(path, 0); },
+        [&] { std::ofstream(path) << "port other mtu 1\n"; },
+        [&] { CMF_CopyFile("data/lr/checkpoint/4294967295.chk", path.c_str()); },
+    };
+    for (const auto &damage : DAMAGES) {
+        damage();
+        EXPECT_NE(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
+        EXPECT_EQ(Running(), before);
+    }
+    Commit();
+}
+
+// After a start all of them are protected.
+TEST_F(CheckpointScenario, ClearingTheFoldersLeavesNoFile)
+{
+    Commit();
+    Commit();
+    user.reset();
+    Restart();
+    EXPECT_EQ(CFG_ClearVsCkpDir(Local()->uiLrID, 0, 0, Local()), 0u);
+    EXPECT_THAT(Files(), IsEmpty());
+}
+
+// The second number may belong to a file that a power cut has left, and the scan for rubbish may come
+// between the writing and the answer.
+TEST_F(CheckpointScenario, ACommitBehindOneStageEditsKeepsBothItsFiles)
+{
+    Commit();
+    for (const char *name : {"home/$_checkpoint/1.chk", "home/$_checkpoint/2.chk"})
+        std::ofstream(Real(name)) << "left";
+    user.reset();
+    Restart();
+    user = std::make_unique<User>(*this);
+    User atOnce(*this, true);
+    EXPECT_EQ(atOnce.Edit("port port0 mtu 3000"), 0u);
+    EXPECT_EQ(user->Edit("port port1 mtu 3001"), 0u);
+    const auto ask = [&]() -> board::Task<uint32_t> {
+        board::Reply reply = co_await user->Session().Commit();
+        co_return reply.result;
+    };
+    auto commit = ask();
+    for (int step = 0; step < 1000 && !commit.Done(); ++step) {
+        PLT_Step();
+        CFG_DelCrapCkpTimeout(nullptr, Local());
+    }
+    EXPECT_EQ(Wait(std::move(commit)), 0u);
+    EXPECT_THAT(Normal(), ElementsAre("0", "1", "2"));
+    EXPECT_THAT(Files(), ElementsAre("0", "1", "2", "4294967295"));
+}
+
+TEST_F(CheckpointScenario, WithCheckpointsSwitchedOffCommitsAndRollbacksLeaveNone)
+{
+    Commit("first");
+    EXPECT_EQ(user->Edit("ckpswitch 0 switch 0") | user->Commit(), 0u);
+    EXPECT_EQ(Ask(user->Session().Save("off.cfg"), 60000).result, 0u);
+    const std::vector<std::string> list = Normal(), files = Files();
+    Commit();
+    EXPECT_EQ(Ask(user->Session().Rollback({.file = "off.cfg"}), 60000).result, 0u);
+    EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu 9001"));
+    EXPECT_EQ(Normal(), list);
+    EXPECT_EQ(Files(), files);
+
+    user.reset();
+    Restart();
+    user = std::make_unique<User>(*this);
+    const size_t number = Normal().size();
+    Commit();
+    EXPECT_EQ(Normal().size(), number) << "the switch has outlasted the start";
+    EXPECT_EQ(user->Edit("ckpswitch 0 switch 1") | user->Commit(), 0u);
+    Commit();
+    EXPECT_GT(Normal().size(), number);
 }
 
 // What cannot be done now is refused with its reason, and changes nothing.

@@ -24,4 +24,22 @@ TEST_F(BoardScenario, TheDefaultConfigurationIsReplayedAtTheStart)
     EXPECT_EQ(Local()->CurrStartupPolicy, CFG_STARTUP_NORMAL_BUILDRUN);
 }
 
+// A connection that stands is not reported again when the component asks for it.
+TEST_F(BoardScenario, PartnersMayConnectBeforeTheOrderToStart)
+{
+    const uint32_t ecm = Local()->stHa.astEcmSlot[0].uiCid, dbms = Local()->uiDbmsCid;
+    const uint32_t adm = Local()->stHa.stAdm.auiCid[0], line = Local()->CliPid;
+    SwitchOff();
+    for (const auto &early : {std::vector{dbms, adm}, {ecm}, {ecm, dbms, adm}, {line, adm, dbms, ecm}}) {
+        board::Host host(folder, configuration);
+        for (uint32_t partner : early)
+            PLT_PeerConnect(partner, PLT_CFG_PID);
+        PLT_RunUntilIdle(5000);
+        PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+        EXPECT_TRUE(Run([&] { return host.IsReady(); }, 60000))
+            << early.size() << " early: state " << g_pstCfgThis->CompState;
+    }
+    Start();
+}
+
 } // namespace

@@ -347,7 +347,8 @@ TEST_F(Mirror, TheSameFileInTwoEventsIsNotMixedUp)
 TEST_F(Mirror, NamesThatLeadOutOfTheRootAreRefused)
 {
     Put(Path("home/source"), "x");
-    for (const char *name : {"../outside", "home/../../outside", "home/.."}) {
+    const std::string absolute = Path("../outside");
+    for (const char *name : {"../outside", "home/../../outside", "home/..", absolute.c_str(), "$DATA:../../outside"}) {
         g_heard.clear();
         g_files = {File("home/source", name)};
         Run();

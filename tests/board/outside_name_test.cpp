@@ -1,0 +1,205 @@
+// A name from a message or a profile reaches no file that is not its own, and a secret no display.
+#include <filesystem>
+#include <fstream>
+
+#include "checkpoint/difference_query.h"
+#include "file/save.h"
+#include "file/startup_action.h"
+#include "file/startup_file.h"
+#include "frame/failure.h"
+#include "platform/model/secret.h"
+#include "platform/system/place.h"
+#include "query/action.h"
+#include "query/application_file_query.h"
+#include "tests/fixture/board.h"
+
+namespace
+{
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::Not;
+
+class OutsideNames : public BoardScenario
+{
+protected:
+    static constexpr uint32_t FILE_SYNC = 0x0815600E, CONTEXTS = 0x08156004, PROFILE = 0x08156164;
+    static constexpr uint32_t MINUTE_MS = 60000;
+
+    void TearDown() override
+    {
+        fs::remove_all(Outside(""));
+        BoardScenario::TearDown();
+    }
+    std::string Outside(const std::string &name) const
+    {
+        fs::create_directories(folder + "_out");
+        return folder + "_out/" + name;
+    }
+    static std::string Content(const std::string &path)
+    {
+        std::ifstream file(Real(path), std::ios::binary);
+        return file ? std::string(std::istreambuf_iterator<char>(file), {}) : "(no file)";
+    }
+    template <class Rec> uint32_t Act(User &user, uint32_t classId, const Rec &record)
+    {
+        return Ask(user.Session().Act(classId, board::BytesOf(record), 12), MINUTE_MS).result;
+    }
+    uint32_t WriteKey(User &user, const std::string &file, const std::string &key, const std::string &value)
+    {
+        CFG_INI_FILE_REC record{.uiOptype = 1};
+        CopyText(record.szSection, PLT_STARTUP_SECTION);
+        CopyText(record.szFileName, file.c_str());
+        CopyText(record.szKey, key.c_str());
+        CopyText(record.szValue, value.c_str());
+        return Act(user, PROFILE, record);
+    }
+};
+
+TEST_F(OutsideNames, NoActionTouchesAFileOutsideItsPlaces)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("port port1 mtu 2000") | user.Commit(), 0u);
+    std::ofstream(Outside("mine.cfg")) << "mine";
+    const std::string up = "home/../../../../../" + fs::path(Outside("")).parent_path().filename().string();
+    const std::pair<const char *, std::function<uint32_t(const char *)>> ACTIONS[] = {
+        {"save",
+         [&](const char *path) {
+             CFG_SAVE_REC record{.ucIsSaveRelDb = 1, .ucSaveStartup = 1, .ucWholeConfig = 1};
+             CopyText(record.szFileName, path);
+             return Act(user, CFG_ACTION_SAVE, record);
+         }},
+        {"file sync",
+         [&](const char *path) {
+             CFG_FILE_SYNC_REC record{.uiKind = 2};
+             CopyText(record.szPath, path);
+             return Act(user, FILE_SYNC, record);
+         }},
+        {"file sync of the wrong size",
+         [&](const char *path) {
+             CFG_FILE_SYNC_REC record{.uiKind = 4};
+             record.uiSize = 1;
+             CopyText(record.szPath, path);
+             return Act(user, FILE_SYNC, record);
+         }},
+        {"context",
+         [&](const char *path) {
+             CFG_SELINUX_CON_REC record{.uiRestoreFlags = 1};
+             CopyText(record.szRestoreFile, path);
+             return Act(user, CONTEXTS, record);
+         }},
+        {"profile", [&](const char *path) { return WriteKey(user, path, "key", "value"); }},
+    };
+    for (const std::string &path :
+         {Outside("mine.cfg"), Outside("new.ini"), up + "/mine.cfg", folder + "/integrity.key", Real("data/paf.dat"),
+          Real("home/../data/master"), std::string("$DATA:app/config.dat"), Real("data/lr/checkpoint/4294967295.chk"),
+          std::string("/mnt/tmpfs/../../qebv8/os/run/data/paf.dat"), Real("homely/x.cfg")})
+        for (const auto &[name, act] : ACTIONS) {
+            const std::string before = Content(path);
+            EXPECT_NE(act(path.c_str()), 0u) << name << " " << path;
+            EXPECT_TRUE(Content(path) == before) << name << " " << path;
+        }
+    for (const char *name : {"x.txt", "$_checkpoint/0.chk", "home/$_checkpoint/x.cfg", "../data/paf.dat", ".."})
+        EXPECT_EQ(Ask(user.Session().Save(name), MINUTE_MS).result, CFG_ERR_FILENAME_INVALID) << name;
+    EXPECT_EQ(Ask(user.Session().Save(Real("home/whole.cfg")), MINUTE_MS).result, 0u);
+}
+
+TEST_F(OutsideNames, TheProfileNamesNoFileOutsideTheStartupFolder)
+{
+    User user(*this);
+    const std::string profile = "data/qebfile.ini", key = "next startup file";
+    EXPECT_EQ(WriteKey(user, profile, key, "other.cfg"), 0u);
+    EXPECT_EQ(WriteKey(user, profile, key, Outside("auto.dat")), CFG_ERR_FILENAME_INVALID);
+    for (const std::string &name : {Outside("auto.dat"), std::string("../data/auto.dat")}) { // edited by hand
+        ASSERT_EQ(CFG_WriteProfileString(profile.c_str(), PLT_STARTUP_SECTION, key.c_str(), name.c_str()), 0u);
+        Act(user, CFG_ACTION_SAVE, CFG_SAVE_REC{.ucSaveType = CFG_SAVE_AUTO});
+        EXPECT_FALSE(fs::exists(Outside("auto.dat")) || fs::exists(Real("data/auto.dat"))) << name;
+    }
+}
+
+TEST_F(OutsideNames, AFolderThatOthersCouldHavePreparedIsRefused)
+{
+    const std::string own = Outside("own"), link = Outside("link");
+    EXPECT_TRUE(PLT_MakePrivateFolder(own.c_str()));
+    EXPECT_EQ(fs::status(own).permissions(), fs::perms::owner_all);
+    EXPECT_TRUE(PLT_MakePrivateFolder(own.c_str()));
+    fs::create_directory_symlink(own, link);
+    EXPECT_FALSE(PLT_MakePrivateFolder(link.c_str()));
+    EXPECT_FALSE(PLT_MakePrivateFolder((link + "/").c_str()));
+    fs::permissions(own, fs::perms::all);
+    EXPECT_FALSE(PLT_MakePrivateFolder(own.c_str()));
+}
+
+// ---- Secrets
+
+class Secrets : public BoardScenario
+{
+protected:
+    static constexpr char SERVER[] = "saveserver 1 0 address 127.0.0.1 user password password ";
+
+    std::string Records(User &user, uint32_t classId, const std::vector<board::Session::Condition> &conditions)
+    {
+        std::vector<std::string> records;
+        EXPECT_EQ(Wait(user.Session().Query(records, classId, conditions), 60000), 0u);
+        std::string all;
+        for (const std::string &record : records)
+            all += record;
+        std::erase(all, '\0');
+        return all;
+    }
+    std::string File(User &user, uint8_t field, const std::string &name)
+    {
+        using board::Session;
+        return Records(user, CFG_CLASS_BUILDRUN_QUERY,
+                       {Session::Equals(7, Local()->uiLrID), Session::Equals(8, 0), {field, name + '\0'}});
+    }
+};
+
+TEST_F(Secrets, AreHiddenInEveryDisplayAndKeptByARollback)
+{
+    User user(*this);
+    std::map<std::string, std::string> displays;
+    ASSERT_EQ(user.Edit(SERVER + std::string("\"hush one\"")), 0u);
+    EXPECT_EQ(Wait(user.Session().Display(displays["candidate"], CFG_BUILDRUN_UNCOMMITTED)), 0u);
+    ASSERT_EQ(user.Commit(), 0u);
+    for (const char *name : {"s.cfg", "s.zip", "s.dat"}) {
+        ASSERT_EQ(Ask(user.Session().Save(name), 60000).result, 0u);
+        displays[name] = File(user, 3, name);
+    }
+    ASSERT_EQ(user.Edit(SERVER + std::string("hush2")) | user.Commit(), 0u);
+    displays["running"] = user.Display();
+    displays["checkpoint"] = File(user, 13, "1");
+    displays["history"] = Records(user, CFG_CLASS_CFG_DIFF, {});
+    displays["difference"] = Records(
+        user, CFG_CLASS_CFG_DIFF, {board::Session::Equals(CFG_DIFF_COND_RUNNING, 1), {CFG_DIFF_COND_FILE_LEFT, {"s.cfg", 6}}});
+    for (const auto &[name, text] : displays) {
+        EXPECT_THAT(text, HasSubstr("password ******")) << name;
+        EXPECT_THAT(text, Not(HasSubstr("hush"))) << name;
+    }
+
+    EXPECT_EQ(Ask(user.Session().Rollback({.commits = 1}), 60000).result, 0u);
+    EXPECT_THAT(Running(), HasSubstr("password \"hush one\""));
+    Run([] { return false; }, 120000); // the record of changes is logged
+    for (const auto &file : fs::recursive_directory_iterator(board::LogFolder()))
+        if (std::ifstream log(file.path()); file.is_regular_file()) {
+            EXPECT_THAT(std::string(std::istreambuf_iterator<char>(log), {}), Not(HasSubstr("hush"))) << file.path();
+        }
+}
+
+TEST_F(Secrets, AreFoundByTheirPlaceInTheLine)
+{
+    const std::pair<const char *, const char *> CASES[] = {
+        {"saveserver 1 0 user password password x path y\r\n", "saveserver 1 0 user password password ****** path y\r\n"},
+        {R"(saveserver 1 0 user "a password b" password "x \" y\\" port 1)",
+         R"(saveserver 1 0 user "a password b" password ****** port 1)"},
+        {"saveserver 1 0 password \"no end\n", "saveserver 1 0 password ******\n"},
+        {"saveserver 1 0 password", "saveserver 1 0 password"},
+        {"undo saveserver 1 0 password path", "undo saveserver 1 0 password path"},
+        {"port password descr password", "port password descr password"},
+        {"", ""},
+    };
+    for (const auto &[line, shown] : CASES)
+        EXPECT_EQ(model::WithoutSecrets(line), shown);
+}
+
+} // namespace
