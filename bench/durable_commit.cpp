@@ -12,7 +12,7 @@
 #include <chrono>
 
 #include "bench/configured_board.h"
-#include "checkpoint/control_block.h"
+#include "checkpoint/commit_checkpoint.h"
 
 namespace
 {

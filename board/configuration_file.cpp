@@ -86,7 +86,7 @@ std::string VersionLines()
     uint32_t master = PLT_DB_NONE;
     CFG_GetMasterDBID(&master, nullptr);
     CMF_GetMasterDbVersionByDBId(master, model);
-    return "!Version = " + RPM_GetQebVersion() + "\n!Model = " + model + "\n#\n";
+    return std::string("!Version = ") + RPM_GetQebVersion() + "\n!Model = " + model + "\n#\n";
 }
 
 uint32_t WriteTextFile(const Configuration &configuration, const std::string &path, const char *savedBy)

@@ -132,17 +132,16 @@ TEST_F(AutomaticCheckpoints, AnOldOneThatIsInUseGoesLater)
     for (uint8_t day = 1; day <= 11; ++day)
         Pass(1, day);
     ASSERT_THAT(Months(), ElementsAre("20270101"));
-    CFG_CKP_INFO *month = CFG_CycleCkp_GetNodeByUserLabel(0, "20270101", Local());
-    HOLD
-    Pass(1, 12);
-    Pass(1, 13);
-    EXPECT_THAT(Days(), SizeIs(12));
-    RELEASE
+    Local()->stBackupCb.BatchState = CFG_BATCH_SAVEBATCH;
+    EXPECT_EQ(CFG_CycleCkp_StartDeleteTimer(&Block(), Local()), 0u);
+    Wait(5);
+    EXPECT_THAT(Days(), SizeIs(10));
+    Local()->stBackupCb.BatchState = 0;
     Wait(3);
     Restart();
-    EXPECT_THAT(Months(), ElementsAre("20270103"));
-    EXPECT_THAT(Days(), SizeIs(CFG_CYCLE_CKP_DAILY_NUM));
-    EXPECT_THAT(Files(), SizeIs(11));
+    EXPECT_THAT(Months(), ElementsAre("20270102"));
+    EXPECT_THAT(Days(), SizeIs(9));
+    EXPECT_THAT(Files(), SizeIs(10));
 }
 
 // A save that fails is tried again after ten minutes.

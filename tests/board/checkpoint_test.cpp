@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "checkpoint/checkpoint_folder.h"
+#include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/management_file.h"
 #include "checkpoint/restore_checkpoint.h"
