@@ -10,7 +10,7 @@ namespace
 {
 
 constexpr uint32_t FASTEST = 400000; // Mbit/s of a port
-constexpr uint16_t DELETE = 2;
+constexpr uint16_t DELETE = 2, ACTION = 11;
 constexpr const char *OPERATIONS[] = {"create", "set", "delete"};
 
 } // namespace
@@ -67,6 +67,7 @@ Task<uint32_t> Application::FetchFile(std::string &path)
 void Application::HandleRequest(const DMS_MSG &message)
 {
     constexpr Row<Application> TABLE[] = {{0, &Application::Update},
+{2, &Application::Update}, // an action
                                           {APP_COMPARE, &Application::Smooth},
                                           {APP_RENEW, &Application::Smooth},
                                           {APP_RENEWED, &Application::Smooth},
@@ -94,9 +95,10 @@ uint32_t Application::Take(const CMF_ATOM *atom)
     void *record = nullptr;
     uint32_t length = 0, cid = atom->uiClassId;
     const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
-    if (CMF_GetRecData(atom, &record, &length) || !info || length != info->uiRecLen || atom->usOpCode > 2)
+    if (CMF_GetRecData(atom, &record, &length) || !info || length != info->uiRecLen ||
+        (atom->usOpCode > DELETE && atom->usOpCode != ACTION))
         return CFG_ERR_PARA_INVALID;
-    std::string text = std::string(OPERATIONS[atom->usOpCode]) + " " + info->acName;
+    std::string text = std::string(atom->usOpCode == ACTION ? "do" : OPERATIONS[atom->usOpCode]) + " " + info->acName;
     for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum)) {
         std::span value(static_cast<const uint8_t *>(record) + field.uiOffset, field.usLen);
         if (atom->usOpCode != DELETE && std::string_view(field.acName) == "speed" &&

@@ -198,9 +198,7 @@ public:
     {
         std::vector<Object> objects;
         std::span fields(info.pstField, info.usFieldNum);
-        uint32_t read = ForEachRow(where, info, [&](Row row) {
-            objects.push_back(ObjectOf(row));
-        });
+        uint32_t read = ForEachRow(where, info, [&](Row row) { objects.push_back(ObjectOf(row)); });
         result = result ? result : read;
         // Tables are in the order of their keys. That of an index would make two texts of one
         // configuration differ.
@@ -235,8 +233,7 @@ private:
 class DifferenceWriter
 {
 public:
-    DifferenceWriter(const Configuration &from, const Configuration &to, bool whole, Secrets secrets,
-                     LineSink sink)
+    DifferenceWriter(const Configuration &from, const Configuration &to, bool whole, Secrets secrets, LineSink sink)
         : old(from.Of(std::min(from.vs, to.vs))), now(to.Of(std::min(from.vs, to.vs))), whole(whole), secrets(secrets),
           sink(std::move(sink))
     {
@@ -302,8 +299,9 @@ protected:
             if (row.IsSet(field.usFid)) {
                 std::string word = now.Word(row, field);
                 bool same = wasSet && old.Word(before, field) == word;
-                std::string text = std::string(" ") + field.acName + " " +
-                                   (secrets == Secrets::Hidden && (field.ucFlags & PLT_FIELD_SECRET) ? model::HIDDEN_VALUE : word);
+                std::string text =
+                    std::string(" ") + field.acName + " " +
+                    (secrets == Secrets::Hidden && (field.ucFlags & PLT_FIELD_SECRET) ? model::HIDDEN_VALUE : word);
                 set += text;
                 changed += same ? "" : text;
             } else if (wasSet) {
@@ -414,8 +412,8 @@ private:
         const MIM_FIELD_INFO *name = model::FieldOf(info, info.usNameFid);
         const Row was(info, change.old.data()), is(info, change.now.data());
         const bool existed = !change.old.empty(), exists = !change.now.empty();
-        if (!name || (existed && exists && was.Index() == is.Index() &&
-                      std::ranges::equal(was.Value(*name), is.Value(*name))))
+        if (!name ||
+            (existed && exists && was.Index() == is.Index() && std::ranges::equal(was.Value(*name), is.Value(*name))))
             return false;
         for (const MIM_CLASS_INFO *other : classes)
             for (const MIM_FIELD_INFO &field : std::span(other->pstField, other->usFieldNum)) {

@@ -311,7 +311,8 @@ Task<uint32_t> Console::Changes(std::string)
 {
     const Configuration mine = ViewOf(session.Id());
     if (mine.cdb != PLT_DB_NONE)
-        WriteDifference(mine.Committed(), mine, [](const std::string &line) { printf("%s\n", line.c_str()); }, Secrets::Hidden);
+        WriteDifference(
+            mine.Committed(), mine, [](const std::string &line) { printf("%s\n", line.c_str()); }, Secrets::Hidden);
     co_return CFG_OK;
 }
 
@@ -419,8 +420,8 @@ Task<uint32_t> Console::DisplayCheckpoints()
         CFG_CKP_REC record{};
         row.copy(reinterpret_cast<char *>(&record) + LEFT_OUT, sizeof record - LEFT_OUT);
         const CFG_REC_TIME &time = record.stTime;
-        printf("%-12s%04u-%02u-%02u %02u:%02u:%02u  %-12s%s %s\n", ShownNumber(record.szCommitId).c_str(), time.usYear, time.ucMonth,
-               time.ucDay, time.ucHour, time.ucMinute, time.ucSecond, record.UserName, record.UserLabel,
+        printf("%-12s%04u-%02u-%02u %02u:%02u:%02u  %-12s%s %s\n", ShownNumber(record.szCommitId).c_str(), time.usYear,
+               time.ucMonth, time.ucDay, time.ucHour, time.ucMinute, time.ucSecond, record.UserName, record.UserLabel,
                record.Descrip);
     }
     co_return CFG_OK;

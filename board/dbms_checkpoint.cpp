@@ -30,8 +30,7 @@ uint32_t Store(uint32_t vs, const std::string &name, const std::string &bytes)
 class CheckpointWriter::Text
 {
 public:
-    explicit Text(uint32_t vs)
-        : base(("ckpb" + std::to_string(vs)).c_str()), snapshotName("ckp" + std::to_string(vs))
+    explicit Text(uint32_t vs) : base(("ckpb" + std::to_string(vs)).c_str()), snapshotName("ckp" + std::to_string(vs))
     {
     }
     ~Text() { DropSnapshot(); }

@@ -45,6 +45,8 @@ private:
     void Act(const DMS_MSG &message);
     static const DEP_OBJ_BLOCK *ObjectOf(const DMS_MSG &action);
     Task<uint32_t> HandBack(Message request);
+    Task<uint32_t> TellApplication(Message request);
+    Task<uint32_t> HandOver(uint32_t receiver, Message request);
     Task<uint32_t> Carry(Message request);
 
     Jobs jobs; // last: they end before what they use

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "board/ecm.h"
+#include "checkpoint/change_trap.h"
 #include "platform/model/command_block.h"
 
 namespace board
@@ -23,6 +24,7 @@ void Ecm::Act(const DMS_MSG &message)
         uint32_t cid;
         Task<uint32_t> (Ecm::*run)(Message request);
     } TABLE[] = {
+        {CFG_CLASS_CFG_CHG_NOTIFY, &Ecm::TellApplication},
         {CLASS_COMMAND, &Ecm::Carry},
         {CLASS_CLEAR, &Ecm::Carry},
         {CLASS_CLEAR_FOR, &Ecm::Carry},
@@ -49,8 +51,19 @@ const DEP_OBJ_BLOCK *Ecm::ObjectOf(const DMS_MSG &action)
     return block ? reinterpret_cast<const DEP_OBJ_BLOCK *>(view.Byte(block)) : nullptr;
 }
 
-// The component gets its own actions as records, in the session that asks.
+// The component does its own actions itself.
 Task<uint32_t> Ecm::HandBack(Message request)
+{
+    return HandOver(PLT_CFG_PID, std::move(request));
+}
+
+Task<uint32_t> Ecm::TellApplication(Message request)
+{
+    return HandOver(PLT_MakeCid(PLT_TYPE_APPCFG, 0, 1), std::move(request));
+}
+
+// The receiver gets the action as a record, in the session that asks.
+Task<uint32_t> Ecm::HandOver(uint32_t receiver, Message request)
 {
     constexpr uint8_t ACTION = 2;
     constexpr uint16_t DO_IT = 11;
@@ -80,7 +93,7 @@ Task<uint32_t> Ecm::HandBack(Message request)
         message::View atoms(order.get());
         atoms.Set(atoms.FirstBlock() + sizeof(CMF_ATOM), meant);
     }
-    Question question = Ask(PLT_CFG_PID, std::move(order));
+    Question question = Ask(receiver, std::move(order));
     question.OnProgress([&] { StillWorking(*request); });
     Reply reply = co_await question;
     Answer(*request, reply.result, reply.message ? InformationIn(*reply.message) : std::vector<Information>()).Send();

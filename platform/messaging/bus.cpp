@@ -461,7 +461,8 @@ int OpenBus()
     bus.folderFd = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
     if (bus.listenFd < 0 || bus.folderFd < 0 ||
         bind(bus.listenFd, reinterpret_cast<sockaddr *>(&address), sizeof address) != 0 ||
-        chmod(address.sun_path, S_IRUSR | S_IWUSR) != 0 || listen(bus.listenFd, 64) != 0 || inotify_add_watch(bus.folderFd, folder, IN_MOVED_TO) < 0) {
+        chmod(address.sun_path, S_IRUSR | S_IWUSR) != 0 || listen(bus.listenFd, 64) != 0 ||
+        inotify_add_watch(bus.folderFd, folder, IN_MOVED_TO) < 0) {
         CloseBus();
         return -1;
     }

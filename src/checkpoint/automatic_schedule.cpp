@@ -331,7 +331,8 @@ uint32_t CFG_CycleCkp_DeleteTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pst
     CFG_CycleCkp_UpdateMngFile(pstCb, pstLocal);
     CFG_CycleCkp_BackMngFile(pstCb, pstLocal);
     // The refusals may have lasted for days.
-    return pstCb->stDailyList.uiCount > CFG_CYCLE_CKP_DAILY_NUM ? CFG_CycleCkp_StartDeleteTimer(pstCb, pstLocal) : CFG_OK;
+    return pstCb->stDailyList.uiCount > CFG_CYCLE_CKP_DAILY_NUM ? CFG_CycleCkp_StartDeleteTimer(pstCb, pstLocal)
+                                                                : CFG_OK;
 }
 
 uint32_t CFG_CycleCkp_NotifyDbmsTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)

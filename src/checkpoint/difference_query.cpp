@@ -131,7 +131,8 @@ void WriteHead(const CFG_WAIT_MSG_BUF &stContext, const CFG_CFG_DIFF_CURSOR &stC
     char *szTime = nullptr;
     CFG_GetCommitTimeString(&szTime, &pstCkp->stRec.stTime, pstLocal);
     snprintf(stRec.szText, sizeof(stRec.szText), "%sCommit changes of commitId %u %s by %.254s\n",
-             stCursor.uiCurPairIdx ? "\n" : "", uiCommitId + CFG_CKP_SHOWN_BASE_NUM, szTime ? szTime : "", pstCkp->stRec.UserName);
+             stCursor.uiCurPairIdx ? "\n" : "", uiCommitId + CFG_CKP_SHOWN_BASE_NUM, szTime ? szTime : "",
+             pstCkp->stRec.UserName);
     SYS_DataTypeFree(szTime);
 }
 

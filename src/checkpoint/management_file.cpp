@@ -286,7 +286,8 @@ uint32_t CFG_RestoreCkpCBProc(uint32_t uiNormal, CFG_VS_CKP_CB *pstCkpCb, uint32
             CFG_GetTargetCkpMngFileFullPath(szPath, uiNormal ? CFG_CKP_MNG_FILE : CFG_CKP_LABEL_MNG_FILE, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
     CFG_GetCkpFileBack(szPath, 0, pstLocal);
-    MendMngFile(szPath, [](const std::vector<uint8_t> &content) { return Records(content).IsWhole(); }, pstLocal);
+    MendMngFile(
+        szPath, [](const std::vector<uint8_t> &content) { return Records(content).IsWhole(); }, pstLocal);
     if (!KEL_VFS_IsFileExist(szPath)) {
         CFG_DEBUG("RestoreCkpCBProc :The file %s is not exist.", szPath);
         return CFG_OK;

@@ -24,7 +24,8 @@ uint32_t UnpackWithinLimit(const char *szPath, const char *szDir)
 {
     void *pvHandle = nullptr;
     uint32_t uiCode = 0;
-    uint32_t uiRet = KEL_ZipInterruptUncompressInitEx(szPath, szDir, 2 * CFG_ROLLBACK_MAX_FILE_SIZE, &pvHandle, &uiCode);
+    uint32_t uiRet =
+        KEL_ZipInterruptUncompressInitEx(szPath, szDir, 2 * CFG_ROLLBACK_MAX_FILE_SIZE, &pvHandle, &uiCode);
     if (uiRet == CFG_OK)
         uiRet = KEL_ZipInterruptUncompress(pvHandle, &uiCode);
     if (pvHandle)

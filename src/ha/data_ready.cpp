@@ -26,6 +26,7 @@
 #include "ha/partner_connection.h"
 #include "ha/self_failure.h"
 #include "ha/upgrade.h"
+#include "platform/system/place.h"
 #include "platform/system/protected_file.h"
 #include "restore/auto_execution.h"
 #include "restore/chain.h"
@@ -134,6 +135,10 @@ void TakeSavedDatabase(const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
     if (!*szPath)
         return;
     const uint32_t uiRet = CFG_MoveConfigFileToWorkDirAndBackup(szPath, pstLocal);
+    // The folder was made for this file alone.
+    if (char szDir[DAT_PATH_SIZE]; PLT_PathIn(szPath, {PLT_PLACE_TEMPORARY}) &&
+                                   CMF_GetDirPathFromFullPath_Safe(szPath, szDir, sizeof(szDir)) == CFG_OK)
+        CMF_DeleteDir(szDir);
     if (uiRet) {
         CFG_DEBUG("Failed to move temp config file to workdir,tempfilepath = \"%s\" uiRet = 0x%x .", szPath, uiRet);
         Fail(uiRet, "movetempfilefail");

@@ -172,7 +172,8 @@ uint32_t GoOnIfConnected(uint32_t uiPeerCid, uint32_t uiEvent, CFG_LOCAL_DATA *p
         uiEvent = ConnectOverEvent(uiPeerCid, pstLocal);
         return uiEvent == NO_EVENT ? CFG_OK : CFG_RunCompFsm(pstLocal->CompState, uiEvent, nullptr, pstLocal);
     }
-    if (pstLocal->CompState == CFG_COMP_STATE_CONNECT_WAIT && AreCoreConnected(pstLocal) && !NeedsCommandLine(pstLocal)) {
+    if (pstLocal->CompState == CFG_COMP_STATE_CONNECT_WAIT && AreCoreConnected(pstLocal) &&
+        !NeedsCommandLine(pstLocal)) {
         uint64_t ullStamp = 0;
         QEB_StartupStampGetTime(&ullStamp);
         QEB_StartupStampAdd(1, 0, "CFG Connect Over & Restore DB", ullStamp);
@@ -227,8 +228,8 @@ uint32_t CFG_OnMsgHaMsgTypeIsSubscribe(uint32_t uiSender, DMS_MSG *pstMsg, CFG_L
     if (uint32_t uiRet = CFG_RunCompFsm(pstLocal->CompState, uiEvent, &stInfo, pstLocal))
         return uiRet;
     // A connection that a partner has opened by itself is not reported once more.
-    const bool bWaitsForConnections = pstLocal->CompState == CFG_COMP_STATE_CONNECT_WAIT ||
-                                      pstLocal->CompState == CFG_COMP_STATE_SWITCH_CONNECT_WAIT;
+    const bool bWaitsForConnections =
+        pstLocal->CompState == CFG_COMP_STATE_CONNECT_WAIT || pstLocal->CompState == CFG_COMP_STATE_SWITCH_CONNECT_WAIT;
     return bWaitsForConnections ? GoOnIfConnected(stInfo.hSlaveId, NO_EVENT, pstLocal) : CFG_OK;
 }
 

@@ -55,6 +55,22 @@ TEST_F(ChangeTrapScenario, ChangesAreReportedOnceWithinThreeSeconds)
     EXPECT_THAT(Events(changed), IsEmpty());
 }
 
+class ChangeNotice : public ChangeTrapScenario
+{
+    std::string MoreModel() const override { return "row cfgpolicy 1=37 2=1"; }
+};
+
+TEST_F(ChangeNotice, ReachesTheApplication)
+{
+    User user(*this);
+    EXPECT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    Wait();
+    EXPECT_EQ(Host().App().Told().back(), "do changenotice 0 " + std::to_string(DEP_VsUserConfigIDGet(0, 0)));
+    EXPECT_EQ(user.Edit("port port1 mtu 9200"), 0u) << "nothing is left that would hold a commit up";
+    EXPECT_EQ(user.Commit(), 0u);
+}
+
 TEST_F(ChangeTrapScenario, EachChangedLineIsLoggedAMinuteAfterTheLastChange)
 {
     const std::string line = "0x0815111a";

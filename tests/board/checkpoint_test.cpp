@@ -258,27 +258,42 @@ TEST_F(CheckpointScenario, ACommitBehindOneStageEditsKeepsBothItsFiles)
     EXPECT_THAT(Files(), ElementsAre("0", "1", "2", "4294967295"));
 }
 
-TEST_F(CheckpointScenario, WithCheckpointsSwitchedOffCommitsAndRollbacksLeaveNone)
+TEST_F(CheckpointScenario, WithCheckpointsSwitchedOffCommitsLeaveNone)
 {
-    Commit("first");
-    EXPECT_EQ(user->Edit("ckpswitch 0 switch 0") | user->Commit(), 0u);
-    EXPECT_EQ(Ask(user->Session().Save("off.cfg"), 60000).result, 0u);
-    const std::vector<std::string> list = Normal(), files = Files();
     Commit();
-    EXPECT_EQ(Ask(user->Session().Rollback({.file = "off.cfg"}), 60000).result, 0u);
-    EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu 9001"));
-    EXPECT_EQ(Normal(), list);
-    EXPECT_EQ(Files(), files);
+    EXPECT_EQ(user->Edit("ckpswitch 0 switch 0"), 0u);
+    EXPECT_EQ(user->Commit(), 0u);
+    Commit();
+    EXPECT_THAT(Normal(), ElementsAre("0", "1"));
 
     user.reset();
-    Restart();
+    Restart(); // to a configuration that has no checkpoint yet
     user = std::make_unique<User>(*this);
-    const size_t number = Normal().size();
+    const std::vector<std::string> list = Normal();
     Commit();
-    EXPECT_EQ(Normal().size(), number) << "the switch has outlasted the start";
-    EXPECT_EQ(user->Edit("ckpswitch 0 switch 1") | user->Commit(), 0u);
+    EXPECT_EQ(Normal(), list);
+    EXPECT_EQ(user->Edit("ckpswitch 0 switch 1"), 0u);
+    EXPECT_EQ(user->Commit(), 0u);
     Commit();
-    EXPECT_GT(Normal().size(), number);
+    EXPECT_GT(Normal().size(), list.size());
+}
+
+class CheckpointsOnlyByHand : public CheckpointScenario
+{
+    std::string MoreModel() const override { return "row extpolicy 13=1"; }
+};
+
+// A rollback needs one while it runs.
+TEST_F(CheckpointsOnlyByHand, ARollbackLeavesNone)
+{
+    Commit();
+    EXPECT_EQ(Take("first"), 0u);
+    Commit();
+    const std::vector<std::string> files = Files();
+    EXPECT_EQ(Ask(user->Session().Rollback({.label = "first"}), 60000).result, 0u);
+    EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu 9001"));
+    EXPECT_THAT(Normal(), ElementsAre("0first"));
+    EXPECT_EQ(Files(), files);
 }
 
 // What cannot be done now is refused with its reason, and changes nothing.

@@ -209,7 +209,7 @@ TEST_F(DifferenceScenario, WhatCannotBeComparedIsRefused)
         {{Is(CFG_DIFF_COND_LABEL_LEFT, "")}, CFG_ERR_RESERVEDF},
         {{Is(CFG_DIFF_COND_COMMIT_LEFT, "0")}, CFG_ERR_CONSTRUCTMSG_INVALID},
         {{Is(CFG_DIFF_COND_CKP, "0"), Is(CFG_DIFF_COND_AFTER, "0")}, CFG_ERR_CONSTRUCTMSG_INVALID}, // would never end
-        {{Is(CFG_DIFF_COND_LATEST_NUM, 0u)}, CFG_ERR_CONSTRUCTMSG_INVALID}, // names nothing
+        {{Is(CFG_DIFF_COND_LATEST_NUM, 0u)}, CFG_ERR_CONSTRUCTMSG_INVALID},                         // names nothing
         {{Is(CFG_DIFF_COND_LATEST_NUM, 2u)}, CFG_ERR_PARA_NULLPTR},
         {{Is(CFG_DIFF_COND_RUNNING, 1u), Is(CFG_DIFF_COND_FILE_LEFT, "none.cfg")}, CFG_ERR_FILE_IS_NOT_EXIST},
         {{Is(CFG_DIFF_COND_RUNNING, 1u), Is(CFG_DIFF_COND_FILE_LEFT, "bad.dat")}, CFG_ERR_FILE_UNZIP_FAIL},

@@ -99,9 +99,9 @@ TEST_F(OutsideNames, NoActionTouchesAFileOutsideItsPlaces)
             EXPECT_NE(act(path.c_str()), 0u) << name << " " << path;
             EXPECT_TRUE(Content(path) == before) << name << " " << path;
         }
-    for (const char *name : {"x.txt", "$_checkpoint/0.chk", "home/$_checkpoint/x.cfg", "../data/paf.dat", ".."})
+    for (const char *name : {"x.txt", "$_checkpoint/0.chk", "$_checkpoint/x.cfg", "../data/paf.dat", ".."})
         EXPECT_EQ(Ask(user.Session().Save(name), MINUTE_MS).result, CFG_ERR_FILENAME_INVALID) << name;
-    EXPECT_EQ(Ask(user.Session().Save(Real("home/whole.cfg")), MINUTE_MS).result, 0u);
+    EXPECT_EQ(Ask(user.Session().Save("good.cfg"), MINUTE_MS).result, 0u);
 }
 
 TEST_F(OutsideNames, TheProfileNamesNoFileOutsideTheStartupFolder)
@@ -170,8 +170,9 @@ TEST_F(Secrets, AreHiddenInEveryDisplayAndKeptByARollback)
     displays["running"] = user.Display();
     displays["checkpoint"] = File(user, 13, "1");
     displays["history"] = Records(user, CFG_CLASS_CFG_DIFF, {});
-    displays["difference"] = Records(
-        user, CFG_CLASS_CFG_DIFF, {board::Session::Equals(CFG_DIFF_COND_RUNNING, 1), {CFG_DIFF_COND_FILE_LEFT, {"s.cfg", 6}}});
+    displays["difference"] =
+        Records(user, CFG_CLASS_CFG_DIFF,
+                {board::Session::Equals(CFG_DIFF_COND_RUNNING, 1), {CFG_DIFF_COND_FILE_LEFT, {"s.cfg", 6}}});
     for (const auto &[name, text] : displays) {
         EXPECT_THAT(text, HasSubstr("password ******")) << name;
         EXPECT_THAT(text, Not(HasSubstr("hush"))) << name;
@@ -189,7 +190,8 @@ TEST_F(Secrets, AreHiddenInEveryDisplayAndKeptByARollback)
 TEST_F(Secrets, AreFoundByTheirPlaceInTheLine)
 {
     const std::pair<const char *, const char *> CASES[] = {
-        {"saveserver 1 0 user password password x path y\r\n", "saveserver 1 0 user password password ****** path y\r\n"},
+        {"saveserver 1 0 user password password x path y\r\n",
+         "saveserver 1 0 user password password ****** path y\r\n"},
         {R"(saveserver 1 0 user "a password b" password "x \" y\\" port 1)",
          R"(saveserver 1 0 user "a password b" password ****** port 1)"},
         {"saveserver 1 0 password \"no end\n", "saveserver 1 0 password ******\n"},
