@@ -66,12 +66,9 @@ Task<uint32_t> Application::FetchFile(std::string &path)
 
 void Application::HandleRequest(const DMS_MSG &message)
 {
-    constexpr Row<Application> TABLE[] = {{0, &Application::Update},
-{2, &Application::Update}, // an action
-                                          {APP_COMPARE, &Application::Smooth},
-                                          {APP_RENEW, &Application::Smooth},
-                                          {APP_RENEWED, &Application::Smooth},
-                                          {APP_CODE, &Application::Smooth}};
+    constexpr Row<Application> TABLE[] = {{0, &Application::Update},           {2, &Application::Update}, // an action
+                                          {APP_COMPARE, &Application::Smooth}, {APP_RENEW, &Application::Smooth},
+                                          {APP_RENEWED, &Application::Smooth}, {APP_CODE, &Application::Smooth}};
     if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)
         Serve(TABLE, message, CFG_SUBINTF_APPCFG);
 }

@@ -139,7 +139,8 @@ uint32_t CFG_CycleCkp_RestoreFormMngFile(CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, CFG_CYCLE_CKP_MNG_FILE, stCb.uiVsId))
         return Fail(uiRet, "GetTargetCkp");
     auto isWhole = [](const std::vector<uint8_t> &content) { return content.size() % sizeof(CFG_CKP_REC) == HEAD; };
-    MendMngFile(szPath, isWhole, pstLocal);
+    if (uint32_t uiRet = MendMngFile(szPath, isWhole, pstLocal))
+        return Fail(uiRet, "MendMngFile");
     if (!CFG_CycleCkp_IsMngFileExisted(stCb.uiVsId, pstLocal)) {
         CFG_DEBUG("manager file not exist");
         return CFG_ERR_FILE_NOT_EXIST;

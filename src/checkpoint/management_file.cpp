@@ -233,18 +233,25 @@ uint32_t ReadMngFile(const char *szPath, std::vector<uint8_t> &content)
     return bAll ? CFG_OK : Fail(CFG_ERR_FILE_READ_FAILED, "VFS_FRead");
 }
 
-void MendMngFile(const char *szPath, bool (*pfnIsWhole)(const std::vector<uint8_t> &), CFG_LOCAL_DATA *pstLocal)
+uint32_t MendMngFile(const char *szPath, bool (*pfnIsWhole)(const std::vector<uint8_t> &), CFG_LOCAL_DATA *pstLocal)
 {
     char szCopy[PATH_SIZE];
+    if (CFG_GetSysBackupPath(szPath, szCopy, pstLocal) || !KEL_VFS_IsFileExist(szCopy))
+        return CFG_OK;
     std::vector<uint8_t> content, copy;
-    if (CFG_GetSysBackupPath(szPath, szCopy, pstLocal) || ReadMngFile(szCopy, copy) || !pfnIsWhole(copy))
-        return;
-    if (KEL_VFS_IsFileExist(szPath) && ReadMngFile(szPath, content))
-        return; // not readable now is not damaged
+    if (KEL_VFS_IsFileExist(szPath))
+        if (uint32_t uiRet = ReadMngFile(szPath, content)) // not readable now is not damaged
+            return uiRet;
+    const bool bDamaged = content.empty() || !pfnIsWhole(content);
+    if (uint32_t uiRet = ReadMngFile(szCopy, copy))
+        return bDamaged ? uiRet : CFG_OK;
     // One that is cut between two records looks whole.
     const bool bCut = content.size() < copy.size() && std::equal(content.begin(), content.end(), copy.begin());
-    if (bCut || !pfnIsWhole(content))
-        CMF_Diag(pstLocal->ThisCid, PLT_TakeBackupCopy(szPath), "Ckp list %s is taken from the backup area.", szPath);
+    if (!(bDamaged || bCut) || !pfnIsWhole(copy))
+        return CFG_OK;
+    const uint32_t uiRet = PLT_TakeBackupCopy(szPath);
+    CMF_Diag(pstLocal->ThisCid, uiRet, "Ckp list %s is taken from the backup area.", szPath);
+    return uiRet;
 }
 
 uint32_t CFG_InitCkpMngFileHeader(CFG_CKP_MNG_FILE_HEAD *pstHead, CFG_LOCAL_DATA *)
@@ -286,8 +293,9 @@ uint32_t CFG_RestoreCkpCBProc(uint32_t uiNormal, CFG_VS_CKP_CB *pstCkpCb, uint32
             CFG_GetTargetCkpMngFileFullPath(szPath, uiNormal ? CFG_CKP_MNG_FILE : CFG_CKP_LABEL_MNG_FILE, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
     CFG_GetCkpFileBack(szPath, 0, pstLocal);
-    MendMngFile(
-        szPath, [](const std::vector<uint8_t> &content) { return Records(content).IsWhole(); }, pstLocal);
+    auto isWhole = [](const std::vector<uint8_t> &content) { return Records(content).IsWhole(); };
+    if (uint32_t uiRet = MendMngFile(szPath, isWhole, pstLocal))
+        return uiRet;
     if (!KEL_VFS_IsFileExist(szPath)) {
         CFG_DEBUG("RestoreCkpCBProc :The file %s is not exist.", szPath);
         return CFG_OK;

@@ -36,7 +36,8 @@ inline constexpr uint32_t CFG_CKP_REC_LEN_V1 = 396; // the same record with a la
 
 uint32_t ReadMngFile(const char *szPath, std::vector<uint8_t> &content);
 // Before a list is read: one that is missing, cut or not whole gives way to a whole copy in the backup area.
-void MendMngFile(const char *szPath, bool (*pfnIsWhole)(const std::vector<uint8_t> &), CFG_LOCAL_DATA *pstLocal);
+// After a failure it is not known what the list holds.
+uint32_t MendMngFile(const char *szPath, bool (*pfnIsWhole)(const std::vector<uint8_t> &), CFG_LOCAL_DATA *pstLocal);
 // A record of a board with the other byte order.
 void ReverseCkpRec(CFG_CKP_REC &stRec);
 

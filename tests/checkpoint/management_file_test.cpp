@@ -1,5 +1,6 @@
 #include "checkpoint/restore_checkpoint.h"
 #include "platform/helpers/checkpoint_folder.h"
+#include "platform/system/protected_file.h"
 #include "scene.h"
 
 #include <filesystem>
@@ -114,6 +115,7 @@ TEST_F(ManagementFile, IsReadInEveryFormThatItHasHad)
         SCOPED_TRACE(one.szWhat);
         const bool bNormal = one.szFile == std::string(NORMAL);
         DLL_LIST &stList = bNormal ? pstCb->stNormalList : pstCb->stLabelList;
+        PLT_RemoveFile(one.szFile, PLT_FILE_WITH_COPY);
         Put(one.szFile, one.content);
         EXPECT_EQ(CFG_RestoreCkpCBProc(bNormal, pstCb, 0, pstLocal), CFG_OK);
         EXPECT_EQ(Ids(stList), one.ids);
