@@ -157,7 +157,14 @@ uint32_t CMF_GetMsgResult(const DMS_MSG *pstMsg)
 {
     View view(pstMsg);
     bool answer = view.PhaseOf() == MiddleAnswer || view.PhaseOf() == Answer;
-    return answer && view.BlockNum() ? view.Get<uint32_t>(FirstResult) : 0;
+    constexpr uint8_t INNER_REQUEST = 1;
+    if (!answer)
+        return 0;
+    if (view.BlockNum())
+        return view.Get<uint32_t>(FirstResult);
+    // The answer to an inner request that waited in vain has the bare code, and no block.
+    bool bare = !view.IsCfgi() && view.Type() == INNER_REQUEST && view.Get<uint16_t>(App.dataLength) == sizeof(uint32_t);
+    return bare ? view.Get<uint32_t>(App.head) : 0;
 }
 
 uint32_t CMF_GetRetCode(const DMS_MSG *pstMsg)

@@ -2,6 +2,7 @@
 
 #include <set>
 #include <string>
+#include <map>
 
 #include "platform/database/database.h"
 #include "platform/depository/depository.h"
@@ -47,6 +48,18 @@ private:
     std::set<uint16_t> m_tables;
 };
 
+struct __attribute__((packed)) Listed {
+    uint32_t number, cid, index;
+    uint16_t op;
+    uint32_t vs;
+};
+static_assert(sizeof(Listed) == 18);
+
+std::string OldRowsOf(const MIM_CLASS_INFO &info)
+{
+    return "was" + std::to_string(info.usTblId);
+}
+
 // A database that lists changes and has the rows that they are about.
 class Differences
 {
@@ -65,17 +78,31 @@ public:
     }
     uint32_t Add(const ObjectChange &change)
     {
-        uint8_t record[18];
-        Store(record, ++m_count);
-        Store(record + 4, change.info->uiCid);
-        Store(record + 8, change.index);
-        Store(record + 12, static_cast<uint16_t>(change.op));
-        Store(record + 14, change.vs);
+        uint8_t record[sizeof(Listed)];
+        Store(record, Listed{++m_count, change.info->uiCid, change.index, change.op, change.vs});
         uint32_t code = InsertRecord({NONE, m_db, m_list}, record);
+        if (!code && change.old)
+            code = KeepOld(*change.info, change.old);
         return code ? code : m_rows.Put(*change.info, change.Row());
     }
 
 private:
+    uint32_t KeepOld(const MIM_CLASS_INFO &info, const uint8_t *row)
+    {
+        auto [table, isNew] = m_oldRows.try_emplace(info.uiCid);
+        if (isNew) {
+            TableDefinition rows(OldRowsOf(info));
+            rows.Number("number").Field("row", PLT_TYPE_BYTES, RowLength(info));
+            if (uint32_t code = rows.Key({0}).Make(m_db, &table->second))
+                return code;
+        }
+        std::vector<uint8_t> record(sizeof m_count);
+        Store(record.data(), m_count);
+        record.insert(record.end(), row, row + RowLength(info));
+        return InsertRecord({NONE, m_db, table->second}, record);
+    }
+
+    std::map<uint32_t, uint16_t> m_oldRows; // by class
     uint32_t m_db;
     RowWriter m_rows;
     uint16_t m_list = 0;
@@ -91,17 +118,51 @@ template <class Walk> uint32_t Fill(uint32_t tdb, Walk walk)
     return code ? Report(code, "difference database") : OK;
 }
 
-// A new, empty database of the session; one that it left behind goes.
-uint32_t MakeDb(const char *kind, uint16_t session, uint32_t &db)
+// A new, empty database under a name that is free: a worker may still read an earlier one.
+uint32_t MakeDb(const char *kind, uint32_t &db)
 {
-    std::string name = kind + std::to_string(session);
+    std::string name;
+    uint32_t number = 0, taken = NONE;
+    do
+        name = kind + std::to_string(number++);
+    while (CMF_TPC_GetDBId(name.c_str(), &taken) == OK);
     CMF_DB_DEF parameters{{0x100000, 0x100000, 0x100000, 0, 256, 0}};
-    CMF_TPC_DropDB(name.c_str(), 1);
     uint32_t code = CMF_TPC_CreateDB(name.c_str(), "", &parameters, nullptr);
     return code ? code : CMF_TPC_OpenDB("", name.c_str(), &db);
 }
 
 } // namespace
+
+uint32_t model::ReadDifferences(uint32_t tdb, RowsByClass &before, RowsByClass &after)
+{
+    uint16_t list = 0;
+    if (uint32_t code = CMF_TPC_GetTblId(tdb, "difflist", &list))
+        return Report(code, "difference database");
+    std::map<uint32_t, std::set<uint32_t>> living; // by class: the changed objects that are not deleted
+    uint32_t code = ForEach({NONE, tdb, list}, nullptr, [&](std::span<const uint8_t> record) {
+        const auto listed = Load<Listed>(record.data());
+        std::set<uint32_t> &objects = living[listed.cid];
+        if (listed.op != DELETE)
+            objects.insert(listed.index);
+        return OK;
+    });
+    for (auto at = living.begin(); at != living.end() && !code; ++at) {
+        const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(at->first);
+        if (!info)
+            return Report(DOES_NOT_FIT, "difference database");
+        code = ForEach({NONE, tdb, info->usTblId}, nullptr, [&](std::span<const uint8_t> row) {
+            if (at->second.contains(Row(*info, row.data()).Index()))
+                after[info->uiCid].emplace_back(row.begin(), row.end());
+            return OK;
+        });
+        if (uint16_t old = 0; !code && CMF_TPC_GetTblId(tdb, OldRowsOf(*info).c_str(), &old) == OK)
+            code = ForEach({NONE, tdb, old}, nullptr, [&](std::span<const uint8_t> record) {
+                before[info->uiCid].emplace_back(record.begin() + sizeof Listed::number, record.end());
+                return OK;
+            });
+    }
+    return code ? Report(code, "difference database") : OK;
+}
 
 uint32_t CMF_DiffDB_InitForPreview(uint32_t uiTdbId, uint16_t usSessionId, CFG_LOCAL_DATA *)
 {
@@ -141,9 +202,9 @@ uint32_t CMF_CreateIncrSyncSourceAndTargetDB(uint16_t usSessionId, uint32_t uiSo
     if (!session)
         return NO_SESSION;
     uint32_t source = NONE, target = NONE;
-    uint32_t code = MakeDb("syncsrc", usSessionId, source);
+    uint32_t code = MakeDb("syncsrc", source);
     if (!code)
-        code = MakeDb("synctgt", usSessionId, target);
+        code = MakeDb("synctgt", target);
     RowWriter before(source), after(target);
     uint32_t failed = OK;
     if (!code)

@@ -134,11 +134,11 @@ void ReleaseComponent(CFG_LOCAL_DATA *pstLocal)
     CFG_ECMSLT_UnInit(pstLocal);
     ReleaseVsHandles(pstLocal); // while the depository still knows the virtual systems
     ReleaseDatabases(pstLocal);
-    CFG_SynCfgDiffCache_Destruct(pstLocal);
     CfgWFlowTmpltDestory(pstLocal);
     CFG_FreeBackupCB(&pstLocal->stBackupCb, pstLocal);
     CFG_DestoryAllVrCB(pstLocal);
     CFG_DestoryQueueList(pstLocal);
+    CFG_SynCfgDiffCache_Destruct(pstLocal); // the queries have given back what they used
     CFG_DestoryReliabilityQueueList(pstLocal);
     ReleaseTimers(pstLocal);
     ReleaseTraces(pstLocal);

@@ -80,8 +80,7 @@ uint32_t ToRequester(const Exchange &stExchange, uint32_t uiOwner, const DMS_MSG
 
 bool IsInner(const Exchange &stExchange)
 {
-    const auto *pstCtx = static_cast<const CFG_INNER_MTN_CTX *>(stExchange.pstContext->pUserData);
-    return pstCtx && pstCtx->uiInUse == 1;
+    return stExchange.pstContext->pfnDestroy == CFG_DeleteAppMtnContext;
 }
 
 // An inner action's progress goes to whoever started it; a failure there stops nothing.

@@ -52,7 +52,7 @@ bool IsOwn(const CFG_WAIT_MSG_BUF *pstContext)
     if (!pstContext->pUserData)
         return false;
     return pstContext->usMsgType == CFG_CFGI_MID_ALTER ||
-           static_cast<const CFG_INNER_MTN_CTX *>(pstContext->pUserData)->uiInUse;
+           pstContext->pfnDestroy == CFG_DeleteAppMtnContext;
 }
 
 // The question whether a commit ends a trial waits as a middle alteration with this context.

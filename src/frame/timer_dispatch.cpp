@@ -118,6 +118,11 @@ constexpr uint16_t PRE_COMMIT_DIST_APP_UOI = CFG_SESSION_STATE_PRE_COMMIT_DIST_A
 constexpr uint16_t READY = CFG_SESSION_STATE_READY;
 
 // Nobody waits for the query any more; the requester is answered as usual.
+bool IsTextQuery(uint16_t usMsgType)
+{
+    return usMsgType == CFG_CFGI_BUILDRUN || usMsgType == CFG_CFGI_QUERY_STARTUP || usMsgType == CFG_CFGI_SYN_CFG_DIFF;
+}
+
 uint32_t EndQuery(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CFG_LOCAL_DATA *pstLocal)
 {
     return CFG_DealwithCurrentTaskOnQuery(pstContext, pstLocal);
@@ -479,6 +484,8 @@ uint32_t CFG_ExecMsgWaitTimeOutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiH
 {
     uint16_t usState = CFG_SESSION_STATE_FAILOVER;
     CFG_GetSessionState(WorkingSession(pstContext), &usState, pstLocal);
+    if (IsTextQuery(pstContext->usMsgType))
+        usState = IDLE; // they are served in every state, and end alike in all
     CFG_WAIT_TIMEOUT_HANDLER pfnHandler =
         CFG_GetMsgWaitTimeOutHandler(pstContext->usMsgType, usState, g_astCfgMsgWaitTimeOutProcTbl, pstLocal);
     if (pfnHandler)

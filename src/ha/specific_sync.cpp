@@ -211,6 +211,7 @@ uint32_t CFG_SynCfgDiffThreadCall(DMS_MSG *pstReq, CFG_SYNDIFF_TASK *pstTask, CF
     stSlot.stTask = *pstTask;
     stSlot.stTask.pvRequest = pvRequest.get();
     if (uint32_t uiRet = MTHREAD_AddTaskDataByThread(uiLib, uiThread, &stSlot.stTask, 0)) {
+        stSlot.stTask.pvRequest = nullptr;
         MTHREAD_ReleaseThread(uiLib, uiThread);
         return Fail(uiRet, "AddTaskData");
     }

@@ -18,6 +18,7 @@
 #include "query/query_data.h"
 #include "query/temporary_database.h"
 #include "query/text_reader.h"
+#include "session/delete_session.h"
 
 namespace
 {
@@ -55,15 +56,10 @@ Step StepOf(uint16_t usOperation)
     }
 }
 
-// Beyond the end of the message they read as 0, which is no operation and no query type.
+// Beyond the end of the message it reads as 0, which is no operation.
 uint16_t OperationOf(const DMS_MSG *pstMsg)
 {
     return MsgField<uint16_t>(pstMsg, OPERATION_OFFSET);
-}
-
-uint8_t QueryTypeOf(const DMS_MSG *pstMsg)
-{
-    return MsgField<uint8_t>(pstMsg, QUERY_TYPE_OFFSET);
 }
 
 // The agent learns the result; the caller gets it back unless there is no answer.
@@ -105,7 +101,7 @@ uint32_t SendToEcm(const DMS_MSG *pstMsg, const char *szNote, CFG_LOCAL_DATA *ps
 uint32_t Prepare(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     CFG_MSG_HANDLER pfnReady = nullptr;
-    CFG_GetBuildrunProcFunc(QueryTypeOf(pstMsg), &pfnReady, nullptr);
+    CFG_GetBuildrunProcFunc(BuildrunTypeOf(pstMsg), &pfnReady, nullptr);
     if (pfnReady)
         return pfnReady(pstMsg, pstLocal, ppstRsp);
     Fail(CFG_ERR_PARA_INVALID, "ucQueryType");
@@ -136,7 +132,7 @@ uint32_t TellFile(const DMS_MSG *pstMsg, Waiting &stWaiting, CFG_LOCAL_DATA *pst
 uint32_t GiveUpSource(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     CFG_BUILDRUN_OVER_FN *pfnOver = nullptr;
-    CFG_GetBuildrunProcFunc(QueryTypeOf(pstContext->pMsg), nullptr, &pfnOver);
+    CFG_GetBuildrunProcFunc(BuildrunTypeOf(pstContext->pMsg), nullptr, &pfnOver);
     if (!pfnOver)
         return Answer(pstContext->pMsg, CFG_ERR_PARA_INVALID, pstLocal, ppstRsp);
     uint32_t uiRet = pfnOver(pstContext, pstLocal, ppstRsp);
@@ -144,6 +140,11 @@ uint32_t GiveUpSource(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal, DM
 }
 
 } // namespace
+
+uint8_t BuildrunTypeOf(const DMS_MSG *pstReq)
+{
+    return MsgField<uint8_t>(pstReq, QUERY_TYPE_OFFSET);
+}
 
 const CFG_BUILDRUN_PROC_ROW g_astBuildrunProcFuncTbl[11] = {
     {1, 0, CFG_QueryDbConfigReady, CFG_QueryDbConfigOver},
@@ -258,6 +259,10 @@ uint32_t CFG_StartBuildRun(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstMsg, &uiLrID, &uiVrID, &usSessionId, pstLocal))
         return Answer(pstMsg, Fail(uiRet, "GetMsgSysEnv"), pstLocal, ppstRsp);
     Waiting stWaiting;
+    if (stWaiting.Find(pstMsg, pstLocal) == CFG_OK) { // the agent begins anew
+        CFG_DealwithCurrentTaskOnQuery(stWaiting.pstContext, pstLocal);
+        stWaiting.Delete(pstLocal);
+    }
     if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &stWaiting.usQueueID))
         return Answer(pstMsg, Fail(uiRet, "GetWaitQueue"), pstLocal, ppstRsp);
     if (uint32_t uiRet =
@@ -269,7 +274,7 @@ uint32_t CFG_StartBuildRun(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     uint32_t uiRet = Prepare(pstMsg, pstLocal, ppstRsp);
     if (uiRet == CFG_OK)
         return CFG_OK;
-    CFG_PrintAgingChkPointInfo(uiVrID, QueryTypeOf(pstMsg), uiRet);
+    CFG_PrintAgingChkPointInfo(uiVrID, BuildrunTypeOf(pstMsg), uiRet);
     if (!*ppstRsp)
         Answer(pstMsg, uiRet, pstLocal, ppstRsp);
     stWaiting.Delete(pstLocal);
@@ -283,7 +288,7 @@ uint32_t CFG_ProcessBuildRun(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG 
     Waiting stWaiting;
     if (uint32_t uiRet = stWaiting.Find(pstMsg, pstLocal))
         return Answer(pstMsg, Fail(uiRet, "GetMsgContext"), pstLocal, ppstRsp);
-    if (stWaiting.pstContext->pUserData)
+    if (stWaiting.pstContext->pfnDestroy == CFG_FreeQueryConfigHandle)
         return TellFile(pstMsg, stWaiting, pstLocal, ppstRsp);
     uint32_t uiRet = SendToEcm(pstMsg, "Cfg process buildrun, transfer req to ecm", pstLocal);
     return uiRet ? Answer(pstMsg, uiRet, pstLocal, ppstRsp) : CFG_OK;
@@ -357,16 +362,9 @@ uint32_t CFG_QueryUnCommitedConfigReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoca
     uint32_t uiTdbId = CFG_DB_NONE;
     if (uint32_t uiRet = CFG_CreateTdb(pstMsg, pstLocal, szName, &usSessionId, &uiTdbId))
         return Fail(uiRet, "CreateTdb");
-    uint32_t uiRet = CMF_DiffDB_InitForPreview(uiTdbId, usSessionId, pstLocal);
-    if (uiRet)
-        Fail(uiRet, "InitForP");
-    else
-        uiRet = CFG_CreateQueryUnCommitedConfigReadyRsp(pstMsg, uiTdbId, CFG_OK, pstLocal, ppstRsp);
-    if (uiRet) { // nobody will read it
-        CMF_TPC_CloseDB(uiTdbId);
-        CMF_TPC_DropDB(szName, 1);
-    }
-    return uiRet;
+    if (uint32_t uiRet = CMF_DiffDB_InitForPreview(uiTdbId, usSessionId, pstLocal))
+        return Fail(uiRet, "InitForP");
+    return CFG_CreateQueryUnCommitedConfigReadyRsp(pstMsg, uiTdbId, CFG_OK, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_QueryUnCommitedConfigOver(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -376,16 +374,11 @@ uint32_t CFG_QueryUnCommitedConfigOver(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_D
     const uint16_t usSessionId = pstContext->usSessionId;
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "IncrSync end. SsnID: %u", usSessionId);
     CFG_DEBUG("[INCR_SYN] End SessionId %d \r\n", usSessionId);
-    uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
-        Fail(uiRet, "GetDomainID");
     if (uint32_t uiRet = DEP_SessionUpdateActiveVrToDomainVr(usSessionId, pstLocal))
         Fail(uiRet, "DepUpdateActive");
     const uint32_t uiCleared = CMF_ClearLsCfgRsltSeqTab(usSessionId, pstLocal);
     if (uiCleared)
         Fail(uiCleared, "ClearLsCfg");
-    if (!pstContext->pUserData)
-        CFG_DropTempDB(uiLrID, uiVrID, usSessionId, pstContext->uiTransNo, pstLocal);
     uint32_t uiRet = CFG_CreateBuildrunConfigRsp(pstContext->pMsg, uiCleared, pstLocal, ppstRsp);
     return uiRet ? Fail(uiRet, "CreateBuild") : CFG_OK;
 }

@@ -14,6 +14,9 @@ enum CFG_BUILDRUN_TYPE : uint32_t {
     CFG_BUILDRUN_SPECIFIC_SYNC = 23,
 };
 
+// Beyond the end of the message it reads as 0, which is no query type.
+uint8_t BuildrunTypeOf(const DMS_MSG *pstReq);
+
 extern "C" {
 
 // Gives up the source when the agent has all of it or wants no more, and answers.

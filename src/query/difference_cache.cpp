@@ -39,9 +39,7 @@ uint32_t CFG_SynCfgDiff_CacheDropTDB(uint32_t uiTdbId, CFG_LOCAL_DATA *pstLocal)
         if (!pstCache || pstCache->uiTdbId != uiTdbId)
             continue;
         bCached = true;
-        // A query may be given up more than once: by its agent, and with its session.
-        if (pstCache->iUseCount > 0)
-            --pstCache->iUseCount;
+        --pstCache->iUseCount;
         CFG_DEBUG("[INCR_SYN] DiffDBCacheCacheDropTdb TdbId %d", uiTdbId);
     }
     CFG_DEBUG("[INCR_SYN] Syncfgdiff CacheDropTdb TdbId %d", uiTdbId);

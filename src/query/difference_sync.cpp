@@ -54,7 +54,7 @@ uint32_t FindOrCreateTdb(const DMS_MSG *pstReq, Difference &stDiff, CFG_LOCAL_DA
     CFG_DEBUG("[INCR_SYN]MatchCache TdbId = %u", stDiff.uiTdbId);
     stDiff.bCached = stDiff.uiTdbId != CFG_DB_NONE;
     if (stDiff.bCached)
-        return CFG_OK;
+        return GiveTdbToQuery(stDiff.usSessionId, MsgTransNo(pstReq), stDiff.uiTdbId, pstLocal);
     char szName[CFG_TDB_NAME_LEN] = "";
     uint16_t usSessionId = CFG_SESSION_NONE;
     if (uint32_t uiRet = CFG_CreateTdb(pstReq, pstLocal, szName, &usSessionId, &stDiff.uiTdbId))
@@ -185,19 +185,34 @@ uint32_t AnswerTask(CFG_SYNDIFF_TASK &stTask, CFG_LOCAL_DATA *pstLocal)
     return uiSent ? Fail(uiSent, "CFG_MsgSend") : uiRet;
 }
 
-// Only what belongs to the task: its session may be at the next difference already.
-void ForgetTask(const CFG_SYNDIFF_TASK &stTask, CFG_LOCAL_DATA *pstLocal)
+// The database of the request that now waits under the task's numbers.
+uint32_t TdbOfWaiting(const CFG_SYNDIFF_TASK &stTask, CFG_LOCAL_DATA *pstLocal)
 {
-    if (stTask.uiTdbId != CFG_DB_NONE)
-        CFG_SynCfgDiff_CacheDropTDB(stTask.uiTdbId, pstLocal);
-    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(stTask.usSessionId);
-    if (pstSession && pstSession->uiSyncResDB == stTask.uiSourceDbId)
-        DEP_SessionClearIncrSyncTrans(stTask.usSessionId);
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    CFG_WAIT_MSG_BUF *pstQuery = nullptr;
+    if (CFG_GetWaitQueueIDByMsg(stTask.usSessionId, pstLocal, &usQueueId) ||
+        CFG_GetMsgContext(usQueueId, stTask.usSessionId, stTask.uiTransNo, pstLocal, &pstQuery))
+        return CFG_DB_NONE;
+    return TdbOfQuery(*pstQuery);
+}
+
+// The query has let go of them while the worker ran.
+void DropDatabases(const CFG_SYNDIFF_TASK &stTask, CFG_LOCAL_DATA *pstLocal)
+{
+    for (uint32_t uiDbId : {stTask.uiTdbId, stTask.uiSourceDbId, stTask.uiTargetDbId})
+        CFG_SynCfgDiff_CacheDropTDB(uiDbId, pstLocal);
 }
 
 } // namespace
 
 // ---- The worker pool
+
+bool IsInWorkersHands(uint32_t uiTdbId, const CFG_LOCAL_DATA *pstLocal)
+{
+    return std::ranges::any_of(pstLocal->stQuery.astSynDiffSlot, [=](const CFG_SYNDIFF_SLOT &stSlot) {
+        return stSlot.stTask.pvRequest && stSlot.stTask.uiTdbId == uiTdbId;
+    });
+}
 
 void CFG_GetSynCfgDiffPolicy(uint32_t *puiPolicy, CFG_LOCAL_DATA *pstLocal)
 {
@@ -245,13 +260,7 @@ uint32_t CFG_SynCfgDiffConfigReady(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DM
     stDiff.stPoints.uiTargetPoint =
         std::min(stDiff.stPoints.uiTargetPoint, DEP_VsUserConfigIDGet(uiLrID, stDiff.uiVrID));
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "IncrSync begin. SsnID: %u", stDiff.usSessionId);
-    uint32_t uiRet = Prepare(pstReq, stDiff, pstLocal, ppstRsp);
-    if (uiRet) {
-        if (stDiff.uiTdbId != CFG_DB_NONE)
-            CFG_SynCfgDiff_CacheDropTDB(stDiff.uiTdbId, pstLocal); // back to the cache, or gone
-        DEP_SessionClearIncrSyncTrans(stDiff.usSessionId);
-    }
-    return uiRet;
+    return Prepare(pstReq, stDiff, pstLocal, ppstRsp); // after a failure all goes with the request
 }
 
 uint32_t CFG_SynCfgDiffConfigCheck(DMS_MSG *pstReq, const CFG_SYNDIFF_POINTS *pstPoints, uint32_t uiLrID,
@@ -276,7 +285,9 @@ uint32_t CFG_SynCfgDiffConfigCheck(DMS_MSG *pstReq, const CFG_SYNDIFF_POINTS *ps
         return Fail(CFG_ERR_CKPOINT_NOT_FIND, "uiUserConfigID");
     }
     const uint32_t uiMark = pstSession->uiIncrSyncKind;
-    DEP_SessionClearIncrSyncTrans(usSessionId); // what it did before does not count
+    // What it did before does not count.
+    CFG_DropTempDB(pstSession->uiLrId, pstSession->uiVrId, usSessionId, CFG_TRANS_NONE, pstLocal);
+    DEP_SessionClearIncrSyncTrans(usSessionId);
     uint32_t uiRet = CFG_SynCfgDiffCheckTransNum(uiVrID, uiMark, pstLocal);
     if (uiRet == CFG_OK)
         return CFG_OK;
@@ -334,8 +345,7 @@ uint32_t CFG_QuerySynCfgDiffConfigOver(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_D
 {
     if (!pstContext || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "SynDiffOver");
-    DEP_SessionClearIncrSyncTrans(pstContext->usSessionId);
-    return CFG_QueryUnCommitedConfigOver(pstContext, pstLocal, ppstRsp);
+    return CFG_QueryUnCommitedConfigOver(pstContext, pstLocal, ppstRsp); // the mark goes with the context
 }
 
 uint32_t CFG_SynCfgDiffConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CFG_LOCAL_DATA *pstLocal)
@@ -407,6 +417,11 @@ uint32_t CFG_SynCfgDiffFinishMsgProc(uint32_t, const MTHREAD_ID *pstThread, CFG_
         return Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "ErrThreadID");
     CFG_SYNDIFF_TASK &stTask = pstLocal->stQuery.astSynDiffSlot[pstThread->uiThreadId - 1].stTask;
     CFG_DEBUG("[INCR_SYN] SynCfgDiffThread FinishMsg Proc Returocode %d", stTask.uiResult);
+    const uint32_t uiWanted = TdbOfWaiting(stTask, pstLocal);
+    if (uiWanted != CFG_DB_NONE && uiWanted != stTask.uiTdbId) { // begun anew: another worker will answer
+        CFG_SynCfgDiffFinishUnwanted(pstThread, pstLocal);
+        return CFG_OK;
+    }
     uint32_t uiRet = AnswerTask(stTask, pstLocal);
     MTHREAD_ReleaseThread(pstLocal->stQuery.uiSynDiffLib, pstThread->uiThreadId);
     return uiRet;
@@ -418,6 +433,8 @@ void CFG_SynCfgDiffFinishUnwanted(const MTHREAD_ID *pstThread, CFG_LOCAL_DATA *p
         return;
     CFG_SYNDIFF_TASK &stTask = pstLocal->stQuery.astSynDiffSlot[pstThread->uiThreadId - 1].stTask;
     CMF_MsgHolder_Destruct(TakeHolder(stTask));
+    if (stTask.ucQueryType == CFG_BUILDRUN_INCR_SYNC)
+        DropDatabases(stTask, pstLocal);
     MTHREAD_ReleaseThread(pstLocal->stQuery.uiSynDiffLib, pstThread->uiThreadId);
 }
 
@@ -426,14 +443,17 @@ uint32_t CFG_IncrSynFinishMsgProc(CFG_SYNDIFF_TASK *pstTask, DMS_MSG *pstReq, CF
 {
     if (!pstTask || !pstReq || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "IncrSynFinish");
-    if (pstTask->uiResult)
-        ForgetTask(*pstTask, pstLocal);
-    else if (uint32_t uiRet = CFG_SynCfgDiff_CacheDbCache(pstTask->uiSourcePoint, pstTask->uiTargetPoint,
-                                                          pstTask->usSessionId, pstTask->uiTdbId, pstLocal))
+    const uint16_t usSessionId = pstTask->usSessionId;
+    uint32_t uiResult = pstTask->uiResult;
+    if (TdbOfWaiting(*pstTask, pstLocal) != pstTask->uiTdbId) { // the session has turned to another query
+        DropDatabases(*pstTask, pstLocal);
+        uiResult = CFG_ERR_CONFIG_CANCEL;
+    } else if (uiResult) {
+        const CFG_SESSION_CB &stSession = *DEP_GetSessionCB(usSessionId);
+        CFG_DropTempDB(stSession.uiLrId, stSession.uiVrId, usSessionId, pstTask->uiTransNo, pstLocal);
+    } else if (uint32_t uiRet = CFG_SynCfgDiff_CacheDbCache(pstTask->uiSourcePoint, pstTask->uiTargetPoint, usSessionId,
+                                                            pstTask->uiTdbId, pstLocal)) {
         Fail(uiRet, "CacheDbCache"); // then it lives as long as this query
-    uint32_t uiRet =
-        CFG_CreateQueryUnCommitedConfigReadyRsp(pstReq, pstTask->uiTdbId, pstTask->uiResult, pstLocal, ppstRsp);
-    if (uiRet && !pstTask->uiResult)
-        ForgetTask(*pstTask, pstLocal);
-    return uiRet;
+    }
+    return CFG_CreateQueryUnCommitedConfigReadyRsp(pstReq, pstTask->uiTdbId, uiResult, pstLocal, ppstRsp);
 }

@@ -220,8 +220,8 @@ uint32_t TellDatabase(const char *szFile, const DMS_MSG *pstReq, uint32_t uiLrID
         Fail(uiRet, "RestoreTempDB");
         if (uiRet != CFG_ERR_INVLID_MIM_VER)
             uiRet = CFG_ERR_CFGFILE_RESTORE_FAIL;
-    } else if ((uiRet = CFG_CreateQueryConfigReadyRsp(pstReq, uiTdbId, CFG_OK, pstLocal, ppstRsp))) {
-        CFG_DropTempDB(uiLrID, uiVrID, usSessionId, uiTransNo, pstLocal); // nobody will read it
+    } else {
+        uiRet = CFG_CreateQueryConfigReadyRsp(pstReq, uiTdbId, CFG_OK, pstLocal, ppstRsp);
     }
     if (uiRet)
         CFG_QueryFileCheckEnd(uiLrID, uiVrID, usSessionId, uiTransNo);
@@ -284,8 +284,6 @@ uint32_t CFG_QueryFileConfigOver(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *p
     const uint32_t uiResult = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
     if (uiResult)
         Fail(uiResult, "GetDomainID");
-    if (!pstContext->pUserData)
-        CFG_DropTempDB(uiLrID, uiVrID, usSessionId, pstContext->uiTransNo, pstLocal);
     CFG_QueryFileCheckEnd(uiLrID, uiVrID, usSessionId, pstContext->uiTransNo);
     uint32_t uiRet = CFG_CreateBuildrunConfigRsp(pstContext->pMsg, uiResult, pstLocal, ppstRsp);
     return uiRet ? Fail(uiRet, "CreateBuildrun") : CFG_OK;

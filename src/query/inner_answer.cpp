@@ -184,24 +184,14 @@ uint32_t CFG_CreateInnerCfgRspWithInfoCode(const DMS_MSG *pstReq, const DMS_MSG 
 
 uint32_t CFG_InnerConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint16_t CREATE = 0, SET = 1, DELETE = 2, UPDATE = 25;
     if (!pstContext || !pstContext->pMsg)
         return CFG_ERR_PARA_NULLPTR;
     const CMF_ATOM *pstAtom = CMF_GetValidInnerAtom(pstContext->pMsg, nullptr, pstLocal);
-    uint32_t uiRet = CFG_ERR_PARA_INVALID;
-    if (pstAtom) {
-        switch (pstAtom->usOpCode) {
-        case CREATE:
-        case SET:
-        case DELETE:
-        case UPDATE:
-            return CFG_InnerConfigTimeout(pstContext, pstLocal);
-        case CFG_INNER_OPER_ACTION:
-            return CFG_InnerMtnTimeout(pstContext, pstLocal);
-        default:
-            uiRet = Fail(CFG_ERR_OP_TYPE_INVALID, "usOpCode");
-        }
-    }
+    if (pstAtom && IsInnerEdit(pstAtom->usOpCode))
+        return CFG_InnerConfigTimeout(pstContext, pstLocal);
+    if (pstAtom && pstAtom->usOpCode == CFG_INNER_OPER_ACTION)
+        return CFG_InnerMtnTimeout(pstContext, pstLocal);
+    const uint32_t uiRet = Fail(pstAtom ? CFG_ERR_OP_TYPE_INVALID : CFG_ERR_PARA_INVALID, "usOpCode");
     DMS_MSG *pstRsp = nullptr;
     if (CFG_CreatEditConfigRspMsg2App(pstContext->pMsg, uiRet, pstLocal, &pstRsp) == CFG_OK)
         CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstContext->pMsg), pstRsp, pstLocal);

@@ -21,7 +21,6 @@ namespace
 constexpr uint32_t ENV_LS = 5, ENV_VS = 6;
 constexpr uint32_t LOG_INNER_CONFIG = 0x08151067;
 constexpr uint32_t INFO_NOT_IN_ISSU = 0x801FFD;
-constexpr uint16_t OPER_CREATE = 0, OPER_SET = 1, OPER_DELETE = 2, OPER_UPDATE = 25;
 
 void Diagnose(const CFG_LOCAL_DATA *pstLocal, const char *szText)
 {
@@ -148,18 +147,12 @@ uint32_t CFG_MsgAppConfigProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
                                .c_str());
         return CFG_CreatEditConfigRspMsg2App(pstMsg, CFG_ERR_PARA_INVALID, pstLocal, ppstRsp);
     }
-    switch (pstAtom->usOpCode) {
-    case OPER_CREATE:
-    case OPER_SET:
-    case OPER_DELETE:
-    case OPER_UPDATE:
+    if (IsInnerEdit(pstAtom->usOpCode))
         return CFG_InnerConfigProc(pstMsg, uiLrID, uiVrID, uiFromBlock, pstLocal, ppstRsp);
-    case CFG_INNER_OPER_ACTION:
+    if (pstAtom->usOpCode == CFG_INNER_OPER_ACTION)
         return ServeAction(pstMsg, uiLrID, uiVrID, uiFromBlock, pstLocal, ppstRsp);
-    default:
-        Fail(CFG_ERR_OP_TYPE_INVALID, "usOpCode");
-        return CFG_CreatEditConfigRspMsg2App(pstMsg, CFG_ERR_OP_TYPE_INVALID, pstLocal, ppstRsp);
-    }
+    Fail(CFG_ERR_OP_TYPE_INVALID, "usOpCode");
+    return CFG_CreatEditConfigRspMsg2App(pstMsg, CFG_ERR_OP_TYPE_INVALID, pstLocal, ppstRsp);
 }
 
 // ---- What the request says beside its atoms ----------------------------------------------------------

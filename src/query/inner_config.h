@@ -20,7 +20,12 @@ enum CFG_INNER_FLAG : uint16_t {
 };
 
 // Operation codes of atoms that come from inside.
-inline constexpr uint16_t CFG_INNER_OPER_ACTION = 11; // 0, 1, 2 and 25 configure
+inline constexpr uint16_t CFG_INNER_OPER_ACTION = 11;
+inline bool IsInnerEdit(uint16_t usOpCode)
+{
+    enum : uint16_t { CREATE = 0, SET = 1, DELETE = 2, UPDATE = 25 };
+    return usOpCode == CREATE || usOpCode == SET || usOpCode == DELETE || usOpCode == UPDATE;
+}
 
 // The answer's only block.
 inline constexpr uint16_t CFG_BLOCK_INNER_RESULT = 13; // {u32 result; u32 0}

@@ -17,6 +17,7 @@
 #include "session/candidate.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "frame/list.h"
 
 namespace
 {
@@ -77,6 +78,15 @@ uint32_t SendToEcm(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF &stContext, uint16_t usSess
     CFG_RecordOrgSessionInfo(usSessionId, CMF_GetSessionID(pstReq), pstLocal);
     uint32_t uiRet = CFG_MsgSend(uiEcm, pstAction, pstLocal);
     return uiRet ? Fail(uiRet, "CFG_MsgSend") : CFG_OK;
+}
+
+uint32_t FindRunning(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiSender, uint32_t uiTransNo,
+                     CFG_WAIT_MSG_BUF *&pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
+        return Fail(uiRet, "GetWaitQueue");
+    return CFG_GetInnerMtnMsgContextBySenderInfo(uiSender, uiTransNo, usQueueId, &pstContext, pstLocal);
 }
 
 struct Load {
@@ -244,21 +254,18 @@ uint32_t CFG_TranslateInnerMtnMsg(DMS_MSG *pstReq, uint16_t usSessionId, CFG_LOC
 
 uint32_t CFG_InnerMtnCancelProc(DMS_MSG *pstCancel, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
-    constexpr uint16_t CREATE = 0, SET = 1, DELETE = 2, UPDATE = 25;
     uint32_t uiLrID = 0, uiVrID = 0, uiFromBlock = 0;
     CFG_GetDomainIdForInnerConfig(pstCancel, &uiLrID, &uiVrID, &uiFromBlock, pstLocal);
     const uint32_t uiSender = CFG_CommMsgSendIdGet(pstCancel), uiTransNo = MsgTransNo(pstCancel);
     CFG_DEBUG("CFG Recv A Inner Mtn Cancel Msg, Sender: 0x%x, TransID:0x%x.\r\n", uiSender, uiTransNo);
-    const CMF_ATOM *pstAtom = CMF_GetValidInnerAtom(pstCancel, nullptr, pstLocal);
-    if (!pstAtom)
-        return CFG_ERR_PARA_INVALID;
-    const uint16_t usOpCode = pstAtom->usOpCode;
-    uint16_t usQueueId = CFG_QUEUE_NONE;
-    if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
-        return Fail(uiRet, "GetWaitQueue");
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    if (uint32_t uiRet = CFG_GetInnerMtnMsgContextBySenderInfo(uiSender, uiTransNo, usQueueId, &pstContext, pstLocal))
-        return Fail(uiRet, "GetInnerMtn");
+    uint32_t uiFound = FindRunning(uiLrID, uiVrID, uiSender, uiTransNo, pstContext, pstLocal);
+    // The component's own cancel names no domain.
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (uiFound && !uiFromBlock)
+            uiFound = FindRunning(stVrCb.uiLrID, stVrCb.uiVrID, uiSender, uiTransNo, pstContext, pstLocal);
+    if (uiFound)
+        return Fail(uiFound, "GetInnerMtn");
     const uint16_t usSessionId = pstContext->usSessionId;
     DMS_MSG *pstMsg = nullptr;
     if (uint32_t uiRet = CFG_CreateInnerCancelMsg(uiTransNo, pstLocal, usSessionId, &pstMsg)) {
@@ -270,7 +277,8 @@ uint32_t CFG_InnerMtnCancelProc(DMS_MSG *pstCancel, CFG_LOCAL_DATA *pstLocal, DM
               uiSender, uiTransNo, uiTransNo, usSessionId);
     if (uiFromBlock)
         CfgiHead(pstMsg)->usBlockNum = 0;
-    const bool bEdit = usOpCode == CREATE || usOpCode == SET || usOpCode == DELETE || usOpCode == UPDATE;
+    const CMF_ATOM *pstAtom = CMF_GetValidInnerAtom(pstCancel, nullptr, pstLocal); // without one: an action
+    const bool bEdit = pstAtom && IsInnerEdit(pstAtom->usOpCode);
     const uint32_t uiEcm =
         CFG_ECMSLT_SelectByTrans(usSessionId, uiTransNo, bEdit ? CFG_CFGI_EDIT_CONFIG : CFG_CFGI_ACTION, pstLocal);
     uint32_t uiRet = CFG_MsgSend(uiEcm, pstMsg, pstLocal);
@@ -347,8 +355,9 @@ uint32_t CFG_InnerMtnTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLo
         if (uint32_t uiRet = CFG_DeleteSysTempSession(pstContext->usSessionId, pstLocal))
             Fail(uiRet, "DeleteSysTemp");
     } else { // held back: it has no session of its own yet
-        uint32_t uiClassId = 0;
-        CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(pstContext->uiLrId, pstContext->uiVrId, pstLocal);
+        uint32_t uiClassId = 0, uiLrID = 0, uiVrID = 0, uiFromBlock = 0;
+        CFG_GetDomainIdForInnerConfig(pstReq, &uiLrID, &uiVrID, &uiFromBlock, pstLocal);
+        CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(uiLrID, uiVrID, pstLocal);
         if (pstVrCb && CFG_GetInnerActClassID(pstReq, &uiClassId, pstLocal) == CFG_OK)
             CFG_DelInnerActWaitQueueCount(pstVrCb, uiClassId, pstLocal);
     }

@@ -7,6 +7,10 @@
 #include "frame/response.h"
 #include "query/difference_sync.h"
 #include "restore/description_upgrade.h"
+#include "frame/list.h"
+#include "frame/message_context.h"
+#include "query/buildrun.h"
+#include <utility>
 
 namespace
 {
@@ -34,15 +38,58 @@ bool DropOutOfCache(uint32_t uiTdbId, const char *szName, CFG_LOCAL_DATA *pstLoc
     return bFound;
 }
 
-// The session's last query may have left one.
-void DropOld(const char *szName, CFG_LOCAL_DATA *pstLocal)
+// What a query's context holds.
+struct Holding {
+    uint32_t uiTdbId;
+    uint16_t usSessionId;
+    bool bSynchronises; // the session's mark, with the two compared databases, is this query's too
+};
+
+void Release(Holding &stHolding, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiTdbId = CFG_DB_NONE;
-    if (CMF_TPC_GetDBId(szName, &uiTdbId) || DropOutOfCache(uiTdbId, szName, pstLocal))
+    const uint32_t uiTdbId = std::exchange(stHolding.uiTdbId, CFG_DB_NONE);
+    if (uiTdbId == CFG_DB_NONE)
         return;
-    CMF_TPC_CloseDB(uiTdbId);
-    CMF_TPC_DropDB(szName, DROP_MODE);
-    CMF_Diag(pstLocal->ThisCid, CFG_OK, "no exist in cache, Drop Tdbid %d, name %s.", uiTdbId, szName);
+    CFG_DEBUG("TropTdb dbid %d", uiTdbId);
+    if (IsInWorkersHands(uiTdbId, pstLocal)) { // all three go when it has finished
+        PLT_SessionLeaveIncrSyncDBs(stHolding.usSessionId);
+        return;
+    }
+    if (stHolding.bSynchronises)
+        DEP_SessionClearIncrSyncTrans(stHolding.usSessionId);
+    CFG_SynCfgDiff_CacheDropTDB(uiTdbId, pstLocal);
+}
+
+void FreeHolding(void *pvHolding, CFG_LOCAL_DATA *pstLocal)
+{
+    const Block<Holding> holding(static_cast<Holding *>(pvHolding));
+    Release(*holding, pstLocal);
+}
+
+Holding *HoldingOf(const CFG_WAIT_MSG_BUF &stQuery)
+{
+    return stQuery.pfnDestroy == FreeHolding ? static_cast<Holding *>(stQuery.pUserData) : nullptr;
+}
+
+// Makes room for the session's next database. One that a worker still writes keeps its name, and
+// the next one gets another.
+void FreeName(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DropTempDB(uiLrID, uiVrID, usSessionId, CFG_TRANS_NONE, pstLocal);
+    const size_t ulLen = strlen(szName);
+    uint32_t uiTdbId = CFG_DB_NONE;
+    for (uint8_t ucOther = 1; CMF_TPC_GetDBId(szName, &uiTdbId) == CFG_OK; ++ucOther) {
+        if (IsInWorkersHands(uiTdbId, pstLocal)) {
+            snprintf_truncated_s(szName + ulLen, CFG_TDB_NAME_LEN - ulLen, "_%u", ucOther);
+            continue;
+        }
+        if (!DropOutOfCache(uiTdbId, szName, pstLocal)) {
+            CMF_TPC_CloseDB(uiTdbId);
+            CMF_TPC_DropDB(szName, DROP_MODE);
+            CMF_Diag(pstLocal->ThisCid, CFG_OK, "no exist in cache, Drop Tdbid %d, name %s.", uiTdbId, szName);
+        }
+        return;
+    }
 }
 
 uint32_t RestoreArchive(const char *szPath, const char *szName, uint32_t uiVrID, uint32_t *puiTdbId,
@@ -57,6 +104,32 @@ uint32_t RestoreArchive(const char *szPath, const char *szName, uint32_t uiVrID,
 }
 
 } // namespace
+
+uint32_t TdbOfQuery(const CFG_WAIT_MSG_BUF &stQuery)
+{
+    const Holding *pstHolding = HoldingOf(stQuery);
+    return pstHolding ? pstHolding->uiTdbId : CFG_DB_NONE;
+}
+
+uint32_t GiveTdbToQuery(uint16_t usSessionId, uint32_t uiTransNo, uint32_t uiTdbId, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    CFG_WAIT_MSG_BUF *pstQuery = nullptr;
+    Block<Holding> holding(NewBlock<Holding>(pstLocal));
+    uint32_t uiRet = holding ? CFG_GetWaitQueueIDByMsg(usSessionId, pstLocal, &usQueueId) : CFG_ERR_MALLOC_FAILED;
+    if (uiRet == CFG_OK)
+        uiRet = CFG_GetMsgContext(usQueueId, usSessionId, uiTransNo, pstLocal, &pstQuery);
+    if (uiRet == CFG_OK && pstQuery->pUserData) // another request with the same numbers
+        uiRet = CFG_ERR_COMPMSG_INVALID;
+    if (uiRet) {
+        CFG_SynCfgDiff_CacheDropTDB(uiTdbId, pstLocal);
+        return Fail(uiRet, "GetMsgContext");
+    }
+    *holding = {uiTdbId, usSessionId, BuildrunTypeOf(pstQuery->pMsg) == CFG_BUILDRUN_INCR_SYNC};
+    pstQuery->pUserData = holding.release();
+    pstQuery->pfnDestroy = FreeHolding;
+    return CFG_OK;
+}
 
 uint32_t CFG_MakeNameForTDB(uint32_t, uint32_t, uint16_t usSessionId, uint32_t, CFG_LOCAL_DATA *pstLocal, char *szName)
 {
@@ -76,7 +149,7 @@ uint32_t CFG_CreateTdb(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, char *sz
         return Fail(uiRet, "GetMsgSysEnv");
     if (uint32_t uiRet = CFG_MakeNameForTDB(uiLrID, uiVrID, *pusSessionId, MsgTransNo(pstReq), pstLocal, szName))
         return Fail(uiRet, "MakeName");
-    DropOld(szName, pstLocal);
+    FreeName(uiLrID, uiVrID, *pusSessionId, szName, pstLocal);
     constexpr CMF_DB_DEF SIZES = {{0x100000, 0x100000, 0x200000, 0, 256, 0}};
     if (uint32_t uiRet = CMF_TPC_CreateDB(szName, nullptr, &SIZES, pstLocal))
         return Fail(uiRet, "CREATE_DB");
@@ -85,7 +158,7 @@ uint32_t CFG_CreateTdb(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, char *sz
         CMF_TPC_DropDB(szName, DROP_MODE);
         return Fail(uiRet, "OPEN_DB");
     }
-    return CFG_OK;
+    return GiveTdbToQuery(*pusSessionId, MsgTransNo(pstReq), *puiTdbId, pstLocal);
 }
 
 uint32_t CFG_RestoreTempDB(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint32_t uiTransNo,
@@ -99,7 +172,7 @@ uint32_t CFG_RestoreTempDB(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionI
     if (uiRet)
         return Fail(uiRet, "MakePath");
     CFG_MakeNameForTDB(uiLrID, uiVrID, usSessionId, uiTransNo, pstLocal, szName);
-    DropOld(szName, pstLocal);
+    FreeName(uiLrID, uiVrID, usSessionId, szName, pstLocal);
     uiRet = CMF_IsZipFile(szPath) ? RestoreArchive(szPath, szName, uiVrID, puiTdbId, pstLocal)
                                   : CFG_RetoreValidDB(szPath, szName, uiVrID, puiTdbId, pstLocal);
     if (uiRet)
@@ -110,7 +183,7 @@ uint32_t CFG_RestoreTempDB(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionI
         *puiTdbId = CFG_DB_NONE;
         return Fail(uiRet, "AdjustRDBDes");
     }
-    return CFG_OK;
+    return GiveTdbToQuery(usSessionId, uiTransNo, *puiTdbId, pstLocal);
 }
 
 uint32_t CFG_RetoreValidDB(const char *szPath, const char *szTdbName, uint32_t uiVrID, uint32_t *puiTdbId,
@@ -138,20 +211,15 @@ uint32_t CFG_RetoreTempDBFromFile(const char *szPath, const char *szTdbName, uin
     return CFG_OK;
 }
 
-uint32_t CFG_DropTempDB(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint32_t uiTransNo,
-                        CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_DropTempDB(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
-    char szName[CFG_TDB_NAME_LEN] = "";
-    if (uint32_t uiRet = CFG_MakeNameForTDB(uiLrID, uiVrID, usSessionId, uiTransNo, pstLocal, szName))
-        return uiRet;
-    uint32_t uiTdbId = CFG_DB_NONE;
-    uint32_t uiRet = CMF_TPC_GetDBId(szName, &uiTdbId);
-    if (uiRet == PLT_DB_NO_NAME) {
-        CFG_DEBUG("TropTdb dbnot found %s", szName);
-        return CFG_OK;
-    }
-    if (uiRet)
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
         return Fail(uiRet, "DropTempDB");
-    CFG_DEBUG("TropTdb dbid %d", uiTdbId);
-    return CFG_SynCfgDiff_CacheDropTDB(uiTdbId, pstLocal);
+    if (uint32_t uiRet = CFG_CheckValidQueue(usQueueId, pstLocal))
+        return uiRet;
+    for (const CFG_WAIT_MSG_BUF &stQuery : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
+        if (Holding *pstHolding = HoldingOf(stQuery); pstHolding && pstHolding->usSessionId == usSessionId)
+            Release(*pstHolding, pstLocal);
+    return CFG_OK;
 }

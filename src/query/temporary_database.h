@@ -1,16 +1,23 @@
 // The temporary database in which a session's query reads a saved file or a difference.
-// A session has at most one at a time; its name follows from the session.
+//
+// It belongs to the waiting request that started the query, and goes with that request's context
+// however the query ends. A session has at most one at a time: a new one replaces the one before.
 #pragma once
 #include "cfg.h"
 
 inline constexpr uint32_t CFG_TDB_NAME_LEN = 16;
+
+// The query's database; CFG_DB_NONE when it has none, or none any more.
+uint32_t TdbOfQuery(const CFG_WAIT_MSG_BUF &stQuery);
+// The query of a request takes over a database, or one use of a cached one; also when this fails.
+uint32_t GiveTdbToQuery(uint16_t usSessionId, uint32_t uiTransNo, uint32_t uiTdbId, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 
 uint32_t CFG_MakeNameForTDB(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint32_t uiTransNo,
                             CFG_LOCAL_DATA *pstLocal, char *szName);
 
-// A fresh, open and empty one for the request's session.
+// A fresh, open and empty one for the request, which waits in its domain's queue.
 uint32_t CFG_CreateTdb(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, char *szName, uint16_t *pusSessionId,
                        uint32_t *puiTdbId);
 
@@ -23,7 +30,8 @@ uint32_t CFG_RetoreValidDB(const char *szPath, const char *szTdbName, uint32_t u
 uint32_t CFG_RetoreTempDBFromFile(const char *szPath, const char *szTdbName, uint32_t uiVrID, uint32_t *puiTdbId,
                                   CFG_LOCAL_DATA *pstLocal);
 
-// Drops the session's database, or gives it back to the difference cache. 0 also without one.
+// Takes the database away from whichever query of the session has it, before that query ends:
+// it is dropped, or goes back to the difference cache. 0 also without one.
 uint32_t CFG_DropTempDB(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint32_t uiTransNo,
                         CFG_LOCAL_DATA *pstLocal);
 

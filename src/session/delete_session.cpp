@@ -15,7 +15,7 @@
 #include "frame/response.h"
 #include "ha/partner.h"
 #include "ha/specific_sync.h"
-#include "query/temporary_database.h"
+#include "query/buildrun.h"
 #include "query/test_run_abort.h"
 #include "session/end_session.h"
 #include "session/lock.h"
@@ -33,7 +33,7 @@ constexpr uint32_t LOG_DELETE = 0x08151067;
 constexpr uint32_t TYPE_DBMS = 206;
 constexpr uint16_t RELOAD_REQUESTER = 1;
 constexpr uint8_t PHASE_REQUEST = 0xC0;
-constexpr uint32_t QUERY_KIND_OFFSET = 180; // in the queued messages of all queries
+
 
 uint32_t Answer(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
@@ -471,31 +471,11 @@ uint32_t CFG_DealwithCurrentTask(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCA
     return CFG_OK;
 }
 
+// The databases of all other queries go with their contexts.
 uint32_t CFG_DealwithCurrentTaskOnQuery(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint16_t usSessionId = pstContext->usSessionId;
-    uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
-        return Fail(uiRet, "GetDomainID");
-    if (CFG_CommMsgLenGet(pstContext->pMsg) <= QUERY_KIND_OFFSET)
-        return CFG_OK;
-    enum : uint8_t { STARTUP_FILE = 11, INCREMENTAL_SYNC = 13, CHECKPOINT = 16, DIFFERENCE = 20, SPECIFIC_SYNC = 23 };
-    switch (reinterpret_cast<const uint8_t *>(pstContext->pMsg)[QUERY_KIND_OFFSET]) {
-    case INCREMENTAL_SYNC:
-        DEP_SessionClearIncrSyncTrans(usSessionId);
-        [[fallthrough]];
-    case STARTUP_FILE:
-    case CHECKPOINT:
-    case DIFFERENCE:
-        if (!pstContext->pUserData) // else it goes with the query's handle
-            CFG_DropTempDB(uiLrID, uiVrID, usSessionId, pstContext->uiTransNo, pstLocal);
-        break;
-    case SPECIFIC_SYNC:
+    if (BuildrunTypeOf(pstContext->pMsg) == CFG_BUILDRUN_SPECIFIC_SYNC)
         EndSpecificSync(*pstContext, pstLocal);
-        break;
-    default:
-        break;
-    }
     return CFG_OK;
 }
 

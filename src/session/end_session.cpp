@@ -177,7 +177,6 @@ uint32_t CFG_DeleteUserSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     CfgWFlowDestory(pstLocal, pstSession->apWorkFlow, CFG_SSN_FLOW_NUM, usSessionId);
     CFG_ECMSLT_DeleteSession(usSessionId, 1, pstLocal);
     EndFullSyncOf(usSessionId, pstLocal);
-    CFG_DropTempDB(uiLrID, uiVrID, usSessionId, 0, pstLocal);
     CFG_UnLockThisSession(uiLrID, uiVrID, usSessionId, pstLocal);
     CFG_SessionCountDecrease(pstSession, pstLocal);
     DropCandidate(usSessionId, pstLocal);
@@ -202,6 +201,7 @@ uint32_t CFG_DeleteSessionRecbyKey(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoca
     if (uint32_t uiRet = DEP_SessionGetTransFlag(pstSession, &ucTransFlag))
         return Fail(uiRet, "GetTransFlag");
     CFG_UndoPktTrcOnDeleteSession(usSessionId, ucTransFlag, pstLocal);
+    CFG_DropTempDB(pstSession->uiLrId, pstSession->uiVrId, usSessionId, CFG_TRANS_NONE, pstLocal);
     DEP_SessionClearIncrSyncTrans(usSessionId);
     CFG_DeleteLoadMergeRsltFile(usSessionId, pstSession->uiVrId);
     return DEP_DeleteSession(usSessionId);
