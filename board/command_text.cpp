@@ -13,6 +13,7 @@
 #include "platform/model/command_block.h"
 #include "platform/model/owner.h"
 #include "platform/model/secret.h"
+#include "platform/model/difference.h"
 
 namespace board
 {
@@ -24,6 +25,13 @@ constexpr std::string_view UNDO = "undo";
 constexpr uint32_t VERIFICATION_CODES = 0x08140501; // made anew with each configuration, and no part of it
 
 // ---- Values ---------------------------------------------------------------------------------
+
+void ForEachOf(const model::RowsByClass &rows, const MIM_CLASS_INFO &info, const std::function<void(Row)> &visit)
+{
+    if (auto found = rows.find(info.uiCid); found != rows.end())
+        for (const std::vector<uint8_t> &row : found->second)
+            visit(Row(info, row.data()));
+}
 
 // The first row that has the number in that field; the field behind the last one is the index.
 std::vector<uint8_t> FindRow(const Configuration &where, const MIM_CLASS_INFO &info, uint32_t fid, uint32_t number)
@@ -42,7 +50,19 @@ std::vector<uint8_t> FindRow(const Configuration &where, const MIM_CLASS_INFO &i
 class Names
 {
 public:
-    explicit Names(const Configuration &where) : where(where) {}
+    // Rows that are given come before those of the configuration.
+    Names(const Configuration &where, const model::RowsByClass *given) : where(where)
+    {
+        if (!given)
+            return;
+        for (const auto &[cid, rows] : *given) {
+            const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(cid);
+            if (const MIM_FIELD_INFO *field = model::FieldOf(info, info.usNameFid); field && field->ucType == PLT_TYPE_TEXT)
+                ForEachOf(*given, info, [&](Row row) {
+                    names[uint64_t{info.uiCid} << 32 | row.Index()] = WordOf(row.Value(*field), *field);
+                });
+        }
+    }
     // The name, or "#" and the index.
     std::string Of(uint32_t cid, uint32_t index)
     {
@@ -168,7 +188,11 @@ struct Object {
 class Side
 {
 public:
-    explicit Side(const Configuration &where) : where(where), names(where) {}
+    // With rows it consists of these alone; the configuration only names what they refer to.
+    explicit Side(const Configuration &where, const model::RowsByClass *only = nullptr)
+        : where(where), only(only), names(where, only)
+    {
+    }
 
     std::string Word(Row row, const MIM_FIELD_INFO &field)
     {
@@ -198,8 +222,11 @@ public:
     {
         std::vector<Object> objects;
         std::span fields(info.pstField, info.usFieldNum);
-        uint32_t read = ForEachRow(where, info, [&](Row row) { objects.push_back(ObjectOf(row)); });
-        result = result ? result : read;
+        auto take = [&](Row row) { objects.push_back(ObjectOf(row)); };
+        if (only)
+            ForEachOf(*only, info, take);
+        else if (uint32_t read = ForEachRow(where, info, take); !result)
+            result = read;
         // Tables are in the order of their keys. That of an index would make two texts of one
         // configuration differ.
         if (std::any_of(fields.begin(), fields.end(),
@@ -211,6 +238,7 @@ public:
 
 private:
     Configuration where;
+    const model::RowsByClass *only;
     Names names;
     uint32_t result = CFG_OK;
 };
@@ -236,6 +264,11 @@ public:
     DifferenceWriter(const Configuration &from, const Configuration &to, bool whole, Secrets secrets, LineSink sink)
         : old(from.Of(std::min(from.vs, to.vs))), now(to.Of(std::min(from.vs, to.vs))), whole(whole), secrets(secrets),
           sink(std::move(sink))
+    {
+    }
+
+    DifferenceWriter(Side old, Side now, Secrets secrets, const LineSink &sink)
+        : old(std::move(old)), now(std::move(now)), whole(false), secrets(secrets), sink(sink)
     {
     }
 
@@ -596,6 +629,14 @@ uint32_t TextLoader::Apply(const Command &command)
 uint32_t WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink, Secrets secrets)
 {
     return DifferenceWriter(from, to, false, secrets, sink).Write();
+}
+
+uint32_t WriteListedChanges(uint32_t tdb, const Configuration &around, const LineSink &sink, Secrets secrets)
+{
+    model::RowsByClass before, after;
+    if (uint32_t result = model::ReadDifferences(tdb, before, after))
+        return result;
+    return DifferenceWriter(Side(around, &before), Side(around, &after), secrets, sink).Write();
 }
 
 uint32_t WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,

@@ -97,6 +97,9 @@ using LineSink = std::function<void(const std::string &line)>;
 // Not 0: memory was short, and the text is not complete.
 uint32_t WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink,
                          Secrets secrets = Secrets::Kept);
+// The same for what a difference database lists (platform/model/difference.h). Unchanged objects
+// that the changed ones refer to are looked up in the configuration around them.
+uint32_t WriteListedChanges(uint32_t tdb, const Configuration &around, const LineSink &sink, Secrets secrets);
 // The commands that lead from the base configuration to this one. Objects of the product's own
 // classes are written whole, also when they are as at the first start.
 uint32_t WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,
