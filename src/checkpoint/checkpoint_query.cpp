@@ -8,6 +8,7 @@
 #include "frame/local_data.h"
 #include "query/action.h"
 #include "session/session.h"
+#include "query/condition.h"
 
 namespace
 {
@@ -109,41 +110,18 @@ bool HasAutomatic(const CFG_VS_CKP_CB &stCkpCb)
 
 // ---- Conditions ------------------------------------------------------------------------------------
 
-struct Condition {
-    uint8_t ucField = 0;
-    std::string value;
-
-    uint32_t Read(const CMF_ATOM *pstAtom, uint32_t uiIndex)
-    {
-        CMF_FLD_DESC stField{};
-        const uint8_t *pucValue = nullptr;
-        if (uint32_t uiRet = CMF_GetTblFldCond(pstAtom, uiIndex, &stField, &pucValue))
-            return uiRet;
-        ucField = stField.ucFieldId;
-        value.assign(reinterpret_cast<const char *>(pucValue), pucValue ? uint16_t{stField.usFieldLen} : 0);
-        return CFG_OK;
-    }
-    template <class T> uint32_t Take(T &stValue) const
-    {
-        if (value.size() < sizeof(T))
-            return Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "FieldLen");
-        memcpy(&stValue, value.data(), sizeof(T));
-        return CFG_OK;
-    }
-};
-
-uint32_t TakeCondition(const Condition &condition, const CMF_ATOM *pstAtom, uint32_t uiNum, uint32_t &uiValue,
+uint32_t TakeCondition(const QueryCondition &condition, const CMF_ATOM *pstAtom, uint32_t uiNum, uint32_t &uiValue,
                        CFG_CKP_LIST_COND &stCond, CFG_LOCAL_DATA *pstLocal)
 {
     switch (condition.ucField) {
     case CFG_CKP_COND_COMMIT_ID:
-        if (!CFG_IsDigitString(condition.value.c_str()))
+        if (!CFG_IsDigitString(condition.Text().c_str()))
             return Fail(CFG_ERR_RESERVEDF, "IsDigit");
-        return KEL_StrToUint32(condition.value.c_str(), &uiValue) ? Fail(CFG_ERR_RESERVEDF, "StrToUint32") : CFG_OK;
+        return KEL_StrToUint32(condition.Text().c_str(), &uiValue) ? Fail(CFG_ERR_RESERVEDF, "StrToUint32") : CFG_OK;
     case CFG_CKP_COND_TIME:
         return CFG_GetQueryCkpListTimeStampCond(pstAtom, uiNum, &stCond, pstLocal);
     case CFG_CKP_COND_DESCRIPTION: // what does not fit describes nothing
-        return CopyText(stCond.szDescription, condition.value.c_str()) ? Fail(CFG_ERR_RESERVEDF, "Descrip") : CFG_OK;
+        return CopyText(stCond.szDescription, condition.Text().c_str()) ? Fail(CFG_ERR_RESERVEDF, "Descrip") : CFG_OK;
     case CFG_CKP_COND_NUM:
     case CFG_CKP_COND_FILTER:
         return condition.Take(uiValue);
@@ -210,8 +188,8 @@ uint32_t CFG_GetQueryCkpListCond(DMS_MSG *pstReq, uint8_t *pucField, uint32_t *p
         return Fail(uiRet, "GetCondType");
     if (usType != 0)
         return Fail(CFG_ERR_BASE, "usCondType");
-    Condition condition;
-    if (uint32_t uiRet = condition.Read(pstAtom, 0))
+    QueryCondition condition;
+    if (uint32_t uiRet = ReadCondition(pstAtom, 0, condition))
         return Fail(uiRet, "GetTblFldCond");
     if (ucNum > 1 && condition.ucField != CFG_CKP_COND_TIME)
         return Fail(CFG_ERR_BASE, "ucCondNum");
@@ -228,10 +206,10 @@ uint32_t CFG_GetQueryCkpListCond(DMS_MSG *pstReq, uint8_t *pucField, uint32_t *p
 uint32_t CFG_GetQueryCkpListTimeStampCond(const CMF_ATOM *pstAtom, uint32_t uiNum, CFG_CKP_LIST_COND *pstCond,
                                           CFG_LOCAL_DATA *)
 {
-    Condition start, end;
+    QueryCondition start, end;
     if (uiNum == 0 || uiNum > 2)
         return Fail(CFG_ERR_BASE, "ucCondNum");
-    uint32_t uiRet = start.Read(pstAtom, 0);
+    uint32_t uiRet = ReadCondition(pstAtom, 0, start);
     if (uiRet == CFG_OK)
         uiRet = start.Take(pstCond->stStart);
     if (uiRet)
@@ -241,7 +219,7 @@ uint32_t CFG_GetQueryCkpListTimeStampCond(const CMF_ATOM *pstAtom, uint32_t uiNu
         CFG_DEBUG("Query CkpList for startTime.");
         return CFG_OK;
     }
-    if ((uiRet = end.Read(pstAtom, 1))) {
+    if ((uiRet = ReadCondition(pstAtom, 1, end))) {
         CFG_DEBUG("Not get Table field Cond.");
         return uiRet;
     }

@@ -10,6 +10,7 @@
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "platform/system/place.h"
+#include "query/condition.h"
 
 namespace
 {
@@ -89,34 +90,6 @@ bool IsOpenToDomain(uint32_t uiLrID, uint32_t uiVrID, const char *szPath)
 
 // ---- Conditions ------------------------------------------------------------------------------------
 
-// What a condition says. The agent chose its length.
-class Condition
-{
-public:
-    uint32_t Read(const CMF_ATOM *pstConds, uint32_t uiIndex)
-    {
-        CMF_FLD_DESC stField{};
-        const uint8_t *pucValue = nullptr;
-        if (uint32_t uiRet = CMF_GetTblFldCond(pstConds, uiIndex, &stField, &pucValue))
-            return Fail(uiRet, "GetTblFldCond");
-        ucField = stField.ucFieldId;
-        value.assign(reinterpret_cast<const char *>(pucValue), pucValue ? uint16_t{stField.usFieldLen} : 0);
-        return CFG_OK;
-    }
-    const char *Text() const { return value.c_str(); }
-    uint32_t Number(uint32_t *puiNumber) const
-    {
-        if (value.size() < sizeof(*puiNumber))
-            return Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "FieldLen");
-        memcpy(puiNumber, value.data(), sizeof(*puiNumber));
-        return CFG_OK;
-    }
-    uint8_t ucField = 0;
-
-private:
-    std::string value;
-};
-
 class Filler
 {
 public:
@@ -129,9 +102,10 @@ public:
         bLoginTips = stPolicy.uiFlags126 & POLICY_LOGIN_TIPS;
     }
 
-    uint32_t Apply(const Condition &condition, CFG_VS_CKP_CB *pstCkpCb)
+    uint32_t Apply(const QueryCondition &condition, CFG_VS_CKP_CB *pstCkpCb)
     {
-        const char *szText = condition.Text();
+        const std::string text = condition.Text();
+        const char *szText = text.c_str();
         uint32_t uiNumber = 0, uiRet = CFG_OK;
         switch (condition.ucField) {
         case CFG_DIFF_COND_CKP:
@@ -140,16 +114,16 @@ public:
         case CFG_DIFF_COND_SINCE:
             return CFG_GetCfgDiffCursorByCommitLabel(szText, &stCursor, pstCkpCb, uiVrID, pstLocal);
         case CFG_DIFF_COND_LAST_NUM:
-            uiRet = condition.Number(&uiNumber);
+            uiRet = condition.Take(uiNumber);
             return uiRet ? uiRet : CFG_GetCfgDiffCursorByLastCkpNum(uiNumber, &stCursor, pstCkpCb, pstLocal);
         case CFG_DIFF_COND_RUNNING:
-            return condition.Number(&stCursor.uiWithRunning);
+            return condition.Take(stCursor.uiWithRunning);
         case CFG_DIFF_COND_FILE_LEFT:
             return PutFile(szText, stCursor.acFileLeft);
         case CFG_DIFF_COND_FILE_RIGHT:
             return PutFile(szText, stCursor.acFileRight);
         case CFG_DIFF_COND_REVERSE:
-            uiRet = condition.Number(&uiNumber);
+            uiRet = condition.Take(uiNumber);
             stCursor.uiReverse = uiNumber == SEARCHED_REVERSED;
             return uiRet;
         case CFG_DIFF_COND_LABEL_LEFT:
@@ -238,8 +212,8 @@ uint32_t CFG_GetCfgDiffCursorByCond(const CMF_ATOM *pstConds, uint32_t uiNum, CF
     ReadCkpCbAgain(pstCkpCb, pstLocal);
     Filler filler(*pstCursor, uiLrID, uiVrID, pstLocal);
     for (uint32_t i = 0; i < uiNum; ++i) {
-        Condition condition;
-        if (uint32_t uiRet = condition.Read(pstConds, i))
+        QueryCondition condition;
+        if (uint32_t uiRet = ReadCondition(pstConds, i, condition))
             return uiRet;
         if (uint32_t uiRet = filler.Apply(condition, pstCkpCb))
             return Fail(uiRet, "DiffCond");
@@ -252,14 +226,14 @@ uint32_t CFG_GetCfgDiffCursor4Ckp(const CMF_ATOM *pstConds, uint32_t uiNum, CFG_
 {
     bool bLeft = false, bRight = false;
     for (uint32_t i = 0; i < uiNum; ++i) {
-        Condition condition;
-        uint32_t uiRet = condition.Read(pstConds, i);
+        QueryCondition condition;
+        uint32_t uiRet = ReadCondition(pstConds, i, condition);
         if (uiRet == CFG_OK && condition.ucField == CFG_DIFF_COND_COMMIT_LEFT) {
             bLeft = true;
-            uiRet = CFG_GetCfgDiffCommitLeft(pstCursor, pstCkpCb, condition.Text(), pstLocal);
+            uiRet = CFG_GetCfgDiffCommitLeft(pstCursor, pstCkpCb, condition.Text().c_str(), pstLocal);
         } else if (uiRet == CFG_OK && condition.ucField == CFG_DIFF_COND_COMMIT_RIGHT) {
             bRight = true;
-            uiRet = CFG_GetCfgDiffCommitRight(pstCursor, pstCkpCb, condition.Text(), pstLocal);
+            uiRet = CFG_GetCfgDiffCommitRight(pstCursor, pstCkpCb, condition.Text().c_str(), pstLocal);
         } else if (uiRet == CFG_OK) {
             CFG_DEBUG("field %u not proc", condition.ucField);
         }

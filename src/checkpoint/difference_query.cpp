@@ -6,6 +6,7 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/message_context.h"
+#include "query/condition.h"
 
 namespace
 {
@@ -16,16 +17,12 @@ constexpr uint32_t DBMS_READY = CFG_PARTNER_DATA_READY;
 bool FindCond(const CMF_ATOM *pstConds, uint32_t uiNum, uint8_t ucField, uint32_t *puiValue)
 {
     for (uint32_t i = 0; i < uiNum; ++i) {
-        CMF_FLD_DESC stField{};
-        const uint8_t *pucValue = nullptr;
-        if (uint32_t uiRet = CMF_GetTblFldCond(pstConds, i, &stField, &pucValue)) {
-            Fail(uiRet, "GetTblFldCond");
+        QueryCondition condition{};
+        if (ReadCondition(pstConds, i, condition))
             return false;
-        }
-        if (stField.ucFieldId != ucField)
+        if (condition.ucField != ucField)
             continue;
-        if (pucValue && stField.usFieldLen >= sizeof(*puiValue))
-            memcpy(puiValue, pucValue, sizeof(*puiValue));
+        condition.Take(*puiValue);
         return true;
     }
     return false;

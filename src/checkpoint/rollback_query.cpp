@@ -7,6 +7,7 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "query/action.h"
+#include "query/condition.h"
 
 namespace
 {
@@ -38,18 +39,11 @@ uint32_t DomainOf(const DMS_MSG *pstReq, uint32_t *puiLrID, uint32_t *puiVrID, C
 // Adds the span that the query names. Any other question has no answer.
 uint32_t AddTime(const DMS_MSG *pstReq, CFG_VR_CTRL_CB *pstVrCb, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    CMF_ATOM *pstAtom = nullptr;
-    uint8_t ucNum = 0;
-    CMF_FLD_DESC stField{};
-    const uint8_t *pucName = nullptr;
-    uint32_t uiRet = CMF_GetNextAtom(pstReq, &pstAtom);
-    if (uiRet == CFG_OK)
-        uiRet = CMF_GetCondNum(pstAtom, &ucNum);
-    if (uiRet == CFG_OK)
-        uiRet = CMF_GetTblFldCond(pstAtom, 0, &stField, &pucName);
-    if (uiRet || ucNum != 1 || stField.ucFieldId != COND_NAME || !pucName)
+    std::vector<QueryCondition> conditions;
+    uint32_t uiRet = ReadConditions(pstReq, conditions);
+    if (uiRet || conditions.size() != 1 || conditions[0].ucField != COND_NAME)
         return uiRet;
-    const std::string name(reinterpret_cast<const char *>(pucName), stField.usFieldLen);
+    const std::string name = conditions[0].Text();
     CFG_CHG_INFO_TIME stTime{};
     uiRet = CFG_GetCfgChgInfoTime(pstVrCb, &stTime, name.c_str(), pstLocal);
     if (uiRet || !stTime.szIndex[0])

@@ -85,12 +85,10 @@ uint32_t ReadQuery(CFG_DBG_QUERY_DB_INFO &stQuery, char (&szTable)[NAME_SIZE])
     if (uint32_t uiRet = CMF_GetCondNum(stQuery.pstConds, &ucNum))
         return Fail(uiRet, "GetCondNum");
     for (uint8_t n = 0; n < ucNum; ++n) {
-        CMF_FLD_DESC stField{};
-        const uint8_t *pucValue = nullptr;
-        if (uint32_t uiRet = CMF_GetTblFldCond(stQuery.pstConds, n, &stField, &pucValue))
-            return Fail(uiRet, "GetTblFldCond");
-        if (uint32_t uiRet =
-                TakeCondition(stQuery, {stField.ucFieldId, stField.ucCompare, {pucValue, stField.usFieldLen}}, szTable))
+        QueryCondition condition{};
+        if (uint32_t uiRet = ReadCondition(stQuery.pstConds, n, condition))
+            return uiRet;
+        if (uint32_t uiRet = TakeCondition(stQuery, condition, szTable))
             return uiRet;
     }
     return ucNum < MIN_CONDITIONS ? Fail(CFG_ERR_PARA_INVALID, "ucCondIndex") : CFG_OK;

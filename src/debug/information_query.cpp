@@ -23,16 +23,6 @@ constexpr uint32_t TYPE_BOX = 87, TYPE_STARTUP_INFO = 155, TYPE_NOTHING = 160;
 constexpr uint32_t BOX_TYPES[] = {0, 4, 7, 8, 9, 10, 11, 13, 18, 19, 20, 21, 27, 28, 34, 47, 55, 56, 67, 78};
 constexpr uint32_t DEADLOOP_TYPES[] = {0, 34};
 
-uint32_t ReadCondition(const CMF_ATOM *pstConds, uint32_t uiIndex, QueryCondition &condition)
-{
-    CMF_FLD_DESC stField{};
-    const uint8_t *pucValue = nullptr;
-    if (uint32_t uiRet = CMF_GetTblFldCond(pstConds, uiIndex, &stField, &pucValue))
-        return Fail(uiRet, "GetTblFldCond");
-    condition = {stField.ucFieldId, stField.ucCompare, {pucValue, stField.usFieldLen}};
-    return CFG_OK;
-}
-
 void WriteBox(std::source_location at = std::source_location::current())
 {
     CMF_WriteBoxOnFailure(at.file_name(), at.line(), at.function_name(), CFG_BOX_MODULE, CFG_OK, "%s",

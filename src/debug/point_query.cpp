@@ -117,11 +117,9 @@ uint32_t Answer(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstRsp)
         Fail(CFG_ERR_PARA_INVALID, "GetCondType");
         return CFG_OK;
     }
-    CMF_FLD_DESC stField{};
-    const uint8_t *pucValue = nullptr;
-    if (uint32_t uiRet = CMF_GetTblFldCond(pstAtom, 0, &stField, &pucValue))
-        return Fail(uiRet, "GetTblFldCond");
-    const QueryCondition condition{stField.ucFieldId, stField.ucCompare, {pucValue, stField.usFieldLen}};
+    QueryCondition condition{};
+    if (uint32_t uiRet = ReadCondition(pstAtom, 0, condition))
+        return uiRet;
     if (condition.ucField == COND_CANCEL)
         return CFG_QueryConfigPointInfoCancel(pstReq, pstLocal, pstRsp);
     if (condition.ucField == COND_POINT)

@@ -10,6 +10,8 @@
 #include "frame/message.h"
 #include "restore/chain.h"
 #include "restore/translation_restore.h"
+#include "query/condition.h"
+#include "query/answer.h"
 
 namespace
 {
@@ -51,22 +53,21 @@ uint32_t Decide(CFG_STARTUP_MODE_DISP_REC *pstRec, CFG_MASTER_MODE enMode, Reaso
     return CFG_OK;
 }
 
-uint32_t ReadCondition(CMF_ATOM *pstAtom, uint32_t uiIndex, uint8_t ucType, std::string_view &value)
+uint32_t ReadOfType(const CMF_ATOM *pstAtom, uint32_t uiIndex, uint8_t ucType, std::string_view &value)
 {
-    CMF_FLD_DESC stField{};
-    const uint8_t *pucValue = nullptr;
-    if (uint32_t uiRet = CMF_GetTblFldCond(pstAtom, uiIndex, &stField, &pucValue))
-        return Fail(uiRet, "GetTblFldCond");
-    if (stField.ucCompare != ucType)
+    QueryCondition condition{};
+    if (uint32_t uiRet = ReadCondition(pstAtom, uiIndex, condition))
+        return uiRet;
+    if (condition.ucCompare != ucType)
         return Fail(CFG_ERR_BASE, "FieldType");
-    value = {reinterpret_cast<const char *>(pucValue), stField.usFieldLen};
+    value = {reinterpret_cast<const char *>(condition.value.data()), condition.value.size()};
     return CFG_OK;
 }
 
 uint32_t ReadQueryType(CMF_ATOM *pstAtom, uint32_t &uiQueryType)
 {
     std::string_view value;
-    if (uint32_t uiRet = ReadCondition(pstAtom, 0, TYPE_NUMBER, value))
+    if (uint32_t uiRet = ReadOfType(pstAtom, 0, TYPE_NUMBER, value))
         return uiRet;
     if (value.size() != sizeof(uiQueryType))
         return Fail(CFG_ERR_BASE, "FieldType");
@@ -143,19 +144,7 @@ uint32_t CFG_QueryStartupMode(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     stRec.enMasterMode = stRec.enSecondMode = CFG_MASTER_MODE_UNKNOWN;
     if (uint32_t uiRet = Answer(pstReq, pstAtom, &stRec, uiQueryType, pstLocal))
         return uiRet;
-
-    constexpr uint32_t ADDED = 1; // the most that adding answers for a success
-    DMS_MSG *pstNew = nullptr;
-    if (uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, CFG_CommMsgRecvIdGet(pstReq), CFG_MSGTRANS_TYPE_TER_RSP, &pstNew))
-        return Fail(uiRet, "CreateOneMsgEx");
-    Msg rsp(pstNew);
-    if (uint32_t uiRet = CMF_AddQueryRec(pstNew, PLT_QUERY_COMPLETE); uiRet > ADDED)
-        return Fail(uiRet, "AddQueryRec");
-    if (uint32_t uiRet = CMF_AddRec(pstNew, &stRec, sizeof(stRec), CFG_CLASS_STARTUP_MODE); uiRet > ADDED)
-        return Fail(uiRet, "AddRec");
-    CFG_CommMsgRecvIdSet(pstNew, CFG_CommMsgSendIdGet(pstReq));
-    *ppstRsp = rsp.release();
-    return CFG_OK;
+    return AnswerRecords(pstReq, CFG_CLASS_STARTUP_MODE, &stRec, 1, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_GetStartupModeLast(uint32_t *puiMode, CFG_LOCAL_DATA *pstLocal)
@@ -181,7 +170,7 @@ uint32_t CFG_GetStartupModeNext(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_STARTUP_
                                 uint32_t uiQueryType, CFG_LOCAL_DATA *pstLocal)
 {
     std::string_view value;
-    if (uint32_t uiRet = ReadCondition(pstAtom, 1, TYPE_TEXT, value))
+    if (uint32_t uiRet = ReadOfType(pstAtom, 1, TYPE_TEXT, value))
         return uiRet;
     const std::string version(value.substr(0, value.find('\0')));
     if (uint32_t uiRet = CopyText(pstRec->szVersion, version.c_str()))

@@ -9,6 +9,7 @@
 #include "frame/message.h"
 #include "frame/perf_trace.h"
 #include "restore/translation_task.h"
+#include "query/application_file_query.h"
 
 namespace
 {
@@ -18,7 +19,6 @@ constexpr uint16_t BLOCK_DOMAIN = 14, BLOCK_SESSION = 21;
 constexpr uint8_t PHASE_CANCEL = 6;
 constexpr uint32_t ADDED = 1; // the most that CMF_AddRec and CMF_AddQueryRec answer for a success
 constexpr uint32_t PERF_REVERSE_SEND = 79;
-constexpr uint32_t BUILDRUN_CLASS = 0x0815211D;
 
 // The names under which failures of the two kinds of inner configuration are reported.
 struct InnerItems {
@@ -259,7 +259,6 @@ uint32_t CFG_CreateDbBuildrunQueryReq(const DMS_MSG *pstReq, uint32_t uiReceiver
 uint32_t CFG_CreateBuildrunQueryRsp(const DMS_MSG *pstReq, const void *pvOption, const void *pvRec,
                                     uint32_t uiQueryResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    constexpr uint32_t MORE_TO_COME = 2;
     if (!pstReq || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "BuildrunQueryRsp");
     *ppstRsp = nullptr;
@@ -269,9 +268,9 @@ uint32_t CFG_CreateBuildrunQueryRsp(const DMS_MSG *pstReq, const void *pvOption,
     if (uint32_t uiRet = CMF_AddQueryRec(rsp.get(), uiQueryResult); uiRet > ADDED)
         return Fail(uiRet, "AddQueryRec");
     if (pvRec)
-        if (uint32_t uiRet = CMF_AddRec(rsp.get(), pvRec, CFG_BUILDRUN_TEXT_LEN, BUILDRUN_CLASS); uiRet > ADDED)
+        if (uint32_t uiRet = CMF_AddRec(rsp.get(), pvRec, CFG_BUILDRUN_REC_SIZE, CFG_CLASS_BUILDRUN_QUERY); uiRet > ADDED)
             return Fail(uiRet, "QueryAddRec");
-    if (pvRec && uiQueryResult == MORE_TO_COME)
+    if (pvRec && uiQueryResult == PLT_QUERY_MORE)
         if (uint32_t uiRet = CMF_AddOptionData(rsp.get(), pvOption, CFG_QUERY_OPTION_LEN))
             return Fail(uiRet, "QueryAddOption");
     *ppstRsp = rsp.release();

@@ -7,6 +7,7 @@
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "query/condition.h"
 
 namespace
 {
@@ -162,16 +163,10 @@ void CFG_StopCpuLimitTimer(CFG_CPULIMIT_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_QueryCpuLimit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    CMF_ATOM *pstAtom = nullptr;
-    CMF_FLD_DESC stField{};
-    const uint8_t *pucValue = nullptr;
-    if (uint32_t uiRet = CMF_GetNextAtom(pstMsg, &pstAtom))
-        return Fail(uiRet, "GetNextAtom");
-    if (uint32_t uiRet = CMF_GetTblFldCond(pstAtom, 0, &stField, &pucValue))
-        return Fail(uiRet, "GetTblFldCond");
-    uint32_t uiIndex = 0;
-    memcpy(&uiIndex, pucValue, std::min<size_t>(stField.usFieldLen, sizeof(uiIndex)));
-    if (stField.ucFieldId != QUERY_FIELD || uiIndex != 0)
+    QueryCondition index{};
+    if (uint32_t uiRet = ReadFirstCondition(pstMsg, index))
+        return uiRet;
+    if (index.ucField != QUERY_FIELD || index.Number() != 0)
         return CFG_ERR_BASE;
     struct {
         uint16_t usCpu, usPeriod;

@@ -16,6 +16,8 @@
 #include "frame/message_context.h"
 #include "platform/system/place.h"
 #include "query/special_name.h"
+#include "query/condition.h"
+#include "query/part_query.h"
 
 namespace
 {
@@ -47,47 +49,10 @@ struct TextRecord {
 #pragma pack(pop)
 static_assert(sizeof(TextRecord) == CFG_BUILDRUN_REC_SIZE);
 
-struct Condition {
-    uint8_t ucField = 0;
-    std::string_view value;
-
-    uint32_t Number() const
-    {
-        uint32_t uiValue = 0;
-        memcpy(&uiValue, value.data(), std::min(value.size(), sizeof(uiValue)));
-        return uiValue;
-    }
-    // False when the text is too long; it ends at its first zero.
-    template <size_t N> bool Text(char (&szText)[N]) const
-    {
-        const std::string_view text = value.substr(0, value.find('\0'));
-        if (text.size() >= N)
-            return false;
-        memcpy(szText, text.data(), text.size());
-        szText[text.size()] = '\0';
-        return true;
-    }
-};
-
-// Calls fnCond(condition) for one condition after the other, until it answers false.
-template <class Fn> uint32_t ForEachCondition(const DMS_MSG *pstReq, Fn fnCond)
+// False when the text is too long.
+template <size_t N> bool TakeText(const QueryCondition &cond, char (&szText)[N])
 {
-    CMF_ATOM *pstAtom = nullptr;
-    uint8_t ucNum = 0;
-    if (uint32_t uiRet = CMF_GetNextAtom(pstReq, &pstAtom))
-        return Fail(uiRet, "GetNextAtom");
-    if (uint32_t uiRet = CMF_GetCondNum(pstAtom, &ucNum))
-        return Fail(uiRet, "GetCondNum");
-    for (uint32_t uiAt = 0; uiAt < ucNum; ++uiAt) {
-        CMF_FLD_DESC stField{};
-        const uint8_t *pucValue = nullptr;
-        if (uint32_t uiRet = CMF_GetTblFldCond(pstAtom, uiAt, &stField, &pucValue))
-            return Fail(uiRet, "GetTblFldCond");
-        const size_t ulLen = pucValue ? uint16_t{stField.usFieldLen} : 0;
-        if (!fnCond(Condition{stField.ucFieldId, {reinterpret_cast<const char *>(pucValue), ulLen}}))
-            break;
-    }
-    return CFG_OK;
+    return CopyText(szText, cond.Text().c_str()) == CFG_OK;
 }
 
 // What a request asks for.
@@ -102,7 +67,7 @@ uint32_t ReadWanted(const DMS_MSG *pstReq, Wanted &stWanted, CFG_LOCAL_DATA *pst
     stWanted.usSessionId = CMF_GetSessionID(pstReq);
     bool bNamed = false;
     uint32_t uiRet = CFG_OK;
-    auto Take = [&](const Condition &cond) {
+    auto Take = [&](const QueryCondition &cond) {
         switch (cond.ucField) {
         case FIELD_LS:
             stWanted.uiLrID = cond.Number();
@@ -116,13 +81,13 @@ uint32_t ReadWanted(const DMS_MSG *pstReq, Wanted &stWanted, CFG_LOCAL_DATA *pst
             return true;
         case FIELD_FILE:
             bNamed = true;
-            if (!cond.Text(stWanted.szFile) || !PLT_PathIn(std::string("home/") + stWanted.szFile, {"home/"}))
+            if (!TakeText(cond, stWanted.szFile) || !PLT_PathIn(std::string("home/") + stWanted.szFile, {"home/"}))
                 uiRet = Fail(CFG_ERR_FILENAME_INVALID, "szFile");
             return false;
         case FIELD_COMMIT_ID: {
             bNamed = true;
             char szCommitId[16] = "", szName[CFG_CKP_FILE_NAME_LEN] = "";
-            uiRet = cond.Text(szCommitId)
+            uiRet = TakeText(cond, szCommitId)
                         ? CFG_GetCheckpointNameByCommitID(szCommitId, stWanted.uiVrID, szName, sizeof(szName), pstLocal)
                         : Fail(CFG_ERR_RESERVEDF, "CondValue");
             CopyText(stWanted.szFile, szName);
@@ -132,8 +97,12 @@ uint32_t ReadWanted(const DMS_MSG *pstReq, Wanted &stWanted, CFG_LOCAL_DATA *pst
             return true;
         }
     };
-    if (uint32_t uiRead = ForEachCondition(pstReq, Take))
+    std::vector<QueryCondition> conditions;
+    if (uint32_t uiRead = ReadConditions(pstReq, conditions))
         return uiRead;
+    for (const QueryCondition &cond : conditions)
+        if (!Take(cond)) // what follows the name does not count
+            break;
     return bNamed ? uiRet : Fail(CFG_ERR_PARA_INVALID, "ucCondIndex");
 }
 
@@ -220,7 +189,7 @@ uint32_t TellText(const CFG_QUERY_CFG_HANDLE *pstHandle, const CFG_WAIT_MSG_BUF 
         CFG_DB_NONE, CFG_DB_NONE, 0, stContext.uiTransNo, stContext.uiTransNo, stContext.uiLrId, stContext.uiVrId};
     uint32_t uiRet =
         CFG_CreateBuildrunQueryRsp(stContext.pMsg, &stOption, record.get(),
-                                   *puiEnd ? CFG_QUERY_STATUS_END : CFG_QUERY_STATUS_MORE, pstLocal, ppstRsp);
+                                   *puiEnd ? PLT_QUERY_COMPLETE : PLT_QUERY_MORE, pstLocal, ppstRsp);
     return uiRet ? Fail(uiRet, "CreateBuild") : CFG_OK;
 }
 
@@ -275,10 +244,10 @@ uint32_t CFG_QueryBuildrunCfgProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS
     } else {
         if ((uiRet = StartQuery(pstReq, stWanted, stQuery, pstLocal)))
             return uiRet;
-        uiRet = CFG_IsQueryCRdbFileDiff(stWanted.szFile)
-                    ? CFG_QueryCRdbFileDiffCheck(stQuery.pstContext, pstLocal, ppstRsp, stWanted.usSessionId)
-                    : CFG_FirstQueryBuildrunCfgProc(stWanted.uiLrID, stWanted.uiVrID, stWanted.szFile,
-                                                    stQuery.pstContext, &uiEnd, pstLocal, ppstRsp);
+        uiEnd = CFG_IsQueryCRdbFileDiff(stWanted.szFile); // a check has one answer
+        uiRet = uiEnd ? CFG_QueryCRdbFileDiffCheck(stQuery.pstContext, pstLocal, ppstRsp, stWanted.usSessionId)
+                      : CFG_FirstQueryBuildrunCfgProc(stWanted.uiLrID, stWanted.uiVrID, stWanted.szFile,
+                                                      stQuery.pstContext, &uiEnd, pstLocal, ppstRsp);
     }
     if (uiRet && !*ppstRsp)
         if (uint32_t uiCreated = CFG_CreateBuildrunQueryRsp(pstReq, nullptr, nullptr, uiRet, pstLocal, ppstRsp))
@@ -302,12 +271,7 @@ uint32_t CFG_CheckSessionForFirstQry(CFG_LOCAL_DATA *, uint32_t uiLrID, uint32_t
 
 bool CFG_IsBuildrunQueryContext(const CFG_WAIT_MSG_BUF *pstContext)
 {
-    if (!pstContext || !pstContext->pMsg || pstContext->usMsgType != CFG_APPCFGI_QUERY)
-        return false;
-    CMF_ATOM *pstAtom = nullptr;
-    uint32_t uiClassId = 0;
-    return CMF_GetNextAtom(pstContext->pMsg, &pstAtom) == CFG_OK &&
-           CMF_GetClassId(pstAtom, &uiClassId, g_pstCfgThis) == CFG_OK && uiClassId == CFG_CLASS_BUILDRUN_QUERY;
+    return pstContext && IsQueryOf(*pstContext, CFG_CLASS_BUILDRUN_QUERY);
 }
 
 // ---- What a name means
@@ -343,8 +307,10 @@ uint32_t CFG_FirstQueryBuildrunCfgProc(uint32_t uiLrID, uint32_t uiVrID, const c
     }
     if (CFG_IsBuildrunCancel(szFile))
         return CFG_BuildrunQueryCancel(uiLrID, uiVrID, pstContext, puiEnd, pstLocal, ppstRsp);
-    if (CFG_IsQueryCdbChanges(szFile))
+    if (CFG_IsQueryCdbChanges(szFile)) {
+        *puiEnd = 1;
         return CFG_QueryCdbChangesCheck(pstContext, pstLocal, ppstRsp);
+    }
     return Fail(CFG_ERR_FILE_INVALIDATA, "InvalidFile");
 }
 
@@ -483,17 +449,20 @@ uint32_t CFG_ParseVsysInfoFromQryBuildrunCfgMsg(const DMS_MSG *pstReq, uint32_t 
 {
     if (!pstReq || !puiVsysId || !szVsysName || !uiSize)
         return Fail(CFG_ERR_PARA_NULLPTR, "ParseVsysInfo");
-    return ForEachCondition(pstReq, [&](const Condition &cond) {
+    std::vector<QueryCondition> conditions;
+    if (uint32_t uiRet = ReadConditions(pstReq, conditions))
+        return uiRet;
+    for (const QueryCondition &cond : conditions) {
         char szName[VSYS_NAME_SIZE] = "";
         if (cond.ucField == FIELD_VSYS_ID) {
             *puiVsysId = cond.Number();
             CFG_DEBUG("qry vsysid field value:%u", *puiVsysId);
-        } else if (cond.ucField == FIELD_VSYS_NAME && cond.Text(szName)) {
+        } else if (cond.ucField == FIELD_VSYS_NAME && TakeText(cond, szName)) {
             snprintf_truncated_s(szVsysName, uiSize, "%s", szName);
             CFG_DEBUG("qry vsysname field value:%s", szVsysName);
         }
-        return true;
-    });
+    }
+    return CFG_OK;
 }
 
 void CFG_SetVsysQryCfgFileFilterCB(uint32_t uiVsysId, const char *szVsysName, CFG_QUERY_LINE_FILTER *pstFilter)

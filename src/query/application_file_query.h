@@ -10,11 +10,6 @@ inline constexpr uint32_t CFG_BUILDRUN_REC_SIZE = 53885;       // one record of 
 inline constexpr uint32_t CFG_BUILDRUN_REC_TEXT_OFFSET = 4327; // ... which begins here
 inline constexpr uint32_t CFG_BUILDRUN_REC_TEXT_SIZE = 45000;
 
-// Status of an answer; any other value is a result code.
-inline constexpr uint32_t CFG_QUERY_STATUS_END = 0;
-inline constexpr uint32_t CFG_QUERY_STATUS_FAILED = 1;
-inline constexpr uint32_t CFG_QUERY_STATUS_MORE = 2;
-
 // Automatic checkpoints are named by commit identifiers from here on.
 inline constexpr uint32_t CFG_AUTO_CKP_COMMIT_ID = 2000000001;
 

@@ -5,7 +5,6 @@
 #include "checkpoint/rollback_end.h"
 #include "checkpoint/user_label.h"
 #include "debug/relayed_answer.h"
-#include "file/file_list.h"
 #include "file/save_completion.h"
 #include "frame/app_context.h"
 #include "frame/application_message.h"
@@ -20,30 +19,20 @@
 #include "query/own_class.h"
 #include "query/special_name.h"
 #include "query/state_query.h"
-#include "query/temporary_database.h"
 #include "session/app_trans.h"
 #include "session/end_session.h"
 #include "session/lock.h"
 #include "session/session.h"
+#include "query/condition.h"
+#include "query/application_file_query.h"
 
 namespace
 {
 
 constexpr uint32_t MS_VERIFY_CANCEL = 5;
 constexpr uint16_t FIRST_USER_SESSION = 33;
-constexpr uint32_t ABORT_STEP_MS = 3600000, BUILDRUN_STEP_MS = 660000;
-constexpr uint32_t CLASS_BUILDRUN = 0x0815211D;
-constexpr uint32_t QUERY_FAILED = 1, QUERY_MORE = 2;
-constexpr uint32_t VALUE_OFFSET = 48; // of a query's class, and of the status in its answer
+constexpr uint32_t ABORT_STEP_MS = 3600000;
 constexpr uint16_t NO_SEQ = 255;
-
-uint32_t ValueOf(const DMS_MSG *pstMsg)
-{
-    uint32_t uiValue = 0;
-    if (CFG_CommMsgLenGet(pstMsg) >= VALUE_OFFSET + sizeof(uiValue))
-        memcpy(&uiValue, reinterpret_cast<const uint8_t *>(pstMsg) + VALUE_OFFSET, sizeof(uiValue));
-    return uiValue;
-}
 
 // The answer to an application, addressed back to it.
 uint32_t NewAnswer(DMS_MSG *pstReq, DMS_MSG **ppstRsp)
@@ -104,24 +93,6 @@ uint32_t RunAction(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
     return CFG_OK;
 }
 
-// What the component that reads a text for somebody else says about his query.
-struct ReaderOption {
-    uint32_t auiSpare[2];
-    uint32_t uiCancelled;
-    uint32_t uiCancelPara;
-    uint32_t uiTransNo;
-    uint32_t uiLrID;
-    uint32_t uiVrID;
-};
-static_assert(sizeof(ReaderOption) == CFG_QUERY_OPTION_LEN);
-
-void ForgetBuildrun(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint32_t uiTransNo,
-                    CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_DropTempDB(uiLrID, uiVrID, usSessionId, uiTransNo, pstLocal);
-    CFG_QueryFileCheckEnd(uiLrID, uiVrID, usSessionId, uiTransNo);
-}
-
 // A copy of the reader's answer for the one who asked.
 uint32_t Relay(const DMS_MSG *pstMsg, const DMS_MSG *pstReq, DMS_MSG **ppstRsp)
 {
@@ -145,8 +116,7 @@ uint32_t SendAnswer(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 void EndByTimeout(CFG_WAIT_MSG_BUF *pstContext, DMS_MSG *pstReq, CMF_ATOM *pstAtom, uint32_t uiClassId,
                   CFG_LOCAL_DATA *pstLocal)
 {
-    const uint16_t usQueueId = pstContext->stWaitPara.usQueueID, usSessionId = pstContext->usSessionId;
-    const uint32_t uiTransNo = pstContext->uiTransNo;
+    const uint16_t usQueueId = pstContext->stWaitPara.usQueueID;
     if (uiClassId == CFG_ACTION_SAVE) {
         uint32_t uiHandled = 0;
         CFG_SaveMsgTimeoutProc(pstContext, &uiHandled, pstLocal);
@@ -155,7 +125,9 @@ void EndByTimeout(CFG_WAIT_MSG_BUF *pstContext, DMS_MSG *pstReq, CMF_ATOM *pstAt
         if (!CFG_CreateActionRspMsg(pstReq, pstAtom, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstRsp) && pstRsp)
             CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal);
     }
-    CFG_DeleteMsgFromQueue(usQueueId, usSessionId, uiTransNo, pstLocal); // unless it has gone already
+    // Not by its numbers: another application's request may have the same.
+    if (CFG_IsMsgContextInQueue(&pstLocal->pstWaitQueue[usQueueId], pstContext, pstLocal))
+        CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
 }
 
 } // namespace
@@ -342,7 +314,7 @@ uint32_t CFG_MsgQueryCfgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG 
         return CFG_MsgAppcfgiQueryRspProc(pstMsg, pstLocal, ppstRsp)
                    ? CFG_DBG_MsgQueryAppdbRspProc(pstMsg, pstLocal, ppstRsp)
                    : CFG_OK;
-    const uint32_t uiClassId = ValueOf(pstMsg);
+    const uint32_t uiClassId = QueriedClass(pstMsg);
     CFG_MSG_HANDLER pfn = CFG_GetMsgQueryHandlerByClassId(uiClassId, g_astAppCfgiQueryTbl, pstLocal);
     if (!pfn)
         pfn = CFG_GetMsgQueryHandlerByClassId_HOOK(uiClassId, pstLocal);
@@ -350,7 +322,9 @@ uint32_t CFG_MsgQueryCfgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG 
         Fail(CFG_ERR_PARA_NULLPTR, "QueryHandler");
         pfn = CFG_QueryDefaultProc; // nobody waits for an answer that never comes
     }
-    uint32_t uiRet = pfn(pstMsg, pstLocal, ppstRsp);
+    const uint32_t uiRet = pfn(pstMsg, pstLocal, ppstRsp);
+    if (uiRet && !*ppstRsp && ucPhase != CFG_MSGTRANS_TYPE_CANCEL)
+        CFG_QueryDefaultProc(pstMsg, pstLocal, ppstRsp);
     return uiRet ? Fail(uiRet, "QueryFail") : CFG_OK;
 }
 
@@ -362,7 +336,7 @@ uint32_t CFG_MsgAppcfgiQueryRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
     uint32_t uiRet = CMF_GetOptionData(pstMsg, &pvOption);
     if (uiRet || !pvOption)
         return Fail(uiRet ? uiRet : static_cast<uint32_t>(CFG_ERR_COMPMSG_UNKNOWN), "GetOptionData");
-    ReaderOption stOption;
+    CFG_BUILDRUN_OPTION stOption;
     memcpy(&stOption, pvOption, sizeof(stOption));
     const uint16_t usSessionId = CMF_GetSessionID(pstMsg);
     uint16_t usQueueId = CFG_QUEUE_NONE;
@@ -371,33 +345,28 @@ uint32_t CFG_MsgAppcfgiQueryRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
         return Fail(uiRet, "GetAppQueueID");
     if ((uiRet = CFG_GetMsgContext(usQueueId, usSessionId, stOption.uiTransNo, pstLocal, &pstContext)))
         return Fail(uiRet, "GetMsgContext");
-    auto End = [&] {
-        ForgetBuildrun(stOption.uiLrID, stOption.uiVrID, usSessionId, stOption.uiTransNo, pstLocal);
-        CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
-    };
-    if (stOption.uiCancelled) {
-        End();
-        return CFG_BuildrunQueryCancelRsp(stOption.uiCancelPara, usSessionId, usQueueId, pstLocal, ppstRsp);
-    }
-    if (!pstContext->pMsg)
-        return Fail(CFG_ERR_PARA_NULLPTR, "QueryMsgCopy");
-    if (ValueOf(pstContext->pMsg) != CLASS_BUILDRUN)
+    if (!CFG_IsBuildrunQueryContext(pstContext))
         return Fail(CFG_ERR_COMPMSG_UNKNOWN, "uiClassId");
+    auto End = [&] { CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal); };
+    if (stOption.uiCancel) {
+        End();
+        return CFG_BuildrunQueryCancelRsp(stOption.uiCancelTransNo, usSessionId, usQueueId, pstLocal, ppstRsp);
+    }
     if ((uiRet = Relay(pstMsg, pstContext->pMsg, ppstRsp)))
         return uiRet;
-    if (ValueOf(pstMsg) != QUERY_MORE || !DEP_GetSessionCB(usSessionId)) {
+    if (CMF_GetMsgResult(pstMsg) != PLT_QUERY_MORE || !DEP_GetSessionCB(usSessionId)) {
         End();
         return CFG_OK;
     }
     CFG_DEBUG("CFG_MsgAppcfgiQueryRspProc will restart a timer");
-    if ((uiRet = CFG_AdjustMsgTimeout(pstContext, BUILDRUN_STEP_MS, pstLocal)))
+    if ((uiRet = CFG_AdjustMsgTimeout(pstContext, CFG_BUILDRUN_QUERY_WAIT_MS, pstLocal)))
         Note("AdjustMsg", uiRet);
     return CFG_OK;
 }
 
 uint32_t CFG_QueryDefaultProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    return CFG_CreateQueryCfgRsp(pstReq, QUERY_FAILED, ValueOf(pstReq), 0, 0, nullptr, pstLocal, ppstRsp);
+    return CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_FAILED, QueriedClass(pstReq), 0, 0, nullptr, pstLocal, ppstRsp);
 }
 
 // --- Requests that have waited too long -----------------------------------------------------------
@@ -442,9 +411,6 @@ uint32_t CFG_AppcfgiQueryMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_
 {
     if (!pstContext)
         return Fail(CFG_ERR_PARA_NULLPTR, "QueryTimeout");
-    if (pstContext->pMsg && ValueOf(pstContext->pMsg) == CLASS_BUILDRUN)
-        ForgetBuildrun(pstContext->uiLrId, pstContext->uiVrId, pstContext->usSessionId, pstContext->uiTransNo,
-                       pstLocal);
     CFG_DeleteMsgFromAppQueue(pstContext->uiLrId, pstContext->uiVrId, pstLocal, pstContext);
     return CFG_OK;
 }

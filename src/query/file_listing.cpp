@@ -14,7 +14,6 @@ namespace
 
 constexpr uint32_t WAIT_MS = 3600000;
 constexpr uint32_t KEY_SIZE = 128, KEY_MIN = 5;
-constexpr uint32_t QUERY_COMPLETE = 0, QUERY_FAILED = 1, QUERY_MORE = 2;
 
 // The next batch of files as rows, by either of the two functions that read a folder.
 using ReadFolder = uint32_t (*)(CFG_WAIT_MSG_BUF *, const char *, DLL_LIST *, uint32_t *, CFG_LOCAL_DATA *);
@@ -151,7 +150,7 @@ uint32_t CFG_FilterCfgFileRecs(DMS_MSG *pstReq, const DLL_LIST *pstFileList, con
 uint32_t CFG_CreateQueryCfgFilesRsp(const DMS_MSG *pstReq, uint32_t uiNum, const CFG_CFGFILE_DISP_REC *pstRec,
                                     uint32_t uiEnd, uint32_t uiNext, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    const uint32_t uiResult = uiEnd ? QUERY_COMPLETE : QUERY_MORE;
+    const uint32_t uiResult = uiEnd ? PLT_QUERY_COMPLETE : PLT_QUERY_MORE;
     CFG_DEBUG("CFG_CreateQueryCfgFilesRsp: uiRecNum=0x%x, uiRetCode=0x%x, OptionData=0x%x.", uiNum, uiResult, uiNext);
     if (uint32_t uiRet = CFG_CreateQueryCfgRsp(pstReq, uiResult, CFG_CLASS_CFG_FILES, sizeof(*pstRec), uiNum, pstRec,
                                                pstLocal, ppstRsp))
@@ -192,7 +191,7 @@ uint32_t CFG_QueryCfgFiles(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     const uint16_t usSessionId = CMF_GetSessionID(pstReq);
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &query.uiLrID, &query.uiVrID, pstLocal)) {
         Fail(uiRet, "GetDomainID");
-        return AnswerNothing(pstReq, QUERY_FAILED, CFG_CLASS_CFG_FILES, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_CFG_FILES, pstLocal, ppstRsp);
     }
     CFG_DEBUG("CFG_QueryCfgFilesProc: SessionId=0x%x, OptionSize=0x%x.", usSessionId, CMF_GetOptionSize(pstReq));
     const bool bFirst = PartQuery::IsFirst(pstReq);

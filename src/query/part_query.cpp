@@ -5,6 +5,14 @@
 
 #include "frame/failure.h"
 #include "frame/message.h"
+#include "query/condition.h"
+#include "frame/application_message.h"
+
+bool IsQueryOf(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiClassId)
+{
+    return stContext.ucSubIntf == CFG_SUBINTF_APPCFG && stContext.usMsgType == CFG_APPCFGI_QUERY && stContext.pMsg &&
+           QueriedClass(stContext.pMsg) == uiClassId;
+}
 
 uint32_t PartQuery::FindQueue(CFG_LOCAL_DATA *pstLocal)
 {
@@ -32,8 +40,13 @@ uint32_t PartQuery::Continue(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
     if (!pvOption || CMF_GetOptionSize(pstReq) < sizeof(uiNumber))
         return Fail(CFG_ERR_PARA_NULLPTR, "GetOptionData");
     memcpy(&uiNumber, pvOption, sizeof(uiNumber));
-    const uint32_t uiRet = CFG_GetMsgContext(usQueueId, CMF_GetSessionID(pstReq), uiNumber, pstLocal, &pstContext);
-    return uiRet ? Fail(uiRet, "GetMsgContext") : CFG_OK;
+    CFG_WAIT_MSG_BUF *pstFound = nullptr;
+    if (uint32_t uiRet = CFG_GetMsgContext(usQueueId, CMF_GetSessionID(pstReq), uiNumber, pstLocal, &pstFound))
+        return Fail(uiRet, "GetMsgContext");
+    if (!IsQueryOf(*pstFound, QueriedClass(pstReq))) // the requester may send the number of anything of his
+        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetMsgContext");
+    pstContext = pstFound;
+    return CFG_OK;
 }
 
 uint32_t PartQuery::End(CFG_LOCAL_DATA *pstLocal)

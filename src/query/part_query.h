@@ -3,6 +3,9 @@
 #pragma once
 #include "frame/message_context.h"
 
+// Whether a waiting request is an application's query of the class.
+bool IsQueryOf(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiClassId);
+
 struct PartQuery {
     uint32_t uiLrID = 0, uiVrID = 0;
     uint16_t usQueueId = CFG_QUEUE_NONE;

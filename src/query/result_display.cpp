@@ -205,11 +205,6 @@ uint32_t PrepareLocations(PartQuery &query, DMS_MSG *pstReq, CFG_LOCAL_DATA *pst
     }
     if (uint32_t uiRet = query.Continue(pstReq, pstLocal))
         return uiRet;
-    // Numbers are unique, but a requester may send that of another query of his.
-    if (query.pstContext->pfnDestroy != CFG_FreeQryAppdataDiffLocList) {
-        query.pstContext = nullptr;
-        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "DiffLocContext");
-    }
     CFG_DEBUG("CFG_QueryAppDataDiffLocListProc will restart a timer");
     if (uint32_t uiRet = CFG_AdjustMsgTimeout(query.pstContext, LOCATION_WAIT_MS, pstLocal))
         Fail(uiRet, "AdjustMsgTimeout");
@@ -264,7 +259,6 @@ void CFG_FreeQryAppdataDiffLocList(void *pvContext, CFG_LOCAL_DATA *)
 uint32_t CFG_ConstructAppDataDiffLocListQryRspMsg(DMS_MSG *pstReq, uint32_t uiNext, CFG_APPDATA_DIFFLOC_QRY_CTX *pstCtx,
                                                   uint32_t *puiEnd, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t QUERY_MORE = 2;
     if (!pstLocal || !pstCtx || !pstCtx->pstLocVec)
         return Fail(CFG_ERR_PARA_NULLPTR, "QryLocDiffFailed");
     if (uint32_t uiRet = AnswerNothing(pstReq, CFG_OK, CFG_CLASS_DIFF_LOCATION, pstLocal, ppstRsp))
@@ -274,7 +268,7 @@ uint32_t CFG_ConstructAppDataDiffLocListQryRspMsg(DMS_MSG *pstReq, uint32_t uiNe
         return Fail(uiRet, "QryLocDiffFailed");
     *puiEnd = pstCtx->uiNext >= pstCtx->pstLocVec->uiActive;
     if (!*puiEnd) {
-        uint32_t uiRet = CMF_SetRetCode(rsp.get(), 0, QUERY_MORE);
+        uint32_t uiRet = CMF_SetRetCode(rsp.get(), 0, PLT_QUERY_MORE);
         if (uiRet == CFG_OK)
             uiRet = CMF_AddOptionData(rsp.get(), &uiNext, sizeof(uiNext));
         if (uiRet)

@@ -18,7 +18,6 @@
 namespace
 {
 
-constexpr uint32_t QUERY_OK = 0, QUERY_FAILED = 1;
 
 // Whether a requester of virtual system uiVrID sees the session.
 bool IsVisible(uint32_t uiVrID, const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
@@ -258,12 +257,12 @@ uint32_t CFG_QuerySessionByCond(DMS_MSG *pstReq, const CMF_ATOM *pstCond, uint32
 {
     const CFG_SESSION_CB *pstSession = nullptr;
     if (SessionByCond(pstReq, pstCond, uiVrID, pstSession, pstLocal))
-        return AnswerNothing(pstReq, QUERY_OK, CFG_CLASS_SESSION, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_SESSION, pstLocal, ppstRsp);
     uint32_t uiNum = 0;
     CFG_SSN_DISP_REC *pstRow = nullptr;
     if (CFG_CreateSsnQueryData(pstSession, 1, pstLocal, &uiNum, &pstRow) || uiNum == 0) {
         Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "CreateSsn");
-        return AnswerNothing(pstReq, QUERY_OK, CFG_CLASS_SESSION, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_SESSION, pstLocal, ppstRsp);
     }
     const Block<CFG_SSN_DISP_REC> row(pstRow);
     return AnswerRecords(pstReq, CFG_CLASS_SESSION, pstRow, 1, pstLocal, ppstRsp);
@@ -277,7 +276,7 @@ uint32_t CFG_QuerySessionProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     uint16_t usSessionId = CFG_SESSION_NONE;
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &uiLrID, &uiVrID, &usSessionId, pstLocal)) {
         Fail(uiRet, "GetMsgSysEnv");
-        return AnswerNothing(pstReq, QUERY_FAILED, CFG_CLASS_SESSION, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_SESSION, pstLocal, ppstRsp);
     }
     CMF_ATOM *pstCond = nullptr;
     uint8_t ucCondNum = 0;
@@ -291,7 +290,7 @@ uint32_t CFG_QuerySessionProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     CFG_SSN_DISP_REC *pstRows = nullptr;
     if (uint32_t uiRet = CFG_QuerySession(pstReq, uiLrID, uiVrID, pstLocal, &uiNum, &pstRows)) {
         Fail(uiRet, "QuerySession");
-        return AnswerNothing(pstReq, QUERY_OK, CFG_CLASS_SESSION, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_SESSION, pstLocal, ppstRsp);
     }
     const Block<CFG_SSN_DISP_REC> rows(pstRows);
     return AnswerRecords(pstReq, CFG_CLASS_SESSION, pstRows, uiNum, pstLocal, ppstRsp);
@@ -343,12 +342,12 @@ uint32_t CFG_QueryStartupLock(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     uint16_t usSessionId = CFG_SESSION_NONE;
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &uiLrID, &uiVrID, &usSessionId, pstLocal)) {
         Fail(uiRet, "GetMsgSysEnv");
-        return AnswerNothing(pstReq, QUERY_FAILED, CFG_CLASS_STARTUP_LOCK, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_STARTUP_LOCK, pstLocal, ppstRsp);
     }
     CFG_STARTUP_LOCK_DISP_REC *pstRec = nullptr;
     if (uint32_t uiRet = CFG_QueryStartupLockInfo(pstReq, uiLrID, uiVrID, &uiNum, pstLocal, &pstRec)) {
         Fail(uiRet, "QueryLock");
-        return AnswerNothing(pstReq, QUERY_OK, CFG_CLASS_STARTUP_LOCK, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_STARTUP_LOCK, pstLocal, ppstRsp);
     }
     const Block<CFG_STARTUP_LOCK_DISP_REC> rec(pstRec);
     return AnswerRecords(pstReq, CFG_CLASS_STARTUP_LOCK, pstRec, uiNum, pstLocal, ppstRsp);
@@ -397,7 +396,7 @@ uint32_t CFG_QueryCfgLockEvtProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
         CFG_DEBUG("CFG_QueryCfgLockEvtProc: no domain, ret 0x%x.", uiRet);
         return uiRet;
     }
-    if (uint32_t uiRet = AnswerNothing(pstReq, QUERY_OK, CFG_CLASS_LOCK_EVT, pstLocal, ppstRsp))
+    if (uint32_t uiRet = AnswerNothing(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_LOCK_EVT, pstLocal, ppstRsp))
         return uiRet;
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (uint32_t uiRet = AddLocksOf(stVrCb, uiVrID, *ppstRsp, pstLocal)) {

@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <algorithm>
 
 #include "commit/commit_parameter.h"
 #include "frame/application_message.h"
@@ -11,6 +12,7 @@
 #include "frame/local_data.h"
 #include "frame/message_context.h"
 #include "query/application_file_query.h"
+#include "query/condition.h"
 
 namespace
 {
@@ -59,27 +61,6 @@ uint32_t CheckMemory()
     if (uint32_t uiRet = DEP_GetMemRate(&uiProcRate, &uiSlotRate))
         return Fail(uiRet, "getMemrate");
     return uiProcRate >= MEM_RATE_LIMIT || uiSlotRate >= MEM_RATE_LIMIT ? Fail(INFO_MEMORY_SHORT, "memOver") : CFG_OK;
-}
-
-// The name that a waiting query asked for. Without one: empty.
-uint32_t NameOf(const DMS_MSG *pstReq, std::string &name)
-{
-    CMF_ATOM *pstAtom = nullptr;
-    uint8_t ucNum = 0;
-    uint32_t uiRet = CMF_GetNextAtom(pstReq, &pstAtom);
-    if (!uiRet)
-        uiRet = CMF_GetCondNum(pstAtom, &ucNum);
-    for (uint32_t uiAt = 0; !uiRet && uiAt < ucNum; ++uiAt) {
-        CMF_FLD_DESC stField{};
-        const uint8_t *pucValue = nullptr;
-        uiRet = CMF_GetTblFldCond(pstAtom, uiAt, &stField, &pucValue);
-        if (uiRet || stField.ucFieldId != FIELD_FILE || !pucValue)
-            continue;
-        name.assign(reinterpret_cast<const char *>(pucValue), uint16_t{stField.usFieldLen});
-        name.resize(strlen(name.c_str()));
-        break;
-    }
-    return uiRet;
 }
 
 } // namespace
@@ -163,7 +144,7 @@ uint32_t CFG_BuildrunQueryCancel(uint32_t uiLrID, uint32_t uiVrID, CFG_WAIT_MSG_
         if (pstMsg)
             *ppstMsg = pstMsg;
     }
-    return *puiEnd ? Answer(pstContext, CFG_QUERY_STATUS_END, pstLocal, ppstMsg) : CFG_OK;
+    return *puiEnd ? Answer(pstContext, PLT_QUERY_COMPLETE, pstLocal, ppstMsg) : CFG_OK;
 }
 
 uint32_t CFG_BuildrunQueryCancelProc(uint32_t uiCancelTransNo, uint16_t usQueueID, CFG_WAIT_MSG_BUF *pstQuery,
@@ -171,12 +152,13 @@ uint32_t CFG_BuildrunQueryCancelProc(uint32_t uiCancelTransNo, uint16_t usQueueI
 {
     if (!pstQuery || !puiEnd || !pstLocal || !ppstMsg)
         return Fail(CFG_ERR_PARA_NULLPTR, "QueryCancelProc");
-    std::string name;
-    if (uint32_t uiRet = NameOf(pstQuery->pMsg, name))
+    std::vector<QueryCondition> conditions;
+    if (uint32_t uiRet = ReadConditions(pstQuery->pMsg, conditions))
         return uiRet;
-    if (name.empty())
+    const auto name = std::ranges::find(conditions, FIELD_FILE, &QueryCondition::ucField);
+    if (name == conditions.end())
         return CFG_OK;
-    if (!CFG_IsPreviewall(name.c_str()))
+    if (!CFG_IsPreviewall(name->Text().c_str()))
         return CFG_DeleteMsgFromQueueByContext(usQueueID, pstQuery, pstLocal);
     const CFG_BUILDRUN_OPTION stOption{.uiCdbId = CFG_DB_NONE, .uiCancel = 1, .uiCancelTransNo = uiCancelTransNo};
     if (uint32_t uiRet = AskReader(*pstQuery, stOption, pstLocal, ppstMsg))
@@ -192,7 +174,7 @@ uint32_t CFG_BuildrunQueryCancelRsp(uint32_t uiCancelTransNo, uint16_t usSession
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (uint32_t uiRet = CFG_GetMsgContext(usQueueID, usSessionId, uiCancelTransNo, pstLocal, &pstContext))
         return Fail(uiRet, "GetMsgContext");
-    uint32_t uiRet = Answer(pstContext, CFG_QUERY_STATUS_END, pstLocal, ppstRsp);
+    uint32_t uiRet = Answer(pstContext, PLT_QUERY_COMPLETE, pstLocal, ppstRsp);
     CFG_DeleteMsgFromQueueByContext(usQueueID, pstContext, pstLocal);
     return uiRet;
 }

@@ -255,7 +255,7 @@ uint32_t CFG_OnActionAbortTrial(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DA
     if (uiRet != CFG_ERR_SYSTEM_LOCKED)
         return CFG_CreateInfoAppcfgiRspOnTestRun(pstReq, pstAtom, uiRet, pstLocal, ppstRsp);
     CFG_AddSysLockInfoCodeParas(uiLrID, uiVrID, pstLocal);
-    DMS_MSG *pstRsp = CFG_CreateAppcfgRspTakeInfoCode(pstReq, pstAtom, CFG_OK, pstLocal);
+    DMS_MSG *pstRsp = CFG_CreateAppcfgRspTakeInfoCode(pstReq, pstAtom, uiRet, pstLocal);
     if (!pstRsp)
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "CreateAppcfg");
     DMS_MsgFree(*ppstRsp);

@@ -9,6 +9,8 @@
 #include "session/lock.h"
 #include "session/session.h"
 #include "session/user_lock.h"
+#include "query/condition.h"
+#include "query/answer.h"
 
 namespace
 {
@@ -350,29 +352,15 @@ uint32_t CFG_QueryUserNameLock(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
 {
     if (!pstReq || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "UserNameLock");
-    CMF_ATOM *pstAtom = nullptr;
-    if (uint32_t uiRet = CMF_GetNextAtom(pstReq, &pstAtom))
-        return Fail(uiRet, "GetNextAtom");
-    CMF_FLD_DESC stField{};
-    const uint8_t *pucValue = nullptr;
-    if (uint32_t uiRet = CMF_GetTblFldCond(pstAtom, 0, &stField, &pucValue))
-        return Fail(uiRet, "GetTblFldCond");
-    if (stField.ucFieldId != VS_FIELD || stField.usFieldLen < sizeof(uint32_t))
+    QueryCondition vs{};
+    if (uint32_t uiRet = ReadFirstCondition(pstReq, vs))
+        return uiRet;
+    if (vs.ucField != VS_FIELD || vs.value.size() < sizeof(uint32_t))
         return Fail(CFG_ERR_BASE, "FieldId");
     CFG_USERNAME_LOCK_QRY stQry{};
-    memcpy(&stQry.uiVsId, pucValue, sizeof(stQry.uiVsId));
-    if (uint32_t uiRet = CFG_SetUerLockCFGQryInfo(&stQry, OwnLr(), stQry.uiVsId, pstLocal))
+    if (uint32_t uiRet = CFG_SetUerLockCFGQryInfo(&stQry, OwnLr(), vs.Number(), pstLocal))
         return Fail(uiRet, "SetCFGQryInfo");
-    DMS_MSG *pstNew = nullptr;
-    if (uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, CFG_CommMsgRecvIdGet(pstReq), CFG_MSGTRANS_TYPE_TER_RSP, &pstNew))
-        return Fail(uiRet, "CreateOneMsgEx");
-    Msg pstRsp(pstNew);
-    // 1 says that no second record would fit.
-    if (uint32_t uiRet = CMF_AddRec(pstNew, &stQry, sizeof(stQry), CFG_CLASS_USERNAME_LOCK_QRY); uiRet > 1)
-        return Fail(uiRet, "CMF_AddRec");
-    CFG_CommMsgRecvIdSet(pstNew, CFG_CommMsgSendIdGet(pstReq));
-    *ppstRsp = pstRsp.release();
-    return CFG_OK;
+    return AnswerRecords(pstReq, CFG_CLASS_USERNAME_LOCK_QRY, &stQry, 1, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_SetUerLockCFGQryInfo(CFG_USERNAME_LOCK_QRY *pstQry, uint32_t uiLrID, uint32_t uiVrID,

@@ -112,7 +112,7 @@ protected:
             if (!told)
                 return all + "(no answer)";
             all += told->text;
-            if (told->uiStatus != CFG_QUERY_STATUS_MORE)
+            if (told->uiStatus != PLT_QUERY_MORE)
                 return told->uiStatus ? std::to_string(told->uiStatus) : all;
             option = told->option;
         }
@@ -156,7 +156,7 @@ TEST_F(ApplicationFileQuery, WhatIsNoFileOfTheDomainIsRefused)
     for (const char *name : {"../data/secret.cfg", "missing.cfg", "not.zip", "nonsense", ""}) {
         const std::optional<Told> told = Ask(name);
         ASSERT_TRUE(told) << name;
-        EXPECT_GT(told->uiStatus, CFG_QUERY_STATUS_MORE) << name;
+        EXPECT_GT(told->uiStatus, PLT_QUERY_MORE) << name;
         EXPECT_EQ(told->text, "") << name;
     }
     EXPECT_EQ(Waiting(), 0u);
@@ -180,7 +180,7 @@ TEST_F(ApplicationFileQuery, AStrangersRequestIsNotContinued)
     Put("text.cfg", section);
     const std::optional<Told> first = Ask("text.cfg");
     ASSERT_TRUE(first);
-    ASSERT_EQ(first->uiStatus, CFG_QUERY_STATUS_MORE);
+    ASSERT_EQ(first->uiStatus, PLT_QUERY_MORE);
     // Something else that waits under a number that anybody could guess.
     CFG_WAIT_MSG_BUF *pstOther = nullptr;
     DMS_MSG *pstMsg = nullptr;
@@ -196,7 +196,7 @@ TEST_F(ApplicationFileQuery, AStrangersRequestIsNotContinued)
     memcpy(&option[offsetof(CFG_BUILDRUN_OPTION, uiTransNo)], &uiGuess, sizeof(uiGuess));
     Ask("text.cfg", option);
     EXPECT_EQ(Waiting(), 2u);
-    EXPECT_EQ(Ask("text.cfg", first->option)->uiStatus, CFG_QUERY_STATUS_MORE);
+    EXPECT_EQ(Ask("text.cfg", first->option)->uiStatus, PLT_QUERY_MORE);
 }
 
 TEST_F(ApplicationFileQuery, ChecksOfTheCandidateAreAnsweredAtOnce)
@@ -213,19 +213,19 @@ TEST_F(ApplicationFileQuery, APreviewIsRelayedAndCancelledWithItsReader)
     ASSERT_TRUE(Ask("text.cfg"));
     EXPECT_EQ(Ask("pre"), std::nullopt);
     ASSERT_EQ(reader->answers.size(), 1u);
-    Answer(CFG_QUERY_STATUS_MORE);
+    Answer(PLT_QUERY_MORE);
     ASSERT_EQ(app->answers.size(), 2u);
-    EXPECT_EQ(Last().uiStatus, CFG_QUERY_STATUS_MORE);
+    EXPECT_EQ(Last().uiStatus, PLT_QUERY_MORE);
     EXPECT_EQ(Ask("pre", Last().option), std::nullopt);
     EXPECT_EQ(reader->answers.size(), 2u);
 
     EXPECT_EQ(Ask("INVALID"), std::nullopt) << "not before the reader has stopped";
     EXPECT_EQ(Waiting(), 2u) << "the file is given up at once";
     ASSERT_EQ(reader->answers.size(), 3u);
-    Answer(CFG_QUERY_STATUS_END);
-    EXPECT_EQ(Last().uiStatus, CFG_QUERY_STATUS_END);
+    Answer(PLT_QUERY_COMPLETE);
+    EXPECT_EQ(Last().uiStatus, PLT_QUERY_COMPLETE);
     EXPECT_EQ(Waiting(), 0u);
-    EXPECT_EQ(Ask("INVALID")->uiStatus, CFG_QUERY_STATUS_END) << "nothing runs";
+    EXPECT_EQ(Ask("INVALID")->uiStatus, PLT_QUERY_COMPLETE) << "nothing runs";
 }
 
 } // namespace
