@@ -7,6 +7,7 @@
 #include "cfg.h"
 #include "platform/helpers/description.h"
 #include "platform/system/archive.h"
+#include "platform/system/startup_package.h"
 
 namespace board
 {
@@ -139,6 +140,8 @@ uint32_t ReadTextFile(const std::string &path, std::string &text)
         text.assign(std::istreambuf_iterator<char>(file), {});
         return file ? CFG_OK : static_cast<uint32_t>(CFG_ERR_FILE_IS_NOT_EXIST);
     }
+    if (const InnerStartupFile inner(path.c_str()); inner.WasPacked() || inner.Result())
+        return inner.Result() ? inner.Result() : ReadTextFile(inner.Path(), text);
     std::vector<uint8_t> reader(SMP_GetZipCbSize());
     uint32_t result = SMP_UnZipStart(reader.data(), path.c_str());
     if (!result)

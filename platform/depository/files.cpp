@@ -7,6 +7,7 @@
 #include "platform/depository/change_record.h"
 #include "platform/depository/store.h"
 #include "platform/helpers/helpers.h"
+#include "platform/system/startup_package.h"
 
 using namespace dep;
 
@@ -110,7 +111,7 @@ bool DEP_VerifyCfgDBSame(CFG_LOCAL_DATA *pstLocal)
         CFG_NextStartUpFile_GetFullPath(uiLsId, 0, acPath, pstLocal) != PLT_OK || !CFG_IsDatFile(acPath, pstLocal))
         return true;
     Description next, running;
-    if (next.ReadFile(acPath) != PLT_OK || running.ReadRunning(uiLsId, 0) != PLT_OK)
+    if (next.ReadFile(InnerStartupFile(acPath).Path()) != PLT_OK || running.ReadRunning(uiLsId, 0) != PLT_OK)
         return false;
     return next.Word(MODEL_VERSION) == running.Word(MODEL_VERSION) &&
            next.Word(BASIC_VERSION) == running.Word(BASIC_VERSION) &&

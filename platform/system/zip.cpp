@@ -11,6 +11,7 @@
 #include <memory>
 
 #include "platform/system/internal.h"
+#include "platform/system/startup_package.h"
 
 namespace fs = std::filesystem;
 
@@ -455,6 +456,16 @@ bool CFG_IsDatStartupFileValid(const char *szPath, CFG_LOCAL_DATA *)
     Archive archive;
     return CMF_IsZipFile(szPath) && Open(szPath, archive) == plt::OK &&
            zip_name_locate(archive.get(), TEXT_MEMBER, ZIP_FL_ENC_RAW) >= 0;
+}
+
+std::string PLT_PackedStartupName(const char *szPath)
+{
+    Archive archive;
+    if (!CMF_IsZipFile(szPath) || Open(szPath, archive) != plt::OK || zip_get_num_entries(archive.get(), 0) != 2)
+        return "";
+    const int64_t llDatabases = zip_name_locate(archive.get(), CFG_APPDB_ARCHIVE, ZIP_FL_ENC_RAW);
+    const char *szName = llDatabases < 0 ? nullptr : zip_get_name(archive.get(), llDatabases == 0, ZIP_FL_ENC_RAW);
+    return szName && strcmp(szName, TEXT_MEMBER) != 0 && !strchr(szName, '/') ? szName : "";
 }
 
 uint32_t CFG_GetCfgFileFromZipFile(const char *szZip, char *szDir, char *szFile, CFG_LOCAL_DATA *)

@@ -6,6 +6,7 @@
 #include "frame/local_data.h"
 #include "frame/message_context.h"
 #include "frame/response.h"
+#include "platform/system/startup_package.h"
 
 namespace
 {
@@ -192,10 +193,10 @@ uint32_t CFG_AddSaveConfigBlock(CFG_DIFF_FILE_BLOCK *pstBlock, CFG_CFG_DIFF_CURS
         uiRet = CFG_CheckTextFileWithoutPostfix(szName);
         if (uiRet == CFG_OK && (uiRet = CopyText(szPath, szName)))
             Fail(uiRet, "strncpy_s");
-    } else if (!CFG_IsDatStartupFileValid(szName, pstLocal)) {
+    } else if (const InnerStartupFile file(szName); !CFG_IsDatStartupFileValid(file.Path(), pstLocal)) {
         uiRet = Fail(CFG_ERR_FILE_UNZIP_FAIL, "InvalidDatFile");
     } else {
-        uiRet = Unpack(*pstCursor, szName, szPath, pstLocal);
+        uiRet = Unpack(*pstCursor, file.Path(), szPath, pstLocal);
     }
     if (uiRet)
         return uiRet;

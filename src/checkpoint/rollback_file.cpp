@@ -2,6 +2,7 @@
 
 #include "checkpoint/rollback_target.h"
 #include "frame/failure.h"
+#include "platform/system/startup_package.h"
 
 namespace
 {
@@ -104,7 +105,7 @@ uint32_t CFG_CpyFileToReplaceDir(uint32_t uiLrID, uint32_t uiVrID, const char *s
     constexpr uint32_t MODE = 0755;
     if (uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, MODE); uiRet && !KEL_VFS_IsDirExist(szDir))
         return Fail(uiRet, "CreateDir");
-    uint32_t uiRet = CMF_CopyFile(szFrom, szTo);
+    uint32_t uiRet = CMF_CopyFile(InnerStartupFile(szFrom).Path(), szTo);
     if (uiRet == CFG_OK)
         return CFG_OK;
     CMF_DeleteDir(szDir);
@@ -121,7 +122,10 @@ uint32_t CFG_CheckConfigReplaceFileSize(const char *szPath, CFG_LOCAL_DATA *pstL
         return CFG_OK;
     if (!bArchive && !CFG_IsDatFile(szPath, pstLocal))
         return Fail(CFG_ERR_FILE_UNZIP_FAIL, "FileKind");
-    if (CFG_IsDatStartupFileValid(szPath, pstLocal))
-        return CheckStartupFile(szPath);
-    return bArchive ? CheckArchive(szPath) : Fail(CFG_ERR_FILE_UNZIP_FAIL, "InvalidDatFile");
+    const InnerStartupFile file(szPath);
+    if (file.Result())
+        return Fail(CFG_ERR_FILE_UNZIP_FAIL, "Unzip");
+    if (CFG_IsDatStartupFileValid(file.Path(), pstLocal))
+        return CheckStartupFile(file.Path());
+    return bArchive ? CheckArchive(file.Path()) : Fail(CFG_ERR_FILE_UNZIP_FAIL, "InvalidDatFile");
 }

@@ -14,6 +14,7 @@
 #include "query/text_reader.h"
 #include "session/session.h"
 #include "vs/description.h"
+#include "platform/system/startup_package.h"
 
 namespace
 {
@@ -154,9 +155,9 @@ uint32_t CFG_GetExtraInfoFromConfigurationFile(const char *szPath, CFG_EXTRA_INF
     if (CFG_IsCfgFile(szPath, pstLocal))
         return CFG_GetExtraInfoFromCfgFile(szPath, pstInfo, pstLocal);
     if (CFG_IsDatFile(szPath, pstLocal))
-        return CFG_GetExtraInfoFromDatFile(szPath, pstInfo, pstLocal);
+        return CFG_GetExtraInfoFromDatFile(InnerStartupFile(szPath).Path(), pstInfo, pstLocal);
     if (CFG_IsZipFile(szPath, pstLocal))
-        return CFG_GetExtraInfoFromZipFile(szPath, pstInfo, pstLocal);
+        return CFG_GetExtraInfoFromZipFile(InnerStartupFile(szPath).Path(), pstInfo, pstLocal);
     return CFG_IsDbFile(szPath, pstLocal) ? CFG_OK : Fail(CFG_ERR_FILENAME_INVALID, "ExtraInfo");
 }
 

@@ -8,6 +8,7 @@
 #include "frame/information_code.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "platform/system/startup_package.h"
 
 CFG_QUERY_FLAG g_stCfgQeryFlag;
 
@@ -48,16 +49,19 @@ uint32_t List(const char *szDir, KEL_VFS_FIND *pstScan, DLL_LIST *pstList, uint3
 uint32_t MakeCopy(const TemporaryFolder &folder, const char *szFileName, const char *szSourcePath, std::string &name,
                   CFG_LOCAL_DATA *pstLocal)
 {
-    if (CFG_IsDatFile(szSourcePath, pstLocal) || CFG_IsDatStartupFileValid(szSourcePath, pstLocal)) {
+    const InnerStartupFile source(szSourcePath);
+    if (source.Result())
+        return Fail(source.Result(), "UnzipFileRet");
+    if (CFG_IsDatFile(szSourcePath, pstLocal) || CFG_IsDatStartupFileValid(source.Path(), pstLocal)) {
         name = CFG_FILE_TEXT;
-        const uint32_t uiRet = KEL_Unzip(szSourcePath, folder.Dir(), 0);
+        const uint32_t uiRet = KEL_Unzip(source.Path(), folder.Dir(), 0);
         return uiRet ? Fail(uiRet, "UnzipFileRet") : CFG_OK;
     }
     const char *szBase = CMF_GetFileNameFromPath(szFileName);
     if (!szBase)
         return Fail(CFG_ERR_FILENAME_INVALID, "CMF_CopyFile");
     name = szBase;
-    const uint32_t uiRet = CMF_CopyFile(szSourcePath, folder.Path(szBase).c_str());
+    const uint32_t uiRet = CMF_CopyFile(source.Path(), folder.Path(szBase).c_str());
     return uiRet ? Fail(uiRet, "CMF_CopyFile") : CFG_OK;
 }
 

@@ -5,6 +5,7 @@
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
+#include "platform/system/startup_package.h"
 
 namespace
 {

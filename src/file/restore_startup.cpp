@@ -13,6 +13,7 @@
 #include "query/application_database.h"
 #include "query/text_reader.h"
 #include "restore/chain.h"
+#include "platform/system/startup_package.h"
 
 namespace
 {

@@ -1,8 +1,6 @@
 #include "query/application_database.h"
 
-#include "file/restore_startup.h"
 #include "file/startup_file.h"
-#include "file/temporary_folder.h"
 #include "frame/application_message.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
@@ -12,6 +10,7 @@
 #include "frame/response.h"
 #include "platform/system/protected_file.h"
 #include "session/system_session.h"
+#include "query/inner_config.h"
 
 namespace
 {
@@ -121,24 +120,6 @@ uint32_t CopyDatabases(const char *szDir)
     } while (uiRet == CFG_OK && KEL_VFS_FindNext(&stFind) == CFG_OK);
     KEL_VFS_FindClose(&stFind);
     return uiRet ? Fail(uiRet, "CopyFile") : CFG_OK;
-}
-
-// The startup file that goes into the package. One that is a package already gives up what is in it:
-// packages in packages would grow with every save.
-uint32_t FindStartupFile(const std::string &saved, TemporaryFolder &unpacked, std::string &file,
-                         CFG_LOCAL_DATA *pstLocal)
-{
-    file = saved;
-    if (!CMF_IsZipFile(saved.c_str()) || CFG_IsDatStartupFileValid(saved.c_str(), pstLocal))
-        return CFG_OK;
-    if (uint32_t uiRet = unpacked.Make())
-        return Fail(uiRet, "GetTmpDir");
-    if (uint32_t uiRet = KEL_VFS_Unzip(saved.c_str(), unpacked.Dir()))
-        return Fail(uiRet, "UnzipFile");
-    char szInner[PATH_SIZE] = "";
-    if (IsStartupPackage(unpacked.Dir(), szInner))
-        file = szInner;
-    return CFG_OK;
 }
 
 // Whether a start can take the databases out again; command text is read as it is.
@@ -274,11 +255,10 @@ uint32_t CFG_SaveCfgFileWithAppdb(CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_MoveFileRobust(Path("%s/../%s", package.Dir(), CFG_APPDB_ARCHIVE).c_str(),
                                             Path("%s/%s", package.Dir(), CFG_APPDB_ARCHIVE).c_str(), 1, pstLocal))
         return Fail(uiRet, "MoveFile");
-    TemporaryFolder unpacked;
-    std::string file;
-    if (uint32_t uiRet = FindStartupFile(szSaved, unpacked, file, pstLocal))
-        return uiRet;
-    if (uint32_t uiRet = CMF_CopyFile(file.c_str(), Path("%s/%s", package.Dir(), szName).c_str()))
+    const InnerStartupFile file(szSaved); // packages in packages would grow with every save
+    if (file.Result())
+        return Fail(file.Result(), "UnzipFile");
+    if (uint32_t uiRet = CMF_CopyFile(file.Path(), Path("%s/%s", package.Dir(), szName).c_str()))
         return Fail(uiRet, "CopyFile");
     const std::string archive = Path("%s/../%s.zip", package.Dir(), szName);
     if (uint32_t uiRet = KEL_Zip(package.Dir(), archive.c_str(), 1, 1))
@@ -292,14 +272,13 @@ uint32_t CFG_SaveCfgFileWithAppdb(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_SendCopyAppdbMessage(CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint16_t OPER_ACTION = 11;
-    constexpr uint32_t CLASS_COPY = 0x08156091, FIELD_NUM = 1;
+    constexpr uint32_t FIELD_NUM = 1;
     const CFG_BACKUP_CB &stBackup = pstLocal->stBackupCb;
     if (stBackup.IsSupportHA != 1 || stBackup.HaState != CFG_HA_STATE_VALID || stBackup.HaRole != CFG_HA_ROLE_MASTER) {
         CFG_DEBUG("CFG no slave board, and no need to backup \r\n");
         return CFG_OK;
     }
     const uint32_t uiAll = 0;
-    uint32_t uiRet = CFG_NotifyInnerConfig(OPER_ACTION, CLASS_COPY, sizeof(uiAll), &uiAll, FIELD_NUM, 0, pstLocal);
+    uint32_t uiRet = CFG_NotifyInnerConfig(CFG_INNER_OPER_ACTION, CFG_CLASS_COPY_APPDB, sizeof(uiAll), &uiAll, FIELD_NUM, 0, pstLocal);
     return uiRet ? Fail(uiRet, "NotifyInner") : CFG_OK;
 }

@@ -18,6 +18,7 @@
 #include "query/special_name.h"
 #include "query/condition.h"
 #include "query/part_query.h"
+#include "platform/system/startup_package.h"
 
 namespace
 {
@@ -339,7 +340,7 @@ bool CFG_IsQueryTxtFile(uint32_t uiLrID, uint32_t uiVrID, const char *szFile, CF
         return CFG_IsCfgFile(szFile, pstLocal) || CFG_IsRollbackRslt(szFile) || CFG_IsMiniSysCfgFile(szFile);
     char szPath[PATH_SIZE] = "";
     return CFG_MakeStartupFullPath(uiLrID, uiVrID, szFile, szPath, pstLocal) == CFG_OK &&
-           CFG_IsDatStartupFileValid(szPath, pstLocal);
+           CFG_IsDatStartupFileValid(InnerStartupFile(szPath).Path(), pstLocal);
 }
 
 uint32_t CFG_FileQuery_OneQueryPre(const char *szFile, const CFG_WAIT_MSG_BUF *pstContext, char *szPath,

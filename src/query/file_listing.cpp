@@ -8,6 +8,7 @@
 #include "query/answer.h"
 #include "query/condition.h"
 #include "query/part_query.h"
+#include "platform/system/startup_package.h"
 
 namespace
 {
@@ -46,7 +47,7 @@ bool IsListed(const char *szDir, const char *szName, CFG_LOCAL_DATA *pstLocal)
     if (!CFG_IsDatFile(szName, pstLocal))
         return true;
     const std::string path = std::string(szDir) + szName;
-    return CFG_IsDatStartupFileValid(path.c_str(), pstLocal);
+    return CFG_IsDatStartupFileValid(InnerStartupFile(path.c_str()).Path(), pstLocal);
 }
 
 } // namespace

@@ -15,6 +15,7 @@
 #include "query/text_reader.h"
 #include "vs/conflict.h"
 #include "vs/description.h"
+#include "platform/system/startup_package.h"
 
 namespace
 {
@@ -186,7 +187,10 @@ uint32_t TellFirstText(uint16_t usKind, const char *szFile, DMS_MSG *pstReq, CFG
     if (uint32_t uiRet = FullPath(pstReq, szFile, szPath, pstLocal))
         return Fail(uiRet, "MakePath");
     CFG_QUERY_CFG_HANDLE *pstHandle = nullptr;
-    if (uint32_t uiRet = CFG_OpenQueryConfigHandle(usKind, szPath, nullptr, nullptr, pstLocal, &pstHandle))
+    const InnerStartupFile file(szPath); // once open, it is read to its end
+    if (file.Result())
+        return Fail(CFG_ERR_FILE_UNZIP_FAIL, "UnZipStart");
+    if (uint32_t uiRet = CFG_OpenQueryConfigHandle(usKind, file.Path(), nullptr, nullptr, pstLocal, &pstHandle))
         return Fail(uiRet, "OpenHandle");
     QueryConfigHandle handle(pstHandle, {pstLocal});
     uint32_t uiSize = sizeof(szText), uiEnd = 0;

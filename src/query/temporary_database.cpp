@@ -10,6 +10,7 @@
 #include "frame/list.h"
 #include "frame/message_context.h"
 #include "query/buildrun.h"
+#include "platform/system/startup_package.h"
 #include <utility>
 
 namespace
@@ -98,7 +99,7 @@ uint32_t RestoreArchive(const char *szPath, const char *szName, uint32_t uiVrID,
     TemporaryFolder folder;
     if (uint32_t uiRet = folder.Make())
         return Fail(uiRet, "GetTmpDirErr");
-    if (uint32_t uiRet = KEL_Unzip(szPath, folder.Dir(), 0))
+    if (uint32_t uiRet = KEL_Unzip(InnerStartupFile(szPath).Path(), folder.Dir(), 0))
         return Fail(uiRet, "UnzipErr");
     return CFG_RetoreValidDB(folder.Path(DATABASE_MEMBER).c_str(), szName, uiVrID, puiTdbId, pstLocal);
 }

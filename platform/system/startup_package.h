@@ -1,0 +1,31 @@
+// A startup file that was saved with the applications' databases is a package: an archive with
+// that file, under its own name, and an archive of the databases. Whoever reads a startup file
+// opens it through this first.
+#pragma once
+#include <cstdint>
+#include <string>
+
+inline constexpr char CFG_APPDB_ARCHIVE[] = "appconf.zip"; // beside the startup file
+inline constexpr int CFG_MOST_PACKAGES = 8;                // one in the other
+
+// By the archive's list of members: the name of the startup file in it, or nothing for any other file.
+std::string PLT_PackedStartupName(const char *szPath);
+
+// The startup file inside a file: the file itself, unless it is a package. What had to be unpacked
+// goes with this object. After a failure Path() is that of the package.
+class InnerStartupFile
+{
+public:
+    explicit InnerStartupFile(const char *szPath);
+    ~InnerStartupFile();
+    InnerStartupFile(const InnerStartupFile &) = delete;
+    InnerStartupFile &operator=(const InnerStartupFile &) = delete;
+
+    uint32_t Result() const { return uiResult; }
+    const char *Path() const { return path.c_str(); }
+    bool WasPacked() const { return !folder.empty() && !uiResult; }
+
+private:
+    std::string folder, path;
+    uint32_t uiResult = 0;
+};
