@@ -656,6 +656,14 @@ bool WriteChangedObjects(const Configuration &base, uint32_t snapshot, const Con
     return ObjectWriter(base, configuration, sink).WriteChanged({snapshot, PLT_DB_NONE, configuration.vs});
 }
 
+size_t WholeLines(std::string_view text, size_t most)
+{
+    if (text.size() <= most)
+        return text.size();
+    const size_t end = text.rfind('\n', most - 1);
+    return end == text.npos ? most : end + 1;
+}
+
 BaseConfiguration::BaseConfiguration(const char *name) : name(name)
 {
     char root[256] = "";

@@ -114,6 +114,9 @@ uint32_t WriteObjects(const Configuration &base, const Configuration &configurat
 bool WriteChangedObjects(const Configuration &base, uint32_t snapshot, const Configuration &configuration,
                          const ObjectSink &sink);
 
+// How much of a text goes into a page of that size: whole lines, unless one is longer.
+size_t WholeLines(std::string_view text, size_t most);
+
 // The base configuration, which every board starts from; open as long as the object lives.
 class BaseConfiguration
 {

@@ -343,15 +343,16 @@ uint32_t CFG_MsgAppcfgiQueryRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if ((uiRet = CFG_GetAppQueueID(stOption.uiLrID, stOption.uiVrID, pstLocal, &usQueueId)))
         return Fail(uiRet, "GetAppQueueID");
-    if ((uiRet = CFG_GetMsgContext(usQueueId, usSessionId, stOption.uiTransNo, pstLocal, &pstContext)))
-        return Fail(uiRet, "GetMsgContext");
-    if (!CFG_IsBuildrunQueryContext(pstContext))
-        return Fail(CFG_ERR_COMPMSG_UNKNOWN, "uiClassId");
+    uiRet = CFG_GetMsgContext(usQueueId, usSessionId, stOption.uiTransNo, pstLocal, &pstContext);
+    const bool bWaits = CFG_IsBuildrunQueryContext(pstContext);
     auto End = [&] { CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal); };
     if (stOption.uiCancel) {
-        End();
+        if (bWaits) // or its last answer has crossed the cancel
+            End();
         return CFG_BuildrunQueryCancelRsp(stOption.uiCancelTransNo, usSessionId, usQueueId, pstLocal, ppstRsp);
     }
+    if (!bWaits)
+        return uiRet ? Fail(uiRet, "GetMsgContext") : Fail(CFG_ERR_COMPMSG_UNKNOWN, "uiClassId");
     if ((uiRet = Relay(pstMsg, pstContext->pMsg, ppstRsp)))
         return uiRet;
     if (CMF_GetMsgResult(pstMsg) != PLT_QUERY_MORE || !DEP_GetSessionCB(usSessionId)) {
