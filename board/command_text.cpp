@@ -14,6 +14,7 @@
 #include "platform/model/owner.h"
 #include "platform/model/secret.h"
 #include "platform/model/difference.h"
+#include "platform/model/difference_reader.h"
 
 namespace board
 {

@@ -310,8 +310,6 @@ uint32_t DEP_SessionGetEditDBID(uint16_t usSessionId, uint32_t *puiEditCdbId, ui
 
 // Drops the two databases, but never the session's own candidate or running database.
 uint32_t DEP_SessionClearIncrSyncTrans(uint16_t usSessionId);
-// The session takes part no longer; the two databases stay, and are the caller's to drop.
-uint32_t PLT_SessionLeaveIncrSyncDBs(uint16_t usSessionId);
 uint32_t DEP_SessinoSetIncrSyncTargetDBId(uint16_t usSessionId, uint32_t uiDbId);
 uint32_t DEP_SessionCountIncrSyncTransNum(void);
 uint32_t DEP_SessionCountIncrSyncTransNumForVs(uint32_t uiVsId, uint32_t *puiKindNum);

@@ -166,15 +166,6 @@ uint32_t DEP_SessionClearIncrSyncTrans(uint16_t usSessionId)
     return PLT_OK;
 }
 
-uint32_t PLT_SessionLeaveIncrSyncDBs(uint16_t usSessionId)
-{
-    LockedSession session(usSessionId);
-    if (!session)
-        return session.Failure();
-    session->uiSyncResDB = session->uiSyncTgtDB = NONE;
-    return PLT_OK;
-}
-
 uint32_t DEP_SessinoSetIncrSyncTargetDBId(uint16_t usSessionId, uint32_t uiDbId)
 {
     LockedSession session(usSessionId);

@@ -6,7 +6,7 @@
 #include "platform/message/unaligned.h"
 
 inline constexpr uint16_t PLT_QUERY_EXACT = 8; // the row with exactly this key; any other value: the one behind it
-inline constexpr uint32_t PLT_QUERY_COMPLETE = 0, PLT_QUERY_FAILED = 1, PLT_QUERY_MORE = 2; // or a result code
+inline constexpr uint32_t PLT_QUERY_COMPLETE = 0, PLT_QUERY_MORE = 2;
 
 extern "C" {
 

@@ -11,6 +11,7 @@
 #include "platform/model/record.h"
 #include "platform/model/table.h"
 #include "platform/system/system.h"
+#include "platform/model/difference_reader.h"
 
 using namespace model;
 

@@ -2,21 +2,11 @@
 //
 // Such a database has, for each changed class, the class's table with the new rows (the old
 // ones of deleted objects), and the table "difflist": u32 number, u32 class, u32 object, u16
-// operation (0 create, 1 set, 2 delete), u32 virtual system. The rows as they were before stand in
-// a table "was<number of the class's table>": u32 number in the list, the row.
+// operation (0 create, 1 set, 2 delete), u32 virtual system.
 #pragma once
 #include <cstdint>
-#include <map>
-#include <vector>
 
 #include "platform/forward.h"
-
-namespace model
-{
-using RowsByClass = std::map<uint32_t, std::vector<std::vector<uint8_t>>>;
-// The changed objects of such a database, as they were and as they are.
-uint32_t ReadDifferences(uint32_t tdb, RowsByClass &before, RowsByClass &after);
-} // namespace model
 
 extern "C" {
 

@@ -17,8 +17,7 @@ inline constexpr uint32_t CFG_INFO_SYNDIFF_TOO_MANY = 0x801F99;
 inline constexpr uint32_t CFG_INFO_SYNDIFF_CACHE_FULL = 0x801F9A;
 
 #pragma pack(push, 4)
-// What a worker thread needs and gives back. It owns the task and the task's three databases
-// until its finish message is handled.
+// What a worker thread needs and gives back. It owns the task until its finish message is handled.
 struct CFG_SYNDIFF_TASK {
     void *pvRequest; // CMF_MsgHolder of the request
     uint16_t usSessionId;
@@ -42,9 +41,6 @@ struct CFG_SYNDIFF_POINTS {
     uint32_t uiSourcePoint; // the configuration that the agent has
     uint32_t uiTargetPoint;
 };
-
-// Whether a worker may still write into the database: then nobody may drop it.
-bool IsInWorkersHands(uint32_t uiTdbId, const CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 
@@ -74,7 +70,7 @@ uint32_t CFG_SynCfgDiffDeadLoop_ExtInfo(uint32_t *puiHeartHandle, uintptr_t hTid
 
 // On the component's thread: the finish message. A failure leaves the waiting request to the caller.
 uint32_t CFG_SynCfgDiffFinishMsgProc(uint32_t uiSender, const MTHREAD_ID *pstThread, CFG_LOCAL_DATA *pstLocal);
-// The same when nobody waits any more: the databases go, the thread is free for the next request.
+// The same when nobody waits any more: the thread is free for the next request.
 void CFG_SynCfgDiffFinishUnwanted(const MTHREAD_ID *pstThread, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_IncrSynFinishMsgProc(CFG_SYNDIFF_TASK *pstTask, DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal,
                                   DMS_MSG **ppstRsp);

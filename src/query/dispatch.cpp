@@ -25,6 +25,7 @@
 #include "session/session.h"
 #include "query/condition.h"
 #include "query/application_file_query.h"
+#include "query/answer.h"
 
 namespace
 {
@@ -367,7 +368,7 @@ uint32_t CFG_MsgAppcfgiQueryRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
 
 uint32_t CFG_QueryDefaultProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    return CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_FAILED, QueriedClass(pstReq), 0, 0, nullptr, pstLocal, ppstRsp);
+    return CFG_CreateQueryCfgRsp(pstReq, CFG_QUERY_FAILED, QueriedClass(pstReq), 0, 0, nullptr, pstLocal, ppstRsp);
 }
 
 // --- Requests that have waited too long -----------------------------------------------------------

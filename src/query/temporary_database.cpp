@@ -53,7 +53,8 @@ void Release(Holding &stHolding, CFG_LOCAL_DATA *pstLocal)
         return;
     CFG_DEBUG("TropTdb dbid %d", uiTdbId);
     if (IsInWorkersHands(uiTdbId, pstLocal)) { // all three go when it has finished
-        PLT_SessionLeaveIncrSyncDBs(stHolding.usSessionId);
+        if (CFG_SESSION_CB *pstSession = DEP_GetSessionCB(stHolding.usSessionId))
+            pstSession->uiSyncResDB = pstSession->uiSyncTgtDB = CFG_DB_NONE;
         return;
     }
     if (stHolding.bSynchronises)

@@ -12,6 +12,10 @@ uint32_t TdbOfQuery(const CFG_WAIT_MSG_BUF &stQuery);
 // The query of a request takes over a database, or one use of a cached one; also when this fails.
 uint32_t GiveTdbToQuery(uint16_t usSessionId, uint32_t uiTransNo, uint32_t uiTdbId, CFG_LOCAL_DATA *pstLocal);
 
+// Whether a worker may still write into the database. Its task owns it then, and the two that it
+// compares, until its finish message is handled.
+bool IsInWorkersHands(uint32_t uiTdbId, const CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 uint32_t CFG_MakeNameForTDB(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint32_t uiTransNo,
