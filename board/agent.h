@@ -1,5 +1,7 @@
 // An agent: a program through which users or tools configure the board (session.h).
 #pragma once
+#include <string>
+
 #include "board/asker.h"
 
 namespace board
@@ -17,13 +19,24 @@ public:
     Question Ask(Message request, bool pages = false) { return Asker::Ask(component, std::move(request), pages); }
     uint32_t Component() const { return component; }
 
+    // What the component tells without being asked.
+    struct Notice {
+        uint16_t session;
+        uint32_t code;    // of its information; 0: the configuration has changed
+        uint32_t flowId;  // of that change
+        std::string text; // if it has one
+    };
+    void OnNotice(std::function<void(const Notice &)> call) { listener = std::move(call); }
+
 protected:
     // Agrees when somebody else ends a session of this agent, and when the component asks.
     void HandleRequest(const DMS_MSG &message) override;
 
 private:
     void SayYes(const DMS_MSG &message);
+    void Hear(const DMS_MSG &message);
     uint32_t component;
+    std::function<void(const Notice &)> listener;
 };
 
 } // namespace board

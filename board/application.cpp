@@ -1,8 +1,12 @@
 // An application: it takes the changes of its classes, and refuses what its device cannot do.
 #include "board/partners.h"
 #include "board/word.h"
+#include "frame/application_message.h"
+#include "platform/depository/files.h"
 #include "platform/model/model.h"
 #include "platform/model/record.h"
+#include "query/application_database.h"
+#include "query/slot_persistence.h"
 
 namespace board
 {
@@ -27,6 +31,9 @@ Message Application::NewRequest(uint8_t type)
 void Application::ReportReady()
 {
     constexpr uint8_t DATABASES_READY = 7;
+    const CFG_APP_STATUS_REC status{
+        .hPid = Id(), .hCid = Id(), .uiCompType = PLT_TYPE_APPCFG, .uiLocId = LOC_GetLocationID()};
+    PLT_SetAppStatus(&status);
     if (Message notice = NewRequest(DATABASES_READY))
         CMF_SndMsg(PLT_CFG_PID, notice.release());
 }
@@ -68,7 +75,8 @@ void Application::HandleRequest(const DMS_MSG &message)
 {
     constexpr Row<Application> TABLE[] = {{0, &Application::Update},           {2, &Application::Update}, // an action
                                           {APP_COMPARE, &Application::Smooth}, {APP_RENEW, &Application::Smooth},
-                                          {APP_RENEWED, &Application::Smooth}, {APP_CODE, &Application::Smooth}};
+                                          {APP_RENEWED, &Application::Smooth}, {APP_CODE, &Application::Smooth},
+{CFG_APPMSG_PERSIST_APPDB, &Application::Persist}};
     if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)
         Serve(TABLE, message, CFG_SUBINTF_APPCFG);
 }
@@ -85,6 +93,24 @@ void Application::Update(const DMS_MSG &message)
         CMF_AddOpInfoArea(answer, atom->usOpCode, result, atom->usSeq);
     }
     CMF_SndMsg(DMS_MsgSendCidGet(&message), answer);
+}
+
+// The ADM writes the objects. The application's part is the code by which it knows them to be good.
+void Application::Persist(const DMS_MSG &message)
+{
+    const auto wanted = message::View(&message).Get<CFG_APPDB_PERSIST_REQ>(sizeof(CFG_APPCFGI_MSG_HDR));
+    const uint32_t location = LOC_GetLocationID();
+    char folder[256] = "";
+    CMF_GetMainAppdbFullPath(folder);
+    const std::string path = std::string(folder) + CFG_APPDB_FILE_PREFIX + std::to_string(location) + ".code";
+    const CFG_APPDB_PERSIST_DONE done{dep::ReplaceFile(path.c_str(), std::to_string(wanted.ullVeriCode)), location,
+                                      location};
+    Message answer = NewRequest(CFG_APPMSG_PERSIST_APPDB);
+    if (const message::Room room = answer ? message::Append(answer.get(), sizeof done, 1) : message::Room{};
+        room.place) {
+        memcpy(room.place, &done, sizeof done);
+        CMF_SndMsg(DMS_MsgSendCidGet(&message), answer.release());
+    }
 }
 
 uint32_t Application::Take(const CMF_ATOM *atom)

@@ -9,6 +9,7 @@
 #include "platform/model/command_block.h"
 #include "query/action.h"
 #include "restore/buildrun.h"
+#include <set>
 
 namespace board
 {
@@ -39,6 +40,7 @@ private:
             {CFG_CFGI_BUILDRUN_RESTORE, &CommandLine::Buildrun},
             {CFG_CFGI_DATA_READY, &CommandLine::Agree},
             {CFG_CFGI_ACTION, &CommandLine::Execute},
+            {CFG_CFGI_CANCEL, &CommandLine::Cancel},
         };
         if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER)
             return Connect();
@@ -65,19 +67,46 @@ private:
         std::vector<std::string> warnings;
     };
 
+    // A request whose sender waits for a play, and may cancel it.
+    class Waiting
+    {
+    public:
+        Waiting(CommandLine &line, const DMS_MSG &request) : request(request), line(line) { line.waiting.insert(this); }
+        Waiting(const Waiting &) = delete;
+        ~Waiting() { line.waiting.erase(this); }
+
+        const DMS_MSG &request;
+        bool cancelled = false;
+
+    private:
+        CommandLine &line;
+    };
+
+    void Cancel(const DMS_MSG &message)
+    {
+        for (Waiting *one : waiting)
+            one->cancelled |= DMS_MsgSendCidGet(&one->request) == DMS_MsgSendCidGet(&message) &&
+                              TransNo(one->request) == TransNo(message);
+    }
+
     // Line after line; a line that is refused is a warning, and the next one follows.
-    Task<Play> PlayText(Session &session, std::string text, std::function<void()> progress)
+    Task<Play> PlayText(Session &session, std::string text, const DMS_MSG *request)
     {
         Play play;
         uint64_t lastWord = PLT_NowMs();
-        for (size_t at = 0; at < text.size();) {
+        std::optional<Waiting> sender;
+        if (request)
+            sender.emplace(*this, *request);
+        for (size_t at = 0; at < text.size() && !play.result;) {
             std::string line = text.substr(at, text.find('\n', at) - at);
             at += line.size() + 1;
             Reply reply = co_await session.Edit(line);
             if (reply.result)
                 play.warnings.push_back(line + ": " + Reason(session, reply.result));
-            if (progress && PLT_NowMs() - lastWord > PATIENCE_MS) {
-                progress();
+            if (sender && sender->cancelled)
+                play.result = CFG_ERR_CONFIG_CANCEL;
+            if (request && PLT_NowMs() - lastWord > PATIENCE_MS) {
+                StillWorking(*request);
                 lastWord = PLT_NowMs();
             }
         }
@@ -91,7 +120,7 @@ private:
         return session.Error().empty() ? code : session.Error();
     }
 
-    Task<Play> PlayFile(std::string path, Session::Description description, std::function<void()> progress)
+    Task<Play> PlayFile(std::string path, Session::Description description, const DMS_MSG *request)
     {
         std::string text;
         if (uint32_t result = ReadTextFile(path, text)) {
@@ -99,10 +128,10 @@ private:
             play.result = result;
             co_return play;
         }
-        co_return co_await PlayInSession(std::move(text), description, std::move(progress));
+        co_return co_await PlayInSession(std::move(text), description, request);
     }
 
-    Task<Play> PlayInSession(std::string text, Session::Description description, std::function<void()> progress)
+    Task<Play> PlayInSession(std::string text, Session::Description description, const DMS_MSG *request)
     {
         Play play;
         Session session(*this);
@@ -114,7 +143,7 @@ private:
         Reply reply = co_await session.Begin(oneStage);
         play.result = reply.result;
         if (!play.result)
-            play = co_await PlayText(session, std::move(text), std::move(progress));
+            play = co_await PlayText(session, std::move(text), request);
         if (!play.result && !oneStage) {
             reply = co_await session.Commit();
             play.result = reply.result;
@@ -211,7 +240,7 @@ private:
         message::View view(request.get());
         std::string text = TextField(view.Byte(view.FirstBlock()), LINES);
         const Session::Description description{.kind = SESSION_CLEAR, .vs = VsOf(CMF_GetSessionID(request.get()))};
-        Play play = co_await PlayInSession(std::move(text), description, [&] { StillWorking(*request); });
+        Play play = co_await PlayInSession(std::move(text), description, request.get());
         answer.result = play.result;
         answer.refused.value = answer.more.value = static_cast<uint32_t>(play.warnings.size());
         answer.line.value = 0;
@@ -231,7 +260,7 @@ private:
         }
         const Session::Description description{
             .kind = NumberField(block, KIND), .channel = NumberField(block, CHANNEL), .vs = NumberField(block, VS)};
-        Play play = co_await PlayFile(path, description, [&] { StillWorking(*request); });
+        Play play = co_await PlayFile(path, description, request.get());
         if (!play.warnings.empty())
             WriteWarnings(description.vs, play.warnings);
         Answer(*request, play.result).Send();
@@ -277,6 +306,7 @@ private:
     }
 
     uint64_t timer = 0;
+    std::set<Waiting *> waiting;
     Jobs jobs;
 };
 

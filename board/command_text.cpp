@@ -15,6 +15,7 @@
 #include "platform/model/secret.h"
 #include "platform/model/difference.h"
 #include "platform/model/difference_reader.h"
+#include "platform/model/owner.h"
 
 namespace board
 {

@@ -36,6 +36,25 @@ constexpr struct {
     {0x008002C3, "nothing has changed since"},
 };
 
+constexpr struct {
+    uint32_t code;
+    const char *text;
+} NOTICES[] = {
+    {3467, "the trial's time is up: its changes are taken back"},
+    {3462, "the trial's time is up, but its changes could not be taken back"},
+    {341, "uncommitted changes were lost when the other board took over"},
+};
+
+void ShowNotice(const Agent::Notice &notice)
+{
+    for (const auto &known : NOTICES)
+        if (known.code == notice.code)
+            printf("%s\n", known.text);
+    if (!notice.text.empty())
+        printf("%s\n", notice.text.c_str());
+    fflush(stdout);
+}
+
 // In words where there are any, always with the code's name.
 std::string TextOf(uint32_t result)
 {
@@ -110,6 +129,7 @@ Console::Console(Agent &line, std::function<bool()> isReady, int input, bool pro
     : Partner(998), isReady(std::move(isReady)), session(line), prompts(prompts), isNew(isNew), stop(eventfd(0, 0)),
       reader([this, input] { ReadInput(input); })
 {
+    line.OnNotice(ShowNotice);
     work = Run();
 }
 

@@ -8,6 +8,7 @@
 
 #include "board/configuration_file.h"
 #include "board/dbms_checkpoint.h"
+#include "board/dbms_preview.h"
 #include "board/partners.h"
 #include "checkpoint/difference_request.h"
 #include "file/change_record.h"
@@ -195,7 +196,7 @@ private:
     void Handle(const DMS_MSG &message) override
     {
         constexpr Row<Dbms> TABLE[] = {
-            {CFG_CFGI_DELETE_SESSION, &Dbms::Ignore}, // nothing is kept here for sessions
+            {CFG_CFGI_DELETE_SESSION, &Dbms::EndSession},
             {CFG_CFGI_DELETE_TRANS, &Dbms::DropCandidate},
             {CFG_CFGI_DISCARD, &Dbms::DropCandidate},
             {CFG_CFGI_UPDATE, &Dbms::Update},
@@ -207,8 +208,13 @@ private:
             {CFG_CFGI_DATA_READY, &Dbms::DataReady},
             {CFG_CFGI_GET_DIFF, &Dbms::Difference},
         };
-        Serve(TABLE, message);
+        if (!previews.Answer(message))
+            Serve(TABLE, message);
     }
+
+    // It is only told.
+    void EndSession(const DMS_MSG &message) { previews.Forget(CMF_GetSessionID(&message)); }
+    Previews previews;
 
     void DropCandidate(const DMS_MSG &message)
     {

@@ -14,13 +14,23 @@ void Ecm::HandleRequest(const DMS_MSG &message)
         {CFG_CFGI_VALIDATE, &Ecm::Agree},
         {CFG_CFGI_DISCARD, &Ecm::Agree},
         {CFG_CFGI_DELETE_TRANS, &Ecm::Agree},
-        {CFG_CFGI_DELETE_SESSION, &Ecm::Agree},
+        {CFG_CFGI_DELETE_SESSION, &Ecm::EndSession},
         {CFG_CFGI_AUTO_EXEC, &Ecm::AutoExecute},
         {CFG_CFGI_QUERY_DATA, &Ecm::QueryRecords},
         {CFG_CFGI_BUILDRUN, &Ecm::QueryText},
         {CFG_CFGI_ACTION, &Ecm::Act},
+        {CFG_CFGI_CANCEL, &Ecm::Cancel},
     };
     Serve(TABLE, message);
+}
+
+// What its agent has not read to the end goes with a session.
+void Ecm::EndSession(const DMS_MSG &message)
+{
+    auto isOfSession = [&](const auto &query) { return query.first.first == CMF_GetSessionID(&message); };
+    std::erase_if(records, isOfSession);
+    std::erase_if(texts, isOfSession);
+    Agree(message);
 }
 
 // There is no script on this board. One of the requests is only told.

@@ -23,6 +23,8 @@ private:
     // ecm.cpp
     void HandleRequest(const DMS_MSG &message) override;
     void AutoExecute(const DMS_MSG &message);
+    void EndSession(const DMS_MSG &message);
+    static Query QueryOf(const DMS_MSG &message) { return {CMF_GetSessionID(&message), TransNo(message)}; }
 
     // ecm_script.cpp
     void Edit(const DMS_MSG &message);
@@ -43,13 +45,22 @@ private:
 
     // ecm_action.cpp. Each action is a task that answers its request.
     void Act(const DMS_MSG &message);
+    // A cancelled task is destroyed, and its request answered with CFG_ERR_CONFIG_CANCEL; unless it
+    // has said that somebody else does the work. Then that one is told, and his answer counts.
+    void Cancel(const DMS_MSG &message);
+    void PassCancelOn(const DMS_MSG &request, uint32_t receiver, const DMS_MSG *order);
     static const DEP_OBJ_BLOCK *ObjectOf(const DMS_MSG &action);
     Task<uint32_t> HandBack(Message request);
     Task<uint32_t> TellApplication(Message request);
     Task<uint32_t> HandOver(uint32_t receiver, Message request);
     Task<uint32_t> Carry(Message request);
 
-    Jobs jobs; // last: they end before what they use
+    struct Action {
+        Message request, cancel; // the latter for the one who does the work
+        uint32_t worker = 0;
+        Task<uint32_t> task;
+    };
+    std::map<Query, Action> actions; // last: they end before what they use
 };
 
 } // namespace board

@@ -3,6 +3,7 @@
 
 #include "board/ecm.h"
 #include "checkpoint/change_trap.h"
+#include "frame/response.h"
 #include "platform/model/command_block.h"
 
 namespace board
@@ -37,11 +38,48 @@ void Ecm::Act(const DMS_MSG &message)
         PLT_SysSet("sys", "script_class", "0");
         return Agree(message);
     }
-    Message request = Copy(message);
-    if (!request)
+    Message request = Copy(message), kept = Copy(message);
+    if (!request || !kept)
         return void(Answer(message, CFG_ERR_MALLOC_FAILED).Send());
     auto row = std::ranges::find(TABLE, cid, [](const auto &one) { return one.cid; });
-    jobs.Start((this->*(row == std::end(TABLE) ? &Ecm::HandBack : row->run))(std::move(request)));
+    std::erase_if(actions, [](const auto &one) { return one.second.task.Done(); });
+    const auto [action, isNew] = actions.try_emplace(QueryOf(message), Action{std::move(kept)});
+    if (isNew) // else it is a repetition of one that runs
+        action->second.task = (this->*(row == std::end(TABLE) ? &Ecm::HandBack : row->run))(std::move(request));
+}
+
+// A cancel itself is never answered.
+void Ecm::Cancel(const DMS_MSG &message)
+{
+    const Query query = QueryOf(message);
+    records.erase(query);
+    texts.erase(query);
+    const auto found = actions.find(query);
+    if (found == actions.end() || found->second.task.Done())
+        return;
+    Action &action = found->second;
+    if (!action.worker) {
+        Answer(*action.request, CFG_ERR_CONFIG_CANCEL).Send();
+        actions.erase(found);
+    } else if (Message cancel = std::move(action.cancel)) {
+        const uint16_t interface = DMS_MsgRecvIidGet(cancel.get());
+        const uint32_t length = DMS_MsgLenGet(cancel.get());
+        QEB_SEND_MSG(action.worker, QEB_MSG_QUE_ID_APP_1ST, interface, cancel.release(), length);
+    }
+}
+
+void Ecm::PassCancelOn(const DMS_MSG &request, uint32_t receiver, const DMS_MSG *order)
+{
+    if (!order)
+        return;
+    Action &action = actions[QueryOf(request)];
+    action.worker = receiver;
+    if (DMS_QEB_MSG_GET_SUB_INTF(order) == CFG_SUBINTF_CFG) {
+        Writer cancel(Id(), CFG_CFGI_CANCEL, CMF_GetSessionID(order), TransNo(*order));
+        action.cancel = cancel.Add(CFG_BLOCK_CANCEL).Take();
+    } else if ((action.cancel = Copy(*order))) {
+        CMF_SetTransType(action.cancel.get(), message::Cancel);
+    }
 }
 
 const DEP_OBJ_BLOCK *Ecm::ObjectOf(const DMS_MSG &action)
@@ -93,6 +131,7 @@ Task<uint32_t> Ecm::HandOver(uint32_t receiver, Message request)
         message::View atoms(order.get());
         atoms.Set(atoms.FirstBlock() + sizeof(CMF_ATOM), meant);
     }
+    PassCancelOn(*request, receiver, order.get());
     Question question = Ask(receiver, std::move(order));
     question.OnProgress([&] { StillWorking(*request); });
     Reply reply = co_await question;
@@ -107,7 +146,10 @@ Task<uint32_t> Ecm::Carry(Message request)
     uint32_t block = view.FirstBlock();
     Writer order(Id(), CFG_CFGI_ACTION, CMF_GetSessionID(request.get()), NextTransNo());
     order.AddWhole({view.Byte(block), 4u + view.HeadAt(block).length}, 1);
-    Question question = Ask(PLT_MakeCid(PLT_TYPE_CLI, 0, 1), order.Take());
+    const uint32_t worker = PLT_MakeCid(PLT_TYPE_CLI, 0, 1);
+    Message command = order.Take();
+    PassCancelOn(*request, worker, command.get());
+    Question question = Ask(worker, std::move(command));
     question.OnProgress([&] { StillWorking(*request); });
     Reply reply = co_await question;
     if (reply.message) { // with all that the command line has to say

@@ -9,36 +9,47 @@ namespace board
 namespace
 {
 
-// The configuration that the query means: what the session has changed, what a file holds, of
-// which the query names the database, or what is in force.
-void WriteText(const DMS_MSG &message, const LineSink &sink)
+// The configuration that the query means: what a database that it names lists or holds, or what is
+// in force.
+uint32_t WriteText(const DMS_MSG &message, const LineSink &sink)
 {
-    constexpr uint32_t DATABASE = 44, TYPE = 180;
-    message::View view(&message);
-    const auto type = view.Get<uint8_t>(TYPE);
-    const auto db = view.Get<uint32_t>(DATABASE);
+    constexpr uint32_t DATABASE = 44;
+    const auto db = message::View(&message).Get<uint32_t>(DATABASE);
     const Configuration mine = ViewOf(CMF_GetSessionID(&message));
-    if (type == CFG_BUILDRUN_UNCOMMITTED) {
-        if (mine.db != PLT_DB_NONE)
-            WriteDifference(mine.Committed(), mine, sink, Secrets::Hidden);
-        return;
+    Configuration shown = Running(mine.vs);
+    switch (BuildrunTypeOf(&message)) {
+    case CFG_BUILDRUN_UNCOMMITTED:
+    case CFG_BUILDRUN_INCR_SYNC:
+    case CFG_BUILDRUN_SPECIFIC_SYNC:
+        return WriteListedChanges(db, mine, sink, Secrets::Hidden);
+    case CFG_BUILDRUN_FILE:
+    case CFG_BUILDRUN_NEXT_STARTUP:
+    case CFG_BUILDRUN_CURR_STARTUP:
+        shown.db = db;
     }
-    const bool isFile =
-        type == CFG_BUILDRUN_FILE || type == CFG_BUILDRUN_NEXT_STARTUP || type == CFG_BUILDRUN_CURR_STARTUP;
     BaseConfiguration base("board_show");
-    WriteConfiguration(base.Get(), isFile ? Configuration{db}.Of(mine.vs) : Running(mine.vs), sink, Secrets::Hidden);
+    return base.Result() ? base.Result() : WriteConfiguration(base.Get(), shown, sink, Secrets::Hidden);
 }
 
 } // namespace
 
 void Ecm::QueryText(const DMS_MSG &message)
 {
-    auto query = std::pair(CMF_GetSessionID(&message), TransNo(message));
-    auto [text, isNew] = texts.try_emplace(query);
-    if (isNew)
-        WriteText(message, [&](const std::string &line) { text->second += line + "\r\n"; });
-    TellText(message, text->second);
-    if (text->second.empty())
+    const auto operation = message::View(&message).Get<uint16_t>(sizeof(CFG_CFGI_MSG_HDR));
+    if (IsBuildrunScript(operation)) // there is no script on this board
+        return void(Answer(message, CFG_ERR_OP_TYPE_INVALID).Send());
+    auto [text, isNew] = texts.try_emplace(QueryOf(message));
+    auto add = [&](const std::string &line) { text->second += line + "\r\n"; };
+    uint32_t result = CFG_OK;
+    if (operation == CFG_BLOCK_CANCEL)
+        text->second.clear();
+    else if (isNew)
+        result = WriteText(message, add);
+    if (result)
+        Answer(message, result).Send();
+    else
+        TellText(message, text->second);
+    if (result || text->second.empty())
         texts.erase(text);
 }
 
@@ -47,11 +58,7 @@ void Ecm::TellText(const DMS_MSG &message, std::string &text)
 {
     constexpr size_t MOST = 2000;
     constexpr uint16_t END_OF_TEXT = 56, TEXT = 25;
-    size_t length = text.size();
-    if (length > MOST) {
-        size_t end = text.rfind('\n', MOST);
-        length = end == text.npos ? MOST : end + 1;
-    }
+    const size_t length = WholeLines(text, MOST);
     std::vector<uint8_t> value(26 + length);
     auto set = [&](size_t at, auto number) { model::Store(&value[at - 44], number); };
     set(50, uint8_t{1});

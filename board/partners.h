@@ -44,6 +44,7 @@ private:
     Message NewRequest(uint8_t type);
     void Update(const DMS_MSG &message);
     uint32_t Take(const CMF_ATOM *atom);
+    void Persist(const DMS_MSG &message);
     std::vector<std::string> told;
 
     // application_smoothing.cpp

@@ -5,7 +5,10 @@
 #include "checkpoint/rollback.h"
 #include "commit/commit_parameter.h"
 #include "file/save.h"
+#include "platform/model/command_block.h"
 #include "query/buildrun.h"
+#include "query/difference_sync.h"
+#include "query/inner_config.h"
 #include "session/end_session.h"
 #include "session/transaction.h"
 
@@ -24,6 +27,12 @@ Bytes TextBytes(const std::string &text)
 {
     return {reinterpret_cast<const uint8_t *>(text.c_str()), text.size() + 1};
 }
+
+// Queries for text: the steps, the one block of their requests, and the place in the first answer
+// of the database that the component has made for the query, if any.
+enum : uint16_t { START = 79, NEXT = 37, END = 80 };
+constexpr size_t QUERY_SIZE = 140, QUERY_TYPE = 180 - sizeof(CFG_CFGI_MSG_HDR) - sizeof(CFG_CFGI_BLOCK);
+constexpr uint32_t DATABASE = 56;
 
 // What a page of text looks like: the text has its own length in front of it.
 std::string_view PageOf(const DMS_MSG &message)
@@ -183,6 +192,23 @@ Asker::Question Session::Act(uint32_t classId, Bytes record, uint32_t fields, ui
     return agent.Ask(std::move(message));
 }
 
+Asker::Question Session::Perform(uint32_t classId, Bytes record)
+{
+    std::vector<uint8_t> block;
+    if (const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(classId)) {
+        std::vector<uint8_t> values(record.begin(), record.end());
+        values.resize(info->uiRecLen);
+        model::AppendCommand(block, CFG_INNER_OPER_ACTION, classId, 0, *info, values.data(),
+                             [](const MIM_FIELD_INFO &) { return true; });
+    }
+    return Ask(Request(CFG_CFGI_ACTION).AddWhole(block, !block.empty()));
+}
+
+uint32_t Session::Cancel(uint32_t transNo)
+{
+    return Writer(agent.Id(), CFG_CFGI_CANCEL, id, transNo).Add(CFG_BLOCK_CANCEL).SendTo(agent.Component());
+}
+
 Asker::Question Session::Save(const std::string &name)
 {
     constexpr uint32_t CLASS_SAVE = 0x09BF6171;
@@ -259,12 +285,28 @@ Task<uint32_t> Session::Query(std::vector<std::string> &records, uint32_t classI
     }
 }
 
-Task<uint32_t> Session::Display(std::string &text, uint32_t which)
+Task<uint32_t> Session::DisplayBetween(std::string &text, uint32_t from, uint32_t to)
 {
-    enum : uint16_t { START = 79, NEXT = 37, END = 80 };
-    constexpr size_t QUERY_TYPE = 180 - sizeof(CFG_CFGI_MSG_HDR) - sizeof(CFG_CFGI_BLOCK);
-    uint8_t query[140]{};
-    query[QUERY_TYPE] = static_cast<uint8_t>(which);
+    uint8_t query[QUERY_SIZE]{};
+    model::Store(query, CFG_SYNDIFF_POINTS{from, to});
+    query[QUERY_TYPE] = CFG_BUILDRUN_INCR_SYNC;
+    const uint32_t transNo = agent.NextTransNo();
+    auto ask = [&](uint16_t step) {
+        return Ask(Writer(agent.Id(), CFG_CFGI_SYN_CFG_DIFF, id, transNo).Add(step, query));
+    };
+    Reply reply = co_await ask(START);
+    if (reply.result)
+        co_return reply.result;
+    const auto database = message::View(reply.message.get()).Get<uint32_t>(DATABASE);
+    const uint32_t result = co_await Display(text, CFG_BUILDRUN_INCR_SYNC, database);
+    co_await ask(END);
+    co_return result;
+}
+
+Task<uint32_t> Session::Display(std::string &text, uint32_t which, uint32_t database)
+{
+    uint8_t query[QUERY_SIZE]{};
+    query[QUERY_TYPE] = static_cast<uint8_t>(database == PLT_DB_NONE ? which : CFG_BUILDRUN_RUNNING);
     uint32_t transNo = agent.NextTransNo(); // the same for the whole query
     auto ask = [&](uint16_t step, uint8_t phase) {
         Writer request(agent.Id(), CFG_CFGI_BUILDRUN, id, transNo);
@@ -277,8 +319,9 @@ Task<uint32_t> Session::Display(std::string &text, uint32_t which)
     text += PageOf(*reply.message); // a file begins at once, and a short one ends, too
     if (!text.empty() && !CMF_IsMidRsp(reply.message.get()))
         co_return CFG_OK;
-    constexpr uint32_t DATABASE = 56; // the one that the component has made for the query, if any
-    model::Store(query, message::View(reply.message.get()).Get<uint32_t>(DATABASE));
+    model::Store(query,
+                 database == PLT_DB_NONE ? message::View(reply.message.get()).Get<uint32_t>(DATABASE) : database);
+    query[QUERY_TYPE] = static_cast<uint8_t>(which);
     for (uint8_t phase = CFG_MSGTRANS_TYPE_ORG_REQ;; phase = CFG_MSGTRANS_TYPE_MID_REQ) {
         reply = co_await ask(NEXT, phase);
         if (reply.message)

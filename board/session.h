@@ -63,6 +63,11 @@ public:
 
     // An action: one atom with its record. The bits say which fields are meant.
     Asker::Question Act(uint32_t classId, Bytes record, uint32_t fields, uint32_t meant = 0);
+    // The same as an agent asks for it: by way of the ECM, which knows who does it. All fields are
+    // meant; what the record lacks is 0.
+    Asker::Question Perform(uint32_t classId, Bytes record = {});
+    // Asks to give up the request with this number, which then gets its answer.
+    uint32_t Cancel(uint32_t transNo);
     // Saves the running configuration under a name in the startup folder; a saved configuration
     // is restored only when it is named for the next start, too.
     Asker::Question Save(const std::string &name);
@@ -88,7 +93,10 @@ public:
     Task<uint32_t> Query(std::vector<std::string> &records, uint32_t classId, std::vector<Condition> conditions);
 
     // A configuration as command text: the running one, or another that the component can show.
-    Task<uint32_t> Display(std::string &text, uint32_t which = CFG_BUILDRUN_RUNNING);
+    // With a database: the one that another query, which is not ended yet, has had made.
+    Task<uint32_t> Display(std::string &text, uint32_t which = CFG_BUILDRUN_RUNNING, uint32_t database = PLT_DB_NONE);
+    // The commands that lead from the configuration with one identifier to that with a later one.
+    Task<uint32_t> DisplayBetween(std::string &text, uint32_t from, uint32_t to);
 
 private:
     Task<uint32_t> TakeId(Message request);

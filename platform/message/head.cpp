@@ -163,7 +163,8 @@ uint32_t CMF_GetMsgResult(const DMS_MSG *pstMsg)
     if (view.BlockNum())
         return view.Get<uint32_t>(FirstResult);
     // The answer to an inner request that waited in vain has the bare code, and no block.
-    bool bare = !view.IsCfgi() && view.Type() == INNER_REQUEST && view.Get<uint16_t>(App.dataLength) == sizeof(uint32_t);
+    bool bare =
+        !view.IsCfgi() && view.Type() == INNER_REQUEST && view.Get<uint16_t>(App.dataLength) == sizeof(uint32_t);
     return bare ? view.Get<uint32_t>(App.head) : 0;
 }
 

@@ -1,17 +1,17 @@
 #include "platform/model/difference.h"
 
+#include <map>
 #include <set>
 #include <string>
-#include <map>
 
 #include "platform/database/database.h"
 #include "platform/depository/depository.h"
 #include "platform/model/changes.h"
 #include "platform/model/checkpoint_table.h"
+#include "platform/model/difference_reader.h"
 #include "platform/model/record.h"
 #include "platform/model/table.h"
 #include "platform/system/system.h"
-#include "platform/model/difference_reader.h"
 
 using namespace model;
 

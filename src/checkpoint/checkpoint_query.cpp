@@ -7,8 +7,8 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "query/action.h"
-#include "session/session.h"
 #include "query/condition.h"
+#include "session/session.h"
 
 namespace
 {

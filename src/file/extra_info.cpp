@@ -11,10 +11,10 @@
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
 #include "frame/response.h"
+#include "platform/system/startup_package.h"
 #include "query/text_reader.h"
 #include "session/session.h"
 #include "vs/description.h"
-#include "platform/system/startup_package.h"
 
 namespace
 {

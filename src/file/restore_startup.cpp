@@ -10,10 +10,10 @@
 #include "frame/local_data.h"
 #include "ha/upgrade.h"
 #include "platform/system/protected_file.h"
+#include "platform/system/startup_package.h"
 #include "query/application_database.h"
 #include "query/text_reader.h"
 #include "restore/chain.h"
-#include "platform/system/startup_package.h"
 
 namespace
 {

@@ -41,4 +41,3 @@ uint32_t CFG_CopyAppdbFromDatFile(const char *szPath, const char *szUnpackedDir,
 // Whether an archive that was unpacked there is such a package: one startup file, whose path
 // szFile (256) gets, and the databases beside it.
 bool IsStartupPackage(const char *szDir, char *szFile);
-

@@ -8,10 +8,10 @@
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "query/answer.h"
+#include "query/condition.h"
 #include "restore/chain.h"
 #include "restore/translation_restore.h"
-#include "query/condition.h"
-#include "query/answer.h"
 
 namespace
 {

@@ -8,8 +8,8 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/perf_trace.h"
-#include "restore/translation_task.h"
 #include "query/application_file_query.h"
+#include "restore/translation_task.h"
 
 namespace
 {
@@ -268,7 +268,8 @@ uint32_t CFG_CreateBuildrunQueryRsp(const DMS_MSG *pstReq, const void *pvOption,
     if (uint32_t uiRet = CMF_AddQueryRec(rsp.get(), uiQueryResult); uiRet > ADDED)
         return Fail(uiRet, "AddQueryRec");
     if (pvRec)
-        if (uint32_t uiRet = CMF_AddRec(rsp.get(), pvRec, CFG_BUILDRUN_TEXT_LEN, CFG_CLASS_BUILDRUN_QUERY); uiRet > ADDED)
+        if (uint32_t uiRet = CMF_AddRec(rsp.get(), pvRec, CFG_BUILDRUN_TEXT_LEN, CFG_CLASS_BUILDRUN_QUERY);
+            uiRet > ADDED)
             return Fail(uiRet, "QueryAddRec");
     if (pvRec && uiQueryResult == PLT_QUERY_MORE)
         if (uint32_t uiRet = CMF_AddOptionData(rsp.get(), pvOption, CFG_QUERY_OPTION_LEN))

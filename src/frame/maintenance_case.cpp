@@ -51,8 +51,7 @@ bool IsOwn(const CFG_WAIT_MSG_BUF *pstContext)
 {
     if (!pstContext->pUserData)
         return false;
-    return pstContext->usMsgType == CFG_CFGI_MID_ALTER ||
-           pstContext->pfnDestroy == CFG_DeleteAppMtnContext;
+    return pstContext->usMsgType == CFG_CFGI_MID_ALTER || pstContext->pfnDestroy == CFG_DeleteAppMtnContext;
 }
 
 // The question whether a commit ends a trial waits as a middle alteration with this context.

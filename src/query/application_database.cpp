@@ -9,8 +9,8 @@
 #include "frame/message_context.h"
 #include "frame/response.h"
 #include "platform/system/protected_file.h"
-#include "session/system_session.h"
 #include "query/inner_config.h"
+#include "session/system_session.h"
 
 namespace
 {
@@ -279,6 +279,7 @@ uint32_t CFG_SendCopyAppdbMessage(CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     }
     const uint32_t uiAll = 0;
-    uint32_t uiRet = CFG_NotifyInnerConfig(CFG_INNER_OPER_ACTION, CFG_CLASS_COPY_APPDB, sizeof(uiAll), &uiAll, FIELD_NUM, 0, pstLocal);
+    uint32_t uiRet = CFG_NotifyInnerConfig(CFG_INNER_OPER_ACTION, CFG_CLASS_COPY_APPDB, sizeof(uiAll), &uiAll,
+                                           FIELD_NUM, 0, pstLocal);
     return uiRet ? Fail(uiRet, "NotifyInner") : CFG_OK;
 }

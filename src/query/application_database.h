@@ -4,9 +4,9 @@
 #include "cfg.h"
 #include "platform/system/startup_package.h"
 
-inline constexpr uint32_t CFG_APPDB_OPER_PERSIST = 26;      // body of the request
+inline constexpr uint32_t CFG_APPDB_OPER_PERSIST = 26;       // body of the request
 inline constexpr uint32_t CFG_CLASS_COPY_APPDB = 0x08156091; // the order to copy them to the standby
-inline constexpr char CFG_APPDB_FILE_PREFIX[] = "appconf_"; // in "data/app/"
+inline constexpr char CFG_APPDB_FILE_PREFIX[] = "appconf_";  // in "data/app/"
 
 extern "C" {
 

@@ -15,10 +15,10 @@
 #include "frame/message.h"
 #include "frame/message_context.h"
 #include "platform/system/place.h"
-#include "query/special_name.h"
+#include "platform/system/startup_package.h"
 #include "query/condition.h"
 #include "query/part_query.h"
-#include "platform/system/startup_package.h"
+#include "query/special_name.h"
 
 namespace
 {
@@ -188,9 +188,8 @@ uint32_t TellText(const CFG_QUERY_CFG_HANDLE *pstHandle, const CFG_WAIT_MSG_BUF 
         return Fail(uiRet, "GetTxtContext");
     const CFG_BUILDRUN_OPTION stOption = {
         CFG_DB_NONE, CFG_DB_NONE, 0, stContext.uiTransNo, stContext.uiTransNo, stContext.uiLrId, stContext.uiVrId};
-    uint32_t uiRet =
-        CFG_CreateBuildrunQueryRsp(stContext.pMsg, &stOption, record.get(),
-                                   *puiEnd ? PLT_QUERY_COMPLETE : PLT_QUERY_MORE, pstLocal, ppstRsp);
+    uint32_t uiRet = CFG_CreateBuildrunQueryRsp(stContext.pMsg, &stOption, record.get(),
+                                                *puiEnd ? PLT_QUERY_COMPLETE : PLT_QUERY_MORE, pstLocal, ppstRsp);
     return uiRet ? Fail(uiRet, "CreateBuild") : CFG_OK;
 }
 

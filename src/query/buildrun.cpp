@@ -141,6 +141,11 @@ uint32_t GiveUpSource(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal, DM
 
 } // namespace
 
+bool IsBuildrunScript(uint16_t usOperation)
+{
+    return StepOf(usOperation) == Step::Script;
+}
+
 uint8_t BuildrunTypeOf(const DMS_MSG *pstReq)
 {
     return MsgField<uint8_t>(pstReq, QUERY_TYPE_OFFSET);
@@ -305,7 +310,7 @@ uint32_t CFG_EndBuildRun(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **pp
     }
     const uint16_t usOperation = OperationOf(stWaiting.pstContext->pMsg);
     uint32_t uiRet = CFG_OK;
-    if (StepOf(usOperation) == Step::Script)
+    if (IsBuildrunScript(usOperation))
         Note("Cfg end buildrun, delete msgcontext", usOperation);
     else
         uiRet = GiveUpSource(stWaiting.pstContext, pstLocal, ppstRsp);

@@ -17,6 +17,9 @@ enum CFG_BUILDRUN_TYPE : uint32_t {
 // Beyond the end of the message it reads as 0, which is no query type.
 uint8_t BuildrunTypeOf(const DMS_MSG *pstReq);
 
+// Whether the operation, which is the type of the first block, asks an ECM for a script's text.
+bool IsBuildrunScript(uint16_t usOperation);
+
 extern "C" {
 
 // Gives up the source when the agent has all of it or wants no more, and answers.

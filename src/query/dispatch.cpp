@@ -16,6 +16,9 @@
 #include "platform/depository/session.h"
 #include "platform/message/query.h"
 #include "query/action.h"
+#include "query/answer.h"
+#include "query/application_file_query.h"
+#include "query/condition.h"
 #include "query/own_class.h"
 #include "query/special_name.h"
 #include "query/state_query.h"
@@ -23,9 +26,6 @@
 #include "session/end_session.h"
 #include "session/lock.h"
 #include "session/session.h"
-#include "query/condition.h"
-#include "query/application_file_query.h"
-#include "query/answer.h"
 
 namespace
 {

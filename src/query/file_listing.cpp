@@ -5,10 +5,10 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "platform/system/startup_package.h"
 #include "query/answer.h"
 #include "query/condition.h"
 #include "query/part_query.h"
-#include "platform/system/startup_package.h"
 
 namespace
 {

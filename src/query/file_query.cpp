@@ -10,12 +10,12 @@
 #include "frame/information_code.h"
 #include "frame/local_data.h"
 #include "frame/message_context.h"
+#include "platform/system/startup_package.h"
 #include "query/buildrun.h"
 #include "query/temporary_database.h"
 #include "query/text_reader.h"
 #include "vs/conflict.h"
 #include "vs/description.h"
-#include "platform/system/startup_package.h"
 
 namespace
 {

@@ -6,6 +6,7 @@
 #include "frame/application_message.h"
 #include "frame/failure.h"
 #include "frame/inner_action_queue.h"
+#include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/maintenance.h"
 #include "frame/message.h"
@@ -17,7 +18,6 @@
 #include "session/candidate.h"
 #include "session/session.h"
 #include "session/system_session.h"
-#include "frame/list.h"
 
 namespace
 {

@@ -3,10 +3,10 @@
 #include <cstring>
 #include <utility>
 
+#include "frame/application_message.h"
 #include "frame/failure.h"
 #include "frame/message.h"
 #include "query/condition.h"
-#include "frame/application_message.h"
 
 bool IsQueryOf(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiClassId)
 {

@@ -18,7 +18,6 @@
 namespace
 {
 
-
 // Whether a requester of virtual system uiVrID sees the session.
 bool IsVisible(uint32_t uiVrID, const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 {

@@ -1,9 +1,9 @@
 #include "query/special_name.h"
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 #include <utility>
-#include <algorithm>
 
 #include "commit/commit_parameter.h"
 #include "frame/application_message.h"

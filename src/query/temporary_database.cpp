@@ -2,15 +2,15 @@
 
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/local_data.h"
+#include "frame/message_context.h"
 #include "frame/operation_log.h"
 #include "frame/response.h"
+#include "platform/system/startup_package.h"
+#include "query/buildrun.h"
 #include "query/difference_sync.h"
 #include "restore/description_upgrade.h"
-#include "frame/list.h"
-#include "frame/message_context.h"
-#include "query/buildrun.h"
-#include "platform/system/startup_package.h"
 #include <utility>
 
 namespace

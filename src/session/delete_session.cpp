@@ -34,7 +34,6 @@ constexpr uint32_t TYPE_DBMS = 206;
 constexpr uint16_t RELOAD_REQUESTER = 1;
 constexpr uint8_t PHASE_REQUEST = 0xC0;
 
-
 uint32_t Answer(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     CFG_CreateDeleteSessionRsp(pstMsg, uiResult, pstLocal, ppstRsp);

@@ -6,11 +6,11 @@
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "query/answer.h"
+#include "query/condition.h"
 #include "session/lock.h"
 #include "session/session.h"
 #include "session/user_lock.h"
-#include "query/condition.h"
-#include "query/answer.h"
 
 namespace
 {

@@ -1,6 +1,7 @@
 // What an agent gets of saved configurations, and of the changes between two of them.
 #include "file/file_list.h"
 #include "frame/failure.h"
+#include "query/application_file_query.h"
 #include "query/buildrun.h"
 #include "query/difference_sync.h"
 #include "tests/fixture/board.h"
@@ -18,7 +19,7 @@ protected:
         std::string file = {};
         uint32_t first = 0, last = 0; // configuration identifiers
     };
-    board::Reply Step(User &user, uint16_t step, const Source &source)
+    board::Writer Request(User &user, uint16_t step, const Source &source)
     {
         constexpr size_t FIRST = 44, FILE = 52, TYPE = 180; // places in the request
         uint8_t query[140]{};
@@ -29,7 +30,11 @@ protected:
         query[TYPE - FIRST] = source.type;
         const uint8_t message = source.type == CFG_BUILDRUN_INCR_SYNC ? CFG_CFGI_SYN_CFG_DIFF : CFG_CFGI_BUILDRUN;
         board::Writer request(Agent().Id(), message, user.Id(), 0x4000u + user.Id());
-        return Ask(Agent().Ask(request.Add(step, query).Take(), true), 10000);
+        return std::move(request.Add(step, query));
+    }
+    board::Reply Step(User &user, uint16_t step, const Source &source)
+    {
+        return Ask(Agent().Ask(Request(user, step, source).Take(), true), 10000);
     }
     // The text of a file, page by page, or the result of a refusal.
     std::string Read(User &user, const std::string &file)
@@ -54,6 +59,23 @@ protected:
         snprintf(name, sizeof name, "TDATA_%x", user.Id());
         uint32_t id = CFG_DB_NONE;
         return CMF_TPC_GetDBId(name, &id) ? CFG_DB_NONE : id;
+    }
+    // Who asks for the configuration's identifier will ask for the changes since.
+    void Follow(User &user)
+    {
+        std::vector<std::string> records;
+        EXPECT_EQ(Wait(user.Session().Query(records, 0x0815210A, {}), 10000), 0u);
+    }
+    std::string Between(User &user, uint32_t from, uint32_t to)
+    {
+        std::string text;
+        const uint32_t result = Wait(user.Session().DisplayBetween(text, from, to), 10000);
+        return result ? std::to_string(result) : text;
+    }
+    static bool Exists(const char *database)
+    {
+        uint32_t id = CFG_DB_NONE;
+        return CMF_TPC_GetDBId(database, &id) == 0;
     }
     void Save(User &user, const char *name) { EXPECT_EQ(Ask(user.Session().Save(name), 60000).result, 0u) << name; }
     static void Commit(User &user, const std::string &line)
@@ -142,8 +164,8 @@ TEST_F(SavedDisplay, ADatabaseFileIsLoadedForOneReaderAtATime)
 
 TEST_F(SavedDisplay, TheChangesBetweenTwoPointsAreMadeOnce)
 {
-    Local()->SynCfgIdConfigFlag = 1; // an agent has fetched the whole configuration before
     User user(*this);
+    Follow(user);
     Commit(user, "port port1 mtu 9100");
     const uint32_t first = DEP_VsUserConfigIDGet(0, 0);
     Commit(user, "port port2 mtu 9200");
@@ -170,8 +192,8 @@ TEST_F(SavedDisplay, TheChangesBetweenTwoPointsAreMadeOnce)
 
 TEST_F(SavedDisplay, AnAgentThatNeverComesBackHoldsNothing)
 {
-    Local()->SynCfgIdConfigFlag = 1;
     User user(*this), other(*this);
+    Follow(user);
     Commit(user, "port port1 mtu 9100");
     const uint32_t first = DEP_VsUserConfigIDGet(0, 0);
     Commit(user, "port port2 mtu 9200");
@@ -181,6 +203,87 @@ TEST_F(SavedDisplay, AnAgentThatNeverComesBackHoldsNothing)
     EXPECT_EQ(user.End(), 0u);
     EXPECT_EQ(DEP_SessionCountIncrSyncTransNum(), 0u);
     EXPECT_EQ(Step(other, START, changes).result, 0u);
+}
+
+TEST_F(SavedDisplay, TheTextOfADifferenceLeadsFromOnePointToTheOther)
+{
+    User user(*this);
+    Follow(user);
+    for (const char *line : {"port port2 mtu 2000 descr old", "port port3 mtu 3000", "portaddr port3 7 mask 8"})
+        Commit(user, line);
+    const uint32_t first = DEP_VsUserConfigIDGet(0, 0);
+    for (const char *line : {"port port2 speed 100", "undo port port2 descr", "undo portaddr port3 7",
+                             "undo port port3", "portaddr port1 9 mask 24", "port port4", "undo port port4"})
+        Commit(user, line);
+    EXPECT_EQ(Between(user, first, first + 1), "port port2 speed 100\r\n");
+    EXPECT_EQ(Between(user, first, first + 100), "undo portaddr port3 7\r\nundo port port3\r\nundo port port2 descr\r\n"
+                                                 "port port2 speed 100\r\nportaddr port1 9 mask 24\r\n");
+    std::string text;
+    EXPECT_NE(Wait(user.Session().Display(text, CFG_BUILDRUN_INCR_SYNC, 4711)), 0u) << "no such database";
+}
+
+// The agent ends its query, or begins another, while the worker is still at the first.
+TEST_F(SavedDisplay, ADifferenceThatIsGivenUpSpoilsNoOther)
+{
+    User user(*this);
+    Follow(user);
+    Commit(user, "port port1 mtu 9100");
+    const uint32_t first = DEP_VsUserConfigIDGet(0, 0);
+    for (int n = 0; n < 6; ++n)
+        ASSERT_EQ(user.Edit("bundle b" + std::to_string(n) + " count 60"), 0u);
+    ASSERT_EQ(user.Commit(), 0u);
+    Commit(user, "port port2 mtu 9200");
+    for (uint32_t round = 0; round < 20; ++round) {
+        const Source many = {CFG_BUILDRUN_INCR_SYNC, "", first, first + 1};
+        Request(user, START, many).SendTo(PLT_CFG_PID);
+        if (round % 2)
+            Request(user, END, many).SendTo(PLT_CFG_PID);
+        ASSERT_EQ(Between(user, first + 1, first + 2), "port port2 mtu 9200\r\n") << round;
+        Run([] { return false; }, 10);
+    }
+    EXPECT_EQ(user.End(), 0u);
+    Run([] { return false; }, 700000); // what is cached ages
+    for (const char *name : {"syncsrc0", "syncsrc1", "synctgt0", "synctgt1"})
+        EXPECT_FALSE(Exists(name)) << name;
+    EXPECT_EQ(Tdb(user), CFG_DB_NONE);
+}
+
+TEST_F(SavedDisplay, WhatAQueryHoldsGoesWithItsHourAlsoInATransaction)
+{
+    User file(*this), preview(*this), follower(*this);
+    Follow(follower);
+    Commit(file, "port port1 mtu 9100");
+    const uint32_t first = DEP_VsUserConfigIDGet(0, 0);
+    Commit(file, "port port2 mtu 9200");
+    Save(file, "mine.dat");
+    ASSERT_EQ(preview.Edit("port port3"), 0u);
+    ASSERT_EQ(Step(file, START, {CFG_BUILDRUN_FILE, "mine.dat"}).result, 0u);
+    ASSERT_EQ(Step(preview, START, {CFG_BUILDRUN_UNCOMMITTED}).result, 0u);
+    ASSERT_EQ(Step(follower, START, {CFG_BUILDRUN_INCR_SYNC, "", first, first + 1}).result, 0u);
+
+    // Another query of the session, whose time is up much sooner, takes nothing along.
+    std::vector<std::string> records;
+    const std::vector<board::Session::Condition> check = {
+        board::Session::Equals(7, 0), board::Session::Equals(8, 0), {3, std::string("cdb-changes") + '\0'}};
+    EXPECT_EQ(Wait(preview.Session().Query(records, CFG_CLASS_BUILDRUN_QUERY, check)), 0u);
+    Run([] { return false; }, 700000);
+    EXPECT_NE(Tdb(preview), CFG_DB_NONE);
+
+    Run([] { return false; }, 3000000);
+    EXPECT_EQ(Tdb(file), CFG_DB_NONE);
+    EXPECT_EQ(Tdb(preview), CFG_DB_NONE);
+    EXPECT_EQ(DEP_SessionCountIncrSyncTransNum(), 0u);
+    EXPECT_FALSE(Exists("syncsrc0"));
+}
+
+TEST_F(SavedDisplay, AScriptThatTheEcmDoesNotHaveIsRefused)
+{
+    User user(*this);
+    for (uint16_t script : {81, 86, 155, 156}) {
+        EXPECT_EQ(Step(user, script, {CFG_BUILDRUN_RUNNING}).result, CFG_ERR_OP_TYPE_INVALID);
+        Request(user, END, {CFG_BUILDRUN_RUNNING}).SendTo(PLT_CFG_PID); // which has no answer
+        EXPECT_EQ(Step(user, NEXT, {CFG_BUILDRUN_RUNNING}).result, CFG_ERR_MSG_CONTEXT_NOT_EXSIT);
+    }
 }
 
 } // namespace

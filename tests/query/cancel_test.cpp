@@ -1,0 +1,198 @@
+// Requests that are given up, by their sender or by the clock, and previews.
+#include <fstream>
+
+#include "frame/application_message.h"
+#include "query/answer.h"
+#include "query/application_file_query.h"
+#include "query/file_listing.h"
+#include "query/inner_config.h"
+#include "query/test_run_abort.h"
+#include "session/session.h"
+#include "tests/fixture/board.h"
+
+namespace
+{
+
+using board::Session;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr uint32_t CLASS_COMMAND = 0x0815609F; // for the command line
+
+// Takes what it gets, and says nothing.
+struct Silent : board::Partner {
+    using Partner::Partner;
+    void Handle(const DMS_MSG &message) override { got.push_back(message.ucMsgType); }
+    std::vector<uint8_t> got;
+};
+
+class Cancels : public BoardScenario
+{
+protected:
+    static board::Task<board::Reply> Later(board::Asker::Question &question) { co_return co_await question; }
+    static std::string ManyPorts()
+    {
+        char path[256] = "";
+        CFG_MakeStartupFullPath(0, 0, "many.cfg", path, g_pstCfgThis);
+        std::ofstream file(Real(path));
+        for (int port = 100; port < 200; ++port)
+            file << "port port" << port << "\n";
+        const std::string command = "load configuration changes " + std::string(path) + " commit";
+        const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(CLASS_COMMAND);
+        std::string record(info.uiRecLen, '\0');
+        return record.replace(model::FieldOf(info, 3)->uiOffset, command.size(), command);
+    }
+    board::Message Inner(uint32_t transNo, const std::string &record = "")
+    {
+        DMS_MSG *made = nullptr;
+        CMF_CreateInitMsg(CFG_APPCFGI_INNER_CONFIG, Agent().Id(), &made);
+        made->uiTransNoBe = __builtin_bswap32(transNo);
+        if (record.empty()) // a cancel, as the component's own: without an atom
+            CMF_SetTransType(made, message::Cancel);
+        else
+            CMF_AddAtom(made, CFG_INNER_OPER_ACTION, CLASS_COMMAND, record.size(), record.data(),
+                        MIM_LIB_SearchClassInfoByCid(CLASS_COMMAND)->usFieldNum);
+        return board::Message(made);
+    }
+    static size_t SessionCount()
+    {
+        size_t count = 0;
+        for ([[maybe_unused]] const CFG_SESSION_CB &session : Sessions())
+            ++count;
+        return count;
+    }
+    static std::vector<Session::Condition> Named(const std::string &name)
+    {
+        return {Session::Equals(7, 0), Session::Equals(8, 0), {3, name + '\0'}};
+    }
+};
+
+TEST_F(Cancels, AnInnerActionEndsWhereItIsDone)
+{
+    const size_t sessions = SessionCount();
+    auto question = Agent().Ask(Inner(501, ManyPorts()));
+    auto action = Later(question);
+    CMF_SndMsg(PLT_CFG_PID, Inner(501).release());
+    EXPECT_EQ(Wait(std::move(action), 1000).result, CFG_ERR_CONFIG_CANCEL);
+    EXPECT_THAT(Running(), Not(HasSubstr("port100")));
+    EXPECT_EQ(SessionCount(), sessions);
+
+    CMF_SndMsg(PLT_CFG_PID, Inner(502).release()); // of nothing
+    EXPECT_EQ(Ask(Agent().Ask(Inner(502, ManyPorts())), 1000).result, 0u);
+    EXPECT_THAT(Running(), HasSubstr("port199"));
+}
+
+TEST_F(Cancels, SoDoesThatOfAnAgent)
+{
+    User user(*this);
+    const std::string record = ManyPorts();
+    const uint32_t transNo = Agent().NextTransNo() + 1;
+    auto question =
+        user.Session().Perform(CLASS_COMMAND, {reinterpret_cast<const uint8_t *>(record.data()), record.size()});
+    auto action = Later(question);
+    user.Session().Cancel(transNo);
+    EXPECT_EQ(Wait(std::move(action), 1000).result, CFG_ERR_CONFIG_CANCEL);
+    EXPECT_THAT(Running(), Not(HasSubstr("port100")));
+}
+
+TEST_F(Cancels, AnInnerActionThatNobodyAnswersIsNoSuccess)
+{
+    PLT_RemovePeer(Host().Line().Id(), false);
+    Silent commandLine(PLT_TYPE_CLI);
+    EXPECT_EQ(Ask(Agent().Ask(Inner(501, ManyPorts())), 3700000).result, CFG_ERR_MSG_PROC_TIME_OUT);
+}
+
+TEST_F(Cancels, APreviewComesInPartsAndCanBeGivenUp)
+{
+    User user(*this);
+    for (int n = 0; n < 14; ++n)
+        ASSERT_EQ(user.Edit("bundle " + std::string(24, 'b') + std::to_string(n) + " count 64"), 0u);
+    for (int n = 0; n < 200; ++n)
+        ASSERT_EQ(user.Edit("port p" + std::to_string(n) + " descr " + std::string(80, 'd')), 0u);
+    std::vector<std::string> parts;
+    ASSERT_EQ(Wait(user.Session().Query(parts, CFG_CLASS_BUILDRUN_QUERY, Named("preview-all"))), 0u);
+    EXPECT_GT(parts.size(), 1u);
+
+    const board::Reply first = Ask(Agent().Ask(
+        user.Session().QueryRequest(Agent().NextTransNo(), CFG_CLASS_BUILDRUN_QUERY, Named("preview-all"), "")));
+    ASSERT_EQ(first.result, PLT_QUERY_MORE);
+    std::vector<std::string> none;
+    EXPECT_EQ(Wait(user.Session().Query(none, CFG_CLASS_BUILDRUN_QUERY, Named("INVALID"))), 0u);
+    void *option = nullptr;
+    CMF_GetOptionData(first.message.get(), &option);
+    board::Message next =
+        user.Session().QueryRequest(Agent().NextTransNo(), CFG_CLASS_BUILDRUN_QUERY, Named("preview-all"),
+                                    {static_cast<char *>(option), sizeof(CFG_BUILDRUN_OPTION)});
+    EXPECT_EQ(Ask(Agent().Ask(std::move(next))).result, CFG_ERR_MSG_CONTEXT_NOT_EXSIT);
+
+    std::string preview;
+    for (const std::string &part : parts)
+        preview += &part[CFG_BUILDRUN_REC_TEXT_OFFSET];
+    ASSERT_EQ(user.Commit(), 0u);
+    EXPECT_EQ(preview, user.Display());
+}
+
+TEST_F(Cancels, ACancelThatCrossesThePreviewsEndIsAnswered)
+{
+    User user(*this);
+    std::vector<std::string> parts, none;
+    auto preview = user.Session().Query(parts, CFG_CLASS_BUILDRUN_QUERY, Named("preview-all"));
+    EXPECT_EQ(Wait(user.Session().Query(none, CFG_CLASS_BUILDRUN_QUERY, Named("INVALID"))), 0u);
+    EXPECT_TRUE(preview.Done());
+}
+
+TEST_F(Cancels, AListingEndsNoOtherRequest)
+{
+    User user(*this);
+    const uint32_t ofSave = Agent().NextTransNo() + 1;
+    auto question = user.Session().Save("x.cfg");
+    auto save = Later(question);
+    const std::string number(reinterpret_cast<const char *>(&ofSave), sizeof ofSave);
+    EXPECT_EQ(
+        Ask(Agent().Ask(user.Session().QueryRequest(Agent().NextTransNo(), CFG_CLASS_CFG_FILES, {}, number))).result,
+        CFG_QUERY_FAILED);
+    EXPECT_EQ(Wait(std::move(save), 60000).result, 0u);
+}
+
+TEST_F(Cancels, AnAgentAbortsItsTrialAndHearsOfOneThatRanOut)
+{
+    constexpr uint32_t ABORT_BEGUN = 3467;
+    std::vector<uint32_t> heard;
+    Agent().OnNotice([&](const board::Agent::Notice &notice) { heard.push_back(notice.code); });
+    User user(*this), other(*this);
+    ASSERT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    ASSERT_EQ(user.Commit({.kind = 3, .trialSeconds = 60}), 0u);
+    const CFG_ABORT_TRIAL_REC record{.usTargetSession = user.Id()};
+    auto abort = [&](User &who) {
+        return Ask(who.Session().Perform(0x08156166, board::BytesOf(record)), 10000).result;
+    };
+    EXPECT_EQ(abort(other), CFG_ERR_TESTRUN_NO_PERMISSION);
+
+    // While an application is given its data, nothing may change.
+    PLT_RemovePeer(Host().App().Id(), false);
+    {
+        Silent application(PLT_TYPE_APPCFG);
+        auto objects = Host().App().FetchObjects();
+        ASSERT_TRUE(Run([&] { return !application.got.empty(); }, 1000));
+        EXPECT_EQ(abort(user), CFG_ERR_SYSTEM_LOCKED);
+        EXPECT_THAT(Running(), HasSubstr("mtu 9100"));
+    }
+    Restart();
+
+    heard.clear();
+    Agent().OnNotice([&](const board::Agent::Notice &notice) { heard.push_back(notice.code); });
+    User again(*this);
+    for (const bool byHand : {true, false}) {
+        ASSERT_EQ(again.Edit("port port2 mtu 9200"), 0u);
+        ASSERT_EQ(again.Commit({.kind = 3, .trialSeconds = 60}), 0u);
+        const CFG_ABORT_TRIAL_REC own{.usTargetSession = again.Id()};
+        if (byHand)
+            EXPECT_EQ(Ask(again.Session().Perform(0x08156166, board::BytesOf(own)), 10000).result, 0u);
+        else
+            Run([] { return false; }, 65000);
+        EXPECT_THAT(Running(), Not(HasSubstr("mtu 9200")));
+        EXPECT_EQ(std::ranges::count(heard, ABORT_BEGUN), byHand ? 0 : 1);
+    }
+}
+
+} // namespace
