@@ -90,13 +90,10 @@ private:
     }
 
     // Line after line; a line that is refused is a warning, and the next one follows.
-    Task<Play> PlayText(Session &session, std::string text, const DMS_MSG *request)
+    Task<Play> PlayText(Session &session, std::string text, const std::optional<Waiting> &sender)
     {
         Play play;
         uint64_t lastWord = PLT_NowMs();
-        std::optional<Waiting> sender;
-        if (request)
-            sender.emplace(*this, *request);
         for (size_t at = 0; at < text.size() && !play.result;) {
             std::string line = text.substr(at, text.find('\n', at) - at);
             at += line.size() + 1;
@@ -105,8 +102,8 @@ private:
                 play.warnings.push_back(line + ": " + Reason(session, reply.result));
             if (sender && sender->cancelled)
                 play.result = CFG_ERR_CONFIG_CANCEL;
-            if (request && PLT_NowMs() - lastWord > PATIENCE_MS) {
-                StillWorking(*request);
+            if (sender && PLT_NowMs() - lastWord > PATIENCE_MS) {
+                StillWorking(sender->request);
                 lastWord = PLT_NowMs();
             }
         }
@@ -133,6 +130,9 @@ private:
 
     Task<Play> PlayInSession(std::string text, Session::Description description, const DMS_MSG *request)
     {
+        std::optional<Waiting> sender;
+        if (request)
+            sender.emplace(*this, *request);
         Play play;
         Session session(*this);
         description.user = "_cli_";
@@ -143,7 +143,7 @@ private:
         Reply reply = co_await session.Begin(oneStage);
         play.result = reply.result;
         if (!play.result)
-            play = co_await PlayText(session, std::move(text), request);
+            play = co_await PlayText(session, std::move(text), sender);
         if (!play.result && !oneStage) {
             reply = co_await session.Commit();
             play.result = reply.result;

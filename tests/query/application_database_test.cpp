@@ -5,7 +5,10 @@
 #include "file/save.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
+#include "query/action.h"
 #include "query/application_database.h"
+#include "query/application_file_query.h"
+#include "query/file_listing.h"
 #include "query/slot_persistence.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/component.h"
@@ -147,35 +150,66 @@ TEST_F(SlotRound, EndsWhenTheTimeIsUp)
 
 class SaveWithDatabases : public BoardScenario
 {
+protected:
+    std::string MoreModel() const override { return "row extpolicy 9=2"; } // every application is asked, too
+    static void Commit(User &user, const std::string &line)
+    {
+        EXPECT_EQ(user.Edit(line), 0u);
+        EXPECT_EQ(user.Commit(), 0u);
+    }
+    void Pack(User &user, const std::string &name)
+    {
+        ASSERT_EQ(Ask(user.Session().Save(name), 60000).result, 0u);
+        ASSERT_EQ(Ask(user.Session().SetStartup(name), 60000).result, 0u);
+        const CFG_SAVE_REC record{.ucSaveType = CFG_SAVE_APPDB, .ucAppdb = 1};
+        ASSERT_EQ(Ask(user.Session().Perform(CFG_ACTION_SAVE, board::BytesOf(record)), 60000).result, 0u);
+        ASSERT_TRUE(Run([&] { return !Local()->stQuery.ucPersisting; }, 60000));
+        ASSERT_EQ(PLT_PackedStartupName(Local()->stQuery.szLastSavedFile), name);
+    }
+    static std::string Database(const char *name)
+    {
+        char folder[256] = "";
+        CMF_GetMainAppdbFullPath(folder);
+        return Real(std::string(folder) + name);
+    }
 };
 
 TEST_F(SaveWithDatabases, TheNextStartTakesThemOutOfItsFile)
 {
     User user(*this);
-    EXPECT_EQ(user.Edit("port port5 mtu 5000"), 0u);
-    EXPECT_EQ(user.Commit(), 0u);
-    ASSERT_EQ(Ask(user.Session().Save("kept.dat"), 60000).result, 0u);
-    ASSERT_EQ(Ask(user.Session().SetStartup("kept.dat"), 60000).result, 0u);
-
-    constexpr uint8_t SLOT_BY_SLOT = 2;
-    Local()->stPolicy.ucFlags75 |= SLOT_BY_SLOT;
-    const CFG_SAVE_REC record{.ucSaveType = CFG_SAVE_APPDB, .ucAppdb = 1};
-    EXPECT_EQ(Ask(user.Session().Act(0x09BF6171, {reinterpret_cast<const uint8_t *>(&record), sizeof record},
-                                     CFG_SAVE_FIELD_NUM),
-                  60000)
-                  .result,
-              0u);
-    CFG_QUERY_LOCAL &state = Local()->stQuery;
-    EXPECT_TRUE(Run([&] { return !state.ucPersisting; }, 60000));
-    const std::string saved = Real(state.szLastSavedFile);
-    TemporaryFolder unpacked;
-    ASSERT_EQ(unpacked.Make(), 0u);
-    ASSERT_EQ(KEL_VFS_Unzip(state.szLastSavedFile, unpacked.Dir()), 0u);
-    EXPECT_TRUE(std::filesystem::exists(Real(unpacked.Path(CFG_APPDB_ARCHIVE)))) << saved;
-    EXPECT_TRUE(Run([&] { return state.uiSaveState == CFG_APPDB_SAVE_NONE; }, CFG_APPDB_PERSIST_MS + 1000));
-
+    Commit(user, "port port5 mtu 5000");
+    Pack(user, "kept.dat");
+    EXPECT_EQ(Local()->stQuery.uiSaveState, CFG_APPDB_SAVE_DONE) << "the application has answered";
+    for (const char *name : {"appconf_1.dat", "appconf_1.code"})
+        EXPECT_TRUE(std::filesystem::remove(Database(name))) << name;
     Restart();
     EXPECT_THAT(Running(), testing::HasSubstr("port port5 mtu 5000"));
+    for (const char *name : {"appconf_1.dat", "appconf_1.code"})
+        EXPECT_TRUE(std::filesystem::exists(Database(name))) << name;
+}
+
+TEST_F(SaveWithDatabases, TheFileCanStillBeListedReadAndGoneBackTo)
+{
+    using board::Session;
+    User user(*this);
+    for (const std::string name : {"kept.dat", "kept.zip"}) {
+        SCOPED_TRACE(name);
+        const auto saved = testing::HasSubstr("descr " + name);
+        Commit(user, "port port5 descr " + name);
+        Pack(user, name);
+        std::vector<std::string> files, parts;
+        EXPECT_EQ(Wait(user.Session().Query(files, CFG_CLASS_CFG_FILES, {})), 0u);
+        EXPECT_TRUE(std::ranges::any_of(files, [&](auto &row) { return name == row.c_str(); }));
+        const std::vector<Session::Condition> file = {Session::Equals(7, 0), Session::Equals(8, 0), {3, name + '\0'}};
+        ASSERT_EQ(Wait(user.Session().Query(parts, CFG_CLASS_BUILDRUN_QUERY, file)), 0u);
+        EXPECT_THAT(&parts.at(0)[CFG_BUILDRUN_REC_TEXT_OFFSET], saved);
+        std::string text;
+        EXPECT_EQ(Wait(user.Session().Display(text, CFG_BUILDRUN_NEXT_STARTUP)), 0u);
+        EXPECT_THAT(text, saved);
+        Commit(user, "port port5 descr later");
+        EXPECT_EQ(Ask(user.Session().Rollback({.file = name}), 600000).result, 0u);
+        EXPECT_THAT(Running(), saved);
+    }
 }
 
 } // namespace
