@@ -9,6 +9,7 @@
 #include "board/partners.h"
 #include "frame/application_message.h"
 #include "frame/response.h"
+#include "query/application_database.h"
 #include "restore/class_restore.h"
 
 namespace board
@@ -286,9 +287,7 @@ private:
 
     static std::string FileOf(uint32_t location)
     {
-        char folder[256] = "";
-        CMF_GetMainAppdbFullPath(folder);
-        return std::string(folder) + "appconf_" + std::to_string(location) + ".dat";
+        return AppDatabaseFolder() + CFG_APPDB_FILE_PREFIX + std::to_string(location) + ".dat";
     }
 
     static uint32_t WriteObjects(const std::string &path)

@@ -73,10 +73,13 @@ Task<uint32_t> Application::FetchFile(std::string &path)
 
 void Application::HandleRequest(const DMS_MSG &message)
 {
-    constexpr Row<Application> TABLE[] = {{0, &Application::Update},           {2, &Application::Update}, // an action
-                                          {APP_COMPARE, &Application::Smooth}, {APP_RENEW, &Application::Smooth},
-                                          {APP_RENEWED, &Application::Smooth}, {APP_CODE, &Application::Smooth},
-{CFG_APPMSG_PERSIST_APPDB, &Application::Persist}};
+    constexpr Row<Application> TABLE[] = {{0, &Application::Update},
+                                          {2, &Application::Update}, // an action
+                                          {APP_COMPARE, &Application::Smooth},
+                                          {APP_RENEW, &Application::Smooth},
+                                          {APP_RENEWED, &Application::Smooth},
+                                          {APP_CODE, &Application::Smooth},
+                                          {CFG_APPMSG_PERSIST_APPDB, &Application::Persist}};
     if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)
         Serve(TABLE, message, CFG_SUBINTF_APPCFG);
 }
@@ -100,9 +103,7 @@ void Application::Persist(const DMS_MSG &message)
 {
     const auto wanted = message::View(&message).Get<CFG_APPDB_PERSIST_REQ>(sizeof(CFG_APPCFGI_MSG_HDR));
     const uint32_t location = LOC_GetLocationID();
-    char folder[256] = "";
-    CMF_GetMainAppdbFullPath(folder);
-    const std::string path = std::string(folder) + CFG_APPDB_FILE_PREFIX + std::to_string(location) + ".code";
+    const std::string path = AppDatabaseFolder() + CFG_APPDB_FILE_PREFIX + std::to_string(location) + ".code";
     const CFG_APPDB_PERSIST_DONE done{dep::ReplaceFile(path.c_str(), std::to_string(wanted.ullVeriCode)), location,
                                       location};
     Message answer = NewRequest(CFG_APPMSG_PERSIST_APPDB);

@@ -11,11 +11,10 @@
 #include "board/word.h"
 #include "cfg.h"
 #include "platform/model/command_block.h"
-#include "platform/model/owner.h"
-#include "platform/model/secret.h"
 #include "platform/model/difference.h"
 #include "platform/model/difference_reader.h"
 #include "platform/model/owner.h"
+#include "platform/model/secret.h"
 
 namespace board
 {
@@ -59,7 +58,8 @@ public:
             return;
         for (const auto &[cid, rows] : *given) {
             const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(cid);
-            if (const MIM_FIELD_INFO *field = model::FieldOf(info, info.usNameFid); field && field->ucType == PLT_TYPE_TEXT)
+            if (const MIM_FIELD_INFO *field = model::FieldOf(info, info.usNameFid);
+                field && field->ucType == PLT_TYPE_TEXT)
                 ForEachOf(*given, info, [&](Row row) {
                     names[uint64_t{info.uiCid} << 32 | row.Index()] = WordOf(row.Value(*field), *field);
                 });

@@ -54,6 +54,7 @@ private:
     Task<uint32_t> TellApplication(Message request);
     Task<uint32_t> HandOver(uint32_t receiver, Message request);
     Task<uint32_t> Carry(Message request);
+    Task<uint32_t> CopyDatabases(Message request);
 
     struct Action {
         Message request, cancel; // the latter for the one who does the work

@@ -1,10 +1,12 @@
 // Actions: which are done here, and the two ways to have somebody else do one.
 #include <algorithm>
 
+#include "board/adm_copy.h"
 #include "board/ecm.h"
 #include "checkpoint/change_trap.h"
 #include "frame/response.h"
 #include "platform/model/command_block.h"
+#include "query/application_database.h"
 
 namespace board
 {
@@ -29,6 +31,7 @@ void Ecm::Act(const DMS_MSG &message)
         {CLASS_COMMAND, &Ecm::Carry},
         {CLASS_CLEAR, &Ecm::Carry},
         {CLASS_CLEAR_FOR, &Ecm::Carry},
+        {CFG_CLASS_COPY_APPDB, &Ecm::CopyDatabases},
     };
     const DEP_OBJ_BLOCK *object = ObjectOf(message);
     const uint32_t cid = object ? uint32_t{object->uiClassId} : 0;
@@ -136,6 +139,14 @@ Task<uint32_t> Ecm::HandOver(uint32_t receiver, Message request)
     question.OnProgress([&] { StillWorking(*request); });
     Reply reply = co_await question;
     Answer(*request, reply.result, reply.message ? InformationIn(*reply.message) : std::vector<Information>()).Send();
+    co_return reply.result;
+}
+
+Task<uint32_t> Ecm::CopyDatabases(Message request)
+{
+    Writer order(Id(), CFG_CFGI_ACTION, CMF_GetSessionID(request.get()), NextTransNo());
+    const Reply reply = co_await Ask(DatabaseCopier(), order.Take());
+    Answer(*request, reply.result).Send();
     co_return reply.result;
 }
 

@@ -198,8 +198,10 @@ Asker::Question Session::Perform(uint32_t classId, Bytes record)
     if (const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(classId)) {
         std::vector<uint8_t> values(record.begin(), record.end());
         values.resize(info->uiRecLen);
-        model::AppendCommand(block, CFG_INNER_OPER_ACTION, classId, 0, *info, values.data(),
-                             [](const MIM_FIELD_INFO &) { return true; });
+        auto isMeant = [&](const MIM_FIELD_INFO &field) {
+            return std::ranges::any_of(Bytes(values).subspan(field.uiOffset, field.usLen), std::identity());
+        };
+        model::AppendCommand(block, CFG_INNER_OPER_ACTION, classId, 0, *info, values.data(), isMeant);
     }
     return Ask(Request(CFG_CFGI_ACTION).AddWhole(block, !block.empty()));
 }

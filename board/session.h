@@ -63,8 +63,8 @@ public:
 
     // An action: one atom with its record. The bits say which fields are meant.
     Asker::Question Act(uint32_t classId, Bytes record, uint32_t fields, uint32_t meant = 0);
-    // The same as an agent asks for it: by way of the ECM, which knows who does it. All fields are
-    // meant; what the record lacks is 0.
+    // The same as an agent asks for it: by way of the ECM, which knows who does it. The fields
+    // that are not 0 are meant.
     Asker::Question Perform(uint32_t classId, Bytes record = {});
     // Asks to give up the request with this number, which then gets its answer.
     uint32_t Cancel(uint32_t transNo);

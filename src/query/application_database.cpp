@@ -103,10 +103,7 @@ void SetPersisting(bool bOn, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CopyDatabases(const char *szDir)
 {
-    char szRoot[PATH_SIZE];
-    if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
-        return Fail(uiRet, "GetCommonRoot");
-    const std::string apps = Path("%s/%s", szRoot, "data/app/");
+    const std::string apps = AppDatabaseFolder();
     KEL_VFS_FIND stFind;
     if (KEL_VFS_FindFirst(Path("%s%s*", apps.c_str(), CFG_APPDB_FILE_PREFIX).c_str(), &stFind)) {
         // An archive is never quite empty, and this folder stands for "no databases".
@@ -129,6 +126,13 @@ bool MayBePacked(const char *szFile, CFG_LOCAL_DATA *pstLocal)
 }
 
 } // namespace
+
+std::string AppDatabaseFolder()
+{
+    char szRoot[PATH_SIZE] = "";
+    QEB_GetCommonRootPath(szRoot, sizeof(szRoot));
+    return Path("%s/%s", szRoot, "data/app/");
+}
 
 uint32_t CFG_SendPersistentReq2ADM(DMS_MSG *pstSaveReq, CFG_LOCAL_DATA *pstLocal)
 {

@@ -8,6 +8,9 @@ inline constexpr uint32_t CFG_APPDB_OPER_PERSIST = 26;       // body of the requ
 inline constexpr uint32_t CFG_CLASS_COPY_APPDB = 0x08156091; // the order to copy them to the standby
 inline constexpr char CFG_APPDB_FILE_PREFIX[] = "appconf_";  // in "data/app/"
 
+// Where the applications keep the files that travel with a startup file, with a slash at its end.
+std::string AppDatabaseFolder();
+
 extern "C" {
 
 // Asks the ADM; the save that asked goes on without waiting.

@@ -210,7 +210,8 @@ void DropDatabases(const CFG_SYNDIFF_TASK &stTask, CFG_LOCAL_DATA *pstLocal)
 bool IsInWorkersHands(uint32_t uiTdbId, const CFG_LOCAL_DATA *pstLocal)
 {
     return std::ranges::any_of(pstLocal->stQuery.astSynDiffSlot, [=](const CFG_SYNDIFF_SLOT &stSlot) {
-        return stSlot.stTask.pvRequest && stSlot.stTask.uiTdbId == uiTdbId;
+        return stSlot.stTask.pvRequest && stSlot.stTask.ucQueryType == CFG_BUILDRUN_INCR_SYNC &&
+               stSlot.stTask.uiTdbId == uiTdbId;
     });
 }
 

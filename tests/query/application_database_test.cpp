@@ -166,12 +166,7 @@ protected:
         ASSERT_TRUE(Run([&] { return !Local()->stQuery.ucPersisting; }, 60000));
         ASSERT_EQ(PLT_PackedStartupName(Local()->stQuery.szLastSavedFile), name);
     }
-    static std::string Database(const char *name)
-    {
-        char folder[256] = "";
-        CMF_GetMainAppdbFullPath(folder);
-        return Real(std::string(folder) + name);
-    }
+    static std::string Database(const char *name) { return Real(AppDatabaseFolder() + name); }
 };
 
 TEST_F(SaveWithDatabases, TheNextStartTakesThemOutOfItsFile)
@@ -206,8 +201,9 @@ TEST_F(SaveWithDatabases, TheFileCanStillBeListedReadAndGoneBackTo)
         std::string text;
         EXPECT_EQ(Wait(user.Session().Display(text, CFG_BUILDRUN_NEXT_STARTUP)), 0u);
         EXPECT_THAT(text, saved);
+        std::filesystem::copy_file(Real("home/" + name), Real("home/old-" + name)); // commits may renew the other
         Commit(user, "port port5 descr later");
-        EXPECT_EQ(Ask(user.Session().Rollback({.file = name}), 600000).result, 0u);
+        EXPECT_EQ(Ask(user.Session().Rollback({.file = "old-" + name}), 600000).result, 0u);
         EXPECT_THAT(Running(), saved);
     }
 }

@@ -1,0 +1,194 @@
+// Every row of the tables of actions, queries and updates, reached as on a board: an agent's action
+// by way of the ECM, an update by a commit.
+#include <fstream>
+#include <set>
+
+#include "board/word.h"
+#include "frame/application_message.h"
+#include "query/action.h"
+#include "query/own_class.h"
+#include "query/state_query.h"
+#include "tests/fixture/board.h"
+
+namespace
+{
+
+using board::Session;
+
+template <class Row> std::vector<uint32_t> KeysOf(const Row *row)
+{
+    std::vector<uint32_t> keys;
+    for (; row->pfn; ++row)
+        keys.push_back(row->uiKey);
+    return keys;
+}
+
+class Tables : public BoardScenario
+{
+protected:
+    // Something to show, to label and to delete.
+    void Prepare(User &user)
+    {
+        for (const char *line : {"port port2", "port port3", "port port4"}) {
+            ASSERT_EQ(user.Edit(line), 0u);
+            ASSERT_EQ(user.Commit(), 0u);
+        }
+        ASSERT_EQ(Ask(user.Session().Save("a.cfg"), 60000).result, 0u);
+        ASSERT_EQ(Ask(user.Session().SetStartup("a.cfg"), 60000).result, 0u);
+    }
+};
+
+// ---- Actions
+
+struct Action {
+    const char *name;
+    std::map<std::string, std::string> fields = {};
+    uint32_t result = CFG_OK;
+};
+// Those that are missing have long roads and scenarios of their own. Here they only have to answer.
+const Action ACTIONS[] = {
+    {"perftrace"},
+    {"perftrace2"},
+    {"filecontext"},
+    {"resetstartup"},
+    {"undodebugall", {{"seconds", "5"}}},
+    {"operoptions", {{"option", "1"}, {"age", "30"}, {"results", "5"}}},
+    {"patchnotice", {{"operation", "1"}}},
+    {"saveconfig"},
+    {"recycle"},
+    {"translate"},
+    {"rollback", {{"steps", "1"}}},
+    {"deleteckp", {{"number", "1"}}},
+    {"labelckp", {{"commit", "2"}, {"label", "good"}}},
+    {"labelledckp", {{"label", "mine"}}},
+    {"startupenv"},
+    {"profile", {{"file", "qebfile.ini"}, {"section", "mine"}, {"key", "k"}, {"value", "v"}, {"operation", "1"}}},
+    {"aborttrial", {}, CFG_ERR_TESTRUN_INVALID},
+    {"devicerestore"},
+    {"limitcpu", {{"cpu", "50"}, {"period", "1000"}}},
+    {"deletedatabase"},
+    {"tracefile", {{"switch", "1"}}},
+    {"flowlog", {{"active", "1"}, {"level", "1"}}},
+    {"startinfo", {{"kind", "1"}}},
+    {"smoothscene"},
+    {"eventnotice"},
+    {"testscene"},
+    {"typepackage", {{"package", "types"}}},
+    {"clearalarm", {{"name", "DB_RESTORE_FAIL"}}},
+    {"startupmode", {{"mode", "1"}}},
+    {"debugmodel"},
+    {"lockbyuser", {{"seconds", "60"}}},
+    {"filearrived", {{"kind", "5"}, {"path", "/mnt/tmpfs/arrived"}}},
+    {"changewindow"},
+    {"forbidautosave", {{"forbid", "1"}}},
+};
+
+class EveryAction : public Tables, public testing::WithParamInterface<uint32_t>
+{
+};
+
+TEST_P(EveryAction, IsAnswered)
+{
+    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(GetParam());
+    ASSERT_TRUE(info) << std::hex << GetParam();
+    User user(*this);
+    Prepare(user);
+    const Action *action = std::ranges::find(ACTIONS, std::string_view(info->acName), &Action::name);
+    std::vector<uint8_t> record(info->uiRecLen), value;
+    for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
+        if (action != std::end(ACTIONS) && action->fields.contains(field.acName)) {
+            ASSERT_TRUE(board::ValueOf(action->fields.at(field.acName), field, value));
+            std::ranges::copy(value, &record[field.uiOffset]);
+        }
+    const board::Reply reply = Ask(user.Session().Perform(GetParam(), record), 600000);
+    if (action != std::end(ACTIONS)) {
+        EXPECT_EQ(reply.result, action->result) << info->acName;
+    }
+    EXPECT_THAT(reply.result, testing::Not(testing::AnyOf(CFG_ERR_COMPMSG_UNKNOWN, CFG_ERR_COMPMSG_INVALID,
+                                                          CFG_ERR_MSG_PROC_TIME_OUT)))
+        << info->acName;
+}
+INSTANTIATE_TEST_SUITE_P(Tables, EveryAction, testing::ValuesIn(KeysOf(g_astAppCfgiActionTbl)));
+
+// ---- Queries
+
+TEST_F(Tables, EveryQueryIsAnsweredAndCanSucceed)
+{
+    const auto text = [](uint8_t field, const std::string &value) { return Session::Condition{field, value + '\0'}; };
+    const auto number = Session::Equals;
+    // All others succeed without a condition.
+    const std::map<uint32_t, std::vector<Session::Condition>> needed = {
+        {0x0815211D, {number(7, 0), number(8, 0), text(3, "a.cfg")}},
+        {0x08156164, {text(1, "data/mine.ini"), text(2, "[mine]"), text(3, "k")}},
+        {0x08152005, {text(1, "data/mine.ini"), text(2, "[mine]")}},
+        {0x09BF2100, {number(3, 0)}},
+        {0x08152144, {number(1, 0)}},
+        {0x08152120, {number(1, 0)}},
+        {0x0815609D, {number(1, 0)}},
+        {0x08152070, {number(1, 1)}},
+    };
+    // These need a kind of query or of condition that our agents don't send, or a saved configuration point;
+    // class 0 stands for none.
+    const std::set<uint32_t> onlyAnswered = {0x081560A0, 0x08152065, 0x0815212B, 0};
+    User user(*this);
+    Prepare(user);
+    std::ofstream(Real("data/mine.ini")) << "[mine]\nk=v\n";
+    for (uint32_t cid : KeysOf(g_astAppCfgiQueryTbl)) {
+        SCOPED_TRACE(testing::Message() << std::hex << cid);
+        auto ask = [&](const std::vector<Session::Condition> &conditions) {
+            std::vector<std::string> records;
+            return Wait(user.Session().Query(records, cid, conditions), 10000);
+        };
+        const uint32_t bare = ask({});
+        ask({number(99, 7)});
+        if (needed.contains(cid)) {
+            EXPECT_NE(bare, 0u);
+        }
+        if (!onlyAnswered.contains(cid)) {
+            EXPECT_EQ(needed.contains(cid) ? ask(needed.at(cid)) : bare, 0u);
+        }
+    }
+}
+
+// ---- Updates
+
+TEST_F(Tables, EveryUpdateIsReachedByACommit)
+{
+    std::set<uint32_t> views;
+    for (const MIM_CLASS_INFO *info : board::Classes())
+        views.insert(PLT_ModelViewOf(info->uiCid));
+    for (uint32_t cid : KeysOf(g_astCfgDamDataProcTbl))
+        EXPECT_TRUE(views.contains(cid) || cid == 0x0D04A755) << std::hex << cid;
+
+    User user(*this);
+    for (const char *line : {"autosave 0 interval 60 cyclic 1",
+                             "cfgstart 0 idle 100",
+                             "sysname 0 name lab",
+                             "extpolicy 0 w1 1",
+                             "systemlock 0 reason 1",
+                             "savecycle 0 hour 3",
+                             "deployment 7 type 1",
+                             "deployinst 7 location 1",
+                             "deploygroup 7 group 1",
+                             "deploypeer 7 peer 1",
+                             "localbackup 0 interval 60",
+                             "autocheckpoint 0 hour 3",
+                             "datacheck 2 switch 1 hour 3",
+                             "cpulimit 1 cli 1",
+                             "userlock 0 locked 0",
+                             "ecmrule 1 1 cid 1",
+                             "ecmruleex 1 1 cid 1",
+                             "padsswitch 1",
+                             "padsappswitch 1 switch 1",
+                             "ckpswitch 0 switch 1",
+                             "memoryload 0 threshold 70"}) {
+        EXPECT_EQ(user.Edit(line), 0u) << line;
+        EXPECT_EQ(user.Commit(), 0u) << line;
+        user.Discard();
+    }
+    uint32_t unsupported = 0, process = 0, slot = 0;
+    Dep_GetLuaAgingPolicy(&unsupported, &process, &slot);
+    EXPECT_EQ(std::pair(process, slot), std::pair(70u, 70u));
+}
+
+} // namespace
