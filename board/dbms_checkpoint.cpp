@@ -1,5 +1,7 @@
 #include "board/dbms_checkpoint.h"
 
+#include <utility>
+
 #include "board/configuration_file.h"
 #include "board/packed_text.h"
 #include "commit/testrun.h"

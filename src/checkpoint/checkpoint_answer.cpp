@@ -96,7 +96,8 @@ uint32_t CFG_MsgDelCkpProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
 {
     if (!pstRsp || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
-    if (CMF_GetTransType(pstRsp) != CFG_MSGTRANS_TYPE_TER_RSP)
+    // Nobody waits for the deletion of a base that a commit has replaced.
+    if (CMF_GetTransType(pstRsp) != CFG_MSGTRANS_TYPE_TER_RSP || MsgTransNo(pstRsp) == CFG_TRANS_NONE)
         return CFG_OK;
     CFG_WAIT_MSG_BUF *pstContext = RequestOf(pstRsp, pstLocal);
     if (!pstContext)
