@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "board/configuration_file.h"
+#include "board/start.h"
 #include "board/upgrade_service.h"
 #include "board/word.h"
 #include "checkpoint/checkpoint_query.h"
@@ -125,9 +126,9 @@ const Console::Command Console::COMMANDS[] = {
 
 // ---- Input ----------------------------------------------------------------------------------------
 
-Console::Console(Agent &line, std::function<bool()> isReady, int input, bool prompts, bool isNew)
-    : Partner(998), isReady(std::move(isReady)), session(line), prompts(prompts), isNew(isNew), stop(eventfd(0, 0)),
-      reader([this, input] { ReadInput(input); })
+Console::Console(Agent &line, std::function<bool()> isReady, int input, bool prompts, bool isAtStart)
+    : Partner(998), isReady(std::move(isReady)), session(line), prompts(prompts), isAtStart(isAtStart),
+      stop(eventfd(0, 0)), reader([this, input] { ReadInput(input); })
 {
     line.OnNotice(ShowNotice);
     work = Run();
@@ -206,8 +207,8 @@ void Console::Ready::await_suspend(std::coroutine_handle<> next)
 Task<uint32_t> Console::Run()
 {
     co_await Ready{*this};
-    if (isNew)
-        co_await SaveFirst();
+    if (isAtStart)
+        co_await AfterStart();
     if (prompts)
         printf("The configuration is ready. \"help\" lists the commands.\n");
     for (;;) {
@@ -227,12 +228,17 @@ Task<uint32_t> Console::Run()
     co_return CFG_OK;
 }
 
-// What is committed and not saved is kept beside the file of the next start: a new board needs one.
-Task<uint32_t> Console::SaveFirst()
+Task<uint32_t> Console::AfterStart()
 {
+    if (StartReport report = ReportOfStart(); prompts || !report.isClean)
+        fputs(report.text.c_str(), stdout);
+    if (!LacksStartupDatabase())
+        co_return CFG_OK;
     uint32_t result = co_await Open();
     if (!result)
-        result = co_await Save("");
+        result = co_await MakeStartupDatabase(session);
+    if (result)
+        printf("Commits will not outlast a restart before they are saved: %s\n", TextOf(result).c_str());
     co_return result;
 }
 
@@ -387,12 +393,12 @@ Task<uint32_t> Console::Save(std::string text)
 {
     std::string name;
     if (!Words(text).Next(name))
-        name = "startup.dat";
+        name = USUAL_STARTUP_FILE;
     // The component would save under some names that it does not take for the next start.
     if (!CFG_ValidateFileName(name.c_str(), nullptr))
         co_return Show({.result = CFG_ERR_FILENAME_INVALID});
     Reply reply = co_await session.Save(name);
-    if (!reply.result)
+    if (!reply.result && name != NextStartupFile())
         reply = co_await session.SetStartup(name);
     co_return Show(reply);
 }

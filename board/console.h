@@ -16,8 +16,8 @@ class Console : public Partner
 public:
     // Lines come from a file descriptor, read by a thread of its own. The end of the input, and
     // "quit", end the board's loop.
-    // Nothing is done before the board is ready. A new one has no startup file and gets its first.
-    Console(Agent &line, std::function<bool()> isReady, int input, bool prompts, bool isNew = false);
+    // Nothing is done before the board is ready. At a start it tells what came of it (start.h).
+    Console(Agent &line, std::function<bool()> isReady, int input, bool prompts, bool isAtStart = false);
     ~Console() override;
     // Whether a command has failed, and whether the input has ended.
     bool HasFailed() const { return failed; }
@@ -46,7 +46,7 @@ private:
     };
 
     Task<uint32_t> Run();
-    Task<uint32_t> SaveFirst();
+    Task<uint32_t> AfterStart();
     Task<uint32_t> Obey(std::string line);
     Task<uint32_t> Open();
     uint32_t Show(const Reply &reply);
@@ -68,7 +68,7 @@ private:
 
     std::function<bool()> isReady;
     Session session;
-    bool prompts, isNew, failed = false;
+    bool prompts, isAtStart, failed = false;
     std::list<std::optional<std::string>> lines;
     std::coroutine_handle<> waiting, starting;
     uint64_t timer = 0;

@@ -2,6 +2,7 @@
 // does it: it compares them with the running configuration, merges them, or drops them. It also
 // writes the files that a save, a commit or a checkpoint names, and works out differences.
 #include <algorithm>
+#include <list>
 #include <map>
 #include <unordered_map>
 #include <utility>
@@ -16,6 +17,7 @@
 #include "frame/response.h"
 #include "platform/depository/configuration_file.h"
 #include "platform/system/protected_file.h"
+#include "session/end_session.h"
 #include "session/session.h"
 
 namespace board
@@ -213,7 +215,13 @@ private:
     }
 
     // It is only told.
-    void EndSession(const DMS_MSG &message) { previews.Forget(CMF_GetSessionID(&message)); }
+    void EndSession(const DMS_MSG &message)
+    {
+        const auto ended = Number<uint16_t>(FindBlock(message, CFG_BLOCK_DELETE_SESSION),
+                                            offsetof(CFG_SESSION_CREATE_BLOCK, usSessionId));
+        previews.Forget(CMF_GetSessionID(&message));
+        EndSaves(ended);
+    }
     Previews previews;
 
     void DropCandidate(const DMS_MSG &message)
@@ -270,36 +278,60 @@ private:
         answer.Send();
     }
 
+    // One save at a time: between its text and its database the component notes the text's checksum
+    // in the running database, which has room for one.
     void Save(const DMS_MSG &message)
     {
         if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_MID_REQ)
             return SaveDatabases(message);
-        databases.clear();
-        DEP_SetDoingSaveOpFlag(0, 0, 1);
-        uint32_t result = CFG_OK;
-        message::View view(&message);
-        for (message::Walk walk(view); walk && !result; ++walk) {
-            if (walk.Head().type != CFG_BLOCK_SAVE || walk.Head().length + 4u < sizeof(CFG_SAVE_BLOCK))
-                continue;
-            auto block = message::Load<CFG_SAVE_BLOCK>(view.Byte(walk.Place()));
-            std::string path(block.szPath, strnlen(block.szPath, sizeof block.szPath));
-            if (block.usFileKind == CHECKPOINT_FILE)
-                return SaveCheckpoint(message, DetachedOrFirst(block.uiVrId), path);
-            result = SaveFile(block, path, CMF_GetSessionID(&message));
-        }
-        if (result || databases.empty())
-            return FinishSave(message, result);
-        StillWorking(message); // the component notes the text's checksum before the database is written
+        for (const CFG_SAVE_BLOCK &file : FilesOf(message))
+            if (file.usFileKind == CHECKPOINT_FILE)
+                return SaveCheckpoint(message, DetachedOrFirst(file.uiVrId), file.szPath);
+        Message copy = Copy(message);
+        if (!copy)
+            return void(Answer(message, CFG_ERR_MALLOC_FAILED).Send());
+        saves.push_back(std::move(copy));
+        if (saves.size() == 1)
+            BeginSave();
     }
 
-    uint32_t SaveFile(const CFG_SAVE_BLOCK &block, const std::string &path, uint16_t session)
+    static std::vector<CFG_SAVE_BLOCK> FilesOf(const DMS_MSG &request)
     {
-        if (block.usFileKind != CFG_SAVE_KIND_CONFIG)
-            return WriteEmptyFile(path); // what the device itself keeps: nothing on this board
-        if (!block.ucIsRelDb)
-            return WriteStartupText(DetachedOrFirst(block.uiVrId), path, session);
-        databases.push_back(path);
-        return CFG_OK;
+        std::vector<CFG_SAVE_BLOCK> files;
+        message::View view(&request);
+        for (message::Walk walk(view); walk; ++walk)
+            if (walk.Head().type == CFG_BLOCK_SAVE && walk.Head().length + 4u >= sizeof(CFG_SAVE_BLOCK)) {
+                CFG_SAVE_BLOCK &file = files.emplace_back(message::Load<CFG_SAVE_BLOCK>(view.Byte(walk.Place())));
+                file.szPath[sizeof file.szPath - 1] = '\0';
+            }
+        return files;
+    }
+
+    // The text of a .dat archive has a name of its own, so these two are bare databases.
+    static bool IsDatabase(const CFG_SAVE_BLOCK &file)
+    {
+        return file.usFileKind == CFG_SAVE_KIND_CONFIG &&
+               (file.ucIsRelDb || CFG_IsDatFile(file.szPath, nullptr) || CFG_IsDbFile(file.szPath, nullptr));
+    }
+
+    void BeginSave()
+    {
+        DEP_SetDoingSaveOpFlag(0, 0, !saves.empty());
+        if (saves.empty())
+            return;
+        const DMS_MSG &request = *saves.front();
+        const std::vector<CFG_SAVE_BLOCK> files = FilesOf(request);
+        uint32_t result = CFG_OK;
+        for (const CFG_SAVE_BLOCK &file : files) {
+            if (result || IsDatabase(file))
+                continue;
+            result = file.usFileKind == CFG_SAVE_KIND_CONFIG
+                         ? WriteStartupText(DetachedOrFirst(file.uiVrId), file.szPath, CMF_GetSessionID(&request))
+                         : WriteEmptyFile(file.szPath); // what the device itself keeps: nothing on this board
+        }
+        if (result || std::ranges::none_of(files, IsDatabase))
+            return FinishSave(request, result);
+        StillWorking(request);
     }
 
     static uint32_t WriteEmptyFile(const std::string &path)
@@ -310,24 +342,36 @@ private:
 
     void SaveCheckpoint(const DMS_MSG &message, uint32_t vs, const std::string &name)
     {
-        DEP_SetDoingSaveOpFlag(0, 0, 0);
         Writer(Id(), message).Add(CFG_BLOCK_FILE_RESULT, BytesOf(checkpoints.Write(Running(vs), name))).Send();
     }
 
     void SaveDatabases(const DMS_MSG &message)
     {
+        if (saves.empty() || TransNo(*saves.front()) != TransNo(message) ||
+            CMF_GetSessionID(saves.front().get()) != CMF_GetSessionID(&message))
+            return void(Answer(message, CFG_ERR_SAVE_FAILED).Send());
         uint32_t result = CFG_OK;
-        for (const std::string &path : databases)
-            if (!result)
-                result = WriteDatabase(path);
+        for (const CFG_SAVE_BLOCK &file : FilesOf(*saves.front()))
+            if (!result && IsDatabase(file))
+                result = WriteDatabase(file.szPath);
         FinishSave(message, result);
     }
 
     void FinishSave(const DMS_MSG &message, uint32_t result)
     {
-        databases.clear();
-        DEP_SetDoingSaveOpFlag(0, 0, 0);
         Answer(message, result).Send();
+        saves.pop_front();
+        BeginSave();
+    }
+
+    // Nobody will ask for the databases of a session that has ended.
+    void EndSaves(uint16_t ended)
+    {
+        auto isOfSession = [&](const Message &save) { return CMF_GetSessionID(save.get()) == ended; };
+        const bool wasRunning = !saves.empty() && isOfSession(saves.front());
+        std::erase_if(saves, isOfSession);
+        if (wasRunning)
+            BeginSave();
     }
 
     void DeleteFiles(const DMS_MSG &message)
@@ -440,8 +484,8 @@ private:
         answer.Send();
     }
 
-    std::vector<std::string> databases; // still to be written by the save that runs
     CheckpointWriter checkpoints;
+    std::list<Message> saves; // the first one waits to be asked for its databases
     std::map<std::pair<uint16_t, uint32_t>, std::string> differences;
 };
 

@@ -152,10 +152,4 @@ bool Host::IsReady() const
            g_pstCfgThis->DbmsState == DBMS_READY;
 }
 
-bool Host::HasStartupFile() const
-{
-    char name[256] = "";
-    return CFG_GetNextStartupFile(g_pstCfgThis->uiLrID, 0, name, g_pstCfgThis) == CFG_OK && *name;
-}
-
 } // namespace board

@@ -34,7 +34,6 @@ public:
     uint32_t Result() const { return result; } // 0, or why the component could not be constructed
     // The configuration may be edited and committed.
     bool IsReady() const;
-    bool HasStartupFile() const; // for the next start
     Application &App() { return *application; }
     // The command line, for sessions of somebody who sits there.
     Agent &Line() { return *commandLine; }

@@ -95,7 +95,7 @@ int main(int argc, char **argv)
     if (someoneThere)
         printf("The board is in %s and starts.\n", options.root.c_str());
     board::Console console(
-        host.Line(), [&] { return host.IsReady(); }, STDIN_FILENO, someoneThere, !host.HasStartupFile());
+        host.Line(), [&] { return host.IsReady(); }, STDIN_FILENO, someoneThere, true);
     PLT_Run();
     return console.HasFailed() && !someoneThere;
 }

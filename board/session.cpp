@@ -6,6 +6,7 @@
 #include "commit/commit_parameter.h"
 #include "file/save.h"
 #include "platform/model/command_block.h"
+#include "query/action.h"
 #include "query/buildrun.h"
 #include "query/difference_sync.h"
 #include "query/inner_config.h"
@@ -213,12 +214,16 @@ uint32_t Session::Cancel(uint32_t transNo)
 
 Asker::Question Session::Save(const std::string &name)
 {
-    constexpr uint32_t CLASS_SAVE = 0x09BF6171;
     char folder[256] = "";
     CFG_MakeStartupFullPath(0, vs, "", folder, nullptr);
     CFG_SAVE_REC record{.ucIsSaveRelDb = 1, .ucSaveStartup = 1, .ucWholeConfig = 1, .uiVrId = vs};
     (folder + name).copy(record.szFileName, sizeof record.szFileName - 1);
-    return Act(CLASS_SAVE, BytesOf(record), CFG_SAVE_FIELD_NUM);
+    return Act(CFG_ACTION_SAVE, BytesOf(record), CFG_SAVE_FIELD_NUM);
+}
+
+Asker::Question Session::SaveDatabase()
+{
+    return Act(CFG_ACTION_SAVE, BytesOf(CFG_SAVE_REC{.ucSaveType = CFG_SAVE_DATABASE_ONLY}), CFG_SAVE_FIELD_NUM);
 }
 
 Asker::Question Session::SetStartup(const std::string &name)

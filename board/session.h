@@ -72,6 +72,7 @@ public:
     // is restored only when it is named for the next start, too.
     Asker::Question Save(const std::string &name);
     Asker::Question SetStartup(const std::string &name);
+    Asker::Question SaveDatabase(); // alone, for the text that the next start has
     // Goes back to an earlier configuration, named in one of these ways.
     struct Earlier {
         uint32_t commits = 0; // before the last so many

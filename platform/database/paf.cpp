@@ -14,7 +14,7 @@
 namespace
 {
 
-constexpr char DATABASE[] = "paf.dat", SIGNATURE[] = ".sig", PUBLIC_KEY[] = "data/paf.pub";
+constexpr char DATABASE[] = "paf.dat", PUBLIC_KEY[] = "data/paf.pub";
 constexpr uint32_t WRONG_SIGNATURE = 0x00801FDF;
 constexpr size_t PATH_ROOM = 256;
 
@@ -38,7 +38,7 @@ uint32_t Check(const std::string &file)
 {
     std::string data, signature, pem;
     if (!plt::ReadAll(plt::RealPath(file.c_str()), data) ||
-        !plt::ReadAll(plt::RealPath((file + SIGNATURE).c_str()), signature) ||
+        !plt::ReadAll(plt::RealPath((file + plt::SIGNATURE_END).c_str()), signature) ||
         !plt::ReadAll(plt::RealPath(KeyFile().c_str()), pem))
         return plt::CodeOf(errno);
     Input input(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
@@ -82,7 +82,7 @@ uint32_t MIM_PAF_DigitalSignatureCheck(const char *, const char *pcDbFile, const
 {
     if (!pcDbFile || !pcSigFile)
         return PLT_DB_NULL;
-    uint32_t ret = plt::Give(std::string(pcDbFile) + SIGNATURE, pcSigFile, PATH_ROOM);
+    uint32_t ret = plt::Give(std::string(pcDbFile) + plt::SIGNATURE_END, pcSigFile, PATH_ROOM);
     return ret ? ret : MIM_PAF_VerifyCodeSignature(pcDbFile, uiKind);
 }
 

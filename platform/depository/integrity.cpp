@@ -16,6 +16,7 @@
 
 #include "platform/depository/files.h"
 #include "platform/depository/store.h"
+#include "platform/log/log.h"
 
 using namespace dep;
 
@@ -78,8 +79,11 @@ uint32_t Sign(std::string_view content, Code &code)
     Code key;
     if (access(path.c_str(), F_OK) != 0)
         MakeKey(path);
-    if (!ReadKey(path, key))
+    if (!ReadKey(path, key)) { // a new one would disown every file that was signed
+        CMF_Diag(0, NO_KEY, "%s is unreadable or shorter than %zu bytes: no file can be signed or checked",
+                 path.c_str(), key.size());
         return NO_KEY;
+    }
     unsigned length = code.size();
     bool done = HMAC(EVP_sha256(), key.data(), key.size(), reinterpret_cast<const uint8_t *>(content.data()),
                      content.size(), code.data(), &length);

@@ -59,6 +59,13 @@ Worker *FindWorker(uint32_t handle, uint32_t number)
     return nullptr;
 }
 
+bool IsWorking(uint32_t handle)
+{
+    Pool *pool = FindPool(handle);
+    return pool && std::any_of(pool->workers.begin(), pool->workers.end(),
+                               [](auto &worker) { return worker->hasTask || worker->inTask; });
+}
+
 CFG_LOCAL_DATA *LocalOf(uint32_t cid)
 {
     std::lock_guard guard(lock);
@@ -261,7 +268,11 @@ void *MTHREAD_GetSelfContext(uint32_t uiLib, uint32_t uiThread)
 bool MTHREAD_ThreadIsWorking(uint32_t uiLib)
 {
     std::lock_guard guard(poolLock);
-    Pool *pool = FindPool(uiLib);
-    return pool && std::any_of(pool->workers.begin(), pool->workers.end(),
-                               [](auto &worker) { return worker->hasTask || worker->inTask; });
+    return IsWorking(uiLib);
+}
+
+void PLT_WaitForWorkers(uint32_t uiLib)
+{
+    std::unique_lock guard(poolLock);
+    changed.wait(guard, [uiLib] { return !IsWorking(uiLib); });
 }

@@ -42,5 +42,6 @@ uint32_t MTHREAD_CancelDynThread(uint32_t uiLib, uint32_t uiThread);
 
 void *MTHREAD_GetSelfContext(uint32_t uiLib, uint32_t uiThread); // thread 0: the calling one
 bool MTHREAD_ThreadIsWorking(uint32_t uiLib);                    // some thread of the pool runs a task
+void PLT_WaitForWorkers(uint32_t uiLib);                         // until none does
 
 } // extern "C"

@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <memory>
+#include <set>
 
 #include "platform/depository/depository.h"
 #include "platform/log/log.h"
@@ -22,6 +23,21 @@ constexpr uint32_t DESCRIPTION_SIZE = 15572, FLOW_ID_OFFSET = 12;
 constexpr uint32_t CMF_COMPONENT = 0;
 
 uint32_t g_mostBytes, g_leastFreeBytes; // 0: no limit
+std::set<uint32_t> g_onTrial;           // virtual systems
+
+// Those that share the logical system's configuration share its trial.
+uint32_t TrialOf(uint32_t vs)
+{
+    return DEP_VsModeGet(0, vs) == 0 ? 0 : vs;
+}
+
+std::optional<uint32_t> TrialOfSession(uint16_t session)
+{
+    const CFG_SESSION_CB *record = DEP_GetSessionCB(session);
+    if (!record || !g_onTrial.contains(TrialOf(record->uiVrId)))
+        return std::nullopt;
+    return TrialOf(record->uiVrId);
+}
 
 // Changes of classes that no file keeps are not worth keeping here either.
 bool IsKept(const PLT_CHANGE &change)
@@ -69,6 +85,7 @@ void Tell(const char *what, const char *reason, uint32_t code)
 
 uint32_t CMF_DBDiff_Init(uint32_t, uint32_t, CFG_LOCAL_DATA *)
 {
+    g_onTrial.clear();
     return PointChain::Get().Open();
 }
 void CMF_DBDiff_Destroy(uint32_t)
@@ -90,7 +107,7 @@ uint32_t model::WriteCommitPoint(uint32_t cdb, uint32_t rdb, uint16_t session, c
         PointHead head;
         head.userId = UserIdAfter(session);
         head.SetVersion(description.data());
-        code = chain.Append(head, Load<uint32_t>(&description[FLOW_ID_OFFSET]), changes);
+        code = chain.Append(head, Load<uint32_t>(&description[FLOW_ID_OFFSET]), changes, TrialOfSession(session));
     }
     return code ? Report(code, "write a configuration point") : OK;
 }
@@ -108,6 +125,32 @@ uint32_t CMF_CreateConfigPoint(uint32_t uiCdbId, uint32_t uiRdbId, uint16_t usSe
 uint32_t PLT_DmDropLastPoint(void)
 {
     return PointChain::Get().DropLast();
+}
+
+void PLT_DmBeginTrial(uint32_t uiVsId)
+{
+    g_onTrial.insert(TrialOf(uiVsId));
+}
+
+uint32_t PLT_DmEndTrial(uint32_t uiVsId)
+{
+    g_onTrial.erase(TrialOf(uiVsId));
+    return PointChain::Get().EndTrial(TrialOf(uiVsId));
+}
+
+uint32_t PLT_DmUndoTrials(void)
+{
+    return PointChain::Get().UndoTrials();
+}
+
+bool PLT_DmMayHaveLostPoints(void)
+{
+    return PointChain::Get().TakeLoss();
+}
+
+uint32_t PLT_DmExpectStartup(const char *szName)
+{
+    return szName ? PointChain::Get().ExpectChoice(szName) : Report(NULL_POINTER, "startup file");
 }
 
 uint32_t CMF_DBDiff_GetEntirety(uint32_t, uint32_t uiArea, uint32_t *puiBase, uint32_t *puiLast, CFG_LOCAL_DATA *)
@@ -223,6 +266,8 @@ bool CMF_DBDiff_IsVersionMatch(uint32_t, const void *pstDesc, CFG_LOCAL_DATA *)
     auto *description = static_cast<const uint8_t *>(pstDesc);
     PointChain &chain = PointChain::Get();
     uint32_t loaded = Load<uint32_t>(description + FLOW_ID_OFFSET);
+    if (chain.IsVoid())
+        return true;
     if (chain.Base() != loaded)
         chain.SetBase(loaded);
     PointHead wanted;

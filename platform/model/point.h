@@ -4,7 +4,8 @@
 // A point is a file "cfgdiff_<first>_<last>.dat" in "$DATA:/box": `last` is the commit's flow
 // identifier, `first` the one after the point before, so the names alone show a gap. The base
 // is the flow identifier of the configuration in the startup file. A save moves it; a restart
-// merges what lies after it into the running database. "cfgdiff_mng.dat" holds the base.
+// merges what lies after it into the running database. "cfgdiff_mng.dat" holds the base. A base
+// of 0 says that the startup file is of another line of commits: no point applies to it.
 //
 // The virtual system is 0 in all calls.
 #pragma once
@@ -33,8 +34,23 @@ uint32_t CMF_CreateConfigPoint(uint32_t uiCdbId, uint32_t uiRdbId, uint16_t usSe
 // Takes the newest point back, after its commit failed. None: 0.
 uint32_t PLT_DmDropLastPoint(void);
 
+// The points of a virtual system are on trial from now on; and no longer, durably, whether the
+// trial was confirmed or rolled back. Both may be called again.
+void PLT_DmBeginTrial(uint32_t uiVsId);
+uint32_t PLT_DmEndTrial(uint32_t uiVsId);
+// At a start, before the merge: one more point takes back what was still on trial.
+uint32_t PLT_DmUndoTrials(void);
+
+// At a start: whether the log or the newest point's file was damaged, so that commits may be missing
+// though the chain has no gap.
+bool PLT_DmMayHaveLostPoints(void);
+
+// The next startup file is about to be that one, and the base to be set afterwards. A start from
+// it that comes in between finds the base 0. An empty name: the file stays after all.
+uint32_t PLT_DmExpectStartup(const char *szName);
+
 // Base and last point, always filled. 0: base + 1 to last is there, whole. 0x8015C3: no
-// point. 0x8015CD: all points are at or below the base. 0x8015C4: a gap or a damaged file.
+// point, or base 0. 0x8015CD: all points are at or below the base. 0x8015C4: a gap or a damaged file.
 uint32_t CMF_DBDiff_GetEntirety(uint32_t uiVsId, uint32_t uiArea, uint32_t *puiBase, uint32_t *puiLast,
                                 CFG_LOCAL_DATA *pstLocal);
 // The same without reading the files.
@@ -63,7 +79,8 @@ uint32_t CMF_DBDiff_UpdateSpaceLimit(uint32_t uiVsId, uint32_t uiMaxBytes, uint3
 bool CMF_DBDiff_IsSpaceLow(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 
 // Whether the points were made on the data model of that running database's description. The
-// question means that this database was loaded: its flow identifier is the base from now on.
+// question means that this database was loaded: its flow identifier is the base from now on,
+// unless the base is 0.
 bool CMF_DBDiff_IsVersionMatch(uint32_t uiVsId, const void *pstDesc, CFG_LOCAL_DATA *pstLocal);
 // Writes the points from first to last into the candidate, in order. Without a candidate
 // (0xFFFFFFFF) each is committed for itself; one that cannot be applied ends the merge with

@@ -5,6 +5,7 @@
 #include <cinttypes>
 #include <cstdio>
 #include <fcntl.h>
+#include <sstream>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
@@ -23,11 +24,17 @@ namespace
 constexpr char FOLDER[] = "$DATA:/box", LOG[] = "points.log";
 constexpr char MANAGEMENT[] = "cfgdiff_mng.dat", MANAGEMENT_MAGIC[] = "CFGDIFFM";
 constexpr size_t MANAGEMENT_HEAD = 12; // the magic and the base
+constexpr char CHOICE_NOTE[] = "startup.note", TRIAL_NOTE[] = "trial.note";
 constexpr size_t MOST_SET_ASIDE = 5, EXTRA_OFFSET = 264;
 
 // A record of the log that is no point: points in that range were deleted.
 struct Deletion {
     uint32_t from, to;
+};
+
+// Nor is this one, which an orderly end leaves: the newest point that has a file.
+struct Seal {
+    uint32_t last;
 };
 
 std::string NameOf(uint32_t first, uint32_t last)
@@ -43,11 +50,12 @@ bool NumbersOf(const std::string &name, uint32_t &first, uint32_t &last)
            name == NameOf(first, last);
 }
 
-// Everything that was written to the file system so far survives a power cut.
-bool Flush(const std::string &folder)
+// Everything that was written to the file system so far survives a power cut; with fsync, the
+// folder's names.
+bool Flush(const std::string &folder, int (*flush)(int) = syncfs)
 {
     int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    bool done = file >= 0 && syncfs(file) == 0;
+    bool done = file >= 0 && flush(file) == 0;
     if (file >= 0)
         close(file);
     return done;
@@ -70,7 +78,10 @@ uint32_t PointChain::Open()
     m_open = true;
     ReadFolder();
     ReadManagement();
-    m_log.Open(m_folder + "/" + LOG, [this](std::span<const uint8_t> bytes) { TakeFromLog(bytes); });
+    bool isWhole = m_log.Open(m_folder + "/" + LOG, [this](std::span<const uint8_t> bytes) { TakeFromLog(bytes); });
+    ReadNotes();
+    if (m_hasBase && !IsVoid() && (!isWhole || m_sealedAt > Last()))
+        m_mayHaveLost = true;
     WriteFiles(); // whoever looks at a start finds them all
     return OK;
 }
@@ -93,8 +104,15 @@ void PointChain::ReadFolder()
 // What the log has counts more than a file, which may not have reached the disk whole.
 void PointChain::TakeFromLog(std::span<const uint8_t> bytes)
 {
+    m_sealed = bytes.size() == sizeof(Seal);
+    if (m_sealed) {
+        m_sealedAt = Load<Seal>(bytes.data()).last;
+        return;
+    }
     if (bytes.size() == sizeof(Deletion)) {
         auto deletion = Load<Deletion>(bytes.data());
+        if (deletion.to >= m_sealedAt)
+            m_sealedAt = 0;
         while (true) {
             auto point = m_points.lower_bound(deletion.from);
             if (point == m_points.end() || point->first > deletion.to)
@@ -105,7 +123,7 @@ void PointChain::TakeFromLog(std::span<const uint8_t> bytes)
     }
     Point point;
     ChangeBytes changes;
-    if (DecodePoint(bytes, point.head, changes) || (m_hasBase && point.head.last <= m_base))
+    if (DecodePoint(bytes, point.head, changes))
         return;
     point.first = point.head.first;
     point.size = static_cast<uint32_t>(bytes.size());
@@ -116,11 +134,15 @@ void PointChain::TakeFromLog(std::span<const uint8_t> bytes)
 
 void PointChain::Close()
 {
-    if (m_open && !m_log.IsEmpty())
-        Settle();
+    if (m_open && !m_log.IsEmpty() && !m_sealed && Settle() == OK && !m_points.empty()) {
+        Seal seal{m_points.rbegin()->first};
+        m_log.Append({reinterpret_cast<const uint8_t *>(&seal), sizeof seal});
+    }
     m_log.Close();
-    m_open = m_broken = m_hasBase = m_hasExtra = false;
+    m_sealedAt = 0;
+    m_open = m_sealed = m_broken = m_hasBase = m_hasExtra = false;
     m_points.clear();
+    m_trials.clear();
     m_bytes = 0;
     Changed();
 }
@@ -225,7 +247,7 @@ uint32_t PointChain::State(bool readPoints)
 uint32_t PointChain::Check(bool readPoints)
 {
     uint32_t base = Base(), reached = base;
-    if (m_points.empty())
+    if (m_points.empty() || IsVoid())
         return NO_POINT;
     if (m_points.rbegin()->first <= base)
         return POINTS_OLDER;
@@ -244,7 +266,7 @@ uint32_t PointChain::Check(bool readPoints)
     return OK;
 }
 
-uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &changes)
+uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &changes, std::optional<uint32_t> trial)
 {
     uint32_t before = Last();
     bool wraps = std::max(flowId, before) == NONE;
@@ -255,6 +277,13 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
         return NO_MEMORY;
     point.size = static_cast<uint32_t>(point.bytes.size());
 
+    // The note goes first, so it may name a point that was never written.
+    std::map<uint32_t, uint32_t> trials(m_trials.begin(), m_trials.lower_bound(head.first));
+    if (trial)
+        trials[head.last] = *trial;
+    if (uint32_t code = SetTrials(std::move(trials)))
+        return code;
+
     // A point that is too large for the log gets its file at once, and so does the one with which
     // the numbers begin again, because the log forgets all others then. The log must be empty
     // first: it would be read after that file.
@@ -262,6 +291,7 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
     if (!m_log.IsEmpty() && !(logged && m_log.Fits(point.size)))
         if (uint32_t code = Settle())
             return code;
+    m_sealed = false;
     uint32_t code;
     if (logged) {
         code = m_log.Append(point.bytes);
@@ -274,7 +304,7 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
     if (code)
         return code == plt::DISK_FULL ? uint32_t(DISK_FULL) : code;
 
-    if (!m_hasBase && m_points.empty()) {
+    if (!m_hasBase && m_points.empty() && before != 0) {
         m_base = before; // the running database's identifier moves on with this commit
         m_hasBase = true;
     }
@@ -285,7 +315,7 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
     }
     Put(head.last, std::move(point));
     for (std::optional<uint32_t> &state : m_state)
-        if (state == NO_POINT || state == POINTS_OLDER)
+        if (!IsVoid() && (state == NO_POINT || state == POINTS_OLDER))
             state = OK;
     return OK;
 }
@@ -297,7 +327,104 @@ uint32_t PointChain::SetBase(uint32_t base)
     m_hasBase = true;
     m_broken = false;
     Changed();
-    return WriteManagement();
+    uint32_t code = WriteManagement();
+    return code ? code : ExpectChoice("");
+}
+
+// Without a text there is no note. Either way that is durable.
+uint32_t PointChain::WriteNote(const char *name, const std::string &text)
+{
+    const std::string path = Ready().m_folder + "/" + name;
+    uint32_t code = OK;
+    if (!text.empty()) {
+        plt::Replacement file(path);
+        file.Write(text.data(), text.size());
+        code = file.Commit(true);
+    } else if (plt::IsFile(path) && !(code = plt::RemoveFile(path)) && !Flush(m_folder, fsync)) {
+        code = plt::CodeOf(errno);
+    }
+    return code ? Report(code, name) : OK;
+}
+
+void PointChain::ReadNotes()
+{
+    std::string text;
+    if (plt::ReadAll(m_folder + "/" + TRIAL_NOTE, text)) {
+        std::istringstream lines(text);
+        for (uint32_t last, vs; lines >> last >> vs;)
+            m_trials[last] = vs;
+    }
+    char next[128] = "";
+    if (!plt::ReadAll(m_folder + "/" + CHOICE_NOTE, text) || CFG_GetVsNextStartupFile(0, next, nullptr))
+        return;
+    if (text == next)
+        SetBase(0);
+    else
+        ExpectChoice("");
+}
+
+uint32_t PointChain::ExpectChoice(const std::string &name)
+{
+    return WriteNote(CHOICE_NOTE, name);
+}
+
+uint32_t PointChain::SetTrials(std::map<uint32_t, uint32_t> trials)
+{
+    if (trials == m_trials)
+        return OK;
+    std::string text;
+    for (auto [last, vs] : trials)
+        text += std::to_string(last) + " " + std::to_string(vs) + "\n";
+    uint32_t code = WriteNote(TRIAL_NOTE, text);
+    if (!code)
+        m_trials = std::move(trials);
+    return code;
+}
+
+uint32_t PointChain::EndTrialsFrom(uint32_t last)
+{
+    return SetTrials({m_trials.begin(), m_trials.lower_bound(last)});
+}
+
+uint32_t PointChain::EndTrial(uint32_t vs)
+{
+    if (!m_open) // nothing was put on trial since the start
+        return OK;
+    std::map<uint32_t, uint32_t> others = m_trials;
+    std::erase_if(others, [vs](const auto &trial) { return trial.second == vs; });
+    return SetTrials(std::move(others));
+}
+
+// A point more, and not some less: a save during the trial has put its changes into the startup file.
+// The new point is on trial itself, so a start that is cut short here comes to the same end next time.
+uint32_t PointChain::UndoTrials()
+{
+    ChangeBytes undo;
+    std::optional<PointHead> newest;
+    for (auto trial = Ready().m_trials.rbegin(); trial != m_trials.rend(); ++trial) {
+        if (!m_points.contains(trial->first))
+            continue;
+        PointHead head;
+        ChangeBytes bytes;
+        if (uint32_t code = Read(trial->first, head, bytes))
+            return code;
+        newest = newest.value_or(head);
+        std::vector<PLT_CHANGE> changes;
+        size_t at = 0;
+        for (PLT_CHANGE change; NextChange(bytes, at, change);)
+            changes.push_back(change);
+        for (auto change = changes.rbegin(); change != changes.rend(); ++change) {
+            std::swap(change->pucOld, change->pucNew);
+            std::swap(change->uiOldLen, change->uiNewLen);
+            AppendChange(undo, *change);
+        }
+    }
+    if (newest) {
+        newest->userId = Last() + 1;
+        if (uint32_t code = Append(*newest, Last(), undo, 0))
+            return code;
+    }
+    return SetTrials({});
 }
 
 uint32_t PointChain::SetExtra(const Extra &extra)
@@ -377,7 +504,8 @@ void PointChain::ReadManagement()
 uint32_t PointChain::Delete(uint32_t from, uint32_t to)
 {
     uint32_t result = OK;
-    for (auto point = Ready().m_points.lower_bound(from); point != m_points.end() && point->first <= to;) {
+    const size_t count = Points().size();
+    for (auto point = m_points.lower_bound(from); point != m_points.end() && point->first <= to;) {
         uint32_t last = point->first;
         uint32_t code = plt::RemoveFile(Path(last)); // half a one, perhaps, while the log has the point
         ++point;
@@ -386,13 +514,15 @@ uint32_t PointChain::Delete(uint32_t from, uint32_t to)
         else
             Erase(last);
     }
-    uint32_t code = m_log.IsEmpty() ? uint32_t(OK) : ForgetInLog(from, to);
+    const bool isLogRight = m_log.IsEmpty() || (count == m_points.size() && count != 0);
+    uint32_t code = isLogRight ? uint32_t(OK) : ForgetInLog(from, to);
     return result ? result : code;
 }
 
 // The log must not bring back what was deleted.
 uint32_t PointChain::ForgetInLog(uint32_t from, uint32_t to)
 {
+    m_sealed = false;
     if (m_points.empty())
         return m_log.Reset();
     Deletion deletion{from, to};
@@ -413,7 +543,7 @@ uint32_t PointChain::DropLast()
 
 uint32_t PointChain::DeleteUpTo(uint32_t last)
 {
-    return Delete(0, last);
+    return Delete(0, Ready().m_trials.empty() ? last : std::min(last, m_trials.begin()->first - 1));
 }
 
 uint32_t PointChain::DeleteAll()
@@ -424,12 +554,14 @@ uint32_t PointChain::DeleteAll()
     for (const std::string &name : plt::Matches(m_folder + "/cfgdiff_*"))
         if (uint32_t code = plt::RemoveFile(m_folder + "/" + name))
             result = Report(code, "delete a point");
-    return result;
+    uint32_t code = EndTrialsFrom(0);
+    return result ? result : code;
 }
 
 uint32_t PointChain::SetAside(uint32_t from)
 {
     uint32_t result = Ready().m_log.IsEmpty() ? uint32_t(OK) : Settle();
+    m_mayHaveLost = false; // who sets points aside knows
     while (!m_points.empty() && m_points.rbegin()->first >= from) {
         uint32_t last = m_points.rbegin()->first;
         std::string name = NameOf(m_points.rbegin()->second.first, last);
@@ -440,7 +572,8 @@ uint32_t PointChain::SetAside(uint32_t from)
     std::vector<std::string> bad = plt::Matches(m_folder + "/badcfgdiff_*"); // by number
     for (size_t i = 0; i + MOST_SET_ASIDE < bad.size(); ++i)
         plt::RemoveFile(m_folder + "/" + bad[i]);
-    return result;
+    uint32_t code = EndTrialsFrom(from);
+    return result ? result : code;
 }
 
 } // namespace model

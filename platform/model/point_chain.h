@@ -4,6 +4,9 @@
 // A new point is first written to a log, which makes it durable quickly; its file follows when
 // somebody asks for files, when the log is full, and at the end. After a crash the log brings
 // back what has no file yet.
+//
+// Two notes beside the points tell the next start what was under way: the choice of another
+// startup file, and the points of trials that nobody has confirmed.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -11,6 +14,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "platform/model/point_file.h"
 #include "platform/model/point_log.h"
@@ -45,18 +49,30 @@ public:
     uint32_t WriteFiles();
     std::string Path(uint32_t last);
     uint32_t Base();
+    // The base was set to 0: the points don't build on what the next start loads.
+    bool IsVoid() { return Ready().m_hasBase && m_base == 0; }
     uint32_t Last();
     // 0x8015C3, 0x8015CD, 0x8015C4 or 0, as in point.h. After the points were once read, and for
     // those that were written here, this costs the same however many there are.
     uint32_t State(bool readPoints);
 
     // Appends the point of a commit; its numbers are set here. flowId: that of the running
-    // database.
-    uint32_t Append(PointHead head, uint32_t flowId, const ChangeBytes &changes);
+    // database. trial: the virtual system whose trial the commit belongs to.
+    uint32_t Append(PointHead head, uint32_t flowId, const ChangeBytes &changes, std::optional<uint32_t> trial = {});
     // A commit went on without its point: only a save makes the chain whole.
     void Break() { m_broken = true; }
     bool IsBroken() const { return m_broken; }
+    // Whether the newest points may be missing, which leaves no gap. Told once.
+    bool TakeLoss() { return std::exchange(m_mayHaveLost, false); }
 
+    // Points on trial are kept also below the base, until their trial ends.
+    uint32_t EndTrial(uint32_t vs);
+    // Appends the point that takes back all that is on trial, and ends the trials.
+    uint32_t UndoTrials();
+
+    // Should the board end before the base is set again, and start from that file, the base is 0.
+    // An empty name takes that back.
+    uint32_t ExpectChoice(const std::string &name);
     uint32_t SetBase(uint32_t base);
     uint32_t SetExtra(const Extra &extra); // in host order
     uint32_t GetExtra(Extra &extra);
@@ -85,11 +101,19 @@ private:
     uint32_t WriteManagement();
     bool WriteExtraInPlace();
     void ReadManagement();
+    uint32_t WriteNote(const char *name, const std::string &text);
+    void ReadNotes();
+    uint32_t SetTrials(std::map<uint32_t, uint32_t> trials);
+    uint32_t EndTrialsFrom(uint32_t last);
 
     bool m_open = false, m_broken = false;
     bool m_hasBase = false, m_hasExtra = false;
+    bool m_mayHaveLost = false;
+    bool m_sealed = false;   // the log holds nothing but the seal
+    uint32_t m_sealedAt = 0; // the point that it names, unless that was deleted since
     std::string m_folder;
     std::map<uint32_t, Point> m_points;
+    std::map<uint32_t, uint32_t> m_trials; // the virtual system, by the point's last number
     PointLog m_log;
     uint64_t m_bytes = 0;
     uint32_t m_base = 0;

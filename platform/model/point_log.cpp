@@ -80,16 +80,20 @@ bool PointLog::Fits(size_t length) const
     return m_file >= 0 && m_next + BlocksFor(length) <= BLOCKS;
 }
 
-void PointLog::Open(const std::string &path, const std::function<void(std::span<const uint8_t>)> &visit)
+bool PointLog::Open(const std::string &path, const std::function<void(std::span<const uint8_t>)> &visit)
 {
     Close();
+    std::error_code missing;
+    const size_t size = std::filesystem::file_size(path, missing);
+    const size_t blocks = missing ? 0 : size / BLOCK;
     if (!Make(path))
-        return;
+        return true;
     m_file = open(path.c_str(), O_RDWR | O_DSYNC | O_DIRECT | O_CLOEXEC);
     if (m_file < 0 && errno == EINVAL) // no such writes in memory file systems
         m_file = open(path.c_str(), O_RDWR | O_DSYNC | O_CLOEXEC);
     if (m_file >= 0)
         ReadRecords(visit);
+    return blocks >= std::min(m_next + BLOCKS / 4, BLOCKS); // the longest record would have been whole
 }
 
 // All blocks are written once, so that later writes change nothing but their content.
@@ -98,7 +102,9 @@ bool PointLog::Make(const std::string &path)
     std::error_code error;
     if (std::filesystem::file_size(path, error) == size_t(BLOCK) * BLOCKS && !error)
         return true;
-    const std::string bytes(size_t(BLOCK) * BLOCKS, '\0');
+    std::string bytes; // a log that was cut keeps the records that are whole
+    plt::ReadAll(path, bytes);
+    bytes.resize(size_t(BLOCK) * BLOCKS);
     plt::Replacement file(path);
     file.Write(bytes.data(), bytes.size());
     return file.Commit(true) == plt::OK;

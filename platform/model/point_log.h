@@ -23,8 +23,9 @@ public:
     PointLog &operator=(const PointLog &) = delete;
 
     // Opens the log or makes it, and shows the records that it has. Without one (no room, a
-    // file system that refuses it) nothing fits.
-    void Open(const std::string &path, const std::function<void(std::span<const uint8_t>)> &visit);
+    // file system that refuses it) nothing fits. False when the file was missing, or cut where more
+    // records may have been.
+    bool Open(const std::string &path, const std::function<void(std::span<const uint8_t>)> &visit);
     void Close();
 
     bool IsOpen() const { return m_file >= 0; }

@@ -278,7 +278,7 @@ uint32_t QEB_GetInfoFromPdt(uint32_t uiItem, char *szValue, uint32_t uiSize)
         {0x80000005, ""},      // current startup file
         {0x80000006, nullptr}, // next startup file: only a product that keeps the name itself has one
         {0x80000009, "default"},
-        {0x8000000A, "default"},
+        {0x8000000A, nullptr}, // next adaptation file: likewise
     };
     if (!szValue)
         return NULL_POINTER;

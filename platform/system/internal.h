@@ -59,6 +59,7 @@ uint32_t CodeOf(int iErrno);
 
 inline constexpr uint32_t FILE_MODE = 0640;
 inline constexpr uint32_t FOLDER_MODE = 0755;
+inline constexpr char SIGNATURE_END[] = ".sig"; // of the name of a file's detached signature
 
 bool IsFile(const std::string &path);
 bool IsFolder(const std::string &path);

@@ -287,6 +287,11 @@ uint32_t CFG_ClearStartupFileDir(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DAT
 
 uint32_t CFG_SynStartup2PeerHome(uint32_t, uint32_t, const char *szSrc, const char *szDst, CFG_LOCAL_DATA *)
 {
+    // An adaptation file is worth nothing without the signature beside it.
+    if (const std::string signature = plt::RealPath(szSrc) + plt::SIGNATURE_END; plt::IsFile(signature))
+        if (uint32_t uiRet =
+                plt::CopyBetweenAreas(signature.c_str(), (plt::RealPath(szDst) + plt::SIGNATURE_END).c_str()))
+            return uiRet;
     return plt::CopyBetweenAreas(szSrc, szDst);
 }
 

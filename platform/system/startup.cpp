@@ -6,6 +6,7 @@
 
 #include "platform/system/internal.h"
 #include "platform/system/place.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -172,6 +173,24 @@ bool CFG_IsDigitString(const char *szText)
 }
 
 // ---- Startup files ----------------------------------------------------------------------
+
+bool PLT_MendProfile(void)
+{
+    char szCopy[256] = "";
+    std::string text;
+    plt::IniFile main, copy;
+    if (CFG_MakeBakQebcfgAllPath(PROFILE, szCopy, nullptr) || copy.Load(plt::RealPath(szCopy)))
+        return false;
+    plt::ReadAll(plt::RealPath(PROFILE), text);
+    text.erase(text.find_last_of('\n') + 1); // a line that was cut off
+    main.Parse(text);
+    // The copy is older at most, and no key of this section is ever removed.
+    auto isLost = [&](const std::string &line) {
+        const size_t ulEqual = line.find('=');
+        return ulEqual != line.npos && !main.Get(PLT_STARTUP_SECTION, line.substr(0, ulEqual));
+    };
+    return std::ranges::any_of(copy.Lines(PLT_STARTUP_SECTION), isLost) && PLT_TakeBackupCopy(PROFILE) == plt::OK;
+}
 
 uint32_t CFG_GetStartupFileFromProfile(char *szName, uint32_t uiItem, CFG_LOCAL_DATA *)
 {

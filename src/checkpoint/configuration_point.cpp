@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "backup/tell_standby.h"
 #include "checkpoint/change_log.h"
+#include "file/point_base.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -158,41 +158,6 @@ uint32_t CFG_CreateConfigPointBySessionInfo(const CFG_SESSION_CB *pstSession, ui
     return CFG_OK;
 }
 
-// ---- After a save ----------------------------------------------------------------------------------
-
-uint32_t CFG_UpdateBaseConfigPointID(uint32_t uiBaseId, const char *szReason, uint32_t uiReset,
-                                     CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiRet = CMF_DBDiff_UpdateBaseID(0, uiBaseId, szReason, pstLocal);
-    if (uiRet)
-        return Fail(uiRet, "UpdateBaseID");
-    if (uiBaseId) {
-        DEP_SetCanSaveConfigPointFlag(1, pstLocal);
-        uiRet = TellStandby(CFG_BAKEVT_POINT_FLAG, CFG_BakHandle(uiBaseId), pstLocal);
-    }
-    if (uiReset) {
-        uint8_t aucPara[16]{};
-        uiRet = TellStandby(CFG_BAKEVT_CONFIG_POINT, aucPara, pstLocal);
-    }
-    return uiBaseId ? CMF_DBDiff_DeleteUnusedPoint(0, pstLocal) : uiRet;
-}
-
-uint32_t CFG_UpdateSlaveConfigPoint(CFG_LOCAL_DATA *pstLocal)
-{
-    if (pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER) {
-        CFG_DEBUG("update slave point for master no need do");
-        return CFG_OK;
-    }
-    uint32_t uiBaseId = 0, uiCode = 0;
-    uint32_t uiRet = CFG_NextStartUpFile_GetVerifyInfo(pstLocal->uiLrID, 0, &uiBaseId, &uiCode, pstLocal);
-    if (uiRet == CFG_OK)
-        uiRet = CMF_DBDiff_UpdateBaseID(0, uiBaseId, "update slave point", pstLocal);
-    if (uiRet)
-        Fail(uiRet, "update");
-    CFG_DEBUG("update slave point ret 0x%x", uiRet);
-    return uiRet;
-}
-
 // ---- At a start ------------------------------------------------------------------------------------
 
 uint32_t CFG_ConfigPointDeleteAll(uint32_t uiKeepCopy, uint32_t uiVrID, const char *szReason, CFG_LOCAL_DATA *pstLocal)
@@ -217,7 +182,7 @@ uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
     // Without points the database as it was restored is all there is.
     auto startFromDatabase = [&](const char *szReason, bool bKeepCopy = false) {
         CFG_ConfigPointDeleteAll(bKeepCopy, uiVrID, szReason, pstLocal);
-        CMF_DBDiff_UpdateBaseID(uiVrID, desc->CfgChgFlowID, "Startup", pstLocal);
+        BaseFollowsStart(desc->CfgChgFlowID, pstLocal);
         return CFG_OK;
     };
     if (!CMF_DBDiff_IsVersionMatch(uiVrID, desc.get(), pstLocal))
@@ -225,6 +190,7 @@ uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
     if (desc->MagicID == 0)
         return startFromDatabase("MagicID is 0 after DBUpgrade");
 
+    Report(PLT_DmUndoTrials(), "UndoTrials"); // nobody has confirmed them
     uint32_t uiBase = 0, uiLast = 0;
     const uint32_t uiRet = CMF_DBDiff_GetEntirety(uiVrID, 0, &uiBase, &uiLast, pstLocal);
     if (uiRet == POINTS_TOO_OLD) {

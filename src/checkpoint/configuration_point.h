@@ -13,12 +13,6 @@ uint32_t CFG_CreateConfigPointBySessionInfo(const CFG_SESSION_CB *pstSession, ui
 // The next point's flow identifier is one more.
 uint32_t CFG_CalcAndGetSyncDiffConfigID(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
-// A saved configuration is what the points start from now. The reason goes to a log. uiReset 1:
-// points are made again after a pause.
-uint32_t CFG_UpdateBaseConfigPointID(uint32_t uiBaseId, const char *szReason, uint32_t uiReset,
-                                     CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_UpdateSlaveConfigPoint(CFG_LOCAL_DATA *pstLocal); // the standby, from its next startup file
-
 // uiKeepCopy 1: the differences and the running database are kept for a later look.
 uint32_t CFG_ConfigPointDeleteAll(uint32_t uiKeepCopy, uint32_t uiVrID, const char *szReason, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

@@ -72,6 +72,11 @@ inline CFG_COMMIT_CONTEXT *CommitContext(const CFG_WAIT_MSG_BUF *pstContext)
 {
     return pstContext ? static_cast<CFG_COMMIT_CONTEXT *>(pstContext->pUserData) : nullptr;
 }
+inline bool IsTrial(const CFG_COMMIT_CONTEXT *pstCommit)
+{
+    return pstCommit && pstCommit->pstInfo &&
+           (pstCommit->pstInfo->ucKindMode & CFG_COMMIT_KIND_MASK) == CFG_COMMIT_TRIAL;
+}
 
 extern "C" {
 

@@ -134,11 +134,6 @@ void MarkCommitNow(DMS_MSG *pstRsp, uint16_t usSessionId)
         CfgiHead(pstRsp)->usFlag |= CFG_RSPFLAG_COMMIT_NOW;
 }
 
-bool IsTrial(const CFG_COMMIT_CONTEXT *pstCommit)
-{
-    return pstCommit->pstInfo && (pstCommit->pstInfo->ucKindMode & CFG_COMMIT_KIND_MASK) == CFG_COMMIT_TRIAL;
-}
-
 // Numbers that only choose the form of an answer are no words for people.
 bool IsWord(uint32_t uiInfoCode)
 {

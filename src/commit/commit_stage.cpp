@@ -11,6 +11,7 @@
 #include "commit/commit_testrun.h"
 #include "commit/commit_time.h"
 #include "commit/edit_config.h"
+#include "commit/testrun.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -322,6 +323,8 @@ uint32_t CFG_StartCommitImmediate(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstCon
             if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, aszName[uiName], CFG_CKP_NAME_SIZE))
                 return Fail(uiRet, "GetCkpFileName");
     }
+    if (uint32_t uiRet = TellPointsOfTrial(pstSession->uiVrId, IsTrial(CommitContext(pstContext)), pstLocal))
+        return uiRet;
     CFG_InitBeginDbmsEffectTime(CommitContext(pstContext), pstLocal);
     uint32_t uiRet =
         CFG_SendCommitReq(pstContext, uiLastName, aszName[0], static_cast<uint16_t>(uiSaveCkp ? CFG_CKP_NAME_SIZE : 0),

@@ -159,6 +159,7 @@ uint32_t LockForTrial(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 void ResetTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
 {
     StopTimers(stHandle, pstLocal);
+    Report(PLT_DmEndTrial(stHandle.Vs), "EndTrial");
     stHandle.enTestrunState = CFG_TESTRUN_IDLE;
     stHandle.usSessionId = stHandle.usCancelSessionId = CFG_SESSION_NONE;
     stHandle.uiTestrunStartTime = stHandle.uiTestrunCkpCRC = stHandle.uiTimeLen = stHandle.uiRollbackRetry = 0;
@@ -166,6 +167,15 @@ void ResetTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
     stHandle.ucAbortType = 0;
     for (char *szSecret : {stHandle.szPersistId, stHandle.szPendingPersistId})
         memset_s(szSecret, sizeof(stHandle.szPersistId), 0, sizeof(stHandle.szPersistId));
+}
+
+uint32_t TellPointsOfTrial(uint32_t uiVrID, bool bTrialCommit, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_TESTRUN_HANDLE *pstHandle = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
+    if (!bTrialCommit && (!pstHandle || pstHandle->enTestrunState == CFG_TESTRUN_IDLE))
+        return Report(PLT_DmEndTrial(uiVrID), "EndTrial"); // one whose first commit failed
+    PLT_DmBeginTrial(uiVrID);
+    return CFG_OK;
 }
 
 void GoOnWithTrials(CFG_LOCAL_DATA *pstLocal)

@@ -3,6 +3,7 @@
 #include "debug/active_alarm.h"
 #include "file/configuration_file.h"
 #include "file/integrity.h"
+#include "file/startup_copy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -72,7 +73,7 @@ uint32_t CFG_ExecMasterAndBackupCfgFileVerify(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiSaving = 0;
     DEP_GetDoingSaveOpFlag(LogicalSystem(), 0, &uiSaving);
-    if (uiSaving) {
+    if (uiSaving || pstLocal->stFile.uiSaving) { // the save thread renews the copies, too
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_SYSTEM_BUSY,
                  "system is busy in saving cfg file, master backup next cfg file verify is canceled.");
         return CFG_ERR_SYSTEM_BUSY;
@@ -126,6 +127,8 @@ uint32_t CFG_ExecMasterAndBackupVerify(uint32_t uiLrID, uint32_t uiVrID, const c
     } else {
         CFG_CheckStartupIntegrity(uiKind, szName, stCheck.szBackupPath, &uiBackupValid, pstLocal);
         CFG_MockStartupIntegrity(uiKind, 1, &uiBackupValid, pstLocal);
+        if (uiKind == CFG_AREA_FILE_NEXT_CFG && uiMainValid && uiBackupValid)
+            uiMainValid = SoundnessOf(stCheck.szMainPath, pstLocal) >= SoundnessOf(stCheck.szBackupPath, pstLocal);
     }
     CFG_MockBackupPathExit(&uiBackupPresent, pstLocal);
     return ExecMasterAndBackupAction(&stCheck, uiMainValid, uiBackupValid, uiBackupPresent, pstLocal);

@@ -2,7 +2,7 @@
 
 #include "backup/tell_standby.h"
 #include "file/configuration_file.h"
-#include "file/startup_table.h"
+#include "file/startup_copy.h"
 #include "file/temporary_folder.h"
 #include "frame/application_message.h"
 #include "frame/component_machine.h"
@@ -20,7 +20,6 @@ namespace
 {
 
 constexpr uint32_t HEAD_LINES = 4; // the information stands in front of the configuration
-constexpr uint8_t INCREMENTAL = 1; // of ucStartupSaveMode
 
 // ---- Reading files -------------------------------------------------------------------------------
 
@@ -97,13 +96,16 @@ uint32_t TakeFromFile(uint32_t uiLrID, uint32_t uiVrID, const char *szPath, CFG_
     return uiRet ? Fail(uiRet, "SetCfgExtraInfo") : CFG_OK;
 }
 
-// Whether the startup file of the next start was written.
-bool IsNextStartupFile(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
+// A database alone belongs to the text that the next start has.
+uint32_t SumText(CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[CFG_PATH_LEN] = "", szName[CFG_FILE_NAME_LEN] = "";
-    return CopyText(szPath, pstSave->aucFileName) == CFG_OK && *szPath &&
-           CFG_IsFileInVsHomeDir(pstSave->uiLrId, pstSave->uiVrId, szPath, szName, pstLocal) &&
-           CFG_IsNextStartupFile(pstSave->uiLrId, pstSave->uiVrId, szName, pstLocal);
+    char szNext[CFG_PATH_LEN] = "";
+    if (stSave.ucSaveType == CFG_SAVE_DATABASE_ONLY)
+        if (uint32_t uiRet = CFG_NextStartUpFile_GetFullPath(stSave.uiLrId, stSave.uiVrId, szNext, pstLocal))
+            return uiRet;
+    const char *szText = *szNext ? szNext : stSave.aucTmpFileName;
+    stSave.uiFileCrc = 0;
+    return *szText ? CFG_CalculateFileCRC(szText, &stSave.uiFileCrc, pstLocal) : CFG_OK;
 }
 
 // ---- The query ----------------------------------------------------------------------------------------
@@ -214,9 +216,11 @@ uint32_t CFG_SetSaveExtraInfo2Rdb(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *
     CFG_DEBUG(" pstSaveContext->aucFileName:  %s\r\n", pstSave->aucFileName);
     CFG_DEBUG(" pstSaveContext->aucTmpFileName:  %s\r\n", pstSave->aucTmpFileName);
     const bool bDatabaseOnly = pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY;
-    if (!pstSave->ucSaveStartup && !pstSave->ucDatTarget && !bDatabaseOnly && !IsNextStartupFile(pstSave, pstLocal))
+    if (!pstSave->ucSaveStartup && !pstSave->ucDatTarget && !bDatabaseOnly &&
+        !IsNextStartupPath(pstSave->uiLrId, pstSave->uiVrId, pstSave->aucFileName, pstLocal))
         return CFG_OK;
-    if (!pstSave->ucDataObject) {
+    const char *szWritten = pstSave->aucTmpFileName;
+    if (!CFG_IsDatFile(szWritten, pstLocal) && !CFG_IsDbFile(szWritten, pstLocal)) { // a bare database has no text
         if (!bDatabaseOnly)
             if (uint32_t uiRet = CFG_UpdateFileSaveInfo2RDb(pstSave, 0, pstLocal))
                 return Fail(uiRet, "FileSaveInfo");
@@ -242,10 +246,8 @@ uint32_t CFG_UpdateFileSaveInfo2RDb(CFG_SAVE_CONTEXT *pstSave, uint32_t, CFG_LOC
 
 uint32_t CFG_UpdateFileCRC2RDb(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
-    pstSave->uiFileCrc = 0;
-    if (*pstSave->aucTmpFileName)
-        if (uint32_t uiRet = CFG_CalculateFileCRC(pstSave->aucTmpFileName, &pstSave->uiFileCrc, pstLocal))
-            return Fail(uiRet, "CalFileCRC");
+    if (uint32_t uiRet = SumText(*pstSave, pstLocal))
+        return Fail(uiRet, "CalFileCRC");
     uint32_t uiSecond = pstSave->uiFileCrc;
     if (pstSave->uiVrId == 0 && *pstSave->szTmpInnerFile && KEL_VFS_IsFileExist(pstSave->szTmpInnerFile)) {
         if (uint32_t uiRet = CFG_CalculateFileCRC(pstSave->szTmpInnerFile, &uiSecond, pstLocal))
@@ -268,12 +270,6 @@ uint32_t CFG_UpdateFileCRC2RDb(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLoc
         CFG_DEBUG("\r\n The rdb  CRC of Vs:%d save file  is %#x", stVs.uiVsId, uiCrc);
     }
     return CFG_OK;
-}
-
-bool CFG_IsNeedUpdataBaseConfigID(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
-{
-    return pstSave && pstSave->uiRet == CFG_OK && pstSave->uiVrId == 0 && pstSave->ucSaveStartup &&
-           (pstSave->ucDatTarget || pstSave->ucDataObject) && (pstLocal->stPolicy.ucStartupSaveMode & INCREMENTAL);
 }
 
 uint32_t CFG_UpdateDBDiffVerifyCode(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiClear, CFG_LOCAL_DATA *pstLocal)
@@ -328,7 +324,7 @@ uint32_t CFG_SetCommitExtraInfo2Rdb(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
 uint32_t CFG_UpdateExtraInfoToMngFile(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t UPDATE_FAILED = 0x00801F31;
-    if (!(pstLocal->stPolicy.ucStartupSaveMode & INCREMENTAL))
+    if (!(pstLocal->stPolicy.ucStartupSaveMode & CFG_SAVE_EACH_COMMIT))
         return CFG_OK;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession)

@@ -37,7 +37,6 @@ uint32_t CFG_GetExtraInfoFromDatFile(const char *szPath, CFG_EXTRA_INFO *pstInfo
 uint32_t CFG_SetSaveExtraInfo2Rdb(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_UpdateFileSaveInfo2RDb(CFG_SAVE_CONTEXT *pstSave, uint32_t uiReserved, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_UpdateFileCRC2RDb(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal);
-bool CFG_IsNeedUpdataBaseConfigID(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal);
 
 // A new code that ties configuration points to their database; uiClear 1: none fits any more.
 uint32_t CFG_UpdateDBDiffVerifyCode(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiClear, CFG_LOCAL_DATA *pstLocal);

@@ -115,6 +115,11 @@ struct Package {
     }
 };
 
+bool IsBareDatabase(const char *szName, const char *szPath, CFG_LOCAL_DATA *pstLocal)
+{
+    return (CFG_IsDbFile(szName, pstLocal) || CFG_IsDatFile(szName, pstLocal)) && !CMF_IsZipFile(szPath);
+}
+
 // The name tells the kind; the file itself may be a copy under any name.
 uint32_t CheckByKind(const char *szName, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal,
                      int iDepth = 0)
@@ -122,6 +127,8 @@ uint32_t CheckByKind(const char *szName, const char *szPath, DEP_HMAC_RES *pstRe
     Package package;
     if (package.Open(szPath, iDepth, pstLocal))
         return CheckByKind(package.szFile, package.szFile, pstRes, pstLocal, iDepth + 1);
+    if (IsBareDatabase(szName, szPath, pstLocal))
+        return DEP_ChkConfigDatFileHmac(szPath, pstRes);
     if (CFG_IsDatFile(szName, pstLocal))
         return CFG_ChkDatFileHmac(szPath, CFG_PATH_LEN, pstRes, pstLocal);
     if (CFG_IsZipFile(szName, pstLocal))
@@ -139,6 +146,8 @@ uint32_t RefreshByKind(uint32_t uiVrID, const char *szPath, DEP_HMAC_RES *pstRes
         const uint32_t uiRet = RefreshByKind(uiVrID, package.szFile, pstRes, pstLocal, iDepth + 1);
         return uiRet ? uiRet : Repack(package.folder, "", szPath, pstLocal);
     }
+    if (IsBareDatabase(szPath, szPath, pstLocal))
+        return DEP_RefreshHmac2ConfigDatFile(szPath, pstRes);
     if (CFG_IsDatFile(szPath, pstLocal))
         return CFG_RefreshDatFileHmac(uiVrID, szPath, pstRes, pstLocal);
     if (CFG_IsZipFile(szPath, pstLocal))

@@ -3,6 +3,7 @@
 #include "debug/type_clear.h"
 #include "file/configuration_file.h"
 #include "file/mini_system.h"
+#include "file/startup_copy.h"
 #include "file/startup_file.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
@@ -19,7 +20,6 @@ namespace
 {
 
 constexpr uint16_t KIND_MASK = CFG_STARTUP_TYPE_MASK;
-constexpr uint8_t DAT_IS_DATABASE = 2; // ucDatContent of the policies
 constexpr uint32_t LOG_STARTUP_FAILED = 0x0815001C;
 constexpr uint32_t AREA_MAIN = 0, AREA_BACKUP = 1;
 
@@ -36,7 +36,7 @@ uint32_t CheckDat(const char *szPath, uint16_t &usType, CFG_LOCAL_DATA *pstLocal
 {
     if (strcmp(CMF_GetFileNameFromPath(szPath), CFG_ISSU_DB_FILE) == 0)
         return CFG_OK;
-    if (pstLocal->stPolicy.ucDatContent == DAT_IS_DATABASE) {
+    if (pstLocal->stPolicy.ucDatContent == CFG_DAT_JUST_DATABASE) {
         usType = CFG_STARTUP_TYPE_DATABASE;
         return CFG_OK;
     }
@@ -48,6 +48,8 @@ uint32_t CheckDat(const char *szPath, uint16_t &usType, CFG_LOCAL_DATA *pstLocal
 // Strange characters are told and replayed: the command line refuses what it cannot read.
 uint32_t CheckText(const char *szPath, uint16_t &, CFG_LOCAL_DATA *pstLocal)
 {
+    if (DEP_NeedHmacChk() && KEL_VFS_FileLength(szPath) == 0) // a chosen file has its code at least
+        return Fail(CFG_ERR_FILENAME_INVALID, "EmptyCfgFile");
     if (!CFG_CheckTextFileCharacter(szPath, pstLocal))
         Note("NotValidCfgFile");
     return CFG_OK;
@@ -110,12 +112,27 @@ bool HasAllPoints(uint32_t uiVrID, uint32_t uiArea, CFG_LOCAL_DATA *pstLocal)
 // one when only there nothing is missing.
 bool TakeBackupForItsPoints(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!(pstLocal->stPolicy.ucStartupSaveMode & 1) || HasAllPoints(stCtx.uiVrID, AREA_MAIN, pstLocal))
+    if (!(pstLocal->stPolicy.ucStartupSaveMode & CFG_SAVE_EACH_COMMIT) ||
+        HasAllPoints(stCtx.uiVrID, AREA_MAIN, pstLocal))
         return false;
     char szBackup[CFG_PATH_LEN] = "";
     if (CFG_GetBakStartupPath(stCtx.uiLrID, stCtx.uiVrID, stCtx.szStartupFile, szBackup, pstLocal) || !*szBackup ||
         !HasAllPoints(stCtx.uiVrID, AREA_BACKUP, pstLocal))
         return false;
+    CopyText(stCtx.szNextPath, szBackup);
+    return true;
+}
+
+bool TakeSounderBackup(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
+{
+    const Soundness enMain = SoundnessOf(stCtx.szNextPath, pstLocal);
+    char szBackup[CFG_PATH_LEN] = "";
+    if (enMain == Soundness::PROVEN ||
+        CFG_GetBakStartupPath(stCtx.uiLrID, stCtx.uiVrID, stCtx.szStartupFile, szBackup, pstLocal) || !*szBackup ||
+        SoundnessOf(szBackup, pstLocal) <= enMain)
+        return false;
+    CMF_Diag(pstLocal->ThisCid, CFG_ERR_FILE_INVALIDATA, "VsStartupFile %s is damaged, its backup copy is not.",
+             stCtx.szNextPath);
     CopyText(stCtx.szNextPath, szBackup);
     return true;
 }
@@ -150,6 +167,40 @@ uint32_t ReplaceStartupFile(const char *szFile, const char *szPath, CFG_LOCAL_DA
     return uiRet ? Fail(uiRet, "MoveFileRet") : CFG_OK;
 }
 
+// The startup file takes the place of its package.
+uint32_t OpenPackage(const char *szPath, bool bWithDatabases, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!CFG_IsDatFile(szPath, pstLocal) && !CFG_IsZipFile(szPath, pstLocal)) {
+        CFG_DEBUG("CFG_RestoreAppdbFromDatFile, FullPath:%s\r\n", szPath);
+        return CFG_OK;
+    }
+    for (int iDepth = 0; iDepth < CFG_MOST_PACKAGES; ++iDepth) {
+        char szFile[CFG_PATH_LEN];
+        if (!CMF_IsZipFile(szPath) || CFG_IsDatStartupFileValid(szPath, pstLocal))
+            break; // the startup file itself
+        TemporaryFolder stUnpacked;
+        if (uint32_t uiRet = stUnpacked.Make())
+            return Fail(uiRet, "GetTmpDirRet");
+        if (uint32_t uiRet = KEL_VFS_Unzip(szPath, stUnpacked.Dir())) {
+            Fail(uiRet, "UnzipFile");
+            break;
+        }
+        if (!IsStartupPackage(stUnpacked.Dir(), szFile)) {
+            Note("NotFindAppdb");
+            break;
+        }
+        // The databases are those of the outermost package.
+        Note("FindAppdb");
+        uint32_t uiRet = bWithDatabases && iDepth == 0 ? CFG_CopyAppdbFromDatFile(szPath, stUnpacked.Dir(), pstLocal)
+                                                       : ReplaceStartupFile(szFile, szPath, pstLocal);
+        if (uiRet) {
+            Fail(uiRet, "CopyAppdbRet");
+            break;
+        }
+    }
+    return CFG_OK;
+}
+
 } // namespace
 
 uint32_t CFG_GetVRStartupNamePath(uint32_t uiLrID, uint32_t uiVrID, CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
@@ -175,7 +226,7 @@ uint32_t CFG_GetVRStartupNamePath(uint32_t uiLrID, uint32_t uiVrID, CFG_RESTORE_
         uiVerify = CFG_VerifyBakStartupFile(uiLrID, uiVrID, &stCtx, pstLocal);
         uiBackupUsed = uiVerify == CFG_OK;
     } else if (!uiBackupUsed) {
-        uiBackupUsed = TakeBackupForItsPoints(stCtx, pstLocal);
+        uiBackupUsed = TakeSounderBackup(stCtx, pstLocal) || TakeBackupForItsPoints(stCtx, pstLocal);
     }
     if (uiBackupUsed && IsUsable(stCtx.usStartupType)) {
         CopyText(stCtx.szNextBakPath, stCtx.szNextPath);
@@ -295,6 +346,7 @@ uint32_t CFG_GetBakStartupPath(uint32_t uiLrID, uint32_t uiVrID, const char *szN
     *szPath = '\0';
     if (uint32_t uiRet = CFG_MakeBakStartupFullPathByMode(uiLrID, uiVrID, szCopy, szPath, pstLocal))
         return uiRet;
+    OpenPackage(szPath, false, pstLocal); // the applications' databases are those of the main copy
     // The result of the main copy stays that of the domain.
     CFG_RECOVER_INFO *pstRecover = CFG_GetVsRecoverInfo(uiLrID, uiVrID, pstLocal);
     const uint8_t ucResult = pstRecover ? pstRecover->ucResult : 0;
@@ -309,35 +361,7 @@ uint32_t CFG_GetBakStartupPath(uint32_t uiLrID, uint32_t uiVrID, const char *szN
 
 uint32_t CFG_RestoreAppdbFromDatFile(const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!CFG_IsDatFile(szPath, pstLocal) && !CFG_IsZipFile(szPath, pstLocal)) {
-        CFG_DEBUG("CFG_RestoreAppdbFromDatFile, FullPath:%s\r\n", szPath);
-        return CFG_OK;
-    }
-    for (int iDepth = 0; iDepth < CFG_MOST_PACKAGES; ++iDepth) {
-        char szFile[CFG_PATH_LEN];
-        if (!CMF_IsZipFile(szPath) || CFG_IsDatStartupFileValid(szPath, pstLocal))
-            break; // the startup file itself
-        TemporaryFolder stUnpacked;
-        if (uint32_t uiRet = stUnpacked.Make())
-            return Fail(uiRet, "GetTmpDirRet");
-        if (uint32_t uiRet = KEL_VFS_Unzip(szPath, stUnpacked.Dir())) {
-            Fail(uiRet, "UnzipFile");
-            break;
-        }
-        if (!IsStartupPackage(stUnpacked.Dir(), szFile)) {
-            Note("NotFindAppdb");
-            break;
-        }
-        // The databases are those of the outermost package.
-        Note("FindAppdb");
-        uint32_t uiRet = iDepth == 0 ? CFG_CopyAppdbFromDatFile(szPath, stUnpacked.Dir(), pstLocal)
-                                     : ReplaceStartupFile(szFile, szPath, pstLocal);
-        if (uiRet) {
-            Fail(uiRet, "CopyAppdbRet");
-            break;
-        }
-    }
-    return CFG_OK;
+    return OpenPackage(szPath, true, pstLocal);
 }
 
 uint32_t CFG_CopyAppdbFromDatFile(const char *szPath, const char *szUnpackedDir, CFG_LOCAL_DATA *pstLocal)

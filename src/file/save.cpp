@@ -2,10 +2,10 @@
 // goes with it until the end.
 #include "file/save.h"
 
-#include "checkpoint/configuration_point.h"
 #include "file/extra_info.h"
 #include "file/local_backup_file.h"
 #include "file/periodic_backup.h"
+#include "file/point_base.h"
 #include "file/save_admission.h"
 #include "file/save_completion.h"
 #include "file/save_name.h"
@@ -231,6 +231,8 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
         return uiRet;
     if (uint32_t uiRet = CompleteRecord(stDomain, stRec, pstLocal))
         return Fail(uiRet, "SaveFileName");
+    if (stRec.ucSaveType == CFG_SAVE_DATABASE_ONLY && *stRec.szFileName) // nobody would write that file
+        return Fail(CFG_ERR_SAVE_FAILED, "SaveFileName");
     if (stRec.ucSaveType == CFG_SAVE_DEVICE_DATA && !CFG_NeedSaveDeviceDat(pstLocal)) {
         CFG_DEBUG("cfg no need save DeviceDat.");
         return CFG_OK;

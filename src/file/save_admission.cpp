@@ -242,7 +242,7 @@ bool CFG_CheckOtherCanDoSave(const CFG_SAVE_REC *pstRec, const CFG_AUTOSAVE_CB *
         return Refuse({CFG_INFO_2ND_RESTORE, "the system is in restore state", CFG_AUTOSAVE_END_FORBID}, pstRec,
                       pstAutoSave, puiRet, pstLocal);
     }
-    if ((pstRec->ucSaveStartup == 1 || pstRec->ucWholeConfig == 1) &&
+    if ((pstRec->ucSaveStartup == 1 || pstRec->ucWholeConfig == 1 || pstRec->ucSaveType == CFG_SAVE_DATABASE_ONLY) &&
         (CFG_IsNextStartupMiniSystemMode(pstLocal) || CFG_IsCurStartupMiniSystemMode(pstLocal)))
         return Refuse({CFG_INFO_MINI_SYSTEM, "the system is in mini-system mode"}, pstRec, pstAutoSave, puiRet,
                       pstLocal);

@@ -155,18 +155,7 @@ void CFG_SetVsLoginRiskTipsFlgBySavContext(const CFG_SAVE_CONTEXT *pstSave, uint
     }
 }
 
-// ---- Configuration points and identifiers -------------------------------------------------------------
-
-void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiBase = 0, uiMagic = 0;
-    if (!CFG_IsNeedUpdataBaseConfigID(pstSave, pstLocal))
-        return;
-    uint32_t uiRet = CFG_GetVerifyInfoFromFile(pstSave->aucFileName, &uiBase, &uiMagic, pstLocal);
-    CMF_Diag(pstLocal->ThisCid, uiRet, "get verify info basenum:%u, magiccode:%u", uiBase, uiMagic);
-    if (uiRet == CFG_OK)
-        Report(CMF_DBDiff_UpdateBaseID(pstSave->uiVrId, uiBase, "save effect", pstLocal), "UpdateBaseID");
-}
+// ---- Identifiers --------------------------------------------------------------------------------------
 
 void CFG_SetCfgStartupTblConfigId(CFG_CFGFILE_REC *pstRec, uint32_t uiConfigId, uint32_t uiUserConfigId,
                                   uint32_t uiLrID, uint32_t uiVrID)

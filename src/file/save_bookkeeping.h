@@ -57,9 +57,6 @@ void CFG_LogStartupCrc(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal
 void CFG_SetVsLoginRiskTipsFlgBySavContext(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiVrID, uint16_t usSessionId,
                                            CFG_LOCAL_DATA *pstLocal);
 
-// Configuration points older than the saved file are no longer needed for a start.
-void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal);
-
 // Settles an interrupted save: with the result of the next one, or because the startup file was chosen anew.
 void CFG_SaveFinalSaveInterruptedProc(uint32_t uiSaveStartup, uint32_t uiRet, CFG_SAVE_RESTORE_TRACE *pstTrace,
                                       CFG_LOCAL_DATA *pstLocal);

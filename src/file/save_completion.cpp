@@ -11,6 +11,7 @@
 #include "file/extra_info.h"
 #include "file/integrity.h"
 #include "file/machine_save.h"
+#include "file/point_base.h"
 #include "file/save_admission.h"
 #include "file/save_bookkeeping.h"
 #include "file/save_name.h"
@@ -49,8 +50,6 @@ constexpr uint32_t FLOWLOG_LEVEL = 1;
 
 constexpr uint32_t ALL_VS = UINT32_MAX;
 constexpr uint32_t EVENT_CODE = 4;
-constexpr uint8_t DAT_JUST_DATABASE = 2;
-constexpr uint8_t INCREMENTAL = 0x01; // of ucStartupSaveMode
 
 constexpr uint32_t ALARM_CLEAR = 2;
 
@@ -92,17 +91,10 @@ void ReleaseStartupFile(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstL
     }
 }
 
-// The code that ties configuration points to the database changes with the saved database.
-bool HasPoints(const CFG_SAVE_CONTEXT *pstSave, const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstSave->uiVrId == 0 && pstSave->ucSaveStartup && pstSave->ucSaveRelDb &&
-           (pstLocal->stPolicy.ucStartupSaveMode & INCREMENTAL);
-}
-
 void WriteExtraInfo(CFG_WAIT_MSG_BUF *pstContext, CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
     Report(CFG_SetSaveExtraInfo2Rdb(pstContext, pstLocal), "SetSaveExtraInfo");
-    if (HasPoints(pstSave, pstLocal))
+    if (WritesStartupDatabase(*pstSave, pstLocal)) // the code that ties points to it is new each time
         Report(CFG_UpdateDBDiffVerifyCode(pstSave->uiLrId, pstSave->uiVrId, 0, pstLocal), "UpdateVerifyCode");
     pstSave->ucExtraInfoPending = 0;
 }
@@ -237,6 +229,7 @@ bool CFG_CheckSaveIsOver(DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF *pstContext, uint32_t
 
 uint32_t CFG_RenameSaveFile(DMS_MSG *pstRsp, CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
+    FinishSaveOnThread(pstLocal); // or an older file could take its place last
     if (!pstSave->uiVsysId) {
         uint32_t uiRet = CFG_ProcRenameSaveTmpFileInMainOrSubThread(pstSave, pstLocal);
         return uiRet && uiRet != CFG_INFO_SAVE_ON_THREAD ? Fail(uiRet, "RenameSaveFile") : uiRet;
@@ -250,6 +243,8 @@ uint32_t CFG_RenameSaveFile(DMS_MSG *pstRsp, CFG_SAVE_CONTEXT *pstSave, CFG_LOCA
     CFG_DestroyVsysSaveJob(&pstSave->stVsysJob, pstLocal);
     if (uiRet)
         CMF_Diag(pstLocal->ThisCid, uiRet, "save over merge vsys file is not successful.");
+    else
+        RefreshCopiesAfterSave(*pstSave, pstLocal);
     return uiRet;
 }
 
@@ -330,7 +325,7 @@ void RecordSavedTick(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t 
 uint32_t RecordSavedConfiguration(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t uiVrID,
                                   CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stPolicy.ucDatContent != DAT_JUST_DATABASE || !pstSave->ucDatTarget)
+    if (pstLocal->stPolicy.ucDatContent != CFG_DAT_JUST_DATABASE || !pstSave->ucDatTarget)
         return CFG_OK;
     const uint32_t uiConfigId = pstSave->uiConfigId ? pstSave->uiConfigId : DEP_VsConfigIDGet(uiLrID, uiVrID);
     Report(DEP_SetVsConfigIDOfLastSave(uiLrID, uiVrID, uiConfigId), "SetLastSaveID");
@@ -454,23 +449,6 @@ void ClearMarks(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
         pstLocal->stFile.uiSaveRunning = 0;
 }
 
-void MoveBasePoint(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!CFG_IsNeedUpdataBaseConfigID(pstSave, pstLocal))
-        return;
-    char szPath[256] = "";
-    uint32_t uiBasePoint = 0, uiVerifyCode = 0;
-    uint32_t uiRet = CFG_NextStartUpFile_GetFullPath(pstSave->uiLrId, pstSave->uiVrId, szPath, pstLocal);
-    if (uiRet == CFG_OK)
-        uiRet = CFG_GetVerifyInfoFromFile(szPath, &uiBasePoint, &uiVerifyCode, pstLocal);
-    if (uiRet)
-        uiRet = CFG_GetVerifyInfoFromFile(pstSave->aucFileName, &uiBasePoint, &uiVerifyCode, pstLocal);
-    // Without a number there is no telling which points are still needed.
-    if (uiRet)
-        return (void)Fail(uiRet, "GetVerifyInfo");
-    Report(CFG_UpdateBaseConfigPointID(uiBasePoint, "save finish", 0, pstLocal), "UpdateBasePoint");
-}
-
 void ClearAlarms(const CFG_SAVE_CONTEXT *pstSave, uint16_t usBoardId, CFG_LOCAL_DATA *pstLocal)
 {
     if (CFG_IsActAlarmExist(CFG_ALARM_DBMS_DELETE, pstLocal)) {
@@ -522,7 +500,7 @@ void CFG_DeleteSaveContext(void *pvSave, CFG_LOCAL_DATA *pstLocal)
     CFG_SaveThreadForceCancel(pstSave.get(), pstLocal);
     CFG_DestroyVsysSaveJob(&pstSave->stVsysJob, pstLocal);
     CFG_ClearSaveTmpDir(pstSave.get());
-    MoveBasePoint(pstSave.get(), pstLocal);
+    BaseFollowsSave(*pstSave, pstLocal);
 
     QEB_HARD_INFO stBoard{};
     const uint32_t uiBoardRet = QEB_GetHard_Info(&stBoard);

@@ -1,5 +1,6 @@
 #include "file/save_name.h"
 
+#include "file/startup_copy.h"
 #include "file/startup_file.h"
 #include "frame/config_policy.h"
 #include "frame/failure.h"
@@ -20,7 +21,6 @@ namespace
 {
 
 constexpr char INNER_FILE[] = "device.sys", MAIN_FILE_OF_DAT[] = "qebcfg.cfg", DATABASE_FILE[] = "config.dat";
-constexpr uint8_t OBJECT_ALWAYS = 1, OBJECT_FOR_DAT = 2; // ucDatContent of the policies
 constexpr uint32_t MOVE_REFUSED = 0x20190010;
 
 template <size_t N> uint32_t Join(char (&szOut)[N], const char *szDir, const char *szName)
@@ -96,6 +96,14 @@ uint32_t PlaceSavedFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
     return uiRet;
 }
 
+void RefreshCopiesAfterSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
+{
+    if (IsNextStartupPath(stSave.uiLrId, stSave.uiVrId, stSave.aucFileName, pstLocal))
+        RefreshStartupCopy(stSave.uiLrId, stSave.uiVrId, pstLocal);
+    for (uint32_t i = 0; stSave.ucSaveType == CFG_SAVE_ALL_VS && i < stSave.uiVsNum; ++i)
+        RefreshStartupCopy(stSave.uiLrId, stSave.pstVs[i].uiVsId, pstLocal);
+}
+
 uint32_t CFG_SetSaveContextVrID(uint32_t uiLrID, CFG_SAVE_CONTEXT *pstSave, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (pstSave->ucSaveType == CFG_SAVE_VR_OF_RECORD)
@@ -108,10 +116,13 @@ uint32_t CFG_SetSaveContextVrID(uint32_t uiLrID, CFG_SAVE_CONTEXT *pstSave, uint
 
 void CFG_SetSaveContextObject(CFG_SAVE_CONTEXT *pstSave, const char *szFileName, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stPolicy.ucDatContent == OBJECT_FOR_DAT) {
+    if (CFG_IsDbFile(szFileName, pstLocal)) { // a start takes it for a database in every mode
+        pstSave->ucDataObject = 1;
+        pstSave->ucSaveRelDb = 0;
+    } else if (pstLocal->stPolicy.ucDatContent == CFG_DAT_JUST_DATABASE) {
         pstSave->ucDataObject = CFG_IsDatFile(szFileName, pstLocal);
         pstSave->ucSaveRelDb = 0;
-    } else if (pstLocal->stPolicy.ucDatContent == OBJECT_ALWAYS) {
+    } else if (pstLocal->stPolicy.ucDatContent == CFG_DAT_ALWAYS_DATABASE) {
         pstSave->ucDataObject = 1;
     }
 }
@@ -145,7 +156,7 @@ uint32_t CFG_SetSaveContextFileNameAndPath(CFG_SAVE_CONTEXT *pstSave, const char
     pstSave->uiFileNum++;
     if (pstSave->ucSaveType == CFG_SAVE_DEVICE_DATA)
         return CFG_GetDeviceDatFullPathName(pstSave->aucFileName);
-    if (CFG_IsDatFile(szFileName, pstLocal) && pstLocal->stPolicy.ucDatContent != OBJECT_FOR_DAT) {
+    if (CFG_IsDatFile(szFileName, pstLocal) && pstLocal->stPolicy.ucDatContent != CFG_DAT_JUST_DATABASE) {
         pstSave->ucDatTarget = 1;
         pstSave->ucSaveRelDb = 1;
         if (uint32_t uiRet = Join(pstSave->aucTmpFileName, pstSave->szTmpDir, MAIN_FILE_OF_DAT))
@@ -159,7 +170,8 @@ uint32_t CFG_SetSaveContextFileNameAndPath(CFG_SAVE_CONTEXT *pstSave, const char
 
 bool CFG_IsTempConfigFileExist(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
-    return !IsMissing(pstSave->aucTmpFileName, pstLocal) && !IsMissing(pstSave->szTmpInnerFile, pstLocal);
+    return !IsMissing(pstSave->aucTmpFileName, pstLocal) && !IsMissing(pstSave->szTmpInnerFile, pstLocal) &&
+           !(pstSave->ucDatTarget && IsMissing(pstSave->szTmpRelDbFile, pstLocal));
 }
 
 void CFG_UpdateFileComment(CFG_STARTUP_ZIP_COMMENT *pstComment, const CFG_SAVE_CONTEXT *pstSave, uint32_t uiBasePoint,

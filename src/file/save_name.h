@@ -39,3 +39,5 @@ void CFG_ClearSaveTmpDir(const CFG_SAVE_CONTEXT *pstSave);
 // Puts the configuration in place: the text, or for a .dat file an archive of all that the save's
 // directory holds.
 uint32_t PlaceSavedFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal);
+// The backup area follows the next startup files that the save has replaced.
+void RefreshCopiesAfterSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);

@@ -2,6 +2,7 @@
 
 #include "file/save_completion.h"
 #include "file/save_name.h"
+#include "file/startup_copy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -53,20 +54,11 @@ void MakeRoom(const char *szTarget, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
     CMF_Diag(pstLocal->ThisCid, uiRet, "[save]Disk is low, appdb aging for %u bytes.", uiLen);
 }
 
-// The database of an earlier save fits the backup copy of the startup file, which is as old: the
-// next start would take both, and the new file would be lost. Only the configuration points, which
-// stay when a text is saved, would make up for that.
-void DropOldDatabase(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
+// Without a new database the old one, the backup copy of the text and the configuration points still
+// give the next start the whole configuration, and the commits to come.
+bool OldDatabaseServes(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint8_t SAVE_EACH_COMMIT = 1;
-    if (!stSave.ucDatTarget && (pstLocal->stPolicy.ucStartupSaveMode & SAVE_EACH_COMMIT))
-        return;
-    char szPath[256] = "";
-    for (auto *pfnPath : {CFG_GetRelDBFileFullPathName, CFG_GetBakRelDbPath})
-        if (pfnPath(szPath, pstLocal) == CFG_OK) {
-            const uint32_t uiRet = CFG_DeleteFile(szPath, pstLocal);
-            CMF_Diag(pstLocal->ThisCid, uiRet, "[save]Old rel db deleted.");
-        }
+    return !stSave.ucDatTarget && (pstLocal->stPolicy.ucStartupSaveMode & CFG_SAVE_EACH_COMMIT);
 }
 
 } // namespace
@@ -74,6 +66,17 @@ void DropOldDatabase(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 bool IsSaveOnThread(const CFG_SAVE_CONTEXT *pstSave, const CFG_LOCAL_DATA *pstLocal)
 {
     return IsTaskOf(pstLocal->stFile.stSaveThread.pstTask, pstSave->uiSessionId, pstSave->uiTransNo);
+}
+
+void FinishSaveOnThread(CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SAVE_THREAD_CB &stThread = pstLocal->stFile.stSaveThread;
+    if (!stThread.pstTask)
+        return;
+    PLT_WaitForWorkers(stThread.uiLib);
+    const MTHREAD_ID stId{CFG_SAVE_LIB_ID, stThread.uiThreadId};
+    CFG_SaveThreadFinishProc(static_cast<uint16_t>(stThread.pstTask->uiSessionId), stThread.pstTask->uiTransNo, &stId,
+                             pstLocal);
 }
 
 // ---- The work -------------------------------------------------------------------------------
@@ -92,6 +95,7 @@ uint32_t CFG_RelDBSaveOver(const CFG_SAVE_CONTEXT *pstSave, uint16_t usSessionId
     if (iLen < 0)
         return Fail(CFG_ERR_SAVE_FAILED, "VFS_FileLength");
     MakeRoom(szTarget, static_cast<uint32_t>(iLen), pstLocal);
+    KeepStartupDatabase(pstLocal);
     uint32_t uiRet = CMF_CopyFileWithFSync(pstSave->szTmpRelDbFile, szTarget);
     if (uiRet)
         CMF_Diag(pstLocal->ThisCid, uiRet, "[save]CopyFileWithFSync iFileSize:%d.", iLen);
@@ -109,8 +113,10 @@ uint32_t CFG_RenameSaveTmpFileForMainOrSubThread(CFG_SAVE_CONTEXT *pstSave, CFG_
     }
     if (uint32_t uiRet = CFG_RenameTempSaveFile(pstSave, pstLocal))
         return Diagnose(uiRet, "save over rename file is not successful.", pstLocal);
-    if (uiDbRet)
-        DropOldDatabase(*pstSave, pstLocal);
+    if (bOnlyDatabase)
+        KeepStartupDatabase(pstLocal);
+    else if (!uiDbRet || !OldDatabaseServes(*pstSave, pstLocal))
+        RefreshCopiesAfterSave(*pstSave, pstLocal);
     return CFG_OK;
 }
 

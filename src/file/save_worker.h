@@ -68,3 +68,5 @@ void CFG_SaveThreadFreeTaskData(CFG_LOCAL_DATA *pstLocal);
 
 // Whether the thread works for this save.
 bool IsSaveOnThread(const CFG_SAVE_CONTEXT *pstSave, const CFG_LOCAL_DATA *pstLocal);
+// Waits for the thread and ends its save at once, before anything else touches the startup files.
+void FinishSaveOnThread(CFG_LOCAL_DATA *pstLocal);

@@ -4,12 +4,13 @@
 
 #include "backup/config_file_type.h"
 #include "backup/tell_standby.h"
-#include "checkpoint/configuration_point.h"
 #include "debug/active_alarm.h"
 #include "file/configuration_file.h"
 #include "file/delete_startup.h"
 #include "file/inner_transaction.h"
+#include "file/point_base.h"
 #include "file/save_bookkeeping.h"
+#include "file/save_worker.h"
 #include "file/security_context.h"
 #include "file/startup_file.h"
 #include "file/startup_table.h"
@@ -146,7 +147,7 @@ void TellOfChange(const Request &stWho, uint32_t uiEvent)
     CFG_LOCAL_DATA *pstLocal = stWho.pstLocal;
     CFG_ReportManEventLog(stWho.usSessionId, uiEvent, MANAGEMENT_CODE, pstLocal);
     CFG_ReportNetconfStartupChange(stWho.usSessionId, stWho.uiVrID, pstLocal);
-    if (pstLocal->stPolicy.ucStartupSaveMode & 1)
+    if (pstLocal->stPolicy.ucStartupSaveMode & CFG_SAVE_EACH_COMMIT)
         pstLocal->stFile.uiNextStartupChanged = 1;
 }
 
@@ -158,7 +159,6 @@ void SettleAfterSet(const Request &stWho)
         CFG_SetDefaultStartupSaveRestoreProc(uiVrID, pstLocal);
     CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, CFG_UNSAVED_END_STARTUP_CHANGED, pstLocal);
     CFG_DealWithVsFileVerifyAlarm(uiVrID, pstLocal);
-    CFG_UpdateBaseConfigPointID(0, "change next startup config", 1, pstLocal);
     CFG_AutoSaveForbidTimerDestroyForVs(uiLrID, uiVrID, pstLocal);
     if (pstLocal->stPolicy.ucFlags87 & POLICY_FORBID_AFTER_SET)
         if (uint32_t uiRet = CFG_AutoSaveForbidTimerStartForCli(uiLrID, uiVrID, pstLocal))
@@ -260,6 +260,7 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
         return Fail(uiRet, "GetMsgSysEnv");
     if (uint32_t uiRet = CheckReady(stWho, "CFG Is Batch Backup, SetDefStartup Return System Busy."))
         return uiRet;
+    FinishSaveOnThread(pstLocal);
     stWho.usSessionId = CFG_GetOrgSessionId(pstReq, stWho.uiLrID, stWho.uiVrID, pstLocal);
     const StartupMark stMark(stWho, CFG_STARTUP_OPER_SET_DEFAULT);
     if (stMark.uiRet) {
@@ -349,6 +350,7 @@ uint32_t CFG_ActionResetStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
         return Fail(uiRet, "GetDomainID");
     if (uint32_t uiRet = CheckReady(stWho, "CFG Is Batch Backup, ResetStartup Return System Busy."))
         return uiRet;
+    FinishSaveOnThread(pstLocal);
     const StartupMark stMark(stWho, CFG_STARTUP_OPER_RESET);
     if (stMark.uiRet) {
         CMF_Diag(pstLocal->ThisCid, stMark.uiRet,
@@ -387,7 +389,7 @@ uint32_t CFG_ActionResetStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
 
 void CFG_ResetStartupFinishProc(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_UpdateBaseConfigPointID(0, "reset next startup config", 1, pstLocal);
+    BaseFollowsReset(uiVrID, pstLocal);
     if (uiVrID == 0)
         StopSaveRestore(pstLocal);
     CFG_AutoSaveForbidTimerDestroyForVs(uiLrID, uiVrID, pstLocal);

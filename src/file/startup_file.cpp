@@ -6,6 +6,7 @@
 #include "file/configuration_file.h"
 #include "file/extra_info.h"
 #include "file/integrity.h"
+#include "file/point_base.h"
 #include "file/security_context.h"
 #include "file/startup_table.h"
 #include "frame/failure.h"
@@ -246,6 +247,8 @@ uint32_t CFG_UpdateNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char 
         return Fail(uiRet, "GetNextStartup");
     if (uint32_t uiRet = CFG_SetNextStartupFile(uiLrID, uiVrID, szName, pstLocal))
         return Fail(uiRet, "SetNextStartup");
+    if (strcmp(szOld, szName) != 0) // a start that has lost the profile reads the copy
+        Report(CFG_SynQebcfg2PeerHome(1, pstLocal), "SynIniErr");
     if (*szOld) {
         if (uint32_t uiRet = stDomain.Current(szCurrent))
             return Fail(uiRet, "GetCurrStartup");
@@ -322,7 +325,7 @@ uint32_t CFG_UpdateDefaultStartupFile(uint32_t uiLrID, uint32_t uiVrID, const ch
         return Fail(uiRet, "ChkHmac");
     if (uint32_t uiRet = MakeRecord(stDomain, szName))
         return uiRet;
-    if (uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, szName, pstLocal))
+    if (uint32_t uiRet = ChooseNextStartupFile(uiLrID, uiVrID, szName, pstLocal))
         return Fail(uiRet, "UpdateNext");
     CFG_UpdateExtraInfo2RdbOnSetStartup(uiLrID, uiVrID, szName, pstLocal);
     return CFG_OK;

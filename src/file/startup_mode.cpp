@@ -110,6 +110,19 @@ bool IsDatabaseAccepted(const Domain &stDomain, const char *szStartupPath, const
                                pstLocal);
 }
 
+// Such a startup file has no text to fall back on.
+bool IsDatabaseOnly(const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_IsDbFile(szName, pstLocal) ||
+           (CFG_IsDatFile(szName, pstLocal) && pstLocal->stPolicy.ucDatContent == CFG_DAT_JUST_DATABASE);
+}
+
+bool CanBeLoaded(const CFG_STARTUP_MODE_DISP_REC *pstRec, const char *szDbPath, CFG_LOCAL_DATA *pstLocal)
+{
+    return *szDbPath && CFG_IsVersionSame(pstRec->szVersion, szDbPath, pstLocal) &&
+           CFG_RestoreFromDbCheck(szDbPath, pstLocal) == CFG_OK;
+}
+
 // The board has one command for its driver: this start is a fallback.
 uint32_t SendRollbackFlag(int32_t iDriver)
 {
@@ -195,6 +208,11 @@ uint32_t CFG_StartupModeGet(DMS_MSG *pstReq, CFG_STARTUP_MODE_DISP_REC *pstRec, 
         return Fail(uiRet, "MakeFullPath");
     if (uint32_t uiRet = CFG_MakeBakStartupFullPathForStartModeCheck(uiLrID, uiVrID, szName, szBackup, pstLocal))
         Fail(uiRet, "MakeBakPath");
+    if (IsDatabaseOnly(szName, pstLocal)) {
+        const bool bLoads = CanBeLoaded(pstRec, szMain, pstLocal) || CanBeLoaded(pstRec, szBackup, pstLocal);
+        return bLoads ? Decide(pstRec, CFG_MASTER_MODE_DATABASE, REASON_DATABASE, usSessionId, pstLocal)
+                      : Decide(pstRec, CFG_MASTER_MODE_NONE, REASON_DAT_BROKEN, usSessionId, pstLocal);
+    }
     if (CFG_IsNextStartupCfgMode(pstLocal))
         return Decide(pstRec, CFG_MASTER_MODE_TEXT, REASON_TEXT_FORCED, usSessionId, pstLocal);
 
@@ -236,6 +254,12 @@ uint32_t CFG_RelDbStartupModeCheck(CFG_STARTUP_MODE_DISP_REC *pstRec, uint16_t u
         CMF_Diag(pstLocal->ThisCid, uiRet, "[DbStartupModeCheck] RelDb does not exist, ret:%u.", uiRet);
         return CFG_MODE_NO_CANDIDATE;
     }
+    // After a save under another name only the backup area has the database of the next start.
+    char szKept[CFG_PATH_LEN] = "";
+    if (uiQueryType != CFG_MODE_QUERY_NEXT_PRE_DB && !PLT_DbFits(szMainPath, szDbPath) &&
+        CFG_GetBakRelDbPath(szKept, pstLocal) == CFG_OK &&
+        CFG_StartupFromRelDbCheck(pstRec, szMainPath, szBackupPath, szKept, uiQueryType, 0, pstLocal) == CFG_OK)
+        return Decide(pstRec, CFG_MASTER_MODE_DATABASE, REASON_DATABASE, usSessionId, pstLocal);
     return CFG_DbStartupModeCheck(pstRec, usSessionId, szMainPath, szBackupPath, uiQueryType, szDbPath, 0, pstLocal);
 }
 

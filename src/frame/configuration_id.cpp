@@ -234,6 +234,9 @@ uint32_t CFG_UpdateLrConfigIDAfterRestore(uint32_t uiBuildrun, CFG_LOCAL_DATA *p
 
     pstLocal->uiConfigID = pstLocal->uiSyncDiffConfigID = uiId;
     SetAll(uiLrID, uiUserId, uiId);
+    // A save before the next commit must say that it holds what was merged or replayed.
+    if (uint32_t uiDbId = CFG_DB_NONE; CFG_GetRDBID(uiLrID, 0, &uiDbId, pstLocal) == CFG_OK)
+        Report(CFG_UpdateDBPrivInfo(uiLrID, 0, uiId, uiDbId, pstLocal), "UpdateDBPriv");
 
     char szStartup[PATH_SIZE] = "";
     uiRet = CFG_GetNextStartupFile(uiLrID, 0, szStartup, pstLocal);

@@ -185,6 +185,13 @@ uint32_t InitDatabases(const Start &stStart)
     return CFG_InitDB(&uiMasterDbId, stStart.uiPid, stStart.uiCid, stStart.pstLocal);
 }
 
+uint32_t MendProfile(const Start &stStart)
+{
+    if (PLT_MendProfile())
+        CMF_Diag(stStart.uiCid, CFG_ERR_FILE_INVALIDATA, "The startup profile was damaged; its backup copy is taken.");
+    return CFG_OK;
+}
+
 uint32_t EndStage1(const Start &stStart)
 {
     CFG_LOCAL_DATA *pstLocal = stStart.pstLocal;
@@ -201,6 +208,7 @@ constexpr Step STAGE_1[] = {
     {"ReplaceRelDB", Do<CFG_ReplaceRelDBFile>},
     {"InitDatatype", [](const Start &stStart) { return CFG_InitDatatype(stStart.uiCid); }, true},
     {"initialize", FillLocalData},
+    {"MendProfile", MendProfile},
     {"InitPerfInfo", [](const Start &stStart) { return MIM_LIB_InitPerfInfo(stStart.uiCid); }, true},
     {"InitCfgPolicy", Do<CFG_InitCfgPolicy>},
     {"DelRubbish", Do<CFG_DelRubbishFileAll>},

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "file/mini_system.h"
+#include "file/point_base.h"
 #include "file/security_context.h"
 #include "frame/component_machine.h"
 #include "frame/configuration_id.h"
@@ -131,7 +132,7 @@ uint32_t CFG_ProcBuildrunRestoreEndForLs(uint32_t uiLrID, uint32_t uiVrID, uint3
 {
     CFG_InitVsAllConfigIDAfterBuildrunRestore(uiLrID, uiVrID, pstLocal);
     CFG_SetVsRecoverRst(uiLrID, uiVrID, uiResult, pstLocal);
-    CMF_DBDiff_UpdateBaseID(0, 0, "buildrun restore", pstLocal);
+    SetPointsAside("buildrun restore", pstLocal);
     CFG_BuildrunRestoreEndAlarmProc(0, pstReport->uiNeed2nd, uiLrID, uiVrID, pstLocal);
     CFG_BuildrunRestoreEndDelTempMiniSystemDir(0, pstReport->uiNeed2nd, pstVrCb, pstLocal);
     return CFG_OK;
@@ -216,7 +217,7 @@ uint32_t CFG_2ndBuildrunRestoreEndForLs(DMS_MSG *pstReq, uint32_t uiLrID, uint32
     CFG_BuildrunRestoreEndDelTempMiniSystemDir(1, 0, pstVrCb, pstLocal);
     if (!IsGood(uiResult))
         LogRestoreFailed(*pstRecover, uiResult, uiVrID, pstLocal);
-    CMF_DBDiff_UpdateBaseID(0, 0, "buildrun restore", pstLocal);
+    SetPointsAside("buildrun restore", pstLocal);
     if (IsGood(uiResult) && pstRecover->ucType != CFG_RECOVER_STATE_DEFAULT) {
         if (!DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID))
             CFG_VsSetLoginRiskTipsFlg(pstLocal->uiLrID, 0, pstLocal);

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "checkpoint/configuration_point.h"
+#include "file/point_base.h"
 #include "file/restore_startup.h"
 #include "file/startup_file.h"
 #include "file/startup_mode.h"
@@ -58,7 +59,7 @@ namespace
 {
 
 constexpr size_t PATH_SIZE = 256;
-constexpr uint8_t SAVE_EACH_COMMIT = 1, PRODUCT_CHOOSES = 1; // bits of the policies
+constexpr uint8_t PRODUCT_CHOOSES = 1; // bit of the policies
 constexpr uint8_t MODE_SAVED_CHECKPOINTS = 3;
 constexpr uint32_t LOG_DIFFERENCES = 0x0815001C, LOG_BACKUP_START = 0x08151043;
 constexpr uint32_t REBOOT_ROLLBACK = 0x06010017;
@@ -66,7 +67,7 @@ constexpr uint32_t NO_BACKUP_AREA = 0x00801F05;
 
 bool SavesEachCommit(const CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->stPolicy.ucStartupSaveMode & SAVE_EACH_COMMIT;
+    return pstLocal->stPolicy.ucStartupSaveMode & CFG_SAVE_EACH_COMMIT;
 }
 
 bool IsDatabaseType(uint32_t uiType)
@@ -203,6 +204,8 @@ void BringUpToDate(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
     if (!IsDatabaseType(stCtx.uiFinalType) || stCtx.pstRecover->ucResult != CFG_RECOVER_OK) {
         CFG_DoAppdbAgingAll(pstLocal);
+        if (stCtx.usVrState != CFG_LS_BUILDRUN) // a replay numbers on from them, and does this at its end
+            SetPointsAside("no database", pstLocal);
         return;
     }
     stCtx.pstRecover->ucType = CFG_RECOVER_STATE_DB;
@@ -367,7 +370,10 @@ uint32_t CFG_MergeConfigPoint2RDBproc(CFG_RESTORE_CTX *pstCtx, uint32_t uiLrID, 
     if (!SavesEachCommit(pstLocal))
         return CFG_OK;
     if (CFG_IsRestoreFromConfigPoint_HOOK(pstLocal)) {
+        const bool bLost = PLT_DmMayHaveLostPoints();
         uint32_t uiRet = CFG_ConfigPointMerge2RDB(uiLrID, uiVrID, pstLocal);
+        if (!uiRet && bLost)
+            uiRet = CFG_ERR_FILE_INVALIDATA;
         if (uiRet)
             WarnOfDifferences(*pstCtx, uiRet, "DiffMergeErr", "ConfigPointMergeFailed", pstLocal);
         return uiRet;
@@ -376,7 +382,7 @@ uint32_t CFG_MergeConfigPoint2RDBproc(CFG_RESTORE_CTX *pstCtx, uint32_t uiLrID, 
     CFG_ConfigPointDeleteAll(0, uiVrID, "VNF Restore", pstLocal);
     uint32_t uiFlowId = 0;
     if (CFG_GetDBPrivInfo(uiLrID, uiVrID, &uiFlowId, nullptr, pstLocal) == CFG_OK)
-        CMF_DBDiff_UpdateBaseID(uiVrID, uiFlowId, "Startup", pstLocal);
+        BaseFollowsStart(uiFlowId, pstLocal);
     return CFG_OK;
 }
 

@@ -5,6 +5,7 @@
 #include "backup/tell_standby.h"
 #include "debug/type_clear.h"
 #include "file/integrity.h"
+#include "file/startup_copy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "ha/upgrade.h"
@@ -64,12 +65,13 @@ uint32_t SetFailed(CFG_RESTORE_CTX &stCtx, uint32_t uiRet, const char *szWhat, c
 const char *MatchRelDb(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = stCtx.uiLrID, uiVrID = stCtx.uiVrID;
-    if (CFG_CanUseRelDbStarup(uiLrID, uiVrID, stCtx.szNextPath, stCtx.szRelDbPath, 1, pstLocal))
+    if (CFG_CanUseRelDbStarup(uiLrID, uiVrID, stCtx.szNextPath, stCtx.szRelDbPath, 1, pstLocal) &&
+        CFG_CheckConfigDatHmac4Restore(uiVrID, stCtx.szRelDbPath, pstLocal) == CFG_OK)
+        return stCtx.szNextPath;
+    if (CFG_CanUseBakRelDb(&stCtx, 1, pstLocal))
         return stCtx.szNextPath;
     if (!*stCtx.szNextBakPath || CFG_IsVsBakHomeFullPath(uiLrID, uiVrID, stCtx.szNextPath, pstLocal))
         return nullptr;
-    if (CFG_CanUseBakRelDb(&stCtx, 1, pstLocal))
-        return stCtx.szNextPath;
     const bool bSame = CFG_CanUseRelDbStarup(uiLrID, uiVrID, stCtx.szNextBakPath, stCtx.szRelDbPath, 1, pstLocal);
     CFG_DEBUG("Verify backup startup <%s> whether same <%u> with rel-db\r\n", stCtx.szNextBakPath, bSame);
     return bSame ? stCtx.szNextBakPath : nullptr;
@@ -119,6 +121,14 @@ uint32_t GetImage(CFG_RESTORE_CTX &stCtx, const char *szPath, UnpackedDat &stDat
     CFG_DEBUG("CFG now use the dat-db [%s] to restore....\r\n", stCtx.szDatDbPath);
     stCtx.pstVrCb->DatStart = 1;
     return CFG_OK;
+}
+
+// A file without a text has none to lose.
+bool HaveSameText(const char *szMain, const char *szCopy)
+{
+    uint32_t uiMain = 0, uiCopy = 0;
+    return !CFG_IsDatStartupFileValid(szMain, nullptr) || CMF_GetZipCfgFileCRC(szMain, &uiMain) ||
+           (CMF_GetZipCfgFileCRC(szCopy, &uiCopy) == CFG_OK && uiMain == uiCopy);
 }
 
 bool IsMixed(const UnpackedDat &stDat)
@@ -209,6 +219,7 @@ uint32_t CFG_RestoreVRDBFromRelDB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLo
         return SetFailed(*pstCtx, uiRet, "RELDB", szUsed);
     CFG_RestoreStartup2PeerHome(pstCtx->uiLrID, pstCtx->uiVrID, szUsed, pstCtx, pstLocal);
     SetRestored(*pstCtx, CFG_RESTORE_FROM_RELDB, pstCtx->szRelDbPath, pstLocal);
+    KeepStartupDatabase(pstLocal);
     return CFG_OK;
 }
 
@@ -265,6 +276,8 @@ uint32_t CFG_RestoreVRDBFromDatDB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLo
     bool bReadable = false, bLoaded = false;
     const char *szLast = pstCtx->szNextPath;
     for (const char *szPath : StartupPaths(*pstCtx, pstLocal)) {
+        if (bReadable && !HaveSameText(szLast, szPath))
+            break; // the main copy's text is replayed rather than lost to an older configuration
         UnpackedDat stDat(*pstCtx);
         stVrCb.DatStart = 0;
         szLast = szPath;
@@ -450,7 +463,8 @@ bool CFG_CanUseBakRelDb(CFG_RESTORE_CTX *pstCtx, uint32_t uiCopyToMain, CFG_LOCA
         return false;
     }
     const bool bFits =
-        CFG_CanUsedbStartup(pstCtx->uiLrID, pstCtx->uiVrID, pstCtx->szNextPath, szBackup, 1, 1, 0, pstLocal);
+        CFG_CanUsedbStartup(pstCtx->uiLrID, pstCtx->uiVrID, pstCtx->szNextPath, szBackup, 1, 1, 0, pstLocal) &&
+        CFG_CheckConfigDatHmac4Restore(pstCtx->uiVrID, szBackup, pstLocal) == CFG_OK;
     LogStep(CFG_OK, "startup %s bak reldb (%s->%s)", bFits ? "use" : "cannot use", pstCtx->szNextPath, szBackup);
     if (!bFits)
         return false;

@@ -3,6 +3,7 @@
 #include "backup/tell_standby.h"
 #include "file/integrity.h"
 #include "file/mini_system.h"
+#include "file/startup_copy.h"
 #include "frame/construct.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -98,6 +99,13 @@ uint32_t UnpackAny(const CFG_RESTORE_CTX &stCtx, UnpackedDat &stDat, const char 
     return uiRet;
 }
 
+// A damaged text is replayed when there is no better one, but it replaces nothing.
+void CopyToOtherArea(CFG_RESTORE_CTX &stCtx, const char *szUsed, CFG_LOCAL_DATA *pstLocal)
+{
+    if (SoundnessOf(szUsed, pstLocal) != Soundness::DAMAGED)
+        CFG_RestoreStartup2PeerHome(stCtx.uiLrID, stCtx.uiVrID, szUsed, &stCtx, pstLocal);
+}
+
 // A mixed file has a part of the configuration as a database.
 uint32_t MergeDatabase(const CFG_RESTORE_CTX &stCtx, const char *szUsed, CFG_LOCAL_DATA *pstLocal)
 {
@@ -156,7 +164,7 @@ uint32_t CFG_RestoreVRDBFromDatText(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pst
             return GiveUpStartupFile(*pstCtx, uiRet, "MergeDb2Base");
 
     CFG_DEBUG("CFG use the [%s] to restore....\r\n", szUsed);
-    CFG_RestoreStartup2PeerHome(pstCtx->uiLrID, pstCtx->uiVrID, szUsed, pstCtx, pstLocal);
+    CopyToOtherArea(*pstCtx, szUsed, pstLocal);
     CFG_CheckCfgHmac4Restore(pstCtx->uiVrID, pstCtx->szDatTextPath, pstCtx->szStartupFile, pstLocal);
     if (DecideReplay(*pstCtx, pstLocal)) {
         char szFirst[256] = "";
@@ -183,7 +191,7 @@ uint32_t CFG_RestoreVRDBFromText(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLoc
     if (uint32_t uiRet = BuildBase(*pstCtx, pstLocal))
         return GiveUpStartupFile(*pstCtx, uiRet, "BaseRdbOpenErr");
     CFG_DEBUG("CFG use the [%s] to restore....\r\n", pstCtx->szNextPath);
-    CFG_RestoreStartup2PeerHome(pstCtx->uiLrID, pstCtx->uiVrID, pstCtx->szNextPath, pstCtx, pstLocal);
+    CopyToOtherArea(*pstCtx, pstCtx->szNextPath, pstLocal);
     if (DecideReplay(*pstCtx, pstLocal)) {
         char szName[128], szFirst[256] = "";
         CopyText(szName, pstCtx->szStartupFile);

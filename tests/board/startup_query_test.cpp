@@ -79,7 +79,6 @@ TEST_F(StartupQuery, TellsHowTheNextStartRestores)
     EXPECT_EQ(Mode(CFG_MODE_QUERY_NEXT), CFG_MASTER_MODE_DATABASE);
     char copy[256] = "";
     ASSERT_EQ(CFG_MakeBakStartupFullPath(Local()->uiLrID, 0, "mine.dat", copy, Local()), 0u);
-    ASSERT_EQ(CMF_CopyFile("home/mine.dat", copy), 0u);
     ASSERT_EQ(CMF_UndoProtectFile("home/mine.dat"), 0u);
     std::filesystem::resize_file(Real("home/mine.dat"), 100);
     EXPECT_EQ(Mode(CFG_MODE_QUERY_NEXT), CFG_MASTER_MODE_DATABASE);

@@ -169,8 +169,10 @@ TEST_P(WithPoints, TheStandbyGetsWhatIsSavedAndFollows)
     const bool saved = GetParam();
     KeepPoints();
     User user(*this);
-    EXPECT_EQ(user.Edit("port port1 mtu 1800"), 0u);
-    EXPECT_EQ(user.Commit(), 0u);
+    for (const char *line : {"port port1 mtu 1700", "port port1 mtu 1800"}) { // a board's first commit is saved at once
+        EXPECT_EQ(user.Edit(line), 0u);
+        EXPECT_EQ(user.Commit(), 0u);
+    }
     EXPECT_NE(CMF_DBDiff_GetLastPoint(0, Local()), 0u);
     if (saved) {
         EXPECT_EQ(Ask(user.Session().Save("kept.dat"), 60000).result, 0u);

@@ -1,0 +1,26 @@
+// What the operator is told after a start, and what is done for him before his first commit.
+#pragma once
+#include <string>
+
+#include "board/session.h"
+
+namespace board
+{
+
+inline constexpr char USUAL_STARTUP_FILE[] = "startup.dat";
+
+struct StartReport {
+    std::string text; // what the board has started from, with which result, and the alarms that stand
+    bool isClean;     // nothing was damaged or lost
+};
+StartReport ReportOfStart();
+
+// Empty when there is none.
+std::string NextStartupFile();
+
+// Commits are kept on top of the database of the next start. A new board has none, nor has one that
+// replayed a text. Neither call replaces a startup file.
+bool LacksStartupDatabase();
+Task<uint32_t> MakeStartupDatabase(Session &session);
+
+} // namespace board

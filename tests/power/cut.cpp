@@ -1,0 +1,133 @@
+#include "cut.h"
+
+#include <dlfcn.h>
+#include <filesystem>
+#include <map>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "tests/fixture/disk.h"
+
+namespace fs = std::filesystem;
+
+namespace
+{
+
+struct Watch {
+    std::string folder; // empty: no cut is to come
+    unsigned stepsLeft = 0;
+    std::function<void()> atCut;
+    std::map<ino_t, off_t> flushed; // so many bytes
+} &watch = *new Watch;              // the library is used until the very end
+
+void ForEachFile(const std::string &folder, const std::function<void(const std::string &, const struct stat &)> &visit)
+{
+    std::error_code gone;
+    for (fs::recursive_directory_iterator at(folder, gone), end; at != end; at.increment(gone))
+        if (struct stat file; lstat(at->path().c_str(), &file) == 0 && S_ISREG(file.st_mode))
+            visit(at->path().string().substr(folder.size()), file);
+}
+
+void NoteAllFlushed()
+{
+    ForEachFile(watch.folder, [](auto &, const struct stat &file) { watch.flushed[file.st_ino] = file.st_size; });
+}
+
+void NoteFlushed(int descriptor)
+{
+    if (struct stat file; !watch.folder.empty() && fstat(descriptor, &file) == 0)
+        watch.flushed[file.st_ino] = file.st_size;
+}
+
+void Step()
+{
+    if (watch.folder.empty() || watch.stepsLeft-- > 0)
+        return;
+    const std::string folder = std::exchange(watch.folder, ""), copy = folder + ".cut";
+    watch.atCut();
+    CopyDisk(folder, copy);
+    ForEachFile(folder, [&](const std::string &path, const struct stat &file) {
+        if (std::error_code gone; watch.flushed[file.st_ino] != file.st_size)
+            fs::resize_file(copy + path, file.st_size / 2, gone);
+    });
+}
+
+template <class Function, class... Arguments> auto Library(Function *, const char *name, Arguments... arguments)
+{
+    std::lock_guard guard(PowerCut::Lock());
+    Step();
+    return reinterpret_cast<Function *>(dlsym(RTLD_NEXT, name))(arguments...);
+}
+
+} // namespace
+
+extern "C" {
+
+int rename(const char *from, const char *to) noexcept
+{
+    return Library(rename, "rename", from, to);
+}
+
+int unlink(const char *path) noexcept
+{
+    return Library(unlink, "unlink", path);
+}
+
+int fsync(int file)
+{
+    std::lock_guard guard(PowerCut::Lock());
+    const int result = Library(fsync, "fsync", file);
+    NoteFlushed(file);
+    return result;
+}
+
+int fdatasync(int file)
+{
+    return fsync(file);
+}
+
+int syncfs(int file) noexcept
+{
+    std::lock_guard guard(PowerCut::Lock());
+    const int result = Library(syncfs, "syncfs", file);
+    NoteAllFlushed();
+    return result;
+}
+
+ssize_t pwrite(int file, const void *bytes, size_t length, off_t at)
+{
+    return Library(pwrite, "pwrite", file, bytes, length, at);
+}
+
+} // extern "C"
+
+std::recursive_mutex &PowerCut::Lock()
+{
+    static auto &mutex = *new std::recursive_mutex;
+    return mutex;
+}
+
+PowerCut::PowerCut(std::string board, unsigned step, std::function<void()> atCut) : folder(std::move(board))
+{
+    std::lock_guard guard(Lock());
+    watch = {folder, step, std::move(atCut), {}};
+    NoteAllFlushed();
+}
+
+PowerCut::~PowerCut()
+{
+    std::lock_guard guard(Lock());
+    watch.folder.clear();
+    fs::remove_all(folder + ".cut");
+}
+
+bool PowerCut::HasCome() const
+{
+    std::lock_guard guard(Lock());
+    return watch.folder.empty();
+}
+
+void PowerCut::Leave()
+{
+    PutDiskBack(folder + ".cut", folder);
+}

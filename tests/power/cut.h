@@ -1,0 +1,27 @@
+// A power cut in the middle of anything. This program's own rename, unlink, flush and the like stand
+// in front of the C library's, and count as steps.
+#pragma once
+#include <functional>
+#include <mutex>
+#include <string>
+
+class PowerCut
+{
+public:
+    // Before that step from now, on whichever thread, the board's disk is copied, and every file that has
+    // grown without a flush loses its second half. The board itself goes on; whatever it does is in vain.
+    PowerCut(std::string folder, unsigned step, std::function<void()> atCut);
+    ~PowerCut();
+    PowerCut(const PowerCut &) = delete;
+    PowerCut &operator=(const PowerCut &) = delete;
+
+    bool HasCome() const;
+    // When the board has ended: the disk is what it was at the cut.
+    void Leave();
+
+    // No cut comes while this is held.
+    static std::recursive_mutex &Lock();
+
+private:
+    const std::string folder;
+};

@@ -1,0 +1,113 @@
+// A start with one file of the board removed, emptied or cut.
+#include "saved_board.h"
+#include "tests/fixture/disk.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+namespace fs = std::filesystem;
+
+namespace
+{
+
+enum Damage { REMOVED, EMPTIED, HALVED };
+
+class DamagedFile : public SavedBoard, public testing::WithParamInterface<std::string>
+{
+protected:
+    static void Spoil(const std::string &path, Damage damage)
+    {
+        fs::permissions(path, fs::perms::owner_all);
+        if (damage == REMOVED)
+            fs::remove(path);
+        else
+            fs::resize_file(path, damage == EMPTIED ? 0 : fs::file_size(path) / 2);
+    }
+    // Each start finds the disk as it is now, but for one damage.
+    void ForEachDamage(const std::vector<std::string> &files, const std::function<void()> &check)
+    {
+        const std::string intact = folder + ".intact";
+        CopyDisk(folder, intact);
+        for (const std::string &file : files)
+            for (Damage damage : {REMOVED, EMPTIED, HALVED}) {
+                SCOPED_TRACE(file + ", damage " + std::to_string(damage));
+                CopyDisk(intact, folder);
+                if (!fs::exists(Real(file)))
+                    continue;
+                Spoil(Real(file), damage);
+                Start();
+                check();
+                ShutDown();
+            }
+        fs::remove_all(intact);
+    }
+    static std::string BytesIn(const std::string &path)
+    {
+        std::ifstream file(Real(path), std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    const std::string mine = "home/mine." + GetParam(), backup = "../runbak/";
+};
+INSTANTIATE_TEST_SUITE_P(Files, DamagedFile, testing::Values("dat", "cfg", "zip", "db"));
+
+TEST_P(DamagedFile, TheOtherCopyServesAndMendsIt)
+{
+    Settle("mine." + GetParam());
+    const std::string configuration = Running(), saved = BytesIn(mine);
+    SwitchOff();
+    ForEachDamage({mine, backup + mine, "data/app/config.dat", backup + "data/app/config.dat", "data/qebfile.ini",
+                   backup + "data/qebfile.ini", "data/box/cfgdiff_mng.dat"},
+                  [&] {
+                      EXPECT_EQ(Running(), configuration);
+                      EXPECT_TRUE(BytesIn(mine) == saved && BytesIn(backup + mine) == saved);
+                      EXPECT_THAT(board::ReportOfStart().text, AllOf(HasSubstr("mine."), Not(HasSubstr("Alarm"))));
+                  });
+}
+
+// These have no copy. The saved configuration stays, and a loss is told.
+TEST_P(DamagedFile, NoCommitIsLostInSilence)
+{
+    Settle("mine." + GetParam());
+    Restart();
+    Commit("port logged");
+    const std::string configuration = Running(), saved = BytesIn(mine);
+    auto check = [&] {
+        EXPECT_THAT(Running(), HasSubstr("port saved"));
+        EXPECT_TRUE(BytesIn(mine) == saved && BytesIn(backup + mine) == saved);
+        EXPECT_TRUE(Running() == configuration || !board::ReportOfStart().isClean);
+    };
+    SwitchOff();
+    CopyDisk(folder, folder + ".cut");
+    ForEachDamage({"data/box/points.log"}, check);
+
+    PutDiskBack(folder + ".cut", folder);
+    Start();
+    ShutDown();
+    std::vector<std::string> points;
+    for (const auto &file : fs::directory_iterator(Real("data/box")))
+        if (file.path().filename().string().starts_with("cfgdiff_0"))
+            points.push_back(file.path());
+    ASSERT_EQ(points.size(), 2u);
+    ForEachDamage(points, check);
+}
+
+// The real program, as its operator sees it.
+TEST_F(SavedBoard, TheConsoleTellsWhatItStartedFrom)
+{
+    Settle(board::USUAL_STARTUP_FILE);
+    const std::string file = Real("home/startup.dat"), copy = Real("../runbak/home/startup.dat");
+    SwitchOff();
+    fs::remove(Real("data/qebfile.ini"));
+    fs::remove(file);
+    EXPECT_THAT(
+        RunProgram(folder, "display"),
+        AllOf(HasSubstr("Started from the database of startup.dat.\nThe startup file was taken from the backup"),
+              HasSubstr("port unsaved")));
+    fs::remove(file);
+    fs::remove(copy);
+    EXPECT_THAT(RunProgram(folder, "display"),
+                AllOf(HasSubstr("an empty configuration"), HasSubstr("is missing"), HasSubstr("Alarm 0x0815200a")));
+}
+
+} // namespace

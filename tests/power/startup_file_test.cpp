@@ -1,0 +1,264 @@
+// What the next start gives after saves, choices and trials.
+
+#include "file/save.h"
+#include "file/startup_mode.h"
+#include "frame/application_message.h"
+#include "frame/failure.h"
+#include "platform/system/archive.h"
+#include "query/action.h"
+#include "restore/adaptation_file.h"
+#include "restore/chain.h"
+#include "restore/default_configuration.h"
+#include "saved_board.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+namespace fs = std::filesystem;
+
+namespace
+{
+
+class StartupFile : public SavedBoard
+{
+protected:
+    static constexpr uint32_t ACTION_RESET = 0x08156176;
+
+    uint32_t SaveAs(uint8_t type, const std::string &name = "")
+    {
+        CFG_SAVE_REC record{.ucSaveType = type};
+        name.copy(record.szFileName, sizeof record.szFileName - 1);
+        return Once([&](board::Session &session) {
+            return session.Act(CFG_ACTION_SAVE, board::BytesOf(record), CFG_SAVE_FIELD_NUM);
+        });
+    }
+    uint32_t Mode(uint32_t which)
+    {
+        DMS_MSG *request = nullptr, *answer = nullptr;
+        CMF_CreateInitMsg(CFG_APPCFGI_QUERY, Agent().Id(), &request);
+        Msg owner(request);
+        PLT_AddQuery(request, PLT_QUERY_EXACT, CFG_CLASS_STARTUP_MODE);
+        PLT_AddCond(request, 0, 4, sizeof which, &which);
+        PLT_AddCond(request, 1, 3, 1, "");
+        EXPECT_EQ(CFG_QueryStartupMode(request, Local(), &answer), 0u);
+        Msg answerOwner(answer);
+        uint32_t mode = CFG_MASTER_MODE_UNKNOWN;
+        PLT_REC_AREA area;
+        for (void *place = nullptr; PLT_GetRecArea(answer, &place, &area) == 0;)
+            if (area.usRecNum)
+                memcpy(&mode, area.pucRecs, sizeof mode);
+        return mode;
+    }
+    // Also: nothing is amiss, and the board had foretold how it would start.
+    void ExpectAfterRestart(const std::string &configuration)
+    {
+        const uint32_t foretold = Mode(CFG_MODE_QUERY_NEXT);
+        Restart();
+        EXPECT_EQ(Running(), configuration);
+        EXPECT_TRUE(board::ReportOfStart().isClean) << board::ReportOfStart().text;
+        EXPECT_EQ(Mode(CFG_MODE_QUERY_LAST), foretold);
+    }
+};
+
+class EachKind : public StartupFile, public testing::WithParamInterface<std::string>
+{
+protected:
+    const std::string mine = "mine." + GetParam(), older = "older." + GetParam();
+};
+INSTANTIATE_TEST_SUITE_P(Files, EachKind, testing::Values("dat", "cfg", "zip", "db"));
+
+TEST_P(EachKind, CommitsOutlastSavesUnderOtherNames)
+{
+    Settle(mine);
+    EXPECT_EQ(Save("other.cfg"), 0u);
+    EXPECT_EQ(Save("other.dat"), 0u);
+    Commit("port later");
+    ExpectAfterRestart(Running());
+}
+
+TEST_P(EachKind, TheFirstCommitIsKeptUntilTheFileIsChosenAgain)
+{
+    const std::string fresh = Running();
+    EXPECT_EQ(Save(mine), 0u);
+    EXPECT_EQ(Choose(mine), 0u);
+    Commit("port first");
+    ExpectAfterRestart(Running());
+    EXPECT_EQ(Choose(mine), 0u);
+    ExpectAfterRestart(fresh);
+}
+
+TEST_P(EachKind, AnOlderFileGivesItsOwnConfiguration)
+{
+    Settle(mine);
+    EXPECT_EQ(Save(older), 0u);
+    const std::string then = Running();
+    Commit("port mistake");
+    EXPECT_EQ(Choose(older), 0u);
+    ExpectAfterRestart(then);
+
+    // The other file's flow identifier comes again, in another line of commits.
+    EXPECT_EQ(Save(older), 0u);
+    Commit("port another");
+    EXPECT_EQ(Choose(mine), 0u);
+    Restart();
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port saved"), Not(HasSubstr("unsaved")), Not(HasSubstr("another"))));
+}
+
+TEST_P(EachKind, WithoutAStartupFileNothingComesBack)
+{
+    const std::string fresh = Running();
+    Settle(mine);
+    const uint8_t flags[2]{};
+    EXPECT_EQ(Once([&](board::Session &session) { return session.Act(ACTION_RESET, flags, 2); }), 0u);
+    ExpectAfterRestart(fresh);
+    EXPECT_TRUE(fs::exists(Real("home/" + mine)));
+}
+
+TEST_P(EachKind, APowerCutEndsATrial)
+{
+    Settle(mine);
+    enum { NOTHING, SAVE, CONFIRM };
+    for (int meanwhile : {NOTHING, SAVE, CONFIRM}) {
+        SCOPED_TRACE(meanwhile);
+        const std::string before = Running();
+        User user(*this);
+        for (const char *line : {"port trial", "undo port saved"}) {
+            EXPECT_EQ(user.Edit(line), 0u);
+            EXPECT_EQ(user.Commit({.kind = 3, .trialSeconds = 60}), 0u);
+        }
+        if (meanwhile == SAVE) {
+            EXPECT_EQ(Save(mine), 0u);
+        }
+        if (meanwhile == CONFIRM) {
+            EXPECT_EQ(user.Commit(), 0u);
+        }
+        const std::string after = meanwhile == CONFIRM ? Running() : before;
+        ExpectAfterRestart(after);
+        ExpectAfterRestart(after);
+    }
+}
+
+TEST_P(EachKind, ADatabaseSavedAloneBelongsToTheStartupFile)
+{
+    Settle(mine);
+    EXPECT_EQ(SaveAs(CFG_SAVE_DATABASE_ONLY, "named.cfg"), CFG_ERR_SAVE_FAILED);
+    EXPECT_EQ(SaveAs(CFG_SAVE_DATABASE_ONLY), 0u);
+    Commit("port later");
+    ExpectAfterRestart(Running());
+}
+
+// The policy says whether a save has a text at all.
+TEST_F(StartupFile, WhatIsSavedInEachObjectModeStays)
+{
+    for (auto [mode, name] : {std::pair{"1", "mine.cfg"}, {"1", "mine.dat"}, {"2", "mine.dat"}, {"2", "bare.dat"}}) {
+        SCOPED_TRACE(std::string(mode) + " " + name);
+        const std::string port = std::string("port p") + mode + name;
+        Commit(std::string("extpolicy 0 b86 ") + mode);
+        EXPECT_EQ(Save(name), 0u);
+        EXPECT_EQ(Choose(name), 0u);
+        Commit(port);
+        EXPECT_EQ(Save(name), 0u);
+        Commit(port + " mtu 2000");
+        ExpectAfterRestart(Running());
+        if (*mode == '1') {
+            EXPECT_THAT(TextOf(std::string("home/") + name), HasSubstr(port));
+        }
+    }
+}
+
+TEST_F(StartupFile, TwoSavesAtOnceBothGiveAWholeFile)
+{
+    Settle("mine.dat");
+    const std::string both = Running();
+    auto save = [](User &user, std::string name) -> board::Task<uint32_t> {
+        board::Reply reply = co_await user.Session().Save(name);
+        co_return reply.result;
+    };
+    {
+        User anna(*this), bert(*this);
+        board::Task<uint32_t> first = save(anna, "a.dat"), second = save(bert, "b.dat");
+        EXPECT_EQ(Wait(std::move(first), ENOUGH_MS) | Wait(std::move(second), ENOUGH_MS), 0u);
+    }
+    EXPECT_EQ(Save("other.cfg"), 0u); // so that each has to bring its own database
+    for (const char *name : {"a.dat", "b.dat"}) {
+        EXPECT_EQ(Choose(name), 0u);
+        ExpectAfterRestart(both);
+    }
+}
+
+// The copy in the backup area has a database, but it is not what was saved last.
+TEST_F(StartupFile, AnOlderCopyDoesNotReplaceAWholeText)
+{
+    Settle("mine.dat");
+    const std::string file = Real("home/mine.dat"), copy = Real("../runbak/home/mine.dat"), unpacked = folder + "/u";
+    fs::copy(copy, folder + "/old");
+    EXPECT_EQ(Save("mine.dat"), 0u);
+    SwitchOff();
+    fs::rename(folder + "/old", copy);
+    ASSERT_EQ(KEL_Unzip(file.c_str(), unpacked.c_str(), 0), 0u);
+    for (const std::string &path : {unpacked, Real("data/app"), Real("../runbak/data/app")})
+        fs::remove(path + "/config.dat");
+    ASSERT_EQ(KEL_Zip(unpacked.c_str(), (unpacked + ".zip").c_str(), 1, 1), 0u);
+    fs::rename(unpacked + ".zip", file);
+    Start();
+    EXPECT_THAT(Running(), HasSubstr("port unsaved"));
+}
+
+TEST_F(StartupFile, CommitsBeforeAStartWithoutItsFileDoNotComeBackLater)
+{
+    Settle("mine.dat");
+    Commit("port more");
+    ShutDown();
+    fs::remove(Real("home/mine.dat"));
+    fs::remove(Real("../runbak/home/mine.dat"));
+    Start();
+    EXPECT_THAT(board::ReportOfStart().text, AllOf(HasSubstr("the startup file is missing"), HasSubstr("Alarm")));
+    EXPECT_EQ(Save("mine.dat"), 0u);
+    ExpectAfterRestart(Running());
+}
+
+TEST_F(StartupFile, AnAdaptationFileOutlivesItsDamage)
+{
+    fs::copy(Real("data/paf.dat"), Real("home/p.bin"));
+    fs::copy(Real("data/paf.dat.sig"), Real("home/p.bin.sig"));
+    EXPECT_EQ(CFG_SetNextStartupPaf("p.bin", Local()), 0u); // as a standby stores the active board's
+    Restart();
+    EXPECT_STREQ(Local()->stRestore.szSpecDbFile, "p.bin");
+    SwitchOff();
+    fs::permissions(Real("home/p.bin"), fs::perms::owner_all);
+    fs::resize_file(Real("home/p.bin"), 10);
+    Start();
+    EXPECT_STREQ(Local()->stRestore.szSpecDbFile, "p.bin");
+}
+
+TEST_F(StartupFile, TheDailyCheckMendsATextThatWasCutOff)
+{
+    Commit("cfgpolicy 92 value 1");
+    Settle("mine.cfg");
+    const std::string path = Real("home/mine.cfg"), whole = TextOf(path);
+    fs::permissions(path, fs::perms::owner_all);
+    fs::resize_file(path, whole.size() / 2);
+    EXPECT_TRUE(Run([&] { return TextOf(path) == whole; }, 3600 * 1000));
+    EXPECT_EQ(TextOf("../runbak/home/mine.cfg"), whole);
+}
+
+// device.dat holds the default configuration as a database, which spares its replay.
+class DeviceDatabase : public StartupFile
+{
+    std::string MoreModel() const override { return "row specvalue 1=0x081500B5 2=2\n"; }
+};
+
+TEST_F(DeviceDatabase, ABoardWithoutAStartupFileStartsFromIt)
+{
+    char path[256] = "";
+    ASSERT_EQ(CFG_GetDefaultCfgFileFullPathName(path, "default.cfg", Local()), 0u);
+    std::ofstream(path) << "#\nport usual\n#\nreturn\n";
+    Restart();
+    EXPECT_EQ(Local()->CurrStartupPolicy, CFG_STARTUP_NORMAL_BUILDRUN);
+    EXPECT_EQ(SaveAs(CFG_SAVE_DEVICE_DATA, "device.dat"), 0u);
+    Restart();
+    EXPECT_EQ(Local()->CurrStartupPolicy, CFG_STARTUP_NORMAL_DB);
+    EXPECT_THAT(Running(), HasSubstr("port usual"));
+}
+
+} // namespace
