@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "frame/failure.h"
+#include "frame/message.h"
 
 struct QueryCondition {
     uint8_t ucField = 0;
