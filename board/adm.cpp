@@ -3,6 +3,7 @@
 // the old values back. The component owns a few classes itself and is told like any other.
 #include <algorithm>
 
+#include "board/adm_copy.h"
 #include "board/adm_smoothing.h"
 #include "board/asker.h"
 #include "board/configuration_file.h"
@@ -121,7 +122,8 @@ private:
             {CFG_CFGI_COMMIT, &Adm::Effect},        {CFG_CFGI_REQUEST_APPDATA, &Adm::Provide},
             {CFG_CFGI_GET_CFGFILE, &Adm::GiveFile}, {CFG_CFGI_SAVE_APPDB, &Adm::KeepFiles},
             {CFG_CFGI_SMOOTH, &Adm::Smooth},        {CFG_CFGI_LOC_VERIFY, &Adm::Verified},
-            {CFG_CFGI_ISSU, &Adm::Agree},
+            {CFG_CFGI_ISSU, &Adm::Agree},           {CFG_CFGI_ACTION, &Adm::CopyFiles},
+            {CFG_CFGI_SAVE, &Adm::TakeFiles},
         };
         Serve(TABLE, message);
     }
@@ -285,6 +287,9 @@ private:
 
     void KeepFiles(const DMS_MSG &message) { Answer(message, WriteObjects(FileOf(LOC_GetLocationID()))).Send(); }
 
+    void CopyFiles(const DMS_MSG &message) { copier.Start(message); }
+    void TakeFiles(const DMS_MSG &message) { Answer(message, copier.Receive(message)).Send(); }
+
     static std::string FileOf(uint32_t location)
     {
         return AppDatabaseFolder() + CFG_APPDB_FILE_PREFIX + std::to_string(location) + ".dat";
@@ -320,6 +325,7 @@ private:
                            FillViews();
                            return TellReady();
                        }}};
+    DatabaseCopier copier{*this};
     Jobs jobs;
 };
 

@@ -1,7 +1,6 @@
 // Actions: which are done here, and the two ways to have somebody else do one.
 #include <algorithm>
 
-#include "board/adm_copy.h"
 #include "board/ecm.h"
 #include "checkpoint/change_trap.h"
 #include "frame/response.h"
@@ -145,7 +144,7 @@ Task<uint32_t> Ecm::HandOver(uint32_t receiver, Message request)
 Task<uint32_t> Ecm::CopyDatabases(Message request)
 {
     Writer order(Id(), CFG_CFGI_ACTION, CMF_GetSessionID(request.get()), NextTransNo());
-    const Reply reply = co_await Ask(DatabaseCopier(), order.Take());
+    const Reply reply = co_await Ask(PLT_MakeCid(PLT_TYPE_ADM, LOC_GetLocationID(), 1), order.Take());
     Answer(*request, reply.result).Send();
     co_return reply.result;
 }

@@ -4,7 +4,6 @@
 #include <fstream>
 
 #include "backup/backup_cb.h"
-#include "board/adm_copy.h"
 #include "board/upgrade_service.h"
 #include "frame/component_machine.h"
 #include "frame/construct.h"
@@ -125,7 +124,6 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     partners.push_back(MakeDbms());
     partners.push_back(MakeAdm());
     partners.push_back(MakeAdm(configuration.uiBoard));
-    partners.push_back(MakeDatabaseCopier());
     commandLine = MakeCommandLine();
     application = std::make_unique<Application>();
     PLT_OpenAppDatabase();

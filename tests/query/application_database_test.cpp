@@ -1,5 +1,6 @@
 // Databases of applications, saved with a startup file and slot by slot.
 #include <filesystem>
+#include <fstream>
 
 #include "file/restore_startup.h"
 #include "file/save.h"
@@ -157,12 +158,16 @@ protected:
         EXPECT_EQ(user.Edit(line), 0u);
         EXPECT_EQ(user.Commit(), 0u);
     }
+    uint32_t SaveDatabases(User &user)
+    {
+        const CFG_SAVE_REC record{.ucSaveType = CFG_SAVE_APPDB, .ucAppdb = 1};
+        return Ask(user.Session().Perform(CFG_ACTION_SAVE, board::BytesOf(record)), 60000).result;
+    }
     void Pack(User &user, const std::string &name)
     {
         ASSERT_EQ(Ask(user.Session().Save(name), 60000).result, 0u);
         ASSERT_EQ(Ask(user.Session().SetStartup(name), 60000).result, 0u);
-        const CFG_SAVE_REC record{.ucSaveType = CFG_SAVE_APPDB, .ucAppdb = 1};
-        ASSERT_EQ(Ask(user.Session().Perform(CFG_ACTION_SAVE, board::BytesOf(record)), 60000).result, 0u);
+        ASSERT_EQ(SaveDatabases(user), 0u);
         ASSERT_TRUE(Run([&] { return !Local()->stQuery.ucPersisting; }, 60000));
         ASSERT_EQ(PLT_PackedStartupName(Local()->stQuery.szLastSavedFile), name);
     }
@@ -181,6 +186,44 @@ TEST_F(SaveWithDatabases, TheNextStartTakesThemOutOfItsFile)
     EXPECT_THAT(Running(), testing::HasSubstr("port port5 mtu 5000"));
     for (const char *name : {"appconf_1.dat", "appconf_1.code"})
         EXPECT_TRUE(std::filesystem::exists(Database(name))) << name;
+}
+
+TEST_F(SaveWithDatabases, AnAdmThatIsGoneIsWaitedForAnHour)
+{
+    User user(*this);
+    Pack(user, "kept.dat");
+    PLT_RemovePeer(PLT_MakeCid(PLT_TYPE_ADM, 0, 1), false);
+    EXPECT_EQ(SaveDatabases(user), 0u);
+    const auto mayBeAskedAgain = [&] { return !Local()->stQuery.ucPersisting; };
+    EXPECT_FALSE(Run(mayBeAskedAgain, 3500000));
+    EXPECT_TRUE(Run(mayBeAskedAgain, 200000));
+}
+
+class SaveWithDatabasesOnTwo : public SaveWithDatabases
+{
+protected:
+    SaveWithDatabasesOnTwo() { configuration.bManualHa = false; }
+    OtherBoard other;
+};
+
+TEST_F(SaveWithDatabasesOnTwo, TheStandbyGetsThem)
+{
+    other.Start(folder);
+    ASSERT_TRUE(Run([&] { return Local()->stBackupCb.HaState == CFG_HA_STATE_VALID; }, 60000));
+    const auto there = [&](const char *name) { return other.Folder() + Database(name).substr(folder.size()); };
+    const auto read = [](const std::string &path) {
+        return (std::ostringstream() << std::ifstream(path).rdbuf()).str();
+    };
+    std::ofstream(Database("appconf_big.dat")) << std::string(100000, 'x') << "end";
+    std::ofstream(there("appconf_old.dat")) << "of an application that is gone";
+    User user(*this);
+    Commit(user, "port port5 mtu 5000");
+    Pack(user, "kept.dat");
+    ASSERT_TRUE(Run([&] { return !std::filesystem::exists(there("appconf_old.dat")); }, 10000));
+    for (const char *name : {"appconf_1.dat", "appconf_big.dat"}) {
+        EXPECT_NE(read(there(name)), "") << name;
+        EXPECT_TRUE(read(there(name)) == read(Database(name))) << name;
+    }
 }
 
 TEST_F(SaveWithDatabases, TheFileCanStillBeListedReadAndGoneBackTo)

@@ -2,10 +2,14 @@
 // in several parts.
 #include <fstream>
 
+#include "checkpoint/control_block.h"
 #include "debug/database_query.h"
 #include "file/operation_result.h"
+#include "file/operation_run.h"
 #include "frame/configuration_id.h"
 #include "frame/failure.h"
+#include "frame/vs_handle.h"
+#include "query/application_file_query.h"
 #include "query/file_listing.h"
 #include "query/operation_display.h"
 #include "query/result_display.h"
@@ -242,6 +246,64 @@ TEST_F(Displays, HowLongATrialStillRuns)
     CFG_GetCurTestrunHandle(0, Local())->uiTimeLen = 0;
     EXPECT_EQ(+state().uiState, CFG_TESTRUN_STATE_EXPIRED);
     EXPECT_EQ(+state().uiSecondsLeft, 0u);
+}
+
+TEST_F(Displays, WhetherSomebodyElseHasChangedTheSame)
+{
+    User user(*this), other(*this);
+    auto conflict = [&] { return +Rows<CFG_CONFLICT_DISP_REC>(user, CFG_CLASS_CONFLICT).at(0).uiConflict; };
+    ASSERT_EQ(user.Edit("port port1 mtu 2000"), 0u);
+    EXPECT_EQ(conflict(), 0u);
+    ASSERT_EQ(other.Edit("port port1 mtu 3000"), 0u);
+    ASSERT_EQ(other.Commit(), 0u);
+    EXPECT_NE(conflict(), 0u);
+}
+
+TEST_F(Displays, ACheckpointByItsIdentifierAndWhatARollbackHadToSay)
+{
+    User user(*this);
+    auto text = [&](const Session::Condition &what) {
+        std::vector<std::string> parts;
+        const uint32_t result = Wait(user.Session().Query(parts, CFG_CLASS_BUILDRUN_QUERY,
+                                                          {Session::Equals(7, 0), Session::Equals(8, 0), what}));
+        return result ? std::to_string(result) : &parts.at(0)[CFG_BUILDRUN_REC_TEXT_OFFSET];
+    };
+    for (const char *line : {"port port2 mtu 2000", "port port3 mtu 3000"}) {
+        ASSERT_EQ(user.Edit(line), 0u);
+        ASSERT_EQ(user.Commit(), 0u);
+    }
+    const uint32_t last = CFG_GetCurVsCkpCb(0, Local())->PreCommitId;
+    EXPECT_THAT(text({13, std::to_string(last) + '\0'}), testing::HasSubstr("port port3 mtu 3000"));
+    EXPECT_EQ(text({13, std::string("1x") + '\0'}), std::to_string(CFG_ERR_RESERVEDF));
+
+    ASSERT_EQ(Ask(user.Session().Rollback({.commits = 1}), 600000).result, 0u);
+    EXPECT_EQ(text({3, std::string("rollback-result.chk") + '\0'}), "") << "no line was refused";
+}
+
+TEST_F(Displays, AnOperationWithoutItsPassword)
+{
+    User user(*this);
+    CFG_QVCM_OPT_ENTRY row{.Index = 4};
+    row.Type = CFG_QVCM_RUN2STARTUP;
+    row.Protocol = 1;
+    row.RowStatus = CFG_QVCM_ROW_CREATE_AND_GO;
+    row.uiChannelId = DEP_GetSessionCB(user.Id())->uiChannelID;
+    strcpy(row.FileName, "station.cfg");
+    strcpy(row.PassWd, "secret");
+    ASSERT_EQ(Ask(user.Session().Perform(CFG_CLASS_QVCM_OPT, board::BytesOf(row)), 60000).result, 0u);
+    const Conditions first = {Session::Equals(1, 0)};
+    const auto rows = Rows<CFG_QVCM_OPT_ENTRY>(user, CFG_CLASS_QVCM_OPT, first);
+    ASSERT_EQ(rows.size(), 1u);
+    EXPECT_STREQ(rows[0].FileName, "station.cfg");
+    EXPECT_STREQ(rows[0].PassWd, "");
+    Run([] { return false; }, 60000);
+    const auto results = Rows<CFG_QVCM_RSLT_REC>(user, CFG_CLASS_QVCM_RESULT, first);
+    ASSERT_EQ(results.size(), 1u);
+    EXPECT_EQ(+results[0].stResult.uiRowIndex, 4u);
+    EXPECT_EQ(+results[0].stResult.uiState, CFG_QVCM_STATE_SUCCESS);
+    EXPECT_EQ(+Rows<CFG_BAKRCOV_DISP_REC>(user, CFG_CLASS_BAKRCOV_STATE, {Session::Equals(1, 4)}).at(0).uiPercent,
+              100u);
+    EXPECT_NE(Rows<CFG_QVCM_GLOBAL_DISP_REC>(user, CFG_CLASS_QVCM_GLOBAL).at(0).uiMaxResult, 0u);
 }
 
 TEST_F(Displays, OneRowForTheLastResultOfAnOperationOrFile)

@@ -26,15 +26,16 @@ protected:
         uint16_t flags = 0;
         uint32_t classId = 0x07F01F01;
     };
-    board::Task<uint32_t> Send(Wish wish)
+    board::Task<uint32_t> Send(Wish wish) { return Send(std::move(wish), Host().App()); }
+    board::Task<uint32_t> Send(Wish wish, board::Application &application)
     {
         const MIM_CLASS_INFO &port = *MIM_LIB_SearchClassInfoByCid(0x07F01F01);
         std::string record(port.uiRecLen, '\0');
         record.replace(port.pstField[0].uiOffset, wish.port.size(), wish.port);
         memcpy(&record[port.pstField[1].uiOffset], &wish.mtu, sizeof wish.mtu);
         DMS_MSG *made = nullptr;
-        CMF_CreateInitMsg(CFG_APPCFGI_INNER_CONFIG, Host().App().Id(), &made);
-        made->uiTransNoBe = __builtin_bswap32(Host().App().NextTransNo());
+        CMF_CreateInitMsg(CFG_APPCFGI_INNER_CONFIG, application.Id(), &made);
+        made->uiTransNoBe = __builtin_bswap32(application.NextTransNo());
         AppcfgiHead(made)->usFlag = wish.flags;
         const uint32_t domain[] = {Local()->uiLrID, 0};
         EXPECT_EQ(CMF_AddBlock(made, CFG_BLOCK_INNER_DOMAIN, sizeof domain, domain), 0u);
@@ -42,7 +43,7 @@ protected:
             EXPECT_EQ(CMF_AddBlock(made, CFG_BLOCK_INNER_PARA, sizeof wish.seconds, &wish.seconds), 0u);
         }
         EXPECT_EQ(CMF_AddAtom(made, wish.operation, wish.classId, port.uiRecLen, record.data(), port.usFieldNum), 0u);
-        board::Reply reply = co_await Host().App().Ask(PLT_CFG_PID, board::Message(made));
+        board::Reply reply = co_await application.Ask(PLT_CFG_PID, board::Message(made));
         co_return reply.result;
     }
     static size_t Lent()
@@ -79,6 +80,38 @@ TEST_F(InnerConfiguration, ManyAtOnceTakeTurns)
     EXPECT_THAT(Running(), HasSubstr("port port1 mtu 2009"));
     EXPECT_EQ(Lent(), 0u);
 }
+
+// The application asks while the board is still starting. Whether it is served at once is up to the lists.
+struct Listing {
+    const char *rows;
+    bool isEarly;
+};
+class ListedClasses : public InnerConfiguration, public testing::WithParamInterface<Listing>
+{
+    std::string MoreModel() const override { return GetParam().rows; }
+};
+
+TEST_P(ListedClasses, AreServedBeforeTheBoardIsReady)
+{
+    SwitchOff();
+    board::Host starting(folder, configuration);
+    PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+    while (Local()->CompState != CFG_COMP_STATE_ADM_DATA_READY_WAIT)
+        ASSERT_TRUE(PLT_Step());
+    auto edit = Send({SET, "port1", 2000}, starting.App());
+    size_t lent = 0;
+    while (PLT_Step() && Local()->CompState != CFG_COMP_STATE_DATA_READY)
+        lent = std::max(lent, Lent());
+    EXPECT_EQ(lent > 0, GetParam().isEarly);
+    EXPECT_EQ(Wait(std::move(edit), 200000), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 2000"));
+}
+INSTANTIATE_TEST_SUITE_P(InnerConfiguration, ListedClasses,
+                         testing::Values(Listing{"", false}, Listing{"row openclass 1=0x07F01F01 2=0x8000 3=207", true},
+                                         Listing{"row openclass 1=0x07F01F01 2=0x8000 3=151", false},
+                                         Listing{"row openclass 1=0x07F01F01 2=0x0080 3=207", false},
+                                         Listing{"row openrange 1=0 2=0x1F00 3=0x1F01 4=0x8000", true},
+                                         Listing{"row openrange 1=0 2=0x1F02 3=0x1FFF 4=0x8000", false}));
 
 TEST_F(InnerConfiguration, WaitsForTheDeviceInOrder)
 {
