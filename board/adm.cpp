@@ -2,45 +2,33 @@
 // own, and waits until each has taken it. When one cannot, all that were taken before it get
 // the old values back. The component owns a few classes itself and is told like any other.
 #include <algorithm>
+#include <atomic>
 
 #include "board/adm_copy.h"
 #include "board/adm_smoothing.h"
+#include "board/adm_views.h"
 #include "board/asker.h"
 #include "board/configuration_file.h"
 #include "board/partners.h"
 #include "frame/application_message.h"
+#include "frame/local_data.h"
 #include "frame/response.h"
+#include "platform/database/watch.h"
 #include "query/application_database.h"
 #include "restore/class_restore.h"
+#include "vs/config_restore.h"
 
 namespace board
 {
 namespace
 {
 
-enum Operation : uint16_t { CREATE = 0, SET = 1, DELETE = 2 };
-
-struct Change {
-    uint32_t receiver, cid;
-    uint16_t operation;
-    std::vector<uint8_t> before, now; // values of all fields, or nothing
-};
-
 // Who is told of a class, under which class he knows it: the component sees its own through views.
 std::pair<uint32_t, uint32_t> OwnerOf(uint32_t cid)
 {
     if (uint32_t view = PLT_ModelViewOf(cid))
         return {PLT_CFG_PID, view};
-    return {IsOfProduct(cid) ? PLT_MakeCid(PLT_TYPE_APPCFG, 0, 1) : 0, cid};
-}
-
-std::vector<uint8_t> AsKnown(model::Row row, const MIM_CLASS_INFO &info, const MIM_CLASS_INFO &known)
-{
-    model::NewRow view(known);
-    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
-        view.Set(field.usFid, row.Value(field));
-    std::span<const uint8_t> values = view.View().Values();
-    return {values.begin(), values.end()};
+    return {IsOfProduct(cid) || cid == CFG_CLASS_VS_MIRROR ? PLT_MakeCid(PLT_TYPE_APPCFG, 0, 1) : 0, cid};
 }
 
 // The object's values as the class that its owner knows has them.
@@ -86,6 +74,7 @@ std::vector<Change> ChangesOf(uint16_t session)
         }
     } while (select);
     QEB_Free_F(select, __FILE__, __LINE__);
+    OrderForVirtualSystems(changes);
     return changes;
 }
 
@@ -109,14 +98,37 @@ size_t TakenOf(const Reply &reply)
     return taken;
 }
 
+// That of this board: the shared identifier reaches the active one.
+uint32_t OwnComponent()
+{
+    return g_pstCfgThis->ThisCid;
+}
+
+bool IsStandby()
+{
+    return g_pstCfgThis && g_pstCfgThis->stBackupCb.HaRole == CFG_HA_ROLE_STANDBY;
+}
+
 class Adm : public Asker
 {
 public:
-    explicit Adm(uint32_t board) : Asker(PLT_TYPE_ADM, board << 8 | 1) {}
+    // The one that has its board in its name follows the database while that board is the standby.
+    explicit Adm(uint32_t board) : Asker(PLT_TYPE_ADM, board << 8 | 1)
+    {
+        if (board)
+            PLT_StoreWatch([](void *self) { static_cast<Adm *>(self)->OnStoreChange(); }, this);
+    }
+    ~Adm() override
+    {
+        PLT_StoreWatch(nullptr, nullptr);
+        QEB_ReltmrStop(timer);
+    }
 
 private:
     void HandleRequest(const DMS_MSG &message) override
     {
+        if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER || DMS_MsgSendCidGet(&message) == Id())
+            return Follow();
         constexpr Row<Adm> TABLE[] = {
             {CFG_CFGI_DATA_READY, &Adm::DataReady}, {CFG_CFGI_PRE_COMMIT, &Adm::Agree},
             {CFG_CFGI_COMMIT, &Adm::Effect},        {CFG_CFGI_REQUEST_APPDATA, &Adm::Provide},
@@ -140,6 +152,9 @@ private:
     {
         const uint16_t session = CMF_GetSessionID(request.get());
         std::vector<Change> changes = ChangesOf(session);
+        const bool hasSettings = std::ranges::count(changes, PLT_CFG_PID, &Change::receiver);
+        if (hasSettings)
+            views->Fill(ViewOf(session));
         uint32_t result = CFG_OK;
         auto at = changes.begin();
         while (at != changes.end() && !result) {
@@ -149,6 +164,8 @@ private:
             at = result ? at + std::min<ptrdiff_t>(TakenOf(reply), end - at) : end;
         }
         if (result) {
+            if (hasSettings)
+                views->Fill(Running());
             changes.erase(at, changes.end());
             result = CFG_ERR_ROLLBACK_SUCCESS;
             std::reverse(changes.begin(), changes.end());
@@ -193,17 +210,46 @@ private:
                                        static_cast<uint32_t>(record.size()), record.data(), fields))
                 message.reset();
         }
-        return Ask(changes.front().receiver, std::move(message));
+        const uint32_t receiver = changes.front().receiver;
+        return Ask(receiver == PLT_CFG_PID ? OwnComponent() : receiver, std::move(message));
     }
 
     // ---- The component starts: its own settings come to it as to any application
 
     void DataReady(const DMS_MSG &message)
     {
-        FillViews();
-        Agree(message);
-        jobs.Start(TellReady());
+        if (Message request = Copy(message))
+            jobs.Start(GetReady(std::move(request)));
+        else
+            Answer(message, CFG_ERR_MALLOC_FAILED).Send();
+    }
+
+    // Also after a take-over, where the component starts what only the active board does.
+    Task<uint32_t> GetReady(Message request)
+    {
+        co_await CatchUp(true);
+        Agree(*request);
         smoother.Resume();
+        co_return CFG_OK;
+    }
+
+    // Brings the component up to the running configuration. It must not read the views before they are
+    // filled: it deletes the files of every virtual system that it does not find there.
+    Task<uint32_t> CatchUp(bool withAll)
+    {
+        std::vector<Change> changes = views->Fill(Running());
+        if (!std::exchange(views->areRead, true)) {
+            changes.clear();
+            withAll = true;
+        }
+        for (const Change &change : changes)
+            co_await Tell({&change, 1});
+        if (!withAll)
+            co_return CFG_OK;
+        changes = StrayVirtualSystems();
+        for (const Change &change : changes)
+            co_await Tell({&change, 1});
+        co_return co_await TellReady();
     }
 
     Task<uint32_t> TellReady()
@@ -213,25 +259,29 @@ private:
         Message message(made);
         if (message)
             message->uiTransNoBe = __builtin_bswap32(NextTransNo());
-        Reply reply = co_await Ask(PLT_CFG_PID, std::move(message));
+        Reply reply = co_await Ask(OwnComponent(), std::move(message));
         co_return reply.result;
     }
 
-    static void FillViews()
+    // ---- The standby: commits reach its database, and nobody asks for their effect
+
+    void OnStoreChange()
     {
-        uint32_t db = PLT_DB_NONE;
-        if (QEB_GetEnvValue(CFG_ENV_APPDB_ID, &db))
+        if (IsStandby() && !isCalled.exchange(true))
+            Writer(Id(), CFG_CFGI_DATA_READY, 0, 0).SendTo(Id());
+    }
+
+    void Follow()
+    {
+        constexpr uint32_t BATCH_POLL_MS = 1000;
+        isCalled = false;
+        QEB_ReltmrStop(std::exchange(timer, 0));
+        if (!IsStandby())
             return;
-        for (const MIM_CLASS_INFO *info : Classes()) {
-            const MIM_CLASS_INFO *known = MIM_LIB_SearchClassInfoByCid(PLT_ModelViewOf(info->uiCid));
-            if (!known)
-                continue;
-            CMF_TPC_DeleteRec(PLT_DB_NONE, db, known->usTblId, nullptr, nullptr);
-            ForEachRow(Running(), *info, [&](model::Row row) {
-                std::vector<uint8_t> values = AsKnown(row, *info, *known);
-                PLT_StoreInsert(PLT_DB_NONE, db, known->usTblId, values.data(), static_cast<uint32_t>(values.size()));
-            });
-        }
+        if (g_pstCfgThis->stBackupCb.BatchState == CFG_BATCH_END)
+            jobs.Start(CatchUp(false));
+        else
+            QEB_ReltmrMsgStart(&timer, Id(), BATCH_POLL_MS, 0, 0, nullptr, 0);
     }
 
     // ---- Applications that start
@@ -322,10 +372,13 @@ private:
     Smoother smoother{*this,
                       {[this](uint32_t application) { return TellObjects(application); },
                        [this] {
-                           FillViews();
+                           views->Fill(Running());
                            return TellReady();
                        }}};
     DatabaseCopier copier{*this};
+    std::shared_ptr<Views> views = Views::OfBoard();
+    std::atomic<bool> isCalled = false; // Follow
+    uint64_t timer = 0;
     Jobs jobs;
 };
 

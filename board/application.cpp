@@ -28,14 +28,11 @@ Message Application::NewRequest(uint8_t type)
     return Message(request);
 }
 
-void Application::ReportReady()
+void Application::ReportStatus()
 {
-    constexpr uint8_t DATABASES_READY = 7;
     const CFG_APP_STATUS_REC status{
         .hPid = Id(), .hCid = Id(), .uiCompType = PLT_TYPE_APPCFG, .uiLocId = LOC_GetLocationID()};
     PLT_SetAppStatus(&status);
-    if (Message notice = NewRequest(DATABASES_READY))
-        CMF_SndMsg(PLT_CFG_PID, notice.release());
 }
 
 Task<uint32_t> Application::FetchObjects()

@@ -117,7 +117,7 @@ private:
         return session.Error().empty() ? code : session.Error();
     }
 
-    Task<Play> PlayFile(std::string path, Session::Description description, const DMS_MSG *request)
+    Task<Play> PlayFile(std::string path, Session::Description description, const DMS_MSG *request, std::string before = "")
     {
         std::string text;
         if (uint32_t result = ReadTextFile(path, text)) {
@@ -125,6 +125,7 @@ private:
             play.result = result;
             co_return play;
         }
+        text.insert(0, before);
         co_return co_await PlayInSession(std::move(text), description, request);
     }
 
@@ -172,7 +173,12 @@ private:
         co_await Report(CFG_BLOCK_BUILDRUN_BEGIN, BytesOf(report).first(offsetof(CFG_BUILDRUN_REPORT, uiResult)));
         std::string path(domain.szPath, strnlen(domain.szPath, sizeof domain.szPath));
         const Session::Description description{.kind = SESSION_BUILDRUN, .vs = domain.uiVrID};
-        Play play = co_await PlayFile(std::move(path), description, nullptr);
+        // A virtual system may have come back with a database, and its file is all that it is to have.
+        std::string undo;
+        if (domain.uiVrID)
+            for (const std::string &line : LinesToEmpty(Running(), domain.uiVrID))
+                undo += line + "\n";
+        Play play = co_await PlayFile(std::move(path), description, nullptr, std::move(undo));
         report.uiResult = play.result ? FAILED : play.warnings.empty() ? GOOD : WARNINGS;
         co_await Report(CFG_BLOCK_BUILDRUN_END, BytesOf(report));
         co_return play.result;

@@ -13,8 +13,8 @@
 #include "platform/model/command_block.h"
 #include "platform/model/difference.h"
 #include "platform/model/difference_reader.h"
-#include "platform/model/owner.h"
 #include "platform/model/secret.h"
+#include "vs/config_restore.h"
 
 namespace board
 {
@@ -23,7 +23,8 @@ namespace
 
 using model::Row;
 constexpr std::string_view UNDO = "undo";
-constexpr uint32_t VERIFICATION_CODES = 0x08140501; // made anew with each configuration, and no part of it
+// Made anew with each configuration, and no part of it, like the mirror record of a virtual system.
+constexpr uint32_t VERIFICATION_CODES = 0x08140501;
 
 // ---- Values ---------------------------------------------------------------------------------
 
@@ -252,7 +253,7 @@ public:
     explicit Share(const Configuration &where) : vs(where.vs), owners(where.cdb, where.db) {}
     bool HasClass(const MIM_CLASS_INFO &info) const { return !IsDetached() || info.usVsFid; }
     // The file of a detached one does not hold its container.
-    bool Has(Row row) { return vs == EVERY_VS || (IsDetached() ? row.Vs() : owners.Of(row)) == vs; }
+    bool Has(Row row) { return vs == EVERY_VS || owners.Has(vs, row); }
 
 private:
     bool IsDetached() const { return vs && vs != EVERY_VS; }
@@ -471,12 +472,6 @@ private:
 
 } // namespace
 
-uint32_t DetachedOrFirst(uint32_t vs)
-{
-    constexpr uint32_t DETACHED = 1;
-    return vs && DEP_VsModeGet(0, vs) == DETACHED ? vs : 0;
-}
-
 uint32_t VsOf(uint16_t session)
 {
     const CFG_SESSION_CB *record = DEP_GetSessionCB(session);
@@ -501,7 +496,7 @@ std::vector<const MIM_CLASS_INFO *> Classes()
         for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
             if (field.uiRefCid && field.uiRefCid != cid)
                 self(self, field.uiRefCid, depth + 1);
-        if ((info->uiFlags & PLT_CLASS_SAVED) && cid != VERIFICATION_CODES &&
+        if ((info->uiFlags & PLT_CLASS_SAVED) && cid != VERIFICATION_CODES && cid != CFG_CLASS_VS_MIRROR &&
             std::find(sorted.begin(), sorted.end(), info) == sorted.end())
             sorted.push_back(info);
     };
@@ -559,7 +554,7 @@ std::optional<Command> ReadCommand(std::string_view line, const Configuration &c
     constexpr std::string_view SPACE = " \t\r\n";
     line.remove_prefix(std::min(line.find_first_not_of(SPACE), line.size()));
     line = line.substr(0, line.find_last_not_of(SPACE) + 1);
-    if (line.empty() || line.starts_with('!') || line.starts_with('#') || line == "return")
+    if (line.empty() || line.starts_with('!') || line.starts_with('#') || line == "return" || line.starts_with("switch vsys "))
         return std::nullopt;
     return Reader(line, configuration, error).Read();
 }
@@ -664,6 +659,17 @@ size_t WholeLines(std::string_view text, size_t most)
         return text.size();
     const size_t end = text.rfind('\n', most - 1);
     return end == text.npos ? most : end + 1;
+}
+
+std::vector<std::string> LinesToEmpty(const Configuration &where, uint32_t vs)
+{
+    std::vector<std::string> lines;
+    Side side(where.Of(vs));
+    for (const MIM_CLASS_INFO *info : Classes())
+        for (const Object &object : side.Read(*info))
+            lines.push_back(std::string(UNDO) + " " + object.key);
+    std::ranges::reverse(lines);
+    return lines;
 }
 
 BaseConfiguration::BaseConfiguration(const char *name) : name(name)

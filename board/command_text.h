@@ -7,7 +7,8 @@
 // A command begins with the class and the values of its key fields; then come names and values
 // of other fields. All names are those of the data model. Where an object refers to another one,
 // the text has that one's name, or "#" and its index when it has none. Lines that begin with "!"
-// or "#", empty ones, and the "return" at the end of some files are comments.
+// or "#", empty ones, and the "switch vsys NAME" and "return" around the section of a virtual system
+// are comments: each of its commands names it.
 //
 // There is one writer and one reader: what the writer gives for a configuration, the reader
 // turns into the same configuration.
@@ -20,6 +21,7 @@
 
 #include "platform/database/database.h"
 #include "platform/model/model.h"
+#include "platform/model/owner.h"
 #include "platform/model/record.h"
 
 namespace board
@@ -36,10 +38,8 @@ struct Configuration {
     Configuration Committed() const { return {db, PLT_DB_NONE, vs}; }
 };
 
-// Whose configuration a message or a session means when it names this virtual system: one that is
-// not detached shares that of virtual system 0.
-uint32_t DetachedOrFirst(uint32_t vs);
-// The same for a session's virtual system, and what the session sees and may change.
+using model::DetachedOrFirst;
+// Whose configuration a session works on, and what it sees and may change of it.
 uint32_t VsOf(uint16_t session);
 Configuration ViewOf(uint16_t session);
 
@@ -116,6 +116,9 @@ bool WriteChangedObjects(const Configuration &base, uint32_t snapshot, const Con
 
 // How much of a text goes into a page of that size: whole lines, unless one is longer.
 size_t WholeLines(std::string_view text, size_t most);
+
+// The commands that delete all records which name a virtual system other than 0.
+std::vector<std::string> LinesToEmpty(const Configuration &where, uint32_t vs);
 
 // The base configuration, which every board starts from; open as long as the object lives.
 class BaseConfiguration

@@ -3,11 +3,14 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <set>
 
 #include "cfg.h"
 #include "platform/helpers/description.h"
 #include "platform/system/archive.h"
 #include "platform/system/startup_package.h"
+#include "vs/description.h"
+#include "vs/save_merge.h"
 
 namespace board
 {
@@ -72,6 +75,58 @@ bool IsArchiveName(const std::string &path)
     return path.ends_with(".zip") || path.ends_with(".chk");
 }
 
+uint32_t Place(const std::string &text, const std::string &path, bool isSigned)
+{
+    std::string real = Real(path);
+    std::error_code ignored;
+    fs::create_directories(fs::path(real).parent_path(), ignored);
+    // Beside the file: a folder of its own, because an archive's member has the name that it has there.
+    // The component takes a zipped text for a startup file by its member's name.
+    fs::path folder = real + ".new";
+    fs::path member = folder / (real.ends_with(".zip") ? "running.cfg" : fs::path(real).filename());
+    fs::create_directories(folder, ignored);
+    uint32_t result = WriteWhole(member, text);
+    if (!result && isSigned)
+        result = SignText(member);
+    if (!result && IsArchiveName(real)) {
+        fs::path archive = folder / "archive.zip";
+        result = KEL_Zip(member.c_str(), archive.c_str(), 0, 0);
+        if (!result)
+            member = archive;
+    }
+    if (!result)
+        result = KEL_Rename(member.c_str(), real.c_str());
+    fs::remove_all(folder, ignored);
+    return result;
+}
+
+// The virtual systems that share the configuration of virtual system 0.
+std::vector<CMF_VS_CONTAINER> Attached(const Configuration &configuration)
+{
+    std::vector<CMF_VS_CONTAINER> found;
+    ForEachRow(configuration, *MIM_LIB_SearchClassInfoByCid(model::CONTAINER_CLASS), [&](model::Row row) {
+        const auto container = model::Load<CMF_VS_CONTAINER>(row.Values().data());
+        if (container.uiVsId && container.uiMode == CFG_VS_MODE_ATTACHED)
+            found.push_back(container);
+    });
+    return found;
+}
+
+uint32_t AddSection(const Configuration &base, const Configuration &configuration, const CMF_VS_CONTAINER &attached,
+                    std::string &text, std::set<std::string> &lines)
+{
+    // Its name becomes part of a line of commands.
+    if (!*attached.acName || strpbrk(attached.acName, "\r\n"))
+        return CFG_OK;
+    text += std::string(CFG_VSYS_SECTION_BEGIN) + attached.acName + "\n";
+    const uint32_t result = WriteConfiguration(base, configuration.Of(attached.uiVsId), [&](const std::string &line) {
+        text += line + "\n";
+        lines.insert(line);
+    });
+    text += std::string(CFG_VSYS_SECTION_END) + "\n";
+    return result;
+}
+
 } // namespace
 
 Configuration Running(uint32_t vs)
@@ -95,31 +150,30 @@ uint32_t WriteTextFile(const Configuration &configuration, const std::string &pa
     BaseConfiguration base("board_write");
     if (base.Result())
         return base.Result();
-    std::string text = Head(configuration, savedBy);
-    auto add = [&](const std::string &line) { text += line + "\n"; };
-    if (uint32_t result = WriteConfiguration(base.Get(), configuration, add))
-        return result;
-    std::string real = Real(path);
-    std::error_code ignored;
-    fs::create_directories(fs::path(real).parent_path(), ignored);
-    // Beside the file: a folder of its own, because an archive's member has the name that it has there.
-    // The component takes a zipped text for a startup file by its member's name.
-    fs::path folder = real + ".new";
-    fs::path member = folder / (real.ends_with(".zip") ? "running.cfg" : fs::path(real).filename());
-    fs::create_directories(folder, ignored);
-    uint32_t result = WriteWhole(member, text);
-    if (!result && savedBy)
-        result = SignText(member);
-    if (!result && IsArchiveName(real)) {
-        fs::path archive = folder / "archive.zip";
-        result = KEL_Zip(member.c_str(), archive.c_str(), 0, 0);
-        if (!result)
-            member = archive;
-    }
-    if (!result)
-        result = KEL_Rename(member.c_str(), real.c_str());
-    fs::remove_all(folder, ignored);
-    return result;
+    std::string text = Head(configuration, savedBy), sections;
+    std::set<std::string> apart;
+    if (savedBy && configuration.vs == 0)
+        for (const CMF_VS_CONTAINER &attached : Attached(configuration))
+            if (uint32_t result = AddSection(base.Get(), configuration, attached, sections, apart))
+                return result;
+    auto add = [&](const std::string &line) { text += apart.contains(line) ? "" : line + "\n"; };
+    const uint32_t result = WriteConfiguration(base.Get(), configuration, add);
+    return result ? result : Place(text + sections, path, savedBy);
+}
+
+uint32_t WriteSectionFile(const Configuration &configuration, uint32_t vs, const std::string &path)
+{
+    BaseConfiguration base("board_write");
+    if (base.Result())
+        return base.Result();
+    for (const CMF_VS_CONTAINER &attached : Attached(configuration))
+        if (attached.uiVsId == vs) {
+            std::string text;
+            std::set<std::string> lines;
+            const uint32_t result = AddSection(base.Get(), configuration, attached, text, lines);
+            return result ? result : Place(text, path, false);
+        }
+    return CFG_ERR_LRVR_NOT_EXSIT;
 }
 
 uint32_t ChecksumOf(const std::string &path)

@@ -20,6 +20,9 @@ std::string VersionLines();
 // whole or stays as it was. A save of the configuration says who saves it, and gets the code by
 // which it is known to be unchanged; anything else leaves the last save in front.
 uint32_t WriteTextFile(const Configuration &configuration, const std::string &path, const char *savedBy = nullptr);
+// In a saved configuration each virtual system that is not detached has a section of its own. This
+// is one of them alone, for the component to merge into the startup file.
+uint32_t WriteSectionFile(const Configuration &configuration, uint32_t vs, const std::string &path);
 // The checksum by which the component knows the content again.
 uint32_t ChecksumOf(const std::string &path);
 

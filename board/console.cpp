@@ -13,6 +13,7 @@
 #include "checkpoint/difference_query.h"
 #include "debug/message_print.h"
 #include "file/configuration_file.h"
+#include "vs/life_cycle.h"
 
 namespace board
 {
@@ -103,6 +104,7 @@ struct Console::Command {
 };
 const Console::Command Console::COMMANDS[] = {
     {"help", "help", "this list", &Console::Help, false},
+    {"enter", "enter NAME", "goes on in a virtual system; \"root\" is the board itself", &Console::Enter, false},
     {"display", "display [current|candidate|startup]", "a configuration; the running one by default", &Console::Display,
      true},
     {"display", "display checkpoints", "what a rollback can go back to, newest first", &Console::Display, true},
@@ -117,6 +119,7 @@ const Console::Command Console::COMMANDS[] = {
     {"lock", "lock", "keeps others from changing anything", &Console::Lock, true},
     {"unlock", "unlock", "", &Console::Unlock, true},
     {"save", "save [NAME.dat]", "keeps the running configuration for the next start", &Console::Save, true},
+    {"save", "save all", "the same for every virtual system", &Console::Save, true},
     {"rollback", "rollback ID", "goes back to a checkpoint", &Console::Rollback, true},
     {"rollback", "rollback last N", "goes back by that many commits", &Console::Rollback, true},
     {"upgrade", "upgrade", "starts the standby anew and lets it take over; nothing can be committed", &Console::Upgrade,
@@ -272,7 +275,7 @@ Task<uint32_t> Console::Open()
 {
     if (session.Id() != CFG_SESSION_NONE)
         co_return CFG_OK;
-    Session::Description description;
+    Session::Description description{.vs = vs};
     uint32_t result = co_await session.Open(description);
     if (!result) {
         Reply reply = co_await session.Begin();
@@ -306,6 +309,27 @@ Task<uint32_t> Console::Help(std::string)
         printf("%-38s %s\n", command.usage, command.what);
     printf("%-38s ends the board\n", "quit");
     co_return CFG_OK;
+}
+
+Task<uint32_t> Console::Enter(std::string name)
+{
+    uint32_t wanted = 0;
+    if (CFG_GetVsIdByVsName(name.c_str(), &wanted, g_pstCfgThis)) {
+        printf("no such virtual system: %s\n", name.c_str());
+        co_return CFG_ERR_LRVR_NOT_EXSIT;
+    }
+    if (session.Id() != CFG_SESSION_NONE) {
+        if (DEP_SessionGetAtomNum(session.Id())) {
+            printf("commit or discard the changes first\n");
+            co_return CFG_ERR_SYSTEM_BUSY;
+        }
+        co_await session.End();
+    }
+    const uint32_t left = std::exchange(vs, wanted);
+    const uint32_t result = co_await Open();
+    if (result)
+        vs = left;
+    co_return result;
 }
 
 Task<uint32_t> Console::Display(std::string words)
@@ -392,13 +416,18 @@ Task<uint32_t> Console::Unlock(std::string)
 Task<uint32_t> Console::Save(std::string text)
 {
     std::string name;
-    if (!Words(text).Next(name))
-        name = USUAL_STARTUP_FILE;
+    const bool isAll = text == "all";
+    if (isAll || !Words(text).Next(name))
+        name = VsOf(session.Id()) ? USUAL_VS_STARTUP_FILE : USUAL_STARTUP_FILE;
     // The component would save under some names that it does not take for the next start.
     if (!CFG_ValidateFileName(name.c_str(), nullptr))
         co_return Show({.result = CFG_ERR_FILENAME_INVALID});
-    Reply reply = co_await session.Save(name);
-    if (!reply.result && name != NextStartupFile())
+    Reply reply;
+    if (isAll)
+        reply = co_await session.SaveAll(name);
+    else
+        reply = co_await session.Save(name);
+    if (!reply.result && (VsOf(session.Id()) || name != NextStartupFile()))
         reply = co_await session.SetStartup(name);
     co_return Show(reply);
 }

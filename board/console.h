@@ -53,6 +53,7 @@ private:
     uint32_t Misused(std::string_view name); // shows how it is used
 
     Task<uint32_t> Help(std::string words);
+    Task<uint32_t> Enter(std::string words);
     Task<uint32_t> Display(std::string words);
     Task<uint32_t> Changes(std::string words);
     Task<uint32_t> Commit(std::string words);
@@ -68,6 +69,7 @@ private:
 
     std::function<bool()> isReady;
     Session session;
+    uint32_t vs = 0; // of the next session
     bool prompts, isAtStart, failed = false;
     std::list<std::optional<std::string>> lines;
     std::coroutine_handle<> waiting, starting;

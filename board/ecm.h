@@ -56,6 +56,13 @@ private:
     Task<uint32_t> Carry(Message request);
     Task<uint32_t> CopyDatabases(Message request);
 
+    // ecm_vs.cpp
+    Task<uint32_t> ResetVs(Message request);
+    Task<uint32_t> MakeVsHomes(Message request);
+    Message NewOrder(uint8_t type, uint32_t vs); // on the application interface
+    // As inner configuration. Lines delete objects or create them; a mirror record is set.
+    Task<uint32_t> Configure(uint32_t vs, std::vector<std::string> lines);
+
     struct Action {
         Message request, cancel; // the latter for the one who does the work
         uint32_t worker = 0;

@@ -6,6 +6,8 @@
 #include "frame/response.h"
 #include "platform/model/command_block.h"
 #include "query/application_database.h"
+#include "vs/home_folder.h"
+#include "vs/reset.h"
 
 namespace board
 {
@@ -31,6 +33,8 @@ void Ecm::Act(const DMS_MSG &message)
         {CLASS_CLEAR, &Ecm::Carry},
         {CLASS_CLEAR_FOR, &Ecm::Carry},
         {CFG_CLASS_COPY_APPDB, &Ecm::CopyDatabases},
+        {CFG_CLASS_VS_RESET, &Ecm::ResetVs},
+        {CFG_CLASS_VS_HOME_DIR, &Ecm::MakeVsHomes},
     };
     const DEP_OBJ_BLOCK *object = ObjectOf(message);
     const uint32_t cid = object ? uint32_t{object->uiClassId} : 0;

@@ -3,7 +3,9 @@
 
 #include "board/configuration_file.h"
 #include "board/ecm.h"
+#include "board/ecm_vs.h"
 #include "platform/model/command_block.h"
+#include "vs/config_restore.h"
 
 namespace board
 {
@@ -50,20 +52,31 @@ uint32_t Decompose(uint16_t session, uint32_t object)
         uint32_t id = 0;
         return DEP_ObjDepInsertObjByRole(session, object, 0, leaf, nullptr, &id, nullptr);
     };
+    if (info->uiCid == CFG_CLASS_VS_MIRROR)
+        return insert(reinterpret_cast<const DEP_OBJ_BLOCK *>(PlainMirror(*block).data()));
+    const Configuration view = ViewOf(session);
+    auto insertLines = [&](const std::vector<std::string> &lines) -> uint32_t {
+        std::string mistake;
+        for (const std::string &line : lines) {
+            std::optional<Command> command = ReadCommand(line, view, mistake);
+            if (!command)
+                return CFG_ERR_PARA_INVALID;
+            if (uint32_t result = insert(reinterpret_cast<const DEP_OBJ_BLOCK *>(BlockOf(*command, view).data())))
+                return result;
+        }
+        return CFG_OK;
+    };
+    if (info->uiCid == model::CONTAINER_CLASS) {
+        const VsScript script = ScriptOfContainer(*block, session);
+        uint32_t result = script.result ? script.result : insertLines(script.before);
+        if (!result)
+            result = insert(block);
+        return result ? result : insertLines(script.after);
+    }
     // A batch command for plain objects: whoever writes it into the candidate finds them.
     if (const std::string_view name = info->acName; name != "bundle" && name != "trunk")
         return DEP_ObjCBIsWellKnowObj(session, object, nullptr) ? insert(block) : uint32_t(CFG_ERR_CLASS_INVALID);
-    Configuration view = ViewOf(session);
-    std::string mistake;
-    for (const std::string &line : PortsOfBundle(block, view)) {
-        std::optional<Command> command = ReadCommand(line, view, mistake);
-        if (!command)
-            return CFG_ERR_PARA_INVALID;
-        std::vector<uint8_t> leaf = BlockOf(*command, view);
-        if (uint32_t result = insert(reinterpret_cast<const DEP_OBJ_BLOCK *>(leaf.data())))
-            return result;
-    }
-    return CFG_OK;
+    return insertLines(PortsOfBundle(block, view));
 }
 
 } // namespace

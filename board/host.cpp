@@ -135,7 +135,7 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     // A start that has to replay text waits for the command line. On the standby it comes later.
     if (configuration.uiRole == CFG_HA_ROLE_MASTER)
         PLT_PeerConnect(commandLine->Id(), PLT_CFG_PID);
-    application->ReportReady();
+    application->ReportStatus();
     upgradeService = MakeUpgradeService(*commandLine, configuration.uiBoard);
 }
 

@@ -13,6 +13,13 @@ namespace
 
 constexpr uint16_t CONFIGURATION = CFG_INTF_SMP << 8 | CFG_SUBINTF_CFG;
 
+Information ItemOf(const CFG_INFOCODE_PARAS &parameters)
+{
+    Information item(CMF_InfoCodeParas_GetItemLength(&parameters));
+    CMF_InfoCodeParas_WriteItem(&parameters, item.data(), static_cast<uint32_t>(item.size()), nullptr);
+    return item;
+}
+
 } // namespace
 
 Message Copy(const DMS_MSG &message)
@@ -42,9 +49,19 @@ Information InformationOf(uint32_t code, const char *text)
     CFG_INFOCODE_PARAS parameters{.uiInfoCode = code};
     if (text)
         parameters = {code, 0, 1, {CFG_INFOPARA_TEXT}, {static_cast<uint32_t>(strlen(text) + 1)}, {text}};
-    Information item(CMF_InfoCodeParas_GetItemLength(&parameters));
-    CMF_InfoCodeParas_WriteItem(&parameters, item.data(), static_cast<uint32_t>(item.size()), nullptr);
-    return item;
+    return ItemOf(parameters);
+}
+
+Information InformationOf(uint32_t code, std::initializer_list<uint32_t> numbers)
+{
+    CFG_INFOCODE_PARAS parameters{.uiInfoCode = code};
+    for (const uint32_t &number : numbers) {
+        const uint32_t at = parameters.uiParaNum++;
+        parameters.auiType[at] = CFG_INFOPARA_NUMBER;
+        parameters.auiLen[at] = sizeof number;
+        parameters.apvValue[at] = &number;
+    }
+    return ItemOf(parameters);
 }
 
 std::vector<Information> InformationIn(const DMS_MSG &answer)

@@ -44,6 +44,7 @@ std::string_view TextOf(Bytes value, size_t offset, size_t room);
 using Information = std::vector<uint8_t>;
 // A code with a text as its one parameter, or with none.
 Information InformationOf(uint32_t code, const char *text = nullptr);
+Information InformationOf(uint32_t code, std::initializer_list<uint32_t> numbers);
 // The items of an answer on the application interface.
 std::vector<Information> InformationIn(const DMS_MSG &answer);
 

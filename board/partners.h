@@ -26,8 +26,8 @@ public:
     // What it has been told since it started, oldest first: "create port port2 9000 uplink 0",
     // with the values of all fields.
     const std::vector<std::string> &Told() const { return told; }
-    // Tells the component that the applications' databases are there. Saves wait for it.
-    void ReportReady();
+    // Enters itself into the board's table of applications.
+    void ReportStatus();
     // Asks to be told of all objects that there are.
     Task<uint32_t> FetchObjects();
     // Asks for a database with them; the path stays empty when there is none.

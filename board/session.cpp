@@ -12,6 +12,7 @@
 #include "query/inner_config.h"
 #include "session/end_session.h"
 #include "session/transaction.h"
+#include "vs/reset.h"
 
 namespace board
 {
@@ -214,9 +215,34 @@ uint32_t Session::Cancel(uint32_t transNo)
 
 Asker::Question Session::Save(const std::string &name)
 {
+    return Save(name, {});
+}
+
+Asker::Question Session::SaveAll(const std::string &name)
+{
+    return Save(name, {.ucIsSaveAll = 1, .ucSaveType = CFG_SAVE_ALL_VS});
+}
+
+// The component looks the section's name up before the DBMS hears of the save.
+Asker::Question Session::SaveSection(const std::string &name, uint32_t attached)
+{
+    const char *section = DetachedOrFirst(attached) ? nullptr : DEP_VsNameGet(0, attached);
+    PLT_DepSet("vsys", 0, (std::to_string(attached) + "," + (section ? section : "")).c_str());
+    return Save(name, {.uiVsysId = attached});
+}
+
+Asker::Question Session::Reset(uint32_t detached)
+{
+    constexpr uint32_t FIELDS = 2;
+    return Act(CFG_CLASS_VS_RELOAD, BytesOf(CFG_RELOAD_VS_REC{.uiVrID = detached}), FIELDS);
+}
+
+Asker::Question Session::Save(const std::string &name, CFG_SAVE_REC record)
+{
     char folder[256] = "";
     CFG_MakeStartupFullPath(0, vs, "", folder, nullptr);
-    CFG_SAVE_REC record{.ucIsSaveRelDb = 1, .ucSaveStartup = 1, .ucWholeConfig = 1, .uiVrId = vs};
+    record.ucIsSaveRelDb = record.ucSaveStartup = record.ucWholeConfig = 1;
+    record.uiVrId = vs;
     (folder + name).copy(record.szFileName, sizeof record.szFileName - 1);
     return Act(CFG_ACTION_SAVE, BytesOf(record), CFG_SAVE_FIELD_NUM);
 }

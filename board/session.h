@@ -6,6 +6,7 @@
 
 #include "board/agent.h"
 #include "board/command_text.h"
+#include "file/save.h"
 #include "ha/script_lock.h"
 #include "query/buildrun.h"
 #include "session/create_session.h"
@@ -73,6 +74,12 @@ public:
     Asker::Question Save(const std::string &name);
     Asker::Question SetStartup(const std::string &name);
     Asker::Question SaveDatabase(); // alone, for the text that the next start has
+    // Saves every virtual system into its own file for the next start, and this one's under the name.
+    Asker::Question SaveAll(const std::string &name);
+    // Renews, in the file of the next start, only the section of a virtual system that is not detached.
+    Asker::Question SaveSection(const std::string &name, uint32_t attached);
+    // Brings a virtual system back to its startup file. Its sessions end.
+    Asker::Question Reset(uint32_t detached);
     // Goes back to an earlier configuration, named in one of these ways.
     struct Earlier {
         uint32_t commits = 0; // before the last so many
@@ -101,6 +108,7 @@ public:
 
 private:
     Task<uint32_t> TakeId(Message request);
+    Asker::Question Save(const std::string &name, CFG_SAVE_REC record);
     Writer Request(uint8_t type) { return Writer(agent.Id(), type, id, agent.NextTransNo()); }
     Asker::Question Ask(Writer &request) { return agent.Ask(request.Take()); }
 

@@ -2,6 +2,7 @@
 // configuration.
 #include "platform/database/database.h"
 #include "platform/database/registry.h"
+#include "platform/database/watch.h"
 #include "platform/depository/depository.h"
 #include "platform/log/log.h"
 #include "platform/model/model.h"
@@ -59,6 +60,8 @@ uint32_t End(uint32_t cdb, bool commit)
     if (!ret) {
         ForgetInSessions(cdb);
         PLT_CdbEnded(cdb);
+        if (commit)
+            TellWatcher();
     }
     return ret;
 }

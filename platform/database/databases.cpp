@@ -1,6 +1,7 @@
 // Databases: making, opening and dropping them, their names and descriptions.
 #include "platform/database/database.h"
 #include "platform/database/registry.h"
+#include "platform/database/watch.h"
 #include "platform/log/log.h"
 #include "platform/system/system.h"
 
@@ -28,6 +29,7 @@ uint32_t Drop(Store &store, Database &database)
 {
     Report(Operation::Drop, database, 0);
     store.Drop(database);
+    TellWatcher();
     return 0;
 }
 

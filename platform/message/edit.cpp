@@ -12,6 +12,7 @@
 #include "platform/message/block.h"
 #include "platform/message/view.h"
 #include "platform/model/model.h"
+#include "platform/model/owner.h"
 #include "platform/model/record.h"
 #include "platform/result.h"
 #include "platform/system/system.h"
@@ -95,7 +96,7 @@ class Writer
 public:
     Writer(CFG_SESSION_CB &session, uint32_t object, const MIM_CLASS_INFO &info, CFG_LOCAL_DATA *local)
         : session(session), object(object), info(info), local(local), cdb(session.uiCandidateConfigDataID),
-          rdb(session.uiRunningConfigDataID)
+          rdb(session.uiRunningConfigDataID), owners(cdb, rdb)
     {
     }
 
@@ -105,6 +106,10 @@ public:
         uint32_t result = FindRows(order, fields, rows);
         if (result)
             return result;
+        if (order.batch)
+            std::erase_if(rows, [&](const std::vector<uint8_t> &row) { return !IsOwn(Row(info, row.data())); });
+        else if (!rows.empty() && !IsOwn(Row(info, rows.front().data())))
+            return PLT_ERR_NO_VS;
         if (rows.empty() &&
             (order.operation == Operation::Create || (order.batch && order.operation == Operation::Set)))
             return Create(fields, clear);
@@ -123,6 +128,9 @@ public:
     }
 
 private:
+    // A session reaches the records of its own virtual system only.
+    bool IsOwn(Row row) { return owners.Has(model::DetachedOrFirst(session.uiVrId), row); }
+
     // Those that the block means: by its key, or in batch forms by all values in it. A virtual
     // system that it does not name is the one that the session works on.
     uint32_t FindRows(Order order, const std::vector<Field> &fields, std::vector<std::vector<uint8_t>> &rows)
@@ -254,6 +262,8 @@ private:
     uint32_t Prepare(Operation operation, const Row *old, const Row *now)
     {
         const Row &row = now ? *now : *old;
+        if (!IsOwn(row))
+            return PLT_ERR_NO_VS;
         size_t words = 4u * info.usWords, size = row.Bytes().size(), length = 28 + 2 * words + info.uiRecLen;
         Change change{NewBlock<DEP_ATOM_CB>(sizeof(DEP_ATOM_CB)),
                       NewBlock<uint8_t>(length),
@@ -339,7 +349,16 @@ private:
         change.before.release();
         if (vs != session.uiVrId)
             DEP_AddBuildrunHaTopInstance(vs, 0, info.uiCid, change.index, session.usSsnId);
-        return PLT_OK;
+        return DEP_ClassIsOperateVR(info.uiCid) && !(change.oldRow && change.newRow) ? NoteOperated(change) : PLT_OK;
+    }
+
+    // A virtual system is created or deleted.
+    uint32_t NoteOperated(const Change &change)
+    {
+        const auto container = Load<CMF_VS_CONTAINER>(Row(info, change.newRow ? change.newRow : change.oldRow).Values().data());
+        const auto operation = static_cast<uint16_t>(change.newRow ? Operation::Create : Operation::Delete);
+        const uint32_t result = DEP_CreateOperateVrNode(session.usSsnId, container.uiVsId, container.acName, operation);
+        return result || !change.newRow ? result : CMF_InitVRIndex(session.usSsnId, container.uiVsId, container.uiLsId, rdb, local);
     }
 
     // One bit for each field whose value is another now.
@@ -396,6 +415,7 @@ private:
     const MIM_CLASS_INFO &info;
     CFG_LOCAL_DATA *local;
     uint32_t cdb, rdb;
+    model::Owners owners;
     std::vector<Change> changes;
 };
 

@@ -82,6 +82,11 @@ uint32_t CMF_GetVsContainerByVrId(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t u
 
 uint32_t CMF_GetVsMirrorInfoByVrId(uint32_t uiRdbId, uint32_t uiVsId, void **ppvRec)
 {
+    return PLT_GetVsMirror(PLT_DB_NONE, uiRdbId, uiVsId, ppvRec);
+}
+
+uint32_t PLT_GetVsMirror(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiVsId, void **ppvRec)
+{
     if (!ppvRec)
         return PLT_ERR_NULL;
     CMF_DB_CONDS conds{.usNum = 1};
@@ -89,7 +94,7 @@ uint32_t CMF_GetVsMirrorInfoByVrId(uint32_t uiRdbId, uint32_t uiVsId, void **ppv
     memcpy(conds.astCond[0].aucValue, &uiVsId, sizeof uiVsId);
     uint32_t num = 0;
     void *rec = nullptr;
-    if (uint32_t result = ReadValues(PLT_DB_NONE, uiRdbId, VsMirror, &conds, VsMirrorLength, num, rec))
+    if (uint32_t result = ReadValues(uiCdbId, uiRdbId, VsMirror, &conds, VsMirrorLength, num, rec))
         return result;
     if (num == 0)
         return PLT_ERR_NOT_FOUND;

@@ -7,6 +7,7 @@
 #include "platform/model/class_block.h"
 #include "platform/model/displays.h"
 #include "platform/model/record.h"
+#include "platform/model/owner.h"
 #include "platform/model/table.h"
 #include "platform/system/system.h"
 
@@ -431,10 +432,7 @@ uint32_t CMF_BakRestoreIndexMngTbl(uint16_t, uint16_t usCount, const void *pRecs
     return OK;
 }
 
-namespace
-{
-
-uint32_t DeleteVs(uint32_t rdb, uint32_t vs)
+uint32_t model::DeleteVsIndex(uint32_t rdb, uint32_t vs)
 {
     uint16_t table = 0;
     if (uint32_t code = FindCounterTable(rdb, table, false))
@@ -443,6 +441,9 @@ uint32_t DeleteVs(uint32_t rdb, uint32_t vs)
     key.Is(0, 0u).Is(1, vs);
     return DeleteRecords({NONE, rdb, table}, key);
 }
+
+namespace
+{
 
 // Removes the records of those on the session's list of operated virtual systems that fit.
 template <class Fits> uint32_t DeleteOperated(uint16_t session, Fits fits)
@@ -455,7 +456,7 @@ template <class Fits> uint32_t DeleteOperated(uint16_t session, Fits fits)
         return code;
     for (const DEP_OPER_VR *node = record->pstOperVr; node; node = node->pstNext)
         if (fits(*record, *node))
-            if (uint32_t code = DeleteVs(rdb, node->uiVsId))
+            if (uint32_t code = DeleteVsIndex(rdb, node->uiVsId))
                 return code;
     return OK;
 }

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "platform/depository/depository.h"
+#include "platform/result.h"
 #include "platform/system/internal.h"
 #include "platform/system/place.h"
 #include "platform/system/protected_file.h"
@@ -40,23 +41,29 @@ constexpr char FIRST_CONFIGURATION[] = "initial.config";
 
 // Startup folder of a virtual system below the root, with "/" at the end. A system without a
 // block in the depository has not started yet; then the startup profile knows its name.
+// Empty for one that has no usable name: it never gets the files of virtual system 0 instead.
 std::string HomeOf(uint32_t uiLsId, uint32_t uiVsId)
 {
     char szName[128] = "";
-    uint32_t uiMode = uiVsId ? DEP_VsModeGet(uiLsId, uiVsId) : 0;
+    uint32_t uiMode = uiVsId && uiVsId != UINT32_MAX ? DEP_VsModeGet(uiLsId, uiVsId) : 0;
     if (uiMode == OWN_CONFIGURATION) {
         const char *szOwn = DEP_VsNameGet(uiLsId, uiVsId);
         plt::Give(szOwn ? szOwn : "", szName, sizeof(szName));
     } else if (uiMode == UINT32_MAX) {
         CFG_GetValueFromProfile("data/qebfile.ini", ("VS_" + std::to_string(uiVsId)).c_str(), "vs name", szName,
                                 sizeof(szName));
+    } else {
+        return "home/";
     }
-    return PLT_IsOnePart(szName) ? "home/VS_" + std::string(szName) + "/" : "home/";
+    return PLT_IsOnePart(szName) ? "home/VS_" + std::string(szName) + "/" : "";
 }
 
 uint32_t InHome(AREA enArea, uint32_t uiLsId, uint32_t uiVsId, const char *szName, char *szOut)
 {
-    return szName ? Give(enArea, HomeOf(uiLsId, uiVsId) + szName, szOut) : plt::NULL_POINTER;
+    if (!szName)
+        return plt::NULL_POINTER;
+    const std::string home = HomeOf(uiLsId, uiVsId);
+    return home.empty() ? uint32_t{PLT_ERR_NO_VS} : Give(enArea, home + szName, szOut);
 }
 
 uint32_t Named(AREA enArea, const char *szName, char *szOut)
@@ -101,7 +108,7 @@ bool EndsWith(const char *szName, std::string_view end)
 bool IsInBackupHome(uint32_t uiLsId, uint32_t uiVsId, const char *szPath)
 {
     char szHome[PATH_SIZE];
-    return szPath && Give(BACKUP, HomeOf(uiLsId, uiVsId), szHome) == plt::OK && Rectify(szPath).starts_with(szHome);
+    return szPath && InHome(BACKUP, uiLsId, uiVsId, "", szHome) == plt::OK && Rectify(szPath).starts_with(szHome);
 }
 
 } // namespace
@@ -221,7 +228,8 @@ uint32_t CFG_MakeStartupRelFullPath(uint32_t uiLsId, uint32_t uiVsId, const char
 {
     if (!szName)
         return plt::NULL_POINTER;
-    return plt::Give(HomeOf(uiLsId, uiVsId) + szName, szOut, PATH_SIZE, plt::PATH_TOO_LONG);
+    const std::string home = HomeOf(uiLsId, uiVsId);
+    return home.empty() ? uint32_t{PLT_ERR_NO_VS} : plt::Give(home + szName, szOut, PATH_SIZE, plt::PATH_TOO_LONG);
 }
 
 uint32_t CFG_GetStartupFileRelPath(uint32_t uiLsId, uint32_t uiVsId, char *szOut, CFG_LOCAL_DATA *pstLocal)
@@ -274,12 +282,16 @@ uint32_t CFG_GetBakInnerCfgFileNamePath(uint32_t uiLsId, uint32_t uiVsId, char *
 
 uint32_t CFG_MakeStartupFileDirReady(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *)
 {
-    return KEL_CreateDir((Root(MAIN) + "/" + HomeOf(uiLsId, uiVsId)).c_str());
+    char szHome[PATH_SIZE];
+    const uint32_t uiRet = InHome(MAIN, uiLsId, uiVsId, "", szHome);
+    return uiRet ? uiRet : KEL_CreateDir(szHome);
 }
 
 uint32_t CFG_ClearStartupFileDir(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *)
 {
     std::string home = HomeOf(uiLsId, uiVsId);
+    if (home.empty())
+        return PLT_ERR_NO_VS;
     if (home == "home/") // holds the system's own files
         return plt::OK;
     return PLT_RemoveFile((Root(MAIN) + "/" + home + FIRST_CONFIGURATION).c_str());

@@ -24,6 +24,7 @@
 #include "platform/model/result_table.h"
 #include "session/candidate.h"
 #include "session/session.h"
+#include "vs/held_file.h"
 
 namespace
 {
@@ -57,6 +58,7 @@ uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog)
         return uiRet;
     }
     // From here on the changes are in force, so their point stays whatever fails.
+    NoteHeldFile(uiVrID, HeldFile::WITH_CHANGES, pstLocal);
     MIB_LIB_DebugRsltseq(CFG_OK, pstLocal);
     Report(MIM_RefreshMasterCacheForDimCfgWhiteList(uiRdbId, pstLocal), "DimCfgWhiteList");
     if (uint32_t uiRet = CMF_IndexCommit(usSessionId, uiRdbId, uiCdbId, 0, pstLocal))

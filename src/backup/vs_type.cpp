@@ -92,6 +92,17 @@ uint32_t AddAllTicks(ChunkWriter &chunk, CFG_LOCAL_DATA *pstLocal)
     return CFG_OK;
 }
 
+// What this board still knows under the number or the name of a virtual system that is another one.
+void DeleteStale(const CMF_VS_CONTAINER &stNew, CFG_LOCAL_DATA *pstLocal)
+{
+    CMF_VS_CONTAINER stOld = stNew;
+    const char *szName = DEP_VsNameGet(stNew.uiLsId, stNew.uiVsId);
+    if (stNew.uiVsId && szName && strcmp(szName, stNew.acName) != 0)
+        CFG_VsDelete(CFG_SESSION_NONE, &stOld, pstLocal);
+    if (stNew.uiMode == CFG_VS_MODE_DETACHED && CFG_GetVsIdByVsName(stNew.acName, &stOld.uiVsId, pstLocal) == CFG_OK && stOld.uiVsId != stNew.uiVsId)
+        CFG_VsDelete(CFG_SESSION_NONE, &stOld, pstLocal);
+}
+
 uint32_t StartVs(const CFG_BAK_EDIT_VS &stRec, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
 {
     CMF_VS_REC stVs{.uiVsId = stRec.uiVrID, .uiLsId = stRec.uiLrID};
@@ -243,6 +254,7 @@ uint32_t CFG_Baktype_EditVsRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA 
     CMF_VS_CONTAINER stVs{.uiVsId = stRec.uiVrID, .uiMode = stRec.uiVsMode, .uiLsId = stRec.uiLrID};
     memcpy(stVs.acName, stRec.szVsName, sizeof(stVs.acName));
     stVs.uiStatus = stRec.uiVsState;
+    DeleteStale(stVs, pstLocal);
     if (CFG_VsCreate(&stVs, uiCreateEvt, pstLocal))
         CFG_DEBUG("ERROR_ON_VS_CREATE\r\n   (VS_ID: %u)", stRec.uiVrID);
     if (stRec.uiVsState == CFG_VS_RUNNING)

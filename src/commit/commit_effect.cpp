@@ -38,6 +38,7 @@
 #include "session/session.h"
 #include "session/startup_lock.h"
 #include "vs/description.h"
+#include "vs/held_file.h"
 
 namespace
 {
@@ -519,6 +520,7 @@ uint32_t CFG_CommitFinishProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_
 
     const CFG_COMMIT_CONTEXT *pstCommit = stWoken.Commit();
     uint8_t ucChangeLog = pstCommit && pstCommit->pstInfo ? pstCommit->pstInfo->ucChangeLog : 0;
+    NoteHeldFile(stWoken.uiVrID, HeldFile::WITH_CHANGES, pstLocal);
     if (uint32_t uiRet =
             CFG_UpdateVsConfigIDAfterCommit(usSessionId, pstLocal->uiConfigID, pstVsList, ucChangeLog, pstLocal))
         return Fail(uiRet, "UpdateVsConfigID");

@@ -215,7 +215,6 @@ void InitContext(CFG_EDIT_CONTEXT &stEdit, uint16_t usSessionId)
     stEdit.usFailCmdNum = CFG_EDIT_NO_CMD;
     stEdit.usSessionId = usSessionId;
     stEdit.uiAutoId = CFG_EDIT_NO_AUTO_ID;
-    stEdit.uiOperVrNum = CountOperatedVrs(usSessionId);
 }
 
 } // namespace
@@ -224,15 +223,6 @@ void SetEditMode(CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_MODE enMode)
 {
     uint8_t &ucTransType = CfgiHead(pstContext->pMsg)->usTransType;
     ucTransType = (ucTransType & ~CFG_EDIT_MODE_MASK) | enMode;
-}
-
-uint32_t CountOperatedVrs(uint16_t usSessionId)
-{
-    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
-    uint32_t uiNum = 0;
-    for (const DEP_OPER_VR *pstVr = pstSession ? pstSession->pstOperVr : nullptr; pstVr; pstVr = pstVr->pstNext)
-        ++uiNum;
-    return uiNum;
 }
 
 // ---- The session state machine's handlers

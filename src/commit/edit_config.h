@@ -49,7 +49,6 @@ struct CFG_EDIT_CONTEXT {
     uint16_t usSessionId;
     uint16_t usDeleteCdb;   // 1: the candidate was made for this request and goes with it
     uint32_t uiPartialCode; // a replay that was only partly successful
-    uint32_t uiOperVrNum;   // virtual systems that the session had touched before this request
     uint32_t uiUndone;      // 1: a command was undone, and those that depend on it are left out
     UINT32_KEY_MAP stClassRelMap;
     uint32_t uiAutoId; // 0xFFFFFFFF none; what the edit created, for the agent
@@ -110,4 +109,3 @@ uint32_t CFG_GetRspMsgEnv(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, CFG_W
 // Changes how much a failure of the waiting request undoes from now on.
 void SetEditMode(CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_MODE enMode);
 // How many virtual systems the session has created or deleted.
-uint32_t CountOperatedVrs(uint16_t usSessionId);

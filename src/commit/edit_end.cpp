@@ -18,6 +18,7 @@
 #include "frame/list.h"
 #include "frame/own_request.h"
 #include "frame/perf_trace.h"
+#include "platform/model/owner.h"
 #include "session/delete_session.h"
 #include "session/edit_lock.h"
 #include "session/lock.h"
@@ -128,16 +129,6 @@ struct Exit {
             Note("IsCmmImm");
         CMF_IndexReleaseForCfg(usSessionId, pstLocal);
         return nullptr;
-    }
-
-    // A failed edit takes the virtual systems with it that it has made.
-    void ForgetOperatedVrs()
-    {
-        const CFG_EDIT_CONTEXT &stEdit = *EditOf(pstContext);
-        for (uint32_t uiNum = CountOperatedVrs(usSessionId); uiNum > stEdit.uiOperVrNum; --uiNum) {
-            CMF_ClearCurrVrIndex(usSessionId, stEdit.uiRootObjId, pstLocal);
-            DEP_DeleteCurrOperateVrNode(usSessionId);
-        }
     }
 
     bool CommitsAtOnce() const
@@ -545,11 +536,10 @@ uint32_t CFG_EditConfigOnReadyExit(uint32_t uiResult, uint16_t usEffectMode, uin
     uint32_t uiRet = CFG_OK;
     if (const char *szItem = exit.Settle(&uiRet))
         return exit.Refuse(uiRet, szItem);
-    if (exit.Failure()) {
-        exit.ForgetOperatedVrs();
-        if (!IsTemplate(pstContext))
-            CFG_UnLock(exit.uiLrID, exit.uiVrID, exit.usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
-    }
+    if (DEP_IsOperateVR(exit.usSessionId))
+        PLT_SettleOperatedVs(exit.usSessionId);
+    if (exit.Failure() && !IsTemplate(pstContext))
+        CFG_UnLock(exit.uiLrID, exit.uiVrID, exit.usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
     if (!exit.CommitsAtOnce())
         return exit.Answer();
     CMF_UpdateDebugInfo(CFG_DBG_TYPE_INNER_CONFIG, pstContext->pMsg, CFG_INNER_STEP_EDIT_ATOMS, 0);

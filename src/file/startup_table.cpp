@@ -8,6 +8,7 @@
 #include "frame/local_data.h"
 #include "frame/message_context.h"
 #include "vs/description.h"
+#include "vs/held_file.h"
 
 namespace
 {
@@ -126,6 +127,7 @@ uint32_t InsertVsRecords(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLoca
                                                       DEP_VsConfigIDGet(stSave.uiLrId, stVs.uiVsId),
                                                       DEP_VsUserConfigIDGet(stSave.uiLrId, stVs.uiVsId), pstLocal))
             return uiRet;
+        NoteHeldFile(stVs.uiVsId, HeldFile::AS_IT_IS, pstLocal);
     }
     return CFG_OK;
 }
@@ -282,6 +284,7 @@ uint32_t CFG_InsertSaveCfgFileRec(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_
     if (uint32_t uiRet = CFG_InsertUserCfgFileRec(pstSave->uiLrId, pstSave->uiVrId, pstSave->aucFileName,
                                                   pstSave->uiConfigId, pstSave->uiUserConfigId, pstLocal))
         return Fail(uiRet, "InsertUserCfg");
+    NoteHeldFile(pstSave->uiVrId, HeldFile::AS_IT_IS, pstLocal);
     if (uint32_t uiRet = InsertSecondRecord(*pstSave, pstLocal))
         return Fail(uiRet, "InsertFldIdIas");
     if (uint32_t uiRet = InsertVsRecords(*pstSave, pstLocal))

@@ -5,7 +5,6 @@
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
-#include "ha/partner.h"
 #include "rdm/distribution.h"
 
 namespace
@@ -43,18 +42,6 @@ const RDM_CUM_REQUEST *RequestOf(const DMS_MSG *pstMsg)
         return pstRequest;
     Fail(RDM_ERR_PARA_INVALID, "CumRequest");
     return nullptr;
-}
-
-bool IsPartner(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiIndex = 0;
-    return CFG_SearchPartnerNode(uiCompId, &uiIndex, pstLocal) != nullptr;
-}
-
-uint32_t Watch(uint32_t uiConsumer, CFG_LOCAL_DATA *pstLocal)
-{
-    const uint32_t uiRet = RDM_SubscribeCompStatus(uiConsumer, pstLocal);
-    return uiRet ? Fail(uiRet, "SubscribeComp") : CFG_OK;
 }
 
 // A message that cannot be sent changes nothing: the consumer is registered.
@@ -215,14 +202,14 @@ uint32_t RDM_CumSubscribeOnHaNokGetNok(const RDM_CUM_REQUEST *pstAtom, DMS_MSG *
 {
     if (uint32_t uiRet = RDM_AddBatchSubscribeInfo2List(pstAtom, pstLocal))
         return Fail(uiRet, "AddBatch");
-    return IsPartner(pstAtom->hCompId, pstLocal) ? uint32_t{CFG_OK} : Watch(pstAtom->hCompId, pstLocal);
+    return IsKnownPartner(pstAtom->hCompId, pstLocal) ? uint32_t{CFG_OK} : WatchPartner(pstAtom->hCompId, pstLocal);
 }
 
 uint32_t RDM_CumSubscribeOnNoSubscribed(const RDM_CUM_REQUEST *pstAtom, DMS_MSG *, CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bThere = IsPartner(pstAtom->hCompId, pstLocal);
+    const bool bThere = IsKnownPartner(pstAtom->hCompId, pstLocal);
     if (!bThere)
-        if (uint32_t uiRet = Watch(pstAtom->hCompId, pstLocal))
+        if (uint32_t uiRet = WatchPartner(pstAtom->hCompId, pstLocal))
             return uiRet;
     const RDM_CUM_STATUS stNode{
         .CompId = pstAtom->hCompId, .CompStatus = bThere ? RDM_COMP_OK : RDM_COMP_NOK, .FirGetStatus = RDM_GET_NOK};

@@ -13,11 +13,6 @@ namespace
 
 constexpr uint32_t EMPTY_RECORD = 8;
 
-struct TreeDelete {
-    void operator()(CMF_MOTREE *pstTree) const { CMF_MOTree_Delete(pstTree); }
-};
-typedef std::unique_ptr<CMF_MOTREE, TreeDelete> Tree;
-
 // Records in a message that is copied for each consumer.
 uint32_t MakeMessage(const RDM_CLASS_INFO &stInfo, const uint8_t *pucRec, uint16_t usNum, uint32_t uiOperation,
                      Msg &pstMsg, CFG_LOCAL_DATA *pstLocal)
@@ -25,7 +20,7 @@ uint32_t MakeMessage(const RDM_CLASS_INFO &stInfo, const uint8_t *pucRec, uint16
     CMF_MOTREE *pstNew = nullptr;
     if (uint32_t uiRet = RDM_CreateDynDataDistrTree(&pstNew, pucRec, usNum, &stInfo, uiOperation, pstLocal))
         return Fail(uiRet, "CreateDistrTree");
-    const Tree tree(pstNew);
+    const RdmTree tree(pstNew);
     const uint32_t uiLen = CMF_MOTree_GetWriteLen(pstNew);
     if (!uiLen)
         return Fail(RDM_ERR_PARA_INVALID, "TreeLen");
@@ -222,7 +217,7 @@ uint32_t RDM_CreateAgeingTimer(uint32_t, uint32_t, CFG_LOCAL_DATA *)
 uint32_t RDM_CreateDynDataDistrTree(CMF_MOTREE **ppstTree, const uint8_t *pucRec, uint16_t usNum,
                                     const RDM_CLASS_INFO *pstInfo, uint32_t uiOperation, CFG_LOCAL_DATA *pstLocal)
 {
-    Tree tree(PLT_MOTreeCreate(pstLocal->stHead.pvMem));
+    RdmTree tree(PLT_MOTreeCreate(pstLocal->stHead.pvMem));
     if (!tree)
         return Fail(RDM_ERR_NULL_PTR, "DistrTree");
     if (PLT_MOTreeAddInt(tree.get(), nullptr, PLT_MO_KIND, RDM_TREE_DISTRIBUTION) ||

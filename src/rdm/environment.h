@@ -5,6 +5,7 @@
 // database "ddb". A record is one packed block of the class's length, laid out as the class's
 // field table says; a text has one byte more than in the database, for its zero.
 #pragma once
+#include <memory>
 #include "cfg.h"
 
 // This module's own result codes. They are reported and returned like CFG_RESULT.
@@ -192,3 +193,8 @@ uint32_t RDM_MsgDup(DMS_MSG **ppstCopy, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *p
 void RDM_Printf(const char *szFormat, ...) __attribute__((format(printf, 1, 2)));
 
 } // extern "C"
+
+struct RdmTreeDelete {
+    void operator()(CMF_MOTREE *pstTree) const { CMF_MOTree_Delete(pstTree); }
+};
+typedef std::unique_ptr<CMF_MOTREE, RdmTreeDelete> RdmTree;

@@ -4,7 +4,6 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/response.h"
-#include "ha/partner.h"
 #include "rdm/distribution.h"
 #include "rdm/trace.h"
 
@@ -18,18 +17,6 @@ constexpr uint32_t EMPTY_RECORD = 8;
 uint32_t Greet(uint32_t uiGenerator, CFG_LOCAL_DATA *pstLocal)
 {
     return RDM_SendHelloRsp(uiGenerator, pstLocal);
-}
-
-bool IsPartner(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiIndex = 0;
-    return CFG_SearchPartnerNode(uiCompId, &uiIndex, pstLocal) != nullptr;
-}
-
-uint32_t Watch(uint32_t uiGenerator, CFG_LOCAL_DATA *pstLocal)
-{
-    const uint32_t uiRet = RDM_SubscribeCompStatus(uiGenerator, pstLocal);
-    return uiRet ? Fail(uiRet, "SubscribeComp") : CFG_OK;
 }
 
 // One node of a tree, as far as readers need it.
@@ -115,11 +102,6 @@ CMF_MOTREE *NewAnswer(const CMF_MOTREE *pstReqTree, CFG_LOCAL_DATA *pstLocal)
     return nullptr;
 }
 
-struct TreeDelete {
-    void operator()(CMF_MOTREE *pstTree) const { CMF_MOTree_Delete(pstTree); }
-};
-typedef std::unique_ptr<CMF_MOTREE, TreeDelete> Tree;
-
 uint32_t Send(const DMS_MSG *pstReq, const CMF_MOTREE *pstTree, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLen = CMF_MOTree_GetWriteLen(pstTree);
@@ -165,7 +147,7 @@ uint32_t Take(uint32_t uiGenerator, const DMS_MSG *pstReq, CMF_MOTREE *pstTree, 
 }
 
 // The tree in a request, which must lie within it.
-uint32_t ReadTree(const DMS_MSG *pstReq, Tree &tree, const CFG_LOCAL_DATA *pstLocal)
+uint32_t ReadTree(const DMS_MSG *pstReq, RdmTree &tree, const CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLen = CFG_CommMsgLenGet(pstReq);
     constexpr uint32_t BEGIN = sizeof(CFG_CFGI_MSG_HDR) + sizeof(CFG_CFGI_BLOCK);
@@ -241,9 +223,9 @@ uint32_t RDM_ProcHelloReq(uint32_t uiGenerator, DMS_MSG *pstReq, CFG_LOCAL_DATA 
 
 uint32_t RDM_HelloRequestOnNoStatus(uint32_t uiGenerator, DMS_MSG *, CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bThere = IsPartner(uiGenerator, pstLocal);
+    const bool bThere = IsKnownPartner(uiGenerator, pstLocal);
     if (!bThere)
-        if (uint32_t uiRet = Watch(uiGenerator, pstLocal))
+        if (uint32_t uiRet = WatchPartner(uiGenerator, pstLocal))
             return uiRet;
     const RDM_GEN_STATUS stNode{
         .CompId = uiGenerator, .CompStatus = bThere ? RDM_COMP_OK : RDM_COMP_NOK, .HelloStatus = RDM_HELLO_OK};
@@ -272,12 +254,15 @@ uint32_t RDM_HelloReqOnHaOkHelloOk(uint32_t uiGenerator, DMS_MSG *, CFG_LOCAL_DA
 uint32_t RDM_HelloReqOnHaNokHelloNok(uint32_t uiGenerator, DMS_MSG *, CFG_LOCAL_DATA *pstLocal)
 {
     RDM_Printf("==HelloReqOnHaNokHelloNok, CompId= 0x%x.\r\n", uiGenerator);
-    return IsPartner(uiGenerator, pstLocal) ? uint32_t{CFG_OK} : Watch(uiGenerator, pstLocal);
+    // Nobody has watched it since it went: the report that it is back answers this hello.
+    if (RDM_GEN_STATUS *pstNode = RDM_FindGenStatusNode(uiGenerator, pstLocal))
+        pstNode->HelloStatus = RDM_HELLO_OK;
+    return IsKnownPartner(uiGenerator, pstLocal) ? uint32_t{CFG_OK} : WatchPartner(uiGenerator, pstLocal);
 }
 
 uint32_t RDM_HelloReqOnHaNokHelloOk(uint32_t uiGenerator, DMS_MSG *, CFG_LOCAL_DATA *pstLocal)
 {
-    return Watch(uiGenerator, pstLocal);
+    return WatchPartner(uiGenerator, pstLocal);
 }
 
 uint32_t RDM_SendHelloRsp(uint32_t uiGenerator, CFG_LOCAL_DATA *pstLocal)
@@ -299,7 +284,7 @@ uint32_t RDM_MsgGenerateDataProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_
 {
     if (!pstMsg || !pstLocal || !ppstRsp)
         return Fail(RDM_ERR_NULL_PTR, "GenerateData");
-    Tree tree;
+    RdmTree tree;
     uint32_t uiRet = ReadTree(pstMsg, tree, pstLocal);
     if (uiRet == CFG_OK)
         uiRet = RDM_ProGenerateDataReq(pstMsg, tree.get(), pstLocal, ppstRsp);
@@ -338,7 +323,7 @@ uint32_t RDM_GenerateDataProc(uint32_t uiGenerator, DMS_MSG *pstReq, CMF_MOTREE 
     CMF_MOTREE *pstNew = nullptr;
     if (uint32_t uiRet = RDM_CreateMultiInfoCodeTree(pstTree, &pstNew, pstLocal))
         return uiRet;
-    const Tree answer(pstNew);
+    const RdmTree answer(pstNew);
     bool bFailed = false;
     for (CMF_MONODE *pstRecord = CMF_MOTree_GetFirstClass(pstTree, nullptr, PLT_MO_RECORDS); pstRecord;
          pstRecord = CMF_MOTree_GetFirstClass(pstTree, pstRecord, PLT_MO_RECORDS)) {
@@ -454,7 +439,7 @@ uint32_t RDM_AddInfoCode(CMF_MOTREE *pstReqTree, const CMF_MONODE *pstRecord, ui
     if (uiResult == CFG_OK)
         return CFG_OK;
     CMF_MONODE *pstInfo = PLT_MOTreeAddContainer(pstTree, pstResult, RDM_NODE_INFO_CODE);
-    if (!pstInfo || !Add(pstTree, pstInfo, 1, uiResult == RDM_DB_TABLE_FULL ? RDM_INFO_TABLE_FULL : RDM_INFO_FAILED))
+    if (!pstInfo || !Add(pstTree, pstInfo, 1, uiResult == PLT_DB_EXISTS ? RDM_INFO_TABLE_FULL : RDM_INFO_FAILED))
         return Fail(RDM_ERR_MALLOC_FAILED, "InfoCodeNode");
     CMF_MONODE *pstCopy = PLT_MOTreeAddContainer(pstTree, pstResult, RDM_NODE_RECORD);
     return pstCopy ? RDM_AddErrorRecord(pstReqTree, pstRecord, pstCopy, pstTree, pstLocal)
@@ -487,7 +472,7 @@ uint32_t RDM_AddErrorRecord(CMF_MOTREE *pstReqTree, const CMF_MONODE *pstRecord,
 uint32_t RDM_CreateGenerateDataRspTree(CMF_MOTREE *pstReqTree, uint32_t uiResult, CMF_MOTREE **ppstTree,
                                        CFG_LOCAL_DATA *pstLocal)
 {
-    Tree tree(NewAnswer(pstReqTree, pstLocal));
+    RdmTree tree(NewAnswer(pstReqTree, pstLocal));
     CMF_MONODE *pstResult = tree ? PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RESULT) : nullptr;
     if (!pstResult || !Add(tree.get(), pstResult, 1, uiResult))
         return Fail(RDM_ERR_MALLOC_FAILED, "RspTree");
@@ -522,6 +507,6 @@ uint32_t RDM_CreateGenerateDataRsp(const DMS_MSG *pstReq, CMF_MOTREE *pstReqTree
     CMF_MOTREE *pstNew = nullptr;
     if (uint32_t uiRet = RDM_CreateGenerateDataRspTree(pstReqTree, uiResult, &pstNew, pstLocal))
         return uiRet;
-    const Tree tree(pstNew);
+    const RdmTree tree(pstNew);
     return Send(pstReq, pstNew, ppstRsp, pstLocal);
 }

@@ -19,7 +19,6 @@ inline constexpr uint16_t RDM_BLOCK_ANY = 0; // types of the block in a request,
 inline constexpr uint16_t RDM_BLOCK_GENERATE = 169;
 
 // Information codes of a record that could not be stored.
-inline constexpr uint32_t RDM_DB_TABLE_FULL = 0x202A0030; // the database's result
 inline constexpr uint32_t RDM_INFO_TABLE_FULL = 17;
 inline constexpr uint32_t RDM_INFO_FAILED = 4790;
 

@@ -5,6 +5,7 @@
 #include "debug/registration.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "ha/partner.h"
 #include "rdm/environment.h"
 
 namespace
@@ -329,4 +330,15 @@ uint32_t RDM_UnSubscribeCompStatus(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = HAF_UnSubscribe(pstLocal->ThisCid, KIND_STATUS, 1, &uiCompId))
         Fail(uiRet, "UnSubscribe");
     return CFG_OK;
+}
+
+bool IsKnownPartner(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiIndex = 0;
+    return CFG_SearchPartnerNode(uiCompId, &uiIndex, pstLocal) != nullptr;
+}
+
+uint32_t WatchPartner(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal)
+{
+    return Report(RDM_SubscribeCompStatus(uiCompId, pstLocal), "SubscribeComp");
 }

@@ -133,3 +133,7 @@ uint32_t RDM_SubscribeCompStatus(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal);
 uint32_t RDM_UnSubscribeCompStatus(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The framework reports one that the component knows already; any other has to be watched.
+bool IsKnownPartner(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal);
+uint32_t WatchPartner(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal);

@@ -82,6 +82,7 @@ uint32_t CFG_RestoreVRDBFromCFG2DB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstL
                                                   stCtx.szRdbName, stCtx.usStartupType, pstLocal))
         return SetFailed(stCtx, uiRet);
     SetRestored(stCtx, szDatabase, pstLocal);
+    pstLocal->isCfg2dbRestore = 1;
     return CFG_OK;
 }
 

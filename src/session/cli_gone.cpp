@@ -146,6 +146,16 @@ uint32_t CFG_BuildrunRestoreCliUnavail(CFG_SESSION_CB *pstSession, CFG_LOCAL_DAT
     return uiRet ? Fail(uiRet, "BuildrunRestore") : CFG_OK;
 }
 
+uint32_t EndVsRestoresWithoutCli(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLastRet = CFG_OK;
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (CFG_SESSION_CB *pstSession = stVrCb.pstRestoreEnv ? DEP_GetSessionCB(stVrCb.VsRestoreSession) : nullptr)
+            if (uint32_t uiRet = CFG_BuildrunRestoreCliUnavail(pstSession, pstLocal))
+                uiLastRet = uiRet;
+    return uiLastRet;
+}
+
 uint32_t CFG_BuildrunRestoreCliUnavailVsStart(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("Buildrun restore cli unavailable vs start.\r\n");

@@ -20,3 +20,6 @@ uint32_t CFG_BuildrunRestoreCliUnavailVsStart(CFG_SESSION_CB *pstSession, CFG_LO
 uint32_t CFG_BuildrunRestoreEndForVs(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// A virtual system is restored in a session of the component's own, which it only lends to the command line.
+uint32_t EndVsRestoresWithoutCli(CFG_LOCAL_DATA *pstLocal);

@@ -296,7 +296,7 @@ uint32_t CFG_DisconnectWithToolAgent(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_DeleteAllSsnByAgentPid(uint32_t uiAgentPid, CFG_LOCAL_DATA *pstLocal)
 {
     const bool bCli = uiAgentPid == pstLocal->CliPid;
-    uint32_t uiLastRet = CFG_OK;
+    uint32_t uiLastRet = bCli ? EndVsRestoresWithoutCli(pstLocal) : CFG_OK;
     for (CFG_SESSION_CB &stSession : Sessions()) {
         const uint16_t usSessionId = stSession.usSsnId;
         CFG_DEBUG("Proc agent 0x%x unavailable sessionid 0x%x sessionAgent 0x%x.", uiAgentPid, usSessionId,

@@ -165,7 +165,7 @@ struct VsRecords {
         pstContainer.reset(pstFound);
         CFG_DEBUG("CFG_VsConfigRestoreOverNotify : enVsStatus %u ", pstContainer->uiStatus);
         void *pvMirror = nullptr;
-        if (uint32_t uiRet = CMF_GetVsMirrorInfoByVrId(uiRdbId, stDomain.uiVrID, &pvMirror))
+        if (uint32_t uiRet = PLT_GetVsMirror(uiDbId, uiRdbId, stDomain.uiVrID, &pvMirror))
             return Fail(uiRet, "GetVsMirror");
         pstMirror.reset(static_cast<CFG_VS_MIRROR_REC *>(pvMirror));
         return CFG_OK;
@@ -207,7 +207,7 @@ uint32_t CFG_VsConfigRestoreTransStart(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *
     if (!pstVrCb || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsRestoreStart");
     const uint32_t uiLrID = pstVrCb->uiLrID, uiVrID = pstVrCb->uiVrID;
-    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STATE_RESTORING);
+    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_RESTORING);
     TraceReset(uiVrID, CFG_VS_RESET_STEP_RESTORE);
     CFG_DEBUG("CFG_VsConfigRestoreTransStart OK for LsID: %u, VsID: %u, VsStartup: %s\r\n", uiLrID, uiVrID,
               pstVrCb->VsMMBFirstStartupFile);
@@ -359,13 +359,13 @@ uint32_t CFG_VsRestoreMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     }
     CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(stDomain.uiLrID, stDomain.uiVrID, pstLocal);
     if (!pstVrCb || pstVrCb->pstRestoreEnv ||
-        DEP_VsStateGet(stDomain.uiLrID, stDomain.uiVrID) != CFG_VS_STATE_RESTORING) {
+        DEP_VsStateGet(stDomain.uiLrID, stDomain.uiVrID) != CFG_VS_RESTORING) {
         CFG_DEBUG("VS_RESTORE_FOR_INVALID_VS \r\n      (LsID: %u, VsID: %u)", stDomain.uiLrID, stDomain.uiVrID);
         return CFG_ERR_LRVR_NOT_EXSIT;
     }
     const uint32_t uiRet = CFG_VsConfigRestoreTransStart(pstVrCb, pstLocal);
     if (uiRet) {
-        DEP_VsStateSet(stDomain.uiLrID, stDomain.uiVrID, CFG_VS_STATE_RESTORE_FAILED);
+        DEP_VsStateSet(stDomain.uiLrID, stDomain.uiVrID, CFG_VS_STOPPED);
         CFG_DEBUG("VS_CONFIG_RESTORE_START_ERR \r\n      (LsID: %u, VsID: %u)", stDomain.uiLrID, stDomain.uiVrID);
         if (IsSystemStart(pstLocal)) // which has waited for this one
             RestoreNextVs(stDomain.uiLrID, pstLocal);
@@ -440,7 +440,7 @@ uint32_t CFG_VsConfigRestoreOver(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRe
     }
     if (pstVrCb->stRecover.ucResult == CFG_RECOVER_NONE)
         CFG_SetVsRecoverRst(uiLrID, uiVrID, uiRet, pstLocal);
-    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STATE_NORMAL);
+    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_RUNNING);
     CFG_VsConfigRestoreOverProc(uiLrID, uiVrID, uiRet, FileName(pstVrCb->VsMMBFirstStartupFile), pstVrCb, pstLocal);
     CFG_CheckCfgHmac4RestoreVs(uiVrID, pstVrCb->stRecover.ucType, pstVrCb->VsMMBFirstStartupFile,
                                pstVrCb->stRecover.szFile, pstLocal);

@@ -3,20 +3,12 @@
 #pragma once
 #include "cfg.h"
 #include "frame/domain.h"
+#include "vs/life_cycle.h"
 
 inline constexpr uint16_t CFG_BLOCK_VS_RESTORE = 133;       // {u32 logical system; u32 virtual system}
 inline constexpr uint16_t CFG_BLOCK_VS_RESTORE_CKP = 95;    // the same, to the DBMS component
 inline constexpr uint32_t CFG_CLASS_VS_MIRROR = 0x08140578; // CFG_VS_MIRROR_REC
 inline constexpr char CFG_VS_RESTORE_USER[] = "itz-fiuo-#!*#!*@@";
-
-// The depository's state of a virtual system.
-enum CFG_VS_STATE : uint32_t {
-    CFG_VS_STATE_DELETED = 0,
-    CFG_VS_STATE_NORMAL = 1,
-    CFG_VS_STATE_RESTORE_FAILED = 2,
-    CFG_VS_STATE_RESTORING = 3,
-    CFG_VS_STATE_RESETTING = 4,
-};
 
 // One running restore: the private data of its sub-transaction.
 struct CFG_VS_RESTORE_ENV {

@@ -10,6 +10,7 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "platform/system/place.h"
+#include "vs/description.h"
 
 namespace
 {
@@ -156,6 +157,11 @@ uint32_t Tell(Block<CFG_VS_HOME_REC> pstRec, const char *szCaller, CFG_LOCAL_DAT
 
 // ---- Names -----------------------------------------------------------------------------------
 
+bool IsVsName(const char *szVsName)
+{
+    return szVsName && PLT_IsOnePart(szVsName) && !strpbrk(szVsName, "*?");
+}
+
 uint32_t CFG_VsFoldNameGet(const char *szVsName, char *szName, CFG_LOCAL_DATA *)
 {
     if (!szVsName || !szName)
@@ -182,7 +188,7 @@ uint32_t CFG_VsBakHomeDirGet(const char *szVsName, const TFSI_DISK_INFO *pstDisk
     if (!szPath)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsBakHome");
     szPath[0] = '\0';
-    if (!szVsName || !PLT_IsOnePart(szVsName))
+    if (!IsVsName(szVsName))
         return Fail(CFG_ERR_PARA_INVALID, "VsBakHome");
     const std::string root = pstDisk ? RootOf(*pstDisk) : "home";
     if (root.empty())
@@ -264,7 +270,7 @@ uint32_t CFG_VsHomeDirCreate(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
     const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(pstVrCb->uiLrID, pstVrCb->uiVrID);
     if (!pstVs)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsHomeDirCreate");
-    if (pstVs->uiVsMode != 1)
+    if (pstVs->uiVsMode != CFG_VS_MODE_DETACHED)
         return CFG_OK;
     const Disks disks;
     if (disks.Result())
@@ -294,7 +300,6 @@ uint32_t CFG_VsHomeDirDelete(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
             if (*stDisk.szRoot)
                 CFG_DoVsHomeDirDelete(WithSlash(RootOf(stDisk)).c_str(), pstVrCb, pstLocal);
         });
-        return CFG_OK;
     }
     char szRun[PATH_SIZE] = "", szBackup[PATH_SIZE] = "";
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRun, sizeof(szRun))) {
@@ -302,7 +307,9 @@ uint32_t CFG_VsHomeDirDelete(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     }
     const std::string root = WithSlash(szRun) + "home/";
-    CFG_DoVsHomeDirDelete(root.c_str(), pstVrCb, pstLocal);
+    if (disks.Result())
+        CFG_DoVsHomeDirDelete(root.c_str(), pstVrCb, pstLocal);
+    // The backup area is on no disk. What stayed there would come back for the next one of that name.
     if (CFG_GetSysBackupPath(root.c_str(), szBackup, pstLocal) == CFG_OK)
         CFG_DoVsHomeDirDelete(WithSlash(szBackup).c_str(), pstVrCb, pstLocal);
     return CFG_OK;
@@ -317,7 +324,7 @@ uint32_t CFG_DoVsHomeDirDelete(const char *szRoot, CFG_VR_CTRL_CB *pstVrCb, CFG_
         return CFG_OK;
     }
     const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(pstVrCb->uiLrID, pstVrCb->uiVrID);
-    if (!pstVs || !PLT_IsOnePart(pstVs->acVsName)) {
+    if (!pstVs || !IsVsName(pstVs->acVsName)) {
         CFG_DEBUG("CFG_DoVsHomeDirDelete: vs %u has no name", pstVrCb->uiVrID);
         return CFG_OK;
     }

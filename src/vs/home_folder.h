@@ -24,6 +24,9 @@ struct CFG_VS_HOME_REC {
 #pragma pack(pop)
 static_assert(sizeof(CFG_VS_HOME_REC) == 300);
 
+// Names become parts of patterns, and of paths that are deleted with all that is in them.
+bool IsVsName(const char *szVsName);
+
 extern "C" {
 
 uint32_t CFG_VsFoldNameGet(const char *szVsName, char *szName, CFG_LOCAL_DATA *pstLocal);

@@ -1,11 +1,16 @@
 #include "vs/life_cycle.h"
 
+#include <string>
+
 #include "backup/tell_standby.h"
 #include "checkpoint/checkpoint_folder.h"
 #include "checkpoint/control_block.h"
+#include "checkpoint/file_name.h"
 #include "debug/active_alarm.h"
 #include "debug/transaction_trace.h"
 #include "file/automatic_save.h"
+#include "frame/auto_save_settings.h"
+#include "file/local_backup.h"
 #include "file/periodic_backup.h"
 #include "file/startup_file.h"
 #include "file/startup_table.h"
@@ -14,6 +19,9 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "restore/domain.h"
+#include "session/end_session.h"
+#include "session/session.h"
+#include "session/system_session.h"
 #include "session/user_lock.h"
 #include "vs/config_restore.h"
 #include "vs/description.h"
@@ -23,8 +31,6 @@
 namespace
 {
 
-constexpr uint32_t DETACHED = 1;
-constexpr uint32_t HOME_CREATE = 0, HOME_DELETE = 1;
 constexpr uint8_t CKP_POLICY_NONE = 2;
 
 bool IsMaster(const CFG_LOCAL_DATA *pstLocal)
@@ -37,18 +43,7 @@ bool TakesCheckpoints(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     return CFG_GetVsSaveCkpSw(uiVrID, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CKP_POLICY_NONE;
 }
 
-// What the life cycle works on: both blocks of a virtual system.
-struct Vs {
-    CFG_VR_CTRL_CB *pstCb;
-    CFG_VS_COMM_CB *pstComm;
-    bool IsThere() const { return pstCb && pstComm; }
-};
-Vs FindVs(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    return {CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal), DEP_VsCommCBGet(uiLrID, uiVrID)};
-}
-
-void Trace(const char *szWhat, const Vs &stVs, uint32_t uiEvt, const CFG_LOCAL_DATA *pstLocal)
+void Trace(const char *szWhat, const VsBlocks &stVs, uint32_t uiEvt, const CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("%s begin for LsID: %u, VsID: %u, VsName: %s, Mode: %u, DettachedVsNum: %u, AllVsNum: %u, Evt = %u\r\n",
               szWhat, stVs.pstCb->uiLrID, stVs.pstCb->uiVrID, stVs.pstComm->acVsName, stVs.pstComm->uiVsMode,
@@ -96,7 +91,7 @@ void DropResultTable(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
         CFG_DEBUG("DELETE_VS_RSLTTBL_ERR \r\n      (LsID: %u, VsID: %u)", stVrCb.uiLrID, stVrCb.uiVrID);
 }
 
-uint32_t OpenCandidate(DEP_VS_CDB &stCdb, uint32_t uiRdbId, const Vs &stVs)
+uint32_t OpenCandidate(DEP_VS_CDB &stCdb, uint32_t uiRdbId, const VsBlocks &stVs)
 {
     stCdb.uiInUse = 1;
     if (stCdb.ucValid)
@@ -121,8 +116,43 @@ uint32_t CloseCandidate(DEP_VS_CDB &stCdb, uint32_t uiRdbId)
     return uiRet;
 }
 
+uint32_t CheckName(const CMF_VS_CONTAINER &stVs, CFG_LOCAL_DATA *pstLocal)
+{
+    const std::string name(stVs.acName, strnlen(stVs.acName, sizeof(stVs.acName) - 1));
+    if (!IsVsName(name.c_str()))
+        return CFG_ERR_FILENAME_INVALID;
+    uint32_t uiOther = 0;
+    const bool bTaken = CFG_GetVsIdByVsName(name.c_str(), &uiOther, pstLocal) == CFG_OK && uiOther != stVs.uiVsId;
+    return bTaken ? uint32_t{CFG_ERR_FILE_IS_EXIST} : CFG_OK;
+}
+
+// At once, not by requests that wait their turn: the queues go with the virtual system.
+void EndSessions(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_SESSION_CB &stSession : Sessions()) {
+        const uint16_t usSessionId = stSession.usSsnId;
+        if (stSession.uiVrId != uiVrID || CFG_IsSysResvSession(&stSession))
+            continue;
+        if (IsMaster(pstLocal) && CFG_IsUserSession(&stSession)) {
+            CFG_NotifyMultiEcmDeleteSession(usSessionId, nullptr, pstLocal);
+            CFG_BackupSessionDeletion(usSessionId, "VsDeleteDelSession.", pstLocal);
+        }
+        Attempt(CFG_DeleteSessionByID(usSessionId, pstLocal));
+    }
+}
+
+void DeleteCkpMngFolders(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    char szFolder[256], szBackup[256];
+    if (CFG_GetTargetCkpMngFileFullPath(szFolder, "", uiVrID))
+        return;
+    CMF_DeleteDir(szFolder);
+    if (CFG_GetSysBackupPath(szFolder, szBackup, pstLocal) == CFG_OK)
+        CMF_DeleteDir(szBackup);
+}
+
 // Applications and the standby hear of a virtual system that runs.
-uint32_t Announce(const Vs &stVs, uint32_t uiEvt, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+uint32_t Announce(const VsBlocks &stVs, uint32_t uiEvt, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = stVs.pstCb->uiLrID, uiVrID = stVs.pstCb->uiVrID;
     if (uiEvt == CFG_VS_EVT_CONFIG) {
@@ -139,18 +169,26 @@ uint32_t Announce(const Vs &stVs, uint32_t uiEvt, uint16_t usSessionId, CFG_LOCA
 
 } // namespace
 
+VsBlocks FindVs(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    return {CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal), DEP_VsCommCBGet(uiLrID, uiVrID)};
+}
+
 uint32_t CFG_VsCreate(const CMF_VS_CONTAINER *pstVs, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstVs || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsCreate");
     const uint32_t uiLrID = pstVs->uiLsId, uiVrID = pstVs->uiVsId;
+    if (uiVrID && pstVs->uiMode == CFG_VS_MODE_DETACHED)
+        if (uint32_t uiRet = CheckName(*pstVs, pstLocal))
+            return Fail(uiRet, "VsName");
     if (uint32_t uiRet = CFG_RestoreVRCB(pstLocal, uiLrID, uiVrID, pstVs->uiMode))
         return Fail(uiRet, "RestoreVRCB");
-    const Vs stVs = FindVs(uiLrID, uiVrID, pstLocal);
+    const VsBlocks stVs = FindVs(uiLrID, uiVrID, pstLocal);
     if (!stVs.IsThere())
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsCreate");
     CFG_VS_COMM_CB &stComm = *stVs.pstComm;
-    if (stComm.uiVsState != CFG_VS_RUN_NONE)
+    if (stComm.uiVsState != CFG_VS_NONE)
         return CFG_OK;
     snprintf(stComm.acVsName, sizeof(stComm.acVsName), "%.*s", static_cast<int>(sizeof(pstVs->acName)), pstVs->acName);
     if (uiVrID)
@@ -162,7 +200,7 @@ uint32_t CFG_VsCreate(const CMF_VS_CONTAINER *pstVs, uint32_t uiEvt, CFG_LOCAL_D
     CMF_TimeStampSet(&stComm.stCreate);
     Trace("CFG_VsCreate", stVs, uiEvt, pstLocal);
 
-    if (IsMaster(pstLocal) && (!uiVrID || stComm.uiVsMode == DETACHED))
+    if (IsMaster(pstLocal) && (!uiVrID || stComm.uiVsMode == CFG_VS_MODE_DETACHED))
         CFG_VsCDBConstruct(stVs.pstCb, pstLocal);
     if (!uiVrID) {
         CFG_ProtectStartupFile(uiLrID, 0, pstLocal);
@@ -175,7 +213,7 @@ uint32_t CFG_VsCreate(const CMF_VS_CONTAINER *pstVs, uint32_t uiEvt, CFG_LOCAL_D
 uint32_t CFG_VsDettachedCreate(CFG_VR_CTRL_CB *pstVrCb, const char *szVsName, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = pstVrCb->uiLrID, uiVrID = pstVrCb->uiVrID;
-    if (CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != DETACHED)
+    if (CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != CFG_VS_MODE_DETACHED)
         return CFG_OK;
     ++pstLocal->stVs.uiDettachedVsNum;
     const bool bNew = uiEvt == CFG_VS_EVT_CONFIG;
@@ -186,7 +224,7 @@ uint32_t CFG_VsDettachedCreate(CFG_VR_CTRL_CB *pstVrCb, const char *szVsName, ui
     Attempt(CFG_NewVsStartupKey(uiVrID, szVsName, pstLocal));
     Attempt(CFG_VsHomeDirCreate(pstVrCb, pstLocal));
     Attempt(CFG_ProtectStartupFile(uiLrID, uiVrID, pstLocal));
-    Attempt(CFG_VsHomeDirTransStart(pstVrCb, HOME_CREATE, pstLocal));
+    Attempt(CFG_VsHomeDirTransStart(pstVrCb, CFG_VS_HOME_CREATE, pstLocal));
     if (bNew || !CFG_IsCfgExtraInfoExist(uiLrID, uiVrID, pstLocal))
         CFG_VsInfoInRDBCreate(uiLrID, uiVrID, pstLocal);
     if (uiEvt == CFG_VS_EVT_RESTORE)
@@ -215,9 +253,10 @@ uint32_t CFG_VsDelete(uint16_t usSessionId, const CMF_VS_CONTAINER *pstVs, CFG_L
     CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
     if (!pstVrCb)
         return CFG_OK;
+    EndSessions(uiVrID, pstLocal);
     CFG_ActiveAlarmDelete(uiVrID, 0, 0, pstLocal);
     CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, 0, pstLocal);
-    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STATE_DELETED);
+    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_NONE);
     CFG_VsDettachedDelete(pstVrCb, pstLocal);
     MIM_LIB_CKP_ClearAllCkpAndCkpMngRecsForDelVs(usSessionId, uiVrID, pstLocal);
     const uint32_t uiRet = CFG_DeleteVRCB(uiLrID, uiVrID, pstLocal);
@@ -229,14 +268,14 @@ uint32_t CFG_VsDelete(uint16_t usSessionId, const CMF_VS_CONTAINER *pstVs, CFG_L
 void CFG_VsDettachedDelete(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = pstVrCb->uiLrID, uiVrID = pstVrCb->uiVrID;
-    if (CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != DETACHED)
+    if (CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != CFG_VS_MODE_DETACHED)
         return;
     if (pstLocal->stVs.uiDettachedVsNum)
         --pstLocal->stVs.uiDettachedVsNum;
     CFG_VsStartupFileUndoProtect(uiVrID, pstLocal);
     if (CFG_DeleteVsStartupKey(uiVrID, pstLocal))
         CFG_DEBUG("DELETE_VS_STARTUP_KEY_ERR \r\n      (LsID: %u, VsID: %u)", uiLrID, uiVrID);
-    if (CFG_VsHomeDirTransStart(pstVrCb, HOME_DELETE, pstLocal))
+    if (CFG_VsHomeDirTransStart(pstVrCb, CFG_VS_HOME_DELETE, pstLocal))
         CFG_DEBUG("START_VS_HOME_DIR_TRANS_ERR \r\n      (LsID: %u, VsID: %u)", uiLrID, uiVrID);
     CFG_VsInfoInRDBDelete(uiLrID, uiVrID, pstLocal);
     CFG_ClearVsCfgFileRecord(uiLrID, uiVrID, pstLocal);
@@ -245,6 +284,7 @@ void CFG_VsDettachedDelete(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
          {CFG_DeleteVsRollbackHandle, CFG_DeleteVsClearPartHandle, CFG_DeleteVsTestrunHandle, CFG_DeleteVsCkpCb})
         pfnDelete(uiVrID, pstLocal);
     CFG_ClearVsCkpDir(uiLrID, uiVrID, 0, pstLocal);
+    DeleteCkpMngFolders(uiVrID, pstLocal);
     CFG_DeleteVsSaveCkpCb(uiVrID, pstLocal);
     CFG_ClearStartupFileDir(uiLrID, uiVrID, pstLocal);
     CFG_VsHomeDirDelete(pstVrCb, pstLocal);
@@ -255,14 +295,14 @@ uint32_t CFG_VsStart(const CMF_VS_REC *pstVs, uint32_t uiEvt, uint16_t usSession
     if (!pstVs || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsStart");
     const uint32_t uiLrID = pstVs->uiLsId, uiVrID = pstVs->uiVsId;
-    const Vs stVs = FindVs(uiLrID, uiVrID, pstLocal);
+    const VsBlocks stVs = FindVs(uiLrID, uiVrID, pstLocal);
     if (!stVs.IsThere())
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsStart");
     CFG_VS_COMM_CB &stComm = *stVs.pstComm;
-    if (stComm.uiVsState == CFG_VS_RUNNING || stComm.uiVsState == CFG_VS_STARTED_ON_STANDBY)
+    if (stComm.uiVsState == CFG_VS_RUNNING || stComm.uiVsState == CFG_VS_RESTORING)
         return CFG_OK;
     const bool bWaits = !IsMaster(pstLocal) && uiVrID && stComm.uiVsMode;
-    stComm.uiVsState = bWaits ? CFG_VS_STARTED_ON_STANDBY : CFG_VS_RUNNING;
+    stComm.uiVsState = bWaits ? CFG_VS_RESTORING : CFG_VS_RUNNING;
     if (uint32_t uiRet = CFG_ConfigBaselineTimeGet(uiLrID, uiVrID, &stVs.pstCb->ConfigBaseLineTime, pstLocal))
         return Fail(uiRet, "ConfigBaseline");
     CMF_TimeStampSet(&stComm.stStart);
@@ -271,7 +311,7 @@ uint32_t CFG_VsStart(const CMF_VS_REC *pstVs, uint32_t uiEvt, uint16_t usSession
         CFG_ClearStartupFileDir(uiLrID, uiVrID, pstLocal);
     Trace("CFG_VsStart", stVs, uiEvt, pstLocal);
     CFG_VsStartOnMainBorad(stVs.pstCb, uiEvt, pstLocal);
-    if (stComm.uiVsState == CFG_VS_STARTED_ON_STANDBY || !IsMaster(pstLocal) || stComm.uiVsMode != DETACHED)
+    if (stComm.uiVsState == CFG_VS_RESTORING || !IsMaster(pstLocal) || stComm.uiVsMode != CFG_VS_MODE_DETACHED)
         return CFG_OK;
     return Announce(stVs, uiEvt, usSessionId, pstLocal);
 }
@@ -281,7 +321,7 @@ uint32_t CFG_VsStop(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal)
     if (!pstVs || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsStop");
     const uint32_t uiLrID = pstVs->uiLsId, uiVrID = pstVs->uiVsId;
-    const Vs stVs = FindVs(uiLrID, uiVrID, pstLocal);
+    const VsBlocks stVs = FindVs(uiLrID, uiVrID, pstLocal);
     if (!stVs.pstCb)
         return CFG_OK;
     if (!uiVrID)
@@ -289,12 +329,12 @@ uint32_t CFG_VsStop(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal)
     CFG_UndoUserLockByAction(uiLrID, uiVrID, CFG_SESSION_NONE, 1, pstLocal);
     if (!stVs.pstComm)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsStop");
-    if (stVs.pstComm->uiVsState == CFG_VS_STARTED_ON_STANDBY)
+    if (stVs.pstComm->uiVsState == CFG_VS_RESTORING)
         Note("VsOnRestore", CFG_ERR_VS_ON_RESTORE);
-    if (stVs.pstComm->uiVsState == CFG_VS_RUN_NONE || stVs.pstComm->uiVsState == CFG_VS_STOPPED)
+    if (stVs.pstComm->uiVsState == CFG_VS_NONE || stVs.pstComm->uiVsState == CFG_VS_STOPPED)
         return CFG_OK;
     CFG_ActiveAlarmDelete(uiVrID, 0, 0, pstLocal);
-    if (DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_STATE_NORMAL)
+    if (DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_RUNNING && CFG_AutoSaveEnabled(&stVs.pstCb->stAutoSave, pstLocal))
         CFG_DestroyAutoSaveCB(&stVs.pstCb->stAutoSave, pstLocal);
     stVs.pstComm->uiVsState = CFG_VS_STOPPED;
     uint32_t uiTraced = uiVrID;
@@ -308,7 +348,7 @@ uint32_t CFG_VsResume(const CMF_VS_REC *pstVs, uint16_t, CFG_LOCAL_DATA *pstLoca
     if (!pstVs || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsResume");
     const uint32_t uiLrID = pstVs->uiLsId, uiVrID = pstVs->uiVsId;
-    const Vs stVs = FindVs(uiLrID, uiVrID, pstLocal);
+    const VsBlocks stVs = FindVs(uiLrID, uiVrID, pstLocal);
     if (!stVs.IsThere())
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsResume");
     Trace("CFG_VsResume", stVs, stVs.pstCb->VsStartEvt, pstLocal);
@@ -319,14 +359,19 @@ uint32_t CFG_VsResume(const CMF_VS_REC *pstVs, uint16_t, CFG_LOCAL_DATA *pstLoca
     QEB_GMT_SystimeGet(&stGmt);
     QEB_Gmt2LocalTime(&stGmt, &stVs.pstCb->ConfigBaseLineTime);
     CMF_TimeStampSet(&stVs.pstComm->stStart);
-    if (IsMaster(pstLocal) && DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_STATE_NORMAL)
-        CFG_AutoSaveStartTimerByCB(&stVs.pstCb->stAutoSave, pstLocal);
+    if (!IsMaster(pstLocal))
+        return CFG_OK;
+    CFG_AUTOSAVE_CB &stAutoSave = stVs.pstCb->stAutoSave;
+    CFG_AutoSaveStartTimerByCB(&stAutoSave, pstLocal);
+    // The stop has ended its local backups together with the automatic saves.
+    if (stAutoSave.stLocalBackup.IsEnable && CFG_AutoSaveEnabled(&stAutoSave, pstLocal))
+        CFG_AutoBakLoc_StartBackupTimer(&stAutoSave.stLocalBackup, pstLocal);
     return CFG_OK;
 }
 
 uint32_t CFG_VsCDBConstruct(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
 {
-    const Vs stVs{pstVrCb, DEP_VsCommCBGet(pstVrCb->uiLrID, pstVrCb->uiVrID)};
+    const VsBlocks stVs{pstVrCb, DEP_VsCommCBGet(pstVrCb->uiLrID, pstVrCb->uiVrID)};
     if (!stVs.pstComm) {
         CFG_DEBUG("CFG_VsCDBConstruct: no vs %u", pstVrCb->uiVrID);
         return CFG_OK;

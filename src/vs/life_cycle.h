@@ -9,17 +9,28 @@ enum CFG_VS_EVT : uint32_t {
     CFG_VS_EVT_RESTORE = 2, // it finds its configuration again
 };
 
-// uiVsState of the common block.
-enum CFG_VS_RUN_STATE : uint32_t {
-    CFG_VS_RUN_NONE = 0,
+// uiVsState of the common block, which DEP_VsStateGet gives. A container's status has 1 to 3.
+enum CFG_VS_STATE : uint32_t {
+    CFG_VS_NONE = 0,      // not yet created, or deleted
     CFG_VS_RUNNING = 1,
-    CFG_VS_STOPPED = 2,
-    CFG_VS_STARTED_ON_STANDBY = 3, // the active board's result is still to come
+    CFG_VS_STOPPED = 2,   // also when its restore could not begin
+    CFG_VS_RESTORING = 3, // on the standby: the active board's result is still to come
+    CFG_VS_RESETTING = 4,
 };
+
+// Both blocks of a virtual system.
+struct VsBlocks {
+    CFG_VR_CTRL_CB *pstCb;
+    CFG_VS_COMM_CB *pstComm;
+    bool IsThere() const { return pstCb && pstComm; }
+};
+VsBlocks FindVs(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 
+// A detached one needs a name that can be a folder's, and that no other has.
 uint32_t CFG_VsCreate(const CMF_VS_CONTAINER *pstVs, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal);
+// Its sessions end with it.
 uint32_t CFG_VsDelete(uint16_t usSessionId, const CMF_VS_CONTAINER *pstVs, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsStart(const CMF_VS_REC *pstVs, uint32_t uiEvt, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsStop(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal);

@@ -23,29 +23,18 @@
 #include "session/end_session.h"
 #include "session/system_session.h"
 #include "vs/config_restore.h"
+#include "vs/description.h"
 #include "vs/life_cycle.h"
 #include "vs/startup_choice.h"
 
 namespace
 {
 
-constexpr uint32_t CLASS_RELOAD_VS = 0x0D336500;
 constexpr uint32_t REQUEST_MS = 36000000, STEP_MS = 21600000;
 constexpr uint16_t SUB_TRANS_RESET = 27, OPER_ACTION = 11;
 constexpr uint32_t RESET_FIELDS = 3, RELOAD_FIELDS = 2;
 constexpr uint32_t POLICY_RESET_MODE = 45;
 constexpr size_t NAME_SIZE = 128;
-
-// Both blocks of a virtual system of this board's logical system.
-struct Vs {
-    CFG_VR_CTRL_CB *pstCb;
-    CFG_VS_COMM_CB *pstComm;
-    Vs(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-        : pstCb(CFG_GetRealVrCtrlCB(pstLocal->uiLrID, uiVrID, pstLocal)),
-          pstComm(DEP_VsCommCBGet(pstLocal->uiLrID, uiVrID))
-    {
-    }
-};
 
 CFG_VS_RELOAD_INFO *InfoOf(const CFG_APP_TRANS_CTX *pstContext)
 {
@@ -100,6 +89,17 @@ uint32_t Start(DMS_MSG *pstReq, uint32_t uiVrID, Run &run, CFG_LOCAL_DATA *pstLo
     return uiRet ? Fail(uiRet, "AppTransSchduler") : CFG_OK;
 }
 
+// A detached virtual system is reset by its own users or by those of virtual system 0, and only once at a time.
+uint32_t MayReset(const DMS_MSG &stReq, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(CMF_GetSessionID(&stReq));
+    if (DEP_VsModeGet(pstLocal->uiLrID, uiVrID) != CFG_VS_MODE_DETACHED ||
+        (pstSession && pstSession->uiVrId && pstSession->uiVrId != uiVrID))
+        return CFG_ERR_LRVR_NOT_EXSIT;
+    const uint32_t uiState = DEP_VsStateGet(pstLocal->uiLrID, uiVrID);
+    return uiState == CFG_VS_RESTORING || uiState == CFG_VS_RESETTING ? uint32_t{CFG_ERR_VS_ON_RESTORE} : CFG_OK;
+}
+
 void EndReset(uint32_t uiVrID, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
     DEP_VsResetStateSet(pstLocal->uiLrID, uiVrID, CFG_VS_RESET_STATE_OVER);
@@ -122,12 +122,12 @@ uint32_t RestartRestore(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = pstLocal->uiLrID;
     CFG_DEBUG("reset on prompt primary for restore state");
-    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STATE_NORMAL);
+    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_RUNNING);
     CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
     if (!pstVrCb)
         return Fail(CFG_ERR_PARA_NULLPTR, "VrCtrlCB");
     const uint32_t uiRet = CFG_VsStartOnMainBorad(pstVrCb, CFG_VS_EVT_CONFIG, pstLocal);
-    if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_STATE_RESTORING)
+    if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RESTORING)
         if (uint32_t uiNotify = CFG_VsConfigRestoreOverNotify(uiLrID, uiVrID, CFG_DB_NONE, pstLocal))
             Fail(uiNotify, "restorefailed");
     CFG_DEBUG("reset on prompt primary for restore ret %d", uiRet);
@@ -152,6 +152,8 @@ uint32_t CFG_OnActionReloadVs(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA
         return Fail(uiRet, "reload-vs");
     uint32_t uiVrID = stRec.uiVrID;
     const uint32_t uiLrID = pstLocal->uiLrID;
+    if (uint32_t uiRet = MayReset(*pstReq, uiVrID, pstLocal))
+        return Fail(uiRet, "reload-vs");
     uint32_t uiRet = CFG_DeleteAllSsnByVsId(uiVrID, pstLocal);
     if (uiRet == CFG_OK) {
         CFG_DEBUG("delete all ssn on vs %d", uiVrID);
@@ -165,7 +167,7 @@ uint32_t CFG_OnActionReloadVs(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA
     }
     CFG_DEBUG("start vs %d and set to shutting", uiVrID);
     CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, 0, pstLocal);
-    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STATE_RESETTING);
+    DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_RESETTING);
     uint16_t usSeq = 0, usOpCode = 0;
     CMF_GetAtomSeq(pstAtom, &usSeq);
     CMF_GetAtomOpCode(pstAtom, &usOpCode);
@@ -327,8 +329,8 @@ uint32_t CFG_VsReloadFinishForReplace(uint32_t uiVrID, uint32_t uiRet, CFG_LOCAL
     if (uiRet == CFG_OK)
         return CFG_OK; // the restore that follows ends the reset
     EndReset(uiVrID, uiRet, pstLocal);
-    if (DEP_VsStateGet(pstLocal->uiLrID, uiVrID) == CFG_VS_STATE_RESETTING)
-        DEP_VsStateSet(pstLocal->uiLrID, uiVrID, CFG_VS_STATE_NORMAL); // nobody else would let users in again
+    if (DEP_VsStateGet(pstLocal->uiLrID, uiVrID) == CFG_VS_RESETTING)
+        DEP_VsStateSet(pstLocal->uiLrID, uiVrID, CFG_VS_RUNNING); // nobody else would let users in again
     return CFG_OK;
 }
 
@@ -344,8 +346,8 @@ void CFG_VsSetResetMode(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiMode, CFG_L
 uint32_t CFG_VsRollbackBegin(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("rollback begin for reset vs");
-    const Vs stVs(uiVrID, pstLocal);
-    if (!stVs.pstCb || !stVs.pstComm)
+    const VsBlocks stVs = FindVs(pstLocal->uiLrID, uiVrID, pstLocal);
+    if (!stVs.IsThere())
         return Fail(CFG_ERR_PARA_INVALID, "VsCB");
     const uint32_t uiLrID = pstLocal->uiLrID;
     uint32_t uiSame = 0;
@@ -394,8 +396,8 @@ uint32_t CFG_VsGetRecoverRetFromRollbackRet(uint32_t uiRollbackRet)
 
 uint32_t CFG_UpdateVsRunningTimeAtResetEnd(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    const Vs stVs(uiVrID, pstLocal);
-    if (stVs.pstCb && stVs.pstComm && CMF_TimeStampCompare(&stVs.pstComm->stStart, &stVs.pstComm->stStop) >= 0)
+    const VsBlocks stVs = FindVs(pstLocal->uiLrID, uiVrID, pstLocal);
+    if (stVs.IsThere() && CMF_TimeStampCompare(&stVs.pstComm->stStart, &stVs.pstComm->stStop) >= 0)
         CMF_TimeStampSet(&stVs.pstComm->stStart);
     return CFG_OK;
 }
@@ -414,7 +416,7 @@ uint32_t CFG_VsCreateReloadVsReq(uint32_t uiVrID, DMS_MSG **ppstReq, CFG_LOCAL_D
     }
     Msg pstReq(pstNew);
     const CFG_RELOAD_VS_REC stRec{.uiVrID = uiVrID};
-    if (uint32_t uiRet = CMF_AddAtom(pstNew, OPER_ACTION, CLASS_RELOAD_VS, sizeof(stRec), &stRec, RELOAD_FIELDS)) {
+    if (uint32_t uiRet = CMF_AddAtom(pstNew, OPER_ACTION, CFG_CLASS_VS_RELOAD, sizeof(stRec), &stRec, RELOAD_FIELDS)) {
         CFG_DEBUG("CFG VsCreateReloadVsReq AddAtom failed uiRet:%d \r\n", uiRet);
         return uiRet;
     }
@@ -428,7 +430,7 @@ uint32_t CFG_VsReloadOnPromptPrimary(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     if (uiMode != CFG_VS_RESET_NONE)
         CMF_InsertDebugInfo(CFG_DBG_TYPE_VS_RESET, &uiVrID, 0, 0);
     if (uiMode != CFG_VS_RESET_ROLLBACK)
-        return DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_STATE_RESTORING ? RestartRestore(uiVrID, pstLocal) : CFG_OK;
+        return DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_RESTORING ? RestartRestore(uiVrID, pstLocal) : CFG_OK;
     CFG_DEBUG("reset on prompt primary for rollback");
     DMS_MSG *pstNew = nullptr;
     if (uint32_t uiRet = CFG_VsCreateReloadVsReq(uiVrID, &pstNew, pstLocal)) {

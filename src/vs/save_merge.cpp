@@ -257,10 +257,24 @@ uint32_t CFG_UnzipVsysFile(CFG_SAVE_CONTEXT *pstSave, const char *szZip, char *s
     const size_t ulLen = strnlen(pstSave->aucTmpFileName, sizeof(pstSave->aucTmpFileName));
     if (ulLen <= SUFFIX || ulLen >= PATH_SIZE)
         return Fail(CFG_ERR_FILENAME_INVALID, "VsysZipName");
-    if (uint32_t uiRet = KEL_Unzip(szZip, pstSave->szTmpDir, 0))
-        return Fail(uiRet, "KEL_Unzip");
     snprintf(szTextFile, PATH_SIZE, "%.*s.cfg", static_cast<int>(ulLen - SUFFIX), pstSave->aucTmpFileName);
-    return CFG_OK;
+    // Its one member has whatever name its writer gave it.
+    const std::string folder = std::string(pstSave->szTmpDir) + "/member/";
+    KEL_VFS_FIND stFind{};
+    uint32_t uiRet = KEL_CreateDir(folder.c_str());
+    if (uiRet == CFG_OK)
+        uiRet = KEL_Unzip(szZip, folder.c_str(), 0);
+    if (uiRet == CFG_OK)
+        uiRet = KEL_VFS_FindFirst((folder + "*").c_str(), &stFind);
+    if (uiRet == CFG_OK) {
+        while (KEL_VFS_IsSubdir(&stFind) && uiRet == CFG_OK)
+            uiRet = KEL_VFS_FindNext(&stFind);
+        if (uiRet == CFG_OK)
+            uiRet = Move(folder + stFind.szName, szTextFile);
+        KEL_VFS_FindClose(&stFind);
+    }
+    CMF_DeleteDir(folder.c_str());
+    return Report(uiRet, "KEL_Unzip");
 }
 
 // ---- Merging texts ---------------------------------------------------------------------------

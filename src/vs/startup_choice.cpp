@@ -17,6 +17,7 @@
 #include "restore/statistics.h"
 #include "vs/config_restore.h"
 #include "vs/description.h"
+#include "vs/held_file.h"
 #include "vs/life_cycle.h"
 #include "vs/reset.h"
 
@@ -90,7 +91,8 @@ uint32_t EndWithSameFile(CFG_VR_CTRL_CB &stVrCb, const char *szFile, CFG_LOCAL_D
     const uint32_t uiLrID = stVrCb.uiLrID, uiVrID = stVrCb.uiVrID;
     if (uint32_t uiRet = CFG_UpdateCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal))
         Fail(uiRet, "UpdateCurr");
-    RecordFile(stVrCb, szFile, pstLocal);
+    if (IsFileHeld(uiVrID, nullptr, pstLocal) != HeldFile::WITH_CHANGES) // which are still to be saved
+        RecordFile(stVrCb, szFile, pstLocal);
     stVrCb.stRecover.ucResult = CFG_RECOVER_OK;
     CFG_VsSaveRestoreCkp(&stVrCb, pstLocal);
     CFG_JudgeAndReportAlarmForRestoreFailed(uiLrID, uiVrID, pstLocal);
@@ -103,7 +105,7 @@ uint32_t Replay(CFG_VR_CTRL_CB &stVrCb, const CFG_VS_COMM_CB &stVs, CFG_LOCAL_DA
     CFG_ClearVsCfgFileRecord(uiLrID, uiVrID, pstLocal);
     const uint32_t uiRet = CFG_VsConfigRestoreTransStart(&stVrCb, pstLocal);
     if (uiRet) {
-        DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STATE_RESTORE_FAILED);
+        DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STOPPED);
         CFG_DEBUG("VS_CONFIG_RESTORE_START_ERR \r\n      (LsID: %u, VsID: %u, VsName: %s, VsState: %u)", uiLrID, uiVrID,
                   stVs.acVsName, stVs.uiVsState);
     }
@@ -129,6 +131,8 @@ bool CFG_VsStartupIsSame2RDB(const CFG_VR_CTRL_CB *pstVrCb, const char *szPath, 
 {
     if (!pstVrCb || !szPath || uiEvt == CFG_VS_EVT_CONFIG)
         return false;
+    if (IsFileHeld(pstVrCb->uiVrID, szPath, pstLocal) != HeldFile::NO)
+        return true;
     uint32_t uiStored = 0, uiFile = 0, uiPlain = 0;
     uint32_t uiRet = DEP_VsConfigCRCCodeGet(pstVrCb->uiLrID, pstVrCb->uiVrID, &uiStored);
     if (uiRet == CFG_OK)

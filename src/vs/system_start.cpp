@@ -1,5 +1,6 @@
 #include "vs/system_start.h"
 
+#include <algorithm>
 #include <string>
 
 #include "file/startup_file.h"
@@ -9,12 +10,13 @@
 #include "platform/system/protected_file.h"
 #include "restore/translation_restore.h"
 #include "vs/config_restore.h"
+#include "vs/description.h"
+#include "vs/held_file.h"
 #include "vs/life_cycle.h"
 
 namespace
 {
 
-constexpr uint32_t DETACHED = 1, EVENT_RESTORE = 2;
 constexpr size_t PATH_SIZE = 256, NAME_SIZE = 128;
 
 class Search
@@ -29,12 +31,28 @@ public:
     Search(const Search &) = delete;
     Search &operator=(const Search &) = delete;
     uint32_t Result() const { return uiResult; }
+    bool Next() { return KEL_VFS_FindNext(&stFind) == CFG_OK; }
     const char *Name() const { return stFind.szName; }
 
 private:
     KEL_VFS_FIND stFind{};
     uint32_t uiResult;
 };
+
+// The files of "red_" and of "red__a" begin like those of "red".
+bool IsOfLongerName(std::string_view file, size_t ulOwnLen, uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiRdbId = CFG_DB_NONE, uiNum = 0;
+    CMF_VS_REC *pstAll = nullptr;
+    if (CFG_GetRDBID(uiLrID, 0, &uiRdbId, pstLocal) ||
+        CFG_GetAllVrRecByMode(CFG_DB_NONE, uiRdbId, CFG_VS_MODE_DETACHED, &uiNum, &pstAll, pstLocal))
+        return false;
+    const Block<CMF_VS_REC> all(pstAll);
+    return std::any_of(pstAll, pstAll + uiNum, [&](const CMF_VS_REC &stOther) {
+        const std::string name(stOther.acName, strnlen(stOther.acName, sizeof(stOther.acName)));
+        return name.size() > ulOwnLen && file.starts_with(name + "__");
+    });
+}
 
 // The startup file of one virtual system, from wherever the logical system's came.
 uint32_t PrepareFile(const CMF_VS_REC &stVs, const CFG_VR_CTRL_CB &stLsCb, CFG_VR_CTRL_CB &stVsCb,
@@ -56,9 +74,9 @@ uint32_t PrepareFile(const CMF_VS_REC &stVs, const CFG_VR_CTRL_CB &stLsCb, CFG_V
 // True when its restore runs now; its end starts the next one.
 bool StartOne(const CMF_VS_REC &stVs, const CFG_VR_CTRL_CB &stLsCb, CFG_LOCAL_DATA *pstLocal)
 {
-    CMF_VS_CONTAINER stContainer{.uiVsId = stVs.uiVsId, .uiMode = DETACHED, .uiLsId = stVs.uiLsId};
+    CMF_VS_CONTAINER stContainer{.uiVsId = stVs.uiVsId, .uiMode = CFG_VS_MODE_DETACHED, .uiLsId = stVs.uiLsId};
     memcpy(stContainer.acName, stVs.acName, sizeof(stContainer.acName));
-    if (uint32_t uiRet = CFG_VsCreate(&stContainer, EVENT_RESTORE, pstLocal)) {
+    if (uint32_t uiRet = CFG_VsCreate(&stContainer, CFG_VS_EVT_RESTORE, pstLocal)) {
         CFG_DEBUG("The vs[id = %d, name = %s] create failed..\r\n", stVs.uiVsId, stVs.acName);
         Fail(uiRet, "ErrVsCreate");
         return false;
@@ -70,12 +88,12 @@ bool StartOne(const CMF_VS_REC &stVs, const CFG_VR_CTRL_CB &stLsCb, CFG_LOCAL_DA
     }
     if (PrepareFile(stVs, stLsCb, *pstVsCb, pstLocal))
         return false;
-    if (uint32_t uiRet = CFG_VsStart(&stVs, EVENT_RESTORE, CFG_SESSION_NONE, pstLocal)) {
+    if (uint32_t uiRet = CFG_VsStart(&stVs, CFG_VS_EVT_RESTORE, CFG_SESSION_NONE, pstLocal)) {
         CFG_DEBUG("The vs[id = %d, name = %s] Start failed.\r\n", stVs.uiVsId, stVs.acName);
         Fail(uiRet, "ErrVsStart");
         return false;
     }
-    if (DEP_VsStateGet(stVs.uiLsId, stVs.uiVsId) != CFG_VS_STATE_RESTORING)
+    if (DEP_VsStateGet(stVs.uiLsId, stVs.uiVsId) != CFG_VS_RESTORING)
         return false;
     CFG_DEBUG("The vs[id = %d, name = %s] Start Ok. Begin to buildrun restore!!!!\r\n", stVs.uiVsId, stVs.acName);
     return true;
@@ -135,13 +153,18 @@ uint32_t CFG_VsPrepareRestoreFromDatFile(uint32_t uiLrID, uint32_t uiVrID, CFG_L
     const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(uiLrID, uiVrID);
     if (!pstLsCb || !pstVs)
         return Fail(CFG_ERR_PARA_NULLPTR, "PrepareDat");
+    if (IsFileHeld(uiVrID, nullptr, pstLocal) != HeldFile::NO)
+        return CFG_OK; // the database has gone on since the archive was written: its own file may be newer
     char szFolder[PATH_SIZE] = "", szPath[PATH_SIZE] = "";
     if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(pstLsCb->LsStartupFile, szFolder, sizeof(szFolder)))
         return Fail(uiRet, "GetDirPath");
     const std::string prefix = std::string(pstVs->acVsName) + "__";
-    const Search search(szFolder + prefix + "*");
+    Search search(szFolder + prefix + "*");
     if (search.Result())
         return Fail(search.Result(), "FindFirst");
+    while (IsOfLongerName(search.Name(), strlen(pstVs->acVsName), uiLrID, pstLocal))
+        if (!search.Next())
+            return Fail(CFG_ERR_FILE_IS_NOT_EXIST, "FindFirst");
     const std::string source = szFolder + std::string(search.Name());
     const std::string name = std::string(search.Name()).substr(prefix.size());
     if (name.size() >= NAME_SIZE)

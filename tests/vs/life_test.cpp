@@ -10,7 +10,7 @@
 #include "restore/chain.h"
 #include "session/app_trans.h"
 #include "session/lock.h"
-#include "tests/fixture/board.h"
+#include "tests/fixture/virtual_systems.h"
 #include "vs/config_restore.h"
 #include "vs/life_cycle.h"
 #include "vs/reset.h"
@@ -19,7 +19,7 @@
 namespace
 {
 
-class VsScenario : public BoardScenario
+class VsScenario : public VirtualSystems
 {
 protected:
     uint32_t State() { return DEP_VsStateGet(Local()->uiLrID, 3); }
@@ -27,17 +27,10 @@ protected:
     void SetUp() override
     {
         BoardScenario::SetUp();
-        // The product knows virtual systems with configurations of their own.
-        Local()->uiVsMode = CFG_GetLrCtrlCB(Local()->uiLrID, 0, Local())->uiVsMode = 1;
-        User user(*this);
-        ASSERT_EQ(user.Edit("vsmirror 3 name red state 1"), 0u);
-        ASSERT_EQ(user.Edit("vscontainer 3 mode 1 name red state 1"), 0u);
-        ASSERT_EQ(user.Edit("vssystem 3 name red"), 0u);
-        ASSERT_EQ(user.Commit(), 0u);
-        ASSERT_EQ(user.End(), 0u);
-        ASSERT_EQ(State(), CFG_VS_STATE_NORMAL);
+        ASSERT_EQ(Create(RED, "red"), 0u);
+        ASSERT_EQ(State(), CFG_VS_RUNNING);
         ASSERT_TRUE(std::filesystem::is_directory(Real("home/VS_red")));
-        std::ofstream(Real("home/VS_red/start.cfg")) << "port port3 mtu 3000\n";
+        std::ofstream(Real("home/VS_red/start.cfg")) << "vlan 3 30\n";
         ASSERT_EQ(CFG_SetNextStartupFile(Local()->uiLrID, 3, "start.cfg", Local()), 0u);
     }
     uint32_t LocksOf(uint32_t uiVrID)
@@ -51,11 +44,11 @@ protected:
 TEST_F(VsScenario, ItsStartupFileIsReplayed)
 {
     EXPECT_EQ(CFG_VsStartOnMainBorad(Vs(), CFG_VS_EVT_RESTORE, Local()), 0u);
-    EXPECT_EQ(State(), CFG_VS_STATE_RESTORING);
+    EXPECT_EQ(State(), CFG_VS_RESTORING);
     EXPECT_NE(Vs()->pstRestoreEnv, nullptr);
     EXPECT_EQ(LocksOf(3), 1u);
-    EXPECT_TRUE(Run([&] { return State() == CFG_VS_STATE_NORMAL; }, 60000));
-    EXPECT_THAT(Running(), testing::HasSubstr("port port3 mtu 3000"));
+    EXPECT_TRUE(Run([&] { return State() == CFG_VS_RUNNING; }, 60000));
+    EXPECT_THAT(Running(), testing::HasSubstr("vlan 3 30"));
     EXPECT_EQ(Vs()->pstRestoreEnv, nullptr);
     EXPECT_EQ(LocksOf(3), 0u);
     char szFile[128] = "";
@@ -70,12 +63,12 @@ TEST_F(VsScenario, ARestoreWaitsUntilItsConfigurationIsFree)
     ASSERT_EQ(CFG_SetLockEvent(user.Id(), CFG_LOCK_EXCLUSIVE, CFG_ERR_IS_COMMIT, &stReq, Local()), 0u);
     ASSERT_EQ(CFG_Lock(Local()->uiLrID, 3, &stReq, Local()), 0u);
     EXPECT_EQ(CFG_VsStartOnMainBorad(Vs(), CFG_VS_EVT_RESTORE, Local()), 0u);
-    EXPECT_FALSE(Run([&] { return State() == CFG_VS_STATE_NORMAL; }, 5000));
+    EXPECT_FALSE(Run([&] { return State() == CFG_VS_RUNNING; }, 5000));
     EXPECT_EQ(Vs()->pstRestoreEnv, nullptr);
     ASSERT_EQ(CFG_UnLock(Local()->uiLrID, 3, user.Id(), CFG_UNLOCK_END, Local()), 0u);
     ASSERT_EQ(user.End(), 0u); // any message lets those that wait try again
-    EXPECT_TRUE(Run([&] { return State() == CFG_VS_STATE_NORMAL; }, 60000));
-    EXPECT_THAT(Running(), testing::HasSubstr("port port3 mtu 3000"));
+    EXPECT_TRUE(Run([&] { return State() == CFG_VS_RUNNING; }, 60000));
+    EXPECT_THAT(Running(), testing::HasSubstr("vlan 3 30"));
 }
 
 // The command line is gone when the restore has its turn.
@@ -83,13 +76,13 @@ TEST_F(VsScenario, TheBoardStartsWithoutOneThatCannotBeRestored)
 {
     const uint32_t uiCli = std::exchange(Local()->CliPid, 0);
     Local()->CompState = CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT;
-    DEP_VsStateSet(Local()->uiLrID, 3, CFG_VS_STATE_RESTORING);
+    DEP_VsStateSet(Local()->uiLrID, 3, CFG_VS_RESTORING);
     DMS_MSG *pstReq = CFG_VsConfigRestoreRequset(Local()->uiLrID, 3, Local());
     ASSERT_NE(pstReq, nullptr);
     EXPECT_NE(CFG_VsRestoreMsgProc(pstReq, Local(), nullptr), 0u);
     DMS_MsgFree(pstReq);
     Local()->CliPid = uiCli;
-    EXPECT_EQ(State(), CFG_VS_STATE_RESTORE_FAILED);
+    EXPECT_EQ(State(), CFG_VS_STOPPED);
     EXPECT_EQ(Local()->CompState, CFG_COMP_STATE_AUTOEXEC_WAIT);
 }
 
@@ -128,13 +121,13 @@ protected:
         EXPECT_EQ(CFG_DoVsReset(pstReq, 3, Local()), 0u);
         EXPECT_EQ(pstReq->uiTransNoBe, uiTransNo); // its sender waits for that number
         DMS_MsgFree(pstReq);
-        DEP_VsStateSet(Local()->uiLrID, 3, CFG_VS_STATE_RESETTING);
+        DEP_VsStateSet(Local()->uiLrID, 3, CFG_VS_RESETTING);
         ASSERT_NE(Step(), nullptr);
         EXPECT_EQ(Local()->SysTempSsnCounter, uiSessions + 1);
     }
     void ExpectOver()
     {
-        EXPECT_EQ(State(), CFG_VS_STATE_NORMAL);
+        EXPECT_EQ(State(), CFG_VS_RUNNING);
         EXPECT_EQ(DEP_VsResetModeGet(Local()->uiLrID, 3), CFG_VS_RESET_NONE);
         EXPECT_EQ(DEP_VsResetStateGet(Local()->uiLrID, 3), CFG_VS_RESET_STATE_OVER);
         EXPECT_EQ(Step(), nullptr);

@@ -1,5 +1,11 @@
 // The product with virtual systems, on one board.
+#include <numeric>
+
 #include "board/configuration_file.h"
+#include "checkpoint/difference_query.h"
+#include "file/startup_table.h"
+#include "frame/configuration_id.h"
+#include "restore/chain.h"
 #include "tests/fixture/virtual_systems.h"
 
 namespace
@@ -37,5 +43,282 @@ TEST_F(VirtualSystems, EachHasItsOwnTextFileAndNotices)
     EXPECT_THAT(Text("home/VS_blue/blue.cfg"),
                 AllOf(HasSubstr("vlan 4 20"), Not(HasSubstr("vlan 3")), Not(HasSubstr("port"))));
 }
+
+TEST_F(VirtualSystems, ASessionChangesNothingOfAnother)
+{
+    CreateRedAndBlue();
+    const std::string before = Running();
+    const struct {
+        uint32_t vs;
+        const char *line;
+    } CASES[] = {{RED, "vlan 4 1 descr mine"}, {RED, "vlan 4 9"},          {RED, "undo vlan 4 1"},
+                 {RED, "vlan 0 9"},            {RED, "port port1 mtu 99"}, {RED, "undo vscontainer 4"},
+                 {RED, "sysname 0 name mine"}, {0, "undo vlan 3 1"},       {0, "vlan 3 9"}};
+    for (const auto &[vs, line] : CASES) {
+        User user(*this, true, {.vs = vs});
+        EXPECT_NE(user.Edit(line), 0u) << line;
+        user.End();
+    }
+    EXPECT_EQ(Running(), before);
+    EXPECT_EQ(Reset(BLUE, RED), CFG_ERR_LRVR_NOT_EXSIT);
+
+    User red(*this, false, {.vs = RED});
+    CFG_SAVE_REC save{.szFileName = "stolen.cfg", .ucSaveStartup = 1, .ucWholeConfig = 1, .uiVrId = BLUE};
+    Ask(red.Session().Act(CFG_ACTION_SAVE, board::BytesOf(save), CFG_SAVE_FIELD_NUM), MINUTE_MS);
+    EXPECT_FALSE(HasFileWith(folder, "VS_blue/stolen"));
+    std::string text;
+    board::ReadTextFile("home/VS_red/stolen.cfg", text);
+    EXPECT_THAT(text, Not(HasSubstr("vlan 4")));
+}
+
+TEST_F(VirtualSystems, CommitsTrialsAndRollbacksGoSideBySide)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
+    User red(*this, false, {.vs = RED}), blue(*this, false, {.vs = BLUE});
+    ASSERT_EQ(blue.Edit("vlan 4 3"), 0u);
+    ASSERT_EQ(red.Edit("vlan 3 3"), 0u);
+    ASSERT_EQ(red.Commit({.kind = 3, .trialSeconds = 60}), 0u);
+    EXPECT_TRUE(CFG_VsConfigIsSame2NextStartup(0, BLUE, Local()));
+    EXPECT_EQ(blue.Commit(), 0u);
+    EXPECT_FALSE(CFG_VsConfigIsSame2NextStartup(0, BLUE, Local()));
+    EXPECT_NE(Configure(0, {"undo vscontainer 3"}), 0u); // not in the middle of its trial
+    EXPECT_TRUE(Run([] { return Running(RED) == "vlan 3 1\nvlan 3 2 descr red\n"; }, 2 * MINUTE_MS));
+    EXPECT_EQ(RollBack(RED, 3), 0u); // the trial and its end count, too
+    EXPECT_EQ(Running(RED), "vlan 3 1\n");
+    EXPECT_EQ(Running(BLUE), "vlan 4 1\nvlan 4 2 descr blue\nvlan 4 3\n");
+
+    std::vector<std::string> pages;
+    ASSERT_EQ(Wait(blue.Session().Query(pages, CFG_CLASS_CFG_DIFF, {})), 0u);
+    const std::string history = std::accumulate(pages.begin(), pages.end(), std::string());
+    EXPECT_THAT(history, AllOf(HasSubstr("vlan 4 3"), Not(HasSubstr("vlan 3 "))));
+}
+
+TEST_F(VirtualSystems, ANameThatCannotBeAFolderOfItsOwnIsRefused)
+{
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    for (const char *name : {"", " name a/b", " name ..", " name r*", " name red", " name root"})
+        EXPECT_NE(Configure(0, {"vscontainer 2 mode 1 name two state 1", std::string("vscontainer 4 mode 1 state 1") + name}), 0u) << name;
+    EXPECT_EQ(CFG_GetRealVrCtrlCB(0, 4, Local()), nullptr);
+    EXPECT_FALSE(HasFileWith(folder, "VS_two"));
+    EXPECT_TRUE(HasFileWith(folder, "home/VS_red"));
+    EXPECT_TRUE(HasFileWith(folder, "home/$_checkpoint/0.chk"));
+}
+
+struct StartFrom {
+    const char *file;
+    bool withDatabase;
+};
+class VirtualSystemsAgain : public VirtualSystems, public testing::WithParamInterface<StartFrom>
+{
+};
+
+// "red_" has a name with which the files of an archive can be mistaken.
+TEST_P(VirtualSystemsAgain, AreBackWithTheirCheckpoints)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(Create(5, "red_"), 0u);
+    ASSERT_EQ(Configure(5, {"vlan 5 5", "sysname 5 name fifth"}), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(BLUE, "blue.zip"), 0u);
+    ASSERT_EQ(SaveForNextStart(5, "a.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(0, GetParam().file), 0u);
+    const std::string before = Running();
+    for (int start = 0; start < 2; ++start) {
+        SwitchOff();
+        if (!GetParam().withDatabase)
+            for (const auto &entry : std::vector(std::filesystem::recursive_directory_iterator(folder), {}))
+                if (entry.path().filename() == "config.dat")
+                    std::filesystem::remove(entry);
+        Start();
+        ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE) && ComesToRun(5));
+        EXPECT_EQ(Running(), before);
+    }
+    EXPECT_STREQ(CFG_VsHostNameGet(0, 5, Local()), "fifth");
+    EXPECT_THAT(Text("home/VS_red/red.cfg"), HasSubstr("vlan 3 2"));
+    EXPECT_THAT(Text("home/VS_red_/a.cfg"), HasSubstr("vlan 5 5"));
+    EXPECT_FALSE(HasFileWith(folder, "VS_red/_a.cfg"));
+    User blue(*this, false, {.vs = BLUE});
+    EXPECT_EQ(Ask(blue.Session().Rollback({.id = "0"}), MINUTE_MS).result, 0u);
+    EXPECT_EQ(Running(BLUE), "vlan 4 1\n");
+}
+
+INSTANTIATE_TEST_SUITE_P(, VirtualSystemsAgain,
+                         testing::Values(StartFrom{"all.cfg", false}, StartFrom{"all.cfg", true}, StartFrom{"all.dat", true}));
+
+TEST_F(VirtualSystems, WhatWasCommittedOrSavedLastSurvivesAPowerCut)
+{
+    ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u);
+    CreateRedAndBlue();
+    std::string before = Running();
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), before);
+
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(Configure(RED, {"undo vlan 3 1"}), 0u);
+    ASSERT_EQ(Configure(BLUE, {"vlan 4 7"}), 0u);
+    before = Running();
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), before);
+
+    ASSERT_EQ(Configure(RED, {"vlan 3 8"}), 0u);
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().SaveAll("all.cfg"), MINUTE_MS).result, 0u);
+    EXPECT_THAT(Text("home/VS_blue/qebcfg.zip"), HasSubstr("vlan 4 7"));
+    before = Running();
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), before);
+    EXPECT_THAT(Text("home/VS_red/red.cfg"), HasSubstr("vlan 3 8"));
+}
+
+TEST_F(VirtualSystems, AStoppedOneTakesNoSessionsUntilItIsResumed)
+{
+    ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u);
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(Configure(RED, {"autosave 3 interval 30 cyclic 1 cpu 100", "vlan 3 9"}), 0u);
+    ASSERT_EQ(Configure(0, {"vscontainer 3 state 2"}), 0u);
+    for (int start = 0; start < 2; ++start) {
+        board::Session session(Agent());
+        EXPECT_EQ(Wait(session.Open({.vs = RED})), CFG_ERR_SYSTEM_NOT_READY);
+        if (!start)
+            Restart();
+    }
+    ASSERT_EQ(Configure(0, {"vscontainer 3 state 1"}), 0u);
+    EXPECT_EQ(Configure(RED, {"vlan 3 10"}), 0u);
+    EXPECT_TRUE(Run([] { return Text("home/VS_red/red.cfg").find("vlan 3 10") != std::string::npos; }, 32 * MINUTE_MS));
+}
+
+TEST_F(VirtualSystems, ADeletedOneLeavesNothing)
+{
+    const std::string empty = Running();
+    CreateRedAndBlue();
+    ASSERT_EQ(Configure(RED, {"autosave 3 interval 30 cyclic 1", "account 3 ann"}), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    EXPECT_THAT(Host().App().Told(), testing::Contains(testing::ContainsRegex("set vsmirror 3 red \"\" 1 ")));
+    User red(*this, false, {.vs = RED});
+    ASSERT_EQ(red.Edit("vlan 3 7"), 0u);
+    // Neither a refused commit nor a new name may cost it its files.
+    EXPECT_NE(Configure(0, {"undo vscontainer 3", "port port1 speed 999999"}), 0u);
+    EXPECT_NE(User(*this).Edit("vscontainer 3 name pink"), 0u);
+    EXPECT_THAT(Text("home/VS_red/red.cfg"), HasSubstr("vlan 3 2"));
+
+    ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
+    EXPECT_EQ(DEP_GetSessionCB(red.Id()), nullptr);
+    EXPECT_NE(red.Commit(), 0u);
+    EXPECT_THAT(Running(), Not(testing::ContainsRegex("[a-z] 3")));
+    EXPECT_THAT(Host().App().Told(), testing::Contains(testing::StartsWith("delete vlan 3 2")));
+    EXPECT_FALSE(HasFileWith(folder, "VS_red"));
+    EXPECT_EQ(Local()->stRollback.stList.uiCount + Local()->stTestrun.stList.uiCount, 2u); // those of the other
+    Run([] { return false; }, 31 * MINUTE_MS);                                             // its timers
+
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    EXPECT_EQ(Running(RED), "");
+    EXPECT_NE(RollBack(RED, 1), 0u);
+    EXPECT_EQ(RollBack(0, 4), 0u); // the board's own way back
+    EXPECT_EQ(Running(), empty);
+    EXPECT_FALSE(HasFileWith(folder, "VS_"));
+}
+
+TEST_F(VirtualSystems, TheListOfOperatedOnesFollowsTheEdits)
+{
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    User user(*this);
+    auto operated = [&] {
+        std::string text;
+        for (const DEP_OPER_VR *node = DEP_GetSessionCB(user.Id())->pstOperVr; node; node = node->pstNext)
+            text += (node->usFlag ? "-" : "+") + std::to_string(node->uiVsId);
+        return text;
+    };
+    const std::pair<const char *, const char *> STEPS[] = {
+        {"vscontainer 4 mode 1 name blue state 1", "+4"}, {"undo port nowhere", "+4"},
+        {"undo vscontainer 3", "+4-3"},                   {"undo vscontainer 4", "-3"}};
+    for (const auto &[line, list] : STEPS) {
+        user.Edit(line);
+        EXPECT_EQ(operated(), list) << line;
+    }
+    EXPECT_EQ(user.Discard(), 0u);
+    EXPECT_EQ(operated(), "");
+    for (uint32_t vs = 11; vs < 17; ++vs)
+        ASSERT_EQ(user.Edit("vscontainer " + std::to_string(vs)), 0u);
+    EXPECT_EQ(user.Edit("vscontainer 17"), CFG_ERR_OVER_VR_LIMIT);
+}
+
+struct ResetCase {
+    uint32_t mode;
+    bool hasFile;
+};
+class VirtualSystemReset : public VirtualSystems, public testing::WithParamInterface<ResetCase>
+{
+    std::string MoreModel() override { return "row cfgpolicy 1=45 2=" + std::to_string(GetParam().mode); }
+};
+
+TEST_P(VirtualSystemReset, BringsItsStartupFileBack)
+{
+    CreateRedAndBlue();
+    const std::string saved = GetParam().hasFile ? Running(RED) : "", blue = Running(BLUE);
+    ASSERT_EQ(GetParam().hasFile ? SaveForNextStart(RED, "red.cfg") : 0, 0u);
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(Configure(RED, {"vlan 3 1 descr new", "vlan 3 9", "sysname 3 name new"}), 0u);
+        User red(*this, false, {.vs = RED});
+        ASSERT_EQ(red.Edit("vlan 3 7"), 0u);
+        ASSERT_EQ(Reset(RED), 0u);
+        ASSERT_TRUE(ComesToRun(RED));
+        EXPECT_EQ(Running(RED), saved);
+        EXPECT_EQ(DEP_GetSessionCB(red.Id()), nullptr);
+        EXPECT_EQ(DEP_VsResetModeGet(0, RED), 0u);
+        EXPECT_EQ(DEP_VsResetStateGet(0, RED), 1u);
+        EXPECT_EQ(Local()->stAppTransList.uiCount, 0u);
+    }
+    EXPECT_EQ(Running(BLUE), blue);
+    EXPECT_EQ(Reset(0), CFG_ERR_LRVR_NOT_EXSIT);
+}
+
+INSTANTIATE_TEST_SUITE_P(, VirtualSystemReset,
+                         testing::Values(ResetCase{1, true}, ResetCase{1, false}, ResetCase{2, true}, ResetCase{2, false}));
+
+TEST_F(VirtualSystems, ARestoreEndsWhenTheCommandLineIsLost)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    User user(*this);
+    board::Task<uint32_t> reset = [](board::Session &session) -> board::Task<uint32_t> {
+        board::Reply reply = co_await session.Reset(RED);
+        co_return reply.result;
+    }(user.Session());
+    while (Running(RED).starts_with("vlan 3 1\nvlan 3 2"))
+        ASSERT_TRUE(PLT_Step());
+    PLT_RemovePeer(Host().Line().Id(), false);
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(CFG_GetRealVrCtrlCB(0, RED, Local())->stRecover.ucResult, CFG_RECOVER_CLI_UNAVAIL);
+    EXPECT_EQ(Configure(0, {"port port1 mtu 1234"}), 0u);
+}
+
+class SectionSave : public VirtualSystems, public testing::WithParamInterface<const char *>
+{
+};
+
+TEST_P(SectionSave, RenewsOneSectionOfTheStartupFile)
+{
+    const std::string file = GetParam();
+    ASSERT_EQ(Configure(0, {"vscontainer 5 name five state 1", "vscontainer 6 name six state 1", "vlan 5 1", "vlan 6 1"}), 0u);
+    ASSERT_EQ(SaveForNextStart(0, file), 0u);
+    Restart(); // which makes the copy in the backup area
+    ASSERT_EQ(Configure(0, {"undo vlan 5 1", "vlan 5 2", "vlan 6 2"}), 0u);
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().SaveSection(file, 5), MINUTE_MS).result, 0u);
+    EXPECT_NE(Ask(user.Session().SaveSection(file, 7), MINUTE_MS).result, 0u);
+    for (int start = 0; start < 2; ++start) {
+        EXPECT_THAT(Text("home/" + file), HasSubstr("switch vsys five\nvlan 5 2\nreturn\nswitch vsys six\nvlan 6 1\nreturn\n"));
+        if (!start)
+            Restart();
+    }
+    EXPECT_THAT(Running(), AllOf(HasSubstr("vlan 5 2"), Not(HasSubstr("vlan 5 1")), HasSubstr("vlan 6 1")));
+}
+
+INSTANTIATE_TEST_SUITE_P(, SectionSave, testing::Values("all.cfg", "all.zip", "all.dat"));
 
 } // namespace

@@ -1,0 +1,58 @@
+#include "vs/held_file.h"
+
+#include <string>
+
+#include "file/startup_file.h"
+#include "file/startup_table.h"
+#include "frame/component_machine.h"
+#include "frame/configuration_id.h"
+#include "frame/failure.h"
+#include "frame/local_data.h"
+#include "vs/description.h"
+
+namespace
+{
+
+constexpr char PROFILE[] = "data/qebfile.ini", KEY[] = "held startup file";
+
+// It goes with the virtual system.
+std::string SectionOf(uint32_t uiVrID)
+{
+    return "VS_" + std::to_string(uiVrID);
+}
+
+bool ReadPresent(uint32_t uiVrID, const char *szPath, uint32_t &uiCrc, uint32_t &uiFlowId, CFG_LOCAL_DATA *pstLocal)
+{
+    char szNext[256] = "";
+    if (!szPath && (CFG_NextStartUpFile_GetFullPath(pstLocal->uiLrID, uiVrID, szNext, pstLocal) || !*szNext))
+        return false;
+    return CFG_CalculateFileCRCCode(szPath ? szPath : szNext, &uiCrc, pstLocal) == CFG_OK &&
+           CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &uiFlowId, nullptr, pstLocal) == CFG_OK;
+}
+
+} // namespace
+
+void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiCrc = 0, uiFlowId = 0;
+    if (!uiVrID || DEP_VsModeGet(pstLocal->uiLrID, uiVrID) != CFG_VS_MODE_DETACHED ||
+        !CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ||
+        !ReadPresent(uiVrID, nullptr, uiCrc, uiFlowId, pstLocal))
+        return;
+    char szValue[40];
+    snprintf(szValue, sizeof(szValue), "\"%08x %u %u\"", uiCrc, uiFlowId, static_cast<uint32_t>(enHow));
+    Report(CFG_WriteProfileString(PROFILE, SectionOf(uiVrID).c_str(), KEY, szValue), "HeldFile");
+}
+
+HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstLocal->CompState == CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT)
+        return HeldFile::NO; // a start from text begins with an empty database
+    char szValue[40] = "";
+    uint32_t uiHeldCrc = 0, uiSince = 0, uiHow = 0, uiCrc = 0, uiFlowId = 0;
+    if (CFG_GetValueFromProfile(PROFILE, SectionOf(uiVrID).c_str(), KEY, szValue, sizeof(szValue)) ||
+        sscanf(szValue, "%x %u %u", &uiHeldCrc, &uiSince, &uiHow) != 3 ||
+        !ReadPresent(uiVrID, szPath, uiCrc, uiFlowId, pstLocal) || uiCrc != uiHeldCrc || uiFlowId < uiSince)
+        return HeldFile::NO;
+    return uiHow == static_cast<uint32_t>(HeldFile::AS_IT_IS) ? HeldFile::AS_IT_IS : HeldFile::WITH_CHANGES;
+}

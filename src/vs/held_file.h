@@ -1,0 +1,16 @@
+// Which startup file of a detached virtual system the running database holds already.
+//
+// The save of a virtual system writes no database, so the code in a stored one may be that of an
+// earlier file, while the configuration points have brought it beyond the present one. To replay
+// the file would undo their commits. The startup profile therefore keeps the file's checksum with
+// the flow identifier at which it was the running configuration.
+#pragma once
+#include "cfg.h"
+
+enum class HeldFile : uint32_t { NO, AS_IT_IS, WITH_CHANGES };
+
+// Notes the next startup file if it is the running configuration: when it has been saved or chosen,
+// and with WITH_CHANGES before a commit counts.
+void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal);
+// szPath null: the next startup file.
+HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);
