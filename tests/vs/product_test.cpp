@@ -253,7 +253,7 @@ struct ResetCase {
 };
 class VirtualSystemReset : public VirtualSystems, public testing::WithParamInterface<ResetCase>
 {
-    std::string MoreModel() override { return "row cfgpolicy 1=45 2=" + std::to_string(GetParam().mode); }
+    std::string MoreModel() const override { return "row cfgpolicy 1=45 2=" + std::to_string(GetParam().mode); }
 };
 
 TEST_P(VirtualSystemReset, BringsItsStartupFileBack)
