@@ -3,6 +3,8 @@
 #include <bit>
 #include <utility>
 
+#include "frame/list.h"
+#include "frame/local_data.h"
 #include "frame/message_context.h"
 
 namespace
@@ -54,8 +56,13 @@ CFG_REQUEST_KEY RequestKey(const CFG_WAIT_MSG_BUF &stRequest)
 
 CFG_WAIT_MSG_BUF *FindWaitingRequest(CFG_REQUEST_KEY stKey, CFG_LOCAL_DATA *pstLocal)
 {
+    if (CFG_CheckValidQueue(stKey.usQueueId, pstLocal))
+        return nullptr;
+    // The last one: a commit in one stage begins while the edit whose number it has is still queued.
     CFG_WAIT_MSG_BUF *pstRequest = nullptr;
-    CFG_GetMsgContext(stKey.usQueueId, stKey.usSessionId, stKey.uiTransNo, pstLocal, &pstRequest);
+    for (CFG_WAIT_MSG_BUF &stQueued : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[stKey.usQueueId].stMsgList))
+        if (stQueued.usSessionId == stKey.usSessionId && stQueued.uiTransNo == stKey.uiTransNo)
+            pstRequest = &stQueued;
     return pstRequest;
 }
 
