@@ -64,7 +64,9 @@ void OrderForVirtualSystems(std::vector<Change> &changes)
             return change.operation == DELETE ? STOPS : STARTS;
         if (Is(change, CFG_CLASS_VS_CONTAINER, DELETE))
             return makesRoom(change) ? ROOM : DELETIONS;
-        return change.cid == CFG_CLASS_VS_CONTAINER ? CONTAINERS : change.receiver == PLT_CFG_PID ? SETTINGS : APPLICATIONS;
+        return change.cid == CFG_CLASS_VS_CONTAINER ? CONTAINERS
+               : change.receiver == PLT_CFG_PID     ? SETTINGS
+                                                    : APPLICATIONS;
     });
 }
 

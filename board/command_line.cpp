@@ -117,7 +117,8 @@ private:
         return session.Error().empty() ? code : session.Error();
     }
 
-    Task<Play> PlayFile(std::string path, Session::Description description, const DMS_MSG *request, std::string before = "")
+    Task<Play> PlayFile(std::string path, Session::Description description, const DMS_MSG *request,
+                        std::string before = "")
     {
         std::string text;
         if (uint32_t result = ReadTextFile(path, text)) {

@@ -554,7 +554,8 @@ std::optional<Command> ReadCommand(std::string_view line, const Configuration &c
     constexpr std::string_view SPACE = " \t\r\n";
     line.remove_prefix(std::min(line.find_first_not_of(SPACE), line.size()));
     line = line.substr(0, line.find_last_not_of(SPACE) + 1);
-    if (line.empty() || line.starts_with('!') || line.starts_with('#') || line == "return" || line.starts_with("switch vsys "))
+    if (line.empty() || line.starts_with('!') || line.starts_with('#') || line == "return" ||
+        line.starts_with("switch vsys "))
         return std::nullopt;
     return Reader(line, configuration, error).Read();
 }

@@ -325,7 +325,8 @@ private:
         for (const CFG_SAVE_BLOCK &file : files) {
             if (result || IsDatabase(file))
                 continue;
-            result = file.uiVsysId ? WriteSectionFile(Running(), file.uiVsysId, file.szPath) : file.usFileKind == CFG_SAVE_KIND_CONFIG
+            result = file.uiVsysId ? WriteSectionFile(Running(), file.uiVsysId, file.szPath)
+                     : file.usFileKind == CFG_SAVE_KIND_CONFIG
                          ? WriteStartupText(DetachedOrFirst(file.uiVrId), file.szPath, CMF_GetSessionID(&request))
                          : WriteEmptyFile(file.szPath); // what the device itself keeps: nothing on this board
         }

@@ -57,7 +57,8 @@ CMF_VS_CONTAINER AsContainer(model::Row row)
 
 std::string NameWord(const CMF_VS_CONTAINER &container)
 {
-    return WordOf(BytesOf(container.acName), *model::FieldOf(*MIM_LIB_SearchClassInfoByCid(CFG_CLASS_VS_CONTAINER), NAME));
+    return WordOf(BytesOf(container.acName),
+                  *model::FieldOf(*MIM_LIB_SearchClassInfoByCid(CFG_CLASS_VS_CONTAINER), NAME));
 }
 
 bool HasRoom(const Configuration &view, const MIM_CLASS_INFO &containers)
@@ -102,7 +103,8 @@ VsScript ScriptOfContainer(const DEP_OBJ_BLOCK &block, uint16_t session)
         const bool runs = now.uiStatus == CFG_VS_RUNNING &&
                           (now.uiMode != CFG_VS_MODE_DETACHED || g_pstCfgThis->AdmState != CFG_PARTNER_DATA_READY);
         const std::string name = " name " + NameWord(now);
-        script.after = {system + name, mirror + name + " state " + std::to_string(runs ? CFG_VS_RUNNING : CFG_VS_STOPPED)};
+        script.after = {system + name,
+                        mirror + name + " state " + std::to_string(runs ? CFG_VS_RUNNING : CFG_VS_STOPPED)};
     } else {
         // Its folders would stay behind under the old name.
         const CMF_VS_CONTAINER old = AsContainer(model::Row(info, present.data()));
@@ -156,7 +158,8 @@ Task<uint32_t> Ecm::ResetVs(Message request)
         Answer(*request, result).Send();
         co_return result;
     }
-    if (NumberIn(*ObjectOf(*request), WAY, 0) == CFG_VS_RESET_ROLLBACK && runs && *file && strlen(file) < sizeof rollback.szFile) {
+    if (NumberIn(*ObjectOf(*request), WAY, 0) == CFG_VS_RESET_ROLLBACK && runs && *file &&
+        strlen(file) < sizeof rollback.szFile) {
         constexpr uint32_t CLASS_ROLLBACK = 0x081560A2, FIELDS = 5;
         tell(CFG_VS_RESET_EVT_MODE, CFG_VS_RESET_ROLLBACK);
         tell(CFG_VS_RESET_EVT_ROLLBACK_BEGIN);
@@ -215,8 +218,11 @@ Task<uint32_t> Ecm::Configure(uint32_t vs, std::vector<std::string> lines)
             const MIM_CLASS_INFO &info = row.Class();
             const bool isNew = info.uiCid != CFG_CLASS_VS_MIRROR;
             const uint32_t atom = DMS_MsgLenGet(order.get());
-            if (CMF_AddAtom(order.get(), command->undo ? DELETE : isNew ? CREATE : SET, info.uiCid, info.uiRecLen,
-                            row.Values().data(), info.usFieldNum))
+            if (CMF_AddAtom(order.get(),
+                            command->undo ? DELETE
+                            : isNew       ? CREATE
+                                          : SET,
+                            info.uiCid, info.uiRecLen, row.Values().data(), info.usFieldNum))
                 co_return CFG_ERR_MALLOC_FAILED;
             message::View(order.get()).Set(atom + sizeof(CMF_ATOM), model::Load<uint32_t>(row.Bytes().data()));
         }

@@ -8,6 +8,7 @@ namespace board
 {
 
 inline constexpr char USUAL_STARTUP_FILE[] = "startup.dat";
+inline constexpr char USUAL_VS_STARTUP_FILE[] = "startup.cfg"; // a virtual system has no database of its own
 
 struct StartReport {
     std::string text; // what the board has started from, with which result, and the alarms that stand

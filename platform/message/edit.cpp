@@ -355,10 +355,13 @@ private:
     // A virtual system is created or deleted.
     uint32_t NoteOperated(const Change &change)
     {
-        const auto container = Load<CMF_VS_CONTAINER>(Row(info, change.newRow ? change.newRow : change.oldRow).Values().data());
+        const auto container =
+            Load<CMF_VS_CONTAINER>(Row(info, change.newRow ? change.newRow : change.oldRow).Values().data());
         const auto operation = static_cast<uint16_t>(change.newRow ? Operation::Create : Operation::Delete);
         const uint32_t result = DEP_CreateOperateVrNode(session.usSsnId, container.uiVsId, container.acName, operation);
-        return result || !change.newRow ? result : CMF_InitVRIndex(session.usSsnId, container.uiVsId, container.uiLsId, rdb, local);
+        return result || !change.newRow
+                   ? result
+                   : CMF_InitVRIndex(session.usSsnId, container.uiVsId, container.uiLsId, rdb, local);
     }
 
     // One bit for each field whose value is another now.

@@ -6,8 +6,8 @@
 #include "platform/depository/depository.h"
 #include "platform/model/class_block.h"
 #include "platform/model/displays.h"
-#include "platform/model/record.h"
 #include "platform/model/owner.h"
+#include "platform/model/record.h"
 #include "platform/model/table.h"
 #include "platform/system/system.h"
 

@@ -57,9 +57,10 @@ uint32_t PLT_SettleOperatedVs(uint16_t usSessionId)
     for (const DEP_OPER_VR &node : touched) {
         const bool was = ModeOf(PLT_DB_NONE, rdb, node.uiVsId) != NO_CONTAINER;
         const bool is = ModeOf(cdb, rdb, node.uiVsId) != NO_CONTAINER;
-        const uint32_t one = was != is ? DEP_CreateOperateVrNode(usSessionId, node.uiVsId, node.aucData, is ? CREATED : DELETED)
-                             : was     ? PLT_OK
-                                       : model::DeleteVsIndex(rdb, node.uiVsId);
+        const uint32_t one =
+            was != is ? DEP_CreateOperateVrNode(usSessionId, node.uiVsId, node.aucData, is ? CREATED : DELETED)
+            : was     ? PLT_OK
+                      : model::DeleteVsIndex(rdb, node.uiVsId);
         result = result ? result : one;
     }
     return result;

@@ -99,7 +99,8 @@ void DeleteStale(const CMF_VS_CONTAINER &stNew, CFG_LOCAL_DATA *pstLocal)
     const char *szName = DEP_VsNameGet(stNew.uiLsId, stNew.uiVsId);
     if (stNew.uiVsId && szName && strcmp(szName, stNew.acName) != 0)
         CFG_VsDelete(CFG_SESSION_NONE, &stOld, pstLocal);
-    if (stNew.uiMode == CFG_VS_MODE_DETACHED && CFG_GetVsIdByVsName(stNew.acName, &stOld.uiVsId, pstLocal) == CFG_OK && stOld.uiVsId != stNew.uiVsId)
+    if (stNew.uiMode == CFG_VS_MODE_DETACHED && CFG_GetVsIdByVsName(stNew.acName, &stOld.uiVsId, pstLocal) == CFG_OK &&
+        stOld.uiVsId != stNew.uiVsId)
         CFG_VsDelete(CFG_SESSION_NONE, &stOld, pstLocal);
 }
 

@@ -5,8 +5,8 @@
 // database "ddb". A record is one packed block of the class's length, laid out as the class's
 // field table says; a text has one byte more than in the database, for its zero.
 #pragma once
-#include <memory>
 #include "cfg.h"
+#include <memory>
 
 // This module's own result codes. They are reported and returned like CFG_RESULT.
 enum RDM_RESULT : uint32_t {

@@ -358,8 +358,7 @@ uint32_t CFG_VsRestoreMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
         return CFG_ERR_PARA_INVALID;
     }
     CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(stDomain.uiLrID, stDomain.uiVrID, pstLocal);
-    if (!pstVrCb || pstVrCb->pstRestoreEnv ||
-        DEP_VsStateGet(stDomain.uiLrID, stDomain.uiVrID) != CFG_VS_RESTORING) {
+    if (!pstVrCb || pstVrCb->pstRestoreEnv || DEP_VsStateGet(stDomain.uiLrID, stDomain.uiVrID) != CFG_VS_RESTORING) {
         CFG_DEBUG("VS_RESTORE_FOR_INVALID_VS \r\n      (LsID: %u, VsID: %u)", stDomain.uiLrID, stDomain.uiVrID);
         return CFG_ERR_LRVR_NOT_EXSIT;
     }

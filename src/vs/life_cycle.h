@@ -11,7 +11,7 @@ enum CFG_VS_EVT : uint32_t {
 
 // uiVsState of the common block, which DEP_VsStateGet gives. A container's status has 1 to 3.
 enum CFG_VS_STATE : uint32_t {
-    CFG_VS_NONE = 0,      // not yet created, or deleted
+    CFG_VS_NONE = 0, // not yet created, or deleted
     CFG_VS_RUNNING = 1,
     CFG_VS_STOPPED = 2,   // also when its restore could not begin
     CFG_VS_RESTORING = 3, // on the standby: the active board's result is still to come
