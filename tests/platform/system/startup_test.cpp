@@ -106,8 +106,7 @@ TEST_F(Startup, PathsOfConfigurationFiles)
 TEST_F(Startup, AVirtualSystemWithItsOwnConfigurationHasItsOwnFolder)
 {
     char szPath[256];
-    EXPECT_EQ(CFG_MakeStartupFullPath(0, 3, "a.cfg", szPath, nullptr), 0u);
-    EXPECT_EQ(szPath, run + "home/a.cfg");
+    EXPECT_NE(CFG_MakeStartupFullPath(0, 3, "a.cfg", szPath, nullptr), 0u);
     // Before it has started, the startup profile alone knows its name.
     EXPECT_EQ(CFG_WriteProfileString("data/qebfile.ini", "VS_3", "vs name", "\"abc\""), 0u);
     EXPECT_EQ(CFG_MakeStartupFullPath(0, 3, "a.cfg", szPath, nullptr), 0u);
@@ -118,13 +117,12 @@ TEST_F(Startup, AVirtualSystemWithItsOwnConfigurationHasItsOwnFolder)
     EXPECT_EQ(CFG_ProtectFile((run + "home/VS_abc/initial.config").c_str(), nullptr), 0u);
     Put("home/a.cfg", "a");
     EXPECT_EQ(CFG_ClearStartupFileDir(0, 0, nullptr), 0u);
-    EXPECT_EQ(CFG_ClearStartupFileDir(0, 4, nullptr), 0u);
+    EXPECT_NE(CFG_ClearStartupFileDir(0, 4, nullptr), 0u);
     EXPECT_TRUE(Exists("home/a.cfg") && Exists("home/VS_abc/initial.config"));
     EXPECT_EQ(CFG_ClearStartupFileDir(0, 3, nullptr), 0u);
     EXPECT_TRUE(Exists("home/VS_abc/a.cfg") && !Exists("home/VS_abc/initial.config"));
     EXPECT_EQ(CFG_WriteProfileString("data/qebfile.ini", "VS_3", "vs name", "\"../x\""), 0u);
-    EXPECT_EQ(CFG_MakeStartupFullPath(0, 3, "a.cfg", szPath, nullptr), 0u);
-    EXPECT_EQ(szPath, run + "home/a.cfg");
+    EXPECT_NE(CFG_MakeStartupFullPath(0, 3, "a.cfg", szPath, nullptr), 0u);
 }
 
 TEST_F(Startup, CopyInTheOtherAreaStaysProtected)
