@@ -20,6 +20,7 @@
 #include "session/candidate.h"
 #include "session/session.h"
 #include "session/user_lock.h"
+#include "commit/commit_effect.h"
 
 namespace
 {
@@ -120,6 +121,13 @@ void SaveAfterCommit(const CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLoc
 }
 
 } // namespace
+
+void SaveAfterTrial(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_COMMIT_CONTEXT stCommit{};
+    CFG_TriggerSave4Commit(pstSession->uiLrId, pstSession->uiVrId, pstSession, &stCommit, pstLocal);
+    SaveAfterCommit(&stCommit, pstLocal);
+}
 
 uint32_t CFG_GetAdmCid(CFG_LOCAL_DATA *)
 {

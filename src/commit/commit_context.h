@@ -115,3 +115,7 @@ uint32_t CFG_SendSaveCkpReq2DBMS(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstCont
 uint32_t CFG_DeleteResForPrepareCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// A trial is confirmed without a commit. The automatic save that its commits have called for, if any, was
+// not allowed while it ran.
+void SaveAfterTrial(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal);

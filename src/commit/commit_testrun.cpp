@@ -147,6 +147,7 @@ private:
             return Stop(Fail(uiRet, "ConfirmTrial"));
         if (!bEmpty)
             return CFG_OK; // the changes since then are still to be committed
+        SaveAfterTrial(pstSession, pstLocal);
         return Stop(bHasLabel ? CFG_ProcessNullDepositoryWithLabelOnCommit(pstMsg, pstEditRsp, pstLocal, ppstRsp)
                               : CFG_CreateCommitRspOnReady(pstMsg, CFG_OK, pstEditRsp, pstLocal, ppstRsp));
     }

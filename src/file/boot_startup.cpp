@@ -7,6 +7,7 @@
 #include "file/startup_file.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "file/point_base.h"
 
 namespace
 {
@@ -96,6 +97,16 @@ uint32_t CFG_GetNextStartupFileFromFlash(char *szName, CFG_LOCAL_DATA *pstLocal)
                                                                       : Fail(CFG_ERR_FILENAME_INVALID, "PdtCfgName");
 }
 
+void TellProductOfStartupFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    char szList[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
+    if (uiVrID != 0 || QEB_GetInfoFromPdt(PDT_NEXT_STARTUP, szList, sizeof(szList)) ||
+        CFG_NextStartUpFile_GetFullPath(uiLrID, 0, szPath, pstLocal))
+        return;
+    const std::string list = std::string(szPath) + (szList + strcspn(szList, ";")); // those of virtual systems stay
+    Report(QEB_SetInfoToPdt(PDT_NEXT_STARTUP, list.c_str()), "SetPdtCfg");
+}
+
 // ---- The choice ----------------------------------------------------------------------------------------
 
 uint32_t CFG_CandNextStartupFileIsExist(const char *szName, const char *szDir, uint32_t *puiExist,
@@ -156,6 +167,7 @@ uint32_t CFG_UpdateNextStartupFileCrcWhenBoot(const char *szName, CFG_LOCAL_DATA
         return Fail(uiRet, "GetNextStartup");
     if (strcmp(szRecorded, szName) == 0)
         return CFG_OK;
+    BaseFollowsProduct(szName);
     if (uint32_t uiRet = CFG_UpdateNextStartupFile(pstLocal->uiLrID, 0, szName, pstLocal))
         return Fail(uiRet, "SetNextCfgBoot");
     const uint32_t uiRet = CFG_SetStartupFileCrcToProfile(0, "", pstLocal); // of another file

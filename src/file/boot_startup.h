@@ -24,3 +24,7 @@ uint32_t CFG_GetOldRelDBFileFullPath(char *szPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ReplaceRelDBFile(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// After an operator has chosen or cleared the next startup file. A product that keeps the name itself
+// would undo that at the next start.
+void TellProductOfStartupFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

@@ -7,6 +7,7 @@
 #include "file/startup_table.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "file/boot_startup.h"
 
 namespace
 {
@@ -126,6 +127,7 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
         PLT_DmExpectStartup("");
         return uiRet;
     }
+    TellProductOfStartupFile(uiLrID, uiVrID, pstLocal);
     RefreshStartupCopy(uiLrID, uiVrID, pstLocal);
     if (bPoints)
         CFG_UpdateBaseConfigPointID(BaseOfChoice(pstLocal), "change next startup config", 1, pstLocal);
@@ -139,6 +141,11 @@ void BaseFollowsReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 }
 
 // ---- Starts ---------------------------------------------------------------------------------------
+
+void BaseFollowsProduct(const char *szName)
+{
+    Report(PLT_DmExpectStartup(szName), "ExpectStartup"); // the restore opens the points anew, and finds this
+}
 
 void BaseFollowsStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {

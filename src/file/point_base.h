@@ -32,6 +32,8 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
 // The domain has no next startup file any more.
 void BaseFollowsReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
+// A start is about to take another file than the recorded one, at the product's word.
+void BaseFollowsProduct(const char *szName);
 // A start has loaded the database with that flow identifier, and merges no point.
 void BaseFollowsStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
 // A start has not come from a database: the points of the time before fit nothing that is saved later.

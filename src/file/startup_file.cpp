@@ -15,6 +15,7 @@
 #include "ha/partner.h"
 #include "platform/system/place.h"
 #include "vs/config_restore.h"
+#include "file/boot_startup.h"
 
 namespace
 {
@@ -367,6 +368,7 @@ uint32_t CFG_ResetStartupFileInfo(uint32_t uiLrID, uint32_t uiVrID, uint8_t ucFl
     }
     if (uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, "", pstLocal))
         return Fail(uiRet, "UpdateNext");
+    TellProductOfStartupFile(uiLrID, uiVrID, pstLocal);
     return StoreExtraInfo(stDomain, {}, CFG_EXTRA_CLEARED);
 }
 

@@ -210,7 +210,6 @@ protected:
     {
         if (way < 2) {
             EXPECT_EQ(Wait(Commit(owner, way ? Edit(owner) : model.running, PLAIN), ENOUGH_MS), 0u);
-            hasChanged = way != 0;
             return;
         }
         story += way == 2 ? " abort" : " time-out";
@@ -221,6 +220,7 @@ protected:
         Run([] { return false; }, (way == 2 ? 1 : TRIAL_SECONDS + 1) * 1000);
         model.beforeTrial.reset();
         EndChange(true);
+        hasChanged = false; // nothing is saved by itself during a trial
     }
 
     void Act()
@@ -247,7 +247,7 @@ protected:
             EXPECT_EQ(Wait(Commit(user, Edit(user), PLAIN), ENOUGH_MS), 0u);
         }
         Run([] { return false; }, 200 + Below(2) * 1000);
-        if (std::exchange(hasChanged, false) && !IsText(model.next))
+        if (std::exchange(hasChanged, false) && !model.beforeTrial && !IsText(model.next))
             model.follows = model.mayFollow = true; // by the automatic save, if not before
         Publish();
         EXPECT_EQ(RunningPorts(), model.running);
