@@ -97,11 +97,11 @@ uint32_t CFG_GetNextStartupFileFromFlash(char *szName, CFG_LOCAL_DATA *pstLocal)
                                                                       : Fail(CFG_ERR_FILENAME_INVALID, "PdtCfgName");
 }
 
-void TellProductOfStartupFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+void TellProductOfStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
     char szList[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
     if (uiVrID != 0 || QEB_GetInfoFromPdt(PDT_NEXT_STARTUP, szList, sizeof(szList)) ||
-        CFG_NextStartUpFile_GetFullPath(uiLrID, 0, szPath, pstLocal))
+        (*szName && CFG_MakeStartupFullPath(uiLrID, 0, szName, szPath, pstLocal)))
         return;
     const std::string list = std::string(szPath) + (szList + strcspn(szList, ";")); // those of virtual systems stay
     Report(QEB_SetInfoToPdt(PDT_NEXT_STARTUP, list.c_str()), "SetPdtCfg");

@@ -25,6 +25,6 @@ uint32_t CFG_ReplaceRelDBFile(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 
-// After an operator has chosen or cleared the next startup file. A product that keeps the name itself
-// would undo that at the next start.
-void TellProductOfStartupFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+// Before an operator's choice of the next startup file is recorded; an empty name clears it. A product that
+// keeps the name itself would undo the choice at the next start.
+void TellProductOfStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal);

@@ -4,7 +4,6 @@
 #include "file/configuration_file.h"
 #include "file/startup_copy.h"
 #include "file/startup_file.h"
-#include "file/startup_table.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "file/boot_startup.h"
@@ -122,12 +121,14 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
     const bool bPoints = uiVrID == 0;
     if (uint32_t uiRet = bPoints ? PLT_DmExpectStartup(szName) : CFG_OK)
         return Fail(uiRet, "ExpectStartup");
+    TellProductOfStartupFile(uiLrID, uiVrID, szName, pstLocal);
     const uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, szName, pstLocal);
-    if (!CFG_IsNextStartupFile(uiLrID, uiVrID, szName, pstLocal)) {
+    char szNext[CFG_FILE_NAME_LEN] = "";
+    if (CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal) == CFG_OK && strcmp(szNext, szName) != 0) {
+        TellProductOfStartupFile(uiLrID, uiVrID, szNext, pstLocal);
         PLT_DmExpectStartup("");
         return uiRet;
     }
-    TellProductOfStartupFile(uiLrID, uiVrID, pstLocal);
     RefreshStartupCopy(uiLrID, uiVrID, pstLocal);
     if (bPoints)
         CFG_UpdateBaseConfigPointID(BaseOfChoice(pstLocal), "change next startup config", 1, pstLocal);

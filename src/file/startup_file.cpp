@@ -366,9 +366,9 @@ uint32_t CFG_ResetStartupFileInfo(uint32_t uiLrID, uint32_t uiVrID, uint8_t ucFl
         DEP_VsLoginRiskSavTipsFlgSet(uiLrID, uiVrID, 0);
         CFG_BakOneVsLoginRiskTipsFlg(uiLrID, uiVrID, 0, 0, pstLocal);
     }
+    TellProductOfStartupFile(uiLrID, uiVrID, "", pstLocal);
     if (uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, "", pstLocal))
         return Fail(uiRet, "UpdateNext");
-    TellProductOfStartupFile(uiLrID, uiVrID, pstLocal);
     return StoreExtraInfo(stDomain, {}, CFG_EXTRA_CLEARED);
 }
 

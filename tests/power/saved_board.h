@@ -6,6 +6,8 @@
 #include "board/configuration_file.h"
 #include "board/start.h"
 #include "tests/fixture/board.h"
+#include "file/save.h"
+#include "query/action.h"
 
 class SavedBoard : public BoardScenario
 {
@@ -35,18 +37,26 @@ protected:
     {
         return Once([&](board::Session &session) { return session.Save(name); });
     }
+    uint32_t SaveAs(uint8_t type, const std::string &name = "")
+    {
+        CFG_SAVE_REC record{.ucSaveType = type};
+        name.copy(record.szFileName, sizeof record.szFileName - 1);
+        return Once([&](board::Session &session) {
+            return session.Act(CFG_ACTION_SAVE, board::BytesOf(record), CFG_SAVE_FIELD_NUM);
+        });
+    }
     uint32_t Choose(const std::string &name)
     {
         return Once([&](board::Session &session) { return session.SetStartup(name); });
     }
     // A board in use: "port saved" is in its startup file, and "port unsaved" on top of it.
-    void Settle(const std::string &name)
+    void Settle(const std::string &name, const std::string &suffix = "")
     {
         EXPECT_EQ(Save(name), 0u);
         EXPECT_EQ(Choose(name), 0u);
-        Commit("port saved");
+        Commit("port saved" + suffix);
         EXPECT_EQ(Save(name), 0u);
-        Commit("port unsaved");
+        Commit("port unsaved" + suffix);
     }
     static std::string TextOf(const std::string &path)
     {

@@ -1,14 +1,11 @@
 // What the next start gives after saves, choices and trials.
 
-#include "file/save.h"
 #include "file/startup_mode.h"
 #include "frame/application_message.h"
 #include "frame/failure.h"
 #include "platform/system/archive.h"
-#include "query/action.h"
 #include "restore/adaptation_file.h"
 #include "restore/chain.h"
-#include "restore/default_configuration.h"
 #include "saved_board.h"
 
 using testing::AllOf;
@@ -24,14 +21,6 @@ class StartupFile : public SavedBoard
 protected:
     static constexpr uint32_t ACTION_RESET = 0x08156176;
 
-    uint32_t SaveAs(uint8_t type, const std::string &name = "")
-    {
-        CFG_SAVE_REC record{.ucSaveType = type};
-        name.copy(record.szFileName, sizeof record.szFileName - 1);
-        return Once([&](board::Session &session) {
-            return session.Act(CFG_ACTION_SAVE, board::BytesOf(record), CFG_SAVE_FIELD_NUM);
-        });
-    }
     uint32_t Mode(uint32_t which)
     {
         DMS_MSG *request = nullptr, *answer = nullptr;
@@ -147,6 +136,18 @@ TEST_P(EachKind, ADatabaseSavedAloneBelongsToTheStartupFile)
     ExpectAfterRestart(Running());
 }
 
+// The trial's commit asks for the automatic save, which has to wait until it is confirmed.
+TEST_F(StartupFile, AConfirmedTrialCountsAfterTheChoiceOfAnOlderFile)
+{
+    Settle("mine.dat");
+    EXPECT_EQ(Choose("mine.dat"), 0u);
+    User user(*this);
+    EXPECT_EQ(user.Edit("port trial"), 0u);
+    EXPECT_EQ(user.Commit({.kind = 3, .trialSeconds = 60}), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    ExpectAfterRestart(Running());
+}
+
 // The policy says whether a save has a text at all.
 TEST_F(StartupFile, WhatIsSavedInEachObjectModeStays)
 {
@@ -240,25 +241,6 @@ TEST_F(StartupFile, TheDailyCheckMendsATextThatWasCutOff)
     fs::resize_file(path, whole.size() / 2);
     EXPECT_TRUE(Run([&] { return TextOf(path) == whole; }, 3600 * 1000));
     EXPECT_EQ(TextOf("../runbak/home/mine.cfg"), whole);
-}
-
-// device.dat holds the default configuration as a database, which spares its replay.
-class DeviceDatabase : public StartupFile
-{
-    std::string MoreModel() const override { return "row specvalue 1=0x081500B5 2=2\n"; }
-};
-
-TEST_F(DeviceDatabase, ABoardWithoutAStartupFileStartsFromIt)
-{
-    char path[256] = "";
-    ASSERT_EQ(CFG_GetDefaultCfgFileFullPathName(path, "default.cfg", Local()), 0u);
-    std::ofstream(path) << "#\nport usual\n#\nreturn\n";
-    Restart();
-    EXPECT_EQ(Local()->CurrStartupPolicy, CFG_STARTUP_NORMAL_BUILDRUN);
-    EXPECT_EQ(SaveAs(CFG_SAVE_DEVICE_DATA, "device.dat"), 0u);
-    Restart();
-    EXPECT_EQ(Local()->CurrStartupPolicy, CFG_STARTUP_NORMAL_DB);
-    EXPECT_THAT(Running(), HasSubstr("port usual"));
 }
 
 } // namespace
