@@ -6,6 +6,7 @@
 #include "checkpoint/change_log.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
+#include "commit/commit_effect.h"
 #include "commit/commit_request.h"
 #include "commit/commit_time.h"
 #include "commit/testrun.h"
@@ -20,7 +21,6 @@
 #include "session/candidate.h"
 #include "session/session.h"
 #include "session/user_lock.h"
-#include "commit/commit_effect.h"
 
 namespace
 {

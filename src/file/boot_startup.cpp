@@ -4,10 +4,10 @@
 #include <string>
 
 #include "file/configuration_file.h"
+#include "file/point_base.h"
 #include "file/startup_file.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
-#include "file/point_base.h"
 
 namespace
 {

@@ -1,12 +1,12 @@
 #include "file/point_base.h"
 
 #include "backup/tell_standby.h"
+#include "file/boot_startup.h"
 #include "file/configuration_file.h"
 #include "file/startup_copy.h"
 #include "file/startup_file.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
-#include "file/boot_startup.h"
 
 namespace
 {

@@ -3,6 +3,7 @@
 #include "backup/tell_standby.h"
 #include "checkpoint/change_log.h"
 #include "debug/address_text.h"
+#include "file/boot_startup.h"
 #include "file/configuration_file.h"
 #include "file/extra_info.h"
 #include "file/integrity.h"
@@ -15,7 +16,6 @@
 #include "ha/partner.h"
 #include "platform/system/place.h"
 #include "vs/config_restore.h"
-#include "file/boot_startup.h"
 
 namespace
 {

@@ -7,6 +7,7 @@
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message_context.h"
+#include "platform/system/protected_file.h"
 #include "vs/description.h"
 #include "vs/held_file.h"
 
@@ -324,8 +325,7 @@ uint32_t CFG_DeletePersistentStartupFile(uint32_t uiLrID, uint32_t uiVrID, const
     uint32_t uiRet = CFG_ERR_FILE_IS_NOT_EXIST;
     if (KEL_VFS_IsFileExist(szPath) && (uiRet = CFG_DeleteFile(szPath, pstLocal)))
         Fail(uiRet, "DeletCfgfileFail");
-    if (CFG_MakeBakStartupFullPath(uiLrID, uiVrID, szBase, szPath, pstLocal) == CFG_OK && KEL_VFS_IsFileExist(szPath) &&
-        CFG_DeleteFile(szPath, pstLocal))
+    if (CFG_MakeBakStartupFullPath(uiLrID, uiVrID, szBase, szPath, pstLocal) == CFG_OK && PLT_RemoveFile(szPath))
         CFG_DEBUG("Delete backup file fail");
     return uiRet;
 }

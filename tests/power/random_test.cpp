@@ -38,13 +38,16 @@ struct Model {
     std::string next, lastSaved;       // the latter while nothing has been committed since
     // After the choice of a file with another configuration, commits count when they are saved into it.
     bool follows = true, mayFollow = true;
-    Some underWay;
+    std::optional<Ports> committing;
+    Some underWay; // by a choice or a confirmation
 
     Some AtNextStart() const
     {
         Some some = underWay;
         if (mayFollow || beforeTrial)
             some.insert(beforeTrial.value_or(running));
+        if (mayFollow && committing)
+            some.insert(*committing);
         if (!follows)
             some.insert(files.at(next).begin(), files.at(next).end());
         return some;
@@ -80,8 +83,8 @@ protected:
 
     void BeginChange(const Ports &after, bool counts)
     {
-        if (counts && model.mayFollow)
-            model.underWay.insert(after);
+        if (counts)
+            model.committing = after;
         if (!IsText(model.next)) // a commit may set off an automatic save
             model.files[model.next].insert(after);
         for (const std::string &file : saving)
@@ -98,6 +101,7 @@ protected:
             hasChanged = true;
         }
         coming.reset();
+        model.committing.reset();
         model.underWay.clear();
         Publish();
     }

@@ -5,9 +5,9 @@
 
 #include "board/configuration_file.h"
 #include "board/start.h"
-#include "tests/fixture/board.h"
 #include "file/save.h"
 #include "query/action.h"
+#include "tests/fixture/board.h"
 
 class SavedBoard : public BoardScenario
 {
