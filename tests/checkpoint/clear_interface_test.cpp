@@ -6,6 +6,7 @@
 #include "frame/failure.h"
 #include "query/action.h"
 #include "session/lock.h"
+#include "query/result_display.h"
 
 namespace
 {
@@ -41,8 +42,9 @@ protected:
     }
     std::string Result(const std::string &name)
     {
-        const auto *result = CFG_ClearPartCfgGetRsltRecByIfName(0, name.c_str(), Local());
-        return result ? result->acRsltText : "";
+        std::vector<std::string> rows;
+        EXPECT_EQ(Wait(session->Query(rows, CFG_CLASS_CLEARIF_RESULT, {{1, name + '\0'}})), 0u);
+        return rows.empty() ? "" : &rows[0][offsetof(CFG_CLEARIF_RSLT_DISP_REC, szText)];
     }
     std::unique_ptr<board::Session> session;
 };

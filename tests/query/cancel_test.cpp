@@ -9,6 +9,7 @@
 #include "query/test_run_abort.h"
 #include "session/session.h"
 #include "tests/fixture/board.h"
+#include "query/application_database.h"
 
 namespace
 {
@@ -42,7 +43,7 @@ protected:
         std::string record(info.uiRecLen, '\0');
         return record.replace(model::FieldOf(info, 3)->uiOffset, command.size(), command);
     }
-    board::Message Inner(uint32_t transNo, const std::string &record = "")
+    board::Message Inner(uint32_t transNo, const std::string &record = "", uint32_t cid = CLASS_COMMAND)
     {
         DMS_MSG *made = nullptr;
         CMF_CreateInitMsg(CFG_APPCFGI_INNER_CONFIG, Agent().Id(), &made);
@@ -50,8 +51,8 @@ protected:
         if (record.empty()) // a cancel, as the component's own: without an atom
             CMF_SetTransType(made, message::Cancel);
         else
-            CMF_AddAtom(made, CFG_INNER_OPER_ACTION, CLASS_COMMAND, record.size(), record.data(),
-                        MIM_LIB_SearchClassInfoByCid(CLASS_COMMAND)->usFieldNum);
+            CMF_AddAtom(made, CFG_INNER_OPER_ACTION, cid, record.size(), record.data(),
+                        MIM_LIB_SearchClassInfoByCid(cid)->usFieldNum);
         return board::Message(made);
     }
     static size_t SessionCount()
@@ -82,7 +83,18 @@ TEST_F(Cancels, AnInnerActionEndsWhereItIsDone)
     EXPECT_THAT(Running(), HasSubstr("port199"));
 }
 
-TEST_F(Cancels, SoDoesThatOfAnAgent)
+TEST_F(Cancels, AJobOfTheEcmItselfIsGivenUpAtOnce)
+{
+    const std::string record(sizeof(uint32_t), '\0');
+    auto question = Agent().Ask(Inner(501, record, CFG_CLASS_COPY_APPDB));
+    auto action = Later(question);
+    CMF_SndMsg(PLT_CFG_PID, Inner(501).release());
+    EXPECT_EQ(Wait(std::move(action), 1000).result, CFG_ERR_CONFIG_CANCEL);
+    EXPECT_EQ(Ask(Agent().Ask(Inner(502, record, CFG_CLASS_COPY_APPDB)), 1000).result, PLT_ERR_NO_RECEIVER)
+        << "there is no other board";
+}
+
+TEST_F(Cancels, AnAgentsActionEndsWhereItIsDone)
 {
     User user(*this);
     const std::string record = ManyPorts();
@@ -157,8 +169,6 @@ TEST_F(Cancels, AListingEndsNoOtherRequest)
 TEST_F(Cancels, AnAgentAbortsItsTrialAndHearsOfOneThatRanOut)
 {
     constexpr uint32_t ABORT_BEGUN = 3467;
-    std::vector<uint32_t> heard;
-    Agent().OnNotice([&](const board::Agent::Notice &notice) { heard.push_back(notice.code); });
     User user(*this), other(*this);
     ASSERT_EQ(user.Edit("port port1 mtu 9100"), 0u);
     ASSERT_EQ(user.Commit({.kind = 3, .trialSeconds = 60}), 0u);
@@ -179,7 +189,7 @@ TEST_F(Cancels, AnAgentAbortsItsTrialAndHearsOfOneThatRanOut)
     }
     Restart();
 
-    heard.clear();
+    std::vector<uint32_t> heard;
     Agent().OnNotice([&](const board::Agent::Notice &notice) { heard.push_back(notice.code); });
     User again(*this);
     for (const bool byHand : {true, false}) {

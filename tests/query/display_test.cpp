@@ -280,6 +280,20 @@ TEST_F(Displays, ACheckpointByItsIdentifierAndWhatARollbackHadToSay)
     EXPECT_EQ(text({3, std::string("rollback-result.chk") + '\0'}), "") << "no line was refused";
 }
 
+TEST_F(Displays, TheBackupsThatTheBoardHasMade)
+{
+    const QEB_SYSTIME night{.usYear = 2027, .ucMonth = 1, .ucDay = 1, .ucHour = 2, .ucMinute = 27};
+    PLT_SetWallClock(&night);
+    PLT_SetLoad(10, 10, 4, 1000, 100000);
+    User user(*this);
+    ASSERT_EQ(user.Edit("localbackup 0 interval 1 hour 2 minute 30 enabled 1 cpu 90 files 2 space 0 postfix zip"), 0u);
+    ASSERT_EQ(user.Commit(), 0u);
+    Run([] { return false; }, 600000);
+    const auto rows = Rows<CFG_AUTOBAK_FILE_DISP_REC>(user, CFG_CLASS_AUTOBAK_FILE, {Session::Equals(1, 0)});
+    ASSERT_EQ(rows.size(), 1u);
+    EXPECT_TRUE(std::ifstream(Real(std::string("home/$_autobackup/") + rows[0].szFileName)).good());
+}
+
 TEST_F(Displays, AnOperationWithoutItsPassword)
 {
     User user(*this);
