@@ -17,8 +17,8 @@ uint32_t Asker::NextTransNo()
 
 Asker::Question::~Question()
 {
-    if (transNo)
-        asker.questions.erase(transNo);
+    if (transNo) // given up: its answer may still come
+        asker.questions[transNo] = nullptr;
 }
 
 bool Asker::Question::await_suspend(std::coroutine_handle<> waiting)
@@ -47,6 +47,11 @@ void Asker::Handle(const DMS_MSG &message)
     bool isAnswer = DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_SMP && phase >= CFG_MSGTRANS_TYPE_MID_RSP;
     if (found == questions.end() || !isAnswer)
         return HandleRequest(message);
+    if (!found->second) { // it must not be taken for a request
+        if (phase != CFG_MSGTRANS_TYPE_MID_RSP)
+            questions.erase(found);
+        return;
+    }
     Question &question = *found->second;
     bool isPage = question.pages && CMF_GetBlockNum(&message) > 0;
     if (phase == CFG_MSGTRANS_TYPE_MID_RSP && !isPage) {

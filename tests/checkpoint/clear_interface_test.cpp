@@ -5,8 +5,8 @@
 #include "checkpoint/control_block.h"
 #include "frame/failure.h"
 #include "query/action.h"
-#include "session/lock.h"
 #include "query/result_display.h"
+#include "session/lock.h"
 
 namespace
 {
@@ -42,9 +42,8 @@ protected:
     }
     std::string Result(const std::string &name)
     {
-        std::vector<std::string> rows;
-        EXPECT_EQ(Wait(session->Query(rows, CFG_CLASS_CLEARIF_RESULT, {{1, name + '\0'}})), 0u);
-        return rows.empty() ? "" : &rows[0][offsetof(CFG_CLEARIF_RSLT_DISP_REC, szText)];
+        const auto *result = CFG_ClearPartCfgGetRsltRecByIfName(0, name.c_str(), Local());
+        return result ? result->acRsltText : "";
     }
     std::unique_ptr<board::Session> session;
 };
@@ -70,6 +69,11 @@ TEST_F(ClearInterface, RemovesItsConfigurationAndTellsHowItWent)
 
     EXPECT_EQ(Wait(Clear(Record("port8", "undo port port8\n")), 300000), 0u);
     EXPECT_THAT(Result("port8"), HasSubstr("Some configurations were not cleared"));
+    std::vector<std::string> all, one;
+    EXPECT_EQ(Wait(session->Query(all, CFG_CLASS_CLEARIF_RESULT, {})), 0u);
+    EXPECT_EQ(all.size(), 3u);
+    EXPECT_EQ(Wait(session->Query(one, CFG_CLASS_CLEARIF_RESULT, {{1, std::string("port8") + '\0'}})), 0u);
+    EXPECT_EQ(&one.at(0)[offsetof(CFG_CLEARIF_RSLT_DISP_REC, szText)], Result("port8"));
     EXPECT_FALSE(CFG_IsDoingClearPartCfg(0, Local()));
     EXPECT_EQ(user.Edit("port port5 mtu 5100"), 0u) << "nothing is locked any more";
     EXPECT_EQ(user.Commit(), 0u);

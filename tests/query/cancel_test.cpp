@@ -3,13 +3,13 @@
 
 #include "frame/application_message.h"
 #include "query/answer.h"
+#include "query/application_database.h"
 #include "query/application_file_query.h"
 #include "query/file_listing.h"
 #include "query/inner_config.h"
 #include "query/test_run_abort.h"
 #include "session/session.h"
 #include "tests/fixture/board.h"
-#include "query/application_database.h"
 
 namespace
 {
