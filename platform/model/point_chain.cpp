@@ -436,8 +436,8 @@ uint32_t PointChain::SetExtra(const Extra &extra)
     return hadBase && WriteExtraInPlace() ? OK : WriteManagement();
 }
 
-// This happens at every commit, so the file is not made anew. The base stays as it is whatever part of the
-// write a power cut lets through.
+// This happens at every commit, and no start needs to know who changed last: the file is neither made anew
+// nor flushed. The base stays as it is whatever part of the write a power cut lets through.
 bool PointChain::WriteExtraInPlace()
 {
     Extra extra = m_extra;
@@ -447,8 +447,7 @@ bool PointChain::WriteExtraInPlace()
         return false;
     uint8_t head[MANAGEMENT_HEAD];
     bool done = read(file, head, sizeof head) == sizeof head && memcmp(head, MANAGEMENT_MAGIC, 8) == 0 &&
-                ntohl(Load<uint32_t>(head + 8)) == m_base && !plt::WriteAll(file, extra.data(), extra.size()) &&
-                fdatasync(file) == 0;
+                ntohl(Load<uint32_t>(head + 8)) == m_base && !plt::WriteAll(file, extra.data(), extra.size());
     close(file);
     return done;
 }

@@ -1,5 +1,8 @@
 #include "platform/system/protected_file.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include "platform/system/internal.h"
 
 namespace
@@ -24,13 +27,31 @@ template <class Change> uint32_t Replace(const char *szDst, uint32_t uiOptions, 
     return uiRet ? uiRet : uiProtectRet;
 }
 
+// A copy of the same length needs no new file, and so half the flushes. It is written only after the file
+// itself is on disk: a power cut leaves one of the two whole.
+bool RewriteCopy(const char *szPath, std::string_view content)
+{
+    char szCopy[PATH_SIZE];
+    if (CopyPath(szPath, szCopy) || KEL_VFS_FileLength(szCopy) != static_cast<int64_t>(content.size()) ||
+        PLT_IsFileProtected(szPath))
+        return false;
+    const int iFd = plt::Open(szCopy, O_WRONLY, 0);
+    if (iFd < 0)
+        return false;
+    const bool bDone = plt::WriteAll(iFd, content.data(), content.size()) == plt::OK && fdatasync(iFd) == 0;
+    close(iFd);
+    return bDone;
+}
+
 } // namespace
 
 uint32_t PLT_MoveOver(const char *szSrc, const char *szDst, uint32_t uiOptions)
 {
-    return Replace(szDst, uiOptions, [=] {
-        return Replace(szSrc, 0, [=] { return CFG_MvOrCopyFileRobust(szSrc, szDst, 1, CFG_MoveFile, nullptr); });
-    });
+    auto move = [=] {
+        return uiOptions & PLT_FILE_FLUSH_FOLLOWS ? plt::MoveFile(plt::RealPath(szSrc), plt::RealPath(szDst))
+                                                  : CFG_MvOrCopyFileRobust(szSrc, szDst, 1, CFG_MoveFile, nullptr);
+    };
+    return Replace(szDst, uiOptions, [=] { return Replace(szSrc, 0, move); });
 }
 
 uint32_t PLT_CopyOver(const char *szSrc, const char *szDst, uint32_t uiOptions)
@@ -40,9 +61,12 @@ uint32_t PLT_CopyOver(const char *szSrc, const char *szDst, uint32_t uiOptions)
 
 uint32_t PLT_WriteOver(std::string_view content, const char *szDst, uint32_t uiOptions)
 {
-    return Replace(szDst, uiOptions, [=] {
+    const uint32_t uiRet = Replace(szDst, uiOptions & ~PLT_FILE_WITH_COPY, [=] {
         return PLT_ReplaceFile(szDst, content.empty() ? "" : content.data(), static_cast<uint32_t>(content.size()));
     });
+    if (uiRet == plt::OK && (uiOptions & PLT_FILE_WITH_COPY) && !RewriteCopy(szDst, content))
+        PLT_RenewBackupCopy(szDst);
+    return uiRet;
 }
 
 uint32_t PLT_RemoveFile(const char *szPath, uint32_t uiOptions)

@@ -10,6 +10,9 @@ enum PLT_FILE_OPTION : uint32_t {
     PLT_FILE_PROTECT = 1,
     // Its copy in the backup area follows. A copy that cannot is no failure: the file itself counts.
     PLT_FILE_WITH_COPY = 2,
+    // For the move of a file that is on disk already, when the caller next writes another one into the
+    // target's folder: that flushes both names.
+    PLT_FILE_FLUSH_FOLLOWS = 4,
 };
 
 // The target takes the content of the source; the source of a move is gone, protected or not.

@@ -210,7 +210,8 @@ uint32_t CFG_MoveCkpFile2Mng(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA
         return Fail(uiRet, "GetTargetCkp");
     if (uint32_t uiRet = SourcePath(uiVsId, szName, szSrc, pstLocal))
         return uiRet;
-    if (uint32_t uiRet = PLT_MoveOver(szSrc, szDst, PLT_FILE_WITH_COPY))
+    // A base counts only with the list that names it, and that is written next.
+    if (uint32_t uiRet = PLT_MoveOver(szSrc, szDst, PLT_FILE_WITH_COPY | PLT_FILE_FLUSH_FOLLOWS))
         return Fail(uiRet, "MoveFile");
     CFG_DelCkpFromBak(szName, CFG_CKP_DIR, uiVsId);
     return CFG_OK;
