@@ -286,6 +286,8 @@ uint32_t HAF_Subscribe(uint32_t uiCid, uint32_t, uint32_t uiNum, const uint32_t 
 {
     if (!puiPartner)
         return PLT_ERR_NULL;
+    if (PLT_MustFail(PLT_FAIL_SUBSCRIBE))
+        return PLT_ERR_MEMORY;
     for (uint32_t i = 0; i < uiNum; i++) {
         if (puiPartner[i] == 0)
             continue;

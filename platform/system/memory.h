@@ -18,6 +18,7 @@ enum PLT_FAIL : uint32_t {
     PLT_FAIL_ZIP,
     PLT_FAIL_SEND,
     PLT_FAIL_CONNECT,
+    PLT_FAIL_SUBSCRIBE,
     PLT_FAIL_TIMER,
 };
 

@@ -1,6 +1,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "board/partners.h"
 #include "restore/chain.h"
 #include "restore/default_configuration.h"
 #include "tests/fixture/board.h"
@@ -46,6 +47,59 @@ TEST_F(FirstDatabase, IsSavedAfterTheDefaultTextAndServesTheNextStart)
     std::filesystem::remove(text);
     Restart();
     EXPECT_THAT(Running(), testing::HasSubstr("port port1 mtu 4000"));
+}
+
+TEST_F(BoardScenario, TheStartWaitsForEachOfTwoAdms)
+{
+    constexpr uint32_t SECOND = 7;
+    SwitchOff();
+    {
+        board::Host host(folder, configuration);
+        PLT_SetLoad(10, 10, 4, 1000, 100000); // no more of them are used than there are cores
+        PLT_Deploy(PLT_TYPE_ADM, SECOND << 8 | 1, 0, 0);
+        PLT_RunUntilIdle(5000);
+        PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+        EXPECT_FALSE(Run([&] { return host.IsReady(); }, 10000));
+        const auto second = board::MakeAdm(SECOND);
+        ASSERT_TRUE(Run([&] { return host.IsReady(); }, 120000)) << g_pstCfgThis->CompState;
+        const PARALLEL_SELECTER &adms = g_pstCfgThis->stHa.stAdm;
+        EXPECT_THAT(std::vector(adms.auiCid, adms.auiCid + adms.uiCount),
+                    testing::ElementsAre(CFG_GetParallelLeaderByCompType(PLT_TYPE_ADM), second->Id()));
+
+        board::Session session(host.Line());
+        ASSERT_EQ(Wait(session.Open({.channel = 7})) | Ask(session.Begin()).result, 0u);
+        for (const std::string line : {"port port1 mtu 2001", "port port1 mtu 2002"}) { // they may take turns
+            EXPECT_EQ(Wait(session.Edit(line)).result, 0u);
+            EXPECT_EQ(Ask(session.Commit(), 60000).result, 0u);
+        }
+        EXPECT_THAT(host.App().Told().back(), testing::HasSubstr("port1 2002"));
+    }
+    Start();
+}
+
+// Nothing is tried again, so the framework must hear of it.
+TEST_F(BoardScenario, APartnerThatCannotBeReachedStopsTheStartAloud)
+{
+    const struct {
+        PLT_FAIL what;
+        uint32_t nth;
+        const char *report;
+    } CASES[] = {
+        {PLT_FAIL_SUBSCRIBE, 1, "SUBSCRIBE_FAIL(APP:DBMS"},
+        {PLT_FAIL_SUBSCRIBE, 2, "CFG_SUBSCRIBE_FAI  CompPid"},
+        {PLT_FAIL_CONNECT, 2, "CFG connect partner comps failed"},
+    };
+    SwitchOff();
+    for (const auto &one : CASES) {
+        board::Host host(folder, configuration);
+        PLT_RunUntilIdle(5000);
+        const uint32_t before = PLT_LogCount(0, 0, one.report);
+        PLT_FailNext(one.what, one.nth);
+        PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+        EXPECT_FALSE(Run([&] { return host.IsReady(); }, 10000)) << one.report;
+        EXPECT_GT(PLT_LogCount(0, 0, one.report), before) << one.report;
+    }
+    Start();
 }
 
 // A connection that stands is not reported again when the component asks for it.

@@ -79,6 +79,19 @@ TEST_F(ClearInterface, RemovesItsConfigurationAndTellsHowItWent)
     EXPECT_EQ(user.Commit(), 0u);
 }
 
+// What was edited in one stage has no checkpoint yet, and would be lost with what is cleared.
+TEST_F(ClearInterface, TakesACheckpointOfOneStageEditsFirst)
+{
+    User user(*this), atOnce(*this, true);
+    EXPECT_EQ(user.Edit("port port5 mtu 5000"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_EQ(atOnce.Edit("port port5 descr late"), 0u);
+    EXPECT_EQ(Wait(Clear(Record("port5", "undo port port5\n")), 300000), 0u);
+    EXPECT_THAT(Running(), Not(HasSubstr("port5")));
+    EXPECT_EQ(Ask(user.Session().Rollback({.commits = 1}), 60000).result, 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port5 mtu 5000 descr late"));
+}
+
 TEST_F(ClearInterface, WaitsOnceForTheLockOfOthers)
 {
     User other(*this);
