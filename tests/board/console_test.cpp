@@ -39,7 +39,8 @@ TEST_F(Console, ShowsNoSecretAndSavesUnderNoBadName)
     const std::string longName = std::string(130, 'x') + ".cfg";
     const std::string shown =
         RunProgram(folder, "saveserver 1 0 address 127.0.0.1 password hush\nchanges\ncommit\ndisplay history\n"
-                           "save ../data/x.zip\nsave x.txt\nsave " + longName);
+                           "save ../data/x.zip\nsave x.txt\nsave " +
+                               longName);
     EXPECT_THAT(shown, testing::ContainsRegex("password \\*{6}.*password \\*{6}"));
     EXPECT_THAT(shown, Not(HasSubstr("hush")));
     for (const std::string &name : {std::string("../data/x.zip"), std::string("x.txt"), longName})

@@ -56,7 +56,7 @@ TEST_F(BoardScenario, TheStartWaitsForEachOfTwoAdms)
     {
         board::Host host(folder, configuration);
         PLT_SetLoad(10, 10, 4, 1000, 100000); // no more of them are used than there are cores
-        PLT_Deploy(PLT_TYPE_ADM, SECOND << 8 | 1, 0, 0);
+        PLT_Deploy(PLT_TYPE_ADM, 1, SECOND, 0);
         PLT_RunUntilIdle(5000);
         PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
         EXPECT_FALSE(Run([&] { return host.IsReady(); }, 10000));
