@@ -7,6 +7,7 @@
 #include "checkpoint/clear_record.h"
 #include "frame/response.h"
 #include "platform/model/command_block.h"
+#include "platform/model/secret.h"
 #include "query/action.h"
 #include "restore/buildrun.h"
 #include <set>
@@ -99,7 +100,7 @@ private:
             at += line.size() + 1;
             Reply reply = co_await session.Edit(line);
             if (reply.result)
-                play.warnings.push_back(line + ": " + Reason(session, reply.result));
+                play.warnings.push_back(model::WithoutSecrets(line) + ": " + Reason(session, reply.result));
             if (sender && sender->cancelled)
                 play.result = CFG_ERR_CONFIG_CANCEL;
             if (sender && PLT_NowMs() - lastWord > PATIENCE_MS) {

@@ -172,7 +172,8 @@ private:
                                          command.row.SetNumber(field.usFid, index)
                                    : ValueOf(word, field, value) && command.row.Set(field.usFid, value);
         if (!good)
-            error = std::string("wrong value for ") + field.acName + ": " + word;
+            error =
+                std::string("wrong value for ") + field.acName + (field.ucFlags & PLT_FIELD_SECRET ? "" : ": " + word);
         return good;
     }
 
@@ -592,7 +593,7 @@ uint32_t TextLoader::Load(std::string_view text)
         std::optional<Command> command = ReadCommand(line, configuration, mistake);
         uint32_t result = command ? Apply(*command) : mistake.empty() ? CFG_OK : CFG_ERR_FILE_INVALIDATA;
         if (result) {
-            error = "line " + std::to_string(number) + ": " + (mistake.empty() ? std::string(line) : mistake);
+            error = "line " + std::to_string(number) + ": " + (mistake.empty() ? model::WithoutSecrets(line) : mistake);
             return result;
         }
     }

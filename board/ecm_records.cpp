@@ -3,6 +3,7 @@
 
 #include "board/ecm.h"
 #include "platform/model/command_block.h"
+#include "platform/model/secret.h"
 
 namespace board
 {
@@ -40,8 +41,9 @@ void Ecm::QueryRecords(const DMS_MSG &message)
             return void(Answer(message, CFG_ERR_CLASS_INVALID).Send());
         }
         ForEachRow(ViewOf(query.first), *found.info, [&](model::Row row) {
-            if (Matches(view, row))
-                found.values.insert(found.values.end(), row.Values().begin(), row.Values().end());
+            const model::NewRow hidden = model::WithoutSecrets(row);
+            if (const model::Row shown = hidden.View(); Matches(view, shown))
+                found.values.insert(found.values.end(), shown.Values().begin(), shown.Values().end());
         });
     }
     TellRecords(message, records[query]);

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/model/model.h"
-#include "platform/model/record.h"
 
 namespace
 {
@@ -54,4 +53,15 @@ std::string model::WithoutSecrets(std::string_view line)
             return name == field.acName && (field.ucFlags & PLT_FIELD_SECRET);
         }));
     return shown.append(from, line.data() + line.size());
+}
+
+model::NewRow model::WithoutSecrets(Row row)
+{
+    const std::span stars(reinterpret_cast<const uint8_t *>(HIDDEN_VALUE), sizeof HIDDEN_VALUE);
+    NewRow shown(row);
+    for (const MIM_FIELD_INFO &field : std::span(row.Class().pstField, row.Class().usFieldNum))
+        if ((field.ucFlags & PLT_FIELD_SECRET) && row.IsSet(field.usFid))
+            shown.Set(field.usFid,
+                      stars.first(field.ucType == PLT_TYPE_TEXT && field.usLen >= stars.size() ? stars.size() : 0));
+    return shown;
 }

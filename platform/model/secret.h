@@ -3,6 +3,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/model/record.h"
+
 namespace model
 {
 
@@ -11,5 +13,7 @@ inline constexpr char HIDDEN_VALUE[] = "******";
 // A line of command text (a class, the values of its keys, then names and values of other fields)
 // with stars in the place of secret values. Any other line comes back as it is.
 std::string WithoutSecrets(std::string_view line);
+// The same for a row; a secret that is no text, or too short for the stars, is zeros.
+NewRow WithoutSecrets(Row row);
 
 } // namespace model

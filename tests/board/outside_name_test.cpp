@@ -147,6 +147,17 @@ protected:
         std::erase(all, '\0');
         return all;
     }
+    // As a management station reads it.
+    std::string ServerRecord(User &user)
+    {
+        constexpr uint32_t SAVE_SERVER = 0x08150F03;
+        std::vector<uint8_t> query(180);
+        model::Store(&query[168], SAVE_SERVER);
+        board::Writer request(Agent().Id(), CFG_CFGI_QUERY_DATA, user.Id(), Agent().NextTransNo());
+        const board::Reply reply = Ask(Agent().Ask(request.Add(0, query).Take()));
+        const board::Bytes records = reply.message ? board::FindBlock(*reply.message, 8) : board::Bytes();
+        return {records.begin(), records.end()};
+    }
     std::string File(User &user, uint8_t field, const std::string &name)
     {
         using board::Session;
@@ -177,6 +188,8 @@ TEST_F(Secrets, AreHiddenInEveryDisplayAndKeptByARollback)
         EXPECT_THAT(text, HasSubstr("password ******")) << name;
         EXPECT_THAT(text, Not(HasSubstr("hush"))) << name;
     }
+
+    EXPECT_THAT(ServerRecord(user), testing::AllOf(HasSubstr("******"), Not(HasSubstr("hush"))));
 
     EXPECT_EQ(Ask(user.Session().Rollback({.commits = 1}), 60000).result, 0u);
     EXPECT_THAT(Running(), HasSubstr("password \"hush one\""));
