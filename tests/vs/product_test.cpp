@@ -157,7 +157,7 @@ INSTANTIATE_TEST_SUITE_P(, VirtualSystemsAgain,
                          testing::Values(StartFrom{"all.cfg", false}, StartFrom{"all.cfg", true},
                                          StartFrom{"all.dat", true}));
 
-TEST_F(VirtualSystems, DISABLED_WhatWasCommittedOrSavedLastSurvivesAPowerCut)
+TEST_F(VirtualSystems, WhatWasCommittedOrSavedLastSurvivesAPowerCut)
 {
     ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u);
     CreateRedAndBlue();
@@ -234,7 +234,7 @@ TEST_F(VirtualSystems, ADeletedOneLeavesNothing)
     EXPECT_FALSE(HasFileWith(folder, "VS_"));
 }
 
-TEST_F(VirtualSystems, DISABLED_TheListOfOperatedOnesFollowsTheEdits)
+TEST_F(VirtualSystems, TheListOfOperatedOnesFollowsTheEdits)
 {
     ASSERT_EQ(Create(RED, "red"), 0u);
     User user(*this);
@@ -268,8 +268,9 @@ class VirtualSystemReset : public VirtualSystems, public testing::WithParamInter
     std::string MoreModel() const override { return "row cfgpolicy 1=45 2=" + std::to_string(GetParam().mode); }
 };
 
-TEST_P(VirtualSystemReset, DISABLED_BringsItsStartupFileBack)
+TEST_P(VirtualSystemReset, BringsItsStartupFileBack)
 {
+    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u); // or each commit would be saved
     CreateRedAndBlue();
     const std::string saved = GetParam().hasFile ? Running(RED) : "", blue = Running(BLUE);
     ASSERT_EQ(GetParam().hasFile ? SaveForNextStart(RED, "red.cfg") : 0, 0u);
@@ -293,7 +294,7 @@ INSTANTIATE_TEST_SUITE_P(, VirtualSystemReset,
                          testing::Values(ResetCase{1, true}, ResetCase{1, false}, ResetCase{2, true},
                                          ResetCase{2, false}));
 
-TEST_F(VirtualSystems, DISABLED_ARestoreEndsWhenTheCommandLineIsLost)
+TEST_F(VirtualSystems, ARestoreEndsWhenTheCommandLineIsLost)
 {
     CreateRedAndBlue();
     ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
@@ -314,7 +315,7 @@ class SectionSave : public VirtualSystems, public testing::WithParamInterface<co
 {
 };
 
-TEST_P(SectionSave, DISABLED_RenewsOneSectionOfTheStartupFile)
+TEST_P(SectionSave, RenewsOneSectionOfTheStartupFile)
 {
     const std::string file = GetParam();
     ASSERT_EQ(
