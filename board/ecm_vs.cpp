@@ -160,7 +160,7 @@ Task<uint32_t> Ecm::ResetVs(Message request)
     }
     if (NumberIn(*ObjectOf(*request), WAY, 0) == CFG_VS_RESET_ROLLBACK && runs && *file &&
         strlen(file) < sizeof rollback.szFile) {
-        constexpr uint32_t CLASS_ROLLBACK = 0x081560A2, FIELDS = 5;
+        constexpr uint32_t CLASS_ROLLBACK = 0x081560A2, FIELDS = 5, FILE_ALONE = 1 << 3;
         tell(CFG_VS_RESET_EVT_MODE, CFG_VS_RESET_ROLLBACK);
         tell(CFG_VS_RESET_EVT_ROLLBACK_BEGIN);
         strcpy_s(rollback.szFile, sizeof rollback.szFile, file);
@@ -169,7 +169,7 @@ Task<uint32_t> Ecm::ResetVs(Message request)
             CMF_SetSessionID(order.get(), CMF_GetSessionID(request.get()));
             CMF_AddAtom(order.get(), DO_IT, CLASS_ROLLBACK, sizeof rollback, &rollback, FIELDS);
             message::View atoms(order.get());
-            atoms.Set(atoms.FirstBlock() + sizeof(CMF_ATOM), uint32_t{0}); // no other target is meant
+            atoms.Set(atoms.FirstBlock() + sizeof(CMF_ATOM), FILE_ALONE);
         }
         Reply reply = co_await Ask(PLT_CFG_PID, std::move(order));
         tell(CFG_VS_RESET_EVT_ROLLBACK_OVER, reply.result ? reply.result : uint32_t{CFG_ROLLBACK_OK});
@@ -206,9 +206,13 @@ Message Ecm::NewOrder(uint8_t type, uint32_t vs)
 
 Task<uint32_t> Ecm::Configure(uint32_t vs, std::vector<std::string> lines)
 {
+    constexpr uint16_t DOMAIN = 14;
     constexpr size_t AT_ONCE = 8; // of the longest records
     for (size_t at = 0; at < lines.size(); at += AT_ONCE) {
         Message order = NewOrder(CFG_APPCFGI_INNER_CONFIG, vs);
+        const uint32_t domain[] = {0, vs};
+        if (order && CMF_AddBlock(order.get(), DOMAIN, sizeof domain, domain))
+            co_return CFG_ERR_MALLOC_FAILED;
         for (size_t i = at; order && i < std::min(at + AT_ONCE, lines.size()); ++i) {
             std::string mistake;
             const std::optional<Command> command = ReadCommand(lines[i], Running(vs), mistake);

@@ -199,6 +199,8 @@ uint32_t FreshCandidate(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
+    if (DEP_IsOperateVR(usSessionId))
+        Report(CFG_ClearOperVRListAndIndexForCreate(usSessionId, pstLocal), "ClearOperVR");
     if (!BeginsLater(*pstSession))
         return CFG_CreateCDB2Session(usSessionId, pstLocal);
     pstSession->uiConfigID = pstLocal->uiConfigID;

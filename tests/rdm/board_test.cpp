@@ -1,0 +1,126 @@
+// A generator and a consumer of dynamic data as peers of a whole board.
+#include "frame/application_message.h"
+#include "rdm/consumer.h"
+#include "rdm/generator.h"
+#include "tests/fixture/board.h"
+
+namespace
+{
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Keeps what it hears as words: the message's type, and of records their operation and name.
+class Peer
+{
+public:
+    explicit Peer(uint32_t type) : type(type) { Come(); }
+    ~Peer() { Go(true); }
+    void Come() { id = PLT_AddPeer(type, 1, Hear, this); }
+    void Go(bool forGood)
+    {
+        PLT_RemovePeer(id, forGood);
+        PLT_RunUntilIdle(5000);
+    }
+    std::vector<std::string> Heard()
+    {
+        PLT_RunUntilIdle(5000);
+        return std::exchange(heard, {});
+    }
+
+    void Hello() { board::Writer(id, CFG_CFGI_GENERATOR_HELLO, CFG_SESSION_NONE, 1).SendTo(PLT_CFG_PID); }
+    void Generate(uint32_t operation, const std::string &name)
+    {
+        const RdmTree tree(PLT_MOTreeCreate(g_pstCfgThis->stHead.pvMem));
+        PLT_MOTreeAddInt(tree.get(), nullptr, PLT_MO_SEQUENCE, 1);
+        CMF_MONODE *record = PLT_MOTreeAddContainer(tree.get(), PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RECORDS), RDM_NODE_RECORD);
+        PLT_MOTreeAddInt(tree.get(), record, RDM_NODE_CLASS, RDM_CLASS_COND_NAME);
+        PLT_MOTreeAddInt(tree.get(), record, RDM_NODE_OPERATION, operation);
+        CMF_MONODE *fields = PLT_MOTreeAddContainer(tree.get(), record, RDM_NODE_FIELDS);
+        for (uint16_t field = 0; field < NAME; ++field)
+            PLT_MOTreeAddInt(tree.get(), fields, field, field ? 1 : id);
+        RDM_COND_NAME_REC values{};
+        name.copy(values.NameTypeField, name.size());
+        PLT_MOTreeAddBytes(tree.get(), fields, NAME, values.NameTypeField, sizeof values.NameTypeField);
+        std::vector<uint8_t> bytes(CMF_MOTree_GetWriteLen(tree.get()));
+        CMF_MOTree_WriteEx(tree.get(), nullptr, bytes.data(), static_cast<uint32_t>(bytes.size()));
+        board::Writer(id, CFG_CFGI_GENERATE_DATA, CFG_SESSION_NONE, ++transNo).Add(169, bytes).SendTo(PLT_CFG_PID);
+    }
+
+    void Subscribe() { Ask(CFG_APPCFGI_SUBSCRIBE, RDM_CUM_SUBSCRIBE); }
+    void GetAll() { Ask(CFG_APPCFGI_QUERY_FULL, RDM_CUM_FIRST_GET); }
+
+private:
+    static constexpr uint16_t NAME = 4;
+
+    void Ask(uint8_t messageType, uint32_t operation)
+    {
+        DMS_MSG *request = nullptr;
+        ASSERT_EQ(CMF_CreateInitMsg(messageType, id, &request), 0u);
+        auto *body = reinterpret_cast<RDM_CUM_REQUEST *>(message::Append(request, sizeof(RDM_CUM_REQUEST) + 4, 1).place);
+        body->opCode = operation;
+        body->hCompId = id;
+        body->classNum = 1;
+        body->auiClassId[0] = RDM_CLASS_COND_NAME;
+        CMF_SndMsg(PLT_CFG_PID, request);
+    }
+
+    static void Hear(DMS_MSG *message, void *self)
+    {
+        std::string &text = static_cast<Peer *>(self)->heard.emplace_back(std::to_string(message->ucMsgType));
+        if (message->ucMsgType != CFG_APPCFGI_DISTRIBUTE)
+            return;
+        const auto *block = reinterpret_cast<const CFG_CFGI_BLOCK *>(AppcfgiHead(message) + 1);
+        const RdmTree tree(CMF_MOTree_Read(g_pstCfgThis->stHead.pvMem, block + 1, block->usLen));
+        for (CMF_MONODE *record = nullptr; (record = CMF_MOTree_GetFirstClass(tree.get(), record, PLT_MO_RECORDS));) {
+            uint16_t node = 0;
+            uint8_t kind = 0;
+            uint32_t value = 0;
+            const void *data = nullptr;
+            PLT_MOTreeNodeGet(PLT_MOTreeFind(tree.get(), record, RDM_NODE_OPERATION), &node, &kind, &value, &data);
+            text += " op" + std::to_string(value);
+            if (const CMF_MONODE *name = PLT_MOTreeFind(tree.get(), PLT_MOTreeFind(tree.get(), record, RDM_NODE_FIELDS), NAME)) {
+                PLT_MOTreeNodeGet(name, &node, &kind, &value, &data);
+                text += " " + std::string(board::TextOf({static_cast<const uint8_t *>(data), value}, 0, value));
+            }
+        }
+    }
+
+    uint32_t type, id = 0, transNo = 1;
+    std::vector<std::string> heard;
+};
+
+TEST_F(BoardScenario, DynamicDataFollowsItsGeneratorAndItsConsumerAsTheyGoAndReturn)
+{
+    Peer generator(300), consumer(301);
+    for (const bool forGood : {false, true, false}) {
+        generator.Hello();
+        generator.Hello(); // one that is impatient
+        EXPECT_THAT(generator.Heard(), testing::Contains("72"));
+        generator.Generate(RDM_OP_ADD, "first");
+        consumer.Subscribe();
+        EXPECT_THAT(consumer.Heard(), ElementsAre("15"));
+        consumer.GetAll();
+        EXPECT_THAT(consumer.Heard(), ElementsAre("16", "17 op0 first"));
+        generator.Generate(RDM_OP_ADD, "second");
+        generator.Generate(RDM_OP_DELETE, "first");
+        EXPECT_THAT(consumer.Heard(), ElementsAre("17 op0 second", "17 op2 first"));
+        EXPECT_THAT(generator.Heard(), ElementsAre("73", "73", "73"));
+
+        generator.Go(forGood);
+        EXPECT_THAT(consumer.Heard(), ElementsAre("17 op9")); // all of its records
+        generator.Come();
+        generator.Hello();
+        EXPECT_THAT(generator.Heard(), ElementsAre("72"));
+
+        // A change on its way to a consumer that goes harms nobody, and its subscription goes with it.
+        generator.Generate(RDM_OP_ADD, "lost");
+        consumer.Go(forGood);
+        consumer.Come();
+        generator.Generate(RDM_OP_DELETE, "lost");
+        EXPECT_THAT(generator.Heard(), ElementsAre("73", "73"));
+        EXPECT_THAT(consumer.Heard(), IsEmpty());
+    }
+}
+
+} // namespace
