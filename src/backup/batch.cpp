@@ -29,6 +29,7 @@
 #include "restore/translation_restore.h"
 #include "session/config_init_all.h"
 #include "session/lock.h"
+#include "vs/description.h"
 
 namespace
 {
@@ -42,7 +43,6 @@ constexpr uint32_t ENV_BOARD = 0;
 constexpr uint32_t NO_POINT = 0x008015C3;
 constexpr uint32_t COPY_MS = 600000, COPY_MS_IN_UPGRADE = 1200000;
 constexpr uint8_t SAVE_EACH_COMMIT = 1; // bit of the startup save mode
-constexpr uint32_t OWN_CONFIGURATION = 1;
 
 void SetState(uint8_t ucState, const char *szWhat, CFG_LOCAL_DATA *pstLocal)
 {
@@ -245,7 +245,7 @@ bool CFG_IsRDBSame2NextStartupFile(CFG_LOCAL_DATA *pstLocal)
             return false;
     }
     DEP_VS_LIST stList{};
-    if (uint32_t uiRet = DEP_VslistGetByVsMode(OWN_CONFIGURATION, &stList, pstLocal)) {
+    if (uint32_t uiRet = DEP_VslistGetByVsMode(CFG_VS_MODE_DETACHED, &stList, pstLocal)) {
         Fail(uiRet, "VslistGet");
         return false;
     }

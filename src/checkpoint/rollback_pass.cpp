@@ -29,6 +29,7 @@
 #include "session/create_session.h"
 #include "session/session.h"
 #include "vs/description.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
@@ -374,7 +375,6 @@ uint32_t CFG_CliRollbackStart(CFG_APP_TRANS_CTX *pstTrans, CFG_LOCAL_DATA *pstLo
 {
     constexpr uint16_t SUB_TRANS_PASS = 7, OPER_ACTION = 11;
     constexpr uint32_t PASS_MS = 240000, FIELDS = 14;
-    constexpr uint32_t VS_STATE_RESTORE = 3;
     if (!pstTrans || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
     const uint16_t usSessionId = pstTrans->usAppSessionId;
@@ -397,7 +397,7 @@ uint32_t CFG_CliRollbackStart(CFG_APP_TRANS_CTX *pstTrans, CFG_LOCAL_DATA *pstLo
     CFG_DEBUG("[ROLLBACK]notify cli exec cmd %s", command->szCommand);
     DEP_VsRollbackCounterAdd(uiLrID, uiVrID);
     if (CFG_GetVsRollbackType(uiVrID, pstLocal) == CFG_ROLLBACK_RESET_FILE)
-        DEP_VsStateSet(uiLrID, uiVrID, VS_STATE_RESTORE);
+        DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_RESTORING);
     return CFG_OK;
 }
 

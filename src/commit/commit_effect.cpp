@@ -39,6 +39,8 @@
 #include "session/startup_lock.h"
 #include "vs/description.h"
 #include "vs/held_file.h"
+#include "vs/life_cycle.h"
+#include "vs/reset.h"
 
 namespace
 {
@@ -52,7 +54,6 @@ constexpr uint32_t POLICY_DETECT_UNSAVED = 48;
 constexpr uint8_t MODE_ALWAYS_SAVES = 3;
 constexpr uint32_t GROUP_COMMIT = 0, CALLBACK_AFTER_COMMIT = 1;
 constexpr uint32_t MINUTE_MS = 60000;
-constexpr uint32_t VS_RUNNING = 1, VS_RESETTING = 4;
 constexpr uint16_t PARALLEL_SESSIONS[] = {2, 3};
 constexpr uint16_t BUSY_STATE = 4;
 
@@ -580,7 +581,7 @@ uint32_t CFG_UpdateVsConfigExtraInfoAfterCommit(uint16_t usSessionId, const CFG_
 {
     if (DEP_IsSysResvSession(usSessionId) && pstVsList->uiNum < CFG_COMMIT_VS_NUM)
         for (uint32_t i = 0; i < pstVsList->uiNum; ++i)
-            if (pstVsList->auiVsId[i] && DEP_VsResetStateGet(pstLocal->uiLrID, pstVsList->auiVsId[i]) == VS_RESETTING)
+            if (pstVsList->auiVsId[i] && DEP_VsResetStateGet(pstLocal->uiLrID, pstVsList->auiVsId[i]) == CFG_VS_RESET_STATE_RUNNING)
                 return CFG_OK;
     return CFG_SetCommitExtraInfo2Rdb(usSessionId, pstLocal);
 }
@@ -621,7 +622,7 @@ void CFG_TimeProcCommitAfter(const CFG_COMMIT_VS_LIST *pstVsList, CFG_LOCAL_DATA
 
 void CFG_UserConfigChangeProc(CFG_VS_COMM_CB *pstVsCB, CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 {
-    if ((pstVsCB->uiVsState != VS_RUNNING && pstVsCB->uiVsId != 0) || pstVsCB->uiUserCfgChanged != 1)
+    if ((pstVsCB->uiVsState != CFG_VS_RUNNING && pstVsCB->uiVsId != 0) || pstVsCB->uiUserCfgChanged != 1)
         return;
     if (!pstVsCB->isUnsaved && DEP_IsSystemReady()) {
         pstVsCB->isUnsaved = 1;

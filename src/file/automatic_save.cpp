@@ -18,6 +18,7 @@
 #include "platform/system/clock.h"
 #include "query/own_class.h"
 #include "session/app_trans.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
@@ -25,7 +26,6 @@ namespace
 constexpr uint32_t MINUTE_MS = 60000;
 constexpr uint32_t DAILY_POLL_MS = 10000;
 constexpr uint8_t POLICY_ADJUST_INTERVAL = 16; // of ucFlags87
-constexpr uint32_t VS_RUNNING = 1;
 
 bool IsActive(const CFG_LOCAL_DATA *pstLocal)
 {
@@ -86,7 +86,7 @@ uint32_t ReportAs(const char *szItem, uint32_t uiRet, std::source_location at = 
 template <class Visit> void ForEachRunningDomain(CFG_LOCAL_DATA *pstLocal, Visit visit)
 {
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
-        if (DEP_VsStateGet(stVrCb.uiLrID, stVrCb.uiVrID) == VS_RUNNING)
+        if (DEP_VsStateGet(stVrCb.uiLrID, stVrCb.uiVrID) == CFG_VS_RUNNING)
             visit(&stVrCb.stAutoSave);
 }
 

@@ -30,6 +30,7 @@
 #include "query/action.h"
 #include "vs/config_restore.h"
 #include "vs/description.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
@@ -157,14 +158,13 @@ void RetryLocalBackup(CFG_AUTOBAK_LOCAL_CB *pstBackup, DMS_MSG **ppstRsp, uint32
 constexpr uint32_t RISK_SAVES_MOST = 121; // a virtual system whose saves always fail ends the chain, too
 constexpr uint32_t POLICY_RISK_SAVE = 0x40;
 constexpr uint32_t ALL_VS = UINT32_MAX;
-constexpr uint32_t VS_RUNNING = 1;
 constexpr uint32_t NAME_SIZE = 128;
 
 // Whether the virtual system runs and its users are warned that its startup file is out of date.
 // Without such a file nothing can be saved, and there is nothing to warn of.
 bool NeedsRiskSave(uint32_t uiLrID, uint32_t uiVrID, char (&szFile)[NAME_SIZE], CFG_LOCAL_DATA *pstLocal)
 {
-    if (DEP_VsStateGet(uiLrID, uiVrID) != VS_RUNNING || !DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID))
+    if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RUNNING || !DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID))
         return false;
     szFile[0] = 0;
     if (CFG_GetCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal) == CFG_OK && *szFile)

@@ -27,13 +27,14 @@
 #include "restore/own_database.h"
 #include "restore/translation_restore.h"
 #include "session/lock.h"
+#include "vs/description.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
 
 constexpr uint32_t POLICY_NO_APPDB = 2; // of the policy bits
 constexpr uint32_t FLOWLOG_LEVEL = 1;
-constexpr uint32_t VS_DETACHED = 1, VS_RUNNING = 1, VS_STOPPED = 2;
 
 struct Domain {
     uint32_t uiLrID, uiVrID;
@@ -159,10 +160,10 @@ bool TakesDetachedVs(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 
 bool IsDetachedAndUp(const CFG_VR_CTRL_CB &stVrCb)
 {
-    if (stVrCb.uiVrID == 0 || stVrCb.uiVsMode != VS_DETACHED)
+    if (stVrCb.uiVrID == 0 || stVrCb.uiVsMode != CFG_VS_MODE_DETACHED)
         return false;
     const uint32_t uiState = DEP_VsStateGet(stVrCb.uiLrID, stVrCb.uiVrID);
-    return uiState == VS_RUNNING || uiState == VS_STOPPED;
+    return uiState == CFG_VS_RUNNING || uiState == CFG_VS_STOPPED;
 }
 
 uint32_t NameVsFiles(const CFG_VR_CTRL_CB &stVrCb, const char *szTmpDir, CFG_SAVE_VS &stVs, CFG_LOCAL_DATA *pstLocal)

@@ -27,11 +27,11 @@
 #include "ha/verification_file.h"
 #include "platform/system/place.h"
 #include "session/startup_lock.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
 
-constexpr uint32_t VS_RUNNING = 1;
 constexpr uint32_t TYPE_NET2STARTUP = 5, TYPE_DELETE_STARTUP = 7; // of configuration operations
 constexpr uint32_t ERR_PEER_SPACE_LOW = 0x80190045, INFO_PEER_SPACE_LOW = 3137;
 constexpr uint32_t ERR_NO_BACKUP_AREA = 0x00801F05;
@@ -99,7 +99,7 @@ uint32_t CheckReady(const Request &stWho, const char *szBusy)
         CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_BATCH_BACKUP);
         return CFG_ERR_SYSTEM_BUSY;
     }
-    if (uint32_t uiState = DEP_VsStateGet(stWho.uiLrID, stWho.uiVrID); uiState != VS_RUNNING) {
+    if (uint32_t uiState = DEP_VsStateGet(stWho.uiLrID, stWho.uiVrID); uiState != CFG_VS_RUNNING) {
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_SYSTEM_NOT_READY, "Vs %u is not ready with state %u", stWho.uiVrID,
                  uiState);
         return CFG_ERR_SYSTEM_NOT_READY;

@@ -8,11 +8,12 @@
 #include "frame/local_data.h"
 #include "platform/depository/virtual_system.h"
 #include "platform/helpers/comparison.h"
+#include "vs/life_cycle.h"
+#include "vs/description.h"
 
 namespace
 {
 
-constexpr uint32_t VS_RUNNING = 1, VS_DETACHED = 1;
 constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 2;
 
 CFG_ACTIVE_ALARM *FindAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -89,7 +90,7 @@ uint32_t CFG_ReportUnsavedAlarmClear(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 void CFG_VsConfigurationUnsavedAlarmEnd(uint32_t uiVrID, uint32_t uiType, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(pstLocal->uiLrID, uiVrID);
-    if (!pstVs || pstVs->uiVsState != VS_RUNNING || (uiVrID != 0 && pstVs->uiVsMode != VS_DETACHED) ||
+    if (!pstVs || pstVs->uiVsState != CFG_VS_RUNNING || (uiVrID != 0 && pstVs->uiVsMode != CFG_VS_MODE_DETACHED) ||
         !pstVs->isUnsaved)
         return;
     // A virtual system with its alarm was counted out when that was raised.

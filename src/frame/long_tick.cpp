@@ -19,6 +19,8 @@
 #include "ha/upgrade.h"
 #include "restore/device_restore.h"
 #include "session/lock.h"
+#include "vs/description.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
@@ -31,7 +33,6 @@ constexpr uint32_t DAY_TICKS = 17280;
 constexpr uint32_t TEST_DAY_TICKS = 12;
 constexpr uint32_t TEST_SHORT_DAYS = 127; // test scene
 constexpr uint32_t UNSAVED_DAYS = 7;
-constexpr uint32_t VS_DETACHED = 1, VS_RUNNING = 1;
 
 using GetQueue = uint32_t (*)(uint32_t, uint32_t, CFG_LOCAL_DATA *, uint16_t *);
 
@@ -63,7 +64,7 @@ void TraceRestore(uint32_t uiReason, uint32_t uiRet)
 void CountUnsavedDay(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(stVrCb.uiLrID, stVrCb.uiVrID);
-    if (!pstVs || pstVs->uiVsState != VS_RUNNING || (stVrCb.uiVrID != 0 && pstVs->uiVsMode != VS_DETACHED) ||
+    if (!pstVs || pstVs->uiVsState != CFG_VS_RUNNING || (stVrCb.uiVrID != 0 && pstVs->uiVsMode != CFG_VS_MODE_DETACHED) ||
         !pstVs->isUnsaved || CFG_IsUnsavedAlarmExist(stVrCb.uiVrID, pstLocal))
         return;
     if (++pstVs->unsavedDayCount == UNSAVED_DAYS) {
@@ -178,7 +179,7 @@ uint32_t CFG_VsStartupKeyCheakProc(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiRet = CFG_OK;
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(stVrCb.uiLrID, stVrCb.uiVrID);
-        if (pstVs && pstVs->uiVsMode == VS_DETACHED && stVrCb.VsKeyCheckCounter % KEY_CHECK_TICKS == 0)
+        if (pstVs && pstVs->uiVsMode == CFG_VS_MODE_DETACHED && stVrCb.VsKeyCheckCounter % KEY_CHECK_TICKS == 0)
             if (uint32_t uiNew = CFG_NewVsStartupKey(stVrCb.uiVrID, pstVs->acVsName, pstLocal))
                 uiRet = Fail(uiNew, "NewVsStartupKey");
         ++stVrCb.VsKeyCheckCounter;

@@ -17,6 +17,7 @@
 #include "restore/dcn.h"
 #include "restore/second_restore.h"
 #include "session/cli_gone.h"
+#include "vs/reset.h"
 
 namespace
 {
@@ -25,7 +26,6 @@ constexpr uint32_t ANSWER_MS = 300000;
 constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t EVENT_ANSWERED = 24, EVENT_ASKED = 25, EVENT_BEGUN = 26;
 constexpr uint32_t BOX_CONSTRUCTION = 18, CONSTRUCTION_STATE = 160;
-constexpr uint32_t RESETTING = 4; // reset state of a virtual system
 constexpr uint32_t PATH_SIZE = 256;
 
 constexpr uint16_t BLOCK_OBJECT = 8;
@@ -247,7 +247,7 @@ uint32_t CFG_MakeBuildRestoreReqMsg(uint32_t, CFG_VR_CTRL_CB *pstVrCb, uint32_t 
     const uint32_t uiLrID = pstVrCb->uiLrID, uiVrID = pstVrCb->uiVrID;
     CFG_BUILDRUN_REQ_OPTION stOption{.ucVersion = 1};
     CFG_SetProcSegAnnotationFlag(&stOption, pstLocal);
-    stOption.ucRestoreMode = DEP_VsResetStateGet(uiLrID, uiVrID) == RESETTING;
+    stOption.ucRestoreMode = DEP_VsResetStateGet(uiLrID, uiVrID) == CFG_VS_RESET_STATE_RUNNING;
     OwnBlocks blocks(pstMsg.get());
     blocks.Add(CFG_BLOCK_BUILDRUN_OPTION, sizeof(stOption), &stOption, sizeof(stOption));
     if (HasDomain(uiKind)) {

@@ -25,13 +25,13 @@
 #include "vs/home_folder.h"
 #include "vs/life_cycle.h"
 #include "vs/system_start.h"
+#include "vs/description.h"
 
 namespace
 {
 
 constexpr uint16_t BLOCK_RESULT = 12;
 constexpr uint32_t PAF_VS_MODE = 0x08148005;
-constexpr uint32_t DETACHED = 1, EVENT_RESTORE = 2;
 constexpr uint32_t ALL_FIELDS = 255;
 constexpr uint32_t LOG_RECORD = 0x0815107A;
 constexpr char CKP_FOLDERS[] = "data/lr/checkpoint/", CKP_FOLDER_PREFIX[] = "VS_";
@@ -79,9 +79,9 @@ private:
 // Creates a virtual system that exists only in the database that the logical system came from.
 uint32_t CreateVs(const CMF_VS_REC &stVs, uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
 {
-    CMF_VS_CONTAINER stContainer{.uiVsId = stVs.uiVsId, .uiMode = DETACHED, .uiLsId = uiLrID};
+    CMF_VS_CONTAINER stContainer{.uiVsId = stVs.uiVsId, .uiMode = CFG_VS_MODE_DETACHED, .uiLsId = uiLrID};
     memcpy(stContainer.acName, stVs.acName, sizeof(stContainer.acName) - 1);
-    if (uint32_t uiRet = CFG_VsCreate(&stContainer, EVENT_RESTORE, pstLocal)) {
+    if (uint32_t uiRet = CFG_VsCreate(&stContainer, CFG_VS_EVT_RESTORE, pstLocal)) {
         CFG_DEBUG("The vs[id = %d, name = %s] create failed.Contine to process next vs.\r\n", stVs.uiVsId,
                   stContainer.acName);
         return uiRet;
@@ -313,7 +313,7 @@ uint32_t CFG_VsRestoreAfterLsStartByDat(uint32_t uiLrID, CFG_LOCAL_DATA *pstLoca
     if (uint32_t uiRet = CFG_GetSpecPafVal(pstLocal, PAF_VS_MODE, &pstLocal->uiVsMode))
         return Fail(uiRet, "GetSpecPafVal");
     CMF_VS_REC *pstRec = nullptr;
-    uint32_t uiRet = CFG_GetAllVrRecByMode(CFG_DB_NONE, uiRdbId, DETACHED, &uiNum, &pstRec, pstLocal);
+    uint32_t uiRet = CFG_GetAllVrRecByMode(CFG_DB_NONE, uiRdbId, CFG_VS_MODE_DETACHED, &uiNum, &pstRec, pstLocal);
     Block<CMF_VS_REC> records(pstRec);
     if (uiRet == PLT_DB_NOT_FOUND) {
         CFG_DEBUG("No dettach vs need to process. \r\n");

@@ -12,7 +12,6 @@
 namespace
 {
 
-constexpr uint32_t EVENT_RESTORE = 2; // what creates and starts a virtual system
 constexpr uint32_t CHECK_APPLICATIONS = 1, CHECK_STANDBY = 2;
 
 } // namespace
@@ -22,7 +21,7 @@ uint32_t CFG_RestoreVsContainerOnAppDbReadyNtf(void *pvRec, CFG_LOCAL_DATA *pstL
     if (!pvRec || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "RestoreVsContainer");
     const auto *pstVs = static_cast<const CMF_VS_CONTAINER *>(pvRec);
-    uint32_t uiRet = CFG_VsCreate(pstVs, EVENT_RESTORE, pstLocal);
+    uint32_t uiRet = CFG_VsCreate(pstVs, CFG_VS_EVT_RESTORE, pstLocal);
     CFG_DEBUG("CFG_RestoreVsContainerOnAppDbReadyNtf finish for LsID: %u, VsID: %u, VsName: %.32s, Mode: %u, "
               "DettachedVsNum: %u, AllVsNun: %u, Result: 0x%08x\r\n",
               pstVs->uiLsId, pstVs->uiVsId, pstVs->acName, pstVs->uiMode, pstLocal->stVs.uiDettachedVsNum,
@@ -36,7 +35,7 @@ uint32_t CFG_RestoreVsSystemOnAppDbReadyNtf(void *pvRec, CFG_LOCAL_DATA *pstLoca
         return Fail(CFG_ERR_PARA_NULLPTR, "RestoreVsSystem");
     const auto *pstVs = static_cast<const CMF_VS_REC *>(pvRec);
     CFG_VsCfg2DBPrepareRestoreAfterLsStart(pstVs, pstLocal);
-    uint32_t uiRet = CFG_VsStart(pstVs, EVENT_RESTORE, CFG_SESSION_NONE, pstLocal);
+    uint32_t uiRet = CFG_VsStart(pstVs, CFG_VS_EVT_RESTORE, CFG_SESSION_NONE, pstLocal);
     CFG_DEBUG("CFG_RestoreVsSystemOnAppDbReadyNtf finish for LsID: %u, VsID: %u, VsName: %.32s, DettachedVsNum: %u, "
               "AllVsNun: %u, Result: 0x%08x\r\n",
               pstVs->uiLsId, pstVs->uiVsId, pstVs->acName, pstLocal->stVs.uiDettachedVsNum, pstLocal->stVrList.uiCount,

@@ -7,6 +7,7 @@
 #include "ha/self_failure.h"
 #include "session/lock.h"
 #include "vs/system_start.h"
+#include "vs/description.h"
 
 namespace
 {
@@ -98,13 +99,12 @@ void ResumeSmoothOver(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_MakeNeedBuildRunRestorVsList(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t DETACHED = 1;
     uint32_t uiRdbId = CFG_DB_NONE;
     if (uint32_t uiRet = CFG_GetRDBID(uiLrID, 0, &uiRdbId, pstLocal))
         return Fail(uiRet, "GetRDBID");
     uint32_t uiNum = 0;
     CMF_VS_REC *pstRec = nullptr;
-    const uint32_t uiRet = CFG_GetAllVrRecByMode(CFG_DB_NONE, uiRdbId, DETACHED, &uiNum, &pstRec, pstLocal);
+    const uint32_t uiRet = CFG_GetAllVrRecByMode(CFG_DB_NONE, uiRdbId, CFG_VS_MODE_DETACHED, &uiNum, &pstRec, pstLocal);
     Block<CMF_VS_REC> records(pstRec);
     if (uiRet == PLT_DB_NOT_FOUND) {
         CFG_DEBUG("No dettach vs need to buildrun restore. \r\n");

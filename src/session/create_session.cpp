@@ -21,6 +21,7 @@
 #include "vs/config_restore.h"
 #include "vs/description.h"
 #include "vs/home_folder.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
@@ -73,10 +74,9 @@ bool IsVsReplay(const CFG_VR_CTRL_CB *pstVrCb, const CFG_SESSION_CREATE_BLOCK &s
 
 bool IsVsReady(const Creation &stNew)
 {
-    constexpr uint32_t VS_RUNNING = 1;
     const CFG_SESSION_CREATE_BLOCK &stCreate = stNew.stCreate;
     return !stNew.Domain() || CFG_VsModeGet(stCreate.uiLrId, stCreate.uiVrId, stNew.pstLocal) != CFG_VS_MODE_DETACHED ||
-           DEP_VsStateGet(stCreate.uiLrId, stCreate.uiVrId) == VS_RUNNING ||
+           DEP_VsStateGet(stCreate.uiLrId, stCreate.uiVrId) == CFG_VS_RUNNING ||
            stNew.pstLocal->CompState == CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT ||
            stCreate.uiSessionType == CFG_SSN_KIND_ROLLBACK2;
 }

@@ -9,13 +9,13 @@
 #include "session/lock.h"
 #include "session/session.h"
 #include "session/user_lock.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
 
 constexpr uint32_t PROMPT_LOCKS_SESSIONS = 112; // a switch-over has locked for the sessions it found
 constexpr uint32_t FSM_STANDBY_START = 18;      // the first state of a standby's table
-constexpr uint32_t VS_RUNNING = 1;
 
 #define KIND_NAME(Kind) KIND_##Kind,
 enum Kind : uint32_t { CFG_RECYCLE_KINDS(KIND_NAME) KIND_NUM };
@@ -57,7 +57,7 @@ bool ExistsWhileStarting(const Info *pstInfo, CFG_LOCAL_DATA *)
 bool IsRestoring(const Info *pstInfo, CFG_LOCAL_DATA *)
 {
     const CFG_VS_COMM_CB *pstComm = DEP_VsCommCBGet(pstInfo->uiLrID, pstInfo->uiVrID);
-    return Session(pstInfo) && pstComm && pstComm->uiVsState != VS_RUNNING;
+    return Session(pstInfo) && pstComm && pstComm->uiVsState != CFG_VS_RUNNING;
 }
 bool IsBackingUp(const Info *, CFG_LOCAL_DATA *pstLocal)
 {

@@ -18,6 +18,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/own_request.h"
+#include "ha/partner.h"
 #include "restore/buildrun.h"
 #include "restore/buildrun_end.h"
 #include "restore/chain.h"
@@ -43,8 +44,7 @@ constexpr uint32_t POLICY_NO_LOCK = 32;
 constexpr uint32_t SESSION_NORMAL = 1, SESSION_RESERVED = 0x80000000;
 constexpr uint16_t AGENT_UNKNOWN = 10;
 constexpr uint32_t LOG_RESTORE_OVER = 0x0815001C;
-constexpr uint32_t MIRROR_RUNS = 1, MIRROR_RESTORES = 3, MIRROR_FIELDS = 9;
-constexpr uint32_t CONTAINER_RUNS = 1, CONTAINER_RESTORES = 3;
+constexpr uint32_t MIRROR_FIELDS = 9;
 constexpr uint16_t OPER_UPDATE = 1;
 
 struct DomainId {
@@ -172,8 +172,8 @@ struct VsRecords {
     }
     bool Runs() const
     {
-        return pstContainer->uiStatus == CONTAINER_RUNS || pstContainer->uiStatus == CONTAINER_RESTORES ||
-               pstMirror->uiState == MIRROR_RESTORES;
+        return pstContainer->uiStatus == CFG_VS_RUNNING || pstContainer->uiStatus == CFG_VS_RESTORING ||
+               pstMirror->uiState == CFG_VS_RESTORING;
     }
 };
 
@@ -238,6 +238,9 @@ uint32_t CFG_VsConfigRestoreTransStart(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *
         CMF_Diag(pstLocal->ThisCid, uiRet, "vs %u restore wrong for send cli req", uiVrID);
         return Fail(uiRet, "SendBuildRestore");
     }
+    // It opens no session of its own, by which its loss would be noticed.
+    if (!CFG_SearchPartnerNode(pstEnv->uiCliPid, nullptr, pstLocal))
+        Report(CFG_SubscribeCLIStatus(pstEnv->uiCliPid, pstLocal), "SubscribeCLI");
     SYSDT_ReSetHavePlainTextFlag();
     pstSub->pvPrivate = pstVrCb->pstRestoreEnv = pstEnv;
     pstSub->pfnEnd = CFG_VsConfigRestoreTransEnd;
@@ -513,7 +516,7 @@ uint32_t CFG_VsConfigRestoreOverNotify(uint32_t uiLrID, uint32_t uiVrID, uint32_
     }
     TraceReset(uiVrID, CFG_VS_RESET_STEP_RUNNING);
     TraceReset(uiVrID, CFG_VS_RESET_STEP_RESULT, CFG_OK);
-    records.pstMirror->uiState = MIRROR_RUNS + CFG_VS_MIRROR_NOTICE;
+    records.pstMirror->uiState = CFG_VS_RUNNING + CFG_VS_MIRROR_NOTICE;
     uint32_t uiRet = CFG_NotifyInnerConfig(OPER_UPDATE, CFG_CLASS_VS_MIRROR, sizeof(CFG_VS_MIRROR_REC),
                                            records.pstMirror.get(), MIRROR_FIELDS, 0, pstLocal);
     return uiRet ? Fail(uiRet, "NotifyInner") : CFG_OK;

@@ -2,6 +2,7 @@
 #include "frame/application_message.h"
 #include "rdm/consumer.h"
 #include "rdm/generator.h"
+#include "rdm/trace.h"
 #include "tests/fixture/board.h"
 
 namespace
@@ -90,6 +91,24 @@ private:
     std::vector<std::string> heard;
 };
 
+uint32_t Collect(uint32_t, void *shown, const char *format, ...)
+{
+    char text[1024];
+    va_list values;
+    va_start(values, format);
+    vsnprintf(text, sizeof text, format, values);
+    va_end(values);
+    *static_cast<std::string *>(shown) += text;
+    return 0;
+}
+
+std::string Shown(decltype(RDM_DBG_FormatGeneratorInfo) *format, uint32_t type)
+{
+    std::string shown;
+    format(type, &shown, Collect, nullptr, nullptr);
+    return shown;
+}
+
 TEST_F(BoardScenario, DynamicDataFollowsItsGeneratorAndItsConsumerAsTheyGoAndReturn)
 {
     Peer generator(300), consumer(301);
@@ -106,6 +125,9 @@ TEST_F(BoardScenario, DynamicDataFollowsItsGeneratorAndItsConsumerAsTheyGoAndRet
         generator.Generate(RDM_OP_DELETE, "first");
         EXPECT_THAT(consumer.Heard(), ElementsAre("17 op0 second", "17 op2 first"));
         EXPECT_THAT(generator.Heard(), ElementsAre("73", "73", "73"));
+
+        EXPECT_THAT(Shown(RDM_DBG_FormatGeneratorInfo, RDM_DBG_GENERATOR), testing::HasSubstr("0x812c0001      0x00000000      0x00000001"));
+        EXPECT_THAT(Shown(RDM_DBG_FormatConsumerInfo, RDM_DBG_CONSUMER), testing::HasSubstr("0x812d0001      0x00000000      0x00000001"));
 
         generator.Go(forGood);
         EXPECT_THAT(consumer.Heard(), ElementsAre("17 op9")); // all of its records

@@ -101,6 +101,23 @@ TEST_F(VirtualSystems, CommitsTrialsAndRollbacksGoSideBySide)
     EXPECT_THAT(history, AllOf(HasSubstr("vlan 4 3"), Not(HasSubstr("vlan 3 "))));
 }
 
+// The board's own commit waits for both, and those that come behind it wait for the board's.
+TEST_F(VirtualSystems, CommitsThatMeetWaitForTheirTurn)
+{
+    CreateRedAndBlue();
+    const std::pair<uint32_t, const char *> EDITS[] = {{RED, "vlan 3 5"}, {BLUE, "vlan 4 5"}, {0, "vlan 0 5"}, {RED, "vlan 3 6"}, {BLUE, "vlan 4 6"}};
+    std::list<User> users;
+    std::vector<board::Task<board::Reply>> answers;
+    for (const auto &[vs, line] : EDITS)
+        users.emplace_back(*this, true, board::Session::Description{.vs = vs});
+    for (User &user : users)
+        answers.push_back(user.Session().Edit(EDITS[answers.size()].second));
+    for (size_t i = 0; i < answers.size(); ++i) {
+        EXPECT_EQ(Wait(std::move(answers[i]), MINUTE_MS).result, 0u) << EDITS[i].second;
+        EXPECT_THAT(Running(), HasSubstr(EDITS[i].second));
+    }
+}
+
 TEST_F(VirtualSystems, ANameThatCannotBeAFolderOfItsOwnIsRefused)
 {
     ASSERT_EQ(Create(RED, "red"), 0u);
@@ -216,6 +233,13 @@ TEST_F(VirtualSystems, ADeletedOneLeavesNothing)
     EXPECT_NE(Configure(0, {"undo vscontainer 3", "port port1 speed 999999"}), 0u);
     EXPECT_NE(User(*this).Edit("vscontainer 3 name pink"), 0u);
     EXPECT_THAT(Text("home/VS_red/red.cfg"), HasSubstr("vlan 3 2"));
+
+    // Nor does it leave a record behind that came between the edit and its commit.
+    User late(*this);
+    ASSERT_EQ(late.Edit("undo vscontainer 3"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 8"}), 0u);
+    EXPECT_EQ(late.Commit(), CFG_ERR_CONFIG_CONFLICT);
+    late.End();
 
     ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
     EXPECT_EQ(DEP_GetSessionCB(red.Id()), nullptr);
