@@ -36,8 +36,8 @@ public:
     void Forget() { id = CFG_SESSION_NONE; } // it has ended with a switch-over
     uint32_t Vs() const { return vs; }
 
-    // A transaction; one-stage: each edit is committed at once.
-    Asker::Question Begin(bool oneStage = false);
+    // A transaction; one-stage: each edit is committed at once. Its requests wait so long for a lock.
+    Asker::Question Begin(bool oneStage = false, uint16_t waitSeconds = 0);
     Asker::Question EndTransaction();
 
     // One line of configuration text. What cannot be understood never reaches the component:

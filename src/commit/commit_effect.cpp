@@ -581,7 +581,8 @@ uint32_t CFG_UpdateVsConfigExtraInfoAfterCommit(uint16_t usSessionId, const CFG_
 {
     if (DEP_IsSysResvSession(usSessionId) && pstVsList->uiNum < CFG_COMMIT_VS_NUM)
         for (uint32_t i = 0; i < pstVsList->uiNum; ++i)
-            if (pstVsList->auiVsId[i] && DEP_VsResetStateGet(pstLocal->uiLrID, pstVsList->auiVsId[i]) == CFG_VS_RESET_STATE_RUNNING)
+            if (pstVsList->auiVsId[i] &&
+                DEP_VsResetStateGet(pstLocal->uiLrID, pstVsList->auiVsId[i]) == CFG_VS_RESET_STATE_RUNNING)
                 return CFG_OK;
     return CFG_SetCommitExtraInfo2Rdb(usSessionId, pstLocal);
 }

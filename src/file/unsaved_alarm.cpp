@@ -8,8 +8,8 @@
 #include "frame/local_data.h"
 #include "platform/depository/virtual_system.h"
 #include "platform/helpers/comparison.h"
-#include "vs/life_cycle.h"
 #include "vs/description.h"
+#include "vs/life_cycle.h"
 
 namespace
 {

@@ -22,10 +22,10 @@
 #include "restore/statistics.h"
 #include "session/new_session.h"
 #include "session/system_lock.h"
+#include "vs/description.h"
 #include "vs/home_folder.h"
 #include "vs/life_cycle.h"
 #include "vs/system_start.h"
-#include "vs/description.h"
 
 namespace
 {

@@ -6,8 +6,8 @@
 #include "ha/partner.h"
 #include "ha/self_failure.h"
 #include "session/lock.h"
-#include "vs/system_start.h"
 #include "vs/description.h"
+#include "vs/system_start.h"
 
 namespace
 {

@@ -34,7 +34,8 @@ public:
     {
         const RdmTree tree(PLT_MOTreeCreate(g_pstCfgThis->stHead.pvMem));
         PLT_MOTreeAddInt(tree.get(), nullptr, PLT_MO_SEQUENCE, 1);
-        CMF_MONODE *record = PLT_MOTreeAddContainer(tree.get(), PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RECORDS), RDM_NODE_RECORD);
+        CMF_MONODE *record = PLT_MOTreeAddContainer(
+            tree.get(), PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RECORDS), RDM_NODE_RECORD);
         PLT_MOTreeAddInt(tree.get(), record, RDM_NODE_CLASS, RDM_CLASS_COND_NAME);
         PLT_MOTreeAddInt(tree.get(), record, RDM_NODE_OPERATION, operation);
         CMF_MONODE *fields = PLT_MOTreeAddContainer(tree.get(), record, RDM_NODE_FIELDS);
@@ -58,7 +59,8 @@ private:
     {
         DMS_MSG *request = nullptr;
         ASSERT_EQ(CMF_CreateInitMsg(messageType, id, &request), 0u);
-        auto *body = reinterpret_cast<RDM_CUM_REQUEST *>(message::Append(request, sizeof(RDM_CUM_REQUEST) + 4, 1).place);
+        auto *body =
+            reinterpret_cast<RDM_CUM_REQUEST *>(message::Append(request, sizeof(RDM_CUM_REQUEST) + 4, 1).place);
         body->opCode = operation;
         body->hCompId = id;
         body->classNum = 1;
@@ -80,7 +82,8 @@ private:
             const void *data = nullptr;
             PLT_MOTreeNodeGet(PLT_MOTreeFind(tree.get(), record, RDM_NODE_OPERATION), &node, &kind, &value, &data);
             text += " op" + std::to_string(value);
-            if (const CMF_MONODE *name = PLT_MOTreeFind(tree.get(), PLT_MOTreeFind(tree.get(), record, RDM_NODE_FIELDS), NAME)) {
+            if (const CMF_MONODE *name =
+                    PLT_MOTreeFind(tree.get(), PLT_MOTreeFind(tree.get(), record, RDM_NODE_FIELDS), NAME)) {
                 PLT_MOTreeNodeGet(name, &node, &kind, &value, &data);
                 text += " " + std::string(board::TextOf({static_cast<const uint8_t *>(data), value}, 0, value));
             }
@@ -126,8 +129,10 @@ TEST_F(BoardScenario, DynamicDataFollowsItsGeneratorAndItsConsumerAsTheyGoAndRet
         EXPECT_THAT(consumer.Heard(), ElementsAre("17 op0 second", "17 op2 first"));
         EXPECT_THAT(generator.Heard(), ElementsAre("73", "73", "73"));
 
-        EXPECT_THAT(Shown(RDM_DBG_FormatGeneratorInfo, RDM_DBG_GENERATOR), testing::HasSubstr("0x812c0001      0x00000000      0x00000001"));
-        EXPECT_THAT(Shown(RDM_DBG_FormatConsumerInfo, RDM_DBG_CONSUMER), testing::HasSubstr("0x812d0001      0x00000000      0x00000001"));
+        EXPECT_THAT(Shown(RDM_DBG_FormatGeneratorInfo, RDM_DBG_GENERATOR),
+                    testing::HasSubstr("0x812c0001      0x00000000      0x00000001"));
+        EXPECT_THAT(Shown(RDM_DBG_FormatConsumerInfo, RDM_DBG_CONSUMER),
+                    testing::HasSubstr("0x812d0001      0x00000000      0x00000001"));
 
         generator.Go(forGood);
         EXPECT_THAT(consumer.Heard(), ElementsAre("17 op9")); // all of its records

@@ -1,8 +1,10 @@
 // The product with virtual systems, on one board.
+#include <fstream>
 #include <numeric>
 
 #include "board/configuration_file.h"
 #include "checkpoint/difference_query.h"
+#include "file/restore_startup.h"
 #include "file/startup_table.h"
 #include "frame/configuration_id.h"
 #include "query/action.h"
@@ -105,17 +107,25 @@ TEST_F(VirtualSystems, CommitsTrialsAndRollbacksGoSideBySide)
 TEST_F(VirtualSystems, CommitsThatMeetWaitForTheirTurn)
 {
     CreateRedAndBlue();
-    const std::pair<uint32_t, const char *> EDITS[] = {{RED, "vlan 3 5"}, {BLUE, "vlan 4 5"}, {0, "vlan 0 5"}, {RED, "vlan 3 6"}, {BLUE, "vlan 4 6"}};
+    // The application refuses the first three in the end, so that nobody comes into conflict.
+    const std::pair<uint32_t, const char *> EDITS[] = {{RED, "vlan 3 5 speed 999999"},
+                                                       {BLUE, "vlan 4 5 speed 999999"},
+                                                       {0, "vlan 0 5 speed 999999"},
+                                                       {RED, "vlan 3 6"},
+                                                       {BLUE, "vlan 4 6"}};
     std::list<User> users;
     std::vector<board::Task<board::Reply>> answers;
-    for (const auto &[vs, line] : EDITS)
-        users.emplace_back(*this, true, board::Session::Description{.vs = vs});
+    for (const auto &[vs, line] : EDITS) {
+        User &user = users.emplace_back(*this, true, board::Session::Description{.vs = vs});
+        ASSERT_EQ(user.EndTransaction(), 0u);
+        ASSERT_EQ(Ask(user.Session().Begin(true, 60)).result, 0u);
+    }
     for (User &user : users)
         answers.push_back(user.Session().Edit(EDITS[answers.size()].second));
-    for (size_t i = 0; i < answers.size(); ++i) {
-        EXPECT_EQ(Wait(std::move(answers[i]), MINUTE_MS).result, 0u) << EDITS[i].second;
-        EXPECT_THAT(Running(), HasSubstr(EDITS[i].second));
-    }
+    for (size_t i = 0; i < answers.size(); ++i)
+        EXPECT_EQ(Wait(std::move(answers[i]), MINUTE_MS).result, i < 3 ? CFG_ERR_ROLLBACK_SUCCESS : CFG_OK)
+            << EDITS[i].second;
+    EXPECT_THAT(Running(), AllOf(HasSubstr("vlan 3 6"), HasSubstr("vlan 4 6"), Not(HasSubstr("speed"))));
 }
 
 TEST_F(VirtualSystems, ANameThatCannotBeAFolderOfItsOwnIsRefused)
@@ -152,12 +162,7 @@ TEST_P(VirtualSystemsAgain, AreBackWithTheirCheckpoints)
     ASSERT_EQ(SaveForNextStart(0, GetParam().file), 0u);
     const std::string before = Running();
     for (int start = 0; start < 2; ++start) {
-        SwitchOff();
-        if (!GetParam().withDatabase)
-            for (const auto &entry : std::vector(std::filesystem::recursive_directory_iterator(folder), {}))
-                if (entry.path().filename() == "config.dat")
-                    std::filesystem::remove(entry);
-        Start();
+        GetParam().withDatabase ? Restart() : RestartFromText();
         ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE) && ComesToRun(5));
         EXPECT_EQ(Running(), before);
     }
@@ -200,6 +205,67 @@ TEST_F(VirtualSystems, WhatWasCommittedOrSavedLastSurvivesAPowerCut)
     ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
     EXPECT_EQ(Running(), before);
     EXPECT_THAT(Text("home/VS_red/red.cfg"), HasSubstr("vlan 3 8"));
+}
+
+TEST_F(VirtualSystems, ComeWithATranslatedDatabase)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    const std::string before = Running();
+    RestartFromText();
+    setenv("PLT_CFG_TRANS", "1", 1);
+    User user(*this);
+    EXPECT_EQ(Ask(user.Session().Save("cfgTransTarget.dat"), MINUTE_MS).result, 0u);
+    unsetenv("PLT_CFG_TRANS");
+    std::filesystem::copy(Real("home/cfgTransTarget.dat"), Real("data/app/cfgTransTarget.dat"));
+    ASSERT_EQ(CFG_SetNextStartupFile(0, 0, "all.cfg", Local()), 0u);
+    RestartFromText();
+    EXPECT_EQ(CFG_GetLrCtrlCB(0, 0, Local())->uiRestoreType, CFG_RESTORE_FROM_CFG2DB);
+    EXPECT_EQ(Local()->isCfg2dbRestore, 1u);
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), before);
+}
+
+TEST_F(VirtualSystems, AnotherFileThatIsChosenTakesThePlaceOfWhatThereIs)
+{
+    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
+    std::ofstream(Real("home/VS_red/other.cfg")) << "vlan 3 77\nvlan 4 77\nport port1 mtu 77\n";
+    DEP_HMAC_RES check{};
+    ASSERT_EQ(DEP_AddHmac2CfgFile(Real("home/VS_red/other.cfg").c_str(), 0, &check), 0u);
+    DEP_ClearHmacRecalRes(&check);
+    User red(*this, false, {.vs = RED});
+    ASSERT_EQ(Ask(red.Session().SetStartup("other.cfg"), MINUTE_MS).result, 0u);
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), "vlan 3 77\n");
+    EXPECT_THAT(Running(), AllOf(Not(HasSubstr("4 77")), Not(HasSubstr("mtu 77"))));
+    ASSERT_EQ(Configure(RED, {"vlan 3 78"}), 0u);
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), "vlan 3 77\nvlan 3 78\n");
+    EXPECT_FALSE(CFG_VsConfigIsSame2NextStartup(0, RED, Local()));
+}
+
+class ProductsChoice : public VirtualSystems
+{
+    std::string MoreModel() const override { return "row extpolicy 19=1"; }
+};
+
+TEST_F(ProductsChoice, NamesTheFileOfEach)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    const std::string file = Real("home/VS_red/given.cfg");
+    std::ofstream(file) << "vlan 3 77\n";
+    ASSERT_EQ(QEB_SetInfoToPdt(CFG_PDT_STARTUP_ITEM, (Real("home/all.cfg") + ";;;" + file).c_str()), 0u);
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), "vlan 3 77\n");
 }
 
 TEST_F(VirtualSystems, AStoppedOneTakesNoSessionsUntilItIsResumed)
