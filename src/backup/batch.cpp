@@ -42,7 +42,6 @@ constexpr uint32_t EVENT_READY = 12;
 constexpr uint32_t ENV_BOARD = 0;
 constexpr uint32_t NO_POINT = 0x008015C3;
 constexpr uint32_t COPY_MS = 600000, COPY_MS_IN_UPGRADE = 1200000;
-constexpr uint8_t SAVE_EACH_COMMIT = 1; // bit of the startup save mode
 
 void SetState(uint8_t ucState, const char *szWhat, CFG_LOCAL_DATA *pstLocal)
 {
@@ -71,7 +70,7 @@ void TryAgainLater(uint32_t uiLrID, const char *szWhat, CFG_LOCAL_DATA *pstLocal
 // Points that the running database is ahead of the saved one would be lost to the standby.
 bool StartSaveFirst(CFG_LOCAL_DATA *pstLocal)
 {
-    if (!(pstLocal->stPolicy.ucStartupSaveMode & SAVE_EACH_COMMIT) || IsUpgrading(pstLocal))
+    if (!SavesEachCommit(pstLocal->stPolicy) || IsUpgrading(pstLocal))
         return false;
     uint32_t uiBase = 0, uiLast = 0;
     const uint32_t uiRet = CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
@@ -240,7 +239,7 @@ bool CFG_IsRDBSame2NextStartupFile(CFG_LOCAL_DATA *pstLocal)
     if (!CFG_VsConfigIsSame2NextStartup(uiLrID, 0, pstLocal)) {
         // It may still be what the start has made of the saved file and the points behind it.
         const CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, 0, pstLocal);
-        if (!pstVrCb || !(pstLocal->stPolicy.ucStartupSaveMode & SAVE_EACH_COMMIT) ||
+        if (!pstVrCb || !SavesEachCommit(pstLocal->stPolicy) ||
             DEP_VsConfigIDGet(uiLrID, 0) != pstVrCb->uiRestorePointTo)
             return false;
     }

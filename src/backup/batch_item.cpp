@@ -46,7 +46,6 @@ namespace
 constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t NO_TABLE = 0x202A0002;
 constexpr uint32_t LUA_PATCH_BATCH = 11;
-constexpr uint8_t SAVE_EACH_COMMIT = 1; // bit of the startup save mode
 constexpr CFG_BAK_START_CURSOR START{UINT32_MAX, {}};
 
 bool StaysLocal(const char *szWhat, CFG_LOCAL_DATA *pstLocal)
@@ -326,7 +325,7 @@ uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DA
         Note("issu");
         return CFG_OK;
     }
-    if (!(pstLocal->stPolicy.ucStartupSaveMode & SAVE_EACH_COMMIT)) {
+    if (!SavesEachCommit(pstLocal->stPolicy)) {
         Note("NotSptCfgPoint");
         return CFG_OK;
     }

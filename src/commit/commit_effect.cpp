@@ -550,7 +550,7 @@ void CFG_CheckParallelSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_TriggerSave4Commit(uint32_t uiLrID, uint32_t uiVrID, CFG_SESSION_CB *pstSession,
                                 CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!(pstLocal->stPolicy.ucStartupSaveMode & 1))
+    if (!SavesEachCommit(pstLocal->stPolicy))
         return CFG_OK;
     SaveFacts stFacts = GatherSaveFacts(uiLrID, uiVrID, pstSession, pstLocal);
     bool bIssu = IsUpgrading(pstLocal);

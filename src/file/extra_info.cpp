@@ -324,7 +324,7 @@ uint32_t CFG_SetCommitExtraInfo2Rdb(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
 uint32_t CFG_UpdateExtraInfoToMngFile(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t UPDATE_FAILED = 0x00801F31;
-    if (!(pstLocal->stPolicy.ucStartupSaveMode & CFG_SAVE_EACH_COMMIT))
+    if (!SavesEachCommit(pstLocal->stPolicy))
         return CFG_OK;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession)

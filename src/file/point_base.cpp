@@ -7,6 +7,7 @@
 #include "file/startup_file.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "file/inner_transaction.h"
 
 namespace
 {
@@ -91,7 +92,7 @@ bool WritesStartupDatabase(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA 
     const bool bDatabase = stSave.ucSaveType == CFG_SAVE_DATABASE_ONLY ||
                            (stSave.ucSaveStartup && (stSave.ucSaveRelDb || stSave.ucDataObject));
     return bDatabase && stSave.uiVrId == 0 && stSave.uiVsysId == 0 &&
-           (pstLocal->stPolicy.ucStartupSaveMode & CFG_SAVE_EACH_COMMIT);
+           SavesEachCommit(pstLocal->stPolicy);
 }
 
 bool CFG_IsNeedUpdataBaseConfigID(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
@@ -111,6 +112,17 @@ void BaseFollowsSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiBase = 0; ReadBaseOfSave(stSave, uiBase, pstLocal))
         Report(CFG_UpdateBaseConfigPointID(uiBase, "save finish", 0, pstLocal), "UpdateBasePoint");
+}
+
+bool SaveDatabaseForSection(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiBase = 0, uiLast = 0;
+    if (!SavesEachCommit(pstLocal->stPolicy) || stSave.uiVrId != 0 ||
+        !IsNextStartupPath(stSave.uiLrId, 0, stSave.aucFileName, pstLocal))
+        return false;
+    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
+    const CFG_SAVE_REC stRec{.ucSaveType = CFG_SAVE_DATABASE_ONLY};
+    return uiBase != 0 && CFG_StartSaveMtnTransWithPrivate(&stRec, nullptr, nullptr, pstLocal) == CFG_OK;
 }
 
 // ---- Choices --------------------------------------------------------------------------------------

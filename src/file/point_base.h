@@ -25,6 +25,10 @@ void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LO
 bool WritesStartupDatabase(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA *pstLocal);
 // At a save's very end: the points that its file holds go.
 void BaseFollowsSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);
+// A section was merged into the next startup file, and no database belongs to its text any more. True
+// when points built on the old one, and a save of the database has been started. Until that has renewed
+// the backup area, the old text there, its database and the points hold every commit.
+bool SaveDatabaseForSection(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);
 
 // Makes a file the next startup file, as an operator's choice: the next start gives that file's
 // configuration. Only if it is the running one do later commits build on it.

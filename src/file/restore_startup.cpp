@@ -112,7 +112,7 @@ bool HasAllPoints(uint32_t uiVrID, uint32_t uiArea, CFG_LOCAL_DATA *pstLocal)
 // one when only there nothing is missing.
 bool TakeBackupForItsPoints(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!(pstLocal->stPolicy.ucStartupSaveMode & CFG_SAVE_EACH_COMMIT) ||
+    if (!SavesEachCommit(pstLocal->stPolicy) ||
         HasAllPoints(stCtx.uiVrID, AREA_MAIN, pstLocal))
         return false;
     char szBackup[CFG_PATH_LEN] = "";

@@ -243,7 +243,7 @@ uint32_t CFG_RenameSaveFile(DMS_MSG *pstRsp, CFG_SAVE_CONTEXT *pstSave, CFG_LOCA
     CFG_DestroyVsysSaveJob(&pstSave->stVsysJob, pstLocal);
     if (uiRet)
         CMF_Diag(pstLocal->ThisCid, uiRet, "save over merge vsys file is not successful.");
-    else
+    else if (!SaveDatabaseForSection(*pstSave, pstLocal))
         RefreshCopiesAfterSave(*pstSave, pstLocal);
     return uiRet;
 }

@@ -58,7 +58,7 @@ void MakeRoom(const char *szTarget, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
 // give the next start the whole configuration, and the commits to come.
 bool OldDatabaseServes(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA *pstLocal)
 {
-    return !stSave.ucDatTarget && (pstLocal->stPolicy.ucStartupSaveMode & CFG_SAVE_EACH_COMMIT);
+    return !stSave.ucDatTarget && SavesEachCommit(pstLocal->stPolicy);
 }
 
 } // namespace
@@ -114,7 +114,7 @@ uint32_t CFG_RenameSaveTmpFileForMainOrSubThread(CFG_SAVE_CONTEXT *pstSave, CFG_
     if (uint32_t uiRet = CFG_RenameTempSaveFile(pstSave, pstLocal))
         return Diagnose(uiRet, "save over rename file is not successful.", pstLocal);
     if (bOnlyDatabase)
-        KeepStartupDatabase(pstLocal);
+        RefreshStartupCopy(pstSave->uiLrId, 0, pstLocal);
     else if (!uiDbRet || !OldDatabaseServes(*pstSave, pstLocal))
         RefreshCopiesAfterSave(*pstSave, pstLocal);
     return CFG_OK;

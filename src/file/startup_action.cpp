@@ -147,7 +147,7 @@ void TellOfChange(const Request &stWho, uint32_t uiEvent)
     CFG_LOCAL_DATA *pstLocal = stWho.pstLocal;
     CFG_ReportManEventLog(stWho.usSessionId, uiEvent, MANAGEMENT_CODE, pstLocal);
     CFG_ReportNetconfStartupChange(stWho.usSessionId, stWho.uiVrID, pstLocal);
-    if (pstLocal->stPolicy.ucStartupSaveMode & CFG_SAVE_EACH_COMMIT)
+    if (SavesEachCommit(pstLocal->stPolicy))
         pstLocal->stFile.uiNextStartupChanged = 1;
 }
 

@@ -5,8 +5,6 @@
 #pragma once
 #include "cfg.h"
 
-// Of ucStartupSaveMode: every commit is saved at once, as a configuration point.
-inline constexpr uint8_t CFG_SAVE_EACH_COMMIT = 0x01;
 // Of ucDatContent: what a save writes beside, or in the place of, the text.
 inline constexpr uint8_t CFG_DAT_ALWAYS_DATABASE = 1, CFG_DAT_JUST_DATABASE = 2;
 
@@ -21,7 +19,7 @@ struct CFG_CONFIG_POLICY_REC {
     uint8_t ucFlags73;
     uint8_t ucFlags74;         // bit 0: clearing part of the configuration asks the startup lock first
     uint8_t ucFlags75;         // bit 1: application databases are saved slot by slot
-    uint8_t ucStartupSaveMode; // CFG_SAVE_EACH_COMMIT
+    uint8_t ucStartupSaveMode; // bit 0: SavesEachCommit
     uint32_t uiTime77;
     uint32_t uiTime81;
     uint8_t ucCkpSavePolicy;

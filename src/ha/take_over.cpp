@@ -38,7 +38,6 @@ namespace
 constexpr uint32_t FAILED = 0x00800200;
 constexpr uint32_t EVENT_PROMPT = 5, EVENT_PROMPTED = 6;
 constexpr uint32_t ALARM_TICK_MS = 5000;
-constexpr uint8_t SAVE_ON_COMMIT = 1; // bit of the startup save mode
 
 void Monitor(const DMS_MSG *pstMsg, uint32_t uiRet)
 {
@@ -174,7 +173,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsPromptPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_
         return Fail(uiRet, "SendPrompt");
     if (IsUpgrading(pstLocal))
         CFG_SetConfigIdOnISSU(pstLocal);
-    if (pstLocal->stPolicy.ucStartupSaveMode & SAVE_ON_COMMIT)
+    if (SavesEachCommit(pstLocal->stPolicy))
         ReloadDifferences(pstLocal);
     if (uint32_t uiRet = SubscribeToPartners(pstLocal))
         return uiRet;

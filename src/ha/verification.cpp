@@ -23,7 +23,6 @@ constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t MANUAL = 0, AUTOMATIC = 1; // uiVerifyType
 constexpr uint32_t AUTO_RETRIES = 2;
 constexpr uint8_t ITEM_KIND = 6;
-constexpr uint8_t SAVE_EACH_COMMIT = 1; // bit of the startup save mode
 
 bool Stops(uint32_t uiCode)
 {
@@ -518,7 +517,7 @@ uint32_t CFG_MsVerifyFile_ConditionCheck(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_
         CFG_DEBUG("[MSVERIFY]save check not pass, infocode[%u]", pstCb->uiInfocode);
         return uiRet;
     }
-    if (!(pstLocal->stPolicy.ucStartupSaveMode & SAVE_EACH_COMMIT))
+    if (!SavesEachCommit(pstLocal->stPolicy))
         return CFG_OK;
     const uint32_t uiRet = CFG_MsVerify_LockCheck(pstLocal, pstCb);
     if (uiRet)

@@ -24,7 +24,6 @@ constexpr uint32_t POLICY_ALARM_CAUSE = 59;
 constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 2;
 constexpr uint32_t ITEM_VS_SPEC = 0x08148004;
 constexpr uint32_t READ_SIZE = 5120;
-constexpr uint8_t SAVE_EACH_COMMIT = 1;
 constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR), BLOCK = sizeof(CFG_CFGI_BLOCK);
 
 template <class T> const T *CheckedBlock(const DMS_MSG *pstMsg)
@@ -274,7 +273,7 @@ uint32_t CFG_MsVerify_BeginIncrementFile(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_
         CFG_DEBUG("[MSVERIFY]BeginIncrementFile alarm exist");
         return CFG_OK;
     }
-    if (!(pstLocal->stPolicy.ucStartupSaveMode & SAVE_EACH_COMMIT) || !CFG_IsSupportIncrFileCheck(pstLocal))
+    if (!SavesEachCommit(pstLocal->stPolicy) || !CFG_IsSupportIncrFileCheck(pstLocal))
         return CFG_OK;
     if (uint32_t uiRet = CFG_MsVerify_CreateAllIncrementInfo(pstLocal, pstCb))
         return Fail(uiRet, "CreateIncrement");
@@ -295,7 +294,7 @@ bool CFG_IsSupportIncrFileCheck(CFG_LOCAL_DATA *pstLocal)
         return true;
     }
     CFG_DEBUG("StartupSaveMode %u, VsSpec %u\n", stPolicy.ucStartupSaveMode, uiVsSpec);
-    return !(stPolicy.ucStartupSaveMode & SAVE_EACH_COMMIT) || !uiVsSpec || pstLocal->stVrList.uiCount < 2;
+    return !SavesEachCommit(stPolicy) || !uiVsSpec || pstLocal->stVrList.uiCount < 2;
 }
 
 uint32_t CFG_MsVerify_CreateAllIncrementInfo(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb)

@@ -65,11 +65,6 @@ constexpr uint32_t LOG_DIFFERENCES = 0x0815001C, LOG_BACKUP_START = 0x08151043;
 constexpr uint32_t REBOOT_ROLLBACK = 0x06010017;
 constexpr uint32_t NO_BACKUP_AREA = 0x00801F05;
 
-bool SavesEachCommit(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->stPolicy.ucStartupSaveMode & CFG_SAVE_EACH_COMMIT;
-}
-
 bool IsDatabaseType(uint32_t uiType)
 {
     return uiType == CFG_RESTORE_FROM_RELDB || uiType == CFG_RESTORE_FROM_DB || uiType == CFG_RESTORE_FROM_DATDB;
@@ -190,7 +185,7 @@ void WarnOfDifferences(const CFG_RESTORE_CTX &stCtx, uint32_t uiRet, const char 
 void PrepareDifferences(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiRet = CMF_DBDiff_Init(stCtx.uiVrID, pstLocal->stPolicy.ucDiffDbParameter, pstLocal);
-    if (!SavesEachCommit(pstLocal)) {
+    if (!SavesEachCommit(pstLocal->stPolicy)) {
         CFG_DEBUG("CMF_DBDiff_DeleteAll at CFG_RestoreVRDBEnd\r\n");
         CMF_DBDiff_DeleteAll(stCtx.uiVrID, "not support save on commit", pstLocal);
     } else if (uiRet) {
@@ -287,7 +282,7 @@ uint32_t CFG_RestoreVRDBBegin(uint32_t uiLrID, uint32_t uiVrID, CFG_RESTORE_CTX 
         return Fail(CFG_ERR_MALLOC_FAILED, "RestoreVRDBBegin");
     if (uint32_t uiRet = FillContext(*pstCtx, uiLrID, uiVrID, pstLocal))
         return Fail(uiRet, "RestoreVRDBBegin");
-    if (SavesEachCommit(pstLocal))
+    if (SavesEachCommit(pstLocal->stPolicy))
         CMF_DBDiff_Init(uiVrID, pstLocal->stPolicy.ucDiffDbParameter, pstLocal);
     pstCtx->pstVrCb->LsStartupFile[0] = pstCtx->pstVrCb->VsMMBFirstStartupFile[0] = '\0';
     CFG_InitVsRecoverInfo(uiLrID, uiVrID, pstLocal);
@@ -367,7 +362,7 @@ uint32_t CFG_RestoreVRDBRollBack(uint32_t uiRestoreType, CFG_RESTORE_CTX *pstCtx
 uint32_t CFG_MergeConfigPoint2RDBproc(CFG_RESTORE_CTX *pstCtx, uint32_t uiLrID, uint32_t uiVrID,
                                       CFG_LOCAL_DATA *pstLocal)
 {
-    if (!SavesEachCommit(pstLocal))
+    if (!SavesEachCommit(pstLocal->stPolicy))
         return CFG_OK;
     if (CFG_IsRestoreFromConfigPoint_HOOK(pstLocal)) {
         const bool bLost = PLT_DmMayHaveLostPoints();

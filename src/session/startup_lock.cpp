@@ -16,7 +16,6 @@ namespace
 constexpr uint32_t OPERATION_REFUSES[] = {
     CFG_ERR_IS_SAVE, CFG_ERR_IS_SAVE, 0x801FC0, 0x801FBC, 0x801FBE, 0x801FBF, 0x801FBD, 0x801FBC, 0, 0x801FBC,
 };
-constexpr uint8_t SAVES_AT_COMMIT = 1; // of ucStartupSaveMode
 constexpr uint32_t FLOWLOG_LEVEL = 1;
 
 // The block of exactly this domain: where virtual systems share a configuration, they have none.
@@ -168,7 +167,7 @@ uint32_t CFG_ResetStartupLockStatus(uint32_t uiLrID, uint32_t uiVrID, uint16_t u
 
 uint32_t CFG_CheckStartupModeForSaveModeOnCommit(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!(pstLocal->stPolicy.ucStartupSaveMode & SAVES_AT_COMMIT))
+    if (!SavesEachCommit(pstLocal->stPolicy))
         return CFG_OK;
     char szFile[256] = "";
     CFG_GetVsNextStartupFile(uiVrID, szFile, pstLocal);

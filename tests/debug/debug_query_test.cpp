@@ -401,10 +401,11 @@ TEST_F(InformationQuery, OneSessionReadsAtATimeAndNotForEver)
 TEST_F(DebugQuery, PointsTellWhatACommitChanged)
 {
     User user(*this);
+    ASSERT_EQ(user.Edit("port first"), 0u);
+    ASSERT_EQ(user.Commit(), 0u); // a board's first commit is saved at once, and its point goes
     for (int n = 0; n < 10; ++n)
         ASSERT_EQ(user.Edit("port new" + std::to_string(n)), 0u);
     ASSERT_EQ(user.Edit("port port1 mtu 1400"), 0u);
-    Local()->stPolicy.ucStartupSaveMode = Local()->stHead.ucStartupSaveMode = 1; // commits keep points
     ASSERT_EQ(user.Commit(), 0u);
     const uint32_t point = CMF_DBDiff_GetLastPoint(0, Local());
     ASSERT_NE(point, 0u);
