@@ -27,21 +27,6 @@ uint32_t ReadDescription(const char *path, Description &description)
     return PLT_ReadDesc(path, reinterpret_cast<uint8_t *>(&description), &length);
 }
 
-// The CRC of a startup file as a save notes it; 0 for none.
-uint32_t StartupCrc(const char *path)
-{
-    uint32_t crc = 0;
-    if (CFG_IsDatFile(path, nullptr) || CFG_IsDatStartupFileValid(path, nullptr)) {
-        auto sum = [&](const char *data, size_t length) {
-            crc = KEL_MakeCrc32bit(data, static_cast<uint32_t>(length), crc);
-            return plt::OK;
-        };
-        return plt::ReadZipText(path, TEXT_MEMBER, sum) ? 0 : crc;
-    }
-    bool isText = CFG_IsCfgFile(path, nullptr) || CFG_IsConfFile(path, nullptr) || CFG_IsZipFile(path, nullptr);
-    return !isText || CFG_CalculateFileCRC(path, &crc, nullptr) ? 0 : crc;
-}
-
 // The CRC that a database has noted for the logical system; 0 for none.
 uint32_t NotedCrc(const Description &description)
 {
@@ -94,13 +79,27 @@ std::vector<Copy> CopiesByAge()
 
 // ---- Databases --------------------------------------------------------------------------
 
+uint32_t PLT_StartupCrc(const char *szPath)
+{
+    uint32_t crc = 0;
+    if (CFG_IsDatFile(szPath, nullptr) || CFG_IsDatStartupFileValid(szPath, nullptr)) {
+        auto sum = [&](const char *data, size_t length) {
+            crc = KEL_MakeCrc32bit(data, static_cast<uint32_t>(length), crc);
+            return plt::OK;
+        };
+        return plt::ReadZipText(szPath, TEXT_MEMBER, sum) ? 0 : crc;
+    }
+    bool isText = CFG_IsCfgFile(szPath, nullptr) || CFG_IsConfFile(szPath, nullptr) || CFG_IsZipFile(szPath, nullptr);
+    return !isText || CFG_CalculateFileCRC(szPath, &crc, nullptr) ? 0 : crc;
+}
+
 bool PLT_DbFits(const char *szStartup, const char *szDb)
 {
     Description description;
     if (!szStartup || !szDb || ReadDescription(szDb, description) || CMF_VerifyMimVersion(nullptr, szDb, nullptr, 0))
         return false;
     uint32_t noted = NotedCrc(description);
-    return noted && noted == StartupCrc(szStartup);
+    return noted && noted == PLT_StartupCrc(szStartup);
 }
 
 bool CFG_CanUsedbStartup(uint32_t, uint32_t, const char *szStartup, const char *szDb, uint32_t, uint32_t, uint32_t,

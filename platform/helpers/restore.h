@@ -16,6 +16,8 @@ extern "C" {
 // Yes when the database can be read, was made on the loaded data model, and has noted the CRC that
 // the startup file has now. Of a .dat file that is the CRC of the text in it.
 bool PLT_DbFits(const char *szStartup, const char *szDb);
+// The CRC of a startup file's text, as a save notes it in the database; 0 for none.
+uint32_t PLT_StartupCrc(const char *szPath);
 // The three flags make no difference.
 bool CFG_CanUsedbStartup(uint32_t uiLsId, uint32_t uiVsId, const char *szStartup, const char *szDb, uint32_t uiCheck,
                          uint32_t uiRelDb, uint32_t uiTrans, CFG_LOCAL_DATA *pstLocal);

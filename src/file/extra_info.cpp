@@ -99,13 +99,14 @@ uint32_t TakeFromFile(uint32_t uiLrID, uint32_t uiVrID, const char *szPath, CFG_
 // A database alone belongs to the text that the next start has.
 uint32_t SumText(CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
-    char szNext[CFG_PATH_LEN] = "";
-    if (stSave.ucSaveType == CFG_SAVE_DATABASE_ONLY)
-        if (uint32_t uiRet = CFG_NextStartUpFile_GetFullPath(stSave.uiLrId, stSave.uiVrId, szNext, pstLocal))
-            return uiRet;
-    const char *szText = *szNext ? szNext : stSave.aucTmpFileName;
     stSave.uiFileCrc = 0;
-    return *szText ? CFG_CalculateFileCRC(szText, &stSave.uiFileCrc, pstLocal) : CFG_OK;
+    if (stSave.ucSaveType != CFG_SAVE_DATABASE_ONLY)
+        return *stSave.aucTmpFileName ? CFG_CalculateFileCRC(stSave.aucTmpFileName, &stSave.uiFileCrc, pstLocal)
+                                      : CFG_OK;
+    char szNext[CFG_PATH_LEN] = "";
+    const uint32_t uiRet = CFG_NextStartUpFile_GetFullPath(stSave.uiLrId, stSave.uiVrId, szNext, pstLocal);
+    stSave.uiFileCrc = PLT_StartupCrc(szNext);
+    return uiRet;
 }
 
 // ---- The query ----------------------------------------------------------------------------------------

@@ -3,11 +3,11 @@
 #include "backup/tell_standby.h"
 #include "file/boot_startup.h"
 #include "file/configuration_file.h"
+#include "file/inner_transaction.h"
 #include "file/startup_copy.h"
 #include "file/startup_file.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
-#include "file/inner_transaction.h"
 
 namespace
 {
@@ -91,8 +91,7 @@ bool WritesStartupDatabase(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA 
 {
     const bool bDatabase = stSave.ucSaveType == CFG_SAVE_DATABASE_ONLY ||
                            (stSave.ucSaveStartup && (stSave.ucSaveRelDb || stSave.ucDataObject));
-    return bDatabase && stSave.uiVrId == 0 && stSave.uiVsysId == 0 &&
-           SavesEachCommit(pstLocal->stPolicy);
+    return bDatabase && stSave.uiVrId == 0 && stSave.uiVsysId == 0 && SavesEachCommit(pstLocal->stPolicy);
 }
 
 bool CFG_IsNeedUpdataBaseConfigID(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)

@@ -112,8 +112,7 @@ bool HasAllPoints(uint32_t uiVrID, uint32_t uiArea, CFG_LOCAL_DATA *pstLocal)
 // one when only there nothing is missing.
 bool TakeBackupForItsPoints(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!SavesEachCommit(pstLocal->stPolicy) ||
-        HasAllPoints(stCtx.uiVrID, AREA_MAIN, pstLocal))
+    if (!SavesEachCommit(pstLocal->stPolicy) || HasAllPoints(stCtx.uiVrID, AREA_MAIN, pstLocal))
         return false;
     char szBackup[CFG_PATH_LEN] = "";
     if (CFG_GetBakStartupPath(stCtx.uiLrID, stCtx.uiVrID, stCtx.szStartupFile, szBackup, pstLocal) || !*szBackup ||

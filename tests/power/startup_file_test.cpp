@@ -134,6 +134,7 @@ TEST_P(EachKind, ADatabaseSavedAloneBelongsToTheStartupFile)
     EXPECT_EQ(SaveAs(CFG_SAVE_DATABASE_ONLY), 0u);
     Commit("port later");
     ExpectAfterRestart(Running());
+    EXPECT_EQ(Local()->uiFinalRestoreType, GetParam() == "db" ? CFG_RESTORE_FROM_DB : CFG_RESTORE_FROM_RELDB);
 }
 
 // The trial's commit asks for the automatic save, which has to wait until it is confirmed.
