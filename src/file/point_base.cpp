@@ -96,9 +96,12 @@ bool WritesStartupDatabase(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA 
 
 bool CFG_IsNeedUpdataBaseConfigID(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
-    return pstSave && pstSave->uiRet == CFG_OK && WritesStartupDatabase(*pstSave, pstLocal) &&
-           (pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY ||
-            IsNextStartupPath(pstSave->uiLrId, 0, pstSave->aucFileName, pstLocal));
+    if (!pstSave || pstSave->uiRet || !WritesStartupDatabase(*pstSave, pstLocal))
+        return false;
+    // A database alone serves the next start only by a text that it belongs to.
+    return pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY
+               ? pstSave->uiFileCrc != 0
+               : IsNextStartupPath(pstSave->uiLrId, 0, pstSave->aucFileName, pstLocal);
 }
 
 void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
