@@ -159,6 +159,31 @@ TEST_F(CheckpointScenario, TheBackupAreaKeepsOneBase)
     EXPECT_THAT(bases(), ElementsAre("4"));
 }
 
+// A commit into a full list writes several files. Each step fails once, and the power goes behind it.
+TEST_F(CheckpointScenario, AFullListStaysUsableWhicheverWriteFails)
+{
+    for (uint32_t i = 0; i <= CFG_CKP_MAX_NUM; ++i)
+        Commit();
+    for (uint32_t round = 0; round < 12 && !HasFailure(); ++round) {
+        SCOPED_TRACE(round);
+        const PLT_FAIL what = round % 2 ? PLT_FAIL_RENAME : PLT_FAIL_WRITE;
+        const std::string before = Running();
+        EXPECT_EQ(user->Edit("port port1 mtu " + std::to_string(++mtu)), 0u);
+        PLT_FailNext(what, round / 2 + (what == PLT_FAIL_WRITE ? 2 : 1)); // without its point there is no commit
+        EXPECT_EQ(user->Commit(), 0u);
+        PLT_FailNext(what, 0);
+        user.reset();
+        Restart();
+        user = std::make_unique<User>(*this);
+        EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu " + std::to_string(mtu)));
+        EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
+        EXPECT_EQ(Running(), before);
+        const auto all = static_cast<uint32_t>(Normal().size());
+        EXPECT_EQ(all, CFG_CKP_MAX_NUM);
+        EXPECT_EQ(Ask(user->Session().Rollback({.commits = all}), 60000).result, 0u);
+    }
+}
+
 // The base and the lists have copies in the backup area.
 TEST_F(CheckpointScenario, ADamagedFileGivesWayToItsCopy)
 {
