@@ -1,10 +1,12 @@
 #include "cut.h"
 
+#include <atomic>
 #include <dlfcn.h>
 #include <filesystem>
 #include <map>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 
 #include "tests/fixture/disk.h"
 
@@ -19,6 +21,8 @@ struct Watch {
     std::function<void()> atCut;
     std::map<ino_t, off_t> flushed; // so many bytes
 } &watch = *new Watch;              // the library is used until the very end
+
+std::atomic<bool> areWorkersSlow;
 
 void ForEachFile(const std::string &folder, const std::function<void(const std::string &, const struct stat &)> &visit)
 {
@@ -65,6 +69,8 @@ extern "C" {
 
 int rename(const char *from, const char *to) noexcept
 {
+    if (areWorkersSlow && gettid() != getpid())
+        usleep(10000);
     return Library(rename, "rename", from, to);
 }
 
@@ -130,4 +136,14 @@ bool PowerCut::HasCome() const
 void PowerCut::Leave()
 {
     PutDiskBack(folder + ".cut", folder);
+}
+
+SlowWorkers::SlowWorkers()
+{
+    areWorkersSlow = true;
+}
+
+SlowWorkers::~SlowWorkers()
+{
+    areWorkersSlow = false;
 }

@@ -25,3 +25,9 @@ public:
 private:
     const std::string folder;
 };
+
+// While it lives, all threads but the first take their time to rename a file, as on a slow disk.
+struct SlowWorkers {
+    SlowWorkers();
+    ~SlowWorkers();
+};

@@ -79,7 +79,7 @@ TEST_P(DamagedFile, NoCommitIsLostInSilence)
     };
     SwitchOff();
     CopyDisk(folder, folder + ".cut");
-    ForEachDamage({"data/box/points.log"}, check);
+    ForEachDamage({"data/box/points.log", folder + "/integrity.key"}, check);
 
     PutDiskBack(folder + ".cut", folder);
     Start();

@@ -1,5 +1,6 @@
 // The rarer ways to save and to start.
-#include "file/boot_startup.h"
+#include <utility>
+
 #include "file/configuration_file.h"
 #include "file/restore_startup.h"
 #include "platform/system/archive.h"

@@ -1,9 +1,11 @@
 // Users work at random while the power fails at any moment; a plain map says what each start may give.
 // POWER_CUTS sets the length of the run, POWER_SEED its course.
 #include <map>
+#include <optional>
 #include <random>
 #include <set>
 #include <sstream>
+#include <utility>
 
 #include "board/start.h"
 #include "cut.h"
@@ -195,6 +197,9 @@ protected:
     {
         const Ports after = Edit(*users[0]);
         const unsigned place = Below(3);
+        std::optional<SlowWorkers> slow;
+        if (Below(3) == 0)
+            slow.emplace();
         std::vector<board::Task<uint32_t>> tasks;
         for (unsigned i = 0, saver = 1; i < 3; ++i) {
             tasks.push_back(i == place ? Commit(*users[0], after, PLAIN) : Save(*users[saver++], SomeFile()));

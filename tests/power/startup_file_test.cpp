@@ -7,6 +7,7 @@
 #include "restore/adaptation_file.h"
 #include "restore/chain.h"
 #include "saved_board.h"
+#include "cut.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -21,6 +22,11 @@ class StartupFile : public SavedBoard
 protected:
     static constexpr uint32_t ACTION_RESET = 0x08156176;
 
+    static board::Task<uint32_t> SaveBy(User &user, std::string name)
+    {
+        board::Reply reply = co_await user.Session().Save(name);
+        co_return reply.result;
+    }
     uint32_t Mode(uint32_t which)
     {
         DMS_MSG *request = nullptr, *answer = nullptr;
@@ -172,13 +178,9 @@ TEST_F(StartupFile, TwoSavesAtOnceBothGiveAWholeFile)
 {
     Settle("mine.dat");
     const std::string both = Running();
-    auto save = [](User &user, std::string name) -> board::Task<uint32_t> {
-        board::Reply reply = co_await user.Session().Save(name);
-        co_return reply.result;
-    };
     {
         User anna(*this), bert(*this);
-        board::Task<uint32_t> first = save(anna, "a.dat"), second = save(bert, "b.dat");
+        board::Task<uint32_t> first = SaveBy(anna, "a.dat"), second = SaveBy(bert, "b.dat");
         EXPECT_EQ(Wait(std::move(first), ENOUGH_MS) | Wait(std::move(second), ENOUGH_MS), 0u);
     }
     EXPECT_EQ(Save("other.cfg"), 0u); // so that each has to bring its own database
@@ -186,6 +188,27 @@ TEST_F(StartupFile, TwoSavesAtOnceBothGiveAWholeFile)
         EXPECT_EQ(Choose(name), 0u);
         ExpectAfterRestart(both);
     }
+}
+
+TEST_F(StartupFile, AnOlderSaveDoesNotReplaceANewerOne)
+{
+    Settle("mine.dat");
+    {
+        const SlowWorkers slow;
+        User anna(*this), bert(*this);
+        EXPECT_EQ(bert.Edit("port between"), 0u);
+        auto first = SaveBy(anna, "mine.dat");
+        while (PLT_Step()) // until the thread has it
+            ;
+        auto second = [](User &user) -> board::Task<uint32_t> {
+            board::Reply reply = co_await user.Session().Commit();
+            EXPECT_EQ(reply.result, 0u);
+            co_return co_await SaveBy(user, "mine.dat");
+        }(bert);
+        EXPECT_EQ(Wait(std::move(first), ENOUGH_MS) | Wait(std::move(second), ENOUGH_MS), 0u);
+    }
+    EXPECT_THAT(TextOf("home/mine.dat"), HasSubstr("port between"));
+    ExpectAfterRestart(Running());
 }
 
 // The copy in the backup area has a database, but it is not what was saved last.
