@@ -77,6 +77,8 @@ StartReport ReportOfStart()
                 "Restore result " + std::to_string(result) + ": " + WordsFor(TROUBLES, result, "it has failed") + ".\n";
     if (system.uiRestoreType == CFG_RESTORE_FROM_DATTEXT)
         more += "Its database was not used: commits since its save are not restored.\n";
+    if (!isFromFile && !more.empty())
+        more += "Commits are safe again after the next save.\n";
     for (const CFG_ACTIVE_ALARM &alarm : ListOf<CFG_ACTIVE_ALARM>(g_pstCfgThis->stDebug.stActiveAlarmList)) {
         char number[16];
         snprintf(number, sizeof number, "0x%08x", alarm.uiAlarmId);
@@ -98,7 +100,8 @@ bool LacksStartupDatabase()
         return !KEL_VFS_IsFileExist((std::string("home/") + USUAL_STARTUP_FILE).c_str());
     // A replay that went wrong is tried again, not kept.
     const CFG_VR_CTRL_CB &system = System();
-    return system.uiRestoreType == CFG_RESTORE_FROM_TEXT && system.stRecover.ucResult == CFG_RECOVER_OK &&
+    return (system.uiRestoreType == CFG_RESTORE_FROM_TEXT || system.uiRestoreType == CFG_RESTORE_FROM_DATTEXT) &&
+           system.stRecover.ucResult == CFG_RECOVER_OK &&
            !CFG_IsActAlarmExist(CFG_ALARM_STARTUP_INTEGRITY, g_pstCfgThis);
 }
 

@@ -1,5 +1,6 @@
 // What the next start gives after saves, choices and trials.
 
+#include "cut.h"
 #include "file/startup_mode.h"
 #include "frame/application_message.h"
 #include "frame/failure.h"
@@ -7,7 +8,6 @@
 #include "restore/adaptation_file.h"
 #include "restore/chain.h"
 #include "saved_board.h"
-#include "cut.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
