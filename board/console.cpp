@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "board/configuration_file.h"
+#include "board/holdings.h"
 #include "board/start.h"
 #include "board/upgrade_service.h"
 #include "board/word.h"
@@ -13,6 +14,7 @@
 #include "checkpoint/difference_query.h"
 #include "debug/message_print.h"
 #include "file/configuration_file.h"
+#include "platform/messaging/loop.h"
 #include "vs/life_cycle.h"
 
 namespace board
@@ -20,8 +22,8 @@ namespace board
 namespace
 {
 
-enum Notice : uint8_t { LINE = 1, END_OF_INPUT = 2 };
-constexpr uint32_t ASK_AGAIN_MS = 100;
+enum Notice : uint8_t { LINE = 1, END_OF_INPUT = 2, READY = 3 };
+constexpr char DISPLAY_BOARD[] = "display board";
 
 constexpr struct {
     uint32_t code;
@@ -110,6 +112,7 @@ const Console::Command Console::COMMANDS[] = {
     {"display", "display checkpoints", "what a rollback can go back to, newest first", &Console::Display, true},
     {"display", "display history [ID]", "what each commit has changed, newest first, or one of them", &Console::Display,
      true},
+    {"display", DISPLAY_BOARD, "what both boards must agree on; also on a standby", &Console::Display, true},
     {"changes", "changes", "what the next commit will change", &Console::Changes, true},
     {"validate", "validate", "checks the changes", &Console::Validate, true},
     {"commit", "commit [trial SECONDS] [label NAME]", "makes the changes effective, or confirms a trial",
@@ -139,6 +142,7 @@ Console::Console(Agent &line, std::function<bool()> isReady, int input, bool pro
 
 Console::~Console()
 {
+    messaging::process.afterMessage = nullptr;
     eventfd_write(stop, 1);
     reader.join();
     close(stop);
@@ -178,15 +182,14 @@ void Console::Post(const std::string &line, uint8_t kind)
 
 void Console::Handle(const DMS_MSG &message)
 {
-    constexpr uint16_t TIMER = 3;
-    if (DMS_MsgRecvIidGet(&message) == TIMER) {
-        if (isReady() && starting) {
-            QEB_ReltmrStop(timer);
-            std::exchange(starting, {}).resume();
-        }
+    if (message.ucMsgType == READY)
+        return std::exchange(starting, {}).resume();
+    std::string line(reinterpret_cast<const char *>(&message + 1), DMS_MsgLenGet(&message) - sizeof message);
+    if (starting && line == DISPLAY_BOARD) { // all that a standby can do
+        fputs(Holdings().c_str(), stdout);
+        fflush(stdout);
         return;
     }
-    std::string line(reinterpret_cast<const char *>(&message + 1), DMS_MsgLenGet(&message) - sizeof message);
     lines.push_back(message.ucMsgType == LINE ? std::optional(line) : std::nullopt);
     if (waiting)
         std::exchange(waiting, {}).resume();
@@ -202,7 +205,10 @@ std::optional<std::string> Console::NextLine::await_resume()
 void Console::Ready::await_suspend(std::coroutine_handle<> next)
 {
     console.starting = next;
-    QEB_ReltmrMsgStart(&console.timer, console.Id(), ASK_AGAIN_MS, 0, 0, nullptr, 1);
+    messaging::process.afterMessage = [&console = console, told = false]() mutable {
+        if (!told && (told = console.isReady()))
+            console.Post("", READY);
+    };
 }
 
 // ---- Commands --------------------------------------------------------------------------------------
@@ -341,6 +347,10 @@ Task<uint32_t> Console::Display(std::string words)
                    {"current", CFG_BUILDRUN_RUNNING},
                    {"candidate", CFG_BUILDRUN_UNCOMMITTED},
                    {"startup", CFG_BUILDRUN_NEXT_STARTUP}};
+    if (words == "board") {
+        fputs(Holdings().c_str(), stdout);
+        co_return CFG_OK;
+    }
     if (words == "checkpoints")
         co_return co_await DisplayCheckpoints();
     if (words == "history" || words.starts_with("history "))

@@ -73,7 +73,6 @@ private:
     bool prompts, isAtStart, failed = false;
     std::list<std::optional<std::string>> lines;
     std::coroutine_handle<> waiting, starting;
-    uint64_t timer = 0;
     Task<uint32_t> work;
     int stop; // tells the reader to end
     std::thread reader;

@@ -23,11 +23,12 @@ enum class Control : uint8_t {
     Taken,      // id has handled `value` messages of a queue
     Hold,       // id wants to hold back (flag 1), or no longer, what `value` sends
     IdleQuery,  // value: number of the round
-    IdleAnswer, // value: number of the round; flag: idle; sent and received messages; deadline from now
-    ClockMove,  // by `deadline` milliseconds
+    IdleAnswer, // value: number of the round; flag: idle; sent and received messages
+    ClockMove,  // by `deadline` milliseconds, from timer to timer; flag 1: in one leap
     HaState,    // of a board, see ha_agent.cpp
     HaTakeOver,
     HaRefused,
+    HaRenew, // to the standby; sent: which life of its component is meant
 };
 
 struct __attribute__((packed)) ControlBody {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <optional>
+#include <utility>
 
 #include "platform/messaging/ha_agent.h"
 #include "platform/result.h"
@@ -19,18 +20,27 @@ using Clock = std::chrono::steady_clock;
 struct {
     uint32_t number = 0, answers = 0;
     bool idle = true;
-    uint64_t sent = 0, received = 0, deadline = UINT64_MAX;
+    uint64_t sent = 0, received = 0;
 } question;
 
-bool IsIdle()
-{
-    return process.busyWorkers == 0 && NothingWaits();
-}
+// How much had been sent when everybody was last found idle.
+std::optional<uint64_t> sentAtRest;
+
+// Of a process that another one drives: time that it has still to pass, and who asks meanwhile.
+struct {
+    uint64_t ms = 0;
+    std::optional<std::pair<uint32_t, uint32_t>> question; // node and number
+} behind;
 
 uint64_t TimeToDeadline()
 {
     uint64_t now = PLT_NowMs(), next = NextDeadline();
     return next == UINT64_MAX ? next : next - std::min(next, now);
+}
+
+bool IsIdle()
+{
+    return process.busyWorkers == 0 && NothingWaits() && TimeToDeadline() > 0;
 }
 
 void AnswerQuestion(uint32_t node, uint32_t number)
@@ -41,7 +51,6 @@ void AnswerQuestion(uint32_t node, uint32_t number)
     body.flag = IsIdle();
     body.sent = traffic.sent;
     body.received = traffic.received;
-    body.deadline = TimeToDeadline();
     Answer(node, body);
 }
 
@@ -49,7 +58,7 @@ void AnswerQuestion(uint32_t node, uint32_t number)
 bool AskAll(Clock::time_point end)
 {
     Traffic own = TrafficOfBus();
-    question = {question.number + 1, 0, IsIdle(), own.sent, own.received, TimeToDeadline()};
+    question = {question.number + 1, 0, IsIdle(), own.sent, own.received};
     ControlBody body = NewControl(Control::IdleQuery);
     body.value = question.number;
     Tell(body);
@@ -58,7 +67,7 @@ bool AskAll(Clock::time_point end)
             return false;
         LookAround();
         question.idle = !HandleOne() && question.idle;
-        if (NothingWaits())
+        if (question.answers < TrafficOfBus().nodes && NothingWaits())
             Sleep(10);
     }
     return true;
@@ -79,7 +88,10 @@ void HandleControl(uint32_t node, const ControlBody &body)
         HoldsBack(body.id, body.value, body.flag != 0);
         break;
     case Control::IdleQuery:
-        AnswerQuestion(node, body.value);
+        if (behind.ms)
+            behind.question = {node, uint32_t{body.value}};
+        else
+            AnswerQuestion(node, body.value);
         break;
     case Control::IdleAnswer:
         if (body.value != question.number)
@@ -88,10 +100,11 @@ void HandleControl(uint32_t node, const ControlBody &body)
         question.idle = question.idle && body.flag;
         question.sent += body.sent;
         question.received += body.received;
-        question.deadline = std::min(question.deadline, body.deadline);
         break;
     case Control::ClockMove:
-        if (process.cfg.bManualClock)
+        if (process.cfg.bManualClock && process.running && !body.flag)
+            behind.ms += body.deadline;
+        else if (process.cfg.bManualClock)
             PLT_ClockMove(body.deadline);
         break;
     default:
@@ -100,17 +113,42 @@ void HandleControl(uint32_t node, const ControlBody &body)
     }
 }
 
+bool CatchUp()
+{
+    if (!behind.ms) {
+        if (const auto asked = std::exchange(behind.question, std::nullopt))
+            AnswerQuestion(asked->first, asked->second);
+        return false;
+    }
+    if (process.busyWorkers) {
+        Sleep(1);
+    } else if (NothingWaits()) {
+        const uint64_t step = std::min(TimeToDeadline(), behind.ms);
+        PLT_ClockMove(step);
+        behind.ms -= step;
+    }
+    return true;
+}
+
+// Each process passes a stretch of time by itself, from timer to timer; asking all of them at every
+// timer would make a day take minutes. The stretch ends as soon as this process has something to say.
 void AdvanceAll(uint32_t ms)
 {
     constexpr uint32_t patience = 60000;
-    for (uint64_t left = ms;;) {
-        if (PLT_RunUntilAllIdle(patience) != PLT_OK || left == 0)
-            return;
+    constexpr uint64_t longestStretch = 60000; // shorter than any board waits for the other
+    for (uint64_t left = ms; PLT_RunUntilAllIdle(patience) == PLT_OK && left;) {
+        const uint64_t sent = TrafficOfBus().sent, most = std::min(left, longestStretch);
+        uint64_t stretch = 0;
+        while (stretch < most && TrafficOfBus().sent == sent) {
+            const uint64_t step = std::clamp<uint64_t>(TimeToDeadline(), 1, most - stretch);
+            PLT_ClockMove(step);
+            stretch += step;
+            PLT_RunUntilIdle(patience);
+        }
         ControlBody body = NewControl(Control::ClockMove);
-        body.deadline = std::clamp<uint64_t>(question.deadline, 1, left);
+        body.deadline = stretch;
         Tell(body);
-        PLT_ClockMove(body.deadline);
-        left -= body.deadline;
+        left -= stretch;
     }
 }
 
@@ -125,8 +163,8 @@ uint32_t PLT_RunUntilAllIdle(uint32_t uiMaxMs)
         auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()).count();
         return static_cast<uint32_t>(std::max<int64_t>(ms, 0));
     };
-    // Twice the same, with nothing under way: then nobody has anything to do.
-    std::optional<uint64_t> before;
+    // Twice the same, with nothing under way: then nobody has anything to do. The first time may
+    // have been in an earlier call: where no message has crossed since, one round is enough.
     for (;;) {
         if (uint32_t result = PLT_RunUntilIdle(left()))
             return result;
@@ -135,8 +173,8 @@ uint32_t PLT_RunUntilAllIdle(uint32_t uiMaxMs)
         if (!AskAll(end))
             return PLT_ERR_TIMEOUT;
         bool quiet = question.idle && question.sent == question.received;
-        if (quiet && before == question.sent)
+        if (quiet && sentAtRest == question.sent)
             return PLT_OK;
-        before = quiet ? std::optional(question.sent) : std::nullopt;
+        sentAtRest = quiet ? std::optional(question.sent) : std::nullopt;
     }
 }

@@ -24,5 +24,7 @@ void HoldsBack(uint32_t id, uint32_t sender, bool hold);
 
 // Moves the clocks of all processes together.
 void AdvanceAll(uint32_t ms);
+// The driven process's share, when it has nothing else to do: one step. False: it has caught up.
+bool CatchUp();
 
 } // namespace messaging

@@ -57,8 +57,11 @@ uint32_t HAF_SendBackupGoneAck(uint32_t uiCid);
 uint32_t HAF_SendBackupReady(uint32_t uiCid, uint32_t uiResult);        // the standby has a copy of everything
 uint32_t HAF_GetBackupCompCid(const DMS_MSG *pstMsg, uint32_t *puiCid); // from a new-backup order
 
-// Kept and logged; the framework neither restarts nor switches because of it.
+// Logged. Mode 2, from either board, has the standby's component made anew and filled.
 uint32_t HAF_ReportSelfFailureWithLog(uint32_t uiCid, uint32_t uiMode, uint32_t uiCode, const char *pszText);
+
+// The same without a report.
+void PLT_HaRenewStandby(void);
 
 // Overload notices of these types. The handle reads one; it holds as many entries as really
 // are in the message.

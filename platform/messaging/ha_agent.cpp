@@ -7,6 +7,10 @@
 //   the active board's process ends    the standby board is asked to take over
 //   PLT_HaSwitch                       the active board stops being it, the other one takes over,
 //                                      and the old one's component is made anew, as standby
+//   the standby is out of step, or     its component is made anew; the active board hears that the
+//   its batch has failed               backup is gone, and then of a new one
+//
+// A standby that fails again and again is filled at growing intervals: a batch holds commits up.
 #include "platform/messaging/ha_agent.h"
 
 #include <algorithm>
@@ -15,7 +19,6 @@
 #include <map>
 #include <optional>
 #include <set>
-#include <string>
 #include <utility>
 
 #include "platform/log/log.h"
@@ -24,6 +27,7 @@
 #include "platform/messaging/loop.h"
 #include "platform/messaging/send.h"
 #include "platform/result.h"
+#include "platform/system/system.h"
 
 uint32_t g_uiEcmRunningNum;
 
@@ -34,11 +38,8 @@ namespace
 
 constexpr uint32_t DataOffset = 8;
 constexpr uint32_t RemovedForGood = 4;
-
-struct Failure {
-    uint32_t cid, mode, code;
-    std::string text;
-};
+constexpr uint32_t OutOfStep = 2; // mode of a component's report on itself
+constexpr uint64_t FirstPauseMs = 5000, LongestPauseMs = 600000, Never = UINT64_MAX;
 
 enum Role : uint32_t { Active, Standby };
 
@@ -46,6 +47,7 @@ enum Role : uint32_t { Active, Standby };
 struct Board {
     uint32_t component = 0, role = Standby;
     bool started = false;
+    uint64_t life = 0; // how often its component has been made anew
 };
 
 struct {
@@ -56,10 +58,14 @@ struct {
     bool asked = false;              // planned: the other board waits for an answer
     std::optional<uint32_t> renewAs; // the component is to be made anew, in this role
 
+    uint64_t life = 0;
+    std::optional<uint64_t> refillAt; // a standby that has failed is not filled again before
+    uint64_t pause = 0;
+    bool refillWaits = false;
+
     std::map<uint32_t, std::set<uint32_t>> watched;     // component -> its partners
     std::map<uint8_t, std::optional<uint32_t>> answers; // by type of order
     std::vector<HAF_OVLOAD_SUBS> overload;
-    std::vector<Failure> failures;
 } agent;
 
 uint32_t AgentCid()
@@ -119,6 +125,7 @@ void TellState()
     body.value = process.cfg.uiRole;
     body.queue = process.cfg.uiBoard;
     body.flag = agent.started;
+    body.sent = agent.life;
     if (body.id && process.cfg.uiBoard)
         Tell(body);
 }
@@ -128,8 +135,37 @@ void TellNewBackup()
     const Board &other = agent.other;
     if (process.cfg.uiRole != Active || !agent.started || !other.started || other.role != Standby || agent.hasBackup)
         return;
+    agent.refillWaits = PLT_NowMs() < agent.refillAt.value_or(0);
+    if (agent.refillWaits)
+        return;
     agent.hasBackup = true;
     PLT_PostHa(PLT_HA_NEW_BACKUP, &other.component, sizeof other.component);
+}
+
+// The standby's component is being made anew.
+void LoseBackup()
+{
+    if (!std::exchange(agent.hasBackup, false))
+        return;
+    const uint64_t now = PLT_NowMs();
+    const bool again = agent.refillAt && now < *agent.refillAt + LongestPauseMs;
+    agent.pause = again ? std::clamp(2 * agent.pause, FirstPauseMs, LongestPauseMs) : 0;
+    agent.refillAt = now + agent.pause;
+    PLT_PostHa(PLT_HA_BACKUP_GONE, nullptr, 0);
+}
+
+// The two boards differ, whichever of them has noticed.
+void RenewStandby()
+{
+    if (process.cfg.bManualHa || !agent.started || agent.stepsDown || agent.asked)
+        return;
+    if (process.cfg.uiRole == Standby) {
+        agent.renewAs = Standby;
+    } else if (agent.hasBackup) {
+        ControlBody body = NewControl(Control::HaRenew);
+        body.sent = agent.other.life; // it may have begun by itself
+        Tell(body);
+    }
 }
 
 void BecomeActive()
@@ -158,6 +194,8 @@ void ActOn(uint8_t type, uint32_t result)
         else
             SetRole(Standby);
     }
+    if (type == PLT_HA_BACKUP_READY && result != 0)
+        RenewStandby();
     if (type == PLT_HA_START_WORK && result == 0) {
         agent.started = true;
         TellState();
@@ -179,6 +217,7 @@ void OtherBoardChanged(bool up)
         return TellState();
     bool hadBackup = std::exchange(agent.hasBackup, false);
     agent.other = {};
+    agent.refillAt.reset();
     if (agent.stepsDown) {
         agent.renewAs = Active; // nobody is left to take over
         return;
@@ -235,11 +274,17 @@ void HandleHaControl(const ControlBody &body)
 {
     switch (static_cast<Control>(body.head.ucMsgType)) {
     case Control::HaState:
-        agent.other = {body.id, body.value, body.flag != 0};
+        agent.other = {body.id, body.value, body.flag != 0, body.sent};
         if (agent.stepsDown && body.value == Active)
             agent.renewAs = Standby;
+        else if (!agent.other.started)
+            LoseBackup();
         else if (!process.cfg.bManualHa)
             TellNewBackup();
+        break;
+    case Control::HaRenew:
+        if (process.cfg.uiRole == Standby && body.sent == agent.life)
+            RenewStandby();
         break;
     case Control::HaTakeOver:
         agent.asked = true;
@@ -254,13 +299,24 @@ void HandleHaControl(const ControlBody &body)
     }
 }
 
+uint64_t HaDeadline()
+{
+    return agent.refillWaits ? agent.refillAt.value_or(0) : Never;
+}
+
 void FinishHaSwitch()
 {
+    if (HaDeadline() <= PLT_NowMs()) {
+        agent.refillWaits = false;
+        TellNewBackup();
+    }
     if (!agent.renewAs || process.stopping)
         return;
     uint32_t role = *std::exchange(agent.renewAs, std::nullopt);
     agent.stepsDown = agent.started = agent.hasBackup = false;
+    ++agent.life;
     SetRole(role);
+    TellState();
     RenewComponent();
 }
 
@@ -365,14 +421,15 @@ uint32_t HAF_GetBackupCompCid(const DMS_MSG *pstMsg, uint32_t *puiCid)
 
 uint32_t HAF_ReportSelfFailureWithLog(uint32_t uiCid, uint32_t uiMode, uint32_t uiCode, const char *pszText)
 {
-    agent.failures.push_back({uiCid, uiMode, uiCode, pszText ? pszText : ""});
     PLT_LOG_REC rec{};
     QEB_SystimeGet(&rec.stTime);
     rec.uiLevel = 1;
     rec.uiCid = uiCid;
     rec.uiRet = uiCode;
     strcpy(rec.szItem, "SelfFailure");
-    PLT_LogWrite(&rec, agent.failures.back().text.c_str());
+    PLT_LogWrite(&rec, pszText ? pszText : "");
+    if (uiMode == OutOfStep)
+        RenewStandby();
     return PLT_OK;
 }
 
@@ -438,4 +495,9 @@ void PLT_HaSwitch(void)
         return;
     agent.stepsDown = true;
     PLT_PostHa(PLT_HA_STOP_PRIMARY, nullptr, 0);
+}
+
+void PLT_HaRenewStandby(void)
+{
+    RenewStandby();
 }

@@ -15,6 +15,7 @@ void ComponentStops();
 void HandleHaControl(const ControlBody &body);
 // Does what must not happen inside a handler: exchanging the component for a new one.
 void FinishHaSwitch();
+uint64_t HaDeadline(); // when it has something to do again; UINT64_MAX: never
 void ForgetHa();
 
 } // namespace messaging

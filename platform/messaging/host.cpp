@@ -175,7 +175,7 @@ int PLT_Run(void)
     terminated = 0;
     process.running = true;
     while (!process.stopAsked && !terminated)
-        if (!Round())
+        if (!Round() && !CatchUp())
             Sleep(UINT64_MAX);
     process.running = false;
     StopAll();

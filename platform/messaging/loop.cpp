@@ -168,6 +168,8 @@ bool HandleOne()
         component(msg, static_cast<CFG_LOCAL_DATA *>(context));
     else if (peer && !HandlePartnerFrame(head->receiver, msg))
         peer(msg, context);
+    if (process.afterMessage)
+        process.afterMessage();
     process.handling = false;
     DMS_MsgFree(msg);
     return true;

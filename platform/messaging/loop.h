@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -51,6 +52,7 @@ struct Process {
     bool handling = false, stopping = false; // a handler runs; the end has begun
     std::vector<std::unique_ptr<Endpoint>> endpoints;
     std::atomic<uint32_t> busyWorkers{0};
+    std::function<void()> afterMessage; // of one who waits for something that no message tells him
 };
 extern Process process;
 

@@ -6,6 +6,7 @@
 #include <map>
 #include <unordered_map>
 
+#include "platform/messaging/ha_agent.h"
 #include "platform/messaging/loop.h"
 #include "platform/messaging/send.h"
 #include "platform/result.h"
@@ -97,7 +98,7 @@ void PostExpired(uint64_t now)
 uint64_t NextDeadline()
 {
     std::lock_guard guard(lock);
-    return byDeadline.empty() ? UINT64_MAX : byDeadline.begin()->first;
+    return std::min(HaDeadline(), byDeadline.empty() ? UINT64_MAX : byDeadline.begin()->first);
 }
 
 void ExpiryTaken(uint64_t timer)

@@ -358,7 +358,9 @@ uint32_t CFG_Bakevt_BatchBackupComposeOfCfgChg(CFG_BAK_TRANS *pstTrans, void *, 
     constexpr struct {
         uint16_t usType;
         const char *szStep;
-    } STEPS[] = {{24, "BakConfigId"}, {99, "BakConfigIdUserCfgRecord"}, {70, "BakLastSaveConfigId"}};
+    } STEPS[] = {{CFG_BACKUP_TYPE_CONFIG_ID, "BakConfigId"},
+                 {CFG_BACKUP_TYPE_USER_CONFIG, "BakConfigIdUserCfgRecord"},
+                 {CFG_BACKUP_TYPE_LAST_SAVE_ID, "BakLastSaveConfigId"}};
     for (const auto &stStep : STEPS) {
         const uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, stStep.usType, 0, pstLocal);
         AddStep(szTrace, "%s end(%u)\n", stStep.szStep, uiRet);

@@ -4,6 +4,7 @@
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback_target.h"
 #include "checkpoint/user_label.h"
+#include "file/configuration_file.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -27,6 +28,8 @@ void LogTransfer(const char *szWhat, const char *szName, const CFG_LOCAL_DATA *p
     SSP_DiagLog(pstLocal->ThisCid, LOG_TRANSFER, "%s%s%s", "TransferFile", szWhat, szName);
 }
 
+} // namespace
+
 bool HasOwnFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     return !uiVrID || CFG_VsModeGet(uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_DETACHED;
@@ -34,9 +37,8 @@ bool HasOwnFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 // ---- Startup files
 
-// One of the files in a domain's home, when it is there.
-uint32_t AppendStartup(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, const char *szName, uint8_t ucFlag,
-                       CFG_LOCAL_DATA *pstLocal)
+uint32_t AppendStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, const char *szName, uint8_t ucFlag,
+                           CFG_LOCAL_DATA *pstLocal)
 {
     CFG_BAK_FILE_REC stFile = NewBakFile(uiVrID, pstLocal);
     if (uint32_t uiRet = CFG_MakeStartupRelFullPath(pstLocal->uiLrID, uiVrID, szName, stFile.acFileRelPath, pstLocal))
@@ -46,27 +48,14 @@ uint32_t AppendStartup(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, const char *szN
     return AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_STARTUPFILE, stFile, ucFlag, pstLocal);
 }
 
-uint32_t AppendInnerFiles(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
+uint32_t AppendInnerFiles(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, uint8_t ucFlag, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_BAK_FILE_REC stFile = NewBakFile(0, pstLocal);
     CopyText(stFile.acFileRelPath, "data/app/config.dat");
-    if (uint32_t uiRet = CFG_GetAbsolutPathName(stFile.acFileRelPath, stFile.acFileAbsPath, pstLocal))
-        Fail(uiRet, "AbsolutPath");
-    else if ((uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal)))
-        Fail(uiRet, "AppendObj");
-
-    stFile = NewBakFile(0, pstLocal);
-    if (uint32_t uiRet = CFG_MakeStartupRelFullPath(pstLocal->uiLrID, 0, "device.sys", stFile.acFileRelPath, pstLocal))
-        return Fail(uiRet, "RelFullPath");
-    if (uint32_t uiRet = CFG_GetAbsolutPathName(stFile.acFileRelPath, stFile.acFileAbsPath, pstLocal))
-        return Fail(uiRet, "AbsolutPath");
-    if (uint32_t uiRet =
-            AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_STARTUPFILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal))
-        Fail(uiRet, "AppendObj");
-    return CFG_OK;
+    if (Report(CFG_GetAbsolutPathName(stFile.acFileRelPath, stFile.acFileAbsPath, pstLocal), "AbsolutPath") == CFG_OK)
+        Report(AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, ucFlag, pstLocal), "AppendObj");
+    return Report(AppendStartupFile(pstTrans, uiVrID, CFG_FILE_INNER, ucFlag, pstLocal), "AppendObj");
 }
-
-} // namespace
 
 CFG_BAK_FILE_REC NewBakFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal, uint32_t uiStoreMode)
 {
@@ -235,13 +224,13 @@ uint32_t CFG_BakVsConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CF
     if (uint32_t uiRet = CFG_GetCurrStartupFile(pstLocal->uiLrID, uiVrID, szCurrent, pstLocal))
         return Fail(uiRet, "CurrStartup");
     if (*szNext)
-        if (uint32_t uiRet = AppendStartup(pstTrans, uiVrID, szNext, ucFlag, pstLocal))
+        if (uint32_t uiRet = AppendStartupFile(pstTrans, uiVrID, szNext, ucFlag, pstLocal))
             return Fail(uiRet, "NextAppendObj");
-    if (!uiVrID)
-        if (uint32_t uiRet = AppendInnerFiles(pstTrans, pstLocal))
-            return uiRet;
+    if (uint32_t uiRet = uiVrID ? AppendStartupFile(pstTrans, uiVrID, CFG_FILE_INNER, CFG_BAK_SKIP_RESTORE, pstLocal)
+                                : AppendInnerFiles(pstTrans, 0, CFG_BAK_SKIP_RESTORE, pstLocal))
+        return uiRet;
     if (*szCurrent && strcmp(szCurrent, szNext) != 0)
-        if (uint32_t uiRet = AppendStartup(pstTrans, uiVrID, szCurrent, CFG_BAK_SKIP_RESTORE, pstLocal))
+        if (uint32_t uiRet = AppendStartupFile(pstTrans, uiVrID, szCurrent, CFG_BAK_SKIP_RESTORE, pstLocal))
             return Fail(uiRet, "CurrAppendObj");
     return CFG_OK;
 }
@@ -254,10 +243,10 @@ uint32_t CFG_BakLrPafStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t, CFG_LOCAL_DA
         return CFG_OK;
     }
     if (*szNext)
-        if (uint32_t uiRet = AppendStartup(pstTrans, 0, szNext, CFG_BAK_SKIP_RESTORE, pstLocal))
+        if (uint32_t uiRet = AppendStartupFile(pstTrans, 0, szNext, CFG_BAK_SKIP_RESTORE, pstLocal))
             return Fail(uiRet, "NextPaf");
     if (*szCurrent && strcmp(szCurrent, szNext) != 0)
-        if (uint32_t uiRet = AppendStartup(pstTrans, 0, szCurrent, CFG_BAK_SKIP_RESTORE, pstLocal))
+        if (uint32_t uiRet = AppendStartupFile(pstTrans, 0, szCurrent, CFG_BAK_SKIP_RESTORE, pstLocal))
             return Fail(uiRet, "CurrPaf");
     return CFG_OK;
 }

@@ -48,14 +48,6 @@ constexpr uint32_t NO_TABLE = 0x202A0002;
 constexpr uint32_t LUA_PATCH_BATCH = 11;
 constexpr CFG_BAK_START_CURSOR START{UINT32_MAX, {}};
 
-bool StaysLocal(const char *szWhat, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!KEL_VFS_IsFileExist(CFG_BOOT_LOCAL_FILE))
-        return false;
-    CMF_Diag(pstLocal->ThisCid, CFG_OK, "The boot local file is existed on %s.", szWhat);
-    return true;
-}
-
 // ---- Appending
 
 // The object reads the component's state when it is sent.
@@ -164,7 +156,8 @@ uint32_t AppendStartupCopy(CFG_BAK_TRANS *pstTrans, const CFG_VR_CTRL_CB &stVrCb
         if (uint32_t uiRet = CFG_CopyStartupFile(stVrCb.uiVrID, pstLocal))
             return Fail(uiRet, "bakevtCopyStartup");
     }
-    const uint32_t uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_STOP, pstLocal);
+    const uint32_t uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_SKIP_RESTORE,
+                                         pstLocal, BAK_FILE_AS_IT_IS_NOW);
     return uiRet ? Fail(uiRet, "vsAppendObj") : CFG_OK;
 }
 
@@ -185,6 +178,14 @@ uint32_t AppendTranslateFile(CFG_BAK_TRANS *pstTrans, const char *szPath, CFG_LO
 }
 
 } // namespace
+
+bool StaysLocal(const char *szWhat, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!KEL_VFS_IsFileExist(CFG_BOOT_LOCAL_FILE))
+        return false;
+    CMF_Diag(pstLocal->ThisCid, CFG_OK, "The boot local file is existed on %s.", szWhat);
+    return true;
+}
 
 // ---- The model, the running database and the domains
 
@@ -332,6 +333,10 @@ uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DA
     uint32_t uiRet = AppendState(pstTrans, CFG_BACKUP_TYPE_POINT_FLAG, pstLocal, 0, CFG_BAK_SKIP_RESTORE);
     CFG_DEBUG("Backup base config point flag %u, result 0x%08x \r\n", DEP_GetCanSaveConfigPointFlag(), uiRet);
 
+    // The standby's own base is that of its own start.
+    if ((uiRet = AppendState(pstTrans, CFG_BACKUP_TYPE_CONFIG_POINT, pstLocal)))
+        return uiRet;
+
     CFG_BAK_FILE_REC stFile{};
     uint32_t uiPoint = 0, uiNext = 0;
     while (!CMF_DBDiff_GetNextFileByPoint(uiPoint, stFile.acFileAbsPath, sizeof(stFile.acFileAbsPath), &uiNext,
@@ -409,6 +414,17 @@ uint32_t CFG_Bakevt_DepStartInfoNotify(uint32_t, uint32_t, void *pvHandle, CFG_L
 
 // ---- Local backups and checkpoints
 
+// By the name it was given: the settings may name new ones differently by now.
+uint32_t AppendLocalBackupFile(CFG_BAK_TRANS *pstTrans, const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    if (StaysLocal("bak autobackup file", pstLocal))
+        return CFG_OK;
+    CFG_BAK_FILE_REC stFile = NewBakFile(0, pstLocal);
+    snprintf(stFile.acFileRelPath, sizeof(stFile.acFileRelPath), "%s%.200s", CFG_AUTOBAK_DIR, szName);
+    return AppendLocalBackup(pstTrans, stFile,
+                             CFG_AutoBakLoc_GetBackupFileFullName(szName, stFile.acFileAbsPath, pstLocal), pstLocal);
+}
+
 uint32_t CFG_Bakevt_CfgBackupFilesCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
     if (!CFG_AutobakLocal_IsOn(pstLocal) || StaysLocal("bak autobackup file", pstLocal))
@@ -417,15 +433,9 @@ uint32_t CFG_Bakevt_CfgBackupFilesCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_L
     if (!pstAutoSave)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "pstAutoSaveCB");
     const CFG_AUTOBAK_LOCAL_CB &stBackup = pstAutoSave->stLocalBackup;
-    for (const CFG_AUTOBAK_FILE_NODE &stNode : ListOf<CFG_AUTOBAK_FILE_NODE>(stBackup.stFileList)) {
-        CFG_BAK_FILE_REC stFile = NewBakFile(0, pstLocal);
-        // By the name it was given: the settings may name new ones differently by now.
-        snprintf(stFile.acFileRelPath, sizeof(stFile.acFileRelPath), "%s%s", CFG_AUTOBAK_DIR, stNode.stRec.szFileName);
-        const uint32_t uiRet =
-            CFG_AutoBakLoc_GetBackupFileFullName(stNode.stRec.szFileName, stFile.acFileAbsPath, pstLocal);
-        if (uint32_t uiAppendRet = AppendLocalBackup(pstTrans, stFile, uiRet, pstLocal))
-            return uiAppendRet;
-    }
+    for (const CFG_AUTOBAK_FILE_NODE &stNode : ListOf<CFG_AUTOBAK_FILE_NODE>(stBackup.stFileList))
+        if (uint32_t uiRet = AppendLocalBackupFile(pstTrans, stNode.stRec.szFileName, pstLocal))
+            return uiRet;
     CFG_BAK_FILE_REC stFile = NewBakFile(0, pstLocal);
     CopyText(stFile.acFileRelPath, "home/$_autobackup/filemng.ini");
     return AppendLocalBackup(pstTrans, stFile, CFG_AutoBakLoc_GetMngFileName(stFile.acFileAbsPath, pstLocal), pstLocal);

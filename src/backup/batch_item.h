@@ -24,6 +24,15 @@ uint32_t AppendBakFile(CFG_BAK_TRANS *pstTrans, uint16_t usType, const CFG_BAK_F
 
 // With the rows of its temporary tables; in an upgrade the translated one.
 uint32_t AppendRunningDatabase(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal);
+// One of the files in a domain's home, when it is there; the database that belongs to a saved text, and the device's.
+uint32_t AppendStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, const char *szName, uint8_t ucFlag,
+                           CFG_LOCAL_DATA *pstLocal);
+uint32_t AppendInnerFiles(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, uint8_t ucFlag, CFG_LOCAL_DATA *pstLocal);
+// Whether a domain has startup files and checkpoints of its own.
+bool HasOwnFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+uint32_t AppendLocalBackupFile(CFG_BAK_TRANS *pstTrans, const char *szName, CFG_LOCAL_DATA *pstLocal);
+// Whether this board keeps its files to itself; szWhat is for the log.
+bool StaysLocal(const char *szWhat, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

@@ -5,10 +5,13 @@
 #include "backup/file_object.h"
 #include "backup/standby.h"
 #include "backup/step_trace.h"
+#include "checkpoint/checkpoint_folder.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
 #include "ha/self_failure.h"
+#include "ha/upgrade.h"
 #include "platform/database/base_data.h"
 #include "platform/database/running.h"
 #include "platform/helpers/comparison.h"
@@ -59,6 +62,7 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "ConfigPolicyGet");
     if (uint32_t uiRet = MIM_RefreshMasterCacheForDimCfgWhiteList(uiRdbId, pstLocal))
         Fail(uiRet, "DimCfgWhiteList");
+    DropCheckpointsSetAside(pstLocal);
     const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal);
     CMF_ReportEvent(pstLocal->ThisCid, EVENT_REPLACED, uiRet);
     AddStep(szTrace, "BATCHBAK_END ret(%u)\n", uiRet);
@@ -90,6 +94,8 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
 
 uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
 {
+    uint32_t uiBase = 0, uiLast = 0; // the base has come with the batch, and its file goes with the old points
+    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
     if (uint32_t uiRet = CMF_DBDiff_DeleteAll(0, "BatchBackupReplace", pstLocal))
         Fail(uiRet, "DBDiffDeleteAll");
     std::string names;
@@ -112,7 +118,8 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiInitRet = CMF_DBDiff_Init(0, pstLocal->stPolicy.ucDiffDbParameter, pstLocal);
     if (uiInitRet)
         Fail(uiInitRet, "DBDiffInit");
-    uint32_t uiBase = 0, uiLast = 0;
+    else if (SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal))
+        Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "BatchBackupReplace", pstLocal), "UpdateBaseID");
     CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
     CMF_DiagLogBootEvent("BatchBackupReplace", "Batch Backup DBDiff Effect.base:%u,last:%u,file list:%.511s.", uiBase,
                          uiLast, names.c_str());

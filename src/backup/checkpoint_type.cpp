@@ -64,9 +64,10 @@ template <class Payload, class Handle, class Copy> void Exchange(Payload &stPayl
 void EndAbortedTrial(CFG_TESTRUN_HANDLE &stTrial, CFG_LOCAL_DATA *pstLocal)
 {
     if (stTrial.ucAbortType == ABORT_BY_TEMP_SESSION)
-        Report(CFG_DeleteSysTempSession(stTrial.usSessionId, pstLocal), "DelSysTempSession");
+        Report(CFG_DeleteSysTempSession(stTrial.usCancelSessionId, pstLocal), "DelSysTempSession");
     else
-        Report(CFG_UpdateSessionState(stTrial.usSessionId, stTrial.usSavedSessionState, pstLocal), "SessionState");
+        Report(CFG_UpdateSessionState(stTrial.usCancelSessionId, stTrial.usSavedSessionState, pstLocal),
+               "SessionState");
     Report(CFG_DeleteCkpMngFile(stTrial.Vs, CFG_TESTRUN_CKP_FILE), "DeleteCkpMngFile");
     ResetTrial(stTrial, pstLocal);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/batch_item.h"
 #include "backup/file_object.h"
 #include "backup/payload.h"
 #include "backup/startup_file.h"
@@ -10,6 +11,7 @@
 #include "file/local_backup_file.h"
 #include "file/save.h"
 #include "file/security_context.h"
+#include "file/startup_copy.h"
 #include "file/startup_file.h"
 #include "file/startup_info.h"
 #include "file/startup_table.h"
@@ -84,17 +86,6 @@ void UnprotectOldCopy(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal
     if (CFG_GetNextStartupFile(uiLrID, uiVrID, szName, pstLocal) == CFG_OK && szName[0] &&
         CFG_MakeBakStartupFullPath(uiLrID, uiVrID, szName, szCopy, pstLocal) == CFG_OK)
         CFG_UndoProtectFile(szCopy, pstLocal);
-}
-
-void CopyToBackupArea(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stEntry, CFG_LOCAL_DATA *pstLocal)
-{
-    char szPath[PATH_SIZE] = {}, szCopy[PATH_SIZE] = {};
-    if (!stEntry.szFileName[0] ||
-        CFG_MakeStartupFullPath(uiLrID, stEntry.uiVrID, stEntry.szFileName, szPath, pstLocal) ||
-        CFG_MakeBakStartupFullPath(uiLrID, stEntry.uiVrID, stEntry.szFileName, szCopy, pstLocal))
-        return;
-    uint32_t uiRet = CFG_SynStartup2PeerHome(uiLrID, stEntry.uiVrID, szPath, szCopy, pstLocal);
-    CFG_DEBUG("Copy startup %s to %s, result = 0x%08x\r\n", szPath, szCopy, uiRet);
 }
 
 // ---- The running database's description
@@ -247,7 +238,7 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         UnprotectOldCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UpdateNextStartupFile(pstList->uiLrID, stEntry.uiVrID, stEntry.szFileName, pstLocal);
         if (!ProductChoosesStartup(pstLocal->stPolicy))
-            CopyToBackupArea(pstList->uiLrID, stEntry, pstLocal);
+            RefreshStartupCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, stEntry.uiVrID, pstLocal);
     }
     return CFG_OK;
@@ -553,6 +544,11 @@ uint32_t CFG_Baktype_DelBackupFileRestore(uint32_t uiLen, void *pvData, CFG_LOCA
 
 uint32_t CFG_Bakevt_CfgBackupFileNodeCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
+    if (!pvHandle)
+        return Fail(CFG_ERR_PARA_NULLPTR, "BackupFileNode");
+    if (uint32_t uiRet =
+            AppendLocalBackupFile(pstTrans, static_cast<CFG_AUTOBAK_MNG_REC *>(pvHandle)->szFileName, pstLocal))
+        return uiRet;
     return CFG_AppendObj2BakTransByPtrWithContinueFlag(pstTrans, CFG_BACKUP_TYPE_NEW_LOCAL_BACKUP, pvHandle,
                                                        sizeof(CFG_AUTOBAK_MNG_REC), CFG_BAK_SKIP_RESTORE, pstLocal);
 }

@@ -133,7 +133,9 @@ uint32_t MakeBackupPath(const CFG_BAK_FILE_REC *pstHead, const Place &stPlace, c
 {
     if (uint32_t uiRet = CFG_AutoBakLoc_GetStandByHomeDir(szBackup, pstLocal)) {
         KEL_VFS_SetFileModeEx(stPlace.szPath, FILE_MODE);
-        return uiRet == CFG_INFO_NO_BACKUP_AREA ? uiRet : Fail(uiRet, "GetStandByDirFailed");
+        if (uiRet != CFG_INFO_NO_BACKUP_AREA)
+            Fail(uiRet, "GetStandByDirFailed");
+        return CFG_INFO_NO_BACKUP_AREA;
     }
     constexpr char HOME[] = "home/";
     const char *szHome = strstr(pstHead->acFileRelPath, HOME);

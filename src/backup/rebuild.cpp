@@ -301,6 +301,7 @@ uint32_t CFG_UpdateCfgChgId(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *ps
     uint32_t uiConfigId = 0, uiMagicId = 0;
     if (uint32_t uiRet = CFG_GetDBPrivInfo(uiLrID, uiVrID, &uiConfigId, &uiMagicId, pstLocal))
         return Fail(uiRet, "GetDBPrivInfo");
+    uiConfigId = std::max(uiConfigId, 1u); // a board that has changed nothing yet counts from there
     pstLocal->uiConfigID = uiConfigId;
     pstLocal->uiSyncDiffConfigID = uiConfigId;
     CFG_DEBUG("CFG_UpdateCfgChgId, update config id to %u for lr%u-vr%u", uiConfigId, uiLrID, uiVrID);

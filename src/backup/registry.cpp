@@ -15,6 +15,7 @@
 #include "backup/payload.h"
 #include "backup/rdb_type.h"
 #include "backup/save_state_type.h"
+#include "backup/saved_file_event.h"
 #include "backup/session_type.h"
 #include "backup/standby.h"
 #include "backup/startup_file.h"
@@ -34,7 +35,7 @@
 
 // Event; whether it may run during a batch backup; compose, effect, notify. The events without
 // functions exist, carry nothing and tell nobody.
-const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[63] = {
+const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[64] = {
     {CFG_BAKEVT_BATCH, 0, CFG_Bakevt_BatchBackupCompose, CFG_Bakevt_BatchBackupEffect, CFG_Bakevt_BatchBackupNotify},
     {CFG_BAKEVT_CREATE_SESSION, 1, CFG_Bakevt_CreateSessionCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_DELETE_SESSION, 0, CFG_Bakevt_DeleteSessionCompose, CFG_DefaultEffect, nullptr},
@@ -103,6 +104,7 @@ const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[63] = {
     {CFG_BAKEVT_UNSAVED, 1, CFG_Bakevt_UnsavedCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_CHANGE_RECORD_CB, 0, CFG_Bakevt_DiffCkpCbCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_CHANGE_RECORD_FILE, 0, CFG_Bakevt_DiffCkpFileCompose, CFG_DefaultEffect, nullptr},
+    {CFG_BAKEVT_SAVED_FILES, 0, CFG_Bakevt_SavedFilesCompose, CFG_DefaultEffect, nullptr},
 };
 
 // Type, mode; extract, restore, free, reverse.

@@ -176,10 +176,11 @@ void CFG_SlaveCacheBakObjDataBeforeSpecProc(CFG_BAK_REQ_INFO *pstReq)
     g_uiSmpPeerVersionInfo = pstReq->ucPeerVersion;
     if (g_uiSmpLocalVersionInfo != CURRENT_FORMAT || g_uiSmpPeerVersionInfo != OLD_FORMAT)
         return;
-    if (pstReq->usBakType >= 58 && pstReq->usBakType <= 63)
-        pstReq->usBakType += 5; // session types
-    else if (pstReq->usBakType == 64)
-        pstReq->usBakType = 33; // instances of a buildrun
+    constexpr uint16_t OLD_FIRST_SESSION = 58, OLD_LAST_SESSION = 63, OLD_BUILDRUN_INST = 64;
+    if (pstReq->usBakType >= OLD_FIRST_SESSION && pstReq->usBakType <= OLD_LAST_SESSION)
+        pstReq->usBakType += CFG_BACKUP_TYPE_CREATE_SESSION - OLD_FIRST_SESSION;
+    else if (pstReq->usBakType == OLD_BUILDRUN_INST)
+        pstReq->usBakType = CFG_BACKUP_TYPE_BUILDRUN_INST;
 }
 
 uint32_t CFG_SlaveGetBakTransAndObj(const CFG_BAK_REQ_INFO *pstReq, CFG_BAK_TRANS **ppstTrans, CFG_BAK_OBJ **ppstObj,

@@ -26,11 +26,6 @@ constexpr uint32_t STARTUP_ENV_ITEM = 0x80000005; // of the product
 constexpr uint16_t NO_SESSION_STATE = 33;
 constexpr uint32_t ORIG_STATE_AT = 424; // of a rollback handle as it travels
 
-bool HasOwnConfiguration(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    return !uiVrID || CFG_VsModeGet(uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_DETACHED;
-}
-
 uint32_t AppendStartupRecords(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     for (uint16_t usType : {CFG_BACKUP_TYPE_CUR_STARTUP, CFG_BACKUP_TYPE_NEXT_STARTUP})
@@ -130,7 +125,7 @@ uint32_t Delete(const DeletedFile &stFile, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_BakConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint8_t ucFlag)
 {
     if (uiVrID != CFG_BAK_ALL_VS) {
-        if (!HasOwnConfiguration(pstLocal->uiLrID, uiVrID, pstLocal))
+        if (!HasOwnFiles(pstLocal->uiLrID, uiVrID, pstLocal))
             return CFG_OK;
         uint32_t uiRet = CFG_BakVsConfigStartupFile(pstTrans, uiVrID, pstLocal, ucFlag);
         if (uiRet)
@@ -139,7 +134,7 @@ uint32_t CFG_BakConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_
         return AppendStartupRecords(pstTrans, uiVrID, pstLocal);
     }
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
-        if (!HasOwnConfiguration(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal))
+        if (!HasOwnFiles(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal))
             continue;
         uint32_t uiRet = CFG_OK;
         if (!ProductChoosesStartup(pstLocal->stPolicy))
@@ -213,6 +208,7 @@ uint32_t CFG_Baktype_ClearCkpAllRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         return Fail(CFG_ERR_PARA_INVALID, "ClearCkpAll");
     if (uint32_t uiRet = CFG_DestroyCheckPointMngInfo(uiVrID, pstLocal))
         Fail(uiRet, "DelCkpRet");
+    DeleteCheckpointFiles(uiVrID, pstLocal);
     CFG_DelCkpFromBak("*.chk", CFG_CKP_DIR, uiVrID);
     return CFG_OK;
 }

@@ -130,6 +130,28 @@ uint32_t CFG_CkpDelOrBak(const char *szPattern, uint32_t uiBackup, CFG_LOCAL_DAT
     });
 }
 
+void DropCheckpointsSetAside(CFG_LOCAL_DATA *pstLocal)
+{
+    const std::string name = std::string("*") + SET_ASIDE;
+    const auto drop = [](const char *szPattern) {
+        ForEachCheckpoint(szPattern, [](const std::string &path) {
+            CMF_UndoProtectFile(path.c_str());
+            Report(KEL_VFS_DeleteFile(path.c_str()), "DeleteFile");
+        });
+    };
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        if (!HasOwnCheckpoints(stVrCb.uiVrID, pstLocal))
+            continue;
+        char szPath[PATH_SIZE];
+        for (PathFunction *pfnPath :
+             {CFG_GetTargetCkpMngFileFullPath, CFG_GetTargetCkpFileFullPath, CFG_GetBakCkpFileFullPath})
+            if (pfnPath(szPath, name.c_str(), stVrCb.uiVrID) == CFG_OK)
+                drop(szPath);
+        if (CFG_GetAndMakesureBakMngChkDir(szPath, sizeof(szPath), stVrCb.uiVrID) == CFG_OK)
+            drop((szPath + name).c_str());
+    }
+}
+
 uint32_t CFG_ClearAllCkpList(CFG_LOCAL_DATA *pstLocal)
 {
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {

@@ -21,3 +21,6 @@ uint32_t CFG_ProtectAllCheckpointFile(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ChmodCheckpointMngFile(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// A standby has got the active board's checkpoints: its own old ones must never come back.
+void DropCheckpointsSetAside(CFG_LOCAL_DATA *pstLocal);

@@ -339,10 +339,18 @@ uint32_t CFG_CycleCkp_DelCkpProc(uint32_t uiNum, const uint32_t *puiId, CFG_CKP_
 
 // ---- Everything ------------------------------------------------------------------------------------
 
+void DeleteCheckpointFiles(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    char szPattern[PATH_SIZE];
+    if (Report(CFG_GetTargetCkpFileFullPath(szPattern, "*.chk", uiVsId), "GetTarget") == CFG_OK)
+        CFG_DeleteCheckPointFile(szPattern, sizeof(szPattern), pstLocal); // there may be none
+}
+
 uint32_t CFG_ClearAllCheckPointMngInfo(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiRet = CFG_DestroyCheckPointMngInfo(uiVsId, pstLocal))
         Fail(uiRet, "DelCkpRet");
+    DeleteCheckpointFiles(uiVsId, pstLocal);
     TellStandby(CFG_BAKEVT_CLEAR_ALL_CKP, CFG_BakHandle(uiVsId), pstLocal);
     return CFG_OK;
 }

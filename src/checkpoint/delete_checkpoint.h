@@ -60,3 +60,6 @@ uint32_t CFG_DestroyCheckPointMngInfo(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_DeleteCheckPointFile(char *szPattern, uint32_t uiSize, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// When the lists are gone. No timer looks for rubbish on a standby, so the files go at once, on both boards.
+void DeleteCheckpointFiles(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);

@@ -10,6 +10,7 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/response.h"
+#include "ha/payload_order.h"
 #include "platform/system/protected_file.h"
 
 namespace
@@ -211,12 +212,10 @@ void EmptyLists(CFG_VS_CKP_CB &stCkpCb, CFG_LOCAL_DATA *pstLocal)
 
 void ReverseCkpRec(CFG_CKP_REC &stRec)
 {
-    stRec.uiCommitId = __builtin_bswap32(stRec.uiCommitId);
-    stRec.uiCkpCrc = __builtin_bswap32(stRec.uiCkpCrc);
-    stRec.uiSize = __builtin_bswap32(stRec.uiSize);
-    stRec.Client = __builtin_bswap32(stRec.Client);
-    stRec.stTime.usYear = __builtin_bswap16(stRec.stTime.usYear);
-    stRec.uiReserved = __builtin_bswap32(stRec.uiReserved);
+    constexpr size_t LIST_AT = 3 * sizeof(uint32_t); // behind the base
+    static_assert(offsetof(CFG_CKP_REC, Client) == LIST_AT + 287 && offsetof(CFG_CKP_REC, uiReserved) == LIST_AT + 359);
+    CFG_BO_DATA_ReverseCkpInfoBase(&stRec);
+    CFG_BO_DATA_ReverseCheckPointListForMngCkpFile(reinterpret_cast<uint8_t *>(&stRec) + LIST_AT);
 }
 
 uint32_t ReadMngFile(const char *szPath, std::vector<uint8_t> &content)

@@ -1,5 +1,6 @@
 #include "file/point_base.h"
 
+#include "backup/saved_file_event.h"
 #include "backup/tell_standby.h"
 #include "file/boot_startup.h"
 #include "file/configuration_file.h"
@@ -145,7 +146,8 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
     }
     RefreshStartupCopy(uiLrID, uiVrID, pstLocal);
     if (bPoints)
-        CFG_UpdateBaseConfigPointID(BaseOfChoice(pstLocal), "change next startup config", 1, pstLocal);
+        CFG_UpdateBaseConfigPointID(BaseOfChoice(pstLocal), "change next startup config", 0, pstLocal);
+    TellStandbySavedFiles(uiVrID, "", pstLocal); // the base travels behind the file
     return uiRet;
 }
 

@@ -1,5 +1,6 @@
 #include "file/save_completion.h"
 
+#include "backup/saved_file_event.h"
 #include "backup/tell_standby.h"
 #include "checkpoint/configuration_point.h"
 #include "checkpoint/restore_checkpoint.h"
@@ -8,6 +9,7 @@
 #include "file/automatic_save.h"
 #include "file/backup_check.h"
 #include "file/change_record.h"
+#include "file/configuration_file.h"
 #include "file/extra_info.h"
 #include "file/integrity.h"
 #include "file/machine_save.h"
@@ -449,6 +451,19 @@ void ClearMarks(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
         pstLocal->stFile.uiSaveRunning = 0;
 }
 
+void TellStandbyOfFiles(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
+{
+    if (stSave.uiRet != CFG_OK || IsForBackup(&stSave))
+        return;
+    char szPath[CFG_PATH_LEN] = "", szName[CFG_FILE_NAME_LEN] = "";
+    if (CopyText(szPath, stSave.aucFileName) == CFG_OK && *szPath)
+        CFG_IsFileInVsHomeDir(stSave.uiLrId, stSave.uiVrId, szPath, szName, pstLocal);
+    // The logical system's last: its points hold the commits of all.
+    for (uint32_t i = 0; stSave.ucSaveType == CFG_SAVE_ALL_VS && i < stSave.uiVsNum; ++i)
+        TellStandbySavedFiles(stSave.pstVs[i].uiVsId, "", pstLocal);
+    TellStandbySavedFiles(stSave.uiVrId, szName, pstLocal);
+}
+
 void ClearAlarms(const CFG_SAVE_CONTEXT *pstSave, uint16_t usBoardId, CFG_LOCAL_DATA *pstLocal)
 {
     if (CFG_IsActAlarmExist(CFG_ALARM_DBMS_DELETE, pstLocal)) {
@@ -501,6 +516,8 @@ void CFG_DeleteSaveContext(void *pvSave, CFG_LOCAL_DATA *pstLocal)
     CFG_DestroyVsysSaveJob(&pstSave->stVsysJob, pstLocal);
     CFG_ClearSaveTmpDir(pstSave.get());
     BaseFollowsSave(*pstSave, pstLocal);
+
+    TellStandbyOfFiles(*pstSave, pstLocal);
 
     QEB_HARD_INFO stBoard{};
     const uint32_t uiBoardRet = QEB_GetHard_Info(&stBoard);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backup/config_file_type.h"
+#include "backup/saved_file_event.h"
 #include "backup/tell_standby.h"
 #include "debug/active_alarm.h"
 #include "file/configuration_file.h"
@@ -390,6 +391,7 @@ uint32_t CFG_ActionResetStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
 void CFG_ResetStartupFinishProc(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     BaseFollowsReset(uiVrID, pstLocal);
+    TellStandbySavedFiles(uiVrID, "", pstLocal);
     if (uiVrID == 0)
         StopSaveRestore(pstLocal);
     CFG_AutoSaveForbidTimerDestroyForVs(uiLrID, uiVrID, pstLocal);

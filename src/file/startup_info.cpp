@@ -9,6 +9,7 @@
 #include "file/configuration_file.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "ha/payload_order.h"
 
 namespace
 {
@@ -263,7 +264,7 @@ void CFG_InitStartupTraceHeader(CFG_STARTUP_INFO_HEAD *pstHead, uint32_t uiNum)
 void CFG_BO_DATA_ReversestartupInfo(CFG_STARTUP_INFO_REC *pstRec)
 {
     pstRec->startupMode = __builtin_bswap32(pstRec->startupMode);
-    pstRec->stTime.usYear = __builtin_bswap16(pstRec->stTime.usYear);
+    CFG_BO_DATA_ReverseDateTimeStruct(&pstRec->stTime);
 }
 
 // ---- The trace -------------------------------------------------------------------------------------------

@@ -41,8 +41,7 @@ void UnlockTemporarySession(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiLrID = 0, uiVrID = 0;
     QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
     QEB_GetEnvValue(ENV_VIRTUAL_SYSTEM, &uiVrID);
-    if (uint32_t uiRet =
-            CFG_UnLock(uiLrID, uiVrID, pstLocal->stBackupCb.PromtPrimarySession, CFG_UNLOCK_PLAIN, pstLocal))
+    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, pstLocal->stBackupCb.PromtPrimarySession, CFG_UNLOCK_END, pstLocal))
         Fail(uiRet, "CFG_UnLock");
 }
 

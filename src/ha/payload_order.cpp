@@ -64,8 +64,8 @@ constexpr SessionTail SESSION_TAIL[] = {
     {809, {752, 4}}, {829, {772, 4}}, {833, {776, 4}}, {837, {782, 2, 3}},
     {877, {812, 4}}, {833, {832, 4}}, {837, {836, 4}},
 };
-constexpr TurnedField SESSION_EXTENSION[] = {{1157, 4, 2}};
-constexpr uint32_t EXTENSION_FROM = 1289, SESSION_REC_AT = 4;
+constexpr SessionTail SESSION_EXTENSION[] = {{1289, {1157, 4}}, {1293, {1161, 4}}};
+constexpr uint32_t SESSION_REC_AT = 4;
 
 // In network order a number is read after it was turned, in our own before.
 uint32_t TurnCount(uint8_t *pucField, uint32_t uiIsLocalOrder)
@@ -422,7 +422,8 @@ uint32_t CFG_BO_DATA_ReverseSessionInfoStruct(void *pvRec, uint32_t uiIsLocalOrd
 
 uint32_t CFG_BO_DATA_ReverseCfgSessionTblExt(void *pvRec, uint32_t uiLen)
 {
-    if (uiLen >= EXTENSION_FROM)
-        Turn(pvRec, uiLen, SESSION_EXTENSION);
+    for (const SessionTail &stTail : SESSION_EXTENSION)
+        if (uiLen >= stTail.uiFrom)
+            Turn(pvRec, uiLen, {&stTail.stField, 1});
     return CFG_OK;
 }

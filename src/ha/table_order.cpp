@@ -131,7 +131,7 @@ uint32_t TurnAtomRow(const DimAtom &stAtom, uint8_t *pucWords, CFG_LOCAL_DATA *p
     const uint32_t uiRoom = stAtom.usLen - (sizeof(DimAtom) - DIM_ATOM_COUNTED);
     for (uint32_t uiNo = 0; uiNo < uiWords && (uiNo + 1) * WORD <= uiRoom; ++uiNo)
         std::reverse(pucWords + uiNo * WORD, pucWords + (uiNo + 1) * WORD);
-    if (stAtom.usLen != uiExpected) { // the boards know different versions of the class
+    if (!stAtom.usLen || stAtom.usLen % uiExpected) { // the boards know different versions of the class
         CMF_OutFmtStr(4, TAG, "ISSU MIM diff, op:%#x, masterid:%#x, classid:%#x, baklen:%#x, loclen:%#x, ret:%#x.",
                       stAtom.usOp, uiMasterDbId, stAtom.uiClassId, stAtom.usLen, uiExpected, DOES_NOT_FIT);
         return CFG_OK;

@@ -309,14 +309,15 @@ protected:
         length = info.uiRecLen + 16;
         ASSERT_GT(length, 512u);
     }
-    void Add(uint32_t number, bool old)
+    void Add(uint32_t number, bool old, uint32_t checkpoint = 7)
     {
         auto image = [&](char fill) {
             auto *bytes = NewBlock<char>(Local(), length);
             memset(bytes, fill, length);
             return bytes;
         };
-        MIM_CKP_INFO row{.uiCid = LONG_CLASS, .uiIid = number, .uiCkpNo = 7, .pAddr = image(char(number)), .usOp = 1};
+        MIM_CKP_INFO row{
+            .uiCid = LONG_CLASS, .uiIid = number, .uiCkpNo = checkpoint, .pAddr = image(char(number)), .usOp = 1};
         row.pOldAddr = old ? image(char(number + 1)) : nullptr;
         row.uiSno = number;
         ASSERT_EQ(MIM_LIB_InsertOneCkpinfoRec(db, table, &row, Local()), 0u);
@@ -389,7 +390,27 @@ TEST_F(CheckpointRows, ArriveWholeWhereverTheyWereCut)
     EXPECT_EQ(Local()->stBackup.uiCkpFailedPoint, 0u);
 }
 
+// Without its newest changes an older state cannot be found, so all up to it go.
 TEST_F(CheckpointRows, AnIncompleteCheckpointIsDropped)
+{
+    for (uint32_t number = 1; number <= 9; ++number)
+        Add(number, false, 6 + (number - 1) / 3); // three rows each of 6, 7 and 8
+    const Chunks whole = Send();
+    ASSERT_EQ(whole.size(), 1u);
+    const size_t fifth = sizeof(CFG_BAK_CKP_CHUNK) + 4 * (sizeof(CFG_BAK_CKP_ROW) + length);
+    for (uint32_t part : {CFG_CKPROW_UNSENT, CFG_CKPROW_SECOND}) { // a second part without its first
+        MIM_LIB_CKP_ClearAllCkpAndCkpMngRecs(CFG_SESSION_NONE, Local());
+        CFG_CkpBakFailedPoint_Init(Local());
+        std::string chunk = whole[0];
+        memcpy(&chunk[fifth + offsetof(CFG_BAK_CKP_ROW, uiPart)], &part, sizeof part);
+        EXPECT_EQ(Restore(80, {chunk}), 0u);
+        EXPECT_EQ(Local()->stBackup.uiCkpFailedPoint, 7u) << part;
+        for (const auto &[number, text] : Rows())
+            EXPECT_TRUE(text.starts_with("8,")) << "row " << number << " is left after part " << part;
+    }
+}
+
+TEST_F(CheckpointRows, ChunksThatWereCutAreRefused)
 {
     for (uint32_t number = 1; number <= 60; ++number)
         Add(number, true);
@@ -398,6 +419,7 @@ TEST_F(CheckpointRows, AnIncompleteCheckpointIsDropped)
     for (std::string chunk : chunks)
         for (size_t length : {size_t(0), size_t(11), size_t(40), chunk.size() - 1})
             EXPECT_EQ(Restore(80, {chunk.substr(0, length)}), 0u);
+    EXPECT_TRUE(Rows().empty());
     EXPECT_EQ(Local()->stBackup.pvCkpFirstPart, nullptr);
 }
 

@@ -1,6 +1,8 @@
 // What travels between the boards is big-endian, and comes back as it was.
+#include <algorithm>
 #include <cstring>
 #include <memory>
+#include <sstream>
 #include <vector>
 
 #include "backup/registry.h"
@@ -31,6 +33,22 @@ protected:
     {
         const CFG_BAK_TYPE_ROW *row = CFG_GetBakTypeFuncTbl(type, pstLocal);
         return row->pfnReverse(static_cast<uint32_t>(payload.size()), payload.data(), isLocal, pstLocal);
+    }
+    void ExpectTurned(uint16_t type, const Payload &host, const std::string &fields, size_t from = 0)
+    {
+        Payload expected = host, payload = host;
+        std::istringstream words(fields);
+        for (std::string word; words >> word;) {
+            size_t width = 0, at = 0, count = 1;
+            sscanf(word.c_str(), "%zu@%zux%zu", &width, &at, &count);
+            for (at += from; count--; at += width)
+                std::reverse(expected.data() + at, expected.data() + at + width);
+        }
+        EXPECT_EQ(Turn(type, payload, 1), CFG_OK) << type;
+        EXPECT_EQ(size_t(std::ranges::mismatch(payload, expected).in1 - payload.begin()), host.size())
+            << "is the first wrong byte of type " << type;
+        EXPECT_EQ(Turn(type, payload, 0), CFG_OK) << type;
+        EXPECT_TRUE(payload == host) << type;
     }
 };
 
@@ -86,6 +104,82 @@ TEST_F(ByteOrder, ComesBackAsItWas)
         EXPECT_EQ(Turn(c.type, payload, 0), CFG_OK) << c.type;
         EXPECT_EQ(payload, before) << c.type;
     }
+}
+
+// Each payload against the bytes that a peer expects: "4@8" is a u32 at 8, "4@8x3" three in a row.
+TEST_F(ByteOrder, TurnsJustTheFieldsOfEachType)
+{
+    struct Case {
+        std::vector<uint16_t> types;
+        size_t size;
+        std::string fields;
+        size_t countAt = 0;
+        uint8_t countWidth = 0, count = 0;
+    };
+    const Case cases[] = {
+        {{0, 2, 3, 4, 20, 21, 27, 34, 35, 39, 40, 42, 43, 44, 45, 57, 59, 93, 94}, 64, ""},
+        {{1, 36}, 8, "2@0"},
+        {{5}, 8, "2@0 4@2"},
+        {{11}, 8, "2@0 4@4"},
+        {{12, 13, 14, 53, 78, 85, 83}, 300, "4@0x3"},
+        {{15}, 144, "4@0x2 2@8x2 4@12"},
+        {{17, 18}, 1048, "4@0x3 4@268 4@528", 4, 4, 3},
+        {{22}, 148, "4@0x2 4@136x3"},
+        {{23}, 298, "2@0 4@2x2 4@138x3 4@150x2 4@286x3", 0, 2, 2},
+        {{24}, 68, "4@0x17", 0, 4, 2},
+        {{25}, 392, "4@0x88 2@352 4@356x2"},
+        {{26}, 428, "4@8x8 4@296 2@300x2 4@304x7 4@412 4@420 2@424x2"},
+        {{29, 30, 41, 54, 73, 77, 81, 90, 92, 98}, 32, "4@0"},
+        {{37}, 116, "4@0x3 4@44 4@48 2@52 4@60x3 4@72 2@76 4@84x3 4@96x3 8@108"},
+        {{38}, 568, "4@8x2 2@16x2 4@20x2 4@32 4@40x2 2@48"},
+        {{55}, 36, "4@0 2@24x2 4@28x2"},
+        {{56}, 20, "4@0x5", 0, 4, 2},
+        {{60, 69, 72, 76, 102}, 16, "4@0x2"},
+        {{61}, 316, "4@0 4@16x2 2@24x2 4@28x2 2@36 4@44 4@52"},
+        {{62}, 16, "2@0x2 4@4x3"},
+        {{70}, 40, "4@0x7", 0, 4, 2},
+        {{71}, 48, "4@4 4@12 4@20x2 4@32 4@40x2"},
+        {{75}, 300, "4@0x3 2@12x3"},
+        {{82}, 28, "2@0 4@8x2 2@16x2 4@20x2"},
+        {{86}, 12, "2@0 4@4x2"},
+        {{88}, 288, "4@0x4 2@16 2@24"},
+        {{91}, 25, "4@0x6"},
+        {{97}, 7, "2@0x3"},
+        {{99}, 44, "4@0 4@4x2 2@12 4@20 4@24x2 2@32 4@40", 0, 4, 2},
+        {{103}, 24, "4@0x6"},
+        {{104}, 76, "4@12 2@20"},
+    };
+    for (const Case &c : cases)
+        for (uint16_t type : c.types) {
+            Payload host = Bytes(c.size);
+            std::fill_n(&host[c.countAt], c.countWidth, 0);
+            if (c.countWidth)
+                host[c.countAt] = c.count;
+            ExpectTurned(type, host, c.fields);
+        }
+}
+
+// The record has grown from version to version; its size says which fields it has.
+TEST_F(ByteOrder, ASessionIsTurnedAsFarAsItReaches)
+{
+    constexpr size_t RECORD_AT = 4;
+    const std::string always = "2@0x2 4@4x6 4@28x2 4@290 2@326 2@334x2 4@338x2 4@350x7 2@378 4@382x3 4@410x7 2@438 "
+                               "4@694x3 4@730 2@738 2@745 ";
+    const std::string newer = "4@752 4@772x2 2@782x3 4@812 4@832x2 ";
+    const std::pair<size_t, std::string> cases[] = {{808, ""},
+                                                    {828, "4@752"},
+                                                    {832, "4@752 4@772"},
+                                                    {836, "4@752 4@772x2 4@832"},
+                                                    {876, "4@752 4@772x2 2@782x3 4@832x2"},
+                                                    {1288, newer},
+                                                    {1292, newer + "4@1157"},
+                                                    {1293, newer + "4@1157x2"}};
+    for (const auto &[size, tail] : cases)
+        for (uint16_t type : {46, 47, 48, 49, 50, 63, 64, 65, 66, 67}) {
+            Payload host = Bytes(RECORD_AT + size);
+            std::fill_n(&host[0], RECORD_AT, 0);
+            ExpectTurned(type, host, always + tail, RECORD_AT);
+        }
 }
 
 TEST_F(ByteOrder, FieldsAreWhereTheOtherBoardLooks)

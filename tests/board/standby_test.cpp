@@ -1,0 +1,318 @@
+// Whatever is done on the active board, the standby holds the same; and one that could not follow
+// is filled anew.
+#include <filesystem>
+#include <fstream>
+
+#include "checkpoint/clear_interface.h"
+#include "checkpoint/delete_checkpoint.h"
+#include "checkpoint/user_label.h"
+#include "frame/cpu_limit.h"
+#include "query/action.h"
+#include "tests/fixture/pair.h"
+
+namespace
+{
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr uint32_t MINUTE_MS = 60000, HOUR_MS = 60 * MINUTE_MS;
+
+class Standby : public BoardPair
+{
+protected:
+    void SetUp() override
+    {
+        BoardPair::SetUp();
+        user = std::make_unique<User>(*this);
+    }
+    board::Session &Session() { return user->Session(); }
+    uint32_t Do(board::Asker::Question &&question) { return Ask(std::move(question), MINUTE_MS).result; }
+    uint32_t Commit(const std::string &line, const board::Session::CommitWish &wish = {})
+    {
+        EXPECT_EQ(user->Edit(line), 0u);
+        return Do(Session().Commit(wish));
+    }
+    uint32_t Change(const board::Session::CommitWish &wish = {})
+    {
+        return Commit("port port1 mtu " + std::to_string(++mtu), wish);
+    }
+    uint32_t SaveForStart(const std::string &name) { return Do(Session().Save(name)) | Do(Session().SetStartup(name)); }
+    board::Asker::Question Delete(uint32_t number)
+    {
+        return Session().Act(CFG_ACTION_DEL_CKP, board::BytesOf(number), 1);
+    }
+    // A checkpoint under a label of its own.
+    board::Asker::Question Take(const std::string &label, bool deletes = false)
+    {
+        CFG_USER_LABEL_CKP_REC record{.szDescription = "by hand", .uiOper = deletes};
+        label.copy(record.szLabel, sizeof record.szLabel - 1);
+        return Session().Act(CFG_ACTION_USER_LABEL_CKP, board::BytesOf(record), 3);
+    }
+    uint32_t LabelNewest(const std::string &label)
+    {
+        CFG_TAG_CKP_REC record{};
+        std::to_string(CFG_GetVsCkpCb(0, Local())->PreCommitId).copy(record.szCommitId, sizeof record.szCommitId - 1);
+        label.copy(record.szLabel, sizeof record.szLabel - 1);
+        return Do(Session().Act(CFG_ACTION_TAG_CKP, board::BytesOf(record), 2));
+    }
+    uint32_t Clear(const std::string &port)
+    {
+        CFG_CLEAR_IF_CFG_ACTION record{};
+        ("undo port " + port + "\n").copy(reinterpret_cast<char *>(record.aucData80), sizeof record.aucData80 - 1);
+        port.copy(record.szIfName, sizeof record.szIfName - 1);
+        return Do(Session().Act(CFG_ACTION_CLEAR_PART, board::BytesOf(record), 8));
+    }
+    uint32_t After(uint32_t result, uint32_t ms)
+    {
+        Pass(ms);
+        return result;
+    }
+    // The answer to a question that is asked while the standby says nothing.
+    uint32_t BesideSilence(board::Asker::Question &&question)
+    {
+        auto task = [](board::Asker::Question &asked) -> board::Task<board::Reply> {
+            co_return co_await asked;
+        }(question);
+        EXPECT_TRUE(PassBesideSilence(HOUR_MS, [&] { return task.Done(); }));
+        return task.Done() ? task.Value().result : CFG_ERR_BUTT;
+    }
+    // The standby cannot collect the files that come.
+    void BreakItsMemoryDisk(bool broken)
+    {
+        const std::string disk = other.Folder() + Real("/mnt/tmpfs").substr(folder.size());
+        if (!broken)
+            fs::remove(disk);
+        fs::rename(broken ? disk : disk + ".away", broken ? disk + ".away" : disk);
+        if (broken)
+            fs::create_symlink("/dev/null", disk);
+    }
+
+    std::unique_ptr<User> user;
+    uint32_t mtu = 1800;
+};
+
+class EveryStep : public Standby, public testing::WithParamInterface<std::string>
+{
+};
+
+TEST_P(EveryStep, LeavesBothBoardsAlikeAndEitherStartsAlone)
+{
+    enum : uint8_t { ABORT = 2, TRIAL = 3 };
+    const std::string ending = GetParam().substr(0, 3);
+    const auto refused = [](uint32_t result) -> uint32_t { return result == 0; };
+    const std::pair<const char *, std::function<uint32_t()>> steps[] = {
+        {"the batch", [&] { return 0u; }},
+        {"a commit", [&] { return Change(); }},
+        {"the first save", [&] { return SaveForStart("first." + ending); }},
+        {"a labelled commit", [&] { return Change({.label = "kept"}); }},
+        {"a refused commit", [&] { return refused(Commit("port port2 speed 4000000")) | user->Discard(); }},
+        {"edits in one stage",
+         [&] {
+             User quick(*this, true);
+             return quick.Edit("port port3 mtu 1300") | refused(quick.Edit("port port4 speed 4000000")) |
+                    quick.Edit("port port5 mtu 1500") | quick.End();
+         }},
+        {"a trial", [&] { return Change({.kind = TRIAL, .trialSeconds = 60}); }},
+        {"its confirmation", [&] { return Do(Session().Commit()); }},
+        {"another trial", [&] { return Change({.kind = TRIAL, .trialSeconds = 60}); }},
+        {"its abort", [&] { return Do(Session().Commit({.kind = ABORT})); }},
+        {"a trial that runs out", [&] { return After(Change({.kind = TRIAL, .trialSeconds = 60}), 2 * MINUTE_MS); }},
+        {"a rollback", [&] { return Change() | Do(Session().Rollback({.commits = 1})); }},
+        {"a cleared interface", [&] { return After(Clear("port3"), MINUTE_MS); }},
+        {"a label", [&] { return LabelNewest("newest"); }},
+        {"a checkpoint by hand", [&] { return Do(Take("mine")); }},
+        {"its deletion", [&] { return Do(Take("mine", true)); }},
+        {"a deletion of the oldest", [&] { return Do(Delete(2)); }},
+        {"a save under another name", [&] { return Do(Session().Save("aside.cfg")); }},
+        {"a rollback to it", [&] { return Change() | Do(Session().Rollback({.file = "aside.cfg"})); }},
+        {"a save into the startup file", [&] { return Change() | Do(Session().Save("first." + ending)); }},
+        {"a deletion of all", [&] { return Do(Delete(CFG_DEL_CKP_ALL)); }},
+        {"another startup file", [&] { return Change() | SaveForStart("second." + ending); }},
+        {"a commit behind it", [&] { return Change({.label = "last"}); }},
+        {"the session's end", [&] { return user->End(); }},
+    };
+    Fill();
+    for (const auto &[name, step] : steps) {
+        ASSERT_EQ(step(), 0u) << name;
+        ASSERT_TRUE(Alike()) << "after " << name;
+        ASSERT_TRUE(HasStandby()) << "after " << name;
+    }
+    EXPECT_THAT(other.Shown(), Not(HasSubstr("synchronize failed")));
+
+    const std::string running = Running();
+    for (bool itself : {false, true}) {
+        StartOtherAlone(); // the second time, that is the first board
+        EXPECT_EQ(Running(), running) << itself;
+        User again(*this);
+        EXPECT_EQ(Do(again.Session().Rollback({.commits = 1})), 0u) << itself;
+        EXPECT_THAT(Running(), HasSubstr("port port1 mtu " + std::to_string(mtu - 1))) << itself;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(StartupFiles, EveryStep, testing::Values("dat", "cfg", "zip"));
+
+TEST_F(Standby, AnOlderFileThatIsChosenIsWhatEitherBoardStartsFrom)
+{
+    Fill();
+    EXPECT_EQ(Change() | Do(Session().Save("old.dat")), 0u);
+    const std::string old = Running();
+    EXPECT_EQ(Change() | SaveForStart("new.dat") | Change() | Do(Session().SetStartup("old.dat")), 0u);
+    EXPECT_TRUE(Alike());
+    StartOtherAlone();
+    EXPECT_EQ(Running(), old);
+}
+
+TEST_F(Standby, WithoutAStartupFileEitherBoardStartsEmpty)
+{
+    const std::string factory = Running();
+    Fill();
+    EXPECT_EQ(Change() | SaveForStart("kept.dat") | Change() |
+                  Do(Session().Act(CFG_ACTION_RESET_STARTUP, board::BytesOf(uint16_t{0}), 2)),
+              0u);
+    EXPECT_TRUE(Alike());
+    StartOtherAlone();
+    EXPECT_EQ(Running(), factory);
+}
+
+TEST_F(Standby, OneThatComesLateStartsAloneWithWhatWasNeverSaved)
+{
+    EXPECT_EQ(SaveForStart("kept.dat") | Change() | Do(Session().Save("kept.dat")) | Change(), 0u);
+    Fill();
+    EXPECT_EQ(Commit("port port2 mtu 1222"), 0u);
+    EXPECT_TRUE(Alike());
+    const std::string running = Running();
+    StartOtherAlone();
+    EXPECT_EQ(Running(), running);
+}
+
+TEST_F(Standby, ABoardThatHasTakenOverStartsWithEverything)
+{
+    Fill();
+    EXPECT_EQ(Change() | SaveForStart("kept.dat") | Change(), 0u);
+    SwitchOver();
+    AskOther("port port2 mtu 1222\ncommit\nsave other.dat\nport port3 mtu 1333\ncommit");
+    EXPECT_TRUE(Alike());
+    TakeOver();
+    const std::string running = Running();
+    EXPECT_THAT(running, HasSubstr("port port3 mtu 1333"));
+    Restart();
+    EXPECT_EQ(Running(), running);
+}
+
+TEST_F(Standby, CheckpointsDeletedInItsAbsenceStayDeleted)
+{
+    Fill();
+    EXPECT_EQ(Change({.label = "gone"}) | Change(), 0u);
+    KillStandby();
+    EXPECT_EQ(Change() | Do(Delete(CFG_DEL_CKP_ALL)), 0u);
+    Fill();
+    EXPECT_TRUE(Alike());
+    SwitchOver();
+    EXPECT_THAT(AskOther("display checkpoints"), Not(HasSubstr("gone")));
+}
+
+TEST_F(Standby, LocalBackupsAndDailyCheckpointsFollowDayByDay)
+{
+    PLT_SetLoad(10, 10, 4, 1000, 100000);
+    EXPECT_EQ(user->Edit("autocheckpoint 0 hour 2 minute 30"), 0u);
+    EXPECT_EQ(
+        Commit("localbackup 0 interval 1 hour 3 minute 30 enabled 1 cpu 90 files 2 space 0 postfix zip changed 1"), 0u);
+    EXPECT_EQ(user->End(), 0u);
+    Fill();
+    for (int day = 1; day <= 3; ++day) {
+        user = std::make_unique<User>(*this);
+        EXPECT_EQ(Change() | user->End(), 0u);
+        PassDays(1);
+        EXPECT_TRUE(Alike()) << "day " << day;
+    }
+    const auto files = DurableFiles(other.Folder());
+    const auto count = [&](const char *part) {
+        return std::ranges::count_if(files,
+                                     [&](const auto &file) { return file.first.find(part) != std::string::npos; });
+    };
+    EXPECT_EQ(count("$_autobackup/"), 3); // two, and their list
+    EXPECT_EQ(count("SYSTEM_"), 3);
+}
+
+class StandbyOfSystems : public Standby
+{
+protected:
+    StandbyOfSystems() { models = board::VirtualProduct(); }
+};
+
+TEST_F(StandbyOfSystems, GetsTheSavedFilesOfEach)
+{
+    constexpr uint32_t RED = 3;
+    EXPECT_EQ(SaveForStart("all.dat"), 0u);
+    EXPECT_EQ(Commit("vscontainer 3 mode 1 name red state 1"), 0u);
+    Pass(MINUTE_MS);
+    Fill();
+    User red(*this, false, {.vs = RED});
+    EXPECT_EQ(red.Edit("vlan 3 7") | Do(red.Session().Commit()), 0u);
+    EXPECT_EQ(Do(red.Session().Save("red.cfg")) | Do(red.Session().SetStartup("red.cfg")), 0u);
+    EXPECT_TRUE(Alike());
+    EXPECT_EQ(red.Edit("vlan 3 8") | Do(red.Session().Commit()) | Do(Session().SaveAll("all.dat")), 0u);
+    EXPECT_TRUE(Alike());
+    StartOtherAlone();
+    EXPECT_TRUE(Run([&] { return Running(RED).find("vlan 3 8") != std::string::npos; }, MINUTE_MS)) << Running();
+}
+
+// ---- A standby that cannot follow
+
+TEST_F(Standby, OneThatMissedACommitIsFilledAnew)
+{
+    Fill();
+    EXPECT_EQ(Change(), 0u);
+    BreakItsMemoryDisk(true);
+    Commit("port port2 mtu 1222");
+    ASSERT_THAT(Running(), HasSubstr("port port2 mtu 1222"));
+
+    // Its batches fail, too; the active board works on between them.
+    Pass(3 * MINUTE_MS);
+    EXPECT_FALSE(HasStandby());
+    EXPECT_EQ(Change(), 0u);
+    BreakItsMemoryDisk(false);
+    ASSERT_TRUE(Run([&] { return HasStandby(); }, HOUR_MS));
+    EXPECT_TRUE(Alike());
+    SwitchOver();
+    EXPECT_THAT(AskOther("display current"), HasSubstr("port port2 mtu 1222"));
+}
+
+// It falls silent before the step, and speaks again when it has long been given up.
+class Silence : public Standby, public testing::WithParamInterface<std::string>
+{
+};
+
+TEST_P(Silence, CostsTheActiveBoardNothingButTime)
+{
+    Fill();
+    EXPECT_EQ(Change() | Change() | Change() | user->Edit("port port2 mtu 1222"), 0u);
+    const std::string &step = GetParam();
+    if (step != "commit" && step != "label") {
+        EXPECT_EQ(Do(Session().Commit()), 0u);
+    }
+    const CFG_CPULIMIT_CFG limit{80, 100, 0, 0};
+    other.Silence(true);
+    EXPECT_EQ(BesideSilence(step == "commit"       ? Session().Commit()
+                            : step == "label"      ? Session().Commit({.label = "quiet"})
+                            : step == "checkpoint" ? Take("quiet")
+                            : step == "deletion"   ? Delete(2)
+                            : step == "rollback"   ? Session().Rollback({.commits = 2})
+                            : step == "limit"      ? Session().Act(0x09BF6172, board::BytesOf(limit), 4)
+                                                   : Session().Save("quiet.dat")),
+              0u);
+    EXPECT_EQ(Running().find("port port2 mtu 1222") == std::string::npos, step == "rollback");
+    PassBesideSilence(10 * MINUTE_MS, [] { return false; });
+    other.Silence(false);
+    ASSERT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
+    EXPECT_EQ(Change(), 0u);
+    EXPECT_TRUE(Alike());
+}
+
+INSTANTIATE_TEST_SUITE_P(Steps, Silence,
+                         testing::Values("commit", "label", "checkpoint", "deletion", "rollback", "limit", "save"),
+                         [](const auto &test) { return test.param; });
+
+} // namespace
