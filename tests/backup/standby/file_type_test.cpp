@@ -136,8 +136,10 @@ TEST_F(FileType, AMissingFileOfTheBoardIsDeletedOnTheOther)
     auto restore = [&] { return Restore(15, std::string(reinterpret_cast<char *>(&file), sizeof(file))); };
     EXPECT_EQ(restore(), CFG_OK);
     EXPECT_FALSE(Exists(own));
-    strcpy(file.aucFileName, "../data/startupInfo");
-    EXPECT_EQ(restore(), CFG_ERR_PARA_INVALID);
+    for (const char *name : {"../data/startupInfo", "$_checkpoint/0.chk"}) {
+        strcpy(file.aucFileName, name);
+        EXPECT_EQ(restore(), CFG_ERR_PARA_INVALID) << name;
+    }
     EXPECT_TRUE(Exists(info));
 }
 
