@@ -70,7 +70,8 @@ std::vector<Change> ChangesOf(uint16_t session)
                 changes.push_back(
                     {receiver, cid, record.usOp,
                      record.usOp == CREATE ? std::vector<uint8_t>() : ValuesOf({now.db}, *info, record.uiIid, *known),
-                     record.usOp == DELETE ? std::vector<uint8_t>() : ValuesOf(now, *info, record.uiIid, *known)});
+                     record.usOp == DELETE ? std::vector<uint8_t>() : ValuesOf(now, *info, record.uiIid, *known),
+                     record.uiCid, record.uiIid});
         }
     } while (select);
     QEB_Free_F(select, __FILE__, __LINE__);
@@ -107,6 +108,21 @@ uint32_t OwnComponent()
 bool IsStandby()
 {
     return g_pstCfgThis && g_pstCfgThis->stBackupCb.HaRole == CFG_HA_ROLE_STANDBY;
+}
+
+// The number by which the component finds the commands that have led to the change.
+uint16_t MergeNumberOf(const Change &change, uint16_t session)
+{
+    constexpr size_t CLASS = 4, CHANGED_FIELDS = 12;
+    const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(change.ownClass);
+    const size_t row = CHANGED_FIELDS + (info.usFieldNum + 31u) / 32 * 4;
+    DEP_ATOM_DEP atoms{};
+    DEP_SessionGetAtomDep(session, &atoms);
+    for (const DEP_ATOM_CB *atom : std::span(atoms.ppstAtom, atoms.uiAtomNum))
+        if (atom && model::Load<uint32_t>(atom->pData + CLASS) == info.uiCid &&
+            model::Row(info, atom->pData + row).Index() == change.index && atom->uiDimMergeId < UINT16_MAX)
+            return static_cast<uint16_t>(atom->uiDimMergeId);
+    return UINT16_MAX;
 }
 
 class Adm : public Asker
@@ -148,37 +164,64 @@ private:
             Answer(message, CFG_ERR_MALLOC_FAILED).Send();
     }
 
+    // Behind its result the answer has a block for each change that has failed.
     Task<uint32_t> Distribute(Message request)
     {
         const uint16_t session = CMF_GetSessionID(request.get());
-        std::vector<Change> changes = ChangesOf(session);
+        std::vector<Change> changes = ChangesOf(session), taken;
+        std::vector<CFG_CFGI_RESULT> failures;
         const bool hasSettings = std::ranges::count(changes, PLT_CFG_PID, &Change::receiver);
         if (hasSettings)
             views->Fill(ViewOf(session));
         uint32_t result = CFG_OK;
-        auto at = changes.begin();
-        while (at != changes.end() && !result) {
+        for (auto at = changes.begin(); at != changes.end();) {
             auto end = Together(at, changes.end());
-            Reply reply = co_await Tell({at, end}, session);
-            result = ResultOf(reply);
-            at = result ? at + std::min<ptrdiff_t>(TakenOf(reply), end - at) : end;
-        }
-        if (result) {
-            if (hasSettings)
-                views->Fill(Running());
-            changes.erase(at, changes.end());
-            result = CFG_ERR_ROLLBACK_SUCCESS;
-            std::reverse(changes.begin(), changes.end());
-            for (Change &change : changes) {
-                std::swap(change.before, change.now);
-                change.operation = change.operation == SET ? SET : change.operation == CREATE ? DELETE : CREATE;
-                Reply reply = co_await Tell({&change, 1}, session);
-                if (ResultOf(reply))
-                    result = CFG_ERR_ROLLBACK_FAILED;
+            Reply reply = co_await Deliver({at, end}, *request);
+            const uint32_t failure = ResultOf(reply);
+            if (failure)
+                end = at + std::min<ptrdiff_t>(TakenOf(reply), end - at - 1);
+            std::move(at, end, std::back_inserter(taken));
+            at = end;
+            if (!failure)
+                continue;
+            failures.push_back({failure, MergeNumberOf(*at, session), 0, 0});
+            if (!(MIM_LIB_SearchClassInfoByCid(at->ownClass)->uiFlags & PLT_CLASS_LENIENT)) {
+                if (hasSettings)
+                    views->Fill(Running());
+                result = co_await TakeBack(std::move(taken), *request);
+                break;
             }
+            result = CFG_ERR_COMMIT_APP_FAILED;
+            ++at;
         }
-        Answer(*request, result).Send();
+        Writer answer = Answer(*request, result);
+        for (const CFG_CFGI_RESULT &failure : failures)
+            if (answer.Room() >= sizeof failure)
+                answer.Add(CFG_BLOCK_RESULT, BytesOf(failure));
+        answer.Send();
         co_return result;
+    }
+
+    Task<uint32_t> TakeBack(std::vector<Change> changes, const DMS_MSG &request)
+    {
+        uint32_t result = CFG_ERR_ROLLBACK_SUCCESS;
+        std::reverse(changes.begin(), changes.end());
+        for (Change &change : changes) {
+            std::swap(change.before, change.now);
+            change.operation = change.operation == SET ? SET : change.operation == CREATE ? DELETE : CREATE;
+            Reply reply = co_await Deliver({&change, 1}, request);
+            if (ResultOf(reply))
+                result = CFG_ERR_ROLLBACK_FAILED;
+        }
+        co_return result;
+    }
+
+    // The commit waits as long as the application says that it is at it.
+    Task<Reply> Deliver(std::span<const Change> changes, const DMS_MSG &commit)
+    {
+        Question question = Tell(changes, CMF_GetSessionID(&commit));
+        question.OnProgress([&] { StillWorking(commit); });
+        co_return co_await question;
     }
 
     // Changes in a row for one receiver, as many as one message takes.

@@ -17,6 +17,7 @@ struct Change {
     uint32_t receiver, cid;
     uint16_t operation;
     std::vector<uint8_t> before, now; // values of all fields, or nothing
+    uint32_t ownClass = 0, index = 0; // of the object in the candidate
 };
 
 // The row's values as the class that its owner knows has them.

@@ -1,4 +1,6 @@
 // An application: it takes the changes of its classes, and refuses what its device cannot do.
+#include <utility>
+
 #include "board/partners.h"
 #include "board/word.h"
 #include "frame/application_message.h"
@@ -18,6 +20,12 @@ constexpr uint16_t DELETE = 2, ACTION = 11;
 constexpr const char *OPERATIONS[] = {"create", "set", "delete"};
 
 } // namespace
+
+Application::~Application()
+{
+    if (timer)
+        QEB_ReltmrStop(timer);
+}
 
 Message Application::NewRequest(uint8_t type)
 {
@@ -75,9 +83,11 @@ void Application::HandleRequest(const DMS_MSG &message)
                                           {APP_COMPARE, &Application::Smooth},
                                           {APP_RENEW, &Application::Smooth},
                                           {APP_RENEWED, &Application::Smooth},
-                                          {APP_CODE, &Application::Smooth},
-                                          {CFG_APPMSG_PERSIST_APPDB, &Application::Persist}};
-    if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)
+{APP_CODE, &Application::Smooth},
+{CFG_APPMSG_PERSIST_APPDB, &Application::Persist}};
+    if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER)
+        Work();
+    else if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)
         Serve(TABLE, message, CFG_SUBINTF_APPCFG);
 }
 
@@ -92,7 +102,28 @@ void Application::Update(const DMS_MSG &message)
         result = Take(atom);
         CMF_AddOpInfoArea(answer, atom->usOpCode, result, atom->usSeq);
     }
-    CMF_SndMsg(DMS_MsgSendCidGet(&message), answer);
+    if (!secondsLeft || slowAnswer || !(slowRequest = Copy(message)))
+        return void(CMF_SndMsg(DMS_MsgSendCidGet(&message), answer));
+    slowAnswer.reset(answer);
+    Work();
+}
+
+// A sign of life each minute, and at last the answer.
+void Application::Work()
+{
+    constexpr uint32_t MINUTE = 60;
+    if (timer)
+        QEB_ReltmrStop(std::exchange(timer, 0));
+    if (!slowAnswer)
+        return;
+    const uint32_t asker = DMS_MsgSendCidGet(slowRequest.get()), seconds = std::min(secondsLeft, MINUTE);
+    if (!seconds)
+        return void(CMF_SndMsg(asker, slowAnswer.release()));
+    secondsLeft -= seconds;
+    QEB_ReltmrMsgStart(&timer, Id(), seconds * 1000, 0, 0, nullptr, 0);
+    DMS_MSG *sign = nullptr;
+    if (!CMF_CreateMsg(slowRequest.get(), CFG_MSGTRANS_TYPE_MID_RSP, &sign))
+        CMF_SndMsg(asker, sign);
 }
 
 // The ADM writes the objects. The application's part is the code by which it knows them to be good.
@@ -125,6 +156,8 @@ uint32_t Application::Take(const CMF_ATOM *atom)
         if (atom->usOpCode != DELETE && std::string_view(field.acName) == "speed" &&
             model::LoadNumber(value.data(), field.usLen) > FASTEST)
             return CFG_ERR_COMMIT_APP_FAILED;
+        if (atom->usOpCode != DELETE && std::string_view(field.acName) == "delay")
+            secondsLeft += model::LoadNumber(value.data(), field.usLen);
         text += " " + WordOf(value, field);
     }
     const Bytes values(static_cast<const uint8_t *>(record), length);

@@ -1,6 +1,7 @@
 // The command line's side of the component. It plays configuration text in sessions of its own:
 // the saved text at a start, and the differences of a rollback.
 #include "backup/backup_cb.h"
+#include "board/command_line_template.h"
 #include "board/configuration_file.h"
 #include "board/partners.h"
 #include "board/session.h"
@@ -42,6 +43,7 @@ private:
             {CFG_CFGI_DATA_READY, &CommandLine::Agree},
             {CFG_CFGI_ACTION, &CommandLine::Execute},
             {CFG_CFGI_CANCEL, &CommandLine::Cancel},
+            {CFG_CFGI_EDIT_NOTIFY, &CommandLine::Edited},
         };
         if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER)
             return Connect();
@@ -154,6 +156,23 @@ private:
         co_await session.EndTransaction();
         co_await session.End();
         co_return play;
+    }
+
+    // ---- Templates
+
+    void Edited(const DMS_MSG &message)
+    {
+        if (Message notice = Copy(message))
+            jobs.Start(Replay(std::move(notice)));
+        else
+            Answer(message, CFG_ERR_MALLOC_FAILED).Send();
+    }
+
+    Task<uint32_t> Replay(Message notice)
+    {
+        const uint32_t result = co_await ReplayTemplates(*this, CMF_GetSessionID(notice.get()), TransNo(*notice));
+        Answer(*notice, result).Send();
+        co_return result;
     }
 
     // ---- A start that replays text

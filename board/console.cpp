@@ -16,6 +16,7 @@
 #include "file/configuration_file.h"
 #include "platform/messaging/loop.h"
 #include "vs/life_cycle.h"
+#include "platform/model/model.h"
 
 namespace board
 {
@@ -34,7 +35,7 @@ constexpr struct {
     {CFG_ERR_RECORD_NOT_EXIST, "an object refers to one that is no longer there"},
     {CFG_ERR_EFFECT_WITH_ERR, "an application could not take the change"},
     {CFG_ERR_SYSTEM_BUSY, "the system is busy"},
-    {0x00801530, "other objects refer to it"},
+    {PLT_ERR_STILL_REFERRED_TO, "other objects refer to it"},
     {0x202A0030, "it is there already"},
     {0x202A0056, "there is no such object"},
     {0x008002C3, "nothing has changed since"},
@@ -304,6 +305,8 @@ uint32_t Console::Show(const Reply &reply)
 {
     if (reply.result)
         printf("%s\n", TextOf(reply.result).c_str());
+    if (const std::string holder = HolderIn(reply); !holder.empty())
+        printf("it is held by %s\n", holder.c_str());
     return reply.result;
 }
 
@@ -396,6 +399,8 @@ Task<uint32_t> Console::Commit(std::string text)
             co_return Misused("commit");
     }
     Reply reply = co_await session.Commit(wish);
+    for (const std::string &line : session.FailedLines(reply))
+        printf("failed: %s\n", line.c_str());
     co_return Show(reply);
 }
 

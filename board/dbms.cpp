@@ -10,8 +10,10 @@
 #include "board/configuration_file.h"
 #include "board/dbms_checkpoint.h"
 #include "board/dbms_preview.h"
+#include "board/dbms_check.h"
 #include "board/partners.h"
 #include "checkpoint/difference_request.h"
+#include "commit/template_edit.h"
 #include "file/change_record.h"
 #include "file/save.h"
 #include "frame/response.h"
@@ -27,71 +29,7 @@ namespace
 
 constexpr uint16_t CHECKPOINT_FILE = 118; // as a block and as a kind of file
 
-// ---- What a commit may not do --------------------------------------------------------------
-
-// What a walk over changes knows: where they will be, and which class has which table.
-struct Walk {
-    explicit Walk(const Configuration &where) : where(where)
-    {
-        for (const MIM_CLASS_INFO *info : Classes())
-            classes[info->usTblId] = info;
-    }
-    // The class of a row, or null for what is no object.
-    const MIM_CLASS_INFO *ClassOf(const PLT_CHANGE &change) const
-    {
-        auto found = classes.find(change.usTblId);
-        uint32_t length = change.pucNew ? change.uiNewLen : change.uiOldLen;
-        return found != classes.end() && model::RowFits(*found->second, length) ? found->second : nullptr;
-    }
-    Configuration where;
-    std::unordered_map<uint16_t, const MIM_CLASS_INFO *> classes;
-};
-
-bool Exists(const Configuration &where, uint32_t cid, uint32_t index)
-{
-    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
-    CMF_DB_CONDS conds{.usNum = 1};
-    conds.astCond[0].ucFieldId = static_cast<uint8_t>(info ? info->usFieldNum + 1 : 0);
-    memcpy(conds.astCond[0].aucValue, &index, sizeof index);
-    uint32_t count = 0;
-    return info && !CMF_TPC_CountMatchingRecs(where.cdb, where.db, info->usTblId, &conds, &count) && count > 0;
-}
-
-// A new row refers to nothing that somebody else has deleted meanwhile, and a port's frames are
-// not longer than the longest that there are.
-uint32_t CheckRow(const Configuration &candidate, model::Row row)
-{
-    constexpr uint32_t LONGEST_FRAME = 16000;
-    const MIM_CLASS_INFO &info = row.Class();
-    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
-        if (field.uiRefCid && row.IsSet(field.usFid) && !Exists(candidate, field.uiRefCid, row.Number(field)))
-            return CFG_ERR_RECORD_NOT_EXIST;
-        if (std::string_view(field.acName) == "mtu" && row.Number(field) > LONGEST_FRAME)
-            return CFG_ERR_PARA_INVALID;
-    }
-    return CFG_OK;
-}
-
-uint32_t CheckChange(const PLT_CHANGE *change, void *context)
-{
-    const Walk &walk = *static_cast<Walk *>(context);
-    const MIM_CLASS_INFO *info = change->pucNew ? walk.ClassOf(*change) : nullptr;
-    return info ? CheckRow(walk.where, model::Row(*info, change->pucNew)) : CFG_OK;
-}
-
 // ---- Edits that are played again --------------------------------------------------------------
-
-// Whether the change can still be made: what it changes is there, and what it makes is not.
-uint32_t CheckAgain(const PLT_CHANGE *change, void *context)
-{
-    const Walk &walk = *static_cast<Walk *>(context);
-    const MIM_CLASS_INFO *info = walk.ClassOf(*change);
-    if (!info)
-        return CFG_OK;
-    model::Row row(*info, change->pucOld ? change->pucOld : change->pucNew);
-    bool exists = !FindObject(walk.where, row).empty();
-    return exists == (change->pucOld != nullptr) ? CFG_OK : static_cast<uint32_t>(CFG_ERR_CONFIG_CONFLICT);
-}
 
 // The objects that changed records, in the order in which they did.
 std::vector<uint32_t> WritersOf(uint16_t session)
@@ -110,8 +48,7 @@ uint32_t PlayAgain(CFG_SESSION_CB &session)
 {
     Configuration running{session.uiRunningConfigDataID};
     uint32_t old = session.uiCandidateConfigDataID, fresh = PLT_DB_NONE;
-    Walk today(running);
-    uint32_t result = PLT_StoreChanges(old, CheckAgain, &today);
+    uint32_t result = CheckAgain(old, running);
     if (!result)
         result = CMF_TPC_BeginCDB(running.db, &fresh);
     if (result)
@@ -209,6 +146,7 @@ private:
             {CFG_CFGI_DELETE_CKP, &Dbms::DeleteFiles},
             {CFG_CFGI_DATA_READY, &Dbms::DataReady},
             {CFG_CFGI_GET_DIFF, &Dbms::Difference},
+            {CFG_CFGI_BUILDRUN, &Dbms::Generate},
         };
         if (!previews.Answer(message))
             Serve(TABLE, message);
@@ -233,6 +171,17 @@ private:
         Answer(message, result).Send();
     }
 
+    // Around the replay of templates. A candidate's text is written from its database whenever somebody
+    // asks for it, so there is none to bring up to date; but there must be a candidate.
+    void Generate(const DMS_MSG &message)
+    {
+        const Bytes kind = FindBlock(message, CFG_BLOCK_GEN_CDB);
+        if (kind.empty() || Number<uint32_t>(kind) > CFG_GEN_CDB_UNDO)
+            return void(Answer(message, CFG_ERR_COMPMSG_INVALID).Send());
+        const bool hasCandidate = ViewOf(CMF_GetSessionID(&message)).cdb != PLT_DB_NONE;
+        Answer(message, hasCandidate ? CFG_OK : CFG_ERR_NULL_DEPOSITORY).Send();
+    }
+
     void Update(const DMS_MSG &message)
     {
         CFG_SESSION_CB *session = DEP_GetSessionCB(CMF_GetSessionID(&message));
@@ -247,10 +196,7 @@ private:
         uint16_t session = CMF_GetSessionID(&message);
         Configuration candidate;
         DEP_SessionGetDBID(session, &candidate.cdb, &candidate.db);
-        Walk walk(candidate);
-        uint32_t result = CFG_OK;
-        if (candidate.cdb != PLT_DB_NONE)
-            result = PLT_StoreChanges(candidate.cdb, CheckChange, &walk);
+        uint32_t result = CheckCandidate(candidate);
         if (!result)
             result = PLT_DmBuildResult(session);
         Answer(message, result).Send();

@@ -10,7 +10,7 @@ void Ecm::HandleRequest(const DMS_MSG &message)
     constexpr Row<Ecm> TABLE[] = {
         {CFG_CFGI_EDIT_CONFIG, &Ecm::Edit},
         {CFG_CFGI_PRE_COMMIT, &Ecm::Agree},
-        {CFG_CFGI_COMMIT, &Ecm::Agree},
+        {CFG_CFGI_COMMIT, &Ecm::AfterCommit},
         {CFG_CFGI_VALIDATE, &Ecm::Agree},
         {CFG_CFGI_DISCARD, &Ecm::Agree},
         {CFG_CFGI_DELETE_TRANS, &Ecm::Agree},

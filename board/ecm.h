@@ -28,6 +28,7 @@ private:
 
     // ecm_script.cpp
     void Edit(const DMS_MSG &message);
+    void AfterCommit(const DMS_MSG &message);
 
     // ecm_records.cpp
     struct Records {

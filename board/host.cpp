@@ -88,6 +88,11 @@ std::vector<std::string> VirtualProduct()
     return {SAMPLE_MODEL, SOURCE_DIR "/platform/database/cfgdb/virtual.model"};
 }
 
+std::vector<std::string> ScriptedProduct()
+{
+    return {SAMPLE_MODEL, SOURCE_DIR "/platform/database/cfgdb/scripted.model"};
+}
+
 uint32_t MakeOtherBoard(const std::string &folder, const std::string &first)
 {
     namespace fs = std::filesystem;

@@ -15,6 +15,8 @@ uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models = 
 // The models of the sample product, without and with virtual systems.
 std::vector<std::string> SampleProduct();
 std::vector<std::string> VirtualProduct();
+// And those of the one with scripts, templates and slow applications.
+std::vector<std::string> ScriptedProduct();
 // Makes the folder of the other board of a system: both have one model, and one key for their files.
 uint32_t MakeOtherBoard(const std::string &folder, const std::string &first);
 

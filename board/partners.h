@@ -23,6 +23,7 @@ class Application : public Asker
 {
 public:
     Application() : Asker(PLT_TYPE_APPCFG) {}
+    ~Application() override;
     // What it has been told since it started, oldest first: "create port port2 9000 uplink 0",
     // with the values of all fields.
     const std::vector<std::string> &Told() const { return told; }
@@ -45,12 +46,18 @@ private:
     void Update(const DMS_MSG &message);
     uint32_t Take(const CMF_ATOM *atom);
     void Persist(const DMS_MSG &message);
+    void Work();
     std::vector<std::string> told;
 
     // application_smoothing.cpp
     void Smooth(const DMS_MSG &message);
     HeldObjects held;
     uint64_t locationCode = 0;
+
+    // An update that takes time: its request, its answer, and the seconds until that is due.
+    Message slowRequest, slowAnswer;
+    uint32_t secondsLeft = 0;
+    uint64_t timer = 0;
 };
 
 } // namespace board

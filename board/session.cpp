@@ -7,10 +7,13 @@
 #include "file/save.h"
 #include "platform/model/command_block.h"
 #include "query/action.h"
+#include "frame/information_code.h"
+#include "frame/response.h"
 #include "query/buildrun.h"
 #include "query/difference_sync.h"
 #include "query/inner_config.h"
 #include "session/end_session.h"
+#include "session/lock_config.h"
 #include "session/transaction.h"
 #include "vs/reset.h"
 
@@ -111,12 +114,30 @@ Task<Reply> Session::Edit(std::string line)
         co_return Reply{error.empty() ? CFG_OK : CFG_ERR_PARA_INVALID, nullptr};
     std::vector<uint8_t> block = BlockOf(*command, mine);
     Reply reply = co_await EditBlocks(block, 1);
+    if (reply.HasChanges())
+        lines[static_cast<uint16_t>(TransNo(*reply.message))] = std::move(line);
+    else
+        lines.clear();
     // Where edits are committed at once the commit's result comes first, and then what the edit says.
     message::View view(reply.message.get());
     for (message::Walk walk(view); walk && !reply.result; ++walk)
         if (walk.Head().type == CFG_BLOCK_RESULT)
             reply.result = message::Load<CFG_CFGI_RESULT>(walk.Value()).uiRetCode;
     co_return reply;
+}
+
+std::vector<std::string> Session::FailedLines(const Reply &commit) const
+{
+    std::vector<std::string> failed;
+    message::View view(commit.message.get());
+    for (message::Walk walk(view); walk; ++walk) {
+        if (walk.Head().type != CFG_BLOCK_RESULT)
+            continue;
+        const auto result = Number<CFG_CFGI_RESULT>({walk.Value(), walk.Head().length});
+        if (auto line = lines.find(result.usAtomSeq); result.uiRetCode && result.usAtomSeq && line != lines.end())
+            failed.push_back(line->second);
+    }
+    return failed;
 }
 
 Asker::Question Session::EditBlocks(Bytes blocks, uint16_t count)
@@ -368,6 +389,22 @@ Task<uint32_t> Session::Display(std::string &text, uint32_t which, uint32_t data
     uint32_t result = reply.result;
     co_await ask(END, CFG_MSGTRANS_TYPE_ORG_REQ);
     co_return result;
+}
+
+std::string HolderIn(const Reply &refusal)
+{
+    constexpr size_t NAME = sizeof(CFG_LOCK_HOLDER_RSP) - sizeof(CFG_CFGI_BLOCK);
+    const Bytes value = refusal.message ? FindBlock(*refusal.message, CFG_BLOCK_RESULT) : Bytes();
+    if (refusal.result != CFG_ERR_OTHER_USER_LOCK || value.size() <= NAME)
+        return "";
+    switch (Number<uint16_t>(value, offsetof(CFG_LOCK_HOLDER_RSP, usParaKind) - sizeof(CFG_CFGI_BLOCK))) {
+    case CFG_INFOPARA_SESSION:
+        return "session " + std::to_string(Number<uint16_t>(value, NAME));
+    case CFG_INFOPARA_TEXT:
+        return std::string(TextOf(value, NAME, value.size() - NAME));
+    default:
+        return "";
+    }
 }
 
 } // namespace board

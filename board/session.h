@@ -1,6 +1,7 @@
 // A session of an agent, from its opening to its end. Each operation is one question to the
 // component; its answer comes when the task that asks is carried on.
 #pragma once
+#include <map>
 #include <string>
 #include <vector>
 
@@ -44,6 +45,8 @@ public:
     // the result is CFG_ERR_PARA_INVALID then, and Error() says why.
     Task<Reply> Edit(std::string line);
     const std::string &Error() const { return error; }
+    // The lines that the answer to a commit names as failed.
+    std::vector<std::string> FailedLines(const Reply &commit) const;
     // Command blocks that are complete.
     Asker::Question EditBlocks(Bytes blocks, uint16_t count);
 
@@ -116,6 +119,10 @@ private:
     uint16_t id = CFG_SESSION_NONE;
     uint32_t vs = 0;
     std::string error;
+    std::map<uint16_t, std::string> lines; // of uncommitted edits, by the low half of their transaction numbers
 };
+
+// Whom a refusal names as the holder of a lock: his line ("VTY 1") or his session; empty for nobody.
+std::string HolderIn(const Reply &refusal);
 
 } // namespace board

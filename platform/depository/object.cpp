@@ -4,6 +4,7 @@
 
 #include "platform/depository/candidate_store.h"
 #include "platform/depository/store.h"
+#include "platform/model/command_block.h"
 
 using namespace dep;
 
@@ -447,9 +448,10 @@ uint32_t DEP_ObjCBSetClearFieldObj(uint16_t usSessionId, uint32_t uiObjId, DEP_O
 }
 
 // Our data model marks no field as composite.
-bool DEP_PreDecomposeIsCompositeFieldExist(uint16_t, uint32_t, CFG_LOCAL_DATA *)
+bool DEP_PreDecomposeIsCompositeFieldExist(uint16_t usSessionId, uint32_t uiObjId, CFG_LOCAL_DATA *pstLocal)
 {
-    return false;
+    DEP_OBJ_BLOCK *block = nullptr;
+    return DEP_ObjCBGetThisObj(usSessionId, uiObjId, &block, pstLocal) == PLT_OK && model::ListField(*block);
 }
 
 // --- Order of processing ---------------------------------------------------------------------------

@@ -246,8 +246,10 @@ bool DEP_IsSessionBitFlagValid(uint16_t usSessionId, uint32_t uiMask); // one of
 // Gives the second flag of uiSsnFlags the state of the first.
 uint32_t DEP_SessionBitReserve(uint16_t usSessionId, uint32_t uiFromBit, uint32_t uiToBit);
 // Whether a command processor wants to be called: (0, 1) after a commit, (1, 3) on discard.
+enum : uint8_t { DEP_CALLBACKS_OF_COMMIT = 0, DEP_CALLBACK_AFTER_COMMIT = 1 }; // a group, and a kind in it
 bool DEP_SessionCBIsHaveCallback(uint16_t usSessionId, uint32_t uiGroup, uint32_t uiKind);
 // Whether an application group wants the change before it takes effect: 1 CES, 2 UOI.
+enum : uint8_t { DEP_PRE_COMMIT_CES = 1, DEP_PRE_COMMIT_UOI = 2 };
 bool DEP_SessionGetPreCommitFlag(uint16_t usSessionId, uint32_t uiFlag);
 // 0: the answer to this agent carries the time of the last change; else 0xFFFFFFFF.
 uint32_t DEP_IsNeedAddTimeStamp(uint16_t usSessionId, uint32_t uiRetCode);

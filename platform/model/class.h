@@ -20,6 +20,8 @@
 extern "C" {
 
 // Only ordinary classes have a table in the running database.
+inline constexpr uint32_t PLT_ERR_STILL_REFERRED_TO = 0x00801530; // an object that others refer to stays
+
 enum PLT_CLASS_KIND : uint32_t {
     PLT_KIND_ORDINARY = 0,
     PLT_KIND_DYNAMIC = 1,
@@ -34,12 +36,18 @@ enum PLT_CLASS_FLAG : uint32_t {
     PLT_CLASS_VS_ONLY = 8, // a record is seen by its own virtual system only
     PLT_CLASS_COMPLEX = 16,
     PLT_CLASS_ALL_VS = 32, // concerns every virtual system
+    // For the partners:
+    PLT_CLASS_IMMEDIATE = 64, // its script has the edit committed at once
+    PLT_CLASS_STAGED = 128,   // its script wants to hear of the commit before and after the effect
+    PLT_CLASS_LENIENT = 256,  // an application's failure does not hold the commit up
+    PLT_CLASS_DUMMY = 512,    // where a script makes such objects they are written without further steps
 };
 enum PLT_FIELD_FLAG : uint8_t {
     PLT_FIELD_KEY = 1,
     PLT_FIELD_NAME = 2, // by this field an object is named
     PLT_FIELD_SECRET = 4,
-    PLT_FIELD_VS = 8, // holds the virtual system
+    PLT_FIELD_VS = 8,         // holds the virtual system
+    PLT_FIELD_COMPOSITE = 16, // a command may give a list, "a,b": it stands for one command for each
 };
 enum PLT_FIELD_TYPE : uint8_t { // the database's types of fields
     PLT_TYPE_TEXT = 7,

@@ -46,4 +46,21 @@ const uint8_t *FindInCommand(const void *block, uint16_t fid, CommandField &fiel
     return nullptr;
 }
 
+std::string_view TextInCommand(const void *block, uint16_t fid)
+{
+    CommandField field{};
+    auto *text = reinterpret_cast<const char *>(FindInCommand(block, fid, field));
+    return text ? std::string_view(text, strnlen(text, field.length)) : std::string_view();
+}
+
+const MIM_FIELD_INFO *ListField(const DEP_OBJ_BLOCK &block)
+{
+    if (const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(block.uiClassId))
+        for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
+            if (field.ucFlags & PLT_FIELD_COMPOSITE &&
+                TextInCommand(&block, field.usFid).find(',') != std::string_view::npos)
+                return &field;
+    return nullptr;
+}
+
 } // namespace model

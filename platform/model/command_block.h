@@ -3,6 +3,7 @@
 #pragma once
 #include <cstdint>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "platform/model/record.h"
@@ -28,6 +29,11 @@ inline constexpr uint16_t NAME_OF_OBJECT = 0xFFFF;
 
 // A field of a block and its value; null when the block has none. Lengths are checked.
 const uint8_t *FindInCommand(const void *block, uint16_t fid, CommandField &field);
+
+// The text of a field of a block; empty when the block has none.
+std::string_view TextInCommand(const void *block, uint16_t fid);
+// The first composite field for which the block gives a list; null when there is none.
+const MIM_FIELD_INFO *ListField(const DEP_OBJ_BLOCK &block);
 
 // ---- Implementation
 

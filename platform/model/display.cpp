@@ -93,6 +93,11 @@ void MIMLIB_VTRACE_OutCmfTransEndFmt(uint16_t usSessionId, uint32_t uiTransNo)
     CMF_OutFmtStr(TRACE_LEVEL, TRACE_TAG, "transaction %u of session %u ends\r\n", uiTransNo, usSessionId);
 }
 
+void MIMLIB_VTRACE_OutErrorFmt(const char *szText)
+{
+    CMF_OutFmtStr(TRACE_LEVEL, TRACE_TAG, "error: %s\r\n", szText);
+}
+
 void MIMLIB_VTRACE_OutQueryInfoFmt(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *)
 {
     CMF_OutFmtStr(TRACE_LEVEL, TRACE_TAG, "query, type %u, session %u\r\n", pstMsg ? pstMsg->ucMsgType : 0u,

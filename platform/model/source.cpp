@@ -91,7 +91,11 @@ bool FieldWord(const std::string &word, SourceField &field)
     static constexpr struct {
         const char *name;
         uint8_t flag;
-    } FLAGS[] = {{"key", PLT_FIELD_KEY}, {"name", PLT_FIELD_NAME}, {"secret", PLT_FIELD_SECRET}, {"vs", PLT_FIELD_VS}};
+    } FLAGS[] = {{"key", PLT_FIELD_KEY},
+                 {"name", PLT_FIELD_NAME},
+                 {"secret", PLT_FIELD_SECRET},
+                 {"vs", PLT_FIELD_VS},
+                 {"composite", PLT_FIELD_COMPOSITE}};
     for (const auto &known : FLAGS)
         if (word == known.name) {
             field.flags |= known.flag;
@@ -121,14 +125,19 @@ bool Phases(std::string_view text, uint16_t &script)
 
 bool ClassWord(const std::string &word, SourceClass &cls)
 {
-    if (word == "develop")
-        cls.flags |= PLT_CLASS_DEVELOP;
-    else if (word == "temp")
+    static constexpr struct {
+        const char *name;
+        uint32_t flag;
+    } FLAGS[] = {{"develop", PLT_CLASS_DEVELOP},     {"complex", PLT_CLASS_COMPLEX}, {"allvs", PLT_CLASS_ALL_VS},
+                 {"immediate", PLT_CLASS_IMMEDIATE}, {"staged", PLT_CLASS_STAGED},   {"lenient", PLT_CLASS_LENIENT},
+                 {"dummy", PLT_CLASS_DUMMY}};
+    for (const auto &known : FLAGS)
+        if (word == known.name) {
+            cls.flags |= known.flag;
+            return true;
+        }
+    if (word == "temp")
         cls.flags &= ~PLT_CLASS_SAVED;
-    else if (word == "complex")
-        cls.flags |= PLT_CLASS_COMPLEX;
-    else if (word == "allvs")
-        cls.flags |= PLT_CLASS_ALL_VS;
     else if (word == "white=lock")
         cls.white |= WHITE_WHILE_LOCKED;
     else if (word == "white=restore")

@@ -9,8 +9,9 @@
 //   rel port portaddr.1 refuse                portaddr's field 1 holds the index of a port
 //
 // Types: u8, u16, u32, u64, str:<characters>, addr (IPv4 or IPv6), time (2025-03-07T02:30:00).
-// Field words: key, name, ref=<class>, default=<number>, secret, vs.
-// Class words: develop, temp, complex, allvs, script=<phases>, white=lock|restore, ext=<n>,
+// Field words: key, name, ref=<class>, default=<number>, secret, vs, composite.
+// Class words: develop, temp, complex, allvs, immediate, staged, lenient, dummy (class.h says what
+// they mean), script=<phases>, white=lock|restore, ext=<n>,
 // view=<class>: applications see that class through this one. A view without fields of its own
 // has those of the class, which must stand before it.
 //

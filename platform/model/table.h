@@ -9,6 +9,7 @@
 
 #include "platform/database/database.h"
 #include "platform/forward.h"
+#include "platform/model/class.h"
 
 namespace model
 {
@@ -23,7 +24,7 @@ enum Result : uint32_t {
     OTHER_VERSION = 0x00800258,
     WRONG_LENGTH = 0x00800299,
     DISK_FULL = 0x008002F2,
-    STILL_REFERRED_TO = 0x00801530,
+    STILL_REFERRED_TO = PLT_ERR_STILL_REFERRED_TO,
     CHECKPOINT_MISSING = 0x00801560,
     NO_POINT = 0x008015C3,
     POINT_DAMAGED = 0x008015C4, // or a gap between two points

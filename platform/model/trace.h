@@ -55,6 +55,7 @@ MIM_INN_NODE *MIM_LIB_CreateInnAvlNodeByTransno(void *hTree, uint32_t uiTransNo)
 // One trace line each.
 void MIMLIB_VTRACE_OutCmfTransBeginFmt(const char *szLabel, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 void MIMLIB_VTRACE_OutCmfTransEndFmt(uint16_t usSessionId, uint32_t uiTransNo);
+void MIMLIB_VTRACE_OutErrorFmt(const char *szText);
 void MIMLIB_VTRACE_OutQueryInfoFmt(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 void MIMLIB_VTRACE_OutProcObjFmt(uint16_t usSessionId, uint32_t uiObjId, CFG_LOCAL_DATA *pstLocal);
 void MIMLIB_VTRACE_OutObjInfoFmt(uint16_t usSessionId, uint32_t uiObjId, uint32_t uiNewObjId, uint32_t uiKind,

@@ -20,6 +20,7 @@
 #include "frame/file_text_time.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "frame/perf_trace.h"
 #include "platform/model/master_atom.h"
 #include "platform/model/result_table.h"
 #include "session/candidate.h"
@@ -438,6 +439,8 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
         return Fail(uiRet, "GetWaitQueueID");
     if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal))
         Fail(uiRet, "DeleteMsg");
+    PerfEnd(pstLocal, CFG_PERF_COMMIT_EFFECT);
+    PerfEnd(pstLocal, CFG_PERF_COMMIT);
     CFG_ProPktTrcHandleOnRealTime(pstLocal);
     return CFG_OK;
 }
@@ -451,15 +454,11 @@ CFG_TESTRUN_HANDLE *CFG_UpdateTestRunOnImmediate(CFG_WAIT_MSG_BUF *pstContext, c
         return pstTestrun;
 
     // The commits of others must not put the trial's end off for ever.
-    uint32_t uiSeconds = pstTestrun->uiTimeLen / 1000;
-    if (pstContext->usSessionId != pstTestrun->usSessionId) {
-        uint32_t uiNow = 0;
-        CFG_GetSecondNow(&uiNow, nullptr);
-        uint32_t uiSpent = uiNow - pstTestrun->uiTestrunStartTime;
-        uiSeconds = uiSpent < uiSeconds ? uiSeconds - uiSpent : 1;
-    }
-    if (uint32_t uiRet = CFG_TestRun_BeginProc(pstTestrun->usSessionId, uiSeconds, 1, pstLocal))
-        Fail(uiRet, "TestRun");
+    const bool bOwn = pstContext->usSessionId == pstTestrun->usSessionId;
+    const uint32_t uiSeconds = bOwn ? pstTestrun->uiTimeLen / 1000 : TrialSecondsLeft(*pstTestrun);
+    Report(bOwn ? CFG_TestRun_BeginProc(pstTestrun->usSessionId, uiSeconds, 1, pstLocal)
+                : ResumeTrial(*pstTestrun, pstLocal),
+           "TestRun");
     CFG_TestRun_StartBroadCast(uiSeconds, pstTestrun, pstLocal);
     return pstTestrun;
 }

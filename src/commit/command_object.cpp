@@ -13,13 +13,13 @@
 #include "frame/peer_selection.h"
 #include "frame/perf_trace.h"
 #include "query/action.h"
+#include "session/candidate.h"
 #include "session/session.h"
 
 namespace
 {
 
 constexpr uint32_t LOG_AGGREGATE = 0x0815107B;
-constexpr uint32_t ERR_MEMORY_HIGH = 0x00801F2E;
 constexpr uint32_t ITERATOR_KIND = 1, ITERATOR_NODE = 8, ITERATOR_FLAG = 1;
 constexpr uint32_t CLASS_KIND_MASK = 0xE000, CLASS_DEPENDENT = 0x4000;
 constexpr uint32_t FIELD_WELLKNOWN = 2, FIELD_OBJECT = 1; // of the edit database's table of atoms
@@ -222,6 +222,10 @@ uint32_t CFG_CycleProcessObjs(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, uin
 uint32_t CFG_ParseCmdObjAll(uint16_t usSessionId, const DMS_MSG *pstMsg, uint32_t uiRootObjId, CFG_EDIT_CONTEXT *,
                             CFG_LOCAL_DATA *pstLocal, uint32_t *)
 {
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    if (!pstSession)
+        return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
+    const uint32_t uiFirstObjId = pstSession->uiMaxObjId + 1;
     Aggregation group(usSessionId);
     CFG_UpdateMsgSeq(pstLocal);
     CFG_CMD_OBJ stCmd{};
@@ -238,7 +242,11 @@ uint32_t CFG_ParseCmdObjAll(uint16_t usSessionId, const DMS_MSG *pstMsg, uint32_
         if (uiRet == CFG_OK)
             uiRet = group.Add(stCmd, uiIndex == 0, pstLocal);
         if (uiRet) {
-            DEP_ObjDepDeleteObjTree(usSessionId, CFG_DEL_DEP_ROOT, uiRootObjId, nullptr, nullptr, pstLocal);
+            // Earlier requests of the same transaction number have their commands under this root, too.
+            while (const DEP_OBJ_CB *pstObj = DEP_ObjDepGetMinObjCBByCond(usSessionId, uiFirstObjId))
+                if (DEP_ObjDepDeleteObjTree(usSessionId, CFG_DEL_DEP_CMD, pstObj->uiThisObjId, nullptr, nullptr,
+                                            pstLocal))
+                    break;
             return uiRet;
         }
         bIndependent = bIndependent || !stCmd.ucDependent;
@@ -551,7 +559,7 @@ uint32_t CFG_ConfigObjMsgProcess(CFG_EDIT_CONTEXT *pstEdit, uint16_t usSessionId
     CFG_DEBUG("[DEL-VR]CFG_ConfigObjMsgProcess. uiVrID == %d\r\n", pstObj->uiVrId);
     uint32_t uiRet = CMF_ConfigObjMsgProcess(&pstEdit->stClassRelMap, pstSession, uiObjId,
                                              reinterpret_cast<const CFG_CFGI_BLOCK *>(pstObj->pstBlock), pstLocal);
-    if (uiRet == ERR_MEMORY_HIGH)
+    if (uiRet == CFG_ERR_MEMORY_HIGH)
         CFG_Eventlog_HighMemoryCausedConfigFail(pstLocal);
     if (uiRet)
         Fail(uiRet, "ConfigObjMsg");

@@ -52,7 +52,6 @@ constexpr uint32_t LOG_BASE_CKP_NO_SPACE = 0x081510B0, LOG_CKP_NO_SPACE = 0x0815
 constexpr uint32_t LOG_SAVE = 0x0815107B;
 constexpr uint32_t POLICY_DETECT_UNSAVED = 48;
 constexpr uint8_t MODE_ALWAYS_SAVES = 3;
-constexpr uint32_t GROUP_COMMIT = 0, CALLBACK_AFTER_COMMIT = 1;
 constexpr uint32_t MINUTE_MS = 60000;
 constexpr uint16_t PARALLEL_SESSIONS[] = {2, 3};
 constexpr uint16_t BUSY_STATE = 4;
@@ -459,7 +458,8 @@ uint32_t CFG_CommitTerRspOnPersistent(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
         CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, stWoken.uiLrID, stWoken.uiVrID, pstLocal);
     CFG_ClearBuildrunBySessionId(pstLocal, stWoken.usSessionId);
 
-    if (pstCommit && DEP_SessionCBIsHaveCallback(stWoken.usSessionId, GROUP_COMMIT, CALLBACK_AFTER_COMMIT) &&
+    if (pstCommit &&
+        DEP_SessionCBIsHaveCallback(stWoken.usSessionId, DEP_CALLBACKS_OF_COMMIT, DEP_CALLBACK_AFTER_COMMIT) &&
         !CFG_NotifyECMRunCommitAfter(stWoken.pstContext, pstLocal)) {
         CFG_InitBeginCommitAfterTime(pstCommit, pstLocal);
         pstCommit->pstCommitAfter = pstHandle;

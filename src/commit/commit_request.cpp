@@ -13,6 +13,7 @@
 #include "commit/edit_admission.h"
 #include "commit/edit_config.h"
 #include "commit/edit_end.h"
+#include "commit/edit_trace.h"
 #include "commit/testrun.h"
 #include "commit/testrun_abort.h"
 #include "file/save.h"
@@ -23,6 +24,7 @@
 #include "frame/local_data.h"
 #include "frame/named_timer.h"
 #include "frame/own_request.h"
+#include "frame/perf_trace.h"
 #include "frame/session_hold.h"
 #include "platform/model/result_table.h"
 #include "platform/model/trace.h"
@@ -33,6 +35,7 @@
 #include "session/lock.h"
 #include "session/session.h"
 #include "session/system_lock.h"
+#include "session/system_session.h"
 #include "session/user_lock.h"
 
 namespace
@@ -40,18 +43,11 @@ namespace
 
 constexpr uint32_t CHECKPOINT_WAIT_MS = 3600000;
 constexpr uint16_t DESCRIPTION_MAX = 61;
-constexpr uint32_t FLOW_ID_DIFFERS = 0x801FF3;
 constexpr uint32_t VSN_LOCKED_BY_ADMIN = 0x801FAE, ADMIN_LOCKED_BY_VSN = 0x801FAF;
 constexpr uint32_t POLICY_SAVE_EXCLUDES_COMMIT = 80;
 constexpr uint8_t SAVE_KIND_BESIDE_COMMITS = 16;
 constexpr uint32_t SAVE_POLICY_BESIDE_COMMITS = 1;
-constexpr uint16_t FIRST_INNER_SESSION = 2, LAST_INNER_SESSION = 31;
 constexpr uint32_t OPERATION_COMMIT = 2;
-
-bool IsTraced()
-{
-    return CMF_LOG_ON(8);
-}
 
 // What a commit request asks, and what there is to commit.
 struct Wish {
@@ -107,7 +103,7 @@ uint32_t AbortTrial(DMS_MSG *pstMsg, const Wish &stWish, CFG_LOCAL_DATA *pstLoca
         return CFG_OK;
     if (uiRet == CFG_ERR_SYSTEM_LOCKED) {
         CFG_AddSysLockInfoCodeParas(uiLrID, uiVrID, pstLocal);
-        *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_OK, pstLocal);
+        *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, uiRet, pstLocal);
         return *ppstRsp ? CFG_OK : CFG_ERR_CREATE_RSP_FAILED;
     }
     CFG_INFOCODE_PARAS stParas{};
@@ -239,8 +235,11 @@ uint32_t CheckBuildrun(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
                 Fail(uiRet, "RevertFSMErr");
         return CFG_OK;
     }
-    if (pstLocal->uiFirstBuildrunExpired == 1 || !bCanCancel)
+    if (pstLocal->uiFirstBuildrunExpired == 1 || !bCanCancel) {
+        if (IsModelTraced())
+            MIMLIB_VTRACE_OutErrorFmt("System busy in buildrun.");
         return Fail(CFG_ERR_RESERVEDD, "CommitOrgFail");
+    }
     uint32_t uiRet = CFG_RevertFsmToFirstDataReady(pstLocal);
     return uiRet ? Fail(uiRet, "RevertFSMErr") : CFG_OK;
 }
@@ -284,11 +283,11 @@ uint32_t Commit(uint32_t uiRerun, uint32_t uiFromAgent, DMS_MSG *pstMsg, DMS_MSG
     };
     if (!CFG_IsFlowIdMatch(pstMsg, ppstRsp, pstLocal)) {
         if (!*ppstRsp)
-            CFG_CreateCommRspMsg(pstMsg, FLOW_ID_DIFFERS, pstLocal, ppstRsp);
-        return FLOW_ID_DIFFERS;
+            CFG_CreateCommRspMsg(pstMsg, CFG_ERR_FLOW_ID_DIFFERS, pstLocal, ppstRsp);
+        return CFG_ERR_FLOW_ID_DIFFERS;
     }
     uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
-    if (IsTraced())
+    if (IsModelTraced())
         MIMLIB_VTRACE_OutCmfTransBeginFmt("Commit", pstMsg, pstLocal);
 
     uint32_t uiGoOn = 1;
@@ -297,13 +296,13 @@ uint32_t Commit(uint32_t uiRerun, uint32_t uiFromAgent, DMS_MSG *pstMsg, DMS_MSG
     if (!uiGoOn) {
         MIM_CDB_NODE stNode{.uiConfigId = 0, .usSessionId = CFG_SESSION_NONE, .usSpare = 0};
         MIM_UpdateCDBNode(&stNode, pstLocal);
-        if (IsTraced())
+        if (IsModelTraced())
             MIMLIB_VTRACE_OutCmfTransEndFmt(usSessionId, MsgTransNo(pstMsg));
         CFG_LockForUpdateHoldOnNullCommit(usSessionId, pstLocal);
         return CFG_OK;
     }
     if (uint32_t uiRet = CheckBuildrun(usSessionId, pstLocal)) {
-        if (IsTraced())
+        if (IsModelTraced())
             MIMLIB_VTRACE_OutCmfTransEndFmt(usSessionId, MsgTransNo(pstMsg));
         return Answer(uiRet);
     }
@@ -341,6 +340,8 @@ uint32_t Commit(uint32_t uiRerun, uint32_t uiFromAgent, DMS_MSG *pstMsg, DMS_MSG
         return uiRet;
     }
 
+    PerfBegin(pstLocal, CFG_PERF_COMMIT);
+    PerfBegin(pstLocal, CFG_PERF_PRE_COMMIT);
     uiRet = CFG_CommitMainFlow(uiLrID, uiVrID, usSessionId, pstLocal, pstMsg, pstEditRsp, ppstRsp);
     if (uiRet) {
         Fail(uiRet, "CommitMain");
@@ -574,7 +575,7 @@ uint32_t CFG_PrepareCommitRes(DMS_MSG *pstMsg, uint32_t uiLrID, uint32_t uiVrID,
         }
         if (uiRet == CFG_ERR_SYSTEM_BUSY) {
             uiRet = CFG_SystemBusyProc(usSessionId, pstMsg, pstEditRsp, pstLocal);
-            bool bInner = usSessionId >= FIRST_INNER_SESSION && usSessionId <= LAST_INNER_SESSION;
+            bool bInner = usSessionId >= CFG_SYSRESV_LENT_FIRST && usSessionId < CFG_SSN_RESERVED_LIMIT;
             if (uiRet == CFG_ERR_WAITCOMMIT || bInner || stReq.Type != CFG_LOCK_EXCLUSIVE)
                 return uiRet;
             if (CFG_IsVsnLockedByAdminVs(uiLrID, uiVrID, pstLocal))
@@ -608,7 +609,7 @@ uint32_t CFG_ClearCDBInfo(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession)
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
-    if (pstSession->usEMode != CFG_EFFECT_1STAGE && !(pstSession->uiSsnFlags & CFG_SSNFLAG_ONEPHASE))
+    if (!CommitsAtOnce(*pstSession))
         return CFG_OK;
     return (CFG_IsUserSession(pstSession) ? DropCandidate : RenewCandidate)(usSessionId, pstLocal);
 }

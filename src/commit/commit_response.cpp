@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "commit/command_object.h"
 #include "commit/commit_stage.h"
 #include "commit/commit_testrun.h"
 #include "commit/testrun_abort.h"
@@ -15,6 +16,7 @@
 #include "frame/local_data.h"
 #include "frame/session_hold.h"
 #include "platform/model/trace.h"
+#include "session/candidate.h"
 #include "session/create_session.h"
 #include "session/lock_config.h"
 #include "session/session.h"
@@ -25,9 +27,7 @@ namespace
 
 constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR);
 constexpr uint32_t INFO_HEAD = sizeof(CFG_INFO_BLOCK), ITEM = sizeof(CFGI_INFOCODE_ITEM);
-constexpr uint16_t BLOCK_AUTO_ID = 197, BLOCK_AUTO_STR = 204;
 constexpr uint32_t DIAG_OVER_LENGTH = 0x08151046;
-constexpr uint32_t INFO_USER_LOCK = 31946;
 constexpr uint32_t INFO_APP_FAILED = 1206, INFO_APP_FAILED_1STAGE = 1209;
 constexpr uint32_t MAX_CMD_NUM = 64;
 constexpr uint8_t OWN_ITEM = 6;
@@ -222,7 +222,7 @@ uint32_t CreateByResult(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA
         *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, uiResult, pstLocal);
         return *ppstRsp ? CFG_OK : CFG_ERR_CREATE_RSP_FAILED;
     case CFG_ERR_OTHER_USER_LOCK:
-        return CFG_CreateUserLockRsp(pstMsg, 0, uiResult, INFO_USER_LOCK, pstLocal, ppstRsp);
+        return CFG_CreateUserLockRsp(pstMsg, 0, uiResult, CFG_INFO_EDIT_LOCKED_BY_USER, pstLocal, ppstRsp);
     case CFG_ERR_COMMIT_DESCRIPTION:
         return CFG_CreateDescErrCommitRsp(pstMsg, uiResult, pstLocal, ppstRsp);
     default:
@@ -419,8 +419,7 @@ uint32_t CFG_SetEditInfoMsg2CommitContext(CFG_WAIT_MSG_BUF *pstContext, const DM
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(pstContext->usSessionId);
     if (!pstSession)
         return Fail(0x801FB5, "GetSessCB");
-    bool bOnePhase = pstSession->usEMode == CFG_EFFECT_1STAGE || (pstSession->uiSsnFlags & CFG_SSNFLAG_ONEPHASE);
-    if (!bOnePhase || !pstEditRsp)
+    if (!CommitsAtOnce(*pstSession) || !pstEditRsp)
         return CFG_OK;
     pstCommit->pstEditRsp = CFG_CopyCommMsg(pstEditRsp, pstLocal);
     return pstCommit->pstEditRsp ? CFG_OK : Fail(CFG_ERR_COPY_MSG_FAILED, "pEditRspMsg");
@@ -648,7 +647,7 @@ uint32_t CFG_InitOnePhaseEditRsp(DMS_MSG *pstRsp, const DMS_MSG *pstEditRsp, uin
     CFG_CFGI_BLOCK *pstBlock = nullptr;
     bool bAny = false;
     while (!CFG_GetNextBlock(pstEditRsp, &pstBlock) && pstBlock) {
-        bool bAuto = pstBlock->usType == BLOCK_AUTO_ID || pstBlock->usType == BLOCK_AUTO_STR;
+        bool bAuto = pstBlock->usType == CFG_BLOCK_AUTO_ID || pstBlock->usType == CFG_BLOCK_AUTO_STR;
         bool bInfo = (pstBlock->usType == CFG_BLOCK_RESULT || pstBlock->usType == CFG_BLOCK_HIDDEN_RESULT) &&
                      pstBlock->usLen >= sizeof(CFG_CFGI_RESULT);
         const auto *pstInfo = reinterpret_cast<const CFG_INFO_BLOCK *>(pstBlock);
@@ -658,7 +657,7 @@ uint32_t CFG_InitOnePhaseEditRsp(DMS_MSG *pstRsp, const DMS_MSG *pstEditRsp, uin
             return CFG_ERR_PARA_INVALID;
         ++*pusBlockNum;
         if (bAuto) {
-            CFG_DEBUG("CFG add auto %s to one phase edit rsp", pstBlock->usType == BLOCK_AUTO_ID ? "id" : "str");
+            CFG_DEBUG("CFG add auto %s to one phase edit rsp", pstBlock->usType == CFG_BLOCK_AUTO_ID ? "id" : "str");
         } else {
             *puiItemNum += pstInfo->stResult.ucInfoCodeNum;
             bAny = true;
@@ -799,7 +798,7 @@ void CFG_SetInfoCodeOpTypeForRspMsg(DMS_MSG *pstRsp, CFG_LOCAL_DATA *)
     CFG_CFGI_BLOCK *pstBlock = nullptr;
     while (!CFG_GetNextBlock(pstRsp, &pstBlock) && pstBlock) {
         uint16_t usType = pstBlock->usType;
-        if (usType != BLOCK_AUTO_ID && usType != BLOCK_AUTO_STR && usType != CFG_BLOCK_CHANGE_TIME &&
+        if (usType != CFG_BLOCK_AUTO_ID && usType != CFG_BLOCK_AUTO_STR && usType != CFG_BLOCK_CHANGE_TIME &&
             usType != CFG_BLOCK_HIDDEN_RESULT)
             pstBlock->usType = CFG_BLOCK_RESULT;
     }

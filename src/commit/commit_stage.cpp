@@ -15,6 +15,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "frame/perf_trace.h"
 #include "platform/model/result_table.h"
 #include "session/candidate.h"
 #include "session/lock.h"
@@ -24,7 +25,6 @@ namespace
 {
 
 constexpr uint32_t INFO_COMMIT_FAILED = 0x801F80;
-constexpr uint32_t PRE_COMMIT_CES = 1, PRE_COMMIT_UOI = 2; // of a session's flags
 
 uint32_t GetDomain(uint16_t usSessionId, uint32_t &uiLrID, uint32_t &uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
@@ -83,11 +83,11 @@ uint16_t CFG_GetNeedUpdateSessionStageAtStage(uint32_t uiStage, uint16_t usSessi
 {
     switch (uiStage) {
     case CFG_COMMIT_STAGE_CES:
-        if (DEP_SessionGetPreCommitFlag(usSessionId, PRE_COMMIT_CES))
+        if (DEP_SessionGetPreCommitFlag(usSessionId, DEP_PRE_COMMIT_CES))
             return CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES;
         [[fallthrough]];
     case CFG_COMMIT_STAGE_UOI:
-        if (DEP_SessionGetPreCommitFlag(usSessionId, PRE_COMMIT_UOI))
+        if (DEP_SessionGetPreCommitFlag(usSessionId, DEP_PRE_COMMIT_UOI))
             return CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI;
         [[fallthrough]];
     case CFG_COMMIT_STAGE_EFFECT:
@@ -118,6 +118,7 @@ uint32_t CFG_MasterSendCommitReqAtStage(uint32_t uiStage, CFG_WAIT_MSG_BUF *pstC
 uint32_t CFG_SendCommitReqBySessionState(CFG_WAIT_MSG_BUF *pstContext, uint16_t usState, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiRet = CFG_OK;
+    PerfBegin(pstLocal, usState == CFG_SESSION_STATE_COMMIT_EFFECT ? CFG_PERF_COMMIT_EFFECT : CFG_PERF_COMMIT_DIST);
     if (usState == CFG_SESSION_STATE_COMMIT_EFFECT)
         uiRet = CFG_SendEffectReq2ADM(pstContext, pstLocal);
     else if (usState == CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI)

@@ -20,7 +20,6 @@ namespace
 
 constexpr uint32_t ERR_NOTHING_TO_TRY = 0x00801FB1;
 constexpr uint32_t ERR_NO_TRIAL_TO_CONFIRM = 0x00801FB2;
-constexpr uint16_t LAST_INNER_SESSION = 3; // the component's own work goes on during a trial
 
 struct LocalMsgFree {
     CFG_LOCAL_DATA *pstLocal;
@@ -121,7 +120,7 @@ private:
     uint32_t DuringTrial(bool bHasLabel, bool bEmpty, bool bNoPrompt)
     {
         const uint16_t usSessionId = pstSession->usSsnId;
-        if (usSessionId <= LAST_INNER_SESSION)
+        if (usSessionId <= CFG_SSN_LAST_BUILT_IN)
             return Unlock(pstTrial->usSessionId);
         if (usSessionId != pstTrial->usSessionId && !stPara.szPersistId[0])
             return Stop(CFG_ERR_IS_TESTRUN);
@@ -265,7 +264,8 @@ uint32_t CFG_StartTestRunOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_COMMIT_C
         return Fail(uiRet, "TestRun");
     }
     *puiInfoCode = CFG_INFO_TESTRUN_STARTED;
-    return CFG_TestRun_StartBroadCast(uiTimeoutLen, pstHandle, pstLocal);
+    Report(CFG_TestRun_StartBroadCast(uiTimeoutLen, pstHandle, pstLocal), "StartBroadCast"); // it runs all the same
+    return CFG_OK;
 }
 
 uint32_t CFG_SaveTestRunCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP_SAVE_RESULT *pstResult,

@@ -3,6 +3,7 @@
 #include "checkpoint/clear_interface.h"
 #include "checkpoint/restore_checkpoint.h"
 #include "commit/commit_request.h"
+#include "commit/commit_testrun.h"
 #include "commit/commit_timeout.h"
 #include "commit/edit_config.h"
 #include "commit/edit_end.h"
@@ -24,8 +25,7 @@ namespace
 {
 
 constexpr uint32_t LOG_BUSY = 0x08151055;
-constexpr uint32_t INFO_TESTRUN = 340;
-constexpr uint32_t ERR_DELETE_CONFIG = 0x00801F04, ERR_FLOW_ID = 0x00801FF3;
+constexpr uint32_t ERR_DELETE_CONFIG = 0x00801F04;
 
 bool IsReserved(uint16_t usSessionId, const CFG_LOCAL_DATA *pstLocal)
 {
@@ -74,6 +74,24 @@ uint32_t WaitBehindOthers(DMS_MSG *pstMsg, const CFG_SESSION_CB &stSession, uint
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     uint32_t uiRet = CFG_Insert2Queue(pstMsg, pstLocal, usQueueId, uiMs, &pstContext);
     return uiRet ? Fail(uiRet, "Insert2Queue") : uint32_t(CFG_ERR_SYSTEM_LOCKED);
+}
+
+// An edit that takes no lock still stays out of a domain that somebody has reserved. Work that holds
+// the lock already goes on, and so does the replay of an edit's templates.
+uint32_t RespectUserLock(const DMS_MSG *pstMsg, const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = stSession.usSsnId;
+    CFG_LOCK_CB *pstLock = nullptr;
+    if (uint32_t uiRet = CFG_WhoLockRDB(stSession.uiLrId, stSession.uiVrId, pstLocal, &pstLock))
+        return Fail(uiRet, "WhoLockRDB");
+    if (pstLock->usLockRDBSsnID == CFG_SESSION_NONE || IsTemplateEdit(pstMsg) ||
+        DEP_SessionIsClearPartCfg(usSessionId) || DEP_SessionIsRollback(usSessionId) ||
+        DEP_SessionIsConfigInit(usSessionId))
+        return CFG_OK;
+    CFG_LOCK_REQ stReq{};
+    if (uint32_t uiRet = CFG_SetLockEvent(usSessionId, CFG_LOCK_EXCLUSIVE, CFG_LOCKEVT_EDIT_CONFIG, &stReq, pstLocal))
+        return Fail(uiRet, "SetLockEvent");
+    return CFG_CheckUserLock(stSession.uiLrId, stSession.uiVrId, pstLock, &stReq, pstLocal);
 }
 
 // The queue of the domain, its lock, and the conflict that the lock lets the session resolve.
@@ -130,12 +148,12 @@ uint32_t CFG_EffectModeProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t 
 
     bool bEditLock = CFG_IsEditConfigLock(usSessionId, pstLocal);
     if (pstSession->usEMode != CFG_EFFECT_1STAGE && !bEditLock)
-        return CFG_OK;
+        return RespectUserLock(pstMsg, *pstSession, pstLocal);
     if (uint32_t uiRet = CheckFirstBuildrun(usSessionId, pstLocal))
         return uiRet;
     if (CFG_IsUserSession(pstSession) && pstLocal->ConfigSchMode == 0 && !bEditLock &&
         pstSession->usAgentType != CFG_AGENT_SNMP)
-        return CFG_OK;
+        return RespectUserLock(pstMsg, *pstSession, pstLocal);
     if (uint32_t uiRet = CFG_JudgeConfigTestrunState(usSessionId, pstSession->uiLrId, pstSession->uiVrId, pstLocal))
         return uiRet;
     return TakeLocks(pstMsg, pstSession, *pucConflict == 1, pstLocal);
@@ -152,13 +170,14 @@ uint32_t CFG_EffectModeProcFail(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint1
         return CFG_CreateEditConfigRspOnReady(pstMsg, uiResult, pstLocal, ppstRsp);
     }
     Fail(uiResult, "IS_TESTRUN");
-    return CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, uiResult, INFO_TESTRUN, pstLocal, ppstRsp);
+    return CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, uiResult, CFG_INFO_IS_TESTRUN, pstLocal,
+                                          ppstRsp);
 }
 
 void CFG_ProcessEditAbnormal(uint16_t usEffectMode, CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstMsg)
 {
     // A template's replay belongs to an edit that goes on.
-    if (CfgiHead(pstMsg)->usCmdFlag & CFG_EDITOPT_TEMPLATE)
+    if (IsTemplateEdit(pstMsg))
         return;
     uint32_t uiLrID = 0, uiVrID = 0;
     uint16_t usSessionId = CFG_SESSION_NONE;
@@ -181,8 +200,8 @@ uint32_t CFG_IsFlowIdMatch(const DMS_MSG *pstMsg, DMS_MSG **ppstRsp, CFG_LOCAL_D
         return 1;
     if (CFG_GetConfigChgFlowIdBySession(stHead.usSessionId, &uiFlowId) == CFG_OK && uiFlowId == stHead.uiFlowId)
         return 1;
-    Fail(ERR_FLOW_ID, "FlowIdNotMatch");
-    CFG_CreateCommRspMsg(pstMsg, ERR_FLOW_ID, pstLocal, ppstRsp);
+    Fail(CFG_ERR_FLOW_ID_DIFFERS, "FlowIdNotMatch");
+    CFG_CreateCommRspMsg(pstMsg, CFG_ERR_FLOW_ID_DIFFERS, pstLocal, ppstRsp);
     return 0;
 }
 
@@ -200,7 +219,8 @@ uint32_t CFG_JudgeConfigTestrunState(uint16_t usSessionId, uint32_t uiLrID, uint
     uint32_t uiType = 0;
     if (uint32_t uiRet = DEP_SessionGetSsnTypeBySessId(usSessionId, &uiType))
         return Fail(uiRet, "SsnType");
-    if (uiType != 0)
+    // The component's own sessions hear of the trial, too: they go on without the lock that it holds.
+    if (usSessionId <= CFG_SSN_LAST_BUILT_IN ? uiType & CFG_SSN_TYPE_KIND_MASK : uiType)
         return CFG_OK;
     if (pstLocal->uiVsMode)
         return CFG_JudgeConfigTestrunStateOnDettached(uiLrID, uiVrID, pstLocal);

@@ -3,6 +3,8 @@
 #pragma once
 #include "cfg.h"
 
+inline constexpr uint32_t CFG_ERR_FLOW_ID_DIFFERS = 0x00801FF3;
+
 extern "C" {
 
 // Admission, and in which mode the session edits. CFG_ERR_SYSTEM_LOCKED: the request is parked and

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "commit/command_object.h"
+#include "commit/commit_testrun.h"
 #include "commit/edit_admission.h"
 #include "commit/edit_end.h"
 #include "commit/edit_flow.h"
@@ -29,11 +30,9 @@ namespace
 
 constexpr uint32_t ERR_NO_SESSION = 0x00801FB5;
 constexpr uint32_t ERR_TOO_MANY_CANDIDATES = 0x202A0191;
-constexpr uint32_t INFO_TESTRUN_CANCEL = 3463;
 constexpr uint32_t CLASS_REL_PARA = 28;
 constexpr uint32_t EDITS_BY_YANG = 2;
 constexpr uint32_t POLICY_KEEP_CONFIG_ID = 67;
-constexpr uint16_t LAST_OWN_SESSION = 3; // edits although a trial runs
 
 // The answer of an edit that is refused at once.
 uint32_t Refuse(uint32_t uiResult, const char *szItem, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -94,12 +93,12 @@ bool IsSettled(Edit &edit, uint32_t *puiRet)
         return true;
     }
     if (CFG_IsFlowIdMatch(pstMsg, edit.ppstRsp, pstLocal) == 0) {
-        *puiRet = 0x00801FF3;
+        *puiRet = CFG_ERR_FLOW_ID_DIFFERS;
         return true;
     }
     // A session does one thing after the other.
     if ((edit.pstSession->uiSsnFlags & CFG_SSNFLAG_COMMITTING) && !CFG_IsSysResvSession(edit.pstSession) &&
-        !(stHead.usCmdFlag & CFG_EDITOPT_TEMPLATE)) {
+        !IsTemplateEdit(pstMsg)) {
         *puiRet = CFG_EditConfigOrgReqInsertQueue(pstMsg, pstLocal, edit.ppstRsp);
         return true;
     }
@@ -119,7 +118,7 @@ bool IsAdmitted(Edit &edit, uint32_t *puiRet)
                                         &edit.uiSsnFlags, edit.ppstRsp);
     if (CFG_VsCfgIsConflict2OtherVs(usSessionId, edit.pstLocal))
         edit.ucConflict = 0;
-    if (uiRet == CFG_ERR_IS_TESTRUN && usSessionId <= LAST_OWN_SESSION)
+    if (uiRet == CFG_ERR_IS_TESTRUN && usSessionId <= CFG_SSN_LAST_BUILT_IN)
         Fail(std::exchange(uiRet, CFG_OK), "testrun");
     if (uiRet == CFG_OK)
         return true;
@@ -234,6 +233,8 @@ uint32_t CFG_EditConfigOrgReqOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, 
     const CFG_CFGI_BLOCK *pstFirst = FirstBlock(pstMsg);
     if (pstFirst && pstFirst->usType == CFG_BLOCK_EDIT_COMMIT)
         return CFG_DoCommitOnEditConfig(pstMsg, pstLocal, ppstRsp);
+    if (IsLateReplay(pstMsg, pstLocal))
+        return CFG_EditConfigReqMsgOnInvalid(pstMsg, pstLocal, ppstRsp);
     if (IsModelTraced())
         MIMLIB_VTRACE_OutCmfTransBeginFmt("ConfigEdit", pstMsg, pstLocal);
     Edit edit{pstMsg, pstLocal, ppstRsp, nullptr};
@@ -285,7 +286,7 @@ uint32_t CFG_EditConfigOrgReqOnRollbackConfig(DMS_MSG *pstMsg, CFG_LOCAL_DATA *p
     const CFG_TESTRUN_HANDLE *pstHandle = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
     if (pstHandle && pstHandle->enTestrunState == CFG_TESTRUN_ABORTING)
         return CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_TESTRUN_CANCEL,
-                                              INFO_TESTRUN_CANCEL, pstLocal, ppstRsp);
+                                              CFG_INFO_TESTRUN_CANCELING, pstLocal, ppstRsp);
     return CommonRsp(CFG_ERR_ROLLBACKING, pstMsg, pstLocal, ppstRsp);
 }
 

@@ -1,6 +1,7 @@
 // An agent edits its candidate configuration: the request is checked, parked while something
 // else runs, locked where edits lock, and given its context. Then its commands are decomposed.
 #pragma once
+#include "frame/message.h"
 #include "frame/message_context.h"
 #include "platform/depository/candidate.h"
 
@@ -8,7 +9,6 @@
 inline constexpr uint16_t CFG_EDITFLAG_ITER = 4;         // creates the root's iterator with its flag
 inline constexpr uint16_t CFG_EDITFLAG_NO_WAIT = 0x200;  // a reserved session's request that waits for nothing
 inline constexpr uint16_t CFG_EDITFLAG_REPLAYED = 0x400; // has been in a queue before
-inline constexpr uint16_t CFG_EDITOPT_TEMPLATE = 2;      // part of a template's replay: keeps the lock, never commits
 
 // How much a failure undoes: the two high bits of the phase byte.
 enum CFG_EDIT_MODE : uint8_t {
@@ -50,6 +50,7 @@ struct CFG_EDIT_CONTEXT {
     uint16_t usDeleteCdb;   // 1: the candidate was made for this request and goes with it
     uint32_t uiPartialCode; // a replay that was only partly successful
     uint32_t uiUndone;      // 1: a command was undone, and those that depend on it are left out
+    uint32_t uiUndoTold;    // 1: all is undone, and the DBMS has been told so
     UINT32_KEY_MAP stClassRelMap;
     uint32_t uiAutoId; // 0xFFFFFFFF none; what the edit created, for the agent
     char szAutoStr[1024];
@@ -106,6 +107,16 @@ uint32_t CFG_GetRspMsgEnv(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, CFG_W
 
 } // extern "C"
 
+// An edit's own, while its request is queued; or null.
+inline CFG_EDIT_CONTEXT *EditOf(const CFG_WAIT_MSG_BUF *pstContext)
+{
+    return pstContext ? static_cast<CFG_EDIT_CONTEXT *>(pstContext->pUserData) : nullptr;
+}
+// Part of a template's replay: it keeps the lock, and never commits.
+inline bool IsTemplateEdit(const DMS_MSG *pstMsg)
+{
+    return CfgiHead(pstMsg)->usCmdFlag & CFG_CMD_FLAG_TEMPLATE;
+}
 // Changes how much a failure of the waiting request undoes from now on.
 void SetEditMode(CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_MODE enMode);
 // How many virtual systems the session has created or deleted.

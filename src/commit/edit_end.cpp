@@ -19,6 +19,7 @@
 #include "frame/own_request.h"
 #include "frame/perf_trace.h"
 #include "platform/model/owner.h"
+#include "session/candidate.h"
 #include "session/delete_session.h"
 #include "session/edit_lock.h"
 #include "session/lock.h"
@@ -27,20 +28,9 @@
 namespace
 {
 
-constexpr uint32_t ERR_MEMORY_HIGH = 0x00801F2E;
 constexpr uint32_t ERR_COMMIT_IN_LOAD = 0x00801FC2; // a command that commits at once, in a load that may be undone
 constexpr uint32_t DATA_MISSING = 16;               // kind of an error
 constexpr uint32_t COMMIT_MSG_TYPE = 17;
-
-CFG_EDIT_CONTEXT *EditOf(const CFG_WAIT_MSG_BUF *pstContext)
-{
-    return static_cast<CFG_EDIT_CONTEXT *>(pstContext->pUserData);
-}
-
-bool IsTemplate(const CFG_WAIT_MSG_BUF *pstContext)
-{
-    return CfgiHead(pstContext->pMsg)->usCmdFlag & CFG_EDITOPT_TEMPLATE;
-}
 
 // During a start the command line's edits go into the running database at once; applications read
 // it when they come.
@@ -133,7 +123,7 @@ struct Exit {
 
     bool CommitsAtOnce() const
     {
-        return uiResult == CFG_OK && !IsTemplate(pstContext) &&
+        return uiResult == CFG_OK && !IsTemplateEdit(pstContext->pMsg) &&
                (usEffectMode == CFG_EFFECT_1STAGE || (pstSession->uiSsnFlags & CFG_SSNFLAG_ONEPHASE));
     }
 
@@ -147,10 +137,20 @@ struct Exit {
         if (uiRet)
             Fail(uiRet, "CreateEdit");
         pstSession->uiSsnFlags &= ~(CFG_SSNFLAG_QUIET_CONFLICT | CFG_SSNFLAG_NOT_EMPTY | CFG_SSNFLAG_ONEPHASE);
-        if (!IsTemplate(pstContext)) // whose outer edit still needs the lock
+        if (!IsTemplateEdit(pstContext->pMsg)) // whose outer edit still needs the lock
             CFG_LockPolicyEdit_EditerExit(Failure(), pstContext, pstLocal);
+        GiveBackEmptyCandidate();
         Delete();
         return uiRet;
+    }
+
+    // It would tie the session to today's configuration, and make a conflict of every later commit.
+    void GiveBackEmptyCandidate()
+    {
+        if (CFG_IsUserSession(pstSession) && !IsTemplateEdit(pstContext->pMsg) &&
+            !DEP_ObjDepGetMinObjCBByCond(usSessionId, 0) && !DEP_SessionGetAtomNum(usSessionId) &&
+            !DEP_SessionIsPatchMim(usSessionId))
+            Report(CFG_DeleteCDBFromSession(usSessionId, pstLocal), "DeleteCDB");
     }
 
     uint32_t CommitWhileStarting()
@@ -338,6 +338,8 @@ bool IsAllMissing(const CFG_INFO_BLOCK &stInfo, DEP_AGGRE_GROUP *pstGroup, uint3
 // A command whose peer never answered is half done. It is undone, or its whole request; nothing follows it.
 bool UndoTimedOutEdit(const CFG_SESSION_CB &stSession, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
+    if (WaitsForTemplates(stSession, pstContext))
+        return TemplatesTimedOut(stSession, pstContext, pstLocal) == CFG_OK;
     bool bNotify = stSession.usState == CFG_SESSION_STATE_EDIT_CONFIG_NOTIFY_DECOMPOSE;
     if (stSession.usState != CFG_SESSION_STATE_EDITCONFIG_DECOMPOSE && !bNotify)
         return false;
@@ -500,7 +502,7 @@ uint32_t CFG_SessionDeleteOnDecompose(DMS_MSG *pstMsg, uint16_t usEffectMode, ui
 uint32_t CFG_RollbackMemOverFlowOnDecompose(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult,
                                             CFG_LOCAL_DATA *pstLocal)
 {
-    if (uiResult != ERR_MEMORY_HIGH || !DEP_SessionIsRollback(usSessionId))
+    if (uiResult != CFG_ERR_MEMORY_HIGH || !DEP_SessionIsRollback(usSessionId))
         return CFG_OK;
     if (CFG_ROLLBACK_HANDLE *pstHandle = CFG_GetCurRollbackHandle(pstContext->uiVrId, pstLocal))
         pstHandle->uiLastResult = uiResult;
@@ -538,7 +540,7 @@ uint32_t CFG_EditConfigOnReadyExit(uint32_t uiResult, uint16_t usEffectMode, uin
         return exit.Refuse(uiRet, szItem);
     if (DEP_IsOperateVR(exit.usSessionId))
         PLT_SettleOperatedVs(exit.usSessionId);
-    if (exit.Failure() && !IsTemplate(pstContext))
+    if (exit.Failure() && !IsTemplateEdit(pstContext->pMsg))
         CFG_UnLock(exit.uiLrID, exit.uiVrID, exit.usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
     if (!exit.CommitsAtOnce())
         return exit.Answer();
@@ -550,7 +552,7 @@ uint32_t CFG_EditConfigOnReadyExit(uint32_t uiResult, uint16_t usEffectMode, uin
 uint32_t CFG_EditconfigUnLock(CFG_WAIT_MSG_BUF *pstContext, uint16_t usEffectMode, uint32_t uiLrID, uint32_t uiVrID,
                               CFG_LOCAL_DATA *pstLocal)
 {
-    if (usEffectMode != CFG_EFFECT_1STAGE || IsTemplate(pstContext))
+    if (usEffectMode != CFG_EFFECT_1STAGE || IsTemplateEdit(pstContext->pMsg))
         return CFG_OK;
     return CFG_UnLock(uiLrID, uiVrID, pstContext->usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
 }
@@ -659,8 +661,8 @@ uint32_t CFG_EditConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *pu
         pstContext->stWaitPara.usQueueID == usQueueId)
         return CFG_OK;
     CFG_EDIT_CONTEXT *pstEdit = EditOf(pstContext);
-    if (uint32_t uiRet = CfgSOPObjEditConfigCancel(pstContext, pstEdit, pstLocal))
-        Fail(uiRet, "ConfigCancel");
+    if (!WaitsForTemplates(*pstSession, pstContext)) // else the flow is that of the replay's edits
+        Report(CfgSOPObjEditConfigCancel(pstContext, pstEdit, pstLocal), "ConfigCancel");
     if (puiHandled && UndoTimedOutEdit(*pstSession, pstContext, pstLocal)) {
         *puiHandled = 1; // the edit ends, and is answered, when it is undone
         return CFG_OK;
@@ -672,5 +674,7 @@ uint32_t CFG_EditConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *pu
     uint32_t uiInvalid = 0;
     if (CFG_ObjCBIsInvalidRoot(usSessionId, pstEdit->uiRootObjId, &uiInvalid, pstLocal) == CFG_OK && uiInvalid)
         CFG_DeleteDepData(usSessionId, CFG_DEL_DEP_ROOT, pstEdit->uiRootObjId, nullptr, pstLocal);
+    DEP_SessionClearRollBackAtomDep(usSessionId);
+    CFG_ClearCDBInfo(usSessionId, pstLocal);
     return DEP_SessionUpdateActiveVrToDomainVr(usSessionId, pstLocal);
 }

@@ -3,6 +3,7 @@
 // gathered first goes ahead in middle responses.
 #include "commit/edit_response.h"
 
+#include "commit/command_object.h"
 #include "commit/edit_end.h"
 #include "commit/edit_trace.h"
 #include "frame/failure.h"
@@ -22,17 +23,10 @@ namespace
 constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR);
 constexpr uint32_t BLOCK_HEAD = sizeof(CFG_CFGI_BLOCK);
 constexpr uint32_t AUTO_STR_SIZE = sizeof(CFG_EDIT_CONTEXT::szAutoStr);
-constexpr uint16_t BLOCK_AUTO_ID = 197, BLOCK_AUTO_STR = 204;
-constexpr uint32_t INFO_USER_LOCK = 31946;
 constexpr uint8_t WAITS_FOR_UPDATE = 1; // wait mode of a session
 constexpr uint32_t SSNFLAG_REPORT_ONCE = 0x800;
 constexpr uint16_t TABLE_ERROR_KIND = 730;
 constexpr uint8_t FIELD_ITEM = 1, FIELD_KIND = 4;
-
-CFG_EDIT_CONTEXT *EditOf(const CFG_WAIT_MSG_BUF *pstContext)
-{
-    return pstContext ? static_cast<CFG_EDIT_CONTEXT *>(pstContext->pUserData) : nullptr;
-}
 
 // Writes blocks one behind the other into a response that was made with room for them.
 struct BlockWriter {
@@ -159,7 +153,7 @@ uint32_t CFG_CreateEditConfigRspOnReady(const DMS_MSG *pstMsg, uint32_t uiResult
     if (uiResult)
         EndUpdateHold(usSessionId, pstLocal);
     if (uiResult == CFG_ERR_OTHER_USER_LOCK && DEP_GetSessionCB(usSessionId))
-        return CFG_CreateUserLockRsp(pstMsg, 0, uiResult, INFO_USER_LOCK, pstLocal, ppstRsp);
+        return CFG_CreateUserLockRsp(pstMsg, 0, uiResult, CFG_INFO_EDIT_LOCKED_BY_USER, pstLocal, ppstRsp);
     uint32_t uiLrID = 0, uiVrID = 0;
     if (uiResult == CFG_ERR_SYSTEM_BUSY && CFG_GetMsgSysEnv(pstMsg, &uiLrID, &uiVrID, &usSessionId, pstLocal) == CFG_OK)
         CFG_AddSysLockInfoCodeParas(uiLrID, uiVrID, pstLocal);
@@ -246,7 +240,7 @@ uint32_t CFG_SetAutoIdOnEditConfigRsp(CFG_EDIT_CONTEXT *pstEdit, DMS_MSG *pstRsp
     else
         CFG_DEBUG("CFG set auto str [%s] to editconfig rsp", pstEdit->szAutoStr);
     CFG_CFGI_BLOCK stHead;
-    stHead.usType = bId ? BLOCK_AUTO_ID : BLOCK_AUTO_STR;
+    stHead.usType = bId ? CFG_BLOCK_AUTO_ID : CFG_BLOCK_AUTO_STR;
     stHead.usLen = static_cast<uint16_t>(uiSize - BLOCK_HEAD);
     BlockWriter writer{pstRsp, *puiOffset};
     uint32_t uiRet = writer.Add(&stHead, BLOCK_HEAD);

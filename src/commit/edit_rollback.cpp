@@ -160,6 +160,7 @@ uint32_t CFG_EditConfigReqMsgOnRollBack(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoca
     if (!DEP_SessionExistRollBackAtomDep(usSessionId))
         return CFG_ContinueEditOnRollback(pstContext, pstEdit, usQueueId, ppstRsp, pstLocal);
     uint32_t uiRet = CFG_MakeAndSendGenCDBBuildrunMsg(pstContext, CFG_GEN_CDB_UNDO, pstLocal);
+    pstEdit->uiUndoTold = uiRet == CFG_OK;
     if (uiRet == CFG_OK)
         return CFG_OK;
     CMF_DiagLogReportFailure(pstLocal->ThisCid, uiRet,

@@ -9,6 +9,7 @@
 #include "frame/configuration_id.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "frame/perf_trace.h"
 #include "ha/verification.h"
 #include "platform/model/master_atom.h"
 #include "platform/model/result_table.h"
@@ -92,6 +93,7 @@ uint32_t GoOnAfterGroup(DMS_MSG *pstMsg, uint32_t uiNextStage, CFG_COMMIT_TIME_F
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (uint32_t uiRet = CFG_FindCommit(pstMsg, &uiLrID, &uiVrID, &pstContext, pstLocal))
         return uiRet;
+    PerfEnd(pstLocal, CFG_PERF_COMMIT_DIST);
     pfnTime(CommitContext(pstContext), pstLocal);
     uint32_t uiRet = CFG_ParseCommitCheckResult(pstMsg, pstContext, pstLocal);
     if (!uiRet)
@@ -114,6 +116,8 @@ uint32_t CFG_PrecommitTerRspOnPrecommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoca
     Ending stEnd{.uiLrID = 0, .uiVrID = 0, .pstContext = nullptr, .pstLocal = pstLocal, .ppstRsp = ppstRsp};
     if (uint32_t uiRet = CFG_FindCommit(pstMsg, &stEnd.uiLrID, &stEnd.uiVrID, &stEnd.pstContext, pstLocal))
         return uiRet;
+    PerfEnd(pstLocal, CFG_PERF_PRE_COMMIT);
+    PerfBegin(pstLocal, CFG_PERF_COMMIT_CHECK);
     CFG_GetPreCommitDbmsTime(CommitContext(stEnd.pstContext), pstLocal);
     uint16_t usSessionId = stEnd.pstContext->usSessionId;
 
@@ -186,6 +190,7 @@ uint32_t CFG_PrecommitTerRspOnCheck(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (uint32_t uiRet = CFG_FindCommit(pstMsg, &uiLrID, &uiVrID, &pstContext, pstLocal))
         return uiRet;
+    PerfEnd(pstLocal, CFG_PERF_COMMIT_CHECK);
     CFG_GetPreCommitEcmTime(CommitContext(pstContext), pstLocal);
     uint16_t usSessionId = pstContext->usSessionId;
 

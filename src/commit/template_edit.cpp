@@ -1,5 +1,7 @@
 #include "commit/template_edit.h"
 
+#include <utility>
+
 #include "commit/commit_parameter.h"
 #include "commit/edit_end.h"
 #include "commit/edit_response.h"
@@ -13,7 +15,7 @@
 namespace
 {
 
-constexpr uint16_t BLOCK_GEN_CDB = 184, BLOCK_USER_LEVEL = 131, BLOCK_USER_GROUP = 135, BLOCK_DOMAIN = 125;
+constexpr uint16_t BLOCK_USER_LEVEL = 131, BLOCK_USER_GROUP = 135, BLOCK_DOMAIN = 125;
 constexpr uint32_t SSNFLAG_SAVED_ONEPHASE = 0x10000; // CFG_SSNFLAG_ONEPHASE while templates are replayed
 constexpr uint32_t BLOCK_HEAD = sizeof(CFG_CFGI_BLOCK);
 
@@ -40,11 +42,6 @@ uint32_t BackToReplay(uint16_t usSessionId, const char *szFormat, CFG_LOCAL_DATA
             return stMap.usTo == usState ? uint32_t(CFG_OK) : CFG_UpdateSessionState(usSessionId, stMap.usTo, pstLocal);
     CMF_Diag(pstLocal->ThisCid, CFG_ERR_SSN_FSM_FOULUP, szFormat, usSessionId, usState);
     return Fail(CFG_ERR_SSN_FSM_FOULUP, "InvalidSsnState");
-}
-
-CFG_EDIT_CONTEXT *EditOf(const CFG_WAIT_MSG_BUF *pstContext)
-{
-    return static_cast<CFG_EDIT_CONTEXT *>(pstContext->pUserData);
 }
 
 // A request for the edit to a partner, with its blocks.
@@ -123,6 +120,18 @@ uint32_t GetQueues(uint16_t usSessionId, Queues *pstQueues, CFG_LOCAL_DATA *pstL
     return uiRet ? Fail(uiRet, "GetTmpltQ") : CFG_OK;
 }
 
+// The edit waits among the others again, with the wish to commit at once that it had.
+uint32_t EndReplay(uint16_t usSessionId, uint32_t uiTransNo, Queues *pstQueues, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = GetQueues(usSessionId, pstQueues, pstLocal))
+        return uiRet;
+    if (uint32_t uiRet = CFG_MoveMsgContext(usSessionId, uiTransNo, CFG_EDIT_WAIT_MS, pstQueues->usTemplate,
+                                            pstQueues->usWait, pstLocal))
+        return Fail(uiRet, "MoveContext");
+    DEP_SessionBitReserve(usSessionId, SSNFLAG_SAVED_ONEPHASE, CFG_SSNFLAG_ONEPHASE);
+    return CFG_OK;
+}
+
 } // namespace
 
 // ---- Whether and how it begins
@@ -130,8 +139,7 @@ uint32_t GetQueues(uint16_t usSessionId, Queues *pstQueues, CFG_LOCAL_DATA *pstL
 bool MayUseTemplates(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     return pstContext->usSessionId >= pstLocal->MaxDefSsnNum && pstLocal->DbmsState == CFG_PARTNER_DATA_READY &&
-           !(CfgiHead(pstContext->pMsg)->usCmdFlag & CFG_EDITOPT_TEMPLATE) &&
-           DEP_IsVsSupportTmplt(pstContext->uiLrId, pstContext->uiVrId) &&
+           !IsTemplateEdit(pstContext->pMsg) && DEP_IsVsSupportTmplt(pstContext->uiLrId, pstContext->uiVrId) &&
            !CFG_IsBuildrunRestoreSessionOnLsStart(pstContext->usSessionId, pstLocal);
 }
 
@@ -156,7 +164,7 @@ uint32_t CFG_StartTmpltProcess(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiStarte
 
 uint32_t CFG_MakeAndSendGenCDBBuildrunMsg(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiKind, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_GEN_CDB_BLOCK stBlock = {Head(BLOCK_GEN_CDB, sizeof(uiKind)), uiKind};
+    CFG_GEN_CDB_BLOCK stBlock = {Head(CFG_BLOCK_GEN_CDB, sizeof(uiKind)), uiKind};
     return Send(pstContext, CFG_CFGI_BUILDRUN, 1, &stBlock, sizeof(stBlock), pstLocal->uiDbmsCid, pstLocal);
 }
 
@@ -219,6 +227,8 @@ uint32_t CFG_EditConfigProcCdbBdrRollbackRsp(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *
     CFG_EDIT_CONTEXT *pstEdit = EditOf(pstContext);
     if (!pstEdit)
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "pUserData");
+    if (!std::exchange(pstEdit->uiUndoTold, 0)) // late, to the request whose time-out began the undoing
+        return Fail(CFG_ERR_SSN_FSM_FOULUP, "InvalidSsnState");
     uint16_t usSessionId = pstContext->usSessionId;
     if (uint32_t uiRet = CFG_GetMessageResult(pstMsg)) {
         Fail(uiRet, "CdbBdrRobackRsp");
@@ -254,7 +264,7 @@ uint32_t CFG_EditConfigNotify(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
 
 uint32_t CFG_EditConfigOrgReqOnNotify(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    if (!(CfgiHead(pstMsg)->usCmdFlag & CFG_EDITOPT_TEMPLATE))
+    if (!IsTemplateEdit(pstMsg))
         return CFG_EditConfigOrgReqInsertQueue(pstMsg, pstLocal, ppstRsp);
     uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
     uint32_t uiRet = CFG_EditConfigOrgReqOnReady(pstMsg, pstLocal, ppstRsp);
@@ -286,7 +296,7 @@ uint32_t CFG_EditConfigReqMsgOnNotifyRollBack(DMS_MSG *pstMsg, CFG_LOCAL_DATA *p
     uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId, usQueueId = CFG_QUEUE_NONE;
     uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
     bool bOwn = uiSender == pstLocal->ThisPid || uiSender == pstLocal->ThisCid;
-    if (!bOwn && (CfgiHead(pstMsg)->usCmdFlag & CFG_EDITOPT_TEMPLATE)) {
+    if (!bOwn && IsTemplateEdit(pstMsg)) {
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_SSN_FSM_FOULUP,
                  "[ConfigTemplate]:Recevice Config Template original request messagein invalid session state, ssnid = "
                  "%u, state = %u.",
@@ -294,8 +304,7 @@ uint32_t CFG_EditConfigReqMsgOnNotifyRollBack(DMS_MSG *pstMsg, CFG_LOCAL_DATA *p
         return CFG_CreateCommRspMsg(pstMsg, CFG_ERR_SSN_FSM_FOULUP, pstLocal, ppstRsp);
     }
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    if (CFG_GetRspMsgEnv(pstMsg, pstLocal, &pstContext, &usQueueId) == CFG_OK &&
-        (CfgiHead(pstContext->pMsg)->usCmdFlag & CFG_EDITOPT_TEMPLATE))
+    if (CFG_GetRspMsgEnv(pstMsg, pstLocal, &pstContext, &usQueueId) == CFG_OK && IsTemplateEdit(pstContext->pMsg))
         SetEditMode(pstContext, CFG_EDIT_MODE_COMMAND);
     uint32_t uiRet = CFG_EditConfigReqMsgOnRollBack(pstMsg, pstLocal, ppstRsp);
     BackToReplay(usSessionId,
@@ -310,15 +319,11 @@ uint32_t CFG_EditConfigNotifyTerRspOnNotify(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pst
 {
     uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
     Queues queues;
-    if (uint32_t uiRet = GetQueues(usSessionId, &queues, pstLocal))
+    if (uint32_t uiRet = EndReplay(usSessionId, MsgTransNo(pstMsg), &queues, pstLocal))
         return uiRet;
-    if (uint32_t uiRet = CFG_MoveMsgContext(usSessionId, MsgTransNo(pstMsg), CFG_EDIT_WAIT_MS, queues.usTemplate,
-                                            queues.usWait, pstLocal))
-        return Fail(uiRet, "MoveContext");
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (uint32_t uiRet = CFG_GetMsgContext(queues.usWait, usSessionId, MsgTransNo(pstMsg), pstLocal, &pstContext))
         return Fail(uiRet, "GetMsgContex");
-    DEP_SessionBitReserve(usSessionId, SSNFLAG_SAVED_ONEPHASE, CFG_SSNFLAG_ONEPHASE);
     CMF_UpdateDebugInfo(CFG_DBG_TYPE_TEMPLATE_OPERATION, pstMsg, 1, 0);
 
     uint32_t uiRet = CFG_GetMessageResult(pstMsg);
@@ -352,4 +357,36 @@ uint32_t CFG_EditConfigNotifyMidRspOnNotify(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pst
     CFG_DEBUG("CFG_EditConfigNotifyTerRspOnNotify will restart a timer");
     uint32_t uiRet = CFG_AdjustMsgTimeout(pstContext, CFG_EDIT_WAIT_MS, pstLocal);
     return uiRet ? Fail(uiRet, "AdjustTmr4Edit") : CFG_OK;
+}
+
+// ---- Silence
+
+bool WaitsForTemplates(const CFG_SESSION_CB &stSession, const CFG_WAIT_MSG_BUF *pstContext)
+{
+    return stSession.usState >= CFG_SESSION_STATE_GEN_CDB_BUILDRUN &&
+           stSession.usState <= CFG_SESSION_STATE_EDIT_GEN_TMPLT_CDB_BUILDRUN && !IsTemplateEdit(pstContext->pMsg);
+}
+
+uint32_t TemplatesTimedOut(const CFG_SESSION_CB &stSession, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = stSession.usSsnId;
+    if (stSession.usState == CFG_SESSION_STATE_EDIT_CONFIG_NOTIFY_DECOMPOSE ||
+        stSession.usState == CFG_SESSION_STATE_EDIT_CONFIG_NOTIFY_ROLLBACK)
+        return CFG_AdjustEditMsgTimeout(pstContext, pstLocal); // an edit of the replay has to end first
+    if (stSession.usState == CFG_SESSION_STATE_EDIT_CONFIG_NOTIFY) {
+        Queues queues;
+        if (uint32_t uiRet = EndReplay(usSessionId, pstContext->uiTransNo, &queues, pstLocal))
+            return uiRet;
+    }
+    NoteRequestFailure(pstContext, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal);
+    SetEditMode(pstContext, CFG_EDIT_MODE_ALL);
+    return CFG_StartEditConfigRollBack(pstContext, EditOf(pstContext), CFG_ERR_MSG_PROC_TIME_OUT, pstLocal);
+}
+
+bool IsLateReplay(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
+    uint32_t uiRootObjId = 0;
+    return IsTemplateEdit(pstMsg) && DEP_ObjDepIsLastTransNum(usSessionId, MsgTransNo(pstMsg)) &&
+           !DEP_ObjDepGetFatherIdByTransNum(usSessionId, MsgTransNo(pstMsg), &uiRootObjId, pstLocal) && !uiRootObjId;
 }

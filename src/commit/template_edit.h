@@ -4,6 +4,8 @@
 #pragma once
 #include "commit/edit_config.h"
 
+inline constexpr uint16_t CFG_BLOCK_GEN_CDB = 184;
+
 #pragma pack(push, 1)
 struct CFG_GEN_CDB_BLOCK {
     CFG_CFGI_BLOCK stHead; // type 184, length 4
@@ -50,3 +52,9 @@ CFG_MSG_FN CFG_EditConfigNotifyMidRspOnNotify;
 
 // Whether an edit may need the DBMS at all; does not ask for conflicts.
 bool MayUseTemplates(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
+// Whether this request is the edit whose templates are under way.
+bool WaitsForTemplates(const CFG_SESSION_CB &stSession, const CFG_WAIT_MSG_BUF *pstContext);
+// The DBMS or the command line has kept it waiting too long. 0: it is undone whole and answered then.
+uint32_t TemplatesTimedOut(const CFG_SESSION_CB &stSession, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
+// An edit that a template has made of one that was undone meanwhile.
+bool IsLateReplay(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);

@@ -112,7 +112,7 @@ void GoOn(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
     LockForTrial(stHandle.usSessionId, pstLocal);
     if (stHandle.stTimer.hTimer)
         return;
-    const auto uiSeconds = static_cast<uint32_t>(std::max<int64_t>(TimeLeft(stHandle), 1));
+    const uint32_t uiSeconds = TrialSecondsLeft(stHandle);
     if (uint32_t uiRet = CFG_TimerTestrun_Start(&stHandle, stHandle.usSessionId, uiSeconds, pstLocal))
         Fail(uiRet, "TimerTestrun");
     CFG_TestRun_StartBroadCast(uiSeconds, &stHandle, pstLocal);
@@ -211,6 +211,18 @@ uint32_t CFG_TestRun_BeginProc(uint16_t usSessionId, uint32_t uiTimeoutLen, uint
         Trace(*pstHandle, 0, CFG_OK);
     }
     return CFG_OK;
+}
+
+uint32_t TrialSecondsLeft(const CFG_TESTRUN_HANDLE &stHandle)
+{
+    return static_cast<uint32_t>(std::max<int64_t>(TimeLeft(stHandle), 1));
+}
+
+uint32_t ResumeTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = CFG_TimerTestrun_Start(&stHandle, stHandle.usSessionId, TrialSecondsLeft(stHandle), pstLocal))
+        return Fail(uiRet, "TimerTestrun");
+    return LockForTrial(stHandle.usSessionId, pstLocal);
 }
 
 uint32_t CFG_TestRun_UpdateProc(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

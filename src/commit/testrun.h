@@ -90,3 +90,8 @@ uint32_t CFG_DBG_FormatAllTestrunRec(uint32_t uiType, void *pvOutput, CMF_DBG_PR
                                      const uint32_t *puiWords);
 
 } // extern "C"
+// At least 1, also for a trial that is due.
+uint32_t TrialSecondsLeft(const CFG_TESTRUN_HANDLE &stHandle);
+// A trial that has made room for a commit takes its timer and its lock back. Its end and its full
+// time stay what they were.
+uint32_t ResumeTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);

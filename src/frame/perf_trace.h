@@ -10,6 +10,11 @@ enum CFG_PERF_POINT : uint32_t {
     CFG_PERF_EDIT = 1, // from an edit's request to its answer
     CFG_PERF_EDIT_OBJ = 2,
     CFG_PERF_EDIT_EXIT = 3,
+    CFG_PERF_COMMIT = 4,     // from a commit's lock to its answer
+    CFG_PERF_PRE_COMMIT = 5, // its stages, each from the end of the one before
+    CFG_PERF_COMMIT_CHECK = 6,
+    CFG_PERF_COMMIT_DIST = 7,
+    CFG_PERF_COMMIT_EFFECT = 8, // up to the answer
     CFG_PERF_INSTALL_BASE = 13,
     CFG_PERF_RESTORE_MASTER = 14,
     CFG_PERF_RESTORE_RDB = 15,

@@ -4,6 +4,7 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "session/delete_session.h"
 
 namespace
 {
@@ -50,10 +51,31 @@ void ScheduleHead(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "ScheduleQueue");
 }
 
+// While a lock keeps the queue still, the first request that needs none goes to its head. It overtakes
+// none of its own session.
+bool PutEndingFirst(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
+{
+    DLL_LIST &stList = pstLocal->pstWaitQueue[usQueueId].stMsgList;
+    auto IsFirstOfSession = [&](const CFG_WAIT_MSG_BUF &stParked) {
+        for (const CFG_WAIT_MSG_BUF &stOther : ListOf<CFG_WAIT_MSG_BUF>(stList))
+            if (stOther.usSessionId == stParked.usSessionId)
+                return &stOther == &stParked;
+        return false;
+    };
+    for (CFG_WAIT_MSG_BUF &stParked : ListOf<CFG_WAIT_MSG_BUF>(stList)) {
+        if (!MayEndNow(stParked, pstLocal) || !IsFirstOfSession(stParked))
+            continue;
+        PLT_ListRemove(&stList, &stParked.stNode);
+        PLT_ListAddHead(&stList, &stParked.stNode);
+        return true;
+    }
+    return false;
+}
+
 void ScheduleExclusive(CFG_VR_CTRL_CB *pstVrCb, bool bMayRun, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usQueueId = pstVrCb->MsgExQID;
-    if (bMayRun && Waiting(usQueueId, pstLocal)) {
+    if (Waiting(usQueueId, pstLocal) && (bMayRun || PutEndingFirst(usQueueId, pstLocal))) {
         CFG_DEBUG(
             "Start to schedule exclusive lock wait queue, LrID = %u, uiVrID = %u, QueueID = %u, MsgCouter = %u \r\n",
             pstVrCb->uiLrID, pstVrCb->uiVrID, usQueueId, Waiting(usQueueId, pstLocal));

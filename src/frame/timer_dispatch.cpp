@@ -75,6 +75,7 @@
 #include "restore/second_restore.h"
 #include "restore/translation_task.h"
 #include "session/app_trans.h"
+#include "session/candidate.h"
 #include "session/cmf_lock.h"
 #include "session/config_init.h"
 #include "session/config_init_all.h"
@@ -192,10 +193,11 @@ uint16_t WorkingSession(const CFG_WAIT_MSG_BUF *pstContext)
 uint32_t CreateBusyRsp(const CFG_WAIT_MSG_BUF *pstContext, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal,
                        DMS_MSG **ppstRsp)
 {
-    uint16_t usSessionId = pstContext->usSessionId, usMode = 0;
-    if (uint32_t uiRet = DEP_SessionGetEffectModeBySessId(usSessionId, &usMode))
+    const uint16_t usSessionId = pstContext->usSessionId;
+    CFG_SESSION_CB *pstSession = nullptr;
+    if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "EffectMode");
-    if (usMode == CFG_EFFECT_1STAGE) { // its changes would not outlive the request
+    if (CommitsAtOnce(*pstSession)) { // its changes would not outlive the request
         CFG_ClearCDBInfo(usSessionId, pstLocal);
         uint16_t usWaitQueue = CFG_QUEUE_NONE;
         if (CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usWaitQueue) == CFG_OK)

@@ -123,6 +123,7 @@ uint32_t CFG_ParseAppTransStart(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLo
 
 uint32_t CFG_ParseAppTransContinue(CFG_APP_TRANS_CTX *pstCtx, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
 {
+    CMF_UpdateDebugInfo(CFG_DBG_TYPE_APP_TRANS, pstCtx, CFG_OK, 0); // its end so far
     const auto uiTransNo = static_cast<uint32_t>(pstCtx->ullUserData);
     switch (pstCtx->usAppTransType) {
     case CFG_APP_TRANS_QVOPTEXEC:

@@ -19,7 +19,6 @@ namespace
 constexpr uint32_t TRANS_NO_CHECKPOINT = 0x17; // kinds of work whose commits never take one
 constexpr uint32_t FLAGS_OF_OLD_CANDIDATE = 0x840F;
 constexpr uint8_t SAVE_EACH_COMMIT = 1;
-constexpr uint32_t ERR_MEMORY_HIGH = 0x00801F2E;
 constexpr uint32_t VR_INDEX_CREATED = 0, VR_INDEX_DELETED = 2;
 constexpr uint32_t ROLLBACK_TO_FILE = 2, ROLLBACK_TO_STARTUP = 4;
 
@@ -77,7 +76,7 @@ uint32_t ReplayObject(CFG_SESSION_CB *pstSession, uint32_t uiObjId, CFG_LOCAL_DA
         return Fail(uiRet, "DepUpdateSession");
     uint32_t uiRet = CMF_ConfigObjMsgProcess(nullptr, pstSession, uiObjId,
                                              reinterpret_cast<const CFG_CFGI_BLOCK *>(stObj.pstBlock), pstLocal);
-    if (uiRet == ERR_MEMORY_HIGH)
+    if (uiRet == CFG_ERR_MEMORY_HIGH)
         CFG_Eventlog_HighMemoryCausedConfigFail(pstLocal);
     if (uiRet)
         Fail(uiRet, "ConfigObj");
@@ -223,6 +222,11 @@ uint32_t ForgetCommittedEdits(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     DEP_SessionClearDepositoryWithLock(usSessionId);
     return Report(CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal), "ClearCfgRslt");
+}
+
+bool CommitsAtOnce(const CFG_SESSION_CB &stSession)
+{
+    return stSession.usEMode == CFG_EFFECT_1STAGE || (stSession.uiSsnFlags & CFG_SSNFLAG_ONEPHASE);
 }
 
 uint32_t CFG_CreateDepositoryDB(uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)

@@ -5,6 +5,8 @@
 
 struct CFG_ROLLBACK_HANDLE;
 
+inline constexpr uint32_t CFG_ERR_MEMORY_HIGH = 0x00801F2E; // no more is written into a candidate
+
 extern "C" {
 
 // Gives the session a fresh candidate database on today's running configuration, or takes one
@@ -55,3 +57,5 @@ uint32_t DropCandidate(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t RenewCandidate(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // After a commit the candidate database is gone; this forgets the edits that had made it.
 uint32_t ForgetCommittedEdits(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+// By its mode, or because its last edit wants it so. Such edits do not outlive their request.
+bool CommitsAtOnce(const CFG_SESSION_CB &stSession);

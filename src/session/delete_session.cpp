@@ -349,6 +349,19 @@ uint32_t CFG_DelSsnOnBusy(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **p
     return CFG_OK;
 }
 
+bool MayEndNow(const CFG_WAIT_MSG_BUF &stParked, CFG_LOCAL_DATA *pstLocal)
+{
+    const bool bSession = stParked.usMsgType == CFG_CFGI_DELETE_SESSION;
+    if ((!bSession && stParked.usMsgType != CFG_CFGI_DELETE_TRANS) ||
+        CFG_CommMsgSubIntfGet(stParked.pMsg) != CFG_SUBINTF_CFG)
+        return false;
+    const uint16_t usTarget = bSession ? TargetOf(stParked.pMsg) : stParked.usSessionId;
+    const CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(usTarget);
+    return !pstTarget ||
+           !(IsBusy(pstTarget->usState, usTarget, pstLocal) || (pstTarget->uiSsnFlags & CFG_SSNFLAG_COMMITTING) ||
+             CFG_GetBackupTransBySvcId(usTarget, pstLocal) || CFG_TestRun_IsTestrunSession(usTarget, pstLocal));
+}
+
 uint32_t CFG_DelSsnOnTestrun(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     CFG_SESSION_CB *pstSession = nullptr;
@@ -384,7 +397,7 @@ uint32_t CFG_DelOtherSsnOnTestrun(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOC
         uint32_t uiLrID = 0, uiVrID = 0;
         DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
         CFG_AddSysLockInfoCodeParas(uiLrID, uiVrID, pstLocal);
-        return Answer(pstMsg, CFG_OK, pstLocal, ppstRsp);
+        return Answer(pstMsg, uiRet, pstLocal, ppstRsp);
     }
     CFG_INFOCODE_PARAS stParas{};
     CFG_InfoCodeParas_InitByErrCode4Testrun(&stParas, &uiRet, pstLocal);

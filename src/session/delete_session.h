@@ -50,3 +50,6 @@ uint32_t CFG_DealwithCurrentTaskOnQuery(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_
 uint32_t CFG_SendDelSsnReq2Agent(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Whether this parked request ends a session or a transaction whose work is over. It needs no lock.
+bool MayEndNow(const CFG_WAIT_MSG_BUF &stParked, CFG_LOCAL_DATA *pstLocal);

@@ -31,7 +31,6 @@ namespace
 {
 
 constexpr uint32_t INFO_NO_SESSION = 0x00801FB5;
-constexpr uint16_t LAST_BUILT_IN = 3;
 constexpr uint16_t RELOAD_REQUESTER = 1; // the component's own session asks for the end of a virtual system's
 constexpr uint32_t ECM_ANSWER_MS = 10000;
 constexpr uint8_t PHASE_REQUEST = 0xC0;
@@ -168,7 +167,7 @@ uint32_t CFG_DeleteSessionByID(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_DeleteUserSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (usSessionId <= LAST_BUILT_IN)
+    if (usSessionId <= CFG_SSN_LAST_BUILT_IN)
         return CFG_IgnoreSessionDeletion(usSessionId);
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))

@@ -384,8 +384,8 @@ uint32_t CFG_CheckAbortTrialLock(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCK_CB *
         return CFG_OK;
     pstReq->Evt = CFG_ERR_IS_ROLLBACK;
     const uint16_t usHolder = pstLockCB->usLockRDBSsnID;
-    if (usHolder == CFG_SESSION_NONE || usHolder == pstReq->SsnID || pstReq->IsReLock || !IsExclusive(pstReq) ||
-        !CFG_TestRun_IsTestrunSession(usHolder, pstLocal))
+    // A trial's commit has passed the user lock, whoever holds it; so must its way back.
+    if (usHolder == CFG_SESSION_NONE || usHolder == pstReq->SsnID || pstReq->IsReLock || !IsExclusive(pstReq))
         return CFG_OK;
     *puiDone = 1;
     uint32_t uiRet = CFG_AllockLock4LRVR(uiLrID, uiVrID, pstLockCB, pstReq, pstLocal);

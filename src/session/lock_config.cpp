@@ -1,5 +1,6 @@
 #include "session/lock_config.h"
 
+#include "commit/commit_testrun.h"
 #include "commit/testrun_abort.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
@@ -16,8 +17,6 @@ namespace
 
 constexpr uint32_t REASON_SIZE = 40;
 constexpr uint16_t BLOCK_LOCK_TYPE = 17, BLOCK_UNLOCK_TYPE = 18, BLOCK_LOCK_TIME = 116;
-constexpr uint32_t INFO_TESTRUN = 340;         // a trial runs
-constexpr uint32_t INFO_TESTRUN_ENDING = 3463; // it is being undone
 constexpr uint16_t HOLDER_ID_LEN = sizeof(uint16_t);
 
 #pragma pack(push, 1)
@@ -159,7 +158,7 @@ uint32_t CFG_UserLockOrgReqOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
     char szReason[REASON_SIZE] = "Get msg sys env.";
     uint32_t uiResult = GetDomain(pstMsg, &stDomain, pstLocal);
     if (uiResult == CFG_OK && TestrunState(stDomain.uiVrID, pstLocal) == CFG_TESTRUN_RUNNING)
-        return AnswerTestrun(pstMsg, CFG_ERR_IS_TESTRUN, INFO_TESTRUN, pstLocal, ppstRsp);
+        return AnswerTestrun(pstMsg, CFG_ERR_IS_TESTRUN, CFG_INFO_IS_TESTRUN, pstLocal, ppstRsp);
     if (uiResult == CFG_OK)
         uiResult = CFG_GetLockTimeOutLen(pstMsg, &usTimeLen, szReason, pstLocal);
     if (uiResult == CFG_OK)
@@ -247,7 +246,7 @@ uint32_t CFG_UnLockConfigOrgReqOnRollbackConfig(DMS_MSG *pstMsg, CFG_LOCAL_DATA 
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(CfgiHead(pstMsg)->usSessionId);
     return pstSession && TestrunState(pstSession->uiVrId, pstLocal) == CFG_TESTRUN_ABORTING
-               ? AnswerTestrun(pstMsg, CFG_ERR_TESTRUN_CANCEL, INFO_TESTRUN_ENDING, pstLocal, ppstRsp)
+               ? AnswerTestrun(pstMsg, CFG_ERR_TESTRUN_CANCEL, CFG_INFO_TESTRUN_CANCELING, pstLocal, ppstRsp)
                : CFG_UnLockConfigOrgReqOnCommit(pstMsg, pstLocal, ppstRsp);
 }
 

@@ -105,6 +105,7 @@ inline constexpr uint16_t CFG_SSN_TRANS_NONE = 0xFFFF; // no transaction
 inline constexpr uint16_t CFG_SSN_TRANS_LAST = 65534;  // then 1 again
 inline constexpr uint32_t CFG_SSN_USERNAME_SIZE = 254;
 inline constexpr uint32_t CFG_SSN_FLOW_NUM = std::extent_v<decltype(CFG_SESSION_CB::apWorkFlow)>; // work flows of edits
+inline constexpr uint16_t CFG_SSN_LAST_BUILT_IN = 3;   // the component's own; their work goes on during a trial
 inline constexpr uint16_t CFG_SSN_RESERVED_LIMIT = 32; // reserved sessions have smaller identifiers
 
 // The kind of line that a channel identifier names, and the line's number.

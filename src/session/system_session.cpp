@@ -64,8 +64,6 @@ uint32_t PrepareLoan(uint16_t usSessionId, uint8_t ucTransKind, uint32_t uiConfi
     return CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal);
 }
 
-constexpr uint16_t LAST_BUILT_IN = 3; // the reserved sessions of the component itself
-
 // The end that both kinds share, once their counter is right.
 uint32_t EndSession(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 {
@@ -127,7 +125,7 @@ uint32_t CFG_CreateSysResvSession(uint16_t usSessionId, uint32_t uiLrID, uint32_
 
 uint32_t CFG_DeleteSysResvSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (usSessionId > LAST_BUILT_IN)
+    if (usSessionId > CFG_SSN_LAST_BUILT_IN)
         return CFG_IgnoreSessionDeletion(usSessionId);
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
@@ -265,7 +263,7 @@ uint32_t CFG_CreateSysTempSession(uint32_t uiAgentPid, CFG_LOCAL_DATA *pstLocal,
 uint32_t CFG_DeleteSysTempSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     ForgetScriptSession(usSessionId, pstLocal);
-    if (usSessionId <= LAST_BUILT_IN)
+    if (usSessionId <= CFG_SSN_LAST_BUILT_IN)
         return CFG_IgnoreSessionDeletion(usSessionId);
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))

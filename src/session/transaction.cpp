@@ -1,5 +1,6 @@
 #include "session/transaction.h"
 
+#include "commit/commit_testrun.h"
 #include "commit/edit_end.h"
 #include "commit/testrun_abort.h"
 #include "frame/failure.h"
@@ -24,7 +25,6 @@ namespace
 constexpr uint32_t PEERS_MS = 1800000;
 constexpr uint32_t BUSY_MS = 3600000;
 constexpr uint32_t CALLBACK_DISCARD = 2, CALLBACK_DELETE = 3; // an ECM keeps something for the transaction
-constexpr uint32_t INFO_TRIAL_RUNS = 340, INFO_TRIAL_ENDS = 3463;
 constexpr uint8_t PHASE_REQUEST = 0xC0;
 constexpr uint32_t NO_OPERATION = UINT32_MAX;
 
@@ -57,7 +57,7 @@ uint32_t RefuseOnTrialEnd(DMS_MSG *pstMsg, uint32_t *puiVrID, bool *pbRefused, C
     const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetVsTestrunHandle(*puiVrID, pstLocal);
     if (pstTrial && pstTrial->enTestrunState == CFG_TESTRUN_ABORTING)
         return CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_TESTRUN_CANCEL,
-                                              INFO_TRIAL_ENDS, pstLocal, ppstRsp);
+                                              CFG_INFO_TESTRUN_CANCELING, pstLocal, ppstRsp);
     *pbRefused = false;
     return CFG_OK;
 }
@@ -544,7 +544,7 @@ uint32_t CFG_UpdateOrgReqOnDelTrans(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
 
 uint32_t CFG_UpdateOrgReqOnTestRun(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    return CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_IS_TESTRUN, INFO_TRIAL_RUNS,
+    return CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_IS_TESTRUN, CFG_INFO_IS_TESTRUN,
                                           pstLocal, ppstRsp);
 }
 

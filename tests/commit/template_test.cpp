@@ -83,7 +83,7 @@ protected:
         CFG_CommMsgSendIdSet(request.get(), line->id);
         CFG_CFGI_MSG_HDR &head = *CfgiHead(request.get());
         head.uiTransNo = Asked(*line, CFG_CFGI_EDIT_NOTIFY).uiTransNo;
-        head.usCmdFlag |= CFG_EDITOPT_TEMPLATE;
+        head.usCmdFlag |= CFG_CMD_FLAG_TEMPLATE;
         size_t before = line->answers.size();
         line->Send(request.release());
         PLT_RunUntilIdle(5000);

@@ -30,7 +30,7 @@ uint32_t CfgObjEditSonPretreat(void *, void *pvCtx)
 uint32_t CfgObjEditRcvPretreat(void *, void *pvCtx)
 {
     return RunStep(pvCtx, __func__, STEP_AND_NEW_OBJS, [](Step &step) -> uint32_t {
-        enum { END = 1, BEFORE };
+        enum { END = 1, BEFORE, RELATION };
         uint32_t uiHasLeaf = 0;
         if (uint32_t uiRet = DEP_ObjDepSetAllLeafObjAttribute(step.usSessionId, step.uiObjId, CFG_OBJ_ATTR_PRE,
                                                               &uiHasLeaf, step.pstLocal))
@@ -39,6 +39,9 @@ uint32_t CfgObjEditRcvPretreat(void *, void *pvCtx)
             return step.Go(CFG_OBJ_STATE_FINISHED, END);
         if (uint32_t uiRet = DEP_CfgObjSetAttribute(step.usSessionId, step.uiObjId, CFG_OBJ_ATTR_PRE, 1, step.pstLocal))
             return step.Assert(uiRet);
+        // The script has put nothing in its place, so nobody has looked at what refers to it.
+        if (DEP_CfgObjGetOptType(step.pstLocal, step.usSessionId, step.uiObjId) == DELETE)
+            return RELATION;
         return step.Go(CFG_OBJ_STATE_RELATED, BEFORE);
     });
 }

@@ -53,7 +53,7 @@ const CFG_OBJ_EDIT_SEQ_ITEM g_astCfgObjEditSeqItem[24] = {
     {125, CfgObjEditSonComplexAfter, {On(1, 300), Answered(225), CANCELLED}},
     {225, CfgObjEditRcvComplexAfter, {On(1, 300)}},
     {130, CfgObjEditSonPretreat, {On(1, 131), Answered(230), CANCELLED}},
-    {230, CfgObjEditRcvPretreat, {On(1, 300), On(2, 160)}},
+    {230, CfgObjEditRcvPretreat, {On(1, 300), On(2, 160), On(3, 150)}},
     {131, CfgObjEditSonAdmit, {On(1, 140), On(2, 150)}},
     {150, CfgObjEditSonRelation, {On(1, 300), On(2, 160)}},
     {160, CfgObjEditSonBefore, {On(1, 170), Answered(260), CANCELLED}},

@@ -1,0 +1,167 @@
+// What scripts and applications may ask of an edit and its commit, on a whole board.
+#include "commit/commit_context.h"
+#include "commit/edit_config.h"
+#include "scripted_fixture.h"
+
+namespace
+{
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+class Script : public ScriptedBoard
+{
+protected:
+    // The states that the session's commit passes after its check, but for the saving of a checkpoint.
+    std::vector<uint16_t> StagesOfCommit(User &user)
+    {
+        std::vector<uint16_t> states;
+        board::Task<uint32_t> commit = Commit(user);
+        EXPECT_TRUE(StepTo(user, CFG_SESSION_STATE_COMMIT_CHECK));
+        for (uint16_t last = StateOf(user); PLT_Step(); last = StateOf(user))
+            if (StateOf(user) != last && StateOf(user) != CFG_SESSION_STATE_COMMIT_SAVE_BASECKP)
+                states.push_back(StateOf(user));
+        EXPECT_EQ(Wait(std::move(commit)), 0u);
+        return states;
+    }
+};
+
+TEST_F(Script, AListStandsForOneCommandForEachValue)
+{
+    User user(*this);
+    EXPECT_EQ(user.Edit("mirror b level 1"), 0u);
+    EXPECT_EQ(user.Edit("mirror a,b,c level 2"), 0u);
+    EXPECT_EQ(user.Edit("undo mirror a,b level"), 0u);
+    EXPECT_EQ(user.Edit("mirror d,,e"), CFG_ERR_PARA_INVALID);
+    EXPECT_EQ(Changes(user), "mirror a\nmirror b\nmirror c level 2\n");
+}
+
+// The sweep is a complex command. Its readings are dummies, and its fabric is only a trigger.
+TEST_F(Script, ACommitTakesTheStagesThatItsScriptsWant)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("sweep 1 count 700"), 0u);
+    EXPECT_THAT(StagesOfCommit(user),
+                ElementsAre(CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES, CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI,
+                            CFG_SESSION_STATE_COMMIT_EFFECT, CFG_SESSION_STATE_COMMIT_PERSISTENT,
+                            CFG_SESSION_STATE_READY));
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("reading 700\n"), Not(HasSubstr("fabric"))));
+
+    // The script has heard of that commit's end, and wants nothing of the next.
+    ASSERT_EQ(user.Edit("port a"), 0u);
+    EXPECT_THAT(StagesOfCommit(user), ElementsAre(CFG_SESSION_STATE_COMMIT_EFFECT, CFG_SESSION_STATE_COMMIT_PERSISTENT,
+                                                  CFG_SESSION_STATE_READY));
+}
+
+TEST_F(Script, ACommitWaitsAsLongAsItsApplicationIsAtIt)
+{
+    constexpr uint32_t SECONDS = CFG_COMMIT_WAIT_MS / 1000 + 200;
+    User user(*this);
+    ASSERT_EQ(user.Edit("fabric 1 delay " + std::to_string(SECONDS)), 0u);
+    board::Task<uint32_t> commit = Commit(user);
+    PLT_Advance((SECONDS - 1) * 1000);
+    EXPECT_FALSE(commit.Done());
+    EXPECT_EQ(Wait(std::move(commit), 2000), 0u);
+    EXPECT_THAT(Running(), HasSubstr("fabric 1"));
+}
+
+TEST_F(Script, SomeEditsAreCommittedAtOnceInEverySession)
+{
+    User user(*this);
+    EXPECT_EQ(user.Edit("card 1 speed 10"), 0u);
+    EXPECT_THAT(Running(), HasSubstr("card 1 speed 10"));
+    EXPECT_EQ(user.Edit("card 1 speed 10"), 0u); // changes nothing
+    EXPECT_EQ(user.Edit("card 1 speed 500000"), CFG_ERR_ROLLBACK_SUCCESS);
+    EXPECT_FALSE(user.Reply().HasChanges());
+
+    // They take no other edits along.
+    EXPECT_EQ(user.Edit("port a"), 0u);
+    EXPECT_NE(user.Edit("card 2"), 0u);
+    EXPECT_EQ(Changes(user), "port a\n");
+    EXPECT_EQ(user.Commit(), 0u);
+
+    // A rollback brings them back with everything else.
+    EXPECT_EQ(user.Edit("undo card 1"), 0u);
+    EXPECT_EQ(user.Edit("undo port a"), 0u);
+    EXPECT_EQ(user.Commit({.label = "bare"}), 0u);
+    EXPECT_EQ(Ask(user.Session().Rollback({.commits = 2}), 60000).result, 0u);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("card 1 speed 10"), HasSubstr("port a")));
+}
+
+TEST_F(Script, AnEditWhoseCommitMeetsABusySystemIsGoneWithItsWish)
+{
+    User user(*this);
+    board::Task<uint32_t> busy = ConfigureInside(Host().App(), "fabric 1 delay 30");
+    PLT_Advance(1000);
+    EXPECT_EQ(Wait(Edit(user, "card 1"), 15000), CFG_ERR_SYSTEM_BUSY);
+    EXPECT_EQ(Wait(std::move(busy), 30000), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_EQ(user.Edit("port a"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port a"), Not(HasSubstr("card"))));
+}
+
+class Templates : public ScriptedBoard
+{
+protected:
+    std::string Settings() const override { return "template=1\n"; }
+    void SetUp() override
+    {
+        ScriptedBoard::SetUp();
+        User user(*this, true);
+        for (const char *line : {"template frames prefix up command \"port $ mtu 9000\"",
+                                 "template lanes prefix uplink command \"bundle $ count 2\"",
+                                 "template wrong prefix upside command \"undo port nowhere\""})
+            ASSERT_EQ(user.Edit(line), 0u) << line;
+    }
+};
+
+TEST_F(Templates, AddToTheEditOrUndoIt)
+{
+    User user(*this), quick(*this, true);
+    EXPECT_EQ(user.Edit("port down"), 0u);
+    EXPECT_EQ(user.Edit("port uplink"), 0u);
+    const std::string changes = "port down\nport uplink mtu 9000\nport uplink-1\nport uplink-2\n";
+    EXPECT_EQ(Changes(user), changes);
+    EXPECT_NE(user.Edit("port upside"), 0u);
+    EXPECT_EQ(Changes(user), changes);
+    EXPECT_EQ(user.Commit(), 0u);
+
+    EXPECT_NE(quick.Edit("port upside"), 0u);
+    EXPECT_EQ(quick.Edit("bundle up count 1"), 0u);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port up-1 mtu 9000"), HasSubstr("port uplink mtu 9000"),
+                                          Not(HasSubstr("port upside"))));
+}
+
+struct Silence {
+    uint16_t state;
+    uint32_t partner;
+};
+
+class SilentTemplates : public Templates, public testing::WithParamInterface<Silence>
+{
+};
+
+TEST_P(SilentTemplates, CostTheEditAndNoOther)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("port first"), 0u);
+    board::Task<uint32_t> edit = Edit(user, "port uplink");
+    ASSERT_TRUE(StepTo(user, GetParam().state));
+    PLT_RemovePeer(PLT_MakeCid(GetParam().partner, 0, 1), false);
+    for (int round = 0; round < 3 && !edit.Done(); ++round) // the undoing may wait for the same partner
+        PLT_Advance(CFG_EDIT_WAIT_MS + 1000);
+    EXPECT_EQ(Wait(std::move(edit)), CFG_ERR_MSG_PROC_TIME_OUT);
+    EXPECT_EQ(StateOf(user), CFG_SESSION_STATE_READY);
+    EXPECT_EQ(Changes(user), "port first\n");
+    EXPECT_EQ(DEP_SessionGetAtomNum(user.Id()), 1u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Stages, SilentTemplates,
+                         testing::Values(Silence{CFG_SESSION_STATE_GEN_CDB_BUILDRUN, PLT_TYPE_DBMS},
+                                         Silence{CFG_SESSION_STATE_EDIT_CONFIG_NOTIFY, PLT_TYPE_CLI},
+                                         Silence{CFG_SESSION_STATE_EDIT_CONFIG_NOTIFY_DECOMPOSE, PLT_TYPE_ECM},
+                                         Silence{CFG_SESSION_STATE_EDIT_GEN_TMPLT_CDB_BUILDRUN, PLT_TYPE_DBMS}));
+
+} // namespace

@@ -1,0 +1,75 @@
+// A board of the product with scripts, templates and a slow application.
+#pragma once
+#include <fstream>
+
+#include "board/configuration_file.h"
+#include "frame/application_message.h"
+#include "query/inner_config.h"
+#include "session/lock.h"
+#include "session/session.h"
+#include "tests/fixture/board.h"
+
+// The application sets an object by inner configuration.
+inline board::Task<uint32_t> ConfigureInside(board::Application &application, std::string line)
+{
+    std::string mistake;
+    const board::Command command = board::ReadCommand(line, board::Running(), mistake).value();
+    const model::Row row = command.row.View();
+    DMS_MSG *made = nullptr;
+    CMF_CreateInitMsg(CFG_APPCFGI_INNER_CONFIG, application.Id(), &made);
+    made->uiTransNoBe = __builtin_bswap32(application.NextTransNo());
+    const uint32_t domain[] = {g_pstCfgThis->uiLrID, 0};
+    CMF_AddBlock(made, CFG_BLOCK_INNER_DOMAIN, sizeof domain, domain);
+    CMF_AddAtom(made, 0, row.Class().uiCid, row.Class().uiRecLen, row.Values().data(), row.Class().usFieldNum);
+    board::Reply reply = co_await application.Ask(PLT_CFG_PID, board::Message(made));
+    co_return reply.result;
+}
+
+class ScriptedBoard : public BoardScenario
+{
+protected:
+    ScriptedBoard() { models = board::ScriptedProduct(); }
+    ~ScriptedBoard() override { unsetenv("PLT_DEP_SETTINGS"); }
+    // Lines of the product's file of settings.
+    virtual std::string Settings() const { return ""; }
+    void BeforeStart() override
+    {
+        std::ofstream(folder + "/settings") << Settings();
+        setenv("PLT_DEP_SETTINGS", (folder + "/settings").c_str(), 1);
+    }
+
+    // Requests whose answers the test does not wait for at once.
+    static board::Task<uint32_t> Commit(User &user, board::Session::CommitWish wish = {})
+    {
+        board::Reply reply = co_await user.Session().Commit(wish);
+        co_return reply.result;
+    }
+    static board::Task<uint32_t> Edit(User &user, std::string line)
+    {
+        board::Reply reply = co_await user.Session().Edit(std::move(line));
+        co_return reply.result;
+    }
+    // Message by message, until the session is in that state.
+    static bool StepTo(const User &user, uint16_t state)
+    {
+        while (StateOf(user) != state && PLT_Step())
+            ;
+        return StateOf(user) == state;
+    }
+
+    static uint16_t StateOf(const User &user) { return DEP_GetSessionCB(user.Id())->usState; }
+    // What the session has not committed, as commands.
+    static std::string Changes(const User &user)
+    {
+        std::string text;
+        const board::Configuration mine = board::ViewOf(user.Id());
+        if (mine.cdb != PLT_DB_NONE)
+            board::WriteDifference(mine.Committed(), mine, [&](const std::string &line) { text += line + "\n"; });
+        return text;
+    }
+    bool IsLocked() const
+    {
+        CFG_LOCK_CB *lock = nullptr;
+        return CFG_WhoLockRDB(Local()->uiLrID, 0, Local(), &lock) || lock->usExclusiveNum || lock->usShareNum;
+    }
+};
