@@ -11,6 +11,7 @@
 #include "platform/model/secret.h"
 #include "query/action.h"
 #include "restore/buildrun.h"
+#include "session/session.h"
 #include <set>
 
 namespace board
@@ -154,9 +155,15 @@ private:
             play.result = reply.result;
         }
         co_await session.EndTransaction();
-        co_await session.End();
+        // The component lets an initialisation's session go only when that is over.
+        if (description.kind == CFG_SSN_KIND_CONFIGINIT)
+            jobs.Start(End(session));
+        else
+            co_await session.End();
         co_return play;
     }
+
+    static Task<uint32_t> End(Session session) { co_return co_await session.End(); }
 
     // ---- Templates
 
@@ -280,6 +287,8 @@ private:
         enum : uint16_t { VS = 2, COMMAND = 3, KIND = 5, CHANNEL = 8 };
         message::View view(request.get());
         const void *block = view.FirstBlock() ? view.Byte(view.FirstBlock()) : nullptr;
+        if (block && NumberField(block, KIND) == CFG_SSN_KIND_CONFIGINIT)
+            co_return co_await Initialise(*request, NumberField(block, VS), NumberField(block, CHANNEL));
         std::string path = block ? PathIn(TextField(block, COMMAND)) : "";
         if (path.empty()) {
             Answer(*request, CFG_ERR_PARA_INVALID).Send();
@@ -292,6 +301,22 @@ private:
             WriteWarnings(description.vs, play.warnings);
         Answer(*request, play.result).Send();
         co_return play.result;
+    }
+
+    // The script that leads back to the configuration of a new board. The component runs it a second
+    // time for what the first has left.
+    Task<uint32_t> Initialise(const DMS_MSG &request, uint32_t vs, uint32_t channel)
+    {
+        std::string text;
+        const LineSink add = [&](const std::string &line) { text += line + "\n"; };
+        uint32_t result = WriteDifference(Running(DetachedOrFirst(vs)), BaseConfiguration("board_new").Get(), add);
+        if (!result) {
+            const Session::Description description{.kind = CFG_SSN_KIND_CONFIGINIT, .channel = channel, .vs = vs};
+            const Play play = co_await PlayInSession(std::move(text), description, &request);
+            result = play.result || play.warnings.empty() ? play.result : uint32_t{CFG_ERR_COMMIT_FAILED};
+        }
+        Answer(request, result).Send();
+        co_return result;
     }
 
     static std::string TextField(const void *block, uint16_t fid)

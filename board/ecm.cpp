@@ -8,7 +8,7 @@ namespace board
 void Ecm::HandleRequest(const DMS_MSG &message)
 {
     constexpr Row<Ecm> TABLE[] = {
-        {CFG_CFGI_EDIT_CONFIG, &Ecm::Edit},
+        {CFG_CFGI_EDIT_CONFIG, &Ecm::EditOrUndoAll},
         {CFG_CFGI_PRE_COMMIT, &Ecm::Agree},
         {CFG_CFGI_COMMIT, &Ecm::AfterCommit},
         {CFG_CFGI_VALIDATE, &Ecm::Agree},
@@ -17,6 +17,12 @@ void Ecm::HandleRequest(const DMS_MSG &message)
         {CFG_CFGI_DELETE_SESSION, &Ecm::EndSession},
         {CFG_CFGI_AUTO_EXEC, &Ecm::AutoExecute},
         {CFG_CFGI_QUERY_DATA, &Ecm::QueryRecords},
+        {CFG_CFGI_QUERY_DATA_EX, &Ecm::QueryRecords},
+        {CFG_CFGI_REF_QUERY, &Ecm::Reference},
+        {CFG_CFGI_REF_ACTION, &Ecm::Reference},
+        {CFG_CFGI_SET_CLI_VIEW, &Ecm::Agree}, // our command lines name their objects in full
+        {CFG_CFGI_TEST, &Ecm::Agree},
+        {CFG_CFGI_DATA_READY, &Ecm::Agree},
         {CFG_CFGI_BUILDRUN, &Ecm::QueryText},
         {CFG_CFGI_ACTION, &Ecm::Act},
         {CFG_CFGI_CANCEL, &Ecm::Cancel},
@@ -41,9 +47,9 @@ void Ecm::AutoExecute(const DMS_MSG &message)
         Agree(message);
 }
 
-std::unique_ptr<Partner> MakeEcm()
+std::unique_ptr<Partner> MakeEcm(uint32_t instance)
 {
-    return std::make_unique<Ecm>();
+    return std::make_unique<Ecm>(instance);
 }
 
 } // namespace board

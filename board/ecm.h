@@ -39,6 +39,16 @@ private:
     void TellRecords(const DMS_MSG &message, Records &found);
     std::map<Query, Records> records;
 
+    // ecm_reference.cpp
+    void Reference(const DMS_MSG &message);
+    Task<uint32_t> ServeTree(Message request, std::string bytes);
+    std::map<Query, std::string> pieces;
+
+    // ecm_initialise.cpp
+    void EditOrUndoAll(const DMS_MSG &message);
+    Task<uint32_t> UndoAll(Message request, uint16_t user);
+    Task<uint32_t> Reboot(Message request);
+
     // ecm_text.cpp
     void QueryText(const DMS_MSG &message);
     void TellText(const DMS_MSG &message, std::string &text);
@@ -51,6 +61,8 @@ private:
     void Cancel(const DMS_MSG &message);
     void PassCancelOn(const DMS_MSG &request, uint32_t receiver, const DMS_MSG *order);
     static const DEP_OBJ_BLOCK *ObjectOf(const DMS_MSG &action);
+    // An action as the application interface carries it. The bits say which fields are meant.
+    Message OrderOf(uint16_t session, uint32_t cid, Bytes record, uint32_t fields, uint32_t meant = 0);
     Task<uint32_t> HandBack(Message request);
     Task<uint32_t> TellApplication(Message request);
     Task<uint32_t> HandOver(uint32_t receiver, Message request);
@@ -69,7 +81,9 @@ private:
         uint32_t worker = 0;
         Task<uint32_t> task;
     };
-    std::map<Query, Action> actions; // last: they end before what they use
+    // Last: they end before what they use.
+    std::map<Query, Action> actions;
+    Jobs jobs;
 };
 
 } // namespace board

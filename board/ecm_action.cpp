@@ -8,6 +8,7 @@
 #include "query/application_database.h"
 #include "vs/home_folder.h"
 #include "vs/reset.h"
+#include "session/config_init_all.h"
 
 namespace board
 {
@@ -30,6 +31,7 @@ void Ecm::Act(const DMS_MSG &message)
     } TABLE[] = {
         {CFG_CLASS_CFG_CHG_NOTIFY, &Ecm::TellApplication},
         {CLASS_COMMAND, &Ecm::Carry},
+        {CFG_CLASS_UNDO_OR_REBOOT, &Ecm::Reboot},
         {CLASS_CLEAR, &Ecm::Carry},
         {CLASS_CLEAR_FOR, &Ecm::Carry},
         {CFG_CLASS_COPY_APPDB, &Ecm::CopyDatabases},
@@ -106,11 +108,30 @@ Task<uint32_t> Ecm::TellApplication(Message request)
     return HandOver(PLT_MakeCid(PLT_TYPE_APPCFG, 0, 1), std::move(request));
 }
 
-// The receiver gets the action as a record, in the session that asks.
-Task<uint32_t> Ecm::HandOver(uint32_t receiver, Message request)
+Message Ecm::OrderOf(uint16_t session, uint32_t cid, Bytes record, uint32_t fields, uint32_t meant)
 {
     constexpr uint8_t ACTION = 2;
     constexpr uint16_t DO_IT = 11;
+    uint32_t ls = 0, vs = 0;
+    DEP_SessionGetDomainIDBySessId(session, &ls, &vs, nullptr);
+    DMS_MSG *made = nullptr;
+    CMF_CreateInitMsg(ACTION, Id(), &made);
+    Message order(made);
+    if (order) {
+        order->uiTransNoBe = __builtin_bswap32(NextTransNo());
+        CMF_SetSessionID(order.get(), session);
+        CMF_SetLRID(order.get(), ls);
+        CMF_SetVRID(order.get(), vs);
+        CMF_AddAtom(order.get(), DO_IT, cid, static_cast<uint32_t>(record.size()), record.data(), fields);
+        message::View atoms(order.get());
+        atoms.Set(atoms.FirstBlock() + sizeof(CMF_ATOM), meant);
+    }
+    return order;
+}
+
+// The receiver gets the action as a record, in the session that asks.
+Task<uint32_t> Ecm::HandOver(uint32_t receiver, Message request)
+{
     const uint16_t session = CMF_GetSessionID(request.get());
     const DEP_OBJ_BLOCK *object = ObjectOf(*request);
     const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(object->uiClassId);
@@ -123,20 +144,7 @@ Task<uint32_t> Ecm::HandOver(uint32_t receiver, Message request)
             meant |= field.usFid <= 32 ? 1u << (field.usFid - 1) : 0;
         }
     }
-    uint32_t ls = 0, vs = 0;
-    DEP_SessionGetDomainIDBySessId(session, &ls, &vs, nullptr);
-    DMS_MSG *made = nullptr;
-    CMF_CreateInitMsg(ACTION, Id(), &made);
-    Message order(made);
-    if (order) {
-        order->uiTransNoBe = __builtin_bswap32(NextTransNo());
-        CMF_SetSessionID(order.get(), session);
-        CMF_SetLRID(order.get(), ls);
-        CMF_SetVRID(order.get(), vs);
-        CMF_AddAtom(order.get(), DO_IT, info.uiCid, info.uiRecLen, record.data(), info.usFieldNum);
-        message::View atoms(order.get());
-        atoms.Set(atoms.FirstBlock() + sizeof(CMF_ATOM), meant);
-    }
+    Message order = OrderOf(session, info.uiCid, record, info.usFieldNum, meant);
     PassCancelOn(*request, receiver, order.get());
     Question question = Ask(receiver, std::move(order));
     question.OnProgress([&] { StillWorking(*request); });

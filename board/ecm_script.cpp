@@ -1,5 +1,6 @@
 // Scripted objects: what each stands for, and what it asks of its session's commit.
 #include <algorithm>
+#include <set>
 
 #include "board/configuration_file.h"
 #include "board/ecm.h"
@@ -8,6 +9,7 @@
 #include "vs/config_restore.h"
 #include "commit/obj/step.h"
 #include "session/session.h"
+#include "frame/time_range.h"
 
 namespace board
 {
@@ -112,12 +114,42 @@ uint32_t Mirror(const Script &script)
     return script.Add(reinterpret_cast<const DEP_OBJ_BLOCK *>(PlainMirror(script.block).data()));
 }
 
+// The one class that a locked system lets users edit.
+uint32_t UnlockSystem(const Script &script)
+{
+    return script.Add("systemlock " + std::to_string(script.Number(1, 0)) + " locked 0");
+}
+
+// The deletion of subscription 0 is the component's request to tidy up: new subscriptions become
+// old ones, and those of time ranges that are gone go, too.
+uint32_t Subscription(const Script &script)
+{
+    enum : uint16_t { INSTANCE = 1, USER = 2, FRESH = 4, INSTANCE_OF_RANGE = 2 };
+    if (script.block.usOptType != DELETE || script.Number(INSTANCE, 0))
+        return script.Add(&script.block);
+    auto number = [](model::Row row, uint16_t fid) { return row.Number(*model::FieldOf(row.Class(), fid)); };
+    std::set<uint32_t> ranges;
+    std::vector<std::string> lines;
+    uint32_t result = ForEachRow(script.view, *MIM_LIB_SearchClassInfoByCid(CFG_TRNG_CLASS_INST),
+                                 [&](model::Row row) { ranges.insert(number(row, INSTANCE_OF_RANGE)); });
+    if (!result)
+        result = ForEachRow(script.view, script.info, [&](model::Row row) {
+            const std::string name =
+                "timerangeuser " + std::to_string(number(row, INSTANCE)) + " " + std::to_string(number(row, USER));
+            if (!ranges.contains(number(row, INSTANCE)))
+                lines.push_back("undo " + name);
+            else if (number(row, FRESH))
+                lines.push_back(name + " fresh 0");
+        });
+    return result ? result : script.AddAll(lines);
+}
+
 uint32_t Execute(const Script &script)
 {
     constexpr struct {
         std::string_view name;
         uint32_t (*run)(const Script &script);
-    } SCRIPTS[] = {{"bundle", Bundle}, {"trunk", Bundle}, {"sweep", Sweep}, {"vscontainer", Container}, {"vsmirror", Mirror}};
+    } SCRIPTS[] = {{"bundle", Bundle}, {"trunk", Bundle}, {"sweep", Sweep}, {"vscontainer", Container}, {"vsmirror", Mirror}, {"systemunlock", UnlockSystem}, {"timerangeuser", Subscription}};
     for (const auto &[name, run] : SCRIPTS)
         if (name == script.info.acName)
             return run(script);

@@ -1,5 +1,6 @@
 #include "board/host.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -125,7 +126,10 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     if (PLT_Start(&configuration))
         return;
     SwitchTracesOn();
-    partners.push_back(MakeEcm());
+    for (uint32_t instance = 1; instance <= std::clamp(PLT_SysNumber("sys", "ecm_instances", 1), 1u, CFG_ECM_MAX); ++instance) {
+        PLT_Deploy(PLT_TYPE_ECM, instance, 0, 0);
+        partners.push_back(MakeEcm(instance));
+    }
     partners.push_back(MakeDbms());
     partners.push_back(MakeAdm());
     partners.push_back(MakeAdm(configuration.uiBoard));

@@ -40,6 +40,7 @@ struct Connection {
     uint32_t outstanding = 0; // sent, and not yet reported as received
     bool blocked = false;     // the window was full and has not fallen to half
     uint32_t unreported = 0;  // received here, and the peer has not heard of it
+    bool unconfirmed = false; // the confirmation could not be sent yet
     uint32_t closeReason = 0, ackOptimize = 0;
     std::deque<DMS_MSG *> received;
 };
@@ -135,6 +136,23 @@ void PeerHasTaken(Connection &connection, uint32_t messages)
     Notify(connection, PLT_CO_CAN_SEND);
 }
 
+// The accepting side waits for it, so it is tried again with each message that comes.
+void Confirm(Connection &connection)
+{
+    connection.unconfirmed = SendFrame(connection.instance->para.uiOwnCid, connection.peer, Frame::Confirm,
+                                       connection.peerNumber, connection.number) == PLT_ERR_MEMORY;
+}
+
+// Frees a place in the sender's window.
+void NoteTaken(Connection &connection, const MsgHead &head)
+{
+    if (connection.state != State::Connected || ++connection.unreported < ReportEvery(head.window))
+        return;
+    if (!SendFrame(connection.instance->para.uiOwnCid, connection.peer, Frame::Taken, connection.peerNumber,
+                   connection.number, connection.unreported))
+        connection.unreported = 0;
+}
+
 void HandleFrame(Instance &instance, uint32_t sender, const ControlFrame &frame)
 {
     auto type = static_cast<Frame>(frame.head.ucMsgType);
@@ -153,7 +171,7 @@ void HandleFrame(Instance &instance, uint32_t sender, const ControlFrame &frame)
         if (connection.state == State::Closed || connection.state == State::Connected)
             break;
         Begin(connection, sender, frame.from);
-        SendFrame(instance.para.uiOwnCid, sender, Frame::Confirm, frame.from, connection.number);
+        Confirm(connection);
         BecomeConnected(connection);
         break;
     case Frame::Confirm:
@@ -184,8 +202,12 @@ uint32_t HandleData(Instance &instance, DMS_MSG *msg)
     if (instance.para.pfnGetAddr)
         instance.para.pfnGetAddr(msg, &address, instance.para.pstLocal);
     Connection *connection = Find(instance, [&](Connection &c) { return IsSame(c.peerAddress, address); });
-    if (address.uiLen == 0 || !connection)
+    if (address.uiLen == 0 || !connection) { // it goes on as a plain message
+        const MsgHead &head = *HeadOf(msg);
+        if (Connection *its = Find(instance, [&](Connection &c) { return c.peer == head.sender && c.peerNumber == head.connection; }))
+            NoteTaken(*its, head);
         return PLT_CO_NOT_MINE;
+    }
     KeepMsg(msg);
     connection->received.push_back(msg);
     Notify(*connection, PLT_CO_DATA);
@@ -289,6 +311,9 @@ uint32_t CO_MsgProc(void *pvInst, DMS_MSG *pstMsg)
     Instance *instance = FindInstance(pvInst);
     if (!instance || !pstMsg || RouteOf(pstMsg).local)
         return PLT_CO_NOT_MINE;
+    for (auto &connection : instance->connections)
+        if (connection->unconfirmed && connection->state == State::Connected)
+            Confirm(*connection);
     const MsgHead &head = *HeadOf(pstMsg);
     if (head.mark == MarkConnectionData)
         return HandleData(*instance, pstMsg);
@@ -415,11 +440,7 @@ uint32_t CO_MsgRecv(void *pvInst, void *pvCocket, DMS_MSG **ppstBlock)
         return PLT_CO_NOTHING;
     *ppstBlock = connection.received.front();
     connection.received.pop_front();
-    if (connection.state != State::Connected || ++connection.unreported < ReportEvery(HeadOf(*ppstBlock)->window))
-        return PLT_OK;
-    SendFrame(connection.instance->para.uiOwnCid, connection.peer, Frame::Taken, connection.peerNumber,
-              connection.number, connection.unreported);
-    connection.unreported = 0;
+    NoteTaken(connection, *HeadOf(*ppstBlock));
     return PLT_OK;
 }
 

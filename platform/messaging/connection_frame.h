@@ -41,6 +41,8 @@ constexpr uint32_t ReportEvery(uint32_t window)
 
 // A message for a partner: true when it was a frame and is done.
 bool HandlePartnerFrame(uint32_t partner, DMS_MSG *msg);
+// Makes a partner's message data of the connection that it has opened to the receiver, if there is one.
+void TakeConnection(uint32_t receiver, MsgHead &head);
 // A component or partner has gone, here or elsewhere: closes what was connected to it.
 void ConnectionPeerGone(uint32_t cid);
 // It was here, and everything of it ends.

@@ -18,7 +18,7 @@
 #include <cstring>
 #include <map>
 #include <optional>
-#include <set>
+#include <string>
 #include <utility>
 
 #include "platform/log/log.h"
@@ -63,7 +63,7 @@ struct {
     uint64_t pause = 0;
     bool refillWaits = false;
 
-    std::map<uint32_t, std::set<uint32_t>> watched;     // component -> its partners
+    std::map<uint32_t, std::map<uint32_t, bool>> watched; // component -> its partners -> reported as up
     std::map<uint8_t, std::optional<uint32_t>> answers; // by type of order
     std::vector<HAF_OVLOAD_SUBS> overload;
 } agent;
@@ -246,8 +246,8 @@ void PartnerChanged(uint32_t cid, bool up, bool forGood)
         g_uiEcmRunningNum = up ? g_uiEcmRunningNum + 1 : std::max(g_uiEcmRunningNum, 1u) - 1;
     if (PLT_TypeOf(cid) == PLT_TYPE_HA_AGENT)
         return OtherBoardChanged(up);
-    for (const auto &[watcher, partners] : agent.watched)
-        if (partners.contains(cid))
+    for (auto &[watcher, partners] : agent.watched)
+        if (partners.contains(cid) && !(std::exchange(partners[cid], up) && up))
             ReportPartner(watcher, cid, up, forGood);
 }
 
@@ -347,8 +347,7 @@ uint32_t HAF_Subscribe(uint32_t uiCid, uint32_t, uint32_t uiNum, const uint32_t 
     for (uint32_t i = 0; i < uiNum; i++) {
         if (puiPartner[i] == 0)
             continue;
-        agent.watched[uiCid].insert(puiPartner[i]);
-        if (IsUp(puiPartner[i]))
+        if ((agent.watched[uiCid][puiPartner[i]] = IsUp(puiPartner[i])))
             ReportPartner(uiCid, puiPartner[i], true, false);
     }
     return PLT_OK;

@@ -1,6 +1,7 @@
 // The inbound list and the loop that hands its messages out.
 #include "platform/messaging/loop.h"
 
+#include <chrono>
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
@@ -14,6 +15,7 @@
 #include "platform/messaging/ha_agent.h"
 #include "platform/messaging/send.h"
 #include "platform/system/system.h"
+#include "platform/system/task.h"
 
 namespace messaging
 {
@@ -163,6 +165,8 @@ bool HandleOne()
         }
     }
     DMS_MSG *msg = BodyOf(head);
+    const uint32_t receiver = head->receiver;
+    const auto begun = std::chrono::steady_clock::now();
     process.handling = true;
     if (component)
         component(msg, static_cast<CFG_LOCAL_DATA *>(context));
@@ -171,6 +175,7 @@ bool HandleOne()
     if (process.afterMessage)
         process.afterMessage();
     process.handling = false;
+    PLT_CountWork(receiver, std::chrono::nanoseconds(std::chrono::steady_clock::now() - begun).count());
     DMS_MsgFree(msg);
     return true;
 }

@@ -14,11 +14,14 @@ namespace messaging
 namespace
 {
 
+constexpr uint8_t OWN_INTERFACE = 1, OWN_SUB_INTERFACE = 6; // what a partner opens connections for
+
 struct PartnerEnd {
     uint32_t partner, target; // the target as the partner named it
     uint32_t number, peer, peerNumber;
     bool connected;
     uint32_t unreported;
+    bool asked; // the partner has opened it
 };
 std::vector<PartnerEnd> ends; // used by the loop's thread only
 
@@ -83,7 +86,8 @@ bool HandlePartnerFrame(uint32_t partner, DMS_MSG *msg)
         end->peer = head.sender;
         end->peerNumber = frame.from;
         end->connected = true;
-        SendFrame(partner, end->peer, Frame::Confirm, end->peerNumber, end->number);
+        if (SendFrame(partner, end->peer, Frame::Confirm, end->peerNumber, end->number))
+            Forget(end); // as after a refusal
         break;
     case Frame::Confirm:
         end->connected = true;
@@ -96,6 +100,22 @@ bool HandlePartnerFrame(uint32_t partner, DMS_MSG *msg)
         break;
     }
     return true;
+}
+
+void TakeConnection(uint32_t receiver, MsgHead &head)
+{
+    constexpr uint32_t WINDOW = 512; // a partner never waits for room, so it need not hear much
+    // Only the component has other threads, and it is no partner.
+    if (PLT_TypeOf(head.sender) == PLT_TYPE_CFG || head.intf != OWN_INTERFACE || head.subIntf != OWN_SUB_INTERFACE)
+        return;
+    const PartnerEnd *end = Find([&](const PartnerEnd &e) {
+        return e.partner == head.sender && e.asked && e.connected && (e.target == receiver || e.peer == receiver);
+    });
+    if (!end)
+        return;
+    head.mark = MarkConnectionData;
+    head.connection = end->number;
+    head.window = WINDOW;
 }
 
 void PartnerPeerGone(uint32_t cid)
@@ -121,8 +141,8 @@ uint32_t PLT_PeerConnect(uint32_t uiPeer, uint32_t uiTarget)
     auto same = [&](const PartnerEnd &end) { return end.partner == uiPeer && end.target == uiTarget; };
     if (Find(same))
         return PLT_OK; // asked already
-    CFG_COCKET_ADDR own{.uiLen = 8, .ucIntf = 1, .ucSubIntf = 6, .uiCid = uiPeer};
-    PartnerEnd end{.partner = uiPeer, .target = uiTarget, .number = NewConnectionNumber()};
+    CFG_COCKET_ADDR own{.uiLen = 8, .ucIntf = OWN_INTERFACE, .ucSubIntf = OWN_SUB_INTERFACE, .uiCid = uiPeer};
+    PartnerEnd end{.partner = uiPeer, .target = uiTarget, .number = NewConnectionNumber(), .asked = true};
     if (SendFrame(uiPeer, uiTarget, Frame::Connect, 0, end.number, 0, &own) != PLT_OK)
         return PLT_CO_PEER_DOWN;
     ends.push_back(end);

@@ -56,7 +56,8 @@ typedef void (*PLT_PEER_HANDLER)(DMS_MSG *pstMsg, void *pvCtx);
 uint32_t PLT_AddPeer(uint32_t uiCompType, uint32_t uiInstance, PLT_PEER_HANDLER pfnHandler, void *pvCtx);
 void PLT_RemovePeer(uint32_t uiCid, bool bForGood);
 // Opens a connection from a partner to a component. Its messages arrive like any others, and
-// what the partner sends to the target afterwards may take any road.
+// what the partner sends to the target afterwards on the configuration interface takes the
+// connection: the component may leave it waiting there.
 // Asking again is harmless, and necessary after a refusal. Not there: PLT_CO_PEER_DOWN.
 uint32_t PLT_PeerConnect(uint32_t uiPeer, uint32_t uiTarget);
 bool PLT_PeerIsConnected(uint32_t uiPeer, uint32_t uiTarget);

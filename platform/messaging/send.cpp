@@ -7,6 +7,7 @@
 #include "platform/messaging/loop.h"
 #include "platform/result.h"
 #include "platform/system/system.h"
+#include "platform/messaging/connection_frame.h"
 
 namespace messaging
 {
@@ -82,6 +83,7 @@ uint32_t QEB_SEND_MSG(uint32_t uiReceiver, uint32_t uiQueue, uint16_t usRecvIid,
     head->subIntf = usRecvIid == IntfTimer ? 0 : usRecvIid & 0xFF;
     head->mark = MarkPlain;
     head->timer = 0;
+    TakeConnection(uiReceiver, *head);
     return Deliver(uiReceiver, head);
 }
 

@@ -87,7 +87,7 @@ uint32_t MakeMasterTables(uint32_t db)
             .Field("spare", 10, 2)
             .Field("data", 8, 40)
             .Key({0, 1, 2}),
-        TableDefinition("damview").Number("class").Number("ordinary").Key({0}),
+        TableDefinition("damview").Number("class").Number("ordinary").Key({0, 1}),
     };
     static constexpr uint16_t NUMBERS[] = {TABLE_CLASS, TABLE_FIELD, TABLE_RELATION, TABLE_DEFAULT, TABLE_VIEW};
     for (size_t i = 0; i < std::size(tables); ++i)
@@ -126,8 +126,9 @@ uint32_t WriteClass(uint32_t db, const Source &source, const SourceClass &cls)
         SetName(field.name, from.name);
         code = Insert(db, TABLE_FIELD, field);
     }
-    if (!code && !cls.view.empty())
-        code = Insert(db, TABLE_VIEW, ViewRecord{cls.cid, source.Find(cls.view)->cid});
+    for (const std::string &name : cls.behind)
+        if (!code)
+        code = Insert(db, TABLE_VIEW, ViewRecord{cls.cid, source.Find(name)->cid});
     return code;
 }
 

@@ -147,7 +147,7 @@ bool ClassWord(const std::string &word, SourceClass &cls)
     else if (const char *extend = ValueOf(word, "ext"))
         return Number(extend, cls.extend);
     else if (const char *view = ValueOf(word, "view"))
-        cls.view = view;
+        cls.behind.push_back(view);
     else
         return false;
     return true;
@@ -232,7 +232,7 @@ const char *ReadClass(Source &source, const Words &words)
     for (size_t i = 3; i < words.size(); ++i)
         if (!ClassWord(words[i], cls))
             return "unknown class word";
-    if (const SourceClass *behind = cls.view.empty() ? nullptr : source.Find(cls.view)) {
+    if (const SourceClass *behind = cls.behind.empty() ? nullptr : source.Find(cls.behind[0])) {
         cls.fields = behind->fields;
         cls.borrowed = true;
     }
@@ -295,9 +295,9 @@ const char *ReadRow(Source &source, const Words &words)
         if (!FieldValue(cls->fields[fid - 1], words[i].substr(equals + 1), row[fid]))
             return "the value does not fit the field";
     }
-    auto earlier =
-        std::ranges::find_if(cls->rows, [&](const SourceRow &other) { return HasSameKey(*cls, row, other); });
-    if (earlier == cls->rows.end())
+    const std::span before = std::span(cls->rows).first(cls->earlierRows);
+    auto earlier = std::ranges::find_if(before, [&](const SourceRow &other) { return HasSameKey(*cls, row, other); });
+    if (earlier == before.end())
         cls->rows.push_back(std::move(row));
     else
         for (auto &[fid, value] : row)
@@ -346,6 +346,8 @@ bool Source::Read(const char *path)
         fprintf(stderr, "%s: cannot be read\n", path);
         return false;
     }
+    for (SourceClass &cls : classes)
+        cls.earlierRows = cls.rows.size();
     bool good = true;
     std::string line;
     for (unsigned number = 1; std::getline(file, line); ++number) {
@@ -376,7 +378,8 @@ bool Source::Check() const
         }
         if (KindOf(cls.cid) == PLT_KIND_ORDINARY && (!keys || keys > MAX_KEYS))
             return wrong(cls.name, "an ordinary class needs a key, of at most 20 fields");
-        if (!cls.view.empty() && !Find(cls.view))
+        for (const std::string &name : cls.behind)
+            if (!Find(name))
             return wrong(cls.name, "is a view of an unknown class");
     }
     for (const SourceRelation &relation : relations) {

@@ -12,12 +12,12 @@
 // Field words: key, name, ref=<class>, default=<number>, secret, vs, composite.
 // Class words: develop, temp, complex, allvs, immediate, staged, lenient, dummy (class.h says what
 // they mean), script=<phases>, white=lock|restore, ext=<n>,
-// view=<class>: applications see that class through this one. A view without fields of its own
-// has those of the class, which must stand before it.
+// view=<class> (may be repeated): applications see that class through this one. A view without
+// fields of its own has those of its first class, which must stand before it.
 //
 // A default record gets its place among the class's rows as its index, from 1. A class that
 // is a view of applications has its rows in the applications' base information instead. A row
-// with the key of an earlier one changes the fields that it names: so a product sets the policies.
+// with the key of one in an earlier file changes the fields that it names: so a product sets the policies.
 //
 // Only this folder's files include this header.
 #pragma once
@@ -43,13 +43,15 @@ using SourceRow = std::map<uint32_t, std::vector<uint8_t>>; // value by field nu
 
 struct SourceClass {
     uint32_t cid = 0;
-    std::string name, view;
+    std::string name;
+    std::vector<std::string> behind; // of a view
     uint32_t flags = PLT_CLASS_SAVED, extend = 0;
     uint16_t script = 0;
     uint8_t white = 0;
     std::vector<SourceField> fields;
     bool borrowed = false; // the fields are those of the class behind the view
     std::vector<SourceRow> rows;
+    size_t earlierRows = 0; // those of the files before the one that is read
 };
 
 struct SourceRelation {

@@ -55,13 +55,13 @@ public:
     {
         return Bytes(field, {reinterpret_cast<const uint8_t *>(&value), sizeof value}, op);
     }
-    // At most 255 bytes; a longer value matches nothing that a field of this size can hold.
+    // A text that does not fit with its zero is refused by the database, never compared in part.
     Where &Bytes(uint8_t field, std::span<const uint8_t> value, Operator op = EQUAL)
     {
         CMF_DB_COND &cond = m_conds.astCond[m_conds.usNum++];
         cond.ucFieldId = field;
         cond.uiOp = op;
-        memcpy(cond.aucValue, value.data(), value.size() < 255 ? value.size() : 255);
+        memcpy(cond.aucValue, value.data(), value.size() < sizeof cond.aucValue ? value.size() : sizeof cond.aucValue);
         return *this;
     }
     operator const CMF_DB_CONDS *() const { return &m_conds; }

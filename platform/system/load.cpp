@@ -6,6 +6,7 @@
 #include <chrono>
 #include <deque>
 #include <fstream>
+#include <map>
 #include <mutex>
 #include <thread>
 
@@ -20,6 +21,7 @@ using namespace std::chrono_literals;
 struct Figures {
     uint32_t uiBoardCpu = 5, uiProcCpu = 1, uiCores = 4;
     uint32_t uiMemUsedKb = 1024 * 1024, uiMemTotalKb = 4 * 1024 * 1024;
+    uint32_t uiShare = 0;
 };
 
 struct Sample {
@@ -50,6 +52,8 @@ struct Load {
     bool bSet = false; // a test wants its own figures, whatever the clock
     Figures fixed;
     std::deque<Sample> samples{TakeSample()};
+    std::map<uint32_t, uint64_t> work; // nanoseconds by component; older ones count less
+    uint64_t ullAllWork = 0;
 };
 
 Load &TheLoad()
@@ -81,10 +85,10 @@ uint32_t Rate(uint64_t Sample::*pullWhat)
 
 } // namespace
 
-void PLT_SetLoad(uint32_t uiBoardCpu, uint32_t uiProcCpu, uint32_t uiCores, uint32_t uiMemUsedKb, uint32_t uiMemTotalKb)
+void PLT_SetLoad(uint32_t uiBoardCpu, uint32_t uiProcCpu, uint32_t uiCores, uint32_t uiMemUsedKb, uint32_t uiMemTotalKb, uint32_t uiShare)
 {
     std::lock_guard guard(TheLoad().mutex);
-    TheLoad().fixed = {uiBoardCpu, uiProcCpu, std::max(uiCores, 1u), uiMemUsedKb, uiMemTotalKb};
+    TheLoad().fixed = {uiBoardCpu, uiProcCpu, std::max(uiCores, 1u), uiMemUsedKb, uiMemTotalKb, uiShare};
     TheLoad().bSet = true;
 }
 
@@ -135,10 +139,25 @@ uint32_t QEB_GetSlotMemUse(uint32_t *puiUsedKb, uint32_t *puiTotalKb)
     return plt::OK;
 }
 
-uint32_t RTF_CompInstCpuUseRateQuery(uint32_t, uint32_t *puiRate)
+void PLT_CountWork(uint32_t uiCid, uint64_t ullNanoseconds)
+{
+    constexpr uint64_t MEMORY_NS = 3'000'000'000;
+    Load &load = TheLoad();
+    std::lock_guard guard(load.mutex);
+    load.work[uiCid] += ullNanoseconds;
+    if ((load.ullAllWork += ullNanoseconds) < MEMORY_NS)
+        return;
+    load.ullAllWork /= 2;
+    for (auto &[uiWho, ullWork] : load.work)
+        ullWork /= 2;
+}
+
+uint32_t RTF_CompInstCpuUseRateQuery(uint32_t uiCid, uint32_t *puiRate)
 {
     if (!puiRate)
         return plt::NULL_POINTER;
-    *puiRate = 0;
+    Load &load = TheLoad();
+    std::lock_guard guard(load.mutex);
+    *puiRate = IsFixed() ? load.fixed.uiShare : static_cast<uint32_t>(load.work[uiCid] * 100 / (load.ullAllWork + 1));
     return plt::OK;
 }

@@ -30,7 +30,7 @@ namespace
 
 constexpr uint32_t MONITOR_TEXT = 48; // offset in an application's report
 constexpr uint32_t INFO_MONITOR = 0x0D780000;
-constexpr uint32_t ENV_CONFIG = 0, ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6;
+constexpr uint32_t ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6;
 
 // The other types stay, for the next component of this process.
 constexpr uint32_t UNREGISTERED[] = {7,  11, 127, 18, 19, 20, 21, 27, 45, 47,  50,  51,  54,  56,  62,  65, 66, 67,
@@ -66,7 +66,7 @@ constexpr Database DATABASES[] = {
      }},
     {"DEP-CONFIG-DATA", CFG_GetDepositoryDBID},
     {"MASTER", CFG_GetMasterDBID},
-    {"CFG-CONFIG-DATA", [](uint32_t *puiDbId, CFG_LOCAL_DATA *) { return QEB_GetEnvValue(ENV_CONFIG, puiDbId); }},
+    {"CFG-CONFIG-DATA", [](uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal) { return CFG_GetCfgDBID(pstLocal->uiLrID, puiDbId, pstLocal); }},
     {"PAF-DATA", CFG_GetSpecDBId},
 };
 

@@ -12,7 +12,7 @@ namespace
 
 // How many sessions there may be: reserved for the system, temporary ones, and users'.
 constexpr uint32_t MAX_RESERVED_SESSIONS = 32;
-constexpr uint32_t MAX_TEMPORARY_SESSIONS = 64;
+constexpr uint32_t MAX_TEMPORARY_SESSIONS = 512; // well above the inner actions that may run before some are held
 constexpr uint32_t MAX_USER_SESSIONS = 64;
 
 } // namespace

@@ -29,7 +29,9 @@ enum CFG_PERF_POINT : uint32_t {
     CFG_PERF_DEPOSITORY_DB = 71,
     CFG_PERF_USER_OPER_OPEN = 74,
     CFG_PERF_USER_OPER_CLOSE = 75,
-    CFG_PERF_SEND_FAILURE = 94, // only counted
+    CFG_PERF_SENT_APP_DATA = 92, // from here on only counted
+    CFG_PERF_SENT_FILE = 93,
+    CFG_PERF_SEND_FAILURE = 94,
 };
 
 // Times its own life.

@@ -106,17 +106,26 @@ uint32_t CFG_RefActionProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     return uiRet;
 }
 
-// A tree that comes in pieces is not put together: the test sends it in one.
+// A tree may come in pieces, one tree at a time.
 uint32_t CFG_GetMotreeFromMoMsg(DMS_MSG *pstReq, CMF_MOTREE **ppstTree, CFG_LOCAL_DATA *pstLocal)
 {
     *ppstTree = nullptr;
     CMF_MO_MSG_INFO stInfo{};
     if (uint32_t uiRet = CMF_MOMsgInfo_ParseCfgBlock(pstReq, &stInfo))
         return Fail(uiRet, "ParseMoMsg");
+    static struct {
+        uint32_t uiSender, uiTransNo;
+        std::string bytes;
+    } s_stPieces;
+    if (s_stPieces.uiSender != CFG_CommMsgSendIdGet(pstReq) || s_stPieces.uiTransNo != MsgTransNo(pstReq) ||
+        s_stPieces.bytes.size() > PLT_MSG_MAX)
+        s_stPieces = {CFG_CommMsgSendIdGet(pstReq), MsgTransNo(pstReq), {}};
+    s_stPieces.bytes.append(static_cast<const char *>(stInfo.pvData), stInfo.uiLen);
     if (!stInfo.bLastFrag)
         return CFG_OK;
     CFG_DEBUG("it's last frag.");
-    *ppstTree = CMF_MOTree_Read(pstLocal->stHead.pvMem, stInfo.pvData, stInfo.uiLen);
+    const std::string whole = std::exchange(s_stPieces.bytes, {});
+    *ppstTree = CMF_MOTree_Read(pstLocal->stHead.pvMem, whole.data(), static_cast<uint32_t>(whole.size()));
     return *ppstTree ? uint32_t{CFG_OK} : Fail(CFG_ERR_PARA_INVALID, "MOTree_Read");
 }
 

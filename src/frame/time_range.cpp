@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -10,6 +11,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "ha/upgrade.h"
+#include "query/inner_config.h"
 
 namespace
 {
@@ -79,6 +81,28 @@ bool InAbsolute(const CFG_TRNG_NOW &stNow, const CFG_TRNG_ABSOLUTE_REC &stRange,
     uint32_t uiStart = CFG_TrngMktime(&stRange.stStart, pstCb), uiEnd = CFG_TrngMktime(&stRange.stEnd, pstCb);
     return uiStart != CFG_TRNG_NO_TIME && uiEnd != CFG_TRNG_NO_TIME && uiStart <= stNow.uiSecond &&
            stNow.uiSecond < uiEnd;
+}
+
+// Nothing when the ranges cannot be read.
+std::optional<bool> IsInRange(const CFG_TRNG_NOW &stNow, const CFG_TRNG_INST &stInst, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint8_t ABSOLUTE_VS = 5, PERIODIC_VS = 6;
+    std::vector<CFG_TRNG_ABSOLUTE_REC> absolute;
+    std::vector<CFG_TRNG_PERIODIC_REC> periodic;
+    if (ReadRanges(stInst, CFG_TRNG_CLASS_ABSOLUTE, ABSOLUTE_VS, MAX_ABSOLUTE, pstLocal, absolute))
+        return Fail(CFG_ERR_BASE, "uiAbsRet"), std::nullopt;
+    if (ReadRanges(stInst, CFG_TRNG_CLASS_PERIODIC, PERIODIC_VS, MAX_PERIODIC, pstLocal, periodic))
+        return Fail(CFG_ERR_BASE, "uiPerRet"), std::nullopt;
+    // In the range: in one of the absolute ranges or there is none, and the same for the
+    // periodic ones; but without any range never.
+    bool bIn = !absolute.empty() || !periodic.empty();
+    auto AnyOf = [](const auto &ranges, auto Contains) {
+        return ranges.empty() || std::any_of(ranges.begin(), ranges.end(), Contains);
+    };
+    bIn = bIn && AnyOf(absolute, [&](const auto &stRange) { return InAbsolute(stNow, stRange, pstLocal->pstTrng); });
+    bIn =
+        bIn && AnyOf(periodic, [&](const auto &stRange) { return CFG_TrngTimeInPeriodic(&stNow, pstLocal, &stRange); });
+    return bIn;
 }
 
 bool IsBySubscription(CFG_LOCAL_DATA *pstLocal)
@@ -369,7 +393,7 @@ uint32_t CFG_TrngUpdateStatus(const CMF_DB_CONDS *pstConds, CMF_DB_RECBUF *pstBa
         }
         if (uiChanged) {
             pstCb->astChange[usNum] = stInst.stStatus;
-            pstCb->astChange[usNum++].uiStatus = !stInst.stStatus.uiStatus;
+            pstCb->astChange[usNum++].uiStatus = bHasTime && IsInRange(stNow, stInst, pstLocal) == true ? STATUS_IN : STATUS_OUT;
         }
     }
     CFG_TrngInnerUpdateStatus(usNum, pstCb, pstLocal);
@@ -380,23 +404,10 @@ uint32_t CFG_TrngUpdateStatus(const CMF_DB_CONDS *pstConds, CMF_DB_RECBUF *pstBa
 uint32_t CFG_TrngRefreshOneTimeInst(const CFG_TRNG_NOW *pstNow, const CFG_TRNG_INST *pstInst, const CMF_DB_CONDS *,
                                     uint32_t *puiChanged, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint8_t ABSOLUTE_VS = 5, PERIODIC_VS = 6;
-    std::vector<CFG_TRNG_ABSOLUTE_REC> absolute;
-    std::vector<CFG_TRNG_PERIODIC_REC> periodic;
-    if (ReadRanges(*pstInst, CFG_TRNG_CLASS_ABSOLUTE, ABSOLUTE_VS, MAX_ABSOLUTE, pstLocal, absolute))
-        return Fail(CFG_ERR_BASE, "uiAbsRet");
-    if (ReadRanges(*pstInst, CFG_TRNG_CLASS_PERIODIC, PERIODIC_VS, MAX_PERIODIC, pstLocal, periodic))
-        return Fail(CFG_ERR_BASE, "uiPerRet");
-    // In the range: in one of the absolute ranges or there is none, and the same for the
-    // periodic ones; but without any range never.
-    bool bIn = !absolute.empty() || !periodic.empty();
-    auto AnyOf = [](const auto &ranges, auto Contains) {
-        return ranges.empty() || std::any_of(ranges.begin(), ranges.end(), Contains);
-    };
-    bIn = bIn && AnyOf(absolute, [&](const auto &stRange) { return InAbsolute(*pstNow, stRange, pstLocal->pstTrng); });
-    bIn =
-        bIn && AnyOf(periodic, [&](const auto &stRange) { return CFG_TrngTimeInPeriodic(pstNow, pstLocal, &stRange); });
-    *puiChanged = pstInst->stStatus.uiStatus != (bIn ? STATUS_IN : STATUS_OUT);
+    const std::optional<bool> bIn = IsInRange(*pstNow, *pstInst, pstLocal);
+    if (!bIn)
+        return CFG_ERR_BASE;
+    *puiChanged = pstInst->stStatus.uiStatus != (*bIn ? STATUS_IN : STATUS_OUT);
     return CFG_OK;
 }
 
@@ -485,6 +496,10 @@ uint32_t CFG_TrngSendInnerCFGMsg(uint16_t usNum, CFG_LOCAL_DATA *pstLocal)
     pstHead->ucMsgType = CFG_APPCFGI_INNER_CONFIG;
     pstHead->uiTransNo = __builtin_bswap32(uiTransNo);
     pstHead->uiSenderId = pstLocal->ThisCid;
+    // A status that cannot be set soon is out of date: the next refresh computes it anew.
+    constexpr uint32_t WAIT_SECONDS = 1;
+    if (uint32_t uiRet = CMF_AddBlock(msg.get(), CFG_BLOCK_INNER_PARA, sizeof(WAIT_SECONDS), &WAIT_SECONDS))
+        return Fail(uiRet, "AddBlock");
     for (const CFG_TRNG_STATUS_REC &stChange : std::span(pstLocal->pstTrng->astChange, usNum)) {
         pstHead->uiVrID = stChange.uiVsId;
         if (uint32_t uiRet = CMF_AddAtom(msg.get(), OP_SET, CFG_TRNG_CLASS_INST, sizeof(stChange), &stChange, FIELDS))

@@ -76,6 +76,7 @@ uint32_t SendToEcm(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF &stContext, uint16_t usSess
     const uint32_t uiEcm =
         ChooseEcm(usSessionId, static_cast<const CFG_INNER_MTN_CTX *>(stContext.pUserData)->uiClassId, pstLocal);
     CFG_RecordOrgSessionInfo(usSessionId, CMF_GetSessionID(pstReq), pstLocal);
+    CFG_ECMSLT_AddTrans(usSessionId, stContext.uiTransNo, uiEcm, pstLocal); // a cancel must find the same one
     uint32_t uiRet = CFG_MsgSend(uiEcm, pstAction, pstLocal);
     return uiRet ? Fail(uiRet, "CFG_MsgSend") : CFG_OK;
 }

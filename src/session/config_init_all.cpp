@@ -27,7 +27,6 @@ constexpr uint16_t SUB_TRANS_INIT_ALL = 20;
 constexpr uint16_t PROMPT_LOCKED = 112;
 
 constexpr uint32_t CLASS_INIT_ALL_RESULT = 0x08152111;
-constexpr uint32_t CLASS_UNDO_OR_REBOOT = 0x08154164;
 constexpr uint32_t CLASS_DELETE_DATA = 0x08156188;
 constexpr uint16_t OPER_DELETE = 2, OPER_ACTION = 11;
 
@@ -257,7 +256,7 @@ uint32_t CFG_ConfigInitByUndoProcess(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *
     const CFG_CONFIG_INIT_CTX &stInit = Init(pstLocal);
     const uint16_t ausRec[] = {stInit.usCfgInitAllSsnId, stInit.usCfgInitOption};
     return CFG_StartInnerStep(pstCtx, SUB_TRANS_INIT_ALL, STEP_MS,
-                              {OPER_DELETE, CLASS_UNDO_OR_REBOOT, ausRec, sizeof(ausRec), 2, stInit.uiVrId}, pstLocal);
+                              {OPER_DELETE, CFG_CLASS_UNDO_OR_REBOOT, ausRec, sizeof(ausRec), 2, stInit.uiVrId}, pstLocal);
 }
 
 uint32_t CFG_DelConfigDataProcessTrigger(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
@@ -271,7 +270,7 @@ uint32_t CFG_ConfigInitStartSubTrans4ScriptReboot(CFG_APP_TRANS_CTX *pstCtx, CFG
 {
     constexpr uint16_t REC[] = {0, 3};
     return CFG_StartInnerStep(pstCtx, SUB_TRANS_INIT_ALL, STEP_MS,
-                              {OPER_ACTION, CLASS_UNDO_OR_REBOOT, REC, sizeof(REC), 2, Init(pstLocal).uiVrId},
+                              {OPER_ACTION, CFG_CLASS_UNDO_OR_REBOOT, REC, sizeof(REC), 2, Init(pstLocal).uiVrId},
                               pstLocal);
 }
 

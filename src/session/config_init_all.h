@@ -46,6 +46,9 @@ struct CFG_INITALL_ACTION {
 static_assert(sizeof(CFG_INITALL_BAK) == 52 && offsetof(CFG_INITALL_BAK, usCfgInitAllSsnId) == 12);
 static_assert(sizeof(CFG_INITALL_ACTION) == 8);
 
+// What the ECM is asked: its deletion undoes all configuration, its action restarts the board.
+inline constexpr uint32_t CFG_CLASS_UNDO_OR_REBOOT = 0x08154164;
+
 extern "C" {
 
 uint32_t CFG_IsEnableToRunConfigInitAll(CFG_LOCAL_DATA *pstLocal, uint32_t uiLrID, uint32_t uiVrID,

@@ -22,6 +22,7 @@
 #include "vs/description.h"
 #include "vs/home_folder.h"
 #include "vs/life_cycle.h"
+#include "frame/select.h"
 
 namespace
 {
@@ -32,9 +33,9 @@ constexpr uint32_t COLLECT_MS = 7200000;
 constexpr uint32_t COLLECT_MAX_ATOMS = 71680;
 constexpr uint32_t COLLECT_WARNING_ATOMS = 61440;
 
-constexpr uint32_t ENV_BASE_DB = 2, ENV_LOGICAL_SYSTEM = 5;
-constexpr uint16_t TABLE_SYSTEM_NAME = 4321;
-constexpr uint8_t FIELD_SYSTEM_NAME = 33;
+constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
+constexpr uint16_t TABLE_SYSTEM_LOCK = 4321;
+constexpr uint8_t FIELD_LOCK_TEXT = 4;
 constexpr uint32_t EVENT_CREATED_UNDER_LOCK = 0x08151035;
 
 // One request on its way through the steps below.
@@ -357,14 +358,9 @@ void CFG_ReportLogOnCreateSession(const CFG_SESSION_CREATE_BLOCK *pstCreate, CFG
     if (DEP_LockSystemGet(&uiLocked, &uiHolder) != CFG_OK || !uiLocked || uiHolder == UINT32_MAX)
         return;
     char szName[33] = "";
-    const CMF_DB_FIELDS stFields{1, {FIELD_SYSTEM_NAME}};
-    CMF_DB_RECBUF stBuf{};
-    stBuf.usRecNum = 1;
-    stBuf.uiBufLen = sizeof(szName) - 1;
-    stBuf.pucBuf = reinterpret_cast<uint8_t *>(szName);
-    uint32_t uiRet = QEB_GetEnvValue(ENV_BASE_DB, &uiDbId);
+    uint32_t uiRet = CFG_GetRDBID(pstLocal->uiLrID, 0, &uiDbId, pstLocal);
     if (uiRet == CFG_OK)
-        uiRet = CMF_DBSelectFirstRec(uiDbId, TABLE_SYSTEM_NAME, nullptr, &stFields, &stBuf);
+        uiRet = Select(uiDbId, TABLE_SYSTEM_LOCK).First<FIELD_LOCK_TEXT>(szName);
     if (uiRet) {
         Fail(uiRet, "ReportLog");
         return;
