@@ -83,8 +83,8 @@ void Application::HandleRequest(const DMS_MSG &message)
                                           {APP_COMPARE, &Application::Smooth},
                                           {APP_RENEW, &Application::Smooth},
                                           {APP_RENEWED, &Application::Smooth},
-{APP_CODE, &Application::Smooth},
-{CFG_APPMSG_PERSIST_APPDB, &Application::Persist}};
+                                          {APP_CODE, &Application::Smooth},
+                                          {CFG_APPMSG_PERSIST_APPDB, &Application::Persist}};
     if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER)
         Work();
     else if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)

@@ -15,8 +15,8 @@
 #include "debug/message_print.h"
 #include "file/configuration_file.h"
 #include "platform/messaging/loop.h"
-#include "vs/life_cycle.h"
 #include "platform/model/model.h"
+#include "vs/life_cycle.h"
 
 namespace board
 {

@@ -8,9 +8,9 @@
 #include <utility>
 
 #include "board/configuration_file.h"
+#include "board/dbms_check.h"
 #include "board/dbms_checkpoint.h"
 #include "board/dbms_preview.h"
-#include "board/dbms_check.h"
 #include "board/partners.h"
 #include "checkpoint/difference_request.h"
 #include "commit/template_edit.h"

@@ -6,9 +6,9 @@
 #include "frame/response.h"
 #include "platform/model/command_block.h"
 #include "query/application_database.h"
+#include "session/config_init_all.h"
 #include "vs/home_folder.h"
 #include "vs/reset.h"
-#include "session/config_init_all.h"
 
 namespace board
 {

@@ -29,7 +29,8 @@ std::optional<model::NewRow> RowOf(const CMF_MOTREE *tree, const CMF_MONODE *rec
         uint32_t number = 0;
         const void *bytes = nullptr;
         PLT_MOTreeNodeGet(node, &fid, &kind, &number, &bytes);
-        if (!(kind == PLT_MO_INT ? row.SetNumber(fid, number) : row.Set(fid, {static_cast<const uint8_t *>(bytes), number})))
+        if (!(kind == PLT_MO_INT ? row.SetNumber(fid, number)
+                                 : row.Set(fid, {static_cast<const uint8_t *>(bytes), number})))
             return std::nullopt;
     }
     return row;

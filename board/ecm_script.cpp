@@ -5,11 +5,11 @@
 #include "board/configuration_file.h"
 #include "board/ecm.h"
 #include "board/ecm_vs.h"
-#include "platform/model/command_block.h"
-#include "vs/config_restore.h"
 #include "commit/obj/step.h"
-#include "session/session.h"
 #include "frame/time_range.h"
+#include "platform/model/command_block.h"
+#include "session/session.h"
+#include "vs/config_restore.h"
 
 namespace board
 {
@@ -149,7 +149,13 @@ uint32_t Execute(const Script &script)
     constexpr struct {
         std::string_view name;
         uint32_t (*run)(const Script &script);
-    } SCRIPTS[] = {{"bundle", Bundle}, {"trunk", Bundle}, {"sweep", Sweep}, {"vscontainer", Container}, {"vsmirror", Mirror}, {"systemunlock", UnlockSystem}, {"timerangeuser", Subscription}};
+    } SCRIPTS[] = {{"bundle", Bundle},
+                   {"trunk", Bundle},
+                   {"sweep", Sweep},
+                   {"vscontainer", Container},
+                   {"vsmirror", Mirror},
+                   {"systemunlock", UnlockSystem},
+                   {"timerangeuser", Subscription}};
     for (const auto &[name, run] : SCRIPTS)
         if (name == script.info.acName)
             return run(script);

@@ -126,7 +126,8 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     if (PLT_Start(&configuration))
         return;
     SwitchTracesOn();
-    for (uint32_t instance = 1; instance <= std::clamp(PLT_SysNumber("sys", "ecm_instances", 1), 1u, CFG_ECM_MAX); ++instance) {
+    for (uint32_t instance = 1; instance <= std::clamp(PLT_SysNumber("sys", "ecm_instances", 1), 1u, CFG_ECM_MAX);
+         ++instance) {
         PLT_Deploy(PLT_TYPE_ECM, instance, 0, 0);
         partners.push_back(MakeEcm(instance));
     }

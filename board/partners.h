@@ -11,7 +11,8 @@
 namespace board
 {
 
-std::unique_ptr<Partner> MakeEcm(uint32_t instance = 1); // turns scripted objects into plain ones, shows configuration as text
+std::unique_ptr<Partner>
+MakeEcm(uint32_t instance = 1);           // turns scripted objects into plain ones, shows configuration as text
 std::unique_ptr<Partner> MakeDbms();      // keeps the configuration: merges candidates, writes and compares files
 std::unique_ptr<Agent> MakeCommandLine(); // plays configuration text in sessions of its own
 // Hands changes to the applications that own the classes. With a board's number it is the one that

@@ -204,7 +204,8 @@ uint32_t HandleData(Instance &instance, DMS_MSG *msg)
     Connection *connection = Find(instance, [&](Connection &c) { return IsSame(c.peerAddress, address); });
     if (address.uiLen == 0 || !connection) { // it goes on as a plain message
         const MsgHead &head = *HeadOf(msg);
-        if (Connection *its = Find(instance, [&](Connection &c) { return c.peer == head.sender && c.peerNumber == head.connection; }))
+        if (Connection *its =
+                Find(instance, [&](Connection &c) { return c.peer == head.sender && c.peerNumber == head.connection; }))
             NoteTaken(*its, head);
         return PLT_CO_NOT_MINE;
     }

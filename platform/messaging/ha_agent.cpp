@@ -64,7 +64,7 @@ struct {
     bool refillWaits = false;
 
     std::map<uint32_t, std::map<uint32_t, bool>> watched; // component -> its partners -> reported as up
-    std::map<uint8_t, std::optional<uint32_t>> answers; // by type of order
+    std::map<uint8_t, std::optional<uint32_t>> answers;   // by type of order
     std::vector<HAF_OVLOAD_SUBS> overload;
 } agent;
 

@@ -1,9 +1,9 @@
 // The inbound list and the loop that hands its messages out.
 #include "platform/messaging/loop.h"
 
-#include <chrono>
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstring>
 #include <sys/epoll.h>

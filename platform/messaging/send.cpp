@@ -4,10 +4,10 @@
 #include <algorithm>
 
 #include "platform/messaging/bus.h"
+#include "platform/messaging/connection_frame.h"
 #include "platform/messaging/loop.h"
 #include "platform/result.h"
 #include "platform/system/system.h"
-#include "platform/messaging/connection_frame.h"
 
 namespace messaging
 {

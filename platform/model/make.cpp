@@ -128,7 +128,7 @@ uint32_t WriteClass(uint32_t db, const Source &source, const SourceClass &cls)
     }
     for (const std::string &name : cls.behind)
         if (!code)
-        code = Insert(db, TABLE_VIEW, ViewRecord{cls.cid, source.Find(name)->cid});
+            code = Insert(db, TABLE_VIEW, ViewRecord{cls.cid, source.Find(name)->cid});
     return code;
 }
 

@@ -380,7 +380,7 @@ bool Source::Check() const
             return wrong(cls.name, "an ordinary class needs a key, of at most 20 fields");
         for (const std::string &name : cls.behind)
             if (!Find(name))
-            return wrong(cls.name, "is a view of an unknown class");
+                return wrong(cls.name, "is a view of an unknown class");
     }
     for (const SourceRelation &relation : relations) {
         const SourceClass *child = Find(relation.child);

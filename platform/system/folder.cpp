@@ -355,7 +355,7 @@ uint32_t DeleteFolder(const char *szDir, bool bKeepItself)
     std::string marker = plt::MarkerOf(path + "/");
     for (const std::string &name : plt::Matches(plt::FolderOf(marker) + "*"))
         if (name.starts_with(NameOf(marker)))
-        unlink((plt::FolderOf(marker) + name).c_str());
+            unlink((plt::FolderOf(marker) + name).c_str());
     // A link goes itself, whatever stands behind its name: what it leads to may be anywhere.
     if (!bKeepItself || fs::is_symlink(fs::symlink_status(path, error)))
         fs::remove_all(path, error);

@@ -85,7 +85,8 @@ uint32_t Rate(uint64_t Sample::*pullWhat)
 
 } // namespace
 
-void PLT_SetLoad(uint32_t uiBoardCpu, uint32_t uiProcCpu, uint32_t uiCores, uint32_t uiMemUsedKb, uint32_t uiMemTotalKb, uint32_t uiShare)
+void PLT_SetLoad(uint32_t uiBoardCpu, uint32_t uiProcCpu, uint32_t uiCores, uint32_t uiMemUsedKb, uint32_t uiMemTotalKb,
+                 uint32_t uiShare)
 {
     std::lock_guard guard(TheLoad().mutex);
     TheLoad().fixed = {uiBoardCpu, uiProcCpu, std::max(uiCores, 1u), uiMemUsedKb, uiMemTotalKb, uiShare};

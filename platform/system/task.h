@@ -41,8 +41,8 @@ uint32_t QEB_GetSlotMemUse(uint32_t *puiUsedKb, uint32_t *puiTotalKb);
 // A component's or partner's share of the work that the process has done lately; the loop counts it.
 uint32_t RTF_CompInstCpuUseRateQuery(uint32_t uiCid, uint32_t *puiRate);
 void PLT_CountWork(uint32_t uiCid, uint64_t ullNanoseconds);
-void PLT_SetLoad(uint32_t uiBoardCpu, uint32_t uiProcCpu, uint32_t uiCores, uint32_t uiMemUsedKb,
-                 uint32_t uiMemTotalKb, uint32_t uiShare = 0);
+void PLT_SetLoad(uint32_t uiBoardCpu, uint32_t uiProcCpu, uint32_t uiCores, uint32_t uiMemUsedKb, uint32_t uiMemTotalKb,
+                 uint32_t uiShare = 0);
 
 uint32_t KEL_ErrorNoGet(void);            // errno of this thread's last failed file call of this layer
 uint32_t CMF_CRYPTRandom(uint32_t uiMax); // evenly spread over 0 to uiMax, fit for secrets

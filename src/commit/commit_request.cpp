@@ -547,8 +547,9 @@ uint32_t CFG_PrepareCommitRes(DMS_MSG *pstMsg, uint32_t uiLrID, uint32_t uiVrID,
                               DMS_MSG *pstEditRsp, uint32_t *puiLocked, CFG_LOCAL_DATA *pstLocal)
 {
     *puiLocked = 0;
+    // An edit that commits at once is judged by its class, or nobody could lift the system's lock.
     if (!CFG_IsEditConfigLock(usSessionId, pstLocal))
-        if (uint32_t uiRet = CFG_JudgeSystemLockState(usSessionId, nullptr, pstLocal))
+        if (uint32_t uiRet = CFG_JudgeSystemLockState(usSessionId, ClassOfEdit(pstMsg), pstLocal))
             return uiRet;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession)

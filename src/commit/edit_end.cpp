@@ -636,6 +636,10 @@ uint32_t CFG_SetOnePhaseCommitSign(uint16_t usSessionId, uint16_t usEffectMode, 
 {
     if (usEffectMode != CFG_EFFECT_1STAGE || !CFG_IsUserSession(DEP_GetSessionCB(usSessionId)))
         return CFG_OK;
+    // The sign asks for a checkpoint before the next commit; this edit gets one of its own.
+    constexpr uint8_t POLICY_ANSWER_FIRST = 3;
+    if (pstLocal->stPolicy.ucCkpSavePolicy == POLICY_ANSWER_FIRST && CFG_GetVsSaveCkpSw(uiVrID, pstLocal))
+        return CFG_OK;
     return CFG_SetOnePhaseConfigInfo(1, usSessionId, uiLrID, uiVrID, pstLocal);
 }
 

@@ -66,7 +66,8 @@ constexpr Database DATABASES[] = {
      }},
     {"DEP-CONFIG-DATA", CFG_GetDepositoryDBID},
     {"MASTER", CFG_GetMasterDBID},
-    {"CFG-CONFIG-DATA", [](uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal) { return CFG_GetCfgDBID(pstLocal->uiLrID, puiDbId, pstLocal); }},
+    {"CFG-CONFIG-DATA",
+     [](uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal) { return CFG_GetCfgDBID(pstLocal->uiLrID, puiDbId, pstLocal); }},
     {"PAF-DATA", CFG_GetSpecDBId},
 };
 

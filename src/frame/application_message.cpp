@@ -123,7 +123,8 @@ uint32_t CFG_SendAppcfgiMsg(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_LOCAL_DATA
     uint8_t ucMsgType = pstMsg->ucMsgType;
     CFG_CommMsgRecvIdSet(pstMsg, uiReceiver);
     if (ucMsgType == CFG_APPCFGI_GET_CFGFILE || ucMsgType == CFG_APPCFGI_REQUEST_APPDATA)
-        if (SMP_PERF_REC *pstRec = PerfRecord(pstLocal, ucMsgType == CFG_APPCFGI_REQUEST_APPDATA ? CFG_PERF_SENT_APP_DATA : CFG_PERF_SENT_FILE))
+        if (SMP_PERF_REC *pstRec = PerfRecord(
+                pstLocal, ucMsgType == CFG_APPCFGI_REQUEST_APPDATA ? CFG_PERF_SENT_APP_DATA : CFG_PERF_SENT_FILE))
             ++pstRec->uiCount;
     CFG_AppcfgiMsgDebug(pstMsg, pstLocal);
     if (g_stCmfMonitor.bMsgMonitor == 1 && ucMsgType != CFG_APPCFGI_MONITOR)
@@ -399,7 +400,7 @@ const CFGI_INFOCODE_ITEM *CFG_GetInfoCodeItem(const DMS_MSG *pstMsg, const CMF_A
     const auto *pucBody = reinterpret_cast<const uint8_t *>(pstMsg);
     const uint8_t *pucEnd = pucBody + CFG_CommMsgLenGet(pstMsg);
     const bool bAlone = (ucPhase == PHASE_MID || ucPhase == PHASE_QUERY) && CMF_GetBlockNum(pstMsg) == 0;
-    const uint8_t *pucItem = bAlone ? pucBody + sizeof(CFG_APPCFGI_MSG_HDR)
+    const uint8_t *pucItem = bAlone    ? pucBody + sizeof(CFG_APPCFGI_MSG_HDR)
                              : pstAtom ? reinterpret_cast<const uint8_t *>(pstAtom + 1)
                                        : pucBody + sizeof(CFG_APPCFGI_MSG_HDR) + sizeof(CFG_APPCFGI_RESULT);
     for (;; --uiIndex) {

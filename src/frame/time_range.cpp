@@ -393,7 +393,8 @@ uint32_t CFG_TrngUpdateStatus(const CMF_DB_CONDS *pstConds, CMF_DB_RECBUF *pstBa
         }
         if (uiChanged) {
             pstCb->astChange[usNum] = stInst.stStatus;
-            pstCb->astChange[usNum++].uiStatus = bHasTime && IsInRange(stNow, stInst, pstLocal) == true ? STATUS_IN : STATUS_OUT;
+            pstCb->astChange[usNum++].uiStatus =
+                bHasTime && IsInRange(stNow, stInst, pstLocal) == true ? STATUS_IN : STATUS_OUT;
         }
     }
     CFG_TrngInnerUpdateStatus(usNum, pstCb, pstLocal);

@@ -256,7 +256,8 @@ uint32_t CFG_ConfigInitByUndoProcess(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *
     const CFG_CONFIG_INIT_CTX &stInit = Init(pstLocal);
     const uint16_t ausRec[] = {stInit.usCfgInitAllSsnId, stInit.usCfgInitOption};
     return CFG_StartInnerStep(pstCtx, SUB_TRANS_INIT_ALL, STEP_MS,
-                              {OPER_DELETE, CFG_CLASS_UNDO_OR_REBOOT, ausRec, sizeof(ausRec), 2, stInit.uiVrId}, pstLocal);
+                              {OPER_DELETE, CFG_CLASS_UNDO_OR_REBOOT, ausRec, sizeof(ausRec), 2, stInit.uiVrId},
+                              pstLocal);
 }
 
 uint32_t CFG_DelConfigDataProcessTrigger(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)

@@ -10,6 +10,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/own_request.h"
+#include "frame/select.h"
 #include "ha/partner.h"
 #include "session/candidate.h"
 #include "session/delete_session.h"
@@ -22,7 +23,6 @@
 #include "vs/description.h"
 #include "vs/home_folder.h"
 #include "vs/life_cycle.h"
-#include "frame/select.h"
 
 namespace
 {

@@ -100,6 +100,14 @@ void LogNameLock(const CFG_USERNAME_LOCK &stLock, uint32_t uiVrID, CFG_LOCAL_DAT
 
 // --- The whole system ---------------------------------------------------------------------------
 
+const void *ClassOfEdit(const DMS_MSG *pstMsg)
+{
+    CFG_CFGI_BLOCK *pstBlock = nullptr;
+    if (pstMsg->ucMsgType != CFG_CFGI_EDIT_CONFIG || CFG_GetBlockMsg(pstMsg, 0, &pstBlock) || !pstBlock)
+        return nullptr;
+    return pstBlock->usLen >= sizeof(uint32_t) ? pstBlock + 1 : nullptr;
+}
+
 uint32_t CFG_ConfigOnLockSystem(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstMsg || !pstLocal)
@@ -124,8 +132,7 @@ uint32_t CFG_ConfigOnLockSystem(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "GetBlockMsg");
     if (!pstBlock)
         return CFG_OK;
-    const bool bClass = pstBlock->usLen >= sizeof(uint32_t);
-    return CFG_JudgeSystemLockState(usSessionId, bClass ? pstBlock + 1 : nullptr, pstLocal);
+    return CFG_JudgeSystemLockState(usSessionId, ClassOfEdit(pstMsg), pstLocal);
 }
 
 uint32_t CFG_EditConfigOnLockSystem(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)

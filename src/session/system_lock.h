@@ -74,3 +74,6 @@ uint32_t CFG_SetUerLockCFGQryInfo(CFG_USERNAME_LOCK_QRY *pstQry, uint32_t uiLrID
                                   CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Where an edit request names the class of its first object; null for any other message.
+const void *ClassOfEdit(const DMS_MSG *pstMsg);

@@ -133,7 +133,8 @@ TEST_F(MachineAgent, ACommitThatIsSentAgainRunsOnce)
     ASSERT_EQ(Ask(session.Begin()).result, 0u);
     auto commit = [&] {
         const uint32_t parameters[4] = {0x11};
-        return Ask(machine.Ask(board::Writer(machine.Id(), CFG_CFGI_COMMIT, session.Id(), 77).Add(23, BytesOf(parameters)).Take()));
+        return Ask(machine.Ask(
+            board::Writer(machine.Id(), CFG_CFGI_COMMIT, session.Id(), 77).Add(23, BytesOf(parameters)).Take()));
     };
     ASSERT_EQ(Wait(session.Edit("port port1 mtu 1111")).result, 0u);
     ASSERT_EQ(commit().result, 0u);
@@ -220,7 +221,8 @@ protected:
     {
         constexpr uint16_t TREE = 175;
         const Tree tree(PLT_MOTreeCreate(nullptr), CMF_MOTree_Delete);
-        CMF_MONODE *record = PLT_MOTreeAddContainer(tree.get(), PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RECORDS), 3);
+        CMF_MONODE *record =
+            PLT_MOTreeAddContainer(tree.get(), PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RECORDS), 3);
         PLT_MOTreeAddInt(tree.get(), record, 5, cid);
         PLT_MOTreeAddBytes(tree.get(), PLT_MOTreeAddContainer(tree.get(), record, 6), 1, text.data(), text.size());
         std::vector<uint8_t> bytes(CMF_MOTree_GetWriteLen(tree.get()));
@@ -230,8 +232,10 @@ protected:
             .Add(TREE, board::Bytes(bytes).first(10))
             .Set(offsetof(CFG_CFGI_MSG_HDR, usTransType), message::MoreFragments)
             .SendTo(PLT_CFG_PID);
-        const board::Reply reply = Ask(Agent().Ask(
-            board::Writer(Agent().Id(), type, user.Id(), transNo).Add(TREE, board::Bytes(bytes).subspan(10)).Take()), 10000);
+        const board::Reply reply = Ask(Agent().Ask(board::Writer(Agent().Id(), type, user.Id(), transNo)
+                                                       .Add(TREE, board::Bytes(bytes).subspan(10))
+                                                       .Take()),
+                                       10000);
         CMF_MO_MSG_INFO info{};
         EXPECT_EQ(CMF_MOMsgInfo_ParseCfgBlock(reply.message.get(), &info), 0u);
         return {CMF_MOTree_Read(nullptr, info.pvData, info.uiLen), CMF_MOTree_Delete};
@@ -256,14 +260,16 @@ TEST_F(Relay, ReferenceRequestsAreServed)
     EXPECT_FALSE(CMF_MOTree_GetFirstClass(found.get(), record, PLT_MO_RECORDS));
     const void *mtu = nullptr;
     uint32_t length = 0;
-    PLT_MOTreeNodeGet(PLT_MOTreeFind(found.get(), PLT_MOTreeFind(found.get(), record, 6), 2), nullptr, nullptr, &length, &mtu);
+    PLT_MOTreeNodeGet(PLT_MOTreeFind(found.get(), PLT_MOTreeFind(found.get(), record, 6), 2), nullptr, nullptr, &length,
+                      &mtu);
     EXPECT_EQ(model::LoadNumber(static_cast<const uint8_t *>(mtu), length), 9000u);
 
     EXPECT_EQ(ResultOf(AskWithTree(user, CFG_CFGI_REF_ACTION, SAVE, "tree.cfg")), 0u);
     EXPECT_TRUE(std::filesystem::exists(Real("home/tree.cfg")));
     EXPECT_EQ(ResultOf(AskWithTree(user, CFG_CFGI_REF_ACTION, 0x07F06FFF, "")), CFG_ERR_CLASS_INVALID);
     for (uint8_t type : {CFG_CFGI_SET_CLI_VIEW, CFG_CFGI_TEST})
-        EXPECT_EQ(Ask(Agent().Ask(board::Writer(Agent().Id(), type, user.Id(), Agent().NextTransNo()).Take())).result, 0u);
+        EXPECT_EQ(Ask(Agent().Ask(board::Writer(Agent().Id(), type, user.Id(), Agent().NextTransNo()).Take())).result,
+                  0u);
 }
 
 class TwoEcms : public Frame
@@ -271,7 +277,8 @@ class TwoEcms : public Frame
 protected:
     static std::string Rule(int number, int ecm, int kind)
     {
-        const std::string values = " 2=" + std::to_string(number) + " 3=0x80CC000" + std::to_string(ecm) + " 5=" + std::to_string(kind) + " 6=1\n";
+        const std::string values = " 2=" + std::to_string(number) + " 3=0x80CC000" + std::to_string(ecm) +
+                                   " 5=" + std::to_string(kind) + " 6=1\n";
         return "row ecmrule" + values + "row ecmruleview" + values;
     }
     std::string MoreModel() const override
@@ -377,9 +384,9 @@ TEST_F(TimeRanges, OneThatPassedDuringATrialIsNotSwitchedOnLate)
 TEST_F(TimeRanges, OnlySubscribedOnesAreKeptCurrentWhenThePolicySaysSo)
 {
     User user(*this);
-    for (const char *line : {"cfgpolicy 80 value 1", "timerange work instance 7 state 1 vs 0", "timerangeper 7 512 0 0 vs 0",
-                             "timerange idle instance 8 state 1 vs 0", "timerangeper 8 512 0 0 vs 0",
-                             "timerangeuser 7 1 fresh 1", "timerangeuser 9 1"})
+    for (const char *line : {"cfgpolicy 80 value 1", "timerange work instance 7 state 1 vs 0",
+                             "timerangeper 7 512 0 0 vs 0", "timerange idle instance 8 state 1 vs 0",
+                             "timerangeper 8 512 0 0 vs 0", "timerangeuser 7 1 fresh 1", "timerangeuser 9 1"})
         ASSERT_EQ(user.Edit(line), 0u) << line;
     ASSERT_EQ(user.Commit(), 0u);
     Pass(80000);
