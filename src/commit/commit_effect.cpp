@@ -223,7 +223,8 @@ void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, con
 {
     uint32_t uiSaving = 0, uiDetect = 0;
     DEP_GetDoingSaveOpFlag(uiLrID, uiVrID, &uiSaving);
-    pstCommit->uiAutoSave = uiSaving ? 0 : 1;
+    // Without a base nothing else keeps this commit, and the save that runs may write another file.
+    pstCommit->uiAutoSave = !uiSaving || !stFacts.uiBase;
     CMF_MassLogDiagLog(pstLocal->hMassLog, LOG_SAVE,
                        "Trigger save when commit finish, ssnId:%u, transid:%u, reason(uiGetExtRet:%u, basenum:%u, "
                        "lastnum:%u, bSame2ConfigPoint:%d, bSpaceLow:%d, bTriggerSave:%d, bNxtStartIsBdr:%d)",

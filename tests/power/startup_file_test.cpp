@@ -27,6 +27,11 @@ protected:
         board::Reply reply = co_await user.Session().Save(name);
         co_return reply.result;
     }
+    static board::Task<uint32_t> CommitBy(User &user)
+    {
+        board::Reply reply = co_await user.Session().Commit();
+        co_return reply.result;
+    }
     uint32_t Mode(uint32_t which)
     {
         DMS_MSG *request = nullptr, *answer = nullptr;
@@ -155,6 +160,25 @@ TEST_F(StartupFile, AConfirmedTrialCountsAfterTheChoiceOfAnOlderFile)
     ExpectAfterRestart(Running());
 }
 
+TEST_F(StartupFile, ASaveBesideItDoesNotCostTheFirstCommitAfterAChoice)
+{
+    Settle("mine.dat");
+    for (int steps = 0; steps < 12; ++steps) {
+        SCOPED_TRACE(steps);
+        EXPECT_EQ(Save("other.cfg"), 0u);
+        EXPECT_EQ(Choose("mine.dat"), 0u);
+        {
+            User anna(*this), bert(*this);
+            EXPECT_EQ(anna.Edit("port p" + std::to_string(steps)), 0u);
+            auto commit = CommitBy(anna);
+            for (int left = steps; left > 0 && PLT_Step();)
+                --left;
+            EXPECT_EQ(Wait(SaveBy(bert, "other.cfg"), ENOUGH_MS) | Wait(std::move(commit), ENOUGH_MS), 0u);
+        }
+        ExpectAfterRestart(Running());
+    }
+}
+
 // The policy says whether a save has a text at all.
 TEST_F(StartupFile, WhatIsSavedInEachObjectModeStays)
 {
@@ -201,8 +225,8 @@ TEST_F(StartupFile, AnOlderSaveDoesNotReplaceANewerOne)
         while (PLT_Step()) // until the thread has it
             ;
         auto second = [](User &user) -> board::Task<uint32_t> {
-            board::Reply reply = co_await user.Session().Commit();
-            EXPECT_EQ(reply.result, 0u);
+            const uint32_t result = co_await CommitBy(user);
+            EXPECT_EQ(result, 0u);
             co_return co_await SaveBy(user, "mine.dat");
         }(bert);
         EXPECT_EQ(Wait(std::move(first), ENOUGH_MS) | Wait(std::move(second), ENOUGH_MS), 0u);
