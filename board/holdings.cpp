@@ -63,6 +63,9 @@ std::string Holdings()
     out << "points behind " << first << " up to " << (last > first ? last : first) << "\n";
     for (const CFG_VR_CTRL_CB &domain : ListOf<CFG_VR_CTRL_CB>(local->stVrList))
         WriteDomain(out, domain, local);
+    char mode[256] = "";
+    CFG_GetNextStartupMode(mode, local);
+    out << "next startup mode " << mode << "\n";
     WriteSessions(out);
     if (const DLL_LIST *backups = CFG_AutoBakLoc_GetFileList(local))
         for (const CFG_AUTOBAK_FILE_NODE &backup : ListOf<CFG_AUTOBAK_FILE_NODE>(*backups))

@@ -37,7 +37,6 @@ namespace
 constexpr uint32_t BOX_MODULE = 18;
 constexpr uint32_t BOX_LOCK[] = {32, 21, 56, 19, 18, 33, 11, 16, 17, 47, 4, 75};
 constexpr uint32_t BOX_END[] = {32, 0, 56, 19, 18, 33};
-constexpr uint32_t DISK_FULL = 0x80190045; // the platform's
 constexpr uint32_t EVENT_READY = 12;
 constexpr uint32_t ENV_BOARD = 0;
 constexpr uint32_t NO_POINT = 0x008015C3;
@@ -96,12 +95,6 @@ uint32_t StartCopy(CFG_LOCAL_DATA *pstLocal)
         pstLocal->DcnStartupMode == CFG_DCN_PROTECT)
         return CFG_StartBatchBackupData(1, pstLocal);
     return CFG_StartBatchBackupVerify(pstLocal);
-}
-
-bool IsNoSpace(uint32_t uiResult)
-{
-    return uiResult == DISK_FULL || uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE ||
-           uiResult == CFG_ERR_NOT_ENOUGH_DISK_SPACE;
 }
 
 void SetHaState(uint8_t ucState, CFG_LOCAL_DATA *pstLocal)

@@ -1,24 +1,25 @@
 #include "backup/data_version.h"
 
 #include "backup/config_file_type.h"
+#include "backup/registry.h"
 #include "backup/session_type.h"
 #include "frame/failure.h"
 
 const CFG_HA_DATA_TRANS_ROW g_astCfgHaIssuDataTransTbl[14] = {
-    {0, CFG_BAK_VER_B250, CFG_BAK_VER_B260, CFG_Baktype_CreateSessionDataTransFromYqB250ToB260},
-    {0, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_CreateSessionDataTransFromYqB260ToB280},
-    {2, CFG_BAK_VER_B250, CFG_BAK_VER_B260, CFG_Baktype_CreateAllUsrSsnDataTransFromYqB250ToB260},
-    {2, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_CreateAllUsrSsnDataTransFromYqB260ToB280},
-    {3, CFG_BAK_VER_B250, CFG_BAK_VER_B260, CFG_Baktype_CreateSessionDataTransFromYqB250ToB260},
-    {3, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_CreateSessionDataTransFromYqB260ToB280},
-    {4, CFG_BAK_VER_B250, CFG_BAK_VER_B260, CFG_Baktype_CreateSessionDataTransFromYqB250ToB260},
-    {4, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_CreateSessionDataTransFromYqB260ToB280},
-    {27, CFG_BAK_VER_B250, CFG_BAK_VER_B260, CFG_Baktype_CreateSessionDataTransFromYqB250ToB260},
-    {27, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_CreateSessionDataTransFromYqB260ToB280},
-    {35, CFG_BAK_VER_B250, CFG_BAK_VER_B260, CFG_Baktype_CreateSessionDataTransFromYqB250ToB260},
-    {35, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_CreateSessionDataTransFromYqB260ToB280},
-    {34, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_SetCfgFileExtraInfoDataTransFromYqB260ToB280},
-    {105, CFG_BAK_VER_NONE, CFG_BAK_VER_NONE, nullptr},
+    {CFG_BACKUP_TYPE_CREATE_SESSION_V1, CFG_BAK_VER_B250, CFG_BAK_VER_B260, CFG_Baktype_CreateSessionDataTransFromYqB250ToB260},
+    {CFG_BACKUP_TYPE_CREATE_SESSION_V1, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_CreateSessionDataTransFromYqB260ToB280},
+    {CFG_BACKUP_TYPE_ALL_SESSIONS_V1, CFG_BAK_VER_B250, CFG_BAK_VER_B260, CFG_Baktype_CreateAllUsrSsnDataTransFromYqB250ToB260},
+    {CFG_BACKUP_TYPE_ALL_SESSIONS_V1, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_CreateAllUsrSsnDataTransFromYqB260ToB280},
+    {CFG_BACKUP_TYPE_SESSION_STATE_V1, CFG_BAK_VER_B250, CFG_BAK_VER_B260, CFG_Baktype_CreateSessionDataTransFromYqB250ToB260},
+    {CFG_BACKUP_TYPE_SESSION_STATE_V1, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_CreateSessionDataTransFromYqB260ToB280},
+    {CFG_BACKUP_TYPE_SESSION_TRANS_V1, CFG_BAK_VER_B250, CFG_BAK_VER_B260, CFG_Baktype_CreateSessionDataTransFromYqB250ToB260},
+    {CFG_BACKUP_TYPE_SESSION_TRANS_V1, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_CreateSessionDataTransFromYqB260ToB280},
+    {CFG_BACKUP_TYPE_SESSION_REC_V1, CFG_BAK_VER_B250, CFG_BAK_VER_B260, CFG_Baktype_CreateSessionDataTransFromYqB250ToB260},
+    {CFG_BACKUP_TYPE_SESSION_REC_V1, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_CreateSessionDataTransFromYqB260ToB280},
+    {CFG_BACKUP_TYPE_TEMP_SESSION_V1, CFG_BAK_VER_B250, CFG_BAK_VER_B260, CFG_Baktype_CreateSessionDataTransFromYqB250ToB260},
+    {CFG_BACKUP_TYPE_TEMP_SESSION_V1, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_CreateSessionDataTransFromYqB260ToB280},
+    {CFG_BACKUP_TYPE_EXTRA_INFO_V1, CFG_BAK_VER_B260, CFG_BAK_VER_B280, CFG_Baktype_SetCfgFileExtraInfoDataTransFromYqB260ToB280},
+    {CFG_BAK_TYPE_MAX + 1, CFG_BAK_VER_NONE, CFG_BAK_VER_NONE, nullptr},
 };
 
 CFG_HA_DATA_TRANS_FN *CFG_HaDataTransFunGet(uint32_t uiType, uint32_t uiFrom, uint32_t uiTo, CFG_LOCAL_DATA *)

@@ -20,7 +20,6 @@ namespace
 
 constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t FILE_MODE = 0640, FOLDER_MODE = 0750, BACKUP_FOLDER_MODE = 0755;
-constexpr uint32_t NO_DISK_SPACE = 0x80190045, NO_ROOM_TO_WRITE = 0xFFEFFFFE;
 constexpr uint8_t CKP_POLICY_NONE = 2; // the product keeps no checkpoints on the standby
 constexpr uint32_t BACKUP_AREA = 1;
 constexpr char DEFAULT_FILE[] = "startup_default.conf", MINI_SYSTEM_FILE[] = "miniSystem.conf";
@@ -164,11 +163,6 @@ uint32_t Move(const CFG_BAK_FILE_REC *pstHead, const char *szTmpPath, const char
 {
     return pstHead->uiStoreMode == CFG_BAK_STORE_DISK ? CFG_MoveFileRobust(szTmpPath, szPath, 1, pstLocal)
                                                       : CFG_RenameTmpFile(szTmpPath, szPath, pstLocal);
-}
-
-bool IsNoSpace(uint32_t uiRet)
-{
-    return uiRet == NO_DISK_SPACE || uiRet == CFG_ERR_NOT_ENOUGH_DISK_SPACE || uiRet == NO_ROOM_TO_WRITE;
 }
 
 // A batch cleans up after itself.

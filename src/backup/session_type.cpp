@@ -161,15 +161,6 @@ uint64_t IdOf(const void *pvHandle)
     return static_cast<uint16_t>(reinterpret_cast<uintptr_t>(pvHandle));
 }
 
-uint32_t AnswerCreation(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
-{
-    DMS_MSG *pstRsp = nullptr;
-    if (uint32_t uiRet = CFG_CreateSessionRsp(pstContext->pMsg, CFG_OK, pstLocal, &pstRsp))
-        return uiRet;
-    CfgiHead(pstRsp)->uiSenderId = CFG_CommMsgRecvIdGet(pstContext->pMsg);
-    return CFG_MsgSend(CFG_CommMsgSendIdGet(pstContext->pMsg), pstRsp, pstLocal);
-}
-
 } // namespace
 
 // ---- Events
@@ -224,29 +215,6 @@ uint32_t CFG_Bakevt_GetAppdbCreateTempSessionNotify(uint32_t uiStatus, uint32_t 
     if (uiStatus == CFG_BAK_NOTIFY_FAILED || !pstRequest)
         return CFG_OK;
     return CFG_ContinueProcessGetAppdb(uiResult, pstRequest.get(), pstLocal);
-}
-
-// The standby's result does not matter: the session exists here.
-uint32_t CFG_ContinueCreateSession(CFG_WAIT_MSG_BUF *pstContext, uint32_t, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!pstContext)
-        return Fail(CFG_ERR_PARA_NULLPTR, "Ret4ContextNull");
-    if (!pstContext->pMsg)
-        return Fail(CFG_ERR_PARA_NULLPTR, "Ret4MsgNull");
-    uint16_t usSessionId = CfgiHead(pstContext->pMsg)->usSessionId;
-    uint16_t usQueueId = CFG_QUEUE_NONE;
-    if (uint32_t uiRet = CFG_GetWaitQueueIDByMsg(usSessionId, pstLocal, &usQueueId))
-        return Fail(uiRet, "GetWaitQueue");
-
-    if (uint32_t uiRet = AnswerCreation(pstContext, pstLocal)) {
-        Fail(uiRet, "CreateSession");
-        if ((uiRet = CFG_DeleteUserSession(usSessionId, pstLocal)))
-            Fail(uiRet, "DeleteSession");
-        CFG_BackupSessionDeletion(usSessionId, "MasterBakDelSession.", pstLocal);
-    }
-    if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal))
-        Fail(uiRet, "DeleteMsg");
-    return CFG_OK;
 }
 
 // ---- Extraction

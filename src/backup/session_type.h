@@ -153,6 +153,5 @@ CFG_HA_DATA_TRANS_FN CFG_Baktype_CreateAllUsrSsnDataTransFromYqB260ToB280;
 CFG_BAK_EXTRACT_FN CFG_ExtractSessionBakRec;
 void CFG_BAKUPFUNC_Init_SessionTbl_Fields(CFG_BAK_SSN_BODY *pstBody);
 void CFG_Baktype_UpdateSessionCount(const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_ContinueCreateSession(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"

@@ -20,20 +20,14 @@
 namespace
 {
 
-constexpr uint32_t NO_DISK_SPACE = 0x80190045; // the platform's own code
 constexpr uint32_t RESTORE_REFUSED = 0x202A0063;
 constexpr uint32_t BOX_MODULE = 18;
 constexpr uint32_t TRACE_END = 1;
 constexpr uint32_t POLICY_EFFECT = 14, POLICY_OBJECT = 15; // of diagnosis records only
 
-bool IsNoSpace(uint32_t uiRet)
-{
-    return uiRet == CFG_ERR_NOT_ENOUGH_DISK_SPACE || uiRet == NO_DISK_SPACE;
-}
-
 uint32_t PolicyOf(uint32_t uiResult)
 {
-    if (uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE || IsNoSpace(uiResult)) {
+    if (IsNoSpace(uiResult)) {
         Fail(uiResult, "BackupEvent");
         return CFG_HA_POLICY_EFFECT_NO_SPACE;
     }

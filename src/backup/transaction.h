@@ -25,6 +25,14 @@ enum CFG_BAK_CONTINUE : uint8_t {
     CFG_BAK_SKIP_ALL = 2,     // the master too, when it cannot be read
 };
 
+// Whether a result says that the disk is full, in the words of whichever layer has found it.
+constexpr bool IsNoSpace(uint32_t uiRet)
+{
+    constexpr uint32_t OF_FILES = 0x80190045, OF_A_WRITE = 0xFFEFFFFE;
+    return uiRet == OF_FILES || uiRet == OF_A_WRITE || uiRet == CFG_ERR_NOT_ENOUGH_DISK_SPACE ||
+           uiRet == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE;
+}
+
 struct CFG_BAK_OBJ {
     DLL_NODE stNode;
     uint16_t usBakObjId; // from 1, in the order appended

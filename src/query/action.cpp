@@ -3,6 +3,7 @@
 #include "query/action.h"
 
 #include "debug/alarm_action.h"
+#include "backup/tell_standby.h"
 #include "file/integrity.h"
 #include "file/operation_run.h"
 #include "file/unsaved_alarm.h"
@@ -206,6 +207,7 @@ uint32_t CFG_OnActionStartupFileMode(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOC
         return Fail(CFG_ERR_PARA_INVALID, "uiMode");
     if (uint32_t uiRet = CFG_SetNextStartupMode(MODES[stRec.uiMode], pstLocal))
         return Fail(uiRet, "SetNextStartupMode");
+    TellStandby(CFG_BAKEVT_STARTUP_MODE, nullptr, pstLocal);
     return CFG_CreateActionRspMsg(pstReq, pstAtom, CFG_OK, pstLocal, ppstRsp);
 }
 

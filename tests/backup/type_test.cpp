@@ -170,6 +170,33 @@ TEST_F(BackupType, SessionsOfOlderMastersKeepTheDefaultsOfWhatTheyLack)
     EXPECT_NE(CFG_Baktype_CreateSessionDataTransFromYqB250ToB260(old.data(), &b260, &length, Local()), 0u);
 }
 
+// The same session, as each older master sends it with each of its types.
+TEST_F(BackupType, EveryOlderLayoutBringsItsSession)
+{
+    const uint16_t id = NewSession();
+    const std::string now = Extract(CFG_BACKUP_TYPE_CREATE_SESSION, id)[0];
+    const auto body = [&](size_t size) { // the name, and behind it what stood at 290
+        return (now.substr(4, 36) + std::string("operator").append(78, '\0') + now.substr(294, 80)).append(size - 202, '\0');
+    };
+    const auto one = [&](size_t size) { return now.substr(0, 4) + body(size); };
+    const std::pair<uint16_t, std::string> cases[] = {
+        {CFG_BACKUP_TYPE_CREATE_SESSION_V1, one(CFG_BAKSSN_BODY_B250)},
+        {CFG_BACKUP_TYPE_CREATE_SESSION_V2, one(CFG_BAKSSN_BODY_B260)},
+        {CFG_BACKUP_TYPE_TEMP_SESSION_V1, one(CFG_BAKSSN_BODY_B260)},
+        {CFG_BACKUP_TYPE_TEMP_SESSION_V2, one(CFG_BAKSSN_BODY_B260)},
+        {CFG_BACKUP_TYPE_ALL_SESSIONS_V1, std::string("\1\0", 2) + one(CFG_BAKSSN_BODY_B260)},
+        {CFG_BACKUP_TYPE_ALL_SESSIONS_V2, std::string("\1\0", 2) + one(CFG_BAKSSN_BODY_B260)},
+    };
+    const uint32_t agent = DEP_GetSessionCB(id)->uiAgentId;
+    for (const auto &[type, payload] : cases) {
+        ASSERT_EQ(Restore(CFG_BACKUP_TYPE_DELETE_SESSION, Extract(CFG_BACKUP_TYPE_DELETE_SESSION, id)), 0u);
+        ASSERT_EQ(DEP_GetSessionCB(id), nullptr);
+        EXPECT_EQ(Restore(type, {payload}), 0u) << type;
+        ASSERT_NE(DEP_GetSessionCB(id), nullptr) << type;
+        EXPECT_EQ(DEP_GetSessionCB(id)->uiAgentId, agent) << type;
+    }
+}
+
 TEST_F(BackupType, AllSessionsTravelInAsManyChunksAsTheyNeed)
 {
     std::set<uint16_t> ids = {FirstUser()};

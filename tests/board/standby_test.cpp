@@ -1,10 +1,15 @@
 // Whatever is done on the active board, the standby holds the same; and one that could not follow
 // is filled anew.
 #include <filesystem>
-#include <fstream>
+#include <unistd.h>
 
 #include "checkpoint/clear_interface.h"
 #include "checkpoint/delete_checkpoint.h"
+#include "platform/database/tables.h"
+#include "platform/model/checkpoint.h"
+#include "platform/database/running.h"
+#include "ha/full_sync.h"
+#include "frame/select.h"
 #include "checkpoint/user_label.h"
 #include "frame/cpu_limit.h"
 #include "query/action.h"
@@ -63,6 +68,18 @@ protected:
         ("undo port " + port + "\n").copy(reinterpret_cast<char *>(record.aucData80), sizeof record.aucData80 - 1);
         port.copy(record.szIfName, sizeof record.szIfName - 1);
         return Do(Session().Act(CFG_ACTION_CLEAR_PART, board::BytesOf(record), 8));
+    }
+    uint32_t DeleteFile(const std::string &name)
+    {
+        board::Writer request(Agent().Id(), CFG_CFGI_DELETE_STARTUP, user->Id(), Agent().NextTransNo());
+        request.Add(0, board::Bytes(reinterpret_cast<const uint8_t *>(name.data()), name.size()));
+        return Do(Agent().Ask(request.Take()));
+    }
+    uint32_t SetStartupMode(uint32_t mode)
+    {
+        constexpr uint32_t CLASS_STARTUP_MODE = 0x0815618C;
+        const CFG_STARTUP_MODE_REC record{mode};
+        return Do(Session().Act(CLASS_STARTUP_MODE, board::BytesOf(record), 1));
     }
     uint32_t After(uint32_t result, uint32_t ms)
     {
@@ -127,6 +144,9 @@ TEST_P(EveryStep, LeavesBothBoardsAlikeAndEitherStartsAlone)
         {"a deletion of the oldest", [&] { return Do(Delete(2)); }},
         {"a save under another name", [&] { return Do(Session().Save("aside.cfg")); }},
         {"a rollback to it", [&] { return Change() | Do(Session().Rollback({.file = "aside.cfg"})); }},
+        {"the deletion of that file", [&] { return DeleteFile("aside.cfg"); }},
+        {"another startup mode", [&] { return SetStartupMode(1); }},
+        {"the usual one", [&] { return SetStartupMode(0); }},
         {"a save into the startup file", [&] { return Change() | Do(Session().Save("first." + ending)); }},
         {"a deletion of all", [&] { return Do(Delete(CFG_DEL_CKP_ALL)); }},
         {"another startup file", [&] { return Change() | SaveForStart("second." + ending); }},
@@ -257,6 +277,103 @@ TEST_F(StandbyOfSystems, GetsTheSavedFilesOfEach)
     EXPECT_TRUE(Alike());
     StartOtherAlone();
     EXPECT_TRUE(Run([&] { return Running(RED).find("vlan 3 8") != std::string::npos; }, MINUTE_MS)) << Running();
+}
+
+// These are seen when they have come back: by a batch to the other board, and by one from there.
+TEST_F(StandbyOfSystems, GetsTheRowsThatNoFileKeeps)
+{
+    constexpr uint32_t LEASE = 0x07F01F13;
+    const auto leases = [&] {
+        struct Lease {
+            uint32_t id, seconds;
+        };
+        uint32_t db = CFG_DB_NONE;
+        CFG_GetRDBID(0, 0, &db, Local());
+        std::vector<Lease> rows;
+        Select(db, CMF_GetTabIdByClassId(LEASE)).All<1, 2>(rows);
+        std::map<uint32_t, uint32_t> found;
+        for (const Lease &row : rows)
+            found[row.id] = row.seconds;
+        return found;
+    };
+    for (int id = 1; id <= 120; ++id) // more than one chunk
+        EXPECT_EQ(user->Edit("lease " + std::to_string(id) + " seconds 5"), 0u);
+    EXPECT_EQ(Do(Session().Commit()), 0u);
+    Fill();
+    EXPECT_EQ(user->Edit("undo lease 8"), 0u);
+    EXPECT_EQ(Commit("lease 7 seconds 77"), 0u);
+    const auto before = leases();
+    ASSERT_EQ(before.size(), 119u);
+    SwitchOver();
+    EXPECT_EQ(leases(), before);
+}
+
+TEST_F(Standby, GetsTheChangesThatASynchronisationWillAskFor)
+{
+    const auto changes = [&] {
+        uint32_t db = CFG_DB_NONE;
+        uint16_t table = 0;
+        CMF_DB_TBLINFO info{};
+        CFG_GetDepositoryDBID(&db, Local());
+        if (MIM_LIB_RealGetCkpinfoTblId(0, db, &table, Local()) == 0)
+            CMF_TPC_GetTblInfo(CFG_DB_NONE, db, table, &info);
+        return info.uiActRec;
+    };
+    for (uint16_t step : {CFG_BLOCK_FULLSYNC_BEGIN, CFG_BLOCK_FULLSYNC_END})
+        EXPECT_EQ(Do(Agent().Ask(board::Writer(Agent().Id(), CFG_CFGI_FULL_SYNC, user->Id(), Agent().NextTransNo()).Add(step).Take())), 0u);
+    EXPECT_EQ(Change(), 0u);
+    Fill();
+    EXPECT_EQ(Commit("port port2 mtu 1222"), 0u);
+    const uint32_t before = changes();
+    ASSERT_GE(before, 2u);
+    SwitchOver();
+    EXPECT_EQ(changes(), before);
+}
+
+TEST_F(Standby, NoSaveIsMadeUnderOverload)
+{
+    enum : uint32_t { BEGINS = 1, ENDS = 2 };
+    const auto overload = [&](uint32_t state) {
+        const uint32_t notice[] = {1, state};
+        PLT_PostHa(PLT_HA_OVERLOAD, notice, sizeof notice);
+        Pass(0);
+    };
+    overload(BEGINS);
+    EXPECT_NE(Do(Session().Save("busy.dat")), 0u);
+    overload(ENDS);
+    EXPECT_EQ(Do(Session().Save("busy.dat")), 0u);
+}
+
+// ---- A batch that cannot begin, or end
+
+TEST_F(Standby, ABatchWaitsForALockHoweverLongItIsHeld)
+{
+    EXPECT_EQ(user->Lock(), 0u);
+    other.Start(folder);
+    ASSERT_TRUE(Run([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_TODO; }, MINUTE_MS));
+    PassDays(1); // its wait ends after eleven hours
+    EXPECT_FALSE(HasStandby());
+    EXPECT_EQ(user->Unlock(), 0u);
+    ASSERT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
+    EXPECT_TRUE(Alike());
+}
+
+TEST_F(Standby, OneThatFallsSilentInItsBatchIsGivenUpAndFilledLater)
+{
+    const uint8_t &state = Local()->stBackupCb.BatchState;
+    other.Start(folder);
+    for (int patience = 20000; state != CFG_BATCH_START && state != CFG_BATCH_VERIFY; --patience) {
+        ASSERT_GT(patience, 0);
+        if (!PLT_Step())
+            usleep(1000);
+    }
+    other.Silence(true);
+    ASSERT_TRUE(PassBesideSilence(HOUR_MS + MINUTE_MS, [&] { return state == CFG_BATCH_END; }));
+    EXPECT_FALSE(HasStandby());
+    other.Silence(false);
+    ASSERT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
+    EXPECT_EQ(Change(), 0u);
+    EXPECT_TRUE(Alike());
 }
 
 // ---- A standby that cannot follow
