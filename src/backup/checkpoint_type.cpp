@@ -35,6 +35,18 @@ void SetConfigIds(const CFG_BAK_CONFIG_ID &stRec, bool bAll, CFG_LOCAL_DATA *pst
     }
 }
 
+// Where the labels have changed, too, the standby cannot tell whether the new base has one, and so
+// keeps its ordinary file.
+void NoteFileOfNewBase(CFG_CKP_UPDATE_REC &stCkp)
+{
+    constexpr uint32_t BOTH = CFG_CKPMNG_LABEL | CFG_CKPMNG_BASE;
+    char szName[CFG_CKP_FILE_NAME_LEN] = "", szPath[256] = "";
+    if ((stCkp.enUpdateCkpMng & BOTH) == BOTH && stCkp.uiDelCkpNum < CFG_CKP_DEL_NUM &&
+        CFG_GetCkpFileName(stCkp.uiNewBaseCommitId, szName, sizeof(szName)) == CFG_OK &&
+        CFG_GetTargetCkpFileFullPath(szPath, szName, stCkp.uiVrID) == CFG_OK && !KEL_VFS_IsFileExist(szPath))
+        stCkp.auiDelCommitId[stCkp.uiDelCkpNum++] = stCkp.uiNewBaseCommitId;
+}
+
 // ---- Rollbacks
 
 // The fields that both boards have, in either direction.
@@ -116,7 +128,11 @@ uint32_t CFG_Baktype_ConfigIdRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DAT
 uint32_t CFG_Baktype_DeleteCheckPointExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
                                                  CFG_LOCAL_DATA *)
 {
-    return PutBlock(pvData, sizeof(CFG_CKP_UPDATE_REC), pusLen, pvOut, pucIsEnd, "CkpUpdate");
+    if (!pvData)
+        return Fail(CFG_ERR_PARA_NULLPTR, "CkpUpdate");
+    CFG_CKP_UPDATE_REC stCkp = *static_cast<const CFG_CKP_UPDATE_REC *>(pvData);
+    NoteFileOfNewBase(stCkp);
+    return PutRecord(stCkp, pusLen, pvOut, pucIsEnd, "CkpUpdate");
 }
 
 uint32_t CFG_Baktype_DeleteCheckPointRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)

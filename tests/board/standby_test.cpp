@@ -141,7 +141,8 @@ TEST_P(EveryStep, LeavesBothBoardsAlikeAndEitherStartsAlone)
         {"a label", [&] { return LabelNewest("newest"); }},
         {"a checkpoint by hand", [&] { return Do(Take("mine")); }},
         {"its deletion", [&] { return Do(Take("mine", true)); }},
-        {"a deletion of the oldest", [&] { return Do(Delete(2)); }},
+        {"a deletion of a labelled one", [&] { return Do(Delete(3)); }},
+{"a deletion of the oldest", [&] { return Do(Delete(2)); }},
         {"a save under another name", [&] { return Do(Session().Save("aside.cfg")); }},
         {"a rollback to it", [&] { return Change() | Do(Session().Rollback({.file = "aside.cfg"})); }},
         {"the deletion of that file", [&] { return DeleteFile("aside.cfg"); }},
@@ -348,12 +349,14 @@ TEST_F(Standby, NoSaveIsMadeUnderOverload)
 
 TEST_F(Standby, ABatchWaitsForALockHoweverLongItIsHeld)
 {
-    EXPECT_EQ(user->Lock(), 0u);
-    other.Start(folder);
+    CFG_SCRIPT_LOCK_PARA lock{};
+ lock.ucType = CFG_SCRIPT_LOCK_EXCLUSIVE;
+ EXPECT_EQ(Do(Session().LockForScript(lock)), 0u);
+ other.Start(folder);
     ASSERT_TRUE(Run([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_TODO; }, MINUTE_MS));
     PassDays(1); // its wait ends after eleven hours
     EXPECT_FALSE(HasStandby());
-    EXPECT_EQ(user->Unlock(), 0u);
+    EXPECT_EQ(Do(Session().LockForScript(lock, CFG_BLOCK_SCRIPT_UNLOCK)), 0u);
     ASSERT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
     EXPECT_TRUE(Alike());
 }
