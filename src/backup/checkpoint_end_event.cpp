@@ -1,6 +1,7 @@
 // The ends of rollbacks and deletions of checkpoints: the standby hears of them, then the agent.
 #include "backup/batch_item.h"
 #include "backup/checkpoint_event.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/clear_interface.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/rollback.h"
@@ -115,8 +116,7 @@ uint32_t CFG_Bakevt_DeleteCkpInfoNotify(uint32_t uiStatus, uint32_t uiResult, vo
     CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(pstCkp->usSessionID, pstCkp->uiTransID, pstLocal);
     if (!pstContext)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetAppMsgContext");
-    // They are deleted, also when the standby says nothing.
-    return AnswerAction(pstContext, uiStatus == CFG_BAK_NOTIFY_TIMEOUT ? CFG_OK : uiResult, pstLocal);
+    return AnswerAction(pstContext, VerdictOfStandby(uiStatus, uiResult), pstLocal);
 }
 
 // ---- Changed records, and a virtual system whose checkpoints are all gone

@@ -2,6 +2,7 @@
 
 #include "backup/batch_item.h"
 #include "backup/commit_event.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/user_label.h"
 #include "commit/commit_response.h"
 #include "commit/commit_stage.h"
@@ -140,7 +141,7 @@ uint32_t CFG_Bakevt_CommitLabelNotify(uint32_t uiStatus, uint32_t uiResult, void
     if (uiStatus == CFG_BAK_NOTIFY_FAILED || pstHandle->uiOnePhaseCkp)
         return CFG_OK;
     if (!pstHandle->ucUserLabelAct) {
-        EndLabelledCommit(*pstHandle, uiResult, pstLocal);
+        EndLabelledCommit(*pstHandle, VerdictOfStandby(uiStatus, uiResult), pstLocal);
         return CFG_OK;
     }
     CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pstHandle->stRequest, pstLocal);

@@ -6,6 +6,7 @@
 #include "backup/batch_item.h"
 #include "backup/execute.h"
 #include "backup/save_state_type.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback.h"
@@ -385,7 +386,7 @@ uint32_t CFG_Bakevt_CommitCDBNotify(uint32_t uiStatus, uint32_t uiResult, void *
     if (uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
         CFG_ReportBackupFailAlarm(CFG_BAKFAIL_NO_SPACE, pstLocal);
     uint32_t uiMasterRet = pstCommitCDB->uiCommitRet ? pstCommitCDB->uiCommitRet : pstCommit->uiAppResult;
-    uint32_t uiCommitRet = CFG_GetCommitRetcodeFromMasterAndSlave(uiMasterRet, uiResult);
+    uint32_t uiCommitRet = CFG_GetCommitRetcodeFromMasterAndSlave(uiMasterRet, VerdictOfStandby(uiStatus, uiResult));
 
     uint16_t usSessionId = pstContext->usSessionId;
     uint32_t uiAgent = CFG_CommMsgSendIdGet(pstContext->pMsg);

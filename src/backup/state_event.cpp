@@ -4,6 +4,7 @@
 #include "backup/config_file_type.h"
 #include "backup/startup_file.h"
 #include "backup/system_type.h"
+#include "backup/tell_standby.h"
 #include "backup/vs_type.h"
 #include "checkpoint/file_name.h"
 #include "debug/active_alarm.h"
@@ -183,8 +184,8 @@ uint32_t CFG_Bakevt_DeleteConfigDataNotify(uint32_t uiStatus, uint32_t uiResult,
 {
     Block<CFG_DELETE_CFG_DATA_REC> pstRec(static_cast<CFG_DELETE_CFG_DATA_REC *>(pvHandle));
     if (pstRec && uiStatus != CFG_BAK_NOTIFY_FAILED && pstRec->uiKind != CFG_DELDATA_FORGET)
-        CFG_DeleteConfigDataEndProc(pstRec.get(), FindWaitingRequest(pstRec->stRequest, pstLocal), uiResult, nullptr,
-                                    pstLocal);
+        CFG_DeleteConfigDataEndProc(pstRec.get(), FindWaitingRequest(pstRec->stRequest, pstLocal),
+                                    VerdictOfStandby(uiStatus, uiResult), nullptr, pstLocal);
     return CFG_OK;
 }
 

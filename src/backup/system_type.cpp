@@ -5,6 +5,7 @@
 #include "backup/checkpoint_event.h"
 #include "backup/payload.h"
 #include "backup/startup_file.h"
+#include "backup/tell_standby.h"
 #include "backup/transaction.h"
 #include "debug/active_alarm.h"
 #include "frame/local_data.h"
@@ -102,7 +103,8 @@ uint32_t CFG_Bakevt_CpuLimitNotify(uint32_t uiStatus, uint32_t uiResult, void *p
     if (!pstAction || uiStatus == CFG_BAK_NOTIFY_FAILED)
         return CFG_OK;
     CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(pstAction->usSessionId, pstAction->uiTransNo, pstLocal);
-    return pstContext ? AnswerAction(pstContext, uiResult, pstLocal) : Fail(CFG_ERR_PARA_NULLPTR, "GetAppMsgContext");
+    return pstContext ? AnswerAction(pstContext, VerdictOfStandby(uiStatus, uiResult), pstLocal)
+                      : Fail(CFG_ERR_PARA_NULLPTR, "GetAppMsgContext");
 }
 
 uint32_t CFG_Baktype_CpuLimitExtractNext(void *, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,

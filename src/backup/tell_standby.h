@@ -28,3 +28,10 @@ uint32_t AskStandby(CFG_BAK_EVT enEvent, CFG_WAIT_MSG_BUF &stRequest, CFG_LOCAL_
 // The wait of a request has ended. True: it only waited for the standby, and has now been carried
 // on as if that had agreed; the event runs to its end by itself.
 bool GoOnWithoutStandby(CFG_WAIT_MSG_BUF &stRequest, CFG_LOCAL_DATA *pstLocal);
+
+// What a notify passes on to the one who has asked. A silent standby is filled anew, and takes
+// nothing away from what this board has done.
+constexpr uint32_t VerdictOfStandby(uint32_t uiStatus, uint32_t uiResult)
+{
+    return uiStatus == CFG_BAK_NOTIFY_TIMEOUT ? uint32_t{CFG_OK} : uiResult;
+}

@@ -2,8 +2,8 @@
 // another one in its place, or takes it away when somebody else will answer.
 #include "query/action.h"
 
-#include "debug/alarm_action.h"
 #include "backup/tell_standby.h"
+#include "debug/alarm_action.h"
 #include "file/integrity.h"
 #include "file/operation_run.h"
 #include "file/unsaved_alarm.h"

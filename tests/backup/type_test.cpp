@@ -176,7 +176,8 @@ TEST_F(BackupType, EveryOlderLayoutBringsItsSession)
     const uint16_t id = NewSession();
     const std::string now = Extract(CFG_BACKUP_TYPE_CREATE_SESSION, id)[0];
     const auto body = [&](size_t size) { // the name, and behind it what stood at 290
-        return (now.substr(4, 36) + std::string("operator").append(78, '\0') + now.substr(294, 80)).append(size - 202, '\0');
+        return (now.substr(4, 36) + std::string("operator").append(78, '\0') + now.substr(294, 80))
+            .append(size - 202, '\0');
     };
     const auto one = [&](size_t size) { return now.substr(0, 4) + body(size); };
     const std::pair<uint16_t, std::string> cases[] = {

@@ -1,17 +1,20 @@
 // Whatever is done on the active board, the standby holds the same; and one that could not follow
 // is filled anew.
+#include <algorithm>
 #include <filesystem>
 #include <unistd.h>
 
+#include "backup/transaction.h"
 #include "checkpoint/clear_interface.h"
 #include "checkpoint/delete_checkpoint.h"
-#include "platform/database/tables.h"
-#include "platform/model/checkpoint.h"
-#include "platform/database/running.h"
-#include "ha/full_sync.h"
-#include "frame/select.h"
 #include "checkpoint/user_label.h"
 #include "frame/cpu_limit.h"
+#include "frame/list.h"
+#include "frame/select.h"
+#include "ha/full_sync.h"
+#include "platform/database/running.h"
+#include "platform/database/tables.h"
+#include "platform/model/checkpoint.h"
 #include "query/action.h"
 #include "tests/fixture/pair.h"
 
@@ -142,7 +145,7 @@ TEST_P(EveryStep, LeavesBothBoardsAlikeAndEitherStartsAlone)
         {"a checkpoint by hand", [&] { return Do(Take("mine")); }},
         {"its deletion", [&] { return Do(Take("mine", true)); }},
         {"a deletion of a labelled one", [&] { return Do(Delete(3)); }},
-{"a deletion of the oldest", [&] { return Do(Delete(2)); }},
+        {"a deletion of the oldest", [&] { return Do(Delete(2)); }},
         {"a save under another name", [&] { return Do(Session().Save("aside.cfg")); }},
         {"a rollback to it", [&] { return Change() | Do(Session().Rollback({.file = "aside.cfg"})); }},
         {"the deletion of that file", [&] { return DeleteFile("aside.cfg"); }},
@@ -321,7 +324,10 @@ TEST_F(Standby, GetsTheChangesThatASynchronisationWillAskFor)
         return info.uiActRec;
     };
     for (uint16_t step : {CFG_BLOCK_FULLSYNC_BEGIN, CFG_BLOCK_FULLSYNC_END})
-        EXPECT_EQ(Do(Agent().Ask(board::Writer(Agent().Id(), CFG_CFGI_FULL_SYNC, user->Id(), Agent().NextTransNo()).Add(step).Take())), 0u);
+        EXPECT_EQ(
+            Do(Agent().Ask(
+                board::Writer(Agent().Id(), CFG_CFGI_FULL_SYNC, user->Id(), Agent().NextTransNo()).Add(step).Take())),
+            0u);
     EXPECT_EQ(Change(), 0u);
     Fill();
     EXPECT_EQ(Commit("port port2 mtu 1222"), 0u);
@@ -350,9 +356,9 @@ TEST_F(Standby, NoSaveIsMadeUnderOverload)
 TEST_F(Standby, ABatchWaitsForALockHoweverLongItIsHeld)
 {
     CFG_SCRIPT_LOCK_PARA lock{};
- lock.ucType = CFG_SCRIPT_LOCK_EXCLUSIVE;
- EXPECT_EQ(Do(Session().LockForScript(lock)), 0u);
- other.Start(folder);
+    lock.ucType = CFG_SCRIPT_LOCK_EXCLUSIVE;
+    EXPECT_EQ(Do(Session().LockForScript(lock)), 0u);
+    other.Start(folder);
     ASSERT_TRUE(Run([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_TODO; }, MINUTE_MS));
     PassDays(1); // its wait ends after eleven hours
     EXPECT_FALSE(HasStandby());
@@ -434,5 +440,42 @@ TEST_P(Silence, CostsTheActiveBoardNothingButTime)
 INSTANTIATE_TEST_SUITE_P(Steps, Silence,
                          testing::Values("commit", "label", "checkpoint", "deletion", "rollback", "limit", "save"),
                          [](const auto &test) { return test.param; });
+
+// It falls silent when one of a commit's events is on its way, for three minutes or for good.
+class SilenceInACommit : public Standby, public testing::WithParamInterface<std::tuple<CFG_BAK_EVT, uint32_t>>
+{
+};
+
+TEST_P(SilenceInACommit, LeavesItInForceAndAnsweredSo)
+{
+    const auto [event, ms] = GetParam();
+    Fill();
+    EXPECT_EQ(user->Edit("port port2 mtu 1222"), 0u);
+    auto commit = [](board::Session &session) -> board::Task<board::Reply> {
+        co_return co_await session.Commit();
+    }(Session());
+    const auto isOnItsWay = [&, event = event] {
+        const auto *first = ListHead<CFG_BAK_TRANS>(Local()->stBackupCb.stTransList);
+        return first && first->usEventType == event;
+    };
+    for (int patience = 20000; !isOnItsWay(); --patience) {
+        ASSERT_TRUE(patience > 0 && !commit.Done());
+        if (!PLT_Step())
+            usleep(1000);
+    }
+    other.Silence(true);
+    PassBesideSilence(ms, [] { return false; });
+    other.Silence(false);
+    EXPECT_EQ(Wait(std::move(commit), MINUTE_MS).result, 0u);
+    EXPECT_THAT(Running(), HasSubstr("port port2 mtu 1222"));
+    ASSERT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
+    EXPECT_EQ(Change(), 0u);
+    EXPECT_TRUE(Alike());
+}
+
+INSTANTIATE_TEST_SUITE_P(Events, SilenceInACommit,
+                         testing::Combine(testing::Values(CFG_BAKEVT_PRE_COMMIT, CFG_BAKEVT_CREATE_DEP,
+                                                          CFG_BAKEVT_COMMIT_CDB),
+                                          testing::Values(3 * MINUTE_MS, HOUR_MS / 2)));
 
 } // namespace
