@@ -319,12 +319,19 @@ DMS_MSG *CFG_SimulateActRollbackOrgReq(uint16_t usSessionId, uint32_t uiTransNo,
     return msg.release();
 }
 
-uint32_t CFG_RollbackSecAfterPromptPrimary(CFG_ROLLBACK_HANDLE *pstHandle, CFG_WAIT_MSG_BUF *pstContext,
-                                           CFG_LOCAL_DATA *pstLocal)
+bool IsCommitOfRollback(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t COMMITS = 1u << CFG_SESSION_STATE_COMMIT_EFFECT |
                                  1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES |
                                  1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI;
+    const CFG_ROLLBACK_HANDLE *pstHandle = CFG_GetCurRollbackHandle(stSession.uiVrId, pstLocal);
+    return pstHandle && pstHandle->TempSessionForCli == stSession.usSsnId &&
+           CFG_SsnStateIsOneOf(stSession.usState, COMMITS);
+}
+
+uint32_t CFG_RollbackSecAfterPromptPrimary(CFG_ROLLBACK_HANDLE *pstHandle, CFG_WAIT_MSG_BUF *pstContext,
+                                           CFG_LOCAL_DATA *pstLocal)
+{
     constexpr uint32_t BEFORE_COMMIT = 1u << CFG_SESSION_STATE_IDLE | 1u << CFG_SESSION_STATE_READY |
                                        1u << CFG_SESSION_STATE_EDITCONFIG_DECOMPOSE |
                                        1u << CFG_SESSION_STATE_PRE_COMMIT | 1u << CFG_SESSION_STATE_COMMIT_CHECK;
@@ -334,7 +341,7 @@ uint32_t CFG_RollbackSecAfterPromptPrimary(CFG_ROLLBACK_HANDLE *pstHandle, CFG_W
         return Fail(uiRet, "GetSession");
     if (uiRet == CFG_OK) {
         Note("RollState", pstCli->usState);
-        if (CFG_SsnStateIsOneOf(pstCli->usState, COMMITS))
+        if (IsCommitOfRollback(*pstCli, pstLocal))
             return CFG_ReSendCommitMsgForPromptPrimary(pstCli->usSsnId, pstLocal);
         if (!CFG_SsnStateIsOneOf(pstCli->usState, BEFORE_COMMIT))
             return Fail(CFG_ERR_SESSION_STATE_INVALID, "Default");

@@ -11,6 +11,7 @@
 #include "frame/vs_handle.h"
 #include "restore/auto_execution.h"
 #include "session/candidate.h"
+#include "session/end_session.h"
 #include "session/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
@@ -120,7 +121,7 @@ void EndUserCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 }
 
 // The commit was the rollback's own: the rollback goes on with its check.
-uint32_t ContinueRollback(const CFG_ROLLBACK_HANDLE &stRollback, CFG_LOCAL_DATA *pstLocal)
+uint32_t CheckRollback(const CFG_ROLLBACK_HANDLE &stRollback, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_SESSION_CB *pstWork = nullptr;
     if (uint32_t uiRet = DEP_GetSession(stRollback.Worksession, &pstWork))
@@ -215,8 +216,14 @@ uint32_t CFG_CommitTerRspOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
     const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
-    const bool bOfRollback = pstRollback && pstRollback->TempSessionForCli == usSessionId;
-    return bOfRollback ? ContinueRollback(*pstRollback, pstLocal) : CFG_OK;
+    if (!pstRollback || pstRollback->TempSessionForCli != usSessionId)
+        return CFG_OK;
+    const uint32_t uiRet = CheckRollback(*pstRollback, pstLocal);
+    // Its command line went with the old master.
+    if (DEP_GetSessionCB(usSessionId) &&
+        Report(CFG_DeleteSessionByID(usSessionId, pstLocal), "DeleteSession") == CFG_OK)
+        CFG_BackupSessionDeletion(usSessionId, "MasterBakDelSession.", pstLocal);
+    return uiRet;
 }
 
 uint32_t CFG_CommitTerRspOnFailover(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "checkpoint/difference_query.h"
+#include "checkpoint/rollback_end.h"
 #include "commit/edit_end.h"
 #include "commit/edit_flow.h"
 #include "debug/packet_trace_handle.h"
@@ -267,6 +268,8 @@ uint32_t CFG_DeleteSsnOfAllAgentPromptPrimary(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiLastRet = CFG_OK;
     for (CFG_SESSION_CB &stSession : Sessions()) {
         stSession.uiSsnFlags &= ~CFG_SSNFLAG_DELETE_QUEUED;
+        if (IsCommitOfRollback(stSession, pstLocal))
+            continue; // the answer to its commit carries the rollback on, and then ends it
         uint32_t uiRet = CFG_OK;
         if (CFG_IsUserSession(&stSession))
             uiRet = AskForDeletion(stSession, CFG_DELETE_REASON_SWITCHOVER, pstLocal);

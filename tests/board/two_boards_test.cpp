@@ -117,6 +117,7 @@ TEST_P(DeathAtWork, LeavesAllOfItOrNothing)
                CFG_GetCurRollbackHandle(0, Local())->Worksession == CFG_SESSION_NONE;
     }));
     EXPECT_EQ(Has("port port1 mtu 1800"), Has("port port2 mtu 1900")) << Running();
+    EXPECT_TRUE(RunBoth([&] { return Local()->UserSsnCounter == 0; }));
     User user(*this);
     EXPECT_EQ(user.Edit("port port3 mtu 1700"), 0u);
     EXPECT_EQ(user.Commit(), 0u);
@@ -127,7 +128,8 @@ constexpr char COMMIT[] = "port port1 mtu 2000\nport port2 mtu 2100\ncommit", RO
 INSTANTIATE_TEST_SUITE_P(Commit, DeathAtWork,
                          testing::Values(Death{COMMIT, 0}, Death{COMMIT, 2}, Death{COMMIT, 5}, Death{COMMIT, 20}));
 INSTANTIATE_TEST_SUITE_P(Rollback, DeathAtWork,
-                         testing::Values(Death{ROLLBACK, 2}, Death{ROLLBACK, 5}, Death{ROLLBACK, 9}));
+                         testing::Values(Death{ROLLBACK, 2}, Death{ROLLBACK, 5}, Death{ROLLBACK, 9},
+                                         Death{ROLLBACK, 12}));
 
 // Every commit is kept as a configuration point.
 class WithPoints : public BoardScenario, public testing::WithParamInterface<bool>
