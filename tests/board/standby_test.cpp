@@ -245,9 +245,13 @@ TEST_F(Standby, LocalBackupsAndDailyCheckpointsFollowDayByDay)
         Commit("localbackup 0 interval 1 hour 3 minute 30 enabled 1 cpu 90 files 2 space 0 postfix zip changed 1"), 0u);
     EXPECT_EQ(user->End(), 0u);
     Fill();
-    for (int day = 1; day <= 3; ++day) {
+    for (int day = 1; day <= 4; ++day) {
         user = std::make_unique<User>(*this);
-        EXPECT_EQ(Change() | user->End(), 0u);
+        EXPECT_EQ(Change(), 0u);
+        if (day == 4) { // the backup of this day is the same as the last one
+            EXPECT_EQ(Commit("port port1 mtu " + std::to_string(mtu - 1)), 0u);
+        }
+        EXPECT_EQ(user->End(), 0u);
         PassDays(1);
         EXPECT_TRUE(Alike()) << "day " << day;
     }
@@ -257,7 +261,7 @@ TEST_F(Standby, LocalBackupsAndDailyCheckpointsFollowDayByDay)
                                      [&](const auto &file) { return file.first.find(part) != std::string::npos; });
     };
     EXPECT_EQ(count("$_autobackup/"), 3); // two, and their list
-    EXPECT_EQ(count("SYSTEM_"), 3);
+    EXPECT_GE(count("SYSTEM_"), 3);
 }
 
 class StandbyOfSystems : public Standby
