@@ -4,6 +4,7 @@
 #include "commit/commit_response.h"
 #include "platform/model/command_block.h"
 #include "scripted_fixture.h"
+#include "tests/fixture/pair.h"
 
 namespace
 {
@@ -32,6 +33,24 @@ protected:
     }
     board::Reply reply;
 };
+
+TEST_F(BoardPair, WhatIsRefusedIsOnNeitherBoard)
+{
+    Fill();
+    User user(*this, true), careful(*this);
+    EXPECT_NE(user.Edit("port port1 speed 500000"), 0u); // by the application
+    EXPECT_NE(user.Edit("port port9 mtu 20000"), 0u);    // by the DBMS
+    EXPECT_EQ(user.Edit("port port9 mtu 1809"), 0u);
+    EXPECT_NE(Wait(ConfigureInside(Host().App(), "port port7 mtu 20000")), 0u);
+    EXPECT_EQ(Wait(ConfigureInside(Host().App(), "port port8 mtu 1808")), 0u);
+    EXPECT_EQ(careful.Edit("port port2 speed 500000"), 0u);
+    EXPECT_EQ(careful.Commit(), CFG_ERR_ROLLBACK_SUCCESS);
+    EXPECT_EQ(careful.Discard(), 0u);
+    EXPECT_EQ(careful.Edit("port port3"), 0u);
+    EXPECT_EQ(careful.Commit(), 0u);
+    EXPECT_THAT(Running(), Not(testing::AnyOf(HasSubstr("500000"), HasSubstr("20000"))));
+    EXPECT_TRUE(Alike());
+}
 
 TEST_F(Refusal, InnerConfigurationThatHasToWaitDoesNotInheritARefusedOne)
 {
