@@ -3,14 +3,19 @@
 #include "backup/backup_cb.h"
 #include "board/command_line_template.h"
 #include "board/configuration_file.h"
+#include "board/management_network.h"
 #include "board/partners.h"
+#include "board/product.h"
 #include "board/session.h"
 #include "checkpoint/clear_record.h"
 #include "frame/response.h"
 #include "platform/model/command_block.h"
 #include "platform/model/secret.h"
+#include "platform/system/protected_file.h"
 #include "query/action.h"
 #include "restore/buildrun.h"
+#include "restore/second_restore.h"
+#include "restore/translation.h"
 #include "session/session.h"
 #include <set>
 
@@ -121,8 +126,7 @@ private:
         return session.Error().empty() ? code : session.Error();
     }
 
-    Task<Play> PlayFile(std::string path, Session::Description description, const DMS_MSG *request,
-                        std::string before = "")
+    Task<Play> PlayFile(std::string path, Session::Description description, const DMS_MSG *request)
     {
         std::string text;
         if (uint32_t result = ReadTextFile(path, text)) {
@@ -130,7 +134,6 @@ private:
             play.result = result;
             co_return play;
         }
-        text.insert(0, before);
         co_return co_await PlayInSession(std::move(text), description, request);
     }
 
@@ -184,33 +187,77 @@ private:
 
     // ---- A start that replays text
 
+    // What one request asks for: the devices' text, a domain's, both, or a domain's for the second time.
+    struct Restoration {
+        uint32_t ls = 0, vs = 0;
+        std::string devices, domain; // paths
+        bool isSecond = false;
+    };
+
     void Buildrun(const DMS_MSG &message)
     {
-        Bytes value = FindBlock(message, CFG_BLOCK_BUILDRUN_DOMAIN);
-        if (value.size() < sizeof(CFG_BUILDRUN_DOMAIN_DATA))
+        constexpr size_t PATH = offsetof(CFG_BUILDRUN_DOMAIN_DATA, szPath), ROOM = sizeof(CFG_BUILDRUN_DOMAIN_DATA::szPath);
+        const Bytes second = FindBlock(message, CFG_BLOCK_BUILDRUN_2ND);
+        const Bytes domain = second.empty() ? FindBlock(message, CFG_BLOCK_BUILDRUN_DOMAIN) : second;
+        Restoration wanted{.ls = Number<uint32_t>(domain, offsetof(CFG_BUILDRUN_DOMAIN_DATA, uiLrID)),
+                           .vs = Number<uint32_t>(domain, offsetof(CFG_BUILDRUN_DOMAIN_DATA, uiVrID)),
+                           .devices = std::string(TextOf(FindBlock(message, CFG_BLOCK_BUILDRUN_DEVICE), 0, ROOM)),
+                           .domain = std::string(TextOf(domain, PATH, ROOM)),
+                           .isSecond = !second.empty()};
+        if (domain.empty() ? wanted.devices.empty() : domain.size() < sizeof(CFG_BUILDRUN_DOMAIN_DATA))
             return void(Answer(message, CFG_ERR_COMPMSG_INVALID).Send());
-        auto domain = message::Load<CFG_BUILDRUN_DOMAIN_DATA>(value.data());
         // At once: the component goes on only when this request is out of its way.
-        Writer(Id(), message).Add(CFG_BLOCK_BUILDRUN_DOMAIN, BytesOf(uint64_t{0})).Send();
-        jobs.Start(Restore(domain));
+        const uint16_t block = wanted.isSecond ? CFG_BLOCK_BUILDRUN_2ND : CFG_BLOCK_BUILDRUN_DOMAIN;
+        Writer(Id(), message).Add(block, BytesOf(uint64_t{0})).Send();
+        jobs.Start(Restore(std::move(wanted)));
     }
 
-    Task<uint32_t> Restore(CFG_BUILDRUN_DOMAIN_DATA domain)
+    static uint32_t TextToRestore(const Restoration &wanted, std::string &text)
     {
-        CFG_BUILDRUN_REPORT report{.uiLrID = domain.uiLrID, .uiVrID = domain.uiVrID};
-        co_await Report(CFG_BLOCK_BUILDRUN_BEGIN, BytesOf(report).first(offsetof(CFG_BUILDRUN_REPORT, uiResult)));
-        std::string path(domain.szPath, strnlen(domain.szPath, sizeof domain.szPath));
-        const Session::Description description{.kind = SESSION_BUILDRUN, .vs = domain.uiVrID};
+        uint32_t result = wanted.devices.empty() ? uint32_t{CFG_OK} : ReadTextFile(wanted.devices, text);
+        if (result || (wanted.domain.empty() && !wanted.devices.empty()))
+            return result;
+        if (!text.empty())
+            text += "\n";
         // A virtual system may have come back with a database, and its file is all that it is to have.
-        std::string undo;
-        if (domain.uiVrID)
-            for (const std::string &line : LinesToEmpty(Running(), domain.uiVrID))
-                undo += line + "\n";
-        Play play = co_await PlayFile(std::move(path), description, nullptr, std::move(undo));
+        if (wanted.vs)
+            for (const std::string &line : LinesToEmpty(Running(), wanted.vs))
+                text += line + "\n";
+        std::string own;
+        result = ReadTextFile(wanted.domain, own);
+        if (!result && KeepsOnlyManagementNetwork())
+            result = KeepManagementNetwork(own);
+        text += own;
+        return result;
+    }
+
+    Task<uint32_t> Restore(Restoration wanted)
+    {
+        CFG_BUILDRUN_REPORT report{.uiLrID = wanted.ls, .uiVrID = wanted.vs};
+        co_await Report(CFG_BLOCK_BUILDRUN_BEGIN, BytesOf(report).first(offsetof(CFG_BUILDRUN_REPORT, uiResult)));
+        const Session::Description description{.kind = SESSION_BUILDRUN, .vs = wanted.vs};
+        std::string text;
+        Play play;
+        if (!(play.result = TextToRestore(wanted, text)))
+            play = co_await PlayInSession(std::move(text), description, nullptr);
+        if (DMF_IsCfgTransMode())
+            ListUntranslated(play.warnings);
         report.uiResult = play.result ? FAILED : play.warnings.empty() ? GOOD : WARNINGS;
-        co_await Report(CFG_BLOCK_BUILDRUN_END, BytesOf(report));
+        report.uiNeed2nd = report.uiResult == WARNINGS && !wanted.isSecond && !wanted.vs && OffersSecondRestore();
+        co_await Report(wanted.isSecond ? CFG_BLOCK_BUILDRUN_END_2ND : CFG_BLOCK_BUILDRUN_END, BytesOf(report));
         co_return play.result;
     }
+
+    // The end of the translator's status file.
+    void ListUntranslated(const std::vector<std::string> &warnings)
+    {
+        untranslated.insert(untranslated.end(), warnings.begin(), warnings.end());
+        std::string text = CFG_TRANS_FAILED_NUM + std::to_string(untranslated.size()) + "\r\n";
+        for (const std::string &line : untranslated)
+            text += line + "\r\n";
+        PLT_WriteOver(text, CFG_TRANS_FAILED_FILE);
+    }
+    std::vector<std::string> untranslated;
 
     Question Report(uint16_t type, Bytes value)
     {
@@ -317,19 +364,6 @@ private:
         }
         Answer(request, result).Send();
         co_return result;
-    }
-
-    static std::string TextField(const void *block, uint16_t fid)
-    {
-        model::CommandField field{};
-        auto *value = reinterpret_cast<const char *>(model::FindInCommand(block, fid, field));
-        return value ? std::string(value, strnlen(value, field.length)) : "";
-    }
-    static uint32_t NumberField(const void *block, uint16_t fid)
-    {
-        model::CommandField field{};
-        const uint8_t *value = model::FindInCommand(block, fid, field);
-        return value ? model::LoadNumber(value, field.length) : 0;
     }
 
     static std::string PathIn(const std::string &command)

@@ -11,6 +11,7 @@
 #include "board/dbms_check.h"
 #include "board/dbms_checkpoint.h"
 #include "board/dbms_preview.h"
+#include "board/management_network.h"
 #include "board/partners.h"
 #include "checkpoint/difference_request.h"
 #include "commit/template_edit.h"
@@ -19,6 +20,7 @@
 #include "frame/response.h"
 #include "platform/depository/configuration_file.h"
 #include "platform/system/protected_file.h"
+#include "restore/delete_data.h"
 #include "session/end_session.h"
 #include "session/session.h"
 
@@ -233,6 +235,8 @@ private:
         for (const CFG_SAVE_BLOCK &file : FilesOf(message))
             if (file.usFileKind == CHECKPOINT_FILE)
                 return SaveCheckpoint(message, DetachedOrFirst(file.uiVrId), file.szPath);
+            else if (file.usFileKind == CFG_SAVE_KIND_DCN)
+                return SaveRemainder(message, DetachedOrFirst(file.uiVrId), file.szPath);
         Message copy = Copy(message);
         if (!copy)
             return void(Answer(message, CFG_ERR_MALLOC_FAILED).Send());
@@ -290,6 +294,12 @@ private:
     void SaveCheckpoint(const DMS_MSG &message, uint32_t vs, const std::string &name)
     {
         Writer(Id(), message).Add(CFG_BLOCK_FILE_RESULT, BytesOf(checkpoints.Write(Running(vs), name))).Send();
+    }
+
+    // The block is a result block by another name.
+    void SaveRemainder(const DMS_MSG &message, uint32_t vs, const std::string &path)
+    {
+        Answer(message, WriteRemainder(vs, path)).Set(sizeof(CFG_CFGI_MSG_HDR), CFG_SAVE_KIND_DCN).Send();
     }
 
     void SaveDatabases(const DMS_MSG &message)

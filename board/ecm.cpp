@@ -1,6 +1,7 @@
 #include "board/ecm.h"
 
 #include "board/partners.h"
+#include "restore/auto_execution.h"
 
 namespace board
 {
@@ -39,12 +40,19 @@ void Ecm::EndSession(const DMS_MSG &message)
     Agree(message);
 }
 
-// There is no script on this board. One of the requests is only told.
+// Only a translator has something to do. One of the requests is only told.
 void Ecm::AutoExecute(const DMS_MSG &message)
 {
     constexpr uint16_t PREPARE = 174;
-    if (message::View(&message).Get<uint16_t>(sizeof(CFG_CFGI_MSG_HDR)) != PREPARE)
-        Agree(message);
+    const auto stage = message::View(&message).Get<uint16_t>(sizeof(CFG_CFGI_MSG_HDR));
+    if (stage == PREPARE)
+        return;
+    if (stage != CFG_AUTOEXEC_RESTORED || !DMF_IsCfgTransMode())
+        return Agree(message);
+    if (Message request = Copy(message))
+        jobs.Start(SaveTranslation(std::move(request)));
+    else
+        Answer(message, CFG_ERR_MALLOC_FAILED).Send();
 }
 
 std::unique_ptr<Partner> MakeEcm(uint32_t instance)

@@ -69,6 +69,13 @@ private:
     Task<uint32_t> Carry(Message request);
     Task<uint32_t> CopyDatabases(Message request);
 
+    // ecm_deletion.cpp
+    Task<uint32_t> DeleteData(Message request);
+
+    // ecm_translation.cpp
+    Task<uint32_t> SaveTranslation(Message request);
+    Task<uint32_t> FollowTranslation(Message request);
+
     // ecm_vs.cpp
     Task<uint32_t> ResetVs(Message request);
     Task<uint32_t> MakeVsHomes(Message request);

@@ -6,6 +6,8 @@
 #include "frame/response.h"
 #include "platform/model/command_block.h"
 #include "query/application_database.h"
+#include "restore/delete_data.h"
+#include "restore/translation_task.h"
 #include "session/config_init_all.h"
 #include "vs/home_folder.h"
 #include "vs/reset.h"
@@ -35,6 +37,10 @@ void Ecm::Act(const DMS_MSG &message)
         {CLASS_CLEAR, &Ecm::Carry},
         {CLASS_CLEAR_FOR, &Ecm::Carry},
         {CFG_CLASS_COPY_APPDB, &Ecm::CopyDatabases},
+        {CFG_CLASS_DELETE_BOARD_DATA, &Ecm::DeleteData},
+        {CFG_CLASS_TRANS_COPY, &Ecm::FollowTranslation},
+        {CFG_CLASS_TRANS_ABORT, &Ecm::FollowTranslation},
+        {CFG_CLASS_TRANS_PROGRESS, &Ecm::FollowTranslation},
         {CFG_CLASS_VS_RESET, &Ecm::ResetVs},
         {CFG_CLASS_VS_HOME_DIR, &Ecm::MakeVsHomes},
     };

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "backup/backup_cb.h"
+#include "board/product.h"
 #include "board/upgrade_service.h"
 #include "frame/component_machine.h"
 #include "frame/construct.h"
@@ -126,6 +127,7 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     if (PLT_Start(&configuration))
         return;
     SwitchTracesOn();
+    PrepareStart();
     for (uint32_t instance = 1; instance <= std::clamp(PLT_SysNumber("sys", "ecm_instances", 1), 1u, CFG_ECM_MAX);
          ++instance) {
         PLT_Deploy(PLT_TYPE_ECM, instance, 0, 0);
@@ -143,8 +145,10 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     if (result)
         return;
     // A start that has to replay text waits for the command line. On the standby it comes later.
-    if (configuration.uiRole == CFG_HA_ROLE_MASTER)
+    if (configuration.uiRole == CFG_HA_ROLE_MASTER) {
         PLT_PeerConnect(commandLine->Id(), PLT_CFG_PID);
+        product = MakeProduct(*commandLine);
+    }
     application->ReportStatus();
     upgradeService = MakeUpgradeService(*commandLine, configuration.uiBoard);
 }

@@ -45,7 +45,7 @@ private:
     std::vector<std::unique_ptr<Partner>> partners;
     std::unique_ptr<Agent> commandLine;
     std::unique_ptr<Application> application;
-    std::unique_ptr<Partner> upgradeService;
+    std::unique_ptr<Partner> upgradeService, product;
 };
 
 } // namespace board

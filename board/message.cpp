@@ -3,6 +3,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "platform/model/command_block.h"
 #include "frame/information_code.h"
 #include "frame/response.h"
 
@@ -42,6 +43,20 @@ std::string_view TextOf(Bytes value, size_t offset, size_t room)
         return {};
     auto *text = reinterpret_cast<const char *>(&value[offset]);
     return {text, strnlen(text, std::min(room, value.size() - offset))};
+}
+
+std::string TextField(const void *block, uint16_t fid)
+{
+    model::CommandField field{};
+    auto *value = reinterpret_cast<const char *>(model::FindInCommand(block, fid, field));
+    return value ? std::string(value, strnlen(value, field.length)) : "";
+}
+
+uint32_t NumberField(const void *block, uint16_t fid)
+{
+    model::CommandField field{};
+    const uint8_t *value = model::FindInCommand(block, fid, field);
+    return value ? model::LoadNumber(value, field.length) : 0;
 }
 
 Information InformationOf(uint32_t code, const char *text)

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "frame/message.h"
@@ -39,6 +40,9 @@ template <class T> T Number(Bytes value, size_t offset = 0)
 }
 // A text of fixed room that ends at its zero.
 std::string_view TextOf(Bytes value, size_t offset, size_t room);
+// A field of a command block; empty or 0 when it is not given.
+std::string TextField(const void *block, uint16_t fid);
+uint32_t NumberField(const void *block, uint16_t fid);
 
 // What an answer tells beside its result: one item as it travels.
 using Information = std::vector<uint8_t>;

@@ -36,6 +36,14 @@ uint32_t NotedCrc(const Description &description)
     return 0;
 }
 
+// Whether the database is one of this software, made from a text with that CRC.
+bool HasNoted(const char *szDb, uint32_t crc)
+{
+    Description description;
+    return crc && szDb && !ReadDescription(szDb, description) && !CMF_VerifyMimVersion(nullptr, szDb, nullptr, 0) &&
+           NotedCrc(description) == crc;
+}
+
 // ---- Marks in memory --------------------------------------------------------------------
 
 struct Marks {
@@ -95,17 +103,18 @@ uint32_t PLT_StartupCrc(const char *szPath)
 
 bool PLT_DbFits(const char *szStartup, const char *szDb)
 {
-    Description description;
-    if (!szStartup || !szDb || ReadDescription(szDb, description) || CMF_VerifyMimVersion(nullptr, szDb, nullptr, 0))
-        return false;
-    uint32_t noted = NotedCrc(description);
-    return noted && noted == PLT_StartupCrc(szStartup);
+    return szStartup && HasNoted(szDb, PLT_StartupCrc(szStartup));
 }
 
-bool CFG_CanUsedbStartup(uint32_t, uint32_t, const char *szStartup, const char *szDb, uint32_t, uint32_t, uint32_t,
-                         CFG_LOCAL_DATA *)
+bool CFG_CanUsedbStartup(uint32_t, uint32_t, const char *szStartup, const char *szDb, uint32_t, uint32_t,
+                         uint32_t uiTrans, CFG_LOCAL_DATA *)
 {
-    return PLT_DbFits(szStartup, szDb);
+    if (PLT_DbFits(szStartup, szDb))
+        return true;
+    // A translator has seen only the text of an archive.
+    uint32_t crc = 0;
+    return uiTrans && szStartup && CFG_IsZipFile(szStartup, nullptr) && !CMF_GetZipCfgFileCRC(szStartup, &crc) &&
+           HasNoted(szDb, crc);
 }
 
 bool CFG_CanUseRelDbStarup(uint32_t, uint32_t, const char *szStartup, char *szRelDb, uint32_t, CFG_LOCAL_DATA *pstLocal)

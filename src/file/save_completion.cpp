@@ -46,7 +46,6 @@
 namespace
 {
 
-constexpr uint16_t BLOCK_DCN_FILE = 143;
 constexpr uint8_t PHASE_MID_REQ = 0xC0 | CFG_MSGTRANS_TYPE_MID_REQ;
 constexpr uint32_t FLOWLOG_LEVEL = 1;
 
@@ -164,7 +163,7 @@ uint32_t CFG_SaveStartupTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal
     CFG_CFGI_BLOCK *pstBlock = nullptr;
     const bool bBlock = CFG_GetBlockHeader(pstMsg, 0, &pstBlock) == CFG_OK && pstBlock;
     const uint16_t usType = bBlock ? static_cast<uint16_t>(pstBlock->usType) : 0;
-    if (usType == BLOCK_DCN_FILE)
+    if (usType == CFG_SAVE_KIND_DCN)
         return CFG_SaveDCNConfigFileRspProc(pstMsg, pstLocal);
     if (usType == CFG_BLOCK_FILE_RESULT)
         return CFG_SaveCkpRspProc(pstMsg, pstLocal);

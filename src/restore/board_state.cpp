@@ -10,6 +10,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "query/atom_record.h"
 #include "frame/message.h"
 #include "frame/message_context.h"
 #include "frame/queue.h"
@@ -88,7 +89,7 @@ CFG_DB_STATE_REC *AddState(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal)
 }
 
 // Tells the standby once more, and answers the action when it knows. The request waits in the queue.
-uint32_t TellStandbyAgain(const CFG_DB_STATE_REC &stState, DMS_MSG *pstReq, uint32_t uiLrID, uint32_t uiVrID,
+uint32_t TellStandbyAgain(const CFG_DB_STATE_REC &stState, uint32_t uiFlags, DMS_MSG *pstReq, uint32_t uiLrID, uint32_t uiVrID,
                           CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usQueueId = CFG_QUEUE_NONE;
@@ -106,6 +107,7 @@ uint32_t TellStandbyAgain(const CFG_DB_STATE_REC &stState, DMS_MSG *pstReq, uint
     pstRec->uiBoardId = stState.uiBoardId;
     pstRec->uiKind = stState.uiKind;
     pstRec->uiBoardTag = stState.uiBoardTag;
+    pstRec->uiFlags = uiFlags;
     pstRec->uiTransNo = pstContext->uiTransNo;
     pstRec->stRequest = RequestKey(*pstContext);
     const uint32_t uiRet = AskStandby(CFG_BAKEVT_DELETE_DATA, Block<void>(pstRec), *pstContext, pstLocal);
@@ -160,10 +162,12 @@ uint32_t CFG_ReDeleteConfigData(CFG_DB_STATE_REC *pstState, DMS_MSG *pstReq, CMF
         return uiRet;
     pstState->usMinutes = 0;
     Note("ReDelSta", pstState->uiBoardId);
-    (void)pstAtom; // *ppstRsp is its answer already
     if (pstState->uiBoardTag == CFG_BOARD_MASTER && !CFG_DefCfgFileIsDat(pstLocal))
-        return CFG_OK;
-    if (uint32_t uiRet = TellStandbyAgain(*pstState, pstReq, uiLrID, uiVrID, pstLocal))
+        return CFG_OK; // *ppstRsp is its answer already
+    CFG_DELETE_DATA_REQ stData;
+    if (uint32_t uiRet = ReadRecord(pstAtom, stData))
+        return uiRet;
+    if (uint32_t uiRet = TellStandbyAgain(*pstState, stData.uiFlags, pstReq, uiLrID, uiVrID, pstLocal))
         return uiRet;
     CMF_FreeMsg(std::exchange(*ppstRsp, nullptr)); // the answer comes later
     return CFG_OK;

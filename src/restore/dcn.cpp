@@ -11,6 +11,7 @@
 #include "frame/message.h"
 #include "frame/select.h"
 #include "ha/self_failure.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -23,7 +24,7 @@ constexpr uint32_t ENV_LOGICAL_SYSTEM = 5, LOG_PROTECTED = 0x08151039;
 constexpr uint32_t REMIND_MS = 180000, SECOND_MS = 1000;
 constexpr uint8_t ROLE_PRIMARY = 0;
 constexpr auto FAILURE_PROTECTION_OVER = static_cast<CFG_SELF_FAILURE>(5);
-constexpr char BASE_DATABASE[] = "baserdbtmp", DCN_MARK[] = "!Dcn configuration\r\n";
+constexpr char BASE_DATABASE[] = "baserdbtmp";
 
 uint32_t DeleteStartupFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
@@ -34,12 +35,11 @@ uint32_t DeleteStartupFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *ps
         return CFG_OK; // the path would be that of the folder
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal))
         return uiRet;
-    Note("DeleteMainAreaStartupFile", CFG_DeleteFile(szPath, pstLocal));
+    Note("DeleteMainAreaStartupFile", PLT_RemoveFile(szPath));
     if (uint32_t uiRet = CFG_MakeBakStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal))
         return uiRet;
-    uint32_t uiRet = CFG_DeleteFile(szPath, pstLocal);
-    Note("DeleteBackupAreaStartupFile", uiRet);
-    return uiRet;
+    Note("DeleteBackupAreaStartupFile", PLT_RemoveFile(szPath));
+    return CFG_OK; // a file that stays does not stop the start
 }
 
 using MakePath = uint32_t (*)(uint32_t uiLsId, uint32_t uiVsId, const char *szName, char *szOut,
@@ -260,7 +260,7 @@ bool CFG_IsDcnConfiguration(const char *szPath, CFG_LOCAL_DATA *pstLocal)
     char szBegin[1024] = "";
     const int32_t iLen = KEL_VFS_Read(iFile, szBegin, sizeof(szBegin) - 1);
     KEL_VFS_Close(iFile);
-    const bool bDcn = iLen > 0 && strstr(szBegin, DCN_MARK);
+    const bool bDcn = iLen > 0 && strstr(szBegin, CFG_DCN_MARK);
     if (bDcn)
         Note("dcn only file");
     return bDcn;

@@ -12,6 +12,7 @@ enum CFG_DCN_MODE : uint8_t {
     CFG_DCN_UV_UPDATE = 5,
 };
 
+inline constexpr char CFG_DCN_MARK[] = "!Dcn configuration\r\n"; // in the head of a text that has nothing else
 inline constexpr uint32_t CFG_DCN_PROTECT_SECONDS = 7200;
 inline constexpr uint16_t CFG_TBL_NON_DCN_CLASS = 4057; // class identifiers
 inline constexpr uint32_t CFG_CLASS_DCN_MODE = 0x0815212D;

@@ -33,7 +33,7 @@ namespace
 constexpr char DEVICE_FILE[] = "device.sys", TEXT_FILE[] = "qebcfg.cfg", DB_FILE[] = "qebcfg.db";
 constexpr char DAT_FILE[] = "qebcfg.dat", INI_FILE[] = "qebrestore.ini", EMPTY_DATABASE[] = "config.dat";
 constexpr uint32_t QUEUE_MS = 3600000, STEP_MS = 120000, SIGN_MS = 30000;
-constexpr uint32_t CLASS_DELETE = 0x08156189, DELETE_FIELDS = 2;
+constexpr uint32_t DELETE_FIELDS = 2;
 constexpr uint16_t OPER_ACTION = 11;
 constexpr uint32_t BUSY_FIRST_BUILDRUN = 11, BUSY_UPGRADE = 18;
 constexpr uint32_t LOG_BUSY = 0x0815104D, LOG_DATABASE_DELETED = 0x08151034, LOG_CONFIG_DELETED = 0x0815102D;
@@ -205,7 +205,7 @@ uint32_t AskToDelete(CFG_APP_TRANS_CTX *pstTrans, const CFG_DELETE_CFG_DATA_REC 
     static_assert(sizeof(stDelete) == 260);
     CopyText(stDelete.szFile, stRec.szTmpFile);
     return CFG_StartInnerStep(pstTrans, stRec.usStep, STEP_MS,
-                              {OPER_ACTION, CLASS_DELETE, &stDelete, sizeof(stDelete), DELETE_FIELDS, 0}, pstLocal);
+                              {OPER_ACTION, CFG_CLASS_DELETE_BOARD_DATA, &stDelete, sizeof(stDelete), DELETE_FIELDS, 0}, pstLocal);
 }
 
 // The step after this one; 0: the operation is over.
@@ -479,12 +479,11 @@ uint32_t CFG_DeleteConfigDataFinish(CFG_APP_TRANS_CTX *pstTrans, uint32_t uiRet,
 uint32_t CFG_SendSaveDCNConfigMsg(uint16_t usSessionId, uint32_t uiTransNo, const char *szDir, const char *szFile,
                                   CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint16_t BLOCK_SAVE = 162;
     Domain stDomain;
     if (uint32_t uiRet = stDomain.Of(usSessionId, pstLocal))
         return uiRet;
     CFG_SAVE_DCN_BLOCK stBlock{};
-    stBlock.usType = BLOCK_SAVE;
+    stBlock.usType = CFG_BLOCK_SAVE;
     stBlock.usLen = sizeof(stBlock) - sizeof(CFG_CFGI_BLOCK);
     stBlock.uiLrID = stDomain.uiLrID;
     stBlock.uiVrID = pstLocal->uiVsMode ? stDomain.uiVrID : 0xFFFFFFFF;

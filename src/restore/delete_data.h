@@ -8,6 +8,7 @@ struct CFG_APP_TRANS_CTX;
 
 inline constexpr uint32_t CFG_ACTION_DELETE_CONFIG_DATA = 0x08156188;
 inline constexpr uint32_t CFG_ACTION_DELETE_DATABASE = 0x08156185;
+inline constexpr uint32_t CFG_CLASS_DELETE_BOARD_DATA = 0x08156189; // what the component asks for in turn
 
 // uiFlags of a request.
 inline constexpr uint32_t CFG_DELDATA_ALARM = 0x1;    // raise the board's alarm at the end
@@ -60,7 +61,7 @@ struct CFG_SAVE_DCN_BLOCK {
 };
 #pragma pack(pop)
 static_assert(sizeof(CFG_SAVE_DCN_BLOCK) == 420 && offsetof(CFG_SAVE_DCN_BLOCK, szPath) == 16);
-inline constexpr uint32_t CFG_SAVE_KIND_DCN = 143;
+inline constexpr uint16_t CFG_SAVE_KIND_DCN = 143; // and the first block of the answer
 
 extern "C" {
 

@@ -25,8 +25,6 @@ namespace
 constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t PERF_SMALL_SYSTEM = 7, PERF_DEVICE_RESTORE = 8, PERF_BUILDRUN = 9;
 constexpr uint32_t SPEC_2ND_RESTORE = 0x08160007;
-// ucPdtStartup of the policies: what the product's end of initialisation means
-constexpr uint8_t ENDS_DEVICE_RESTORE = 1, STARTS_2ND_RESTORE = 2;
 
 // The running configuration is about to be another one: nobody may take his copy for equal.
 uint32_t RenewIdentity(const char *szWhy, CFG_LOCAL_DATA *pstLocal)
@@ -66,6 +64,12 @@ uint32_t Begin2ndRestore(CFG_LOCAL_DATA *pstLocal)
     return CFG_RunCompFsm(CFG_COMP_STATE_DATA_READY, CFG_COMP_EVENT_2ND_BUILDRUN_RESTORE_BEGIN, nullptr, pstLocal);
 }
 
+uint32_t SecondRestoreValue(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiValue = 0;
+    return CFG_GetSpecPafVal(pstLocal, SPEC_2ND_RESTORE, &uiValue) ? 0 : uiValue;
+}
+
 bool IsSmallSystemUp(const CFG_LOCAL_DATA *pstLocal)
 {
     return pstLocal->CompState == CFG_COMP_STATE_SMALLSYS_RUNNING ||
@@ -92,6 +96,13 @@ void ReportTimeOut(CFG_LOCAL_DATA *pstLocal)
 } // namespace
 
 // ---- What the product tells
+
+bool InitOverStarts2ndRestore(CFG_LOCAL_DATA *pstLocal)
+{
+    const uint8_t ucPolicy = pstLocal->stPolicy.ucPdtStartup;
+    return ucPolicy == CFG_PDT_STARTS_2ND_RESTORE ||
+           (ucPolicy != CFG_PDT_ENDS_DEVICE_RESTORE && SecondRestoreValue(pstLocal) == 1);
+}
 
 uint32_t CFG_ActionDeviceRestoreProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
@@ -139,7 +150,7 @@ uint32_t CFG_ActionDeviceRestoreEnd(uint16_t usSessionId, uint32_t uiReady, CFG_
 uint32_t CFG_Comp_SmallSysRestoreOver(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     uint8_t &ucMarked = pstLocal->stRestore.ucSmallSysOverMarked;
-    if (pstLocal->stPolicy.ucPdtStartup == ENDS_DEVICE_RESTORE && !ucMarked) {
+    if (pstLocal->stPolicy.ucPdtStartup == CFG_PDT_ENDS_DEVICE_RESTORE && !ucMarked) {
         ucMarked = 1;
         return CFG_OK;
     }
@@ -183,21 +194,17 @@ uint32_t CFG_ActionPdtInitOverProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
         return Fail(CFG_ERR_PARA_NULLPTR, "PdtInitOver");
     const uint8_t ucPolicy = pstLocal->stPolicy.ucPdtStartup;
     const uint16_t usSessionId = CMF_GetSessionID(pstReq);
-    uint32_t uiWanted = 0;
-    if (CFG_GetSpecPafVal(pstLocal, SPEC_2ND_RESTORE, &uiWanted))
-        uiWanted = 0;
     uint32_t uiResult = CFG_OK;
-    if (ucPolicy == ENDS_DEVICE_RESTORE) {
+    if (ucPolicy == CFG_PDT_ENDS_DEVICE_RESTORE) {
         if (IsSmallSystemUp(pstLocal))
             uiResult = CFG_Comp_SmallSysRestoreOver(usSessionId, pstLocal);
     } else {
-        const bool bFollows = ucPolicy == STARTS_2ND_RESTORE || uiWanted == 1;
-        uiResult = bFollows ? Begin2ndRestore(pstLocal) : CFG_INFO_2ND_RESTORE_NONE;
+        uiResult = InitOverStarts2ndRestore(pstLocal) ? Begin2ndRestore(pstLocal) : CFG_INFO_2ND_RESTORE_NONE;
         Dep_Set2NDRestoreNotify();
     }
     CMF_Diag(pstLocal->ThisCid, uiResult,
              "Receive pdt init over msg. StartupPolicy:%u, uiPafVal:%u, CompState:%u, SessionId:%u\r\n", ucPolicy,
-             uiWanted, pstLocal->CompState, usSessionId);
+             SecondRestoreValue(pstLocal), pstLocal->CompState, usSessionId);
     return CFG_CreateActionRspMsg(pstReq, pstAtom, uiResult, pstLocal, ppstRsp);
 }
 

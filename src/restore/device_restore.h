@@ -17,6 +17,11 @@ inline constexpr uint32_t CFG_INFO_2ND_RESTORE_NONE = 0x00801FD1;
 // How many long-time ticks the component may stay in a state of the small system: two hours.
 inline constexpr uint32_t CFG_SMALLSYS_MAX_TICKS = 1441;
 
+// ucPdtStartup of the policies: what the end of the product's initialisation means.
+inline constexpr uint8_t CFG_PDT_ENDS_DEVICE_RESTORE = 1, CFG_PDT_STARTS_2ND_RESTORE = 2;
+// By that policy, or by a value of the adaptation file.
+bool InitOverStarts2ndRestore(CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 CFG_ACTION_FN CFG_ActionDeviceRestoreProc;

@@ -1,6 +1,7 @@
 #include "restore/translation_restore.h"
 
 #include <cstdlib>
+#include <memory>
 #include <string>
 
 #include "file/configuration_file.h"
@@ -68,10 +69,9 @@ uint32_t CFG_RestoreVRDBFromCFG2DB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstL
     CFG_RESTORE_CTX &stCtx = *pstCtx;
     ForgetStart(*stCtx.pstVrCb);
     char szDatabase[PATH_SIZE] = "";
-    TemporaryFolder unpacked;
     const bool bExists = CFG_IsCfgTransFileExist(szDatabase, pstLocal);
-    if (bExists)
-        unpacked.TakeFolderOf(szDatabase);
+    const std::unique_ptr<const char, void (*)(const char *)> unpacked(bExists ? szDatabase : nullptr,
+                                                                       CFG_DeleteCfg2DBTmpDir);
     Note("UseCFG2DB", stCtx.usStartupType);
     if (!bExists || !FitsStart(stCtx, szDatabase, pstLocal)) {
         LogStep(CFG_ERR_FILE_INVALIDATA, "cfg2db file verification not ok");

@@ -3,8 +3,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "file/save_admission.h"
 #include "platform/system/archive.h"
-#include "restore/dcn.h"
 #include "session/startup_lock.h"
 #include "tests/fixture/board.h"
 
@@ -59,21 +59,25 @@ TEST_F(SaveScenario, ASavedArchiveIsComplete)
 // Each state that forbids a save refuses it with its own code, and leaves the startup file free.
 TEST_F(SaveScenario, ARefusedSaveLeavesNothingBehind)
 {
-    User user(*this), other(*this);
     auto refused = [&](uint32_t code) {
+        User user(*this);
         EXPECT_EQ(Save(user, "mine.cfg"), code);
         EXPECT_EQ(WorksOnStartupFile(), CFG_SESSION_NONE);
         EXPECT_FALSE(std::filesystem::exists(Real("home/mine.cfg")));
     };
-    Local()->DcnStartupMode = CFG_DCN_PROTECT;
-    refused(0x00801F01);
-    Local()->DcnStartupMode = CFG_DCN_NORMAL;
-    Local()->bOverLoad = 1;
+    const uint32_t begins[] = {1, 1}, ends[] = {1, 2};
+    PLT_PostHa(PLT_HA_OVERLOAD, begins, sizeof begins);
     refused(CFG_ERR_OVER_LOAD);
-    Local()->bOverLoad = 0;
-    EXPECT_EQ(CFG_ExecStartupLock(Local()->uiLrID, 0, other.Id(), Local()), 0u);
-    refused(CFG_INFO_STARTUP_LOCKED);
-    EXPECT_EQ(CFG_UndoStartupLock(Local()->uiLrID, 0, other.Id(), Local()), 0u);
+    PLT_PostHa(PLT_HA_OVERLOAD, ends, sizeof ends);
+    {
+        User other(*this);
+        EXPECT_EQ(CFG_ExecStartupLock(Local()->uiLrID, 0, other.Id(), Local()), 0u);
+        refused(CFG_INFO_STARTUP_LOCKED);
+        EXPECT_EQ(CFG_UndoStartupLock(Local()->uiLrID, 0, other.Id(), Local()), 0u);
+    }
+    PLT_SysSet("sys", "restore_mode", "1");
+    Restart();
+    refused(CFG_INFO_DCN_PROTECTED);
 }
 
 // Who leaves in the middle of a save gets no file, and is in nobody's way.

@@ -19,6 +19,7 @@
 #include "restore/translation.h"
 #include "restore/translation_restore.h"
 #include "restore/translation_task.h"
+#include "tests/fixture/result_queue.h"
 
 namespace
 {
@@ -49,6 +50,7 @@ protected:
             unsetenv(szName);
         ComponentTest::TearDown();
     }
+    const ResultQueueTurn turn;
     static void BeTranslator() { setenv("PLT_CFG_TRANS", "1", 1); }
 
     // The value behind a keyword of the status file.

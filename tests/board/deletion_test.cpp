@@ -1,0 +1,109 @@
+// The deletion of a board's configuration data, and the initialisation that ends with a reboot.
+#include "debug/active_alarm.h"
+#include "restore/board_state.h"
+#include "restore/delete_data.h"
+#include "session/config_init_all.h"
+#include "tests/fixture/pair.h"
+#include "tests/fixture/starts.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace
+{
+
+template <class Scenario> class Deleting : public Starting<Scenario>
+{
+protected:
+    uint32_t Delete(uint32_t kind, uint32_t tag = CFG_BOARD_MASTER, uint32_t board = 1)
+    {
+        return this->Act(CFG_ACTION_DELETE_CONFIG_DATA, CFG_DELETE_DATA_REQ{board, kind, tag, CFG_DELDATA_ALARM}, 4);
+    }
+    bool IsNoted() const { return CFG_GetDbStateByBoardId(1, this->Local()); }
+};
+using Deletion = Deleting<BoardScenario>;
+using DeletionBesideStandby = Deleting<BoardPair>;
+
+TEST_F(Deletion, LeavesNothingForTheNextStart)
+{
+    const std::string factory = Running();
+    Configure({"port port5 mtu 5000", "probe 7 level 2"}, "mine.cfg");
+    Configure({"port port6"});
+    EXPECT_EQ(Delete(CFG_DELDATA_DELETE), 0u);
+    EXPECT_TRUE(IsNoted());
+    EXPECT_THAT(Running(), HasSubstr("port5"));
+    EXPECT_FALSE(Exists("home/mine.cfg") || Exists("../runbak/home/mine.cfg"));
+    Restart();
+    EXPECT_EQ(Running(), factory);
+}
+
+struct Files {
+    const char *byDefault, *next;
+};
+class NewStartupFile : public Deletion, public testing::WithParamInterface<Files>
+{
+    std::string MoreModel() const override { return std::string("row extpolicy 6=") + GetParam().byDefault; }
+};
+
+TEST_P(NewStartupFile, KeepsTheManagementNetwork)
+{
+    Configure({"probe 7 level 2"});
+    const std::string kept = Running();
+    Configure({"port port5 mtu 5000", "undo port port0"}, GetParam().next);
+    Configure({"port port6"});
+    EXPECT_EQ(Delete(CFG_DELDATA_NEW_STARTUP), 0u);
+    for (int start = 0; start < 2; ++start) {
+        Restart();
+        EXPECT_EQ(Running(), kept);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Deletion, NewStartupFile,
+                         testing::Values(Files{"qebcfg.zip", "mine.cfg"}, Files{"qebcfg.dat", "mine.cfg"},
+                                         Files{"qebcfg.dat", "mine.zip"}, Files{"qebcfg.dat", "qebcfg.dat"}));
+
+TEST_F(Deletion, ThatFailsIsFollowedByASave)
+{
+    Configure({"port port5 mtu 5000"}, "mine.cfg");
+    EXPECT_EQ(Delete(CFG_DELDATA_NEW_STARTUP, CFG_BOARD_MASTER, 7), CFG_ERR_PARA_INVALID);
+    EXPECT_TRUE(Run([] { return Exists("home/qebcfg.zip"); }, ENOUGH_MS));
+    Configure({"port port6"});
+    Restart();
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port5"), HasSubstr("port6")));
+}
+
+TEST_F(DeletionBesideStandby, IsToldToItAndCanBeRepeated)
+{
+    Configure({"port port5 mtu 5000"}, "mine.cfg");
+    Fill();
+    PLT_LogReset();
+    for (uint32_t alarms : {1, 2}) {
+        EXPECT_EQ(Delete(CFG_DELDATA_NEW_STARTUP, CFG_BOARD_SLAVE), 0u);
+        EXPECT_EQ(PLT_LogCount(PLT_SINK_EVENT, 0x08151034, nullptr), alarms);
+    }
+    EXPECT_TRUE(IsNoted());
+}
+
+TEST_F(Deletion, AnInitialisationByRebootEndsWithANewBoard)
+{
+    constexpr uint32_t INITIALISE = 0x08156098;
+    static bool hasRebooted;
+    hasRebooted = false;
+    const std::string factory = Running();
+    Configure({"port port5 mtu 5000", "probe 7 level 2"}, "mine.cfg");
+    PLT_SetResetHook([](uint32_t) { hasRebooted = true; });
+    {
+        User user(*this);
+        const CFG_INITALL_ACTION byReboot{0, 0, CFG_INITALL_REBOOT};
+        const auto ask = [&]() -> board::Task<board::Reply> {
+            co_return co_await user.Session().Act(INITIALISE, board::BytesOf(byReboot), 3);
+        };
+        const board::Task<board::Reply> unanswered = ask();
+        EXPECT_TRUE(Run([] { return hasRebooted; }, ENOUGH_MS));
+    }
+    PLT_SetResetHook(nullptr);
+    Restart();
+    EXPECT_EQ(Running(), factory);
+    EXPECT_EQ(Local()->stSession.stConfigInit.uiState, CFG_INITALL_DONE);
+}
+
+} // namespace

@@ -1,0 +1,179 @@
+// The starts that a product may ask for in place of the usual one.
+#include "debug/active_alarm.h"
+#include "frame/component_machine.h"
+#include "frame/construct.h"
+#include "restore/adaptation_file_check.h"
+#include "restore/dcn.h"
+#include "restore/second_restore.h"
+#include "tests/fixture/disk.h"
+#include "tests/fixture/starts.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace
+{
+
+std::string productDefaults;
+
+} // namespace
+
+uint32_t QEB_PrepareDefaultCfg(const char *szPath, uint32_t)
+{
+    char real[512] = "";
+    if (productDefaults.empty() || PLT_RealPath(szPath, real, sizeof real))
+        return CFG_ERR_FILE_IS_NOT_EXIST;
+    std::ofstream(real) << productDefaults;
+    return CFG_OK;
+}
+
+namespace
+{
+
+using WaysToStart = Starting<BoardScenario>;
+
+// ---- With the management network alone
+
+struct DcnCase {
+    CFG_DCN_MODE mode;
+    bool fromText, keepsCustomer, keepsNetwork;
+};
+class DcnStart : public WaysToStart, public testing::WithParamInterface<DcnCase>
+{
+};
+
+TEST_P(DcnStart, KeepsWhatItsModeSays)
+{
+    const DcnCase &wanted = GetParam();
+    const bool isProtected = wanted.mode == CFG_DCN_PROTECT;
+    const std::string factory = Running();
+    Configure({"port port5 mtu 5000", "port port1 mtu 1234", "probe 7 level 2"}, "mine.cfg");
+    Configure({"portaddr port5 1 mask 24"});
+    const std::string all = Running();
+    Put("home/old.db", "");
+    PLT_SysSet("sys", "restore_mode", std::to_string(wanted.mode).c_str());
+    wanted.fromText ? LeaveOnlyText() : SwitchOff();
+    PLT_LogReset();
+    Start();
+    EXPECT_EQ(Running(), wanted.keepsCustomer ? all : factory + (wanted.keepsNetwork ? "probe 7 level 2\n" : ""));
+    EXPECT_EQ(Exists("home/old.db"), wanted.mode != CFG_DCN_DELETE && wanted.mode != CFG_DCN_NULL);
+    EXPECT_EQ(PLT_AlarmCount(CFG_ALARM_DBMS_PROTECT_NODE, nullptr), isProtected);
+    {
+        User user(*this);
+        std::vector<std::string> records;
+        EXPECT_EQ(Wait(user.Session().Query(records, CFG_CLASS_DCN_MODE, {})), 0u);
+        ASSERT_EQ(records.size(), 1u);
+        const auto told = message::Load<CFG_DCN_MODE_REC>(records[0].data());
+        EXPECT_EQ(told.ucMode, wanted.mode);
+        EXPECT_EQ(told.uiSecondsLeft > CFG_DCN_PROTECT_SECONDS - 200, isProtected);
+        EXPECT_EQ(Ask(user.Session().Save("mine.cfg"), ENOUGH_MS).result != 0, isProtected);
+    }
+    Configure({"port port9"});
+    Restart(); // an ordinary start: a protected board has lost nothing
+    EXPECT_EQ(Running().find("port5 mtu 5000") != std::string::npos, isProtected || wanted.keepsCustomer);
+}
+INSTANTIATE_TEST_SUITE_P(Modes, DcnStart,
+                         testing::Values(DcnCase{CFG_DCN_PROTECT, false, false, true},
+                                         DcnCase{CFG_DCN_PROTECT, true, false, true},
+                                         DcnCase{CFG_DCN_DELETE, false, false, true},
+                                         DcnCase{CFG_DCN_NULL, false, false, false},
+                                         DcnCase{CFG_DCN_UV_UPDATE, false, true, true}));
+
+// ---- A second restore
+
+class SecondRestore : public WaysToStart, public testing::WithParamInterface<const char *>
+{
+    std::string MoreModel() const override { return GetParam(); }
+};
+
+TEST_P(SecondRestore, PlaysWhatCouldNotWorkAtFirst)
+{
+    Configure({"port port5 mtu 5000"}, "mine.cfg");
+    LeaveOnlyText();
+    for (const char *path : {"home/mine.cfg", "../runbak/home/mine.cfg"})
+        Put(path, "portaddr port5 1 mask 24\nport port5 mtu 5000\n");
+    Start();
+    EXPECT_EQ(Local()->ucRestoreFlags, CFG_2ND_RESTORE | CFG_2ND_RESTORE_FINISH);
+    EXPECT_THAT(Running(), AllOf(HasSubstr("portaddr port5"), HasSubstr("port port5 mtu 5000")));
+    Configure({"port port6"}, "mine.cfg");
+    LeaveOnlyText();
+    Start();
+    EXPECT_EQ(Local()->ucRestoreFlags, 0) << "nothing was refused";
+}
+INSTANTIATE_TEST_SUITE_P(Products, SecondRestore,
+                         testing::Values("row specvalue 1=0x08160007 2=1", "row extpolicy 19=2"));
+
+// ---- A small system
+
+class SmallSystem : public WaysToStart, public testing::WithParamInterface<bool>
+{
+};
+
+// The switches are read when the library is loaded, so it takes a program of its own.
+TEST_P(SmallSystem, RestoresItsDevicesBeforeAllElse)
+{
+    const bool hasDevices = GetParam();
+    Configure({"port port5 mtu 5000"}, "mine.cfg");
+    LeaveOnlyText();
+    for (const char *path : {"home/device.sys", "../runbak/home/device.sys"})
+        hasDevices ? Put(path, "port card1\n") : void(std::filesystem::remove(Real(path)));
+    setenv("CMF_COLLECT_ENABLE", "1", 1);
+    setenv("QEB_SMALLSYS_BUILDRUN", "1", 1);
+    const std::string shown = RunProgram(folder, "display");
+    unsetenv("CMF_COLLECT_ENABLE");
+    unsetenv("QEB_SMALLSYS_BUILDRUN");
+    EXPECT_THAT(shown, HasSubstr("port port5 mtu 5000"));
+    EXPECT_EQ(shown.find("card1") != std::string::npos, hasDevices);
+    std::string log;
+    for (const auto &file : std::filesystem::directory_iterator(board::LogFolder()))
+        if (file.is_regular_file())
+            log += Content(file.path());
+    EXPECT_NE(log.find("device restore buildrun"), std::string::npos);
+}
+INSTANTIATE_TEST_SUITE_P(DeviceFile, SmallSystem, testing::Bool());
+
+// ---- The product's default configuration
+
+class ProductDefaults : public WaysToStart
+{
+    void BeforeStart() override { productDefaults = "port factory mtu 2000\n"; }
+    std::string MoreModel() const override { return "row specvalue 1=0x081500B5 2=2"; }
+
+public:
+    ~ProductDefaults() override { productDefaults.clear(); }
+};
+
+TEST_F(ProductDefaults, ArePlayedOnceAndThenLoadedAsADatabase)
+{
+    EXPECT_EQ(Local()->CurrStartupPolicy, CFG_STARTUP_NORMAL_BUILDRUN);
+    EXPECT_THAT(Running(), HasSubstr("port factory mtu 2000"));
+    EXPECT_TRUE(Run([] { return Exists("data/app/device.dat"); }, ENOUGH_MS));
+    productDefaults.clear();
+    const uint64_t before = PLT_NowMs();
+    Restart();
+    EXPECT_LT(PLT_NowMs(), before + 30000) << "the first build-run has waited in vain";
+    EXPECT_EQ(Local()->CurrStartupPolicy, CFG_STARTUP_NORMAL_DB);
+    EXPECT_THAT(Running(), HasSubstr("port factory mtu 2000"));
+}
+
+// ---- The adaptation file of the next start
+
+TEST_F(WaysToStart, AnAdaptationFileIsCheckedBeforeItIsChosen)
+{
+    Put("home/next.dat", Content("data/paf.dat"));
+    Put("home/forged.dat", Content("data/paf.dat") + "x");
+    for (const char *path : {"home/next.dat.sig", "home/forged.dat.sig"})
+        Put(path, Content("data/paf.dat.sig"));
+    const std::pair<std::string, uint32_t> CASES[] = {{"next.dat", CFG_PAF_CHECK_OK},
+                                                      {"forged.dat", CFG_PAF_CHECK_SIGNATURE},
+                                                      {"none.dat", CFG_PAF_CHECK_PATH},
+                                                      {"../../../../../../../../etc/passwd", CFG_PAF_CHECK_PATH}};
+    for (const auto &[name, code] : CASES) {
+        CFG_CHECK_PAF_REC record{};
+        name.copy(record.szName, sizeof record.szName - 1);
+        EXPECT_EQ(Act(CFG_ACTION_CHECK_PAF, record, 3), code) << name;
+    }
+}
+
+} // namespace
