@@ -196,7 +196,8 @@ private:
 
     void Buildrun(const DMS_MSG &message)
     {
-        constexpr size_t PATH = offsetof(CFG_BUILDRUN_DOMAIN_DATA, szPath), ROOM = sizeof(CFG_BUILDRUN_DOMAIN_DATA::szPath);
+        constexpr size_t PATH = offsetof(CFG_BUILDRUN_DOMAIN_DATA, szPath),
+                         ROOM = sizeof(CFG_BUILDRUN_DOMAIN_DATA::szPath);
         const Bytes second = FindBlock(message, CFG_BLOCK_BUILDRUN_2ND);
         const Bytes domain = second.empty() ? FindBlock(message, CFG_BLOCK_BUILDRUN_DOMAIN) : second;
         Restoration wanted{.ls = Number<uint32_t>(domain, offsetof(CFG_BUILDRUN_DOMAIN_DATA, uiLrID)),

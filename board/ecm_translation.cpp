@@ -6,9 +6,9 @@
 #include "board/configuration_file.h"
 #include "board/ecm.h"
 #include "file/save.h"
-#include "query/action.h"
 #include "platform/depository/configuration_file.h"
 #include "platform/system/protected_file.h"
+#include "query/action.h"
 #include "restore/translation.h"
 #include "restore/translation_task.h"
 

@@ -3,9 +3,9 @@
 #include <cstring>
 #include <string_view>
 
-#include "platform/model/command_block.h"
 #include "frame/information_code.h"
 #include "frame/response.h"
+#include "platform/model/command_block.h"
 
 namespace board
 {

@@ -134,7 +134,7 @@ bool KeepsOnlyManagementNetwork()
 
 bool OffersSecondRestore()
 {
-    return !DMF_IsCfgTransMode() && InitOverStarts2ndRestore(g_pstCfgThis);
+    return g_pstCfgThis && !DMF_IsCfgTransMode() && InitOverStarts2ndRestore(g_pstCfgThis);
 }
 
 std::unique_ptr<Partner> MakeProduct(Agent &agent)

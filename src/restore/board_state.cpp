@@ -10,10 +10,10 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
-#include "query/atom_record.h"
 #include "frame/message.h"
 #include "frame/message_context.h"
 #include "frame/queue.h"
+#include "query/atom_record.h"
 #include "session/startup_lock.h"
 
 namespace
@@ -89,8 +89,8 @@ CFG_DB_STATE_REC *AddState(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal)
 }
 
 // Tells the standby once more, and answers the action when it knows. The request waits in the queue.
-uint32_t TellStandbyAgain(const CFG_DB_STATE_REC &stState, uint32_t uiFlags, DMS_MSG *pstReq, uint32_t uiLrID, uint32_t uiVrID,
-                          CFG_LOCAL_DATA *pstLocal)
+uint32_t TellStandbyAgain(const CFG_DB_STATE_REC &stState, uint32_t uiFlags, DMS_MSG *pstReq, uint32_t uiLrID,
+                          uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usQueueId = CFG_QUEUE_NONE;
     if (uint32_t uiRet = CFG_GetAppQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))

@@ -205,7 +205,8 @@ uint32_t AskToDelete(CFG_APP_TRANS_CTX *pstTrans, const CFG_DELETE_CFG_DATA_REC 
     static_assert(sizeof(stDelete) == 260);
     CopyText(stDelete.szFile, stRec.szTmpFile);
     return CFG_StartInnerStep(pstTrans, stRec.usStep, STEP_MS,
-                              {OPER_ACTION, CFG_CLASS_DELETE_BOARD_DATA, &stDelete, sizeof(stDelete), DELETE_FIELDS, 0}, pstLocal);
+                              {OPER_ACTION, CFG_CLASS_DELETE_BOARD_DATA, &stDelete, sizeof(stDelete), DELETE_FIELDS, 0},
+                              pstLocal);
 }
 
 // The step after this one; 0: the operation is over.

@@ -42,7 +42,8 @@ protected:
         const fs::path run = Real("data_ex"), theirs = own + run.parent_path().string().substr(folder.size());
         fs::create_directories(theirs / "data");
         fs::copy(folder + "/integrity.key", own);
-        for (const char *file : {"baseinfo", "base_config.dat", "com_cb_cfg.dat", "paf.dat", "paf.dat.sig", "paf.pub", "master"})
+        for (const char *file :
+             {"baseinfo", "base_config.dat", "com_cb_cfg.dat", "paf.dat", "paf.dat.sig", "paf.pub", "master"})
             fs::copy(run.parent_path() / "data" / file, theirs / "data");
         for (const char *exchange : {"data_ex", "home_ex"})
             fs::create_directory_symlink(Real(exchange), theirs / exchange);
@@ -67,7 +68,10 @@ protected:
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return isSo();
     }
-    bool HasEnded() { return Soon([] { return KEL_TaskIdGet(CFG_TRANS_TASK) == UINT32_MAX; }) && Run([] { return true; }, 0); }
+    bool HasEnded()
+    {
+        return Soon([] { return KEL_TaskIdGet(CFG_TRANS_TASK) == UINT32_MAX; }) && Run([] { return true; }, 0);
+    }
 
     const ResultQueueTurn turn;
 };
