@@ -201,13 +201,9 @@ uint32_t ReadTextFile(const std::string &path, std::string &text)
     if (!result)
         while (char next = static_cast<char>(SMP_GetCharFromZip(reader.data())))
             text += next;
-    SMP_UnZipEnd(reader.data());
-    // The reader ends at a failure as it does at the end: half a configuration must not pass for a whole one.
-    uint32_t whole = 0;
-    if (!result)
-        result = CMF_GetZipCfgFileCRC(path.c_str(), &whole);
-    if (!result && whole != KEL_MakeCrc32bit(text.data(), static_cast<uint32_t>(text.size()), 0))
+    if (!result && PLT_IsZipDamaged(reader.data())) // half a configuration must not pass for a whole one
         result = CFG_ERR_FILE_READ_FAILED;
+    SMP_UnZipEnd(reader.data());
     return result;
 }
 

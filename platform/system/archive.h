@@ -43,6 +43,7 @@ uint32_t SMP_GetZipCbSize(void);
 uint32_t SMP_UnZipStart(void *pvCb, const char *szZip);
 uint32_t KEL_UnzipFileOpen(void *pvCb, const char *szZip, const char *szMember);
 uint8_t SMP_GetCharFromZip(void *pvCb);
+bool PLT_IsZipDamaged(const void *pvCb); // after a 0: the text was not the whole and true one
 void SMP_UnZipEnd(void *pvCb);
 
 // Unpacks into a new temporary folder and gives it, with "/" at the end, and the full path of the

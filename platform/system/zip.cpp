@@ -247,6 +247,7 @@ struct TextReader {
     zip_t *pZip;
     zip_file_t *pFile;
     uint32_t uiNext, uiLen;
+    bool bDamaged; // outlives the end
     char acBuf[4096];
 };
 
@@ -265,6 +266,7 @@ template <class Find> uint32_t StartText(void *pvCb, const char *szZip, Find &&f
     auto *pstReader = static_cast<TextReader *>(pvCb);
     pstReader->pZip = archive.release();
     pstReader->pFile = pFile;
+    pstReader->bDamaged = false;
     return plt::OK;
 }
 
@@ -430,13 +432,26 @@ uint8_t SMP_GetCharFromZip(void *pvCb)
     if (pstReader->uiNext == pstReader->uiLen) {
         int64_t llLen =
             PLT_MustFail(PLT_FAIL_READ) ? -1 : zip_fread(pstReader->pFile, pstReader->acBuf, sizeof(pstReader->acBuf));
+        pstReader->bDamaged = llLen < 0; // also when the checksum does not hold
         pstReader->uiNext = 0;
         pstReader->uiLen = llLen > 0 ? static_cast<uint32_t>(llLen) : 0;
     }
     uint8_t ucChar = pstReader->uiLen ? static_cast<uint8_t>(pstReader->acBuf[pstReader->uiNext++]) : 0;
-    if (!ucChar)
-        SMP_UnZipEnd(pvCb); // the end, and so it stays
-    return ucChar;
+    if (ucChar)
+        return ucChar;
+    // Only the checksum behind the rest tells whether a zero in the text was written so.
+    int64_t llRest = pstReader->uiLen;
+    while (llRest > 0)
+        llRest = zip_fread(pstReader->pFile, pstReader->acBuf, sizeof(pstReader->acBuf));
+    const bool bDamaged = pstReader->bDamaged || llRest < 0;
+    SMP_UnZipEnd(pvCb); // the end, and so it stays
+    pstReader->bDamaged = bDamaged;
+    return 0;
+}
+
+bool PLT_IsZipDamaged(const void *pvCb)
+{
+    return pvCb && static_cast<const TextReader *>(pvCb)->bDamaged;
 }
 
 void SMP_UnZipEnd(void *pvCb)

@@ -173,6 +173,21 @@ uint32_t FullPath(const DMS_MSG *pstReq, const char *szFile, char (&szPath)[PATH
     return CFG_MakeStartupFullPath(uiLrID, uiVrID, szFile, szPath, pstLocal);
 }
 
+// The access filter may rewrite the file that it is given, so it gets a copy.
+uint32_t OpenFilteredText(const char *szPath, const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal,
+                          CFG_QUERY_CFG_HANDLE **ppstHandle)
+{
+    char szReadCopy[PATH_SIZE] = "";
+    if (uint32_t uiRet = CFG_FileQuery_BeginOneQuery(CMF_GetFileNameFromPath(szPath), szPath, szReadCopy, pstLocal))
+        return Fail(uiRet, "FileQuery");
+    uint32_t uiRet = CFG_FirstQueryTxtFileFilter(pstContext, szReadCopy);
+    if (!uiRet)
+        uiRet = CFG_OpenQueryConfigHandle(CFG_QUERY_KIND_TEXT, szReadCopy, szPath, nullptr, pstLocal, ppstHandle);
+    if (uiRet)
+        CFG_FileQuery_EndOneQuery(szPath, pstLocal);
+    return uiRet;
+}
+
 uint32_t TellFirstText(uint16_t usKind, const char *szFile, DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal,
                        DMS_MSG **ppstRsp)
 {
@@ -190,7 +205,9 @@ uint32_t TellFirstText(uint16_t usKind, const char *szFile, DMS_MSG *pstReq, CFG
     const InnerStartupFile file(szPath); // once open, it is read to its end
     if (file.Result())
         return Fail(CFG_ERR_FILE_UNZIP_FAIL, "UnZipStart");
-    if (uint32_t uiRet = CFG_OpenQueryConfigHandle(usKind, file.Path(), nullptr, nullptr, pstLocal, &pstHandle))
+    if (uint32_t uiRet = usKind == CFG_QUERY_KIND_TEXT && IsAccessFiltered()
+                             ? OpenFilteredText(szPath, pstContext, pstLocal, &pstHandle)
+                             : CFG_OpenQueryConfigHandle(usKind, file.Path(), nullptr, nullptr, pstLocal, &pstHandle))
         return Fail(uiRet, "OpenHandle");
     QueryConfigHandle handle(pstHandle, {pstLocal});
     uint32_t uiSize = sizeof(szText), uiEnd = 0;

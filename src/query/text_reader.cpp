@@ -64,6 +64,8 @@ uint32_t ReadLines(char *szText, uint32_t *puiSize, uint32_t *puiEnd, CFG_QUERY_
         return Fail(CFG_ERR_PARA_INVALID, "uiBufSize");
     char szLine[CFG_TEXT_LINE_SIZE], szFiltered[CFG_TEXT_LINE_SIZE];
     Text text(szText, *puiSize);
+    CFG_QUERY_LINE_FILTER stNoFilter{};
+    CFG_QUERY_LINE_FILTER &stState = pstFilter ? *pstFilter : stNoFilter;
     *puiEnd = 0;
     while (!*puiEnd && !text.IsFull()) {
         if (uint32_t uiRet = fnRead(szLine, puiEnd))
@@ -73,11 +75,26 @@ uint32_t ReadLines(char *szText, uint32_t *puiSize, uint32_t *puiEnd, CFG_QUERY_
         char *szOut = szLine;
         if (pstFilter)
             CFG_FilterFileContextForOneLine(pstFilter, szLine, szFiltered, &szOut, puiEnd);
-        if (*szOut && fnAllow(szOut))
+        if (!stState.uiInLine) // a long line comes in pieces, and only the first one names its command
+            stState.uiHidden = *szOut && !fnAllow(szOut);
+        stState.uiInLine = *szLine && !strchr(szLine, '\n');
+        if (*szOut && !stState.uiHidden)
             text.Append(model::WithoutSecrets(szOut));
     }
     *puiSize = text.Size();
     return CFG_OK;
+}
+
+auto LinesOf(FILE *pstFile)
+{
+    return [=](char *szLine, uint32_t *puiLast) {
+        return Report(CMF_GetLineExtend(pstFile, szLine, CFG_TEXT_LINE_SIZE, puiLast), "GetLineExtend");
+    };
+}
+
+auto AllowedTo(uint16_t usSessionId)
+{
+    return [=](const char *szLine) { return CFG_FirstQueryZipFileFilter(szLine, usSessionId) == CFG_OK; };
 }
 
 uint32_t ReadLine(void *pvZipCb, char *szLine, uint32_t uiSize, uint32_t *puiEnd, bool bCheck)
@@ -92,6 +109,8 @@ uint32_t ReadLine(void *pvZipCb, char *szLine, uint32_t uiSize, uint32_t *puiEnd
     *puiEnd = 0;
     while (uiLen < uiMost) {
         uint8_t ucChar = SMP_GetCharFromZip(pvZipCb);
+        if (!ucChar && PLT_IsZipDamaged(pvZipCb))
+            return Fail(CFG_ERR_FILE_READ_FAIL, "ZipDamaged");
         if (!ucChar) {
             *puiEnd = uiLen == 0;
             break;
@@ -162,11 +181,7 @@ uint32_t CFG_GetTxtContextExtend(FILE *pstFile, char *szText, uint32_t *puiSize,
 {
     if (!pstFile)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstFile");
-    auto fnRead = [=](char *szLine, uint32_t *puiLast) {
-        uint32_t uiRet = CMF_GetLineExtend(pstFile, szLine, CFG_TEXT_LINE_SIZE, puiLast);
-        return uiRet ? Fail(uiRet, "GetLineExtend") : uiRet;
-    };
-    return ReadLines(szText, puiSize, puiEnd, pstFilter, fnRead, [](const char *) { return true; });
+    return ReadLines(szText, puiSize, puiEnd, pstFilter, LinesOf(pstFile), [](const char *) { return true; });
 }
 
 uint32_t CFG_GetTxtContextFromZipExtend(void *pvZipCb, char *szText, uint16_t usSessionId, uint32_t *puiSize,
@@ -176,8 +191,7 @@ uint32_t CFG_GetTxtContextFromZipExtend(void *pvZipCb, char *szText, uint16_t us
         uint32_t uiRet = CFG_GetLineFromZipExtend(pvZipCb, szLine, CFG_TEXT_LINE_SIZE, puiLast, pstLocal);
         return uiRet ? Fail(uiRet, "pcLineBuf") : uiRet;
     };
-    return ReadLines(szText, puiSize, puiEnd, pstFilter, fnRead,
-                     [=](const char *szLine) { return CFG_FirstQueryZipFileFilter(szLine, usSessionId) == CFG_OK; });
+    return ReadLines(szText, puiSize, puiEnd, pstFilter, fnRead, AllowedTo(usSessionId));
 }
 
 uint32_t CFG_GetTxtContextFromZip(void *pvZipCb, char *szText, uint32_t uiMaxLines, uint32_t *puiSize, uint32_t *puiEnd,
@@ -258,6 +272,11 @@ uint32_t CFG_FilterRollbackTagOfCmdLineHeader(const char *szLine, char *szOut, C
 }
 
 // ---- What a user may see
+
+bool IsAccessFiltered()
+{
+    return DEP_GetEamSoHandle()[SLOT_LINE_FILTER] || DEP_GetEamSoHandle()[SLOT_FILE_FILTER];
+}
 
 uint32_t CFG_FirstQueryZipFileFilter(const char *szLine, uint16_t usSessionId)
 {
@@ -343,7 +362,10 @@ uint32_t CFG_ReadQueryConfigHandle(const CFG_QUERY_CFG_HANDLE *pstHandle, uint16
     if (pstHandle->usKind == CFG_QUERY_KIND_ZIP)
         return CFG_GetTxtContextFromZipExtend(pstReader->pvZipCb, szText, usSessionId, puiSize, puiEnd,
                                               &pstReader->stFilter, pstLocal);
-    return CFG_GetTxtContextExtend(pstReader->pstFile, szText, puiSize, puiEnd, &pstReader->stFilter, pstLocal);
+    if (!IsAccessFiltered())
+        return CFG_GetTxtContextExtend(pstReader->pstFile, szText, puiSize, puiEnd, &pstReader->stFilter, pstLocal);
+    return ReadLines(szText, puiSize, puiEnd, &pstReader->stFilter, LinesOf(pstReader->pstFile),
+                     AllowedTo(usSessionId));
 }
 
 // ---- The check of a startup file

@@ -32,6 +32,7 @@ struct CFG_QUERY_LINE_FILTER {
     char szHeader[128]; // the line that opens the wanted section
     char szPrefix[128]; // how every line begins that opens a section
     CFG_LINE_FILTER_FN *pfnFilter;
+    uint32_t uiInLine, uiHidden; // the reader's: a long line goes on, and what the access filter said of it
 };
 
 struct CFG_QUERY_CFG_READER {
@@ -97,6 +98,9 @@ uint32_t CFG_ReadQueryConfigHandle(const CFG_QUERY_CFG_HANDLE *pstHandle, uint16
 bool CFG_CheckTextFileCharacter(const char *szPath, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Whether the product has installed one of the two access filters.
+bool IsAccessFiltered();
 
 struct QueryConfigHandleFree {
     void operator()(CFG_QUERY_CFG_HANDLE *pstHandle) const { CFG_FreeQueryConfigHandle(pstHandle, pstLocal); }

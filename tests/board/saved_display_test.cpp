@@ -1,4 +1,7 @@
 // What an agent gets of saved configurations, and of the changes between two of them.
+#include <filesystem>
+#include <fstream>
+
 #include "file/file_list.h"
 #include "frame/failure.h"
 #include "query/application_file_query.h"
@@ -84,6 +87,48 @@ protected:
         EXPECT_EQ(user.Commit(), 0u);
     }
 };
+
+TEST_F(SavedDisplay, ADamagedArchiveIsNotShownAsWhole)
+{
+    User user(*this);
+    for (int port = 0; port < 600; ++port)
+        user.Edit("port p" + std::to_string(port) + " descr " + std::to_string(std::hash<double>()(port + .5)));
+    ASSERT_EQ(user.Commit(), 0u);
+    Save(user, "mine.zip");
+    ASSERT_THAT(Read(user, "mine.zip"), testing::HasSubstr("port p599 "));
+    for (const auto &file : std::filesystem::recursive_directory_iterator(folder))
+        if (file.path().filename() == "mine.zip")
+            std::fstream(file.path(), std::ios::in | std::ios::out).seekp(file.file_size() / 2) << std::string(300, 0);
+    EXPECT_EQ(Read(user, "mine.zip"), std::to_string(CFG_ERR_FILE_READ_FAIL));
+}
+
+// A product whose access filter hides descriptions.
+class FilteredDisplay : public SavedDisplay
+{
+protected:
+    std::string MoreModel() const override { return "class 0x07F01F40 descr\n 1 id u32 key\n 2 text str:3000"; }
+    void TearDown() override
+    {
+        DEP_GetEamSoHandle()[LINE] = DEP_GetEamSoHandle()[FILE] = nullptr;
+        SavedDisplay::TearDown();
+    }
+    enum { LINE = 1, FILE = 2 };
+};
+
+TEST_F(FilteredDisplay, HidesWholeLinesInEveryKindOfFile)
+{
+    User user(*this);
+    Commit(user, "descr 1 text " + std::string(2500, 'Q'));
+    DEP_GetEamSoHandle()[LINE] = reinterpret_cast<void *>(
+        +[](const char *, const char *line) -> uint32_t { return std::string_view(line).starts_with("descr"); });
+    for (const char *name : {"mine.cfg", "mine.zip"}) {
+        Save(user, name);
+        EXPECT_THAT(Read(user, name),
+                    testing::AllOf(testing::HasSubstr("port port1"), testing::Not(testing::HasSubstr("QQQQ"))));
+    }
+    DEP_GetEamSoHandle()[FILE] = reinterpret_cast<void *>(+[](const char *, const char *, void *) { return 7u; });
+    EXPECT_EQ(Read(user, "mine.cfg"), "7");
+}
 
 TEST_F(SavedDisplay, AFileIsShownAsItWasSaved)
 {
