@@ -15,7 +15,8 @@ namespace
 // The database goes first: it would be taken for a new file of the old name. The old file goes last.
 uint32_t ReplaceStartupFile(const std::string &file)
 {
-    const std::string name = file.substr(file.rfind('/') + 1);
+    // Without a file the usual name stays: a save under it takes the deletion back.
+    const std::string name = file.empty() ? CFG_DefStartupNameGet(0, g_pstCfgThis) : file.substr(file.rfind('/') + 1);
     char oldName[256] = "", oldPath[256] = "", path[256] = "", database[256] = "";
     uint32_t result = CFG_GetNextStartupFile(0, 0, oldName, g_pstCfgThis);
     if (!result)
@@ -26,8 +27,8 @@ uint32_t ReplaceStartupFile(const std::string &file)
         result = CFG_GetRelDBFileFullPathName(database, g_pstCfgThis);
     if (!result)
         result = PLT_RemoveFile(database, PLT_FILE_WITH_COPY);
-    if (!result && !name.empty())
-        result = PLT_CopyOver(file.c_str(), path, PLT_FILE_PROTECT | PLT_FILE_WITH_COPY);
+    if (!result)
+        result = file.empty() ? PLT_RemoveFile(path, PLT_FILE_WITH_COPY) : PLT_CopyOver(file.c_str(), path, PLT_FILE_PROTECT | PLT_FILE_WITH_COPY);
     if (!result)
         result = CFG_UpdateNextStartupFile(0, 0, name.c_str(), g_pstCfgThis);
     if (!result)

@@ -6,6 +6,7 @@
 #include "board/ticker.h"
 #include "frame/component_machine.h"
 #include "frame/local_data.h"
+#include "query/action.h"
 #include "restore/chain.h"
 #include "restore/dcn.h"
 #include "restore/device_database.h"

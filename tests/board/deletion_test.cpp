@@ -71,6 +71,20 @@ TEST_F(Deletion, ThatFailsIsFollowedByASave)
     EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port5"), HasSubstr("port6")));
 }
 
+TEST_F(Deletion, IsTakenBackByASaveAfterTwoDays)
+{
+    constexpr uint32_t HOUR_MS = 3600000;
+    Configure({"port port5 mtu 5000"}, "mine.cfg");
+    EXPECT_EQ(Delete(CFG_DELDATA_DELETE), 0u);
+    for (int hour = 0; hour < 47; ++hour)
+        PLT_Advance(HOUR_MS);
+    EXPECT_TRUE(IsNoted());
+    PLT_Advance(HOUR_MS);
+    EXPECT_TRUE(Run([&] { return !IsNoted() && Exists("home/qebcfg.zip"); }, ENOUGH_MS));
+    Restart();
+    EXPECT_THAT(Running(), HasSubstr("port5"));
+}
+
 TEST_F(DeletionBesideStandby, IsToldToItAndCanBeRepeated)
 {
     Configure({"port port5 mtu 5000"}, "mine.cfg");

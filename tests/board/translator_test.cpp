@@ -34,7 +34,7 @@ protected:
         EXPECT_TRUE(Soon([] { return mq_close(mq_open(CFG_TRANS_QUEUE, O_WRONLY)) == 0; }));
     }
     // On a new board of the same system, which has only the two exchange folders from this one.
-    void Translate(const std::string &name)
+    void Translate(const std::string &name, bool isNamed = true)
     {
         for (const std::string &file : {name, std::string("device.sys")})
             Put("home_ex/" + file, Content("home/" + file));
@@ -48,7 +48,10 @@ protected:
         for (const char *exchange : {"data_ex", "home_ex"})
             fs::create_directory_symlink(Real(exchange), theirs / exchange);
         setenv("PLT_CFG_TRANS", "1", 1);
-        setenv("SWM_CFG_FILE_NAME", name.c_str(), 1);
+        if (isNamed)
+            setenv("SWM_CFG_FILE_NAME", name.c_str(), 1);
+        else
+            Put("data_ex/qebfile.ini", Content("data/qebfile.ini"));
         RunProgram(own, "display");
         unsetenv("PLT_CFG_TRANS");
         unsetenv("SWM_CFG_FILE_NAME");
@@ -99,6 +102,37 @@ TEST_P(Translated, IsLoadedInsteadOfTheText)
     EXPECT_THAT(Running(), HasSubstr("port2"));
 }
 INSTANTIATE_TEST_SUITE_P(Texts, Translated, testing::Values("mine.cfg", "mine.zip"));
+
+class VirtualTranslator : public Translator
+{
+protected:
+    VirtualTranslator() { models = board::VirtualProduct(); }
+};
+
+// Without a name it takes the files of the next start.
+TEST_F(VirtualTranslator, TakesTheFilesOfVirtualSystemsAlong)
+{
+    Configure({"vscontainer 3 mode 1 name red state 1"}, "mine.cfg");
+    {
+        User user(*this, false, {.vs = 3});
+        EXPECT_EQ(user.Edit("vlan 3 17"), 0u);
+        EXPECT_EQ(Ask(user.Session().Commit(), ENOUGH_MS).result, 0u);
+        EXPECT_EQ(Ask(user.Session().Save("red.cfg"), ENOUGH_MS).result, 0u);
+        EXPECT_EQ(Ask(user.Session().SetStartup("red.cfg"), ENOUGH_MS).result, 0u);
+    }
+    char own[256] = "";
+    ASSERT_EQ(CFG_MakeStartupFullPath(0, 3, "red.cfg", own, Local()), 0u);
+    Put("home_ex/VS_red/red.cfg", Content(own));
+    Begin();
+    Translate("mine.cfg", false);
+    TellSuccess();
+    EXPECT_TRUE(HasEnded());
+    EXPECT_THAT(Content(STATUS), HasSubstr("result:success"));
+    LeaveOnlyText();
+    Start();
+    EXPECT_EQ(StartedFrom(), CFG_RESTORE_FROM_CFG2DB);
+    EXPECT_THAT(Running(3), HasSubstr("vlan 3 17"));
+}
 
 TEST_F(Translator, AnOverloadEndsTheTranslation)
 {

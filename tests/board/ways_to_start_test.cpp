@@ -1,11 +1,14 @@
 // The starts that a product may ask for in place of the usual one.
 #include "debug/active_alarm.h"
+#include "file/save_admission.h"
 #include "frame/component_machine.h"
 #include "frame/construct.h"
 #include "restore/adaptation_file_check.h"
 #include "restore/dcn.h"
+#include "restore/device_restore.h"
 #include "restore/second_restore.h"
 #include "tests/fixture/disk.h"
+#include "tests/fixture/pair.h"
 #include "tests/fixture/starts.h"
 
 using testing::AllOf;
@@ -16,8 +19,14 @@ namespace
 {
 
 std::string productDefaults;
+bool needsDevices; // the product cannot play a text without its device file
 
 } // namespace
+
+uint32_t QEB_IsNps()
+{
+    return needsDevices;
+}
 
 uint32_t QEB_PrepareDefaultCfg(const char *szPath, uint32_t)
 {
@@ -80,19 +89,41 @@ INSTANTIATE_TEST_SUITE_P(Modes, DcnStart,
                                          DcnCase{CFG_DCN_NULL, false, false, false},
                                          DcnCase{CFG_DCN_UV_UPDATE, false, true, true}));
 
+using ProtectedPair = Starting<BoardPair>;
+
+TEST_F(ProtectedPair, StaysProtectedThroughATakeOver)
+{
+    Configure({"port port5 mtu 5000"}, "mine.cfg");
+    PLT_SysSet("sys", "restore_mode", "1");
+    Restart();
+    Fill();
+    SwitchOver();
+    TakeOver();
+    User user(*this);
+    EXPECT_THAT(Running(), Not(HasSubstr("port5")));
+    EXPECT_EQ(Ask(user.Session().Save("mine.cfg"), ENOUGH_MS).result, CFG_INFO_DCN_PROTECTED);
+    EXPECT_THAT(Content("home/mine.cfg"), HasSubstr("port5"));
+}
+
 // ---- A second restore
 
 class SecondRestore : public WaysToStart, public testing::WithParamInterface<const char *>
 {
     std::string MoreModel() const override { return GetParam(); }
+
+protected:
+    void LeaveTextInTheWrongOrder()
+    {
+        Configure({"port port5 mtu 5000"}, "mine.cfg");
+        LeaveOnlyText();
+        for (const char *path : {"home/mine.cfg", "../runbak/home/mine.cfg"})
+            Put(path, "portaddr port5 1 mask 24\nport port5 mtu 5000\n");
+    }
 };
 
 TEST_P(SecondRestore, PlaysWhatCouldNotWorkAtFirst)
 {
-    Configure({"port port5 mtu 5000"}, "mine.cfg");
-    LeaveOnlyText();
-    for (const char *path : {"home/mine.cfg", "../runbak/home/mine.cfg"})
-        Put(path, "portaddr port5 1 mask 24\nport port5 mtu 5000\n");
+    LeaveTextInTheWrongOrder();
     Start();
     EXPECT_EQ(Local()->ucRestoreFlags, CFG_2ND_RESTORE | CFG_2ND_RESTORE_FINISH);
     EXPECT_THAT(Running(), AllOf(HasSubstr("portaddr port5"), HasSubstr("port port5 mtu 5000")));
@@ -100,6 +131,23 @@ TEST_P(SecondRestore, PlaysWhatCouldNotWorkAtFirst)
     LeaveOnlyText();
     Start();
     EXPECT_EQ(Local()->ucRestoreFlags, 0) << "nothing was refused";
+}
+
+TEST_P(SecondRestore, WaitsForWhoeverHoldsALock)
+{
+    LeaveTextInTheWrongOrder();
+    board::Host host(folder, configuration);
+    PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+    ASSERT_TRUE(Run([&] { return Local()->CompState == CFG_COMP_STATE_DATA_READY; }, 0));
+    User user(*this, host.Line());
+    EXPECT_EQ(user.Edit("probe 1"), CFG_INFO_2ND_RESTORE_LATER);
+    CFG_SCRIPT_LOCK_PARA lock{};
+    lock.ucType = CFG_SCRIPT_LOCK_EXCLUSIVE;
+    ASSERT_EQ(Ask(user.Session().LockForScript(lock)).result, 0u);
+    const auto isOver = [&] { return Running().find("portaddr") != std::string::npos && host.IsReady(); };
+    EXPECT_FALSE(Run(isOver, 3 * CFG_2ND_RESTORE_STEP_MS));
+    EXPECT_EQ(Ask(user.Session().LockForScript(lock, CFG_BLOCK_SCRIPT_UNLOCK)).result, 0u);
+    EXPECT_TRUE(Run(isOver, 2 * CFG_2ND_RESTORE_STEP_MS));
 }
 INSTANTIATE_TEST_SUITE_P(Products, SecondRestore,
                          testing::Values("row specvalue 1=0x08160007 2=1", "row extpolicy 19=2"));
@@ -132,6 +180,23 @@ TEST_P(SmallSystem, RestoresItsDevicesBeforeAllElse)
     EXPECT_NE(log.find("device restore buildrun"), std::string::npos);
 }
 INSTANTIATE_TEST_SUITE_P(DeviceFile, SmallSystem, testing::Bool());
+
+TEST_F(WaysToStart, ASmallSystemThatKnowsNoDevicesComesUpWithoutItsText)
+{
+    const std::string factory = Running();
+    Configure({"port port5 mtu 5000"}, "mine.cfg");
+    LeaveOnlyText();
+    for (const char *path : {"home/device.sys", "../runbak/home/device.sys"})
+        std::filesystem::remove(Real(path));
+    needsDevices = true;
+    g_bIgnoreCollect = 0; // CMF_COLLECT_ENABLE
+    Start();
+    needsDevices = false;
+    g_bIgnoreCollect = 1;
+    EXPECT_EQ(Local()->CurrStartupPolicy, CFG_STARTUP_SMALLSYS_NORMAL);
+    EXPECT_EQ(Running(), factory);
+    Configure({"port port6"});
+}
 
 // ---- The product's default configuration
 
