@@ -1,5 +1,6 @@
 // The deletion of a board's configuration data. The board goes on with what is running; its next
 // start finds only the file that the request brings, or none.
+#include "backup/saved_file_event.h"
 #include "board/ecm.h"
 #include "file/startup_file.h"
 #include "frame/local_data.h"
@@ -28,13 +29,17 @@ uint32_t ReplaceStartupFile(const std::string &file)
     if (!result)
         result = PLT_RemoveFile(database, PLT_FILE_WITH_COPY);
     if (!result)
-        result = file.empty() ? PLT_RemoveFile(path, PLT_FILE_WITH_COPY) : PLT_CopyOver(file.c_str(), path, PLT_FILE_PROTECT | PLT_FILE_WITH_COPY);
+        result = file.empty() ? PLT_RemoveFile(path, PLT_FILE_WITH_COPY)
+                              : PLT_CopyOver(file.c_str(), path, PLT_FILE_PROTECT | PLT_FILE_WITH_COPY);
     if (!result)
         result = CFG_UpdateNextStartupFile(0, 0, name.c_str(), g_pstCfgThis);
     if (!result)
         result = CFG_SetStartupFileCrcToProfile(0, "", g_pstCfgThis);
     if (!result && *oldName && name != oldName)
         result = PLT_RemoveFile(oldPath, PLT_FILE_WITH_COPY);
+    // Both boards have the same startup file. A deletion that leaves none is one board's own matter.
+    if (!result && !file.empty())
+        TellStandbySavedFiles(0, "", g_pstCfgThis);
     return result;
 }
 

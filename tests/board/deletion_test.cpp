@@ -95,6 +95,8 @@ TEST_F(DeletionBesideStandby, IsToldToItAndCanBeRepeated)
         EXPECT_EQ(PLT_LogCount(PLT_SINK_EVENT, 0x08151034, nullptr), alarms);
     }
     EXPECT_TRUE(IsNoted());
+    StartOtherAlone();
+    EXPECT_THAT(Running(), Not(HasSubstr("port5")));
 }
 
 TEST_F(Deletion, AnInitialisationByRebootEndsWithANewBoard)
