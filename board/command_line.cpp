@@ -1,6 +1,7 @@
 // The command line's side of the component. It plays configuration text in sessions of its own:
 // the saved text at a start, and the differences of a rollback.
 #include "backup/backup_cb.h"
+#include "board/action.h"
 #include "board/command_line_template.h"
 #include "board/configuration_file.h"
 #include "board/management_network.h"
@@ -8,9 +9,11 @@
 #include "board/product.h"
 #include "board/session.h"
 #include "checkpoint/clear_record.h"
+#include "file/operation_result.h"
 #include "frame/response.h"
 #include "platform/model/command_block.h"
 #include "platform/model/secret.h"
+#include "platform/system/place.h"
 #include "platform/system/protected_file.h"
 #include "query/action.h"
 #include "restore/buildrun.h"
@@ -26,7 +29,7 @@ namespace
 
 constexpr uint32_t SESSION_BUILDRUN = 1, SESSION_CLEAR = 6;
 constexpr uint32_t CLASS_CLEAR = 0x08156181, CLASS_CLEAR_FOR = 0x0815620E;
-constexpr uint64_t PATIENCE_MS = 60000; // the longest silence towards those who wait
+constexpr uint64_t PATIENCE_MS = 10000; // the longest silence towards those who wait
 constexpr uint32_t CONNECT_MS = 500;
 
 enum Outcome : uint32_t { GOOD = 0, WARNINGS = 1, FAILED = 2 };
@@ -98,12 +101,12 @@ private:
                               TransNo(one->request) == TransNo(message);
     }
 
-    // Line after line; a line that is refused is a warning, and the next one follows.
-    Task<Play> PlayText(Session &session, std::string text, const std::optional<Waiting> &sender)
+    // Line after line; a line that is refused is a warning, and the next one follows if it may.
+    Task<Play> PlayText(Session &session, std::string text, const std::optional<Waiting> &sender, bool goesOn = true)
     {
         Play play;
         uint64_t lastWord = PLT_NowMs();
-        for (size_t at = 0; at < text.size() && !play.result;) {
+        for (size_t at = 0; at < text.size() && !play.result && (goesOn || play.warnings.empty());) {
             std::string line = text.substr(at, text.find('\n', at) - at);
             at += line.size() + 1;
             Reply reply = co_await session.Edit(line);
@@ -278,7 +281,55 @@ private:
         else
             jobs.Start(cid == CLASS_CLEAR       ? Clear(std::move(request))
                        : cid == CLASS_CLEAR_FOR ? ClearFor(std::move(request))
-                                                : Load(std::move(request)));
+                                                : Command(std::move(request)));
+    }
+
+    Task<uint32_t> Command(Message request)
+    {
+        constexpr uint16_t COMMAND = 3;
+        constexpr std::string_view EXECUTE = "\r\n execute ";
+        const DEP_OBJ_BLOCK *object = ObjectOf(*request);
+        std::string command = object ? TextField(object, COMMAND) : "";
+        const size_t at = command.find(EXECUTE);
+        if (at == command.npos)
+            return Load(std::move(request));
+        command.erase(0, at + EXECUTE.size());
+        return ExecuteFile(std::move(request), command.substr(0, command.find('\r')));
+    }
+
+    // "execute NAME": a file of the startup folder, as if the user typed it and each line took effect at
+    // once. A refused line fails the command, also when the others are wanted all the same.
+    Task<uint32_t> ExecuteFile(Message request, std::string name)
+    {
+        enum : uint16_t { USER = 1, VS = 2, ON_ERROR = 4, KIND = 5, CHANNEL = 8 };
+        constexpr uint32_t GO_ON = 1;
+        const DEP_OBJ_BLOCK *object = ObjectOf(*request);
+        const Session::Description description{.kind = NumberField(object, KIND),
+                                               .channel = NumberField(object, CHANNEL),
+                                               .vs = NumberField(object, VS),
+                                               .user = TextField(object, USER)};
+        uint32_t ls = 0, vs = 0;
+        DEP_SessionGetDomainIDBySessId(CMF_GetSessionID(request.get()), &ls, &vs, nullptr);
+        std::string text;
+        Play play;
+        play.result = PLT_IsOnePart(name) ? ReadTextFile(PLT_StartupPlace(ls, vs) + name, text)
+                                          : uint32_t{CFG_ERR_FILENAME_INVALID};
+        const std::optional<Waiting> sender(std::in_place, *this, *request);
+        Session session(*this);
+        if (!play.result)
+            play.result = co_await session.Open(description);
+        if (!play.result) {
+            const Reply begun = co_await session.Begin(true);
+            play.result = begun.result;
+            if (!play.result)
+                play = co_await PlayText(session, std::move(text), sender, NumberField(object, ON_ERROR) == GO_ON);
+            co_await session.EndTransaction();
+            co_await session.End();
+        }
+        if (!play.result && play.warnings.empty())
+            co_return Answer(*request, CFG_OK).Send();
+        const Information failed[] = {InformationOf(CFG_INFO_COMMAND_FAILED, ("execute " + name).c_str())};
+        co_return Answer(*request, play.result ? play.result : uint32_t{CFG_ERR_CMD_EXE_FAILED}, failed).Send();
     }
 
     // An agent that waits for no action has had an interface cleared: the same as a person here.

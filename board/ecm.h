@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "board/action.h"
 #include "board/asker.h"
 #include "board/command_text.h"
 
@@ -60,13 +61,13 @@ private:
     // has said that somebody else does the work. Then that one is told, and his answer counts.
     void Cancel(const DMS_MSG &message);
     void PassCancelOn(const DMS_MSG &request, uint32_t receiver, const DMS_MSG *order);
-    static const DEP_OBJ_BLOCK *ObjectOf(const DMS_MSG &action);
     // An action as the application interface carries it. The bits say which fields are meant.
     Message OrderOf(uint16_t session, uint32_t cid, Bytes record, uint32_t fields, uint32_t meant = 0);
     Task<uint32_t> HandBack(Message request);
     Task<uint32_t> TellApplication(Message request);
-    Task<uint32_t> HandOver(uint32_t receiver, Message request);
-    Task<uint32_t> Carry(Message request);
+    Task<uint32_t> HandOver(uint32_t receiver, Message request, uint32_t cid = 0);
+    Task<uint32_t> Carry(Message request); // to the command line
+    Task<uint32_t> CarryTo(uint32_t worker, uint32_t whenAbsent, Message request);
     Task<uint32_t> CopyDatabases(Message request);
 
     // ecm_deletion.cpp
@@ -75,6 +76,10 @@ private:
     // ecm_translation.cpp
     Task<uint32_t> SaveTranslation(Message request);
     Task<uint32_t> FollowTranslation(Message request);
+
+    // ecm_file.cpp
+    Task<uint32_t> Transfer(Message request);
+    Task<uint32_t> ClearStartup(Message request);
 
     // ecm_vs.cpp
     Task<uint32_t> ResetVs(Message request);

@@ -3,8 +3,10 @@
 
 #include "board/ecm.h"
 #include "checkpoint/change_trap.h"
+#include "file/inner_transaction.h"
+#include "file/node_sync.h"
+#include "file/startup_action.h"
 #include "frame/response.h"
-#include "platform/model/command_block.h"
 #include "query/application_database.h"
 #include "restore/delete_data.h"
 #include "restore/translation_task.h"
@@ -43,6 +45,11 @@ void Ecm::Act(const DMS_MSG &message)
         {CFG_CLASS_TRANS_PROGRESS, &Ecm::FollowTranslation},
         {CFG_CLASS_VS_RESET, &Ecm::ResetVs},
         {CFG_CLASS_VS_HOME_DIR, &Ecm::MakeVsHomes},
+        {CFG_ACTION_TRANSFILE, &Ecm::Transfer},
+        {CFG_ACTION_ZFTP_STATUS, &Ecm::Transfer},
+        {CFG_CLASS_SYN_CFGFILE, &Ecm::Transfer},
+        {CFG_ACTION_COLD_STANDBY, &Ecm::Transfer},
+        {CFG_CLASS_CLEAR_STARTUP, &Ecm::ClearStartup},
     };
     const DEP_OBJ_BLOCK *object = ObjectOf(message);
     const uint32_t cid = object ? uint32_t{object->uiClassId} : 0;
@@ -96,13 +103,6 @@ void Ecm::PassCancelOn(const DMS_MSG &request, uint32_t receiver, const DMS_MSG 
     }
 }
 
-const DEP_OBJ_BLOCK *Ecm::ObjectOf(const DMS_MSG &action)
-{
-    message::View view(&action);
-    const uint32_t block = view.FirstBlock();
-    return block ? reinterpret_cast<const DEP_OBJ_BLOCK *>(view.Byte(block)) : nullptr;
-}
-
 // The component does its own actions itself.
 Task<uint32_t> Ecm::HandBack(Message request)
 {
@@ -135,22 +135,13 @@ Message Ecm::OrderOf(uint16_t session, uint32_t cid, Bytes record, uint32_t fiel
     return order;
 }
 
-// The receiver gets the action as a record, in the session that asks.
-Task<uint32_t> Ecm::HandOver(uint32_t receiver, Message request)
+// The receiver gets the action as a record, in the session that asks; perhaps under another class.
+Task<uint32_t> Ecm::HandOver(uint32_t receiver, Message request, uint32_t cid)
 {
-    const uint16_t session = CMF_GetSessionID(request.get());
-    const DEP_OBJ_BLOCK *object = ObjectOf(*request);
-    const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(object->uiClassId);
-    std::vector<uint8_t> record(info.uiRecLen);
-    uint32_t meant = 0; // of the first 32 fields, as the bits of an atom
-    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
-        model::CommandField given{};
-        if (const uint8_t *value = model::FindInCommand(object, field.usFid, given)) {
-            memcpy(&record[field.uiOffset], value, std::min(given.length, field.usLen));
-            meant |= field.usFid <= 32 ? 1u << (field.usFid - 1) : 0;
-        }
-    }
-    Message order = OrderOf(session, info.uiCid, record, info.usFieldNum, meant);
+    const DEP_OBJ_BLOCK &object = *ObjectOf(*request);
+    const ObjectRecord record = RecordOf(object);
+    Message order = OrderOf(CMF_GetSessionID(request.get()), cid ? cid : uint32_t{object.uiClassId}, record.values,
+                            record.fields, record.meant);
     PassCancelOn(*request, receiver, order.get());
     Question question = Ask(receiver, std::move(order));
     question.OnProgress([&] { StillWorking(*request); });
@@ -167,26 +158,30 @@ Task<uint32_t> Ecm::CopyDatabases(Message request)
     co_return reply.result;
 }
 
-// The component waits for a command as long as it hears of it.
 Task<uint32_t> Ecm::Carry(Message request)
+{
+    return CarryTo(PLT_MakeCid(PLT_TYPE_CLI, 0, 1), NO_COMMAND_LINE, std::move(request));
+}
+
+// The component waits for the work as long as it hears of it.
+Task<uint32_t> Ecm::CarryTo(uint32_t worker, uint32_t whenAbsent, Message request)
 {
     message::View view(request.get());
     uint32_t block = view.FirstBlock();
     Writer order(Id(), CFG_CFGI_ACTION, CMF_GetSessionID(request.get()), NextTransNo());
     order.AddWhole({view.Byte(block), 4u + view.HeadAt(block).length}, 1);
-    const uint32_t worker = PLT_MakeCid(PLT_TYPE_CLI, 0, 1);
     Message command = order.Take();
     PassCancelOn(*request, worker, command.get());
     Question question = Ask(worker, std::move(command));
     question.OnProgress([&] { StillWorking(*request); });
     Reply reply = co_await question;
-    if (reply.message) { // with all that the command line has to say
+    if (reply.message) { // with all that the worker has to say
         message::View said(reply.message.get());
         const uint32_t first = said.FirstBlock();
         Bytes blocks(said.Byte(first), first ? said.EndOfBlocks() - first : 0);
         Writer(Id(), *request).AddWhole(blocks, said.BlockNum()).Send();
     } else {
-        Answer(*request, reply.result == PLT_ERR_NO_RECEIVER ? NO_COMMAND_LINE : reply.result).Send();
+        Answer(*request, reply.result == PLT_ERR_NO_RECEIVER ? whenAbsent : reply.result).Send();
     }
     co_return reply.result;
 }

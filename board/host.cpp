@@ -6,6 +6,7 @@
 
 #include "backup/backup_cb.h"
 #include "board/product.h"
+#include "board/transfer.h"
 #include "board/upgrade_service.h"
 #include "frame/component_machine.h"
 #include "frame/construct.h"
@@ -136,6 +137,7 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     partners.push_back(MakeDbms());
     partners.push_back(MakeAdm());
     partners.push_back(MakeAdm(configuration.uiBoard));
+    transfer = std::make_unique<TransferService>(folder);
     commandLine = MakeCommandLine();
     application = std::make_unique<Application>();
     PLT_OpenAppDatabase();
@@ -155,7 +157,8 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
 
 Host::~Host()
 {
-    PLT_Stop(); // the component ends while its partners still answer
+    transfer.reset(); // its threads send messages
+    PLT_Stop();       // the component ends while its other partners still answer
 }
 
 bool Host::IsReady() const

@@ -43,6 +43,7 @@ public:
 private:
     uint32_t result;
     std::vector<std::unique_ptr<Partner>> partners;
+    std::unique_ptr<Partner> transfer;
     std::unique_ptr<Agent> commandLine;
     std::unique_ptr<Application> application;
     std::unique_ptr<Partner> upgradeService, product;

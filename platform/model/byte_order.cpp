@@ -52,7 +52,7 @@ void SwapValues(const MIM_CLASS_INFO &info, uint8_t *values)
         uint8_t *value = values + field.uiOffset;
         if (field.ucType == PLT_TYPE_U16 || field.ucType == PLT_TYPE_TIME)
             Swap(value, 2);
-        else if (field.ucType == PLT_TYPE_U32 || field.ucType == PLT_TYPE_BYTES)
+        else if (field.ucType == PLT_TYPE_U32 || (field.ucType == PLT_TYPE_BYTES && field.usLen == PLT_ADDRESS_LEN))
             Swap(value, 4);
         else if (field.ucType == PLT_TYPE_U64)
             Swap(value, 8);

@@ -51,13 +51,14 @@ enum PLT_FIELD_FLAG : uint8_t {
 };
 enum PLT_FIELD_TYPE : uint8_t { // the database's types of fields
     PLT_TYPE_TEXT = 7,
-    PLT_TYPE_BYTES = 8, // an address: u32 IPv4, 16 bytes IPv6, u8 1 = IPv6
+    PLT_TYPE_BYTES = 8, // raw bytes, or an address
     PLT_TYPE_U8 = 9,
     PLT_TYPE_U16 = 10,
     PLT_TYPE_U32 = 11,
     PLT_TYPE_U64 = 19,
     PLT_TYPE_TIME = 24, // u16 year, then month, day, hour, minute, second
 };
+inline constexpr uint16_t PLT_ADDRESS_LEN = 21; // u32 IPv4, 16 bytes IPv6, u8 1 = IPv6
 
 struct MIM_FIELD_INFO {
     char acName[16];

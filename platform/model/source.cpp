@@ -70,8 +70,12 @@ bool TypeOf(const std::string &word, SourceField &field)
         const char *name;
         uint8_t type;
         uint16_t size;
-    } TYPES[] = {{"u8", PLT_TYPE_U8, 1},   {"u16", PLT_TYPE_U16, 2},     {"u32", PLT_TYPE_U32, 4},
-                 {"u64", PLT_TYPE_U64, 8}, {"addr", PLT_TYPE_BYTES, 21}, {"time", PLT_TYPE_TIME, 7}};
+    } TYPES[] = {{"u8", PLT_TYPE_U8, 1},
+                 {"u16", PLT_TYPE_U16, 2},
+                 {"u32", PLT_TYPE_U32, 4},
+                 {"u64", PLT_TYPE_U64, 8},
+                 {"addr", PLT_TYPE_BYTES, PLT_ADDRESS_LEN},
+                 {"time", PLT_TYPE_TIME, 7}};
     for (const auto &known : TYPES)
         if (word == known.name) {
             field.type = known.type;
@@ -79,9 +83,10 @@ bool TypeOf(const std::string &word, SourceField &field)
             return true;
         }
     uint32_t size;
-    if (word.compare(0, 4, "str:") != 0 || !Number(word.substr(4), size, 60000) || !size)
+    const bool isText = word.starts_with("str:");
+    if ((!isText && !word.starts_with("bytes:")) || !Number(word.substr(word.find(':') + 1), size, 60000) || !size)
         return false;
-    field.type = PLT_TYPE_TEXT;
+    field.type = isText ? PLT_TYPE_TEXT : PLT_TYPE_BYTES;
     field.size = static_cast<uint16_t>(size);
     return true;
 }
@@ -189,7 +194,7 @@ bool FieldValue(const SourceField &field, const std::string &text, std::vector<u
         return text.size() <= field.size;
     }
     if (field.type == PLT_TYPE_BYTES)
-        return AddressValue(text, value);
+        return field.size == PLT_ADDRESS_LEN && AddressValue(text, value);
     if (field.type == PLT_TYPE_TIME)
         return TimeValue(text, value);
     uint32_t number;

@@ -8,7 +8,7 @@
 //   row port 1=port0 2=1500                   a default record, by field numbers
 //   rel port portaddr.1 refuse                portaddr's field 1 holds the index of a port
 //
-// Types: u8, u16, u32, u64, str:<characters>, addr (IPv4 or IPv6), time (2025-03-07T02:30:00).
+// Types: u8, u16, u32, u64, str:<characters>, bytes:<number>, addr (IPv4 or IPv6), time (2025-03-07T02:30:00).
 // Field words: key, name, ref=<class>, default=<number>, secret, vs, composite.
 // Class words: develop, temp, complex, allvs, immediate, staged, lenient, dummy (class.h says what
 // they mean), script=<phases>, white=lock|restore, ext=<n>,

@@ -90,6 +90,31 @@ template <class Visit> void ForEachRunningDomain(CFG_LOCAL_DATA *pstLocal, Visit
             visit(&stVrCb.stAutoSave);
 }
 
+// Local backups have settings of their own, and go on.
+void StopSaving(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SUB_TRANS_CTX *pstSub = nullptr;
+    if (!pstAutoSave->bFinished &&
+        CFG_GetSubTransMsgContextByTransId(pstAutoSave->TransId, &pstSub, pstLocal) == CFG_OK)
+        CFG_TerminateSubTrans(pstAutoSave->TransId, CFG_ERR_OPERATION_CANCELED, pstLocal);
+    for (uint32_t uiKind : {CFG_AUTOSAVE_ONCE, CFG_AUTOSAVE_CYCLE, CFG_AUTOSAVE_DAILY})
+        CFG_AutoSaveDestroyTimer(pstAutoSave, uiKind, pstLocal);
+    CFG_AutoSaveForbidTimerDestroy(pstAutoSave, pstLocal);
+    CFG_StopTimer(&pstAutoSave->stFirstSaveTimer, pstLocal);
+    if (CFG_SUB_TRANS_CTX *pstTransfer = pstAutoSave->pstTransferContext) {
+        pstAutoSave->uiNextServer = CFG_BACKUP_SERVER_NUM; // its end is the end of the round
+        CFG_TerminateSubTrans(pstTransfer->uiSubTransNo, CFG_ERR_OPERATION_CANCELED, pstLocal);
+    }
+}
+
+// A timer has 32 bits of milliseconds, and one that repeats without a pause leaves time for nothing else.
+bool HasSoundTimes(const CFG_AUTOSAVE_REC &stRec)
+{
+    constexpr uint32_t MOST_MINUTES = UINT32_MAX / MINUTE_MS;
+    return (!stRec.ucIntervalSw || (stRec.uiInterval && stRec.uiInterval <= MOST_MINUTES)) &&
+           (!stRec.ucDelaySw || stRec.uiDelay <= MOST_MINUTES);
+}
+
 // Which of the two times a save belongs to; none: -1.
 int SaveTimeSlot(uint8_t ucSaveType)
 {
@@ -262,9 +287,14 @@ uint32_t CFG_AutoSaveProcess(uint16_t usOpCode, CMF_ATOM *pstAtom, CFG_LOCAL_DAT
               stRec.ucIntervalSw, stRec.uiInterval, stRec.ucDelaySw, stRec.uiDelay, stRec.ucDailySw,
               stRec.aucDailyTime[0], stRec.aucDailyTime[1]);
     if (usOpCode == CFG_ATOM_DELETE) {
-        CFG_DestroyAutoSaveCB(pstAutoSave, pstLocal);
+        const CFG_AUTOSAVE_REC stOff{};
+        StopSaving(pstAutoSave, pstLocal);
+        CFG_SetAutoSave(pstAutoSave, &stOff, pstLocal);
+        CFG_AutoSaveDefault(pstAutoSave);
         return CFG_OK;
     }
+    if (!HasSoundTimes(stRec))
+        return Fail(CFG_ERR_PARA_INVALID, "AutoSaveTimes");
     const struct {
         uint32_t uiKind, uiOld, uiNew;
     } SWITCHES[] = {{CFG_AUTOSAVE_CYCLE, pstAutoSave->ucIntervalSw, stRec.ucIntervalSw},
@@ -288,6 +318,8 @@ uint32_t CFG_AutoSaveRestore(void *pvRec, CFG_LOCAL_DATA *pstLocal)
     CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, pstRec->uiVrId, pstLocal);
     if (!pstAutoSave)
         return Fail(CFG_ERR_PARA_INVALID, "pstAutoSaveCB");
+    if (!HasSoundTimes(*pstRec))
+        return Fail(CFG_ERR_PARA_INVALID, "AutoSaveTimes");
     CFG_SetAutoSave(pstAutoSave, pstRec, pstLocal);
     return IsActive(pstLocal) ? CFG_AutoSaveStartTimerByCB(pstAutoSave, pstLocal) : CFG_OK;
 }
@@ -327,18 +359,7 @@ void CFG_DestroyAutoSaveCB(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLoca
 {
     if (!pstAutoSave || !pstLocal)
         return;
-    CFG_SUB_TRANS_CTX *pstSub = nullptr;
-    if (!pstAutoSave->bFinished &&
-        CFG_GetSubTransMsgContextByTransId(pstAutoSave->TransId, &pstSub, pstLocal) == CFG_OK)
-        CFG_TerminateSubTrans(pstAutoSave->TransId, CFG_ERR_OPERATION_CANCELED, pstLocal);
-    for (uint32_t uiKind : {CFG_AUTOSAVE_ONCE, CFG_AUTOSAVE_CYCLE, CFG_AUTOSAVE_DAILY})
-        CFG_AutoSaveDestroyTimer(pstAutoSave, uiKind, pstLocal);
-    CFG_AutoSaveForbidTimerDestroy(pstAutoSave, pstLocal);
-    CFG_StopTimer(&pstAutoSave->stFirstSaveTimer, pstLocal);
-    if (CFG_SUB_TRANS_CTX *pstTransfer = pstAutoSave->pstTransferContext) {
-        pstAutoSave->uiNextServer = CFG_BACKUP_SERVER_NUM; // its end is the end of the round
-        CFG_DestroySubTransMsgContext(pstTransfer, CFG_ERR_OPERATION_CANCELED, pstLocal);
-    }
+    StopSaving(pstAutoSave, pstLocal);
     CFG_AUTOBAK_LOCAL_CB &stBackup = pstAutoSave->stLocalBackup;
     CFG_StopTimer(&stBackup.stTimer, pstLocal);
     CFG_StopTimer(&stBackup.stRetryTimer, pstLocal);

@@ -224,6 +224,9 @@ uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_
     if (!MayStartNow(pstAutoSave, pstRec, pstLocal))
         return CFG_OK;
     if (!CFG_IsCanDoAutoSave(pstAutoSave, pstLocal)) {
+        // Somebody else may have saved what the servers have not got yet.
+        if (CFG_VsConfigIsSame2NextStartup(pstAutoSave->uiLrID, pstAutoSave->uiVrID, pstLocal))
+            pstAutoSave->uiLastConfigId = DEP_VsUserConfigIDGetByVsMode(pstAutoSave->uiLrID, pstAutoSave->uiVrID);
         CFG_TransFile2BackupServerStart(pstAutoSave, pstLocal);
         return CFG_OK;
     }

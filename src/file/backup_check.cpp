@@ -78,8 +78,8 @@ uint32_t CFG_DBBackupCheckTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
     if (CFG_IsRDBSame2NextStartupFile(pstLocal)) {
         const uint32_t uiRet = CFG_DBBackupStartupFileVerify(pstLocal);
         CMF_Diag(pstLocal->ThisCid, uiRet, "[DBBakChk] StartupFileVerify");
-        if (uiRet)
-            Fail(uiRet, "StartupVerify");
+        if (Report(uiRet, "StartupVerify"))
+            EndBackupCheck(pstLocal);
         return CFG_OK;
     }
     DescribeStartupFile(pstLocal);
@@ -131,6 +131,11 @@ uint32_t CFG_IsInBakupDBCheckStatus(CFG_LOCAL_DATA *pstLocal)
 void CFG_SetBakupDBCheckStatus(CFG_LOCAL_DATA *pstLocal)
 {
     StateOf(pstLocal).uiCheckRunning = 1;
+}
+
+void EndBackupCheck(CFG_LOCAL_DATA *pstLocal)
+{
+    StateOf(pstLocal).uiCheckRunning = 0;
 }
 
 uint32_t CFG_GetDBRecoveryAutoSaveFlag(CFG_LOCAL_DATA *pstLocal)

@@ -34,3 +34,7 @@ uint32_t CFG_DBRecoveryAutoSaveParaInit(CFG_LOCAL_DATA *pstLocal); // all is wel
 bool CFG_IsCurStartupMiniSystemMode(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The verification that a check has asked for is over, perhaps without a result, or has never begun.
+// The next one is somebody else's.
+void EndBackupCheck(CFG_LOCAL_DATA *pstLocal);

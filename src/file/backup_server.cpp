@@ -134,6 +134,7 @@ uint32_t CFG_BackupServerSet(const CFG_BACKUP_SERVER_REC *pstRec, CFG_LOCAL_DATA
     stServer.szRemotePath[sizeof(stServer.szRemotePath) - 1] = stServer.szVpnName[sizeof(stServer.szVpnName) - 1] =
         '\0';
     stServers.pstAutoSave->astServer[stServer.uiIndex] = stServer;
+    stServers.pstAutoSave->auiServerConfigId[stServer.uiIndex] = 0; // it may be another server now
     return CFG_ProcessBackUpSetFtpServerEvent(stServers.pstCycle, &stServer, stServer.uiIndex, pstLocal);
 }
 

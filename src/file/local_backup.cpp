@@ -5,6 +5,7 @@
 #include "file/automatic_save.h"
 #include "file/background_save.h"
 #include "file/local_backup_file.h"
+#include "file/operation_result.h"
 #include "file/save_admission.h"
 #include "frame/auto_save_settings.h"
 #include "frame/failure.h"
@@ -20,7 +21,6 @@ constexpr CMF_DB_FIELDS FIELDS{10, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}}; // what CFG
 constexpr uint32_t DAY_SECONDS = 86400, TICK_SECONDS = 60;
 constexpr uint32_t DEFAULT_CPU_LIMIT = 50; // nobody has set one for automatic saves
 constexpr uint32_t LOG_BACKUP_FAILED = 0x081510D6;
-constexpr uint32_t INFO_NO_DISK_SPACE = 2859;
 constexpr uint32_t TIME_TEXT = sizeof(CFG_AUTOBAK_LOCAL_CB::szTime);
 
 constexpr CFG_VALUE_TEXT REASONS[] = {
@@ -175,6 +175,9 @@ uint32_t CFG_AutoBackupLocalSet(const CFG_AUTOBAK_LOCAL_REC *pstRec, CFG_LOCAL_D
     if (uint32_t uiRet = CFG_AutoBackupLocalSetValue(pstBackup, pstRec, pstLocal))
         return uiRet;
     pstBackup->pstAutoSave = pstAutoSave;
+    // A start without these settings has not read the list, and the next backup would write it anew.
+    if (pstBackup == SystemBackup(pstLocal) && pstBackup->stFileList.uiCount == 0)
+        Report(CFG_AutoBakLoc_RestoreBackupListFromMngFile(pstLocal), "RestoreBakList");
     pstBackup->stNextTime = {};
     pstBackup->uiDue = 0;
     CFG_StopTimer(&pstBackup->stTimer, pstLocal);
@@ -363,22 +366,11 @@ uint32_t CFG_AutoBakLoc_Save2Local(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCAL_DA
     return CFG_OK;
 }
 
-uint32_t CFG_AutoBakLoc_GetSaveActionErrorCode(uint32_t uiRet, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *)
+uint32_t CFG_AutoBakLoc_GetSaveActionErrorCode(uint32_t uiRet, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!ppstRsp || !*ppstRsp) {
+    if (!ppstRsp || !*ppstRsp)
         Note("NoSaveResponse", uiRet);
-        return uiRet;
-    }
-    if (CMF_GetBlockNum(*ppstRsp) == 0)
-        return uiRet;
-    const CFGI_INFOCODE_ITEM *pstItem = CMF_GetInfoCodeHandle(*ppstRsp, 0);
-    if (!pstItem)
-        return Fail(CFG_ERR_PARA_NULLPTR, "GetInfoCodeHandle");
-    const uint32_t uiInfoCode = CMF_GetInfoCodeID(pstItem);
-    CFG_DEBUG("GetSaveActionErrorCode %d \r\n", uiInfoCode);
-    if (CMF_IsBusyInfoCode(uiInfoCode))
-        return CFG_ERR_SYSTEM_LOCKED;
-    return uiInfoCode == INFO_NO_DISK_SPACE ? CFG_ERR_NOT_ENOUGH_DISK_SPACE : CFG_ERR_SAVE_FAILED;
+    return CFG_QVCM_GetSaveFileErrorCode(uiRet, ppstRsp, pstLocal);
 }
 
 uint32_t CFG_AutoBakLoc_TransInfoCode2String(uint32_t uiReason, char *szText, CFG_LOCAL_DATA *)

@@ -506,7 +506,7 @@ uint32_t CFG_AutoBakLoc_RestoreBackupListFromMngFile(CFG_LOCAL_DATA *pstLocal)
 
 bool CFG_AutoBakLoc_IsNeedSynFile2PeerDir(CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t LOW = 24; // in units of 2 MB
+    constexpr uint32_t ENOUGH_KB = 50 * 1024;
     char szDir[CFG_PATH_LEN] = "";
     uint32_t uiTotal = 0, uiFree = 0;
     if (uint32_t uiRet = CFG_AutoBakLoc_GetStandBySaveDir(szDir, pstLocal)) {
@@ -517,7 +517,7 @@ bool CFG_AutoBakLoc_IsNeedSynFile2PeerDir(CFG_LOCAL_DATA *pstLocal)
         Fail(static_cast<uint32_t>(iRet), "DiskFreeErr");
         return true;
     }
-    if ((uiFree >> 11 & 0x7FF) > LOW)
+    if (uiFree >= ENOUGH_KB)
         return true;
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "Get disk free, uiFree = %u KB.", uiFree);
     return false;
@@ -570,6 +570,9 @@ uint32_t CFG_AutoBakLoc_Init(CFG_LOCAL_DATA *pstLocal)
     }
     if (uint32_t uiRet = CFG_AutoBakLoc_CreateDir(pstLocal))
         return Fail(uiRet, "CreateDir");
+    // The list is aged as it is read: by the limits that are set, which may not have been delivered yet.
+    if (uint32_t uiRet = CFG_AutoBakLoc_SetAutoBackupLocalVal(0, pstLocal))
+        return uiRet;
     if (uint32_t uiRet = CFG_AutoBakLoc_RestoreBackupListFromMngFile(pstLocal)) {
         CMF_Diag(pstLocal->ThisCid, uiRet, "restore backup list from mng file when init.");
         return Fail(uiRet, "IResBakList");

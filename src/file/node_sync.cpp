@@ -9,7 +9,7 @@
 namespace
 {
 
-constexpr uint32_t WAIT_MS = 180000, SYNC_MS = 900000; // a node that has just come up is busy for a while
+constexpr uint32_t WAIT_MS = 180000; // a node that has just come up is busy for a while
 constexpr uint32_t MAX_FAIL_NUM = 20;
 constexpr uint32_t ANY_LOCATION = 0xFFFFFFFF;
 constexpr uint8_t ROLE_PRIMARY = 0, PRODUCT_KEEPS_FILE = 1;
@@ -82,7 +82,7 @@ uint32_t CFG_SynConfigurationFile2SlaveTransStart(uint32_t uiOsNodeId, CFG_LOCAL
     if (!node)
         return Fail(CFG_ERR_MALLOC_FAILED, "SynFileTrans");
     *node = uiOsNodeId;
-    const InnerRequest stRequest{SUB_TRANS_NODE_SYNC, SYNC_MS,      CFG_CLASS_SYN_CFGFILE, 1,
+    const InnerRequest stRequest{SUB_TRANS_NODE_SYNC, CFG_SYN_CFGFILE_MS, CFG_CLASS_SYN_CFGFILE, 1,
                                  "CreateSubTran",     "MakeAndSend"};
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
     if (uint32_t uiRet = StartInner(stRequest, nullptr, node.get(), sizeof(uiOsNodeId), 0, &pstSub, pstLocal))

@@ -3,6 +3,7 @@
 #include "cfg.h"
 
 inline constexpr uint32_t CFG_CLASS_SYN_CFGFILE = 0x081560A6; // record: the node, u32
+inline constexpr uint32_t CFG_SYN_CFGFILE_MS = 900000;
 
 extern "C" {
 

@@ -6,9 +6,6 @@
 #include "file/backup_server.h"
 #include "file/configuration_file.h"
 #include "file/operation_row.h"
-#include "file/operation_run.h"
-#include "file/operation_step.h"
-#include "file/startup_table.h"
 #include "file/temporary_folder.h"
 #include "file/vs_startup_copy.h"
 #include "frame/failure.h"
@@ -25,15 +22,15 @@ namespace
 
 constexpr uint32_t FOLDER_MODE = 0755;
 constexpr uint32_t ADDR_IPV6 = 2, DATATYPE_IPV6 = 22;
-constexpr char STATION_COPIES[] = "tmp/";
 
 struct TemporaryFile {
     const char *szName, *szOperation;
 };
 constexpr TemporaryFile TEMPORARY_FILES[] = {
-    {"qvRun2Net.sys", "Run2Net"},     {"qvRun2NetBak.dat", "Run2Net"},  {"qvStart2Net.sys", "Start2Net"},
-    {"qvStart2Net.dat", "Start2Net"}, {"qvNet2Start.sys", "Net2Start"}, {"qvNet2Start.dat", "Net2Start"},
-    {"qvNet2Run.sys", "Net2Run"},
+    {CFG_FILE_RUN2NET_TEXT, "Run2Net"},     {CFG_FILE_RUN2NET_DAT, "Run2Net"},
+    {CFG_FILE_START2NET_TEXT, "Start2Net"}, {CFG_FILE_START2NET_DAT, "Start2Net"},
+    {CFG_FILE_NET2START_TEXT, "Net2Start"}, {CFG_FILE_NET2START_DAT, "Net2Start"},
+    {CFG_FILE_NET2RUN, "Net2Run"},
 };
 
 void SetIpv6(CFG_QVCM_TRANSFILE_REC &stRec, const char *szAddress)
@@ -65,23 +62,6 @@ uint32_t FindText(const char *szDir, std::string &path)
     path = std::string(szDir) + stFind.szName;
     KEL_VFS_FindClose(&stFind);
     return CFG_OK;
-}
-
-bool HasFailedAtTheEnd(const CFG_QVCM_CB *pstQvcm, uint32_t uiRet, uint32_t uiStep)
-{
-    return pstQvcm && uiRet != CFG_OK && uiStep == CFG_QVCM_STEP_SET_STARTUP;
-}
-
-// Brings back what the station's file has replaced.
-void RestoreLocalFile(const CFG_QVCM_CB &stQvcm, const char *szName, const char *szPath, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!KEL_VFS_IsFileExist(stQvcm.szTmpPath)) {
-        CFG_DEBUG("CFG_DeleteTmpZftpFileifError file %s not exit", stQvcm.szTmpPath);
-        return;
-    }
-    Report(CFG_CopyFile(stQvcm.szTmpPath, szPath, 1, pstLocal), "CopyFile");
-    if (CFG_IsNextStartupFile(stQvcm.uiLrID, stQvcm.uiVrID, szName, pstLocal))
-        Report(CFG_ProtectFile(szPath, pstLocal), "ProtectFile");
 }
 
 } // namespace
@@ -157,7 +137,7 @@ uint32_t CFG_CreatTmpZftpDir(CFG_LOCAL_DATA *)
 
 uint32_t CFG_CreateZftpDirForTmpFile(CFG_LOCAL_DATA *)
 {
-    return MakeFolder((std::string(CFG_ZFTP_DIR) + STATION_COPIES).c_str());
+    return MakeFolder(CFG_ZFTP_ASIDE_DIR);
 }
 
 uint32_t CFG_DeleteTmpZftpDir(CFG_LOCAL_DATA *pstLocal)
@@ -208,41 +188,4 @@ uint32_t CFG_UnzipStartupFile(const char *szSource, const char *szDest, CFG_LOCA
     if (uint32_t uiRet = FindText(folder.Dir(), text))
         return Fail(uiRet, "FindFirst");
     return Report(CFG_MoveFile(text.c_str(), szDest, 1, pstLocal), "MoveFile");
-}
-
-// ---- After a failure -------------------------------------------------------------------------------
-
-void CFG_DeleteTmpZftpFileifError(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, uint32_t uiStep, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!HasFailedAtTheEnd(pstQvcm, uiRet, uiStep) || pstQvcm->stEntry.Protocol != CFG_TRANSFER_ZFTP)
-        return;
-    const char *szName = CMF_GetFileNameFromPath(pstQvcm->szTmpPath);
-    char szPath[CFG_PATH_LEN] = "";
-    if (!szName ||
-        Report(CFG_MakeStartupFullPath(pstQvcm->uiLrID, pstQvcm->uiVrID, szName, szPath, pstLocal), "StartupPath"))
-        return;
-    Report(CFG_UndoProtectFile(szPath, pstLocal), "UndoProtect");
-    if (pstQvcm->ucLocalBackup)
-        RestoreLocalFile(*pstQvcm, szName, szPath, pstLocal);
-    else
-        Report(CFG_DeleteFile(szPath, pstLocal), "DeleteFile");
-    pstQvcm->ucLocalBackup = 0;
-}
-
-void CFG_DeleteNet2StartupFileifError(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, uint32_t uiStep, CFG_LOCAL_DATA *pstLocal)
-{
-    // A file from a station has just been undone, with what it had replaced.
-    if (!HasFailedAtTheEnd(pstQvcm, uiRet, uiStep) || pstQvcm->stEntry.Protocol < CFG_TRANSFER_FTP ||
-        pstQvcm->stEntry.Protocol > CFG_TRANSFER_URL || pstQvcm->stEntry.Protocol == CFG_TRANSFER_ZFTP)
-        return;
-    char szName[CFG_FILE_NAME_LEN] = "", szPath[CFG_PATH_LEN] = "";
-    if (Report(NameOfFetchedFile(pstQvcm, szName, pstLocal), "FetchedFile"))
-        return;
-    if (CFG_IsTxtTypeFile(pstQvcm->stEntry.FileName))
-        memcpy(strrchr(pstQvcm->stEntry.FileName, '.'), ".cfg", sizeof(".cfg"));
-    // Without its startup file the board would come up empty.
-    if (CFG_IsNextStartupFile(pstQvcm->uiLrID, pstQvcm->uiVrID, szName, pstLocal) ||
-        Report(CFG_MakeStartupFullPath(pstQvcm->uiLrID, pstQvcm->uiVrID, szName, szPath, pstLocal), "StartupPath"))
-        return;
-    Report(PLT_RemoveFile(szPath), "DeleteFile");
 }

@@ -7,6 +7,13 @@
 #include "frame/failure.h"
 
 inline constexpr char CFG_ZFTP_DIR[] = "/mnt/tmpfs/cfg/";
+inline constexpr char CFG_ZFTP_ASIDE_DIR[] = "/mnt/tmpfs/cfg/tmp/"; // for the file that a fetched one replaces
+
+// Files that are in the startup folder only while an operation runs.
+inline constexpr char CFG_FILE_RUN2NET_TEXT[] = "qvRun2Net.sys", CFG_FILE_RUN2NET_DAT[] = "qvRun2NetBak.dat";
+inline constexpr char CFG_FILE_START2NET_TEXT[] = "qvStart2Net.sys", CFG_FILE_START2NET_DAT[] = "qvStart2Net.dat";
+inline constexpr char CFG_FILE_NET2START_TEXT[] = "qvNet2Start.sys", CFG_FILE_NET2START_DAT[] = "qvNet2Start.dat";
+inline constexpr char CFG_FILE_NET2RUN[] = "qvNet2Run.sys";
 
 #pragma pack(push, 1)
 struct CFG_QVCM_TRANSFILE_REC {
@@ -55,10 +62,6 @@ uint32_t CFG_DeleteTmpZftpDir(CFG_LOCAL_DATA *pstLocal);
 
 uint32_t CFG_ZipStartupFile(const char *szSource, const char *szDest, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_UnzipStartupFile(const char *szSource, const char *szDest, CFG_LOCAL_DATA *pstLocal);
-
-// Undo what a failed operation has put in place. uiStep: where it ended.
-void CFG_DeleteTmpZftpFileifError(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, uint32_t uiStep, CFG_LOCAL_DATA *pstLocal);
-void CFG_DeleteNet2StartupFileifError(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, uint32_t uiStep, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 

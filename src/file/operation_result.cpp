@@ -9,14 +9,12 @@
 #include "frame/file_text_time.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "session/startup_lock.h"
 
 namespace
 {
 
-constexpr uint32_t INFO_LOGIN = 333, INFO_SOURCE_ADDRESS = 384, INFO_NO_FILE = 560, INFO_SOURCE_INTERFACE = 1205,
-                   INFO_COMMAND_FAILED = 1208, INFO_STATION_FAILED = 1437, INFO_DISK_FULL = 2859,
-                   INFO_NO_SERVER = 27329, INFO_STARTUP_PARAMETER = 45767;
-constexpr uint32_t INFO_STARTUP_LOCKED = 0x801FBB, INFO_SET_STARTUP = 0x801FEA, INFO_MINI_SYSTEM = 0x801FED;
+constexpr uint32_t INFO_STARTUP_PARAMETER = 45767;
 constexpr uint32_t PROGRESS_DONE = 100, WAIT_STATION = 4;
 
 CFG_QVCM_RSLT_NODE *Current(const CFG_QVCM_CB *pstQvcm)
@@ -131,9 +129,9 @@ const CFG_VALUE_MAP_ROW g_astQvCfgOperateStateMap[19] = {
     {CFG_ERR_TRANSFILE_INVALID_SRCADDR, 21},
     {CFG_ERR_TRANSFILE_INVALID_SRCINTF, 22},
     {CFG_ERR_SYSTEM_LOCKED, 8},
-    {INFO_STARTUP_LOCKED, 25},
-    {INFO_SET_STARTUP, 26},
-    {INFO_MINI_SYSTEM, 27},
+    {CFG_INFO_STARTUP_LOCKED, 25},
+    {CFG_INFO_SET_STARTUP, 26},
+    {CFG_INFO_NOT_SENT_IN_MINI_SYSTEM, 27},
 };
 
 // ---- The list ------------------------------------------------------------------------------------
@@ -284,7 +282,7 @@ uint32_t CFG_QVCM_GetSaveFileErrorCode(uint32_t uiRet, DMS_MSG **ppstRsp, CFG_LO
     return Refine(uiRet, ppstRsp, [](uint32_t uiInfoCode) -> uint32_t {
         if (CMF_IsBusyInfoCode(uiInfoCode))
             return CFG_ERR_SYSTEM_LOCKED;
-        return uiInfoCode == INFO_DISK_FULL ? CFG_ERR_NOT_ENOUGH_DISK_SPACE : CFG_ERR_SAVE_FAILED;
+        return uiInfoCode == CFG_INFO_DISK_FULL ? CFG_ERR_NOT_ENOUGH_DISK_SPACE : CFG_ERR_SAVE_FAILED;
     });
 }
 
@@ -292,17 +290,17 @@ uint32_t CFG_QVCM_GetFileTransErrorCode(uint32_t uiRet, DMS_MSG **ppstRsp, CFG_L
 {
     return Refine(uiRet, ppstRsp, [](uint32_t uiInfoCode) -> uint32_t {
         switch (uiInfoCode) {
-        case INFO_LOGIN:
+        case CFG_INFO_LOGIN:
             return CFG_ERR_TRANSFILE_AUTHEN_FAILED;
-        case INFO_SOURCE_ADDRESS:
+        case CFG_INFO_SOURCE_ADDRESS:
             return CFG_ERR_TRANSFILE_INVALID_SRCADDR;
-        case INFO_NO_FILE:
+        case CFG_INFO_NO_FILE:
             return CFG_ERR_FILE_NOT_EXIST;
-        case INFO_SOURCE_INTERFACE:
+        case CFG_INFO_SOURCE_INTERFACE:
             return CFG_ERR_TRANSFILE_INVALID_SRCINTF;
-        case INFO_DISK_FULL:
+        case CFG_INFO_DISK_FULL:
             return CFG_ERR_NOT_ENOUGH_DISK_SPACE;
-        case INFO_NO_SERVER:
+        case CFG_INFO_NO_SERVER:
             return CFG_ERR_TRANSFILE_ADDR_NOT_EXIST;
         default:
             return CFG_ERR_TRANSFILE_FAILED;
@@ -314,7 +312,7 @@ uint32_t CFG_QVCM_GetRstOperErrDesc(const CFG_QVCM_CB *pstQvcm, uint32_t uiRet, 
 {
     // A command that failed is named; only the one that runs the file means that the file failed.
     const StepAnswer answer(ppstRsp);
-    return answer.pstItem && CMF_GetInfoCodeID(answer.pstItem) == INFO_COMMAND_FAILED &&
+    return answer.pstItem && CMF_GetInfoCodeID(answer.pstItem) == CFG_INFO_COMMAND_FAILED &&
                    NamesFile(answer.pstItem, pstQvcm->szBatchFile)
                ? uint32_t{CFG_ERR_CMD_EXE_FAILED}
                : uiRet;
@@ -323,7 +321,7 @@ uint32_t CFG_QVCM_GetRstOperErrDesc(const CFG_QVCM_CB *pstQvcm, uint32_t uiRet, 
 uint32_t CFG_QVCM_GetZFTPTransErrorCode(uint32_t uiRet, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *)
 {
     return Refine(uiRet, ppstRsp, [uiRet](uint32_t uiInfoCode) {
-        return uiInfoCode == INFO_STATION_FAILED ? uint32_t{CFG_ERR_TRANSFILE_FAILED} : uiRet;
+        return uiInfoCode == CFG_INFO_TRANSFER_FAILED ? uint32_t{CFG_ERR_TRANSFILE_FAILED} : uiRet;
     });
 }
 
@@ -332,7 +330,7 @@ uint32_t CFG_QVCM_GetSetStartupErrorCode(uint32_t uiRet, DMS_MSG **ppstRsp, CFG_
     return Refine(uiRet, ppstRsp, [](uint32_t uiInfoCode) -> uint32_t {
         if (CMF_IsBusyInfoCode(uiInfoCode))
             return CFG_ERR_SYSTEM_LOCKED;
-        return uiInfoCode == INFO_STARTUP_PARAMETER ? uint32_t{CFG_ERR_PARA_INVALID} : INFO_SET_STARTUP;
+        return uiInfoCode == INFO_STARTUP_PARAMETER ? uint32_t{CFG_ERR_PARA_INVALID} : CFG_INFO_SET_STARTUP;
     });
 }
 

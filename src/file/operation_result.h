@@ -13,6 +13,19 @@ inline constexpr uint32_t CFG_QVCM_STATE_ZFTP_WAIT = 24;
 inline constexpr uint32_t CFG_QVCM_PROGRESS_RUNNING = 65535;
 inline constexpr uint32_t CFG_QVCM_RESULT_INDEX_MAX = 0x7FFFFFFF;
 
+// Information codes by which the partners say why a step has failed.
+enum CFG_STEP_FAILURE : uint32_t {
+    CFG_INFO_LOGIN = 333,
+    CFG_INFO_SOURCE_ADDRESS = 384,
+    CFG_INFO_NO_FILE = 560,
+    CFG_INFO_SOURCE_INTERFACE = 1205,
+    CFG_INFO_COMMAND_FAILED = 1208,  // with the command as its text
+    CFG_INFO_TRANSFER_FAILED = 1437, // by a station, or for any other reason
+    CFG_INFO_DISK_FULL = 2859,
+    CFG_INFO_NO_SERVER = 27329,
+};
+inline constexpr uint32_t CFG_INFO_SET_STARTUP = 0x801FEA, CFG_INFO_NOT_SENT_IN_MINI_SYSTEM = 0x801FED;
+
 #pragma pack(push, 1)
 struct CFG_QVCM_RSLT_REC {
     CFG_QVCFG_OPT_RESULT stResult;

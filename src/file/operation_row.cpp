@@ -297,6 +297,9 @@ uint32_t CFG_QVCM_QvCfgOptTblNotInSrvOnActive(void *pvQvcm, void *pvArg, void *p
         return CFG_ERR_OP_TYPE_INVALID;
     if (CountFields(call.pstAtom) != CANCEL_FIELDS)
         return CFG_ERR_PARA_INVALID;
+    // The choice of the startup file cannot be called back, and takes no time.
+    if (stQvcm.usOptSubStatus == CFG_QVCM_STEP_SET_STARTUP)
+        return CFG_ERR_SYSTEM_BUSY;
     // Its steps end now: the cancel that the execution is sent may come too late for them.
     if (stQvcm.uiAppTransId != CFG_QVCM_TRANS_NONE)
         CFG_AppTransSchduler(stQvcm.usAppSessionId, stQvcm.uiAppTransId, CFG_APP_EVT_CANCEL, CFG_OK, nullptr,

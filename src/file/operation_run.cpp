@@ -1,6 +1,7 @@
 #include "file/operation_run.h"
 
 #include "file/delete_startup.h"
+#include "file/fetched_file.h"
 #include "file/inner_transaction.h"
 #include "file/operation_file.h"
 #include "file/operation_result.h"
@@ -8,6 +9,7 @@
 #include "frame/app_context.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "platform/depository/configuration_file.h"
 #include "query/dispatch.h"
 #include "session/app_trans.h"
 #include "session/cli_gone.h"
@@ -148,7 +150,11 @@ uint32_t CFG_QVCM_QvOperateExecStart(CFG_QVCM_CB *pstQvcm, uint32_t uiIndex, CFG
 uint32_t CFG_QVCM_QvCfgOperateExecOver(CFG_APP_TRANS_CTX *pstContext, uint32_t uiRet, DMS_MSG **ppstRsp,
                                        CFG_LOCAL_DATA *pstLocal)
 {
-    if (CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(pstContext->uiLrId, pstContext->uiVrId, pstLocal))
+    CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(pstContext->uiLrId, pstContext->uiVrId, pstLocal);
+    // Only a remark: the file had no integrity code, and is set all the same.
+    if (pstQvcm && pstQvcm->usOptSubStatus == CFG_QVCM_STEP_SET_STARTUP && uiRet == DEP_HMAC_NONE)
+        return CFG_QvCfgOperExecFsmHandle(pstContext, CFG_QVCM_EVT_STEP_OVER, pstLocal);
+    if (pstQvcm)
         CFG_QVCM_QvOptExecEnd(pstQvcm, uiRet, ppstRsp, pstLocal);
     if (uint32_t uiRspRet = CFG_CreateAndSendActionFinalRspMsg(pstContext, uiRet, pstLocal))
         Fail(uiRspRet, "ActionFinalRsp");

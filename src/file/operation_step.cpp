@@ -4,14 +4,13 @@
 
 #include "file/backup_server.h"
 #include "file/configuration_file.h"
-#include "file/delete_startup.h"
+#include "file/fetched_file.h"
 #include "file/operation_file.h"
 #include "file/operation_result.h"
 #include "file/operation_run.h"
 #include "file/startup_table.h"
 #include "file/vs_startup_copy.h"
 #include "frame/app_context.h"
-#include "frame/auto_save_settings.h"
 #include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
@@ -25,14 +24,9 @@
 namespace
 {
 
-constexpr uint32_t INFO_DELETING_DATA = 0x801F04, INFO_MINI_SYSTEM = 0x801FED;
+constexpr uint32_t INFO_DELETING_DATA = 0x801F04;
 constexpr uint8_t POLICY_KEEPS_STARTUP_FILE = 1; // a fetched file does not take the place of the startup file
 constexpr size_t KEPT_NAME_MOST = 64;
-constexpr size_t SUFFIX = 4; // of every configuration file
-
-constexpr char RUN2NET_TEXT[] = "qvRun2Net.sys", RUN2NET_DAT[] = "qvRun2NetBak.dat", NET2RUN[] = "qvNet2Run.sys",
-               NET2START_TEXT[] = "qvNet2Start.sys", NET2START_DAT[] = "qvNet2Start.dat",
-               START2NET_TEXT[] = "qvStart2Net.sys", START2NET_DAT[] = "qvStart2Net.dat";
 
 // What the state machine hands to a step.
 struct Step {
@@ -113,56 +107,6 @@ uint32_t LockStartupFile(const Step &step)
     return CFG_OK;
 }
 
-// By this the file is recognised at the end, when automatic saves are held back for its sake.
-uint32_t NoteChecksum(const Step &step)
-{
-    if (!CFG_NeedProtectNextStartup(CFG_QVCM_NET2STARTUP, step.pstLocal))
-        return CFG_OK;
-    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(step.stQvcm.uiLrID, step.stQvcm.uiVrID, step.pstLocal);
-    if (!pstAutoSave)
-        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetAutoSaveCB");
-    char szPath[CFG_PATH_LEN] = "";
-    if (uint32_t uiRet = step.IsByStation() ? MakeStationPath(step.Row().FileName, szPath)
-                                            : CFG_MakeNet2StartupTempFileNamePath(&step.stQvcm, szPath, step.pstLocal))
-        return uiRet;
-    pstAutoSave->uiFileCrc = 0; // the platform continues from what is there
-    const uint32_t uiRet = CMF_CalculateFileCRCCode(szPath, &pstAutoSave->uiFileCrc);
-    return uiRet ? Fail(uiRet, "CalculateFileCRC") : CFG_OK;
-}
-
-uint32_t PutInPlace(const Step &step, const char *szName, const char *szPath)
-{
-    if (step.IsByStation()) {
-        const uint32_t uiRet =
-            CFG_QVOPT_Net2StartZftpTmpfileToLocalFile(&step.stQvcm, step.Row().FileName, szPath, step.pstLocal);
-        return uiRet ? Fail(uiRet, "Net2StartZftpTmpfile") : CFG_OK;
-    }
-    const uint32_t uiRet = CFG_QVOPT_Net2StartTmp2LocalFile(&step.stQvcm, szName, szPath, step.pstLocal);
-    return uiRet ? Fail(uiRet, "Net2StartTmp") : CFG_OK;
-}
-
-void Unprotect(const char *szPath, CFG_LOCAL_DATA *pstLocal)
-{
-    if (uint32_t uiRet = CFG_UndoProtectFile(szPath, pstLocal))
-        CFG_DEBUG("CFG_UndoProtectFile %s Failed: 0x%x", szPath, uiRet);
-}
-
-uint32_t MoveIntoPlace(const char *szFrom, const char *szTo, CFG_LOCAL_DATA *pstLocal)
-{
-    const uint32_t uiRet = CFG_MoveFileRobust(szFrom, szTo, 1, pstLocal);
-    if (uiRet == CFG_OK)
-        return CFG_OK;
-    CFG_DEBUG("KEL_VFS_MoveFile %s Failed: 0x%x", szTo, uiRet);
-    return Fail(uiRet, "MoveFileRobust");
-}
-
-void ProtectAgain(const CFG_QVCM_CB &stQvcm, const char *szName, const char *szPath, CFG_LOCAL_DATA *pstLocal)
-{
-    if (CFG_IsNextStartupFile(stQvcm.uiLrID, stQvcm.uiVrID, szName, pstLocal))
-        if (uint32_t uiRet = CFG_ProtectFile(szPath, pstLocal))
-            Fail(uiRet, "ProtectFile");
-}
-
 } // namespace
 
 // ---- Running to startup --------------------------------------------------------------------------
@@ -227,7 +171,7 @@ uint32_t CFG_QVOPT_Run2NetSaveOver(void *pvQvcm, void *pvArg, void *pvLocal)
         return Fail(CFG_ERR_BASE, "IsFileExist");
     if (step.IsByStation())
         return OfferToStation(step);
-    const char *szLocalName = CFG_IsDatFile(szSaved, step.pstLocal) ? RUN2NET_DAT : RUN2NET_TEXT;
+    const char *szLocalName = CFG_IsDatFile(szSaved, step.pstLocal) ? CFG_FILE_RUN2NET_DAT : CFG_FILE_RUN2NET_TEXT;
     char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = step.StartupPath(szLocalName, szPath))
         return Fail(uiRet, "MakeStartup");
@@ -241,7 +185,7 @@ uint32_t CFG_QVOPT_Run2NetSaveOver(void *pvQvcm, void *pvArg, void *pvLocal)
 uint32_t CFG_QVOPT_Net2RunExecStart(void *pvQvcm, void *pvArg, void *pvLocal)
 {
     const Step step(pvQvcm, pvArg, pvLocal);
-    return StartTransfer(step, CFG_TRANS_FETCH, NET2RUN, step.Row().FileName);
+    return StartTransfer(step, CFG_TRANS_FETCH, CFG_FILE_NET2RUN, step.Row().FileName);
 }
 
 uint32_t CFG_QVOPT_Net2RunTransOver(void *, void *pvArg, void *pvLocal)
@@ -257,7 +201,7 @@ uint32_t CFG_ContinueCreateQvcmSession(CFG_APP_TRANS_CTX *pstContext, CFG_LOCAL_
         return Fail(CFG_ERR_TRANSACTION_NOT_EXIST, "CreateQvcm");
     const Step step(pstQvcm, pstContext, pstLocal);
     char szPath[CFG_PATH_LEN] = "";
-    uint32_t uiRet = step.StartupPath(NET2RUN, pstQvcm->szTmpPath);
+    uint32_t uiRet = step.StartupPath(CFG_FILE_NET2RUN, pstQvcm->szTmpPath);
     if (uiRet == CFG_OK)
         uiRet = CFG_MakeSendCliExecFileName(pstQvcm->uiLrID, pstQvcm->uiVrID, pstQvcm->szBatchFile, pstLocal);
     if (uiRet == CFG_OK)
@@ -316,31 +260,17 @@ uint32_t CFG_QVOPT_Net2StartExecStart(void *pvQvcm, void *pvArg, void *pvLocal)
     }
     if (uint32_t uiRet = LockStartupFile(step))
         return uiRet;
-    return StartTransfer(step, CFG_TRANS_FETCH, CFG_IsDatFile(szRemote, step.pstLocal) ? NET2START_DAT : NET2START_TEXT,
-                         szRemote);
+    return StartTransfer(step, CFG_TRANS_FETCH, NameWhileFetched(step.stQvcm, step.pstLocal), szRemote);
 }
 
 uint32_t CFG_QVOPT_Net2StartTransOver(void *pvQvcm, void *pvArg, void *pvLocal)
 {
     const Step step(pvQvcm, pvArg, pvLocal);
-    char szName[CFG_FILE_NAME_LEN] = "", szPath[CFG_PATH_LEN] = "";
-    if (uint32_t uiRet = NameOfFetchedFile(&step.stQvcm, szName, step.pstLocal))
-        return uiRet;
-    if (!CFG_ValidateFileName(szName, step.pstLocal))
-        return Fail(CFG_ERR_FILENAME_INVALID, "ValidateFileName");
-    if (uint32_t uiRet = step.StartupPath(szName, szPath))
-        return Fail(uiRet, "MakeStartup");
-    if (KEL_VFS_IsDirExist(szPath))
-        return Fail(CFG_ERR_HAVE_DIR_WITH_SAME_NAME, "DirExist");
-    if (uint32_t uiRet = NoteChecksum(step))
-        return uiRet;
-    if (uint32_t uiRet = PutInPlace(step, szName, szPath))
-        return uiRet;
-    step.Continue(CFG_QVCM_STEP_SET_STARTUP); // from here on a failure takes the file away again
     CFG_SET_STARTUP_REC stRec{};
     stRec.ucByOperation = 1;
-    if (uint32_t uiRet = CopyText(stRec.szFileName, szName))
-        return Fail(uiRet, "StartSet");
+    if (uint32_t uiRet = PlaceFetchedFile(&step.stQvcm, stRec.szFileName, step.pstLocal))
+        return uiRet;
+    step.Continue(CFG_QVCM_STEP_SET_STARTUP); // from here on a failure takes the file away again
     if (uint32_t uiRet = CFG_StartSetStartupMtnTrans(step.pstContext, &stRec, step.pstLocal))
         return Fail(uiRet, "StartSet");
     return CFG_OK;
@@ -352,97 +282,8 @@ uint32_t CFG_QVOPT_Net2StartSetStartupOver(void *pvQvcm, void *pvArg, void *pvLo
     if (uint32_t uiRet = CFG_ResetStartupLockStatus(step.stQvcm.uiLrID, step.stQvcm.uiVrID, step.stQvcm.usAppSessionId,
                                                     step.pstLocal))
         Fail(uiRet, "ResetStartupLock");
+    KeepFetchedFile(&step.stQvcm, step.pstLocal);
     return step.Continue(CFG_QVCM_STEP_FINISHED);
-}
-
-uint32_t CFG_QVOPT_CoverNextStartupFile(char *szName, CFG_QVCM_CB *pstQvcm, uint32_t *puiCover,
-                                        CFG_LOCAL_DATA *pstLocal)
-{
-    char szNext[CFG_FILE_NAME_LEN] = "";
-    *puiCover = 0;
-    *szName = '\0';
-    if (uint32_t uiRet = CFG_GetNextStartupFile(pstQvcm->uiLrID, pstQvcm->uiVrID, szNext, pstLocal))
-        return Fail(uiRet, "GetNextStartup");
-    if (!*szNext)
-        CopyField(szNext, pstLocal->stPolicy.szDefStartupFile);
-    if (pstLocal->stPolicy.ucMode == 0) {
-        if (uint32_t uiRet = CFG_QVOPT_MakeNextStartupFileName(pstQvcm->stEntry.FileName, szNext, szName, pstLocal))
-            return uiRet;
-        *puiCover = 1;
-    }
-    CFG_DEBUG("CFG_QVOPT_MakeNextStartupFileName finish, NextStartup file %s, pbCoverFlag=%d\n", szName, *puiCover);
-    return CFG_OK;
-}
-
-uint32_t CFG_QVOPT_MakeNextStartupFileName(const char *szFetched, const char *szNextStartup, char *szName,
-                                           CFG_LOCAL_DATA *pstLocal)
-{
-    const std::string_view next = szNextStartup;
-    if (next.size() <= SUFFIX || next.size() >= CFG_FILE_NAME_LEN)
-        return Fail(CFG_ERR_FILENAME_INVALID, "NextStartupName");
-    const char *szSuffix = CFG_IsDatFile(szFetched, pstLocal)   ? ".dat"
-                           : CFG_IsZipFile(szFetched, pstLocal) ? ".zip"
-                                                                : ".cfg";
-    snprintf(szName, CFG_FILE_NAME_LEN, "%.*s%s", static_cast<int>(next.size() - SUFFIX), szNextStartup, szSuffix);
-    return CFG_OK;
-}
-
-uint32_t NameOfFetchedFile(CFG_QVCM_CB *pstQvcm, char (&szName)[128], CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiCover = 0;
-    if (uint32_t uiRet = CFG_QVOPT_CoverNextStartupFile(szName, pstQvcm, &uiCover, pstLocal))
-        return uiRet;
-    if (uiCover)
-        return CFG_OK;
-    const char *szFetched = pstQvcm->stEntry.FileName, *szSlash = strrchr(szFetched, '/');
-    if (uint32_t uiRet = CopyText(szName, szSlash ? szSlash + 1 : szFetched))
-        return Fail(uiRet, "FetchedName");
-    if (CFG_IsTxtTypeFile(szName))
-        memcpy(szName + strlen(szName) - SUFFIX, ".cfg", SUFFIX);
-    return CFG_OK;
-}
-
-uint32_t CFG_MakeNet2StartupTempFileNamePath(const CFG_QVCM_CB *pstQvcm, char *szPath, CFG_LOCAL_DATA *pstLocal)
-{
-    const char *szName = CFG_IsDatFile(pstQvcm->stEntry.FileName, pstLocal) ? NET2START_DAT : NET2START_TEXT;
-    return CFG_MakeStartupFullPath(pstQvcm->uiLrID, pstQvcm->uiVrID, szName, szPath, pstLocal);
-}
-
-uint32_t CFG_QVOPT_Net2StartTmp2LocalFile(CFG_QVCM_CB *pstQvcm, const char *szName, const char *szLocalPath,
-                                          CFG_LOCAL_DATA *pstLocal)
-{
-    if (uint32_t uiRet = CFG_MakeNet2StartupTempFileNamePath(pstQvcm, pstQvcm->szTmpPath, pstLocal))
-        return uiRet;
-    Unprotect(szLocalPath, pstLocal);
-    const uint32_t uiRet = MoveIntoPlace(pstQvcm->szTmpPath, szLocalPath, pstLocal);
-    ProtectAgain(*pstQvcm, szName, szLocalPath, pstLocal); // the old file, too, if the new one could not come
-    return uiRet;
-}
-
-uint32_t CFG_QVOPT_Net2StartZftpTmpfileToLocalFile(CFG_QVCM_CB *pstQvcm, const char *szName, const char *szLocalPath,
-                                                   CFG_LOCAL_DATA *pstLocal)
-{
-    char szSource[CFG_PATH_LEN] = "";
-    if (uint32_t uiRet = MakeStationPath(szName, szSource))
-        return uiRet;
-    const char *szLocalName = CMF_GetFileNameFromPath(szLocalPath);
-    if (!szLocalName)
-        return Fail(CFG_ERR_FILENAME_INVALID, "LocalName");
-    Unprotect(szLocalPath, pstLocal);
-    snprintf(pstQvcm->szTmpPath, sizeof(pstQvcm->szTmpPath), "%stmp/%s", CFG_ZFTP_DIR, szLocalName);
-    pstQvcm->ucLocalBackup = 0;
-    if (KEL_VFS_IsFileExist(szLocalPath)) {
-        if (uint32_t uiRet = CFG_CopyFile(szLocalPath, pstQvcm->szTmpPath, 1, pstLocal))
-            Fail(uiRet, "CopyFile");
-        pstQvcm->ucLocalBackup = 1;
-    }
-    if (uint32_t uiRet = MoveIntoPlace(szSource, szLocalPath, pstLocal)) {
-        ProtectAgain(*pstQvcm, szLocalName, szLocalPath, pstLocal);
-        return uiRet;
-    }
-    if (uint32_t uiRet = CFG_ProtectFile(szLocalPath, pstLocal))
-        Fail(uiRet, "ProtectFile");
-    return CFG_OK;
 }
 
 // ---- Startup to network --------------------------------------------------------------------------
@@ -452,7 +293,7 @@ uint32_t CFG_QVOPT_Start2NetExecStart(void *pvQvcm, void *pvArg, void *pvLocal)
     const Step step(pvQvcm, pvArg, pvLocal);
     const CFG_QVCM_CB &stQvcm = step.stQvcm;
     if (CFG_IsNextStartupMiniSystemMode(step.pstLocal))
-        return Fail(INFO_MINI_SYSTEM, "MiniSystemMode");
+        return Fail(CFG_INFO_NOT_SENT_IN_MINI_SYSTEM, "MiniSystemMode");
     char szNext[CFG_FILE_NAME_LEN] = "", szTmpName[CFG_FILE_NAME_LEN] = "";
     if (uint32_t uiRet = CFG_GetNextStartupFile(stQvcm.uiLrID, stQvcm.uiVrID, szNext, step.pstLocal))
         return Fail(uiRet, "GetNextStartup");
@@ -471,7 +312,8 @@ uint32_t CFG_QVOPT_Start2NetExecStart(void *pvQvcm, void *pvArg, void *pvLocal)
 uint32_t CFG_QVOPT_GetStart2NetTempFile(const char *szNextStartup, char *szName, uint32_t uiSize,
                                         CFG_LOCAL_DATA *pstLocal)
 {
-    const std::string_view name = CFG_IsDatFile(szNextStartup, pstLocal) ? START2NET_DAT : START2NET_TEXT;
+    const std::string_view name =
+        CFG_IsDatFile(szNextStartup, pstLocal) ? CFG_FILE_START2NET_DAT : CFG_FILE_START2NET_TEXT;
     if (name.size() >= uiSize)
         return Fail(CFG_ERR_PARA_INVALID, "Start2NetTemp");
     memcpy(szName, name.data(), name.size() + 1);

@@ -1,5 +1,5 @@
 // The steps of the configuration operations that do something: save, fetch, send, execute, and
-// put a fetched file in place.
+// have a fetched file (fetched_file.h) made the next startup file.
 #pragma once
 #include "cfg.h"
 #include "file/inner_transaction.h"
@@ -28,18 +28,6 @@ void CFG_InitCliExecCmdForQvcm(CFG_CLI_BATCH_REC *pstRec, const CFG_QVCM_CB *pst
 uint32_t CFG_QVOPT_WaitZftpTrans(CFG_QVCM_CB *pstQvcm, const char *szFileName, CFG_APP_TRANS_CTX *pstContext,
                                  CFG_LOCAL_DATA *pstLocal);
 
-// Under which name a fetched file becomes the next startup file (128 bytes). *puiCover 1: under
-// that of the present one.
-uint32_t CFG_QVOPT_CoverNextStartupFile(char *szName, CFG_QVCM_CB *pstQvcm, uint32_t *puiCover,
-                                        CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_QVOPT_MakeNextStartupFileName(const char *szFetched, const char *szNextStartup, char *szName,
-                                           CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_QVOPT_Net2StartTmp2LocalFile(CFG_QVCM_CB *pstQvcm, const char *szName, const char *szLocalPath,
-                                          CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_QVOPT_Net2StartZftpTmpfileToLocalFile(CFG_QVCM_CB *pstQvcm, const char *szName, const char *szLocalPath,
-                                                   CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_MakeNet2StartupTempFileNamePath(const CFG_QVCM_CB *pstQvcm, char *szPath, CFG_LOCAL_DATA *pstLocal);
-
 // The file that is sent in place of the next startup file, zipped or not as the remote name asks.
 uint32_t CFG_QVOPT_GetStart2NetTempFile(const char *szNextStartup, char *szName, uint32_t uiSize,
                                         CFG_LOCAL_DATA *pstLocal);
@@ -47,6 +35,3 @@ uint32_t CFG_Start2NetDupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szSo
                               const char *szTmpName, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
-
-// The name in the startup folder that the fetched file gets, or has got.
-uint32_t NameOfFetchedFile(CFG_QVCM_CB *pstQvcm, char (&szName)[128], CFG_LOCAL_DATA *pstLocal);

@@ -124,12 +124,11 @@ uint32_t CheckAndSign(const Domain &stDomain, const char *szName, const char *sz
 // A file that came from elsewhere has no record yet. Which configuration it holds is unknown.
 uint32_t MakeRecord(const Domain &stDomain, const char *szName)
 {
-    constexpr uint32_t UNKNOWN_CONFIG = 1;
     const auto [uiLrID, uiVrID, pstLocal] = stDomain;
     CFG_CFGFILE_REC stRec{};
     const uint32_t uiRet = CFG_GetCfgFileRecord(uiLrID, uiVrID, pstLocal, szName, &stRec);
     if (uiRet == PLT_DB_NOT_FOUND)
-        return CFG_InsertStartupFileRec(uiLrID, uiVrID, szName, UNKNOWN_CONFIG, 0, pstLocal);
+        return CFG_InsertStartupFileRec(uiLrID, uiVrID, szName, CFG_CONFIG_ID_UNKNOWN, 0, pstLocal);
     return uiRet ? Fail(uiRet, "GetCfgFile") : CFG_OK;
 }
 

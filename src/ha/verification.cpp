@@ -2,6 +2,7 @@
 
 #include "debug/registration.h"
 #include "debug/verification_trace.h"
+#include "file/backup_check.h"
 #include "frame/application_message.h"
 #include "frame/cpu_limit.h"
 #include "frame/failure.h"
@@ -350,6 +351,7 @@ uint32_t CFG_MsVerifyFsmEvtProc_FinishVerify(CFG_LOCAL_DATA *pstLocal, CFG_MSVER
     if (CFG_MsVerify_StopAckWaitTimer(pstLocal, pstCb))
         CFG_DEBUG("Stop ack wait timer not success in finish verify.");
     EndHealing(*pstCb, pstLocal);
+    EndBackupCheck(pstLocal);
     CFG_MsVerify_FreshDBResult(pstCb);
     CFG_MsVerify_FreshFileResult(pstCb);
     pstCb->uiInfocode = pstCb->uiFlowId = pstCb->uiMsgSeq = 0;

@@ -5,6 +5,7 @@
 #include "file/backup_server.h"
 #include "file/operation_row.h"
 #include "file/periodic_backup.h"
+#include "frame/auto_save_settings.h"
 #include "frame/failure.h"
 #include "frame/inner_action_queue.h"
 #include "frame/list.h"
@@ -85,9 +86,7 @@ void FillAutomaticSave(CFG_VR_CTRL_CB &stVrCb)
     CFG_AUTOSAVE_CB &stSave = stVrCb.stAutoSave;
     stSave.uiLrID = stVrCb.uiLrID;
     stSave.uiVrID = stVrCb.uiVrID;
-    stSave.uiInterval = 30;
-    stSave.uiDelay = 5;
-    stSave.uiCpulimit = 50;
+    CFG_AutoSaveDefault(&stSave);
     stSave.TransId = TRANS_NONE;
     stSave.bFinished = 1;
     stSave.stLocalBackup.FileNum = 5;

@@ -57,6 +57,32 @@ TEST_F(AutomaticSaveScenario, AChangeIsSavedAtTheEndOfItsDelay)
     EXPECT_THAT(Running(), HasSubstr("autosave 0"));
 }
 
+TEST_F(AutomaticSaveScenario, DeletedSettingsSaveNothingUntilTheyAreMadeAgain)
+{
+    const std::string settings = "autosave 0 delayed 1 delay 2 cyclic 1 interval 10 cpu 100";
+    User user(*this);
+    Configure(user, settings);
+    Pass(1000);
+    Configure(user, "undo autosave 0");
+    Configure(user, "port port1 mtu 9100");
+    PLT_Advance(40 * MINUTE);
+    EXPECT_THAT(Saved(), Not(HasSubstr("mtu 9100")));
+    Configure(user, "autosave 0 cyclic 1 interval 10 cpu 100");
+    PLT_Advance(11 * MINUTE);
+    EXPECT_THAT(Saved(), HasSubstr("mtu 9100"));
+}
+
+TEST_F(AutomaticSaveScenario, ATimeThatNoTimerCanKeepIsRefused)
+{
+    User user(*this);
+    for (const char *times : {"cyclic 1 interval 0", "cyclic 1 interval 71583", "delayed 1 delay 71583"}) {
+        EXPECT_EQ(user.Edit(std::string("autosave 0 ") + times), 0u);
+        EXPECT_NE(user.Commit(), 0u) << times;
+        EXPECT_THAT(Running(), Not(HasSubstr("autosave")));
+        user.Discard();
+    }
+}
+
 // In this test scene a day has a minute. A week without a save raises the alarm, a save ends it.
 TEST_F(AutomaticSaveScenario, AWeekWithoutASaveRaisesAnAlarm)
 {

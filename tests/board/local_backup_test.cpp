@@ -109,6 +109,48 @@ TEST_F(LocalBackups, EachDayWithAChangeLeavesOneAndOldOnesMakeRoom)
     EXPECT_THAT(FilesIn(CopyFolder()), ElementsAre(Of(4)));
 }
 
+TEST_F(LocalBackups, TheyOutliveTheSettingsOfAutomaticSavesAndTheirOwn)
+{
+    const std::vector all{Of(1), Of(2), Of(3), Of(4), Of(5), Of(6), Of(7)};
+    auto save = [this](const char *name) {
+        User user(*this);
+        EXPECT_EQ(Ask(user.Session().Save(name), MINUTE).result, 0u);
+        EXPECT_EQ(Ask(user.Session().SetStartup(name), MINUTE).result, 0u);
+    };
+    Configure("autosave 0 delayed 1");
+    Configure("localbackup 0 files 9 changed 0");
+    for (uint8_t day = 1; day <= 5; ++day)
+        Pass(day, day == 3 ? "undo autosave 0" : "");
+    Pass(6, "localbackup 0 cpu 91");
+    for (const char *name : {"mine.dat", "mine.cfg"}) {
+        save(name);
+        StartAgain();
+        EXPECT_EQ(Files(), std::vector(all.begin(), all.end() - 1)) << name;
+    }
+
+    // A start that knows nothing of them.
+    std::ofstream(Real("home/bare.cfg")) << "#\r\n";
+    User user(*this);
+    Ask(user.Session().SetStartup("bare.cfg"), MINUTE);
+    Restart();
+    GoTo(7);
+    Pass(7, "localbackup 0 interval 1 hour 2 minute 30 enabled 1 cpu 90 files 9 postfix zip");
+    save("mine.dat");
+    StartAgain();
+    EXPECT_EQ(Files(), all);
+    EXPECT_EQ(Listed(), all);
+}
+
+TEST_F(LocalBackups, CopiesAreMadeWhileThereIsRoom)
+{
+    constexpr uint32_t MB = 1024;
+    for (auto [free, isEnough] : {std::pair{49 * MB, false}, {50 * MB, true}, {4096 * MB + 1, true}}) {
+        PLT_SetDiskFree(free);
+        EXPECT_EQ(CFG_AutoBakLoc_IsNeedSynFile2PeerDir(Local()), isEnough) << free;
+    }
+    PLT_SetDiskFree(UINT32_MAX);
+}
+
 // The identity of the configuration is a new one, its text is not.
 TEST_F(LocalBackups, AChangeThatWasTakenBackLeavesNone)
 {
@@ -186,6 +228,29 @@ TEST_F(MirroredBackups, TheStandbyHasThemToo)
     ASSERT_TRUE(Run([&] { return Local()->stBackupCb.HaState == CFG_HA_STATE_VALID; }, MINUTE));
     EXPECT_THAT(FilesIn(Theirs()), ElementsAre(Of(1), Of(3)));
     EXPECT_TRUE(std::filesystem::exists(Theirs() / CFG_AUTOBAK_MNG_FILE));
+}
+
+TEST_F(MirroredBackups, TheyOutliveASwitchOverAndTheWayBack)
+{
+    auto isActiveBesideStandby = [&] { return Host().IsReady() && Local()->stBackupCb.HaState == CFG_HA_STATE_VALID; };
+    Configure("localbackup 0 files 9");
+    Pass(1);
+    other.Start(folder);
+    ASSERT_TRUE(Run(isActiveBesideStandby, MINUTE));
+    Pass(2, "port port1 mtu 9100");
+    Pass(3, "port port1 mtu 9200");
+    const std::vector all{Of(1), Of(2), Of(3)};
+    PLT_HaSwitch();
+    Wait(2);
+    ASSERT_EQ(Local()->stBackupCb.HaRole, CFG_HA_ROLE_STANDBY);
+    EXPECT_EQ(FilesIn(Theirs()), all);
+    EXPECT_EQ(Files(), all);
+
+    other.Stop(SIGKILL);
+    ASSERT_TRUE(Run([&] { return Host().IsReady(); }, 5 * MINUTE));
+    EXPECT_EQ(Listed(), all);
+    Pass(4, "port port1 mtu 9300");
+    EXPECT_THAT(Files(), ElementsAre(Of(1), Of(2), Of(3), Of(4)));
 }
 
 TEST_F(LocalBackups, TheCheckSumLeavesOutWhatStandsAboveTheConfiguration)

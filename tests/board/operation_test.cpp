@@ -1,6 +1,5 @@
-// A management station has the board save its configuration, or send it away.
+// A management station has the board save its configuration.
 #include "board/configuration_file.h"
-#include "file/backup_recover.h"
 #include "file/operation_result.h"
 #include "file/operation_run.h"
 #include "platform/depository/session.h"
@@ -97,27 +96,6 @@ TEST_F(OperationScenario, AStationCancelsItsSave)
     EXPECT_GT(cancelled, 10u);
     EXPECT_EQ(Set(user, SaveRow(user), INDEX_TYPE_FILE_STATUS), 0u);
     EXPECT_EQ(End(), CFG_QVCM_STATE_SUCCESS);
-}
-
-// This board has nobody who transfers files.
-TEST_F(OperationScenario, ABackupThatCannotBeSentLeavesNothingBehind)
-{
-    User user(*this);
-    CFG_BAKRCOV_REC request{};
-    request.OperIndex = 1;
-    request.OperType = 1;
-    request.TransType = 3;
-    request.ServerIp.aucAddr[0] = 10;
-    strcpy(request.FileName, "lab.zip");
-    strcpy(request.UserName, "station");
-    strcpy(request.Password, "secret");
-    constexpr uint32_t FIRST_SEVEN = 0x7F;
-    ASSERT_EQ(Act(user, CFG_ACTION_BAK_RECOVER, request, 13, FIRST_SEVEN), 0u);
-    EXPECT_GT(End(), CFG_QVCM_STATE_SUCCESS);
-    EXPECT_TRUE(Run([this] { return Block().stEntry.Index == 0; }, MINUTE));
-    char path[256] = "";
-    ASSERT_EQ(CFG_MakeStartupFullPath(Local()->uiLrID, 0, "qvRun2Net.sys", path, Local()), 0u);
-    EXPECT_FALSE(KEL_VFS_IsFileExist(path));
 }
 
 } // namespace

@@ -344,7 +344,11 @@ protected:
     {
         Start(Row(CFG_QVCM_NET2STARTUP, CFG_TRANSFER_FTP, szFile));
         const Request transfer = Next(CFG_ACTION_TRANSFILE);
-        Put(std::string("home/") + transfer.As<CFG_QVCM_TRANSFILE_REC>().szDstFile, "new");
+        const std::string fetched = std::string("home/") + transfer.As<CFG_QVCM_TRANSFILE_REC>().szDstFile;
+        Put(fetched, "new");
+        if (CFG_IsZipFile(szFile, pstLocal)) {
+            EXPECT_EQ(CFG_ZipStartupFile(fetched.c_str(), fetched.c_str(), pstLocal), CFG_OK);
+        }
         Answer(transfer, CFG_OK);
         setting = Next(CFG_ACTION_SET_STARTUP);
         return setting.As<CFG_SET_STARTUP_REC>().szFileName;
@@ -361,7 +365,7 @@ TEST_F(Fetching, AFailureTakesAwayOnlyTheFetchedFile)
 {
     pstLocal->stPolicy.ucMode = 1; // it keeps its name
     EXPECT_EQ(Fetch("dir/new.txt"), "new.cfg");
-    EXPECT_EQ(Content("home/new.cfg"), "new");
+    EXPECT_THAT(Content("home/new.cfg"), testing::StartsWith("new")); // and its code
     Finish(CFG_ERR_PARA_INVALID);
     EXPECT_FALSE(Exists("home/new.cfg"));
     EXPECT_EQ(State(), 3u);
@@ -377,7 +381,7 @@ TEST_F(Fetching, AFailureTakesAwayOnlyTheFetchedFile)
 
     EXPECT_EQ(Fetch("other.cfg"), "old.cfg");
     Finish(CFG_ERR_PARA_INVALID);
-    EXPECT_TRUE(Exists("home/old.cfg")) << "the board starts from it";
+    EXPECT_EQ(Content("home/old.cfg"), "old") << "the board starts from it";
     EXPECT_EQ(Content("home/other.cfg"), "other");
 }
 
@@ -392,7 +396,7 @@ TEST_F(Fetching, AFileFromAStationIsTakenBack)
     Put("/mnt/tmpfs/cfg/old.cfg", "new");
     Answer(waiting, CFG_OK);
     setting = Next(CFG_ACTION_SET_STARTUP);
-    EXPECT_EQ(Content("home/old.cfg"), "new");
+    EXPECT_THAT(Content("home/old.cfg"), testing::StartsWith("new"));
     Finish(CFG_ERR_PARA_INVALID);
     EXPECT_EQ(Content("home/old.cfg"), "old");
     EXPECT_NE(CFG_DeleteFile("home/old.cfg", pstLocal), CFG_OK) << "it is protected again";

@@ -1,0 +1,567 @@
+// Configuration operations that move files, between a whole board and real servers or a station.
+#include <arpa/inet.h>
+#include <filesystem>
+#include <fstream>
+
+#include "board/configuration_file.h"
+#include "board/transfer.h"
+#include "file/backup_recover.h"
+#include "file/backup_server.h"
+#include "file/inner_transaction.h"
+#include "platform/depository/session.h"
+#include "platform/system/protected_file.h"
+#include "query/action.h"
+#include "query/operation_display.h"
+#include "session/lock_config.h"
+#include "tests/fixture/board.h"
+#include "tests/fixture/server.h"
+
+namespace fs = std::filesystem;
+using testing::HasSubstr, testing::Not;
+
+namespace
+{
+
+constexpr uint32_t MINUTE = 60000;
+constexpr char HAND_WRITTEN[] = "#\r\nport port1 mtu 9300\r\n#\r\n";
+
+// What the station reads in the table of results.
+enum State : uint32_t {
+    DONE = CFG_QVCM_STATE_SUCCESS,
+    NO_SERVER = 7,
+    DISK_FULL = 12,
+    NO_FILE = 13,
+    NETWORK = 14,
+    LOGIN = 17,
+    TIMED_OUT = 18,
+    ABORTED = 20,
+    SOURCE_ADDRESS = 21,
+    SOURCE_INTERFACE = 22,
+    COMMAND_FAILED = 23,
+    NOT_SET = 26,
+};
+
+class Transfers : public BoardScenario
+{
+protected:
+    using Row = CFG_QVCM_OPT_ENTRY;
+
+    void SetUp() override
+    {
+        BoardScenario::SetUp();
+        user.emplace(*this);
+        Configure("port port1 mtu 9100");
+        SaveAs("mine.cfg");
+    }
+    void StartAgain()
+    {
+        Restart();
+        user.emplace(*this);
+    }
+    void Pass(uint32_t ms)
+    {
+        Run([] { return false; }, ms);
+    }
+    void Configure(const std::string &line)
+    {
+        EXPECT_EQ(user->Edit(line), 0u) << line;
+        EXPECT_EQ(user->Commit(), 0u) << line;
+        Pass(1000);
+    }
+    void SaveAs(const std::string &name)
+    {
+        EXPECT_EQ(Ask(user->Session().Save(name), MINUTE).result, 0u);
+        EXPECT_EQ(Ask(user->Session().SetStartup(name), MINUTE).result, 0u);
+    }
+    std::string Next()
+    {
+        char name[256] = "";
+        CFG_GetNextStartupFile(Local()->uiLrID, 0, name, Local());
+        return name;
+    }
+    std::string NextText()
+    {
+        std::string text;
+        board::ReadTextFile("home/" + Next(), text);
+        return text;
+    }
+    // The files of the startup folder, with their content and protection.
+    static std::map<std::string, std::string> Home()
+    {
+        std::map<std::string, std::string> files;
+        for (const auto &entry : fs::directory_iterator(Real("home")))
+            if (entry.is_regular_file())
+                files[entry.path().filename()] = std::to_string(std::hash<std::string>()(ContentOf(entry.path()))) +
+                                                 (PLT_IsFileProtected(entry.path().c_str()) ? " protected" : "");
+        return files;
+    }
+    static void Write(const std::string &realPath, const std::string &content)
+    {
+        std::ofstream(realPath, std::ios::binary) << content;
+    }
+    // The startup file with another value, and the code of the old one.
+    static std::string Forged()
+    {
+        std::string text = ContentOf(Real("home/mine.cfg"));
+        return text.replace(text.find("9100"), 4, "1234");
+    }
+
+    Row NewRow(uint32_t type, const std::string &file, uint32_t protocol, uint16_t port)
+    {
+        Row row{.Index = 1, .Type = type, .Protocol = protocol, .ServIpAddr = INADDR_LOOPBACK, .ServPort = port};
+        row.RowStatus = CFG_QVCM_ROW_CREATE_AND_GO;
+        row.OperOnError = 2;
+        row.uiServAddrType = 1;
+        row.uiChannelId = DEP_GetSessionCB(user->Id())->uiChannelID;
+        file.copy(row.FileName, sizeof row.FileName - 1);
+        strcpy(row.UserName, FileServer::USER);
+        strcpy(row.PassWd, FileServer::PASSWORD);
+        strcpy(row.szSsnUserName, "operator");
+        return row;
+    }
+    Row ByFtp(uint32_t type, const std::string &file) { return NewRow(type, file, CFG_TRANSFER_FTP, Ftp().Port()); }
+    Row ByStation(uint32_t type, const std::string &file) { return NewRow(type, file, CFG_TRANSFER_ZFTP, 0); }
+    FileServer &Ftp() { return ftp ? *ftp : ftp.emplace(); }
+
+    uint32_t Set(const Row &row, uint32_t meant = 0x17F)
+    {
+        return Ask(user->Session().Act(CFG_CLASS_QVCM_OPT, board::BytesOf(row), 21, meant), MINUTE).result;
+    }
+    uint32_t SetStatus(Row row, uint32_t status)
+    {
+        constexpr uint32_t AS_A_CANCEL = 0x10F;
+        row.RowStatus = status;
+        return Set(row, AS_A_CANCEL);
+    }
+    // The newest result.
+    CFG_BAKRCOV_DISP_REC Progress()
+    {
+        std::vector<std::string> records;
+        EXPECT_EQ(Wait(user->Session().Query(records, CFG_CLASS_BAKRCOV_STATE, {})), 0u);
+        return records.empty() ? CFG_BAKRCOV_DISP_REC{}
+                               : *reinterpret_cast<CFG_BAKRCOV_DISP_REC *>(records.back().data());
+    }
+    uint32_t StateNow()
+    {
+        const CFG_QVCM_CB &block = *CFG_QVCM_GetQvcmCB(Local()->uiLrID, 0, Local());
+        return reinterpret_cast<CFG_QVCM_RSLT_NODE *>(PLT_ListLast(&block.stResultList))->stRslt.stResult.uiState;
+    }
+    uint32_t LastState()
+    {
+        EXPECT_TRUE(RunInRealTime([this] { return Progress().uiState != CFG_QVCM_STATE_ACTIVE; }));
+        return StateNow();
+    }
+    uint32_t End(const Row &row)
+    {
+        const uint32_t state = LastState();
+        EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_DESTROY), 0u);
+        return state;
+    }
+    uint32_t Operate(const Row &row)
+    {
+        EXPECT_EQ(Set(row), 0u);
+        return End(row);
+    }
+    static size_t Threads() { return std::ranges::distance(fs::directory_iterator("/proc/self/task")); }
+
+    std::optional<User> user;
+    std::optional<FileServer> ftp;
+};
+
+// ---- What works ---------------------------------------------------------------------------------
+
+TEST_F(Transfers, ABackupIsInForceAfterItsRecoveryAndARestart)
+{
+    for (const char *name : {"lab.cfg", "lab.zip", "lab.dat"}) {
+        SCOPED_TRACE(name);
+        Configure("port port1 mtu 9150");
+        EXPECT_EQ(Operate(ByFtp(CFG_QVCM_RUN2NET, name)), DONE);
+        Configure("port port1 mtu 9200");
+        SaveAs(std::string("mine") + strchr(name, '.'));
+        EXPECT_EQ(Operate(ByFtp(CFG_QVCM_NET2STARTUP, name)), DONE);
+        EXPECT_EQ(ContentOf(Real("home/" + Next())), ContentOf(Ftp().Path(name)));
+        EXPECT_FALSE(CFG_VsConfigIsSame2NextStartup(Local()->uiLrID, 0, Local())) << "a save would be left out";
+        StartAgain();
+        EXPECT_THAT(Running(), HasSubstr("mtu 9150"));
+    }
+}
+
+TEST_F(Transfers, AnApplicationAsksForABackupAndARecovery)
+{
+    enum : uint32_t { BACKUP = 1, RECOVER = 2, ALL_IT_NEEDS = 0x27F };
+    auto ask = [&](uint32_t type) {
+        CFG_BAKRCOV_REC request{.OperIndex = 7, .OperType = type, .FileName = "lab.zip", .TransType = CFG_TRANSFER_FTP};
+        model::Store(request.ServerIp.aucAddr, uint32_t{INADDR_LOOPBACK});
+        request.Port = Ftp().Port();
+        strcpy(request.UserName, FileServer::USER);
+        strcpy(request.Password, FileServer::PASSWORD);
+        EXPECT_EQ(Ask(user->Session().Act(CFG_ACTION_BAK_RECOVER, board::BytesOf(request), 13, ALL_IT_NEEDS)).result,
+                  0u);
+        return LastState();
+    };
+    EXPECT_EQ(ask(BACKUP), DONE);
+    Configure("port port1 mtu 9200");
+    SaveAs("mine.cfg");
+    EXPECT_EQ(ask(RECOVER), DONE);
+    EXPECT_EQ(+Progress().uiPercent, 100u);
+    StartAgain();
+    EXPECT_THAT(Running(), HasSubstr("mtu 9100"));
+}
+
+TEST_F(Transfers, TheStartupFileIsSentInTheFormThatItsNameAsksFor)
+{
+    fs::create_directory(Ftp().Path("a@b"));
+    const std::string odd = "a@b/100%41#;type=a.cfg";
+    for (const std::string startup : {"mine.cfg", "mine.zip"}) {
+        SaveAs(startup);
+        Row own = ByFtp(CFG_QVCM_STARTUP2NET, "");
+        EXPECT_EQ(Set(own, 0x177), 0u);
+        EXPECT_TRUE(RunInRealTime([&] { return StateNow() == DONE; }));
+        own.RowStatus = CFG_QVCM_ROW_DESTROY;
+        EXPECT_EQ(Set(own, 0x101), 0u);
+        EXPECT_EQ(ContentOf(Ftp().Path(startup)), ContentOf(Real("home/" + startup)));
+        EXPECT_EQ(Operate(ByFtp(CFG_QVCM_STARTUP2NET, odd)), DONE);
+        EXPECT_THAT(ContentOf(Ftp().Path(odd)), HasSubstr("mtu 9100"));
+        EXPECT_EQ(Operate(ByFtp(CFG_QVCM_STARTUP2NET, "/lab.zip")), DONE);
+        EXPECT_THAT(ContentOf(Ftp().Path("lab.zip")), testing::StartsWith("PK"));
+    }
+}
+
+TEST_F(Transfers, FetchedCommandsAreExecuted)
+{
+    const struct {
+        const char *text;
+        uint32_t onError;
+        State state;
+        const char *inForce;
+    } CASES[] = {
+        {"port port1 mtu 9300\n", 2, DONE, "mtu 9300"},
+        {"port port1 mtu 9310\r\nnonsense\r\nport port1 mtu 9320\r\n", 2, COMMAND_FAILED, "mtu 9310"},
+        {"port port1 mtu 9330\nnonsense\nport port1 mtu 9340", 1, COMMAND_FAILED, "mtu 9340"},
+    };
+    const auto before = Home();
+    for (const auto &one : CASES) {
+        Write(Ftp().Path("lab.txt"), one.text);
+        Row row = ByFtp(CFG_QVCM_NET2RUN, "lab.txt");
+        row.OperOnError = one.onError;
+        EXPECT_EQ(Operate(row), one.state) << one.text;
+        EXPECT_THAT(Running(), HasSubstr(one.inForce));
+        EXPECT_EQ(Home(), before);
+    }
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_RUN2NET, "lab.cfg")), DONE);
+    Configure("port port1 mtu 9200");
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_NET2RUN, "lab.cfg")), DONE) << "a saved file, with its comments";
+    EXPECT_THAT(Running(), HasSubstr("mtu 9340"));
+}
+
+// ---- Other protocols ----------------------------------------------------------------------------
+
+TEST_F(Transfers, AnSftpServerMustShowTheKnownKey)
+{
+    constexpr char OTHER_KEY[] = "ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIDEyMzQ1Njc4OTAxMjM0NTY3ODkwMTIzNDU2Nzg5MDEy";
+    FileServer server("sftp");
+    auto row = [&](uint32_t type, const char *file) { return NewRow(type, file, CFG_TRANSFER_SFTP, server.Port()); };
+    auto know = [&](const std::string &host, const std::string &key) {
+        Write(folder + "/" + board::KNOWN_HOSTS, "[" + host + "]:" + std::to_string(server.Port()) + " " + key + "\n");
+    };
+    EXPECT_EQ(Operate(row(CFG_QVCM_RUN2NET, "lab.dat")), NETWORK) << "no file of known hosts";
+    know("127.0.0.2", server.HostKey());
+    EXPECT_EQ(Operate(row(CFG_QVCM_RUN2NET, "lab.dat")), NETWORK) << "an unknown host";
+    know("127.0.0.1", OTHER_KEY);
+    EXPECT_EQ(Operate(row(CFG_QVCM_RUN2NET, "lab.dat")), NETWORK) << "another key";
+    EXPECT_TRUE(fs::is_empty(server.Folder()));
+
+    know("127.0.0.1", server.HostKey());
+    EXPECT_EQ(Operate(row(CFG_QVCM_RUN2NET, "lab.dat")), DONE);
+    EXPECT_EQ(Operate(row(CFG_QVCM_NET2STARTUP, "/lab.dat")), DONE);
+    EXPECT_EQ(ContentOf(Real("home/mine.dat")), ContentOf(server.Path("lab.dat")));
+    EXPECT_EQ(Operate(row(CFG_QVCM_NET2STARTUP, "none.cfg")), NO_FILE);
+    Row stranger = row(CFG_QVCM_NET2STARTUP, "lab.dat");
+    strcpy(stranger.PassWd, "guess");
+    EXPECT_EQ(Operate(stranger), LOGIN);
+}
+
+TEST_F(Transfers, TftpAndIpv6)
+{
+    FileServer tftp("tftp"), six("ftp", "::1");
+    for (FileServer *server : {&tftp, &six}) {
+        auto row = [&](uint32_t type, const char *file) {
+            Row made = NewRow(type, file, server == &tftp ? CFG_TRANSFER_TFTP : CFG_TRANSFER_FTP, server->Port());
+            if (server == &six) {
+                made.uiServAddrType = 2;
+                strcpy(made.szServIpv6, "::1");
+            }
+            return made;
+        };
+        EXPECT_EQ(Operate(row(CFG_QVCM_RUN2NET, "lab.dat")), DONE);
+        EXPECT_EQ(Operate(row(CFG_QVCM_NET2STARTUP, "lab.dat")), DONE);
+        EXPECT_EQ(ContentOf(Real("home/mine.dat")), ContentOf(server->Path("lab.dat")));
+        EXPECT_EQ(Operate(row(CFG_QVCM_NET2STARTUP, "none.cfg")), NO_FILE);
+    }
+}
+
+TEST_F(Transfers, AUrlReachesOnlyTheNetwork)
+{
+    FileServer web("http");
+    Write(web.Path("lab.cfg"), HAND_WRITTEN);
+    fs::create_directory(web.Path("moved.cfg")); // the server redirects to a folder
+    const std::string http = "http://127.0.0.1:" + std::to_string(web.Port());
+    const std::string ftpAt = "@127.0.0.1:" + std::to_string(Ftp().Port());
+    const struct {
+        uint32_t type;
+        std::string url;
+        State state;
+    } CASES[] = {
+        {CFG_QVCM_NET2STARTUP, "file://" + web.Path("lab.cfg"), NETWORK},
+        {CFG_QVCM_RUN2NET, "file://" + web.Path("new.cfg"), NETWORK},
+        {CFG_QVCM_NET2STARTUP, web.Path("lab.cfg"), NETWORK},
+        {CFG_QVCM_NET2STARTUP, http + "/none.cfg", NO_FILE},
+        {CFG_QVCM_NET2STARTUP, http + "/moved.cfg", NETWORK},
+        {CFG_QVCM_RUN2NET, "ftp://station:guess" + ftpAt + "/lab.cfg", LOGIN},
+        {CFG_QVCM_RUN2NET, "ftp://station:" + std::string(FileServer::PASSWORD) + ftpAt + "/lab.cfg", DONE},
+        {CFG_QVCM_NET2STARTUP, http + "/lab.cfg", DONE},
+    };
+    for (const auto &one : CASES) {
+        EXPECT_THAT(NextText(), HasSubstr("mtu 9100"));
+        Row row = NewRow(one.type, fs::path(one.url).filename(), CFG_TRANSFER_URL, 0);
+        *row.UserName = *row.PassWd = 0;
+        strcpy(row.acUrl, one.url.c_str());
+        EXPECT_EQ(Set(row, 0x10F), 0u);
+        EXPECT_EQ(End(row), one.state) << one.url;
+    }
+    EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
+    EXPECT_FALSE(fs::exists(web.Path("new.cfg")));
+    EXPECT_THAT(ContentOf(Ftp().Path("lab.cfg")), HasSubstr("mtu 9100"));
+}
+
+TEST_F(Transfers, AStationTakesAndPutsFiles)
+{
+    const std::string offered = Real(std::string(CFG_ZFTP_DIR) + "lab.cfg");
+    auto staysWaiting = [&] { return !RunInRealTime([&] { return StateNow() != CFG_QVCM_STATE_ZFTP_WAIT; }, 150); };
+    Row row = ByStation(CFG_QVCM_RUN2NET, "lab.cfg");
+    EXPECT_EQ(Set(row), 0u);
+    EXPECT_TRUE(staysWaiting());
+    EXPECT_THAT(ContentOf(offered), HasSubstr("mtu 9100"));
+    EXPECT_EQ(End(row), DONE);
+    EXPECT_FALSE(fs::exists(offered));
+
+    SaveAs("mine.zip");
+    row = ByStation(CFG_QVCM_NET2STARTUP, "lab.cfg");
+    EXPECT_EQ(Set(row), 0u);
+    std::ofstream slowly(offered);
+    slowly << std::string_view(HAND_WRITTEN, 10) << std::flush;
+    EXPECT_TRUE(staysWaiting());
+    slowly << HAND_WRITTEN + 10;
+    slowly.close();
+    EXPECT_EQ(End(row), DONE) << "a file without a code gets one";
+    StartAgain();
+    EXPECT_THAT(Running(), HasSubstr("mtu 9300"));
+
+    const size_t threads = Threads();
+    row = ByStation(CFG_QVCM_NET2STARTUP, "lab.cfg");
+    EXPECT_EQ(Set(row), 0u);
+    PLT_Advance(61 * MINUTE);
+    EXPECT_EQ(End(row), TIMED_OUT);
+    EXPECT_TRUE(RunInRealTime([&] { return Threads() <= threads; }));
+}
+
+// ---- What goes wrong ----------------------------------------------------------------------------
+
+TEST_F(Transfers, EachFailureHasItsResultAndLeavesTheStartupFileAlone)
+{
+    Write(Ftp().Path("lab.cfg"), HAND_WRITTEN);
+    Write(Ftp().Path("forged.cfg"), Forged());
+    Write(Ftp().Path("broken.zip"), "PK");
+    const struct {
+        const char *what, *file;
+        State state;
+        std::function<void(Row &)> spoil = [](Row &) {};
+    } CASES[] = {
+        {"password", "lab.cfg", LOGIN, [](Row &row) { strcpy(row.PassWd, "sesame-4711-not"); }},
+        {"file", "none.cfg", NO_FILE},
+        {"folder", "none/lab.cfg", NO_FILE},
+        {"source", "lab.cfg", SOURCE_ADDRESS, [](Row &row) { row.SrcIpAddr = ntohl(inet_addr("192.0.2.1")); }},
+        {"interface", "lab.cfg", SOURCE_INTERFACE, [](Row &row) { strcpy(row.SrcIntf, "nothing0"); }},
+        {"VPN", "lab.cfg", NO_SERVER, [](Row &row) { strcpy(row.VpnName, "nothing"); }},
+        {"forged", "forged.cfg", NOT_SET},
+        {"broken", "broken.zip", NOT_SET},
+        {"disk", "lab.cfg", DISK_FULL, [](Row &) { PLT_SetDiskFree(0); }},
+        {"dead", "lab.cfg", NO_SERVER, [this](Row &) { Ftp().Kill(); }},
+    };
+    const auto before = Home();
+    for (const auto &one : CASES) {
+        Row row = ByFtp(CFG_QVCM_NET2STARTUP, one.file);
+        one.spoil(row);
+        EXPECT_EQ(Operate(row), one.state) << one.what;
+        PLT_SetDiskFree(UINT32_MAX);
+        EXPECT_EQ(Home(), before) << one.what;
+    }
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_RUN2NET, "lab.zip")), NO_SERVER);
+    EXPECT_EQ(Home(), before);
+    StartAgain();
+    EXPECT_THAT(Running(), HasSubstr("mtu 9100"));
+    for (const auto &file : fs::recursive_directory_iterator(folder))
+        if (file.is_regular_file()) {
+            EXPECT_EQ(ContentOf(file.path()).find(FileServer::PASSWORD), std::string::npos) << file.path();
+        }
+}
+
+TEST_F(Transfers, ACancelEndsTheTransferAndTheBoardWorksMeanwhile)
+{
+    Write(Ftp().Path("lab.cfg"), HAND_WRITTEN);
+    Ftp().Freeze();
+    const auto before = Home();
+    const size_t threads = Threads();
+    Row row = ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg");
+    strcpy(row.SrcIntf, "lo");
+    row.SrcIpAddr = INADDR_LOOPBACK;
+    ASSERT_EQ(Set(row), 0u);
+    Configure("port port1 mtu 9200");
+    EXPECT_GT(Threads(), threads);
+    EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_NOT_IN_SERVICE), 0u);
+    EXPECT_EQ(LastState(), ABORTED);
+    EXPECT_TRUE(RunInRealTime([&] { return Threads() <= threads; }, 10000));
+    Ftp().Thaw();
+    EXPECT_EQ(Home(), before);
+
+    EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_ACTIVE), 0u) << "the same row once more";
+    EXPECT_EQ(End(row), DONE);
+    EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
+}
+
+// The file is good and in its place, but somebody else has the choice of the startup file.
+TEST_F(Transfers, AFileThatCannotBeSetGivesWayToTheOneItHasReplaced)
+{
+    constexpr uint16_t KIND_OF_LOCK = 17;
+    constexpr uint32_t LOCKED = 25;
+    User other(*this);
+    board::Writer lock(Agent().Id(), CFG_CFGI_LOCK_CONFIG, other.Id(), Agent().NextTransNo());
+    ASSERT_EQ(Ask(Agent().Ask(lock.Add(KIND_OF_LOCK, board::BytesOf(uint32_t{CFG_LOCK_KIND_STARTUP})).Take())).result,
+              0u);
+    const auto before = Home();
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg")), LOCKED) << "before anything is fetched";
+    for (const char *name : {"lab.cfg", "lab.zip"}) {
+        EXPECT_EQ(Operate(ByFtp(CFG_QVCM_RUN2NET, name)), DONE);
+        const Row row = ByStation(CFG_QVCM_NET2STARTUP, name);
+        ASSERT_EQ(Set(row), 0u);
+        Write(Real(std::string(CFG_ZFTP_DIR) + name), name[4] == 'c' ? HAND_WRITTEN : ContentOf(Ftp().Path(name)));
+        EXPECT_THAT(End(row), testing::AnyOf(NOT_SET, CFG_QVCM_STATE_UNKNOWN));
+        EXPECT_EQ(Home(), before) << name;
+    }
+    StartAgain();
+    EXPECT_THAT(Running(), HasSubstr("mtu 9100"));
+}
+
+// After each message of the board: what the next start reads is never a refused file, and a cancel
+// leaves either everything as it was or the operation done.
+TEST_F(Transfers, AtNoMomentIsTheStartupFileAtRisk)
+{
+    const std::string put = Real(std::string(CFG_ZFTP_DIR) + "lab.cfg"), good = ContentOf(Real("home/mine.cfg"));
+    const Row row = ByStation(CFG_QVCM_NET2STARTUP, "lab.cfg");
+    auto stepWhile = [&](const std::function<bool()> &goesOn) {
+        for (const time_t end = time(nullptr) + 30; goesOn() && time(nullptr) < end;)
+            if (!PLT_Step())
+                usleep(1000);
+    };
+    ASSERT_EQ(Set(row), 0u);
+    Write(put, Forged());
+    stepWhile([&] {
+        EXPECT_EQ(ContentOf(Real("home/mine.cfg")), good);
+        return StateNow() == CFG_QVCM_STATE_ZFTP_WAIT;
+    });
+    EXPECT_EQ(End(row), NOT_SET);
+
+    const auto before = Home();
+    uint32_t state = ABORTED;
+    for (uint32_t steps = 0; state == ABORTED; ++steps) {
+        EXPECT_EQ(Home(), before) << steps;
+        ASSERT_EQ(Set(row), 0u);
+        Write(put, HAND_WRITTEN);
+        stepWhile([&, left = steps]() mutable { return left && (left -= PLT_Step(), true); });
+        SetStatus(row, CFG_QVCM_ROW_NOT_IN_SERVICE);
+        state = End(row);
+    }
+    EXPECT_EQ(state, DONE);
+    EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
+}
+
+// ---- Beside a standby ---------------------------------------------------------------------------
+
+class TransfersOfAPair : public Transfers
+{
+protected:
+    TransfersOfAPair() { configuration.bManualHa = false; }
+    OtherBoard other;
+};
+
+TEST_F(TransfersOfAPair, TheStandbyGetsARecoveredFileAndNoRefusedOne)
+{
+    other.Start(folder);
+    ASSERT_TRUE(Run([&] { return Local()->stBackupCb.HaState == CFG_HA_STATE_VALID; }, MINUTE));
+    const std::string ours = Real("home/mine.cfg"), theirs = other.Folder() + ours.substr(folder.size());
+    Write(Ftp().Path("lab.cfg"), HAND_WRITTEN);
+    Write(Ftp().Path("forged.cfg"), Forged());
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_NET2STARTUP, "forged.cfg")), NOT_SET);
+    EXPECT_THAT(ContentOf(theirs), HasSubstr("mtu 9100"));
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg")), DONE);
+    EXPECT_THAT(ContentOf(theirs), HasSubstr("mtu 9300"));
+    EXPECT_EQ(ContentOf(theirs), ContentOf(ours));
+}
+
+// ---- Automatic saves afterwards -----------------------------------------------------------------
+
+// A product that holds automatic saves back for ten minutes after its startup file was fetched or deleted.
+class ProtectedTransfers : public Transfers
+{
+protected:
+    void SetUp() override
+    {
+        Transfers::SetUp();
+        Configure("extpolicy 0 w1 5 w3 2 w5 5 w7 2");
+        Configure("autosave 0 cyclic 1 interval 2 cpu 100");
+        Write(Ftp().Path("lab.cfg"), HAND_WRITTEN);
+    }
+};
+
+TEST_F(ProtectedTransfers, AFetchedFileIsLeftAloneForAWhile)
+{
+    Row row = ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg");
+    for (uint32_t first : {CFG_QVCM_ROW_CREATE_AND_GO, CFG_QVCM_ROW_CREATE_AND_WAIT}) {
+        row.RowStatus = first;
+        ASSERT_EQ(Set(row), 0u);
+        if (first == CFG_QVCM_ROW_CREATE_AND_WAIT) {
+            ASSERT_EQ(SetStatus(row, CFG_QVCM_ROW_ACTIVE), 0u);
+        }
+        EXPECT_EQ(LastState(), DONE);
+        PLT_Advance(9 * MINUTE);
+        EXPECT_THAT(NextText(), HasSubstr("mtu 9300")) << first;
+        PLT_Advance(3 * MINUTE);
+        EXPECT_THAT(NextText(), HasSubstr("mtu 9100")) << first;
+        EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_DESTROY), 0u);
+    }
+    row.RowStatus = CFG_QVCM_ROW_CREATE_AND_GO;
+    ASSERT_EQ(Set(row), 0u);
+    EXPECT_EQ(LastState(), DONE);
+    EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_NOT_IN_SERVICE), 0u); // the station takes it back, and the rest with it
+    PLT_Advance(3 * MINUTE);
+    EXPECT_THAT(NextText(), HasSubstr("mtu 9100"));
+}
+
+TEST_F(ProtectedTransfers, DeletedStartupFilesStayAwayForAWhile)
+{
+    auto deleteThem = [&] {
+        return Ask(user->Session().Act(CFG_ACTION_DELETE_STARTUP, board::BytesOf(uint32_t{0}), 1), MINUTE).result;
+    };
+    EXPECT_EQ(deleteThem(), 0u);
+    EXPECT_EQ(Next(), "");
+    PLT_Advance(9 * MINUTE);
+    EXPECT_EQ(Next(), "");
+    PLT_Advance(3 * MINUTE);
+    EXPECT_THAT(NextText(), HasSubstr("mtu 9100"));
+    EXPECT_EQ(deleteThem(), 0u);
+    EXPECT_EQ(deleteThem(), CFG_ERR_FILE_IS_NOT_EXIST);
+    StartAgain();
+    EXPECT_THAT(Running(), Not(HasSubstr("mtu 9100")));
+}
+
+} // namespace
