@@ -158,7 +158,7 @@ TEST_F(Tables, EveryUpdateIsReachedByACommit)
     for (const MIM_CLASS_INFO *info : board::Classes())
         views.insert(PLT_ModelViewOf(info->uiCid));
     for (uint32_t cid : KeysOf(g_astCfgDamDataProcTbl))
-        EXPECT_TRUE(views.contains(cid) || cid == 0x0D04A755) << std::hex << cid;
+        EXPECT_TRUE(views.contains(cid)) << std::hex << cid;
 
     User user(*this);
     for (const char *line : {"autosave 0 interval 60 cyclic 1",

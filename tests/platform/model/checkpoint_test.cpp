@@ -64,7 +64,7 @@ TEST_F(CheckpointTest, MakesTheDifferenceBetweenTwoConfigurations)
     uint32_t tdb = NONE;
     ASSERT_EQ(0u, CMF_TPC_CreateDB("tdb", "", &parameters, nullptr));
     ASSERT_EQ(0u, CMF_TPC_OpenDB("", "tdb", &tdb));
-    ASSERT_EQ(0u, CMF_DiffDB_InitForSpecificSync(tdb, session, nullptr));
+    ASSERT_EQ(0u, CMF_DiffDB_InitForCheckPoint(tdb, session, source, target, nullptr));
     uint16_t list = 0;
     uint8_t records[5][18];
     CMF_DB_RECBUF buffer{0, 0, sizeof records, 0, records[0]};
@@ -75,7 +75,7 @@ TEST_F(CheckpointTest, MakesTheDifferenceBetweenTwoConfigurations)
     EXPECT_EQ(1500u, MtuIn(tdb, "port1")) << "the last state of a deleted object";
 
     EXPECT_EQ(0x801560u, CMF_CreateIncrSyncSourceAndTargetDB(session, 4, 9, &source, &target, nullptr));
-    for (const char *name : {"tdb", "syncsrc40", "synctgt40"})
+    for (const char *name : {"tdb", "syncsrc0", "synctgt0"})
         CMF_TPC_DropDB(name, 1);
 }
 
