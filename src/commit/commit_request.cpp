@@ -352,6 +352,17 @@ uint32_t Commit(uint32_t uiRerun, uint32_t uiFromAgent, DMS_MSG *pstMsg, DMS_MSG
     return CFG_OK;
 }
 
+// The edit for which the component has made this commit; any other commit itself.
+const DMS_MSG *RequestBehind(const DMS_MSG *pstCommit, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    uint32_t uiLrID = 0, uiVrID = 0;
+    CFG_WAIT_MSG_BUF *pstEdit = nullptr;
+    const bool bFound = pstCommit->ucMsgType == CFG_CFGI_EDIT_CONFIG &&
+                        CFG_GetMsgContextAll(pstCommit, pstLocal, &usQueueId, &uiLrID, &uiVrID, &pstEdit) == CFG_OK;
+    return bFound ? pstEdit->pMsg : pstCommit;
+}
+
 } // namespace
 
 uint32_t CFG_CommitOrgReqOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -549,7 +560,8 @@ uint32_t CFG_PrepareCommitRes(DMS_MSG *pstMsg, uint32_t uiLrID, uint32_t uiVrID,
     *puiLocked = 0;
     // An edit that commits at once is judged by its class, or nobody could lift the system's lock.
     if (!CFG_IsEditConfigLock(usSessionId, pstLocal))
-        if (uint32_t uiRet = CFG_JudgeSystemLockState(usSessionId, ClassOfEdit(pstMsg), pstLocal))
+        if (uint32_t uiRet =
+                CFG_JudgeSystemLockState(usSessionId, ClassOfEdit(RequestBehind(pstMsg, pstLocal)), pstLocal))
             return uiRet;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession)
