@@ -82,7 +82,7 @@ const TypedDirective g_typed[] = {
 };
 
 // One printf conversion with flags, width and precision; false for one that is unknown.
-bool PrintConversion(const char *&at, va_list args, std::string &value)
+bool PrintConversion(const char *&at, va_list &args, std::string &value)
 {
     char spec[32] = "%";
     size_t length = 1;
@@ -133,9 +133,8 @@ bool PrintConversion(const char *&at, va_list args, std::string &value)
     }
 }
 
-} // namespace
-
-LogText FormatService(const char *format, va_list args)
+// The list is passed on by reference: on some processors a copy would not move the caller's on.
+LogText Format(const char *format, va_list &args)
 {
     LogText out;
     bool justPrinted = false;
@@ -174,6 +173,17 @@ LogText FormatService(const char *format, va_list args)
     }
     if (out.text == "\n")
         out.text.clear();
+    return out;
+}
+
+} // namespace
+
+LogText FormatService(const char *format, va_list args)
+{
+    va_list own;
+    va_copy(own, args);
+    LogText out = Format(format, own);
+    va_end(own);
     return out;
 }
 

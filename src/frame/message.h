@@ -15,6 +15,11 @@ inline constexpr uint8_t CFG_SUBINTF_CFG = 6;      // agents and peers
 inline constexpr uint8_t CFG_SUBINTF_HA = 9;       // the other board
 inline constexpr uint8_t CFG_SUBINTF_MTHREAD = 12; // worker threads that have finished
 
+// Operation codes of an atom.
+inline constexpr uint16_t CFG_ATOM_CREATE = 0;
+inline constexpr uint16_t CFG_ATOM_SET = 1;
+inline constexpr uint16_t CFG_ATOM_DELETE = 2;
+
 enum CFG_MSGTRANS_TYPE : uint8_t {
     CFG_MSGTRANS_TYPE_ORG_REQ = 0,
     CFG_MSGTRANS_TYPE_MID_REQ = 1,

@@ -5,15 +5,11 @@
 #pragma once
 #include "cfg.h"
 #include "frame/failure.h"
+#include "frame/message.h"
 #include "query/dispatch.h"
 #include "session/system_lock.h"
 
 struct CFG_SMOOTH_TRANS;
-
-// Operation codes of an atom.
-inline constexpr uint16_t CFG_ATOM_CREATE = 0;
-inline constexpr uint16_t CFG_ATOM_SET = 1;
-inline constexpr uint16_t CFG_ATOM_DELETE = 2;
 
 // The classes of g_astCfgDamDataProcTbl; those of locks are in session/system_lock.h.
 inline constexpr uint32_t CFG_CLASS_VS_CONTAINER = 0x0814A65A; // CMF_VS_CONTAINER
