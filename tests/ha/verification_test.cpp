@@ -1,72 +1,143 @@
-// Two boards that are compared. The test's board is the active one.
+// Two boards that are compared, and the standby healed. The test's board is the active one.
 #include "ha/verification.h"
 
 #include <filesystem>
 #include <fstream>
 
+#include "board/configuration_file.h"
+#include "debug/active_alarm.h"
+#include "ha/smoothing_action.h"
 #include "ha/verification_file.h"
-#include "tests/fixture/board.h"
+#include "tests/fixture/pair.h"
 
 namespace
 {
 
-class Verification : public BoardScenario
+constexpr uint32_t MINUTE_MS = 60000, PORT = 0x07F01F01;
+
+class Verification : public BoardPair
 {
 protected:
-    Verification() { configuration = {.uiBoard = 1, .bManualClock = true}; }
-
     void SetUp() override
     {
-        constexpr uint32_t SAVE_MS = 60000, FILL_MS = 60000;
-        BoardScenario::SetUp();
-        User user(*this);
-        ASSERT_EQ(user.Edit("port port1 mtu 1800"), 0u);
-        ASSERT_EQ(user.Commit(), 0u);
-        ASSERT_EQ(Ask(user.Session().Save("kept.dat"), SAVE_MS).result, 0u);
-        ASSERT_EQ(Ask(user.Session().SetStartup("kept.dat"), SAVE_MS).result, 0u);
-        other.Start(folder);
-        ASSERT_TRUE(Run([&] { return Local()->stBackupCb.HaState == CFG_HA_STATE_VALID; }, FILL_MS));
-        CFG_SetMsVerifySwitch(Local(), CFG_MSVERIFY_SWITCH_ON);
+        BoardPair::SetUp();
+        user.emplace(*this);
+        Commit("port port1 mtu 1800");
+        ASSERT_EQ(Ask(user->Session().Save("kept.dat"), MINUTE_MS).result, 0u);
+        ASSERT_EQ(Ask(user->Session().SetStartup("kept.dat"), MINUTE_MS).result, 0u);
+        Fill();
+    }
+    void Commit(const std::string &line)
+    {
+        ASSERT_EQ(user->Edit(line), 0u);
+        ASSERT_EQ(user->Commit(), 0u);
     }
 
-    // A whole run, with the healing and the check behind it.
-    void Verify()
+    // The operator's run, with the healing and the check behind it.
+    uint32_t Verify()
     {
-        constexpr uint32_t LONGEST_MS = 200000;
-        EXPECT_EQ(CFG_MsVerify(Local(), MS_VERIFY_EVT_AUTO, nullptr), 0u);
-        EXPECT_NE(State(), CFG_MS_VERIFY_STATE_INIT);
-        EXPECT_TRUE(Run([&] { return State() == CFG_MS_VERIFY_STATE_INIT; }, LONGEST_MS)) << State();
+        const CFG_APPDATA_ACTION_REC record{.uiPolicy = 2};
+        return Ask(user->Session().Act(CFG_ACTION_CONFIG_CHECK, board::BytesOf(record), 3), MINUTE_MS).result;
     }
-    uint32_t State() const { return Local()->pstMsVerify->enState; }
+    void ExpectNothingFound()
+    {
+        const uint32_t batches = PLT_LogCount(PLT_SINK_DIAG, 0, "[MSVERIFY]backup begin");
+        EXPECT_EQ(Verify(), 0u);
+        EXPECT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, "[MSVERIFY]backup begin"), batches);
+        EXPECT_FALSE(IsAlarmed(CFG_ALARM_CONFIG_NOT_SYNC));
+        EXPECT_FALSE(IsAlarmed(CFG_ALARM_STARTUP_NOT_SYNC));
+    }
+    bool IsAlarmed(uint32_t alarm) const { return CFG_IsActAlarmExist(alarm, Local()); }
 
-    std::filesystem::path StandbysFile(const std::string &name) const
+    // Without the standby hearing of it.
+    static void ChangeOwnDatabase()
     {
-        return other.Folder() + "/qebv8/os/run/home/" + name;
+        uint32_t mtu = 2222;
+        const CMF_DB_FIELDS fields{1, {2}};
+        const CMF_DB_RECBUF buffer{1, 1, 4, 4, reinterpret_cast<uint8_t *>(&mtu)};
+        ASSERT_EQ(CMF_TPC_UpdateRec(CFG_DB_NONE, board::Running().db, CMF_GetTabIdByClassId(PORT), nullptr, &fields,
+                                    &buffer),
+                  0u);
     }
-    static std::string TextOf(const std::filesystem::path &path)
+    void BreakStandbysFile()
     {
-        std::ifstream file(path, std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
+        const std::filesystem::path file = other.Folder() + "/qebv8/os/run/home/kept.dat";
+        std::filesystem::permissions(file, std::filesystem::perms::owner_all);
+        std::fstream(file, std::ios::binary | std::ios::in | std::ios::out).seekp(100) << "broken";
     }
 
-    OtherBoard other;
+    std::optional<User> user;
 };
 
-TEST_F(Verification, AStandbyWithABrokenStartupFileGetsItAgain)
+TEST_F(Verification, BoardsThatFollowEachOtherAreEqual)
 {
-    const std::filesystem::path file = StandbysFile("kept.dat");
-    const std::string whole = TextOf(file);
-    ASSERT_FALSE(whole.empty());
-    Verify();
-    EXPECT_EQ(Local()->pstMsVerify->enRecoveryStage, 0u); // nothing to heal
+    ExpectNothingFound();
+    Commit("port port2 mtu 1900");
+    Pass(2000);
+    ExpectNothingFound();
+    ASSERT_EQ(Ask(user->Session().Save("kept.dat"), MINUTE_MS).result, 0u);
+    ExpectNothingFound();
+    Commit("port port3 mtu 2000");
+    ExpectNothingFound();
+}
 
-    std::string broken = whole;
-    broken[broken.size() / 2] ^= 1;
-    std::filesystem::permissions(file, std::filesystem::perms::owner_all);
-    std::ofstream(file, std::ios::binary) << broken;
-    Verify();
-    EXPECT_TRUE(TextOf(file) == whole);
-    EXPECT_EQ(PLT_AlarmCount(CFG_ALARM_STARTUP_NOT_SYNC, nullptr), 0u);
+TEST_F(Verification, ADifferingTableAndADifferingFileAreHealed)
+{
+    ChangeOwnDatabase();
+    BreakStandbysFile();
+    ASSERT_FALSE(Alike());
+    EXPECT_EQ(Verify(), 0u);
+    EXPECT_TRUE(Alike());
+    ExpectNothingFound();
+    Commit("port port2 mtu 1900");
+    EXPECT_TRUE(Alike());
+    SwitchOver();
+    EXPECT_THAT(AskOther("display current"), testing::HasSubstr("port port1 mtu 2222"));
+}
+
+TEST_F(Verification, ATableThatTheStandbyLacksHidesNoOther)
+{
+    MIM_CLASS_INFO extra = *MIM_LIB_SearchClassInfoByCid(PORT);
+    extra.usTblId = 7000; // compared before the ports
+    strcpy(extra.acName, "extra");
+    ASSERT_EQ(PLT_ModelMakeTable(board::Running().db, &extra), 0u);
+    ChangeOwnDatabase();
+    EXPECT_EQ(Verify(), 0u);
+    EXPECT_TRUE(Alike());
+}
+
+TEST_F(Verification, WhatCannotBeHealedRaisesItsAlarmUntilItIs)
+{
+    const std::pair<std::function<void()>, uint32_t> faults[] = {
+        {[&] { BreakStandbysFile(); }, CFG_ALARM_STARTUP_NOT_SYNC},
+        {ChangeOwnDatabase, CFG_ALARM_CONFIG_NOT_SYNC},
+    };
+    for (const auto &[damage, alarm] : faults) {
+        damage();
+        PLT_SetLoad(75, 0, 4, 1000000, 8000000);
+        EXPECT_EQ(Verify(), CFG_MSVERIFY_HEAL_CPU);
+        EXPECT_TRUE(IsAlarmed(alarm));
+        PLT_SetLoad(5, 0, 4, 1000000, 8000000);
+        EXPECT_EQ(Verify(), 0u);
+        EXPECT_FALSE(IsAlarmed(alarm));
+    }
+}
+
+TEST_F(Verification, TheDailyRunHealsWhenTheLoadHasPassed)
+{
+    Commit("datacheck 2 switch 1 hour 3");
+    const QEB_SYSTIME night{.usYear = 2030, .ucMonth = 1, .ucDay = 1, .ucHour = 2, .ucMinute = 59};
+    PLT_SetWallClock(&night);
+    ChangeOwnDatabase();
+    PLT_SetLoad(75, 0, 4, 1000000, 8000000);
+    Pass(9 * MINUTE_MS);
+    EXPECT_FALSE(IsAlarmed(CFG_ALARM_CONFIG_NOT_SYNC)) << "it has tried again only once";
+    Pass(5 * MINUTE_MS);
+    EXPECT_TRUE(IsAlarmed(CFG_ALARM_CONFIG_NOT_SYNC));
+    PLT_SetLoad(5, 0, 4, 1000000, 8000000);
+    Pass(5 * MINUTE_MS);
+    EXPECT_FALSE(IsAlarmed(CFG_ALARM_CONFIG_NOT_SYNC));
+    EXPECT_TRUE(Alike());
 }
 
 } // namespace
