@@ -6,7 +6,6 @@
 #include "frame/component_machine.h"
 #include "frame/local_data.h"
 #include "ha/script_lock.h"
-#include "ha/self_failure.h"
 #include "ha/upgrade.h"
 #include "query/action.h"
 
@@ -253,12 +252,10 @@ private:
 
     // ---- Errands
 
-    static void RenewComponent() { HAF_ReportSelfFailureWithLog(0, CFG_SELF_FAILURE_BACKUP, 0, "upgrade"); }
-
     Task<uint32_t> StartUpgraded()
     {
         NoteUpgradeRuns();
-        RenewComponent();
+        PLT_HaRenewStandby();
         co_await ticker.Next();
         const uint32_t result = co_await Await(
             [] { return g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_ISSU_CONFIG_READY; }, STEP_MS);
@@ -268,7 +265,7 @@ private:
     Task<uint32_t> StartAsBefore()
     {
         NoteUpgradeOver(false);
-        RenewComponent();
+        PLT_HaRenewStandby();
         co_return CFG_OK;
     }
 

@@ -12,7 +12,6 @@
 #include "frame/message_context.h"
 #include "frame/queue.h"
 #include "ha/replace_database.h"
-#include "ha/self_failure.h"
 #include "ha/smoothing_log.h"
 #include "ha/smoothing_timer.h"
 #include "ha/table_order.h"
@@ -91,8 +90,7 @@ void ReplacementSaved(void *, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLoc
 // anew, and where commits outlast a restart it takes a save.
 void KeepReplacement(CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stBackupCb.HaState == CFG_HA_STATE_VALID)
-        ReportSelfFailure(CFG_SELF_FAILURE_BACKUP, CFG_OK, "the running database was replaced", pstLocal);
+    PLT_HaRenewStandby();
     CFG_REPLACEMENT &stNow = pstLocal->stHa.stReplacement = {};
     char szStartup[256] = "";
     if (!SavesEachCommit(pstLocal->stPolicy) || CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szStartup, pstLocal) ||

@@ -207,6 +207,8 @@ uint32_t CFG_SetConfigIdOnISSU(CFG_LOCAL_DATA *pstLocal)
     constexpr uint32_t FIRST = 1;
     pstLocal->uiConfigID = FIRST;
     pstLocal->uiSyncDiffConfigID = 0;
+    // A standby and a saved file take the number from the database's description.
+    Report(CFG_UpdateDBPrivInfo(pstLocal->uiLrID, 0, FIRST, CFG_DB_NONE, pstLocal), "UpdateDBPriv");
     DEP_VsUserConfigIDSet2AllVs(pstLocal->uiLrID, FIRST);
     DEP_VsConfigIDSet2AllVs(pstLocal->uiLrID, FIRST);
     DEP_VsLastLsConfigIDSet2AllVs(pstLocal->uiLrID, FIRST);

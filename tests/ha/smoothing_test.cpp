@@ -148,10 +148,10 @@ TEST_F(Smoothing, ALocationThatComesBackWithOldDataIsSmoothed)
 TEST_F(Smoothing, AReplacedDatabaseReachesApplicationStandbyAndNextStart)
 {
     ASSERT_EQ(Wait(Host().App().FetchObjects()), 0u);
-    ASSERT_EQ(Commit("port port2 mtu 1600"), 0u);
-    Save("old.dat");
     Save("kept.dat", true);
     Fill();
+    ASSERT_EQ(Commit("port port2 mtu 1600"), 0u);
+    Save("old.dat");
     ASSERT_EQ(Commit("undo port port2"), 0u);
     ASSERT_EQ(Commit("port port3 mtu 1700"), 0u);
     User busy(*this);

@@ -25,10 +25,10 @@ protected:
     {
         BoardPair::SetUp();
         User user(*this);
-        ASSERT_EQ(user.Edit("port port1 mtu 1800"), 0u);
-        ASSERT_EQ(user.Commit(), 0u);
         ASSERT_EQ(Ask(user.Session().Save("kept.dat"), MINUTE_MS).result, 0u);
         ASSERT_EQ(Ask(user.Session().SetStartup("kept.dat"), MINUTE_MS).result, 0u);
+        ASSERT_EQ(Commit("port port1 mtu 1800"), 0u);
+        ASSERT_EQ(Ask(user.Session().Save("kept.dat"), MINUTE_MS).result, 0u);
         ASSERT_EQ(user.End(), 0u);
         ASSERT_EQ(Commit("port port2 mtu 1900"), 0u);
     }
@@ -219,6 +219,20 @@ TEST_F(Upgrade, AScriptRunsOnceAtTheTakeOverAndGivesItsSessionBack)
     TakeOver();
     EXPECT_EQ(LOC_GetScriptClassID(), 0u);
     EXPECT_TRUE(CFG_IsSysResvSessionAllIdle(0, 0, Local()));
+}
+
+TEST_F(Upgrade, TheApplicationDatabaseTakesNoWritesWhileItIsLocked)
+{
+    constexpr uint32_t DATA_CHECK_VIEW = 0x0815B838;
+    uint32_t database = CFG_DB_NONE;
+    ASSERT_EQ(QEB_GetEnvValue(PLT_ENV_BASE_DB, &database), 0u);
+    const auto write = [&] {
+        return CMF_TPC_DeleteRec(CFG_DB_NONE, database, CMF_GetTabIdByClassId(DATA_CHECK_VIEW), nullptr, nullptr);
+    };
+    DEP_Appdb_SetISSULock(1);
+    EXPECT_EQ(write(), PLT_DB_LOCKED);
+    DEP_Appdb_SetISSULock(0);
+    EXPECT_EQ(write(), 0u);
 }
 
 } // namespace

@@ -22,9 +22,9 @@ protected:
     {
         BoardPair::SetUp();
         user.emplace(*this);
-        Commit("port port1 mtu 1800");
         ASSERT_EQ(Ask(user->Session().Save("kept.dat"), MINUTE_MS).result, 0u);
         ASSERT_EQ(Ask(user->Session().SetStartup("kept.dat"), MINUTE_MS).result, 0u);
+        Commit("port port1 mtu 1800");
         Fill();
     }
     void Commit(const std::string &line)
