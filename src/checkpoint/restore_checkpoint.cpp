@@ -132,6 +132,13 @@ uint32_t CFG_SaveRestoreCkpTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstL
         Fail(CFG_ERR_PARA_NULLPTR, "GetVsCkpCb");
         return CFG_OK;
     }
+    // A commit may have come between and taken the number: its file must not be written over.
+    const CFG_CKP_INFO *pstNewest = CFG_GetLastCkp(&pstCkpCb->stNormalList, pstLocal);
+    if (pstNewest && pstNewest->stRec.uiCommitId == pstCkpCb->PreCommitId) {
+        CFG_UnLockSsn(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
+        EndSession(usSessionId, uiVrID, pstLocal);
+        return CFG_OK;
+    }
     uint32_t uiRet = AskDbms(*pstCkpCb, uiVrID, usSessionId, pstLocal);
     if (uiRet == CFG_OK)
         return CFG_OK;

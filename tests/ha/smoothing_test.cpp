@@ -22,7 +22,10 @@ constexpr uint32_t MINUTE_MS = 60000;
 class Smoothing : public BoardPair
 {
 protected:
-    uint32_t Commit(User &user, const std::string &line) { return user.Edit(line) ? user.Reply().result : user.Commit(); }
+    uint32_t Commit(User &user, const std::string &line)
+    {
+        return user.Edit(line) ? user.Reply().result : user.Commit();
+    }
     uint32_t Commit(const std::string &line)
     {
         User user(*this);

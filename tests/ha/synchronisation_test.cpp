@@ -15,9 +15,8 @@ protected:
 
     board::Reply Full(const User &reader, uint16_t step)
     {
-        return Ask(Agent().Ask(board::Writer(Agent().Id(), CFG_CFGI_FULL_SYNC, reader.Id(), Agent().NextTransNo())
-                                   .Add(step)
-                                   .Take()));
+        return Ask(Agent().Ask(
+            board::Writer(Agent().Id(), CFG_CFGI_FULL_SYNC, reader.Id(), Agent().NextTransNo()).Add(step).Take()));
     }
     board::Message Specific(const User &reader, uint32_t query, Step step, uint32_t source, uint32_t database = 0)
     {
@@ -31,7 +30,10 @@ protected:
             .Take();
     }
     board::Reply Send(board::Message request) { return Ask(Agent().Ask(std::move(request), true)); }
-    static uint32_t DatabaseOf(const board::Reply &ready) { return message::View(ready.message.get()).Get<uint32_t>(56); }
+    static uint32_t DatabaseOf(const board::Reply &ready)
+    {
+        return message::View(ready.message.get()).Get<uint32_t>(56);
+    }
     static std::string AllOf(const board::Reply &reply)
     {
         return {reinterpret_cast<const char *>(reply.message.get()), DMS_MsgLenGet(reply.message.get())};

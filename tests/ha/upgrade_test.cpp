@@ -99,6 +99,7 @@ TEST_F(Upgrade, TurnsBack)
     EXPECT_TRUE(HasStandby());
     ExpectOver();
     EXPECT_EQ(Commit("port port3 mtu 2000"), 0u);
+    Pass(MINUTE_MS); // the take-over's own checkpoint has waited for the batch, and comes behind the commit's
     EXPECT_TRUE(Alike());
     StartThisAlone();
     ExpectAll({"port port3 mtu 2000"});

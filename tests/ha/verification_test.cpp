@@ -55,9 +55,9 @@ protected:
         uint32_t mtu = 2222;
         const CMF_DB_FIELDS fields{1, {2}};
         const CMF_DB_RECBUF buffer{1, 1, 4, 4, reinterpret_cast<uint8_t *>(&mtu)};
-        ASSERT_EQ(CMF_TPC_UpdateRec(CFG_DB_NONE, board::Running().db, CMF_GetTabIdByClassId(PORT), nullptr, &fields,
-                                    &buffer),
-                  0u);
+        ASSERT_EQ(
+            CMF_TPC_UpdateRec(CFG_DB_NONE, board::Running().db, CMF_GetTabIdByClassId(PORT), nullptr, &fields, &buffer),
+            0u);
     }
     void BreakStandbysFile()
     {
