@@ -12,6 +12,7 @@
 #include "platform/message/message.h"
 #include "platform/messaging/messaging.h"
 #include "platform/model/model.h"
+#include "platform/result.h"
 #include "platform/system/system.h"
 
 struct CFG_TIMER_PARA; // frame/timer.h
@@ -21,6 +22,9 @@ inline constexpr uint16_t CFG_SESSION_NONE = 0xFFFF;
 inline constexpr uint16_t CFG_QUEUE_NONE = 0xFFFF;
 inline constexpr uint32_t CFG_TRANS_NONE = 0xFFFFFFFF;
 inline constexpr uint32_t CFG_DB_NONE = 0xFFFFFFFF;
+
+inline constexpr uint32_t CFG_FILE_NAME_LEN = 128; // with its zero
+inline constexpr uint32_t CFG_PATH_LEN = 256;
 
 // Date and time as records and messages carry it: a CMF_DATETIME without its spare byte.
 struct __attribute__((packed)) CFG_REC_TIME {

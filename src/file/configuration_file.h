@@ -15,8 +15,6 @@ inline constexpr char CFG_FILE_INNER[] = "device.sys";
 inline constexpr char CFG_FILE_MINI_SYSTEM[] = "miniSystem.conf";
 inline constexpr char CFG_FILE_VS_INITIAL[] = "initial.config";
 inline constexpr char CFG_FILE_PRE_DATABASE[] = "pre_config.dat";
-inline constexpr uint32_t CFG_FILE_NAME_LEN = 128; // with its zero
-inline constexpr uint32_t CFG_PATH_LEN = 256;
 
 // What a folder's entry is.
 enum CFG_ENTRY_TYPE : uint32_t { CFG_ENTRY_FILE = 0, CFG_ENTRY_DIR = 1, CFG_ENTRY_UNKNOWN = 2 };

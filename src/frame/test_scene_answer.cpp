@@ -2,6 +2,7 @@
 // action and the distribution of a pre-commit.
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "frame/application_message.h"
 #include "frame/failure.h"
