@@ -1,6 +1,7 @@
 #include "ha/smoothing.h"
 
 #include <string>
+#include <utility>
 
 #include "backup/payload.h"
 #include "backup/tell_standby.h"
@@ -335,10 +336,17 @@ void CFG_SmoothFreeTrans(CFG_SMOOTH_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
 
 void FreeSmoothing(CFG_LOCAL_DATA *pstLocal)
 {
-    for (CFG_SMOOTH_TRANS &stTrans : ListOf<CFG_SMOOTH_TRANS>(pstLocal->stHa.stSmoothList))
+    auto GiveUp = [&](CFG_SMOOTH_TRANS &stTrans) {
+        if (!stTrans.uiAnswered)
+            EndKeepingTimer(stTrans.ullContextB, pstLocal);
         CFG_SmoothFreeTrans(&stTrans, pstLocal);
+    };
+    if (const CFG_REPLACEMENT stWaiting = std::exchange(pstLocal->stHa.stReplacement, {}); stWaiting.bSmoothed)
+        EndKeepingTimer(stWaiting.stResult.ullContextB, pstLocal);
+    for (CFG_SMOOTH_TRANS &stTrans : ListOf<CFG_SMOOTH_TRANS>(pstLocal->stHa.stSmoothList))
+        GiveUp(stTrans);
     for (CFG_SMOOTH_TRANS *pstTrans : {&pstLocal->stHa.stSmooth, &pstLocal->stHa.stSmoothCheck}) {
-        CFG_SmoothFreeTrans(pstTrans, pstLocal);
+        GiveUp(*pstTrans);
         CFG_SmoothRetryTimerStop(pstLocal, pstTrans);
         CFG_SmoothTimerStop(pstLocal, pstTrans, &pstTrans->stDetectTimer);
     }

@@ -448,6 +448,12 @@ uint32_t CFG_SmoothStopActionMidRspTimer(CFG_LOCAL_DATA *pstLocal, CFG_TIMER *ps
     return uiRet;
 }
 
+void EndKeepingTimer(uint64_t ullContextB, CFG_LOCAL_DATA *pstLocal)
+{
+    if (Block<CFG_TIMER> pstTimer{reinterpret_cast<CFG_TIMER *>(ullContextB)})
+        Report(CFG_SmoothStopActionMidRspTimer(pstLocal, pstTimer.get()), "StopMidTimer");
+}
+
 uint32_t CFG_SmoothActionMidRspTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
 {
     const auto *pstKept = TimerOwner<const KEPT_ACTION>(pstPara);
@@ -471,9 +477,7 @@ uint32_t CFG_ActionSmoothInnerEnd(CFG_LOCAL_DATA *pstLocal, const CFG_SMOOTH_RES
     const auto usSessionId = static_cast<uint16_t>(pstResult->ullContextA);
     const std::string name = std::to_string(usSessionId) + ", transid";
     NoteSmooth("smooth action final rsp  (sessionid:" + name + "(" + std::to_string(pstResult->uiTransNo) + "))");
-    if (Block<CFG_TIMER> pstTimer{reinterpret_cast<CFG_TIMER *>(pstResult->ullContextB)})
-        if (uint32_t uiRet = CFG_SmoothStopActionMidRspTimer(pstLocal, pstTimer.get()))
-            Fail(uiRet, "StopMidTimer");
+    EndKeepingTimer(pstResult->ullContextB, pstLocal);
     CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(usSessionId, pstResult->uiTransNo, pstLocal);
     if (!pstContext) {
         LogSmooth(pstLocal, CFG_ERR_MSG_CONTEXT_NOT_EXSIT,

@@ -28,6 +28,9 @@ struct CFG_APPDATA_ACTION_REC {
 #pragma pack(pop)
 static_assert(sizeof(CFG_SMOOTH_ACTION_REC) == 62 && offsetof(CFG_APPDATA_ACTION_REC, uiPolicy) == 72);
 
+// Stops and frees the timer that a smoothing for an action carries as its context B; 0: none.
+void EndKeepingTimer(uint64_t ullContextB, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 CFG_ACTION_FN CFG_ActionSmooth;
