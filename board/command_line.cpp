@@ -342,7 +342,9 @@ private:
         TextField(block, LINES).copy(reinterpret_cast<char *>(record.aucData80), sizeof record.aucData80 - 1);
         TextField(block, NAME).copy(record.szIfName, sizeof record.szIfName - 1);
         Session session(*this);
-        Session::Description description{.vs = VsOf(CMF_GetSessionID(request.get())), .user = "_cli_"};
+        Session::Description description;
+        description.vs = VsOf(CMF_GetSessionID(request.get()));
+        description.user = "_cli_";
         uint32_t result = co_await session.Open(description);
         if (!result) {
             Reply reply = co_await session.Act(CFG_ACTION_CLEAR_PART, BytesOf(record), FIELDS);

@@ -114,6 +114,8 @@ const Console::Command Console::COMMANDS[] = {
     {"display", "display history [ID]", "what each commit has changed, newest first, or one of them", &Console::Display,
      true},
     {"display", DISPLAY_BOARD, "what both boards must agree on; also on a standby", &Console::Display, true},
+    {"debug", "debug [TYPE [NUMBER]...]", "the display of a debug type; without one, the types", &Console::Debug,
+     false},
     {"changes", "changes", "what the next commit will change", &Console::Changes, true},
     {"validate", "validate", "checks the changes", &Console::Validate, true},
     {"commit", "commit [trial SECONDS] [label NAME]", "makes the changes effective, or confirms a trial",

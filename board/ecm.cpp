@@ -1,6 +1,7 @@
 #include "board/ecm.h"
 
 #include "board/partners.h"
+#include "debug/packet_trace.h"
 #include "restore/auto_execution.h"
 
 namespace board
@@ -28,6 +29,8 @@ void Ecm::HandleRequest(const DMS_MSG &message)
         {CFG_CFGI_ACTION, &Ecm::Act},
         {CFG_CFGI_CANCEL, &Ecm::Cancel},
     };
+    if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_SSP && DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_PKT_TRACE)
+        return ShowPacket(message);
     Serve(TABLE, message);
 }
 

@@ -81,6 +81,9 @@ private:
     Task<uint32_t> Transfer(Message request);
     Task<uint32_t> ClearStartup(Message request);
 
+    // ecm_packet.cpp
+    void ShowPacket(const DMS_MSG &message);
+
     // ecm_vs.cpp
     Task<uint32_t> ResetVs(Message request);
     Task<uint32_t> MakeVsHomes(Message request);

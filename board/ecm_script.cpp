@@ -6,6 +6,7 @@
 #include "board/ecm.h"
 #include "board/ecm_vs.h"
 #include "commit/obj/step.h"
+#include "debug/packet_trace_handle.h"
 #include "frame/time_range.h"
 #include "platform/model/command_block.h"
 #include "session/session.h"
@@ -144,18 +145,44 @@ uint32_t Subscription(const Script &script)
     return result ? result : script.AddAll(lines);
 }
 
+// A trace's output control goes with its handle.
+uint32_t TraceHandle(const Script &script)
+{
+    constexpr uint16_t HANDLE = 2;
+    const std::string output = "pktoutctrl " + std::to_string(script.Number(HANDLE, 0));
+    if (script.block.usOptType == DELETE && script.Exists(output))
+        if (uint32_t result = script.Add("undo " + output))
+            return result;
+    return script.Add(&script.block);
+}
+
+// Packet debugging can only be taken back: that ends every trace.
+uint32_t EndAllTraces(const Script &script)
+{
+    constexpr std::pair<uint32_t, uint16_t> KEYS[] = {
+        {CFG_CLASS_PKT_OUTPUT, 1}, {CFG_CLASS_PKT_HANDLE, 2}, {CFG_CLASS_PKT_FILTER, 1}};
+    if (script.block.usOptType != DELETE)
+        return CFG_ERR_PARA_INVALID;
+    std::vector<std::string> lines;
+    for (const auto &key : KEYS) {
+        const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(key.first);
+        if (uint32_t result = ForEachRow(script.view, info, [&](model::Row row) {
+                lines.push_back("undo " + std::string(info.acName) + " " +
+                                std::to_string(row.Number(*model::FieldOf(info, key.second))));
+            }))
+            return result;
+    }
+    return script.AddAll(lines);
+}
+
 uint32_t Execute(const Script &script)
 {
     constexpr struct {
         std::string_view name;
         uint32_t (*run)(const Script &script);
-    } SCRIPTS[] = {{"bundle", Bundle},
-                   {"trunk", Bundle},
-                   {"sweep", Sweep},
-                   {"vscontainer", Container},
-                   {"vsmirror", Mirror},
-                   {"systemunlock", UnlockSystem},
-                   {"timerangeuser", Subscription}};
+    } SCRIPTS[] = {{"bundle", Bundle},         {"trunk", Bundle},          {"sweep", Sweep},
+                   {"vscontainer", Container}, {"vsmirror", Mirror},       {"systemunlock", UnlockSystem},
+                   {"pkthandle", TraceHandle}, {"pktdebug", EndAllTraces}, {"timerangeuser", Subscription}};
     for (const auto &[name, run] : SCRIPTS)
         if (name == script.info.acName)
             return run(script);

@@ -38,6 +38,12 @@ public:
     // says that it is being restored is smoothed when it is not.
     uint64_t Code() const { return locationCode + held.Code(); }
     Task<uint32_t> CheckCode(bool restoring = false);
+    // Reports packets that a trace has caught, and counts of those that it has lost.
+    struct Packet {
+        uint8_t type, direction;
+        std::string bytes;
+    };
+    uint32_t ReportPackets(uint32_t handle, const std::vector<Packet> &packets, const std::vector<uint32_t> &lost = {});
 
 protected:
     void HandleRequest(const DMS_MSG &message) override;
@@ -49,6 +55,8 @@ private:
     void Persist(const DMS_MSG &message);
     void Work();
     std::vector<std::string> told;
+
+    uint32_t packetsReported = 0;
 
     // application_smoothing.cpp
     void Smooth(const DMS_MSG &message);

@@ -6,6 +6,7 @@
 
 #include "platform/database/database.h"
 #include "platform/database/file.h"
+#include "platform/depository/system_state.h"
 #include "platform/helpers/description.h"
 #include "platform/log/log.h"
 #include "platform/model/version.h"
@@ -134,6 +135,9 @@ uint32_t CFG_GetDBPrivInfoOfRelDB(const char *szPath, const char *szDbName, uint
 {
     if (!szPath || !pucDesc)
         return plt::NULL_POINTER;
+    constexpr uint32_t SCENE_UNZIP_FAILS = 116;
+    if (szDbName && DEP_IsStubTestScene(SCENE_UNZIP_FAILS))
+        return plt::RecordUnzipFailure(szPath, PLT_ERR_DAMAGED);
     Description description{};
     uint32_t ret;
     if (szDbName && strcmp(szDbName, DATABASE_MEMBER) && CMF_IsZipFile(szPath)) {

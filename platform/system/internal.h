@@ -122,6 +122,8 @@ uint32_t FlushAndMove(const std::string &from, const std::string &to);
 
 // Content of a named member, of the configuration text (null), of the first member.
 uint32_t ReadZipText(const char *szZip, const char *szMember, const Sink &sink);
+// Leaves a health record, and gives the code back.
+uint32_t RecordUnzipFailure(const char *szZip, uint32_t uiRet);
 uint32_t ReadZipFirst(const char *szZip, const Sink &sink);
 
 // ---- Ini files --------------------------------------------------------------------------

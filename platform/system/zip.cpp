@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <memory>
 
+#include "platform/log/log.h"
 #include "platform/system/internal.h"
 #include "platform/system/startup_package.h"
 
@@ -310,9 +311,17 @@ uint32_t KEL_ZipGetComment(const char *szZip, char *szComment, uint32_t *puiLen)
     return plt::OK;
 }
 
+uint32_t plt::RecordUnzipFailure(const char *szZip, uint32_t uiRet)
+{
+    constexpr uint32_t HEALTH_UNZIP = 6;
+    CMF_InsertPadsInfo(HEALTH_UNZIP, const_cast<char *>(szZip), uiRet, 0, nullptr);
+    return uiRet;
+}
+
 uint32_t KEL_Unzip(const char *szZip, const char *szDir, uint32_t)
 {
-    return Unpack(szZip, szDir, UINT64_MAX);
+    const uint32_t uiRet = Unpack(szZip, szDir, UINT64_MAX);
+    return uiRet && szZip && CMF_IsZipFile(szZip) ? plt::RecordUnzipFailure(szZip, uiRet) : uiRet;
 }
 uint32_t KEL_VFS_Unzip(const char *szZip, const char *szDir)
 {

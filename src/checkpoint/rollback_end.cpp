@@ -13,6 +13,7 @@
 #include "commit/commit_testrun.h"
 #include "commit/testrun.h"
 #include "commit/testrun_abort.h"
+#include "debug/health_record.h"
 #include "frame/application_message.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
@@ -202,6 +203,8 @@ uint32_t CFG_RollbackReleaseRes(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVsId, u
     CMF_Diag(pstLocal->ThisCid, uiRet, "[ROLLBACK]End proc; DowngradeFlag reset OK; Vrid = %u.", uiVsId);
     if (IsOneOf(uiRet, WITH_DIFFERENCES))
         SSP_EventLogVs(pstLocal->ThisCid, uiVsId, LOG_ROLLBACK_WITH_DIFF, "");
+    if (!IsOneOf(uiRet, MIRRORED))
+        CMF_InsertPadsInfo(CFG_PADS_ROLLBACK_ERROR, &uiVsId, uiRet, 0, pstLocal);
     ClearDowngrade(*pstHandle, pstLocal);
     StopTimers(*pstHandle, pstLocal);
     DropFiles(*pstHandle);

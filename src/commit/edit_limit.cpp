@@ -54,7 +54,7 @@ bool IsReached(const Limit &stLimit, uint32_t uiAtomNum, uint32_t uiRate1, uint3
         return false;
     Note(stLimit.szItem, uiRate1);
     Note(stLimit.szItem, uiRate2);
-    CMF_InsertPadsInfo(stLimit.uiPads, nullptr, uiRate1, uiRate2, g_pstCfgThis);
+    CMF_InsertPadsInfo(stLimit.uiPads, &uiAtomNum, uiRate1, uiRate2, g_pstCfgThis);
     return true;
 }
 

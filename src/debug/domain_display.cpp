@@ -1,9 +1,10 @@
 // The state of each domain: its settings and queues, its restore, its checkpoints, and what the
-// running database says about it. What the component does not keep has no line.
+// running database says about it. What the component does not keep is shown as 0.
 #include "checkpoint/control_block.h"
 #include "debug/state_display.h"
 #include "debug/trace_record.h"
 #include "debug/type_clear.h"
+#include "file/server_rotation.h"
 #include "frame/auto_save_settings.h"
 #include "frame/configuration_id.h"
 #include "frame/list.h"
@@ -56,7 +57,9 @@ void PrintLastRestore(const TraceOutput &output, const CFG_VR_CTRL_CB &stVrCb)
 void PrintBase(const TraceOutput &output, const CFG_VR_CTRL_CB &stVrCb)
 {
     output.Line(SUB_RULE);
-    output.Line("\r\n   VS BASE INFO : DatStart = %u, MagicID = 0x%08x", stVrCb.DatStart, stVrCb.MagicID);
+    const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(stVrCb.uiVrID, g_pstCfgThis);
+    output.Line("\r\n   VS BASE INFO : TestRun = %u, DatStart = %u, MagicID = 0x%08x",
+                pstTrial ? pstTrial->enTestrunState : 0, stVrCb.DatStart, stVrCb.MagicID);
     output.Line(
         "\r\n      SsnExQID = %u, MsgExQID = %u, WaitQID = %u, HaQID = %u, AppQID = %u, MsgShQID = %u, CmtQID = "
         "%u, EditQID = %u, TmpltQID = %u",
@@ -99,12 +102,14 @@ void PrintConfiguration(const TraceOutput &output, const CFG_VR_CTRL_CB &stVrCb,
         stVrCb.CliID, stVrCb.LsState, g_pstCfgThis->uiConfigID, stVrCb.bLsBackupPafRestore, szStartup);
     output.Line("\r\n      VsConfigID = %u, VsLastTrapConfigID = %u, VsUserConfigID = %u, VsLastLsConfigID = %u, "
                 "VsLastLsUserConfigID = %u, SyncDiffStartConfigID = %u, SyncDiffEndConfigID = %u, SyncDiffConfigID = "
-                "%u, bNeedLoginRiskSavTips = %u, bIsQuickRestore = %u",
+                "%u, bNeedLoginRiskSavTips = %u, compositeType = 0, pdtRestoreType = 0, bIsQuickRestore = %u, "
+                "lrHmacCheckRes = 0",
                 stComm.uiConfigID, stVrCb.VsLastTrapConfigID, stComm.uiUserConfigID, stComm.uiLastLsConfigID,
                 stComm.uiLastLsUserConfigID, stComm.uiSyncDiffStartConfigID, stComm.uiSyncDiffEndConfigID,
                 g_pstCfgThis->uiSyncDiffConfigID, stComm.ucLoginRiskSavTips, stVrCb.bIsQuickRestore);
-    output.Line("\r\n   Default-config restore: IsMergeDefCfgRestore = %u, IsStartupDefCfgRestore = %u",
-                stVrCb.IsMergeDefCfgRestore, stVrCb.IsStartupDefCfgRestore);
+    output.Line(
+        "\r\n   Default-config restore: IsMergeDefCfgRestore = %u, IsStartupDefCfgRestore = %u, IsUseBakZipFile = 0",
+        stVrCb.IsMergeDefCfgRestore, stVrCb.IsStartupDefCfgRestore);
 }
 
 void PrintDomain(const TraceOutput &output, CFG_VR_CTRL_CB &stVrCb, const CFG_VS_COMM_CB &stComm, void *pvOutput,
@@ -235,7 +240,8 @@ uint32_t CFG_DBG_FormatVrRunningData(void *pvOutput, CMF_DBG_PRINT pfnPrint, uin
     PrintStamp(output, "StopTime", pstComm->stStop);
     PrintStamp(output, "BackupTime", pstComm->stBackup);
     for (int n : {0, 1})
-        output.Line("\r\n      VsCDB-%d : id = %u, SsnID = %u, IsAlloc2Session = %u", n + 1, pstComm->astCdb[n].uiCdbId,
+        output.Line("\r\n      VsCDB-%d : id = %u, IsConstruct = %u, IsValid = %u, SsnID = %u, IsAlloc2Session = %u",
+                    n + 1, pstComm->astCdb[n].uiCdbId, pstComm->astCdb[n].uiInUse, pstComm->astCdb[n].ucValid,
                     pstComm->astCdb[n].usSsnId, pstComm->astCdb[n].ucBusy);
     output.Line("\r\n      VsMode = %u (0: ATTACHED,  1: DETTACHED), VsState = %u (0: INIT, 1: RUNNING, 2: STOP, 3: "
                 "RESTORE)",
@@ -245,7 +251,8 @@ uint32_t CFG_DBG_FormatVrRunningData(void *pvOutput, CMF_DBG_PRINT pfnPrint, uin
     output.Line("\r\n      FirstStartupFile = %s, FirstBackupStartupFile = %s (Was Used %u)",
                 pstVrCb->VsMMBFirstStartupFile, pstVrCb->VsMMBFirstBackupStartupFile, pstVrCb->bBackupStartupFileUsed);
     output.Line("\r\n      VsRecoverFile = %.256s, VsRestoreSession = %u, VsRestoreResult = %u, "
-                "VsRestoreResultBeforeDefTxt = %u, VsKeyCheckCounter = %u, VsRestoreCounter = %u, VsRollbackCounter = "
+                "VsRestoreResultBeforeDefTxt = %u, VsRestoreMimCheck = 0, VsKeyCheckCounter = %u, VsRestoreCounter = "
+                "%u, VsRollbackCounter = "
                 "%u",
                 pstVrCb->stRecover.szFile, pstVrCb->VsRestoreSession, pstVrCb->stRecover.ucResult,
                 pstVrCb->VsRestoreResultBeforeDefTxt, pstVrCb->VsKeyCheckCounter, pstComm->uiRestoreCounter,
@@ -262,13 +269,23 @@ uint32_t CFG_DBG_FormatBackUpServerData(uint32_t, void *pvOutput, CMF_DBG_PRINT 
         return CFG_ERR_BASE;
     const QEB_SYSTIME &stTime = pstBackup->stTime;
     output.Line(RULE);
-    output.Line(
-        "\r\nBack Up Server Handle : uiLSId = %u, uiVSId = %u, uiBackupState = %u, uiFileServerIndex = %u, ucDate "
-        "= %u, Time = %02u:%02u:%02u",
-        pstBackup->uiLrID, pstBackup->uiVrID, pstBackup->uiState, pstBackup->uiServer, stTime.ucDay, stTime.ucHour,
-        stTime.ucMinute, stTime.ucSecond);
-    for (uint32_t n = 0; n < std::size(pstBackup->astServer); ++n)
-        output.Line("\r\n   vsID[%u] = 0x%x", n, uint32_t{pstBackup->astServer[n].uiVsId});
+    const CFG_BASE_TIMER *pstTimer = pstBackup->pstTimer;
+    output.Line("\r\nBack Up Server Handle : uiLSId = %u, uiVSId = %u, uiBackupState = %u, uiFileServerIndex = %u, "
+                "ucSaveRetryNumber = %u, uiTransId = 0x%x, ucDate = %u, Time = %02u:%02u:%02u, uiTimerLen = %u",
+                pstBackup->uiLrID, pstBackup->uiVrID, pstBackup->uiState, pstBackup->uiServer, pstBackup->uiSaveLeft,
+                pstTimer ? pstTimer->stPara.uiTimerName : UINT32_MAX, stTime.ucDay, stTime.ucHour, stTime.ucMinute,
+                stTime.ucSecond, pstTimer ? pstTimer->stPara.uiTimeoutLen : 0);
+    auto PrintServers = [&](const char *szFormat, auto fnValue) {
+        constexpr uint32_t EMPTY_SLOT = 255;
+        output.Line("\r\n  ");
+        for (uint32_t n = 0; n < CFG_BACKUP_SERVER_NUM; ++n) {
+            const CFG_TMP_BACKUP_SERVER *pstServer = CFG_GetOneTmpBackUpServer(n, pstBackup);
+            output.Line(szFormat, n, pstServer ? uint32_t{fnValue(*pstServer)} : EMPTY_SLOT);
+        }
+    };
+    PrintServers(" vsID[%u] = 0x%x", [](const CFG_TMP_BACKUP_SERVER &stOne) { return stOne.stServer.uiVsId; });
+    PrintServers(" finish[%u] = %u", [](const CFG_TMP_BACKUP_SERVER &stOne) { return stOne.ucFinish; });
+    PrintServers(" TryNumber[%u] = %u", [](const CFG_TMP_BACKUP_SERVER &stOne) { return stOne.ucTryLeft; });
     return CFG_OK;
 }
 

@@ -205,29 +205,43 @@ void AppendQueue(std::string &text, const CFG_MSG_QUEUE &stQueue)
 
 // --- Query -------------------------------------------------------------------------------------
 
-// Adds the records of one type; true while the response takes more.
-bool AddRecords(CMF_PADS_INFO &stInfo, DMS_MSG *pstRsp, uint32_t &uiRet)
+// Where an answer goes on. It travels with each part, so the component keeps nothing in between.
+struct Place {
+    uint32_t uiType, uiRecord;
+};
+
+// Adds the records of one type from that place on. PLT_QUERY_MORE: the response is full, and the place
+// is that of the first record left out.
+uint32_t AddRecords(CMF_PADS_INFO &stInfo, Place &stPlace, bool &bFull, DMS_MSG *pstRsp)
 {
     const Guard guard(stInfo.stMutex);
     if (!guard.IsHeld())
-        return true;
+        return CFG_OK;
     void *pvCursor = nullptr;
+    uint32_t uiSeen = 0;
     for (void *pvRec = CMF_DebugInfoListFirst(&stInfo.stList, &pvCursor); pvRec;
          pvRec = CMF_DebugInfoListNext(&stInfo.stList, &pvCursor)) {
+        if (uiSeen++ < stPlace.uiRecord)
+            continue;
+        if (bFull)
+            return PLT_QUERY_MORE;
         uint8_t aucRec[ANSWER_REC_LEN] = {};
-        if ((uiRet = CMF_PADS_AddOneHealthInfo(static_cast<const CMF_PADS_REC *>(pvRec), aucRec))) {
-            Fail(uiRet, "AddOneHealthInfo");
-            return false;
-        }
+        if (uint32_t uiRet = CMF_PADS_AddOneHealthInfo(static_cast<const CMF_PADS_REC *>(pvRec), aucRec))
+            return Fail(uiRet, "AddOneHealthInfo");
         const uint32_t uiAdded = CMF_AddRec(pstRsp, aucRec, sizeof(aucRec), CFG_CLASS_PADS_HEALTH);
-        if (uiAdded == RECORD_ADDED)
-            return false;
-        if (uiAdded) {
-            uiRet = Fail(uiAdded, "CMF_AddRec");
-            return false;
-        }
+        if (uiAdded > RECORD_ADDED)
+            return Fail(uiAdded, "CMF_AddRec");
+        bFull = uiAdded == RECORD_ADDED;
+        ++stPlace.uiRecord;
     }
-    return true;
+    return CFG_OK;
+}
+
+uint32_t AskForRest(const Place &stPlace, DMS_MSG *pstRsp)
+{
+    if (uint32_t uiRet = CMF_AddOptionData(pstRsp, &stPlace, sizeof(stPlace)))
+        return Fail(uiRet, "AddOptionData");
+    return Report(CMF_SetRetCode(pstRsp, 0, PLT_QUERY_MORE), "SetRetCode");
 }
 
 } // namespace
@@ -403,12 +417,17 @@ uint32_t CFG_QueryPadsSmpHealth(DMS_MSG *pstReq, CFG_LOCAL_DATA *, DMS_MSG **pps
     CFG_CommMsgRecvIdSet(pstNew, CFG_CommMsgSendIdGet(pstReq));
     if (uint32_t uiRet = CMF_AddQueryRec(pstNew, PLT_QUERY_COMPLETE); uiRet > RECORD_ADDED)
         return Fail(uiRet, "AddQueryRec");
+    Place stPlace{};
+    if (void *pvOption = nullptr; CMF_GetOptionSize(pstReq) >= sizeof(stPlace) && !CMF_GetOptionData(pstReq, &pvOption))
+        memcpy(&stPlace, pvOption, sizeof(stPlace));
     uint32_t uiRet = CFG_OK;
-    for (uint32_t uiType = 0; uiType < PLATFORM_TYPES; ++uiType) {
-        CMF_PADS_INFO *pstInfo = CMF_PADS_GetPadsInfo(uiType);
-        if (pstInfo && !AddRecords(*pstInfo, pstNew, uiRet))
+    for (bool bFull = false; stPlace.uiType < PLATFORM_TYPES; stPlace = {stPlace.uiType + 1, 0}) {
+        CMF_PADS_INFO *pstInfo = CMF_PADS_GetPadsInfo(stPlace.uiType);
+        if (pstInfo && (uiRet = AddRecords(*pstInfo, stPlace, bFull, pstNew)))
             break;
     }
+    if (uiRet == PLT_QUERY_MORE)
+        uiRet = AskForRest(stPlace, pstNew);
     if (uiRet == CFG_OK)
         *ppstRsp = pstRsp.release();
     return uiRet;

@@ -43,6 +43,12 @@ constexpr struct {
     {CFG_CFGI_QUERY_STARTUP, 1, 140},
 };
 
+// A request for a new session carries the same block.
+bool EndsSession(const CFG_USER_OPER_REC &stRec)
+{
+    return stRec.Act == CFG_CFGI_DELETE_SESSION && stRec.Op == OPER_DELETE_SESSION;
+}
+
 const CFG_CFGI_BLOCK *FirstBlock(const DMS_MSG *pstMsg)
 {
     CFG_CFGI_BLOCK *pstBlock = nullptr;
@@ -356,7 +362,7 @@ uint32_t CFG_DBG_InsertUserOperateRec(uint32_t uiType, void *pvData, uintptr_t, 
     const uint32_t uiRet = StoreRecord(uiType, stRec);
     if (uiRet)
         FreeBlock(stRec.User);
-    if (stRec.Op == OPER_DELETE_SESSION)
+    if (EndsSession(stRec))
         CMF_MoveOperationList2Offline(stRec.Ssn);
     return uiRet;
 }
@@ -632,7 +638,7 @@ uint32_t CMF_InsertOneCommonDebugInfoNode2List(CFG_OPER_TRACE_CB *pstStore, cons
                 .State = pstRec->State,
                 .cpuLimitState = pstRec->cpuLimitState};
     PLT_ListAddTail(&pstSession->stStepList, &pstStep->stNode);
-    if (pstRec->Op == OPER_DELETE_SESSION)
+    if (EndsSession(*pstRec))
         CMF_MoveOperationList2Offline(pstRec->Ssn);
     FreeBlock(pstRec->User); // the session has a copy
     return 1;

@@ -16,12 +16,7 @@ constexpr uint32_t FIRST_TLV = 8, SELECT_AS = 6, ECM_QUEUE = 4, FLOW_MS = 180000
 constexpr uint8_t FLAG_PASSED_ON = 0x04, ROLE_STANDBY = 1;
 constexpr uint8_t TO_TERMINAL = 1, TO_FILE = 1;
 
-struct Head {
-    uint16_t usLenBe;
-    uint8_t ucFlag, ucMsgType;
-    uint32_t uiTransNoBe;
-};
-static_assert(sizeof(Head) == FIRST_TLV);
+static_assert(sizeof(CFG_PKT_HEAD) == FIRST_TLV);
 
 // A local copy that frees itself.
 class Copy
@@ -86,15 +81,6 @@ uint32_t ProcessBlock(DMS_MSG *pstMsg, CFG_PKT_TLV *pstTlv, uint32_t uiStatIndex
     return Fail(CFG_ERR_COMPMSG_UNKNOWN, "pusTLVType");
 }
 
-bool IsShown(const CFG_PKT_FILTER &stFilter, const CFG_PKT_NOTICE &stNotice)
-{
-    const uint8_t aucTypes[] = {stFilter.ucType1, stFilter.ucType2, stFilter.ucType3,
-                                stFilter.ucType4, stFilter.ucType5, stFilter.ucType6};
-    if (aucTypes[stNotice.PktType - 1] != 1)
-        return false;
-    return stNotice.PktDir == 1 ? stFilter.ucDir1 == 1 : stNotice.PktDir != 2 || stFilter.ucDir2 == 1;
-}
-
 void DropCacheNode(CFG_PKT_TRC_CACHE_NODE *pstNode, CFG_LOCAL_DATA *pstLocal)
 {
     PLT_ListRemove(&pstLocal->stDebug.stPktCacheList, &pstNode->stNode);
@@ -108,6 +94,15 @@ void LiftThrottle(CFG_LOCAL_DATA *pstLocal)
 }
 
 } // namespace
+
+bool PassesFilter(const CFG_PKT_FILTER &stFilter, const CFG_PKT_NOTICE &stNotice)
+{
+    const uint8_t aucTypes[] = {stFilter.ucType1, stFilter.ucType2, stFilter.ucType3,
+                                stFilter.ucType4, stFilter.ucType5, stFilter.ucType6};
+    if (aucTypes[stNotice.PktType - 1] != 1)
+        return false;
+    return stNotice.PktDir == 1 ? stFilter.ucDir1 == 1 : stNotice.PktDir != 2 || stFilter.ucDir2 == 1;
+}
 
 uint32_t CFG_OnMsgImiMsgTypeIsPktNtf(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
@@ -244,7 +239,7 @@ bool CFG_IsNeedProcPktTrcNtfMsg(const CFG_PKT_NOTICE *pstNotice, CFG_LOCAL_DATA 
     }
     if (stHandle.uiNeedDebugging == 1 && !CFG_IsDebugging(stFilter.usSessionId, pstLocal))
         return false;
-    if (!IsShown(stFilter, *pstNotice)) {
+    if (!PassesFilter(stFilter, *pstNotice)) {
         CFG_DEBUG("[PKT-TRACE] The packet trace block was filtered, type %u, Direction %u, handle %u \r\n",
                   pstNotice->PktType, pstNotice->PktDir, uiHandle);
         return false;
@@ -295,9 +290,9 @@ uint32_t CFG_SendPktTraceNtf2ECM(DMS_MSG *pstMsg, const CFG_PKT_TLV *pstTlv, CFG
     }
     uint32_t uiTransNo = 0;
     CFG_AllocMsgTransID(pstLocal, &uiTransNo);
-    const Head stHead{__builtin_bswap16(static_cast<uint16_t>(uiLen)),
-                      static_cast<uint8_t>(pstMsg->ucFlag & FLAG_PASSED_ON), pstMsg->ucMsgType,
-                      __builtin_bswap32(uiTransNo)};
+    const CFG_PKT_HEAD stHead{__builtin_bswap16(static_cast<uint16_t>(uiLen)),
+                              static_cast<uint8_t>(pstMsg->ucFlag & FLAG_PASSED_ON), pstMsg->ucMsgType,
+                              __builtin_bswap32(uiTransNo)};
     memcpy(pstSend, &stHead, sizeof(stHead));
     memcpy(reinterpret_cast<uint8_t *>(pstSend) + FIRST_TLV, pstTlv, uiBlockSize);
     const uint32_t uiRet = QEB_SEND_MSG(uiEcmPid, ECM_QUEUE, CFG_CommMsgRecvIIDGet(pstMsg), pstSend, uiLen);

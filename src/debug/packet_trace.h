@@ -3,11 +3,17 @@
 #pragma once
 #include "cfg.h"
 
+inline constexpr uint8_t CFG_SUBINTF_PKT_TRACE = 0x28, CFG_PKT_MSG_NOTICE = 1; // of the platform's interface
 inline constexpr uint16_t CFG_PKT_TLV_NOTICE = 4;
 inline constexpr uint16_t CFG_PKT_TLV_STATISTICS = 5;
 
 #pragma pack(push, 1)
-// Messages are a head of 8 bytes and such blocks.
+// Messages are a head and blocks.
+struct CFG_PKT_HEAD {
+    uint16_t usLenBe;
+    uint8_t ucFlag, ucMsgType;
+    uint32_t uiTransNoBe;
+};
 struct CFG_PKT_TLV {
     uint16_t usType;
     uint16_t usLen; // of the value
@@ -46,6 +52,9 @@ struct CFG_PKT_TRC_CACHE_NODE {
     uint32_t uiStatIndex; // inside it
     DMS_MSG *pstMsg;      // owned copy
 };
+
+// Whether a terminal with this filter shows the packet, whose type must be valid.
+bool PassesFilter(const CFG_PKT_FILTER &stFilter, const CFG_PKT_NOTICE &stNotice);
 
 extern "C" {
 

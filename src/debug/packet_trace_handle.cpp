@@ -11,7 +11,7 @@ namespace
 {
 
 constexpr uint16_t OPER_DELETE = 2;
-constexpr uint32_t FIELDS_HANDLE = 5, FIELDS_FILTER = 9, FIELDS_DEBUG_ALL = 4;
+constexpr uint32_t FIELDS_HANDLE = 5, FIELDS_OUTPUT = 7, FIELDS_FILTER = 9, FIELDS_DEBUG_ALL = 4;
 constexpr uint32_t STATE_OUTLIVES = 1, TRANS_FLAG_KEEP = 8;
 
 // A timer's event and owner, and its start; one that runs is replaced.
@@ -119,7 +119,12 @@ uint32_t CFG_UndoPktTrcOnDeleteSession(uint16_t usSessionId, uint32_t uiTransFla
         CFG_PKT_OUTCTRL stCtrl{};
         if (uint32_t uiRet = CFG_PktGetTrcOutCtrl(uiHandle, &stCtrl, pstLocal))
             return Fail(uiRet, "PktGetTrcOut");
-        if ((uiTransFlag & TRANS_FLAG_KEEP) && stCtrl.ucOutlive) {
+        if (CFG_PKT_HANDLE stHandle{}; CFG_PktGetTrcHandle(uiHandle, &stHandle, pstLocal) == PLT_ERR_NOT_FOUND) {
+            // No handle takes this output control along.
+            if (uint32_t uiRet = CFG_NotifyInnerConfig(OPER_DELETE, CFG_CLASS_PKT_OUTPUT, sizeof(stCtrl), &stCtrl,
+                                                       FIELDS_OUTPUT, 0, pstLocal))
+                return Fail(uiRet, "NotifyInner");
+        } else if ((uiTransFlag & TRANS_FLAG_KEEP) && stCtrl.ucOutlive) {
             if (uint32_t uiRet = CFG_PktSetTrcHandleState(uiHandle, STATE_OUTLIVES, pstLocal))
                 return Fail(uiRet, "PktSetTrcHandle");
             bOutlives = true;

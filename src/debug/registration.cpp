@@ -287,6 +287,8 @@ uint32_t CFG_RegisterGendbgLib(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_GetLocalDataAllFirst(void **ppvBlock, uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal)
 {
+    if (!ppvBlock || !puiLen || !pstLocal)
+        return CFG_OK;
     *ppvBlock = pstLocal;
     *puiLen = sizeof(*pstLocal);
     return CFG_OK;
@@ -294,6 +296,8 @@ uint32_t CFG_GetLocalDataAllFirst(void **ppvBlock, uint32_t *puiLen, CFG_LOCAL_D
 
 uint32_t CFG_GetAllVrCtrlCBAllFirst(void **ppvBlock, uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal)
 {
+    if (!ppvBlock || !puiLen || !pstLocal)
+        return CFG_OK;
     *ppvBlock = ListHead<CFG_VR_CTRL_CB>(pstLocal->stVrList);
     *puiLen = *ppvBlock ? sizeof(CFG_VR_CTRL_CB) : 0;
     return CFG_OK;
@@ -302,14 +306,18 @@ uint32_t CFG_GetAllVrCtrlCBAllFirst(void **ppvBlock, uint32_t *puiLen, CFG_LOCAL
 uint32_t CFG_GetAllVrCtrlCBAllNext(void **ppvBlock, uint32_t *puiLen, void *pvPrevious, uint32_t uiFromPrevious,
                                    CFG_LOCAL_DATA *pstLocal)
 {
+    if (!ppvBlock || !puiLen || !pstLocal)
+        return CFG_OK;
     const auto *pstFrom = static_cast<const DLL_NODE *>(uiFromPrevious == 1 ? pvPrevious : *ppvBlock);
     *ppvBlock = pstFrom ? PLT_ListNext(&pstLocal->stVrList, pstFrom) : nullptr;
     *puiLen = *ppvBlock ? sizeof(CFG_VR_CTRL_CB) : 0;
     return CFG_OK;
 }
 
-uint32_t CFG_GetAllVrCtrlCBKey(void *pvBlock, void *pvKey, uint32_t *puiLen, CFG_LOCAL_DATA *)
+uint32_t CFG_GetAllVrCtrlCBKey(void *pvBlock, void *pvKey, uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal)
 {
+    if (!pvKey || !puiLen || !pstLocal)
+        return CFG_OK;
     memcpy(pvKey, &pvBlock, sizeof(pvBlock));
     *puiLen = sizeof(pvBlock);
     return CFG_OK;

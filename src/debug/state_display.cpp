@@ -1,7 +1,8 @@
 // The component's own state: where it runs, whom it talks to, and what it has under way. What the
-// component does not keep has no line.
+// component does not keep is shown as 0.
 #include "debug/state_display.h"
 
+#include <algorithm>
 #include <string>
 
 #include "debug/active_alarm.h"
@@ -10,6 +11,8 @@
 #include "debug/trace_record.h"
 #include "debug/type_clear.h"
 #include "frame/auto_save_settings.h"
+#include "frame/construct.h"
+#include "frame/housekeeping.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "ha/script_lock.h"
@@ -59,6 +62,12 @@ struct FileName {
     }
 };
 
+const char *LevelName(uint32_t uiLevel)
+{
+    const auto *pstRow = std::ranges::find(CFG_LOG_LEVELS, uiLevel, &CFG_LOG_LEVEL::uiLevel);
+    return pstRow == std::end(CFG_LOG_LEVELS) ? "NONE" : pstRow->szName;
+}
+
 void PrintPlace(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
 {
     const uint32_t uiRouter = Env(ENV_ROUTER), uiLrID = Env(ENV_LOGICAL_SYSTEM), uiVrID = Env(ENV_VIRTUAL_SYSTEM);
@@ -69,10 +78,10 @@ void PrintPlace(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
     output.Line("\r\nBACKUP    PATH : Rt%uLs%uVs%u @ %s", uiRouter, uiLrID, uiVrID, FileName(szBackup).szText);
     const CMF_LOGGER &stLogger = g_stCmfLogger;
     output.Line("\r\nLOCATION DEBUG : bInit = %u, MaxLogNum = %u, bToFile = %u, MaxLogSize = %uK, bToStdOut = %u, "
-                "bToCli = %u, Level = %u, VTraceLevel = %u, DebuggingState = %u",
+                "bToCli = %u, Level = %s, VTraceLevel = %u, DebuggingState = %u",
                 stLogger.bInit, stLogger.uiMaxLogNum, (stLogger.ucOutFlag & 2) != 0, stLogger.uiMaxLogSize >> 10,
-                stLogger.ucOutFlag & 1, (stLogger.ucOutFlag & 4) != 0, stLogger.uiLevel, stLogger.uiVTraceLevel,
-                stLogger.uiDebuggingState);
+                stLogger.ucOutFlag & 1, (stLogger.ucOutFlag & 4) != 0, LevelName(stLogger.uiLevel),
+                stLogger.uiVTraceLevel, stLogger.uiDebuggingState);
 }
 
 void PrintLocation(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
@@ -87,9 +96,12 @@ void PrintLocation(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
         "= %u",
         uiRdbId, DatabaseId(CFG_GetMasterDBID), DatabaseId(CFG_GetDepositoryDBID), Env(ENV_APP_CONFIG), uiCfgDbId,
         DatabaseId(CFG_GetSpecDBId));
-    output.Line("\r\n   CurrStartupPolicy = %u, g_stCmfMonitor.bTrackOn = %s, 2ndRestore = %u, 2ndRestoreFinish = %u, "
-                "isCfg2dbRestore = %s",
-                stLocal.CurrStartupPolicy, g_stCmfMonitor.bTrackOn ? "TRUE" : "FALSE", stLocal.ucRestoreFlags & 1,
+    output.Line("\r\n   MimRsltState = 0, CurrStartupPolicy = %u, QuickRestoreEnv = 0, CMF_COLLECT_ENABLE = %u, "
+                "QEB_SMALLSYS_BUILDRUN = %u",
+                stLocal.CurrStartupPolicy, g_bIgnoreCollect == 0, g_bEnSmallsysBuildrun);
+    output.Line("\r\n   g_stCmfMonitor.bTrackOn = %s, 2ndRestore = %u, 2ndRestoreFinish = %u, "
+                "isCfg2dbRestore = %s, isNewConfigSave = false",
+                g_stCmfMonitor.bTrackOn ? "TRUE" : "FALSE", stLocal.ucRestoreFlags & 1,
                 (stLocal.ucRestoreFlags >> 1) & 1, stLocal.isCfg2dbRestore ? "true" : "false");
 }
 
@@ -178,6 +190,7 @@ uint32_t CFG_DBG_FormatGlobalDebugInfo(void *pvOutput, CMF_DBG_PRINT pfnPrint)
     output.Line("NextPafVersion : %s\r\n", stRestore.szPafVersion);
     output.Line("NextPafFileName: %s\r\n", stRestore.szSpecDbFile);
     output.Line("ucStartupSaveMode: %u\r\n", g_pstCfgThis->stPolicy.ucStartupSaveMode);
+    output.Line("ucCfgSmoothPolicy: 0\r\n");
     output.Line("startup default configuration: main_card(%u) backup_card(%u)\r\n", uiMain, uiBackup);
     return CFG_OK;
 }
@@ -385,7 +398,7 @@ uint32_t CFG_DBG_FormatTranslateFileInfo(void *pvOutput, CMF_DBG_PRINT pfnPrint,
 {
     char szPath[256] = "", szVersion[1024] = "";
     uint32_t uiLen = sizeof(szVersion);
-    if (uint32_t uiRet = CFG_MakeStartupFullPath(0, 0, szFile, szPath, g_pstCfgThis))
+    if (uint32_t uiRet = CFG_GetTranslateFileFullPath(szFile, szPath, g_pstCfgThis))
         return uiRet;
     if (!KEL_VFS_IsFileExist(szPath))
         return CFG_OK;

@@ -65,7 +65,6 @@ enum SSP_SUBINTF : uint8_t {
     SSP_HA = 0x20,
     SSP_UPGRADE = 0x21,
     SSP_HA_ORDER = 0x24,
-    SSP_PKT_TRACE = 0x28,
     SSP_FILE_TRANSFER = 0x2B,
 };
 
@@ -86,8 +85,7 @@ enum APPCFGI_MSG_TYPE : uint8_t {
     APP_MONITOR = 0x79,
 };
 
-constexpr uint8_t RESERVED_TYPE = 38; // known to the session machine, which has no row for it
-constexpr uint8_t PKT_NOTICE = 1;
+constexpr uint8_t RESERVED_TYPE = 38;          // known to the session machine, which has no row for it
 constexpr uint32_t ERR_NOT_TAKEN = 0x0080132B; // recorded like an unknown message
 constexpr uint32_t MEM_WARN_BYTES = 50 * 1024 * 1024;
 constexpr uint32_t APP_HEAD = 44, HA_HEAD = 28;
@@ -138,7 +136,7 @@ uint32_t ToHostOrder(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     uint8_t ucIntf = CFG_CommMsgIntfGet(pstMsg), ucSubIntf = CFG_CommMsgSubIntfGet(pstMsg);
     uint16_t usIid = Iid(ucIntf, ucSubIntf);
     bool bApp = usIid == Iid(CFG_INTF_SMP, CFG_SUBINTF_APPCFG) && pstLocal->stBackupCb.HaRole == 0;
-    bool bPktTrace = usIid == Iid(CFG_INTF_SSP, SSP_PKT_TRACE) && pstMsg->ucMsgType == PKT_NOTICE;
+    bool bPktTrace = usIid == Iid(CFG_INTF_SSP, CFG_SUBINTF_PKT_TRACE) && pstMsg->ucMsgType == CFG_PKT_MSG_NOTICE;
     if (bApp || bPktTrace) {
         uint32_t uiRet = CMF_MsgByteOrderRedemption(pstMsg, pstLocal);
         if (uiRet == CFG_OK && !(pstMsg->ucFlag & CFG_MSG_FLAG_HOST_ORDER)) {
@@ -342,7 +340,7 @@ void ScheduleSessionQueue(CFG_LOCAL_DATA *pstLocal)
 
 const CFG_SUBIF_HANDLER_ROW g_astCfgSubIfTbl[12] = {
     {CFG_INTF_SSP, SSP_HA, CFG_OnMsgSspSubIfIsHa},
-    {CFG_INTF_SSP, SSP_PKT_TRACE, CFG_OnMsgSspSubIfIsImi},
+    {CFG_INTF_SSP, CFG_SUBINTF_PKT_TRACE, CFG_OnMsgSspSubIfIsImi},
     {CFG_INTF_SSP, SSP_UPGRADE, CFG_OnMsgSspSubIfIsRpm},
     {CFG_INTF_SMP, CFG_SUBINTF_CFG, CFG_OnMsgSmpSubIfIsCFG},
     {CFG_INTF_SMP, CFG_SUBINTF_APPCFG, CFG_OnMsgSmpSubIfIsAPPCFG},
@@ -368,7 +366,7 @@ const CFG_SENDER_HANDLER_ROW g_astCfgHaMsgTypeTbl[11] = {
     {PLT_HA_SUBS_OVERLOAD, CFG_OnMsgHaMsgTypeMemOrCpuOverLoad},
     {0xA4, nullptr},
 };
-const CFG_SENDER_HANDLER_ROW g_astCfgImiMsgTypeTbl[2] = {{PKT_NOTICE, CFG_OnMsgImiMsgTypeIsPktNtf},
+const CFG_SENDER_HANDLER_ROW g_astCfgImiMsgTypeTbl[2] = {{CFG_PKT_MSG_NOTICE, CFG_OnMsgImiMsgTypeIsPktNtf},
                                                          {0xFFFFFFFF, nullptr}};
 const CFG_SENDER_HANDLER_ROW g_astCfgRpmMsgTypeTbl[1] = {{0x0A, nullptr}};
 const CFG_SENDER_HANDLER_ROW g_astCfgTfsMsgTypeTbl[3] = {{2, nullptr}, {3, nullptr}, {0x0E, nullptr}};

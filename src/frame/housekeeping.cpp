@@ -136,9 +136,7 @@ uint32_t GatherBox(const std::string &logs, uint32_t uiLocation, const char *szD
 
 void CFG_InitDebugLevel(const char *szText, CMF_LOGGER *pstLogger)
 {
-    constexpr std::pair<std::string_view, uint32_t> LEVELS[] = {
-        {"DEBUG", 8}, {"INFO", 7}, {"NOTICE", 6}, {"WARN", 5}, {"ERROR", 4}};
-    for (const auto &[word, uiLevel] : LEVELS) {
+    for (const auto &[word, uiLevel] : CFG_LOG_LEVELS) {
         if (TextOf(szText).find(word) == std::string_view::npos)
             continue;
         CMF_Logger_SetLevel(pstLogger, uiLevel);

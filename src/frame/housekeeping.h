@@ -12,6 +12,12 @@ struct CFG_DEBUG_MODULE {
     uint32_t uiApp;
 };
 
+struct CFG_LOG_LEVEL {
+    const char *szName;
+    uint32_t uiLevel;
+};
+inline constexpr CFG_LOG_LEVEL CFG_LOG_LEVELS[] = {{"DEBUG", 8}, {"INFO", 7}, {"NOTICE", 6}, {"WARN", 5}, {"ERROR", 4}};
+
 extern "C" {
 
 // The platform hands over the words that the operator has set.

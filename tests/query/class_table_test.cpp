@@ -178,7 +178,7 @@ TEST_F(Tables, EveryUpdateIsReachedByACommit)
                              "userlock 0 locked 0",
                              "ecmrule 1 1 cid 1",
                              "ecmruleex 1 1 cid 1",
-                             "padsswitch 1",
+                             "padsswitch 0 switch 0",
                              "padsappswitch 1 switch 1",
                              "ckpswitch 0 switch 1",
                              "memoryload 0 threshold 70"}) {

@@ -1,0 +1,175 @@
+// What a whole board tells of itself: debug displays and health records.
+#include <algorithm>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+#include <zip.h>
+
+#include "debug/health_record.h"
+#include "debug/information_query.h"
+#include "debug/operation_store.h"
+#include "tests/fixture/board.h"
+#include "tests/fixture/disk.h"
+
+namespace
+{
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
+
+class Diagnostics : public BoardScenario
+{
+protected:
+    static std::string Show(uint32_t type)
+    {
+        std::string text(1000000, '\0');
+        PLT_DebugShow(type, nullptr, text.data(), static_cast<uint32_t>(text.size()));
+        return text.c_str();
+    }
+    std::vector<std::string> Health(User &user)
+    {
+        constexpr size_t TEXT = 79;
+        std::vector<std::string> records;
+        EXPECT_EQ(Wait(user.Session().Query(records, CFG_CLASS_PADS_HEALTH, {})), 0u);
+        for (std::string &record : records)
+            record = std::string(record.c_str() + TEXT);
+        return records;
+    }
+    uint32_t SetHealthScene(User &user, uint32_t value)
+    {
+        constexpr uint32_t CLASS = 0x08156208, HEALTH = 12;
+        const uint32_t record[2] = {HEALTH, value};
+        return Ask(user.Session().Act(CLASS, board::BytesOf(record), 2)).result;
+    }
+    static uint32_t Set(User &user, const std::string &line)
+    {
+        const uint32_t result = user.Edit(line);
+        return result ? result : user.Commit();
+    }
+};
+
+TEST_F(Diagnostics, EveryRegisteredTypeIsShownToAToolAndAtTheConsole)
+{
+    std::string commands = "port port1 mtu 1400\ncommit\nsave\nport port1 mtu 1300\n";
+    {
+        User user(*this);
+        ASSERT_EQ(Set(user, "port port1 mtu 1500"), 0u);
+        ASSERT_EQ(user.Edit("port port2"), 0u);
+        for (uint32_t type = 0; type < std::size(g_astCmfDebugInfoList); ++type) {
+            if (!CMF_GetDebugInfo(type))
+                continue;
+            std::vector<std::string> pages;
+            EXPECT_EQ(Wait(user.Session().Query(pages, CFG_CMF_INFO_CLASS, {board::Session::Equals(7, type)})), 0u)
+                << type;
+            commands += "debug " + std::to_string(type) + "\n";
+        }
+    }
+    ShutDown();
+    // The console stops at the first command that fails.
+    const std::string shown = RunProgram(folder, commands + "debug\ndebug 89 0 0 0 0x10 1\ndebug 21 x\ndebug 21");
+    EXPECT_THAT(shown, HasSubstr("QUEUE 4 : If 0x1"));
+    EXPECT_THAT(shown, HasSubstr("\n 155 "));
+    EXPECT_THAT(shown, testing::ContainsRegex("New class ID +: 16"));
+    EXPECT_THAT(shown, HasSubstr("usage: debug"));
+}
+
+TEST_F(Diagnostics, TheStateShowsATrialTheBackupServersAndTheTranslationFiles)
+{
+    char path[256] = "";
+    ASSERT_EQ(CFG_GetTranslateFileFullPath("TranslateFile-1.zip", path, Local()), 0u);
+    zip_t *zip = zip_open(Real(path).c_str(), ZIP_CREATE, nullptr);
+    ASSERT_NE(zip, nullptr);
+    zip_file_add(zip, "a", zip_source_buffer(zip, "a", 1, 0), 0);
+    zip_set_archive_comment(zip, "V7", 2);
+    ASSERT_EQ(zip_close(zip), 0);
+    User user(*this);
+    ASSERT_EQ(user.Edit("port port2"), 0u);
+    ASSERT_EQ(user.Commit({.kind = 3, .trialSeconds = 600}), 0u);
+    const std::string state = Show(21);
+    for (const char *part : {"FileName :TranslateFile-1.zip      Version :V7", "TestRun = 1,", "uiTransId = 0xffffffff",
+                             "TryNumber[4] = 255"})
+        EXPECT_THAT(state, HasSubstr(part));
+    EXPECT_THAT(state, testing::ContainsRegex(" Level = [A-Z]+,"));
+}
+
+TEST_F(Diagnostics, ALoginIsTheFirstStepOfItsSession)
+{
+    User gone(*this);
+    ASSERT_EQ(gone.End(), 0u);
+    std::vector<std::unique_ptr<User>> users;
+    for (uint32_t n = 0; n < CFG_OPER_OFFLINE_NUM; ++n)
+        users.push_back(std::make_unique<User>(*this));
+    const std::string text = Show(20);
+    EXPECT_THAT(text, Not(HasSubstr(" 0xffff "))) << "no number and no answer";
+    EXPECT_THAT(text, HasSubstr("DELETE_SESSION")) << "the only closed session is pushed out";
+}
+
+TEST_F(Diagnostics, TheHealthQueryTellsEveryRecord)
+{
+    User user(*this);
+    for (uint32_t n = 1; n <= 100; ++n) {
+        CFG_PADS_EDIT_REC edit{0x07F01F01, 1, n};
+        CMF_InsertPadsInfo(CFG_PADS_EDIT_ERROR, &edit, 0, 0, Local());
+        CMF_InsertPadsInfo(CFG_PADS_EDIT_MEMORY, &n, 0, 0, Local());
+    }
+    CMF_InsertPadsInfo(CFG_PADS_APPDATA_NOT_SYNC, nullptr, 0, 0, Local());
+    std::vector<std::string> records = Health(user);
+    ASSERT_EQ(records.size(), 201u);
+    EXPECT_THAT(records.back(), HasSubstr("Inconsistency"));
+    std::ranges::sort(records);
+    EXPECT_EQ(std::ranges::adjacent_find(records), records.end());
+}
+
+TEST_F(Diagnostics, HealthRecordsAreSwitchedOffAndOnAndStaySoAfterARestart)
+{
+    constexpr uint32_t MEMORY_RECORD = 9;
+    auto recorded = [&](User &user) {
+        const size_t before = Health(user).size();
+        EXPECT_EQ(SetHealthScene(user, MEMORY_RECORD), 0u);
+        return Health(user).size() > before;
+    };
+    {
+        User user(*this);
+        EXPECT_TRUE(recorded(user));
+        for (int on : {0, 1, 0}) {
+            ASSERT_EQ(Set(user, "padsswitch 0 switch " + std::to_string(on)), 0u);
+            EXPECT_EQ(recorded(user), on == 1);
+        }
+        ASSERT_EQ(Ask(user.Session().Save("kept.zip"), 5000).result, 0u);
+        ASSERT_EQ(Ask(user.Session().SetStartup("kept.zip"), 5000).result, 0u);
+    }
+    CMF_PADS_GetPadsHandle()->usSwitch = CFG_PADS_ON; // as in a new process
+    Restart();
+    User user(*this);
+    EXPECT_FALSE(recorded(user));
+    ASSERT_EQ(Set(user, "padsswitch 0 switch 1"), 0u);
+    EXPECT_TRUE(recorded(user));
+}
+
+TEST_F(Diagnostics, ARecordOfTooManyChangesTellsHowMany)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("port port2"), 0u);
+    ASSERT_EQ(SetHealthScene(user, 1), 0u);
+    user.Edit("port port3");
+    ASSERT_EQ(SetHealthScene(user, 0), 0u);
+    EXPECT_THAT(Health(user), Contains(testing::ContainsRegex("AtomCount=[1-9]")));
+}
+
+TEST_F(Diagnostics, AnArchiveThatCannotBeUnpackedLeavesARecord)
+{
+    constexpr uint32_t UNZIP_TEST = 7;
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().Save("whole.dat"), 5000).result, 0u);
+    EXPECT_THAT(Health(user), testing::IsEmpty());
+    std::filesystem::resize_file(Real("home/whole.dat"), 200);
+    EXPECT_NE(KEL_Unzip("home/whole.dat", "home/", 0), 0u);
+    EXPECT_THAT(Health(user), testing::ElementsAre(HasSubstr("decompression.(fileName=home/whole.dat")));
+    ASSERT_EQ(SetHealthScene(user, UNZIP_TEST), 0u);
+    ASSERT_EQ(SetHealthScene(user, 0), 0u);
+    EXPECT_EQ(Health(user).size(), 2u);
+}
+
+} // namespace
