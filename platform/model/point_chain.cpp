@@ -14,6 +14,7 @@
 #include "platform/model/byte_order.h"
 #include "platform/model/record.h"
 #include "platform/model/table.h"
+#include "platform/model/trial_note.h"
 #include "platform/system/internal.h"
 
 namespace model
@@ -24,7 +25,7 @@ namespace
 constexpr char FOLDER[] = "$DATA:/box", LOG[] = "points.log";
 constexpr char MANAGEMENT[] = "cfgdiff_mng.dat", MANAGEMENT_MAGIC[] = "CFGDIFFM";
 constexpr size_t MANAGEMENT_HEAD = 12; // the magic and the base
-constexpr char CHOICE_NOTE[] = "startup.note", TRIAL_NOTE[] = "trial.note";
+constexpr char CHOICE_NOTE[] = "startup.note";
 constexpr size_t MOST_SET_ASIDE = 5, EXTRA_OFFSET = 264;
 
 // A record of the log that is no point: points in that range were deleted.
@@ -349,7 +350,7 @@ uint32_t PointChain::WriteNote(const char *name, const std::string &text)
 void PointChain::ReadNotes()
 {
     std::string text;
-    if (plt::ReadAll(m_folder + "/" + TRIAL_NOTE, text)) {
+    if (plt::ReadAll(m_folder + "/" + PLT_DM_TRIAL_NOTE, text)) {
         std::istringstream lines(text);
         for (uint32_t last, vs; lines >> last >> vs;)
             m_trials[last] = vs;
@@ -375,7 +376,7 @@ uint32_t PointChain::SetTrials(std::map<uint32_t, uint32_t> trials)
     std::string text;
     for (auto [last, vs] : trials)
         text += std::to_string(last) + " " + std::to_string(vs) + "\n";
-    uint32_t code = WriteNote(TRIAL_NOTE, text);
+    uint32_t code = WriteNote(PLT_DM_TRIAL_NOTE, text);
     if (!code)
         m_trials = std::move(trials);
     return code;

@@ -36,6 +36,7 @@
 #include "platform/model/checkpoint.h"
 #include "platform/model/master_atom.h"
 #include "platform/model/point.h"
+#include "platform/model/trial_note.h"
 #include "platform/system/startup.h"
 #include "restore/board_state.h"
 #include "restore/translation_restore.h"
@@ -338,11 +339,7 @@ uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DA
         return uiRet;
 
     CFG_BAK_FILE_REC stFile{};
-    uint32_t uiPoint = 0, uiNext = 0;
-    while (!CMF_DBDiff_GetNextFileByPoint(uiPoint, stFile.acFileAbsPath, sizeof(stFile.acFileAbsPath), &uiNext,
-                                          pstLocal) &&
-           uiNext > uiPoint) {
-        uiPoint = uiNext;
+    const auto appendFile = [&] {
         const char *szName = CMF_GetFileNameFromPath(stFile.acFileAbsPath);
         snprintf(stFile.acFileRelPath, sizeof(stFile.acFileRelPath), "data/box/%.63s", szName ? szName : "");
         uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_POINT_FILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal,
@@ -350,7 +347,17 @@ uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DA
         if (uiRet)
             CMF_Diag(pstLocal->ThisCid, uiRet, "Batch back DBDiff %s finished", szName);
         CFG_DEBUG("Backup config point full path %s, result 0x%08x \r\n", stFile.acFileAbsPath, uiRet);
+    };
+    uint32_t uiPoint = 0, uiNext = 0;
+    while (!CMF_DBDiff_GetNextFileByPoint(uiPoint, stFile.acFileAbsPath, sizeof(stFile.acFileAbsPath), &uiNext,
+                                          pstLocal) &&
+           uiNext > uiPoint) {
+        uiPoint = uiNext;
+        appendFile();
     }
+    if (!CMF_DBDiff_GetFullPath(PLT_DM_TRIAL_NOTE, stFile.acFileAbsPath, sizeof(stFile.acFileAbsPath), pstLocal) &&
+        KEL_VFS_IsFileExist(stFile.acFileAbsPath))
+        appendFile();
     return CFG_OK;
 }
 

@@ -6,6 +6,7 @@
 #include "backup/standby.h"
 #include "backup/step_trace.h"
 #include "checkpoint/checkpoint_folder.h"
+#include "commit/testrun.h"
 #include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
@@ -17,6 +18,7 @@
 #include "platform/helpers/comparison.h"
 #include "platform/model/master_atom.h"
 #include "platform/model/point.h"
+#include "platform/model/trial_note.h"
 
 namespace
 {
@@ -113,6 +115,7 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
         }
         KEL_VFS_FindClose(&stFind);
     }
+    Release((std::string(HELD) + PLT_DM_TRIAL_NOTE).c_str(), pstLocal); // there is one only during a trial
     CFG_DEBUG("ReplaceDiffFile rename files end. uiRet:%d.", uiRet);
     CMF_DBDiff_Destroy(0);
     const uint32_t uiInitRet = CMF_DBDiff_Init(0, pstLocal->stPolicy.ucDiffDbParameter, pstLocal);
@@ -120,6 +123,7 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
         Fail(uiInitRet, "DBDiffInit");
     else if (SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal))
         Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "BatchBackupReplace", pstLocal), "UpdateBaseID");
+    TellPointsOfAllTrials(pstLocal); // the note may be that of a batch that was broken off
     CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
     CMF_DiagLogBootEvent("BatchBackupReplace", "Batch Backup DBDiff Effect.base:%u,last:%u,file list:%.511s.", uiBase,
                          uiLast, names.c_str());

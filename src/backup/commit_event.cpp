@@ -326,9 +326,10 @@ uint32_t CFG_Bakevt_CommitCDBCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CF
     if (uint32_t uiRet = GetDomain(usSessionId, uiLrID, uiVrID, pstLocal))
         return uiRet;
 
+    CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pstCommitCDB->stRequest, pstLocal);
     CFG_DESTROY_DEP_BAK stEnd{.usSessionId = usSessionId,
-                              .ucChangeLog = ChangeLogOf(FindWaitingRequest(pstCommitCDB->stRequest, pstLocal)),
-                              .ucRes = 0,
+                              .ucChangeLog = ChangeLogOf(pstContext),
+                              .ucIsTrial = pstContext && IsTrial(CommitOf(pstContext)),
                               .uiResult = pstCommitCDB->uiCommitRet};
     CFG_DEBUG("CFG_Bakevt_CommitCDBCompose, Append bak obj(CFG_BACKUP_TYPE_DESTROY_DEP), Commit result = 0x%x, "
               "Commit Session = 0x%x\r\n",

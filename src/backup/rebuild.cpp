@@ -7,6 +7,7 @@
 #include "backup/payload.h"
 #include "checkpoint/configuration_point.h"
 #include "checkpoint/file_name.h"
+#include "commit/testrun.h"
 #include "frame/configuration_id.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -40,10 +41,11 @@ struct Ending {
     uint32_t uiCdbId, uiRdbId; // as they were: the session forgets its candidate with the commit
 };
 
-uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog)
+uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog, bool bTrial)
 {
     const auto [pstLocal, stSession, usSessionId, uiCdbId, uiRdbId] = stEnd;
     const uint32_t uiLrID = stSession.uiLrId, uiVrID = stSession.uiVrId;
+    TellPointsOfTrial(uiVrID, bTrial, pstLocal);                  // should this board start alone
     const uint32_t uiLast = CMF_DBDiff_GetLastPoint(0, pstLocal); // points may be forbidden
     Report(CMF_CreateConfigPoint(uiCdbId, uiRdbId, usSessionId, pstLocal), "CrtPoint4Ssn");
     const bool bPoint = CMF_DBDiff_GetLastPoint(0, pstLocal) != uiLast;
@@ -225,7 +227,8 @@ uint32_t CFG_BakRestoreDelDep(CFG_LOCAL_DATA *pstLocal, const CFG_DESTROY_DEP_BA
         return uiRet;
     }
     CFG_DEBUG("[CFG_HA][CFG_BakRestoreDelDep] uiRetCode == %x", pstEnd->uiResult);
-    const uint32_t uiRet = pstEnd->uiResult ? Abandon(stEnd, pstEnd->uiResult) : Commit(stEnd, pstEnd->ucChangeLog);
+    const uint32_t uiRet =
+        pstEnd->uiResult ? Abandon(stEnd, pstEnd->uiResult) : Commit(stEnd, pstEnd->ucChangeLog, pstEnd->ucIsTrial);
     const uint32_t uiCleanRet = ForgetCommittedEdits(usSessionId, pstLocal);
     return uiRet ? uiRet : uiCleanRet;
 }

@@ -11,7 +11,7 @@ struct CFG_BAK_DEP_START {
 struct CFG_DESTROY_DEP_BAK {
     uint16_t usSessionId;
     uint8_t ucChangeLog;
-    uint8_t ucRes;
+    uint8_t ucIsTrial; // older peers send 0
     uint32_t uiResult;
 };
 // Rows of a temporary table; they follow.

@@ -9,6 +9,7 @@
 #include "checkpoint/automatic.h"
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/control_block.h"
+#include "commit/testrun.h"
 #include "file/unsaved_alarm.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -93,7 +94,7 @@ uint32_t CFG_Baktype_TestrunHandleRestore(uint32_t uiLen, void *pvData, CFG_LOCA
     pstHandle->ucForbidAlter = stRec.ucForbidAlter;
     PutText(pstHandle->szPendingPersistId, stRec.szPendingPersistId);
     PutText(pstHandle->szPersistId, stRec.szPersistId);
-    return CFG_OK;
+    return TellPointsOfTrial(stRec.Vs, false, pstLocal);
 }
 
 // ---- Whether commits take checkpoints

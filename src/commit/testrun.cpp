@@ -178,6 +178,12 @@ uint32_t TellPointsOfTrial(uint32_t uiVrID, bool bTrialCommit, CFG_LOCAL_DATA *p
     return CFG_OK;
 }
 
+void TellPointsOfAllTrials(CFG_LOCAL_DATA *pstLocal)
+{
+    ForEachTrial(pstLocal,
+                 [=](const CFG_TESTRUN_HANDLE &stHandle) { TellPointsOfTrial(stHandle.Vs, false, pstLocal); });
+}
+
 void GoOnWithTrials(CFG_LOCAL_DATA *pstLocal)
 {
     ForEachTrial(pstLocal, [=](CFG_TESTRUN_HANDLE &stHandle) {
@@ -491,6 +497,7 @@ uint32_t CFG_ResetTestrunHandleOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
         if (CFG_IsTestRunCompleteOnPromptPrimary(&stHandle, pstLocal))
             ResetTrial(stHandle, pstLocal);
     });
+    TellPointsOfAllTrials(pstLocal); // a trial's first commit comes before the news of the trial
     return CFG_OK;
 }
 

@@ -56,6 +56,7 @@ void ResetTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);
 // Before a commit's configuration point is written: a start takes back the points of a trial that
 // nobody has confirmed.
 uint32_t TellPointsOfTrial(uint32_t uiVrID, bool bTrialCommit, CFG_LOCAL_DATA *pstLocal);
+void TellPointsOfAllTrials(CFG_LOCAL_DATA *pstLocal);
 // The lock that keeps others from changing what the trial changed.
 uint32_t LockForTrial(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_Testrun_BeginCheckCond(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);

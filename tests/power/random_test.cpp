@@ -4,33 +4,21 @@
 #include <optional>
 #include <random>
 #include <set>
-#include <sstream>
 #include <utility>
 
 #include "board/start.h"
 #include "cut.h"
+#include "ports.h"
 #include "tests/fixture/board.h"
 
 namespace
 {
 
-using Ports = std::map<std::string, unsigned>; // the longest frame, by name
 using Some = std::set<Ports>;
 
 constexpr uint32_t ENOUGH_MS = 60000, TRIAL_SECONDS = 60;
 constexpr uint8_t PLAIN = 1, ABORT = 2, TRIAL = 3;
 const std::string FILES[] = {board::USUAL_STARTUP_FILE, "other.dat", "text.cfg", "packed.zip", "bare.db"};
-
-unsigned Setting(const char *name, unsigned usual)
-{
-    const char *value = getenv(name);
-    return value ? static_cast<unsigned>(atoi(value)) : usual;
-}
-
-bool IsText(const std::string &file)
-{
-    return file.ends_with(".cfg") || file.ends_with(".zip");
-}
 
 // What the operator knows.
 struct Model {
@@ -61,18 +49,7 @@ class RandomRun : public BoardScenario
 protected:
     unsigned Below(size_t limit) { return static_cast<unsigned>(random() % limit); }
 
-    static Ports RunningPorts()
-    {
-        Ports ports;
-        std::istringstream lines(Running());
-        for (std::string line; std::getline(lines, line);) {
-            std::string word, name;
-            unsigned mtu = 0;
-            if (std::istringstream(line) >> word >> name >> word >> mtu && name.starts_with('x'))
-                ports[name] = mtu;
-        }
-        return ports;
-    }
+    static Ports RunningPorts() { return PortsOf(Running()); }
 
     // The cut may come on the save thread, so it gets a copy.
     void Publish()
