@@ -277,7 +277,7 @@ Task<uint32_t> Console::Obey(std::string line)
         printf("%s\n", session.Error().c_str());
         co_return reply.result;
     }
-    co_return Show(reply);
+    co_return co_await ShowWithHolder(reply);
 }
 
 Task<uint32_t> Console::Open()
@@ -307,9 +307,16 @@ uint32_t Console::Show(const Reply &reply)
 {
     if (reply.result)
         printf("%s\n", TextOf(reply.result).c_str());
-    if (const std::string holder = HolderIn(reply); !holder.empty())
-        printf("it is held by %s\n", holder.c_str());
     return reply.result;
+}
+
+Task<uint32_t> Console::ShowWithHolder(const Reply &reply)
+{
+    Show(reply);
+    const std::string holder = co_await session.NameHolder(reply);
+    if (!holder.empty())
+        printf("it is held by %s\n", holder.c_str());
+    co_return reply.result;
 }
 
 Task<uint32_t> Console::Help(std::string)
@@ -403,7 +410,7 @@ Task<uint32_t> Console::Commit(std::string text)
     Reply reply = co_await session.Commit(wish);
     for (const std::string &line : session.FailedLines(reply))
         printf("failed: %s\n", line.c_str());
-    co_return Show(reply);
+    co_return co_await ShowWithHolder(reply);
 }
 
 Task<uint32_t> Console::Discard(std::string)
@@ -421,13 +428,13 @@ Task<uint32_t> Console::Validate(std::string)
 Task<uint32_t> Console::Lock(std::string)
 {
     Reply reply = co_await session.Lock();
-    co_return Show(reply);
+    co_return co_await ShowWithHolder(reply);
 }
 
 Task<uint32_t> Console::Unlock(std::string)
 {
     Reply reply = co_await session.Unlock();
-    co_return Show(reply);
+    co_return co_await ShowWithHolder(reply);
 }
 
 Task<uint32_t> Console::Save(std::string text)

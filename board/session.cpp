@@ -12,6 +12,7 @@
 #include "query/buildrun.h"
 #include "query/difference_sync.h"
 #include "query/inner_config.h"
+#include "query/session_display.h"
 #include "session/end_session.h"
 #include "session/lock_config.h"
 #include "session/transaction.h"
@@ -389,6 +390,22 @@ Task<uint32_t> Session::Display(std::string &text, uint32_t which, uint32_t data
     uint32_t result = reply.result;
     co_await ask(END, CFG_MSGTRANS_TYPE_ORG_REQ);
     co_return result;
+}
+
+Task<std::string> Session::NameHolder(const Reply &refusal)
+{
+    const std::string holder = HolderIn(refusal);
+    std::vector<std::string> records;
+    if (!holder.empty())
+        co_await Query(records, CFG_CLASS_SESSION, {});
+    for (const std::string &record : records) {
+        CFG_SSN_DISP_REC row{};
+        record.copy(reinterpret_cast<char *>(&row), sizeof row);
+        const std::string number = std::to_string(row.usSessionId); // stands for a line that has no name
+        if (holder == row.szLine || holder == number || holder == "session " + number)
+            co_return std::string(row.szUserName) + " (" + holder + ")";
+    }
+    co_return holder;
 }
 
 std::string HolderIn(const Reply &refusal)

@@ -62,6 +62,8 @@ public:
     Asker::Question Validate();
     Asker::Question Lock();
     Asker::Question Unlock();
+    // As HolderIn, with the user's name in front where the component lists his session: "anna (VTY 1)".
+    Task<std::string> NameHolder(const Reply &refusal);
     // The locks of scripts and services.
     Asker::Question LockForScript(const CFG_SCRIPT_LOCK_PARA &lock, uint16_t operation = CFG_BLOCK_SCRIPT_LOCK);
 

@@ -6,6 +6,8 @@
 #include "frame/response.h"
 #include "query/action.h"
 #include "session/cli_gone.h"
+#include "session/cmf_lock.h"
+#include "session/end_session.h"
 #include "session/lock_recycle.h"
 #include "session/transaction.h"
 #include "tests/commit/scripted_fixture.h"
@@ -34,12 +36,12 @@ protected:
         return item ? item->uiInfoCode : 0;
     }
     // A new transaction whose requests wait so long for a lock.
-    void Patient(User &user, bool oneStage, uint16_t seconds)
+    void Patient(User &user, bool oneStage, uint16_t seconds, uint16_t updateSeconds = 0)
     {
         ASSERT_EQ(user.EndTransaction(), 0u);
         CFG_CREATE_TRANS_BLOCK block{};
         block.ucEffectMode = oneStage;
-        const CFG_SSN_WAIT_PARA wait{.ucWaitMode = 2, .usWaitTime = seconds};
+        const CFG_SSN_WAIT_PARA wait{.ucWaitMode = 2, .usWaitTime = seconds, .usUpdateTime = updateSeconds};
         board::Writer request(Agent().Id(), CFG_CFGI_CREATE_TRANS, user.Id(), Agent().NextTransNo());
         request.Add(1, board::BytesOf(block).subspan(sizeof(CFG_CFGI_BLOCK)))
             .Add(CFG_SSN_BLOCK_WAIT, board::BytesOf(wait));
@@ -55,6 +57,14 @@ protected:
         board::Reply reply = co_await user.Session().EndTransaction();
         co_return reply.result;
     }
+    board::Writer Request(const User &user, uint8_t type) { return {Agent().Id(), type, user.Id(), Agent().NextTransNo()}; }
+    static board::Task<uint32_t> ResultOf(board::Agent &agent, board::Message request)
+    {
+        board::Reply reply = co_await agent.Ask(std::move(request));
+        co_return reply.result;
+    }
+    board::Task<uint32_t> Send(board::Writer &request) { return ResultOf(Agent(), request.Take()); }
+    board::Task<uint32_t> Update(const User &user) { return Send(Request(user, CFG_CFGI_UPDATE).Add(1)); }
     bool InForce(const char *line) { return Running().find(line) != std::string::npos; }
 };
 
@@ -73,13 +83,14 @@ class EitherProduct : public EditLocks, public testing::WithParamInterface<bool>
 TEST_P(EitherProduct, AUserLockKeepsTheEditsOfOthersOutAndNamesItsHolder)
 {
     constexpr uint32_t CONSOLE_0 = CFG_CHANNEL_CONSOLE << 15;
-    User holder(*this, Host().Line(), false, {.channel = CONSOLE_0});
+    User holder(*this, Host().Line(), false, {.channel = CONSOLE_0, .user = "anna"});
     User twoStage(*this), oneStage(*this, true), person(*this, Host().Line());
     ASSERT_EQ(holder.Lock(), 0u);
     const std::string before = Running(), session = "session " + std::to_string(holder.Id());
     for (User *other : {&twoStage, &oneStage, &person}) {
         EXPECT_EQ(other->Edit("port port1 mtu 1801"), CFG_ERR_OTHER_USER_LOCK);
-        EXPECT_EQ(board::HolderIn(other->Reply()), other == &person ? "CON 0" : session);
+        EXPECT_EQ(Wait(other->Session().NameHolder(other->Reply())),
+                  "anna (" + (other == &person ? "CON 0" : session) + ")");
         EXPECT_EQ(other->Commit(), 0u);
     }
     EXPECT_EQ(Running(), before);
@@ -93,6 +104,88 @@ TEST_P(EitherProduct, AUserLockKeepsTheEditsOfOthersOutAndNamesItsHolder)
     EXPECT_EQ(oneStage.Edit("port port1 mtu 1803"), 0u);
 }
 INSTANTIATE_TEST_SUITE_P(EditLock, EitherProduct, testing::Bool());
+
+TEST_F(Locks, ALockThatAComponentHasRequestedKeepsEditsOutForItsTime)
+{
+    User asking(*this), user(*this, true);
+    const CFG_CMF_LOCK_PARA lock{.uiLockTime = 20000, .uiInfoCode = 4711, .ucLockType = CFG_CMFLOCK_USER};
+    ASSERT_EQ(Wait(Send(Request(asking, CFG_CFGI_CMF_LOCK).Add(CFG_BLOCK_CMF_LOCK, board::BytesOf(lock)))), 0u);
+    ASSERT_EQ(user.Edit("port a"), CFG_ERR_OTHER_USER_LOCK);
+    EXPECT_EQ(CMF_GetInfoCodeHandle(user.Reply().message.get(), 0)->uiInfoCode, 4711u);
+    EXPECT_EQ(Wait(user.Session().NameHolder(user.Reply())), "") << "its own words stand for the name";
+    EXPECT_FALSE(InForce("port a"));
+    PLT_Advance(21000);
+    EXPECT_EQ(user.Edit("port a"), 0u);
+}
+
+TEST_F(Locks, OnlyWhoHasTheRightEndsAnotherSessionWithItsTrial)
+{
+    User trying(*this), plain(*this, false, {.user = "bert"}), chief(*this, false, {.user = "carl", .userGroup = 1});
+    ASSERT_EQ(trying.Edit("port tried"), 0u);
+    ASSERT_EQ(trying.Commit({.kind = TRIAL, .trialSeconds = 600}), 0u);
+    EXPECT_NE(plain.Lock(), 0u);
+    const auto end = [&](const User &asking) {
+        CFG_DELETE_SESSION_BODY body{};
+        body.stValue.usSessionId = trying.Id();
+        const board::Bytes value = board::BytesOf(body).subspan(sizeof(CFG_CFGI_BLOCK));
+        return Wait(Send(Request(asking, CFG_CFGI_DELETE_SESSION).Add(CFG_BLOCK_DELETE_SESSION, value)), 60000);
+    };
+    EXPECT_NE(end(plain), 0u);
+    EXPECT_TRUE(InForce("port tried"));
+    EXPECT_EQ(end(chief), 0u);
+    EXPECT_FALSE(InForce("port tried"));
+    EXPECT_FALSE(DEP_GetSessionCB(trying.Id()));
+    EXPECT_FALSE(IsLocked());
+}
+
+TEST_F(Locks, AskingBeforeGivingUpDiscardsNothing)
+{
+    User user(*this, Host().Line());
+    const auto candidate = [&] {
+        const board::Reply reply = Ask(Agent().Ask(Request(user, CFG_CFGI_DISCARD).Add(CFG_BLOCK_TRANS_GIVEUP).Take()));
+        return +MsgField<uint8_t>(reply.message.get(), sizeof(CFG_CFGI_MSG_HDR) + offsetof(CFG_GIVEUP_RSP, ucCandidate));
+    };
+    constexpr int CHANGED = 0, EMPTY = 1, CHANGED_ON_TRIAL = 2;
+    EXPECT_EQ(candidate(), EMPTY);
+    ASSERT_EQ(user.Edit("port a"), 0u);
+    EXPECT_EQ(candidate(), CHANGED);
+    ASSERT_EQ(user.Commit({.kind = TRIAL, .trialSeconds = 600}), 0u);
+    ASSERT_EQ(user.Edit("port b"), 0u);
+    EXPECT_EQ(candidate(), CHANGED_ON_TRIAL);
+    EXPECT_EQ(Changes(user), "port b\n");
+}
+
+TEST_F(Locks, AnUpdateInWaitModeHoldsOthersUpUntilItsCommitOrItsTimeIsOver)
+{
+    User user(*this), other(*this, Host().Line(), true);
+    Patient(user, false, 5, 20);
+    ASSERT_EQ(other.EndTransaction(), 0u);
+    ASSERT_EQ(Ask(other.Session().Begin(true, 60)).result, 0u);
+    ASSERT_EQ(Wait(Update(user)), 0u);
+    board::Task<uint32_t> first = Edit(other, "port b");
+    PLT_Advance(10000);
+    EXPECT_FALSE(first.Done());
+    EXPECT_EQ(user.Edit("port a"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_EQ(Wait(std::move(first), 2000), 0u);
+
+    ASSERT_EQ(Wait(Update(user)), 0u);
+    board::Task<uint32_t> second = Edit(other, "port c");
+    PLT_Advance(19000);
+    EXPECT_FALSE(second.Done());
+    EXPECT_EQ(Wait(std::move(second), 3000), 0u);
+    EXPECT_FALSE(IsLocked());
+}
+
+TEST_F(Locks, AnUpdateThatTheDbmsDoesNotAnswerLeavesTheSessionItsEdits)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("port a"), 0u);
+    PLT_RemovePeer(PLT_MakeCid(PLT_TYPE_DBMS, 0, 1), false);
+    EXPECT_EQ(Wait(Update(user), 1801000), CFG_ERR_MSG_PROC_TIME_OUT);
+    EXPECT_EQ(StateOf(user), CFG_SESSION_STATE_READY);
+    EXPECT_EQ(Changes(user), "port a\n");
+}
 
 TEST_F(Locks, ACommitPassesAUserLockAndSoDoesItsWayBack)
 {
