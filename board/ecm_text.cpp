@@ -9,6 +9,12 @@ namespace board
 namespace
 {
 
+uint32_t WriteWhole(const Configuration &shown, const LineSink &sink)
+{
+    BaseConfiguration base("board_show");
+    return base.Result() ? base.Result() : WriteConfiguration(base.Get(), shown, sink, Secrets::Hidden);
+}
+
 // The configuration that the query means: what a database that it names lists or holds, or what is
 // in force.
 uint32_t WriteText(const DMS_MSG &message, const LineSink &sink)
@@ -27,8 +33,22 @@ uint32_t WriteText(const DMS_MSG &message, const LineSink &sink)
     case CFG_BUILDRUN_CURR_STARTUP:
         shown.db = db;
     }
-    BaseConfiguration base("board_show");
-    return base.Result() ? base.Result() : WriteConfiguration(base.Get(), shown, sink, Secrets::Hidden);
+    return WriteWhole(shown, sink);
+}
+
+// A script renders the objects of one class as they are in force. It needs no start: the request names the class.
+uint32_t WriteScriptText(const DMS_MSG &message, const LineSink &sink)
+{
+    constexpr uint32_t CLASS = 44;
+    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(message::View(&message).Get<uint32_t>(CLASS));
+    if (!info)
+        return CFG_ERR_OP_TYPE_INVALID;
+    const std::string command = std::string(info->acName) + " ";
+    const LineSink ofClass = [&](const std::string &line) {
+        if (line.starts_with(command) || line.starts_with("undo " + command))
+            sink(line);
+    };
+    return WriteWhole(Running(ViewOf(CMF_GetSessionID(&message)).vs), ofClass);
 }
 
 } // namespace
@@ -36,15 +56,13 @@ uint32_t WriteText(const DMS_MSG &message, const LineSink &sink)
 void Ecm::QueryText(const DMS_MSG &message)
 {
     const auto operation = message::View(&message).Get<uint16_t>(sizeof(CFG_CFGI_MSG_HDR));
-    if (IsBuildrunScript(operation)) // there is no script on this board
-        return void(Answer(message, CFG_ERR_OP_TYPE_INVALID).Send());
     auto [text, isNew] = texts.try_emplace(QueryOf(message));
     auto add = [&](const std::string &line) { text->second += line + "\r\n"; };
     uint32_t result = CFG_OK;
     if (operation == CFG_BLOCK_CANCEL)
         text->second.clear();
     else if (isNew)
-        result = WriteText(message, add);
+        result = IsBuildrunScript(operation) ? WriteScriptText(message, add) : WriteText(message, add);
     if (result)
         Answer(message, result).Send();
     else

@@ -321,6 +321,33 @@ TEST_F(SavedDisplay, WhatAQueryHoldsGoesWithItsHourAlsoInATransaction)
     EXPECT_FALSE(Exists("syncsrc0"));
 }
 
+TEST_F(SavedDisplay, AScriptRendersItsClassPageByPage)
+{
+    constexpr uint32_t PORT = 0x07F01F01;
+    User user(*this, true);
+    ASSERT_EQ(user.Edit("portaddr port1 7"), 0u);
+    std::string ports;
+    for (int n = 100; n < 200; ++n) {
+        const std::string line = "port p" + std::to_string(n) + " mtu 2000 speed 10";
+        ASSERT_EQ(user.Edit(line), 0u);
+        ports += line + "\r\n";
+    }
+    for (uint16_t script : {81, 86, 155, 156}) {
+        std::string text;
+        size_t pages = 0;
+        for (bool more = true; more; ++pages) {
+            const board::Reply reply = Step(user, pages ? NEXT : script, {.type = CFG_BUILDRUN_RUNNING, .first = PORT});
+            ASSERT_EQ(reply.result, 0u);
+            text.append(reinterpret_cast<const char *>(reply.message.get()) + 68,
+                        MsgField<uint16_t>(reply.message.get(), 66) - 2);
+            more = CMF_IsMidRsp(reply.message.get());
+        }
+        EXPECT_GT(pages, 1u);
+        EXPECT_THAT(text, testing::AllOf(testing::HasSubstr(ports), testing::Not(testing::HasSubstr("portaddr"))));
+        Request(user, END, {CFG_BUILDRUN_RUNNING}).SendTo(PLT_CFG_PID);
+    }
+}
+
 TEST_F(SavedDisplay, AScriptThatTheEcmDoesNotHaveIsRefused)
 {
     User user(*this);
