@@ -51,7 +51,7 @@ private:
     Task<uint32_t> Open();
     uint32_t Show(const Reply &reply);
     Task<uint32_t> ShowWithHolder(const Reply &reply); // of a request that somebody's lock may keep out
-    uint32_t Misused(std::string_view name); // shows how it is used
+    uint32_t Misused(std::string_view name);           // shows how it is used
 
     Task<uint32_t> Help(std::string words);
     Task<uint32_t> Enter(std::string words);

@@ -1,7 +1,9 @@
 // Edits and commits that are refused, on a whole board: the agent learns why, and nothing is left.
+#include "board/ecm.h"
 #include "commit/command_object.h"
 #include "commit/commit_context.h"
 #include "commit/commit_response.h"
+#include "commit/edit_config.h"
 #include "platform/model/command_block.h"
 #include "scripted_fixture.h"
 #include "tests/fixture/pair.h"
@@ -52,6 +54,74 @@ TEST_F(BoardPair, WhatIsRefusedIsOnNeitherBoard)
     EXPECT_TRUE(Alike());
 }
 
+class ScriptedPair : public BoardPair
+{
+protected:
+    ScriptedPair() { models = board::ScriptedProduct(); }
+    static board::Task<uint32_t> Edit(User &user, std::string line)
+    {
+        board::Reply reply = co_await user.Session().Edit(std::move(line));
+        co_return reply.result;
+    }
+};
+
+TEST_F(ScriptedPair, WhatHasTimedOutIsOnNeitherBoard)
+{
+    Fill();
+    User user(*this), quick(*this, true);
+    board::Task<uint32_t> busy = ConfigureInside(Host().App(), "fabric 1 delay 30");
+    Pass(1000);
+    EXPECT_EQ(Wait(Edit(user, "card 1"), 15000), CFG_ERR_SYSTEM_BUSY); // its commit waits in vain
+    EXPECT_EQ(Wait(std::move(busy), 30000), 0u);
+
+    EXPECT_EQ(user.Edit("port before"), 0u);
+    PLT_RemovePeer(PLT_MakeCid(PLT_TYPE_ECM, 0, 1), false);
+    board::Task<uint32_t> edits[] = {Edit(user, "bundle lost count 2"), Edit(quick, "bundle gone count 2")};
+    for (auto &edit : edits)
+        EXPECT_EQ(Wait(std::move(edit), CFG_EDIT_WAIT_MS + 1000), CFG_ERR_MSG_PROC_TIME_OUT);
+    board::Ecm again;
+    ASSERT_EQ(PLT_PeerConnect(again.Id(), PLT_CFG_PID), 0u); // a partner that is back has to ask for it
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_EQ(quick.Edit("port after"), 0u);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port before"), HasSubstr("port after"), Not(HasSubstr("card")),
+                                          Not(HasSubstr("lost")), Not(HasSubstr("gone"))));
+    EXPECT_TRUE(Alike());
+}
+
+// A trial that is not confirmed goes back to the whole configuration from before it. What the device
+// has configured meanwhile goes along; what it asks for during the way back does not.
+TEST_F(ScriptedPair, ATrialTakesBackOnlyWhatWasCommittedWhileItRan)
+{
+    constexpr uint8_t TRIAL = 3;
+    Fill();
+    User user(*this);
+    const auto inside = [&](const char *line) { return Wait(ConfigureInside(Host().App(), line), 60000); };
+    EXPECT_EQ(inside("fabric 1 delay 5"), 0u);
+    ASSERT_EQ(user.Edit("port confirmed"), 0u);
+    ASSERT_EQ(user.Commit({.kind = TRIAL, .trialSeconds = 60}), 0u);
+    EXPECT_EQ(inside("port beside mtu 1500"), 0u);
+    EXPECT_NE(inside("port refused mtu 20000"), 0u);
+    ASSERT_EQ(user.Commit(), 0u);
+    const std::string before = Running();
+    Pass(65000);
+    EXPECT_EQ(Running(), before);
+    EXPECT_THAT(before, testing::AllOf(HasSubstr("fabric 1"), HasSubstr("confirmed"), HasSubstr("beside")));
+
+    ASSERT_EQ(user.Edit("undo fabric 1"), 0u); // its making takes time, and so will the way back
+    ASSERT_EQ(Ask(user.Session().Commit({.kind = TRIAL, .trialSeconds = 60}), 10000).result, 0u);
+    EXPECT_EQ(inside("port meanwhile mtu 1500"), 0u);
+    EXPECT_NE(inside("port refused mtu 20000"), 0u);
+    EXPECT_TRUE(Alike());
+    ASSERT_TRUE(Run([&] { return CFG_GetCurTestrunHandle(0, Local())->enTestrunState == 2; }, 65000));
+    EXPECT_EQ(inside("port late mtu 1500"), 0u);
+    Pass(30000);
+    EXPECT_TRUE(Alike());
+    StartOtherAlone();
+    EXPECT_THAT(Running(),
+                testing::AllOf(HasSubstr("fabric 1"), HasSubstr("confirmed"), HasSubstr("beside"),
+                               HasSubstr("port late"), Not(HasSubstr("meanwhile")), Not(HasSubstr("refused"))));
+}
+
 TEST_F(Refusal, InnerConfigurationThatHasToWaitDoesNotInheritARefusedOne)
 {
     User user(*this);
@@ -73,6 +143,17 @@ TEST_F(Refusal, ABlockThatCannotBeParsedCostsItsOwnRequestAlone)
     EXPECT_EQ(Changes(user), "port a mtu 2000\nport d\n");
     EXPECT_EQ(user.Commit(), 0u);
     EXPECT_THAT(Running(), HasSubstr("port a mtu 2000"));
+}
+
+TEST_F(Refusal, ADependentCommandIsAcceptedButNotCarriedOut)
+{
+    User user(*this);
+    EXPECT_EQ(EditOn(user, Agent().NextTransNo(), {"port a", "sweep 1 count 2"}, CFG_CMDFLAG_DEPENDENT), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port a"), Not(HasSubstr("reading"))));
+    EXPECT_EQ(EditOn(user, Agent().NextTransNo(), {"sweep 1 count 2"}, CFG_CMDFLAG_DEPENDENT), 0u);
+    EXPECT_EQ(user.Edit("sweep 1 count 1"), 0u);
+    EXPECT_EQ(Changes(user), "reading 1\n");
 }
 
 TEST_F(Refusal, AFirstEditThatLeftNothingMakesNoConflict)

@@ -1,6 +1,7 @@
 // What scripts and applications may ask of an edit and its commit, on a whole board.
 #include "commit/commit_context.h"
 #include "commit/edit_config.h"
+#include "platform/model/trace.h"
 #include "scripted_fixture.h"
 
 namespace
@@ -100,6 +101,71 @@ TEST_F(Script, AnEditWhoseCommitMeetsABusySystemIsGoneWithItsWish)
     EXPECT_EQ(user.Edit("port a"), 0u);
     EXPECT_EQ(user.Commit(), 0u);
     EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port a"), Not(HasSubstr("card"))));
+}
+
+TEST_F(Script, TheStepsOfEditsCanBeRecordedAndShown)
+{
+    enum : uint32_t { FLOWS = 120, SESSIONS, SWITCH, CLEAR, TREES, HISTORY };
+    const auto show = [](uint32_t command) {
+        constexpr uint32_t EDIT_CONFIG_DATA = 95;
+        const uint32_t words[8] = {0, command};
+        std::string text(100000, '\0');
+        EXPECT_EQ(PLT_DebugShow(EDIT_CONFIG_DATA, words, text.data(), static_cast<uint32_t>(text.size())), 0u);
+        return std::string(text.c_str());
+    };
+    User user(*this);
+    const std::string id = std::to_string(user.Id());
+    ASSERT_EQ(user.Edit("port unseen"), 0u);
+    EXPECT_THAT(show(FLOWS), HasSubstr("SessionID: " + id));
+    EXPECT_THAT(show(TREES), Not(HasSubstr("ObjCnt")));
+
+    EXPECT_THAT(show(SWITCH), HasSubstr("BoxEnv: Enable"));
+    board::Task<uint32_t> edit = Edit(user, "bundle b count 2");
+    ASSERT_TRUE(StepTo(user, CFG_SESSION_STATE_EDITCONFIG_DECOMPOSE));
+    EXPECT_THAT(show(SWITCH), HasSubstr("is Working, cannot Close."));
+    EXPECT_THAT(show(CLEAR), HasSubstr("is Working, cannot clear."));
+    ASSERT_EQ(Wait(std::move(edit)), 0u);
+    EXPECT_THAT(show(SESSIONS), HasSubstr("SessionID:" + id));
+    for (const uint32_t command : {TREES, HISTORY})
+        EXPECT_THAT(show(command), HasSubstr("Cid:0x07f01f01")) << "the ports that its script has made";
+
+    show(CLEAR);
+    EXPECT_THAT(show(SWITCH), HasSubstr("BoxEnv: Disable"));
+    ASSERT_EQ(user.Edit("port unseen2"), 0u);
+    EXPECT_THAT(show(SESSIONS), Not(HasSubstr("SessionID")));
+}
+
+class MeasuredScript : public ScriptedBoard
+{
+    void BeforeStart() override
+    {
+        ScriptedBoard::BeforeStart();
+        PLT_SysSet("trace", "performance", "1");
+        PLT_SysSet("trace", "class1", "0x07F01F02"); // bundle
+    }
+};
+
+TEST_F(MeasuredScript, InnerConfigurationOfAListedClassHasItsChangesCounted)
+{
+    // The transaction that was measured; 0 for none.
+    const auto measured = [&](const char *line) {
+        board::Task<uint32_t> work = ConfigureInside(Host().App(), line);
+        uint32_t transNo = 0;
+        while (PLT_Step())
+            if (g_stCmfInnerPerfTrace.uiActive)
+                transNo = g_stCmfInnerPerfTrace.uiTransNo;
+        EXPECT_EQ(Wait(std::move(work)), 0u);
+        return transNo;
+    };
+    EXPECT_EQ(measured("fabric 1"), 0u);
+    const uint32_t transNo = measured("bundle b count 3");
+    ASSERT_NE(transNo, 0u);
+    EXPECT_FALSE(g_stCmfInnerPerfTrace.uiActive);
+    uint32_t ports = 0;
+    const MIM_INN_NODE *node = MIM_LIB_CreateInnAvlNodeByTransno(MIM_GetInnerConfigPerfTraceTree(), transNo);
+    for (const MIM_INN_CLASS *counted = node->pstFirst; counted; counted = counted->pstNext)
+        ports += counted->uiCid == 0x07F01F01 ? counted->uiCount : 0;
+    EXPECT_EQ(ports, 3u);
 }
 
 class Templates : public ScriptedBoard

@@ -44,8 +44,10 @@ protected:
         }
         EXPECT_EQ(CMF_AddAtom(made, wish.operation, wish.classId, port.uiRecLen, record.data(), port.usFieldNum), 0u);
         board::Reply reply = co_await application.Ask(PLT_CFG_PID, board::Message(made));
+        answerFlags = reply.message ? AppcfgiHead(reply.message.get())->usFlag : 0;
         co_return reply.result;
     }
+    uint16_t answerFlags = 0;
     static size_t Lent()
     {
         size_t lent = 0;
@@ -80,6 +82,26 @@ TEST_F(InnerConfiguration, ManyAtOnceTakeTurns)
     EXPECT_THAT(Running(), HasSubstr("port port1 mtu 2009"));
     EXPECT_EQ(Lent(), 0u);
 }
+
+class InLogicalSystem : public InnerConfiguration, public testing::WithParamInterface<uint32_t>
+{
+    void BeforeStart() override { PLT_EnvSet(PLT_ENV_LOGICAL_SYSTEM, GetParam()); }
+};
+
+TEST_P(InLogicalSystem, OnlyOutsideTheFirstIsARequestServedAsAParallelOne)
+{
+    ASSERT_EQ(Local()->uiLrID, GetParam());
+    const uint16_t mark = GetParam() ? CFG_INNER_FLAG_PARALLEL : 0;
+    EXPECT_EQ(Wait(Send({CREATE, "port7", 7000, 0, CFG_INNER_FLAG_PARALLEL})), 0u);
+    EXPECT_EQ(answerFlags & CFG_INNER_FLAG_PARALLEL, mark);
+    EXPECT_NE(Wait(Send({CREATE, "port8", 20000, 0, CFG_INNER_FLAG_PARALLEL})), 0u);
+    EXPECT_EQ(answerFlags & CFG_INNER_FLAG_PARALLEL, mark);
+    EXPECT_EQ(Wait(Send({CREATE, "port9", 9000})), 0u);
+    EXPECT_EQ(answerFlags & CFG_INNER_FLAG_PARALLEL, 0);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port7 mtu 7000"), Not(HasSubstr("port8")), HasSubstr("port9")));
+    EXPECT_EQ(Lent(), 0u);
+}
+INSTANTIATE_TEST_SUITE_P(InnerConfiguration, InLogicalSystem, testing::Values(0, 1));
 
 // The application asks while the board is still starting. Whether it is served at once is up to the lists.
 struct Listing {

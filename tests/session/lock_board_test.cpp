@@ -57,7 +57,10 @@ protected:
         board::Reply reply = co_await user.Session().EndTransaction();
         co_return reply.result;
     }
-    board::Writer Request(const User &user, uint8_t type) { return {Agent().Id(), type, user.Id(), Agent().NextTransNo()}; }
+    board::Writer Request(const User &user, uint8_t type)
+    {
+        return {Agent().Id(), type, user.Id(), Agent().NextTransNo()};
+    }
     static board::Task<uint32_t> ResultOf(board::Agent &agent, board::Message request)
     {
         board::Reply reply = co_await agent.Ask(std::move(request));
@@ -143,7 +146,8 @@ TEST_F(Locks, AskingBeforeGivingUpDiscardsNothing)
     User user(*this, Host().Line());
     const auto candidate = [&] {
         const board::Reply reply = Ask(Agent().Ask(Request(user, CFG_CFGI_DISCARD).Add(CFG_BLOCK_TRANS_GIVEUP).Take()));
-        return +MsgField<uint8_t>(reply.message.get(), sizeof(CFG_CFGI_MSG_HDR) + offsetof(CFG_GIVEUP_RSP, ucCandidate));
+        return +MsgField<uint8_t>(reply.message.get(),
+                                  sizeof(CFG_CFGI_MSG_HDR) + offsetof(CFG_GIVEUP_RSP, ucCandidate));
     };
     constexpr int CHANGED = 0, EMPTY = 1, CHANGED_ON_TRIAL = 2;
     EXPECT_EQ(candidate(), EMPTY);
