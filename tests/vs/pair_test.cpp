@@ -1,0 +1,154 @@
+// Virtual systems beside a standby.
+#include "tests/fixture/pair.h"
+#include "tests/fixture/virtual_systems.h"
+#include "vs/reset.h"
+
+namespace
+{
+
+using testing::HasSubstr;
+using testing::Not;
+
+class VirtualPair : public WithVirtualSystems<BoardPair>
+{
+protected:
+    void SetUp() override
+    {
+        BoardPair::SetUp();
+        ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    }
+    // The test's board becomes the standby.
+    void Serve(const std::string &commands) { EXPECT_EQ(AskOther(commands), "") << commands; }
+};
+
+TEST_F(VirtualPair, TheyAreMadeAndLivedInOnBothBoards)
+{
+    Fill();
+    CreateRedAndBlue();
+    EXPECT_TRUE(Alike());
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
+    ASSERT_EQ(RollBack(BLUE, 1), 0u);
+    EXPECT_TRUE(Alike());
+    const std::string before = Running();
+
+    StartOtherAlone();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), before);
+    EXPECT_TRUE(HasFileWith(folder, "home/VS_red/red.cfg"));
+    User red(*this, false, {.vs = RED});
+    EXPECT_EQ(Ask(red.Session().Rollback({.id = "0"}), MINUTE_MS).result, 0u);
+    EXPECT_EQ(Running(RED), "vlan 3 1\n");
+}
+
+TEST_F(VirtualPair, TheyComeWithTheBatchAndGoOnAfterASwitchOver)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
+    Fill();
+    SwitchOver();
+    EXPECT_EQ(AskOther("enter red\ndisplay"), "vlan 3 1\nvlan 3 2 descr red\nvlan 3 3\n");
+    Serve("vlan 3 4\ncommit\nenter blue\nrollback last 1\nenter root");
+    EXPECT_TRUE(Alike());
+    TakeOver();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(BLUE), "vlan 4 1\n");
+    EXPECT_EQ(RollBack(RED, 2), 0u);
+    EXPECT_EQ(Running(RED), "vlan 3 1\nvlan 3 2 descr red\n");
+}
+
+TEST_F(VirtualPair, TheStandbyFollowsStopResumeAndDelete)
+{
+    CreateRedAndBlue();
+    Fill();
+    SwitchOver();
+    Serve("vscontainer 3 state 2\nvscontainer 4 state 2\ncommit");
+    EXPECT_EQ(StateOf(RED), CFG_VS_STOPPED);
+    Serve("vscontainer 3 state 1\ncommit");
+    EXPECT_EQ(StateOf(RED), CFG_VS_RUNNING);
+    Serve("undo vscontainer 3\ncommit");
+    EXPECT_EQ(CFG_GetRealVrCtrlCB(0, RED, Local()), nullptr);
+    EXPECT_FALSE(HasFileWith(folder, "VS_red"));
+    Serve("vscontainer 3 mode 1 name pink state 1\ncommit");
+    EXPECT_TRUE(Alike());
+
+    TakeOver();
+    board::Session session(Agent());
+    EXPECT_EQ(Wait(session.Open({.vs = BLUE})), CFG_ERR_SYSTEM_NOT_READY);
+    EXPECT_EQ(Configure(RED, {"vlan 3 9"}), 0u);
+    EXPECT_EQ(Running(RED), "vlan 3 9\n");
+    EXPECT_TRUE(HasFileWith(folder, "home/VS_pink/$_checkpoint/0.chk"));
+}
+
+// It comes back with the files of one that has gone meanwhile, and of another one under the same number.
+TEST_F(VirtualPair, AStandbyThatWasAwayKeepsNothingStale)
+{
+    CreateRedAndBlue();
+    Fill();
+    KillStandby();
+    ASSERT_EQ(Configure(0, {"undo vscontainer 3", "undo vscontainer 4"}), 0u);
+    ASSERT_EQ(Create(BLUE, "pink"), 0u);
+    Fill();
+    Pass(2000);
+    EXPECT_TRUE(Alike());
+    EXPECT_FALSE(HasFileWith(other.Folder(), "VS_red") || HasFileWith(other.Folder(), "VS_blue"));
+}
+
+class VirtualPairReset : public VirtualPair, public testing::WithParamInterface<uint32_t>
+{
+    std::string MoreModel() const override { return "row cfgpolicy 1=45 2=" + std::to_string(GetParam()); }
+
+protected:
+    void SetUp() override
+    {
+        VirtualPair::SetUp();
+        CreateRedAndBlue();
+        ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+        saved = Running(RED);
+        ASSERT_EQ(Configure(RED, {"vlan 3 1 descr new", "vlan 3 9"}), 0u);
+        Fill();
+    }
+    std::string saved;
+};
+
+TEST_P(VirtualPairReset, ReachesTheStandby)
+{
+    User red(*this, false, {.vs = RED});
+    ASSERT_EQ(Reset(RED), 0u);
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), saved);
+    EXPECT_TRUE(Alike());
+    SwitchOver();
+    Serve("enter red\nvlan 3 5\ncommit\nrollback last 1");
+    EXPECT_EQ(Running(RED), saved);
+}
+
+// The active board dies as soon as the configuration begins to change.
+TEST_P(VirtualPairReset, IsFinishedByTheBoardThatTakesOver)
+{
+    User user(*this);
+    board::Task<uint32_t> reset = [](board::Session &session) -> board::Task<uint32_t> {
+        board::Reply reply = co_await session.Reset(RED);
+        co_return reply.result;
+    }(user.Session());
+    for (int patience = 20000; StateOf(RED) != CFG_VS_RESTORING || Running(RED).find("vlan 3 9") != std::string::npos;) {
+        ASSERT_GT(--patience, 0);
+        if (!PLT_Step())
+            usleep(1000);
+    }
+    reset = {};
+    SwitchOff();
+    std::string shown;
+    for (int patience = 3000; shown != saved && patience; --patience) {
+        const size_t from = other.Shown().size();
+        other.Type("enter red\ndisplay");
+        usleep(5000);
+        shown = other.Shown().substr(from);
+    }
+    EXPECT_EQ(shown, saved);
+}
+
+INSTANTIATE_TEST_SUITE_P(, VirtualPairReset, testing::Values(CFG_VS_RESET_REPLACE, CFG_VS_RESET_ROLLBACK));
+
+} // namespace
