@@ -114,11 +114,6 @@ void CleanUp(CFG_LOCAL_DATA *pstLocal)
         CFG_ChmodCkpFile(pstLocal);
 }
 
-void EmptyFolder(const std::string &folder)
-{
-    CMF_DeleteFile((folder + "/*").c_str());
-}
-
 } // namespace
 
 // Later classes may rely on earlier ones: virtual systems come before their settings.
@@ -345,8 +340,8 @@ void CFG_ClearCrapVsCkpDir(CFG_LOCAL_DATA *pstLocal)
         if (!KEL_VFS_IsSubdir(&stFind) || name.size() <= PREFIX_LEN ||
             CFG_GetVsIdByVsName(stFind.szName + PREFIX_LEN, &uiVsId, pstLocal) == CFG_OK)
             continue;
-        EmptyFolder(folders + name);
-        EmptyFolder(root + "home/" + name + "/$_checkpoint");
+        DeleteDirInBothAreas((folders + name).c_str(), pstLocal);
+        DeleteDirInBothAreas((root + "home/" + name + "/$_checkpoint").c_str(), pstLocal);
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     KEL_VFS_FindClose(&stFind);
 }

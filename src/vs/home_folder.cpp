@@ -157,6 +157,14 @@ uint32_t Tell(Block<CFG_VS_HOME_REC> pstRec, const char *szCaller, CFG_LOCAL_DAT
 
 // ---- Names -----------------------------------------------------------------------------------
 
+void DeleteDirInBothAreas(const char *szFolder, CFG_LOCAL_DATA *pstLocal)
+{
+    char szBackup[PATH_SIZE] = "";
+    CMF_DeleteDir(szFolder);
+    if (CFG_GetSysBackupPath(szFolder, szBackup, pstLocal) == CFG_OK)
+        CMF_DeleteDir(szBackup);
+}
+
 bool IsVsName(const char *szVsName)
 {
     return szVsName && PLT_IsOnePart(szVsName) && !strpbrk(szVsName, "*?");

@@ -27,6 +27,9 @@ static_assert(sizeof(CFG_VS_HOME_REC) == 300);
 // Names become parts of patterns, and of paths that are deleted with all that is in them.
 bool IsVsName(const char *szVsName);
 
+// With its protected files, and with the copy in the backup area from which they would come back.
+void DeleteDirInBothAreas(const char *szFolder, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 uint32_t CFG_VsFoldNameGet(const char *szVsName, char *szName, CFG_LOCAL_DATA *pstLocal);

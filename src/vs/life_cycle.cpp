@@ -26,6 +26,7 @@
 #include "vs/config_restore.h"
 #include "vs/description.h"
 #include "vs/home_folder.h"
+#include "vs/reset.h"
 #include "vs/startup_choice.h"
 
 namespace
@@ -143,12 +144,9 @@ void EndSessions(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 void DeleteCkpMngFolders(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    char szFolder[256], szBackup[256];
-    if (CFG_GetTargetCkpMngFileFullPath(szFolder, "", uiVrID))
-        return;
-    CMF_DeleteDir(szFolder);
-    if (CFG_GetSysBackupPath(szFolder, szBackup, pstLocal) == CFG_OK)
-        CMF_DeleteDir(szBackup);
+    char szFolder[256];
+    if (CFG_GetTargetCkpMngFileFullPath(szFolder, "", uiVrID) == CFG_OK)
+        DeleteDirInBothAreas(szFolder, pstLocal);
 }
 
 // Applications and the standby hear of a virtual system that runs.
@@ -253,6 +251,7 @@ uint32_t CFG_VsDelete(uint16_t usSessionId, const CMF_VS_CONTAINER *pstVs, CFG_L
     CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
     if (!pstVrCb)
         return CFG_OK;
+    AbandonReset(uiVrID, pstLocal);
     EndSessions(uiVrID, pstLocal);
     CFG_ActiveAlarmDelete(uiVrID, 0, 0, pstLocal);
     CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, 0, pstLocal);

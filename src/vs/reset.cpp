@@ -13,6 +13,7 @@
 #include "frame/app_context.h"
 #include "frame/application_message.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "ha/verification_file.h"
@@ -107,6 +108,24 @@ void EndReset(uint32_t uiVrID, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
     TraceReset(uiVrID, CFG_VS_RESET_STEP_RESULT, uiRet);
 }
 
+void EndTransaction(CFG_APP_TRANS_CTX *pstContext, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VS_RELOAD_INFO stInfo = *InfoOf(pstContext);
+    const uint16_t usSessionId = pstContext->usAppSessionId;
+    const uint32_t uiTransNo = pstContext->uiAppTransId;
+    if (CFG_WAIT_MSG_BUF *pstQueued = CFG_GetAppMsgContext(usSessionId, uiTransNo, pstLocal)) {
+        CFG_DEBUG("reset-vs finish delete msg from queue");
+        CFG_DeleteMsgFromAppQueue(stInfo.uiLrID, stInfo.uiVrID, pstLocal, pstQueued);
+    }
+    if (usSessionId != CFG_SESSION_NONE) {
+        CFG_DEBUG("reset-vs finish delete tempsession");
+        CFG_DeleteSysTempSession(usSessionId, pstLocal);
+    }
+    CFG_DEBUG("delete app trans ctxt sess %d trans %d", usSessionId, uiTransNo);
+    CMF_Diag(pstLocal->ThisCid, uiRet, "reset vs %d finish, resetmode %d", stInfo.uiVrID, stInfo.uiResetMode);
+    CFG_DestoryAppTransMsgContext(pstContext, uiRet, pstLocal);
+}
+
 bool ReadWord(const CFGI_INFOCODE_ITEM *pstItem, uint32_t uiIndex, uint32_t *puiValue)
 {
     uint16_t usType = 0, usLen = 0;
@@ -139,6 +158,13 @@ uint32_t RestartRestore(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 void TraceReset(uint32_t uiVrID, uint32_t uiStep, uint32_t uiValue)
 {
     CMF_UpdateDebugInfo(CFG_DBG_TYPE_VS_RESET, &uiVrID, uiStep, uiValue);
+}
+
+void AbandonReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    for (CFG_APP_TRANS_CTX &stContext : ListOf<CFG_APP_TRANS_CTX>(pstLocal->stAppTransList))
+        if (stContext.pfnDestroy == CFG_VsDestoryReloadInfo && InfoOf(&stContext)->uiVrID == uiVrID)
+            return EndTransaction(&stContext, CFG_ERR_LRVR_NOT_EXSIT, pstLocal);
 }
 
 // ---- The action ------------------------------------------------------------------------------
@@ -290,24 +316,12 @@ uint32_t CFG_VsReloadInnerFinish(CFG_APP_TRANS_CTX *pstContext, uint32_t uiRet, 
     if (!pstInfo)
         return Fail(CFG_ERR_PARA_NULLPTR, "ReloadInfo");
     const CFG_VS_RELOAD_INFO stInfo = *pstInfo;
-    const uint16_t usSessionId = pstContext->usAppSessionId;
-    const uint32_t uiTransNo = pstContext->uiAppTransId;
     if (stInfo.uiResetMode == CFG_VS_RESET_ROLLBACK)
         CFG_VsReloadFinishForRollback(stInfo.uiVrID, uiRet, pstLocal);
     else
         CFG_VsReloadFinishForReplace(stInfo.uiVrID, uiRet, pstLocal);
     CFG_ClearStartupFileDir(stInfo.uiLrID, stInfo.uiVrID, pstLocal);
-    if (CFG_WAIT_MSG_BUF *pstQueued = CFG_GetAppMsgContext(usSessionId, uiTransNo, pstLocal)) {
-        CFG_DEBUG("reset-vs finish delete msg from queue");
-        CFG_DeleteMsgFromAppQueue(stInfo.uiLrID, stInfo.uiVrID, pstLocal, pstQueued);
-    }
-    if (usSessionId != CFG_SESSION_NONE) {
-        CFG_DEBUG("reset-vs finish delete tempsession");
-        CFG_DeleteSysTempSession(usSessionId, pstLocal);
-    }
-    CFG_DEBUG("delete app trans ctxt sess %d trans %d", usSessionId, uiTransNo);
-    CMF_Diag(pstLocal->ThisCid, uiRet, "reset vs %d finish, resetmode %d", stInfo.uiVrID, stInfo.uiResetMode);
-    CFG_DestoryAppTransMsgContext(pstContext, uiRet, pstLocal);
+    EndTransaction(pstContext, uiRet, pstLocal);
     return CFG_OK;
 }
 

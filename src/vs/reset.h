@@ -45,6 +45,9 @@ struct CFG_VS_RESET_REC {
     uint32_t uiReserved;
 };
 
+// For a virtual system that goes: the reset's answer would find no session, and its time-out the next one of that number.
+void AbandonReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 CFG_ACTION_FN CFG_OnActionReloadVs;

@@ -1,4 +1,7 @@
 // Virtual systems beside a standby.
+#include <string>
+#include <unistd.h>
+
 #include "tests/fixture/pair.h"
 #include "tests/fixture/virtual_systems.h"
 #include "vs/reset.h"
@@ -7,7 +10,6 @@ namespace
 {
 
 using testing::HasSubstr;
-using testing::Not;
 
 class VirtualPair : public WithVirtualSystems<BoardPair>
 {
@@ -95,6 +97,22 @@ TEST_F(VirtualPair, AStandbyThatWasAwayKeepsNothingStale)
     EXPECT_FALSE(HasFileWith(other.Folder(), "VS_red") || HasFileWith(other.Folder(), "VS_blue"));
 }
 
+TEST_F(VirtualPair, AMergedSectionIsInTheStandbysFileToo)
+{
+    ASSERT_EQ(Configure(0, {"vscontainer 5 name five state 1", "vlan 5 1"}), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    Fill();
+    ASSERT_EQ(Configure(0, {"vlan 5 2"}), 0u);
+    {
+        User user(*this);
+        ASSERT_EQ(Ask(user.Session().SaveSection("all.cfg", 5), MINUTE_MS).result, 0u);
+    }
+    EXPECT_TRUE(Alike());
+    StartOtherAlone();
+    RestartFromText();
+    EXPECT_THAT(Running(), HasSubstr("vlan 5 2"));
+}
+
 class VirtualPairReset : public VirtualPair, public testing::WithParamInterface<uint32_t>
 {
     std::string MoreModel() const override { return "row cfgpolicy 1=45 2=" + std::to_string(GetParam()); }
@@ -124,29 +142,30 @@ TEST_P(VirtualPairReset, ReachesTheStandby)
     EXPECT_EQ(Running(RED), saved);
 }
 
-// The active board dies as soon as the configuration begins to change.
+// The active board dies as soon as the standby knows what is left to do.
 TEST_P(VirtualPairReset, IsFinishedByTheBoardThatTakesOver)
 {
-    User user(*this);
-    board::Task<uint32_t> reset = [](board::Session &session) -> board::Task<uint32_t> {
+    SwitchOver();
+    board::Session session(Agent()); // it reaches the active board
+    ASSERT_EQ(Wait(session.Open({}), MINUTE_MS), 0u);
+    const board::Task<uint32_t> reset = [](board::Session &session) -> board::Task<uint32_t> {
         board::Reply reply = co_await session.Reset(RED);
         co_return reply.result;
-    }(user.Session());
-    for (int patience = 20000; StateOf(RED) != CFG_VS_RESTORING || Running(RED).find("vlan 3 9") != std::string::npos;) {
+    }(session);
+    const auto isKnown = [] {
+        return GetParam() == CFG_VS_RESET_ROLLBACK ? DEP_VsResetModeGet(0, RED) == CFG_VS_RESET_ROLLBACK
+                                                   : StateOf(RED) == CFG_VS_RESTORING;
+    };
+    for (int patience = 20000; !isKnown();) {
         ASSERT_GT(--patience, 0);
         if (!PLT_Step())
             usleep(1000);
     }
-    reset = {};
-    SwitchOff();
-    std::string shown;
-    for (int patience = 3000; shown != saved && patience; --patience) {
-        const size_t from = other.Shown().size();
-        other.Type("enter red\ndisplay");
-        usleep(5000);
-        shown = other.Shown().substr(from);
-    }
-    EXPECT_EQ(shown, saved);
+    TakeOver();
+    EXPECT_TRUE(Run([&] { return Running(RED) == saved && !DEP_VsResetModeGet(0, RED); }, MINUTE_MS)) << Running(RED);
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
+    EXPECT_EQ(Running(RED), saved + "vlan 3 5\n");
 }
 
 INSTANTIATE_TEST_SUITE_P(, VirtualPairReset, testing::Values(CFG_VS_RESET_REPLACE, CFG_VS_RESET_ROLLBACK));
