@@ -443,8 +443,14 @@ uint32_t CFG_VsReloadOnPromptPrimary(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiLrID = pstLocal->uiLrID, uiMode = DEP_VsResetModeGet(uiLrID, uiVrID);
     if (uiMode != CFG_VS_RESET_NONE)
         CMF_InsertDebugInfo(CFG_DBG_TYPE_VS_RESET, &uiVrID, 0, 0);
+    const bool bRestores = DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_RESTORING;
+    // The standby has heard of the mode alone, and a restore ends only a reset that is marked as running.
+    if (uiMode == CFG_VS_RESET_REPLACE && bRestores)
+        DEP_VsResetStateSet(uiLrID, uiVrID, CFG_VS_RESET_STATE_RUNNING);
+    else if (uiMode == CFG_VS_RESET_REPLACE)
+        EndReset(uiVrID, CFG_ERR_SYSTEM_NOT_READY, pstLocal); // it has not come as far as the new start
     if (uiMode != CFG_VS_RESET_ROLLBACK)
-        return DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_RESTORING ? RestartRestore(uiVrID, pstLocal) : CFG_OK;
+        return bRestores ? RestartRestore(uiVrID, pstLocal) : CFG_OK;
     CFG_DEBUG("reset on prompt primary for rollback");
     DMS_MSG *pstNew = nullptr;
     if (uint32_t uiRet = CFG_VsCreateReloadVsReq(uiVrID, &pstNew, pstLocal)) {

@@ -113,6 +113,29 @@ TEST_F(VirtualPair, AMergedSectionIsInTheStandbysFileToo)
     EXPECT_THAT(Running(), HasSubstr("vlan 5 2"));
 }
 
+TEST_F(VirtualPair, ATakeOverDuringATrialLeavesEachFreeToCommitAndSave)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
+    Fill();
+    SwitchOver();
+    AskOther("enter red\nvlan 3 3\ncommit trial 600");
+    ASSERT_THAT(Running(RED), HasSubstr("vlan 3 3"));
+    TakeOver();
+    Pass(5000);
+    EXPECT_EQ(Configure(BLUE, {"vlan 4 4"}), 0u);
+    EXPECT_EQ(Configure(RED, {"vlan 3 4"}), 0u);
+    {
+        User user(*this);
+        ASSERT_EQ(Ask(user.Session().SaveAll("all.cfg"), MINUTE_MS).result, 0u);
+    }
+    const std::string before = Running();
+    RestartFromText();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), before);
+}
+
 class VirtualPairReset : public VirtualPair, public testing::WithParamInterface<uint32_t>
 {
     std::string MoreModel() const override { return "row cfgpolicy 1=45 2=" + std::to_string(GetParam()); }
