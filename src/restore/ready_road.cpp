@@ -22,6 +22,7 @@
 #include "session/lock.h"
 #include "session/system_session.h"
 #include "vs/home_folder.h"
+#include "vs/reset.h"
 
 namespace
 {
@@ -192,6 +193,7 @@ uint32_t CFG_Comp_AutoExecOverOnSwitchAutoExecWait(void *pvArg, uint32_t *puiSwi
         return Fail(uiRet, "GetMsgCon");
     CFG_ActiveBackUpServerFunc(pstLocal);
     CFG_AutoBakLoc_OnPromptPrimary(pstLocal);
+    GoOnWithResetsByReplace(pstLocal);
     CFG_AutoExecOverOnSwitchAutoExecWait_HOOK(pstRsp, puiSwitch, pstLocal);
     CFG_SmoothAutoDailyDetectTimerStart(pstLocal, DAILY_DETECTION);
     DEP_SetAutoexecProcessStatus(0, 0);
