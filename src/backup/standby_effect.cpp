@@ -169,7 +169,9 @@ uint32_t CFG_SlaveExecBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstL
 uint32_t CFG_DefaultEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiSkipped = CFG_OK;
-    for (uint32_t uiNum = 0; pstTrans->pstCurObj && uiNum < CFG_BAK_EFFECT_OBJ_NUM; ++uiNum) {
+    // Nothing waits for this event, and its lists of checkpoints would undo those of a later one that came between.
+    const bool bAtOnce = pstTrans->usEventType == CFG_BAKEVT_VS_RESTORE;
+    for (uint32_t uiNum = 0; pstTrans->pstCurObj && (bAtOnce || uiNum < CFG_BAK_EFFECT_OBJ_NUM); ++uiNum) {
         CFG_BAK_OBJ *pstObj = pstTrans->pstCurObj;
         if (pstObj->usBakType == CFG_BACKUP_TYPE_ALL_MASTER_ATOMS)
             MIM_MasterAtom_Clean(MIM_GetGlobalMasterAtom());

@@ -159,7 +159,6 @@ TEST_P(VirtualPairReset, ReachesTheStandby)
     ASSERT_EQ(Reset(RED), 0u);
     ASSERT_TRUE(ComesToRun(RED));
     EXPECT_EQ(Running(RED), saved);
-    Pass(1000); // the checkpoint of what was restored
     EXPECT_TRUE(Alike());
     SwitchOver();
     Serve("enter red\nvlan 3 5\ncommit\nrollback last 1");
