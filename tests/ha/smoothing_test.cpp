@@ -120,6 +120,29 @@ TEST_F(Smoothing, TheDailyCheckRunsAtItsTime)
     EXPECT_FALSE(CFG_AutoSmoothCheckDoing(Local()));
 }
 
+// A difference proves nothing while the configuration changes.
+TEST_F(Smoothing, ADailyCheckThatMeetsACommitIsTriedAgain)
+{
+    ASSERT_EQ(Commit("datacheck 1 switch 1 hour 3"), 0u);
+    User anna(*this);
+    ASSERT_EQ(anna.Edit("port port1 mtu 1700"), 0u);
+    CFG_StartAutoSmoothChek(Local());
+    ASSERT_EQ(anna.Commit(), 0u);
+    EXPECT_FALSE(CFG_AutoSmoothCheckDoing(Local()));
+    EXPECT_FALSE(IsAlarmed());
+    Pass(CFG_SMOOTH_CHECK_RETRY_MS + 1000);
+    EXPECT_TRUE(IsAlarmed());
+}
+
+TEST_F(Smoothing, NoneBeginsBeforeTheSystemIsReady)
+{
+    Save("old.dat");
+    DEP_SetSystemReady(0);
+    EXPECT_EQ(Replace("old.dat"), CFG_ERR_SYSTEM_NOT_READY);
+    DEP_SetSystemReady(1);
+    EXPECT_EQ(Replace("old.dat"), 0u);
+}
+
 TEST_F(Smoothing, ASilentApplicationCostsItsTimeAndLeavesNoLock)
 {
     const auto silent = Silence();
