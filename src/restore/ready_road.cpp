@@ -193,7 +193,7 @@ uint32_t CFG_Comp_AutoExecOverOnSwitchAutoExecWait(void *pvArg, uint32_t *puiSwi
         return Fail(uiRet, "GetMsgCon");
     CFG_ActiveBackUpServerFunc(pstLocal);
     CFG_AutoBakLoc_OnPromptPrimary(pstLocal);
-    GoOnWithResetsByReplace(pstLocal);
+    GoOnWithVsRestores(pstLocal);
     CFG_AutoExecOverOnSwitchAutoExecWait_HOOK(pstRsp, puiSwitch, pstLocal);
     CFG_SmoothAutoDailyDetectTimerStart(pstLocal, DAILY_DETECTION);
     DEP_SetAutoexecProcessStatus(0, 0);

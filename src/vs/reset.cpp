@@ -443,14 +443,10 @@ uint32_t CFG_VsReloadOnPromptPrimary(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiLrID = pstLocal->uiLrID, uiMode = DEP_VsResetModeGet(uiLrID, uiVrID);
     if (uiMode != CFG_VS_RESET_NONE)
         CMF_InsertDebugInfo(CFG_DBG_TYPE_VS_RESET, &uiVrID, 0, 0);
-    const bool bRestores = DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_RESTORING;
-    if (uiMode == CFG_VS_RESET_REPLACE) {
-        if (!bRestores) // it has not come as far as the new start
-            EndReset(uiVrID, CFG_ERR_SYSTEM_NOT_READY, pstLocal);
-        return CFG_OK;
-    }
+    if (uiMode == CFG_VS_RESET_REPLACE && DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RESTORING)
+        EndReset(uiVrID, CFG_ERR_SYSTEM_NOT_READY, pstLocal); // it has not come as far as the new start
     if (uiMode != CFG_VS_RESET_ROLLBACK)
-        return bRestores ? RestartRestore(uiVrID, pstLocal) : CFG_OK;
+        return CFG_OK; // a restore waits for GoOnWithVsRestores
     CFG_DEBUG("reset on prompt primary for rollback");
     DMS_MSG *pstNew = nullptr;
     if (uint32_t uiRet = CFG_VsCreateReloadVsReq(uiVrID, &pstNew, pstLocal)) {
@@ -463,15 +459,17 @@ uint32_t CFG_VsReloadOnPromptPrimary(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     return uiRet;
 }
 
-void GoOnWithResetsByReplace(CFG_LOCAL_DATA *pstLocal)
+void GoOnWithVsRestores(CFG_LOCAL_DATA *pstLocal)
 {
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         const uint32_t uiLrID = stVrCb.uiLrID, uiVrID = stVrCb.uiVrID;
-        if (DEP_VsResetModeGet(uiLrID, uiVrID) != CFG_VS_RESET_REPLACE ||
-            DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RESTORING)
+        const uint32_t uiMode = DEP_VsResetModeGet(uiLrID, uiVrID);
+        if (uiMode == CFG_VS_RESET_ROLLBACK || stVrCb.pstRestoreEnv ||
+            DEP_VsModeGet(uiLrID, uiVrID) != CFG_VS_MODE_DETACHED || DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RESTORING)
             continue;
         // A standby hears of the mode alone, and a restore ends only a reset that is marked as running.
-        DEP_VsResetStateSet(uiLrID, uiVrID, CFG_VS_RESET_STATE_RUNNING);
+        if (uiMode == CFG_VS_RESET_REPLACE)
+            DEP_VsResetStateSet(uiLrID, uiVrID, CFG_VS_RESET_STATE_RUNNING);
         Report(RestartRestore(uiVrID, pstLocal), "RestartRestore");
     }
 }
