@@ -3,6 +3,8 @@
 // the old values back. The component owns a few classes itself and is told like any other.
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
+#include <cstring>
 
 #include "board/adm_copy.h"
 #include "board/adm_smoothing.h"
@@ -10,6 +12,7 @@
 #include "board/asker.h"
 #include "board/configuration_file.h"
 #include "board/partners.h"
+#include "debug/performance_trace.h"
 #include "frame/application_message.h"
 #include "frame/local_data.h"
 #include "frame/response.h"
@@ -221,7 +224,22 @@ private:
     {
         Question question = Tell(changes, CMF_GetSessionID(&commit));
         question.OnProgress([&] { StillWorking(commit); });
-        co_return co_await question;
+        CFG_PERF_TRACE_REC measure = MeasureOf(CMF_GetSessionID(&commit), changes.front().ownClass);
+        CMF_InsertDebugInfo(CFG_DBG_TYPE_PERFORMANCE, &measure, 0, 0);
+        Reply reply = co_await question;
+        CMF_UpdateDebugInfo(CFG_DBG_TYPE_PERFORMANCE, &measure, 0, 0);
+        co_return reply;
+    }
+
+    // While performance is traced, the component keeps such a record of each slow delivery.
+    static CFG_PERF_TRACE_REC MeasureOf(uint16_t session, uint32_t firstClass)
+    {
+        CFG_PERF_TRACE_REC record{.SessionID = session, .Type = CFG_PERF_TYPE_DEPLOY, .Info = "delivery"};
+        snprintf(record.ExtendInfo, sizeof record.ExtendInfo, "class 0x%08x", firstClass);
+        QEB_Local_SystimeGet(&record.StartTime);
+        const uint64_t now = KEL_MillSecNow();
+        memcpy(record.auiStartStamp, &now, sizeof now);
+        return record;
     }
 
     // Changes in a row for one receiver, as many as one message takes.

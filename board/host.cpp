@@ -47,7 +47,9 @@ std::string DataFolder()
 // Debug lines by the environment, measurements by section [trace] of the board's settings.
 void SwitchTracesOn()
 {
-    if (const char *words = getenv("CFG_DEBUG")) {
+    const char *words = getenv("CFG_DEBUG");
+    TracePartners(words);
+    if (words) {
         CFG_InitDebugLevel(words, &g_stCmfLogger);
         CMF_VTRACE_EnableFile();
     }

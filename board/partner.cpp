@@ -1,12 +1,49 @@
 #include "board/partner.h"
 
+#include "frame/failure.h"
+#include "frame/housekeeping.h"
+
 namespace board
 {
 
-Partner::Partner(uint32_t type, uint32_t instance)
-    : id(PLT_AddPeer(
-          type, instance, [](DMS_MSG *message, void *self) { static_cast<Partner *>(self)->Handle(*message); }, this))
+namespace
 {
+
+CFG_DEBUG_MODULE tracedModules;
+
+bool IsTraced(uint32_t type)
+{
+    switch (type) {
+    case PLT_TYPE_ECM:
+        return tracedModules.uiEcm;
+    case PLT_TYPE_ADM:
+        return tracedModules.uiAdm;
+    case PLT_TYPE_DBMS:
+        return tracedModules.uiDbms;
+    case PLT_TYPE_APPCFG:
+        return tracedModules.uiApp;
+    default:
+        return tracedModules.uiCommon;
+    }
+}
+
+} // namespace
+
+void TracePartners(const char *words)
+{
+    tracedModules = {};
+    CFG_InitDebugModule(words, &tracedModules);
+}
+
+Partner::Partner(uint32_t type, uint32_t instance) : id(PLT_AddPeer(type, instance, Receive, this)) {}
+
+void Partner::Receive(DMS_MSG *message, void *self)
+{
+    Partner &partner = *static_cast<Partner *>(self);
+    if (IsTraced(PLT_TypeOf(partner.id)))
+        CFG_DEBUG("partner 0x%08x gets type %u on interface 0x%04x from 0x%08x", partner.id, message->ucMsgType,
+                  DMS_MsgRecvIidGet(message), DMS_MsgSendCidGet(message));
+    partner.Handle(*message);
 }
 
 Partner::~Partner()

@@ -8,6 +8,9 @@
 namespace board
 {
 
+// The words of CFG_DEBUG that name partners: each of those writes a debug line for every message it gets.
+void TracePartners(const char *words);
+
 class Partner
 {
 public:
@@ -51,6 +54,7 @@ protected:
     void StillWorking(const DMS_MSG &request) { Writer(id, request, CFG_MSGTRANS_TYPE_MID_RSP).Result(CFG_OK).Send(); }
 
 private:
+    static void Receive(DMS_MSG *message, void *self);
     uint32_t id;
 };
 

@@ -203,7 +203,7 @@ uint32_t CFG_RollbackReleaseRes(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVsId, u
     CMF_Diag(pstLocal->ThisCid, uiRet, "[ROLLBACK]End proc; DowngradeFlag reset OK; Vrid = %u.", uiVsId);
     if (IsOneOf(uiRet, WITH_DIFFERENCES))
         SSP_EventLogVs(pstLocal->ThisCid, uiVsId, LOG_ROLLBACK_WITH_DIFF, "");
-    if (!IsOneOf(uiRet, MIRRORED))
+    if (!IsOneOf(uiRet, MIRRORED) && uiRet != CFG_ERR_ROLLBACK_NO_DIFF)
         CMF_InsertPadsInfo(CFG_PADS_ROLLBACK_ERROR, &uiVsId, uiRet, 0, pstLocal);
     ClearDowngrade(*pstHandle, pstLocal);
     StopTimers(*pstHandle, pstLocal);

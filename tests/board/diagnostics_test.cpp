@@ -1,16 +1,22 @@
 // What a whole board tells of itself: debug displays and health records.
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <vector>
 #include <zip.h>
 
+#include "debug/active_alarm.h"
+#include "debug/alarm_action.h"
 #include "debug/health_record.h"
 #include "debug/information_query.h"
 #include "debug/operation_store.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/disk.h"
+#include "tests/fixture/pair.h"
 
 namespace
 {
@@ -22,12 +28,6 @@ using testing::Not;
 class Diagnostics : public BoardScenario
 {
 protected:
-    static std::string Show(uint32_t type)
-    {
-        std::string text(1000000, '\0');
-        PLT_DebugShow(type, nullptr, text.data(), static_cast<uint32_t>(text.size()));
-        return text.c_str();
-    }
     std::vector<std::string> Health(User &user)
     {
         constexpr size_t TEXT = 79;
@@ -87,7 +87,7 @@ TEST_F(Diagnostics, TheStateShowsATrialTheBackupServersAndTheTranslationFiles)
     User user(*this);
     ASSERT_EQ(user.Edit("port port2"), 0u);
     ASSERT_EQ(user.Commit({.kind = 3, .trialSeconds = 600}), 0u);
-    const std::string state = Show(21);
+    const std::string state = DebugDisplay(21);
     for (const char *part : {"FileName :TranslateFile-1.zip      Version :V7", "TestRun = 1,", "uiTransId = 0xffffffff",
                              "TryNumber[4] = 255"})
         EXPECT_THAT(state, HasSubstr(part));
@@ -101,7 +101,7 @@ TEST_F(Diagnostics, ALoginIsTheFirstStepOfItsSession)
     std::vector<std::unique_ptr<User>> users;
     for (uint32_t n = 0; n < CFG_OPER_OFFLINE_NUM; ++n)
         users.push_back(std::make_unique<User>(*this));
-    const std::string text = Show(20);
+    const std::string text = DebugDisplay(20);
     EXPECT_THAT(text, Not(HasSubstr(" 0xffff "))) << "no number and no answer";
     EXPECT_THAT(text, HasSubstr("DELETE_SESSION")) << "the only closed session is pushed out";
 }
@@ -170,6 +170,71 @@ TEST_F(Diagnostics, AnArchiveThatCannotBeUnpackedLeavesARecord)
     ASSERT_EQ(SetHealthScene(user, UNZIP_TEST), 0u);
     ASSERT_EQ(SetHealthScene(user, 0), 0u);
     EXPECT_EQ(Health(user).size(), 2u);
+}
+
+TEST_F(Diagnostics, OnlyARollbackThatFailsLeavesARecord)
+{
+    User user(*this);
+    ASSERT_EQ(Set(user, "port port2"), 0u);
+    ASSERT_EQ(Set(user, "port port3"), 0u);
+    ASSERT_EQ(Ask(user.Session().Rollback({.commits = 1}), 60000).result, 0u);
+    EXPECT_THAT(Health(user), testing::IsEmpty());
+    std::ofstream(Real("home/empty.dat")).flush();
+    ASSERT_NE(Ask(user.Session().Rollback({.file = "empty.dat"}), 60000).result, 0u);
+    EXPECT_THAT(Health(user), Contains(HasSubstr("rollback operation is failed.(VsId=0,")));
+}
+
+TEST_F(Diagnostics, ThePartnersThatTheEnvironmentNamesLogTheirMessages)
+{
+    ShutDown();
+    setenv("CFG_DEBUG", "DEBUG DBMS", 1);
+    Start();
+    unsetenv("CFG_DEBUG");
+    std::string log;
+    for (const auto &file : std::filesystem::directory_iterator(board::LogFolder()))
+        if (std::ifstream in(file.path()); file.is_regular_file())
+            log.append(std::istreambuf_iterator<char>(in), {});
+    EXPECT_NE(log.find("partner 0x80ce0001 gets type"), log.npos);
+    EXPECT_EQ(log.find("partner 0x80cd0001 gets type"), log.npos);
+}
+
+class Performance : public Diagnostics
+{
+protected:
+    Performance() { models = board::ScriptedProduct(); }
+    void BeforeStart() override { PLT_SysSet("trace", "performance", "1"); }
+};
+
+TEST_F(Performance, OnlySlowDeliveriesAreKept)
+{
+    User user(*this);
+    ASSERT_EQ(Set(user, "port port2"), 0u);
+    ASSERT_EQ(user.Edit("fabric 1 delay 2"), 0u);
+    ASSERT_EQ(Ask(user.Session().Commit(), 5000).result, 0u);
+    EXPECT_EQ(CMF_GetDebugInfoSize(CFG_DBG_TYPE_PERFORMANCE), 1u);
+    EXPECT_THAT(DebugDisplay(CFG_DBG_TYPE_PERFORMANCE), testing::ContainsRegex(" 2000 +delivery +class 0x07f01f22"));
+}
+
+using AlarmMirror = BoardPair;
+
+TEST_F(AlarmMirror, ABoardThatTakesOverHasTheAlarmsOfItsOwnDatabase)
+{
+    User user(*this);
+    auto raise = [&](uint32_t alarm, uint32_t board) {
+        constexpr uint32_t FIELDS = 8;
+        const CFG_ALARM_OPERATE_REC record{.ucOper = 1, .uiAlarmId = alarm, .uiBoardId = board};
+        return Ask(user.Session().Act(CFG_ACTION_ALARM_OPERATE, board::BytesOf(record), FIELDS), 1000).result;
+    };
+    ASSERT_EQ(raise(CFG_ALARM_DBMS_ERROR, other.number), 0u);
+    ASSERT_EQ(raise(CFG_ALARM_DBMS_ERROR, 5), 0u);
+    Fill();
+    ASSERT_EQ(raise(CFG_ALARM_DBMS_DELETE_BOARD, other.number), 0u);
+    Pass(2000);
+    SwitchOver();
+    const std::string state = AskOther("debug 21");
+    EXPECT_THAT(state, HasSubstr("Severity  2, BoardID   2")) << "came with the batch";
+    EXPECT_THAT(state, HasSubstr("Severity  1, BoardID   2")) << "came on its own";
+    EXPECT_THAT(state, Not(HasSubstr("BoardID   5")));
 }
 
 } // namespace

@@ -190,6 +190,7 @@ TEST_F(Templates, AddToTheEditOrUndoIt)
     EXPECT_EQ(user.Edit("port uplink"), 0u);
     const std::string changes = "port down\nport uplink mtu 9000\nport uplink-1\nport uplink-2\n";
     EXPECT_EQ(Changes(user), changes);
+    EXPECT_THAT(DebugDisplay(142), HasSubstr("EDIT_CONFIG")) << "the edits of the template are traced";
     EXPECT_NE(user.Edit("port upside"), 0u);
     EXPECT_EQ(Changes(user), changes);
     EXPECT_EQ(user.Commit(), 0u);

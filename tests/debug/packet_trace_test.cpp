@@ -94,6 +94,21 @@ TEST_F(PacketTrace, ASlowEcmGetsEverythingOnceAndInOrder)
     EXPECT_EQ(Local()->stDebug.pstPktFlowTask, nullptr);
 }
 
+TEST_F(PacketTrace, WhatAnEcmDoesNotTakeInThreeMinutesIsDropped)
+{
+    User user(*this);
+    Trace(user, 3);
+    const uint32_t ecm = Local()->stHa.astEcmSlot[0].uiCid;
+    PLT_FlowLimit(ecm, 0);
+    Report(3, {{1, 1, ""}});
+    Pass(170000);
+    EXPECT_EQ(Local()->stDebug.stPktCacheList.uiCount, 1u);
+    Pass(11000);
+    PLT_FlowLimit(ecm, 100);
+    Report(3, {{1, 1, ""}});
+    EXPECT_THAT(terminal, ElementsAre(HasSubstr("packet 2")));
+}
+
 TEST_F(PacketTrace, ItEndsWithItsSessionAndOthersGoOn)
 {
     User user(*this), other(*this);

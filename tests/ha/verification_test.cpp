@@ -88,6 +88,7 @@ TEST_F(Verification, ADifferingTableAndADifferingFileAreHealed)
     ASSERT_FALSE(Alike());
     EXPECT_EQ(Verify(), 0u);
     EXPECT_TRUE(Alike());
+    EXPECT_THAT(DebugDisplay(141), testing::HasSubstr(" 0x00000000 ")) << "the steps that it took";
     ExpectNothingFound();
     Commit("port port2 mtu 1900");
     EXPECT_TRUE(Alike());
@@ -132,6 +133,7 @@ TEST_F(Verification, TheDailyRunHealsWhenTheLoadHasPassed)
     PLT_SetLoad(75, 0, 4, 1000000, 8000000);
     Pass(9 * MINUTE_MS);
     EXPECT_FALSE(IsAlarmed(CFG_ALARM_CONFIG_NOT_SYNC)) << "it has tried again only once";
+    EXPECT_THAT(DebugDisplay(140), testing::ContainsRegex("0x00001f01 +port")) << "the table that differs";
     Pass(5 * MINUTE_MS);
     EXPECT_TRUE(IsAlarmed(CFG_ALARM_CONFIG_NOT_SYNC));
     PLT_SetLoad(5, 0, 4, 1000000, 8000000);
