@@ -2,6 +2,7 @@
 // start finds only the file that the request brings, or none.
 #include "backup/saved_file_event.h"
 #include "board/ecm.h"
+#include "file/boot_startup.h"
 #include "file/startup_file.h"
 #include "frame/local_data.h"
 #include "platform/depository/configuration_file.h"
@@ -13,7 +14,8 @@ namespace board
 namespace
 {
 
-// The database goes first: it would be taken for a new file of the old name. The old file goes last.
+// The old file and its database go only when no start would take them any more: the commits since the
+// last save build on both, and a power cut must leave all of the configuration or none.
 uint32_t ReplaceStartupFile(const std::string &file)
 {
     // Without a file the usual name stays: a save under it takes the deletion back.
@@ -27,12 +29,14 @@ uint32_t ReplaceStartupFile(const std::string &file)
     if (!result)
         result = CFG_GetRelDBFileFullPathName(database, g_pstCfgThis);
     if (!result)
-        result = PLT_RemoveFile(database, PLT_FILE_WITH_COPY);
-    if (!result)
         result = file.empty() ? PLT_RemoveFile(path, PLT_FILE_WITH_COPY)
                               : PLT_CopyOver(file.c_str(), path, PLT_FILE_PROTECT | PLT_FILE_WITH_COPY);
-    if (!result)
+    if (!result) {
+        TellProductOfStartupFile(0, 0, name.c_str(), g_pstCfgThis);
         result = CFG_UpdateNextStartupFile(0, 0, name.c_str(), g_pstCfgThis);
+    }
+    if (!result)
+        result = PLT_RemoveFile(database, PLT_FILE_WITH_COPY);
     if (!result)
         result = CFG_SetStartupFileCrcToProfile(0, "", g_pstCfgThis);
     if (!result && *oldName && name != oldName)

@@ -62,6 +62,7 @@ uint32_t SaveDefaultStartup(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "DefStartupName");
     stSave.ucSaveType = CFG_SAVE_DEFAULT_FILE;
     stSave.ucWholeConfig = 1;
+    stSave.ucIsSaveRelDb = stSave.ucSaveStartup = 1; // later commits need a database to build on
     const uint32_t uiRet = CFG_StartSaveMtnTrans(&stSave, pstLocal);
     return uiRet ? Fail(uiRet, "StartSaveMtn") : CFG_OK;
 }

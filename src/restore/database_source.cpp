@@ -4,6 +4,7 @@
 
 #include "backup/tell_standby.h"
 #include "debug/type_clear.h"
+#include "file/configuration_file.h"
 #include "file/integrity.h"
 #include "file/startup_copy.h"
 #include "frame/failure.h"
@@ -485,7 +486,7 @@ uint32_t CFG_CopyRelDBFromSlaveIfMaterNotExist(CFG_LOCAL_DATA *pstLocal)
         LogStep(uiRet, "get bakpath unsuccessful.");
         return uiRet;
     }
-    snprintf_truncated_s(szBackup, sizeof(szBackup), "%s/%s/%s", szData, "app", CFG_BAK_RELDB_FILE);
+    snprintf_truncated_s(szBackup, sizeof(szBackup), "%s/%s/%s", szData, "app", CFG_FILE_PRE_DATABASE);
     if (!KEL_VFS_IsFileExist(szBackup))
         return CFG_OK;
     uint32_t uiRet = CMF_CopyFileWithFSync(szBackup, szMain);

@@ -3,7 +3,6 @@
 #pragma once
 #include "restore/chain.h"
 
-inline constexpr char CFG_BAK_RELDB_FILE[] = "pre_config.dat"; // in "app" of the backup data
 inline constexpr char CFG_PDT_PRIVATE_INFO[] = "!PdtPrivateInfo = ";
 inline constexpr uint32_t CFG_PDT_PRIVATE_INFO_LEN = 64;
 inline constexpr uint32_t CFG_PDT_FULL_NAME_LEN = 64;
