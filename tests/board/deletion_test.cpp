@@ -81,8 +81,9 @@ TEST_F(Deletion, IsTakenBackByASaveAfterTwoDays)
     EXPECT_TRUE(IsNoted());
     PLT_Advance(HOUR_MS);
     EXPECT_TRUE(Run([&] { return !IsNoted() && Exists("home/qebcfg.zip"); }, ENOUGH_MS));
+    Configure({"port port6"});
     Restart();
-    EXPECT_THAT(Running(), HasSubstr("port5"));
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port5"), HasSubstr("port6")));
 }
 
 TEST_F(DeletionBesideStandby, IsToldToItAndCanBeRepeated)
@@ -97,6 +98,32 @@ TEST_F(DeletionBesideStandby, IsToldToItAndCanBeRepeated)
     EXPECT_TRUE(IsNoted());
     StartOtherAlone();
     EXPECT_THAT(Running(), Not(HasSubstr("port5")));
+}
+
+class SharedDeletion : public DeletionBesideStandby
+{
+    std::string MoreModel() const override { return "row extpolicy 6=qebcfg.dat"; }
+};
+
+TEST_F(SharedDeletion, ItsTwoDaysGoOnThroughATakeOver)
+{
+    constexpr uint32_t HOUR_MS = 3600000;
+    Configure({"port port5 mtu 5000"}, "qebcfg.dat");
+    Fill();
+    SwitchOver();
+    EXPECT_EQ(Delete(CFG_DELDATA_NEW_STARTUP, CFG_BOARD_MASTER, other.number), 0u);
+    const auto isNoted = [&] { return CFG_GetDbStateByBoardId(other.number, Local()) != nullptr; };
+    ASSERT_TRUE(isNoted());
+    Pass(HOUR_MS);
+    TakeOver();
+    for (int hour = 0; hour < 46; ++hour)
+        PLT_Advance(HOUR_MS);
+    EXPECT_TRUE(isNoted());
+    PLT_Advance(HOUR_MS);
+    EXPECT_TRUE(Run([&] { return !isNoted(); }, ENOUGH_MS));
+    Pass(1000);
+    Restart();
+    EXPECT_THAT(Running(), HasSubstr("port5"));
 }
 
 TEST_F(Deletion, AnInitialisationByRebootEndsWithANewBoard)

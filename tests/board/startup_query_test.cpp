@@ -88,6 +88,20 @@ TEST_F(StartupQuery, TellsHowTheNextStartRestores)
     EXPECT_EQ(TemporaryEntries(), before);
 }
 
+TEST_F(StartupQuery, TellsWhetherAPreparedDatabaseWouldServe)
+{
+    User user(*this);
+    SaveForNextStart(user, "mine.cfg");
+    EXPECT_EQ(Mode(CFG_MODE_QUERY_NEXT_PRE_DB), CFG_MASTER_MODE_TEXT);
+    std::filesystem::copy(Real("data/app/config.dat"), Real("data/app/pre_config.dat"));
+    EXPECT_EQ(Mode(CFG_MODE_QUERY_NEXT_PRE_DB), CFG_MASTER_MODE_DATABASE);
+    EXPECT_EQ(Mode(CFG_MODE_QUERY_NEXT_PRE_DB, "no such version"), CFG_MASTER_MODE_TEXT);
+    EXPECT_EQ(user.Edit("port later"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    SaveForNextStart(user, "mine.cfg");
+    EXPECT_EQ(Mode(CFG_MODE_QUERY_NEXT_PRE_DB), CFG_MASTER_MODE_TEXT);
+}
+
 TEST_F(StartupQuery, TellsWhoSavedTheNextStartupFile)
 {
     User user(*this);

@@ -1,5 +1,6 @@
 // The starts that a product may ask for in place of the usual one.
 #include "debug/active_alarm.h"
+#include "file/restore_startup.h"
 #include "file/save_admission.h"
 #include "frame/component_machine.h"
 #include "frame/construct.h"
@@ -149,6 +150,28 @@ TEST_P(SecondRestore, WaitsForWhoeverHoldsALock)
     EXPECT_EQ(Ask(user.Session().LockForScript(lock, CFG_BLOCK_SCRIPT_UNLOCK)).result, 0u);
     EXPECT_TRUE(Run(isOver, 2 * CFG_2ND_RESTORE_STEP_MS));
 }
+
+TEST_P(SecondRestore, BeginsInSpiteOfALockInTheEnd)
+{
+    LeaveTextInTheWrongOrder();
+    board::Host host(folder, configuration);
+    Put("/mnt/tmpfs/sqeb_common_cfgrsttest", ""); // ten minutes for fifteen hours
+    PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+    ASSERT_TRUE(Run([&] { return Local()->CompState == CFG_COMP_STATE_DATA_READY; }, 0));
+    User user(*this, host.Line());
+    CFG_SCRIPT_LOCK_PARA lock{};
+    lock.ucType = CFG_SCRIPT_LOCK_EXCLUSIVE;
+    ASSERT_EQ(Ask(user.Session().LockForScript(lock)).result, 0u);
+    const auto hasBegun = [&] {
+        return Local()->CompState != CFG_COMP_STATE_DATA_READY || Local()->ucRestoreFlags & CFG_2ND_RESTORE_FINISH;
+    };
+    EXPECT_FALSE(Run(hasBegun, CFG_2ND_RESTORE_TEST_MS - CFG_2ND_RESTORE_STEP_MS));
+    EXPECT_TRUE(Run(hasBegun, 2 * CFG_2ND_RESTORE_STEP_MS));
+    EXPECT_EQ(Ask(user.Session().LockForScript(lock, CFG_BLOCK_SCRIPT_UNLOCK)).result, 0u);
+    EXPECT_TRUE(Run([&] { return host.IsReady(); }, ENOUGH_MS));
+    EXPECT_TRUE(Local()->ucRestoreFlags & CFG_2ND_RESTORE_FINISH);
+    EXPECT_THAT(Running(), HasSubstr("port port5 mtu 5000"));
+}
 INSTANTIATE_TEST_SUITE_P(Products, SecondRestore,
                          testing::Values("row specvalue 1=0x08160007 2=1", "row extpolicy 19=2"));
 
@@ -195,6 +218,31 @@ TEST_F(WaysToStart, ASmallSystemThatKnowsNoDevicesComesUpWithoutItsText)
     g_bIgnoreCollect = 1;
     EXPECT_EQ(Local()->CurrStartupPolicy, CFG_STARTUP_SMALLSYS_NORMAL);
     EXPECT_EQ(Running(), factory);
+    Configure({"port port6"});
+}
+
+class ProductEndsDeviceRestore : public WaysToStart
+{
+    std::string MoreModel() const override { return "row extpolicy 19=1"; }
+};
+
+TEST_F(ProductEndsDeviceRestore, TheStartGoesOnAtItsWord)
+{
+    Configure({"port port5 mtu 5000"}, "mine.cfg");
+    // The same bit of the policy lets the product name the startup file.
+    ASSERT_EQ(QEB_SetInfoToPdt(CFG_PDT_STARTUP_ITEM, Real("home/mine.cfg").c_str()), 0u);
+    LeaveOnlyText();
+    for (const char *path : {"home/device.sys", "../runbak/home/device.sys"})
+        std::filesystem::remove(Real(path));
+    needsDevices = true;
+    g_bIgnoreCollect = 0; // CMF_COLLECT_ENABLE
+    PLT_LogReset();
+    Start();
+    needsDevices = false;
+    g_bIgnoreCollect = 1;
+    EXPECT_EQ(Local()->CurrStartupPolicy, CFG_STARTUP_SMALLSYS_NORMAL);
+    const std::string state = "CompState:" + std::to_string(CFG_COMP_STATE_ADM_DATA_READY_WAIT);
+    EXPECT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, ("StartupPolicy:1, uiPafVal:0, " + state).c_str()), 1u);
     Configure({"port port6"});
 }
 

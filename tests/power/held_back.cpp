@@ -1,0 +1,43 @@
+#include "held_back.h"
+
+#include <dlfcn.h>
+
+#include "frame/local_data.h"
+
+namespace
+{
+
+HeldBack *holder;
+
+} // namespace
+
+uint32_t CFG_MsgSend(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    static const auto send = reinterpret_cast<decltype(&CFG_MsgSend)>(dlsym(RTLD_NEXT, "CFG_MsgSend"));
+    const bool isRequest = pstMsg && DMS_QEB_MSG_GET_INTF(pstMsg) == CFG_INTF_SMP &&
+                           DMS_QEB_MSG_GET_SUB_INTF(pstMsg) == CFG_SUBINTF_CFG &&
+                           CMF_GetTransType(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ;
+    if (!holder || !isRequest || !holder->choice(*pstMsg))
+        return send(uiReceiver, pstMsg, pstLocal);
+    holder->waiting.emplace_back(uiReceiver, Msg(pstMsg));
+    return CFG_OK;
+}
+
+HeldBack::HeldBack(Choice choice) : choice(std::move(choice))
+{
+    holder = this;
+}
+
+HeldBack::HeldBack(uint8_t type) : HeldBack([type](const DMS_MSG &message) { return message.ucMsgType == type; }) {}
+
+HeldBack::~HeldBack()
+{
+    holder = nullptr;
+}
+
+void HeldBack::Release()
+{
+    holder = nullptr;
+    for (auto &[receiver, message] : std::exchange(waiting, {}))
+        CFG_MsgSend(receiver, message.release(), g_pstCfgThis);
+}

@@ -1,0 +1,29 @@
+// A partner that is slow or silent: the component's requests to it wait on the way. This program's
+// own CFG_MsgSend stands in front of the component's.
+#pragma once
+#include <functional>
+#include <utility>
+#include <vector>
+
+#include "frame/failure.h"
+#include "frame/message.h"
+
+class HeldBack
+{
+public:
+    using Choice = std::function<bool(const DMS_MSG &)>;
+    explicit HeldBack(Choice choice);
+    explicit HeldBack(uint8_t type);
+    ~HeldBack(); // what still waits is lost
+    HeldBack(const HeldBack &) = delete;
+    HeldBack &operator=(const HeldBack &) = delete;
+
+    size_t Count() const { return waiting.size(); }
+    // They arrive after all, and no more are held.
+    void Release();
+
+private:
+    friend uint32_t CFG_MsgSend(uint32_t, DMS_MSG *, CFG_LOCAL_DATA *);
+    const Choice choice;
+    std::vector<std::pair<uint32_t, Msg>> waiting; // with their receivers
+};

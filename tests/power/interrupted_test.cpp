@@ -1,0 +1,235 @@
+// Starts and deletions in whose middle a partner says nothing, or the power fails.
+#include <cstdlib>
+#include <filesystem>
+#include <optional>
+#include <ostream>
+#include <string>
+#include <utility>
+
+#include "board/action.h"
+#include "cut.h"
+#include "frame/component_machine.h"
+#include "held_back.h"
+#include "restore/auto_execution.h"
+#include "restore/board_state.h"
+#include "restore/delete_data.h"
+#include "restore/translation_task.h"
+#include "tests/fixture/disk.h"
+#include "tests/fixture/starts.h"
+
+using testing::AllOf;
+using testing::AnyOf;
+using testing::HasSubstr;
+
+namespace
+{
+
+HeldBack::Choice Stage(uint16_t stage)
+{
+    return [stage](const DMS_MSG &message) {
+        return message.ucMsgType == CFG_CFGI_AUTO_EXEC &&
+               MsgField<uint16_t>(&message, sizeof(CFG_CFGI_MSG_HDR)) == stage;
+    };
+}
+
+HeldBack::Choice Action(uint32_t cid)
+{
+    return [cid](const DMS_MSG &message) {
+        return message.ucMsgType == CFG_CFGI_ACTION && board::ObjectOf(message)->uiClassId == cid;
+    };
+}
+
+// ---- Starts
+
+class SlowStart : public Starting<BoardScenario>
+{
+protected:
+    void SetUp() override
+    {
+        Starting::SetUp();
+        Configure({"port port5 mtu 5000"}, "mine.cfg");
+    }
+    static bool HasFailed() { return PLT_LogCount(0, 0, "AUTOEXE_TIMEOUT") != 0; }
+};
+
+class FirstBuildrun : public SlowStart, public testing::WithParamInterface<bool>
+{
+};
+
+// The DBMS gets its request late, or only when it is asked again.
+TEST_P(FirstBuildrun, PutsACommitOffAndKeepsItsEdits)
+{
+    LeaveOnlyText();
+    {
+        board::Host host(folder, configuration);
+        PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+        ASSERT_TRUE(Run([&] { return Local()->CompState == CFG_COMP_STATE_DATA_READY; }, 0));
+        std::optional<HeldBack> request(std::in_place, CFG_CFGI_DATA_READY);
+        ASSERT_TRUE(Run([&] { return Local()->CompState == CFG_COMP_STATE_FIRST_BUILDRUN_WAIT; }, ENOUGH_MS));
+        User user(*this, host.Line());
+        EXPECT_EQ(user.Edit("port early"), 0u);
+        EXPECT_EQ(user.Commit(), CFG_ERR_RESERVEDD);
+        EXPECT_EQ(Local()->CompState, CFG_COMP_STATE_FIRST_BUILDRUN_WAIT);
+        if (GetParam())
+            request->Release();
+        request.reset();
+        EXPECT_TRUE(Run([&] { return host.IsReady(); }, ENOUGH_MS));
+        EXPECT_EQ(user.Edit("port late"), 0u);
+        EXPECT_EQ(user.Commit(), 0u);
+        EXPECT_EQ(Ask(user.Session().Save("mine.cfg"), ENOUGH_MS).result, 0u);
+    }
+    Start();
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port5"), HasSubstr("early"), HasSubstr("late")));
+}
+INSTANTIATE_TEST_SUITE_P(LateOrNever, FirstBuildrun, testing::Bool());
+
+class AutoExecution : public SlowStart, public testing::WithParamInterface<uint16_t>
+{
+};
+
+TEST_P(AutoExecution, IsAwaitedForHalfAnHour)
+{
+    constexpr uint32_t WAIT_MS = 1800000;
+    for (bool isAnswered : {true, false}) {
+        if (!isAnswered)
+            Start();
+        LeaveOnlyText();
+        PLT_LogReset();
+        board::Host host(folder, configuration);
+        HeldBack request(Stage(GetParam()));
+        PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+        ASSERT_TRUE(Run([&] { return request.Count() != 0; }, ENOUGH_MS));
+        PLT_Advance(WAIT_MS - 10000);
+        EXPECT_FALSE(host.IsReady());
+        EXPECT_FALSE(HasFailed());
+        if (isAnswered) {
+            request.Release();
+            EXPECT_TRUE(Run([&] { return host.IsReady(); }, ENOUGH_MS));
+            EXPECT_THAT(Running(), HasSubstr("port5"));
+        }
+        PLT_Advance(60000);
+        EXPECT_EQ(HasFailed(), !isAnswered);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Stages, AutoExecution,
+                         testing::Values(CFG_AUTOEXEC_BEFORE_BUILDRUN, CFG_AUTOEXEC_RESTORED,
+                                         CFG_AUTOEXEC_FIRST_BUILDRUN));
+
+// It is held at its last step, after which it would end the program.
+TEST_F(SlowStart, ATranslatorTellsThatItIsStillRunning)
+{
+    constexpr uint32_t STATUS_MS = 30000;
+    for (const char *path : {"data/lr/cfgTrans.txt", "data_ex/lr/cfgTrans.txt"})
+        Put(path, "Translate stage:\r\nTranslate progress:\r\nTranslate result:\r\n");
+    for (const std::string file : {"mine.cfg", "device.sys"})
+        Put("home_ex/" + file, Content("home/" + file));
+    LeaveOnlyText();
+    setenv("PLT_CFG_TRANS", "1", 1);
+    setenv("SWM_CFG_FILE_NAME", "mine.cfg", 1);
+    {
+        board::Host host(folder, configuration);
+        unsigned asked = 0;
+        HeldBack last([&](const DMS_MSG &message) {
+            asked += Action(CFG_CLASS_TRANS_PROGRESS)(message);
+            return Stage(CFG_AUTOEXEC_RESTORED)(message);
+        });
+        PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+        EXPECT_TRUE(Run([&] { return last.Count() != 0; }, ENOUGH_MS));
+        PLT_Advance(3 * STATUS_MS);
+        EXPECT_EQ(asked, 3u);
+        EXPECT_THAT(Content("data_ex/lr/cfgTrans.txt"), HasSubstr("stage:running"));
+    }
+    unsetenv("PLT_CFG_TRANS");
+    unsetenv("SWM_CFG_FILE_NAME");
+}
+
+// ---- Deletions
+
+struct DeletionCase {
+    uint32_t kind;
+    std::string byDefault, next;
+    friend void PrintTo(const DeletionCase &one, std::ostream *out)
+    {
+        *out << one.kind << " " << one.byDefault << " " << one.next;
+    }
+};
+
+class BrokenDeletion : public Starting<BoardScenario>, public testing::WithParamInterface<DeletionCase>
+{
+    std::string MoreModel() const override { return "row extpolicy 6=" + GetParam().byDefault; }
+
+protected:
+    void SetUp() override
+    {
+        Starting::SetUp();
+        deleted = Running();
+        Configure({"probe 7 level 2"});
+        if (GetParam().kind == CFG_DELDATA_NEW_STARTUP)
+            deleted = Running();
+        Configure({"port port5 mtu 5000"}, GetParam().next);
+        Configure({"port unsaved"});
+        all = Running();
+    }
+    uint32_t Delete()
+    {
+        return Act(CFG_ACTION_DELETE_CONFIG_DATA, CFG_DELETE_DATA_REQ{1, GetParam().kind, CFG_BOARD_MASTER, 0}, 4);
+    }
+    std::string all, deleted;
+};
+
+TEST_P(BrokenDeletion, APowerCutLeavesAllOrNothing)
+{
+    const std::string before = folder + ".before", copy = folder + ".copy";
+    SwitchOff();
+    CopyDisk(folder, before);
+    bool wasCut = true;
+    for (unsigned step = 0; wasCut && !HasFailure(); ++step) {
+        Start();
+        {
+            PowerCut cut(folder, step, [] {});
+            EXPECT_EQ(Delete(), 0u);
+            wasCut = cut.HasCome();
+            wasCut ? ShutDown() : SwitchOff();
+            if (wasCut)
+                cut.Leave();
+        }
+        Start();
+        EXPECT_THAT(Running(), AnyOf(wasCut ? all : deleted, deleted)) << "step " << step;
+        ShutDown();
+        CopyDisk(before, copy);
+        PutDiskBack(copy, folder);
+    }
+    std::filesystem::remove_all(before);
+}
+
+TEST_P(BrokenDeletion, ASilentPartnerCostsNothing)
+{
+    for (bool isDbms : {false, true}) {
+        if (isDbms && GetParam().kind != CFG_DELDATA_NEW_STARTUP)
+            continue;
+        {
+            const HeldBack::Choice firstSave = [done = false](const DMS_MSG &message) mutable {
+                return message.ucMsgType == CFG_CFGI_SAVE && !std::exchange(done, true);
+            };
+            HeldBack request(isDbms ? firstSave : Action(CFG_CLASS_DELETE_BOARD_DATA));
+            EXPECT_NE(Delete(), 0u);
+            EXPECT_EQ(request.Count(), 1u);
+        }
+        EXPECT_FALSE(CFG_GetDbStateByBoardId(1, Local()));
+        Configure({isDbms ? "port later2" : "port later1"});
+        all = Running();
+        Restart();
+        EXPECT_EQ(Running(), all);
+    }
+    EXPECT_EQ(Delete(), 0u);
+    Restart();
+    EXPECT_EQ(Running(), deleted);
+}
+INSTANTIATE_TEST_SUITE_P(Kinds, BrokenDeletion,
+                         testing::Values(DeletionCase{CFG_DELDATA_DELETE, "qebcfg.zip", "mine.cfg"},
+                                         DeletionCase{CFG_DELDATA_DELETE, "qebcfg.zip", "qebcfg.zip"},
+                                         DeletionCase{CFG_DELDATA_NEW_STARTUP, "qebcfg.zip", "mine.cfg"},
+                                         DeletionCase{CFG_DELDATA_NEW_STARTUP, "qebcfg.dat", "mine.zip"},
+                                         DeletionCase{CFG_DELDATA_NEW_STARTUP, "qebcfg.dat", "qebcfg.dat"}));
+
+} // namespace
