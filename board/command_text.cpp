@@ -124,11 +124,8 @@ public:
         bool undo = word == UNDO;
         if (undo && !words.Next(word))
             return Mistake("undo what?");
-        uint32_t cid = 0;
-        const MIM_CLASS_INFO *info =
-            MIM_LIB_GetClassIdbyClassName(word.c_str(), &cid, nullptr) ? nullptr : MIM_LIB_SearchClassInfoByCid(cid);
-        const uint32_t kind = cid >> 13 & 7;
-        if (!info || (kind != PLT_KIND_ORDINARY && kind != PLT_KIND_COMPLEX))
+        const MIM_CLASS_INFO *info = ClassNamed(word);
+        if (!info)
             return Mistake("no such class: " + word);
         Command command{undo, model::NewRow(*info), {}};
         for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
@@ -508,6 +505,15 @@ std::vector<const MIM_CLASS_INFO *> Classes()
         add(add, cids[i], 0);
     QEB_Free_F(cids, __FILE__, __LINE__);
     return sorted;
+}
+
+const MIM_CLASS_INFO *ClassNamed(const std::string &name)
+{
+    uint32_t cid = 0;
+    if (MIM_LIB_GetClassIdbyClassName(name.c_str(), &cid, nullptr))
+        return nullptr;
+    const uint32_t kind = cid >> 13 & 7;
+    return kind == PLT_KIND_ORDINARY || kind == PLT_KIND_COMPLEX ? MIM_LIB_SearchClassInfoByCid(cid) : nullptr;
 }
 
 std::vector<uint8_t> FindObject(const Configuration &where, Row wanted)

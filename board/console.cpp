@@ -1,7 +1,10 @@
 #include "board/console.h"
 
+#include <cctype>
 #include <charconv>
+#include <cstring>
 #include <poll.h>
+#include <span>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -12,6 +15,8 @@
 #include "board/word.h"
 #include "checkpoint/checkpoint_query.h"
 #include "checkpoint/difference_query.h"
+#include "checkpoint/user_label.h"
+#include "commit/commit_context.h"
 #include "debug/message_print.h"
 #include "file/configuration_file.h"
 #include "platform/messaging/loop.h"
@@ -26,25 +31,56 @@ namespace
 enum Notice : uint8_t { LINE = 1, END_OF_INPUT = 2, READY = 3 };
 constexpr char DISPLAY_BOARD[] = "display board";
 
-constexpr struct {
-    uint32_t code;
-    const char *text;
-} REASONS[] = {
-    {CFG_ERR_OTHER_USER_LOCK, "somebody else has locked the configuration"},
-    {CFG_ERR_CONFIG_CONFLICT, "somebody else has changed the same objects; discard your changes and begin anew"},
-    {CFG_ERR_RECORD_NOT_EXIST, "an object refers to one that is no longer there"},
-    {CFG_ERR_EFFECT_WITH_ERR, "an application could not take the change"},
-    {CFG_ERR_SYSTEM_BUSY, "the system is busy"},
+constexpr CFG_VALUE_TEXT REASONS[] = {
+    // Edits and commits
+    {PLT_DB_EXISTS, "it is there already"},
+    {PLT_DB_NOT_FOUND, "there is no such object"},
     {PLT_ERR_STILL_REFERRED_TO, "other objects refer to it"},
-    {0x202A0030, "it is there already"},
-    {0x202A0056, "there is no such object"},
-    {0x008002C3, "nothing has changed since"},
+    {CFG_ERR_RECORD_NOT_EXIST, "an object refers to one that is no longer there"},
+    {CFG_ERR_CONFIG_CONFLICT, "somebody else has changed the same objects; discard your changes and begin anew"},
+    {CFG_ERR_HIT_MAX_CONFIG, "one commit cannot hold more changes"},
+    {CFG_ERR_EFFECT_WITH_ERR, "an application could not take the change"},
+    {CFG_ERR_COMMIT_FAILED, "the commit has failed"},
+    {CFG_INFO_LABEL_EXISTS, "another checkpoint has that label"},
+    {CFG_INFO_LABEL_TOO_MANY, "no more checkpoints can have a label"},
+    // Trials
+    {CFG_ERR_IS_TESTRUN, "a trial runs; it must be confirmed or aborted first"},
+    {CFG_ERR_TESTRUN_INVALID, "no trial runs"},
+    {CFG_ERR_TESTRUN_NOT_THIS_SESSION, "no trial of yours runs"},
+    {CFG_ERR_TESTRUN_CANCEL, "a trial is being taken back"},
+    {CFG_ERR_TESTRUN_START_FAILED, "the checkpoint that the trial would go back to could not be kept"},
+    // Checkpoints
+    {CFG_ERR_RESERVEDF, "there is no such checkpoint; \"display checkpoints\" lists them"},
+    {CFG_ERR_CKP_NUM_ERR, "no checkpoint lies that many commits back; \"display checkpoints\" lists them"},
+    {CFG_ERR_ROLLBACK_NO_DIFF, "nothing has changed since"},
+    {CFG_ERR_ROLLBACK_FINISH_WITH_DIFF, "not all changes could be taken back"},
+    {CFG_ERR_ROLLBACK_FINISH_WITH_DIFF_WARNING, "not all changes could be taken back, and there were warnings"},
+    {CFG_ERR_ROLLBACK_SUCC_WITH_WARNING, "the changes are taken back, but there were warnings"},
+    {CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT, "the changes are taken back, but no checkpoint was kept of it"},
+    {CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE, "the disk has no room for a checkpoint"},
+    // Files
+    {CFG_ERR_FILENAME_INVALID, "that is no name for a startup file: NAME.dat, .cfg, .zip or .db, without a folder"},
+    {CFG_ERR_FILE_IS_NOT_EXIST, "there is no such file"},
+    {CFG_ERR_HAVE_DIR_WITH_SAME_NAME, "a folder has that name"},
+    {CFG_ERR_NOT_ENOUGH_DISK_SPACE, "the disk is full"},
+    {CFG_ERR_SAVE_FAILED, "the file could not be saved"},
+    // Locks, and others at work
+    {CFG_ERR_OTHER_USER_LOCK, "somebody else has locked the configuration"},
+    {CFG_ERR_IS_USER_LOCK, "the configuration is locked already"},
+    {CFG_ERR_IS_USER_UNLOCKED, "the configuration is not locked"},
+    {CFG_ERR_SYSTEM_LOCKED, "the system has locked the configuration for work of its own"},
+    {CFG_ERR_SYSTEM_BUSY, "the system is busy"},
+    {CFG_ERR_SYSTEM_NOT_READY, "the system is not ready yet"},
+    {CFG_ERR_IS_COMMIT, "a commit is under way"},
+    {CFG_ERR_IS_SAVE, "a save is under way"},
+    {CFG_ERR_IS_ROLLBACK, "a rollback is under way"},
+    {CFG_ERR_IS_ON_BATCH_BACKUP, "the standby is being filled"},
+    {CFG_ERR_IS_ISSU, "an upgrade is under way"},
+    {CFG_ERR_SYSTEM_ON_ISSU, "an upgrade is under way"},
+    {CFG_ERR_OP_TYPE_INVALID, "that cannot be done at this point"},
 };
 
-constexpr struct {
-    uint32_t code;
-    const char *text;
-} NOTICES[] = {
+constexpr CFG_VALUE_TEXT NOTICES[] = {
     {3467, "the trial's time is up: its changes are taken back"},
     {3462, "the trial's time is up, but its changes could not be taken back"},
     {341, "uncommitted changes were lost when the other board took over"},
@@ -52,27 +88,57 @@ constexpr struct {
 
 void ShowNotice(const Agent::Notice &notice)
 {
-    for (const auto &known : NOTICES)
-        if (known.code == notice.code)
-            printf("%s\n", known.text);
+    if (const std::string words = WordsFor(NOTICES, notice.code); !words.empty())
+        printf("%s\n", words.c_str());
     if (!notice.text.empty())
         printf("%s\n", notice.text.c_str());
     fflush(stdout);
 }
 
-// In words where there are any, always with the code's name.
+// In words; a result that has none comes with its name and number.
 std::string TextOf(uint32_t result)
 {
-    constexpr uint32_t BASE = 0x00800200;
     char code[96];
-    if (result > BASE && result - BASE < std::size(g_apszCfgErrCodeNameTbl))
-        snprintf(code, sizeof code, "%s, 0x%08x", g_apszCfgErrCodeNameTbl[result - BASE], result);
+    if (result > CFG_ERR_BASE && result - CFG_ERR_BASE < std::size(g_apszCfgErrCodeNameTbl))
+        snprintf(code, sizeof code, "failed with %s, 0x%08x", g_apszCfgErrCodeNameTbl[result - CFG_ERR_BASE], result);
     else
-        snprintf(code, sizeof code, "0x%08x", result);
-    for (const auto &reason : REASONS)
-        if (reason.code == result)
-            return std::string(reason.text) + " (" + code + ")";
-    return std::string("failed with ") + code;
+        snprintf(code, sizeof code, "failed with 0x%08x", result);
+    return WordsFor(REASONS, result, code);
+}
+
+// A commit that has merely "failed" may say why in the first item behind a result.
+std::string TextOf(const Reply &refusal)
+{
+    message::View view(refusal.message.get());
+    if (refusal.result == CFG_ERR_COMMIT_FAILED)
+        for (message::Walk walk(view); walk; ++walk) {
+            const auto item = Number<uint32_t>({walk.Value(), walk.Head().length}, sizeof(CFG_CFGI_RESULT));
+            if (std::string words = WordsFor(REASONS, item); !words.empty())
+                return words;
+        }
+    return TextOf(refusal.result);
+}
+
+// What stands for a field's value in the help.
+std::string PlaceholderOf(const MIM_FIELD_INFO &field)
+{
+    const MIM_CLASS_INFO *other = field.uiRefCid ? MIM_LIB_SearchClassInfoByCid(field.uiRefCid) : nullptr;
+    std::string word = field.ucFlags & PLT_FIELD_KEY ? field.acName : other ? other->acName : KindOf(field);
+    for (char &letter : word)
+        letter = static_cast<char>(toupper(letter));
+    return word;
+}
+
+// "port NAME [mtu NUMBER] [descr TEXT]"
+std::string UsageOf(const MIM_CLASS_INFO &info)
+{
+    std::string keys, others;
+    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
+        if (field.ucFlags & PLT_FIELD_KEY)
+            keys.append(" ").append(PlaceholderOf(field));
+        else
+            others.append(" [").append(field.acName).append(" ").append(PlaceholderOf(field)).append("]");
+    return info.acName + keys + others;
 }
 
 bool ReadNumber(std::string_view word, uint32_t &number)
@@ -106,7 +172,7 @@ struct Console::Command {
     bool needsSession;
 };
 const Console::Command Console::COMMANDS[] = {
-    {"help", "help", "this list", &Console::Help, false},
+    {"help", "help [CLASS]", "this list, or the fields of a class", &Console::Help, false},
     {"enter", "enter NAME", "goes on in a virtual system; \"root\" is the board itself", &Console::Enter, false},
     {"display", "display [current|candidate|startup]", "a configuration; the running one by default", &Console::Display,
      true},
@@ -306,7 +372,7 @@ uint32_t Console::Misused(std::string_view name)
 uint32_t Console::Show(const Reply &reply)
 {
     if (reply.result)
-        printf("%s\n", TextOf(reply.result).c_str());
+        printf("%s\n", TextOf(reply).c_str());
     return reply.result;
 }
 
@@ -319,13 +385,32 @@ Task<uint32_t> Console::ShowWithHolder(const Reply &reply)
     co_return reply.result;
 }
 
-Task<uint32_t> Console::Help(std::string)
+Task<uint32_t> Console::Help(std::string name)
 {
+    if (!name.empty()) {
+        const MIM_CLASS_INFO *info = ClassNamed(name);
+        printf("%s\n", (info ? UsageOf(*info) : "no such class: " + name).c_str());
+        co_return info ? CFG_OK : CFG_ERR_CLASS_INVALID;
+    }
     printf("%-38s sets fields; the object is made when it is missing\n%-38s clears fields, or deletes the object\n",
            "CLASS KEY... [FIELD VALUE]...", "undo CLASS KEY... [FIELD]...");
     for (const Command &command : COMMANDS)
         printf("%-38s %s\n", command.usage, command.what);
     printf("%-38s ends the board\n", "quit");
+
+    constexpr size_t WIDTH = 100;
+    std::string own;
+    printf("\nThe product's classes:\n");
+    for (const MIM_CLASS_INFO *info : Classes()) {
+        if (IsOfProduct(info->uiCid)) {
+            printf("  %s\n", UsageOf(*info).c_str());
+            continue;
+        }
+        if (own.empty() || own.size() - own.rfind('\n') + strlen(info->acName) > WIDTH)
+            own += "\n ";
+        own.append(" ").append(info->acName);
+    }
+    printf("The system's own:%s\n", own.c_str());
     co_return CFG_OK;
 }
 
@@ -406,6 +491,10 @@ Task<uint32_t> Console::Commit(std::string text)
             wish.kind = TRIAL;
         else
             co_return Misused("commit");
+    }
+    if (wish.kind == TRIAL && (wish.trialSeconds < CFG_TRIAL_MIN_SECONDS || wish.trialSeconds > CFG_TRIAL_MAX_SECONDS)) {
+        printf("a trial lasts from %u to %u seconds\n", CFG_TRIAL_MIN_SECONDS, CFG_TRIAL_MAX_SECONDS);
+        co_return CFG_ERR_PARA_INVALID;
     }
     Reply reply = co_await session.Commit(wish);
     for (const std::string &line : session.FailedLines(reply))

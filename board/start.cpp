@@ -45,6 +45,13 @@ constexpr CFG_VALUE_TEXT ALARMS[] = {
     {CFG_ALARM_UNSAVED, "the configuration is not saved"},
 };
 
+const CFG_VR_CTRL_CB &System()
+{
+    return *CFG_GetLrCtrlCB(g_pstCfgThis->uiLrID, 0, g_pstCfgThis);
+}
+
+} // namespace
+
 std::string WordsFor(std::span<const CFG_VALUE_TEXT> rows, uint32_t value, const char *otherwise)
 {
     for (const auto &[number, words] : rows)
@@ -52,13 +59,6 @@ std::string WordsFor(std::span<const CFG_VALUE_TEXT> rows, uint32_t value, const
             return words;
     return otherwise;
 }
-
-const CFG_VR_CTRL_CB &System()
-{
-    return *CFG_GetLrCtrlCB(g_pstCfgThis->uiLrID, 0, g_pstCfgThis);
-}
-
-} // namespace
 
 StartReport ReportOfStart()
 {

@@ -1,14 +1,19 @@
 // What the operator is told after a start, and what is done for him before his first commit.
 #pragma once
+#include <span>
 #include <string>
 
 #include "board/session.h"
+#include "cfg.h"
 
 namespace board
 {
 
 inline constexpr char USUAL_STARTUP_FILE[] = "startup.dat";
 inline constexpr char USUAL_VS_STARTUP_FILE[] = "startup.cfg"; // a virtual system has no database of its own
+
+// What a table has for the value.
+std::string WordsFor(std::span<const CFG_VALUE_TEXT> rows, uint32_t value, const char *otherwise = "");
 
 struct StartReport {
     std::string text; // what the board has started from, with which result, and the alarms that stand

@@ -189,6 +189,15 @@ bool ValueOf(std::string_view word, const MIM_FIELD_INFO &field, std::vector<uin
                                   : ReadBytes(word, value) && value.size() == field.usLen;
 }
 
+const char *KindOf(const MIM_FIELD_INFO &field)
+{
+    return field.ucType == PLT_TYPE_TEXT ? "text"
+           : IsNumber(field.ucType)      ? "number"
+           : IsAddress(field)            ? "address"
+           : IsMoment(field)             ? "time"
+                                         : "bytes";
+}
+
 bool Words::Next(std::string &word)
 {
     word.clear();

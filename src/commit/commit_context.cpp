@@ -29,7 +29,6 @@ constexpr uint8_t OWN_REQUEST = 0xC0; // of usTransType, beside the phase
 constexpr uint32_t COMP_ADM = 205;
 constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t SAVE_AFTER_COMMIT = 2;
-constexpr uint32_t MIN_TRIAL_SECONDS = 60, MAX_TRIAL_SECONDS = 65535;
 constexpr uint16_t PUBCONFIG_LEN = 8;
 
 CFG_CFGI_BLOCK BlockHead(uint16_t usType, uint16_t usLen)
@@ -186,7 +185,7 @@ uint32_t CFG_VerifyCommitInfo(const CFG_COMMIT_INFO *pstInfo)
     if (ucMode < 1 || ucMode > 3)
         return Fail(CFG_ERR_PARA_INVALID, "CommitMode");
     if (ucKind == CFG_COMMIT_TRIAL &&
-        (pstInfo->uiTimeoutLen < MIN_TRIAL_SECONDS || pstInfo->uiTimeoutLen > MAX_TRIAL_SECONDS))
+        (pstInfo->uiTimeoutLen < CFG_TRIAL_MIN_SECONDS || pstInfo->uiTimeoutLen > CFG_TRIAL_MAX_SECONDS))
         return Fail(CFG_ERR_PARA_INVALID, "uiTimeoutLen");
     return CFG_OK;
 }

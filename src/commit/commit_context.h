@@ -15,6 +15,7 @@ enum CFG_COMMIT_KIND : uint8_t {
     CFG_COMMIT_NO_PROMPT = 0x50, // plain, and never asked about a running trial
     CFG_COMMIT_KIND_MASK = 0xF0,
 };
+inline constexpr uint32_t CFG_TRIAL_MIN_SECONDS = 60, CFG_TRIAL_MAX_SECONDS = 65535;
 
 #pragma pack(push, 1)
 // First block of a commit request.

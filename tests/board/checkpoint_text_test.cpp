@@ -54,7 +54,7 @@ TEST_F(CheckpointText, FollowsAnyChangeOfTheDatabase)
     std::mt19937 random(7);
     auto number = [&](uint32_t limit) { return std::to_string(random() % limit); };
     auto port = [&] { return "port" + number(5); }; // two of them are in the base configuration
-    auto address = [&] { return "portaddr " + port() + " " + number(12); };
+    auto address = [&] { return "portaddr " + port() + " 10.0.0." + number(12); };
     auto vlan = [&] { return "vlan " + std::to_string(random() % 2 * RED) + " " + number(12); };
     const std::function<std::string()> COMMANDS[] = {
         [&] { return "port " + port() + " mtu " + number(9000); },

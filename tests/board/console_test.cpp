@@ -37,14 +37,38 @@ TEST_F(Console, ACheckpointHasOneNumberEverywhere)
 TEST_F(Console, ShowsNoSecretAndSavesUnderNoBadName)
 {
     const std::string longName = std::string(130, 'x') + ".cfg";
+    // With a blank before it, "display board" waits for its turn.
     const std::string shown =
         RunProgram(folder, "saveserver 1 0 address 127.0.0.1 password hush\nchanges\ncommit\ndisplay history\n"
-                           "save ../data/x.zip\nsave x.txt\nsave " +
+                           " display board\nsave ../data/x.zip\nsave x.txt\nsave " +
                                longName);
-    EXPECT_THAT(shown, testing::ContainsRegex("password \\*{6}.*password \\*{6}"));
+    EXPECT_THAT(shown, testing::ContainsRegex("password \\*{6}.*password \\*{6}.*password \\*{6}"));
     EXPECT_THAT(shown, Not(HasSubstr("hush")));
     for (const std::string &name : {std::string("../data/x.zip"), std::string("x.txt"), longName})
         EXPECT_FALSE(std::filesystem::exists(home + name)) << name;
+}
+
+TEST_F(Console, SaysInWordsWhyItRefuses)
+{
+    constexpr struct {
+        const char *lines, *words;
+    } CASES[] = {
+        {"rollback 77", "there is no such checkpoint"},
+        {"commit trial 1", "from 60 to 65535 seconds"},
+        {"commit label a\ncommit label a", "another checkpoint has that label"},
+        {"port port1 mtu 2000\ncommit trial 60\nrollback last 1", "a trial runs"},
+        {"portaddr port1 1.2.3", "wrong value for ip: 1.2.3"},
+    };
+    for (const auto &[lines, words] : CASES)
+        EXPECT_THAT(RunProgram(folder, lines), testing::AllOf(HasSubstr(words), Not(HasSubstr("0x")))) << lines;
+}
+
+TEST_F(Console, HelpTellsHowToWriteAnObject)
+{
+    const std::string shown = RunProgram(folder, "help\nhelp saveserver\nportaddr port1 1.2.3.4 mask 24\nchanges");
+    EXPECT_THAT(shown, HasSubstr("  portaddr PORT IP [mask NUMBER]\n"));
+    EXPECT_THAT(shown, testing::ContainsRegex(" saveserver.*\nsaveserver [^\n]* \\[password TEXT\\]"));
+    EXPECT_THAT(shown, testing::EndsWith("\nportaddr port1 1.2.3.4 mask 24\n"));
 }
 
 } // namespace

@@ -407,7 +407,7 @@ TEST_F(Frame, AllConfigurationIsUndoneByTheScript)
     User user(*this);
     for (const char *line : {"port port1 mtu 1234", "bundle b count 2", "port up", "undo port port0"})
         ASSERT_EQ(Set(user, line), 0u);
-    ASSERT_EQ(Set(user, "portaddr up 1 mask 24"), 0u);
+    ASSERT_EQ(Set(user, "portaddr up 10.0.0.1 mask 24"), 0u);
     const CFG_INITALL_ACTION byRollback{0, 0, 0};
     EXPECT_EQ(Ask(user.Session().Act(INITIALISE, BytesOf(byRollback), 3), 300000).result, 0u);
     EXPECT_EQ(Running(), factory);

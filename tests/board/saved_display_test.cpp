@@ -254,15 +254,15 @@ TEST_F(SavedDisplay, TheTextOfADifferenceLeadsFromOnePointToTheOther)
 {
     User user(*this);
     Follow(user);
-    for (const char *line : {"port port2 mtu 2000 descr old", "port port3 mtu 3000", "portaddr port3 7 mask 8"})
+    for (const char *line : {"port port2 mtu 2000 descr old", "port port3 mtu 3000", "portaddr port3 10.0.0.7 mask 8"})
         Commit(user, line);
     const uint32_t first = DEP_VsUserConfigIDGet(0, 0);
-    for (const char *line : {"port port2 speed 100", "undo port port2 descr", "undo portaddr port3 7",
-                             "undo port port3", "portaddr port1 9 mask 24", "port port4", "undo port port4"})
+    for (const char *line : {"port port2 speed 100", "undo port port2 descr", "undo portaddr port3 10.0.0.7",
+                             "undo port port3", "portaddr port1 10.0.0.9 mask 24", "port port4", "undo port port4"})
         Commit(user, line);
     EXPECT_EQ(Between(user, first, first + 1), "port port2 speed 100\r\n");
-    EXPECT_EQ(Between(user, first, first + 100), "undo portaddr port3 7\r\nundo port port3\r\nundo port port2 descr\r\n"
-                                                 "port port2 speed 100\r\nportaddr port1 9 mask 24\r\n");
+    EXPECT_EQ(Between(user, first, first + 100), "undo portaddr port3 10.0.0.7\r\nundo port port3\r\nundo port port2 descr\r\n"
+                                                 "port port2 speed 100\r\nportaddr port1 10.0.0.9 mask 24\r\n");
     std::string text;
     EXPECT_NE(Wait(user.Session().Display(text, CFG_BUILDRUN_INCR_SYNC, 4711)), 0u) << "no such database";
 }
@@ -325,7 +325,7 @@ TEST_F(SavedDisplay, AScriptRendersItsClassPageByPage)
 {
     constexpr uint32_t PORT = 0x07F01F01;
     User user(*this, true);
-    ASSERT_EQ(user.Edit("portaddr port1 7"), 0u);
+    ASSERT_EQ(user.Edit("portaddr port1 10.0.0.7"), 0u);
     std::string ports;
     for (int n = 100; n < 200; ++n) {
         const std::string line = "port p" + std::to_string(n) + " mtu 2000 speed 10";

@@ -59,7 +59,7 @@ TEST_P(DcnStart, KeepsWhatItsModeSays)
     const bool isProtected = wanted.mode == CFG_DCN_PROTECT;
     const std::string factory = Running();
     Configure({"port port5 mtu 5000", "port port1 mtu 1234", "probe 7 level 2"}, "mine.cfg");
-    Configure({"portaddr port5 1 mask 24"});
+    Configure({"portaddr port5 10.0.0.1 mask 24"});
     const std::string all = Running();
     Put("home/old.db", "");
     PLT_SysSet("sys", "restore_mode", std::to_string(wanted.mode).c_str());
@@ -118,7 +118,7 @@ protected:
         Configure({"port port5 mtu 5000"}, "mine.cfg");
         LeaveOnlyText();
         for (const char *path : {"home/mine.cfg", "../runbak/home/mine.cfg"})
-            Put(path, "portaddr port5 1 mask 24\nport port5 mtu 5000\n");
+            Put(path, "portaddr port5 10.0.0.1 mask 24\nport port5 mtu 5000\n");
     }
 };
 

@@ -53,7 +53,7 @@ TEST_F(ClearInterface, RemovesItsConfigurationAndTellsHowItWent)
     User user(*this);
     EXPECT_EQ(user.Edit("port port5 mtu 5000"), 0u);
     EXPECT_EQ(user.Edit("port port6 mtu 6000"), 0u);
-    EXPECT_EQ(user.Edit("portaddr port6 167772161 mask 24"), 0u);
+    EXPECT_EQ(user.Edit("portaddr port6 10.0.0.1 mask 24"), 0u);
     EXPECT_EQ(user.Commit(), 0u);
     const auto checkpoints = [&] { return CFG_GetCurVsCkpCb(0, Local())->stNormalList.uiCount; };
     const uint32_t before = checkpoints();
@@ -64,7 +64,7 @@ TEST_F(ClearInterface, RemovesItsConfigurationAndTellsHowItWent)
     EXPECT_GT(checkpoints(), before) << "what was cleared can be had back";
 
     // The port stays as long as it has an address: the first pass leaves it, the second takes it.
-    EXPECT_EQ(Wait(Clear(Record("port6", "undo port port6\nundo portaddr port6 167772161\n")), 300000), 0u);
+    EXPECT_EQ(Wait(Clear(Record("port6", "undo port port6\nundo portaddr port6 10.0.0.1\n")), 300000), 0u);
     EXPECT_THAT(Running(), Not(HasSubstr("port6")));
 
     EXPECT_EQ(Wait(Clear(Record("port8", "undo port port8\n")), 300000), 0u);

@@ -94,9 +94,9 @@ TEST_F(EditTest, RemovesWhatIsNotThereWithoutFailing)
 // An object that others refer to stays, and so does everything that the request did before.
 TEST_F(EditTest, RefusesToDeleteWhatIsReferredTo)
 {
-    ASSERT_EQ(Edit({"portaddr port0 10 mask 8"}), 0u);
+    ASSERT_EQ(Edit({"portaddr port0 10.0.0.10 mask 8"}), 0u);
     EXPECT_EQ(Edit({"port a", "undo port port0"}), 0x00801530u);
-    EXPECT_EQ(Changes(), "port a\nportaddr port0 10 mask 8\n");
+    EXPECT_EQ(Changes(), "port a\nportaddr port0 10.0.0.10 mask 8\n");
 }
 
 TEST_F(EditTest, TakesBackTheLastEditOnly)

@@ -18,7 +18,7 @@ TEST_F(ImmediateCommit, AOneStageSessionCommitsEachEdit)
     EXPECT_THAT(Running(), HasSubstr("port port5 mtu 9000"));
     EXPECT_EQ(user.Edit("bundle b count 2"), 0u);
     EXPECT_THAT(Running(), HasSubstr("port b-2"));
-    EXPECT_EQ(user.Edit("portaddr port5 10 mask 8"), 0u);
+    EXPECT_EQ(user.Edit("portaddr port5 10.0.0.10 mask 8"), 0u);
     EXPECT_NE(user.Edit("undo port port5"), 0u);
     EXPECT_THAT(Running(), HasSubstr("port port5 mtu 9000"));
     EXPECT_EQ(DEP_GetSessionCB(user.Id())->uiCandidateConfigDataID, CFG_DB_NONE);

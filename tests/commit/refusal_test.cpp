@@ -168,7 +168,7 @@ TEST_F(Refusal, AFirstEditThatLeftNothingMakesNoConflict)
 TEST_F(Refusal, NothingIsDeletedThatIsStillReferredTo)
 {
     User user(*this, Host().Line()), other(*this, Host().Line());
-    for (const char *line : {"bundle b count 2", "portaddr b-2 6", "group g", "member g 1"})
+    for (const char *line : {"bundle b count 2", "portaddr b-2 10.0.0.6", "group g", "member g 1"})
         ASSERT_EQ(user.Edit(line), 0u) << line;
     ASSERT_EQ(user.Commit(), 0u);
 
@@ -176,14 +176,14 @@ TEST_F(Refusal, NothingIsDeletedThatIsStillReferredTo)
     EXPECT_NE(referred, 0u);
     EXPECT_EQ(user.Edit("bundle b count 1"), 0u); // its script deletes the port
     EXPECT_EQ(user.Commit(), referred);
-    EXPECT_EQ(user.Edit("undo portaddr #4 6"), 0u);
+    EXPECT_EQ(user.Edit("undo portaddr #4 10.0.0.6"), 0u);
     EXPECT_EQ(user.Commit(), 0u);
 
     EXPECT_EQ(user.Edit("undo port port1"), 0u); // the address comes afterwards
-    EXPECT_EQ(other.Edit("portaddr port1 7"), 0u);
+    EXPECT_EQ(other.Edit("portaddr port1 10.0.0.7"), 0u);
     EXPECT_EQ(other.Commit(), 0u);
     EXPECT_EQ(user.Commit(), referred);
-    EXPECT_THAT(Running(), HasSubstr("portaddr port1 7"));
+    EXPECT_THAT(Running(), HasSubstr("portaddr port1 10.0.0.7"));
 }
 
 TEST_F(Refusal, PeopleAtTheCommandLineConflictOnlyWhereTheyChangeTheSame)

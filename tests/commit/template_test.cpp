@@ -101,7 +101,7 @@ TEST_F(TemplateTest, TemplatesAddToTheEdit)
     HasGenerated();
     ASSERT_EQ(line->answers.size(), 1u);
     EXPECT_EQ(Replay("bundle b count 2"), 0u);
-    EXPECT_EQ(Replay("portaddr port0 10 mask 8"), 0u);
+    EXPECT_EQ(Replay("portaddr port0 10.0.0.10 mask 8"), 0u);
     EXPECT_NE(Replay("undo port port0"), 0u); // fails, and is undone alone
     EXPECT_FALSE(task->Done());
     HasReplayed();
@@ -109,7 +109,7 @@ TEST_F(TemplateTest, TemplatesAddToTheEdit)
     HasGenerated();
     ASSERT_TRUE(task->Done());
     EXPECT_EQ(task->Value().result, 0u);
-    EXPECT_EQ(Changes(), "port a\nport b-1\nport b-2\nportaddr port0 10 mask 8\n");
+    EXPECT_EQ(Changes(), "port a\nport b-1\nport b-2\nportaddr port0 10.0.0.10 mask 8\n");
     EXPECT_EQ(StateOf(*session), CFG_SESSION_STATE_READY);
 }
 
