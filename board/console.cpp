@@ -492,7 +492,8 @@ Task<uint32_t> Console::Commit(std::string text)
         else
             co_return Misused("commit");
     }
-    if (wish.kind == TRIAL && (wish.trialSeconds < CFG_TRIAL_MIN_SECONDS || wish.trialSeconds > CFG_TRIAL_MAX_SECONDS)) {
+    if (wish.kind == TRIAL &&
+        (wish.trialSeconds < CFG_TRIAL_MIN_SECONDS || wish.trialSeconds > CFG_TRIAL_MAX_SECONDS)) {
         printf("a trial lasts from %u to %u seconds\n", CFG_TRIAL_MIN_SECONDS, CFG_TRIAL_MAX_SECONDS);
         co_return CFG_ERR_PARA_INVALID;
     }

@@ -261,8 +261,9 @@ TEST_F(SavedDisplay, TheTextOfADifferenceLeadsFromOnePointToTheOther)
                              "undo port port3", "portaddr port1 10.0.0.9 mask 24", "port port4", "undo port port4"})
         Commit(user, line);
     EXPECT_EQ(Between(user, first, first + 1), "port port2 speed 100\r\n");
-    EXPECT_EQ(Between(user, first, first + 100), "undo portaddr port3 10.0.0.7\r\nundo port port3\r\nundo port port2 descr\r\n"
-                                                 "port port2 speed 100\r\nportaddr port1 10.0.0.9 mask 24\r\n");
+    EXPECT_EQ(Between(user, first, first + 100),
+              "undo portaddr port3 10.0.0.7\r\nundo port port3\r\nundo port port2 descr\r\n"
+              "port port2 speed 100\r\nportaddr port1 10.0.0.9 mask 24\r\n");
     std::string text;
     EXPECT_NE(Wait(user.Session().Display(text, CFG_BUILDRUN_INCR_SYNC, 4711)), 0u) << "no such database";
 }
