@@ -10,6 +10,7 @@
 #include "platform/helpers/description.h"
 #include "platform/log/log.h"
 #include "platform/model/version.h"
+#include "platform/result.h"
 #include "platform/system/internal.h"
 
 using helpers::Description;
