@@ -22,6 +22,7 @@
 #include "file/save_bookkeeping.h"
 #include "file/unsaved_alarm.h"
 #include "frame/auto_save_settings.h"
+#include "frame/calendar.h"
 #include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
@@ -160,11 +161,6 @@ uint32_t AppendStartupCopy(CFG_BAK_TRANS *pstTrans, const CFG_VR_CTRL_CB &stVrCb
     const uint32_t uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_SKIP_RESTORE,
                                          pstLocal, BAK_FILE_AS_IT_IS_NOW);
     return uiRet ? Fail(uiRet, "vsAppendObj") : CFG_OK;
-}
-
-CFG_REC_TIME TimeOf(const CMF_DATETIME &stTime)
-{
-    return {stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond};
 }
 
 uint32_t AppendTranslateFile(CFG_BAK_TRANS *pstTrans, const char *szPath, CFG_LOCAL_DATA *pstLocal)
@@ -584,8 +580,8 @@ uint32_t CFG_BakUserNameLock(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *ps
         stRec.uiVrID = stVrCb.uiVrID;
         stRec.uiId = pstLock->uiId;
         stRec.isLock = pstLock->isLock;
-        stRec.stLockTime = TimeOf(pstLock->stLockTime);
-        stRec.stUnlockTime = TimeOf(pstLock->stUnlockTime);
+        stRec.stLockTime = RecordTimeOf(pstLock->stLockTime);
+        stRec.stUnlockTime = RecordTimeOf(pstLock->stUnlockTime);
         static_assert(sizeof(stRec.szUnlockUserName) > sizeof(pstLock->szUnlockUserName));
         memcpy(stRec.szUnlockUserName, pstLock->szUnlockUserName, sizeof(pstLock->szUnlockUserName) - 1);
         return AppendCopy(pstTrans, CFG_BACKUP_TYPE_USER_LOCK, stRec, pstLocal, "AppUserLock2");

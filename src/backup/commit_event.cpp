@@ -49,12 +49,6 @@ uint32_t CheckContext(const CFG_WAIT_MSG_BUF *pstContext)
     return pstContext->pMsg ? CFG_OK : Fail(CFG_ERR_PARA_NULLPTR, "Ret4MsgNull");
 }
 
-uint32_t GetDomain(uint16_t usSessionId, uint32_t &uiLrID, uint32_t &uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
-    return uiRet ? Fail(uiRet, "GetDomainID") : CFG_OK;
-}
-
 uint32_t Send(uint32_t uiReceiver, uint32_t uiOwner, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     CfgiHead(pstRsp)->uiSenderId = uiOwner;
@@ -236,7 +230,7 @@ uint32_t CFG_ContinuePreCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t, CFG_LOCAL
     Fail(uiPreCommit, "PreCommit");
 
     uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = GetDomain(usSessionId, uiLrID, uiVrID, pstLocal))
+    if (uint32_t uiRet = GetSessionDomain(usSessionId, uiLrID, uiVrID, pstLocal))
         return uiRet;
     DMS_MSG *pstRsp = nullptr;
     if (uint32_t uiRet = CFG_ClearResOrgReqOnReady(uiLrID, uiVrID, uiPreCommit, usSessionId, pstLocal, pstContext->pMsg,
@@ -302,7 +296,7 @@ uint32_t CFG_ContinueCreateDep(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pst
         return uiRet;
     CFG_GetCreateDepositoryTime(CommitOf(pstContext), pstLocal);
     uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = GetDomain(pstContext->usSessionId, uiLrID, uiVrID, pstLocal))
+    if (uint32_t uiRet = GetSessionDomain(pstContext->usSessionId, uiLrID, uiVrID, pstLocal))
         return uiRet;
 
     uint32_t uiRet = CFG_ConfigConflictProc4Commit(uiLrID, uiVrID, pstContext->usSessionId, pstLocal);
@@ -323,7 +317,7 @@ uint32_t CFG_Bakevt_CommitCDBCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CF
     const auto *pstCommitCDB = static_cast<const CFG_COMMIT_CDB_BAK_CB *>(pvHandle);
     uint16_t usSessionId = pstCommitCDB->usSessionId;
     uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = GetDomain(usSessionId, uiLrID, uiVrID, pstLocal))
+    if (uint32_t uiRet = GetSessionDomain(usSessionId, uiLrID, uiVrID, pstLocal))
         return uiRet;
 
     CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pstCommitCDB->stRequest, pstLocal);
@@ -410,7 +404,7 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
     CFG_COMMIT_CONTEXT *pstCommit = CommitOf(pstContext);
     CFG_GetDeleteDepositoryTime(pstCommit, pstLocal);
     uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = GetDomain(usSessionId, uiLrID, uiVrID, pstLocal))
+    if (uint32_t uiRet = GetSessionDomain(usSessionId, uiLrID, uiVrID, pstLocal))
         return uiRet;
 
     bool bStored = pstCommit && pstCommit->uiStored;

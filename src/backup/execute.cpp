@@ -227,7 +227,7 @@ uint32_t CFG_ExecBackupNew(uint32_t uiSvcIdx, uint32_t uiEvent, void *pvHandle, 
     if (!pstRow)
         return Fail(CFG_ERR_BAK_TYPE_NOT_REG, "pstBakEvtFuncTbl");
 
-    bool bNeeded = pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
+    bool bNeeded = IsActiveBoard(pstLocal);
     if (bNeeded && usEvent != CFG_BAKEVT_BATCH) {
         bool bInBatch = IsBatchRunning(pstLocal);
         if (bInBatch && !pstRow->usCanBakOnBatch)

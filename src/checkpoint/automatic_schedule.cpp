@@ -244,7 +244,7 @@ uint32_t CFG_CycleCkp_StartSaveTimer(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *ps
     CFG_DEBUG("CFG_CycleCkp_StartSaveTimer NextSaveType is %d Timer seconds %d", pstCb->uiNextSaveType, uiSeconds);
     const uint32_t uiWait = bAhead ? std::clamp(uiSeconds, 1u, MINUTE_SECONDS) * 1000 : MINUTE_MS;
     Prepare(pstCb, pstCb->stSaveTimer, CFG_TIMER_CYCLECKP_SAVE, uiWait);
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return CFG_OK;
     return Start(pstCb->stSaveTimer, pstLocal);
 }

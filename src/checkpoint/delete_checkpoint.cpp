@@ -368,7 +368,7 @@ uint32_t CFG_DestroyCheckPointMngInfo(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
         if (uiRet)
             Fail(uiRet, szItem);
     };
-    const bool bActive = pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
+    const bool bActive = IsActiveBoard(pstLocal);
     deleteFiles(bActive ? "*_checkpoint.chk" : "*.chk", "DelMngFile");
     CFG_DelCkpFromBak("*", CFG_CKP_MNG_DIR, uiVsId);
     pstCkpCb->ucNotRead = 0; // there is nothing left to read

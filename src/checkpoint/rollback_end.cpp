@@ -113,12 +113,6 @@ uint32_t AnswerRequest(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCA
     return uiRet;
 }
 
-uint32_t DomainOf(uint16_t usSessionId, uint32_t &uiLrID, uint32_t &uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
-    return uiRet ? Fail(uiRet, "GetDomainID") : CFG_OK;
-}
-
 } // namespace
 
 uint32_t FindRollback(const DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF **ppstContext, CFG_ROLLBACK_HANDLE **ppstHandle,
@@ -374,7 +368,7 @@ uint32_t CFG_RollbackCheckAfterPromptPrimary(CFG_WAIT_MSG_BUF *pstContext, CFG_S
 uint32_t CFG_RollbackEndAfterPromptPrimary(uint16_t usCliSessionId, uint16_t usWorkSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = DomainOf(usWorkSessionId, uiLrID, uiVrID, pstLocal))
+    if (uint32_t uiRet = GetSessionDomain(usWorkSessionId, uiLrID, uiVrID, pstLocal))
         return uiRet;
     CFG_ROLLBACK_HANDLE *pstHandle = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
     if (!pstHandle)

@@ -316,7 +316,7 @@ uint32_t CFG_CreateCommitRsp(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, ui
         return CFG_CreateCommitChekRsp(pstContext, uiResult, pstLocal, ppstRsp);
 
     uint32_t uiSender = CFG_CommMsgSendIdGet(pstContext->pMsg);
-    if (uiSender == pstLocal->ThisCid || uiSender == pstLocal->ThisPid) {
+    if (IsOwnId(uiSender, pstLocal)) {
         if (!uiResult && pstCommit->usEffectMode == CFG_EFFECT_1STAGE)
             CFG_AddCommitInfocode2Rsp(pstCommit, pstLocal);
         return CFG_CreateCommitRspOnReady(pstContext->pMsg, uiResult, pstCommit->pstEditRsp, pstLocal, ppstRsp);
@@ -772,7 +772,7 @@ uint32_t CFG_BuildCommitCheckRsp(DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF *pstContext, 
 {
     const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
     uint32_t uiSender = CFG_CommMsgSendIdGet(pstContext->pMsg), uiLen = HEAD;
-    bool bOwn = uiSender == pstLocal->ThisCid || uiSender == pstLocal->ThisPid;
+    bool bOwn = IsOwnId(uiSender, pstLocal);
     uint16_t usBlockNum = 0;
     ForEachStored(pstCommit, [&](uint16_t usIndex, const CFG_INFO_BLOCK &stBlock) {
         if (!usIndex && pstCommit->usInfoBlockNum > 1)

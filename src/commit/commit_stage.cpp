@@ -26,12 +26,6 @@ namespace
 
 constexpr uint32_t INFO_COMMIT_FAILED = 0x801F80;
 
-uint32_t GetDomain(uint16_t usSessionId, uint32_t &uiLrID, uint32_t &uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
-    return uiRet ? Fail(uiRet, "GetDomainID") : CFG_OK;
-}
-
 uint32_t SendToEcm(CFG_WAIT_MSG_BUF *pstContext, uint16_t usBlockType, const char *szItem, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiEcmCid = CFG_ECMSLT_Select(pstContext->usSessionId, CFG_CFGI_PRE_COMMIT, pstLocal);
@@ -155,7 +149,7 @@ uint32_t CFG_SaveCkpOnCommit(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext,
     if (!pstCommit || !pstCommit->pstInfo)
         return Fail(CFG_ERR_PARA_NULLPTR, "CommitContext");
     uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = GetDomain(usSessionId, uiLrID, uiVrID, pstLocal))
+    if (uint32_t uiRet = GetSessionDomain(usSessionId, uiLrID, uiVrID, pstLocal))
         return uiRet;
     const CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
     if (!pstTestrun)
@@ -199,7 +193,7 @@ uint32_t CFG_ParseEffectResult(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, ui
     if (!pstCommit)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstCommitContext");
     uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = GetDomain(pstContext->usSessionId, uiLrID, uiVrID, pstLocal))
+    if (uint32_t uiRet = GetSessionDomain(pstContext->usSessionId, uiLrID, uiVrID, pstLocal))
         return uiRet;
 
     uint32_t uiResult = CFG_GetMessageResult(pstMsg);
@@ -279,7 +273,7 @@ uint32_t CFG_ContinueRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, C
         return Fail(CFG_ERR_PARA_NULLPTR, "Ret4MsgNull");
     uint16_t usSessionId = pstContext->usSessionId;
     uint32_t uiAgent = CFG_CommMsgSendIdGet(pstContext->pMsg), uiLrID = 0, uiVrID = 0;
-    GetDomain(usSessionId, uiLrID, uiVrID, pstLocal);
+    GetSessionDomain(usSessionId, uiLrID, uiVrID, pstLocal);
     ReleaseSession(usSessionId, uiLrID, uiVrID, CFG_UNLOCK_PLAIN, pstLocal);
     if (DEP_IsOperateVR(usSessionId))
         Report(CFG_ClearOperVRListAndIndexOnFail(usSessionId, pstLocal), "ClearOperVR");
@@ -373,7 +367,7 @@ uint32_t CFG_CommitAbnormalEndBeforeAdmEffect(CFG_WAIT_MSG_BUF *pstContext, uint
                                               uint32_t uiDestroyDep, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0, uiVrID = 0;
-    GetDomain(pstContext->usSessionId, uiLrID, uiVrID, pstLocal);
+    GetSessionDomain(pstContext->usSessionId, uiLrID, uiVrID, pstLocal);
     if (uiDestroyDep) {
         CFG_InitBeginDeleteDepositoryTime(CommitContext(pstContext), pstLocal);
         CFG_EndStandbyDepository(pstContext, uiResult, pstLocal);

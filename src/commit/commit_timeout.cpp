@@ -131,7 +131,7 @@ void MarkUnsaved(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CountCommit(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return CFG_OK;
     if (uint32_t uiRet = CFG_UpdateConfigID(uiLrID, uiVrID, 1, pstLocal))
         return Fail(uiRet, "UpdateConfigID");
@@ -316,7 +316,7 @@ uint32_t CFG_CommitSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "GetDBIDBy");
     const bool bReplay = pstLocal->CompState == CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT;
     bool bPoint = false;
-    if (uiCdbId != CFG_DB_NONE && pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER) {
+    if (uiCdbId != CFG_DB_NONE && IsActiveBoard(pstLocal)) {
         if (pstLocal->CompState != CFG_COMP_STATE_DATA_READY) {
             const CFG_SAVE_DETECTION &stDetection = pstLocal->stFile.stDetection;
             CFG_DEBUG("CFG_CommitSession: needSave:%u, retreatType:%u, agingCycle:%u.\r\n", stDetection.usNeedSave,

@@ -42,7 +42,7 @@ bool IsAllowed(const DMS_MSG *pstMsg, uint32_t uiTransNo, const CFG_LOCAL_DATA *
     uint16_t usSessionId = stHead.usSessionId;
     Log(pstLocal, uiTransNo, "Receive Discard Edit msg TransNo=0x%x, Ssn=0x%x, uiRet=%d", uiTransNo, usSessionId, 0);
     uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
-    if (uiSender == pstLocal->ThisPid || uiSender == pstLocal->ThisCid) {
+    if (IsOwnId(uiSender, pstLocal)) {
         Log(pstLocal, usSessionId, "Receive edit OnReady msg SendIdIsSame Ssn=0x%x, sendid=%d thisPid=%d", usSessionId,
             uiSender, pstLocal->ThisPid);
         Fail(ERR_CANNOT_DISCARD, "SendIdIsSame");

@@ -129,7 +129,7 @@ uint32_t CFG_EditConfigReqMsgOnRollBack(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoca
         return CFG_EditConfigOrgReqInsertQueue(pstMsg, pstLocal, ppstRsp);
     }
     uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
-    if (uiSender != pstLocal->ThisCid && uiSender != pstLocal->ThisPid) {
+    if (!IsOwnId(uiSender, pstLocal)) {
         SSP_DiagLog(pstLocal->ThisCid, LOG_EDIT,
                     "Receive edit RollBack msg SendIdNotSame transid=0x%x, Ssn=0x%x, sendid=%d thisPid=%d",
                     MsgTransNo(pstMsg), usSessionId, uiSender, pstLocal->ThisPid);

@@ -295,7 +295,7 @@ uint32_t CFG_EditConfigReqMsgOnNotifyRollBack(DMS_MSG *pstMsg, CFG_LOCAL_DATA *p
 {
     uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId, usQueueId = CFG_QUEUE_NONE;
     uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
-    bool bOwn = uiSender == pstLocal->ThisPid || uiSender == pstLocal->ThisCid;
+    bool bOwn = IsOwnId(uiSender, pstLocal);
     if (!bOwn && IsTemplateEdit(pstMsg)) {
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_SSN_FSM_FOULUP,
                  "[ConfigTemplate]:Recevice Config Template original request messagein invalid session state, ssnid = "

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "debug/query_page.h"
 #include "debug/system_box.h"
 #include "file/startup_info.h"
 #include "file/temporary_folder.h"
@@ -50,15 +51,6 @@ uint32_t AnswerNothing(DMS_MSG *pstReq, uint32_t uiResult, DMS_MSG **ppstRsp)
         CMF_SetRetCode(rsp.get(), 0, uiResult);
     *ppstRsp = rsp.release();
     return CFG_OK;
-}
-
-// The tool asks again for the rest of a file of this size.
-uint32_t AskForMore(uint32_t uiFileSize, DMS_MSG *pstRsp)
-{
-    if (uint32_t uiRet = CMF_AddOptionData(pstRsp, &uiFileSize, sizeof(uiFileSize)))
-        return Fail(uiRet, "AddOptionData");
-    const uint32_t uiRet = CMF_SetRetCode(pstRsp, 0, PLT_QUERY_MORE);
-    return uiRet ? Fail(uiRet, "SetRetCode") : CFG_OK;
 }
 
 void CloseFile(CFG_CMF_INFO_CTX &stCtx)

@@ -218,7 +218,7 @@ uint32_t CFG_AppcfgiMsgDebug(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     }
     const CFG_APPCFGI_MSG_HDR *pstHead = AppcfgiHead(pstMsg);
     uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
-    bool bOwn = uiSender == pstLocal->ThisCid || uiSender == pstLocal->ThisPid;
+    bool bOwn = IsOwnId(uiSender, pstLocal);
     CFG_DEBUG("%s", LINE);
     PrintTime();
     CFG_DEBUG("%s", IsResponse(pstHead->usTransType) && bOwn

@@ -14,11 +14,6 @@ namespace
 // What peers and the component say to each other, not a user.
 constexpr uint8_t NO_USER_TYPES[] = {0, 18, 20, 25, 26, 27, 28, 29, 36, 49, 50, 51, 52, 53, 60, 61, 63, 64, 65, 66, 74};
 
-bool IsSelf(uint32_t uiId, const CFG_LOCAL_DATA *pstLocal)
-{
-    return uiId == pstLocal->ThisCid || uiId == pstLocal->ThisPid;
-}
-
 // The request that a template's response answers waits in a queue of its own.
 bool AnswersTemplate(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
@@ -42,7 +37,7 @@ bool CFG_IsUserOperation(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
         Fail(CFG_ERR_PARA_NULLPTR, "IsUserOperation");
         return false;
     }
-    if (IsSelf(CFG_CommMsgSendIdGet(pstMsg), pstLocal) && IsSelf(CFG_CommMsgRecvIdGet(pstMsg), pstLocal))
+    if (IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal) && IsOwnId(CFG_CommMsgRecvIdGet(pstMsg), pstLocal))
         return false;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(CfgiHead(pstMsg)->usSessionId);
     if (pstSession && (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN)
@@ -54,7 +49,7 @@ bool CFG_IsCfgTmpltOperation(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     uint8_t ucType = pstMsg->ucMsgType;
     bool bKind = ucType == CFG_CFGI_EDIT_CONFIG || ucType == CFG_CFGI_SET_CLI_VIEW || ucType == CFG_CFGI_QUERY_DATA;
-    if (!bKind || (IsSelf(CFG_CommMsgSendIdGet(pstMsg), pstLocal) && IsSelf(CFG_CommMsgRecvIdGet(pstMsg), pstLocal)))
+    if (!bKind || (IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal) && IsOwnId(CFG_CommMsgRecvIdGet(pstMsg), pstLocal)))
         return false;
     switch (CfgiPhase(pstMsg)) {
     case CFG_MSGTRANS_TYPE_TER_RSP:

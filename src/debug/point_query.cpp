@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "debug/query_page.h"
 #include "frame/failure.h"
 #include "frame/message.h"
 #include "frame/message_context.h"
@@ -71,15 +72,6 @@ uint32_t BeginQuery(DMS_MSG *pstReq, RunningQuery &query, CFG_LOCAL_DATA *pstLoc
     query.pstContext->pfnDestroy = CFG_FreeQueryConfigPointHandle;
     query.pstContext->uiTransNo = uiTransNo;
     return CFG_OK;
-}
-
-// The tool asks again with the query's number.
-uint32_t AskForMore(uint32_t uiTransNo, DMS_MSG *pstRsp)
-{
-    if (uint32_t uiRet = CMF_AddOptionData(pstRsp, &uiTransNo, sizeof(uiTransNo)))
-        return Fail(uiRet, "AddOptionData");
-    const uint32_t uiRet = CMF_SetRetCode(pstRsp, 0, PLT_QUERY_MORE);
-    return uiRet ? Fail(uiRet, "SetRetCode") : CFG_OK;
 }
 
 uint32_t AddRow(const MIM_DIFF_REC &stDiff, const uint8_t *pucData, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal,

@@ -2,6 +2,7 @@
 #include "debug/query_page.h"
 #include "debug/table_listing.h"
 #include "file/save_bookkeeping.h"
+#include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
 
@@ -13,11 +14,6 @@ constexpr char APP_MASTER_FILE[] = "appmdb";
 constexpr uint32_t PATH_SIZE = 256, DB_NAME_SIZE = 64;
 constexpr uint32_t BASE_RESTORE_MODE = 7;
 constexpr uint32_t ERR_FILE_MISSING = 0x00801312, ERR_NO_APP_MASTER = 0x00801324;
-
-uint32_t Checked(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
-}
 
 bool IsIndexTable(const char *szTblName)
 {
@@ -35,11 +31,11 @@ struct AppMaster {
     AppMaster(const CFG_DBG_QUERY_DB_INFO &stQuery, uint32_t uiRdbId, CFG_LOCAL_DATA *pstLocal)
     {
         uint32_t uiDepDbId = CFG_DB_NONE, uiLsId = 0, uiVsId = 0;
-        Checked(CFG_GetDepositoryDBID(&uiDepDbId, pstLocal), "GetDepositoryDBID");
-        Checked(DEP_SessionGetDomainIDBySessId(stQuery.usSessionId, &uiLsId, &uiVsId, pstLocal), "GetDomainID");
-        Checked(CFG_GetLocInstanceRecByLocId(uiRdbId, uiDepDbId, stQuery.uiLocId, uiLsId, &stLocation, pstLocal),
-                "ByRecLocId");
-        Checked(CMF_GetMainAppdbFullPath(szPath), "AppdbFullPath");
+        Report(CFG_GetDepositoryDBID(&uiDepDbId, pstLocal), "GetDepositoryDBID");
+        Report(DEP_SessionGetDomainIDBySessId(stQuery.usSessionId, &uiLsId, &uiVsId, pstLocal), "GetDomainID");
+        Report(CFG_GetLocInstanceRecByLocId(uiRdbId, uiDepDbId, stQuery.uiLocId, uiLsId, &stLocation, pstLocal),
+               "ByRecLocId");
+        Report(CMF_GetMainAppdbFullPath(szPath), "AppdbFullPath");
     }
 };
 
@@ -71,7 +67,7 @@ uint32_t CFG_GetQueryDbId(CFG_DBG_QUERY_DB_INFO *pstQuery, uint32_t *puiDbId, CF
         return Fail(uiRet, "GetSession");
     switch (pstQuery->uiDbKind) {
     case CFG_DB_MASTER:
-        return Checked(CFG_GetMasterDBID(puiDbId, pstLocal), "GetMasterDBIDs");
+        return Report(CFG_GetMasterDBID(puiDbId, pstLocal), "GetMasterDBIDs");
     case CFG_DB_CANDIDATE:
         *puiDbId = pstSession->uiCandidateConfigDataID;
         return CFG_OK;
@@ -79,20 +75,20 @@ uint32_t CFG_GetQueryDbId(CFG_DBG_QUERY_DB_INFO *pstQuery, uint32_t *puiDbId, CF
         *puiDbId = pstSession->uiRunningConfigDataID;
         return CFG_OK;
     case CFG_DB_DEPOSITORY:
-        return Checked(CFG_GetDepositoryDBID(puiDbId, pstLocal), "GetDepositoryDBID");
+        return Report(CFG_GetDepositoryDBID(puiDbId, pstLocal), "GetDepositoryDBID");
     case CFG_DB_CONFIG:
-        return Checked(CFG_GetCfgDBID(pstLocal->uiLrID, puiDbId, pstLocal), "GetCfgDBID");
+        return Report(CFG_GetCfgDBID(pstLocal->uiLrID, puiDbId, pstLocal), "GetCfgDBID");
     case CFG_DB_SPEC:
-        return Checked(CFG_GetSpecDBId(puiDbId, pstLocal), "GetSpecDBId");
+        return Report(CFG_GetSpecDBId(puiDbId, pstLocal), "GetSpecDBId");
     case CFG_DB_BASE_RDB:
-        return Checked(CFG_RestoreTempBaseRDB(puiDbId, pstLocal), "RestoreTempBaseRDB");
+        return Report(CFG_RestoreTempBaseRDB(puiDbId, pstLocal), "RestoreTempBaseRDB");
     case CFG_DB_DYN:
         *puiDbId = pstLocal->stRdm.uiDbId;
         return CFG_OK;
     case CFG_DB_TDB:
-        return Checked(CFG_GetTDBID(pstQuery->uiTdbIndex, puiDbId, pstLocal), "GetTDBID");
+        return Report(CFG_GetTDBID(pstQuery->uiTdbIndex, puiDbId, pstLocal), "GetTDBID");
     case CFG_DB_APP_MASTER:
-        return Checked(CFG_RestoreAppMasterDB(pstQuery, puiDbId, pstLocal), "RestoreAppMasterDB");
+        return Report(CFG_RestoreAppMasterDB(pstQuery, puiDbId, pstLocal), "RestoreAppMasterDB");
     default:
         return Fail(CFG_ERR_PARA_INVALID, "pstDBQueryInfo");
     }
@@ -179,8 +175,8 @@ uint32_t CFG_RestoreTempBaseRDB(uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_DropTempBaseRDB(uint32_t uiDbId, CFG_LOCAL_DATA *)
 {
-    Checked(CMF_TPC_CloseDB(uiDbId), "CloseBaseDb");
-    return Checked(CMF_TPC_DropDB(BASE_COPY_NAME, 0), "DropDb");
+    Report(CMF_TPC_CloseDB(uiDbId), "CloseBaseDb");
+    return Report(CMF_TPC_DropDB(BASE_COPY_NAME, 0), "DropDb");
 }
 
 uint32_t CFG_RestoreAppMasterDB(CFG_DBG_QUERY_DB_INFO *pstQuery, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
@@ -197,7 +193,7 @@ uint32_t CFG_RestoreAppMasterDB(CFG_DBG_QUERY_DB_INFO *pstQuery, uint32_t *puiDb
         return uiRet == ERR_FILE_MISSING ? ERR_NO_APP_MASTER : uiRet;
     }
     if (uint32_t uiRet = CMF_DBOpenDB("", szName, puiDbId)) {
-        Checked(CMF_DBDropDB(szName, 0), "DropAppMDB");
+        Report(CMF_DBDropDB(szName, 0), "DropAppMDB");
         return Fail(uiRet, "CmfOpenDb");
     }
     CFG_DEBUG("Finish to restore the app masterdb from file <%s>... \r\n", szFile);
@@ -209,6 +205,6 @@ uint32_t CFG_DropTempAppMasterDB(uint32_t uiDbId, CFG_LOCAL_DATA *)
     char szName[DB_NAME_SIZE] = "";
     if (uint32_t uiRet = DB_GetDBName(uiDbId, szName))
         return Fail(uiRet, "GetAppMDBNameERR");
-    Checked(CMF_DBCloseDB(uiDbId), "CloseAppMDBERR");
-    return Checked(CMF_DBDropDB(szName, 0), "DropAppMDB");
+    Report(CMF_DBCloseDB(uiDbId), "CloseAppMDBERR");
+    return Report(CMF_DBDropDB(szName, 0), "DropAppMDB");
 }

@@ -123,3 +123,12 @@ inline void EndQuerySelect(CFG_DBG_QUERY_DB_INFO &stQuery)
         CMF_DBEndSelect(stQuery.uiSelect);
     stQuery.uiSelect = CFG_DB_NONE;
 }
+
+// Marks an answer as one that has a sequel.
+inline uint32_t AskForMore(uint32_t uiFileSize, DMS_MSG *pstRsp)
+{
+    if (uint32_t uiRet = CMF_AddOptionData(pstRsp, &uiFileSize, sizeof(uiFileSize)))
+        return Fail(uiRet, "AddOptionData");
+    const uint32_t uiRet = CMF_SetRetCode(pstRsp, 0, PLT_QUERY_MORE);
+    return uiRet ? Fail(uiRet, "SetRetCode") : CFG_OK;
+}

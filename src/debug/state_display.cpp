@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string>
 
+#include "cfg.h"
 #include "debug/active_alarm.h"
 #include "debug/dump.h"
 #include "debug/packet_trace_handle.h"
@@ -25,13 +26,6 @@ namespace
 
 constexpr char RULE[] = "\r\n------------------------------------------------------------------------------";
 constexpr uint32_t ENV_APP_CONFIG = 2, ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6, ENV_ROUTER = 9;
-
-uint32_t Env(uint32_t uiId)
-{
-    uint32_t uiValue = 0;
-    QEB_GetEnvValue(uiId, &uiValue);
-    return uiValue;
-}
 
 // A section with its rule; without local data or output it reports and returns.
 template <class Body> uint32_t Section(void *pvOutput, CMF_DBG_PRINT pfnPrint, Body fnBody)
@@ -70,7 +64,8 @@ const char *LevelName(uint32_t uiLevel)
 
 void PrintPlace(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
 {
-    const uint32_t uiRouter = Env(ENV_ROUTER), uiLrID = Env(ENV_LOGICAL_SYSTEM), uiVrID = Env(ENV_VIRTUAL_SYSTEM);
+    const uint32_t uiRouter = EnvValue(ENV_ROUTER), uiLrID = EnvValue(ENV_LOGICAL_SYSTEM),
+                   uiVrID = EnvValue(ENV_VIRTUAL_SYSTEM);
     char szBackup[256] = "";
     CFG_GetVsBakHomeFullPath(uiLrID, uiVrID, szBackup, &stLocal);
     output.Line("\r\nLOCATION  PATH : Rt%uLs%uVs%u @ %s", uiRouter, uiLrID, uiVrID,
@@ -87,14 +82,14 @@ void PrintPlace(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
 void PrintLocation(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
 {
     uint32_t uiRdbId = CFG_DB_NONE, uiCfgDbId = CFG_DB_NONE;
-    CFG_GetRDBID(Env(ENV_LOGICAL_SYSTEM), Env(ENV_VIRTUAL_SYSTEM), &uiRdbId, &stLocal);
+    CFG_GetRDBID(EnvValue(ENV_LOGICAL_SYSTEM), EnvValue(ENV_VIRTUAL_SYSTEM), &uiRdbId, &stLocal);
     CFG_GetCfgDBID(0, &uiCfgDbId, &stLocal);
     output.Line("\r\nLOCATION   ENV : LocID = %u, SemaPid = 0x%08x, SemaCid = 0x%08x", stLocal.LocID, stLocal.SemaPid,
                 stLocal.SemaCid);
     output.Line(
         "\r\n   RunningData = %u, MasterData = %u, Depository = %u, AppConfigData = %u, ConfigData = %u, PafData "
         "= %u",
-        uiRdbId, DatabaseId(CFG_GetMasterDBID), DatabaseId(CFG_GetDepositoryDBID), Env(ENV_APP_CONFIG), uiCfgDbId,
+        uiRdbId, DatabaseId(CFG_GetMasterDBID), DatabaseId(CFG_GetDepositoryDBID), EnvValue(ENV_APP_CONFIG), uiCfgDbId,
         DatabaseId(CFG_GetSpecDBId));
     output.Line("\r\n   MimRsltState = 0, CurrStartupPolicy = %u, QuickRestoreEnv = 0, CMF_COLLECT_ENABLE = %u, "
                 "QEB_SMALLSYS_BUILDRUN = %u",
@@ -312,7 +307,8 @@ uint32_t CFG_DBG_FormatCpuLimitData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnP
 uint32_t CFG_DBG_FormatConfigSaveTime(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
 {
     const CFG_AUTOSAVE_CB *pstSave =
-        g_pstCfgThis ? CFG_GetAutoSaveCB(Env(ENV_LOGICAL_SYSTEM), Env(ENV_VIRTUAL_SYSTEM), g_pstCfgThis) : nullptr;
+        g_pstCfgThis ? CFG_GetAutoSaveCB(EnvValue(ENV_LOGICAL_SYSTEM), EnvValue(ENV_VIRTUAL_SYSTEM), g_pstCfgThis)
+                     : nullptr;
     if (!pstSave)
         return CFG_ERR_BASE;
     return Section(pvOutput, pfnPrint, [&](const TraceOutput &output, CFG_LOCAL_DATA &) {
@@ -331,8 +327,8 @@ uint32_t CFG_DBG_FormatSessionData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPr
         uint32_t uiNum = 0;
         CFG_SSN_DISP_REC *pstRecs = nullptr;
         output.Line("\r\nSsns info : ");
-        if (!pstReq ||
-            CFG_QuerySession(pstReq, Env(ENV_LOGICAL_SYSTEM), Env(ENV_VIRTUAL_SYSTEM), &stLocal, &uiNum, &pstRecs))
+        if (!pstReq || CFG_QuerySession(pstReq, EnvValue(ENV_LOGICAL_SYSTEM), EnvValue(ENV_VIRTUAL_SYSTEM), &stLocal,
+                                        &uiNum, &pstRecs))
             return CFG_OK;
         const Block<CFG_SSN_DISP_REC> recs(pstRecs);
         for (uint32_t n = 0; pstRecs && n < uiNum; ++n) {

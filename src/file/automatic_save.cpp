@@ -27,11 +27,6 @@ constexpr uint32_t MINUTE_MS = 60000;
 constexpr uint32_t DAILY_POLL_MS = 10000;
 constexpr uint8_t POLICY_ADJUST_INTERVAL = 16; // of ucFlags87
 
-bool IsActive(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
-}
-
 uint32_t StartSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_AUTOSAVE_START enWhy, CFG_LOCAL_DATA *pstLocal)
 {
     pstAutoSave->uiSaveType = enWhy;
@@ -76,11 +71,6 @@ uint32_t StartDaily(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_JudgeDailyAutoSave(pstAutoSave, pstLocal);
     return CFG_AutoSaveStartTimer(pstAutoSave, DAILY_POLL_MS, CFG_TIMER_LOOP, CFG_AUTOSAVE_DAILY, pstLocal);
-}
-
-uint32_t ReportAs(const char *szItem, uint32_t uiRet, std::source_location at = std::source_location::current())
-{
-    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
 }
 
 template <class Visit> void ForEachRunningDomain(CFG_LOCAL_DATA *pstLocal, Visit visit)
@@ -168,7 +158,7 @@ uint32_t CFG_CycleAutoSaveDisable2Enable(CFG_AUTOSAVE_CB *pstAutoSave, CMF_ATOM 
                                          CFG_LOCAL_DATA *pstLocal)
 {
     CFG_SetIntervalAutoSave(pstAutoSave, pstRec, pstLocal);
-    return IsActive(pstLocal) ? ReportAs("EStartTimer", StartFullInterval(pstAutoSave, pstLocal)) : CFG_OK;
+    return IsActiveBoard(pstLocal) ? Report(StartFullInterval(pstAutoSave, pstLocal), "EStartTimer") : CFG_OK;
 }
 
 uint32_t CFG_CycleAutoSaveDisable2Disable(CFG_AUTOSAVE_CB *pstAutoSave, CMF_ATOM *, const CFG_AUTOSAVE_REC *pstRec,
@@ -182,11 +172,11 @@ uint32_t CFG_CycleAutoSaveEnable2Enable(CFG_AUTOSAVE_CB *pstAutoSave, CMF_ATOM *
 {
     const uint32_t uiOld = pstAutoSave->uiInterval;
     CFG_SetIntervalAutoSave(pstAutoSave, pstRec, pstLocal);
-    if (!IsActive(pstLocal) || pstAutoSave->uiInterval == uiOld)
+    if (!IsActiveBoard(pstLocal) || pstAutoSave->uiInterval == uiOld)
         return CFG_OK;
-    return ReportAs("EEStartTimer", pstLocal->stPolicy.ucFlags87 & POLICY_ADJUST_INTERVAL
-                                        ? AdjustInterval(pstAutoSave, pstLocal)
-                                        : StartFullInterval(pstAutoSave, pstLocal));
+    return Report(pstLocal->stPolicy.ucFlags87 & POLICY_ADJUST_INTERVAL ? AdjustInterval(pstAutoSave, pstLocal)
+                                                                        : StartFullInterval(pstAutoSave, pstLocal),
+                  "EEStartTimer");
 }
 
 uint32_t CFG_CycleAutoSaveEnable2Disable(CFG_AUTOSAVE_CB *pstAutoSave, CMF_ATOM *, const CFG_AUTOSAVE_REC *pstRec,
@@ -215,11 +205,12 @@ uint32_t CFG_DelayAutoSaveEnable2Enable(CFG_AUTOSAVE_CB *pstAutoSave, CMF_ATOM *
 {
     const uint32_t uiOld = pstAutoSave->uiDelay;
     CFG_SetDelayAutoSave(pstAutoSave, pstRec, pstLocal);
-    if (pstAutoSave->uiDelay == uiOld || !IsActive(pstLocal) ||
+    if (pstAutoSave->uiDelay == uiOld || !IsActiveBoard(pstLocal) ||
         !CFG_AutoSaveTimerStarted(pstAutoSave, CFG_AUTOSAVE_ONCE, pstLocal))
         return CFG_OK;
-    return ReportAs("StartTimer", CFG_AutoSaveStartTimer(pstAutoSave, pstAutoSave->uiDelay * MINUTE_MS, CFG_TIMER_ONCE,
-                                                         CFG_AUTOSAVE_ONCE, pstLocal));
+    return Report(CFG_AutoSaveStartTimer(pstAutoSave, pstAutoSave->uiDelay * MINUTE_MS, CFG_TIMER_ONCE,
+                                         CFG_AUTOSAVE_ONCE, pstLocal),
+                  "StartTimer");
 }
 
 uint32_t CFG_DelayAutoSaveEnable2Disable(CFG_AUTOSAVE_CB *pstAutoSave, CMF_ATOM *, const CFG_AUTOSAVE_REC *pstRec,
@@ -234,7 +225,7 @@ uint32_t CFG_DailyAutoSaveDisable2Enable(CFG_AUTOSAVE_CB *pstAutoSave, CMF_ATOM 
                                          CFG_LOCAL_DATA *pstLocal)
 {
     CFG_SetDailyAutoSave(pstAutoSave, pstRec, pstLocal);
-    return IsActive(pstLocal) ? ReportAs("StartTimer", StartDaily(pstAutoSave, pstLocal)) : CFG_OK;
+    return IsActiveBoard(pstLocal) ? Report(StartDaily(pstAutoSave, pstLocal), "StartTimer") : CFG_OK;
 }
 
 uint32_t CFG_DailyAutoSaveDisable2Disable(CFG_AUTOSAVE_CB *pstAutoSave, CMF_ATOM *, const CFG_AUTOSAVE_REC *pstRec,
@@ -249,7 +240,7 @@ uint32_t CFG_DailyAutoSaveEnable2Enable(CFG_AUTOSAVE_CB *pstAutoSave, CMF_ATOM *
     const bool bSame = std::equal(std::begin(pstRec->aucDailyTime), std::end(pstRec->aucDailyTime),
                                   std::begin(pstAutoSave->aucDailyTime));
     CFG_SetDailyAutoSave(pstAutoSave, pstRec, pstLocal);
-    if (IsActive(pstLocal) && !bSame)
+    if (IsActiveBoard(pstLocal) && !bSame)
         CFG_JudgeDailyAutoSave(pstAutoSave, pstLocal);
     return CFG_OK;
 }
@@ -321,7 +312,7 @@ uint32_t CFG_AutoSaveRestore(void *pvRec, CFG_LOCAL_DATA *pstLocal)
     if (!HasSoundTimes(*pstRec))
         return Fail(CFG_ERR_PARA_INVALID, "AutoSaveTimes");
     CFG_SetAutoSave(pstAutoSave, pstRec, pstLocal);
-    return IsActive(pstLocal) ? CFG_AutoSaveStartTimerByCB(pstAutoSave, pstLocal) : CFG_OK;
+    return IsActiveBoard(pstLocal) ? CFG_AutoSaveStartTimerByCB(pstAutoSave, pstLocal) : CFG_OK;
 }
 
 // ---- The board's role ---------------------------------------------------------------------------------

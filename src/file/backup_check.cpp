@@ -48,8 +48,7 @@ void DescribeStartupFile(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_StartDBBackupCheckTimer(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiPolicy = 0;
-    if (CFG_GetCfgPolicyByType(&uiPolicy, POLICY_CHECK, pstLocal) || !uiPolicy ||
-        pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (CFG_GetCfgPolicyByType(&uiPolicy, POLICY_CHECK, pstLocal) || !uiPolicy || !IsActiveBoard(pstLocal))
         return CFG_OK;
     CFG_TIMER &stTimer = StateOf(pstLocal).stTimer;
     stTimer.stPara.uiEvt = CFG_TIMER_DB_BACKUP_CHECK;
@@ -105,7 +104,7 @@ uint32_t CFG_DBBackupStartupFileVerify(CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstLocal)
         return CFG_ERR_PARA_NULLPTR;
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return CFG_ERR_COMPMSG_INVALID;
     CFG_MSVERIFY_CB *pstVerify = pstLocal->pstMsVerify;
     if (!pstVerify) {

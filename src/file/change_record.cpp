@@ -76,7 +76,7 @@ void CFG_RecChg_StartSaveTimer(CFG_LOCAL_DATA *pstLocal)
                   stRecord.cpuoverload, stRecord.ctrlStatus);
         return;
     }
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return;
     if (uint32_t uiRet = CFG_StartTimer(&stRecord.stTimer, pstLocal)) {
         Fail(uiRet, "StartTimer");

@@ -37,11 +37,6 @@ const char *ReasonText(uint32_t uiReason)
     return "save configuration unsuccess";
 }
 
-bool IsActive(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
-}
-
 CFG_AUTOBAK_LOCAL_CB *SystemBackup(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
@@ -311,7 +306,7 @@ uint32_t CFG_AutoBakLoc_StartBackupTimer(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LO
         uiSeconds = TICK_SECONDS;
     }
     Arm(pstBackup->stTimer, CFG_TIMER_AUTOBAK_LOCAL, uiSeconds * 1000, pstBackup);
-    return IsActive(pstLocal) ? StartTimer(pstBackup->stTimer, pstLocal) : CFG_OK;
+    return IsActiveBoard(pstLocal) ? StartTimer(pstBackup->stTimer, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_AutoBakLoc_Timeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
@@ -395,7 +390,7 @@ uint32_t CFG_AutoBakLoc_StartDelayTryTimer(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_
     }
     Arm(pstBackup->stRetryTimer, CFG_TIMER_AUTOBAK_LOCAL_RETRY, CFG_AUTOBAK_RETRY_MS, pstBackup);
     CFG_DEBUG("AutoBakLoc start Delay Timer retrynum is %u\r\n", pstBackup->uiRetryLeft);
-    if (!IsActive(pstLocal))
+    if (!IsActiveBoard(pstLocal))
         return CFG_OK;
     if (uint32_t uiRet = StartTimer(pstBackup->stRetryTimer, pstLocal))
         return uiRet;

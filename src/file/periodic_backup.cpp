@@ -25,11 +25,6 @@ constexpr uint32_t INFO_NO_NEXT_TIME = 0x00801F16;
 constexpr uint32_t WRONG_KIND = 0x00800200;
 constexpr uint32_t NAME_SIZE = 64, PATH_SIZE = 256;
 
-bool IsActive(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
-}
-
 uint32_t StartPolling(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *pstLocal)
 {
     // Only the logical system itself has its file sent.
@@ -139,7 +134,7 @@ uint32_t CFG_BackupServerCycle_SetEvent(const CFG_BACKUP_CYCLE_REC *pstRec, CFG_
     pstCycle->uiVrID = pstRec->uiVrId;
     if (uint32_t uiRet = CFG_BackupServerCycle_SetEventByMonth(pstCycle, pstRec, pstLocal))
         return uiRet;
-    if (IsActive(pstLocal))
+    if (IsActiveBoard(pstLocal))
         return StartPolling(pstCycle, pstLocal);
     CFG_DEBUG("CFG_BackupServerCycle_SetEvent: primary set..\r\n");
     return CFG_OK;
@@ -176,7 +171,7 @@ uint32_t CFG_BackupServerCycleStartTimer(CFG_BACKUP_CYCLE_CB *pstCycle, uint32_t
     pstTimer->stPara.ullOwner = TimerOwnerOf(pstCycle);
     pstTimer->uiPeriod = uiMs;
     pstTimer->uiLoop = uiLoop;
-    if (!IsActive(pstLocal) || CFG_StartTimer(pstTimer, pstLocal) == CFG_OK)
+    if (!IsActiveBoard(pstLocal) || CFG_StartTimer(pstTimer, pstLocal) == CFG_OK)
         return CFG_OK;
     FreeBlock(pstTimer);
     pstCycle->pstTimer = nullptr;

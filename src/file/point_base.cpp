@@ -72,7 +72,7 @@ uint32_t CFG_UpdateBaseConfigPointID(uint32_t uiBaseId, const char *szReason, ui
 
 uint32_t CFG_UpdateSlaveConfigPoint(CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER) {
+    if (IsActiveBoard(pstLocal)) {
         CFG_DEBUG("update slave point for master no need do");
         return CFG_OK;
     }

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "frame/cpu_limit.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 
@@ -46,11 +47,6 @@ constexpr Access SNMP = {CFG_ACCESS_SNMP,
 const Access *Find(uint32_t uiType)
 {
     return uiType == NETCONF.uiType ? &NETCONF : uiType == SNMP.uiType ? &SNMP : nullptr;
-}
-
-uint32_t CpuUse()
-{
-    return QEB_ChangeToSmoothCpu(QEB_CpupUseRateGet());
 }
 
 const CFG_ACCESS_CPULIMIT_POLICY &Source(const CFG_ACCESS_CPULIMIT_CB &stCb)
@@ -203,7 +199,7 @@ uint32_t CFG_AccessOperCpuLimitExec(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal
     }
     if (!CFG_IsNeedCpuLimitAccessType(uiType, &stCb) && !CFG_IsNeedCpuLimitFullSync(uiType, pstLocal))
         return 0;
-    uint32_t uiCpu = CpuUse();
+    uint32_t uiCpu = SmoothCpuUse();
     bool bAbove = CFG_IsAccessOperCpuAboveLimit(&stCb, uiCpu, uiType, pstLocal);
     CFG_ReportCpuLimitState(uiOld, uiType, pstLocal);
     if (!bAbove)
@@ -322,7 +318,7 @@ void CFG_StopAccessOperCpuLimitTimer(CFG_ACCESS_CPULIMIT_CB *pstCb, CFG_LOCAL_DA
 
 uint32_t CFG_RestartAccessOperCpuLimitTimer(CFG_ACCESS_CPULIMIT_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiDelay = DEP_GetDelayTime(CpuUse(), pstCb->stEffective.snmpcpulimit);
+    uint32_t uiDelay = DEP_GetDelayTime(SmoothCpuUse(), pstCb->stEffective.snmpcpulimit);
     uint32_t uiChange = uiDelay > pstCb->uiDelay ? uiDelay - pstCb->uiDelay : pstCb->uiDelay - uiDelay;
     if (uiChange >= DELAY_STEP_MS) {
         pstCb->uiDelay = uiDelay;

@@ -132,7 +132,7 @@ uint32_t CFG_SendAppcfgiMsg(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_LOCAL_DATA
                        CMF_GetTransType(pstMsg), CMF_GetMsgResult(pstMsg));
     CFG_CommMsgRecvIIDSet(pstMsg, CFG_INTF_SMP, CFG_SUBINTF_APPCFG);
     uint16_t usLen = __builtin_bswap16(pstMsg->usLenBe);
-    if (pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER) {
+    if (IsActiveBoard(pstLocal)) {
         pstMsg->ucFlag |= CFG_MSG_FLAG_HOST_ORDER;
         PerfSpan span(pstLocal, PERF_REVERSE_SEND);
         if (uint32_t uiRet = CMF_ReverseAppMsgBeforeSendIfNecessay(pstMsg, CFG_CommMsgSendIdGet(pstMsg), uiReceiver,

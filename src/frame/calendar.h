@@ -30,3 +30,8 @@ uint32_t CFGCalculateNextTimeOfEventByMouth(const CFG_TIME_EVENT *pstEvent, QEB_
 uint32_t CFGCalculateMillSecTimeLength(uint32_t *puiMs, const QEB_SYSTIME *pstStart, const QEB_SYSTIME *pstEnd);
 
 } // extern "C"
+
+inline CFG_REC_TIME RecordTimeOf(const CMF_DATETIME &stTime)
+{
+    return {stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond};
+}

@@ -30,7 +30,7 @@ enum Event : uint32_t { CONNECTED = 0, CAN_SEND = 1, RECEIVED = 2, CLOSED = 3 };
 bool IsSelf(uint32_t uiPeerCid, const CFG_LOCAL_DATA *pstLocal)
 {
     uint8_t ucRole = pstLocal->stBackupCb.HaRole;
-    if (ucRole == CFG_HA_ROLE_MASTER && (uiPeerCid == pstLocal->ThisPid || uiPeerCid == pstLocal->ThisCid)) {
+    if (ucRole == CFG_HA_ROLE_MASTER && IsOwnId(uiPeerCid, pstLocal)) {
         CFG_DEBUG("primary cfg can not support connet with self.");
         return true;
     }

@@ -259,7 +259,7 @@ uint32_t LearnRole(const Start &stStart)
 uint32_t PrepareStandby(const Start &stStart)
 {
     CFG_LOCAL_DATA *pstLocal = stStart.pstLocal;
-    if (pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER)
+    if (IsActiveBoard(pstLocal))
         return CFG_OK;
     CFG_ResetAllConfigIDForSlave(pstLocal->uiLrID, 0, pstLocal);
     CFG_ClearTempMiniSystemStartupFileDir(pstLocal->uiLrID, 0, pstLocal);

@@ -46,3 +46,9 @@ void CFG_StopCpuLimitTimer(CFG_CPULIMIT_CB *pstCb, CFG_LOCAL_DATA *pstLocal);
 CFG_TIMEOUT_FN CFG_CpuLimitTimeOut;
 
 } // extern "C"
+
+// In percent.
+inline uint32_t SmoothCpuUse()
+{
+    return QEB_ChangeToSmoothCpu(QEB_CpupUseRateGet());
+}

@@ -230,11 +230,6 @@ uint32_t Answer(uint32_t uiReceiver, uint32_t uiOwnId, DMS_MSG *pstRsp, CFG_LOCA
     return uiRet ? Fail(uiRet, "CFG_MsgSend") : CFG_OK;
 }
 
-bool IsOwnId(uint32_t uiId, const CFG_LOCAL_DATA *pstLocal)
-{
-    return uiId == pstLocal->ThisCid || uiId == pstLocal->ThisPid;
-}
-
 // No state of the session knows the request. Its agent waits nevertheless.
 bool IsLeftWithoutAnswer(uint32_t uiRet, const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
 {
@@ -632,8 +627,7 @@ uint32_t CFG_OnMsgSmpSubIfIsMThread(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCA
     if (!pstMsg || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "MThread");
     // Only the component's own threads may say that their task is over.
-    if (CFG_CommMsgLenGet(pstMsg) < sizeof(ThreadFinish) ||
-        (uiSender != pstLocal->ThisCid && uiSender != pstLocal->ThisPid))
+    if (CFG_CommMsgLenGet(pstMsg) < sizeof(ThreadFinish) || (!IsOwnId(uiSender, pstLocal)))
         return Fail(CFG_ERR_COMPMSG_INVALID, "MThread");
     if (pstMsg->ucMsgType != THREAD_FINISH) {
         SSP_DiagLog(pstLocal->ThisCid, LOG_INVALID, "err:%d--Not MTHREAD_FINISH_MSG_TYPE", pstMsg->ucMsgType);

@@ -27,11 +27,6 @@ uint32_t PeerType(const CFG_COCKET_NODE *pstNode)
     return CO_CocketGetPeerCid(pstNode->pvCocket) >> 16 & 0xFFF;
 }
 
-uint32_t CpuRate()
-{
-    return QEB_ChangeToSmoothCpu(QEB_CpupUseRateGet());
-}
-
 } // namespace
 
 uint32_t CFG_CpuLimitTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
@@ -66,7 +61,7 @@ uint32_t CFG_AccessOperCpuLimitTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLoca
         CFG_StopAccessOperCpuLimitTimer(&stCb, pstLocal);
         return CFG_OK;
     }
-    CpuRate();
+    SmoothCpuUse();
     // One message from each agent that is limited ...
     uint32_t uiLimited = 0, uiLastType = 0;
     ForEachAccepted(pstLocal, [&](CFG_COCKET_NODE *pstNode) {
@@ -75,7 +70,7 @@ uint32_t CFG_AccessOperCpuLimitTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLoca
             uiLimited += CFG_ProcFirstCoMsg(pstNode, pstLocal) == CFG_OK;
         return true;
     });
-    CFG_IsAccessOperCpuAboveLimit(&stCb, CpuRate(), uiLastType, pstLocal);
+    CFG_IsAccessOperCpuAboveLimit(&stCb, SmoothCpuUse(), uiLastType, pstLocal);
     // ... and what the others have sent meanwhile.
     uint32_t uiOther = 0;
     for (uint32_t uiTotal = 0; uiTotal < MSGS_PER_EXPIRY; uiTotal += uiOther) {

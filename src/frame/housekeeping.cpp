@@ -179,7 +179,7 @@ void CFG_ClearAllTmpFiles(CFG_LOCAL_DATA *pstLocal)
     CFG_DelPreDbFile(pstLocal);
     CFG_ClearTempFileOrDir(TMP_FILE_SYSTEM, ".RollSave");
     // A standby board may be receiving them just now.
-    if (pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER)
+    if (IsActiveBoard(pstLocal))
         for (const char *szPart : {"transfiletemp", "transDbtemp", "transziptempfile"})
             CFG_ClearTempFileOrDir(TMP_FILE_SYSTEM, szPart);
 }

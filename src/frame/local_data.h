@@ -221,3 +221,14 @@ void CFG_FreeMimlibInfoItem(CFG_LOCAL_DATA *pstLocal);
 
 // Who the component is, and every field whose start value is not 0, in a zeroed block.
 void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid);
+
+// The component is known by two numbers.
+inline bool IsOwnId(uint32_t uiId, const CFG_LOCAL_DATA *pstLocal)
+{
+    return uiId == pstLocal->ThisPid || uiId == pstLocal->ThisCid;
+}
+
+inline bool IsActiveBoard(const CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
+}

@@ -66,16 +66,11 @@ uint32_t RestartWait(const Exchange &stExchange, const char *szWho, CFG_LOCAL_DA
     return CFG_AdjustMsgTimeout(stExchange.pstContext, CFG_ACTION_WAIT_MS, pstLocal);
 }
 
-bool IsSelf(uint32_t uiId, const CFG_LOCAL_DATA *pstLocal)
-{
-    return uiId == pstLocal->ThisCid || uiId == pstLocal->ThisPid;
-}
-
 // To the agent that asked; never back to the component itself, where it would go round for ever.
 uint32_t ToRequester(const Exchange &stExchange, uint32_t uiOwner, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiRequester = stExchange.Requester();
-    return IsSelf(uiRequester, pstLocal) ? CFG_OK : CFG_MsgTransfer(uiOwner, uiRequester, pstMsg, pstLocal);
+    return IsOwnId(uiRequester, pstLocal) ? CFG_OK : CFG_MsgTransfer(uiOwner, uiRequester, pstMsg, pstLocal);
 }
 
 bool IsInner(const Exchange &stExchange)
@@ -290,7 +285,7 @@ uint32_t CFG_RefActionOrgReqOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, 
     MIMLIB_VTRACE_OutCmfTransBeginFmt("Action", pstMsg, pstLocal);
     CFG_CheckRefActionMsgLen(pstMsg, pstLocal);
     const CFG_CFGI_MSG_HDR *pstHead = CfgiHead(pstMsg);
-    if (IsSelf(pstHead->uiSenderId, pstLocal))
+    if (IsOwnId(pstHead->uiSenderId, pstLocal))
         return Fail(CFG_ERR_COMPMSG_INVALID, "RefActionSelf");
 
     // A repetition does not wait twice, and goes to the instance that has the first one.
@@ -334,7 +329,7 @@ uint32_t CFG_RefActionTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, 
     if (uint32_t uiRet = Find(pstMsg, stExchange, pstLocal))
         return uiRet;
     bool bMore = CfgiHead(pstMsg)->usTransType & MORE_RESPONSES;
-    if (!bMore || IsSelf(stExchange.Requester(), pstLocal))
+    if (!bMore || IsOwnId(stExchange.Requester(), pstLocal))
         return Finish(stExchange, pstMsg, pstLocal, ppstRsp);
     if (uint32_t uiRet = ToRequester(stExchange, CFG_CommMsgRecvIdGet(stExchange.Request()), pstMsg, pstLocal))
         return Refuse(stExchange, uiRet, "MsgTransfer", pstLocal, ppstRsp);
@@ -411,7 +406,7 @@ uint32_t CFG_ProcessMidRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DM
         return Refuse(stExchange, uiRet, "AdjustMsg", pstLocal, ppstRsp);
     if (IsInner(stExchange))
         return ToOriginator(stExchange, pstMsg, "pstMtnContext", pstLocal);
-    if (IsSelf(stExchange.Requester(), pstLocal))
+    if (IsOwnId(stExchange.Requester(), pstLocal))
         CFG_DEBUG("No need to transfer the MID-RSP to CFG ! ");
     if (uint32_t uiRet = ToRequester(stExchange, CFG_CommMsgRecvIdGet(stExchange.Request()), pstMsg, pstLocal))
         return Refuse(stExchange, uiRet, "MsgTransfer", pstLocal, ppstRsp);
@@ -446,7 +441,7 @@ uint32_t CFG_NtfInfoOrgReqOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DM
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(CfgiHead(pstMsg)->usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
-    if (IsSelf(pstSession->uiAgentId, pstLocal))
+    if (IsOwnId(pstSession->uiAgentId, pstLocal))
         return Fail(CFG_ERR_COMPMSG_INVALID, "hSendPid");
     return CFG_MsgTransfer(pstLocal->ThisCid, pstSession->uiAgentId, pstMsg, pstLocal);
 }

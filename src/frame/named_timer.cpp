@@ -142,7 +142,7 @@ uint32_t CFG_StartConfigChgTrapTimer(CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "ConfigChgTrap");
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return CFG_OK;
     CFG_StopConfigChgTrapTimer(pstLocal);
     CFG_DEBUG("Start config change trap timer. \r\n");

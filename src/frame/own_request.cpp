@@ -249,7 +249,7 @@ uint32_t CFG_NotifyInfoMsg2AgentByPID(uint32_t uiAgentPid, uint16_t usSessionId,
     if (!pstLocal)
         return CFG_ERR_PARA_NULLPTR;
     uint32_t uiTransNo = NextTransNo(pstLocal);
-    if (uiAgentPid == pstLocal->ThisPid || uiAgentPid == pstLocal->ThisCid)
+    if (IsOwnId(uiAgentPid, pstLocal))
         return CFG_OK;
     size_t ulText = szText ? strlen(szText) + 1 : 0;
     uint32_t uiParaLen = szText ? static_cast<uint32_t>(ulText + sizeof(CFG_CFGI_BLOCK)) : 0;

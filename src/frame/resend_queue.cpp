@@ -144,7 +144,7 @@ bool CFG_MsgIsNeedReliabilityProc(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoca
     if (ucPhase != CFG_MSGTRANS_TYPE_ORG_REQ && ucPhase != CFG_MSGTRANS_TYPE_TER_RSP)
         return false;
     uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
-    if (ucPhase == CFG_MSGTRANS_TYPE_ORG_REQ && (uiSender == pstLocal->ThisPid || uiSender == pstLocal->ThisCid))
+    if (ucPhase == CFG_MSGTRANS_TYPE_ORG_REQ && IsOwnId(uiSender, pstLocal))
         return false;
     return AgentType(pstMsg, pstLocal) == CFG_AGENT_MML;
 }

@@ -88,3 +88,10 @@ bool CFG_CheckIsLabelExist(uint32_t uiVrID, const char *szLabel, uint32_t uiLen,
 bool CFG_CheckIsLabelValid(const char *szLabel);
 
 } // extern "C"
+
+// Takes back the answer that an action was given ready-made.
+inline void AnswerLater(DMS_MSG **ppstRsp)
+{
+    DMS_MsgFree(*ppstRsp);
+    *ppstRsp = nullptr;
+}

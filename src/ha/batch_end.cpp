@@ -208,7 +208,7 @@ uint32_t CFG_BatchBakDiffRDB(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG 
 {
     if (!pstMsg || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return CFG_ERR_COMPMSG_INVALID;
     if (pstLocal->stBackupCb.BatchState != CFG_BATCH_VERIFY)
         return CFG_OK; // too late
@@ -223,7 +223,7 @@ uint32_t CFG_BatchBakDiffRDB(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG 
 
 uint32_t CFG_BatchBakEnd(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstLocal || pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!pstLocal || !IsActiveBoard(pstLocal))
         return CFG_ERR_COMPMSG_INVALID;
     CFG_DEBUG("[CFG_HA][CFG_BatchBakOneFhaseEnd] return code == %x\r\n", uiResult);
     CMF_Diag(pstLocal->ThisCid, uiResult, "CFG batch backup end.");

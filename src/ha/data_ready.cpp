@@ -290,7 +290,7 @@ uint32_t CFG_Comp_StartFirstBuildrunOnDataReady(void *pvArg, uint32_t *puiSwitch
     if (uint32_t uiRet = CFG_MsgSend(pstLocal->uiDbmsCid, pstReq, pstLocal))
         return Fail(uiRet, "CFG_MsgSend");
     CFG_TimerDbmsDataready_Start(pstLocal, usSessionId, CFG_TIMER_DBMS_DATAREADY, CFG_DBMS_READY_MS);
-    if (pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER && CFG_CheckEfficientSaveFeatureValue(pstLocal)) {
+    if (IsActiveBoard(pstLocal) && CFG_CheckEfficientSaveFeatureValue(pstLocal)) {
         const int iRet = setpriority(PRIO_PROCESS, 0, 0);
         LogTrouble(static_cast<uint32_t>(iRet), "CfgRestorePriorityOver", pstLocal);
     }

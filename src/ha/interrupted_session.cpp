@@ -24,11 +24,6 @@ constexpr uint32_t CONFIGURATION_LOST = 341; // information code
 constexpr uint32_t ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6;
 constexpr uint16_t FIRST_USER_SESSION = 33;
 
-bool IsOwn(uint32_t uiId, const CFG_LOCAL_DATA *pstLocal)
-{
-    return uiId == pstLocal->ThisPid || uiId == pstLocal->ThisCid;
-}
-
 void ShowLockFailure(const char *szWhat, const CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("%s\r\n(HA-ROLE: %u, SESSION-ID: %u, PRI-LOCK-EVT: %u)", szWhat, pstLocal->stBackupCb.HaRole,
@@ -184,7 +179,7 @@ void CFG_PrecommitAfterPromptPrimary(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA 
     if (DEP_SessionIsNullDepository(CFG_SESSION_NONE, &uiEmpty) == CFG_OK && !uiEmpty)
         return;
     const uint32_t uiAgent = pstSession->uiAgentId;
-    if (!IsOwn(uiAgent, pstLocal))
+    if (!IsOwnId(uiAgent, pstLocal))
         CFG_NotifyInfoMsg2AgentByPID(uiAgent, CFG_SESSION_NONE, CONFIGURATION_LOST, nullptr, pstLocal);
     CFG_DEBUG("The %s's configuration have lost ! Agent = 0x%08x, SessionID = %u", pstSession->aucUserName, uiAgent,
               CFG_SESSION_NONE);
@@ -205,7 +200,7 @@ uint32_t CFG_CommitTerRspOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_
 {
     if (!pstMsg || !pstLocal || !ppstRsp)
         return CFG_ERR_PARA_NULLPTR;
-    if (!IsOwn(CFG_CommMsgSendIdGet(pstMsg), pstLocal))
+    if (!IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal))
         return CFG_OK;
     const uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
     if (usSessionId < FIRST_USER_SESSION)

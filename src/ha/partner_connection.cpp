@@ -328,8 +328,7 @@ uint32_t CFG_CocketConnectProc(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal)
         CFG_CliCocketConnectProc(uiPeerCid, usState, pstLocal);
         uiEvent = CFG_COMP_EVENT_CLI_CONNECT_NOTIFY;
     } else if (uiPeerCid == pstLocal->PeerCid) {
-        return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER ? CFG_BackupConnectProc(uiPeerCid, usState, pstLocal)
-                                                                 : CFG_OK;
+        return IsActiveBoard(pstLocal) ? CFG_BackupConnectProc(uiPeerCid, usState, pstLocal) : CFG_OK;
     } else {
         return CFG_IsDynEcmComp(uiPeerCid, pstLocal) ? CFG_EcmCocketConnectProc(uiPeerCid, usState, pstLocal) : CFG_OK;
     }

@@ -11,6 +11,7 @@
 #include "frame/message.h"
 #include "frame/message_context.h"
 #include "frame/queue.h"
+#include "frame/response.h"
 #include "ha/replace_database.h"
 #include "ha/smoothing_log.h"
 #include "ha/smoothing_timer.h"
@@ -50,12 +51,6 @@ template <class T> uint32_t ReadRecord(const CMF_ATOM *pstAtom, T &stRec)
         return Fail(CFG_ERR_PARA_INVALID, "GetRecData");
     memcpy(&stRec, pvRec, sizeof(stRec));
     return CFG_OK;
-}
-
-void AnswerLater(DMS_MSG **ppstRsp)
-{
-    DMS_MsgFree(*ppstRsp);
-    *ppstRsp = nullptr;
 }
 
 // ---- A replaced database: its action is answered when it is both saved and smoothed

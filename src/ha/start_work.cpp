@@ -110,7 +110,7 @@ uint32_t CFG_StartWork(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLo
 {
     pstLocal->SemaPid = uiSender;
     pstLocal->SemaCid = CFG_CommMsgSendIdGet(pstMsg);
-    if (pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER && CFG_CheckEfficientSaveFeatureValue(pstLocal)) {
+    if (IsActiveBoard(pstLocal) && CFG_CheckEfficientSaveFeatureValue(pstLocal)) {
         // Back to normal with the first build-run.
         int iRet = setpriority(PRIO_PROCESS, 0, RESTORE_PRIORITY);
         Note("cfgSetPriorityOver", static_cast<uint32_t>(iRet));
@@ -161,7 +161,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsNewBackup(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA
 {
     if (!pstMsg || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "NewBackup");
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return Fail(CFG_ERR_COMPMSG_INVALID, "ucHaIdentity");
     CMF_ReportEvent(pstLocal->ThisCid, EVENT_NEW_BACKUP, CFG_OK);
     CFG_DEBUG("CFG component 0x%08x receive HA message for New-Backup ... \r\n", pstLocal->ThisCid);

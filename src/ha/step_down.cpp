@@ -113,7 +113,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsStopPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DA
         return CFG_ERR_COMPMSG_INVALID;
     if (!pstLocal)
         return CFG_ERR_CONSTRUCTMSG_INVALID;
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return RefuseOnStandby("MSG_HA_STOP_PRIMARY");
     CFG_DEBUG("[CFG]: MSG_HA_STOP_PRIMARY process.\r\n");
     pstLocal->stBackupCb.HaRole = CFG_HA_ROLE_STANDBY;
@@ -157,7 +157,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsBackupGone(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DAT
     if (!pstMsg || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "BackupGone");
     CFG_DEBUG("[CFG]: MSG_HA_BACKUP_GONE process.\r\n");
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return RefuseOnStandby("MSG_HA_BACKUP_GONE");
     CFG_DEBUG("Update HA backup state to %u form %u, FILE: %s, FUNC: %s, LINE: %u\r\n", CFG_HA_STATE_INVALID,
               pstLocal->stBackupCb.HaState, __FILE__, __func__, __LINE__);

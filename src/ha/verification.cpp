@@ -25,11 +25,6 @@ constexpr uint32_t MANUAL = 0, AUTOMATIC = 1; // uiVerifyType
 constexpr uint32_t AUTO_RETRIES = 2;
 constexpr uint8_t ITEM_KIND = 6;
 
-bool Stops(uint32_t uiCode)
-{
-    return uiCode >= CFG_MSVERIFY_NO_STANDBY && uiCode <= CFG_MSVERIFY_CHANGED;
-}
-
 uint32_t Stop(CFG_MSVERIFY_CB &stCb, uint32_t uiCode)
 {
     stCb.uiInfocode = uiCode;
@@ -232,7 +227,7 @@ uint32_t CFG_MsVerify(CFG_LOCAL_DATA *pstLocal, uint32_t uiEvent, DMS_MSG *pstMs
 {
     if (!pstLocal)
         return CFG_ERR_PARA_NULLPTR;
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return CFG_ERR_COMPMSG_INVALID;
     CFG_MSVERIFY_CB *pstCb = pstLocal->pstMsVerify;
     if (!pstCb) {
@@ -326,7 +321,7 @@ uint32_t CFG_MsVerifyFsmRun(CFG_LOCAL_DATA *pstLocal, uint32_t uiEvent, CFG_MSVE
 uint32_t CFG_MsVerifyFsmTrigger_CheckProc(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb, void *)
 {
     CFG_DEBUG("[MSVERIFY]Check proc, infocode:%u", pstCb->uiInfocode);
-    if (Stops(pstCb->uiInfocode)) {
+    if (StopsVerification(pstCb->uiInfocode)) {
         CFG_DEBUG("[MSVERIFY]check need interrupt, tblNum[%u], uiContinue[%u]", pstCb->tblNum, 0);
         return CFG_MsVerifyFsmRun(pstLocal, MS_VERIFY_EVT_INTERUPT, pstCb, nullptr);
     }
@@ -644,7 +639,7 @@ uint32_t CFG_MSVerify_SendMidRspMsgBeforeSelfHealing(CFG_LOCAL_DATA *pstLocal, C
     uint32_t uiCode = CFG_MSVERIFY_BOTH_DIFF;
     if (uiDb == uiFile || !uiFile)
         uiCode = uiDb;
-    else if (Stops(uiFile) || !uiDb)
+    else if (StopsVerification(uiFile) || !uiDb)
         uiCode = uiFile;
     return CFG_MsVerify_ManualVerifyMidRsp(pstLocal, pstCb, uiCode);
 }

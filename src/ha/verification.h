@@ -184,3 +184,8 @@ CFG_TIMEOUT_FN CFG_ProcMsVerifyAckTimeout;
 CFG_TIMEOUT_FN CFG_ProcMsVerifyRetryTimeout;
 
 } // extern "C"
+
+inline bool StopsVerification(uint32_t uiCode)
+{
+    return uiCode >= CFG_MSVERIFY_NO_STANDBY && uiCode <= CFG_MSVERIFY_CHANGED;
+}

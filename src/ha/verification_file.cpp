@@ -13,6 +13,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "ha/batch_end.h"
+#include "ha/verification.h"
 #include "ha/verification_database.h"
 
 namespace
@@ -50,11 +51,6 @@ CFG_MSVERIFY_FILE_NODE *NextFile(CFG_MSVERIFY_CB &stCb)
         if (!stFile.bFinished)
             return &stFile;
     return nullptr;
-}
-
-bool Stops(uint32_t uiCode)
-{
-    return uiCode >= CFG_MSVERIFY_NO_STANDBY && uiCode <= CFG_MSVERIFY_CHANGED;
 }
 
 // An operator of another virtual system sees nothing but that one's files.
@@ -236,7 +232,7 @@ uint32_t CFG_MsVerifyFsmEvtProc_AckStartupFileProc(CFG_LOCAL_DATA *pstLocal, CFG
 uint32_t CFG_MsStartupVerifyFsmTrigger_CheckProc(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb, void *)
 {
     CFG_DEBUG("[MSVERIFY]Start startup Check proc, infocode:%u", pstCb->uiInfocode);
-    if (pstCb->uiInfocode == CFG_MSVERIFY_STARTUP_FAILED || Stops(pstCb->uiInfocode))
+    if (pstCb->uiInfocode == CFG_MSVERIFY_STARTUP_FAILED || StopsVerification(pstCb->uiInfocode))
         return CFG_MsVerifyFsmRun(pstLocal, MS_VERIFY_EVT_INTERUPT, pstCb, nullptr);
     if (const CFG_MSVERIFY_FILE_NODE *pstFile = NextFile(*pstCb)) {
         CFG_DEBUG("[MSVERIFY]Startup check fileNode, fileName[%s],bFinished[%u]", pstFile->szFileName,
@@ -383,7 +379,7 @@ uint32_t CFG_MsVerifyFsmEvtProc_AckIncrementFileProc(CFG_LOCAL_DATA *pstLocal, C
 uint32_t CFG_MsIncrementVerifyFsmTrigger_CheckProc(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb, void *)
 {
     CFG_DEBUG("[MSVERIFY]IncrementVerifyFsmTrigger_CheckProc begin, infocode:%u", pstCb->uiInfocode);
-    if (Stops(pstCb->uiInfocode)) {
+    if (StopsVerification(pstCb->uiInfocode)) {
         CFG_DEBUG("[MSVERIFY]IncrementVerifyFsmTrigger_CheckProc error, uiInfocode:%u", pstCb->uiInfocode);
         return CFG_MsVerifyFsmRun(pstLocal, MS_VERIFY_EVT_INTERUPT, pstCb, nullptr);
     }

@@ -16,6 +16,7 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "frame/response.h"
 #include "platform/system/place.h"
 #include "query/atom_record.h"
 #include "query/state_query.h"
@@ -26,12 +27,6 @@ namespace
 {
 
 constexpr size_t PATH_SIZE = 256;
-
-void AnswerLater(DMS_MSG **ppstRsp)
-{
-    DMS_MsgFree(*ppstRsp);
-    *ppstRsp = nullptr;
-}
 
 uint32_t AddOutcome(DMS_MSG *pstRsp, uint32_t uiResult)
 {

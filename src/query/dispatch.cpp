@@ -255,8 +255,7 @@ uint32_t CFG_ActionMidRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     uint32_t uiRet = CFG_GetMsgContext(usQueueId, usSessionId, MsgTransNo(pstMsg), pstLocal, &pstContext);
     if (uiRet == CFG_ERR_INVALID_QUEUE_ID)
         return Fail(uiRet, "usQueueID");
-    if (uiRet || !pstContext ||
-        (pstContext->uiSendId != pstLocal->ThisPid && pstContext->uiSendId != pstLocal->ThisCid))
+    if (uiRet || !pstContext || (!IsOwnId(pstContext->uiSendId, pstLocal)))
         return CFG_OK;
     CFG_DEBUG("CFG_ActionMidRspProc will restart a timer");
     return CFG_AdjustMsgTimeout(pstContext, ABORT_STEP_MS, pstLocal);

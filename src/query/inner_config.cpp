@@ -49,17 +49,12 @@ const CFG_CFGI_BLOCK *FindPara(const DMS_MSG *pstMsg, uint16_t usType, uint32_t 
     return nullptr;
 }
 
-bool IsSelf(uint32_t uiId, const CFG_LOCAL_DATA *pstLocal)
-{
-    return uiId == pstLocal->ThisPid || uiId == pstLocal->ThisCid;
-}
-
 // Who may not be served now gets no answer: he asks again.
 bool IsToBeDropped(DMS_MSG *pstMsg, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg), uiTransNo = MsgTransNo(pstMsg);
     const uint16_t usState = pstLocal->CompState;
-    if (usState == CFG_COMP_STATE_LRN_SYNC_LR0_WAIT && !IsSelf(uiSender, pstLocal) &&
+    if (usState == CFG_COMP_STATE_LRN_SYNC_LR0_WAIT && !IsOwnId(uiSender, pstLocal) &&
         !CFG_IsEcmPid(uiSender, 0, pstLocal)) {
         CFG_DEBUG("Receive a inner cfg request for component 0x%x in SMT_RESTORE_RDB usCompState.\r\n", uiSender);
         Diagnose(
@@ -71,7 +66,7 @@ bool IsToBeDropped(DMS_MSG *pstMsg, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_
         CFG_DEBUG("Receive a resend inner cfg request for component 0x%x, and it is in processing.\r\n", uiSender);
         return true;
     }
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER && usState != CFG_COMP_STATE_ISSU_AUTOEXEC_WAIT &&
+    if (!IsActiveBoard(pstLocal) && usState != CFG_COMP_STATE_ISSU_AUTOEXEC_WAIT &&
         CMF_GetTransType(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ) {
         CFG_DEBUG("Receive a inner cfg request on invalid backup state %d.\r\n", usState);
         Diagnose(pstLocal, Format("[CMF]InnerConfig SendId:0X%X, TransId:0X%X, CFGIssuState:%u.", uiSender, uiTransNo,
@@ -111,12 +106,12 @@ void LogListing(const DMS_MSG *pstMsg, uint32_t uiClassId, uint16_t *pusBitFlag,
     if (bListed) {
         *pusBitFlag = usBitFlag;
         const bool bIssu = IsUpgrading(pstLocal);
-        if (bIssu && !(usBitFlag & CFG_WHITELIST_IN_ISSU) && pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER)
+        if (bIssu && !(usBitFlag & CFG_WHITELIST_IN_ISSU) && IsActiveBoard(pstLocal))
             CMF_Diag(pstLocal->ThisCid, INFO_NOT_IN_ISSU,
                      "[InnerConfigCheck] ClassId: 0x%08x not allow send innerConfig in ISSU.", uiClassId);
         return;
     }
-    if (IsSelf(uiSender, pstLocal))
+    if (IsOwnId(uiSender, pstLocal))
         return;
     CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", CFG_ERR_INVALID_WHITE_LIST_CLASS, 12, 0);
     char szVersion[240] = "";

@@ -7,6 +7,7 @@
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "frame/response.h"
 #include "ha/partner.h"
 #include "session/app_trans.h"
 #include "session/config_init_all.h"
@@ -17,12 +18,6 @@
 
 namespace
 {
-
-void AnswerLater(DMS_MSG **ppstRsp)
-{
-    DMS_MsgFree(*ppstRsp);
-    *ppstRsp = nullptr;
-}
 
 bool IsComplete(const DMS_MSG *pstReq, const CMF_ATOM *pstAtom, const CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {

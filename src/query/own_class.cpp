@@ -1,5 +1,6 @@
 #include "query/own_class.h"
 
+#include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/local_data.h"
 #include "frame/time_range.h"
@@ -29,16 +30,6 @@ uint32_t OpCodeOf(const CMF_ATOM *pstAtom, uint16_t &usOpCode, const char *szIte
     return uiRet ? Fail(uiRet, szItem) : CFG_OK;
 }
 
-bool IsMaster(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
-}
-
-uint32_t ReportAs(const char *szItem, uint32_t uiRet)
-{
-    return uiRet ? Fail(uiRet, szItem) : CFG_OK;
-}
-
 uint32_t Acknowledge(const CMF_ATOM *pstAtom, DMS_MSG *pstRsp, uint16_t usAtomSeq)
 {
     uint16_t usOpCode = 65535;
@@ -57,7 +48,7 @@ uint32_t CFG_OnAtomCreateVR(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLoc
     if (uint32_t uiRet = ReadRecord(pstAtom, stVs))
         return uiRet;
     EndText(stVs.acName);
-    return ReportAs("VsCreate", CFG_VsCreate(&stVs, CFG_VS_EVT_CONFIG, pstLocal));
+    return Report(CFG_VsCreate(&stVs, CFG_VS_EVT_CONFIG, pstLocal), "VsCreate");
 }
 
 uint32_t CFG_OnAtomSetVR(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal)
@@ -71,8 +62,8 @@ uint32_t CFG_OnAtomSetVR(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pst
     stVs.uiLsId = stContainer.uiLsId;
     memcpy(stVs.acName, stContainer.acName, sizeof(stVs.acName) - 1);
     if (stContainer.uiStatus == RUN)
-        return ReportAs("VsResume", CFG_VsResume(&stVs, CMF_GetSessionID(pstReq), pstLocal));
-    return stContainer.uiStatus == STOP ? ReportAs("VsStop", CFG_VsStop(&stVs, pstLocal)) : CFG_OK;
+        return Report(CFG_VsResume(&stVs, CMF_GetSessionID(pstReq), pstLocal), "VsResume");
+    return stContainer.uiStatus == STOP ? Report(CFG_VsStop(&stVs, pstLocal), "VsStop") : CFG_OK;
 }
 
 uint32_t CFG_OnAtomDeleteVR(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal)
@@ -93,7 +84,7 @@ uint32_t CFG_OnAtomStartVR(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *p
     if (uint32_t uiRet = ReadRecord(pstAtom, stVs))
         return uiRet;
     EndText(stVs.acName);
-    return ReportAs("VsStart", CFG_VsStart(&stVs, CFG_VS_EVT_CONFIG, CMF_GetSessionID(pstReq), pstLocal));
+    return Report(CFG_VsStart(&stVs, CFG_VS_EVT_CONFIG, CMF_GetSessionID(pstReq), pstLocal), "VsStart");
 }
 
 uint32_t CFG_OnAtomStopVR(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal)
@@ -102,7 +93,7 @@ uint32_t CFG_OnAtomStopVR(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal
     if (uint32_t uiRet = ReadRecord(pstAtom, stVs))
         return uiRet;
     EndText(stVs.acName);
-    return ReportAs("VsStop", CFG_VsStop(&stVs, pstLocal));
+    return Report(CFG_VsStop(&stVs, pstLocal), "VsStop");
 }
 
 namespace
@@ -119,7 +110,7 @@ void TellOfCreation(const CMF_VS_CONTAINER &stVs, uint32_t uiResult, DMS_MSG *ps
             Fail(uiRet, "AddInfoItem");
         else if ((uiRet = CMF_AddInfoFieldEx(pstRsp, CFG_INFOPARA_TEXT, sizeof(szSlot), szSlot)))
             Fail(uiRet, "AddInfoField");
-    } else if (uiResult == CFG_OK && IsMaster(pstLocal) && !DEP_VsCDBIsValid(stVs.uiLsId, stVs.uiVsId)) {
+    } else if (uiResult == CFG_OK && IsActiveBoard(pstLocal) && !DEP_VsCDBIsValid(stVs.uiLsId, stVs.uiVsId)) {
         if (uint32_t uiRet = CMF_AddInfoItem(pstRsp, INFO_NO_CANDIDATE))
             Fail(uiRet, "AddInfoItem");
     }
@@ -301,7 +292,7 @@ uint32_t CFG_OnAtomClassOvLoadMem(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *
     }
     const uint32_t uiLimit = stRec.uiThreshold;
     uint32_t uiNotSupported = 0, uiProcess = 0, uiSlot = 0;
-    uint32_t uiResult = ReportAs("GetLuaAging", Dep_GetLuaAgingPolicy(&uiNotSupported, &uiProcess, &uiSlot));
+    uint32_t uiResult = Report(Dep_GetLuaAgingPolicy(&uiNotSupported, &uiProcess, &uiSlot), "GetLuaAging");
     CFG_DEBUG("notSptLuaAging:%u, procMemRate:%u, slotMemRate:%u, ThLimit:%u.", uiNotSupported, uiProcess, uiSlot,
               uiLimit);
     if (uiResult == CFG_OK && !uiNotSupported && (uiLimit < uiProcess || uiLimit < uiSlot))
@@ -319,7 +310,7 @@ uint32_t CFG_OnAtomSetSmthAndVerifySwitchOn(uint32_t uiKind, CFG_SMOOTH_TRANS *p
     if (uiKind == CFG_DATA_CHECK_SMOOTH) {
         if (pstSmooth->uiAutoCheck) {
             Note("SmthSwitchIsOn");
-            if (IsMaster(pstLocal))
+            if (IsActiveBoard(pstLocal))
                 CMF_Diag(pstLocal->ThisCid, CFG_OK, "Smooth check switch not change, is already on ");
             return CFG_OK;
         }
@@ -330,7 +321,7 @@ uint32_t CFG_OnAtomSetSmthAndVerifySwitchOn(uint32_t uiKind, CFG_SMOOTH_TRANS *p
     } else {
         return CFG_ERR_PARA_INVALID;
     }
-    if (IsMaster(pstLocal)) {
+    if (IsActiveBoard(pstLocal)) {
         CFG_SmoothAutoDailyDetectTimerStart(pstLocal, CFG_SMOOTH_AUTO_CHECK);
         CMF_Diag(pstLocal->ThisCid, CFG_OK, "Smooth check switch change to on.");
     }
@@ -346,7 +337,7 @@ uint32_t CFG_OnAtomSetSmthAndVerifySwitchOff(uint32_t uiKind, CFG_SMOOTH_TRANS *
         if (!pstSmooth->uiAutoCheck)
             return CFG_OK;
         pstSmooth->uiAutoCheck = 0;
-        if (IsMaster(pstLocal)) {
+        if (IsActiveBoard(pstLocal)) {
             uiRet = CFG_CancelAutoSmoothChek(pstLocal);
             CMF_Diag(pstLocal->ThisCid, uiRet, "Smooth check switch change to off.");
         }

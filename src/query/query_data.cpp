@@ -77,7 +77,7 @@ uint32_t SendFirst(const DMS_MSG *pstMsg, uint32_t uiEcm, CFG_LOCAL_DATA *pstLoc
 uint32_t ToRequester(const Exchange &stExchange, const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiAgent = CfgiHead(stExchange.Request())->uiSenderId;
-    if (uiAgent == pstLocal->ThisCid || uiAgent == pstLocal->ThisPid)
+    if (IsOwnId(uiAgent, pstLocal))
         return CFG_OK;
     return CFG_MsgTransfer(CFG_CommMsgRecvIdGet(stExchange.Request()), uiAgent, pstRsp, pstLocal);
 }

@@ -171,7 +171,7 @@ uint32_t RDM_CumSubscribeOnStub(const RDM_CUM_REQUEST *pstAtom, DMS_MSG *pstReq,
     if (pstAtom->classNum && pstAtom->auiClassId[0] != CLASS_OF_STUB)
         return CFG_OK;
     Note("cfgsubstubbeg");
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER) {
+    if (!IsActiveBoard(pstLocal)) {
         Note("cfgsubstubNP");
         return CFG_OK;
     }

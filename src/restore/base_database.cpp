@@ -5,6 +5,7 @@
 #include "frame/local_data.h"
 #include "frame/perf_trace.h"
 #include "frame/product_hook.h"
+#include "restore/database_file.h"
 #include "restore/dcn.h"
 #include "restore/description_upgrade.h"
 #include "vs/description.h"
@@ -64,12 +65,6 @@ uint32_t Describe(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
         if (uint32_t uiRet = stEntry.pfn(uiLrID, 0, pstLocal))
             return Fail(uiRet, stEntry.szItem);
     return CFG_OK;
-}
-
-void CloseAndDrop(uint32_t uiDbId, const char *szName)
-{
-    CMF_TPC_CloseDB(uiDbId);
-    CMF_TPC_DropDB(szName, 1);
 }
 
 // Replaces the class's records in the running database by those of the other one.

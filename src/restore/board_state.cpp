@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "backup/tell_standby.h"
+#include "cfg.h"
 #include "debug/active_alarm.h"
 #include "file/inner_transaction.h"
 #include "file/save.h"
@@ -22,13 +23,6 @@ namespace
 constexpr uint32_t ENV_VIRTUAL_SYSTEM = 6;
 constexpr uint32_t INFO_DELETING = 0x00801F0A, QUEUE_MS = 3600000;
 constexpr uint8_t ROLE_PRIMARY = 0;
-
-uint32_t Env(uint32_t uiId)
-{
-    uint32_t uiValue = 0;
-    QEB_GetEnvValue(uiId, &uiValue);
-    return uiValue;
-}
 
 uint32_t StartTicking(CFG_DB_STATE_REC *pstState, CFG_LOCAL_DATA *pstLocal)
 {
@@ -186,7 +180,7 @@ uint32_t CFG_ActionDeleteConfigDataCancelTimeOut(CFG_TIMER_PARA *pstPara, CFG_LO
     if (uint64_t(pstState->usMinutes) * CFG_DB_STATE_TICK_MS < pstState->uiLeftMs)
         return CFG_OK;
     CFG_DeleteDbStateByBoardId(uiBoardId, pstLocal);
-    return SaveDefaultStartup(Env(ENV_VIRTUAL_SYSTEM), pstLocal);
+    return SaveDefaultStartup(EnvValue(ENV_VIRTUAL_SYSTEM), pstLocal);
 }
 
 uint32_t CFG_DbStateProcAfterPromptPrimary(CFG_LOCAL_DATA *pstLocal)
@@ -201,7 +195,7 @@ uint32_t CFG_DbStateProcAfterPromptPrimary(CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiElapsedMs = MsSince(pstState->stStart);
     if (pstState->uiLeftMs <= uiElapsedMs) {
         CFG_DeleteDbStateByBoardId(pstState->uiBoardId, pstLocal);
-        return SaveDefaultStartup(Env(ENV_VIRTUAL_SYSTEM), pstLocal);
+        return SaveDefaultStartup(EnvValue(ENV_VIRTUAL_SYSTEM), pstLocal);
     }
     pstState->uiLeftMs -= uiElapsedMs;
     return StartTicking(pstState, pstLocal);
@@ -235,7 +229,7 @@ uint32_t CFG_BakDeleteDbStateInfos(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal)
 void CFG_DeleteDbStateInfos(CFG_LOCAL_DATA *pstLocal)
 {
     RemoveAll("CFG_DeleteDbStateInfos", pstLocal);
-    CFG_ActiveAlarmDelete(Env(ENV_VIRTUAL_SYSTEM), CFG_ALARM_DBMS_DELETE_BOARD, 0, pstLocal);
+    CFG_ActiveAlarmDelete(EnvValue(ENV_VIRTUAL_SYSTEM), CFG_ALARM_DBMS_DELETE_BOARD, 0, pstLocal);
 }
 
 void CFG_DeleteDbStateAllBoard(CFG_LOCAL_DATA *pstLocal)

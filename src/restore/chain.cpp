@@ -70,12 +70,6 @@ bool IsDatabaseType(uint32_t uiType)
     return uiType == CFG_RESTORE_FROM_RELDB || uiType == CFG_RESTORE_FROM_DB || uiType == CFG_RESTORE_FROM_DATDB;
 }
 
-bool IsBuildrun(uint32_t uiPolicy)
-{
-    return uiPolicy == CFG_STARTUP_NORMAL_BUILDRUN || uiPolicy == CFG_STARTUP_INNER_BUILDRUN ||
-           uiPolicy == CFG_STARTUP_SMALLSYS_BUILDRUN;
-}
-
 // ---- Begin ---------------------------------------------------------------------------------
 
 void ChooseStartupFile(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
@@ -429,7 +423,7 @@ uint32_t CFG_RollbackWhenCfgStartup(CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_SetCfgStartupPolicy("normal", pstLocal))
         Fail(uiRet, "SetStartupPolicy");
     LogStep(CFG_OK, "[CMF]Cfg syn peer 0x%x\r\n", CFG_SynQebcfg2PeerHome(1, pstLocal));
-    if (pstLocal->stPolicy.ucMode == MODE_SAVED_CHECKPOINTS && IsBuildrun(pstLocal->CurrStartupPolicy) &&
+    if (pstLocal->stPolicy.ucMode == MODE_SAVED_CHECKPOINTS && IsBuildrunPolicy(pstLocal->CurrStartupPolicy) &&
         strcmp(szPolicy, "rollback") == 0) {
         LogStep(CFG_OK, "[CMF]Cfg set 0x6010017 rollback 0x%x\r\n", CFG_SetRollBackFlag(pstLocal));
         SSP_ResetBoard(REBOOT_ROLLBACK);

@@ -144,3 +144,10 @@ void CFG_PrintRestoreStartupInfo(const CFG_RESTORE_CTX *pstCtx);
 void CFG_PrintEnvForIniFile(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// A start that replays text.
+inline bool IsBuildrunPolicy(uint32_t uiPolicy)
+{
+    return uiPolicy == CFG_STARTUP_NORMAL_BUILDRUN || uiPolicy == CFG_STARTUP_INNER_BUILDRUN ||
+           uiPolicy == CFG_STARTUP_SMALLSYS_BUILDRUN;
+}

@@ -110,7 +110,7 @@ void CleanUp(CFG_LOCAL_DATA *pstLocal)
     CFG_DeleteTmpFtpDir(pstLocal);
     CFG_DeleteTmpZftpDir(pstLocal);
     CFG_AutoBakLoc_Init(pstLocal);
-    if (pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER)
+    if (IsActiveBoard(pstLocal))
         CFG_ChmodCkpFile(pstLocal);
 }
 
@@ -157,7 +157,7 @@ uint32_t CFG_AppDbReadyNotifyMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, 
     }
     CFG_CommMsgRecvIdSet(pstNew, CFG_CommMsgSendIdGet(pstMsg));
     *ppstRsp = pstRsp.release();
-    if (pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER)
+    if (IsActiveBoard(pstLocal))
         Note("Ret4CkpTm", CFG_StartDelCrapCkpTimer(pstLocal));
     CFG_AppdbReadyNotifyFin_HOOK(pstLocal);
     return CFG_OK;
@@ -169,8 +169,7 @@ uint32_t CFG_ProcAppDbReadyNotify(CFG_LOCAL_DATA *pstLocal)
     const CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(uiLrID, 0, pstLocal);
     if (!pstVrCb)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetLrCtrl");
-    if (pstVrCb->DatStart == 1 && CFG_IsDatFile(pstVrCb->LsStartupFile, pstLocal) &&
-        pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER)
+    if (pstVrCb->DatStart == 1 && CFG_IsDatFile(pstVrCb->LsStartupFile, pstLocal) && IsActiveBoard(pstLocal))
         CFG_VsRestoreAfterLsStartByDat(uiLrID, pstLocal);
     uint32_t uiDbId = CFG_DB_NONE;
     if (uint32_t uiRet = AppDatabase(uiDbId))

@@ -12,12 +12,6 @@
 namespace
 {
 
-void CloseAndDrop(uint32_t uiDbId, const char *szName)
-{
-    CMF_TPC_CloseDB(uiDbId);
-    CMF_TPC_DropDB(szName, 1);
-}
-
 // The database keeps the limits of the specification that it was made with: brings today's in.
 uint32_t TakeSpecification(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRdbId, CFG_LOCAL_DATA *pstLocal)
 {

@@ -26,18 +26,12 @@ uint32_t StepMs(CFG_LOCAL_DATA *pstLocal)
     return uiMs;
 }
 
-bool IsBuildrun(uint32_t uiPolicy)
-{
-    return uiPolicy == CFG_STARTUP_NORMAL_BUILDRUN || uiPolicy == CFG_STARTUP_INNER_BUILDRUN ||
-           uiPolicy == CFG_STARTUP_SMALLSYS_BUILDRUN;
-}
-
 // The processor's load puts the build-run off, for about ten minutes at most.
 bool IsTooBusy(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiWait = 0;
     CFG_GetCfgPolicyByType(&uiWait, POLICY_WAIT_FOR_CPU, pstLocal);
-    if (uiWait != 1 || IsBuildrun(pstLocal->CurrStartupPolicy))
+    if (uiWait != 1 || IsBuildrunPolicy(pstLocal->CurrStartupPolicy))
         return false;
     const uint32_t uiCores = KEL_CpupCoreNumGet(), uiUsage = QEB_CpupUseRateGet();
     CFG_StartFirstBuildrunDelayTimer(pstLocal->ThisCid, uiCores, uiUsage, pstLocal);

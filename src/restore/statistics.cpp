@@ -249,7 +249,7 @@ uint32_t CFG_ReportAlarmForRestoreFailed(uint32_t uiLrID, uint32_t uiVrID, uint3
     if (CFG_IsStartupDcnFile(uiLrID, uiVrID, uiResult, pstLocal) ||
         (CFG_DefCfgFileIsDat(pstLocal) && CFG_IsDegradeFlagBuildrun(uiLrID, uiVrID)))
         return CFG_OK;
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return CFG_OK;
     QEB_HARD_INFO stBoard{};
     if (uint32_t uiRet = QEB_GetHard_Info(&stBoard))
@@ -269,9 +269,8 @@ uint32_t CFG_ConfigRestorePolicyExec(uint32_t uiLrID, uint32_t uiVrID, uint32_t 
 {
     CFG_ConfigRestoreStatisticsWrite(uiLrID, uiVrID, uiResult, pstLocal);
     const uint32_t uiSwitch = pstLocal->stPolicy.ucRestoreReboot & RESTART_ON_FAILURE;
-    if (IsSuccess(uiResult) || !uiSwitch || uiResult == CFG_RECOVER_WARNING ||
-        pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER || uiVrID != 0 ||
-        CFG_ConfigRestoreFileFailCounter(uiLrID, uiVrID, pstLocal) != 1)
+    if (IsSuccess(uiResult) || !uiSwitch || uiResult == CFG_RECOVER_WARNING || !IsActiveBoard(pstLocal) ||
+        uiVrID != 0 || CFG_ConfigRestoreFileFailCounter(uiLrID, uiVrID, pstLocal) != 1)
         return CFG_OK;
     const uint32_t uiCid = pstLocal->ThisCid;
     CMF_WriteBoxOnFailure(

@@ -29,11 +29,6 @@ constexpr char REWRITTEN[] = ".qvtemp";
 // The result task and the framework's thread both write the status file.
 std::recursive_mutex statusLock;
 
-uint32_t Checked(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
-{
-    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
-}
-
 uint32_t Absolute(const char *szRel, char (&szPath)[PATH_SIZE])
 {
     return CFG_GetAbsolutPathName(szRel, szPath, g_pstCfgThis);
@@ -98,7 +93,7 @@ std::string NewLine(const char *szKeyword, const char *szValue)
 std::string EndTime()
 {
     QEB_SYSTIME stNow{};
-    Checked(QEB_SystimeGet(&stNow), "GetEndTime");
+    Report(QEB_SystimeGet(&stNow), "GetEndTime");
     char szTime[32];
     snprintf(szTime, sizeof(szTime), "%04u-%02u-%02u %02u:%02u:%02u", stNow.usYear, stNow.ucMonth, stNow.ucDay,
              stNow.ucHour, stNow.ucMinute, stNow.ucSecond);
@@ -107,7 +102,7 @@ std::string EndTime()
 
 uint32_t RecordAbort()
 {
-    const uint32_t uiStage = Checked(CMF_UpdateFileByKeyword(CFG_TRANS_STAGE, "abort"), "UpdateAbort");
+    const uint32_t uiStage = Report(CMF_UpdateFileByKeyword(CFG_TRANS_STAGE, "abort"), "UpdateAbort");
     const uint32_t uiResult = CMF_UpdateFileByKeyword(CFG_TRANS_RESULT, "-");
     const uint32_t uiTime = CMF_UpdateFileByKeyword(CFG_TRANS_END_TIME, EndTime().c_str());
     return uiStage ? uiStage : uiResult ? uiResult : uiTime;
@@ -121,25 +116,25 @@ uint32_t FetchConfiguration(CFG_LOCAL_DATA *pstLocal)
     const char *szGiven = getenv("SWM_CFG_FILE_NAME");
     if (szGiven && *szGiven) {
         Note(szGiven);
-        Checked(CFG_CopyCfg2DBFile(szGiven, pstLocal), "CopyFile");
+        Report(CFG_CopyCfg2DBFile(szGiven, pstLocal), "CopyFile");
         return CFG_OK;
     }
     char szName[PATH_SIZE] = "";
     if (uint32_t uiRet = CFG_GetNextStartupFileInner(0, 0, 0, szName, pstLocal))
         return Fail(uiRet, "CfgFile1");
-    Checked(CFG_CopyCfg2DBFile(szName, pstLocal), "CopyNextFile");
-    Checked(CMF_UpdateFileByKeyword(CFG_TRANS_CFG_FILE, szName), "UpdateNextFile");
+    Report(CFG_CopyCfg2DBFile(szName, pstLocal), "CopyNextFile");
+    Report(CMF_UpdateFileByKeyword(CFG_TRANS_CFG_FILE, szName), "UpdateNextFile");
     return CFG_OK;
 }
 
 uint32_t FinishInTranslator()
 {
-    Checked(CMF_UpdateFileByKeyword(CFG_TRANS_STAGE, "finish"), "UpdateFinish");
+    Report(CMF_UpdateFileByKeyword(CFG_TRANS_STAGE, "finish"), "UpdateFinish");
     CMF_UpdateFileByKeyword(CFG_TRANS_PROGRESS, "100");
     CMF_UpdateFileByKeyword(CFG_TRANS_RESULT, "success");
     CMF_UpdateFileByKeyword(CFG_TRANS_END_TIME, EndTime().c_str());
-    Checked(CFG_CopyCfgTransDatFileEx(), "CopyCfg2dbDat");
-    return Checked(CFG_CopyCfg2DBStatusFile(COPY_OUT), "CfgTransFinish");
+    Report(CFG_CopyCfgTransDatFileEx(), "CopyCfg2dbDat");
+    return Report(CFG_CopyCfg2DBStatusFile(COPY_OUT), "CfgTransFinish");
 }
 
 } // namespace
@@ -148,26 +143,26 @@ uint32_t CFG_PrepareCfg2DBFile(CFG_LOCAL_DATA *pstLocal)
 {
     if (!DMF_IsCfgTransMode())
         return CFG_OK;
-    Checked(CFG_CopyCfg2DBStatusFile(COPY_IN), "CopyCfgTrans");
+    Report(CFG_CopyCfg2DBStatusFile(COPY_IN), "CopyCfgTrans");
     CMF_UpdateFileByKeyword(CFG_TRANS_STAGE, "running");
     CMF_UpdateFileByKeyword(CFG_TRANS_PROGRESS, "10");
-    Checked(CFG_StartUpdateCfg2DBStatusTimer(pstLocal), "StartTransTimer");
-    Checked(CFG_CopyCfg2DBQebFile(pstLocal), "QebFile");
+    Report(CFG_StartUpdateCfg2DBStatusTimer(pstLocal), "StartTransTimer");
+    Report(CFG_CopyCfg2DBQebFile(pstLocal), "QebFile");
     if (const char *szPaf = getenv("SWM_CFGTRANS_PAF_NAME"); szPaf && *szPaf) {
         Note(szPaf);
-        Checked(CFG_CopyCfg2DBFile(szPaf, pstLocal), "CopyPaf");
+        Report(CFG_CopyCfg2DBFile(szPaf, pstLocal), "CopyPaf");
     }
     if (uint32_t uiRet = FetchConfiguration(pstLocal))
         return uiRet;
-    Checked(CFG_CopyCfg2DBFile("device.sys", pstLocal), "DeviceSysFile");
-    return Checked(CFG_CopyTransEnvFile(), "CopyCfgTransEnv");
+    Report(CFG_CopyCfg2DBFile("device.sys", pstLocal), "DeviceSysFile");
+    return Report(CFG_CopyTransEnvFile(), "CopyCfgTransEnv");
 }
 
 uint32_t CFG_CfgTransDatExit(const char *szResult, CFG_LOCAL_DATA *pstLocal)
 {
     if (!szResult || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "CfgTransDatExit");
-    Checked(CFG_StopUpdateCfg2DBStatusTimer(), "StopTransTimer");
+    Report(CFG_StopUpdateCfg2DBStatusTimer(), "StopTransTimer");
     if (DMF_IsCfgTransMode())
         return FinishInTranslator();
     if (!strstr(szResult, "success"))
@@ -189,12 +184,12 @@ uint32_t CFG_UpdateCfgTransAbortStatus(CFG_LOCAL_DATA *)
     if (!KEL_VFS_IsFileExist(szStatus))
         return CFG_OK;
     bool bEnded = false;
-    Checked(EachLine(szStatus,
-                     [&](const std::string &line) {
-                         bEnded = Has(line, CFG_TRANS_STAGE) && (Has(line, "finish") || Has(line, "abort"));
-                         return !bEnded;
-                     }),
-            "ReadCfgTrans");
+    Report(EachLine(szStatus,
+                    [&](const std::string &line) {
+                        bEnded = Has(line, CFG_TRANS_STAGE) && (Has(line, "finish") || Has(line, "abort"));
+                        return !bEnded;
+                    }),
+           "ReadCfgTrans");
     if (!bEnded)
         return RecordAbort();
     Note("NoFreshAbort");
@@ -226,7 +221,7 @@ void CFG_ClearSystemBoxFile(void)
     QEB_GetEnvValue(ENV_SYSTEM, &uiSystem);
     const std::string path =
         std::string(szRoot) + "/var/log/SystemBoxR" + std::to_string(uiBoard) + "L" + std::to_string(uiSystem) + ".log";
-    Checked(CMF_DeleteFile(path.c_str()), "DeleteFile");
+    Report(CMF_DeleteFile(path.c_str()), "DeleteFile");
 }
 
 // ---- The status file -------------------------------------------------------------------------------
@@ -256,7 +251,7 @@ uint32_t CMF_UpdateFileByKeyword(const char *szKeyword, const char *szValue)
         Fail(uiRet, "CfgTransWrite");
         return FORMAT_FAILED;
     }
-    return Checked(CMF_CfgTransRenameAndMerge(szStatus, szTemp, szFailed), "RenameMerge");
+    return Report(CMF_CfgTransRenameAndMerge(szStatus, szTemp, szFailed), "RenameMerge");
 }
 
 uint32_t CMF_GetCfgTransFileAbsPath(char *szStatus, char *szTemp, char *szFailed)
@@ -276,7 +271,7 @@ uint32_t CMF_GetCfgTransFileAbsPath(char *szStatus, char *szTemp, char *szFailed
     if (KEL_VFS_IsFileExist(szStatus))
         return CFG_OK;
     const uint32_t uiRet = DMF_IsCfgTransMode() ? CFG_CopyCfg2DBStatusFile(COPY_IN) : FILE_MISSING;
-    return Checked(uiRet, "CopyWhenUpdate");
+    return Report(uiRet, "CopyWhenUpdate");
 }
 
 uint32_t CMF_CfgTransRenameAndMerge(const char *szStatus, const char *szTemp, const char *szFailed)
@@ -285,7 +280,7 @@ uint32_t CMF_CfgTransRenameAndMerge(const char *szStatus, const char *szTemp, co
         return Fail(CFG_ERR_PARA_NULLPTR, "RenameAndMerge");
     uint32_t uiMerged = CFG_OK;
     if (HasFailedCommands(szFailed))
-        uiMerged = Checked(CMF_MergeFile(szFailed, szTemp), "MergeTmp");
+        uiMerged = Report(CMF_MergeFile(szFailed, szTemp), "MergeTmp");
     if (uint32_t uiRet = KEL_Rename(szTemp, szStatus)) {
         CMF_VFS_DeleteFile(szTemp);
         return Fail(uiRet, "RenameCfgTrans");
@@ -302,7 +297,7 @@ uint32_t CFG_CopyCfg2DBQebFile(CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "QebFile");
     if (uint32_t uiRet = CFG_MakeQebcfgExAllPath(szExchange, START_INI_EX, pstLocal))
         return Fail(uiRet, "QebExFile");
-    return Checked(CMF_CopyFile(szExchange, szWork), "CopyQebFile");
+    return Report(CMF_CopyFile(szExchange, szWork), "CopyQebFile");
 }
 
 uint32_t CFG_CopyCfg2DBFile(const char *szName, CFG_LOCAL_DATA *pstLocal)
@@ -312,12 +307,12 @@ uint32_t CFG_CopyCfg2DBFile(const char *szName, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "HomeExPath");
     if (uint32_t uiRet = CFG_MakeFullPath(szName, HOME, szWork, PATH_SIZE, pstLocal))
         return Fail(uiRet, "HomePath");
-    return Checked(PLT_CopyOver(szExchange, szWork), "CopyCfg2DBFile");
+    return Report(PLT_CopyOver(szExchange, szWork), "CopyCfg2DBFile");
 }
 
 uint32_t CFG_CopyTransEnvFile(void)
 {
-    return Checked(CopyBelowRoot(ENV_PATH_EX, ENV_PATH), "CopyCfgTransEnv");
+    return Report(CopyBelowRoot(ENV_PATH_EX, ENV_PATH), "CopyCfgTransEnv");
 }
 
 uint32_t CFG_CopyCfg2DBStatusFile(uint32_t uiOut)

@@ -22,11 +22,6 @@ namespace
 constexpr uint32_t AGENT_WAIT_MS = 1800000;
 constexpr uint16_t CLEAR_EVT_START = 1, CLEAR_EVT_PASS_OVER = 2;
 
-uint32_t ReportAs(const char *szItem, uint32_t uiRet)
-{
-    return uiRet ? Fail(uiRet, szItem) : CFG_OK;
-}
-
 // The agent's request waits in a queue of its own: it lives on as long as the job gives signs.
 uint32_t KeepAgentWaiting(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiTransNo, const char *szKind, CFG_LOCAL_DATA *pstLocal)
 {
@@ -35,7 +30,7 @@ uint32_t KeepAgentWaiting(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiTransNo, const c
     if (!pstAgent)
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetAppMsgContext");
     CFG_DEBUG("CFG_ParseAppTransContinue(%s) will restart a timer", szKind);
-    return ReportAs("AdjustMsgTimeout", CFG_AdjustMsgTimeout(pstAgent, AGENT_WAIT_MS, pstLocal));
+    return Report(CFG_AdjustMsgTimeout(pstAgent, AGENT_WAIT_MS, pstLocal), "AdjustMsgTimeout");
 }
 
 uint32_t ContinueDeleteData(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
@@ -96,24 +91,24 @@ uint32_t CFG_AppTransSchduler(uint16_t usAppSessionId, uint32_t uiAppTransId, ui
         CFG_DEBUG("AppTrans Event: Invalid %d", usEvent);
         break;
     }
-    return ReportAs("TransSchduler", uiRet);
+    return Report(uiRet, "TransSchduler");
 }
 
 uint32_t CFG_ParseAppTransStart(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
 {
     switch (pstCtx->usAppTransType) {
     case CFG_APP_TRANS_QVOPTEXEC:
-        return ReportAs("CfgAPPOperExec", CFG_QvCfgOperExecFsmHandle(pstCtx, CFG_QVCM_EVT_START, pstLocal));
+        return Report(CFG_QvCfgOperExecFsmHandle(pstCtx, CFG_QVCM_EVT_START, pstLocal), "CfgAPPOperExec");
     case CFG_APP_TRANS_ROLLBACK:
-        return ReportAs("CliRollback", CFG_CliRollbackStart(pstCtx, pstLocal));
+        return Report(CFG_CliRollbackStart(pstCtx, pstLocal), "CliRollback");
     case CFG_APP_TRANS_CLEARPART:
-        return ReportAs("CliClearPart", CFG_ClearPartCfgFsmHandle(pstCtx, CFG_OK, CLEAR_EVT_START, pstLocal));
+        return Report(CFG_ClearPartCfgFsmHandle(pstCtx, CFG_OK, CLEAR_EVT_START, pstLocal), "CliClearPart");
     case CFG_APP_TRANS_DELCONFIGDATA:
-        return ReportAs("DeleteConfig", CFG_DeleteConfigDataStart(pstCtx, pstLocal));
+        return Report(CFG_DeleteConfigDataStart(pstCtx, pstLocal), "DeleteConfig");
     case CFG_APP_TRANS_CONFIGINIT:
-        return ReportAs("QebConfig", CFG_QebConfigInitStart(pstCtx, pstLocal));
+        return Report(CFG_QebConfigInitStart(pstCtx, pstLocal), "QebConfig");
     case CFG_APP_TRANS_CONFIGINITALL:
-        return ReportAs("ConfigInit", CFG_ConfigInitAllStart(pstCtx, pstLocal));
+        return Report(CFG_ConfigInitAllStart(pstCtx, pstLocal), "ConfigInit");
     case CFG_APP_TRANS_VSRELOAD:
         return CFG_VsReloadInnerStart(pstCtx, pstLocal);
     default:
@@ -128,7 +123,7 @@ uint32_t CFG_ParseAppTransContinue(CFG_APP_TRANS_CTX *pstCtx, DMS_MSG **ppstRsp,
     switch (pstCtx->usAppTransType) {
     case CFG_APP_TRANS_QVOPTEXEC:
         CFG_ResetAppTransTimer(pstCtx, pstLocal);
-        return ReportAs("CreateAndSend", CFG_CreateAndSendActionMidRspMsg(pstCtx, pstLocal));
+        return Report(CFG_CreateAndSendActionMidRspMsg(pstCtx, pstLocal), "CreateAndSend");
     case CFG_APP_TRANS_ROLLBACK:
     case CFG_APP_TRANS_CONFIGINIT:
     case CFG_APP_TRANS_CONFIGINITALL:
@@ -139,7 +134,7 @@ uint32_t CFG_ParseAppTransContinue(CFG_APP_TRANS_CTX *pstCtx, DMS_MSG **ppstRsp,
         return ContinueDeleteData(pstCtx, pstLocal);
     case CFG_APP_TRANS_VSRELOAD:
         CFG_ResetAppTransTimer(pstCtx, pstLocal);
-        return ReportAs("VsReload", CFG_VsReloadInnerContinue(pstCtx, ppstRsp, pstLocal));
+        return Report(CFG_VsReloadInnerContinue(pstCtx, ppstRsp, pstLocal), "VsReload");
     default:
         return CFG_OK;
     }
@@ -156,27 +151,27 @@ uint32_t CFG_ParseAppTransFinish(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiRetCode, 
         if (uiRetCode)
             CFG_QVCM_QvCfgOperateExecOver(pstCtx, uiRetCode, ppstRsp, pstLocal);
         else
-            ReportAs("CfgOperTRANSExec", CFG_QvCfgOperExecFsmHandle(pstCtx, CFG_QVCM_EVT_STEP_OVER, pstLocal));
+            Report(CFG_QvCfgOperExecFsmHandle(pstCtx, CFG_QVCM_EVT_STEP_OVER, pstLocal), "CfgOperTRANSExec");
         break;
     case CFG_APP_TRANS_ROLLBACK:
-        ReportAs("CliRollback", CFG_CliRollbackFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+        Report(CFG_CliRollbackFinish(pstCtx, uiRetCode, ppstRsp, pstLocal), "CliRollback");
         CFG_DestoryAppTransMsgContext(pstCtx, uiRetCode, pstLocal);
         break;
     case CFG_APP_TRANS_CLEARPART:
-        ReportAs("ClearPartCfg", CFG_ClearPartCfgFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
-        ReportAs("ClearPartCfgExec", CFG_ClearPartCfgFsmHandle(pstCtx, uiRetCode, CLEAR_EVT_PASS_OVER, pstLocal));
+        Report(CFG_ClearPartCfgFinish(pstCtx, uiRetCode, ppstRsp, pstLocal), "ClearPartCfg");
+        Report(CFG_ClearPartCfgFsmHandle(pstCtx, uiRetCode, CLEAR_EVT_PASS_OVER, pstLocal), "ClearPartCfgExec");
         break;
     case CFG_APP_TRANS_DELCONFIGDATA:
-        ReportAs("DeleteConfig", CFG_DeleteConfigDataFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+        Report(CFG_DeleteConfigDataFinish(pstCtx, uiRetCode, ppstRsp, pstLocal), "DeleteConfig");
         break;
     case CFG_APP_TRANS_CONFIGINIT:
-        ReportAs("QebConfigInit", CFG_QebConfigInitFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+        Report(CFG_QebConfigInitFinish(pstCtx, uiRetCode, ppstRsp, pstLocal), "QebConfigInit");
         break;
     case CFG_APP_TRANS_CONFIGINITALL:
-        ReportAs("ConfigInit", CFG_ConfigInitAllFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+        Report(CFG_ConfigInitAllFinish(pstCtx, uiRetCode, ppstRsp, pstLocal), "ConfigInit");
         break;
     case CFG_APP_TRANS_VSRELOAD:
-        ReportAs("reloadvs", CFG_VsReloadInnerFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+        Report(CFG_VsReloadInnerFinish(pstCtx, uiRetCode, ppstRsp, pstLocal), "reloadvs");
         break;
     default:
         CFG_DEBUG("Unknown usAppTransType: %d", pstCtx->usAppTransType);
@@ -193,7 +188,7 @@ uint32_t CFG_ParseAppTransCancel(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstL
         return CFG_OK;
     }
     CFG_TerminateSubTrans(pstCtx->uiSubTransId, CFG_ERR_OPERATION_CANCELED, pstLocal);
-    ReportAs("ParseAppTrans", CFG_ParseAppTransFinish(pstCtx, CFG_ERR_OPERATION_CANCELED, nullptr, pstLocal));
+    Report(CFG_ParseAppTransFinish(pstCtx, CFG_ERR_OPERATION_CANCELED, nullptr, pstLocal), "ParseAppTrans");
     return CFG_OK;
 }
 
@@ -202,9 +197,9 @@ uint32_t CFG_AppTransTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
     const auto *pstCtx = TimerOwner<CFG_APP_TRANS_CTX>(pstPara);
     CFG_DEBUG("AppTransSchduler: AppSessionId:%d, AppTransId:0x%x, Event: TIME_OUT", pstCtx->usAppSessionId,
               pstCtx->uiAppTransId);
-    return ReportAs("AppTransTimeOut",
-                    CFG_AppTransSchduler(pstCtx->usAppSessionId, pstCtx->uiAppTransId, CFG_APP_EVT_SUB_FINISH,
-                                         CFG_ERR_MSG_PROC_TIME_OUT, nullptr, pstLocal));
+    return Report(CFG_AppTransSchduler(pstCtx->usAppSessionId, pstCtx->uiAppTransId, CFG_APP_EVT_SUB_FINISH,
+                                       CFG_ERR_MSG_PROC_TIME_OUT, nullptr, pstLocal),
+                  "AppTransTimeOut");
 }
 
 uint32_t CFG_SubTransSchduler(CFG_SUB_TRANS_CTX *pstCtx, uint16_t usEvent, uint32_t uiRetCode, DMS_MSG **ppstRsp,
@@ -214,9 +209,9 @@ uint32_t CFG_SubTransSchduler(CFG_SUB_TRANS_CTX *pstCtx, uint16_t usEvent, uint3
         return Fail(CFG_ERR_PARA_NULLPTR, "SubTrans");
     CFG_DEBUG("CFG_SubTransSchduler usEvent %u, uiRetCode 0x%x.", usEvent, uiRetCode);
     if (usEvent == CFG_SUB_EVT_CONTINUE)
-        return ReportAs("TransContinue", CFG_ParseSubTransContinue(pstCtx, ppstRsp, pstLocal));
+        return Report(CFG_ParseSubTransContinue(pstCtx, ppstRsp, pstLocal), "TransContinue");
     if (usEvent == CFG_SUB_EVT_FINISH)
-        return ReportAs("TransFinish", CFG_ParseSubTransFinish(pstCtx, uiRetCode, ppstRsp, pstLocal));
+        return Report(CFG_ParseSubTransFinish(pstCtx, uiRetCode, ppstRsp, pstLocal), "TransFinish");
     Fail(CFG_ERR_PARA_INVALID, "TransSchduler");
     return CFG_OK;
 }
@@ -225,8 +220,9 @@ uint32_t CFG_ParseSubTransContinue(CFG_SUB_TRANS_CTX *pstCtx, DMS_MSG **ppstRsp,
 {
     CMF_UpdateDebugInfo(CFG_DBG_TYPE_SUB_TRANS, pstCtx, 0, 0);
     CFG_ResetSubTransTimer(pstCtx, pstLocal);
-    return ReportAs("ParseSubTrans", CFG_AppTransSchduler(pstCtx->usAppSessionId, pstCtx->uiAppTransId,
-                                                          CFG_APP_EVT_SUB_MIDRSP, CFG_OK, ppstRsp, pstLocal));
+    return Report(CFG_AppTransSchduler(pstCtx->usAppSessionId, pstCtx->uiAppTransId, CFG_APP_EVT_SUB_MIDRSP, CFG_OK,
+                                       ppstRsp, pstLocal),
+                  "ParseSubTrans");
 }
 
 uint32_t CFG_ParseSubTransFinish(CFG_SUB_TRANS_CTX *pstCtx, uint32_t uiRetCode, DMS_MSG **ppstRsp,
@@ -236,16 +232,17 @@ uint32_t CFG_ParseSubTransFinish(CFG_SUB_TRANS_CTX *pstCtx, uint32_t uiRetCode, 
     const uint16_t usAppSessionId = pstCtx->usAppSessionId;
     const uint32_t uiAppTransId = pstCtx->uiAppTransId;
     CFG_DestroySubTransMsgContext(pstCtx, uiRetCode, pstLocal);
-    return ReportAs("ParseSubTrans", CFG_AppTransSchduler(usAppSessionId, uiAppTransId, CFG_APP_EVT_SUB_FINISH,
-                                                          uiRetCode, ppstRsp, pstLocal));
+    return Report(
+        CFG_AppTransSchduler(usAppSessionId, uiAppTransId, CFG_APP_EVT_SUB_FINISH, uiRetCode, ppstRsp, pstLocal),
+        "ParseSubTrans");
 }
 
 uint32_t CFG_SubTransTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
 {
     auto *pstCtx = TimerOwner<CFG_SUB_TRANS_CTX>(pstPara);
     pstCtx->ppstRsp = nullptr; // there is no answer
-    return ReportAs("SubTransSchduler",
-                    CFG_SubTransSchduler(pstCtx, CFG_SUB_EVT_FINISH, CFG_ERR_MSG_PROC_TIME_OUT, nullptr, pstLocal));
+    return Report(CFG_SubTransSchduler(pstCtx, CFG_SUB_EVT_FINISH, CFG_ERR_MSG_PROC_TIME_OUT, nullptr, pstLocal),
+                  "SubTransSchduler");
 }
 
 uint32_t CFG_TerminateSubTrans(uint32_t uiSubTransNo, uint32_t uiRetCode, CFG_LOCAL_DATA *pstLocal)
@@ -253,7 +250,7 @@ uint32_t CFG_TerminateSubTrans(uint32_t uiSubTransNo, uint32_t uiRetCode, CFG_LO
     CFG_SUB_TRANS_CTX *pstCtx = nullptr;
     if (uint32_t uiRet = CFG_GetSubTransMsgContextByTransId(uiSubTransNo, &pstCtx, pstLocal))
         return Fail(uiRet, "GetSubTrans");
-    ReportAs("MakeAndSend", CFG_MakeAndSendInnerCancelMsg(uiSubTransNo, pstLocal));
+    Report(CFG_MakeAndSendInnerCancelMsg(uiSubTransNo, pstLocal), "MakeAndSend");
     return CFG_DestroySubTransMsgContext(pstCtx, uiRetCode, pstLocal);
 }
 
@@ -263,7 +260,7 @@ uint32_t CFG_QvCfgOperExecFsmHandle(CFG_APP_TRANS_CTX *pstCtx, uint16_t usEvent,
               pstCtx->usAppSessionId, pstCtx->uiAppTransId, usEvent);
     CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(pstCtx->uiLrId, pstCtx->uiVrId, pstLocal);
     if (!pstQvcm) {
-        ReportAs("CreateAndSend", CFG_CreateAndSendActionFinalRspMsg(pstCtx, CFG_ERR_TRANSACTION_NOT_EXIST, pstLocal));
+        Report(CFG_CreateAndSendActionFinalRspMsg(pstCtx, CFG_ERR_TRANSACTION_NOT_EXIST, pstLocal), "CreateAndSend");
         CFG_DestoryAppTransMsgContext(pstCtx, CFG_ERR_TRANSACTION_NOT_EXIST, pstLocal);
         return CFG_ERR_TRANSACTION_NOT_EXIST;
     }
@@ -277,11 +274,11 @@ uint32_t CFG_QvCfgOperExecFsmHandle(CFG_APP_TRANS_CTX *pstCtx, uint16_t usEvent,
     if (uiRet)
         CFG_DEBUG("CFG ERROR: func=[%s] line=[%d] ErrorCode = [0x%x], \r\n", __func__, __LINE__, uiRet);
     if (uiRet == CFG_OK && pstQvcm->usOptSubStatus != CFG_QVCM_STEP_FINISHED) {
-        ReportAs("CreateAndSend", CFG_CreateAndSendActionMidRspMsg(pstCtx, pstLocal));
+        Report(CFG_CreateAndSendActionMidRspMsg(pstCtx, pstLocal), "CreateAndSend");
         return CFG_OK;
     }
     CFG_QVCM_QvOptExecEnd(pstQvcm, uiRet, nullptr, pstLocal);
-    ReportAs("CreateAnd", CFG_CreateAndSendActionFinalRspMsg(pstCtx, uiRet, pstLocal));
+    Report(CFG_CreateAndSendActionFinalRspMsg(pstCtx, uiRet, pstLocal), "CreateAnd");
     CFG_DestoryAppTransMsgContext(pstCtx, uiRet, pstLocal);
     return CFG_OK;
 }

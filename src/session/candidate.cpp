@@ -124,7 +124,7 @@ bool IsDevelopClass(uint32_t uiClassId, const char *szOther, CFG_LOCAL_DATA *pst
 // Sessions for whose commits no checkpoint is ever due.
 bool NeedsNoCheckpoint(const CFG_SESSION_CB &stSession, uint32_t uiForce, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return true;
     const uint8_t ucPolicy = pstLocal->stPolicy.ucCkpSavePolicy;
     if (!uiForce && (CFG_GetVsSaveCkpSw(stSession.uiVrId, pstLocal) == 0 || ucPolicy == 1 || ucPolicy == 2))

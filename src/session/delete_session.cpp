@@ -40,11 +40,6 @@ uint32_t Answer(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLoc
     return uiResult;
 }
 
-bool IsOwnId(uint32_t uiId, const CFG_LOCAL_DATA *pstLocal)
-{
-    return uiId == pstLocal->ThisPid || uiId == pstLocal->ThisCid;
-}
-
 bool IsOwnRequest(const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
 {
     return IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal);

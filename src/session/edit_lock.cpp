@@ -16,7 +16,7 @@ constexpr uint32_t ROLLBACK_DATA_LEN = 4;
 
 bool IsFromOurselves(const CFG_WAIT_MSG_BUF *pstContext, const CFG_LOCAL_DATA *pstLocal)
 {
-    return pstContext->uiSendId == pstLocal->ThisPid || pstContext->uiSendId == pstLocal->ThisCid;
+    return IsOwnId(pstContext->uiSendId, pstLocal);
 }
 
 } // namespace

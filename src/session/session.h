@@ -4,6 +4,7 @@
 #include <type_traits>
 
 #include "cfg.h"
+#include "frame/failure.h"
 
 struct CFG_SESSION_CREATE_BLOCK;
 
@@ -213,3 +214,10 @@ public:
 private:
     uint16_t usFirst;
 };
+
+// The logical and the virtual system of a session.
+inline uint32_t GetSessionDomain(uint16_t usSessionId, uint32_t &uiLrID, uint32_t &uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
+    return uiRet ? Fail(uiRet, "GetDomainID") : CFG_OK;
+}

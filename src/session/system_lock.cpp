@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frame/calendar.h"
 #include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -50,21 +51,11 @@ template <size_t N, size_t M> void CopyField(char (&szTo)[N], const char (&szFro
     memset(szTo + ulLen, 0, N - ulLen);
 }
 
-CFG_REC_TIME ToRecord(const CMF_DATETIME &stTime)
-{
-    return {stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond};
-}
-
 uint32_t OwnLr()
 {
     uint32_t uiLrID = 0;
     QEB_GetEnvValue(ENV_LR, &uiLrID);
     return uiLrID;
-}
-
-bool IsPrimary(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
 }
 
 // A record from outside, as far as it goes; the rest is zero.
@@ -85,12 +76,12 @@ template <class Rec> uint32_t ReadRecord(const CMF_ATOM *pstAtom, uint32_t uiMin
 
 void LogNameLock(const CFG_USERNAME_LOCK &stLock, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!IsPrimary(pstLocal))
+    if (!IsActiveBoard(pstLocal))
         return;
     char szTime[64] = "";
     if (uint32_t uiRet = CFG_GetTimeStr(&stLock.stLockTime, szTime, pstLocal))
         Fail(uiRet, "GetTimeStr");
-    const CFG_REC_TIME stTime = ToRecord(stLock.stLockTime);
+    const CFG_REC_TIME stTime = RecordTimeOf(stLock.stLockTime);
     if (uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, LOG_NAME_LOCK, "%s%d%s%_datetime%_VSID", stLock.szUserName,
                                       stLock.uiId, szTime, &stTime, uiVrID))
         Fail(uiRet, "SSP_EventLog");
@@ -180,7 +171,7 @@ uint32_t CFG_SetLockSystem(const CFG_LOCK_SYSTEM_REC *pstRec, uint32_t uiKeepWhi
     }
     if (!pstRec->uiLocked && !uiKeepWhiteList)
         MIM_ClassWhiteList_Destroy();
-    if (!IsPrimary(pstLocal) || pstLocal->CompState != CFG_COMP_STATE_DATA_READY)
+    if (!IsActiveBoard(pstLocal) || pstLocal->CompState != CFG_COMP_STATE_DATA_READY)
         return CFG_OK;
     char szReason[sizeof(pstRec->szReason) + 1];
     CopyField(szReason, pstRec->szReason);
@@ -292,12 +283,12 @@ uint32_t CFG_ExecUndoUserNameLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usS
     pstLock->szUserName[0] = '\0';
     pstLock->stLockTime = {};
     CMF_GetCurrentTime(&pstLock->stUnlockTime);
-    if (!IsPrimary(pstLocal))
+    if (!IsActiveBoard(pstLocal))
         return CFG_OK;
     char szTime[64] = "";
     if (uint32_t uiRet = CFG_GetTimeStr(&pstLock->stUnlockTime, szTime, pstLocal))
         return Fail(uiRet, "GetTimeStr");
-    const CFG_REC_TIME stTime = ToRecord(pstLock->stUnlockTime);
+    const CFG_REC_TIME stTime = RecordTimeOf(pstLock->stUnlockTime);
     if (uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, LOG_NAME_UNLOCK, "%s%s%_datetime%_VSID",
                                       pstLock->szUnlockUserName, szTime, &stTime, uiVrID))
         Fail(uiRet, "SSP_EventLog");
@@ -383,15 +374,15 @@ uint32_t CFG_SetUerLockCFGQryInfo(CFG_USERNAME_LOCK_QRY *pstQry, uint32_t uiLrID
     pstQry->isLock = stName.isLock;
     pstQry->uiId = stName.uiId;
     CopyField(pstQry->szUserName, stName.szUserName);
-    pstQry->stLockTime = ToRecord(stName.stLockTime);
-    pstQry->stUnlockTime = ToRecord(stName.stUnlockTime);
+    pstQry->stLockTime = RecordTimeOf(stName.stLockTime);
+    pstQry->stUnlockTime = RecordTimeOf(stName.stUnlockTime);
     CopyField(pstQry->szUnlockUserName, stName.szUnlockUserName);
     pstQry->uiActionLocked = stAction.ucLocked == 1;
     CopyField(pstQry->szActionUserName, stAction.szUserName);
-    pstQry->stActionLockTime = ToRecord(stAction.stLockTime);
-    pstQry->stActionUnlockTime = ToRecord(stAction.stUnlockTime);
+    pstQry->stActionLockTime = RecordTimeOf(stAction.stLockTime);
+    pstQry->stActionUnlockTime = RecordTimeOf(stAction.stUnlockTime);
     CopyField(pstQry->szActionUnlockUserName, stAction.szUnlockUserName);
     pstQry->usActionTimeLen = stAction.usTimeLen;
-    pstQry->stActionLastActive = ToRecord(stAction.stLastActive);
+    pstQry->stActionLastActive = RecordTimeOf(stAction.stLastActive);
     return CFG_OK;
 }

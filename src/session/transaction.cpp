@@ -185,7 +185,7 @@ uint32_t FindRequest(const DMS_MSG *pstRsp, Waiting &stWaiting, CFG_LOCAL_DATA *
 bool IsOwnRequest(const DMS_MSG *pstReq, const CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiSender = CFG_CommMsgSendIdGet(pstReq);
-    return uiSender == pstLocal->ThisCid || uiSender == pstLocal->ThisPid;
+    return IsOwnId(uiSender, pstLocal);
 }
 
 // The candidate is begun with the next edit; sessions of other modes have one all the time.

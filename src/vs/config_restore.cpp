@@ -498,7 +498,7 @@ uint32_t CFG_VsNotifyRestoreOver(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DAT
 uint32_t CFG_VsConfigRestoreOverNotify(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiDbId, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("CFG_VsConfigRestoreOverNotify begin for LsID: %u, VsID: %u ", uiLrID, uiVrID);
-    if (uiVrID == 0 || pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (uiVrID == 0 || !IsActiveBoard(pstLocal))
         return CFG_OK;
     VsRecords records;
     if (uint32_t uiRet = records.Read({uiLrID, uiVrID}, uiDbId, pstLocal))

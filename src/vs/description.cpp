@@ -238,7 +238,7 @@ uint32_t CFG_VsUserConfigSet(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiV
     uint32_t uiRet = Update(uiLrID, uiVrID, pstLocal, CFG_ERR_UPDATE_VSINFO_FAILED, [&](CFG_VS_RDB_DESC &stDesc) {
         return Set(Find(stDesc.astUserConfig, uiKey), {uiKey, uiUserConfigId});
     });
-    if (uiRet || pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (uiRet || !IsActiveBoard(pstLocal))
         return uiRet;
     return NoteUserChange(usSessionId, uiLrID, uiVrID, uiUserConfigId, pstLocal);
 }

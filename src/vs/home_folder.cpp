@@ -346,7 +346,7 @@ uint32_t CFG_VsHomeDirTransStart(CFG_VR_CTRL_CB *pstVrCb, uint32_t uiOper, CFG_L
 {
     if (!pstVrCb || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsHomeDirTrans");
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return CFG_OK;
     const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(pstVrCb->uiLrID, pstVrCb->uiVrID);
     if (!pstVs)

@@ -34,11 +34,6 @@ namespace
 
 constexpr uint8_t CKP_POLICY_NONE = 2;
 
-bool IsMaster(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
-}
-
 bool TakesCheckpoints(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     return CFG_GetVsSaveCkpSw(uiVrID, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CKP_POLICY_NONE;
@@ -134,7 +129,7 @@ void EndSessions(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         const uint16_t usSessionId = stSession.usSsnId;
         if (stSession.uiVrId != uiVrID || CFG_IsSysResvSession(&stSession))
             continue;
-        if (IsMaster(pstLocal) && CFG_IsUserSession(&stSession)) {
+        if (IsActiveBoard(pstLocal) && CFG_IsUserSession(&stSession)) {
             CFG_NotifyMultiEcmDeleteSession(usSessionId, nullptr, pstLocal);
             CFG_BackupSessionDeletion(usSessionId, "VsDeleteDelSession.", pstLocal);
         }
@@ -198,7 +193,7 @@ uint32_t CFG_VsCreate(const CMF_VS_CONTAINER *pstVs, uint32_t uiEvt, CFG_LOCAL_D
     CMF_TimeStampSet(&stComm.stCreate);
     Trace("CFG_VsCreate", stVs, uiEvt, pstLocal);
 
-    if (IsMaster(pstLocal) && (!uiVrID || stComm.uiVsMode == CFG_VS_MODE_DETACHED))
+    if (IsActiveBoard(pstLocal) && (!uiVrID || stComm.uiVsMode == CFG_VS_MODE_DETACHED))
         CFG_VsCDBConstruct(stVs.pstCb, pstLocal);
     if (!uiVrID) {
         CFG_ProtectStartupFile(uiLrID, 0, pstLocal);
@@ -300,7 +295,7 @@ uint32_t CFG_VsStart(const CMF_VS_REC *pstVs, uint32_t uiEvt, uint16_t usSession
     CFG_VS_COMM_CB &stComm = *stVs.pstComm;
     if (stComm.uiVsState == CFG_VS_RUNNING || stComm.uiVsState == CFG_VS_RESTORING)
         return CFG_OK;
-    const bool bWaits = !IsMaster(pstLocal) && uiVrID && stComm.uiVsMode;
+    const bool bWaits = !IsActiveBoard(pstLocal) && uiVrID && stComm.uiVsMode;
     stComm.uiVsState = bWaits ? CFG_VS_RESTORING : CFG_VS_RUNNING;
     if (uint32_t uiRet = CFG_ConfigBaselineTimeGet(uiLrID, uiVrID, &stVs.pstCb->ConfigBaseLineTime, pstLocal))
         return Fail(uiRet, "ConfigBaseline");
@@ -310,7 +305,7 @@ uint32_t CFG_VsStart(const CMF_VS_REC *pstVs, uint32_t uiEvt, uint16_t usSession
         CFG_ClearStartupFileDir(uiLrID, uiVrID, pstLocal);
     Trace("CFG_VsStart", stVs, uiEvt, pstLocal);
     CFG_VsStartOnMainBorad(stVs.pstCb, uiEvt, pstLocal);
-    if (stComm.uiVsState == CFG_VS_RESTORING || !IsMaster(pstLocal) || stComm.uiVsMode != CFG_VS_MODE_DETACHED)
+    if (stComm.uiVsState == CFG_VS_RESTORING || !IsActiveBoard(pstLocal) || stComm.uiVsMode != CFG_VS_MODE_DETACHED)
         return CFG_OK;
     return Announce(stVs, uiEvt, usSessionId, pstLocal);
 }
@@ -358,7 +353,7 @@ uint32_t CFG_VsResume(const CMF_VS_REC *pstVs, uint16_t, CFG_LOCAL_DATA *pstLoca
     QEB_GMT_SystimeGet(&stGmt);
     QEB_Gmt2LocalTime(&stGmt, &stVs.pstCb->ConfigBaseLineTime);
     CMF_TimeStampSet(&stVs.pstComm->stStart);
-    if (!IsMaster(pstLocal))
+    if (!IsActiveBoard(pstLocal))
         return CFG_OK;
     CFG_AUTOSAVE_CB &stAutoSave = stVs.pstCb->stAutoSave;
     CFG_AutoSaveStartTimerByCB(&stAutoSave, pstLocal);

@@ -279,7 +279,7 @@ uint32_t CFG_VsStartOnMainBorad(CFG_VR_CTRL_CB *pstVrCb, uint32_t uiEvt, CFG_LOC
 {
     if (!pstVrCb || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsStartOnMain");
-    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
+    if (!IsActiveBoard(pstLocal))
         return CFG_OK;
     CFG_VR_CTRL_CB &stVrCb = *pstVrCb;
     const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(stVrCb.uiLrID, stVrCb.uiVrID);
