@@ -81,7 +81,7 @@ uint32_t DatabaseCopier::Receive(const DMS_MSG &message)
     const auto what = message::View(&message).Get<uint16_t>(sizeof(CFG_CFGI_MSG_HDR));
     if (what != PIECE) {
         const Files files = std::exchange(received, {});
-        return what == END ? Keep(files) : what == BEGIN ? CFG_OK : static_cast<uint32_t>(CFG_ERR_COMPMSG_UNKNOWN);
+        return what == END ? Keep(files) : what == BEGIN ? CFG_OK : CFG_ERR_COMPMSG_UNKNOWN;
     }
     const Bytes piece = FindBlock(message, PIECE), named = FindBlock(message, NAME);
     const std::string name(named.begin(), named.end());

@@ -4,6 +4,7 @@
 #include "board/partners.h"
 #include "board/word.h"
 #include "frame/application_message.h"
+#include "frame/message.h"
 #include "platform/depository/files.h"
 #include "platform/model/model.h"
 #include "platform/model/record.h"
@@ -16,7 +17,7 @@ namespace
 {
 
 constexpr uint32_t FASTEST = 400000; // Mbit/s of a port
-constexpr uint16_t DELETE = 2, ACTION = 11;
+constexpr uint16_t ACTION = 11;
 constexpr const char *OPERATIONS[] = {"create", "set", "delete"};
 
 } // namespace
@@ -148,22 +149,22 @@ uint32_t Application::Take(const CMF_ATOM *atom)
     uint32_t length = 0, cid = atom->uiClassId;
     const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
     if (CMF_GetRecData(atom, &record, &length) || !info || length != info->uiRecLen ||
-        (atom->usOpCode > DELETE && atom->usOpCode != ACTION))
+        (atom->usOpCode > CFG_ATOM_DELETE && atom->usOpCode != ACTION))
         return CFG_ERR_PARA_INVALID;
     std::string text = std::string(atom->usOpCode == ACTION ? "do" : OPERATIONS[atom->usOpCode]) + " " + info->acName;
     for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum)) {
         std::span value(static_cast<const uint8_t *>(record) + field.uiOffset, field.usLen);
-        if (atom->usOpCode != DELETE && std::string_view(field.acName) == "speed" &&
+        if (atom->usOpCode != CFG_ATOM_DELETE && std::string_view(field.acName) == "speed" &&
             model::LoadNumber(value.data(), field.usLen) > FASTEST)
             return CFG_ERR_COMMIT_APP_FAILED;
-        if (atom->usOpCode != DELETE && std::string_view(field.acName) == "delay")
+        if (atom->usOpCode != CFG_ATOM_DELETE && std::string_view(field.acName) == "delay")
             secondsLeft += model::LoadNumber(value.data(), field.usLen);
         text += " " + WordOf(value, field);
     }
     const Bytes values(static_cast<const uint8_t *>(record), length);
-    if (atom->usOpCode == DELETE)
+    if (atom->usOpCode == CFG_ATOM_DELETE)
         held.Drop(*info, values);
-    if (atom->usOpCode == DELETE || held.Keep(*info, values))
+    if (atom->usOpCode == CFG_ATOM_DELETE || held.Keep(*info, values))
         told.push_back(std::move(text));
     return CFG_OK;
 }

@@ -28,7 +28,6 @@ namespace
 {
 
 constexpr uint32_t SESSION_BUILDRUN = 1, SESSION_CLEAR = 6;
-constexpr uint32_t CLASS_CLEAR = 0x08156181, CLASS_CLEAR_FOR = 0x0815620E;
 constexpr uint64_t PATIENCE_MS = 10000; // the longest silence towards those who wait
 constexpr uint32_t CONNECT_MS = 500;
 
@@ -218,7 +217,7 @@ private:
 
     static uint32_t TextToRestore(const Restoration &wanted, std::string &text)
     {
-        uint32_t result = wanted.devices.empty() ? uint32_t{CFG_OK} : ReadTextFile(wanted.devices, text);
+        uint32_t result = wanted.devices.empty() ? CFG_OK : ReadTextFile(wanted.devices, text);
         if (result || (wanted.domain.empty() && !wanted.devices.empty()))
             return result;
         if (!text.empty())
@@ -279,9 +278,9 @@ private:
         if (!request)
             Answer(message, CFG_ERR_MALLOC_FAILED).Send();
         else
-            jobs.Start(cid == CLASS_CLEAR       ? Clear(std::move(request))
-                       : cid == CLASS_CLEAR_FOR ? ClearFor(std::move(request))
-                                                : Command(std::move(request)));
+            jobs.Start(cid == CFG_CLASS_CLEAR_CLI   ? Clear(std::move(request))
+                       : cid == CFG_CLASS_CLEAR_FOR ? ClearFor(std::move(request))
+                                                    : Command(std::move(request)));
     }
 
     Task<uint32_t> Command(Message request)
@@ -312,8 +311,8 @@ private:
         DEP_SessionGetDomainIDBySessId(CMF_GetSessionID(request.get()), &ls, &vs, nullptr);
         std::string text;
         Play play;
-        play.result = PLT_IsOnePart(name) ? ReadTextFile(PLT_StartupPlace(ls, vs) + name, text)
-                                          : uint32_t{CFG_ERR_FILENAME_INVALID};
+        play.result =
+            PLT_IsOnePart(name) ? ReadTextFile(PLT_StartupPlace(ls, vs) + name, text) : CFG_ERR_FILENAME_INVALID;
         const std::optional<Waiting> sender(std::in_place, *this, *request);
         Session session(*this);
         if (!play.result)
@@ -329,7 +328,7 @@ private:
         if (!play.result && play.warnings.empty())
             co_return Answer(*request, CFG_OK).Send();
         const Information failed[] = {InformationOf(CFG_INFO_COMMAND_FAILED, ("execute " + name).c_str())};
-        co_return Answer(*request, play.result ? play.result : uint32_t{CFG_ERR_CMD_EXE_FAILED}, failed).Send();
+        co_return Answer(*request, play.result ? play.result : CFG_ERR_CMD_EXE_FAILED, failed).Send();
     }
 
     // An agent that waits for no action has had an interface cleared: the same as a person here.
@@ -414,7 +413,7 @@ private:
         if (!result) {
             const Session::Description description{.kind = CFG_SSN_KIND_CONFIGINIT, .channel = channel, .vs = vs};
             const Play play = co_await PlayInSession(std::move(text), description, &request);
-            result = play.result || play.warnings.empty() ? play.result : uint32_t{CFG_ERR_COMMIT_FAILED};
+            result = play.result || play.warnings.empty() ? play.result : CFG_ERR_COMMIT_FAILED;
         }
         Answer(request, result).Send();
         co_return result;

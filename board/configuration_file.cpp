@@ -58,7 +58,7 @@ uint32_t WriteWhole(const std::string &path, const std::string &text)
     std::ofstream file(path, std::ios::binary | std::ios::trunc);
     file << text;
     file.close();
-    return file ? CFG_OK : static_cast<uint32_t>(CFG_ERR_NOT_ENOUGH_DISK_SPACE);
+    return file ? CFG_OK : CFG_ERR_NOT_ENOUGH_DISK_SPACE;
 }
 
 // The code by which a startup file is known to be unchanged stands in the text, also in an archive.
@@ -194,7 +194,7 @@ uint32_t ReadTextFile(const std::string &path, std::string &text)
     if (!CMF_IsZipFile(path.c_str())) {
         std::ifstream file(Real(path), std::ios::binary);
         text.assign(std::istreambuf_iterator<char>(file), {});
-        return file ? CFG_OK : static_cast<uint32_t>(CFG_ERR_FILE_IS_NOT_EXIST);
+        return file ? CFG_OK : CFG_ERR_FILE_IS_NOT_EXIST;
     }
     if (const InnerStartupFile inner(path.c_str()); inner.WasPacked() || inner.Result())
         return inner.Result() ? inner.Result() : ReadTextFile(inner.Path(), text);

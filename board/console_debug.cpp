@@ -36,7 +36,7 @@ Task<uint32_t> Console::Debug(std::string text)
     std::string shown = room.get();
     std::erase(shown, '\r');
     printf("%s%s", shown.c_str(), shown.empty() || shown.ends_with('\n') ? "" : "\n");
-    co_return CMF_GetDebugInfo(numbers[0]) ? Show({.result = result}) : uint32_t{CFG_ERR_PARA_INVALID};
+    co_return CMF_GetDebugInfo(numbers[0]) ? Show({.result = result}) : CFG_ERR_PARA_INVALID;
 }
 
 } // namespace board

@@ -288,7 +288,7 @@ private:
     static uint32_t WriteEmptyFile(const std::string &path)
     {
         int32_t file = CMF_KEL_VFS_Create(path.c_str(), 16);
-        return file < 0 ? static_cast<uint32_t>(CFG_ERR_VFS_OP_FAILED) : KEL_VFS_Close(file);
+        return file < 0 ? CFG_ERR_VFS_OP_FAILED : KEL_VFS_Close(file);
     }
 
     void SaveCheckpoint(const DMS_MSG &message, uint32_t vs, const std::string &name)

@@ -85,7 +85,7 @@ uint32_t CheckDeleted(const Walk &walk)
             if (uint32_t result = ForEachRow(walk.where, *info, check))
                 return result;
         }
-    return isReferred ? PLT_ERR_STILL_REFERRED_TO : uint32_t(CFG_OK);
+    return isReferred ? PLT_ERR_STILL_REFERRED_TO : CFG_OK;
 }
 
 uint32_t CanBeMadeAgain(const PLT_CHANGE *change, void *context)
@@ -96,7 +96,7 @@ uint32_t CanBeMadeAgain(const PLT_CHANGE *change, void *context)
         return CFG_OK;
     model::Row row(*info, change->pucOld ? change->pucOld : change->pucNew);
     bool exists = !FindObject(walk.where, row).empty();
-    return exists == (change->pucOld != nullptr) ? CFG_OK : static_cast<uint32_t>(CFG_ERR_CONFIG_CONFLICT);
+    return exists == (change->pucOld != nullptr) ? CFG_OK : CFG_ERR_CONFIG_CONFLICT;
 }
 
 } // namespace

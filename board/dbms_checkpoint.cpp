@@ -14,7 +14,6 @@ namespace
 
 uint32_t Store(uint32_t vs, const std::string &name, const std::string &bytes)
 {
-    constexpr uint32_t DISK_FULL = 0x80190045;
     char path[256] = "", folder[256] = "";
     auto *pathOf = name == CFG_TESTRUN_CKP_FILE ? CFG_GetMngCkpFileRelPath : CFG_GetCkpFileRelPath;
     uint32_t result = pathOf(vs, name.c_str(), path, nullptr);
@@ -24,7 +23,7 @@ uint32_t Store(uint32_t vs, const std::string &name, const std::string &bytes)
         result = KEL_CreateDir(folder);
     if (!result)
         result = PLT_ReplaceFile(path, bytes.data(), static_cast<uint32_t>(bytes.size()));
-    return result == DISK_FULL ? static_cast<uint32_t>(CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE) : result;
+    return result == PLT_ERR_DISK_FULL ? CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE : result;
 }
 
 } // namespace
@@ -84,8 +83,7 @@ CFG_CKP_SAVE_RESULT CheckpointWriter::Write(const Configuration &running, const 
         return {result, 0};
     }
     const PackedText::Archive archive = text->Pack(name);
-    const uint32_t result =
-        archive.bytes.empty() ? static_cast<uint32_t>(CFG_ERR_MALLOC_FAILED) : Store(running.vs, name, archive.bytes);
+    const uint32_t result = archive.bytes.empty() ? CFG_ERR_MALLOC_FAILED : Store(running.vs, name, archive.bytes);
     return {result, result ? 0 : archive.checksum};
 }
 

@@ -3,28 +3,22 @@
 
 #include "board/ecm.h"
 #include "checkpoint/change_trap.h"
+#include "checkpoint/clear_record.h"
 #include "file/inner_transaction.h"
 #include "file/node_sync.h"
 #include "file/startup_action.h"
+#include "frame/message.h"
 #include "frame/response.h"
 #include "query/application_database.h"
 #include "restore/delete_data.h"
 #include "restore/translation_task.h"
+#include "session/cli_gone.h"
 #include "session/config_init_all.h"
 #include "vs/home_folder.h"
 #include "vs/reset.h"
 
 namespace board
 {
-namespace
-{
-
-constexpr uint32_t CLASS_COMMAND = 0x0815609F;   // text for the command line
-constexpr uint32_t CLASS_CLEAR = 0x08156181;     // what it has to remove of an interface
-constexpr uint32_t CLASS_CLEAR_FOR = 0x0815620E; // it asks for that in the name of another agent
-constexpr uint32_t NO_COMMAND_LINE = 0x00801FE3;
-
-} // namespace
 
 void Ecm::Act(const DMS_MSG &message)
 {
@@ -34,10 +28,10 @@ void Ecm::Act(const DMS_MSG &message)
         Task<uint32_t> (Ecm::*run)(Message request);
     } TABLE[] = {
         {CFG_CLASS_CFG_CHG_NOTIFY, &Ecm::TellApplication},
-        {CLASS_COMMAND, &Ecm::Carry},
+        {CFG_ACTION_CLI_BATCH, &Ecm::Carry},
         {CFG_CLASS_UNDO_OR_REBOOT, &Ecm::Reboot},
-        {CLASS_CLEAR, &Ecm::Carry},
-        {CLASS_CLEAR_FOR, &Ecm::Carry},
+        {CFG_CLASS_CLEAR_CLI, &Ecm::Carry},
+        {CFG_CLASS_CLEAR_FOR, &Ecm::Carry},
         {CFG_CLASS_COPY_APPDB, &Ecm::CopyDatabases},
         {CFG_CLASS_DELETE_BOARD_DATA, &Ecm::DeleteData},
         {CFG_CLASS_TRANS_COPY, &Ecm::FollowTranslation},
@@ -117,7 +111,6 @@ Task<uint32_t> Ecm::TellApplication(Message request)
 Message Ecm::OrderOf(uint16_t session, uint32_t cid, Bytes record, uint32_t fields, uint32_t meant)
 {
     constexpr uint8_t ACTION = 2;
-    constexpr uint16_t DO_IT = 11;
     uint32_t ls = 0, vs = 0;
     DEP_SessionGetDomainIDBySessId(session, &ls, &vs, nullptr);
     DMS_MSG *made = nullptr;
@@ -128,7 +121,7 @@ Message Ecm::OrderOf(uint16_t session, uint32_t cid, Bytes record, uint32_t fiel
         CMF_SetSessionID(order.get(), session);
         CMF_SetLRID(order.get(), ls);
         CMF_SetVRID(order.get(), vs);
-        CMF_AddAtom(order.get(), DO_IT, cid, static_cast<uint32_t>(record.size()), record.data(), fields);
+        CMF_AddAtom(order.get(), CFG_ATOM_ACTION, cid, static_cast<uint32_t>(record.size()), record.data(), fields);
         message::View atoms(order.get());
         atoms.Set(atoms.FirstBlock() + sizeof(CMF_ATOM), meant);
     }
@@ -160,7 +153,7 @@ Task<uint32_t> Ecm::CopyDatabases(Message request)
 
 Task<uint32_t> Ecm::Carry(Message request)
 {
-    return CarryTo(PLT_MakeCid(PLT_TYPE_CLI, 0, 1), NO_COMMAND_LINE, std::move(request));
+    return CarryTo(PLT_MakeCid(PLT_TYPE_CLI, 0, 1), CFG_INFO_CLI_UNAVAILABLE, std::move(request));
 }
 
 // The component waits for the work as long as it hears of it.

@@ -59,7 +59,7 @@ Task<uint32_t> Ecm::DeleteData(Message request)
     CMF_GetTmpDirByBoard(temporary, sizeof temporary);
     const bool isGood = (!board || board == LOC_GetLocationID()) &&
                         (file.empty() || PLT_PathIn(file.c_str(), {std::string(temporary) + "/"}));
-    const uint32_t result = isGood ? ReplaceStartupFile(file) : uint32_t{CFG_ERR_PARA_INVALID};
+    const uint32_t result = isGood ? ReplaceStartupFile(file) : CFG_ERR_PARA_INVALID;
     Answer(*request, result).Send();
     co_return result;
 }

@@ -1,6 +1,7 @@
 // The two ways back to the initial configuration that the component asks for.
 #include "board/ecm.h"
 #include "commit/obj/step.h"
+#include "frame/message.h"
 #include "platform/model/command_block.h"
 #include "session/config_init_all.h"
 
@@ -11,12 +12,12 @@ namespace board
 void Ecm::EditOrUndoAll(const DMS_MSG &message)
 {
     constexpr uint32_t PHASE = 44, OBJECT = 48;
-    constexpr uint16_t USER = 1, DELETE = 2;
+    constexpr uint16_t USER = 1;
     const message::View view(&message);
     DEP_OBJ_BLOCK *block = nullptr;
     if (view.Get<uint32_t>(PHASE) != CFG_OBJ_PHASE_EXEC || !view.Get<uint32_t>(OBJECT) ||
         DEP_ObjCBGetThisObj(CMF_GetSessionID(&message), view.Get<uint32_t>(OBJECT), &block, nullptr) ||
-        block->uiClassId != CFG_CLASS_UNDO_OR_REBOOT || block->usOptType != DELETE)
+        block->uiClassId != CFG_CLASS_UNDO_OR_REBOOT || block->usOptType != CFG_ATOM_DELETE)
         return Edit(message);
     model::CommandField field{};
     const uint8_t *user = model::FindInCommand(block, USER, field);

@@ -7,6 +7,7 @@
 #include "board/ecm_vs.h"
 #include "commit/obj/step.h"
 #include "debug/packet_trace_handle.h"
+#include "frame/message.h"
 #include "frame/time_range.h"
 #include "platform/model/command_block.h"
 #include "session/session.h"
@@ -16,8 +17,6 @@ namespace board
 {
 namespace
 {
-
-constexpr uint16_t DELETE = 2;
 
 // The object that a script runs for.
 struct Script {
@@ -46,7 +45,7 @@ struct Script {
         made->uiErrInfoObjId = id;
         if (MIM_LIB_SearchClassInfoByCid(leaf->uiClassId)->uiFlags & PLT_CLASS_DUMMY)
             attributes |= CFG_OBJ_ATTR_DUMMY;
-        return attributes ? DEP_CfgObjSetAttribute(session, id, attributes, 1, nullptr) : uint32_t(CFG_OK);
+        return attributes ? DEP_CfgObjSetAttribute(session, id, attributes, 1, nullptr) : CFG_OK;
     }
     uint32_t Add(const Command &command, uint32_t attributes = 0) const
     {
@@ -56,7 +55,7 @@ struct Script {
     {
         std::string mistake;
         const std::optional<Command> command = ReadCommand(line, view, mistake);
-        return command ? Add(*command, attributes) : uint32_t(CFG_ERR_PARA_INVALID);
+        return command ? Add(*command, attributes) : CFG_ERR_PARA_INVALID;
     }
     uint32_t AddAll(const std::vector<std::string> &lines) const
     {
@@ -80,7 +79,7 @@ uint32_t Bundle(const Script &script)
     enum : uint16_t { NAME = 1, COUNT = 2 };
     constexpr uint32_t MOST = 64;
     const std::string name(model::TextInCommand(&script.block, NAME));
-    const uint32_t count = script.block.usOptType == DELETE ? 0 : script.Number(COUNT, 1);
+    const uint32_t count = script.block.usOptType == CFG_ATOM_DELETE ? 0 : script.Number(COUNT, 1);
     for (uint32_t i = 1; i <= std::max(count, MOST); ++i) {
         const std::string port = "port " + name + "-" + std::to_string(i);
         if (script.Exists(port) != (i <= count))
@@ -126,7 +125,7 @@ uint32_t UnlockSystem(const Script &script)
 uint32_t Subscription(const Script &script)
 {
     enum : uint16_t { INSTANCE = 1, USER = 2, FRESH = 4, INSTANCE_OF_RANGE = 2 };
-    if (script.block.usOptType != DELETE || script.Number(INSTANCE, 0))
+    if (script.block.usOptType != CFG_ATOM_DELETE || script.Number(INSTANCE, 0))
         return script.Add(&script.block);
     auto number = [](model::Row row, uint16_t fid) { return row.Number(*model::FieldOf(row.Class(), fid)); };
     std::set<uint32_t> ranges;
@@ -150,7 +149,7 @@ uint32_t TraceHandle(const Script &script)
 {
     constexpr uint16_t HANDLE = 2;
     const std::string output = "pktoutctrl " + std::to_string(script.Number(HANDLE, 0));
-    if (script.block.usOptType == DELETE && script.Exists(output))
+    if (script.block.usOptType == CFG_ATOM_DELETE && script.Exists(output))
         if (uint32_t result = script.Add("undo " + output))
             return result;
     return script.Add(&script.block);
@@ -161,7 +160,7 @@ uint32_t EndAllTraces(const Script &script)
 {
     constexpr std::pair<uint32_t, uint16_t> KEYS[] = {
         {CFG_CLASS_PKT_OUTPUT, 1}, {CFG_CLASS_PKT_HANDLE, 2}, {CFG_CLASS_PKT_FILTER, 1}};
-    if (script.block.usOptType != DELETE)
+    if (script.block.usOptType != CFG_ATOM_DELETE)
         return CFG_ERR_PARA_INVALID;
     std::vector<std::string> lines;
     for (const auto &key : KEYS) {
@@ -188,7 +187,7 @@ uint32_t Execute(const Script &script)
             return run(script);
     // A batch command for plain objects: whoever writes it into the candidate finds them.
     return DEP_ObjCBIsWellKnowObj(script.session, script.object, nullptr) ? script.Add(&script.block)
-                                                                          : uint32_t(CFG_ERR_CLASS_INVALID);
+                                                                          : CFG_ERR_CLASS_INVALID;
 }
 
 // One command for each value of the list, with the other fields as they are.
@@ -198,7 +197,7 @@ uint32_t SplitList(const Script &script)
     DEP_OBJ_CB *object = nullptr;
     if (!list || DEP_ObjDepGetObjCB(script.session, script.object, &object))
         return CFG_ERR_INVALID_OBJ;
-    Command command{script.block.usOptType == DELETE, model::NewRow(script.info), {}};
+    Command command{script.block.usOptType == CFG_ATOM_DELETE, model::NewRow(script.info), {}};
     for (const MIM_FIELD_INFO &field : std::span(script.info.pstField, script.info.usFieldNum)) {
         model::CommandField given{};
         if (const uint8_t *value = model::FindInCommand(&script.block, field.usFid, given))

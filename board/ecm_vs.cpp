@@ -9,6 +9,7 @@
 #include "frame/information_code.h"
 #include "frame/local_data.h"
 #include "platform/model/command_block.h"
+#include "query/action.h"
 #include "query/own_class.h"
 #include "session/new_session.h"
 #include "vs/config_restore.h"
@@ -63,9 +64,8 @@ std::string NameWord(const CMF_VS_CONTAINER &container)
 
 bool HasRoom(const Configuration &view, const MIM_CLASS_INFO &containers)
 {
-    constexpr uint32_t GREATEST_NUMBER = 0x08148002;
     uint32_t most = 0, count = 0;
-    CFG_GetSpecPafVal(g_pstCfgThis, GREATEST_NUMBER, &most);
+    CFG_GetSpecPafVal(g_pstCfgThis, CFG_SPEC_MAX_VS_NUM, &most);
     ForEachRow(view.Of(EVERY_VS), containers, [&](model::Row) { ++count; });
     return count < most;
 }
@@ -160,14 +160,14 @@ Task<uint32_t> Ecm::ResetVs(Message request)
     }
     if (NumberIn(*ObjectOf(*request), WAY, 0) == CFG_VS_RESET_ROLLBACK && runs && *file &&
         strlen(file) < sizeof rollback.szFile) {
-        constexpr uint32_t CLASS_ROLLBACK = 0x081560A2, FIELDS = 5, FILE_ALONE = 1 << 3;
+        constexpr uint32_t FIELDS = 5, FILE_ALONE = 1 << 3;
         tell(CFG_VS_RESET_EVT_MODE, CFG_VS_RESET_ROLLBACK);
         tell(CFG_VS_RESET_EVT_ROLLBACK_BEGIN);
         strcpy_s(rollback.szFile, sizeof rollback.szFile, file);
         Message order = NewOrder(CFG_APPCFGI_ACTION, vs);
         if (order) {
             CMF_SetSessionID(order.get(), CMF_GetSessionID(request.get()));
-            CMF_AddAtom(order.get(), DO_IT, CLASS_ROLLBACK, sizeof rollback, &rollback, FIELDS);
+            CMF_AddAtom(order.get(), DO_IT, CFG_ACTION_ROLLBACK, sizeof rollback, &rollback, FIELDS);
             message::View atoms(order.get());
             atoms.Set(atoms.FirstBlock() + sizeof(CMF_ATOM), FILE_ALONE);
         }

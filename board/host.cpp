@@ -114,7 +114,7 @@ uint32_t MakeOtherBoard(const std::string &folder, const std::string &first)
          {"baseinfo", "base_config.dat", "com_cb_cfg.dat", "paf.dat", "paf.dat.sig", "paf.pub", "master"})
         if (!failed)
             fs::copy_file(from + "/" + name, DataFolder() + "/" + name, fs::copy_options::overwrite_existing, failed);
-    return failed ? static_cast<uint32_t>(CFG_ERR_FILE_IS_NOT_EXIST) : CFG_OK;
+    return failed ? CFG_ERR_FILE_IS_NOT_EXIST : CFG_OK;
 }
 
 std::string LogFolder()

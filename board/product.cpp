@@ -82,7 +82,7 @@ private:
                 result = co_await Tell(action, record, fields);
             if (result != CFG_ERR_SYSTEM_BUSY && result != CFG_ERR_RESERVEDD) {
                 CMF_Diag(Id(), result, "Product action 0x%08x.", action);
-                co_return result == CFG_INFO_2ND_RESTORE_NONE ? uint32_t{CFG_OK} : result;
+                co_return result == CFG_INFO_2ND_RESTORE_NONE ? CFG_OK : result;
             }
             co_await ticker.Next();
         }

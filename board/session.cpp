@@ -3,9 +3,11 @@
 #include <cstring>
 
 #include "checkpoint/rollback.h"
+#include "commit/commit_context.h"
 #include "commit/commit_parameter.h"
 #include "file/save.h"
 #include "frame/information_code.h"
+#include "frame/message.h"
 #include "frame/response.h"
 #include "platform/model/command_block.h"
 #include "query/action.h"
@@ -23,7 +25,7 @@ namespace board
 namespace
 {
 
-constexpr uint16_t CREATE_TRANSACTION = 1, COMMIT_PARAMETERS = 23; // blocks
+constexpr uint16_t CREATE_TRANSACTION = 1; // blocks
 
 template <class T> Bytes WithoutHead(const T &block)
 {
@@ -155,7 +157,7 @@ Asker::Question Session::Commit(const CommitWish &wish)
     } parameters{static_cast<uint8_t>(wish.kind << 4 | 1), 0, 0, 0, wish.trialSeconds, {}};
     static_assert(sizeof parameters == 16);
     Writer request = Request(CFG_CFGI_COMMIT);
-    request.Add(COMMIT_PARAMETERS, BytesOf(parameters));
+    request.Add(CFG_BLOCK_COMMIT, BytesOf(parameters));
     const std::pair<uint16_t, const std::string &> texts[] = {{CFG_COMMITPARA_DESCRIPTION, wish.description},
                                                               {CFG_COMMITPARA_LABEL, wish.label},
                                                               {CFG_COMMITPARA_PERSIST, wish.persist},
@@ -203,7 +205,6 @@ Asker::Question Session::LockForScript(const CFG_SCRIPT_LOCK_PARA &lock, uint16_
 Asker::Question Session::Act(uint32_t classId, Bytes record, uint32_t fields, uint32_t meant)
 {
     constexpr uint8_t ACTION = 2;
-    constexpr uint16_t DO_IT = 11;
     DMS_MSG *made = nullptr;
     CMF_CreateInitMsg(ACTION, agent.Id(), &made);
     Message message(made);
@@ -211,7 +212,8 @@ Asker::Question Session::Act(uint32_t classId, Bytes record, uint32_t fields, ui
         message->uiTransNoBe = __builtin_bswap32(agent.NextTransNo());
         CMF_SetSessionID(message.get(), id);
         CMF_SetVRID(message.get(), vs);
-        CMF_AddAtom(message.get(), DO_IT, classId, static_cast<uint32_t>(record.size()), record.data(), fields);
+        CMF_AddAtom(message.get(), CFG_ATOM_ACTION, classId, static_cast<uint32_t>(record.size()), record.data(),
+                    fields);
         message::View view(message.get());
         if (meant)
             view.Set(view.FirstBlock() + sizeof(CMF_ATOM), meant);
@@ -279,16 +281,16 @@ Asker::Question Session::SaveDatabase()
 
 Asker::Question Session::SetStartup(const std::string &name)
 {
-    constexpr uint32_t CLASS_STARTUP = 0x0815616A, FIELDS = 7;
+    constexpr uint32_t FIELDS = 7;
     char record[303] = "";
     name.copy(record, 127);
     memcpy(record + 128, &vs, sizeof vs);
-    return Act(CLASS_STARTUP, BytesOf(record), FIELDS);
+    return Act(CFG_ACTION_SET_STARTUP, BytesOf(record), FIELDS);
 }
 
 Asker::Question Session::Rollback(const Earlier &earlier)
 {
-    constexpr uint32_t CLASS_ROLLBACK = 0x081560A2, FIELDS = 5;
+    constexpr uint32_t FIELDS = 5;
     enum : uint32_t { ID = 1 << 0, COMMITS = 1 << 1, LABEL = 1 << 2, FILE = 1 << 3 };
     CFG_ROLLBACK_REC record{.uiNum = earlier.commits};
     earlier.id.copy(record.szCommitId, sizeof record.szCommitId - 1);
@@ -298,7 +300,7 @@ Asker::Question Session::Rollback(const Earlier &earlier)
                            : !earlier.label.empty() ? LABEL
                            : !earlier.file.empty()  ? FILE
                                                     : COMMITS;
-    return Act(CLASS_ROLLBACK, BytesOf(record), FIELDS, meant);
+    return Act(CFG_ACTION_ROLLBACK, BytesOf(record), FIELDS, meant);
 }
 
 Session::Condition Session::Equals(uint8_t field, uint32_t number)

@@ -2,6 +2,7 @@
 // its own startup folder, unless that board is the active one.
 #include "backup/backup_cb.h"
 #include "board/transfer.h"
+#include "file/configuration_file.h"
 #include "file/local_backup_file.h"
 #include "platform/system/archive.h"
 #include "platform/system/place.h"
@@ -12,7 +13,6 @@ namespace board
 namespace
 {
 
-constexpr char HOME[] = "home/";
 constexpr size_t PIECE_BYTES = 32000;
 
 // The blocks of a piece. An answer has the third when the file is there now, or has been before.
@@ -60,7 +60,7 @@ Task<uint32_t> TransferService::StartupFileToNode(const DMS_MSG &request)
     if (!result)
         result = CFG_GetNextStartupFile(ls, 0, name, nullptr);
     if (!result && *name) {
-        const std::string path = std::string(HOME) + name;
+        const std::string path = std::string(CFG_DIR_HOME) + name;
         result = co_await CopyTo(node, path);
     }
     co_return Answer(request, result).Send();
@@ -118,7 +118,7 @@ void TransferService::TakePiece(const DMS_MSG &message)
     };
     uint32_t role = CFG_HA_ROLE_INVALID;
     HAF_GetSelfHaState(PLT_CFG_PID, &role);
-    if (role == CFG_HA_ROLE_MASTER || !PLT_PathIn(path, {HOME}) || size > MOST_FILE_BYTES)
+    if (role == CFG_HA_ROLE_MASTER || !PLT_PathIn(path, {CFG_DIR_HOME}) || size > MOST_FILE_BYTES)
         return end(CFG_ERR_PARA_INVALID);
     std::string &content = arriving[path];
     if (offset == 0) {

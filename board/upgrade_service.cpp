@@ -372,7 +372,7 @@ private:
         Task<uint32_t> answer = ResultOfOther(type);
         const std::function<bool()> isOver = [&] { return answer.Done() || !IsOtherThere(); };
         co_await ticker.Until(isOver, 2 * STEP_MS);
-        co_return answer.Done() ? answer.Value() : static_cast<uint32_t>(CFG_ERR_BACKUP_GONE_ON_BATCH_BAK);
+        co_return answer.Done() ? answer.Value() : CFG_ERR_BACKUP_GONE_ON_BATCH_BAK;
     }
 
     Task<uint32_t> Await(bool (*isSo)(), uint32_t ms)

@@ -3,16 +3,27 @@
 #pragma once
 #include <cstdint>
 
-enum PLT_RESULT : uint32_t {
-    PLT_OK = 0,
-    PLT_ERR_NULL = 0x00800210,     // a null argument; outputs stay as they were
-    PLT_ERR_ARGUMENT = 0x00800211, // a value, length, index or kind that cannot be
-    PLT_ERR_MEMORY = 0x00800212,   // no memory
-    PLT_ERR_DAMAGED = 0x00800213,  // a message that contradicts itself or is cut off
-    PLT_ERR_NO_ROOM = 0x00800215,  // a message would become too long; nothing has changed
-    PLT_ERR_NO_SESSION = 0x00800217,
-    PLT_ERR_NO_VS = 0x00800221,         // no such logical or virtual system
-    PLT_ERR_NO_DEPOSITORY = 0x0080022A, // before DEP_Init or after DEP_Destroy
-    PLT_ERR_TIMEOUT = 0x0080021F,       // it took too long
-    PLT_ERR_NOT_FOUND = 0x202A0056,     // no such record, instance or item; end of a walk
-};
+inline constexpr uint32_t PLT_OK = 0;
+inline constexpr uint32_t PLT_ERR_NULL = 0x00800210;     // a null argument; outputs stay as they were
+inline constexpr uint32_t PLT_ERR_ARGUMENT = 0x00800211; // a value, length, index or kind that cannot be
+inline constexpr uint32_t PLT_ERR_MEMORY = 0x00800212;   // no memory
+inline constexpr uint32_t PLT_ERR_DAMAGED = 0x00800213;  // a message that contradicts itself or is cut off
+inline constexpr uint32_t PLT_ERR_NO_ROOM = 0x00800215;  // a message would become too long; nothing has changed
+inline constexpr uint32_t PLT_ERR_NO_SESSION = 0x00800217;
+inline constexpr uint32_t PLT_ERR_NO_VS = 0x00800221;         // no such logical or virtual system
+inline constexpr uint32_t PLT_ERR_NO_DEPOSITORY = 0x0080022A; // before DEP_Init or after DEP_Destroy
+inline constexpr uint32_t PLT_ERR_TIMEOUT = 0x0080021F;       // it took too long
+inline constexpr uint32_t PLT_ERR_NOT_FOUND = 0x202A0056;     // no such record, instance or item; end of a walk
+
+// Of files and configuration points.
+inline constexpr uint32_t PLT_ERR_NO_FILE = 0x8019002C;
+inline constexpr uint32_t PLT_ERR_FILE_PROTECTED = 0x8019002B;
+inline constexpr uint32_t PLT_ERR_SHORT_READ = 0x8019003A;
+inline constexpr uint32_t PLT_ERR_SHORT_WRITE = 0x8019003B;
+inline constexpr uint32_t PLT_ERR_DISK_FULL = 0x80190045;
+inline constexpr uint32_t PLT_ERR_FILE_BUSY = 0x20190010;
+inline constexpr uint32_t PLT_ERR_UNPACKED_TOO_LARGE = 0x2082015A;
+inline constexpr uint32_t PLT_ERR_NO_POINT = 0x008015C3; // no configuration point applies
+inline constexpr uint32_t PLT_ERR_MERGE_ENDED_EARLY = 0x008015C8;
+inline constexpr uint32_t PLT_ERR_POINTS_OLDER = 0x008015CD; // than the database
+inline constexpr uint32_t PLT_ERR_CHECKPOINT_MISSING = 0x00801560;

@@ -32,6 +32,9 @@ enum PLT_DB_RESULT : uint32_t {
     PLT_DB_TOO_MANY = 0x202A0191,  // more candidates than one database may have
 };
 
+inline constexpr uint32_t PLT_DROP_WITH_FILES = 1;
+inline constexpr uint32_t PLT_RESTORE_RUNNING = 7; // how a running database is restored
+
 extern "C" {
 
 // Names one database, or one candidate on top of it.

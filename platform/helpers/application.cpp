@@ -64,7 +64,7 @@ template <class Record> uint32_t GetOne(const Table &table, const Where &key, Re
     std::vector<uint8_t> bytes;
     uint32_t ret = FirstRecord(table, key, bytes);
     if (ret || bytes.size() != sizeof *record)
-        return ret ? ret : static_cast<uint32_t>(PLT_ERR_ARGUMENT);
+        return ret ? ret : PLT_ERR_ARGUMENT;
     memcpy(record, bytes.data(), bytes.size());
     return PLT_OK;
 }
@@ -103,8 +103,8 @@ uint32_t FindRow(uint32_t cdb, uint32_t rdb, const MIM_CLASS_INFO *info, uint32_
         return PLT_ERR_NOT_FOUND;
     uint32_t ret = FirstRecord({cdb, rdb, info->usTblId}, Where().Is(1, number), row);
     if (ret)
-        return ret == NO_TABLE ? static_cast<uint32_t>(PLT_ERR_NOT_FOUND) : ret;
-    return RowFits(*info, row.size()) ? PLT_OK : static_cast<uint32_t>(PLT_ERR_ARGUMENT);
+        return ret == NO_TABLE ? PLT_ERR_NOT_FOUND : ret;
+    return RowFits(*info, row.size()) ? PLT_OK : PLT_ERR_ARGUMENT;
 }
 
 } // namespace

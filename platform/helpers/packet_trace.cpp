@@ -46,7 +46,7 @@ template <class Record> uint32_t Read(uint32_t cid, const CMF_DB_CONDS *conds, s
             memcpy(&records.emplace_back(), Row(*info, row.data()).Values().data(), sizeof(Record));
             return PLT_OK;
         });
-    return ret == PLT_ERR_NOT_FOUND || ret == NO_TABLE ? static_cast<uint32_t>(PLT_OK) : ret;
+    return ret == PLT_ERR_NOT_FOUND || ret == NO_TABLE ? PLT_OK : ret;
 }
 
 template <class Record> uint32_t ReadOne(uint32_t cid, const CMF_DB_CONDS *key, Record *record)
@@ -56,7 +56,7 @@ template <class Record> uint32_t ReadOne(uint32_t cid, const CMF_DB_CONDS *key, 
     std::vector<Record> found;
     uint32_t ret = Read(cid, key, found);
     if (ret || found.empty())
-        return ret ? ret : static_cast<uint32_t>(PLT_ERR_NOT_FOUND);
+        return ret ? ret : PLT_ERR_NOT_FOUND;
     *record = found.front();
     return PLT_OK;
 }

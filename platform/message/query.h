@@ -8,6 +8,9 @@
 inline constexpr uint16_t PLT_QUERY_EXACT = 8; // the row with exactly this key; any other value: the one behind it
 inline constexpr uint32_t PLT_QUERY_COMPLETE = 0, PLT_QUERY_MORE = 2;
 
+inline constexpr uint32_t PLT_QUERY_LAST_THAT_FITS = 1; // what CMF_AddRec says of the record that fills the answer
+inline constexpr uint32_t PLT_QUERY_FAILED = 1;
+
 extern "C" {
 
 struct CMF_FLD_DESC {

@@ -41,6 +41,13 @@ struct TFSI_DISK_INFO {
 
 typedef uint32_t (*PLT_FILE_OPER)(const char *szSrc, const char *szDst, uint32_t uiOver, CFG_LOCAL_DATA *pstLocal);
 
+inline constexpr uint32_t PLT_MODE_FILE = 0640; // of configuration files
+inline constexpr uint32_t PLT_MODE_FOLDER = 0750;
+inline constexpr uint32_t PLT_MODE_OPEN_FOLDER = 0755; // that everybody may look into
+inline constexpr uint32_t PLT_OPEN_READ = 1;           // ways of KEL_VFS_Open
+inline constexpr uint32_t PLT_OPEN_APPEND = 26;
+inline constexpr uint32_t PLT_OPEN_NEW = 28;
+
 extern "C" {
 
 // ---- Handles. Code 1 reads, 26 appends, 28 and 50 write an empty file; for KEL_VFS_Open also 16,

@@ -443,9 +443,9 @@ uint32_t MakeStamped(const char *szBefore, const char *szAfter, char *szDir, uin
 uint32_t CMF_GetTmpDirByBoard(char *szDir, uint32_t uiSize)
 {
     uint32_t uiRack = 0, uiShelf = 0, uiLocation = 0;
-    QEB_GetEnvValue(9, &uiRack);
-    QEB_GetEnvValue(10, &uiShelf);
-    QEB_GetEnvValue(0, &uiLocation);
+    QEB_GetEnvValue(PLT_ENV_RACK, &uiRack);
+    QEB_GetEnvValue(PLT_ENV_SHELF, &uiShelf);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocation);
     char szPath[64];
     snprintf(szPath, sizeof(szPath), "/mnt/tmpfs/R%02uB%02uL%u", uiRack, uiShelf, uiLocation);
     uint32_t uiRet = plt::Give(szPath, szDir, uiSize, plt::PATH_TOO_LONG);
@@ -542,7 +542,7 @@ uint32_t TFSI_GetAllDiskInfo(TFSI_DISK_INFO **ppstDisk, uint32_t *puiNum)
         static_cast<TFSI_DISK_INFO *>(QEB_Malloc_F(g_uiQebMemPt, sizeof(TFSI_DISK_INFO), __FILE__, __LINE__));
     if (!pstDisk)
         return plt::NO_MEMORY;
-    QEB_GetEnvValue(3, &pstDisk->uiOwner);
+    QEB_GetEnvValue(PLT_ENV_SLOT, &pstDisk->uiOwner);
     plt::Give("flash:", pstDisk->szName, sizeof(pstDisk->szName));
     plt::Give(plt::RunFolder() + "/home", pstDisk->szRoot, sizeof(pstDisk->szRoot));
     *ppstDisk = pstDisk;

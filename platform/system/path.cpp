@@ -63,7 +63,7 @@ uint32_t InHome(AREA enArea, uint32_t uiLsId, uint32_t uiVsId, const char *szNam
     if (!szName)
         return plt::NULL_POINTER;
     const std::string home = HomeOf(uiLsId, uiVsId);
-    return home.empty() ? uint32_t{PLT_ERR_NO_VS} : Give(enArea, home + szName, szOut);
+    return home.empty() ? PLT_ERR_NO_VS : Give(enArea, home + szName, szOut);
 }
 
 uint32_t Named(AREA enArea, const char *szName, char *szOut)
@@ -229,7 +229,7 @@ uint32_t CFG_MakeStartupRelFullPath(uint32_t uiLsId, uint32_t uiVsId, const char
     if (!szName)
         return plt::NULL_POINTER;
     const std::string home = HomeOf(uiLsId, uiVsId);
-    return home.empty() ? uint32_t{PLT_ERR_NO_VS} : plt::Give(home + szName, szOut, PATH_SIZE, plt::PATH_TOO_LONG);
+    return home.empty() ? PLT_ERR_NO_VS : plt::Give(home + szName, szOut, PATH_SIZE, plt::PATH_TOO_LONG);
 }
 
 uint32_t CFG_GetStartupFileRelPath(uint32_t uiLsId, uint32_t uiVsId, char *szOut, CFG_LOCAL_DATA *pstLocal)

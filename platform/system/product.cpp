@@ -66,8 +66,8 @@ uint32_t QEB_GetHard_Info(QEB_HARD_INFO *pstInfo)
     if (!pstInfo)
         return plt::NULL_POINTER;
     uint32_t uiChassis = 0, uiBoard = 0;
-    QEB_GetEnvValue(9, &uiChassis);
-    QEB_GetEnvValue(3, &uiBoard);
+    QEB_GetEnvValue(PLT_ENV_RACK, &uiChassis);
+    QEB_GetEnvValue(PLT_ENV_SLOT, &uiBoard);
     *pstInfo = {static_cast<uint16_t>(uiChassis), static_cast<uint16_t>(uiBoard)};
     return plt::OK;
 }
@@ -322,7 +322,7 @@ uint32_t RPM_GetRetCode(const DMS_MSG *pstMsg)
 uint32_t LOC_GetLocationID(void)
 {
     uint32_t uiLocation = 0;
-    QEB_GetEnvValue(0, &uiLocation);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocation);
     return uiLocation;
 }
 

@@ -7,6 +7,7 @@
 #include "backup/batch_verify.h"
 #include "backup/execute.h"
 #include "backup/step_trace.h"
+#include "debug/system_box.h"
 #include "file/inner_transaction.h"
 #include "file/save.h"
 #include "frame/component_machine.h"
@@ -34,12 +35,9 @@
 namespace
 {
 
-constexpr uint32_t BOX_MODULE = 18;
 constexpr uint32_t BOX_LOCK[] = {32, 21, 56, 19, 18, 33, 11, 16, 17, 47, 4, 75};
 constexpr uint32_t BOX_END[] = {32, 0, 56, 19, 18, 33};
 constexpr uint32_t EVENT_READY = 12;
-constexpr uint32_t ENV_BOARD = 0;
-constexpr uint32_t NO_POINT = 0x008015C3;
 constexpr uint32_t COPY_MS = 600000, COPY_MS_IN_UPGRADE = 1200000;
 
 void SetState(uint8_t ucState, const char *szWhat, CFG_LOCAL_DATA *pstLocal)
@@ -52,7 +50,7 @@ void WriteBox(uint32_t uiResult, const char *szLabel, std::span<const uint32_t> 
               std::source_location at = std::source_location::current())
 {
     CMF_SystemBoxSyncEnable();
-    CMF_WriteBoxOnFailure(at.file_name(), at.line(), at.function_name(), BOX_MODULE, uiResult, "%s", szLabel);
+    CMF_WriteBoxOnFailure(at.file_name(), at.line(), at.function_name(), CFG_BOX_MODULE, uiResult, "%s", szLabel);
     CMF_WriteDebugInfoToBox(uiResult, static_cast<uint32_t>(words.size()), words.data());
     CMF_SystemBoxSyncDisable();
 }
@@ -73,7 +71,7 @@ bool StartSaveFirst(CFG_LOCAL_DATA *pstLocal)
         return false;
     uint32_t uiBase = 0, uiLast = 0;
     const uint32_t uiRet = CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
-    if ((uiRet == CFG_OK || uiRet == NO_POINT) && uiLast <= uiBase)
+    if ((uiRet == CFG_OK || uiRet == PLT_ERR_NO_POINT) && uiLast <= uiBase)
         return false;
     CFG_SAVE_REC stRec{};
     stRec.ucSaveType = CFG_SAVE_BEFORE_BATCH;
@@ -111,7 +109,7 @@ void ReportBackupReady(uint32_t uiResult)
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
     uint32_t uiBoard = 0;
-    QEB_GetEnvValue(ENV_BOARD, &uiBoard);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiBoard);
     CMF_MCReport("\r\n[%6s]<L%05u> %02u-%02u %02u:%02u:%02u:%03u (Result: 0x%08x)\r\n"
                  "--------{CFG send backup ready response to SEM}\r\n",
                  "RspMsg", uiBoard, stNow.ucMonth, stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond,

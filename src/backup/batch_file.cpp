@@ -4,6 +4,7 @@
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback_target.h"
 #include "checkpoint/user_label.h"
+#include "debug/log_id.h"
 #include "file/configuration_file.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -19,13 +20,12 @@
 namespace
 {
 
-constexpr uint32_t LOG_TRANSFER = 0x0815107D;
-constexpr uint32_t NAME_SIZE = 28, PATH_SIZE = 256;
+constexpr uint32_t NAME_SIZE = 28;
 constexpr uint32_t AUTOMATIC_CKP_NUM = 80, MANY_DOMAINS = 20;
 
 void LogTransfer(const char *szWhat, const char *szName, const CFG_LOCAL_DATA *pstLocal)
 {
-    SSP_DiagLog(pstLocal->ThisCid, LOG_TRANSFER, "%s%s%s", "TransferFile", szWhat, szName);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_TRANSFER, "%s%s%s", "TransferFile", szWhat, szName);
 }
 
 } // namespace
@@ -218,7 +218,7 @@ uint32_t CFG_BakConfigReplaceFile(CFG_BAK_TRANS *pstTrans, const char *szFileNam
 
 uint32_t CFG_BakVsConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint8_t ucFlag)
 {
-    char szNext[PATH_SIZE] = "", szCurrent[PATH_SIZE] = "";
+    char szNext[CFG_PATH_LEN] = "", szCurrent[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetNextStartupFile(pstLocal->uiLrID, uiVrID, szNext, pstLocal))
         return Fail(uiRet, "NextStartup");
     if (uint32_t uiRet = CFG_GetCurrStartupFile(pstLocal->uiLrID, uiVrID, szCurrent, pstLocal))
@@ -237,7 +237,7 @@ uint32_t CFG_BakVsConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CF
 
 uint32_t CFG_BakLrPafStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
-    char szNext[PATH_SIZE] = "", szCurrent[PATH_SIZE] = "";
+    char szNext[CFG_PATH_LEN] = "", szCurrent[CFG_PATH_LEN] = "";
     if (CFG_GetNextStartupPaf(szNext, pstLocal) || CFG_GetCurrStartupPaf(szCurrent, pstLocal)) {
         Note("StartupPaf");
         return CFG_OK;

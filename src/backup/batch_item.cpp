@@ -45,8 +45,6 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t NO_TABLE = 0x202A0002;
 constexpr uint32_t LUA_PATCH_BATCH = 11;
 constexpr CFG_BAK_START_CURSOR START{UINT32_MAX, {}};
 
@@ -131,7 +129,7 @@ uint32_t AppendCycleCheckpoints(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LO
     }
     for (const DLL_LIST *pstList : {&pstCkpCb->stCycle.stDailyList, &pstCkpCb->stCycle.stMonthlyList})
         for (const CFG_CKP_INFO &stCkp : ListOf<CFG_CKP_INFO>(*pstList)) {
-            char szName[PATH_SIZE] = "";
+            char szName[CFG_PATH_LEN] = "";
             uint32_t uiRet = CFG_CycleCkp_GetCkpFileNameByLabel(stCkp.stRec.UserLabel, szName, pstLocal);
             if (!uiRet)
                 uiRet = CFG_BakRollbackFile(pstTrans, 0, szName, uiVrID, pstLocal);
@@ -495,7 +493,7 @@ uint32_t CFG_BakVrCheckPointInfo(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA
     if (uint32_t uiRet = CFG_GetDepositoryDBID(&stCursor.DepDBId, pstLocal))
         return Fail(uiRet, "GetTableInfo");
     if (uint32_t uiRet = MIM_LIB_RealGetCkpinfoTblId(0, stCursor.DepDBId, &usTblId, pstLocal))
-        return uiRet == NO_TABLE ? CFG_OK : Fail(uiRet, "GetTableInfo"); // no commit yet
+        return uiRet == PLT_DB_NO_TABLE ? CFG_OK : Fail(uiRet, "GetTableInfo"); // no commit yet
     CMF_DB_TBLINFO stInfo{};
     if (uint32_t uiRet = CMF_TPC_GetTblInfo(CFG_DB_NONE, stCursor.DepDBId, usTblId, &stInfo))
         return Fail(uiRet, "GetTableInfo");
@@ -535,7 +533,7 @@ uint32_t CFG_BakDelIssuDBFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *p
     uint32_t uiDelete = 1;
     if (CFG_GetCfgPolicyByType(&uiDelete, CFG_POLICY_DELETE_ISSU_DB, pstLocal) || uiDelete)
         return CFG_OK;
-    char szPath[PATH_SIZE] = "", szBackupPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "", szBackupPath[CFG_PATH_LEN] = "";
     if (CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, CFG_ISSU_DB_FILE, szPath, pstLocal) == CFG_OK &&
         KEL_VFS_IsFileExist(szPath))
         return CFG_OK;

@@ -23,20 +23,19 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t EVENT_EFFECT = 37, EVENT_REPLACED = 39;
 constexpr uint32_t DIR_MODE = 0750;
 constexpr char HELD[] = "backup"; // in front of the names of files that wait for the batch's end
 constexpr char HELD_FILES[] = "backupcfgdiff_*";
 
-uint32_t PathOf(const char *szName, char (&szPath)[PATH_SIZE], CFG_LOCAL_DATA *pstLocal)
+uint32_t PathOf(const char *szName, char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
 {
     return CMF_DBDiff_GetFullPath(szName, szPath, sizeof(szPath), pstLocal);
 }
 
 uint32_t Release(const char *szHeld, CFG_LOCAL_DATA *pstLocal)
 {
-    char szSource[PATH_SIZE] = "", szTarget[PATH_SIZE] = "";
+    char szSource[CFG_PATH_LEN] = "", szTarget[CFG_PATH_LEN] = "";
     uint32_t uiRet = PathOf(szHeld, szSource, pstLocal);
     if (!uiRet)
         uiRet = PathOf(szHeld + strlen(HELD), szTarget, pstLocal);
@@ -101,7 +100,7 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CMF_DBDiff_DeleteAll(0, "BatchBackupReplace", pstLocal))
         Fail(uiRet, "DBDiffDeleteAll");
     std::string names;
-    char szPattern[PATH_SIZE] = "";
+    char szPattern[CFG_PATH_LEN] = "";
     KEL_VFS_FIND stFind{};
     uint32_t uiRet = PathOf(HELD_FILES, szPattern, pstLocal);
     if (!uiRet && !(uiRet = KEL_VFS_FindFirst(szPattern, &stFind))) {
@@ -141,7 +140,8 @@ uint32_t CFG_DBDiff_BatchBackupRestore(uint32_t, void *pvData, CFG_LOCAL_DATA *p
         Note("FileNoExistR", CFG_ERR_FILE_IS_NOT_EXIST);
         return CFG_OK;
     }
-    char szPath[PATH_SIZE] = "", szTmpPath[CFG_BAK_TMP_PATH_SIZE] = "", szDir[PATH_SIZE] = "", szHeld[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "", szTmpPath[CFG_BAK_TMP_PATH_SIZE] = "", szDir[CFG_PATH_LEN] = "",
+         szHeld[CFG_PATH_LEN] = "";
     CFG_DEBUG("CMF_DBDiff_BatchBackupRestore Rel path %s \r\n", pstHead->acFileRelPath);
     if (uint32_t uiRet = CFG_GetAbsolutPathName(pstHead->acFileRelPath, szPath, pstLocal))
         return Fail(uiRet, "GetAbsoluteRet");
@@ -151,7 +151,7 @@ uint32_t CFG_DBDiff_BatchBackupRestore(uint32_t, void *pvData, CFG_LOCAL_DATA *p
     if (!szName)
         return Fail(CFG_ERR_PARA_INVALID, "GetAbsoluteRet");
 
-    char szHeldName[PATH_SIZE + sizeof(HELD)];
+    char szHeldName[CFG_PATH_LEN + sizeof(HELD)];
     snprintf(szHeldName, sizeof(szHeldName), "%s%.63s", HELD, szName);
     if (uint32_t uiRet = PathOf(szHeldName, szHeld, pstLocal))
         return Fail(uiRet, "GetHeldPath");

@@ -3,6 +3,7 @@
 #include "backup/batch_item.h"
 #include "backup/commit_event.h"
 #include "backup/tell_standby.h"
+#include "checkpoint/management_file.h"
 #include "checkpoint/user_label.h"
 #include "commit/commit_response.h"
 #include "commit/commit_stage.h"
@@ -17,15 +18,13 @@
 namespace
 {
 
-constexpr char COMMIT_CKP_FILE[] = "commit_checkpoint.chk", LABEL_CKP_FILE[] = "label_commit_checkpoint.chk";
-
 uint32_t AppendManagementFiles(CFG_BAK_TRANS *pstTrans, const CFG_CKP_UPDATE_REC &stCkp, CFG_LOCAL_DATA *pstLocal)
 {
     if (stCkp.enUpdateCkpMng & CFG_CKPMNG_COMMIT)
-        if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, COMMIT_CKP_FILE, stCkp.uiVrID, pstLocal))
+        if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, CFG_CKP_MNG_FILE, stCkp.uiVrID, pstLocal))
             return Fail(uiRet, "BakCkpMngFile");
     if (stCkp.enUpdateCkpMng & CFG_CKPMNG_LABEL)
-        if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, LABEL_CKP_FILE, stCkp.uiVrID, pstLocal))
+        if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, CFG_CKP_LABEL_MNG_FILE, stCkp.uiVrID, pstLocal))
             return Fail(uiRet, "LableMngFile");
     return CFG_OK;
 }

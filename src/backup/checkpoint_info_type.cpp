@@ -398,7 +398,7 @@ uint32_t CFG_Baktype_VrCheckPointInfoRestore(uint32_t uiLen, void *pvData, CFG_L
     Received stTo{CFG_DB_NONE, 0, pstLocal};
     Walk stWalk{PayloadReader(pvData, std::min(stChunk.Size, uiLen)), {}, false};
     uint32_t uiRet = bWhole && stChunk.CkpNum && stWalk.reader.TakeBytes(sizeof(stChunk)) && stWalk.reader.Left()
-                         ? uint32_t{CFG_OK}
+                         ? CFG_OK
                          : INFO_BAD_CHUNK;
     const uint32_t uiTableRet = FindTable(stTo); // the end needs it in any case
     if (!uiRet)

@@ -10,6 +10,7 @@
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback.h"
+#include "checkpoint/rollback_pass.h"
 #include "commit/commit_parameter.h"
 #include "commit/commit_response.h"
 #include "commit/commit_stage.h"
@@ -31,10 +32,7 @@
 namespace
 {
 
-constexpr uint32_t SSN_KIND_SYNC_VS = 3;
 constexpr uint32_t LUA_PATCH_BACKUP = 19;
-constexpr uint32_t INFO_COMMIT_FAILED = 0x801F80;
-constexpr char ROLLBACK_RESULT_FILE[] = "rollback-result.chk";
 
 CFG_COMMIT_CONTEXT *CommitOf(const CFG_WAIT_MSG_BUF *pstContext)
 {
@@ -117,7 +115,7 @@ uint32_t AppendRollback(CFG_BAK_TRANS *pstTrans, CFG_ROLLBACK_HANDLE *pstHandle,
     if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_ROLLBACK, pstHandle,
                                                          sizeof(*pstHandle), pstLocal))
         return Fail(uiRet, "AppendObj");
-    if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, ROLLBACK_RESULT_FILE, uiVrID, pstLocal))
+    if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, CFG_ROLLBACK_RESULT_FILE, uiVrID, pstLocal))
         return Fail(uiRet, "BakCkpMngFile");
 
     switch (pstHandle->uiRollbackType) {
@@ -154,7 +152,7 @@ void ClearOperVr(uint16_t usSessionId, bool bStored, uint32_t uiResult, CFG_LOCA
     auto *pfnClear = CFG_ClearOperVRListAndIndexOnFail;
     if (bStored)
         pfnClear = CFG_ClearOperVRListAndIndexOnSuccess;
-    else if (uiResult == CFG_ERR_COMMIT_FAILED || uiResult == INFO_COMMIT_FAILED)
+    else if (uiResult == CFG_ERR_COMMIT_FAILED || uiResult == CFG_INFO_COMMIT_NOT_DONE)
         pfnClear = CFG_ClearOperVRListAndIndexForCreate;
     if (uint32_t uiRet = pfnClear(usSessionId, pstLocal))
         Fail(uiRet, "CfgClearOper");
@@ -250,7 +248,7 @@ uint32_t CFG_Bakevt_CreateDepCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CF
 
     uint32_t uiSsnType = 0;
     if (!DEP_SessionGetSsnTypeBySessId(usSessionId, &uiSsnType) &&
-        (uiSsnType & CFG_SSN_TYPE_KIND_MASK) == SSN_KIND_SYNC_VS)
+        (uiSsnType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_SYNC_VS)
         if (uint32_t uiRet = CFG_BakDestructSycLrObjNode(pstTrans, pstLocal))
             return Fail(uiRet, "SycLrObj");
 

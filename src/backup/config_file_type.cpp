@@ -27,9 +27,6 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t FOLDER_MODE = 0750;
-constexpr uint32_t FILE_MISSING = 0x8019002C;
 constexpr uint32_t DESC_MAX = 24576; // what fits a chunk
 
 // ---- Startup files
@@ -82,7 +79,7 @@ uint32_t ReadList(Block<CFG_BAK_STARTUP_LIST> &pstList, uint32_t uiLen, const vo
 
 void UnprotectOldCopy(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    char szName[PATH_SIZE] = {}, szCopy[PATH_SIZE] = {};
+    char szName[CFG_PATH_LEN] = {}, szCopy[CFG_PATH_LEN] = {};
     if (CFG_GetNextStartupFile(uiLrID, uiVrID, szName, pstLocal) == CFG_OK && szName[0] &&
         CFG_MakeBakStartupFullPath(uiLrID, uiVrID, szName, szCopy, pstLocal) == CFG_OK)
         CFG_UndoProtectFile(szCopy, pstLocal);
@@ -172,7 +169,7 @@ uint32_t MakeFolderAnew(const char *szDir)
         Note("RepDirExst");
         CMF_DeleteDir(szDir);
     }
-    const int32_t iRet = P_QEB_Mkdir(szDir, FOLDER_MODE, 0);
+    const int32_t iRet = P_QEB_Mkdir(szDir, PLT_MODE_FOLDER, 0);
     return iRet && !KEL_VFS_IsDirExist(szDir) ? Fail(CFG_ERR_VFS_OP_FAILED, "MakeReplaceDir") : CFG_OK;
 }
 
@@ -181,7 +178,7 @@ uint32_t MoveToReplaceFolder(uint32_t uiVrID, const char *szTmpPath, CFG_LOCAL_D
     const CFG_ROLLBACK_HANDLE *pstHandle = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
     if (!pstHandle)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetCurRollback");
-    char szPath[PATH_SIZE] = {};
+    char szPath[CFG_PATH_LEN] = {};
     if (uint32_t uiRet = CFG_GetConfigReplaceFilePath(uiVrID, szPath, sizeof(szPath), pstHandle->aucFileName))
         return Fail(uiRet, "ConfigReplace");
     uint32_t uiRet = CFG_RenameTmpFile(szTmpPath, szPath, pstLocal);
@@ -456,7 +453,7 @@ uint32_t CFG_Baktype_ConfigReplaceRestore(uint32_t, void *pvData, CFG_LOCAL_DATA
     const auto *pstHead = static_cast<const CFG_BAK_FILE_REC *>(pvData);
     if (!pstHead)
         return Fail(CFG_ERR_PARA_NULLPTR, "ConfigReplace");
-    char szTmpPath[CFG_BAK_TMP_PATH_SIZE] = {}, szDir[PATH_SIZE] = {};
+    char szTmpPath[CFG_BAK_TMP_PATH_SIZE] = {}, szDir[CFG_PATH_LEN] = {};
     if (uint32_t uiRet = CFG_GetBakTmpFileAbsPath(pstHead, szTmpPath, pstLocal))
         return Fail(uiRet, "GetBakTmpFile");
     if (uint32_t uiRet = CFG_GetConfigReplaceDir(pstHead->uiVrId, szDir, sizeof(szDir)))
@@ -480,7 +477,7 @@ uint32_t CFG_Baktype_DelReplaceFileRestore(uint32_t uiLen, void *pvData, CFG_LOC
     uint32_t uiVrID;
     if (uiLen != sizeof(uiVrID) || !GetRecord(uiVrID, uiLen, pvData))
         return Fail(CFG_ERR_PARA_NULLPTR, "DelReplaceFile");
-    char szDir[PATH_SIZE] = {};
+    char szDir[CFG_PATH_LEN] = {};
     if (uint32_t uiRet = CFG_GetConfigReplaceDir(uiVrID, szDir, sizeof(szDir)))
         return Fail(uiRet, "ReplaceDir");
     if (uint32_t uiRet = CMF_DeleteDir(szDir)) {
@@ -506,7 +503,7 @@ uint32_t CFG_Baktype_BackupFileNodeRestore(uint32_t uiLen, void *pvData, CFG_LOC
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "pstAutoSaveCB");
     CFG_AUTOBAK_LOCAL_CB *pstBackup = &pstAutoSave->stLocalBackup;
     if (uint32_t uiRet = CFG_AutoBakLoc_UpdateFileList(pstBackup, stRec.szTime, pstLocal)) {
-        if (uiRet != FILE_MISSING)
+        if (uiRet != PLT_ERR_NO_FILE)
             return Fail(uiRet, "UpdateFileList");
         Note("FileNotExist", uiRet);
         return CFG_OK;
@@ -531,7 +528,7 @@ uint32_t CFG_Baktype_DelBackupFileRestore(uint32_t uiLen, void *pvData, CFG_LOCA
     if (!GetRecord(stRec, uiLen, pvData) || !IsBackupRecord(stRec))
         return Fail(CFG_ERR_PARA_INVALID, "DelBackupFile");
     CFG_DEBUG("[AutoBackupLocal]Delete backup file restore, %s", stRec.szTime);
-    char szPath[PATH_SIZE] = {};
+    char szPath[CFG_PATH_LEN] = {};
     uint32_t uiRet = CFG_AutoBakLoc_GetFileNameByFileTime(szPath, stRec.szTime, pstLocal);
     if (!uiRet) {
         CFG_DEBUG("[AutoBackupLocal]Delete backup file %s", szPath);

@@ -4,8 +4,10 @@
 
 #include "backup/commit_event.h"
 #include "backup/payload.h"
+#include "debug/system_box.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "frame/message.h"
 #include "ha/upgrade.h"
 #include "platform/database/candidates.h"
 #include "platform/database/running.h"
@@ -21,7 +23,6 @@ namespace
 constexpr uint32_t INFO_NO_ROOM = 0x801F12;
 constexpr uint8_t FIELD_RESULT_SESSION = 13;
 constexpr uint32_t SESSION_HEAD = sizeof(uint16_t);
-constexpr uint32_t BOX_MODULE = 18;
 
 // Classes whose records may differ between the two versions of an upgrade.
 constexpr uint32_t CLASSES_OF_ONE_VERSION[] = {0x8130172, 0x81305DC, 0x81305E1, 0x819069C, 0x825018A, 0x8680330,
@@ -37,7 +38,6 @@ struct ATOM_DATA_HEAD {
 };
 #pragma pack(pop)
 constexpr uint32_t ATOM_DATA_PREFIX = offsetof(ATOM_DATA_HEAD, uiClassId);
-constexpr uint16_t OP_SET = 1;
 
 CFG_BAK_DEP_CURSOR &CursorOf(void *pvData)
 {
@@ -86,7 +86,7 @@ uint32_t ReportResult(uint32_t uiRet, uint32_t uiNo, const CFG_BAK_DEP_HEAD &stH
     CMF_Diag(pstLocal->ThisCid, uiRet,
              "Backup mim result wrong. Loop=%u, num=%u, ssn id=%u, sno=0x%x, cid=0x%x, op=%u, vrid=%u", uiNo,
              stHead.usNum, stHead.usSessionId, stRec.uiSno, stRec.uiCid, stRec.usOp, stRec.uiVrId);
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, uiRet,
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiRet,
                           "Backup mim result failed.loop=%u, num=%u, ssn id=%u, sno=0x%x, cid=0x%x, op=%u, vrid=%u",
                           uiNo, stHead.usNum, stHead.usSessionId, stRec.uiSno, stRec.uiCid, stRec.usOp, stRec.uiVrId);
     return Fail(uiRet, "InsertRslt");
@@ -428,7 +428,7 @@ bool CFG_IsWriteSlaveErrCanIgnore(const void *pvAtom, uint32_t uiResult, CFG_LOC
     ATOM_DATA_HEAD stData;
     memcpy(&stData, pvAtom, sizeof(stData));
     if (std::ranges::find(CLASSES_OF_ONE_VERSION, stData.uiClassId) == std::end(CLASSES_OF_ONE_VERSION) &&
-        !(stData.uiClassId == CLASS_SET_ONLY && stData.usOp == OP_SET))
+        !(stData.uiClassId == CLASS_SET_ONLY && stData.usOp == CFG_ATOM_SET))
         return false;
     CMF_Diag(pstLocal->ThisCid, uiResult, "ignore err for class 0x%x", stData.uiClassId);
     return true;

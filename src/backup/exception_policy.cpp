@@ -3,6 +3,7 @@
 #include "backup/execute.h"
 #include "backup/notice.h"
 #include "checkpoint/rollback_query.h"
+#include "debug/system_box.h"
 #include "frame/failure.h"
 #include "frame/inner_action_queue.h"
 #include "frame/list.h"
@@ -32,7 +33,6 @@ const CFG_KEY_ROW<CFG_HA_ACTION_FN *> g_astCfgHaPolicyFunc[] = {
 namespace
 {
 
-constexpr uint32_t BOX_MODULE = 18;
 constexpr uint32_t MESSAGE_TRACE = 20, CONNECTION_TRACE = 136; // types of trace records
 
 uint32_t WaitingMessages(const CFG_LOCAL_DATA *pstLocal)
@@ -51,7 +51,7 @@ bool IsForTheBox(uint32_t uiHaPolicy)
 void WriteBox(uint32_t uiHaPolicy, const CFG_BAK_TRANS *pstTrans, uint32_t uiResult, const CFG_LOCAL_DATA *pstLocal)
 {
     MIM_LIB_DBG_MassLogFlushAll();
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, uiResult,
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiResult,
                           "CFG_ERR_BACKUP_FAILED (Backup Evt: %d, uiHaPolicy:%d, uiTransId: 0x%x, SsnId:0x%x, "
                           "FlowCtrlCount:%u, LastBakState=%u, MsgNum=%u.)",
                           pstTrans ? pstTrans->usEventType : 0, uiHaPolicy, pstTrans ? pstTrans->uiTransId : 0,
@@ -129,7 +129,7 @@ uint32_t CFG_HaActionNotifyPeerAsync(CFG_LOCAL_DATA *pstLocal)
     pstLocal->stBackupCb.HaState = CFG_HA_STATE_INVALID;
 
     const uint32_t uiNum = WaitingMessages(pstLocal);
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, CFG_ERR_CONFIG_ASYNC,
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, CFG_ERR_CONFIG_ASYNC,
                           "\r\n MyCid=0x%x, MsgNum in QEB_MSG_QUE_ID_APP_1ST = 0x%x \r\n", pstLocal->ThisCid, uiNum);
     CMF_DiagLogReportFailure(pstLocal->ThisCid, CFG_ERR_CONFIG_ASYNC,
                              "MyCid=0x%x, MsgNum in QEB_MSG_QUE_ID_APP_1ST = 0x%x.", pstLocal->ThisCid, uiNum);

@@ -9,6 +9,7 @@
 #include "backup/exception_policy.h"
 #include "backup/notice.h"
 #include "debug/active_alarm.h"
+#include "debug/mass_log.h"
 #include "debug/transaction_trace.h"
 #include "frame/failure.h"
 #include "frame/flow_control.h"
@@ -29,11 +30,8 @@ namespace
 constexpr uint32_t PARKED_MS = 1800000;
 constexpr uint32_t MSG_RESERVE = 1048; // header and room for the platform, beside the block
 constexpr uint32_t APP_QUEUE = 3;
-constexpr uint32_t DIAG_BACKUP = 0x0815107B;
 constexpr uint32_t POLICY_EXTRACT_FAILED = 13; // of diagnosis records only
 constexpr uint32_t TRACE_PROGRESS = 0, TRACE_END = 1;
-constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2;
-constexpr uint16_t ALARM_SEVERITY = 2;
 
 bool IsBatchRunning(const CFG_LOCAL_DATA *pstLocal)
 {
@@ -213,7 +211,7 @@ void ResendLastMsg(const CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t SignalAlarm(uint32_t uiAction, uint32_t uiReason, const QEB_SYSTIME &stNow, const CFG_LOCAL_DATA *pstLocal)
 {
-    return SSP_Alarm(pstLocal->ThisCid, uiAction, ALARM_SEVERITY, &stNow, CFG_ALARM_BACKUP_FAIL, 0, 0, "%s",
+    return SSP_Alarm(pstLocal->ThisCid, uiAction, CFG_ALARM_SEVERITY, &stNow, CFG_ALARM_BACKUP_FAIL, 0, 0, "%s",
                      g_backupFailReason[uiReason].szText);
 }
 
@@ -558,7 +556,7 @@ void CFG_DiagLogBackupFailure(uint32_t uiHaPolicy, const CFG_BAK_TRANS *, uint32
              pstRec->MsgSendRet, stStart.usYear, stStart.ucMonth, stStart.ucDay, stStart.ucHour, stStart.ucMinute,
              stStart.ucSecond, stStart.uiMillSec, stEnd.usYear, stEnd.ucMonth, stEnd.ucDay, stEnd.ucHour,
              stEnd.ucMinute, stEnd.ucSecond, stEnd.uiMillSec);
-    SSP_DiagLog(pstLocal->ThisCid, DIAG_BACKUP, "%u%s", uiResult, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiResult, szText);
 }
 
 uint32_t CFG_ReportBackupFailAlarm(uint32_t uiReason, CFG_LOCAL_DATA *pstLocal)
@@ -572,10 +570,10 @@ uint32_t CFG_ReportBackupFailAlarm(uint32_t uiReason, CFG_LOCAL_DATA *pstLocal)
 
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    if (uint32_t uiRet = SignalAlarm(ALARM_RAISE, uiReason, stNow, pstLocal))
+    if (uint32_t uiRet = SignalAlarm(CFG_ALARM_RAISE, uiReason, stNow, pstLocal))
         return Fail(uiRet, "SSP_Alarm");
     CFG_ACTIVE_ALARM stAlarm{};
-    CFG_SetActiveAlarmVal(&stAlarm, 0, uiReason, 0, 0, CFG_ALARM_BACKUP_FAIL, ALARM_SEVERITY);
+    CFG_SetActiveAlarmVal(&stAlarm, 0, uiReason, 0, 0, CFG_ALARM_BACKUP_FAIL, CFG_ALARM_SEVERITY);
     return CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
 }
 
@@ -595,7 +593,7 @@ uint32_t CFG_ReportBackupFailAlarmClear(uint32_t uiReason, CFG_LOCAL_DATA *pstLo
         return CFG_OK;
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    if (uint32_t uiRet = SignalAlarm(ALARM_CLEAR, uiReason, stNow, pstLocal))
+    if (uint32_t uiRet = SignalAlarm(CFG_ALARM_CLEAR, uiReason, stNow, pstLocal))
         return Fail(uiRet, "SSP_Alarm");
     return CFG_ActiveAlarmDelete(0, CFG_ALARM_BACKUP_FAIL, uiReason, pstLocal);
 }

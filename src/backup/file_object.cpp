@@ -7,8 +7,10 @@
 #include "backup/transaction.h"
 #include "checkpoint/checkpoint_folder.h"
 #include "checkpoint/file_name.h"
+#include "file/configuration_file.h"
 #include "file/local_backup.h"
 #include "file/local_backup_file.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
@@ -18,11 +20,8 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t FILE_MODE = 0640, FOLDER_MODE = 0750, BACKUP_FOLDER_MODE = 0755;
-constexpr uint8_t CKP_POLICY_NONE = 2; // the product keeps no checkpoints on the standby
 constexpr uint32_t BACKUP_AREA = 1;
-constexpr char DEFAULT_FILE[] = "startup_default.conf", MINI_SYSTEM_FILE[] = "miniSystem.conf";
+constexpr char DEFAULT_FILE[] = "startup_default.conf";
 
 // ---- Master
 
@@ -73,7 +72,7 @@ void LogShortRead(const CFG_BAK_FILE_REC *pstFile, uint32_t uiAsked, int32_t iRe
 // A received file and where it belongs.
 struct Place {
     char szTmpPath[CFG_BAK_TMP_PATH_SIZE];
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     const char *szName; // within szPath
 };
 
@@ -90,7 +89,7 @@ uint32_t Locate(const CFG_BAK_FILE_REC *pstHead, Place &stPlace, CFG_LOCAL_DATA 
 
 uint32_t MakeFolderOf(const char *szPath, uint32_t uiMode)
 {
-    char szDir[PATH_SIZE] = {};
+    char szDir[CFG_PATH_LEN] = {};
     if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szPath, szDir, sizeof(szDir)))
         return Fail(uiRet, "DirPath");
     if (KEL_VFS_IsDirExist(szDir))
@@ -102,7 +101,7 @@ uint32_t MakeFolderOf(const char *szPath, uint32_t uiMode)
 // Moves the file to its place, which loses its protection; a label marks the time between.
 uint32_t PutInPlace(const CFG_BAK_FILE_REC *pstHead, const Place &stPlace, CFG_LOCAL_DATA *pstLocal)
 {
-    char szLabel[PATH_SIZE] = {};
+    char szLabel[CFG_PATH_LEN] = {};
     CFG_LableFileCreate(szLabel, stPlace.szName, pstLocal);
     CFG_UndoProtectFile(stPlace.szPath, pstLocal);
     uint32_t uiRet = CFG_BakFile2Disk(pstHead, stPlace.szTmpPath, stPlace.szPath, pstLocal);
@@ -122,32 +121,31 @@ void Protect(const char *szPath, CFG_LOCAL_DATA *pstLocal)
 
 void SetModeAndProtect(const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    KEL_VFS_SetFileModeEx(szPath, FILE_MODE);
+    KEL_VFS_SetFileModeEx(szPath, PLT_MODE_FILE);
     CFG_ProtectFile(szPath, pstLocal);
 }
 
 // The file's place in the backup area: the same path below its home.
-uint32_t MakeBackupPath(const CFG_BAK_FILE_REC *pstHead, const Place &stPlace, char (&szBackup)[PATH_SIZE],
+uint32_t MakeBackupPath(const CFG_BAK_FILE_REC *pstHead, const Place &stPlace, char (&szBackup)[CFG_PATH_LEN],
                         CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiRet = CFG_AutoBakLoc_GetStandByHomeDir(szBackup, pstLocal)) {
-        KEL_VFS_SetFileModeEx(stPlace.szPath, FILE_MODE);
+        KEL_VFS_SetFileModeEx(stPlace.szPath, PLT_MODE_FILE);
         if (uiRet != CFG_INFO_NO_BACKUP_AREA)
             Fail(uiRet, "GetStandByDirFailed");
         return CFG_INFO_NO_BACKUP_AREA;
     }
-    constexpr char HOME[] = "home/";
-    const char *szHome = strstr(pstHead->acFileRelPath, HOME);
-    const char *szBelow = szHome ? szHome + strlen(HOME) : stPlace.szName;
+    const char *szHome = strstr(pstHead->acFileRelPath, CFG_DIR_HOME);
+    const char *szBelow = szHome ? szHome + strlen(CFG_DIR_HOME) : stPlace.szName;
     const size_t ulLen = strlen(szBackup);
     const char *szSlash = ulLen && szBackup[ulLen - 1] == '/' ? "" : "/";
     const int iAdded = snprintf(szBackup + ulLen, sizeof(szBackup) - ulLen, "%s%s", szSlash, szBelow);
     if (iAdded < 0 || ulLen + static_cast<size_t>(iAdded) >= sizeof(szBackup))
         return Fail(CFG_ERR_PATHNAME_TOO_LONG, "BackupPath");
-    uint32_t uiRet = MakeFolderOf(szBackup, BACKUP_FOLDER_MODE);
+    uint32_t uiRet = MakeFolderOf(szBackup, PLT_MODE_OPEN_FOLDER);
     if (!uiRet)
         return CFG_OK;
-    KEL_VFS_SetFileModeEx(stPlace.szPath, FILE_MODE);
+    KEL_VFS_SetFileModeEx(stPlace.szPath, PLT_MODE_FILE);
     return Fail(uiRet, "mkdir failed");
 }
 
@@ -228,7 +226,7 @@ uint32_t CFG_InitFileBakHandle(CFG_BAK_FILE_REC *pstFile, CFG_LOCAL_DATA *pstLoc
     const uint32_t uiFragNum = iSize < 0 ? 0 : static_cast<uint32_t>(iSize) / CFG_BAK_FRAGMENT + 1;
     if (iSize < 0 || uiFragNum > UINT16_MAX) {
         CloseSource(pstFile, "VFS_FClose");
-        return Fail(iSize < 0 ? static_cast<uint32_t>(iSize) : uint32_t{CFG_ERR_BAK_DATA_LENGTH},
+        return Fail(iSize < 0 ? static_cast<uint32_t>(iSize) : CFG_ERR_BAK_DATA_LENGTH,
                     KEL_VFS_IsFileExist(pstFile->acFileAbsPath) ? "FileExist" : "FileLength");
     }
     pstFile->uiFileSize = static_cast<uint32_t>(iSize);
@@ -260,7 +258,7 @@ void CFG_CopyFileBakFree(void *pvData, CFG_LOCAL_DATA *pstLocal)
         CFG_DEBUG("[CFG Bak] Close file %s", pstFile->acFileAbsPath);
         CloseSource(pstFile, "VFS_FClose");
     }
-    char szDir[PATH_SIZE] = {};
+    char szDir[CFG_PATH_LEN] = {};
     if (pstFile->acTempFileAbsPath[0] &&
         CMF_GetDirPathFromFullPath_Safe(pstFile->acTempFileAbsPath, szDir, sizeof(szDir)) == CFG_OK &&
         KEL_VFS_IsDirExist(szDir)) {
@@ -279,13 +277,13 @@ uint32_t CFG_Baktype_CopyStartupFileRestore(uint32_t, void *pvData, CFG_LOCAL_DA
         Note("FileNoExistR");
         return CFG_OK;
     }
-    if (CFG_GetVsSaveCkpSw(pstHead->uiVrId, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CKP_POLICY_NONE)
+    if (CFG_GetVsSaveCkpSw(pstHead->uiVrId, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CFG_CKP_POLICY_NONE)
         CFG_MakeCkpDirReady(pstHead->uiVrId, pstLocal);
 
     Place stPlace;
     if (uint32_t uiRet = Locate(pstHead, stPlace, pstLocal))
         return uiRet;
-    if (uint32_t uiRet = MakeFolderOf(stPlace.szPath, FOLDER_MODE))
+    if (uint32_t uiRet = MakeFolderOf(stPlace.szPath, PLT_MODE_FOLDER))
         return Fail(uiRet, "MakeDir");
     if (CFG_IsSameFile(stPlace.szTmpPath, stPlace.szPath, pstLocal)) {
         CFG_TryCopyStartupCfgFileToBakPath(stPlace.szPath, pstLocal);
@@ -312,7 +310,7 @@ uint32_t CFG_Baktype_CopyFileRestore(uint32_t, void *pvData, CFG_LOCAL_DATA *pst
     Place stPlace;
     if (uint32_t uiRet = Locate(pstHead, stPlace, pstLocal))
         return uiRet;
-    if (uint32_t uiRet = MakeFolderOf(stPlace.szPath, FOLDER_MODE)) {
+    if (uint32_t uiRet = MakeFolderOf(stPlace.szPath, PLT_MODE_FOLDER)) {
         CMF_Diag(pstLocal->ThisCid, uiRet, "slave mkdir(%s) fail when restore file", stPlace.szPath);
         return uiRet;
     }
@@ -336,7 +334,7 @@ uint32_t CFG_Baktype_CopyFileRestoreStandby(uint32_t, void *pvData, CFG_LOCAL_DA
     Place stPlace;
     if (uint32_t uiRet = Locate(pstHead, stPlace, pstLocal))
         return uiRet;
-    if (uint32_t uiRet = MakeFolderOf(stPlace.szPath, FOLDER_MODE))
+    if (uint32_t uiRet = MakeFolderOf(stPlace.szPath, PLT_MODE_FOLDER))
         return Fail(uiRet, "MakeDir");
     if (CFG_IsSameFile(stPlace.szTmpPath, stPlace.szPath, pstLocal)) {
         CFG_DeleteFile(stPlace.szTmpPath, pstLocal);
@@ -347,7 +345,7 @@ uint32_t CFG_Baktype_CopyFileRestoreStandby(uint32_t, void *pvData, CFG_LOCAL_DA
     if (uiPlaced)
         return uiPlaced;
 
-    char szBackup[PATH_SIZE] = {};
+    char szBackup[CFG_PATH_LEN] = {};
     if (uint32_t uiRet = MakeBackupPath(pstHead, stPlace, szBackup, pstLocal))
         return uiRet == CFG_INFO_NO_BACKUP_AREA ? CFG_OK : uiRet;
     if (uint32_t uiRet = PLT_CopyOver(stPlace.szPath, szBackup))
@@ -372,7 +370,7 @@ uint32_t CFG_BakFile2Disk(const CFG_BAK_FILE_REC *pstHead, const char *szTmpPath
 uint32_t CFG_LableFileCreate(char *szLabelPath, const char *szFileName, CFG_LOCAL_DATA *pstLocal)
 {
     szLabelPath[0] = '\0';
-    char szRelPath[PATH_SIZE];
+    char szRelPath[CFG_PATH_LEN];
     const int iLen = snprintf(szRelPath, sizeof(szRelPath), "data/%s.korvan.label", szFileName);
     if (iLen < 0 || static_cast<size_t>(iLen) >= sizeof(szRelPath))
         return Fail(CFG_ERR_PATHNAME_TOO_LONG, "DIRInvlaid");
@@ -384,7 +382,7 @@ uint32_t CFG_LableFileCreate(char *szLabelPath, const char *szFileName, CFG_LOCA
         return CFG_ERR_FILE_OPEN_FAIL;
     }
     CMF_VFS_FClose(pFile);
-    KEL_VFS_SetFileModeEx(szLabelPath, FILE_MODE);
+    KEL_VFS_SetFileModeEx(szLabelPath, PLT_MODE_FILE);
     CFG_DEBUG("The lable file created is :%s", szLabelPath);
     return CFG_OK;
 }
@@ -397,10 +395,10 @@ uint32_t CFG_TryCopyStartupCfgFileToBakPath(const char *szAbsPath, CFG_LOCAL_DAT
     uint32_t uiRet = CFG_SlaveRestoreTryCopyCkpFile(szAbsPath, szName, pstLocal);
     CFG_DEBUG("slave restore copy checkpoint file, ret 0x%x.", uiRet);
 
-    char szCopy[PATH_SIZE] = {};
+    char szCopy[CFG_PATH_LEN] = {};
     if (strcmp(szName, DEFAULT_FILE) == 0) {
         uiRet = CFG_GetStartupDefaultCfgPath(szCopy, sizeof(szCopy) - 1, BACKUP_AREA, pstLocal);
-    } else if (strcmp(szName, MINI_SYSTEM_FILE) == 0) {
+    } else if (strcmp(szName, CFG_FILE_MINI_SYSTEM) == 0) {
         uiRet = CFG_GetMiniSystemCfgPath(szCopy, sizeof(szCopy) - 1, BACKUP_AREA, pstLocal);
     } else {
         CFG_DEBUG("is not def cfg file or mini-system file, no need bak.");
@@ -412,7 +410,7 @@ uint32_t CFG_TryCopyStartupCfgFileToBakPath(const char *szAbsPath, CFG_LOCAL_DAT
         Note("defCfgSameBak");
         return CFG_OK;
     }
-    MakeFolderOf(szCopy, FOLDER_MODE);
+    MakeFolderOf(szCopy, PLT_MODE_FOLDER);
     uiRet = PLT_CopyOver(szAbsPath, szCopy);
     if (uiRet)
         CMF_DiagLogFileOperation(szName, "copy", "copy cfg file to bak path unsuccessful(ret=0x%x)", uiRet);
@@ -431,5 +429,5 @@ uint32_t CFG_SlaveRestoreTryCopyCkpFile(const char *szAbsPath, const char *szFil
 
 uint32_t CFGGetCopyFileRestoreRetcode(uint32_t uiResult)
 {
-    return CMF_IsSystemDataBatchBakEnd() ? uiResult : uint32_t{CFG_OK};
+    return CMF_IsSystemDataBatchBakEnd() ? uiResult : CFG_OK;
 }

@@ -6,6 +6,8 @@
 #include "backup/payload.h"
 #include "backup/rebuild.h"
 #include "backup/received_file.h"
+#include "debug/mass_log.h"
+#include "debug/system_box.h"
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
 #include "frame/operation_log.h"
@@ -21,13 +23,10 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t EVENT_RDB_PLACED = 42;
 constexpr uint32_t CLOSE_NUM = 21, CLOSE_WAIT = 100, DROP_NUM = 20;
 constexpr uint32_t DROP_IN_USE = 0x202A0164, DROP_REFUSED = 0x202A0162;
-constexpr uint32_t LOG_DB_ERROR = 0x0815107B;
-constexpr uint32_t BOX_MODULE = 18;
-constexpr uint32_t DROP_MODE = 1, RESTORE_MODE = 1;
+constexpr uint32_t RESTORE_MODE = 1;
 
 bool IsTranslated(const CFG_BAK_FILE_REC *pstHead)
 {
@@ -46,7 +45,7 @@ void SetUpgradeState(CFG_LOCAL_DATA *pstLocal)
 struct Rdb {
     const CFG_BAK_FILE_REC *pstHead;
     char szName[16];
-    char szFile[PATH_SIZE];
+    char szFile[CFG_PATH_LEN];
     uint32_t uiId;
 };
 
@@ -56,7 +55,7 @@ uint32_t MakeSourcePath(Rdb &stRdb, CFG_LOCAL_DATA *pstLocal)
     case CFG_BAK_STORE_DISK:
         return CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, CFG_ISSU_DB_FILE, stRdb.szFile, pstLocal);
     case CFG_BAK_STORE_MEMORY: {
-        char szFileName[PATH_SIZE];
+        char szFileName[CFG_PATH_LEN];
         CFG_GetTempBatchBakName(szFileName, stRdb.pstHead);
         return CFG_MakeMemDiskPath(pstLocal->uiLrID, szFileName, stRdb.szFile, pstLocal);
     }
@@ -85,11 +84,11 @@ uint32_t Close(uint32_t uiDbId, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t Drop(const Rdb &stRdb, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = CMF_TPC_DropDB(stRdb.szName, DROP_MODE);
+    uint32_t uiRet = CMF_TPC_DropDB(stRdb.szName, PLT_DROP_WITH_FILES);
     if (uiRet == DROP_IN_USE)
         for (uint32_t i = 0; i < DROP_NUM && uiRet && uiRet != DROP_REFUSED; ++i) {
             CMF_TPC_CloseDB(stRdb.uiId);
-            uiRet = CMF_TPC_DropDB(stRdb.szName, DROP_MODE);
+            uiRet = CMF_TPC_DropDB(stRdb.szName, PLT_DROP_WITH_FILES);
         }
     if (!uiRet)
         return CFG_OK;
@@ -100,7 +99,7 @@ uint32_t Drop(const Rdb &stRdb, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t Load(const Rdb &stRdb, CFG_LOCAL_DATA *pstLocal)
 {
-    char szDir[PATH_SIZE] = {};
+    char szDir[CFG_PATH_LEN] = {};
     uint32_t uiRet;
     if (stRdb.pstHead->uiStoreMode == CFG_BAK_STORE_DISK) {
         CFG_DBG_DiagIssuTraceLog(pstLocal, "In new-backup, slave restore from translatedb file %s.", stRdb.szFile);
@@ -129,7 +128,7 @@ uint32_t Open(Rdb &stRdb, CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "OPEN_DB");
     }
     if (uiRet)
-        CMF_TPC_DropDB(stRdb.szName, DROP_MODE);
+        CMF_TPC_DropDB(stRdb.szName, PLT_DROP_WITH_FILES);
     return uiRet;
 }
 
@@ -154,7 +153,7 @@ uint32_t TakeInUse(const Rdb &stRdb, CFG_LOCAL_DATA *pstLocal)
         uiRet = CFG_ERR_LRVR_NOT_EXSIT;
     if (uiRet) {
         CMF_TPC_CloseDB(stRdb.uiId);
-        CMF_TPC_DropDB(stRdb.szName, DROP_MODE);
+        CMF_TPC_DropDB(stRdb.szName, PLT_DROP_WITH_FILES);
         return uiRet;
     }
     pstLrCb->LsState = CFG_LS_RESTORED;
@@ -322,8 +321,8 @@ uint32_t CFG_ReportLastDbError(uint32_t uiError, uint32_t uiDbId, CFG_LOCAL_DATA
     if (DBDBG_GetLastErrorInfo(uiDbId, szError, sizeof(szError)))
         return CFG_OK;
     snprintf(szText, sizeof(szText), "close or drop db wrong, db last err info: %.460s", szError);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_DB_ERROR, "%u%s", uiError, szText);
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, uiError, "%s", szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiError, szText);
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiError, "%s", szText);
     CMF_WriteDebugInfoToBox(uiError, 2, nullptr);
     return CFG_OK;
 }

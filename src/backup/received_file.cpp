@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "backup/transaction.h"
+#include "debug/mass_log.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
@@ -12,10 +13,7 @@ namespace
 {
 
 constexpr uint32_t NAME_SIZE = 256;
-constexpr uint32_t FILE_APPEND = 26;
-constexpr uint32_t FILE_MODE = 0640;
 constexpr int32_t NO_FILE = -1;
-constexpr uint32_t LOG_SAME = 0x08151067;
 
 } // namespace
 
@@ -31,7 +29,7 @@ int32_t CFG_OpenBackupFile(const char *szName, CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "strcpy_s");
         return NO_FILE;
     }
-    stOpen.iFile = CMF_FOpen(szName, FILE_APPEND, pstLocal->stHead.pvMem, FILE_MODE);
+    stOpen.iFile = CMF_FOpen(szName, PLT_OPEN_APPEND, pstLocal->stHead.pvMem, PLT_MODE_FILE);
     if (stOpen.iFile < 0)
         stOpen.szName[0] = '\0';
     return stOpen.iFile;
@@ -94,6 +92,6 @@ uint32_t CFG_Baktype_RdbCrcConsistentVerify(const CFG_BAK_FILE_REC *pstHead, CFG
     }
     char szText[254];
     snprintf(szText, sizeof(szText), "Slave RDB is same as master RDB, crc: %u", uiOwn);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_SAME, "%s%s%s", "COMMON", "CMF", szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMMON_DIAG, "%s%s%s", "COMMON", "CMF", szText);
     return CFG_OK;
 }

@@ -22,8 +22,8 @@ constexpr uint32_t CYCLE_MNG_FILE = 0, CYCLE_CKP_FILE = 1; // of CFG_BAK_CYCLE_C
 uint32_t AppendCopy(CFG_BAK_TRANS *pstTrans, uint16_t usType, const void *pvRec, uint32_t uiSize, const char *szItem,
                     CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = pvRec ? CFG_AppendObj2BakTransByPtrData(pstTrans, usType, pvRec, uiSize, pstLocal)
-                           : uint32_t{CFG_ERR_PARA_NULLPTR};
+    uint32_t uiRet =
+        pvRec ? CFG_AppendObj2BakTransByPtrData(pstTrans, usType, pvRec, uiSize, pstLocal) : CFG_ERR_PARA_NULLPTR;
     return uiRet ? Fail(uiRet, szItem) : CFG_OK;
 }
 

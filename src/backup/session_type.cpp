@@ -5,6 +5,7 @@
 #include "backup/execute.h"
 #include "backup/payload.h"
 #include "backup/rebuild.h"
+#include "debug/mass_log.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/queue.h"
@@ -18,7 +19,6 @@
 namespace
 {
 
-constexpr uint32_t DIAG_SESSION = 0x0815107B;
 constexpr uint32_t KIND_SYNC_VS = 3;                                // temporary, but it outlives a switch-over
 constexpr uint8_t TRANS_STANDBY_COPY = 8;                           // of the transaction type
 constexpr uint32_t BODY_MIN = offsetof(CFG_BAK_SSN_BODY, uiRes346); // no layout was ever shorter
@@ -418,7 +418,7 @@ uint32_t CFG_Baktype_DeleteSessionRestore(uint32_t uiLen, void *pvData, CFG_LOCA
     if (!DEP_GetSessionCB(usSessionId))
         return CFG_OK;
     if (uint32_t uiRet = CFG_DeleteSessionByID(usSessionId, pstLocal)) {
-        SSP_DiagLog(pstLocal->ThisCid, DIAG_SESSION, "%u%s", uiRet, "SlaveRestoreDelSessionWrong(BakSessLeak).");
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, "SlaveRestoreDelSessionWrong(BakSessLeak).");
         Fail(uiRet, "DeleteSession");
     }
     return CFG_OK;

@@ -8,6 +8,8 @@
 #include "backup/notice.h"
 #include "backup/payload.h"
 #include "backup/received_file.h"
+#include "debug/log_id.h"
+#include "debug/mass_log.h"
 #include "debug/system_box.h"
 #include "debug/transaction_trace.h"
 #include "frame/failure.h"
@@ -21,9 +23,6 @@ uint32_t g_uiSmpPeerVersionInfo = CFG_BAK_PEER_UNKNOWN;
 namespace
 {
 
-constexpr uint32_t LOG_MISSED = 0x0815107B;
-constexpr uint32_t START_LOG = 16;
-constexpr uint32_t BOX_MODULE = 18;
 constexpr uint32_t TRACE_PROGRESS = 0;
 constexpr uint32_t FIRST_SEQ = 1;
 constexpr uint16_t LAST_MSG = 1;
@@ -45,7 +44,7 @@ void RecordNoObject(const CFG_BAK_REQ_INFO *pstReq, const char *szWhen, const CF
 {
     CMF_DiagLogReportFailure(pstLocal->ThisCid, CFG_ERR_PARA_NULLPTR, "BakEvent 0x%x BakType 0x%x When %s.",
                              pstReq->usBakEvtType, pstReq->usBakType, szWhen);
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, CFG_ERR_PARA_NULLPTR,
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, CFG_ERR_PARA_NULLPTR,
                           "BakEvent 0x%x BakType 0x%x When %s.", pstReq->usBakEvtType, pstReq->usBakType, szWhen);
 }
 
@@ -164,7 +163,7 @@ bool CFG_SlaveCheckMsgLost(const CFG_BAK_REQ_INFO *pstReq, CFG_LOCAL_DATA *pstLo
         snprintf(szText, sizeof(szText),
                  "The cfg backup message missed:TransId=0x%x, BakEvt=%u, SeqNo=0x%x, ObjId=0x%x", pstReq->uiTransId,
                  pstReq->usBakEvtType, pstReq->uiSeqNo, pstReq->usBakObjId);
-        SSP_DiagLog(pstLocal->ThisCid, LOG_MISSED, "%u%s", UINT32_MAX, szText);
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", UINT32_MAX, szText);
         CFG_BackupRedoNotify(pstReq->uiTransId, pstLocal);
     }
     return true;
@@ -245,7 +244,7 @@ uint32_t CFG_SlaveExecBackupRestoreProc(CFG_BAK_TRANS *pstTrans, CFG_BAK_OBJ *ps
     const auto uiLen = static_cast<uint32_t>(pstReq->usDataSize - sizeof(CFG_CFGI_BLOCK));
     if (pstObj->pfnReverse && uiLen)
         if (uint32_t uiRet = pstObj->pfnReverse(uiLen, pstBlock + 1, 0, pstLocal)) {
-            SSP_STLogToFile(START_LOG, "[CMF]Byte 0x%x, %u, %u\n", uiRet, pstTrans->usEventType, pstObj->usBakType);
+            SSP_STLogToFile(CFG_START_LOG, "[CMF]Byte 0x%x, %u, %u\n", uiRet, pstTrans->usEventType, pstObj->usBakType);
             return Fail(uiRet, "BakReverseByteorder");
         }
     if (pstObj->usBakType == CFG_BACKUP_TYPE_RDB && uiLen >= CFG_BAK_FILE_HEAD &&
@@ -262,7 +261,7 @@ uint32_t CFG_SlaveExecBackupRestoreProc(CFG_BAK_TRANS *pstTrans, CFG_BAK_OBJ *ps
     uint32_t uiRet = CFG_SlaveCacheBakObjData(pstObj, pstReq->usDataSize, pstBlock, pstLocal);
     if (!uiRet)
         return CFG_OK;
-    SSP_STLogToFile(START_LOG, "[CMF]CacheBkData 0x%x, %u, %u\n", uiRet, pstTrans->usEventType, pstObj->usBakType);
+    SSP_STLogToFile(CFG_START_LOG, "[CMF]CacheBkData 0x%x, %u, %u\n", uiRet, pstTrans->usEventType, pstObj->usBakType);
     return Fail(uiRet, "CacheBkData");
 }
 

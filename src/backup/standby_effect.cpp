@@ -7,8 +7,10 @@
 #include "backup/file_object.h"
 #include "backup/notice.h"
 #include "backup/standby.h"
+#include "debug/system_box.h"
 #include "debug/transaction_trace.h"
 #include "frame/component_machine.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -21,9 +23,8 @@ namespace
 {
 
 constexpr uint32_t RESTORE_REFUSED = 0x202A0063;
-constexpr uint32_t BOX_MODULE = 18;
 constexpr uint32_t TRACE_END = 1;
-constexpr uint32_t POLICY_EFFECT = 14, POLICY_OBJECT = 15; // of diagnosis records only
+constexpr uint32_t POLICY_EFFECT = 14; // of diagnosis records only
 
 uint32_t PolicyOf(uint32_t uiResult)
 {
@@ -60,7 +61,7 @@ uint32_t RestoreChunks(CFG_BAK_OBJ *pstObj, CFG_LOCAL_DATA *pstLocal)
         uint32_t uiRet = pstObj->pfnRestore(stData.pstBlock->usLen, stData.pstBlock + 1, pstLocal);
         if (!uiRet)
             continue;
-        CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, uiRet,
+        CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiRet,
                               "Backup Effect %d Failed, ErrorCode(0x%x)", pstObj->usBakType, uiRet);
         return uiRet;
     }
@@ -136,7 +137,7 @@ uint32_t CFG_SlaveRestoreBakData(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLoc
     }
     if (uint32_t uiRet = CFG_SlaveExecBackupEffect(pstTrans, pstLocal)) {
         if (uiRet == RESTORE_REFUSED && pstTrans->pstCurObj)
-            CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, uiRet,
+            CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiRet,
                                   "Backup Restore %d Failed, ErrorCode(0x%x)", pstTrans->pstCurObj->usBakType, uiRet);
         return CFG_SlaveRestoreBakDataFinishProc(pstTrans, uiRet, pstLocal);
     }
@@ -176,7 +177,7 @@ uint32_t CFG_DefaultEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
         if (pstObj->usBakType == CFG_BACKUP_TYPE_ALL_MASTER_ATOMS)
             MIM_MasterAtom_Clean(MIM_GetGlobalMasterAtom());
         if (uint32_t uiRet = CFG_EffectOneObj(pstObj, pstLocal)) {
-            CFG_DiagLogBackupFailure(POLICY_OBJECT, pstTrans, uiRet, pstLocal);
+            CFG_DiagLogBackupFailure(CFG_POLICY_FIRST_BUILDRUN_MS, pstTrans, uiRet, pstLocal);
             CMF_DBG_Report(2, uiRet, pstObj->usBakType, 0, "BackupType", __FILE__, __LINE__, __func__);
             if (!CFG_BakEffectContinueIfFail(pstObj->ucIsContiueIfFail))
                 return uiRet;

@@ -35,9 +35,8 @@
 namespace
 {
 
-constexpr uint32_t ENV_BOARD = 3, ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6;
 constexpr uint32_t COMMIT_WAIT_MS = 3600000;
-constexpr uint16_t BLOCK_COMMIT = 23, COMMIT_LEN = 16;
+constexpr uint16_t COMMIT_LEN = 16;
 constexpr uint16_t ONE_STAGE = 1;
 constexpr uint32_t RESENT_COMMIT = 0x404; // flags of the session
 constexpr uint32_t RESERVED_EFFECT_MODE = 1;
@@ -48,8 +47,8 @@ using Entry = CFG_PROMPT_PRIMARY_REC;
 std::pair<uint32_t, uint32_t> OwnDomain()
 {
     uint32_t uiLrID = 0, uiVrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(ENV_VIRTUAL_SYSTEM, &uiVrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
     return {uiLrID, uiVrID};
 }
 
@@ -239,7 +238,7 @@ uint32_t CFG_PromptPrimaryLockTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *p
     CFG_DEBUG("CFG received prompt primary lock timeout message PriEvt: %u", usEvt);
     pstLocal->enSchMode = SchedulingMode();
     uint32_t uiBoard = 0;
-    QEB_GetEnvValue(ENV_BOARD, &uiBoard);
+    QEB_GetEnvValue(PLT_ENV_SLOT, &uiBoard);
     CFG_LogUnavailableAppByNode(uiBoard, pstLocal);
 
     uint32_t uiRet = CFG_OK;
@@ -320,7 +319,7 @@ DMS_MSG *CFG_SimulateCommitOrgReq(CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId
     }
     CFG_CommMsgRecvIdSet(pstReq, pstLocal->ThisCid);
     constexpr uint8_t TYPE = CFG_CFGI_COMMIT;
-    OwnBlocks(pstReq).Add(BLOCK_COMMIT, COMMIT_LEN, &TYPE, sizeof(TYPE));
+    OwnBlocks(pstReq).Add(CFG_BLOCK_COMMIT, COMMIT_LEN, &TYPE, sizeof(TYPE));
     return pstReq;
 }
 

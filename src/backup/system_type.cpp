@@ -8,6 +8,7 @@
 #include "backup/tell_standby.h"
 #include "backup/transaction.h"
 #include "debug/active_alarm.h"
+#include "frame/config_policy.h"
 #include "frame/local_data.h"
 #include "frame/message_context.h"
 #include "ha/upgrade.h"
@@ -17,9 +18,7 @@
 namespace
 {
 
-constexpr uint32_t SCENE_CLEAR_IF = 114; // testers see how a failure is answered
-constexpr uint32_t RESULT_OF_SCENE = 0x800200;
-constexpr uint32_t POLICY_BUILDRUN_OFF = 50;
+constexpr uint32_t SCENE_CLEAR_IF = 114;                     // testers see how a failure is answered
 constexpr uint8_t RDB_READY_STARTED = 1, RDB_READY_KEPT = 3; // of the standby's running database
 
 void AllowEdits(const CFG_LOCAL_DATA *pstLocal)
@@ -142,7 +141,7 @@ uint32_t CFG_Baktype_BakBldrStartRestore(uint32_t uiLen, void *pvData, CFG_LOCAL
     if (!GetRecord(ucReady, uiLen, pvData))
         return Fail(CFG_ERR_PARA_NULLPTR, "BakRdbReady");
     uint32_t uiPolicy = 0;
-    CFG_GetCfgPolicyByType(&uiPolicy, POLICY_BUILDRUN_OFF, pstLocal);
+    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_BUILDRUN_ON_UPGRADE, pstLocal);
     if (IsUpgrading(pstLocal) && uiPolicy)
         ucReady = 0;
     if (DEP_IsBakRdbReady() != RDB_READY_KEPT)
@@ -329,5 +328,5 @@ uint32_t CFG_Bakevt_ClearIfCfgRsltCompose(CFG_BAK_TRANS *pstTrans, void *pvHandl
     if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_CLEAR_IF_RSLT, pvHandle,
                                                          sizeof(CFG_BAK_CLEARIF_RSLT), pstLocal))
         return Fail(uiRet, "ClearCfgBackup");
-    return DEP_IsStubTestScene(SCENE_CLEAR_IF) ? RESULT_OF_SCENE : uint32_t{CFG_OK};
+    return DEP_IsStubTestScene(SCENE_CLEAR_IF) ? CFG_ERR_BASE : CFG_OK;
 }

@@ -33,5 +33,5 @@ bool GoOnWithoutStandby(CFG_WAIT_MSG_BUF &stRequest, CFG_LOCAL_DATA *pstLocal);
 // nothing away from what this board has done.
 constexpr uint32_t VerdictOfStandby(uint32_t uiStatus, uint32_t uiResult)
 {
-    return uiStatus == CFG_BAK_NOTIFY_TIMEOUT ? uint32_t{CFG_OK} : uiResult;
+    return uiStatus == CFG_BAK_NOTIFY_TIMEOUT ? CFG_OK : uiResult;
 }

@@ -14,8 +14,6 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256;
-
 // A file that older masters name from a folder further down.
 const char *RelativePath(const char *szName)
 {
@@ -27,13 +25,13 @@ const char *RelativePath(const char *szName)
 void TakeSnapshot(CFG_BAK_FILE_REC &stFile)
 {
     stFile.acTempFileAbsPath[0] = '\0';
-    char szDir[PATH_SIZE] = {};
+    char szDir[CFG_PATH_LEN] = {};
     if (uint32_t uiRet = CMF_GetTimestampDir(szDir, sizeof(szDir))) {
         Fail(uiRet, "GetTmpDirErr");
         return;
     }
     const char *szName = CMF_GetFileNameFromPath(stFile.acFileAbsPath);
-    char szCopy[2 * PATH_SIZE];
+    char szCopy[2 * CFG_PATH_LEN];
     snprintf(szCopy, sizeof(szCopy), "%s%s", szDir, szName ? szName : "");
     uint32_t uiRet = szName ? CopyText(stFile.acTempFileAbsPath, szCopy) : CFG_ERR_PARA_INVALID;
     if (!uiRet)
@@ -138,7 +136,7 @@ uint32_t CFG_AppendObj2BakTransWithProtectMode(CFG_BAK_TRANS *pstTrans, uint16_t
         TakeSnapshot(stFile);
         uiRet = CFG_AppendObj2BakTransByPtrWithContinueFlag(pstTrans, usBakType, &stFile, uiLen, ucFlag, pstLocal);
         if (uiRet && stFile.acTempFileAbsPath[0]) {
-            char szDir[PATH_SIZE];
+            char szDir[CFG_PATH_LEN];
             if (!CMF_GetDirPathFromFullPath(stFile.acTempFileAbsPath, szDir))
                 CMF_DeleteDir(szDir);
         }
@@ -252,7 +250,7 @@ uint32_t CFG_GetBakFileAbsPath(const CFG_BAK_FILE_REC *pstHead, char *szPath, CF
 
 uint32_t CFG_GetBakTmpFileAbsPath(const CFG_BAK_FILE_REC *pstHead, char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    char szAbsPath[PATH_SIZE] = {};
+    char szAbsPath[CFG_PATH_LEN] = {};
     if (uint32_t uiRet = CFG_GetBakFileAbsPath(pstHead, szAbsPath, pstLocal))
         return Fail(uiRet, "GetBakFile");
     return CFG_GetTmpFilePath(szAbsPath, szPath, pstLocal);

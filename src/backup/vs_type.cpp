@@ -17,7 +17,6 @@ namespace
 
 constexpr uint16_t TABLE_PUB_NUMBER = 6169;
 constexpr uint8_t FIELD_PUB_VS = 1, FIELD_PUB_VALUE = 2;
-constexpr uint32_t INFO_NO_USER_LOCK = 0x800200;
 // What both boards count on for the records of a buildrun, although these are shorter.
 constexpr uint32_t BUILDRUN_VR_ROOM = 36, BUILDRUN_INST_ROOM = 44;
 
@@ -446,7 +445,7 @@ uint32_t CFG_Baktype_UserNameLockRestore(uint32_t uiLen, void *pvData, CFG_LOCAL
         return Fail(CFG_ERR_PARA_INVALID, "UserNameLock");
     CFG_USERNAME_LOCK *pstLock = CFG_GetUserNameLockCB(stRec.uiLrID, stRec.uiVrID, pstLocal);
     if (!pstLock)
-        return Fail(INFO_NO_USER_LOCK, "AppUserLock1");
+        return Fail(CFG_ERR_BASE, "AppUserLock1");
     pstLock->isLock = stRec.isLock;
     pstLock->uiId = stRec.uiId;
     memcpy(&pstLock->stLockTime, &stRec.stLockTime, sizeof(stRec.stLockTime));

@@ -6,6 +6,7 @@
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/management_file.h"
+#include "debug/log_id.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -14,8 +15,7 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t LOG_FILE_DELETED = 0x081510E6, REASON_NO_RECORD = 0x00801F36;
+constexpr uint32_t REASON_NO_RECORD = 0x00801F36;
 
 // Calls the function for each list until it finds something; the days come first.
 template <class Find> CFG_CKP_INFO *FindIn(const CFG_CYCLE_CKP_CB &stCb, Find isIt)
@@ -75,7 +75,7 @@ uint32_t TakeRecord(CFG_CYCLE_CKP_CB &stCb, const uint8_t *pucRec, bool bReverse
                                   {stRec.Descrip, sizeof(stRec.Descrip)},
                                   {stRec.UserLabel, sizeof(stRec.UserLabel)}})
         szText[ulSize - 1] = '\0';
-    char szName[CFG_CKP_FILE_NAME_LEN] = "", szPath[PATH_SIZE] = "";
+    char szName[CFG_CKP_FILE_NAME_LEN] = "", szPath[CFG_PATH_LEN] = "";
     if (CFG_CycleCkp_GetCkpFileNameByLabel(stRec.UserLabel, szName, pstLocal) == CFG_OK &&
         CFG_GetTargetCkpFileFullPath(szPath, szName, stCb.uiVsId) == CFG_OK)
         CFG_GetCkpFileBack(szPath, stRec.uiCkpCrc, pstLocal);
@@ -107,7 +107,7 @@ uint32_t CFG_CycleCkp_Init(CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA *pstLocal)
     if (!pstCkpCb || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
     CFG_CycleCkp_ResetSystemLable(pstCkpCb, pstLocal);
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (CFG_GetTargetCkpMngFileFullPath(szPath, CFG_CYCLE_CKP_MNG_FILE, pstCkpCb->uiVsId) == CFG_OK)
         CFG_GetCkpFileBack(szPath, 0, pstLocal);
     if (!CFG_CycleCkp_IsMngFileExisted(pstCkpCb->uiVsId, pstLocal)) {
@@ -135,7 +135,7 @@ uint32_t CFG_CycleCkp_RestoreFormMngFile(CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA
     constexpr size_t HEAD = sizeof(uint32_t);
     CFG_CYCLE_CKP_CB &stCb = pstCkpCb->stCycle;
     stCb.uiVsId = pstCkpCb->uiVsId;
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, CFG_CYCLE_CKP_MNG_FILE, stCb.uiVsId))
         return Fail(uiRet, "GetTargetCkp");
     auto isWhole = [](const std::vector<uint8_t> &content) { return content.size() % sizeof(CFG_CKP_REC) == HEAD; };
@@ -160,7 +160,7 @@ uint32_t CFG_CycleCkp_RestoreFormMngFile(CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA
 uint32_t CFG_CycleCkp_UpdateMngFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *)
 {
     constexpr uint32_t OWN_ORDER = 1;
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, CFG_CYCLE_CKP_MNG_FILE, pstCb->uiVsId))
         return Fail(uiRet, "GetTargetCkp");
     std::string content(reinterpret_cast<const char *>(&OWN_ORDER), sizeof(OWN_ORDER));
@@ -180,7 +180,7 @@ bool CFG_CycleCkp_IsMngFileExisted(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_CycleCkp_ClearGarbageFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 {
-    char szDir[PATH_SIZE];
+    char szDir[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_CycleCkp_GetDirPath(pstCb->uiVsId, szDir, pstLocal))
         return Fail(uiRet, "cycleckp");
     KEL_VFS_FIND stFind;
@@ -189,7 +189,7 @@ uint32_t CFG_CycleCkp_ClearGarbageFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *
     do {
         if (KEL_VFS_IsSubdir(&stFind) || CFG_CycleCkp_GetNodeByFileName(pstCb, stFind.szName, pstLocal))
             continue;
-        SSP_DiagLog(pstLocal->ThisCid, LOG_FILE_DELETED, "%s%d", stFind.szName, REASON_NO_RECORD);
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_DELETED, "%s%d", stFind.szName, REASON_NO_RECORD);
         if (uint32_t uiRet = PLT_RemoveFile((std::string(szDir) + stFind.szName).c_str(), PLT_FILE_WITH_COPY))
             Fail(uiRet, "KEL_DeleteFile");
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
@@ -234,7 +234,7 @@ uint32_t CFG_CycleCkp_DeleteOldestFile(CFG_CYCLE_CKP_CB *pstCb, CFG_CYCLE_CKP_RE
 uint32_t CFG_CycleCkp_DelFileFreeNode(CFG_CYCLE_CKP_CB *pstCb, DLL_LIST *pstList, CFG_CKP_INFO *pstCkp,
                                       CFG_LOCAL_DATA *pstLocal)
 {
-    char szName[CFG_CKP_FILE_NAME_LEN], szPath[PATH_SIZE];
+    char szName[CFG_CKP_FILE_NAME_LEN], szPath[CFG_PATH_LEN];
     uint32_t uiRet = CFG_CycleCkp_GetCkpFileNameByLabel(pstCkp->stRec.UserLabel, szName, pstLocal);
     if (uiRet == CFG_OK)
         uiRet = CFG_GetTargetCkpFileFullPath(szPath, szName, pstCb->uiVsId);
@@ -347,7 +347,7 @@ uint32_t CFG_CycleCkp_GetCkpFileNameByLabel(const char *szLabel, char *szName, C
 
 uint32_t CFG_CycleCkp_GetCkpFileSize(uint32_t uiVsId, const char *szName, uint32_t *puiSize, CFG_LOCAL_DATA *)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     *puiSize = 0;
     if (uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, szName, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
@@ -368,17 +368,16 @@ uint32_t CFG_CycleCkp_GetDirPath(uint32_t uiVsId, char *szPath, CFG_LOCAL_DATA *
 
 uint32_t CFG_CycleCkp_GetTempFileFullPath(uint32_t uiVsId, char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t MODE = 0755;
     char szTmp[64];
     if (uint32_t uiRet = CMF_GetTmpDirByBoard(szTmp, sizeof(szTmp)))
         return Fail(uiRet, "GetTmpDir");
     const char *szVsName =
         uiVsId && HasOwnCheckpoints(uiVsId, pstLocal) ? DEP_VsNameGet(pstLocal->uiLrID, uiVsId) : nullptr;
     if (szVsName)
-        snprintf(szPath, PATH_SIZE, "%s/VS_%s/cycle_checkpoint", szTmp, szVsName);
+        snprintf(szPath, CFG_PATH_LEN, "%s/VS_%s/cycle_checkpoint", szTmp, szVsName);
     else
-        snprintf(szPath, PATH_SIZE, "%s/cycle_checkpoint", szTmp);
-    uint32_t uiRet = CMF_KEL_VFS_CreateDir(szPath, MODE);
+        snprintf(szPath, CFG_PATH_LEN, "%s/cycle_checkpoint", szTmp);
+    uint32_t uiRet = CMF_KEL_VFS_CreateDir(szPath, PLT_MODE_OPEN_FOLDER);
     return uiRet ? Fail(uiRet, "CreateDir") : CFG_OK;
 }
 

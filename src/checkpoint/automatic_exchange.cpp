@@ -10,6 +10,7 @@
 #include "checkpoint/restore_checkpoint.h"
 #include "checkpoint/rollback.h"
 #include "commit/commit_effect.h"
+#include "debug/log_id.h"
 #include "debug/type_clear.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
@@ -24,8 +25,6 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t LOG_FAILED = 0x081510E4, LOG_SAVED = 0x081510E5, LOG_DELETED = 0x081510E6;
 constexpr uint32_t REASON_UNCHANGED = 0x00801F34, REASON_BY_USER = 0x00801F35, REASON_TOO_MANY = 0x00801F37;
 
 // The file that the DBMS component writes, until it gets the date as its name.
@@ -51,7 +50,7 @@ bool IsDiskLow(const CFG_CYCLE_CKP_CB &stCb, CFG_LOCAL_DATA *pstLocal)
 {
     const DLL_LIST &stNewest = stCb.stDailyList.uiCount ? stCb.stDailyList : stCb.stMonthlyList;
     const CFG_CKP_INFO *pstNewest = CFG_GetLastCkp(&stNewest, pstLocal);
-    char szName[CFG_CKP_FILE_NAME_LEN], szDir[PATH_SIZE];
+    char szName[CFG_CKP_FILE_NAME_LEN], szDir[CFG_PATH_LEN];
     uint32_t uiSize = 0;
     if (!pstNewest || CFG_CycleCkp_GetCkpFileNameByLabel(pstNewest->stRec.UserLabel, szName, pstLocal) ||
         CFG_CycleCkp_GetDirPath(stCb.uiVsId, szDir, pstLocal))
@@ -110,7 +109,7 @@ uint32_t Repack(const std::string &source, const std::string &target, const std:
         return Fail(CFG_ERR_FILE_ZIP_FAIL, "Unzip error");
     if (uint32_t uiRet = KEL_Rename((folder + "/" + oldName).c_str(), member.c_str()))
         return Fail(uiRet, "Rename");
-    uint32_t uiRet = KEL_VFS_Zip(member.c_str(), target.c_str()) ? uint32_t{CFG_ERR_FILE_ZIP_FAIL} : CFG_OK;
+    uint32_t uiRet = KEL_VFS_Zip(member.c_str(), target.c_str()) ? CFG_ERR_FILE_ZIP_FAIL : CFG_OK;
     if (uiRet == CFG_OK)
         uiRet = KEL_Rename(archive.c_str(), target.c_str());
     if (uint32_t uiDeleted = KEL_DeleteFile(member.c_str()))
@@ -160,7 +159,7 @@ uint32_t TakeFile(CFG_CYCLE_CKP_CB &stCb, uint32_t uiCrc, CFG_LOCAL_DATA *pstLoc
     CFG_CycleCkp_AllocCommitId(&stCb, pstLocal);
     Describe(ckp->stRec, stCb, uiCrc, pstLocal);
     CFG_CycleCkp_BackCkpCb(&stCb, pstLocal);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_SAVED, "%s%d", ckp->stRec.UserLabel, stCb.uiRetryNum);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_SAVED, "%s%d", ckp->stRec.UserLabel, stCb.uiRetryNum);
     CFG_CycleCkp_InsertNode(&stCb, ckp.release(), pstLocal);
     if (stCb.stDailyList.uiCount > CFG_CYCLE_CKP_DAILY_NUM)
         Age(stCb, pstLocal);
@@ -228,12 +227,12 @@ uint32_t CFG_CycleCkp_ProcCkpRsp(DMS_MSG *pstRsp, CFG_CYCLE_CKP_CB *pstCb, CFG_L
     if (uiRet == CFG_OK && IsUnchanged(*pstCb, stSaved.uiCrc, pstLocal)) {
         Note("SaveFileDelete");
         CFG_CycleCkp_NotifyDbmsDeleteCkp_ByCommitid(pstCb, pstCb->uiPreCommitId, pstLocal);
-        SSP_DiagLog(pstLocal->ThisCid, LOG_FAILED, "%d%d", REASON_UNCHANGED, pstCb->uiRetryNum);
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_FAILED, "%d%d", REASON_UNCHANGED, pstCb->uiRetryNum);
     } else if (uiRet == CFG_OK) {
         uiRet = TakeFile(*pstCb, stSaved.uiCrc, pstLocal);
     }
     if (uiRet) {
-        SSP_DiagLog(pstLocal->ThisCid, LOG_FAILED, "%d%d", uiRet, pstCb->uiRetryNum);
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_FAILED, "%d%d", uiRet, pstCb->uiRetryNum);
         CFG_CycleCkp_StartRetryTimer(pstCb, pstLocal);
     }
     CFG_DeleteSysTempSession(usSessionId, pstLocal);
@@ -242,9 +241,8 @@ uint32_t CFG_CycleCkp_ProcCkpRsp(DMS_MSG *pstRsp, CFG_CYCLE_CKP_CB *pstCb, CFG_L
 
 uint32_t CFG_CycleCkp_RenameCkpFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t MODE = 0640;
     const std::string written = WrittenName(pstCb->uiPreCommitId);
-    char szName[CFG_CKP_FILE_NAME_LEN], szSource[PATH_SIZE], szTarget[PATH_SIZE], szTemp[PATH_SIZE];
+    char szName[CFG_CKP_FILE_NAME_LEN], szSource[CFG_PATH_LEN], szTarget[CFG_PATH_LEN], szTemp[CFG_PATH_LEN];
     uint32_t uiRet = CFG_CycleCkp_GetCkpFileName(&pstCb->stCkpDate, szName, pstLocal);
     if (uiRet == CFG_OK)
         uiRet = CFG_GetTargetCkpFileFullPath(szSource, written.c_str(), pstCb->uiVsId);
@@ -260,7 +258,7 @@ uint32_t CFG_CycleCkp_RenameCkpFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pst
     old.Drop();
     if ((uiRet = KEL_DeleteFile(szSource)))
         Fail(uiRet, "DeleteoldFile"); // the next start finds it as rubbish
-    KEL_VFS_SetFileModeEx(szTarget, MODE);
+    KEL_VFS_SetFileModeEx(szTarget, PLT_MODE_FILE);
     CFG_SyncCkpFile2Bak(szTarget);
     return CFG_OK;
 }
@@ -276,7 +274,7 @@ uint32_t CFG_CycleCkp_DeleteCkp_Precheck(const char *szName, uint32_t uiVsId, CF
     const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(uiVsId, pstLocal);
     return pstRollback && pstRollback->uiRollbackType == CFG_ROLLBACK_CKP_FILE &&
                    strcmp(pstRollback->aucFileName, szName) == 0
-               ? uint32_t{CFG_ERR_ROLLBACKING}
+               ? CFG_ERR_ROLLBACKING
                : CFG_OK;
 }
 
@@ -289,7 +287,7 @@ uint32_t CFG_CycleCkp_NotifyDbmsDelFileFreeNode(CFG_CYCLE_CKP_CB *pstCb, DLL_LIS
         uiRet = CFG_CycleCkp_DeleteCkp_Precheck(szName, pstCb->uiVsId, pstLocal);
     if (uiRet)
         return Fail(uiRet, "DeletePrecheck");
-    SSP_DiagLog(pstLocal->ThisCid, LOG_DELETED, "%s%d", szName, REASON_TOO_MANY);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_DELETED, "%s%d", szName, REASON_TOO_MANY);
     if ((uiRet = CFG_CycleCkp_DeleteCkp(pstCb, szName, pstLocal)))
         return Fail(uiRet, "DeleteCkpError");
     PLT_ListRemove(pstList, &pstCkp->stNode);
@@ -321,7 +319,6 @@ uint32_t CFG_CycleCkp_DeleteCkp(CFG_CYCLE_CKP_CB *pstCb, const char *szName, CFG
 DMS_MSG *CFG_CycleCkp_CreateDelAutoCkpMsg(uint16_t usSessionId, uint32_t uiTransNo, const char *szPath, uint32_t uiVsId,
                                           CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
     constexpr uint32_t LEN = sizeof(CFG_DIFF_DOMAIN_BLOCK) + sizeof(CFG_DEL_AUTO_CKP_BLOCK);
     static_assert(LEN == 272);
     DMS_MSG *pstMsg = CFG_MsgAlloc(&pstLocal->ThisCid, uiTransNo, CFG_INTF_SMP, CFG_SUBINTF_CFG, LEN);
@@ -335,7 +332,7 @@ DMS_MSG *CFG_CycleCkp_CreateDelAutoCkpMsg(uint16_t usSessionId, uint32_t uiTrans
     stHead.usTransType = 0xC0;
     stHead.usDataLen = LEN;
     uint32_t auiDomain[2] = {0, uiVsId};
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &auiDomain[0]);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &auiDomain[0]);
     CFG_DEL_AUTO_CKP_BLOCK stFile{};
     CopyText(stFile.szPath, szPath);
     OwnBlocks(pstMsg)
@@ -347,7 +344,7 @@ DMS_MSG *CFG_CycleCkp_CreateDelAutoCkpMsg(uint16_t usSessionId, uint32_t uiTrans
 uint32_t CFG_CycleCkp_NotifyDbmsDeleteCkp(uint16_t usSessionId, uint32_t uiTransNo, const char *szName, uint32_t uiVsId,
                                           CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (CFG_GetTargetCkpFileFullPath(szPath, szName, uiVsId))
         return Fail(CFG_ERR_DIR_DEPTH_ERR, "GetPathErr");
     DMS_MSG *pstMsg = CFG_CycleCkp_CreateDelAutoCkpMsg(usSessionId, uiTransNo, szPath, uiVsId, pstLocal);
@@ -379,7 +376,7 @@ uint32_t CFG_CycleCkp_NotifyDbmsDeleteCkp_ByLabel(CFG_WAIT_MSG_BUF *pstContext, 
     if (uint32_t uiRet = CFG_CycleCkp_NotifyDbmsDeleteCkp(pstContext->usSessionId, pstContext->uiTransNo, szName,
                                                           pstCkpCb->uiVsId, pstLocal))
         return Fail(uiRet, "NotifyDbmsFailed");
-    SSP_DiagLog(pstLocal->ThisCid, LOG_DELETED, "%s%d", szName, REASON_BY_USER);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_DELETED, "%s%d", szName, REASON_BY_USER);
     return CFG_OK;
 }
 

@@ -4,23 +4,23 @@
 
 #include "checkpoint/automatic_exchange.h"
 #include "checkpoint/control_block.h"
+#include "debug/log_id.h"
 #include "file/local_backup.h"
+#include "frame/calendar.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
+#include "frame/message.h"
 #include "query/atom_record.h"
 
 namespace
 {
 
-constexpr uint32_t DAY_SECONDS = 86400, DAY_MS = 86400000;
-constexpr uint32_t MINUTE_SECONDS = 60, MINUTE_MS = 60000, RETRY_MS = 600000;
-constexpr uint32_t LOG_FAILED = 0x081510E4;
-constexpr uint16_t CREATE = 0, SET = 1, DELETE = 2;
+constexpr uint32_t MINUTE_SECONDS = 60, RETRY_MS = 600000;
 
 void Log(const CFG_CYCLE_CKP_CB &stCb, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
 {
-    SSP_DiagLog(pstLocal->ThisCid, LOG_FAILED, "%d%d", uiResult, stCb.uiRetryNum);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_FAILED, "%d%d", uiResult, stCb.uiRetryNum);
 }
 
 void Prepare(CFG_CYCLE_CKP_CB *pstCb, CFG_BASE_TIMER &stTimer, uint32_t uiEvt, uint32_t uiMs)
@@ -54,7 +54,7 @@ uint32_t Reschedule(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t Schedule(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiMs = DAY_MS;
+    uint32_t uiMs = CFG_DAY_MS;
     if (uint32_t uiRet = CFG_CycleCkp_CalcNextTime(pstCb->aucCfgTime, &pstCb->stNextTime, &uiMs))
         return Fail(uiRet, "CalcNextTime");
     return CFG_CycleCkp_StartSaveTimer(pstCb, pstLocal);
@@ -95,9 +95,9 @@ uint32_t CFG_OnAtomClassIsAutoCheckPoint(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL
 {
     return HandleAtom<CFG_AUTO_CKP_REC>(
         pstAtom, pstRsp, usAtomSeq, [&](uint16_t usOper, const CFG_AUTO_CKP_REC &stRec) {
-            return usOper == CREATE || usOper == SET ? CFG_AutoCheckPointSet(&stRec, pstLocal)
-                   : usOper == DELETE                ? CFG_AutoCheckPointDelete(&stRec, pstLocal)
-                                                     : Fail(CFG_ERR_PARA_INVALID, "usOpCode");
+            return usOper == CFG_ATOM_CREATE || usOper == CFG_ATOM_SET ? CFG_AutoCheckPointSet(&stRec, pstLocal)
+                   : usOper == CFG_ATOM_DELETE                         ? CFG_AutoCheckPointDelete(&stRec, pstLocal)
+                                                                       : Fail(CFG_ERR_PARA_INVALID, "usOpCode");
         });
 }
 
@@ -174,11 +174,11 @@ uint32_t CFG_OnAtomClassIsChkPointSW(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOC
 {
     return HandleAtom<CFG_CKP_SWITCH_REC>(
         pstAtom, pstRsp, usAtomSeq, [&](uint16_t usOper, const CFG_CKP_SWITCH_REC &stRec) -> uint32_t {
-            if (usOper == SET && !DEP_SessionIsRollback(CMF_GetSessionID(pstReq)))
+            if (usOper == CFG_ATOM_SET && !DEP_SessionIsRollback(CMF_GetSessionID(pstReq)))
                 pstLocal->stCheckpoint.uiSwitchMark = 1;
-            return usOper == CREATE || usOper == SET ? CFG_ChkPointSwitchStateSet(&stRec, pstLocal)
-                   : usOper == DELETE                ? uint32_t{CFG_OK}
-                                                     : Fail(CFG_ERR_PARA_INVALID, "usOpCode");
+            return usOper == CFG_ATOM_CREATE || usOper == CFG_ATOM_SET ? CFG_ChkPointSwitchStateSet(&stRec, pstLocal)
+                   : usOper == CFG_ATOM_DELETE                         ? CFG_OK
+                                                                       : Fail(CFG_ERR_PARA_INVALID, "usOpCode");
         });
 }
 
@@ -210,20 +210,19 @@ uint32_t CFG_CycleCkp_CalcNextTime(const uint8_t aucTime[2], QEB_SYSTIME *pstNex
 
 uint32_t CFG_CycleCkp_UpdateNextTime(const uint8_t aucTime[2], QEB_SYSTIME *pstNext)
 {
-    constexpr uint32_t LATER = 3;
     QEB_SYSTIME stNow{};
     if (uint32_t uiRet = QEB_Local_SystimeGet(&stNow))
         return Fail(uiRet, "SystimeGet");
     CFG_DEBUG("CFG_CycleCkp_UpdateNextTime TimeNow is %d-%d.%d:%d", stNow.ucMonth, stNow.ucDay, stNow.ucHour,
               stNow.ucMinute);
-    uint32_t uiSeconds = 0, uiMs = DAY_MS, uiRet = CFG_OK;
+    uint32_t uiSeconds = 0, uiMs = CFG_DAY_MS, uiRet = CFG_OK;
     CFG_SysTimeCalSec(&stNow, pstNext, &uiSeconds);
-    const bool bAhead = KEL_SystimeCompareSafe(pstNext, &stNow) == LATER;
-    if (!bAhead && uiSeconds <= DAY_SECONDS)
+    const bool bAhead = KEL_SystimeCompareSafe(pstNext, &stNow) == CFG_TIME_LATER;
+    if (!bAhead && uiSeconds <= CFG_DAY_SECONDS)
         uiRet = CFG_CycleCkp_CalcNextTime(aucTime, pstNext, &uiMs);
     else if (!bAhead) // somebody has set the clock forward
         CFG_NextTimeAddSomeSeconds(pstNext, uiSeconds);
-    else if (uiSeconds > DAY_SECONDS) // or back
+    else if (uiSeconds > CFG_DAY_SECONDS) // or back
         CFG_NextTimeDelSomeSeconds(pstNext, uiSeconds);
     CFG_DEBUG("CFG_CycleCkp_UpdateNextTime nextTime is %d-%d.%d:%d", pstNext->ucMonth, pstNext->ucDay, pstNext->ucHour,
               pstNext->ucMinute);
@@ -242,7 +241,7 @@ uint32_t CFG_CycleCkp_StartSaveTimer(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *ps
     const bool bAhead = CFG_SysTimeCalSec(&stNow, &pstCb->stNextTime, &uiSeconds) == 1;
     pstCb->uiNextSaveType = bAhead && uiSeconds <= MINUTE_SECONDS;
     CFG_DEBUG("CFG_CycleCkp_StartSaveTimer NextSaveType is %d Timer seconds %d", pstCb->uiNextSaveType, uiSeconds);
-    const uint32_t uiWait = bAhead ? std::clamp(uiSeconds, 1u, MINUTE_SECONDS) * 1000 : MINUTE_MS;
+    const uint32_t uiWait = bAhead ? std::clamp(uiSeconds, 1u, MINUTE_SECONDS) * 1000 : CFG_MINUTE_MS;
     Prepare(pstCb, pstCb->stSaveTimer, CFG_TIMER_CYCLECKP_SAVE, uiWait);
     if (!IsActiveBoard(pstLocal))
         return CFG_OK;
@@ -315,7 +314,7 @@ uint32_t CFG_CycleCkp_RetryTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstL
 uint32_t CFG_CycleCkp_StartDeleteTimer(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("AutoCkp start Delete Timer \r\n");
-    Prepare(pstCb, pstCb->stDeleteTimer, CFG_TIMER_CYCLECKP_DELETE, MINUTE_MS);
+    Prepare(pstCb, pstCb->stDeleteTimer, CFG_TIMER_CYCLECKP_DELETE, CFG_MINUTE_MS);
     return Start(pstCb->stDeleteTimer, pstLocal);
 }
 
@@ -367,6 +366,6 @@ uint32_t CFG_CycleCkp_StopTimerOnIssu(CFG_LOCAL_DATA *pstLocal)
     return ForEachThatIsOn(pstLocal, [&](CFG_CYCLE_CKP_CB *pstCb) {
         CFG_StopTimer(&pstCb->stRetryTimer, pstLocal);
         CFG_StopTimer(&pstCb->stSaveTimer, pstLocal);
-        return uint32_t{CFG_OK};
+        return CFG_OK;
     });
 }

@@ -13,7 +13,6 @@
 namespace
 {
 
-constexpr char SYSTEM_USER[] = "_SYSTEM_";
 constexpr uint8_t FIELD_FLOW_ID = 0;
 
 constexpr struct {
@@ -169,7 +168,8 @@ uint32_t CFG_MakeConfigChgLog(uint32_t uiFlowId, uint8_t ucChgType, const CFG_SE
     if (uint32_t uiRet =
             CFG_GetBaselineTimeForTrap(stSession.uiLrId, stSession.uiVrId, pstLog->BaseTime, &stBaseline, pstLocal))
         return uiRet;
-    if (uint32_t uiRet = CopyText(pstLog->UserName, CFG_IsSysSession(pstSession) ? SYSTEM_USER : stSession.aucUserName))
+    if (uint32_t uiRet =
+            CopyText(pstLog->UserName, CFG_IsSysSession(pstSession) ? CFG_SYSTEM_USER : stSession.aucUserName))
         return Fail(uiRet, "strcpy_s");
     pstLog->FlowId = uiFlowId;
     pstLog->LogIndex = LOG_INDEX;

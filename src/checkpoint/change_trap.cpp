@@ -4,6 +4,7 @@
 #include "checkpoint/change_log.h"
 #include "frame/application_message.h"
 #include "frame/change_report.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -14,9 +15,7 @@
 namespace
 {
 
-constexpr uint32_t NOT_FOUND = 0x202A0056;
 constexpr uint32_t LOG_CHANGE = 135594006, LOG_CHANGE_BY_LOCK = 135598131;
-constexpr uint32_t POLICY_TELL_APPLICATIONS = 37;
 constexpr int CHANGED_FROM = 0, CHANGED_TO = 10000; // as the management station expects it
 
 // The changes since the last report: to the log, and to the standby, which forgets them too.
@@ -43,7 +42,7 @@ void Report(CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
     if (uiConfigId == stVrCb.VsLastTrapConfigID)
         return;
     uint32_t uiRet = CFG_ReportConfigChangeTrap(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal);
-    if (uiRet == CFG_OK || uiRet == NOT_FOUND)
+    if (uiRet == CFG_OK || uiRet == PLT_ERR_NOT_FOUND)
         stVrCb.VsLastTrapConfigID = uiConfigId;
     else
         Fail(uiRet, "ReportConfig");
@@ -87,11 +86,11 @@ uint32_t CFG_ReportChgNotifyEventLog(uint32_t uiLrID, uint32_t uiVrID, uint32_t 
     CFG_CONFIG_CHG_LOG stLog{};
     uint32_t uiRet =
         CFG_GetConfigChgLogByFlowId(uiLrID, uiVrID, DEP_VsLastLsConfigIDGet(uiLrID, uiVrID), &stLog, pstLocal);
-    if (uiRet == NOT_FOUND)
+    if (uiRet == PLT_ERR_NOT_FOUND)
         CFG_DEBUG("\r\nWARNNING:CFG_ReportChgNotifyEventLog ret=0x%08x,lrID=%d,vrId=%d,CfgChgFlowId=%d\r\n", uiRet,
                   uiLrID, uiVrID, uiUserConfigId);
     if (uiRet)
-        return Fail(uiRet, uiRet == NOT_FOUND ? "VsLsCkpNotExist" : "VsLsCkpErr");
+        return Fail(uiRet, uiRet == PLT_ERR_NOT_FOUND ? "VsLsCkpNotExist" : "VsLsCkpErr");
 
     CMF_DATETIME stTime{};
     uint32_t uiTerminal = 0;
@@ -114,7 +113,7 @@ uint32_t CFG_CfgChgNotifyToApp(uint32_t uiVrID, uint32_t uiUserConfigId, CFG_LOC
     constexpr uint16_t ACTION = 11;
     constexpr uint32_t FIELD_NUM = 2;
     uint32_t uiPolicy = 0, uiTransNo = CFG_TRANS_NONE;
-    if (CFG_GetCfgPolicyByType(&uiPolicy, POLICY_TELL_APPLICATIONS, pstLocal) || uiPolicy == 0)
+    if (CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_TELL_APPLICATIONS, pstLocal) || uiPolicy == 0)
         return CFG_OK;
     if (uint32_t uiRet = CFG_AllocMsgTransID(pstLocal, &uiTransNo))
         return Fail(uiRet, "AllocMsgTrans");

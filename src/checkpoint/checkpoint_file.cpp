@@ -11,15 +11,13 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
-
 using PathOf = uint32_t (*)(char *szPath, const char *szName, uint32_t uiVsId);
 
 uint32_t Exists(PathOf pfnPath, uint32_t uiVsId, const char *szName, uint32_t *puiExists, CFG_LOCAL_DATA *pstLocal)
 {
     if (!szName || !puiExists || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = pfnPath(szPath, szName, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
     uint32_t uiRet = CFG_IsFileExist(szPath, puiExists, pstLocal);
@@ -29,7 +27,7 @@ uint32_t Exists(PathOf pfnPath, uint32_t uiVsId, const char *szName, uint32_t *p
 uint32_t PathById(PathOf pfnPath, uint32_t uiVsId, uint32_t uiCommitId, char *szPath, uint32_t uiSize)
 {
     char szName[CFG_CKP_FILE_NAME_LEN];
-    if (!szPath || uiSize < PATH_SIZE)
+    if (!szPath || uiSize < CFG_PATH_LEN)
         return szPath ? CFG_ERR_PARA_INVALID : CFG_ERR_PARA_NULLPTR;
     uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName));
     return uiRet ? uiRet : pfnPath(szPath, szName, uiVsId);
@@ -49,7 +47,7 @@ uint32_t SourcePath(uint32_t uiVsId, const char *szName, char *szPath, CFG_LOCAL
 
 bool IsThere(PathOf pfnPath, const CFG_CKP_REC &stRec, uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (pfnPath(szPath, szName, uiVsId))
         return false;
     CFG_GetCkpFileBack(szPath, stRec.uiCkpCrc, pstLocal);
@@ -65,7 +63,7 @@ bool HasChecksum(const char *szPath, uint32_t uiCrc)
 // Only a base has a copy in the backup area's management directory.
 void MendBase(const CFG_CKP_REC &stRec, uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE], szCopy[PATH_SIZE];
+    char szPath[CFG_PATH_LEN], szCopy[CFG_PATH_LEN];
     if (CFG_GetTargetCkpMngFileFullPath(szPath, szName, uiVsId) == CFG_OK &&
         CFG_GetSysBackupPath(szPath, szCopy, pstLocal) == CFG_OK && KEL_VFS_IsFileExist(szCopy) &&
         !HasChecksum(szPath, stRec.uiCkpCrc) && HasChecksum(szCopy, stRec.uiCkpCrc))
@@ -115,7 +113,7 @@ uint32_t CFG_GetLabelCkpFileFullPath(uint32_t uiVsId, uint32_t uiCommitId, char 
 
 uint32_t CFG_GetCkpFileSize(uint32_t uiVsId, uint32_t uiCommitId, CFG_LOCAL_DATA *)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (PathById(CFG_GetTargetCkpFileFullPath, uiVsId, uiCommitId, szPath, sizeof(szPath)))
         return 0;
     const int32_t iLen = KEL_VFS_FileLength(szPath);
@@ -130,7 +128,7 @@ uint32_t CFG_CopyCkpFile2Mng(uint32_t uiVsId, const char *szSrcName, const char 
 {
     if (!szSrcName || !szDstName || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
-    char szSrc[PATH_SIZE], szDst[PATH_SIZE];
+    char szSrc[CFG_PATH_LEN], szDst[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szDst, szDstName, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
     if (uint32_t uiRet = SourcePath(uiVsId, szSrcName, szSrc, pstLocal))
@@ -147,7 +145,7 @@ uint32_t CFG_CopyCkpFile2Mng(uint32_t uiVsId, const char *szSrcName, const char 
 uint32_t CFG_CopyCkpFile2MngByUnzip(uint32_t uiVsId, const char *szSrcName, const char *szDstName,
                                     CFG_LOCAL_DATA *pstLocal)
 {
-    char szDst[PATH_SIZE], szTmpDir[PATH_SIZE], szZip[PATH_SIZE];
+    char szDst[CFG_PATH_LEN], szTmpDir[CFG_PATH_LEN], szZip[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szDst, szDstName, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
     if (uint32_t uiRet = CFG_UnzipCkpFile2Temp(uiVsId, szSrcName, szTmpDir, pstLocal))
@@ -161,12 +159,12 @@ uint32_t CFG_CopyCkpFile2MngByUnzip(uint32_t uiVsId, const char *szSrcName, cons
 
 uint32_t CFG_UnzipCkpFile2Temp(uint32_t uiVsId, const char *szName, char *szTmpDir, CFG_LOCAL_DATA *)
 {
-    char szSrc[PATH_SIZE], szCopy[PATH_SIZE];
+    char szSrc[CFG_PATH_LEN], szCopy[CFG_PATH_LEN];
     if (!szTmpDir)
         return CFG_ERR_PARA_NULLPTR;
     if (uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szSrc, szName, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
-    if (uint32_t uiRet = CMF_GetTimestampDir(szTmpDir, PATH_SIZE))
+    if (uint32_t uiRet = CMF_GetTimestampDir(szTmpDir, CFG_PATH_LEN))
         return Fail(uiRet, "GetTimestampDir");
     const char *szItem = "CMF_CopyFile";
     uint32_t uiRet = CFG_ERR_PATHNAME_TOO_LONG;
@@ -189,7 +187,7 @@ uint32_t CFG_ZipCkpMngFile2Temp(const char *szSrcName, const char *szDstName, co
     if (!szSrcName || !szDstName || !szTmpDir || !szZip)
         return CFG_ERR_PARA_NULLPTR;
     const std::string folder = std::string(szTmpDir) + "/", member = folder + szDstName;
-    uint32_t uiRet = sprintf_s(szZip, PATH_SIZE, "%s.zip", member.c_str()) < 0 ? CFG_ERR_PATHNAME_TOO_LONG : CFG_OK;
+    uint32_t uiRet = sprintf_s(szZip, CFG_PATH_LEN, "%s.zip", member.c_str()) < 0 ? CFG_ERR_PATHNAME_TOO_LONG : CFG_OK;
     if (uiRet == CFG_OK)
         uiRet = CFG_MoveFile((folder + szSrcName).c_str(), member.c_str(), 1, pstLocal);
     if (uiRet == CFG_OK)
@@ -205,7 +203,7 @@ uint32_t CFG_MoveCkpFile2Mng(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA
 {
     if (!szName || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
-    char szSrc[PATH_SIZE], szDst[PATH_SIZE];
+    char szSrc[CFG_PATH_LEN], szDst[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szDst, szName, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
     if (uint32_t uiRet = SourcePath(uiVsId, szName, szSrc, pstLocal))
@@ -237,7 +235,7 @@ uint32_t CFG_STUB_MoveBaseCkpFile(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_GetCkpFileBack(const char *szPath, uint32_t uiCrc, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr size_t LONGEST = 247; // with an ending it must still be a path
-    char szFull[PATH_SIZE];
+    char szFull[CFG_PATH_LEN];
     if (!szPath)
         return CFG_ERR_PARA_NULLPTR;
     if (uint32_t uiRet = CFG_GetAbsolutPathName(szPath, szFull, pstLocal))
@@ -257,7 +255,7 @@ uint32_t CFG_GetCkpFileBack(const char *szPath, uint32_t uiCrc, CFG_LOCAL_DATA *
 
 uint32_t CFG_RestoreBakCkpFile(const CFG_CKP_REC *pstRec, const char *szName, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    char szCopy[PATH_SIZE], szPath[PATH_SIZE];
+    char szCopy[CFG_PATH_LEN], szPath[CFG_PATH_LEN];
     if (!pstRec || !szName)
         return CFG_ERR_PARA_NULLPTR;
     if (!Dep_IsCkpFileNeedSyncBak(pstRec, szName, uiVsId) || CFG_GetBakCkpFileFullPath(szCopy, szName, uiVsId))
@@ -272,7 +270,7 @@ uint32_t CFG_RestoreBakCkpFile(const CFG_CKP_REC *pstRec, const char *szName, ui
 
 uint32_t CFG_DeleteCkpFile(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, szName, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
     const uint32_t uiRet = PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY);
@@ -281,7 +279,7 @@ uint32_t CFG_DeleteCkpFile(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *
 
 uint32_t CFG_DelAllRubbishCkpFile(uint32_t uiVsId, CFG_LOCAL_DATA *)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     for (PathOf pfnPath : {CFG_GetTargetCkpMngFileFullPath, CFG_GetTargetCkpFileFullPath, CFG_GetBakCkpFileFullPath})
         if (pfnPath(szPath, "*", uiVsId) == CFG_OK)
             CFG_DelRubbishFile(szPath);

@@ -6,6 +6,7 @@
 #include "checkpoint/automatic.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
+#include "file/local_backup_file.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -15,14 +16,12 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t FILE_MODE = 0640;
 constexpr char SET_ASIDE[] = ".cpbak";
 
 // Calls back with the full path of each ".chk" file that matches.
 template <class Take> uint32_t ForEachCheckpoint(const char *szPattern, Take &&take)
 {
-    char szDir[PATH_SIZE];
+    char szDir[CFG_PATH_LEN];
     if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szPattern, szDir, sizeof(szDir)))
         return uiRet;
     KEL_VFS_FIND stFind;
@@ -40,7 +39,7 @@ typedef uint32_t PathFunction(char *szPath, const char *szName, uint32_t uiVsId)
 
 uint32_t Empty(PathFunction *pfnPath, uint32_t uiVrID, const char *szPathItem, const char *szFileItem)
 {
-    char szPattern[PATH_SIZE];
+    char szPattern[CFG_PATH_LEN];
     if (uint32_t uiRet = pfnPath(szPattern, "*", uiVrID))
         return Fail(uiRet, szPathItem);
     if (uint32_t uiRet = PLT_RemoveFiles(szPattern, PLT_FILE_WITH_COPY))
@@ -56,7 +55,7 @@ uint32_t ForEachDomain(PathFunction *pfnPath, bool bOwnFolders, CFG_LOCAL_DATA *
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (bOwnFolders && !HasOwnCheckpoints(stVrCb.uiVrID, pstLocal))
             continue;
-        char szPattern[PATH_SIZE];
+        char szPattern[CFG_PATH_LEN];
         uint32_t uiRet = pfnPath(szPattern, "*.chk", stVrCb.uiVrID);
         if (uiRet == CFG_OK)
             uiRet = ForEachCheckpoint(szPattern, take);
@@ -92,20 +91,19 @@ uint32_t CFG_CkpDelOrBakVsCkpDir(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiBa
 {
     if (!HasOwnCheckpoints(uiVrID, pstLocal))
         return CFG_VsModeGet(uiLrID, uiVrID, pstLocal);
-    char szPattern[PATH_SIZE];
+    char szPattern[CFG_PATH_LEN];
     for (PathFunction *pfnPath : {CFG_GetTargetCkpMngFileFullPath, CFG_GetTargetCkpFileFullPath}) {
         if (uint32_t uiRet = pfnPath(szPattern, "*.chk", uiVrID))
             return Fail(uiRet, "GetTarget");
         CFG_CkpDelOrBak(szPattern, uiBackup, pstLocal);
     }
-    constexpr uint32_t NO_BACKUP_AREA = 0x00801F05;
     uint32_t uiRet = CFG_GetBakCkpFileFullPath(szPattern, "*.chk", uiVrID);
-    if (uiRet == NO_BACKUP_AREA)
+    if (uiRet == CFG_INFO_NO_BACKUP_AREA)
         return CFG_OK;
     if (uiRet)
         return Fail(uiRet, "GetBakCkpFile");
     CFG_CkpDelOrBak(szPattern, uiBackup, pstLocal);
-    char szDir[PATH_SIZE];
+    char szDir[CFG_PATH_LEN];
     if ((uiRet = CFG_GetAndMakesureBakMngChkDir(szDir, sizeof(szDir), uiVrID)))
         return Fail(uiRet, "GetBakMngDir");
     if (sprintf_s(szPattern, sizeof(szPattern), "%s*.chk", szDir) < 0)
@@ -122,7 +120,7 @@ uint32_t CFG_CkpDelOrBak(const char *szPattern, uint32_t uiBackup, CFG_LOCAL_DAT
             return;
         const std::string copy = path + SET_ASIDE;
         CMF_UndoProtectFile(path.c_str());
-        if (copy.size() >= PATH_SIZE)
+        if (copy.size() >= CFG_PATH_LEN)
             return void(Fail(CFG_ERR_PATHNAME_TOO_LONG, "CopyName"));
         if (uint32_t uiRet =
                 uiBackup ? PLT_MoveOver(path.c_str(), copy.c_str(), PLT_FILE_PROTECT) : PLT_RemoveFile(copy.c_str()))
@@ -142,7 +140,7 @@ void DropCheckpointsSetAside(CFG_LOCAL_DATA *pstLocal)
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (!HasOwnCheckpoints(stVrCb.uiVrID, pstLocal))
             continue;
-        char szPath[PATH_SIZE];
+        char szPath[CFG_PATH_LEN];
         for (PathFunction *pfnPath :
              {CFG_GetTargetCkpMngFileFullPath, CFG_GetTargetCkpFileFullPath, CFG_GetBakCkpFileFullPath})
             if (pfnPath(szPath, name.c_str(), stVrCb.uiVrID) == CFG_OK)
@@ -171,7 +169,7 @@ uint32_t CFG_ClearAllCkpList(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_ProtectAllCheckpointFile(CFG_LOCAL_DATA *pstLocal)
 {
     return ForEachDomain(CFG_GetTargetCkpFileFullPath, true, pstLocal, [](const std::string &path) {
-        KEL_VFS_SetFileModeEx(path.c_str(), FILE_MODE);
+        KEL_VFS_SetFileModeEx(path.c_str(), PLT_MODE_FILE);
         CMF_ProtectFile(path.c_str());
     });
 }
@@ -179,5 +177,5 @@ uint32_t CFG_ProtectAllCheckpointFile(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_ChmodCheckpointMngFile(CFG_LOCAL_DATA *pstLocal)
 {
     return ForEachDomain(CFG_GetTargetCkpMngFileFullPath, false, pstLocal,
-                         [](const std::string &path) { KEL_VFS_SetFileModeEx(path.c_str(), FILE_MODE); });
+                         [](const std::string &path) { KEL_VFS_SetFileModeEx(path.c_str(), PLT_MODE_FILE); });
 }

@@ -3,6 +3,8 @@
 #include <string>
 
 #include "checkpoint/management_file.h"
+#include "frame/calendar.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -13,9 +15,6 @@
 namespace
 {
 
-constexpr uint32_t ADDED_LAST = 1; // of CMF_AddRec: no further row fits
-constexpr uint16_t AGENT_NETCONF = 1;
-constexpr uint8_t POLICY_LABELS_ONLY = 3;
 constexpr uint32_t TYPE_COMMIT = 0, TYPE_LABELLED = 4;
 constexpr uint32_t MODE_FROM = 1, MODE_BETWEEN = 2;
 
@@ -36,9 +35,9 @@ bool HasLabel(const CFG_CKP_INFO &stCkp)
 bool SeesLabelsOnly(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usAgentType = 0;
-    return pstLocal->stPolicy.ucMode == POLICY_LABELS_ONLY &&
+    return pstLocal->stPolicy.ucMode == CFG_CKP_POLICY_ALL &&
            CFG_GetAgentTypeBySessionID(CMF_GetSessionID(pstReq), &usAgentType, pstLocal) == CFG_OK &&
-           usAgentType == AGENT_NETCONF;
+           usAgentType == CFG_AGENT_NETCONF;
 }
 
 CFG_VS_CKP_CB *BlockOf(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal,
@@ -60,7 +59,7 @@ uint32_t AddRow(CFG_CKP_INFO &stCkp, uint32_t uiType, DMS_MSG *pstRsp)
     memcpy(stRow.aucRec, stCkp.stRec.szCommitId, sizeof(stRow.aucRec));
     stRow.uiType = uiType;
     uint32_t uiRet = CMF_AddRec(pstRsp, &stRow, sizeof(stRow), CFG_CLASS_CKP_LIST);
-    return uiRet > ADDED_LAST ? Fail(uiRet, "AddRec") : CFG_OK;
+    return uiRet > PLT_QUERY_LAST_THAT_FITS ? Fail(uiRet, "AddRec") : CFG_OK;
 }
 
 enum class Wanted : uint8_t { None, All, Labelled, Unlabelled };
@@ -439,6 +438,5 @@ uint32_t CFG_CycleCkp_QueryByCommitId(const DLL_LIST *pstList, DMS_MSG *pstRsp, 
 
 uint64_t CFG_SystimeSince1970(void)
 {
-    constexpr uint64_t MS = 1000;
-    return PLT_WallMs() / MS;
+    return PLT_WallMs() / CFG_SECOND_MS;
 }

@@ -85,11 +85,10 @@ uint32_t StartKeepAlive(CFG_CLEAR_PART_CB &stHandle, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t SendCommand(CFG_CLEAR_PART_CB &stHandle, uint32_t uiTransNo, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint16_t OPER_ACTION = 11;
     if (!stHandle.pucCliCmdInfo)
         return Fail(CFG_ERR_PARA_NULLPTR, "pucCliCmdInfo");
     uint32_t uiRet =
-        CFG_MakeAndSendInnerConfigMsg(uiTransNo, OPER_ACTION, CFG_CLASS_CLEAR_CLI, sizeof(CFG_CLI_CLEAR_CMD_INFO),
+        CFG_MakeAndSendInnerConfigMsg(uiTransNo, CFG_ATOM_ACTION, CFG_CLASS_CLEAR_CLI, sizeof(CFG_CLI_CLEAR_CMD_INFO),
                                       stHandle.pucCliCmdInfo, CFG_CLEAR_CLI_FIELD_NUM, uiVrID, pstLocal);
     return uiRet ? Fail(uiRet, "MakeAndSend") : CFG_OK;
 }

@@ -10,6 +10,7 @@
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "query/inner_config.h"
 #include "session/session.h"
 
 namespace
@@ -23,9 +24,6 @@ constexpr char TEXT_REMAINS[] =
 constexpr char TEXT_SUCCESS[] = "The latest clear interface configuration operation is successful.";
 constexpr char TEXT_FAILED[] = "The latest clear interface configuration operation is failed.";
 constexpr char OPERATION_END[] = "Clear interface configuration finish";
-
-constexpr uint16_t OPER_ACTION = 11;
-constexpr uint16_t BLOCK_DOMAIN = 14;
 
 void Remove(DLL_LIST &stList, CFG_CLEAR_IF_CFG_RSLT *pstRslt)
 {
@@ -253,7 +251,7 @@ uint32_t CFG_SetUserLevelInfoFromSessionInfo(uint16_t usSessionId, CFG_CLI_CLEAR
 uint32_t CFG_SendClearIfCfgInnerConfig(uint32_t uiVsId, uint16_t usSessionId, const CFG_CLEAR_IF_CFG_ACTION *pstAction,
                                        CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t CLASS = 0x0815620E, FIELD_NUM = 7;
+    constexpr uint32_t FIELD_NUM = 7;
     Block<CFG_CLEAR_IF_CFG_INNER> inner(NewBlock<CFG_CLEAR_IF_CFG_INNER>(pstLocal));
     if (!inner)
         return Fail(CFG_ERR_MALLOC_FAILED, "mallocclearifcfg");
@@ -264,8 +262,8 @@ uint32_t CFG_SendClearIfCfgInnerConfig(uint32_t uiVsId, uint16_t usSessionId, co
     memcpy(inner->aucData80, pstAction->aucData80, sizeof(inner->aucData80));
     inner->uiValue4084 = pstAction->uiValue4084;
     memcpy(inner->szIfName, pstAction->szIfName, sizeof(inner->szIfName));
-    const uint32_t uiRet =
-        CFG_SendClearIfCfgInnerConfigMsg(CLASS, sizeof(*inner), inner.get(), FIELD_NUM, uiVsId, usSessionId, pstLocal);
+    const uint32_t uiRet = CFG_SendClearIfCfgInnerConfigMsg(CFG_CLASS_CLEAR_FOR, sizeof(*inner), inner.get(), FIELD_NUM,
+                                                            uiVsId, usSessionId, pstLocal);
     return uiRet ? Fail(uiRet, "ClearIfCfgInner") : CFG_OK;
 }
 
@@ -287,9 +285,9 @@ uint32_t CFG_SendClearIfCfgInnerConfigMsg(uint32_t uiClassId, uint32_t uiLen, co
     stHead.uiVrID = uiVsId;
     stHead.uiSenderId = pstLocal->ThisCid;
     const uint32_t auiDomain[] = {pstLocal->uiLrID, uiVsId};
-    uint32_t uiRet = CMF_AddBlock(pstMsg, BLOCK_DOMAIN, sizeof(auiDomain), auiDomain);
+    uint32_t uiRet = CMF_AddBlock(pstMsg, CFG_BLOCK_INNER_DOMAIN, sizeof(auiDomain), auiDomain);
     if (uiRet == CFG_OK)
-        uiRet = CMF_AddAtom(pstMsg, OPER_ACTION, uiClassId, uiLen, pvRec, uiFieldNum);
+        uiRet = CMF_AddAtom(pstMsg, CFG_ATOM_ACTION, uiClassId, uiLen, pvRec, uiFieldNum);
     if (uiRet)
         return Fail(uiRet, "InnerAddAton");
     if ((uiRet = CMF_SndMsg(pstLocal->ThisCid, msg.release())))

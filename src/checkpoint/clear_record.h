@@ -59,6 +59,8 @@ struct CFG_CLEAR_IF_CFG_RSLT {
     char acRsltText[129];
 };
 
+inline constexpr uint32_t CFG_CLASS_CLEAR_FOR = 0x0815620E;
+
 extern "C" {
 
 // The results of a virtual system. AddReal keeps CFG_CLEAR_RSLT_NUM at most.

@@ -3,21 +3,19 @@
 #include <algorithm>
 
 #include "checkpoint/change_log.h"
+#include "debug/log_id.h"
 #include "file/point_base.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "restore/default_configuration.h"
+#include "restore/second_restore.h"
 #include "vs/description.h"
 
 namespace
 {
 
-constexpr uint32_t NO_POINT = 0x008015C3;
-constexpr uint32_t ENDED_EARLY = 0x008015C8; // what was merged before stays
-constexpr uint32_t POINTS_TOO_OLD = 0x008015CD;
 constexpr uint32_t LAST_CONFIG_ID = UINT32_MAX;
-constexpr uint8_t SECOND_RESTORE = 1, SECOND_RESTORE_OVER = 2;
 
 bool IsOtherVsLocked(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
 {
@@ -75,7 +73,7 @@ private:
     {
         uint32_t uiRet = Run(CFG_DB_NONE, uiFirst, uiLast);
         Log(uiRet, "Merge DBDiff to CDB by CommitForEachPoint mode.");
-        if (uiRet == ENDED_EARLY) {
+        if (uiRet == PLT_ERR_MERGE_ENDED_EARLY) {
             CMF_DBDiff_DeleteRedundantFile(uiVrID, uiCur, pstLocal);
             return CFG_OK;
         }
@@ -95,7 +93,6 @@ private:
 // An upgrade that has locked saves brings its own configuration.
 bool IsSaveLockedByUpgrade(const CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t LOG_POINTS = 0x0815107D;
     const uint32_t uiFlag = PDT_GetLockSaveCfgFlag ? PDT_GetLockSaveCfgFlag() : 0;
     if (uiFlag == 0)
         return false;
@@ -103,7 +100,7 @@ bool IsSaveLockedByUpgrade(const CFG_LOCAL_DATA *pstLocal)
     char szText[96];
     snprintf_truncated_s(szText, sizeof(szText), "no need to merge configpoint files because of edit lock uiRet=0x%x",
                          uiFlag);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_POINTS, "%s%s%s", "DBDiff", szText, "");
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_TRANSFER, "%s%s%s", "DBDiff", szText, "");
     return true;
 }
 
@@ -136,7 +133,7 @@ uint32_t CFG_CreateConfigPointBySessionInfo(const CFG_SESSION_CB *pstSession, ui
 {
     if (!pstSession || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
-    if ((pstLocal->ucRestoreFlags & (SECOND_RESTORE | SECOND_RESTORE_OVER)) == SECOND_RESTORE) {
+    if ((pstLocal->ucRestoreFlags & (CFG_2ND_RESTORE | CFG_2ND_RESTORE_FINISH)) == CFG_2ND_RESTORE) {
         CFG_DEBUG("do not create configpoint during 2nd restore.\r\n");
         return CFG_OK;
     }
@@ -193,11 +190,11 @@ uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
     Report(PLT_DmUndoTrials(), "UndoTrials"); // nobody has confirmed them
     uint32_t uiBase = 0, uiLast = 0;
     const uint32_t uiRet = CMF_DBDiff_GetEntirety(uiVrID, 0, &uiBase, &uiLast, pstLocal);
-    if (uiRet == POINTS_TOO_OLD) {
+    if (uiRet == PLT_ERR_POINTS_OLDER) {
         Note("SkipAllDBDiff");
         return startFromDatabase("All points less than RDB");
     }
-    if (uiRet && uiRet != NO_POINT) {
+    if (uiRet && uiRet != PLT_ERR_NO_POINT) {
         CMF_Diag(pstLocal->ThisCid, uiRet, "CMF_DBDiff_GetEntirety, BaseNumber=%u,LastNumber=%u,CfgChgFlowID=%u",
                  uiBase, uiLast, static_cast<uint32_t>(desc->CfgChgFlowID));
         startFromDatabase("Verify configpoint when merge", true);
@@ -207,7 +204,7 @@ uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
         pstVrCb->uiRestorePointFrom = uiBase + 1;
         pstVrCb->uiRestorePointTo = uiLast;
     }
-    if (uiRet == NO_POINT || uiBase >= uiLast) {
+    if (uiRet == PLT_ERR_NO_POINT || uiBase >= uiLast) {
         Note("FirstId0");
         return startFromDatabase("no point merged");
     }

@@ -18,9 +18,8 @@ constexpr uint32_t SPEC_SAVE_CHECKPOINTS = 0x081500AE;
 
 uint32_t LogicalSystem()
 {
-    constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     return uiLrID;
 }
 

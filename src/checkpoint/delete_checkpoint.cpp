@@ -22,8 +22,6 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
-
 uint32_t ClearAll(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiRet = CFG_ClearAllCheckPointMngInfo(uiVrID, pstLocal);
@@ -341,7 +339,7 @@ uint32_t CFG_CycleCkp_DelCkpProc(uint32_t uiNum, const uint32_t *puiId, CFG_CKP_
 
 void DeleteCheckpointFiles(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPattern[PATH_SIZE];
+    char szPattern[CFG_PATH_LEN];
     if (Report(CFG_GetTargetCkpFileFullPath(szPattern, "*.chk", uiVsId), "GetTarget") == CFG_OK)
         CFG_DeleteCheckPointFile(szPattern, sizeof(szPattern), pstLocal); // there may be none
 }
@@ -361,7 +359,7 @@ uint32_t CFG_DestroyCheckPointMngInfo(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
     if (!pstCkpCb)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetCurVs");
     auto deleteFiles = [&](const char *szPattern, const char *szItem) {
-        char szPath[PATH_SIZE];
+        char szPath[CFG_PATH_LEN];
         uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, szPattern, uiVsId);
         if (uiRet == CFG_OK)
             uiRet = CFG_DeleteCheckPointFile(szPath, sizeof(szPath), pstLocal);
@@ -394,7 +392,7 @@ uint32_t CFG_DeleteCheckPointFile(char *szPattern, uint32_t uiSize, CFG_LOCAL_DA
         return CFG_ERR_PARA_NULLPTR;
     if (!*szPattern)
         return CFG_OK;
-    char szDir[PATH_SIZE];
+    char szDir[CFG_PATH_LEN];
     if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szPattern, szDir, sizeof(szDir)))
         return uiRet;
     KEL_VFS_FIND stFind;

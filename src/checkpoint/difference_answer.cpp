@@ -14,9 +14,8 @@ constexpr uint16_t AGENT_COMMAND_LINE = 0;
 
 uint32_t AddRecord(DMS_MSG *pstRsp, const void *pvRec, uint32_t uiLen)
 {
-    constexpr uint32_t ADDED_LAST = 1;
     uint32_t uiRet = CMF_AddRec(pstRsp, pvRec, uiLen, CFG_CLASS_CFG_DIFF);
-    return uiRet > ADDED_LAST ? Fail(uiRet, "CMF_AddRec") : CFG_OK;
+    return uiRet > PLT_QUERY_LAST_THAT_FITS ? Fail(uiRet, "CMF_AddRec") : CFG_OK;
 }
 
 // The texts of an answer of the DBMS component, behind its result.
@@ -169,7 +168,7 @@ uint32_t CFG_MakeQueryCfgDiffRsp(CFG_WAIT_MSG_BUF *pstContext, DMS_MSG *pstDbmsR
     if (uint32_t uiRet = CFG_CreateQueryCfgDiffRspMsg(pstContext, nullptr, 0, uiStatus, ppstRsp, pstLocal))
         return Fail(uiRet, "CreateDiffMsg");
     CFG_AddOnePhCInfo2DiffRsp(pstContext, ppstRsp, pstLocal);
-    uint32_t uiRet = head ? AddRecord(*ppstRsp, head.get(), sizeof(CFG_DIFF_REC)) : uint32_t{CFG_OK};
+    uint32_t uiRet = head ? AddRecord(*ppstRsp, head.get(), sizeof(CFG_DIFF_REC)) : CFG_OK;
     if (uiRet == CFG_OK)
         uiRet = AddTexts(pstDbmsRsp, *ppstRsp);
     if (uiRet)

@@ -15,14 +15,11 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t ERR_UNSAVED_STARTUP_FILE = 0x00801F2D;
-constexpr uint32_t POLICY_LOGIN_TIPS = 0x40; // of uiFlags126
 constexpr uint32_t SEARCHED_REVERSED = 2;
 
 // One side of a comparison, where it is a file.
 struct Slot {
-    char (&acFile)[PATH_SIZE];
+    char (&acFile)[CFG_PATH_LEN];
     uint32_t &uiCrc;
 };
 Slot LeftOf(CFG_CFG_DIFF_CURSOR &stCursor)
@@ -82,7 +79,7 @@ CFG_CKP_INFO *FindNormal(const char *szLabel, const CFG_VS_CKP_CB &stCkpCb, CFG_
 // Whether the path lies in a folder of the session's own domain or in the board's temporary one.
 bool IsOpenToDomain(uint32_t uiLrID, uint32_t uiVrID, const char *szPath)
 {
-    char szCheckpoints[PATH_SIZE] = "", szBases[PATH_SIZE] = "";
+    char szCheckpoints[CFG_PATH_LEN] = "", szBases[CFG_PATH_LEN] = "";
     CFG_GetTargetCkpFileFullPath(szCheckpoints, "*", uiVrID);
     CFG_GetTargetCkpMngFileFullPath(szBases, "*", uiVrID);
     return PLT_PathIn(szPath, {PLT_StartupPlace(uiLrID, uiVrID), szCheckpoints, szBases, PLT_PLACE_TEMPORARY});
@@ -99,7 +96,7 @@ public:
         CFG_CONFIG_POLICY_REC stPolicy{};
         if (uint32_t uiRet = CFG_ConfigPolicyGet(&stPolicy, pstLocal))
             Fail(uiRet, "ConfigPolicyGet");
-        bLoginTips = stPolicy.uiFlags126 & POLICY_LOGIN_TIPS;
+        bLoginTips = stPolicy.uiFlags126 & CFG_POLICY_FLAG_LOGIN_TIPS;
     }
 
     uint32_t Apply(const QueryCondition &condition, CFG_VS_CKP_CB *pstCkpCb)
@@ -144,7 +141,7 @@ public:
     }
 
 private:
-    uint32_t PutFile(const char *szName, char (&acFile)[PATH_SIZE])
+    uint32_t PutFile(const char *szName, char (&acFile)[CFG_PATH_LEN])
     {
         if (stCursor.uiDiffKind == CFG_DIFF_FILES_AS_GIVEN)
             return IsOpenToDomain(uiLrID, uiVrID, szName) ? CopyText(acFile, szName)
@@ -153,8 +150,8 @@ private:
             return Fail(CFG_ERR_FILENAME_INVALID, "FileName");
         if (bLoginTips && DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID) &&
             CFG_IsCurrStartupFile(uiLrID, uiVrID, szName, pstLocal))
-            return Fail(ERR_UNSAVED_STARTUP_FILE, "IsCurrStartup");
-        char szPath[PATH_SIZE] = "";
+            return Fail(CFG_INFO_UNSAFE_STARTUP, "IsCurrStartup");
+        char szPath[CFG_PATH_LEN] = "";
         if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal))
             return Fail(uiRet, "MakeStartup");
         uint32_t uiExists = 0;

@@ -4,6 +4,7 @@
 #include "file/configuration_file.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "frame/message.h"
 #include "frame/message_context.h"
 #include "frame/response.h"
 #include "platform/system/startup_package.h"
@@ -11,8 +12,8 @@
 namespace
 {
 
-constexpr uint8_t FIRST_REQUEST = 0xC0, FURTHER_REQUEST = 0xC1; // of usTransType
-constexpr uint16_t FIRST_BLOCK_NUM = 3;                         // whatever the number of blocks
+constexpr uint8_t FURTHER_REQUEST = 0xC1; // of usTransType
+constexpr uint16_t FIRST_BLOCK_NUM = 3;   // whatever the number of blocks
 constexpr uint32_t VS_SHARED = 0xFFFFFFFF;
 
 struct __attribute__((packed)) LabelBlock {
@@ -301,7 +302,7 @@ uint32_t CFG_CreateQueryCfgDiffReqMsg(uint16_t usSessionId, CFG_CFG_DIFF_CURSOR 
     stHead.ucMsgType = CFG_CFGI_GET_DIFF;
     stHead.usSessionId = usSessionId;
     stHead.usBlockNum = FIRST_BLOCK_NUM;
-    stHead.usTransType = FIRST_REQUEST;
+    stHead.usTransType = CFG_PHASE_OWN_REQUEST;
     CFG_CommMsgRecvIdSet(*ppstReq, pstLocal->uiDbmsCid);
     return CFG_OK;
 }

@@ -11,8 +11,6 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
-
 // Names also come from agents: one that would lead out of the folder is refused.
 template <auto pfnRelPath> uint32_t FullPath(char *szPath, const char *szName, uint32_t uiVsId)
 {
@@ -21,17 +19,17 @@ template <auto pfnRelPath> uint32_t FullPath(char *szPath, const char *szName, u
     szPath[0] = '\0';
     if (*szName && !PLT_IsOnePart(szName))
         return CFG_ERR_PARA_INVALID;
-    char szRoot[PATH_SIZE], szBelow[PATH_SIZE];
+    char szRoot[CFG_PATH_LEN], szBelow[CFG_PATH_LEN];
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return uiRet;
     if (uint32_t uiRet = pfnRelPath(uiVsId, szName, szBelow, nullptr))
         return uiRet;
-    return sprintf_s(szPath, PATH_SIZE, "%s/%s", szRoot, szBelow) < 0 ? CFG_ERR_PATHNAME_TOO_LONG : CFG_OK;
+    return sprintf_s(szPath, CFG_PATH_LEN, "%s/%s", szRoot, szBelow) < 0 ? CFG_ERR_PATHNAME_TOO_LONG : CFG_OK;
 }
 
 template <auto pfnRelPath> uint32_t BackupPath(char *szPath, const char *szName, uint32_t uiVsId)
 {
-    char szMain[PATH_SIZE];
+    char szMain[CFG_PATH_LEN];
     uint32_t uiRet = FullPath<pfnRelPath>(szMain, szName, uiVsId);
     return uiRet ? uiRet : CFG_GetSysBackupPath(szMain, szPath, nullptr);
 }
@@ -79,7 +77,7 @@ uint32_t CFG_GetBakCkpFileFullPath(char *szPath, const char *szName, uint32_t ui
 
 uint32_t CFG_GetAndMakesureBakMngChkDir(char *szPath, uint32_t uiSize, uint32_t uiVsId)
 {
-    char szPattern[PATH_SIZE]; // a name is needed, or the folder would lose its "/"
+    char szPattern[CFG_PATH_LEN]; // a name is needed, or the folder would lose its "/"
     if (uint32_t uiRet = BackupPath<CFG_GetMngCkpFileRelPath>(szPattern, "*", uiVsId))
         return uiRet;
     uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szPattern, szPath, uiSize);
@@ -88,21 +86,21 @@ uint32_t CFG_GetAndMakesureBakMngChkDir(char *szPath, uint32_t uiSize, uint32_t 
 
 uint32_t CFG_SyncCkpMngFile2bak(const char *szName, uint32_t uiVsId)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, szName, uiVsId);
     return uiRet ? uiRet : PLT_RenewBackupCopy(szPath);
 }
 
 uint32_t CFG_SyncCkpFile2Bak(const char *szPath)
 {
-    char szFull[PATH_SIZE];
+    char szFull[CFG_PATH_LEN];
     uint32_t uiRet = CFG_GetAbsolutPathName(szPath, szFull, nullptr);
     return uiRet ? uiRet : PLT_RenewBackupCopy(szFull);
 }
 
 uint32_t CFG_DelCkpFromBak(const char *szName, uint32_t uiDir, uint32_t uiVsId)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     uint32_t uiRet = uiDir == CFG_CKP_MNG_DIR ? BackupPath<CFG_GetMngCkpFileRelPath>(szPath, szName, uiVsId)
                                               : CFG_GetBakCkpFileFullPath(szPath, szName, uiVsId);
     return uiRet ? uiRet : PLT_RemoveFiles(szPath);
@@ -110,7 +108,7 @@ uint32_t CFG_DelCkpFromBak(const char *szName, uint32_t uiDir, uint32_t uiVsId)
 
 uint32_t CFG_DeleteCkpMngFile(uint32_t uiVsId, const char *szPattern)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, szPattern, uiVsId))
         return uiRet;
     return PLT_RemoveFiles(szPath, PLT_FILE_WITH_COPY);
@@ -118,7 +116,7 @@ uint32_t CFG_DeleteCkpMngFile(uint32_t uiVsId, const char *szPattern)
 
 uint32_t CFG_DelRubbishFile(const char *szPattern)
 {
-    char szFolder[PATH_SIZE];
+    char szFolder[CFG_PATH_LEN];
     if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szPattern, szFolder, sizeof(szFolder)))
         return uiRet;
     uint32_t uiResult = CFG_OK;
@@ -140,16 +138,15 @@ uint32_t CFG_MakeCkpDirReadmeFile(uint32_t uiVsId)
 {
     constexpr std::string_view TEXT = "This folder holds the checkpoints of the configuration. They have been deleted "
                                       "because they do not fit the present configuration.\r\n";
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, "readme.txt", uiVsId))
         return uiRet;
-    constexpr uint32_t WRITE_EMPTY = 28, MODE = 0640;
-    int32_t iFile = CMF_FOpen(szPath, WRITE_EMPTY, nullptr, MODE);
+    int32_t iFile = CMF_FOpen(szPath, PLT_OPEN_NEW, nullptr, PLT_MODE_FILE);
     if (iFile < 0)
         return CFG_ERR_FILE_OPEN_FAIL;
     int32_t iWritten = CMF_FWriteBuf(iFile, TEXT.data(), TEXT.size());
     uint32_t uiRet = CMF_FClose(iFile);
-    return iWritten == static_cast<int32_t>(TEXT.size()) ? uiRet : static_cast<uint32_t>(CFG_ERR_FILE_WRITE_FAIL);
+    return iWritten == static_cast<int32_t>(TEXT.size()) ? uiRet : CFG_ERR_FILE_WRITE_FAIL;
 }
 
 uint32_t CFG_SetCkpSaveFlag(uint16_t usSessionId, uint32_t uiFlag)

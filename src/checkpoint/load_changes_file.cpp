@@ -2,19 +2,19 @@
 
 #include "checkpoint/difference_query.h"
 #include "checkpoint/file_name.h"
+#include "checkpoint/rollback.h"
 #include "frame/failure.h"
 
 namespace
 {
 
-constexpr char NAME[] = "load_rollback_changes", RESULT[] = ".rslt", DIFFERENCE[] = ".cdf";
-constexpr uint32_t NOT_FOUND = 0x8019002C;
+constexpr char RESULT[] = ".rslt", DIFFERENCE[] = ".cdf";
 
 } // namespace
 
 uint32_t CFG_DeleteSpecficLoadRollbackChangesFile(uint32_t uiVsId, uint16_t usSessionId, CFG_LOCAL_DATA *)
 {
-    const std::string name = std::string(NAME) + "_" + std::to_string(usSessionId);
+    const std::string name = std::string(CFG_LOAD_CHANGES_NAME) + "_" + std::to_string(usSessionId);
     CFG_DEBUG("Will delete one sessin load rollback changes rslt file :%s", (name + RESULT).c_str());
     CFG_DeleteCkpMngFile(uiVsId, (name + RESULT).c_str());
     CFG_DEBUG("Will delete one sessin load rollback changes diff file :%s", (name + DIFFERENCE).c_str());
@@ -30,8 +30,8 @@ uint32_t CFG_DeleteAllLoadRollbackChangesFile(CFG_LOCAL_DATA *pstLocal)
     szDir[strlen(szDir) - 1] = '\0';
     uint32_t uiResult = CFG_OK;
     for (const char *szKind : {RESULT, DIFFERENCE})
-        if (uint32_t uiRet =
-                CFG_DeleteCurAndSubDirFile(szDir, "VS_*", (std::string(NAME) + "_*" + szKind).c_str(), pstLocal))
+        if (uint32_t uiRet = CFG_DeleteCurAndSubDirFile(
+                szDir, "VS_*", (std::string(CFG_LOAD_CHANGES_NAME) + "_*" + szKind).c_str(), pstLocal))
             uiResult = uiRet;
     return uiResult;
 }
@@ -48,7 +48,7 @@ uint32_t CFG_DeleteCurAndSubDirFile(const char *szDir, const char *szSubDirPatte
         Fail(uiRet, "DeleteFile");
     KEL_VFS_FIND stFind;
     if (uint32_t uiRet = KEL_VFS_FindFirst((dir + szSubDirPattern).c_str(), &stFind))
-        return uiRet == NOT_FOUND ? CFG_OK : Fail(uiRet, "FindFirst");
+        return uiRet == PLT_ERR_NO_FILE ? CFG_OK : Fail(uiRet, "FindFirst");
     do {
         const std::string name = stFind.szName;
         if (name == "." || name == ".." || !KEL_VFS_IsSubdir(&stFind))

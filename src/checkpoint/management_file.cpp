@@ -16,7 +16,6 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t NORMAL_MAX = CFG_CKP_MAX_NUM + 1; // and the base
 constexpr uint32_t HEAD_LEN = offsetof(CFG_CKP_MNG_FILE_HEAD, aucExt);
 
@@ -28,7 +27,7 @@ bool IsBefore(uint32_t uiA, uint32_t uiB) // numbers start again at 0 some day
 uint32_t Write(uint32_t uiVsId, const char *szName, const DLL_LIST &stList, const CFG_CKP_INFO *pstBase,
                CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, szName, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
     CFG_CKP_MNG_FILE_HEAD stHead{};
@@ -234,7 +233,7 @@ uint32_t ReadMngFile(const char *szPath, std::vector<uint8_t> &content)
 
 uint32_t MendMngFile(const char *szPath, bool (*pfnIsWhole)(const std::vector<uint8_t> &), CFG_LOCAL_DATA *pstLocal)
 {
-    char szCopy[PATH_SIZE];
+    char szCopy[CFG_PATH_LEN];
     if (CFG_GetSysBackupPath(szPath, szCopy, pstLocal) || !KEL_VFS_IsFileExist(szCopy))
         return CFG_OK;
     std::vector<uint8_t> content, copy;
@@ -287,7 +286,7 @@ uint32_t CFG_RestoreCkpCBProc(uint32_t uiNormal, CFG_VS_CKP_CB *pstCkpCb, uint32
     if (!pstCkpCb || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
     DLL_LIST &stList = uiNormal ? pstCkpCb->stNormalList : pstCkpCb->stLabelList;
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet =
             CFG_GetTargetCkpMngFileFullPath(szPath, uiNormal ? CFG_CKP_MNG_FILE : CFG_CKP_LABEL_MNG_FILE, uiVsId))
         return Fail(uiRet, "GetTargetCkp");

@@ -14,6 +14,7 @@
 #include "checkpoint/rollback_query.h"
 #include "checkpoint/user_label.h"
 #include "commit/commit_effect.h"
+#include "debug/log_id.h"
 #include "frame/application_message.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -30,10 +31,8 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t RETRY_MS = 10000;
 constexpr uint32_t ANSWER_MS = 300000;
-constexpr uint32_t LOG_DISK_FULL = 0x0815101E;
 
 // Asks for the checkpoint, or puts it off. Either way the timer asks again, so the session never
 // keeps its lock for nothing.
@@ -104,7 +103,7 @@ bool ReadSavedCheckpoint(const DMS_MSG *pstRsp, CFG_CKP_SAVE_RESULT &stSaved)
 void LogMissingCheckpoint(uint32_t uiResult, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     if (uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
-        SSP_EventLogVs(pstLocal->ThisCid, uiVsId, LOG_DISK_FULL, "");
+        SSP_EventLogVs(pstLocal->ThisCid, uiVsId, CFG_LOG_CKP_NO_SPACE, "");
 }
 
 // ---- The checkpoint after a start ------------------------------------------------------------------
@@ -251,7 +250,7 @@ uint32_t CFG_DelCrapCkpProc(uint32_t uiDir, uint32_t uiVsId, CFG_LOCAL_DATA *pst
     // Without its lists every file would seem to be rubbish.
     if (uint32_t uiRet = ReadCkpCbAgain(pstCkpCb, pstLocal))
         return uiRet;
-    char szPattern[PATH_SIZE], szCopies[PATH_SIZE];
+    char szPattern[CFG_PATH_LEN], szCopies[CFG_PATH_LEN];
     auto *pfnPath = uiDir == CFG_CKP_MNG_DIR ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
     if (uint32_t uiRet = pfnPath(szPattern, "*.chk", uiVsId))
         return Fail(uiRet, "GetTargetCkp");
@@ -292,7 +291,7 @@ uint32_t CFG_DelOnceCrapCkpProc(const KEL_VFS_FIND *pstEntry, uint32_t uiDir, ui
     if (bBase || bBeingSaved || (uiDir == CFG_CKP_DIR && bListed))
         return CFG_OK;
 
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     auto *pfnPath = uiDir == CFG_CKP_MNG_DIR ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
     if (uint32_t uiRet = pfnPath(szPath, name.c_str(), uiVsId))
         return uiRet;
@@ -323,7 +322,7 @@ void CopyWithoutSecrets(const char *szFrom, const char *szTo)
 // a later look.
 void KeepDifferences(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 {
-    char szName[CFG_CKP_FILE_NAME_LEN] = "", szFrom[PATH_SIZE], szTo[PATH_SIZE];
+    char szName[CFG_CKP_FILE_NAME_LEN] = "", szFrom[CFG_PATH_LEN], szTo[CFG_PATH_LEN];
     if (CFG_GetCfgDiffFileName(szName, stSession.usSsnId) == CFG_OK &&
         CFG_GetTargetCkpMngFileFullPath(szFrom, szName, stSession.uiVrId) == CFG_OK &&
         CFG_GetAbsolutPathName((std::string("var/log/") + szName).c_str(), szTo, pstLocal) == CFG_OK)

@@ -11,6 +11,7 @@
 #include "checkpoint/rollback_pass.h"
 #include "checkpoint/rollback_target.h"
 #include "frame/application_message.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/local_data.h"
@@ -25,8 +26,6 @@ namespace
 
 constexpr uint32_t WAIT_MS = 3600000;
 constexpr uint32_t BUSY_LOCKED_BY_SYSTEM = 49;
-constexpr uint32_t LOCK_ANSWER_SYSTEM = 0x00801F15;
-constexpr uint8_t POLICY_ANSWER_FIRST = 3;
 constexpr uint8_t FIELD_COMMIT_ID = 1, FIELD_NUM = 2, FIELD_LABEL = 3, FIELD_FILE = 4;
 
 // Older applications end the record before its mode. Texts end inside their fields.
@@ -130,7 +129,7 @@ uint32_t TakeLock(const Requester &stRequester, bool bReset, uint32_t &uiAnswer,
     CFG_InfoCodeParas_AddInfoCode(pstLocal, uiAnswer, 0);
     if (bReset)
         return CFG_ERR_SYSTEM_BUSY;
-    if (uiAnswer == LOCK_ANSWER_SYSTEM)
+    if (uiAnswer == CFG_INFO_BUILDRUN_PATCH)
         CFG_AddSysBusyInfoCodeParas(pstLocal, BUSY_LOCKED_BY_SYSTEM);
     else
         CFG_AddSysLockInfoCodeParas(stRequester.uiLrID, stRequester.uiVrID, pstLocal);
@@ -142,7 +141,7 @@ bool IsAnsweredFirst(uint16_t usSessionId, const CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usAgentType = 0;
     return DEP_SessionGetAgentType(usSessionId, &usAgentType) == CFG_OK && usAgentType == CFG_AGENT_NETCONF &&
-           pstLocal->stPolicy.ucMode == POLICY_ANSWER_FIRST;
+           pstLocal->stPolicy.ucMode == CFG_CKP_POLICY_ALL;
 }
 
 uint32_t AnswerFirst(const DMS_MSG *pstReq, const CMF_ATOM *pstAtom, CFG_ROLLBACK_HANDLE &stHandle,

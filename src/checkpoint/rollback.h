@@ -59,6 +59,8 @@ struct CFG_ROLLBACK_REC {
 #pragma pack(pop)
 static_assert(offsetof(CFG_ROLLBACK_REC, szFile) == 281 && sizeof(CFG_ROLLBACK_REC) == 350);
 
+inline constexpr char CFG_LOAD_CHANGES_NAME[] = "load_rollback_changes";
+
 extern "C" {
 
 CFG_ACTION_FN CFG_ActionRollback;

@@ -19,6 +19,7 @@
 #include "frame/information_code.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "query/action.h"
 #include "session/cli_gone.h"
 #include "session/end_session.h"
 #include "session/lock.h"
@@ -28,8 +29,6 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t CLASS_ROLLBACK = 0x081560A2;
 constexpr uint32_t LOG_ROLLBACK_WITH_DIFF = 0x08150015;
 constexpr char CLI_UNAVAILABLE[] = "The latest rollback operation is failed because of CLI service unavailable.";
 
@@ -70,7 +69,7 @@ void DropFiles(CFG_ROLLBACK_HANDLE &stHandle)
     if (stHandle.aucDiffTmpDir[0])
         CMF_DeleteDir(stHandle.aucDiffTmpDir);
     stHandle.aucDiffTmpDir[0] = '\0';
-    char szDir[PATH_SIZE];
+    char szDir[CFG_PATH_LEN];
     const bool bFile =
         stHandle.uiRollbackType == CFG_ROLLBACK_CFG_FILE || stHandle.uiRollbackType == CFG_ROLLBACK_RESET_FILE;
     if (bFile && CFG_GetConfigReplaceDir(stHandle.Vsid, szDir, sizeof(szDir)) == CFG_OK && KEL_VFS_IsDirExist(szDir))
@@ -304,7 +303,7 @@ DMS_MSG *CFG_SimulateActRollbackOrgReq(uint16_t usSessionId, uint32_t uiTransNo,
     uint32_t uiRet = CMF_CreateInitMsg(CFG_APPCFGI_ACTION, pstLocal->ThisCid, &pstMsg);
     Msg msg(pstMsg);
     if (uiRet == CFG_OK)
-        uiRet = CMF_AddAtom(pstMsg, 0, CLASS_ROLLBACK, sizeof(stRec), &stRec, FIELDS);
+        uiRet = CMF_AddAtom(pstMsg, 0, CFG_ACTION_ROLLBACK, sizeof(stRec), &stRec, FIELDS);
     if (uiRet) {
         Fail(uiRet, "AddAtom");
         return nullptr;

@@ -1,15 +1,12 @@
 #include <string>
 
 #include "checkpoint/rollback_target.h"
+#include "file/configuration_file.h"
 #include "frame/failure.h"
 #include "platform/system/startup_package.h"
 
 namespace
 {
-
-constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t UNPACKED_TOO_LARGE = 0x2082015A;
-constexpr char TEXT_IN_STARTUP_FILE[] = "qebcfg.cfg";
 
 uint32_t CheckLength(const std::string &path, const char *szItem)
 {
@@ -37,12 +34,12 @@ uint32_t UnpackWithinLimit(const char *szPath, const char *szDir)
 // The configuration's text inside a startup file, which holds more than that.
 uint32_t CheckStartupFile(const char *szPath)
 {
-    char szDir[PATH_SIZE] = "";
+    char szDir[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CMF_GetTimestampDir(szDir, sizeof(szDir)))
         return Fail(uiRet, "GetTimestampDir");
-    const std::string text = std::string(szDir) + TEXT_IN_STARTUP_FILE;
+    const std::string text = std::string(szDir) + CFG_FILE_TEXT;
     uint32_t uiRet = UnpackWithinLimit(szPath, szDir);
-    if (uiRet == UNPACKED_TOO_LARGE)
+    if (uiRet == PLT_ERR_UNPACKED_TOO_LARGE)
         uiRet = Fail(CFG_ERR_OVER_MAX_CONFIG_SIZE, "Unzip");
     else if (uiRet || !KEL_VFS_IsFileExist(text.c_str()))
         uiRet = Fail(CFG_ERR_FILE_UNZIP_FAIL, "Unzip");
@@ -55,7 +52,7 @@ uint32_t CheckStartupFile(const char *szPath)
 // The only member of an archive, by what the archive says.
 uint32_t CheckArchive(const char *szPath)
 {
-    char szMember[PATH_SIZE];
+    char szMember[CFG_PATH_LEN];
     uint64_t ullSize = 0;
     if (uint32_t uiRet = CMF_GetZipFileNameInZip(szPath, szMember, sizeof(szMember)))
         return Fail(uiRet, "GetZipFileName");
@@ -70,7 +67,7 @@ uint32_t CFG_GetConfigReplaceDir(uint32_t uiVsId, char *szPath, uint32_t uiSize)
 {
     if (!szPath)
         return CFG_ERR_PARA_NULLPTR;
-    char szBoard[PATH_SIZE];
+    char szBoard[CFG_PATH_LEN];
     if (uint32_t uiRet = CMF_GetTmpDirByBoard(szBoard, sizeof(szBoard)))
         return uiRet;
     const int iLen = sprintf_s(szPath, uiSize, "%s/%s_VS%u", szBoard, "ConfReplace", uiVsId);
@@ -83,7 +80,7 @@ uint32_t CFG_GetConfigReplaceFilePath(uint32_t uiVsId, char *szPath, uint32_t ui
     const char *szFile = CMF_GetFileNameFromPath(szName);
     if (!szPath || !szFile)
         return CFG_ERR_PARA_NULLPTR;
-    char szDir[PATH_SIZE];
+    char szDir[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetConfigReplaceDir(uiVsId, szDir, sizeof(szDir)))
         return uiRet;
     return sprintf_s(szPath, uiSize, "%s/%s", szDir, szFile) < 0 ? CFG_ERR_PATHNAME_TOO_LONG : CFG_OK;
@@ -91,7 +88,7 @@ uint32_t CFG_GetConfigReplaceFilePath(uint32_t uiVsId, char *szPath, uint32_t ui
 
 uint32_t CFG_CpyFileToReplaceDir(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    char szDir[PATH_SIZE], szFrom[PATH_SIZE], szTo[PATH_SIZE];
+    char szDir[CFG_PATH_LEN], szFrom[CFG_PATH_LEN], szTo[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetConfigReplaceDir(uiVrID, szDir, sizeof(szDir)))
         return Fail(uiRet, "GetConfig");
     if (uint32_t uiRet = CFG_GetConfigReplaceFilePath(uiVrID, szTo, sizeof(szTo), szName))
@@ -102,8 +99,7 @@ uint32_t CFG_CpyFileToReplaceDir(uint32_t uiLrID, uint32_t uiVrID, const char *s
         Note("RepDirExst", uiVrID);
         CMF_DeleteDir(szDir);
     }
-    constexpr uint32_t MODE = 0755;
-    if (uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, MODE); uiRet && !KEL_VFS_IsDirExist(szDir))
+    if (uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_OPEN_FOLDER); uiRet && !KEL_VFS_IsDirExist(szDir))
         return Fail(uiRet, "CreateDir");
     uint32_t uiRet = CMF_CopyFile(InnerStartupFile(szFrom).Path(), szTo);
     if (uiRet == CFG_OK)

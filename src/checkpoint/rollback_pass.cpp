@@ -24,6 +24,7 @@
 #include "frame/message.h"
 #include "frame/own_request.h"
 #include "session/app_trans.h"
+#include "session/candidate.h"
 #include "session/cli_gone.h"
 #include "session/config_init.h"
 #include "session/create_session.h"
@@ -34,12 +35,10 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
 constexpr char WARNING_MARK[] = "!warning information";
 constexpr char DIFFERENCES_FOLLOW[] = "!There are still several differences as follow:\r\n";
 constexpr char MEMORY_WAS_SHORT[] =
     "!The memory is insufficient during rollback, causing failures of running some commands.\r\n";
-constexpr uint32_t INFO_MEMORY_SHORT = 0x00801F2E;
 constexpr uint32_t INFO_CONFLICT = 0xAE42;
 
 // uiCliExecRslt of the handle.
@@ -70,7 +69,7 @@ public:
     {
         constexpr uint32_t APPEND = 26;
         uiResult = CFG_GetTargetCkpMngFileFullPath(szPath, szName, uiVsId);
-        if (uiResult == CFG_OK && (iFile = CMF_FOpen(szPath, APPEND, nullptr, MODE)) < 0)
+        if (uiResult == CFG_OK && (iFile = CMF_FOpen(szPath, APPEND, nullptr, PLT_MODE_FILE)) < 0)
             uiResult = CFG_ERR_FILE_OPEN_FAIL;
         if (uiResult)
             Fail(uiResult, "OpenDiffFile");
@@ -80,7 +79,7 @@ public:
         if (iFile < 0)
             return;
         CMF_FClose(iFile);
-        KEL_VFS_SetFileModeEx(szPath, MODE);
+        KEL_VFS_SetFileModeEx(szPath, PLT_MODE_FILE);
     }
     GrowingFile(const GrowingFile &) = delete;
     GrowingFile &operator=(const GrowingFile &) = delete;
@@ -101,8 +100,7 @@ public:
     }
 
 private:
-    static constexpr uint32_t MODE = 0640;
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     int32_t iFile = -1;
     uint32_t uiResult;
 };
@@ -212,7 +210,7 @@ uint32_t TakeResult(DMS_MSG *pstRsp, CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DA
     if (!stHandle.bResetVs && usLen) {
         std::string head;
         if (stHandle.DiffLen == 0) { // each text keeps its zero
-            if (stHandle.uiCliInfoCode == INFO_MEMORY_SHORT)
+            if (stHandle.uiCliInfoCode == CFG_ERR_MEMORY_HIGH)
                 head.append(MEMORY_WAS_SHORT, sizeof(MEMORY_WAS_SHORT));
             head.append(DIFFERENCES_FOLLOW, sizeof(DIFFERENCES_FOLLOW));
         }
@@ -373,7 +371,7 @@ uint32_t CFG_NotifyCliRollback(CFG_WAIT_MSG_BUF *pstContext, const char *szDiffF
 
 uint32_t CFG_CliRollbackStart(CFG_APP_TRANS_CTX *pstTrans, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint16_t SUB_TRANS_PASS = 7, OPER_ACTION = 11;
+    constexpr uint16_t SUB_TRANS_PASS = 7;
     constexpr uint32_t PASS_MS = 240000, FIELDS = 14;
     if (!pstTrans || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
@@ -391,7 +389,7 @@ uint32_t CFG_CliRollbackStart(CFG_APP_TRANS_CTX *pstTrans, CFG_LOCAL_DATA *pstLo
         return uiRet;
     if (uint32_t uiRet = CFG_StartInnerStep(
             pstTrans, SUB_TRANS_PASS, PASS_MS,
-            {OPER_ACTION, CFG_ACTION_CLI_BATCH, command.get(), sizeof(*command), FIELDS, uiVrID}, pstLocal))
+            {CFG_ATOM_ACTION, CFG_ACTION_CLI_BATCH, command.get(), sizeof(*command), FIELDS, uiVrID}, pstLocal))
         return uiRet;
     Note("CfgNotiCli", usSessionId);
     CFG_DEBUG("[ROLLBACK]notify cli exec cmd %s", command->szCommand);
@@ -407,7 +405,7 @@ uint32_t CFG_InitCliExecCmdForRollback(CFG_CLI_EXEC_CMD *pstCmd, uint16_t usSess
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstCmd || !pstSession)
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, szDiffFile, uiVsId))
         return Fail(uiRet, "GetTargetCkpMng");
     const uint32_t uiType = CFG_GetVsRollbackType(uiVsId, pstLocal);
@@ -539,11 +537,11 @@ uint32_t CFG_CliRollbackFinishProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA 
 
 void CFG_CheckRollbackExecRslt(CFG_ROLLBACK_HANDLE *pstHandle, CFG_LOCAL_DATA *)
 {
-    constexpr uint32_t READ = 1, BEGINNING = 1026;
-    char szPath[PATH_SIZE], szText[BEGINNING];
+    constexpr uint32_t BEGINNING = 1026;
+    char szPath[CFG_PATH_LEN], szText[BEGINNING];
     if (CFG_GetTargetCkpMngFileFullPath(szPath, CFG_ROLLBACK_RESULT_FILE, pstHandle->Vsid))
         return;
-    const int32_t iFile = CMF_FOpen(szPath, READ, nullptr, 0);
+    const int32_t iFile = CMF_FOpen(szPath, PLT_OPEN_READ, nullptr, 0);
     if (iFile < 0)
         return;
     const int32_t iLen = KEL_VFS_Read(iFile, szText, sizeof(szText));

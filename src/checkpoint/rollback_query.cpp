@@ -48,9 +48,8 @@ uint32_t AddTime(const DMS_MSG *pstReq, CFG_VR_CTRL_CB *pstVrCb, DMS_MSG *pstRsp
     uiRet = CFG_GetCfgChgInfoTime(pstVrCb, &stTime, name.c_str(), pstLocal);
     if (uiRet || !stTime.szIndex[0])
         return uiRet;
-    constexpr uint32_t ADDED_LAST = 1;
     uiRet = CMF_AddRec(pstRsp, &stTime, sizeof(stTime), CFG_CLASS_CHG_INFO_TIME);
-    return uiRet > ADDED_LAST ? uiRet : uint32_t{CFG_OK};
+    return uiRet > PLT_QUERY_LAST_THAT_FITS ? uiRet : CFG_OK;
 }
 
 } // namespace

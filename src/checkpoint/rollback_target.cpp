@@ -22,7 +22,6 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t CONFIG_FILE_NAME_SIZE = 65;
 constexpr uint32_t SAVE_BASE_MS = 300000;
 
@@ -247,7 +246,7 @@ uint32_t CFG_RollbackByConfigFile(CFG_WAIT_MSG_BUF *pstContext, const char *szNa
     uint32_t uiLrID = 0, uiVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(pstContext->usSessionId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal))
         return Fail(uiRet, "MakeStartup");
     if (!KEL_VFS_IsFileExist(szPath))
@@ -347,7 +346,7 @@ uint32_t CFG_GetCfgDiffForRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiLabe
     Msg req(pstReq);
     CopyText(pstHandle->aucDiffTmpDir, cursor->acUnzipDir); // deleted with the difference, whatever comes now
     if (uiRet || !req)
-        return Fail(uiRet ? uiRet : static_cast<uint32_t>(CFG_ERR_MALLOC_FAILED), "CreateQuery");
+        return Fail(uiRet ? uiRet : CFG_ERR_MALLOC_FAILED, "CreateQuery");
     if ((uiRet = CFG_MsgSend(pstLocal->uiDbmsCid, req.release(), pstLocal)))
         return Fail(uiRet, "MsgSend");
     uiRet = StartRollbackTimer(pstHandle->astTimer[CFG_ROLLBACK_TIMER_DIFF], CFG_TIMER_ROLLBACK_DIFF,
@@ -357,14 +356,13 @@ uint32_t CFG_GetCfgDiffForRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiLabe
 
 uint32_t CFG_ClearCkpMngFile(const char *szName, uint32_t uiVsId, CFG_LOCAL_DATA *)
 {
-    constexpr uint32_t WRITE_EMPTY = 28, MODE = 0640;
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szPath, szName, uiVsId))
         return Fail(uiRet, "GetTargetCkpMng");
-    const int32_t iFile = CMF_FOpen(szPath, WRITE_EMPTY, nullptr, MODE);
+    const int32_t iFile = CMF_FOpen(szPath, PLT_OPEN_NEW, nullptr, PLT_MODE_FILE);
     if (iFile < 0)
         return Fail(CFG_ERR_FILE_OPEN_FAIL, "FOpen");
     CMF_FClose(iFile);
-    KEL_VFS_SetFileModeEx(szPath, MODE);
+    KEL_VFS_SetFileModeEx(szPath, PLT_MODE_FILE);
     return CFG_OK;
 }

@@ -21,7 +21,6 @@ namespace
 {
 
 constexpr uint32_t WAIT_MS = 120000;
-constexpr uint32_t ERR_DELETES_CONFIG = 0x00801F04;
 
 uint32_t ReadTexts(const CMF_ATOM *pstAtom, CFG_USER_LABEL_CKP_REC &stRec)
 {
@@ -43,7 +42,7 @@ uint32_t CheckLabel(uint32_t uiVrID, const char *szLabel, CFG_LOCAL_DATA *pstLoc
     const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
     if (pstTrial && pstTrial->enTestrunState == CFG_TESTRUN_RUNNING)
         return Fail(CFG_ERR_IS_TESTRUN, "Testrun");
-    return CFG_IsDeleteConfigDataState(pstLocal) ? Fail(ERR_DELETES_CONFIG, "IsDeleteConfig") : CFG_OK;
+    return CFG_IsDeleteConfigDataState(pstLocal) ? Fail(CFG_INFO_DELETING_DATA, "IsDeleteConfig") : CFG_OK;
 }
 
 uint32_t Lock(const CFG_WAIT_MSG_BUF &stContext, CFG_LOCAL_DATA *pstLocal)

@@ -9,6 +9,7 @@
 #include "commit/edit_rollback.h"
 #include "commit/edit_trace.h"
 #include "debug/inner_config_trace.h"
+#include "debug/mass_log.h"
 #include "frame/failure.h"
 #include "frame/peer_selection.h"
 #include "frame/perf_trace.h"
@@ -19,7 +20,6 @@
 namespace
 {
 
-constexpr uint32_t LOG_AGGREGATE = 0x0815107B;
 constexpr uint32_t ITERATOR_KIND = 1, ITERATOR_NODE = 8, ITERATOR_FLAG = 1;
 constexpr uint32_t CLASS_KIND_MASK = 0xE000, CLASS_DEPENDENT = 0x4000;
 constexpr uint32_t FIELD_WELLKNOWN = 2, FIELD_OBJECT = 1; // of the edit database's table of atoms
@@ -102,7 +102,7 @@ public:
                 DEP_AggreBlockInsertCmdId(pstGroup, uiPrevious);
             } else {
                 Note("PreObjIdInvalid");
-                SSP_DiagLog(pstLocal->ThisCid, LOG_AGGREGATE,
+                SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG,
                             "[Aggregation block flag set invalid, curobjid:%u , ssid:%u ]", stCmd.uiObjId, usSessionId);
             }
         }
@@ -429,7 +429,7 @@ uint32_t CFG_DepCreateVrListHandleByObj(uint32_t uiObjId, CFG_SESSION_CB *pstSes
     // Without a list it concerns its own virtual system.
     *ppstVrArray =
         CFG_DepCreateScriptVrList(pstSession->usSsnId, uiNum ? uiNum : 1, uiNum ? puiVrId : &pstObj->uiVrId, pstLocal);
-    return *ppstVrArray ? uint32_t(CFG_OK) : Fail(CFG_ERR_MALLOC_FAILED, "pstVrArray");
+    return *ppstVrArray ? CFG_OK : Fail(CFG_ERR_MALLOC_FAILED, "pstVrArray");
 }
 
 CFG_EDIT_VR *CFG_DepCreateScriptVrList(uint16_t, uint32_t uiNum, const uint32_t *puiVrId, CFG_LOCAL_DATA *pstLocal)

@@ -15,6 +15,7 @@
 #include "frame/auto_save_settings.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "frame/message.h"
 #include "frame/own_request.h"
 #include "platform/model/checkpoint.h"
 #include "platform/model/result_table.h"
@@ -25,9 +26,6 @@
 namespace
 {
 
-constexpr uint8_t OWN_REQUEST = 0xC0; // of usTransType, beside the phase
-constexpr uint32_t COMP_ADM = 205;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t SAVE_AFTER_COMMIT = 2;
 constexpr uint16_t PUBCONFIG_LEN = 8;
 
@@ -51,7 +49,7 @@ DMS_MSG *CreateReq(const CFG_WAIT_MSG_BUF *pstContext, uint8_t ucMsgType, uint32
     stHead.usSessionId = pstContext->usSessionId;
     stHead.uiSenderId = pstLocal->ThisCid;
     stHead.usBlockNum = usBlockNum;
-    stHead.usTransType = OWN_REQUEST | CFG_MSGTRANS_TYPE_ORG_REQ;
+    stHead.usTransType = CFG_PHASE_OWN_REQUEST | CFG_MSGTRANS_TYPE_ORG_REQ;
     stHead.usDataLen = static_cast<uint16_t>(uiDataLen);
     CFG_SetConfigChgFlowIdBySession(pstContext->usSessionId, pstMsg);
     return pstMsg;
@@ -110,7 +108,7 @@ void ForgetChange(uint16_t usSessionId, uint32_t uiFlowId, CFG_LOCAL_DATA *pstLo
 void SaveAfterCommit(const CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     CFG_AUTOSAVE_CB *pstAutoSave = pstCommit->uiAutoSave ? CFG_GetAutoSaveCB(uiLrID, 0, pstLocal) : nullptr;
     if (!pstAutoSave)
         return;
@@ -130,7 +128,7 @@ void SaveAfterTrial(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_GetAdmCid(CFG_LOCAL_DATA *)
 {
-    return CFG_GetComponetIDByLoc(COMP_ADM, 0);
+    return CFG_GetComponetIDByLoc(PLT_TYPE_ADM, 0);
 }
 
 uint32_t CFG_InitCommitContext(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
@@ -202,7 +200,7 @@ uint32_t CFG_FindCommit(const DMS_MSG *pstMsg, uint32_t *puiLrID, uint32_t *puiV
     uint32_t uiRet = CFG_GetMsgContextAll(pstMsg, pstLocal, &usQueueId, puiLrID, puiVrID, ppstContext);
     if (!uiRet && *ppstContext && (*ppstContext)->pMsg)
         return CFG_OK;
-    uiRet = uiRet ? uiRet : static_cast<uint32_t>(CFG_ERR_MSG_CONTEXT_NOT_EXSIT);
+    uiRet = uiRet ? uiRet : CFG_ERR_MSG_CONTEXT_NOT_EXSIT;
     uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
     Note("SsnIdOfMsgContex", usSessionId);
     Note("TransIdOfMsgContex", MsgTransNo(pstMsg));

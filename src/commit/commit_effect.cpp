@@ -17,10 +17,13 @@
 #include "commit/commit_testrun.h"
 #include "commit/commit_time.h"
 #include "commit/testrun.h"
+#include "debug/log_id.h"
+#include "debug/mass_log.h"
 #include "file/extra_info.h"
 #include "file/unsaved_alarm.h"
 #include "frame/auto_save_settings.h"
 #include "frame/auto_save_timer.h"
+#include "frame/calendar.h"
 #include "frame/config_policy.h"
 #include "frame/configuration_id.h"
 #include "frame/failure.h"
@@ -45,14 +48,8 @@
 namespace
 {
 
-constexpr uint32_t COMP_ECM = 204, COMP_DBMS = 206;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-constexpr uint32_t SSN_KIND_SYNC_VS = 3;
-constexpr uint32_t LOG_BASE_CKP_NO_SPACE = 0x081510B0, LOG_CKP_NO_SPACE = 0x0815101E;
-constexpr uint32_t LOG_SAVE = 0x0815107B;
-constexpr uint32_t POLICY_DETECT_UNSAVED = 48;
+constexpr uint32_t LOG_BASE_CKP_NO_SPACE = 0x081510B0;
 constexpr uint8_t MODE_ALWAYS_SAVES = 3;
-constexpr uint32_t MINUTE_MS = 60000;
 constexpr uint16_t PARALLEL_SESSIONS[] = {2, 3};
 constexpr uint16_t BUSY_STATE = 4;
 
@@ -225,13 +222,14 @@ void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, con
     DEP_GetDoingSaveOpFlag(uiLrID, uiVrID, &uiSaving);
     // Without a base nothing else keeps this commit, and the save that runs may write another file.
     pstCommit->uiAutoSave = !uiSaving || !stFacts.uiBase;
-    CMF_MassLogDiagLog(pstLocal->hMassLog, LOG_SAVE,
+    CMF_MassLogDiagLog(pstLocal->hMassLog, CFG_LOG_COMP_MSG,
                        "Trigger save when commit finish, ssnId:%u, transid:%u, reason(uiGetExtRet:%u, basenum:%u, "
                        "lastnum:%u, bSame2ConfigPoint:%d, bSpaceLow:%d, bTriggerSave:%d, bNxtStartIsBdr:%d)",
                        pstSession->usSsnId, pstSession->usTransId, stFacts.uiEntirety, stFacts.uiBase, stFacts.uiLast,
                        stFacts.bSameToPoint, stFacts.bSpaceLow, stFacts.bTrigger, stFacts.bBuildrunNext);
     CFG_SAVE_DETECTION &stDetection = pstLocal->stFile.stDetection;
-    if (!CFG_GetCfgPolicyByType(&uiDetect, POLICY_DETECT_UNSAVED, pstLocal) && uiDetect && !stDetection.usNeedSave) {
+    if (!CFG_GetCfgPolicyByType(&uiDetect, CFG_POLICY_DETECT_UNSAVED, pstLocal) && uiDetect &&
+        !stDetection.usNeedSave) {
         stDetection.usNeedSave = 1;
         stDetection.usRetreatType = 0;
         stDetection.usAgingCycle = CFG_SAVE_DETECTION_NOT_COUNTING;
@@ -250,7 +248,7 @@ void LogNoSave(const SaveFacts &stFacts, bool bIssu, const CFG_SESSION_CB *pstSe
              uiCanSave, bIssu, pstSession->usTransId, stFacts.uiLast, stFacts.uiEntirety, stFacts.uiBase,
              stFacts.bSameToPoint, stFacts.bSpaceLow, stFacts.bNeverSaved, pstLocal->stPolicy.ucStartupSaveMode,
              stFacts.bBuildrunNext, stFacts.bTrigger);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_SAVE, "%u%s", 0, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", 0, szText);
 }
 
 // ---- The end
@@ -362,7 +360,7 @@ uint32_t CFG_SaveCkpRspOnCommitSave(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
     uint32_t uiSsnType = 0; // the commit has gone on, perhaps to its end
     DEP_SessionGetSsnTypeBySessId(stWoken.usSessionId, &uiSsnType);
     CFG_DEBUG("[CFG_PrecommitTerRspOnPrecommit]uiSsnType=%u.\r\n", uiSsnType);
-    if ((uiSsnType & CFG_SSN_TYPE_KIND_MASK) == SSN_KIND_SYNC_VS)
+    if ((uiSsnType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_SYNC_VS)
         CFG_DestructSycLrObjNode(pstLocal);
     return CFG_OK;
 }
@@ -417,7 +415,7 @@ uint32_t CFG_CommitTerRspEntryOnPersistent(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstL
     Woken stWoken{pstMsg, pstLocal, ppstRsp};
     if (uint32_t uiRet = stWoken.Find())
         return uiRet;
-    uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg), uiCompType = COMP_DBMS;
+    uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg), uiCompType = PLT_TYPE_DBMS;
     if (uiSender != pstLocal->uiDbmsCid) {
         bool bIsCid = uiSender & 0x80000000;
         auto *pfnGetType = bIsCid ? CFG_GetCompTypeByCid : CFG_GetCompTypeByPid;
@@ -425,9 +423,9 @@ uint32_t CFG_CommitTerRspEntryOnPersistent(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstL
             return stWoken.Drop(Fail(uiRet, "GetCompType"));
     }
     CFG_ResetStartupLockStatus(stWoken.uiLrID, stWoken.uiVrID, stWoken.usSessionId, pstLocal);
-    if (uiCompType == COMP_DBMS)
+    if (uiCompType == PLT_TYPE_DBMS)
         return CFG_CommitTerRspOnPersistent(pstMsg, pstLocal, ppstRsp);
-    if (uiCompType == COMP_ECM)
+    if (uiCompType == PLT_TYPE_ECM)
         return CFG_CommitTerRspFromECMOnPersistent(pstMsg, pstLocal, ppstRsp);
     return Fail(1, "CompType");
 }
@@ -605,7 +603,7 @@ uint32_t CFG_UpdateSession(const DMS_MSG *, CFG_LOCAL_DATA *pstLocal, uint16_t u
 void CFG_TimeProcCommitAfter(const CFG_COMMIT_VS_LIST *pstVsList, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     auto Process = [&](uint32_t uiVsId) {
         CFG_VS_COMM_CB *pstVsCb = DEP_VsCommCBGet(uiLrID, uiVsId);
         CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVsId, pstLocal);
@@ -639,7 +637,7 @@ void CFG_UserConfigChangeProc(CFG_VS_COMM_CB *pstVsCB, CFG_AUTOSAVE_CB *pstAutoS
     }
     if (!pstAutoSave->ucDelaySw)
         return;
-    uint32_t uiRet = CFG_AutoSaveStartTimer(pstAutoSave, pstAutoSave->uiDelay * MINUTE_MS, CFG_TIMER_ONCE,
+    uint32_t uiRet = CFG_AutoSaveStartTimer(pstAutoSave, pstAutoSave->uiDelay * CFG_MINUTE_MS, CFG_TIMER_ONCE,
                                             CFG_AUTOSAVE_ONCE, pstLocal);
     Report(uiRet, "AutoSaveStartTimer");
     CFG_DEBUG("CFG_UserConfigChangeProc for vr %u, result = 0x%08x\r\n", pstVsCB->uiVsId, uiRet);
@@ -670,7 +668,7 @@ uint32_t CFG_CommitCDBBakCB_Construct(CFG_COMMIT_CDB_BAK_CB **ppstHandle, const 
         CFG_COMMIT_PARA stPara{};
         if (uiResult) {
             Fail(uiResult, "bSaveCheckPoint");
-            LogNoSpace(uiResult, uiVrID, LOG_CKP_NO_SPACE, pstLocal);
+            LogNoSpace(uiResult, uiVrID, CFG_LOG_CKP_NO_SPACE, pstLocal);
             if (CommitContext(pstContext) && uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
                 CommitContext(pstContext)->uiCkpResult = uiResult;
         } else if (!CFG_GetCkpDescriptionFromCommitReq(pstContext->pMsg, &stPara, pstLocal)) {

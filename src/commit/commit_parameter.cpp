@@ -6,6 +6,7 @@
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/local_data.h"
+#include "frame/response.h"
 #include "session/candidate.h"
 #include "session/session.h"
 #include "vs/conflict.h"
@@ -16,7 +17,7 @@ namespace
 constexpr uint16_t MAX_BLOCK_NUM = 5;
 constexpr uint32_t SSN_TYPE_SYNC_VS = 3;
 constexpr uint32_t INFO_CHECK_FAILED = 4790; // the ECM's word for it
-constexpr uint32_t INFO_COMMIT_FAILED = 38, INFO_COMMAND_FAILED = 1208;
+constexpr uint32_t INFO_COMMIT_FAILED = 38;
 
 // Copies a text, cut to the field and ended in any case.
 template <size_t N> uint32_t Cut(char (&szField)[N], const CFG_CFGI_BLOCK *pstBlock)
@@ -147,7 +148,7 @@ void CFG_TransPrecommitRspInfoCode(CFG_COMMIT_CONTEXT *pstCommit)
         if (pstItem->uiInfoCode == INFO_CHECK_FAILED) {
             bool bOnePhase = DEP_IsSessionBitFlagValid(pstCommit->usSessionId, CFG_SSNFLAG_ONEPHASE) ||
                              pstCommit->usEffectMode == CFG_EFFECT_1STAGE;
-            pstItem->uiInfoCode = bOnePhase ? INFO_COMMAND_FAILED : INFO_COMMIT_FAILED;
+            pstItem->uiInfoCode = bOnePhase ? CFG_INFOCODE_COMMAND_FAILED : INFO_COMMIT_FAILED;
             return;
         }
         uint32_t uiLen = sizeof(*pstItem) + pstItem->usParaLen;

@@ -44,7 +44,6 @@ namespace
 constexpr uint32_t CHECKPOINT_WAIT_MS = 3600000;
 constexpr uint16_t DESCRIPTION_MAX = 61;
 constexpr uint32_t VSN_LOCKED_BY_ADMIN = 0x801FAE, ADMIN_LOCKED_BY_VSN = 0x801FAF;
-constexpr uint32_t POLICY_SAVE_EXCLUDES_COMMIT = 80;
 constexpr uint8_t SAVE_KIND_BESIDE_COMMITS = 16;
 constexpr uint32_t SAVE_POLICY_BESIDE_COMMITS = 1;
 constexpr uint32_t OPERATION_COMMIT = 2;
@@ -134,7 +133,7 @@ uint32_t CheckOwnLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, bo
 bool IsSaveInTheWay(const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiPolicy = 0;
-    return !CFG_GetCfgPolicyByType(&uiPolicy, POLICY_SAVE_EXCLUDES_COMMIT, pstLocal) && uiPolicy == 1 &&
+    return !CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_SPARING, pstLocal) && uiPolicy == 1 &&
            !CFG_IsSysResvSession(pstSession) && pstLocal->stFile.uiSaveRunning &&
            pstLocal->stFile.ucSaveType != SAVE_KIND_BESIDE_COMMITS &&
            CFG_GetSavePolicy(pstLocal) != SAVE_POLICY_BESIDE_COMMITS;

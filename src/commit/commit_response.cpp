@@ -31,7 +31,7 @@ constexpr uint32_t DIAG_OVER_LENGTH = 0x08151046;
 constexpr uint32_t INFO_APP_FAILED = 1206, INFO_APP_FAILED_1STAGE = 1209;
 constexpr uint32_t MAX_CMD_NUM = 64;
 constexpr uint8_t OWN_ITEM = 6;
-constexpr uint16_t PARA_NUMBER = 6, PARA_TEXT = 25;
+constexpr uint16_t PARA_NUMBER = 6;
 
 #pragma pack(push, 1)
 struct NumberPara {
@@ -179,7 +179,7 @@ uint32_t CreateWithText(const DMS_MSG *pstReq, uint32_t uiResult, uint32_t uiInf
                         CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     auto usTextLen = static_cast<uint16_t>(strlen(szText) + 1);
-    const uint16_t ausPara[2] = {PARA_TEXT, usTextLen};
+    const uint16_t ausPara[2] = {CFG_INFOPARA_TEXT, usTextLen};
     uint32_t uiItemLen = ITEM + sizeof(ausPara) + usTextLen, uiLen = HEAD;
     *ppstRsp = Create(pstReq, INFO_HEAD + uiItemLen, pstLocal);
     if (!*ppstRsp)

@@ -24,8 +24,6 @@
 namespace
 {
 
-constexpr uint32_t INFO_COMMIT_FAILED = 0x801F80;
-
 uint32_t SendToEcm(CFG_WAIT_MSG_BUF *pstContext, uint16_t usBlockType, const char *szItem, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiEcmCid = CFG_ECMSLT_Select(pstContext->usSessionId, CFG_CFGI_PRE_COMMIT, pstLocal);
@@ -206,7 +204,7 @@ uint32_t CFG_ParseEffectResult(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, ui
         Report(CFG_StoreEffectInfoCode(pstMsg, pstContext, pstLocal), "StoreEffect"); // words, no reason to fail
         return CFG_OK;
     case CFG_ERR_COMMIT_FAILED:
-    case INFO_COMMIT_FAILED:
+    case CFG_INFO_COMMIT_NOT_DONE:
         Report(CFG_StoreEffectInfoCode(pstMsg, pstContext, pstLocal), "StoreEffect");
         Report(CFG_EndCommitWithOutCDB(pstMsg, pstContext, CFG_ERR_COMMIT_FAILED, pstLocal), "WithOutCDB");
         return CFG_OK;

@@ -19,7 +19,6 @@ namespace
 {
 
 constexpr uint32_t ERR_NOTHING_TO_TRY = 0x00801FB1;
-constexpr uint32_t ERR_NO_TRIAL_TO_CONFIRM = 0x00801FB2;
 
 struct LocalMsgFree {
     CFG_LOCAL_DATA *pstLocal;
@@ -216,8 +215,7 @@ uint32_t CFG_JudgeConfirmedMsgVaild(const DMS_MSG *pstMsg, const CFG_COMMIT_PARA
     const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(pstSession->uiVrId, pstLocal);
     if (!pstTrial)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstTestrunHdl");
-    return pstTrial->enTestrunState == CFG_TESTRUN_IDLE && pstPara->szPersistId[0] ? ERR_NO_TRIAL_TO_CONFIRM
-                                                                                   : static_cast<uint32_t>(CFG_OK);
+    return pstTrial->enTestrunState == CFG_TESTRUN_IDLE && pstPara->szPersistId[0] ? CFG_INFO_NO_TRIAL : CFG_OK;
 }
 
 uint32_t CFG_TestRun_CreateCommitRspOnReady(uint32_t uiHasLabel, uint16_t usSessionId, CFG_SESSION_CB *pstSession,
@@ -328,7 +326,7 @@ uint32_t CFG_ProcessMidAlterRspOnCommit(uint16_t usQueueID, uint32_t uiCancel, C
     uint32_t uiRet = CFG_DoCommitOrgReqOnReady(1, 1, request.get(), editRsp.get(), &uiNoAnswer, pstLocal, ppstRsp);
     if (uiNoAnswer)
         Note("CommitOnwait", usSessionId);
-    return uiRet == CFG_ERR_WAITCOMMIT ? static_cast<uint32_t>(CFG_OK) : uiRet;
+    return uiRet == CFG_ERR_WAITCOMMIT ? CFG_OK : uiRet;
 }
 
 uint32_t CFG_DeleteSessionOrgReqOnTestRun(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)

@@ -113,7 +113,7 @@ uint32_t CommitAgain(const CFG_SYSTEM_BUSY_CTX &stBusy, CFG_LOCAL_DATA *pstLocal
         Send(uiAgent, pstRsp, pstLocal);
     if (pstEditRsp)
         CFG_FreeCommMsg(pstEditRsp, pstLocal);
-    return uiRet == CFG_ERR_WAITCOMMIT ? static_cast<uint32_t>(CFG_OK) : uiRet;
+    return uiRet == CFG_ERR_WAITCOMMIT ? CFG_OK : uiRet;
 }
 
 // ---- Commits without a road ------------------------------------------------------------------------
@@ -183,7 +183,7 @@ uint32_t CFG_CommitMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHan
         pstContext->pfnDestroy == CFG_DeleteCommitContext ? CommitContext(pstContext) : nullptr;
     if (usState == CFG_SESSION_STATE_COMMIT_PERSISTENT && pstCommit && pstCommit->uiStored) {
         *puiHandled = 1; // it is in force, and says so when its last step is over
-        return pstCommit->pstCommitAfter ? EndWithoutCommitAfter(pstContext, pstLocal) : static_cast<uint32_t>(CFG_OK);
+        return pstCommit->pstCommitAfter ? EndWithoutCommitAfter(pstContext, pstLocal) : CFG_OK;
     }
     if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal))
         Fail(uiRet, "CFG_UnLock");

@@ -2,6 +2,7 @@
 
 #include "commit/edit_end.h"
 #include "commit/edit_rollback.h"
+#include "debug/log_id.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/response.h"
@@ -9,7 +10,6 @@
 namespace
 {
 
-constexpr uint32_t LOG_EDIT = 0x08151045;
 constexpr uint32_t ERR_CANNOT_DISCARD = 0x00801F32;
 
 uint32_t CommonRsp(uint32_t uiResult, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -22,7 +22,7 @@ void Log(const CFG_LOCAL_DATA *pstLocal, uint32_t uiNumber, const char *szFormat
 {
     char szText[512];
     snprintf(szText, sizeof(szText), szFormat, values...);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_EDIT, "%d%s", uiNumber, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_EDIT_ERROR, "%d%s", uiNumber, szText);
 }
 
 // The edit that the request names; CFG_TRANS_NONE when it names none.

@@ -9,6 +9,7 @@
 #include "commit/edit_end.h"
 #include "commit/edit_response.h"
 #include "commit/testrun_abort.h"
+#include "debug/log_id.h"
 #include "debug/registration.h"
 #include "frame/config_policy.h"
 #include "frame/failure.h"
@@ -23,9 +24,6 @@
 
 namespace
 {
-
-constexpr uint32_t LOG_BUSY = 0x08151055;
-constexpr uint32_t ERR_DELETE_CONFIG = 0x00801F04;
 
 bool IsReserved(uint16_t usSessionId, const CFG_LOCAL_DATA *pstLocal)
 {
@@ -73,7 +71,7 @@ uint32_t WaitBehindOthers(DMS_MSG *pstMsg, const CFG_SESSION_CB &stSession, uint
     uint32_t uiMs = stSession.usWaitTime ? stSession.usWaitTime * 1000u : CFG_EDIT_PARK_MS;
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     uint32_t uiRet = CFG_Insert2Queue(pstMsg, pstLocal, usQueueId, uiMs, &pstContext);
-    return uiRet ? Fail(uiRet, "Insert2Queue") : uint32_t(CFG_ERR_SYSTEM_LOCKED);
+    return uiRet ? Fail(uiRet, "Insert2Queue") : CFG_ERR_SYSTEM_LOCKED;
 }
 
 // An edit that takes no lock still stays out of a domain that somebody has reserved. Work that holds
@@ -135,7 +133,7 @@ uint32_t CFG_EffectModeProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t 
     if (CFG_IsDeleteConfigDataState(pstLocal) && CFG_IsUserSession(pstSession) &&
         !CFG_IsInnerConfigSessionTypeByID(usSessionId, pstLocal)) {
         CFG_DEBUG("Error :  cannot proc edit config when delete config state,  sessionid : %u \r\n", usSessionId);
-        return Fail(ERR_DELETE_CONFIG, "CONFIGDATA");
+        return Fail(CFG_INFO_DELETING_DATA, "CONFIGDATA");
     }
     if (pstLocal->CompState == CFG_COMP_STATE_DEVICE_RESTORE && IsReserved(usSessionId, pstLocal) &&
         (pstSession->uiSsnFlags & CFG_SSNFLAG_PARALLEL))
@@ -267,6 +265,6 @@ uint32_t CFG_EditConfigLockProc(DMS_MSG *pstMsg, CFG_SESSION_CB *pstSession, uin
     uint32_t uiBusyEvt = CFG_GetSysLockBusyEvt(uiLrID, uiVrID, pstLocal);
     const char *szWhy = uiBusyEvt == CFG_BUSY_NONE ? nullptr : CMF_GetSysBusyDescByEvent(uiBusyEvt);
     if (szWhy)
-        SSP_DiagLog(pstLocal->ThisCid, LOG_BUSY, "%s", szWhy);
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_BUSY, "%s", szWhy);
     return uiRet;
 }

@@ -28,11 +28,8 @@
 namespace
 {
 
-constexpr uint32_t ERR_NO_SESSION = 0x00801FB5;
-constexpr uint32_t ERR_TOO_MANY_CANDIDATES = 0x202A0191;
 constexpr uint32_t CLASS_REL_PARA = 28;
 constexpr uint32_t EDITS_BY_YANG = 2;
-constexpr uint32_t POLICY_KEEP_CONFIG_ID = 67;
 
 // The answer of an edit that is refused at once.
 uint32_t Refuse(uint32_t uiResult, const char *szItem, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -89,7 +86,7 @@ bool IsSettled(Edit &edit, uint32_t *puiRet)
     const CFG_CFGI_MSG_HDR &stHead = *CfgiHead(pstMsg);
     edit.pstSession = DEP_GetSessionCB(stHead.usSessionId);
     if (!edit.pstSession) {
-        *puiRet = Refuse(ERR_NO_SESSION, "EditError", pstMsg, pstLocal, edit.ppstRsp);
+        *puiRet = Refuse(CFG_INFO_NO_SESSION, "EditError", pstMsg, pstLocal, edit.ppstRsp);
         return true;
     }
     if (CFG_IsFlowIdMatch(pstMsg, edit.ppstRsp, pstLocal) == 0) {
@@ -185,7 +182,7 @@ uint32_t Run(Edit &edit)
         uiRet = CFG_StartEditConfigRollBack(edit.pstContext, edit.pstEdit, uiRet, pstLocal);
         uiStarted = uiRet == CFG_OK;
     }
-    return uiStarted ? uint32_t(CFG_OK) : edit.End(uiRet);
+    return uiStarted ? CFG_OK : edit.End(uiRet);
 }
 
 // The candidate for a session that has none yet. In a conflict it starts from today's running
@@ -198,7 +195,7 @@ uint32_t CreateCandidate(CFG_SESSION_CB *pstSession, bool bConflict, CFG_LOCAL_D
     CFG_DEBUG("Edit config: Create CDB For EditConfig Org Requst!\r\n");
     uint32_t uiRet = CFG_CreateCDB2Session(usSessionId, pstLocal);
     if (uiRet)
-        return Fail(uiRet == ERR_TOO_MANY_CANDIDATES ? uint32_t(CFG_ERR_TOO_MANY_CONFIG_USERS) : uiRet, "CreateCDB");
+        return Fail(uiRet == PLT_DB_TOO_MANY ? CFG_ERR_TOO_MANY_CONFIG_USERS : uiRet, "CreateCDB");
     if (bKeep)
         pstSession->uiConfigID = uiConfigId;
     return CFG_OK;
@@ -316,7 +313,7 @@ uint32_t CFG_EditConfigOrgReqInsertQueue(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoc
 {
     auto Answer = [&](uint32_t uiResult) {
         *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, uiResult, pstLocal);
-        return *ppstRsp ? uint32_t(CFG_OK) : Fail(CFG_ERR_CREATE_RSP_FAILED, "MsgTakeInfo");
+        return *ppstRsp ? CFG_OK : Fail(CFG_ERR_CREATE_RSP_FAILED, "MsgTakeInfo");
     };
     const CFG_CFGI_MSG_HDR &stHead = *CfgiHead(pstMsg);
     CFG_SESSION_CB *pstSession = nullptr;
@@ -336,7 +333,7 @@ uint32_t CFG_EditConfigOrgReqInsertQueue(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoc
         }
     }
     uint32_t uiRet = CFG_Insert2Queue(pstMsg, pstLocal, usQueueId, CFG_EDIT_PARK_MS, &pstContext);
-    return uiRet ? Answer(Fail(uiRet, "Insert2Queue")) : uint32_t(CFG_OK);
+    return uiRet ? Answer(Fail(uiRet, "Insert2Queue")) : CFG_OK;
 }
 
 // ---- The edit's environment
@@ -353,7 +350,7 @@ uint32_t CFG_CreateCfgEditEnv(uint8_t ucConflict, DMS_MSG *pstMsg, CFG_LOCAL_DAT
     if (uint32_t uiRet = CFG_GetWaitQueueIDByMsg(usSessionId, pstLocal, pusQueueID))
         return Fail(uiRet, "GetWaitQueue");
     bool bNewCdb = pstSession->uiCandidateConfigDataID == CFG_DB_NONE;
-    if (uint32_t uiRet = bNewCdb ? CreateCandidate(pstSession, ucConflict == 1, pstLocal) : uint32_t(CFG_OK))
+    if (uint32_t uiRet = bNewCdb ? CreateCandidate(pstSession, ucConflict == 1, pstLocal) : CFG_OK)
         return uiRet;
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     uint32_t uiRet = CFG_Insert2Queue(pstMsg, pstLocal, *pusQueueID, CFG_EDIT_WAIT_MS, &pstContext);
@@ -386,7 +383,7 @@ bool CFG_IsNeedCacheOldSessionConfigID(uint16_t usSessionId, const CFG_SESSION_C
 {
     uint32_t uiPolicy = UINT32_MAX;
     if (pstSession->usAgentType != CFG_AGENT_CLI || CFG_IsEditConfigLock(usSessionId, pstLocal) ||
-        CFG_GetCfgPolicyByType(&uiPolicy, POLICY_KEEP_CONFIG_ID, pstLocal))
+        CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_KEEP_CONFIG_ID, pstLocal))
         return false;
     return uiPolicy == 0 || (uiPolicy == 1 && pstSession->usEMode != CFG_EFFECT_1STAGE);
 }

@@ -16,6 +16,7 @@
 #include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/message.h"
 #include "frame/own_request.h"
 #include "frame/perf_trace.h"
 #include "platform/model/owner.h"
@@ -128,7 +129,7 @@ struct Exit {
     }
 
     // A discard has done what it should. Edits before it are still there, with their lock.
-    uint32_t Failure() const { return uiResult == CFG_INFO_EDIT_DISCARDED ? uint32_t(CFG_OK) : uiResult; }
+    uint32_t Failure() const { return uiResult == CFG_INFO_EDIT_DISCARDED ? CFG_OK : uiResult; }
 
     uint32_t Answer()
     {
@@ -293,7 +294,7 @@ struct Decompose {
             return Undo(uiRet);
         }
         bWaits = !uiFinished;
-        return uiFinished ? Finish() : uint32_t(CFG_OK);
+        return uiFinished ? Finish() : CFG_OK;
     }
 
     // All objects are done; templates may have more to do.
@@ -321,8 +322,8 @@ bool IsAllMissing(const CFG_INFO_BLOCK &stInfo, DEP_AGGRE_GROUP *pstGroup, uint3
             return false;
         memcpy(&stItem, pucItem, sizeof(stItem));
         uint32_t uiSize = sizeof(stItem) + stItem.usParaLen, uiKind = 0;
-        uint32_t uiRet = uiSize > uiLeft ? uint32_t(CFG_ERR_COMPMSG_INVALID)
-                                         : CFG_GetNcfErrInfo(stItem.uiInfoCode, &uiKind, pstLocal);
+        uint32_t uiRet =
+            uiSize > uiLeft ? CFG_ERR_COMPMSG_INVALID : CFG_GetNcfErrInfo(stItem.uiInfoCode, &uiKind, pstLocal);
         if (uiRet || uiKind != DATA_MISSING) {
             CFG_DEBUG("not data missing infocode infoid %d, ret 0x%x", uint32_t(stItem.uiInfoCode), uiRet);
             return false;
@@ -457,9 +458,9 @@ bool CFG_IsDataRemoveMissing(const DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext
 bool CFG_DataMissingPreCheck(uint16_t usSessionId, uint32_t uiCmdObjId, uint32_t uiRemove,
                              const DEP_AGGRE_GROUP *pstGroup, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint16_t DELETE = 2, DELETE_BATCH = 6;
+    constexpr uint16_t DELETE_BATCH = 6;
     uint16_t usOptType = DEP_CfgObjGetOptType(pstLocal, usSessionId, uiCmdObjId);
-    return uiRemove || (pstGroup && (usOptType == DELETE || usOptType == DELETE_BATCH));
+    return uiRemove || (pstGroup && (usOptType == CFG_ATOM_DELETE || usOptType == DELETE_BATCH));
 }
 
 bool CFG_DataMissingPostCheck(uint16_t usSessionId, uint32_t uiCmdObjId, uint32_t uiRemove,
@@ -637,8 +638,7 @@ uint32_t CFG_SetOnePhaseCommitSign(uint16_t usSessionId, uint16_t usEffectMode, 
     if (usEffectMode != CFG_EFFECT_1STAGE || !CFG_IsUserSession(DEP_GetSessionCB(usSessionId)))
         return CFG_OK;
     // The sign asks for a checkpoint before the next commit; this edit gets one of its own.
-    constexpr uint8_t POLICY_ANSWER_FIRST = 3;
-    if (pstLocal->stPolicy.ucCkpSavePolicy == POLICY_ANSWER_FIRST && CFG_GetVsSaveCkpSw(uiVrID, pstLocal))
+    if (pstLocal->stPolicy.ucCkpSavePolicy == CFG_CKP_POLICY_ALL && CFG_GetVsSaveCkpSw(uiVrID, pstLocal))
         return CFG_OK;
     return CFG_SetOnePhaseConfigInfo(1, usSessionId, uiLrID, uiVrID, pstLocal);
 }

@@ -163,7 +163,7 @@ uint32_t CfgSOPObjEditConfigRcv(CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_CONTEXT *
 uint32_t CfgSOPObjEditConfigCancel(CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_CONTEXT *pstEdit, CFG_LOCAL_DATA *pstLocal)
 {
     bool bAllowed = pstLocal->stCommit.stObjEdit.uiRunMode & CFG_EDIT_RUNMODE_CANCEL;
-    return bAllowed ? CFG_SOPObjEditConfigCancel(pstContext, pstEdit, pstLocal) : uint32_t(CFG_OK);
+    return bAllowed ? CFG_SOPObjEditConfigCancel(pstContext, pstEdit, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_SOPObjEditConfigExec(CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_CONTEXT *pstEdit, uint32_t uiObjId,
@@ -186,7 +186,7 @@ uint32_t CFG_SOPObjEditConfigExec(CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_CONTEXT
         uint32_t uiSopRet = WFlowRun(pstSession->apWorkFlow[CFG_WFLOW_TYPE_EDIT], uiInput, &stFlow);
         if (uiSopRet != WFLOW_SUSPENDED && uiSopRet != WFLOW_ENDED) {
             CFG_TRACE(pstLocal, CFG_TRACE_ERROR, "Process Single Obj error, uiSopRet: 0x%x", uiSopRet);
-            return stFlow.uiResult ? stFlow.uiResult : uint32_t(CFG_ERR_BASE);
+            return stFlow.uiResult ? stFlow.uiResult : CFG_ERR_BASE;
         }
         TakeInfoItems(pstContext, pstLocal);
         if (uiSopRet == WFLOW_SUSPENDED)

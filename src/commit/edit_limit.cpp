@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "debug/registration.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/local_data.h"
@@ -15,7 +16,6 @@ namespace
 
 constexpr uint32_t SCENE_ATOMS = 103, SCENE_OVERFLOW = 108, SCENE_WILL_OVERFLOW = 109;
 constexpr uint32_t SCENE_ATOM_NUM = 201;
-constexpr uint32_t POLICY_MEMORY = 63;
 constexpr uint32_t PADS_OVERFLOW = 2, PADS_WILL_OVERFLOW = 3;
 
 // Use of memory, in percent, from which a session with many changes gets no more.
@@ -26,7 +26,7 @@ Thresholds MemoryThresholds(CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t MOST = 90, INSTEAD = 85;
     uint32_t uiPolicy = 0;
-    if (CFG_GetCfgPolicyByType(&uiPolicy, POLICY_MEMORY, pstLocal) || uiPolicy == 0)
+    if (CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_EDIT_MEMORY, pstLocal) || uiPolicy == 0)
         return {80, 85};
     if (uiPolicy > MOST)
         uiPolicy = INSTEAD;

@@ -159,7 +159,7 @@ uint32_t CFG_CreateEditConfigRspOnReady(const DMS_MSG *pstMsg, uint32_t uiResult
         CFG_AddSysLockInfoCodeParas(uiLrID, uiVrID, pstLocal);
     *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, uiResult, pstLocal);
     PerfEnd(pstLocal, CFG_PERF_EDIT);
-    return *ppstRsp ? uint32_t(CFG_OK) : Fail(CFG_ERR_CREATE_RSP_FAILED, "MsgTakeInfo");
+    return *ppstRsp ? CFG_OK : Fail(CFG_ERR_CREATE_RSP_FAILED, "MsgTakeInfo");
 }
 
 uint32_t CFG_CreateEditConfigRsp(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -173,7 +173,7 @@ uint32_t CFG_CreateEditConfigRsp(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *p
     uiLen += AutoSize(*pstEdit);
     uint32_t uiRet = CFG_OK;
     if (uiLen == 0) {
-        uint32_t uiResult = pstEdit->uiFailCode == CFG_INFO_EDIT_DISCARDED ? uint32_t(CFG_OK) : pstEdit->uiFailCode;
+        uint32_t uiResult = pstEdit->uiFailCode == CFG_INFO_EDIT_DISCARDED ? CFG_OK : pstEdit->uiFailCode;
         uiRet = CFG_CreateEditConfigRspOnReady(pstContext->pMsg, uiResult, pstLocal, ppstRsp);
     } else {
         uiRet = CFG_CreateEditConfigRspForMultiInfo(pstContext, pstFirst, nullptr, uiLen, CFG_MSGTRANS_TYPE_TER_RSP,
@@ -416,10 +416,9 @@ uint32_t CFG_GetMimInfoCodeOnEditConfig(uint32_t uiResult, CFG_LOCAL_DATA *pstLo
 
 uint32_t CFG_GetNcfErrInfo(uint32_t uiInfoCode, uint32_t *puiErrKind, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t ENV_LS = 5, ENV_VS = 6;
     uint32_t uiLrID = 0, uiVrID = 0, uiDbId = CFG_DB_NONE;
-    QEB_GetEnvValue(ENV_LS, &uiLrID);
-    QEB_GetEnvValue(ENV_VS, &uiVrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
     if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiDbId, pstLocal))
         return uiRet;
     return Select(uiDbId, TABLE_ERROR_KIND).Where(FIELD_ITEM, uiInfoCode).First<FIELD_KIND>(*puiErrKind);

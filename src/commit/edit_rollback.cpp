@@ -6,6 +6,7 @@
 #include "commit/edit_response.h"
 #include "commit/edit_trace.h"
 #include "commit/template_edit.h"
+#include "debug/log_id.h"
 #include "debug/registration.h"
 #include "frame/failure.h"
 #include "session/candidate.h"
@@ -15,7 +16,6 @@
 namespace
 {
 
-constexpr uint32_t LOG_EDIT = 0x08151045;
 constexpr uint32_t CLASS_REL_PARA = 28;
 
 uint8_t ModeOf(const CFG_WAIT_MSG_BUF *pstContext)
@@ -130,7 +130,7 @@ uint32_t CFG_EditConfigReqMsgOnRollBack(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoca
     }
     uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
     if (!IsOwnId(uiSender, pstLocal)) {
-        SSP_DiagLog(pstLocal->ThisCid, LOG_EDIT,
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_EDIT_ERROR,
                     "Receive edit RollBack msg SendIdNotSame transid=0x%x, Ssn=0x%x, sendid=%d thisPid=%d",
                     MsgTransNo(pstMsg), usSessionId, uiSender, pstLocal->ThisPid);
         CFG_CreateCommRspMsg(pstMsg, CFG_ERR_EDITCONFIG_REQ_ON_ROLLBACK, pstLocal, ppstRsp);
@@ -155,7 +155,7 @@ uint32_t CFG_EditConfigReqMsgOnRollBack(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoca
         return End(uiRet, "ExecRollback");
     if (!uiOver) {
         uint32_t uiRet = CFG_MakeAndSendEditConfigRollBackMsg(pstContext, pstLocal);
-        return uiRet ? End(uiRet, "bIsRollBackOver") : uint32_t(CFG_OK);
+        return uiRet ? End(uiRet, "bIsRollBackOver") : CFG_OK;
     }
     if (!DEP_SessionExistRollBackAtomDep(usSessionId))
         return CFG_ContinueEditOnRollback(pstContext, pstEdit, usQueueId, ppstRsp, pstLocal);
@@ -280,7 +280,7 @@ uint32_t CFG_ContinueEditOnRollback(CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_CONTE
         return EndFailed(uiRet);
     uint32_t uiRet = CfgSOPObjEditConfigInit(pstContext, pstEdit, uiObjId, pstIter, &uiFinished, pstLocal);
     if (uiRet == CFG_OK)
-        return uiFinished ? End(CFG_OK) : uint32_t(CFG_OK);
+        return uiFinished ? End(CFG_OK) : CFG_OK;
     CFG_SetInfoCode2MsgContext(pstContext, pstEdit, uiRet, pstLocal);
     if ((uiRet = CFG_StartEditConfigRollBack(pstContext, pstEdit, uiRet, pstLocal)))
         return EndFailed(uiRet);

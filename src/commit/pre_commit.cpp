@@ -17,15 +17,14 @@
 #include "session/lock.h"
 #include "session/session.h"
 #include "session/system_lock.h"
+#include "session/user_lock.h"
 #include "vs/conflict.h"
 
 namespace
 {
 
 constexpr uint8_t SKIP_CHECK = 1, SKIP_CHECK_MASK = 0x0F;
-constexpr uint32_t SSN_KIND_SYNC_VS = 3;
 constexpr uint32_t LUA_PATCH_EMPTY = 0x14;
-constexpr uint32_t VS_REFUSED = 0x801FB7;
 
 // Whether the DBMS has found changes. A patch of the data model leaves none and counts all the same.
 bool HasChanges(uint16_t usSessionId, uint32_t &uiRet, CFG_LOCAL_DATA *pstLocal)
@@ -201,7 +200,7 @@ uint32_t CFG_PrecommitTerRspOnCheck(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
         uint32_t uiSsnType = 0;
         DEP_SessionGetSsnTypeBySessId(usSessionId, &uiSsnType);
         CFG_DEBUG("[CFG_PrecommitTerRspOnPrecommit]uiSsnType=%u.\r\n", uiSsnType);
-        if ((uiSsnType & CFG_SSN_TYPE_KIND_MASK) == SSN_KIND_SYNC_VS)
+        if ((uiSsnType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_SYNC_VS)
             CFG_DestructSycLrObjNode(pstLocal);
         return CFG_OK;
     }
@@ -233,7 +232,7 @@ uint32_t CFG_CreateCommRspMsgOnPrecommit(const DMS_MSG *pstMsg, uint32_t uiResul
                                          uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     CFG_INFOCODE_PARAS stParas{};
-    if (uiResult == VS_REFUSED)
+    if (uiResult == CFG_INFO_USER_LOCKED_BY_NAME)
         CFG_InfoCodeParas_InitByErrCodeForVs(&stParas, pstLocal->uiLrID, uiVrID, &uiResult, usSessionId, pstLocal);
     else if (uiResult == 0x801FAA)
         stParas.uiInfoCode = 31465;

@@ -39,7 +39,7 @@ uint32_t BackToReplay(uint16_t usSessionId, const char *szFormat, CFG_LOCAL_DATA
     CFG_GetSessionState(usSessionId, &usState, pstLocal);
     for (const StateMap &stMap : REPLAY_STATES)
         if (stMap.usFrom == usState)
-            return stMap.usTo == usState ? uint32_t(CFG_OK) : CFG_UpdateSessionState(usSessionId, stMap.usTo, pstLocal);
+            return stMap.usTo == usState ? CFG_OK : CFG_UpdateSessionState(usSessionId, stMap.usTo, pstLocal);
     CMF_Diag(pstLocal->ThisCid, CFG_ERR_SSN_FSM_FOULUP, szFormat, usSessionId, usState);
     return Fail(CFG_ERR_SSN_FSM_FOULUP, "InvalidSsnState");
 }

@@ -26,8 +26,7 @@
 namespace
 {
 
-constexpr uint32_t ERR_WRONG_PERSIST_ID = 0x00801FB0;
-constexpr uint32_t INFO_LABEL_EXISTS = 2860, INFO_TOO_MANY_LABELS = 4262;
+constexpr uint32_t INFO_LABEL_EXISTS = 2860;
 constexpr uint32_t ANSWER_MS = 3600000;
 constexpr uint32_t LAST_MINUTE = 60, NOTICE_PERIOD = 10; // seconds
 
@@ -123,8 +122,7 @@ uint32_t ReadPara(const DMS_MSG *pstMsg, CFG_COMMIT_PARA &stPara, CFG_TESTRUN_HA
 {
     uint32_t uiLrID = 0, uiVrID = 0;
     *ppstHandle = HandleOf(CfgiHead(pstMsg)->usSessionId, uiLrID, uiVrID, pstLocal);
-    return *ppstHandle ? CFG_GetCkpDescriptionFromCommitReq(pstMsg, &stPara, pstLocal)
-                       : static_cast<uint32_t>(CFG_ERR_PARA_NULLPTR);
+    return *ppstHandle ? CFG_GetCkpDescriptionFromCommitReq(pstMsg, &stPara, pstLocal) : CFG_ERR_PARA_NULLPTR;
 }
 
 bool IsSame(const char *szA, const char *szB)
@@ -307,7 +305,6 @@ uint32_t CFG_TestRun_ConfirmTrial(uint16_t usSessionId, const CFG_COMMIT_PARA *p
 
 uint32_t CFG_Testrun_BeginCheckCond(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t BUSY_TRIAL = 5;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     const CFG_TESTRUN_HANDLE *pstOfAll = CFG_GetVsTestrunHandle(0, pstLocal);
     if (!pstLocal->uiVsMode || !pstSession || pstSession->uiVrId == 0 || !pstOfAll ||
@@ -315,7 +312,7 @@ uint32_t CFG_Testrun_BeginCheckCond(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
         return CFG_OK;
     CFG_DEBUG("LS ssnID %u is testruning, cancel ssnID is %u, testrun state is %u.\r\n", pstOfAll->usSessionId,
               pstOfAll->usCancelSessionId, pstOfAll->enTestrunState);
-    CFG_AddSysBusyInfoCodeParas(pstLocal, BUSY_TRIAL);
+    CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_TESTRUN);
     return CFG_ERR_SYSTEM_BUSY;
 }
 
@@ -346,7 +343,7 @@ uint32_t CFG_JudgeLabelCkpOnCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, ui
     const uint32_t uiVrID = DEP_GetSessionCB(CfgiHead(pstMsg)->usSessionId)->uiVrId;
     uint32_t uiRefusal = 0;
     if (CFG_GetLabeledCkpNum(uiVrID, pstLocal) >= pstLocal->stCheckpoint.uiMaxLabelNum)
-        uiRefusal = INFO_TOO_MANY_LABELS;
+        uiRefusal = CFG_INFOCODE_TOO_MANY_LABELS;
     else if (CFG_CheckIsLabelExist(uiVrID, stPara.szLabel, CFG_CKP_LABEL_LEN, pstLocal))
         uiRefusal = INFO_LABEL_EXISTS;
     if (!uiRefusal)
@@ -379,9 +376,9 @@ uint32_t CFG_JudgePersistOnCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uin
     const bool bNamed = stPara.szPersistId[0] != '\0', bMatches = IsSame(szToken, stPara.szPersistId);
     uint32_t uiRefusal = CFG_OK;
     if (!bMatches && !IsSame(szToken, stPara.szPersist))
-        uiRefusal = bNamed ? ERR_WRONG_PERSIST_ID : static_cast<uint32_t>(CFG_ERR_IS_TESTRUN);
+        uiRefusal = bNamed ? CFG_INFO_WRONG_PERSIST_ID : CFG_ERR_IS_TESTRUN;
     else if (bNamed && !bMatches && pstHandle->usSessionId != CfgiHead(pstMsg)->usSessionId)
-        uiRefusal = ERR_WRONG_PERSIST_ID;
+        uiRefusal = CFG_INFO_WRONG_PERSIST_ID;
     if (uiRefusal)
         *puiOutcome = CFG_COMMIT_HANDLED;
     return uiRefusal;

@@ -13,6 +13,7 @@
 #include "frame/information_code.h"
 #include "frame/local_data.h"
 #include "frame/own_request.h"
+#include "frame/response.h"
 #include "session/cmf_lock.h"
 #include "session/lock.h"
 #include "session/session.h"
@@ -23,8 +24,6 @@ namespace
 {
 
 constexpr uint32_t WAIT_MS = 3600000;
-constexpr uint32_t INFO_TOO_MANY_LABELS = 4262;
-constexpr uint8_t ITEM_KIND = 6;
 
 // Results of a rollback that are no failure: what was found says the information code.
 constexpr uint32_t NO_FAILURES[] = {
@@ -39,11 +38,11 @@ uint32_t BusyEventOf(uint16_t usState)
         1u << CFG_SESSION_STATE_COMMIT_BACKUP_PERSISTENT | 1u << CFG_SESSION_STATE_COMMIT_ROLLBACK |
         1u << CFG_SESSION_STATE_COMMIT_CHECK | 1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES |
         1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI;
-    constexpr uint32_t BUSY_TRIAL = 5, BUSY_OTHERWISE = 24;
+    constexpr uint32_t BUSY_OTHERWISE = 24;
     if (CFG_SsnStateIsOneOf(usState, COMMITS))
         return CFG_BUSY_COMMIT;
     if (usState == CFG_SESSION_STATE_COMMIT_TESTRUN)
-        return BUSY_TRIAL;
+        return CFG_BUSY_TESTRUN;
     return CFG_SsnStateIsOneOf(usState, CFG_SSN_STATES_ROLLBACK) ? static_cast<uint32_t>(CFG_BUSY_ROLLBACK_CKP)
                                                                  : BUSY_OTHERWISE;
 }
@@ -104,7 +103,7 @@ uint32_t Park(DMS_MSG *pstReq, DMS_MSG *pstAction, uint16_t usQueueID, CFG_WAIT_
         return CFG_OK;
     pstContext->pUserData = CFG_CopyCommMsg(pstReq, pstLocal);
     uint32_t uiRet = pstContext->pUserData ? CFG_InsertMsg2WaitQueue(pstReq, WAIT_MS, &pstWaiting, pstLocal)
-                                           : static_cast<uint32_t>(CFG_ERR_COPY_MSG_FAILED);
+                                           : CFG_ERR_COPY_MSG_FAILED;
     pstContext->pfnDestroy = CFG_FreeDiscCommMsg;
     return uiRet ? Fail(uiRet, "InsertMsg") : CFG_OK;
 }
@@ -384,7 +383,7 @@ uint32_t CFG_CfgiGetInfoCodeParasOnTestRun(const DMS_MSG *pstMsg, uint32_t uiRes
         NameLockHolder(CfgiHead(pstMsg)->usSessionId, *pstParas, pusSession, pstLocal);
         break;
     case CFG_ERR_COMMIT_FAILED:
-        if (pstParas->uiInfoCode != INFO_TOO_MANY_LABELS)
+        if (pstParas->uiInfoCode != CFG_INFOCODE_TOO_MANY_LABELS)
             break;
         *puiValue = pstLocal->stCheckpoint.uiMaxLabelNum;
         AddPara(*pstParas, CFG_INFOPARA_NUMBER, sizeof(*puiValue), puiValue);
@@ -421,7 +420,7 @@ uint32_t CFG_CreateInfoAppcfgiRspOnTestRun(DMS_MSG *pstAction, CMF_ATOM *pstAtom
     if (uint32_t uiRet =
             CFG_AppcfgiGetInfoCodeParasOnTestRun(pstAction, pstAtom, &stParas, &uiCode, &usSession, pstLocal))
         return Fail(uiRet, "GetInfoCode");
-    if (uint32_t uiRet = CMF_AddInfoItemEx(*ppstRsp, stParas.uiInfoCode, ITEM_KIND))
+    if (uint32_t uiRet = CMF_AddInfoItemEx(*ppstRsp, stParas.uiInfoCode, CFG_INFOITEM_KIND))
         return Fail(uiRet, "AddInfoItemEx");
     for (uint32_t n = 0; n < stParas.uiParaNum; ++n)
         if (uint32_t uiRet = CMF_AddInfoFieldEx(*ppstRsp, static_cast<uint16_t>(stParas.auiType[n]),

@@ -15,7 +15,6 @@
 namespace
 {
 
-constexpr uint32_t ERR_LOADING = 0x00801FDD;
 constexpr uint32_t LOADING = 1;
 
 // A validation never holds the lock of a commit, but waits until it could be had.
@@ -122,8 +121,8 @@ uint32_t CFG_ValidateOrgReqOnInvalid(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, 
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(CfgiHead(pstMsg)->usSessionId);
     const bool bLoading = pstSession && pstSession->uiLoadConfigState == LOADING;
-    return CFG_CreateValidateRsp(pstMsg, bLoading ? ERR_LOADING : static_cast<uint32_t>(CFG_ERR_SESSION_STATE_INVALID),
-                                 pstLocal, ppstRsp);
+    return CFG_CreateValidateRsp(pstMsg, bLoading ? CFG_INFO_LOADING : CFG_ERR_SESSION_STATE_INVALID, pstLocal,
+                                 ppstRsp);
 }
 
 uint32_t CFG_ValidateTerRspOnPreCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
@@ -222,6 +221,6 @@ bool CFG_LoadConfigCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_M
               ucMsgType);
     if (uiCompType != NETCONF)
         return true;
-    *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, ERR_LOADING, pstLocal);
+    *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_INFO_LOADING, pstLocal);
     return false;
 }

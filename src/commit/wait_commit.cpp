@@ -66,7 +66,7 @@ uint32_t CFG_StartWaitCommitTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal
 
 uint32_t CFG_StopWaitCommitTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_GetWaitCommitTimerSessionID(pstLocal) == usSessionId ? StopTimer(pstLocal) : uint32_t{CFG_OK};
+    return CFG_GetWaitCommitTimerSessionID(pstLocal) == usSessionId ? StopTimer(pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_WaitCommitTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)

@@ -2,12 +2,15 @@
 
 #include <iterator>
 
+#include "backup/backup_cb.h"
 #include "backup/tell_standby.h"
 #include "debug/health_record.h"
+#include "debug/mass_log.h"
 #include "file/integrity.h"
 #include "file/mini_system.h"
 #include "file/unsaved_alarm.h"
 #include "frame/change_report.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -20,9 +23,7 @@ namespace
 
 constexpr uint32_t RAISE = 1, CLEAR = 2;
 constexpr uint32_t DETECT_MS = 60000, DBMS_ERROR_MS = 60000, REPORT_MS = 900000;
-constexpr uint32_t LOG_DIFFERENCE = 0x0815107B;
-constexpr uint32_t POLICY_NOT_SYNC_CAUSE = 59, POLICY_RESTORE_ALARM_ONCE = 72, POLICY_QUIET_UPGRADE = 73;
-constexpr uint8_t ROLE_STANDBY = 1, NOTICE_DBMS_ERROR = 0;
+constexpr uint8_t NOTICE_DBMS_ERROR = 0;
 constexpr uint32_t NOTICE_NONE = 0xFFFFFFFF;
 
 bool IsPolicyOn(uint32_t uiType, CFG_LOCAL_DATA *pstLocal)
@@ -106,7 +107,7 @@ uint32_t RaiseAgain(uint32_t uiReporter, const CFG_ACTIVE_ALARM *pstAlarm, uint3
 
 uint32_t NotSyncCause()
 {
-    return IsPolicyOn(POLICY_NOT_SYNC_CAUSE, g_pstCfgThis) ? 2 : 1;
+    return IsPolicyOn(CFG_POLICY_ALARM_CAUSE, g_pstCfgThis) ? 2 : 1;
 }
 
 void RaiseDifference(uint32_t uiLocId, const QEB_SYSTIME &stNow, CFG_LOCAL_DATA *pstLocal)
@@ -114,7 +115,7 @@ void RaiseDifference(uint32_t uiLocId, const QEB_SYSTIME &stNow, CFG_LOCAL_DATA 
     SSP_Alarm(pstLocal->ThisCid, RAISE, 2, &stNow, CFG_ALARM_APPDATA_NOT_SYNC, 0, 0, "");
     char szText[64];
     snprintf(szText, sizeof(szText), "inconsisten data exist in locid=%u.", uiLocId);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_DIFFERENCE, "%u%s", 0, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", 0, szText);
     CMF_InsertPadsInfo(CFG_PADS_APPDATA_NOT_SYNC, nullptr, 0, 0, pstLocal);
 
     // One alarm stands for all locations, so the list names none.
@@ -132,7 +133,7 @@ void ClearDifference(CFG_ACTIVE_ALARM &stAlarm, const QEB_SYSTIME &stNow, CFG_LO
 
 bool IsQuietUpgrade(CFG_LOCAL_DATA *pstLocal)
 {
-    return IsUpgrading(pstLocal) && IsPolicyOn(POLICY_QUIET_UPGRADE, pstLocal);
+    return IsUpgrading(pstLocal) && IsPolicyOn(CFG_POLICY_QUIET_UPGRADE, pstLocal);
 }
 
 bool IsDue(uint32_t uiTicks, uint32_t uiTickMs, uint32_t uiPeriodMs)
@@ -242,7 +243,7 @@ uint32_t CFG_ActiveAlarmDeleteByAlarmIdBoardId(uint32_t uiAlarmId, uint16_t usBo
 
 uint32_t CFG_BackupActiveAlarmDelete(const CFG_ACTIVE_ALARM *pstAlarm, uint32_t uiFlag, CFG_LOCAL_DATA *pstLocal)
 {
-    return uiFlag ? TellStandbyOf(*pstAlarm, true, pstLocal) : uint32_t{CFG_OK};
+    return uiFlag ? TellStandbyOf(*pstAlarm, true, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_ActiveAlarmDeleteEndAlarm(const CFG_ACTIVE_ALARM *pstAlarm, uint32_t uiFlag, CFG_LOCAL_DATA *pstLocal)
@@ -293,7 +294,7 @@ uint32_t CFG_ActiveAlarmTimeroutProc(uint32_t uiTickMs, uint32_t uiForce, CFG_LO
 
 uint32_t CFG_ActiveAlarmReportProc(CFG_ACTIVE_ALARM *pstAlarm, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stBackupCb.HaRole == ROLE_STANDBY)
+    if (pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_STANDBY)
         return CFG_OK;
     for (const auto &stRow : g_astCfgActAlmReportTbl)
         if (stRow.uiKey == pstAlarm->uiAlarmId)
@@ -385,7 +386,7 @@ uint32_t CFG_DbmsDeleteActiveAlarmReport(uint32_t uiReporter, const CFG_ACTIVE_A
 
 uint32_t CFG_DBRestoreActiveAlarmReport(uint32_t uiReporter, const CFG_ACTIVE_ALARM *pstAlarm)
 {
-    if (IsPolicyOn(POLICY_RESTORE_ALARM_ONCE, g_pstCfgThis))
+    if (IsPolicyOn(CFG_POLICY_RESTORE_ALARM, g_pstCfgThis))
         return CFG_OK;
     return RaiseAgain(uiReporter, pstAlarm, 2, 0, "%hu%_T_4%u%_VSID", pstAlarm->usBoardId, &pstAlarm->uiReason,
                       pstAlarm->uiReason, pstAlarm->uiVsId);

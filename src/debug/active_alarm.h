@@ -51,6 +51,10 @@ static_assert(sizeof(CFG_ACTIVE_ALARM_BAK) == 316 && offsetof(CFG_ACTIVE_ALARM_B
 // An alarm of the list as it goes to the standby.
 CFG_ACTIVE_ALARM_BAK AlarmRecord(const CFG_ACTIVE_ALARM &stAlarm, bool bDelete);
 
+inline constexpr uint32_t CFG_ALARM_RAISE = 1;
+inline constexpr uint32_t CFG_ALARM_CLEAR = 2;
+inline constexpr uint32_t CFG_ALARM_SEVERITY = 2;
+
 extern "C" {
 
 // Reports an alarm of the list once more.

@@ -80,7 +80,7 @@ uint32_t CFG_FormatOut(void *hMem, uint32_t uiDataType, const void *pvValue, uin
     char *pcText = nullptr;
     const uint32_t uiRet = SYS_DataType_FormatOut(hMem, uiDataType, pvValue, uiLen, &pcText);
     const bool bText = uiRet == CFG_OK && pcText && *pcText;
-    const uint32_t uiCopied = bText ? static_cast<uint32_t>(strcpy_s(szOut, uiSize, pcText)) : uint32_t{CFG_OK};
+    const uint32_t uiCopied = bText ? static_cast<uint32_t>(strcpy_s(szOut, uiSize, pcText)) : CFG_OK;
     if (pcText)
         SYS_DataTypeFree(pcText);
     if (!bText) {

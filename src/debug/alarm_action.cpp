@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "debug/active_alarm.h"
+#include "debug/log_id.h"
 #include "file/save.h"
 #include "file/unsaved_alarm.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/product_hook.h"
@@ -17,9 +19,6 @@ namespace
 {
 
 constexpr uint8_t OPER_RAISE = 1, OPER_CLEAR = 2;
-constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2;
-constexpr uint32_t EVENT_DATABASE_DELETED = 0x08151034;
-constexpr uint32_t POLICY_RESTORE_ALARM = 72;
 constexpr uint32_t KIND_NO_SPACE = 0, KIND_OTHER = 3;
 
 QEB_SYSTIME TimeNow()
@@ -34,11 +33,11 @@ uint32_t RaiseDeletedDatabase(uint16_t usBoardId, CFG_LOCAL_DATA *pstLocal)
     QEB_HARD_INFO stHard{};
     if (uint32_t uiRet = QEB_GetHard_Info(&stHard))
         return Fail(uiRet, "DEVINFOERR");
-    if (uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, EVENT_DATABASE_DELETED, ""))
+    if (uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, CFG_LOG_DATABASE_DELETED, ""))
         Fail(uiRet, "SSP_EventLog");
     const QEB_SYSTIME stNow = TimeNow();
-    if (uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, ALARM_RAISE, 1, &stNow, CFG_ALARM_DBMS_DELETE_BOARD, 0, 0, "%u%u",
-                                   stHard.usChassisId, usBoardId))
+    if (uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_RAISE, 1, &stNow, CFG_ALARM_DBMS_DELETE_BOARD, 0, 0,
+                                   "%u%u", stHard.usChassisId, usBoardId))
         Fail(uiRet, "SSP_Alarm");
     CFG_ACTIVE_ALARM stAlarm{};
     CFG_SetActiveAlarmVal(&stAlarm, 0, 0, usBoardId, stHard.usChassisId, CFG_ALARM_DBMS_DELETE_BOARD, 1);
@@ -87,7 +86,7 @@ uint32_t CFG_ActionAlarm_DbmsDeleteBoard(const CFG_ALARM_OPERATE_REC *pstRec, CF
     const auto usBoardId = static_cast<uint16_t>(pstRec->uiBoardId);
     if (pstRec->ucOper == OPER_RAISE)
         return RaiseDeletedDatabase(usBoardId, pstLocal);
-    return pstRec->ucOper == OPER_CLEAR ? ClearDeletedDatabase(usBoardId, pstLocal) : uint32_t{CFG_OK};
+    return pstRec->ucOper == OPER_CLEAR ? ClearDeletedDatabase(usBoardId, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_ActionAlarm_DbmsError(const CFG_ALARM_OPERATE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
@@ -119,8 +118,7 @@ uint32_t CFG_ActionAlarm_StartupNotSyn(const CFG_ALARM_OPERATE_REC *pstRec, CFG_
 
 uint32_t CFG_ActionAlarm_ConfigurationUnsaved(const CFG_ALARM_OPERATE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
-    return pstRec->ucOper == OPER_CLEAR ? CFG_SaveStartupFileClearConfigurationUnsaved(pstRec, pstLocal)
-                                        : uint32_t{CFG_OK};
+    return pstRec->ucOper == OPER_CLEAR ? CFG_SaveStartupFileClearConfigurationUnsaved(pstRec, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_SaveStartupFileClearConfigurationUnsaved(const CFG_ALARM_OPERATE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
@@ -152,9 +150,9 @@ uint32_t CFG_DeleteDBRestoreAlarm(CFG_LOCAL_DATA *pstLocal)
     if (!pstAlarm)
         return CFG_OK;
     uint32_t uiPolicy = 0;
-    CFG_GetCfgPolicyByType(&uiPolicy, POLICY_RESTORE_ALARM, pstLocal);
+    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_RESTORE_ALARM, pstLocal);
     const QEB_SYSTIME stNow = TimeNow();
-    SSP_Alarm(pstLocal->ThisCid, ALARM_CLEAR, 2, &stNow, CFG_ALARM_RESTORE_FAILED, uiPolicy == 1 ? 4 : 3, 0,
+    SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, 2, &stNow, CFG_ALARM_RESTORE_FAILED, uiPolicy == 1 ? 4 : 3, 0,
               "%hu%_T_4%u%_VSID", pstAlarm->usBoardId, &pstAlarm->uiReason, pstAlarm->uiReason, pstAlarm->uiVsId);
     return CFG_ActiveAlarmDelete(pstAlarm->uiVsId, CFG_ALARM_RESTORE_FAILED, 0, pstLocal);
 }

@@ -111,7 +111,7 @@ uint32_t FindTable(CFG_DBG_QUERY_DB_INFO *pstQuery, const char *szTable, CFG_LOC
     if (uint32_t uiRet = CMF_TPC_GetTblId(pstQuery->stRef.uiDbId, szTable, &pstQuery->usTblId))
         return Fail(uiRet, "CFG_GET_TBLID");
     const bool bFound = !pstQuery->uiOneField || CFG_DBG_IsTheFieldExistence(pstQuery, pstLocal) == CFG_OK;
-    return bFound ? uint32_t{CFG_OK} : uint32_t{PLT_DB_NO_FIELD};
+    return bFound ? CFG_OK : uint32_t{PLT_DB_NO_FIELD};
 }
 
 bool IsAboutOneTable(uint32_t uiQueryType)

@@ -14,7 +14,7 @@ namespace
 constexpr uint32_t BUDGET_MS = 8000, CHECK_EVERY = 100, MAX_ATOMS = 1000;
 constexpr uint32_t FLAG_COMMIT_IMMEDIATE = 0x20000;
 constexpr size_t STATE_PREFIX = 18;
-constexpr uint32_t INFO_DEPOSITORY_BUSY = 0x00801FB5, TYPE_TEXT = 25;
+constexpr uint32_t TYPE_TEXT = 25;
 constexpr char RULE[] =
     "\r\n------------------------------------------------------------------------------------------------------------";
 
@@ -172,7 +172,7 @@ uint32_t CFG_DBG_FormatPrivEnv(const CFG_SESSION_CB *pstSession, void *pvOutput,
     if (!g_pstDepLib)
         return CFG_ERR_NULL_DEPOSITORY;
     if (KEL_MutexLock(g_pstDepLib->hMutex))
-        return INFO_DEPOSITORY_BUSY;
+        return CFG_INFO_NO_SESSION;
     const DEP_ENV_LIST *pstList = pstSession->pPriEnv;
     const auto *pstEnd = reinterpret_cast<const DEP_ENV_VALUE *>(pstList);
     for (const DEP_ENV_VALUE *pstValue = pstList ? pstList->pstNext : nullptr; pstValue && pstValue != pstEnd;
@@ -190,7 +190,7 @@ uint32_t CFG_DBG_FormatPrivEnv(const CFG_SESSION_CB *pstSession, void *pvOutput,
         output.Line(") ");
     }
     PLT_MutexUnlock(g_pstDepLib->hMutex);
-    return pstList ? uint32_t{CFG_OK} : uint32_t{CFG_ERR_PARA_NULLPTR};
+    return pstList ? CFG_OK : CFG_ERR_PARA_NULLPTR;
 }
 
 uint32_t CFG_DBG_FormatObjTbl(uint32_t uiType, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)

@@ -40,7 +40,7 @@ uint32_t CFG_DBG_FormatSopDbgData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPri
         return uiRet;
     PUB_DIAG_ARG stArg{{puiWords[0], puiWords[1]}};
     const PUB_DIAG_FUNC pfnShow = PubSopDbgDiagGet(puiWords[1]);
-    return pfnShow ? pfnShow(g_pstCfgThis->stCommit.stObjEdit.pvPubLib, pfnPrint, pvOutput, &stArg) : uint32_t{CFG_OK};
+    return pfnShow ? pfnShow(g_pstCfgThis->stCommit.stObjEdit.pvPubLib, pfnPrint, pvOutput, &stArg) : CFG_OK;
 }
 
 uint32_t CFG_DBG_FormatCfgEditConfigData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *,
@@ -51,5 +51,5 @@ uint32_t CFG_DBG_FormatCfgEditConfigData(uint32_t, void *pvOutput, CMF_DBG_PRINT
         return uiRet;
     PUB_DIAG_ARG stArg{{puiWords[0], puiWords[1]}};
     CFG_DIAG_FN *pfnShow = CfgSopDbgDiagGet(puiWords[1]);
-    return pfnShow ? pfnShow(g_pstCfgThis, pfnPrint, pvOutput, &stArg) : uint32_t{CFG_OK};
+    return pfnShow ? pfnShow(g_pstCfgThis, pfnPrint, pvOutput, &stArg) : CFG_OK;
 }

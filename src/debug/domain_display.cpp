@@ -6,6 +6,7 @@
 #include "debug/type_clear.h"
 #include "file/server_rotation.h"
 #include "frame/auto_save_settings.h"
+#include "frame/calendar.h"
 #include "frame/configuration_id.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -17,13 +18,13 @@ namespace
 
 constexpr char RULE[] = "\r\n------------------------------------------------------------------------------";
 constexpr char SUB_RULE[] = "\r\n\r\n   -----------------------------------------------------------------------";
-constexpr uint32_t MINUTE_MS = 60000, HOUR_MS = 60 * MINUTE_MS, DAY_MS = 24 * HOUR_MS;
+constexpr uint32_t HOUR_MS = 60 * CFG_MINUTE_MS, DAY_MS = 24 * HOUR_MS;
 
 struct Uptime {
     uint32_t uiDays, uiHours, uiMinutes;
     explicit Uptime(uint64_t ullMs)
         : uiDays(static_cast<uint32_t>(ullMs / DAY_MS)), uiHours(static_cast<uint32_t>(ullMs % DAY_MS / HOUR_MS)),
-          uiMinutes(static_cast<uint32_t>(ullMs % HOUR_MS / MINUTE_MS))
+          uiMinutes(static_cast<uint32_t>(ullMs % HOUR_MS / CFG_MINUTE_MS))
     {
     }
 };

@@ -4,6 +4,7 @@
 
 #include "commit/edit_config.h"
 #include "debug/health_record.h"
+#include "debug/log_id.h"
 #include "debug/trace_record.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -12,7 +13,7 @@
 namespace
 {
 
-constexpr uint32_t DIAG_EDIT_ERROR = 0x08151045, DIAG_SYSTEM_EDIT_ERROR = 0x0815105D;
+constexpr uint32_t DIAG_SYSTEM_EDIT_ERROR = 0x0815105D;
 constexpr uint8_t EDIT_MODE_BITS = 0xC0;
 constexpr uint32_t OBJ_HEAD = sizeof(DEP_OBJ_BLOCK), UNCOUNTED = 4;
 
@@ -80,7 +81,7 @@ uint32_t Log(uint32_t uiType, const CFG_EDIT_ERROR_REC &stRec, const CFG_LOCAL_D
                          stRec.TransNo, stRec.SsnID, stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour,
                          stTime.ucMinute, stTime.ucSecond, stTime.uiMillSec, stRec.EditMode, stRec.RetCode,
                          stRec.OrgClassId, stRec.OrgOptype, stRec.CurClassId, stRec.CurOptype);
-    SSP_DiagLog(pstLocal->ThisCid, DIAG_EDIT_ERROR, "%d%s", uiType, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_EDIT_ERROR, "%d%s", uiType, szText);
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(stRec.SsnID, &pstSession))
         return Fail(uiRet, "GetSession");
@@ -128,7 +129,7 @@ uint32_t CFG_DBG_InsertOneEditConfigErrRec(uint32_t uiType, void *pvData, uintpt
                                  stRec.CurClassId ? stRec.CurOptype : stRec.OrgOptype, stRec.RetCode};
         CMF_InsertPadsInfo(CFG_PADS_EDIT_ERROR, &stPads, 0, VirtualSystemOf(*pstEdit, stRec.SsnID), pstLocal);
     }
-    const uint32_t uiLogged = stRec.RetCode ? Log(uiType, stRec, pstLocal) : uint32_t{CFG_OK};
+    const uint32_t uiLogged = stRec.RetCode ? Log(uiType, stRec, pstLocal) : CFG_OK;
     return uiStored ? uiStored : uiLogged;
 }
 

@@ -21,7 +21,6 @@ constexpr uint32_t RECORD_ADDED = 1; // and there is no room for another one
 constexpr uint32_t QUEUE_LOG_MS = 600000, QUEUE_LOG = 0x08151105;
 constexpr size_t QUEUE_TEXT_SIZE = 46500;
 constexpr uint32_t QUEUE_MESSAGES = 2000;
-constexpr uint16_t OPER_CREATE = 0, OPER_SET = 1, OPER_DELETE = 2;
 
 // --- Texts -------------------------------------------------------------------------------------
 
@@ -148,15 +147,15 @@ uint32_t BadOperation(uint16_t usOpCode)
 
 uint32_t EditSwitch(uint16_t usOpCode, const uint32_t &uiSwitch, CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bSet = usOpCode == OPER_CREATE || usOpCode == OPER_SET;
+    const bool bSet = usOpCode == CFG_ATOM_CREATE || usOpCode == CFG_ATOM_SET;
     return bSet ? CFG_PADS_SetPadsSwitch(uiSwitch, pstLocal) : BadOperation(usOpCode);
 }
 
 uint32_t EditAppSwitch(uint16_t usOpCode, const CFG_PADS_APP_SWITCH_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
-    if (usOpCode == OPER_CREATE || usOpCode == OPER_SET)
+    if (usOpCode == CFG_ATOM_CREATE || usOpCode == CFG_ATOM_SET)
         return CFG_PADS_SetAppPadsSwitch(&stRec, pstLocal);
-    return usOpCode == OPER_DELETE ? CFG_PADS_DeleteAppPadsSwitch(&stRec, pstLocal) : BadOperation(usOpCode);
+    return usOpCode == CFG_ATOM_DELETE ? CFG_PADS_DeleteAppPadsSwitch(&stRec, pstLocal) : BadOperation(usOpCode);
 }
 
 // One atom of either class: its record is edited, and the outcome goes into the response.

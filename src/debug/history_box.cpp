@@ -8,22 +8,21 @@
 namespace
 {
 
-constexpr uint32_t ENV_BOARD = 0;
-constexpr uint32_t PATH_SIZE = 256, LINE_SIZE = 256;
+constexpr uint32_t LINE_SIZE = 256;
 constexpr uint32_t WRITABLE = 0640;
 constexpr char BEGIN[] = "\r\n************************************BEGIN**************************************\r\n";
 
 std::string Board()
 {
     uint32_t uiBoard = 0;
-    QEB_GetEnvValue(ENV_BOARD, &uiBoard);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiBoard);
     return std::to_string(uiBoard);
 }
 
 // Empty when there is none.
 std::string Archive()
 {
-    char szRoot[PATH_SIZE] = "";
+    char szRoot[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot))) {
         Fail(uiRet, "GetCommonRoot");
         return {};

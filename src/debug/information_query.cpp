@@ -14,10 +14,8 @@ namespace
 {
 
 constexpr uint32_t FILE_CLOSED = UINT32_MAX;
-constexpr uint32_t READ = 1, READ_MODE = 0755; // of CMF_FOpen
-constexpr uint32_t ERR_FILE_MISSING = 0x8019002C, ERR_FILE_READ = 0x8019003A;
-constexpr uint32_t ADDED_LAST = 1; // of CMF_AddRec: nothing more of this size fits
-constexpr uint32_t WORD_NUM = 8;   // as many as any display looks at
+constexpr uint32_t READ_MODE = 0755; // of CMF_FOpen
+constexpr uint32_t WORD_NUM = 8;     // as many as any display looks at
 
 constexpr uint8_t COND_DEBUG_TYPE = 7, COND_WORD_1 = 16, COND_WORD_2 = 17;
 constexpr uint32_t TYPE_BOX = 87, TYPE_STARTUP_INFO = 155, TYPE_NOTHING = 160;
@@ -218,7 +216,7 @@ uint32_t CFG_FirstQueryCmfInfo(DMS_MSG *, CFG_CMF_INFO_CTX *pstCtx, CFG_LOCAL_DA
     if (!pstCtx->uiDone) {
         const int32_t iSize = CMF_FSize(pstCtx->szFile);
         if (iSize < 0)
-            return Fail(ERR_FILE_MISSING, "FSize");
+            return Fail(PLT_ERR_NO_FILE, "FSize");
         pstCtx->uiFileSize = static_cast<uint32_t>(iSize);
         if (uint32_t uiAsked = AskForMore(pstCtx->uiFileSize, rsp.get()))
             return uiAsked;
@@ -252,7 +250,7 @@ uint32_t CFG_MidQueryCmfInfo(DMS_MSG *pstReq, CFG_CMF_INFO_CTX *pstCtx, CFG_LOCA
     if (chunk.uiLen) {
         const int32_t iRead = KEL_VFS_Read(static_cast<int32_t>(pstCtx->uiFile), chunk.pcTarget, chunk.uiLen);
         if (iRead < 0 || static_cast<uint32_t>(iRead) != chunk.uiLen)
-            return Fail(ERR_FILE_READ, "ReadCmfInfo");
+            return Fail(PLT_ERR_SHORT_READ, "ReadCmfInfo");
         if (chunk.puiLenField)
             *chunk.puiLenField = chunk.uiLen;
     }
@@ -264,9 +262,9 @@ uint32_t CFG_MidQueryInitCmfInfo(CFG_CMF_INFO_CTX *pstCtx, CFG_LOCAL_DATA *)
     if (pstCtx->uiFileSize < pstCtx->uiSent)
         return Fail(CFG_ERR_PARA_INVALID, "uiFileSize");
     if (pstCtx->uiFile == FILE_CLOSED) {
-        const int32_t iFile = CMF_FOpen(pstCtx->szFile, READ, nullptr, READ_MODE);
+        const int32_t iFile = CMF_FOpen(pstCtx->szFile, PLT_OPEN_READ, nullptr, READ_MODE);
         if (iFile < 0)
-            return Fail(ERR_FILE_MISSING, "FOpen");
+            return Fail(PLT_ERR_NO_FILE, "FOpen");
         pstCtx->uiFile = static_cast<uint32_t>(iFile);
     }
     CFG_CMF_INFO_REC &stRec = pstCtx->stRec;
@@ -285,7 +283,7 @@ uint32_t CFG_MidQueryCmfInfoRsp(DMS_MSG *pstReq, CFG_CMF_INFO_CTX *pstCtx, uint3
         return uiRet;
     if (uiChunk) {
         const uint32_t uiRet = CMF_AddRec(rsp.get(), &pstCtx->stRec, sizeof(pstCtx->stRec), CFG_CMF_INFO_CLASS);
-        if (uiRet > ADDED_LAST)
+        if (uiRet > PLT_QUERY_LAST_THAT_FITS)
             return Fail(uiRet, "AddRec");
         pstCtx->uiSent += uiChunk;
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "debug/log_id.h"
 #include "debug/mass_log.h"
 #include "debug/trace_record.h"
 #include "frame/local_data.h"
@@ -12,7 +13,6 @@
 namespace
 {
 
-constexpr uint32_t DIAG_UPGRADE = 0x0815107A;
 constexpr uint32_t DOMAIN_COMPLEX_BITS = 0xE000;
 constexpr uint8_t FLAG_USER_CHANGE = 1, FLAG_SAVE_CKP = 2;
 constexpr uint32_t ATOM_HEAD = 4; // of its head, what the length does not count
@@ -321,7 +321,7 @@ void CFG_DiagLogIssuInnerConfig(const CFG_INNER_CONFIG_REC *pstRec, const char *
                          stReq.ucMinute, stReq.ucSecond, stReq.uiMillSec, pstRec->SenderId, pstRec->OpCode,
                          pstRec->ClassId, stRsp.usYear, stRsp.ucMonth, stRsp.ucDay, stRsp.ucHour, stRsp.ucMinute,
                          stRsp.ucSecond, stRsp.uiMillSec, pstRec->WaitTime, pstRec->RetCode);
-    SSP_DiagLog(pstLocal->ThisCid, DIAG_UPGRADE, "%s%u%s", "CMF-ISSU", 0, szLine);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_FACT, "%s%u%s", "CMF-ISSU", 0, szLine);
 }
 
 void CFG_DiagLogRebootInnerConfig(const CFG_INNER_CONFIG_REC *pstRec, uint32_t uiStep, CFG_LOCAL_DATA *pstLocal)

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <span>
 
+#include "commit/command_object.h"
 #include "frame/application_message.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
@@ -61,9 +62,8 @@ uint32_t ClassColumn(const DMS_MSG *pstMsg, const CFG_CFGI_BLOCK *pstBlock)
 
 uint32_t ResultColumn(const DMS_MSG *pstMsg, const CFG_CFGI_BLOCK *pstBlock)
 {
-    constexpr uint16_t BLOCK_AUTO_ID = 197;
     bool bHasResult = pstBlock->usType == CFG_BLOCK_RESULT || pstBlock->usType == CFG_BLOCK_FILE_RESULT ||
-                      pstBlock->usType == BLOCK_AUTO_ID;
+                      pstBlock->usType == CFG_BLOCK_AUTO_ID;
     return bHasResult ? BlockWord(pstMsg, pstBlock, sizeof(*pstBlock)) : 0;
 }
 

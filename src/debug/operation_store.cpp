@@ -17,7 +17,6 @@ namespace
 {
 
 constexpr uint32_t COMP_TOOLS = 180;
-constexpr uint32_t NO_SUCH_COMPONENT = 0x202A0056;
 constexpr uint16_t OPER_DELETE_SESSION = 16, OPER_OF_VIEW = 14;
 constexpr uint16_t UNTRACED_OPERS[] = {80, 81, 86, 156};
 constexpr uint32_t SESSION_WORD = 5; // of a display's parameters
@@ -467,7 +466,7 @@ uint32_t CFG_DBG_UpdateOperateRec(uint32_t, void *pvData, uintptr_t uKind, uintp
     uint32_t uiCompType = 0;
     const uint32_t uiRet =
         CFG_GetCompTypeByPid(pstSession->uiLrId, pstSession->uiVrId, pstSession->uiAgentId, g_pstCfgThis, &uiCompType);
-    if (uiRet && uiRet != NO_SUCH_COMPONENT)
+    if (uiRet && uiRet != PLT_ERR_NOT_FOUND)
         return uiRet;
     const auto uiKind = static_cast<uint32_t>(uKind), uiValue = static_cast<uint32_t>(uValue);
     return uiRet == CFG_OK && uiCompType == COMP_TOOLS
@@ -591,7 +590,7 @@ uint32_t CMF_InsertOneOperDebugInfoNode(uint32_t uiType, const CFG_USER_OPER_REC
         return 0;
     uint32_t uiCompType = 0;
     const uint32_t uiRet = CFG_GetCompTypeByPid(uiLrID, uiVrID, pstRec->ToolsCID, g_pstCfgThis, &uiCompType);
-    if (uiRet && uiRet != NO_SUCH_COMPONENT) {
+    if (uiRet && uiRet != PLT_ERR_NOT_FOUND) {
         Fail(uiRet, "GetCompTypeByPid");
         return 0;
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/backup_cb.h"
 #include "frame/failure.h"
 #include "frame/flow_control.h"
 #include "frame/list.h"
@@ -13,7 +14,7 @@ namespace
 {
 
 constexpr uint32_t FIRST_TLV = 8, SELECT_AS = 6, ECM_QUEUE = 4, FLOW_MS = 180000;
-constexpr uint8_t FLAG_PASSED_ON = 0x04, ROLE_STANDBY = 1;
+constexpr uint8_t FLAG_PASSED_ON = 0x04;
 constexpr uint8_t TO_TERMINAL = 1, TO_FILE = 1;
 
 static_assert(sizeof(CFG_PKT_HEAD) == FIRST_TLV);
@@ -129,7 +130,7 @@ uint32_t CFG_PktTrcNtf(uint32_t uiTlvIndex, uint32_t uiStatIndex, uint32_t uiToE
 {
     if (!pstMsg || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "PktTrcNtf");
-    if (pstLocal->stBackupCb.HaRole == ROLE_STANDBY) {
+    if (pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_STANDBY) {
         CFG_DEBUG("[PKT-TRACE] Slave CFG component receive a packet trace message.\r\n");
         return Fail(CFG_ERR_COMPMSG_UNKNOWN, "GET_HA_IDENTI");
     }
@@ -363,7 +364,7 @@ uint32_t CFG_PkgTrcCtrlFlowProc(uint32_t uiEvent, void *, CFG_LOCAL_DATA *pstLoc
         CFG_FreePkgTrcCB(pstLocal);
         return Fail(CFG_ERR_MSG_FLOWCTRL_TIMEOUT, "PkgTrcFlowCtrlTimeout");
     }
-    const uint32_t uiRet = uiEvent == CFG_CTRLFLOW_RELEASED ? CFG_PktTrcNtfOnFcRelease(pstLocal) : uint32_t{CFG_OK};
+    const uint32_t uiRet = uiEvent == CFG_CTRLFLOW_RELEASED ? CFG_PktTrcNtfOnFcRelease(pstLocal) : CFG_OK;
     if (uiRet) {
         Fail(uiRet, "PktTrcNtf");
         CFG_FreePkgTrcCB(pstLocal);

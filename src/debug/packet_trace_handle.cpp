@@ -1,6 +1,7 @@
 #include "debug/packet_trace_handle.h"
 
 #include "frame/application_message.h"
+#include "frame/calendar.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -10,7 +11,6 @@
 namespace
 {
 
-constexpr uint16_t OPER_DELETE = 2;
 constexpr uint32_t FIELDS_HANDLE = 5, FIELDS_OUTPUT = 7, FIELDS_FILTER = 9, FIELDS_DEBUG_ALL = 4;
 constexpr uint32_t STATE_OUTLIVES = 1, TRANS_FLAG_KEEP = 8;
 
@@ -64,13 +64,12 @@ uint32_t EndFilter(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_PktTrcUndoDbgAll(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
-    constexpr uint32_t MS = 1000;
     if (!pstReq || !pstAtom || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "UndoDbgAll");
     uint32_t uiSeconds = 0;
     if (uint32_t uiRet = ReadRecord(pstAtom, uiSeconds))
         return uiRet;
-    const uint32_t uiMs = uiSeconds > UINT32_MAX / MS ? UINT32_MAX : uiSeconds * MS;
+    const uint32_t uiMs = uiSeconds > UINT32_MAX / CFG_SECOND_MS ? UINT32_MAX : uiSeconds * CFG_SECOND_MS;
     return CFG_StartPktTrcUndoDbgAllTimer(CMF_GetSessionID(pstReq), uiMs, pstLocal);
 }
 
@@ -101,7 +100,7 @@ uint32_t CFG_UndoDbgAllTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal
     Stop(pstLocal->stDebug.stPktUndoAllTimer, "CFG_UndoDbgAllTimeout", pstLocal);
     pstLocal->stDebug.uiPktUndoAllRuns = 0;
     const uint8_t aucRec[8]{};
-    const uint32_t uiRet = CFG_NotifyInnerConfig(OPER_DELETE, CFG_CLASS_PKT_DEBUG_ALL, sizeof(aucRec), aucRec,
+    const uint32_t uiRet = CFG_NotifyInnerConfig(CFG_ATOM_DELETE, CFG_CLASS_PKT_DEBUG_ALL, sizeof(aucRec), aucRec,
                                                  FIELDS_DEBUG_ALL, 0, pstLocal);
     CFG_DEBUG("Send a inner config to CFG for DebugPacket, uiRet = 0x%08x\r\n", uiRet);
     return uiRet;
@@ -121,7 +120,7 @@ uint32_t CFG_UndoPktTrcOnDeleteSession(uint16_t usSessionId, uint32_t uiTransFla
             return Fail(uiRet, "PktGetTrcOut");
         if (CFG_PKT_HANDLE stHandle{}; CFG_PktGetTrcHandle(uiHandle, &stHandle, pstLocal) == PLT_ERR_NOT_FOUND) {
             // No handle takes this output control along.
-            if (uint32_t uiRet = CFG_NotifyInnerConfig(OPER_DELETE, CFG_CLASS_PKT_OUTPUT, sizeof(stCtrl), &stCtrl,
+            if (uint32_t uiRet = CFG_NotifyInnerConfig(CFG_ATOM_DELETE, CFG_CLASS_PKT_OUTPUT, sizeof(stCtrl), &stCtrl,
                                                        FIELDS_OUTPUT, 0, pstLocal))
                 return Fail(uiRet, "NotifyInner");
         } else if ((uiTransFlag & TRANS_FLAG_KEEP) && stCtrl.ucOutlive) {
@@ -166,7 +165,7 @@ uint32_t CFG_PktTrcTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
         else if (uint32_t uiRet = CFG_NotifyUndoPktTrcHandle(uiHandle, pstLocal))
             return Fail(uiRet, "uiState");
     }
-    return bStays ? uint32_t{CFG_OK} : EndFilter(usSessionId, pstLocal);
+    return bStays ? CFG_OK : EndFilter(usSessionId, pstLocal);
 }
 
 uint32_t CFG_CleanPktTrcSession(CFG_LOCAL_DATA *pstLocal)
@@ -193,7 +192,7 @@ uint32_t CFG_NotifyUndoPktTrcHandle(uint32_t uiHandle, CFG_LOCAL_DATA *pstLocal)
     CFG_PKT_HANDLE stHandle{};
     if (uint32_t uiRet = CFG_PktGetTrcHandle(uiHandle, &stHandle, pstLocal))
         return Fail(uiRet, "PktGetTrc");
-    if (uint32_t uiRet = CFG_NotifyInnerConfig(OPER_DELETE, CFG_CLASS_PKT_HANDLE, sizeof(stHandle), &stHandle,
+    if (uint32_t uiRet = CFG_NotifyInnerConfig(CFG_ATOM_DELETE, CFG_CLASS_PKT_HANDLE, sizeof(stHandle), &stHandle,
                                                FIELDS_HANDLE, stHandle.uiVsId, pstLocal))
         return Fail(uiRet, "NotifyInner");
     CFG_DEBUG("[Pkt-Trc]   Send a inner config to CFG for PktTrcHandle, handle = %u, vrid = %u\r\n", uiHandle,
@@ -208,7 +207,7 @@ uint32_t CFG_NotifyUndoPktTrcFilter(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
     // The filter of a session that is gone would stay for ever if its virtual system were needed.
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     const CFG_PKT_FILTER stFilter{.usSessionId = usSessionId};
-    if (uint32_t uiRet = CFG_NotifyInnerConfig(OPER_DELETE, CFG_CLASS_PKT_FILTER, sizeof(stFilter), &stFilter,
+    if (uint32_t uiRet = CFG_NotifyInnerConfig(CFG_ATOM_DELETE, CFG_CLASS_PKT_FILTER, sizeof(stFilter), &stFilter,
                                                FIELDS_FILTER, pstSession ? pstSession->uiVrId : 0, pstLocal))
         return Fail(uiRet, "NotifyInner");
     CFG_DEBUG("Send a inner config to CFG for PktTrcOutFilter, SessionID = %u\r\n", usSessionId);

@@ -13,7 +13,6 @@ namespace
 
 constexpr uint32_t WAIT_MS = 960000; // from one answer to the next request
 constexpr uint32_t HANDLE_SIZE = 48;
-constexpr uint32_t ADDED_LAST = 1;   // of CMF_AddRec: no further row fits
 constexpr uint32_t DIFF_CHANGED = 1; // its data are those before and those after
 constexpr uint8_t COND_CANCEL = 1, COND_POINT = 5;
 
@@ -84,7 +83,7 @@ uint32_t AddRow(const MIM_DIFF_REC &stDiff, const uint8_t *pucData, uint32_t uiL
     if (!CFG_IsPassWordTypeByCid(stDiff.uiValue, pstLocal)) // else nobody may see what it holds
         memcpy(stRow.aucData, pucData, std::min<uint32_t>(uiLen, sizeof(stRow.aucData)));
     const uint32_t uiRet = CMF_AddRec(pstRsp, &stRow, sizeof(stRow), CFG_CLASS_POINT_INFO);
-    return uiRet > ADDED_LAST ? Fail(uiRet, "AddRec") : CFG_OK;
+    return uiRet > PLT_QUERY_LAST_THAT_FITS ? Fail(uiRet, "AddRec") : CFG_OK;
 }
 
 uint32_t AddDifference(const MIM_DIFF_REC &stDiff, uint32_t &uiRowNum, CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstRsp)

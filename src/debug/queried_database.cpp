@@ -11,7 +11,7 @@ namespace
 
 constexpr char BASE_COPY_NAME[] = "base_config.dat";
 constexpr char APP_MASTER_FILE[] = "appmdb";
-constexpr uint32_t PATH_SIZE = 256, DB_NAME_SIZE = 64;
+constexpr uint32_t DB_NAME_SIZE = 64;
 constexpr uint32_t BASE_RESTORE_MODE = 7;
 constexpr uint32_t ERR_FILE_MISSING = 0x00801312, ERR_NO_APP_MASTER = 0x00801324;
 
@@ -26,7 +26,7 @@ bool IsIndexTable(const char *szTblName)
 // Where the application runs, as far as that can be found out.
 struct AppMaster {
     CFG_LOC_INSTANCE_REC stLocation{};
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
 
     AppMaster(const CFG_DBG_QUERY_DB_INFO &stQuery, uint32_t uiRdbId, CFG_LOCAL_DATA *pstLocal)
     {
@@ -131,7 +131,7 @@ uint32_t CFG_DBG_IsTheFieldExistence(CFG_DBG_QUERY_DB_INFO *pstQuery, CFG_LOCAL_
     uint32_t uiNum = 0;
     if (uint32_t uiRet = ReadFields(pstQuery->stRef, pstQuery->usTblId, stTable, pstFields, uiNum, pstLocal))
         return uiRet;
-    return CFG_DBG_GetOneFieldRecordWidth(pstFields.get(), uiNum, pstQuery->szField) ? uint32_t{CFG_OK}
+    return CFG_DBG_GetOneFieldRecordWidth(pstFields.get(), uiNum, pstQuery->szField) ? CFG_OK
                                                                                      : uint32_t{PLT_DB_NO_FIELD};
 }
 
@@ -164,10 +164,10 @@ bool CFG_DBG_IsDevelopTable(uint16_t usTblId, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_RestoreTempBaseRDB(uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_MakeBaseDBFullPath(szPath, sizeof(szPath), pstLocal))
         return Fail(uiRet, "MakeBaseDBFullPath");
-    if (uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, BASE_COPY_NAME, PATH_SIZE, puiDbId, BASE_RESTORE_MODE))
+    if (uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, BASE_COPY_NAME, CFG_PATH_LEN, puiDbId, BASE_RESTORE_MODE))
         return Fail(uiRet, "TmpBaseRdb");
     CFG_DEBUG("Finish to restore the baserdb from file <%s>... \r\n", szPath);
     return CFG_OK;
@@ -185,7 +185,7 @@ uint32_t CFG_RestoreAppMasterDB(CFG_DBG_QUERY_DB_INFO *pstQuery, uint32_t *puiDb
     if (uint32_t uiRet = DEP_GetSession(pstQuery->usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
     const AppMaster app(*pstQuery, pstSession->uiRunningConfigDataID, pstLocal);
-    char szFile[PATH_SIZE + 32], szName[DB_NAME_SIZE];
+    char szFile[CFG_PATH_LEN + 32], szName[DB_NAME_SIZE];
     snprintf(szFile, sizeof(szFile), "%s%s_%x", app.szPath, APP_MASTER_FILE, app.stLocation.uiOsInstance);
     snprintf(szName, sizeof(szName), "qry%s%x", APP_MASTER_FILE, app.stLocation.uiOsInstance);
     if (uint32_t uiRet = CMF_DBRestoreDB(szFile, szName)) {

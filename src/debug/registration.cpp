@@ -30,7 +30,6 @@ namespace
 
 constexpr uint32_t MONITOR_TEXT = 48; // offset in an application's report
 constexpr uint32_t INFO_MONITOR = 0x0D780000;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6;
 
 // The other types stay, for the next component of this process.
 constexpr uint32_t UNREGISTERED[] = {7,  11, 127, 18, 19, 20, 21, 27, 45, 47,  50,  51,  54,  56,  62,  65, 66, 67,
@@ -60,8 +59,8 @@ constexpr Database DATABASES[] = {
     {"RUNNING-CONFIG-DATA",
      [](uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal) {
          uint32_t uiLrID = 0, uiVrID = 0;
-         QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
-         QEB_GetEnvValue(ENV_VIRTUAL_SYSTEM, &uiVrID);
+         QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+         QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
          return CFG_GetRDBID(uiLrID, uiVrID, puiDbId, pstLocal);
      }},
     {"DEP-CONFIG-DATA", CFG_GetDepositoryDBID},

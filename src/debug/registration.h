@@ -37,6 +37,8 @@ enum CFG_DBG_TYPE : uint32_t {
 };
 inline constexpr uint32_t CFG_DBG_NO_RESULT = 0xAAAAAAAA; // a result that is still to come
 
+inline constexpr uint32_t CFG_DBG_PHASE_BODY = 1;
+
 extern "C" {
 
 // What the library calls; see CMF_InsertDebugInfo and CMF_UpdateDebugInfo for the arguments.

@@ -1,6 +1,7 @@
 #include "debug/relayed_answer.h"
 
 #include "frame/failure.h"
+#include "frame/information_code.h"
 #include "frame/message.h"
 #include "frame/message_context.h"
 #include "frame/response.h"
@@ -22,7 +23,6 @@ constexpr uint8_t COND_DEBUG_TYPE = 7;
 
 constexpr uint16_t AREA_RECORDS = 8;
 constexpr uint32_t INFO_TEXT = 3448u << 16;
-constexpr uint16_t PARA_TEXT = 25;
 
 #pragma pack(push, 1)
 struct AppField {
@@ -213,7 +213,7 @@ uint32_t CFG_SendQueryDBFailedRsp(DMS_MSG *pstReq, uint32_t uiAppRet, CFG_LOCAL_
         stParas.uiInfoCode = stText.uiInfoCode;
         if (stText.szPara) {
             stParas.uiParaNum = 1;
-            stParas.auiType[0] = PARA_TEXT;
+            stParas.auiType[0] = CFG_INFOPARA_TEXT;
             stParas.auiLen[0] = static_cast<uint32_t>(strlen(stText.szPara) + 1);
             stParas.apvValue[0] = stText.szPara;
         }
@@ -256,7 +256,7 @@ uint32_t CFG_SendRspWithInfo(DMS_MSG *pstReq, uint32_t uiRet, uint8_t ucPhase, c
     stBlock.stItem.uiInfoCode = INFO_TEXT;
     stBlock.stItem.usParaLen = static_cast<uint16_t>(uiText + 4);
     stBlock.stItem.ucParaNum = szText != nullptr;
-    stBlock.usType = PARA_TEXT;
+    stBlock.usType = CFG_INFOPARA_TEXT;
     stBlock.usLen = static_cast<uint16_t>(uiText);
     memcpy(BlocksOf(pstRsp), &stBlock, sizeof(stBlock));
     if (szText)

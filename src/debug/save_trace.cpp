@@ -11,7 +11,6 @@
 namespace
 {
 
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint16_t REASON_ALL_VS = 2; // a save of all virtual systems after a commit
 
 uint32_t CommitIdOf(const CFG_CKP_INFO *pstCkp)
@@ -24,7 +23,7 @@ uint32_t ConfigIdOf(const CFG_AUTO_SAVE_TRACE &stRec)
     if (stRec.StartReason == REASON_ALL_VS)
         return g_pstCfgThis ? g_pstCfgThis->uiConfigID : 0;
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     return DEP_VsConfigIDGet(uiLrID, stRec.Vs);
 }
 
@@ -222,8 +221,7 @@ uint32_t CFG_DBG_FormatSaveInfoRec(uint32_t uiType, void *pvOutput, CMF_DBG_PRIN
 
 uint32_t CFG_DBG_InsertDBModeCheckRec(uint32_t uiType, void *pvData, uintptr_t, uintptr_t)
 {
-    return pvData ? StoreRecord(uiType, *static_cast<const CFG_STARTUP_MODE_TRACE *>(pvData))
-                  : uint32_t{CFG_ERR_PARA_NULLPTR};
+    return pvData ? StoreRecord(uiType, *static_cast<const CFG_STARTUP_MODE_TRACE *>(pvData)) : CFG_ERR_PARA_NULLPTR;
 }
 
 uint32_t CFG_DBG_FormatDBModeCheckRec(uint32_t uiType, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)

@@ -1,22 +1,16 @@
 #include "debug/start_log.h"
 
+#include "debug/log_id.h"
 #include "debug/trace_record.h"
 #include "frame/local_data.h"
 #include "ha/upgrade.h"
 #include "session/lock_trace.h"
 
-namespace
-{
-
-constexpr uint32_t START_LOG = 16;
-
-} // namespace
-
 void CFG_LogIssuAppdbToStartlog(const char *szText, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
     if (!IsUpgrading(pstLocal))
         return;
-    SSP_STLogToFile(START_LOG, "[CMF]%s %x\n", szText, uiRet);
+    SSP_STLogToFile(CFG_START_LOG, "[CMF]%s %x\n", szText, uiRet);
     if (uiRet == CFG_ERR_SYSTEM_LOCKED)
         CFG_LogLockinfoToStartlog();
     else if (uiRet == CFG_ERR_OVER_MAX_SESSION)
@@ -30,10 +24,10 @@ void CFG_LogLockinfoToStartlog(void)
     if (!pstRec)
         return;
     const QEB_SYSTIME stLock = pstRec->LockTime, stUnLock = pstRec->UnLockTime;
-    SSP_STLogToFile(START_LOG, "[CMF]SsnID   VsId        LockType    UnLockMode  LockEvt     IsLockWait  IsRelock  "
-                               "WaitShareNum ExclusiveNum IsExclusiveWait   LockTime                           "
-                               "UnLockTime\n");
-    SSP_STLogToFile(START_LOG,
+    SSP_STLogToFile(CFG_START_LOG, "[CMF]SsnID   VsId        LockType    UnLockMode  LockEvt     IsLockWait  IsRelock  "
+                                   "WaitShareNum ExclusiveNum IsExclusiveWait   LockTime                           "
+                                   "UnLockTime\n");
+    SSP_STLogToFile(CFG_START_LOG,
                     "[CMF]0x%08x  0x%08x  0x%08x  0x%08x  0x%08x  0x%08x  0x%08x  0x%08x  0x%08x   0x%08x      %s%s\n",
                     pstRec->SsnID, pstRec->VsId, pstRec->LockType, pstRec->UnLockMode, pstRec->LockEvt,
                     pstRec->IsLockWait, pstRec->IsRelock, pstRec->WaitShareNum, pstRec->ExclusiveNum,
@@ -42,7 +36,7 @@ void CFG_LogLockinfoToStartlog(void)
 
 void CFG_LogSsninfoToStartlog(void)
 {
-    SSP_STLogToFile(START_LOG,
+    SSP_STLogToFile(CFG_START_LOG,
                     "[CMF]| SsnID     LsID VsID ActVr UserName State Type MaxObjID MaxAtomID EMode  ConfigID "
                     "  CandidateConfigDataID  RunningConfigDataID  TransType AgentID(Type) SyncResDB "
                     "SyncTgtDB VpnId WaitMode WaitTime ConflictTime UpdateTime WaitEvt|\n");
@@ -52,7 +46,7 @@ void CFG_LogSsninfoToStartlog(void)
         const CFG_SESSION_CB &stSsn = *pstSession;
         char szUser[255] = "";
         DEP_SessionGetUserName(pstSession, szUser, sizeof(szUser));
-        SSP_STLogToFile(START_LOG,
+        SSP_STLogToFile(CFG_START_LOG,
                         "[CMF]| 0x%04x    %4u %4u %5u %8s %5u 0x%08x %8u %9u %5u  0x%08x 0x%08x  0x%08x  0x%02x  "
                         "0x%08x(%u) %u %u %u %u %u %u %u %u|\n",
                         stSsn.usSsnId, stSsn.uiLrId, stSsn.uiVrId, stSsn.uiActVr, szUser, stSsn.usState, stSsn.uiType,
@@ -63,5 +57,5 @@ void CFG_LogSsninfoToStartlog(void)
         uiNext = stSsn.usSsnId + 1u;
         ++uiNum;
     }
-    SSP_STLogToFile(START_LOG, "[CMF]This table only have %u record.\n", uiNum);
+    SSP_STLogToFile(CFG_START_LOG, "[CMF]This table only have %u record.\n", uiNum);
 }

@@ -12,6 +12,7 @@
 #include "debug/trace_record.h"
 #include "debug/type_clear.h"
 #include "frame/auto_save_settings.h"
+#include "frame/calendar.h"
 #include "frame/construct.h"
 #include "frame/housekeeping.h"
 #include "frame/list.h"
@@ -25,7 +26,6 @@ namespace
 {
 
 constexpr char RULE[] = "\r\n------------------------------------------------------------------------------";
-constexpr uint32_t ENV_APP_CONFIG = 2, ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6, ENV_ROUTER = 9;
 
 // A section with its rule; without local data or output it reports and returns.
 template <class Body> uint32_t Section(void *pvOutput, CMF_DBG_PRINT pfnPrint, Body fnBody)
@@ -64,8 +64,8 @@ const char *LevelName(uint32_t uiLevel)
 
 void PrintPlace(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
 {
-    const uint32_t uiRouter = EnvValue(ENV_ROUTER), uiLrID = EnvValue(ENV_LOGICAL_SYSTEM),
-                   uiVrID = EnvValue(ENV_VIRTUAL_SYSTEM);
+    const uint32_t uiRouter = EnvValue(PLT_ENV_RACK), uiLrID = EnvValue(PLT_ENV_LOGICAL_SYSTEM),
+                   uiVrID = EnvValue(PLT_ENV_VIRTUAL_SYSTEM);
     char szBackup[256] = "";
     CFG_GetVsBakHomeFullPath(uiLrID, uiVrID, szBackup, &stLocal);
     output.Line("\r\nLOCATION  PATH : Rt%uLs%uVs%u @ %s", uiRouter, uiLrID, uiVrID,
@@ -82,14 +82,14 @@ void PrintPlace(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
 void PrintLocation(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
 {
     uint32_t uiRdbId = CFG_DB_NONE, uiCfgDbId = CFG_DB_NONE;
-    CFG_GetRDBID(EnvValue(ENV_LOGICAL_SYSTEM), EnvValue(ENV_VIRTUAL_SYSTEM), &uiRdbId, &stLocal);
+    CFG_GetRDBID(EnvValue(PLT_ENV_LOGICAL_SYSTEM), EnvValue(PLT_ENV_VIRTUAL_SYSTEM), &uiRdbId, &stLocal);
     CFG_GetCfgDBID(0, &uiCfgDbId, &stLocal);
     output.Line("\r\nLOCATION   ENV : LocID = %u, SemaPid = 0x%08x, SemaCid = 0x%08x", stLocal.LocID, stLocal.SemaPid,
                 stLocal.SemaCid);
     output.Line(
         "\r\n   RunningData = %u, MasterData = %u, Depository = %u, AppConfigData = %u, ConfigData = %u, PafData "
         "= %u",
-        uiRdbId, DatabaseId(CFG_GetMasterDBID), DatabaseId(CFG_GetDepositoryDBID), EnvValue(ENV_APP_CONFIG), uiCfgDbId,
+        uiRdbId, DatabaseId(CFG_GetMasterDBID), DatabaseId(CFG_GetDepositoryDBID), EnvValue(PLT_ENV_BASE_DB), uiCfgDbId,
         DatabaseId(CFG_GetSpecDBId));
     output.Line("\r\n   MimRsltState = 0, CurrStartupPolicy = %u, QuickRestoreEnv = 0, CMF_COLLECT_ENABLE = %u, "
                 "QEB_SMALLSYS_BUILDRUN = %u",
@@ -258,7 +258,7 @@ uint32_t CFG_DBG_FormatScriptLock(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPri
 
 uint32_t CFG_DBG_FormatActiveAlarm(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
 {
-    constexpr uint32_t TICK_MS = 5000, MINUTE_MS = 60000;
+    constexpr uint32_t TICK_MS = 5000;
     return Section(pvOutput, pfnPrint, [](const TraceOutput &output, CFG_LOCAL_DATA &stLocal) {
         output.Line("\r\nACTIVE ALARM LIST : ");
         for (const CFG_ACTIVE_ALARM &stAlarm : ListOf<CFG_ACTIVE_ALARM>(stLocal.stDebug.stActiveAlarmList))
@@ -266,7 +266,7 @@ uint32_t CFG_DBG_FormatActiveAlarm(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPr
                 "\r\n   VsID %2u, AlarmID 0x%08x, Severity %2u, BoardID %3u, Reason 0x%08x, Active %4u(Minute), "
                 "Report at %s",
                 stAlarm.uiVsId, stAlarm.uiAlarmId, stAlarm.usSeverity, stAlarm.usBoardId, stAlarm.uiReason,
-                stAlarm.uiActiveTicks * TICK_MS / MINUTE_MS, TimeColumn(stAlarm.stReportTime).szText);
+                stAlarm.uiActiveTicks * TICK_MS / CFG_MINUTE_MS, TimeColumn(stAlarm.stReportTime).szText);
         return CFG_OK;
     });
 }
@@ -286,7 +286,7 @@ uint32_t CFG_DBG_FormatReliabilityMsg(uint32_t, void *pvOutput, CMF_DBG_PRINT pf
                             stNode.SsnId, stNode.TransId, stNode.SendID, stNode.CycNum, stNode.AcceptNum,
                             stNode.MsgProState);
         }
-        return uint32_t{CFG_OK};
+        return CFG_OK;
     });
 }
 
@@ -306,9 +306,9 @@ uint32_t CFG_DBG_FormatCpuLimitData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnP
 
 uint32_t CFG_DBG_FormatConfigSaveTime(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
 {
-    const CFG_AUTOSAVE_CB *pstSave =
-        g_pstCfgThis ? CFG_GetAutoSaveCB(EnvValue(ENV_LOGICAL_SYSTEM), EnvValue(ENV_VIRTUAL_SYSTEM), g_pstCfgThis)
-                     : nullptr;
+    const CFG_AUTOSAVE_CB *pstSave = g_pstCfgThis ? CFG_GetAutoSaveCB(EnvValue(PLT_ENV_LOGICAL_SYSTEM),
+                                                                      EnvValue(PLT_ENV_VIRTUAL_SYSTEM), g_pstCfgThis)
+                                                  : nullptr;
     if (!pstSave)
         return CFG_ERR_BASE;
     return Section(pvOutput, pfnPrint, [&](const TraceOutput &output, CFG_LOCAL_DATA &) {
@@ -327,8 +327,8 @@ uint32_t CFG_DBG_FormatSessionData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPr
         uint32_t uiNum = 0;
         CFG_SSN_DISP_REC *pstRecs = nullptr;
         output.Line("\r\nSsns info : ");
-        if (!pstReq || CFG_QuerySession(pstReq, EnvValue(ENV_LOGICAL_SYSTEM), EnvValue(ENV_VIRTUAL_SYSTEM), &stLocal,
-                                        &uiNum, &pstRecs))
+        if (!pstReq || CFG_QuerySession(pstReq, EnvValue(PLT_ENV_LOGICAL_SYSTEM), EnvValue(PLT_ENV_VIRTUAL_SYSTEM),
+                                        &stLocal, &uiNum, &pstRecs))
             return CFG_OK;
         const Block<CFG_SSN_DISP_REC> recs(pstRecs);
         for (uint32_t n = 0; pstRecs && n < uiNum; ++n) {
@@ -386,7 +386,7 @@ uint32_t CFG_DBG_FormatTranslateFilesInfo(uint32_t, void *pvOutput, CMF_DBG_PRIN
         for (const char *szFile : {"TranslateFile-1.zip", "TranslateFile-2.zip"})
             if (uint32_t uiRet = CFG_DBG_FormatTranslateFileInfo(pvOutput, pfnPrint, szFile))
                 return Fail(uiRet, "TranslateFile");
-        return uint32_t{CFG_OK};
+        return CFG_OK;
     });
 }
 

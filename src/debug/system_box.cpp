@@ -5,6 +5,7 @@
 #include <string>
 
 #include "debug/inner_config_trace.h"
+#include "debug/mass_log.h"
 #include "debug/trace_record.h"
 #include "frame/local_data.h"
 
@@ -13,8 +14,6 @@ namespace
 
 constexpr uint32_t CLASS_OF_INTEREST = 0x081305D6;
 constexpr uint32_t SNAPSHOT_TYPES[] = {56, 7, 13, 11, 19, 21, 34, 38, 4, 47};
-constexpr uint32_t ENV_BOARD = 9, ENV_SYSTEM = 0;
-constexpr uint32_t DIAG_DISK = 0x0815107B;
 constexpr uint32_t LISTING_SIZE = 10240;
 
 // The same text where operators look and where it survives, with the traces of its code.
@@ -24,7 +23,7 @@ void Write(const CFG_LOCAL_DATA *pstLocal, uint32_t uiRet, std::source_location 
 {
     char szText[512];
     snprintf_truncated_s(szText, sizeof(szText), szFormat, value...);
-    SSP_DiagLog(pstLocal->ThisCid, DIAG_DISK, "%u%s", uiRet, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, szText);
     CMF_WriteBoxOnFailure(at.file_name(), at.line(), at.function_name(), CFG_BOX_MODULE, uiRet, "%s", szText);
     CMF_WriteDebugInfoToBox(uiRet, 0, nullptr);
 }
@@ -52,8 +51,8 @@ uint32_t CFG_BakSystemboxToHome(CFG_LOCAL_DATA *pstLocal)
     if (const errno_t iRet = strcat_s(szDir, sizeof(szDir), "/var/log"))
         return Fail(static_cast<uint32_t>(iRet), "strcat_s");
     uint32_t uiBoard = 0, uiSystem = 0;
-    QEB_GetEnvValue(ENV_BOARD, &uiBoard);
-    QEB_GetEnvValue(ENV_SYSTEM, &uiSystem);
+    QEB_GetEnvValue(PLT_ENV_RACK, &uiBoard);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiSystem);
     snprintf(szName, sizeof(szName), "SystemBoxR%uL%u.log", uiBoard, uiSystem);
     if (snprintf_s(szSource, sizeof(szSource), sizeof(szSource) - 1, "%s/%s", szDir, szName) < 0)
         return Fail(CFG_ERR_PATHNAME_TOO_LONG, "BoxPath");
@@ -95,7 +94,7 @@ uint32_t CFG_DBG_PrintDirDebugInfoToSystemBox(const char *szDir, uint32_t uiRet,
     const auto at = std::source_location::current();
     const uint32_t uiListed = KEL_VFS_Dir(szDir, listing.get(), LISTING_SIZE);
     if (uiListed) {
-        SSP_DiagLog(pstLocal->ThisCid, DIAG_DISK, "%u%s", uiListed, "KEL_VFS_Dir return err\r\n");
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiListed, "KEL_VFS_Dir return err\r\n");
         CMF_WriteBoxOnFailure(at.file_name(), at.line(), at.function_name(), CFG_BOX_MODULE, uiListed, "%s",
                               "KEL_VFS_Dir return error\r\n");
         CMF_WriteDebugInfoToBox(uiListed, 0, nullptr);

@@ -5,6 +5,8 @@
 
 inline constexpr uint32_t CFG_BOX_MODULE = 18;
 
+inline constexpr uint32_t CFG_BOX_ALL_STATE = 160; // the debug type that shows everything
+
 extern "C" {
 
 uint32_t CFG_BakSystemboxToHome(CFG_LOCAL_DATA *pstLocal);

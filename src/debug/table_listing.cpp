@@ -362,7 +362,7 @@ uint32_t CFG_DBG_StoreRecStr(CFG_DBG_QUERY_DB_INFO *pstQuery, const uint8_t *puc
         }
         uiOffset += stField.usStoredLen;
     }
-    return row.End() ? uint32_t{CFG_OK} : NoRoom("usFieldLen");
+    return row.End() ? CFG_OK : NoRoom("usFieldLen");
 }
 
 uint32_t CFG_DBG_FillRecords(CFG_DBG_QUERY_DB_INFO *pstQuery, char *szText, uint32_t uiSize, uint32_t *puiLen,

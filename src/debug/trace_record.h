@@ -34,8 +34,7 @@ struct TimeColumn {
 
 template <class Rec> uint32_t StoreRecord(uint32_t uiType, const Rec &stRec)
 {
-    return CMF_InsertOneDebugInfoNode(uiType, &stRec, sizeof(stRec)) ? uint32_t{CFG_OK}
-                                                                     : uint32_t{CFG_ERR_MALLOC_FAILED};
+    return CMF_InsertOneDebugInfoNode(uiType, &stRec, sizeof(stRec)) ? CFG_OK : CFG_ERR_MALLOC_FAILED;
 }
 
 template <class Rec, class Visit> void OldestFirst(uint32_t uiType, Visit fnVisit)

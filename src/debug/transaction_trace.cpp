@@ -1,6 +1,7 @@
 #include "debug/transaction_trace.h"
 
 #include "backup/standby.h"
+#include "debug/log_id.h"
 #include "debug/trace_record.h"
 #include "frame/app_context.h"
 #include "frame/local_data.h"
@@ -9,7 +10,6 @@
 namespace
 {
 
-constexpr uint32_t START_LOG = 16;
 constexpr uint32_t PROGRESS = 0; // kind of an update: else the end
 constexpr const char *APPDB_REQ_NAMES[] = {"Rsp2SSP", "NoRsp2SSP", "Insert2Queue", "Handle2ADM"};
 constexpr uint32_t OS_NODE_OFFSET = 52;
@@ -235,7 +235,8 @@ uint32_t CFG_DBG_InsertCfgAppdbReqRec(uint32_t uiType, void *pvData, uintptr_t u
         return NoData("AppdbReqRec");
     const CFG_APPDB_REQ_TRACE stRec{MsgTransNo(pstReq), CFG_CommMsgSendIdGet(pstReq), Now(),
                                     static_cast<uint32_t>(uProc), static_cast<uint32_t>(uResult)};
-    SSP_STLogToFile(START_LOG, "[CMF]TransID 0x%x Pid 0x%x Type %u\r\n", stRec.TransNo, stRec.SendPid, stRec.ProcType);
+    SSP_STLogToFile(CFG_START_LOG, "[CMF]TransID 0x%x Pid 0x%x Type %u\r\n", stRec.TransNo, stRec.SendPid,
+                    stRec.ProcType);
     return StoreRecord(uiType, stRec);
 }
 

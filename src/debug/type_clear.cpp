@@ -171,7 +171,7 @@ void CFG_DBG_FormatSaveSystemName(uint32_t uiVrID, uint32_t uiFromVsys, const ch
         return;
     }
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(5, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     if (const char *szName = DEP_VsNameGet(uiLrID, uiVrID))
         snprintf_truncated_s(szOut, SYSTEM_NAME_SIZE, "%s %s", "virtual-system", szName);
     else

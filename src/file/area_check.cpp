@@ -1,9 +1,11 @@
 #include "file/area_check.h"
 
+#include "backup/backup_cb.h"
 #include "debug/active_alarm.h"
 #include "file/configuration_file.h"
 #include "file/integrity.h"
 #include "file/startup_copy.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -15,8 +17,6 @@ const char *const g_fileTypeMode[5] = {"default", "startup", "next startup cfg",
 namespace
 {
 
-constexpr uint8_t ROLE_PRIMARY = 0;
-constexpr uint32_t POLICY_CHECK = 92; // not 0: the copies are checked at all
 constexpr uint32_t RETRY_MS = 500;
 
 const char *KindName(uint32_t uiKind)
@@ -27,7 +27,7 @@ const char *KindName(uint32_t uiKind)
 uint32_t LogicalSystem()
 {
     uint32_t uiLrID = 0;
-    if (uint32_t uiRet = QEB_GetEnvValue(5, &uiLrID))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
         Fail(uiRet, "GetLrId");
     return uiLrID;
 }
@@ -45,7 +45,7 @@ uint32_t Copy(const CFG_AREA_CHECK &stCheck, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiRet =
         CFG_SynStartup2PeerHome(stCheck.uiLrID, stCheck.uiVrID, bToBackup ? stCheck.szMainPath : stCheck.szBackupPath,
                                 bToBackup ? stCheck.szBackupPath : stCheck.szMainPath, pstLocal);
-    return pstLocal->stVerifyMock.uiCopyFails == 1 ? uint32_t{CFG_ERR_FILE_COPY_FAIL} : uiRet;
+    return pstLocal->stVerifyMock.uiCopyFails == 1 ? CFG_ERR_FILE_COPY_FAIL : uiRet;
 }
 
 } // namespace
@@ -56,8 +56,8 @@ uint32_t CFG_DetectMasterAndBackupFileVerify(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_FILE_LOCAL &stFile = pstLocal->stFile;
     uint32_t uiPolicy = 0;
-    if (pstLocal->stBackupCb.HaRole != ROLE_PRIMARY || CFG_GetCfgPolicyByType(&uiPolicy, POLICY_CHECK, pstLocal) ||
-        uiPolicy == 0)
+    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER ||
+        CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_CHECK_AREAS, pstLocal) || uiPolicy == 0)
         return CFG_OK;
     const uint32_t uiPeriod = pstLocal->stVerifyMock.uiPeriod ? pstLocal->stVerifyMock.uiPeriod : CFG_VERIFY_PERIOD;
     if (++stFile.uiCheckTick % uiPeriod == 0)

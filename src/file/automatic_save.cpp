@@ -10,6 +10,7 @@
 #include "frame/app_context.h"
 #include "frame/auto_save_settings.h"
 #include "frame/auto_save_timer.h"
+#include "frame/calendar.h"
 #include "frame/domain.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -23,7 +24,6 @@
 namespace
 {
 
-constexpr uint32_t MINUTE_MS = 60000;
 constexpr uint32_t DAILY_POLL_MS = 10000;
 constexpr uint8_t POLICY_ADJUST_INTERVAL = 16; // of ucFlags87
 
@@ -43,7 +43,7 @@ uint32_t StartInterval(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiMs, CFG_LOCAL_DA
 // A period that begins now and has its full length, as all after it.
 uint32_t StartFullInterval(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = StartInterval(pstAutoSave, pstAutoSave->uiInterval * MINUTE_MS, pstLocal))
+    if (uint32_t uiRet = StartInterval(pstAutoSave, pstAutoSave->uiInterval * CFG_MINUTE_MS, pstLocal))
         return uiRet;
     pstAutoSave->bIsNoCycle = 0;
     QEB_SystimeGet(&pstAutoSave->BeginTime);
@@ -58,7 +58,7 @@ uint32_t AdjustInterval(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
     QEB_SystimeGet(&stNow);
     uint32_t uiSeconds = 0;
     CFG_SysTimeCalSec(&pstAutoSave->BeginTime, &stNow, &uiSeconds);
-    const uint64_t ullPassed = uint64_t{uiSeconds} * 1000, ullNew = uint64_t{pstAutoSave->uiInterval} * MINUTE_MS;
+    const uint64_t ullPassed = uint64_t{uiSeconds} * 1000, ullNew = uint64_t{pstAutoSave->uiInterval} * CFG_MINUTE_MS;
     if (ullNew <= ullPassed) {
         Report(StartSave(pstAutoSave, CFG_AUTOSAVE_START_CYCLE, pstLocal), "StartCycle");
         return StartFullInterval(pstAutoSave, pstLocal);
@@ -100,7 +100,7 @@ void StopSaving(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 // A timer has 32 bits of milliseconds, and one that repeats without a pause leaves time for nothing else.
 bool HasSoundTimes(const CFG_AUTOSAVE_REC &stRec)
 {
-    constexpr uint32_t MOST_MINUTES = UINT32_MAX / MINUTE_MS;
+    constexpr uint32_t MOST_MINUTES = UINT32_MAX / CFG_MINUTE_MS;
     return (!stRec.ucIntervalSw || (stRec.uiInterval && stRec.uiInterval <= MOST_MINUTES)) &&
            (!stRec.ucDelaySw || stRec.uiDelay <= MOST_MINUTES);
 }
@@ -208,7 +208,7 @@ uint32_t CFG_DelayAutoSaveEnable2Enable(CFG_AUTOSAVE_CB *pstAutoSave, CMF_ATOM *
     if (pstAutoSave->uiDelay == uiOld || !IsActiveBoard(pstLocal) ||
         !CFG_AutoSaveTimerStarted(pstAutoSave, CFG_AUTOSAVE_ONCE, pstLocal))
         return CFG_OK;
-    return Report(CFG_AutoSaveStartTimer(pstAutoSave, pstAutoSave->uiDelay * MINUTE_MS, CFG_TIMER_ONCE,
+    return Report(CFG_AutoSaveStartTimer(pstAutoSave, pstAutoSave->uiDelay * CFG_MINUTE_MS, CFG_TIMER_ONCE,
                                          CFG_AUTOSAVE_ONCE, pstLocal),
                   "StartTimer");
 }

@@ -1,6 +1,7 @@
 #include "file/background_save.h"
 
 #include "debug/active_alarm.h"
+#include "debug/log_id.h"
 #include "debug/save_trace.h"
 #include "file/automatic_save.h"
 #include "file/backup_check.h"
@@ -14,6 +15,7 @@
 #include "file/server_transfer.h"
 #include "frame/app_context.h"
 #include "frame/auto_save_settings.h"
+#include "frame/config_policy.h"
 #include "frame/domain.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -36,8 +38,6 @@ namespace
 {
 
 constexpr uint32_t LONG_INTERVAL = 2880; // minutes; with such a wait a recovery is not left to automatic saves
-constexpr uint32_t POLICY_DATA_FILE = 98;
-constexpr uint32_t LOG_LOCAL_BACKUP = 0x0815103D;
 
 // ---- Automatic saves: what a running one remembers ----------------------------------------------
 
@@ -150,19 +150,17 @@ void RetryLocalBackup(CFG_AUTOBAK_LOCAL_CB *pstBackup, DMS_MSG **ppstRsp, uint32
     Report(CFG_AutoBakLoc_StartDelayTryTimer(pstBackup, pstLocal), "StartTimerFailed");
     char szText[256] = "";
     CFG_AutoBakLoc_TransInfoCode2String(pstBackup->uiLastRet, szText, pstLocal);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_LOCAL_BACKUP, "%s%_VSID", szText, pstBackup->pstAutoSave->uiVrID);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_SAVE_REFUSED, "%s%_VSID", szText, pstBackup->pstAutoSave->uiVrID);
 }
 
 // ---- Startup files at risk ---------------------------------------------------------------------------
 
 constexpr uint32_t RISK_SAVES_MOST = 121; // a virtual system whose saves always fail ends the chain, too
-constexpr uint32_t POLICY_RISK_SAVE = 0x40;
 constexpr uint32_t ALL_VS = UINT32_MAX;
-constexpr uint32_t NAME_SIZE = 128;
 
 // Whether the virtual system runs and its users are warned that its startup file is out of date.
 // Without such a file nothing can be saved, and there is nothing to warn of.
-bool NeedsRiskSave(uint32_t uiLrID, uint32_t uiVrID, char (&szFile)[NAME_SIZE], CFG_LOCAL_DATA *pstLocal)
+bool NeedsRiskSave(uint32_t uiLrID, uint32_t uiVrID, char (&szFile)[CFG_FILE_NAME_LEN], CFG_LOCAL_DATA *pstLocal)
 {
     if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RUNNING || !DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID))
         return false;
@@ -177,7 +175,7 @@ bool NeedsRiskSave(uint32_t uiLrID, uint32_t uiVrID, char (&szFile)[NAME_SIZE], 
 // The next virtual system to save, with its file; none leaves the record's name empty.
 void ChooseRiskSave(uint32_t uiWanted, CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
-    char szFile[NAME_SIZE] = "";
+    char szFile[CFG_FILE_NAME_LEN] = "";
     auto Take = [&](uint32_t uiLrID, uint32_t uiVrID) {
         if (!NeedsRiskSave(uiLrID, uiVrID, szFile, pstLocal))
             return false;
@@ -331,7 +329,7 @@ bool CFG_IsVsConfigChanged(const CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *p
 bool CFG_IsNeedChangeNextStartFile2Dat(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiPolicy = 0, uiIsDat = 0;
-    return !CFG_GetCfgPolicyByType(&uiPolicy, POLICY_DATA_FILE, pstLocal) && uiPolicy &&
+    return !CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_DATA_FILE, pstLocal) && uiPolicy &&
            !CFG_NextStartupFileIsDat(pstLocal->uiLrID, 0, &uiIsDat, pstLocal) && !uiIsDat;
 }
 
@@ -440,7 +438,7 @@ void CFG_CycleStartRiskAutoSaveForVsCurStartupFile(void *pvPrivate, DMS_MSG **, 
         return;
     if (pstPara->uiCount >= RISK_SAVES_MOST)
         return Note("RiskSavAutoStop", pstPara->uiCount);
-    if (!(pstLocal->stPolicy.uiFlags126 & POLICY_RISK_SAVE))
+    if (!(pstLocal->stPolicy.uiFlags126 & CFG_POLICY_FLAG_LOGIN_TIPS))
         return Note("RiskSavPolicyOff");
 
     CFG_SAVE_REC stRec{};

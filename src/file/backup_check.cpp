@@ -14,9 +14,6 @@ namespace
 {
 
 constexpr uint32_t CHECK_MS = 172800000; // 48 hours
-constexpr uint32_t POLICY_CHECK = 97;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-constexpr char MINI_SYSTEM[] = "mini-system";
 
 CFG_DB_BAKCHK_STATE &StateOf(CFG_LOCAL_DATA *pstLocal)
 {
@@ -27,7 +24,7 @@ CFG_DB_BAKCHK_STATE &StateOf(CFG_LOCAL_DATA *pstLocal)
 void DescribeStartupFile(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0, uiCrc = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     char szName[CFG_FILE_NAME_LEN] = "", szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetNextStartupFile(uiLrID, 0, szName, pstLocal))
         Fail(uiRet, "GetNextStartup");
@@ -48,7 +45,7 @@ void DescribeStartupFile(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_StartDBBackupCheckTimer(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiPolicy = 0;
-    if (CFG_GetCfgPolicyByType(&uiPolicy, POLICY_CHECK, pstLocal) || !uiPolicy || !IsActiveBoard(pstLocal))
+    if (CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_CHECK_BACKUP, pstLocal) || !uiPolicy || !IsActiveBoard(pstLocal))
         return CFG_OK;
     CFG_TIMER &stTimer = StateOf(pstLocal).stTimer;
     stTimer.stPara.uiEvt = CFG_TIMER_DB_BACKUP_CHECK;
@@ -181,5 +178,5 @@ uint32_t CFG_DBRecoveryAutoSaveParaInit(CFG_LOCAL_DATA *pstLocal)
 bool CFG_IsCurStartupMiniSystemMode(CFG_LOCAL_DATA *pstLocal)
 {
     char szMode[128] = "";
-    return CFG_GetCurrStartupMode(szMode, pstLocal) == CFG_OK && strcmp(szMode, MINI_SYSTEM) == 0;
+    return CFG_GetCurrStartupMode(szMode, pstLocal) == CFG_OK && strcmp(szMode, CFG_MINI_SYSTEM_NAME) == 0;
 }

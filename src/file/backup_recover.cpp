@@ -22,7 +22,7 @@ namespace
 {
 
 constexpr uint32_t WAIT_MS = 3600000;
-constexpr uint16_t SUB_TRANS_QVCM_ROW = 13, OPER_ACTION = 11;
+constexpr uint16_t SUB_TRANS_QVCM_ROW = 13;
 constexpr uint32_t ROW_FIELDS = 21;
 constexpr uint32_t BACKUP = 1, RECOVER = 2;
 constexpr uint32_t ADDR_IPV4 = 1, ADDR_IPV6 = 2, DATATYPE_ADDRESS = 38;
@@ -254,7 +254,7 @@ uint32_t CFG_QvcmOptTblTransTransStart(CFG_WAIT_MSG_BUF *pstContext, const CFG_Q
     if (uint32_t uiRet =
             CFG_CreateSubTransMsgContext(nullptr, SUB_TRANS_QVCM_ROW, uiTransNo, WAIT_MS, &pstSub, pstLocal))
         return Fail(uiRet, "CreateSubTrans");
-    const CFG_INNER_ATOM_DESC stAtom{OPER_ACTION, CFG_CLASS_QVCM_OPT, ROW_FIELDS, ColumnsLeftOpen(*pstRow)};
+    const CFG_INNER_ATOM_DESC stAtom{CFG_ATOM_ACTION, CFG_CLASS_QVCM_OPT, ROW_FIELDS, ColumnsLeftOpen(*pstRow)};
     if (uint32_t uiRet = CFG_MakeAndSendInnerConfigMsgExtend(uiTransNo, &stAtom, nullptr, sizeof(*pstRow), pstRow,
                                                              uiVrID, pstLocal)) {
         CFG_DestroySubTransMsgContext(pstSub, uiRet, pstLocal);

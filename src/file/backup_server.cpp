@@ -19,7 +19,6 @@ namespace
 constexpr uint16_t ATOM_NOTHING = 7;
 constexpr uint32_t SCENE_NO_ANSWER = 110, SCENE_REFUSE = 115;
 constexpr uint32_t HOST_NAME_MOST = 38;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint8_t ADDR_IPV4 = 0, ADDR_IPV6 = 1;
 constexpr uint32_t SENDS_TMP_MOST = 3; // CFG_BACKUP_CYCLE_STATE; later ones take no new servers
 
@@ -208,7 +207,7 @@ uint32_t CFG_BackupServerFileNameGet(uint32_t uiVrID, const char *szStartupFile,
     if (!szStartupFile || !szName || !pstLocal)
         return CFG_OK;
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     const char *szHost = CFG_VsHostNameGet(uiLrID, uiVrID, pstLocal);
     if (!szHost)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "pcHostName");

@@ -3,8 +3,11 @@
 #include <cstdlib>
 #include <string>
 
+#include "debug/log_id.h"
+#include "debug/mass_log.h"
 #include "file/configuration_file.h"
 #include "file/point_base.h"
+#include "file/restore_startup.h"
 #include "file/startup_file.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -12,13 +15,11 @@
 namespace
 {
 
-constexpr uint32_t PDT_NEXT_STARTUP = 0x80000006;
-constexpr uint32_t LOG_CHOICE = 0x0815107B, START_LOG_FILE = 16;
-constexpr char APP_DIR[] = "data/app/", OLD_DATABASE[] = "^config.dat.tempold";
+constexpr char OLD_DATABASE[] = "^config.dat.tempold";
 
 void LogChoice(uint32_t uiRet, const std::string &text, const CFG_LOCAL_DATA *pstLocal)
 {
-    SSP_DiagLog(pstLocal->ThisCid, LOG_CHOICE, "%u%s", uiRet, text.c_str());
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, text.c_str());
 }
 
 // Where a startup file is looked for.
@@ -30,9 +31,9 @@ struct Folders {
     uint32_t Read()
     {
         uint32_t uiLrID = 0, uiVrID = 0;
-        if (uint32_t uiRet = QEB_GetEnvValue(5, &uiLrID))
+        if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
             return Fail(uiRet, "GetLrId");
-        if (uint32_t uiRet = QEB_GetEnvValue(6, &uiVrID))
+        if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID))
             return Fail(uiRet, "GetVrId");
         if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, "", szMain, pstLocal))
             return Fail(uiRet, "GetCfgFilesDir");
@@ -73,7 +74,7 @@ struct Folders {
 uint32_t CFG_GetNextStartupFileFullPathFromFlash(char *szPath)
 {
     szPath[0] = '\0';
-    const uint32_t uiRet = QEB_GetInfoFromPdt(PDT_NEXT_STARTUP, szPath, CFG_PATH_LEN);
+    const uint32_t uiRet = QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szPath, CFG_PATH_LEN);
     return uiRet ? Fail(uiRet, "GetPdtCfgErr") : CFG_OK;
 }
 
@@ -85,7 +86,7 @@ uint32_t CFG_GetNextStartupFileFromFlash(char *szName, CFG_LOCAL_DATA *pstLocal)
     const char *szBase = CMF_GetFileNameFromPath(szPath);
     const char *szShown = *szPath == '/' && szBase ? szBase : szPath;
     LogChoice(uiRet, std::string("[Get startup file by pdt when boot,Cfgfile=") + szShown + "]", pstLocal);
-    SSP_STLogToFile(START_LOG_FILE, "[CMF]GetPdtCfg 0x%x, Cfgfile=%s\r\n", uiRet, szShown);
+    SSP_STLogToFile(CFG_START_LOG, "[CMF]GetPdtCfg 0x%x, Cfgfile=%s\r\n", uiRet, szShown);
     if (uiRet)
         return uiRet;
     if (!*szPath) {
@@ -100,11 +101,11 @@ uint32_t CFG_GetNextStartupFileFromFlash(char *szName, CFG_LOCAL_DATA *pstLocal)
 void TellProductOfStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
     char szList[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
-    if (uiVrID != 0 || QEB_GetInfoFromPdt(PDT_NEXT_STARTUP, szList, sizeof(szList)) ||
+    if (uiVrID != 0 || QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szList, sizeof(szList)) ||
         (*szName && CFG_MakeStartupFullPath(uiLrID, 0, szName, szPath, pstLocal)))
         return;
     const std::string list = std::string(szPath) + (szList + strcspn(szList, ";")); // those of virtual systems stay
-    Report(QEB_SetInfoToPdt(PDT_NEXT_STARTUP, list.c_str()), "SetPdtCfg");
+    Report(QEB_SetInfoToPdt(CFG_PDT_STARTUP_ITEM, list.c_str()), "SetPdtCfg");
 }
 
 // ---- The choice ----------------------------------------------------------------------------------------
@@ -215,7 +216,7 @@ uint32_t CFG_GetOldRelDBFileFullPath(char *szPath, CFG_LOCAL_DATA *)
     char szCurrent[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = QEB_GetProcessCurrentPath(szCurrent, sizeof(szCurrent)))
         return uiRet;
-    const std::string path = std::string(szCurrent) + "/" + APP_DIR + OLD_DATABASE;
+    const std::string path = std::string(szCurrent) + "/" + CFG_DIR_APP + OLD_DATABASE;
     if (path.size() >= CFG_PATH_LEN)
         return CFG_ERR_PATHNAME_TOO_LONG;
     strcpy_s(szPath, CFG_PATH_LEN, path.c_str());

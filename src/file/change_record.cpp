@@ -4,19 +4,18 @@
 #include "checkpoint/difference_request.h"
 #include "checkpoint/difference_text.h"
 #include "file/save.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/message_context.h"
+#include "session/session.h"
 #include "session/system_session.h"
 
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200;
-constexpr uint32_t POLICY_OFF = 100;
 constexpr uint32_t EVENT_CHANGED_LINE = 0x0815111A;
-constexpr char SYSTEM_USER[] = "_SYSTEM_";
 
 CFG_CHANGE_RECORD_CB &RecordOf(CFG_LOCAL_DATA *pstLocal)
 {
@@ -49,7 +48,7 @@ uint32_t CFG_GetCfgChangeRecDelayTime(CFG_LOCAL_DATA *pstLocal)
     stRecord.uiTransNo = CFG_TRANS_NONE;
     stRecord.ctrlStatus = CFG_CHANGE_INIT;
     uint32_t uiOff = 0;
-    const uint32_t uiRet = CFG_GetCfgPolicyByType(&uiOff, POLICY_OFF, pstLocal);
+    const uint32_t uiRet = CFG_GetCfgPolicyByType(&uiOff, CFG_POLICY_NO_CHANGE_RECORD, pstLocal);
     stRecord.uiEnabled = uiRet || uiOff != 1;
     return CFG_OK;
 }
@@ -196,7 +195,6 @@ uint32_t CFG_RecChg_ProcSaveDiffFileRsp(DMS_MSG *pstRsp, CFG_CHANGE_RECORD_CB *p
 uint32_t CFG_QueryConfigChangeForDiffFile(CFG_CHANGE_RECORD_CB *pstRecord, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint16_t BLOCK_NUM = 3;
-    constexpr uint8_t FIRST_REQUEST = 0xC0;
     auto pstCursor = std::make_unique<CFG_CFG_DIFF_CURSOR>();
     pstCursor->uiDiffKind = CFG_DIFF_FILES_AS_GIVEN;
     pstCursor->uiWithRunning = 1;
@@ -215,7 +213,7 @@ uint32_t CFG_QueryConfigChangeForDiffFile(CFG_CHANGE_RECORD_CB *pstRecord, CFG_L
     stHead.usSessionId = pstRecord->usSessionId;
     stHead.uiSenderId = pstLocal->ThisCid;
     stHead.usBlockNum = BLOCK_NUM;
-    stHead.usTransType = FIRST_REQUEST;
+    stHead.usTransType = CFG_PHASE_OWN_REQUEST;
     CFG_DEBUG("[CfgChg]Cfg send diff query msg to dbms.");
     pstRecord->uiTransNo = uiTransNo;
     return CFG_MsgSend(pstLocal->uiDbmsCid, pstNew, pstLocal);
@@ -225,10 +223,10 @@ uint32_t CFG_GetDiffRspProForConfigChange(CFG_CHANGE_RECORD_CB *pstRecord, DMS_M
 {
     uint32_t uiRet = CFG_OK;
     if (pstRecord->ctrlStatus != CFG_CHANGE_COMPARING && pstRecord->ctrlStatus != CFG_CHANGE_INIT) {
-        uiRet = Fail(FAILED, "DiffStatus");
+        uiRet = Fail(CFG_ERR_BASE, "DiffStatus");
     } else if (!CfgiHead(pstRsp)->usBlockNum) {
         Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "CFG_GetBlockNum");
-        uiRet = FAILED;
+        uiRet = CFG_ERR_BASE;
     } else {
         uiRet = CFG_GetCfgiMsgRst(pstRsp);
         CFG_DEBUG("[CfgChg]Cfg receive query diff rsp result %u", uiRet);
@@ -264,8 +262,9 @@ uint32_t CFG_OutputCfgChangeVerbose(CFG_CHANGE_RECORD_CB *pstRecord, DMS_MSG *ps
     constexpr size_t SHORTEST = 3;
     return ForEachDiffText(pstRsp, [&](std::string_view text) -> uint32_t {
         if (text.size() < SHORTEST) {
-            CMF_Diag(pstLocal->ThisCid, FAILED, "[CfgChg]Config change len is %u.", static_cast<uint32_t>(text.size()));
-            return FAILED;
+            CMF_Diag(pstLocal->ThisCid, CFG_ERR_BASE, "[CfgChg]Config change len is %u.",
+                     static_cast<uint32_t>(text.size()));
+            return CFG_ERR_BASE;
         }
         while (!text.empty()) {
             const size_t end = std::min(text.find("\r\n"), text.size());
@@ -273,8 +272,8 @@ uint32_t CFG_OutputCfgChangeVerbose(CFG_CHANGE_RECORD_CB *pstRecord, DMS_MSG *ps
             text.remove_prefix(std::min(end + 2, text.size()));
             if (line.empty() || CFG_IsNeedJumpEmptyLine(line.c_str(), static_cast<uint32_t>(line.size())))
                 continue;
-            if (uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, EVENT_CHANGED_LINE, "%s%s%_datetime%s", SYSTEM_USER,
-                                              SYSTEM_USER, &pstRecord->stBaseTime, line.c_str()))
+            if (uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, EVENT_CHANGED_LINE, "%s%s%_datetime%s",
+                                              CFG_SYSTEM_USER, CFG_SYSTEM_USER, &pstRecord->stBaseTime, line.c_str()))
                 return Fail(uiRet, "RecCfgChg");
         }
         return CFG_OK;

@@ -11,7 +11,7 @@ namespace
 {
 
 constexpr uint32_t FORMAT_FAILED = 1, MAX_VALID_NAME = 64;
-constexpr char BACKUP_SUFFIX[] = "bak", MINI_SYSTEM_MODE[] = "mini-system";
+constexpr char BACKUP_SUFFIX[] = "bak";
 
 // A suffix alone is no name.
 bool HasSuffix(const char *szName, std::string_view suffix)
@@ -163,7 +163,7 @@ bool CFG_IsFileNameWithOutPostfix(const char *szName)
 
 bool CFG_IsMiniSysCfgFile(const char *szName)
 {
-    return szName && (strcmp(szName, CFG_FILE_MINI_SYSTEM) == 0 || strcmp(szName, MINI_SYSTEM_MODE) == 0);
+    return szName && (strcmp(szName, CFG_FILE_MINI_SYSTEM) == 0 || strcmp(szName, CFG_MINI_SYSTEM_NAME) == 0);
 }
 
 // ---- Content -----------------------------------------------------------------------------------
@@ -226,8 +226,9 @@ uint32_t CFG_CalculateCfgFileCRCCode(uint32_t uiLrID, uint32_t uiVrID, const cha
                                      CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "";
-    if (uint32_t uiRet = pstLocal->stPolicy.ucPdtStartup & 1 ? PathOfProduct(szPath)
-                                                             : PathInDomain(uiLrID, uiVrID, szName, szPath, pstLocal))
+    if (uint32_t uiRet = ProductChoosesStartup(pstLocal->stPolicy)
+                             ? PathOfProduct(szPath)
+                             : PathInDomain(uiLrID, uiVrID, szName, szPath, pstLocal))
         return uiRet;
     uint32_t uiExist = 1;
     if (uint32_t uiRet = CFG_IsFileExist(szPath, &uiExist, pstLocal))

@@ -19,6 +19,13 @@ inline constexpr char CFG_FILE_PRE_DATABASE[] = "pre_config.dat";
 // What a folder's entry is.
 enum CFG_ENTRY_TYPE : uint32_t { CFG_ENTRY_FILE = 0, CFG_ENTRY_DIR = 1, CFG_ENTRY_UNKNOWN = 2 };
 
+inline constexpr char CFG_DIR_HOME[] = "home/";
+inline constexpr char CFG_DIR_APP[] = "data/app/";
+inline constexpr char CFG_FILE_PROFILE[] = "data/qebfile.ini";
+inline constexpr char CFG_MINI_SYSTEM_NAME[] = "mini-system";
+inline constexpr char CFG_DIR_MODEL_PACKAGES[] = "/usr/local/omu/model-packages";
+inline constexpr char CFG_DIR_DEBUG_MODEL[] = "/usr/local/omu/model-packages/debug-model";
+
 extern "C" {
 
 // The folder of a domain's configuration files, with a slash at its end; 256 bytes.

@@ -3,12 +3,11 @@
 
 #include <algorithm>
 
+#include "frame/calendar.h"
 #include "frame/failure.h"
 
 namespace
 {
-
-constexpr uint32_t DAY_SECONDS = 86400, DAY_MS = 86400000;
 
 // In steps that a 32-bit number of milliseconds holds.
 void MoveByDays(QEB_SYSTIME *pstTime, uint32_t uiDays, uint32_t (*pfnMove)(QEB_SYSTIME *, uint32_t))
@@ -16,7 +15,7 @@ void MoveByDays(QEB_SYSTIME *pstTime, uint32_t uiDays, uint32_t (*pfnMove)(QEB_S
     constexpr uint32_t STEP = 30;
     for (uint32_t uiStep; uiDays; uiDays -= uiStep) {
         uiStep = std::min(uiDays, STEP);
-        if (uint32_t uiRet = pfnMove(pstTime, uiStep * DAY_MS))
+        if (uint32_t uiRet = pfnMove(pstTime, uiStep * CFG_DAY_MS))
             return void(Fail(uiRet, "MoveByDays"));
     }
 }
@@ -34,15 +33,15 @@ uint32_t CFG_CalcNextTime(const uint8_t *pucHourMinute, QEB_SYSTIME *pstNext, ui
     *pstNext = {
         .usYear = stNow.usYear, .ucMonth = stNow.ucMonth, .ucDay = stNow.ucDay, .ucHour = ucHour, .ucMinute = ucMinute};
     const bool bLater = ucHour > stNow.ucHour || (ucHour == stNow.ucHour && ucMinute > stNow.ucMinute);
-    return bLater ? uint32_t{CFG_OK} : KEL_SystimeAddSafe(pstNext, uiPeriodMs);
+    return bLater ? CFG_OK : KEL_SystimeAddSafe(pstNext, uiPeriodMs);
 }
 
 void CFG_NextTimeAddSomeSeconds(QEB_SYSTIME *pstTime, uint32_t uiSeconds)
 {
-    MoveByDays(pstTime, uiSeconds / DAY_SECONDS + (uiSeconds % DAY_SECONDS != 0), KEL_SystimeAddSafe);
+    MoveByDays(pstTime, uiSeconds / CFG_DAY_SECONDS + (uiSeconds % CFG_DAY_SECONDS != 0), KEL_SystimeAddSafe);
 }
 
 void CFG_NextTimeDelSomeSeconds(QEB_SYSTIME *pstTime, uint32_t uiSeconds)
 {
-    MoveByDays(pstTime, uiSeconds / DAY_SECONDS, KEL_SystimeDecSafe);
+    MoveByDays(pstTime, uiSeconds / CFG_DAY_SECONDS, KEL_SystimeDecSafe);
 }

@@ -71,7 +71,7 @@ uint32_t Place(CFG_QVCM_CB &stQvcm, const char *szFetched, const char *szPath, C
 {
     const char *szName = CMF_GetFileNameFromPath(szPath);
     TemporaryFolder folder;
-    if (uint32_t uiRet = szName ? folder.Make() : uint32_t{CFG_ERR_FILENAME_INVALID})
+    if (uint32_t uiRet = szName ? folder.Make() : CFG_ERR_FILENAME_INVALID)
         return Fail(uiRet, "GetTmpDir");
     const std::string checked = folder.Path(szName); // the name tells the check its kind
     if (uint32_t uiRet = PLT_MoveOver(szFetched, checked.c_str()))

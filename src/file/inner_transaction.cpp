@@ -4,6 +4,7 @@
 #include "file/operation_file.h"
 #include "file/operation_row.h"
 #include "file/operation_run.h"
+#include "file/save_worker.h"
 #include "frame/app_context.h"
 #include "frame/application_message.h"
 #include "frame/auto_save_settings.h"
@@ -14,9 +15,6 @@
 
 namespace
 {
-
-constexpr uint16_t OPER_ACTION = 11;
-constexpr uint32_t AUTO_SAVE_FORBIDDEN = 0x00801FF5;
 
 // A step of an application transaction: nothing hangs on it, the parent hears of its end.
 template <class Rec>
@@ -81,11 +79,11 @@ uint32_t StartInner(const InnerRequest &stRequest, CFG_APP_TRANS_CTX *pstParent,
     if (uint32_t uiRet =
             CFG_CreateSubTransMsgContext(pstParent, stRequest.usType, uiTransNo, stRequest.uiMs, &pstSub, pstLocal))
         return Fail(uiRet, stRequest.szCreate);
-    const CFG_INNER_ATOM_DESC stAtom{OPER_ACTION, stRequest.uiClassId, stRequest.uiFieldNum};
+    const CFG_INNER_ATOM_DESC stAtom{CFG_ATOM_ACTION, stRequest.uiClassId, stRequest.uiFieldNum};
     uint32_t uiRet = stRequest.pstSession
                          ? CFG_MakeAndSendInnerConfigMsgExtend(uiTransNo, &stAtom, stRequest.pstSession, uiLen, pvRec,
                                                                uiVrID, pstLocal)
-                         : CFG_MakeAndSendInnerConfigMsg(uiTransNo, OPER_ACTION, stRequest.uiClassId, uiLen, pvRec,
+                         : CFG_MakeAndSendInnerConfigMsg(uiTransNo, CFG_ATOM_ACTION, stRequest.uiClassId, uiLen, pvRec,
                                                          stRequest.uiFieldNum, uiVrID, pstLocal);
     if (uiRet) {
         CFG_DestroySubTransMsgContext(pstSub, uiRet, pstLocal);
@@ -128,9 +126,9 @@ uint32_t CFG_StartSaveMtnTransWithPrivate(const CFG_SAVE_REC *pstRec, CFG_SUB_TR
     if (!pstAutoSave)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "pstAutoSaveCB");
     if (IsAutoSaveForbidden(pstAutoSave)) {
-        TraceAutoSave(pstAutoSave, CFG_AUTOSAVE_END_FORBID, AUTO_SAVE_FORBIDDEN);
+        TraceAutoSave(pstAutoSave, CFG_AUTOSAVE_END_FORBID, CFG_INFO_SAVE_THREAD_UNUSABLE);
         CFG_DEBUG("[AutoSave]Vs %u Previous Forbid Save Now!", pstAutoSave->uiVrID);
-        return AUTO_SAVE_FORBIDDEN;
+        return CFG_INFO_SAVE_THREAD_UNUSABLE;
     }
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
     if (uint32_t uiRet = StartInner(SaveRequest(CFG_SUB_TRANS_SAVE, "PTYPE_SAVE", "PSAVECFGFILE"), nullptr, pstRec,
@@ -192,7 +190,7 @@ uint32_t CFG_StartGetZftpTransStatus(CFG_APP_TRANS_CTX *pstParent, const CFG_ZFT
 uint32_t CFG_StartTransFileMng2ColdSlave(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_ZFTP_STATUS_REC stRec{}; // nothing in it is asked for
-    return CFG_NotifyInnerConfig(OPER_ACTION, CFG_ACTION_COLD_STANDBY, sizeof(stRec), &stRec, 4, uiVrID, pstLocal);
+    return CFG_NotifyInnerConfig(CFG_ATOM_ACTION, CFG_ACTION_COLD_STANDBY, sizeof(stRec), &stRec, 4, uiVrID, pstLocal);
 }
 
 // ---- Whole operations of a management station --------------------------------------------------------
@@ -229,7 +227,7 @@ void CFG_QvOptExecMtnTransFree(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t uiRe
     pstQvcm->uiSubTransId = CFG_QVCM_TRANS_NONE;
     // It was refused or cancelled before its first step: nobody else would end it.
     if (pstQvcm->usOptSubStatus == CFG_QVCM_STEP_STARTED && pstQvcm->uiAppTransId == CFG_QVCM_TRANS_NONE)
-        CFG_QVCM_QvOptExecEnd(pstQvcm, uiRet ? uiRet : uint32_t{CFG_ERR_OPERATION_CANCELED}, ppstRsp, pstLocal);
+        CFG_QVCM_QvOptExecEnd(pstQvcm, uiRet ? uiRet : CFG_ERR_OPERATION_CANCELED, ppstRsp, pstLocal);
     if (uint32_t uiEndRet = CFG_QvCfgOperExecEndFsmHandle(pstQvcm, pstQvcm->uiPrevRowStatus, uiRet, pstLocal))
         Fail(uiEndRet, "OperExecEnd");
     if (pstQvcm->stEntry.DestroyType == 1)

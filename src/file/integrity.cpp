@@ -2,6 +2,7 @@
 
 #include "file/configuration_file.h"
 #include "file/restore_startup.h"
+#include "file/save_name.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
@@ -58,7 +59,6 @@ struct TextCopy {
     }
 };
 
-constexpr char TEXT_MEMBER[] = "qebcfg.cfg", DEVICE_MEMBER[] = "device.sys", CRC_KEY[] = "#DatFileCrc:";
 constexpr uint32_t COMMENT_SIZE = 89;
 
 // A temporary folder with all that was unpacked into it, and the archive that is made of it: beside
@@ -272,7 +272,7 @@ uint32_t CFG_GetDbAndCfgFromDAT4HmacChk(char *szDir, char *szTextPath, char *szD
     const std::string pattern = std::string(szDir) + "*.dat";
     if (uint32_t uiRet = KEL_VFS_FindFirst(pattern.c_str(), &stFind))
         return GiveUp(uiRet, "FindDbErr");
-    const std::string text = std::string(szDir) + TEXT_MEMBER, database = std::string(szDir) + stFind.szName;
+    const std::string text = std::string(szDir) + CFG_FILE_TEXT, database = std::string(szDir) + stFind.szName;
     KEL_VFS_FindClose(&stFind);
     if (!KEL_VFS_IsFileExist(text.c_str()))
         return GiveUp(CFG_ERR_FILE_NOT_EXIST, "FindCfgErr");
@@ -407,7 +407,7 @@ uint32_t CFG_RefreshCfgFileCrc(uint32_t uiVrID, const char *szDir, const char *s
 {
     if (uint32_t uiRet = CFG_CalculateFileCRCCode(szTextPath, puiCrc, pstLocal))
         return Fail(uiRet, "CalculateCrc");
-    const std::string device = std::string(szDir) + DEVICE_MEMBER;
+    const std::string device = std::string(szDir) + CFG_FILE_INNER;
     if (uiVrID != 0 || !KEL_VFS_IsFileExist(device.c_str()))
         return CFG_OK;
     const uint32_t uiRet = CMF_CalculateFileCRCCode(device.c_str(), puiCrc); // goes on from the text's
@@ -422,14 +422,14 @@ uint32_t CFG_GetZipCommentRefreshCrc(const char *szDatPath, uint32_t uiCrc, char
         CFG_DEBUG("[HMAC]hmac get zipcomment result.");
         return Fail(uiRet, "ZipGetComment");
     }
-    if (uiCrc == 0 || !strstr(szComment, CRC_KEY))
+    if (uiCrc == 0 || !strstr(szComment, CFG_COMMENT_CRC))
         return CFG_OK;
     const char *szRest = strchr(szComment, ',');
-    if (strncmp(szComment, CRC_KEY, strlen(CRC_KEY)) != 0 || !szRest)
+    if (strncmp(szComment, CFG_COMMENT_CRC, strlen(CFG_COMMENT_CRC)) != 0 || !szRest)
         return Fail(CFG_ERR_PARA_INVALID, "Comment");
     char szCrc[9];
     snprintf(szCrc, sizeof(szCrc), "%08x", uiCrc);
-    const std::string text = std::string(CRC_KEY) + szCrc + szRest;
+    const std::string text = std::string(CFG_COMMENT_CRC) + szCrc + szRest;
     if (text.size() >= uiSize)
         return Fail(CFG_ERR_PARA_INVALID, "CommentLen");
     memcpy(szComment, text.c_str(), text.size() + 1);

@@ -10,7 +10,6 @@ namespace
 {
 
 constexpr uint32_t EVENT_STARTUP = 0x0815110F, EVENT_RESTORE = 0x08151110;
-constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 2;
 constexpr uint8_t ROLE_ACTIVE = 0;
 
 constexpr bool IsWrongCode(uint32_t uiCheckRet)
@@ -74,12 +73,12 @@ uint32_t CFG_ReportStartupIntegrityFailAlarm(uint32_t uiVrID, uint32_t uiReason,
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
     const QEB_HARD_INFO stBoard = Board();
-    const uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, ALARM_RAISE, ALARM_SEVERITY, &stNow,
+    const uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_RAISE, CFG_ALARM_SEVERITY, &stNow,
                                      CFG_ALARM_STARTUP_INTEGRITY, 0, 0, "%_T_4%_VSID", &uiReason, uiVrID);
     CMF_Diag(pstLocal->ThisCid, uiRet, "[HMAC]CFG reported [vs %d] alm start.", uiVrID);
     CFG_ACTIVE_ALARM stAlarm{};
     CFG_SetActiveAlarmVal(&stAlarm, uiVrID, uiReason, stBoard.usBoardId, stBoard.usChassisId,
-                          CFG_ALARM_STARTUP_INTEGRITY, ALARM_SEVERITY);
+                          CFG_ALARM_STARTUP_INTEGRITY, CFG_ALARM_SEVERITY);
     return CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
 }
 
@@ -91,7 +90,7 @@ uint32_t CFG_DeleteStartupIntegrityFailAlarm(uint32_t uiVrID, uint32_t uiReason,
         return CFG_OK;
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    const uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, ALARM_CLEAR, ALARM_SEVERITY, &stNow,
+    const uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, CFG_ALARM_SEVERITY, &stNow,
                                      CFG_ALARM_STARTUP_INTEGRITY, 0, 0, "%_T_4%_VSID", &uiReason, uiVrID);
     CMF_Diag(pstLocal->ThisCid, uiRet, "[HMAC]CFG reported [vs %d] alm end.", uiVrID);
     return CFG_ActiveAlarmDelete(uiVrID, CFG_ALARM_STARTUP_INTEGRITY, uiReason, pstLocal);

@@ -8,6 +8,7 @@
 #include "file/operation_result.h"
 #include "file/save_admission.h"
 #include "frame/auto_save_settings.h"
+#include "frame/calendar.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "query/own_class.h"
@@ -15,10 +16,9 @@
 namespace
 {
 
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t CLASS_TABLE = 0x18150F88;                         // of the running database
 constexpr CMF_DB_FIELDS FIELDS{10, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}}; // what CFG_AUTOBAK_LOCAL_REC holds
-constexpr uint32_t DAY_SECONDS = 86400, TICK_SECONDS = 60;
+constexpr uint32_t TICK_SECONDS = 60;
 constexpr uint32_t DEFAULT_CPU_LIMIT = 50; // nobody has set one for automatic saves
 constexpr uint32_t LOG_BACKUP_FAILED = 0x081510D6;
 constexpr uint32_t TIME_TEXT = sizeof(CFG_AUTOBAK_LOCAL_CB::szTime);
@@ -143,7 +143,7 @@ uint32_t CFG_OnAtomClassIsAutoBackupLocal(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCA
     if (uint32_t uiRet = ReadAtomRecord(pstAtom, stRec))
         return uiRet;
     const uint32_t uiResult =
-        usOpCode <= CFG_ATOM_SET ? CFG_AutoBackupLocalSet(&stRec, pstLocal) : uint32_t{CFG_ERR_PARA_INVALID};
+        usOpCode <= CFG_ATOM_SET ? CFG_AutoBackupLocalSet(&stRec, pstLocal) : CFG_ERR_PARA_INVALID;
     return CMF_AddOpInfoArea(pstRsp, usOpCode, uiResult, usAtomSeq);
 }
 
@@ -215,7 +215,7 @@ uint32_t CFG_AutoBakLoc_SetAutoBackupLocalVal(uint32_t uiVrID, CFG_LOCAL_DATA *p
 {
     uint32_t uiLrID = 0, uiDbId = CFG_DB_NONE;
     uint16_t usTblId = 0;
-    if (uint32_t uiRet = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
         return Fail(uiRet, "GetEnvValue");
     CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
     if (!pstAutoSave)
@@ -255,9 +255,8 @@ uint32_t CFG_AutoBakLoc_CalcNextTime(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCAL_
     if (uint32_t uiRet = CFG_CalcNextTime(aucTime, &stNext, NO_STEP, pstLocal))
         return Fail(uiRet, "CalcNextTime");
     const QEB_SYSTIME stNow = LocalTime();
-    constexpr uint32_t LATER = 3;
-    if (KEL_SystimeCompareSafe(&stNext, &stNow) != LATER)
-        CFG_NextTimeAddSomeSeconds(&stNext, PeriodDays(*pstBackup) * DAY_SECONDS);
+    if (KEL_SystimeCompareSafe(&stNext, &stNow) != CFG_TIME_LATER)
+        CFG_NextTimeAddSomeSeconds(&stNext, PeriodDays(*pstBackup) * CFG_DAY_SECONDS);
     CFG_DEBUG("CFG_AutoBakLoc_CalcNextTime nextTime is %d-%d.%d:%d", stNext.ucMonth, stNext.ucDay, stNext.ucHour,
               stNext.ucMinute);
     return CFG_OK;
@@ -274,9 +273,9 @@ uint32_t CFG_AutoBakLoc_UpdateNextTime(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCA
     uint32_t uiSeconds = 0;
     const bool bAhead = CFG_SysTimeCalSec(&stNow, &stNext, &uiSeconds) == 1;
     if (bAhead) {
-        if (uiSeconds > uint64_t{PeriodDays(*pstBackup)} * DAY_SECONDS)
+        if (uiSeconds > uint64_t{PeriodDays(*pstBackup)} * CFG_DAY_SECONDS)
             CFG_NextTimeDelSomeSeconds(&stNext, uiSeconds);
-    } else if (uiSeconds <= uint64_t{pstBackup->uiIntervalDays} * DAY_SECONDS) {
+    } else if (uiSeconds <= uint64_t{pstBackup->uiIntervalDays} * CFG_DAY_SECONDS) {
         CFG_AutoBakLoc_CalcNextTime(pstBackup, pstLocal);
     } else {
         CFG_NextTimeAddSomeSeconds(&stNext, uiSeconds);

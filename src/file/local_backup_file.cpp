@@ -21,9 +21,7 @@
 namespace
 {
 
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6;
-constexpr uint32_t FILE_MODE = 0640, FOLDER_MODE = 0750, BACKUP_FOLDER_MODE = 0755;
-constexpr char HOME[] = "home/", FOLDER[] = "$_autobackup";
+constexpr char FOLDER[] = "$_autobackup";
 
 ListOf<CFG_AUTOBAK_FILE_NODE> FilesOf(const CFG_AUTOBAK_LOCAL_CB &stBackup)
 {
@@ -200,8 +198,8 @@ uint32_t CFG_AutoBakLoc_GetFileNameByFileTime(char *szPath, const char *szTime, 
         return Fail(CFG_ERR_PARA_NULLPTR, "FileNameByTime");
     *szPath = '\0';
     uint32_t uiLrID = 0, uiVrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(ENV_VIRTUAL_SYSTEM, &uiVrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
     const CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
     if (!pstAutoSave)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "pstAutoSaveCB");
@@ -242,7 +240,7 @@ uint32_t CFG_AutoBakLoc_GetBackupDirPath(char *szPath, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_AutoBakLoc_GetStandByHomeDir(char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     char szHome[CFG_PATH_LEN] = "";
-    if (uint32_t uiRet = GivePathBelowRoot(HOME, szHome))
+    if (uint32_t uiRet = GivePathBelowRoot(CFG_DIR_HOME, szHome))
         return uiRet;
     if (!szPath)
         return Fail(CFG_ERR_PARA_NULLPTR, "StandByHomeDir");
@@ -254,7 +252,7 @@ uint32_t CFG_AutoBakLoc_GetStandByHomeDir(char *szPath, CFG_LOCAL_DATA *pstLocal
     }
     if (CMF_KEL_VFS_IsDirExist(szPath))
         return CFG_OK;
-    const uint32_t uiRet = CMF_KEL_VFS_CreateDir(szPath, BACKUP_FOLDER_MODE);
+    const uint32_t uiRet = CMF_KEL_VFS_CreateDir(szPath, PLT_MODE_OPEN_FOLDER);
     if (uiRet && !CMF_KEL_VFS_IsDirExist(szPath))
         *szPath = '\0';
     return uiRet ? Fail(uiRet, "CreateHomeDir") : CFG_OK;
@@ -457,7 +455,7 @@ uint32_t CFG_AutoBakLoc_SaveToMngFile(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCAL
     // The old one stays until the new one is whole: without it all backups would be taken for leftovers.
     const uint32_t uiWriteRet = PLT_WriteOver(content, szPath, PLT_FILE_PROTECT);
     if (!uiWriteRet)
-        Report(KEL_VFS_SetFileModeEx(szPath, FILE_MODE), "MngFileMode");
+        Report(KEL_VFS_SetFileModeEx(szPath, PLT_MODE_FILE), "MngFileMode");
     if (uiWriteRet) {
         Fail(uiWriteRet, "WriteMngFile");
         CMF_Diag(pstLocal->ThisCid, uiWriteRet, "Open auto backup mng file not ok.");
@@ -527,7 +525,7 @@ uint32_t CFG_AutoBakLoc_SynFile2PeerDir(const char *szPath, CFG_LOCAL_DATA *pstL
 {
     char szCopy[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_AutoBakLoc_GetPeerFileFullName(szCopy, szPath, pstLocal))
-        return uiRet == CFG_INFO_NO_BACKUP_AREA ? uint32_t{CFG_OK} : Fail(uiRet, "GetPeerFile");
+        return uiRet == CFG_INFO_NO_BACKUP_AREA ? CFG_OK : Fail(uiRet, "GetPeerFile");
     if (!KEL_VFS_IsFileExist(szPath) || !CFG_AutoBakLoc_IsNeedSynFile2PeerDir(pstLocal) ||
         CFG_IsSameFile(szPath, szCopy, pstLocal))
         return CFG_OK;
@@ -539,7 +537,7 @@ uint32_t CFG_AutoBakLoc_DeleteFile2PeerDir(const char *szPath, CFG_LOCAL_DATA *p
 {
     char szCopy[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_AutoBakLoc_GetPeerFileFullName(szCopy, szPath, pstLocal))
-        return uiRet == CFG_INFO_NO_BACKUP_AREA ? uint32_t{CFG_OK} : Fail(uiRet, "GetPeerFile");
+        return uiRet == CFG_INFO_NO_BACKUP_AREA ? CFG_OK : Fail(uiRet, "GetPeerFile");
     const uint32_t uiRet = PLT_RemoveFile(szCopy);
     return uiRet ? Fail(uiRet, "DeleteCopy") : CFG_OK;
 }
@@ -594,10 +592,10 @@ uint32_t CFG_AutoBakLoc_CreateDir(CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_AutoBakLoc_GetBackupDirPath(szDir, pstLocal))
         return uiRet;
     if (!CMF_KEL_VFS_IsDirExist(szDir))
-        Report(CMF_KEL_VFS_CreateDir(szDir, FOLDER_MODE), "CreateBackupDir");
+        Report(CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_FOLDER), "CreateBackupDir");
     if (uint32_t uiRet = CFG_AutoBakLoc_GetStandBySaveDir(szCopyDir, pstLocal))
-        return uiRet == CFG_INFO_NO_BACKUP_AREA ? uint32_t{CFG_OK} : uiRet;
-    return CMF_KEL_VFS_IsDirExist(szCopyDir) ? uint32_t{CFG_OK} : CMF_KEL_VFS_CreateDir(szCopyDir, FOLDER_MODE);
+        return uiRet == CFG_INFO_NO_BACKUP_AREA ? CFG_OK : uiRet;
+    return CMF_KEL_VFS_IsDirExist(szCopyDir) ? CFG_OK : CMF_KEL_VFS_CreateDir(szCopyDir, PLT_MODE_FOLDER);
 }
 
 uint32_t CFG_AutoBakLoc_ProtectFiles(CFG_LOCAL_DATA *pstLocal)
@@ -621,7 +619,7 @@ uint32_t CFG_AutoBakLoc_ProtectBackupFile(const char *szPath, CFG_LOCAL_DATA *ps
     if (uint32_t uiRet = CFG_ProtectFile(szPath, pstLocal))
         return Fail(uiRet, "ProtectBackup");
     if (uint32_t uiRet = CFG_AutoBakLoc_GetPeerFileFullName(szCopy, szPath, pstLocal))
-        return uiRet == CFG_INFO_NO_BACKUP_AREA ? uint32_t{CFG_OK} : uiRet;
+        return uiRet == CFG_INFO_NO_BACKUP_AREA ? CFG_OK : uiRet;
     const uint32_t uiRet = CFG_ProtectFile(szCopy, pstLocal);
     return uiRet ? Fail(uiRet, "ProtectCopy") : CFG_OK;
 }
@@ -634,7 +632,7 @@ uint32_t CFG_AutoBakLoc_ClearGarbageFile(CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_AutoBakLoc_ClearFiles(szDir, pstLocal))
         return uiRet;
     if (uint32_t uiRet = CFG_AutoBakLoc_GetStandBySaveDir(szDir, pstLocal))
-        return uiRet == CFG_INFO_NO_BACKUP_AREA ? uint32_t{CFG_OK} : uiRet;
+        return uiRet == CFG_INFO_NO_BACKUP_AREA ? CFG_OK : uiRet;
     return CFG_AutoBakLoc_ClearFiles(szDir, pstLocal);
 }
 

@@ -20,7 +20,6 @@ namespace
 
 constexpr uint32_t WAIT_MS = 3600000;
 constexpr uint16_t BLOCK_OBJECT = 11;
-constexpr uint8_t OWN_REQUEST = 0xC0;
 constexpr uint16_t TYPE_U8 = 2, TYPE_U32 = 6, TYPE_TEXT = 25;
 constexpr uint32_t NAME_LEN = 256;
 
@@ -199,7 +198,7 @@ DMS_MSG *CFG_TransSaveMsg2ActionMsg(uint16_t usSessionId, uint32_t uiTransNo, co
     stHead.usSessionId = usSessionId;
     stHead.uiSenderId = pstLocal->ThisCid;
     stHead.usBlockNum = 1;
-    stHead.usTransType = OWN_REQUEST;
+    stHead.usTransType = CFG_PHASE_OWN_REQUEST;
     stHead.usDataLen = CFG_MACHINE_SAVE_DATA_LEN;
     auto *pucAt = reinterpret_cast<uint8_t *>(&stHead + 1);
     const ObjectHead stObject{.usType = BLOCK_OBJECT,

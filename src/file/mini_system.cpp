@@ -9,7 +9,6 @@ namespace
 {
 
 constexpr char MAIN_COPY[] = "miniSystem.cfg", BACKUP_COPY[] = "miniSystem_bak.cfg";
-constexpr uint16_t ALARM_SEVERITY = 2;
 
 uint32_t MainFile(char *szPath)
 {
@@ -120,9 +119,9 @@ uint32_t CFG_GenerateMiniSystemConfigRecoveryAlarm(CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    SSP_Alarm(pstLocal->ThisCid, 1, ALARM_SEVERITY, &stNow, CFG_ALARM_MINI_SYSTEM, 0, 0, "");
+    SSP_Alarm(pstLocal->ThisCid, 1, CFG_ALARM_SEVERITY, &stNow, CFG_ALARM_MINI_SYSTEM, 0, 0, "");
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "cfg generate mini-system config recovery alarm.");
     CFG_ACTIVE_ALARM stAlarm{};
-    CFG_SetActiveAlarmVal(&stAlarm, 0, 0, 0, 0, CFG_ALARM_MINI_SYSTEM, ALARM_SEVERITY);
+    CFG_SetActiveAlarmVal(&stAlarm, 0, 0, 0, 0, CFG_ALARM_MINI_SYSTEM, CFG_ALARM_SEVERITY);
     return CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
 }

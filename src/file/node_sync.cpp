@@ -1,5 +1,6 @@
 #include "file/node_sync.h"
 
+#include "backup/backup_cb.h"
 #include "file/inner_transaction.h"
 #include "frame/app_context.h"
 #include "frame/failure.h"
@@ -12,7 +13,6 @@ namespace
 constexpr uint32_t WAIT_MS = 180000; // a node that has just come up is busy for a while
 constexpr uint32_t MAX_FAIL_NUM = 20;
 constexpr uint32_t ANY_LOCATION = 0xFFFFFFFF;
-constexpr uint8_t ROLE_PRIMARY = 0, PRODUCT_KEEPS_FILE = 1;
 constexpr uint16_t SUB_TRANS_NODE_SYNC = 10;
 
 void DropTimer(CFG_OS_NODE *pstNode, CFG_LOCAL_DATA *pstLocal)
@@ -27,9 +27,9 @@ void DropTimer(CFG_OS_NODE *pstNode, CFG_LOCAL_DATA *pstLocal)
 uint32_t OwnNode(uint32_t *puiOsNodeId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0, uiVrID = 0, uiLocId = 0, uiRdbId = CFG_DB_NONE;
-    QEB_GetEnvValue(5, &uiLrID);
-    QEB_GetEnvValue(6, &uiVrID);
-    QEB_GetEnvValue(0, &uiLocId);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocId);
     if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiRdbId, pstLocal))
         return Fail(uiRet, "GetRDBID");
     const uint32_t uiRet = CFG_GetOsNodeByLoc(CFG_DB_NONE, uiRdbId, uiLocId, puiOsNodeId, pstLocal);
@@ -54,7 +54,7 @@ uint32_t CFG_SynConfigurationFile2SlaveTimerStart(uint32_t uiOsNodeId, uint32_t 
     // The node may be gone when the time is up, so its number stands for it.
     pstNode->pstTimer = CFG_CreateNStartTimer(CFG_TIMER_SYN_FILE_TO_SLAVE, WAIT_MS,
                                               reinterpret_cast<void *>(uintptr_t{uiOsNodeId}), pstLocal);
-    const uint32_t uiRet = pstNode->pstTimer ? CFG_OK : uint32_t{CFG_ERR_MALLOC_FAILED};
+    const uint32_t uiRet = pstNode->pstTimer ? CFG_OK : CFG_ERR_MALLOC_FAILED;
     CFG_DEBUG("CFG_SynConfigurationFile2SlaveTimerStart, OsNode = %u, uiLocationID = %u, Ret : 0x%08x  \r\n",
               uiOsNodeId, uiLocId, uiRet);
     return uiRet;
@@ -67,7 +67,7 @@ uint32_t CFG_SynConfigurationFile2SlaveTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCA
     const auto uiOsNodeId = static_cast<uint32_t>(pstPara->ullOwner);
     CFG_DEBUG("CFG_SynConfigurationFile2SlaveTimeOut will stop a timer");
     DropTimer(CFG_OsNodeGet(uiOsNodeId, pstLocal), pstLocal); // and the parameter with it
-    if (pstLocal->stPolicy.ucPdtStartup & PRODUCT_KEEPS_FILE)
+    if (ProductChoosesStartup(pstLocal->stPolicy))
         return CFG_OK;
     const uint32_t uiRet = CFG_SynConfigurationFile2SlaveTransStart(uiOsNodeId, pstLocal);
     CFG_DEBUG("CFG_SynConfigurationFile2SlaveTimeOut, OsNode = %u, Ret : 0x%08x \r\n", uiOsNodeId, uiRet);
@@ -76,7 +76,7 @@ uint32_t CFG_SynConfigurationFile2SlaveTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCA
 
 uint32_t CFG_SynConfigurationFile2SlaveTransStart(uint32_t uiOsNodeId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stBackupCb.HaRole != ROLE_PRIMARY)
+    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
         return CFG_OK;
     Block<uint32_t> node(NewBlock<uint32_t>(pstLocal));
     if (!node)

@@ -20,7 +20,6 @@
 namespace
 {
 
-constexpr uint32_t FOLDER_MODE = 0755;
 constexpr uint32_t ADDR_IPV6 = 2, DATATYPE_IPV6 = 22;
 
 struct TemporaryFile {
@@ -50,7 +49,7 @@ uint32_t MakeFolder(const char *szDir)
 {
     if (KEL_VFS_IsDirExist(szDir))
         return CFG_OK;
-    const uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, FOLDER_MODE);
+    const uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_OPEN_FOLDER);
     return uiRet && !KEL_VFS_IsDirExist(szDir) ? Fail(uiRet, "CreateDir") : CFG_OK;
 }
 

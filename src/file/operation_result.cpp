@@ -67,7 +67,7 @@ template <class Map> uint32_t Refine(uint32_t uiRet, DMS_MSG **ppstRsp, Map map)
     const StepAnswer answer(ppstRsp);
     if (!answer.bHasBlock)
         return uiRet;
-    return answer.pstItem ? map(CMF_GetInfoCodeID(answer.pstItem)) : uint32_t{CFG_ERR_PARA_NULLPTR};
+    return answer.pstItem ? map(CMF_GetInfoCodeID(answer.pstItem)) : CFG_ERR_PARA_NULLPTR;
 }
 
 bool NamesFile(const CFGI_INFOCODE_ITEM *pstItem, std::string_view file)
@@ -314,14 +314,14 @@ uint32_t CFG_QVCM_GetRstOperErrDesc(const CFG_QVCM_CB *pstQvcm, uint32_t uiRet, 
     const StepAnswer answer(ppstRsp);
     return answer.pstItem && CMF_GetInfoCodeID(answer.pstItem) == CFG_INFO_COMMAND_FAILED &&
                    NamesFile(answer.pstItem, pstQvcm->szBatchFile)
-               ? uint32_t{CFG_ERR_CMD_EXE_FAILED}
+               ? CFG_ERR_CMD_EXE_FAILED
                : uiRet;
 }
 
 uint32_t CFG_QVCM_GetZFTPTransErrorCode(uint32_t uiRet, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *)
 {
     return Refine(uiRet, ppstRsp, [uiRet](uint32_t uiInfoCode) {
-        return uiInfoCode == CFG_INFO_TRANSFER_FAILED ? uint32_t{CFG_ERR_TRANSFILE_FAILED} : uiRet;
+        return uiInfoCode == CFG_INFO_TRANSFER_FAILED ? CFG_ERR_TRANSFILE_FAILED : uiRet;
     });
 }
 
@@ -330,7 +330,7 @@ uint32_t CFG_QVCM_GetSetStartupErrorCode(uint32_t uiRet, DMS_MSG **ppstRsp, CFG_
     return Refine(uiRet, ppstRsp, [](uint32_t uiInfoCode) -> uint32_t {
         if (CMF_IsBusyInfoCode(uiInfoCode))
             return CFG_ERR_SYSTEM_LOCKED;
-        return uiInfoCode == INFO_STARTUP_PARAMETER ? uint32_t{CFG_ERR_PARA_INVALID} : CFG_INFO_SET_STARTUP;
+        return uiInfoCode == INFO_STARTUP_PARAMETER ? CFG_ERR_PARA_INVALID : CFG_INFO_SET_STARTUP;
     });
 }
 

@@ -229,7 +229,7 @@ uint32_t CFG_QVCM_QvCfgOptTblCheckProtocolField(const CFG_QVCM_OPT_ENTRY *pstRow
     case CFG_TRANSFER_URL:
         if (!*pstRow->acUrl)
             return CFG_ERR_PARA_INVALID;
-        return strstr(pstRow->acUrl, pstRow->FileName) ? uint32_t{CFG_OK} : INFO_NOT_IN_URL;
+        return strstr(pstRow->acUrl, pstRow->FileName) ? CFG_OK : INFO_NOT_IN_URL;
     case CFG_TRANSFER_ZFTP:
         return CFG_OK;
     case CFG_TRANSFER_TFTP: // knows no users

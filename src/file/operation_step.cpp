@@ -24,7 +24,6 @@
 namespace
 {
 
-constexpr uint32_t INFO_DELETING_DATA = 0x801F04;
 constexpr uint8_t POLICY_KEEPS_STARTUP_FILE = 1; // a fetched file does not take the place of the startup file
 constexpr size_t KEPT_NAME_MOST = 64;
 
@@ -145,8 +144,8 @@ uint32_t CFG_QVOPT_Run2NetExecStart(void *pvQvcm, void *pvArg, void *pvLocal)
 {
     const Step step(pvQvcm, pvArg, pvLocal);
     if (CFG_IsDeleteConfigDataState(step.pstLocal)) {
-        CMF_Diag(step.pstLocal->ThisCid, INFO_DELETING_DATA, "System is delete config data state");
-        return INFO_DELETING_DATA;
+        CMF_Diag(step.pstLocal->ThisCid, CFG_INFO_DELETING_DATA, "System is delete config data state");
+        return CFG_INFO_DELETING_DATA;
     }
     if (uint32_t uiRet =
             CFG_MakeRun2NetLocalNamePath(step.Row().FileName, step.stQvcm.szTmpPath, step.stQvcm.uiVrID, step.pstLocal))

@@ -12,6 +12,7 @@
 #include "platform/system/protected_file.h"
 #include "platform/system/startup.h"
 #include "platform/system/task.h"
+#include "query/inner_answer.h"
 #include "query/own_class.h"
 #include "session/app_trans.h"
 #include "vs/life_cycle.h"
@@ -21,9 +22,7 @@ namespace
 
 constexpr uint32_t DIR_MODE = 0755;
 constexpr uint32_t LOG_GIVEN_UP = 0x08151073;
-constexpr uint32_t INFO_NO_NEXT_TIME = 0x00801F16;
-constexpr uint32_t WRONG_KIND = 0x00800200;
-constexpr uint32_t NAME_SIZE = 64, PATH_SIZE = 256;
+constexpr uint32_t NAME_SIZE = 64;
 
 uint32_t StartPolling(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *pstLocal)
 {
@@ -144,7 +143,7 @@ uint32_t CFG_BackupServerCycle_SetEventByMonth(CFG_BACKUP_CYCLE_CB *pstCycle, co
                                                CFG_LOCAL_DATA *)
 {
     if (pstRec->ucKind != CFG_EVENT_MONTHLY)
-        return WRONG_KIND;
+        return CFG_ERR_BASE;
     pstCycle->uiKind = CFG_EVENT_MONTHLY;
     pstCycle->stTime = {};
     pstCycle->stTime.ucMonth = 1;
@@ -219,7 +218,7 @@ bool CFGIsBackUpServerTimeUp(const CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA
     const CFG_TIME_EVENT stEvent{pstCycle->uiKind, pstCycle->stTime};
     QEB_SYSTIME stNext{};
     if (CFGCalculateNextTimeOfEvent(&stEvent, &stNext)) {
-        Note("CalculateNext", INFO_NO_NEXT_TIME);
+        Note("CalculateNext", CFG_INFO_WAIT_PROLONGED);
         return false;
     }
     const QEB_SYSTIME stNow = LocalTime();
@@ -320,7 +319,7 @@ void CFG_DeactiveBackUpServerFunc(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_GetTempBackupServerFileName(uint32_t uiVrID, const char *, char *szName, CFG_LOCAL_DATA *pstLocal)
 {
     if (!szName || !pstLocal)
-        return WRONG_KIND;
+        return CFG_ERR_BASE;
     const char *szHost = CFG_VsHostNameGet(pstLocal->uiLrID, uiVrID, pstLocal);
     if (!szHost)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "pcHostName");
@@ -347,7 +346,7 @@ uint32_t CFG_GetTmpBackUpFileName(CFG_BACKUP_CYCLE_CB *pstCycle, char *szPath, C
 
 uint32_t CFG_GetFtpFileFullPath(const char *szName, char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    char szRel[PATH_SIZE] = "";
+    char szRel[CFG_PATH_LEN] = "";
     const int iLen = snprintf(szRel, sizeof(szRel), "%s%s", CFG_FTP_CLIENT_DIR, szName);
     return iLen < 0 || iLen >= static_cast<int>(sizeof(szRel)) ? Fail(CFG_ERR_PATHNAME_TOO_LONG, "FtpFilePath")
                                                                : CFG_GetAbsolutPathName(szRel, szPath, pstLocal);
@@ -363,13 +362,13 @@ uint32_t CFG_SetDestPathOnSrcPath(const char *szSource, const char *szDir, char 
     const char *szName = CFG_IsDatFile(szSource, pstLocal)  ? "qebcfg.dat"
                          : CFG_IsDbFile(szSource, pstLocal) ? "qebcfg.db"
                                                             : "qebcfg.zip";
-    const int iLen = snprintf(szPath, PATH_SIZE, "%s/%s", szDir, szName);
-    return iLen < 0 || iLen >= static_cast<int>(PATH_SIZE) ? Fail(CFG_ERR_PATHNAME_TOO_LONG, "DestPath") : CFG_OK;
+    const int iLen = snprintf(szPath, CFG_PATH_LEN, "%s/%s", szDir, szName);
+    return iLen < 0 || iLen >= static_cast<int>(CFG_PATH_LEN) ? Fail(CFG_ERR_PATHNAME_TOO_LONG, "DestPath") : CFG_OK;
 }
 
 uint32_t CFG_CreatTmpFtpDir(CFG_LOCAL_DATA *pstLocal)
 {
-    char szDir[PATH_SIZE] = "";
+    char szDir[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetBackUpFtpRootDir(szDir, pstLocal))
         return uiRet;
     CFG_DEBUG("CFG_CreatTmpFtpDir: begin %s.\r\n", szDir);
@@ -380,7 +379,7 @@ uint32_t CFG_CreatTmpFtpDir(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_DeleteTmpFtpDir(CFG_LOCAL_DATA *pstLocal)
 {
-    char szDir[PATH_SIZE] = "";
+    char szDir[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetBackUpFtpRootDir(szDir, pstLocal))
         return uiRet;
     CFG_UndoProtectFile(szDir, pstLocal);
@@ -389,14 +388,14 @@ uint32_t CFG_DeleteTmpFtpDir(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CMF_DeleteAllTmpBackUpFile(CFG_LOCAL_DATA *pstLocal)
 {
-    char szPattern[PATH_SIZE] = "";
+    char szPattern[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetFtpFileFullPath("*.dat", szPattern, pstLocal))
         return uiRet;
     KEL_VFS_FIND stFind{};
     if (KEL_VFS_FindFirst(szPattern, &stFind))
         return CFG_OK;
     do {
-        char szPath[PATH_SIZE] = "";
+        char szPath[CFG_PATH_LEN] = "";
         if (strcmp(stFind.szName, ".") && strcmp(stFind.szName, "..") &&
             !CFG_GetFtpFileFullPath(stFind.szName, szPath, pstLocal))
             Report(PLT_RemoveFile(szPath), "DelFileErr");
@@ -407,7 +406,7 @@ uint32_t CMF_DeleteAllTmpBackUpFile(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_DeleteTmpBackUpFile(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     if (*pstCycle->szTmpFile && CFG_GetFtpFileFullPath(pstCycle->szTmpFile, szPath, pstLocal) == CFG_OK)
         Report(PLT_RemoveFile(szPath), "DelFileErr");
     return CFG_DeleteTmpFtpDir(pstLocal);

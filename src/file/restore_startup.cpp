@@ -1,5 +1,6 @@
 #include "file/restore_startup.h"
 
+#include "debug/log_id.h"
 #include "debug/type_clear.h"
 #include "file/configuration_file.h"
 #include "file/mini_system.h"
@@ -20,7 +21,6 @@ namespace
 {
 
 constexpr uint16_t KIND_MASK = CFG_STARTUP_TYPE_MASK;
-constexpr uint32_t LOG_STARTUP_FAILED = 0x0815001C;
 constexpr uint32_t AREA_MAIN = 0, AREA_BACKUP = 1;
 
 // ---- Kinds -----------------------------------------------------------------------------------
@@ -331,8 +331,8 @@ uint32_t CFG_VerifyBakStartupFile(uint32_t uiLrID, uint32_t uiVrID, CFG_RESTORE_
     if (uiRet == CFG_OK && IsUsable(pstCtx->usStartupType))
         return CFG_OK;
     if (*pstCtx->szStartupFile)
-        SSP_EventLog(pstLocal->ThisCid, LOG_STARTUP_FAILED, "%s%lu%_VSID", pstCtx->szStartupFile, uiRet, uiVrID);
-    return uiRet ? uiRet : static_cast<uint32_t>(CFG_ERR_FILE_NOT_EXIST);
+        SSP_EventLog(pstLocal->ThisCid, CFG_LOG_RESTORE_FAILED, "%s%lu%_VSID", pstCtx->szStartupFile, uiRet, uiVrID);
+    return uiRet ? uiRet : CFG_ERR_FILE_NOT_EXIST;
 }
 
 uint32_t CFG_GetBakStartupPath(uint32_t uiLrID, uint32_t uiVrID, const char *szName, char *szPath,

@@ -2,6 +2,7 @@
 // goes with it until the end.
 #include "file/save.h"
 
+#include "debug/log_id.h"
 #include "file/extra_info.h"
 #include "file/local_backup_file.h"
 #include "file/periodic_backup.h"
@@ -34,7 +35,6 @@ namespace
 {
 
 constexpr uint32_t POLICY_NO_APPDB = 2; // of the policy bits
-constexpr uint32_t FLOWLOG_LEVEL = 1;
 
 struct Domain {
     uint32_t uiLrID, uiVrID;
@@ -99,7 +99,7 @@ void SaveAppDatabases(DMS_MSG *pstReq, const CFG_SAVE_REC &stRec, uint32_t uiLrI
     if (pstLocal->stQuery.ucPersisting || Dep_GetConfigPolicyBitFlag() & POLICY_NO_APPDB ||
         CFG_IsCommittingWhenSave(uiLrID, usSessionId, pstLocal))
         return;
-    if (FlowLog_LevelCheck(&pstLocal->stFlowLog, FLOWLOG_LEVEL))
+    if (FlowLog_LevelCheck(&pstLocal->stFlowLog, CFG_FLOWLOG_LEVEL))
         PLT_FlowLogPrint(&pstLocal->stFlowLog, 0, "send appdb req to adm");
     if (uint32_t uiRet = CFG_SendPersistentReq2ADM(pstReq, pstLocal))
         Fail(uiRet, "PersistAdm");
@@ -131,7 +131,7 @@ uint32_t Start(DMS_MSG *pstReq, const Domain &stDomain, const CFG_SAVE_REC &stRe
     CMF_Diag(pstLocal->ThisCid, uiRet, "DeviceDat save init uiRet = %u", uiRet);
     if (uiRet) {
         Fail(uiRet, "InitSaveFailed");
-        return uiRet == CFG_ERR_SYSTEM_NOT_READY ? uiRet : static_cast<uint32_t>(CFG_ERR_SAVE_FAILED);
+        return uiRet == CFG_ERR_SYSTEM_NOT_READY ? uiRet : CFG_ERR_SAVE_FAILED;
     }
     if ((uiRet = CFG_CreateSaveMidRspTimer(pstContext, pstLocal)))
         return Fail(uiRet, "SaveMidRspTimer");
@@ -245,7 +245,7 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
     }
     uint32_t uiRet = CFG_ERR_SAVE_FAILED;
     if (!CFG_CheckCanDoSaveProc(pstReq, &stRec, &uiRet, pstLocal)) {
-        if (FlowLog_LevelCheck(&pstLocal->stFlowLog, FLOWLOG_LEVEL))
+        if (FlowLog_LevelCheck(&pstLocal->stFlowLog, CFG_FLOWLOG_LEVEL))
             PLT_FlowLogPrint(&pstLocal->stFlowLog, 0, "can not do save ret : %x", uiRet);
         return uiRet;
     }

@@ -1,5 +1,6 @@
 #include "file/save_admission.h"
 
+#include "debug/log_id.h"
 #include "file/background_save.h"
 #include "file/backup_check.h"
 #include "frame/component_machine.h"
@@ -21,9 +22,7 @@
 namespace
 {
 
-constexpr uint32_t LOG_SAVE_REFUSED = 0x0815103D;
 constexpr uint32_t VS_STATE_READY = 1, VS_STATE_STOPPED = 2;
-constexpr uint32_t POLICY_SAVE_STOPPED_VS = 33;
 constexpr uint32_t BUSY_STANDBY_BUILDRUN = 11;
 constexpr uint8_t SECOND_RESTORE_MASK = 3, SECOND_RESTORE_RUNS = 1;
 constexpr uint8_t DAT_WITHOUT_BUILDRUN = 3; // ucDatContent of the policies
@@ -125,7 +124,7 @@ bool CheckSystem(uint32_t uiLrID, uint32_t uiVrID, const CFG_SAVE_REC *pstRec, u
 void LogSaveRefusal(uint32_t uiRet, const char *szText, uint8_t ucSaveType, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (ucSaveType == CFG_SAVE_AUTO)
-        SSP_DiagLog(pstLocal->ThisCid, LOG_SAVE_REFUSED, "%s%_VSID", szText, uiVrID);
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_SAVE_REFUSED, "%s%_VSID", szText, uiVrID);
     else
         CMF_DiagLogReportFailure(pstLocal->ThisCid, uiRet, "%s (save type %u)", szText, ucSaveType);
 }
@@ -135,7 +134,7 @@ bool IsVsReadyForSave(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal
     const uint32_t uiState = DEP_VsStateGet(uiLrID, uiVrID);
     uint32_t uiPolicy = 0;
     return uiState == VS_STATE_READY ||
-           (uiState == VS_STATE_STOPPED && !CFG_GetCfgPolicyByType(&uiPolicy, POLICY_SAVE_STOPPED_VS, pstLocal) &&
+           (uiState == VS_STATE_STOPPED && !CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_SAVE_STOPPED_VS, pstLocal) &&
             uiPolicy == 1);
 }
 

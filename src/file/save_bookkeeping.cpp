@@ -2,6 +2,8 @@
 
 #include "backup/tell_standby.h"
 #include "debug/active_alarm.h"
+#include "debug/log_id.h"
+#include "debug/mass_log.h"
 #include "debug/registration.h"
 #include "file/backup_check.h"
 #include "file/configuration_file.h"
@@ -24,11 +26,8 @@ namespace
 constexpr char NEW_SAVE_LINE[] = "isNewConfigSave:true\r\n";
 constexpr char ZIP_COPY[] = "qebcfgbak.zip"; // for boards without a backup area
 constexpr char REL_DB_CRC[] = "RelVs0FileCrc:";
-constexpr uint32_t LOG_ZIP_COPY = 0x0815107B;
-constexpr uint32_t LOG_INTERRUPTED = 0x081510E5;
 
-constexpr uint32_t STOPPED_BY_COMMIT = 0x0080147C; // the DBMS component's word for it
-constexpr uint32_t LONG_INTERVAL = 2880;           // of three automatic saves: nobody waits that long
+constexpr uint32_t LONG_INTERVAL = 2880; // of three automatic saves: nobody waits that long
 
 constexpr uint32_t DESCRIPTION_LEN = 15572;
 constexpr uint32_t CLASS_LOC_INSTANCE = 0x0D30002B;
@@ -109,7 +108,7 @@ void CFG_UpdateStartupFileCrcForSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_
     memcpy(szCopy, szPath, strlen(szPath));
     memcpy(szCopy + strlen(szPath), ZIP_COPY, sizeof(ZIP_COPY));
     uiRet = CMF_CopyFileWithFSync(pstSave->aucFileName, szCopy);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_ZIP_COPY, "%u%s", uiRet, "Copy zip from home to data.");
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, "Copy zip from home to data.");
 }
 
 void CFG_LogStartupCrc(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
@@ -191,17 +190,17 @@ void CFG_SaveFinalSaveInterruptedProc(uint32_t uiSaveStartup, uint32_t uiRet, CF
 {
     if (uiSaveStartup != 1)
         return;
-    if (uiRet == STOPPED_BY_COMMIT) {
+    if (uiRet == CFG_INFO_STOPPED_BY_COMMIT) {
         SetSaveRestore(1, pstLocal);
         Trace(pstTrace, CFG_SAVE_RESTORE_INTERRUPTED, uiRet);
-        SSP_DiagLog(pstLocal->ThisCid, LOG_INTERRUPTED, "%s%d", "save is interrupted by commit", uiRet);
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_SAVED, "%s%d", "save is interrupted by commit", uiRet);
         return;
     }
     if (pstTrace->uiVrId != 0 || pstTrace->uiVsysId != 0 || pstLocal->stFile.stSaveRestore.uiPending != 1)
         return;
     SetSaveRestore(0, pstLocal);
     Trace(pstTrace, uiRet ? CFG_SAVE_RESTORE_FAILED : CFG_SAVE_RESTORE_DONE, uiRet);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_INTERRUPTED, "%s%d",
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_SAVED, "%s%d",
                 uiRet ? "The interrupted save unsuccessful at last." : "The interrupted save is finally successful.",
                 uiRet);
 }
@@ -214,8 +213,8 @@ void CFG_SetDefaultStartupSaveRestoreProc(uint32_t uiVrID, CFG_LOCAL_DATA *pstLo
     CFG_SAVE_RESTORE_TRACE stTrace{};
     stTrace.uiSaveType = CFG_SAVE_AUTO;
     Trace(&stTrace, CFG_SAVE_RESTORE_STOP_SET_STARTUP, CFG_OK);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_INTERRUPTED, "%s%d", "Set the next configuration file, save restore stop",
-                CFG_OK);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_SAVED, "%s%d",
+                "Set the next configuration file, save restore stop", CFG_OK);
 }
 
 void CFG_BackupSaveRestoreAdd(CFG_LOCAL_DATA *pstLocal)

@@ -6,6 +6,7 @@
 #include "checkpoint/restore_checkpoint.h"
 #include "debug/active_alarm.h"
 #include "debug/alarm_action.h"
+#include "debug/log_id.h"
 #include "file/automatic_save.h"
 #include "file/backup_check.h"
 #include "file/change_record.h"
@@ -47,16 +48,11 @@ namespace
 {
 
 constexpr uint8_t PHASE_MID_REQ = 0xC0 | CFG_MSGTRANS_TYPE_MID_REQ;
-constexpr uint32_t FLOWLOG_LEVEL = 1;
 
 constexpr uint32_t ALL_VS = UINT32_MAX;
 constexpr uint32_t EVENT_CODE = 4;
 
-constexpr uint32_t ALARM_CLEAR = 2;
-
 // What the DBMS component says of a save that failed.
-constexpr uint32_t DBMS_STOPPED_BY_COMMIT = 0x0080147C;
-constexpr uint32_t DBMS_DISK_FULL = 0x80190045;
 constexpr uint32_t PASSED_ON[] = {CFG_ERR_RESERVEDD, CFG_ERR_IS_COMMIT, 0x00801B03, 0x00801F13, 0x00801F15, 0x00801FF4};
 
 CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext)
@@ -262,9 +258,9 @@ uint32_t CFG_SendJobMsg(const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 void CFG_SaveOverProcIfFailed(uint32_t uiDbmsRet, CFG_SAVE_CONTEXT *pstSave, uint32_t *puiRet, CFG_LOCAL_DATA *pstLocal)
 {
     *puiRet = CFG_ERR_SAVE_FAILED;
-    if (uiDbmsRet == DBMS_DISK_FULL)
+    if (uiDbmsRet == PLT_ERR_DISK_FULL)
         *puiRet = CFG_ERR_NOT_ENOUGH_DISK_SPACE;
-    if (uiDbmsRet == DBMS_STOPPED_BY_COMMIT && pstSave->uiSavePolicy == 1)
+    if (uiDbmsRet == CFG_INFO_STOPPED_BY_COMMIT && pstSave->uiSavePolicy == 1)
         *puiRet = uiDbmsRet;
     for (uint32_t uiCode : PASSED_ON)
         if (uiDbmsRet == uiCode)
@@ -272,7 +268,7 @@ void CFG_SaveOverProcIfFailed(uint32_t uiDbmsRet, CFG_SAVE_CONTEXT *pstSave, uin
 
     if (pstSave->uiDbPrivate == 0 && pstSave->ucDataObject && pstSave->ucSaveStartup)
         Report(CFG_UpdateDBDiffVerifyCode(pstSave->uiLrId, pstSave->uiVrId, 1, pstLocal), "UpdateVerifyCode");
-    if (FlowLog_LevelCheck(&pstLocal->stFlowLog, FLOWLOG_LEVEL))
+    if (FlowLog_LevelCheck(&pstLocal->stFlowLog, CFG_FLOWLOG_LEVEL))
         PLT_FlowLogPrint(&pstLocal->stFlowLog, 0, "save failed ret = %d", uiDbmsRet);
     Fail(uiDbmsRet, "saveFailed");
     CMF_Diag(pstLocal->ThisCid, uiDbmsRet, " CFG save Failed retCode is %#x", uiDbmsRet);
@@ -468,7 +464,8 @@ void ClearAlarms(const CFG_SAVE_CONTEXT *pstSave, uint16_t usBoardId, CFG_LOCAL_
     if (CFG_IsActAlarmExist(CFG_ALARM_DBMS_DELETE, pstLocal)) {
         QEB_SYSTIME stNow{};
         KEL_SystimeGet(&stNow);
-        SSP_Alarm(pstLocal->ThisCid, ALARM_CLEAR, 1, &stNow, CFG_ALARM_DBMS_DELETE, 0, 0, "%_VSID", pstSave->uiVrId);
+        SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, 1, &stNow, CFG_ALARM_DBMS_DELETE, 0, 0, "%_VSID",
+                  pstSave->uiVrId);
         CFG_ActiveAlarmDelete(pstSave->uiVrId, CFG_ALARM_DBMS_DELETE, 0, pstLocal);
     }
     CFG_ActiveAlarmDeleteByAlarmIdBoardId(CFG_ALARM_DBMS_DELETE_BOARD, usBoardId, 1, 1, 1, pstLocal);

@@ -3,6 +3,7 @@
 #include "file/automatic_save.h"
 #include "file/background_save.h"
 #include "frame/auto_save_settings.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "platform/depository/virtual_system.h"
@@ -13,8 +14,6 @@
 namespace
 {
 
-constexpr uint32_t POLICY_DETECTION = 48;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint16_t LAST_STEP = 3;
 constexpr uint16_t WAIT_TICKS[LAST_STEP + 1] = {1, 3, 6, 12};
 
@@ -133,14 +132,14 @@ void CMF_SAVE_DETECTION_UpdateAgingCycle(CFG_LOCAL_DATA *pstLocal)
 bool CMF_SAVE_DETECTION_IsDoingSave(CFG_LOCAL_DATA *)
 {
     uint32_t uiLrID = 0, uiDoing = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     return DEP_GetDoingSaveOpFlag(uiLrID, 0, &uiDoing) == CFG_OK && uiDoing;
 }
 
 uint32_t CMF_SAVE_DETECTION_NotifyToSave(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiPolicy = 0;
-    if (CFG_GetCfgPolicyByType(&uiPolicy, POLICY_DETECTION, pstLocal) || !uiPolicy)
+    if (CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_DETECT_UNSAVED, pstLocal) || !uiPolicy)
         return CFG_OK;
     const CFG_SAVE_DETECTION &stState = pstLocal->stFile.stDetection;
     const bool bSaving = CMF_SAVE_DETECTION_IsDoingSave(pstLocal);

@@ -1,5 +1,6 @@
 #include "file/save_name.h"
 
+#include "file/configuration_file.h"
 #include "file/startup_copy.h"
 #include "file/startup_file.h"
 #include "frame/config_policy.h"
@@ -19,9 +20,6 @@
 
 namespace
 {
-
-constexpr char INNER_FILE[] = "device.sys", MAIN_FILE_OF_DAT[] = "qebcfg.cfg", DATABASE_FILE[] = "config.dat";
-constexpr uint32_t MOVE_REFUSED = 0x20190010;
 
 template <size_t N> uint32_t Join(char (&szOut)[N], const char *szDir, const char *szName)
 {
@@ -54,7 +52,7 @@ uint32_t Pack(CFG_SAVE_CONTEXT *pstSave, char (&szArchive)[256], CFG_LOCAL_DATA 
         return Fail(CFG_ERR_PATHNAME_TOO_LONG, "ArchivePath");
     char szDatabase[256];
     uint32_t uiBasePoint = 0, uiVerifyCode = 0;
-    uint32_t uiRet = Join(szDatabase, pstSave->szTmpDir, DATABASE_FILE);
+    uint32_t uiRet = Join(szDatabase, pstSave->szTmpDir, CFG_FILE_DATABASE);
     if (!uiRet)
         uiRet = CFG_GetVerifyInfoFromFile(szDatabase, &uiBasePoint, &uiVerifyCode, pstLocal);
     if (uiRet) {
@@ -134,14 +132,14 @@ void CFG_SetSaveContextInnerfile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstL
         return;
     }
     if (DMF_IsCfgTransMode()) {
-        if (uint32_t uiRet = CFG_CopyCfg2DBSaveFile(INNER_FILE, pstSave->szTmpDir, pstLocal))
+        if (uint32_t uiRet = CFG_CopyCfg2DBSaveFile(CFG_FILE_INNER, pstSave->szTmpDir, pstLocal))
             Fail(uiRet, "CopyCfg2DB");
         return;
     }
     const uint8_t ucType = pstSave->ucSaveType;
     if (pstSave->ucDataObject || ucType == CFG_SAVE_DATABASE_ONLY || ucType == CFG_SAVE_DEVICE_DATA)
         return;
-    Join(pstSave->szTmpInnerFile, pstSave->szTmpDir, INNER_FILE);
+    Join(pstSave->szTmpInnerFile, pstSave->szTmpDir, CFG_FILE_INNER);
     pstSave->uiFileNum++;
     pstSave->ucInnerFileOnly = ucType == CFG_SAVE_INNER_ONLY || ucType == CFG_SAVE_INNER_ONLY_EX;
 }
@@ -159,7 +157,7 @@ uint32_t CFG_SetSaveContextFileNameAndPath(CFG_SAVE_CONTEXT *pstSave, const char
     if (CFG_IsDatFile(szFileName, pstLocal) && pstLocal->stPolicy.ucDatContent != CFG_DAT_JUST_DATABASE) {
         pstSave->ucDatTarget = 1;
         pstSave->ucSaveRelDb = 1;
-        if (uint32_t uiRet = Join(pstSave->aucTmpFileName, pstSave->szTmpDir, MAIN_FILE_OF_DAT))
+        if (uint32_t uiRet = Join(pstSave->aucTmpFileName, pstSave->szTmpDir, CFG_FILE_TEXT))
             return uiRet;
         return DMF_IsCfgTransMode() ? CFG_GetCfgTransSaveTmpFullFile(pstSave->aucTmpFileName, pstLocal) : CFG_OK;
     }
@@ -224,7 +222,7 @@ uint32_t CFG_RenameTempDeviceSysFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *
 
 void CFG_TransferMoveFileRobustResult(uint32_t *puiRet, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (*puiRet != MOVE_REFUSED && *puiRet != CFG_ERR_SAVE_FAILED)
+    if (*puiRet != PLT_ERR_FILE_BUSY && *puiRet != CFG_ERR_SAVE_FAILED)
         return;
     CMF_Diag(pstLocal->ThisCid, *puiRet, "RenameTempSaveFileResult vrID:%u.", uiVrID);
     *puiRet = CFG_ERR_SYSTEM_BUSY;
@@ -238,7 +236,7 @@ void CFG_ClearSaveTmpDir(const CFG_SAVE_CONTEXT *pstSave)
 
 uint32_t CMF_CreateTimestampDirForSave(char *szDir, uint32_t uiSize)
 {
-    constexpr uint32_t NO_ROOM = 0xFFFFFFFF, MODE = 0755;
+    constexpr uint32_t NO_ROOM = 0xFFFFFFFF;
     if (!szDir || !uiSize)
         return Fail(CFG_ERR_PARA_NULLPTR, "SaveDir");
     if (uint32_t uiRet = CMF_GetTmpDirByBoard(szDir, uiSize))
@@ -256,6 +254,7 @@ uint32_t CMF_CreateTimestampDirForSave(char *szDir, uint32_t uiSize)
         return NO_ROOM;
     memcpy(szDir + ulLen, szName, ulName + 1);
     CMF_DeleteDir(szDir);
-    return P_QEB_Mkdir(szDir, MODE, 0) && !KEL_VFS_IsDirExist(szDir) ? Fail(CFG_ERR_VFS_OP_FAILED, "SaveMkdir")
-                                                                     : CFG_OK;
+    return P_QEB_Mkdir(szDir, PLT_MODE_OPEN_FOLDER, 0) && !KEL_VFS_IsDirExist(szDir)
+               ? Fail(CFG_ERR_VFS_OP_FAILED, "SaveMkdir")
+               : CFG_OK;
 }

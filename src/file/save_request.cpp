@@ -1,6 +1,8 @@
 // The save's request to the DBMS component: which files it writes, and for whom.
 #include <vector>
 
+#include "debug/log_id.h"
+#include "file/configuration_file.h"
 #include "file/save.h"
 #include "file/save_admission.h"
 #include "file/save_bookkeeping.h"
@@ -15,18 +17,14 @@
 namespace
 {
 
-constexpr uint8_t OWN_REQUEST = 0xC0; // of usTransType, beside the phase
 constexpr uint32_t NO_VS = 0xFFFFFFFF;
-constexpr uint32_t BUSY_UPGRADE = 18;
-constexpr uint32_t FLOWLOG_LEVEL = 1;
 constexpr uint32_t SAVE_POLICY_FORCED = 1;
-constexpr char DATABASE_FILE[] = "config.dat";
 
 typedef std::vector<CFG_SAVE_BLOCK> Blocks;
 
 void FlowLog(const CFG_LOCAL_DATA *pstLocal, const char *szText)
 {
-    if (FlowLog_LevelCheck(&pstLocal->stFlowLog, FLOWLOG_LEVEL))
+    if (FlowLog_LevelCheck(&pstLocal->stFlowLog, CFG_FLOWLOG_LEVEL))
         PLT_FlowLogPrint(&pstLocal->stFlowLog, 0, "%s", szText);
 }
 
@@ -64,7 +62,7 @@ CFG_SAVE_BLOCK DatabaseOnlyBlock(const CFG_SAVE_CONTEXT &stSave, const char *szP
 uint32_t NameDatabaseFile(CFG_SAVE_CONTEXT &stSave)
 {
     const int iLen =
-        snprintf(stSave.szTmpRelDbFile, sizeof(stSave.szTmpRelDbFile), "%s/%s", stSave.szTmpDir, DATABASE_FILE);
+        snprintf(stSave.szTmpRelDbFile, sizeof(stSave.szTmpRelDbFile), "%s/%s", stSave.szTmpDir, CFG_FILE_DATABASE);
     if (iLen > 0 && static_cast<size_t>(iLen) < sizeof(stSave.szTmpRelDbFile))
         return CFG_OK;
     stSave.szTmpRelDbFile[0] = '\0';
@@ -148,7 +146,7 @@ uint32_t CheckUpgrade(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     CMF_Diag(pstLocal->ThisCid, CFG_ERR_SYSTEM_BUSY,
              "[CFG_ExecSaveProc] call fun [PDT_GetLockSaveCfgFlag] wrong, RetCode = 0x%08x", uiFlag);
-    CFG_AddSysBusyInfoCodeParas(pstLocal, BUSY_UPGRADE);
+    CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_UPGRADE);
     LogSaveRefusal(CFG_ERR_SYSTEM_BUSY, "system is upgrading", stSave.ucSaveType, stSave.uiVrId, pstLocal);
     FlowLog(pstLocal, "busy : other user is upgrading or degrading");
     return CFG_ERR_SYSTEM_BUSY;
@@ -216,7 +214,7 @@ uint32_t CFG_SendSaveReqMsg(DMS_MSG *, uint32_t uiDbmsCid, CFG_WAIT_MSG_BUF *pst
         return uiRet;
     FlowLog(pstLocal, "send to dbms");
     uint32_t uiRet = CFG_MsgSend(uiDbmsCid, msg.release(), pstLocal);
-    return uiRet ? (Fail(uiRet, "MsgSend"), static_cast<uint32_t>(CFG_ERR_SAVE_FAILED)) : CFG_OK;
+    return uiRet ? (Fail(uiRet, "MsgSend"), CFG_ERR_SAVE_FAILED) : CFG_OK;
 }
 
 void CFG_SetSaveMsgHeader(DMS_MSG *pstMsg, uint16_t usSessionId, uint32_t uiTransNo, uint16_t usBlockNum,
@@ -228,7 +226,7 @@ void CFG_SetSaveMsgHeader(DMS_MSG *pstMsg, uint16_t usSessionId, uint32_t uiTran
     stHead.usSessionId = usSessionId;
     stHead.uiSenderId = pstLocal->ThisCid;
     stHead.usBlockNum = usBlockNum;
-    stHead.usTransType = OWN_REQUEST | CFG_MSGTRANS_TYPE_ORG_REQ;
+    stHead.usTransType = CFG_PHASE_OWN_REQUEST | CFG_MSGTRANS_TYPE_ORG_REQ;
     stHead.usDataLen = static_cast<uint16_t>(usBlockNum * sizeof(CFG_SAVE_BLOCK));
 }
 

@@ -3,6 +3,7 @@
 #include "file/save_completion.h"
 #include "file/save_name.h"
 #include "file/startup_copy.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -15,11 +16,9 @@ namespace
 
 constexpr uint32_t CLASS_VS = 0x08140026;
 constexpr uint32_t DB_RUNNING = 2;
-constexpr uint32_t POLICY_DISK_RESERVE = 3;
 constexpr uint32_t DISK_RESERVE = 0x500000;
 constexpr uint32_t SEND_QUEUE = 16;
 constexpr uint16_t FINISH_IID = CFG_INTF_SMP * 256 + CFG_SUBINTF_MTHREAD;
-constexpr uint8_t THREAD_FINISH = 17;
 
 #pragma pack(push, 1)
 struct ThreadFinish {
@@ -44,7 +43,7 @@ bool IsTaskOf(const CFG_SAVE_CONTEXT *pstTask, uint32_t uiSessionId, uint32_t ui
 void MakeRoom(const char *szTarget, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiReserve = DISK_RESERVE;
-    if (CFG_GetCfgPolicyByType(&uiReserve, POLICY_DISK_RESERVE, pstLocal))
+    if (CFG_GetCfgPolicyByType(&uiReserve, CFG_POLICY_DISK_RESERVE, pstLocal))
         uiReserve = DISK_RESERVE;
     char szDir[256];
     if (CMF_GetDirPathFromFullPath_Safe(szTarget, szDir, sizeof(szDir)) ||
@@ -273,7 +272,7 @@ uint32_t CFG_SaveThreadSendFinsih(const MTHREAD_ID *pstThread, void *pvTask, CFG
     if (!pstMsg)
         return Fail(CFG_ERR_MALLOC_FAILED, "SendFinsh");
     auto *pstFinish = reinterpret_cast<ThreadFinish *>(pstMsg);
-    pstFinish->stHead.ucMsgType = THREAD_FINISH;
+    pstFinish->stHead.ucMsgType = CFG_MSG_THREAD_FINISH;
     pstFinish->stHead.uiTransNo = __builtin_bswap32(pstTask->uiTransNo);
     pstFinish->stHead.usSessionId = static_cast<uint16_t>(pstTask->uiSessionId);
     pstFinish->stHead.usBlockNum = 1;

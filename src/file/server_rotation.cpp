@@ -17,7 +17,6 @@
 namespace
 {
 
-constexpr uint32_t NO_SERVER = 0x00800200;
 constexpr uint32_t LOG_SENT = 0x08151072, LOG_GIVEN_UP = 0x08151076;
 constexpr uint32_t TYPE_IPV4 = 21, TYPE_ADDRESS = 38;
 
@@ -32,7 +31,7 @@ uint32_t CFG_InitTmpBackUpServer(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *
     if (!pstCycle->pstServerList)
         pstCycle->pstServerList = NewBlock<CFG_TMP_BACKUP_SERVER>(pstLocal, CFG_BACKUP_SERVER_NUM);
     if (!pstCycle->pstServerList)
-        return Fail(NO_SERVER, "TmpServerList");
+        return Fail(CFG_ERR_BASE, "TmpServerList");
     for (uint32_t i = 0; i < CFG_BACKUP_SERVER_NUM; ++i)
         CFG_InitOneTmpBackUpServer(&pstCycle->pstServerList[i], &pstCycle->astServer[i]);
     return CFG_OK;
@@ -86,7 +85,7 @@ uint32_t CFG_GetNextBackUpServer(const CFG_BACKUP_CYCLE_CB *pstCycle, uint32_t u
         CFG_DEBUG("CFG_GetNextBackUpServer  uiNextServerIndex = %u \r\n", uiIndex);
         return CFG_OK;
     }
-    return NO_SERVER;
+    return CFG_ERR_BASE;
 }
 
 // ---- The round ----------------------------------------------------------------------------------------

@@ -6,9 +6,11 @@
 #include "backup/saved_file_event.h"
 #include "backup/tell_standby.h"
 #include "debug/active_alarm.h"
+#include "debug/log_id.h"
 #include "file/configuration_file.h"
 #include "file/delete_startup.h"
 #include "file/inner_transaction.h"
+#include "file/local_backup_file.h"
 #include "file/point_base.h"
 #include "file/save_bookkeeping.h"
 #include "file/save_worker.h"
@@ -27,6 +29,7 @@
 #include "frame/response.h"
 #include "ha/verification_file.h"
 #include "platform/system/place.h"
+#include "restore/chain.h"
 #include "session/startup_lock.h"
 #include "vs/life_cycle.h"
 
@@ -34,12 +37,10 @@ namespace
 {
 
 constexpr uint32_t TYPE_NET2STARTUP = 5, TYPE_DELETE_STARTUP = 7; // of configuration operations
-constexpr uint32_t ERR_PEER_SPACE_LOW = 0x80190045, INFO_PEER_SPACE_LOW = 3137;
-constexpr uint32_t ERR_NO_BACKUP_AREA = 0x00801F05;
-constexpr uint32_t LOG_RESET_FAILED = 0x08151081, LOG_CONFIG_DELETED = 0x0815102D;
+constexpr uint32_t INFO_PEER_SPACE_LOW = 3137;
+constexpr uint32_t LOG_RESET_FAILED = 0x08151081;
 constexpr uint32_t MANAGEMENT_CODE = 4;
 constexpr uint8_t POLICY_FORBID_AFTER_SET = 32; // of ucFlags87
-constexpr char PROFILE[] = "data/qebfile.ini", UPGRADE_FILES[] = "data/sec_upgrade";
 
 // What an action works on.
 struct Request {
@@ -135,7 +136,7 @@ void RaiseDeletedAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    SSP_EventLog(pstLocal->ThisCid, LOG_CONFIG_DELETED, "%_VSID", uiVrID);
+    SSP_EventLog(pstLocal->ThisCid, CFG_LOG_CONFIG_DELETED, "%_VSID", uiVrID);
     SSP_Alarm(pstLocal->ThisCid, 1, 1, &stNow, CFG_ALARM_CFG_DELETED, 0, 0, "%_VSID", uiVrID);
     CFG_ACTIVE_ALARM stAlarm{};
     CFG_SetActiveAlarmVal(&stAlarm, uiVrID, 0, 0, 0, CFG_ALARM_CFG_DELETED, 1);
@@ -180,7 +181,7 @@ void StopSaveRestore(CFG_LOCAL_DATA *pstLocal)
 uint32_t DeleteUpgradeFile(uint32_t (*pfnPath)(const char *, char *, CFG_LOCAL_DATA *), CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "";
-    if (uint32_t uiRet = pfnPath(UPGRADE_FILES, szPath, pstLocal))
+    if (uint32_t uiRet = pfnPath(CFG_SEC_UPGRADE_FILE, szPath, pstLocal))
         return uiRet;
     if (!KEL_VFS_IsFileExist(szPath))
         return CFG_OK;
@@ -311,7 +312,7 @@ uint32_t CFG_DeleteSecUpgradeFile(CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = DeleteUpgradeFile(CFG_MakeQebcfgAllPath, pstLocal))
         return Fail(uiRet, "DelSecUpgrade");
     uint32_t uiRet = DeleteUpgradeFile(CFG_MakeBakQebcfgAllPath, pstLocal);
-    return uiRet && uiRet != ERR_NO_BACKUP_AREA ? Fail(uiRet, "DelBakSecUpgrade") : CFG_OK;
+    return uiRet && uiRet != CFG_INFO_NO_BACKUP_AREA ? Fail(uiRet, "DelBakSecUpgrade") : CFG_OK;
 }
 
 uint32_t CFG_ResetMiniSystemStartupMode(CFG_LOCAL_DATA *pstLocal)
@@ -332,7 +333,8 @@ uint32_t CFG_ResetMiniSystemStartupMode(CFG_LOCAL_DATA *pstLocal)
 bool CFG_IsDiskLow4SyncQebcfg2PeerHome(CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "", szCopy[CFG_PATH_LEN] = "";
-    if (CFG_MakeQebcfgAllPath(PROFILE, szPath, pstLocal) || CFG_MakeBakQebcfgAllPath(PROFILE, szCopy, pstLocal))
+    if (CFG_MakeQebcfgAllPath(CFG_FILE_PROFILE, szPath, pstLocal) ||
+        CFG_MakeBakQebcfgAllPath(CFG_FILE_PROFILE, szCopy, pstLocal))
         return false; // no copy is made
     const int32_t iLen = KEL_VFS_FileLength(szPath);
     return iLen > 0 && CMF_IsDiskLow(szCopy, static_cast<uint64_t>(iLen), pstLocal->stHead.pvMem);
@@ -366,8 +368,8 @@ uint32_t CFG_ActionResetStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
         uint16_t usSeq = 0, usOpCode = 0;
         CMF_GetAtomSeq(pstAtom, &usSeq);
         CMF_GetAtomOpCode(pstAtom, &usOpCode);
-        CFG_LogResetConfigFail("PeerSpaceLow", ERR_PEER_SPACE_LOW, pstLocal);
-        CMF_AddOpInfoArea(*ppstRsp, usOpCode, ERR_PEER_SPACE_LOW, usSeq);
+        CFG_LogResetConfigFail("PeerSpaceLow", PLT_ERR_DISK_FULL, pstLocal);
+        CMF_AddOpInfoArea(*ppstRsp, usOpCode, PLT_ERR_DISK_FULL, usSeq);
         CMF_AddInfoItem(*ppstRsp, INFO_PEER_SPACE_LOW);
         return CFG_OK;
     }

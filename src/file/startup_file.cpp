@@ -10,6 +10,7 @@
 #include "file/point_base.h"
 #include "file/security_context.h"
 #include "file/startup_table.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
@@ -20,7 +21,6 @@
 namespace
 {
 
-constexpr uint32_t POLICY_STARTUP_ENV = 95; // 1: the current startup file is the product's matter, too
 constexpr uint32_t RESTORE_DEFAULT_CONTEXT = 8, ORDINARY_MODE = 0640;
 constexpr uint32_t LOG_STARTUP_OPERATION = 0x08150001;
 
@@ -45,7 +45,7 @@ struct Domain {
 uint32_t StartupEnvPolicy(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiPolicy = 0;
-    CFG_GetCfgPolicyByType(&uiPolicy, POLICY_STARTUP_ENV, pstLocal);
+    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_STARTUP_ENV, pstLocal);
     return uiPolicy;
 }
 
@@ -397,7 +397,6 @@ uint32_t CFG_OnActionIniFileProc(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *p
 
 uint32_t CFG_OnActionUpdateCurStartupEnv(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
-    constexpr uint32_t ENV_OS_NODE = 3;
     const uint32_t uiPolicy = StartupEnvPolicy(pstLocal);
     if (uiPolicy != 1) {
         CMF_Diag(pstLocal->ThisCid, CFG_OK, "The curr dev mode is not supported, cfgPolicy:%u", uiPolicy);
@@ -414,7 +413,7 @@ uint32_t CFG_OnActionUpdateCurStartupEnv(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL
         CMF_Diag(pstLocal->ThisCid, uiRet, "The curr startup env can not be set.");
         return uiRet;
     }
-    if (QEB_GetEnvValue(ENV_OS_NODE, &uiOwnNodeId) == CFG_OK && uiOwnNodeId == uiOsNodeId)
+    if (QEB_GetEnvValue(PLT_ENV_SLOT, &uiOwnNodeId) == CFG_OK && uiOwnNodeId == uiOsNodeId)
         return CFG_OK;
     uint32_t uiRet = TellStandby(CFG_BAKEVT_STARTUP_ENV, nullptr, pstLocal);
     if (uiRet)

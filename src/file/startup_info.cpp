@@ -24,7 +24,7 @@ class StoreLock
 public:
     StoreLock() : pstStore(CMF_GetDebugInfo(TRACE_TYPE))
     {
-        uiRet = pstStore ? KEL_MutexLock(pstStore->stMutex) : uint32_t{CFG_ERR_PARA_NULLPTR};
+        uiRet = pstStore ? KEL_MutexLock(pstStore->stMutex) : CFG_ERR_PARA_NULLPTR;
     }
     ~StoreLock()
     {
@@ -178,7 +178,6 @@ uint32_t CFG_GetStartupInfoFile(char *szPath, uint32_t uiSize)
 
 int32_t CFG_OpenStartupInfoFile(uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t READ = 1;
     char szPath[CFG_PATH_LEN] = "";
     *puiLen = 0;
     auto Refused = [&](const char *szWhy) {
@@ -190,7 +189,7 @@ int32_t CFG_OpenStartupInfoFile(uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal)
     const int32_t iLen = KEL_VFS_FileLength(szPath);
     if (iLen < 0)
         return Refused("The file size is zero.");
-    File file{KEL_VFS_Open(szPath, READ, 0)};
+    File file{KEL_VFS_Open(szPath, PLT_OPEN_READ, 0)};
     if (file.iFile < 0)
         return Refused("open file failed.");
     if (static_cast<size_t>(iLen) < sizeof(CFG_STARTUP_INFO_HEAD))
@@ -223,12 +222,12 @@ uint32_t CFG_RestoreStartupInfo(uint32_t *puiNum, CFG_LOCAL_DATA *pstLocal)
 // The old file stays until the new one is whole: a power cut must not take the history along.
 uint32_t CFG_SaveStartupInfo(uint32_t uiNum, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t WRITE = 50, MODE = 0640;
+    constexpr uint32_t WRITE = 50;
     char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetStartupInfoFile(szPath, sizeof(szPath)))
         return uiRet;
     const std::string fresh = std::string(szPath) + ".new";
-    File file{CMF_FOpen(fresh.c_str(), WRITE, nullptr, MODE)};
+    File file{CMF_FOpen(fresh.c_str(), WRITE, nullptr, PLT_MODE_FILE)};
     if (file.iFile < 0) {
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_FILE_OPEN_FAIL, "save startup info, open file failed.");
         return CFG_ERR_FILE_OPEN_FAIL;

@@ -2,6 +2,8 @@
 
 #include <string_view>
 
+#include "debug/log_id.h"
+#include "debug/mass_log.h"
 #include "debug/save_trace.h"
 #include "file/configuration_file.h"
 #include "file/temporary_folder.h"
@@ -26,10 +28,8 @@ enum Reason : uint32_t {
     REASON_TEXT_FORCED = 11,
 };
 
-constexpr uint32_t LOG_DATABASE = 0x0815107B;
-constexpr uint32_t START_LOG_FILE = 16;
 constexpr uint32_t NEXT_STARTUP_FILE = 1; // of the profile
-constexpr char TRIAL_DATABASE[] = "configtemp.dat", APP_DIR[] = "data/app/";
+constexpr char TRIAL_DATABASE[] = "configtemp.dat";
 
 // Types of the query's conditions.
 constexpr uint8_t TYPE_TEXT = 3, TYPE_NUMBER = 4;
@@ -38,9 +38,9 @@ struct Domain {
     uint32_t uiLrID = 0, uiVrID = 0;
     uint32_t Read()
     {
-        if (uint32_t uiRet = QEB_GetEnvValue(5, &uiLrID))
+        if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
             return Fail(uiRet, "GetLrId");
-        uint32_t uiRet = QEB_GetEnvValue(6, &uiVrID);
+        uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
         return uiRet ? Fail(uiRet, "GetVrId") : CFG_OK;
     }
 };
@@ -129,11 +129,11 @@ uint32_t SendRollbackFlag(int32_t iDriver)
     constexpr uint32_t COMMAND = 0x08000001, REQUEST = 0x80000012, STATUS_WORD = 2;
     uint32_t auiBuffer[256]{REQUEST};
     if (int32_t iRet = bsp_control(iDriver, COMMAND, auiBuffer)) {
-        SSP_STLogToFile(START_LOG_FILE, "[CMF]Bsp control 0x%x\r\n", iRet);
+        SSP_STLogToFile(CFG_START_LOG, "[CMF]Bsp control 0x%x\r\n", iRet);
         return static_cast<uint32_t>(iRet);
     }
     if (auiBuffer[STATUS_WORD]) {
-        SSP_STLogToFile(START_LOG_FILE, "[CMF]Bsp tlv failed 0x%x\r\n", auiBuffer[STATUS_WORD]);
+        SSP_STLogToFile(CFG_START_LOG, "[CMF]Bsp tlv failed 0x%x\r\n", auiBuffer[STATUS_WORD]);
         return 0xFFFFFFFF;
     }
     return CFG_OK;
@@ -268,7 +268,7 @@ uint32_t CFG_GetPreDbFileName(char *szPath, uint32_t uiSize)
     char szRoot[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return Fail(uiRet, "GetCommonRoot");
-    const std::string path = std::string(szRoot) + "/" + APP_DIR + CFG_FILE_PRE_DATABASE;
+    const std::string path = std::string(szRoot) + "/" + CFG_DIR_APP + CFG_FILE_PRE_DATABASE;
     if (path.size() >= CFG_PATH_LEN || strcpy_s(szPath, uiSize, path.c_str()))
         return Fail(CFG_ERR_PATHNAME_TOO_LONG, "PreDbFilePath");
     return KEL_VFS_IsFileExist(szPath) ? CFG_OK : Fail(CFG_ERR_FILE_IS_NOT_EXIST, "PreDbFileExist");
@@ -345,7 +345,7 @@ bool CFG_IsVersionSame(const char *szVersion, const char *szDbPath, CFG_LOCAL_DA
                                  "CheckDbFileVersion the rdb version = %s, master version = %s\r\n", database.c_str(),
                                  szVersion);
     }
-    SSP_DiagLog(pstLocal->ThisCid, LOG_DATABASE, "%u%s", uiRet, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, szText);
     return bSame;
 }
 
@@ -465,7 +465,7 @@ uint32_t CFG_SetRollBackFlag(CFG_LOCAL_DATA *)
 {
     const int32_t iDriver = bsp_open("pdtif");
     if (iDriver < 0) {
-        SSP_STLogToFile(START_LOG_FILE, "[CMF]Bsp open failed 0x%08X", iDriver);
+        SSP_STLogToFile(CFG_START_LOG, "[CMF]Bsp open failed 0x%08X", iDriver);
         return 0xFFFFFFFF;
     }
     const uint32_t uiRet = SendRollbackFlag(iDriver);

@@ -4,6 +4,7 @@
 #include "file/configuration_file.h"
 #include "file/save.h"
 #include "file/save_bookkeeping.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message_context.h"
@@ -14,7 +15,6 @@
 namespace
 {
 
-constexpr uint32_t POLICY_SECOND_RECORD = 34;
 constexpr uint32_t NO_VS = UINT32_MAX; // of the second record of a .dat file
 
 uint32_t FindTable(uint32_t &uiDbId, uint16_t &usTblId, CFG_LOCAL_DATA *pstLocal)
@@ -111,7 +111,7 @@ const CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext)
 uint32_t InsertSecondRecord(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiPolicy = 0;
-    CFG_GetCfgPolicyByType(&uiPolicy, POLICY_SECOND_RECORD, pstLocal);
+    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_SECOND_RECORD, pstLocal);
     const char *szName = CMF_GetFileNameFromPath(stSave.aucFileName);
     if (uiPolicy != 1 || !szName || !CFG_IsDatFile(szName, pstLocal))
         return CFG_OK;

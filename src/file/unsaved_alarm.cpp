@@ -14,8 +14,6 @@
 namespace
 {
 
-constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 2;
-
 CFG_ACTIVE_ALARM *FindAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     return CFG_ActiveAlarmGet(uiVrID, CFG_ALARM_UNSAVED, 0, 0, 0, pstLocal);
@@ -61,13 +59,13 @@ uint32_t CFG_ReportUnsavedAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     }
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    if (uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, ALARM_RAISE, ALARM_SEVERITY, &stNow, CFG_ALARM_UNSAVED, 0, 0,
-                                   "%_VSID", uiVrID)) {
+    if (uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_RAISE, CFG_ALARM_SEVERITY, &stNow, CFG_ALARM_UNSAVED, 0,
+                                   0, "%_VSID", uiVrID)) {
         CMF_Diag(pstLocal->ThisCid, uiRet, "unsaved alarm not success, vrId=%u, ret=%u", uiVrID, uiRet);
         return uiRet;
     }
     CFG_ACTIVE_ALARM stAlarm{};
-    CFG_SetActiveAlarmVal(&stAlarm, uiVrID, 0, 0, 0, CFG_ALARM_UNSAVED, ALARM_SEVERITY);
+    CFG_SetActiveAlarmVal(&stAlarm, uiVrID, 0, 0, 0, CFG_ALARM_UNSAVED, CFG_ALARM_SEVERITY);
     CFG_DEBUG("unsaved alarm add, vrId=%u,startTime[%u-%u-%u %u:%u:%u]", uiVrID, stNow.usYear, stNow.ucMonth,
               stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond);
     return CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
@@ -79,8 +77,8 @@ uint32_t CFG_ReportUnsavedAlarmClear(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    if (uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, ALARM_CLEAR, ALARM_SEVERITY, &stNow, CFG_ALARM_UNSAVED, 0, 0,
-                                   "%_VSID", uiVrID))
+    if (uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, CFG_ALARM_SEVERITY, &stNow, CFG_ALARM_UNSAVED, 0,
+                                   0, "%_VSID", uiVrID))
         return Fail(uiRet, "UnsavedAlarmClear");
     return CFG_ActiveAlarmDelete(uiVrID, CFG_ALARM_UNSAVED, 0, pstLocal);
 }

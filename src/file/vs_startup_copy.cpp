@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "debug/mass_log.h"
 #include "file/configuration_file.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
@@ -12,7 +13,6 @@
 namespace
 {
 
-constexpr uint32_t LOG_COPY = 0x0815107B;
 constexpr char BATCH_NAME[] = "Send2CliRun", BATCH_DIR[] = "var/log";
 
 // What the domain was started from, by its bare name when it is a path.
@@ -52,7 +52,7 @@ uint32_t PutInPlace(const std::string &source, const CFG_VR_CTRL_CB &stVrCb, con
     char szText[1024] = "";
     snprintf_truncated_s(szText, sizeof(szText), "[%s,LsStartupFile=%s, VsStartupFile=%s, Filefullpath=%s, uiRet=%u.]",
                          szWhat, stVrCb.LsStartupFile, stVrCb.VsMMBFirstStartupFile, szTarget, uiRet);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_COPY, "%u%s", stVrCb.uiVrID, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", stVrCb.uiVrID, szText);
     return uiRet;
 }
 
@@ -106,7 +106,7 @@ uint32_t CFG_CopyStartupFileFromRelDB(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *p
 
 uint32_t CFG_MakeSendCliExecFileName(uint32_t uiLrID, uint32_t uiVrID, char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t CREATE_EMPTY = 48, MODE = 0640;
+    constexpr uint32_t CREATE_EMPTY = 48;
     if (!szName || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "BatchFile");
     if (snprintf_s(szName, CFG_FILE_NAME_LEN, CFG_FILE_NAME_LEN - 1, "%s_%u_%u_%u%s%u_%s%u%s", BATCH_NAME, CFG_Rand(),
@@ -118,7 +118,7 @@ uint32_t CFG_MakeSendCliExecFileName(uint32_t uiLrID, uint32_t uiVrID, char *szN
     const int32_t iFile = CMF_KEL_VFS_Create(szPath, CREATE_EMPTY);
     if (iFile < 0)
         return Fail(static_cast<uint32_t>(iFile), "VFS_Create");
-    KEL_VFS_SetFileModeEx(szPath, MODE);
+    KEL_VFS_SetFileModeEx(szPath, PLT_MODE_FILE);
     KEL_VFS_Close(iFile);
     CFG_DEBUG("Make the Net2Run batch Name:%s \r\n", szName);
     return CFG_OK;

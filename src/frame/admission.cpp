@@ -5,6 +5,8 @@
 #include "commit/commit_parameter.h"
 #include "commit/validate.h"
 #include "debug/operation_trace.h"
+#include "file/save_admission.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -17,20 +19,14 @@
 namespace
 {
 
-constexpr uint32_t ERR_CLASS_UNKNOWN = 0x00801FD2;
-constexpr uint32_t ERR_DELETE_CONFIG = 0x00801F04;
-constexpr uint32_t ERR_BUILDRUN_PATCH = 0x00801F15;
 constexpr uint32_t ERR_FAILOVER = 0x00801F38;
 constexpr uint32_t ERR_SYSTEM_LOCK = 0x00801F9E;
-constexpr uint32_t ERR_2ND_RESTORE = 0x00801FD0;
-constexpr uint32_t ERR_LOAD_CONFIG = 0x00801FDD;
 
 constexpr uint32_t INFO_ISSU = 0x1328;
 constexpr uint32_t INFO_DELETE_CONFIG = 6532;
 constexpr uint32_t INFO_RESTORE = 0x328E;
 constexpr uint32_t INFO_CLASS_UNKNOWN = 0xA108;
 
-constexpr uint32_t POLICY_CONFIG_ON_ISSU = 52;
 constexpr uint16_t BLOCK_QUERY_ON_FAILOVER = 0x70;
 
 bool IsOrgReq(const DMS_MSG *pstMsg)
@@ -57,7 +53,7 @@ bool IsBuildrunSession(const CFG_SESSION_CB &stSession)
 bool MayConfigureOnIssu(const DMS_MSG *pstMsg, const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiPolicy = 0;
-    CFG_GetCfgPolicyByType(&uiPolicy, POLICY_CONFIG_ON_ISSU, pstLocal);
+    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_CONFIG_ON_ISSU, pstLocal);
     if (uiPolicy && pstLocal->uiIssuCfgLock == 0) {
         CMF_DBG_Report(0, CFG_OK, CfgiHead(pstMsg)->usSessionId, 0, "OsnIssuLock", __FILE__, __LINE__, __func__);
         return true;
@@ -76,11 +72,11 @@ template <auto pfnCheck, uint32_t uiYes = 1> bool MayRun(DMS_MSG *pstMsg, CFG_LO
 }
 constexpr Scene SCENES[] = {
     {MayRun<CFG_IssuCheckCfgiMsg>, CFG_ERR_SYSTEM_ON_ISSU},
-    {MayRun<CFG_DeleteConfigCheckCfgiMsg>, ERR_DELETE_CONFIG},
+    {MayRun<CFG_DeleteConfigCheckCfgiMsg>, CFG_INFO_DELETING_DATA},
     {MayRun<CFG_CheckCfgiMsgOnLockSystem>, ERR_SYSTEM_LOCK},
     {MayRun<CFG_CheckCfgiMsgCannotProcOnFailOver, 0>, ERR_FAILOVER},
-    {MayRun<CFG_2ndRestoreCheckCfgiMsg>, ERR_2ND_RESTORE},
-    {MayRun<CFG_LoadConfigCheckCfgiMsg>, ERR_LOAD_CONFIG},
+    {MayRun<CFG_2ndRestoreCheckCfgiMsg>, CFG_INFO_2ND_RESTORE},
+    {MayRun<CFG_LoadConfigCheckCfgiMsg>, CFG_INFO_LOADING},
 };
 
 // The trace point of each message type; 0: none of its own.
@@ -111,7 +107,7 @@ void PerfStat(void (*pfnRecord)(SMP_PERF_REC *), const DMS_MSG *pstMsg, const CF
 uint32_t CFG_CheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     uint32_t uiRet = CFG_CheckCfgMsg(pstMsg, pstLocal);
-    if (uiRet == ERR_CLASS_UNKNOWN)
+    if (uiRet == CFG_INFO_CLASS_UNKNOWN)
         CFG_CreateRspWithInfoCode(pstMsg, uiRet, INFO_CLASS_UNKNOWN, pstLocal, ppstRsp);
     return uiRet;
 }
@@ -154,9 +150,9 @@ uint32_t CFG_DeleteConfigCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
         return 1;
     CFG_DEBUG("[DelDCN] Warning: the device is working under DCN mode!");
     if (CFG_DefCfgFileIsDat(pstLocal))
-        CFG_CreateRspWithInfoCode(pstMsg, ERR_DELETE_CONFIG, INFO_DELETE_CONFIG, pstLocal, ppstRsp);
+        CFG_CreateRspWithInfoCode(pstMsg, CFG_INFO_DELETING_DATA, INFO_DELETE_CONFIG, pstLocal, ppstRsp);
     else
-        CFG_CreateCommRspMsg(pstMsg, ERR_DELETE_CONFIG, pstLocal, ppstRsp);
+        CFG_CreateCommRspMsg(pstMsg, CFG_INFO_DELETING_DATA, pstLocal, ppstRsp);
     return 0;
 }
 
@@ -209,7 +205,7 @@ uint32_t CFG_2ndRestoreCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
     const CFG_SESSION_CB *pstSession = SessionOf(pstMsg);
     if (!pstSession || CFG_CheckByMsgTypeIn2ndRestore(pstSession, pstMsg->ucMsgType, pstLocal))
         return 1;
-    CFG_CreateRspWithInfoCode(pstMsg, ERR_2ND_RESTORE, INFO_RESTORE, pstLocal, ppstRsp);
+    CFG_CreateRspWithInfoCode(pstMsg, CFG_INFO_2ND_RESTORE, INFO_RESTORE, pstLocal, ppstRsp);
     return 0;
 }
 
@@ -224,7 +220,8 @@ uint32_t CFG_CheckByMsgTypeIn2ndRestore(const CFG_SESSION_CB *pstSession, uint8_
     case CFG_CFGI_COMMIT:
         if (CFG_IsSysResvSession(pstSession) || IsBuildrunSession(*pstSession))
             return 1;
-        CMF_Diag(pstLocal->ThisCid, ERR_2ND_RESTORE, "The configuration operation is prohibited during 2nd restore");
+        CMF_Diag(pstLocal->ThisCid, CFG_INFO_2ND_RESTORE,
+                 "The configuration operation is prohibited during 2nd restore");
         return 0;
     default:
         return 1;
@@ -243,7 +240,7 @@ uint32_t CFG_ConfigTmpltCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, 
     if (pstLocal->DbmsState == CFG_PARTNER_DATA_READY) {
         if (!DEP_GetBuildrunPatchFlag())
             return 1;
-        uiRefusal = ERR_BUILDRUN_PATCH;
+        uiRefusal = CFG_INFO_BUILDRUN_PATCH;
     }
     if (!DEP_IsVsSupportTmplt(pstSession->uiLrId, pstSession->uiVrId) || CFG_IsSysResvSession(pstSession) ||
         CFG_IsInnerConfigSessionTypeByID(usSessionId, pstLocal) || IsBuildrunSession(*pstSession))

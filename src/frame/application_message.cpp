@@ -9,15 +9,15 @@
 #include "frame/message.h"
 #include "frame/perf_trace.h"
 #include "query/application_file_query.h"
+#include "query/inner_config.h"
 #include "restore/translation_task.h"
 
 namespace
 {
 
 constexpr uint16_t APPCFG_IID = CFG_INTF_SMP << 8 | CFG_SUBINTF_APPCFG;
-constexpr uint16_t BLOCK_DOMAIN = 14, BLOCK_SESSION = 21;
+constexpr uint16_t BLOCK_SESSION = 21;
 constexpr uint8_t PHASE_CANCEL = 6;
-constexpr uint32_t ADDED = 1; // the most that CMF_AddRec and CMF_AddQueryRec answer for a success
 constexpr uint32_t PERF_REVERSE_SEND = 79;
 
 // The names under which failures of the two kinds of inner configuration are reported.
@@ -64,7 +64,7 @@ uint32_t SendInnerConfig(uint32_t uiReceiver, uint32_t uiTransNo, const CFG_INNE
     pstHead->uiVrID = uiVrID;
     pstHead->uiSenderId = pstLocal->ThisCid;
     uint32_t auiDomain[2] = {pstLocal->uiLrID, uiVrID};
-    uint32_t uiRet = CMF_AddBlock(pstMsg, BLOCK_DOMAIN, sizeof(auiDomain), auiDomain);
+    uint32_t uiRet = CMF_AddBlock(pstMsg, CFG_BLOCK_INNER_DOMAIN, sizeof(auiDomain), auiDomain);
     if (uiRet == CFG_OK && pvSessionBlock)
         uiRet = CMF_AddBlock(pstMsg, BLOCK_SESSION, CFG_INNER_SESSION_BLOCK_LEN, pvSessionBlock);
     if (uiRet)
@@ -223,12 +223,12 @@ uint32_t CFG_CreateQueryCfgRsp(const DMS_MSG *pstReq, uint32_t uiQueryResult, ui
     Msg rsp;
     if (uint32_t uiRet = NewResponse(pstReq, pstLocal, rsp))
         return uiRet;
-    if (uint32_t uiRet = CMF_AddQueryRec(rsp.get(), uiQueryResult); uiRet > ADDED)
+    if (uint32_t uiRet = CMF_AddQueryRec(rsp.get(), uiQueryResult); uiRet > PLT_QUERY_LAST_THAT_FITS)
         return Fail(uiRet, "AddQueryRec");
     for (uint32_t n = 0; n < uiRecNum; ++n)
         if (uint32_t uiRet =
                 CMF_AddRec(rsp.get(), static_cast<const uint8_t *>(pvRecs) + n * uiRecLen, uiRecLen, uiClassId);
-            uiRet > ADDED)
+            uiRet > PLT_QUERY_LAST_THAT_FITS)
             return Fail(uiRet, "CMF_AddRec");
     *ppstRsp = rsp.release();
     return CFG_OK;
@@ -269,11 +269,11 @@ uint32_t CFG_CreateBuildrunQueryRsp(const DMS_MSG *pstReq, const void *pvOption,
     Msg rsp;
     if (uint32_t uiRet = NewResponse(pstReq, pstLocal, rsp))
         return uiRet;
-    if (uint32_t uiRet = CMF_AddQueryRec(rsp.get(), uiQueryResult); uiRet > ADDED)
+    if (uint32_t uiRet = CMF_AddQueryRec(rsp.get(), uiQueryResult); uiRet > PLT_QUERY_LAST_THAT_FITS)
         return Fail(uiRet, "AddQueryRec");
     if (pvRec)
         if (uint32_t uiRet = CMF_AddRec(rsp.get(), pvRec, CFG_BUILDRUN_TEXT_LEN, CFG_CLASS_BUILDRUN_QUERY);
-            uiRet > ADDED)
+            uiRet > PLT_QUERY_LAST_THAT_FITS)
             return Fail(uiRet, "QueryAddRec");
     if (pvRec && uiQueryResult == PLT_QUERY_MORE)
         if (uint32_t uiRet = CMF_AddOptionData(rsp.get(), pvOption, CFG_QUERY_OPTION_LEN))
@@ -337,13 +337,12 @@ uint32_t CFG_CreateLocCfgVerifyMsg(uint16_t usSessionId, uint32_t uiTransNo, uin
                                    uint32_t uiSender, DMS_MSG **ppstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t TEMPLATE_LEN = 60;
-    constexpr uint32_t ENV_SLOT = 3, ENV_LR = 5;
     constexpr uint16_t OP_VERIFY = 23;
     *ppstMsg = nullptr;
     uint32_t uiSlot = 0, uiLrID = 0;
-    if (uint32_t uiRet = QEB_GetEnvValue(ENV_SLOT, &uiSlot))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_SLOT, &uiSlot))
         return Fail(uiRet, "GetEnvValue");
-    QEB_GetEnvValue(ENV_LR, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     Msg request(CFG_MsgCreate(uiSender, TEMPLATE_LEN));
     if (!request)
         return Fail(CFG_ERR_MALLOC_FAILED, "LocCfgVerifyMsg");

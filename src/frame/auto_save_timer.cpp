@@ -3,13 +3,12 @@
 #include "file/background_save.h"
 #include "file/save.h"
 #include "frame/auto_save_settings.h"
+#include "frame/calendar.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 
 namespace
 {
-
-constexpr uint32_t MINUTE_MS = 60000;
 
 // Why the save that follows a prohibition is made, by the prohibition's event.
 uint32_t ReasonAfter(uint32_t uiEvt)
@@ -77,7 +76,7 @@ uint32_t CFG_AutoSaveForbidTimerStart(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiE
 
     CFG_BASE_TIMER &stTimer = pstAutoSave->stForbidTimer;
     stTimer.stPara.uiEvt = uiEvt;
-    stTimer.uiPeriod = uiMinutes * MINUTE_MS;
+    stTimer.uiPeriod = uiMinutes * CFG_MINUTE_MS;
     stTimer.uiLoop = uiLoop;
     stTimer.stPara.ullOwner = TimerOwnerOf(pstForbid.get());
     if (CFG_StartTimer(&stTimer, pstLocal)) {

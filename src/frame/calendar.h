@@ -11,6 +11,12 @@ struct CFG_TIME_EVENT {
     QEB_SYSTIME stTime; // day, hour, minute and second count
 };
 
+inline constexpr uint32_t CFG_SECOND_MS = 1000;
+inline constexpr uint32_t CFG_MINUTE_MS = 60000;
+inline constexpr uint32_t CFG_DAY_MS = 86400000;
+inline constexpr uint32_t CFG_DAY_SECONDS = 86400;
+inline constexpr uint32_t CFG_TIME_LATER = 3; // of KEL_SystimeCompareSafe
+
 extern "C" {
 
 bool CfgIsLeapYear(uint16_t usYear);

@@ -6,6 +6,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "session/new_session.h"
+#include "session/session.h"
 #include "vs/description.h"
 
 namespace
@@ -17,7 +18,6 @@ constexpr uint32_t DATASTORE_RUNNING = 0;
 constexpr uint32_t DATASTORE_STARTUP = 2;
 constexpr uint32_t PAF_REPORT_AT_SESSION_END = 0x08278007;
 constexpr uint32_t GROUP_REPORTED_AT_ONCE = 0xFF01;
-constexpr uint16_t AGENT_UNKNOWN = 10;
 constexpr uint16_t AGENT_NONE = 65535;
 constexpr uint32_t TERMINAL_IPV4 = 16;
 constexpr uint32_t TERMINAL_IPV6 = 17;
@@ -127,7 +127,7 @@ void CFG_ReportNetconfStartupChange(uint16_t usSessionId, uint32_t uiVrID, CFG_L
         memcpy(stAuthor.auiTerminal, pstSession->auiOrgTerminal, sizeof(stAuthor.auiTerminal));
     }
 
-    const uint16_t usAgentType = stAuthor.usAgentType == AGENT_UNKNOWN ? AGENT_NONE : stAuthor.usAgentType;
+    const uint16_t usAgentType = stAuthor.usAgentType == CFG_AGENT_UNKNOWN ? AGENT_NONE : stAuthor.usAgentType;
     Change stChange = {CFG_IsSysSession(&stAuthor), "-", CFG_SESSION_NONE, {}, usAgentType};
     if (!stChange.ucBySystem) {
         stChange.szUser = stAuthor.aucUserName;

@@ -1,6 +1,7 @@
 // From construction to "data ready", by switch-over, upgrade or restore.
 #include "frame/component_machine.h"
 
+#include "debug/log_id.h"
 #include "debug/message_print.h"
 #include "debug/registration.h"
 #include "debug/save_trace.h"
@@ -21,8 +22,6 @@
 
 namespace
 {
-
-constexpr uint32_t LOG_FSM = 0x0815107A;
 
 // Of uiFlowIdRestored.
 enum : uint32_t { RECORDS_OPEN = 0, RECORDS_LS_RESTORED = 1, RECORDS_DONE = 2 };
@@ -68,7 +67,7 @@ void TraceStep(uint32_t uiOldState, uint32_t uiEvent, uint32_t uiRet, const CFG_
     snprintf(szText, sizeof(szText), "CurState: %s  Event: %s  ActionRslt: 0x%x  NewState: %s  ",
              CFG_GetFsmStatusName(uiOldState), CFG_GetFsmEvtName(uiEvent), uiRet,
              CFG_GetFsmStatusName(pstLocal->CompState));
-    SSP_DiagLog(pstLocal->ThisCid, LOG_FSM, "%s%u%s", "CMF-FSM", 0, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_FACT, "%s%u%s", "CMF-FSM", 0, szText);
     CMF_FileLog(pstLocal->uiFileLogId, "%s", szText);
 }
 

@@ -2,19 +2,17 @@
 
 #include <iterator>
 
+#include "file/configuration_file.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "restore/board_state.h"
+#include "session/session.h"
 
 namespace
 {
 
-constexpr char DATABASE_STARTUP_FILE[] = "qebcfg.dat";
-constexpr uint8_t DAT_JUST_DATABASE = 2;
 constexpr uint8_t BUILDRUN_WITHOUT_HEADER = 0x10;
-constexpr uint32_t POLICY_NETCONF_EDITS_FREELY = 61;
-constexpr uint16_t AGENT_NETCONF = 1;
 
 constexpr uint32_t DBMS_STATE_CLASS = 0x0815212C;
 constexpr uint8_t TERMINAL_RESPONSE = 3;
@@ -50,13 +48,13 @@ uint32_t AddDbmsStates(DMS_MSG *pstRsp, const CFG_LOCAL_DATA *pstLocal)
 
 bool CFG_DefCfgFileIsDat(CFG_LOCAL_DATA *pstLocal)
 {
-    return strcmp(pstLocal->stPolicy.szDefStartupFile, DATABASE_STARTUP_FILE) == 0;
+    return strcmp(pstLocal->stPolicy.szDefStartupFile, CFG_FILE_DAT) == 0;
 }
 
 bool CFG_SaveDatJustContainDbPolicyIsEnable(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_CONFIG_POLICY_REC stPolicy{};
-    return ReadPolicy(&stPolicy, pstLocal) && stPolicy.ucDatContent == DAT_JUST_DATABASE;
+    return ReadPolicy(&stPolicy, pstLocal) && stPolicy.ucDatContent == CFG_DAT_JUST_DATABASE;
 }
 
 bool CFG_BuildrunAllWithouAutotHeaderInfo(CFG_LOCAL_DATA *pstLocal)
@@ -70,10 +68,10 @@ bool CFG_IsEditConfigLock(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     if (!pstLocal->stPolicy.uiEditCfgLock)
         return false;
     uint16_t usAgentType = 0;
-    if (DEP_SessionGetAgentType(usSessionId, &usAgentType) || usAgentType != AGENT_NETCONF)
+    if (DEP_SessionGetAgentType(usSessionId, &usAgentType) || usAgentType != CFG_AGENT_NETCONF)
         return true;
     uint32_t uiFreely = 0;
-    CFG_GetCfgPolicyByType(&uiFreely, POLICY_NETCONF_EDITS_FREELY, pstLocal);
+    CFG_GetCfgPolicyByType(&uiFreely, CFG_POLICY_NETCONF_EDITS_FREELY, pstLocal);
     return uiFreely != 1;
 }
 

@@ -66,6 +66,46 @@ inline bool ProductChoosesStartup(const CFG_CONFIG_POLICY_REC &stPolicy)
 
 struct CFG_DB_STATE_REC;
 
+// The numbered policies of CFG_GetCfgPolicyByType (the rows "cfgpolicy" of the model), and values of the record.
+inline constexpr uint32_t CFG_POLICY_DISK_RESERVE = 3;
+inline constexpr uint32_t CFG_POLICY_REPLAY = 4; // not 0: text is replayed even without a device file
+inline constexpr uint32_t CFG_POLICY_BUILDRUN_WAIT = 8;
+inline constexpr uint32_t CFG_POLICY_FIRST_BUILDRUN_MS = 15;
+inline constexpr uint32_t CFG_POLICY_VS_RESTORE_NO_LOCK = 32;
+inline constexpr uint32_t CFG_POLICY_SAVE_STOPPED_VS = 33;
+inline constexpr uint32_t CFG_POLICY_SECOND_RECORD = 34;
+inline constexpr uint32_t CFG_POLICY_TELL_APPLICATIONS = 37;
+inline constexpr uint32_t CFG_POLICY_RESET_MODE = 45;
+inline constexpr uint32_t CFG_POLICY_SYNC_MEMORY_LIMIT = 46;
+inline constexpr uint32_t CFG_POLICY_CHOOSE_ECM = 47;
+inline constexpr uint32_t CFG_POLICY_DETECT_UNSAVED = 48;
+inline constexpr uint32_t CFG_POLICY_BUILDRUN_ON_UPGRADE = 50;
+inline constexpr uint32_t CFG_POLICY_CONFIG_ON_ISSU = 52;
+inline constexpr uint32_t CFG_POLICY_VERIFY_DATABASES_ONLY = 58;
+inline constexpr uint32_t CFG_POLICY_ALARM_CAUSE = 59;
+inline constexpr uint32_t CFG_POLICY_APPDATA_REQUESTS = 60;
+inline constexpr uint32_t CFG_POLICY_NETCONF_EDITS_FREELY = 61;
+inline constexpr uint32_t CFG_POLICY_EDIT_MEMORY = 63;
+inline constexpr uint32_t CFG_POLICY_WAIT_FOR_CPU = 65;
+inline constexpr uint32_t CFG_POLICY_KEEP_CONFIG_ID = 67;
+inline constexpr uint32_t CFG_POLICY_ANY_SENDER = 70;
+inline constexpr uint32_t CFG_POLICY_RESTORE_ALARM = 72;
+inline constexpr uint32_t CFG_POLICY_QUIET_UPGRADE = 73;
+inline constexpr uint32_t CFG_POLICY_SPARING =
+    80; // 1: time ranges by subscription, updates held, no save beside a commit
+inline constexpr uint32_t CFG_POLICY_APPDB_MODE_STAYS = 84;
+inline constexpr uint32_t CFG_POLICY_OWNER_ONLY = 91;
+inline constexpr uint32_t CFG_POLICY_CHECK_AREAS = 92; // not 0: the copies in both areas are checked
+inline constexpr uint32_t CFG_POLICY_STARTUP_ENV = 95; // 1: the current startup file is the product's matter, too
+inline constexpr uint32_t CFG_POLICY_CHECK_BACKUP = 97;
+inline constexpr uint32_t CFG_POLICY_DATA_FILE = 98;
+inline constexpr uint32_t CFG_POLICY_NO_CHANGE_RECORD = 100;
+inline constexpr uint32_t CFG_POLICY_FLAG_LOGIN_TIPS = 0x40; // of uiFlags126
+inline constexpr uint8_t CFG_CKP_POLICY_NONE = 2; // of ucCkpSavePolicy: no checkpoints, also none on the standby
+inline constexpr uint8_t CFG_CKP_POLICY_ALL = 3;  // one-stage edits get theirs, too
+inline constexpr uint32_t CFG_SPEC_VIRTUAL_SYSTEMS = 0x08148004; // values of the adaptation file
+inline constexpr uint32_t CFG_SPEC_VS_MODE = 0x08148005;
+
 extern "C" {
 
 // What the policies decide. The two about a stored record read it anew and are no on failure.

@@ -16,7 +16,6 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
 constexpr uint8_t RSLT_FIELD_VR = 14; // of the tables that list what a commit changes
 constexpr uint32_t SESSION_TYPE_INNER = 1;
 
@@ -238,7 +237,7 @@ uint32_t CFG_UpdateLrConfigIDAfterRestore(uint32_t uiBuildrun, CFG_LOCAL_DATA *p
     if (uint32_t uiDbId = CFG_DB_NONE; CFG_GetRDBID(uiLrID, 0, &uiDbId, pstLocal) == CFG_OK)
         Report(CFG_UpdateDBPrivInfo(uiLrID, 0, uiId, uiDbId, pstLocal), "UpdateDBPriv");
 
-    char szStartup[PATH_SIZE] = "";
+    char szStartup[CFG_PATH_LEN] = "";
     uiRet = CFG_GetNextStartupFile(uiLrID, 0, szStartup, pstLocal);
     if (uiRet)
         Fail(uiRet, "GetNextStart");
@@ -254,7 +253,7 @@ uint32_t CFG_CalcStartupConfigIDAfterRestore(const char *szStartup, uint32_t uiB
     CFG_CFGFILE_REC stRec{};
     if (uint32_t uiRet = CFG_GetCfgFileRecord(pstLocal->uiLrID, 0, pstLocal, szStartup, &stRec))
         return Fail(uiRet, "GetCfgFileRec");
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, szStartup, szPath, pstLocal);
     const bool bWithDatabase = CFG_IsDatFile(szStartup, pstLocal) ||
                                (CFG_IsZipFile(szStartup, pstLocal) && CFG_IsDatStartupFileValid(szPath, pstLocal));

@@ -23,8 +23,6 @@ namespace
 {
 
 constexpr uint32_t WINDOW = 100;
-constexpr uint32_t CONNECTION_BUSY = 0x0080040E;
-constexpr uint32_t PEER_DOWN = 0x00800407;
 enum Event : uint32_t { CONNECTED = 0, CAN_SEND = 1, RECEIVED = 2, CLOSED = 3 };
 
 bool IsSelf(uint32_t uiPeerCid, const CFG_LOCAL_DATA *pstLocal)
@@ -76,7 +74,7 @@ void OnClosed(CFG_COCKET_NODE *pstNode, uint32_t uiPeerCid, const CFG_COCKET_ADD
     pstNode->uiState = CFG_COCKET_CLOSED;
     if (pstNode->uiAccepted)
         return;
-    if (CO_CocketGetCloseReason(pstNode->pvCocket) == PEER_DOWN) {
+    if (CO_CocketGetCloseReason(pstNode->pvCocket) == PLT_CO_PEER_DOWN) {
         CFG_DEBUG("CFG cocket 0x%x peer down.", uiPeerCid);
         return;
     }
@@ -99,7 +97,7 @@ uint32_t SendPooled(DMS_MSG *pstMsg, void *pvCocket, uint32_t uiPeerCid, CFG_LOC
     if (CMF_IsCfgiNeedTranslate(ucIntf, ucSubIntf, pstMsg->ucMsgType))
         CMF_CFGI_ConvertMsgHTON(pstMsg);
     uint32_t uiRet = CO_KalvoMsgSend(pstLocal->pvCoInst, pvCocket, pstMsg, nullptr);
-    if (uiRet == CONNECTION_BUSY)
+    if (uiRet == PLT_CO_BUSY)
         DMS_MsgFree(pstMsg);
     uint32_t uiActionRet = CFG_REL_MsgHandler(copy.get(), uiRet ? CFG_REL_SEND_FAILED : CFG_REL_SENT, pstLocal);
     if (uiRet)

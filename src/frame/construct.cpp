@@ -16,12 +16,14 @@
 #include "debug/system_box.h"
 #include "file/backup_check.h"
 #include "file/boot_startup.h"
+#include "file/configuration_file.h"
 #include "file/file_list.h"
 #include "file/leftover.h"
 #include "file/operation_file.h"
 #include "file/save_worker.h"
 #include "file/startup_info.h"
 #include "frame/access_limit.h"
+#include "frame/config_policy.h"
 #include "frame/configuration_id.h"
 #include "frame/connection.h"
 #include "frame/cpu_limit.h"
@@ -68,19 +70,13 @@ namespace
 {
 
 constexpr uint32_t MEMORY_MODULE = 6;
-constexpr uint32_t BOX_CONSTRUCTION = 18;
-constexpr uint32_t CONSTRUCTION_STATE = 160; // the debug type that shows everything
 constexpr uint32_t NO_LOCAL_DATA = 0x22801075;
 
 constexpr uint16_t LAST_SESSION = 0xFFFD;
 
-constexpr char DEFAULT_STARTUP_FILE[] = "qebcfg.zip";
 constexpr uint32_t POLICY_TIMEOUT_MS = 120000;
 constexpr uint32_t APPDATA_REQUESTS = 30;
-constexpr uint32_t POLICY_APPDATA_REQUESTS = 60;
-constexpr uint32_t PAF_VIRTUAL_SYSTEMS = 0x08148004;
 constexpr uint32_t CLASS_PRE_DISTRIBUTED = 0x0E970FF3;
-constexpr uint32_t TYPE_ECM = 204, TYPE_DBMS = 206;
 
 // One step of a stage. A failure ends the construction under the step's name; a step that is
 // boxed keeps its failure in the black box, too.
@@ -195,7 +191,7 @@ uint32_t MendProfile(const Start &stStart)
 uint32_t EndStage1(const Start &stStart)
 {
     CFG_LOCAL_DATA *pstLocal = stStart.pstLocal;
-    pstLocal->uiDbmsCid = CFG_GetComponetIDByLoc(TYPE_DBMS, 0);
+    pstLocal->uiDbmsCid = CFG_GetComponetIDByLoc(PLT_TYPE_DBMS, 0);
     CMF_ReportEvent(stStart.uiCid, 0, CFG_OK);
     CFG_InitLocalData(pstLocal);
     CFG_DBG_RegDeadloopHook(pstLocal);
@@ -324,7 +320,7 @@ uint32_t ReadSettings(const Start &stStart)
     CMF_DBG_IC_Brief_Init();
     CFG_SetSupportVsFlag(pstLocal);
     pstLocal->stQuery.AppdataProcMaxNum = APPDATA_REQUESTS;
-    CFG_GetCfgPolicyByType(&pstLocal->stQuery.AppdataProcMaxNum, POLICY_APPDATA_REQUESTS, pstLocal);
+    CFG_GetCfgPolicyByType(&pstLocal->stQuery.AppdataProcMaxNum, CFG_POLICY_APPDATA_REQUESTS, pstLocal);
     CFG_DeleteAllLoadRollbackChangesFile(pstLocal);
     if (MIM_LIB_SearchClassInfoByCid(CLASS_PRE_DISTRIBUTED))
         Dep_SetPnfPreDistPolicy(1);
@@ -368,7 +364,7 @@ uint32_t CFG_CompConstruct(uint32_t uiStage, uint32_t uiPid, uint32_t uiCid, CFG
     uint32_t uiRet = pfnStage(uiPid, uiCid, pstLocal);
     if (uiRet) {
         CMF_ReportEvent(uiCid, CMF_DBG_GetEventByConstructStage(uiStage), uiRet);
-        CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", uiRet, BOX_CONSTRUCTION, CONSTRUCTION_STATE);
+        CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", uiRet, CFG_BOX_MODULE, CFG_BOX_ALL_STATE);
         CFG_DEBUG("CFG_COMP_CONSTRUCT_ERR");
         // Nobody destructs a component that was never there: what exists by now ends here.
         if (g_pstCfgThis)
@@ -383,8 +379,7 @@ void CFG_ProcAfterInitFail(uint32_t uiResult)
 {
     if (!uiResult)
         return;
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_CONSTRUCTION, uiResult, "CFG_LogAtInit uiRet:%u.",
-                          uiResult);
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiResult, "CFG_LogAtInit uiRet:%u.", uiResult);
     CMF_WriteDebugInfoToBox(uiResult, 0, nullptr);
 }
 
@@ -420,7 +415,7 @@ uint32_t CFG_EnvInit(CFG_LOCAL_DATA *pstLocal)
 {
     CMF_Logger_EnsureInit();
     g_pstCfgThis = pstLocal;
-    QEB_GetEnvValue(5, &pstLocal->uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &pstLocal->uiLrID);
     pstLocal->uiVnfcId = QEB_GetCurrentVnfcId ? QEB_GetCurrentVnfcId() : 0;
     pstLocal->uiIsNps = QEB_IsNps && QEB_IsNps() == 1;
     return CFG_OK;
@@ -464,7 +459,7 @@ void CFG_InitCfgPolicy(CFG_LOCAL_DATA *pstLocal)
 {
     StartupTime time("CFG Restore Cfg Policy Before System Start");
     pstLocal->stPolicy = {};
-    CopyText(pstLocal->stPolicy.szDefStartupFile, DEFAULT_STARTUP_FILE);
+    CopyText(pstLocal->stPolicy.szDefStartupFile, CFG_FILE_ZIP);
     pstLocal->stPolicy.uiTime77 = pstLocal->stPolicy.uiTime81 = POLICY_TIMEOUT_MS;
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "CFG_RestoreConfigPolicyBeforeSystemStart begin.");
     uint32_t uiRet = CFG_RestoreConfigPolicyBeforeSystemStart(pstLocal);
@@ -510,7 +505,7 @@ void CFG_InitRestorePolicy(CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "PdtInitRstPolciy");
     pstLocal->stHead.uiPdtRestorePolicy = uiRet ? 0 : uiPolicy;
     CMF_Diag(pstLocal->ThisCid, uiRet, "Get pdt restore policy, policy=%u, desc=null", uiPolicy);
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_CONSTRUCTION, uiRet,
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiRet,
                           "GetConfigRestorePolicy: enPolicy:%u, uiRet:%u,desc:null.\r\n", uiPolicy, uiRet);
 }
 
@@ -530,7 +525,7 @@ uint32_t CFG_InitEcmSelector(CFG_LOCAL_DATA *pstLocal)
     g_bEcmMultiInstance = pstLocal->stPolicy.uiEcmMultiInstance;
     if (uint32_t uiRet = CFG_InitPartnerState(pstLocal))
         return uiRet;
-    uint32_t uiEcmCid = CFG_GetComponetIDByLoc(TYPE_ECM, 0);
+    uint32_t uiEcmCid = CFG_GetComponetIDByLoc(PLT_TYPE_ECM, 0);
     if (uint32_t uiRet = CFG_ECMSLT_Init(uiEcmCid, CFG_ECMSLT_StatChangeNotify, pstLocal))
         return uiRet;
     for (const CFG_ECM_SLOT &stSlot : pstLocal->stHa.astEcmSlot)
@@ -639,7 +634,7 @@ uint32_t CFG_OnConstuctStage2TimerInit(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_SetSupportVsFlag(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiValue = 0;
-    if (uint32_t uiRet = CFG_GetSpecPafVal(pstLocal, PAF_VIRTUAL_SYSTEMS, &uiValue))
+    if (uint32_t uiRet = CFG_GetSpecPafVal(pstLocal, CFG_SPEC_VIRTUAL_SYSTEMS, &uiValue))
         return Fail(uiRet, "GetCurVal");
     if (uiValue == 1)
         pstLocal->uiSupportVs = 1;

@@ -89,12 +89,9 @@ constexpr uint8_t RESERVED_TYPE = 38;          // known to the session machine, 
 constexpr uint32_t ERR_NOT_TAKEN = 0x0080132B; // recorded like an unknown message
 constexpr uint32_t MEM_WARN_BYTES = 50 * 1024 * 1024;
 constexpr uint32_t APP_HEAD = 44, HA_HEAD = 28;
-constexpr uint32_t LOG_INVALID = 0x0815107B;
 
 constexpr uint32_t PERF_REVERSE_APP = 78, PERF_REVERSE_PKT_TRACE = 81;
 
-// What a worker thread sends when its task is over.
-constexpr uint8_t THREAD_FINISH = 17;
 #pragma pack(push, 1)
 struct ThreadFinish {
     CFG_CFGI_MSG_HDR stHead;
@@ -629,8 +626,8 @@ uint32_t CFG_OnMsgSmpSubIfIsMThread(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCA
     // Only the component's own threads may say that their task is over.
     if (CFG_CommMsgLenGet(pstMsg) < sizeof(ThreadFinish) || (!IsOwnId(uiSender, pstLocal)))
         return Fail(CFG_ERR_COMPMSG_INVALID, "MThread");
-    if (pstMsg->ucMsgType != THREAD_FINISH) {
-        SSP_DiagLog(pstLocal->ThisCid, LOG_INVALID, "err:%d--Not MTHREAD_FINISH_MSG_TYPE", pstMsg->ucMsgType);
+    if (pstMsg->ucMsgType != CFG_MSG_THREAD_FINISH) {
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "err:%d--Not MTHREAD_FINISH_MSG_TYPE", pstMsg->ucMsgType);
         return CFG_OK;
     }
     auto stFinish = Read<ThreadFinish>(pstMsg, 0);

@@ -13,7 +13,6 @@ namespace
 
 constexpr uint32_t LOG_SWITCH_LINE = 32;
 constexpr uint32_t DEBUG_STATE = 160; // the debug type that shows everything
-constexpr uint32_t PATH_SIZE = 256;
 
 bool bDebugToFile; // the platform's redirection outlives the component
 
@@ -125,7 +124,7 @@ void CFG_DestoryCopyRFileCB(CFG_COPY_RFILE_CB *pstContext)
 
 void CFG_Dup2FileByLogSwitch(CFG_LOCAL_DATA *pstLocal)
 {
-    char szRoot[PATH_SIZE] = "", szPath[PATH_SIZE];
+    char szRoot[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN];
     if (QEB_GetCommonRootPath(szRoot, sizeof(szRoot))) {
         CFG_DEBUG("CFG_Dup2FileByLogSwitch: Failed to get the root path.");
         return;
@@ -139,7 +138,7 @@ void CFG_Dup2FileByLogSwitch(CFG_LOCAL_DATA *pstLocal)
         return;
     }
     if (!bDebugToFile) {
-        char szLog[PATH_SIZE];
+        char szLog[CFG_PATH_LEN];
         snprintf_truncated_s(szLog, sizeof(szLog), "%s/%s", szRoot, "var/log/cmf_debug.log");
         bDebugToFile = CMF_Dup2File(szLog) == CFG_OK;
     }

@@ -10,7 +10,6 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
 constexpr uint32_t TMP_DIR_SIZE = 64;
 constexpr char COPY_SUFFIX[] = ".copy.tmp";
 constexpr size_t SYSTIME_REC_LEN = sizeof(CFG_REC_TIME);
@@ -22,9 +21,9 @@ uint32_t MemDiskPath(uint32_t uiLrID, const char *szSuffix, const uint32_t *puiC
     if (uint32_t uiRet = CMF_GetTmpDirByBoard(szDir, sizeof(szDir)))
         return uiRet;
     if (puiCrc)
-        snprintf_truncated_s(szOut, PATH_SIZE, "%s/%s%u%s%u%s", szDir, "lr", uiLrID, "crc", *puiCrc, szSuffix);
+        snprintf_truncated_s(szOut, CFG_PATH_LEN, "%s/%s%u%s%u%s", szDir, "lr", uiLrID, "crc", *puiCrc, szSuffix);
     else
-        snprintf_truncated_s(szOut, PATH_SIZE, "%s/%s%u%s", szDir, "lr", uiLrID, szSuffix);
+        snprintf_truncated_s(szOut, CFG_PATH_LEN, "%s/%s%u%s", szDir, "lr", uiLrID, szSuffix);
     CFG_DEBUG("[CFG_HA][CFG_MakeMemDiskFilePath]MemdiskPath=%s.", szOut);
     return CFG_OK;
 }
@@ -37,7 +36,7 @@ uint32_t CFG_RenameTmpFile(const char *szTmpPath, const char *szPath, CFG_LOCAL_
         return Fail(CFG_ERR_PARA_NULLPTR, "RenameTmpFile");
     if (!KEL_VFS_IsFileExist(szTmpPath))
         return Fail(CFG_ERR_FILE_NOT_EXIST, "NoTmpFile");
-    char szCopy[PATH_SIZE];
+    char szCopy[CFG_PATH_LEN];
     if (strlen(szPath) + strlen(COPY_SUFFIX) >= sizeof(szCopy))
         return Fail(CFG_ERR_PATHNAME_TOO_LONG, "DIRInvlaid");
     snprintf_truncated_s(szCopy, sizeof(szCopy), "%s%s", szPath, COPY_SUFFIX);
@@ -65,7 +64,7 @@ uint32_t CFG_DeleteFileByPostSuffix(const char *szDir, CFG_FILE_FILTER pfnFilter
 {
     if (!szDir)
         return Fail(CFG_ERR_PARA_NULLPTR, "DelFileErr");
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     snprintf_truncated_s(szPath, sizeof(szPath), "%s*", szDir);
     KEL_VFS_FIND stFind{};
     if (uint32_t uiRet = KEL_VFS_FindFirst(szPath, &stFind))
@@ -92,7 +91,7 @@ uint32_t CFG_MakeMemDiskPathWithCrc(uint32_t uiLrID, const char *szSuffix, char 
 {
     if (!szSuffix || !szOut)
         return Fail(CFG_ERR_PARA_NULLPTR, "MakeMemDiskPath");
-    char szPlain[PATH_SIZE];
+    char szPlain[CFG_PATH_LEN];
     if (uint32_t uiRet = MemDiskPath(uiLrID, szSuffix, nullptr, szPlain))
         return uiRet;
     uint32_t uiCrc = 0;

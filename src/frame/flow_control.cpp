@@ -1,6 +1,7 @@
 #include "frame/flow_control.h"
 
 #include "backup/execute.h"
+#include "debug/mass_log.h"
 #include "debug/packet_trace.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -14,14 +15,12 @@ const CFG_CTRLFLOW_ROW g_astCfgCtrlFlowTaskFuncTbl[2] = {
 namespace
 {
 
-constexpr uint32_t LOG_STEP = 0x0815107B;
-
 void Log(const char *szFormat, const CFG_CTRLFLOW_TASK *pstTask, uint32_t uiRet, const CFG_LOCAL_DATA *pstLocal)
 {
     char szText[128];
     snprintf_truncated_s(szText, sizeof(szText), szFormat, pstTask->uiCid, pstTask->uiType,
                          pstTask->uiTimeoutLen / 1000);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_STEP, "%u%s", uiRet, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, szText);
 }
 
 void StopTimer(CFG_CTRLFLOW_TASK *pstTask, CFG_LOCAL_DATA *pstLocal)

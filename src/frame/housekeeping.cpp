@@ -8,6 +8,7 @@
 #include "file/integrity.h"
 #include "file/leftover.h"
 #include "frame/access_limit.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "session/new_session.h"
@@ -15,10 +16,8 @@
 namespace
 {
 
-constexpr uint32_t PATH_SIZE = 256;
 constexpr char TMP_FILE_SYSTEM[] = "/mnt/tmpfs";
 constexpr uint32_t PAF_WARM_REBOOT = 0x08090009;
-constexpr uint32_t POLICY_APPDB_MODE_STAYS = 84;
 constexpr uint8_t SECOND_LANGUAGE = 0x08;
 
 std::string_view TextOf(const char *szText)
@@ -28,13 +27,13 @@ std::string_view TextOf(const char *szText)
 
 std::string RootPath(const char *szBelow)
 {
-    char szRoot[PATH_SIZE] = "";
+    char szRoot[CFG_PATH_LEN] = "";
     return QEB_GetCommonRootPath(szRoot, sizeof(szRoot)) ? "" : std::string(szRoot) + szBelow;
 }
 
 std::string BackupDataPath(const char *szBelow, CFG_LOCAL_DATA *pstLocal)
 {
-    char szData[PATH_SIZE] = "";
+    char szData[CFG_PATH_LEN] = "";
     return CFG_GetBakDataPath(szData, pstLocal) ? "" : std::string(szData) + szBelow;
 }
 
@@ -72,12 +71,11 @@ void AllowTime(const SlowMessage &stSlow)
 // Lets the product write the default configuration, and puts it into both areas.
 void TakeDefaultCfgFromProduct(const char *szMaster, const char *szBackup, CFG_LOCAL_DATA *pstLocal)
 {
-    char szTmp[PATH_SIZE];
+    char szTmp[CFG_PATH_LEN];
     if (CFG_PrepareTmpDir(szTmp, sizeof(szTmp), pstLocal))
         return;
     CFG_DeleteFile(szTmp, pstLocal);
-    constexpr uint32_t WRITE_EMPTY = 28;
-    int32_t iFile = CMF_FOpen(szTmp, WRITE_EMPTY, pstLocal->stHead.pvMem, 0640);
+    int32_t iFile = CMF_FOpen(szTmp, PLT_OPEN_NEW, pstLocal->stHead.pvMem, 0640);
     if (iFile < 0)
         return;
     CMF_FClose(iFile);
@@ -100,8 +98,7 @@ void TakeDefaultCfgFromProduct(const char *szMaster, const char *szBackup, CFG_L
 uint32_t WriteConfigInfo(const char *szPath, const CFG_LOCAL_DATA *pstLocal)
 {
     constexpr std::string_view CONTENT = "isNewConfigSave:true\r\n";
-    constexpr uint32_t WRITE_EMPTY = 28, MODE = 0640;
-    int32_t iFile = CMF_FOpen(szPath, WRITE_EMPTY, pstLocal->stHead.pvMem, MODE);
+    int32_t iFile = CMF_FOpen(szPath, PLT_OPEN_NEW, pstLocal->stHead.pvMem, PLT_MODE_FILE);
     if (iFile < 0)
         return Fail(CFG_ERR_FILE_IS_NOT_EXIST, "FOpen");
     int32_t iWritten = CMF_FWriteBuf(iFile, CONTENT.data(), CONTENT.size());
@@ -111,7 +108,7 @@ uint32_t WriteConfigInfo(const char *szPath, const CFG_LOCAL_DATA *pstLocal)
                  static_cast<int32_t>(CONTENT.size()));
         return Fail(CFG_ERR_FILE_WRITE_FAIL, "FWrite");
     }
-    return KEL_VFS_SetFileModeEx(szPath, MODE);
+    return KEL_VFS_SetFileModeEx(szPath, PLT_MODE_FILE);
 }
 
 // Gathers what the last run's black box consists of; how many files there are.
@@ -158,7 +155,7 @@ void CFG_InitDebugModule(const char *szText, CFG_DEBUG_MODULE *pstModule)
 
 void CFG_DelRubbishFileAll(CFG_LOCAL_DATA *)
 {
-    char szAppdb[PATH_SIZE] = "";
+    char szAppdb[CFG_PATH_LEN] = "";
     if (CMF_GetMainAppdbFullPath(szAppdb) == CFG_OK)
         DeleteRubbish(std::string(szAppdb) + "*");
     DEP_ClearUninstall();
@@ -187,10 +184,10 @@ void CFG_ClearAllTmpFiles(CFG_LOCAL_DATA *pstLocal)
 void CFG_DelTmpRollbackDir(void)
 {
     uint32_t uiRack = 0, uiShelf = 0, uiLocation = 0;
-    QEB_GetEnvValue(9, &uiRack);
-    QEB_GetEnvValue(10, &uiShelf);
-    QEB_GetEnvValue(0, &uiLocation);
-    char szDir[PATH_SIZE], szPath[2 * PATH_SIZE];
+    QEB_GetEnvValue(PLT_ENV_RACK, &uiRack);
+    QEB_GetEnvValue(PLT_ENV_SHELF, &uiShelf);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocation);
+    char szDir[CFG_PATH_LEN], szPath[2 * CFG_PATH_LEN];
     snprintf_truncated_s(szDir, sizeof(szDir), "%s/R%02uB%02uL%u", TMP_FILE_SYSTEM, uiRack, uiShelf, uiLocation);
     snprintf_truncated_s(szPath, sizeof(szPath), "%s/*_rollback", szDir);
     KEL_VFS_FIND stFind{};
@@ -206,7 +203,7 @@ void CFG_DelTmpRollbackDir(void)
 
 void CFG_DelLoadConfigRsltTempFile(void)
 {
-    char szDir[PATH_SIZE] = "";
+    char szDir[CFG_PATH_LEN] = "";
     if (CMF_GetTmpDirByBoard(szDir, sizeof(szDir)) == CFG_OK)
         CMF_DeleteFile((std::string(szDir) + "/load_config_*").c_str());
 }
@@ -230,7 +227,7 @@ void CFG_ClearTempMiniSystemStartupFileDir(uint32_t uiLrID, uint32_t uiVrID, CFG
     if (!pstVrCb || !CFG_IsNextStartupMiniSystemMode(pstLocal))
         return;
     const std::string_view file = pstVrCb->LsStartupFile;
-    char szDir[PATH_SIZE] = "";
+    char szDir[CFG_PATH_LEN] = "";
     bool bCopy = file.ends_with("/miniSystem.cfg") || file.ends_with("/miniSystem_bak.cfg");
     if (bCopy && CMF_GetDirPathFromFullPath(pstVrCb->LsStartupFile, szDir) == CFG_OK)
         CMF_DeleteDir(szDir);
@@ -238,7 +235,7 @@ void CFG_ClearTempMiniSystemStartupFileDir(uint32_t uiLrID, uint32_t uiVrID, CFG
 
 void CFG_PrepareDefaultCfg(CFG_LOCAL_DATA *pstLocal)
 {
-    char szMaster[PATH_SIZE] = "", szBackup[PATH_SIZE] = "";
+    char szMaster[CFG_PATH_LEN] = "", szBackup[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetStartupDefaultCfgPath(szMaster, sizeof(szMaster), 0, pstLocal)) {
         CMF_Diag(pstLocal->ThisCid, uiRet, "CFG get default cfg file unsuccess.");
         return;
@@ -257,7 +254,7 @@ void CFG_PrepareDefaultCfg(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_PrepareTmpDir(char *szPath, uint32_t uiSize, CFG_LOCAL_DATA *)
 {
-    char szDir[PATH_SIZE] = "";
+    char szDir[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CMF_GetTmpDirByBoard(szDir, sizeof(szDir)))
         return Fail(uiRet, "GetTmpDirByBoard");
     snprintf_truncated_s(szPath, uiSize, "%s/%s", szDir, "prepare_default.cfg");
@@ -381,10 +378,10 @@ uint32_t CFG_LoadUserData(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_SetAppdbPathMod(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiStays = 0;
-    CFG_GetCfgPolicyByType(&uiStays, POLICY_APPDB_MODE_STAYS, pstLocal);
+    CFG_GetCfgPolicyByType(&uiStays, CFG_POLICY_APPDB_MODE_STAYS, pstLocal);
     if (uiStays == 1)
         return CFG_OK;
-    char szAppdb[PATH_SIZE] = "";
+    char szAppdb[CFG_PATH_LEN] = "";
     if (CMF_GetMainAppdbFullPath(szAppdb) == CFG_OK)
         SetMode(szAppdb, 0770);
     SetMode(BackupDataPath("", pstLocal), 0770);
@@ -420,9 +417,9 @@ uint32_t CFG_CreateConfigInfoFile(CFG_LOCAL_DATA *pstLocal)
 
 void CFG_BackHistorySystemBox(CFG_LOCAL_DATA *)
 {
-    char szTmp[PATH_SIZE] = "";
+    char szTmp[CFG_PATH_LEN] = "";
     uint32_t uiLocation = 0;
-    QEB_GetEnvValue(0, &uiLocation);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocation);
     if (uint32_t uiRet = CMF_GetTimestampDir(szTmp, sizeof(szTmp))) {
         Fail(uiRet, "GetTmpDirRet");
         return;

@@ -23,8 +23,6 @@ bool TellsWhyBusy(const CFG_LOCAL_DATA *pstLocal)
     return pstLocal->stPolicy.ucProductFeature & CFG_FEATURE_DETAILED_BUSY;
 }
 
-constexpr uint32_t ERR_DELETE_CONFIG = 0x00801F04;
-constexpr uint32_t ERR_INNER_CONFIG = 0x00801FB4;
 constexpr uint32_t INFO_UNKNOWN_RESULT = 387;
 constexpr uint32_t INFO_UNKNOWN_TESTRUN = 3462;
 constexpr uint32_t INFO_BUSY_TEXT = 6003;
@@ -198,7 +196,7 @@ bool InitByState(CFG_INFOCODE_PARAS &stParas, uint32_t uiResult, uint32_t uiStag
         if (uiStage <= 3)
             Init(stParas, TellsWhyBusy(pstLocal) ? 12942 : 4611);
         return uiStage <= 3;
-    case ERR_DELETE_CONFIG:
+    case CFG_INFO_DELETING_DATA:
         if (uiStage > 3)
             return false;
         if (CFG_DefCfgFileIsDat(pstLocal))
@@ -207,7 +205,7 @@ bool InitByState(CFG_INFOCODE_PARAS &stParas, uint32_t uiResult, uint32_t uiStag
             Init(stParas, 6573, 1, CFG_GetDbStateByBoardHa(1, pstLocal) ? "master" : "slave");
         return true;
     case CFG_ERR_IS_INNER_CONFIG:
-    case ERR_INNER_CONFIG:
+    case CFG_LOCKEVT_PROTOCOL:
         if (uiStage <= 4)
             CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_INNER_CONFIG);
         return uiStage <= 4;

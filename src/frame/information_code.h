@@ -23,6 +23,9 @@ enum CFG_BUSY_EVENT : uint32_t {
     CFG_BUSY_NONE = 51,
 };
 
+inline constexpr uint32_t CFG_BUSY_TESTRUN = 5;
+inline constexpr uint32_t CFG_BUSY_UPGRADE = 18;
+
 extern "C" {
 
 // Responses with what was collected, and with the code of the result when nothing was. They

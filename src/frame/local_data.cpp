@@ -30,8 +30,8 @@ void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid)
     CFG_LOCAL_DATA &stLocal = *pstLocal;
     stLocal.ThisPid = stLocal.PeerPid = uiPid;
     stLocal.ThisCid = uiCid;
-    QEB_GetEnvValue(0, &stLocal.uiBoardId);
-    QEB_GetEnvValue(5, &stLocal.uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &stLocal.uiBoardId);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &stLocal.uiLrID);
     stLocal.LocID = UINT32_MAX;
     stLocal.enSchMode = SchedulingMode();
     stLocal.TmrNameID = UINT32_MAX;

@@ -25,7 +25,6 @@
 namespace
 {
 
-constexpr uint32_t ERR_LOCK_KEPT = 0x00801FB8; // lock event: held as long as it takes
 constexpr uint32_t UNLOCK_BY_AGE = 3;
 constexpr uint32_t KEY_CHECK_TICKS = 180; // 15 minutes
 constexpr uint32_t READY_TICKS = 180;
@@ -112,7 +111,7 @@ uint32_t CFG_MsgLongTimeProcTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pst
     TickDomains(pstLocal);
 
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(5, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     if (!CFG_GetLrCtrlCB(uiLrID, 0, pstLocal))
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetLrCtrlCB");
     TickQueue(CFG_GetWaitQueueID, uiLrID, 0, pstLocal);
@@ -156,7 +155,7 @@ uint32_t CFG_LongTimeLockProc(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCK_CB *pst
     std::vector<uint16_t> overdue; // an unlock may remove more than one node
     for (CFG_LOCK_NODE &stNode : ListOf<CFG_LOCK_NODE>(pstLockCb->stLockList)) {
         // A trial holds its transaction lock for as long as it runs.
-        if (stNode.LockEvt == ERR_LOCK_KEPT || stNode.IsTransLock)
+        if (stNode.LockEvt == CFG_INFO_LOCK_KEPT || stNode.IsTransLock)
             continue;
         uint32_t uiMax = stNode.LockEvt == CFG_ERR_IS_ROLLBACK ? CFG_LONGLOCK_ROLLBACK_TICKS : CFG_LONGLOCK_TICKS;
         if (++stNode.CheckNum <= uiMax)

@@ -13,6 +13,7 @@
 #include "frame/response.h"
 #include "frame/select.h"
 #include "ha/upgrade_start.h"
+#include "platform/message/view.h"
 #include "query/inner_maintenance.h"
 #include "session/session.h"
 #include "session/startup_lock.h"
@@ -25,7 +26,6 @@ namespace
 constexpr uint32_t LONG_ACTION_CLASS = 0x08166106;
 constexpr uint32_t DBU_CLASS = 0x0C626311;
 constexpr uint16_t TABLE_ECM_CHANNEL = 14973;
-constexpr uint8_t MORE_RESPONSES = 0x20; // of the phase byte: this terminal response is not the last
 
 // The request that a message of a running exchange belongs to.
 struct Exchange {
@@ -155,7 +155,6 @@ uint32_t CFG_CreateMtnRsp(const DMS_MSG *pstReq, uint32_t uiResult, CFG_LOCAL_DA
 
 uint32_t CFG_CheckActionRight(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t NOT_ALLOWED = 0x00801F03;
     if (!pstReq)
         return Fail(CFG_ERR_PARA_NULLPTR, "CheckAction");
     CFG_SESSION_CB *pstSession = nullptr;
@@ -169,7 +168,7 @@ uint32_t CFG_CheckActionRight(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
     if (!MIM_ClassWhiteList_IsWhite(pstList, uiClassId)) {
         Fail(CFG_OK, "ActionOnLock");
         MIM_ClassWhiteList_BuildActionInfoCode(pstList, pstLocal);
-        return NOT_ALLOWED;
+        return CFG_INFO_NOT_ALLOWED;
     }
     void *pvItem = nullptr;
     if (Dep_IsActionInWhiteListBySession(usSessionId, uiClassId, &pvItem))
@@ -177,7 +176,7 @@ uint32_t CFG_CheckActionRight(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
     CMF_INFOCODE_MANAGER *pstMng = CMF_LOCATION_GetInfoCodeManager(pstLocal);
     if (!pstMng || !pvItem || CMF_InfoCodeManager_PushItem(pstMng, static_cast<CFGI_INFOCODE_ITEM *>(pvItem), pstLocal))
         FreeBlock(pvItem);
-    return NOT_ALLOWED;
+    return CFG_INFO_NOT_ALLOWED;
 }
 
 void CFG_CheckActionMsgLen(const DMS_MSG *pstReq, CFG_LOCAL_DATA *)
@@ -328,7 +327,7 @@ uint32_t CFG_RefActionTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, 
     Exchange stExchange;
     if (uint32_t uiRet = Find(pstMsg, stExchange, pstLocal))
         return uiRet;
-    bool bMore = CfgiHead(pstMsg)->usTransType & MORE_RESPONSES;
+    bool bMore = CfgiHead(pstMsg)->usTransType & message::MoreFragments;
     if (!bMore || IsOwnId(stExchange.Requester(), pstLocal))
         return Finish(stExchange, pstMsg, pstLocal, ppstRsp);
     if (uint32_t uiRet = ToRequester(stExchange, CFG_CommMsgRecvIdGet(stExchange.Request()), pstMsg, pstLocal))

@@ -2,6 +2,7 @@
 // itself, and waits that run out.
 #include <cstring>
 
+#include "commit/commit_context.h"
 #include "commit/commit_response.h"
 #include "commit/commit_testrun.h"
 #include "commit/testrun.h"
@@ -26,8 +27,7 @@ const CFG_WAIT_TIMER_CLASS g_astCmfWaitTimerClass[3] = {{0, 24}, {0x0D5A416E, 24
 namespace
 {
 
-constexpr uint16_t BLOCK_COMMIT = 23; // the first block of a commit request
-constexpr uint32_t GIVEN_UP = 1;      // the answer to a question
+constexpr uint32_t GIVEN_UP = 1; // the answer to a question
 
 // The first block of a message, as far as the message holds it.
 struct FirstBlock {
@@ -82,7 +82,7 @@ uint32_t CancelQuestion(uint16_t usQueueId, CFG_WAIT_MSG_BUF *pstContext, CFG_LO
         return CFG_OK;
     if (pstReq->ucMsgType == CFG_CFGI_EDIT_CONFIG)
         DropCandidate(usSessionId, pstLocal);
-    if (FirstBlock(pstReq).stHead.usType != BLOCK_COMMIT || StateOf(usSessionId) != CFG_SESSION_STATE_READY)
+    if (FirstBlock(pstReq).stHead.usType != CFG_BLOCK_COMMIT || StateOf(usSessionId) != CFG_SESSION_STATE_READY)
         return CFG_OK;
     *puiHandled = 1;
     if (!pstContext->pUserData)
@@ -173,7 +173,7 @@ uint32_t CFG_MidAlterTerMsgDispense(uint16_t usQueueId, DMS_MSG *pstAnswer, CFG_
         return CFG_OK;
     *puiHandled = 1;
     FirstBlock stAnswer(pstAnswer);
-    if (!stAnswer.IsAnswer() || FirstBlock(pstReq).stHead.usType != BLOCK_COMMIT)
+    if (!stAnswer.IsAnswer() || FirstBlock(pstReq).stHead.usType != CFG_BLOCK_COMMIT)
         return CFG_OK;
     return CFG_ProcessMidAlterRspOnCommit(usQueueId, stAnswer.uiValue, pstContext, EditResponseOf(pstContext), pstLocal,
                                           ppstRsp);
@@ -212,7 +212,7 @@ uint32_t CFG_CancelReqDispense(uint16_t usQueueId, DMS_MSG *, CFG_LOCAL_DATA *ps
     case CFG_CFGI_MID_ALTER:
         return CancelQuestion(usQueueId, pstContext, pstLocal, puiHandled, ppstRsp);
     case CFG_CFGI_EDIT_CONFIG:
-        if (FirstBlock(pstContext->pMsg).stHead.usType == BLOCK_COMMIT &&
+        if (FirstBlock(pstContext->pMsg).stHead.usType == CFG_BLOCK_COMMIT &&
             StateOf(pstContext->usSessionId) == CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES) {
             *puiHandled = 1;
             Fail(CFG_OK, "CommitNoCancel");

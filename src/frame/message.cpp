@@ -22,7 +22,6 @@ namespace
 
 constexpr uint32_t MIN_BODY = 8; // length, flags, type and transaction number
 constexpr uint32_t APP_HEAD = 44;
-constexpr uint32_t CONNECTION_BUSY = 0x0080040E;
 constexpr uint8_t SUBINTF_RPM = 0x21;
 constexpr uint8_t APP_TYPE_MONITOR = 121;
 
@@ -409,7 +408,7 @@ uint32_t CFG_REL_MsgSend(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_COCKET_NODE *
         uint32_t uiRet = CO_KalvoMsgSend(pstLocal->pvCoInst, pstNode->pvCocket, pstMsg, nullptr);
         if (uiRet == CFG_OK)
             return CFG_OK;
-        if (uiRet != CONNECTION_BUSY)
+        if (uiRet != PLT_CO_BUSY)
             return SendFailed(uiRet, ucMsgType, pstLocal);
         if (bOrder)
             CMF_CFGI_ConvertMsgNTOH(pstMsg);

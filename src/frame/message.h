@@ -160,6 +160,11 @@ inline uint32_t MsgTransNo(const DMS_MSG *pstMsg)
     return __builtin_bswap32(pstMsg->uiTransNoBe);
 }
 
+inline constexpr uint16_t CFG_BLOCK_OTHER_CLASS = 23;
+inline constexpr uint8_t CFG_PHASE_OWN_REQUEST = 0xC0; // the phase byte of a request of the component's own
+inline constexpr uint16_t CFG_ATOM_ACTION = 11;
+inline constexpr uint8_t CFG_MSG_THREAD_FINISH = 17; // the type of the message in which a worker reports back
+
 extern "C" {
 
 extern const char *const g_apszCfgMsgTransNameTbl[4]; // names of the phases

@@ -16,7 +16,6 @@ constexpr uint32_t FIRST_CHANGED = 8; // length and transaction number of a requ
 constexpr uint16_t BY_NAME = 0xFFFF;
 constexpr uint32_t INFO_NO_OBJECT = 18, INFO_NO_QUERIED_OBJECT = 31973;
 constexpr uint32_t CLASS_SAYS_OBJECT = 2;
-constexpr uint16_t BLOCK_OTHER_CLASS = 23; // of an edit: names no class of the model
 
 #pragma pack(push, 1)
 struct EditHead {
@@ -122,7 +121,7 @@ public:
         if (!Peek(&stAtom) || ulEnd - ulIn - sizeof(stAtom) < stAtom.usLen)
             return Fail(CFG_ERR_COMPMSG_INVALID, "AtomLen");
         if (stAtom.usIndex != BY_NAME || !bNames)
-            return Copy(sizeof(stAtom) + stAtom.usLen) ? CFG_OK : uint32_t{CFG_ERR_COMPMSG_INVALID};
+            return Copy(sizeof(stAtom) + stAtom.usLen) ? CFG_OK : CFG_ERR_COMPMSG_INVALID;
         const uint8_t *pucValue = &data[ulIn + sizeof(stAtom)];
         uint32_t uiIndex = 0;
         uint16_t usIndexLen = 0;
@@ -167,7 +166,8 @@ void ReportUnknown(uint32_t uiClassId, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstL
 
 bool IsRaw(const CFG_CFGI_BLOCK &stBlock)
 {
-    return stBlock.usType == CFG_BLOCK_RAW || stBlock.usType == CFG_BLOCK_FLOWID || stBlock.usType == BLOCK_OTHER_CLASS;
+    return stBlock.usType == CFG_BLOCK_RAW || stBlock.usType == CFG_BLOCK_FLOWID ||
+           stBlock.usType == CFG_BLOCK_OTHER_CLASS;
 }
 
 uint32_t ConvertEditBlock(Converter &converter, const CFG_CFGI_BLOCK &stBlock, uint8_t ucMsgType,

@@ -5,7 +5,9 @@
 #include "backup/tell_standby.h"
 #include "checkpoint/control_block.h"
 #include "debug/active_alarm.h"
+#include "frame/calendar.h"
 #include "frame/component_machine.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -14,19 +16,18 @@
 #include "ha/data_ready.h"
 #include "ha/partner.h"
 #include "restore/device_database.h"
+#include "restore/second_restore.h"
 #include "session/lock.h"
 #include "session/system_session.h"
 
 namespace
 {
 
-constexpr uint32_t MINUTE_MS = 60000;
-constexpr uint32_t HOUR_MS = 60 * MINUTE_MS;
+constexpr uint32_t HOUR_MS = 60 * CFG_MINUTE_MS;
 constexpr uint32_t TRAP_MS = 3000;
 constexpr uint32_t FIRST_BUILDRUN_MS = 30000; // unless the policy says otherwise
 constexpr uint32_t FIRST_BUILDRUN_DEVICE_MS = 10000;
 constexpr uint32_t FIRST_BUILDRUN_FACTORY_MS = 1000;
-constexpr uint32_t POLICY_FIRST_BUILDRUN = 15;
 constexpr uint16_t DATA_READY_TO_DBMS = 2; // kind of the request
 constexpr uint32_t DBMS_STATE_ASKED = 1;
 constexpr uint32_t CHASSIS = 0, BOARD = 0;
@@ -87,7 +88,7 @@ uint32_t FirstBuildrunWait(CFG_LOCAL_DATA *pstLocal)
     if (CFG_IsSupportDeviceDat(pstLocal) && pstLocal->uiCliNotifiedFirstBuildrun)
         return FIRST_BUILDRUN_DEVICE_MS;
     uint32_t uiMs = FIRST_BUILDRUN_MS;
-    CFG_GetCfgPolicyByType(&uiMs, POLICY_FIRST_BUILDRUN, pstLocal);
+    CFG_GetCfgPolicyByType(&uiMs, CFG_POLICY_FIRST_BUILDRUN_MS, pstLocal);
     return uiMs;
 }
 
@@ -194,7 +195,7 @@ uint32_t CFG_StopBatchBakTimer(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_StartDelCrapCkpTimer(CFG_LOCAL_DATA *pstLocal)
 {
-    return Start(pstLocal->stDelCrapCkpTimer, CFG_TIMER_DEL_STALE_CKP, 0, 30 * MINUTE_MS, CFG_TIMER_LOOP, pstLocal);
+    return Start(pstLocal->stDelCrapCkpTimer, CFG_TIMER_DEL_STALE_CKP, 0, 30 * CFG_MINUTE_MS, CFG_TIMER_LOOP, pstLocal);
 }
 
 uint32_t CFG_StopDelCrapCkpTimer(CFG_LOCAL_DATA *pstLocal)
@@ -217,7 +218,8 @@ uint32_t CFG_StopVerifyDBTimer(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_StartBuildrunDelayTimer(CFG_LOCAL_DATA *pstLocal)
 {
-    return Start(pstLocal->stBuildrunDelayTimer, CFG_TIMER_BUILDRUN_DELAY, 0, 5 * MINUTE_MS, CFG_TIMER_LOOP, pstLocal);
+    return Start(pstLocal->stBuildrunDelayTimer, CFG_TIMER_BUILDRUN_DELAY, 0, 5 * CFG_MINUTE_MS, CFG_TIMER_LOOP,
+                 pstLocal);
 }
 
 uint32_t CFG_StopBuildrunDelayTimer(CFG_LOCAL_DATA *pstLocal)
@@ -286,7 +288,7 @@ uint32_t CFG_TimerSaveRestoreCkp_Stop(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_TimerBuildrunCli_Start(CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId)
 {
-    return Start(pstLocal->stBuildrunCliTimer, CFG_TIMER_BUILDRUN_CLI, usSessionId, 5 * MINUTE_MS, CFG_TIMER_LOOP,
+    return Start(pstLocal->stBuildrunCliTimer, CFG_TIMER_BUILDRUN_CLI, usSessionId, 5 * CFG_MINUTE_MS, CFG_TIMER_LOOP,
                  pstLocal);
 }
 
@@ -316,21 +318,20 @@ uint32_t CFG_TimerFirstBuildrunLong_Start(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_TimerFirstBuildrunDelay_Start(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_TIMER &stTimer = pstLocal->stFirstBuildrunDelayTimer;
-    return Start(stTimer, CFG_TIMER_FIRST_BUILDRUN_DELAY, TimerOwnerOf(&stTimer.stPara), 10 * MINUTE_MS, CFG_TIMER_LOOP,
-                 pstLocal);
+    return Start(stTimer, CFG_TIMER_FIRST_BUILDRUN_DELAY, TimerOwnerOf(&stTimer.stPara), 10 * CFG_MINUTE_MS,
+                 CFG_TIMER_LOOP, pstLocal);
 }
 
 uint32_t CFG_WaitCliNotifyFirstBuildrunTimer_Start(CFG_LOCAL_DATA *pstLocal)
 {
     if (!CFG_IsSupportDeviceDat(pstLocal))
         return CFG_OK;
-    return Start(pstLocal->stCliNotifyTimer, CFG_TIMER_CLI_FIRST_BUILDRUN, 0, MINUTE_MS, CFG_TIMER_LOOP, pstLocal);
+    return Start(pstLocal->stCliNotifyTimer, CFG_TIMER_CLI_FIRST_BUILDRUN, 0, CFG_MINUTE_MS, CFG_TIMER_LOOP, pstLocal);
 }
 
 void CFG_AdjustWaitFirstBuildrunState(CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint8_t SECOND_RESTORE = 1, SECOND_RESTORE_OVER = 2;
-    const bool bSecondRuns = (pstLocal->ucRestoreFlags & (SECOND_RESTORE | SECOND_RESTORE_OVER)) == SECOND_RESTORE;
+    const bool bSecondRuns = (pstLocal->ucRestoreFlags & (CFG_2ND_RESTORE | CFG_2ND_RESTORE_FINISH)) == CFG_2ND_RESTORE;
     if (pstLocal->uiFirstBuildrunExpired == 1 || pstLocal->CompState == CFG_COMP_STATE_FIRST_BUILDRUN_WAIT ||
         bSecondRuns || pstLocal->DbmsState != CFG_DBMS_WAIT_FIRST_BUILDRUN)
         return;
@@ -366,11 +367,11 @@ uint32_t CFG_TimerDbmsSwitchDataready_Proc(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pst
     if (uint32_t uiRet = PrepareDataReadyRequest(&pstReq, pstLocal)) {
         CFG_DEBUG("restart DbmsWaitFirstBuildrun timer \r\n");
         UnlockDataReady(pstLocal);
-        CFG_TimerDbmsDataready_Start(pstLocal, 0, CFG_TIMER_DBMS_SWITCH_DATAREADY, MINUTE_MS);
+        CFG_TimerDbmsDataready_Start(pstLocal, 0, CFG_TIMER_DBMS_SWITCH_DATAREADY, CFG_MINUTE_MS);
         return uiRet;
     }
     BackupBuildrunStart(pstLocal);
-    CFG_TimerDbmsDataready_Start(pstLocal, pstLocal->usDataReadySsnId, CFG_TIMER_DBMS_DATAREADY, MINUTE_MS);
+    CFG_TimerDbmsDataready_Start(pstLocal, pstLocal->usDataReadySsnId, CFG_TIMER_DBMS_DATAREADY, CFG_MINUTE_MS);
     return CFG_MsgSend(pstLocal->uiDbmsCid, pstReq, pstLocal);
 }
 

@@ -1,5 +1,6 @@
 #include "frame/operation_log.h"
 
+#include "debug/log_id.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -9,7 +10,6 @@
 namespace
 {
 
-constexpr uint32_t LOG_RESTORE_FAILED = 0x0815001C;
 constexpr uint32_t LOG_OPERATION_DONE = 0x08150013;
 constexpr uint32_t TRAP_OPERATION_DONE = 0x08150014;
 constexpr uint32_t TEST_WAIT_MS = 3600000;
@@ -45,7 +45,7 @@ uint32_t CFG_UserLog_RestoreDbFailed(const char *szPath, uint32_t uiResult, CFG_
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "DbFailedEventLog");
     const char *szFile = CMF_GetFileNameFromPath(szPath);
-    if (uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, LOG_RESTORE_FAILED, "%s%lu%_VSID", szFile, uiResult, 0u))
+    if (uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, CFG_LOG_RESTORE_FAILED, "%s%lu%_VSID", szFile, uiResult, 0u))
         return Fail(uiRet, "DbFailedEventLog");
     return CFG_OK;
 }

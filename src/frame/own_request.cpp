@@ -15,11 +15,7 @@ namespace
 {
 
 constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR);
-constexpr uint32_t PATH_SIZE = 256;
-constexpr uint32_t FILE_NAME_SIZE = 128;
-constexpr uint8_t OWN_REQUEST = 0xC0; // of usTransType, beside the phase
 constexpr uint32_t SAVE_CKP_KIND = 118;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t COMP_NETCONF = 151;
 
 // A request in the component's name with its head complete; null when memory is short.
@@ -34,7 +30,7 @@ DMS_MSG *Create(uint32_t uiSender, uint32_t uiTransNo, uint8_t ucMsgType, uint16
     stHead.usSessionId = usSessionId;
     stHead.uiSenderId = uiSender;
     stHead.usBlockNum = usBlockNum;
-    stHead.usTransType = OWN_REQUEST | ucPhase;
+    stHead.usTransType = CFG_PHASE_OWN_REQUEST | ucPhase;
     stHead.usDataLen = static_cast<uint16_t>(uiDataLen);
     return pstMsg;
 }
@@ -57,7 +53,7 @@ uint32_t PrepareSavePath(const char *szFile, char *szPath, CFG_LOCAL_DATA *pstLo
     char szDir[255] = "";
     if (uint32_t uiRet = CMF_GetTimestampDir(szDir, sizeof(szDir)))
         return Fail(uiRet, "GetTimestampDir");
-    uint32_t uiRet = CFG_GetTmpFullFileName(szFile, szDir, szPath, PATH_SIZE, pstLocal);
+    uint32_t uiRet = CFG_GetTmpFullFileName(szFile, szDir, szPath, CFG_PATH_LEN, pstLocal);
     if (uiRet && szDir[0])
         CMF_DeleteDir(szDir);
     return uiRet ? Fail(uiRet, "GetTmpFullFile") : CFG_OK;
@@ -77,7 +73,7 @@ uint32_t CFG_MakeDataReadyReqMsg(uint32_t uiReceiver, uint16_t usSessionId, uint
     if (!ppstMsg || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "MakeDataReady");
     uint32_t uiNeedSave = 0;
-    char szSavePath[PATH_SIZE] = "";
+    char szSavePath[CFG_PATH_LEN] = "";
     // The first save is an extra: without it the DBMS must hear that the data are ready all the same.
     if (uint32_t uiRet =
             CFG_GetTmpSavePathWhenSendDataRdyReqToDbms(usSessionId, usKind, &uiNeedSave, szSavePath, pstLocal)) {
@@ -88,7 +84,7 @@ uint32_t CFG_MakeDataReadyReqMsg(uint32_t uiReceiver, uint16_t usSessionId, uint
     bool bReady =
         pstLocal->CompState == CFG_COMP_STATE_DATA_READY || pstLocal->CompState == CFG_COMP_STATE_FIRST_BUILDRUN_WAIT;
     bool bStartupFile = bDbms && !bReady;
-    constexpr uint32_t PATH_BLOCK = sizeof(CFG_CFGI_BLOCK) + PATH_SIZE;
+    constexpr uint32_t PATH_BLOCK = sizeof(CFG_CFGI_BLOCK) + CFG_PATH_LEN;
     uint32_t uiPaths = (uiNeedSave != 0) + bStartupFile;
     DMS_MSG *pstMsg = Create(pstLocal->ThisCid, NextTransNo(pstLocal), CFG_CFGI_DATA_READY, usSessionId,
                              static_cast<uint16_t>(1 + uiPaths), sizeof(CFG_CFGI_BLOCK) + uiPaths * PATH_BLOCK);
@@ -98,13 +94,13 @@ uint32_t CFG_MakeDataReadyReqMsg(uint32_t uiReceiver, uint16_t usSessionId, uint
     OwnBlocks blocks(pstMsg);
     blocks.Add(bDbms && bReady ? CFG_BLOCK_DBMS_DATA_READY : CFG_BLOCK_DATA_READY);
     if (uiNeedSave)
-        blocks.Add(CFG_BLOCK_SAVE_PATH, PATH_SIZE, szSavePath, PATH_SIZE);
+        blocks.Add(CFG_BLOCK_SAVE_PATH, CFG_PATH_LEN, szSavePath, CFG_PATH_LEN);
     if (bStartupFile) {
         uint32_t uiLrID = 0;
-        QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+        QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
         if (const CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(uiLrID, 0, pstLocal))
-            blocks.Add(CFG_BLOCK_STARTUP_FILE, PATH_SIZE, pstVrCb->LsStartupFile,
-                       static_cast<uint32_t>(strnlen(pstVrCb->LsStartupFile, FILE_NAME_SIZE)));
+            blocks.Add(CFG_BLOCK_STARTUP_FILE, CFG_PATH_LEN, pstVrCb->LsStartupFile,
+                       static_cast<uint32_t>(strnlen(pstVrCb->LsStartupFile, CFG_FILE_NAME_LEN)));
     }
     CFG_DEBUG("cfg send data ready to 0x%08x", uiReceiver);
     *ppstMsg = pstMsg;
@@ -142,7 +138,7 @@ uint32_t CFG_GetTmpSavePathWhenSendDataRdyReqToDbms(uint16_t usSessionId, uint16
                   uiPolicy, usKind, pstLocal->CompState, uiHaRole, pstLocal->CurrStartupPolicy);
         return CFG_OK;
     }
-    char szNext[PATH_SIZE] = "";
+    char szNext[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetNextStartupFileFromFlash(szNext, pstLocal))
         return Fail(uiRet, "GetNextStartup");
     if (!CFG_IsDatFile(szNext, pstLocal)) {
@@ -200,7 +196,7 @@ uint32_t CFG_SendDelCkpMsg2Dbms(uint32_t uiReceiver, uint16_t usSessionId, uint3
         CFG_DEBUG("no checkpoint will be del ");
         return CFG_OK;
     }
-    constexpr uint32_t BLOCK = sizeof(CFG_CFGI_BLOCK) + PATH_SIZE;
+    constexpr uint32_t BLOCK = sizeof(CFG_CFGI_BLOCK) + CFG_PATH_LEN;
     Msg msg(uiNum <= (PLT_MSG_MAX - HEAD) / BLOCK ? Create(pstLocal->ThisCid, uiTransNo, CFG_CFGI_DELETE_CKP,
                                                            usSessionId, static_cast<uint16_t>(uiNum), uiNum * BLOCK)
                                                   : nullptr);
@@ -208,11 +204,11 @@ uint32_t CFG_SendDelCkpMsg2Dbms(uint32_t uiReceiver, uint16_t usSessionId, uint3
         return Fail(CFG_ERR_MALLOC_FAILED, "DelCkpMsg");
     OwnBlocks blocks(msg.get());
     for (uint32_t n = 0; n < uiNum; ++n) {
-        char szPath[PATH_SIZE] = "";
+        char szPath[CFG_PATH_LEN] = "";
         auto *pfnPath = uiLabelled == 1 ? CFG_GetLabelCkpFileFullPath : CFG_GetCkpFileFullPath;
         if (uint32_t uiRet = pfnPath(uiVrID, puiCommitId[n], szPath, sizeof(szPath), pstLocal))
             return Fail(uiRet, "GetCkpFile");
-        blocks.Add(CFG_BLOCK_DELETE_CKP, PATH_SIZE, szPath, PATH_SIZE);
+        blocks.Add(CFG_BLOCK_DELETE_CKP, CFG_PATH_LEN, szPath, CFG_PATH_LEN);
         CFG_DEBUG("CFG delete ckp commitid %u, ckpnum %u\n", puiCommitId[n], uiNum);
     }
     CFG_DEBUG("cfg send del checkpoint to dbms");

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "debug/registration.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -15,12 +16,10 @@ namespace
 {
 
 constexpr uint32_t STATE_DATA_READY = CFG_PARTNER_DATA_READY;
-constexpr uint32_t ENV_DATABASE = 2;
 constexpr uint16_t TBL_RULE = 1193, TBL_RULE_EX = 6235;
 constexpr uint8_t FIELD_CID = 2;
 constexpr uint8_t OPER_FLAG_ONLY = 255; // the record says only whether the peer is active
 constexpr uint32_t RULE_FULL = 1;
-constexpr uint32_t PHASE_BODY = 1;
 
 #pragma pack(push, 1)
 // Rows of the two tables of rules.
@@ -57,7 +56,7 @@ uint32_t ReadRules(uint16_t usTblId, uint32_t uiCid, Block<Rec> *pRecs, uint32_t
 {
     *puiNum = 0;
     uint32_t uiDbId = CFG_DB_NONE;
-    if (uint32_t uiRet = QEB_GetEnvValue(ENV_DATABASE, &uiDbId))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_BASE_DB, &uiDbId))
         return Fail(uiRet, "GetEnvValue");
     CMF_DB_CONDS stConds{};
     stConds.usNum = 1;
@@ -158,7 +157,8 @@ void PrintPolicy(const CFG_SLT_POLICY &stPolicy, const char *szFormat, uint32_t 
 {
     for (uint32_t n = 0; n < CFG_SLT_TARGET_MAX; ++n)
         if (stPolicy.auiTarget[n])
-            pfnPrint(PHASE_BODY, pvOutput, szFormat, uiOf, uiOper, stPolicy.auiTarget[n], stPolicy.auiWeight[n]);
+            pfnPrint(CFG_DBG_PHASE_BODY, pvOutput, szFormat, uiOf, uiOper, stPolicy.auiTarget[n],
+                     stPolicy.auiWeight[n]);
 }
 
 } // namespace
@@ -576,19 +576,19 @@ void CFG_SLT_PrintDebugInfo(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint)
     if (!g_pstCfgThis || !pfnPrint)
         return;
     const CFG_SLT_CB &stSlt = g_pstCfgThis->stEcmSlt.stSelector;
-    pfnPrint(PHASE_BODY, pvOutput,
+    pfnPrint(CFG_DBG_PHASE_BODY, pvOutput,
              "\r\n------------------------------------------------------------------------------\r\n");
-    pfnPrint(PHASE_BODY, pvOutput, "[current ecm policy]AgentType\r\n");
+    pfnPrint(CFG_DBG_PHASE_BODY, pvOutput, "[current ecm policy]AgentType\r\n");
     for (uint32_t n = 0; n < std::size(stSlt.astPolicy); ++n)
         PrintPolicy(stSlt.astPolicy[n], "\tagent %d oper %d cid 0x%x weight %d\r\n", n / CFG_SLT_OPER_NUM,
                     n % CFG_SLT_OPER_NUM, pvOutput, pfnPrint);
-    pfnPrint(PHASE_BODY, pvOutput, "[current ecm policy]AgentCompType\r\n");
+    pfnPrint(CFG_DBG_PHASE_BODY, pvOutput, "[current ecm policy]AgentCompType\r\n");
     for (const CFG_SLT_TYPE_BLOCK *pstBlock : TypeBlocks(&stSlt))
         for (uint32_t uiOper = 0; pstBlock && uiOper < CFG_SLT_OPER_NUM; ++uiOper)
             PrintPolicy(pstBlock->astPolicy[uiOper], "\tagentCompType %d oper %d cid 0x%x weight %d\r\n",
                         pstBlock->uiAgentCompType, uiOper, pvOutput, pfnPrint);
-    pfnPrint(PHASE_BODY, pvOutput, "[cached information]\r\n");
+    pfnPrint(CFG_DBG_PHASE_BODY, pvOutput, "[cached information]\r\n");
     for (const CFG_SLT_CACHE_NODE *pstNode = FirstPin(&stSlt); pstNode; pstNode = NextPin(&stSlt, pstNode))
-        pfnPrint(PHASE_BODY, pvOutput, "\tsession %d level %d transid 0x%x ecm 0x%x\r\n", pstNode->usSessionId,
+        pfnPrint(CFG_DBG_PHASE_BODY, pvOutput, "\tsession %d level %d transid 0x%x ecm 0x%x\r\n", pstNode->usSessionId,
                  pstNode->usLevel, pstNode->uiTransId, pstNode->uiTargetCid);
 }

@@ -2,12 +2,11 @@
 
 std::string PerfLineStart(const char *szFunc)
 {
-    constexpr uint32_t ENV_LOCATION = 0, ENV_SLOT = 3;
     QEB_SYSTIME stNow{};
     QEB_Local_SystimeGet(&stNow);
     uint32_t uiSlot = 0, uiLocation = 0;
-    QEB_GetEnvValue(ENV_SLOT, &uiSlot);
-    QEB_GetEnvValue(ENV_LOCATION, &uiLocation);
+    QEB_GetEnvValue(PLT_ENV_SLOT, &uiSlot);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocation);
     char szLine[160];
     snprintf(szLine, sizeof(szLine), "%02u%02u %02u:%02u:%02u:%03u PERFTRACE: Slot=%u, Loc=%u, f=[%s]", stNow.ucMonth,
              stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond, stNow.uiMillSec, uiSlot, uiLocation, szFunc);

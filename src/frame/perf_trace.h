@@ -84,3 +84,8 @@ template <class... Args> void PerfLine(const char *szFunc, const char *szFormat,
     snprintf(szText, sizeof(szText), szFormat, args...);
     CMF_OutFmtStr(6, "CFG", "%s[keyp]CFG, %s", PerfLineStart(szFunc).c_str(), szText);
 }
+
+inline constexpr uint32_t CFG_STARTUP_NODE_PARTNERS = 4;
+inline constexpr uint32_t CFG_STARTUP_NODE_SMALL_SYSTEM = 7;
+inline constexpr uint32_t CFG_STARTUP_NODE_BUILDRUN = 9;
+inline constexpr uint32_t CFG_STARTUP_NODE_RESTORED = 11;

@@ -1,5 +1,6 @@
 #include "frame/product_hook.h"
 
+#include "debug/mass_log.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 
@@ -42,9 +43,7 @@ namespace
 {
 
 constexpr uint32_t LOAD_LAZILY = 1;
-constexpr uint32_t LOADING_LOG = 0x0815107B;
 constexpr uint32_t LOG_TEXT_SIZE = 512;
-constexpr uint32_t ENV_LS_MODE = 12;
 
 // A library of the product, with the words that its loading is logged with.
 struct Library {
@@ -80,7 +79,7 @@ template <class... Args> void LogLoading(uint32_t uiCid, const char *szFormat, A
 {
     char szText[LOG_TEXT_SIZE];
     snprintf_truncated_s(szText, sizeof(szText), szFormat, args...);
-    SSP_DiagLog(uiCid, LOADING_LOG, "%u%s", 0, szText);
+    SSP_DiagLog(uiCid, CFG_LOG_COMP_MSG, "%u%s", 0, szText);
 }
 
 void ReportStep(const char *szStep)
@@ -159,7 +158,7 @@ void CFG_InitQebCfg(uint32_t uiCid)
 void CFG_InitVnfCfg(uint32_t uiCid)
 {
     uint32_t uiLsMode = 0;
-    QEB_GetEnvValue(ENV_LS_MODE, &uiLsMode);
+    QEB_GetEnvValue(PLT_ENV_LS_MODE, &uiLsMode);
     if (QEB_IsNps || uiLsMode)
         Load(NETWORK_FUNCTION, uiCid);
     else

@@ -5,16 +5,16 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "frame/peer_selection.h"
+#include "query/action.h"
 
 namespace
 {
 
 constexpr uint8_t APP_INNER_CONFIG = 1;
-constexpr uint16_t OP_ACTION = 11;
 constexpr uint32_t NOT_LAST_FRAGMENT = 1;
 constexpr uint16_t RECORDS = PLT_MO_RECORDS;
 // Actions during which a session must not go.
-constexpr uint32_t CLASS_SAVE = 0x09BF6171, CLASS_KEEPS_SESSION = 0x0D334122;
+constexpr uint32_t CLASS_KEEPS_SESSION = 0x0D334122;
 
 bool IsCfgi(const DMS_MSG *pstMsg)
 {
@@ -117,7 +117,7 @@ bool CFG_IsMidReqSupport(const DMS_MSG *pstMsg, uint8_t *pucMsgType, CFG_LOCAL_D
         }
     } else if (ucIntf == CFG_INTF_SMP && ucSubIntf == CFG_SUBINTF_APPCFG && pstMsg->ucMsgType == APP_INNER_CONFIG) {
         const CMF_ATOM *pstAtom = CMF_GetValidInnerAtom(pstMsg, nullptr, pstLocal);
-        if (pstAtom && pstAtom->usOpCode == OP_ACTION) {
+        if (pstAtom && pstAtom->usOpCode == CFG_ATOM_ACTION) {
             *pucMsgType = CFG_CFGI_ACTION;
             return true;
         }
@@ -216,7 +216,7 @@ bool CFG_IsActBlockDelSessionInWaitQue4Session(uint16_t usSessionId, CFG_LOCAL_D
         uint32_t uiClassId = 0;
         if (stContext.usSessionId != usSessionId || !IsAction(stContext) ||
             CFG_GetActBlockClassId(&stContext, &uiClassId, pstLocal) ||
-            (uiClassId != CLASS_SAVE && uiClassId != CLASS_KEEPS_SESSION))
+            (uiClassId != CFG_ACTION_SAVE && uiClassId != CLASS_KEEPS_SESSION))
             continue;
         Note("BlockDelSession", uiClassId);
         return true;

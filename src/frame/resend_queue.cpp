@@ -9,6 +9,7 @@
 #include "frame/named_timer.h"
 #include "frame/response.h"
 #include "ha/partner.h"
+#include "session/lock.h"
 #include "session/session.h"
 
 namespace
@@ -20,7 +21,6 @@ constexpr uint8_t IN_WORK = 0, ANSWERED = 1;
 constexpr uint8_t RESENDS_UNTIL_RETRY = 51;
 constexpr uint16_t DAY_CYCLES = 24 * 60 * 60 * 1000 / CFG_REL_AGING_MS;
 constexpr uint32_t NO_INFO_CODE = 0xFFFFFFFF;
-constexpr uint32_t INFO_IS_INNER_CONFIG = 0x00801FB4;
 
 CFG_REL_QUEUE *QueueOf(const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
 {
@@ -39,7 +39,7 @@ bool InvitesRetry(uint32_t uiResult)
     case CFG_ERR_IS_INNER_CONFIG:
     case CFG_ERR_OTHER_USER_LOCK:
     case CFG_ERR_FIRST_BUILDRUN_LOCK:
-    case INFO_IS_INNER_CONFIG:
+    case CFG_LOCKEVT_PROTOCOL:
         return true;
     default:
         return false;

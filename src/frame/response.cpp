@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "checkpoint/control_block.h"
+#include "debug/mass_log.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/local_data.h"
+#include "frame/message.h"
 #include "platform/result.h"
 
 namespace
@@ -13,12 +15,8 @@ namespace
 
 constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR);
 constexpr uint32_t BLOCK_HEAD = sizeof(CFG_CFGI_BLOCK);
-constexpr uint32_t LOG_INVALID = 0x0815107B;
-constexpr uint32_t ERR_CLASS_UNKNOWN = 0x00801FD2;
-constexpr uint16_t BLOCK_OTHER_CLASS = 23; // of an edit: names no class of the model
-constexpr uint16_t LOADS_CONFIG = 0x0010;  // usFlag: belongs to the loading of a configuration
+constexpr uint16_t LOADS_CONFIG = 0x0010; // usFlag: belongs to the loading of a configuration
 constexpr uint32_t LOADING_COMP_TYPE = 0x0CA;
-constexpr uint32_t DAT_PATH_SIZE = 256;
 constexpr uint32_t ONE_PHASE_RESULT = 68; // where the one-stage commit's answer has the file's result
 
 #pragma pack(push, 1)
@@ -334,7 +332,7 @@ uint32_t CFG_CheckCfgMsg(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_CheckCfgBlock(uint8_t ucMsgType, const CFG_CFGI_BLOCK *pstBlock, uint32_t uiCid, CFG_LOCAL_DATA *)
 {
-    bool bNamesClass = ucMsgType == CFG_CFGI_EDIT_CONFIG && pstBlock->usType != BLOCK_OTHER_CLASS &&
+    bool bNamesClass = ucMsgType == CFG_CFGI_EDIT_CONFIG && pstBlock->usType != CFG_BLOCK_OTHER_CLASS &&
                        pstBlock->usType != CFG_BLOCK_FLOWID && pstBlock->usType != CFG_BLOCK_RAW;
     if (bNamesClass)
         if (uint32_t uiRet = CFG_CheckCfgBlockClass(pstBlock))
@@ -350,7 +348,7 @@ uint32_t CFG_CheckCfgBlockClass(const CFG_CFGI_BLOCK *pstBlock)
     if (MIM_LIB_IsClassExistByCid(uiClassId, g_pstCfgThis) != PLT_ERR_NOT_FOUND)
         return CFG_OK;
     CMF_Diag(0, CFG_ERR_COMPMSG_INVALID, "The classid not exist. classid=%u", uiClassId);
-    return ERR_CLASS_UNKNOWN;
+    return CFG_INFO_CLASS_UNKNOWN;
 }
 
 uint32_t CFG_GetDatSavePathFromDbmsDataRdyMsg(const DMS_MSG *pstRsp, char *szPath, CFG_LOCAL_DATA *)
@@ -365,7 +363,7 @@ uint32_t CFG_GetDatSavePathFromDbmsDataRdyMsg(const DMS_MSG *pstRsp, char *szPat
     } while (pstBlock && pstBlock->usType != CFG_BLOCK_SAVE_PATH);
     if (!pstBlock)
         return CFG_OK;
-    uint32_t uiLen = std::min<uint32_t>(pstBlock->usLen, DAT_PATH_SIZE - 1);
+    uint32_t uiLen = std::min<uint32_t>(pstBlock->usLen, CFG_PATH_LEN - 1);
     memcpy(szPath, pstBlock + 1, uiLen);
     szPath[uiLen] = '\0';
     CFG_DEBUG("Get path from dataready msg ,path = %s.", szPath);

@@ -1,5 +1,6 @@
 #include "frame/session_hold.h"
 
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -9,7 +10,6 @@
 namespace
 {
 
-constexpr uint32_t POLICY_HOLD_UPDATES = 80;
 constexpr uint16_t UPDATE_HOLD_SECONDS = 60;
 
 CFG_SESSION_HOLD *Find(uint16_t usSessionId, const CFG_LOCAL_DATA *pstLocal)
@@ -104,7 +104,7 @@ uint32_t CFG_LockForUpdateHold(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     if (!pstSession)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetSessionCB");
     uint32_t uiHoldAlways = 0;
-    CFG_GetCfgPolicyByType(&uiHoldAlways, POLICY_HOLD_UPDATES, pstLocal);
+    CFG_GetCfgPolicyByType(&uiHoldAlways, CFG_POLICY_SPARING, pstLocal);
     if (uiHoldAlways == 1)
         pstSession->usUpdateTime = UPDATE_HOLD_SECONDS;
     if (pstSession->usUpdateTime == 0)

@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "backup/tell_standby.h"
+#include "debug/mass_log.h"
+#include "file/configuration_file.h"
 #include "frame/application_message.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -35,8 +37,6 @@ enum SwitchType : uint32_t {
     UNSAVED_TIMEOUT = 39,
 };
 
-constexpr uint32_t ENV_BOARD = 0, ENV_LOGICAL_SYSTEM = 5;
-
 // Each value of such a switch stands for a scene; others change nothing.
 void SetScene(const CFG_DBG_TEST_REC *pstRec, SwitchType enType, std::span<const uint32_t> scenes)
 {
@@ -61,13 +61,12 @@ void InsertLimit(uint32_t uiLocalCid, uint32_t uiPeerCid, uint8_t ucSubIntf, CFG
 
 // --- Model packages -------------------------------------------------------------------------------
 
-constexpr char OMU_DIR[] = "/usr/local/omu", PACKAGES_DIR[] = "/usr/local/omu/model-packages";
-constexpr uint32_t FOLDER_MODE = 0750;
+constexpr char OMU_DIR[] = "/usr/local/omu";
 
 std::vector<std::string> PackageFolders()
 {
     std::vector<std::string> folders;
-    const std::string root = std::string(PACKAGES_DIR) + "/";
+    const std::string root = std::string(CFG_DIR_MODEL_PACKAGES) + "/";
     KEL_VFS_FIND stFind{};
     if (KEL_VFS_FindFirst((root + "*").c_str(), &stFind))
         return folders;
@@ -89,7 +88,7 @@ void DeleteFolder(const char *szDir)
 // What was there before packages are added. Undo removes the rest: the start needs the packages
 // that are installed already.
 struct Installed {
-    const bool bOmu = KEL_VFS_IsDirExist(OMU_DIR), bPackages = KEL_VFS_IsDirExist(PACKAGES_DIR);
+    const bool bOmu = KEL_VFS_IsDirExist(OMU_DIR), bPackages = KEL_VFS_IsDirExist(CFG_DIR_MODEL_PACKAGES);
     const std::vector<std::string> folders = PackageFolders();
 
     void Undo() const
@@ -97,7 +96,7 @@ struct Installed {
         if (!bOmu)
             return DeleteFolder(OMU_DIR);
         if (!bPackages)
-            return DeleteFolder(PACKAGES_DIR);
+            return DeleteFolder(CFG_DIR_MODEL_PACKAGES);
         for (const std::string &folder : PackageFolders())
             if (std::ranges::find(folders, folder) == folders.end())
                 DeleteFolder(folder.c_str());
@@ -106,7 +105,7 @@ struct Installed {
 
 uint32_t MakeFolder(const char *szDir)
 {
-    const uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, FOLDER_MODE);
+    const uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_FOLDER);
     if (uiRet == CFG_OK || KEL_VFS_IsDirExist(szDir))
         return CFG_OK;
     CFG_DEBUG("CFG_CreatHardWareDir, but %s not exist\r\n", szDir);
@@ -118,7 +117,7 @@ uint32_t Unpack(const char *szArchive, CFG_LOCAL_DATA *pstLocal)
     char szPath[256] = "";
     if (uint32_t uiRet = CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, szArchive, szPath, pstLocal))
         return Fail(uiRet, "MakeStartupFullPath");
-    if (uint32_t uiRet = KEL_Unzip(szPath, PACKAGES_DIR, 0))
+    if (uint32_t uiRet = KEL_Unzip(szPath, CFG_DIR_MODEL_PACKAGES, 0))
         return Fail(uiRet, "UnzipHardWare");
     return CFG_OK;
 }
@@ -255,9 +254,9 @@ void CFG_SetCfgBackupFlag(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLoc
 void CFG_TestCfgPads_CocketLimit(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLsId = 0, uiBoard = 0;
-    if (uint32_t uiRet = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLsId))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLsId))
         return void(Fail(uiRet, "GetEnvValue"));
-    if (uint32_t uiRet = QEB_GetEnvValue(ENV_BOARD, &uiBoard))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOCATION, &uiBoard))
         return void(Fail(uiRet, "GetEnvValue"));
     uint32_t uiAppCfg = 0, uiCfg = 0, uiEcm = 0, uiAdm = 0, uiDbms = 0;
     const struct {
@@ -299,7 +298,6 @@ void CFG_TestCfgPads_UnzipConfigFail(CFG_LOCAL_DATA *pstLocal)
 
 void CFG_DelSnmpSession(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t LOG_TROUBLE = 0x0815107B;
     if (pstRec->uiType != DELETE_SNMP_SESSION)
         return;
     const uint16_t usSessionId = DEP_GetFirstSessionIDByAgentType(CFG_AGENT_SNMP);
@@ -308,7 +306,7 @@ void CFG_DelSnmpSession(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLocal
     if (uint32_t uiRet = CFG_DeleteSessionByID(usSessionId, pstLocal))
         return void(Fail(uiRet, "DelSnmpSsnFail")); // the standby keeps it as well
     if (uint32_t uiRet = TellStandby(CFG_BAKEVT_DELETE_SESSION, CFG_BakHandle(usSessionId), pstLocal, usSessionId))
-        SSP_DiagLog(pstLocal->ThisCid, LOG_TROUBLE, "%u%s", uiRet, "MasterBakDelSessionWrong(BakSessLeak).");
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, "MasterBakDelSessionWrong(BakSessLeak).");
 }
 
 void CFG_SetConfigInsulate(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
@@ -347,10 +345,10 @@ void CFG_SetConfigInsulate(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLo
 
 void CFG_SetHardWareScene(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t CREATE = 0, DELETE = 1;
+    constexpr uint32_t DELETE = 1;
     if (pstRec->uiType != MODEL_PACKAGES)
         return;
-    if (pstRec->uiValue == CREATE)
+    if (pstRec->uiValue == CFG_ATOM_CREATE)
         CFG_CreateOmuModePackagesDir(pstRec->szText, pstLocal);
     if (pstRec->uiValue == DELETE)
         CFG_DeleteOmuModePackagesDir(pstLocal);
@@ -364,7 +362,7 @@ uint32_t CFG_CreateOmuModePackagesDir(const char *szArchive, CFG_LOCAL_DATA *pst
     const Installed before;
     uint32_t uiRet = MakeFolder(OMU_DIR);
     if (uiRet == CFG_OK)
-        uiRet = MakeFolder(PACKAGES_DIR);
+        uiRet = MakeFolder(CFG_DIR_MODEL_PACKAGES);
     if (uiRet == CFG_OK)
         uiRet = Unpack(szName, pstLocal);
     if (uiRet)
@@ -374,13 +372,13 @@ uint32_t CFG_CreateOmuModePackagesDir(const char *szArchive, CFG_LOCAL_DATA *pst
 
 void CFG_DeleteOmuModePackagesDir(CFG_LOCAL_DATA *pstLocal)
 {
-    if (!KEL_VFS_IsDirExist(PACKAGES_DIR))
+    if (!KEL_VFS_IsDirExist(CFG_DIR_MODEL_PACKAGES))
         return;
     for (const std::string &folder : PackageFolders()) {
         CFG_DEBUG("CFG_DeleteOmuModePackagesDir delete file %s\n", folder.c_str());
         CFG_DeleteOmuModePackageDir(folder.c_str(), pstLocal);
     }
-    DeleteFolder(PACKAGES_DIR);
+    DeleteFolder(CFG_DIR_MODEL_PACKAGES);
     DeleteFolder(OMU_DIR);
 }
 

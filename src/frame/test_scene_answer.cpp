@@ -77,8 +77,8 @@ uint32_t ProcessAtom(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLoca
         return CFG_OK;
     }
     const CFG_ATOM_HANDLER pfn = CFG_GetDamDataHandlerByCid(uiHandlerClass, g_astCfgDamDataProcTbl);
-    const uint32_t uiRet = pfn ? pfn(pstReq, pstAtom, pstLocal, pstRsp, usSeq) : uint32_t{CFG_ERR_PARA_INVALID};
-    return uiRet ? Fail(uiRet, "procdimatom") : uint32_t{CFG_OK};
+    const uint32_t uiRet = pfn ? pfn(pstReq, pstAtom, pstLocal, pstRsp, usSeq) : CFG_ERR_PARA_INVALID;
+    return uiRet ? Fail(uiRet, "procdimatom") : CFG_OK;
 }
 
 } // namespace
@@ -127,7 +127,7 @@ uint32_t CFG_GetMotreeFromMoMsg(DMS_MSG *pstReq, CMF_MOTREE **ppstTree, CFG_LOCA
     CFG_DEBUG("it's last frag.");
     const std::string whole = std::exchange(s_stPieces.bytes, {});
     *ppstTree = CMF_MOTree_Read(pstLocal->stHead.pvMem, whole.data(), static_cast<uint32_t>(whole.size()));
-    return *ppstTree ? uint32_t{CFG_OK} : Fail(CFG_ERR_PARA_INVALID, "MOTree_Read");
+    return *ppstTree ? CFG_OK : Fail(CFG_ERR_PARA_INVALID, "MOTree_Read");
 }
 
 uint32_t CFG_ActionTestRef(DMS_MSG *pstReq, CMF_MOTREE *pstTree, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

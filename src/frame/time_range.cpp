@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "frame/application_message.h"
+#include "frame/calendar.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -18,13 +20,11 @@ namespace
 
 constexpr uint32_t REFRESH_MS = 10000, ONCE_MS = 1000;
 constexpr uint32_t FIRST_YEAR = 1970;
-constexpr uint32_t DAY_SECONDS = 86400, DAY_MINUTES = 1440;
+constexpr uint32_t DAY_MINUTES = 1440;
 constexpr uint32_t MAX_ABSOLUTE = 12, MAX_PERIODIC = 32; // ranges of one instance
-constexpr uint32_t POLICY_BY_SUBSCRIPTION = 80;
 constexpr uint32_t CHECK_EVERY = 7;
 constexpr uint32_t STATUS_IN = 0, STATUS_OUT = 1;
-constexpr uint32_t OP_CREATE = 0, OP_SET = 1, OP_DELETE = 2, OP_REPLACE = 5;
-constexpr uint32_t DB_NO_RECORD = 0x202A0056, DB_NO_TABLE = 0x202A0002;
+constexpr uint32_t OP_REPLACE = 5;
 
 constexpr uint16_t TableOf(uint32_t uiClassId)
 {
@@ -49,7 +49,7 @@ uint32_t ForEachBatch(uint32_t uiClassId, const CMF_DB_CONDS *pstConds, uint32_t
             uiRet = OnBatch(stBuf);
     }
     CMF_TPC_EndSelect(CFG_DB_NONE, uiSelect);
-    return uiRet == DB_NO_RECORD ? CFG_OK : uiRet;
+    return uiRet == PLT_ERR_NOT_FOUND ? CFG_OK : uiRet;
 }
 
 // The ranges of an instance are found by its identifier and virtual system.
@@ -108,7 +108,7 @@ std::optional<bool> IsInRange(const CFG_TRNG_NOW &stNow, const CFG_TRNG_INST &st
 bool IsBySubscription(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiValue = 0;
-    return CFG_GetCfgPolicyByType(&uiValue, POLICY_BY_SUBSCRIPTION, pstLocal) == CFG_OK && uiValue == 1;
+    return CFG_GetCfgPolicyByType(&uiValue, CFG_POLICY_SPARING, pstLocal) == CFG_OK && uiValue == 1;
 }
 
 uint32_t Rdb(CFG_LOCAL_DATA *pstLocal, uint32_t *puiRdbId)
@@ -131,8 +131,8 @@ bool MayRefresh(const CFG_LOCAL_DATA *pstLocal)
 
 CFG_TRNG_NOW Moment(uint32_t uiSecond)
 {
-    uint32_t uiWeekday = (uiSecond / DAY_SECONDS + 4) % 7; // 1 January 1970 was a Thursday
-    uint32_t uiMinute = uiSecond % DAY_SECONDS / 60;
+    uint32_t uiWeekday = (uiSecond / CFG_DAY_SECONDS + 4) % 7; // 1 January 1970 was a Thursday
+    uint32_t uiMinute = uiSecond % CFG_DAY_SECONDS / 60;
     return {uiSecond, static_cast<uint8_t>(1 << uiWeekday), uiMinute, uiWeekday * DAY_MINUTES + uiMinute};
 }
 
@@ -222,7 +222,7 @@ uint32_t CFG_TrngMktime(const CFG_TRNG_TIME *pstTime, const CFG_TRNG_CB *pstCb)
         return CFG_TRNG_NO_TIME;
     uint32_t uiDays = pstCb->auiDaysBefore[uiYear] +
                       (bLeap ? pstCb->ausLeapBefore[uiMonth] : pstCb->ausBefore[uiMonth]) + pstTime->ucDay - 1;
-    return uiDays * DAY_SECONDS + pstTime->ucHour * 3600 + pstTime->ucMinute * 60 + pstTime->ucSecond;
+    return uiDays * CFG_DAY_SECONDS + pstTime->ucHour * 3600 + pstTime->ucMinute * 60 + pstTime->ucSecond;
 }
 
 uint32_t CFG_TrngGetCurrentTime(CFG_TRNG_NOW *pstNow, const CFG_TRNG_CB *pstCb)
@@ -300,8 +300,9 @@ uint32_t CFG_TrngOperOnceTmr(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLo
     bool bActive = pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_STANDBY && pstLocal->pstTrng;
     if (!bActive || pstLocal->pstTrng->stOnceTimer.hTimer)
         return CFG_OK;
-    return usOpCode == OP_CREATE || usOpCode == OP_SET || usOpCode == OP_REPLACE ? CFG_TrngStartOnceTimer(pstLocal)
-                                                                                 : CFG_OK;
+    return usOpCode == CFG_ATOM_CREATE || usOpCode == CFG_ATOM_SET || usOpCode == OP_REPLACE
+               ? CFG_TrngStartOnceTimer(pstLocal)
+               : CFG_OK;
 }
 
 bool CFG_TrngIsExistInstance(uint32_t uiInstId, CFG_LOCAL_DATA *pstLocal)
@@ -325,9 +326,9 @@ uint32_t CFG_TrngGetInstData(const CMF_DB_CONDS *pstConds, CMF_DB_RECBUF *pstRes
         return uiRet;
     uint32_t uiRet = CMF_TPC_FetchSelectRec(CFG_DB_NONE, uiSelect, pstResult);
     CMF_TPC_EndSelect(CFG_DB_NONE, uiSelect);
-    if (uiRet == DB_NO_RECORD)
+    if (uiRet == PLT_ERR_NOT_FOUND)
         pstResult->usRecNum = 0;
-    return uiRet == DB_NO_RECORD ? CFG_OK : uiRet;
+    return uiRet == PLT_ERR_NOT_FOUND ? CFG_OK : uiRet;
 }
 
 uint32_t CFG_UpdateTrngStatusByDimRec(CFG_LOCAL_DATA *pstLocal)
@@ -443,7 +444,7 @@ uint32_t CFG_TrngGetQueryTblHandle(const CMF_DB_CONDS *pstConds, const CMF_DB_FI
     if (!room)
         return Fail(CFG_ERR_BASE, "pucData");
     uint32_t uiRet = CMF_TPC_BeginSelect(CFG_DB_NONE, uiRdbId, TableOf(uiClassId), pstConds, pstFields, puiSelect);
-    if (uiRet && uiRet != DB_NO_TABLE)
+    if (uiRet && uiRet != PLT_DB_NO_TABLE)
         return Fail(CFG_ERR_BASE, "DB_INVALIDREL");
     *pstResult = {.usRecLen = usLen,
                   .usRecNum = static_cast<uint16_t>(uiBatch),
@@ -503,7 +504,8 @@ uint32_t CFG_TrngSendInnerCFGMsg(uint16_t usNum, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "AddBlock");
     for (const CFG_TRNG_STATUS_REC &stChange : std::span(pstLocal->pstTrng->astChange, usNum)) {
         pstHead->uiVrID = stChange.uiVsId;
-        if (uint32_t uiRet = CMF_AddAtom(msg.get(), OP_SET, CFG_TRNG_CLASS_INST, sizeof(stChange), &stChange, FIELDS))
+        if (uint32_t uiRet =
+                CMF_AddAtom(msg.get(), CFG_ATOM_SET, CFG_TRNG_CLASS_INST, sizeof(stChange), &stChange, FIELDS))
             return Fail(uiRet, "AddAtom");
     }
     CFG_DEBUG("Begin to send innerConfg Msg,hCfgPid = %d, APPID = %d\r\n", pstLocal->ThisCid, pstLocal->ThisCid);
@@ -542,8 +544,8 @@ uint32_t CFG_CreateAndSendInnerCfgMsg(CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t FIELDS = 4;
     const uint8_t aucRec[45] = {};
-    return CFG_MakeAndSendInnerConfigMsg(0, OP_DELETE, CFG_TRNG_CLASS_SUBSCRIBE, sizeof(aucRec), aucRec, FIELDS, 0,
-                                         pstLocal) != CFG_OK;
+    return CFG_MakeAndSendInnerConfigMsg(0, CFG_ATOM_DELETE, CFG_TRNG_CLASS_SUBSCRIBE, sizeof(aucRec), aucRec, FIELDS,
+                                         0, pstLocal) != CFG_OK;
 }
 
 uint32_t CFG_InitTrngTimeProcTimer(CFG_LOCAL_DATA *pstLocal)

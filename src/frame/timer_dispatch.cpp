@@ -25,6 +25,7 @@
 #include "debug/database_query.h"
 #include "debug/health_record.h"
 #include "debug/information_query.h"
+#include "debug/log_id.h"
 #include "debug/packet_trace_handle.h"
 #include "file/automatic_save.h"
 #include "file/backup_check.h"
@@ -91,9 +92,7 @@
 namespace
 {
 
-constexpr uint32_t LOG_BUSY = 0x08151055;
 constexpr uint32_t VS_LOCK_TIMEOUT = 50; // what agents expect when the lock of a virtual system was not got
-constexpr uint32_t ERR_STILL_RUNS = 0x00801F16;
 constexpr uint8_t KIND_RELATIVE = 0, KIND_ABSOLUTE = 1;
 constexpr uint8_t WAIT_MODE_BUSY = 3;
 
@@ -215,7 +214,7 @@ uint32_t CreateBusyRsp(const CFG_WAIT_MSG_BUF *pstContext, uint32_t uiLrID, uint
         uint32_t uiBusyEvt = CFG_GetSysLockBusyEvt(uiLrID, uiVrID, pstLocal);
         const char *szWhy = uiBusyEvt == CFG_BUSY_NONE ? nullptr : CMF_GetSysBusyDescByEvent(uiBusyEvt);
         if (szWhy)
-            SSP_DiagLog(pstLocal->ThisCid, LOG_BUSY, "%s", szWhy);
+            SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_BUSY, "%s", szWhy);
     }
     CMF_Debugging(8, 0, "CFG", "System busy. (session %u, transaction 0x%x)", usSessionId, pstContext->uiTransNo);
     return CFG_CreateSystemBusyDesRsp(pstContext->pMsg, uiLockEvt, pstLocal, ppstRsp);
@@ -514,7 +513,7 @@ uint32_t CFG_ExecAppcfgiMsgWaitTimeOutProc(CFG_WAIT_MSG_BUF *pstContext, uint16_
             continue;
         uint32_t uiRet = stRow.pfn(pstContext, pstLocal);
         CFG_DEBUG("CFG_ExecAppcfgiMsgWaitTimeOutProc ret = %u", uiRet);
-        if (stRow.bRemove && uiRet != ERR_STILL_RUNS && StillQueued(usQueueId, pstContext, pstLocal))
+        if (stRow.bRemove && uiRet != CFG_INFO_WAIT_PROLONGED && StillQueued(usQueueId, pstContext, pstLocal))
             CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
         return uiRet;
     }

@@ -13,7 +13,7 @@ constexpr uint16_t NO_SAVED_STATE = 34;
 uint32_t ModeOf(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(5, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     return CFG_VsModeGet(uiLrID, uiVsId, pstLocal);
 }
 

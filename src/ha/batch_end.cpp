@@ -22,11 +22,8 @@ namespace
 {
 
 constexpr uint8_t START_PRIORITY = 3;
-constexpr uint32_t FAILED = 0x00800200;
-constexpr uint32_t DISK_FULL = 0x80190045; // the platform's
 constexpr uint32_t EVENT_READY = 12, EVENT_VERIFIED = 35, EVENT_COMPARED = 36, EVENT_BATCH_END = 39;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 3;
+constexpr uint32_t ALARM_SEVERITY = 3;
 constexpr uint32_t FAIL_ALARM_DISK = 0, FAIL_ALARM_OTHER = 1; // kinds of the backup-failure alarm
 
 // The standby's answer to the comparison of the running databases: two blocks.
@@ -74,7 +71,7 @@ void RaiseBatchAlarm(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
 {
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    SSP_Alarm(pstLocal->ThisCid, ALARM_RAISE, ALARM_SEVERITY, &stNow, CFG_ALARM_SYNC_FAIL, 0, 0, "%u", uiResult);
+    SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_RAISE, ALARM_SEVERITY, &stNow, CFG_ALARM_SYNC_FAIL, 0, 0, "%u", uiResult);
     CFG_ACTIVE_ALARM stAlarm{};
     CFG_SetActiveAlarmVal(&stAlarm, 0, uiResult, 0, 0, CFG_ALARM_SYNC_FAIL, ALARM_SEVERITY);
     CFG_ActiveAlarmAdd(&stAlarm, &stNow, 0, pstLocal);
@@ -85,7 +82,7 @@ void ClearBatchAlarms(CFG_LOCAL_DATA *pstLocal)
     if (CFG_IsActAlarmExist(CFG_ALARM_SYNC_FAIL, pstLocal)) {
         QEB_SYSTIME stNow{};
         QEB_SystimeGet(&stNow);
-        SSP_Alarm(pstLocal->ThisCid, ALARM_CLEAR, ALARM_SEVERITY, &stNow, CFG_ALARM_SYNC_FAIL, 0, 0, "%u", CFG_OK);
+        SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, ALARM_SEVERITY, &stNow, CFG_ALARM_SYNC_FAIL, 0, 0, "%u", CFG_OK);
         CFG_ActiveAlarmDelete(0, CFG_ALARM_SYNC_FAIL, 0, pstLocal);
     }
     CFG_ReportBackupFailAlarmClear(FAIL_ALARM_DISK, pstLocal);
@@ -96,7 +93,7 @@ uint32_t EndFailedBatch(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
 {
     RaiseBatchAlarm(uiResult, pstLocal);
     Fail(uiResult, "BatchBakEndRet");
-    if (uiResult == DISK_FULL || uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE ||
+    if (uiResult == PLT_ERR_DISK_FULL || uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE ||
         uiResult == CFG_ERR_NOT_ENOUGH_DISK_SPACE)
         CFG_ReportBackupFailAlarm(FAIL_ALARM_DISK, pstLocal);
     CFG_ClearBatchBakRes(uiResult, pstLocal);
@@ -196,7 +193,7 @@ uint32_t CFG_MsgBatchBakVerifyProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DM
 
 uint32_t CFG_ProcMsVerify(int16_t sOper, uint32_t uiPhase, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    uint32_t uiRet = FAILED;
+    uint32_t uiRet = CFG_ERR_BASE;
     if (sOper == CFG_BATCH_OPER_MSVERIFY_DB)
         uiRet = CFG_ProcMsVerifyDB(uiPhase, pstMsg, pstLocal, ppstRsp);
     else if (sOper == CFG_BATCH_OPER_MSVERIFY_FILE)
@@ -257,7 +254,7 @@ uint32_t CFG_BkpPhyRdb2MemDisk(CFG_LOCAL_DATA *pstLocal)
     if (!pstLocal)
         return CFG_ERR_PARA_NULLPTR;
     uint32_t uiLrID = 0, uiDbId = CFG_DB_NONE;
-    if (uint32_t uiRet = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
         return Fail(uiRet, "GetEnvValue");
     if (uint32_t uiRet = CFG_GetRDBID(uiLrID, 0, &uiDbId, pstLocal))
         return Fail(uiRet, "CFG_GetRDBID");

@@ -12,7 +12,6 @@ namespace
 
 constexpr uint32_t CLASS_COMPONENT = 0x0D30002D;
 enum Field : uint8_t { CID = 1, TYPE = 2, PID = 4, LOGICAL_SYSTEM = 10 };
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 
 struct ToolAgent {
     uint32_t uiCompType;
@@ -78,7 +77,7 @@ uint32_t CFG_GetToolAgentTypeByPid(uint32_t uiLrID, uint32_t uiVrID, uint32_t ui
 uint32_t CFG_GetPartnerCompCliPid(CFG_LOCAL_DATA *)
 {
     uint32_t uiLrID = 0, uiPid = 0;
-    if (uint32_t uiRet = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID)) {
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID)) {
         Fail(uiRet, "GetEnvValue");
         return 0;
     }

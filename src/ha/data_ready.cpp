@@ -14,12 +14,14 @@
 #include "file/save_detection.h"
 #include "file/startup_file.h"
 #include "frame/component_machine.h"
+#include "frame/config_policy.h"
 #include "frame/construct.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/named_timer.h"
 #include "frame/own_request.h"
+#include "frame/perf_trace.h"
 #include "frame/product_hook.h"
 #include "frame/response.h"
 #include "ha/partner.h"
@@ -41,13 +43,11 @@ namespace
 {
 
 constexpr uint32_t EVENT_BEFORE_OVER = 32, EVENT_DATA_READY = 33;
-constexpr uint32_t POLICY_FIRST_BUILDRUN = 15, POLICY_ISSU_DELAY = 50;
-constexpr uint32_t PERF_SMALL_SYSTEM = 7, PERF_RESTORED = 11, PERF_FIRST_BUILDRUN = 12;
+constexpr uint32_t PERF_FIRST_BUILDRUN = 12;
 constexpr uint32_t WHITE_LIST_2ND_RESTORE = 1, CLASS_2ND_RESTORE = 0x328E;
 constexpr uint32_t RESEND_MS = 1000;
 constexpr uint32_t ADM_NOT_READY_YET = 0x00801FC4; // not the board's failure
-constexpr uint32_t BOX_MODULE = 18, BOX_RECORD = 6;
-constexpr uint32_t DAT_PATH_SIZE = 256;
+constexpr uint32_t BOX_RECORD = 6;
 
 // The DBMS is asked under a temporary session. Without one the timer tries again.
 uint32_t AskDbms(uint32_t uiTimerEvent, uint16_t &usSessionId, CFG_LOCAL_DATA *pstLocal)
@@ -127,7 +127,7 @@ bool SaveStartupFilesAtRisk(CFG_LOCAL_DATA *pstLocal)
 // What the DBMS has saved of a configuration that came as text.
 void TakeSavedDatabase(const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[DAT_PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetDatSavePathFromDbmsDataRdyMsg(pstRsp, szPath, pstLocal)) {
         Fail(uiRet, "getpathErrdatrdy");
         return;
@@ -136,8 +136,8 @@ void TakeSavedDatabase(const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
         return;
     const uint32_t uiRet = CFG_MoveConfigFileToWorkDirAndBackup(szPath, pstLocal);
     // The folder was made for this file alone.
-    if (char szDir[DAT_PATH_SIZE]; PLT_PathIn(szPath, {PLT_PLACE_TEMPORARY}) &&
-                                   CMF_GetDirPathFromFullPath_Safe(szPath, szDir, sizeof(szDir)) == CFG_OK)
+    if (char szDir[CFG_PATH_LEN]; PLT_PathIn(szPath, {PLT_PLACE_TEMPORARY}) &&
+                                  CMF_GetDirPathFromFullPath_Safe(szPath, szDir, sizeof(szDir)) == CFG_OK)
         CMF_DeleteDir(szDir);
     if (uiRet) {
         CFG_DEBUG("Failed to move temp config file to workdir,tempfilepath = \"%s\" uiRet = 0x%x .", szPath, uiRet);
@@ -151,7 +151,7 @@ void TakeSavedDatabase(const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 void StartFirstBuildrunTimers(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiMs = CFG_FIRST_BUILDRUN_STEP_MS;
-    CFG_GetCfgPolicyByType(&uiMs, POLICY_FIRST_BUILDRUN, pstLocal);
+    CFG_GetCfgPolicyByType(&uiMs, CFG_POLICY_FIRST_BUILDRUN_MS, pstLocal);
     CFG_TimerDbmsDataready_Start(pstLocal, 0, CFG_TIMER_DBMS_FIRST_BUILDRUN, uiMs);
     CFG_TimerFirstBuildrunLong_Start(pstLocal);
     CFG_WaitCliNotifyFirstBuildrunTimer_Start(pstLocal);
@@ -173,7 +173,8 @@ uint32_t OnReady(DMS_MSG *pstMsg, uint32_t uiCid, uint32_t uiLeadAdm, CFG_LOCAL_
 uint32_t OnNotReady(uint32_t uiCid, uint32_t uiLeadAdm, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
     Fail(uiRet, "GetMsgResult");
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, uiRet, "parter 0x%x data-ready failed...", uiCid);
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiRet, "parter 0x%x data-ready failed...",
+                          uiCid);
     CMF_WriteDebugInfoToBox(uiRet, BOX_RECORD, nullptr);
     char szText[64];
     snprintf(szText, sizeof(szText), "parter 0x%x data-ready wrong...", uiCid);
@@ -230,7 +231,7 @@ uint32_t CFG_Comp_AdmDataReadyOverSmallSysOnAdmDataReadyWait(void *, uint32_t *p
     pstLocal->AdmState = CFG_PARTNER_DATA_READY;
     CFG_UnLock(pstLocal->uiLrID, 0, 0, CFG_UNLOCK_PLAIN, pstLocal);
     CMF_ReportEvent(pstLocal->ThisCid, EVENT_DATA_READY, CFG_OK);
-    MIM_UpdateStartupPerfNode(PERF_SMALL_SYSTEM, 0, 1);
+    MIM_UpdateStartupPerfNode(CFG_STARTUP_NODE_SMALL_SYSTEM, 0, 1);
     *puiSwitch = 1;
     constexpr char RUNNING[] = "\r\nCFG starts small system running";
     if (QEB_PdtDoAction)
@@ -248,7 +249,7 @@ uint32_t CFG_Comp_OnSwitchBuildRunWait(void *, uint32_t *puiSwitch, CFG_LOCAL_DA
 uint32_t CFG_ProcAdmDatareadyRsp(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiDelay = 0;
-    CFG_GetCfgPolicyByType(&uiDelay, POLICY_ISSU_DELAY, pstLocal);
+    CFG_GetCfgPolicyByType(&uiDelay, CFG_POLICY_BUILDRUN_ON_UPGRADE, pstLocal);
     if (IsUpgrading(pstLocal) && uiDelay && pstLocal->CompState == CFG_COMP_STATE_SWITCH_ADM_DATA_READY_WAIT) {
         CFG_RunCompFsm(pstLocal->CompState, CFG_COMP_EVENT_ISSU_BUILDRUN_WAIT, pstRsp, pstLocal);
         return CFG_StartBuildrunDelayTimer(pstLocal);
@@ -294,7 +295,7 @@ uint32_t CFG_Comp_StartFirstBuildrunOnDataReady(void *pvArg, uint32_t *puiSwitch
         const int iRet = setpriority(PRIO_PROCESS, 0, 0);
         LogTrouble(static_cast<uint32_t>(iRet), "CfgRestorePriorityOver", pstLocal);
     }
-    MIM_EndStartupPerfNode(PERF_RESTORED);
+    MIM_EndStartupPerfNode(CFG_STARTUP_NODE_RESTORED);
     MIM_BeginStartupPerfNode(PERF_FIRST_BUILDRUN);
     CMF_FileLog_Flush();
     *puiSwitch = 1;

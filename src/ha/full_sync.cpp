@@ -4,7 +4,9 @@
 
 #include "backup/tell_standby.h"
 #include "checkpoint/difference_request.h"
+#include "debug/mass_log.h"
 #include "frame/component_machine.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/list.h"
@@ -17,9 +19,7 @@
 namespace
 {
 
-constexpr uint32_t POLICY_CHOOSE_ECM = 47;
-constexpr uint32_t TYPE_ECM = 204, OWN_LOCATION = 1, SERVICE_ECM = 9, SERVICE_ECM_MULTI = 13000;
-constexpr uint32_t LOG_FRAME = 0x0815107B;
+constexpr uint32_t OWN_LOCATION = 1, SERVICE_ECM = 9, SERVICE_ECM_MULTI = 13000;
 
 struct __attribute__((packed)) BEGIN_BLOCK {
     CFG_CFGI_BLOCK stHead;
@@ -51,7 +51,7 @@ bool IsRestored(uint16_t usCompState)
 void KeepDifferences(CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstLocal->SynCfgIdConfigFlag)
-        SSP_DiagLog(pstLocal->ThisCid, LOG_FRAME, "%u%s", 0,
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", 0,
                     "FullConfigSync and change the SynCfgIdConfigFlag from false to true.");
     pstLocal->SynCfgIdConfigFlag = 1;
     TellStandby(CFG_BAKEVT_POINT_FLAG, nullptr, pstLocal);
@@ -60,11 +60,12 @@ void KeepDifferences(CFG_LOCAL_DATA *pstLocal)
 uint32_t ChooseEcm(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiChoose = 1;
-    if (CFG_GetCfgPolicyByType(&uiChoose, POLICY_CHOOSE_ECM, pstLocal))
+    if (CFG_GetCfgPolicyByType(&uiChoose, CFG_POLICY_CHOOSE_ECM, pstLocal))
         uiChoose = 1;
     if (uiChoose)
         return CFG_ECMSLT_Select(usSessionId, CFG_CFGI_FULL_SYNC, pstLocal);
-    return CFG_GetComponetIDBySvcType(TYPE_ECM, OWN_LOCATION, g_bEcmMultiInstance ? SERVICE_ECM_MULTI : SERVICE_ECM);
+    return CFG_GetComponetIDBySvcType(PLT_TYPE_ECM, OWN_LOCATION,
+                                      g_bEcmMultiInstance ? SERVICE_ECM_MULTI : SERVICE_ECM);
 }
 
 // The domains whose configuration the session has to read.

@@ -19,10 +19,7 @@
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200;
 constexpr uint32_t CONFIGURATION_LOST = 341; // information code
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6;
-constexpr uint16_t FIRST_USER_SESSION = 33;
 
 void ShowLockFailure(const char *szWhat, const CFG_LOCAL_DATA *pstLocal)
 {
@@ -35,8 +32,8 @@ void UnlockTemporarySession(CFG_LOCAL_DATA *pstLocal)
     if (pstLocal->stBackupCb.PromtPrimarySession == CFG_SESSION_NONE)
         return;
     uint32_t uiLrID = 0, uiVrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(ENV_VIRTUAL_SYSTEM, &uiVrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
     if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, pstLocal->stBackupCb.PromtPrimarySession, CFG_UNLOCK_END, pstLocal))
         Fail(uiRet, "CFG_UnLock");
 }
@@ -54,7 +51,7 @@ uint32_t Remember(VEC_VECTOR *pstEntries, const CFG_SESSION_CB *pstSession, bool
             pstEntry.release();
             return CFG_OK;
         }
-        uiRet = FAILED;
+        uiRet = CFG_ERR_BASE;
     }
     CFG_DEBUG("CONFIG_LOCK_ERR_ON_PROMPT_PRIMARY\r\n(HA-ROLE: %u, SESSION-ID: %u, VRID %u %s)",
               pstLocal->stBackupCb.HaRole, pstSession->usSsnId, pstSession->uiVrId,
@@ -203,7 +200,7 @@ uint32_t CFG_CommitTerRspOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_
     if (!IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal))
         return CFG_OK;
     const uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
-    if (usSessionId < FIRST_USER_SESSION)
+    if (usSessionId < CFG_FIRST_USER_SESSION)
         ReturnReservedSession(usSessionId, pstLocal);
     else
         EndUserCommit(usSessionId, pstLocal);

@@ -3,6 +3,7 @@
 #include "debug/save_trace.h"
 #include "frame/application_message.h"
 #include "frame/component_machine.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -19,12 +20,9 @@
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200, NOT_COMPARED = 0xFFFFFFFF;
+constexpr uint32_t NOT_COMPARED = 0xFFFFFFFF;
 constexpr uint32_t BLOCK_OFFSET = 44;
-constexpr uint32_t ENV_SLOT = 3;
-constexpr uint32_t POLICY_BUILDRUN_WAIT = 8;
 constexpr uint32_t ANSWER_MS = 60000;
-constexpr uint8_t ORIGINAL_REQUEST = 0xC0;
 
 template <class T> bool ReadAt(const DMS_MSG *pstMsg, uint32_t uiOffset, T &value)
 {
@@ -38,13 +36,13 @@ template <class T> bool ReadAt(const DMS_MSG *pstMsg, uint32_t uiOffset, T &valu
 uint32_t ReadBlock(const DMS_MSG *pstMsg, CFG_LOC_VERI_BLOCK &stBlock)
 {
     if (!ReadAt(pstMsg, BLOCK_OFFSET, stBlock) || stBlock.uiOperCode != CFG_LOC_VERI_OPER)
-        return Fail(FAILED, "pstAppcfgiLocVeri");
+        return Fail(CFG_ERR_BASE, "pstAppcfgiLocVeri");
     stBlock.ullCode = __builtin_bswap64(stBlock.ullCode);
     return CFG_OK;
 }
 
 struct Comparison {
-    uint32_t uiResult = FAILED;
+    uint32_t uiResult = CFG_ERR_BASE;
     uint64_t ullOwnCode = 0; // the running database's
 };
 
@@ -54,7 +52,7 @@ Comparison Compare(uint32_t uiRdbId, uint32_t uiLocId, uint64_t ullCode)
     Comparison stFound;
     if (CFGI_GetLocCfgVeriCodeRec(uiRdbId, uiLocId, &stRec) == CFG_OK) {
         stFound.ullOwnCode = stRec.ullCode;
-        stFound.uiResult = stRec.ullCode == ullCode ? CFG_OK : FAILED;
+        stFound.uiResult = stRec.ullCode == ullCode ? CFG_OK : CFG_ERR_BASE;
     }
     return stFound;
 }
@@ -87,7 +85,7 @@ bool CanVerifyIn(uint32_t uiState)
 void AdjustBuildrunWait(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiAdjust = 1;
-    if (CFG_GetCfgPolicyByType(&uiAdjust, POLICY_BUILDRUN_WAIT, pstLocal) || uiAdjust)
+    if (CFG_GetCfgPolicyByType(&uiAdjust, CFG_POLICY_BUILDRUN_WAIT, pstLocal) || uiAdjust)
         CFG_AdjustWaitFirstBuildrunState(pstLocal);
 }
 
@@ -311,7 +309,7 @@ uint32_t CFG_MakeLocCfgVerifyReq(uint16_t usSessionId, uint32_t uiLocId, uint64_
     stHead.usSessionId = usSessionId;
     stHead.uiSenderId = pstLocal->ThisCid;
     stHead.usBlockNum = 1;
-    stHead.usTransType = ORIGINAL_REQUEST;
+    stHead.usTransType = CFG_PHASE_OWN_REQUEST;
     stHead.ucBlockSeq = 0;
     stHead.usDataLen = sizeof(stBlock);
     memcpy(&stHead + 1, &stBlock, sizeof(stBlock));
@@ -392,7 +390,7 @@ uint32_t CFG_LocVerifyMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DAT
         Fail(uiRet, "GetDomainID");
     else
         Release(uiLrID, uiVrID, pstContext->usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal);
-    return EndQueued(pstContext, {FAILED, NOT_COMPARED}, 1, pstLocal);
+    return EndQueued(pstContext, {CFG_ERR_BASE, NOT_COMPARED}, 1, pstLocal);
 }
 
 // ---- The end
@@ -433,7 +431,7 @@ uint32_t CFG_CreateLocCfgVerifyRsp(DMS_MSG *pstMsg, uint32_t uiOperCode, uint32_
     CFG_DEBUG("The location %u cfg verify result is 0x%x.", uiLocId, uiResult);
     uint32_t uiSlot = 0;
     DMS_MSG *pstNew = nullptr;
-    if (uint32_t uiRet = QEB_GetEnvValue(ENV_SLOT, &uiSlot))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_SLOT, &uiSlot))
         return Fail(uiRet, "GetEnvValue");
     if (uint32_t uiRet = CMF_CreateOneMsgEx(pstMsg, pstLocal->ThisCid, CFG_MSGTRANS_TYPE_TER_RSP, &pstNew))
         return Fail(uiRet, "CreateOneMsg");

@@ -6,28 +6,23 @@
 #include <cstdio>
 
 #include "debug/registration.h"
+#include "debug/system_box.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/named_timer.h"
 #include "frame/own_request.h"
+#include "frame/perf_trace.h"
 #include "ha/self_failure.h"
 
 namespace
 {
 
-constexpr uint32_t TOO_MANY_ECMS = 0x0080028B;
-constexpr uint32_t NO_PLACE = 0x00800200;
-constexpr uint32_t NO_SUCH_PARTNER = 0x0080021A;
 constexpr uint32_t VECTOR_SIZE = 32;
 constexpr uint32_t KIND_STATUS = 2; // of a subscription
-constexpr uint32_t ENV_DATABASE = 2;
 constexpr uint32_t RULE_ECM_READY_MS = 5000;
 
-constexpr uint32_t PERF_PARTNERS = 4;
 enum PerfStep : uint32_t { DBMS_SUBSCRIBED = 0, ECM_SUBSCRIBED = 3, ADM_SUBSCRIBED = 6 };
 
-constexpr uint32_t BOX_MODULE = 18;
-constexpr uint32_t BOX_SUBSCRIBE_FAILED = 0x00800294;
 constexpr uint32_t BOX_RECORDS = 19;
 
 // Records as configuration brings them: a deployed component, and a rule of forwarding.
@@ -180,7 +175,7 @@ uint32_t CFG_RestoreParallelComp(void *pvRec, CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     }
     uint32_t uiDbId = CFG_DB_NONE, uiCid = 0;
-    QEB_GetEnvValue(ENV_DATABASE, &uiDbId);
+    QEB_GetEnvValue(PLT_ENV_BASE_DB, &uiDbId);
     if (uint32_t uiRet = CFG_GetLocCidByPid(stDeploy.uiPid, uiDbId, &uiCid))
         return Fail(uiRet, "GetLocCid");
     return CFG_RestoreCompEcm(uiCid, pstLocal);
@@ -200,7 +195,7 @@ uint32_t CFG_RestoreCompEcm(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
     auto *pstSlot = std::ranges::find(pstLocal->stHa.astEcmSlot, 0u, &CFG_ECM_SLOT::uiCid);
     if (pstSlot == std::end(pstLocal->stHa.astEcmSlot)) {
         CFG_DEBUG("too many ecm not support now");
-        return Fail(TOO_MANY_ECMS, "toomany");
+        return Fail(CFG_ERR_INVALID_ID, "toomany");
     }
     *pstSlot = {.isDyn = 1, .inactive = 0, .uiCid = uiCid, .uiState = CFG_ECM_KNOWN};
     CFG_SetEcmState(uiCid, CFG_ECM_KNOWN, pstLocal);
@@ -230,7 +225,7 @@ uint32_t CFG_RestoreEcmRuleEx(void *pvRec, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_SubscribeEcmStatus(CFG_LOCAL_DATA *pstLocal)
 {
-    MIM_UpdateStartupPerfNode(PERF_PARTNERS, 0, ECM_SUBSCRIBED);
+    MIM_UpdateStartupPerfNode(CFG_STARTUP_NODE_PARTNERS, 0, ECM_SUBSCRIBED);
     for (const CFG_ECM_SLOT &stSlot : pstLocal->stHa.astEcmSlot)
         if (stSlot.uiCid)
             SubscribeOrReport(stSlot.uiCid, pstLocal);
@@ -241,13 +236,13 @@ uint32_t CFG_SubscribeDbmsStatus(CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiCid = pstLocal->uiDbmsCid;
     CFG_DEBUG("[CFG_SubscribeDbmsStatus]DBMS PID == %x", uiCid);
-    MIM_UpdateStartupPerfNode(PERF_PARTNERS, 0, DBMS_SUBSCRIBED);
+    MIM_UpdateStartupPerfNode(CFG_STARTUP_NODE_PARTNERS, 0, DBMS_SUBSCRIBED);
     const uint32_t uiRet = Subscribe(uiCid, pstLocal);
     if (uiRet == CFG_OK)
         return CFG_OK;
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, BOX_SUBSCRIBE_FAILED,
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, CFG_ERR_SUBSCRIBE_FAILED,
                           "CFG_SUBSCRIBE_FAILED\r\n      (APP:DBMS, COMPID: %x, return: %x)", uiCid, uiRet);
-    CMF_WriteDebugInfoToBox(BOX_SUBSCRIBE_FAILED, BOX_RECORDS, nullptr);
+    CMF_WriteDebugInfoToBox(CFG_ERR_SUBSCRIBE_FAILED, BOX_RECORDS, nullptr);
     Fail(uiRet, "Subscribe");
     char szText[128];
     snprintf(szText, sizeof(szText), "HA error: SUBSCRIBE_FAIL(APP:DBMS, COMPID: 0x%x)", uiCid);
@@ -259,7 +254,7 @@ uint32_t CFG_SubscribeDbmsStatus(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_SubscribeAdmStatus(CFG_LOCAL_DATA *pstLocal)
 {
-    MIM_UpdateStartupPerfNode(PERF_PARTNERS, 0, ADM_SUBSCRIBED);
+    MIM_UpdateStartupPerfNode(CFG_STARTUP_NODE_PARTNERS, 0, ADM_SUBSCRIBED);
     DEP_PID_LIST stList{};
     if (uint32_t uiRet = DEP_SelectParallelPid(CFG_COMP_TYPE_ADM, &stList))
         return Fail(uiRet, "SelectParallel");
@@ -285,9 +280,9 @@ uint32_t CFG_SubscribeCLIStatus(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
 
 void CFG_ReportFailure4CompSubscribe(uint32_t uiCid, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, BOX_SUBSCRIBE_FAILED,
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, CFG_ERR_SUBSCRIBE_FAILED,
                           "CFG_SUBSCRIBE_FAILED \r\n      (CompPid: %x, Ret: %x)", uiCid, uiRet);
-    CMF_WriteDebugInfoToBox(BOX_SUBSCRIBE_FAILED, BOX_RECORDS, nullptr);
+    CMF_WriteDebugInfoToBox(CFG_ERR_SUBSCRIBE_FAILED, BOX_RECORDS, nullptr);
     char szText[64];
     snprintf(szText, sizeof(szText), "CFG_SUBSCRIBE_FAI  CompPid: 0x%x", uiCid);
     LogTrouble(uiRet, szText, pstLocal);
@@ -364,7 +359,7 @@ uint32_t CFG_CreatePartnerNode(uint32_t uiCid, uint32_t uiReserved, CFG_LOCAL_DA
         return Fail(CFG_ERR_MALLOC_FAILED, "PartnerNode");
     *pstNode = {uiCid, uiReserved};
     if (VEC_VectorSet(pstLocal->stHa.pstPartnerVec, pstNode.get()) == UINT32_MAX)
-        return Fail(NO_PLACE, "VectorSet");
+        return Fail(CFG_ERR_BASE, "VectorSet");
     pstNode.release();
     return CFG_OK;
 }
@@ -388,7 +383,7 @@ uint32_t CFG_DeletePartnerNode(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
     uint32_t uiIndex = 0;
     CFG_PARTNER_NODE *pstNode = CFG_SearchPartnerNode(uiCid, &uiIndex, pstLocal);
     if (!pstNode)
-        return Fail(NO_SUCH_PARTNER, "SearchPartner");
+        return Fail(CFG_ERR_RECORD_NOT_EXIST, "SearchPartner");
     VEC_VectorUnset(pstLocal->stHa.pstPartnerVec, uiIndex);
     FreeBlock(pstNode);
     return CFG_OK;

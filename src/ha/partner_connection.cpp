@@ -13,6 +13,7 @@
 #include "frame/message.h"
 #include "frame/named_timer.h"
 #include "frame/own_request.h"
+#include "frame/perf_trace.h"
 #include "ha/partner.h"
 #include "ha/self_failure.h"
 #include "ha/start_work.h"
@@ -27,7 +28,6 @@ namespace
 
 constexpr uint32_t UP = 0; // status of a partner
 constexpr uint32_t ECM_READY_MS = 1200000;
-constexpr uint32_t PERF_PARTNERS = 4;
 enum PerfStep : uint32_t {
     DBMS_UP = 1,
     DBMS_CONNECTED = 2,
@@ -40,7 +40,7 @@ constexpr uint32_t NO_EVENT = 0;
 
 void Mark(PerfStep enStep)
 {
-    MIM_UpdateStartupPerfNode(PERF_PARTNERS, 0, enStep);
+    MIM_UpdateStartupPerfNode(CFG_STARTUP_NODE_PARTNERS, 0, enStep);
 }
 
 // --- Partners come up ---------------------------------------------------------------------------
@@ -156,7 +156,7 @@ uint32_t ConnectOverEvent(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal)
     case CFG_COMP_STATE_SWITCH_CONNECT_WAIT:
         return CFG_COMP_EVENT_SWITCH_CONNECT_OVER;
     case CFG_COMP_STATE_CONNECT_WAIT:
-        MIM_EndStartupPerfNode(PERF_PARTNERS);
+        MIM_EndStartupPerfNode(CFG_STARTUP_NODE_PARTNERS);
         return NeedsCommandLine(pstLocal) ? CFG_COMP_EVENT_BUILDRUN_RESTORE_CONNECT_OVER
                                           : CFG_COMP_EVENT_DB_RESTORE_CONNECT_OVER;
     default:

@@ -93,8 +93,7 @@ void TurnEntries(void *pvData, uint32_t uiLen, uint32_t uiIsLocalOrder, uint32_t
 
 uint32_t TurnSession(uint32_t uiLen, void *pvData, uint32_t uiIsLocalOrder)
 {
-    return uiLen < SESSION_REC_AT ? uint32_t{CFG_OK}
-                                  : CFG_BO_DATA_ReverseCreateSessionBakStruct(pvData, uiIsLocalOrder, uiLen);
+    return uiLen < SESSION_REC_AT ? CFG_OK : CFG_BO_DATA_ReverseCreateSessionBakStruct(pvData, uiIsLocalOrder, uiLen);
 }
 
 // ---- Rows of tables that are no part of the database's file
@@ -130,7 +129,7 @@ uint32_t TurnRows(uint8_t *pucRows, uint32_t uiLen, const TableHead &stHead, uin
         return uiResult;
     if (uint64_t{stHead.usNum} * stHead.uiRecLen > uiLen ||
         stHead.uiRecLen < stInfo.uiRecLen + (stInfo.usWords + 1u) * sizeof(uint32_t))
-        return stHead.usNum ? Fail(CFG_ERR_BAK_DATA_LENGTH, "TmpTbl") : uint32_t{CFG_OK};
+        return stHead.usNum ? Fail(CFG_ERR_BAK_DATA_LENGTH, "TmpTbl") : CFG_OK;
     for (uint32_t uiNo = 0; uiNo < stHead.usNum; ++uiNo, pucRows += stHead.uiRecLen)
         if (uint32_t uiRet = MIM_Byteorder_ReverseDimCfgClassRec(&stInfo, 0, 0, pucRows, pstLocal)) {
             CMF_OutFmtStr(4, "BYTEORDER",
@@ -292,7 +291,7 @@ uint32_t CFG_BO_DATA_ReverseActiveAlarmBakNode(void *pvData)
 
 uint32_t CFG_BO_HA_ActiveAlarmReverse(uint32_t uiLen, void *pvData, uint32_t, CFG_LOCAL_DATA *)
 {
-    return uiLen < ALARM_LEN ? uint32_t{CFG_OK} : CFG_BO_DATA_ReverseActiveAlarmBakNode(pvData);
+    return uiLen < ALARM_LEN ? CFG_OK : CFG_BO_DATA_ReverseActiveAlarmBakNode(pvData);
 }
 
 // ---- Payloads with a count
@@ -373,7 +372,7 @@ uint32_t CFG_BO_HA_SyncTmpTblDataReverse(uint32_t uiLen, void *pvData, uint32_t 
 {
     TableHead stHead;
     if (uiLen < sizeof(stHead))
-        return uiLen ? Fail(CFG_ERR_BAK_DATA_LENGTH, "TmpTbl") : uint32_t{CFG_OK};
+        return uiLen ? Fail(CFG_ERR_BAK_DATA_LENGTH, "TmpTbl") : CFG_OK;
     if (!uiIsLocalOrder)
         Turn(pvData, uiLen, TABLE_HEAD);
     memcpy(&stHead, pvData, sizeof(stHead));
@@ -382,7 +381,7 @@ uint32_t CFG_BO_HA_SyncTmpTblDataReverse(uint32_t uiLen, void *pvData, uint32_t 
     if (uiIsLocalOrder)
         Turn(pvData, uiLen, TABLE_HEAD);
     CMF_OutFmtStr(7, "BYTEORDER", "CFG_BO_HA_SyncTmpTblDataReverse: bReverseOk:%d, uiRet=0x%x.\r\n", !uiRet, uiRet);
-    return uiRet ? uint32_t{CFG_ERR_BUTT} : uint32_t{CFG_OK};
+    return uiRet ? CFG_ERR_BUTT : CFG_OK;
 }
 
 // ---- A session's record

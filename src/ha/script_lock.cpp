@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "commit/commit_request.h"
+#include "debug/mass_log.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/list.h"
@@ -20,8 +21,7 @@
 namespace
 {
 
-constexpr uint32_t EVT_SCRIPT = 0x008002FA, EVT_SHARE_ALONE = 0x00801FB8;
-constexpr uint32_t LOG_BUSY = 0x08151054, LOG_FRAME = 0x0815107B;
+constexpr uint32_t LOG_BUSY = 0x08151054;
 constexpr uint32_t QUEUE_MS = 10000;
 constexpr size_t WORD_COUNT = 44; // offset of the number of words before the parameters
 
@@ -88,7 +88,7 @@ uint32_t LockForSave(const DomainId &stDomain, uint16_t usSessionId, CFG_LOCAL_D
     }
     uint32_t uiBusyEvt = CFG_BUSY_NONE;
     const uint32_t uiRet =
-        CFG_LockForSave(stDomain.uiLrID, stDomain.uiVrID, usSessionId, EVT_SCRIPT, &uiBusyEvt, pstLocal);
+        CFG_LockForSave(stDomain.uiLrID, stDomain.uiVrID, usSessionId, CFG_ERR_IS_LOCK_CONFIG, &uiBusyEvt, pstLocal);
     if (uiBusyEvt != CFG_BUSY_NONE)
         LogBusy(uiBusyEvt, pstLocal);
     return uiRet;
@@ -168,7 +168,7 @@ uint32_t EndTemporary(uint16_t usSessionId, uint8_t ucType, CFG_LOCAL_DATA *pstL
 bool HoldsShareAlone(const DomainId &stDomain, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_LOCK_NODE *pstLock = CFG_GetSessionLock(stDomain.uiLrID, stDomain.uiVrID, usSessionId, pstLocal);
-    return pstLock && pstLock->LockEvt == EVT_SHARE_ALONE;
+    return pstLock && pstLock->LockEvt == CFG_INFO_LOCK_KEPT;
 }
 
 uint32_t UnlockScript(uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
@@ -325,20 +325,19 @@ uint32_t CFG_ScriptLockEventInit(uint16_t usSessionId, uint8_t ucType, CFG_LOCK_
     if (ucType == CFG_SCRIPT_LOCK_SHARE_ALONE) {
         const CFG_SCRIPT_LOCK &stHeld = pstLocal->stScriptLock;
         if (stHeld.usSsnId != CFG_SESSION_NONE)
-            return stHeld.ucScriptLockType == CFG_SCRIPT_LOCK_SHARE_ALONE ? EVT_SHARE_ALONE : EVT_SCRIPT;
-        return CFG_SetLockEvent(usSessionId, CFG_LOCK_SHARED, EVT_SHARE_ALONE, pstLockReq, pstLocal);
+            return stHeld.ucScriptLockType == CFG_SCRIPT_LOCK_SHARE_ALONE ? CFG_INFO_LOCK_KEPT : CFG_ERR_IS_LOCK_CONFIG;
+        return CFG_SetLockEvent(usSessionId, CFG_LOCK_SHARED, CFG_INFO_LOCK_KEPT, pstLockReq, pstLocal);
     }
     if (ucType != CFG_SCRIPT_LOCK_SHARE)
-        return CFG_SetLockEvent(usSessionId, CFG_LOCK_EXCLUSIVE, EVT_SCRIPT, pstLockReq, pstLocal);
-    const uint32_t uiRet = CFG_SetLockEvent(usSessionId, CFG_LOCK_SHARED, EVT_SCRIPT, pstLockReq, pstLocal);
+        return CFG_SetLockEvent(usSessionId, CFG_LOCK_EXCLUSIVE, CFG_ERR_IS_LOCK_CONFIG, pstLockReq, pstLocal);
+    const uint32_t uiRet = CFG_SetLockEvent(usSessionId, CFG_LOCK_SHARED, CFG_ERR_IS_LOCK_CONFIG, pstLockReq, pstLocal);
     pstLockReq->IsReLock = 1;
     return uiRet;
 }
 
 uint32_t CFG_SetIssuUserLock(uint16_t usSessionId, uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiEvt =
-        ucType == CFG_SCRIPT_LOCK_ISSU_USER ? uint32_t(CFG_ERR_IS_USER_LOCK) : CFG_LOCKEVT_SCRIPT_USER;
+    const uint32_t uiEvt = ucType == CFG_SCRIPT_LOCK_ISSU_USER ? CFG_ERR_IS_USER_LOCK : CFG_LOCKEVT_SCRIPT_USER;
     CFG_LOCK_REQ stLock{};
     if (uint32_t uiRet = CFG_SetLockEvent(usSessionId, CFG_LOCK_EXCLUSIVE, uiEvt, &stLock, pstLocal))
         return Fail(uiRet, "SetLockEvent");
@@ -365,7 +364,8 @@ uint32_t CFG_Lock4OnephaseConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
 
     if (MayConfigureInOnePhase(usSessionId, pstLocal)) {
         CFG_LOCK_REQ stLock{};
-        if (uint32_t uiRet = CFG_SetLockEvent(usSessionId, CFG_LOCK_EXCLUSIVE, EVT_SCRIPT, &stLock, pstLocal))
+        if (uint32_t uiRet =
+                CFG_SetLockEvent(usSessionId, CFG_LOCK_EXCLUSIVE, CFG_ERR_IS_LOCK_CONFIG, &stLock, pstLocal))
             Fail(uiRet, "SetLockEvent");
         if (CFG_SCRIPT_LOCK_PARA stPara{}; ReadPara(pstReq, stPara))
             stLock.usUserLockTime = static_cast<uint16_t>(std::min<uint32_t>(stPara.uiMs / 1000, UINT16_MAX - 1));
@@ -382,7 +382,7 @@ uint32_t CFG_Lock4OnephaseConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
         uiRet = CFG_Insert2Queue(pstReq, pstLocal, usQueueId, QUEUE_MS, &pstContext);
     if (!uiRet)
         return CFG_OK;
-    SSP_DiagLog(pstLocal->ThisCid, LOG_FRAME, "%u%s", uiRet, "Lock Insert2Queue unsuccess");
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, "Lock Insert2Queue unsuccess");
     return Answer(uiRet);
 }
 

@@ -3,19 +3,13 @@
 #include <cstdarg>
 #include <cstdio>
 
+#include "debug/mass_log.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 
-namespace
-{
-
-constexpr uint32_t LOG_TROUBLE = 0x0815107B;
-
-} // namespace
-
 void LogTrouble(uint32_t uiRet, const char *szText, const CFG_LOCAL_DATA *pstLocal)
 {
-    SSP_DiagLog(pstLocal->ThisCid, LOG_TROUBLE, "%u%s", uiRet, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, szText);
 }
 
 void WarnOnConsole(const CFG_LOCAL_DATA *pstLocal, const char *szFormat, ...)

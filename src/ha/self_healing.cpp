@@ -20,7 +20,7 @@
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200, LOCK_EVENT = 0x00801FFB;
+constexpr uint32_t LOCK_EVENT = 0x00801FFB;
 constexpr uint32_t BACKUP_MS = 60000;
 constexpr uint32_t ALL_VS = 0xFFFFFFFF;
 constexpr uint32_t AUTOMATIC = 1;
@@ -36,7 +36,7 @@ bool Concerns(const CFG_MSVERIFY_CB &stCb, uint32_t uiVrID)
 uint32_t Refuse(CFG_MSVERIFY_CB &stCb, uint32_t uiCode, const char *szText)
 {
     stCb.uiInfocode = uiCode;
-    return Fail(FAILED, szText);
+    return Fail(CFG_ERR_BASE, szText);
 }
 
 void LeaveHealSession(CFG_MSVERIFY_CB &stCb, CFG_LOCAL_DATA *pstLocal)
@@ -105,7 +105,7 @@ uint32_t CFG_MsVerifySelfHealingFsmTrigger_CheckProc(CFG_LOCAL_DATA *pstLocal, C
 uint32_t CFG_MsVerify_StartConfigSelfHealing(CFG_MSVERIFY_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 {
     if (CFG_IsBakDBRestoring(pstLocal)) // for a run that was interrupted
-        return Fail(FAILED, "HealingRuns");
+        return Fail(CFG_ERR_BASE, "HealingRuns");
     const bool bDatabases = (pstCb->bMasterDiff || pstCb->bRdbDiff) && Concerns(*pstCb, 0);
     pstCb->enRecoveryStage = CFG_MS_BACKUPDB_INIT;
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "[MSVERIFY]db is %u, startupFile is %u, chkfile is %u", bDatabases,
@@ -162,7 +162,7 @@ uint32_t CFG_AutoMsVerifySelfHealing(CFG_MSVERIFY_CB *pstCb, CFG_LOCAL_DATA *pst
 uint32_t CFG_StartSelfHealingTrans(CFG_MSVERIFY_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 {
     if (!CFG_IsCanDoSelfHealingBakEvent(pstCb, pstLocal))
-        return FAILED;
+        return CFG_ERR_BASE;
     pstCb->enRecoveryStage = CFG_MS_BAKUPDB_RECOVERYCONFIG_BEGIN;
     uint32_t uiTransId = CFG_TRANS_NONE;
     pstCb->bHealStarting = 1;
@@ -171,7 +171,7 @@ uint32_t CFG_StartSelfHealingTrans(CFG_MSVERIFY_CB *pstCb, CFG_LOCAL_DATA *pstLo
     pstCb->bHealStarting = 0;
     if (!uiRet && uiTransId == CFG_TRANS_NONE) { // the standby went in between
         pstCb->uiInfocode = CFG_MSVERIFY_NO_STANDBY;
-        uiRet = FAILED;
+        uiRet = CFG_ERR_BASE;
     }
     CMF_Diag(pstLocal->ThisCid, uiRet, "[MSVERIFY]backup begin");
     if (!uiRet)
@@ -298,7 +298,7 @@ uint32_t CFG_ProcMsRecoveryDBRetryTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstL
 {
     CFG_MSVERIFY_CB *pstCb = pstLocal->pstMsVerify;
     if (!pstCb)
-        return Fail(FAILED, "[MSVERIFY]recovery db invalid local data");
+        return Fail(CFG_ERR_BASE, "[MSVERIFY]recovery db invalid local data");
     pstCb->enRecoveryStage = CFG_MS_BAKUPDB_CONDCHECK;
     uint32_t uiRet = CFG_CheckResourceEnvCond(pstCb, pstLocal);
     if (uiRet)
@@ -317,7 +317,7 @@ uint32_t CFG_Bakevt_BakMsSelfHealingData(CFG_BAK_TRANS *pstTrans, void *, CFG_LO
 {
     CFG_MSVERIFY_CB *pstCb = pstLocal->pstMsVerify;
     if (!pstCb)
-        return Fail(FAILED, "MsVerifyCb");
+        return Fail(CFG_ERR_BASE, "MsVerifyCb");
     if (uint32_t uiRet = CFG_RestoreDBShareLock(pstLocal))
         return uiRet;
     pstCb->enRecoveryStage = CFG_MS_BAKUPDB_RECOVERYCONFIG_BEGIN;

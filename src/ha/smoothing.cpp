@@ -21,9 +21,7 @@
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200, LOCK_EVENT = 0x00801F21;
-constexpr uint32_t TYPE_ADM = 205;
-constexpr uint16_t ORIGINAL_REQUEST = 0x00C0;
+constexpr uint32_t LOCK_EVENT = 0x00801F21;
 constexpr uint32_t LOG_PROGRESS = 0x095B1000;
 
 // Synchronisations and checks of application data may run side by side; the others have one record.
@@ -199,14 +197,13 @@ uint32_t CFG_SmoothEnvReadyPreCheck(uint32_t uiType, CFG_LOCAL_DATA *pstLocal)
     case CFG_SMOOTH_OFFLINE_CHECK:
         if (!DEP_IsSystemReady())
             return CFG_ERR_SYSTEM_NOT_READY;
-        return CFG_AutoSmoothDoing(pstLocal) || CFG_AutoSmoothCheckDoing(pstLocal) ? uint32_t(CFG_ERR_SYSTEM_BUSY)
-                                                                                   : CFG_OK;
+        return CFG_AutoSmoothDoing(pstLocal) || CFG_AutoSmoothCheckDoing(pstLocal) ? CFG_ERR_SYSTEM_BUSY : CFG_OK;
     case CFG_SMOOTH_SYNC_APPDATA:
     case CFG_SMOOTH_CHECK_APPDATA:
-        return pstLocal->CompState == CFG_COMP_STATE_DATA_READY ? CFG_OK : uint32_t(CFG_ERR_SYSTEM_NOT_READY);
+        return pstLocal->CompState == CFG_COMP_STATE_DATA_READY ? CFG_OK : CFG_ERR_SYSTEM_NOT_READY;
     default:
         QEB_Assert("smooth type", __FILE__, __LINE__);
-        return FAILED;
+        return CFG_ERR_BASE;
     }
 }
 
@@ -230,7 +227,7 @@ uint32_t CFG_Smooth(CFG_LOCAL_DATA *pstLocal, const CFG_SMOOTH_REQ *pstReq)
 
 uint32_t CFG_SendSmoothReqToADM(CFG_LOCAL_DATA *pstLocal, CFG_SMOOTH_TRANS *pstTrans, uint32_t uiCancel)
 {
-    const uint32_t uiAdmCid = CFG_GetComponetIDByLoc(TYPE_ADM, 1);
+    const uint32_t uiAdmCid = CFG_GetComponetIDByLoc(PLT_TYPE_ADM, 1);
     const uint32_t auiLocation[2] = {pstTrans->uiOneLocation == 1, pstTrans->uiLocId};
     const uint16_t usLocationLen = auiLocation[0] ? sizeof(auiLocation) : sizeof(auiLocation[0]);
     const uint32_t uiLen = 3 * sizeof(uint32_t) + usLocationLen + (uiCancel ? sizeof(uint32_t) : 0);
@@ -240,7 +237,7 @@ uint32_t CFG_SendSmoothReqToADM(CFG_LOCAL_DATA *pstLocal, CFG_SMOOTH_TRANS *pstT
     CFG_CFGI_MSG_HDR &stHead = *CfgiHead(msg.get());
     stHead.ucMsgType = CFG_CFGI_SMOOTH;
     stHead.usSessionId = pstTrans->usSessionId;
-    stHead.usTransType = ORIGINAL_REQUEST;
+    stHead.usTransType = CFG_PHASE_OWN_REQUEST;
     uint32_t uiRet = CFG_AddBlock(msg.get(), CFG_BLOCK_SMOOTH_TYPE, sizeof(uint32_t), &pstTrans->uiType);
     if (!uiRet)
         uiRet = CFG_AddBlock(msg.get(), CFG_BLOCK_SMOOTH_LOCATION, usLocationLen, auiLocation);
@@ -277,7 +274,7 @@ uint32_t CFG_SmoothClearRes(CFG_LOCAL_DATA *pstLocal, CFG_SMOOTH_TRANS *pstTrans
 {
     if (pstTrans->uiState == CFG_SMOOTH_IDLE) {
         NoteSmooth("[SMOOTH]error : clear res when init");
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     NoteSmooth("smooth clear res " + NameSmooth(*pstTrans));
     EndSession(*pstTrans, true, pstLocal);
@@ -400,7 +397,7 @@ uint32_t CFG_SmoothBatchBackup(CFG_LOCAL_DATA *pstLocal, CFG_BAK_TRANS *pstTrans
 {
     const uint32_t uiState = pstLocal->stHa.stSmooth.uiState;
     if (uiState > CFG_SMOOTH_ENDING)
-        return FAILED;
+        return CFG_ERR_BASE;
     const uint32_t uiStatus = uiState == CFG_SMOOTH_RUNNING ? CFG_SMOOTH_RUNNING : CFG_SMOOTH_IDLE;
     return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_SMOOTH_STATUS, uiStatus, pstLocal);
 }
@@ -425,7 +422,7 @@ uint32_t CFG_Bakevt_SmoothNotify(uint32_t uiStatus, uint32_t uiResult, void *pvH
         Note("SmthTransID", pstHandle->uiTransNo);
         return CFG_OK;
     }
-    uint32_t uiRet = FAILED;
+    uint32_t uiRet = CFG_ERR_BASE;
     if (uiStatus == CFG_BAK_NOTIFY_STANDBY_GONE || (uiStatus == CFG_BAK_NOTIFY_FINISHED && !uiResult))
         uiRet = CFG_SmoothFsmRun(pstLocal, CFG_SMOOTH_EVT_MIRRORED, &stTrans, nullptr);
     else if (uiStatus == CFG_BAK_NOTIFY_FINISHED)

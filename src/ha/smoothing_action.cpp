@@ -24,10 +24,8 @@
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200, NO_TRANS = 0x00801F23, NOT_FOUND = 0x202A0056;
 constexpr uint32_t ACTION_WAIT_MS = 86400000, KEEP_MS = 30000;
 constexpr uint32_t INFO_UNKNOWN_LOCATION = 26457, INFO_LOCATION_NOT_READY = 78;
-constexpr uint8_t ITEM_KIND = 6;
 constexpr uint16_t FIELD_NUMBER = 6;
 constexpr uint32_t REPLACE = 0, DIAGNOSIS = 1;                    // kinds of a smoothing action
 constexpr uint32_t CHECK_APPDATA = 1, CHECK_STANDBY = 2;          // policies of a configuration check
@@ -145,7 +143,7 @@ uint32_t AddReason(DMS_MSG *pstRsp, uint32_t uiInfoCode)
 {
     if (uint32_t uiRet = CMF_AddOpInfoArea(pstRsp, 0, uiInfoCode, 0))
         return Fail(uiRet, "AddOpInfo");
-    uint32_t uiRet = CMF_AddInfoItemEx(pstRsp, uiInfoCode, ITEM_KIND);
+    uint32_t uiRet = CMF_AddInfoItemEx(pstRsp, uiInfoCode, CFG_INFOITEM_KIND);
     return uiRet ? Fail(uiRet, "AddInfoItem") : CFG_OK;
 }
 
@@ -184,7 +182,7 @@ uint32_t FillFinalAnswer(DMS_MSG *pstRsp, const CMF_ATOM *pstAtom, const CFG_SMO
         return uiRet;
     if (!stResult.uiRet)
         return CFG_OK;
-    if (uint32_t uiRet = CMF_AddInfoItemEx(pstRsp, uiInfoCode, ITEM_KIND))
+    if (uint32_t uiRet = CMF_AddInfoItemEx(pstRsp, uiInfoCode, CFG_INFOITEM_KIND))
         return uiRet;
     return CMF_AddInfoFieldEx(pstRsp, FIELD_NUMBER, sizeof(stResult.uiLocId), &stResult.uiLocId);
 }
@@ -222,10 +220,10 @@ uint32_t CFG_MsgSmoothProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     const uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
     CFG_SMOOTH_TRANS *pstTrans = CFG_GetLocalSmthTrans(uiType, usSessionId, MsgTransNo(pstMsg), pstLocal);
     if (!pstTrans) {
-        LogSmooth(pstLocal, NO_TRANS,
+        LogSmooth(pstLocal, CFG_INFO_NO_BACKUP_TRANS,
                   "Smooth rsp ,not find trans(sessionid:" + std::to_string(usSessionId) +
                       ",transid:" + std::to_string(MsgTransNo(pstMsg)) + ").");
-        return Fail(NO_TRANS, "NotFindSmthTrans");
+        return Fail(CFG_INFO_NO_BACKUP_TRANS, "NotFindSmthTrans");
     }
     if (uiProgress != CFG_SMOOTH_NO_PROGRESS)
         pstTrans->uiProgress = uiProgress;
@@ -363,7 +361,7 @@ uint32_t CFG_OnActionConfigCheck(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_D
         return uiRet;
     if (uint32_t uiRet = CFG_GetPeerByteOrder(pstLocal))
         Fail(uiRet, "PeerByteOrder");
-    uint32_t uiRet = FAILED;
+    uint32_t uiRet = CFG_ERR_BASE;
     const char *szText = "Invalid config check policy.";
     if (stRec.uiPolicy == CHECK_STANDBY) {
         const bool bRoot = CMF_GetVRID(pstReq) == 0 && pstLocal->uiPeerByteOrder == 1;
@@ -404,7 +402,7 @@ uint32_t CFG_LocStatusCheck(uint32_t uiLocId, uint32_t *puiStatus, CFG_LOCAL_DAT
         return Fail(uiRet, "GetDepository");
     CFG_LOC_STATUS_REC stStatus{};
     const uint32_t uiRet = CFG_GetLocStatusRecByLocId(uiDepDbId, uiLocId, &stStatus, pstLocal);
-    if (uiRet && uiRet != NOT_FOUND) {
+    if (uiRet && uiRet != PLT_ERR_NOT_FOUND) {
         LogSmooth(pstLocal, uiRet, "Get loc status failed.");
         return uiRet;
     }

@@ -11,7 +11,6 @@
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200, NO_TRANS = 0x00801F23;
 constexpr uint32_t SCENE_SHORT_WAIT = 6, SHORT_WAIT_MS = 60000;
 constexpr uint32_t VERIFY_SAME_ORDER = 1, VERIFY_OTHER_ORDER = 7;
 constexpr uint32_t ROUNDS = 2;
@@ -35,7 +34,7 @@ CFG_SMOOTH_TRANS *Find(const CFG_SMOOTH_TIMER_ID &stId, const char *szLost, CFG_
 {
     CFG_SMOOTH_TRANS *pstTrans = CFG_GetLocalSmthTrans(stId.uiType, stId.usSessionId, stId.uiTransNo, pstLocal);
     if (!pstTrans)
-        LogSmooth(pstLocal, NO_TRANS, TimerText(szLost, stId));
+        LogSmooth(pstLocal, CFG_INFO_NO_BACKUP_TRANS, TimerText(szLost, stId));
     return pstTrans;
 }
 
@@ -185,7 +184,7 @@ uint32_t CFG_SmoothAdmMidRspWaitTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA 
     LogSmooth(pstLocal, CFG_ERR_MSG_PROC_TIME_OUT, TimerText("Smooth adm  mid rsp timeout ", stId));
     CFG_SMOOTH_TRANS *pstTrans = Find(stId, "Smooth adm mid rsp timer out, not find trans", pstLocal);
     if (!pstTrans)
-        return NO_TRANS;
+        return CFG_INFO_NO_BACKUP_TRANS;
     pstTrans->uiRet = CFG_ERR_MSG_PROC_TIME_OUT;
     return CFG_SmoothFsmRun(pstLocal, CFG_SMOOTH_EVT_END, pstTrans, nullptr);
 }
@@ -204,7 +203,7 @@ uint32_t CFG_SmoothReportProgressTimerStop(CFG_LOCAL_DATA *pstLocal, CFG_SMOOTH_
 uint32_t CFG_SmoothReportProgressTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_SMOOTH_TRANS *pstTrans = Find(IdOf(pstPara), "Smooth report progress timer out ,not find trans", pstLocal);
-    return pstTrans ? CFG_SmoothReportProgress(pstLocal, pstTrans, 0) : NO_TRANS;
+    return pstTrans ? CFG_SmoothReportProgress(pstLocal, pstTrans, 0) : CFG_INFO_NO_BACKUP_TRANS;
 }
 
 uint32_t CFG_SmoothRetryTimerStart(CFG_LOCAL_DATA *pstLocal, const CFG_SMOOTH_REQ *pstReq, CFG_SMOOTH_TRANS *pstTrans)
@@ -212,7 +211,7 @@ uint32_t CFG_SmoothRetryTimerStart(CFG_LOCAL_DATA *pstLocal, const CFG_SMOOTH_RE
     CFG_SmoothRetryTimerStop(pstLocal, pstTrans);
     Block<CFG_SMOOTH_REQ> pstKept(NewBlock<CFG_SMOOTH_REQ>(pstLocal));
     if (!pstKept)
-        return Fail(FAILED, "SmoothRetry");
+        return Fail(CFG_ERR_BASE, "SmoothRetry");
     *pstKept = *pstReq;
     CFG_TIMER &stTimer = pstTrans->stRetryTimer;
     stTimer.stPara = {.uiEvt = CFG_TIMER_SMOOTH_RETRY, .ullOwner = TimerOwnerOf(pstKept.get())};

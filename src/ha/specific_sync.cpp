@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "file/save_worker.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/local_data.h"
@@ -15,7 +16,7 @@ namespace
 {
 
 constexpr char DB_NAME[] = "SPECIFICTDATA";
-constexpr uint32_t RUNS_ALREADY = 0x00801FC3, NO_WORKER = 0x00801F13; // information codes
+constexpr uint32_t RUNS_ALREADY = 0x00801FC3; // information codes
 constexpr uint8_t QUERY_TYPE = 23;
 constexpr size_t SOURCE_SESSION = 48; // where the request names it
 
@@ -205,7 +206,7 @@ uint32_t CFG_SynCfgDiffThreadCall(DMS_MSG *pstReq, CFG_SYNDIFF_TASK *pstTask, CF
     }
     const uint32_t uiThread = MTHREAD_GetThread(uiLib);
     if (uiThread == 0 || uiThread > CFG_SYNDIFF_THREAD_NUM)
-        return Fail(NO_WORKER, "GetThread");
+        return Fail(CFG_INFO_NO_SAVE_THREAD, "GetThread");
     CFG_SYNDIFF_SLOT &stSlot = pstLocal->stQuery.astSynDiffSlot[uiThread - 1];
     stSlot.uiThreadId = uiThread;
     stSlot.stTask = *pstTask;

@@ -5,13 +5,16 @@
 #include "backup/batch.h"
 #include "checkpoint/checkpoint_folder.h"
 #include "checkpoint/management_file.h"
+#include "debug/system_box.h"
 #include "debug/type_clear.h"
 #include "file/integrity.h"
 #include "frame/component_machine.h"
+#include "frame/config_policy.h"
 #include "frame/connection.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "frame/perf_trace.h"
 #include "ha/partner.h"
 #include "ha/partner_connection.h"
 #include "ha/table_order.h"
@@ -22,14 +25,11 @@
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200;
 constexpr uint32_t EVENT_START_WORK = 3, EVENT_WORKING = 4, EVENT_NEW_BACKUP = 11;
-constexpr uint32_t PERF_START_WORK = 3, PERF_PARTNERS = 4;
+constexpr uint32_t PERF_START_WORK = 3;
 constexpr uint32_t WATCH_ENDS = UINT32_MAX; // of the counter that waits for the system to be ready
 constexpr int RESTORE_PRIORITY = -5;
-constexpr uint8_t CKP_POLICY_NONE = 2; // the product keeps no checkpoints on the standby
 constexpr uint16_t PEER_BATCH_STARTED = 20;
-constexpr uint32_t BOX_CONSTRUCTION = 18, CONSTRUCTION_STATE = 160;
 
 void ReportRestore(CFG_LOCAL_DATA *pstLocal)
 {
@@ -47,7 +47,7 @@ void PrepareForBatch(CFG_LOCAL_DATA *pstLocal)
     CFG_DEBUG("Update batch backup state to %u form %u, File: %s, FUNC: %s, Line: %u\r\n", CFG_BATCH_TODO,
               pstLocal->stBackupCb.BatchState, __FILE__, __func__, __LINE__);
     pstLocal->stBackupCb.BatchState = CFG_BATCH_TODO;
-    if (pstLocal->stPolicy.ucCkpSavePolicy == CKP_POLICY_NONE)
+    if (pstLocal->stPolicy.ucCkpSavePolicy == CFG_CKP_POLICY_NONE)
         return;
     CFG_ClearAllCkpDir(pstLocal, 1);
     if (CFG_GetVsSaveCkpSw(0, pstLocal) == 1)
@@ -68,7 +68,7 @@ uint32_t RefuseStart(DMS_MSG *pstMsg, uint32_t uiRet, const char *szStep, CFG_LO
         CMF_MonitorMsg("RspMsg", pstMsg, 0, 0, 0, uiRet);
     CMF_ReportEvent(pstLocal->ThisCid, EVENT_WORKING, uiRet);
     CMF_SystemBoxSyncEnable();
-    CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", uiRet, BOX_CONSTRUCTION, CONSTRUCTION_STATE);
+    CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", uiRet, CFG_BOX_MODULE, CFG_BOX_ALL_STATE);
     CFG_DEBUG("%s", szStep);
     return HAF_SendStartWorkRsp(pstLocal->ThisCid, uiRet);
 }
@@ -100,7 +100,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsStartWork(uint32_t uiSender, DMS_MSG *pstMsg, CFG_L
         PrepareForBatch(pstLocal);
     if (CFG_StartWork(uiSender, pstMsg, pstLocal) != CFG_OK) {
         CFG_DEBUG("CFG component 0x%08x start work failed\r\n", pstLocal->ThisCid);
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     pstLocal->uiReadyTick = WATCH_ENDS;
     return CFG_OK;
@@ -136,7 +136,7 @@ uint32_t CFG_Comp_StartWorkNotifyOnInit(void *pvArg, uint32_t *puiSwitch, CFG_LO
     auto *pstMsg = static_cast<DMS_MSG *>(pvArg);
     if (!pstMsg || !puiSwitch)
         return Fail(CFG_ERR_PARA_NULLPTR, "StartWork");
-    MIM_BeginStartupPerfNode(PERF_PARTNERS);
+    MIM_BeginStartupPerfNode(CFG_STARTUP_NODE_PARTNERS);
     constexpr struct {
         uint32_t (*pfn)(CFG_LOCAL_DATA *pstLocal);
         const char *szFailure;
@@ -154,7 +154,7 @@ uint32_t CFG_Comp_StartWorkNotifyOnInit(void *pvArg, uint32_t *puiSwitch, CFG_LO
     if (CFG_StartWork(CFG_CommMsgSendIdGet(pstMsg), pstMsg, pstLocal) == CFG_OK)
         return CFG_OK;
     CFG_DEBUG("CFG component 0x%08x start work failed\r\n", pstLocal->ThisCid);
-    return FAILED;
+    return CFG_ERR_BASE;
 }
 
 uint32_t CFG_OnMsgHaMsgTypeIsNewBackup(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)

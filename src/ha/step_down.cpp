@@ -10,6 +10,7 @@
 #include "file/change_record.h"
 #include "file/periodic_backup.h"
 #include "frame/access_limit.h"
+#include "frame/config_policy.h"
 #include "frame/connection.h"
 #include "frame/cpu_limit.h"
 #include "frame/failure.h"
@@ -34,14 +35,10 @@ namespace
 
 constexpr uint32_t EVENT_BACKUP_GONE = 13, EVENT_STOP_PRIMARY = 14, EVENT_OVERLOAD = 16;
 constexpr uint32_t EVENT_CPU_BEGIN = 53, EVENT_CPU_END = 54;
-constexpr uint32_t ENV_BOARD = 0, ENV_LOGICAL_SYSTEM = 5;
-constexpr uint8_t CKP_POLICY_NONE = 2;
 constexpr uint32_t STANDBY_BOARD = 2; // tag of a board's database state
-constexpr uint32_t ALARM_DATABASE_STATE = 0x08152012;
 constexpr uint8_t APP_GET_FILE = 4;
 constexpr uint32_t OVERLOAD_BEGINS = 1, OVERLOAD_ENDS = 2;
 constexpr uint32_t SECOND_STAGE = 4; // level of the processor's load
-constexpr uint32_t FAILED = 0x00800200;
 
 void Monitor(const DMS_MSG *pstMsg)
 {
@@ -55,7 +52,7 @@ uint32_t RefuseOnStandby(const char *szOrder)
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
     uint32_t uiBoard = 0;
-    QEB_GetEnvValue(ENV_BOARD, &uiBoard);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiBoard);
     CMF_MCReport("\r\n[%6s]<L%05u> %02u-%02u %02u:%02u:%02u:%03u (Result: 0x%08x)\r\n"
                  "--------{Slave CFG can not process %s message}\r\n",
                  "RspMsg", uiBoard, stNow.ucMonth, stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond,
@@ -68,7 +65,7 @@ void ResetCheckpoints(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_ClearAllCkpList(pstLocal);
     CFG_ClearAllCkpDir(pstLocal, 0);
-    if (CFG_GetVsSaveCkpSw(0, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CKP_POLICY_NONE)
+    if (CFG_GetVsSaveCkpSw(0, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CFG_CKP_POLICY_NONE)
         CFG_MakeAllCkpDirReady(pstLocal);
 }
 
@@ -85,7 +82,8 @@ void ForgetDatabaseState(CFG_LOCAL_DATA *pstLocal)
     if (!pstState)
         return;
     const uint32_t uiBoardId = pstState->uiBoardId;
-    CFG_ActiveAlarmDeleteByAlarmIdBoardId(ALARM_DATABASE_STATE, static_cast<uint16_t>(uiBoardId), 1, 1, 0, pstLocal);
+    CFG_ActiveAlarmDeleteByAlarmIdBoardId(CFG_ALARM_DBMS_DELETE_BOARD, static_cast<uint16_t>(uiBoardId), 1, 1, 0,
+                                          pstLocal);
     CFG_DeleteDbStateByBoardId(uiBoardId, pstLocal);
 }
 
@@ -192,12 +190,12 @@ uint32_t CFG_ClearReqAppdbResOnBackupGone(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0;
     uint16_t usQueueId = CFG_QUEUE_NONE;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     if (uint32_t uiRet = CFG_GetAppQueueID(uiLrID, 0, pstLocal, &usQueueId))
         return Fail(uiRet, "GetAppQueue");
     if (CFG_CheckValidQueue(usQueueId, pstLocal)) {
         Fail(CFG_ERR_INVALID_QUEUE_ID, "CFG_GET_QUEUE");
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
         if (stContext.usMsgType == APP_GET_FILE && stContext.ucSubIntf == CFG_SUBINTF_APPCFG &&

@@ -17,9 +17,6 @@
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6;
-constexpr uint32_t DOES_NOT_FIT = 0x0080023D;
 constexpr uint32_t WORD = sizeof(uint32_t);
 constexpr char TAG[] = "BYTEORDER";
 
@@ -133,7 +130,7 @@ uint32_t TurnAtomRow(const DimAtom &stAtom, uint8_t *pucWords, CFG_LOCAL_DATA *p
         std::reverse(pucWords + uiNo * WORD, pucWords + (uiNo + 1) * WORD);
     if (!stAtom.usLen || stAtom.usLen % uiExpected) { // the boards know different versions of the class
         CMF_OutFmtStr(4, TAG, "ISSU MIM diff, op:%#x, masterid:%#x, classid:%#x, baklen:%#x, loclen:%#x, ret:%#x.",
-                      stAtom.usOp, uiMasterDbId, stAtom.uiClassId, stAtom.usLen, uiExpected, DOES_NOT_FIT);
+                      stAtom.usOp, uiMasterDbId, stAtom.uiClassId, stAtom.usLen, uiExpected, CFG_ERR_MIM_INVALIDATA);
         return CFG_OK;
     }
     const uint32_t uiRet = MIM_Byteorder_ReverseDimCfgClassRec(&stInfo, 0, 0, pucWords + uiWords * WORD, pstLocal);
@@ -296,7 +293,7 @@ uint32_t CFG_BO_HA_TableRecReverse(uint32_t uiTableType, uint32_t uiLen, void *p
 {
     if (uiTableType >= CFG_HA_TBL_END) {
         CMF_OutFmtStr(4, TAG, " Inner HA data table type is invalid, enTableType = %d !\r\n", uiTableType);
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     const CFG_HA_TBL_REC_REVERSE_ROW *pstRow =
         CFG_GetMsgHandlerByTableType(uiTableType, g_astHaTblRecReverseFunc, pstLocal);
@@ -333,7 +330,7 @@ uint32_t CFG_BO_HA_TableRecReverse(uint32_t uiTableType, uint32_t uiLen, void *p
         pucRec += uiRecLen;
     }
     CMF_OutFmtStr(7, TAG, "CFG_BO_HA_TableRecReverse: bReverseOk:%d.\r\n", bOk);
-    return bOk ? uint32_t{CFG_OK} : uint32_t{CFG_ERR_BUTT};
+    return bOk ? CFG_OK : CFG_ERR_BUTT;
 }
 
 const CFG_HA_TBL_REC_REVERSE_ROW *
@@ -542,7 +539,7 @@ uint32_t CFG_BO_DATA_ReverseByDBDataType(uint8_t ucDataType, void *pvField)
                   "Failed to find proc function of DB datatype(%d) to  reverse byteorder, please check if it's not "
                   "supported !",
                   ucDataType);
-    return FAILED;
+    return CFG_ERR_BASE;
 }
 
 uint32_t CFG_BO_DATA_ReverseMasterSystableRec(const MIM_TBL_INFO *pstInfo, void *pvRec)
@@ -554,7 +551,7 @@ uint32_t CFG_BO_DATA_ReverseMasterSystableRec(const MIM_TBL_INFO *pstInfo, void 
         if (CFG_BO_DATA_ReverseByDBDataType(stField.ucType, pucField)) {
             CMF_OutFmtStr(4, TAG, "Failed to reverse systable field , fid:%d , fiddatatype:%d", uiNo + 1,
                           stField.ucType);
-            uiResult = FAILED;
+            uiResult = CFG_ERR_BASE;
         }
         pucField += stField.usStoredLen;
     }
@@ -566,8 +563,8 @@ uint32_t CFG_BO_DATA_ReverseMasterSystableRec(const MIM_TBL_INFO *pstInfo, void 
 uint32_t CFG_GetPeerByteOrder(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0, uiVrID = 0, uiOrder = ORDER_UNKNOWN;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(ENV_VIRTUAL_SYSTEM, &uiVrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
     QEB_COMP_INS stInstance{};
     if (uint32_t uiRet = CMF_QueryCompInsByLrAndCid(uiLrID, uiVrID, pstLocal->PeerCid, &stInstance))
         return Fail(uiRet, "QueryCompIns");

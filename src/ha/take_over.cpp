@@ -35,7 +35,6 @@
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200;
 constexpr uint32_t EVENT_PROMPT = 5, EVENT_PROMPTED = 6;
 constexpr uint32_t ALARM_TICK_MS = 5000;
 
@@ -61,11 +60,11 @@ bool IsAtRest(const CFG_LOCAL_DATA *pstLocal)
 
 uint32_t Refuse(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
-    Monitor(pstMsg, FAILED);
+    Monitor(pstMsg, CFG_ERR_BASE);
     CMF_SystemBoxSyncEnable();
-    CMF_Diag(pstLocal->ThisCid, FAILED, "CFG prompt primary on batch not finish, slaveState=[%d] compState=[%d] ",
+    CMF_Diag(pstLocal->ThisCid, CFG_ERR_BASE, "CFG prompt primary on batch not finish, slaveState=[%d] compState=[%d] ",
              pstLocal->stBackupCb.BatchState, pstLocal->CompState);
-    return HAF_SendPromptPrimaryRsp(pstLocal->ThisCid, FAILED);
+    return HAF_SendPromptPrimaryRsp(pstLocal->ThisCid, CFG_ERR_BASE);
 }
 
 // What only the active board has: reserved sessions, timers, checkpoints, connections.

@@ -10,6 +10,8 @@
 #include "backup/tell_standby.h"
 #include "checkpoint/automatic_schedule.h"
 #include "debug/alarm_action.h"
+#include "debug/log_id.h"
+#include "debug/mass_log.h"
 #include "file/automatic_save.h"
 #include "file/integrity.h"
 #include "file/local_backup.h"
@@ -26,9 +28,7 @@
 namespace
 {
 
-constexpr uint32_t LOG_TRACE = 0x0815107A, LOG_ERROR = 0x0815107B;
 constexpr size_t TEXT_SIZE = 512;
-constexpr uint32_t FAILED = 0x00800200;
 
 void SetState(uint32_t uiState, uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal)
 {
@@ -173,8 +173,8 @@ uint32_t CFG_IssuRollbacking(uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal)
     CFG_InitIssu(pstLocal);
     SetState(CFG_ISSU_ROLLBACKING, uiSubState, pstLocal);
     SetConfigLock(1, pstLocal);
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_KIND, FAILED, "ISSU ROLLBACK");
-    CMF_WriteDebugInfoToBox(FAILED, BOX_STATE, nullptr);
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_KIND, CFG_ERR_BASE, "ISSU ROLLBACK");
+    CMF_WriteDebugInfoToBox(CFG_ERR_BASE, BOX_STATE, nullptr);
     return CFG_OK;
 }
 
@@ -353,7 +353,7 @@ void CFG_DiagLogIssuState(uint32_t uiState, uint32_t uiSubState, CFG_LOCAL_DATA 
     snprintf(szText, sizeof(szText),
              "\"Issu state notification: the state changes from %u to %u, the substate changes from %u to %u\"",
              pstLocal->uiIssuState, uiState, pstLocal->uiIssuSubState, uiSubState);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_TRACE, "%s%u%s", "CMF-ISSU", 0, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_FACT, "%s%u%s", "CMF-ISSU", 0, szText);
     CMF_FileLog(pstLocal->uiFileLogId, "%s", szText);
 }
 
@@ -363,7 +363,7 @@ void CFG_DBG_DiagIssuTraceLog(CFG_LOCAL_DATA *pstLocal, const char *szFormat, ..
     va_start(args, szFormat);
     const std::string text = Quoted(szFormat, args);
     va_end(args);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_TRACE, "%s%u%s", "CMF-ISSU", 0, text.c_str());
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_FACT, "%s%u%s", "CMF-ISSU", 0, text.c_str());
 }
 
 void CFG_DBG_DiagIssuErrorLog(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal, const char *szFormat, ...)
@@ -372,5 +372,5 @@ void CFG_DBG_DiagIssuErrorLog(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal, const ch
     va_start(args, szFormat);
     const std::string text = Quoted(szFormat, args);
     va_end(args);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_ERROR, "%u%s", uiRet, text.c_str());
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, text.c_str());
 }

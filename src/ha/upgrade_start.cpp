@@ -20,7 +20,7 @@
 namespace
 {
 
-constexpr uint32_t TYPE_ECM = 204, NO_ECM = 0x202A0056, KIND_STATUS = 0, PARTNER_UP = 0;
+constexpr uint32_t KIND_STATUS = 0, PARTNER_UP = 0;
 constexpr uint16_t STAGE_UPGRADE = 128; // of the automatic execution
 constexpr uint32_t EVENT_AUTOEXEC_OVER = 49;
 constexpr uint32_t MOST_FIELDS = 255;
@@ -75,10 +75,10 @@ void AnswerBatch(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_Comp_ExecISSUOnInit(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiEcmCid = CFG_GetComponetIDByLoc(TYPE_ECM, 1);
+    const uint32_t uiEcmCid = CFG_GetComponetIDByLoc(PLT_TYPE_ECM, 1);
     if (!uiEcmCid) {
-        CFG_ReportFailure4CompSubscribe(TYPE_ECM, NO_ECM, pstLocal);
-        return NO_ECM;
+        CFG_ReportFailure4CompSubscribe(PLT_TYPE_ECM, PLT_ERR_NOT_FOUND, pstLocal);
+        return PLT_ERR_NOT_FOUND;
     }
     const uint32_t uiRet = HAF_Subscribe(pstLocal->ThisCid, KIND_STATUS, 1, &uiEcmCid);
     CMF_InsertDebugInfo(CFG_DBG_TYPE_SUBSCRIPTION, nullptr, pstLocal->ThisCid, uiEcmCid);
@@ -199,7 +199,7 @@ uint32_t CFG_SendUpGradeMsg2Ecm(const void *pvObj, uint32_t uiLen, CFG_LOCAL_DAT
     uint32_t uiRet = CFG_ERR_MALLOC_FAILED;
     if (!msg)
         Fail(uiRet, "MsgAlloc");
-    else if ((uiRet = CMF_GetLocationCIDByVR(TYPE_ECM, uiLrID, 0, &uiEcmCid)))
+    else if ((uiRet = CMF_GetLocationCIDByVR(PLT_TYPE_ECM, uiLrID, 0, &uiEcmCid)))
         Fail(uiRet, "GetLocation");
     if (!uiRet) {
         CFG_CFGI_MSG_HDR &stHead = *CfgiHead(msg.get());

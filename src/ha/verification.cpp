@@ -4,11 +4,13 @@
 #include "debug/verification_trace.h"
 #include "file/backup_check.h"
 #include "frame/application_message.h"
+#include "frame/config_policy.h"
 #include "frame/cpu_limit.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
+#include "frame/response.h"
 #include "ha/self_healing.h"
 #include "ha/smoothing_timer.h"
 #include "ha/table_order.h"
@@ -18,17 +20,13 @@
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200;
-constexpr uint32_t POLICY_DATABASES_ONLY = 58;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t MANUAL = 0, AUTOMATIC = 1; // uiVerifyType
 constexpr uint32_t AUTO_RETRIES = 2;
-constexpr uint8_t ITEM_KIND = 6;
 
 uint32_t Stop(CFG_MSVERIFY_CB &stCb, uint32_t uiCode)
 {
     stCb.uiInfocode = uiCode;
-    return FAILED;
+    return CFG_ERR_BASE;
 }
 
 void Trace(uint32_t uiState, uint32_t uiEvent, uint32_t uiResult, const CFG_MSVERIFY_CB &stCb)
@@ -64,7 +62,7 @@ uint32_t FillAnswer(DMS_MSG *pstRsp, const CMF_ATOM *pstAtom, uint32_t uiPhase, 
         return uiRet;
     if (uint32_t uiRet = CMF_AddOpInfoArea(pstRsp, usOpCode, uiCode, usSeq))
         return uiRet;
-    return uiCode ? CMF_AddInfoItemEx(pstRsp, uiCode, ITEM_KIND) : CFG_OK;
+    return uiCode ? CMF_AddInfoItemEx(pstRsp, uiCode, CFG_INFOITEM_KIND) : CFG_OK;
 }
 
 DMS_MSG *NewMessage(uint32_t uiTransNo, uint32_t uiRequester, uint8_t ucPhase, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
@@ -232,7 +230,7 @@ uint32_t CFG_MsVerify(CFG_LOCAL_DATA *pstLocal, uint32_t uiEvent, DMS_MSG *pstMs
     CFG_MSVERIFY_CB *pstCb = pstLocal->pstMsVerify;
     if (!pstCb) {
         CFG_DEBUG("[MSVERIFY]Invalid local data");
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     if (uiEvent <= MS_VERIFY_EVT_MANUAL_FILE && CFG_IsMsVerifyTransProcessing(pstLocal)) {
         CFG_DEBUG("[MSVERIFY]Is processing, return[%u]", 6);
@@ -330,7 +328,7 @@ uint32_t CFG_MsVerifyFsmTrigger_CheckProc(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY
         return CFG_OK;
     }
     uint32_t uiOnly = 0;
-    CFG_GetCfgPolicyByType(&uiOnly, POLICY_DATABASES_ONLY, pstLocal);
+    CFG_GetCfgPolicyByType(&uiOnly, CFG_POLICY_VERIFY_DATABASES_ONLY, pstLocal);
     if (uiOnly && pstCb->enState >= CFG_MS_VERIFY_STATE_RDB) {
         CFG_DEBUG("[MSVERIFY]No need to check file");
         return CFG_MsVerifyFsmRun(pstLocal, MS_VERIFY_EVT_INTERUPT, pstCb, nullptr);
@@ -376,7 +374,7 @@ uint32_t CFG_SetMsVerifySwitch(CFG_LOCAL_DATA *pstLocal, uint8_t ucSwitch)
 {
     if (!pstLocal || !pstLocal->pstMsVerify) {
         CFG_DEBUG("[MSVERIFY]Invalid local data");
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     pstLocal->pstMsVerify->ucSwitch = ucSwitch;
     if (ucSwitch == CFG_MSVERIFY_SWITCH_OFF && CFG_SmoothAutoDailyDetectTimerStop(pstLocal, CFG_SMOOTH_AUTO_CHECK))
@@ -467,7 +465,7 @@ uint32_t CFG_MsVerify_LockCheck(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb
 uint32_t CFG_MsVerify_IsSaveCheck(CFG_LOCAL_DATA *, CFG_MSVERIFY_CB *pstCb)
 {
     uint32_t uiLrID = 0, uiSaving = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     DEP_GetDoingSaveOpFlag(uiLrID, 0, &uiSaving);
     if (!uiSaving)
         return CFG_OK;
@@ -571,7 +569,7 @@ uint32_t GoOnWithAnswer(uint32_t (*pfnCheck)(CFG_LOCAL_DATA *, CFG_MSVERIFY_CB *
     CFG_MSVERIFY_CB *pstCb = pstLocal->pstMsVerify;
     if (!pstCb) {
         CFG_DEBUG("[MSVERIFY]Invalid local data.");
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     uint32_t uiEvent = MS_VERIFY_EVT_RCV_ACK;
     if (pstCb->enState == CFG_MS_VERIFY_STATE_INIT) {

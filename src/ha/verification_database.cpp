@@ -6,6 +6,7 @@
 
 #include "debug/active_alarm.h"
 #include "debug/health_record.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -15,12 +16,9 @@
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200;
-constexpr uint32_t POLICY_DATABASES_ONLY = 58, POLICY_ALARM_CAUSE = 59;
 constexpr uint32_t CRC_KIND = 3, CRC_FIELDS = 255; // a table's whole records
 constexpr uint16_t LAST_MASTER_TABLE = 50;
 constexpr uint32_t SCENE_ALL_MASTER = 10, SCENE_ALL_RUNNING = 11;
-constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 2;
 
 constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR), BLOCK = sizeof(CFG_CFGI_BLOCK);
 constexpr uint32_t REQ_OPLEN = sizeof(CFG_MSVERIFY_DB_REQ) - BLOCK;
@@ -65,7 +63,7 @@ uint32_t DatabaseOf(uint32_t uiDbType, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLoc
     if (CFG_GetRDBID(0, 0, puiDbId, pstLocal) == CFG_OK)
         return CFG_OK;
     CFG_DEBUG("[MSVERIFY]Get RDB ID");
-    return Fail(FAILED, "GetRDBID");
+    return Fail(CFG_ERR_BASE, "GetRDBID");
 }
 
 std::string TableName(CFG_LOCAL_DATA *pstLocal, uint16_t usTblId, uint32_t uiDbType)
@@ -79,15 +77,15 @@ std::string TableName(CFG_LOCAL_DATA *pstLocal, uint16_t usTblId, uint32_t uiDbT
 uint32_t SendAlarm(uint32_t uiAction, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiPolicy = 0;
-    CFG_GetCfgPolicyByType(&uiPolicy, POLICY_ALARM_CAUSE, pstLocal);
+    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_ALARM_CAUSE, pstLocal);
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    const uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, uiAction, ALARM_SEVERITY, &stNow, CFG_ALARM_CONFIG_NOT_SYNC,
+    const uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, uiAction, CFG_ALARM_SEVERITY, &stNow, CFG_ALARM_CONFIG_NOT_SYNC,
                                      uiPolicy == 1 ? 2 : 1, 0, "");
-    if (uiRet || uiAction == ALARM_CLEAR)
+    if (uiRet || uiAction == CFG_ALARM_CLEAR)
         return uiRet;
     CFG_ACTIVE_ALARM stAlarm{};
-    CFG_SetActiveAlarmVal(&stAlarm, 0, 0, 0, 0, CFG_ALARM_CONFIG_NOT_SYNC, ALARM_SEVERITY);
+    CFG_SetActiveAlarmVal(&stAlarm, 0, 0, 0, 0, CFG_ALARM_CONFIG_NOT_SYNC, CFG_ALARM_SEVERITY);
     CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
     return CFG_OK;
 }
@@ -190,7 +188,7 @@ uint32_t CFG_MsVerify_ProcDBFinish(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *ps
     if (!pstCb->uiDbResult)
         CFG_ReportDBMsVerifyAlarmClear(pstLocal);
     uint32_t uiOnly = 0;
-    CFG_GetCfgPolicyByType(&uiOnly, POLICY_DATABASES_ONLY, pstLocal);
+    CFG_GetCfgPolicyByType(&uiOnly, CFG_POLICY_VERIFY_DATABASES_ONLY, pstLocal);
     if (!uiOnly && !pstCb->bRecheck)
         CFG_MsVerify_ManualVerifyMidRsp(pstLocal, pstCb, CFG_MSVERIFY_DB_FINISHED);
     return CFG_OK;
@@ -268,7 +266,7 @@ uint32_t CFG_MsVerifyGetTblInfoByTblId(CFG_LOCAL_DATA *pstLocal, uint16_t usTblI
     uint32_t uiDbId = g_uiMasterDBId;
     if (uiDbType != CFG_MSVERIFY_DB_MASTER && uiDbType != CFG_MSVERIFY_DB_RDB) {
         CFG_DEBUG("[MSVERIFY]Invalid final info code");
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     if (uiDbType == CFG_MSVERIFY_DB_RDB)
         if (uint32_t uiRet = CFG_GetRDBID(0, 0, &uiDbId, pstLocal)) {
@@ -364,11 +362,11 @@ uint32_t CFG_MsVerify_AddTblCRCToMsg(const CFG_MSVERIFY_TBL_CRC *pstCrc, CFG_MSV
     }
     if (pstCrc->uiBufLen != pstCrc->uiRecNum * sizeof(uint16_t) || pstCb->recIndex > pstCrc->uiRecNum) {
         CFG_DEBUG("[MSVERIFY]Stop add table crc for recbuf[%u] length[%u] error!", pstCrc->uiBufLen, pstCrc->uiRecNum);
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     if (pstCb->tableIndex >= pstCb->tblNum) {
         CFG_DEBUG("[MSVERIFY]Stop add table crc for index[0x%x] number[0x%x] error!", pstCb->tableIndex, pstCb->tblNum);
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     const uint32_t uiNeed = (pstCrc->uiRecNum - pstCb->recIndex) * sizeof(uint16_t);
     const uint32_t uiSpace = (MOST - stReq.OpLen) & ~1u;
@@ -395,7 +393,7 @@ uint32_t CFG_MsVerify_AddTblCRCToMsg(const CFG_MSVERIFY_TBL_CRC *pstCrc, CFG_MSV
     stReq.TableNum++;
     stReq.OpLen = static_cast<uint16_t>(stReq.OpLen + stEntry.TblInfoLen);
     CfgiHead(pstReq)->usDataLen = static_cast<uint16_t>(stReq.OpLen + BLOCK);
-    return bWhole ? CFG_OK : uint32_t(CFG_ERR_OVER_MAX_COND);
+    return bWhole ? CFG_OK : CFG_ERR_OVER_MAX_COND;
 }
 
 uint32_t CFG_MsVerify_UpdateAndSendDBVerifyMsg(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb, DMS_MSG *pstReq)
@@ -449,12 +447,11 @@ uint32_t CFG_ProcMsVerifyDB(uint32_t uiPhase, DMS_MSG *pstMsg, CFG_LOCAL_DATA *p
     switch (uiPhase) {
     case CFG_MSGTRANS_TYPE_ORG_REQ:
         return ucRole == CFG_HA_ROLE_STANDBY ? CFG_MsVerify_SlaveProcDBVerify(pstLocal, pstMsg, ppstRsp)
-                                             : uint32_t(CFG_ERR_COMPMSG_INVALID);
+                                             : CFG_ERR_COMPMSG_INVALID;
     case CFG_MSGTRANS_TYPE_TER_RSP:
-        return ucRole == CFG_HA_ROLE_MASTER ? CFG_MsVerify_ProcDBVerifyRsp(pstLocal, pstMsg)
-                                            : uint32_t(CFG_ERR_COMPMSG_INVALID);
+        return ucRole == CFG_HA_ROLE_MASTER ? CFG_MsVerify_ProcDBVerifyRsp(pstLocal, pstMsg) : CFG_ERR_COMPMSG_INVALID;
     default:
-        return FAILED;
+        return CFG_ERR_BASE;
     }
 }
 
@@ -497,7 +494,7 @@ uint32_t CFG_MsVerify_ProcVerifyResult(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB
                                          : CFG_MsVerify_AddFailRecToResult(pstLocal, pstCb, uiNum, pusTblId);
     if (uiRet)
         return uiRet;
-    return uiCode >= CFG_MSVERIFY_NO_STANDBY && uiCode <= CFG_MSVERIFY_CHANGED ? FAILED : CFG_OK;
+    return uiCode >= CFG_MSVERIFY_NO_STANDBY && uiCode <= CFG_MSVERIFY_CHANGED ? CFG_ERR_BASE : CFG_OK;
 }
 
 uint32_t CFG_MsVerify_GetResultFromAckMsg(DMS_MSG *pstRsp, uint32_t *puiCode, uint32_t *puiNum,
@@ -507,7 +504,7 @@ uint32_t CFG_MsVerify_GetResultFromAckMsg(DMS_MSG *pstRsp, uint32_t *puiCode, ui
     if (!pstResult || pstResult->OpLen < RSP_OPLEN ||
         pstResult->OpLen < RSP_OPLEN + pstResult->FailTblCnt * sizeof(uint16_t)) {
         CFG_DEBUG("[MSVERIFY]Invalid verify rsp oplen, opLen = %u", pstResult ? pstResult->OpLen : 0);
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     *puiCode = pstResult->uiErrCode;
     *puiNum = pstResult->FailTblCnt;
@@ -560,7 +557,7 @@ uint32_t CFG_ReportDBMsVerifyAlarm(CFG_LOCAL_DATA *pstLocal)
         CFG_DEBUG("[MSVERIFY]DB alarm exist, not report again.");
         return CFG_OK;
     }
-    const uint32_t uiRet = SendAlarm(ALARM_RAISE, pstLocal);
+    const uint32_t uiRet = SendAlarm(CFG_ALARM_RAISE, pstLocal);
     if (uiRet)
         CFG_DEBUG("[MSVERIFY]Report DB alarm not success, ret[%u]", uiRet);
     else
@@ -574,7 +571,7 @@ uint32_t CFG_ReportDBMsVerifyAlarmClear(CFG_LOCAL_DATA *pstLocal)
         CFG_DEBUG("[MSVERIFY]DB alarm not exist");
         return CFG_OK;
     }
-    if (uint32_t uiRet = SendAlarm(ALARM_CLEAR, pstLocal)) {
+    if (uint32_t uiRet = SendAlarm(CFG_ALARM_CLEAR, pstLocal)) {
         CFG_DEBUG("[MSVERIFY]Report DB alarm clear not success, ret[%u].", uiRet);
         return uiRet;
     }
@@ -590,15 +587,15 @@ uint32_t CFG_MsVerify_SlaveProcDBVerify(CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstRe
     const auto *pstBlock = CheckedBlock<CFG_MSVERIFY_DB_REQ>(pstReq);
     if (!pstBlock || pstBlock->OpType != CFG_BATCH_OPER_MSVERIFY_DB) {
         CFG_DEBUG("[MSVERIFY]Invalid slave DB verify OpType, OpType = %u", pstBlock ? pstBlock->OpType : 0);
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     if (pstBlock->OpLen < REQ_OPLEN) {
         CFG_DEBUG("[MSVERIFY]Invalid slave DB verify OpLen, OpLen = %u", pstBlock->OpLen);
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     if (!pstLocal->pstMsVerify) {
         CFG_DEBUG("[MSVERIFY]Invalid slave DB verify local data.");
-        return FAILED;
+        return CFG_ERR_BASE;
     }
     uint32_t uiCode = CFG_MSVERIFY_MEMORY, uiNum = 0;
     uint16_t *pusTblId = nullptr;
@@ -654,7 +651,7 @@ uint32_t CFG_MsVerify_SlaveVerifyTables(CFG_LOCAL_DATA *pstLocal, const CFG_MSVE
         const auto *pstEntry = reinterpret_cast<const CFG_MSVERIFY_TBL_ENTRY *>(pucNext);
         if (uiLeft < ENTRY || pstEntry->TblInfoLen > uiLeft || pstEntry->TblInfoLen < ENTRY ||
             pstEntry->BufLen > pstEntry->TblInfoLen - ENTRY)
-            return Fail(FAILED, "VerifyEntry");
+            return Fail(CFG_ERR_BASE, "VerifyEntry");
         uint32_t uiCode = CFG_MSVERIFY_OK;
         if (uint32_t uiRet =
                 CFG_MsVerify_SlaveVerifyTable(pstLocal, pstReq->DbType, pstEntry, &pusTblId[*puiNum], &uiCode))
@@ -716,7 +713,7 @@ uint32_t CFG_MsVerify_SlaveVerifyRecordsCRC(CFG_LOCAL_DATA *pstLocal, uint32_t u
 {
     const uint64_t ullFrom = uint64_t(pstEntry->RecordOffset) * sizeof(uint16_t);
     if (ullFrom + pstEntry->BufLen > pstCrc->uiBufLen)
-        return Fail(FAILED, "VerifyRecords");
+        return Fail(CFG_ERR_BASE, "VerifyRecords");
     if (!pstEntry->BufLen || !memcmp(reinterpret_cast<const uint8_t *>(pstCrc->pusRecCrc) + ullFrom,
                                      reinterpret_cast<const uint8_t *>(pstEntry + 1), pstEntry->BufLen))
         return CFG_OK;

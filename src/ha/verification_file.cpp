@@ -8,6 +8,7 @@
 #include "debug/active_alarm.h"
 #include "debug/health_record.h"
 #include "file/backup_check.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -19,11 +20,6 @@
 namespace
 {
 
-constexpr uint32_t FAILED = 0x00800200;
-constexpr uint32_t NO_POINTS = 0x008015C3, POINTS_OLDER = 0x008015CD; // of the configuration points
-constexpr uint32_t POLICY_ALARM_CAUSE = 59;
-constexpr uint32_t ALARM_RAISE = 1, ALARM_CLEAR = 2, ALARM_SEVERITY = 2;
-constexpr uint32_t ITEM_VS_SPEC = 0x08148004;
 constexpr uint32_t READ_SIZE = 5120;
 constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR), BLOCK = sizeof(CFG_CFGI_BLOCK);
 
@@ -90,8 +86,8 @@ uint32_t SendRequest(CFG_MSVERIFY_CB &stCb, const CFG_MSVERIFY_FILE_NODE &stFile
 uint32_t SendAlarm(uint32_t uiAction, uint32_t uiVrID, const QEB_SYSTIME &stNow, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiPolicy = 0;
-    CFG_GetCfgPolicyByType(&uiPolicy, POLICY_ALARM_CAUSE, pstLocal);
-    return SSP_Alarm(pstLocal->ThisCid, uiAction, ALARM_SEVERITY, &stNow, CFG_ALARM_STARTUP_NOT_SYNC,
+    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_ALARM_CAUSE, pstLocal);
+    return SSP_Alarm(pstLocal->ThisCid, uiAction, CFG_ALARM_SEVERITY, &stNow, CFG_ALARM_STARTUP_NOT_SYNC,
                      uiPolicy == 1 ? 2 : 1, 0, "%_VSID", uiVrID);
 }
 
@@ -285,7 +281,7 @@ bool CFG_IsSupportIncrFileCheck(CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "ConfigPolicy");
         return true;
     }
-    if (uint32_t uiRet = DEP_GetPaf(ITEM_VS_SPEC, &uiVsSpec)) {
+    if (uint32_t uiRet = DEP_GetPaf(CFG_SPEC_VIRTUAL_SYSTEMS, &uiVsSpec)) {
         Fail(uiRet, "GetPaf");
         return true;
     }
@@ -297,7 +293,7 @@ uint32_t CFG_MsVerify_CreateAllIncrementInfo(CFG_LOCAL_DATA *pstLocal, CFG_MSVER
 {
     CFG_DEBUG("[MSVERIFY]CreateAllIncrementInfo begin");
     uint32_t uiBase = 0, uiLast = 0;
-    if (uint32_t uiRet = CMF_DBDiff_GetEntirety(0, 0, &uiBase, &uiLast, pstLocal); uiRet && uiRet != NO_POINTS) {
+    if (uint32_t uiRet = CMF_DBDiff_GetEntirety(0, 0, &uiBase, &uiLast, pstLocal); uiRet && uiRet != PLT_ERR_NO_POINT) {
         CFG_DEBUG("[MSVERIFY]Get base and last number.");
         return Fail(uiRet, "GetPointErr");
     }
@@ -470,12 +466,12 @@ uint32_t CFG_ProcMsVerifyFile(uint32_t uiPhase, DMS_MSG *pstMsg, CFG_LOCAL_DATA 
     switch (uiPhase) {
     case CFG_MSGTRANS_TYPE_ORG_REQ:
         return ucRole == CFG_HA_ROLE_STANDBY ? CFG_MsVerify_SlaveProcFileVerify(pstMsg, ppstRsp, pstLocal)
-                                             : uint32_t(CFG_ERR_COMPMSG_INVALID);
+                                             : CFG_ERR_COMPMSG_INVALID;
     case CFG_MSGTRANS_TYPE_TER_RSP:
         return ucRole == CFG_HA_ROLE_MASTER ? CFG_MsVerify_ProcFileVerifyRsp(pstMsg, pstLocal)
-                                            : uint32_t(CFG_ERR_COMPMSG_INVALID);
+                                            : CFG_ERR_COMPMSG_INVALID;
     default:
-        return FAILED;
+        return CFG_ERR_BASE;
     }
 }
 
@@ -539,7 +535,7 @@ uint32_t CFG_MsVerify_GetFileVerifyResult(DMS_MSG *pstRsp, const CFG_MSVERIFY_FI
     if (*ppstResult && memchr((*ppstResult)->szFileName, 0, sizeof((*ppstResult)->szFileName)))
         return CFG_OK;
     CFG_DEBUG("[MSVERIFY]AckMsg error");
-    return FAILED;
+    return CFG_ERR_BASE;
 }
 
 void CFG_MsVerify_AckFreshStartupFileNode(CFG_MSVERIFY_CB *pstCb, const CFG_MSVERIFY_FILE_RSP *pstResult)
@@ -624,11 +620,11 @@ uint32_t CFG_MsVerify_SlaveProcFileVerify(DMS_MSG *pstReq, DMS_MSG **ppstRsp, CF
     const auto *pstBlock = CheckedBlock<CFG_MSVERIFY_FILE_REQ>(pstReq);
     if (!pstBlock || !memchr(pstBlock->szFileName, 0, sizeof(pstBlock->szFileName))) {
         CFG_DEBUG("[MSVERIFY]Slave File verify wrong oplen.");
-        return Fail(FAILED, "SlaveFileVerifyOpLen");
+        return Fail(CFG_ERR_BASE, "SlaveFileVerifyOpLen");
     }
     if (pstBlock->OpType != CFG_BATCH_OPER_MSVERIFY_FILE) {
         CFG_DEBUG("[MSVERIFY]Slave File verify wrong optype.");
-        return Fail(FAILED, "SlaveFileVerifyOpType");
+        return Fail(CFG_ERR_BASE, "SlaveFileVerifyOpType");
     }
     CFG_MSVERIFY_FILE_RSP stResult{};
     if (uint32_t uiRet = CFG_MsVerify_SlaveFileVerify(pstBlock, &stResult, pstLocal)) {
@@ -712,7 +708,7 @@ uint32_t CFG_MsVerify_SlaveCheckIncreFile(const CFG_MSVERIFY_FILE_REQ *pstReq, C
     if (CFG_MsVerify_SlaveCompareConfigPoint(pstReq, pstLocal))
         return CFG_MSVERIFY_INCREMENT_DIFF;
     char szName[sizeof(pstReq->szFileName)] = "";
-    uint32_t uiLen = 0, uiCrc = 0, uiRet = FAILED;
+    uint32_t uiLen = 0, uiCrc = 0, uiRet = CFG_ERR_BASE;
     if (pstReq->uiFileType == CFG_MSVERIFY_FILE_INCREMENT)
         uiRet =
             CFG_MsVerify_GetIncreFileCrc(pstReq->uiBeginPoint, pstReq->uiEndPoint, szName, &uiLen, &uiCrc, pstLocal);
@@ -730,9 +726,9 @@ uint32_t CFG_MsVerify_SlaveCompareConfigPoint(const CFG_MSVERIFY_FILE_REQ *, CFG
 {
     uint32_t uiBase = 0, uiLast = 0;
     const uint32_t uiRet = CMF_DBDiff_GetEntirety(0, 0, &uiBase, &uiLast, pstLocal);
-    if (!uiRet || uiRet == NO_POINTS)
+    if (!uiRet || uiRet == PLT_ERR_NO_POINT)
         return CFG_OK;
-    if (uiRet == POINTS_OLDER) {
+    if (uiRet == PLT_ERR_POINTS_OLDER) {
         CMF_Diag(pstLocal->ThisCid, uiRet,
                  "[MSVERIFY]slave diff file point all less than rdb. BaseNumber=%u, LastNumber=%u.", uiBase, uiLast);
         return CFG_OK;
@@ -767,12 +763,12 @@ uint32_t CFG_ReportVsMsFileVerifyAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal
     }
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    if (uint32_t uiRet = SendAlarm(ALARM_RAISE, uiVrID, stNow, pstLocal)) {
+    if (uint32_t uiRet = SendAlarm(CFG_ALARM_RAISE, uiVrID, stNow, pstLocal)) {
         CFG_DEBUG("[MSVERIFY]Report file alarm not success, vrId=%u, ret=%u", uiVrID, uiRet);
         return uiRet;
     }
     CFG_ACTIVE_ALARM stAlarm{};
-    CFG_SetActiveAlarmVal(&stAlarm, uiVrID, 0, 0, 0, CFG_ALARM_STARTUP_NOT_SYNC, ALARM_SEVERITY);
+    CFG_SetActiveAlarmVal(&stAlarm, uiVrID, 0, 0, 0, CFG_ALARM_STARTUP_NOT_SYNC, CFG_ALARM_SEVERITY);
     CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
     CFG_DEBUG("[MSVERIFY]New file alarm add, vrId=%u,startTime[%u-%u-%u %u:%u:%u]", uiVrID, stNow.usYear, stNow.ucMonth,
               stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond);
@@ -787,7 +783,7 @@ uint32_t CFG_ReportVsMsVerifyAlarmClear(uint32_t uiVrID, CFG_LOCAL_DATA *pstLoca
     }
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    if (uint32_t uiRet = SendAlarm(ALARM_CLEAR, uiVrID, stNow, pstLocal)) {
+    if (uint32_t uiRet = SendAlarm(CFG_ALARM_CLEAR, uiVrID, stNow, pstLocal)) {
         CFG_DEBUG("[MSVERIFY]Report file alarm not success, vrId=%u, ret=%u", uiVrID, uiRet);
         return uiRet;
     }

@@ -4,6 +4,7 @@
 
 #include "backup/tell_standby.h"
 #include "debug/alarm_action.h"
+#include "file/configuration_file.h"
 #include "file/integrity.h"
 #include "file/operation_run.h"
 #include "file/unsaved_alarm.h"
@@ -25,8 +26,6 @@
 
 namespace
 {
-
-constexpr size_t PATH_SIZE = 256;
 
 uint32_t AddOutcome(DMS_MSG *pstRsp, uint32_t uiResult)
 {
@@ -208,7 +207,7 @@ uint32_t CFG_OnActionStartupFileMode(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOC
 
 uint32_t CFG_OnActionSetStartupMini(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    char szRoot[PATH_SIZE] = "", szPath[PATH_SIZE] = "";
+    char szRoot[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return Fail(uiRet, "GetCommonRoot");
     if (snprintf_truncated_s(szPath, sizeof(szPath), "%s/%s/%s", szRoot, "data/minisystem", "miniSystem.conf") < 0)
@@ -293,7 +292,7 @@ uint32_t ProcessReceived(const CFG_FILE_SYNC_REC &stRec)
 {
     using Process = uint32_t (*)(const char *, const char *, const char *);
     constexpr uint32_t NO_PROCESSING = 1;
-    char szTarget[PATH_SIZE] = "", szDir[PATH_SIZE] = "";
+    char szTarget[CFG_PATH_LEN] = "", szDir[CFG_PATH_LEN] = "";
     CMF_GetDirOrigFileFromFullPath(stRec.szPath, szTarget);
     if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(stRec.szPath, szDir, sizeof(szDir)))
         return Fail(uiRet, "GetDirPath");
@@ -305,7 +304,7 @@ uint32_t ProcessReceived(const CFG_FILE_SYNC_REC &stRec)
 
 void CMF_GetDirOrigFileFromFullPath(const char *szPath, char *szOut)
 {
-    if (strcpy_s(szOut, PATH_SIZE, szPath))
+    if (strcpy_s(szOut, CFG_PATH_LEN, szPath))
         return;
     char *pcName = strrchr(szOut, '/');
     pcName = pcName ? pcName + 1 : szOut;
@@ -344,18 +343,15 @@ uint32_t CFG_OnActionFileSyncNotify(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
 namespace
 {
 
-constexpr char PROFILE[] = "data/qebfile.ini", DEBUG_SECTION[] = "startup debug mode information",
-               DEBUG_KEY[] = "next debug model file";
-constexpr char PACKAGES_DIR[] = "/usr/local/omu/model-packages",
-               MODEL_DIR[] = "/usr/local/omu/model-packages/debug-model",
-               NEW_MODEL_DIR[] = "/usr/local/omu/debug-model.new";
+constexpr char DEBUG_SECTION[] = "startup debug mode information", DEBUG_KEY[] = "next debug model file";
+constexpr char NEW_MODEL_DIR[] = "/usr/local/omu/debug-model.new";
 
-uint32_t ProfilePath(char (&szPath)[PATH_SIZE])
+uint32_t ProfilePath(char (&szPath)[CFG_PATH_LEN])
 {
-    char szRoot[PATH_SIZE] = "";
+    char szRoot[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return Fail(uiRet, "GetCommonRoot");
-    snprintf_truncated_s(szPath, sizeof(szPath), "%s/%s", szRoot, PROFILE);
+    snprintf_truncated_s(szPath, sizeof(szPath), "%s/%s", szRoot, CFG_FILE_PROFILE);
     return CFG_OK;
 }
 
@@ -365,11 +361,11 @@ uint32_t ReplaceModels(const char *szArchive)
     CMF_DeleteDir_Safe(NEW_MODEL_DIR); // of an attempt that was cut short
     uint32_t uiRet = KEL_Unzip(szArchive, NEW_MODEL_DIR, 0);
     if (uiRet == CFG_OK)
-        uiRet = KEL_CreateDir(PACKAGES_DIR);
+        uiRet = KEL_CreateDir(CFG_DIR_MODEL_PACKAGES);
     if (uiRet == CFG_OK)
-        uiRet = CMF_DeleteDir_Safe(MODEL_DIR);
+        uiRet = CMF_DeleteDir_Safe(CFG_DIR_DEBUG_MODEL);
     if (uiRet == CFG_OK)
-        uiRet = KEL_Rename(NEW_MODEL_DIR, MODEL_DIR);
+        uiRet = KEL_Rename(NEW_MODEL_DIR, CFG_DIR_DEBUG_MODEL);
     if (uiRet)
         CMF_DeleteDir_Safe(NEW_MODEL_DIR);
     return uiRet;
@@ -377,7 +373,7 @@ uint32_t ReplaceModels(const char *szArchive)
 
 uint32_t InstallModels(const std::string &package, const char *szProfile, CFG_LOCAL_DATA *pstLocal)
 {
-    char szRoot[PATH_SIZE] = "", szArchive[PATH_SIZE] = "";
+    char szRoot[CFG_PATH_LEN] = "", szArchive[CFG_PATH_LEN] = "";
     const char *szName = CMF_GetFileNameFromPath(package.c_str());
     if (!szName || !*szName)
         return Fail(CFG_ERR_FILENAME_INVALID, "ModelPackage");
@@ -397,8 +393,8 @@ uint32_t InstallModels(const std::string &package, const char *szProfile, CFG_LO
 
 uint32_t RemoveModels(const char *szProfile, CFG_LOCAL_DATA *pstLocal)
 {
-    if (KEL_VFS_IsDirExist(MODEL_DIR))
-        if (uint32_t uiRet = CMF_DeleteDir_Safe(MODEL_DIR))
+    if (KEL_VFS_IsDirExist(CFG_DIR_DEBUG_MODEL))
+        if (uint32_t uiRet = CMF_DeleteDir_Safe(CFG_DIR_DEBUG_MODEL))
             CMF_Diag(pstLocal->ThisCid, uiRet, "delete debug-model dir fail.");
     const uint32_t uiRet = CFG_DeleteProfileKey(szProfile, DEBUG_SECTION);
     if (uiRet)
@@ -413,7 +409,7 @@ uint32_t CFG_OnActionDebugOmModel(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_
     constexpr uint8_t INSTALL = 1;
     uint8_t ucInstall = 0;
     std::string package;
-    char szProfile[PATH_SIZE] = "";
+    char szProfile[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = ReadRecord(pstAtom, ucInstall))
         return uiRet;
     if (uint32_t uiRet = ReadText(pstAtom, offsetof(CFG_DEBUG_MODEL_REC, szPath), package))

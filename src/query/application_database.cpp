@@ -16,7 +16,6 @@ namespace
 {
 
 constexpr uint32_t WAIT_MS = 3600000;
-constexpr uint32_t PATH_SIZE = 256;
 
 // A folder for one save; it goes with its content.
 class SaveFolder
@@ -39,14 +38,14 @@ public:
     const char *Dir() const { return szDir; }
 
 private:
-    char szDir[PATH_SIZE] = "";
+    char szDir[CFG_PATH_LEN] = "";
     bool bMade = false;
 };
 
 // Texts that do not fit give no path, and the file is not found.
 template <class... Part> std::string Path(const char *szFormat, Part... part)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     const int iLen = snprintf(szPath, sizeof(szPath), szFormat, part...);
     return iLen > 0 && static_cast<uint32_t>(iLen) < sizeof(szPath) ? szPath : "";
 }
@@ -129,7 +128,7 @@ bool MayBePacked(const char *szFile, CFG_LOCAL_DATA *pstLocal)
 
 std::string AppDatabaseFolder()
 {
-    char szRoot[PATH_SIZE] = "";
+    char szRoot[CFG_PATH_LEN] = "";
     QEB_GetCommonRootPath(szRoot, sizeof(szRoot));
     return Path("%s/%s", szRoot, "data/app/");
 }
@@ -243,7 +242,7 @@ uint32_t CFG_CopyAndZipAppdbFile(void)
 
 uint32_t CFG_SaveCfgFileWithAppdb(CFG_LOCAL_DATA *pstLocal)
 {
-    char szSaved[PATH_SIZE];
+    char szSaved[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetAbsolutPathName(pstLocal->stQuery.szLastSavedFile, szSaved, pstLocal))
         return Fail(uiRet, "absolute");
     const char *szName = CMF_GetFileNameFromPath(szSaved);

@@ -6,10 +6,12 @@
 #include "checkpoint/automatic.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback.h"
+#include "checkpoint/rollback_pass.h"
 #include "file/configuration_file.h"
 #include "file/file_list.h"
 #include "file/startup_table.h"
 #include "frame/application_message.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -34,12 +36,9 @@ enum : uint8_t {
     FIELD_SESSION = 22,
 };
 
-constexpr uint32_t PATH_SIZE = 256, VSYS_NAME_SIZE = 64;
+constexpr uint32_t VSYS_NAME_SIZE = 64;
 constexpr uint32_t NOT_GIVEN = 0xFFFFFFFF;
-constexpr uint32_t POLICY_LOGIN_TIPS = 64;
-constexpr uint32_t INFO_UNSAFE_STARTUP = 0x801F2D;
-constexpr uint32_t ARCHIVE_MAX_BYTES = 0x6400000, ERR_ARCHIVE_TOO_BIG = 0x2082015A;
-constexpr char ROLLBACK_RESULT[] = "rollback-result.chk", ROLLBACK_CHANGES[] = "load_rollback_changes";
+constexpr uint32_t ARCHIVE_MAX_BYTES = 0x6400000;
 
 #pragma pack(push, 1)
 struct TextRecord {
@@ -113,7 +112,7 @@ bool IsUnsafeStartup(const Wanted &stWanted, CFG_LOCAL_DATA *pstLocal)
     CFG_CONFIG_POLICY_REC stPolicy{};
     if (uint32_t uiRet = CFG_ConfigPolicyGet(&stPolicy, pstLocal))
         Fail(uiRet, "ConfigPolicyGet");
-    return (stPolicy.uiFlags126 & POLICY_LOGIN_TIPS) &&
+    return (stPolicy.uiFlags126 & CFG_POLICY_FLAG_LOGIN_TIPS) &&
            DEP_VsLoginRiskSavTipsFlgGet(stWanted.uiLrID, stWanted.uiVrID) &&
            CFG_IsCurrStartupFile(stWanted.uiLrID, stWanted.uiVrID, stWanted.szFile, pstLocal);
 }
@@ -130,7 +129,7 @@ uint32_t StartQuery(DMS_MSG *pstReq, const Wanted &stWanted, Query &stQuery, CFG
                                                      stWanted.usSessionId))
         return uiRet;
     if (IsUnsafeStartup(stWanted, pstLocal))
-        return Fail(INFO_UNSAFE_STARTUP, "UnsafeStartup");
+        return Fail(CFG_INFO_UNSAFE_STARTUP, "UnsafeStartup");
     if (uint32_t uiRet = CFG_GetAppQueueID(stWanted.uiLrID, stWanted.uiVrID, pstLocal, &stQuery.usQueueID))
         return Fail(uiRet, "GetAppQueueID");
     uint32_t uiTransNo = CFG_TRANS_NONE;
@@ -283,7 +282,7 @@ uint32_t CFG_FirstQueryBuildrunCfgProc(uint32_t uiLrID, uint32_t uiVrID, const c
     if (!szFile || !pstContext || !puiEnd || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "FirstQuery");
     uint32_t uiVsysId = 0;
-    char szVsysName[VSYS_NAME_SIZE] = "", szPath[PATH_SIZE] = "";
+    char szVsysName[VSYS_NAME_SIZE] = "", szPath[CFG_PATH_LEN] = "";
     CFG_QUERY_LINE_FILTER stFilter{};
     if (uint32_t uiRet = CFG_ParseVsysInfoFromQryBuildrunCfgMsg(pstContext->pMsg, &uiVsysId, szVsysName,
                                                                 sizeof(szVsysName), pstLocal))
@@ -337,7 +336,7 @@ bool CFG_IsQueryTxtFile(uint32_t uiLrID, uint32_t uiVrID, const char *szFile, CF
 {
     if (!CFG_IsZipFile(szFile, pstLocal) && !CFG_IsDatFile(szFile, pstLocal))
         return CFG_IsCfgFile(szFile, pstLocal) || CFG_IsRollbackRslt(szFile) || CFG_IsMiniSysCfgFile(szFile);
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     return CFG_MakeStartupFullPath(uiLrID, uiVrID, szFile, szPath, pstLocal) == CFG_OK &&
            CFG_IsDatStartupFileValid(InnerStartupFile(szPath).Path(), pstLocal);
 }
@@ -351,23 +350,23 @@ uint32_t CFG_FileQuery_OneQueryPre(const char *szFile, const CFG_WAIT_MSG_BUF *p
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(pstContext->usSessionId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
     if (CFG_IsMiniSysCfgFile(szFile))
-        return CFG_MakeMiniSysCfgFullPath(szPath, PATH_SIZE - 1, pstLocal);
+        return CFG_MakeMiniSysCfgFullPath(szPath, CFG_PATH_LEN - 1, pstLocal);
     if (CFG_IsCfgFile(szFile, pstLocal) || CFG_IsDatFile(szFile, pstLocal) || CFG_IsZipFile(szFile, pstLocal))
         return CFG_MakeStartupFullPath(uiLrID, uiVrID, szFile, szPath, pstLocal);
     const std::string_view name(szFile);
-    if (std::string_view(ROLLBACK_RESULT).starts_with(name)) {
+    if (std::string_view(CFG_ROLLBACK_RESULT_FILE).starts_with(name)) {
         const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetVsRollbackHandle(uiVrID, pstLocal);
         if (pstRollback && pstRollback->uiLastResult == CFG_ROLLBACK_FAILED)
             return Fail(CFG_ERR_ROLLBACK_FAILED, "uiLastResult");
-        return CFG_GetTargetCkpMngFileFullPath(szPath, ROLLBACK_RESULT, uiVrID);
+        return CFG_GetTargetCkpMngFileFullPath(szPath, CFG_ROLLBACK_RESULT_FILE, uiVrID);
     }
-    if (!std::string_view(ROLLBACK_CHANGES).starts_with(name))
+    if (!std::string_view(CFG_LOAD_CHANGES_NAME).starts_with(name))
         return Fail(CFG_ERR_PARA_INVALID, "szFile");
-    char szBase[PATH_SIZE] = "";
-    if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szBase, ROLLBACK_CHANGES, uiVrID))
+    char szBase[CFG_PATH_LEN] = "";
+    if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(szBase, CFG_LOAD_CHANGES_NAME, uiVrID))
         return Fail(uiRet, "CkpMngPath");
-    const int iLen = snprintf(szPath, PATH_SIZE, "%s_%u%s", szBase, pstContext->usSessionId, ".rslt");
-    return iLen < static_cast<int>(PATH_SIZE) ? CFG_OK : Fail(CFG_ERR_PATHNAME_TOO_LONG, "CkpMngPath");
+    const int iLen = snprintf(szPath, CFG_PATH_LEN, "%s_%u%s", szBase, pstContext->usSessionId, ".rslt");
+    return iLen < static_cast<int>(CFG_PATH_LEN) ? CFG_OK : Fail(CFG_ERR_PATHNAME_TOO_LONG, "CkpMngPath");
 }
 
 // ---- The first text
@@ -376,7 +375,7 @@ uint32_t CFG_FirstQueryTxtFileConfig(const char *szFile, CFG_WAIT_MSG_BUF *pstCo
                                      const CFG_QUERY_LINE_FILTER *pstFilter, CFG_LOCAL_DATA *pstLocal,
                                      DMS_MSG **ppstRsp)
 {
-    char szPath[PATH_SIZE] = "", szReadCopy[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "", szReadCopy[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_FileQuery_OneQueryPre(szFile, pstContext, szPath, pstLocal))
         return uiRet;
     if (uint32_t uiRet = CFG_FileQuery_BeginOneQuery(NameOf(szPath), szPath, szReadCopy, pstLocal))
@@ -407,12 +406,13 @@ uint32_t CFG_FirstQueryZipFileConfig(const char *szFile, const char *szPath, CFG
                                      uint32_t *puiEnd, const CFG_QUERY_LINE_FILTER *pstFilter, CFG_LOCAL_DATA *pstLocal,
                                      DMS_MSG **ppstRsp)
 {
-    char szReadCopy[PATH_SIZE] = "";
+    char szReadCopy[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_FileQuery_BeginOneQuery(szFile, szPath, szReadCopy, pstLocal))
         return Fail(uiRet, "FileQuery");
-    if (CFG_IsZipTooBig(szReadCopy) == ERR_ARCHIVE_TOO_BIG) {
+    if (CFG_IsZipTooBig(szReadCopy) == PLT_ERR_UNPACKED_TOO_LARGE) {
         CFG_FileQuery_EndOneQuery(szPath, pstLocal);
-        CMF_Diag(pstLocal->ThisCid, ERR_ARCHIVE_TOO_BIG, "CFG_IsZipTooBig uiRet = %u\n", ERR_ARCHIVE_TOO_BIG);
+        CMF_Diag(pstLocal->ThisCid, PLT_ERR_UNPACKED_TOO_LARGE, "CFG_IsZipTooBig uiRet = %u\n",
+                 PLT_ERR_UNPACKED_TOO_LARGE);
         return Fail(CFG_ERR_FILE_UNZIP_FAIL, "ZipFileTooBig");
     }
     return TellFirst(CFG_QUERY_KIND_ZIP, szReadCopy, szPath, pstFilter, pstContext, puiEnd, pstLocal, ppstRsp);
@@ -422,7 +422,7 @@ uint32_t CFG_FirstQueryZipFileConfig(const char *szFile, const char *szPath, CFG
 uint32_t CFG_IsZipTooBig(const char *szPath)
 {
     const uint32_t uiCid = g_pstCfgThis ? g_pstCfgThis->ThisCid : 0;
-    char szDir[PATH_SIZE] = "";
+    char szDir[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CMF_GetUnZipTmpDir(szDir, sizeof(szDir)))
         return Fail(uiRet, "GetUnZipTmpDir");
     void *pvHandle = nullptr;

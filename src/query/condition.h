@@ -49,7 +49,7 @@ inline uint32_t QueryAtom(const DMS_MSG *pstReq, CMF_ATOM *&pstAtom)
 {
     pstAtom = nullptr;
     const uint32_t uiRet = CMF_GetNextAtom(pstReq, &pstAtom);
-    return uiRet || pstAtom ? uiRet : static_cast<uint32_t>(CFG_ERR_PARA_NULLPTR);
+    return uiRet || pstAtom ? uiRet : CFG_ERR_PARA_NULLPTR;
 }
 
 // One condition of the atom, counted from 0. Its value stays in the message.

@@ -20,7 +20,6 @@ namespace
 
 constexpr uint32_t APP_HEAD = sizeof(CFG_APPCFGI_MSG_HDR), CFGI_HEAD = sizeof(CFG_CFGI_MSG_HDR);
 constexpr uint32_t REQUEST_WAIT_MS = 7200000;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint8_t TO_ADM = 0x40; // of the phase byte
 
 CFG_APPDATA_REQ BodyOf(const DMS_MSG *pstReq)
@@ -93,8 +92,7 @@ uint32_t SendToAdm(DMS_MSG *pstReq, Job &stJob, CFG_LOCAL_DATA *pstLocal)
     CFG_DEBUG("Start to process the request for application's data, hAppPid = 0x%08x, hAppCid = 0x%08x, uiAppHaRole = "
               "%u, uiLocId = %u \r\n",
               stBody.hAppPid, stBody.hAppCid, stBody.uiAppHaRole, stBody.uiLocId);
-    uint32_t uiRet =
-        uiAdmCid ? CFG_MsgSend(uiAdmCid, admReq.release(), pstLocal) : static_cast<uint32_t>(CFG_ERR_ADM_STATUS_NOT_OK);
+    uint32_t uiRet = uiAdmCid ? CFG_MsgSend(uiAdmCid, admReq.release(), pstLocal) : CFG_ERR_ADM_STATUS_NOT_OK;
     return uiRet ? Fail(uiRet, "CFG_MsgSend") : CFG_OK;
 }
 
@@ -136,7 +134,7 @@ uint32_t Admit(DMS_MSG *pstReq, uint32_t *puiLrID, bool *pbDrop, CFG_LOCAL_DATA 
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetLrCtrlCB");
     *pbDrop = false;
     uint32_t uiOwnLs = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiOwnLs);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiOwnLs);
     if (stApp.uiLsId != uiOwnLs)
         return Fail(CFG_ERR_PARA_INVALID, "GetEnvValue");
     *puiLrID = stApp.uiLsId;

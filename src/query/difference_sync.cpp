@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "debug/mass_log.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/local_data.h"
@@ -18,11 +20,8 @@ namespace
 {
 
 constexpr uint32_t POINTS_OFFSET = 44;
-constexpr uint32_t POLICY_MEMORY_LIMIT = 46;
 constexpr uint32_t BUSY_SYNCHRONISING = 15;
-constexpr uint32_t LOG_NO_POINT = 0x08151047, LOG_REFUSED = 0x0815107B;
-constexpr uint32_t ERR_NO_CHECKPOINT = 0x801560; // the data model's
-constexpr uint8_t THREAD_FINISH = 17;
+constexpr uint32_t LOG_NO_POINT = 0x08151047;
 
 #pragma pack(push, 1)
 struct FinishMsg {
@@ -34,7 +33,7 @@ static_assert(sizeof(FinishMsg) == 48);
 
 uint32_t AsAgentKnowsIt(uint32_t uiRet, const char *szItem)
 {
-    return Fail(uiRet == ERR_NO_CHECKPOINT ? static_cast<uint32_t>(CFG_ERR_CKPOINT_NOT_FIND) : uiRet, szItem);
+    return Fail(uiRet == PLT_ERR_CHECKPOINT_MISSING ? CFG_ERR_CKPOINT_NOT_FIND : uiRet, szItem);
 }
 
 // What one request has got so far.
@@ -220,7 +219,7 @@ void CFG_GetSynCfgDiffPolicy(uint32_t *puiPolicy, CFG_LOCAL_DATA *pstLocal)
     if (!puiPolicy)
         return;
     *puiPolicy = 0;
-    if (uint32_t uiRet = CFG_GetCfgPolicyByType(puiPolicy, POLICY_MEMORY_LIMIT, pstLocal))
+    if (uint32_t uiRet = CFG_GetCfgPolicyByType(puiPolicy, CFG_POLICY_SYNC_MEMORY_LIMIT, pstLocal))
         Note("SynDiffPolicy", uiRet); // then the default holds
 }
 
@@ -329,7 +328,7 @@ uint32_t CFG_PreCheckSynCfgDiff_PolicyOn(uint32_t uiMemLimit, CFG_LOCAL_DATA *ps
     char szText[128];
     if (uiNum >= 3) {
         snprintf(szText, sizeof(szText), "More than max trans number, trans number is %u", uiNum);
-        SSP_DiagLog(uiCid, LOG_REFUSED, "%u%s", CFG_INFO_SYNDIFF_TOO_MANY, szText);
+        SSP_DiagLog(uiCid, CFG_LOG_COMP_MSG, "%u%s", CFG_INFO_SYNDIFF_TOO_MANY, szText);
         return CFG_INFO_SYNDIFF_TOO_MANY;
     }
     uint32_t uiUsed = 0, uiTotal = 0, uiPercent = 0;
@@ -338,7 +337,7 @@ uint32_t CFG_PreCheckSynCfgDiff_PolicyOn(uint32_t uiMemLimit, CFG_LOCAL_DATA *ps
     if (uiPercent <= uiMemLimit)
         return CFG_OK;
     snprintf(szText, sizeof(szText), "MemoryUsed is more than %u, UsedMem %d", uiMemLimit, uiPercent);
-    SSP_DiagLog(uiCid, LOG_REFUSED, "%u%s", CFG_INFO_SYNDIFF_MEMORY, szText);
+    SSP_DiagLog(uiCid, CFG_LOG_COMP_MSG, "%u%s", CFG_INFO_SYNDIFF_MEMORY, szText);
     return CFG_INFO_SYNDIFF_MEMORY;
 }
 
@@ -392,7 +391,7 @@ uint32_t CFG_SynCfgDiffThreadSendFinsih(const MTHREAD_ID *pstThread, void *pvTas
     if (!pstMsg)
         return Fail(CFG_ERR_MALLOC_FAILED, "MsgMalloc");
     auto &stMsg = *reinterpret_cast<FinishMsg *>(pstMsg);
-    stMsg.stHead.ucMsgType = THREAD_FINISH;
+    stMsg.stHead.ucMsgType = CFG_MSG_THREAD_FINISH;
     stMsg.stHead.usSessionId = pstTask->usSessionId;
     stMsg.stHead.usBlockNum = 1;
     stMsg.stHead.usDataLen = sizeof(MTHREAD_ID);

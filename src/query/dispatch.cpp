@@ -31,7 +31,6 @@ namespace
 {
 
 constexpr uint32_t MS_VERIFY_CANCEL = 5;
-constexpr uint16_t FIRST_USER_SESSION = 33;
 constexpr uint32_t ABORT_STEP_MS = 3600000;
 constexpr uint16_t NO_SEQ = 255;
 
@@ -41,7 +40,7 @@ uint32_t NewAnswer(DMS_MSG *pstReq, DMS_MSG **ppstRsp)
     *ppstRsp = nullptr;
     uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, CFG_CommMsgRecvIdGet(pstReq), CFG_MSGTRANS_TYPE_TER_RSP, ppstRsp);
     if (uiRet || !*ppstRsp)
-        return Fail(uiRet ? uiRet : static_cast<uint32_t>(CFG_ERR_CREATE_RSP_FAILED), "CreateOneMsg");
+        return Fail(uiRet ? uiRet : CFG_ERR_CREATE_RSP_FAILED, "CreateOneMsg");
     CFG_CommMsgRecvIIDSet(*ppstRsp, CFG_INTF_SMP, CFG_SUBINTF_APPCFG);
     CFG_CommMsgRecvIdSet(*ppstRsp, CFG_CommMsgSendIdGet(pstReq));
     CFG_CommMsgSendIdSet(*ppstRsp, CFG_CommMsgRecvIdGet(pstReq));
@@ -228,7 +227,7 @@ uint32_t CFG_ActionRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     if (uiSender != pstLocal->ThisPid || uiSender == pstLocal->ThisCid)
         return CFG_OK;
     const uint16_t usSessionId = CMF_GetSessionID(pstMsg);
-    if (usSessionId < FIRST_USER_SESSION)
+    if (usSessionId < CFG_FIRST_USER_SESSION)
         return CFG_ERR_BASE;
     uint32_t uiRet = CFG_DeleteUserSession(usSessionId, pstLocal);
     if (uiRet)
@@ -335,7 +334,7 @@ uint32_t CFG_MsgAppcfgiQueryRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
     void *pvOption = nullptr;
     uint32_t uiRet = CMF_GetOptionData(pstMsg, &pvOption);
     if (uiRet || !pvOption)
-        return Fail(uiRet ? uiRet : static_cast<uint32_t>(CFG_ERR_COMPMSG_UNKNOWN), "GetOptionData");
+        return Fail(uiRet ? uiRet : CFG_ERR_COMPMSG_UNKNOWN, "GetOptionData");
     CFG_BUILDRUN_OPTION stOption;
     memcpy(&stOption, pvOption, sizeof(stOption));
     const uint16_t usSessionId = CMF_GetSessionID(pstMsg);

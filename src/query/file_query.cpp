@@ -21,11 +21,9 @@ namespace
 {
 
 constexpr uint32_t OPERATION_OFFSET = sizeof(CFG_CFGI_MSG_HDR), NAME_OFFSET = 52, QUERY_TYPE_OFFSET = 180;
-constexpr uint32_t NAME_SIZE = 128, PATH_SIZE = 256;
 constexpr uint16_t READ_DATABASE = 96; // the operation that wants a database, whatever the file is
 constexpr uint32_t INFO_TEXT = 0x0D780000;
 constexpr uint16_t BLOCK_TEXT_END = 56;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 
 #pragma pack(push, 1)
 struct ResultHead {
@@ -105,7 +103,7 @@ const CMF_INFOCODE_MANAGER *BusyReasons(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal
 void AddFailure(const DMS_MSG *pstReq, uint32_t uiRet, Blocks &blocks, CFG_LOCAL_DATA *pstLocal)
 {
     // The parameters point to the name, which must last until they are written.
-    char szFile[PATH_SIZE] = "";
+    char szFile[CFG_PATH_LEN] = "";
     uint32_t uiLrID = 0, uiVrID = 0, uiQueryType = 0, uiExact = uiRet;
     uint16_t usSessionId = CFG_SESSION_NONE;
     uint8_t ucKind = 0;
@@ -162,7 +160,7 @@ uint32_t FindDiffVs(uint16_t usSessionId, std::vector<uint32_t> &vs, CFG_LOCAL_D
 
 // ---- Text
 
-uint32_t FullPath(const DMS_MSG *pstReq, const char *szFile, char (&szPath)[PATH_SIZE], CFG_LOCAL_DATA *pstLocal)
+uint32_t FullPath(const DMS_MSG *pstReq, const char *szFile, char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
 {
     if (*szFile == '/')
         return CopyText(szPath, szFile);
@@ -177,7 +175,7 @@ uint32_t FullPath(const DMS_MSG *pstReq, const char *szFile, char (&szPath)[PATH
 uint32_t OpenFilteredText(const char *szPath, const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal,
                           CFG_QUERY_CFG_HANDLE **ppstHandle)
 {
-    char szReadCopy[PATH_SIZE] = "";
+    char szReadCopy[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_FileQuery_BeginOneQuery(CMF_GetFileNameFromPath(szPath), szPath, szReadCopy, pstLocal))
         return Fail(uiRet, "FileQuery");
     uint32_t uiRet = CFG_FirstQueryTxtFileFilter(pstContext, szReadCopy);
@@ -198,7 +196,7 @@ uint32_t TellFirstText(uint16_t usKind, const char *szFile, DMS_MSG *pstReq, CFG
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (uint32_t uiRet = CFG_GetMsgContextAllByType(pstReq, pstLocal, &usQueueId, &uiLrID, &uiVrID, &pstContext))
         return Fail(uiRet, "GetMsgContext");
-    char szPath[PATH_SIZE] = "", szText[CFG_QUERY_TEXT_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "", szText[CFG_QUERY_TEXT_SIZE] = "";
     if (uint32_t uiRet = FullPath(pstReq, szFile, szPath, pstLocal))
         return Fail(uiRet, "MakePath");
     CFG_QUERY_CFG_HANDLE *pstHandle = nullptr;
@@ -253,7 +251,7 @@ uint32_t Tell(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     uint32_t uiLrID = 0, uiVrID = 0, uiQueryType = 0;
     uint16_t usSessionId = CFG_SESSION_NONE;
-    char szFile[PATH_SIZE] = "";
+    char szFile[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &uiLrID, &uiVrID, &usSessionId, pstLocal))
         return Fail(uiRet, "GetMsgSysEnv");
     if (uint32_t uiRet = CFG_GetTargetFileForQuery(pstReq, pstLocal, &uiQueryType, szFile))
@@ -273,14 +271,14 @@ uint32_t Tell(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 }
 
 // The name of a startup file, as its record has it.
-uint32_t StartupName(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiNext, char (&szName)[NAME_SIZE],
+uint32_t StartupName(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiNext, char (&szName)[CFG_FILE_NAME_LEN],
                      CFG_LOCAL_DATA *pstLocal)
 {
     CFG_CFGFILE_REC stRec{};
     uint32_t uiRet = CFG_GetStartupFileRecord(uiLrID, uiVrID, pstLocal, uiNext, &stRec);
     if (uiRet)
-        return uiRet == PLT_DB_NOT_FOUND ? static_cast<uint32_t>(CFG_ERR_FILE_IS_NOT_EXIST) : uiRet;
-    memcpy(szName, stRec.aucFileName, NAME_SIZE - 1);
+        return uiRet == PLT_DB_NOT_FOUND ? CFG_ERR_FILE_IS_NOT_EXIST : uiRet;
+    memcpy(szName, stRec.aucFileName, CFG_FILE_NAME_LEN - 1);
     return CFG_OK;
 }
 
@@ -320,7 +318,7 @@ uint32_t CFG_GetTargetFileForQuery(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLoc
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &uiLrID, &uiVrID, &usSessionId, pstLocal))
         return Fail(uiRet, "GetMsgSysEnv");
     *puiQueryType = MsgField<uint8_t>(pstReq, QUERY_TYPE_OFFSET);
-    char szName[NAME_SIZE] = "", szPath[PATH_SIZE] = "";
+    char szName[CFG_FILE_NAME_LEN] = "", szPath[CFG_PATH_LEN] = "";
     switch (*puiQueryType) {
     case CFG_BUILDRUN_NEXT_STARTUP:
     case CFG_BUILDRUN_CURR_STARTUP:
@@ -329,9 +327,9 @@ uint32_t CFG_GetTargetFileForQuery(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLoc
         break;
     case CFG_BUILDRUN_FILE: {
         struct Name {
-            char szName[NAME_SIZE];
+            char szName[CFG_FILE_NAME_LEN];
         };
-        memcpy(szName, MsgField<Name>(pstReq, NAME_OFFSET).szName, NAME_SIZE - 1);
+        memcpy(szName, MsgField<Name>(pstReq, NAME_OFFSET).szName, CFG_FILE_NAME_LEN - 1);
         // First of all: this name comes from outside, and must not lead anywhere else.
         if (!CFG_ValidateFileName(szName, pstLocal))
             return Fail(CFG_ERR_FILENAME_INVALID, "ValidateFile");
@@ -342,7 +340,7 @@ uint32_t CFG_GetTargetFileForQuery(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLoc
     }
     if (MsgField<uint16_t>(pstReq, OPERATION_OFFSET) == READ_DATABASE &&
         CFG_IsValidDbExist(uiLrID, uiVrID, szName, szPath, pstLocal)) {
-        memcpy(szFile, szPath, PATH_SIZE);
+        memcpy(szFile, szPath, CFG_PATH_LEN);
         return CFG_OK;
     }
     if (!CFG_ValidateFileName(szName, pstLocal))
@@ -351,7 +349,7 @@ uint32_t CFG_GetTargetFileForQuery(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLoc
         return Fail(uiRet, "MakePath");
     if (!KEL_VFS_IsFileExist(szPath))
         return Fail(CFG_ERR_FILE_IS_NOT_EXIST, "ucFlag");
-    memcpy(szFile, szName, NAME_SIZE);
+    memcpy(szFile, szName, CFG_FILE_NAME_LEN);
     return CFG_OK;
 }
 
@@ -362,7 +360,7 @@ bool CFG_IsValidDbExist(uint32_t uiLrID, uint32_t uiVrID, const char *szFile, ch
         return false;
     }
     // A virtual system's configuration is in the database of its logical system.
-    char szName[PATH_SIZE] = "", szStartup[PATH_SIZE] = "";
+    char szName[CFG_PATH_LEN] = "", szStartup[CFG_PATH_LEN] = "";
     if (uiVrID == 0 || uiVrID == UINT32_MAX) {
         if (CopyText(szName, szFile))
             return false;
@@ -380,7 +378,7 @@ bool CFG_IsValidDbExist(uint32_t uiLrID, uint32_t uiVrID, const char *szFile, ch
         Fail(CFG_ERR_FILE_IS_NOT_EXIST, "VS0 startup dat file not exist.");
         return false;
     }
-    memcpy(szPath, szStartup, PATH_SIZE);
+    memcpy(szPath, szStartup, CFG_PATH_LEN);
     return true;
 }
 
@@ -438,7 +436,7 @@ uint32_t CFG_CreateQueryConfigReadyRsp(const DMS_MSG *pstReq, uint32_t uiTdbId, 
     if (uint32_t uiFound = FindDiffVs(CfgiHead(pstReq)->usSessionId, vs, pstLocal))
         return uiFound;
     uint32_t uiLsId = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLsId);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLsId);
     blocks.Add(ResultHead{CFG_BLOCK_RESULT, sizeof(CFG_CFGI_RESULT), {}});
     blocks.Add(TdbBlock{MsgField<uint16_t>(pstReq, OPERATION_OFFSET), sizeof(uint32_t), uiTdbId});
     for (uint32_t uiVsId : vs)

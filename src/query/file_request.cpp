@@ -33,7 +33,6 @@ constexpr uint32_t FILE_HEAD = offsetof(CFG_CFGFILE_REQ, auiLocId);
 constexpr uint16_t TYPE_LIMIT = 4;
 constexpr uint16_t BLOCK_OPERATION = 19, BLOCK_SMOOTH = 38, BLOCK_ADM_SMOOTH = 157;
 constexpr uint32_t REQUEST_WAIT_MS = 1800000;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint8_t TO_ADM = 0x40;       // of the phase byte
 constexpr uint8_t FLAG_CARRIED = 0x20; // of the flags: goes on to the ADM
 
@@ -80,7 +79,7 @@ uint32_t DomainOf(uint32_t uiDepDbId, uint32_t uiLocId, uint32_t *puiLrID, uint3
     if (uint32_t uiRet = CFG_GetLocStatusRecByLocId(uiDepDbId, uiLocId, &stLoc, pstLocal))
         return Fail(uiRet, "GetLocStatus");
     uint32_t uiOwnLs = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiOwnLs);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiOwnLs);
     *puiLrID = stLoc.uiLsId;
     *puiVrID = stLoc.uiVsId;
     if (stLoc.uiLsId == uiOwnLs)

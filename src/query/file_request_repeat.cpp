@@ -17,7 +17,6 @@ namespace
 
 constexpr uint32_t ADM_CONNECTED = 2; // of AdmState
 constexpr uint32_t REQUEST_WAIT_MS = 1800000;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5, ENV_VIRTUAL_SYSTEM = 6;
 enum TraceStep : uint32_t { DROPPED = 0, ANSWERED = 1, REUSED = 2 };
 
 bool IsSameKind(const DMS_MSG *pstA, const DMS_MSG *pstB)
@@ -205,8 +204,8 @@ uint32_t CFG_MsgGetCfgFileReqProc_VeriCode(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstL
         return Refuse(uiRet, "CheckCfgFile");
     uint32_t uiLrID = 0, uiVrID = 0;
     uint16_t usQueueID = CFG_QUEUE_NONE, usSessionId = CFG_SESSION_NONE;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(ENV_VIRTUAL_SYSTEM, &uiVrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
     uint32_t uiRet = CFG_GetAppQueueID(uiLrID, uiVrID, pstLocal, &usQueueID);
     if (uiRet || (uiRet = CFG_CheckValidQueue(usQueueID, pstLocal)))
         return Refuse(uiRet, "GetAppQueueID");

@@ -2,8 +2,11 @@
 
 #include <string>
 
+#include "debug/mass_log.h"
 #include "frame/application_message.h"
+#include "frame/calendar.h"
 #include "frame/component_machine.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -18,8 +21,6 @@
 namespace
 {
 
-constexpr uint32_t ENV_LS = 5, ENV_VS = 6;
-constexpr uint32_t LOG_INNER_CONFIG = 0x08151067;
 constexpr uint32_t INFO_NOT_IN_ISSU = 0x801FFD;
 
 void Diagnose(const CFG_LOCAL_DATA *pstLocal, const char *szText)
@@ -27,7 +28,7 @@ void Diagnose(const CFG_LOCAL_DATA *pstLocal, const char *szText)
     const char *szSource = !QEB_IsNps ? "CMF" : QEB_IsNps() == 1 ? "VNFP" : "VNFC";
     char szCut[128];
     snprintf(szCut, sizeof(szCut), "%s", szText);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_INNER_CONFIG, "%s%s%s", "COMMON", szSource, szCut);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMMON_DIAG, "%s%s%s", "COMMON", szSource, szCut);
 }
 
 template <class... Value> std::string Format(const char *szFormat, Value... values)
@@ -182,13 +183,13 @@ uint32_t CFG_GetSessionInfoForInnerConfig(const DMS_MSG *pstMsg, const void **pp
 
 uint32_t CFG_GetConfigParaInfoForInnerConfig(const DMS_MSG *pstMsg, uint32_t *puiTimeout, CFG_LOCAL_DATA *)
 {
-    constexpr uint32_t AMONG_FIRST = 3, MS = 1000;
+    constexpr uint32_t AMONG_FIRST = 3;
     if (!pstMsg || !puiTimeout)
         return CFG_ERR_PARA_NULLPTR;
     if (const CFG_CFGI_BLOCK *pstBlock = FindPara(pstMsg, CFG_BLOCK_INNER_PARA, AMONG_FIRST, sizeof(uint32_t))) {
         uint32_t uiSeconds = 0;
         memcpy(&uiSeconds, pstBlock + 1, sizeof(uiSeconds));
-        *puiTimeout = uiSeconds > UINT32_MAX / MS ? UINT32_MAX : uiSeconds * MS;
+        *puiTimeout = uiSeconds > UINT32_MAX / CFG_SECOND_MS ? UINT32_MAX : uiSeconds * CFG_SECOND_MS;
     }
     return CFG_OK;
 }
@@ -307,17 +308,17 @@ bool CFG_WhiteListIsValidClass(uint32_t uiClassId, uint16_t *pusBitFlag, uint32_
 bool CFG_WhiteListIsValidClassSingle(uint32_t uiClassId, uint16_t *pusBitFlag, uint32_t uiSender,
                                      CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t IS_CID = 0x80000000, NOT_FOUND = 0x202A0056, TYPE_ECM = 204, POLICY_ANY_SENDER = 70;
+    constexpr uint32_t IS_CID = 0x80000000;
     uint32_t uiLrID = 0, uiVrID = 0, uiCompType = 0, uiAnySender = 0;
-    QEB_GetEnvValue(ENV_LS, &uiLrID);
-    QEB_GetEnvValue(ENV_VS, &uiVrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
     auto *pfnType = uiSender & IS_CID ? CFG_GetCompTypeByCid : CFG_GetCompTypeByPid;
-    if (uint32_t uiRet = pfnType(uiLrID, uiVrID, uiSender, pstLocal, &uiCompType); uiRet && uiRet != NOT_FOUND)
+    if (uint32_t uiRet = pfnType(uiLrID, uiVrID, uiSender, pstLocal, &uiCompType); uiRet && uiRet != PLT_ERR_NOT_FOUND)
         return false;
-    CFG_GetCfgPolicyByType(&uiAnySender, POLICY_ANY_SENDER, pstLocal);
+    CFG_GetCfgPolicyByType(&uiAnySender, CFG_POLICY_ANY_SENDER, pstLocal);
     enum : uint8_t { CLASS = 1, FLAGS, SENDER_TYPE };
     Select list = WhiteList(uiLrID, uiVrID, CFG_TBL_WHITELIST_SINGLE, pstLocal).Where(CLASS, uiClassId);
-    if (uiCompType != TYPE_ECM && uiAnySender != 1)
+    if (uiCompType != PLT_TYPE_ECM && uiAnySender != 1)
         list.Where(SENDER_TYPE, static_cast<uint16_t>(uiCompType));
     CFG_WHITELIST_SINGLE_REC stRec{};
     if (list.First<CLASS, FLAGS, SENDER_TYPE>(stRec))
@@ -330,7 +331,7 @@ bool CFG_WhiteListIsValidClassGroup(uint32_t uiClassId, uint16_t *pusBitFlag, CF
 {
     enum : uint8_t { KIND = 1, FIRST_TABLE, LAST_TABLE, FLAGS };
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LS, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     const uint32_t uiTable = CMF_GetTabIdByClassId(uiClassId);
     CFG_WHITELIST_GROUP_REC stRec{};
     const bool bListed = WhiteList(uiLrID, 0, CFG_TBL_WHITELIST_GROUP, pstLocal)
@@ -350,7 +351,7 @@ uint32_t CFG_GetRdbVersion(char *szVersion, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t DESC_LEN = 15572, VERSION_AT = 16, VERSION_LEN = 240;
     uint32_t uiLrID = 0, uiLen = DESC_LEN;
-    QEB_GetEnvValue(ENV_LS, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     char szName[64] = "";
     if (uint32_t uiRet = CFG_MakeNameForRDB(uiLrID, 0, szName))
         return Fail(uiRet, "MakeNameForRDB");

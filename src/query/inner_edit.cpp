@@ -5,6 +5,7 @@
 #include "commit/edit_config.h"
 #include "debug/inner_config_trace.h"
 #include "frame/application_message.h"
+#include "frame/calendar.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -24,7 +25,6 @@ namespace
 constexpr uint8_t KIND_INNER = 1, KIND_PARALLEL = 4; // what a reserved session is lent for
 constexpr uint32_t FLAG_FORCE_LOCK = 0x1000;         // of a session
 constexpr uint8_t WAIT_WITHOUT_LIMIT = 4, WAIT_LIMITED = 3;
-constexpr uint32_t MS = 1000;
 
 struct Request {
     DMS_MSG *pstReq;
@@ -353,7 +353,8 @@ void CFG_SetSessionInfoForInnerCfg(const DMS_MSG *pstReq, uint32_t uiLrID, uint3
     }
     const bool bLimited = uiTimeout != CFG_INNER_EDIT_WAIT_MS;
     pstSession->ucWaitMode = bLimited ? WAIT_LIMITED : WAIT_WITHOUT_LIMIT;
-    pstSession->usWaitTime = bLimited ? static_cast<uint16_t>(std::min<uint32_t>(uiTimeout / MS, UINT16_MAX)) : HOUR;
+    pstSession->usWaitTime =
+        bLimited ? static_cast<uint16_t>(std::min<uint32_t>(uiTimeout / CFG_SECOND_MS, UINT16_MAX)) : HOUR;
     if (usFlag & CFG_INNER_FLAG_USER_LOCK &&
         CMF_GetSessionID(pstReq) != CFG_GetUserLockSession(uiLrID, uiVrID, pstLocal))
         pstSession->uiUserLockMark = 1;

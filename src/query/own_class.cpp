@@ -1,5 +1,6 @@
 #include "query/own_class.h"
 
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/local_data.h"
@@ -15,8 +16,6 @@
 
 namespace
 {
-
-constexpr uint32_t ERR_OPERATION = 0x00800200;
 
 uint32_t AddOutcome(DMS_MSG *pstRsp, uint16_t usOpCode, uint32_t uiResult, uint16_t usAtomSeq)
 {
@@ -127,7 +126,7 @@ uint32_t CFG_OnAtomClassIsVsContainer(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LO
         return uiRet;
     if (uint32_t uiRet = OpCodeOf(pstAtom, usOpCode))
         return uiRet;
-    uint32_t uiResult = ERR_OPERATION;
+    uint32_t uiResult = CFG_ERR_BASE;
     switch (usOpCode) {
     case CFG_ATOM_CREATE:
         uiResult = CFG_OnAtomCreateVR(pstReq, pstAtom, pstLocal);
@@ -159,7 +158,7 @@ uint32_t CFG_OnAtomClassIsVsSystem(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
     else if (usOpCode == CFG_ATOM_DELETE)
         uiResult = CFG_OnAtomStopVR(pstReq, pstAtom, pstLocal);
     else if (usOpCode != CFG_ATOM_SET)
-        uiResult = Fail(ERR_OPERATION, "AtomClass");
+        uiResult = Fail(CFG_ERR_BASE, "AtomClass");
     AddOutcome(pstRsp, usOpCode, uiResult, usAtomSeq);
     return CFG_OK;
 }
@@ -231,12 +230,11 @@ uint32_t CFG_OnAtomClassIsEcmFowardRuleEx(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCA
 uint32_t CFG_OnAtomClassIsTrngInst(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstRsp,
                                    uint16_t usAtomSeq)
 {
-    constexpr uint32_t POLICY_ONLY_KNOWN = 80;
     uint32_t uiInstance = 0, uiPolicy = 0;
     uint16_t usOpCode = 0;
     CMF_GetAtomOpCode(pstAtom, &usOpCode);
     uint32_t uiRet = ReadRecord(pstAtom, uiInstance);
-    CFG_GetCfgPolicyByType(&uiPolicy, POLICY_ONLY_KNOWN, pstLocal);
+    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_SPARING, pstLocal);
     const bool bIgnored = uiPolicy == 1 && uiRet == CFG_OK && !CFG_TrngIsExistInstance(uiInstance, pstLocal);
     if (uiRet == CFG_OK && !bIgnored)
         uiRet = CFG_TrngOperOnceTmr(pstReq, pstAtom, pstLocal, pstRsp, usAtomSeq);
@@ -247,7 +245,6 @@ uint32_t CFG_OnAtomClassIsTrngInst(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
 uint32_t CFG_OnAtomClassIsCfgStart(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstRsp,
                                    uint16_t usAtomSeq)
 {
-    constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
     CFG_CFG_START_REC stRec;
     uint16_t usOpCode = 0;
     uint32_t uiLrID = 0;
@@ -255,7 +252,7 @@ uint32_t CFG_OnAtomClassIsCfgStart(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA 
         return uiRet;
     if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
-    if (uint32_t uiRet = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
         return Fail(uiRet, "GetEnvValue");
     if (usOpCode <= CFG_ATOM_SET)
         CFG_SetUserLockTimeCount(uiLrID, stRec.uiVsId, stRec.usUserLockTime, pstLocal);

@@ -6,6 +6,7 @@
 #include "frame/message.h"
 #include "frame/message_context.h"
 #include "frame/peer_selection.h"
+#include "platform/message/view.h"
 
 namespace
 {
@@ -13,8 +14,6 @@ namespace
 constexpr uint32_t FIRST_BLOCK = sizeof(CFG_CFGI_MSG_HDR);
 constexpr uint32_t CLASS_OFFSET = 212; // of the queried class, without a domain in front
 constexpr uint32_t WHITE_LIST_QUERY = 1;
-constexpr uint32_t INFO_NOT_ALLOWED = 0x00801F03;
-constexpr uint8_t MORE_RESPONSES = 0x20;    // of the phase byte: this last answer is not the last one
 constexpr uint16_t FAILED_OVER_SESSION = 1; // the system's own, in whose name a failed-over session reads
 
 uint16_t FirstBlockType(const DMS_MSG *pstMsg)
@@ -123,7 +122,7 @@ uint32_t CFG_CheckQueryRight(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     Note("QueryOnLock", uiClassId);
     DEP_ClassWhiteBuildInfoCode(WHITE_LIST_QUERY, pstLocal);
-    return INFO_NOT_ALLOWED;
+    return CFG_INFO_NOT_ALLOWED;
 }
 
 uint32_t CFG_CreateQueryContext(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, uint32_t uiLrID, uint32_t uiVrID,
@@ -288,7 +287,7 @@ uint32_t CFG_RefQueryTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
         return Fail(uiRet, "GetMsgContext");
     if (uint32_t uiRet = ToRequester(stExchange, pstMsg, pstLocal))
         return Refuse(stExchange, uiRet, "transfer-failed", pstLocal, ppstRsp);
-    if (!(CfgiHead(pstMsg)->usTransType & MORE_RESPONSES))
+    if (!(CfgiHead(pstMsg)->usTransType & message::MoreFragments))
         stExchange.Delete(pstLocal);
     return CFG_OK;
 }

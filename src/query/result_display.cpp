@@ -228,7 +228,6 @@ void FillLocation(const CFG_APPDATA_DIFFLOC_QRY_CTX &stQuery, CFG_APPDATA_DIFFLO
 // Rows from the next position on, as many as one answer takes.
 uint32_t AddLocations(CFG_APPDATA_DIFFLOC_QRY_CTX &stQuery, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t ADDED_LAST = 1;
     Block<CFG_APPDATA_DIFFLOC_DISP_REC> row(NewBlock<CFG_APPDATA_DIFFLOC_DISP_REC>(pstLocal));
     if (!row)
         return CFG_ERR_MALLOC_FAILED;
@@ -236,11 +235,11 @@ uint32_t AddLocations(CFG_APPDATA_DIFFLOC_QRY_CTX &stQuery, DMS_MSG *pstRsp, CFG
     while (uiAdded < CFG_DIFF_LOCATION_PART && stQuery.uiNext < stQuery.pstLocVec->uiActive) {
         FillLocation(stQuery, *row, pstLocal);
         const uint32_t uiRet = CMF_AddRec(pstRsp, row.get(), sizeof(*row), CFG_CLASS_DIFF_LOCATION);
-        if (uiRet > ADDED_LAST)
+        if (uiRet > PLT_QUERY_LAST_THAT_FITS)
             return uiAdded ? CFG_OK : uiRet; // the next answer begins with this one
         ++uiAdded;
         ++stQuery.uiNext;
-        if (uiRet == ADDED_LAST)
+        if (uiRet == PLT_QUERY_LAST_THAT_FITS)
             break;
     }
     return CFG_OK;

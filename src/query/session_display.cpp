@@ -13,6 +13,7 @@
 #include "session/lock.h"
 #include "session/session.h"
 #include "session/startup_lock.h"
+#include "session/system_session.h"
 #include "vs/description.h"
 
 namespace
@@ -133,12 +134,11 @@ uint32_t CFG_GetToolAgentByComp(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiAge
 
 bool CFG_IsSessionNeedQuery(const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr char HIDDEN_USER[] = "sys-temp-#!*#!*@@";
     if (CFG_IsSysResvSession(pstSession) || CFG_IsSysTempSession(pstSession) ||
         CFG_IsInnerConfigSessionTypeByID(pstSession->usSsnId, pstLocal))
         return false;
     const uint8_t ucType = static_cast<uint8_t>(pstSession->uiType);
-    if (strcmp(pstSession->aucUserName, HIDDEN_USER) == 0 && (ucType == 5 || ucType == 7 || ucType == 9) &&
+    if (strcmp(pstSession->aucUserName, CFG_SYSTEMP_USER) == 0 && (ucType == 5 || ucType == 7 || ucType == 9) &&
         CFG_IsUserSession(pstSession))
         return false;
     return pstSession->uiNotCounted == 0;
@@ -362,12 +362,10 @@ bool CFG_IsRelatedVs(uint32_t uiVrID, uint32_t uiOtherVrID, CFG_LOCAL_DATA *pstL
 namespace
 {
 
-constexpr uint32_t ADDED = 1; // CMF_AddRec: this one has just found room
-
 uint32_t AddLock(DMS_MSG *pstRsp, const CFG_LOCK_EVT_DISP_REC &stRow)
 {
     const uint32_t uiRet = CMF_AddRec(pstRsp, &stRow, sizeof(stRow), CFG_CLASS_LOCK_EVT);
-    return uiRet > ADDED ? Fail(uiRet, "AddRec") : CFG_OK;
+    return uiRet > PLT_QUERY_LAST_THAT_FITS ? Fail(uiRet, "AddRec") : CFG_OK;
 }
 
 uint32_t AddLocksOf(const CFG_VR_CTRL_CB &stVrCb, uint32_t uiVrID, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)

@@ -13,12 +13,12 @@
 #include "frame/message_context.h"
 #include "query/application_file_query.h"
 #include "query/condition.h"
+#include "session/candidate.h"
 
 namespace
 {
 
 constexpr uint32_t MEM_RATE_LIMIT = 91; // percent
-constexpr uint32_t INFO_MEMORY_SHORT = 0x801F2E;
 constexpr uint8_t FIELD_FILE = 3;
 
 bool Abbreviates(const char *szName, std::string_view keyword)
@@ -60,7 +60,7 @@ uint32_t CheckMemory()
     uint32_t uiProcRate = 0, uiSlotRate = 0;
     if (uint32_t uiRet = DEP_GetMemRate(&uiProcRate, &uiSlotRate))
         return Fail(uiRet, "getMemrate");
-    return uiProcRate >= MEM_RATE_LIMIT || uiSlotRate >= MEM_RATE_LIMIT ? Fail(INFO_MEMORY_SHORT, "memOver") : CFG_OK;
+    return uiProcRate >= MEM_RATE_LIMIT || uiSlotRate >= MEM_RATE_LIMIT ? Fail(CFG_ERR_MEMORY_HIGH, "memOver") : CFG_OK;
 }
 
 } // namespace

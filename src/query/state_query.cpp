@@ -3,6 +3,7 @@
 #include "backup/tell_standby.h"
 #include "debug/address_text.h"
 #include "debug/database_query.h"
+#include "debug/mass_log.h"
 #include "file/backup_server.h"
 #include "frame/auto_save_settings.h"
 #include "frame/configuration_id.h"
@@ -58,7 +59,7 @@ const std::array<const char *, CFG_PERF_POINT_NUM> g_apcCfgPerformDesc = [] {
 
 uint32_t CFG_QueryPerTraceProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    constexpr uint32_t ENV_LOCATION = 0, LOCATION_STEP = 100000, FIRST_INDEX = 2000;
+    constexpr uint32_t LOCATION_STEP = 100000, FIRST_INDEX = 2000;
     CMF_ATOM *pstAtom = nullptr;
     if (uint32_t uiRet = QueryAtom(pstReq, pstAtom))
         return Fail(uiRet, "GetNextAtom");
@@ -68,7 +69,7 @@ uint32_t CFG_QueryPerTraceProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
         return CFG_ERR_MALLOC_FAILED;
     }
     uint32_t uiLocation = 0, uiNum = 0;
-    QEB_GetEnvValue(ENV_LOCATION, &uiLocation);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocation);
     for (uint32_t uiPoint = 0; pstLocal->pstPerfTrace && uiPoint < CFG_PERF_POINT_NUM; ++uiPoint) {
         const SMP_PERF_REC &stPoint = pstLocal->pstPerfTrace[uiPoint];
         if (stPoint.uiCount == 0)
@@ -95,9 +96,8 @@ namespace
 // From now on commits keep their differences, on the standby, too.
 void NoteSynchronisation(CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t LOG_FLAG_SET = 0x0815107B;
     if (!pstLocal->SynCfgIdConfigFlag)
-        SSP_DiagLog(pstLocal->ThisCid, LOG_FLAG_SET, "%u%s", 0,
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", 0,
                     "QueryCfgChgFlowID and change the SynCfgIdConfigFlag  from false to true.");
     pstLocal->SynCfgIdConfigFlag = 1;
     TellStandby(CFG_BAKEVT_POINT_FLAG, nullptr, pstLocal);
@@ -463,7 +463,6 @@ uint32_t CFG_QueryCfgTableInfoCancel(uint16_t usSessionId, uint32_t uiTransNo, C
 
 uint32_t CFG_QueryCfgTableInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    constexpr uint32_t ERR_CONDITION_TYPE = 0x00800200;
     constexpr uint16_t TABLE_FIELD = 0;
     if (uint32_t uiRet = AnswerNothing(pstReq, CFG_QUERY_RSLT_OK, CFG_CLASS_DBG_QUERY_DB, pstLocal, ppstRsp))
         return Fail(uiRet, "AddQueryRec");
@@ -480,7 +479,7 @@ uint32_t CFG_QueryCfgTableInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
     else if (ucNum == 0)
         uiRet = CFG_QueryCfgTableInfoCancel(CMF_GetSessionID(pstReq), MsgTransNo(pstReq), pstLocal);
     else if (usType != TABLE_FIELD)
-        uiRet = Fail(ERR_CONDITION_TYPE, "usCondType");
+        uiRet = Fail(CFG_ERR_BASE, "usCondType");
     else
         uiRet = CFG_QueryCfgTableInfoProc(pstReq, pstCond, pstLocal, ppstRsp);
     if (uiRet)

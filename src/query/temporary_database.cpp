@@ -1,5 +1,6 @@
 #include "query/temporary_database.h"
 
+#include "file/configuration_file.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -16,9 +17,6 @@
 namespace
 {
 
-constexpr char DATABASE_MEMBER[] = "config.dat"; // of a data file, which is an archive
-constexpr uint32_t DROP_MODE = 1;
-
 // The slots of the difference cache that hold the database forget it, and it is gone.
 bool DropOutOfCache(uint32_t uiTdbId, const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
@@ -28,7 +26,7 @@ bool DropOutOfCache(uint32_t uiTdbId, const char *szName, CFG_LOCAL_DATA *pstLoc
             continue;
         if (!bFound) {
             const CMF_DB_REF stRef = {CFG_DB_NONE, uiTdbId, 1};
-            if (uint32_t uiRet = CMF_DBInfo_DropDB(&stRef, DROP_MODE))
+            if (uint32_t uiRet = CMF_DBInfo_DropDB(&stRef, PLT_DROP_WITH_FILES))
                 Fail(uiRet, "DropCached");
         }
         bFound = true;
@@ -87,7 +85,7 @@ void FreeName(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, char *szNa
         }
         if (!DropOutOfCache(uiTdbId, szName, pstLocal)) {
             CMF_TPC_CloseDB(uiTdbId);
-            CMF_TPC_DropDB(szName, DROP_MODE);
+            CMF_TPC_DropDB(szName, PLT_DROP_WITH_FILES);
             CMF_Diag(pstLocal->ThisCid, CFG_OK, "no exist in cache, Drop Tdbid %d, name %s.", uiTdbId, szName);
         }
         return;
@@ -102,7 +100,7 @@ uint32_t RestoreArchive(const char *szPath, const char *szName, uint32_t uiVrID,
         return Fail(uiRet, "GetTmpDirErr");
     if (uint32_t uiRet = KEL_Unzip(InnerStartupFile(szPath).Path(), folder.Dir(), 0))
         return Fail(uiRet, "UnzipErr");
-    return CFG_RetoreValidDB(folder.Path(DATABASE_MEMBER).c_str(), szName, uiVrID, puiTdbId, pstLocal);
+    return CFG_RetoreValidDB(folder.Path(CFG_FILE_DATABASE).c_str(), szName, uiVrID, puiTdbId, pstLocal);
 }
 
 } // namespace
@@ -157,7 +155,7 @@ uint32_t CFG_CreateTdb(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, char *sz
         return Fail(uiRet, "CREATE_DB");
     uint32_t uiRet = CMF_TPC_OpenDB(nullptr, szName, puiTdbId);
     if (uiRet) {
-        CMF_TPC_DropDB(szName, DROP_MODE);
+        CMF_TPC_DropDB(szName, PLT_DROP_WITH_FILES);
         return Fail(uiRet, "OPEN_DB");
     }
     return GiveTdbToQuery(*pusSessionId, MsgTransNo(pstReq), *puiTdbId, pstLocal);
@@ -181,7 +179,7 @@ uint32_t CFG_RestoreTempDB(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionI
         return Fail(uiRet, "CFG_RetoreTempDBFromFile");
     if ((uiRet = CFG_AdjustRDBDes(szName, pstLocal))) {
         CMF_TPC_CloseDB(*puiTdbId);
-        CMF_TPC_DropDB(szName, DROP_MODE);
+        CMF_TPC_DropDB(szName, PLT_DROP_WITH_FILES);
         *puiTdbId = CFG_DB_NONE;
         return Fail(uiRet, "AdjustRDBDes");
     }
@@ -207,7 +205,7 @@ uint32_t CFG_RetoreTempDBFromFile(const char *szPath, const char *szTdbName, uin
         return Fail(uiRet, "CFG_RESTORE");
     }
     if (uint32_t uiRet = CMF_TPC_OpenDB(nullptr, szTdbName, puiTdbId)) {
-        CMF_TPC_DropDB(szTdbName, DROP_MODE);
+        CMF_TPC_DropDB(szTdbName, PLT_DROP_WITH_FILES);
         return Fail(uiRet, "CFG_OPEN_DB");
     }
     return CFG_OK;

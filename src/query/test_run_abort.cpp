@@ -19,8 +19,6 @@
 namespace
 {
 
-constexpr uint32_t ERR_WRONG_PERSIST_ID = 0x00801FB0;
-constexpr uint32_t ERR_NO_TRIAL = 0x00801FB2;
 constexpr uint32_t INFO_ABORT_FAILED = 3462, INFO_ABORT_BEGUN = 3467;
 constexpr uint32_t QUEUE_MS = 3600000;
 constexpr uint32_t RETRY_SECONDS = 10;
@@ -30,7 +28,7 @@ uint32_t ComparePersistId(const CFG_TESTRUN_HANDLE &stHandle, const char *szPers
 {
     if (strcmp(stHandle.szPersistId, szPersistId) == 0)
         return CFG_OK;
-    return szPersistId[0] ? ERR_WRONG_PERSIST_ID : static_cast<uint32_t>(CFG_ERR_TESTRUN_NO_PERMISSION);
+    return szPersistId[0] ? CFG_INFO_WRONG_PERSIST_ID : CFG_ERR_TESTRUN_NO_PERMISSION;
 }
 
 // The trial's configuration stays: there is no way back any more.
@@ -114,7 +112,7 @@ uint32_t CFG_CheckAbortTrialPeristId(uint32_t uiVrID, const char *szPersistId, C
     const CFG_TESTRUN_HANDLE *pstHandle = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
     if (!pstHandle)
         return CFG_ERR_PARA_NULLPTR;
-    return pstHandle->szPersistId[0] ? ComparePersistId(*pstHandle, szPersistId) : static_cast<uint32_t>(CFG_OK);
+    return pstHandle->szPersistId[0] ? ComparePersistId(*pstHandle, szPersistId) : CFG_OK;
 }
 
 uint32_t CFG_GetAbortTrialSessionLrVr(CFG_ABORT_TRIAL_PARA *pstPara, uint8_t ucAbortType, const char *szPersistId,
@@ -284,7 +282,7 @@ uint32_t CFG_OnActionAbortTrialFromSelfCheck(const char *szPersistId, uint16_t *
     if (!pstHandle || !szPersistId || !pusTarget)
         return CFG_ERR_PARA_NULLPTR;
     if (pstHandle->enTestrunState != CFG_TESTRUN_RUNNING)
-        return ERR_NO_TRIAL;
+        return CFG_INFO_NO_TRIAL;
     if (uint32_t uiRet = ComparePersistId(*pstHandle, szPersistId))
         return uiRet;
     *pusTarget = pstHandle->szPersistId[0] ? pstHandle->usSessionId : usDefaultSession;
@@ -322,7 +320,7 @@ uint32_t CFG_TestRun_TimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
     CFG_AllocMsgTransID(pstLocal, &uiTransNo);
     Msg action(CFG_Testrun_SimulateActAbortTrialOrgReq(usAborter, uiTransNo, usOwner, CFG_ABORT_BY_TIMEOUT, pstLocal));
     uiRet = action ? CFG_ActionAbortTrialProc(nullptr, action.get(), usOwner, CFG_ABORT_BY_TIMEOUT, nullptr, pstLocal)
-                   : static_cast<uint32_t>(CFG_ERR_MALLOC_FAILED);
+                   : CFG_ERR_MALLOC_FAILED;
     CMF_InsertDebugInfo(CFG_DBGTYPE_TESTRUN, pstHandle, CFG_TESTRUN_EVT_ABORT, uiRet);
     if (uiRet == CFG_ERR_TESTRUN_CANCEL) {
         CFG_DEBUG("[TEST_RUN] testrun is canceling by session %u....\n", pstHandle->usCancelSessionId);

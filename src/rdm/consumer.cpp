@@ -112,7 +112,7 @@ uint32_t RDM_SubscribeProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
                pstAtom->hCompId, pstAtom->classNum);
     if (pstAtom->opCode == RDM_CUM_UNSUBSCRIBE)
         return RDM_ProcUnSubscribeReq(pstAtom, pstMsg, pstLocal);
-    return pstAtom->opCode == RDM_CUM_SUBSCRIBE ? RDM_ProcSubscribeReq(pstAtom, pstMsg, pstLocal) : uint32_t{CFG_OK};
+    return pstAtom->opCode == RDM_CUM_SUBSCRIBE ? RDM_ProcSubscribeReq(pstAtom, pstMsg, pstLocal) : CFG_OK;
 }
 
 uint32_t RDM_QueryFullProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
@@ -202,7 +202,7 @@ uint32_t RDM_CumSubscribeOnHaNokGetNok(const RDM_CUM_REQUEST *pstAtom, DMS_MSG *
 {
     if (uint32_t uiRet = RDM_AddBatchSubscribeInfo2List(pstAtom, pstLocal))
         return Fail(uiRet, "AddBatch");
-    return IsKnownPartner(pstAtom->hCompId, pstLocal) ? uint32_t{CFG_OK} : WatchPartner(pstAtom->hCompId, pstLocal);
+    return IsKnownPartner(pstAtom->hCompId, pstLocal) ? CFG_OK : WatchPartner(pstAtom->hCompId, pstLocal);
 }
 
 uint32_t RDM_CumSubscribeOnNoSubscribed(const RDM_CUM_REQUEST *pstAtom, DMS_MSG *, CFG_LOCAL_DATA *pstLocal)
@@ -217,7 +217,7 @@ uint32_t RDM_CumSubscribeOnNoSubscribed(const RDM_CUM_REQUEST *pstAtom, DMS_MSG 
         return Fail(uiRet, "InsertCumStatus");
     if (uint32_t uiRet = RDM_AddBatchSubscribeInfo2List(pstAtom, pstLocal))
         return Fail(uiRet, "AddBatch");
-    return bThere ? Welcome(pstAtom, pstLocal) : uint32_t{CFG_OK}; // otherwise when it comes
+    return bThere ? Welcome(pstAtom, pstLocal) : CFG_OK; // otherwise when it comes
 }
 
 uint32_t RDM_AddBatchSubscribeInfo2List(const RDM_CUM_REQUEST *pstAtom, CFG_LOCAL_DATA *pstLocal)

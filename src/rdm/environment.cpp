@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 
+#include "debug/system_box.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -14,7 +15,7 @@
 namespace
 {
 
-constexpr uint32_t BOX_MODULE = 18, BOX_KIND = 2;
+constexpr uint32_t BOX_KIND = 2;
 constexpr uint32_t DEFAULT_GROW = 100, INDEX_TYPE = 2;
 
 // Everything about a class: the description that the module works with, and its table.
@@ -253,7 +254,7 @@ uint32_t RDM_Init_CreateDB(CFG_LOCAL_DATA *pstLocal, uint32_t *puiDbId)
     constexpr uint32_t SIZE = 0x100000;
     const CMF_DB_DEF stDef{{SIZE, SIZE, SIZE, 0, 256}};
     if (uint32_t uiRet = CMF_TPC_CreateDB(RDM_DB_NAME, nullptr, &stDef, pstLocal)) {
-        RDM_Printf("Evt=[%d] Type=[%d] Num=[%d]\r\n", uiRet, BOX_MODULE, BOX_KIND);
+        RDM_Printf("Evt=[%d] Type=[%d] Num=[%d]\r\n", uiRet, CFG_BOX_MODULE, BOX_KIND);
         RDM_Printf("RDM_CREATE_DDB_FAILED\r\n      (ddbname: %s) ", RDM_DB_NAME);
         return uiRet;
     }
@@ -354,7 +355,7 @@ DMS_MSG *RDM_MsgAlloc(uint32_t uiPid, uint32_t uiSize)
         return pstMsg;
     Fail(RDM_ERR_MALLOC_FAILED, "CrtMsgErrSize");
     ++g_uiMsgAllocFailCount;
-    RDM_Printf("Evt=[%d] Type=[%d] Num=[%d]\r\n", RDM_ERR_MALLOC_FAILED, BOX_MODULE, BOX_KIND);
+    RDM_Printf("Evt=[%d] Type=[%d] Num=[%d]\r\n", RDM_ERR_MALLOC_FAILED, CFG_BOX_MODULE, BOX_KIND);
     RDM_Printf("MSG_ALLOC_FAILED \r\n      (PID: 0x%08x, SIZE: %u)", uiPid, uiSize);
     return nullptr;
 }

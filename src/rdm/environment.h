@@ -8,7 +8,7 @@
 #include "cfg.h"
 #include <memory>
 
-// This module's own result codes. They are reported and returned like CFG_RESULT.
+// This module's own result codes. They are reported and returned like the component's.
 enum RDM_RESULT : uint32_t {
     RDM_ERR_DATATYPE_UNKNOWN = 0x00802000,
     RDM_ERR_NULL_PTR = 0x00802021, // something is absent, or a tree could not be read

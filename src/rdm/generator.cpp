@@ -10,7 +10,6 @@
 namespace
 {
 
-constexpr uint8_t OWN_REQUEST = 0xC0; // of usTransType, beside the phase
 constexpr uint8_t ALL_FIELDS = 255;
 constexpr uint32_t EMPTY_RECORD = 8;
 
@@ -158,7 +157,7 @@ uint32_t ReadTree(const DMS_MSG *pstReq, RdmTree &tree, const CFG_LOCAL_DATA *ps
         pstBlock->usLen > uiLen - BEGIN)
         return Fail(RDM_ERR_PARA_INVALID, "BlockType");
     tree.reset(CMF_MOTree_Read(pstLocal->stHead.pvMem, pstBlock + 1, pstBlock->usLen));
-    return tree ? uint32_t{CFG_OK} : Fail(RDM_ERR_NULL_PTR, "ReadTree");
+    return tree ? CFG_OK : Fail(RDM_ERR_NULL_PTR, "ReadTree");
 }
 
 // The stored records with the key of this one.
@@ -257,7 +256,7 @@ uint32_t RDM_HelloReqOnHaNokHelloNok(uint32_t uiGenerator, DMS_MSG *, CFG_LOCAL_
     // Nobody has watched it since it went: the report that it is back answers this hello.
     if (RDM_GEN_STATUS *pstNode = RDM_FindGenStatusNode(uiGenerator, pstLocal))
         pstNode->HelloStatus = RDM_HELLO_OK;
-    return IsKnownPartner(uiGenerator, pstLocal) ? uint32_t{CFG_OK} : WatchPartner(uiGenerator, pstLocal);
+    return IsKnownPartner(uiGenerator, pstLocal) ? CFG_OK : WatchPartner(uiGenerator, pstLocal);
 }
 
 uint32_t RDM_HelloReqOnHaNokHelloOk(uint32_t uiGenerator, DMS_MSG *, CFG_LOCAL_DATA *pstLocal)
@@ -274,7 +273,7 @@ uint32_t RDM_SendHelloRsp(uint32_t uiGenerator, CFG_LOCAL_DATA *pstLocal)
     stHead.ucMsgType = CFG_CFGI_GENERATOR_HELLO;
     stHead.usSessionId = CFG_SESSION_NONE;
     stHead.uiSenderId = pstLocal->ThisPid;
-    stHead.usTransType = OWN_REQUEST | CFG_MSGTRANS_TYPE_TER_RSP;
+    stHead.usTransType = CFG_PHASE_OWN_REQUEST | CFG_MSGTRANS_TYPE_TER_RSP;
     return CFG_MsgSend(uiGenerator, pstMsg, pstLocal);
 }
 
@@ -314,7 +313,7 @@ uint32_t RDM_GenGenerateOnHaOkHelloOk(DMS_MSG *pstReq, CMF_MOTREE *pstTree, CFG_
     const uint32_t uiRet = RDM_GenerateDataProc(CFG_CommMsgSendIdGet(pstReq), pstReq, pstTree, pstLocal, ppstRsp);
     if (uiRet)
         Fail(uiRet, "GenerateDataProc");
-    return *ppstRsp ? uint32_t{CFG_OK} : RDM_CreateGenerateDataRsp(pstReq, pstTree, uiRet, ppstRsp, pstLocal);
+    return *ppstRsp ? CFG_OK : RDM_CreateGenerateDataRsp(pstReq, pstTree, uiRet, ppstRsp, pstLocal);
 }
 
 uint32_t RDM_GenerateDataProc(uint32_t uiGenerator, DMS_MSG *pstReq, CMF_MOTREE *pstTree, CFG_LOCAL_DATA *pstLocal,
@@ -334,7 +333,7 @@ uint32_t RDM_GenerateDataProc(uint32_t uiGenerator, DMS_MSG *pstReq, CMF_MOTREE 
             return uiRet;
         }
     }
-    return bFailed ? Send(pstReq, pstNew, ppstRsp, pstLocal) : uint32_t{CFG_OK};
+    return bFailed ? Send(pstReq, pstNew, ppstRsp, pstLocal) : CFG_OK;
 }
 
 // ---- One record ------------------------------------------------------------------------------
@@ -427,7 +426,7 @@ uint32_t RDM_DynDataUpdateDb(const RDM_CLASS_INFO *pstInfo, const uint8_t *pucRe
 uint32_t RDM_CreateMultiInfoCodeTree(CMF_MOTREE *pstReqTree, CMF_MOTREE **ppstTree, CFG_LOCAL_DATA *pstLocal)
 {
     *ppstTree = NewAnswer(pstReqTree, pstLocal);
-    return *ppstTree ? uint32_t{CFG_OK} : Fail(RDM_ERR_MALLOC_FAILED, "InfoCodeTree");
+    return *ppstTree ? CFG_OK : Fail(RDM_ERR_MALLOC_FAILED, "InfoCodeTree");
 }
 
 uint32_t RDM_AddInfoCode(CMF_MOTREE *pstReqTree, const CMF_MONODE *pstRecord, uint32_t uiResult, CMF_MOTREE *pstTree,

@@ -94,7 +94,7 @@ uint32_t RDM_PartnerStatusOfGenProc(const HAF_PARTNER_INFO *pstInfo, CFG_LOCAL_D
     RDM_Printf("The generator 0x%x current status HA %u and Hello %u, HA status update to %u and cause %u",
                pstInfo->hSlaveId, pstNode->CompStatus, pstNode->HelloStatus, pstInfo->uiStatus, pstInfo->uiCause);
     RDM_GEN_PARTNER_FN *pfn = HandlerOf(g_astRdmGenPartnerStatus, pstNode->CompStatus, pstNode->HelloStatus);
-    return pfn ? pfn(pstInfo, pstNode, pstLocal) : uint32_t{CFG_OK};
+    return pfn ? pfn(pstInfo, pstNode, pstLocal) : CFG_OK;
 }
 
 uint32_t RDM_GenPartnerStatusOnHaOkHelloNok(const HAF_PARTNER_INFO *pstInfo, RDM_GEN_STATUS *pstNode,
@@ -122,7 +122,7 @@ uint32_t RDM_GenPartnerStatusOnHaOkHelloOk(const HAF_PARTNER_INFO *pstInfo, RDM_
         Fail(uiRet, "DelDataByGen");
     RDM_DeleteGenDataNodeByComp(uiGenerator, pstLocal);
     pstNode->HelloStatus = RDM_HELLO_NOK;
-    return IsRemoved(pstInfo) ? RDM_DeleteGenStatusNode(uiGenerator, pstLocal) : uint32_t{CFG_OK};
+    return IsRemoved(pstInfo) ? RDM_DeleteGenStatusNode(uiGenerator, pstLocal) : CFG_OK;
 }
 
 uint32_t RDM_GenPartnerStatusOnHaOkDeleteing(const HAF_PARTNER_INFO *pstInfo, RDM_GEN_STATUS *pstNode, CFG_LOCAL_DATA *)
@@ -154,7 +154,7 @@ uint32_t RDM_GenPartnerStatusOnHaNokHelloOk(const HAF_PARTNER_INFO *pstInfo, RDM
         return uiRet ? Fail(uiRet, "SendHelloRsp") : CFG_OK;
     }
     pstNode->HelloStatus = RDM_HELLO_NOK;
-    return IsRemoved(pstInfo) ? RDM_DeleteGenStatusNode(pstInfo->hSlaveId, pstLocal) : uint32_t{CFG_OK};
+    return IsRemoved(pstInfo) ? RDM_DeleteGenStatusNode(pstInfo->hSlaveId, pstLocal) : CFG_OK;
 }
 
 uint32_t RDM_GenPartnerStatusOnHaNokDeleteing(const HAF_PARTNER_INFO *pstInfo, RDM_GEN_STATUS *pstNode,
@@ -177,7 +177,7 @@ uint32_t RDM_PartnerStatusOfCumProc(const HAF_PARTNER_INFO *pstInfo, CFG_LOCAL_D
     RDM_Printf("The consumer 0x%x current status HA %u and GET %u, HA status update to %u and cause %u",
                pstInfo->hSlaveId, pstNode->CompStatus, pstNode->FirGetStatus, pstInfo->uiStatus, pstInfo->uiCause);
     RDM_CUM_PARTNER_FN *pfn = HandlerOf(g_astRdmCumPartnerStatus, pstNode->CompStatus, pstNode->FirGetStatus);
-    return pfn ? pfn(pstInfo, pstNode, pstLocal) : uint32_t{CFG_OK};
+    return pfn ? pfn(pstInfo, pstNode, pstLocal) : CFG_OK;
 }
 
 uint32_t RDM_CumPartnerStatusProcOnHaOkGetNok(const HAF_PARTNER_INFO *pstInfo, RDM_CUM_STATUS *pstNode,

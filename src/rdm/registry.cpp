@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "debug/registration.h"
+#include "debug/system_box.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "ha/partner.h"
@@ -12,7 +13,7 @@ namespace
 {
 
 constexpr uint32_t KIND_STATUS = 2; // of a subscription
-constexpr uint32_t BOX_MODULE = 18, SUBSCRIPTIONS = 160;
+constexpr uint32_t SUBSCRIPTIONS = 160;
 
 template <class Node> void Init(RDM_REGISTRY &stRegistry, int32_t (*pfnCompare)(const void *, const void *))
 {
@@ -317,7 +318,7 @@ uint32_t RDM_SubscribeCompStatus(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiRet = HAF_Subscribe(pstLocal->ThisCid, KIND_STATUS, 1, &uiCompId);
     CMF_InsertDebugInfo(CFG_DBG_TYPE_SUBSCRIPTION, nullptr, pstLocal->ThisCid, uiCompId);
     if (uiRet) {
-        RDM_Printf("Evt=[%d] Type=[%d] Num=[%d]\r\n", RDM_ERR_SUBSCRIBE_FAILED, BOX_MODULE, SUBSCRIPTIONS);
+        RDM_Printf("Evt=[%d] Type=[%d] Num=[%d]\r\n", RDM_ERR_SUBSCRIBE_FAILED, CFG_BOX_MODULE, SUBSCRIPTIONS);
         RDM_Printf("RDM_SUBSCRIBE_FAILED\r\n   (APP:, COMPID: %x, return: %x)", uiCompId, uiRet);
     }
     return uiRet;

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "debug/system_box.h"
 #include "file/configuration_file.h"
 #include "frame/domain.h"
 #include "frame/failure.h"
@@ -17,12 +18,10 @@ extern "C" __attribute__((weak)) uint32_t CMF_VerifyPaf(const char *szPafVersion
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256, NAME_SIZE = 128;
 constexpr uint32_t PAF_NAME_MAX = 48;
 constexpr uint32_t ITEM_CURRENT = 2, ITEM_NEXT = 3; // of the startup profile
 constexpr uint32_t SIGNATURE_KIND = 5, WHOLE_SPECIFICATION = 0xFFFFFFFF;
 constexpr uint32_t ISSU_PAF = 2;
-constexpr uint32_t BOX_CONSTRUCTION = 18;
 constexpr uint32_t VERSION_ALARM_PARA = 144128;
 constexpr size_t VERSION_MARK = 4; // characters in front of the version
 
@@ -47,7 +46,7 @@ uint32_t ReadProfile(uint32_t uiItem, char *szName, const char *szWhich, CFG_LOC
 // The two selected files are protected; the old one loses that unless the other item names it, too.
 uint32_t WriteProfile(uint32_t uiItem, const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    char szOld[NAME_SIZE] = "", szOther[NAME_SIZE] = "", szPath[PATH_SIZE];
+    char szOld[CFG_FILE_NAME_LEN] = "", szOther[CFG_FILE_NAME_LEN] = "", szPath[CFG_PATH_LEN];
     CFG_GetStartupFileFromProfile(szOld, uiItem, pstLocal);
     CFG_GetStartupFileFromProfile(szOther, uiItem == ITEM_NEXT ? ITEM_CURRENT : ITEM_NEXT, pstLocal);
     if (*szOld && strcmp(szOld, szOther) != 0 && HomePath(szOld, szPath, pstLocal) == CFG_OK)
@@ -72,7 +71,7 @@ void CopyToOtherArea(const char *szFrom, const char *szTo, CFG_LOCAL_DATA *pstLo
 // The board runs with this file now. Its place is in the main area, wherever it was read from.
 uint32_t TakeOver(const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     HomePath(szName, szPath, pstLocal);
     SetSelected(szName, pstLocal);
     MIM_LCS_SetPafStarupPath(szPath);
@@ -84,7 +83,7 @@ uint32_t TakeOver(const char *szName, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t LoadMain(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
 {
-    char szMain[PATH_SIZE], szBackup[PATH_SIZE];
+    char szMain[CFG_PATH_LEN], szBackup[CFG_PATH_LEN];
     if (uint32_t uiRet = HomePath(szName, szMain, pstLocal))
         return uiRet;
     if (uint32_t uiRet = CFG_LoadSpecdbWithPath(szMain, puiDbId, 0, pstLocal))
@@ -98,7 +97,7 @@ uint32_t LoadMain(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLoca
 uint32_t LoadOfUpgrade(uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
 {
     const char *szFlag = getenv("verback_flag");
-    char szName[NAME_SIZE];
+    char szName[CFG_FILE_NAME_LEN];
     if (!szFlag || strcmp(szFlag, "1") != 0)
         return CFG_ERR_FILE_NOT_EXIST;
     if (uint32_t uiRet = CFG_GetStartupFileFromIssuBakAnchor(ISSU_PAF, szName, pstLocal))
@@ -108,7 +107,7 @@ uint32_t LoadOfUpgrade(uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t LoadBackup(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
 {
-    char szMain[PATH_SIZE], szBackup[PATH_SIZE];
+    char szMain[CFG_PATH_LEN], szBackup[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_MakeBakStartupFullPath(pstLocal->uiLrID, 0, szName, szBackup, pstLocal))
         return uiRet;
     if (uint32_t uiRet = CFG_LoadSpecdbWithPath(szBackup, puiDbId, 0, pstLocal))
@@ -122,7 +121,7 @@ uint32_t LoadBackup(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLo
 
 uint32_t LoadDefault(uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_MakeSpecDBFullPath(szPath, pstLocal))
         return uiRet;
     CFG_DEBUG("the spec database from file <%s>... \r\n", szPath);
@@ -143,7 +142,7 @@ uint32_t LoadChecked(const char *szDbFile, uint32_t *puiDbId, CFG_LOCAL_DATA *ps
 {
     if (uint32_t uiRet = MIM_PAF_VerifyCodeSignature(szDbFile, SIGNATURE_KIND))
         return Fail(uiRet, "VerifySignature");
-    char szWork[PATH_SIZE];
+    char szWork[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_RestoreAndOpenDB(szDbFile, CFG_SPEC_DB_NAME, szWork, puiDbId, pstLocal))
         return Fail(uiRet, "RestoreAndOpenDB");
     uint32_t uiMatch = 0, uiRet = CFG_OK;
@@ -199,7 +198,7 @@ uint32_t CFG_RestoreSpecDB(CFG_LOCAL_DATA *pstLocal, uint32_t *puiDbId)
     CFG_RESTORE_LOCAL &stRestore = pstLocal->stRestore;
     stRestore.szMasterVersion[0] = stRestore.szPafVersion[0] = '\0';
     CopyText(stRestore.szSpecDbFile, CFG_SPEC_DEFAULT);
-    char szName[NAME_SIZE] = "";
+    char szName[CFG_FILE_NAME_LEN] = "";
     if (uint32_t uiRet = CFG_SetNextStartupPafileWhenBoot(szName, pstLocal))
         CFG_DEBUG("[PAF]CFG_SetNextStartupPafileWhenBoot fail, uiRet =0x%x.  \r\n", uiRet);
     CFG_GetNextStartupPaf(szName, pstLocal);
@@ -217,7 +216,7 @@ uint32_t CFG_LoadSpecdbWithPath(const char *szPath, uint32_t *puiDbId, uint32_t,
 {
     if (!KEL_VFS_IsFileExist(szPath))
         return Fail(CFG_ERR_PAFDATA_NOT_EXIST, "ucFileExist");
-    char szDbFile[PATH_SIZE] = "", szTmpDir[PATH_SIZE] = "";
+    char szDbFile[CFG_PATH_LEN] = "", szTmpDir[CFG_PATH_LEN] = "";
     uint32_t uiRet = MIM_PAF_GetCorrectPafFilePath(szPath, szDbFile, szTmpDir);
     uiRet = uiRet ? Fail(uiRet, "GetPafFilePath") : LoadChecked(szDbFile, puiDbId, pstLocal);
     MIM_PAF_DeleteTmpPafDir(szTmpDir);
@@ -251,7 +250,7 @@ uint32_t CFG_SetNextStartupPafileWhenBoot(char *szName, CFG_LOCAL_DATA *pstLocal
 
 uint32_t CFG_GetNextStartupPafileFromUSB(char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE], szValue[NAME_SIZE] = "";
+    char szPath[CFG_PATH_LEN], szValue[CFG_FILE_NAME_LEN] = "";
     snprintf_truncated_s(szPath, sizeof(szPath), "%s%s", "home/", CFG_USB_REQUEST_FILE);
     if (!KEL_VFS_IsFileExist(szPath)) {
         CFG_DEBUG("[PAF]USB-bcf.txt not exist.");
@@ -270,13 +269,13 @@ uint32_t CFG_GetNextStartupPafileFromUSB(char *szName, CFG_LOCAL_DATA *pstLocal)
     }
     uint32_t uiRet = QEB_SetInfoToPdt(CFG_PDT_INFO_PAF, szPath);
     LogStep(uiRet, "[PAF]Set PAF information to product %s.PAF : %s", uiRet ? "unsuccessful" : "successful", szPath);
-    snprintf_truncated_s(szName, NAME_SIZE, "%s", szValue);
+    snprintf_truncated_s(szName, CFG_FILE_NAME_LEN, "%s", szValue);
     return uiRet;
 }
 
 uint32_t CFG_GetNextStartupPafileFromFlash(char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = QEB_GetInfoFromPdt(CFG_PDT_INFO_PAF, szPath, sizeof(szPath)))
         return uiRet;
     if (!*szPath) {
@@ -293,7 +292,7 @@ uint32_t CFG_GetNextStartupPafileFromFlash(char *szName, CFG_LOCAL_DATA *pstLoca
         return CFG_OK;
     if (!CFG_IsFileNameMatchPostfix(szName, ".txt", 4, 0))
         return CFG_ERR_INVLID_PAF_FILE;
-    char szText[NAME_SIZE];
+    char szText[CFG_FILE_NAME_LEN];
     CopyText(szText, szName);
     if (uint32_t uiRet = CFG_GetBinPafFileNameFromTxtPafFile(szText, szName, pstLocal))
         return uiRet;
@@ -304,13 +303,13 @@ uint32_t CFG_GetNextStartupPafileFromFlash(char *szName, CFG_LOCAL_DATA *pstLoca
 
 uint32_t CFG_ExtractPafileName(const char *szPath, char *szName)
 {
-    snprintf_truncated_s(szName, NAME_SIZE, "%s", FileNameOf(szPath));
+    snprintf_truncated_s(szName, CFG_FILE_NAME_LEN, "%s", FileNameOf(szPath));
     return CFG_OK;
 }
 
 uint32_t CFG_GetBinPafFileNameFromTxtPafFile(const char *szTxtName, char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE], szText[POINTER_SIZE + 1] = "";
+    char szPath[CFG_PATH_LEN], szText[POINTER_SIZE + 1] = "";
     if (uint32_t uiRet = HomePath(szTxtName, szPath, pstLocal))
         return uiRet;
     const int32_t iFile = CMF_FOpen(szPath, 1, nullptr, 0);
@@ -326,7 +325,7 @@ uint32_t CFG_GetBinPafFileNameFromTxtPafFile(const char *szTxtName, char *szName
     *szEnd = '\0';
     if (szEnd <= szBegin || szEnd - szBegin > PAF_NAME_MAX || CFG_CheckPafFilevalidity(szBegin, pstLocal))
         return Fail(CFG_ERR_INVLID_PAF_FILE, "pcPafBeginTag");
-    snprintf_truncated_s(szName, NAME_SIZE, "%s", szBegin);
+    snprintf_truncated_s(szName, CFG_FILE_NAME_LEN, "%s", szBegin);
     return CFG_OK;
 }
 
@@ -383,7 +382,7 @@ uint32_t CFG_VerifyPafVersion(uint32_t uiDbId, uint32_t *puiMatch, CFG_LOCAL_DAT
     *puiMatch = strcmp(szMaster, szPaf) == 0 || CMF_WEAK_VerifyPaf(szPaf, szMaster) == 1;
     CFG_DEBUG("CFG_VerifyPafVersion result=%d, MasterVersion=%s, PafVersion=%s.\r\n", *puiMatch, szMaster, szPaf);
     if (!*puiMatch) {
-        CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_CONSTRUCTION, CFG_ERR_INVLID_PAFDATA,
+        CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, CFG_ERR_INVLID_PAFDATA,
                               "CFG_VerifyPafVersion: MasterVersion=%s, PafVersion=%s.\r\n", szMaster, szPaf);
         QEB_SYSTIME stNow{};
         QEB_SystimeGet(&stNow);
@@ -430,7 +429,7 @@ uint32_t CFG_GetStartupPafInfo(const char *szPath, CFG_LOCAL_DATA *pstLocal)
     const bool bExists = KEL_VFS_IsFileExist(szPath);
     uint32_t uiRet = CFG_GetSpecDBId(&uiDbId, pstLocal);
     CMF_WriteBoxOnFailure(
-        __FILE__, __LINE__, __func__, BOX_CONSTRUCTION, uiRet,
+        __FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiRet,
         "CFG_GetStartupSpecInfo: \r\nPafPath=%s, iRealFileSize=%d, bFileExist=%d, uiRet=0x%x, uiPafDbID=0x%x.", szPath,
         bExists ? KEL_VFS_FileLength(szPath) : 0, bExists, uiRet, uiDbId);
     return uiRet;

@@ -3,6 +3,7 @@
 #include <climits>
 #include <cstdlib>
 
+#include "file/configuration_file.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "query/atom_record.h"
@@ -11,7 +12,7 @@
 namespace
 {
 
-constexpr char HOME[] = "home/", PRODUCT_FOLDER[] = "qebv8/", TMP_DATABASE[] = "TmpPafDB";
+constexpr char PRODUCT_FOLDER[] = "qebv8/", TMP_DATABASE[] = "TmpPafDB";
 constexpr uint32_t PATH_LIMIT = 255, SIGNATURE_KIND = 5;
 constexpr uint32_t INFO_NOT_FOR_THIS = 0x00801FDF, DB_ACCEPTED = 0x202A0046;
 constexpr uint32_t SCENE_ANY_VERSION = 117, SCENE_ANY_VERSION_2 = 125;
@@ -97,12 +98,11 @@ uint32_t CFG_CheckPafile(const CFG_CHECK_PAF_REC *pstRec, CFG_LOCAL_DATA *pstLoc
 uint32_t CFG_CheckPafFileValid(const char *szDbFile, uint32_t uiReserved, uint32_t uiProductType,
                                CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t DROP_MODE = 1;
     if (uint32_t uiRet = DB_Restore(szDbFile, TMP_DATABASE))
         return uiRet == DB_ACCEPTED ? CFG_PAF_CHECK_OK : CFG_PAF_CHECK_UNUSABLE;
     uint32_t uiDbId = CFG_DB_NONE, uiVersionMatch = 0, uiProductMatch = 0;
     if (CMF_DBOpenDB("", TMP_DATABASE, &uiDbId)) {
-        CMF_DBDropDB(TMP_DATABASE, DROP_MODE);
+        CMF_DBDropDB(TMP_DATABASE, PLT_DROP_WITH_FILES);
         return CFG_PAF_CHECK_UNUSABLE;
     }
     uint32_t uiCode = CFG_PAF_CHECK_OK;
@@ -115,7 +115,7 @@ uint32_t CFG_CheckPafFileValid(const char *szDbFile, uint32_t uiReserved, uint32
         uiCode = CFG_PAF_CHECK_PRODUCT;
     }
     CMF_DBCloseDB(uiDbId);
-    CMF_DBDropDB(TMP_DATABASE, DROP_MODE);
+    CMF_DBDropDB(TMP_DATABASE, PLT_DROP_WITH_FILES);
     return uiCode;
 }
 
@@ -129,21 +129,21 @@ uint32_t CFG_MakePafFullPath(const char *szName, char *szPath, CFG_LOCAL_DATA *p
     char szRelative[PATH_LIMIT + 1];
     if (!*szName)
         return Fail(CFG_ERR_PARA_INVALID, "PafName");
-    if (strlen(HOME) + strlen(szName) > PATH_LIMIT)
+    if (strlen(CFG_DIR_HOME) + strlen(szName) > PATH_LIMIT)
         return Fail(CFG_ERR_PATHNAME_TOO_LONG, "PafName");
-    snprintf(szRelative, sizeof(szRelative), "%s%s", HOME, szName);
+    snprintf(szRelative, sizeof(szRelative), "%s%s", CFG_DIR_HOME, szName);
     return CFG_GetAbsolutPathName(szRelative, szPath, pstLocal);
 }
 
 uint32_t CFG_CheckPafileNormalize(const char *szPath, char *szReal, uint32_t uiSize)
 {
     char szHome[PATH_MAX] = "";
-    if (uiSize != PATH_MAX || !Resolve(HOME, szHome) || !Resolve(szPath, szReal))
+    if (uiSize != PATH_MAX || !Resolve(CFG_DIR_HOME, szHome) || !Resolve(szPath, szReal))
         return CFG_ERR_BASE;
     // The product's own folder, not another one of that name.
     const char *pcProduct = strstr(szHome, PRODUCT_FOLDER);
     const size_t ulLen = pcProduct ? pcProduct - szHome + strlen(PRODUCT_FOLDER) : 0;
-    return ulLen && strncmp(szReal, szHome, ulLen) == 0 ? uint32_t{CFG_OK} : uint32_t{CFG_ERR_BASE};
+    return ulLen && strncmp(szReal, szHome, ulLen) == 0 ? CFG_OK : CFG_ERR_BASE;
 }
 
 uint32_t CFG_CheckPafVersion(uint32_t uiDbId, uint32_t, uint32_t uiProductType, uint32_t *puiVersionMatch,

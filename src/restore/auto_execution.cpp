@@ -3,11 +3,13 @@
 #include <cstdio>
 
 #include "checkpoint/file_name.h"
+#include "debug/system_box.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
 #include "frame/own_request.h"
+#include "frame/perf_trace.h"
 #include "ha/self_failure.h"
 #include "restore/chain.h"
 #include "session/session.h"
@@ -18,10 +20,8 @@ namespace
 
 constexpr uint16_t SESSION = 1; // a reserved one that is never lent
 constexpr uint32_t ANSWER_MS = 1800000;
-constexpr uint32_t BOX_CONSTRUCTION = 18, CONSTRUCTION_STATE = 160;
 constexpr uint32_t EVENT_ANSWER = 32;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-constexpr uint32_t PERF_BEFORE_BUILDRUN = 5, PERF_DEVICE_FILE = 6, PERF_AUTOEXEC = 10, PERF_RESTORED = 11;
+constexpr uint32_t PERF_BEFORE_BUILDRUN = 5, PERF_DEVICE_FILE = 6, PERF_AUTOEXEC = 10;
 constexpr uint32_t NOTHING = UINT32_MAX;
 
 // What each stage's request leaves behind when it has been sent.
@@ -66,7 +66,7 @@ uint32_t EndAutoExecRequest(DMS_MSG *pstRsp, const AutoExecEnd &stEnd, CFG_LOCAL
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (uint32_t uiRet = CFG_GetMsgContext(pstLocal->SmtQID, CfgiHead(pstRsp)->usSessionId, MsgTransNo(pstRsp),
                                            pstLocal, &pstContext)) {
-        CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", uiRet, BOX_CONSTRUCTION, CONSTRUCTION_STATE);
+        CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", uiRet, CFG_BOX_MODULE, CFG_BOX_ALL_STATE);
         CFG_DEBUG("AutoExecContexNotExist");
         return Fail(uiRet, "GetMsgContext");
     }
@@ -89,7 +89,7 @@ uint32_t CFG_AutoExec(uint16_t usStage, CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "SendAutoExec");
         CMF_SystemBoxSyncEnable();
         LogTrouble(uiRet, "CFG_START_AUTOEXEC_WRONG", pstLocal);
-        CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", uiRet, BOX_CONSTRUCTION, CONSTRUCTION_STATE);
+        CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", uiRet, CFG_BOX_MODULE, CFG_BOX_ALL_STATE);
         CFG_DEBUG("CFG_START_AUTOEXEC_FAIL");
     }
     for (const auto &stStage : STAGES)
@@ -146,7 +146,7 @@ uint32_t CFG_AutoExecTerRspOnNomal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DM
     }
     if (usState == CFG_COMP_STATE_AUTOEXEC_WAIT) {
         MIM_EndStartupPerfNode(PERF_AUTOEXEC);
-        MIM_BeginStartupPerfNode(PERF_RESTORED);
+        MIM_BeginStartupPerfNode(CFG_STARTUP_NODE_RESTORED);
     }
     return CFG_RunCompFsm(usState, uiEvent, pstMsg, pstLocal);
 }
@@ -170,7 +170,7 @@ uint32_t CFG_AutoExecGetSmallSysEvent(CFG_LOCAL_DATA *pstLocal)
 bool CFG_IsDevicesysExist(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     const CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(uiLrID, 0, pstLocal);
     if (!pstVrCb)
         return false;
@@ -203,7 +203,7 @@ uint32_t CFG_AutoExecMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CF
              pstContext->usSessionId, pstContext->usMsgType, pstContext->uiTransNo);
     LogTrouble(0, szText, pstLocal);
     constexpr uint32_t TRACES[] = {0, 1, 2, 4, 8, 11, 13, 19, 20, 47, 56, 18, 86, 69};
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_CONSTRUCTION, CFG_ERR_MSG_PROC_TIME_OUT, "%s", szText);
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, CFG_ERR_MSG_PROC_TIME_OUT, "%s", szText);
     CMF_WriteDebugInfoToBox(CFG_ERR_MSG_PROC_TIME_OUT, std::size(TRACES), TRACES);
     const auto *pstBlock = reinterpret_cast<const CFG_AUTOEXEC_BLOCK *>(CfgiHead(pstContext->pMsg) + 1);
     WarnOnConsole(pstLocal, "autoexec timeout optype=%s", CMF_GetMsgOpTypeName(pstBlock->usType));

@@ -13,19 +13,17 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256;
-constexpr uint32_t RUNNING_MODE = 7;
 constexpr char UPDATE_BASE_FILE[] = "base_config_uv.dat";
 constexpr char MERGED_DB[] = "rdbtmp";
 
 uint32_t ChooseBaseFile(char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    char szFolder[PATH_SIZE];
+    char szFolder[CFG_PATH_LEN];
     if (pstLocal->DcnStartupMode != CFG_DCN_UV_UPDATE || !QEB_GetUVPath)
-        return CFG_MakeBaseDBFullPath(szPath, PATH_SIZE, pstLocal);
+        return CFG_MakeBaseDBFullPath(szPath, CFG_PATH_LEN, pstLocal);
     if (uint32_t uiRet = QEB_GetUVPath(szFolder, sizeof(szFolder)))
         return uiRet;
-    snprintf_truncated_s(szPath, PATH_SIZE, "%s/%s", szFolder, UPDATE_BASE_FILE);
+    snprintf_truncated_s(szPath, CFG_PATH_LEN, "%s/%s", szFolder, UPDATE_BASE_FILE);
     CFG_DEBUG("[UV_UPDATE]dbPath:%s.\r\n", szPath);
     return CFG_OK;
 }
@@ -114,12 +112,12 @@ uint32_t CFG_RestoreBaseRDB(uint32_t uiLrID, uint32_t uiVrID, uint32_t *puiRdbId
 {
     if (!puiRdbId || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "RestoreBaseRDB");
-    char szPath[PATH_SIZE], szName[16];
+    char szPath[CFG_PATH_LEN], szName[16];
     if (uint32_t uiRet = ChooseBaseFile(szPath, pstLocal))
         return Fail(uiRet, "MakeBaseDB");
     if (uint32_t uiRet = CFG_MakeNameForRDB(uiLrID, uiVrID, szName))
         return Fail(uiRet, "MakeNameForRDB");
-    if (uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, szName, PATH_SIZE, puiRdbId, RUNNING_MODE))
+    if (uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, szName, CFG_PATH_LEN, puiRdbId, PLT_RESTORE_RUNNING))
         return Fail(uiRet, "WholeBaseRdb");
     CFG_DEBUG("Finish to restore the baserdb from file <%s>... \r\n", szPath);
     uint32_t uiRet = Complete(szName, uiLrID, uiVrID, *puiRdbId, pstLocal);

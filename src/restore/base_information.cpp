@@ -34,7 +34,7 @@ uint32_t CFG_VerifyBaseInfo(uint32_t uiBaseInfoDbId, uint32_t uiRdbId, uint32_t,
         return Fail(CFG_ERR_PARA_NULLPTR, "VerifyBaseInfo");
     *pucDone = 0;
     uint32_t uiLrID = 0;
-    if (uint32_t uiRet = QEB_GetEnvValue(5, &uiLrID))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
         return Fail(uiRet, "GetEnvValue");
     const CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(uiLrID, 0, pstLocal);
     if (!pstVrCb)

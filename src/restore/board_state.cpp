@@ -2,11 +2,13 @@
 
 #include <utility>
 
+#include "backup/backup_cb.h"
 #include "backup/tell_standby.h"
 #include "cfg.h"
 #include "debug/active_alarm.h"
 #include "file/inner_transaction.h"
 #include "file/save.h"
+#include "frame/calendar.h"
 #include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -15,14 +17,13 @@
 #include "frame/message_context.h"
 #include "frame/queue.h"
 #include "query/atom_record.h"
+#include "session/lock.h"
 #include "session/startup_lock.h"
 
 namespace
 {
 
-constexpr uint32_t ENV_VIRTUAL_SYSTEM = 6;
-constexpr uint32_t INFO_DELETING = 0x00801F0A, QUEUE_MS = 3600000;
-constexpr uint8_t ROLE_PRIMARY = 0;
+constexpr uint32_t QUEUE_MS = 3600000;
 
 uint32_t StartTicking(CFG_DB_STATE_REC *pstState, CFG_LOCAL_DATA *pstLocal)
 {
@@ -63,13 +64,12 @@ uint32_t SaveDefaultStartup(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t MsSince(const QEB_SYSTIME &stStart)
 {
-    constexpr uint32_t MS = 1000;
     uint32_t uiSeconds = 0;
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
     if (stStart.usYear)
         CFG_SysTimeCalSec(&stStart, &stNow, &uiSeconds);
-    return uiSeconds > UINT32_MAX / MS ? UINT32_MAX : uiSeconds * MS;
+    return uiSeconds > UINT32_MAX / CFG_SECOND_MS ? UINT32_MAX : uiSeconds * CFG_SECOND_MS;
 }
 
 CFG_DB_STATE_REC *AddState(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal)
@@ -151,7 +151,8 @@ uint32_t CFG_ReDeleteConfigData(CFG_DB_STATE_REC *pstState, DMS_MSG *pstReq, CMF
     uint32_t uiLrID = 0, uiVrID = 0, uiBusyEvt = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
-    if (uint32_t uiRet = CFG_MutexForSave(uiLrID, uiVrID, usSessionId, &uiBusyEvt, INFO_DELETING, pstLocal))
+    if (uint32_t uiRet =
+            CFG_MutexForSave(uiLrID, uiVrID, usSessionId, &uiBusyEvt, CFG_LOCKEVT_DEL_CONFIG_DATA, pstLocal))
         return Fail(uiRet, "MutexForSave");
     if (uint32_t uiRet = StartTicking(pstState, pstLocal))
         return uiRet;
@@ -180,7 +181,7 @@ uint32_t CFG_ActionDeleteConfigDataCancelTimeOut(CFG_TIMER_PARA *pstPara, CFG_LO
     if (uint64_t(pstState->usMinutes) * CFG_DB_STATE_TICK_MS < pstState->uiLeftMs)
         return CFG_OK;
     CFG_DeleteDbStateByBoardId(uiBoardId, pstLocal);
-    return SaveDefaultStartup(EnvValue(ENV_VIRTUAL_SYSTEM), pstLocal);
+    return SaveDefaultStartup(EnvValue(PLT_ENV_VIRTUAL_SYSTEM), pstLocal);
 }
 
 uint32_t CFG_DbStateProcAfterPromptPrimary(CFG_LOCAL_DATA *pstLocal)
@@ -195,7 +196,7 @@ uint32_t CFG_DbStateProcAfterPromptPrimary(CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiElapsedMs = MsSince(pstState->stStart);
     if (pstState->uiLeftMs <= uiElapsedMs) {
         CFG_DeleteDbStateByBoardId(pstState->uiBoardId, pstLocal);
-        return SaveDefaultStartup(EnvValue(ENV_VIRTUAL_SYSTEM), pstLocal);
+        return SaveDefaultStartup(EnvValue(PLT_ENV_VIRTUAL_SYSTEM), pstLocal);
     }
     pstState->uiLeftMs -= uiElapsedMs;
     return StartTicking(pstState, pstLocal);
@@ -211,7 +212,7 @@ uint32_t CFG_DeleteDbStateByBoardId(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal
         return CFG_OK;
     const uint32_t uiFoundId = pstState->uiBoardId;
     Remove(pstState, "CFG_DeleteDbStateByBoardId", pstLocal);
-    if (bShared && pstLocal->stBackupCb.HaRole == ROLE_PRIMARY)
+    if (bShared && pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_MASTER)
         CFG_BakDeleteDbStateInfos(uiFoundId, pstLocal);
     return CFG_OK;
 }
@@ -229,7 +230,7 @@ uint32_t CFG_BakDeleteDbStateInfos(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal)
 void CFG_DeleteDbStateInfos(CFG_LOCAL_DATA *pstLocal)
 {
     RemoveAll("CFG_DeleteDbStateInfos", pstLocal);
-    CFG_ActiveAlarmDelete(EnvValue(ENV_VIRTUAL_SYSTEM), CFG_ALARM_DBMS_DELETE_BOARD, 0, pstLocal);
+    CFG_ActiveAlarmDelete(EnvValue(PLT_ENV_VIRTUAL_SYSTEM), CFG_ALARM_DBMS_DELETE_BOARD, 0, pstLocal);
 }
 
 void CFG_DeleteDbStateAllBoard(CFG_LOCAL_DATA *pstLocal)

@@ -1,5 +1,6 @@
 #include "restore/buildrun.h"
 
+#include "debug/system_box.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -23,10 +24,7 @@ namespace
 {
 
 constexpr uint32_t ANSWER_MS = 300000;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t EVENT_ANSWERED = 24, EVENT_ASKED = 25, EVENT_BEGUN = 26;
-constexpr uint32_t BOX_CONSTRUCTION = 18, CONSTRUCTION_STATE = 160;
-constexpr uint32_t PATH_SIZE = 256;
 
 constexpr uint16_t BLOCK_OBJECT = 8;
 constexpr uint32_t CLASS_OFFSET = 168; // of the class in the value of an object block
@@ -167,7 +165,7 @@ bool WaitsForReplay(const CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_StartVrBuildrunRestore(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0;
-    if (uint32_t uiRet = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
         return Fail(uiRet, "GetEnvValue");
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (stVrCb.LsState != CFG_LS_BUILDRUN)
@@ -182,8 +180,7 @@ uint32_t CFG_StartVrBuildrunRestore(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_BuildrunCliConnTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *)
 {
-    CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", CFG_ERR_BUILDRUN_CLICONN_TIMEOUT, BOX_CONSTRUCTION,
-              CONSTRUCTION_STATE);
+    CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", CFG_ERR_BUILDRUN_CLICONN_TIMEOUT, CFG_BOX_MODULE, CFG_BOX_ALL_STATE);
     CFG_DEBUG("BUILDRUN_CLICONN_TIMEOUT");
     return CFG_OK;
 }
@@ -191,7 +188,7 @@ uint32_t CFG_BuildrunCliConnTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *)
 uint32_t CFG_StartLrBuildRunNotify2CLI(CFG_LOCAL_DATA *pstLocal, uint32_t uiCliPid, uint32_t uiKind)
 {
     uint32_t uiLrID = 0;
-    if (uint32_t uiRet = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
         return Fail(uiRet, "GetEnvValue");
     const CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(uiLrID, 0, pstLocal);
     if (!pstVrCb || pstVrCb->LsState != CFG_LS_BUILDRUN)
@@ -229,7 +226,7 @@ uint32_t CFG_SendBuildRestoreReq2Cli(uint32_t uiCliPid, uint32_t uiLrID, uint32_
 uint32_t CFG_MakeBuildRestoreReqMsg(uint32_t, CFG_VR_CTRL_CB *pstVrCb, uint32_t uiKind, DMS_MSG **ppstMsg,
                                     CFG_LOCAL_DATA *pstLocal)
 {
-    char szDevice[PATH_SIZE] = "";
+    char szDevice[CFG_PATH_LEN] = "";
     DevicePath(*pstVrCb, szDevice, pstLocal);
     const bool bDevice = KEL_VFS_IsFileExist(szDevice);
     if (uiKind == CFG_BUILDRUN_DEVICE && !bDevice)
@@ -238,7 +235,7 @@ uint32_t CFG_MakeBuildRestoreReqMsg(uint32_t, CFG_VR_CTRL_CB *pstVrCb, uint32_t 
     const uint16_t usBlocks = static_cast<uint16_t>(1 + HasDomain(uiKind) + HasDevice(uiKind));
     const uint32_t uiLen = BlockSize(sizeof(CFG_BUILDRUN_REQ_OPTION)) +
                            HasDomain(uiKind) * BlockSize(sizeof(CFG_BUILDRUN_DOMAIN_DATA)) +
-                           HasDevice(uiKind) * BlockSize(PATH_SIZE);
+                           HasDevice(uiKind) * BlockSize(CFG_PATH_LEN);
     Msg pstMsg(NewOwnRequest(CFG_CFGI_BUILDRUN_RESTORE, 0, usBlocks, uiLen, pstLocal));
     if (!pstMsg)
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "MsgAlloc");
@@ -446,7 +443,7 @@ uint32_t CFG_BuildrunRestoreMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_
              pstContext->usSessionId, pstContext->usMsgType, pstContext->uiTransNo, uiVrID);
     LogTrouble(CFG_ERR_MSG_PROC_TIME_OUT, szText, pstLocal);
     constexpr uint32_t TRACES[] = {0, 19, 20, 56};
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_CONSTRUCTION, CFG_ERR_MSG_PROC_TIME_OUT, "%s", szText);
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, CFG_ERR_MSG_PROC_TIME_OUT, "%s", szText);
     CMF_WriteDebugInfoToBox(CFG_ERR_MSG_PROC_TIME_OUT, std::size(TRACES), TRACES);
     if (uiVrID)
         return CFG_BuildrunRestoreEndForVs(uiLrID, uiVrID, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal);

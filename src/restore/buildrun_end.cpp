@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "debug/log_id.h"
 #include "file/mini_system.h"
 #include "file/point_base.h"
 #include "file/security_context.h"
@@ -9,6 +10,7 @@
 #include "frame/configuration_id.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "frame/perf_trace.h"
 #include "restore/chain.h"
 #include "restore/second_restore.h"
 #include "restore/smooth_over.h"
@@ -21,9 +23,7 @@ namespace
 {
 
 constexpr uint32_t EVENT_END = 27, EVENT_ALL_OVER = 28;
-constexpr uint32_t LOG_RESTORE_FAILED = 0x0815001C;
-constexpr uint32_t PERF_DEVICE_BUILDRUN = 6, PERF_SMALL_SYSTEM = 7, PERF_BUILDRUN = 9;
-constexpr size_t PATH_SIZE = 256;
+constexpr uint32_t PERF_DEVICE_BUILDRUN = 6;
 
 // Only the end of the first of two passes leaves these to the second.
 bool IsLeftToSecond(uint8_t ucSecond, uint32_t uiNeed2nd)
@@ -47,7 +47,7 @@ bool IsGood(uint32_t uiResult)
 
 void LogRestoreFailed(const CFG_RECOVER_INFO &stRecover, uint32_t uiResult, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    SSP_EventLog(pstLocal->ThisCid, LOG_RESTORE_FAILED, "%s%lu%_VSID", stRecover.szFile, uiResult, uiVrID);
+    SSP_EventLog(pstLocal->ThisCid, CFG_LOG_RESTORE_FAILED, "%s%lu%_VSID", stRecover.szFile, uiResult, uiVrID);
 }
 
 // The text is replayed: what the domain runs with now is the startup file.
@@ -64,7 +64,7 @@ void RecordStartupFile(const CFG_VR_CTRL_CB &stVrCb, const CFG_RECOVER_INFO &stR
 void DeleteStartupFolder(const CFG_VR_CTRL_CB &stVrCb)
 {
     namespace fs = std::filesystem;
-    char szTmp[PATH_SIZE] = "";
+    char szTmp[CFG_PATH_LEN] = "";
     if (!*stVrCb.LsStartupFile || CMF_GetTmpDirByBoard(szTmp, sizeof(szTmp)) || !*szTmp)
         return;
     const fs::path folder = fs::path(stVrCb.LsStartupFile).lexically_normal().parent_path();
@@ -178,11 +178,11 @@ uint32_t CFG_BuildrunRestoreEndSwitchState(CFG_LOCAL_DATA *pstLocal)
     if (pstLocal->CurrStartupPolicy == CFG_STARTUP_SMALLSYS_BUILDRUN && !pstLocal->stRestore.ucDevCfgStageOver) {
         pstLocal->stRestore.ucDevCfgStageOver = 1;
         MIM_EndStartupPerfNode(PERF_DEVICE_BUILDRUN);
-        MIM_BeginStartupPerfNode(PERF_SMALL_SYSTEM);
+        MIM_BeginStartupPerfNode(CFG_STARTUP_NODE_SMALL_SYSTEM);
         return CFG_RunCompFsm(usState, CFG_COMP_EVENT_SMALLSYS_BUILDRUN_RESTORE_OVER, nullptr, pstLocal);
     }
     if (usState != CFG_COMP_STATE_2ND_BUILDRUN_RESTORE_WAIT) {
-        MIM_EndStartupPerfNode(PERF_BUILDRUN);
+        MIM_EndStartupPerfNode(CFG_STARTUP_NODE_BUILDRUN);
         return CFG_RunCompFsm(usState, CFG_COMP_EVENT_BUILDRUN_RESTORE_OVER, nullptr, pstLocal);
     }
     pstLocal->ucRestoreFlags |= CFG_2ND_RESTORE_FINISH;
@@ -191,7 +191,7 @@ uint32_t CFG_BuildrunRestoreEndSwitchState(CFG_LOCAL_DATA *pstLocal)
 
 void CFG_DeleteTmpDefautCfgDir(void)
 {
-    char szTmp[PATH_SIZE] = "", szPath[PATH_SIZE];
+    char szTmp[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN];
     if (CMF_GetTmpDirByBoard(szTmp, sizeof(szTmp)) || !*szTmp)
         return;
     if (snprintf(szPath, sizeof(szPath), "%s/defconf", szTmp) < static_cast<int>(sizeof(szPath)))

@@ -3,6 +3,8 @@
 #include <iterator>
 
 #include "checkpoint/configuration_point.h"
+#include "debug/log_id.h"
+#include "file/local_backup_file.h"
 #include "file/point_base.h"
 #include "file/restore_startup.h"
 #include "file/startup_file.h"
@@ -58,12 +60,9 @@ const char *const g_apszCfgStartupPolicyName[6] = {"Normal_DB",       "Normal_Bu
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256;
-constexpr uint8_t PRODUCT_CHOOSES = 1; // bit of the policies
 constexpr uint8_t MODE_SAVED_CHECKPOINTS = 3;
-constexpr uint32_t LOG_DIFFERENCES = 0x0815001C, LOG_BACKUP_START = 0x08151043;
+constexpr uint32_t LOG_BACKUP_START = 0x08151043;
 constexpr uint32_t REBOOT_ROLLBACK = 0x06010017;
-constexpr uint32_t NO_BACKUP_AREA = 0x00801F05;
 
 bool IsDatabaseType(uint32_t uiType)
 {
@@ -74,7 +73,7 @@ bool IsDatabaseType(uint32_t uiType)
 
 void ChooseStartupFile(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bProduct = pstLocal->stPolicy.ucPdtStartup & PRODUCT_CHOOSES;
+    const bool bProduct = ProductChoosesStartup(pstLocal->stPolicy);
     if (bProduct)
         CFG_DEBUG("get the next startfile from pdt\r\n");
     auto *pfnChoose = bProduct ? CFG_GetVRStartupNamePathFromPdt : CFG_GetVRStartupNamePath;
@@ -123,7 +122,7 @@ void TellExecution(const CFG_RESTORE_CTX &stCtx, uint32_t uiPriority, uint32_t u
 
 void TellRestored(CFG_RESTORE_CTX &stCtx, uint32_t uiPriority, CFG_LOCAL_DATA *pstLocal)
 {
-    char szLast[PATH_SIZE] = "", szCurrent[PATH_SIZE] = "";
+    char szLast[CFG_PATH_LEN] = "", szCurrent[CFG_PATH_LEN] = "";
     CFG_DiagStartupFileInfo(stCtx.uiLrID, stCtx.uiVrID, stCtx.szNextPath, stCtx.szRelDbPath, pstLocal);
     RPM_GetLastRpgVersion(szLast, sizeof(szLast));
     RPM_GetCurVersionStr(sizeof(szCurrent), szCurrent);
@@ -172,7 +171,7 @@ void WarnOfDifferences(const CFG_RESTORE_CTX &stCtx, uint32_t uiRet, const char 
                        const CFG_LOCAL_DATA *pstLocal)
 {
     Fail(uiRet, szItem);
-    SSP_EventLog(pstLocal->ThisCid, LOG_DIFFERENCES, "%s%lu%_VSID", szEvent, uiRet, stCtx.uiVrID);
+    SSP_EventLog(pstLocal->ThisCid, CFG_LOG_RESTORE_FAILED, "%s%lu%_VSID", szEvent, uiRet, stCtx.uiVrID);
     stCtx.pstRecover->ucResult = CFG_RECOVER_WARNING;
 }
 
@@ -230,7 +229,7 @@ uint32_t WriteMarker(const char *szPath, const char *szLastVersion)
         return Fail(CFG_ERR_FILE_OPEN_FAIL, "CreateSecUpgrade");
     CMF_FClose(iFile);
     KEL_VFS_SetFileModeEx(szPath, 0640);
-    return *szLastVersion ? CFG_WriteSecUpgradeFile(szPath, szLastVersion, PATH_SIZE) : CFG_OK;
+    return *szLastVersion ? CFG_WriteSecUpgradeFile(szPath, szLastVersion, CFG_PATH_LEN) : CFG_OK;
 }
 
 } // namespace
@@ -377,7 +376,7 @@ uint32_t CFG_MergeConfigPoint2RDBproc(CFG_RESTORE_CTX *pstCtx, uint32_t uiLrID, 
 
 uint32_t CFG_CreateSecUpgradeFileWhenUpgrade(CFG_LOCAL_DATA *pstLocal)
 {
-    char szLast[PATH_SIZE] = "", szMain[PATH_SIZE], szBackup[PATH_SIZE];
+    char szLast[CFG_PATH_LEN] = "", szMain[CFG_PATH_LEN], szBackup[CFG_PATH_LEN];
     if (uint32_t uiRet = RPM_GetLastRpgVersion(szLast, sizeof(szLast))) {
         LogStep(uiRet, "LastVersion = %u\r\n", uiRet);
         szLast[0] = '\0';
@@ -396,7 +395,7 @@ uint32_t CFG_CreateSecUpgradeFileWhenUpgrade(CFG_LOCAL_DATA *pstLocal)
         if (uint32_t uiRet = WriteMarker(szMain, szLast))
             return uiRet;
     uint32_t uiRet = CFG_MakeBakQebcfgAllPath(CFG_SEC_UPGRADE_FILE, szBackup, pstLocal);
-    if (uiRet == NO_BACKUP_AREA)
+    if (uiRet == CFG_INFO_NO_BACKUP_AREA)
         return CFG_OK;
     return uiRet ? Fail(uiRet, "MakeBakQebcfg") : CMF_CopyFileWithFSync(szMain, szBackup);
 }
@@ -455,7 +454,7 @@ void CFG_PrintEnvForIniFile(CFG_LOCAL_DATA *)
                  {0x80000009, "CurrStart Paffile"},
                  {0x8000000A, "NextStart Paffile"}};
     for (const auto &stItem : ITEMS) {
-        char szValue[PATH_SIZE] = "";
+        char szValue[CFG_PATH_LEN] = "";
         uint32_t uiRet = QEB_GetInfoFromPdt(stItem.uiItem, szValue, sizeof(szValue));
         LogStep(uiRet, "[InitDB]%s Env Value : %s.", stItem.szWhat, szValue);
     }

@@ -3,6 +3,7 @@
 #include "checkpoint/automatic_schedule.h"
 #include "checkpoint/checkpoint_folder.h"
 #include "debug/health_record.h"
+#include "debug/log_id.h"
 #include "file/automatic_save.h"
 #include "file/backup_server.h"
 #include "file/local_backup.h"
@@ -11,6 +12,7 @@
 #include "file/periodic_backup.h"
 #include "file/startup_file.h"
 #include "frame/access_limit.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -31,10 +33,8 @@ namespace
 {
 
 constexpr uint16_t BLOCK_RESULT = 12;
-constexpr uint32_t PAF_VS_MODE = 0x08148005;
 constexpr uint32_t ALL_FIELDS = 255;
-constexpr uint32_t LOG_RECORD = 0x0815107A;
-constexpr char CKP_FOLDERS[] = "data/lr/checkpoint/", CKP_FOLDER_PREFIX[] = "VS_";
+constexpr char CKP_FOLDERS[] = "data/lr/checkpoint/";
 
 uint32_t RestoreNameLock(void *pvRec, CFG_LOCAL_DATA *pstLocal)
 {
@@ -232,7 +232,7 @@ uint32_t CFG_RestoreClassData(uint32_t uiSelect, uint32_t uiNum, uint32_t uiClas
             char szText[80];
             snprintf(szText, sizeof(szText), "DAM id: 0x%x, real-len: %u, except-len: %u.", uiClassId, stBuf.uiRecLen,
                      uiLen);
-            SSP_DiagLog(pstLocal->ThisCid, LOG_RECORD, "%s%u%s", __func__, CFG_ERR_PARA_INVALID, szText);
+            SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_FACT, "%s%u%s", __func__, CFG_ERR_PARA_INVALID, szText);
             return CFG_ERR_PARA_INVALID;
         }
         if (uint32_t uiRet = pfnRestore(pucRec.get(), pstLocal))
@@ -304,7 +304,7 @@ uint32_t CFG_VsRestoreAfterLsStartByDat(uint32_t uiLrID, CFG_LOCAL_DATA *pstLoca
     uint32_t uiRdbId = CFG_DB_NONE, uiNum = 0;
     if (uint32_t uiRet = CFG_GetRDBID(uiLrID, 0, &uiRdbId, pstLocal))
         return Fail(uiRet, "GetRDBID");
-    if (uint32_t uiRet = CFG_GetSpecPafVal(pstLocal, PAF_VS_MODE, &pstLocal->uiVsMode))
+    if (uint32_t uiRet = CFG_GetSpecPafVal(pstLocal, CFG_SPEC_VS_MODE, &pstLocal->uiVsMode))
         return Fail(uiRet, "GetSpecPafVal");
     CMF_VS_REC *pstRec = nullptr;
     uint32_t uiRet = CFG_GetAllVrRecByMode(CFG_DB_NONE, uiRdbId, CFG_VS_MODE_DETACHED, &uiNum, &pstRec, pstLocal);
@@ -328,10 +328,10 @@ void CFG_ClearCrapVsCkpDir(CFG_LOCAL_DATA *pstLocal)
         CFG_DEBUG("CFG ERROR: func=[%s] line=[%d] ErrorCode = [0x%x], \r\n", __func__, __LINE__, uiRet);
         return;
     }
-    constexpr size_t PREFIX_LEN = sizeof(CKP_FOLDER_PREFIX) - 1;
+    constexpr size_t PREFIX_LEN = sizeof(CFG_VS_FOLDER_PREFIX) - 1;
     const std::string root = std::string(szRoot) + "/", folders = root + CKP_FOLDERS;
     KEL_VFS_FIND stFind{};
-    if (KEL_VFS_FindFirst((folders + CKP_FOLDER_PREFIX + "*").c_str(), &stFind))
+    if (KEL_VFS_FindFirst((folders + CFG_VS_FOLDER_PREFIX + "*").c_str(), &stFind))
         return;
     do {
         uint32_t uiVsId = 0;

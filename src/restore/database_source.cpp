@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "backup/tell_standby.h"
+#include "debug/system_box.h"
 #include "debug/type_clear.h"
 #include "file/configuration_file.h"
 #include "file/integrity.h"
@@ -19,10 +20,8 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256, COMMENT_SIZE = 1024;
-constexpr uint8_t PRODUCT_CHOOSES = 1; // bit of the policies
-constexpr int MOST_PRODUCT_FILES = 8;  // that a product may name one after the other
-constexpr uint32_t BOX_RESTORE = 18;
+constexpr size_t COMMENT_SIZE = 1024;
+constexpr int MOST_PRODUCT_FILES = 8; // that a product may name one after the other
 constexpr uint32_t REBOOT_RESTORE_FAILED = 0x07000000;
 constexpr uint32_t PDT_FULL_NAME = 12;
 constexpr char FULL_NAME_KEY[] = "ProductFullName";
@@ -30,7 +29,7 @@ constexpr uint32_t INFO_OTHER_FILE = 0x00801FC8, INFO_NO_NAME = 0x00801FEC;
 
 bool ProductChooses(const CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->stPolicy.ucPdtStartup & PRODUCT_CHOOSES;
+    return ProductChoosesStartup(pstLocal->stPolicy);
 }
 
 uint32_t Load(CFG_RESTORE_CTX &stCtx, const char *szImage, CFG_LOCAL_DATA *pstLocal)
@@ -229,10 +228,10 @@ uint32_t CFG_RestoreVRDBFromDB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal
     ForgetStart(*pstCtx->pstVrCb);
     if (!IsDatabaseStartup(*pstCtx))
         return CFG_ERR_FILE_INVALIDATA;
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     uint32_t uiRet = CFG_ERR_FILE_INVALIDATA;
     if (ProductChooses(pstLocal)) {
-        char szNew[PATH_SIZE] = "";
+        char szNew[CFG_PATH_LEN] = "";
         CopyText(szPath, pstCtx->szNextPath);
         for (int iFile = 0; iFile < MOST_PRODUCT_FILES; ++iFile) {
             if ((uiRet = Load(*pstCtx, szPath, pstLocal)) == CFG_OK)
@@ -310,7 +309,7 @@ uint32_t CFG_RestoreVRDBFromDatDB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLo
 
 uint32_t CFG_RestoreVRDBFromISSUDB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     CFG_DEBUG("CFG Restore from ^_qeb.dat");
     CFG_GetTransDBFilePathName(szPath, pstLocal);
     uint32_t uiRet = CFG_RestoreVRDBInModeBin(pstCtx->uiLrID, pstCtx->uiVrID, szPath, pstCtx->uiMasterDbId,
@@ -329,7 +328,7 @@ bool CFG_IsSingleMMBISSUStart(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
 {
     if (!RPM_IsOnIssuStat() || strstr(pstCtx->szNextPath, CFG_ISSU_DB_FILE))
         return false;
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     CFG_GetTransDBFilePathName(szPath, pstLocal);
     LogStep(CFG_OK, "[CMF]Issu DBfile %s", *szPath ? "exist" : "not exist");
     return *szPath != '\0';
@@ -337,7 +336,7 @@ bool CFG_IsSingleMMBISSUStart(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_GetTransDBFilePathName(char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    char szHome[PATH_SIZE], szBackup[PATH_SIZE], szFound[PATH_SIZE];
+    char szHome[CFG_PATH_LEN], szBackup[CFG_PATH_LEN], szFound[CFG_PATH_LEN];
     *szPath = '\0';
     if (uint32_t uiRet = CFG_GetAbsolutPathName("home/", szHome, pstLocal))
         return Fail(uiRet, "GetHomePath");
@@ -350,7 +349,7 @@ uint32_t CFG_GetTransDBFilePathName(char *szPath, CFG_LOCAL_DATA *pstLocal)
             return CFG_OK;
     }
     LogStep(CFG_OK, "issu start file %s.", szFound);
-    strcpy_s(szPath, PATH_SIZE, szFound);
+    strcpy_s(szPath, CFG_PATH_LEN, szFound);
     return CFG_OK;
 }
 
@@ -413,7 +412,7 @@ uint32_t CFG_GetPdtRestoreTypeFromNextStartup(const char *szPath, uint32_t *puiT
     if (uiRet == CFG_OK && *szInfo && QEB_GetConfigRestorePolicy) {
         uiRet = QEB_GetConfigRestorePolicy(szInfo, &uiPolicy);
         CMF_WriteBoxOnFailure(
-            __FILE__, __LINE__, __func__, BOX_RESTORE, uiRet,
+            __FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiRet,
             "GetRestoreTypeByPdtPrivInfo:nextstartupfile:%s, enPolicy:%u, uiRet:%u, pdtPrivInfo:%s.\r\n", szPath,
             uiPolicy, uiRet, szInfo);
         Note("PdtPolicyCfg", uiPolicy);
@@ -442,7 +441,7 @@ uint32_t CFG_RestoreVRDBPolicy(const char *szFailedPath, char *szNewPath, uint32
     const bool bReboot = QEB_IsRebootOnDBResoreError(szFailedPath, szNewPath, uiRet, pstLocal) == 1;
     CFG_DEBUG("enter need or not need reboot the system the blNeedReboot is =%d\r\n", bReboot);
     CMF_WriteBoxOnFailure(
-        __FILE__, __LINE__, __func__, BOX_RESTORE, uiRet,
+        __FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiRet,
         "DB_RESTORE_FAILED\r\n(NeedReboot = %d, FailedFileName %s, NextStartupFileName %s, uiRetCode 0x%x)", bReboot,
         szFailedPath, szNewPath, uiRet);
     if (bReboot) {
@@ -458,7 +457,7 @@ uint32_t CFG_RestoreVRDBPolicy(const char *szFailedPath, char *szNewPath, uint32
 
 bool CFG_CanUseBakRelDb(CFG_RESTORE_CTX *pstCtx, uint32_t uiCopyToMain, CFG_LOCAL_DATA *pstLocal)
 {
-    char szBackup[PATH_SIZE] = "", szMain[PATH_SIZE];
+    char szBackup[CFG_PATH_LEN] = "", szMain[CFG_PATH_LEN];
     if (CFG_GetBakRelDbPath(szBackup, pstLocal) || !KEL_VFS_IsFileExist(szBackup)) {
         LogStep(CFG_OK, "bak reldb path not exist(%s)", szBackup);
         return false;
@@ -477,7 +476,7 @@ bool CFG_CanUseBakRelDb(CFG_RESTORE_CTX *pstCtx, uint32_t uiCopyToMain, CFG_LOCA
 
 uint32_t CFG_CopyRelDBFromSlaveIfMaterNotExist(CFG_LOCAL_DATA *pstLocal)
 {
-    char szMain[PATH_SIZE], szData[PATH_SIZE], szBackup[PATH_SIZE];
+    char szMain[CFG_PATH_LEN], szData[CFG_PATH_LEN], szBackup[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetRelDBFileFullPathName(szMain, pstLocal))
         return uiRet;
     if (KEL_VFS_IsFileExist(szMain))
@@ -500,7 +499,7 @@ uint32_t CFG_RestoreStartup2PeerHome(uint32_t uiLrID, uint32_t uiVrID, const cha
     if (ProductChooses(pstLocal) || CFG_IsNextStartupMiniSystemMode(pstLocal))
         return CFG_OK;
     CFG_DEBUG("CFG will bak the startfile to  peer home\r\n");
-    char szTo[PATH_SIZE];
+    char szTo[CFG_PATH_LEN];
     if (CFG_IsVsBakHomeFullPath(uiLrID, uiVrID, szUsedPath, pstLocal)) {
         pstCtx->pstVrCb->bBackupStartupFileUsed = 1;
         if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, pstCtx->szStartupFile, szTo, pstLocal))
@@ -528,7 +527,7 @@ uint32_t CFG_ProcOsnDatabaseDelDegradeRollback(uint32_t uiIniType, CFG_RESTORE_C
         LogStep(CFG_OK, "Dcn issu rollback ,verify mim version ok");
         return CFG_OK;
     }
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_MakeStartupFullPath(pstCtx->uiLrID, pstCtx->uiVrID, szDefault, szPath, pstLocal))
         return Fail(uiRet, "MakeStartupPath");
     if (!KEL_VFS_IsFileExist(szPath)) {

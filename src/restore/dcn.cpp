@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <string>
 
+#include "backup/backup_cb.h"
 #include "debug/active_alarm.h"
 #include "file/temporary_folder.h"
+#include "frame/calendar.h"
 #include "frame/failure.h"
 #include "frame/file_text_time.h"
 #include "frame/local_data.h"
@@ -20,9 +22,8 @@ namespace
 constexpr uint8_t MODES[] = {CFG_DCN_NORMAL, CFG_DCN_PROTECT, CFG_DCN_DELETE,
                              CFG_DCN_NULL,   CFG_DCN_NORMAL,  CFG_DCN_UV_UPDATE};
 
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5, LOG_PROTECTED = 0x08151039;
-constexpr uint32_t REMIND_MS = 180000, SECOND_MS = 1000;
-constexpr uint8_t ROLE_PRIMARY = 0;
+constexpr uint32_t LOG_PROTECTED = 0x08151039;
+constexpr uint32_t REMIND_MS = 180000;
 constexpr auto FAILURE_PROTECTION_OVER = static_cast<CFG_SELF_FAILURE>(5);
 constexpr char BASE_DATABASE[] = "baserdbtmp";
 
@@ -50,7 +51,7 @@ uint32_t DeleteDatabases(MakePath pfnMakePath, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0;
     char szPath[256] = "", szDir[256] = "";
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     uint32_t uiRet = pfnMakePath(uiLrID, 0, ".db", szPath, pstLocal);
     if (uiRet == CFG_OK)
         uiRet = CMF_GetDirPathFromFullPath(szPath, szDir);
@@ -197,7 +198,7 @@ uint32_t CFG_ExecDcnStartup(CFG_LOCAL_DATA *pstLocal)
     }
     if (ucMode != CFG_DCN_PROTECT)
         return CFG_OK;
-    if (pstLocal->stBackupCb.HaRole != ROLE_PRIMARY) {
+    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER) {
         Note("SlaveDcnProtect");
         return CFG_OK;
     }
@@ -211,13 +212,12 @@ uint32_t CFG_ExecDcnStartup(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_LoadOrgBaseRdb(const char *szDbName, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t PATH_SIZE = 256, RUNNING_MODE = 7;
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     if (!puiDbId)
         return Fail(CFG_ERR_PARA_NULLPTR, "OrgBaseRdb");
     if (uint32_t uiRet = CFG_MakeBaseDBFullPath(szPath, sizeof(szPath), pstLocal))
         return Fail(uiRet, "MakeBaseDB");
-    const uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, szDbName, PATH_SIZE, puiDbId, RUNNING_MODE);
+    const uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, szDbName, CFG_PATH_LEN, puiDbId, PLT_RESTORE_RUNNING);
     return uiRet ? Fail(uiRet, "WholeBaseRdb") : CFG_OK;
 }
 
@@ -230,7 +230,7 @@ uint32_t CFG_DeleteNonDcnTableProc(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_D
     if (uint32_t uiRet = DEP_GetRDBInfo(uiLrID, uiVrID, &stRdb))
         return Fail(uiRet, "GetRDBInfo");
     if (uint32_t uiRet = Select(stRdb.uiDbId, CFG_TBL_NON_DCN_CLASS).All<CLASS>(classes))
-        return uiRet == PLT_DB_NOT_FOUND ? uint32_t{CFG_OK} : Fail(uiRet, "SelectNonDcn");
+        return uiRet == PLT_DB_NOT_FOUND ? CFG_OK : Fail(uiRet, "SelectNonDcn");
     if (uint32_t uiRet = CFG_GetMasterDBID(&stDb.uiMasterId, pstLocal))
         return Fail(uiRet, "GetMasterDB");
     const BaseDatabase base(pstLocal);
@@ -249,12 +249,11 @@ uint32_t CFG_DeleteNonDcnTableProc(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_D
 
 bool CFG_IsDcnConfiguration(const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t READ = 1;
     TemporaryFolder folder;
     std::string text;
     if (!szPath || !KEL_VFS_IsFileExist(szPath) || !FindText(szPath, folder, text, pstLocal))
         return false;
-    const int32_t iFile = KEL_VFS_Open(text.c_str(), READ, 0);
+    const int32_t iFile = KEL_VFS_Open(text.c_str(), PLT_OPEN_READ, 0);
     if (iFile < 0)
         return false;
     char szBegin[1024] = "";
@@ -283,7 +282,7 @@ uint32_t CFG_StopDcnProtectTimer(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_RestartDcnProtectTimer(uint32_t uiSeconds, CFG_LOCAL_DATA *pstLocal)
 {
-    return StartTimer(pstLocal->stRestore.stDcnProtectTimer, CFG_TIMER_DCN_PROTECT, uiSeconds * SECOND_MS,
+    return StartTimer(pstLocal->stRestore.stDcnProtectTimer, CFG_TIMER_DCN_PROTECT, uiSeconds * CFG_SECOND_MS,
                       CFG_TIMER_ONCE, pstLocal);
 }
 
@@ -336,7 +335,7 @@ uint32_t CFG_QueryDcnStartupMode(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
         return Fail(CFG_ERR_PARA_NULLPTR, "DcnMode");
     if (uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, CFG_CommMsgRecvIdGet(pstReq), CFG_MSGTRANS_TYPE_TER_RSP, ppstRsp))
         return Fail(uiRet, "CreateRsp");
-    if (pstLocal->stBackupCb.HaRole != ROLE_PRIMARY)
+    if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_MASTER)
         CMF_Diag(pstLocal->ThisCid, CFG_OK, "get dcn mode from slave board.");
     CFG_DCN_MODE_REC stRec{pstLocal->DcnStartupMode, 0};
     uint32_t uiNow = 0, uiRet = CMF_AddQueryRec(*ppstRsp, PLT_QUERY_COMPLETE);

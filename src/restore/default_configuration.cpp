@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "frame/config_policy.h"
 #include "frame/domain.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -12,14 +13,12 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256, NAME_SIZE = 128, MARKER_SIZE = 64, LINE_SIZE = 1027;
+constexpr size_t MARKER_SIZE = 64, LINE_SIZE = 1027;
 constexpr char CONF_FOLDER[] = "../conf/";
 constexpr char NLS_SECTION[] = "nls_init_para", NLS_KEY[] = "VNF_INIT_CFG";
-constexpr char SEPARATOR[] = "\r\n#\r\n"; // between the two merged files
-constexpr uint32_t POLICY_OWNER_ONLY = 91;
+constexpr char SEPARATOR[] = "\r\n#\r\n";   // between the two merged files
 constexpr uint32_t NO_DEFAULT = 0x00800300; // neither file exists
 constexpr uint32_t MODE_UNKNOWN = 0xFFFFFFFF;
-constexpr uint32_t FILE_NEW = 28, FILE_APPEND = 26;
 
 constexpr char KEPT_FOLDER[] = "data/diffrdb";
 
@@ -31,7 +30,7 @@ typedef std::unique_ptr<FILE, StreamClose> Stream;
 
 uint32_t TemporaryPath(char *szPath, uint32_t uiSize, const char *szName)
 {
-    char szFolder[PATH_SIZE];
+    char szFolder[CFG_PATH_LEN];
     if (uint32_t uiRet = CMF_GetTmpDirByBoard(szFolder, sizeof(szFolder)))
         return Fail(uiRet, "GetTmpDir");
     snprintf_truncated_s(szPath, uiSize, "%s/%s", szFolder, szName);
@@ -66,7 +65,7 @@ uint32_t CopySection(FILE *pFrom, const char *szTo, const char *szBegin, const c
         } else if (pTo && strstr(szLine, szEnd)) {
             LogStep(CFG_OK, "Product mode=%s, end line=%u.", szEnd, uiLine);
             bFound = true;
-            return CMF_VFS_FClose(pTo.release()) ? static_cast<uint32_t>(CFG_ERR_FILE_WRITE_FAIL) : CFG_OK;
+            return CMF_VFS_FClose(pTo.release()) ? CFG_ERR_FILE_WRITE_FAIL : CFG_OK;
         } else if (pTo) {
             const auto iLen = static_cast<int32_t>(strlen(szLine));
             if (CMF_VFS_FWrite(pTo.get(), szLine, static_cast<uint32_t>(iLen)) != iLen)
@@ -96,7 +95,8 @@ uint32_t MakeRestoreFile(CFG_VR_CTRL_CB &stVrCb, const char *szProgram, const ch
 uint32_t Prepare(CFG_VR_CTRL_CB &stVrCb, char *szPath, uint32_t uiPathSize, char *szName, uint32_t uiNameSize,
                  CFG_LOCAL_DATA *pstLocal)
 {
-    char szOwner[PATH_SIZE] = "", szProgram[PATH_SIZE] = "", szProgramName[NAME_SIZE] = "", szFolder[PATH_SIZE];
+    char szOwner[CFG_PATH_LEN] = "", szProgram[CFG_PATH_LEN] = "", szProgramName[CFG_FILE_NAME_LEN] = "",
+         szFolder[CFG_PATH_LEN];
     uint32_t uiOwner = 0, uiProgram = 1;
     uint32_t uiRet = CFG_JudgeDefaultCfg(szOwner, szProgram, szProgramName, &uiOwner, &uiProgram, pstLocal);
     CFG_DEBUG("Finish prepare defcfg(ret:0x%x,startupExist:%u,ccExist:%u).", uiRet, uiOwner, uiProgram);
@@ -126,7 +126,7 @@ uint32_t CFG_GetDefaultCfgFile(char *szPath, char *szName, uint32_t uiIsVs, CFG_
         return Fail(CFG_ERR_PARA_NULLPTR, "GetDefaultCfg");
     if (CFG_GetNLSDefaultCfgFile(szPath, szName, pstLocal) == CFG_OK)
         return CFG_OK;
-    snprintf_truncated_s(szName, NAME_SIZE, "%s", uiIsVs ? CFG_VS_DEFAULT_CFG_FILE : CFG_DEFAULT_CFG_FILE);
+    snprintf_truncated_s(szName, CFG_FILE_NAME_LEN, "%s", uiIsVs ? CFG_VS_DEFAULT_CFG_FILE : CFG_DEFAULT_CFG_FILE);
     if (uint32_t uiRet = CFG_GetDefaultCfgFileFullPathName(szPath, szName, pstLocal))
         return Fail(uiRet, "GetDefaultCfg");
     uint32_t uiExists = 0;
@@ -141,7 +141,7 @@ uint32_t CFG_GetDefaultCfgFile(char *szPath, char *szName, uint32_t uiIsVs, CFG_
 
 uint32_t CFG_GetNLSDefaultCfgFile(char *szPath, char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    char szFolder[PATH_SIZE], szIni[PATH_SIZE], szValue[NAME_SIZE] = "", szFound[PATH_SIZE];
+    char szFolder[CFG_PATH_LEN], szIni[CFG_PATH_LEN], szValue[CFG_FILE_NAME_LEN] = "", szFound[CFG_PATH_LEN];
     if (!QEB_GetCurrentVnfcType || !pstLocal)
         return CFG_ERR_FILENAME_INVALID;
     if (uint32_t uiRet = QEB_GetProcessCurrentPath(szFolder, sizeof(szFolder)))
@@ -152,17 +152,17 @@ uint32_t CFG_GetNLSDefaultCfgFile(char *szPath, char *szName, CFG_LOCAL_DATA *ps
     snprintf_truncated_s(szFound, sizeof(szFound), "%s/%s%s", szFolder, CONF_FOLDER, szValue);
     if (!*szValue || !KEL_VFS_IsFileExist(szFound))
         return CFG_ERR_FILENAME_INVALID;
-    snprintf_truncated_s(szPath, PATH_SIZE, "%s", szFound);
-    snprintf_truncated_s(szName, NAME_SIZE, "%s", szValue);
+    snprintf_truncated_s(szPath, CFG_PATH_LEN, "%s", szFound);
+    snprintf_truncated_s(szName, CFG_FILE_NAME_LEN, "%s", szValue);
     return CFG_OK;
 }
 
 uint32_t CFG_GetDefaultCfgFileFullPathName(char *szPath, const char *szName, CFG_LOCAL_DATA *)
 {
-    char szFolder[PATH_SIZE];
+    char szFolder[CFG_PATH_LEN];
     if (uint32_t uiRet = QEB_GetProcessCurrentPath(szFolder, sizeof(szFolder)))
         return Fail(uiRet, "GetCurrentPath");
-    if (snprintf_s(szPath, PATH_SIZE, PATH_SIZE - 1, "%s/%s%s", szFolder, CONF_FOLDER, szName) < 0)
+    if (snprintf_s(szPath, CFG_PATH_LEN, CFG_PATH_LEN - 1, "%s/%s%s", szFolder, CONF_FOLDER, szName) < 0)
         return CFG_ERR_PATHNAME_TOO_LONG;
     CFG_DEBUG("The Default config  file name is %s\r\n", szPath);
     return CFG_OK;
@@ -188,13 +188,13 @@ uint32_t CFG_PrepareVs0DefaultCfgForRestore(char *szPath, uint32_t uiPathSize, c
 uint32_t CFG_JudgeDefaultCfg(char *szStartupDefault, char *szProgramDefault, char *szProgramName,
                              uint32_t *puiStartupExists, uint32_t *puiProgramExists, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_GetStartupDefaultCfgPath(szStartupDefault, PATH_SIZE - 1, 0, pstLocal))
+    if (uint32_t uiRet = CFG_GetStartupDefaultCfgPath(szStartupDefault, CFG_PATH_LEN - 1, 0, pstLocal))
         return Fail(uiRet, "GetStartupDef");
     if (uint32_t uiRet = CFG_IsFileExist(szStartupDefault, puiStartupExists, pstLocal))
         return Fail(uiRet, "IsFileExist");
     Note("startupDefFlag", *puiStartupExists);
     if (*puiStartupExists) {
-        if (uint32_t uiRet = CFG_GetStartupDefaultCfgPathByMode(szStartupDefault, PATH_SIZE, pstLocal))
+        if (uint32_t uiRet = CFG_GetStartupDefaultCfgPathByMode(szStartupDefault, CFG_PATH_LEN, pstLocal))
             return Fail(uiRet, "DefCfgByMode");
         if (CFG_IsOnlyStartUpDef(pstLocal)) {
             *puiProgramExists = 0;
@@ -215,13 +215,13 @@ uint32_t CFG_MergeDefaultCfgFile(const char *szProgramDefault, const char *szSta
     CFG_DEBUG("copy cc def cfg to restore cfg(ret:0x%x).", uiRet);
     if (uiRet)
         return Fail(uiRet, "copyFail");
-    const int32_t iFile = CMF_FOpen(szOutput, FILE_APPEND, nullptr, 0640);
+    const int32_t iFile = CMF_FOpen(szOutput, PLT_OPEN_APPEND, nullptr, 0640);
     if (iFile < 0)
         return Fail(CFG_ERR_FILE_OPEN_FAIL, "openFail");
     constexpr uint32_t LEN = sizeof(SEPARATOR) - 1;
     const int32_t iWritten = CMF_FWriteBuf(iFile, SEPARATOR, LEN);
     if ((uiRet = CMF_FClose(iFile)) || iWritten != static_cast<int32_t>(LEN))
-        return Fail(uiRet ? uiRet : static_cast<uint32_t>(CFG_ERR_FILE_WRITE_FAIL), "writeFail");
+        return Fail(uiRet ? uiRet : CFG_ERR_FILE_WRITE_FAIL, "writeFail");
     uiRet = CMF_MergeFile(szStartupDefault, szOutput);
     CFG_DEBUG("merge startup def cfg to restore def cfg(ret:0x%x)", uiRet);
     return uiRet ? Fail(uiRet, "mergeFail") : CFG_OK;
@@ -241,7 +241,7 @@ uint32_t CFG_CreateTempDirForDefaultCfgRestore(char *szPath, uint32_t uiSize, CF
 bool CFG_IsOnlyStartUpDef(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiOnly = 0;
-    CFG_GetCfgPolicyByType(&uiOnly, POLICY_OWNER_ONLY, pstLocal);
+    CFG_GetCfgPolicyByType(&uiOnly, CFG_POLICY_OWNER_ONLY, pstLocal);
     return uiOnly == 1;
 }
 
@@ -268,7 +268,7 @@ uint32_t CFG_GetStartupDefaultCfgPathByMode(char *szPath, uint32_t uiSize, CFG_L
 
 uint32_t CFG_GenStartupDefultCfgByMode(char *szPath, uint32_t uiSize, const char *szBegin, const char *szEnd, uint32_t)
 {
-    char szModeFile[PATH_SIZE];
+    char szModeFile[CFG_PATH_LEN];
     Stream pFrom(CMF_VFS_FOpen(szPath, "r"));
     if (!pFrom)
         return CFG_ERR_FILE_OPEN_FAIL;
@@ -304,7 +304,7 @@ uint32_t CFG_GetDefaultCfgFullPathWithMode(char *szPath, uint32_t uiSize)
 
 void CFG_DeleteDefaultCfgWithMode(void)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (CFG_GetDefaultCfgFullPathWithMode(szPath, sizeof(szPath)) == CFG_OK)
         CMF_VFS_DeleteFile(szPath);
 }
@@ -318,7 +318,7 @@ void CFG_ClearStartupModeDefaultCfg(void)
 
 uint32_t CFG_SynDefaultStartupFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    char szDefault[PATH_SIZE], szName[NAME_SIZE], szMain[PATH_SIZE], szBackup[PATH_SIZE];
+    char szDefault[CFG_PATH_LEN], szName[CFG_FILE_NAME_LEN], szMain[CFG_PATH_LEN], szBackup[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetDefaultCfgFile(szDefault, szName, uiVrID, pstLocal))
         return Fail(uiRet, "GetDefaultCfg");
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szMain, pstLocal))
@@ -338,7 +338,7 @@ uint32_t CFG_SynDefaultStartupFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_D
 
 uint32_t CFG_BakDiffAndRDBWhenMergeFail(void)
 {
-    char szRoot[PATH_SIZE], szKept[PATH_SIZE], szFrom[PATH_SIZE];
+    char szRoot[CFG_PATH_LEN], szKept[CFG_PATH_LEN], szFrom[CFG_PATH_LEN];
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return Fail(uiRet, "getPathfail");
     snprintf_truncated_s(szKept, sizeof(szKept), "%s/%s", szRoot, KEPT_FOLDER);
@@ -361,10 +361,10 @@ uint32_t CFG_BakDiffAndRDBWhenMergeFail(void)
 
 uint32_t CFG_CreatePath(const char *szRelative, char *szPath)
 {
-    char szRoot[PATH_SIZE];
+    char szRoot[CFG_PATH_LEN];
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return Fail(uiRet, "GetCommonErr");
-    snprintf_truncated_s(szPath, PATH_SIZE, "%s/%s/", szRoot, szRelative);
+    snprintf_truncated_s(szPath, CFG_PATH_LEN, "%s/%s/", szRoot, szRelative);
     if (KEL_VFS_IsDirExist(szPath) || P_QEB_Mkdir(szPath, 0750, 0) == 0 || KEL_VFS_IsDirExist(szPath))
         return CFG_OK;
     return CFG_ERR_BASE;

@@ -5,6 +5,8 @@
 
 #include "backup/tell_standby.h"
 #include "debug/active_alarm.h"
+#include "debug/log_id.h"
+#include "file/configuration_file.h"
 #include "file/extra_info.h"
 #include "file/save.h"
 #include "file/save_name.h"
@@ -30,14 +32,13 @@
 namespace
 {
 
-constexpr char DEVICE_FILE[] = "device.sys", TEXT_FILE[] = "qebcfg.cfg", DB_FILE[] = "qebcfg.db";
-constexpr char DAT_FILE[] = "qebcfg.dat", INI_FILE[] = "qebrestore.ini", EMPTY_DATABASE[] = "config.dat";
+constexpr char DB_FILE[] = "qebcfg.db";
+constexpr char INI_FILE[] = "qebrestore.ini";
 constexpr uint32_t QUEUE_MS = 3600000, STEP_MS = 120000, SIGN_MS = 30000;
 constexpr uint32_t DELETE_FIELDS = 2;
-constexpr uint16_t OPER_ACTION = 11;
-constexpr uint32_t BUSY_FIRST_BUILDRUN = 11, BUSY_UPGRADE = 18;
-constexpr uint32_t LOG_BUSY = 0x0815104D, LOG_DATABASE_DELETED = 0x08151034, LOG_CONFIG_DELETED = 0x0815102D;
-constexpr uint32_t ERR_SHORT_WRITE = 0x8019003B, ERR_NO_FILE = 0xFFFFFFFF;
+constexpr uint32_t BUSY_FIRST_BUILDRUN = 11;
+constexpr uint32_t LOG_BUSY = 0x0815104D;
+constexpr uint32_t ERR_NO_FILE = 0xFFFFFFFF;
 constexpr uint32_t TESTRUN_RUNS = 1;
 
 struct Domain {
@@ -133,7 +134,7 @@ uint32_t MakeComment(const CFG_APP_TRANS_CTX &stTrans, const char *szDir, CFG_ST
                      CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiCrc = 0, uiLen = sizeof(CFG_VS_RDB_DESC);
-    if (uint32_t uiRet = CFG_CalculateFileCRCCode(In(szDir, TEXT_FILE).c_str(), &uiCrc, pstLocal))
+    if (uint32_t uiRet = CFG_CalculateFileCRCCode(In(szDir, CFG_FILE_TEXT).c_str(), &uiCrc, pstLocal))
         return Fail(uiRet, "FileCrc");
     const Block<CFG_VS_RDB_DESC> desc(NewBlock<CFG_VS_RDB_DESC>(pstLocal));
     if (!desc)
@@ -173,7 +174,7 @@ uint32_t ZipText(const char *szDir, const std::string &next, const std::string &
     if (next.size() <= EXTENSION)
         return Fail(CFG_ERR_FILENAME_INVALID, "StartupName");
     const std::string text = In(szDir, (next.substr(0, next.size() - EXTENSION) + ".cfg").c_str());
-    if (uint32_t uiRet = CFG_MoveFileRobust(In(szDir, TEXT_FILE).c_str(), text.c_str(), 1, pstLocal))
+    if (uint32_t uiRet = CFG_MoveFileRobust(In(szDir, CFG_FILE_TEXT).c_str(), text.c_str(), 1, pstLocal))
         return Fail(uiRet, "MoveFile");
     const uint32_t uiRet = KEL_VFS_Zip(text.c_str(), target.c_str());
     return uiRet ? Fail(uiRet, "VFS_Zip") : CFG_OK;
@@ -204,9 +205,9 @@ uint32_t AskToDelete(CFG_APP_TRANS_CTX *pstTrans, const CFG_DELETE_CFG_DATA_REC 
     } stDelete{stRec.uiBoardId, ""};
     static_assert(sizeof(stDelete) == 260);
     CopyText(stDelete.szFile, stRec.szTmpFile);
-    return CFG_StartInnerStep(pstTrans, stRec.usStep, STEP_MS,
-                              {OPER_ACTION, CFG_CLASS_DELETE_BOARD_DATA, &stDelete, sizeof(stDelete), DELETE_FIELDS, 0},
-                              pstLocal);
+    return CFG_StartInnerStep(
+        pstTrans, stRec.usStep, STEP_MS,
+        {CFG_ATOM_ACTION, CFG_CLASS_DELETE_BOARD_DATA, &stDelete, sizeof(stDelete), DELETE_FIELDS, 0}, pstLocal);
 }
 
 // The step after this one; 0: the operation is over.
@@ -240,11 +241,11 @@ void RaiseAlarm(const CFG_DELETE_CFG_DATA_REC &stRec, uint32_t uiVrID, const QEB
     CFG_ACTIVE_ALARM stAlarm{};
     uint32_t uiLogRet = CFG_OK, uiAlarmRet = CFG_OK;
     if (CFG_DefCfgFileIsDat(pstLocal)) {
-        uiLogRet = SSP_EventLog(pstLocal->ThisCid, LOG_CONFIG_DELETED, "%_VSID", uiVrID);
+        uiLogRet = SSP_EventLog(pstLocal->ThisCid, CFG_LOG_CONFIG_DELETED, "%_VSID", uiVrID);
         uiAlarmRet = SSP_Alarm(pstLocal->ThisCid, 1, 1, &stNow, CFG_ALARM_DBMS_DELETE, 0, 0, "%_VSID", uiVrID);
         CFG_SetActiveAlarmVal(&stAlarm, uiVrID, 0, 0, 0, CFG_ALARM_DBMS_DELETE, 1);
     } else if (stRec.uiFlags & CFG_DELDATA_ALARM) {
-        uiLogRet = SSP_EventLog(pstLocal->ThisCid, LOG_DATABASE_DELETED, "\n");
+        uiLogRet = SSP_EventLog(pstLocal->ThisCid, CFG_LOG_DATABASE_DELETED, "\n");
         uiAlarmRet = SSP_Alarm(pstLocal->ThisCid, 1, 1, &stNow, CFG_ALARM_DBMS_DELETE_BOARD, 0, 0, "%u%u",
                                stHard.usChassisId, stRec.uiBoardId);
         CFG_SetActiveAlarmVal(&stAlarm, 0, 0, static_cast<uint16_t>(stRec.uiBoardId), stHard.usChassisId,
@@ -315,7 +316,7 @@ uint32_t CFG_ActionDeleteConfigData(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
         return uiRet;
     if (const uint32_t uiLocked = PDT_GetLockSaveCfgFlag ? PDT_GetLockSaveCfgFlag() : 0) {
         CFG_DEBUG(" CFG_ActionDeleteConfigData Upgrade Lock Save. uiRet :0x%x\r\n", uiLocked);
-        CFG_AddSysBusyInfoCodeParas(pstLocal, BUSY_UPGRADE);
+        CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_UPGRADE);
         return Fail(CFG_ERR_SYSTEM_ON_ISSU, "SaveLock");
     }
     if (CFG_DB_STATE_REC *pstState = CFG_GetDbStateByBoardId(stData.uiBoardId, pstLocal)) {
@@ -335,7 +336,7 @@ uint32_t CFG_ActionDeleteConfigData(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
 
 uint32_t CFG_ActionDeleteDataBase(DMS_MSG *, CMF_ATOM *, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
-    const uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, LOG_DATABASE_DELETED, "\n");
+    const uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, CFG_LOG_DATABASE_DELETED, "\n");
     return uiRet ? Fail(uiRet, "SSP_EventLog") : CFG_OK;
 }
 
@@ -387,7 +388,7 @@ uint32_t CFG_DeleteConfigDataProc(CFG_WAIT_MSG_BUF *pstContext, const CFG_DELETE
             return Fail(uiRet, "TimestampDir");
         if (const size_t ulLen = strlen(stRec.szTmpDir); ulLen && stRec.szTmpDir[ulLen - 1] == '/')
             stRec.szTmpDir[ulLen - 1] = '\0'; // the archive of the folder is called after it
-        if (uint32_t uiRet = CopyText(stRec.szTmpFile, In(stRec.szTmpDir, DAT_FILE).c_str()))
+        if (uint32_t uiRet = CopyText(stRec.szTmpFile, In(stRec.szTmpDir, CFG_FILE_DAT).c_str()))
             return Fail(uiRet, "TmpFile");
     } else if (stRec.uiKind != CFG_DELDATA_DELETE) {
         return Fail(CFG_ERR_PARA_INVALID, "DeleteKind");
@@ -433,10 +434,10 @@ uint32_t CFG_DeleteConfigDataStart(CFG_APP_TRANS_CTX *pstTrans, CFG_LOCAL_DATA *
         uiRet = AskToDelete(pstTrans, *pstRec, pstLocal);
         break;
     case CFG_DELDATA_STEP_SAVE_DEVICE:
-        uiRet = AskForFile(pstTrans, *pstRec, DEVICE_FILE, pstLocal);
+        uiRet = AskForFile(pstTrans, *pstRec, CFG_FILE_INNER, pstLocal);
         break;
     case CFG_DELDATA_STEP_SAVE_TEXT:
-        uiRet = AskForFile(pstTrans, *pstRec, TEXT_FILE, pstLocal);
+        uiRet = AskForFile(pstTrans, *pstRec, CFG_FILE_TEXT, pstLocal);
         break;
     case CFG_DELDATA_STEP_SAVE_DB:
         CFG_UpdateDBDiffVerifyCode(pstLocal->uiLrID, 0, 0, pstLocal);
@@ -526,18 +527,18 @@ uint32_t CFG_DeleteConfigMakeStartupFile(CFG_APP_TRANS_CTX *pstTrans, CFG_DELETE
     constexpr uint32_t NEW_FILE = 16;
     char szNext[256] = "";
     if (CFG_GetNextStartupFile(pstTrans->uiLrId, pstTrans->uiVrId, szNext, pstLocal) || !*szNext)
-        CopyText(szNext, DAT_FILE);
+        CopyText(szNext, CFG_FILE_DAT);
     const char *szDir = pstRec->szTmpDir;
     const std::string target = In(szDir, szNext);
     uint32_t uiRet = CFG_ERR_FILENAME_INVALID;
     if (CFG_IsCfgFile(szNext, pstLocal)) {
-        uiRet = strcmp(szNext, TEXT_FILE) == 0
-                    ? uint32_t{CFG_OK}
-                    : CFG_MoveFileRobust(In(szDir, TEXT_FILE).c_str(), target.c_str(), 1, pstLocal);
+        uiRet = strcmp(szNext, CFG_FILE_TEXT) == 0
+                    ? CFG_OK
+                    : CFG_MoveFileRobust(In(szDir, CFG_FILE_TEXT).c_str(), target.c_str(), 1, pstLocal);
     } else if (CFG_IsZipFile(szNext, pstLocal)) {
         uiRet = ZipText(szDir, szNext, target, pstLocal);
     } else if (CFG_IsDatFile(szNext, pstLocal)) {
-        if (const int32_t iFile = CMF_KEL_VFS_Create(In(szDir, EMPTY_DATABASE).c_str(), NEW_FILE); iFile < 0)
+        if (const int32_t iFile = CMF_KEL_VFS_Create(In(szDir, CFG_FILE_DATABASE).c_str(), NEW_FILE); iFile < 0)
             return Fail(static_cast<uint32_t>(iFile), "KEL_VFS_Create");
         else
             KEL_VFS_Close(iFile);
@@ -559,19 +560,19 @@ uint32_t CFG_DeleteDbMakeMixDatFile(CFG_APP_TRANS_CTX *pstTrans, CFG_DELETE_CFG_
 
 uint32_t CFG_DeleteDbMakeMixIni(const char *szDir, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t WRITE = 0x1C, MODE = 0755;
+    constexpr uint32_t WRITE = 0x1C;
     const bool bInitialises = pstLocal->stSession.stConfigInit.uiState == CFG_INITALL_RUNNING;
-    const std::string text = std::string("[retore type information]\r\nrestore_type =\"") +
-                             (bInitialises ? "MIXINI" : "MIX") +
-                             "\"\r\n\r\n[config file list]\r\nconfig_file_cnt = 3\r\nconfig_file_0 = \"" + DEVICE_FILE +
-                             "\"\r\nconfig_file_1 = \"" + TEXT_FILE + "\"\r\nconfig_file_2 = \"" + DB_FILE + "\"\r\n";
-    const int32_t iFile = CMF_FOpen(In(szDir, INI_FILE).c_str(), WRITE, pstLocal->stHead.pvMem, MODE);
+    const std::string text =
+        std::string("[retore type information]\r\nrestore_type =\"") + (bInitialises ? "MIXINI" : "MIX") +
+        "\"\r\n\r\n[config file list]\r\nconfig_file_cnt = 3\r\nconfig_file_0 = \"" + CFG_FILE_INNER +
+        "\"\r\nconfig_file_1 = \"" + CFG_FILE_TEXT + "\"\r\nconfig_file_2 = \"" + DB_FILE + "\"\r\n";
+    const int32_t iFile = CMF_FOpen(In(szDir, INI_FILE).c_str(), WRITE, pstLocal->stHead.pvMem, PLT_MODE_OPEN_FOLDER);
     if (iFile < 0)
         return Fail(ERR_NO_FILE, "OpenIni");
     const int32_t iWritten = CMF_FWriteBuf(iFile, text.data(), static_cast<uint32_t>(text.size()));
     const uint32_t uiClosed = CMF_FClose(iFile);
     if (iWritten != static_cast<int32_t>(text.size()))
-        return Fail(ERR_SHORT_WRITE, "WriteInvalid");
+        return Fail(PLT_ERR_SHORT_WRITE, "WriteInvalid");
     return uiClosed ? Fail(uiClosed, "CloseIni") : CFG_OK;
 }
 

@@ -15,9 +15,7 @@ namespace
 {
 
 constexpr uint32_t SUPPORTED = 0x2; // bit of the specification value
-constexpr char DEVICE_DATABASE[] = "device.dat";
 constexpr uint32_t NOT_TO_BE_USED = UINT32_MAX;
-constexpr size_t PATH_SIZE = 256;
 
 } // namespace
 
@@ -40,7 +38,7 @@ bool CFG_CheckDeviceDatCrc(const char *szPath, CFG_LOCAL_DATA *pstLocal)
         return false;
     }
     if (uint32_t uiRet =
-            CFG_GetDBPrivInfoOfRelDB(szPath, DEVICE_DATABASE, reinterpret_cast<uint8_t *>(pstDesc.get()))) {
+            CFG_GetDBPrivInfoOfRelDB(szPath, CFG_DEVICE_DAT_FILE, reinterpret_cast<uint8_t *>(pstDesc.get()))) {
         LogStep(uiRet, "get deviceDesc unsuccess.");
         return false;
     }
@@ -62,7 +60,7 @@ bool CFG_CheckUseDeviceDat(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
     // While a startup file may still be restored, or must be, the default configuration has to wait.
     if (pstCtx->uiLrID || pstCtx->uiVrID || (pstCtx->usStartupType & CFG_STARTUP_TYPE_MASK) != CFG_STARTUP_TYPE_NULL)
         return false;
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetDeviceDatFullPathName(szPath)) {
         LogStep(uiRet, "GetDeviceDatPathErr.");
         return false;
@@ -84,7 +82,7 @@ uint32_t CFG_RestoreVRDBFromDeviceDat(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *p
         return NOT_TO_BE_USED;
     }
     CFG_DEBUG("CFG now use deviceDat to restore.\r\n");
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetDeviceDatFullPathName(szPath)) {
         LogStep(uiRet, "GetDeviceDatPathErr.");
         return NOT_TO_BE_USED;
@@ -109,7 +107,7 @@ uint32_t CFG_RestoreVRDBFromDeviceDat(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *p
     pstCtx->pstVrCb->VsRestoreResultBeforeDefTxt = pstCtx->pstRecover->ucResult;
     pstCtx->pstRecover->ucResult = CFG_RECOVER_OK;
     pstLocal->CurrStartupPolicy = CFG_STARTUP_NORMAL_DB;
-    char szDefault[PATH_SIZE] = "", szName[PATH_SIZE] = "";
+    char szDefault[CFG_PATH_LEN] = "", szName[CFG_PATH_LEN] = "";
     pstCtx->uiFinalType =
         CFG_GetDefaultCfgFile(szDefault, szName, 0, pstLocal) ? CFG_RESTORE_FROM_NULL : CFG_RESTORE_FROM_DEF_TEXT;
     CFG_UnProtectAllNoUsedCfgFile(uiLrID, 0, pstLocal);

@@ -1,5 +1,7 @@
 #include "restore/device_restore.h"
 
+#include "debug/log_id.h"
+#include "debug/system_box.h"
 #include "frame/application_message.h"
 #include "frame/component_machine.h"
 #include "frame/configuration_id.h"
@@ -7,6 +9,7 @@
 #include "frame/local_data.h"
 #include "frame/long_tick.h"
 #include "frame/message.h"
+#include "frame/perf_trace.h"
 #include "ha/self_failure.h"
 #include "query/atom_record.h"
 #include "query/inner_config.h"
@@ -22,15 +25,14 @@
 namespace
 {
 
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-constexpr uint32_t PERF_SMALL_SYSTEM = 7, PERF_DEVICE_RESTORE = 8, PERF_BUILDRUN = 9;
+constexpr uint32_t PERF_DEVICE_RESTORE = 8;
 constexpr uint32_t SPEC_2ND_RESTORE = 0x08160007;
 
 // The running configuration is about to be another one: nobody may take his copy for equal.
 uint32_t RenewIdentity(const char *szWhy, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     Note("UpdateLocCfgVeri", CMF_UpdateAllLocCfgVeriCodeRec(uiLrID, 0, pstLocal));
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "[locverify]%s.", szWhy);
     Note("UpdateConfigID", CFG_UpdateConfigID(uiLrID, 0, 1, pstLocal));
@@ -78,15 +80,14 @@ bool IsSmallSystemUp(const CFG_LOCAL_DATA *pstLocal)
 
 void ReportTimeOut(CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t BOX_MODULE = 0x12, CODE = 0x00801FE8;
+    constexpr uint32_t CODE = 0x00801FE8;
     constexpr uint32_t TRACES[] = {56, 11, 13, 7, 47, 4};
-    constexpr uint32_t START_LOG = 16;
     const uint32_t uiState = pstLocal->CompState, uiMs = pstLocal->uiStateTicks * CFG_LONGTICK_MS;
     CMF_SystemBoxSyncEnable();
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, CODE, "COMP_STATE_FSM_TIMEOUT");
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, CODE, "COMP_STATE_FSM_TIMEOUT");
     CMF_WriteDebugInfoToBox(CODE, std::size(TRACES), TRACES);
     CMF_SystemBoxSyncDisable();
-    SSP_STLogToFile(START_LOG, "[CMF]comp_state(%u)_timeout(%ums).", uiState, uiMs);
+    SSP_STLogToFile(CFG_START_LOG, "[CMF]comp_state(%u)_timeout(%ums).", uiState, uiMs);
     WarnOnConsole(pstLocal, "Cfg Comp State %u time out", uiState);
     ReportSelfFailure(CFG_SELF_FAILURE_START, CODE, "Cfg fsm State time out", pstLocal);
     CMF_DiagLogReportFailure(pstLocal->ThisCid, CODE, "Cfg Comp State %u time out, report failure(%u ms).", uiState,
@@ -136,7 +137,7 @@ uint32_t CFG_ActionDeviceRestoreBegin(uint16_t, uint32_t uiReady, CFG_LOCAL_DATA
     if (!uiReady)
         return Fail(CFG_ERR_SYSTEM_BUSY, "DeviceRestoreBegin");
     ShowProgress("\r\nCFG starts device restoring");
-    MIM_EndStartupPerfNode(PERF_SMALL_SYSTEM);
+    MIM_EndStartupPerfNode(CFG_STARTUP_NODE_SMALL_SYSTEM);
     MIM_BeginStartupPerfNode(PERF_DEVICE_RESTORE);
     return CFG_RunCompFsm(pstLocal->CompState, CFG_COMP_EVENT_DEVICE_RESTORE_BEGIN, nullptr, pstLocal);
 }
@@ -160,8 +161,8 @@ uint32_t CFG_Comp_SmallSysRestoreOver(uint16_t usSessionId, CFG_LOCAL_DATA *pstL
     uint32_t uiEvent = CFG_COMP_EVENT_DEVICE_RESTORE_OVER_NORMAL;
     if (pstLocal->CurrStartupPolicy == CFG_STARTUP_SMALLSYS_BUILDRUN) {
         ShowProgress("\r\nCFG device restore[OK]");
-        MIM_BeginStartupPerfNode(PERF_BUILDRUN);
-        MIM_UpdateStartupPerfNode(PERF_BUILDRUN, 0, 0);
+        MIM_BeginStartupPerfNode(CFG_STARTUP_NODE_BUILDRUN);
+        MIM_UpdateStartupPerfNode(CFG_STARTUP_NODE_BUILDRUN, 0, 0);
         uiEvent = CFG_COMP_EVENT_DEVICE_RESTORE_OVER_BUILDRUN;
     }
     pstLocal->uiStateTicks = 0;
@@ -224,7 +225,7 @@ uint32_t CFG_Comp_DeviceRestoreNormalOnDeviceRestore(void *, uint32_t *puiSwitch
             LockUntilPartnersAreReady(uiLrID, "CFG lock DB wrong", "lock system failed for dataready", pstLocal))
         return uiRet;
     const uint32_t uiRet = AskAdms(pstLocal);
-    MIM_UpdateStartupPerfNode(PERF_SMALL_SYSTEM, 0, 0);
+    MIM_UpdateStartupPerfNode(CFG_STARTUP_NODE_SMALL_SYSTEM, 0, 0);
     if (uiRet) {
         CFG_UnLock(uiLrID, 0, 0, CFG_UNLOCK_PLAIN, pstLocal);
         return uiRet;

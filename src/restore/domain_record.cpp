@@ -53,7 +53,7 @@ uint32_t CFG_RestorevCfgStartOnAppDbReadyNtf(void *pvRec, CFG_LOCAL_DATA *pstLoc
         return Fail(CFG_ERR_PARA_NULLPTR, "RestorevCfgStart");
     const auto *pstRec = static_cast<const CFG_VS_CFG_START_REC *>(pvRec);
     uint32_t uiLrID = 0;
-    if (uint32_t uiRet = QEB_GetEnvValue(5, &uiLrID))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
         return Fail(uiRet, "GetEnvValue");
     CFG_SetUserLockTimeCount(uiLrID, pstRec->uiVrID, pstRec->usUserLockTimeCount, pstLocal);
     CFG_DEBUG("CFG_RestoreVsSystemOnAppDbReadyNtf finish for LsID: %u, VsID: %u, DettachedVsNum: %u, AllVsNun: %u\r\n",

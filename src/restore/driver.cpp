@@ -1,6 +1,7 @@
 #include "restore/driver.h"
 
 #include "file/boot_startup.h"
+#include "frame/config_policy.h"
 #include "frame/configuration_id.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -23,7 +24,6 @@ namespace
 
 constexpr uint32_t MEM_HANDLE_NUM = 6;
 constexpr uint32_t SIMPLE_BLOCK_SIZE = 0x60000, SIMPLE_MODE = 2;
-constexpr uint32_t SPEC_VS_MODE = 0x08148005;
 
 // All that may have come up before a step failed. Each part of it bears being called for nothing.
 void Undo(CFG_LOCAL_DATA *pstLocal)
@@ -77,7 +77,7 @@ uint32_t CheckRunningDatabase(CFG_LOCAL_DATA *pstLocal)
 // The logical system's domain is older than the answer, and its requests wait by this mode, too.
 uint32_t LearnVsMode(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = DEP_GetPaf(SPEC_VS_MODE, &pstLocal->uiVsMode);
+    uint32_t uiRet = DEP_GetPaf(CFG_SPEC_VS_MODE, &pstLocal->uiVsMode);
     if (CFG_VR_CTRL_CB *pstVrCb = uiRet ? nullptr : CFG_GetLrCtrlCB(pstLocal->uiLrID, 0, pstLocal))
         pstVrCb->uiVsMode = pstLocal->uiVsMode;
     return uiRet;

@@ -8,8 +8,6 @@ namespace
 
 constexpr char SHIPPED_FOLDER[] = "../reslink/mim";
 constexpr char FILE_NAME[] = "com_cb_cfg.dat";
-constexpr size_t PATH_SIZE = 256;
-constexpr uint32_t RUNNING_MODE = 7;
 
 } // namespace
 
@@ -27,7 +25,7 @@ uint32_t CFG_RestoreConfigPolicyBeforeSystemStart(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_RestoreConfigPolicyBeforeSystemStart_comcbdat(CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     uint32_t uiDbId = CFG_DB_NONE;
     if (uint32_t uiRet = CFG_MakeDamViewDBFullPath(szPath, sizeof(szPath), pstLocal))
         return uiRet;
@@ -53,7 +51,7 @@ uint32_t CFG_RestoreCfgPolicyBeforeSystemStart(CFG_LOCAL_DATA *pstLocal, uint32_
 
 uint32_t CFG_MakeDamViewDBFullPath(char *szPath, uint32_t uiSize, CFG_LOCAL_DATA *)
 {
-    char szFolder[PATH_SIZE];
+    char szFolder[CFG_PATH_LEN];
     if (QEB_GetSysWorkPath(szFolder, sizeof(szFolder)))
         return Fail(CFG_ERR_VFS_OP_FAILED, "GetSysWorkPath");
     snprintf_truncated_s(szPath, uiSize, "%sdata/%s", szFolder, FILE_NAME);
@@ -108,14 +106,14 @@ uint32_t CFG_GetDamCfgPolicyByType(uint32_t *puiValue, uint32_t uiType, uint32_t
 
 uint32_t CFG_RestoreConfigPolicyBeforeSystemStart_baseconfig(CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE], szName[16];
+    char szPath[CFG_PATH_LEN], szName[16];
     uint32_t uiLrID = 0, uiDbId = CFG_DB_NONE;
     if (uint32_t uiRet = CFG_MakeBaseDBFullPath(szPath, sizeof(szPath), pstLocal))
         return Fail(uiRet, "MakeBaseDB");
-    if (uint32_t uiRet = QEB_GetEnvValue(5, &uiLrID))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
         return Fail(uiRet, "GetEnvValue");
     CFG_MakeNameForRDB(uiLrID, 0, szName);
-    if (uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, szName, PATH_SIZE, &uiDbId, RUNNING_MODE))
+    if (uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, szName, CFG_PATH_LEN, &uiDbId, PLT_RESTORE_RUNNING))
         return Fail(uiRet, "WholeBaseRdb");
     uint32_t uiRet = CFG_ConfigPolicyGet(&pstLocal->stPolicy, pstLocal);
     if (uiRet)

@@ -1,6 +1,7 @@
 #include "restore/first_buildrun.h"
 
 #include "frame/component_machine.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/named_timer.h"
@@ -10,7 +11,6 @@
 namespace
 {
 
-constexpr uint32_t POLICY_WAIT_MS = 15, POLICY_WAIT_FOR_CPU = 65;
 constexpr uint32_t WAIT_FOR_COMMAND_LINE_MS = 10000;
 constexpr uint32_t BUSY_PERCENT = 60, CORES_MIN = 2; // one core is busy whenever something runs
 
@@ -22,7 +22,7 @@ uint32_t WaitAgain(uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
 uint32_t StepMs(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiMs = CFG_FIRST_BUILDRUN_STEP_MS;
-    CFG_GetCfgPolicyByType(&uiMs, POLICY_WAIT_MS, pstLocal);
+    CFG_GetCfgPolicyByType(&uiMs, CFG_POLICY_FIRST_BUILDRUN_MS, pstLocal);
     return uiMs;
 }
 
@@ -30,7 +30,7 @@ uint32_t StepMs(CFG_LOCAL_DATA *pstLocal)
 bool IsTooBusy(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiWait = 0;
-    CFG_GetCfgPolicyByType(&uiWait, POLICY_WAIT_FOR_CPU, pstLocal);
+    CFG_GetCfgPolicyByType(&uiWait, CFG_POLICY_WAIT_FOR_CPU, pstLocal);
     if (uiWait != 1 || IsBuildrunPolicy(pstLocal->CurrStartupPolicy))
         return false;
     const uint32_t uiCores = KEL_CpupCoreNumGet(), uiUsage = QEB_CpupUseRateGet();

@@ -1,6 +1,7 @@
 #include "restore/index_refresh.h"
 
 #include "backup/payload.h"
+#include "debug/system_box.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "ha/table_order.h"
@@ -11,8 +12,8 @@
 namespace
 {
 
-constexpr uint32_t RESTORE_MODE = 1, DROP_MODE = 1;
-constexpr uint32_t BOX_MODULE = 18, BOX_RECORDS = 34;
+constexpr uint32_t RESTORE_MODE = 1;
+constexpr uint32_t BOX_RECORDS = 34;
 
 uint32_t DepositoryId(uint32_t &uiDbId, CFG_LOCAL_DATA *pstLocal)
 {
@@ -30,7 +31,7 @@ uint32_t ReportRecord(uint32_t uiRet, uint32_t uiNo, uint32_t uiNum, const CFG_I
              "Backup IndexFresh result wrong. Loop=%u num=%u pkgindex=%u cid=0x%08x fid=%u oldindex=%u newindex=%u",
              uiNo, uiNum, stRec.uiPkgIndex, stRec.uiClassId, stRec.uiFieldId, stRec.uiOldIndex, stRec.uiNewIndex);
     CMF_DiagLogReportFailure(pstLocal->ThisCid, uiRet, "%s", szText);
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, uiRet, "%s", szText);
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiRet, "%s", szText);
     CMF_WriteDebugInfoToBox(uiRet, BOX_RECORDS, nullptr);
     return Fail(uiRet, "InsertOne");
 }
@@ -47,7 +48,7 @@ uint32_t CFG_DRM_RestoreAndOpenSpecDB(const char *szPath, CFG_SPECMERGE_DB *pstD
     const uint32_t uiRet = CMF_DBOpenDB("", CFG_SPECMERGE_DB_NAME, &pstDb->uiDbId);
     if (!uiRet)
         return CFG_OK;
-    CMF_DBDropDB(CFG_SPECMERGE_DB_NAME, DROP_MODE);
+    CMF_DBDropDB(CFG_SPECMERGE_DB_NAME, PLT_DROP_WITH_FILES);
     pstDb->uiOpen = 0;
     return Fail(uiRet, "DBOpenDB");
 }

@@ -2,6 +2,7 @@
 
 #include <iterator>
 
+#include "file/configuration_file.h"
 #include "file/startup_table.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -17,10 +18,8 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256;
 constexpr uint32_t DESC_VERSION = 12; // where a description's version text begins
 
-constexpr char DEBUG_PACKAGES[] = "/usr/local/omu/model-packages/debug-model";
 constexpr uint32_t PACKAGES_OF_DEBUG = 1;
 constexpr uint32_t MASTER_MODE = 0;
 
@@ -30,7 +29,7 @@ constexpr uint32_t FAST_START = 0;
 // One of the two files of a board: that of the running data, or the one that came with the software.
 uint32_t ChooseFile(const char *szRunning, const char *szShipped, char *szPath, uint32_t uiSize, const char *szItem)
 {
-    char szFolder[PATH_SIZE];
+    char szFolder[CFG_PATH_LEN];
     if (QEB_GetSysWorkPath(szFolder, sizeof(szFolder)))
         return Fail(CFG_ERR_VFS_OP_FAILED, "GetSysWorkPath");
     snprintf_truncated_s(szPath, uiSize, "%s%s", szFolder, szRunning);
@@ -104,15 +103,15 @@ uint32_t CFG_MakeMasterDBFullPath(char *szPath, uint32_t uiSize, CFG_LOCAL_DATA 
 
 uint32_t CFG_MakeSpecDBFullPath(char *szPath, CFG_LOCAL_DATA *)
 {
-    return ChooseFile("data/paf.dat", "../reslink/mim/paf.dat", szPath, PATH_SIZE, "paf data.");
+    return ChooseFile("data/paf.dat", "../reslink/mim/paf.dat", szPath, CFG_PATH_LEN, "paf data.");
 }
 
 uint32_t CFG_RestoreBaseMasterDB(CFG_LOCAL_DATA *pstLocal, uint32_t *puiDbId)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_MakeMasterDBFullPath(szPath, sizeof(szPath), pstLocal))
         return uiRet;
-    if (uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, CFG_MASTER_DB_NAME, PATH_SIZE, puiDbId, MASTER_MODE))
+    if (uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, CFG_MASTER_DB_NAME, CFG_PATH_LEN, puiDbId, MASTER_MODE))
         return Fail(uiRet, "InstallWholeMas");
     {
         PerfSpan span(pstLocal, CFG_PERF_RESTORE_MASTER);
@@ -123,7 +122,7 @@ uint32_t CFG_RestoreBaseMasterDB(CFG_LOCAL_DATA *pstLocal, uint32_t *puiDbId)
             return uiRet;
         }
         MIM_UpdateStartupPerfNode(0, 11, 0);
-        if (KEL_VFS_IsDirExist(DEBUG_PACKAGES))
+        if (KEL_VFS_IsDirExist(CFG_DIR_DEBUG_MODEL))
             MIM_DRM_RestorePkgMaster(pstLocal->ThisCid, pstLocal, PACKAGES_OF_DEBUG);
     }
     MIM_UpdateStartupPerfNode(0, 8, 0);
@@ -284,7 +283,7 @@ uint32_t CFG_RestoreCfgDBFromFile(CFG_LOCAL_DATA *pstLocal, const char *szFile, 
 uint32_t CFG_RestoreBaseInfo(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DATA *)
 {
     CFG_DEBUG("CFG_RestoreBaseinfoDB(fast startup in)");
-    char szRoot[PATH_SIZE], szFile[PATH_SIZE];
+    char szRoot[CFG_PATH_LEN], szFile[CFG_PATH_LEN];
     if (QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return Fail(CFG_ERR_VFS_OP_FAILED, "GetCommonRoot");
     snprintf_truncated_s(szFile, sizeof(szFile), "%s/data/%s", szRoot, CFG_BASEINFO_DB_NAME);
@@ -293,7 +292,7 @@ uint32_t CFG_RestoreBaseInfo(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DA
 
 uint32_t CFG_RestoreCfg2DBBaseInfo(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DATA *)
 {
-    char szFolder[PATH_SIZE], szFile[PATH_SIZE];
+    char szFolder[CFG_PATH_LEN], szFile[CFG_PATH_LEN];
     if (QEB_GetProcessCurrentPath(szFolder, sizeof(szFolder)))
         return Fail(CFG_ERR_VFS_OP_FAILED, "GetCurrentPath");
     snprintf_truncated_s(szFile, sizeof(szFile), "%s/../data/%s", szFolder, CFG_BASEINFO_DB_NAME);
@@ -338,10 +337,10 @@ uint32_t CFG_GetDeviceDatFullPathName(char *szPath)
 {
     if (!szPath)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetDeviceDat");
-    char szRoot[PATH_SIZE];
+    char szRoot[CFG_PATH_LEN];
     if (QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return Fail(CFG_ERR_VFS_OP_FAILED, "GetCommonRoot");
-    snprintf_truncated_s(szPath, PATH_SIZE, "%s/%s%s", szRoot, "data/app/", CFG_DEVICE_DAT_FILE);
+    snprintf_truncated_s(szPath, CFG_PATH_LEN, "%s/%s%s", szRoot, "data/app/", CFG_DEVICE_DAT_FILE);
     CFG_DEBUG("The Devicedat file name is %s\r\n", szPath);
     return CFG_OK;
 }
@@ -356,7 +355,7 @@ uint32_t CFG_GetDefaultCfgCrc(uint32_t *puiCrc, CFG_LOCAL_DATA *pstLocal)
 {
     if (!puiCrc)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetDefaultCfgCrc");
-    char szPath[PATH_SIZE], szName[128];
+    char szPath[CFG_PATH_LEN], szName[128];
     uint32_t uiProgram = 0, uiOwner = 0;
     uint32_t uiRet = CFG_GetDefaultCfgFile(szPath, szName, 0, pstLocal);
     if (uiRet == CFG_OK)

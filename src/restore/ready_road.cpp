@@ -6,9 +6,11 @@
 #include <cstdio>
 
 #include "backup/tell_standby.h"
+#include "debug/system_box.h"
 #include "file/local_backup.h"
 #include "file/periodic_backup.h"
 #include "frame/component_machine.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/named_timer.h"
@@ -28,9 +30,7 @@ namespace
 {
 
 constexpr uint32_t EVENT_ANSWER = 32, EVENT_SYSTEM_READY = 47;
-constexpr uint32_t POLICY_DATA_READY_WAIT = 15;
 constexpr uint32_t DAILY_DETECTION = 5;
-constexpr uint32_t BOX_MODULE = 18;
 
 void BackupMaxVsId(CFG_LOCAL_DATA *pstLocal)
 {
@@ -49,7 +49,7 @@ uint32_t AskForBuildrun(uint32_t uiKind, CFG_LOCAL_DATA *pstLocal)
     CFG_CfgTransDatExit("success", pstLocal);
     constexpr uint32_t TRACES[] = {0, 56, 7, 9, 13, 19, 21, 34, 38};
     CMF_SystemBoxSyncEnable();
-    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_MODULE, CFG_OK, "cfg2db_exit");
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, CFG_OK, "cfg2db_exit");
     CMF_WriteDebugInfoToBox(CFG_OK, std::size(TRACES), TRACES);
     CMF_SystemBoxSyncDisable();
     fflush(nullptr);
@@ -149,7 +149,7 @@ uint32_t CFG_Comp_CommitOnFirstBuildrunWait(void *, uint32_t *puiSwitch, CFG_LOC
     CFG_UnLockSsn(pstLocal->uiLrID, 0, pstLocal->usDataReadySsnId, CFG_UNLOCK_PLAIN, pstLocal);
     CFG_TimerDbmsDataready_Stop(pstLocal);
     uint32_t uiMs = CFG_FIRST_BUILDRUN_STEP_MS;
-    CFG_GetCfgPolicyByType(&uiMs, POLICY_DATA_READY_WAIT, pstLocal);
+    CFG_GetCfgPolicyByType(&uiMs, CFG_POLICY_FIRST_BUILDRUN_MS, pstLocal);
     CFG_TimerDbmsDataready_Start(pstLocal, 0, CFG_TIMER_DBMS_FIRST_BUILDRUN, uiMs);
     *puiSwitch = 1;
     return CFG_OK;

@@ -1,6 +1,7 @@
 #include "restore/second_restore.h"
 
 #include "frame/component_machine.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/named_timer.h"
@@ -15,7 +16,6 @@ namespace
 
 constexpr uint32_t ANSWER_MS = 300000;
 constexpr uint32_t EVENT_ASKED = 25;
-constexpr uint32_t POLICY_FIRST_BUILDRUN = 15;
 constexpr char TEST_FILE[] = "/mnt/tmpfs/sqeb_common_cfgrsttest";
 constexpr uint32_t START_IN_SPITE_OF_LOCKS = 0;
 
@@ -104,7 +104,7 @@ uint32_t CFG_End2ndRestoreStateProc(CFG_LOCAL_DATA *pstLocal)
         MIM_ClassWhiteList_SetEnableState(pstList, 0);
     pstLocal->ucRestoreFlags |= CFG_2ND_RESTORE_FINISH;
     uint32_t uiMs = CFG_FIRST_BUILDRUN_STEP_MS;
-    CFG_GetCfgPolicyByType(&uiMs, POLICY_FIRST_BUILDRUN, pstLocal);
+    CFG_GetCfgPolicyByType(&uiMs, CFG_POLICY_FIRST_BUILDRUN_MS, pstLocal);
     CFG_TimerDbmsDataready_Start(pstLocal, 0, CFG_TIMER_DBMS_FIRST_BUILDRUN, uiMs);
     CFG_TimerFirstBuildrunLong_Start(pstLocal);
     return CFG_OK;

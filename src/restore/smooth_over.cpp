@@ -12,7 +12,6 @@
 namespace
 {
 
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t EVENT_DATA_READY = 33;
 constexpr uint32_t PERF_SMOOTH_OVER = 7;
 
@@ -77,7 +76,7 @@ uint32_t CFG_SmoothOver(CFG_LOCAL_DATA *pstLocal)
     CFG_DEBUG("CFG component 0x%08x finish smooth ...\r\n", pstLocal->ThisCid);
     uint32_t uiLrID = 0;
     uint32_t uiRet = pstLocal->uiLrID ? InitVerificationCodes(pstLocal) : CFG_OK;
-    if (uiRet == CFG_OK && (uiRet = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID)))
+    if (uiRet == CFG_OK && (uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID)))
         Fail(uiRet, "GetEnvValue");
     if (uiRet == CFG_OK && (uiRet = LockUntilPartnersAreReady(uiLrID, "CFG-Smooth-Over get lock wrong",
                                                               "lock system failed for smoothover", pstLocal)))

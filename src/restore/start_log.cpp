@@ -4,12 +4,13 @@
 #include <cstdio>
 #include <cstring>
 
+#include "debug/log_id.h"
+#include "debug/mass_log.h"
 #include "frame/local_data.h"
 
 namespace
 {
 
-constexpr uint32_t LOG_FACT = 0x0815107A, LOG_STEP = 0x0815107B;
 constexpr size_t TEXT_SIZE = 1024;
 
 uint32_t Sender()
@@ -26,7 +27,7 @@ void LogStep(uint32_t uiRet, const char *szFormat, ...)
     va_start(args, szFormat);
     vsnprintf(szText, sizeof(szText), szFormat, args);
     va_end(args);
-    SSP_DiagLog(Sender(), LOG_STEP, "%u%s", uiRet, szText);
+    SSP_DiagLog(Sender(), CFG_LOG_COMP_MSG, "%u%s", uiRet, szText);
 }
 
 void LogFact(const char *szSubject, uint32_t uiRet, const char *szFormat, ...)
@@ -36,7 +37,7 @@ void LogFact(const char *szSubject, uint32_t uiRet, const char *szFormat, ...)
     va_start(args, szFormat);
     vsnprintf(szText, sizeof(szText), szFormat, args);
     va_end(args);
-    SSP_DiagLog(Sender(), LOG_FACT, "%s%u%s", szSubject, uiRet, szText);
+    SSP_DiagLog(Sender(), CFG_LOG_FACT, "%s%u%s", szSubject, uiRet, szText);
 }
 
 const char *FileNameOf(const char *szPath)

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "debug/active_alarm.h"
+#include "debug/system_box.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -13,16 +15,12 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256, NAME_SIZE = 128;
-constexpr uint32_t FILE_READ = 1, FILE_NEW = 28, FILE_MODE = 0640;
-constexpr uint32_t POLICY_NO_ALARM = 72, POLICY_NO_ALARM_FOR_FILE = 73;
+constexpr uint32_t FILE_READ = 1;
 constexpr uint8_t MODE_DATABASE_WANTED = 3;   // ucMode of the policies
 constexpr uint8_t RESTART_ON_FAILURE = 1;     // bit of the policies
 constexpr uint32_t PRODUCT_WANTS_TEXT = 2;    // uiPdtRestorePolicy
 constexpr uint32_t HEALTH_RESTORE_FAILED = 5; // type of the record
 constexpr uint32_t SELF_FAILURE_RESTORE = 5;  // reason for the high-availability framework
-constexpr uint16_t ALARM_SEVERITY = 2;
-constexpr uint32_t BOX_RESTORE = 18;
 
 bool IsSuccess(uint32_t uiResult)
 {
@@ -43,10 +41,10 @@ bool IsFileProblem(uint32_t uiResult)
 }
 
 // Name and checksum of the file that the next start will use; 0 without one.
-void GetNextStartup(uint32_t uiLrID, uint32_t uiVrID, char (&szName)[NAME_SIZE], uint32_t &uiCrc,
+void GetNextStartup(uint32_t uiLrID, uint32_t uiVrID, char (&szName)[CFG_FILE_NAME_LEN], uint32_t &uiCrc,
                     CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     szName[0] = '\0';
     uiCrc = 0;
     CFG_GetNextStartupFile(uiLrID, uiVrID, szName, pstLocal);
@@ -56,13 +54,13 @@ void GetNextStartup(uint32_t uiLrID, uint32_t uiVrID, char (&szName)[NAME_SIZE],
 
 uint32_t WriteRecord(const char *szPath, const CFG_RESTORE_STATISTICS &stRec)
 {
-    const int32_t iFile = CMF_FOpen(szPath, FILE_NEW, nullptr, FILE_MODE);
+    const int32_t iFile = CMF_FOpen(szPath, PLT_OPEN_NEW, nullptr, PLT_MODE_FILE);
     if (iFile < 0)
         return Fail(CFG_ERR_FILE_OPEN_FAIL, "RstStatistics");
     const int32_t iWritten = CMF_FWriteBuf(iFile, &stRec, sizeof(stRec));
     if (CMF_FClose(iFile) || iWritten != static_cast<int32_t>(sizeof(stRec)))
         return Fail(CFG_ERR_FILE_WRITE_FAIL, "RstStatistics");
-    KEL_VFS_SetFileModeEx(szPath, FILE_MODE);
+    KEL_VFS_SetFileModeEx(szPath, PLT_MODE_FILE);
     P_QEB_Chown2QEB(szPath, 0);
     return CFG_OK;
 }
@@ -86,7 +84,7 @@ bool FellBackToText(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_ConfigRestoreStatisticsFilePath(uint32_t uiLrID, uint32_t uiVrID, char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    char szRelative[PATH_SIZE];
+    char szRelative[CFG_PATH_LEN];
     *szPath = '\0';
     if (uiVrID == 0) {
         snprintf_truncated_s(szRelative, sizeof(szRelative), CFG_STATISTICS_LS_FILE, uiLrID);
@@ -104,7 +102,7 @@ uint32_t CFG_ConfigRestoreStatisticsRead(uint32_t uiLrID, uint32_t uiVrID, CFG_R
 {
     if (!pstRec || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "RstStatistics");
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_ConfigRestoreStatisticsFilePath(uiLrID, uiVrID, szPath, pstLocal))
         return uiRet;
     const int32_t iLen = KEL_VFS_FileLength(szPath);
@@ -119,7 +117,7 @@ uint32_t CFG_ConfigRestoreStatisticsRead(uint32_t uiLrID, uint32_t uiVrID, CFG_R
     CMF_FClose(iFile);
     if (iRead != static_cast<int32_t>(sizeof(*pstRec)))
         return Fail(CFG_ERR_FILE_READ_FAIL, "RstStatistics");
-    pstRec->szStartupFile[NAME_SIZE - 1] = '\0';
+    pstRec->szStartupFile[CFG_FILE_NAME_LEN - 1] = '\0';
     CFG_DEBUG("Read config restore statistics file <Vs: %u, Startup: %s, RestoreResult: %u, Crc: 0x%08x, ErrCounter: "
               "%u >\r\n",
               pstRec->uiVrID, pstRec->szStartupFile, pstRec->uiResult, pstRec->uiFileCrc, pstRec->uiFailNum);
@@ -130,7 +128,7 @@ uint32_t CFG_ConfigRestoreStatisticsWrite(uint32_t uiLrID, uint32_t uiVrID, uint
 {
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "RstStatistics");
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_ConfigRestoreStatisticsFilePath(uiLrID, uiVrID, szPath, pstLocal))
         return uiRet;
     CFG_RESTORE_STATISTICS stOld{}, stNew{};
@@ -138,7 +136,7 @@ uint32_t CFG_ConfigRestoreStatisticsWrite(uint32_t uiLrID, uint32_t uiVrID, uint
         CFG_DEBUG("Maybe the file %s is not exist, read file error 0x%08x.\r\n", szPath, uiRet);
         stOld = {};
     }
-    char szName[NAME_SIZE];
+    char szName[CFG_FILE_NAME_LEN];
     uint32_t uiCrc = 0;
     GetNextStartup(uiLrID, uiVrID, szName, uiCrc, pstLocal);
     stNew.uiVrID = uiVrID;
@@ -157,7 +155,7 @@ uint32_t CFG_ConfigRestoreStatisticsWrite(uint32_t uiLrID, uint32_t uiVrID, uint
 
 uint32_t CFG_ConfigRestoreStatisticsDelete(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE];
+    char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_ConfigRestoreStatisticsFilePath(uiLrID, uiVrID, szPath, pstLocal))
         return uiRet;
     return CFG_DeleteFile(szPath, pstLocal);
@@ -168,7 +166,7 @@ uint32_t CFG_ConfigRestoreFileFailCounter(uint32_t uiLrID, uint32_t uiVrID, CFG_
     CFG_RESTORE_STATISTICS stRec{};
     if (CFG_ConfigRestoreStatisticsRead(uiLrID, uiVrID, &stRec, pstLocal) || IsSuccess(stRec.uiResult))
         return 0;
-    char szName[NAME_SIZE];
+    char szName[CFG_FILE_NAME_LEN];
     uint32_t uiCrc = 0;
     GetNextStartup(uiLrID, uiVrID, szName, uiCrc, pstLocal);
     return strcmp(stRec.szStartupFile, szName) == 0 && stRec.uiFileCrc == uiCrc ? stRec.uiFailNum : 0;
@@ -176,7 +174,7 @@ uint32_t CFG_ConfigRestoreFileFailCounter(uint32_t uiLrID, uint32_t uiVrID, CFG_
 
 uint32_t CFG_ConfigRestoreFileClearIneffect(CFG_LOCAL_DATA *pstLocal)
 {
-    char szPattern[PATH_SIZE], szDir[PATH_SIZE], szPath[PATH_SIZE], szRelative[64];
+    char szPattern[CFG_PATH_LEN], szDir[CFG_PATH_LEN], szPath[CFG_PATH_LEN], szRelative[64];
     snprintf(szRelative, sizeof(szRelative), CFG_STATISTICS_VS_FILE, "*");
     if (uint32_t uiRet = CFG_GetAbsolutPathName(szRelative, szPattern, pstLocal))
         return Fail(uiRet, "AbsolutPath");
@@ -199,7 +197,7 @@ uint32_t CFG_ConfigRestoreFileClearIneffect(CFG_LOCAL_DATA *pstLocal)
 
 bool CFG_ConfigRestoreStatisticsFilePathValid(const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    char szOwned[PATH_SIZE];
+    char szOwned[CFG_PATH_LEN];
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (CFG_ConfigRestoreStatisticsFilePath(stVrCb.uiLrID, stVrCb.uiVrID, szOwned, pstLocal) == CFG_OK &&
             strcmp(szOwned, szPath) == 0)
@@ -218,7 +216,7 @@ uint32_t CFG_JudgeAndReportAlarmForRestoreFailed(uint32_t uiLrID, uint32_t uiVrI
     if (uiResult == CFG_RECOVER_NONE)
         return CFG_OK;
     if (uiResult != CFG_RECOVER_OK) {
-        if (!IsFileProblem(uiResult) || !IsPolicySet(POLICY_NO_ALARM_FOR_FILE, pstLocal))
+        if (!IsFileProblem(uiResult) || !IsPolicySet(CFG_POLICY_QUIET_UPGRADE, pstLocal))
             RaiseAlarm(uiLrID, uiVrID, pstVrCb->uiRestoreType, uiResult, pstLocal);
         else
             CMF_InsertPadsInfo(HEALTH_RESTORE_FAILED, &uiVrID, pstVrCb->uiRestoreType, uiResult, pstLocal);
@@ -254,14 +252,15 @@ uint32_t CFG_ReportAlarmForRestoreFailed(uint32_t uiLrID, uint32_t uiVrID, uint3
     QEB_HARD_INFO stBoard{};
     if (uint32_t uiRet = QEB_GetHard_Info(&stBoard))
         Fail(uiRet, "DEVINFOERR");
-    if (IsPolicySet(POLICY_NO_ALARM, pstLocal))
+    if (IsPolicySet(CFG_POLICY_RESTORE_ALARM, pstLocal))
         return CFG_OK;
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    SSP_Alarm(pstLocal->ThisCid, 1, ALARM_SEVERITY, &stNow, CFG_ALARM_RESTORE_FAILED, 0, 0, "%hu%_T_4%u%_VSID",
+    SSP_Alarm(pstLocal->ThisCid, 1, CFG_ALARM_SEVERITY, &stNow, CFG_ALARM_RESTORE_FAILED, 0, 0, "%hu%_T_4%u%_VSID",
               stBoard.usBoardId, &uiResult, uiResult & 0xFF, uiVrID);
     CFG_ACTIVE_ALARM stAlarm{};
-    CFG_SetActiveAlarmVal(&stAlarm, uiVrID, uiResult, stBoard.usBoardId, 0, CFG_ALARM_RESTORE_FAILED, ALARM_SEVERITY);
+    CFG_SetActiveAlarmVal(&stAlarm, uiVrID, uiResult, stBoard.usBoardId, 0, CFG_ALARM_RESTORE_FAILED,
+                          CFG_ALARM_SEVERITY);
     return CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
 }
 
@@ -274,7 +273,7 @@ uint32_t CFG_ConfigRestorePolicyExec(uint32_t uiLrID, uint32_t uiVrID, uint32_t 
         return CFG_OK;
     const uint32_t uiCid = pstLocal->ThisCid;
     CMF_WriteBoxOnFailure(
-        __FILE__, __LINE__, __func__, BOX_RESTORE, uiResult,
+        __FILE__, __LINE__, __func__, CFG_BOX_MODULE, uiResult,
         "EXEC_CONFIG_RESTORE_POLICY\r\n(CID: 0x%08x, HA-ROLE: %u, NEED_REBOOT: %u, VS_ID: %u, RESTORE_ERR_NUM: %u)",
         uiCid, CFG_HA_ROLE_MASTER, uiSwitch, 0, 1);
     CMF_WriteDebugInfoToBox(uiResult, 0, nullptr);

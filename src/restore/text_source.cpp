@@ -1,9 +1,12 @@
 #include "restore/text_source.h"
 
 #include "backup/tell_standby.h"
+#include "debug/system_box.h"
+#include "file/configuration_file.h"
 #include "file/integrity.h"
 #include "file/mini_system.h"
 #include "file/startup_copy.h"
+#include "frame/config_policy.h"
 #include "frame/construct.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -23,10 +26,8 @@
 namespace
 {
 
-constexpr uint32_t POLICY_REPLAY = 4;     // not 0: text is replayed even without a device file
 constexpr uint8_t RESTART_ON_FAILURE = 1; // bit of the policies
 constexpr uint32_t SAVES_EFFICIENTLY = 2; // bit of the specification value
-constexpr char DEVICE_FILE[] = "device.sys";
 constexpr char RESET_MARK[] = "#-->\r\n"; // in a device file that a reset has saved
 
 void SetKind(CFG_RESTORE_CTX &stCtx, uint16_t usKind)
@@ -45,7 +46,7 @@ bool DecideReplay(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
     const bool bSmallSystem = !g_bIgnoreCollect && g_bEnSmallsysBuildrun;
     uint32_t uiPolicy = 0;
-    CFG_GetCfgPolicyByType(&uiPolicy, POLICY_REPLAY, pstLocal);
+    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_REPLAY, pstLocal);
     Note("TXTNODEV", uiPolicy);
     const bool bCan = pstLocal->stRestore.ucDeviceFile || uiPolicy != 0 || !pstLocal->uiIsNps;
     if (!bCan)
@@ -238,8 +239,7 @@ uint32_t CFG_RestoreVRDBFromNull(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLoc
     ForgetStart(*pstCtx->pstVrCb);
     RecordsDefaultName(*pstCtx, pstLocal);
     if ((pstCtx->usStartupType & CFG_STARTUP_TYPE_MASK) != CFG_STARTUP_TYPE_NULL) {
-        constexpr uint32_t BOX_RESTORE = 18;
-        CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, BOX_RESTORE, CFG_ERR_FILE_INVALIDATA,
+        CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, CFG_BOX_MODULE, CFG_ERR_FILE_INVALIDATA,
                               "CONFIG_RESTORE_FAIL\r\n(STARTUPTYPE %u, deffilename %s, nextfilename %s)",
                               pstCtx->usStartupType, pstLocal->stPolicy.szDefStartupFile, pstCtx->szStartupFile);
         CMF_WriteDebugInfoToBox(CFG_ERR_FILE_INVALIDATA, 0, nullptr);
@@ -278,7 +278,7 @@ bool CFG_CheckDeviceSysFromResetSaved(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCA
 {
     constexpr int MARKED_LINES = 2;
     char szPath[256] = "", szLine[129];
-    CFG_MakeStartupFullPath(uiLrID, uiVrID, DEVICE_FILE, szPath, pstLocal);
+    CFG_MakeStartupFullPath(uiLrID, uiVrID, CFG_FILE_INNER, szPath, pstLocal);
     const bool bExists = KEL_VFS_IsFileExist(szPath);
     LogStep(CFG_OK, "device path: %s, exist: %x", szPath, bExists);
     if (!bExists) {

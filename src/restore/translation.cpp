@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 
+#include "file/configuration_file.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "platform/system/protected_file.h"
@@ -14,22 +15,20 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256, LINE_SIZE = 1026;
-constexpr uint32_t FILE_MISSING = 0x8019002C, FORMAT_FAILED = 0x00800200;
-constexpr uint32_t ENV_SYSTEM = 0, ENV_BOARD = 9;
+constexpr size_t LINE_SIZE = 1026;
 constexpr uint32_t COPY_IN = 0, COPY_OUT = 1;
 
-constexpr char HOME[] = "home/", HOME_EX[] = "home_ex/";
+constexpr char HOME_EX[] = "home_ex/";
 constexpr char STATUS_PATH[] = "data/lr/cfgTrans.txt", STATUS_PATH_EX[] = "data_ex/lr/cfgTrans.txt";
 constexpr char ENV_PATH[] = "data/lr/cmf_trans_env.ini", ENV_PATH_EX[] = "data_ex/lr/cmf_trans_env.ini";
-constexpr char START_INI[] = "data/qebfile.ini", START_INI_EX[] = "data_ex/qebfile.ini";
+constexpr char START_INI_EX[] = "data_ex/qebfile.ini";
 constexpr char TARGET_PATH_EX[] = "data_ex/app/cfgTransTarget.dat";
 constexpr char REWRITTEN[] = ".qvtemp";
 
 // The result task and the framework's thread both write the status file.
 std::recursive_mutex statusLock;
 
-uint32_t Absolute(const char *szRel, char (&szPath)[PATH_SIZE])
+uint32_t Absolute(const char *szRel, char (&szPath)[CFG_PATH_LEN])
 {
     return CFG_GetAbsolutPathName(szRel, szPath, g_pstCfgThis);
 }
@@ -37,7 +36,7 @@ uint32_t Absolute(const char *szRel, char (&szPath)[PATH_SIZE])
 // Copies between two files below the component's root.
 uint32_t CopyBelowRoot(const char *szFrom, const char *szTo)
 {
-    char szSrc[PATH_SIZE], szDst[PATH_SIZE];
+    char szSrc[CFG_PATH_LEN], szDst[CFG_PATH_LEN];
     if (uint32_t uiRet = Absolute(szFrom, szSrc))
         return Fail(uiRet, "strcpy");
     if (uint32_t uiRet = Absolute(szTo, szDst))
@@ -119,7 +118,7 @@ uint32_t FetchConfiguration(CFG_LOCAL_DATA *pstLocal)
         Report(CFG_CopyCfg2DBFile(szGiven, pstLocal), "CopyFile");
         return CFG_OK;
     }
-    char szName[PATH_SIZE] = "";
+    char szName[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetNextStartupFileInner(0, 0, 0, szName, pstLocal))
         return Fail(uiRet, "CfgFile1");
     Report(CFG_CopyCfg2DBFile(szName, pstLocal), "CopyNextFile");
@@ -177,7 +176,7 @@ uint32_t CFG_CfgTransDatExit(const char *szResult, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_UpdateCfgTransAbortStatus(CFG_LOCAL_DATA *)
 {
-    char szStatus[PATH_SIZE];
+    char szStatus[CFG_PATH_LEN];
     if (uint32_t uiRet = Absolute(STATUS_PATH, szStatus))
         return Fail(uiRet, "StatusPath");
     const std::lock_guard guard(statusLock);
@@ -211,14 +210,14 @@ uint32_t CFG_UpdateAbortStatusBackupGone(CFG_LOCAL_DATA *pstLocal)
 
 void CFG_ClearSystemBoxFile(void)
 {
-    char szRoot[PATH_SIZE] = "";
+    char szRoot[CFG_PATH_LEN] = "";
     uint32_t uiBoard = 0, uiSystem = 0;
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot))) {
         Fail(uiRet, "GetCommonRoot");
         return;
     }
-    QEB_GetEnvValue(ENV_BOARD, &uiBoard);
-    QEB_GetEnvValue(ENV_SYSTEM, &uiSystem);
+    QEB_GetEnvValue(PLT_ENV_RACK, &uiBoard);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiSystem);
     const std::string path =
         std::string(szRoot) + "/var/log/SystemBoxR" + std::to_string(uiBoard) + "L" + std::to_string(uiSystem) + ".log";
     Report(CMF_DeleteFile(path.c_str()), "DeleteFile");
@@ -233,7 +232,7 @@ uint32_t CMF_UpdateFileByKeyword(const char *szKeyword, const char *szValue)
     if (!szKeyword || !*szKeyword || !szValue)
         return Fail(CFG_ERR_PARA_NULLPTR, "UpdateByKeyword");
     const std::lock_guard guard(statusLock);
-    char szStatus[PATH_SIZE], szTemp[PATH_SIZE], szFailed[PATH_SIZE];
+    char szStatus[CFG_PATH_LEN], szTemp[CFG_PATH_LEN], szFailed[CFG_PATH_LEN];
     if (uint32_t uiRet = CMF_GetCfgTransFileAbsPath(szStatus, szTemp, szFailed))
         return Fail(uiRet, "GetCfgTransPath");
     const bool bFailedCommands = HasFailedCommands(szFailed);
@@ -249,7 +248,7 @@ uint32_t CMF_UpdateFileByKeyword(const char *szKeyword, const char *szValue)
         return Fail(uiRead, "ReadCfgTrans");
     if (uint32_t uiRet = PLT_ReplaceFile(szTemp, text.data(), static_cast<uint32_t>(text.size()))) {
         Fail(uiRet, "CfgTransWrite");
-        return FORMAT_FAILED;
+        return CFG_ERR_BASE;
     }
     return Report(CMF_CfgTransRenameAndMerge(szStatus, szTemp, szFailed), "RenameMerge");
 }
@@ -270,7 +269,7 @@ uint32_t CMF_GetCfgTransFileAbsPath(char *szStatus, char *szTemp, char *szFailed
             return Fail(uiRet, "MoveFirst");
     if (KEL_VFS_IsFileExist(szStatus))
         return CFG_OK;
-    const uint32_t uiRet = DMF_IsCfgTransMode() ? CFG_CopyCfg2DBStatusFile(COPY_IN) : FILE_MISSING;
+    const uint32_t uiRet = DMF_IsCfgTransMode() ? CFG_CopyCfg2DBStatusFile(COPY_IN) : PLT_ERR_NO_FILE;
     return Report(uiRet, "CopyWhenUpdate");
 }
 
@@ -292,8 +291,8 @@ uint32_t CMF_CfgTransRenameAndMerge(const char *szStatus, const char *szTemp, co
 
 uint32_t CFG_CopyCfg2DBQebFile(CFG_LOCAL_DATA *pstLocal)
 {
-    char szWork[PATH_SIZE], szExchange[PATH_SIZE];
-    if (uint32_t uiRet = CFG_MakeQebcfgAllPath(START_INI, szWork, pstLocal))
+    char szWork[CFG_PATH_LEN], szExchange[CFG_PATH_LEN];
+    if (uint32_t uiRet = CFG_MakeQebcfgAllPath(CFG_FILE_PROFILE, szWork, pstLocal))
         return Fail(uiRet, "QebFile");
     if (uint32_t uiRet = CFG_MakeQebcfgExAllPath(szExchange, START_INI_EX, pstLocal))
         return Fail(uiRet, "QebExFile");
@@ -302,10 +301,10 @@ uint32_t CFG_CopyCfg2DBQebFile(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_CopyCfg2DBFile(const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    char szWork[PATH_SIZE], szExchange[PATH_SIZE];
-    if (uint32_t uiRet = CFG_MakeFullPath(szName, HOME_EX, szExchange, PATH_SIZE, pstLocal))
+    char szWork[CFG_PATH_LEN], szExchange[CFG_PATH_LEN];
+    if (uint32_t uiRet = CFG_MakeFullPath(szName, HOME_EX, szExchange, CFG_PATH_LEN, pstLocal))
         return Fail(uiRet, "HomeExPath");
-    if (uint32_t uiRet = CFG_MakeFullPath(szName, HOME, szWork, PATH_SIZE, pstLocal))
+    if (uint32_t uiRet = CFG_MakeFullPath(szName, CFG_DIR_HOME, szWork, CFG_PATH_LEN, pstLocal))
         return Fail(uiRet, "HomePath");
     return Report(PLT_CopyOver(szExchange, szWork), "CopyCfg2DBFile");
 }
@@ -325,8 +324,8 @@ uint32_t CFG_CopyCfg2DBStatusFile(uint32_t uiOut)
 
 uint32_t CFG_CopyCfgTransDatFileEx(void)
 {
-    char szSrc[PATH_SIZE], szDst[PATH_SIZE];
-    if (uint32_t uiRet = CFG_MakeFullPath(CFG_TRANS_TARGET_FILE, HOME, szSrc, PATH_SIZE, g_pstCfgThis))
+    char szSrc[CFG_PATH_LEN], szDst[CFG_PATH_LEN];
+    if (uint32_t uiRet = CFG_MakeFullPath(CFG_TRANS_TARGET_FILE, CFG_DIR_HOME, szSrc, CFG_PATH_LEN, g_pstCfgThis))
         return Fail(uiRet, "HomePath");
     if (uint32_t uiRet = Absolute(TARGET_PATH_EX, szDst))
         return Fail(uiRet, "HomeExPath");
@@ -347,16 +346,16 @@ uint32_t CFG_MakeRelFullPath(const char *szName, const char *szDir, char *szPath
     if (!szName || !szDir || !szPath)
         return Fail(CFG_ERR_PARA_NULLPTR, "MakeRelFullPath");
     szPath[0] = '\0';
-    if (strlen(szDir) + strlen(szName) >= PATH_SIZE)
+    if (strlen(szDir) + strlen(szName) >= CFG_PATH_LEN)
         return Fail(CFG_ERR_PATHNAME_TOO_LONG, "MakeRelFullPath");
-    return snprintf(szPath, PATH_SIZE, "%s%s", szDir, szName) < 0 ? Fail(FORMAT_FAILED, "MakeRelFullPath") : CFG_OK;
+    return snprintf(szPath, CFG_PATH_LEN, "%s%s", szDir, szName) < 0 ? Fail(CFG_ERR_BASE, "MakeRelFullPath") : CFG_OK;
 }
 
 uint32_t CFG_MakeFullPath(const char *szName, const char *szDir, char *szPath, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
 {
     if (!szName || !szDir || !szPath)
         return Fail(CFG_ERR_PARA_NULLPTR, "MakeFullPath");
-    char szRel[PATH_SIZE], szAbs[PATH_SIZE];
+    char szRel[CFG_PATH_LEN], szAbs[CFG_PATH_LEN];
     const char *szFound = szName;
     if (*szName != '/') {
         if (uint32_t uiRet = CFG_MakeRelFullPath(szName, szDir, szRel))
@@ -375,7 +374,7 @@ uint32_t CFG_MakeQebcfgExAllPath(char *szPath, const char *szName, CFG_LOCAL_DAT
 {
     if (!szPath || !szName || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "QebcfgExPath");
-    char szRoot[PATH_SIZE] = "";
+    char szRoot[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot))) {
         Fail(uiRet, "GetCommonRoot");
         return CFG_ERR_VFS_OP_FAILED;
@@ -394,7 +393,7 @@ uint32_t FileIn(const char *szDir, const char *szFile, char *szPath, uint32_t ui
         return CFG_OK;
     if (uiLen)
         szPath[0] = '\0';
-    return Fail(FORMAT_FAILED, "VsFilePath");
+    return Fail(CFG_ERR_BASE, "VsFilePath");
 }
 
 } // namespace
@@ -403,7 +402,7 @@ uint32_t CFG_VsHomeExDirGet(const char *szVsName, char *szPath, CFG_LOCAL_DATA *
 {
     if (!szVsName || !szPath)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsHomeExDir");
-    char szAbs[PATH_SIZE];
+    char szAbs[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetAbsolutPathName((std::string(HOME_EX) + "VS_" + szVsName).c_str(), szAbs, pstLocal))
         return Fail(uiRet, "VsHomeExDir");
     return CFG_MakeRelFullPath("/", szAbs, szPath); // an absolute path comes without it
@@ -412,7 +411,7 @@ uint32_t CFG_VsHomeExDirGet(const char *szVsName, char *szPath, CFG_LOCAL_DATA *
 uint32_t CFG_MakeVsExFullPath(const char *szVsName, const char *szFile, char *szPath, uint32_t uiLen,
                               CFG_LOCAL_DATA *pstLocal)
 {
-    char szDir[PATH_SIZE];
+    char szDir[CFG_PATH_LEN];
     if (!szFile || !szPath)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsExFullPath");
     if (uint32_t uiRet = CFG_VsHomeExDirGet(szVsName, szDir, pstLocal))
@@ -423,7 +422,7 @@ uint32_t CFG_MakeVsExFullPath(const char *szVsName, const char *szFile, char *sz
 uint32_t CFG_MakeVsFullPath(const char *szVsName, const char *szFile, char *szPath, uint32_t uiLen,
                             CFG_LOCAL_DATA *pstLocal)
 {
-    char szDir[PATH_SIZE];
+    char szDir[CFG_PATH_LEN];
     if (!szFile || !szPath)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsFullPath");
     if (uint32_t uiRet = CFG_VsHomeDirGet(szVsName, nullptr, szDir, pstLocal))

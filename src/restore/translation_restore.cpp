@@ -20,10 +20,6 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-constexpr char TARGET_DIR[] = "data/app/";
-
 uint32_t Copy(const char *szFrom, const char *szTo, const char *szItem)
 {
     const uint32_t uiRet = CMF_CopyFile(szFrom, szTo);
@@ -68,7 +64,7 @@ uint32_t CFG_RestoreVRDBFromCFG2DB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstL
         return Fail(CFG_ERR_PARA_NULLPTR, "RestoreCFG2DB");
     CFG_RESTORE_CTX &stCtx = *pstCtx;
     ForgetStart(*stCtx.pstVrCb);
-    char szDatabase[PATH_SIZE] = "";
+    char szDatabase[CFG_PATH_LEN] = "";
     const bool bExists = CFG_IsCfgTransFileExist(szDatabase, pstLocal);
     const std::unique_ptr<const char, void (*)(const char *)> unpacked(bExists ? szDatabase : nullptr,
                                                                        CFG_DeleteCfg2DBTmpDir);
@@ -93,8 +89,8 @@ bool CFG_IsCfgTransFileExist(char *szDatDbPath, CFG_LOCAL_DATA *pstLocal)
         return false;
     }
     szDatDbPath[0] = '\0';
-    char szDat[PATH_SIZE], szText[PATH_SIZE] = "";
-    if (CFG_MakeFullPath(CFG_TRANS_TARGET_FILE, TARGET_DIR, szDat, sizeof(szDat), pstLocal) ||
+    char szDat[CFG_PATH_LEN], szText[CFG_PATH_LEN] = "";
+    if (CFG_MakeFullPath(CFG_TRANS_TARGET_FILE, CFG_DIR_APP, szDat, sizeof(szDat), pstLocal) ||
         !KEL_VFS_IsFileExist(szDat))
         return false;
     uint32_t uiIniType = 0;
@@ -106,7 +102,7 @@ bool CFG_IsCfgTransFileExist(char *szDatDbPath, CFG_LOCAL_DATA *pstLocal)
 
 void CFG_DeleteCfg2DBTmpDir(const char *szPath)
 {
-    char szDir[PATH_SIZE];
+    char szDir[CFG_PATH_LEN];
     if (!szPath || !*szPath)
         return;
     uint32_t uiRet = CMF_GetDirPathFromFullPath(szPath, szDir);
@@ -122,9 +118,9 @@ uint32_t CFG_CopyCfg2DBSaveFile(const char *szName, const char *szTmpDir, CFG_LO
 {
     if (!szName || !szTmpDir)
         return Fail(CFG_ERR_PARA_NULLPTR, "CopySaveFile");
-    char szFrom[PATH_SIZE], szTo[PATH_SIZE];
+    char szFrom[CFG_PATH_LEN], szTo[CFG_PATH_LEN];
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, 0, szName, szFrom, pstLocal))
         return Fail(uiRet, "HomePath");
     if (uint32_t uiRet = CFG_GetTmpFullFileName(szName, szTmpDir, szTo, sizeof(szTo), pstLocal))
@@ -145,7 +141,7 @@ uint32_t CFG_GetCfgTransSaveTmpFullFile(const char *szDst, CFG_LOCAL_DATA *pstLo
 
 uint32_t CFG_SetSaveContextZipFileNameAndPath(const char *szZip, const char *szDst)
 {
-    char szName[PATH_SIZE] = "";
+    char szName[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CMF_GetZipFileNameInZip(szZip, szName, sizeof(szName)))
         return Fail(uiRet, "GetZipFile");
     TemporaryFolder folder;
@@ -192,7 +188,7 @@ uint32_t CFG_CopyCfg2DBVsCfgFile(uint32_t uiVrID, const char *szVsName, CFG_LOCA
 {
     if (!DMF_IsCfgTransMode())
         return CFG_OK;
-    char szFile[PATH_SIZE] = "", szFrom[PATH_SIZE], szTo[PATH_SIZE];
+    char szFile[CFG_PATH_LEN] = "", szFrom[CFG_PATH_LEN], szTo[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetVsNextStartupFile(uiVrID, szFile, pstLocal))
         return Fail(uiRet, "VsNextStartup");
     if (!*szFile)

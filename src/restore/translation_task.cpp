@@ -20,7 +20,6 @@ namespace
 
 constexpr uint32_t STATUS_MS = 30000, GRACE_MS = 30000;
 constexpr int WAIT_MS = 1000;
-constexpr uint16_t OPER_ACTION = 11;
 constexpr uint32_t OVERLOAD_BEGINS = 1, OVERLOAD_ENDS = 2;
 constexpr uint32_t COPY_OUT = 1;
 
@@ -66,7 +65,7 @@ template <class Data>
 uint32_t Request(uint32_t uiTransNo, uint32_t uiClassId, uint32_t uiAtomPara, const Data &stData,
                  CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_SendCfg2dbInnerConfigMsg(uiTransNo, OPER_ACTION, uiClassId, sizeof(stData), &stData, uiAtomPara, 0,
+    return CFG_SendCfg2dbInnerConfigMsg(uiTransNo, CFG_ATOM_ACTION, uiClassId, sizeof(stData), &stData, uiAtomPara, 0,
                                         pstLocal);
 }
 

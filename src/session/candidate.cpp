@@ -18,7 +18,6 @@ namespace
 
 constexpr uint32_t TRANS_NO_CHECKPOINT = 0x17; // kinds of work whose commits never take one
 constexpr uint32_t FLAGS_OF_OLD_CANDIDATE = 0x840F;
-constexpr uint8_t SAVE_EACH_COMMIT = 1;
 constexpr uint32_t VR_INDEX_CREATED = 0, VR_INDEX_DELETED = 2;
 constexpr uint32_t ROLLBACK_TO_FILE = 2, ROLLBACK_TO_STARTUP = 4;
 
@@ -26,7 +25,7 @@ constexpr uint32_t ROLLBACK_TO_FILE = 2, ROLLBACK_TO_STARTUP = 4;
 // writes the running database directly. Where every commit is saved at once all have candidates.
 bool WorksWithoutCandidate(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stHead.ucStartupSaveMode & SAVE_EACH_COMMIT)
+    if (SavesEachCommit(pstLocal->stPolicy))
         return false;
     return CFG_IsBuildrunRestoreSessionOnLsStart(usSessionId, pstLocal) || usSessionId == 1 ||
            pstLocal->CompState == CFG_COMP_STATE_DEVICE_RESTORE;

@@ -1,5 +1,6 @@
 #include "session/cli_gone.h"
 
+#include "debug/mass_log.h"
 #include "file/operation_row.h"
 #include "frame/app_context.h"
 #include "frame/component_machine.h"
@@ -13,8 +14,6 @@
 
 namespace
 {
-
-constexpr uint32_t DIAG_SESSION = 0x0815107B;
 
 // The two jobs that name the command line's session in a handle of the virtual system.
 struct Job {
@@ -172,11 +171,11 @@ uint32_t CFG_BuildrunRestoreCliUnavailLsStart(CFG_SESSION_CB *pstSession, CFG_LO
              "BUILDRUN_RESTORE_CLI_UNAVAIL(SessionId: 0x%x, VrID: %u, CompState: %u, CliPid: 0x%x)",
              pstSession->usSsnId, pstSession->uiVrId, pstLocal->CompState, pstLocal->CliPid);
     const uint32_t uiCid = pstLocal->ThisCid;
-    SSP_DiagLog(uiCid, DIAG_SESSION, "%u%s", CFG_INFO_CLI_UNAVAILABLE, szText);
+    SSP_DiagLog(uiCid, CFG_LOG_COMP_MSG, "%u%s", CFG_INFO_CLI_UNAVAILABLE, szText);
     CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, 0, CFG_INFO_CLI_UNAVAILABLE, "%s", szText);
     constexpr uint32_t RECORDS[] = {0, 19, 20, 56};
     CMF_WriteDebugInfoToBox(CFG_INFO_CLI_UNAVAILABLE, std::size(RECORDS), RECORDS);
-    SSP_DiagLog(uiCid, DIAG_SESSION, "%u%s", 0, szText);
+    SSP_DiagLog(uiCid, CFG_LOG_COMP_MSG, "%u%s", 0, szText);
     SSP_WriteStdBuff("[L:%u][MID:0x%02x][WARNING]buildrun restore cli unavailable\n", pstLocal->LocID, uiCid);
     // Without its configuration the board can't come up.
     uint32_t uiRet = HAF_ReportSelfFailureWithLog(uiCid, 3, 0, szText);

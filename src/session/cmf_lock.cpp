@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "debug/registration.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -16,7 +17,6 @@ namespace
 {
 
 constexpr uint32_t NO_HANDLE = 0xFFFFFFFF; // the lock is named by its trigger
-constexpr uint32_t PHASE_BODY = 1;
 
 #pragma pack(push, 1)
 template <class Para> struct Request {
@@ -184,7 +184,7 @@ uint32_t LockAllStartup(const CFG_CMF_LOCK_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 
 void FormatList(const char *szTitle, const DLL_LIST &stList, bool bRunning, void *pvOutput, CMF_DBG_PRINT pfnPrint)
 {
-    pfnPrint(PHASE_BODY, pvOutput, szTitle, stList.uiCount);
+    pfnPrint(CFG_DBG_PHASE_BODY, pvOutput, szTitle, stList.uiCount);
     CFG_CmfLockInfoFormat(pvOutput, pfnPrint, 1, nullptr);
     for (const CFG_DLL_DATA_NODE &stNode : Nodes(stList))
         CFG_CmfLockInfoFormat(pvOutput, pfnPrint, 0,
@@ -509,7 +509,7 @@ uint32_t CFG_CmfUnlockByHandle(const CFG_CMF_UNLOCK_PARA *pstPara, CFG_LOCAL_DAT
         }
     }
     if (bFound)
-        return bFailed ? uint32_t{CFG_ERR_UNLOCK_FAILED} : CFG_OK;
+        return bFailed ? CFG_ERR_UNLOCK_FAILED : CFG_OK;
     if (pstPara->ucLockType != CFG_CMFLOCK_ANY)
         CMF_Diag(pstLocal->ThisCid, CFG_INFO_CMFLOCK_NOT_FOUND,
                  "No matched cmf lock when proc unlock,bFindLock:%u,handleid:%u,locktype:%u,lockTrigger:0x%x", 0,
@@ -607,7 +607,7 @@ void CFG_CmfLockDebugFormat(void *pvOutput, CMF_DBG_PRINT pfnPrint)
 void CFG_CmfLockInfoFormat(void *pvOutput, CMF_DBG_PRINT pfnPrint, uint32_t uiHeader, const CFG_CMF_LOCK_REC *pstRec)
 {
     if (uiHeader)
-        pfnPrint(PHASE_BODY, pvOutput,
+        pfnPrint(CFG_DBG_PHASE_BODY, pvOutput,
                  "\r\nReqSsnID    LockSsnId   LockVs      Type  Trigger     ReqTime                            "
                  "UnLockTime                         UnLockMode  RetCode     CurSsnLock  InfoCode    TimeOut  \r\n");
     if (!pstRec)
@@ -616,7 +616,8 @@ void CFG_CmfLockInfoFormat(void *pvOutput, CMF_DBG_PRINT pfnPrint, uint32_t uiHe
     CFG_FormatSystime(&pstRec->stReqTime, szRequest, g_pstCfgThis);
     CFG_FormatSystime(&pstRec->stUnlockTime, szUnlock, g_pstCfgThis);
     const CFG_CMF_LOCK_PARA &stPara = pstRec->stPara;
-    pfnPrint(PHASE_BODY, pvOutput, "0x%08x  0x%08x  0x%08x  %-6u0x%08x  %-35s%-35s%-12u0x%08x  %-12u0x%08x  %-9u  \r\n",
+    pfnPrint(CFG_DBG_PHASE_BODY, pvOutput,
+             "0x%08x  0x%08x  0x%08x  %-6u0x%08x  %-35s%-35s%-12u0x%08x  %-12u0x%08x  %-9u  \r\n",
              pstRec->usTriggerSsnId, pstRec->usLockSsnId, stPara.uiLockVsId, stPara.ucLockType, stPara.uiLockTrigger,
              szRequest, szUnlock, pstRec->uiUnlockMode, pstRec->uiRetCode, stPara.ucCurSsnLock, stPara.uiInfoCode,
              stPara.uiLockTime);

@@ -20,10 +20,8 @@
 namespace
 {
 
-constexpr uint32_t INFO_DELETES_DATA = 0x00801F04;
 constexpr uint32_t WAIT_MS = 3600000, KEEP_ALIVE_MS = 30000, SCRIPT_MS = 240000;
 constexpr uint16_t SUB_TRANS_SCRIPT = 18;
-constexpr uint16_t OPER_ACTION = 11;
 constexpr uint32_t SCRIPT_FIELDS = 14;
 
 #pragma pack(push, 1)
@@ -120,7 +118,7 @@ uint32_t CFG_ActionQebConfigInitProc(DMS_MSG *pstMsg, CMF_ATOM *pstAtom, CFG_LOC
     if (pstLocal->DbmsState != CFG_PARTNER_DATA_READY)
         return CFG_ERR_RESERVEDD;
     if (CFG_IsDeleteConfigDataState(pstLocal))
-        return INFO_DELETES_DATA;
+        return CFG_INFO_DELETING_DATA;
     ScriptAction stAction{};
     if (uint32_t uiRet = ReadAction(pstAtom, stAction))
         return uiRet;
@@ -189,7 +187,7 @@ uint32_t CFG_QebConfigInitStart(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLo
     CopyText(script->szLabel, "rollback");
     CFG_InitCliExecCmdForQebConfig(script.get(), pstSession);
     return CFG_StartInnerStep(pstCtx, SUB_TRANS_SCRIPT, SCRIPT_MS,
-                              {OPER_ACTION, CFG_ACTION_CLI_BATCH, script.get(), sizeof(*script), SCRIPT_FIELDS, 0},
+                              {CFG_ATOM_ACTION, CFG_ACTION_CLI_BATCH, script.get(), sizeof(*script), SCRIPT_FIELDS, 0},
                               pstLocal);
 }
 

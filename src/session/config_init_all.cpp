@@ -12,6 +12,7 @@
 #include "frame/local_data.h"
 #include "frame/message.h"
 #include "query/dispatch.h"
+#include "restore/delete_data.h"
 #include "session/app_trans.h"
 #include "session/lock.h"
 #include "session/session.h"
@@ -27,11 +28,9 @@ constexpr uint16_t SUB_TRANS_INIT_ALL = 20;
 constexpr uint16_t PROMPT_LOCKED = 112;
 
 constexpr uint32_t CLASS_INIT_ALL_RESULT = 0x08152111;
-constexpr uint32_t CLASS_DELETE_DATA = 0x08156188;
-constexpr uint16_t OPER_DELETE = 2, OPER_ACTION = 11;
 
 constexpr uint32_t LOCKEVT_INIT_ALL = 0x00801F24;
-constexpr uint32_t ERR_LOCK_BUILDRUN = 0x00801F15, ERR_DELETES_DATA = 0x00801F04, ERR_SAVE_LOCKED = 18;
+constexpr uint32_t ERR_SAVE_LOCKED = 18;
 constexpr uint32_t BUSY_BUILDRUN = 49;
 constexpr uint32_t INFO_NO_SPACE = 4635;
 constexpr uint32_t LOG_START = 0x08151091;
@@ -87,7 +86,7 @@ uint32_t LockForReboot(const CFG_APP_TRANS_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
     if (uiRet == CFG_OK)
         return CFG_OK;
     Fail(uiRet, "CFG_Lock");
-    if (uiRet == ERR_LOCK_BUILDRUN)
+    if (uiRet == CFG_INFO_BUILDRUN_PATCH)
         CFG_AddSysBusyInfoCodeParas(pstLocal, BUSY_BUILDRUN);
     else
         CFG_AddSysLockInfoCodeParas(stCtx.uiLrId, stCtx.uiVrId, pstLocal);
@@ -126,7 +125,7 @@ bool IsRefusal(uint32_t uiResult)
 {
     constexpr uint32_t REFUSALS[] = {
         ERR_SAVE_LOCKED, CFG_ERR_SYSTEM_BUSY,        CFG_ERR_RESERVEDD,      CFG_ERR_SYSTEM_LOCKED, CFG_ERR_IS_SAVE,
-        CFG_ERR_IS_ISSU, CFG_ERR_IS_ON_BATCH_BACKUP, CFG_ERR_IS_LOCK_CONFIG, ERR_DELETES_DATA};
+        CFG_ERR_IS_ISSU, CFG_ERR_IS_ON_BATCH_BACKUP, CFG_ERR_IS_LOCK_CONFIG, CFG_INFO_DELETING_DATA};
     return std::find(std::begin(REFUSALS), std::end(REFUSALS), uiResult) != std::end(REFUSALS);
 }
 
@@ -138,7 +137,7 @@ uint32_t CFG_IsEnableToRunConfigInitAll(CFG_LOCAL_DATA *pstLocal, uint32_t uiLrI
     if (pstLocal->DbmsState != CFG_PARTNER_DATA_READY)
         return CFG_ERR_RESERVEDD;
     if (CFG_IsDeleteConfigDataState(pstLocal))
-        return ERR_DELETES_DATA;
+        return CFG_INFO_DELETING_DATA;
     if (DEP_IsOnIssuState())
         return CFG_ERR_IS_ISSU;
     if (PDT_GetLockSaveCfgFlag && PDT_GetLockSaveCfgFlag())
@@ -256,22 +255,23 @@ uint32_t CFG_ConfigInitByUndoProcess(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *
     const CFG_CONFIG_INIT_CTX &stInit = Init(pstLocal);
     const uint16_t ausRec[] = {stInit.usCfgInitAllSsnId, stInit.usCfgInitOption};
     return CFG_StartInnerStep(pstCtx, SUB_TRANS_INIT_ALL, STEP_MS,
-                              {OPER_DELETE, CFG_CLASS_UNDO_OR_REBOOT, ausRec, sizeof(ausRec), 2, stInit.uiVrId},
+                              {CFG_ATOM_DELETE, CFG_CLASS_UNDO_OR_REBOOT, ausRec, sizeof(ausRec), 2, stInit.uiVrId},
                               pstLocal);
 }
 
 uint32_t CFG_DelConfigDataProcessTrigger(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t REC[] = {0, 2, 0, 14};
-    return CFG_StartInnerStep(pstCtx, SUB_TRANS_INIT_ALL, STEP_MS,
-                              {OPER_ACTION, CLASS_DELETE_DATA, REC, sizeof(REC), 4, Init(pstLocal).uiVrId}, pstLocal);
+    return CFG_StartInnerStep(
+        pstCtx, SUB_TRANS_INIT_ALL, STEP_MS,
+        {CFG_ATOM_ACTION, CFG_ACTION_DELETE_CONFIG_DATA, REC, sizeof(REC), 4, Init(pstLocal).uiVrId}, pstLocal);
 }
 
 uint32_t CFG_ConfigInitStartSubTrans4ScriptReboot(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint16_t REC[] = {0, 3};
     return CFG_StartInnerStep(pstCtx, SUB_TRANS_INIT_ALL, STEP_MS,
-                              {OPER_ACTION, CFG_CLASS_UNDO_OR_REBOOT, REC, sizeof(REC), 2, Init(pstLocal).uiVrId},
+                              {CFG_ATOM_ACTION, CFG_CLASS_UNDO_OR_REBOOT, REC, sizeof(REC), 2, Init(pstLocal).uiVrId},
                               pstLocal);
 }
 

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "backup/tell_standby.h"
+#include "debug/log_id.h"
 #include "debug/operation_store.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
@@ -33,10 +34,8 @@ constexpr uint32_t COLLECT_MS = 7200000;
 constexpr uint32_t COLLECT_MAX_ATOMS = 71680;
 constexpr uint32_t COLLECT_WARNING_ATOMS = 61440;
 
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint16_t TABLE_SYSTEM_LOCK = 4321;
 constexpr uint8_t FIELD_LOCK_TEXT = 4;
-constexpr uint32_t EVENT_CREATED_UNDER_LOCK = 0x08151035;
 
 // One request on its way through the steps below.
 struct Creation {
@@ -252,7 +251,7 @@ uint32_t JoinWork(Handle *pstHandle, uint16_t Handle::*pusWorker, uint16_t Handl
 uint32_t OwnLogicalSystem()
 {
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     return uiLrID;
 }
 
@@ -366,7 +365,7 @@ void CFG_ReportLogOnCreateSession(const CFG_SESSION_CREATE_BLOCK *pstCreate, CFG
         return;
     }
     const uint32_t uiChannelID = pstCreate->uiChannelID;
-    SSP_EventLog(pstLocal->ThisCid, EVENT_CREATED_UNDER_LOCK, "%s%s%_T_4", "lock", szName, &uiChannelID);
+    SSP_EventLog(pstLocal->ThisCid, CFG_LOG_SYSTEM_LOCK, "%s%s%_T_4", "lock", szName, &uiChannelID);
 }
 
 uint32_t CFG_DeleteSessionByChannel(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiChannelID, uint16_t usAgentType,

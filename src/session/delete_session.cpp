@@ -4,6 +4,7 @@
 #include "checkpoint/difference_query.h"
 #include "commit/commit_testrun.h"
 #include "commit/testrun_abort.h"
+#include "debug/mass_log.h"
 #include "debug/operation_store.h"
 #include "debug/operation_trace.h"
 #include "frame/failure.h"
@@ -29,10 +30,6 @@ namespace
 {
 
 constexpr uint32_t BUSY_MS = 3600000;
-constexpr uint32_t LOG_DELETE = 0x08151067;
-constexpr uint32_t TYPE_DBMS = 206;
-constexpr uint16_t RELOAD_REQUESTER = 1;
-constexpr uint8_t PHASE_REQUEST = 0xC0;
 
 uint32_t Answer(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
@@ -66,7 +63,7 @@ bool IsVsReload(const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
 {
     CFG_SESSION_CREATE_BLOCK stDelete{};
     return ReadDeleteBlock(pstMsg, stDelete) && stDelete.uiSessionType == CFG_DELETE_REASON_VS_RELOAD &&
-           CfgiHead(pstMsg)->usSessionId == RELOAD_REQUESTER && IsOwnRequest(pstMsg, pstLocal);
+           CfgiHead(pstMsg)->usSessionId == CFG_RELOAD_REQUESTER && IsOwnRequest(pstMsg, pstLocal);
 }
 
 void Log(const char *szHow, const DMS_MSG *pstMsg, const CFG_SESSION_CREATE_BLOCK &stDelete, CFG_LOCAL_DATA *pstLocal)
@@ -77,7 +74,7 @@ void Log(const char *szHow, const DMS_MSG *pstMsg, const CFG_SESSION_CREATE_BLOC
              stDelete.usSessionId, stDelete.uiLrId, stDelete.uiVrId, stDelete.uiChannelID, stDelete.uiUserGroupId,
              static_cast<int>(sizeof(stDelete.aucUserName)), stDelete.aucUserName, CFG_CommMsgSendIdGet(pstMsg));
     const char *szBoard = !QEB_IsNps ? "CMF" : QEB_IsNps() == 1 ? "VNFP" : "VNFC";
-    SSP_DiagLog(pstLocal->ThisCid, LOG_DELETE, "%s%s%s", "COMMON", szBoard, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMMON_DIAG, "%s%s%s", "COMMON", szBoard, szText);
 }
 
 bool IsBusy(uint16_t usState, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
@@ -491,7 +488,7 @@ uint32_t CFG_DeleteSessionTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoc
     const uint32_t uiResponder = ResponderType(pstMsg, pstLocal);
     if (uiResponder == CFG_COMP_TYPE_ECM)
         return CFG_DeleteSessionTerRspOnDeleting(pstMsg, pstLocal, ppstRsp);
-    if (uiResponder == TYPE_DBMS) // was only told
+    if (uiResponder == PLT_TYPE_DBMS) // was only told
         return CFG_OK;
     CFG_WAIT_MSG_BUF *pstContext = WaitingFor(pstMsg, pstLocal);
     if (!pstContext)

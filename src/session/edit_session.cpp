@@ -13,7 +13,6 @@
 namespace
 {
 
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint32_t ASKED_OFFSET = 44; // of the first session in a question
 
 bool HasRoomFor(const CFG_CFGI_BLOCK &stBlock, size_t ulSize)
@@ -115,7 +114,7 @@ uint32_t CFG_EditSessionOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoc
 uint32_t CFG_EditSessionDomainBlock(const CFG_DOMAIN_BLOCK *pstDomain, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     if (pstDomain->uiLrId != uiLrID)
         return Fail(CFG_ERR_COMPMSG_INVALID, "DomainBlock");
     if (uint32_t uiRet = DEP_SessionSetActiveVrIdBySessId(usSessionId, pstDomain->uiVrId, pstLocal))

@@ -24,6 +24,7 @@
 #include "session/delete_session.h"
 #include "session/lock.h"
 #include "session/new_session.h"
+#include "session/session.h"
 #include "session/startup_lock.h"
 #include "session/system_session.h"
 #include "session/user_lock.h"
@@ -31,10 +32,7 @@
 namespace
 {
 
-constexpr uint32_t INFO_NO_SESSION = 0x00801FB5;
-constexpr uint16_t RELOAD_REQUESTER = 1; // the component's own session asks for the end of a virtual system's
 constexpr uint32_t ECM_ANSWER_MS = 10000;
-constexpr uint8_t PHASE_REQUEST = 0xC0;
 
 uint32_t DeleteResultFile(const char *szPath)
 {
@@ -191,7 +189,7 @@ uint32_t CFG_DeleteSessionRecbyKey(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoca
 {
     CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession)
-        return Fail(INFO_NO_SESSION, "GetSession");
+        return Fail(CFG_INFO_NO_SESSION, "GetSession");
     EndSavesOfSession(usSessionId, pstLocal);
     if (pstSession->stWaitEvt.uiEvt == CFG_TIMER_UPDATE_HOLD)
         CFG_StopUpateHoldTimer(usSessionId, pstLocal);
@@ -256,8 +254,8 @@ uint32_t CFG_DeleteAllSsnByVsId(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     for (const CFG_SESSION_CB &stSession : Sessions()) {
         if (stSession.uiVrId != uiVrID || !CFG_IsUserSession(&stSession))
             continue;
-        if (uint32_t uiRet =
-                CFG_SendDelSessionReqToCFG(RELOAD_REQUESTER, stSession.usSsnId, CFG_DELETE_REASON_VS_RELOAD, pstLocal))
+        if (uint32_t uiRet = CFG_SendDelSessionReqToCFG(CFG_RELOAD_REQUESTER, stSession.usSsnId,
+                                                        CFG_DELETE_REASON_VS_RELOAD, pstLocal))
             uiLastRet = Fail(uiRet, "SendDelSession");
     }
     return uiLastRet;
@@ -395,7 +393,7 @@ void CFG_InitSessionDeleteMsg(DMS_MSG *pstMsg, uint16_t usDelSessionId, uint16_t
     stHead.usSessionId = usMsgSessionId;
     stHead.uiSenderId = pstLocal->ThisCid;
     stHead.usBlockNum = 1;
-    stHead.usTransType = PHASE_REQUEST;
+    stHead.usTransType = CFG_PHASE_OWN_REQUEST;
     stHead.ucBlockSeq = 0;
     stHead.usDataLen = sizeof(CFG_DELETE_SESSION_BODY);
     CFG_DELETE_SESSION_BODY &stBody = NoticeBody(pstMsg);

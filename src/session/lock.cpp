@@ -17,7 +17,6 @@
 namespace
 {
 
-constexpr uint32_t INFO_BUILDRUN_PATCH = 0x801F15;
 constexpr uint32_t FLAG_FORCE_LOCK = 0x1000; // of a session: inner configuration that may pass user locks
 constexpr uint16_t SCRIPT_BLOCKS_UP_TO = 3;  // sessions that even then respect a script's user lock
 constexpr uint16_t PROMPT_LOCK_NONE = 111;
@@ -619,7 +618,7 @@ uint32_t CFG_Lock(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCK_REQ *pstReq, CFG_LO
         return uiRet;
     if (IsBlockedByPatch(pstReq, pstLocal)) {
         CFG_DEBUG("=LOCK=       Can not lock on doing buildrun patch, LockEvt %u, uiVrID %u.\r\n", pstReq->Evt, uiVrID);
-        return Fail(INFO_BUILDRUN_PATCH, "ExLockFail");
+        return Fail(CFG_INFO_BUILDRUN_PATCH, "ExLockFail");
     }
 
     uiRet = CFG_AllockLock4LRVR(uiLrID, uiVrID, pstLockCB, pstReq, pstLocal);

@@ -293,7 +293,7 @@ CFG_RECYCLE_KIND_FN *CFG_GetLockResourceIDByLockEvt(uint32_t uiLockEvt,
                                                     const CFG_KEY_ROW<CFG_RECYCLE_KIND_FN *> *pstTable)
 {
     // An edit's lock waits for its commit.
-    const uint32_t uiKey = uiLockEvt == CFG_LOCKEVT_EDIT_CONFIG ? uint32_t{CFG_ERR_IS_COMMIT} : uiLockEvt;
+    const uint32_t uiKey = uiLockEvt == CFG_LOCKEVT_EDIT_CONFIG ? CFG_ERR_IS_COMMIT : uiLockEvt;
     for (size_t n = 0; pstTable && n < std::size(g_astGetLockResIdTbl); ++n)
         if (pstTable[n].uiKey == uiKey)
             return pstTable[n].pfn;

@@ -1,5 +1,6 @@
 #include "session/lock_trace.h"
 
+#include "debug/registration.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -11,7 +12,7 @@ namespace
 constexpr uint32_t LONG_HELD_SECONDS = 11;
 constexpr uint32_t LONG_HELD_TEXT = 512;
 constexpr uint32_t MAX_CHECK_NUM = 7200; // long-time ticks after which a lock is released
-constexpr uint32_t PHASE_HEAD = 0, PHASE_BODY = 1, PHASE_FOOT = 2;
+constexpr uint32_t PHASE_HEAD = 0, PHASE_FOOT = 2;
 
 // The newest record of the session that is still open.
 CFG_LOCK_TRACE_REC *FindOpen(uint32_t uiType, uint16_t usSessionId)
@@ -46,7 +47,7 @@ void FormatRecord(const CFG_LOCK_TRACE_REC &stRec, void *pvOutput, CMF_DBG_PRINT
     const QEB_SYSTIME stLock = stRec.LockTime, stUnLock = stRec.UnLockTime;
     CFG_FormatSystime(&stLock, szLock, g_pstCfgThis);
     CFG_FormatSystime(&stUnLock, szUnLock, g_pstCfgThis);
-    pfnPrint(PHASE_BODY, pvOutput,
+    pfnPrint(CFG_DBG_PHASE_BODY, pvOutput,
              "0x%08x  0x%08x  0x%08x  0x%08x  0x%08x  0x%08x  0x%08x  0x%08x    0x%08x    0x%08x        %-35s%s\r\n",
              stRec.SsnID, stRec.VsId, stRec.LockType, stRec.UnLockMode, stRec.LockEvt, stRec.IsLockWait, stRec.IsRelock,
              stRec.WaitShareNum, stRec.ExclusiveNum, stRec.IsExclusiveWait, szLock, szUnLock);
@@ -128,7 +129,7 @@ uint32_t CFG_DBG_FormatLockRec(uint32_t uiType, void *pvOutput, CMF_DBG_PRINT pf
         FormatRecord(*static_cast<const CFG_LOCK_TRACE_REC *>(pvRec), pvOutput, pfnPrint);
     if (g_pstCfgThis) {
         uint32_t uiLrID = 0;
-        QEB_GetEnvValue(5, &uiLrID);
+        QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
         for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList))
             CFG_DBG_FormatVrLock(uiType, pvOutput, pfnPrint, uiLrID, stVrCb.uiVrID);
         CFG_CmfLockDebugFormat(pvOutput, pfnPrint);
@@ -144,7 +145,9 @@ uint32_t CFG_DBG_FormatVrLock(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, 
     if (uint32_t uiRet = CFG_WhoLockRDB(uiLrID, uiVrID, g_pstCfgThis, &pstLockCB))
         return Fail(uiRet, "WhoLockRDB");
     const CFG_LOCK_CB &stLock = *pstLockCB;
-    auto Print = [&](const char *szFormat, auto... value) { pfnPrint(PHASE_BODY, pvOutput, szFormat, value...); };
+    auto Print = [&](const char *szFormat, auto... value) {
+        pfnPrint(CFG_DBG_PHASE_BODY, pvOutput, szFormat, value...);
+    };
     Print("\r\n------------------------------------------------------------------------------");
     Print("\r\nVs%u System Lock Information is as follows:", uiVrID);
     Print("\r\n   User-Lock Session ID is %u", stLock.usLockRDBSsnID);

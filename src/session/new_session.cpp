@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "debug/mass_log.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
@@ -27,7 +28,6 @@ constexpr uint32_t COMP_TYPE_OPS = 180; // scripts of the operator: each works i
 constexpr uint32_t SPEC_LINE_FLAG = 0x081500B1;
 constexpr uint32_t SSNFLAG2_LINE = 1;
 constexpr uint32_t INFO_TOO_MANY_SESSIONS = 11941;
-constexpr uint32_t MASSLOG_SESSION = 0x0815107B;
 
 struct EnvFree {
     void operator()(DEP_ENV_LIST *pstList) const
@@ -481,7 +481,7 @@ uint32_t CFG_UpdateUserInfoOfSession(uint16_t usSessionId, const DMS_MSG *pstMsg
         pstSession->uiSsnFlags2 |= SSNFLAG2_LINE;
         Note("SSNFLAG", usSessionId);
     }
-    CMF_MassLogDiagLog(pstLocal->hMassLog, MASSLOG_SESSION,
+    CMF_MassLogDiagLog(pstLocal->hMassLog, CFG_LOG_COMP_MSG,
                        "Create Session:usSsnId=%u,uiConnectType=%d,uiLocalUserId=%d,uiUserLevel=%d,"
                        "uiFileAuthorType=%d,uiAuthorType=%d,uiSourceVsId=%d,uiChannelID=%d",
                        usSessionId, pstSession->uiConnectType, pstSession->uiLocalUserId, pstSession->uiUserLevel,

@@ -127,6 +127,12 @@ struct CFG_SSN_ACTOR {
     char szUserName[CFG_SSN_USERNAME_SIZE];
 };
 
+inline constexpr uint32_t CFG_SSN_KIND_SYNC_VS = 3;
+inline constexpr uint16_t CFG_LAST_BUILT_IN_SESSION = 3;
+inline constexpr uint16_t CFG_FIRST_USER_SESSION = 33;
+inline constexpr uint16_t CFG_RELOAD_REQUESTER = 1;
+inline constexpr char CFG_SYSTEM_USER[] = "_SYSTEM_";
+
 extern "C" {
 
 extern const CFG_NAME_VALUE g_astCfgSessionAgentType[9];

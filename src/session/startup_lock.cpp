@@ -1,5 +1,6 @@
 #include "session/startup_lock.h"
 
+#include "debug/log_id.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
 #include "frame/message.h"
@@ -16,7 +17,6 @@ namespace
 constexpr uint32_t OPERATION_REFUSES[] = {
     CFG_ERR_IS_SAVE, CFG_ERR_IS_SAVE, 0x801FC0, 0x801FBC, 0x801FBE, 0x801FBF, 0x801FBD, 0x801FBC, 0, 0x801FBC,
 };
-constexpr uint32_t FLOWLOG_LEVEL = 1;
 
 // The block of exactly this domain: where virtual systems share a configuration, they have none.
 uint32_t FindLock(uint32_t uiLrID, uint32_t uiVrID, CFG_STARTUP_LOCK **ppstLock, CFG_LOCAL_DATA *pstLocal)
@@ -31,7 +31,7 @@ uint32_t FindLock(uint32_t uiLrID, uint32_t uiVrID, CFG_STARTUP_LOCK **ppstLock,
 
 void FlowLog(const CFG_LOCAL_DATA *pstLocal, const char *szFormat, uint32_t uiValue)
 {
-    if (FlowLog_LevelCheck(&pstLocal->stFlowLog, FLOWLOG_LEVEL))
+    if (FlowLog_LevelCheck(&pstLocal->stFlowLog, CFG_FLOWLOG_LEVEL))
         PLT_FlowLogPrint(&pstLocal->stFlowLog, 0, szFormat, uiValue);
 }
 

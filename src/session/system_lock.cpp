@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "debug/log_id.h"
 #include "frame/calendar.h"
 #include "frame/config_policy.h"
 #include "frame/failure.h"
@@ -17,16 +18,14 @@ namespace
 {
 
 constexpr uint32_t CLASS_ALWAYS_OPEN = 0x0D784108;
-constexpr uint32_t LOG_LOCK_SYSTEM = 0x08151035, LOG_NAME_LOCK = 0x081510FF, LOG_NAME_UNLOCK = 0x08151100;
+constexpr uint32_t LOG_NAME_LOCK = 0x081510FF, LOG_NAME_UNLOCK = 0x08151100;
 constexpr uint32_t INFO_LOCKED_BY_USER = 0x801F09, INFO_LOCKED_BY_USER_SNMP = 0x801F14;
 constexpr uint32_t REASON_WHITE_LIST = 3; // some classes stay open for actions and queries
 constexpr uint32_t WHITE_LIST_LOCKED = 0, WHITE_LIST_INFO = 6542;
-constexpr uint32_t ENV_LR = 5;
 constexpr uint32_t FLAG_PASSES_NAME_LOCK = 0x8000; // of a session
 constexpr uint32_t CHANNEL_REDUNDANCY = 16, CHANNEL_REMOTE = 9;
 constexpr uint32_t PAF_REMOTE_PASSES = 0x08158002;
-constexpr char REDUNDANCY_USER[] = "HRP", SYSTEM_USER[] = "_SYSTEM_";
-constexpr uint16_t OP_CREATE = 0, OP_SET = 1, OP_DELETE = 2;
+constexpr char REDUNDANCY_USER[] = "HRP";
 constexpr uint8_t VS_FIELD = 1;
 
 uint32_t RefusalOf(uint32_t uiReason)
@@ -54,7 +53,7 @@ template <size_t N, size_t M> void CopyField(char (&szTo)[N], const char (&szFro
 uint32_t OwnLr()
 {
     uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LR, &uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     return uiLrID;
 }
 
@@ -176,7 +175,7 @@ uint32_t CFG_SetLockSystem(const CFG_LOCK_SYSTEM_REC *pstRec, uint32_t uiKeepWhi
     char szReason[sizeof(pstRec->szReason) + 1];
     CopyField(szReason, pstRec->szReason);
     uint32_t uiRet =
-        SSP_EventLog(pstLocal->ThisCid, LOG_LOCK_SYSTEM, "%s%s", pstRec->uiLocked ? "lock" : "unlock", szReason);
+        SSP_EventLog(pstLocal->ThisCid, CFG_LOG_SYSTEM_LOCK, "%s%s", pstRec->uiLocked ? "lock" : "unlock", szReason);
     if (uiRet)
         Fail(uiRet, "SSP_EventLog");
     return pstRec->uiLocked ? CFG_OK : uiRet;
@@ -190,11 +189,11 @@ uint32_t CFG_OnAtomClassIsLockSystem(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DAT
     if (uint32_t uiRet = ReadRecord(pstAtom, offsetof(CFG_LOCK_SYSTEM_REC, uiRes), &usOpCode, &stRec))
         return uiRet;
     uint32_t uiRet = CFG_OK;
-    if (usOpCode == OP_SET) {
+    if (usOpCode == CFG_ATOM_SET) {
         uiRet = CFG_SetLockSystem(&stRec, 0, pstLocal);
         if (uiRet)
             Fail(uiRet, "SetLockSystem");
-    } else if (usOpCode != OP_CREATE && usOpCode != OP_DELETE) {
+    } else if (usOpCode != CFG_ATOM_CREATE && usOpCode != CFG_ATOM_DELETE) {
         uiRet = Fail(CFG_ERR_PARA_INVALID, "usOpCode");
     }
     return CMF_AddOpInfoArea(pstRsp, usOpCode, uiRet, usAtomSeq);
@@ -241,7 +240,7 @@ uint32_t CFG_IsLegalSession(const CFG_SESSION_CB *pstSession, uint32_t *puiLegal
         return Fail(CFG_ERR_PARA_NULLPTR, "WhoLockRDB");
     char szName[sizeof(pstSession->aucUserName) + 1];
     CopyField(szName, pstSession->aucUserName);
-    if (strcmp(szName, SYSTEM_USER) == 0 && pstSession->uiRollbackMark == 1)
+    if (strcmp(szName, CFG_SYSTEM_USER) == 0 && pstSession->uiRollbackMark == 1)
         return CFG_OK;
     const CFG_USERNAME_LOCK &stName = pstLockCB->stUserNameLock;
     const CFG_ACTION_USER_LOCK &stAction = pstLockCB->stActionUserLockInfo;
@@ -322,9 +321,9 @@ uint32_t CFG_OnAtomClassIsUserLockCfg(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LO
     if (uint32_t uiRet = ReadRecord(pstAtom, sizeof(stRec), &usOpCode, &stRec))
         return uiRet;
     uint32_t uiRet = CFG_OK;
-    if (usOpCode == OP_CREATE || usOpCode == OP_SET)
+    if (usOpCode == CFG_ATOM_CREATE || usOpCode == CFG_ATOM_SET)
         uiRet = CFG_UserLockCfgCreateorSet(&stRec, CMF_GetSessionID(pstReq), pstLocal);
-    else if (usOpCode == OP_DELETE)
+    else if (usOpCode == CFG_ATOM_DELETE)
         uiRet = CFG_UserLockCfgDelete(&stRec, CMF_GetSessionID(pstReq), pstLocal);
     return CMF_AddOpInfoArea(pstRsp, usOpCode, uiRet, usAtomSeq);
 }

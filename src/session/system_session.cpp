@@ -3,6 +3,7 @@
 #include "backup/tell_standby.h"
 #include "checkpoint/file_name.h"
 #include "commit/edit_flow.h"
+#include "debug/mass_log.h"
 #include "frame/component_machine.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
@@ -14,7 +15,6 @@
 namespace
 {
 
-constexpr uint32_t DIAG_SESSION = 0x0815107B;
 constexpr uint32_t CID_UNKNOWN = 203;
 
 uint32_t FillCreateBlock(CFG_SESSION_CREATE_BLOCK &stCreate, uint32_t uiLrID, uint32_t uiVrID, const char *szUser)
@@ -287,7 +287,7 @@ uint32_t CFG_DeleteBackupSysTempSession(uint16_t usSessionId, CFG_LOCAL_DATA *ps
 void CFG_BackupSessionDeletion(uint16_t usSessionId, const char *szFailure, CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiRet = TellStandby(CFG_BAKEVT_DELETE_SESSION, CFG_BakHandle(usSessionId), pstLocal, usSessionId))
-        SSP_DiagLog(pstLocal->ThisCid, DIAG_SESSION, "%u%s", uiRet, szFailure);
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, szFailure);
 }
 
 uint32_t ReturnReservedSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

@@ -25,7 +25,6 @@ namespace
 constexpr uint32_t PEERS_MS = 1800000;
 constexpr uint32_t BUSY_MS = 3600000;
 constexpr uint32_t CALLBACK_DISCARD = 2, CALLBACK_DELETE = 3; // an ECM keeps something for the transaction
-constexpr uint8_t PHASE_REQUEST = 0xC0;
 constexpr uint32_t NO_OPERATION = UINT32_MAX;
 
 uint32_t Answer(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -628,7 +627,7 @@ uint32_t CFG_SendOperateTransReq(uint16_t usSessionId, uint32_t uiTransNo, uint8
     stHead.usSessionId = usSessionId;
     stHead.uiSenderId = uiPeer;
     stHead.usBlockNum = 1;
-    stHead.usTransType = PHASE_REQUEST;
+    stHead.usTransType = CFG_PHASE_OWN_REQUEST;
     stHead.usDataLen = sizeof(CFG_CFGI_BLOCK);
     reinterpret_cast<CFG_CFGI_BLOCK *>(&stHead + 1)->usType = CFG_BLOCK_TRANS_DISCARD;
     return CFG_MsgSend(uiPeer, pstReq, pstLocal);

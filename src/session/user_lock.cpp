@@ -2,6 +2,7 @@
 
 #include "debug/address_text.h"
 #include "frame/application_message.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/list.h"
@@ -18,7 +19,6 @@ namespace
 constexpr uint32_t INFO_VS_LOCKED_BY_LR = 0x801F17; // the logical system's lock refuses a virtual system's
 constexpr uint32_t INFO_LR_LOCKED_BY_VS = 0x801F18;
 constexpr uint32_t INFO_NO_USER_NAME = 4771;
-constexpr uint32_t POLICY_LOCK_AT_FIRST_BUILDRUN = 50;
 constexpr uint8_t BY_ANY_OPERATION = CFG_USERLOCK_BY_OPERATION | CFG_USERLOCK_BY_SCRIPT;
 constexpr uint8_t ACTION_LOCKED = 1, ACTION_RELEASED = 0xFF;
 constexpr char AUTO_UNLOCK[] = "AUTO-UNLOCK";
@@ -219,7 +219,7 @@ uint32_t CFG_JudgeSystemLock(uint32_t uiVrID, const CFG_LOCK_CB *pstLockCB, cons
     if (uiVrID != 0 && pstReq->Evt == CFG_ERR_IS_USER_LOCK &&
         pstLocal->CompState == CFG_COMP_STATE_FIRST_BUILDRUN_WAIT) {
         uint32_t uiMayLock = 0;
-        CFG_GetCfgPolicyByType(&uiMayLock, POLICY_LOCK_AT_FIRST_BUILDRUN, pstLocal);
+        CFG_GetCfgPolicyByType(&uiMayLock, CFG_POLICY_BUILDRUN_ON_UPGRADE, pstLocal);
         if (uiMayLock)
             return CFG_OK;
     }

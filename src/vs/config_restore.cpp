@@ -7,11 +7,13 @@
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/restore_checkpoint.h"
+#include "debug/log_id.h"
 #include "file/background_save.h"
 #include "file/integrity.h"
 #include "frame/app_context.h"
 #include "frame/application_message.h"
 #include "frame/component_machine.h"
+#include "frame/config_policy.h"
 #include "frame/configuration_id.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
@@ -28,6 +30,7 @@
 #include "session/cli_gone.h"
 #include "session/end_session.h"
 #include "session/lock.h"
+#include "session/session.h"
 #include "session/system_session.h"
 #include "vs/life_cycle.h"
 #include "vs/reset.h"
@@ -40,10 +43,7 @@ constexpr uint16_t SUB_TRANS_RESTORE = 9;
 constexpr uint32_t RESTORE_MS = 50400000; // 14 hours, to wait for the lock and to replay
 constexpr uint32_t CHECKPOINT_MS = 3600000;
 constexpr uint8_t LOAN_KIND = 1;
-constexpr uint32_t POLICY_NO_LOCK = 32;
 constexpr uint32_t SESSION_NORMAL = 1, SESSION_RESERVED = 0x80000000;
-constexpr uint16_t AGENT_UNKNOWN = 10;
-constexpr uint32_t LOG_RESTORE_OVER = 0x0815001C;
 constexpr uint32_t MIRROR_FIELDS = 9;
 constexpr uint16_t OPER_UPDATE = 1;
 
@@ -85,7 +85,7 @@ bool IsSystemStart(const CFG_LOCAL_DATA *pstLocal)
 uint32_t LockDomain(const DomainId &stDomain, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiNoLock = 0;
-    if (CFG_GetCfgPolicyByType(&uiNoLock, POLICY_NO_LOCK, pstLocal) == CFG_OK && uiNoLock == 1) {
+    if (CFG_GetCfgPolicyByType(&uiNoLock, CFG_POLICY_VS_RESTORE_NO_LOCK, pstLocal) == CFG_OK && uiNoLock == 1) {
         CFG_DEBUG("vs %u is restored without a lock", stDomain.uiVrID);
         return CFG_OK;
     }
@@ -129,7 +129,7 @@ uint32_t Queue(const DomainId &stDomain, CFG_LOCAL_DATA *pstLocal)
 
 void LogEnd(const char *szFile, uint32_t uiRet, uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
 {
-    SSP_EventLog(pstLocal->ThisCid, LOG_RESTORE_OVER, "%s%lu%_VSID", szFile, uiRet, uiVrID);
+    SSP_EventLog(pstLocal->ThisCid, CFG_LOG_RESTORE_FAILED, "%s%lu%_VSID", szFile, uiRet, uiVrID);
 }
 
 void StartRiskSave(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -331,7 +331,7 @@ uint32_t CFG_VsConfigRestoreUnLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t us
 {
     if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_TRANS, pstLocal))
         Fail(uiRet, "UnLock");
-    DressSession(usSessionId, 0, AGENT_UNKNOWN, pstLocal);
+    DressSession(usSessionId, 0, CFG_AGENT_UNKNOWN, pstLocal);
     if (IsSystemStart(pstLocal))
         CFG_CreateCDB2Session(usSessionId, pstLocal);
     const uint32_t uiRet = ReturnReservedSession(usSessionId, pstLocal);

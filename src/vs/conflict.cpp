@@ -1,5 +1,6 @@
 #include "vs/conflict.h"
 
+#include "file/backup_recover.h"
 #include "frame/failure.h"
 #include "frame/information_code.h"
 #include "frame/list.h"
@@ -13,7 +14,6 @@
 namespace
 {
 
-constexpr uint32_t INFO_BAD_BACKUP_NAME = 0x801FFC, INFO_NAME_TOO_LONG = 0x801F29;
 constexpr char FILE_TYPES[] = "*.cfg, *.zip, *.dat", FILE_TYPES_VS[] = "*.cfg, *.zip";
 constexpr char FILE_TYPES_BACKUP[] = "*.cfg, *.zip, *.dat, *.txt";
 constexpr char LONGEST_NAME[] = " 112";
@@ -111,9 +111,9 @@ uint32_t CFG_InfoCodeParas_InitByErrCodeForVs(CFG_INFOCODE_PARAS *pstParas, uint
     if (*puiRet == CFG_ERR_FILENAME_INVALID)
         AddInfoText(*pstParas,
                     CFG_VsModeGet(uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_DETACHED ? FILE_TYPES_VS : FILE_TYPES);
-    else if (*puiRet == INFO_BAD_BACKUP_NAME)
+    else if (*puiRet == CFG_INFO_BAKRCOV_FILENAME)
         AddInfoText(*pstParas, FILE_TYPES_BACKUP);
-    else if (*puiRet == INFO_NAME_TOO_LONG)
+    else if (*puiRet == CFG_INFO_BAKRCOV_NAME_TOO_LONG)
         AddInfoText(*pstParas, LONGEST_NAME);
     return CFG_InfoCodeParas_InitByErrCodeForLock(pstParas, uiLrID, uiVrID, puiRet, usSessionId, pstLocal);
 }

@@ -6,11 +6,12 @@
 #include "checkpoint/change_log.h"
 #include "frame/failure.h"
 #include "frame/local_data.h"
+#include "session/session.h"
 
 namespace
 {
 
-constexpr uint16_t AGENT_UNKNOWN = 10, AGENT_RESERVED_SESSION = 65535;
+constexpr uint16_t AGENT_RESERVED_SESSION = 65535;
 constexpr uint32_t LOG_USER_CHANGES = 0x08151085;
 
 uint32_t ReadDescription(const char *szDbName, Block<CFG_VS_RDB_DESC> &pstDesc, const CFG_LOCAL_DATA *pstLocal)
@@ -272,12 +273,12 @@ uint32_t CFG_GetAgentTypeBySessionID4NMS(uint16_t usSessionId, uint16_t *pusAgen
 {
     if (!pusAgentType)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetAgentType4NMS");
-    *pusAgentType = AGENT_UNKNOWN;
+    *pusAgentType = CFG_AGENT_UNKNOWN;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession)
-        return AGENT_UNKNOWN;
+        return CFG_AGENT_UNKNOWN;
     *pusAgentType = pstSession->usAgentType;
-    if (*pusAgentType == AGENT_UNKNOWN && CFG_IsSysResvSession(pstSession))
+    if (*pusAgentType == CFG_AGENT_UNKNOWN && CFG_IsSysResvSession(pstSession))
         *pusAgentType = AGENT_RESERVED_SESSION;
     return CFG_OK;
 }

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "file/configuration_file.h"
 #include "file/startup_file.h"
 #include "file/startup_table.h"
 #include "frame/component_machine.h"
@@ -13,7 +14,7 @@
 namespace
 {
 
-constexpr char PROFILE[] = "data/qebfile.ini", KEY[] = "held startup file";
+constexpr char KEY[] = "held startup file";
 
 // It goes with the virtual system.
 std::string SectionOf(uint32_t uiVrID)
@@ -41,7 +42,7 @@ void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
         return;
     char szValue[40];
     snprintf(szValue, sizeof(szValue), "\"%08x %u %u\"", uiCrc, uiFlowId, static_cast<uint32_t>(enHow));
-    Report(CFG_WriteProfileString(PROFILE, SectionOf(uiVrID).c_str(), KEY, szValue), "HeldFile");
+    Report(CFG_WriteProfileString(CFG_FILE_PROFILE, SectionOf(uiVrID).c_str(), KEY, szValue), "HeldFile");
 }
 
 HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
@@ -50,7 +51,7 @@ HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLoca
         return HeldFile::NO; // a start from text begins with an empty database
     char szValue[40] = "";
     uint32_t uiHeldCrc = 0, uiSince = 0, uiHow = 0, uiCrc = 0, uiFlowId = 0;
-    if (CFG_GetValueFromProfile(PROFILE, SectionOf(uiVrID).c_str(), KEY, szValue, sizeof(szValue)) ||
+    if (CFG_GetValueFromProfile(CFG_FILE_PROFILE, SectionOf(uiVrID).c_str(), KEY, szValue, sizeof(szValue)) ||
         sscanf(szValue, "%x %u %u", &uiHeldCrc, &uiSince, &uiHow) != 3 ||
         !ReadPresent(uiVrID, szPath, uiCrc, uiFlowId, pstLocal) || uiCrc != uiHeldCrc || uiFlowId < uiSince)
         return HeldFile::NO;

@@ -15,11 +15,9 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256;
 constexpr char BAK_SUFFIX[] = ".bak";
 constexpr uint32_t FOLDER_MODE = 0770;
 constexpr uint32_t LOW_DISK_BYTES = 1024;
-constexpr uint32_t ENV_SLOT = 3;
 constexpr uint32_t LOG_FILE_MOVED = 0x08150018, LOG_FILE_DELETED = 0x08150019;
 constexpr uint16_t SUB_TRANS_HOME_DIR = 8;
 constexpr uint32_t HOME_DIR_MS = 300000, HOME_DIR_FIELDS = 5, ALL_VS = 0xFFFFFFFF;
@@ -52,7 +50,7 @@ public:
         pstDisks.reset(pstAll);
         if (uiResult || !pstAll)
             uiNum = 0;
-        QEB_GetEnvValue(ENV_SLOT, &uiOwner);
+        QEB_GetEnvValue(PLT_ENV_SLOT, &uiOwner);
     }
     uint32_t Result() const { return uiResult; }
     template <class Visit> uint32_t ForEach(Visit visit) const // how many there are
@@ -106,7 +104,7 @@ void DeleteStaleFolders(const std::string &root, CFG_LOCAL_DATA *pstLocal)
         return;
     }
     const std::string pattern = root + CFG_VS_FOLDER_PREFIX + "*";
-    if (pattern.size() >= PATH_SIZE) {
+    if (pattern.size() >= CFG_PATH_LEN) {
         CFG_DEBUG("stale vs home dirs: path too long: %s", root.c_str());
         return;
     }
@@ -129,7 +127,7 @@ void DeleteStaleFolders(const std::string &root, CFG_LOCAL_DATA *pstLocal)
 // The folder's name as other nodes know it.
 uint32_t CardPath(const CFG_VS_HOME_REC &stRec, char (&szOut)[256], CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[PATH_SIZE] = "", szCard[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "", szCard[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_MakeStartupFullPath(stRec.LsID, stRec.VsID, "", szPath, pstLocal))
         return uiRet;
     if (uint32_t uiRet = TFSI_TransAbsPath2CfcardPath(szPath, szCard, sizeof(szCard)))
@@ -159,7 +157,7 @@ uint32_t Tell(Block<CFG_VS_HOME_REC> pstRec, const char *szCaller, CFG_LOCAL_DAT
 
 void DeleteDirInBothAreas(const char *szFolder, CFG_LOCAL_DATA *pstLocal)
 {
-    char szBackup[PATH_SIZE] = "";
+    char szBackup[CFG_PATH_LEN] = "";
     CMF_DeleteDir(szFolder);
     if (CFG_GetSysBackupPath(szFolder, szBackup, pstLocal) == CFG_OK)
         CMF_DeleteDir(szBackup);
@@ -211,18 +209,18 @@ uint32_t CFG_VsHomeDirExist(const char *szVsName, const TFSI_DISK_INFO *pstDisk,
 {
     if (!szVsName)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsHomeDirExist");
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     if (CFG_VsHomeDirGet(szVsName, pstDisk, szPath, pstLocal))
         return 0;
     CutSlash(szPath);
     if (KEL_VFS_IsDirExist(szPath))
         return 1;
-    return KEL_VFS_IsFileExist(szPath) ? uint32_t{CFG_ERR_CREATE_VS_HOME_DIR} : 0;
+    return KEL_VFS_IsFileExist(szPath) ? CFG_ERR_CREATE_VS_HOME_DIR : 0;
 }
 
 uint32_t CFG_VsSameNameFileProc(const char *szVsName, const TFSI_DISK_INFO *pstDisk, CFG_LOCAL_DATA *pstLocal)
 {
-    char szHome[PATH_SIZE] = "", szBak[PATH_SIZE] = "";
+    char szHome[CFG_PATH_LEN] = "", szBak[CFG_PATH_LEN] = "";
     char szFolder[CFG_VS_FOLDER_NAME_LEN] = "", szBakFolder[CFG_VS_BAK_FOLDER_NAME_LEN] = "";
     uint32_t uiRet = CFG_VsHomeDirGet(szVsName, pstDisk, szHome, pstLocal);
     if (uiRet == CFG_OK)
@@ -256,7 +254,7 @@ uint32_t CFG_VsHomeDirCreate4OneDisk(const char *szVsName, const TFSI_DISK_INFO 
     const uint32_t uiThere = CFG_VsHomeDirExist(szVsName, pstDisk, pstLocal);
     if (uiThere == CFG_ERR_CREATE_VS_HOME_DIR)
         CFG_VsSameNameFileProc(szVsName, pstDisk, pstLocal);
-    char szPath[PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_VsHomeDirGet(szVsName, pstDisk, szPath, pstLocal))
         return Fail(uiRet, "VsHomeDirGet");
     // The mode is set afterwards, whatever the process masks: its mask belongs to all threads.
@@ -309,7 +307,7 @@ uint32_t CFG_VsHomeDirDelete(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
                 CFG_DoVsHomeDirDelete(WithSlash(RootOf(stDisk)).c_str(), pstVrCb, pstLocal);
         });
     }
-    char szRun[PATH_SIZE] = "", szBackup[PATH_SIZE] = "";
+    char szRun[CFG_PATH_LEN] = "", szBackup[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRun, sizeof(szRun))) {
         CMF_SSP_Dialog(pstLocal->ThisCid, uiRet, "get common root path failed");
         return CFG_OK;

@@ -15,6 +15,7 @@
 #include "file/startup_table.h"
 #include "file/unsaved_alarm.h"
 #include "frame/auto_save_settings.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -32,11 +33,9 @@
 namespace
 {
 
-constexpr uint8_t CKP_POLICY_NONE = 2;
-
 bool TakesCheckpoints(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_GetVsSaveCkpSw(uiVrID, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CKP_POLICY_NONE;
+    return CFG_GetVsSaveCkpSw(uiVrID, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CFG_CKP_POLICY_NONE;
 }
 
 void Trace(const char *szWhat, const VsBlocks &stVs, uint32_t uiEvt, const CFG_LOCAL_DATA *pstLocal)
@@ -119,7 +118,7 @@ uint32_t CheckName(const CMF_VS_CONTAINER &stVs, CFG_LOCAL_DATA *pstLocal)
         return CFG_ERR_FILENAME_INVALID;
     uint32_t uiOther = 0;
     const bool bTaken = CFG_GetVsIdByVsName(name.c_str(), &uiOther, pstLocal) == CFG_OK && uiOther != stVs.uiVsId;
-    return bTaken ? uint32_t{CFG_ERR_FILE_IS_EXIST} : CFG_OK;
+    return bTaken ? CFG_ERR_FILE_IS_EXIST : CFG_OK;
 }
 
 // At once, not by requests that wait their turn: the queues go with the virtual system.

@@ -12,6 +12,7 @@
 #include "file/unsaved_alarm.h"
 #include "frame/app_context.h"
 #include "frame/application_message.h"
+#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/local_data.h"
@@ -32,10 +33,8 @@ namespace
 {
 
 constexpr uint32_t REQUEST_MS = 36000000, STEP_MS = 21600000;
-constexpr uint16_t SUB_TRANS_RESET = 27, OPER_ACTION = 11;
+constexpr uint16_t SUB_TRANS_RESET = 27;
 constexpr uint32_t RESET_FIELDS = 3, RELOAD_FIELDS = 2;
-constexpr uint32_t POLICY_RESET_MODE = 45;
-constexpr size_t NAME_SIZE = 128;
 
 CFG_VS_RELOAD_INFO *InfoOf(const CFG_APP_TRANS_CTX *pstContext)
 {
@@ -98,7 +97,7 @@ uint32_t MayReset(const DMS_MSG &stReq, uint32_t uiVrID, CFG_LOCAL_DATA *pstLoca
         (pstSession && pstSession->uiVrId && pstSession->uiVrId != uiVrID))
         return CFG_ERR_LRVR_NOT_EXSIT;
     const uint32_t uiState = DEP_VsStateGet(pstLocal->uiLrID, uiVrID);
-    return uiState == CFG_VS_RESTORING || uiState == CFG_VS_RESETTING ? uint32_t{CFG_ERR_VS_ON_RESTORE} : CFG_OK;
+    return uiState == CFG_VS_RESTORING || uiState == CFG_VS_RESETTING ? CFG_ERR_VS_ON_RESTORE : CFG_OK;
 }
 
 void EndReset(uint32_t uiVrID, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
@@ -229,7 +228,7 @@ CFG_VS_RELOAD_INFO *CFG_VsCreateReloadInfo(uint32_t uiLrID, uint32_t uiVrID, CFG
         return nullptr;
     }
     uint32_t uiMode = CFG_VS_RESET_REPLACE;
-    if (CFG_GetCfgPolicyByType(&uiMode, POLICY_RESET_MODE, pstLocal))
+    if (CFG_GetCfgPolicyByType(&uiMode, CFG_POLICY_RESET_MODE, pstLocal))
         uiMode = CFG_VS_RESET_REPLACE;
     *pstInfo = {uiLrID, uiVrID, uiMode};
     return pstInfo;
@@ -365,7 +364,7 @@ uint32_t CFG_VsRollbackBegin(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         return Fail(CFG_ERR_PARA_INVALID, "VsCB");
     const uint32_t uiLrID = pstLocal->uiLrID;
     uint32_t uiSame = 0;
-    char szFile[NAME_SIZE];
+    char szFile[CFG_FILE_NAME_LEN];
     if (uint32_t uiRet = ChooseStartup(*stVs.pstCb, *stVs.pstComm, CFG_VS_EVT_RESTORE, uiSame, szFile, pstLocal))
         Fail(uiRet, "getstartup");
     if (uint32_t uiRet = CFG_UpdateCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal))
@@ -430,7 +429,8 @@ uint32_t CFG_VsCreateReloadVsReq(uint32_t uiVrID, DMS_MSG **ppstReq, CFG_LOCAL_D
     }
     Msg pstReq(pstNew);
     const CFG_RELOAD_VS_REC stRec{.uiVrID = uiVrID};
-    if (uint32_t uiRet = CMF_AddAtom(pstNew, OPER_ACTION, CFG_CLASS_VS_RELOAD, sizeof(stRec), &stRec, RELOAD_FIELDS)) {
+    if (uint32_t uiRet =
+            CMF_AddAtom(pstNew, CFG_ATOM_ACTION, CFG_CLASS_VS_RELOAD, sizeof(stRec), &stRec, RELOAD_FIELDS)) {
         CFG_DEBUG("CFG VsCreateReloadVsReq AddAtom failed uiRet:%d \r\n", uiRet);
         return uiRet;
     }

@@ -15,12 +15,12 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256, LINE_SIZE = 1026, NAME_SIZE = 128, COMMENT_SIZE = 1024;
+constexpr size_t LINE_SIZE = 1026, COMMENT_SIZE = 1024;
 constexpr char DAT_TEXT[] = "/qebcfg.cfg", DAT_DATABASE[] = "/config.dat", DAT_DATABASE_KEPT[] = "/config.new";
 
 // What is merged lies beside the result, under names of its own.
 struct Parts {
-    char szOld[PATH_SIZE], szVsys[PATH_SIZE];
+    char szOld[CFG_PATH_LEN], szVsys[CFG_PATH_LEN];
 
     uint32_t Name(const char *szText)
     {
@@ -44,7 +44,7 @@ uint32_t Move(const std::string &from, const std::string &to)
 
 uint32_t Close(FILE *&pstFile)
 {
-    const uint32_t uiRet = pstFile ? CMF_VFS_FClose(pstFile) : uint32_t{CFG_OK};
+    const uint32_t uiRet = pstFile ? CMF_VFS_FClose(pstFile) : CFG_OK;
     pstFile = nullptr;
     return uiRet;
 }
@@ -156,7 +156,7 @@ uint32_t CFG_MergeVsysSaveOver(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLoc
     CFG_DEBUG("[SaveVsys]Merge config vsys id %u name %s.", pstSave->uiVsysId, pstSave->szVsysName);
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "[SaveVsys]Merge config vsysid:%u, name:%s.", pstSave->uiVsysId,
              pstSave->szVsysName);
-    char szStartup[NAME_SIZE] = "";
+    char szStartup[CFG_FILE_NAME_LEN] = "";
     uint32_t uiRet;
     if (CFG_GetNextStartupFile(pstSave->uiLrId, pstSave->uiVrId, szStartup, pstLocal) == CFG_OK && *szStartup) {
         CFG_DEBUG("[SaveVsys]Merge vsys id %u name %s startup file %s.", pstSave->uiVsysId, pstSave->szVsysName,
@@ -217,7 +217,7 @@ uint32_t CFG_MergeVsysCfgSaveFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pst
 uint32_t CFG_MergeVsysZipSaveFile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("[SaveVsys]Merge vsys zip file name %s tmp file name %s.", pstSave->aucFileName, pstSave->aucTmpFileName);
-    char szText[PATH_SIZE];
+    char szText[CFG_PATH_LEN];
     Parts parts;
     if (uint32_t uiRet = CFG_UnzipVsysFile(pstSave, pstSave->aucTmpFileName, szText, pstLocal))
         return Fail(uiRet, "UnzipVsys");
@@ -255,9 +255,9 @@ uint32_t CFG_UnzipVsysFile(CFG_SAVE_CONTEXT *pstSave, const char *szZip, char *s
 {
     constexpr size_t SUFFIX = 4; // ".zip" becomes ".cfg"
     const size_t ulLen = strnlen(pstSave->aucTmpFileName, sizeof(pstSave->aucTmpFileName));
-    if (ulLen <= SUFFIX || ulLen >= PATH_SIZE)
+    if (ulLen <= SUFFIX || ulLen >= CFG_PATH_LEN)
         return Fail(CFG_ERR_FILENAME_INVALID, "VsysZipName");
-    snprintf(szTextFile, PATH_SIZE, "%.*s.cfg", static_cast<int>(ulLen - SUFFIX), pstSave->aucTmpFileName);
+    snprintf(szTextFile, CFG_PATH_LEN, "%.*s.cfg", static_cast<int>(ulLen - SUFFIX), pstSave->aucTmpFileName);
     // Its one member has whatever name its writer gave it.
     const std::string folder = std::string(pstSave->szTmpDir) + "/member/";
     KEL_VFS_FIND stFind{};

@@ -1,6 +1,7 @@
 #include "vs/startup_choice.h"
 
 #include "checkpoint/management_file.h"
+#include "debug/log_id.h"
 #include "file/configuration_file.h"
 #include "file/leftover.h"
 #include "file/operation_file.h"
@@ -24,10 +25,7 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256, NAME_SIZE = 128;
-constexpr uint32_t LOG_RESTORE_FAILED = 0x0815001C, LOG_PRODUCT = 0x0815107A;
-constexpr uint8_t PRODUCT_CHOOSES = 1;
-constexpr uint32_t NO_RECORD = 0x202A0056, ALL_VS = 0xFFFFFFFF;
+constexpr uint32_t ALL_VS = 0xFFFFFFFF;
 
 bool IsUsable(const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
@@ -39,7 +37,7 @@ uint32_t Refuse(CFG_VR_CTRL_CB &stVrCb, const char *szPath, uint32_t uiRet, cons
 {
     const bool bThere = KEL_VFS_IsFileExist(szPath);
     stVrCb.stRecover.ucResult = bThere ? CFG_RECOVER_OPEN_FAILED : CFG_RECOVER_FILE_NOT_EXIST;
-    SSP_EventLog(pstLocal->ThisCid, LOG_RESTORE_FAILED, "%s%lu%_VSID", stVrCb.stRecover.szFile,
+    SSP_EventLog(pstLocal->ThisCid, CFG_LOG_RESTORE_FAILED, "%s%lu%_VSID", stVrCb.stRecover.szFile,
                  uint32_t{CFG_RECOVER_FILE_NOT_EXIST}, stVrCb.uiVrID);
     return Fail(uiRet, "VsStartupFile");
 }
@@ -117,7 +115,7 @@ uint32_t Replay(CFG_VR_CTRL_CB &stVrCb, const CFG_VS_COMM_CB &stVs, CFG_LOCAL_DA
 uint32_t ProductPath(const CFG_VR_CTRL_CB &stVrCb, char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     if (QEB_GetPdtSysInfoByVsLs)
-        return CFG_GetVsStartupPdt(stVrCb.uiVrID, szPath, NAME_SIZE, pstLocal);
+        return CFG_GetVsStartupPdt(stVrCb.uiVrID, szPath, CFG_FILE_NAME_LEN, pstLocal);
     return CFG_SplitVRStartupNamePathFromPdt(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal->stFile.szPdtStartupList, szPath,
                                              pstLocal);
 }
@@ -156,7 +154,7 @@ uint32_t CFG_VsStartupMakeReady(CFG_VR_CTRL_CB *pstVrCb, const CFG_VS_COMM_CB *p
         return Fail(CFG_ERR_PARA_NULLPTR, "VsStartupReady");
     *puiSame = 0;
     *szFile = '\0';
-    char szName[NAME_SIZE] = "", szHome[PATH_SIZE] = "";
+    char szName[CFG_FILE_NAME_LEN] = "", szHome[CFG_PATH_LEN] = "";
     if (CFG_GetVsNextStartupFile(pstVrCb->uiVrID, szName, pstLocal) || !*szName)
         return CFG_OK; // the default configuration serves
     CFG_VR_CTRL_CB &stVrCb = *pstVrCb;
@@ -164,7 +162,7 @@ uint32_t CFG_VsStartupMakeReady(CFG_VR_CTRL_CB *pstVrCb, const CFG_VS_COMM_CB *p
     CopyText(stVrCb.stRecover.szFile, szName);
     if (uint32_t uiRet = CFG_VsHomeDirGet(pstCommCb->acVsName, nullptr, szHome, pstLocal))
         return Refuse(stVrCb, "", uiRet, pstLocal);
-    if (snprintf_s(szMain, PATH_SIZE, PATH_SIZE - 1, "%s%s", szHome, szName) < 0)
+    if (snprintf_s(szMain, CFG_PATH_LEN, CFG_PATH_LEN - 1, "%s%s", szHome, szName) < 0)
         return Refuse(stVrCb, "", CFG_ERR_PATHNAME_TOO_LONG, pstLocal);
     const bool bBackupArea =
         CFG_MakeBakStartupFullPath(stVrCb.uiLrID, stVrCb.uiVrID, szName, szBackup, pstLocal) == CFG_OK;
@@ -191,7 +189,7 @@ uint32_t CFG_VsStartupMakeReady(CFG_VR_CTRL_CB *pstVrCb, const CFG_VS_COMM_CB *p
         if (uint32_t uiRet = CFG_SynStartup2PeerHome(stVrCb.uiLrID, stVrCb.uiVrID, szMain, szBackup, pstLocal))
             Fail(uiRet, "SynStartup");
     *puiSame = bSame;
-    strcpy_s(szFile, NAME_SIZE, szName);
+    strcpy_s(szFile, CFG_FILE_NAME_LEN, szName);
     return CFG_OK;
 }
 
@@ -209,7 +207,7 @@ uint32_t CFG_GetVsStartupPdt(uint32_t uiVrID, char *szPath, uint32_t uiSize, CFG
     CFG_GetSecondNow(&uiEnd, nullptr);
     char szText[96];
     snprintf(szText, sizeof(szText), "VsId=%u, StartSecond = %u, EndSecond = %u", uiVrID, uiBegin, uiEnd);
-    SSP_DiagLog(pstLocal->ThisCid, LOG_PRODUCT, "%s%u%s", "QEB_GetPdtSysInfo takes time to record", uiRet, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_FACT, "%s%u%s", "QEB_GetPdtSysInfo takes time to record", uiRet, szText);
     return CFG_OK;
 }
 
@@ -231,7 +229,7 @@ uint32_t CFG_VsStartupMakeReadyFromPdt(CFG_VR_CTRL_CB *pstVrCb, uint32_t uiEvt, 
     pstVrCb->stRecover.ucType = CFG_RECOVER_STATE_FILE;
     *puiSame = *szPath && CFG_VsStartupIsSame2RDB(pstVrCb, szPath, uiEvt, pstLocal);
     const char *szName = CMF_GetFileNameFromPath(szPath);
-    char szText[NAME_SIZE + 96];
+    char szText[CFG_FILE_NAME_LEN + 96];
     if (szName) {
         CopyText(pstVrCb->stRecover.szFile, szName);
         snprintf(szText, sizeof(szText), "VsId=%u, FileName=%s, RecoverType=%u, Same2Rdb=%u", pstVrCb->uiVrID, szName,
@@ -240,7 +238,7 @@ uint32_t CFG_VsStartupMakeReadyFromPdt(CFG_VR_CTRL_CB *pstVrCb, uint32_t uiEvt, 
         snprintf(szText, sizeof(szText), "VsId=%u, RecoverType=%u, enEvt = %d, VsStartupFile = %s", pstVrCb->uiVrID,
                  pstVrCb->stRecover.ucType, uiEvt, szPath);
     }
-    SSP_DiagLog(pstLocal->ThisCid, LOG_PRODUCT, "%s%u%s", "Vs Startup make ready from pdt", 0u, szText);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_FACT, "%s%u%s", "Vs Startup make ready from pdt", 0u, szText);
     return CFG_OK;
 }
 
@@ -257,9 +255,9 @@ uint32_t ChooseStartup(CFG_VR_CTRL_CB &stVrCb, const CFG_VS_COMM_CB &stVs, uint3
     uiSame = 0;
     szFile[0] = '\0';
     uint32_t uiRet;
-    if (pstLocal->stPolicy.ucPdtStartup & PRODUCT_CHOOSES) {
+    if (ProductChoosesStartup(pstLocal->stPolicy)) {
         CFG_DEBUG("get the next startfile from pdt\r\n");
-        char szPath[NAME_SIZE] = "";
+        char szPath[CFG_FILE_NAME_LEN] = "";
         uiRet = CFG_VsStartupMakeReadyFromPdt(&stVrCb, uiEvt, &uiSame, szPath, pstLocal);
         if (*szPath)
             CopyText(szFile, stVrCb.stRecover.szFile); // without its folder, as all records have it
@@ -292,7 +290,7 @@ uint32_t CFG_VsStartOnMainBorad(CFG_VR_CTRL_CB *pstVrCb, uint32_t uiEvt, CFG_LOC
         return CFG_OK;
 
     uint32_t uiSame = 0;
-    char szFile[NAME_SIZE];
+    char szFile[CFG_FILE_NAME_LEN];
     if (uint32_t uiRet = ChooseStartup(stVrCb, *pstVs, uiEvt, uiSame, szFile, pstLocal)) {
         Note("VsStartupReady", uiRet);
         return uiRet;
@@ -303,7 +301,7 @@ uint32_t CFG_VsStartOnMainBorad(CFG_VR_CTRL_CB *pstVrCb, uint32_t uiEvt, CFG_LOC
         CFG_DEBUG("Vs restore with null directly for LsID: %u, VsID: %u, VsName: %s\r\n", stVrCb.uiLrID, stVrCb.uiVrID,
                   pstVs->acVsName);
         CFG_InitVsAllConfigIDAfterBuildrunRestore(0, stVrCb.uiVrID, pstLocal);
-        char szDefault[PATH_SIZE] = "";
+        char szDefault[CFG_PATH_LEN] = "";
         if (CFG_GetDefaultCfgFile(szDefault, szFile, 1, pstLocal))
             return EndWithoutFile(stVrCb, pstLocal);
         CopyText(stVrCb.VsMMBFirstStartupFile, szDefault);
@@ -326,7 +324,7 @@ uint32_t CFG_VsStartupSectionClean(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiRet =
         CFG_GetAllVrRecByModeFromMirrorTbl(ALL_VS, uiRdbId, CFG_VS_MODE_DETACHED, &uiNum, &pstAll, pstLocal);
     const Block<CFG_VR_MIRROR_REC> pstRecs(pstAll);
-    if (uiRet && uiRet != NO_RECORD)
+    if (uiRet && uiRet != PLT_ERR_NOT_FOUND)
         return Fail(uiRet, "GetAllVrRec");
     if (uiRet)
         uiNum = 0;

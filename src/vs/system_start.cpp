@@ -17,8 +17,6 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256, NAME_SIZE = 128;
-
 class Search
 {
 public:
@@ -155,7 +153,7 @@ uint32_t CFG_VsPrepareRestoreFromDatFile(uint32_t uiLrID, uint32_t uiVrID, CFG_L
         return Fail(CFG_ERR_PARA_NULLPTR, "PrepareDat");
     if (IsFileHeld(uiVrID, nullptr, pstLocal) != HeldFile::NO)
         return CFG_OK; // the database has gone on since the archive was written: its own file may be newer
-    char szFolder[PATH_SIZE] = "", szPath[PATH_SIZE] = "";
+    char szFolder[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(pstLsCb->LsStartupFile, szFolder, sizeof(szFolder)))
         return Fail(uiRet, "GetDirPath");
     const std::string prefix = std::string(pstVs->acVsName) + "__";
@@ -167,7 +165,7 @@ uint32_t CFG_VsPrepareRestoreFromDatFile(uint32_t uiLrID, uint32_t uiVrID, CFG_L
             return Fail(CFG_ERR_FILE_IS_NOT_EXIST, "FindFirst");
     const std::string source = szFolder + std::string(search.Name());
     const std::string name = std::string(search.Name()).substr(prefix.size());
-    if (name.size() >= NAME_SIZE)
+    if (name.size() >= CFG_FILE_NAME_LEN)
         return CFG_ERR_FILENAME_INVALID;
     if (CFG_MakeBakStartupFullPath(uiLrID, uiVrID, name.c_str(), szPath, pstLocal) == CFG_OK) {
         PLT_CopyOver(source.c_str(), szPath, PLT_FILE_PROTECT);

@@ -180,9 +180,8 @@ TEST_F(CommandLineTest, AnOperatorsLinesBecomeRequests)
 {
     int input[2];
     ASSERT_EQ(pipe(input), 0);
-    constexpr char LINES[] =
-        "port port1 mtu 1600\n\nundo port port2\ncommit trial 60 label \"one two\"\n"
-        "discard\nhelp\nport port1 mut 3\nport port1 mtu 3\n";
+    constexpr char LINES[] = "port port1 mtu 1600\n\nundo port port2\ncommit trial 60 label \"one two\"\n"
+                             "discard\nhelp\nport port1 mut 3\nport port1 mtu 3\n";
     ASSERT_EQ(write(input[1], LINES, strlen(LINES)), static_cast<ssize_t>(strlen(LINES)));
     bool isReady = false;
     testing::internal::CaptureStdout();
@@ -246,7 +245,7 @@ TEST_F(PartnersTest, WhatAnApplicationRefusesIsTakenBackFromTheOthers)
     ASSERT_EQ(Edit(session, "port port1 mtu 1600"), 0u);
     ASSERT_EQ(Edit(session, "port too-fast speed 500000"), 0u);
     ASSERT_EQ(Ask(DBMS, CFG_CFGI_PRE_COMMIT, session), 0u);
-    EXPECT_EQ(Ask(ADM, CFG_CFGI_COMMIT, session), static_cast<uint32_t>(CFG_ERR_ROLLBACK_SUCCESS));
+    EXPECT_EQ(Ask(ADM, CFG_CFGI_COMMIT, session), CFG_ERR_ROLLBACK_SUCCESS);
     const std::vector<std::string> &told = application->Told();
     ASSERT_FALSE(told.empty());
     EXPECT_EQ(told.size() % 2, 0u);
@@ -260,7 +259,7 @@ TEST_F(PartnersTest, ACommitThatWouldBreakTheConfigurationIsRefused)
     ASSERT_EQ(Edit(one, "portaddr port1 4"), 0u);
     ASSERT_EQ(Edit(other, "undo port port1"), 0u);
     ASSERT_EQ(Ask(DBMS, CFG_CFGI_COMMIT, other), 0u);
-    EXPECT_EQ(Ask(DBMS, CFG_CFGI_PRE_COMMIT, one), static_cast<uint32_t>(CFG_ERR_RECORD_NOT_EXIST));
+    EXPECT_EQ(Ask(DBMS, CFG_CFGI_PRE_COMMIT, one), CFG_ERR_RECORD_NOT_EXIST);
     // Dropped as a whole, the session starts anew.
     EXPECT_EQ(Ask(DBMS, CFG_CFGI_DISCARD, one), 0u);
     uint32_t nothing = 0;
@@ -284,7 +283,7 @@ TEST_F(PartnersTest, AnUpdatedCandidateNoLongerConflicts)
     ASSERT_EQ(CMF_TPC_BeginCDB(rdb, &DEP_GetSessionCB(other)->uiCandidateConfigDataID), 0u);
     ASSERT_EQ(Edit(other, "undo port port1"), 0u);
     ASSERT_EQ(Ask(DBMS, CFG_CFGI_COMMIT, other), 0u);
-    EXPECT_EQ(Ask(DBMS, CFG_CFGI_UPDATE, one), static_cast<uint32_t>(CFG_ERR_CONFIG_CONFLICT));
+    EXPECT_EQ(Ask(DBMS, CFG_CFGI_UPDATE, one), CFG_ERR_CONFIG_CONFLICT);
     EXPECT_THAT(Text({rdb, CandidateOf(one)}), HasSubstr("descr mine"));
 }
 

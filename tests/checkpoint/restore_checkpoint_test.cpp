@@ -70,7 +70,7 @@ TEST_F(RestoreCheckpoint, IsRecordedWhenTheConfigurationIsAnother)
 
 TEST_F(RestoreCheckpoint, IsDroppedWhenNothingChangedOrTheDiskIsFull)
 {
-    for (uint32_t uiResult : {uint32_t{CFG_OK}, uint32_t{CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE}}) {
+    for (uint32_t uiResult : {CFG_OK, CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE}) {
         if (uiResult)
             AddSession(TEMPORARY)->uiType = CFG_SSN_TYPE_TEMPORARY;
         ASSERT_EQ(CFG_NotifyDbmsSaveRestoreCkp(pstLocal->uiLrID, 0, TEMPORARY, pstLocal), CFG_OK);

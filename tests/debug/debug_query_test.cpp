@@ -544,7 +544,7 @@ uint32_t Collect(uint32_t, void *, const char *format, ...)
 TEST_F(RelayedAnswer, BoxesOfEarlierRunsAreShownAndDeleted)
 {
     uint32_t board = 0;
-    QEB_GetEnvValue(0, &board);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &board);
     const std::string box = "var/log/SystemBox.log_" + std::to_string(board);
     shown.clear();
     EXPECT_EQ(CFG_DBG_FormatHistorySystemBoxDetail(137, &shown, Collect, nullptr, nullptr), 0u);

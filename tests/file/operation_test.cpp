@@ -56,7 +56,7 @@ protected:
                 return others(pstMsg, pstLocal);
             if (pstMsg->ucMsgType == CFG_APPCFGI_ACTION) {
                 answers.push_back({CMF_GetTransType(pstMsg), CMF_GetMsgResult(pstMsg)});
-                return uint32_t{CFG_OK};
+                return CFG_OK;
             }
             const CMF_ATOM *pstAtom = CMF_GetValidInnerAtom(pstMsg, nullptr, pstLocal);
             return pstAtom && pstAtom->uiClassId == CFG_CLASS_QVCM_OPT ? TakeRow(pstMsg) : others(pstMsg, pstLocal);

@@ -138,7 +138,7 @@ TEST_F(ConstructTest, RequestsWaitForTheLockAlsoWhereVirtualSystemsRunByThemselv
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     ASSERT_EQ(CFG_GetExcludeQueueID(pstLocal->uiLrID, 0, pstLocal, &usQueueId), CFG_OK);
     ASSERT_EQ(CFG_Insert2Queue(msg.get(), pstLocal, usQueueId, 1000, &pstContext), CFG_OK);
-    pstLocal->CompRecv = [](DMS_MSG *, CFG_LOCAL_DATA *) { return uint32_t(CFG_OK); };
+    pstLocal->CompRecv = [](DMS_MSG *, CFG_LOCAL_DATA *) { return CFG_OK; };
     CFG_ScheduleExcludeQueue(pstLocal);
     EXPECT_TRUE(CFG_IsNullQueue(usQueueId, pstLocal));
 }

@@ -69,9 +69,9 @@ TEST_F(HousekeepingTest, OnlyTheCopyOfTheMiniSystemsFileGoes)
 TEST_F(HousekeepingTest, LeftoversOfRollbacksGoWithTheirFolders)
 {
     uint32_t uiRack = 0, uiShelf = 0, uiLocation = 0;
-    QEB_GetEnvValue(9, &uiRack);
-    QEB_GetEnvValue(10, &uiShelf);
-    QEB_GetEnvValue(0, &uiLocation);
+    QEB_GetEnvValue(PLT_ENV_RACK, &uiRack);
+    QEB_GetEnvValue(PLT_ENV_SHELF, &uiShelf);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocation);
     char szDir[64];
     snprintf(szDir, sizeof(szDir), "/mnt/tmpfs/R%02uB%02uL%u/", uiRack, uiShelf, uiLocation);
     Put(std::string(szDir) + "1_rollback/deep/file", "x");
@@ -84,7 +84,7 @@ TEST_F(HousekeepingTest, LeftoversOfRollbacksGoWithTheirFolders)
 TEST_F(HousekeepingTest, BlackBoxOfTheLastRunIsKept)
 {
     uint32_t uiLocation = 0;
-    QEB_GetEnvValue(0, &uiLocation);
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocation);
     const std::string box = "var/log/SystemBox.log_" + std::to_string(uiLocation);
     const std::string zip = "var/log/SystemBoxBak.log_" + std::to_string(uiLocation) + ".zip";
     CFG_BackHistorySystemBox(pstLocal);

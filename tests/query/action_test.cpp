@@ -141,7 +141,7 @@ TEST_F(Actions, ANewStartupFileIsNotOverwrittenAtOnce)
     policy.uiValue110 = 2;
     EXPECT_EQ(set("next.cfg"), 0u);
     EXPECT_TRUE(saves->bForbid);
-    EXPECT_EQ(set("../home/next.cfg"), uint32_t{CFG_ERR_FILENAME_INVALID});
+    EXPECT_EQ(set("../home/next.cfg"), CFG_ERR_FILENAME_INVALID);
 }
 
 TEST_F(Actions, RefuseWhatMakesNoSense)

@@ -30,7 +30,7 @@ uint32_t Restore(uint32_t uiPid, uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
     pstLocal->ThisCid = uiCid;
     pstLocal->uiVsMode = UINT32_MAX;
     pstLocal->stBackupCb.PromtPrimarySession = CFG_SESSION_NONE;
-    QEB_GetEnvValue(5, &pstLocal->uiLrID);
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &pstLocal->uiLrID);
     if (uint32_t uiRet = KEL_HandleInitializeByCid(uiCid, &pstLocal->CompHandle))
         return uiRet;
     if (uint32_t uiRet = RestoreDatabases(uiCid, pstLocal))

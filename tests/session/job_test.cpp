@@ -38,7 +38,7 @@ protected:
             CMF_ATOM *pstAtom = nullptr; // behind the block that names the domain
             if (CMF_GetNextAtom(pstMsg, &pstAtom) == CFG_OK && CMF_GetNextAtom(pstMsg, &pstAtom) == CFG_OK)
                 asked.push_back(pstAtom->uiClassId);
-            return uint32_t{CFG_OK};
+            return CFG_OK;
         };
     }
 

@@ -37,7 +37,7 @@ struct Model {
         if (type == WRITE && userLock != CFG_SESSION_NONE && userLock != id)
             return CFG_ERR_OTHER_USER_LOCK;
         if (auto own = held.find(id); own != held.end())
-            return own->second.type == type ? 0 : uint32_t{CFG_ERR_SYSTEM_LOCKED};
+            return own->second.type == type ? 0 : CFG_ERR_SYSTEM_LOCKED;
         if (type == WRITE && Count(READ) && wait)
             writerWaits = true;
         if (Count(WRITE) || (type == WRITE ? Count(READ) > 0 : writerWaits))
@@ -76,7 +76,7 @@ protected:
         const uint16_t usId = CfgiHead(pstMsg)->usSessionId;
         const uint8_t ucType = CfgiHead(pstMsg)->usBlockNum;
         CFG_LOCK_REQ stReq{};
-        CFG_SetLockEvent(usId, ucType, ucType ? CFG_LOCKEVT_EDIT_CONFIG : uint32_t{CFG_ERR_IS_SAVE}, &stReq, pstLocal);
+        CFG_SetLockEvent(usId, ucType, ucType ? CFG_LOCKEVT_EDIT_CONFIG : CFG_ERR_IS_SAVE, &stReq, pstLocal);
         stReq.IsWait = 1;
         uint32_t uiRet = CFG_LockRDB(pstLocal->uiLrID, 0, &stReq, pstMsg, pstLocal);
         if (uiRet == 0)

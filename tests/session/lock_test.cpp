@@ -138,7 +138,7 @@ TEST_F(Lock, OthersRespectAUserLock)
     pstLocal->stTestrun.stShared.enTestrunState = CFG_TESTRUN_RUNNING;
     pstLocal->stTestrun.stShared.usSessionId = ANNA;
     EXPECT_EQ(Take(BERT, CFG_LOCK_EXCLUSIVE, CFG_ERR_IS_TESTRUN_ABORT, {}), CFG_OK);
-    EXPECT_EQ(CFG_GetSessionLock(pstLocal->uiLrID, 0, BERT, pstLocal)->LockEvt, uint32_t(CFG_ERR_IS_ROLLBACK));
+    EXPECT_EQ(CFG_GetSessionLock(pstLocal->uiLrID, 0, BERT, pstLocal)->LockEvt, CFG_ERR_IS_ROLLBACK);
 }
 
 TEST_F(Lock, AScriptKeepsOthersOutUntilItsSessionUnlocks)

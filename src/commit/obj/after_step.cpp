@@ -3,15 +3,14 @@
 #include "commit/command_object.h"
 #include "commit/obj/entry_step.h"
 #include "commit/obj/step_run.h"
+#include "debug/mass_log.h"
 
 namespace
 {
 
-constexpr uint32_t LOG_SCRIPT = 0x0815107B;
-
 uint32_t Log(Step &step, uint32_t uiRet, const char *szWhat)
 {
-    SSP_DiagLog(step.pstLocal->ThisCid, LOG_SCRIPT, "%u%s", uiRet, szWhat);
+    SSP_DiagLog(step.pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, szWhat);
     return step.Fail(uiRet);
 }
 

@@ -4,11 +4,10 @@
 
 #include "commit/command_object.h"
 #include "commit/obj/step_run.h"
+#include "debug/mass_log.h"
 
 namespace
 {
-
-constexpr uint32_t LOG_SCRIPT = 0x0815107B;
 
 uint32_t IsComplex(const Step &step, uint8_t *pucComplex)
 {
@@ -46,7 +45,7 @@ uint32_t Cfg_ObjEditBeforeNewObjChk(uint16_t usSessionId, uint32_t uiObjId, uint
     uint8_t ucFinished = 0;
     if (uint32_t uiRet = DEP_SessionProcessObjAfterExecSpt(usSessionId, uiObjId, uiAttr, &uiState, &uiFlag, &ucFinished,
                                                            &uiNewObjId, pstLocal)) {
-        SSP_DiagLog(pstLocal->ThisCid, LOG_SCRIPT, "%u%s", uiRet, "Process obj after execute script wrong.");
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiRet, "Process obj after execute script wrong.");
         return uiRet;
     }
     if (ucFinished != 1)

@@ -1,12 +1,12 @@
 #include "commit/obj/relation_step.h"
 
 #include "commit/obj/step_run.h"
+#include "frame/message.h"
 
 namespace
 {
 
 constexpr uint8_t SYNCHRONISES = 2; // flag of a session's transaction
-constexpr uint16_t DELETE = 2;
 
 } // namespace
 
@@ -40,7 +40,7 @@ uint32_t CfgObjEditRcvPretreat(void *, void *pvCtx)
         if (uint32_t uiRet = DEP_CfgObjSetAttribute(step.usSessionId, step.uiObjId, CFG_OBJ_ATTR_PRE, 1, step.pstLocal))
             return step.Assert(uiRet);
         // The script has put nothing in its place, so nobody has looked at what refers to it.
-        if (DEP_CfgObjGetOptType(step.pstLocal, step.usSessionId, step.uiObjId) == DELETE)
+        if (DEP_CfgObjGetOptType(step.pstLocal, step.usSessionId, step.uiObjId) == CFG_ATOM_DELETE)
             return RELATION;
         return step.Go(CFG_OBJ_STATE_RELATED, BEFORE);
     });
@@ -83,7 +83,7 @@ uint32_t CfgObjEditSonRelation(void *, void *pvCtx)
             STEP_TRACE(step, CFG_TRACE_ERROR, "get this obj error %u.", uiRet);
             return step.Fail(uiRet);
         }
-        if (pstBlock->usOptType != DELETE) {
+        if (pstBlock->usOptType != CFG_ATOM_DELETE) {
             STEP_TRACE(step, CFG_TRACE_FLOW, "this obj is not delete.");
             if (uint32_t uiRet =
                     DEP_CfgObjSetAttribute(step.usSessionId, step.uiObjId, CFG_OBJ_ATTR_RELAT, 1, step.pstLocal))

@@ -115,7 +115,7 @@ TEST_F(BaseDataTest, TemporaryTablesHaveTheirDefaultsAndTravelInPieces)
 TEST_F(BaseDataTest, RunningDatabaseAnswersTheComponent)
 {
     uint32_t id, value = 77, number;
-    PLT_EnvSet(5, 0);
+    PLT_EnvSet(PLT_ENV_LOGICAL_SYSTEM, 0);
     ASSERT_EQ(0u, CFG_GetRDBID(0, 4, &id, nullptr)); // virtual systems share it
     EXPECT_EQ(uiRdb, id);
     EXPECT_EQ(PLT_DB_NOT_FOUND, CFG_GetCfgPolicyByType(&value, 16, nullptr));

@@ -312,8 +312,8 @@ TEST_F(File, SettingsOutliveTheProcess)
     PLT_BoardNumber(2);
     EXPECT_EQ(LOC_GetLocationID(), 2u);
     PLT_BoardNumber(1);
-    PLT_EnvSet(0, 2);
-    PLT_EnvSet(2, 7);
+    PLT_EnvSet(PLT_ENV_LOCATION, 2);
+    PLT_EnvSet(PLT_ENV_BASE_DB, 7);
     PLT_SysSet("rpm", "upgrade_flag", "2");
     ASSERT_EQ(PLT_BoardOpen(folder.c_str()), 0); // as a new process does
     EXPECT_EQ(QEB_GetInfoFromPdt(0x80000006, szText, sizeof(szText)), 0u);
