@@ -1,7 +1,7 @@
 // A whole board with so many ports.
 #pragma once
-#include "board/configuration_file.h"
-#include "frame/vs_handle.h"
+#include "board/language/configuration_file.h"
+#include "frame/state/vs_handle.h"
 #include "tests/fixture/board.h"
 
 class ConfiguredBoard : public BoardScenario

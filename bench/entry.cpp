@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "frame/connection.h"
+#include "frame/peer/connection.h"
 #include "tests/fixture/agent.h"
 #include "tests/fixture/component.h"
 

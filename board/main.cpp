@@ -5,8 +5,8 @@
 #include <filesystem>
 #include <unistd.h>
 
-#include "board/console.h"
-#include "board/host.h"
+#include "board/console/console.h"
+#include "board/host/host.h"
 #include "platform/system/place.h"
 
 namespace

@@ -15,7 +15,7 @@
 #include "platform/result.h"
 #include "platform/system/system.h"
 
-struct CFG_TIMER_PARA; // frame/timer.h
+struct CFG_TIMER_PARA; // frame/time/timer.h
 
 // "None" for the identifiers that travel and are stored.
 inline constexpr uint16_t CFG_SESSION_NONE = 0xFFFF;

@@ -3,7 +3,7 @@
 #pragma once
 #include "backup/payload.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 #include "restore/domain.h"
 
 // All of them have to fit into one chunk. fill(record) adds what belongs to the domain.

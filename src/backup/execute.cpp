@@ -8,16 +8,16 @@
 
 #include "backup/exception_policy.h"
 #include "backup/notice.h"
-#include "debug/active_alarm.h"
-#include "debug/mass_log.h"
-#include "debug/transaction_trace.h"
+#include "debug/alarm/active_alarm.h"
+#include "debug/trace/mass_log.h"
+#include "debug/trace/transaction_trace.h"
 #include "frame/failure.h"
-#include "frame/flow_control.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
+#include "frame/message/message.h"
+#include "frame/peer/flow_control.h"
+#include "frame/state/local_data.h"
+#include "ha/byte_order/table_order.h"
 #include "ha/channel.h"
-#include "ha/table_order.h"
 
 const CFG_BAK_FAIL_REASON g_backupFailReason[2] = {
     {CFG_BAKFAIL_NO_SPACE, "backup failed due to no enough disk space"},

@@ -1,7 +1,7 @@
 // What the backup framework keeps for the whole component: a member of its local data.
 #pragma once
-#include "backup/depository_type.h"
-#include "backup/received_file.h"
+#include "backup/standby/received_file.h"
+#include "backup/type/depository_type.h"
 
 struct CFG_BACKUP_LOCAL {
     CFG_RECEIVED_FILE stReceivedFile;

@@ -1,8 +1,8 @@
 #include "backup/notice.h"
 
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
+#include "frame/message/message.h"
+#include "frame/state/local_data.h"
 #include "ha/channel.h"
 
 namespace

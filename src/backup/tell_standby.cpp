@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "frame/list.h"
-#include "frame/local_data.h"
-#include "frame/message_context.h"
+#include "frame/queue/message_context.h"
+#include "frame/state/local_data.h"
 
 namespace
 {

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "backup/file_object.h"
-#include "backup/received_file.h"
+#include "backup/standby/received_file.h"
+#include "backup/type/file_object.h"
 #include "frame/failure.h"
-#include "frame/file_text_time.h"
-#include "frame/flow_control.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
+#include "frame/peer/flow_control.h"
+#include "frame/state/local_data.h"
+#include "frame/time/file_text_time.h"
 
 namespace
 {

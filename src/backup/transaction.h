@@ -3,7 +3,7 @@
 // data's list from its creation to its end.
 #pragma once
 #include "backup/registry.h"
-#include "frame/timer.h"
+#include "frame/time/timer.h"
 
 struct CFG_BAK_FILE_REC;
 struct CFG_CTRLFLOW_TASK;

@@ -4,9 +4,9 @@
 
 #include "checkpoint/control_block.h"
 #include "frame/failure.h"
-#include "frame/file_text_time.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
+#include "frame/time/file_text_time.h"
 #include "ha/partner.h"
 #include "session/session.h"
 

@@ -1,7 +1,7 @@
 // Who changed the configuration, one record for each commit. At its limit the log is emptied.
 #pragma once
 #include "cfg.h"
-#include "frame/domain.h"
+#include "frame/state/domain.h"
 
 inline constexpr uint32_t CFG_CHGLOG_MAX_NUM = 1000;
 inline constexpr uint32_t CFG_CHGLOG_NAME_LEN = 16;

@@ -2,14 +2,14 @@
 
 #include "backup/tell_standby.h"
 #include "checkpoint/change_log.h"
-#include "frame/application_message.h"
-#include "frame/change_report.h"
-#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
-#include "frame/own_request.h"
+#include "frame/message/application_message.h"
+#include "frame/message/message.h"
+#include "frame/message/own_request.h"
+#include "frame/state/change_report.h"
+#include "frame/state/config_policy.h"
+#include "frame/state/local_data.h"
 #include "vs/description.h"
 
 namespace

@@ -1,18 +1,18 @@
 // Answers of the DBMS component that end a deletion of checkpoints, or let a clear of interface
 // configuration go on.
 #include "backup/tell_standby.h"
-#include "checkpoint/clear_interface.h"
-#include "checkpoint/clear_pass.h"
+#include "checkpoint/clear/clear_interface.h"
+#include "checkpoint/clear/clear_pass.h"
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/restore_checkpoint.h"
 #include "commit/commit_effect.h"
-#include "debug/save_trace.h"
+#include "debug/trace/save_trace.h"
 #include "file/extra_info.h"
-#include "frame/application_message.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
+#include "frame/message/application_message.h"
+#include "frame/message/message.h"
+#include "frame/state/local_data.h"
 #include "session/session.h"
 
 namespace

@@ -5,7 +5,7 @@
 
 #include "checkpoint/control_block.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
 
 namespace

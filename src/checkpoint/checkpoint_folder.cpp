@@ -3,13 +3,13 @@
 #include <string>
 #include <string_view>
 
-#include "checkpoint/automatic.h"
+#include "checkpoint/automatic/automatic.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
-#include "file/local_backup_file.h"
+#include "file/local_backup/local_backup_file.h"
 #include "frame/failure.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
 #include "vs/description.h"
 

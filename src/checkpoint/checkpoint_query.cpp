@@ -3,11 +3,11 @@
 #include <string>
 
 #include "checkpoint/management_file.h"
-#include "frame/calendar.h"
-#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
+#include "frame/state/config_policy.h"
+#include "frame/state/local_data.h"
+#include "frame/time/calendar.h"
 #include "query/action.h"
 #include "query/condition.h"
 #include "session/session.h"

@@ -5,10 +5,10 @@
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/management_file.h"
 #include "commit/commit_effect.h"
-#include "debug/save_trace.h"
+#include "debug/trace/save_trace.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "frame/own_request.h"
+#include "frame/message/own_request.h"
+#include "frame/state/local_data.h"
 #include "session/session.h"
 
 namespace

@@ -1,7 +1,7 @@
 // Records a checkpoint that the DBMS component has saved, after a commit, a rollback or a restore.
 // When the list is full, the oldest checkpoint becomes the base.
 #pragma once
-#include "backup/checkpoint_event.h"
+#include "backup/event/checkpoint_event.h"
 #include "checkpoint/control_block.h"
 
 struct CFG_CKP_SAVE_RESULT;

@@ -4,12 +4,12 @@
 
 #include "checkpoint/change_log.h"
 #include "debug/log_id.h"
-#include "file/point_base.h"
+#include "file/startup/point_base.h"
 #include "frame/failure.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
-#include "restore/default_configuration.h"
-#include "restore/second_restore.h"
+#include "frame/state/local_data.h"
+#include "restore/replay/second_restore.h"
+#include "restore/source/default_configuration.h"
 #include "vs/description.h"
 
 namespace

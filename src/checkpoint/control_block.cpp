@@ -5,9 +5,9 @@
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/management_file.h"
 #include "frame/failure.h"
-#include "frame/information_code.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
+#include "frame/message/information_code.h"
+#include "frame/state/local_data.h"
 #include "session/session.h"
 #include "vs/description.h"
 

@@ -4,9 +4,9 @@
 // Virtual systems that share the logical system's configuration share one block. A node belongs
 // to one list or is the base; the block owns them all.
 #pragma once
-#include "checkpoint/automatic.h"
+#include "checkpoint/automatic/automatic.h"
 #include "checkpoint/record.h"
-#include "frame/domain.h"
+#include "frame/state/domain.h"
 
 struct CFG_VS_CKP_CB {
     DLL_NODE stNode;

@@ -1,7 +1,7 @@
 // An application deletes checkpoints, oldest first. The DBMS component deletes the files; its
 // answer takes the records out of the lists.
 #pragma once
-#include "backup/checkpoint_event.h"
+#include "backup/event/checkpoint_event.h"
 #include "checkpoint/control_block.h"
 
 inline constexpr uint32_t CFG_ACTION_DEL_CKP = 0x081560A1;

@@ -1,19 +1,19 @@
 // Sets and clears labels of checkpoints that are there.
 #include "backup/tell_standby.h"
-#include "checkpoint/automatic_exchange.h"
+#include "checkpoint/automatic/automatic_exchange.h"
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/management_file.h"
-#include "checkpoint/rollback.h"
+#include "checkpoint/rollback/rollback.h"
 #include "checkpoint/user_label.h"
-#include "frame/application_message.h"
 #include "frame/failure.h"
-#include "frame/information_code.h"
-#include "frame/local_data.h"
-#include "frame/own_request.h"
-#include "frame/response.h"
+#include "frame/message/application_message.h"
+#include "frame/message/information_code.h"
+#include "frame/message/own_request.h"
+#include "frame/message/response.h"
+#include "frame/state/local_data.h"
 #include "query/atom_record.h"
-#include "session/lock.h"
+#include "session/lock/lock.h"
 
 namespace
 {

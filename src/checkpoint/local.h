@@ -1,7 +1,7 @@
 // What checkpoints and rollbacks keep for the whole component: a member of its local data.
 #pragma once
 #include "checkpoint/control_block.h"
-#include "frame/vs_handle.h"
+#include "frame/state/vs_handle.h"
 
 struct CFG_CHECKPOINT_LOCAL {
     CFG_VS_HANDLES<CFG_VS_CKP_CB> stCkp;

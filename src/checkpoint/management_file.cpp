@@ -5,12 +5,12 @@
 
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/commit_checkpoint.h"
-#include "debug/save_trace.h"
+#include "debug/trace/save_trace.h"
 #include "frame/failure.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
-#include "frame/response.h"
-#include "ha/payload_order.h"
+#include "frame/message/response.h"
+#include "frame/state/local_data.h"
+#include "ha/byte_order/payload_order.h"
 #include "platform/system/protected_file.h"
 
 namespace

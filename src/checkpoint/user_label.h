@@ -1,7 +1,7 @@
 // Checkpoints with a label of the user's: an action takes one now or deletes one, another action
 // puts a label on a checkpoint that is there or takes it away.
 #pragma once
-#include "backup/checkpoint_event.h"
+#include "backup/event/checkpoint_event.h"
 #include "checkpoint/control_block.h"
 
 struct CFG_CKP_SAVE_RESULT;

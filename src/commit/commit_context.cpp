@@ -2,26 +2,26 @@
 
 #include <algorithm>
 
-#include "backup/checkpoint_event.h"
+#include "backup/event/checkpoint_event.h"
 #include "checkpoint/change_log.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
 #include "commit/commit_effect.h"
 #include "commit/commit_request.h"
 #include "commit/commit_time.h"
-#include "commit/testrun.h"
-#include "file/background_save.h"
-#include "file/save.h"
-#include "frame/auto_save_settings.h"
+#include "commit/trial/testrun.h"
+#include "file/save/background_save.h"
+#include "file/save/save.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
-#include "frame/own_request.h"
+#include "frame/message/message.h"
+#include "frame/message/own_request.h"
+#include "frame/state/auto_save_settings.h"
+#include "frame/state/local_data.h"
 #include "platform/model/checkpoint.h"
 #include "platform/model/result_table.h"
 #include "session/candidate.h"
+#include "session/lock/user_lock.h"
 #include "session/session.h"
-#include "session/user_lock.h"
 
 namespace
 {

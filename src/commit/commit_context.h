@@ -1,7 +1,7 @@
 // The context of one commit, and the requests that a commit sends to its peers.
 #pragma once
-#include "commit/edit_response.h"
-#include "frame/message_context.h"
+#include "commit/edit/edit_response.h"
+#include "frame/queue/message_context.h"
 
 struct CFG_COMMIT_TIME_REC;
 struct CFG_COMMIT_CDB_BAK_CB;

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "frame/domain.h"
 #include "frame/failure.h"
-#include "frame/information_code.h"
-#include "frame/local_data.h"
-#include "frame/response.h"
+#include "frame/message/information_code.h"
+#include "frame/message/response.h"
+#include "frame/state/domain.h"
+#include "frame/state/local_data.h"
 #include "session/candidate.h"
 #include "session/session.h"
 #include "vs/conflict.h"

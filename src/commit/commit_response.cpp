@@ -7,18 +7,18 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "commit/command_object.h"
 #include "commit/commit_stage.h"
-#include "commit/commit_testrun.h"
-#include "commit/testrun_abort.h"
+#include "commit/edit/command_object.h"
+#include "commit/trial/commit_testrun.h"
+#include "commit/trial/testrun_abort.h"
 #include "frame/failure.h"
-#include "frame/information_code.h"
-#include "frame/local_data.h"
-#include "frame/session_hold.h"
+#include "frame/message/information_code.h"
+#include "frame/queue/session_hold.h"
+#include "frame/state/local_data.h"
 #include "platform/model/trace.h"
 #include "session/candidate.h"
 #include "session/create_session.h"
-#include "session/lock_config.h"
+#include "session/lock/lock_config.h"
 #include "session/session.h"
 #include "vs/conflict.h"
 

@@ -2,7 +2,7 @@
 // edits, one for a refused commit check; and the refusals.
 #pragma once
 #include "commit/commit_context.h"
-#include "commit/edit_response.h"
+#include "commit/edit/edit_response.h"
 
 inline constexpr uint16_t CFG_BLOCK_HIDDEN_RESULT = 210;   // a result that agents don't show
 inline constexpr uint32_t CFG_COMMIT_RSP_DATA_MAX = 65495; // bytes behind the header

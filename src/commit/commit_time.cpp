@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 
 namespace
 {

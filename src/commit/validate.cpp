@@ -2,14 +2,14 @@
 
 #include "commit/commit_parameter.h"
 #include "frame/failure.h"
-#include "frame/information_code.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
-#include "frame/peer_selection.h"
-#include "frame/session_hold.h"
+#include "frame/message/information_code.h"
+#include "frame/message/message.h"
+#include "frame/peer/peer_selection.h"
+#include "frame/queue/session_hold.h"
+#include "frame/state/local_data.h"
 #include "ha/partner.h"
 #include "session/create_session.h"
-#include "session/lock.h"
+#include "session/lock/lock.h"
 #include "session/session.h"
 
 namespace

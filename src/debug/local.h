@@ -1,6 +1,6 @@
 // What diagnostics and alarms keep for the whole component: a member of its local data.
 #pragma once
-#include "debug/information_query.h"
+#include "debug/query/information_query.h"
 
 struct CFG_CTRLFLOW_TASK;
 

@@ -1,7 +1,7 @@
 // Tracking of changes in the data model: its switch, its filter and what it has found.
-#include "debug/dump.h"
+#include "debug/display/dump.h"
 #include "debug/trace_record.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 
 namespace
 {

@@ -1,5 +1,5 @@
 // Names of numbers, as logs and displays show them.
-#include "debug/message_print.h"
+#include "debug/display/message_print.h"
 
 const char *const g_apszCfgErrCodeNameTbl[256] = {
     "CFG_OK",

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <string_view>
 
-#include "debug/database_query.h"
-#include "debug/field_print.h"
+#include "debug/display/field_print.h"
+#include "debug/query/database_query.h"
 #include "frame/failure.h"
 
 // The text of a page, written by one function after the other.

@@ -4,10 +4,10 @@
 #include <source_location>
 #include <string>
 
-#include "debug/inner_config_trace.h"
-#include "debug/mass_log.h"
+#include "debug/trace/inner_config_trace.h"
+#include "debug/trace/mass_log.h"
 #include "debug/trace_record.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 
 namespace
 {

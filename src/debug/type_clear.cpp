@@ -5,12 +5,12 @@
 #include <vector>
 
 #include "debug/block_reader.h"
-#include "debug/message_print.h"
-#include "debug/operation_trace.h"
+#include "debug/display/message_print.h"
+#include "debug/trace/operation_trace.h"
 #include "debug/trace_record.h"
-#include "file/save.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
+#include "file/save/save.h"
+#include "frame/message/message.h"
+#include "frame/state/local_data.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 // Writes every changed line of the configuration to the event log: some time after a change the
 // DBMS component compares the configuration with the one that was recorded last.
 #pragma once
-#include "frame/timer.h"
+#include "frame/time/timer.h"
 
 inline constexpr char CFG_CHANGE_BASE_FILE[] = "/mnt/config_change_record.zip";
 inline constexpr char CFG_CHANGE_TMP_FILE[] = "/mnt/config_change_record_tmp.zip";

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <string_view>
 
-#include "file/restore_startup.h"
+#include "file/startup/restore_startup.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 
 namespace
 {

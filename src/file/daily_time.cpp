@@ -1,10 +1,10 @@
 // Times that come again each day or every few days.
-#include "file/local_backup.h"
+#include "file/local_backup/local_backup.h"
 
 #include <algorithm>
 
-#include "frame/calendar.h"
 #include "frame/failure.h"
+#include "frame/time/calendar.h"
 
 namespace
 {

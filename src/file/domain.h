@@ -1,7 +1,7 @@
 // What configuration files keep for each domain: automatic save, periodic and local backup,
 // and the file operation of the management station. Part of the domain's control block.
 #pragma once
-#include "frame/timer.h"
+#include "frame/time/timer.h"
 
 struct CFG_SUB_TRANS_CTX;
 struct CFG_TMP_BACKUP_SERVER;

@@ -2,7 +2,7 @@
 // the description of the running database (CFG_EXTRA_INFO).
 #pragma once
 #include "cfg.h"
-#include "file/save.h"
+#include "file/save/save.h"
 
 inline constexpr uint32_t CFG_CLASS_FILE_EXTRA_INFO = 0x08152136;
 

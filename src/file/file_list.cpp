@@ -5,9 +5,9 @@
 #include "file/configuration_file.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
-#include "frame/information_code.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
+#include "frame/message/information_code.h"
+#include "frame/state/local_data.h"
 #include "platform/system/startup_package.h"
 
 CFG_QUERY_FLAG g_stCfgQeryFlag;

@@ -6,8 +6,8 @@
 // no end function is called.
 #pragma once
 #include "cfg.h"
-#include "file/save.h"
-#include "frame/domain.h"
+#include "file/save/save.h"
+#include "frame/state/domain.h"
 
 struct CFG_APP_TRANS_CTX;
 struct CFG_QVCM_TRANSFILE_REC;

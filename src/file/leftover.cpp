@@ -5,7 +5,7 @@
 
 #include "file/configuration_file.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 
 namespace
 {

@@ -1,11 +1,11 @@
 // What configuration files, save and startup keep for the whole component: a member of its local data.
 #pragma once
 #include "cfg.h"
-#include "file/backup_check.h"
 #include "file/change_record.h"
-#include "file/save_bookkeeping.h"
-#include "file/save_detection.h"
-#include "file/save_worker.h"
+#include "file/local_backup/backup_check.h"
+#include "file/save/save_bookkeeping.h"
+#include "file/save/save_detection.h"
+#include "file/save/save_worker.h"
 
 struct CFG_FILE_LOCAL {
     // Saves

@@ -4,9 +4,9 @@
 #include <string_view>
 
 #include "file/configuration_file.h"
-#include "file/startup_file.h"
+#include "file/startup/startup_file.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
 
 namespace

@@ -4,8 +4,8 @@
 #include "backup/notice.h"
 #include "backup/registry.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
+#include "frame/message/message.h"
+#include "frame/state/local_data.h"
 
 namespace
 {

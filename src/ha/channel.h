@@ -1,6 +1,6 @@
 // Messages between the two boards' instances of the component: backup requests and their
 // answers. They travel in network byte order; payloads are turned by their own type
-// (ha/payload_order.h). Short notices on the same channel: backup/notice.h.
+// (ha/byte_order/payload_order.h). Short notices on the same channel: backup/notice.h.
 #pragma once
 #include "cfg.h"
 

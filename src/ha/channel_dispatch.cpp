@@ -3,11 +3,11 @@
 #include "backup/exception_policy.h"
 #include "backup/execute.h"
 #include "backup/notice.h"
-#include "backup/standby.h"
+#include "backup/standby/standby.h"
 #include "frame/failure.h"
-#include "frame/flow_control.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
+#include "frame/message/message.h"
+#include "frame/peer/flow_control.h"
+#include "frame/state/local_data.h"
 #include "ha/channel.h"
 
 namespace

@@ -1,8 +1,8 @@
 // Who a process is: the component table of the running database tells its type, and the type
 // tells what kind of agent it is.
 #include "frame/failure.h"
-#include "frame/local_data.h"
 #include "frame/select.h"
+#include "frame/state/local_data.h"
 #include "ha/partner.h"
 #include "session/session.h"
 #include <algorithm>

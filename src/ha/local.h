@@ -1,7 +1,7 @@
 // What high availability and consistency keep for the whole component: a member of its local data.
 #pragma once
 #include "ha/partner.h"
-#include "ha/smoothing.h"
+#include "ha/smoothing/smoothing.h"
 
 // The specific synchronisation that runs.
 struct CFG_SPECIFIC_SYNC {

@@ -8,11 +8,11 @@
 #include "debug/registration.h"
 #include "debug/system_box.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "frame/named_timer.h"
-#include "frame/own_request.h"
-#include "frame/perf_trace.h"
-#include "ha/self_failure.h"
+#include "frame/message/own_request.h"
+#include "frame/state/local_data.h"
+#include "frame/state/perf_trace.h"
+#include "frame/time/named_timer.h"
+#include "ha/role/self_failure.h"
 
 namespace
 {

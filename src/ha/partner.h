@@ -1,8 +1,8 @@
 // The components that this one works with: who they are, how far they are, and the
 // subscriptions that tell when they come and go.
 #pragma once
-#include "frame/peer_selection.h"
-#include "frame/product_hook.h"
+#include "frame/peer/peer_selection.h"
+#include "frame/state/product_hook.h"
 
 inline constexpr uint32_t CFG_COMP_TYPE_CLI = 202;
 inline constexpr uint32_t CFG_COMP_TYPE_ECM = 204;

@@ -2,7 +2,7 @@
 #pragma once
 #include <string>
 
-#include "ha/smoothing.h"
+#include "ha/smoothing/smoothing.h"
 
 std::string DescribeSmooth(const CFG_SMOOTH_TRANS &stTrans);
 std::string NameSmooth(const CFG_SMOOTH_TRANS &stTrans); // its session and number

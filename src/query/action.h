@@ -1,7 +1,7 @@
 // Actions that applications ask of the component, and the small ones among them.
 #pragma once
 #include "cfg.h"
-#include "frame/domain.h"
+#include "frame/state/domain.h"
 
 // The classes of g_astAppCfgiActionTbl that other code names, too.
 inline constexpr uint32_t CFG_ACTION_SAVE = 0x09BF6171;

@@ -1,7 +1,7 @@
 // Answers to queries of applications, as all displays give them.
 #pragma once
-#include "frame/application_message.h"
 #include "frame/failure.h"
+#include "frame/message/application_message.h"
 
 // Beside PLT_QUERY_COMPLETE and PLT_QUERY_MORE; any other status is a result code.
 inline constexpr uint32_t CFG_QUERY_FAILED = 1;

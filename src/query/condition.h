@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "frame/failure.h"
-#include "frame/message.h"
+#include "frame/message/message.h"
 
 struct QueryCondition {
     uint8_t ucField = 0;

@@ -1,6 +1,6 @@
 // The databases with finished differences that wait for the next agent that asks for the same.
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 #include "query/difference_sync.h"
 
 uint32_t CFG_SynCfgDiff_ObtainDBCache(uint32_t uiSourcePoint, uint32_t uiTargetPoint, uint16_t usSessionId,

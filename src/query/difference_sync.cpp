@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "debug/mass_log.h"
-#include "frame/config_policy.h"
+#include "debug/trace/mass_log.h"
 #include "frame/failure.h"
-#include "frame/information_code.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
-#include "frame/message_context.h"
-#include "frame/response.h"
-#include "ha/specific_sync.h"
+#include "frame/message/information_code.h"
+#include "frame/message/message.h"
+#include "frame/message/response.h"
+#include "frame/queue/message_context.h"
+#include "frame/state/config_policy.h"
+#include "frame/state/local_data.h"
+#include "ha/smoothing/specific_sync.h"
 #include "query/buildrun.h"
 #include "query/file_query.h"
 #include "query/temporary_database.h"

@@ -2,7 +2,7 @@
 // restored into the session's temporary database, which an ECM then reads.
 #pragma once
 #include "cfg.h"
-#include "frame/response.h"
+#include "frame/message/response.h"
 
 inline constexpr uint16_t CFG_BLOCK_DIFF_VS =
     125; // {u32 logical system; u32 virtual system} whose configuration differs

@@ -1,7 +1,7 @@
 // What queries and application interfaces keep for the whole component: a member of its local data.
 #pragma once
 #include "cfg.h"
-#include "frame/timer.h"
+#include "frame/time/timer.h"
 #include "query/difference_sync.h"
 
 struct CFG_QUERY_LOCAL {

@@ -5,13 +5,13 @@
 #pragma once
 #include "cfg.h"
 #include "frame/failure.h"
-#include "frame/message.h"
+#include "frame/message/message.h"
 #include "query/dispatch.h"
-#include "session/system_lock.h"
+#include "session/lock/system_lock.h"
 
 struct CFG_SMOOTH_TRANS;
 
-// The classes of g_astCfgDamDataProcTbl; those of locks are in session/system_lock.h.
+// The classes of g_astCfgDamDataProcTbl; those of locks are in session/lock/system_lock.h.
 inline constexpr uint32_t CFG_CLASS_VS_CONTAINER = 0x0814A65A; // CMF_VS_CONTAINER
 inline constexpr uint32_t CFG_CLASS_VS_SYSTEM = 0x0814A77C;    // CMF_VS_REC
 inline constexpr uint32_t CFG_CLASS_AUTO_SAVE = 0x0815A63F;

@@ -3,9 +3,9 @@
 #include <cstring>
 #include <utility>
 
-#include "frame/application_message.h"
 #include "frame/failure.h"
-#include "frame/message.h"
+#include "frame/message/application_message.h"
+#include "frame/message/message.h"
 #include "query/condition.h"
 
 bool IsQueryOf(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiClassId)

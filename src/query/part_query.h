@@ -1,7 +1,7 @@
 // A query whose answer comes in parts. It waits in the application queue of its session's
 // domain; each answer but the last carries the number under which the next part is asked for.
 #pragma once
-#include "frame/message_context.h"
+#include "frame/queue/message_context.h"
 
 // Whether a waiting request is an application's query of the class.
 bool IsQueryOf(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiClassId);

@@ -1,11 +1,11 @@
 #include "query/query_data.h"
 
 #include "frame/failure.h"
-#include "frame/information_code.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
-#include "frame/message_context.h"
-#include "frame/peer_selection.h"
+#include "frame/message/information_code.h"
+#include "frame/message/message.h"
+#include "frame/peer/peer_selection.h"
+#include "frame/queue/message_context.h"
+#include "frame/state/local_data.h"
 #include "platform/message/view.h"
 
 namespace

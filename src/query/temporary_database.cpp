@@ -2,16 +2,16 @@
 
 #include "file/configuration_file.h"
 #include "file/temporary_folder.h"
+#include "frame/entry/operation_log.h"
 #include "frame/failure.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
-#include "frame/message_context.h"
-#include "frame/operation_log.h"
-#include "frame/response.h"
+#include "frame/message/response.h"
+#include "frame/queue/message_context.h"
+#include "frame/state/local_data.h"
 #include "platform/system/startup_package.h"
 #include "query/buildrun.h"
 #include "query/difference_sync.h"
-#include "restore/description_upgrade.h"
+#include "restore/database/description_upgrade.h"
 #include <utility>
 
 namespace

@@ -2,7 +2,7 @@
 // began: asked for by an agent, by the component, or because its time is up.
 #pragma once
 #include "cfg.h"
-#include "frame/timer.h"
+#include "frame/time/timer.h"
 
 inline constexpr uint8_t CFG_ABORT_BY_AGENT = 0;
 inline constexpr uint8_t CFG_ABORT_BY_TIMEOUT = 1; // only the component itself may say so

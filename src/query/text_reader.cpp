@@ -5,8 +5,8 @@
 
 #include "file/file_list.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "frame/message_context.h"
+#include "frame/queue/message_context.h"
+#include "frame/state/local_data.h"
 #include "platform/model/secret.h"
 
 namespace

@@ -1,10 +1,10 @@
 #include "rdm/consumer.h"
 
-#include "backup/switch_over.h"
-#include "frame/application_message.h"
+#include "backup/standby/switch_over.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
+#include "frame/message/application_message.h"
+#include "frame/message/message.h"
+#include "frame/state/local_data.h"
 #include "rdm/distribution.h"
 
 namespace

@@ -1,9 +1,9 @@
 #include "rdm/distribution.h"
 
-#include "frame/application_message.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
+#include "frame/message/application_message.h"
+#include "frame/message/message.h"
+#include "frame/state/local_data.h"
 #include "rdm/generator.h"
 #include "rdm/registry.h"
 #include "rdm/trace.h"

@@ -7,8 +7,8 @@
 
 #include "debug/system_box.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
+#include "frame/message/message.h"
+#include "frame/state/local_data.h"
 #include "platform/database/store.h"
 #include "rdm/trace.h"
 

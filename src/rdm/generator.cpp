@@ -1,9 +1,9 @@
 #include "rdm/generator.h"
 
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
-#include "frame/response.h"
+#include "frame/message/message.h"
+#include "frame/message/response.h"
+#include "frame/state/local_data.h"
 #include "rdm/distribution.h"
 #include "rdm/trace.h"
 

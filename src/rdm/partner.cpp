@@ -1,7 +1,7 @@
 #include "rdm/partner.h"
 
 #include "frame/failure.h"
-#include "frame/message.h"
+#include "frame/message/message.h"
 #include "rdm/consumer.h"
 #include "rdm/distribution.h"
 #include "rdm/environment.h"

@@ -5,7 +5,7 @@
 #include "debug/registration.h"
 #include "debug/system_box.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 #include "ha/partner.h"
 #include "rdm/environment.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "debug/trace_record.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 #include "rdm/registry.h"
 
 namespace

@@ -1,7 +1,7 @@
 // After a board's configuration data were deleted, its state is kept for two days or until
 // somebody saves: then the component saves by itself.
 #pragma once
-#include "frame/timer.h"
+#include "frame/time/timer.h"
 #include "restore/delete_data.h"
 
 enum CFG_BOARD_TAG : uint32_t { CFG_BOARD_MASTER = 1, CFG_BOARD_SLAVE = 2 };

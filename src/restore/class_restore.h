@@ -1,7 +1,7 @@
 // When the application databases are ready, the component restores its own classes from them:
 // a table names the function for each class.
 #pragma once
-#include "frame/product_hook.h"
+#include "frame/state/product_hook.h"
 
 #pragma pack(push, 4)
 struct CFG_CLASS_RESTORE_ENTRY {

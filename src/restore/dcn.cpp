@@ -4,15 +4,15 @@
 #include <string>
 
 #include "backup/backup_cb.h"
-#include "debug/active_alarm.h"
+#include "debug/alarm/active_alarm.h"
 #include "file/temporary_folder.h"
-#include "frame/calendar.h"
 #include "frame/failure.h"
-#include "frame/file_text_time.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
+#include "frame/message/message.h"
 #include "frame/select.h"
-#include "ha/self_failure.h"
+#include "frame/state/local_data.h"
+#include "frame/time/calendar.h"
+#include "frame/time/file_text_time.h"
+#include "ha/role/self_failure.h"
 #include "platform/system/protected_file.h"
 
 namespace

@@ -1,7 +1,7 @@
-// A domain's control block comes and goes. Looking one up: frame/domain.h.
+// A domain's control block comes and goes. Looking one up: frame/state/domain.h.
 #pragma once
 #include "cfg.h"
-#include "frame/domain.h"
+#include "frame/state/domain.h"
 
 // An entry of a domain's stSyncAtomList.
 struct CFG_SYNC_ATOM_NODE {

@@ -1,12 +1,12 @@
 #include "restore/domain_record.h"
 
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "ha/verification.h"
+#include "frame/state/local_data.h"
+#include "ha/verification/verification.h"
 #include "restore/class_restore.h"
 #include "restore/early_policy.h"
-#include "session/system_lock.h"
-#include "session/user_lock.h"
+#include "session/lock/system_lock.h"
+#include "session/lock/user_lock.h"
 #include "vs/life_cycle.h"
 
 namespace

@@ -1,6 +1,6 @@
 // Records about virtual systems and policies that the application databases hand back at start.
 #pragma once
-#include "frame/product_hook.h"
+#include "frame/state/product_hook.h"
 
 #pragma pack(push, 1)
 struct CFG_VS_SYSTEM_REC {

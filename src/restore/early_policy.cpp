@@ -1,7 +1,7 @@
 #include "restore/early_policy.h"
 
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 // Configuration policies that the start itself needs: read from a small database of the
 // software before any configuration is restored.
 #pragma once
-#include "frame/config_policy.h"
+#include "frame/state/config_policy.h"
 
 inline constexpr char CFG_DAM_VIEW_DB_NAME[] = "com_cb_cfg";
 inline constexpr uint16_t CFG_TBL_POLICY_EX = 15476; // one CFG_CONFIG_POLICY_REC

@@ -1,7 +1,7 @@
 // What start-up restore keeps for the whole component: a member of its local data.
 #pragma once
-#include "frame/timer.h"
-#include "restore/adaptation_file.h"
+#include "frame/time/timer.h"
+#include "restore/database/adaptation_file.h"
 
 struct CFG_RESTORE_LOCAL {
     // The logical system's start

@@ -1,11 +1,11 @@
 #include "restore/smooth_over.h"
 
 #include "frame/failure.h"
-#include "frame/local_data.h"
-#include "frame/own_request.h"
+#include "frame/message/own_request.h"
+#include "frame/state/local_data.h"
 #include "ha/partner.h"
-#include "ha/self_failure.h"
-#include "session/lock.h"
+#include "ha/role/self_failure.h"
+#include "session/lock/lock.h"
 #include "vs/description.h"
 #include "vs/system_start.h"
 

@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "debug/log_id.h"
-#include "debug/mass_log.h"
-#include "frame/local_data.h"
+#include "debug/trace/mass_log.h"
+#include "frame/state/local_data.h"
 
 namespace
 {

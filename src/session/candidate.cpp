@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "commit/wait_commit.h"
-#include "frame/component_machine.h"
+#include "commit/edit/wait_commit.h"
+#include "frame/entry/component_machine.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 #include "platform/model/result_table.h"
 #include "query/action.h"
-#include "restore/buildrun.h"
+#include "restore/replay/buildrun.h"
+#include "session/lock/user_lock.h"
 #include "session/session.h"
-#include "session/user_lock.h"
 #include "vs/description.h"
 
 namespace

@@ -2,20 +2,20 @@
 
 #include "backup/tell_standby.h"
 #include "file/inner_transaction.h"
-#include "frame/app_context.h"
-#include "frame/application_message.h"
-#include "frame/config_policy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
-#include "frame/message.h"
+#include "frame/message/application_message.h"
+#include "frame/message/message.h"
+#include "frame/queue/app_context.h"
+#include "frame/state/config_policy.h"
+#include "frame/state/local_data.h"
 #include "query/dispatch.h"
 #include "session/app_trans.h"
 #include "session/candidate.h"
 #include "session/create_session.h"
-#include "session/lock.h"
+#include "session/lock/lock.h"
+#include "session/lock/user_lock.h"
 #include "session/session.h"
-#include "session/user_lock.h"
 
 namespace
 {

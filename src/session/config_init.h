@@ -2,7 +2,7 @@
 // action, has the command line run the script in a session of its own, and runs it once more
 // when it changed something.
 #pragma once
-#include "frame/timer.h"
+#include "frame/time/timer.h"
 
 struct CFG_APP_TRANS_CTX;
 struct CFG_CLI_BATCH_REC;

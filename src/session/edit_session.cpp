@@ -4,9 +4,9 @@
 
 #include "debug/registration.h"
 #include "frame/failure.h"
-#include "frame/information_code.h"
-#include "frame/message.h"
-#include "frame/response.h"
+#include "frame/message/information_code.h"
+#include "frame/message/message.h"
+#include "frame/message/response.h"
 #include "session/create_session.h"
 #include "session/new_session.h"
 

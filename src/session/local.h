@@ -1,7 +1,7 @@
 // What sessions, transactions and locks keep for the whole component: a member of its local data.
 #pragma once
-#include "session/cmf_lock.h"
 #include "session/config_init.h"
+#include "session/lock/cmf_lock.h"
 
 struct CFG_SESSION_LOCAL {
     CFG_CONFIG_INIT_CTX stConfigInit;

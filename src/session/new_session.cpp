@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "debug/mass_log.h"
-#include "frame/component_machine.h"
+#include "debug/trace/mass_log.h"
+#include "frame/entry/component_machine.h"
 #include "frame/failure.h"
-#include "frame/information_code.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
-#include "frame/product_hook.h"
-#include "frame/response.h"
+#include "frame/message/information_code.h"
+#include "frame/message/response.h"
+#include "frame/state/local_data.h"
+#include "frame/state/product_hook.h"
 #include "ha/partner.h"
 #include "restore/domain.h"
 #include "session/candidate.h"

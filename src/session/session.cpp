@@ -5,9 +5,9 @@
 
 #include "backup/tell_standby.h"
 #include "checkpoint/file_name.h"
-#include "frame/component_machine.h"
+#include "frame/entry/component_machine.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 #include "session/create_session.h"
 
 const CFG_NAME_VALUE g_astCfgSessionAgentType[9] = {

@@ -2,7 +2,7 @@
 // session that holds the domain's lock. Requests that cannot have the lock wait for it.
 #pragma once
 #include "cfg.h"
-#include "frame/domain.h"
+#include "frame/state/domain.h"
 #include "vs/life_cycle.h"
 
 inline constexpr uint16_t CFG_BLOCK_VS_RESTORE = 133;       // {u32 logical system; u32 virtual system}

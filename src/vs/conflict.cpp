@@ -1,14 +1,14 @@
 #include "vs/conflict.h"
 
-#include "file/backup_recover.h"
+#include "file/operation/backup_recover.h"
 #include "frame/failure.h"
-#include "frame/information_code.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
-#include "session/cmf_lock.h"
-#include "session/lock.h"
-#include "session/startup_lock.h"
-#include "session/user_lock.h"
+#include "frame/message/information_code.h"
+#include "frame/state/local_data.h"
+#include "session/lock/cmf_lock.h"
+#include "session/lock/lock.h"
+#include "session/lock/startup_lock.h"
+#include "session/lock/user_lock.h"
 #include "vs/description.h"
 
 namespace

@@ -5,7 +5,7 @@
 #include "backup/tell_standby.h"
 #include "checkpoint/change_log.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 #include "session/session.h"
 
 namespace

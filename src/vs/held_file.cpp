@@ -3,12 +3,12 @@
 #include <string>
 
 #include "file/configuration_file.h"
-#include "file/startup_file.h"
-#include "file/startup_table.h"
-#include "frame/component_machine.h"
-#include "frame/configuration_id.h"
+#include "file/startup/startup_file.h"
+#include "file/startup/startup_table.h"
+#include "frame/entry/component_machine.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/configuration_id.h"
+#include "frame/state/local_data.h"
 #include "vs/description.h"
 
 namespace

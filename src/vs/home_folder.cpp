@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "file/inner_transaction.h"
-#include "frame/app_context.h"
 #include "frame/failure.h"
 #include "frame/list.h"
-#include "frame/local_data.h"
+#include "frame/queue/app_context.h"
+#include "frame/state/local_data.h"
 #include "platform/system/place.h"
 #include "vs/description.h"
 

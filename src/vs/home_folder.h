@@ -3,7 +3,7 @@
 // pstDisk null: the default place. Paths have 256 bytes.
 #pragma once
 #include "cfg.h"
-#include "frame/domain.h"
+#include "frame/state/domain.h"
 
 inline constexpr char CFG_VS_FOLDER_PREFIX[] = "VS_";
 inline constexpr uint32_t CFG_VS_FOLDER_NAME_LEN = 35;

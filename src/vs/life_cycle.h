@@ -1,7 +1,7 @@
 // Virtual systems come and go: created and started by configuration or by a restore.
 #pragma once
 #include "cfg.h"
-#include "frame/domain.h"
+#include "frame/state/domain.h"
 
 // By whom a virtual system is created or started.
 enum CFG_VS_EVT : uint32_t {

@@ -2,7 +2,7 @@
 // and replacing everything. The requester hears of every stage, also across a switch-over.
 #pragma once
 #include "cfg.h"
-#include "debug/transaction_trace.h"
+#include "debug/trace/transaction_trace.h"
 
 struct CFG_APP_TRANS_CTX;
 

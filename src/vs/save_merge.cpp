@@ -2,13 +2,13 @@
 
 #include <string>
 
-#include "file/integrity.h"
-#include "file/save.h"
-#include "file/save_name.h"
-#include "file/startup_file.h"
+#include "file/save/save.h"
+#include "file/save/save_name.h"
+#include "file/startup/integrity.h"
+#include "file/startup/startup_file.h"
 #include "frame/failure.h"
-#include "frame/file_text_time.h"
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
+#include "frame/time/file_text_time.h"
 #include "platform/helpers/startup_file.h"
 #include "platform/system/protected_file.h"
 

@@ -2,7 +2,7 @@
 // holds it, so that nothing has to be replayed.
 #pragma once
 #include "cfg.h"
-#include "frame/domain.h"
+#include "frame/state/domain.h"
 
 extern "C" {
 

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <string>
 
-#include "file/startup_file.h"
-#include "frame/domain.h"
+#include "file/startup/startup_file.h"
 #include "frame/failure.h"
-#include "frame/local_data.h"
+#include "frame/state/domain.h"
+#include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
-#include "restore/translation_restore.h"
+#include "restore/translation/translation_restore.h"
 #include "vs/config_restore.h"
 #include "vs/description.h"
 #include "vs/held_file.h"

@@ -6,12 +6,12 @@
 #include <vector>
 
 #include "backup/notice.h"
-#include "debug/active_alarm.h"
+#include "debug/alarm/active_alarm.h"
 #include "frame/failure.h"
-#include "frame/flow_control.h"
-#include "frame/product_hook.h"
+#include "frame/peer/flow_control.h"
+#include "frame/state/product_hook.h"
 #include "ha/channel.h"
-#include "ha/smoothing.h"
+#include "ha/smoothing/smoothing.h"
 #include "restore/delete_data.h"
 #include "tests/fixture/component.h"
 

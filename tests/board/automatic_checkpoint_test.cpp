@@ -1,7 +1,7 @@
 // The checkpoints that the board takes by itself, one a day.
 #include <filesystem>
 
-#include "checkpoint/automatic_schedule.h"
+#include "checkpoint/automatic/automatic_schedule.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/user_label.h"
 #include "frame/list.h"

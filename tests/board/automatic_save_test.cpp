@@ -1,8 +1,8 @@
 // The board saves its configuration by itself.
-#include "board/configuration_file.h"
+#include "board/language/configuration_file.h"
 #include "file/domain.h"
-#include "file/unsaved_alarm.h"
-#include "frame/auto_save_settings.h"
+#include "file/save/unsaved_alarm.h"
+#include "frame/state/auto_save_settings.h"
 #include "platform/depository/system_state.h"
 #include "platform/system/startup.h"
 #include "tests/fixture/board.h"

@@ -7,7 +7,7 @@
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/management_file.h"
 #include "checkpoint/restore_checkpoint.h"
-#include "checkpoint/rollback_query.h"
+#include "checkpoint/rollback/rollback_query.h"
 #include "checkpoint/user_label.h"
 #include "frame/list.h"
 #include "query/action.h"

@@ -3,9 +3,9 @@
 #include <random>
 #include <set>
 
-#include "board/configuration_file.h"
-#include "board/dbms_checkpoint.h"
-#include "board/packed_text.h"
+#include "board/language/configuration_file.h"
+#include "board/language/packed_text.h"
+#include "board/partner/dbms/dbms_checkpoint.h"
 #include "platform/helpers/checkpoint_folder.h"
 #include "tests/fixture/virtual_systems.h"
 

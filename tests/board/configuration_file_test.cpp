@@ -5,7 +5,7 @@
 #include <fstream>
 #include <utility>
 
-#include "file/restore_startup.h"
+#include "file/startup/restore_startup.h"
 #include "tests/fixture/board.h"
 
 namespace

@@ -2,10 +2,10 @@
 #pragma once
 #include <gmock/gmock.h>
 
-#include "board/configuration_file.h"
+#include "board/language/configuration_file.h"
 #include "cfg.h"
-#include "tests/platform/model/board_test.h"
 #include "tests/fixture/paths.h"
+#include "tests/platform/model/board_test.h"
 
 class DatabaseTest : public BoardTest
 {

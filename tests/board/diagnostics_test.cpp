@@ -9,11 +9,11 @@
 #include <vector>
 #include <zip.h>
 
-#include "debug/active_alarm.h"
-#include "debug/alarm_action.h"
-#include "debug/health_record.h"
-#include "debug/information_query.h"
-#include "debug/operation_store.h"
+#include "debug/alarm/active_alarm.h"
+#include "debug/alarm/alarm_action.h"
+#include "debug/alarm/health_record.h"
+#include "debug/query/information_query.h"
+#include "debug/trace/operation_store.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/pair.h"

@@ -2,7 +2,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "checkpoint/difference_query.h"
+#include "checkpoint/difference/difference_query.h"
 #include "tests/fixture/board.h"
 
 using testing::AllOf;

@@ -3,11 +3,11 @@
 #include <filesystem>
 #include <fstream>
 
-#include "board/configuration_file.h"
-#include "file/backup_check.h"
-#include "file/integrity.h"
+#include "board/language/configuration_file.h"
+#include "file/local_backup/backup_check.h"
+#include "file/startup/integrity.h"
 #include "platform/system/protected_file.h"
-#include "restore/adaptation_file.h"
+#include "restore/database/adaptation_file.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/server.h"
 

@@ -3,13 +3,13 @@
 #include <filesystem>
 #include <fstream>
 
-#include "board/partners.h"
+#include "board/partner/partners.h"
 #include "checkpoint/control_block.h"
-#include "frame/application_message.h"
-#include "frame/response.h"
+#include "frame/message/application_message.h"
+#include "frame/message/response.h"
 #include "platform/message/object_tree.h"
 #include "query/action.h"
-#include "query/inner_config.h"
+#include "query/inner/inner_config.h"
 #include "query/own_class.h"
 #include "session/config_init_all.h"
 #include "session/end_session.h"

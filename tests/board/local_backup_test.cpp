@@ -3,10 +3,10 @@
 #include <filesystem>
 #include <fstream>
 
-#include "file/local_backup.h"
-#include "file/local_backup_file.h"
-#include "frame/auto_save_settings.h"
+#include "file/local_backup/local_backup.h"
+#include "file/local_backup/local_backup_file.h"
 #include "frame/list.h"
+#include "frame/state/auto_save_settings.h"
 #include "tests/fixture/board.h"
 
 using testing::ElementsAre, testing::IsEmpty;

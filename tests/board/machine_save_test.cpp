@@ -1,13 +1,13 @@
 // A component beside this one has the configuration saved under a name of its choice.
 #include <filesystem>
 
-#include "file/machine_save.h"
-#include "file/save.h"
+#include "file/save/machine_save.h"
+#include "file/save/save.h"
+#include "frame/entry/timer_dispatch.h"
 #include "frame/failure.h"
-#include "frame/message.h"
-#include "frame/message_context.h"
-#include "frame/timer_dispatch.h"
-#include "session/startup_lock.h"
+#include "frame/message/message.h"
+#include "frame/queue/message_context.h"
+#include "session/lock/startup_lock.h"
 #include "tests/fixture/board.h"
 
 namespace

@@ -1,7 +1,7 @@
 // Another node of the system that comes up gets the configuration file, after a while.
-#include "file/node_sync.h"
+#include "file/startup/node_sync.h"
 
-#include "frame/os_node.h"
+#include "frame/peer/os_node.h"
 #include "platform/system/protected_file.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/server.h"

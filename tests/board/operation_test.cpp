@@ -1,11 +1,11 @@
 // A management station has the board save its configuration.
-#include "board/configuration_file.h"
-#include "file/operation_result.h"
-#include "file/operation_run.h"
+#include "board/language/configuration_file.h"
+#include "file/operation/operation_result.h"
+#include "file/operation/operation_run.h"
 #include "platform/depository/session.h"
 #include "query/action.h"
-#include "query/operation_display.h"
-#include "session/startup_lock.h"
+#include "query/display/operation_display.h"
+#include "session/lock/startup_lock.h"
 #include "tests/fixture/board.h"
 
 using testing::HasSubstr;

@@ -2,15 +2,15 @@
 #include <filesystem>
 #include <fstream>
 
-#include "checkpoint/difference_query.h"
-#include "file/save.h"
-#include "file/startup_action.h"
-#include "file/startup_file.h"
+#include "checkpoint/difference/difference_query.h"
+#include "file/save/save.h"
+#include "file/startup/startup_action.h"
+#include "file/startup/startup_file.h"
 #include "frame/failure.h"
 #include "platform/model/secret.h"
 #include "platform/system/place.h"
 #include "query/action.h"
-#include "query/application_file_query.h"
+#include "query/application/application_file_query.h"
 #include "tests/fixture/board.h"
 
 namespace

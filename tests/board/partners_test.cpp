@@ -1,10 +1,10 @@
 // The partners alone: the test asks what the component would ask.
-#include "board/asker.h"
-#include "board/console.h"
-#include "board/partners.h"
+#include "board/console/console.h"
+#include "board/partner/asker.h"
+#include "board/partner/partners.h"
 #include "databases.h"
-#include "file/save.h"
-#include "frame/response.h"
+#include "file/save/save.h"
+#include "frame/message/response.h"
 #include "platform/model/command_block.h"
 
 using testing::ElementsAre;

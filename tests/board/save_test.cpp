@@ -3,9 +3,9 @@
 #include <fstream>
 #include <sstream>
 
-#include "file/save_admission.h"
+#include "file/save/save_admission.h"
 #include "platform/system/archive.h"
-#include "session/startup_lock.h"
+#include "session/lock/startup_lock.h"
 #include "tests/fixture/board.h"
 
 using testing::HasSubstr;

@@ -4,7 +4,7 @@
 
 #include "file/file_list.h"
 #include "frame/failure.h"
-#include "query/application_file_query.h"
+#include "query/application/application_file_query.h"
 #include "query/buildrun.h"
 #include "query/difference_sync.h"
 #include "tests/fixture/board.h"

@@ -1,7 +1,7 @@
 // Backups that the board sends to real servers by itself: after automatic saves, and once a month.
 #include <filesystem>
 
-#include "board/configuration_file.h"
+#include "board/language/configuration_file.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/server.h"
 

@@ -1,7 +1,7 @@
 // Checkpoints on a standby, which protects every file that it gets, and on a board that has been one.
 #include <filesystem>
 
-#include "checkpoint/clear_interface.h"
+#include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "query/action.h"

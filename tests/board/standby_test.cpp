@@ -5,13 +5,13 @@
 #include <unistd.h>
 
 #include "backup/transaction.h"
-#include "checkpoint/clear_interface.h"
+#include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/user_label.h"
-#include "frame/cpu_limit.h"
 #include "frame/list.h"
+#include "frame/peer/cpu_limit.h"
 #include "frame/select.h"
-#include "ha/full_sync.h"
+#include "ha/smoothing/full_sync.h"
 #include "platform/database/running.h"
 #include "platform/database/tables.h"
 #include "platform/model/checkpoint.h"

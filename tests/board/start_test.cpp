@@ -1,9 +1,9 @@
 #include <filesystem>
 #include <fstream>
 
-#include "board/partners.h"
-#include "restore/chain.h"
-#include "restore/default_configuration.h"
+#include "board/partner/partners.h"
+#include "restore/source/chain.h"
+#include "restore/source/default_configuration.h"
 #include "tests/fixture/board.h"
 
 namespace

@@ -2,9 +2,9 @@
 #include <filesystem>
 
 #include "file/extra_info.h"
-#include "file/startup_mode.h"
-#include "frame/application_message.h"
+#include "file/startup/startup_mode.h"
 #include "frame/failure.h"
+#include "frame/message/application_message.h"
 #include "tests/fixture/board.h"
 
 namespace

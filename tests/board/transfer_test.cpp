@@ -3,16 +3,16 @@
 #include <filesystem>
 #include <fstream>
 
-#include "board/configuration_file.h"
-#include "board/transfer.h"
-#include "file/backup_recover.h"
-#include "file/backup_server.h"
+#include "board/language/configuration_file.h"
+#include "board/partner/transfer/transfer.h"
 #include "file/inner_transaction.h"
+#include "file/operation/backup_recover.h"
+#include "file/server/backup_server.h"
 #include "platform/depository/session.h"
 #include "platform/system/protected_file.h"
 #include "query/action.h"
-#include "query/operation_display.h"
-#include "session/lock_config.h"
+#include "query/display/operation_display.h"
+#include "session/lock/lock_config.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/server.h"
 

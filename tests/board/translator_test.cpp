@@ -3,8 +3,8 @@
 #include <mqueue.h>
 #include <thread>
 
-#include "restore/translation.h"
-#include "restore/translation_task.h"
+#include "restore/translation/translation.h"
+#include "restore/translation/translation_task.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/result_queue.h"
 #include "tests/fixture/starts.h"

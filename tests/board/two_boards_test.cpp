@@ -4,8 +4,8 @@
 #include <fstream>
 #include <unistd.h>
 
-#include "frame/component_machine.h"
-#include "frame/vs_handle.h"
+#include "frame/entry/component_machine.h"
+#include "frame/state/vs_handle.h"
 #include "platform/database/records.h"
 #include "platform/database/running.h"
 #include "platform/database/tables.h"

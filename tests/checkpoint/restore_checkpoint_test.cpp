@@ -1,7 +1,7 @@
 #include "checkpoint/restore_checkpoint.h"
-#include "frame/dispatch.h"
+#include "frame/entry/dispatch.h"
 #include "scene.h"
-#include "session/lock.h"
+#include "session/lock/lock.h"
 #include "session/session.h"
 #include "tests/fixture/agent.h"
 

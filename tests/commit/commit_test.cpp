@@ -1,7 +1,7 @@
 // A commit on a whole board, with its partners and real databases.
 #include "tests/fixture/board.h"
 
-#include "board/configuration_file.h"
+#include "board/language/configuration_file.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
 #include "commit/commit_response.h"

@@ -4,9 +4,9 @@
 
 #include <optional>
 
-#include "board/configuration_file.h"
-#include "commit/edit_flow.h"
-#include "frame/response.h"
+#include "board/language/configuration_file.h"
+#include "commit/edit/edit_flow.h"
+#include "frame/message/response.h"
 #include "tests/fixture/agents.h"
 
 // One command of a request: configuration text, and what the text cannot say.

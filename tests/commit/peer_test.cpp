@@ -2,7 +2,7 @@
 #include <numeric>
 
 #include "edit_fixture.h"
-#include "frame/timer_dispatch.h"
+#include "frame/entry/timer_dispatch.h"
 #include "ha/partner.h"
 #include "session/end_session.h"
 #include "tests/fixture/agent.h"

@@ -1,6 +1,6 @@
 // What scripts and applications may ask of an edit and its commit, on a whole board.
 #include "commit/commit_context.h"
-#include "commit/edit_config.h"
+#include "commit/edit/edit_config.h"
 #include "platform/model/trace.h"
 #include "scripted_fixture.h"
 

@@ -2,10 +2,10 @@
 #pragma once
 #include <fstream>
 
-#include "board/configuration_file.h"
-#include "frame/application_message.h"
-#include "query/inner_config.h"
-#include "session/lock.h"
+#include "board/language/configuration_file.h"
+#include "frame/message/application_message.h"
+#include "query/inner/inner_config.h"
+#include "session/lock/lock.h"
 #include "session/session.h"
 #include "tests/fixture/board.h"
 

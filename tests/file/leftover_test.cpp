@@ -3,8 +3,8 @@
 
 #include <filesystem>
 
-#include "file/vs_startup_copy.h"
-#include "restore/chain.h"
+#include "file/startup/vs_startup_copy.h"
+#include "restore/source/chain.h"
 #include "startup_files.h"
 
 namespace

@@ -3,14 +3,14 @@
 #include <string>
 #include <vector>
 
-#include "file/automatic_save.h"
-#include "file/operation_file.h"
-#include "file/periodic_backup.h"
-#include "file/save.h"
-#include "frame/app_context.h"
-#include "frame/application_message.h"
-#include "frame/auto_save_settings.h"
-#include "frame/dispatch.h"
+#include "file/operation/operation_file.h"
+#include "file/save/automatic_save.h"
+#include "file/save/save.h"
+#include "file/server/periodic_backup.h"
+#include "frame/entry/dispatch.h"
+#include "frame/message/application_message.h"
+#include "frame/queue/app_context.h"
+#include "frame/state/auto_save_settings.h"
 #include "platform/depository/virtual_system.h"
 #include "session/app_trans.h"
 #include "tests/fixture/component.h"

@@ -1,8 +1,8 @@
 // A component with its table of startup files, and the two startup files a.cfg and b.cfg.
 #pragma once
-#include "file/startup_file.h"
-#include "file/startup_table.h"
-#include "restore/own_database.h"
+#include "file/startup/startup_file.h"
+#include "file/startup/startup_table.h"
+#include "restore/database/own_database.h"
 #include "tests/fixture/component.h"
 
 class StartupFilesTest : public ComponentTest

@@ -2,7 +2,7 @@
 
 #include <dlfcn.h>
 
-#include "frame/local_data.h"
+#include "frame/state/local_data.h"
 
 namespace
 {

@@ -6,14 +6,14 @@
 #include <string>
 #include <utility>
 
-#include "board/action.h"
+#include "board/partner/action.h"
 #include "cut.h"
-#include "frame/component_machine.h"
+#include "frame/entry/component_machine.h"
 #include "held_back.h"
-#include "restore/auto_execution.h"
 #include "restore/board_state.h"
 #include "restore/delete_data.h"
-#include "restore/translation_task.h"
+#include "restore/replay/auto_execution.h"
+#include "restore/translation/translation_task.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/starts.h"
 

@@ -2,12 +2,12 @@
 #include <utility>
 
 #include "file/configuration_file.h"
-#include "file/restore_startup.h"
+#include "file/startup/restore_startup.h"
 #include "platform/system/archive.h"
 #include "platform/system/protected_file.h"
-#include "restore/adaptation_file.h"
-#include "restore/chain.h"
-#include "restore/default_configuration.h"
+#include "restore/database/adaptation_file.h"
+#include "restore/source/chain.h"
+#include "restore/source/default_configuration.h"
 #include "saved_board.h"
 
 using testing::AllOf;

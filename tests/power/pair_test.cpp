@@ -8,7 +8,7 @@
 #include <string>
 #include <utility>
 
-#include "board/start.h"
+#include "board/console/start.h"
 #include "ports.h"
 #include "tests/fixture/pair.h"
 

@@ -6,10 +6,10 @@
 #include <string>
 
 #include "file/configuration_file.h"
-#include "file/restore_startup.h"
+#include "file/startup/restore_startup.h"
 #include "platform/system/protected_file.h"
-#include "restore/chain.h"
-#include "restore/database_source.h"
+#include "restore/source/chain.h"
+#include "restore/source/database_source.h"
 #include "saved_board.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/starts.h"

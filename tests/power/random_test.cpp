@@ -6,7 +6,7 @@
 #include <set>
 #include <utility>
 
-#include "board/start.h"
+#include "board/console/start.h"
 #include "cut.h"
 #include "ports.h"
 #include "tests/fixture/board.h"

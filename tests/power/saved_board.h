@@ -3,9 +3,9 @@
 #include <filesystem>
 #include <fstream>
 
-#include "board/configuration_file.h"
-#include "board/start.h"
-#include "file/save.h"
+#include "board/console/start.h"
+#include "board/language/configuration_file.h"
+#include "file/save/save.h"
 #include "query/action.h"
 #include "tests/fixture/board.h"
 

@@ -1,12 +1,12 @@
 // What the next start gives after saves, choices and trials.
 
 #include "cut.h"
-#include "file/startup_mode.h"
-#include "frame/application_message.h"
+#include "file/startup/startup_mode.h"
 #include "frame/failure.h"
+#include "frame/message/application_message.h"
 #include "platform/system/archive.h"
-#include "restore/adaptation_file.h"
-#include "restore/chain.h"
+#include "restore/database/adaptation_file.h"
+#include "restore/source/chain.h"
 #include "saved_board.h"
 
 using testing::AllOf;

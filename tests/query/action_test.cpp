@@ -3,10 +3,10 @@
 #include <fstream>
 
 #include "file/inner_transaction.h"
-#include "frame/application_message.h"
-#include "frame/auto_save_settings.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/message/application_message.h"
+#include "frame/state/auto_save_settings.h"
 #include "query/action.h"
 #include "query/own_class.h"
 #include "tests/fixture/board.h"

@@ -1,12 +1,12 @@
 // Requests that are given up, by their sender or by the clock, and previews.
 #include <fstream>
 
-#include "frame/application_message.h"
+#include "frame/message/application_message.h"
 #include "query/answer.h"
-#include "query/application_database.h"
-#include "query/application_file_query.h"
-#include "query/file_listing.h"
-#include "query/inner_config.h"
+#include "query/application/application_database.h"
+#include "query/application/application_file_query.h"
+#include "query/display/file_listing.h"
+#include "query/inner/inner_config.h"
 #include "query/test_run_abort.h"
 #include "session/session.h"
 #include "tests/fixture/board.h"

@@ -3,11 +3,11 @@
 #include <fstream>
 #include <set>
 
-#include "board/word.h"
-#include "frame/application_message.h"
+#include "board/language/word.h"
+#include "frame/message/application_message.h"
 #include "query/action.h"
+#include "query/display/state_query.h"
 #include "query/own_class.h"
-#include "query/state_query.h"
 #include "tests/fixture/board.h"
 
 namespace

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "frame/failure.h"
-#include "frame/peer_selection.h"
+#include "frame/peer/peer_selection.h"
 #include "session/session.h"
 #include "tests/fixture/agent.h"
 #include "tests/fixture/board.h"

@@ -1,7 +1,7 @@
 // A generator and a consumer of dynamic data as peers of a whole board.
 #include <cstdarg>
 
-#include "frame/application_message.h"
+#include "frame/message/application_message.h"
 #include "rdm/consumer.h"
 #include "rdm/generator.h"
 #include "rdm/trace.h"

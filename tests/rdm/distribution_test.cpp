@@ -1,8 +1,8 @@
 // A generator's records on their way to a consumer, from the first hello to the generator's end.
 #include "rdm/distribution.h"
 
-#include "frame/application_message.h"
-#include "frame/message.h"
+#include "frame/message/application_message.h"
+#include "frame/message/message.h"
 #include "rdm/consumer.h"
 #include "rdm/generator.h"
 #include "rdm/partner.h"

@@ -4,15 +4,15 @@
 #include <fstream>
 #include <iterator>
 
-#include "debug/active_alarm.h"
-#include "frame/construct.h"
-#include "frame/queue.h"
+#include "debug/alarm/active_alarm.h"
+#include "frame/entry/construct.h"
+#include "frame/queue/queue.h"
 #include "platform/database/cfgdb/board_data.h"
 #include "platform/database/store.h"
+#include "restore/database/own_database.h"
 #include "restore/domain.h"
 #include "restore/driver.h"
 #include "restore/early_policy.h"
-#include "restore/own_database.h"
 #include "tests/fixture/agents.h"
 #include "tests/fixture/paths.h"
 

@@ -6,8 +6,8 @@
 #include <functional>
 #include <string>
 
-#include "frame/domain.h"
-#include "frame/local_data.h"
+#include "frame/state/domain.h"
+#include "frame/state/local_data.h"
 
 class BoardTest : public testing::Test
 {

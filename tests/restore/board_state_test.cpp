@@ -1,7 +1,7 @@
 // A board whose configuration was deleted: its two days, and what an adaptation file may be called.
 #include "restore/board_state.h"
 
-#include "restore/adaptation_file_check.h"
+#include "restore/database/adaptation_file_check.h"
 #include "tests/fixture/component.h"
 
 namespace

@@ -1,8 +1,8 @@
 // A board that starts with the configuration of its management network alone.
 #include "tests/fixture/component.h"
 
-#include "debug/active_alarm.h"
-#include "frame/file_text_time.h"
+#include "debug/alarm/active_alarm.h"
+#include "frame/time/file_text_time.h"
 #include "platform/system/archive.h"
 #include "restore/dcn.h"
 

@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "frame/queue.h"
-#include "restore/description_upgrade.h"
+#include "frame/queue/queue.h"
+#include "restore/database/description_upgrade.h"
 #include "restore/domain.h"
 #include "vs/description.h"
 

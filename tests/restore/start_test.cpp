@@ -4,8 +4,8 @@
 #include <filesystem>
 #include <set>
 
-#include "frame/queue.h"
-#include "restore/chain.h"
+#include "frame/queue/queue.h"
+#include "restore/source/chain.h"
 #include "vs/description.h"
 
 namespace

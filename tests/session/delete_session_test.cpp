@@ -3,11 +3,11 @@
 #include "tests/fixture/agents.h"
 #include "tests/fixture/partner.h"
 
-#include "commit/wait_commit.h"
+#include "commit/edit/wait_commit.h"
 #include "session/candidate.h"
-#include "session/edit_lock.h"
 #include "session/end_session.h"
-#include "session/lock.h"
+#include "session/lock/edit_lock.h"
+#include "session/lock/lock.h"
 #include "session/new_session.h"
 #include "session/system_session.h"
 

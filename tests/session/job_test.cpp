@@ -2,16 +2,16 @@
 // a job, and their end when the command line goes away.
 #include <optional>
 
-#include "file/operation_row.h"
-#include "frame/app_context.h"
-#include "frame/application_message.h"
-#include "frame/dispatch.h"
+#include "file/operation/operation_row.h"
+#include "frame/entry/dispatch.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/message/application_message.h"
+#include "frame/queue/app_context.h"
 #include "session/app_trans.h"
 #include "session/cli_gone.h"
 #include "session/config_init_all.h"
-#include "session/lock.h"
+#include "session/lock/lock.h"
 #include "session/session.h"
 #include "tests/fixture/agent.h"
 #include "tests/fixture/component.h"

@@ -1,8 +1,8 @@
 // Three people at one configuration, and what they ask for.
 #pragma once
 #include "frame/failure.h"
-#include "frame/message.h"
-#include "session/lock.h"
+#include "frame/message/message.h"
+#include "session/lock/lock.h"
 #include "session/session.h"
 #include "tests/fixture/agent.h"
 #include "tests/fixture/component.h"

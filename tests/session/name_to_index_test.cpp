@@ -1,11 +1,11 @@
 // Requests that name their objects: the queue has them with indexes, and knows them again.
-#include "frame/name_to_index.h"
+#include "frame/message/name_to_index.h"
 
 #include <optional>
 
-#include "frame/message_context.h"
-#include "frame/queue_inspection.h"
-#include "frame/queue_schedule.h"
+#include "frame/queue/message_context.h"
+#include "frame/queue/queue_inspection.h"
+#include "frame/queue/queue_schedule.h"
 #include "tests/fixture/agents.h"
 
 namespace

@@ -1,7 +1,7 @@
 // Identifiers of sessions, what a record says about its line, and the component's own sessions.
 #include "session/session.h"
 
-#include "frame/component_machine.h"
+#include "frame/entry/component_machine.h"
 #include "session/system_session.h"
 #include "tests/fixture/agent.h"
 #include "tests/fixture/agents.h"

@@ -1,8 +1,8 @@
 // Who changed what a session began with, and what a refused user is told.
 #include "vs/conflict.h"
 
-#include "session/startup_lock.h"
-#include "session/user_lock.h"
+#include "session/lock/startup_lock.h"
+#include "session/lock/user_lock.h"
 #include "vs_fixture.h"
 
 namespace

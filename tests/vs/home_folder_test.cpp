@@ -3,8 +3,8 @@
 
 #include <filesystem>
 
-#include "frame/app_context.h"
 #include "frame/list.h"
+#include "frame/queue/app_context.h"
 #include "session/app_trans.h"
 #include "vs_fixture.h"
 

@@ -2,14 +2,14 @@
 #include <filesystem>
 #include <fstream>
 
-#include "frame/app_context.h"
-#include "frame/component_machine.h"
-#include "frame/domain.h"
+#include "frame/entry/component_machine.h"
 #include "frame/list.h"
-#include "frame/message_context.h"
-#include "restore/chain.h"
+#include "frame/queue/app_context.h"
+#include "frame/queue/message_context.h"
+#include "frame/state/domain.h"
+#include "restore/source/chain.h"
 #include "session/app_trans.h"
-#include "session/lock.h"
+#include "session/lock/lock.h"
 #include "tests/fixture/virtual_systems.h"
 #include "vs/config_restore.h"
 #include "vs/life_cycle.h"

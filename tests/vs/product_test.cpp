@@ -2,13 +2,13 @@
 #include <fstream>
 #include <numeric>
 
-#include "board/configuration_file.h"
-#include "checkpoint/difference_query.h"
-#include "file/restore_startup.h"
-#include "file/startup_table.h"
-#include "frame/configuration_id.h"
+#include "board/language/configuration_file.h"
+#include "checkpoint/difference/difference_query.h"
+#include "file/startup/restore_startup.h"
+#include "file/startup/startup_table.h"
+#include "frame/state/configuration_id.h"
 #include "query/action.h"
-#include "restore/chain.h"
+#include "restore/source/chain.h"
 #include "tests/fixture/virtual_systems.h"
 
 namespace

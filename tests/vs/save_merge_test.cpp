@@ -3,7 +3,7 @@
 
 #include <filesystem>
 
-#include "file/save.h"
+#include "file/save/save.h"
 #include "platform/system/archive.h"
 #include "vs_fixture.h"
 

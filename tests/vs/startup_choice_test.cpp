@@ -3,8 +3,8 @@
 
 #include <filesystem>
 
-#include "file/startup_table.h"
-#include "restore/chain.h"
+#include "file/startup/startup_table.h"
+#include "restore/source/chain.h"
 #include "vs/description.h"
 #include "vs/life_cycle.h"
 #include "vs_fixture.h"

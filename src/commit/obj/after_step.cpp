@@ -1,9 +1,9 @@
 #include "commit/obj/after_step.h"
 
-#include "commit/command_object.h"
+#include "commit/edit/command_object.h"
 #include "commit/obj/entry_step.h"
 #include "commit/obj/step_run.h"
-#include "debug/mass_log.h"
+#include "debug/trace/mass_log.h"
 
 namespace
 {

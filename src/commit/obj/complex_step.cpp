@@ -2,9 +2,9 @@
 // script has to see the object in it and the object's attributes don't show it as done.
 #include "commit/obj/complex_step.h"
 
-#include "commit/command_object.h"
+#include "commit/edit/command_object.h"
 #include "commit/obj/step_run.h"
-#include "debug/mass_log.h"
+#include "debug/trace/mass_log.h"
 
 namespace
 {

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "commit/edit_trace.h"
+#include "commit/edit/edit_trace.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 

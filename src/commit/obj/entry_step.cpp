@@ -2,10 +2,10 @@
 
 #include <utility>
 
-#include "commit/command_object.h"
+#include "commit/edit/command_object.h"
 #include "commit/obj/step_run.h"
 #include "frame/failure.h"
-#include "frame/response.h"
+#include "frame/message/response.h"
 
 namespace
 {

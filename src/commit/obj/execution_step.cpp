@@ -1,6 +1,6 @@
 #include "commit/obj/execution_step.h"
 
-#include "commit/command_object.h"
+#include "commit/edit/command_object.h"
 #include "commit/obj/complex_step.h"
 #include "commit/obj/step_run.h"
 

@@ -1,7 +1,7 @@
 #include "commit/obj/relation_step.h"
 
 #include "commit/obj/step_run.h"
-#include "frame/message.h"
+#include "frame/message/message.h"
 
 namespace
 {

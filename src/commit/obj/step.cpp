@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "commit/command_object.h"
+#include "commit/edit/command_object.h"
 #include "commit/obj/after_step.h"
 #include "commit/obj/complex_step.h"
 #include "commit/obj/entry_step.h"

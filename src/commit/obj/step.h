@@ -4,7 +4,7 @@
 // out" (CFG_STEP_WAIT), or failure, with its result code left in the flow context. Steps named
 // Son follow another step; steps named Rcv follow the answer to the request of the step before.
 #pragma once
-#include "commit/edit_config.h"
+#include "commit/edit/edit_config.h"
 #include "platform/log/log.h"
 #include "platform/messaging/workflow.h"
 

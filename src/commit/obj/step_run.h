@@ -1,7 +1,7 @@
 // What all steps have in common: their contexts, traces and records, and how they end. Only this
 // folder's files include this header.
 #pragma once
-#include "commit/edit_trace.h"
+#include "commit/edit/edit_trace.h"
 #include "commit/obj/step.h"
 
 // A step while it runs. Its functions return what the step returns.

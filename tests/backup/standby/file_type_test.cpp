@@ -5,13 +5,13 @@
 #include <filesystem>
 #include <fstream>
 
-#include "backup/config_file_type.h"
 #include "backup/payload.h"
-#include "backup/rdb_type.h"
-#include "backup/received_file.h"
-#include "backup/startup_file.h"
-#include "file/startup_table.h"
-#include "frame/file_text_time.h"
+#include "backup/standby/received_file.h"
+#include "backup/type/config_file_type.h"
+#include "backup/type/rdb_type.h"
+#include "backup/type/startup_file.h"
+#include "file/startup/startup_table.h"
+#include "frame/time/file_text_time.h"
 #include "vs/description.h"
 
 namespace

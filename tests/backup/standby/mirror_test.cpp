@@ -4,13 +4,13 @@
 
 #include "backup/exception_policy.h"
 #include "backup/execute.h"
-#include "backup/file_object.h"
 #include "backup/notice.h"
-#include "backup/standby.h"
-#include "frame/dispatch.h"
+#include "backup/standby/standby.h"
+#include "backup/type/file_object.h"
+#include "frame/entry/dispatch.h"
 #include "frame/failure.h"
-#include "frame/message.h"
-#include "frame/product_hook.h"
+#include "frame/message/message.h"
+#include "frame/state/product_hook.h"
 #include "ha/channel.h"
 #include "tests/fixture/component.h"
 

@@ -1,7 +1,7 @@
 // A product's library, found and loaded as on a board, changes what the component decides.
-#include "frame/product_hook.h"
+#include "frame/state/product_hook.h"
 
-#include "frame/timer.h"
+#include "frame/time/timer.h"
 #include "tests/fixture/component.h"
 
 namespace

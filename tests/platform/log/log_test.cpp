@@ -44,7 +44,7 @@ protected:
 
 TEST_F(Log, WritesOneLineBeforeTheSinkReturns)
 {
-    CFG_ReportError(0x00800210, "Get\"Session", "src/file/save.cpp", 120, "CFG_Save");
+    CFG_ReportError(0x00800210, "Get\"Session", "src/file/save/save.cpp", 120, "CFG_Save");
     std::string text = FileText("cfg_R");
     EXPECT_NE(text.find("sink=report level=2 code=0x00800210 item=\"Get\\\"Session\" at=save.cpp:120:CFG_Save"),
               std::string::npos)
@@ -120,8 +120,14 @@ TEST_F(Log, RotatesAtItsSizeAndKeepsThreeOldFiles)
 }
 
 uint32_t g_freed;
-uint32_t Insert(uint32_t type, void *data, uintptr_t, uintptr_t) { return !CMF_InsertOneDebugInfoNode(type, data, 4); }
-uint32_t Free(uint32_t, void *rec) { return g_freed += *static_cast<uint32_t *>(rec); }
+uint32_t Insert(uint32_t type, void *data, uintptr_t, uintptr_t)
+{
+    return !CMF_InsertOneDebugInfoNode(type, data, 4);
+}
+uint32_t Free(uint32_t, void *rec)
+{
+    return g_freed += *static_cast<uint32_t *>(rec);
+}
 uint32_t Format(uint32_t type, void *output, CMF_DBG_PRINT print, void *, const uint32_t *)
 {
     void *cursor;

@@ -1,8 +1,8 @@
 // A product that takes some decisions itself: the library that the component finds on such a board.
 #include <cstdlib>
 
-#include "frame/product_hook.h"
-#include "frame/timer.h"
+#include "frame/state/product_hook.h"
+#include "frame/time/timer.h"
 
 namespace
 {

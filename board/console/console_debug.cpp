@@ -1,0 +1,42 @@
+// The displays of the component's debug types. Some take numbers, and some switch something.
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <string>
+
+#include "board/console/console.h"
+#include "board/language/word.h"
+
+namespace board
+{
+
+Task<uint32_t> Console::Debug(std::string text)
+{
+    constexpr uint32_t MOST_TEXT = 16 << 20;
+    uint32_t numbers[1 + 8] = {}; // the type, and as many words as any display looks at
+    size_t count = 0;
+    Words words(text);
+    for (std::string word; words.Next(word);) {
+        char *end = nullptr;
+        const unsigned long long number = strtoull(word.c_str(), &end, word.starts_with("0x") ? 16 : 10);
+        if (*end || number > UINT32_MAX || count == std::size(numbers))
+            co_return Misused("debug");
+        numbers[count++] = static_cast<uint32_t>(number);
+    }
+    if (count == 0) {
+        printf("type  records\n");
+        for (uint32_t type = 0; type < std::size(g_astCmfDebugInfoList); ++type)
+            if (CMF_GetDebugInfo(type))
+                printf("%4u  %7u\n", type, CMF_GetDebugInfoSize(type));
+        co_return CFG_OK;
+    }
+    const auto room = std::make_unique_for_overwrite<char[]>(MOST_TEXT);
+    const uint32_t result = PLT_DebugShow(numbers[0], numbers + 1, room.get(), MOST_TEXT);
+    std::string shown = room.get();
+    std::erase(shown, '\r');
+    printf("%s%s", shown.c_str(), shown.empty() || shown.ends_with('\n') ? "" : "\n");
+    co_return CMF_GetDebugInfo(numbers[0]) ? Show({.result = result}) : CFG_ERR_PARA_INVALID;
+}
+
+} // namespace board

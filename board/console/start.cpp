@@ -1,0 +1,121 @@
+#include "board/console/start.h"
+
+#include "backup/execute.h"
+#include "debug/alarm/active_alarm.h"
+#include "file/save/save.h"
+#include "file/save/unsaved_alarm.h"
+#include "file/startup/integrity.h"
+#include "file/startup/mini_system.h"
+#include "frame/list.h"
+#include "frame/state/local_data.h"
+#include "restore/source/chain.h"
+#include "restore/source/statistics.h"
+
+namespace board
+{
+namespace
+{
+
+constexpr CFG_VALUE_TEXT SOURCES[] = {
+    {CFG_RESTORE_FROM_CFG2DB, "the translation of "},
+    {CFG_RESTORE_FROM_RELDB, "the database of "},
+    {CFG_RESTORE_FROM_DB, "the database "},
+    {CFG_RESTORE_FROM_DATDB, "the database in "},
+    {CFG_RESTORE_FROM_DATTEXT, "the text in "},
+    {CFG_RESTORE_FROM_TEXT, "the text "},
+    {CFG_RESTORE_FROM_DEVICEDB, "the default configuration"},
+    {CFG_RESTORE_FROM_DEF_TEXT, "the default configuration"},
+    {CFG_RESTORE_FROM_NULL, "an empty configuration"},
+};
+
+constexpr CFG_VALUE_TEXT TROUBLES[] = {
+    {CFG_RECOVER_WARNING, "some commands or commits could not be restored"},
+    {CFG_RECOVER_OPEN_FAILED, "the startup file is damaged"},
+    {CFG_RECOVER_FILE_NOT_EXIST, "the startup file is missing"},
+    {CFG_RECOVER_VERIFY_FAILED, "the startup file has failed its check"},
+};
+
+constexpr CFG_VALUE_TEXT ALARMS[] = {
+    {CFG_ALARM_RESTORE_FAILED, "the configuration was not restored in full"},
+    {CFG_ALARM_STARTUP_INTEGRITY, "the startup file fails its integrity check"},
+    {CFG_ALARM_MINI_SYSTEM, "only the mini-system configuration is in force"},
+    {CFG_ALARM_DBMS_ERROR, "a database is broken"},
+    {CFG_ALARM_DBMS_DELETE, "the startup configuration was deleted"},
+    {CFG_ALARM_BACKUP_FAIL, "the standby could not be filled"},
+    {CFG_ALARM_UNSAVED, "the configuration is not saved"},
+};
+
+const CFG_VR_CTRL_CB &System()
+{
+    return *CFG_GetLrCtrlCB(g_pstCfgThis->uiLrID, 0, g_pstCfgThis);
+}
+
+} // namespace
+
+std::string WordsFor(std::span<const CFG_VALUE_TEXT> rows, uint32_t value, const char *otherwise)
+{
+    for (const auto &[number, words] : rows)
+        if (number == value)
+            return words;
+    return otherwise;
+}
+
+StartReport ReportOfStart()
+{
+    const CFG_VR_CTRL_CB &system = System();
+    const bool isFromFile = system.uiRestoreType < CFG_RESTORE_FROM_DEVICEDB;
+    std::string source = WordsFor(SOURCES, system.uiRestoreType, "an unknown source"), more;
+    if (isFromFile)
+        source += system.stRecover.szFile;
+    if (system.bBackupStartupFileUsed)
+        more += "The startup file was taken from the backup area.\n";
+    // The result of a default configuration has taken the place of the startup file's.
+    const uint32_t before = !isFromFile ? system.VsRestoreResultBeforeDefTxt : 0;
+    for (uint32_t result : {before, uint32_t{system.stRecover.ucResult}})
+        if (result != CFG_RECOVER_OK && result != CFG_RECOVER_NONE)
+            more +=
+                "Restore result " + std::to_string(result) + ": " + WordsFor(TROUBLES, result, "it has failed") + ".\n";
+    if (system.uiRestoreType == CFG_RESTORE_FROM_DATTEXT)
+        more += "Its database was not used: commits since its save are not restored.\n";
+    if (!isFromFile && !more.empty())
+        more += "Commits are safe again after the next save.\n";
+    for (const CFG_ACTIVE_ALARM &alarm : ListOf<CFG_ACTIVE_ALARM>(g_pstCfgThis->stDebug.stActiveAlarmList)) {
+        char number[16];
+        snprintf(number, sizeof number, "0x%08x", alarm.uiAlarmId);
+        more += std::string("Alarm ") + number + ": " + WordsFor(ALARMS, alarm.uiAlarmId, "see the log") + ".\n";
+    }
+    return {"Started from " + source + ".\n" + more, more.empty()};
+}
+
+std::string NextStartupFile()
+{
+    char name[256] = "";
+    CFG_GetNextStartupFile(g_pstCfgThis->uiLrID, 0, name, g_pstCfgThis);
+    return name;
+}
+
+bool LacksStartupDatabase()
+{
+    if (NextStartupFile().empty())
+        return !KEL_VFS_IsFileExist((std::string("home/") + USUAL_STARTUP_FILE).c_str());
+    // A replay that went wrong is tried again, not kept.
+    const CFG_VR_CTRL_CB &system = System();
+    return (system.uiRestoreType == CFG_RESTORE_FROM_TEXT || system.uiRestoreType == CFG_RESTORE_FROM_DATTEXT) &&
+           system.stRecover.ucResult == CFG_RECOVER_OK &&
+           !CFG_IsActAlarmExist(CFG_ALARM_STARTUP_INTEGRITY, g_pstCfgThis);
+}
+
+Task<uint32_t> MakeStartupDatabase(Session &session)
+{
+    if (!NextStartupFile().empty()) {
+        Reply reply = co_await session.SaveDatabase();
+        co_return reply.result;
+    }
+    const std::string name = USUAL_STARTUP_FILE;
+    Reply reply = co_await session.Save(name);
+    if (!reply.result)
+        reply = co_await session.SetStartup(name);
+    co_return reply.result;
+}
+
+} // namespace board

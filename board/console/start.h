@@ -1,0 +1,32 @@
+// What the operator is told after a start, and what is done for him before his first commit.
+#pragma once
+#include <span>
+#include <string>
+
+#include "board/partner/agent/session.h"
+#include "cfg.h"
+
+namespace board
+{
+
+inline constexpr char USUAL_STARTUP_FILE[] = "startup.dat";
+inline constexpr char USUAL_VS_STARTUP_FILE[] = "startup.cfg"; // a virtual system has no database of its own
+
+// What a table has for the value.
+std::string WordsFor(std::span<const CFG_VALUE_TEXT> rows, uint32_t value, const char *otherwise = "");
+
+struct StartReport {
+    std::string text; // what the board has started from, with which result, and the alarms that stand
+    bool isClean;     // nothing was damaged or lost
+};
+StartReport ReportOfStart();
+
+// Empty when there is none.
+std::string NextStartupFile();
+
+// Commits are kept on top of the database of the next start. A new board has none, nor has one that
+// replayed a text. Neither call replaces a startup file.
+bool LacksStartupDatabase();
+Task<uint32_t> MakeStartupDatabase(Session &session);
+
+} // namespace board

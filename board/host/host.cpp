@@ -1,0 +1,172 @@
+#include "board/host/host.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "backup/backup_cb.h"
+#include "board/host/product.h"
+#include "board/partner/transfer/transfer.h"
+#include "board/partner/upgrade_service.h"
+#include "frame/entry/component_machine.h"
+#include "frame/entry/construct.h"
+#include "frame/entry/destruct.h"
+#include "frame/entry/dispatch.h"
+#include "frame/entry/housekeeping.h"
+#include "frame/state/local_data.h"
+#include "platform/database/cfgdb/board_data.h"
+#include "platform/depository/configuration_file.h"
+
+namespace board
+{
+namespace
+{
+
+constexpr uint32_t DBMS_READY = 4;
+constexpr char SAMPLE_MODEL[] = SOURCE_DIR "/platform/database/cfgdb/sample.model";
+
+// The key by which the system knows its own files is made when the first file is signed.
+uint32_t MakeKey(const std::string &folder)
+{
+    std::string file = folder + "/first.cfg";
+    std::ofstream(file) << "#\n";
+    DEP_HMAC_RES check{};
+    uint32_t result = DEP_AddHmac2CfgFile(file.c_str(), 0, &check);
+    DEP_ClearHmacRecalRes(&check);
+    std::filesystem::remove(file);
+    return result;
+}
+
+std::string DataFolder()
+{
+    char root[256] = "";
+    QEB_GetCommonRootPath(root, sizeof root);
+    return std::string(root) + "/data";
+}
+
+// Debug lines by the environment, measurements by section [trace] of the board's settings.
+void SwitchTracesOn()
+{
+    const char *words = getenv("CFG_DEBUG");
+    TracePartners(words);
+    if (words) {
+        CFG_InitDebugLevel(words, &g_stCmfLogger);
+        CMF_VTRACE_EnableFile();
+    }
+    g_stSmpPerfTrace.uiOn = PLT_SysNumber("trace", "performance", 0);
+    CMF_INNER_PERF_TRACE &inner = g_stCmfInnerPerfTrace = {};
+    inner.uiThresholdMs = PLT_SysNumber("trace", "threshold_ms", 0);
+    inner.uiEnabled = inner.uiThresholdMs != 0;
+    for (uint32_t &cid : inner.auiClassId) {
+        cid = PLT_SysNumber("trace", ("class" + std::to_string(inner.uiClassNum + 1)).c_str(), 0);
+        if (!cid)
+            break;
+        ++inner.uiClassNum;
+    }
+}
+
+} // namespace
+
+uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
+{
+    if (PLT_BoardOpen(folder.c_str()))
+        return CFG_ERR_PARA_INVALID;
+    if (std::filesystem::exists(DataFolder() + "/master"))
+        return CFG_OK;
+    if (models.empty())
+        models = SampleProduct();
+    models.insert(models.begin(), SOURCE_DIR "/platform/model/component.model");
+    std::vector<const char *> files;
+    for (const std::string &model : models)
+        files.push_back(model.c_str());
+    uint32_t result = PLT_MakeBoardData(files.data(), static_cast<uint32_t>(files.size()), nullptr);
+    return result ? result : MakeKey(folder);
+}
+
+std::vector<std::string> SampleProduct()
+{
+    return {SAMPLE_MODEL};
+}
+
+std::vector<std::string> VirtualProduct()
+{
+    return {SAMPLE_MODEL, SOURCE_DIR "/platform/database/cfgdb/virtual.model"};
+}
+
+std::vector<std::string> ScriptedProduct()
+{
+    return {SAMPLE_MODEL, SOURCE_DIR "/platform/database/cfgdb/scripted.model"};
+}
+
+uint32_t MakeOtherBoard(const std::string &folder, const std::string &first)
+{
+    namespace fs = std::filesystem;
+    if (PLT_BoardOpen(first.c_str()))
+        return CFG_ERR_PARA_INVALID;
+    std::string from = DataFolder();
+    if (PLT_BoardOpen(folder.c_str()))
+        return CFG_ERR_PARA_INVALID;
+    if (fs::exists(DataFolder() + "/master"))
+        return CFG_OK;
+    std::error_code failed;
+    fs::copy_file(first + "/integrity.key", folder + "/integrity.key", failed);
+    for (const char *name :
+         {"baseinfo", "base_config.dat", "com_cb_cfg.dat", "paf.dat", "paf.dat.sig", "paf.pub", "master"})
+        if (!failed)
+            fs::copy_file(from + "/" + name, DataFolder() + "/" + name, fs::copy_options::overwrite_existing, failed);
+    return failed ? CFG_ERR_FILE_IS_NOT_EXIST : CFG_OK;
+}
+
+std::string LogFolder()
+{
+    char root[256] = "";
+    QEB_GetCommonRootPath(root, sizeof root);
+    return std::string(root) + "/var/log";
+}
+
+Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG_ERR_PARA_INVALID)
+{
+    setenv("PLT_BOARD", folder.c_str(), 1);
+    if (PLT_Start(&configuration))
+        return;
+    SwitchTracesOn();
+    PrepareStart();
+    for (uint32_t instance = 1; instance <= std::clamp(PLT_SysNumber("sys", "ecm_instances", 1), 1u, CFG_ECM_MAX);
+         ++instance) {
+        PLT_Deploy(PLT_TYPE_ECM, instance, 0, 0);
+        partners.push_back(MakeEcm(instance));
+    }
+    partners.push_back(MakeDbms());
+    partners.push_back(MakeAdm());
+    partners.push_back(MakeAdm(configuration.uiBoard));
+    transfer = std::make_unique<TransferService>(folder);
+    commandLine = MakeCommandLine();
+    application = std::make_unique<Application>();
+    PLT_OpenAppDatabase();
+    PLT_COMP component{PLT_CFG_PID, PLT_MakeCid(PLT_TYPE_CFG, configuration.uiBoard, 1), CFG_CompConstruct,
+                       CFG_CompMsgProc, CFG_CompDestruct};
+    result = PLT_HostComp(&component);
+    if (result)
+        return;
+    // A start that has to replay text waits for the command line. On the standby it comes later.
+    if (configuration.uiRole == CFG_HA_ROLE_MASTER) {
+        PLT_PeerConnect(commandLine->Id(), PLT_CFG_PID);
+        product = MakeProduct(*commandLine);
+    }
+    application->ReportStatus();
+    upgradeService = MakeUpgradeService(*commandLine, configuration.uiBoard);
+}
+
+Host::~Host()
+{
+    transfer.reset(); // its threads send messages
+    PLT_Stop();       // the component ends while its other partners still answer
+}
+
+bool Host::IsReady() const
+{
+    return g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_DATA_READY &&
+           g_pstCfgThis->DbmsState == DBMS_READY;
+}
+
+} // namespace board

@@ -1,0 +1,52 @@
+// A whole board in this process: the component with all partners that it needs.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "board/partner/partners.h"
+
+namespace board
+{
+
+// Makes what a board must have before its first start, in its folder; what is there already stays.
+// The models are the component's and those of a product; without any: the sample product.
+uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models = {});
+// The models of the sample product, without and with virtual systems.
+std::vector<std::string> SampleProduct();
+std::vector<std::string> VirtualProduct();
+// And those of the one with scripts, templates and slow applications.
+std::vector<std::string> ScriptedProduct();
+// Makes the folder of the other board of a system: both have one model, and one key for their files.
+uint32_t MakeOtherBoard(const std::string &folder, const std::string &first);
+
+// Where the open board's log is.
+std::string LogFolder();
+
+class Host
+{
+public:
+    // Opens the folder, adds the partners, constructs the component and lets it start. The
+    // configuration is ready when the loop has run long enough (IsReady).
+    Host(const std::string &folder, const PLT_CFG &configuration);
+    ~Host();
+    Host(const Host &) = delete;
+    Host &operator=(const Host &) = delete;
+
+    uint32_t Result() const { return result; } // 0, or why the component could not be constructed
+    // The configuration may be edited and committed.
+    bool IsReady() const;
+    Application &App() { return *application; }
+    // The command line, for sessions of somebody who sits there.
+    Agent &Line() { return *commandLine; }
+
+private:
+    uint32_t result;
+    std::vector<std::unique_ptr<Partner>> partners;
+    std::unique_ptr<Partner> transfer;
+    std::unique_ptr<Agent> commandLine;
+    std::unique_ptr<Application> application;
+    std::unique_ptr<Partner> upgradeService, product;
+};
+
+} // namespace board

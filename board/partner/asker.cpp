@@ -1,0 +1,70 @@
+#include "board/partner/asker.h"
+
+namespace board
+{
+
+bool Reply::HasChanges() const
+{
+    return message &&
+           message::View(message.get()).Get<uint16_t>(offsetof(CFG_CFGI_MSG_HDR, usFlag)) & CFG_CFGI_FLAG_HAS_DATA;
+}
+
+// Different for each partner, too: sessions that do not exist yet cannot tell their requests apart.
+uint32_t Asker::NextTransNo()
+{
+    return PLT_TypeOf(Id()) << 20 | (Id() & 0xF) << 16 | ++lastTrans;
+}
+
+Asker::Question::~Question()
+{
+    if (transNo) // given up: its answer may still come
+        asker.questions[transNo] = nullptr;
+}
+
+bool Asker::Question::await_suspend(std::coroutine_handle<> waiting)
+{
+    if (!request) {
+        reply.result = CFG_ERR_MALLOC_FAILED;
+        return false;
+    }
+    next = waiting;
+    transNo = TransNo(*request);
+    asker.questions[transNo] = this;
+    uint16_t interface = DMS_MsgRecvIidGet(request.get());
+    uint32_t length = DMS_MsgLenGet(request.get());
+    reply.result = QEB_SEND_MSG(receiver, QEB_MSG_QUE_ID_APP_1ST, interface, request.release(), length);
+    if (reply.result == CFG_OK)
+        return true;
+    asker.questions.erase(transNo);
+    transNo = 0;
+    return false;
+}
+
+void Asker::Handle(const DMS_MSG &message)
+{
+    auto found = questions.find(TransNo(message));
+    uint8_t phase = CMF_GetTransType(&message);
+    bool isAnswer = DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_SMP && phase >= CFG_MSGTRANS_TYPE_MID_RSP;
+    if (found == questions.end() || !isAnswer)
+        return HandleRequest(message);
+    if (!found->second) { // it must not be taken for a request
+        if (phase != CFG_MSGTRANS_TYPE_MID_RSP)
+            questions.erase(found);
+        return;
+    }
+    Question &question = *found->second;
+    bool isPage = question.pages && CMF_GetBlockNum(&message) > 0;
+    if (phase == CFG_MSGTRANS_TYPE_MID_RSP && !isPage) {
+        if (question.progress)
+            question.progress();
+        return;
+    }
+    questions.erase(found);
+    question.transNo = 0;
+    bool isApplication = DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_APPCFG;
+    question.reply.result = isApplication ? CMF_GetMsgResult(&message) : CFG_GetMessageResult(&message);
+    question.reply.message = Copy(message);
+    question.next.resume(); // the question may be gone afterwards
+}
+
+} // namespace board

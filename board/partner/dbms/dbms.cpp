@@ -1,0 +1,456 @@
+// The database partner. The component decides what happens to a session's changes; this partner
+// does it: it compares them with the running configuration, merges them, or drops them. It also
+// writes the files that a save, a commit or a checkpoint names, and works out differences.
+#include <algorithm>
+#include <list>
+#include <map>
+#include <unordered_map>
+#include <utility>
+
+#include "board/host/management_network.h"
+#include "board/language/configuration_file.h"
+#include "board/partner/dbms/dbms_check.h"
+#include "board/partner/dbms/dbms_checkpoint.h"
+#include "board/partner/dbms/dbms_preview.h"
+#include "board/partner/partners.h"
+#include "checkpoint/difference/difference_request.h"
+#include "commit/edit/template_edit.h"
+#include "file/change_record.h"
+#include "file/save/save.h"
+#include "frame/message/response.h"
+#include "platform/depository/configuration_file.h"
+#include "platform/system/protected_file.h"
+#include "restore/delete_data.h"
+#include "session/end_session.h"
+#include "session/session.h"
+
+namespace board
+{
+namespace
+{
+
+constexpr uint16_t CHECKPOINT_FILE = 118; // as a block and as a kind of file
+
+// ---- Edits that are played again --------------------------------------------------------------
+
+// The objects that changed records, in the order in which they did.
+std::vector<uint32_t> WritersOf(uint16_t session)
+{
+    std::vector<uint32_t> writers;
+    DEP_ATOM_DEP atoms{};
+    DEP_SessionGetAtomDep(session, &atoms);
+    for (const DEP_ATOM_CB *atom : std::span(atoms.ppstAtom, atoms.uiAtomNum))
+        if (atom && std::find(writers.begin(), writers.end(), atom->uiFatherObjId) == writers.end())
+            writers.push_back(atom->uiFatherObjId);
+    return writers;
+}
+
+// Gives the session a new candidate with the same edits on top of today's configuration.
+uint32_t PlayAgain(CFG_SESSION_CB &session)
+{
+    Configuration running{session.uiRunningConfigDataID};
+    uint32_t old = session.uiCandidateConfigDataID, fresh = PLT_DB_NONE;
+    uint32_t result = CheckAgain(old, running);
+    if (!result)
+        result = CMF_TPC_BeginCDB(running.db, &fresh);
+    if (result)
+        return result;
+    std::vector<uint32_t> writers = WritersOf(session.usSsnId);
+    DEP_SessionClearAtomDep(session.usSsnId);
+    session.uiCandidateConfigDataID = fresh;
+    for (uint32_t object : writers) {
+        DEP_OBJ_BLOCK *block = nullptr;
+        if (!result && !DEP_ObjCBGetThisObj(session.usSsnId, object, &block, nullptr))
+            result = CMF_ConfigObjMsgProcess(nullptr, &session, object, reinterpret_cast<CFG_CFGI_BLOCK *>(block),
+                                             g_pstCfgThis);
+    }
+    MIM_LIB_DeleteBookTblByCdbId(old, nullptr);
+    CMF_TPC_RollbackByCDBId(old);
+    return result;
+}
+
+// ---- Files --------------------------------------------------------------------------------------
+
+uint32_t WriteDatabase(const std::string &path)
+{
+    Configuration running = Running();
+    if (uint32_t result = MIM_LIB_IdxSaveToDB(PLT_DB_NONE, running.db, nullptr))
+        return result;
+    uint32_t result = CMF_TPC_BkpPhy(running.db, path.c_str());
+    DEP_HMAC_RES check{};
+    if (!result)
+        DEP_RefreshHmac2ConfigDatFile(path.c_str(), &check);
+    DEP_ClearHmacRecalRes(&check);
+    return result;
+}
+
+uint32_t WriteStartupText(uint32_t vs, const std::string &path, uint16_t session)
+{
+    const CFG_SESSION_CB *saver = DEP_GetSessionCB(session);
+    std::string user(saver ? saver->aucCurUserName : "", saver ? strnlen(saver->aucCurUserName, 254) : 0);
+    return WriteTextFile(Running(vs), path, user.c_str());
+}
+
+// A configuration that a message names, opened for one comparison.
+class Compared
+{
+public:
+    explicit Compared(const char *name) : name(name) {}
+    ~Compared()
+    {
+        if (isOwn)
+            CMF_TPC_DropDB(name, 1);
+    }
+    // A checkpoint comes with its checksum, where that is known: what is left of a damaged one would pass
+    // for a smaller configuration.
+    uint32_t Load(const std::string &path, std::optional<uint32_t> checkpoint)
+    {
+        std::string text;
+        uint32_t result = ReadTextFile(path, text);
+        if (!result && checkpoint &&
+            (*checkpoint ? *checkpoint != KEL_MakeCrc32bit(text.data(), static_cast<uint32_t>(text.size()), 0)
+                         : !CMF_IsZipFile(path.c_str())))
+            result = CFG_ERR_FILE_INVALIDATA;
+        BaseConfiguration base("board_base");
+        if (!result)
+            result = base.Result();
+        if (!result)
+            result = PLT_StoreSnapshot(base.Get().db, name, &configuration.db);
+        isOwn = !result;
+        return result ? result : TextLoader(configuration.db).Load(text);
+    }
+    Configuration configuration = Running();
+
+private:
+    const char *name;
+    bool isOwn = false;
+};
+
+// ---- The partner ----------------------------------------------------------------------------------
+
+class Dbms : public Partner
+{
+public:
+    Dbms() : Partner(PLT_TYPE_DBMS) {}
+
+private:
+    void Handle(const DMS_MSG &message) override
+    {
+        constexpr Row<Dbms> TABLE[] = {
+            {CFG_CFGI_DELETE_SESSION, &Dbms::EndSession},
+            {CFG_CFGI_DELETE_TRANS, &Dbms::DropCandidate},
+            {CFG_CFGI_DISCARD, &Dbms::DropCandidate},
+            {CFG_CFGI_UPDATE, &Dbms::Update},
+            {CFG_CFGI_PRE_COMMIT, &Dbms::Compare},
+            {CFG_CFGI_VALIDATE, &Dbms::Compare},
+            {CFG_CFGI_COMMIT, &Dbms::Persist},
+            {CFG_CFGI_SAVE, &Dbms::Save},
+            {CFG_CFGI_DELETE_CKP, &Dbms::DeleteFiles},
+            {CFG_CFGI_DATA_READY, &Dbms::DataReady},
+            {CFG_CFGI_GET_DIFF, &Dbms::Difference},
+            {CFG_CFGI_BUILDRUN, &Dbms::Generate},
+        };
+        if (!previews.Answer(message))
+            Serve(TABLE, message);
+    }
+
+    // It is only told.
+    void EndSession(const DMS_MSG &message)
+    {
+        const auto ended = Number<uint16_t>(FindBlock(message, CFG_BLOCK_DELETE_SESSION),
+                                            offsetof(CFG_SESSION_CREATE_BLOCK, usSessionId));
+        previews.Forget(CMF_GetSessionID(&message));
+        EndSaves(ended);
+    }
+    Previews previews;
+
+    void DropCandidate(const DMS_MSG &message)
+    {
+        uint16_t session = CMF_GetSessionID(&message);
+        uint32_t result = CMF_RollbackSession(session);
+        if (!result && message.ucMsgType == CFG_CFGI_DISCARD)
+            DEP_SessionClearDepositoryWithLock(session);
+        Answer(message, result).Send();
+    }
+
+    // Around the replay of templates. A candidate's text is written from its database whenever somebody
+    // asks for it, so there is none to bring up to date; but there must be a candidate.
+    void Generate(const DMS_MSG &message)
+    {
+        const Bytes kind = FindBlock(message, CFG_BLOCK_GEN_CDB);
+        if (kind.empty() || Number<uint32_t>(kind) > CFG_GEN_CDB_UNDO)
+            return void(Answer(message, CFG_ERR_COMPMSG_INVALID).Send());
+        const bool hasCandidate = ViewOf(CMF_GetSessionID(&message)).cdb != PLT_DB_NONE;
+        Answer(message, hasCandidate ? CFG_OK : CFG_ERR_NULL_DEPOSITORY).Send();
+    }
+
+    void Update(const DMS_MSG &message)
+    {
+        CFG_SESSION_CB *session = DEP_GetSessionCB(CMF_GetSessionID(&message));
+        uint32_t result = session ? CFG_OK : CFG_ERR_SESSION_IS_NOT_EXIST;
+        if (session && session->uiCandidateConfigDataID != PLT_DB_NONE)
+            result = PlayAgain(*session);
+        Answer(message, result).Send();
+    }
+
+    void Compare(const DMS_MSG &message)
+    {
+        uint16_t session = CMF_GetSessionID(&message);
+        Configuration candidate;
+        DEP_SessionGetDBID(session, &candidate.cdb, &candidate.db);
+        uint32_t result = CheckCandidate(candidate);
+        if (!result)
+            result = PLT_DmBuildResult(session);
+        Answer(message, result).Send();
+    }
+
+    // With two names the first file holds the configuration before this commit: what was
+    // committed one by one since the last checkpoint.
+    void Persist(const DMS_MSG &message)
+    {
+        std::vector<std::string> names;
+        message::View view(&message);
+        for (message::Walk walk(view); walk; ++walk)
+            if (walk.Head().type == CHECKPOINT_FILE)
+                names.emplace_back(TextOf({walk.Value(), walk.Head().length}, 0, walk.Head().length));
+        const Configuration running = Running(VsOf(CMF_GetSessionID(&message)));
+        std::vector<CFG_CKP_SAVE_RESULT> files;
+        if (names.size() > 1)
+            files.push_back(checkpoints.Write(running, names.front()));
+        uint32_t result = PLT_DmPersist(CMF_GetSessionID(&message));
+        Writer answer = Answer(message, result);
+        if (!result && !names.empty())
+            files.push_back(checkpoints.Write(running, names.back()));
+        for (const CFG_CKP_SAVE_RESULT &file : files)
+            answer.Add(CFG_BLOCK_FILE_RESULT, BytesOf(file));
+        answer.Send();
+    }
+
+    // One save at a time: between its text and its database the component notes the text's checksum
+    // in the running database, which has room for one.
+    void Save(const DMS_MSG &message)
+    {
+        if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_MID_REQ)
+            return SaveDatabases(message);
+        for (const CFG_SAVE_BLOCK &file : FilesOf(message))
+            if (file.usFileKind == CHECKPOINT_FILE)
+                return SaveCheckpoint(message, DetachedOrFirst(file.uiVrId), file.szPath);
+            else if (file.usFileKind == CFG_SAVE_KIND_DCN)
+                return SaveRemainder(message, DetachedOrFirst(file.uiVrId), file.szPath);
+        Message copy = Copy(message);
+        if (!copy)
+            return void(Answer(message, CFG_ERR_MALLOC_FAILED).Send());
+        saves.push_back(std::move(copy));
+        if (saves.size() == 1)
+            BeginSave();
+    }
+
+    static std::vector<CFG_SAVE_BLOCK> FilesOf(const DMS_MSG &request)
+    {
+        std::vector<CFG_SAVE_BLOCK> files;
+        message::View view(&request);
+        for (message::Walk walk(view); walk; ++walk)
+            if (walk.Head().type == CFG_BLOCK_SAVE && walk.Head().length + 4u >= sizeof(CFG_SAVE_BLOCK)) {
+                CFG_SAVE_BLOCK &file = files.emplace_back(message::Load<CFG_SAVE_BLOCK>(view.Byte(walk.Place())));
+                file.szPath[sizeof file.szPath - 1] = '\0';
+            }
+        return files;
+    }
+
+    // The text of a .dat archive has a name of its own, so these two are bare databases.
+    static bool IsDatabase(const CFG_SAVE_BLOCK &file)
+    {
+        return file.usFileKind == CFG_SAVE_KIND_CONFIG &&
+               (file.ucIsRelDb || CFG_IsDatFile(file.szPath, nullptr) || CFG_IsDbFile(file.szPath, nullptr));
+    }
+
+    void BeginSave()
+    {
+        DEP_SetDoingSaveOpFlag(0, 0, !saves.empty());
+        if (saves.empty())
+            return;
+        const DMS_MSG &request = *saves.front();
+        const std::vector<CFG_SAVE_BLOCK> files = FilesOf(request);
+        uint32_t result = CFG_OK;
+        for (const CFG_SAVE_BLOCK &file : files) {
+            if (result || IsDatabase(file))
+                continue;
+            result = file.uiVsysId ? WriteSectionFile(Running(), file.uiVsysId, file.szPath)
+                     : file.usFileKind == CFG_SAVE_KIND_CONFIG
+                         ? WriteStartupText(DetachedOrFirst(file.uiVrId), file.szPath, CMF_GetSessionID(&request))
+                         : WriteEmptyFile(file.szPath); // what the device itself keeps: nothing on this board
+        }
+        if (result || std::ranges::none_of(files, IsDatabase))
+            return FinishSave(request, result);
+        StillWorking(request);
+    }
+
+    static uint32_t WriteEmptyFile(const std::string &path)
+    {
+        int32_t file = CMF_KEL_VFS_Create(path.c_str(), 16);
+        return file < 0 ? CFG_ERR_VFS_OP_FAILED : KEL_VFS_Close(file);
+    }
+
+    void SaveCheckpoint(const DMS_MSG &message, uint32_t vs, const std::string &name)
+    {
+        Writer(Id(), message).Add(CFG_BLOCK_FILE_RESULT, BytesOf(checkpoints.Write(Running(vs), name))).Send();
+    }
+
+    // The block is a result block by another name.
+    void SaveRemainder(const DMS_MSG &message, uint32_t vs, const std::string &path)
+    {
+        Answer(message, WriteRemainder(vs, path)).Set(sizeof(CFG_CFGI_MSG_HDR), CFG_SAVE_KIND_DCN).Send();
+    }
+
+    void SaveDatabases(const DMS_MSG &message)
+    {
+        if (saves.empty() || TransNo(*saves.front()) != TransNo(message) ||
+            CMF_GetSessionID(saves.front().get()) != CMF_GetSessionID(&message))
+            return void(Answer(message, CFG_ERR_SAVE_FAILED).Send());
+        uint32_t result = CFG_OK;
+        for (const CFG_SAVE_BLOCK &file : FilesOf(*saves.front()))
+            if (!result && IsDatabase(file))
+                result = WriteDatabase(file.szPath);
+        FinishSave(message, result);
+    }
+
+    void FinishSave(const DMS_MSG &message, uint32_t result)
+    {
+        Answer(message, result).Send();
+        saves.pop_front();
+        BeginSave();
+    }
+
+    // Nobody will ask for the databases of a session that has ended.
+    void EndSaves(uint16_t ended)
+    {
+        auto isOfSession = [&](const Message &save) { return CMF_GetSessionID(save.get()) == ended; };
+        const bool wasRunning = !saves.empty() && isOfSession(saves.front());
+        std::erase_if(saves, isOfSession);
+        if (wasRunning)
+            BeginSave();
+    }
+
+    void DeleteFiles(const DMS_MSG &message)
+    {
+        message::View view(&message);
+        for (message::Walk walk(view); walk; ++walk)
+            if (walk.Head().type == CFG_BLOCK_DELETE_CKP) {
+                std::string path(TextOf({walk.Value(), walk.Head().length}, 0, walk.Head().length));
+                PLT_RemoveFile(path.c_str(), PLT_FILE_WITH_COPY); // one that stays is found as rubbish later
+            }
+        Answer(message, CFG_OK).Send();
+    }
+
+    void DataReady(const DMS_MSG &message)
+    {
+        Bytes path = FindBlock(message, CFG_BLOCK_SAVE_PATH);
+        std::string name(TextOf(path, 0, path.size()));
+        Writer answer = Answer(message, name.empty() ? CFG_OK : WriteDatabase(name));
+        if (!name.empty())
+            answer.Add(CFG_BLOCK_SAVE_PATH, path);
+        answer.Send();
+    }
+
+    // ---- Differences: worked out at once, told in pages
+
+    void Difference(const DMS_MSG &message)
+    {
+        auto query = std::pair(CMF_GetSessionID(&message), TransNo(message));
+        bool isNext = CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_MID_REQ;
+        if (isNext && message::View(&message).Get<uint16_t>(sizeof(CFG_CFGI_MSG_HDR)) == CFG_BLOCK_CANCEL)
+            return void(differences.erase(query));
+        uint32_t result = CFG_OK;
+        if (!isNext)
+            result = WorkOut(message, differences[query]);
+        TellPage(message, result, differences[query]);
+        if (differences[query].empty() || result)
+            differences.erase(query);
+    }
+
+    // The configurations in the order in which the message names them. The running one has its
+    // place by its domain's block; beside two files that block only says whose they are.
+    static uint32_t WorkOut(const DMS_MSG &message, std::string &text)
+    {
+        Compared configurations[] = {Compared("board_left"), Compared("board_right")};
+        std::vector<std::string> paths; // empty: the running one
+        std::map<size_t, std::optional<uint32_t>> checksums;
+        bool hasTags = false;
+        message::View view(&message);
+        uint32_t end = DMS_MsgLenGet(&message), vs = VsOf(CMF_GetSessionID(&message));
+        for (uint32_t at = sizeof(CFG_CFGI_MSG_HDR); at + 4 <= end;) {
+            auto head = view.HeadAt(at);
+            Bytes value(view.Byte(at + 4), std::min<uint32_t>(head.length, end - at - 4));
+            if (head.type == CFG_BLOCK_DIFF_CKP)
+                checksums[paths.size()] = Number<uint32_t>(value, 0);
+            if (head.type == CFG_BLOCK_DIFF_LABEL)
+                hasTags = Number<uint32_t>(value, 0) == 0;
+            else if (head.type == CFG_BLOCK_DIFF_CKP)
+                paths.emplace_back(TextOf(value, 4, 256));
+            else if (head.type == CFG_BLOCK_DIFF_FILE)
+                paths.emplace_back(TextOf(value, 0, 256));
+            else if (head.type == CFG_BLOCK_DIFF_DOMAIN && paths.size() < 2)
+                paths.emplace_back();
+            if (head.type == CFG_BLOCK_DIFF_DOMAIN)
+                vs = DetachedOrFirst(Number<uint32_t>(value, 4));
+            at += 4 + head.length;
+        }
+        for (size_t i = 0; i < std::min(paths.size(), std::size(configurations)); ++i)
+            if (!paths[i].empty())
+                if (uint32_t result = configurations[i].Load(paths[i], checksums[i]))
+                    return result;
+        // Only what a rollback has the command line carry out needs the values; all else is for somebody to read.
+        const CFG_SESSION_CB *session = DEP_GetSessionCB(CMF_GetSessionID(&message));
+        const bool isCarriedOut = hasTags && session &&
+                                  (session->usState == CFG_SESSION_STATE_ROLLBACK_CFG_DIFF_READY ||
+                                   session->usState == CFG_SESSION_STATE_ROLLBACK_CHECK_FIR);
+        return WriteDifference(
+            configurations[0].configuration.Of(vs), configurations[1].configuration.Of(vs),
+            [&](const std::string &line) { text += line + "\r\n"; }, isCarriedOut ? Secrets::Kept : Secrets::Hidden);
+    }
+
+    void TellPage(const DMS_MSG &message, uint32_t result, std::string &text)
+    {
+        constexpr uint16_t TEXT = 122;
+        constexpr size_t LONGEST = 3200, BLOCKS = 12; // a block ends with a line, unless that is longer
+        struct __attribute__((packed)) Block {
+            uint8_t labels[46];
+            char text[LONGEST];
+            uint32_t length;
+            uint8_t more[1151];
+        };
+        static_assert(sizeof(Block) == 4401 && offsetof(Block, length) == 3246);
+        std::vector<size_t> blocks;
+        size_t page = 0;
+        while (page < text.size() && blocks.size() < BLOCKS) {
+            std::string_view piece = std::string_view(text).substr(page, LONGEST);
+            size_t line = page + piece.size() < text.size() ? piece.rfind('\n') : piece.npos;
+            blocks.push_back(line == piece.npos ? piece.size() : line + 1);
+            page += blocks.back();
+        }
+        Writer answer(Id(), message, page < text.size() ? CFG_MSGTRANS_TYPE_MID_RSP : CFG_MSGTRANS_TYPE_TER_RSP);
+        answer.Result(result);
+        size_t at = 0;
+        for (size_t length : blocks) {
+            Block block{};
+            block.length = static_cast<uint32_t>(text.copy(block.text, length, at));
+            answer.Add(TEXT, BytesOf(block));
+            at += length;
+        }
+        text.erase(0, page);
+        answer.Send();
+    }
+
+    CheckpointWriter checkpoints;
+    std::list<Message> saves; // the first one waits to be asked for its databases
+    std::map<std::pair<uint16_t, uint32_t>, std::string> differences;
+};
+
+} // namespace
+
+std::unique_ptr<Partner> MakeDbms()
+{
+    return std::make_unique<Dbms>();
+}
+
+} // namespace board

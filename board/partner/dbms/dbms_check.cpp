@@ -1,0 +1,119 @@
+#include "board/partner/dbms/dbms_check.h"
+
+#include <algorithm>
+#include <set>
+#include <unordered_map>
+
+#include "cfg.h"
+
+namespace board
+{
+namespace
+{
+
+// What a walk over changes knows: where they will be, and which class has which table.
+struct Walk {
+    explicit Walk(const Configuration &where) : where(where)
+    {
+        for (const MIM_CLASS_INFO *info : Classes())
+            classes[info->usTblId] = info;
+    }
+    // The class of a row, or null for what is no object.
+    const MIM_CLASS_INFO *ClassOf(const PLT_CHANGE &change) const
+    {
+        auto found = classes.find(change.usTblId);
+        uint32_t length = change.pucNew ? change.uiNewLen : change.uiOldLen;
+        return found != classes.end() && model::RowFits(*found->second, length) ? found->second : nullptr;
+    }
+    Configuration where;
+    std::unordered_map<uint16_t, const MIM_CLASS_INFO *> classes;
+    std::unordered_map<uint32_t, std::set<uint32_t>> deleted; // indexes, by class
+};
+
+bool Exists(const Configuration &where, uint32_t cid, uint32_t index)
+{
+    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
+    CMF_DB_CONDS conds{.usNum = 1};
+    conds.astCond[0].ucFieldId = static_cast<uint8_t>(info ? info->usFieldNum + 1 : 0);
+    memcpy(conds.astCond[0].aucValue, &index, sizeof index);
+    uint32_t count = 0;
+    return info && !CMF_TPC_CountMatchingRecs(where.cdb, where.db, info->usTblId, &conds, &count) && count > 0;
+}
+
+// A new row refers to nothing that somebody else has deleted meanwhile, and a port's frames are
+// not longer than the longest that there are.
+uint32_t CheckRow(const Configuration &candidate, model::Row row)
+{
+    constexpr uint32_t LONGEST_FRAME = 16000;
+    const MIM_CLASS_INFO &info = row.Class();
+    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
+        if (field.uiRefCid && row.IsSet(field.usFid) && !Exists(candidate, field.uiRefCid, row.Number(field)))
+            return CFG_ERR_RECORD_NOT_EXIST;
+        if (std::string_view(field.acName) == "mtu" && row.Number(field) > LONGEST_FRAME)
+            return CFG_ERR_PARA_INVALID;
+    }
+    return CFG_OK;
+}
+
+uint32_t CheckChange(const PLT_CHANGE *change, void *context)
+{
+    Walk &walk = *static_cast<Walk *>(context);
+    const MIM_CLASS_INFO *info = walk.ClassOf(*change);
+    if (!info)
+        return CFG_OK;
+    if (change->pucOld) { // also one that was deleted and made anew has lost its index
+        const uint32_t index = model::Row(*info, change->pucOld).Index();
+        if (!change->pucNew || model::Row(*info, change->pucNew).Index() != index)
+            walk.deleted[info->uiCid].insert(index);
+    }
+    return change->pucNew ? CheckRow(walk.where, model::Row(*info, change->pucNew)) : CFG_OK;
+}
+
+// No object of the product refers to a deleted one. An edit sees to that only for its own commands, and
+// only for what is there by then: not for what a script deletes, nor for what others commit later.
+uint32_t CheckDeleted(const Walk &walk)
+{
+    bool isReferred = false;
+    for (const auto &[table, info] : walk.classes)
+        for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum)) {
+            const auto deleted = walk.deleted.find(field.uiRefCid);
+            if (deleted == walk.deleted.end() || !IsOfProduct(info->uiCid))
+                continue;
+            const auto check = [&](model::Row row) {
+                isReferred |= row.IsSet(field.usFid) && deleted->second.contains(row.Number(field));
+            };
+            if (uint32_t result = ForEachRow(walk.where, *info, check))
+                return result;
+        }
+    return isReferred ? PLT_ERR_STILL_REFERRED_TO : CFG_OK;
+}
+
+uint32_t CanBeMadeAgain(const PLT_CHANGE *change, void *context)
+{
+    const Walk &walk = *static_cast<Walk *>(context);
+    const MIM_CLASS_INFO *info = walk.ClassOf(*change);
+    if (!info)
+        return CFG_OK;
+    model::Row row(*info, change->pucOld ? change->pucOld : change->pucNew);
+    bool exists = !FindObject(walk.where, row).empty();
+    return exists == (change->pucOld != nullptr) ? CFG_OK : CFG_ERR_CONFIG_CONFLICT;
+}
+
+} // namespace
+
+uint32_t CheckCandidate(const Configuration &candidate)
+{
+    if (candidate.cdb == PLT_DB_NONE)
+        return CFG_OK;
+    Walk walk(candidate);
+    const uint32_t result = PLT_StoreChanges(candidate.cdb, CheckChange, &walk);
+    return result ? result : CheckDeleted(walk);
+}
+
+uint32_t CheckAgain(uint32_t cdb, const Configuration &running)
+{
+    Walk walk(running);
+    return PLT_StoreChanges(cdb, CanBeMadeAgain, &walk);
+}
+
+} // namespace board

@@ -1,0 +1,14 @@
+// What a commit may not do, and what edits may not do when they are played again.
+#pragma once
+#include "board/language/command_text.h"
+
+namespace board
+{
+
+// Whether the candidate may become the running configuration: 0, or why not.
+uint32_t CheckCandidate(const Configuration &candidate);
+// Whether a candidate's changes can still be made in that configuration: what they change is there,
+// and what they make is not.
+uint32_t CheckAgain(uint32_t cdb, const Configuration &running);
+
+} // namespace board

@@ -1,0 +1,88 @@
+// Queries for records.
+#include <algorithm>
+
+#include "board/partner/ecm/ecm.h"
+#include "platform/model/command_block.h"
+#include "platform/model/secret.h"
+
+namespace board
+{
+namespace
+{
+
+// Whether the row has the values that the query names.
+bool Matches(const message::View &view, model::Row row)
+{
+    constexpr uint32_t NUMBER = 217, FIRST = 224;
+    uint32_t at = FIRST;
+    for (uint32_t left = view.Get<uint8_t>(NUMBER); left; --left) {
+        auto field = view.Get<model::CommandField>(at);
+        at += sizeof field;
+        const MIM_FIELD_INFO *info = model::FieldOf(row.Class(), field.fid);
+        if (!info || at + field.length > view.Length() || field.length > info->usLen ||
+            !std::equal(view.Byte(at), view.Byte(at) + field.length, row.Value(*info).begin()))
+            return false;
+        at += field.length;
+    }
+    return true;
+}
+
+} // namespace
+
+void Ecm::QueryRecords(const DMS_MSG &message)
+{
+    constexpr uint32_t CLASS = 212;
+    auto query = std::pair(CMF_GetSessionID(&message), TransNo(message));
+    if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ) {
+        message::View view(&message);
+        Records &found = records[query] = {MIM_LIB_SearchClassInfoByCid(view.Get<uint32_t>(CLASS)), {}};
+        if (!found.info) {
+            records.erase(query);
+            return void(Answer(message, CFG_ERR_CLASS_INVALID).Send());
+        }
+        ForEachRow(ViewOf(query.first), *found.info, [&](model::Row row) {
+            const model::NewRow hidden = model::WithoutSecrets(row);
+            if (const model::Row shown = hidden.View(); Matches(view, shown))
+                found.values.insert(found.values.end(), shown.Values().begin(), shown.Values().end());
+        });
+    }
+    TellRecords(message, records[query]);
+    if (records[query].values.empty())
+        records.erase(query);
+}
+
+void Ecm::TellRecords(const DMS_MSG &message, Records &found)
+{
+    constexpr uint16_t RECORDS = 8;
+    constexpr size_t MOST = 32000;
+    struct __attribute__((packed)) Head {
+        uint32_t cid;
+        uint8_t spare[6], fields, spare2;
+        uint16_t length, count;
+    };
+    struct Field {
+        uint32_t fid;
+        uint16_t type, length;
+    };
+    static_assert(sizeof(Head) == 16 && offsetof(Head, fields) == 10 && sizeof(Field) == 8);
+    if (found.values.empty())
+        return void(Answer(message, CFG_OK).Send());
+    const MIM_CLASS_INFO &info = *found.info;
+    size_t count = std::min(found.values.size() / info.uiRecLen, std::max<size_t>(1, MOST / info.uiRecLen));
+    std::vector<uint8_t> value;
+    auto add = [&](Bytes bytes) { value.insert(value.end(), bytes.begin(), bytes.end()); };
+    add(BytesOf(Head{info.uiCid,
+                     {},
+                     static_cast<uint8_t>(info.usFieldNum),
+                     0,
+                     static_cast<uint16_t>(info.uiRecLen),
+                     static_cast<uint16_t>(count)}));
+    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
+        add(BytesOf(Field{field.usFid, model::MessageType(field), field.usLen}));
+    add(Bytes(found.values).first(count * info.uiRecLen));
+    found.values.erase(found.values.begin(), found.values.begin() + static_cast<ptrdiff_t>(count * info.uiRecLen));
+    Writer answer(Id(), message, found.values.empty() ? CFG_MSGTRANS_TYPE_TER_RSP : CFG_MSGTRANS_TYPE_MID_RSP);
+    answer.Result(CFG_OK).Add(RECORDS, value).Send();
+}
+
+} // namespace board

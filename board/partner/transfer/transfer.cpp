@@ -1,0 +1,238 @@
+#include "board/partner/transfer/transfer.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "board/partner/transfer/transfer_station.h"
+#include "file/inner_transaction.h"
+#include "file/operation/operation_result.h"
+#include "file/server/periodic_backup.h"
+#include "file/startup/node_sync.h"
+#include "platform/system/place.h"
+
+namespace board
+{
+namespace
+{
+
+constexpr uint32_t TYPE_TRANSFER = 220;
+
+std::string RealPathOf(const std::string &path)
+{
+    char real[PATH_MAX] = "";
+    PLT_RealPath(path.c_str(), real, sizeof real);
+    return real;
+}
+
+// What a thread works on. It holds the password no longer than it lives.
+struct Cargo {
+    CFG_QVCM_TRANSFILE_REC order;
+    std::string content;
+    ~Cargo() { explicit_bzero(&order, sizeof order); }
+};
+
+// The file of this board that an order means: one of the session's startup folder, or one that waits for
+// a server in the folder which all domains share. Empty for any other name.
+std::string LocalFile(uint16_t session, const std::string &name)
+{
+    uint32_t ls = 0, vs = 0;
+    if (DEP_SessionGetDomainIDBySessId(session, &ls, &vs, nullptr))
+        return "";
+    if (PLT_IsOnePart(name))
+        return PLT_StartupPlace(ls, vs) + name;
+    const std::string waiting = PLT_StartupPlace(ls, 0) + name;
+    return PLT_PathIn(waiting, {CFG_FTP_CLIENT_DIR}) ? waiting : "";
+}
+
+TransferOutcome Store(const std::string &content, const std::string &path)
+{
+    if (CMF_IsDiskLow(path.c_str(), content.size(), nullptr))
+        return {CFG_INFO_DISK_FULL, "no room for the file"};
+    if (PLT_ReplaceFile(path.c_str(), content.data(), static_cast<uint32_t>(content.size())))
+        return {CFG_INFO_TRANSFER_FAILED, "the file cannot be written"};
+    return {};
+}
+
+} // namespace
+
+bool ReadWholeFile(const std::string &path, std::string &content)
+{
+    const std::string real = RealPathOf(path);
+    std::error_code failed;
+    const uintmax_t size = std::filesystem::file_size(real, failed);
+    if (failed || size > MOST_FILE_BYTES)
+        return false;
+    content.resize(size);
+    return std::ifstream(real, std::ios::binary).read(content.data(), static_cast<std::streamsize>(size)).good();
+}
+
+TransferService::TransferService(const std::string &boardFolder)
+    : Asker(TYPE_TRANSFER, LOC_GetLocationID() << 8 | 1), knownHosts(boardFolder + "/" + KNOWN_HOSTS)
+{
+}
+
+TransferService::~TransferService() = default;
+
+uint32_t TransferService::IdOn(uint32_t board)
+{
+    return PLT_MakeCid(TYPE_TRANSFER, board, 1);
+}
+
+// ---- Orders -------------------------------------------------------------------------------------
+
+TransferService::Order::~Order()
+{
+    QEB_ReltmrStop(timer);
+    task = {};
+    if (request) // it may hold a password
+        explicit_bzero(request.get(), DMS_MsgLenGet(request.get()));
+}
+
+void TransferService::HandleRequest(const DMS_MSG &message)
+{
+    constexpr Row<TransferService> TABLE[] = {
+        {CFG_CFGI_ACTION, &TransferService::Begin},
+        {CFG_CFGI_CANCEL, &TransferService::Cancel},
+        {PIECE_OF_FILE, &TransferService::TakePiece},
+        {THREAD_ENDED, &TransferService::TakeEndedThreads},
+    };
+    if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER)
+        GiveUp(CFG_ERR_MSG_PROC_TIME_OUT, [](const Order &order) { return order.deadline <= PLT_NowMs(); });
+    else
+        Serve(TABLE, message);
+    orders.remove_if([](const Order &order) { return order.task.Done(); });
+}
+
+void TransferService::Begin(const DMS_MSG &message)
+{
+    // Each lasts as long as the component waits for it.
+    struct Kind {
+        uint32_t cid, ms;
+        Task<uint32_t> (TransferService::*run)(const DMS_MSG &request);
+    };
+    static constexpr Kind KINDS[] = {
+        {CFG_ACTION_TRANSFILE, CFG_SUB_TRANSFILE_MS, &TransferService::WithServer},
+        {CFG_ACTION_ZFTP_STATUS, CFG_SUB_TRANSFILE_MS, &TransferService::WithStation},
+        {CFG_CLASS_SYN_CFGFILE, CFG_SYN_CFGFILE_MS, &TransferService::StartupFileToNode},
+        {CFG_ACTION_COLD_STANDBY, CFG_SYN_CFGFILE_MS, &TransferService::BackupsToOtherBoard},
+    };
+    const DEP_OBJ_BLOCK *object = ObjectOf(message);
+    const Kind *kind = std::ranges::find(KINDS, object ? uint32_t{object->uiClassId} : 0, &Kind::cid);
+    if (kind == std::end(KINDS))
+        return void(Answer(message, CFG_ERR_CLASS_INVALID).Send());
+    Order &order = orders.emplace_back();
+    order.request = Copy(message);
+    order.deadline = PLT_NowMs() + kind->ms;
+    if (!order.request || QEB_ReltmrMsgStart(&order.timer, Id(), kind->ms, 0, 0, nullptr, CFG_TIMER_ONCE))
+        return void(Answer(message, CFG_ERR_MALLOC_FAILED).Send());
+    order.task = (this->*kind->run)(*order.request);
+}
+
+// It has no answer of its own: the order gets its last one.
+void TransferService::Cancel(const DMS_MSG &message)
+{
+    GiveUp(CFG_ERR_OPERATION_CANCELED, [&](const Order &order) {
+        const DMS_MSG *request = order.request.get();
+        return TransNo(*request) == TransNo(message) && CMF_GetSessionID(request) == CMF_GetSessionID(&message);
+    });
+}
+
+void TransferService::GiveUp(uint32_t result, const std::function<bool(const Order &)> &isMeant)
+{
+    for (Order &order : orders)
+        if (!order.task.Done() && isMeant(order)) {
+            order.task = {};
+            Answer(*order.request, result).Send();
+        }
+}
+
+uint32_t TransferService::Finish(const DMS_MSG &request, const TransferOutcome &outcome)
+{
+    if (!outcome.failure)
+        return Answer(request, CFG_OK).Send();
+    CMF_Diag(Id(), CFG_ERR_TRANSFILE_FAILED, "A file was not transferred: %s.", outcome.reason);
+    const Information why[] = {InformationOf(outcome.failure)};
+    return Answer(request, CFG_ERR_TRANSFILE_FAILED, why).Send();
+}
+
+// ---- Threads ------------------------------------------------------------------------------------
+
+// Work that a task waits for while the loop goes on. When the task is given up, the thread is told to
+// stop and nobody waits for that: the work must own what it uses.
+class TransferService::Aside
+{
+public:
+    Aside(TransferService &service, Work work) : mine(service.threads.emplace_back())
+    {
+        mine.thread = std::jthread([&mine = mine, id = service.Id(), work = std::move(work)](std::stop_token stop) {
+            mine.outcome = work(stop);
+            mine.hasEnded = true;
+            if (!stop.stop_requested())
+                Writer(id, THREAD_ENDED, CFG_SESSION_NONE, 0).SendTo(id);
+        });
+    }
+    ~Aside()
+    {
+        if (isWaiting) {
+            mine.waiting = nullptr;
+            mine.thread.request_stop();
+        }
+    }
+    Aside(const Aside &) = delete;
+
+    bool await_ready() const { return false; }
+    void await_suspend(std::coroutine_handle<> next) { mine.waiting = next; }
+    TransferOutcome await_resume()
+    {
+        isWaiting = false;
+        return mine.outcome;
+    }
+
+private:
+    Thread &mine;
+    bool isWaiting = true;
+};
+
+void TransferService::TakeEndedThreads(const DMS_MSG &)
+{
+    for (auto one = threads.begin(); one != threads.end();) {
+        const bool hasEnded = one->hasEnded;
+        if (hasEnded && one->waiting)
+            one->waiting.resume();
+        one = hasEnded ? threads.erase(one) : std::next(one);
+    }
+}
+
+// ---- Servers and stations -------------------------------------------------------------------------
+
+Task<uint32_t> TransferService::WithServer(const DMS_MSG &request)
+{
+    auto cargo = std::make_shared<Cargo>();
+    ReadRecord(*ObjectOf(request), cargo->order);
+    const bool isSent = cargo->order.uiDirection == CFG_TRANS_SEND;
+    const std::string path =
+        LocalFile(CMF_GetSessionID(&request), isSent ? cargo->order.szSrcFile : cargo->order.szDstFile);
+    if (path.empty() || (isSent && !ReadWholeFile(path, cargo->content)))
+        co_return Finish(request, {CFG_INFO_NO_FILE, "no such file in the startup folder"});
+    Aside exchange(*this, [cargo, knownHosts = knownHosts](std::stop_token stop) {
+        return Exchange(cargo->order, knownHosts, cargo->content, stop);
+    });
+    const TransferOutcome outcome = co_await exchange;
+    co_return Finish(request, outcome.failure || isSent ? outcome : Store(cargo->content, path));
+}
+
+Task<uint32_t> TransferService::WithStation(const DMS_MSG &request)
+{
+    static constexpr TransferOutcome FAILED{CFG_INFO_TRANSFER_FAILED, "the station's folder cannot be watched"};
+    CFG_ZFTP_STATUS_REC order;
+    ReadRecord(*ObjectOf(request), order);
+    if (!PLT_PathIn(order.szFileName, {CFG_ZFTP_DIR}))
+        co_return Finish(request, FAILED);
+    auto watch = std::make_shared<StationWatch>(RealPathOf(order.szFileName), order.uiPut != 0);
+    Aside wait(*this, [watch](std::stop_token stop) { return watch->Wait(stop) ? TransferOutcome{} : FAILED; });
+    const TransferOutcome outcome = co_await wait;
+    co_return Finish(request, outcome);
+}
+
+} // namespace board

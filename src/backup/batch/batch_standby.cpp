@@ -1,0 +1,170 @@
+#include "backup/batch/batch_standby.h"
+
+#include <string>
+
+#include "backup/standby/standby.h"
+#include "backup/step_trace.h"
+#include "backup/type/file_object.h"
+#include "checkpoint/checkpoint_folder.h"
+#include "commit/trial/testrun.h"
+#include "frame/failure.h"
+#include "frame/state/config_policy.h"
+#include "frame/state/local_data.h"
+#include "frame/time/file_text_time.h"
+#include "ha/role/self_failure.h"
+#include "ha/upgrade/upgrade.h"
+#include "platform/database/base_data.h"
+#include "platform/database/running.h"
+#include "platform/helpers/comparison.h"
+#include "platform/model/master_atom.h"
+#include "platform/model/point.h"
+#include "platform/model/trial_note.h"
+
+namespace
+{
+
+constexpr uint32_t EVENT_EFFECT = 37, EVENT_REPLACED = 39;
+constexpr uint32_t DIR_MODE = 0750;
+constexpr char HELD[] = "backup"; // in front of the names of files that wait for the batch's end
+constexpr char HELD_FILES[] = "backupcfgdiff_*";
+
+uint32_t PathOf(const char *szName, char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
+{
+    return CMF_DBDiff_GetFullPath(szName, szPath, sizeof(szPath), pstLocal);
+}
+
+uint32_t Release(const char *szHeld, CFG_LOCAL_DATA *pstLocal)
+{
+    char szSource[CFG_PATH_LEN] = "", szTarget[CFG_PATH_LEN] = "";
+    uint32_t uiRet = PathOf(szHeld, szSource, pstLocal);
+    if (!uiRet)
+        uiRet = PathOf(szHeld + strlen(HELD), szTarget, pstLocal);
+    if (!uiRet)
+        uiRet = KEL_Rename(szSource, szTarget);
+    CFG_DEBUG("ReplaceDiffFile rename file srcName:%s dstName:%s, return 0x%x.", szSource, szTarget, uiRet);
+    return uiRet;
+}
+
+// All objects are in place: this board stands as the master does.
+uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiRdbId = CFG_DB_NONE;
+    if (uint32_t uiRet = CFG_GetRDBID(pstLocal->uiLrID, 0, &uiRdbId, pstLocal))
+        Fail(uiRet, "GetRDBID");
+    if (uint32_t uiRet = MIM_DRM_CheckRDBPkgVersionByDBID(uiRdbId)) {
+        AddStep(szTrace, "MIM_DRM_CheckRDBPkgVersionByDBID ret(%u)\n", uiRet);
+        LogTrouble(uiRet, szTrace, pstLocal);
+    }
+    CFG_DEBUG("Update batch backup state to %u form %u, File: %s, FUNC: %s, Line: %u\r\n", CFG_BATCH_END,
+              pstLocal->stBackupCb.BatchState, __FILE__, __func__, __LINE__);
+    pstLocal->stBackupCb.BatchState = CFG_BATCH_END;
+    CFG_DEBUG("[CFG_Bakevt_BatchBackupEffect] Effect End");
+    if (uint32_t uiRet = CFG_ConfigPolicyGet(&pstLocal->stPolicy, pstLocal))
+        Fail(uiRet, "ConfigPolicyGet");
+    if (uint32_t uiRet = MIM_RefreshMasterCacheForDimCfgWhiteList(uiRdbId, pstLocal))
+        Fail(uiRet, "DimCfgWhiteList");
+    DropCheckpointsSetAside(pstLocal);
+    const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal);
+    CMF_ReportEvent(pstLocal->ThisCid, EVENT_REPLACED, uiRet);
+    AddStep(szTrace, "BATCHBAK_END ret(%u)\n", uiRet);
+    return uiRet;
+}
+
+} // namespace
+
+uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("[CFG_Bakevt_BatchBackupEffect] Effect start....");
+    char szTrace[CFG_STEP_TRACE_SIZE] = "";
+    AddStep(szTrace, "Begin to batch backup Effect\n");
+    uint32_t uiRet = CFG_DefaultEffect(pstTrans, pstLocal);
+    CMF_ReportEvent(pstLocal->ThisCid, EVENT_EFFECT, uiRet);
+    AddStep(szTrace, "DefaultEffect ret(%u)\n", uiRet);
+    if (uiRet) {
+        LogTrouble(uiRet, szTrace, pstLocal);
+        Fail(uiRet, "DefaultEffect");
+        // Checkpoints that found no place are no reason to do without a standby.
+        if (uiRet != CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
+            return uiRet;
+    }
+    if (pstTrans->usBakState == CFG_BAK_STATE_RESTORED)
+        uiRet = Finish(szTrace, pstLocal);
+    LogTrouble(uiRet, szTrace, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiBase = 0, uiLast = 0; // the base has come with the batch, and its file goes with the old points
+    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
+    if (uint32_t uiRet = CMF_DBDiff_DeleteAll(0, "BatchBackupReplace", pstLocal))
+        Fail(uiRet, "DBDiffDeleteAll");
+    std::string names;
+    char szPattern[CFG_PATH_LEN] = "";
+    KEL_VFS_FIND stFind{};
+    uint32_t uiRet = PathOf(HELD_FILES, szPattern, pstLocal);
+    if (!uiRet && !(uiRet = KEL_VFS_FindFirst(szPattern, &stFind))) {
+        for (; !uiRet; uiRet = KEL_VFS_FindNext(&stFind)) {
+            if (KEL_VFS_IsSubdir(&stFind))
+                continue;
+            char szResult[32];
+            snprintf(szResult, sizeof(szResult), "(Ret:0x%x)", Release(stFind.szName, pstLocal));
+            if (names.size() < CFG_STEP_TRACE_SIZE - 1)
+                names += std::string(" ") + (stFind.szName + strlen(HELD)) + szResult;
+        }
+        KEL_VFS_FindClose(&stFind);
+    }
+    Release((std::string(HELD) + PLT_DM_TRIAL_NOTE).c_str(), pstLocal); // there is one only during a trial
+    CFG_DEBUG("ReplaceDiffFile rename files end. uiRet:%d.", uiRet);
+    CMF_DBDiff_Destroy(0);
+    const uint32_t uiInitRet = CMF_DBDiff_Init(0, pstLocal->stPolicy.ucDiffDbParameter, pstLocal);
+    if (uiInitRet)
+        Fail(uiInitRet, "DBDiffInit");
+    else if (SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal))
+        Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "BatchBackupReplace", pstLocal), "UpdateBaseID");
+    TellPointsOfAllTrials(pstLocal); // the note may be that of a batch that was broken off
+    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
+    CMF_DiagLogBootEvent("BatchBackupReplace", "Batch Backup DBDiff Effect.base:%u,last:%u,file list:%.511s.", uiBase,
+                         uiLast, names.c_str());
+    return CFG_OK;
+}
+
+uint32_t CFG_DBDiff_BatchBackupRestore(uint32_t, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    const auto *pstHead = static_cast<const CFG_BAK_FILE_REC *>(pvData);
+    if (!pstLocal || !pstHead) {
+        CFG_DEBUG("CMF_DBDiff_BatchBackupRestore without data");
+        return CFG_OK;
+    }
+    if (!pstHead->acFileRelPath[0]) {
+        Note("FileNoExistR", CFG_ERR_FILE_IS_NOT_EXIST);
+        return CFG_OK;
+    }
+    char szPath[CFG_PATH_LEN] = "", szTmpPath[CFG_BAK_TMP_PATH_SIZE] = "", szDir[CFG_PATH_LEN] = "",
+         szHeld[CFG_PATH_LEN] = "";
+    CFG_DEBUG("CMF_DBDiff_BatchBackupRestore Rel path %s \r\n", pstHead->acFileRelPath);
+    if (uint32_t uiRet = CFG_GetAbsolutPathName(pstHead->acFileRelPath, szPath, pstLocal))
+        return Fail(uiRet, "GetAbsoluteRet");
+    if (uint32_t uiRet = CFG_GetBakTmpFileAbsPath(pstHead, szTmpPath, pstLocal))
+        return Fail(uiRet, "GetTempPathErr");
+    const char *szName = CMF_GetFileNameFromPath(szPath);
+    if (!szName)
+        return Fail(CFG_ERR_PARA_INVALID, "GetAbsoluteRet");
+
+    char szHeldName[CFG_PATH_LEN + sizeof(HELD)];
+    snprintf(szHeldName, sizeof(szHeldName), "%s%.63s", HELD, szName);
+    if (uint32_t uiRet = PathOf(szHeldName, szHeld, pstLocal))
+        return Fail(uiRet, "GetHeldPath");
+    if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szHeld, szDir, sizeof(szDir)))
+        return Fail(uiRet, "GetHeldPath");
+    if (!KEL_VFS_IsDirExist(szDir))
+        if (uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, DIR_MODE); uiRet && !KEL_VFS_IsDirExist(szDir))
+            return Fail(uiRet, "CreateDir");
+    CFG_UndoProtectFile(szPath, pstLocal);
+    if (uint32_t uiRet = CFG_RenameTmpFile(szTmpPath, szHeld, pstLocal)) {
+        CFG_LogRestoreDiffPointFail(szTmpPath, pstLocal, uiRet);
+        return Fail(uiRet, "CFG_RenameTmpFileErr");
+    }
+    CFG_DEBUG("CMF_DBDiff_BatchBackupRestore NewFileAbsPath %s \r\n", szHeld);
+    return CFG_OK;
+}

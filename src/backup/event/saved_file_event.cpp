@@ -1,0 +1,59 @@
+// The order is that of a save: files, then the name, then the base of the points. Each object stops
+// the event when it fails, so a standby keeps its points until it has the file that holds them.
+#include "backup/event/saved_file_event.h"
+
+#include "backup/batch/batch_item.h"
+#include "backup/tell_standby.h"
+#include "frame/state/local_data.h"
+#include "ha/upgrade/upgrade.h"
+#include "platform/system/startup.h"
+#include "vs/description.h"
+
+namespace
+{
+
+struct SavedFiles {
+    uint32_t uiVrID;
+    const char *szSaved;
+};
+
+uint32_t AppendNextStart(CFG_BAK_TRANS *pstTrans, const SavedFiles &stSaved, CFG_LOCAL_DATA *pstLocal)
+{
+    char szNext[256] = "";
+    if (uint32_t uiRet = CFG_GetNextStartupFile(pstLocal->uiLrID, stSaved.uiVrID, szNext, pstLocal))
+        return Fail(uiRet, "NextStartup");
+    if (*szNext && strcmp(szNext, stSaved.szSaved) != 0)
+        if (uint32_t uiRet = AppendStartupFile(pstTrans, stSaved.uiVrID, szNext, CFG_BAK_STOP, pstLocal))
+            return uiRet;
+    if (uint32_t uiRet = AppendInnerFiles(pstTrans, stSaved.uiVrID, CFG_BAK_STOP, pstLocal))
+        return uiRet;
+    for (CFG_BACKUP_TYPE enType : {CFG_BACKUP_TYPE_CUR_STARTUP, CFG_BACKUP_TYPE_NEXT_STARTUP})
+        if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, enType, stSaved.uiVrID, pstLocal))
+            return Fail(uiRet, "StartupRecord");
+    // The standby of an upgrade has points of its own version.
+    if (stSaved.uiVrID != 0 || IsUpgrading(pstLocal))
+        return CFG_OK;
+    return Report(CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CONFIG_POINT, 0, pstLocal), "ConfigPoint");
+}
+
+} // namespace
+
+void TellStandbySavedFiles(uint32_t uiVrID, const char *szSaved, CFG_LOCAL_DATA *pstLocal)
+{
+    if (StaysLocal("bak saved file", pstLocal))
+        return;
+    const SavedFiles stSaved{uiVrID, szSaved};
+    TellStandby(CFG_BAKEVT_SAVED_FILES, &stSaved, pstLocal);
+}
+
+uint32_t CFG_Bakevt_SavedFilesCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    const auto *pstSaved = static_cast<const SavedFiles *>(pvHandle);
+    if (!pstSaved)
+        return Fail(CFG_ERR_PARA_NULLPTR, "SavedFiles");
+    if (*pstSaved->szSaved)
+        if (uint32_t uiRet = AppendStartupFile(pstTrans, pstSaved->uiVrID, pstSaved->szSaved, CFG_BAK_STOP, pstLocal))
+            return uiRet;
+    return HasOwnFiles(pstLocal->uiLrID, pstSaved->uiVrID, pstLocal) ? AppendNextStart(pstTrans, *pstSaved, pstLocal)
+                                                                     : CFG_OK;
+}

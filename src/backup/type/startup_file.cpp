@@ -1,0 +1,344 @@
+#include "backup/type/startup_file.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "backup/batch/batch_item.h"
+#include "backup/payload.h"
+#include "backup/type/config_file_type.h"
+#include "checkpoint/clear/clear_record.h"
+#include "checkpoint/delete_checkpoint.h"
+#include "checkpoint/file_name.h"
+#include "file/save/save.h"
+#include "frame/list.h"
+#include "frame/state/local_data.h"
+#include "platform/system/protected_file.h"
+#include "session/end_session.h"
+#include "session/session.h"
+#include "vs/description.h"
+
+namespace
+{
+
+constexpr uint32_t PATH_SIZE = 255;
+constexpr uint32_t MAIN_AREA = 0, BACKUP_AREA = 1;
+constexpr uint32_t STARTUP_ENV_ITEM = 0x80000005; // of the product
+constexpr uint16_t NO_SESSION_STATE = 33;
+constexpr uint32_t ORIG_STATE_AT = 424; // of a rollback handle as it travels
+
+uint32_t AppendStartupRecords(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    for (uint16_t usType : {CFG_BACKUP_TYPE_CUR_STARTUP, CFG_BACKUP_TYPE_NEXT_STARTUP})
+        if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, usType, uiVrID, pstLocal))
+            return Fail(uiRet, "StartupRecord");
+    return CFG_OK;
+}
+
+// A file of the whole board, which has its own name on both boards.
+struct BoardFile {
+    const char *szRelPath;
+    uint16_t usType;
+    const char *szName;
+    const char *szCopied, *szDeleted; // for the log
+};
+constexpr BoardFile DEFAULT_FILE = {"data/startup_default.conf", CFG_BACKUP_TYPE_COPY_STARTUPFILE,
+                                    "startup_default.conf", "Bak copy default startup def cfg(ret=0x%x)",
+                                    "Bak delete default startup def cfg(ret=0x%x)"};
+constexpr BoardFile MINI_SYSTEM_FILE = {"data/minisystem/miniSystem.conf", CFG_BACKUP_TYPE_COPY_STARTUPFILE,
+                                        "miniSystem.conf", "Bak copy mini-system startup file.(ret=0x%x)",
+                                        "Bak delete mini-system startup file(ret=0x%x)"};
+constexpr BoardFile INFO_FILE = {"data/startupInfo", CFG_BACKUP_TYPE_COPY_COMMFILE, "startupInfo",
+                                 "Bak copy startup info file.(ret=0x%x)", "Bak delete startup info file(ret=0x%x)"};
+
+uint32_t Append(CFG_BAK_TRANS *pstTrans, const BoardFile &stFile, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_BAK_FILE_REC stRec{};
+    CopyText(stRec.acFileRelPath, stFile.szRelPath);
+    if (uint32_t uiRet = CFG_GetAbsolutPathName(stFile.szRelPath, stRec.acFileAbsPath, pstLocal))
+        return Fail(uiRet, "GetAbsolute");
+    uint32_t uiRet;
+    if (KEL_VFS_IsFileExist(stRec.acFileAbsPath)) {
+        uiRet = CFG_AppendObj2BakTransByPtrWithContinueFlag(pstTrans, stFile.usType, &stRec, sizeof(stRec),
+                                                            CFG_BAK_SKIP_RESTORE, pstLocal);
+        CMF_DiagLogFileOperation(stFile.szName, "bak copy", stFile.szCopied, uiRet);
+    } else {
+        CFG_BAK_DEL_CFGFILE stDelete{};
+        CopyText(stDelete.aucFileName, stFile.szName);
+        uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_DELETE_CFG_FILE, &stDelete, sizeof(stDelete),
+                                                pstLocal);
+        CMF_DiagLogFileOperation(stFile.szName, "bak delete", stFile.szDeleted, uiRet);
+    }
+    return uiRet ? Fail(uiRet, stFile.szName) : CFG_OK;
+}
+
+// The same for the standby that deletes one, in both areas.
+struct DeletedFile {
+    uint32_t (*pfnPath)(char *szPath, uint32_t uiSize, uint32_t uiArea, CFG_LOCAL_DATA *pstLocal);
+    const char *szName, *szWhat, *szItem, *szBackupItem;
+    const char *szDeleted, *szNoBackup; // for the log
+};
+constexpr DeletedFile DELETED_DEFAULT = {CFG_GetStartupDefaultCfgPath,
+                                         "startup_default.conf",
+                                         "default",
+                                         "DelDefCfg",
+                                         "DelBakDefCfg",
+                                         "Bak restore delete default startup def cfg(ret=0x%x)",
+                                         "Have no backup dir(ret=0x%x)"};
+constexpr DeletedFile DELETED_MINI_SYSTEM = {CFG_GetMiniSystemCfgPath,
+                                             "miniSystem.conf",
+                                             "mini-system",
+                                             "DelMiniCfg",
+                                             "DelBakMiniCfg",
+                                             "Bak restore delete mini-system startup file.(ret=0x%x)",
+                                             "Have no mini-system backup dir(ret=0x%x)"};
+
+uint32_t DeleteOne(const DeletedFile &stFile, const char *szPath)
+{
+    uint32_t uiRet = PLT_RemoveFile(szPath);
+    if (!uiRet)
+        return CFG_OK;
+    CMF_DiagLogFileOperation(stFile.szName, "bak restore delete", stFile.szDeleted, uiRet);
+    return Fail(uiRet, stFile.szItem);
+}
+
+uint32_t Delete(const DeletedFile &stFile, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("begin delete %s configuration.", stFile.szWhat);
+    char szPath[PATH_SIZE + 1] = {};
+    if (uint32_t uiRet = stFile.pfnPath(szPath, PATH_SIZE, MAIN_AREA, pstLocal)) {
+        CMF_DiagLogFileOperation(stFile.szName, "bak restore delete", stFile.szDeleted, uiRet);
+        return Fail(uiRet, stFile.szItem);
+    }
+    if (uint32_t uiRet = DeleteOne(stFile, szPath))
+        return uiRet;
+    if (uint32_t uiRet = stFile.pfnPath(szPath, PATH_SIZE, BACKUP_AREA, pstLocal)) {
+        Note(stFile.szBackupItem, uiRet);
+        CMF_DiagLogFileOperation(stFile.szName, "bak restore delete", stFile.szNoBackup, uiRet);
+        return CFG_OK;
+    }
+    CFG_DEBUG("begin delete bak %s configuration.", stFile.szWhat);
+    return DeleteOne(stFile, szPath);
+}
+
+} // namespace
+
+uint32_t CFG_BakConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint8_t ucFlag)
+{
+    if (uiVrID != CFG_BAK_ALL_VS) {
+        if (!HasOwnFiles(pstLocal->uiLrID, uiVrID, pstLocal))
+            return CFG_OK;
+        uint32_t uiRet = CFG_BakVsConfigStartupFile(pstTrans, uiVrID, pstLocal, ucFlag);
+        if (uiRet)
+            Fail(uiRet, "BakVsConfig");
+        CFG_DEBUG("Backup one vs startup file: Vr = %d, uiRet = 0x%08x. \r\rn", uiVrID, uiRet);
+        return AppendStartupRecords(pstTrans, uiVrID, pstLocal);
+    }
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        if (!HasOwnFiles(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal))
+            continue;
+        uint32_t uiRet = CFG_OK;
+        if (!ProductChoosesStartup(pstLocal->stPolicy))
+            uiRet = CFG_BakVsConfigStartupFile(pstTrans, stVrCb.uiVrID, pstLocal, ucFlag);
+        if (uiRet)
+            Fail(uiRet, "StartupFile");
+        CFG_DEBUG("Backup all vs startup file: Lr = %d, Vr = %d, uiRet = 0x%08x. \r\rn", stVrCb.uiLrID, stVrCb.uiVrID,
+                  uiRet);
+        if ((uiRet = AppendStartupRecords(pstTrans, stVrCb.uiVrID, pstLocal)))
+            return uiRet;
+    }
+    return CFG_OK;
+}
+
+uint32_t CFG_BakLsDefaultStartupFile(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
+{
+    return Append(pstTrans, DEFAULT_FILE, pstLocal);
+}
+
+uint32_t CFG_BakMiniSystemStartupFile(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
+{
+    return Append(pstTrans, MINI_SYSTEM_FILE, pstLocal);
+}
+
+uint32_t CFG_BakStartupInfoFile(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
+{
+    return Append(pstTrans, INFO_FILE, pstLocal);
+}
+
+uint32_t CFG_DeleteStartupDefaultCfgFile(CFG_LOCAL_DATA *pstLocal)
+{
+    return Delete(DELETED_DEFAULT, pstLocal);
+}
+
+uint32_t CFG_DeleteMiniSystemCfgFile(CFG_LOCAL_DATA *pstLocal)
+{
+    return Delete(DELETED_MINI_SYSTEM, pstLocal);
+}
+
+uint32_t CFG_Bakevt_BakUpdateUserSessionCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_USER_SESSIONS, reinterpret_cast<uint64_t>(pvHandle),
+                                  pstLocal);
+}
+
+uint32_t CFG_Bakevt_BakStartupModeCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_STARTUP_MODE, reinterpret_cast<uint64_t>(pvHandle),
+                                  pstLocal);
+}
+
+uint32_t CFG_Bakevt_CurStartupEnvCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_STARTUP_ENV, reinterpret_cast<uint64_t>(pvHandle),
+                                  pstLocal);
+}
+
+// ---- All checkpoints of a virtual system are gone
+
+uint32_t CFG_Baktype_ClearCkpAllExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
+                                            CFG_LOCAL_DATA *)
+{
+    const auto uiVrID = static_cast<uint32_t>(reinterpret_cast<uint64_t>(pvData));
+    return PutRecord(uiVrID, pusLen, pvOut, pucIsEnd, "ClearCkpAll");
+}
+
+uint32_t CFG_Baktype_ClearCkpAllRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiVrID;
+    if (!GetRecord(uiVrID, uiLen, pvData))
+        return Fail(CFG_ERR_PARA_INVALID, "ClearCkpAll");
+    if (uint32_t uiRet = CFG_DestroyCheckPointMngInfo(uiVrID, pstLocal))
+        Fail(uiRet, "DelCkpRet");
+    DeleteCheckpointFiles(uiVrID, pstLocal);
+    CFG_DelCkpFromBak("*.chk", CFG_CKP_DIR, uiVrID);
+    return CFG_OK;
+}
+
+// ---- How clearing the configuration of an interface went
+
+uint32_t CFG_Baktype_ClearIfCfgRsltExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
+                                               CFG_LOCAL_DATA *)
+{
+    if (!pvData)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ClearIfCfgRslt");
+    CFG_BAK_CLEARIF_RSLT stRslt = *static_cast<const CFG_BAK_CLEARIF_RSLT *>(pvData);
+    stRslt.szIfName[sizeof(stRslt.szIfName) - 1] = stRslt.szResult[sizeof(stRslt.szResult) - 1] = '\0';
+    return PutRecord(stRslt, pusLen, pvOut, pucIsEnd, "ClearIfCfgRslt");
+}
+
+uint32_t CFG_Baktype_ClearIfCfgRsltRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_BAK_CLEARIF_RSLT stRslt;
+    if (uiLen != sizeof(stRslt) || !GetRecord(stRslt, uiLen, pvData) || !IsText(stRslt.szIfName) ||
+        !IsText(stRslt.szResult))
+        return CFG_OK;
+    uint32_t uiRet = CFG_ClearPartCfgAddRealRsltRec(stRslt.uiVrID, stRslt.szIfName, stRslt.szResult, pstLocal);
+    return uiRet ? Fail(uiRet, "bakaddreal") : CFG_OK;
+}
+
+// ---- Startup modes
+
+uint32_t CFG_Baktype_StartupModeExtractNext(void *, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
+                                            CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_BAK_STARTUP_MODE stMode{};
+    if (uint32_t uiRet = CFG_GetCurrStartupMode(stMode.szCurrent, pstLocal))
+        return Fail(uiRet, "CurrStartupMode");
+    if (uint32_t uiRet = CFG_GetNextStartupMode(stMode.szNext, pstLocal))
+        return Fail(uiRet, "NextStartupMode");
+    return PutRecord(stMode, pusLen, pvOut, pucIsEnd, "StartupMode");
+}
+
+uint32_t CFG_Baktype_StartupModeRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_BAK_STARTUP_MODE stMode;
+    if (!GetRecord(stMode, uiLen, pvData) || !IsText(stMode.szCurrent) || !IsText(stMode.szNext))
+        return Fail(CFG_ERR_PARA_INVALID, "StartupMode");
+    if (uint32_t uiRet = CFG_SetCurrStartupMode(stMode.szCurrent, pstLocal))
+        return Fail(uiRet, "CurrStartupMode");
+    if (uint32_t uiRet = CFG_SetNextStartupMode(stMode.szNext, pstLocal))
+        return Fail(uiRet, "NextStartupMode");
+    if (uint32_t uiRet = CFG_SynQebcfg2PeerHome(1, pstLocal))
+        CMF_Diag(pstLocal->ThisCid, uiRet, "set next mode %s.", stMode.szNext);
+    return CFG_OK;
+}
+
+// ---- Sessions: the standby drops those that the master has not
+
+uint32_t CFG_Baktype_UpdateUserSessionExtractNext(void *, uint16_t *pusLen, void *pvOut, uint8_t *, CFG_LOCAL_DATA *)
+{
+    ChunkWriter writer(pvOut, *pusLen);
+    for (const CFG_SESSION_CB &stSession : Sessions())
+        if (!writer.Add(stSession.usSsnId))
+            return Fail(CFG_ERR_BAK_DATA_LENGTH, "UserSession"); // half a list would cost the others
+    *pusLen = writer.Length();
+    return CFG_OK;
+}
+
+uint32_t CFG_Baktype_UpdateUserSessionRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    std::vector<uint16_t> kept;
+    PayloadReader reader(pvData, uiLen);
+    for (uint16_t usId; reader.Take(usId);)
+        kept.push_back(usId);
+    if (kept.empty())
+        return CFG_OK;
+    for (const CFG_SESSION_CB &stSession : Sessions()) {
+        const uint16_t usId = stSession.usSsnId;
+        if (DEP_IsSysResvSession(usId) || std::find(kept.begin(), kept.end(), usId) != kept.end())
+            continue;
+        uint32_t uiRet = CFG_DeleteSessionByID(usId, pstLocal);
+        CMF_Diag(pstLocal->ThisCid, uiRet, "DeleteSessionByID SessionID=%u.", usId);
+    }
+    return CFG_OK;
+}
+
+// ---- How the system was restored in the end
+
+uint32_t CFG_Baktype_FinalRestoreTypeExtractNext(void *, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
+                                                 CFG_LOCAL_DATA *pstLocal)
+{
+    return PutRecord(pstLocal->uiFinalRestoreType, pusLen, pvOut, pucIsEnd, "FinalRestoreType");
+}
+
+uint32_t CFG_Baktype_FinalRestoreTypeRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "FinalRestoreType");
+    if (uiLen != sizeof(pstLocal->uiFinalRestoreType) || !GetRecord(pstLocal->uiFinalRestoreType, uiLen, pvData)) {
+        Fail(CFG_ERR_PARA_INVALID, "dataLength");
+        return CFG_OK;
+    }
+    CFG_DEBUG("CFG_Baktype_FinalRestoreTypeRestore: finalRestoreType %u.", pstLocal->uiFinalRestoreType);
+    return CFG_OK;
+}
+
+// ---- The file that the board was started from, for the product
+
+uint32_t CFG_Baktype_CurStartupEnvExtract(void *, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
+                                          CFG_LOCAL_DATA *pstLocal)
+{
+    char szName[CFG_BAK_STARTUP_ENV_SIZE] = {};
+    if (uint32_t uiRet = CFG_GetStartupFileFromProfile(szName, 0, pstLocal))
+        CMF_Diag(pstLocal->ThisCid, uiRet, "can not obtain the current startup file.");
+    return PutBlock(szName, sizeof(szName), pusLen, pvOut, pucIsEnd, "CurStartupEnv");
+}
+
+uint32_t CFG_Baktype_CurStartupEnvRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pvData || !memchr(pvData, '\0', uiLen))
+        return Fail(CFG_ERR_PARA_INVALID, "CurStartupEnv");
+    if (uint32_t uiRet = CFG_SetStartupToProduct(static_cast<const char *>(pvData), STARTUP_ENV_ITEM, pstLocal)) {
+        CMF_Diag(pstLocal->ThisCid, uiRet, "Set the env file for cur startup not success");
+        Fail(uiRet, "StartupToProduct");
+    }
+    return CFG_OK;
+}
+
+uint32_t CFG_RollbackHandleData(CFG_ROLLBACK_HANDLE *pstHandle, const void *pvData, uint32_t uiLen)
+{
+    PayloadReader reader(pvData, uiLen);
+    if (!reader.TakeBytes(ORIG_STATE_AT) || !reader.Take(pstHandle->usOrigSessionState))
+        pstHandle->usOrigSessionState = NO_SESSION_STATE;
+    CFG_DEBUG("[CFG_RollbackHandleData] usOrigSessionState backup OK");
+    return CFG_OK;
+}

@@ -1,0 +1,571 @@
+#include "file/save/save_completion.h"
+
+#include "backup/event/saved_file_event.h"
+#include "backup/tell_standby.h"
+#include "checkpoint/configuration_point.h"
+#include "checkpoint/restore_checkpoint.h"
+#include "debug/alarm/active_alarm.h"
+#include "debug/alarm/alarm_action.h"
+#include "debug/log_id.h"
+#include "file/change_record.h"
+#include "file/configuration_file.h"
+#include "file/extra_info.h"
+#include "file/local_backup/backup_check.h"
+#include "file/save/automatic_save.h"
+#include "file/save/machine_save.h"
+#include "file/save/save_admission.h"
+#include "file/save/save_bookkeeping.h"
+#include "file/save/save_name.h"
+#include "file/save/save_worker.h"
+#include "file/save/unsaved_alarm.h"
+#include "file/startup/integrity.h"
+#include "file/startup/point_base.h"
+#include "file/startup/startup_file.h"
+#include "file/startup/startup_table.h"
+#include "frame/failure.h"
+#include "frame/list.h"
+#include "frame/message/application_message.h"
+#include "frame/message/information_code.h"
+#include "frame/message/message.h"
+#include "frame/queue/message_context.h"
+#include "frame/state/change_report.h"
+#include "frame/state/configuration_id.h"
+#include "frame/state/local_data.h"
+#include "frame/time/auto_save_timer.h"
+#include "platform/depository/virtual_system.h"
+#include "platform/helpers/comparison.h"
+#include "platform/helpers/restore.h"
+#include "platform/helpers/startup_file.h"
+#include "platform/system/board.h"
+#include "platform/system/startup.h"
+#include "restore/board_state.h"
+#include "restore/database/own_database.h"
+#include "restore/delete_data.h"
+#include "session/lock/startup_lock.h"
+#include "session/system_session.h"
+
+namespace
+{
+
+constexpr uint8_t PHASE_MID_REQ = 0xC0 | CFG_MSGTRANS_TYPE_MID_REQ;
+
+constexpr uint32_t ALL_VS = UINT32_MAX;
+constexpr uint32_t EVENT_CODE = 4;
+
+// What the DBMS component says of a save that failed.
+constexpr uint32_t PASSED_ON[] = {CFG_ERR_RESERVEDD, CFG_ERR_IS_COMMIT, 0x00801B03, 0x00801F13, 0x00801F15, 0x00801FF4};
+
+CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext)
+{
+    const bool bSave = pstContext && pstContext->pfnDestroy == CFG_DeleteSaveContext;
+    return bSave ? static_cast<CFG_SAVE_CONTEXT *>(pstContext->pUserData) : nullptr;
+}
+
+// Saves may overlap. Null when no other one is on its way.
+const CFG_SAVE_CONTEXT *OtherSave(const CFG_SAVE_CONTEXT *pstSave, const CFG_LOCAL_DATA *pstLocal)
+{
+    for (uint16_t i = 0; pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
+        if (pstLocal->pstWaitQueue[i].usIsFree)
+            continue;
+        for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[i].stMsgList))
+            if (const CFG_SAVE_CONTEXT *pstOther = SaveOf(&stContext); pstOther && pstOther != pstSave)
+                return pstOther;
+    }
+    return nullptr;
+}
+
+// From now on the startup file may be locked again; another session's operation goes on.
+void ReleaseStartupFile(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SAVE_CONTEXT *pstSave = SaveOf(pstContext);
+    const uint16_t usSessionId = pstSave ? static_cast<uint16_t>(pstSave->uiSessionId) : pstContext->usSessionId;
+    const uint32_t auiVrId[] = {pstContext->uiVrId, pstSave ? pstSave->uiVrId : pstContext->uiVrId};
+    for (uint32_t uiVrId : auiVrId) {
+        CFG_STARTUP_LOCK *pstLock = nullptr;
+        if (CFG_WhoLockStartupFile(pstContext->uiLrId, uiVrId, pstLocal, &pstLock) == CFG_OK && pstLock &&
+            pstLock->usOperSsnID == usSessionId)
+            CFG_ResetStartupLockStatus(pstContext->uiLrId, uiVrId, usSessionId, pstLocal);
+    }
+}
+
+void WriteExtraInfo(CFG_WAIT_MSG_BUF *pstContext, CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
+{
+    Report(CFG_SetSaveExtraInfo2Rdb(pstContext, pstLocal), "SetSaveExtraInfo");
+    if (WritesStartupDatabase(*pstSave, pstLocal)) // the code that ties points to it is new each time
+        Report(CFG_UpdateDBDiffVerifyCode(pstSave->uiLrId, pstSave->uiVrId, 0, pstLocal), "UpdateVerifyCode");
+    pstSave->ucExtraInfoPending = 0;
+}
+
+// The queued action's answer, final or in between.
+uint32_t Answer(const DMS_MSG *pstQueued, uint32_t uiRet, decltype(CFG_CreateActionRspMsg) *pfnCreate,
+                CFG_LOCAL_DATA *pstLocal)
+{
+    Msg request(CFG_CopyRelMsg(pstQueued));
+    if (!request)
+        return Fail(CFG_ERR_CREATE_RSP_FAILED, "SaveTerRsp");
+    CMF_ATOM *pstAtom = nullptr;
+    if (uint32_t uiErr = CMF_GetNextAtom(request.get(), &pstAtom))
+        return Fail(uiErr, "GetNextAtom");
+    DMS_MSG *pstRsp = nullptr;
+    if (pfnCreate(request.get(), pstAtom, uiRet, pstLocal, &pstRsp) || !pstRsp)
+        return Fail(CFG_ERR_CREATE_RSP_FAILED, "SaveTerRsp");
+    uint32_t uiSent = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(request.get()), pstRsp, pstLocal);
+    return uiSent ? Fail(uiSent, "SendSaveRsp") : CFG_OK;
+}
+
+} // namespace
+
+// ---- Answers of the DBMS component ------------------------------------------------------------
+
+uint32_t CFG_SaveStartupMinRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    uint32_t uiLrID = 0, uiVrID = 0;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    CFG_GetAppMsgContextAll(pstMsg, pstLocal, &usQueueId, &uiLrID, &uiVrID, &pstContext);
+    if (CFG_SAVE_CONTEXT *pstSave = SaveOf(pstContext)) {
+        if (pstSave->ucSaveType == CFG_SAVE_DEVICE_DATA) {
+            uint32_t uiRet = CFG_SetDefaultCfgCrc2DeviceDb(pstLocal);
+            CMF_Diag(pstLocal->ThisCid, uiRet, "set DeviceDat desc");
+            pstSave->ucExtraInfoPending = 0;
+        } else {
+            WriteExtraInfo(pstContext, pstSave, pstLocal);
+        }
+    }
+    const uint32_t uiRet = CFG_SendSaveMidReqMsg2Dbms(CfgiHead(pstMsg)->usSessionId, MsgTransNo(pstMsg), pstLocal);
+    if (uiRet && SaveOf(pstContext)) // the DBMS component waits for it, and no other answer will come
+        CFG_SaveFinalProcTerForTerRsp(CFG_ERR_SAVE_FAILED, pstContext, pstLocal);
+    return uiRet;
+}
+
+uint32_t CFG_SendSaveMidReqMsg2Dbms(uint16_t usSessionId, uint32_t uiTransNo, CFG_LOCAL_DATA *pstLocal)
+{
+    DMS_MSG *pstMsg = CFG_MsgCreate(pstLocal->ThisCid, sizeof(CFG_CFGI_MSG_HDR));
+    if (!pstMsg)
+        return Fail(CFG_ERR_MALLOC_FAILED, "SaveMidReq");
+    CFG_CFGI_MSG_HDR *pstHead = CfgiHead(pstMsg);
+    pstHead->ucMsgType = CFG_CFGI_SAVE;
+    pstHead->uiTransNo = __builtin_bswap32(uiTransNo);
+    pstHead->usSessionId = usSessionId;
+    pstHead->uiSenderId = pstLocal->ThisCid;
+    pstHead->usTransType = PHASE_MID_REQ;
+    CFG_CommMsgRecvIIDSet(pstMsg, CFG_INTF_SMP, CFG_SUBINTF_CFG);
+    uint32_t uiRet = CFG_MsgSend(pstLocal->uiDbmsCid, pstMsg, pstLocal);
+    return uiRet ? Fail(uiRet, "SendSaveMidReq") : CFG_OK;
+}
+
+uint32_t CFG_SaveStartupTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    CFG_CFGI_BLOCK *pstBlock = nullptr;
+    const bool bBlock = CFG_GetBlockHeader(pstMsg, 0, &pstBlock) == CFG_OK && pstBlock;
+    const uint16_t usType = bBlock ? static_cast<uint16_t>(pstBlock->usType) : 0;
+    if (usType == CFG_SAVE_KIND_DCN)
+        return CFG_SaveDCNConfigFileRspProc(pstMsg, pstLocal);
+    if (usType == CFG_BLOCK_FILE_RESULT)
+        return CFG_SaveCkpRspProc(pstMsg, pstLocal);
+    CFG_CHANGE_RECORD_CB &stRecord = pstLocal->stFile.stChangeRecord;
+    const uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
+    if (usSessionId != CFG_SESSION_NONE && stRecord.usSessionId == usSessionId)
+        return CFG_RecChg_ProcSaveDiffFileRsp(pstMsg, &stRecord, pstLocal);
+    return CFG_SaveStartupTerRspProc(pstMsg, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_SaveStartupTerRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    uint32_t uiLrID = 0, uiVrID = 0;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    if (uint32_t uiRet = CFG_GetAppMsgContextAll(pstMsg, pstLocal, &usQueueId, &uiLrID, &uiVrID, &pstContext))
+        return Fail(uiRet, "NotFindSavContxt");
+    uint32_t uiResult = CFG_ERR_SAVE_FAILED;
+    if (CFG_CheckSaveIsOver(pstMsg, pstContext, uiLrID, uiVrID, &uiResult, pstLocal))
+        return CFG_SaveFinalProcTerForTerRsp(uiResult, pstContext, pstLocal);
+    CFG_DEBUG("save not over, ret = %d", uiResult);
+    return CFG_OK;
+}
+
+// ---- Is it over? --------------------------------------------------------------------------------
+
+bool CFG_CheckSaveIsOver(DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF *pstContext, uint32_t, uint32_t, uint32_t *puiRet,
+                         CFG_LOCAL_DATA *pstLocal)
+{
+    *puiRet = CFG_ERR_SAVE_FAILED;
+    CFG_SAVE_CONTEXT *pstSave = SaveOf(pstContext);
+    if (!pstSave)
+        return true;
+    if (IsSaveOnThread(pstSave, pstLocal)) { // the answer came twice: leave the files alone
+        *puiRet = CFG_INFO_SAVE_ON_THREAD;
+        return false;
+    }
+    if (CFG_CommMsgSendIdGet(pstRsp) == pstLocal->ThisCid) {
+        CFG_DEBUG("CheckSaveIsOver: Job process!!!");
+    } else {
+        CFG_GetSaveMsgConfigId(pstRsp, pstSave);
+        const uint32_t uiDbmsRet = CFG_GetMessageResult(pstRsp);
+        CMF_Diag(pstLocal->ThisCid, uiDbmsRet, "SsnId=0x%x Transid=0x%x Ret=0x%x OperType=%s Operation=%s.",
+                 pstSave->uiSessionId, pstSave->uiTransNo, uiDbmsRet, "Save Buildrun", "CFG save startup ter rsp proc");
+        if (uiDbmsRet) {
+            CFG_SaveOverProcIfFailed(uiDbmsRet, pstSave, puiRet, pstLocal);
+            return true;
+        }
+        if (pstSave->ucExtraInfoPending)
+            WriteExtraInfo(pstContext, pstSave, pstLocal);
+        CFG_DEBUG("CFG received all the save response.");
+        if (!CFG_IsTempConfigFileExist(pstSave, pstLocal)) {
+            CMF_Diag(pstLocal->ThisCid, *puiRet, "CFG not all the file are saved");
+            return true;
+        }
+    }
+    *puiRet = CFG_RenameSaveFile(pstRsp, pstSave, pstLocal);
+    if (*puiRet == CFG_INFO_MERGE_GOES_ON || *puiRet == CFG_INFO_SAVE_ON_THREAD)
+        return false;
+    if (*puiRet)
+        CMF_Diag(pstLocal->ThisCid, *puiRet, " CFG_RenameSaveFile retCode is 0x%x ", *puiRet);
+    return true;
+}
+
+uint32_t CFG_RenameSaveFile(DMS_MSG *pstRsp, CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
+{
+    FinishSaveOnThread(pstLocal); // or an older file could take its place last
+    if (!pstSave->uiVsysId) {
+        uint32_t uiRet = CFG_ProcRenameSaveTmpFileInMainOrSubThread(pstSave, pstLocal);
+        return uiRet && uiRet != CFG_INFO_SAVE_ON_THREAD ? Fail(uiRet, "RenameSaveFile") : uiRet;
+    }
+    uint32_t uiRet = CFG_MergeVsysSaveOver(pstSave, pstLocal);
+    if (uiRet == CFG_INFO_MERGE_GOES_ON) {
+        CFG_DEBUG("[SaveVsys]Merge vsys id %u name %s job.", pstSave->uiVsysId, pstSave->szVsysName);
+        uint32_t uiSent = CFG_SendJobMsg(pstRsp, pstLocal);
+        return uiSent ? Fail(uiSent, "SendJobMsg") : uiRet;
+    }
+    CFG_DestroyVsysSaveJob(&pstSave->stVsysJob, pstLocal);
+    if (uiRet)
+        CMF_Diag(pstLocal->ThisCid, uiRet, "save over merge vsys file is not successful.");
+    else if (!SaveDatabaseForSection(*pstSave, pstLocal))
+        RefreshCopiesAfterSave(*pstSave, pstLocal);
+    return uiRet;
+}
+
+uint32_t CFG_SendJobMsg(const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    DMS_MSG *pstCopy = CFG_CopyRelMsg(pstRsp);
+    if (!pstCopy)
+        return Fail(CFG_ERR_COPY_MSG_FAILED, "CopyJobMsg");
+    CFG_CommMsgSendIdSet(pstCopy, pstLocal->ThisCid);
+    CFG_CommMsgRecvIdSet(pstCopy, pstLocal->ThisCid);
+    return CFG_MsgSend(pstLocal->ThisCid, pstCopy, pstLocal);
+}
+
+void CFG_SaveOverProcIfFailed(uint32_t uiDbmsRet, CFG_SAVE_CONTEXT *pstSave, uint32_t *puiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    *puiRet = CFG_ERR_SAVE_FAILED;
+    if (uiDbmsRet == PLT_ERR_DISK_FULL)
+        *puiRet = CFG_ERR_NOT_ENOUGH_DISK_SPACE;
+    if (uiDbmsRet == CFG_INFO_STOPPED_BY_COMMIT && pstSave->uiSavePolicy == 1)
+        *puiRet = uiDbmsRet;
+    for (uint32_t uiCode : PASSED_ON)
+        if (uiDbmsRet == uiCode)
+            *puiRet = uiCode;
+
+    if (pstSave->uiDbPrivate == 0 && pstSave->ucDataObject && pstSave->ucSaveStartup)
+        Report(CFG_UpdateDBDiffVerifyCode(pstSave->uiLrId, pstSave->uiVrId, 1, pstLocal), "UpdateVerifyCode");
+    if (FlowLog_LevelCheck(&pstLocal->stFlowLog, CFG_FLOWLOG_LEVEL))
+        PLT_FlowLogPrint(&pstLocal->stFlowLog, 0, "save failed ret = %d", uiDbmsRet);
+    Fail(uiDbmsRet, "saveFailed");
+    CMF_Diag(pstLocal->ThisCid, uiDbmsRet, " CFG save Failed retCode is %#x", uiDbmsRet);
+
+    if (*pstSave->aucTmpFileName && KEL_VFS_IsFileExist(pstSave->aucTmpFileName)) {
+        CMF_VFS_DeleteFile(pstSave->aucTmpFileName);
+        CFG_DEBUG(" CFG save Failed, the tmp file  %s is deleted ", pstSave->aucTmpFileName);
+    }
+    if (*pstSave->szTmpInnerFile && KEL_VFS_IsFileExist(pstSave->szTmpInnerFile)) {
+        CMF_VFS_DeleteFile(pstSave->szTmpInnerFile);
+        CFG_DEBUG(" CFG save Failed, the tmp inner file  %s is deleted ", pstSave->szTmpInnerFile);
+    }
+}
+
+// ---- The end ------------------------------------------------------------------------------------
+
+namespace
+{
+
+// Should not happen; the requester must hear of it all the same, once.
+uint32_t EndWithoutSave(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    Answer(pstContext->pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
+    Fail(CFG_ERR_PARA_NULLPTR, "ExcepSavTerRsp");
+    CMF_Diag(
+        pstLocal->ThisCid, CFG_ERR_PARA_NULLPTR,
+        "SAVE_CONTEXT_IS_NULL\r\n      savecontext is null when receive save terrsp msg , sessionid:%u, transid:%u",
+        pstContext->usSessionId, pstContext->uiTransNo);
+    CMF_WriteBoxOnFailure(__FILE__, __LINE__, __func__, 0, CFG_ERR_PARA_NULLPTR, "save context is null, session %u",
+                          pstContext->usSessionId);
+    CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
+    return CFG_ERR_PARA_NULLPTR;
+}
+
+// Not for files that are only sent away or kept beside the startup file.
+bool IsForBackup(const CFG_SAVE_CONTEXT *pstSave)
+{
+    return pstSave->ucSaveType == CFG_SAVE_TO_NETWORK || pstSave->ucSaveType == CFG_SAVE_LOCAL_BACKUP;
+}
+
+void RecordSavedTick(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const bool bAll = pstSave->ucSaveType == CFG_SAVE_ALL_VS;
+    Report(CFG_MakeLastSavedTick(uiLrID, uiVrID, pstLocal), "MakeLastSavedTick");
+    for (uint32_t i = 0; bAll && i < pstSave->uiVsNum; ++i)
+        Report(CFG_MakeLastSavedTick(uiLrID, pstSave->pstVs[i].uiVsId, pstLocal), "MakeLastSavedTick");
+    TellStandby(CFG_BAKEVT_TIME_TICK, CFG_BakHandle(bAll ? ALL_VS : uiVrID), pstLocal);
+}
+
+// What was saved is what the DBMS component says: there may have been a commit since.
+uint32_t RecordSavedConfiguration(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t uiVrID,
+                                  CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstLocal->stPolicy.ucDatContent != CFG_DAT_JUST_DATABASE || !pstSave->ucDatTarget)
+        return CFG_OK;
+    const uint32_t uiConfigId = pstSave->uiConfigId ? pstSave->uiConfigId : DEP_VsConfigIDGet(uiLrID, uiVrID);
+    Report(DEP_SetVsConfigIDOfLastSave(uiLrID, uiVrID, uiConfigId), "SetLastSaveID");
+    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_SAVE_DAT_FILE, nullptr, pstLocal))
+        return uiRet;
+    CFG_SetSystemUpTime(UINT32_MAX);
+    return CFG_OK;
+}
+
+uint32_t RecordSuccess(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const auto usSessionId = static_cast<uint16_t>(pstSave->uiSessionId);
+    CFG_SetVsLoginRiskTipsFlgBySavContext(pstSave, uiVrID, usSessionId, pstLocal);
+    if (!IsForBackup(pstSave) && pstSave->ucSaveType != CFG_SAVE_INNER_ONLY)
+        Report(CFG_ReportManEventLog(usSessionId, CFG_MAN_EVENT_SAVE, EVENT_CODE, pstLocal), "ManEventLog");
+    if (pstSave->ucSaveStartup) {
+        CFG_ReportNetconfStartupChange(usSessionId, uiVrID, pstLocal);
+        CFG_LogStartupCrc(pstSave, pstLocal);
+    }
+    RecordSavedTick(pstSave, uiLrID, uiVrID, pstLocal);
+    CFG_UpdateSaveTime(pstSave, pstLocal);
+    if (CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal))
+        CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, CFG_UNSAVED_END_SAVED, pstLocal);
+    if (uint32_t uiRet = RecordSavedConfiguration(pstSave, uiLrID, uiVrID, pstLocal))
+        return uiRet;
+    QEB_HARD_INFO stBoard{};
+    if (pstSave->ucSaveStartup && !IsForBackup(pstSave) && QEB_GetHard_Info(&stBoard) == CFG_OK &&
+        CFG_DefCfgFileIsDat(pstLocal))
+        CFG_DeleteDbStateByBoardId(stBoard.usBoardId, pstLocal);
+    return CFG_OK;
+}
+
+} // namespace
+
+uint32_t CFG_SaveFinalProcTerForTerRsp(uint32_t uiRet, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstContext)
+        return Fail(CFG_ERR_PARA_NULLPTR, "SaveFinalProc");
+    CFG_SAVE_CONTEXT *pstSave = SaveOf(pstContext);
+    if (uiRet == CFG_OK && pstSave)
+        Report(CFG_InsertSaveCfgFileRec(pstContext, pstLocal), "InsertSaveRec");
+    ReleaseStartupFile(pstContext, pstLocal);
+    if (!pstSave)
+        return EndWithoutSave(pstContext, pstLocal);
+
+    pstSave->uiRet = uiRet;
+    CFG_TryUpdateDiffBasePointAfterSave(pstSave, pstLocal);
+    CFG_SAVE_RESTORE_TRACE stTrace{};
+    stTrace.uiVrId = pstSave->uiVrId;
+    stTrace.uiVsysId = pstSave->uiVsysId;
+    CopyText(stTrace.szVsysName, pstSave->szVsysName);
+    stTrace.uiSaveType = pstSave->ucSaveType;
+    const uint32_t uiSaveStartup = pstSave->ucSaveStartup;
+    CFG_UpdateIniFileState(pstSave, pstSave->ucSaveType, pstLocal);
+    CFG_UpdateStartupFileCrcForSave(pstSave, pstLocal);
+
+    uint32_t uiDone = CFG_SaveTerProc(pstContext, pstSave, pstSave->uiLrId, pstSave->uiVrId, pstLocal);
+    // Both contexts are gone.
+    CFG_SaveFinalSaveInterruptedProc(uiSaveStartup, uiRet, &stTrace, pstLocal);
+    return uiDone;
+}
+
+uint32_t CFG_SaveTerProc(CFG_WAIT_MSG_BUF *pstContext, CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t uiVrID,
+                         CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstSave->uiRet == CFG_ERR_IS_COMMIT)
+        CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_COMMIT);
+    const uint32_t uiSent = CFG_SendSaveTerMsg(pstContext->pMsg, pstSave->uiRet, pstSave, pstLocal);
+    const uint32_t uiRecorded = pstSave->uiRet ? CFG_OK : RecordSuccess(pstSave, uiLrID, uiVrID, pstLocal);
+    Report(CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal), "DeleteSaveMsg");
+    return uiSent ? uiSent : uiRecorded;
+}
+
+uint32_t CFG_SendSaveTerMsg(DMS_MSG *pstReq, uint32_t uiRet, const CFG_SAVE_CONTEXT *, CFG_LOCAL_DATA *pstLocal)
+{
+    return Answer(pstReq, uiRet, CFG_CreateActionRspMsg, pstLocal);
+}
+
+uint32_t CFG_SaveMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CFG_LOCAL_DATA *pstLocal)
+{
+    Fail(CFG_ERR_SAVE_FAILED, "saveTimeOut");
+    ReleaseStartupFile(pstContext, pstLocal);
+    if (pstContext->ucSubIntf == CFG_SUBINTF_CFG) { // whoever found the time-out answers these
+        if (pstContext->pfnDestroy == CFG_DeleteMachineSaveContext) {
+            EndStartupOperation(pstContext->uiLrId, pstContext->uiVrId, CMF_GetSessionID(pstContext->pMsg), pstLocal);
+            CFG_DeleteSysTempSession(pstContext->usSessionId, pstLocal);
+        }
+        return CFG_OK;
+    }
+    return Answer(pstContext->pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
+}
+
+void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    for (uint16_t i = 0; pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
+        if (pstLocal->pstWaitQueue[i].usIsFree)
+            continue;
+        for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[i].stMsgList)) {
+            const CFG_SAVE_CONTEXT *pstSave = SaveOf(&stContext);
+            if (!pstSave || pstSave->uiSessionId != usSessionId)
+                continue;
+            Note("SaveWithoutSession", usSessionId);
+            ReleaseStartupFile(&stContext, pstLocal);
+            Answer(stContext.pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
+            CFG_DeleteMsgFromQueueByContext(i, &stContext, pstLocal);
+        }
+    }
+}
+
+// ---- Freeing the context ------------------------------------------------------------------------
+
+namespace
+{
+
+void ClearMarks(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SAVE_CONTEXT *pstOther = OtherSave(pstSave, pstLocal);
+    pstLocal->stFile.uiSaving = pstOther != nullptr;
+    pstLocal->stFile.ucSaveType = pstOther ? pstOther->ucSaveType : uint8_t{CFG_SAVE_NONE};
+    if (!pstOther)
+        pstLocal->stFile.uiSaveRunning = 0;
+}
+
+void TellStandbyOfFiles(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
+{
+    if (stSave.uiRet != CFG_OK || IsForBackup(&stSave))
+        return;
+    char szPath[CFG_PATH_LEN] = "", szName[CFG_FILE_NAME_LEN] = "";
+    if (CopyText(szPath, stSave.aucFileName) == CFG_OK && *szPath)
+        CFG_IsFileInVsHomeDir(stSave.uiLrId, stSave.uiVrId, szPath, szName, pstLocal);
+    // The logical system's last: its points hold the commits of all.
+    for (uint32_t i = 0; stSave.ucSaveType == CFG_SAVE_ALL_VS && i < stSave.uiVsNum; ++i)
+        TellStandbySavedFiles(stSave.pstVs[i].uiVsId, "", pstLocal);
+    TellStandbySavedFiles(stSave.uiVrId, szName, pstLocal);
+}
+
+void ClearAlarms(const CFG_SAVE_CONTEXT *pstSave, uint16_t usBoardId, CFG_LOCAL_DATA *pstLocal)
+{
+    if (CFG_IsActAlarmExist(CFG_ALARM_DBMS_DELETE, pstLocal)) {
+        QEB_SYSTIME stNow{};
+        KEL_SystimeGet(&stNow);
+        SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, 1, &stNow, CFG_ALARM_DBMS_DELETE, 0, 0, "%_VSID",
+                  pstSave->uiVrId);
+        CFG_ActiveAlarmDelete(pstSave->uiVrId, CFG_ALARM_DBMS_DELETE, 0, pstLocal);
+    }
+    CFG_ActiveAlarmDeleteByAlarmIdBoardId(CFG_ALARM_DBMS_DELETE_BOARD, usBoardId, 1, 1, 1, pstLocal);
+    CFG_ActiveAlarmDeleteByAlarmIdBoardId(CFG_ALARM_DBMS_ERROR, usBoardId, 1, 1, 1, pstLocal);
+}
+
+void JudgeDatabase(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiReason = 0;
+    const bool bRecovering = CFG_IsDBRecoveryAutoSaveNotEnd(pstLocal);
+    if (!CFG_IsNeedReportDbmsError(pstSave, &uiReason)) {
+        if (bRecovering)
+            CFG_DBRecoveryAutoSaveParaInit(pstLocal);
+        return;
+    }
+    const uint8_t ucType = pstSave->ucSaveType;
+    if (bRecovering &&
+        (ucType == CFG_SAVE_AUTO || ucType == CFG_SAVE_LOCAL_BACKUP || ucType == CFG_SAVE_BEFORE_BATCH)) {
+        CFG_DBRecoveryAutoSaveResultProc(pstSave->uiLrId, pstSave->uiVrId, uiReason, pstLocal);
+        return;
+    }
+    ReportDbmsErrorOfSave(uiReason, pstLocal);
+    CMF_Diag(pstLocal->ThisCid, pstSave->uiRet, "Save wrong %u, DBMS_ALARM_REASON %u", pstSave->uiRet, uiReason);
+}
+
+} // namespace
+
+void CFG_DeleteSaveContext(void *pvSave, CFG_LOCAL_DATA *pstLocal)
+{
+    Block<CFG_SAVE_CONTEXT> pstSave(static_cast<CFG_SAVE_CONTEXT *>(pvSave));
+    if (!pstSave)
+        return;
+    const bool bStartupSaved = pstSave->uiRet == CFG_OK && pstSave->ucSaveStartup;
+    if (bStartupSaved && CFG_IsActAlarmExist(CFG_ALARM_STARTUP_INTEGRITY, pstLocal)) {
+        pstLocal->stFile.uiCheckCfgPending = 1;
+        CFG_SAVE_DETECTION &stDetection = pstLocal->stFile.stDetection;
+        stDetection.usNeedSave = 0;
+        stDetection.usRetreatType = 0;
+        stDetection.usAgingCycle = CFG_SAVE_DETECTION_NOT_COUNTING;
+    }
+    CFG_StopSaveMidRspTimer(pstSave.get(), pstLocal);
+    // The thread first: it works with the files in the directory.
+    CFG_SaveThreadForceCancel(pstSave.get(), pstLocal);
+    CFG_DestroyVsysSaveJob(&pstSave->stVsysJob, pstLocal);
+    CFG_ClearSaveTmpDir(pstSave.get());
+    BaseFollowsSave(*pstSave, pstLocal);
+
+    TellStandbyOfFiles(*pstSave, pstLocal);
+
+    QEB_HARD_INFO stBoard{};
+    const uint32_t uiBoardRet = QEB_GetHard_Info(&stBoard);
+    Report(uiBoardRet, "DEVINFOERR");
+    if (bStartupSaved && !pstSave->ucIsSaveAll) {
+        ClearAlarms(pstSave.get(), stBoard.usBoardId, pstLocal);
+        CFG_AutoSaveForbidTimerDestroyForVs(pstSave->uiLrId, pstSave->uiVrId, pstLocal);
+    }
+    JudgeDatabase(pstSave.get(), pstLocal);
+    ClearMarks(pstSave.get(), pstLocal);
+    CMF_Diag(pstLocal->ThisCid, uiBoardRet, "save end.");
+    FreeBlock(pstSave->pstVs);
+}
+
+// ---- Keeping the requester waiting ----------------------------------------------------------------
+
+uint32_t CFG_CreateSaveMidRspTimer(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SAVE_CONTEXT *pstSave = SaveOf(pstContext);
+    if (!pstSave) {
+        CFG_DEBUG("ERR: the save context is null");
+        return Fail(CFG_ERR_OP_CONTEXT_NOT_EXSIT, "SaveMidRspTimer");
+    }
+    pstSave->pstMidRspTimer =
+        CFG_CreateNStartLoopTimer(CFG_TIMER_SAVE_MIDRSP, CFG_SAVE_MID_RSP_MS, pstContext, pstLocal);
+    return pstSave->pstMidRspTimer ? CFG_OK : Fail(CFG_ERR_MALLOC_FAILED, "SaveMidRspTimer");
+}
+
+void CFG_StopSaveMidRspTimer(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstSave->pstMidRspTimer)
+        return;
+    CFG_DEBUG("Stop save mid rsp timer.");
+    CFG_StopTimer(pstSave->pstMidRspTimer, pstLocal);
+    FreeBlock(pstSave->pstMidRspTimer);
+    pstSave->pstMidRspTimer = nullptr;
+}
+
+uint32_t CFG_SaveTimeoutMidRsp(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
+{
+    auto *pstContext = TimerOwner<CFG_WAIT_MSG_BUF>(pstPara);
+    if (!pstContext)
+        return Fail(CFG_ERR_PARA_NULLPTR, "SaveMidRsp");
+    if (const CFG_SAVE_CONTEXT *pstSave = SaveOf(pstContext)) {
+        const CFG_SAVE_THREAD_CB &stThread = pstLocal->stFile.stSaveThread;
+        if (!IsSaveOnThread(pstSave, pstLocal) || MTHREAD_ThreadIsWorking(stThread.uiLib))
+            return Answer(pstContext->pMsg, CFG_OK, CFG_CreateActionMidRspMsg, pstLocal);
+        const MTHREAD_ID stId{CFG_SAVE_LIB_ID, stThread.uiThreadId}; // done, but could not say so
+        return CFG_SaveThreadFinishProc(pstContext->usSessionId, pstContext->uiTransNo, &stId, pstLocal);
+    }
+    CFG_TimerUnRegiste(pstPara, pstLocal);
+    CFG_UnRegTimerByIdentifierAndTimerEvt(TimerOwnerOf(pstContext), CFG_TIMER_PERSIST_APPDB, pstLocal);
+    CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
+    return Fail(CFG_ERR_PARA_NULLPTR, "SaveMidRsp");
+}

@@ -1,0 +1,176 @@
+#include "file/startup/point_base.h"
+
+#include "backup/event/saved_file_event.h"
+#include "backup/tell_standby.h"
+#include "file/configuration_file.h"
+#include "file/inner_transaction.h"
+#include "file/startup/boot_startup.h"
+#include "file/startup/startup_copy.h"
+#include "file/startup/startup_file.h"
+#include "frame/failure.h"
+#include "frame/state/local_data.h"
+
+namespace
+{
+
+// What a database says of itself: the change that it holds, and the code of the save that wrote it.
+struct Identity {
+    uint32_t uiFlowId = 0, uiCode = 0;
+    bool operator==(const Identity &) const = default;
+};
+
+bool ReadStartupIdentity(Identity &stId, CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[CFG_PATH_LEN] = "";
+    return FindStartupDatabase(szPath, pstLocal) &&
+           CFG_GetVerifyInfoFromFile(szPath, &stId.uiFlowId, &stId.uiCode, pstLocal) == CFG_OK;
+}
+
+// Flow identifiers alone don't tell: they are used again after a start from an older file.
+uint32_t BaseOfChoice(CFG_LOCAL_DATA *pstLocal)
+{
+    Identity stChosen, stRunning;
+    const bool bRunning =
+        ReadStartupIdentity(stChosen, pstLocal) && stChosen.uiCode != 0 &&
+        CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stRunning.uiFlowId, &stRunning.uiCode, pstLocal) == CFG_OK &&
+        stChosen == stRunning;
+    return bRunning ? stChosen.uiFlowId : 0;
+}
+
+// From the files, not from the save: they are what the next start reads. Without a number there is
+// no telling which points are still needed.
+bool ReadBaseOfSave(const CFG_SAVE_CONTEXT &stSave, uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal)
+{
+    Identity stId;
+    if (!CFG_IsNeedUpdataBaseConfigID(&stSave, pstLocal))
+        return false;
+    const bool bKnown = ReadStartupIdentity(stId, pstLocal);
+    CMF_Diag(pstLocal->ThisCid, bKnown ? CFG_OK : CFG_ERR_FILE_INVALIDATA, "get verify info basenum:%u, magiccode:%u",
+             stId.uiFlowId, stId.uiCode);
+    uiBase = stId.uiFlowId;
+    return bKnown;
+}
+
+} // namespace
+
+uint32_t CFG_UpdateBaseConfigPointID(uint32_t uiBaseId, const char *szReason, uint32_t uiReset,
+                                     CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiRet = CMF_DBDiff_UpdateBaseID(0, uiBaseId, szReason, pstLocal);
+    if (uiRet)
+        return Fail(uiRet, "UpdateBaseID");
+    if (uiBaseId) {
+        DEP_SetCanSaveConfigPointFlag(1, pstLocal);
+        uiRet = TellStandby(CFG_BAKEVT_POINT_FLAG, CFG_BakHandle(uiBaseId), pstLocal);
+    }
+    if (uiReset) {
+        uint8_t aucPara[16]{};
+        uiRet = TellStandby(CFG_BAKEVT_CONFIG_POINT, aucPara, pstLocal);
+    }
+    return uiBaseId ? CMF_DBDiff_DeleteUnusedPoint(0, pstLocal) : uiRet;
+}
+
+uint32_t CFG_UpdateSlaveConfigPoint(CFG_LOCAL_DATA *pstLocal)
+{
+    if (IsActiveBoard(pstLocal)) {
+        CFG_DEBUG("update slave point for master no need do");
+        return CFG_OK;
+    }
+    uint32_t uiBaseId = 0, uiCode = 0;
+    uint32_t uiRet = CFG_NextStartUpFile_GetVerifyInfo(pstLocal->uiLrID, 0, &uiBaseId, &uiCode, pstLocal);
+    if (uiRet == CFG_OK)
+        uiRet = CMF_DBDiff_UpdateBaseID(0, uiBaseId, "update slave point", pstLocal);
+    if (uiRet)
+        Fail(uiRet, "update");
+    CFG_DEBUG("update slave point ret 0x%x", uiRet);
+    return uiRet;
+}
+
+// ---- Saves ----------------------------------------------------------------------------------------
+
+bool WritesStartupDatabase(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA *pstLocal)
+{
+    const bool bDatabase = stSave.ucSaveType == CFG_SAVE_DATABASE_ONLY ||
+                           (stSave.ucSaveStartup && (stSave.ucSaveRelDb || stSave.ucDataObject));
+    return bDatabase && stSave.uiVrId == 0 && stSave.uiVsysId == 0 && SavesEachCommit(pstLocal->stPolicy);
+}
+
+bool CFG_IsNeedUpdataBaseConfigID(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstSave || pstSave->uiRet || !WritesStartupDatabase(*pstSave, pstLocal))
+        return false;
+    // A database alone serves the next start only by a text that it belongs to.
+    return pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY
+               ? pstSave->uiFileCrc != 0
+               : IsNextStartupPath(pstSave->uiLrId, 0, pstSave->aucFileName, pstLocal);
+}
+
+void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiBase = 0; ReadBaseOfSave(*pstSave, uiBase, pstLocal))
+        Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "save effect", pstLocal), "UpdateBaseID");
+}
+
+void BaseFollowsSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiBase = 0; ReadBaseOfSave(stSave, uiBase, pstLocal))
+        Report(CFG_UpdateBaseConfigPointID(uiBase, "save finish", 0, pstLocal), "UpdateBasePoint");
+}
+
+bool SaveDatabaseForSection(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiBase = 0, uiLast = 0;
+    if (!SavesEachCommit(pstLocal->stPolicy) || stSave.uiVrId != 0 ||
+        !IsNextStartupPath(stSave.uiLrId, 0, stSave.aucFileName, pstLocal))
+        return false;
+    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
+    const CFG_SAVE_REC stRec{.ucSaveType = CFG_SAVE_DATABASE_ONLY};
+    return uiBase != 0 && CFG_StartSaveMtnTransWithPrivate(&stRec, nullptr, nullptr, pstLocal) == CFG_OK;
+}
+
+// ---- Choices --------------------------------------------------------------------------------------
+
+uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    // The points hold the commits of all virtual systems, on top of the logical system's database.
+    const bool bPoints = uiVrID == 0;
+    if (uint32_t uiRet = bPoints ? PLT_DmExpectStartup(szName) : CFG_OK)
+        return Fail(uiRet, "ExpectStartup");
+    TellProductOfStartupFile(uiLrID, uiVrID, szName, pstLocal);
+    const uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, szName, pstLocal);
+    char szNext[CFG_FILE_NAME_LEN] = "";
+    if (CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal) == CFG_OK && strcmp(szNext, szName) != 0) {
+        TellProductOfStartupFile(uiLrID, uiVrID, szNext, pstLocal);
+        PLT_DmExpectStartup("");
+        return uiRet;
+    }
+    RefreshStartupCopy(uiLrID, uiVrID, pstLocal);
+    if (bPoints)
+        CFG_UpdateBaseConfigPointID(BaseOfChoice(pstLocal), "change next startup config", 0, pstLocal);
+    TellStandbySavedFiles(uiVrID, "", pstLocal); // the base travels behind the file
+    return uiRet;
+}
+
+void BaseFollowsReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uiVrID == 0)
+        CFG_UpdateBaseConfigPointID(0, "reset next startup config", 1, pstLocal);
+}
+
+// ---- Starts ---------------------------------------------------------------------------------------
+
+void BaseFollowsProduct(const char *szName)
+{
+    Report(PLT_DmExpectStartup(szName), "ExpectStartup"); // the restore opens the points anew, and finds this
+}
+
+void BaseFollowsStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
+{
+    Report(CMF_DBDiff_UpdateBaseID(0, uiFlowId, "Startup", pstLocal), "UpdateBaseID");
+}
+
+void SetPointsAside(const char *szReason, CFG_LOCAL_DATA *pstLocal)
+{
+    Report(CMF_DBDiff_UpdateBaseID(0, 0, szReason, pstLocal), "UpdateBaseID");
+    Report(CMF_DBDiff_DeleteRedundantFile(0, 0, pstLocal), "SetPointsAside");
+}

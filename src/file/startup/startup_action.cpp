@@ -1,0 +1,559 @@
+#include "file/startup/startup_action.h"
+
+#include <algorithm>
+
+#include "backup/event/saved_file_event.h"
+#include "backup/tell_standby.h"
+#include "backup/type/config_file_type.h"
+#include "debug/alarm/active_alarm.h"
+#include "debug/log_id.h"
+#include "file/configuration_file.h"
+#include "file/inner_transaction.h"
+#include "file/local_backup/local_backup_file.h"
+#include "file/save/save_bookkeeping.h"
+#include "file/save/save_worker.h"
+#include "file/save/unsaved_alarm.h"
+#include "file/security_context.h"
+#include "file/startup/delete_startup.h"
+#include "file/startup/point_base.h"
+#include "file/startup/startup_file.h"
+#include "file/startup/startup_table.h"
+#include "frame/failure.h"
+#include "frame/message/application_message.h"
+#include "frame/message/information_code.h"
+#include "frame/message/response.h"
+#include "frame/queue/app_context.h"
+#include "frame/state/auto_save_settings.h"
+#include "frame/state/change_report.h"
+#include "frame/state/local_data.h"
+#include "frame/time/auto_save_timer.h"
+#include "ha/verification/verification_file.h"
+#include "platform/system/place.h"
+#include "restore/source/chain.h"
+#include "session/lock/startup_lock.h"
+#include "vs/life_cycle.h"
+
+namespace
+{
+
+constexpr uint32_t TYPE_NET2STARTUP = 5, TYPE_DELETE_STARTUP = 7; // of configuration operations
+constexpr uint32_t INFO_PEER_SPACE_LOW = 3137;
+constexpr uint32_t LOG_RESET_FAILED = 0x08151081;
+constexpr uint32_t MANAGEMENT_CODE = 4;
+constexpr uint8_t POLICY_FORBID_AFTER_SET = 32; // of ucFlags87
+
+// What an action works on.
+struct Request {
+    uint32_t uiLrID = 0, uiVrID = 0;
+    uint16_t usSessionId = CFG_SESSION_NONE;
+    CFG_LOCAL_DATA *pstLocal = nullptr;
+};
+
+// The startup file is in work as long as this lives.
+class StartupMark
+{
+public:
+    StartupMark(const Request &stWho, uint32_t uiOperation)
+        : stWho(stWho),
+          uiRet(CFG_SetStartupLockStatus(stWho.uiLrID, stWho.uiVrID, stWho.usSessionId, uiOperation, stWho.pstLocal))
+    {
+    }
+    ~StartupMark()
+    {
+        if (uiRet == CFG_OK)
+            CFG_ResetStartupLockStatus(stWho.uiLrID, stWho.uiVrID, stWho.usSessionId, stWho.pstLocal);
+    }
+    StartupMark(const StartupMark &) = delete;
+    StartupMark &operator=(const StartupMark &) = delete;
+
+private:
+    const Request stWho;
+
+public:
+    const uint32_t uiRet;
+};
+
+// A running deletion of the startup files. The queued request may go before it ends.
+struct ClearJob {
+    uint32_t uiLrID, uiVrID;
+    CFG_WAIT_MSG_BUF *pstContext;
+};
+
+// At least uiSize bytes of record, or why there are none.
+uint32_t RecordOf(const CMF_ATOM *pstAtom, uint32_t uiSize, const void *&pvRec)
+{
+    void *pvData = nullptr;
+    uint32_t uiLen = 0;
+    if (uint32_t uiRet = CMF_GetRecData(pstAtom, &pvData, &uiLen))
+        return Fail(uiRet, "GetRecData");
+    if (!pvData || uiLen < uiSize)
+        return Fail(CFG_ERR_PARA_INVALID, "GetRecData");
+    pvRec = pvData;
+    return CFG_OK;
+}
+
+uint32_t CheckReady(const Request &stWho, const char *szBusy)
+{
+    CFG_LOCAL_DATA *pstLocal = stWho.pstLocal;
+    const uint8_t ucBatch = pstLocal->stBackupCb.BatchState;
+    if (ucBatch == CFG_BATCH_VERIFY || ucBatch == CFG_BATCH_START || ucBatch == CFG_BATCH_SAVEBATCH) {
+        CMF_Diag(pstLocal->ThisCid, CFG_ERR_SYSTEM_BUSY, "%s", szBusy);
+        CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_BATCH_BACKUP);
+        return CFG_ERR_SYSTEM_BUSY;
+    }
+    if (uint32_t uiState = DEP_VsStateGet(stWho.uiLrID, stWho.uiVrID); uiState != CFG_VS_RUNNING) {
+        CMF_Diag(pstLocal->ThisCid, CFG_ERR_SYSTEM_NOT_READY, "Vs %u is not ready with state %u", stWho.uiVrID,
+                 uiState);
+        return CFG_ERR_SYSTEM_NOT_READY;
+    }
+    return CFG_OK;
+}
+
+void LogOperation(const Request &stWho, uint32_t uiOperation, const char *szOperation)
+{
+    CMF_Debugging(3, 2, "info", "LrID=0x%x VrID=0x%x SsnId=0x%x OperType=0x%x Operation=%s.", stWho.uiLrID,
+                  stWho.uiVrID, stWho.usSessionId, uiOperation, szOperation);
+}
+
+// Any other name would leave the next start without a configuration, or reach a file elsewhere.
+bool IsStartupName(const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    return PLT_IsOnePart(szName) && (CFG_IsDatFile(szName, pstLocal) || CFG_IsCfgFile(szName, pstLocal) ||
+                                     CFG_IsZipFile(szName, pstLocal) || CFG_IsDbFile(szName, pstLocal));
+}
+
+void EndDeletedAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!CFG_ActiveAlarmGet(uiVrID, CFG_ALARM_CFG_DELETED, 0, 0, 0, pstLocal))
+        return;
+    QEB_SYSTIME stNow{};
+    QEB_SystimeGet(&stNow);
+    SSP_Alarm(pstLocal->ThisCid, 2, 1, &stNow, CFG_ALARM_CFG_DELETED, 0, 0, "%_VSID", uiVrID);
+    CFG_ActiveAlarmDelete(uiVrID, CFG_ALARM_CFG_DELETED, 0, pstLocal);
+}
+
+void RaiseDeletedAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    QEB_SYSTIME stNow{};
+    QEB_SystimeGet(&stNow);
+    SSP_EventLog(pstLocal->ThisCid, CFG_LOG_CONFIG_DELETED, "%_VSID", uiVrID);
+    SSP_Alarm(pstLocal->ThisCid, 1, 1, &stNow, CFG_ALARM_CFG_DELETED, 0, 0, "%_VSID", uiVrID);
+    CFG_ACTIVE_ALARM stAlarm{};
+    CFG_SetActiveAlarmVal(&stAlarm, uiVrID, 0, 0, 0, CFG_ALARM_CFG_DELETED, 1);
+    CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
+}
+
+// What follows from every change of the next startup file.
+void TellOfChange(const Request &stWho, uint32_t uiEvent)
+{
+    CFG_LOCAL_DATA *pstLocal = stWho.pstLocal;
+    CFG_ReportManEventLog(stWho.usSessionId, uiEvent, MANAGEMENT_CODE, pstLocal);
+    CFG_ReportNetconfStartupChange(stWho.usSessionId, stWho.uiVrID, pstLocal);
+    if (SavesEachCommit(pstLocal->stPolicy))
+        pstLocal->stFile.uiNextStartupChanged = 1;
+}
+
+void SettleAfterSet(const Request &stWho)
+{
+    const auto [uiLrID, uiVrID, usSessionId, pstLocal] = stWho;
+    EndDeletedAlarm(uiVrID, pstLocal);
+    if (uiVrID == 0)
+        CFG_SetDefaultStartupSaveRestoreProc(uiVrID, pstLocal);
+    CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, CFG_UNSAVED_END_STARTUP_CHANGED, pstLocal);
+    CFG_DealWithVsFileVerifyAlarm(uiVrID, pstLocal);
+    CFG_AutoSaveForbidTimerDestroyForVs(uiLrID, uiVrID, pstLocal);
+    if (pstLocal->stPolicy.ucFlags87 & POLICY_FORBID_AFTER_SET)
+        if (uint32_t uiRet = CFG_AutoSaveForbidTimerStartForCli(uiLrID, uiVrID, pstLocal))
+            Fail(uiRet, "SetStartUpErr"); // the file is set all the same
+    TellOfChange(stWho, CFG_MAN_EVENT_SET);
+}
+
+void StopSaveRestore(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SAVE_RESTORE_STATE &stState = pstLocal->stFile.stSaveRestore;
+    if (!stState.uiPending && !stState.uiTicks)
+        return;
+    stState = {};
+    CFG_BackupSaveRestoreAdd(pstLocal);
+    CMF_Diag(pstLocal->ThisCid, CFG_OK, "reset the next configuration file, save restore stop");
+}
+
+uint32_t DeleteUpgradeFile(uint32_t (*pfnPath)(const char *, char *, CFG_LOCAL_DATA *), CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[CFG_PATH_LEN] = "";
+    if (uint32_t uiRet = pfnPath(CFG_SEC_UPGRADE_FILE, szPath, pstLocal))
+        return uiRet;
+    if (!KEL_VFS_IsFileExist(szPath))
+        return CFG_OK;
+    uint32_t uiRet = CFG_DeleteFile(szPath, pstLocal);
+    CMF_Diag(pstLocal->ThisCid, uiRet, "Delete SecUpgradeFile ret = %u\r\n", uiRet);
+    return uiRet;
+}
+
+// The name in the first block, which need not end in a zero.
+uint32_t NameToDelete(const DMS_MSG *pstReq, char (&szName)[CFG_FILE_NAME_LEN + 1])
+{
+    constexpr uint32_t VALUE = sizeof(CFG_CFGI_MSG_HDR) + sizeof(CFG_CFGI_BLOCK);
+    const uint32_t uiMsgLen = CFG_CommMsgLenGet(pstReq);
+    if (uiMsgLen < VALUE || CfgiHead(pstReq)->usBlockNum == 0)
+        return CFG_ERR_FILENAME_INVALID;
+    const auto *pstBlock = reinterpret_cast<const CFG_CFGI_BLOCK *>(CfgiHead(pstReq) + 1);
+    const uint32_t uiLen = pstBlock->usLen;
+    if (uiLen == 0 || uiLen > CFG_FILE_NAME_LEN || uiLen > uiMsgLen - VALUE)
+        return CFG_ERR_FILENAME_INVALID;
+    memcpy(szName, pstBlock + 1, uiLen);
+    szName[uiLen] = '\0';
+    return strlen(szName) < CFG_FILE_NAME_LEN ? CFG_OK : CFG_ERR_FILENAME_INVALID;
+}
+
+uint32_t DeleteFileOf(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t INFO_INVALID = 51;
+    char szName[CFG_FILE_NAME_LEN + 1] = "";
+    if (uint32_t uiRet = NameToDelete(pstReq, szName)) {
+        AddTextInfoCode(INFO_INVALID, "configuration file", pstLocal);
+        return Fail(uiRet, "pstBlockHeader");
+    }
+    if (!CFG_ValidateFileName(szName, pstLocal))
+        return Fail(CFG_ERR_FILENAME_INVALID, "ValidateFileName");
+    Request stWho;
+    if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &stWho.uiLrID, &stWho.uiVrID, &stWho.usSessionId, pstLocal))
+        return Fail(uiRet, "GetMsgSysEnv");
+    if (uint32_t uiRet = CFG_DeleteCfgFile(stWho.uiLrID, stWho.uiVrID, szName, pstLocal)) {
+        if (uiRet == CFG_ERR_FILE_USED_BY_SYSTEM)
+            AddTextInfoCode(uiRet, szName, pstLocal);
+        return Fail(uiRet, "DeleteCfgFile");
+    }
+    CFG_BAK_DEL_CFGFILE stDeleted{};
+    stDeleted.uiLrID = stWho.uiLrID;
+    stDeleted.uiVrID = stWho.uiVrID;
+    CopyText(stDeleted.aucFileName, szName);
+    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_DELETE_CFG_FILE, &stDeleted, pstLocal))
+        Fail(uiRet, "ExecBackup"); // the file is gone here, and that was asked
+    return CFG_OK;
+}
+
+} // namespace
+
+bool IsStillQueued(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    for (uint16_t usAt = 0; pstLocal->pstWaitQueue && usAt < pstLocal->QueueNum; ++usAt)
+        if (CFG_IsMsgContextInQueue(&pstLocal->pstWaitQueue[usAt], pstContext, pstLocal))
+            return true;
+    return false;
+}
+
+// ---- Setting the next startup file ---------------------------------------------------------------
+
+uint16_t CFG_GetOrgSessionId(const DMS_MSG *pstReq, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
+    const uint32_t uiType = pstVrCb ? pstVrCb->stQvcm.stEntry.Type : 0;
+    CFG_DEBUG("[set startup]type = %d\r\n.", uiType);
+    return uiType == TYPE_NET2STARTUP ? pstLocal->stFile.usRecoverSsnId : CMF_GetSessionID(pstReq);
+}
+
+uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal,
+                                         DMS_MSG **ppstRsp)
+{
+    Request stWho;
+    stWho.pstLocal = pstLocal;
+    if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &stWho.uiLrID, &stWho.uiVrID, &stWho.usSessionId, pstLocal))
+        return Fail(uiRet, "GetMsgSysEnv");
+    if (uint32_t uiRet = CheckReady(stWho, "CFG Is Batch Backup, SetDefStartup Return System Busy."))
+        return uiRet;
+    FinishSaveOnThread(pstLocal);
+    stWho.usSessionId = CFG_GetOrgSessionId(pstReq, stWho.uiLrID, stWho.uiVrID, pstLocal);
+    const StartupMark stMark(stWho, CFG_STARTUP_OPER_SET_DEFAULT);
+    if (stMark.uiRet) {
+        CMF_Diag(pstLocal->ThisCid, stMark.uiRet,
+                 "The current session %u is unable to set startup file, because another session is locking startup "
+                 "file.",
+                 stWho.usSessionId);
+        return Fail(stMark.uiRet, "SetStartupLock");
+    }
+
+    const void *pvRec = nullptr;
+    if (uint32_t uiRet = RecordOf(pstAtom, sizeof(CFG_SET_STARTUP_REC), pvRec))
+        return uiRet;
+    LogOperation(stWho, CFG_STARTUP_OPER_SET_DEFAULT, "Set Next Startup File");
+    char szName[CFG_FILE_NAME_LEN] = "";
+    memcpy(szName, pvRec, sizeof(szName) - 1);
+    if (!IsStartupName(szName, pstLocal))
+        return Fail(CFG_ERR_FILENAME_INVALID, "StartupName");
+    uint32_t uiCheckRet = CFG_OK;
+    if (uint32_t uiRet = CFG_UpdateDefaultStartupFile(stWho.uiLrID, stWho.uiVrID, szName, &uiCheckRet, pstLocal))
+        return Fail(uiRet, "UpdateDefault");
+
+    SettleAfterSet(stWho);
+    const uint32_t uiRet = CFG_CreateActionRspMsg(pstReq, pstAtom, uiCheckRet, pstLocal, ppstRsp);
+    CFG_DeleteSecUpgradeFile(pstLocal);
+    CFG_ResetMiniSystemStartupMode(pstLocal);
+    pstLocal->stFile.uiCheckCfgPending = 1;
+    return uiRet;
+}
+
+uint32_t CFG_AutoSaveForbidTimerStartForCli(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiMinutes = pstLocal->stPolicy.uiValue106, uiCount = pstLocal->stPolicy.uiValue110;
+    if (!uiMinutes || !uiCount)
+        return CFG_OK;
+    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
+    if (!pstAutoSave)
+        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetAutoSaveCB");
+    const auto usMaxCount = static_cast<uint16_t>(std::min<uint32_t>(uiCount, UINT16_MAX));
+    const uint32_t uiRet = CFG_AutoSaveForbidTimerStart(pstAutoSave, CFG_TIMER_FORBID_CLI, uiMinutes, usMaxCount,
+                                                        CFG_TIMER_LOOP, pstLocal);
+    return uiRet ? Fail(uiRet, "AutoSaveForbid") : CFG_OK;
+}
+
+uint32_t CFG_DeleteSecUpgradeFile(CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = DeleteUpgradeFile(CFG_MakeQebcfgAllPath, pstLocal))
+        return Fail(uiRet, "DelSecUpgrade");
+    uint32_t uiRet = DeleteUpgradeFile(CFG_MakeBakQebcfgAllPath, pstLocal);
+    return uiRet && uiRet != CFG_INFO_NO_BACKUP_AREA ? Fail(uiRet, "DelBakSecUpgrade") : CFG_OK;
+}
+
+uint32_t CFG_ResetMiniSystemStartupMode(CFG_LOCAL_DATA *pstLocal)
+{
+    if (!CFG_IsNextStartupMiniSystemMode(pstLocal))
+        return CFG_OK;
+    if (uint32_t uiRet = CFG_SetNextStartupMode("data", pstLocal))
+        return Fail(uiRet, "SetNextMode");
+    if (uint32_t uiRet = CFG_SynQebcfg2PeerHome(1, pstLocal))
+        Fail(uiRet, "SynIniErr");
+    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_STARTUP_MODE, nullptr, pstLocal))
+        return Fail(uiRet, "ExecBackup");
+    return CFG_OK;
+}
+
+// ---- Clearing it -----------------------------------------------------------------------------------
+
+bool CFG_IsDiskLow4SyncQebcfg2PeerHome(CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[CFG_PATH_LEN] = "", szCopy[CFG_PATH_LEN] = "";
+    if (CFG_MakeQebcfgAllPath(CFG_FILE_PROFILE, szPath, pstLocal) ||
+        CFG_MakeBakQebcfgAllPath(CFG_FILE_PROFILE, szCopy, pstLocal))
+        return false; // no copy is made
+    const int32_t iLen = KEL_VFS_FileLength(szPath);
+    return iLen > 0 && CMF_IsDiskLow(szCopy, static_cast<uint64_t>(iLen), pstLocal->stHead.pvMem);
+}
+
+void CFG_LogResetConfigFail(const char *szText, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    SSP_DiagLog(pstLocal->ThisCid, LOG_RESET_FAILED, "%s, Retcode=%u", szText, uiRet);
+}
+
+uint32_t CFG_ActionResetStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    Request stWho;
+    stWho.pstLocal = pstLocal;
+    if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &stWho.uiLrID, &stWho.uiVrID, &stWho.usSessionId, pstLocal))
+        return Fail(uiRet, "GetDomainID");
+    if (uint32_t uiRet = CheckReady(stWho, "CFG Is Batch Backup, ResetStartup Return System Busy."))
+        return uiRet;
+    FinishSaveOnThread(pstLocal);
+    const StartupMark stMark(stWho, CFG_STARTUP_OPER_RESET);
+    if (stMark.uiRet) {
+        CMF_Diag(pstLocal->ThisCid, stMark.uiRet,
+                 "The current session %u is unable to reset startup file, because another session is locking startup "
+                 "file.",
+                 stWho.usSessionId);
+        return Fail(stMark.uiRet, "ResetStartupLock");
+    }
+    LogOperation(stWho, CFG_STARTUP_OPER_RESET, "Clear Next Startup File");
+
+    if (CFG_IsDiskLow4SyncQebcfg2PeerHome(pstLocal)) {
+        uint16_t usSeq = 0, usOpCode = 0;
+        CMF_GetAtomSeq(pstAtom, &usSeq);
+        CMF_GetAtomOpCode(pstAtom, &usOpCode);
+        CFG_LogResetConfigFail("PeerSpaceLow", PLT_ERR_DISK_FULL, pstLocal);
+        CMF_AddOpInfoArea(*ppstRsp, usOpCode, PLT_ERR_DISK_FULL, usSeq);
+        CMF_AddInfoItem(*ppstRsp, INFO_PEER_SPACE_LOW);
+        return CFG_OK;
+    }
+    const void *pvRec = nullptr;
+    if (uint32_t uiRet = RecordOf(pstAtom, 2, pvRec))
+        return uiRet;
+    const auto *pucFlags = static_cast<const uint8_t *>(pvRec);
+    if (uint32_t uiRet = CFG_ResetStartupFileInfo(stWho.uiLrID, stWho.uiVrID, pucFlags[0], pucFlags[1], pstLocal)) {
+        CFG_LogResetConfigFail("ResetStartInfo", uiRet, pstLocal);
+        return Fail(uiRet, "ResetStartup");
+    }
+    const uint32_t uiRet = CFG_SynQebcfg2PeerHome(1, pstLocal);
+    if (uiRet) {
+        CFG_LogResetConfigFail("SynIniErr", uiRet, pstLocal);
+        Fail(uiRet, "SynIniErr");
+    }
+    CFG_ResetStartupFinishProc(stWho.uiLrID, stWho.uiVrID, stWho.usSessionId, pstLocal);
+    return uiRet;
+}
+
+void CFG_ResetStartupFinishProc(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    BaseFollowsReset(uiVrID, pstLocal);
+    TellStandbySavedFiles(uiVrID, "", pstLocal);
+    if (uiVrID == 0)
+        StopSaveRestore(pstLocal);
+    CFG_AutoSaveForbidTimerDestroyForVs(uiLrID, uiVrID, pstLocal);
+    TellOfChange({uiLrID, uiVrID, usSessionId, pstLocal}, CFG_MAN_EVENT_RESET);
+    CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, CFG_UNSAVED_END_STARTUP_CHANGED, pstLocal);
+    CFG_DealWithVsFileVerifyAlarm(uiVrID, pstLocal);
+    CFG_ResetStartupLockStatus(uiLrID, uiVrID, usSessionId, pstLocal);
+    CFG_ResetMiniSystemStartupMode(pstLocal);
+    pstLocal->stFile.uiCheckCfgPending = 1;
+}
+
+// ---- Other actions -----------------------------------------------------------------------------------
+
+uint32_t CFG_ActionSetSelinuxConProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
+{
+    const void *pvRec = nullptr;
+    if (uint32_t uiRet = RecordOf(pstAtom, sizeof(CFG_SELINUX_CON_REC), pvRec))
+        return uiRet;
+    CFG_SELINUX_CON_REC stRec;
+    memcpy(&stRec, pvRec, sizeof(stRec));
+    stRec.szSetFile[sizeof(stRec.szSetFile) - 1] = '\0';
+    stRec.szRestoreFile[sizeof(stRec.szRestoreFile) - 1] = '\0';
+    stRec.szSetContext[sizeof(stRec.szSetContext) - 1] = '\0';
+    const uint32_t uiFlags = stRec.uiRestoreFlags;
+    CFG_DEBUG("CFG_ActionSetSelinuxConProc setFilePath %s restoreFilePath %s setContext %s restoreconFlags %u",
+              stRec.szSetFile, stRec.szRestoreFile, stRec.szSetContext, uiFlags);
+    const std::string home = PLT_StartupPlace(CMF_GetLRID(pstReq), CMF_GetVRID(pstReq));
+    for (const char *szPath : {stRec.szSetFile, stRec.szRestoreFile})
+        if (*szPath && !PLT_PathIn(szPath, {home}))
+            return Fail(CFG_ERR_FILENAME_INVALID, "ContextPath");
+    if (*stRec.szSetFile && *stRec.szSetContext) {
+        uint32_t uiRet = CFG_ProtectFileSetSelinuxfilecon(stRec.szSetFile, stRec.szSetContext, pstLocal);
+        CFG_DEBUG("CFG_ActionSetSelinuxConProc set selinux file %s,ret %d", stRec.szSetFile, uiRet);
+        if (uiRet)
+            CMF_Diag(pstLocal->ThisCid, uiRet, "set selinux action setFilePath %s setContext %s ret %d",
+                     stRec.szSetFile, stRec.szSetContext, uiRet);
+        Request stWho;
+        if (CFG_GetMsgSysEnv(pstReq, &stWho.uiLrID, &stWho.uiVrID, &stWho.usSessionId, pstLocal) == CFG_OK)
+            CFG_SetBakHomeNextStartupFileSelinuxCon(stWho.uiLrID, stWho.uiVrID, stRec.szSetFile, pstLocal);
+    }
+    if (*stRec.szRestoreFile && uiFlags) {
+        uint32_t uiRet = CFG_ProtectFileSelinuxRestorecon(stRec.szRestoreFile, uiFlags, pstLocal);
+        CFG_DEBUG("CFG_ProtectFileSelinuxRestorecon %s restoreconFlags %d ret %d", stRec.szRestoreFile, uiFlags, uiRet);
+        if (uiRet)
+            CMF_Diag(pstLocal->ThisCid, uiRet, "set selinux action restoreFilePath %s restoreconFlags %u ret %d",
+                     stRec.szRestoreFile, uiFlags, uiRet);
+    }
+    return CFG_OK;
+}
+
+uint32_t CFG_ActionStartInfoProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
+{
+    constexpr uint32_t START_INFO_LEN = 68;
+    const void *pvRec = nullptr;
+    if (uint32_t uiRet = RecordOf(pstAtom, START_INFO_LEN, pvRec))
+        return uiRet;
+    if (uint32_t uiRet = Dep_SetStartInfo(pvRec))
+        return Fail(uiRet, "SetStartInfo");
+    Block<uint32_t> handle(NewBlock<uint32_t>(pstLocal, 2));
+    if (!handle)
+        return Fail(CFG_ERR_MALLOC_FAILED, "CFG_MALLOC");
+    const uint16_t usSessionId = CMF_GetSessionID(pstReq);
+    handle.get()[0] = MsgTransNo(pstReq);
+    handle.get()[1] = usSessionId;
+    const uint32_t uiRet = HandToStandby(CFG_BAKEVT_START_INFO, std::move(handle), pstLocal, usSessionId);
+    CFG_DEBUG("CFG_ActionStartInfoProc: backup uiRet = %d", uiRet);
+    return uiRet;
+}
+
+// ---- Deleting a file -----------------------------------------------------------------------------------
+
+uint32_t CFG_CreateDeleteStartupRsp(const DMS_MSG *pstReq, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstReq, CFG_MSGTRANS_TYPE_TER_RSP, uiRet, pstLocal);
+    return *ppstRsp ? CFG_OK : Fail(CFG_ERR_CREATE_RSP_FAILED, "CreateRspMsg");
+}
+
+uint32_t CFG_DeleteStartupOrgReqOnNormal(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    return CFG_CreateDeleteStartupRsp(pstReq, DeleteFileOf(pstReq, pstLocal), pstLocal, ppstRsp);
+}
+
+uint32_t CFG_DeleteStartupOrgReqOnFailOver(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    return CFG_CreateDeleteStartupRsp(pstReq, CFG_ERR_DEL_CFGFILE_ON_FAILOVER, pstLocal, ppstRsp);
+}
+
+// ---- Deleting the startup files ------------------------------------------------------------------------
+
+uint32_t CFG_DeleteStartupSubTransStart(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr InnerRequest REQUEST{CFG_SUB_TRANS_DELETE_STARTUP,
+                                   CFG_SUB_SET_STARTUP_MS,
+                                   CFG_CLASS_CLEAR_STARTUP,
+                                   4,
+                                   "DELETESTARTUP",
+                                   "CLEARSTARTUP"};
+    Block<ClearJob> job(NewBlock<ClearJob>(pstLocal));
+    if (!job)
+        return Fail(CFG_ERR_MALLOC_FAILED, "CFG_MALLOC");
+    *job = {pstContext->uiLrId, uiVrID, pstContext};
+    CFG_CLEAR_STARTUP_REC stRec{};
+    stRec.uiClear = 1;
+    CFG_SUB_TRANS_CTX *pstSub = nullptr;
+    if (uint32_t uiRet = StartInner(REQUEST, nullptr, &stRec, sizeof(stRec), uiVrID, &pstSub, pstLocal))
+        return uiRet;
+    pstSub->pvPrivate = job.release();
+    pstSub->pfnEnd = CFG_DeleteStartupSubTransFree;
+    CFG_DEBUG("SubTrans Create: deletestartup file, vsid  %d", uiVrID);
+    return CFG_OK;
+}
+
+void CFG_DeleteStartupSubTransFree(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    Block<ClearJob> job(static_cast<ClearJob *>(pvPrivate));
+    if (!job)
+        return;
+    const auto [uiLrID, uiVrID, pstContext] = *job;
+    if (uiRet)
+        Fail(uiRet, "DeleteStartup");
+    CFG_DEBUG("SubTrans Finish: deletestartup file finish, vsid  %d", uiVrID);
+    if (IsStillQueued(pstContext, pstLocal))
+        CFG_DeleteStartupSubTransEnd(uiLrID, uiVrID, pstContext, ppstRsp, uiRet, pstLocal);
+    if (uiRet == CFG_OK)
+        RaiseDeletedAlarm(uiVrID, pstLocal);
+    CFG_AutoSaveForbidTimerStartForDeleteStartup(uiLrID, uiVrID, uiRet, pstLocal);
+}
+
+uint32_t CFG_DeleteStartupSubTransEnd(uint32_t uiLrID, uint32_t uiVrID, CFG_WAIT_MSG_BUF *pstContext, DMS_MSG **ppstRsp,
+                                      uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DEBUG("SubTrans Finish: deletestartup file end, vsid  %d", uiVrID);
+    DMS_MSG *pstRsp = ppstRsp && *ppstRsp
+                          ? CFG_CreateAppcfgiActionRspMsgWithInfoCode(pstContext->pMsg, ppstRsp, uiRet, pstLocal)
+                          : CFG_CreateAppcfgiActionRspMsg(pstContext->pMsg, uiRet, pstLocal);
+    uint32_t uiSent = CFG_OK;
+    if (!pstRsp)
+        uiSent = Fail(CFG_ERR_CREATE_RSP_FAILED, "ActionRspMsg");
+    else if ((uiSent = CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal)))
+        Fail(uiSent, "SendAppcfgi");
+    CFG_DeleteMsgFromAppQueue(uiLrID, uiVrID, pstLocal, pstContext);
+    return uiSent;
+}
+
+uint32_t CFG_AutoSaveForbidTimerStartForDeleteStartup(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRet,
+                                                      CFG_LOCAL_DATA *pstLocal)
+{
+    if (!CFG_AutoSaveForbidNeedEnable(TYPE_DELETE_STARTUP, pstLocal))
+        return CFG_OK;
+    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
+    if (!pstAutoSave)
+        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetAutoSaveCB");
+    CFG_AutoSaveForbidCancle(uiLrID, uiVrID, TYPE_DELETE_STARTUP, pstLocal);
+    char szNext[CFG_FILE_NAME_LEN] = "";
+    if (uiRet || CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal) || *szNext)
+        return CFG_OK;
+    const CFG_CONFIG_POLICY_REC &stPolicy = pstLocal->stPolicy;
+    if (uint32_t uiStart =
+            CFG_AutoSaveForbidTimerStart(pstAutoSave, CFG_TIMER_FORBID_DELSTARTUP, stPolicy.usDelStartupMinutes,
+                                         stPolicy.usDelStartupCount, CFG_TIMER_LOOP, pstLocal))
+        return Fail(uiStart, "AutoSaveForbid");
+    return CFG_OK;
+}

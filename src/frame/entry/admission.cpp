@@ -1,0 +1,284 @@
+#include "frame/entry/admission.h"
+
+#include <array>
+
+#include "commit/commit_parameter.h"
+#include "commit/validate.h"
+#include "debug/trace/operation_trace.h"
+#include "file/save/save_admission.h"
+#include "frame/failure.h"
+#include "frame/message/message.h"
+#include "frame/message/response.h"
+#include "frame/state/config_policy.h"
+#include "frame/state/local_data.h"
+#include "frame/state/perf_trace.h"
+#include "ha/upgrade/upgrade.h"
+#include "session/lock/system_lock.h"
+#include "session/session.h"
+
+namespace
+{
+
+constexpr uint32_t ERR_FAILOVER = 0x00801F38;
+constexpr uint32_t ERR_SYSTEM_LOCK = 0x00801F9E;
+
+constexpr uint32_t INFO_ISSU = 0x1328;
+constexpr uint32_t INFO_DELETE_CONFIG = 6532;
+constexpr uint32_t INFO_RESTORE = 0x328E;
+constexpr uint32_t INFO_CLASS_UNKNOWN = 0xA108;
+
+constexpr uint16_t BLOCK_QUERY_ON_FAILOVER = 0x70;
+
+bool IsOrgReq(const DMS_MSG *pstMsg)
+{
+    return CfgiPhase(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ;
+}
+
+bool IsEditOrCommit(uint8_t ucMsgType)
+{
+    return ucMsgType == CFG_CFGI_EDIT_CONFIG || ucMsgType == CFG_CFGI_COMMIT;
+}
+
+CFG_SESSION_CB *SessionOf(const DMS_MSG *pstMsg)
+{
+    return DEP_GetSessionCB(CfgiHead(pstMsg)->usSessionId);
+}
+
+bool IsBuildrunSession(const CFG_SESSION_CB &stSession)
+{
+    return (stSession.uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN;
+}
+
+// Edits and commits that may go on during an upgrade.
+bool MayConfigureOnIssu(const DMS_MSG *pstMsg, const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiPolicy = 0;
+    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_CONFIG_ON_ISSU, pstLocal);
+    if (uiPolicy && pstLocal->uiIssuCfgLock == 0) {
+        CMF_DBG_Report(0, CFG_OK, CfgiHead(pstMsg)->usSessionId, 0, "OsnIssuLock", __FILE__, __LINE__, __func__);
+        return true;
+    }
+    return CFG_IsSysResvSession(pstSession);
+}
+
+// One scene, in the form in which all of them are asked: may the request run?
+struct Scene {
+    bool (*pfnMayRun)(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+    uint32_t uiTraceCode;
+};
+template <auto pfnCheck, uint32_t uiYes = 1> bool MayRun(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    return pfnCheck(pstMsg, pstLocal, ppstRsp) == uiYes;
+}
+constexpr Scene SCENES[] = {
+    {MayRun<CFG_IssuCheckCfgiMsg>, CFG_ERR_SYSTEM_ON_ISSU},
+    {MayRun<CFG_DeleteConfigCheckCfgiMsg>, CFG_INFO_DELETING_DATA},
+    {MayRun<CFG_CheckCfgiMsgOnLockSystem>, ERR_SYSTEM_LOCK},
+    {MayRun<CFG_CheckCfgiMsgCannotProcOnFailOver, 0>, ERR_FAILOVER},
+    {MayRun<CFG_2ndRestoreCheckCfgiMsg>, CFG_INFO_2ND_RESTORE},
+    {MayRun<CFG_LoadConfigCheckCfgiMsg>, CFG_INFO_LOADING},
+};
+
+// The trace point of each message type; 0: none of its own.
+constexpr auto PERF_POINTS = [] {
+    std::array<uint8_t, 64> aucPoint{};
+    constexpr uint8_t PAIRS[][2] = {{8, 24},  {18, 31}, {38, 39}, {15, 50}, {9, 25},  {20, 32}, {37, 41}, {30, 51},
+                                    {13, 26}, {51, 33}, {4, 42},  {29, 52}, {14, 27}, {22, 34}, {10, 43}, {45, 53},
+                                    {3, 28},  {6, 35},  {11, 44}, {50, 54}, {5, 29},  {0, 36},  {16, 45}, {53, 55},
+                                    {17, 30}, {2, 37},  {42, 46}, {52, 56}, {1, 38},  {46, 47}, {47, 48}, {54, 57},
+                                    {49, 49}, {55, 58}, {56, 59}, {57, 60}, {58, 61}, {60, 63}, {61, 64}, {62, 65}};
+    for (auto [ucMsgType, ucPoint] : PAIRS)
+        aucPoint[ucMsgType] = ucPoint;
+    return aucPoint;
+}();
+
+void PerfStat(void (*pfnRecord)(SMP_PERF_REC *), const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
+{
+    if (!g_stSmpPerfTrace.uiOn || !pstMsg || !pstLocal || !pstLocal->pstPerfTrace)
+        return;
+    pfnRecord(pstLocal->pstPerfTrace + CFG_PERF_CFGI);
+    uint8_t ucMsgType = pstMsg->ucMsgType;
+    if (ucMsgType < PERF_POINTS.size() && PERF_POINTS[ucMsgType])
+        pfnRecord(pstLocal->pstPerfTrace + PERF_POINTS[ucMsgType]);
+}
+
+} // namespace
+
+uint32_t CFG_CheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    uint32_t uiRet = CFG_CheckCfgMsg(pstMsg, pstLocal);
+    if (uiRet == CFG_INFO_CLASS_UNKNOWN)
+        CFG_CreateRspWithInfoCode(pstMsg, uiRet, INFO_CLASS_UNKNOWN, pstLocal, ppstRsp);
+    return uiRet;
+}
+
+uint32_t CFG_CheckMsgProcOnSpecialScene(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!IsOrgReq(pstMsg))
+        return 0;
+    for (const Scene &stScene : SCENES) {
+        if (stScene.pfnMayRun(pstMsg, pstLocal, ppstRsp))
+            continue;
+        CloseOperationTrace(pstMsg, stScene.uiTraceCode, pstLocal);
+        return 1;
+    }
+    return 0;
+}
+
+uint32_t CFG_IssuCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    uint8_t ucMsgType = pstMsg->ucMsgType;
+    bool bConfigure = IsEditOrCommit(ucMsgType);
+    if (!IsUpgrading(pstLocal) || !IsOrgReq(pstMsg) || (!bConfigure && ucMsgType != CFG_CFGI_SAVE))
+        return 1;
+    const CFG_SESSION_CB *pstSession = SessionOf(pstMsg);
+    if (!pstSession || (bConfigure && MayConfigureOnIssu(pstMsg, pstSession, pstLocal)))
+        return 1;
+    if (bConfigure)
+        CMF_Diag(pstLocal->ThisCid, CFG_ERR_SYSTEM_ON_ISSU, "The configuration operation is prohibited during an ISSU");
+    CFG_CreateRspWithInfoCode(pstMsg, CFG_ERR_SYSTEM_ON_ISSU, INFO_ISSU, pstLocal, ppstRsp);
+    return 0;
+}
+
+uint32_t CFG_DeleteConfigCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!IsOrgReq(pstMsg) || !IsEditOrCommit(pstMsg->ucMsgType) || !CFG_IsDeleteConfigDataState(pstLocal))
+        return 1;
+    const CFG_SESSION_CB *pstSession = SessionOf(pstMsg);
+    if (!pstSession || CFG_IsSysResvSession(pstSession) ||
+        CFG_IsInnerConfigSessionTypeByID(CfgiHead(pstMsg)->usSessionId, pstLocal))
+        return 1;
+    CFG_DEBUG("[DelDCN] Warning: the device is working under DCN mode!");
+    if (CFG_DefCfgFileIsDat(pstLocal))
+        CFG_CreateRspWithInfoCode(pstMsg, CFG_INFO_DELETING_DATA, INFO_DELETE_CONFIG, pstLocal, ppstRsp);
+    else
+        CFG_CreateCommRspMsg(pstMsg, CFG_INFO_DELETING_DATA, pstLocal, ppstRsp);
+    return 0;
+}
+
+uint32_t CFG_CheckCfgiMsgOnLockSystem(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!IsOrgReq(pstMsg) || !IsEditOrCommit(pstMsg->ucMsgType))
+        return 1;
+    const CFG_SESSION_CB *pstSession = SessionOf(pstMsg);
+    if (!pstSession || pstSession->usState != CFG_SESSION_STATE_READY || CFG_IsSysResvSession(pstSession))
+        return 1;
+    uint32_t uiReason = CFG_ConfigOnLockSystem(pstMsg, pstLocal);
+    if (uiReason == 0)
+        return 1;
+    CFG_CreateCommRspMsg(pstMsg, uiReason, pstLocal, ppstRsp);
+    return 0;
+}
+
+uint32_t CFG_CheckCfgiMsgCannotProcOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!IsOrgReq(pstMsg))
+        return 0;
+    switch (pstMsg->ucMsgType) {
+    case CFG_CFGI_EDIT_CONFIG:
+    case CFG_CFGI_ACTION:
+    case CFG_CFGI_CREATE_TRANS:
+    case CFG_CFGI_UPDATE:
+    case CFG_CFGI_DISCARD:
+        break;
+    case CFG_CFGI_QUERY_DATA: {
+        CFG_CFGI_BLOCK *pstBlock = nullptr;
+        if (CFG_GetBlockHeader(pstMsg, 0, &pstBlock) == CFG_OK && pstBlock &&
+            pstBlock->usType == BLOCK_QUERY_ON_FAILOVER)
+            return 0;
+        break;
+    }
+    default:
+        return 0;
+    }
+    if (SessionOf(pstMsg))
+        return 0;
+    CFG_CreateCommRspMsg(pstMsg, ERR_FAILOVER, pstLocal, ppstRsp);
+    return 1;
+}
+
+uint32_t CFG_2ndRestoreCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    constexpr uint8_t RUNNING = 1, STATE_MASK = 3;
+    if (!IsOrgReq(pstMsg) || (pstLocal->ucRestoreFlags & STATE_MASK) != RUNNING)
+        return 1;
+    const CFG_SESSION_CB *pstSession = SessionOf(pstMsg);
+    if (!pstSession || CFG_CheckByMsgTypeIn2ndRestore(pstSession, pstMsg->ucMsgType, pstLocal))
+        return 1;
+    CFG_CreateRspWithInfoCode(pstMsg, CFG_INFO_2ND_RESTORE, INFO_RESTORE, pstLocal, ppstRsp);
+    return 0;
+}
+
+uint32_t CFG_CheckByMsgTypeIn2ndRestore(const CFG_SESSION_CB *pstSession, uint8_t ucMsgType, CFG_LOCAL_DATA *pstLocal)
+{
+    switch (ucMsgType) {
+    case CFG_CFGI_LOCK_CONFIG:
+    case CFG_CFGI_SAVE:
+    case CFG_CFGI_FULL_SYNC:
+        return 0;
+    case CFG_CFGI_EDIT_CONFIG:
+    case CFG_CFGI_COMMIT:
+        if (CFG_IsSysResvSession(pstSession) || IsBuildrunSession(*pstSession))
+            return 1;
+        CMF_Diag(pstLocal->ThisCid, CFG_INFO_2ND_RESTORE,
+                 "The configuration operation is prohibited during 2nd restore");
+        return 0;
+    default:
+        return 1;
+    }
+}
+
+uint32_t CFG_ConfigTmpltCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!IsOrgReq(pstMsg))
+        return 1;
+    uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    if (!pstSession || CFG_ConfigConflictProcComm(pstSession->uiLrId, pstSession->uiVrId, usSessionId, pstLocal))
+        return 1;
+    uint32_t uiRefusal = CFG_ERR_RESERVEDD;
+    if (pstLocal->DbmsState == CFG_PARTNER_DATA_READY) {
+        if (!DEP_GetBuildrunPatchFlag())
+            return 1;
+        uiRefusal = CFG_INFO_BUILDRUN_PATCH;
+    }
+    if (!DEP_IsVsSupportTmplt(pstSession->uiLrId, pstSession->uiVrId) || CFG_IsSysResvSession(pstSession) ||
+        CFG_IsInnerConfigSessionTypeByID(usSessionId, pstLocal) || IsBuildrunSession(*pstSession))
+        return 1;
+    CFG_CreateRspWithInfoCode(pstMsg, uiRefusal, INFO_RESTORE, pstLocal, ppstRsp);
+    return 0;
+}
+
+void CFG_CFGIMsgPerfStatBegin(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    PerfStat(SMP_PerfTraceRecordBegin, pstMsg, pstLocal);
+}
+
+void CFG_CFGIMsgPerfStatEnd(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    PerfStat(SMP_PerfTraceRecordEnd, pstMsg, pstLocal);
+}
+
+void OpenOperationTrace(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!IsOrgReq(pstReq))
+        return;
+    if (CFG_IsUserOperation(pstReq, pstLocal)) {
+        PerfSpan span(pstLocal, CFG_PERF_USER_OPER_OPEN);
+        CMF_InsertDebugInfo(CFG_DBG_TYPE_USER_OPERATION, pstReq, 0, 0);
+    } else if (CFG_IsCfgTmpltOperation(pstReq, pstLocal)) {
+        CMF_InsertDebugInfo(CFG_DBG_TYPE_TEMPLATE_OPERATION, pstReq, 0, 0);
+    }
+}
+
+void CloseOperationTrace(DMS_MSG *pstReq, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!IsOrgReq(pstReq))
+        return;
+    if (CFG_IsUserOperation(pstReq, pstLocal)) {
+        PerfSpan span(pstLocal, CFG_PERF_USER_OPER_CLOSE);
+        CMF_UpdateDebugInfo(CFG_DBG_TYPE_USER_OPERATION, pstReq, 0, uiRet);
+    } else if (CFG_IsCfgTmpltOperation(pstReq, pstLocal)) {
+        CMF_UpdateDebugInfo(CFG_DBG_TYPE_TEMPLATE_OPERATION, pstReq, 0, uiRet);
+    }
+}

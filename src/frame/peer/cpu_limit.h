@@ -1,0 +1,54 @@
+// A limit on what is taken in from connections while the processor is busy.
+#pragma once
+#include "frame/time/timer.h"
+
+struct CFG_CPULIMIT_CFG {
+    uint16_t usCpu;      // percent
+    uint16_t usPeriod;   // milliseconds
+    uint32_t uiDisabled; // 0: this record switches the limit on
+    uint32_t uiIndex;    // 0
+};
+static_assert(sizeof(CFG_CPULIMIT_CFG) == 12);
+
+struct CFG_CPULIMIT_CB {
+    uint32_t uiEnabled;
+    CFG_TIMER stTimer;
+    CFG_CPULIMIT_CFG stCfg;
+};
+
+// What the change of the limit takes along to the standby, and where its answer goes.
+struct CFG_CPULIMIT_BAK {
+    uint32_t uiTransNo;
+    uint16_t usSessionId;
+};
+static_assert(sizeof(CFG_CPULIMIT_BAK) == 8);
+
+extern "C" {
+
+uint32_t CFG_CpuLimitInit(CFG_LOCAL_DATA *pstLocal);
+void CFG_CpuLimitDestroy(CFG_LOCAL_DATA *pstLocal);
+
+// Configuration and query.
+CFG_ACTION_FN CFG_OnAtomClassIsCpuLimit;
+uint32_t CFG_OnAtomCreateCpuLimit(const CFG_CPULIMIT_CFG *pstCfg, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_OnAtomDeleteCpuLimit(const CFG_CPULIMIT_CFG *pstCfg, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CpuLimitEnable(const CFG_CPULIMIT_CFG *pstCfg, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CpuLimitDisable(const CFG_CPULIMIT_CFG *pstCfg, CFG_LOCAL_DATA *pstLocal);
+const CFG_CPULIMIT_CFG *CFG_CpuLimitGet(uint32_t uiIndex, CFG_LOCAL_DATA *pstLocal); // null while it is off
+CFG_MSG_FN CFG_QueryCpuLimit;
+
+bool CFG_IsCpuAboveLimit(uint32_t uiCpu);
+
+// 1: leave the message in its connection; the timer takes it in later.
+uint32_t CFG_CpuLimitExec(uint32_t uiIndex, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_StartCpuLimitTimer(CFG_CPULIMIT_CB *pstCb, CFG_LOCAL_DATA *pstLocal);
+void CFG_StopCpuLimitTimer(CFG_CPULIMIT_CB *pstCb, CFG_LOCAL_DATA *pstLocal);
+CFG_TIMEOUT_FN CFG_CpuLimitTimeOut;
+
+} // extern "C"
+
+// In percent.
+inline uint32_t SmoothCpuUse()
+{
+    return QEB_ChangeToSmoothCpu(QEB_CpupUseRateGet());
+}

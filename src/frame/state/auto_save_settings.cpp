@@ -1,0 +1,116 @@
+#include "frame/state/auto_save_settings.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "frame/failure.h"
+#include "frame/state/domain.h"
+#include "frame/state/local_data.h"
+#include "vs/description.h"
+
+namespace
+{
+
+constexpr uint32_t DEFAULT_INTERVAL = 30;
+constexpr uint32_t DEFAULT_DELAY = 5;
+constexpr uint32_t DEFAULT_CPU_LIMIT = 50;
+
+enum Part { INTERVAL = 1, DELAY = 2, DAILY = 4, ALL = INTERVAL | DELAY | DAILY };
+
+uint32_t Take(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_AUTOSAVE_REC *pstRec, uint32_t uiParts)
+{
+    if (!pstAutoSave || !pstRec)
+        return Fail(CFG_ERR_PARA_NULLPTR, "SetAutoSave");
+    if (uiParts & INTERVAL) {
+        pstAutoSave->ucIntervalSw = pstRec->ucIntervalSw;
+        pstAutoSave->uiInterval = pstRec->uiInterval;
+    }
+    if (uiParts & DELAY) {
+        pstAutoSave->ucDelaySw = pstRec->ucDelaySw;
+        pstAutoSave->uiDelay = pstRec->uiDelay;
+    }
+    if (uiParts & DAILY) {
+        pstAutoSave->ucDailySw = pstRec->ucDailySw;
+        std::copy(std::begin(pstRec->aucDailyTime), std::end(pstRec->aucDailyTime), pstAutoSave->aucDailyTime);
+    }
+    pstAutoSave->uiCpulimit = pstRec->uiCpulimit;
+    pstAutoSave->uiIncFileSize = pstRec->uiIncFileSize;
+    return CFG_OK;
+}
+
+} // namespace
+
+CFG_AUTOSAVE_CB *CFG_GetAutoSaveCB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    bool bOwn = CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != CFG_VS_MODE_ATTACHED;
+    CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, bOwn ? uiVrID : 0, pstLocal);
+    return pstVrCb ? &pstVrCb->stAutoSave : nullptr;
+}
+
+CFG_BACKUP_CYCLE_CB *CFG_GetCycleBackupCB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
+    return pstVrCb ? &pstVrCb->stCycleBackup : nullptr;
+}
+
+void CFG_AutoSaveDefault(CFG_AUTOSAVE_CB *pstAutoSave)
+{
+    if (!pstAutoSave)
+        return;
+    pstAutoSave->uiInterval = DEFAULT_INTERVAL;
+    pstAutoSave->uiDelay = DEFAULT_DELAY;
+    pstAutoSave->uiCpulimit = DEFAULT_CPU_LIMIT;
+}
+
+bool CFG_AutoSaveEnabled(const CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *)
+{
+    return pstAutoSave && (pstAutoSave->ucIntervalSw || pstAutoSave->ucDelaySw || pstAutoSave->ucDailySw);
+}
+
+uint32_t CFG_SetAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_AUTOSAVE_REC *pstRec, CFG_LOCAL_DATA *)
+{
+    return Take(pstAutoSave, pstRec, ALL);
+}
+
+uint32_t CFG_SetIntervalAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_AUTOSAVE_REC *pstRec, CFG_LOCAL_DATA *)
+{
+    return Take(pstAutoSave, pstRec, INTERVAL);
+}
+
+uint32_t CFG_SetDelayAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_AUTOSAVE_REC *pstRec, CFG_LOCAL_DATA *)
+{
+    return Take(pstAutoSave, pstRec, DELAY);
+}
+
+uint32_t CFG_SetDailyAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_AUTOSAVE_REC *pstRec, CFG_LOCAL_DATA *)
+{
+    return Take(pstAutoSave, pstRec, DAILY);
+}
+
+uint8_t *CFG_GetQvCfgSaveTime(const CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiSlot, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstAutoSave || uiSlot >= std::size(pstAutoSave->astSaveTime))
+        return nullptr;
+    const auto &aucTime = pstAutoSave->astSaveTime[uiSlot].aucTime;
+    auto *pucCopy = NewBlock<uint8_t>(pstLocal, std::size(aucTime));
+    if (!pucCopy) {
+        Fail(CFG_ERR_MALLOC_FAILED, "pstCfgSaveTime");
+        return nullptr;
+    }
+    std::copy(std::begin(aucTime), std::end(aucTime), pucCopy);
+    std::swap(pucCopy[0], pucCopy[1]);
+    return pucCopy;
+}
+
+char *CFG_GetZoneName(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiSlot, CFG_LOCAL_DATA *)
+{
+    bool bSlot = pstAutoSave && uiSlot < std::size(pstAutoSave->astSaveTime);
+    return bSlot ? pstAutoSave->astSaveTime[uiSlot].acZone : nullptr;
+}
+
+void CFG_SetZoneName(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiSlot, const char *pcZone, CFG_LOCAL_DATA *pstLocal)
+{
+    if (char *pcOwn = CFG_GetZoneName(pstAutoSave, uiSlot, pstLocal); pcOwn && pcZone)
+        memcpy(pcOwn, pcZone, sizeof(CFG_QV_SAVE_TIME::acZone));
+}

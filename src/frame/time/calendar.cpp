@@ -1,0 +1,116 @@
+#include "frame/time/calendar.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "frame/failure.h"
+
+namespace
+{
+
+constexpr uint8_t ANY = 255;
+constexpr uint16_t FIRST_YEAR = 1970;
+constexpr uint8_t LONGEST_MONTH = 31;
+
+uint8_t DaysOf(bool bLeap, uint8_t ucMonth)
+{
+    constexpr uint8_t DAYS[] = {31, 31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31}; // month 0: any
+    if (ucMonth >= std::size(DAYS))
+        return 0;
+    return DAYS[ucMonth] + (bLeap && ucMonth == 2);
+}
+
+auto WithinMonth(const QEB_SYSTIME &stTime)
+{
+    return std::tie(stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond);
+}
+
+} // namespace
+
+bool CfgIsLeapYear(uint16_t usYear)
+{
+    return usYear != 0 && ((usYear % 4 == 0 && usYear % 100 != 0) || usYear % 400 == 0);
+}
+
+bool CFGCheckYearValidity(uint16_t usYear)
+{
+    return usYear == 0 || usYear >= FIRST_YEAR;
+}
+
+bool CFGCheckMonthValidity(uint8_t ucMonth)
+{
+    return ucMonth >= 1 && ucMonth <= 12;
+}
+
+bool CFGCheckDayValidity(uint16_t usYear, uint8_t ucMonth, uint8_t ucDay)
+{
+    return ucDay == 0 || ucDay <= DaysOf(usYear == 0 || CfgIsLeapYear(usYear), ucMonth);
+}
+
+bool CFGCheckHourValidity(uint8_t ucHour)
+{
+    return ucHour == ANY || (ucHour >= 1 && ucHour <= 23);
+}
+
+bool CFGCheckMinuteValidity(uint8_t ucMinute)
+{
+    return ucMinute == ANY || (ucMinute >= 1 && ucMinute <= 59);
+}
+
+bool CFGCheckSecondValidity(uint8_t ucSecond)
+{
+    return CFGCheckMinuteValidity(ucSecond);
+}
+
+bool CFGCheckDataTimeIsAllInvalideValue(const QEB_SYSTIME *pstTime)
+{
+    constexpr uint8_t NOTHING_SET[sizeof(QEB_SYSTIME)] = {0xFF, 0, 0, 0, 0xFF, 0xFF};
+    return pstTime && memcmp(pstTime, NOTHING_SET, sizeof(NOTHING_SET)) == 0;
+}
+
+uint32_t CFGCalculateNextTimeOfEvent(const CFG_TIME_EVENT *pstEvent, QEB_SYSTIME *pstNext)
+{
+    if (!pstEvent || pstEvent->uiKind != CFG_EVENT_MONTHLY)
+        return CFG_EVENT_NEVER;
+    return CFGCalculateNextTimeOfEventByMouth(pstEvent, pstNext);
+}
+
+uint32_t CFGCalculateNextTimeOfEventByMouth(const CFG_TIME_EVENT *pstEvent, QEB_SYSTIME *pstNext)
+{
+    if (!pstEvent || !pstNext || pstEvent->stTime.ucDay > LONGEST_MONTH)
+        return CFG_EVENT_NEVER;
+    QEB_SYSTIME stNow{};
+    QEB_GMT_SystimeGet(&stNow);
+    QEB_Gmt2LocalTime(&stNow, &stNow);
+
+    const QEB_SYSTIME &stWanted = pstEvent->stTime;
+    uint16_t usYear = stNow.usYear;
+    uint8_t ucMonth = stNow.ucMonth;
+    bool bFits = WithinMonth(stWanted) > WithinMonth(stNow);
+    while (!bFits || DaysOf(CfgIsLeapYear(usYear), ucMonth) < stWanted.ucDay) {
+        bFits = true;
+        if (++ucMonth > 12) {
+            ucMonth = 1;
+            ++usYear;
+        }
+    }
+    *pstNext = stWanted;
+    pstNext->usYear = usYear;
+    pstNext->ucMonth = ucMonth;
+    return CFG_OK;
+}
+
+uint32_t CFGCalculateMillSecTimeLength(uint32_t *puiMs, const QEB_SYSTIME *pstStart, const QEB_SYSTIME *pstEnd)
+{
+    if (!puiMs || !pstStart || !pstEnd)
+        return Fail(CFG_ERR_PARA_NULLPTR, "MillSecTimeLength");
+    if (pstStart->usYear < FIRST_YEAR || pstEnd->usYear < FIRST_YEAR)
+        return CFG_ERR_PARA_INVALID;
+    uint64_t ullStart = 0, ullEnd = 0;
+    if (uint32_t uiRet = KEL_SystimeMsSince1970(pstStart, &ullStart))
+        return uiRet;
+    if (uint32_t uiRet = KEL_SystimeMsSince1970(pstEnd, &ullEnd))
+        return uiRet;
+    *puiMs = static_cast<uint32_t>(std::min<uint64_t>(CMF_CountSpendTime(ullStart, ullEnd), UINT32_MAX));
+    return CFG_OK;
+}

@@ -1,0 +1,255 @@
+#include "ha/role/step_down.h"
+
+#include "backup/batch/batch.h"
+#include "backup/execute.h"
+#include "backup/standby/switch_over.h"
+#include "checkpoint/checkpoint_folder.h"
+#include "debug/alarm/active_alarm.h"
+#include "debug/trace/packet_trace.h"
+#include "file/change_record.h"
+#include "file/save/automatic_save.h"
+#include "file/server/periodic_backup.h"
+#include "frame/failure.h"
+#include "frame/list.h"
+#include "frame/message/message.h"
+#include "frame/peer/access_limit.h"
+#include "frame/peer/connection.h"
+#include "frame/peer/cpu_limit.h"
+#include "frame/peer/flow_control.h"
+#include "frame/state/config_policy.h"
+#include "frame/state/local_data.h"
+#include "frame/time/named_timer.h"
+#include "frame/time/time_range.h"
+#include "ha/partner.h"
+#include "ha/verification/verification.h"
+#include "ha/verification/verification_database.h"
+#include "ha/verification/verification_file.h"
+#include "restore/board_state.h"
+#include "restore/translation/translation.h"
+#include "restore/translation/translation_task.h"
+#include "session/lock/lock.h"
+#include "session/system_session.h"
+
+namespace
+{
+
+constexpr uint32_t EVENT_BACKUP_GONE = 13, EVENT_STOP_PRIMARY = 14, EVENT_OVERLOAD = 16;
+constexpr uint32_t EVENT_CPU_BEGIN = 53, EVENT_CPU_END = 54;
+constexpr uint32_t STANDBY_BOARD = 2; // tag of a board's database state
+constexpr uint8_t APP_GET_FILE = 4;
+constexpr uint32_t OVERLOAD_BEGINS = 1, OVERLOAD_ENDS = 2;
+constexpr uint32_t SECOND_STAGE = 4; // level of the processor's load
+
+void Monitor(const DMS_MSG *pstMsg)
+{
+    if (g_stCmfMonitor.bMsgMonitor == 1)
+        CMF_MonitorMsg("RspMsg", pstMsg, 0, 0, 0, CFG_OK);
+}
+
+// A standby was told what only the active board can do.
+uint32_t RefuseOnStandby(const char *szOrder)
+{
+    QEB_SYSTIME stNow{};
+    QEB_SystimeGet(&stNow);
+    uint32_t uiBoard = 0;
+    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiBoard);
+    CMF_MCReport("\r\n[%6s]<L%05u> %02u-%02u %02u:%02u:%02u:%03u (Result: 0x%08x)\r\n"
+                 "--------{Slave CFG can not process %s message}\r\n",
+                 "RspMsg", uiBoard, stNow.ucMonth, stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond,
+                 stNow.uiMillSec, CFG_ERR_COMPMSG_INVALID, szOrder);
+    CFG_DEBUG("[CFG]: I can not process %s.\r\n", szOrder);
+    return CFG_OK;
+}
+
+void ResetCheckpoints(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_ClearAllCkpList(pstLocal);
+    CFG_ClearAllCkpDir(pstLocal, 0);
+    if (CFG_GetVsSaveCkpSw(0, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CFG_CKP_POLICY_NONE)
+        CFG_MakeAllCkpDirReady(pstLocal);
+}
+
+void Disconnect(uint32_t uiPeerCid, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_COCKET_ADDR stPeer = CocketAddr(CFG_SUBINTF_CFG, uiPeerCid);
+    CFG_MsgQueue_DestructByAppCid(&pstLocal->stMsgPool, uiPeerCid, pstLocal);
+    CFG_DeleteCfgiCocketNode(&stPeer, pstLocal);
+}
+
+void ForgetDatabaseState(CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_DB_STATE_REC *pstState = CFG_GetDbStateByBoardHa(STANDBY_BOARD, pstLocal);
+    if (!pstState)
+        return;
+    const uint32_t uiBoardId = pstState->uiBoardId;
+    CFG_ActiveAlarmDeleteByAlarmIdBoardId(CFG_ALARM_DBMS_DELETE_BOARD, static_cast<uint16_t>(uiBoardId), 1, 1, 0,
+                                          pstLocal);
+    CFG_DeleteDbStateByBoardId(uiBoardId, pstLocal);
+}
+
+// The file that an application of the lost board asked for is not wanted any more.
+uint32_t EndFileRequest(uint16_t usQueueId, CFG_WAIT_MSG_BUF &stContext, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = stContext.usSessionId;
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
+        return Fail(uiRet, "GetDomainID");
+    if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(usQueueId, &stContext, pstLocal))
+        Fail(uiRet, "DeleteMsgFrom");
+    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
+        Fail(uiRet, "CFG_UnLock");
+    if (uint32_t uiRet = CFG_DeleteSysTempSession(usSessionId, pstLocal))
+        Fail(uiRet, "DeleteSys");
+    return CFG_OK;
+}
+
+} // namespace
+
+uint32_t CFG_OnMsgHaMsgTypeIsStopPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstMsg)
+        return CFG_ERR_COMPMSG_INVALID;
+    if (!pstLocal)
+        return CFG_ERR_CONSTRUCTMSG_INVALID;
+    if (!IsActiveBoard(pstLocal))
+        return RefuseOnStandby("MSG_HA_STOP_PRIMARY");
+    CFG_DEBUG("[CFG]: MSG_HA_STOP_PRIMARY process.\r\n");
+    pstLocal->stBackupCb.HaRole = CFG_HA_ROLE_STANDBY;
+    CFG_DestroyAllBackupTrans(pstLocal);
+    if (uint32_t uiRet = CFG_DelSessionOnStopPrimary(pstLocal))
+        Fail(uiRet, "DelSession");
+    if (uint32_t uiRet = CFG_DestroyVrCtrlInfoOnStopPrimary(pstLocal))
+        Fail(uiRet, "DestroyVr");
+    CFG_StopConfigChgTrapTimer(pstLocal);
+    CFG_StopDelCrapCkpTimer(pstLocal);
+    Monitor(pstMsg);
+    CMF_ReportEvent(pstLocal->ThisCid, EVENT_STOP_PRIMARY, CFG_OK);
+    CFG_AutoSaveOnStopPrimary(pstLocal);
+    CFG_TrngDestroy(pstLocal);
+    CFG_ClearPartnerVec(pstLocal);
+    CFG_FreePkgTrcCB(pstLocal);
+    ResetCheckpoints(pstLocal);
+    CFG_CoUnInit(pstLocal);
+    if (uint32_t uiRet = CFG_CoInit(pstLocal->ThisPid, pstLocal->ThisCid, pstLocal))
+        Fail(uiRet, "CFG_CoInit");
+    CFG_CpuLimitDestroy(pstLocal);
+    CFG_AccessOperCpuLimitDestroy(pstLocal);
+    CFG_DeactiveBackUpServerFunc(pstLocal);
+    uint32_t uiRet = HAF_SendStopPrimaryRsp(pstLocal->ThisCid, CFG_OK);
+    return uiRet ? Fail(uiRet, "SendStop") : CFG_OK;
+}
+
+uint32_t CFG_OnMsgHaMsgTypeIsStopWork(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstMsg || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "StopWork");
+    CFG_DEBUG("CFG component receive HA message for stop work");
+    Monitor(pstMsg);
+    CFG_DestroyAllBackupTrans(pstLocal);
+    uint32_t uiRet = HAF_SendStopWorkRsp(pstLocal->ThisCid, CFG_OK);
+    return uiRet ? Fail(uiRet, "SendStopWorkRsp") : CFG_OK;
+}
+
+uint32_t CFG_OnMsgHaMsgTypeIsBackupGone(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstMsg || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "BackupGone");
+    CFG_DEBUG("[CFG]: MSG_HA_BACKUP_GONE process.\r\n");
+    if (!IsActiveBoard(pstLocal))
+        return RefuseOnStandby("MSG_HA_BACKUP_GONE");
+    CFG_DEBUG("Update HA backup state to %u form %u, FILE: %s, FUNC: %s, LINE: %u\r\n", CFG_HA_STATE_INVALID,
+              pstLocal->stBackupCb.HaState, __FILE__, __func__, __LINE__);
+    pstLocal->stBackupCb.HaState = CFG_HA_STATE_INVALID;
+    pstLocal->PeerCompState = 0;
+    Disconnect(pstLocal->PeerCid, pstLocal);
+    Monitor(pstMsg);
+    CMF_ReportEvent(pstLocal->ThisCid, EVENT_BACKUP_GONE, CFG_OK);
+    if (uint32_t uiRet = HAF_SendBackupGoneAck(pstLocal->ThisCid))
+        Fail(uiRet, "SendBackup");
+    CFG_ClearResOnBackupGone(pstLocal);
+    ForgetDatabaseState(pstLocal);
+    CFG_ActiveAlarmProcWhenBackupGone(pstLocal);
+    if (SSP_IsOnISSUStateUpgradeSlavePlane(pstLocal->uiIssuState, pstLocal->uiIssuSubState))
+        CFG_ClearReqAppdbResOnBackupGone(pstLocal);
+    CFG_ReportDBMsVerifyAlarmClear(pstLocal);
+    CFG_MsVerifyResultFree(pstLocal);
+    CFG_ReportAllFileMsVerifyAlarmClear(pstLocal);
+    CFG_UpdateAbortStatusBackupGone(pstLocal);
+    return CFG_OK;
+}
+
+void CFG_ClearResOnBackupGone(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_ProcBakBackgoneEvt(pstLocal);
+    CFG_ProcCtrlFlowCompgoneEvt(pstLocal->PeerCid, pstLocal);
+    if (pstLocal->stBackupCb.BatchState != CFG_BATCH_END)
+        CFG_ClearBatchBakRes(CFG_ERR_BACKUP_GONE_ON_BATCH_BAK, pstLocal);
+}
+
+uint32_t CFG_ClearReqAppdbResOnBackupGone(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLrID = 0;
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    if (uint32_t uiRet = CFG_GetAppQueueID(uiLrID, 0, pstLocal, &usQueueId))
+        return Fail(uiRet, "GetAppQueue");
+    if (CFG_CheckValidQueue(usQueueId, pstLocal)) {
+        Fail(CFG_ERR_INVALID_QUEUE_ID, "CFG_GET_QUEUE");
+        return CFG_ERR_BASE;
+    }
+    for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
+        if (stContext.usMsgType == APP_GET_FILE && stContext.ucSubIntf == CFG_SUBINTF_APPCFG &&
+            stContext.usSessionId != CFG_SESSION_NONE)
+            if (uint32_t uiRet = EndFileRequest(usQueueId, stContext, pstLocal))
+                return uiRet;
+    return CFG_OK;
+}
+
+uint32_t CFG_OnMsgHaMsgTypeIsOverLoad(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstMsg || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "OverLoad");
+    CFG_DEBUG("CFG component receive HA message for over load");
+    Monitor(pstMsg);
+    return CFG_ProcOvLoad(pstMsg, pstLocal);
+}
+
+uint32_t CFG_ProcOvLoad(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiKind = 0, uiState = 0;
+    if (uint32_t uiRet = SSP_OverLoadAck(pstLocal->ThisCid, pstMsg)) {
+        Fail(uiRet, "OverLoadAck");
+        return UINT32_MAX;
+    }
+    if (uint32_t uiRet = SSP_OverLoadGetType(pstMsg, &uiKind, &uiState)) {
+        Fail(uiRet, "OverLoadGetType");
+        return UINT32_MAX;
+    }
+    if ((uiKind != 1 && uiKind != 2) || (uiState != OVERLOAD_BEGINS && uiState != OVERLOAD_ENDS))
+        return CFG_OK;
+    CMF_ReportEvent(pstLocal->ThisCid, EVENT_OVERLOAD, uiState);
+    const bool bBegins = uiState == OVERLOAD_BEGINS;
+    pstLocal->bOverLoad = bBegins;
+    bBegins ? CFG_ProcCfg2DBOvLoad(pstLocal) : CFG_ProcCfg2DBUnOvLoad(pstLocal);
+    CFG_SetCfgChangeRecordCpuOverloadFlag(bBegins, pstLocal);
+    return CFG_OK;
+}
+
+uint32_t CFG_OnMsgHaMsgTypeCpuOverLoad(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstMsg || !pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "CpuOverLoad");
+    uint32_t uiLevel = 0;
+    if (uint32_t uiRet = SSP_GetCpuReliOverLoadInfo(pstMsg, &uiLevel))
+        return uiRet;
+    const bool bSecondStage = uiLevel == SECOND_STAGE;
+    if (bSecondStage != DEP_IsSSPCpuOverLoad()) {
+        DEP_SetSSPCpuOverLoadState(bSecondStage);
+        CMF_Diag(pstLocal->ThisCid, CFG_OK, "CPU OverLoad second-alarm %s. level = %d.",
+                 bSecondStage ? "begin" : "recovery", uiLevel);
+        CMF_ReportEvent(pstLocal->ThisCid, bSecondStage ? EVENT_CPU_BEGIN : EVENT_CPU_END, CFG_OK);
+    }
+    CFG_AccessOperCpuLimitRefreshEffectConfig(pstLocal);
+    CMF_Diag(pstLocal->ThisCid, CFG_OK, "CPU OverLoad level = %d.", uiLevel);
+    return CFG_OK;
+}

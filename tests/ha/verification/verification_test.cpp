@@ -1,0 +1,145 @@
+// Two boards that are compared, and the standby healed. The test's board is the active one.
+#include "ha/verification/verification.h"
+
+#include <filesystem>
+#include <fstream>
+
+#include "board/language/configuration_file.h"
+#include "debug/alarm/active_alarm.h"
+#include "ha/smoothing/smoothing_action.h"
+#include "ha/verification/verification_file.h"
+#include "tests/fixture/pair.h"
+
+namespace
+{
+
+constexpr uint32_t MINUTE_MS = 60000, PORT = 0x07F01F01;
+
+class Verification : public BoardPair
+{
+protected:
+    void SetUp() override
+    {
+        BoardPair::SetUp();
+        user.emplace(*this);
+        ASSERT_EQ(Ask(user->Session().Save("kept.dat"), MINUTE_MS).result, 0u);
+        ASSERT_EQ(Ask(user->Session().SetStartup("kept.dat"), MINUTE_MS).result, 0u);
+        Commit("port port1 mtu 1800");
+        Fill();
+    }
+    void Commit(const std::string &line)
+    {
+        ASSERT_EQ(user->Edit(line), 0u);
+        ASSERT_EQ(user->Commit(), 0u);
+    }
+
+    // The operator's run, with the healing and the check behind it.
+    uint32_t Verify()
+    {
+        const CFG_APPDATA_ACTION_REC record{.uiPolicy = 2};
+        return Ask(user->Session().Act(CFG_ACTION_CONFIG_CHECK, board::BytesOf(record), 3), MINUTE_MS).result;
+    }
+    void ExpectNothingFound()
+    {
+        const uint32_t batches = PLT_LogCount(PLT_SINK_DIAG, 0, "[MSVERIFY]backup begin");
+        EXPECT_EQ(Verify(), 0u);
+        EXPECT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, "[MSVERIFY]backup begin"), batches);
+        EXPECT_FALSE(IsAlarmed(CFG_ALARM_CONFIG_NOT_SYNC));
+        EXPECT_FALSE(IsAlarmed(CFG_ALARM_STARTUP_NOT_SYNC));
+    }
+    bool IsAlarmed(uint32_t alarm) const { return CFG_IsActAlarmExist(alarm, Local()); }
+
+    // Without the standby hearing of it.
+    static void ChangeOwnDatabase()
+    {
+        uint32_t mtu = 2222;
+        const CMF_DB_FIELDS fields{1, {2}};
+        const CMF_DB_RECBUF buffer{1, 1, 4, 4, reinterpret_cast<uint8_t *>(&mtu)};
+        ASSERT_EQ(
+            CMF_TPC_UpdateRec(CFG_DB_NONE, board::Running().db, CMF_GetTabIdByClassId(PORT), nullptr, &fields, &buffer),
+            0u);
+    }
+    void BreakStandbysFile()
+    {
+        const std::filesystem::path file = other.Folder() + "/qebv8/os/run/home/kept.dat";
+        std::filesystem::permissions(file, std::filesystem::perms::owner_all);
+        std::fstream(file, std::ios::binary | std::ios::in | std::ios::out).seekp(100) << "broken";
+    }
+
+    std::optional<User> user;
+};
+
+TEST_F(Verification, BoardsThatFollowEachOtherAreEqual)
+{
+    ExpectNothingFound();
+    Commit("port port2 mtu 1900");
+    Pass(2000);
+    ExpectNothingFound();
+    ASSERT_EQ(Ask(user->Session().Save("kept.dat"), MINUTE_MS).result, 0u);
+    ExpectNothingFound();
+    Commit("port port3 mtu 2000");
+    ExpectNothingFound();
+}
+
+TEST_F(Verification, ADifferingTableAndADifferingFileAreHealed)
+{
+    ChangeOwnDatabase();
+    BreakStandbysFile();
+    ASSERT_FALSE(Alike());
+    EXPECT_EQ(Verify(), 0u);
+    EXPECT_TRUE(Alike());
+    EXPECT_THAT(DebugDisplay(141), testing::HasSubstr(" 0x00000000 ")) << "the steps that it took";
+    ExpectNothingFound();
+    Commit("port port2 mtu 1900");
+    EXPECT_TRUE(Alike());
+    SwitchOver();
+    EXPECT_THAT(AskOther("display current"), testing::HasSubstr("port port1 mtu 2222"));
+}
+
+TEST_F(Verification, ATableThatTheStandbyLacksHidesNoOther)
+{
+    MIM_CLASS_INFO extra = *MIM_LIB_SearchClassInfoByCid(PORT);
+    extra.usTblId = 7000; // compared before the ports
+    strcpy(extra.acName, "extra");
+    ASSERT_EQ(PLT_ModelMakeTable(board::Running().db, &extra), 0u);
+    ChangeOwnDatabase();
+    EXPECT_EQ(Verify(), 0u);
+    EXPECT_TRUE(Alike());
+}
+
+TEST_F(Verification, WhatCannotBeHealedRaisesItsAlarmUntilItIs)
+{
+    const std::pair<std::function<void()>, uint32_t> faults[] = {
+        {[&] { BreakStandbysFile(); }, CFG_ALARM_STARTUP_NOT_SYNC},
+        {ChangeOwnDatabase, CFG_ALARM_CONFIG_NOT_SYNC},
+    };
+    for (const auto &[damage, alarm] : faults) {
+        damage();
+        PLT_SetLoad(75, 0, 4, 1000000, 8000000);
+        EXPECT_EQ(Verify(), CFG_MSVERIFY_HEAL_CPU);
+        EXPECT_TRUE(IsAlarmed(alarm));
+        PLT_SetLoad(5, 0, 4, 1000000, 8000000);
+        EXPECT_EQ(Verify(), 0u);
+        EXPECT_FALSE(IsAlarmed(alarm));
+    }
+}
+
+TEST_F(Verification, TheDailyRunHealsWhenTheLoadHasPassed)
+{
+    Commit("datacheck 2 switch 1 hour 3");
+    const QEB_SYSTIME night{.usYear = 2030, .ucMonth = 1, .ucDay = 1, .ucHour = 2, .ucMinute = 59};
+    PLT_SetWallClock(&night);
+    ChangeOwnDatabase();
+    PLT_SetLoad(75, 0, 4, 1000000, 8000000);
+    Pass(9 * MINUTE_MS);
+    EXPECT_FALSE(IsAlarmed(CFG_ALARM_CONFIG_NOT_SYNC)) << "it has tried again only once";
+    EXPECT_THAT(DebugDisplay(140), testing::ContainsRegex("0x00001f01 +port")) << "the table that differs";
+    Pass(5 * MINUTE_MS);
+    EXPECT_TRUE(IsAlarmed(CFG_ALARM_CONFIG_NOT_SYNC));
+    PLT_SetLoad(5, 0, 4, 1000000, 8000000);
+    Pass(5 * MINUTE_MS);
+    EXPECT_FALSE(IsAlarmed(CFG_ALARM_CONFIG_NOT_SYNC));
+    EXPECT_TRUE(Alike());
+}
+
+} // namespace

@@ -1,0 +1,367 @@
+// Who keeps whom out, on a whole board: user locks, the locks of edits, trials, and work that takes time.
+#include "checkpoint/clear/clear_record.h"
+#include "commit/edit/wait_commit.h"
+#include "frame/failure.h"
+#include "frame/message/information_code.h"
+#include "frame/message/response.h"
+#include "query/action.h"
+#include "session/cli_gone.h"
+#include "session/end_session.h"
+#include "session/lock/cmf_lock.h"
+#include "session/lock/lock_recycle.h"
+#include "session/transaction.h"
+#include "tests/commit/scripted_fixture.h"
+
+namespace
+{
+
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr uint8_t ABORT = 2, TRIAL = 3;
+
+class Locks : public ScriptedBoard
+{
+protected:
+    // What the operator is told who wants the session's lock recycled.
+    uint32_t Recycle(User &asking, uint32_t session)
+    {
+        constexpr uint32_t CLASS_RECYCLE = 0x08156202;
+        struct __attribute__((packed)) {
+            uint8_t type;
+            uint32_t session;
+        } record{0, session};
+        const board::Reply reply = Ask(asking.Session().Act(CLASS_RECYCLE, board::BytesOf(record), 2));
+        const CFGI_INFOCODE_ITEM *item = CMF_GetInfoCodeHandle(reply.message.get(), 0);
+        return item ? item->uiInfoCode : 0;
+    }
+    // A new transaction whose requests wait so long for a lock.
+    void Patient(User &user, bool oneStage, uint16_t seconds, uint16_t updateSeconds = 0)
+    {
+        ASSERT_EQ(user.EndTransaction(), 0u);
+        CFG_CREATE_TRANS_BLOCK block{};
+        block.ucEffectMode = oneStage;
+        const CFG_SSN_WAIT_PARA wait{.ucWaitMode = 2, .usWaitTime = seconds, .usUpdateTime = updateSeconds};
+        board::Writer request(Agent().Id(), CFG_CFGI_CREATE_TRANS, user.Id(), Agent().NextTransNo());
+        request.Add(1, board::BytesOf(block).subspan(sizeof(CFG_CFGI_BLOCK)))
+            .Add(CFG_SSN_BLOCK_WAIT, board::BytesOf(wait));
+        ASSERT_EQ(Ask(Agent().Ask(request.Take())).result, 0u);
+    }
+    static board::Task<uint32_t> Validate(User &user)
+    {
+        board::Reply reply = co_await user.Session().Validate();
+        co_return reply.result;
+    }
+    static board::Task<uint32_t> EndTransaction(User &user)
+    {
+        board::Reply reply = co_await user.Session().EndTransaction();
+        co_return reply.result;
+    }
+    board::Writer Request(const User &user, uint8_t type)
+    {
+        return {Agent().Id(), type, user.Id(), Agent().NextTransNo()};
+    }
+    static board::Task<uint32_t> ResultOf(board::Agent &agent, board::Message request)
+    {
+        board::Reply reply = co_await agent.Ask(std::move(request));
+        co_return reply.result;
+    }
+    board::Task<uint32_t> Send(board::Writer &request) { return ResultOf(Agent(), request.Take()); }
+    board::Task<uint32_t> Update(const User &user) { return Send(Request(user, CFG_CFGI_UPDATE).Add(1)); }
+    bool InForce(const char *line) { return Running().find(line) != std::string::npos; }
+};
+
+// A product whose edits hold the lock until their commit.
+class EditLocks : public Locks
+{
+protected:
+    std::string MoreModel() const override { return "row extpolicy 6=qebcfg.zip 10=1 27=1\n"; }
+};
+
+class EitherProduct : public EditLocks, public testing::WithParamInterface<bool>
+{
+    std::string MoreModel() const override { return GetParam() ? EditLocks::MoreModel() : ""; }
+};
+
+TEST_P(EitherProduct, AUserLockKeepsTheEditsOfOthersOutAndNamesItsHolder)
+{
+    constexpr uint32_t CONSOLE_0 = CFG_CHANNEL_CONSOLE << 15;
+    User holder(*this, Host().Line(), false, {.channel = CONSOLE_0, .user = "anna"});
+    User twoStage(*this), oneStage(*this, true), person(*this, Host().Line());
+    ASSERT_EQ(holder.Lock(), 0u);
+    const std::string before = Running(), session = "session " + std::to_string(holder.Id());
+    for (User *other : {&twoStage, &oneStage, &person}) {
+        EXPECT_EQ(other->Edit("port port1 mtu 1801"), CFG_ERR_OTHER_USER_LOCK);
+        EXPECT_EQ(Wait(other->Session().NameHolder(other->Reply())),
+                  "anna (" + (other == &person ? "CON 0" : session) + ")");
+        EXPECT_EQ(other->Commit(), 0u);
+    }
+    EXPECT_EQ(Running(), before);
+
+    EXPECT_EQ(Wait(ConfigureInside(Host().App(), "port inner mtu 1500")), 0u) << "the device's own work goes on";
+    EXPECT_EQ(holder.Edit("port port1 mtu 1802"), 0u);
+    EXPECT_EQ(holder.Commit({.label = "mine"}), 0u);
+    EXPECT_EQ(Ask(holder.Session().Rollback({.commits = 1}), 60000).result, 0u);
+    EXPECT_FALSE(InForce("1802"));
+    EXPECT_EQ(holder.Unlock(), 0u);
+    EXPECT_EQ(oneStage.Edit("port port1 mtu 1803"), 0u);
+}
+INSTANTIATE_TEST_SUITE_P(EditLock, EitherProduct, testing::Bool());
+
+TEST_F(Locks, ALockThatAComponentHasRequestedKeepsEditsOutForItsTime)
+{
+    User asking(*this), user(*this, true);
+    const CFG_CMF_LOCK_PARA lock{.uiLockTime = 20000, .uiInfoCode = 4711, .ucLockType = CFG_CMFLOCK_USER};
+    ASSERT_EQ(Wait(Send(Request(asking, CFG_CFGI_CMF_LOCK).Add(CFG_BLOCK_CMF_LOCK, board::BytesOf(lock)))), 0u);
+    ASSERT_EQ(user.Edit("port a"), CFG_ERR_OTHER_USER_LOCK);
+    EXPECT_EQ(CMF_GetInfoCodeHandle(user.Reply().message.get(), 0)->uiInfoCode, 4711u);
+    EXPECT_EQ(Wait(user.Session().NameHolder(user.Reply())), "") << "its own words stand for the name";
+    EXPECT_FALSE(InForce("port a"));
+    PLT_Advance(21000);
+    EXPECT_EQ(user.Edit("port a"), 0u);
+}
+
+TEST_F(Locks, OnlyWhoHasTheRightEndsAnotherSessionWithItsTrial)
+{
+    User trying(*this), plain(*this, false, {.user = "bert"}), chief(*this, false, {.user = "carl", .userGroup = 1});
+    ASSERT_EQ(trying.Edit("port tried"), 0u);
+    ASSERT_EQ(trying.Commit({.kind = TRIAL, .trialSeconds = 600}), 0u);
+    EXPECT_NE(plain.Lock(), 0u);
+    const auto end = [&](const User &asking) {
+        CFG_DELETE_SESSION_BODY body{};
+        body.stValue.usSessionId = trying.Id();
+        const board::Bytes value = board::BytesOf(body).subspan(sizeof(CFG_CFGI_BLOCK));
+        return Wait(Send(Request(asking, CFG_CFGI_DELETE_SESSION).Add(CFG_BLOCK_DELETE_SESSION, value)), 60000);
+    };
+    EXPECT_NE(end(plain), 0u);
+    EXPECT_TRUE(InForce("port tried"));
+    EXPECT_EQ(end(chief), 0u);
+    EXPECT_FALSE(InForce("port tried"));
+    EXPECT_FALSE(DEP_GetSessionCB(trying.Id()));
+    EXPECT_FALSE(IsLocked());
+}
+
+TEST_F(Locks, AskingBeforeGivingUpDiscardsNothing)
+{
+    User user(*this, Host().Line());
+    const auto candidate = [&] {
+        const board::Reply reply = Ask(Agent().Ask(Request(user, CFG_CFGI_DISCARD).Add(CFG_BLOCK_TRANS_GIVEUP).Take()));
+        return +MsgField<uint8_t>(reply.message.get(),
+                                  sizeof(CFG_CFGI_MSG_HDR) + offsetof(CFG_GIVEUP_RSP, ucCandidate));
+    };
+    constexpr int CHANGED = 0, EMPTY = 1, CHANGED_ON_TRIAL = 2;
+    EXPECT_EQ(candidate(), EMPTY);
+    ASSERT_EQ(user.Edit("port a"), 0u);
+    EXPECT_EQ(candidate(), CHANGED);
+    ASSERT_EQ(user.Commit({.kind = TRIAL, .trialSeconds = 600}), 0u);
+    ASSERT_EQ(user.Edit("port b"), 0u);
+    EXPECT_EQ(candidate(), CHANGED_ON_TRIAL);
+    EXPECT_EQ(Changes(user), "port b\n");
+}
+
+TEST_F(Locks, AnUpdateInWaitModeHoldsOthersUpUntilItsCommitOrItsTimeIsOver)
+{
+    User user(*this), other(*this, Host().Line(), true);
+    Patient(user, false, 5, 20);
+    ASSERT_EQ(other.EndTransaction(), 0u);
+    ASSERT_EQ(Ask(other.Session().Begin(true, 60)).result, 0u);
+    ASSERT_EQ(Wait(Update(user)), 0u);
+    board::Task<uint32_t> first = Edit(other, "port b");
+    PLT_Advance(10000);
+    EXPECT_FALSE(first.Done());
+    EXPECT_EQ(user.Edit("port a"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_EQ(Wait(std::move(first), 2000), 0u);
+
+    ASSERT_EQ(Wait(Update(user)), 0u);
+    board::Task<uint32_t> second = Edit(other, "port c");
+    PLT_Advance(19000);
+    EXPECT_FALSE(second.Done());
+    EXPECT_EQ(Wait(std::move(second), 3000), 0u);
+    EXPECT_FALSE(IsLocked());
+}
+
+TEST_F(Locks, AnUpdateThatTheDbmsDoesNotAnswerLeavesTheSessionItsEdits)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("port a"), 0u);
+    PLT_RemovePeer(PLT_MakeCid(PLT_TYPE_DBMS, 0, 1), false);
+    EXPECT_EQ(Wait(Update(user), 1801000), CFG_ERR_MSG_PROC_TIME_OUT);
+    EXPECT_EQ(StateOf(user), CFG_SESSION_STATE_READY);
+    EXPECT_EQ(Changes(user), "port a\n");
+}
+
+TEST_F(Locks, ACommitPassesAUserLockAndSoDoesItsWayBack)
+{
+    User holder(*this), early(*this);
+    ASSERT_EQ(early.Edit("port port1 mtu 1801"), 0u);
+    ASSERT_EQ(holder.Lock(), 0u);
+    EXPECT_EQ(early.Commit({.kind = TRIAL, .trialSeconds = 60}), 0u);
+    EXPECT_TRUE(InForce("1801"));
+    EXPECT_TRUE(Run([&] { return !InForce("1801"); }, 65000));
+}
+
+TEST_F(EditLocks, AnEditHoldsOthersUpUntilItsCommitOrItsTimeIsOver)
+{
+    User first(*this), second(*this);
+    ASSERT_EQ(first.Edit("port a"), 0u);
+    board::Task<uint32_t> waiting = Edit(second, "port b");
+    PLT_Advance(30000);
+    EXPECT_FALSE(waiting.Done());
+    EXPECT_EQ(first.Commit(), 0u);
+    EXPECT_EQ(Wait(std::move(waiting)), 0u);
+
+    // The second one forgets to commit.
+    EXPECT_EQ(Wait(Edit(first, "port c"), 61000), CFG_ERR_SYSTEM_BUSY);
+    EXPECT_EQ(Recycle(first, second.Id()), CFG_INFO_RECYCLE_KILLUSER);
+    PLT_Advance(CFG_WAIT_COMMIT_MS - 62000);
+    EXPECT_EQ(Changes(second), "port b\n");
+    EXPECT_TRUE(Run([&] { return !IsLocked(); }, 3000));
+    EXPECT_EQ(Changes(second), "");
+
+    // What fails or commits at once keeps no lock.
+    EXPECT_NE(first.Edit("undo port nowhere"), 0u);
+    EXPECT_FALSE(IsLocked());
+    EXPECT_NE(first.Edit("card 1 speed 500000"), 0u);
+    EXPECT_FALSE(IsLocked());
+    EXPECT_EQ(first.Edit("card 1"), 0u);
+    EXPECT_FALSE(IsLocked());
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port a"), HasSubstr("card 1"), Not(HasSubstr("port b"))));
+}
+
+TEST_F(Locks, SessionsInWaitModeWaitForALockAsLongAsTheyHaveSaid)
+{
+    User slow(*this, true);
+    for (const uint16_t seconds : {30, 5}) {
+        SCOPED_TRACE(seconds);
+        const uint32_t result = seconds > 10 ? CFG_OK : CFG_ERR_SYSTEM_BUSY;
+        const std::string number = std::to_string(seconds);
+        User quick(*this), careful(*this);
+        Patient(quick, true, seconds);
+        Patient(careful, false, seconds);
+        board::Task<uint32_t> work = Edit(slow, "fabric 1 delay 10 speed 500000"); // refused in the end: no conflict
+        PLT_Advance(100);
+        ASSERT_EQ(careful.Edit("port checked"), 0u);
+        board::Task<uint32_t> validate = Validate(careful), edit = Edit(quick, "port p" + number);
+        EXPECT_EQ(Wait(std::move(validate), 11000), result);
+        EXPECT_EQ(Wait(std::move(edit), 1000), result);
+        EXPECT_EQ(Wait(std::move(work), 11000), CFG_ERR_ROLLBACK_SUCCESS);
+        EXPECT_EQ(quick.Edit("port next" + number), 0u);
+        EXPECT_EQ(InForce(("port p" + number).c_str()), result == CFG_OK);
+    }
+}
+
+TEST_F(Locks, SessionsAndTransactionsEndAfterTheirEditAlsoDuringAnothersTrial)
+{
+    User trying(*this), leaving(*this), closing(*this);
+    ASSERT_EQ(trying.Edit("port port1 mtu 1801"), 0u);
+    ASSERT_EQ(trying.Commit({.kind = TRIAL, .trialSeconds = 7200}), 0u);
+    const uint16_t id = leaving.Id();
+    board::Task<uint32_t> edit = Edit(leaving, "bundle b count 2"), end = leaving.Session().End();
+    EXPECT_EQ(Wait(std::move(end), 1000), 0u);
+    EXPECT_TRUE(edit.Done());
+    EXPECT_FALSE(DEP_GetSessionCB(id));
+
+    board::Task<uint32_t> other = Edit(closing, "bundle c count 2"), close = EndTransaction(closing);
+    EXPECT_EQ(Wait(std::move(close), 1000), 0u);
+    EXPECT_EQ(StateOf(closing), CFG_SESSION_STATE_IDLE);
+}
+
+TEST_F(Locks, AnAbortThatCouldNotBeMadeIsNoSuccess)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("fabric 1 delay 20"), 0u);
+    ASSERT_EQ(Wait(Commit(user), 30000), 0u);
+    ASSERT_EQ(user.Edit("port port1 mtu 1801"), 0u);
+    ASSERT_EQ(user.Commit({.kind = TRIAL, .trialSeconds = 600}), 0u);
+    board::Task<uint32_t> fetch = Host().App().FetchObjects(); // holds a shared lock for those 20 seconds
+    PLT_Advance(1000);
+    ASSERT_FALSE(fetch.Done());
+    EXPECT_EQ(user.Commit({.kind = ABORT}), CFG_ERR_SYSTEM_LOCKED);
+    EXPECT_EQ(Wait(std::move(fetch), 30000), 0u);
+    EXPECT_TRUE(InForce("1801"));
+    EXPECT_EQ(Wait(Commit(user, {.kind = ABORT}), 60000), 0u);
+    EXPECT_FALSE(InForce("1801"));
+}
+
+TEST_F(Locks, TheDevicesOwnCommitsNeitherProlongNorShortenATrial)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("port port1 mtu 1801"), 0u);
+    ASSERT_EQ(user.Commit({.kind = TRIAL, .trialSeconds = 100}), 0u);
+    PLT_Advance(70000);
+    EXPECT_EQ(Wait(ConfigureInside(Host().App(), "port inner mtu 1500")), 0u);
+    EXPECT_EQ(CFG_GetCurTestrunHandle(0, Local())->uiTimeLen, 100000u) << "for when its own session begins it again";
+    PLT_Advance(28000);
+    EXPECT_TRUE(InForce("1801"));
+    EXPECT_TRUE(Run([&] { return !InForce("1801"); }, 4000));
+}
+
+TEST_F(Locks, NoLockIsRecycledWhoseWorkGoesOn)
+{
+    User user(*this), asking(*this);
+    EXPECT_EQ(Recycle(asking, user.Id()), CFG_INFO_RECYCLE_NO_LOCK);
+    EXPECT_EQ(Recycle(asking, 9999), CFG_INFO_RECYCLE_NO_SESSION);
+
+    ASSERT_EQ(user.Edit("fabric 1 delay 5"), 0u);
+    board::Task<uint32_t> commit = Commit(user);
+    EXPECT_EQ(Recycle(asking, user.Id()), CFG_INFO_RECYCLE_RESTART);
+    EXPECT_EQ(Wait(std::move(commit), 6000), 0u);
+
+    ASSERT_EQ(user.Lock(), 0u);
+    EXPECT_EQ(Recycle(asking, user.Id()), CFG_INFO_RECYCLE_KILLUSER);
+    EXPECT_EQ(asking.Edit("port a"), CFG_ERR_OTHER_USER_LOCK);
+    ASSERT_EQ(user.Unlock(), 0u);
+
+    ASSERT_EQ(user.Edit("port a"), 0u);
+    ASSERT_EQ(user.Commit({.kind = TRIAL, .trialSeconds = 60}), 0u);
+    EXPECT_EQ(Recycle(asking, user.Id()), CFG_INFO_RECYCLE_TESTRUN);
+    EXPECT_TRUE(IsLocked());
+}
+
+// The command line's program dies in the midst of work that it does for somebody else.
+class CommandLineDies : public Locks, public testing::WithParamInterface<bool>
+{
+protected:
+    static board::Task<uint32_t> Work(User &user, bool rollback)
+    {
+        CFG_CLEAR_IF_CFG_ACTION record{};
+        CopyText(record.szIfName, "a");
+        strcpy(reinterpret_cast<char *>(record.aucData80), "undo port a\n");
+        const board::Session::Earlier earlier{.commits = 1};
+        board::Asker::Question question = rollback
+                                              ? user.Session().Rollback(earlier)
+                                              : user.Session().Act(CFG_ACTION_CLEAR_PART, board::BytesOf(record), 8);
+        board::Reply reply = co_await question;
+        co_return reply.result;
+    }
+    static bool HasEditedForOthers()
+    {
+        for (const CFG_SESSION_CB &session : Sessions())
+            if (session.usAgentType == CFG_AGENT_CLI && DEP_SessionGetAtomNum(session.usSsnId))
+                return true;
+        return false;
+    }
+};
+
+TEST_P(CommandLineDies, AndItsWorkEndsAtOnce)
+{
+    board::Agent manager(PLT_TYPE_SNMP); // waits for a clear's end
+    User user(*this, manager);
+    ASSERT_EQ(user.Edit("port a"), 0u);
+    ASSERT_EQ(user.Commit(), 0u);
+    const std::string before = Running();
+    board::Task<uint32_t> work = Work(user, GetParam());
+    while (!HasEditedForOthers() && PLT_Step())
+        ;
+    ASSERT_TRUE(HasEditedForOthers());
+    PLT_RemovePeer(Host().Line().Id(), true);
+    EXPECT_EQ(Wait(std::move(work), 15000), CFG_INFO_CLI_UNAVAILABLE);
+    EXPECT_FALSE(IsLocked());
+    EXPECT_EQ(Running(), before);
+    EXPECT_EQ(user.Edit("port b"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+}
+INSTANTIATE_TEST_SUITE_P(RollbackOrClear, CommandLineDies, testing::Bool());
+
+} // namespace
