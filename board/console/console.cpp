@@ -203,7 +203,8 @@ const Console::Command Console::COMMANDS[] = {
 
 Console::Console(Agent &line, std::function<bool()> isReady, int input, bool prompts, bool isAtStart)
     : Partner(998), isReady(std::move(isReady)), session(line), prompts(prompts), isAtStart(isAtStart),
-      stop(eventfd(0, 0)), reader([this, input] { ReadInput(input); })
+      wasStandby(isAtStart && !IsActiveBoard(g_pstCfgThis)), stop(eventfd(0, 0)),
+      reader([this, input] { ReadInput(input); })
 {
     line.OnNotice(ShowNotice);
     work = Run();
@@ -308,7 +309,7 @@ Task<uint32_t> Console::Run()
 
 Task<uint32_t> Console::AfterStart()
 {
-    if (StartReport report = ReportOfStart(); prompts || !report.isClean)
+    if (StartReport report = ReportOfStart(wasStandby); prompts || !report.isClean)
         fputs(report.text.c_str(), stdout);
     if (!LacksStartupDatabase())
         co_return CFG_OK;

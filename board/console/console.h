@@ -73,6 +73,7 @@ private:
     Session session;
     uint32_t vs = 0; // of the next session
     bool prompts, isAtStart, failed = false;
+    bool wasStandby; // at the start
     std::list<std::optional<std::string>> lines;
     std::coroutine_handle<> waiting, starting;
     Task<uint32_t> work;

@@ -60,7 +60,7 @@ std::string WordsFor(std::span<const CFG_VALUE_TEXT> rows, uint32_t value, const
     return otherwise;
 }
 
-StartReport ReportOfStart()
+StartReport ReportOfStart(bool hasTakenOver)
 {
     const CFG_VR_CTRL_CB &system = System();
     const bool isFromFile = system.uiRestoreType < CFG_RESTORE_FROM_DEVICEDB;
@@ -84,7 +84,8 @@ StartReport ReportOfStart()
         snprintf(number, sizeof number, "0x%08x", alarm.uiAlarmId);
         more += std::string("Alarm ") + number + ": " + WordsFor(ALARMS, alarm.uiAlarmId, "see the log") + ".\n";
     }
-    return {"Started from " + source + ".\n" + more, more.empty()};
+    return {(hasTakenOver ? "Has taken over from the other board.\n" : "Started from " + source + ".\n") + more,
+            more.empty()};
 }
 
 std::string NextStartupFile()

@@ -13,6 +13,7 @@
 #include "frame/entry/destruct.h"
 #include "frame/entry/dispatch.h"
 #include "frame/entry/housekeeping.h"
+#include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "platform/database/cfgdb/board_data.h"
 #include "platform/depository/configuration_file.h"
@@ -131,8 +132,8 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
         return;
     SwitchTracesOn();
     PrepareStart();
-    for (uint32_t instance = 1; instance <= std::clamp(PLT_SysNumber("sys", "ecm_instances", 1), 1u, CFG_ECM_MAX);
-         ++instance) {
+    const uint32_t ecms = std::clamp(PLT_SysNumber("sys", "ecm_instances", 1), 1u, CFG_ECM_MAX);
+    for (uint32_t instance = 1; instance <= ecms; ++instance) {
         PLT_Deploy(PLT_TYPE_ECM, instance, 0, 0);
         partners.push_back(MakeEcm(instance));
     }
@@ -146,6 +147,8 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     PLT_COMP component{PLT_CFG_PID, PLT_MakeCid(PLT_TYPE_CFG, configuration.uiBoard, 1), CFG_CompConstruct,
                        CFG_CompMsgProc, CFG_CompDestruct};
     result = PLT_HostComp(&component);
+    if (!result && ecms > 1 && !g_bEcmMultiInstance)
+        result = Fail(CFG_ERR_PARA_INVALID, "ecm_instances without the product's policy");
     if (result)
         return;
     // A start that has to replay text waits for the command line. On the standby it comes later.
