@@ -19,6 +19,7 @@
 #include "commit/commit_context.h"
 #include "debug/display/message_print.h"
 #include "file/configuration_file.h"
+#include "frame/state/local_data.h"
 #include "platform/messaging/loop.h"
 #include "platform/model/model.h"
 #include "vs/life_cycle.h"

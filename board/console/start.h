@@ -19,7 +19,7 @@ struct StartReport {
     std::string text; // what the board has started from, with which result, and the alarms that stand
     bool isClean;     // nothing was damaged or lost
 };
-StartReport ReportOfStart(bool hasTakenOver);
+StartReport ReportOfStart(bool hasTakenOver = false);
 
 // Empty when there is none.
 std::string NextStartupFile();

@@ -25,7 +25,7 @@ void CFG_DBG_FreeDbInfo(char **pszNames, uint32_t uiNum);
 
 // The data of a block inside the message, behind class and operation, or null.
 const void *CFG_DBG_GetBlockByMsgType(const DMS_MSG *pstMsg, uint32_t uiIndex, uint16_t *pusBlockType,
-                                                uint32_t *puiClassId, uint16_t *pusOper, CFG_LOCAL_DATA *pstLocal);
+                                      uint32_t *puiClassId, uint16_t *pusOper, CFG_LOCAL_DATA *pstLocal);
 // The object of the session's candidate that a block names, or null.
 DEP_OBJ_BLOCK *CFG_DBG_GetBlockByCfgEditMsg(const DMS_MSG *pstMsg, const CFG_CFGI_BLOCK *pstBlock,
                                             CFG_LOCAL_DATA *pstLocal);

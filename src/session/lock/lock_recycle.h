@@ -90,6 +90,7 @@ CFG_RECYCLE_KIND_FN CFG_Get_Lock_InnerConfig_ResourceID;
 CFG_RECYCLE_KIND_FN CFG_Get_Lock_Device_Collection_ResourceID;
 
 // The three functions of every kind, in the order of the kinds.
+// clang-format off
 #define CFG_RECYCLE_KINDS(X)                                                                                           \
     X(Loccfgveri)                                                                                                      \
     X(Get_Appdb)                                                                                                       \
@@ -99,6 +100,7 @@ CFG_RECYCLE_KIND_FN CFG_Get_Lock_Device_Collection_ResourceID;
             X(Config_Conflict) X(Update) X(Save) X(Rollback) X(Clearpartcfg) X(Test_Run_Begin) X(Testrun_Abort)        \
                 X(Testrun_Abnormal_Abort) X(Testrun_Abort_Trial) X(Del_Config_Data) X(Null_Label_Ckp_Commit)           \
                     X(Download_Rollback) X(Script) X(Netconf) X(INNER) X(MAX)
+// clang-format on
 #define CFG_RECYCLE_DECLARE(Kind)                                                                                      \
     CFG_RECYCLE_CHECK_FN CFG_Check_Lock_##Kind##_If_OK;                                                                \
     CFG_RECYCLE_ACT_FN CFG_Lock_##Kind##_Is_Abnormal;                                                                  \
