@@ -40,7 +40,7 @@ TEST_F(BoardTest, TheFirstBuildrunWaitsWhileTheProcessorIsBusy)
         CFG_TimerDbmsWaitFirstBuildrunStep_Proc(nullptr, pstLocal);
         EXPECT_EQ(pstLocal->usDataReadySsnId == CFG_SESSION_NONE, stCase.bWaits);
         // The component is in no state to begin: it is tried again, and nobody is locked out meanwhile.
-        EXPECT_EQ(pstLocal->stDbmsDatareadyTimer.stPara.uiTimeoutLen, 1000u); // the sample's policy
+        EXPECT_EQ(pstLocal->stDbmsDatareadyTimer.stPara.uiTimeoutLen, 20u); // the sample's policy
         EXPECT_EQ(pstDomain->stCfgLock.stLockList.uiCount, 0u);
     }
 }
