@@ -199,7 +199,8 @@ uint32_t CFG_BakConfigReplaceFile(CFG_BAK_TRANS *pstTrans, const char *szFileNam
                                   CFG_LOCAL_DATA *pstLocal)
 {
     CFG_BAK_FILE_REC stFile = NewBakFile(uiVrID, pstLocal, CFG_BAK_STORE_MEMORY);
-    if (uint32_t uiRet = CopyText(stFile.acFileRelPath, szFileName))
+    // The handle may have the file's full path, which the other board would refuse.
+    if (uint32_t uiRet = CopyText(stFile.acFileRelPath, CMF_GetFileNameFromPath(szFileName)))
         return Fail(uiRet, "RepFileName");
     if (uint32_t uiRet =
             CFG_GetConfigReplaceFilePath(uiVrID, stFile.acFileAbsPath, sizeof(stFile.acFileAbsPath), szFileName))
