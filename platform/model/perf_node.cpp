@@ -46,6 +46,12 @@ void FreeClasses(MIM_INN_NODE &node)
 struct Transactions {
     std::map<uint32_t, std::unique_ptr<MIM_INN_NODE>> nodes;
     std::vector<uint32_t> order; // oldest first
+
+    ~Transactions()
+    {
+        for (auto &[number, node] : nodes)
+            FreeClasses(*node);
+    }
 };
 std::unique_ptr<Transactions> g_transactions;
 
@@ -60,6 +66,7 @@ uint32_t MIM_StartupPerfInit(CFG_LOCAL_DATA *)
 void MIM_StartupPerfDeinit(void)
 {
     g_nodes.reset();
+    g_transactions.reset();
 }
 
 void MIM_BeginStartupPerfNode(uint32_t uiNode)
