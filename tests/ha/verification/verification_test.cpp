@@ -3,6 +3,10 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
 
 #include "board/language/configuration_file.h"
 #include "debug/alarm/active_alarm.h"
@@ -94,6 +98,39 @@ TEST_F(Verification, ADifferingTableAndADifferingFileAreHealed)
     EXPECT_TRUE(Alike());
     SwitchOver();
     EXPECT_THAT(AskOther("display current"), testing::HasSubstr("port port1 mtu 2222"));
+}
+
+// A run sends no points. A save makes them needless.
+TEST_F(Verification, DamagedOrLostConfigurationPointsRaiseTheAlarmUntilASave)
+{
+    namespace fs = std::filesystem;
+    const std::function<void(const fs::path &)> faults[] = {
+        [](const fs::path &file) {
+            std::fstream(file, std::ios::in | std::ios::out).seekp(-6, std::ios::end) << "broken";
+        },
+        [](const fs::path &file) { fs::remove(file); },
+    };
+    uint32_t mtu = 1900;
+    for (const auto &damage : faults) {
+        Commit("port port2 mtu " + std::to_string(++mtu));
+        Pass(2000);
+        ExpectNothingFound();
+        std::vector<fs::path> files;
+        for (const fs::directory_entry &entry : fs::recursive_directory_iterator(other.Folder()))
+            if (entry.path().filename().string().starts_with("cfgdiff_"))
+                files.push_back(entry.path());
+        ASSERT_FALSE(files.empty());
+        for (const fs::path &file : files)
+            damage(file);
+        EXPECT_EQ(Verify(), CFG_MSVERIFY_INCREMENT_DIFF);
+        EXPECT_TRUE(IsAlarmed(CFG_ALARM_STARTUP_NOT_SYNC));
+        ASSERT_EQ(Ask(user->Session().Save("kept.dat"), MINUTE_MS).result, 0u);
+        ExpectNothingFound();
+    }
+    user.reset();
+    StartOtherAlone();
+    EXPECT_THAT(Running(), testing::HasSubstr("port port1 mtu 1800"));
+    EXPECT_THAT(Running(), testing::HasSubstr("port port2 mtu 1902"));
 }
 
 TEST_F(Verification, ATableThatTheStandbyLacksHidesNoOther)
