@@ -1,11 +1,18 @@
-// Small services of the frame: the save after a download, and the lock for one user name.
+// Small services of the frame: the save after a download, the lock for one user name, and what it
+// tells of deleted data and of limited connections.
+#include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <string>
 #include <tuple>
 #include <vector>
 
+#include "debug/alarm/health_record.h"
 #include "ha/upgrade/script_lock.h"
+#include "restore/board_state.h"
+#include "restore/delete_data.h"
 #include "tests/fixture/board.h"
+#include "tests/fixture/starts.h"
 
 namespace
 {
@@ -85,6 +92,44 @@ TEST_F(UserNameLock, KeepsOthersOutOverARestartUntilItIsLifted)
     }
     ASSERT_EQ(SetAs("bob", "userlock 0 locked 0"), 0u);
     EXPECT_EQ(SetAs("anna", "port port1 mtu 1111"), 0u);
+}
+
+class FrameState : public Starting<BoardScenario>
+{
+protected:
+    std::vector<std::string> Records(uint32_t classId)
+    {
+        User user(*this);
+        std::vector<std::string> records;
+        EXPECT_EQ(Wait(user.Session().Query(records, classId, {})), 0u);
+        user.End();
+        return records;
+    }
+};
+
+TEST_F(FrameState, NamesTheBoardWhoseDataWereDeleted)
+{
+    constexpr uint32_t DBMS_STATE = 0x0815212C;
+    EXPECT_THAT(Records(DBMS_STATE), testing::IsEmpty());
+    const CFG_DELETE_DATA_REQ request{1, CFG_DELDATA_DELETE, CFG_BOARD_MASTER, CFG_DELDATA_ALARM};
+    ASSERT_EQ(Act(CFG_ACTION_DELETE_CONFIG_DATA, request, 4), 0u);
+    const std::vector<std::string> records = Records(DBMS_STATE);
+    uint32_t words[11];
+    ASSERT_EQ(records.size(), 1u);
+    ASSERT_EQ(records[0].size(), sizeof(words));
+    std::memcpy(words, records[0].data(), sizeof(words));
+    EXPECT_EQ(words[0], 1u);
+    EXPECT_EQ(words[10], CFG_DELDATA_DELETE);
+}
+
+TEST_F(FrameState, TheSceneOfLimitedConnectionsLeavesAHealthRecordForEach)
+{
+    constexpr uint32_t TEST_SCENE = 0x08156208, HEALTH = 12, LIMITED_CONNECTIONS = 8;
+    const uint32_t scene[2] = {HEALTH, LIMITED_CONNECTIONS};
+    User user(*this);
+    ASSERT_THAT(Records(CFG_CLASS_PADS_HEALTH), testing::IsEmpty());
+    ASSERT_EQ(Ask(user.Session().Act(TEST_SCENE, board::BytesOf(scene), 2)).result, 0u);
+    EXPECT_EQ(Records(CFG_CLASS_PADS_HEALTH).size(), 6u);
 }
 
 } // namespace
