@@ -256,7 +256,7 @@ void Console::Handle(const DMS_MSG &message)
     if (message.ucMsgType == READY)
         return std::exchange(starting, {}).resume();
     std::string line(reinterpret_cast<const char *>(&message + 1), DMS_MsgLenGet(&message) - sizeof message);
-    if ((starting || !isReady()) && line == DISPLAY_BOARD) { // all that a standby can do
+    if (line == DISPLAY_BOARD && !IsActiveBoard(g_pstCfgThis)) { // all that a standby can do
         fputs(Holdings().c_str(), stdout);
         fflush(stdout);
         return;

@@ -1,6 +1,8 @@
 // What an operator sees at the command line of the real program.
 #include <filesystem>
+#include <unistd.h>
 
+#include "board/console/console.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/disk.h"
 
@@ -37,10 +39,9 @@ TEST_F(Console, ACheckpointHasOneNumberEverywhere)
 TEST_F(Console, ShowsNoSecretAndSavesUnderNoBadName)
 {
     const std::string longName = std::string(130, 'x') + ".cfg";
-    // With a blank before it, "display board" waits for its turn.
     const std::string shown =
         RunProgram(folder, "saveserver 1 0 address 127.0.0.1 password hush\nchanges\ncommit\ndisplay history\n"
-                           " display board\nsave ../data/x.zip\nsave x.txt\nsave " +
+                           "display board\nsave ../data/x.zip\nsave x.txt\nsave " +
                                longName);
     EXPECT_THAT(shown, testing::ContainsRegex("password \\*{6}.*password \\*{6}.*password \\*{6}"));
     EXPECT_THAT(shown, Not(HasSubstr("hush")));
@@ -69,6 +70,29 @@ TEST_F(Console, HelpTellsHowToWriteAnObject)
     EXPECT_THAT(shown, HasSubstr("  portaddr PORT IP [mask NUMBER]\n"));
     EXPECT_THAT(shown, testing::ContainsRegex(" saveserver.*\nsaveserver [^\n]* \\[password TEXT\\]"));
     EXPECT_THAT(shown, testing::EndsWith("\nportaddr port1 1.2.3.4 mask 24\n"));
+}
+
+TEST_F(BoardScenario, TheConsoleNamesWhoHoldsTheLock)
+{
+    User anna(*this, false, {.user = "anna"});
+    ASSERT_EQ(anna.Lock(), 0u);
+    int input[2];
+    ASSERT_EQ(pipe(input), 0);
+    dprintf(input[1], "port port1 mtu 1600\n");
+    close(input[1]);
+
+    testing::internal::CaptureStdout();
+    {
+        board::Console console(
+            Host().Line(), [] { return true; }, input[0], false);
+        for (int i = 0; i < 10000 && !console.IsDone(); ++i) {
+            PLT_Advance(1);
+            usleep(1000); // the reader is a thread of its own
+        }
+    }
+    EXPECT_THAT(testing::internal::GetCapturedStdout(),
+                testing::StartsWith("somebody else has locked the configuration\nit is held by anna ("));
+    close(input[0]);
 }
 
 } // namespace
