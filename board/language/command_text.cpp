@@ -14,6 +14,7 @@
 #include "platform/model/difference.h"
 #include "platform/model/difference_reader.h"
 #include "platform/model/secret.h"
+#include "platform/model/system_class.h"
 #include "vs/config_restore.h"
 
 namespace board
@@ -24,7 +25,6 @@ namespace
 using model::Row;
 constexpr std::string_view UNDO = "undo";
 // Made anew with each configuration, and no part of it, like the mirror record of a virtual system.
-constexpr uint32_t VERIFICATION_CODES = 0x08140501;
 
 // ---- Values ---------------------------------------------------------------------------------
 
@@ -430,7 +430,7 @@ private:
         if (found == self.classes.end())
             return CFG_OK;
         // A container decides whose any row is.
-        if ((*found)->uiCid == model::CONTAINER_CLASS || self.changes.size() == MOST ||
+        if ((*found)->uiCid == CFG_CLASS_VS_CONTAINER_TABLE || self.changes.size() == MOST ||
             !model::RowFits(**found, change->pucNew ? change->uiNewLen : change->uiOldLen))
             return CFG_ERR_PARA_INVALID;
         self.changes.push_back({static_cast<size_t>(found - self.classes.begin()),
@@ -494,7 +494,7 @@ std::vector<const MIM_CLASS_INFO *> Classes()
         for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
             if (field.uiRefCid && field.uiRefCid != cid)
                 self(self, field.uiRefCid, depth + 1);
-        if ((info->uiFlags & PLT_CLASS_SAVED) && cid != VERIFICATION_CODES && cid != CFG_CLASS_VS_MIRROR &&
+        if ((info->uiFlags & PLT_CLASS_SAVED) && cid != CFG_CLASS_LOC_VERI_CODE && cid != CFG_CLASS_VS_MIRROR &&
             std::find(sorted.begin(), sorted.end(), info) == sorted.end())
             sorted.push_back(info);
     };

@@ -7,6 +7,7 @@
 
 #include "cfg.h"
 #include "platform/helpers/description.h"
+#include "platform/model/system_class.h"
 #include "platform/system/archive.h"
 #include "platform/system/startup_package.h"
 #include "vs/description.h"
@@ -104,7 +105,7 @@ uint32_t Place(const std::string &text, const std::string &path, bool isSigned)
 std::vector<CMF_VS_CONTAINER> Attached(const Configuration &configuration)
 {
     std::vector<CMF_VS_CONTAINER> found;
-    ForEachRow(configuration, *MIM_LIB_SearchClassInfoByCid(model::CONTAINER_CLASS), [&](model::Row row) {
+    ForEachRow(configuration, *MIM_LIB_SearchClassInfoByCid(CFG_CLASS_VS_CONTAINER_TABLE), [&](model::Row row) {
         const auto container = model::Load<CMF_VS_CONTAINER>(row.Values().data());
         if (container.uiVsId && container.uiMode == CFG_VS_MODE_ATTACHED)
             found.push_back(container);

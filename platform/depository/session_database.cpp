@@ -4,6 +4,7 @@
 // The database layer is never called while this service is locked.
 #include "platform/database/database.h"
 #include "platform/depository/store.h"
+#include "platform/model/system_class.h"
 
 using namespace dep;
 
@@ -15,7 +16,6 @@ constexpr uint32_t NETCONF_AGENT = 151;
 constexpr uint32_t EDITS_BY_YANG = 2;
 
 // Objects of this class are virtual systems; creating or deleting one does so with the system.
-constexpr uint32_t VS_CONTAINER = 0x0814065A, VS_CONTAINER_VIEW = 0x0814A65A;
 
 struct EditDatabase {
     uint32_t result; // why there is no session
@@ -256,5 +256,5 @@ void DEP_ClearOperateVrList(uint16_t usSessionId)
 
 bool DEP_ClassIsOperateVR(uint32_t uiClassId)
 {
-    return uiClassId == VS_CONTAINER || uiClassId == VS_CONTAINER_VIEW;
+    return uiClassId == CFG_CLASS_VS_CONTAINER_TABLE || uiClassId == CFG_CLASS_VS_CONTAINER;
 }

@@ -7,6 +7,7 @@
 #include "platform/messaging/directory.h"
 #include "platform/model/class.h"
 #include "platform/model/record.h"
+#include "platform/model/system_class.h"
 #include "platform/model/table.h"
 #include "platform/result.h"
 #include "platform/system/system.h"
@@ -25,7 +26,6 @@ enum : uint8_t { LOCATION = 0 };
 enum : uint8_t { COMPONENT = 1, TYPE = 2, STATUS = 6, ROLE = 8 };
 
 // Classes of the running database, and their fields.
-constexpr uint32_t LOCATION_CLASS = 0x0D30002B, CODE_CLASS = 0x08140501;
 constexpr uint8_t LOCATION_ID = 1, LOCATION_BOARD = 3;
 
 uint64_t (*codeOfObjects)(uint32_t rdb, uint32_t location);
@@ -234,7 +234,7 @@ uint32_t CFG_GetOsNodeByLoc(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiLocId
         return PLT_ERR_NULL;
     if (uiLocId == NONE)
         return PLT_ERR_NOT_FOUND;
-    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(LOCATION_CLASS);
+    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(CFG_CLASS_LOCATION);
     std::vector<uint8_t> bytes;
     uint32_t ret = FindRow(uiCdbId, uiRdbId, info, uiLocId, bytes);
     if (ret && ret != PLT_ERR_NOT_FOUND)
@@ -258,7 +258,7 @@ uint32_t CFGI_GetLocCfgVeriCodeRec(uint32_t uiRdbId, uint32_t uiLocId, CFG_LOC_V
 {
     if (!pstRec)
         return PLT_ERR_NULL;
-    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(CODE_CLASS);
+    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(CFG_CLASS_LOC_VERI_CODE);
     std::vector<uint8_t> bytes;
     if (uint32_t ret = FindRow(NONE, uiRdbId, info, uiLocId, bytes))
         return ret;

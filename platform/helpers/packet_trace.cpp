@@ -13,8 +13,6 @@ using namespace model;
 namespace
 {
 
-constexpr uint32_t HANDLE_CLASS = 0x0D380505, OUTPUT_CLASS = 0x0D380506, FILTER_CLASS = 0x0D380508;
-
 // Fields, by their numbers in the classes.
 constexpr uint8_t HANDLE_NUMBER = 2, HANDLE_STATE = 3, OUTPUT_HANDLE = 1, OUTPUT_SESSION = 6, FILTER_SESSION = 1;
 
@@ -85,12 +83,12 @@ template <class Number> uint32_t Give(uint32_t ret, const std::set<Number> &numb
 
 uint32_t CFG_PktGetTrcHandle(uint32_t uiHandle, CFG_PKT_HANDLE *pstHandle, CFG_LOCAL_DATA *)
 {
-    return ReadOne(HANDLE_CLASS, Where().Is(HANDLE_NUMBER, uiHandle), pstHandle);
+    return ReadOne(CFG_CLASS_PKT_HANDLE, Where().Is(HANDLE_NUMBER, uiHandle), pstHandle);
 }
 
 uint32_t CFG_PktGetTrcOutCtrl(uint32_t uiHandle, CFG_PKT_OUTCTRL *pstCtrl, CFG_LOCAL_DATA *)
 {
-    return ReadOne(OUTPUT_CLASS, Where().Is(OUTPUT_HANDLE, uiHandle), pstCtrl);
+    return ReadOne(CFG_CLASS_PKT_OUTPUT, Where().Is(OUTPUT_HANDLE, uiHandle), pstCtrl);
 }
 
 uint32_t CFG_PktGetTrcOutFilter(uint32_t uiHandle, CFG_PKT_FILTER *pstFilter, CFG_LOCAL_DATA *pstLocal)
@@ -99,7 +97,7 @@ uint32_t CFG_PktGetTrcOutFilter(uint32_t uiHandle, CFG_PKT_FILTER *pstFilter, CF
     if (uint32_t ret = CFG_PktGetTrcOutCtrl(uiHandle, &output, pstLocal))
         return ret;
     auto session = static_cast<uint16_t>(output.uiSessionId);
-    return ReadOne(FILTER_CLASS, Where().Is(FILTER_SESSION, session), pstFilter);
+    return ReadOne(CFG_CLASS_PKT_FILTER, Where().Is(FILTER_SESSION, session), pstFilter);
 }
 
 uint32_t CFG_PktGetAllTrcHandle(uint32_t *puiNum, uint32_t **ppuiHandle, CFG_LOCAL_DATA *)
@@ -107,7 +105,7 @@ uint32_t CFG_PktGetAllTrcHandle(uint32_t *puiNum, uint32_t **ppuiHandle, CFG_LOC
     if (!puiNum || !ppuiHandle)
         return PLT_ERR_NULL;
     std::set<uint32_t> handles;
-    uint32_t ret = Collect<CFG_PKT_HANDLE>(HANDLE_CLASS, nullptr, handles,
+    uint32_t ret = Collect<CFG_PKT_HANDLE>(CFG_CLASS_PKT_HANDLE, nullptr, handles,
                                            [](const auto &record) -> uint32_t { return record.uiHandle; });
     return Give(ret, handles, puiNum, ppuiHandle);
 }
@@ -118,8 +116,8 @@ uint32_t CFG_PktGetAllTrcHandleBySession(uint16_t usSessionId, uint32_t *puiNum,
     if (!puiNum || !ppuiHandle)
         return PLT_ERR_NULL;
     std::set<uint32_t> handles;
-    uint32_t ret = Collect<CFG_PKT_OUTCTRL>(OUTPUT_CLASS, Where().Is(OUTPUT_SESSION, uint32_t(usSessionId)), handles,
-                                            [](const auto &record) -> uint32_t { return record.uiHandle; });
+    uint32_t ret = Collect<CFG_PKT_OUTCTRL>(CFG_CLASS_PKT_OUTPUT, Where().Is(OUTPUT_SESSION, uint32_t(usSessionId)),
+                                            handles, [](const auto &record) -> uint32_t { return record.uiHandle; });
     return Give(ret, handles, puiNum, ppuiHandle);
 }
 
@@ -128,10 +126,10 @@ uint32_t CFG_PktGetAllTrcSessionIDList(uint32_t *puiNum, uint16_t **ppusSessionI
     if (!puiNum || !ppusSessionId)
         return PLT_ERR_NULL;
     std::set<uint16_t> sessions;
-    uint32_t ret = Collect<CFG_PKT_FILTER>(FILTER_CLASS, nullptr, sessions,
+    uint32_t ret = Collect<CFG_PKT_FILTER>(CFG_CLASS_PKT_FILTER, nullptr, sessions,
                                            [](const auto &record) -> uint16_t { return record.usSessionId; });
     if (!ret)
-        ret = Collect<CFG_PKT_OUTCTRL>(OUTPUT_CLASS, nullptr, sessions,
+        ret = Collect<CFG_PKT_OUTCTRL>(CFG_CLASS_PKT_OUTPUT, nullptr, sessions,
                                        [](const auto &record) { return static_cast<uint16_t>(record.uiSessionId); });
     return Give(ret, sessions, puiNum, ppusSessionId);
 }
@@ -139,14 +137,14 @@ uint32_t CFG_PktGetAllTrcSessionIDList(uint32_t *puiNum, uint16_t **ppusSessionI
 bool CFG_PktIsExsitTrcOutFilter(uint16_t usSessionId, CFG_LOCAL_DATA *)
 {
     CFG_PKT_FILTER filter;
-    return ReadOne(FILTER_CLASS, Where().Is(FILTER_SESSION, usSessionId), &filter) == PLT_OK;
+    return ReadOne(CFG_CLASS_PKT_FILTER, Where().Is(FILTER_SESSION, usSessionId), &filter) == PLT_OK;
 }
 
 uint32_t CFG_PktSetTrcHandleState(uint32_t uiHandle, uint32_t uiState, CFG_LOCAL_DATA *)
 {
     Table table;
     const MIM_CLASS_INFO *info;
-    if (uint32_t ret = FindTable(HANDLE_CLASS, table, info))
+    if (uint32_t ret = FindTable(CFG_CLASS_PKT_HANDLE, table, info))
         return ret;
     const CMF_DB_FIELDS state{1, {HANDLE_STATE}};
     CMF_DB_RECBUF value{sizeof uiState, 1, sizeof uiState, sizeof uiState, reinterpret_cast<uint8_t *>(&uiState)};

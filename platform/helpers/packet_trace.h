@@ -7,18 +7,22 @@
 
 #include "platform/forward.h"
 
+inline constexpr uint32_t CFG_CLASS_PKT_HANDLE = 0x0D380505;
+inline constexpr uint32_t CFG_CLASS_PKT_OUTPUT = 0x0D380506;
+inline constexpr uint32_t CFG_CLASS_PKT_FILTER = 0x0D380508;
+
 extern "C" {
 
 // The records are the fields of their classes, in that order.
 #pragma pack(push, 1)
-struct CFG_PKT_HANDLE { // class 0x0D380505
+struct CFG_PKT_HANDLE { // CFG_CLASS_PKT_HANDLE
     uint32_t uiVsId, uiHandle, uiState, uiNeedDebugging, uiTimeOut;
 };
-struct CFG_PKT_FILTER { // class 0x0D380508: what a session wants to see
+struct CFG_PKT_FILTER { // CFG_CLASS_PKT_FILTER: what a session wants to see
     uint16_t usSessionId;
     uint8_t ucType5, ucType6, ucType4, ucType2, ucType3, ucType1, ucDir1, ucDir2;
 };
-struct CFG_PKT_OUTCTRL { // class 0x0D380506: where a handle's output goes, and whose it is
+struct CFG_PKT_OUTCTRL { // CFG_CLASS_PKT_OUTPUT: where a handle's output goes, and whose it is
     uint32_t uiHandle;
     uint8_t ucTerminalType, ucFileType, ucSpare, ucOutlive;
     uint32_t uiSessionId;

@@ -6,6 +6,7 @@
 
 #include "platform/database/database.h"
 #include "platform/model/model.h"
+#include "platform/model/system_class.h"
 #include "platform/result.h"
 #include "platform/system/system.h"
 
@@ -14,7 +15,6 @@ uint32_t g_bBuildrunCheckIsSetByPdt = 0;
 namespace
 {
 
-constexpr uint32_t CliPolicy = 0x08161065, VsMirror = 0x08140578;
 constexpr uint32_t CliPolicyLength = 12, VsMirrorLength = 331;
 
 // The matching records of a class, their values alone, in one block that the caller frees. None
@@ -58,7 +58,7 @@ uint32_t CMF_GetCliPolicyRec(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t *puiNu
 {
     if (!puiNum || !ppvRec)
         return PLT_ERR_NULL;
-    return ReadValues(uiCdbId, uiRdbId, CliPolicy, nullptr, CliPolicyLength, *puiNum, *ppvRec);
+    return ReadValues(uiCdbId, uiRdbId, CFG_CLASS_CLI_POLICY, nullptr, CliPolicyLength, *puiNum, *ppvRec);
 }
 
 uint32_t CMF_GetVsContainerByVrId(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiVsId, CMF_VS_CONTAINER **ppstRec)
@@ -94,7 +94,7 @@ uint32_t PLT_GetVsMirror(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiVsId, vo
     memcpy(conds.astCond[0].aucValue, &uiVsId, sizeof uiVsId);
     uint32_t num = 0;
     void *rec = nullptr;
-    if (uint32_t result = ReadValues(uiCdbId, uiRdbId, VsMirror, &conds, VsMirrorLength, num, rec))
+    if (uint32_t result = ReadValues(uiCdbId, uiRdbId, CFG_CLASS_VS_MIRROR, &conds, VsMirrorLength, num, rec))
         return result;
     if (num == 0)
         return PLT_ERR_NOT_FOUND;

@@ -9,8 +9,6 @@
 namespace model
 {
 
-inline constexpr uint32_t CONTAINER_CLASS = 0x0814065A; // says which virtual systems are detached
-
 // Whose configuration a message or a session means when it names this virtual system: one that is
 // not detached shares that of virtual system 0.
 uint32_t DetachedOrFirst(uint32_t vs);

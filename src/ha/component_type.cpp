@@ -4,13 +4,13 @@
 #include "frame/select.h"
 #include "frame/state/local_data.h"
 #include "ha/partner.h"
+#include "platform/model/system_class.h"
 #include "session/session.h"
 #include <algorithm>
 
 namespace
 {
 
-constexpr uint32_t CLASS_COMPONENT = 0x0D30002D;
 enum Field : uint8_t { CID = 1, TYPE = 2, PID = 4, LOGICAL_SYSTEM = 10 };
 
 struct ToolAgent {
@@ -30,7 +30,7 @@ uint32_t ReadType(uint32_t uiLrID, uint32_t uiVrID, Field enKey, uint32_t uiId, 
     uint32_t uiRdbId = CFG_DB_NONE;
     if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiRdbId, pstLocal))
         return Fail(uiRet, "GetRDBID");
-    return Select(uiRdbId, CMF_GetTabIdByClassId(CLASS_COMPONENT))
+    return Select(uiRdbId, CMF_GetTabIdByClassId(CFG_CLASS_COMPONENT))
         .Where(enKey, uiId)
         .Where(LOGICAL_SYSTEM, uiLrID)
         .First<TYPE>(*puiCompType);

@@ -3,7 +3,7 @@
 #include "cfg.h"
 #include "frame/state/domain.h"
 
-// The classes of g_astAppCfgiActionTbl that other code names, too.
+// The classes of g_astAppCfgiActionTbl that have no header of their own subject.
 inline constexpr uint32_t CFG_ACTION_SAVE = 0x09BF6171;
 inline constexpr uint32_t CFG_ACTION_SET_STARTUP = 0x0815616A;
 inline constexpr uint32_t CFG_ACTION_RESET_STARTUP = 0x08156176;
@@ -16,6 +16,22 @@ inline constexpr uint32_t CFG_ACTION_USER_LABEL_CKP = 0x08156203;
 inline constexpr uint32_t CFG_ACTION_RECYCLE = 0x08156202;
 inline constexpr uint32_t CFG_ACTION_RELOAD_VS = 0x0D336500;
 inline constexpr uint32_t CFG_ACTION_ISSU_STATE = 0x09556179;
+inline constexpr uint32_t CFG_ACTION_PERF_TRACE = 0x08156175;
+inline constexpr uint32_t CFG_ACTION_PERF_TRACE_2 = 0x08156094;
+inline constexpr uint32_t CFG_ACTION_PATCH_NOTICE = 0x0D166100;
+inline constexpr uint32_t CFG_ACTION_FILE_DOWNLOADED = 0x0815618B;
+inline constexpr uint32_t CFG_ACTION_TRACK_SWITCH = 0x0815618E;
+inline constexpr uint32_t CFG_ACTION_FLOW_LOG = 0x08156197;
+inline constexpr uint32_t CFG_ACTION_EVENT_NOTICE = 0x09BF6174;
+inline constexpr uint32_t CFG_ACTION_TEST_SCENE = 0x08156208;
+inline constexpr uint32_t CFG_ACTION_DRM_NOTICE = 0x0815620D;
+inline constexpr uint32_t CFG_ACTION_CLEAR_ALARM = 0x0D786064;
+inline constexpr uint32_t CFG_ACTION_STARTUP_MODE = 0x0815618C;
+inline constexpr uint32_t CFG_ACTION_CHECK_MINI_STARTUP = 0x08156003;
+inline constexpr uint32_t CFG_ACTION_TRANSLATE = 0x08156009;
+inline constexpr uint32_t CFG_ACTION_DEBUG_MODEL = 0x0815600A;
+inline constexpr uint32_t CFG_ACTION_FILE_ARRIVED = 0x0815600E;
+inline constexpr uint32_t CFG_ACTION_FORBID_AUTO_SAVE = 0x08156011;
 
 #pragma pack(push, 1)
 struct CFG_PATCH_NOTICE_REC {

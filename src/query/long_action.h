@@ -3,6 +3,9 @@
 #pragma once
 #include "cfg.h"
 
+inline constexpr uint32_t CFG_ACTION_INIT_SCRIPT = 0x08156190;
+inline constexpr uint32_t CFG_ACTION_INIT_ALL = 0x08156098;
+
 extern "C" {
 
 CFG_ACTION_FN CFG_ActionClearPartConfig; // clears the configuration of interfaces

@@ -6,14 +6,14 @@
 #include "cfg.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
+#include "platform/model/system_class.h"
 #include "query/dispatch.h"
 #include "session/lock/system_lock.h"
 
 struct CFG_SMOOTH_TRANS;
 
 // The classes of g_astCfgDamDataProcTbl; those of locks are in session/lock/system_lock.h.
-inline constexpr uint32_t CFG_CLASS_VS_CONTAINER = 0x0814A65A; // CMF_VS_CONTAINER
-inline constexpr uint32_t CFG_CLASS_VS_SYSTEM = 0x0814A77C;    // CMF_VS_REC
+inline constexpr uint32_t CFG_CLASS_VS_SYSTEM = 0x0814A77C; // CMF_VS_REC
 inline constexpr uint32_t CFG_CLASS_AUTO_SAVE = 0x0815A63F;
 inline constexpr uint32_t CFG_CLASS_BACKUP_SERVER = 0x0815AF03;
 inline constexpr uint32_t CFG_CLASS_DEPLOY_INST_1 = 0x0D30A02E;
@@ -35,6 +35,7 @@ inline constexpr uint32_t CFG_CLASS_PADS_SWITCH = 0x0C25BFA0;
 inline constexpr uint32_t CFG_CLASS_PADS_APP_SWITCH = 0x1C25A0DA;
 inline constexpr uint32_t CFG_CLASS_CHECKPOINT_SWITCH = 0x1815A233;
 inline constexpr uint32_t CFG_CLASS_OVERLOAD_MEM = 0x1815BD1B;
+inline constexpr uint32_t CFG_CLASS_CFG_MARK = 0x0815A2FE;
 
 #pragma pack(push, 1)
 struct CFG_CFG_START_REC {

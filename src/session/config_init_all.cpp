@@ -27,8 +27,6 @@ constexpr uint32_t KEEP_ALIVE_MS = 30000, PROMPT_MS = 3000, STEP_MS = 240000;
 constexpr uint16_t SUB_TRANS_INIT_ALL = 20;
 constexpr uint16_t PROMPT_LOCKED = 112;
 
-constexpr uint32_t CLASS_INIT_ALL_RESULT = 0x08152111;
-
 constexpr uint32_t LOCKEVT_INIT_ALL = 0x00801F24;
 constexpr uint32_t ERR_SAVE_LOCKED = 18;
 constexpr uint32_t BUSY_BUILDRUN = 49;
@@ -381,9 +379,9 @@ void CFG_RefreshCfgInitStateByInfocode(CFG_CONFIG_INIT_CTX *pstInit, uint32_t ui
 uint32_t CFG_QueryConfigInitRslt(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     const uint32_t uiState = Init(pstLocal).uiState;
-    uint32_t uiRet =
-        CFG_CreateQueryCfgRsp(pstMsg, CFG_OK, CLASS_INIT_ALL_RESULT, sizeof(uiState), 1, &uiState, pstLocal, ppstRsp);
-    return uiRet ? CFG_CreateQueryCfgRsp(pstMsg, uiRet, CLASS_INIT_ALL_RESULT, 0, 0, nullptr, pstLocal, ppstRsp)
+    uint32_t uiRet = CFG_CreateQueryCfgRsp(pstMsg, CFG_OK, CFG_CLASS_INIT_ALL_RESULT, sizeof(uiState), 1, &uiState,
+                                           pstLocal, ppstRsp);
+    return uiRet ? CFG_CreateQueryCfgRsp(pstMsg, uiRet, CFG_CLASS_INIT_ALL_RESULT, 0, 0, nullptr, pstLocal, ppstRsp)
                  : CFG_OK;
 }
 

@@ -48,6 +48,7 @@ static_assert(sizeof(CFG_INITALL_ACTION) == 8);
 
 // What the ECM is asked: its deletion undoes all configuration, its action restarts the board.
 inline constexpr uint32_t CFG_CLASS_UNDO_OR_REBOOT = 0x08154164;
+inline constexpr uint32_t CFG_CLASS_INIT_ALL_RESULT = 0x08152111;
 
 extern "C" {
 

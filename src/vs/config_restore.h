@@ -3,11 +3,11 @@
 #pragma once
 #include "cfg.h"
 #include "frame/state/domain.h"
+#include "platform/model/system_class.h"
 #include "vs/life_cycle.h"
 
-inline constexpr uint16_t CFG_BLOCK_VS_RESTORE = 133;       // {u32 logical system; u32 virtual system}
-inline constexpr uint16_t CFG_BLOCK_VS_RESTORE_CKP = 95;    // the same, to the DBMS component
-inline constexpr uint32_t CFG_CLASS_VS_MIRROR = 0x08140578; // CFG_VS_MIRROR_REC
+inline constexpr uint16_t CFG_BLOCK_VS_RESTORE = 133;    // {u32 logical system; u32 virtual system}
+inline constexpr uint16_t CFG_BLOCK_VS_RESTORE_CKP = 95; // the same, to the DBMS component
 inline constexpr char CFG_VS_RESTORE_USER[] = "itz-fiuo-#!*#!*@@";
 
 // One running restore: the private data of its sub-transaction.

@@ -18,6 +18,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "ha/verification/verification_file.h"
+#include "query/action.h"
 #include "query/atom_record.h"
 #include "restore/source/chain.h"
 #include "session/app_trans.h"
@@ -430,7 +431,7 @@ uint32_t CFG_VsCreateReloadVsReq(uint32_t uiVrID, DMS_MSG **ppstReq, CFG_LOCAL_D
     Msg pstReq(pstNew);
     const CFG_RELOAD_VS_REC stRec{.uiVrID = uiVrID};
     if (uint32_t uiRet =
-            CMF_AddAtom(pstNew, CFG_ATOM_ACTION, CFG_CLASS_VS_RELOAD, sizeof(stRec), &stRec, RELOAD_FIELDS)) {
+            CMF_AddAtom(pstNew, CFG_ATOM_ACTION, CFG_ACTION_RELOAD_VS, sizeof(stRec), &stRec, RELOAD_FIELDS)) {
         CFG_DEBUG("CFG VsCreateReloadVsReq AddAtom failed uiRet:%d \r\n", uiRet);
         return uiRet;
     }

@@ -29,7 +29,6 @@ struct CFG_VS_RELOAD_INFO {
     uint32_t uiResetMode;
 };
 
-inline constexpr uint32_t CFG_CLASS_VS_RELOAD = 0x0D336500;
 #pragma pack(push, 1)
 struct CFG_RELOAD_VS_REC {
     uint8_t aucReserved[32];

@@ -4,8 +4,15 @@
 #include <set>
 
 #include "board/language/word.h"
+#include "debug/query/point_query.h"
+#include "file/inner_transaction.h"
+#include "file/startup/startup_mode.h"
 #include "frame/message/application_message.h"
+#include "frame/peer/cpu_limit.h"
 #include "query/action.h"
+#include "query/application/application_file_query.h"
+#include "query/display/operation_display.h"
+#include "query/display/result_display.h"
 #include "query/display/state_query.h"
 #include "query/own_class.h"
 #include "tests/fixture/board.h"
@@ -118,18 +125,18 @@ TEST_F(Tables, EveryQueryIsAnsweredAndCanSucceed)
     const auto number = Session::Equals;
     // All others succeed without a condition.
     const std::map<uint32_t, std::vector<Session::Condition>> needed = {
-        {0x0815211D, {number(7, 0), number(8, 0), text(3, "a.cfg")}},
-        {0x08156164, {text(1, "data/mine.ini"), text(2, "[mine]"), text(3, "k")}},
-        {0x08152005, {text(1, "data/mine.ini"), text(2, "[mine]")}},
-        {0x09BF2100, {number(3, 0)}},
-        {0x08152144, {number(1, 0)}},
-        {0x08152120, {number(1, 0)}},
-        {0x0815609D, {number(1, 0)}},
-        {0x08152070, {number(1, 1)}},
+        {CFG_CLASS_BUILDRUN_QUERY, {number(7, 0), number(8, 0), text(3, "a.cfg")}},
+        {CFG_CLASS_INI_VALUE, {text(1, "data/mine.ini"), text(2, "[mine]"), text(3, "k")}},
+        {CFG_CLASS_INI_SECTION, {text(1, "data/mine.ini"), text(2, "[mine]")}},
+        {CFG_CLASS_CPU_LIMIT, {number(3, 0)}},
+        {CFG_CLASS_USERNAME_LOCK_QRY, {number(1, 0)}},
+        {CFG_CLASS_QVCM_RESULT, {number(1, 0)}},
+        {CFG_CLASS_QVCM_OPT, {number(1, 0)}},
+        {CFG_CLASS_SRV_CHECK, {number(1, 1)}},
     };
     // These need a kind of query or of condition that our agents don't send, or a saved configuration point;
     // class 0 stands for none.
-    const std::set<uint32_t> onlyAnswered = {0x081560A0, 0x08152065, 0x0815212B, 0};
+    const std::set<uint32_t> onlyAnswered = {CFG_ACTION_TRANSFILE, CFG_CLASS_STARTUP_MODE, CFG_CLASS_POINT_INFO, 0};
     User user(*this);
     Prepare(user);
     std::ofstream(Real("data/mine.ini")) << "[mine]\nk=v\n";

@@ -261,7 +261,7 @@ Asker::Question Session::SaveSection(const std::string &name, uint32_t attached)
 Asker::Question Session::Reset(uint32_t detached)
 {
     constexpr uint32_t FIELDS = 2;
-    return Act(CFG_CLASS_VS_RELOAD, BytesOf(CFG_RELOAD_VS_REC{.uiVrID = detached}), FIELDS);
+    return Act(CFG_ACTION_RELOAD_VS, BytesOf(CFG_RELOAD_VS_REC{.uiVrID = detached}), FIELDS);
 }
 
 Asker::Question Session::Save(const std::string &name, CFG_SAVE_REC record)

@@ -3,6 +3,7 @@
 #include "commit/obj/step.h"
 #include "frame/message/message.h"
 #include "platform/model/command_block.h"
+#include "query/long_action.h"
 #include "session/config_init_all.h"
 
 namespace board
@@ -31,14 +32,14 @@ void Ecm::EditOrUndoAll(const DMS_MSG &message)
 // everything, in the name of the user who asked.
 Task<uint32_t> Ecm::UndoAll(Message request, uint16_t user)
 {
-    constexpr uint32_t RUN_SCRIPT = 0x08156190, FIELDS = 6;
+    constexpr uint32_t FIELDS = 6;
     const uint16_t session = CMF_GetSessionID(request.get());
     const struct {
         uint32_t unused[2];
         uint16_t script, spare[3];
         uint32_t lockHolder;
     } record{{}, user, {}, user};
-    Question question = Ask(PLT_CFG_PID, OrderOf(session, RUN_SCRIPT, BytesOf(record), FIELDS));
+    Question question = Ask(PLT_CFG_PID, OrderOf(session, CFG_ACTION_INIT_SCRIPT, BytesOf(record), FIELDS));
     question.OnProgress([&] { StillWorking(*request); });
     const Reply reply = co_await question;
     Answer(*request, reply.result).Send();

@@ -3,8 +3,6 @@
 #include "checkpoint/automatic/automatic.h"
 #include "frame/state/product_hook.h"
 
-inline constexpr uint32_t CFG_CLASS_AUTO_CKP = 0x0815B815;
-inline constexpr uint32_t CFG_CLASS_CKP_SWITCH = 0x1815A233;
 inline constexpr uint32_t CFG_CLASS_AUTO_CKP_ON = 0x08150025; // a record for each virtual system that wants them
 
 #pragma pack(push, 1)

@@ -14,6 +14,7 @@
 #include "frame/message/own_request.h"
 #include "frame/message/response.h"
 #include "frame/state/local_data.h"
+#include "query/action.h"
 #include "session/lock/cmf_lock.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
@@ -279,7 +280,7 @@ DMS_MSG *CFG_Testrun_SimulateActAbortTrialOrgReq(uint16_t usSessionId, uint32_t 
     uint32_t uiRet = CMF_CreateInitMsg(CFG_APPCFGI_ACTION, pstLocal->ThisCid, &pstMsg);
     Msg msg(pstMsg);
     if (uiRet == CFG_OK)
-        uiRet = CMF_AddAtom(pstMsg, 0, CFG_CLASS_ABORT_TRIAL, sizeof(stRec), &stRec, 1);
+        uiRet = CMF_AddAtom(pstMsg, 0, CFG_ACTION_ABORT_TRIAL, sizeof(stRec), &stRec, 1);
     if (uiRet) {
         Fail(CFG_ERR_MALLOC_FAILED, "MsgMgntAlloc");
         return nullptr;

@@ -3,8 +3,6 @@
 #include "commit/trial/testrun.h"
 #include "query/test_run_abort.h"
 
-inline constexpr uint32_t CFG_CLASS_ABORT_TRIAL = 0x08156166;
-
 extern "C" {
 
 // pstReq: an agent's cancel request, or null; it is kept and answered when the configuration is

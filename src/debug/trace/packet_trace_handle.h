@@ -4,9 +4,6 @@
 #include "frame/time/timer.h"
 
 inline constexpr uint32_t CFG_ACTION_UNDO_DEBUG_ALL = 0x0815609A; // u32 seconds
-inline constexpr uint32_t CFG_CLASS_PKT_HANDLE = 0x0D380505;
-inline constexpr uint32_t CFG_CLASS_PKT_OUTPUT = 0x0D380506;
-inline constexpr uint32_t CFG_CLASS_PKT_FILTER = 0x0D380508;
 inline constexpr uint32_t CFG_CLASS_PKT_DEBUG_ALL = 0x09BF4073;
 inline constexpr uint32_t CFG_PKT_SESSION_MS = 300000;
 

@@ -16,6 +16,7 @@
 #include "frame/state/local_data.h"
 #include "platform/depository/virtual_system.h"
 #include "platform/helpers/startup_file.h"
+#include "platform/model/system_class.h"
 #include "platform/system/board.h"
 #include "platform/system/startup.h"
 #include "vs/config_restore.h"
@@ -30,7 +31,6 @@ constexpr char REL_DB_CRC[] = "RelVs0FileCrc:";
 constexpr uint32_t LONG_INTERVAL = 2880; // of three automatic saves: nobody waits that long
 
 constexpr uint32_t DESCRIPTION_LEN = 15572;
-constexpr uint32_t CLASS_LOC_INSTANCE = 0x0D30002B;
 constexpr uint8_t FIELD_LOC_ID = 1, FIELD_LR_ID = 7;
 
 void Trace(CFG_SAVE_RESTORE_TRACE *pstTrace, uint32_t uiReason, uint32_t uiRet)
@@ -256,7 +256,7 @@ uint32_t CFG_GetLocInstanceRecByLocId(uint32_t uiRdbId, uint32_t, uint32_t uiLoc
                                       CFG_LOCAL_DATA *pstLocal)
 {
     MIM_CLASS_INFO stClass{};
-    if (uint32_t uiRet = MIM_GetSysClassInfo(CLASS_LOC_INSTANCE, &stClass, pstLocal))
+    if (uint32_t uiRet = MIM_GetSysClassInfo(CFG_CLASS_LOCATION, &stClass, pstLocal))
         return Fail(uiRet, "GetSysClassInfo");
     CMF_DB_FIELDS stFields{};
     if (uint32_t uiRet = CFG_GetFilterFieldListAll(&stClass, &stFields, pstLocal))

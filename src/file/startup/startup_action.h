@@ -3,6 +3,8 @@
 #include "cfg.h"
 
 inline constexpr uint32_t CFG_CLASS_CLEAR_STARTUP = 0x0D784118;
+inline constexpr uint32_t CFG_ACTION_FILE_CONTEXT = 0x08156004;
+inline constexpr uint32_t CFG_ACTION_START_INFO = 0x08156204;
 inline constexpr uint32_t CFG_ALARM_CFG_DELETED = 0x08152009;
 
 #pragma pack(push, 1)

@@ -3,6 +3,8 @@
 #pragma once
 #include "cfg.h"
 
+inline constexpr uint32_t CFG_ACTION_STARTUP_ENV = 0x0D186462;
+
 struct CFG_SESSION_CB;
 
 inline constexpr char CFG_STARTUP_SELINUX_TYPE[] = "omu_cfg_config_enforce_file_t"; // of the next startup file

@@ -21,8 +21,9 @@
 #include "session/config_init_all.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "vs/reset.h"
 
-const CFG_WAIT_TIMER_CLASS g_astCmfWaitTimerClass[3] = {{0, 24}, {0x0D5A416E, 24}, {0x0D744126, 6}};
+const CFG_WAIT_TIMER_CLASS g_astCmfWaitTimerClass[3] = {{0, 24}, {0x0D5A416E, 24}, {CFG_CLASS_VS_RESET, 6}};
 
 namespace
 {

@@ -272,7 +272,7 @@ uint32_t CFG_CreateBuildrunQueryRsp(const DMS_MSG *pstReq, const void *pvOption,
     if (uint32_t uiRet = CMF_AddQueryRec(rsp.get(), uiQueryResult); uiRet > PLT_QUERY_LAST_THAT_FITS)
         return Fail(uiRet, "AddQueryRec");
     if (pvRec)
-        if (uint32_t uiRet = CMF_AddRec(rsp.get(), pvRec, CFG_BUILDRUN_TEXT_LEN, CFG_CLASS_BUILDRUN_QUERY);
+        if (uint32_t uiRet = CMF_AddRec(rsp.get(), pvRec, CFG_BUILDRUN_REC_SIZE, CFG_CLASS_BUILDRUN_QUERY);
             uiRet > PLT_QUERY_LAST_THAT_FITS)
             return Fail(uiRet, "QueryAddRec");
     if (pvRec && uiQueryResult == PLT_QUERY_MORE)

@@ -68,7 +68,7 @@ inline const CFG_APPCFGI_MSG_HDR *AppcfgiHead(const DMS_MSG *pstMsg)
 }
 
 inline constexpr uint32_t CFG_QUERY_OPTION_LEN = 28;     // what continues a build-run query
-inline constexpr uint32_t CFG_BUILDRUN_TEXT_LEN = 53885; // one piece of text in its answer
+inline constexpr uint32_t CFG_BUILDRUN_REC_SIZE = 53885; // one record of text in its answer
 inline constexpr uint16_t CFG_INNER_SESSION_BLOCK_LEN = 260;
 
 // What an inner configuration does, where a block about its session goes with it.

@@ -13,7 +13,6 @@ namespace
 {
 
 constexpr uint32_t ANSWER_MS = 60000;
-constexpr uint32_t QUERY_CLASS = 0x09BF2100;
 constexpr uint8_t QUERY_FIELD = 3;
 
 void LogStartFailed()
@@ -174,5 +173,5 @@ uint32_t CFG_QueryCpuLimit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     } stRec{};
     if (const CFG_CPULIMIT_CFG *pstCfg = CFG_CpuLimitGet(0, pstLocal))
         stRec = {pstCfg->usCpu, pstCfg->usPeriod, 0};
-    return CFG_CreateQueryCfgRsp(pstMsg, 0, QUERY_CLASS, sizeof(stRec), 1, &stRec, pstLocal, ppstRsp);
+    return CFG_CreateQueryCfgRsp(pstMsg, 0, CFG_CLASS_CPU_LIMIT, sizeof(stRec), 1, &stRec, pstLocal, ppstRsp);
 }

@@ -2,6 +2,9 @@
 #pragma once
 #include "frame/time/timer.h"
 
+inline constexpr uint32_t CFG_ACTION_CPU_LIMIT = 0x09BF6172;
+inline constexpr uint32_t CFG_CLASS_CPU_LIMIT = 0x09BF2100;
+
 struct CFG_CPULIMIT_CFG {
     uint16_t usCpu;      // percent
     uint16_t usPeriod;   // milliseconds

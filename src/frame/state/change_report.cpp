@@ -5,6 +5,7 @@
 #include "frame/message/application_message.h"
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
+#include "query/action.h"
 #include "session/new_session.h"
 #include "session/session.h"
 #include "vs/description.h"
@@ -23,7 +24,6 @@ constexpr uint32_t TERMINAL_IPV4 = 16;
 constexpr uint32_t TERMINAL_IPV6 = 17;
 
 constexpr uint16_t EVENT_OPCODE = 11;
-constexpr uint32_t EVENT_CLASS = 0x09BF6174;
 constexpr uint32_t EVENT_FIELD_NUM = 6;
 
 #pragma pack(push, 1)
@@ -157,8 +157,8 @@ uint32_t CFG_CfgEventNtfToApp(uint8_t ucType, uint8_t ucOper, uint32_t uiReason,
     if (uint32_t uiRet = CFG_AllocMsgTransID(pstLocal, &uiTransNo))
         return Fail(uiRet, "AllocMsgTransID");
     const EventRec stRec = {ucType, ucOper, uiReason, {uiPara1, uiPara2, uiPara3}};
-    uint32_t uiRet = CFG_MakeAndSendInnerConfigMsg(uiTransNo, EVENT_OPCODE, EVENT_CLASS, sizeof(stRec), &stRec,
-                                                   EVENT_FIELD_NUM, 0, pstLocal);
+    uint32_t uiRet = CFG_MakeAndSendInnerConfigMsg(uiTransNo, EVENT_OPCODE, CFG_ACTION_EVENT_NOTICE, sizeof(stRec),
+                                                   &stRec, EVENT_FIELD_NUM, 0, pstLocal);
     CFG_DEBUG("CFG Event notify to APP, ucType=%d, ucOper=0x%x, uiReason=%x, uiPara1=%x,uiPara2=%x,uiPara3=%x\r\n",
               ucType, ucOper, uiReason, uiPara1, uiPara2, uiPara3);
     return uiRet ? Fail(uiRet, "InnerConfigMsg") : CFG_OK;

@@ -14,7 +14,6 @@ namespace
 
 constexpr uint8_t BUILDRUN_WITHOUT_HEADER = 0x10;
 
-constexpr uint32_t DBMS_STATE_CLASS = 0x0815212C;
 constexpr uint8_t TERMINAL_RESPONSE = 3;
 struct DbmsStateRec {
     uint32_t uiBoardId;
@@ -37,7 +36,7 @@ uint32_t AddDbmsStates(DMS_MSG *pstRsp, const CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "AddQueryRec");
     for (const CFG_DB_STATE_REC &stState : ListOf<CFG_DB_STATE_REC>(pstLocal->stDbStateList)) {
         const DbmsStateRec stRec = {stState.uiBoardId, {}, stState.uiKind};
-        uint32_t uiRet = CMF_AddRec(pstRsp, &stRec, sizeof(stRec), DBMS_STATE_CLASS);
+        uint32_t uiRet = CMF_AddRec(pstRsp, &stRec, sizeof(stRec), CFG_CLASS_DBMS_STATE);
         if (uiRet > 1) // 1: the last one that fits
             return Fail(uiRet, "AddRec");
     }

@@ -5,6 +5,8 @@
 #pragma once
 #include "cfg.h"
 
+inline constexpr uint32_t CFG_CLASS_DBMS_STATE = 0x0815212C;
+
 // Of ucDatContent: what a save writes beside, or in the place of, the text.
 inline constexpr uint8_t CFG_DAT_ALWAYS_DATABASE = 1, CFG_DAT_JUST_DATABASE = 2;
 

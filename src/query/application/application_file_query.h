@@ -6,8 +6,7 @@
 
 inline constexpr uint32_t CFG_CLASS_BUILDRUN_QUERY = 0x0815211D;
 inline constexpr uint32_t CFG_BUILDRUN_QUERY_WAIT_MS = 660000;
-inline constexpr uint32_t CFG_BUILDRUN_REC_SIZE = 53885;       // one record of text ...
-inline constexpr uint32_t CFG_BUILDRUN_REC_TEXT_OFFSET = 4327; // ... which begins here
+inline constexpr uint32_t CFG_BUILDRUN_REC_TEXT_OFFSET = 4327; // where the text begins in its record
 inline constexpr uint32_t CFG_BUILDRUN_REC_TEXT_SIZE = 45000;
 
 // Automatic checkpoints are named by commit identifiers from here on.

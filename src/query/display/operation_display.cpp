@@ -1,5 +1,6 @@
 #include "query/display/operation_display.h"
 
+#include "file/inner_transaction.h"
 #include "file/operation/backup_recover.h"
 #include "file/operation/operation_result.h"
 #include "file/operation/operation_row.h"
@@ -140,7 +141,7 @@ uint32_t CFG_QueryQvCmCfgOptTbl(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_M
 
 uint32_t CFG_QueryQvCmTransFile(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    return Answer(CFG_CLASS_QVCM_TRANSFILE, pstReq, pstLocal, ppstRsp, FindTransfer);
+    return Answer(CFG_ACTION_TRANSFILE, pstReq, pstLocal, ppstRsp, FindTransfer);
 }
 
 uint32_t CFG_QueryQvCmCfgOptRslt(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

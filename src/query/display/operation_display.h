@@ -4,9 +4,8 @@
 #include "cfg.h"
 
 inline constexpr uint32_t CFG_CLASS_QVCM_GLOBAL = 0x0815609C;
-inline constexpr uint32_t CFG_CLASS_QVCM_OPT = 0x0815609D;       // CFG_QVCM_OPT_ENTRY
-inline constexpr uint32_t CFG_CLASS_QVCM_TRANSFILE = 0x081560A0; // CFG_QVCM_TRANSFILE_REC
-inline constexpr uint32_t CFG_CLASS_QVCM_RESULT = 0x08152120;    // CFG_QVCM_RSLT_REC
+inline constexpr uint32_t CFG_CLASS_QVCM_OPT = 0x0815609D;    // CFG_QVCM_OPT_ENTRY
+inline constexpr uint32_t CFG_CLASS_QVCM_RESULT = 0x08152120; // CFG_QVCM_RSLT_REC
 inline constexpr uint32_t CFG_CLASS_BAKRCOV_STATE = 0x0815212A;
 
 struct CFG_QVCM_GLOBAL_DISP_REC {

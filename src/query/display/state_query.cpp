@@ -25,10 +25,6 @@
 namespace
 {
 
-constexpr uint32_t CLASS_PERF = 0x0815210C, CLASS_DEBUG_TIME = 0x08152118, CLASS_LOCK = 0x08152129,
-                   CLASS_TICKS = 0x08152409, CLASS_SRV_CHECK = 0x08152070, CLASS_RISK = 0x08152002,
-                   CLASS_RECOVER = 0x08152125;
-
 } // namespace
 
 // --- Performance trace --------------------------------------------------------------------------------
@@ -151,14 +147,14 @@ uint32_t CFG_QueryQvCfgRunTbl(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     uint32_t uiLrID = 0, uiVrID = 0, uiChanged = 0, uiSaved = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(CMF_GetSessionID(pstReq), &uiLrID, &uiVrID, pstLocal)) {
         Fail(uiRet, "GetDomainID");
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CLASS_TICKS, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_RUN_TICKS, pstLocal, ppstRsp);
     }
     CFG_DEBUG("CFG_QueryQvCfgRunTbl: uiLrID %u, uiVrID %u.", uiLrID, uiVrID);
     if (CFG_GetLastChangedTick(uiLrID, uiVrID, &uiChanged, pstLocal) ||
         CFG_GetLastSavedTick(uiLrID, uiVrID, &uiSaved, pstLocal))
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CLASS_TICKS, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_RUN_TICKS, pstLocal, ppstRsp);
     const CFG_TICK_REC stRec{uiChanged, uiSaved, 0};
-    return AnswerRecords(pstReq, CLASS_TICKS, &stRec, 1, pstLocal, ppstRsp);
+    return AnswerRecords(pstReq, CFG_CLASS_RUN_TICKS, &stRec, 1, pstLocal, ppstRsp);
 }
 
 // --- Times --------------------------------------------------------------------------------------------
@@ -171,7 +167,7 @@ uint32_t CFG_QueryDugPktTimeOutProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, D
         const uint32_t uiLength = stDebug.uiPktUndoAllMs / 1000, uiElapsed = uiNow - stDebug.uiPktUndoAllStart;
         uiLeft = uiLength > uiElapsed ? uiLength - uiElapsed : 0;
     }
-    return AnswerRecords(pstReq, CLASS_DEBUG_TIME, &uiLeft, 1, pstLocal, ppstRsp);
+    return AnswerRecords(pstReq, CFG_CLASS_DEBUG_TIME, &uiLeft, 1, pstLocal, ppstRsp);
 }
 
 namespace
@@ -319,17 +315,17 @@ uint32_t CFG_QueryLockProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     uint16_t usSessionId = CFG_SESSION_NONE;
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &uiLrID, &uiVrID, &usSessionId, pstLocal)) {
         Fail(uiRet, "GetMsgSysEnv");
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CLASS_LOCK, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_LOCK_STATE, pstLocal, ppstRsp);
     }
     CFG_LOCK_DISP_REC *pstRec = nullptr;
     const uint32_t uiRet = CFG_QueryLock(pstReq, uiLrID, uiVrID, &uiFound, pstLocal, &pstRec);
     const Block<CFG_LOCK_DISP_REC> rec(pstRec);
     if (uiRet) { // "no records" alone would say that nobody holds the lock
         Fail(uiRet, "QueryLock");
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CLASS_LOCK, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_LOCK_STATE, pstLocal, ppstRsp);
     }
-    return CFG_CreateQueryCfgRsp(pstReq, CFG_QUERY_RSLT_OK, CLASS_LOCK, sizeof(CFG_LOCK_DISP_REC), uiFound, rec.get(),
-                                 pstLocal, ppstRsp);
+    return CFG_CreateQueryCfgRsp(pstReq, CFG_QUERY_RSLT_OK, CFG_CLASS_LOCK_STATE, sizeof(CFG_LOCK_DISP_REC), uiFound,
+                                 rec.get(), pstLocal, ppstRsp);
 }
 
 // --- Risks and restores -------------------------------------------------------------------------------
@@ -352,20 +348,20 @@ uint32_t CFG_QueryCfgSrvCheck(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     const uint32_t uiRet = ReadConditions(pstReq, conditions);
     if (uiRet || conditions.empty() || conditions[0].ucField != FIELD_CHECK) {
         CFG_DEBUG("CFG_QueryCfgSrvCheck: no condition for field %u, ret 0x%x.", FIELD_CHECK, uiRet);
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CLASS_SRV_CHECK, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_SRV_CHECK, pstLocal, ppstRsp);
     }
     CFG_SRV_CHECK_REC stRec{};
     if (conditions[0].Number() == 1) {
         stRec.uiChecked = 1;
         CFG_CheckWeakProtocol(&stRec, pstLocal);
     }
-    return AnswerRecords(pstReq, CLASS_SRV_CHECK, &stRec, 1, pstLocal, ppstRsp);
+    return AnswerRecords(pstReq, CFG_CLASS_SRV_CHECK, &stRec, 1, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_QueryCfgRiskInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     const uint32_t uiAtRisk = CFG_IsBackupFailAlarmExist(0, pstLocal) ? 1 : 0;
-    return AnswerRecords(pstReq, CLASS_RISK, &uiAtRisk, 1, pstLocal, ppstRsp);
+    return AnswerRecords(pstReq, CFG_CLASS_RISK_INFO, &uiAtRisk, 1, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_QueryCfgRecoverInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -373,18 +369,18 @@ uint32_t CFG_QueryCfgRecoverInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
     constexpr uint8_t SECOND_RESTORE = 3, RUNNING = 1; // running and not finished
     constexpr uint32_t RESTORED_FROM_TEXT[] = {5, 6};
     if ((pstLocal->ucRestoreFlags & SECOND_RESTORE) == RUNNING)
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_OK, CLASS_RECOVER, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, CFG_QUERY_RSLT_OK, CFG_CLASS_RECOVER_INFO, pstLocal, ppstRsp);
     const uint32_t uiLrID = CMF_GetLRID(pstReq);
     const uint32_t uiVrID = CFG_VsModeGet(uiLrID, CMF_GetVRID(pstReq), pstLocal) ? CMF_GetVRID(pstReq) : 0;
     CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
     if (!pstVrCb) {
         Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetReal");
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CLASS_RECOVER, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_RECOVER_INFO, pstLocal, ppstRsp);
     }
     for (uint32_t uiType : RESTORED_FROM_TEXT)
         if (pstLocal->uiFinalRestoreType == uiType)
             pstVrCb->stRecover.uiQueried = 1;
-    return AnswerRecords(pstReq, CLASS_RECOVER, &pstVrCb->stRecover, 1, pstLocal, ppstRsp);
+    return AnswerRecords(pstReq, CFG_CLASS_RECOVER_INFO, &pstVrCb->stRecover, 1, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_QueryBuildrunMsgProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

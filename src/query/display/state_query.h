@@ -14,6 +14,14 @@ inline constexpr uint32_t CFG_CLASS_FLOW_ID = 0x0815210A;
 inline constexpr uint32_t CFG_CLASS_FLOW_ID_MIB = 0x0815212F;
 inline constexpr uint32_t CFG_CLASS_SAVE_TIME = 0x08152126;
 inline constexpr uint32_t CFG_CLASS_SAVE_TIME_RAW = 0x0815211F;
+inline constexpr uint32_t CFG_CLASS_PERF_TRACE = 0x0815210C;
+inline constexpr uint32_t CFG_CLASS_PERF_TRACE_2 = 0x08152105;
+inline constexpr uint32_t CFG_CLASS_DEBUG_TIME = 0x08152118;
+inline constexpr uint32_t CFG_CLASS_RECOVER_INFO = 0x08152125;
+inline constexpr uint32_t CFG_CLASS_LOCK_STATE = 0x08152129;
+inline constexpr uint32_t CFG_CLASS_RUN_TICKS = 0x08152409;
+inline constexpr uint32_t CFG_CLASS_SRV_CHECK = 0x08152070;
+inline constexpr uint32_t CFG_CLASS_RISK_INFO = 0x08152002;
 
 #pragma pack(push, 1)
 struct CFG_SAVE_TIME_RAW_REC {

@@ -17,7 +17,6 @@ inline constexpr uint16_t CFG_BLOCK_BUILDRUN_DEVICE = 114; // the path of "devic
 inline constexpr uint16_t CFG_BLOCK_BUILDRUN_BEGIN = 94;   // requests of the command line: CFG_BUILDRUN_REPORT
 inline constexpr uint16_t CFG_BLOCK_BUILDRUN_END = 95;
 inline constexpr uint16_t CFG_BLOCK_BUILDRUN_END_2ND = 201;
-inline constexpr uint32_t CFG_CLASS_CLI_POLICY = 0x08161065; // a request may ask for its records
 inline constexpr uint16_t CFG_CLI_POLICY_LEN = 12;
 
 #pragma pack(push, 1)

@@ -3,6 +3,8 @@
 #pragma once
 #include "session/lock_cb.h"
 
+inline constexpr uint32_t CFG_ACTION_LOCK_BY_USER = 0x0815600D;
+
 struct CFG_TIMER_PARA;
 
 inline constexpr uint32_t CFG_INFO_USER_LOCK_DONE = 3521; // with the text "locked" or "unlocked"

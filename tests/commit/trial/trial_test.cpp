@@ -13,6 +13,7 @@
 #include "commit/trial/testrun.h"
 #include "commit/trial/testrun_abort.h"
 #include "frame/message/application_message.h"
+#include "query/action.h"
 #include "query/test_run_abort.h"
 #include "session/session.h"
 
@@ -93,7 +94,7 @@ protected:
         case OWNER_ABORTS:
             co_return co_await owner.Session().Commit(abort);
         case MANAGER_ABORTS:
-            co_return co_await other.Session().Act(CFG_CLASS_ABORT_TRIAL, board::BytesOf(record), 3);
+            co_return co_await other.Session().Act(CFG_ACTION_ABORT_TRIAL, board::BytesOf(record), 3);
         case OWNER_LEAVES:
             co_return board::Reply{co_await owner.Session().End()};
         }
