@@ -27,3 +27,9 @@ struct CFG_BACKUP_CB {
     uint16_t PromtPrimarySession; // session that holds the lock of a switch-over; 0xFFFF none
     uint16_t PromtPrimaryLockEvt; // 112 session locks taken, 114 temporary session's lock taken
 };
+
+inline bool IsBatchRunning(const CFG_BACKUP_CB &stBackup)
+{
+    return stBackup.BatchState == CFG_BATCH_VERIFY || stBackup.BatchState == CFG_BATCH_START ||
+           stBackup.BatchState == CFG_BATCH_SAVEBATCH;
+}

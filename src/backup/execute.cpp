@@ -28,16 +28,8 @@ namespace
 {
 
 constexpr uint32_t PARKED_MS = 1800000;
-constexpr uint32_t MSG_RESERVE = 1048; // header and room for the platform, beside the block
-constexpr uint32_t APP_QUEUE = 3;
+constexpr uint32_t MSG_RESERVE = 1048;         // header and room for the platform, beside the block
 constexpr uint32_t POLICY_EXTRACT_FAILED = 13; // of diagnosis records only
-constexpr uint32_t TRACE_PROGRESS = 0, TRACE_END = 1;
-
-bool IsBatchRunning(const CFG_LOCAL_DATA *pstLocal)
-{
-    uint8_t ucState = pstLocal->stBackupCb.BatchState;
-    return ucState == CFG_BATCH_VERIFY || ucState == CFG_BATCH_START || ucState == CFG_BATCH_SAVEBATCH;
-}
 
 bool IsStandbyReady(const CFG_LOCAL_DATA *pstLocal)
 {
@@ -115,14 +107,14 @@ CFG_BAK_TRANS_TRACE TraceOf(const CFG_BAK_TRANS *pstTrans, const CFG_LOCAL_DATA 
 void TraceProgress(const CFG_BAK_TRANS *pstTrans, const CFG_LOCAL_DATA *pstLocal)
 {
     CFG_BAK_TRANS_TRACE stTrace = TraceOf(pstTrans, pstLocal);
-    CMF_UpdateDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, TRACE_PROGRESS, 0);
+    CMF_UpdateDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, CFG_BAK_TRACE_PROGRESS, 0);
 }
 
 void TraceEnd(CFG_BAK_TRANS_TRACE stTrace, uint32_t uiResult, uint32_t uiHaPolicy)
 {
     stTrace.BakRet = uiResult;
     stTrace.HaPolicy = uiHaPolicy;
-    CMF_UpdateDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, TRACE_END, 0);
+    CMF_UpdateDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, CFG_BAK_TRACE_END, 0);
 }
 
 void Notify(const CFG_BAK_EVT_ROW *pstRow, uint32_t uiStatus, uint32_t uiResult, void *pvHandle,
@@ -227,7 +219,7 @@ uint32_t CFG_ExecBackupNew(uint32_t uiSvcIdx, uint32_t uiEvent, void *pvHandle, 
 
     bool bNeeded = IsActiveBoard(pstLocal);
     if (bNeeded && usEvent != CFG_BAKEVT_BATCH) {
-        bool bInBatch = IsBatchRunning(pstLocal);
+        bool bInBatch = IsBatchRunning(pstLocal->stBackupCb);
         if (bInBatch && !pstRow->usCanBakOnBatch)
             return CFG_ERR_IS_ON_BATCH_BACKUP;
         bNeeded = bInBatch || IsStandbyReady(pstLocal);
@@ -449,7 +441,7 @@ uint32_t CFG_BackupCtrlFlowProc(uint32_t uiEvent, void *pvTrans, CFG_LOCAL_DATA 
 
 uint32_t CFG_ProcBakRspRslt(uint32_t uiTransId, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!IsStandbyReady(pstLocal) && !IsBatchRunning(pstLocal))
+    if (!IsStandbyReady(pstLocal) && !IsBatchRunning(pstLocal->stBackupCb))
         return CFG_OK;
     CFG_BAK_TRANS *pstTrans = CFG_GetBackupTransByTransId(uiTransId, pstLocal);
     if (!pstTrans) {
@@ -473,14 +465,14 @@ uint32_t CFG_ProcBakRspTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal
     pstTrans->uiTimerCount = std::min(pstTrans->uiTimerCount, CFG_BAK_RESEND_NUM);
     if (pstTrans->uiTimerCount) {
         // The standby may be busy with a batch for as long as it takes.
-        if (!IsBatchRunning(pstLocal))
+        if (!IsBatchRunning(pstLocal->stBackupCb))
             --pstTrans->uiTimerCount;
         ResendLastMsg(pstTrans, pstLocal);
         return CFG_OK;
     }
 
     uint32_t uiPolicy = PolicyOf(pstTrans, CFG_HA_POLICY_NO_ANSWER), uiMsgNum = 0;
-    QEB_GetCompQueMsgNum(pstLocal->ThisCid, APP_QUEUE, &uiMsgNum);
+    QEB_GetCompQueMsgNum(pstLocal->ThisCid, QEB_MSG_QUE_ID_APP_1ST, &uiMsgNum);
     CMF_DiagLogReportFailure(
         pstLocal->ThisCid, CFG_ERR_MSG_PROC_TIME_OUT,
         "CFG_ProcBakRspTimeout Backup Evt:%hu, BakType:%hu, uiHaPolicy:%u, uiTransId:0x%x, FlowCtrlCount:%u, "

@@ -13,6 +13,7 @@
 #include "backup/payload.h"
 #include "backup/standby/standby.h"
 #include "backup/type/checkpoint_info_type.h"
+#include "backup/type/checkpoint_type.h"
 #include "backup/type/config_file_type.h"
 #include "backup/type/depository_type.h"
 #include "backup/type/file_object.h"

@@ -10,6 +10,8 @@ struct CFG_CTRLFLOW_TASK;
 
 inline constexpr uint32_t CFG_BAK_TMP_PATH_SIZE = 264; // of a path in the board's temporary folder
 
+inline constexpr uint32_t CFG_BAK_TRACE_PROGRESS = 0, CFG_BAK_TRACE_END = 1; // how its trace record is updated
+
 enum CFG_BAK_STATE : uint16_t {
     CFG_BAK_STATE_SENDING = 0, // or being built, or received
     CFG_BAK_STATE_PARKED = 1,  // flow control holds it; kept until the last message is out

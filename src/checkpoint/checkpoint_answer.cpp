@@ -109,7 +109,7 @@ uint32_t CFG_MsgDelCkpProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     if (bAnswered)
         return CFG_OK;
     pstContext = RequestOf(pstRsp, pstLocal); // a failed event may have ended it
-    return pstContext ? AnswerAction(pstContext, uiResult, pstLocal) : uiResult;
+    return pstContext ? AnswerQueuedAction(pstContext, uiResult, pstLocal) : uiResult;
 }
 
 uint32_t CFG_SaveClearCfgCkpTerRspOnCheck(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)

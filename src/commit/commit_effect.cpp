@@ -10,6 +10,7 @@
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/configuration_point.h"
 #include "checkpoint/file_name.h"
+#include "commit/commit_continuation.h"
 #include "commit/commit_parameter.h"
 #include "commit/commit_request.h"
 #include "commit/commit_response.h"

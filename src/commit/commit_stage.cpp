@@ -5,6 +5,7 @@
 #include "backup/tell_standby.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
+#include "commit/commit_continuation.h"
 #include "commit/commit_parameter.h"
 #include "commit/commit_request.h"
 #include "commit/commit_response.h"

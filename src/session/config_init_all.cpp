@@ -145,8 +145,7 @@ uint32_t CFG_IsEnableToRunConfigInitAll(CFG_LOCAL_DATA *pstLocal, uint32_t uiLrI
         return Fail(uiRet, "GetDoingSave");
     if (uiSaving)
         return CFG_ERR_IS_SAVE;
-    const uint8_t ucBatch = pstLocal->stBackupCb.BatchState;
-    if (ucBatch == CFG_BATCH_VERIFY || ucBatch == CFG_BATCH_START || ucBatch == CFG_BATCH_SAVEBATCH)
+    if (IsBatchRunning(pstLocal->stBackupCb))
         return CFG_ERR_IS_ON_BATCH_BACKUP;
     const CFG_SCRIPT_LOCK &stScript = pstLocal->stScriptLock;
     if (stScript.usSsnId != CFG_SESSION_NONE && stScript.ucScriptLockType == SCRIPT_LOCK_CONFIG)

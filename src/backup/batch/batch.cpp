@@ -122,8 +122,7 @@ uint32_t CFG_LockAllVrIfSuccessStartBatBak(CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "StartBatBak");
-    const uint8_t ucState = pstLocal->stBackupCb.BatchState;
-    if (ucState == CFG_BATCH_VERIFY || ucState == CFG_BATCH_START || ucState == CFG_BATCH_SAVEBATCH)
+    if (IsBatchRunning(pstLocal->stBackupCb))
         return CFG_OK;
     if (!CFG_CheckCanDoBatchBackup(pstLocal)) {
         TryAgainLater(pstLocal->uiLrID, "LockAllVr unsuccess.", pstLocal);

@@ -2,6 +2,8 @@
 #include "backup/batch/batch_item.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
+#include "checkpoint/management_file.h"
+#include "checkpoint/rollback/rollback_pass.h"
 #include "checkpoint/rollback/rollback_target.h"
 #include "checkpoint/user_label.h"
 #include "debug/log_id.h"
@@ -20,7 +22,6 @@
 namespace
 {
 
-constexpr uint32_t NAME_SIZE = 28;
 constexpr uint32_t AUTOMATIC_CKP_NUM = 80, MANY_DOMAINS = 20;
 
 void LogTransfer(const char *szWhat, const char *szName, const CFG_LOCAL_DATA *pstLocal)
@@ -118,7 +119,7 @@ uint32_t CFG_BakTestRunCkpFile(CFG_BAK_TRANS *pstTrans, const char *szFileName, 
 
 uint32_t CFG_BakOneCkpFile(CFG_BAK_TRANS *pstTrans, uint32_t uiCommitId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    char szName[NAME_SIZE] = "";
+    char szName[CFG_CKP_FILE_NAME_LEN] = "";
     if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName)))
         return Fail(uiRet, "GetCkpFileName");
     return CFG_BakRollbackFile(pstTrans, 0, szName, uiVrID, pstLocal);
@@ -126,7 +127,7 @@ uint32_t CFG_BakOneCkpFile(CFG_BAK_TRANS *pstTrans, uint32_t uiCommitId, uint32_
 
 uint32_t CFG_BakBaseCkpFile(CFG_BAK_TRANS *pstTrans, uint32_t uiCommitId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    char szName[NAME_SIZE] = "";
+    char szName[CFG_CKP_FILE_NAME_LEN] = "";
     if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName)))
         return Fail(uiRet, "GetCkpFileName");
     CFG_BAK_FILE_REC stFile = NewBakFile(uiVrID, pstLocal);
@@ -167,7 +168,7 @@ uint32_t CFG_BakVsConfigCheckpointFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID,
 {
     if (uint32_t uiRet = CFG_BakAllCkpFiles(pstTrans, uiVrID, pstLocal))
         return Fail(uiRet, "BakAllCkpFiles");
-    for (const char *szName : {"commit_checkpoint.chk", "label_commit_checkpoint.chk", "rollback-result.chk"})
+    for (const char *szName : {CFG_CKP_MNG_FILE, CFG_CKP_LABEL_MNG_FILE, CFG_ROLLBACK_RESULT_FILE})
         if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, szName, uiVrID, pstLocal))
             return uiRet;
     const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
@@ -310,8 +311,7 @@ void CFG_LogAddFileOperation(const char *szName, CFG_LOCAL_DATA *pstLocal, uint3
 
 void CFG_LogBackUpCheckPoint(const char *szName, CFG_LOCAL_DATA *pstLocal, uint32_t uiResult)
 {
-    const uint8_t ucState = pstLocal->stBackupCb.BatchState;
-    if (uiResult && (ucState == CFG_BATCH_VERIFY || ucState == CFG_BATCH_START || ucState == CFG_BATCH_SAVEBATCH))
+    if (uiResult && IsBatchRunning(pstLocal->stBackupCb))
         CFG_LogAddFileObjectFail(szName, pstLocal);
 }
 

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "backup/append.h"
 #include "backup/payload.h"
 #include "backup/standby/received_file.h"
 #include "backup/type/checkpoint_info_type.h"
+#include "backup/type/checkpoint_type.h"
 #include "backup/type/config_file_type.h"
 #include "backup/type/file_object.h"
 #include "backup/type/save_state_type.h"
@@ -47,28 +49,6 @@ namespace
 
 constexpr uint32_t LUA_PATCH_BATCH = 11;
 constexpr CFG_BAK_START_CURSOR START{UINT32_MAX, {}};
-
-// ---- Appending
-
-// The object reads the component's state when it is sent.
-uint32_t AppendState(CFG_BAK_TRANS *pstTrans, uint16_t usType, CFG_LOCAL_DATA *pstLocal, uint64_t ullHandle = 0,
-                     uint8_t ucFlag = CFG_BAK_STOP, const char *szItem = "AppendObj",
-                     std::source_location at = std::source_location::current())
-{
-    uint32_t uiRet = CFG_AppendObj2BakTransWithContinueFlag(pstTrans, usType, ullHandle, ucFlag, pstLocal);
-    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
-}
-
-template <class T>
-uint32_t AppendCopy(CFG_BAK_TRANS *pstTrans, uint16_t usType, const T &stRec, CFG_LOCAL_DATA *pstLocal,
-                    const char *szItem = "AppendObj", uint8_t ucFlag = CFG_BAK_STOP,
-                    std::source_location at = std::source_location::current())
-{
-    static_assert(!std::is_pointer_v<T>);
-    uint32_t uiRet =
-        CFG_AppendObj2BakTransByPtrWithContinueFlag(pstTrans, usType, &stRec, sizeof(stRec), ucFlag, pstLocal);
-    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
-}
 
 // For every domain until one fails.
 template <class Step> uint32_t EachDomain(CFG_LOCAL_DATA *pstLocal, Step step)

@@ -24,7 +24,6 @@ namespace
 {
 
 constexpr uint32_t EVENT_EFFECT = 37, EVENT_REPLACED = 39;
-constexpr uint32_t DIR_MODE = 0750;
 constexpr char HELD[] = "backup"; // in front of the names of files that wait for the batch's end
 constexpr char HELD_FILES[] = "backupcfgdiff_*";
 
@@ -158,7 +157,7 @@ uint32_t CFG_DBDiff_BatchBackupRestore(uint32_t, void *pvData, CFG_LOCAL_DATA *p
     if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szHeld, szDir, sizeof(szDir)))
         return Fail(uiRet, "GetHeldPath");
     if (!KEL_VFS_IsDirExist(szDir))
-        if (uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, DIR_MODE); uiRet && !KEL_VFS_IsDirExist(szDir))
+        if (uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_FOLDER); uiRet && !KEL_VFS_IsDirExist(szDir))
             return Fail(uiRet, "CreateDir");
     CFG_UndoProtectFile(szPath, pstLocal);
     if (uint32_t uiRet = CFG_RenameTmpFile(szTmpPath, szHeld, pstLocal)) {

@@ -8,24 +8,19 @@
 #include "backup/tell_standby.h"
 #include "backup/type/save_state_type.h"
 #include "checkpoint/control_block.h"
-#include "checkpoint/file_name.h"
 #include "checkpoint/rollback/rollback.h"
 #include "checkpoint/rollback/rollback_pass.h"
-#include "commit/commit_parameter.h"
-#include "commit/commit_response.h"
+#include "checkpoint/user_label.h"
+#include "commit/commit_continuation.h"
 #include "commit/commit_stage.h"
-#include "commit/commit_time.h"
 #include "commit/trial/commit_testrun.h"
 #include "commit/trial/testrun.h"
-#include "debug/trace/packet_trace_handle.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
-#include "frame/state/perf_trace.h"
 #include "frame/time/file_text_time.h"
 #include "platform/model/master_atom.h"
 #include "platform/model/result_table.h"
-#include "session/candidate.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
 
@@ -33,26 +28,6 @@ namespace
 {
 
 constexpr uint32_t LUA_PATCH_BACKUP = 19;
-
-CFG_COMMIT_CONTEXT *CommitOf(const CFG_WAIT_MSG_BUF *pstContext)
-{
-    return static_cast<CFG_COMMIT_CONTEXT *>(pstContext->pUserData);
-}
-
-// The commit is still there, with its request.
-uint32_t CheckContext(const CFG_WAIT_MSG_BUF *pstContext)
-{
-    if (!pstContext)
-        return Fail(CFG_ERR_PARA_NULLPTR, "Ret4ContextNull");
-    return pstContext->pMsg ? CFG_OK : Fail(CFG_ERR_PARA_NULLPTR, "Ret4MsgNull");
-}
-
-uint32_t Send(uint32_t uiReceiver, uint32_t uiOwner, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
-{
-    CfgiHead(pstRsp)->uiSenderId = uiOwner;
-    uint32_t uiRet = CFG_MsgSend(uiReceiver, pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "MsgSend") : CFG_OK;
-}
 
 // The rollback for which the command line works in this session, or null.
 uint32_t FindRollback(uint16_t usSessionId, uint32_t uiVrID, CFG_ROLLBACK_HANDLE *&pstHandle, CFG_LOCAL_DATA *pstLocal)
@@ -141,41 +116,8 @@ uint32_t AppendRollback(CFG_BAK_TRANS *pstTrans, CFG_ROLLBACK_HANDLE *pstHandle,
 
 uint8_t ChangeLogOf(const CFG_WAIT_MSG_BUF *pstContext)
 {
-    const CFG_COMMIT_CONTEXT *pstCommit = pstContext ? CommitOf(pstContext) : nullptr;
+    const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
     return pstCommit && pstCommit->pstInfo ? pstCommit->pstInfo->ucChangeLog : 0;
-}
-
-void ClearOperVr(uint16_t usSessionId, bool bStored, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!DEP_IsOperateVR(usSessionId))
-        return;
-    auto *pfnClear = CFG_ClearOperVRListAndIndexOnFail;
-    if (bStored)
-        pfnClear = CFG_ClearOperVRListAndIndexOnSuccess;
-    else if (uiResult == CFG_ERR_COMMIT_FAILED || uiResult == CFG_INFO_COMMIT_NOT_DONE)
-        pfnClear = CFG_ClearOperVRListAndIndexForCreate;
-    if (uint32_t uiRet = pfnClear(usSessionId, pstLocal))
-        Fail(uiRet, "CfgClearOper");
-}
-
-// A trial commit that is in force begins its trial; what was saved for a failed one goes, unless
-// an earlier trial still needs it. Gives the number with which the answer tells about it.
-uint32_t BeginTrial(const CFG_WAIT_MSG_BUF *pstContext, const CFG_COMMIT_INFO *pstInfo, bool bStored, uint32_t uiVrID,
-                    CFG_LOCAL_DATA *pstLocal)
-{
-    if ((pstInfo->ucKindMode & CFG_COMMIT_KIND_MASK) != CFG_COMMIT_TRIAL)
-        return CFG_INFO_PLAIN_COMMIT;
-    if (bStored) {
-        uint32_t uiRet = CFG_TestRun_BeginProc(pstContext->usSessionId, pstInfo->uiTimeoutLen, 0, pstLocal);
-        if (!uiRet)
-            return CFG_INFO_TESTRUN_STARTED;
-        Fail(uiRet, "TestRun");
-        return CFG_INFO_TESTRUN_NOT_STARTED;
-    }
-    const CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
-    if (!pstTestrun || pstTestrun->enTestrunState == CFG_TESTRUN_IDLE)
-        CFG_DeleteCkpMngFile(uiVrID, CFG_TESTRUN_CKP_FILE);
-    return CFG_INFO_PLAIN_COMMIT;
 }
 
 } // namespace
@@ -183,7 +125,7 @@ uint32_t BeginTrial(const CFG_WAIT_MSG_BUF *pstContext, const CFG_COMMIT_INFO *p
 uint32_t CFG_Bakevt_PreCommitCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pvHandle, pstLocal);
-    if (uint32_t uiRet = CheckContext(pstContext))
+    if (uint32_t uiRet = CheckCommitRequest(pstContext))
         return uiRet;
     const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(pstContext->uiVrId, pstLocal);
     if (pstRollback) {
@@ -209,38 +151,10 @@ uint32_t CFG_Bakevt_PreCommitNotify(uint32_t uiStatus, uint32_t uiResult, void *
     return CFG_ContinuePreCommit(FindWaitingRequest(pvHandle, pstLocal), uiResult, pstLocal);
 }
 
-uint32_t CFG_ContinuePreCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t, CFG_LOCAL_DATA *pstLocal)
-{
-    if (uint32_t uiRet = CheckContext(pstContext))
-        return uiRet;
-    uint16_t usSessionId = pstContext->usSessionId;
-    uint32_t uiOwner = CFG_CommMsgRecvIdGet(pstContext->pMsg), uiAgent = CFG_CommMsgSendIdGet(pstContext->pMsg);
-
-    CFG_COMMIT_CONTEXT *pstCommit = CommitOf(pstContext);
-    uint32_t uiPreCommit = CFG_ERR_OP_CONTEXT_NOT_EXSIT;
-    if (pstCommit) {
-        CFG_GetPreCommitBackCfgTime(pstCommit, pstLocal);
-        CFG_InitBeginPreCommitDbmsTime(pstCommit, pstLocal);
-        uiPreCommit = CFG_PreCommit(pstContext, pstLocal);
-        if (!uiPreCommit)
-            return CFG_OK;
-    }
-    Fail(uiPreCommit, "PreCommit");
-
-    uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = GetSessionDomain(usSessionId, uiLrID, uiVrID, pstLocal))
-        return uiRet;
-    DMS_MSG *pstRsp = nullptr;
-    if (uint32_t uiRet = CFG_ClearResOrgReqOnReady(uiLrID, uiVrID, uiPreCommit, usSessionId, pstLocal, pstContext->pMsg,
-                                                   pstCommit ? pstCommit->pstEditRsp : nullptr, &pstRsp))
-        return Fail(uiRet, "ClearRes");
-    return pstRsp ? Send(uiAgent, uiOwner, pstRsp, pstLocal) : CFG_OK;
-}
-
 uint32_t CFG_Bakevt_CreateDepCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pvHandle, pstLocal);
-    if (uint32_t uiRet = CheckContext(pstContext))
+    if (uint32_t uiRet = CheckCommitRequest(pstContext))
         return uiRet;
     uint16_t usSessionId = pstContext->usSessionId;
     if (uint32_t uiRet = AppendDepository(pstTrans, usSessionId, pstLocal))
@@ -288,28 +202,6 @@ uint32_t CFG_Bakevt_CreateDepNotify(uint32_t uiStatus, uint32_t uiResult, void *
     return CFG_ContinueCreateDep(FindWaitingRequest(pvHandle, pstLocal), pstLocal);
 }
 
-uint32_t CFG_ContinueCreateDep(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
-{
-    if (uint32_t uiRet = CheckContext(pstContext))
-        return uiRet;
-    CFG_GetCreateDepositoryTime(CommitOf(pstContext), pstLocal);
-    uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = GetSessionDomain(pstContext->usSessionId, uiLrID, uiVrID, pstLocal))
-        return uiRet;
-
-    uint32_t uiRet = CFG_ConfigConflictProc4Commit(uiLrID, uiVrID, pstContext->usSessionId, pstLocal);
-    if (!uiRet)
-        uiRet = CFG_MasterSendCommitReqAtStage(CFG_COMMIT_STAGE_CES, pstContext, pstLocal);
-    if (!uiRet)
-        return CFG_OK;
-
-    Fail(uiRet, "ContinueFail");
-    uint32_t uiAgent = CFG_CommMsgSendIdGet(pstContext->pMsg);
-    DMS_MSG *pstRsp = nullptr;
-    CFG_CommitAbnormalEndBeforeAdmEffect(pstContext, uiRet, CFG_OK, 1, &pstRsp, pstLocal);
-    return pstRsp ? Send(uiAgent, pstLocal->ThisCid, pstRsp, pstLocal) : CFG_ERR_PARA_NULLPTR;
-}
-
 uint32_t CFG_Bakevt_CommitCDBCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     const auto *pstCommitCDB = static_cast<const CFG_COMMIT_CDB_BAK_CB *>(pvHandle);
@@ -321,7 +213,7 @@ uint32_t CFG_Bakevt_CommitCDBCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CF
     CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pstCommitCDB->stRequest, pstLocal);
     CFG_DESTROY_DEP_BAK stEnd{.usSessionId = usSessionId,
                               .ucChangeLog = ChangeLogOf(pstContext),
-                              .ucIsTrial = pstContext && IsTrial(CommitOf(pstContext)),
+                              .ucIsTrial = pstContext && IsTrial(CommitContext(pstContext)),
                               .uiResult = pstCommitCDB->uiCommitRet};
     CFG_DEBUG("CFG_Bakevt_CommitCDBCompose, Append bak obj(CFG_BACKUP_TYPE_DESTROY_DEP), Commit result = 0x%x, "
               "Commit Session = 0x%x\r\n",
@@ -370,95 +262,76 @@ uint32_t CFG_Bakevt_CommitCDBNotify(uint32_t uiStatus, uint32_t uiResult, void *
         return CFG_OK; // the caller of the event ends the commit
 
     CFG_WAIT_MSG_BUF *pstContext = pstCommitCDB ? FindWaitingRequest(pstCommitCDB->stRequest, pstLocal) : nullptr;
-    if (uint32_t uiRet = CheckContext(pstContext))
+    if (uint32_t uiRet = CheckCommitRequest(pstContext))
         return uiRet;
-    const CFG_COMMIT_CONTEXT *pstCommit = CommitOf(pstContext);
+    const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
     if (!pstCommit)
         return Fail(CFG_ERR_PARA_NULLPTR, "OperateContextNull");
 
     if (uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
         CFG_ReportBackupFailAlarm(CFG_BAKFAIL_NO_SPACE, pstLocal);
     uint32_t uiMasterRet = pstCommitCDB->uiCommitRet ? pstCommitCDB->uiCommitRet : pstCommit->uiAppResult;
-    uint32_t uiCommitRet = CFG_GetCommitRetcodeFromMasterAndSlave(uiMasterRet, VerdictOfStandby(uiStatus, uiResult));
-
-    uint16_t usSessionId = pstContext->usSessionId;
-    uint32_t uiAgent = CFG_CommMsgSendIdGet(pstContext->pMsg);
-    DMS_MSG *pstRsp = nullptr;
-    uint32_t uiRet = CFG_ContinueCommitCDB(pstContext, uiCommitRet, pstLocal, &pstRsp);
-    if (uiRet)
-        Fail(uiRet, "ContinueCommitCDB");
-    if (pstRsp)
-        Send(uiAgent, pstLocal->ThisCid, pstRsp, pstLocal);
-    DEP_ClearBuildrunHaBySessionId(usSessionId);
-    return uiRet;
-}
-
-uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal,
-                               DMS_MSG **ppstRsp)
-{
-    if (!pstContext)
-        return Fail(CFG_ERR_PARA_NULLPTR, "Ret4ContextNull");
-    uint16_t usSessionId = pstContext->usSessionId;
-    CFG_COMMIT_CONTEXT *pstCommit = CommitOf(pstContext);
-    CFG_GetDeleteDepositoryTime(pstCommit, pstLocal);
-    uint32_t uiLrID = 0, uiVrID = 0;
-    if (uint32_t uiRet = GetSessionDomain(usSessionId, uiLrID, uiVrID, pstLocal))
-        return uiRet;
-
-    bool bStored = pstCommit && pstCommit->uiStored;
-    ClearOperVr(usSessionId, bStored, uiResult, pstLocal);
-    if (bStored && DEP_SessionIsPatchMim(usSessionId))
-        MIM_UpdateGlobalMasterAtom(static_cast<MIM_MASTER_ATOM *>(DEP_SessionGetMasterAtom(usSessionId)), pstLocal);
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
-        Fail(uiRet, "CFG_UnLock");
-    if (uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal))
-        Fail(uiRet, "SessionState");
-    if (uiResult)
-        DEP_ClearBuildrunHaBySessionId(usSessionId);
-
-    const CFG_COMMIT_INFO *pstInfo = pstCommit ? pstCommit->pstInfo : nullptr;
-    if (!pstInfo)
-        return Fail(CFG_ERR_PARA_NULLPTR, "OperateContextNull");
-    uint32_t uiInfoCode = BeginTrial(pstContext, pstInfo, bStored, uiVrID, pstLocal);
-    CFG_UpdateTestRunOnImmediate(pstContext, pstInfo, pstLocal);
-
-    CFG_UpdateCommitRetCode(&uiResult);
-    if (uint32_t uiRet = CFG_CreateCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp))
-        Fail(uiRet, "CreateCommitRsp");
-    ForgetCommittedEdits(usSessionId, pstLocal);
-    CFG_ResetVsChangeLsConfig(uiLrID, uiVrID, pstLocal);
-
-    uint16_t usQueueId = CFG_QUEUE_NONE;
-    if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
-        return Fail(uiRet, "GetWaitQueueID");
-    if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal))
-        Fail(uiRet, "DeleteMsg");
-    PerfEnd(pstLocal, CFG_PERF_COMMIT_EFFECT);
-    PerfEnd(pstLocal, CFG_PERF_COMMIT);
-    CFG_ProPktTrcHandleOnRealTime(pstLocal);
-    return CFG_OK;
-}
-
-CFG_TESTRUN_HANDLE *CFG_UpdateTestRunOnImmediate(CFG_WAIT_MSG_BUF *pstContext, const CFG_COMMIT_INFO *pstInfo,
-                                                 CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(pstContext->uiVrId, pstLocal);
-    if ((pstInfo->ucKindMode & CFG_COMMIT_KIND_MASK) != CFG_COMMIT_PLAIN || !pstTestrun ||
-        pstTestrun->enTestrunState != CFG_TESTRUN_RUNNING)
-        return pstTestrun;
-
-    // The commits of others must not put the trial's end off for ever.
-    const bool bOwn = pstContext->usSessionId == pstTestrun->usSessionId;
-    const uint32_t uiSeconds = bOwn ? pstTestrun->uiTimeLen / 1000 : TrialSecondsLeft(*pstTestrun);
-    Report(bOwn ? CFG_TestRun_BeginProc(pstTestrun->usSessionId, uiSeconds, 1, pstLocal)
-                : ResumeTrial(*pstTestrun, pstLocal),
-           "TestRun");
-    CFG_TestRun_StartBroadCast(uiSeconds, pstTestrun, pstLocal);
-    return pstTestrun;
+    return EndMirroredCommit(pstContext,
+                             CFG_GetCommitRetcodeFromMasterAndSlave(uiMasterRet, VerdictOfStandby(uiStatus, uiResult)),
+                             pstLocal);
 }
 
 uint32_t CFG_Bakevt_DestroyDepositoryCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     const auto *pstEnd = static_cast<const CFG_DESTROY_DEP_BAK *>(pvHandle);
     return CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_DESTROY_DEP, pstEnd, sizeof(*pstEnd), pstLocal);
+}
+
+// ---- A commit whose effect was undone
+
+uint32_t CFG_Bakevt_RollbackCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_Bakevt_CommitCDBCompose(pstTrans, pvHandle, pstLocal);
+}
+
+uint32_t CFG_Bakevt_RollbackNotify(uint32_t uiStatus, uint32_t, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    Block<CFG_COMMIT_CDB_BAK_CB> pstHandle(static_cast<CFG_COMMIT_CDB_BAK_CB *>(pvHandle));
+    if (uiStatus == CFG_BAK_NOTIFY_FAILED)
+        return CFG_OK; // the caller of the event goes on itself
+    CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pstHandle->stRequest, pstLocal);
+    return pstContext ? CFG_ContinueRollback(pstContext, pstHandle->uiCommitRet, pstLocal)
+                      : Fail(CFG_ERR_PARA_NULLPTR, "Ret4ContextNull");
+}
+
+// ---- A checkpoint that was saved for a label, or for earlier commits in one stage
+
+uint32_t CFG_BakEvt_CommitLabelCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    const auto *pstHandle = static_cast<const CFG_COMMIT_CDB_BAK_CB *>(pvHandle);
+    if (!pstHandle)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstCommitCDB");
+    const CFG_CKP_UPDATE_REC &stCkp = pstHandle->stCkp;
+    CFG_DEBUG("CFG_BakEvt_CommitLabelCompose, Append bak obj(CFG_BACKUP_TYPE_DELETE_CKP), Vs = %u, CreateCkpId = %d, "
+              "bDelBase = %d, baseCommitId = %d, DelCkpNum = %d\r\n",
+              stCkp.uiVrID, stCkp.uiCrtCommitId, stCkp.bDelFirCkp, stCkp.baseCommitId, stCkp.uiDelCkpNum);
+    return AppendCheckpoint(pstTrans, stCkp, {CheckpointFile::New, CheckpointFile::Base, CheckpointFile::Management},
+                            pstLocal);
+}
+
+uint32_t CFG_Bakevt_CommitLabelNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    Block<CFG_COMMIT_CDB_BAK_CB> pstHandle(static_cast<CFG_COMMIT_CDB_BAK_CB *>(pvHandle));
+    if (uiStatus == CFG_BAK_NOTIFY_FAILED || pstHandle->uiOnePhaseCkp)
+        return CFG_OK;
+    if (!pstHandle->ucUserLabelAct) {
+        EndLabelledCommit(
+            FindWaitingRequest(pstHandle->stRequest, pstLocal),
+            CFG_GetCommitRetcodeFromMasterAndSlave(pstHandle->uiCommitRet, VerdictOfStandby(uiStatus, uiResult)),
+            pstLocal);
+        return CFG_OK;
+    }
+    CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pstHandle->stRequest, pstLocal);
+    if (!pstContext)
+        return Fail(CFG_ERR_PARA_NULLPTR, "Ret4ContextNull");
+    uint32_t uiMode = uiStatus == CFG_BAK_NOTIFY_TIMEOUT ? CFG_UNLOCK_TIMEOUT : CFG_UNLOCK_PLAIN;
+    Report(CFG_UnLock(pstContext->uiLrId, pstContext->uiVrId, pstContext->usSessionId, uiMode, pstLocal), "CFG_UnLock");
+    DMS_MSG *pstRsp = nullptr; // it is sent there
+    CFG_UserLabelCkpActEndProc(pstContext, pstHandle->uiCommitRet, pstLocal, &pstRsp);
+    return CFG_OK;
 }

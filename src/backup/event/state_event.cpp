@@ -1,5 +1,6 @@
 #include "backup/event/state_event.h"
 
+#include "backup/append.h"
 #include "backup/batch/batch_item.h"
 #include "backup/tell_standby.h"
 #include "backup/type/config_file_type.h"
@@ -20,25 +21,6 @@ namespace
 
 constexpr uint32_t POINT_SIZE = 16, POINT_EXTRA_INFO = 12; // its last word: 1 only the extra information
 
-// The event's handle is the record; it stays the caller's.
-uint32_t AppendCopy(CFG_BAK_TRANS *pstTrans, uint16_t usType, const void *pvRec, uint32_t uiSize,
-                    CFG_LOCAL_DATA *pstLocal, std::source_location at = std::source_location::current())
-{
-    if (!pvRec)
-        return Fail(CFG_ERR_PARA_NULLPTR, "BakRec", at);
-    uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, usType, pvRec, uiSize, pstLocal);
-    return uiRet ? Fail(uiRet, "AppendObj", at) : CFG_OK;
-}
-
-// The object reads the component's state when it is sent.
-uint32_t AppendState(CFG_BAK_TRANS *pstTrans, uint16_t usType, const void *pvHandle, uint8_t ucFlag,
-                     CFG_LOCAL_DATA *pstLocal, std::source_location at = std::source_location::current())
-{
-    uint32_t uiRet = CFG_AppendObj2BakTransWithContinueFlag(pstTrans, usType, reinterpret_cast<uintptr_t>(pvHandle),
-                                                            ucFlag, pstLocal);
-    return uiRet ? Fail(uiRet, "AppendObj", at) : CFG_OK;
-}
-
 // ---- The steps of a restored virtual system
 
 struct RestoredVs {
@@ -52,7 +34,7 @@ uint32_t AppendStartupRecord(const RestoredVs &stVs)
     CFG_CFGFILE_REC stRec{};
     if (CFG_GetStartupFileRecord(stVs.uiLrID, stVs.uiVrID, stVs.pstLocal, 0, &stRec))
         return CFG_OK; // it has none
-    return AppendCopy(stVs.pstTrans, CFG_BACKUP_TYPE_NEW_CFG_FILE, &stRec, sizeof(stRec), stVs.pstLocal);
+    return AppendCopy(stVs.pstTrans, CFG_BACKUP_TYPE_NEW_CFG_FILE, stRec, stVs.pstLocal);
 }
 
 uint32_t AppendDescription(const RestoredVs &stVs)
@@ -60,7 +42,7 @@ uint32_t AppendDescription(const RestoredVs &stVs)
     CFG_BAK_EDIT_VS stRec{};
     if (uint32_t uiRet = FillEditVs(stRec, stVs.uiLrID, stVs.uiVrID, stVs.pstLocal))
         return uiRet;
-    return AppendCopy(stVs.pstTrans, CFG_BACKUP_TYPE_EDIT_VS, &stRec, sizeof(stRec), stVs.pstLocal);
+    return AppendCopy(stVs.pstTrans, CFG_BACKUP_TYPE_EDIT_VS, stRec, stVs.pstLocal);
 }
 
 uint32_t AppendRecoverResult(const RestoredVs &stVs)
@@ -68,7 +50,7 @@ uint32_t AppendRecoverResult(const RestoredVs &stVs)
     CFG_BAK_RECOVER_RSLT stRec{};
     if (uint32_t uiRet = FillRecoverResult(stRec, stVs.uiLrID, stVs.uiVrID, stVs.pstLocal))
         return uiRet;
-    return AppendCopy(stVs.pstTrans, CFG_BACKUP_TYPE_RECOVER_RSLT, &stRec, sizeof(stRec), stVs.pstLocal);
+    return AppendCopy(stVs.pstTrans, CFG_BACKUP_TYPE_RECOVER_RSLT, stRec, stVs.pstLocal);
 }
 
 constexpr struct {
@@ -79,9 +61,7 @@ constexpr struct {
     {"StartupFile",
      [](const RestoredVs &stVs) { return CFG_BakConfigStartupFile(stVs.pstTrans, stVs.uiVrID, stVs.pstLocal, 1); }},
     {"AppendObjConfig",
-     [](const RestoredVs &stVs) {
-         return AppendState(stVs.pstTrans, CFG_BACKUP_TYPE_CONFIG_ID, nullptr, CFG_BAK_STOP, stVs.pstLocal);
-     }},
+     [](const RestoredVs &stVs) { return AppendState(stVs.pstTrans, CFG_BACKUP_TYPE_CONFIG_ID, stVs.pstLocal); }},
     {"AppendCfgFile", AppendStartupRecord},
     {"BakCheckpoint",
      [](const RestoredVs &stVs) { return CFG_BakConfigCheckpointFile(stVs.pstTrans, stVs.uiVrID, stVs.pstLocal); }},
@@ -89,9 +69,7 @@ constexpr struct {
     {"RestoreOver",
      [](const RestoredVs &stVs) { return CFG_BakVsRestoreOver(stVs.pstTrans, stVs.uiVrID, stVs.pstLocal); }},
     {"BakUsrCfgRec",
-     [](const RestoredVs &stVs) {
-         return AppendState(stVs.pstTrans, CFG_BACKUP_TYPE_USER_CONFIG, nullptr, CFG_BAK_STOP, stVs.pstLocal);
-     }},
+     [](const RestoredVs &stVs) { return AppendState(stVs.pstTrans, CFG_BACKUP_TYPE_USER_CONFIG, stVs.pstLocal); }},
 };
 
 } // namespace
@@ -101,12 +79,12 @@ constexpr struct {
 #define COPY_EVENT(name, type, size)                                                                                   \
     uint32_t name(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)                                   \
     {                                                                                                                  \
-        return AppendCopy(pstTrans, type, pvHandle, size, pstLocal);                                                   \
+        return AppendHandle(pstTrans, type, pvHandle, size, pstLocal);                                                 \
     }
 #define STATE_EVENT(name, type, flag)                                                                                  \
     uint32_t name(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)                                   \
     {                                                                                                                  \
-        return AppendState(pstTrans, type, pvHandle, flag, pstLocal);                                                  \
+        return AppendState(pstTrans, type, pstLocal, reinterpret_cast<uintptr_t>(pvHandle), flag);                     \
     }
 COPY_EVENT(CFG_Bakevt_DeleteCfgFileCompose, CFG_BACKUP_TYPE_DELETE_CFG_FILE, sizeof(CFG_BAK_DEL_CFGFILE))
 COPY_EVENT(CFG_Bakevt_NewCfgFileCompose, CFG_BACKUP_TYPE_NEW_CFG_FILE, sizeof(CFG_CFGFILE_REC))
@@ -122,12 +100,12 @@ STATE_EVENT(CFG_Bakevt_RDBVerifyInfoCompose, CFG_BACKUP_TYPE_VERIFY_INFO, CFG_BA
 
 uint32_t CFG_Bakevt_SetCfgFileExtraInfoCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendState(pstTrans, CFG_BACKUP_TYPE_EXTRA_INFO, nullptr, CFG_BAK_STOP, pstLocal);
+    return AppendState(pstTrans, CFG_BACKUP_TYPE_EXTRA_INFO, pstLocal);
 }
 
 uint32_t CFG_Bakevt_SaveDatFileCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendState(pstTrans, CFG_BACKUP_TYPE_LAST_SAVE_ID, nullptr, CFG_BAK_STOP, pstLocal);
+    return AppendState(pstTrans, CFG_BACKUP_TYPE_LAST_SAVE_ID, pstLocal);
 }
 
 uint32_t CFG_Bakevt_BakBldrStartCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
@@ -139,8 +117,8 @@ uint32_t CFG_Bakevt_ConfigPointCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, 
 {
     const auto *pucPoint = static_cast<const uint8_t *>(pvHandle);
     bool bExtraInfo = pucPoint && pucPoint[POINT_EXTRA_INFO] == 1;
-    return AppendCopy(pstTrans, bExtraInfo ? CFG_BACKUP_TYPE_FILE_EXTRA : CFG_BACKUP_TYPE_CONFIG_POINT, pucPoint,
-                      POINT_SIZE, pstLocal);
+    return AppendHandle(pstTrans, bExtraInfo ? CFG_BACKUP_TYPE_FILE_EXTRA : CFG_BACKUP_TYPE_CONFIG_POINT, pucPoint,
+                        POINT_SIZE, pstLocal);
 }
 
 uint32_t CFG_Bakevt_IssuConfirmCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
@@ -176,7 +154,7 @@ uint32_t CFG_Bakevt_DeleteConfigDataCompose(CFG_BAK_TRANS *pstTrans, void *pvHan
     constexpr uint16_t LEN = sizeof(CFG_DB_STATE_BAK) - offsetof(CFG_DB_STATE_BAK, uiBoardId);
     const CFG_DB_STATE_BAK stState{CFG_BACKUP_TYPE_DB_STATE, LEN, pstRec->uiBoardId, pstRec->uiKind,
                                    pstRec->uiBoardTag};
-    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_DB_STATE, &stState, sizeof(stState), pstLocal);
+    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_DB_STATE, stState, pstLocal);
 }
 
 uint32_t CFG_Bakevt_DeleteConfigDataNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle,
@@ -187,14 +165,4 @@ uint32_t CFG_Bakevt_DeleteConfigDataNotify(uint32_t uiStatus, uint32_t uiResult,
         CFG_DeleteConfigDataEndProc(pstRec.get(), FindWaitingRequest(pstRec->stRequest, pstLocal),
                                     VerdictOfStandby(uiStatus, uiResult), nullptr, pstLocal);
     return CFG_OK;
-}
-
-// ---- On the standby
-
-uint32_t CFG_TrySyncMngCkpFile2Bak(const char *szPath, CFG_LOCAL_DATA *)
-{
-    CFG_DEBUG("Bak restore mng file,sync2bak(%s).", szPath);
-    if (!strstr(szPath, "commit_checkpoint.chk") && !strstr(szPath, "auto_checkpoint.chk"))
-        return CFG_OK;
-    return CFG_SyncCkpFile2Bak(szPath); // keeps its folder and its own name
 }

@@ -22,7 +22,4 @@ CFG_BAK_COMPOSE_FN CFG_Bakevt_ConfigFlowList;            // 800 bytes of text
 CFG_BAK_COMPOSE_FN CFG_Bakevt_SaveRestoreCompose;        // CFG_SAVE_RESTORE_STATE
 CFG_BAK_COMPOSE_FN CFG_Bakevt_UnsavedCompose;            // CFG_UNSAVED_REC
 
-// A checkpoint management file that has arrived is also kept in the board's backup area.
-uint32_t CFG_TrySyncMngCkpFile2Bak(const char *szPath, CFG_LOCAL_DATA *pstLocal);
-
 } // extern "C"

@@ -12,7 +12,6 @@
 namespace
 {
 
-constexpr uint32_t NAME_SIZE = 256;
 constexpr int32_t NO_FILE = -1;
 
 } // namespace
@@ -48,7 +47,7 @@ void CFG_CloseBackupFile(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_GetMasterRdbCrc(const char *szName)
 {
-    size_t ulLen = strnlen(szName, NAME_SIZE - 1);
+    size_t ulLen = strnlen(szName, CFG_PATH_LEN - 1);
     std::string_view name(szName, ulLen);
     size_t ulAt = name.find("crc");
     if (ulAt == std::string_view::npos)
@@ -62,12 +61,12 @@ uint32_t CFG_GetMasterRdbCrc(const char *szName)
 uint32_t CFG_GetTempBatchBakName(char *szName, const CFG_BAK_FILE_REC *pstHead)
 {
     return static_cast<uint32_t>(
-        snprintf(szName, NAME_SIZE, "crc%u%s", CFG_GetMasterRdbCrc(pstHead->acFileRelPath), CFG_RDB_COPY_SUFFIX));
+        snprintf(szName, CFG_PATH_LEN, "crc%u%s", CFG_GetMasterRdbCrc(pstHead->acFileRelPath), CFG_RDB_COPY_SUFFIX));
 }
 
 uint32_t CFG_RemoveMasterBatchBakFile(CFG_LOCAL_DATA *pstLocal)
 {
-    char szPattern[NAME_SIZE], szPath[NAME_SIZE];
+    char szPattern[CFG_PATH_LEN], szPath[CFG_PATH_LEN];
     snprintf(szPattern, sizeof(szPattern), "crc*%s", CFG_RDB_COPY_SUFFIX);
     uint32_t uiRet = CFG_MakeMemDiskPath(pstLocal->uiLrID, szPattern, szPath, pstLocal);
     if (!uiRet)
@@ -77,7 +76,7 @@ uint32_t CFG_RemoveMasterBatchBakFile(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_Baktype_RdbCrcConsistentVerify(const CFG_BAK_FILE_REC *pstHead, CFG_LOCAL_DATA *pstLocal)
 {
-    char szPath[NAME_SIZE] = {};
+    char szPath[CFG_PATH_LEN] = {};
     if (uint32_t uiRet = CFG_GetBakFileAbsPath(pstHead, szPath, pstLocal))
         return Fail(uiRet, "GetBakFile");
     const char *szName = CMF_GetFileNameFromPath(szPath);

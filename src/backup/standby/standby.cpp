@@ -4,6 +4,7 @@
 
 #include <cstdio>
 
+#include "backup/execute.h"
 #include "backup/notice.h"
 #include "backup/payload.h"
 #include "backup/standby/received_file.h"
@@ -17,16 +18,15 @@
 #include "frame/state/local_data.h"
 #include "platform/system/place.h"
 
-uint32_t g_uiSmpLocalVersionInfo = 3;
+uint32_t g_uiSmpLocalVersionInfo = CFG_BAK_FORMAT_VERSION;
 uint32_t g_uiSmpPeerVersionInfo = CFG_BAK_PEER_UNKNOWN;
 
 namespace
 {
 
-constexpr uint32_t TRACE_PROGRESS = 0;
 constexpr uint32_t FIRST_SEQ = 1;
 constexpr uint16_t LAST_MSG = 1;
-constexpr uint32_t CURRENT_FORMAT = 3, OLD_FORMAT = 1;
+constexpr uint32_t OLD_FORMAT = 1;
 constexpr int32_t WRITE_FAILED = -1, WRITE_NO_SPACE = -1048578;
 
 void FillTrace(CFG_BAK_TRANS_TRACE &stTrace, const CFG_BAK_REQ_INFO *pstReq, const CFG_LOCAL_DATA *pstLocal)
@@ -136,7 +136,7 @@ uint32_t CFG_SlaveExecBackupRestore(CFG_BAK_REQ_INFO *pstReq, CFG_LOCAL_DATA *ps
         FillTrace(stTrace, pstReq, pstLocal);
         stTrace.LastBakState = CFG_BAK_STATE_SENT;
         stTrace.TimerCount = pstTrans->uiTimerCount;
-        CMF_UpdateDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, TRACE_PROGRESS, 0);
+        CMF_UpdateDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, CFG_BAK_TRACE_PROGRESS, 0);
         return CFG_OK;
     }
     CFG_CloseBackupFile(pstLocal);
@@ -173,7 +173,7 @@ void CFG_SlaveCacheBakObjDataBeforeSpecProc(CFG_BAK_REQ_INFO *pstReq)
 {
     // The other board may have got new software since its last message.
     g_uiSmpPeerVersionInfo = pstReq->ucPeerVersion;
-    if (g_uiSmpLocalVersionInfo != CURRENT_FORMAT || g_uiSmpPeerVersionInfo != OLD_FORMAT)
+    if (g_uiSmpLocalVersionInfo != CFG_BAK_FORMAT_VERSION || g_uiSmpPeerVersionInfo != OLD_FORMAT)
         return;
     constexpr uint16_t OLD_FIRST_SESSION = 58, OLD_LAST_SESSION = 63, OLD_BUILDRUN_INST = 64;
     if (pstReq->usBakType >= OLD_FIRST_SESSION && pstReq->usBakType <= OLD_LAST_SESSION)

@@ -23,7 +23,6 @@ namespace
 {
 
 constexpr uint32_t RESTORE_REFUSED = 0x202A0063;
-constexpr uint32_t TRACE_END = 1;
 constexpr uint32_t POLICY_EFFECT = 14; // of diagnosis records only
 
 uint32_t PolicyOf(uint32_t uiResult)
@@ -49,7 +48,7 @@ void End(CFG_BAK_TRANS *pstTrans, uint32_t uiResult, uint32_t uiHaPolicy, uint32
     stTrace.BakRet = uiResult;
     stTrace.HaPolicy = uiHaPolicy;
     stTrace.MsgSendRet = uiSendRet;
-    CMF_UpdateDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, TRACE_END, 0);
+    CMF_UpdateDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, CFG_BAK_TRACE_END, 0);
     if (uiHaPolicy != CFG_HA_POLICY_NONE)
         CFG_ExecHaPolicyOnException(uiHaPolicy, pstTrans, uiResult, pstLocal);
     CFG_DestroyBackupTrans(pstTrans, pstLocal);

@@ -16,7 +16,6 @@
 #include "frame/message/own_request.h"
 #include "frame/queue/queue_schedule.h"
 #include "frame/state/local_data.h"
-#include "frame/state/product_hook.h"
 #include "ha/partner.h"
 #include "ha/partner_connection.h"
 #include "ha/role/interrupted_session.h"
@@ -37,9 +36,7 @@ namespace
 
 constexpr uint32_t COMMIT_WAIT_MS = 3600000;
 constexpr uint16_t COMMIT_LEN = 16;
-constexpr uint16_t ONE_STAGE = 1;
 constexpr uint32_t RESENT_COMMIT = 0x404; // flags of the session
-constexpr uint32_t RESERVED_EFFECT_MODE = 1;
 
 using Entry = CFG_PROMPT_PRIMARY_REC;
 
@@ -117,7 +114,7 @@ bool ArePartnersReady(const CFG_LOCAL_DATA *pstLocal)
 
 // ---- Going on with what the old master had begun
 
-void ContinueCommit(Entry &stEntry, CFG_LOCAL_DATA *pstLocal)
+void ResumeCommit(Entry &stEntry, CFG_LOCAL_DATA *pstLocal)
 {
     CMF_DBG_Report(0, stEntry.uiVrID, 0, 0, "CfgContCommit", __FILE__, __LINE__, __func__);
     CFG_DEBUG("[ROLLBACK]continue commit after prompt primary...");
@@ -136,7 +133,7 @@ bool IsCliReady(CFG_LOCAL_DATA *pstLocal)
     return uiCli && CFG_SearchPartnerNode(uiCli, nullptr, pstLocal) && pstLocal->CliState >= CFG_PARTNER_CONNECTED;
 }
 
-void ContinueRollback(Entry &stEntry, CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
+void ResumeRollback(Entry &stEntry, CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
 {
     stEntry.uiNeedRollback = 0;
     if (!CFG_GetCurRollbackHandle(stEntry.uiVrID, pstLocal)) {
@@ -177,7 +174,7 @@ uint32_t Renew(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
         const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
         if (uint32_t uiRet = CFG_DeleteSysResvSession(usSessionId, pstLocal))
             return Fail(uiRet, "DeleteSys");
-        if (uint32_t uiRet = CFG_CreateSysResvSession(usSessionId, uiLrID, uiVrID, RESERVED_EFFECT_MODE, pstLocal))
+        if (uint32_t uiRet = CFG_CreateSysResvSession(usSessionId, uiLrID, uiVrID, CFG_EFFECT_1STAGE, pstLocal))
             return Fail(uiRet, "CreateSys");
     }
     return CFG_OK;
@@ -271,12 +268,12 @@ uint32_t CFG_PromptPrimaryCommitLockProc(VEC_VECTOR *pstEntries, uint32_t *puiWa
             CFG_DEBUG("Session %u is gone, 0x%x\r\n", stEntry.usSessionId, uiRet);
             Unlock(stEntry, pstLocal);
         } else if (stEntry.uiNeedCommit) {
-            ContinueCommit(stEntry, pstLocal);
+            ResumeCommit(stEntry, pstLocal);
         } else if (stEntry.uiNeedRollback) {
             CMF_DBG_Report(0, stEntry.uiVrID, 0, 0, "CfgContRollback", __FILE__, __LINE__, __func__);
             CFG_DEBUG("[ROLLBACK]continue rollback after prompt primary...");
             if (IsCliReady(pstLocal))
-                return ContinueRollback(stEntry, pstSession, pstLocal);
+                return ResumeRollback(stEntry, pstSession, pstLocal);
             CFG_DEBUG("[ROLLBACK]wait cli ok after prompt primary...");
             *puiWaitForCli = 1;
         }
@@ -344,7 +341,7 @@ uint32_t CFG_ReSendCommitMsgForPromptPrimary(uint16_t usSessionId, CFG_LOCAL_DAT
     uint32_t uiRet = CFG_InitCommitContext(pstContext, pstLocal);
     if (uiRet)
         Fail(uiRet, "InitCommit");
-    else if (pstSession->usEMode == ONE_STAGE && (uiRet = KeepEditAnswer(pstContext, request.get(), pstLocal)))
+    else if (pstSession->usEMode == CFG_EFFECT_1STAGE && (uiRet = KeepEditAnswer(pstContext, request.get(), pstLocal)))
         Fail(uiRet, "EditInfoMsg");
     if (!uiRet) {
         pstSession->uiSsnFlags |= RESENT_COMMIT;
@@ -368,33 +365,6 @@ void CFG_CfgInitSetCommitFlagAfterPromptPrimary(uint16_t usSessionId, CFG_LOCAL_
     if (stInit.usCfgInitSsnId != CFG_SESSION_NONE && stInit.uiState == CFG_INITALL_RUNNING &&
         stInit.usCfgInitAllSsnId == usSessionId)
         CFG_CfgInitAllSetCommitFlagAfterPromptPrimary(pstLocal);
-}
-
-// ---- Timers
-
-void CFG_DestroyTimer(CFG_BASE_TIMER *pstTimer, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!pstTimer)
-        return;
-    if (pstTimer->hTimer)
-        if (uint32_t uiRet = CFG_RelTimerStop(&pstTimer->hTimer, &pstTimer->stPara, pstLocal))
-            Fail(uiRet, "RelTimerStop");
-    pstTimer->hTimer = 0;
-    void *pvOwner = reinterpret_cast<void *>(std::exchange(pstTimer->stPara.ullOwner, 0));
-    if (!pvOwner)
-        return;
-    if (CFG_TIMEOUT_FREE pfnFree = CFG_GetTimeOutFreeHandle(pstTimer->stPara.uiEvt, pstLocal))
-        pfnFree(pvOwner, pstLocal);
-    else
-        FreeBlock(pvOwner);
-}
-
-CFG_TIMEOUT_FREE CFG_GetTimeOutFreeHandle(uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
-{
-    for (const CFG_TIMEOUT_ROW *pstTbl : {g_astCfgTimeOutMsgProcTbl, g_astCfgTimeOutMsgProcTbl2})
-        if (CFG_TIMEOUT_FREE pfnFree = CFG_GetTimeOutFreeHandleExt(uiEvt, pstTbl))
-            return pfnFree;
-    return CFG_GetTimeOutFreeHandleExt_Hook(uiEvt, pstLocal);
 }
 
 // ---- Who is missing on the new master

@@ -24,10 +24,6 @@ void CFG_CfgInitSetCommitFlagAfterPromptPrimary(uint16_t usSessionId, CFG_LOCAL_
 // Free handler of the lock's timer; also unlocks what the entries hold.
 void CFG_FreePromptPrimaryVec(void *pvEntries, CFG_LOCAL_DATA *pstLocal);
 
-// Ends a timer before it has fired, with what it owns.
-void CFG_DestroyTimer(CFG_BASE_TIMER *pstTimer, CFG_LOCAL_DATA *pstLocal);
-CFG_TIMEOUT_FREE CFG_GetTimeOutFreeHandle(uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal);
-
 uint32_t CFG_LogUnavailableAppByNode(uint32_t uiNode, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_RestoreSysResvSsn(CFG_LOCAL_DATA *pstLocal);
 

@@ -1,13 +1,15 @@
-// The bookkeeping that travels with checkpoints and rollbacks: configuration identifiers, deleted
-// checkpoints, the running rollback, and who changed the configuration last.
+#include "backup/type/checkpoint_type.h"
+
 #include "backup/domain_record.h"
 #include "backup/event/checkpoint_event.h"
-#include "backup/type/startup_file.h"
 #include "checkpoint/checkpoint_file.h"
+#include "checkpoint/clear/clear_record.h"
+#include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback/rollback.h"
 #include "commit/trial/commit_testrun.h"
 #include "commit/trial/testrun.h"
+#include "query/test_run_abort.h"
 #include "session/session.h"
 #include "session/system_session.h"
 #include "vs/description.h"
@@ -16,7 +18,7 @@ namespace
 {
 
 constexpr uint32_t CONFIG_ID_OLD_SIZE = 16; // of older peers: the first four fields
-constexpr uint8_t ABORT_BY_TEMP_SESSION = 1;
+constexpr uint16_t NO_SESSION_STATE = 33;
 constexpr uint32_t CHANGERS_KNOWN = 2; // of uiFlowIdRestored: no default values any more
 
 void SetConfigIds(const CFG_BAK_CONFIG_ID &stRec, bool bAll, CFG_LOCAL_DATA *pstLocal)
@@ -75,7 +77,7 @@ template <class Payload, class Handle, class Copy> void Exchange(Payload &stPayl
 
 void EndAbortedTrial(CFG_TESTRUN_HANDLE &stTrial, CFG_LOCAL_DATA *pstLocal)
 {
-    if (stTrial.ucAbortType == ABORT_BY_TEMP_SESSION)
+    if (stTrial.ucAbortType == CFG_ABORT_BY_TIMEOUT)
         Report(CFG_DeleteSysTempSession(stTrial.usCancelSessionId, pstLocal), "DelSysTempSession");
     else
         Report(CFG_UpdateSessionState(stTrial.usCancelSessionId, stTrial.usSavedSessionState, pstLocal),
@@ -202,6 +204,59 @@ uint32_t CFG_Baktype_RollbackHandleRestore(uint32_t uiLen, void *pvData, CFG_LOC
     Exchange(stPayload, *pstLive, [](const auto &from, auto &to) { memcpy(&to, &from, sizeof(to)); });
     pstLive->aucFileName[sizeof(pstLive->aucFileName) - 1] = '\0';
     return CFG_RollbackHandleData(pstLive, pvData, uiLen);
+}
+
+uint32_t CFG_RollbackHandleData(CFG_ROLLBACK_HANDLE *pstHandle, const void *pvData, uint32_t uiLen)
+{
+    PayloadReader reader(pvData, uiLen);
+    if (!reader.TakeBytes(offsetof(CFG_BAK_ROLLBACK_HANDLE, usOrigSessionState)) ||
+        !reader.Take(pstHandle->usOrigSessionState))
+        pstHandle->usOrigSessionState = NO_SESSION_STATE;
+    CFG_DEBUG("[CFG_RollbackHandleData] usOrigSessionState backup OK");
+    return CFG_OK;
+}
+
+// ---- All checkpoints of a virtual system are gone
+
+uint32_t CFG_Baktype_ClearCkpAllExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
+                                            CFG_LOCAL_DATA *)
+{
+    const auto uiVrID = static_cast<uint32_t>(reinterpret_cast<uint64_t>(pvData));
+    return PutRecord(uiVrID, pusLen, pvOut, pucIsEnd, "ClearCkpAll");
+}
+
+uint32_t CFG_Baktype_ClearCkpAllRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiVrID;
+    if (!GetRecord(uiVrID, uiLen, pvData))
+        return Fail(CFG_ERR_PARA_INVALID, "ClearCkpAll");
+    if (uint32_t uiRet = CFG_DestroyCheckPointMngInfo(uiVrID, pstLocal))
+        Fail(uiRet, "DelCkpRet");
+    DeleteCheckpointFiles(uiVrID, pstLocal);
+    CFG_DelCkpFromBak("*.chk", CFG_CKP_DIR, uiVrID);
+    return CFG_OK;
+}
+
+// ---- How clearing the configuration of an interface went
+
+uint32_t CFG_Baktype_ClearIfCfgRsltExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
+                                               CFG_LOCAL_DATA *)
+{
+    if (!pvData)
+        return Fail(CFG_ERR_PARA_NULLPTR, "ClearIfCfgRslt");
+    CFG_BAK_CLEARIF_RSLT stRslt = *static_cast<const CFG_BAK_CLEARIF_RSLT *>(pvData);
+    stRslt.szIfName[sizeof(stRslt.szIfName) - 1] = stRslt.szResult[sizeof(stRslt.szResult) - 1] = '\0';
+    return PutRecord(stRslt, pusLen, pvOut, pucIsEnd, "ClearIfCfgRslt");
+}
+
+uint32_t CFG_Baktype_ClearIfCfgRsltRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_BAK_CLEARIF_RSLT stRslt;
+    if (uiLen != sizeof(stRslt) || !GetRecord(stRslt, uiLen, pvData) || !IsText(stRslt.szIfName) ||
+        !IsText(stRslt.szResult))
+        return CFG_OK;
+    uint32_t uiRet = CFG_ClearPartCfgAddRealRsltRec(stRslt.uiVrID, stRslt.szIfName, stRslt.szResult, pstLocal);
+    return uiRet ? Fail(uiRet, "bakaddreal") : CFG_OK;
 }
 
 // ---- Who changed the configuration last

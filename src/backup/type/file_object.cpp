@@ -3,10 +3,11 @@
 #include <cstdio>
 
 #include "backup/batch/batch_item.h"
-#include "backup/event/state_event.h"
 #include "backup/transaction.h"
+#include "checkpoint/automatic/automatic.h"
 #include "checkpoint/checkpoint_folder.h"
 #include "checkpoint/file_name.h"
+#include "checkpoint/management_file.h"
 #include "file/configuration_file.h"
 #include "file/local_backup/local_backup.h"
 #include "file/local_backup/local_backup_file.h"
@@ -166,9 +167,8 @@ uint32_t Move(const CFG_BAK_FILE_REC *pstHead, const char *szTmpPath, const char
 // A batch cleans up after itself.
 bool MayMakeRoom(const CFG_LOCAL_DATA *pstLocal)
 {
-    const uint8_t ucBatch = pstLocal->stBackupCb.BatchState;
-    return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_STANDBY && ucBatch != CFG_BATCH_TODO &&
-           ucBatch != CFG_BATCH_VERIFY && ucBatch != CFG_BATCH_START && ucBatch != CFG_BATCH_SAVEBATCH;
+    const CFG_BACKUP_CB &stBackup = pstLocal->stBackupCb;
+    return stBackup.HaRole == CFG_HA_ROLE_STANDBY && stBackup.BatchState != CFG_BATCH_TODO && !IsBatchRunning(stBackup);
 }
 
 } // namespace
@@ -425,6 +425,14 @@ uint32_t CFG_SlaveRestoreTryCopyCkpFile(const char *szAbsPath, const char *szFil
         return CFG_OK;
     CFG_DEBUG("slave restore copy %s to bak mng dir.", szFileName);
     return CFG_SyncCkpFile2Bak(szAbsPath); // keeps the folder of its virtual system
+}
+
+uint32_t CFG_TrySyncMngCkpFile2Bak(const char *szPath, CFG_LOCAL_DATA *)
+{
+    CFG_DEBUG("Bak restore mng file,sync2bak(%s).", szPath);
+    if (!strstr(szPath, CFG_CKP_MNG_FILE) && !strstr(szPath, CFG_CYCLE_CKP_MNG_FILE))
+        return CFG_OK;
+    return CFG_SyncCkpFile2Bak(szPath); // keeps its folder and its own name
 }
 
 uint32_t CFGGetCopyFileRestoreRetcode(uint32_t uiResult)

@@ -47,6 +47,8 @@ uint32_t CFG_LableFileCreate(char *szLabelPath, const char *szFileName, CFG_LOCA
 // Files that are also kept in the board's backup area; others are left alone.
 uint32_t CFG_TryCopyStartupCfgFileToBakPath(const char *szAbsPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SlaveRestoreTryCopyCkpFile(const char *szAbsPath, const char *szFileName, CFG_LOCAL_DATA *pstLocal);
+// A checkpoint management file that has arrived is also kept in the board's backup area.
+uint32_t CFG_TrySyncMngCkpFile2Bak(const char *szPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFGGetCopyFileRestoreRetcode(uint32_t uiResult);
 
 } // extern "C"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/append.h"
 #include "backup/batch/batch_item.h"
 #include "backup/event/checkpoint_event.h"
 #include "backup/payload.h"
@@ -18,14 +19,6 @@ namespace
 {
 
 constexpr uint32_t CYCLE_MNG_FILE = 0, CYCLE_CKP_FILE = 1; // of CFG_BAK_CYCLE_CKP_EVT
-
-uint32_t AppendCopy(CFG_BAK_TRANS *pstTrans, uint16_t usType, const void *pvRec, uint32_t uiSize, const char *szItem,
-                    CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiRet =
-        pvRec ? CFG_AppendObj2BakTransByPtrData(pstTrans, usType, pvRec, uiSize, pstLocal) : CFG_ERR_PARA_NULLPTR;
-    return uiRet ? Fail(uiRet, szItem) : CFG_OK;
-}
 
 // Cut to what the field takes; the rest of the field is zero.
 template <size_t N> void PutText(char (&szField)[N], const char (&szText)[N])
@@ -47,7 +40,7 @@ uint32_t CFG_BakTestrunHandle(uint16_t usSessionId, CFG_TESTRUN_HANDLE *pstHandl
 
 uint32_t CFG_Bakevt_TestrunHandleCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_TESTRUN, pvHandle, sizeof(CFG_TESTRUN_HANDLE), "AppendObj", pstLocal);
+    return AppendHandle(pstTrans, CFG_BACKUP_TYPE_TESTRUN, pvHandle, sizeof(CFG_TESTRUN_HANDLE), pstLocal, "AppendObj");
 }
 
 uint32_t CFG_Baktype_TestrunHandleExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
@@ -179,14 +172,14 @@ uint32_t CFG_Bakevt_UpdateCycleCkpInfoCompose(CFG_BAK_TRANS *pstTrans, void *pvH
 
 uint32_t CFG_Bakevt_DeleteCycleCkpFileCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_DELETE_CYCLE_CKP, pvHandle, sizeof(CFG_CKP_UPDATE_REC), "AppendAutoCkp",
-                      pstLocal);
+    return AppendHandle(pstTrans, CFG_BACKUP_TYPE_DELETE_CYCLE_CKP, pvHandle, sizeof(CFG_CKP_UPDATE_REC), pstLocal,
+                        "AppendAutoCkp");
 }
 
 uint32_t CFG_Bakevt_CycleCkpCbCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendCopy(pstTrans, CFG_BACKUP_TYPE_CYCLE_CKP_CB, pvHandle, sizeof(CFG_BAK_CYCLE_CKP), "Appendcycleckp",
-                      pstLocal);
+    return AppendHandle(pstTrans, CFG_BACKUP_TYPE_CYCLE_CKP_CB, pvHandle, sizeof(CFG_BAK_CYCLE_CKP), pstLocal,
+                        "Appendcycleckp");
 }
 
 uint32_t CFG_Baktype_DeleteCycleCkpExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,

@@ -1,6 +1,7 @@
 #include "backup/type/session_type.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "backup/execute.h"
 #include "backup/payload.h"
@@ -19,7 +20,6 @@
 namespace
 {
 
-constexpr uint32_t KIND_SYNC_VS = 3;                                // temporary, but it outlives a switch-over
 constexpr uint8_t TRANS_STANDBY_COPY = 8;                           // of the transaction type
 constexpr uint32_t BODY_MIN = offsetof(CFG_BAK_SSN_BODY, uiRes346); // no layout was ever shorter
 
@@ -147,7 +147,7 @@ void FollowTransaction(CFG_SESSION_CB &stSession, const CFG_BAK_SSN_BODY &stBody
 
 bool IsTravelling(const CFG_SESSION_CB &stSession)
 {
-    return !CFG_IsSysTempSession(&stSession) || (stSession.uiType & CFG_SSN_TYPE_KIND_MASK) == KIND_SYNC_VS;
+    return !CFG_IsSysTempSession(&stSession) || (stSession.uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_SYNC_VS;
 }
 
 uint32_t Append(CFG_BAK_TRANS *pstTrans, uint16_t usType, uint64_t ullHandle, CFG_LOCAL_DATA *pstLocal)
@@ -430,5 +430,41 @@ uint32_t CFG_Baktype_DelTempSsnRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_D
     if (!GetRecord(usSessionId, uiLen, pvData))
         return Fail(CFG_ERR_PARA_INVALID, "SessionId");
     CFG_DeleteSysTempSession(usSessionId, pstLocal);
+    return CFG_OK;
+}
+
+// ---- Sessions: the standby drops those that the master has not
+
+uint32_t CFG_Bakevt_BakUpdateUserSessionCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_USER_SESSIONS, reinterpret_cast<uint64_t>(pvHandle),
+                                  pstLocal);
+}
+
+uint32_t CFG_Baktype_UpdateUserSessionExtractNext(void *, uint16_t *pusLen, void *pvOut, uint8_t *, CFG_LOCAL_DATA *)
+{
+    ChunkWriter writer(pvOut, *pusLen);
+    for (const CFG_SESSION_CB &stSession : Sessions())
+        if (!writer.Add(stSession.usSsnId))
+            return Fail(CFG_ERR_BAK_DATA_LENGTH, "UserSession"); // half a list would cost the others
+    *pusLen = writer.Length();
+    return CFG_OK;
+}
+
+uint32_t CFG_Baktype_UpdateUserSessionRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
+{
+    std::vector<uint16_t> kept;
+    PayloadReader reader(pvData, uiLen);
+    for (uint16_t usId; reader.Take(usId);)
+        kept.push_back(usId);
+    if (kept.empty())
+        return CFG_OK;
+    for (const CFG_SESSION_CB &stSession : Sessions()) {
+        const uint16_t usId = stSession.usSsnId;
+        if (DEP_IsSysResvSession(usId) || std::find(kept.begin(), kept.end(), usId) != kept.end())
+            continue;
+        uint32_t uiRet = CFG_DeleteSessionByID(usId, pstLocal);
+        CMF_Diag(pstLocal->ThisCid, uiRet, "DeleteSessionByID SessionID=%u.", usId);
+    }
     return CFG_OK;
 }

@@ -131,7 +131,11 @@ CFG_BAK_RESTORE_FN CFG_BakType_UpdateSessionRecRestore;
 CFG_BAK_RESTORE_FN CFG_Baktype_CreateTempSsnRestore;
 CFG_BAK_RESTORE_FN CFG_Baktype_DelTempSsnRestore;
 
-// The same for data of older masters: converted, then restored as today's.
+CFG_BAK_COMPOSE_FN CFG_Bakevt_BakUpdateUserSessionCompose;
+CFG_BAK_EXTRACT_FN CFG_Baktype_UpdateUserSessionExtractNext; // the identifiers of all sessions
+CFG_BAK_RESTORE_FN CFG_Baktype_UpdateUserSessionRestore;     // deletes those that the master has not
+
+// Data of older masters: converted, then restored as today's.
 CFG_BAK_RESTORE_FN CFG_Baktype_CreateSessionRestoreFromYqB250Data;
 CFG_BAK_RESTORE_FN CFG_Baktype_CreateSessionRestoreFromYqB260Data;
 CFG_BAK_RESTORE_FN CFG_Baktype_CreateAllUsrSsnRestoreFromYqB250Data;

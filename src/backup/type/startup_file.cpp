@@ -1,20 +1,12 @@
 #include "backup/type/startup_file.h"
 
-#include <algorithm>
-#include <vector>
-
 #include "backup/batch/batch_item.h"
 #include "backup/payload.h"
 #include "backup/type/config_file_type.h"
-#include "checkpoint/clear/clear_record.h"
-#include "checkpoint/delete_checkpoint.h"
-#include "checkpoint/file_name.h"
 #include "file/save/save.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
-#include "session/end_session.h"
-#include "session/session.h"
 #include "vs/description.h"
 
 namespace
@@ -23,8 +15,6 @@ namespace
 constexpr uint32_t PATH_SIZE = 255;
 constexpr uint32_t MAIN_AREA = 0, BACKUP_AREA = 1;
 constexpr uint32_t STARTUP_ENV_ITEM = 0x80000005; // of the product
-constexpr uint16_t NO_SESSION_STATE = 33;
-constexpr uint32_t ORIG_STATE_AT = 424; // of a rollback handle as it travels
 
 uint32_t AppendStartupRecords(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
@@ -174,12 +164,6 @@ uint32_t CFG_DeleteMiniSystemCfgFile(CFG_LOCAL_DATA *pstLocal)
     return Delete(DELETED_MINI_SYSTEM, pstLocal);
 }
 
-uint32_t CFG_Bakevt_BakUpdateUserSessionCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
-{
-    return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_USER_SESSIONS, reinterpret_cast<uint64_t>(pvHandle),
-                                  pstLocal);
-}
-
 uint32_t CFG_Bakevt_BakStartupModeCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_STARTUP_MODE, reinterpret_cast<uint64_t>(pvHandle),
@@ -190,49 +174,6 @@ uint32_t CFG_Bakevt_CurStartupEnvCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle
 {
     return CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_STARTUP_ENV, reinterpret_cast<uint64_t>(pvHandle),
                                   pstLocal);
-}
-
-// ---- All checkpoints of a virtual system are gone
-
-uint32_t CFG_Baktype_ClearCkpAllExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
-                                            CFG_LOCAL_DATA *)
-{
-    const auto uiVrID = static_cast<uint32_t>(reinterpret_cast<uint64_t>(pvData));
-    return PutRecord(uiVrID, pusLen, pvOut, pucIsEnd, "ClearCkpAll");
-}
-
-uint32_t CFG_Baktype_ClearCkpAllRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiVrID;
-    if (!GetRecord(uiVrID, uiLen, pvData))
-        return Fail(CFG_ERR_PARA_INVALID, "ClearCkpAll");
-    if (uint32_t uiRet = CFG_DestroyCheckPointMngInfo(uiVrID, pstLocal))
-        Fail(uiRet, "DelCkpRet");
-    DeleteCheckpointFiles(uiVrID, pstLocal);
-    CFG_DelCkpFromBak("*.chk", CFG_CKP_DIR, uiVrID);
-    return CFG_OK;
-}
-
-// ---- How clearing the configuration of an interface went
-
-uint32_t CFG_Baktype_ClearIfCfgRsltExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
-                                               CFG_LOCAL_DATA *)
-{
-    if (!pvData)
-        return Fail(CFG_ERR_PARA_NULLPTR, "ClearIfCfgRslt");
-    CFG_BAK_CLEARIF_RSLT stRslt = *static_cast<const CFG_BAK_CLEARIF_RSLT *>(pvData);
-    stRslt.szIfName[sizeof(stRslt.szIfName) - 1] = stRslt.szResult[sizeof(stRslt.szResult) - 1] = '\0';
-    return PutRecord(stRslt, pusLen, pvOut, pucIsEnd, "ClearIfCfgRslt");
-}
-
-uint32_t CFG_Baktype_ClearIfCfgRsltRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_BAK_CLEARIF_RSLT stRslt;
-    if (uiLen != sizeof(stRslt) || !GetRecord(stRslt, uiLen, pvData) || !IsText(stRslt.szIfName) ||
-        !IsText(stRslt.szResult))
-        return CFG_OK;
-    uint32_t uiRet = CFG_ClearPartCfgAddRealRsltRec(stRslt.uiVrID, stRslt.szIfName, stRslt.szResult, pstLocal);
-    return uiRet ? Fail(uiRet, "bakaddreal") : CFG_OK;
 }
 
 // ---- Startup modes
@@ -259,36 +200,6 @@ uint32_t CFG_Baktype_StartupModeRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         return Fail(uiRet, "NextStartupMode");
     if (uint32_t uiRet = CFG_SynQebcfg2PeerHome(1, pstLocal))
         CMF_Diag(pstLocal->ThisCid, uiRet, "set next mode %s.", stMode.szNext);
-    return CFG_OK;
-}
-
-// ---- Sessions: the standby drops those that the master has not
-
-uint32_t CFG_Baktype_UpdateUserSessionExtractNext(void *, uint16_t *pusLen, void *pvOut, uint8_t *, CFG_LOCAL_DATA *)
-{
-    ChunkWriter writer(pvOut, *pusLen);
-    for (const CFG_SESSION_CB &stSession : Sessions())
-        if (!writer.Add(stSession.usSsnId))
-            return Fail(CFG_ERR_BAK_DATA_LENGTH, "UserSession"); // half a list would cost the others
-    *pusLen = writer.Length();
-    return CFG_OK;
-}
-
-uint32_t CFG_Baktype_UpdateUserSessionRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
-{
-    std::vector<uint16_t> kept;
-    PayloadReader reader(pvData, uiLen);
-    for (uint16_t usId; reader.Take(usId);)
-        kept.push_back(usId);
-    if (kept.empty())
-        return CFG_OK;
-    for (const CFG_SESSION_CB &stSession : Sessions()) {
-        const uint16_t usId = stSession.usSsnId;
-        if (DEP_IsSysResvSession(usId) || std::find(kept.begin(), kept.end(), usId) != kept.end())
-            continue;
-        uint32_t uiRet = CFG_DeleteSessionByID(usId, pstLocal);
-        CMF_Diag(pstLocal->ThisCid, uiRet, "DeleteSessionByID SessionID=%u.", usId);
-    }
     return CFG_OK;
 }
 
@@ -331,14 +242,5 @@ uint32_t CFG_Baktype_CurStartupEnvRestore(uint32_t uiLen, void *pvData, CFG_LOCA
         CMF_Diag(pstLocal->ThisCid, uiRet, "Set the env file for cur startup not success");
         Fail(uiRet, "StartupToProduct");
     }
-    return CFG_OK;
-}
-
-uint32_t CFG_RollbackHandleData(CFG_ROLLBACK_HANDLE *pstHandle, const void *pvData, uint32_t uiLen)
-{
-    PayloadReader reader(pvData, uiLen);
-    if (!reader.TakeBytes(ORIG_STATE_AT) || !reader.Take(pstHandle->usOrigSessionState))
-        pstHandle->usOrigSessionState = NO_SESSION_STATE;
-    CFG_DEBUG("[CFG_RollbackHandleData] usOrigSessionState backup OK");
     return CFG_OK;
 }

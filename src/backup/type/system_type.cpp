@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
-#include "backup/event/checkpoint_event.h"
 #include "backup/payload.h"
 #include "backup/tell_standby.h"
 #include "backup/transaction.h"
-#include "backup/type/startup_file.h"
 #include "debug/alarm/active_alarm.h"
+#include "frame/message/application_message.h"
 #include "frame/queue/message_context.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
@@ -18,7 +17,6 @@
 namespace
 {
 
-constexpr uint32_t SCENE_CLEAR_IF = 114;                     // testers see how a failure is answered
 constexpr uint8_t RDB_READY_STARTED = 1, RDB_READY_KEPT = 3; // of the standby's running database
 
 void AllowEdits(const CFG_LOCAL_DATA *pstLocal)
@@ -102,7 +100,7 @@ uint32_t CFG_Bakevt_CpuLimitNotify(uint32_t uiStatus, uint32_t uiResult, void *p
     if (!pstAction || uiStatus == CFG_BAK_NOTIFY_FAILED)
         return CFG_OK;
     CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(pstAction->usSessionId, pstAction->uiTransNo, pstLocal);
-    return pstContext ? AnswerAction(pstContext, VerdictOfStandby(uiStatus, uiResult), pstLocal)
+    return pstContext ? AnswerQueuedAction(pstContext, VerdictOfStandby(uiStatus, uiResult), pstLocal)
                       : Fail(CFG_ERR_PARA_NULLPTR, "GetAppMsgContext");
 }
 
@@ -319,14 +317,4 @@ uint32_t CFG_Baktype_DepStartInfoBakReverse(uint32_t uiLen, void *pvData, uint32
     uiWord = __builtin_bswap32(uiWord);
     memcpy(pvData, &uiWord, sizeof(uiWord));
     return CFG_OK;
-}
-
-// ---- How clearing an interface went
-
-uint32_t CFG_Bakevt_ClearIfCfgRsltCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
-{
-    if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_CLEAR_IF_RSLT, pvHandle,
-                                                         sizeof(CFG_BAK_CLEARIF_RSLT), pstLocal))
-        return Fail(uiRet, "ClearCfgBackup");
-    return DEP_IsStubTestScene(SCENE_CLEAR_IF) ? CFG_ERR_BASE : CFG_OK;
 }

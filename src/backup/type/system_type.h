@@ -39,8 +39,7 @@ inline constexpr uint32_t CFG_BAK_START_INFO_SIZE = 68;
 extern "C" {
 
 CFG_BAK_COMPOSE_FN CFG_Bakevt_CpuLimitCompose;
-CFG_BAK_NOTIFY_FN CFG_Bakevt_CpuLimitNotify;         // frees the CFG_CPULIMIT_BAK
-CFG_BAK_COMPOSE_FN CFG_Bakevt_ClearIfCfgRsltCompose; // CFG_BAK_CLEARIF_RSLT
+CFG_BAK_NOTIFY_FN CFG_Bakevt_CpuLimitNotify; // frees the CFG_CPULIMIT_BAK
 
 CFG_BAK_EXTRACT_FN CFG_Baktype_CpuLimitExtractNext;
 CFG_BAK_RESTORE_FN CFG_Baktype_CpuLimitRestore;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "backup/tell_standby.h"
-#include "backup/type/startup_file.h"
+#include "backup/type/checkpoint_type.h"
 #include "checkpoint/clear/clear_pass.h"
 #include "frame/failure.h"
 #include "frame/list.h"

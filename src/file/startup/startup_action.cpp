@@ -95,8 +95,7 @@ uint32_t RecordOf(const CMF_ATOM *pstAtom, uint32_t uiSize, const void *&pvRec)
 uint32_t CheckReady(const Request &stWho, const char *szBusy)
 {
     CFG_LOCAL_DATA *pstLocal = stWho.pstLocal;
-    const uint8_t ucBatch = pstLocal->stBackupCb.BatchState;
-    if (ucBatch == CFG_BATCH_VERIFY || ucBatch == CFG_BATCH_START || ucBatch == CFG_BATCH_SAVEBATCH) {
+    if (IsBatchRunning(pstLocal->stBackupCb)) {
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_SYSTEM_BUSY, "%s", szBusy);
         CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_BATCH_BACKUP);
         return CFG_ERR_SYSTEM_BUSY;

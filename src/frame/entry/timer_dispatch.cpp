@@ -573,3 +573,28 @@ uint32_t CFG_MsgGetAppFileWaitTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *p
     CFG_DEBUG("Message timeout process end. \r\n");
     return CFG_OK;
 }
+
+void CFG_DestroyTimer(CFG_BASE_TIMER *pstTimer, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstTimer)
+        return;
+    if (pstTimer->hTimer)
+        if (uint32_t uiRet = CFG_RelTimerStop(&pstTimer->hTimer, &pstTimer->stPara, pstLocal))
+            Fail(uiRet, "RelTimerStop");
+    pstTimer->hTimer = 0;
+    void *pvOwner = reinterpret_cast<void *>(std::exchange(pstTimer->stPara.ullOwner, 0));
+    if (!pvOwner)
+        return;
+    if (CFG_TIMEOUT_FREE pfnFree = CFG_GetTimeOutFreeHandle(pstTimer->stPara.uiEvt, pstLocal))
+        pfnFree(pvOwner, pstLocal);
+    else
+        FreeBlock(pvOwner);
+}
+
+CFG_TIMEOUT_FREE CFG_GetTimeOutFreeHandle(uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_TIMEOUT_ROW *pstTbl : {g_astCfgTimeOutMsgProcTbl, g_astCfgTimeOutMsgProcTbl2})
+        if (CFG_TIMEOUT_FREE pfnFree = CFG_GetTimeOutFreeHandleExt(uiEvt, pstTbl))
+            return pfnFree;
+    return CFG_GetTimeOutFreeHandleExt_Hook(uiEvt, pstLocal);
+}

@@ -47,6 +47,9 @@ uint32_t CFG_TimerEvtProc(uint32_t uiTimerName, CFG_TIMER_PARA *pstPara, CFG_LOC
 CFG_TIMEOUT_HANDLER CFG_GetTimeOutHandler(uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal);
 CFG_TIMEOUT_HANDLER CFG_GetTimeOutHandlerExt(uint32_t uiEvt, const CFG_TIMEOUT_ROW *pstTbl);
 CFG_TIMEOUT_FREE CFG_GetTimeOutFreeHandleExt(uint32_t uiEvt, const CFG_TIMEOUT_ROW *pstTbl);
+// Ends a timer before it has fired, with what it owns.
+void CFG_DestroyTimer(CFG_BASE_TIMER *pstTimer, CFG_LOCAL_DATA *pstLocal);
+CFG_TIMEOUT_FREE CFG_GetTimeOutFreeHandle(uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal);
 
 // A queued request has waited too long: its own handler answers, or the requester hears that
 // the time is over or why the system is busy. The context is gone afterwards unless a handler

@@ -6,6 +6,7 @@
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
+#include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
 #include "query/application/application_file_query.h"
@@ -410,4 +411,18 @@ const CFGI_INFOCODE_ITEM *CFG_GetInfoCodeItem(const DMS_MSG *pstMsg, const CMF_A
             return pstItem;
         pucItem += sizeof(CFGI_INFOCODE_ITEM) + pstItem->usParaLen;
     }
+}
+
+uint32_t AnswerQueuedAction(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
+{
+    Msg request(CFG_CopyRelMsg(pstContext->pMsg));
+    CMF_ATOM *pstAtom = nullptr;
+    DMS_MSG *pstRsp = nullptr;
+    uint32_t uiRet = request ? CMF_GetNextAtom(request.get(), &pstAtom) : CFG_ERR_COPY_MSG_FAILED;
+    if (uiRet == CFG_OK)
+        uiRet = CFG_CreateActionRspMsg(request.get(), pstAtom, uiResult, pstLocal, &pstRsp);
+    if (pstRsp)
+        Report(CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal), "SendAppcfgi");
+    CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
+    return uiRet ? Fail(uiRet, "AnswerAction") : CFG_OK;
 }

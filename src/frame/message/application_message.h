@@ -133,3 +133,6 @@ uint32_t CFG_InfoCodeCfgi2Appcfgi(void *pvDst, const void *pvSrcBlocks, uint32_t
 const CFGI_INFOCODE_ITEM *CFG_GetInfoCodeItem(const DMS_MSG *pstMsg, const CMF_ATOM *pstAtom, uint32_t uiIndex);
 
 } // extern "C"
+
+// Answers an action that has waited in a queue, and takes it out.
+uint32_t AnswerQueuedAction(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);

@@ -111,8 +111,7 @@ bool IsFromReplayingEcm(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
 bool IsReady(const DMS_MSG *pstReq, uint16_t usBitFlag, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint16_t EARLIEST = 6;
-    const uint8_t ucBatch = pstLocal->stBackupCb.BatchState;
-    if (ucBatch == CFG_BATCH_VERIFY || ucBatch == CFG_BATCH_START || ucBatch == CFG_BATCH_SAVEBATCH)
+    if (IsBatchRunning(pstLocal->stBackupCb))
         return false;
     if (usBitFlag & CFG_WHITELIST_EARLY)
         return pstLocal->CompState >= EARLIEST;

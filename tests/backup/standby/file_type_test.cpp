@@ -7,6 +7,7 @@
 
 #include "backup/payload.h"
 #include "backup/standby/received_file.h"
+#include "backup/type/checkpoint_type.h"
 #include "backup/type/config_file_type.h"
 #include "backup/type/rdb_type.h"
 #include "backup/type/startup_file.h"

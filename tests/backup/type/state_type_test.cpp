@@ -6,6 +6,7 @@
 #include "tests/fixture/board.h"
 
 #include "backup/event/checkpoint_event.h"
+#include "backup/type/checkpoint_type.h"
 #include "backup/type/save_state_type.h"
 #include "backup/type/system_type.h"
 #include "backup/type/vs_type.h"
