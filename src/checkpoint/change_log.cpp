@@ -8,6 +8,7 @@
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "ha/partner.h"
+#include "session/create_session.h"
 #include "session/session.h"
 
 namespace
@@ -27,11 +28,10 @@ static_assert(std::size(FIELDS) == CFG_CHGLOG_FIELD_NUM);
 
 CFG_TERMINAL_ADDR AddressOf(const CFG_SESSION_CB &stSession)
 {
-    constexpr uint32_t IPV4 = 16, IPV6 = 17;
     CFG_TERMINAL_ADDR stAddr{};
-    if (stSession.auiTerminal[0] == IPV4)
+    if (stSession.auiTerminal[0] == CFG_TERMINAL_IPV4)
         stAddr.uiIpv4 = stSession.auiTerminal[1];
-    if (stSession.auiTerminal[0] == IPV6) {
+    if (stSession.auiTerminal[0] == CFG_TERMINAL_IPV6) {
         memcpy(stAddr.aucIpv6, &stSession.auiTerminal[1], sizeof(stAddr.aucIpv6));
         stAddr.ucIsIpv6 = 1;
     }
@@ -54,11 +54,10 @@ uint32_t CFG_InitConfigChgLogTblField(CMF_DB_TBLDEF *pstDef, CFG_LOCAL_DATA *)
 {
     if (!pstDef || !pstDef->pstFields || !pstDef->pstIndices)
         return CFG_ERR_PARA_NULLPTR;
-    constexpr uint32_t TYPE_U8 = 9;
     for (size_t n = 0; n < std::size(FIELDS); ++n) {
         CMF_DB_FIELDDEF &stField = pstDef->pstFields[n];
         strcpy_s(stField.acName, sizeof(stField.acName), FIELDS[n].szName);
-        stField.uiDefault = FIELDS[n].uiType == TYPE_U8 ? UINT8_MAX : UINT32_MAX;
+        stField.uiDefault = FIELDS[n].uiType == PLT_TYPE_U8 ? UINT8_MAX : UINT32_MAX;
         stField.uiType = FIELDS[n].uiType;
         stField.uiSize = FIELDS[n].uiSize;
     }

@@ -110,7 +110,6 @@ uint32_t CFG_ReportChgNotifyEventLog(uint32_t uiLrID, uint32_t uiVrID, uint32_t 
 
 uint32_t CFG_CfgChgNotifyToApp(uint32_t uiVrID, uint32_t uiUserConfigId, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint16_t ACTION = 11;
     constexpr uint32_t FIELD_NUM = 2;
     uint32_t uiPolicy = 0, uiTransNo = CFG_TRANS_NONE;
     if (CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_TELL_APPLICATIONS, pstLocal) || uiPolicy == 0)
@@ -118,8 +117,8 @@ uint32_t CFG_CfgChgNotifyToApp(uint32_t uiVrID, uint32_t uiUserConfigId, CFG_LOC
     if (uint32_t uiRet = CFG_AllocMsgTransID(pstLocal, &uiTransNo))
         return Fail(uiRet, "AllocMsgTrans");
     const CFG_CFG_CHG_NOTIFY_REC stRec{uiVrID, uiUserConfigId};
-    uint32_t uiRet = CFG_MakeAndSendInnerConfigMsg(uiTransNo, ACTION, CFG_CLASS_CFG_CHG_NOTIFY, sizeof(stRec), &stRec,
-                                                   FIELD_NUM, uiVrID, pstLocal);
+    uint32_t uiRet = CFG_MakeAndSendInnerConfigMsg(uiTransNo, CFG_ATOM_ACTION, CFG_CLASS_CFG_CHG_NOTIFY, sizeof(stRec),
+                                                   &stRec, FIELD_NUM, uiVrID, pstLocal);
     CFG_DEBUG("CFG CfgChgNotify to APP, Vr%d, CurConfigFlowId=0x%x", uiVrID, uiUserConfigId);
     return uiRet ? Fail(uiRet, "InnerConfigMsg") : CFG_OK;
 }

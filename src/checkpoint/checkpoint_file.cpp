@@ -26,11 +26,9 @@ uint32_t Exists(PathOf pfnPath, uint32_t uiVsId, const char *szName, uint32_t *p
 
 uint32_t PathById(PathOf pfnPath, uint32_t uiVsId, uint32_t uiCommitId, char *szPath, uint32_t uiSize)
 {
-    char szName[CFG_CKP_FILE_NAME_LEN];
     if (!szPath || uiSize < CFG_PATH_LEN)
         return szPath ? CFG_ERR_PARA_INVALID : CFG_ERR_PARA_NULLPTR;
-    uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName));
-    return uiRet ? uiRet : pfnPath(szPath, szName, uiVsId);
+    return pfnPath(szPath, CkpFileName(uiCommitId), uiVsId);
 }
 
 // A path of the checkpoint directory whose file is there.
@@ -84,13 +82,13 @@ uint32_t CFG_IsCkpMngFileExist(uint32_t uiVsId, const char *szName, uint32_t *pu
 
 bool CFG_IsCkpFileExistByBaseinfo(const CFG_CKP_REC *pstRec, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    char szName[CFG_CKP_FILE_NAME_LEN];
-    if (!pstRec || CFG_GetCkpFileName(pstRec->uiCommitId, szName, sizeof(szName)))
+    if (!pstRec)
         return false;
-    CFG_RestoreBakCkpFile(pstRec, szName, uiVsId, pstLocal);
-    MendBase(*pstRec, uiVsId, szName, pstLocal);
-    if (IsThere(CFG_GetTargetCkpFileFullPath, *pstRec, uiVsId, szName, pstLocal) ||
-        IsThere(CFG_GetTargetCkpMngFileFullPath, *pstRec, uiVsId, szName, pstLocal))
+    const CkpFileName name(pstRec->uiCommitId);
+    CFG_RestoreBakCkpFile(pstRec, name, uiVsId, pstLocal);
+    MendBase(*pstRec, uiVsId, name, pstLocal);
+    if (IsThere(CFG_GetTargetCkpFileFullPath, *pstRec, uiVsId, name, pstLocal) ||
+        IsThere(CFG_GetTargetCkpMngFileFullPath, *pstRec, uiVsId, name, pstLocal))
         return true;
     Fail(CFG_ERR_FILE_NOT_EXIST, "IsFileExist");
     return false;
@@ -221,13 +219,10 @@ uint32_t CFG_STUB_MoveBaseCkpFile(CFG_LOCAL_DATA *pstLocal)
     if (!stCkpCb.pstBase)
         return CFG_ERR_RESERVEDF;
     const uint32_t uiCommitId = stCkpCb.pstBase->stRec.uiCommitId;
-    char szName[CFG_CKP_FILE_NAME_LEN];
-    if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName)))
-        return Fail(uiRet, "GetCkpFileName");
+    const CkpFileName name(uiCommitId);
     // A labelled checkpoint still needs its file where it is.
-    return CFG_GetCurCkpExt(uiCommitId, &stCkpCb.stLabelList, pstLocal)
-               ? CFG_CopyCkpFile2Mng(0, szName, szName, pstLocal)
-               : CFG_MoveCkpFile2Mng(0, szName, pstLocal);
+    return CFG_GetCurCkpExt(uiCommitId, &stCkpCb.stLabelList, pstLocal) ? CFG_CopyCkpFile2Mng(0, name, name, pstLocal)
+                                                                        : CFG_MoveCkpFile2Mng(0, name, pstLocal);
 }
 
 // ---- Bringing back, deleting -----------------------------------------------------------------------

@@ -23,12 +23,6 @@ template <size_t N> void CutText(char (&szField)[N], const char *szText)
         strncpy_s(szField, N, szText, N - 1);
 }
 
-uint32_t FileNameOf(uint32_t uiCommitId, char (&szName)[CFG_CKP_FILE_NAME_LEN])
-{
-    uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName));
-    return uiRet ? Fail(uiRet, "GetCkpFileName") : CFG_OK;
-}
-
 // ---- Folding a checkpoint into the base ------------------------------------------------------------
 
 // All that may fail: the base's file lies in the management directory, and a labelled checkpoint
@@ -36,9 +30,7 @@ uint32_t FileNameOf(uint32_t uiCommitId, char (&szName)[CFG_CKP_FILE_NAME_LEN])
 uint32_t PrepareBase(uint32_t uiVsId, const CFG_CKP_INFO &stCkp, Block<CFG_CKP_INFO> &labelled,
                      CFG_LOCAL_DATA *pstLocal)
 {
-    char szName[CFG_CKP_FILE_NAME_LEN];
-    if (uint32_t uiRet = FileNameOf(stCkp.stRec.uiCommitId, szName))
-        return uiRet;
+    const CkpFileName name(stCkp.stRec.uiCommitId);
     const bool bLabelled = stCkp.stRec.UserLabel[0] != '\0';
     if (bLabelled) {
         labelled.reset(NewBlock<CFG_CKP_INFO>(pstLocal));
@@ -46,8 +38,8 @@ uint32_t PrepareBase(uint32_t uiVsId, const CFG_CKP_INFO &stCkp, Block<CFG_CKP_I
             return Fail(CFG_ERR_MALLOC_FAILED, "pstLabelCkp");
         *labelled = stCkp;
     }
-    uint32_t uiRet = bLabelled ? CFG_CopyCkpFile2Mng(uiVsId, szName, szName, pstLocal)
-                               : CFG_MoveCkpFile2Mng(uiVsId, szName, pstLocal);
+    uint32_t uiRet =
+        bLabelled ? CFG_CopyCkpFile2Mng(uiVsId, name, name, pstLocal) : CFG_MoveCkpFile2Mng(uiVsId, name, pstLocal);
     if (uiRet == CFG_ERR_FILE_IS_NOT_EXIST) {
         Fail(uiRet, "CkpNotExists");
         return CFG_OK;
@@ -172,14 +164,12 @@ uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, con
     if (uint32_t uiRet = FindBlock(usSessionId, *pstUpdate, &pstCkpCb, pstLocal))
         return uiRet;
 
-    char szName[CFG_CKP_FILE_NAME_LEN];
     uint32_t uiExists = 0;
-    if (uint32_t uiRet = FileNameOf(pstReq->uiCommitId, szName))
-        return uiRet;
-    if (uint32_t uiRet = CFG_IsCkpFileExist(pstUpdate->uiVrID, szName, &uiExists, pstLocal))
+    const CkpFileName name(pstReq->uiCommitId);
+    if (uint32_t uiRet = CFG_IsCkpFileExist(pstUpdate->uiVrID, name, &uiExists, pstLocal))
         return uiRet;
     if (!uiExists) {
-        CMF_Diag(pstLocal->ThisCid, CFG_ERR_FILE_NOT_EXIST, "Commit end ckp file not exist(%s)", szName);
+        CMF_Diag(pstLocal->ThisCid, CFG_ERR_FILE_NOT_EXIST, "Commit end ckp file not exist(%s)", name.sz);
         Fail(CFG_ERR_FILE_NOT_EXIST, "CkpNotExists");
         return CFG_OK;
     }
@@ -269,12 +259,8 @@ uint32_t CFG_UpdateCkpInfoOnRollback(uint16_t usSessionId, uint32_t uiTransNo, c
     if (!pstCkpCb->pstBase && pstCkpCb->stNormalList.uiCount == 0) {
         // The state that was rolled back to is all the history there is.
         const uint32_t uiBaseId = CommitIdForBase(pstCkpCb, pstCkpCb->PreCommitId);
-        char szSaved[CFG_CKP_FILE_NAME_LEN], szBase[CFG_CKP_FILE_NAME_LEN];
-        if (uint32_t uiRet = FileNameOf(pstCkpCb->PreCommitId, szSaved))
-            return uiRet;
-        if (uint32_t uiRet = FileNameOf(uiBaseId, szBase))
-            return uiRet;
-        if (uint32_t uiRet = CFG_CopyCkpFile2Mng(pstUpdate->uiVrID, szSaved, szBase, pstLocal))
+        const CkpFileName saved(pstCkpCb->PreCommitId), base(uiBaseId);
+        if (uint32_t uiRet = CFG_CopyCkpFile2Mng(pstUpdate->uiVrID, saved, base, pstLocal))
             return Fail(uiRet, "CopyCkpFile");
         if (uint32_t uiRet = CFG_ResetBaseCkp(pstUpdate->uiVrID, pstResult->uiCrc, uiBaseId, pstLocal))
             return Fail(uiRet, "ResetBaseCkp");
@@ -293,10 +279,8 @@ uint32_t CFG_DeleteCkpInfoOnRollback(uint16_t usSessionId, uint32_t, CFG_CKP_UPD
     if (uint32_t uiRet = FindBlock(usSessionId, *pstUpdate, &pstCkpCb, pstLocal))
         return uiRet;
     pstUpdate->bSaveCkp = 0;
-    char szName[CFG_CKP_FILE_NAME_LEN];
-    if (uint32_t uiRet = FileNameOf(pstCkpCb->PreCommitId, szName))
-        return uiRet;
-    CFG_DeleteCkpFile(pstUpdate->uiVrID, szName, pstLocal);
+    const CkpFileName name(pstCkpCb->PreCommitId);
+    CFG_DeleteCkpFile(pstUpdate->uiVrID, name, pstLocal);
     CFG_DEBUG("CFG_UpdateCkpInfoOnRollback auto save ckp in vs %u is disable.", pstUpdate->uiVrID);
     return CFG_OK;
 }

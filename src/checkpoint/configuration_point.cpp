@@ -7,6 +7,7 @@
 #include "file/startup/point_base.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
 #include "restore/replay/second_restore.h"
 #include "restore/source/default_configuration.h"
@@ -110,12 +111,11 @@ bool IsSaveLockedByUpgrade(const CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_CalcAndGetSyncDiffConfigID(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t AFTER_OVERFLOW = 2;
     // Beside another virtual system's lock that one's commit has not raised the identifier yet.
     const uint32_t uiSource = IsOtherVsLocked(uiVrID, pstLocal)
                                   ? std::max(pstLocal->uiSyncDiffConfigID, pstLocal->uiConfigID)
                                   : pstLocal->uiConfigID;
-    pstLocal->uiSyncDiffConfigID = uiSource == LAST_CONFIG_ID ? AFTER_OVERFLOW : uiSource + 1;
+    pstLocal->uiSyncDiffConfigID = uiSource == LAST_CONFIG_ID ? CFG_CONFIGID_AFTER_OVERFLOW : uiSource + 1;
     return uiSource;
 }
 

@@ -83,6 +83,32 @@ void NoteDeleted(CFG_CKP_UPDATE_REC &stUpdate, uint32_t uiCommitId)
         stUpdate.auiDelCommitId[stUpdate.uiDelCkpNum++] = uiCommitId;
 }
 
+// Takes the checkpoints out of the lists. *pbAnswered: the event that tells the standby answers.
+uint32_t Forget(CFG_WAIT_MSG_BUF &stContext, bool *pbAnswered, CFG_LOCAL_DATA *pstLocal)
+{
+    const auto *pstList = static_cast<const CFG_COMMIT_ID_LIST *>(stContext.pUserData);
+    if (!pstList || stContext.pfnDestroy != CFG_FreeCommitIdList)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstCommitIdList");
+    Block<CFG_CKP_UPDATE_REC> update(NewBlock<CFG_CKP_UPDATE_REC>(pstLocal));
+    if (!update)
+        return Fail(CFG_ERR_MALLOC_FAILED, "pstBackupCkp");
+    update->usSessionID = stContext.usSessionId;
+    update->uiTransID = stContext.uiTransNo;
+    update->uiLrID = stContext.uiLrId;
+    update->uiVrID = stContext.uiVrId;
+    if (pstList->uiKind == CFG_DEL_CKP_AUTO) { // mirrors itself, and takes the record for that
+        const uint32_t uiRet = CFG_DelCkpInfoProc(pstList, update.release(), pstLocal);
+        *pbAnswered = uiRet == CFG_OK;
+        return uiRet ? Fail(uiRet, "DelCkpInfo") : CFG_OK;
+    }
+    if (uint32_t uiRet = CFG_DelCkpInfoProc(pstList, update.get(), pstLocal))
+        return Fail(uiRet, "DelCkpInfo");
+    CMF_InsertDebugInfo(CFG_DBG_TYPE_CKP_MNG, pstLocal, CFG_CKP_MNG_DELETE, reinterpret_cast<uintptr_t>(update.get()));
+    // They are deleted, whether the standby can be told or not.
+    *pbAnswered = AskStandby(CFG_BAKEVT_DELETE_CKP, std::move(update), stContext, pstLocal) == CFG_OK;
+    return CFG_OK;
+}
+
 } // namespace
 
 // ---- What actions on checkpoints have in common ----------------------------------------------------
@@ -409,4 +435,25 @@ uint32_t CFG_DeleteCheckPointFile(char *szPattern, uint32_t uiSize, CFG_LOCAL_DA
             Fail(uiRet, "DelFileErr");
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     return KEL_VFS_FindClose(&stFind);
+}
+
+uint32_t CFG_MsgDelCkpProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
+{
+    if (!pstRsp || !pstLocal)
+        return CFG_ERR_PARA_NULLPTR;
+    // Nobody waits for the deletion of a base that a commit has replaced.
+    if (CMF_GetTransType(pstRsp) != CFG_MSGTRANS_TYPE_TER_RSP || MsgTransNo(pstRsp) == CFG_TRANS_NONE)
+        return CFG_OK;
+    CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(CfgiHead(pstRsp)->usSessionId, MsgTransNo(pstRsp), pstLocal);
+    if (!pstContext)
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetMsgContext");
+    uint32_t uiResult = CFG_GetCfgiMsgRst(pstRsp);
+    bool bAnswered = false;
+    if (uiResult == CFG_OK)
+        uiResult = Forget(*pstContext, &bAnswered, pstLocal);
+    if (bAnswered)
+        return CFG_OK;
+    pstContext = CFG_GetAppMsgContext(CfgiHead(pstRsp)->usSessionId, MsgTransNo(pstRsp),
+                                      pstLocal); // a failed event may have ended it
+    return pstContext ? AnswerQueuedAction(pstContext, uiResult, pstLocal) : uiResult;
 }

@@ -8,14 +8,15 @@ inline constexpr uint32_t CFG_ACTION_DEL_CKP = 0x081560A1;
 inline constexpr uint32_t CFG_DEL_CKP_ALL = 0xFFFFFFFF;
 
 enum CFG_DEL_CKP_KIND : uint32_t { CFG_DEL_CKP_NORMAL = 1, CFG_DEL_CKP_LABEL = 2, CFG_DEL_CKP_AUTO = 5 };
-inline constexpr uint32_t CFG_DEL_CKP_NO_BASE = 4; // beside the kind: there was no base when a label was asked for
+inline constexpr uint32_t CFG_DEL_CKP_NO_BASE = 4;      // beside the kind: there was no base when a label was asked for
+inline constexpr uint32_t CFG_DEL_CKP_LABELLED_TOO = 1; // uiFlag: labelled ones among the normal ones go, too
 
 // Hangs on the queued request and is freed with it.
 struct CFG_COMMIT_ID_LIST {
     uint32_t uiKind;
     uint32_t uiNum;
     uint32_t *puiCommitId; // owned
-    uint32_t uiFlag;       // 1: labelled ones among the normal ones, too
+    uint32_t uiFlag;       // 0 or CFG_DEL_CKP_LABELLED_TOO
     uint32_t uiVsId;       // of the checkpoints, which are locked as long as the list lives
 };
 

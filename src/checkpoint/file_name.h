@@ -36,3 +36,10 @@ uint32_t CFG_MakeCkpDirReadmeFile(uint32_t uiVsId);
 uint32_t CFG_SetCkpSaveFlag(uint16_t usSessionId, uint32_t uiFlag);
 
 } // extern "C"
+
+// The name of a checkpoint's file. Every number fits, so it cannot fail.
+struct CkpFileName {
+    explicit CkpFileName(uint32_t uiCommitId) { CFG_GetCkpFileName(uiCommitId, sz, sizeof(sz)); }
+    operator const char *() const { return sz; }
+    char sz[CFG_CKP_FILE_NAME_LEN] = {};
+};

@@ -40,13 +40,12 @@ bool IsRollbackTarget(uint32_t uiVrID, uint32_t uiCommitId, CFG_LOCAL_DATA *pstL
 {
     if (!CFG_IsRollbacking(uiVrID, pstLocal))
         return false;
-    char szName[CFG_CKP_FILE_NAME_LEN] = "";
+    const CkpFileName name(uiCommitId);
     const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
-    CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName));
-    CFG_DEBUG("CFG_ActionTagCleaLabelInLableList clear file name %s, rollback file name %s.\n", szName,
+    CFG_DEBUG("CFG_ActionTagCleaLabelInLableList clear file name %s, rollback file name %s.\n", name.sz,
               pstRollback ? pstRollback->aucFileName : "");
     return pstRollback && pstRollback->uiRollbackType == CFG_ROLLBACK_CKP_FILE &&
-           strcmp(pstRollback->aucFileName, szName) == 0;
+           strcmp(pstRollback->aucFileName, name) == 0;
 }
 
 uint32_t Drop(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)

@@ -158,14 +158,12 @@ uint32_t FindBase(CFG_VS_CKP_CB &stCkpCb, uint32_t uiVsId, CFG_LOCAL_DATA *pstLo
         CFG_SaveNomalCkpMngInfo(uiVsId, &stCkpCb, pstLocal);
         return CFG_OK;
     }
-    char szName[CFG_CKP_FILE_NAME_LEN];
-    if (uint32_t uiRet = CFG_GetCkpFileName(pstLast->stRec.uiCommitId, szName, sizeof(szName)))
-        return uiRet;
+    const CkpFileName name(pstLast->stRec.uiCommitId);
     uint32_t uiInPlace = 0;
-    if (uint32_t uiRet = CFG_IsCkpMngFileExist(uiVsId, szName, &uiInPlace, pstLocal))
+    if (uint32_t uiRet = CFG_IsCkpMngFileExist(uiVsId, name, &uiInPlace, pstLocal))
         return uiRet;
-    if (!uiInPlace && CFG_CopyCkpFile2Mng(uiVsId, szName, szName, pstLocal) == CFG_OK && !pstLast->stRec.UserLabel[0])
-        CFG_DeleteCkpFile(uiVsId, szName, pstLocal);
+    if (!uiInPlace && CFG_CopyCkpFile2Mng(uiVsId, name, name, pstLocal) == CFG_OK && !pstLast->stRec.UserLabel[0])
+        CFG_DeleteCkpFile(uiVsId, name, pstLocal);
     PLT_ListRemove(&stCkpCb.stNormalList, &pstLast->stNode);
     stCkpCb.pstBase = pstLast;
     return CFG_OK;
@@ -175,9 +173,7 @@ uint32_t FindBase(CFG_VS_CKP_CB &stCkpCb, uint32_t uiVsId, CFG_LOCAL_DATA *pstLo
 void ForgetLoneBase(CFG_VS_CKP_CB &stCkpCb, uint32_t uiVsId)
 {
     CFG_DEBUG("CFG_RestoreCkpCB only base checkpoint in the system.");
-    char szName[CFG_CKP_FILE_NAME_LEN];
-    if (CFG_GetCkpFileName(stCkpCb.pstBase->stRec.uiCommitId, szName, sizeof(szName)) == CFG_OK)
-        CFG_DeleteCkpMngFile(uiVsId, szName);
+    CFG_DeleteCkpMngFile(uiVsId, CkpFileName(stCkpCb.pstBase->stRec.uiCommitId));
     FreeBlock(std::exchange(stCkpCb.pstBase, nullptr));
 }
 

@@ -1,7 +1,5 @@
 #include "checkpoint/restore_checkpoint.h"
 
-#include <sstream>
-#include <string>
 #include <utility>
 
 #include "backup/tell_standby.h"
@@ -10,20 +8,15 @@
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/management_file.h"
-#include "checkpoint/rollback/rollback.h"
-#include "checkpoint/rollback/rollback_query.h"
 #include "checkpoint/user_label.h"
 #include "commit/commit_effect.h"
 #include "debug/log_id.h"
 #include "frame/failure.h"
-#include "frame/list.h"
 #include "frame/message/application_message.h"
 #include "frame/message/own_request.h"
 #include "frame/message/response.h"
 #include "frame/state/local_data.h"
 #include "frame/time/named_timer.h"
-#include "platform/model/secret.h"
-#include "platform/system/protected_file.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
@@ -40,11 +33,8 @@ uint32_t AskDbms(CFG_VS_CKP_CB &stCkpCb, uint32_t uiVrID, uint16_t usSessionId, 
 {
     uint32_t uiWaitMs = RETRY_MS;
     if (!IsBatchBackup(pstLocal)) {
-        char szName[CFG_CKP_FILE_NAME_LEN];
-        uint32_t uiRet = CFG_GetCkpFileName(stCkpCb.PreCommitId, szName, sizeof(szName));
-        if (uiRet == CFG_OK)
-            uiRet = CFG_SendSaveCkpReq(usSessionId, 0, pstLocal->uiDbmsCid, szName, pstLocal);
-        if (uiRet)
+        if (uint32_t uiRet =
+                CFG_SendSaveCkpReq(usSessionId, 0, pstLocal->uiDbmsCid, CkpFileName(stCkpCb.PreCommitId), pstLocal))
             Fail(uiRet, "SendSaveCkp");
         else
             uiWaitMs = ANSWER_MS;
@@ -106,8 +96,6 @@ void LogMissingCheckpoint(uint32_t uiResult, uint32_t uiVsId, CFG_LOCAL_DATA *ps
         SSP_EventLogVs(pstLocal->ThisCid, uiVsId, CFG_LOG_CKP_NO_SPACE, "");
 }
 
-// ---- The checkpoint after a start ------------------------------------------------------------------
-
 uint32_t CFG_NotifyDbmsSaveRestoreCkp(uint32_t, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiCommitId = 0;
@@ -147,14 +135,13 @@ uint32_t CFG_SaveRestoreCkpTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstL
 
 uint32_t CFG_SaveCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t TYPE_OPERATIONS = 180; // its agents get temporary sessions, too
     const uint16_t usSessionId = CfgiHead(pstRsp)->usSessionId;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession)
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
     uint32_t uiCompType = 0;
     CFG_GetAgentCompTypeBySsID(usSessionId, &uiCompType, pstLocal);
-    if (CFG_IsSysTempSession(pstSession) && uiCompType != TYPE_OPERATIONS)
+    if (CFG_IsSysTempSession(pstSession) && uiCompType != CFG_COMP_TYPE_OPS)
         return CFG_SaveTempSessionCkpRspProc(pstRsp, pstLocal);
     DMS_MSG *pstNone = nullptr;
     uint32_t uiRet = CFG_SaveUserLabelCkpRspProc(pstRsp, pstLocal, &pstNone);
@@ -218,161 +205,9 @@ uint32_t CFG_SaveRestoreCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
         uiResult = BackUpAndUnlock(usSessionId, std::move(update), pstLocal);
     } else {
         CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
-        char szName[CFG_CKP_FILE_NAME_LEN]; // saved in vain
-        if (pstCkpCb && CFG_GetCkpFileName(pstCkpCb->PreCommitId, szName, sizeof(szName)) == CFG_OK)
-            CFG_DeleteCkpFile(uiVrID, szName, pstLocal);
+        if (pstCkpCb) // saved in vain
+            CFG_DeleteCkpFile(uiVrID, CkpFileName(pstCkpCb->PreCommitId), pstLocal);
     }
     EndSession(usSessionId, uiVrID, pstLocal);
     return uiResult;
-}
-
-// ---- Files without a record ------------------------------------------------------------------------
-
-uint32_t CFG_DelCrapCkpTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiResult = CFG_OK;
-    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
-        if (!HasOwnCheckpoints(stVrCb.uiVrID, pstLocal))
-            continue;
-        for (uint32_t uiDir : {CFG_CKP_DIR, CFG_CKP_MNG_DIR})
-            if ((uiResult = CFG_DelCrapCkpProc(uiDir, stVrCb.uiVrID, pstLocal)))
-                Fail(uiResult, "DelCrapCkp");
-    }
-    return uiResult;
-}
-
-uint32_t CFG_DelCrapCkpProc(uint32_t uiDir, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
-{
-    constexpr uint64_t LONGEST_MS = 360000;
-    CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVsId, pstLocal);
-    if (!pstCkpCb)
-        return CFG_ERR_PARA_NULLPTR;
-    // Without its lists every file would seem to be rubbish.
-    if (uint32_t uiRet = ReadCkpCbAgain(pstCkpCb, pstLocal))
-        return uiRet;
-    char szPattern[CFG_PATH_LEN], szCopies[CFG_PATH_LEN];
-    auto *pfnPath = uiDir == CFG_CKP_MNG_DIR ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
-    if (uint32_t uiRet = pfnPath(szPattern, "*.chk", uiVsId))
-        return Fail(uiRet, "GetTargetCkp");
-    const uint64_t ullStart = PLT_NowMs();
-    auto scan = [&](const char *szFiles) {
-        KEL_VFS_FIND stFind;
-        if (KEL_VFS_FindFirst(szFiles, &stFind))
-            return;
-        do
-            Report(CFG_DelOnceCrapCkpProc(&stFind, uiDir, uiVsId, pstCkpCb, pstLocal), "DelOnceCrapCkp");
-        while (PLT_NowMs() - ullStart <= LONGEST_MS && KEL_VFS_FindNext(&stFind) == CFG_OK);
-        KEL_VFS_FindClose(&stFind);
-    };
-    scan(szPattern);
-    if (CFG_GetSysBackupPath(szPattern, szCopies, pstLocal) == CFG_OK) // a copy may have outlived its file
-        scan(szCopies);
-    return CFG_OK;
-}
-
-uint32_t CFG_DelOnceCrapCkpProc(const KEL_VFS_FIND *pstEntry, uint32_t uiDir, uint32_t uiVsId, CFG_VS_CKP_CB *pstCkpCb,
-                                CFG_LOCAL_DATA *pstLocal)
-{
-    const std::string name = pstEntry->szName;
-    const size_t ulDot = name.find('.');
-    if (ulDot == std::string::npos || !CFG_IsDigitString(name.substr(0, ulDot).c_str()))
-        return CFG_OK;
-    uint32_t uiCommitId = 0;
-    if (uint32_t uiRet = KEL_StrToUint32(name.substr(0, ulDot).c_str(), &uiCommitId)) {
-        CFG_DEBUG("CFG ERROR: func=[%s] line=[%d] ErrorCode = [0x%x], \r\n", __func__, __LINE__, uiRet);
-        return uiRet;
-    }
-    const bool bListed = CFG_GetCurCkpExt(uiCommitId, &pstCkpCb->stNormalList, pstLocal) ||
-                         CFG_GetCurCkpExt(uiCommitId, &pstCkpCb->stLabelList, pstLocal);
-    const bool bBase = pstCkpCb->pstBase && pstCkpCb->pstBase->stRec.uiCommitId == uiCommitId;
-    // A commit behind one-stage edits writes two files.
-    const bool bBeingSaved =
-        uiCommitId == pstCkpCb->PreCommitId || uiCommitId == CommitIdBehind(pstCkpCb, pstCkpCb->PreCommitId);
-    if (bBase || bBeingSaved || (uiDir == CFG_CKP_DIR && bListed))
-        return CFG_OK;
-
-    char szPath[CFG_PATH_LEN];
-    auto *pfnPath = uiDir == CFG_CKP_MNG_DIR ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
-    if (uint32_t uiRet = pfnPath(szPath, name.c_str(), uiVsId))
-        return uiRet;
-    if (uint32_t uiRet = PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY))
-        Fail(uiRet, "DeleteFile");
-    Note("delCrapCkp", uiCommitId);
-    return CFG_OK;
-}
-
-// ---- For rollbacks ---------------------------------------------------------------------------------
-
-namespace
-{
-
-void CopyWithoutSecrets(const char *szFrom, const char *szTo)
-{
-    std::vector<uint8_t> content;
-    if (ReadMngFile(szFrom, content))
-        return;
-    std::istringstream lines(std::string(content.begin(), content.end()));
-    std::string shown;
-    for (std::string line; std::getline(lines, line);)
-        shown += model::WithoutSecrets(line) + '\n';
-    PLT_WriteOver(shown, szTo);
-}
-
-// The second pass of a rollback means that the first has not committed: its commands are kept for
-// a later look.
-void KeepDifferences(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
-{
-    char szName[CFG_CKP_FILE_NAME_LEN] = "", szFrom[CFG_PATH_LEN], szTo[CFG_PATH_LEN];
-    if (CFG_GetCfgDiffFileName(szName, stSession.usSsnId) == CFG_OK &&
-        CFG_GetTargetCkpMngFileFullPath(szFrom, szName, stSession.uiVrId) == CFG_OK &&
-        CFG_GetAbsolutPathName((std::string("var/log/") + szName).c_str(), szTo, pstLocal) == CFG_OK)
-        CopyWithoutSecrets(szFrom, szTo);
-    Note("NoCommitInFirstRollback");
-}
-
-} // namespace
-
-uint32_t CFG_CheckCommitLockForRollback(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId,
-                                        CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
-    if (!pstRollback)
-        return CFG_ERR_PARA_NULLPTR;
-    if (usSessionId != pstRollback->TempSessionForCli)
-        return Fail(CFG_ERR_COMMIT_FAILED, "usCliSession");
-    CFG_LOCK_NODE *pstLock = CFG_GetSessionLock(uiLrID, uiVrID, pstRollback->Worksession, pstLocal);
-    if (!pstLock)
-        return Fail(CFG_ERR_PARA_NULLPTR, "GetSession");
-    if (pstLock->LockEvt != CFG_ERR_IS_ROLLBACK)
-        return Fail(CFG_ERR_COMMIT_FAILED, "uiLockEvt");
-    CFG_DEBUG("CFG_CheckCommitForRollback usSessionId 0x%x", usSessionId);
-    if (pstRollback->bNotifyCommit != 1) {
-        const CFG_WAIT_MSG_BUF *pstContext =
-            CFG_GetAppMsgContext(pstRollback->Worksession, pstRollback->WorkTrans, pstLocal);
-        if (!pstContext)
-            return CFG_ERR_PARA_NULLPTR;
-        TellRollbackProgress(*pstRollback, pstContext, CFG_ROLLBACK_COMMITTING, pstLocal);
-        pstRollback->bNotifyCommit = 1;
-        const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(pstRollback->Worksession);
-        if (pstSession && pstSession->usState == CFG_SESSION_STATE_ROLLBACK_SEC)
-            KeepDifferences(*pstSession, pstLocal);
-    }
-    pstLock->CheckNum = 0;
-    return CFG_OK;
-}
-
-uint32_t CFG_SendActMidRspForRollback(DMS_MSG *pstReq, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal)
-{
-    Note("CfgRollMidRsp", uiInfoCode);
-    CFG_DEBUG("[ROLLBACK] cfg send rollback act mid rsp , infocode %u", uiInfoCode);
-    DMS_MSG *pstRsp = nullptr;
-    if (uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, CFG_CommMsgRecvIdGet(pstReq), CFG_MSGTRANS_TYPE_MID_RSP, &pstRsp))
-        return Fail(uiRet, "CreateOneMsgEx");
-    Msg rsp(pstRsp);
-    if (uiInfoCode != CFG_ROLLBACK_GOES_ON)
-        if (uint32_t uiRet = CMF_AddInfoItem(pstRsp, uiInfoCode))
-            return Fail(uiRet, "AddInfoItem");
-    if (uint32_t uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), rsp.release(), pstLocal))
-        Fail(uiRet, "SendAppcfg");
-    return CFG_OK;
 }

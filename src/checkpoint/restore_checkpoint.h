@@ -1,11 +1,9 @@
-// The checkpoint that is taken after a start, the answers of the DBMS component to checkpoints
-// that no state of a session waits for, and files that no list knows.
+// The checkpoint that is taken after a start, and the answers of the DBMS component to checkpoints
+// that no state of a session waits for.
 #pragma once
 #include "checkpoint/control_block.h"
 
 struct CFG_CKP_SAVE_RESULT;
-
-inline constexpr uint32_t CFG_DEL_CRAP_CKP_MS = 1800000;
 
 extern "C" {
 
@@ -17,17 +15,6 @@ CFG_TIMEOUT_FN CFG_SaveRestoreCkpTimeout; // asks again
 uint32_t CFG_SaveCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SaveTempSessionCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SaveRestoreCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal);
-
-// Every half an hour files without a record are deleted. uiDir: CFG_CKP_DIR or CFG_CKP_MNG_DIR.
-CFG_TIMEOUT_FN CFG_DelCrapCkpTimeout;
-uint32_t CFG_DelCrapCkpProc(uint32_t uiDir, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_DelOnceCrapCkpProc(const KEL_VFS_FIND *pstEntry, uint32_t uiDir, uint32_t uiVsId, CFG_VS_CKP_CB *pstCkpCb,
-                                CFG_LOCAL_DATA *pstLocal);
-
-// May this session commit while a rollback holds the lock? And its agent hears how far it is.
-uint32_t CFG_CheckCommitLockForRollback(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId,
-                                        CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_SendActMidRspForRollback(DMS_MSG *pstReq, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 

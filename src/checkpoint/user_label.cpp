@@ -68,13 +68,11 @@ uint32_t AskForCheckpoint(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal
     uint32_t uiCommitId = 0;
     if (uint32_t uiRet = CFG_AllocNewCommitId(pstContext->uiVrId, &uiCommitId, pstLocal))
         return Fail(uiRet, "AllocNewCommit");
-    char szName[CFG_CKP_FILE_NAME_LEN];
-    if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName)))
-        return Fail(uiRet, "GetCkpFileName");
+    const CkpFileName name(uiCommitId);
     const uint32_t uiNoBase = CFG_IsBaseCkpExist(pstContext->uiVrId, pstLocal) ? 0 : CFG_DEL_CKP_NO_BASE;
     if (uint32_t uiRet = AttachCommitIds(pstContext, CFG_DEL_CKP_NORMAL | uiNoBase, 0, nullptr, 0, pstLocal))
         return uiRet;
-    return CFG_SendSaveCkpReq(pstContext->usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, szName, pstLocal);
+    return CFG_SendSaveCkpReq(pstContext->usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, name, pstLocal);
 }
 
 // Puts the saved checkpoint into the list, with a base below it when there was none.
@@ -182,10 +180,9 @@ uint32_t CFG_ActionUserLabelCkpDelete(CFG_WAIT_MSG_BUF *pstContext, const CFG_US
         pstNormal ? pstNormal : CFG_GetCurCkpByLabelExt(szLabel, CFG_CKP_LABEL_LEN, &pstCkpCb->stLabelList, pstLocal);
     if (!pstCkp)
         return CFG_CycleCkp_NotifyDbmsDeleteCkp_ByLabel(pstContext, pstCkpCb, szLabel, pstLocal);
-    constexpr uint32_t ALSO_LABELLED = 1;
     const uint32_t uiCommitId = pstCkp->stRec.uiCommitId;
-    if (uint32_t uiRet = AttachCommitIds(pstContext, pstNormal ? CFG_DEL_CKP_NORMAL : CFG_DEL_CKP_LABEL, ALSO_LABELLED,
-                                         &uiCommitId, 1, pstLocal))
+    if (uint32_t uiRet = AttachCommitIds(pstContext, pstNormal ? CFG_DEL_CKP_NORMAL : CFG_DEL_CKP_LABEL,
+                                         CFG_DEL_CKP_LABELLED_TOO, &uiCommitId, 1, pstLocal))
         return uiRet;
     // Before the request: a file that somebody reads must not go.
     if (uint32_t uiRet = CFG_LockCkp(uiVrID, uiCommitId, CFG_CKP_LOCK_EXCLUSIVE, pstLocal))
@@ -230,15 +227,10 @@ uint32_t CFG_SaveBaseCkpRspProc(uint32_t uiVsId, CFG_VS_CKP_CB *pstCkpCb, const 
     if (!pstCkpCb || !pstResult || !puiBaseId)
         return Fail(CFG_ERR_PARA_NULLPTR, "SaveBaseCkp");
     const uint32_t uiBaseId = CommitIdForBase(pstCkpCb, pstCkpCb->PreCommitId);
-    char szSaved[CFG_CKP_FILE_NAME_LEN], szBase[CFG_CKP_FILE_NAME_LEN];
-    uint32_t uiRet = CFG_GetCkpFileName(pstCkpCb->PreCommitId, szSaved, sizeof(szSaved));
-    if (uiRet == CFG_OK)
-        uiRet = CFG_GetCkpFileName(uiBaseId, szBase, sizeof(szBase));
-    if (uiRet)
-        return Fail(uiRet, "GetCkpFileName");
-    if ((uiRet = CFG_CopyCkpFile2Mng(uiVsId, szSaved, szBase, pstLocal)))
+    const CkpFileName saved(pstCkpCb->PreCommitId), base(uiBaseId);
+    if (uint32_t uiRet = CFG_CopyCkpFile2Mng(uiVsId, saved, base, pstLocal))
         return Fail(uiRet, "CopyCkpFile");
-    if ((uiRet = CFG_ResetBaseCkp(uiVsId, pstResult->uiCrc, uiBaseId, pstLocal)))
+    if (uint32_t uiRet = CFG_ResetBaseCkp(uiVsId, pstResult->uiCrc, uiBaseId, pstLocal))
         return Fail(uiRet, "ResetBaseCkp");
     *puiBaseId = uiBaseId;
     return CFG_OK;

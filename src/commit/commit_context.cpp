@@ -320,7 +320,7 @@ uint32_t CFG_SetCfgMsgBody(uint16_t usNameLen, uint32_t uiLastName, const char *
 uint32_t CFG_SendSaveCkpReq2DBMS(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiCkpFlags,
                                  CFG_LOCAL_DATA *pstLocal)
 {
-    char szName[CFG_CKP_NAME_SIZE] = {};
+    char szName[CFG_CKP_FILE_NAME_LEN] = {};
     if (*puiCkpFlags == CFG_COMMITCKP_TESTRUN) {
         CopyText(szName, CFG_TESTRUN_CKP_FILE);
     } else if (*puiCkpFlags == CFG_COMMITCKP_BASE || *puiCkpFlags == (CFG_COMMITCKP_BASE | CFG_COMMITCKP_TESTRUN)) {
@@ -333,8 +333,7 @@ uint32_t CFG_SendSaveCkpReq2DBMS(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstCont
         CFG_AllocNewCommitId(uiVrID, &uiCommitId, pstLocal);
         if (!uiNum)
             pstCkpCb->PreCommitId = --uiCommitId; // the commit's own checkpoint takes the number behind it
-        if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName)))
-            return Fail(uiRet, "GetCkpFileName");
+        CopyText(szName, CkpFileName(uiCommitId).sz);
     } else {
         return CFG_ERR_BASE; // nothing to save
     }

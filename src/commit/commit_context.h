@@ -46,7 +46,6 @@ inline constexpr uint32_t CFG_COMMITCKP_BASE = 1;    // the virtual system has n
 inline constexpr uint32_t CFG_COMMITCKP_TESTRUN = 2; // a trial begins
 inline constexpr uint32_t CFG_COMMITCKP_LABEL = 4;   // nothing changed, but the user wants a label
 
-inline constexpr uint32_t CFG_CKP_NAME_SIZE = 28;
 inline constexpr uint32_t CFG_COMMIT_WAIT_MS = 1800000;
 
 // Hangs on the commit request's message context and ends with it.

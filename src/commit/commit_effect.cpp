@@ -102,13 +102,11 @@ void LogNoSpace(uint32_t uiResult, uint32_t uiVrID, uint32_t uiLogId, const CFG_
 uint32_t MakeBase(const CFG_VS_CKP_CB *pstCkpCb, uint32_t uiVrID, uint32_t uiCrc, bool bAlsoTrial,
                   CFG_LOCAL_DATA *pstLocal)
 {
-    char szName[CFG_CKP_NAME_SIZE] = {};
-    if (uint32_t uiRet = CFG_GetCkpFileName(pstCkpCb->PreCommitId, szName, sizeof(szName)))
-        return Fail(uiRet, "GetCkpFileName");
+    const CkpFileName name(pstCkpCb->PreCommitId);
     if (bAlsoTrial)
-        if (uint32_t uiRet = CFG_CopyCkpFile2Mng(uiVrID, szName, CFG_TESTRUN_CKP_FILE, pstLocal))
+        if (uint32_t uiRet = CFG_CopyCkpFile2Mng(uiVrID, name, CFG_TESTRUN_CKP_FILE, pstLocal))
             return Fail(uiRet, "CopyCkpFile");
-    if (uint32_t uiRet = CFG_MoveCkpFile2Mng(uiVrID, szName, pstLocal))
+    if (uint32_t uiRet = CFG_MoveCkpFile2Mng(uiVrID, name, pstLocal))
         return Fail(uiRet, "MoveCkpFile");
     uint32_t uiRet = CFG_ResetBaseCkp(uiVrID, uiCrc, pstCkpCb->PreCommitId, pstLocal);
     Report(uiRet, "ResetBaseCkp");
@@ -128,13 +126,8 @@ uint32_t NoteTrialCrc(uint32_t uiVrID, uint32_t uiCrc, CFG_LOCAL_DATA *pstLocal)
 uint32_t CopyAsBase(const CFG_VS_CKP_CB *pstCkpCb, uint32_t uiVrID, uint32_t uiCrc, uint32_t &uiBaseId,
                     CFG_LOCAL_DATA *pstLocal)
 {
-    char szName[CFG_CKP_NAME_SIZE] = {}, szBase[CFG_CKP_NAME_SIZE] = {};
     uiBaseId = CommitIdForBase(pstCkpCb, pstCkpCb->PreCommitId);
-    uint32_t uiRet = CFG_GetCkpFileName(pstCkpCb->PreCommitId, szName, sizeof(szName));
-    if (!uiRet)
-        uiRet = CFG_GetCkpFileName(uiBaseId, szBase, sizeof(szBase));
-    if (!uiRet)
-        uiRet = CFG_CopyCkpFile2Mng(uiVrID, szName, szBase, pstLocal);
+    uint32_t uiRet = CFG_CopyCkpFile2Mng(uiVrID, CkpFileName(pstCkpCb->PreCommitId), CkpFileName(uiBaseId), pstLocal);
     if (!uiRet)
         uiRet = CFG_ResetBaseCkp(uiVrID, uiCrc, uiBaseId, pstLocal);
     return uiRet;
@@ -495,7 +488,7 @@ uint32_t EndWithoutCommitAfter(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pst
 
 uint32_t CFG_NotifyECMRunCommitAfter(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    const char szNone[CFG_CKP_NAME_SIZE] = {};
+    const char szNone[CFG_CKP_FILE_NAME_LEN] = {};
     uint32_t uiEcmCid = CFG_ECMSLT_Select(pstContext->usSessionId, CFG_CFGI_PRE_COMMIT, pstLocal);
     uint32_t uiRet = CFG_SendCommitReq(pstContext, 1, szNone, 0, uiEcmCid, pstLocal);
     return uiRet ? Fail(uiRet, "ECMRunCommit") : CFG_OK;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "commit/commit_response.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
 #include "frame/message/response.h"
@@ -15,9 +16,7 @@ namespace
 {
 
 constexpr uint16_t MAX_BLOCK_NUM = 5;
-constexpr uint32_t SSN_TYPE_SYNC_VS = 3;
 constexpr uint32_t INFO_CHECK_FAILED = 4790; // the ECM's word for it
-constexpr uint32_t INFO_COMMIT_FAILED = 38;
 
 // Copies a text, cut to the field and ended in any case.
 template <size_t N> uint32_t Cut(char (&szField)[N], const CFG_CFGI_BLOCK *pstBlock)
@@ -38,7 +37,7 @@ uint32_t RefuseOtherVs(uint32_t uiOtherVrID)
 bool IsToldOfConflict(uint16_t usSessionId, uint32_t uiSsnType, uint16_t usAgentType, CFG_LOCAL_DATA *pstLocal)
 {
     return !DEP_IsSysResvSession(usSessionId) && !CFG_IsInnerConfigSessionTypeByID(usSessionId, pstLocal) &&
-           (uiSsnType & CFG_SSN_TYPE_KIND_MASK) != SSN_TYPE_SYNC_VS && usAgentType != CFG_AGENT_SNMP;
+           (uiSsnType & CFG_SSN_TYPE_KIND_MASK) != CFG_SSN_KIND_SYNC_VS && usAgentType != CFG_AGENT_SNMP;
 }
 
 } // namespace
@@ -148,7 +147,7 @@ void CFG_TransPrecommitRspInfoCode(CFG_COMMIT_CONTEXT *pstCommit)
         if (pstItem->uiInfoCode == INFO_CHECK_FAILED) {
             bool bOnePhase = DEP_IsSessionBitFlagValid(pstCommit->usSessionId, CFG_SSNFLAG_ONEPHASE) ||
                              pstCommit->usEffectMode == CFG_EFFECT_1STAGE;
-            pstItem->uiInfoCode = bOnePhase ? CFG_INFOCODE_COMMAND_FAILED : INFO_COMMIT_FAILED;
+            pstItem->uiInfoCode = bOnePhase ? CFG_INFOCODE_COMMAND_FAILED : CFG_INFO_COMMIT_FAILED;
             return;
         }
         uint32_t uiLen = sizeof(*pstItem) + pstItem->usParaLen;

@@ -4,7 +4,7 @@
 #include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
-#include "checkpoint/restore_checkpoint.h"
+#include "checkpoint/rollback/rollback_commit.h"
 #include "commit/commit_response.h"
 #include "commit/commit_stage.h"
 #include "commit/commit_time.h"
@@ -199,14 +199,12 @@ uint32_t SaveLabelledCheckpoint(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSes
     if (uint32_t uiRet = Queue(uiLrID, uiVrID, CHECKPOINT_WAIT_MS, pstMsg, pstEditRsp, pstContext, pstLocal))
         return uiRet;
     uint32_t uiCommitId = 0, uiBase = 0;
-    char szName[CFG_CKP_NAME_SIZE] = {};
     uint32_t uiRet = CFG_AllocNewCommitId(uiVrID, &uiCommitId, pstLocal);
-    if (!uiRet)
-        uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName));
     if (!uiRet) {
         CFG_IsNeedSaveBaseCkpOnCommit(usSessionId, &uiBase, pstLocal);
         CommitContext(pstContext)->uiCkpFlags = uiBase | CFG_COMMITCKP_LABEL;
-        uiRet = CFG_SendSaveCkpReq(usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, szName, pstLocal);
+        uiRet = CFG_SendSaveCkpReq(usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, CkpFileName(uiCommitId),
+                                   pstLocal);
     }
     if (!uiRet)
         uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_COMMIT_SAVE_BASECKP, pstLocal);

@@ -108,6 +108,13 @@ template <class Visit> void ForEachItem(const CFG_INFO_BLOCK &stBlock, Visit vis
     }
 }
 
+void CountBlock(uint32_t uiSize, uint32_t *puiDataLen, uint16_t *pusBlockNum)
+{
+    *puiDataLen += uiSize;
+    if (pusBlockNum)
+        ++*pusBlockNum;
+}
+
 // A response with that much room, or as much as a message has.
 DMS_MSG *Create(const DMS_MSG *pstReq, uint32_t uiDataLen, CFG_LOCAL_DATA *pstLocal)
 {
@@ -451,13 +458,12 @@ uint32_t CFG_CountCommitRspDataSize(const CFG_COMMIT_CONTEXT *pstCommit, uint32_
                                     CFG_LOCAL_DATA *)
 {
     *puiDataLen = INFO_HEAD;
-    *pusBlockNum = 1;
+    if (pusBlockNum)
+        *pusBlockNum = 1;
     ForEachStored(pstCommit, [&](uint16_t usIndex, const CFG_INFO_BLOCK &stBlock) {
         // A command that failed without a word gets one.
-        if (!usIndex || SaysSomething(stBlock)) {
-            *puiDataLen += SizeOf(stBlock) + ITEM;
-            ++*pusBlockNum;
-        }
+        if (!usIndex || SaysSomething(stBlock))
+            CountBlock(SizeOf(stBlock) + ITEM, puiDataLen, pusBlockNum);
         return true;
     });
     return CFG_OK;
@@ -465,10 +471,8 @@ uint32_t CFG_CountCommitRspDataSize(const CFG_COMMIT_CONTEXT *pstCommit, uint32_
 
 uint32_t CFG_CountCfgTimeStampSize(uint16_t usSessionId, uint32_t uiResult, uint32_t *puiDataLen, uint16_t *pusBlockNum)
 {
-    if (!DEP_IsNeedAddTimeStamp(usSessionId, uiResult)) {
-        *puiDataLen += sizeof(CFG_CFGI_BLOCK) + sizeof(CFG_REC_TIME);
-        ++*pusBlockNum;
-    }
+    if (!DEP_IsNeedAddTimeStamp(usSessionId, uiResult))
+        CountBlock(sizeof(CFG_CFGI_BLOCK) + sizeof(CFG_REC_TIME), puiDataLen, pusBlockNum);
     return CFG_OK;
 }
 
@@ -477,10 +481,9 @@ uint32_t CFG_CreateTwoPhaseCommitRsp(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRe
 {
     const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
     uint32_t uiDataLen = 0;
-    uint16_t usBlockNum = 0;
-    CFG_CountCommitRspDataSize(pstCommit, &uiDataLen, &usBlockNum, pstLocal);
+    CFG_CountCommitRspDataSize(pstCommit, &uiDataLen, nullptr, pstLocal);
     uiDataLen += ITEM + FIRST_BLOCK; // the commit's own word, and that of a trial
-    CFG_CountCfgTimeStampSize(pstCommit->usSessionId, uiResult, &uiDataLen, &usBlockNum);
+    CFG_CountCfgTimeStampSize(pstCommit->usSessionId, uiResult, &uiDataLen, nullptr);
     Msg pstRsp(Create(pstContext->pMsg, uiDataLen, pstLocal));
     if (!pstRsp)
         return CFG_ERR_CREATE_RSP_FAILED;
@@ -588,14 +591,13 @@ uint32_t CFG_CountEditInfoDataSize(const CFG_COMMIT_CONTEXT *pstCommit, uint32_t
                                    CFG_LOCAL_DATA *)
 {
     *puiDataLen = 0;
-    *pusBlockNum = 0;
+    if (pusBlockNum)
+        *pusBlockNum = 0;
     if (!pstCommit->pstEditRsp)
         return CFG_OK;
     CFG_CFGI_BLOCK *pstBlock = nullptr;
-    while (!CFG_GetNextBlock(pstCommit->pstEditRsp, &pstBlock) && pstBlock) {
-        *puiDataLen += sizeof(*pstBlock) + pstBlock->usLen;
-        ++*pusBlockNum;
-    }
+    while (!CFG_GetNextBlock(pstCommit->pstEditRsp, &pstBlock) && pstBlock)
+        CountBlock(sizeof(*pstBlock) + pstBlock->usLen, puiDataLen, pusBlockNum);
     return CFG_OK;
 }
 
@@ -604,9 +606,8 @@ uint32_t CFG_CreateOnePhaseCommitRsp(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRe
 {
     const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
     uint32_t uiCommitLen = 0, uiEditLen = 0;
-    uint16_t usCommitNum = 0, usEditNum = 0;
-    CFG_CountCommitRspDataSize(pstCommit, &uiCommitLen, &usCommitNum, pstLocal);
-    CFG_CountEditInfoDataSize(pstCommit, &uiEditLen, &usEditNum, pstLocal);
+    CFG_CountCommitRspDataSize(pstCommit, &uiCommitLen, nullptr, pstLocal);
+    CFG_CountEditInfoDataSize(pstCommit, &uiEditLen, nullptr, pstLocal);
     Msg pstRsp(Create(pstContext->pMsg, uiCommitLen + uiEditLen + FIRST_BLOCK, pstLocal));
     if (!pstRsp)
         return CFG_ERR_CREATE_RSP_FAILED;

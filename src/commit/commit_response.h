@@ -43,7 +43,8 @@ uint32_t CFG_SetEditInfoMsg2CommitContext(CFG_WAIT_MSG_BUF *pstContext, const DM
                                           CFG_LOCAL_DATA *pstLocal);
 void CFG_AddCommitInfocode2Rsp(CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal);
 
-// How large an answer becomes at most. What is sent carries the number of blocks written.
+// How large an answer becomes at most. pusBlockNum may be null: what is sent carries the number of
+// blocks written.
 uint32_t CFG_CountCommitRspDataSize(const CFG_COMMIT_CONTEXT *pstCommit, uint32_t *puiDataLen, uint16_t *pusBlockNum,
                                     CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CountEditInfoDataSize(const CFG_COMMIT_CONTEXT *pstCommit, uint32_t *puiDataLen, uint16_t *pusBlockNum,

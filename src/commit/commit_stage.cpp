@@ -305,7 +305,7 @@ uint32_t CFG_StartCommitImmediate(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstCon
     // Commits in one stage that no checkpoint covers yet are saved first, under a number of their own.
     const CFG_ONE_PHASE_INFO *pstOnePhase = CFG_GetOnePhaseConfigInfo(pstSession->uiLrId, pstSession->uiVrId, pstLocal);
     uint32_t uiLastName = pstOnePhase && pstOnePhase->uiOnePhase ? 1 : 0;
-    char aszName[2][CFG_CKP_NAME_SIZE] = {};
+    char aszName[2][CFG_CKP_FILE_NAME_LEN] = {};
     const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(pstSession->uiVrId, pstLocal);
     if (!pstCkpCb)
         uiSaveCkp = 0; // nowhere to record it
@@ -314,15 +314,14 @@ uint32_t CFG_StartCommitImmediate(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstCon
         if (uint32_t uiRet = CFG_AllocNewCommitId(pstSession->uiVrId, &uiCommitId, pstLocal))
             return Fail(uiRet, "AllocNewCommitId");
         for (uint32_t uiName = 0; uiName <= uiLastName; ++uiName, uiCommitId = CommitIdBehind(pstCkpCb, uiCommitId))
-            if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, aszName[uiName], CFG_CKP_NAME_SIZE))
-                return Fail(uiRet, "GetCkpFileName");
+            CFG_GetCkpFileName(uiCommitId, aszName[uiName], CFG_CKP_FILE_NAME_LEN);
     }
     if (uint32_t uiRet = TellPointsOfTrial(pstSession->uiVrId, IsTrial(CommitContext(pstContext)), pstLocal))
         return uiRet;
     CFG_InitBeginDbmsEffectTime(CommitContext(pstContext), pstLocal);
     uint32_t uiRet =
-        CFG_SendCommitReq(pstContext, uiLastName, aszName[0], static_cast<uint16_t>(uiSaveCkp ? CFG_CKP_NAME_SIZE : 0),
-                          pstLocal->uiDbmsCid, pstLocal);
+        CFG_SendCommitReq(pstContext, uiLastName, aszName[0],
+                          static_cast<uint16_t>(uiSaveCkp ? CFG_CKP_FILE_NAME_LEN : 0), pstLocal->uiDbmsCid, pstLocal);
     return uiRet ? Fail(uiRet, "SendCommitReq") : CFG_OK;
 }
 

@@ -206,7 +206,6 @@ uint32_t CFG_ValidateReleaseResource(uint16_t usSessionId, CFG_LOCAL_DATA *pstLo
 
 bool CFG_LoadConfigCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    constexpr uint32_t NETCONF = 151;
     uint8_t ucMsgType = pstMsg->ucMsgType;
     if (ucMsgType != CFG_CFGI_EDIT_CONFIG && ucMsgType != CFG_CFGI_DISCARD && ucMsgType != CFG_CFGI_COMMIT)
         return true;
@@ -219,7 +218,7 @@ bool CFG_LoadConfigCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_M
                             &uiCompType);
     CFG_DEBUG("Get comp type usSessionID = %u, uiCompType = %u, ucMsgType = %u\r\n", usSessionId, uiCompType,
               ucMsgType);
-    if (uiCompType != NETCONF)
+    if (uiCompType != PLT_TYPE_NETCONF)
         return true;
     *ppstRsp = CFG_CreateRspMsgTakeInfoCode(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_INFO_LOADING, pstLocal);
     return false;

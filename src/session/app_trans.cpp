@@ -20,7 +20,6 @@ namespace
 {
 
 constexpr uint32_t AGENT_WAIT_MS = 1800000;
-constexpr uint16_t CLEAR_EVT_START = 1, CLEAR_EVT_PASS_OVER = 2;
 
 // The agent's request waits in a queue of its own: it lives on as long as the job gives signs.
 uint32_t KeepAgentWaiting(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiTransNo, const char *szKind, CFG_LOCAL_DATA *pstLocal)
@@ -102,7 +101,7 @@ uint32_t CFG_ParseAppTransStart(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLo
     case CFG_APP_TRANS_ROLLBACK:
         return Report(CFG_CliRollbackStart(pstCtx, pstLocal), "CliRollback");
     case CFG_APP_TRANS_CLEARPART:
-        return Report(CFG_ClearPartCfgFsmHandle(pstCtx, CFG_OK, CLEAR_EVT_START, pstLocal), "CliClearPart");
+        return Report(CFG_ClearPartCfgFsmHandle(pstCtx, CFG_OK, CFG_CLEAR_EVT_STARTED, pstLocal), "CliClearPart");
     case CFG_APP_TRANS_DELCONFIGDATA:
         return Report(CFG_DeleteConfigDataStart(pstCtx, pstLocal), "DeleteConfig");
     case CFG_APP_TRANS_CONFIGINIT:
@@ -159,7 +158,7 @@ uint32_t CFG_ParseAppTransFinish(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiRetCode, 
         break;
     case CFG_APP_TRANS_CLEARPART:
         Report(CFG_ClearPartCfgFinish(pstCtx, uiRetCode, ppstRsp, pstLocal), "ClearPartCfg");
-        Report(CFG_ClearPartCfgFsmHandle(pstCtx, uiRetCode, CLEAR_EVT_PASS_OVER, pstLocal), "ClearPartCfgExec");
+        Report(CFG_ClearPartCfgFsmHandle(pstCtx, uiRetCode, CFG_CLEAR_EVT_FINISHED, pstLocal), "ClearPartCfgExec");
         break;
     case CFG_APP_TRANS_DELCONFIGDATA:
         Report(CFG_DeleteConfigDataFinish(pstCtx, uiRetCode, ppstRsp, pstLocal), "DeleteConfig");

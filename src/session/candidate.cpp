@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "checkpoint/rollback/rollback.h"
 #include "commit/edit/wait_commit.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
@@ -19,7 +20,6 @@ namespace
 constexpr uint32_t TRANS_NO_CHECKPOINT = 0x17; // kinds of work whose commits never take one
 constexpr uint32_t FLAGS_OF_OLD_CANDIDATE = 0x840F;
 constexpr uint32_t VR_INDEX_CREATED = 0, VR_INDEX_DELETED = 2;
-constexpr uint32_t ROLLBACK_TO_FILE = 2, ROLLBACK_TO_STARTUP = 4;
 
 // A reserved session that serves as the component's own, or one that replays a startup file,
 // writes the running database directly. Where every commit is saved at once all have candidates.
@@ -427,7 +427,7 @@ uint32_t CFG_PrepareSessionRollback(CFG_ROLLBACK_HANDLE *pstHandle, uint32_t uiM
     if (!pstSession)
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
     pstSession->uiRollbackMark = uiMark;
-    if (pstHandle->uiRollbackType != ROLLBACK_TO_FILE && pstHandle->uiRollbackType != ROLLBACK_TO_STARTUP)
+    if (pstHandle->uiRollbackType != CFG_ROLLBACK_CFG_FILE && pstHandle->uiRollbackType != CFG_ROLLBACK_RESET_FILE)
         return CFG_OK;
     char szPath[sizeof(pstHandle->aucFileName)] = "";
     const char *szName = CMF_GetFileNameFromPath(pstHandle->aucFileName); // the pass before has left a path

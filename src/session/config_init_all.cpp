@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "backup/execute.h"
+#include "backup/registry.h"
+#include "backup/standby/switch_over.h"
 #include "file/inner_transaction.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
@@ -11,6 +13,7 @@
 #include "frame/queue/app_context.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "ha/upgrade/script_lock.h"
 #include "query/dispatch.h"
 #include "restore/delete_data.h"
 #include "session/app_trans.h"
@@ -21,18 +24,15 @@ namespace
 {
 
 constexpr uint32_t BACKUP_MS = 20000;
-constexpr uint16_t BAKTYPE_CONFIG_INIT = 75;
 constexpr uint32_t NO_HANDLE = CFG_TRANS_NONE;
-constexpr uint32_t KEEP_ALIVE_MS = 30000, PROMPT_MS = 3000, STEP_MS = 240000;
+constexpr uint32_t KEEP_ALIVE_MS = 30000, STEP_MS = 240000;
 constexpr uint16_t SUB_TRANS_INIT_ALL = 20;
-constexpr uint16_t PROMPT_LOCKED = 112;
 
 constexpr uint32_t LOCKEVT_INIT_ALL = 0x00801F24;
 constexpr uint32_t ERR_SAVE_LOCKED = 18;
 constexpr uint32_t BUSY_BUILDRUN = 49;
 constexpr uint32_t INFO_NO_SPACE = 4635;
 constexpr uint32_t LOG_START = 0x08151091;
-constexpr uint8_t SCRIPT_LOCK_CONFIG = 2;
 
 CFG_CONFIG_INIT_CTX &Init(CFG_LOCAL_DATA *pstLocal)
 {
@@ -148,7 +148,7 @@ uint32_t CFG_IsEnableToRunConfigInitAll(CFG_LOCAL_DATA *pstLocal, uint32_t uiLrI
     if (IsBatchRunning(pstLocal->stBackupCb))
         return CFG_ERR_IS_ON_BATCH_BACKUP;
     const CFG_SCRIPT_LOCK &stScript = pstLocal->stScriptLock;
-    if (stScript.usSsnId != CFG_SESSION_NONE && stScript.ucScriptLockType == SCRIPT_LOCK_CONFIG)
+    if (stScript.usSsnId != CFG_SESSION_NONE && stScript.ucScriptLockType == CFG_SCRIPT_LOCK_SAVE)
         return CFG_ERR_IS_LOCK_CONFIG;
     uint32_t uiType = 0;
     if (uint32_t uiRet = DEP_SessionGetSsnTypeBySessId(usSessionId, &uiType))
@@ -409,13 +409,14 @@ uint32_t CFG_StartTimerForCfgInitAllAfterPromptPrimary(CFG_LOCAL_DATA *pstLocal)
     CFG_CONFIG_INIT_CTX &stInit = Init(pstLocal);
     if (stInit.usCfgInitAllSsnId == CFG_SESSION_NONE || stInit.uiState != CFG_INITALL_RUNNING || stInit.pstPromptTimer)
         return CFG_OK;
-    stInit.pstPromptTimer = CFG_CreateNStartLoopTimer(CFG_TIMER_CFGINITALL_PROMPT, PROMPT_MS, nullptr, pstLocal);
+    stInit.pstPromptTimer =
+        CFG_CreateNStartLoopTimer(CFG_TIMER_CFGINITALL_PROMPT, CFG_PROMPT_LOCK_MS, nullptr, pstLocal);
     return stInit.pstPromptTimer ? CFG_OK : Fail(CFG_ERR_START_TIMER_FAILED, "PromptTimer");
 }
 
 uint32_t CFG_CfgInitAllPromptTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stBackupCb.PromtPrimaryLockEvt == PROMPT_LOCKED)
+    if (pstLocal->stBackupCb.PromtPrimaryLockEvt == CFG_PROMPT_LOCK_SESSIONS)
         return CFG_OK; // commits of the old master are still being ended
     Note("CfgInitPrompStar");
     CFG_BASE_TIMER *&pstTimer = Init(pstLocal).pstPromptTimer;
@@ -463,7 +464,7 @@ uint32_t CFG_Bakevt_ConfigInitAllCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LO
                                 .usCfgInitAllSsnId = stInit.usCfgInitAllSsnId,
                                 .usOwnerSsnId = stInit.usOwnerSsnId,
                                 .usCfgInitSsnId = stInit.usCfgInitSsnId};
-    return CFG_AppendObj2BakTransByPtrData(pstTrans, BAKTYPE_CONFIG_INIT, &stBak, sizeof(stBak), pstLocal);
+    return CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_CONFIG_INIT, &stBak, sizeof(stBak), pstLocal);
 }
 
 uint32_t CFG_Baktype_ConfigInitAllExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,

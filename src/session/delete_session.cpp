@@ -29,17 +29,10 @@
 namespace
 {
 
-constexpr uint32_t BUSY_MS = 3600000;
-
 uint32_t Answer(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     CFG_CreateDeleteSessionRsp(pstMsg, uiResult, pstLocal, ppstRsp);
     return uiResult;
-}
-
-bool IsOwnRequest(const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
-{
-    return IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal);
 }
 
 // The session meant and why; false for a request that is too short to say so.
@@ -63,7 +56,7 @@ bool IsVsReload(const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
 {
     CFG_SESSION_CREATE_BLOCK stDelete{};
     return ReadDeleteBlock(pstMsg, stDelete) && stDelete.uiSessionType == CFG_DELETE_REASON_VS_RELOAD &&
-           CfgiHead(pstMsg)->usSessionId == CFG_RELOAD_REQUESTER && IsOwnRequest(pstMsg, pstLocal);
+           CfgiHead(pstMsg)->usSessionId == CFG_RELOAD_REQUESTER && IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal);
 }
 
 void Log(const char *szHow, const DMS_MSG *pstMsg, const CFG_SESSION_CREATE_BLOCK &stDelete, CFG_LOCAL_DATA *pstLocal)
@@ -334,7 +327,7 @@ uint32_t CFG_DelSsnOnBusy(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **p
         CFG_IsDelSsnMsgInQueue(usTarget, usQueueId, pstLocal))
         return CFG_OK;
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    if (uint32_t uiRet = CFG_Insert2Queue(pstMsg, pstLocal, usQueueId, BUSY_MS, &pstContext))
+    if (uint32_t uiRet = CFG_Insert2Queue(pstMsg, pstLocal, usQueueId, CFG_SSN_DELETE_WAIT_MS, &pstContext))
         return Answer(pstMsg, Fail(uiRet, "Insert2Queue"), pstLocal, ppstRsp);
     if (CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(usTarget))
         pstTarget->ucDeleteFlags |= CFG_SSN_DELETE_PENDING;
@@ -429,7 +422,7 @@ uint32_t CFG_DeleteOtherSession(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
         return Answer(pstMsg, Fail(uiRet, "GetWaitQueue"), pstLocal, ppstRsp);
-    if (uint32_t uiRet = CFG_Insert2Queue(pstMsg, pstLocal, usQueueId, BUSY_MS, &pstContext))
+    if (uint32_t uiRet = CFG_Insert2Queue(pstMsg, pstLocal, usQueueId, CFG_SSN_DELETE_WAIT_MS, &pstContext))
         return Answer(pstMsg, Fail(uiRet, "Insert2Queue"), pstLocal, ppstRsp);
     pstContext->usOldState = pstSession->usState;
     uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_FAILOVER, pstLocal);
@@ -523,7 +516,7 @@ uint32_t CFG_CreateDeleteSessionRsp(const DMS_MSG *pstMsg, uint32_t uiResult, CF
     if (!rsp)
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "DeleteSessionRsp");
     CMF_UpdateDebugInfo(CFG_DBG_TYPE_SESSION_OPERATION, rsp.get(), CFG_OPER_UPDATE_RSP, 0);
-    if (!IsOwnRequest(pstMsg, pstLocal))
+    if (!IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal))
         *ppstRsp = rsp.release();
     return CFG_OK;
 }

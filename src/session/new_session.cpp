@@ -23,8 +23,6 @@ namespace
 
 constexpr char ENV_WORK_PATH[] = "RPMLS_PWD";
 constexpr uint32_t ENV_TYPE_TEXT = 25;
-constexpr uint32_t WORK_PATH_SIZE = 256;
-constexpr uint32_t COMP_TYPE_OPS = 180; // scripts of the operator: each works in a temporary session
 constexpr uint32_t SPEC_LINE_FLAG = 0x081500B1;
 constexpr uint32_t SSNFLAG2_LINE = 1;
 constexpr uint32_t INFO_TOO_MANY_SESSIONS = 11941;
@@ -53,7 +51,7 @@ EnvList NewEnvList(const CFG_LOCAL_DATA *pstLocal)
 }
 
 // A virtual system with a folder of its own starts there.
-uint32_t AppendVsFolder(const CFG_VS_COMM_CB &stVs, char (&szPath)[WORK_PATH_SIZE], CFG_LOCAL_DATA *pstLocal)
+uint32_t AppendVsFolder(const CFG_VS_COMM_CB &stVs, char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
 {
     char szFolder[CFG_VS_FOLDER_NAME_LEN + 1] = "";
     CFG_VsFoldNameGet(stVs.acVsName, szFolder, pstLocal);
@@ -115,12 +113,6 @@ Places CountPlaces(uint32_t uiLrID, const CMF_VS_REC *pstList, uint32_t uiNum, u
         stPlaces.usReserved = static_cast<uint16_t>(stPlaces.usReserved + (usSessions == 0));
     }
     return stPlaces;
-}
-
-void Lower(uint16_t &usCounter)
-{
-    if (usCounter)
-        --usCounter;
 }
 
 uint32_t OriginVs(const CFG_SESSION_CB &stSession)
@@ -241,7 +233,7 @@ uint32_t CFG_InitSessionPrivateEnv(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *p
 {
     if (pstSession->pPriEnv)
         return Fail(CFG_ERR_BASE, "PriEnv");
-    char szPath[WORK_PATH_SIZE] = "";
+    char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = TFSI_GetDefaultPath(szPath, sizeof(szPath))) {
         CFG_DEBUG("INFO:can not get the user default Path,uiRet is %#x", uiRet);
         return CFG_OK;
@@ -311,7 +303,7 @@ uint32_t CFG_CreateSessionByCompPID(uint32_t uiAgentPid, const CFG_SESSION_CREAT
     } else if (uiRet) {
         return Fail(uiRet, "GetCompType");
     }
-    *puiIsTemp = uiCompType == COMP_TYPE_OPS;
+    *puiIsTemp = uiCompType == CFG_COMP_TYPE_OPS;
     if (!*puiIsTemp)
         return CFG_CreateUserSession(uiAgentPid, pstCreate, pstLocal, pusSessionId);
 
@@ -425,14 +417,14 @@ bool CFG_IsCountedConsoleSession(const CFG_SESSION_CB *pstSession)
 uint32_t CFG_SessionCountDecrease(const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
 {
     if (CFG_IsCountedConsoleSession(pstSession))
-        Lower(pstLocal->ConNum);
+        LowerSessionCount(pstLocal->ConNum);
     if (pstSession->uiNotCounted) {
-        Lower(pstLocal->UnUserSsnCount);
+        LowerSessionCount(pstLocal->UnUserSsnCount);
         return CFG_OK;
     }
-    Lower(pstLocal->UserSsnCounter);
+    LowerSessionCount(pstLocal->UserSsnCounter);
     if (CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(pstSession->uiLrId, OriginVs(*pstSession), pstLocal))
-        Lower(pstVrCb->UserSsnCounter);
+        LowerSessionCount(pstVrCb->UserSsnCounter);
     return CFG_OK;
 }
 

@@ -63,3 +63,10 @@ uint32_t CFG_UpdateTransInfo2Depository(uint16_t usSessionId, uint16_t usTransId
 uint32_t CFG_DeleteTransaction(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// One session less in a count; it never goes below 0.
+inline void LowerSessionCount(uint16_t &usCount)
+{
+    if (usCount)
+        --usCount;
+}

@@ -69,6 +69,8 @@ enum CFG_AGENT_TYPE : uint16_t {
     CFG_AGENT_UNKNOWN = 10,
 };
 
+inline constexpr uint32_t CFG_COMP_TYPE_OPS = 180; // scripts of the operator: each works in a temporary session
+
 enum CFG_EFFECT_MODE : uint16_t { CFG_EFFECT_2STAGE = 0, CFG_EFFECT_1STAGE = 1, CFG_EFFECT_NONE = 2 };
 
 // The session's type word: what it was made for, and whether it is the component's own.
@@ -76,6 +78,7 @@ inline constexpr uint32_t CFG_SSN_TYPE_RESERVED = 0x80000000;
 inline constexpr uint32_t CFG_SSN_TYPE_TEMPORARY = 0x40000000;
 inline constexpr uint32_t CFG_SSN_TYPE_KIND_MASK = 0xFF;
 inline constexpr uint32_t CFG_SSN_KIND_BUILDRUN = 1;
+inline constexpr uint32_t CFG_SSN_KIND_SYNC_VS = 3;
 inline constexpr uint32_t CFG_SSN_KIND_NET2RUN = 4; // the management station loads a file
 inline constexpr uint32_t CFG_SSN_KIND_ROLLBACK = 5;
 inline constexpr uint32_t CFG_SSN_KIND_CLEARPART = 6;
@@ -92,8 +95,12 @@ inline constexpr uint32_t CFG_SSNFLAG_CONFIGINIT = 0x40;   // initialisation of 
 inline constexpr uint32_t CFG_SSNFLAG_ONEPHASE = 0x80;     // commits in one phase whatever its mode
 inline constexpr uint32_t CFG_SSNFLAG_NOT_EMPTY = 0x100;   // it had changes when the running edit began
 inline constexpr uint32_t CFG_SSNFLAG_CONFIGINIT1 = 0x200; // initialisation of configuration, kind 1
+inline constexpr uint32_t CFG_SSNFLAG_REPORT_ONCE = 0x800;
+inline constexpr uint32_t CFG_SSNFLAG_FORCE_LOCK = 0x1000; // inner configuration that may pass user locks
 inline constexpr uint32_t CFG_SSNFLAG_QUIET_CONFLICT = 0x2000;
 inline constexpr uint32_t CFG_SSNFLAG_COMMITTING = 0x4000;
+inline constexpr uint32_t CFG_SSNFLAG_PASSES_NAME_LOCK = 0x8000;
+inline constexpr uint32_t CFG_SSNFLAG_SAVED_ONEPHASE = 0x10000; // CFG_SSNFLAG_ONEPHASE while templates are replayed
 inline constexpr uint32_t CFG_SSNFLAG_COMMIT_IMMEDIATE = 0x20000;
 inline constexpr uint32_t CFG_SSNFLAG_DELETE_QUEUED = 0x40000; // takes no second queued delete request
 inline constexpr uint32_t CFG_SSNFLAG_QUICK_ROLLBACK = 0x80000;
@@ -102,8 +109,9 @@ inline constexpr uint8_t CFG_SSN_TRANS_IN_USE = 0x80; // of a reserved session's
 // Of the delete flags: a request waits for the session's work, or for the end of its trial.
 inline constexpr uint8_t CFG_SSN_DELETE_PENDING = 1;
 inline constexpr uint8_t CFG_SSN_DELETE_AFTER_TRIAL = 2;
-inline constexpr uint16_t CFG_SSN_TRANS_NONE = 0xFFFF; // no transaction
-inline constexpr uint16_t CFG_SSN_TRANS_LAST = 65534;  // then 1 again
+inline constexpr uint32_t CFG_SSN_DELETE_WAIT_MS = 3600000; // so long the end of a session or transaction waits
+inline constexpr uint16_t CFG_SSN_TRANS_NONE = 0xFFFF;      // no transaction
+inline constexpr uint16_t CFG_SSN_TRANS_LAST = 65534;       // then 1 again
 inline constexpr uint32_t CFG_SSN_USERNAME_SIZE = 254;
 inline constexpr uint32_t CFG_SSN_FLOW_NUM = std::extent_v<decltype(CFG_SESSION_CB::apWorkFlow)>; // work flows of edits
 inline constexpr uint16_t CFG_SSN_LAST_BUILT_IN = 3;   // the component's own; their work goes on during a trial
@@ -127,8 +135,6 @@ struct CFG_SSN_ACTOR {
     char szUserName[CFG_SSN_USERNAME_SIZE];
 };
 
-inline constexpr uint32_t CFG_SSN_KIND_SYNC_VS = 3;
-inline constexpr uint16_t CFG_LAST_BUILT_IN_SESSION = 3;
 inline constexpr uint16_t CFG_FIRST_USER_SESSION = 33;
 inline constexpr uint16_t CFG_RELOAD_REQUESTER = 1;
 inline constexpr char CFG_SYSTEM_USER[] = "_SYSTEM_";

@@ -15,8 +15,6 @@
 namespace
 {
 
-constexpr uint32_t CID_UNKNOWN = 203;
-
 uint32_t FillCreateBlock(CFG_SESSION_CREATE_BLOCK &stCreate, uint32_t uiLrID, uint32_t uiVrID, const char *szUser)
 {
     stCreate.uiLrId = uiLrID;
@@ -80,12 +78,6 @@ void DestroyEdits(CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
     CfgWFlowDestory(pstLocal, stSession.apWorkFlow, CFG_SSN_FLOW_NUM, stSession.usSsnId);
 }
 
-void Lower(uint16_t &usCounter)
-{
-    if (usCounter)
-        --usCounter;
-}
-
 void RecycleDeleting(CFG_LOCAL_DATA *pstLocal)
 {
     for (const CFG_SESSION_CB &stSession : Sessions()) {
@@ -131,7 +123,7 @@ uint32_t CFG_DeleteSysResvSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
     DestroyEdits(*pstSession, pstLocal);
-    Lower(pstLocal->ResvSsnCounter);
+    LowerSessionCount(pstLocal->ResvSsnCounter);
     return EndSession(*pstSession, pstLocal);
 }
 
@@ -244,7 +236,8 @@ uint32_t CFG_CreateSysTempSession(uint32_t uiAgentPid, CFG_LOCAL_DATA *pstLocal,
     if (pstLocal->SysTempSsnCounter >= pstLocal->MaxCommSsnNum)
         RecycleDeleting(pstLocal);
     if (pstLocal->SysTempSsnCounter >= pstLocal->MaxCommSsnNum) {
-        CMF_DiagLogReportFailure(pstLocal->ThisCid ? pstLocal->ThisCid : CID_UNKNOWN, CFG_ERR_OVER_MAX_SESSION,
+        CMF_DiagLogReportFailure(pstLocal->ThisCid ? pstLocal->ThisCid : uint32_t{PLT_TYPE_CFG},
+                                 CFG_ERR_OVER_MAX_SESSION,
                                  "System temp session reached max, alloc wrong.(hAgentPID=0x%x)", uiAgentPid);
         return Fail(CFG_ERR_OVER_MAX_SESSION, "NoTempSsn");
     }
@@ -270,7 +263,7 @@ uint32_t CFG_DeleteSysTempSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal
         return Fail(uiRet, "GetSession");
     DestroyEdits(*pstSession, pstLocal);
     CFG_ECMSLT_DeleteSession(usSessionId, 1, pstLocal);
-    Lower(pstLocal->SysTempSsnCounter);
+    LowerSessionCount(pstLocal->SysTempSsnCounter);
     return EndSession(*pstSession, pstLocal);
 }
 

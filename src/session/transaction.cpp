@@ -23,7 +23,6 @@ namespace
 {
 
 constexpr uint32_t PEERS_MS = 1800000;
-constexpr uint32_t BUSY_MS = 3600000;
 constexpr uint32_t CALLBACK_DISCARD = 2, CALLBACK_DELETE = 3; // an ECM keeps something for the transaction
 constexpr uint32_t NO_OPERATION = UINT32_MAX;
 
@@ -181,12 +180,6 @@ uint32_t FindRequest(const DMS_MSG *pstRsp, Waiting &stWaiting, CFG_LOCAL_DATA *
     return stWaiting.pstContext->pMsg ? CFG_OK : Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "NoMsg");
 }
 
-bool IsOwnRequest(const DMS_MSG *pstReq, const CFG_LOCAL_DATA *pstLocal)
-{
-    const uint32_t uiSender = CFG_CommMsgSendIdGet(pstReq);
-    return IsOwnId(uiSender, pstLocal);
-}
-
 // The candidate is begun with the next edit; sessions of other modes have one all the time.
 bool BeginsLater(const CFG_SESSION_CB &stSession)
 {
@@ -209,7 +202,7 @@ uint32_t FreshCandidate(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 // A discard that the component asked for itself, since nobody committed in time, is tried again.
 void RetryOwnDiscard(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstContext->usMsgType == CFG_CFGI_DISCARD && IsOwnRequest(pstContext->pMsg, pstLocal))
+    if (pstContext->usMsgType == CFG_CFGI_DISCARD && IsOwnId(CFG_CommMsgSendIdGet(pstContext->pMsg), pstLocal))
         CFG_StartWaitCommitTimer(pstContext->usSessionId, pstLocal);
 }
 
@@ -347,7 +340,7 @@ uint32_t CFG_DeleteTransactionOrgReqOnCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
     if (uint32_t uiRet = CFG_GetExcludeQueueIDByMsg(pstMsg, pstLocal, &usQueueId))
         return Answer(pstMsg, Fail(uiRet, "GetExclude"), pstLocal, ppstRsp);
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    if (uint32_t uiRet = CFG_Insert2Queue(pstMsg, pstLocal, usQueueId, BUSY_MS, &pstContext))
+    if (uint32_t uiRet = CFG_Insert2Queue(pstMsg, pstLocal, usQueueId, CFG_SSN_DELETE_WAIT_MS, &pstContext))
         return Answer(pstMsg, Fail(uiRet, "Insert2Queue"), pstLocal, ppstRsp);
     return CFG_OK;
 }
@@ -507,7 +500,7 @@ uint32_t CFG_DiscardTerRspOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS
     } else if ((uiRet = CFG_LockPolicyEdit_Discard(pstContext, pstLocal))) {
         Fail(uiRet, "LockPolicyEdit");
     }
-    if (!IsOwnRequest(pstContext->pMsg, pstLocal))
+    if (!IsOwnId(CFG_CommMsgSendIdGet(pstContext->pMsg), pstLocal))
         Answer(pstContext->pMsg, uiRet, pstLocal, ppstRsp);
     Forget(pstContext, pstLocal);
     Trace("Dicard OnReady End", __func__, pstMsg);

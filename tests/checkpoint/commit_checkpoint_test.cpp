@@ -1,4 +1,4 @@
-#include "checkpoint/restore_checkpoint.h"
+#include "checkpoint/rubbish_scan.h"
 #include "scene.h"
 
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-#include "checkpoint/restore_checkpoint.h"
+#include "checkpoint/rubbish_scan.h"
 #include "platform/helpers/checkpoint_folder.h"
 #include "platform/system/protected_file.h"
 #include "scene.h"

@@ -362,7 +362,6 @@ uint32_t CFG_CycleCkp_NotifyDbmsDeleteCkp_ByCommitid(CFG_CYCLE_CKP_CB *pstCb, ui
 uint32_t CFG_CycleCkp_NotifyDbmsDeleteCkp_ByLabel(CFG_WAIT_MSG_BUF *pstContext, CFG_VS_CKP_CB *pstCkpCb,
                                                   const char *szLabel, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t ALSO_LABELLED = 1;
     const CFG_CKP_INFO *pstCkp = CFG_CycleCkp_GetNodeByUserLabel(pstCkpCb->uiVsId, szLabel, pstLocal);
     if (!pstCkp)
         return CFG_ERR_RESERVEDF;
@@ -371,7 +370,7 @@ uint32_t CFG_CycleCkp_NotifyDbmsDeleteCkp_ByLabel(CFG_WAIT_MSG_BUF *pstContext, 
         return uiRet;
     CFG_DEBUG("delete ckp by label filename is %s", szName);
     const uint32_t uiId = pstCkp->stRec.uiCommitId;
-    if (uint32_t uiRet = AttachCommitIds(pstContext, CFG_DEL_CKP_AUTO, ALSO_LABELLED, &uiId, 1, pstLocal))
+    if (uint32_t uiRet = AttachCommitIds(pstContext, CFG_DEL_CKP_AUTO, CFG_DEL_CKP_LABELLED_TOO, &uiId, 1, pstLocal))
         return uiRet;
     if (uint32_t uiRet = CFG_CycleCkp_NotifyDbmsDeleteCkp(pstContext->usSessionId, pstContext->uiTransNo, szName,
                                                           pstCkpCb->uiVsId, pstLocal))

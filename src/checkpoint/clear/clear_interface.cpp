@@ -248,14 +248,12 @@ uint32_t CFG_ClearPartCfgSaveCkpProc(CFG_WAIT_MSG_BUF *pstContext, uint16_t usSe
     if (!pstHandle)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstClearPart");
     uint32_t uiCommitId = 0;
-    char szName[CFG_CKP_FILE_NAME_LEN];
     if (uint32_t uiRet = CFG_AllocNewCommitId(uiVrID, &uiCommitId, pstLocal))
         return Fail(uiRet, "AllocNewCommitId");
-    if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName)))
-        return Fail(uiRet, "GetCkpFile");
-    CFG_DEBUG("[CLEARCFG]notify dbms save checkpoint %s", szName);
+    const CkpFileName name(uiCommitId);
+    CFG_DEBUG("[CLEARCFG]notify dbms save checkpoint %s", name.sz);
     if (uint32_t uiRet =
-            CFG_SendSaveCkpReq(pstContext->usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, szName, pstLocal))
+            CFG_SendSaveCkpReq(pstContext->usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, name, pstLocal))
         return Fail(uiRet, "SendSaveCkp");
     CFG_TIMER &stTimer = pstHandle->stCkpTimer;
     stTimer.stPara = {.uiEvt = CFG_TIMER_CLEARPART_CKP, .ullOwner = TimerOwnerOf(pstHandle)};

@@ -8,6 +8,7 @@
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "platform/system/startup_package.h"
+#include <string_view>
 
 namespace
 {
@@ -105,16 +106,10 @@ DMS_MSG *NewFurtherRequest(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiLen, CF
 
 // ---- Startup databases ---------------------------------------------------------------------------
 
-bool EndsWith(const char *szName, const char *szEnd)
-{
-    const size_t ulName = strlen(szName), ulEnd = strlen(szEnd);
-    return ulName >= ulEnd && strcmp(szName + ulName - ulEnd, szEnd) == 0;
-}
-
 // Whether the DBMS component reads the file as it stands.
 bool IsText(const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    return EndsWith(szName, ".txt") || CFG_IsBatFile(szName) || CFG_IsCfgFile(szName, pstLocal) ||
+    return std::string_view(szName).ends_with(".txt") || CFG_IsBatFile(szName) || CFG_IsCfgFile(szName, pstLocal) ||
            CFG_IsKeyReplaceCmpCfgFile(szName, pstLocal) || !strchr(szName, '.') ||
            (CFG_IsZipFile(szName, pstLocal) && !CFG_IsDatStartupFileValid(szName, pstLocal));
 }

@@ -392,3 +392,19 @@ bool IsWithoutRollbackCheckpoints(const CFG_LOCAL_DATA *pstLocal)
     const uint8_t ucPolicy = pstLocal->stPolicy.ucCkpSavePolicy;
     return ucPolicy == 1 || ucPolicy == 2;
 }
+
+uint32_t CFG_SendActMidRspForRollback(DMS_MSG *pstReq, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal)
+{
+    Note("CfgRollMidRsp", uiInfoCode);
+    CFG_DEBUG("[ROLLBACK] cfg send rollback act mid rsp , infocode %u", uiInfoCode);
+    DMS_MSG *pstRsp = nullptr;
+    if (uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, CFG_CommMsgRecvIdGet(pstReq), CFG_MSGTRANS_TYPE_MID_RSP, &pstRsp))
+        return Fail(uiRet, "CreateOneMsgEx");
+    Msg rsp(pstRsp);
+    if (uiInfoCode != CFG_ROLLBACK_GOES_ON)
+        if (uint32_t uiRet = CMF_AddInfoItem(pstRsp, uiInfoCode))
+            return Fail(uiRet, "AddInfoItem");
+    if (uint32_t uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), rsp.release(), pstLocal))
+        Fail(uiRet, "SendAppcfg");
+    return CFG_OK;
+}

@@ -78,6 +78,7 @@ uint32_t CFG_SetRestoreSessionState(uint16_t usSessionId, uint32_t uiVsId, CFG_L
 uint32_t CFG_RelTimerStartForRollback(CFG_ROLLBACK_HANDLE *pstHandle, CFG_WAIT_MSG_BUF *pstContext,
                                       CFG_LOCAL_DATA *pstLocal);
 CFG_TIMEOUT_FN CFG_ActRollbackTimeOut;
+uint32_t CFG_SendActMidRspForRollback(DMS_MSG *pstReq, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_AdjustRollbackTimeout(uint32_t uiVsId, uint32_t uiTimer, uint32_t uiMs,
                                    CFG_LOCAL_DATA *pstLocal); // CFG_ROLLBACK_TIMER_*
 

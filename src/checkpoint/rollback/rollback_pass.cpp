@@ -67,9 +67,8 @@ class GrowingFile
 public:
     GrowingFile(const char *szName, uint32_t uiVsId)
     {
-        constexpr uint32_t APPEND = 26;
         uiResult = CFG_GetTargetCkpMngFileFullPath(szPath, szName, uiVsId);
-        if (uiResult == CFG_OK && (iFile = CMF_FOpen(szPath, APPEND, nullptr, PLT_MODE_FILE)) < 0)
+        if (uiResult == CFG_OK && (iFile = CMF_FOpen(szPath, PLT_OPEN_APPEND, nullptr, PLT_MODE_FILE)) < 0)
             uiResult = CFG_ERR_FILE_OPEN_FAIL;
         if (uiResult)
             Fail(uiResult, "OpenDiffFile");
@@ -515,15 +514,13 @@ uint32_t CFG_CliRollbackFinishProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA 
     if (pstHandle->uiCliExecRslt != CONFLICT)
         CFG_CheckRollbackExecRslt(pstHandle, pstLocal);
     uint32_t uiCommitId = 0;
-    char szName[CFG_CKP_FILE_NAME_LEN];
     if (uint32_t uiRet = CFG_AllocNewCommitId(pstHandle->Vsid, &uiCommitId, pstLocal))
         return Fail(uiRet, "AllocNewCommitId");
-    if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName)))
-        return Fail(uiRet, "GetCkpFileName");
+    const CkpFileName name(uiCommitId);
     Note("CfgDbmsSaveCkp", uiCommitId);
-    CFG_DEBUG("[ROLLBACK]notify dbms save checkpoint %s", szName);
+    CFG_DEBUG("[ROLLBACK]notify dbms save checkpoint %s", name.sz);
     if (uint32_t uiRet =
-            CFG_SendSaveCkpReq(pstContext->usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, szName, pstLocal))
+            CFG_SendSaveCkpReq(pstContext->usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, name, pstLocal))
         return Fail(uiRet, "SendSaveCkp");
     CFG_CONFIG_POLICY_REC stPolicy{};
     CFG_ConfigPolicyGet(&stPolicy, pstLocal);

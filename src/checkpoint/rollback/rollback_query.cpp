@@ -7,12 +7,12 @@
 #include "frame/message/application_message.h"
 #include "frame/state/local_data.h"
 #include "query/action.h"
+#include "query/application/application_file_query.h"
 #include "query/condition.h"
 
 namespace
 {
 
-constexpr uint32_t TEXT_SIZE = 45000;
 constexpr uint8_t COND_NAME = 2;
 
 const char *ResultText(uint32_t uiResult)
@@ -64,12 +64,12 @@ uint32_t CFG_QueryRollbackRslt(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
     const CFG_ROLLBACK_HANDLE *pstHandle = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
     if (!pstHandle)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetCurRollback");
-    Block<char> text(NewBlock<char>(pstLocal, TEXT_SIZE));
+    Block<char> text(NewBlock<char>(pstLocal, CFG_BUILDRUN_REC_TEXT_SIZE));
     if (!text)
         return Fail(CFG_ERR_MALLOC_FAILED, "pcText");
-    snprintf(text.get(), TEXT_SIZE, "%s", ResultText(pstHandle->uiLastResult));
-    uint32_t uiRet = CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_ROLLBACK_RESULT, TEXT_SIZE, 1,
-                                           text.get(), pstLocal, ppstRsp);
+    snprintf(text.get(), CFG_BUILDRUN_REC_TEXT_SIZE, "%s", ResultText(pstHandle->uiLastResult));
+    uint32_t uiRet = CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_ROLLBACK_RESULT,
+                                           CFG_BUILDRUN_REC_TEXT_SIZE, 1, text.get(), pstLocal, ppstRsp);
     return uiRet ? Fail(uiRet, "CreateQueryCfg") : CFG_OK;
 }
 

@@ -63,10 +63,8 @@ uint32_t AskForDifference(CFG_ROLLBACK_HANDLE &stHandle, CFG_WAIT_MSG_BUF *pstCo
 
 uint32_t RollbackToCheckpointFile(CFG_WAIT_MSG_BUF *pstContext, const CFG_CKP_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
-    char szName[CFG_CKP_FILE_NAME_LEN];
-    if (uint32_t uiRet = CFG_GetCkpFileName(stRec.uiCommitId, szName, sizeof(szName)))
-        return Fail(uiRet, "GetCkpFileName");
-    return CFG_Rollback2SpeciFile(pstContext, szName, sizeof(szName), stRec.uiCkpCrc, CFG_ROLLBACK_CKP_FILE, pstLocal);
+    const CkpFileName name(stRec.uiCommitId);
+    return CFG_Rollback2SpeciFile(pstContext, name, sizeof(name.sz), stRec.uiCkpCrc, CFG_ROLLBACK_CKP_FILE, pstLocal);
 }
 
 bool IsConfigFile(const CFG_ROLLBACK_HANDLE &stHandle)
@@ -128,10 +126,8 @@ void TellStandbyOfBase(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiCommitId, C
 uint32_t MakeBase(const CFG_WAIT_MSG_BUF &stContext, CFG_VS_CKP_CB &stCkpCb, uint32_t uiCrc, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiCommitId = stCkpCb.PreCommitId;
-    char szName[CFG_CKP_FILE_NAME_LEN];
-    if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szName, sizeof(szName)))
-        return Fail(uiRet, "GetCkpFileName");
-    if (uint32_t uiRet = CFG_MoveCkpFile2Mng(stContext.uiVrId, szName, pstLocal))
+    const CkpFileName name(uiCommitId);
+    if (uint32_t uiRet = CFG_MoveCkpFile2Mng(stContext.uiVrId, name, pstLocal))
         return Fail(uiRet, "MoveCkpFile");
     if (uint32_t uiRet = CFG_ResetBaseCkp(stContext.uiVrId, uiCrc, uiCommitId, pstLocal))
         return Fail(uiRet, "ResetBaseCkp");
@@ -269,14 +265,12 @@ uint32_t CFG_SaveBaseCkpOnRollback(CFG_WAIT_MSG_BUF *pstContext, const char *szN
         return Fail(uiRet, "AllocNewCommitId");
     if (pstCkpCb->stNormalList.uiCount == 0) // the rollback's own checkpoint will be the next
         uiCommitId = pstCkpCb->PreCommitId = CommitIdForBase(pstCkpCb, uiCommitId);
-    char szCkpName[CFG_CKP_FILE_NAME_LEN];
-    if (uint32_t uiRet = CFG_GetCkpFileName(uiCommitId, szCkpName, sizeof(szCkpName)))
-        return Fail(uiRet, "GetCkpFileName");
+    const CkpFileName checkpoint(uiCommitId);
     BindTo(*pstHandle, *pstContext, CFG_ROLLBACK_CFG_FILE);
     if (uint32_t uiRet = SetFile(*pstHandle, szName, CONFIG_FILE_NAME_SIZE, 0))
         return uiRet;
     if (uint32_t uiRet = CFG_SendSaveCkpReq(pstContext->usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid,
-                                            szCkpName, pstLocal))
+                                            checkpoint, pstLocal))
         return Fail(uiRet, "SendSaveCkp");
     if (uint32_t uiRet = StartRollbackTimer(pstHandle->stSaveBaseCkpTimer, CFG_TIMER_ROLLBACK_SAVEBASECKP, SAVE_BASE_MS,
                                             pstContext, pstLocal))

@@ -1,7 +1,7 @@
 #include "commit/edit/edit_admission.h"
 
 #include "checkpoint/clear/clear_interface.h"
-#include "checkpoint/restore_checkpoint.h"
+#include "checkpoint/rollback/rollback_commit.h"
 #include "commit/commit_request.h"
 #include "commit/commit_timeout.h"
 #include "commit/edit/edit_config.h"

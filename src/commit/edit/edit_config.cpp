@@ -28,7 +28,6 @@
 namespace
 {
 
-constexpr uint32_t CLASS_REL_PARA = 28;
 constexpr uint32_t EDITS_BY_YANG = 2;
 
 // The answer of an edit that is refused at once.
@@ -203,7 +202,7 @@ uint32_t CreateCandidate(CFG_SESSION_CB *pstSession, bool bConflict, CFG_LOCAL_D
 
 void InitContext(CFG_EDIT_CONTEXT &stEdit, uint16_t usSessionId)
 {
-    stEdit.stClassRelMap = {SMP_CompareUint32, CLASS_REL_PARA, nullptr};
+    stEdit.stClassRelMap = {SMP_CompareUint32, CFG_EDIT_CLASS_REL_PARA, nullptr};
     PLT_ListInit(&stEdit.stInfoCodeList);
     stEdit.usEcmBlockType = CFG_EDIT_ECM_BLOCK;
     stEdit.uiCurVrId = CFG_EDIT_NO_VR;

@@ -63,6 +63,8 @@ inline constexpr uint16_t CFG_EDIT_ECM_BLOCK = 210;
 inline constexpr uint32_t CFG_EDIT_WAIT_MS = 1800000;
 inline constexpr uint32_t CFG_EDIT_PARK_MS = 3600000;
 
+inline constexpr uint32_t CFG_EDIT_CLASS_REL_PARA = 28; // of the tree stClassRelMap
+
 extern "C" {
 
 // The session state machine's handlers.

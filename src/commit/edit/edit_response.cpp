@@ -24,7 +24,6 @@ constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR);
 constexpr uint32_t BLOCK_HEAD = sizeof(CFG_CFGI_BLOCK);
 constexpr uint32_t AUTO_STR_SIZE = sizeof(CFG_EDIT_CONTEXT::szAutoStr);
 constexpr uint8_t WAITS_FOR_UPDATE = 1; // wait mode of a session
-constexpr uint32_t SSNFLAG_REPORT_ONCE = 0x800;
 constexpr uint16_t TABLE_ERROR_KIND = 730;
 constexpr uint8_t FIELD_ITEM = 1, FIELD_KIND = 4;
 
@@ -186,9 +185,9 @@ uint32_t CFG_CreateEditConfigRsp(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *p
     if (!pstSession)
         return CFG_OK;
     CFG_ConflictBitSetForEditRsp(*ppstRsp, pstSession, pstEdit, pstLocal);
-    if (pstSession->uiSsnFlags & SSNFLAG_REPORT_ONCE) {
+    if (pstSession->uiSsnFlags & CFG_SSNFLAG_REPORT_ONCE) {
         CfgiHead(*ppstRsp)->usFlag |= CFG_RSPFLAG_ONCE;
-        pstSession->uiSsnFlags &= ~SSNFLAG_REPORT_ONCE;
+        pstSession->uiSsnFlags &= ~CFG_SSNFLAG_REPORT_ONCE;
     }
     if (pstEdit->uiFailCode)
         EndUpdateHold(pstContext->usSessionId, pstLocal);

@@ -1,6 +1,7 @@
 #include "commit/edit/edit_rollback.h"
 
 #include "commit/edit/command_object.h"
+#include "commit/edit/edit_config.h"
 #include "commit/edit/edit_end.h"
 #include "commit/edit/edit_flow.h"
 #include "commit/edit/edit_response.h"
@@ -15,8 +16,6 @@
 
 namespace
 {
-
-constexpr uint32_t CLASS_REL_PARA = 28;
 
 uint8_t ModeOf(const CFG_WAIT_MSG_BUF *pstContext)
 {
@@ -140,7 +139,7 @@ uint32_t CFG_EditConfigReqMsgOnRollBack(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoca
     if (!pstEdit)
         return Fail(CFG_ERR_PARA_INVALID, "pUserData");
     Uint32KeyPtrValue_UnInit(&pstEdit->stClassRelMap);
-    pstEdit->stClassRelMap = {SMP_CompareUint32, CLASS_REL_PARA, nullptr};
+    pstEdit->stClassRelMap = {SMP_CompareUint32, CFG_EDIT_CLASS_REL_PARA, nullptr};
 
     auto End = [&](uint32_t uiRet, const char *szItem) {
         return Stop(uiRet, szItem, pstContext, pstEdit, usQueueId, pstLocal, ppstRsp);

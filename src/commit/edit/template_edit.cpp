@@ -10,13 +10,13 @@
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "ha/partner.h"
+#include "session/create_session.h"
 #include "session/session.h"
 
 namespace
 {
 
-constexpr uint16_t BLOCK_USER_LEVEL = 131, BLOCK_USER_GROUP = 135, BLOCK_DOMAIN = 125;
-constexpr uint32_t SSNFLAG_SAVED_ONEPHASE = 0x10000; // CFG_SSNFLAG_ONEPHASE while templates are replayed
+constexpr uint16_t BLOCK_DOMAIN = 125;
 constexpr uint32_t BLOCK_HEAD = sizeof(CFG_CFGI_BLOCK);
 
 // The replay's edits are handled like any other; afterwards the session is back among the states
@@ -128,7 +128,7 @@ uint32_t EndReplay(uint16_t usSessionId, uint32_t uiTransNo, Queues *pstQueues, 
     if (uint32_t uiRet = CFG_MoveMsgContext(usSessionId, uiTransNo, CFG_EDIT_WAIT_MS, pstQueues->usTemplate,
                                             pstQueues->usWait, pstLocal))
         return Fail(uiRet, "MoveContext");
-    DEP_SessionBitReserve(usSessionId, SSNFLAG_SAVED_ONEPHASE, CFG_SSNFLAG_ONEPHASE);
+    DEP_SessionBitReserve(usSessionId, CFG_SSNFLAG_SAVED_ONEPHASE, CFG_SSNFLAG_ONEPHASE);
     return CFG_OK;
 }
 
@@ -174,9 +174,9 @@ uint32_t CFG_MakeAndSendEditConfigNotifyMsg(CFG_WAIT_MSG_BUF *pstContext, CFG_LO
     if (uint32_t uiRet = DEP_GetSession(pstContext->usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
     constexpr uint32_t NUMBER = sizeof(uint32_t);
-    CFG_EDIT_NOTIFY_BODY stBody = {Head(BLOCK_USER_LEVEL, NUMBER),
+    CFG_EDIT_NOTIFY_BODY stBody = {Head(CFG_SSN_BLOCK_USER_LEVEL, NUMBER),
                                    pstSession->uiUserLevel,
-                                   Head(BLOCK_USER_GROUP, NUMBER),
+                                   Head(CFG_SSN_BLOCK_USER_GROUP, NUMBER),
                                    pstSession->uiUserGroupId,
                                    Head(BLOCK_DOMAIN, 2 * NUMBER),
                                    pstSession->uiLrId,
@@ -212,7 +212,7 @@ uint32_t CFG_GenCDBBdrRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     if (uiRet == CFG_OK) {
         CMF_UpdateDebugInfo(CFG_DBG_TYPE_TEMPLATE_OPERATION, pstMsg, 1, 0);
         // The replayed edits must not commit; the outer one may.
-        DEP_SessionBitReserve(usSessionId, CFG_SSNFLAG_ONEPHASE, SSNFLAG_SAVED_ONEPHASE);
+        DEP_SessionBitReserve(usSessionId, CFG_SSNFLAG_ONEPHASE, CFG_SSNFLAG_SAVED_ONEPHASE);
         uiRet = CFG_EditConfigNotify(pstMsg, pstLocal, ppstRsp);
     }
     if (uiRet == CFG_OK)

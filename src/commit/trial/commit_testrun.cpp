@@ -349,10 +349,9 @@ uint32_t CFG_DeleteSessionOrgReqOnTestRun(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLo
 
 uint32_t CFG_InvalidProcReqOnTestRun(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    constexpr uint32_t STARTUP_LOCK = 2;
     uint32_t uiLockType = 0;
     CFG_GetLockType(pstMsg, &uiLockType, pstLocal);
-    if (uiLockType == STARTUP_LOCK) {
+    if (uiLockType == CFG_LOCK_KIND_STARTUP) {
         uint32_t uiRet = CFG_StartupLockOrgReqOnNormal(pstMsg, pstLocal, ppstRsp);
         return uiRet ? Fail(uiRet, "StartLockTtR") : CFG_OK;
     }

@@ -6,6 +6,7 @@
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/rollback/rollback.h"
+#include "checkpoint/user_label.h"
 #include "commit/edit/edit_response.h"
 #include "commit/trial/commit_testrun.h"
 #include "commit/trial/testrun_abort.h"
@@ -26,7 +27,6 @@
 namespace
 {
 
-constexpr uint32_t INFO_LABEL_EXISTS = 2860;
 constexpr uint32_t ANSWER_MS = 3600000;
 constexpr uint32_t LAST_MINUTE = 60, NOTICE_PERIOD = 10; // seconds
 
@@ -345,7 +345,7 @@ uint32_t CFG_JudgeLabelCkpOnCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, ui
     if (CFG_GetLabeledCkpNum(uiVrID, pstLocal) >= pstLocal->stCheckpoint.uiMaxLabelNum)
         uiRefusal = CFG_INFOCODE_TOO_MANY_LABELS;
     else if (CFG_CheckIsLabelExist(uiVrID, stPara.szLabel, CFG_CKP_LABEL_LEN, pstLocal))
-        uiRefusal = INFO_LABEL_EXISTS;
+        uiRefusal = CFG_INFO_LABEL_EXISTS;
     if (!uiRefusal)
         return CFG_OK;
     *puiOutcome = CFG_COMMIT_HANDLED;
@@ -542,4 +542,10 @@ uint32_t CFG_DBG_FormatAllTestrunRec(uint32_t uiType, void *pvOutput, CMF_DBG_PR
     }
     pfnPrint(END, pvOutput, "\r\n*************************************END***************************************\r\n");
     return CFG_OK;
+}
+
+uint32_t TrialStateOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetVsTestrunHandle(uiVrID, pstLocal);
+    return pstTestrun ? pstTestrun->enTestrunState : uint32_t{CFG_TESTRUN_IDLE};
 }

@@ -96,3 +96,6 @@ uint32_t TrialSecondsLeft(const CFG_TESTRUN_HANDLE &stHandle);
 // A trial that has made room for a commit takes its timer and its lock back. Its end and its full
 // time stay what they were.
 uint32_t ResumeTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);
+
+// CFG_TESTRUN_IDLE also for a virtual system that never had a trial.
+uint32_t TrialStateOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

@@ -16,6 +16,7 @@
 #include "checkpoint/restore_checkpoint.h"
 #include "checkpoint/rollback/rollback.h"
 #include "checkpoint/rollback/rollback_end.h"
+#include "checkpoint/rubbish_scan.h"
 #include "commit/commit_request.h"
 #include "commit/commit_timeout.h"
 #include "commit/edit/edit_end.h"

@@ -17,13 +17,13 @@
 #include "query/inner/inner_config.h"
 #include "session/lock/lock.h"
 #include "session/lock/user_lock.h"
+#include "session/session.h"
 #include "session/system_session.h"
 
 namespace
 {
 
 constexpr uint8_t KIND_INNER = 1, KIND_PARALLEL = 4; // what a reserved session is lent for
-constexpr uint32_t FLAG_FORCE_LOCK = 0x1000;         // of a session
 constexpr uint8_t WAIT_WITHOUT_LIMIT = 4, WAIT_LIMITED = 3;
 
 struct Request {
@@ -347,7 +347,7 @@ void CFG_SetSessionInfoForInnerCfg(const DMS_MSG *pstReq, uint32_t uiLrID, uint3
     }
     const uint16_t usFlag = AppcfgiHead(pstReq)->usFlag;
     if (usFlag & CFG_INNER_FLAG_FORCE_LOCK) {
-        pstSession->uiSsnFlags |= FLAG_FORCE_LOCK;
+        pstSession->uiSsnFlags |= CFG_SSNFLAG_FORCE_LOCK;
         NoteForceLock(pstReq, pstLocal);
     }
     const bool bLimited = uiTimeout != CFG_INNER_EDIT_WAIT_MS;

@@ -17,8 +17,7 @@
 namespace
 {
 
-constexpr uint32_t FLAG_FORCE_LOCK = 0x1000; // of a session: inner configuration that may pass user locks
-constexpr uint16_t SCRIPT_BLOCKS_UP_TO = 3;  // sessions that even then respect a script's user lock
+constexpr uint16_t SCRIPT_BLOCKS_UP_TO = 3; // sessions that even then respect a script's user lock
 constexpr uint16_t PROMPT_LOCK_NONE = 111;
 constexpr uint8_t WAIT_MODE_INNER = 3;
 constexpr uint32_t WAIT_EDIT_MS = 60 * 1000;
@@ -104,7 +103,7 @@ bool PassesUserLock(uint32_t uiVrID, const CFG_LOCK_CB *pstLockCB, const CFG_LOC
 {
     const uint16_t usSessionId = pstReq->SsnID;
     const bool bScript = (pstLockCB->ucUserLockMeans & CFG_USERLOCK_BY_SCRIPT) && usSessionId <= SCRIPT_BLOCKS_UP_TO;
-    if (DEP_IsSessionBitFlagValid(usSessionId, FLAG_FORCE_LOCK))
+    if (DEP_IsSessionBitFlagValid(usSessionId, CFG_SSNFLAG_FORCE_LOCK))
         return !bScript;
     if (!bScript && IsInnerConfig(usSessionId, pstLocal) && !DEP_SessionIsOtherUserInnerCfg(usSessionId))
         return true;

@@ -1,6 +1,7 @@
 #include "session/lock/lock_config.h"
 
 #include "commit/trial/commit_testrun.h"
+#include "commit/trial/testrun.h"
 #include "commit/trial/testrun_abort.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
@@ -52,12 +53,6 @@ struct Domain {
 uint32_t GetDomain(const DMS_MSG *pstMsg, Domain *pstDomain, CFG_LOCAL_DATA *pstLocal)
 {
     return CFG_GetMsgSysEnv(pstMsg, &pstDomain->uiLrID, &pstDomain->uiVrID, &pstDomain->usSessionId, pstLocal);
-}
-
-uint32_t TestrunState(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    const CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetVsTestrunHandle(uiVrID, pstLocal);
-    return pstTestrun ? pstTestrun->enTestrunState : uint32_t{CFG_TESTRUN_IDLE};
 }
 
 uint32_t AnswerTestrun(const DMS_MSG *pstMsg, uint32_t uiResult, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal,
@@ -157,7 +152,7 @@ uint32_t CFG_UserLockOrgReqOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
     uint16_t usTimeLen = 0;
     char szReason[REASON_SIZE] = "Get msg sys env.";
     uint32_t uiResult = GetDomain(pstMsg, &stDomain, pstLocal);
-    if (uiResult == CFG_OK && TestrunState(stDomain.uiVrID, pstLocal) == CFG_TESTRUN_RUNNING)
+    if (uiResult == CFG_OK && TrialStateOf(stDomain.uiVrID, pstLocal) == CFG_TESTRUN_RUNNING)
         return AnswerTestrun(pstMsg, CFG_ERR_IS_TESTRUN, CFG_INFO_IS_TESTRUN, pstLocal, ppstRsp);
     if (uiResult == CFG_OK)
         uiResult = CFG_GetLockTimeOutLen(pstMsg, &usTimeLen, szReason, pstLocal);
@@ -245,7 +240,7 @@ uint32_t CFG_UnLockConfigOrgReqOnCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoca
 uint32_t CFG_UnLockConfigOrgReqOnRollbackConfig(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(CfgiHead(pstMsg)->usSessionId);
-    return pstSession && TestrunState(pstSession->uiVrId, pstLocal) == CFG_TESTRUN_ABORTING
+    return pstSession && TrialStateOf(pstSession->uiVrId, pstLocal) == CFG_TESTRUN_ABORTING
                ? AnswerTestrun(pstMsg, CFG_ERR_TESTRUN_CANCEL, CFG_INFO_TESTRUN_CANCELING, pstLocal, ppstRsp)
                : CFG_UnLockConfigOrgReqOnCommit(pstMsg, pstLocal, ppstRsp);
 }

@@ -1,5 +1,7 @@
 #include "session/lock/lock_recycle.h"
 
+#include "backup/standby/switch_over.h"
+#include "commit/trial/testrun.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
@@ -14,11 +16,46 @@
 namespace
 {
 
-constexpr uint32_t PROMPT_LOCKS_SESSIONS = 112; // a switch-over has locked for the sessions it found
-constexpr uint32_t FSM_STANDBY_START = 18;      // the first state of a standby's table
+constexpr uint32_t FSM_STANDBY_START = 18; // the first state of a standby's table
 
-#define KIND_NAME(Kind) KIND_##Kind,
-enum Kind : uint32_t { CFG_RECYCLE_KINDS(KIND_NAME) KIND_NUM };
+// The kinds in the order of their numbers: name; whether the work behind the lock still goes on; the
+// operator's answer when it does. Each row becomes the three exported functions of its kind.
+// clang-format off
+#define RECYCLE_KINDS(X) \
+    X(Loccfgveri,                 Exists,              CFG_SendRestartActionRsp) \
+    X(Get_Appdb,                  Exists,              CFG_SendRestartActionRsp) \
+    X(Get_Request_Appdata,        Exists,              CFG_SendRestartActionRsp) \
+    X(Vs_Restore,                 IsRestoring,         CFG_SendRestartActionRsp) \
+    X(Vs_Save_Restoreckp,         Exists,              CFG_SendRestartActionRsp) \
+    X(Device_First_Buildrun,      Always,              SayNothing) \
+    X(Other_First_Buildrun,       Always,              SayNothing) \
+    X(Master_Wait_First_Buildrun, SystemStarts,        CFG_SendRestartActionRsp) \
+    X(Batch_Bak,                  IsBackingUp,         CFG_SendRestartActionRsp) \
+    X(Back_Commit,                IsWorking,           CFG_SendRestartActionRsp) \
+    X(Pro_Pri,                    ExistsWhileStarting, CFG_SendRestartActionRsp) \
+    X(Slave_Wait_First_Buildrun,  ExistsWhileStarting, CFG_SendRestartActionRsp) \
+    X(Edit_Commit,                WaitsForCommit,      CFG_SendKillUserActionRsp) \
+    X(Normal_Commit,              IsWorking,           CFG_SendRestartActionRsp) \
+    X(Config_Conflict,            Exists,              CFG_SendKillUserActionRsp) \
+    X(Update,                     Exists,              CFG_SendKillUserActionRsp) \
+    X(Save,                       IsSaving,            CFG_SendRestartActionRsp) \
+    X(Rollback,                   IsWorking,           CFG_SendRestartActionRsp) \
+    X(Clearpartcfg,               Exists,              CFG_SendRestartActionRsp) \
+    X(Test_Run_Begin,             HasTestrun,          CFG_SendTestrunCommitActionRsp) \
+    X(Testrun_Abort,              AbortsTestrun,       CFG_SendRestartActionRsp) \
+    X(Testrun_Abnormal_Abort,     Exists,              CFG_SendTestrunCommitActionRsp) \
+    X(Testrun_Abort_Trial,        Exists,              CFG_SendTestrunCommitActionRsp) \
+    X(Del_Config_Data,            Exists,              CFG_SendRestartActionRsp) \
+    X(Null_Label_Ckp_Commit,      Exists,              CFG_SendTestrunCommitActionRsp) \
+    X(Download_Rollback,          Exists,              CFG_SendRestartActionRsp) \
+    X(Script,                     Exists,              CFG_SendRestartActionRsp) \
+    X(Netconf,                    Exists,              CFG_SendKillUserActionRsp) \
+    X(INNER,                      Always,              CFG_SendRestartActionRsp) \
+    X(MAX,                        Always,              CFG_SendRestartActionRsp)
+// clang-format on
+
+#define KIND_NAME(Kind, ...) KIND_##Kind,
+enum Kind : uint32_t { RECYCLE_KINDS(KIND_NAME) KIND_NUM };
 #undef KIND_NAME
 static_assert(uint32_t{KIND_NUM} == CFG_RECYCLE_KIND_NUM);
 
@@ -44,7 +81,7 @@ bool Always(const Info *, CFG_LOCAL_DATA *)
 }
 bool Exists(const Info *pstInfo, CFG_LOCAL_DATA *)
 {
-    return Session(pstInfo) != nullptr;
+    return CFG_Session_If_Exist(pstInfo);
 }
 bool SystemStarts(const Info *, CFG_LOCAL_DATA *)
 {
@@ -81,8 +118,7 @@ bool IsSaving(const Info *pstInfo, CFG_LOCAL_DATA *)
 uint32_t TestrunState(const Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_SESSION_CB *pstSession = Session(pstInfo);
-    const CFG_TESTRUN_HANDLE *pstTestrun = pstSession ? CFG_GetVsTestrunHandle(pstSession->uiVrId, pstLocal) : nullptr;
-    return pstTestrun ? pstTestrun->enTestrunState : uint32_t{CFG_TESTRUN_IDLE};
+    return pstSession ? TrialStateOf(pstSession->uiVrId, pstLocal) : uint32_t{CFG_TESTRUN_IDLE};
 }
 bool HasTestrun(const Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
 {
@@ -93,43 +129,6 @@ bool AbortsTestrun(const Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
     return TestrunState(pstInfo, pstLocal) == CFG_TESTRUN_ABORTING;
 }
 
-struct Rule {
-    bool (*pfnGoesOn)(const Info *, CFG_LOCAL_DATA *);
-    CFG_RECYCLE_ACT_FN *pfnAnswer; // when it does; null for no answer
-};
-constexpr Rule RULES[CFG_RECYCLE_KIND_NUM] = {
-    {Exists, CFG_SendRestartActionRsp},              // Loccfgveri
-    {Exists, CFG_SendRestartActionRsp},              // Get_Appdb
-    {Exists, CFG_SendRestartActionRsp},              // Get_Request_Appdata
-    {IsRestoring, CFG_SendRestartActionRsp},         // Vs_Restore
-    {Exists, CFG_SendRestartActionRsp},              // Vs_Save_Restoreckp
-    {Always, nullptr},                               // Device_First_Buildrun
-    {Always, nullptr},                               // Other_First_Buildrun
-    {SystemStarts, CFG_SendRestartActionRsp},        // Master_Wait_First_Buildrun
-    {IsBackingUp, CFG_SendRestartActionRsp},         // Batch_Bak
-    {IsWorking, CFG_SendRestartActionRsp},           // Back_Commit
-    {ExistsWhileStarting, CFG_SendRestartActionRsp}, // Pro_Pri
-    {ExistsWhileStarting, CFG_SendRestartActionRsp}, // Slave_Wait_First_Buildrun
-    {WaitsForCommit, CFG_SendKillUserActionRsp},     // Edit_Commit
-    {IsWorking, CFG_SendRestartActionRsp},           // Normal_Commit
-    {Exists, CFG_SendKillUserActionRsp},             // Config_Conflict
-    {Exists, CFG_SendKillUserActionRsp},             // Update
-    {IsSaving, CFG_SendRestartActionRsp},            // Save
-    {IsWorking, CFG_SendRestartActionRsp},           // Rollback
-    {Exists, CFG_SendRestartActionRsp},              // Clearpartcfg
-    {HasTestrun, CFG_SendTestrunCommitActionRsp},    // Test_Run_Begin
-    {AbortsTestrun, CFG_SendRestartActionRsp},       // Testrun_Abort
-    {Exists, CFG_SendTestrunCommitActionRsp},        // Testrun_Abnormal_Abort
-    {Exists, CFG_SendTestrunCommitActionRsp},        // Testrun_Abort_Trial
-    {Exists, CFG_SendRestartActionRsp},              // Del_Config_Data
-    {Exists, CFG_SendTestrunCommitActionRsp},        // Null_Label_Ckp_Commit
-    {Exists, CFG_SendRestartActionRsp},              // Download_Rollback
-    {Exists, CFG_SendRestartActionRsp},              // Script
-    {Exists, CFG_SendKillUserActionRsp},             // Netconf
-    {Always, CFG_SendRestartActionRsp},              // INNER
-    {Always, CFG_SendRestartActionRsp},              // MAX
-};
-
 void Recycle(Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
 {
     // What cannot be released now goes with a restart.
@@ -139,11 +138,7 @@ void Recycle(Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
         CFG_SendCompletedActionRsp(pstInfo, pstLocal);
 }
 
-void AnswerOk(Kind enKind, Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
-{
-    if (RULES[enKind].pfnAnswer)
-        RULES[enKind].pfnAnswer(pstInfo, pstLocal);
-}
+void SayNothing(Info *, CFG_LOCAL_DATA *) {}
 
 void Answer(const Info *pstInfo, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal)
 {
@@ -154,10 +149,10 @@ void Answer(const Info *pstInfo, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal)
 
 // --- The kinds ------------------------------------------------------------------------------------
 
-#define RECYCLE_DEFINE(Kind)                                                                                           \
+#define RECYCLE_DEFINE(Kind, GoesOn, Tell)                                                                             \
     bool CFG_Check_Lock_##Kind##_If_OK(Info *pstInfo, CFG_LOCAL_DATA *pstLocal)                                        \
     {                                                                                                                  \
-        return RULES[KIND_##Kind].pfnGoesOn(pstInfo, pstLocal);                                                        \
+        return GoesOn(pstInfo, pstLocal);                                                                              \
     }                                                                                                                  \
     void CFG_Lock_##Kind##_Is_Abnormal(Info *pstInfo, CFG_LOCAL_DATA *pstLocal)                                        \
     {                                                                                                                  \
@@ -165,17 +160,19 @@ void Answer(const Info *pstInfo, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal)
     }                                                                                                                  \
     void CFG_Lock_##Kind##_Is_OK(Info *pstInfo, CFG_LOCAL_DATA *pstLocal)                                              \
     {                                                                                                                  \
-        AnswerOk(KIND_##Kind, pstInfo, pstLocal);                                                                      \
+        Tell(pstInfo, pstLocal);                                                                                       \
     }
-CFG_RECYCLE_KINDS(RECYCLE_DEFINE)
+extern "C" {
+RECYCLE_KINDS(RECYCLE_DEFINE)
+}
 #undef RECYCLE_DEFINE
 
 CFG_RECYCLE_LOCK_FUNCS g_astCmfResourceRecycle[CFG_RECYCLE_KIND_NUM];
 
 void CFG_RegisterRecycleLockFunction(void)
 {
-#define KIND_ROW(Kind) {CFG_Check_Lock_##Kind##_If_OK, CFG_Lock_##Kind##_Is_Abnormal, CFG_Lock_##Kind##_Is_OK},
-    static constexpr CFG_RECYCLE_LOCK_FUNCS KINDS[] = {CFG_RECYCLE_KINDS(KIND_ROW)};
+#define KIND_ROW(Kind, ...) {CFG_Check_Lock_##Kind##_If_OK, CFG_Lock_##Kind##_Is_Abnormal, CFG_Lock_##Kind##_Is_OK},
+    static constexpr CFG_RECYCLE_LOCK_FUNCS KINDS[] = {RECYCLE_KINDS(KIND_ROW)};
 #undef KIND_ROW
     for (uint32_t uiKind = 0; uiKind < std::size(KINDS); ++uiKind)
         CFG_RegisterRecycleResourceFunction(uiKind, &KINDS[uiKind]);
@@ -255,7 +252,7 @@ uint32_t CFG_Get_First_Buildrun_ResourceID(Info *, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_Get_Commit_ResourceID(Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stBackupCb.PromtPrimaryLockEvt == PROMPT_LOCKS_SESSIONS)
+    if (pstLocal->stBackupCb.PromtPrimaryLockEvt == CFG_PROMPT_LOCK_SESSIONS)
         return KIND_Back_Commit;
     if (CFG_GetWaitCommitTimerSessionID(pstLocal) == pstInfo->uiSessionId)
         return KIND_Edit_Commit;
@@ -264,7 +261,7 @@ uint32_t CFG_Get_Commit_ResourceID(Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_Get_Rollback_ResourceID(Info *, CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->stBackupCb.PromtPrimaryLockEvt == PROMPT_LOCKS_SESSIONS ? KIND_Back_Commit : KIND_Rollback;
+    return pstLocal->stBackupCb.PromtPrimaryLockEvt == CFG_PROMPT_LOCK_SESSIONS ? KIND_Back_Commit : KIND_Rollback;
 }
 
 uint32_t CFG_Get_Testrun_ResourceID(Info *pstInfo, CFG_LOCAL_DATA *pstLocal)

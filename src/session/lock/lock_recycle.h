@@ -36,6 +36,8 @@ struct CFG_RECYCLE_LOCK_FUNCS {
     CFG_RECYCLE_ACT_FN *pfnIsOK;       // it does: answer what the operator can do instead
 };
 
+// The functions in it are exported too, as CFG_Check_Lock_<kind>_If_OK, CFG_Lock_<kind>_Is_Abnormal and
+// CFG_Lock_<kind>_Is_OK.
 extern CFG_RECYCLE_LOCK_FUNCS g_astCmfResourceRecycle[CFG_RECYCLE_KIND_NUM]; // by kind
 extern const CFG_KEY_ROW<CFG_RECYCLE_KIND_FN *> g_astGetLockResIdTbl[23];
 
@@ -88,24 +90,5 @@ CFG_RECYCLE_KIND_FN CFG_Get_Lock_Config_ResourceID;
 CFG_RECYCLE_KIND_FN CFG_Get_User_Lock_ResourceID;
 CFG_RECYCLE_KIND_FN CFG_Get_Lock_InnerConfig_ResourceID;
 CFG_RECYCLE_KIND_FN CFG_Get_Lock_Device_Collection_ResourceID;
-
-// The three functions of every kind, in the order of the kinds.
-// clang-format off
-#define CFG_RECYCLE_KINDS(X)                                                                                           \
-    X(Loccfgveri)                                                                                                      \
-    X(Get_Appdb)                                                                                                       \
-    X(Get_Request_Appdata)                                                                                             \
-    X(Vs_Restore) X(Vs_Save_Restoreckp) X(Device_First_Buildrun) X(Other_First_Buildrun) X(Master_Wait_First_Buildrun) \
-        X(Batch_Bak) X(Back_Commit) X(Pro_Pri) X(Slave_Wait_First_Buildrun) X(Edit_Commit) X(Normal_Commit)            \
-            X(Config_Conflict) X(Update) X(Save) X(Rollback) X(Clearpartcfg) X(Test_Run_Begin) X(Testrun_Abort)        \
-                X(Testrun_Abnormal_Abort) X(Testrun_Abort_Trial) X(Del_Config_Data) X(Null_Label_Ckp_Commit)           \
-                    X(Download_Rollback) X(Script) X(Netconf) X(INNER) X(MAX)
-// clang-format on
-#define CFG_RECYCLE_DECLARE(Kind)                                                                                      \
-    CFG_RECYCLE_CHECK_FN CFG_Check_Lock_##Kind##_If_OK;                                                                \
-    CFG_RECYCLE_ACT_FN CFG_Lock_##Kind##_Is_Abnormal;                                                                  \
-    CFG_RECYCLE_ACT_FN CFG_Lock_##Kind##_Is_OK;
-CFG_RECYCLE_KINDS(CFG_RECYCLE_DECLARE)
-#undef CFG_RECYCLE_DECLARE
 
 } // extern "C"

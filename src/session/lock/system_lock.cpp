@@ -22,7 +22,6 @@ constexpr uint32_t LOG_NAME_LOCK = 0x081510FF, LOG_NAME_UNLOCK = 0x08151100;
 constexpr uint32_t INFO_LOCKED_BY_USER = 0x801F09, INFO_LOCKED_BY_USER_SNMP = 0x801F14;
 constexpr uint32_t REASON_WHITE_LIST = 3; // some classes stay open for actions and queries
 constexpr uint32_t WHITE_LIST_LOCKED = 0, WHITE_LIST_INFO = 6542;
-constexpr uint32_t FLAG_PASSES_NAME_LOCK = 0x8000; // of a session
 constexpr uint32_t CHANNEL_REDUNDANCY = 16, CHANNEL_REMOTE = 9;
 constexpr uint32_t PAF_REMOTE_PASSES = 0x08158002;
 constexpr char REDUNDANCY_USER[] = "HRP";
@@ -212,7 +211,7 @@ uint32_t CFG_JudgeUserNameLockState(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
-    if (pstSession->uiSsnFlags & FLAG_PASSES_NAME_LOCK)
+    if (pstSession->uiSsnFlags & CFG_SSNFLAG_PASSES_NAME_LOCK)
         return CFG_OK;
     const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(pstSession->uiVrId, pstLocal);
     if (!pstRollback)

@@ -1,13 +1,11 @@
-// Answers of the DBMS component that end a deletion of checkpoints, or let a clear of interface
-// configuration go on.
+// The checkpoints before and after a clear of interface configuration: the DBMS component's answer,
+// the standby's copy, and how the clear goes on.
 #include "backup/tell_standby.h"
 #include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/clear/clear_pass.h"
 #include "checkpoint/commit_checkpoint.h"
-#include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/restore_checkpoint.h"
 #include "commit/commit_effect.h"
-#include "debug/trace/save_trace.h"
 #include "file/extra_info.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
@@ -17,41 +15,6 @@
 
 namespace
 {
-
-CFG_WAIT_MSG_BUF *RequestOf(const DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
-{
-    return CFG_GetAppMsgContext(CfgiHead(pstRsp)->usSessionId, MsgTransNo(pstRsp), pstLocal);
-}
-
-// ---- Deleting ----------------------------------------------------------------------------------------
-
-// Takes the checkpoints out of the lists. *pbAnswered: the event that tells the standby answers.
-uint32_t Forget(CFG_WAIT_MSG_BUF &stContext, bool *pbAnswered, CFG_LOCAL_DATA *pstLocal)
-{
-    const auto *pstList = static_cast<const CFG_COMMIT_ID_LIST *>(stContext.pUserData);
-    if (!pstList || stContext.pfnDestroy != CFG_FreeCommitIdList)
-        return Fail(CFG_ERR_PARA_NULLPTR, "pstCommitIdList");
-    Block<CFG_CKP_UPDATE_REC> update(NewBlock<CFG_CKP_UPDATE_REC>(pstLocal));
-    if (!update)
-        return Fail(CFG_ERR_MALLOC_FAILED, "pstBackupCkp");
-    update->usSessionID = stContext.usSessionId;
-    update->uiTransID = stContext.uiTransNo;
-    update->uiLrID = stContext.uiLrId;
-    update->uiVrID = stContext.uiVrId;
-    if (pstList->uiKind == CFG_DEL_CKP_AUTO) { // mirrors itself, and takes the record for that
-        const uint32_t uiRet = CFG_DelCkpInfoProc(pstList, update.release(), pstLocal);
-        *pbAnswered = uiRet == CFG_OK;
-        return uiRet ? Fail(uiRet, "DelCkpInfo") : CFG_OK;
-    }
-    if (uint32_t uiRet = CFG_DelCkpInfoProc(pstList, update.get(), pstLocal))
-        return Fail(uiRet, "DelCkpInfo");
-    CMF_InsertDebugInfo(CFG_DBG_TYPE_CKP_MNG, pstLocal, CFG_CKP_MNG_DELETE, reinterpret_cast<uintptr_t>(update.get()));
-    // They are deleted, whether the standby can be told or not.
-    *pbAnswered = AskStandby(CFG_BAKEVT_DELETE_CKP, std::move(update), stContext, pstLocal) == CFG_OK;
-    return CFG_OK;
-}
-
-// ---- The checkpoint of a clear -------------------------------------------------------------------------
 
 struct Clear {
     CFG_WAIT_MSG_BUF *pstContext;
@@ -92,32 +55,12 @@ bool RecordAndBackUp(const Clear &stClear, uint32_t uiTransNo, const CFG_CKP_SAV
 
 } // namespace
 
-uint32_t CFG_MsgDelCkpProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
-{
-    if (!pstRsp || !pstLocal)
-        return CFG_ERR_PARA_NULLPTR;
-    // Nobody waits for the deletion of a base that a commit has replaced.
-    if (CMF_GetTransType(pstRsp) != CFG_MSGTRANS_TYPE_TER_RSP || MsgTransNo(pstRsp) == CFG_TRANS_NONE)
-        return CFG_OK;
-    CFG_WAIT_MSG_BUF *pstContext = RequestOf(pstRsp, pstLocal);
-    if (!pstContext)
-        return Fail(CFG_ERR_PARA_NULLPTR, "GetMsgContext");
-    uint32_t uiResult = CFG_GetCfgiMsgRst(pstRsp);
-    bool bAnswered = false;
-    if (uiResult == CFG_OK)
-        uiResult = Forget(*pstContext, &bAnswered, pstLocal);
-    if (bAnswered)
-        return CFG_OK;
-    pstContext = RequestOf(pstRsp, pstLocal); // a failed event may have ended it
-    return pstContext ? AnswerQueuedAction(pstContext, uiResult, pstLocal) : uiResult;
-}
-
 uint32_t CFG_SaveClearCfgCkpTerRspOnCheck(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
     CFG_CKP_SAVE_RESULT stSaved{};
     if (!ReadSavedCheckpoint(pstRsp, stSaved))
         return Fail(CFG_ERR_PARA_INVALID, "pstBlockHeader");
-    Clear stClear{.pstContext = RequestOf(pstRsp, pstLocal)};
+    Clear stClear{.pstContext = CFG_GetAppMsgContext(CfgiHead(pstRsp)->usSessionId, MsgTransNo(pstRsp), pstLocal)};
     if (!stClear.pstContext)
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetMsgContext");
     const uint32_t uiVrID = stClear.pstContext->uiVrId;
