@@ -17,7 +17,7 @@ namespace
 
 constexpr uint32_t EVENT_CHANGED_LINE = 0x0815111A;
 
-CFG_CHANGE_RECORD_CB &RecordOf(CFG_LOCAL_DATA *pstLocal)
+CFG_CHANGE_RECORD_CB &ChangeRecordOf(CFG_LOCAL_DATA *pstLocal)
 {
     return pstLocal->stFile.stChangeRecord;
 }
@@ -43,7 +43,7 @@ CFG_REC_TIME Now()
 
 uint32_t CFG_GetCfgChangeRecDelayTime(CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_CHANGE_RECORD_CB &stRecord = RecordOf(pstLocal);
+    CFG_CHANGE_RECORD_CB &stRecord = ChangeRecordOf(pstLocal);
     stRecord.usSessionId = CFG_SESSION_NONE;
     stRecord.uiTransNo = CFG_TRANS_NONE;
     stRecord.ctrlStatus = CFG_CHANGE_INIT;
@@ -57,7 +57,7 @@ uint32_t CFG_GetCfgChangeRecDelayTime(CFG_LOCAL_DATA *pstLocal)
 
 void CFG_RecChg_StartSaveTimer(CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_CHANGE_RECORD_CB &stRecord = RecordOf(pstLocal);
+    CFG_CHANGE_RECORD_CB &stRecord = ChangeRecordOf(pstLocal);
     if (!stRecord.uiEnabled || !(pstLocal->ucIsFirstBuildRun & 1))
         return;
     stRecord.stTimer.stPara.uiEvt = CFG_TIMER_RECCHG_SAVE;
@@ -87,7 +87,7 @@ void CFG_RecChg_StartSaveTimer(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_RecChg_SaveTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_CHANGE_RECORD_CB &stRecord = RecordOf(pstLocal);
+    CFG_CHANGE_RECORD_CB &stRecord = ChangeRecordOf(pstLocal);
     CFG_StopTimer(&stRecord.stTimer, pstLocal);
     if (!stRecord.cpuoverload && stRecord.ctrlStatus != CFG_CHANGE_SAVING &&
         stRecord.ctrlStatus != CFG_CHANGE_COMPARING) {
@@ -107,14 +107,14 @@ uint32_t CFG_RecChg_SaveTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
 
 void CFG_SetCfgChangeRecordCpuOverloadFlag(uint32_t uiFlag, CFG_LOCAL_DATA *pstLocal)
 {
-    RecordOf(pstLocal).cpuoverload = uiFlag;
+    ChangeRecordOf(pstLocal).cpuoverload = uiFlag;
 }
 
 // ---- The configuration as it is now
 
 uint32_t CFG_RecChg_BeginProcSaveDiffFile(CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_CHANGE_RECORD_CB &stRecord = RecordOf(pstLocal);
+    CFG_CHANGE_RECORD_CB &stRecord = ChangeRecordOf(pstLocal);
     if (!stRecord.uiEnabled)
         return CFG_OK;
     if (stRecord.usSessionId == CFG_SESSION_NONE) {

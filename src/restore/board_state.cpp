@@ -27,18 +27,16 @@ constexpr uint32_t QUEUE_MS = 3600000;
 
 uint32_t StartTicking(CFG_DB_STATE_REC *pstState, CFG_LOCAL_DATA *pstLocal)
 {
-    pstState->stTimer.stPara.uiEvt = CFG_TIMER_DELETE_CONFIG_CANCEL;
-    pstState->stTimer.stPara.ullOwner = pstState->uiBoardId;
-    const uint32_t uiRet = CFG_RelTimerStart(&pstState->stTimer.hTimer, pstLocal->CompHandle, CFG_DB_STATE_TICK_MS,
-                                             &pstState->stTimer.stPara, 0, 0, CFG_TIMER_LOOP, pstLocal);
-    return uiRet ? Fail(uiRet, "RelTimerStart") : CFG_OK;
+    return Report(StartTimer(pstState->stTimer, CFG_TIMER_DELETE_CONFIG_CANCEL, pstState->uiBoardId,
+                             CFG_DB_STATE_TICK_MS, CFG_TIMER_LOOP, pstLocal),
+                  "RelTimerStart");
 }
 
 void Remove(CFG_DB_STATE_REC *pstState, const char *szWho, CFG_LOCAL_DATA *pstLocal)
 {
     PLT_ListRemove(&pstLocal->stDbStateList, &pstState->stNode);
     CFG_DEBUG("%s will stop a timer", szWho);
-    CFG_RelTimerStop(&pstState->stTimer.hTimer, &pstState->stTimer.stPara, pstLocal);
+    StopTimer(pstState->stTimer, pstLocal);
     Note("CancelDelSta", pstState->uiBoardId);
     FreeBlock(pstState);
 }

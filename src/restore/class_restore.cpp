@@ -33,7 +33,6 @@ namespace
 {
 
 constexpr uint16_t BLOCK_RESULT = 12;
-constexpr uint32_t ALL_FIELDS = 255;
 constexpr char CKP_FOLDERS[] = "data/lr/checkpoint/";
 
 uint32_t RestoreNameLock(void *pvRec, CFG_LOCAL_DATA *pstLocal)
@@ -59,7 +58,7 @@ class Select
 public:
     Select(uint32_t uiDbId, uint16_t usTblId)
     {
-        const CMF_DB_FIELDS stFields{ALL_FIELDS, {}};
+        const CMF_DB_FIELDS stFields{PLT_DB_ALL_FIELDS, {}};
         uiResult = CMF_DBBeginSelect(uiDbId, usTblId, nullptr, &stFields, &uiSelect);
     }
     ~Select()
@@ -262,7 +261,7 @@ uint32_t CFG_GetRecordFromAppDB(uint32_t uiClassId, const CMF_DB_CONDS *pstConds
     uint32_t uiDbId = CFG_DB_NONE;
     if (uint32_t uiRet = AppDatabase(uiDbId))
         return uiRet;
-    const CMF_DB_FIELDS stFields{ALL_FIELDS, {}};
+    const CMF_DB_FIELDS stFields{PLT_DB_ALL_FIELDS, {}};
     CMF_DB_RECBUF stBuf{static_cast<uint16_t>(uiLen), static_cast<uint16_t>(uiNum), uiLen * uiNum, uiLen,
                         static_cast<uint8_t *>(pvRec)};
     return CMF_DBSelectAllRec(uiDbId, CMF_GetTabIdByClassId(uiClassId), pstConds, &stFields, &stBuf);

@@ -76,14 +76,6 @@ void RaiseAlarm(CFG_LOCAL_DATA *pstLocal)
     CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
 }
 
-uint32_t StartTimer(CFG_TIMER &stTimer, uint32_t uiEvt, uint32_t uiMs, uint32_t uiMode, CFG_LOCAL_DATA *pstLocal)
-{
-    stTimer.stPara.uiEvt = uiEvt;
-    const uint32_t uiRet =
-        CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, uiMs, &stTimer.stPara, 0, 0, uiMode, pstLocal);
-    return uiRet ? Fail(uiRet, "RelTimerStart") : CFG_OK;
-}
-
 // ---- Tables that are no business of the management network
 
 // The base database under a name of its own, as long as it is needed.
@@ -276,14 +268,14 @@ uint32_t CFG_StartDcnProtectTimer(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_StopDcnProtectTimer(CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_TIMER &stTimer = pstLocal->stRestore.stDcnProtectTimer;
-    return CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
+    return StopTimer(pstLocal->stRestore.stDcnProtectTimer, pstLocal);
 }
 
 uint32_t CFG_RestartDcnProtectTimer(uint32_t uiSeconds, CFG_LOCAL_DATA *pstLocal)
 {
-    return StartTimer(pstLocal->stRestore.stDcnProtectTimer, CFG_TIMER_DCN_PROTECT, uiSeconds * CFG_SECOND_MS,
-                      CFG_TIMER_ONCE, pstLocal);
+    return Report(StartTimer(pstLocal->stRestore.stDcnProtectTimer, CFG_TIMER_DCN_PROTECT, 0, uiSeconds * CFG_SECOND_MS,
+                             CFG_TIMER_ONCE, pstLocal),
+                  "RelTimerStart");
 }
 
 uint32_t CFG_RestartDcnProtect(CFG_LOCAL_DATA *pstLocal)
@@ -311,8 +303,9 @@ uint32_t CFG_RestartDcnProtect(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_StartDcnProtectEventTimer(CFG_LOCAL_DATA *pstLocal)
 {
-    return StartTimer(pstLocal->stRestore.stDcnEventTimer, CFG_TIMER_DCN_PROTECT_EVENT, REMIND_MS, CFG_TIMER_LOOP,
-                      pstLocal);
+    return Report(StartTimer(pstLocal->stRestore.stDcnEventTimer, CFG_TIMER_DCN_PROTECT_EVENT, 0, REMIND_MS,
+                             CFG_TIMER_LOOP, pstLocal),
+                  "RelTimerStart");
 }
 
 uint32_t CFG_DcnProtectTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)

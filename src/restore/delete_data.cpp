@@ -109,18 +109,14 @@ uint64_t OwnerOf(uint16_t usSessionId, uint32_t uiTransNo)
 
 uint32_t StartSigns(const CFG_WAIT_MSG_BUF &stContext, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_TIMER &stTimer = pstLocal->stRestore.stDeleteDataTimer;
-    stTimer.stPara.uiEvt = CFG_TIMER_DELETE_CONFIG;
-    stTimer.stPara.ullOwner = OwnerOf(stContext.usSessionId, stContext.uiTransNo);
-    return CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, SIGN_MS, &stTimer.stPara, 0, 0, CFG_TIMER_LOOP,
-                             pstLocal);
+    return StartTimer(pstLocal->stRestore.stDeleteDataTimer, CFG_TIMER_DELETE_CONFIG,
+                      OwnerOf(stContext.usSessionId, stContext.uiTransNo), SIGN_MS, CFG_TIMER_LOOP, pstLocal);
 }
 
 void StopSigns(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("CFG_DeleteConfigDataEndProc will stop a timer");
-    CFG_TIMER &stTimer = pstLocal->stRestore.stDeleteDataTimer;
-    CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
+    StopTimer(pstLocal->stRestore.stDeleteDataTimer, pstLocal);
 }
 
 // ---- The new startup file

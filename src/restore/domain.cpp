@@ -3,6 +3,7 @@
 #include "checkpoint/rollback/rollback_query.h"
 #include "file/operation/operation_row.h"
 #include "file/save/automatic_save.h"
+#include "file/save/background_save.h"
 #include "file/server/backup_server.h"
 #include "file/server/periodic_backup.h"
 #include "frame/failure.h"
@@ -11,6 +12,7 @@
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
 #include "session/lock/lock.h"
+#include "session/lock/startup_lock.h"
 #include "session/lock/user_lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
@@ -20,12 +22,10 @@
 namespace
 {
 
-constexpr uint32_t TRANS_NONE = 0xFFFF; // in the blocks of files
 constexpr uint32_t NO_EVENT = 0xFFFFFFFF;
 constexpr uint32_t NOT_RESET = 1;
 constexpr uint16_t MAX_STARTUP_FILES = 4096;
 constexpr uint16_t MAX_CHECKPOINTS = 50;
-constexpr uint32_t STARTUP_FILE_FREE = 10; // operation of its lock
 constexpr uint16_t LAST_RESERVED_SESSION = 32;
 
 // A domain's queues, in the order in which they are allocated. A virtual system with its own
@@ -72,12 +72,12 @@ void FillFileOperations(CFG_VR_CTRL_CB &stVrCb)
     stQvcm.uiLrID = stVrCb.uiLrID;
     stQvcm.uiVrID = stVrCb.uiVrID;
     stQvcm.ucOption1 = 1;
-    stQvcm.ucAgeTime = 5;
-    stQvcm.ucMaxResult = 5;
-    stQvcm.uiSubTransId = TRANS_NONE;
+    stQvcm.ucAgeTime = CFG_QVCM_DEFAULT_AGE;
+    stQvcm.ucMaxResult = CFG_QVCM_DEFAULT_RESULTS;
+    stQvcm.uiSubTransId = CFG_QVCM_TRANS_NONE;
     stQvcm.uiNextResult = 1;
     stQvcm.usAppSessionId = CFG_SESSION_NONE;
-    stQvcm.uiAppTransId = TRANS_NONE;
+    stQvcm.uiAppTransId = CFG_QVCM_TRANS_NONE;
     PLT_ListInit(&stQvcm.stResultList);
 }
 
@@ -87,14 +87,11 @@ void FillAutomaticSave(CFG_VR_CTRL_CB &stVrCb)
     stSave.uiLrID = stVrCb.uiLrID;
     stSave.uiVrID = stVrCb.uiVrID;
     CFG_AutoSaveDefault(&stSave);
-    stSave.TransId = TRANS_NONE;
+    stSave.TransId = CFG_AUTOSAVE_TRANS_NONE;
     stSave.bFinished = 1;
     stSave.stLocalBackup.FileNum = 5;
     stSave.stLocalBackup.pstAutoSave = &stSave;
     PLT_ListInit(&stSave.stLocalBackup.stFileList);
-    for (auto *pastServer : {&stSave.astServer, &stVrCb.stCycleBackup.astServer})
-        for (CFG_BACKUP_SERVER_REC &stServer : *pastServer)
-            stServer.uiVsId = CFG_BACKUP_SERVER_UNUSED;
 }
 
 void FillLocks(CFG_VR_CTRL_CB &stVrCb)
@@ -104,7 +101,7 @@ void FillLocks(CFG_VR_CTRL_CB &stVrCb)
     stVrCb.stCfgLock.stActionUserLockInfo.lockSsnID = CFG_SESSION_NONE;
     PLT_ListInit(&stVrCb.stCfgLock.stLockList);
     stVrCb.stStartupLock.usLockStartSsnID = stVrCb.stStartupLock.usOperSsnID = CFG_SESSION_NONE;
-    stVrCb.stStartupLock.uiOperation = STARTUP_FILE_FREE;
+    stVrCb.stStartupLock.uiOperation = CFG_STARTUP_OPER_NONE;
 }
 
 void Fill(CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
@@ -158,6 +155,7 @@ uint32_t CFG_RestoreVRCB(CFG_LOCAL_DATA *pstLocal, uint32_t uiLrID, uint32_t uiV
         return uiRet;
     }
     PLT_ListAddTail(&pstLocal->stVrList, &pstVrCb.release()->stNode);
+    CFG_BackupServerInit(uiVrID, pstLocal);
     return CFG_OK;
 }
 

@@ -2,12 +2,12 @@
 
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
+#include "restore/database/database_load.h"
 
 namespace
 {
 
 constexpr char SHIPPED_FOLDER[] = "../reslink/mim";
-constexpr char FILE_NAME[] = "com_cb_cfg.dat";
 
 } // namespace
 
@@ -51,30 +51,13 @@ uint32_t CFG_RestoreCfgPolicyBeforeSystemStart(CFG_LOCAL_DATA *pstLocal, uint32_
 
 uint32_t CFG_MakeDamViewDBFullPath(char *szPath, uint32_t uiSize, CFG_LOCAL_DATA *)
 {
-    char szFolder[CFG_PATH_LEN];
-    if (QEB_GetSysWorkPath(szFolder, sizeof(szFolder)))
-        return Fail(CFG_ERR_VFS_OP_FAILED, "GetSysWorkPath");
-    snprintf_truncated_s(szPath, uiSize, "%sdata/%s", szFolder, FILE_NAME);
-    if (KEL_VFS_IsFileExist(szPath)) {
-        Note("damViewPath");
-        return CFG_OK;
-    }
-    if (QEB_GetProcessCurrentPath(szFolder, sizeof(szFolder)))
-        return Fail(CFG_ERR_VFS_OP_FAILED, "GetCurrentPath");
-    snprintf_truncated_s(szPath, uiSize, "%s/%s/%s", szFolder, SHIPPED_FOLDER, FILE_NAME);
-    return CFG_OK;
+    return ChooseFile("data/com_cb_cfg.dat", "../reslink/mim/com_cb_cfg.dat", szPath, uiSize, "damViewPath");
 }
 
 uint32_t CFG_RestoreAndOpenDamViewDB(const char *szPath, const char *szName, const char *szDir, uint32_t *puiDbId,
                                      CFG_LOCAL_DATA *)
 {
-    if (uint32_t uiRet = CMF_DBRestoreFile(szPath, szName, szDir, 1, nullptr, 0))
-        return Fail(uiRet, "DBRestoreFile");
-    if (uint32_t uiRet = CMF_DBOpenDB(szDir, szName, puiDbId)) {
-        CMF_DBDropDB(szName, 1);
-        return Fail(uiRet, "OpenDB");
-    }
-    return CFG_OK;
+    return RestoreAndOpen(szPath, szName, szDir, puiDbId);
 }
 
 uint32_t CFG_GetExConfigPolicy(CFG_CONFIG_POLICY_REC *pstRec, uint32_t uiDbId, CFG_LOCAL_DATA *)
@@ -120,8 +103,7 @@ uint32_t CFG_RestoreConfigPolicyBeforeSystemStart_baseconfig(CFG_LOCAL_DATA *pst
         Fail(uiRet, "initConfigPly");
     ShareConfigPolicy(pstLocal);
     CFG_RestoreCfgPolicyBeforeSystemStart_baseconfig(pstLocal);
-    CMF_TPC_CloseDB(uiDbId);
-    CMF_TPC_DropDB(szName, 1);
+    CloseAndDrop(uiDbId, szName);
     CFG_DEBUG("Finish to restore the baserdb from file <%s> for restoreing configuration policy... \r\n", szPath);
     return uiRet;
 }

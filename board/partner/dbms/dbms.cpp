@@ -2,7 +2,6 @@
 // does it: it compares them with the running configuration, merges them, or drops them. It also
 // writes the files that a save, a commit or a checkpoint names, and works out differences.
 #include <algorithm>
-#include <list>
 #include <map>
 #include <unordered_map>
 #include <utility>
@@ -12,6 +11,7 @@
 #include "board/partner/dbms/dbms_check.h"
 #include "board/partner/dbms/dbms_checkpoint.h"
 #include "board/partner/dbms/dbms_preview.h"
+#include "board/partner/dbms/dbms_save.h"
 #include "board/partner/partners.h"
 #include "checkpoint/difference/difference_request.h"
 #include "commit/edit/template_edit.h"
@@ -70,26 +70,6 @@ uint32_t PlayAgain(CFG_SESSION_CB &session)
 }
 
 // ---- Files --------------------------------------------------------------------------------------
-
-uint32_t WriteDatabase(const std::string &path)
-{
-    Configuration running = Running();
-    if (uint32_t result = MIM_LIB_IdxSaveToDB(PLT_DB_NONE, running.db, nullptr))
-        return result;
-    uint32_t result = CMF_TPC_BkpPhy(running.db, path.c_str());
-    DEP_HMAC_RES check{};
-    if (!result)
-        DEP_RefreshHmac2ConfigDatFile(path.c_str(), &check);
-    DEP_ClearHmacRecalRes(&check);
-    return result;
-}
-
-uint32_t WriteStartupText(uint32_t vs, const std::string &path, uint16_t session)
-{
-    const CFG_SESSION_CB *saver = DEP_GetSessionCB(session);
-    std::string user(saver ? saver->aucCurUserName : "", saver ? strnlen(saver->aucCurUserName, 254) : 0);
-    return WriteTextFile(Running(vs), path, user.c_str());
-}
 
 // A configuration that a message names, opened for one comparison.
 class Compared
@@ -160,7 +140,7 @@ private:
         const auto ended = Number<uint16_t>(FindBlock(message, CFG_BLOCK_DELETE_SESSION),
                                             offsetof(CFG_SESSION_CREATE_BLOCK, usSessionId));
         previews.Forget(CMF_GetSessionID(&message));
-        EndSaves(ended);
+        saves.Forget(ended);
     }
     Previews previews;
 
@@ -226,69 +206,16 @@ private:
         answer.Send();
     }
 
-    // One save at a time: between its text and its database the component notes the text's checksum
-    // in the running database, which has room for one.
     void Save(const DMS_MSG &message)
     {
         if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_MID_REQ)
-            return SaveDatabases(message);
+            return saves.GoOn(message);
         for (const CFG_SAVE_BLOCK &file : FilesOf(message))
             if (file.usFileKind == CHECKPOINT_FILE)
                 return SaveCheckpoint(message, DetachedOrFirst(file.uiVrId), file.szPath);
             else if (file.usFileKind == CFG_SAVE_KIND_DCN)
                 return SaveRemainder(message, DetachedOrFirst(file.uiVrId), file.szPath);
-        Message copy = Copy(message);
-        if (!copy)
-            return void(Answer(message, CFG_ERR_MALLOC_FAILED).Send());
-        saves.push_back(std::move(copy));
-        if (saves.size() == 1)
-            BeginSave();
-    }
-
-    static std::vector<CFG_SAVE_BLOCK> FilesOf(const DMS_MSG &request)
-    {
-        std::vector<CFG_SAVE_BLOCK> files;
-        message::View view(&request);
-        for (message::Walk walk(view); walk; ++walk)
-            if (walk.Head().type == CFG_BLOCK_SAVE && walk.Head().length + 4u >= sizeof(CFG_SAVE_BLOCK)) {
-                CFG_SAVE_BLOCK &file = files.emplace_back(message::Load<CFG_SAVE_BLOCK>(view.Byte(walk.Place())));
-                file.szPath[sizeof file.szPath - 1] = '\0';
-            }
-        return files;
-    }
-
-    // The text of a .dat archive has a name of its own, so these two are bare databases.
-    static bool IsDatabase(const CFG_SAVE_BLOCK &file)
-    {
-        return file.usFileKind == CFG_SAVE_KIND_CONFIG &&
-               (file.ucIsRelDb || CFG_IsDatFile(file.szPath, nullptr) || CFG_IsDbFile(file.szPath, nullptr));
-    }
-
-    void BeginSave()
-    {
-        DEP_SetDoingSaveOpFlag(0, 0, !saves.empty());
-        if (saves.empty())
-            return;
-        const DMS_MSG &request = *saves.front();
-        const std::vector<CFG_SAVE_BLOCK> files = FilesOf(request);
-        uint32_t result = CFG_OK;
-        for (const CFG_SAVE_BLOCK &file : files) {
-            if (result || IsDatabase(file))
-                continue;
-            result = file.uiVsysId ? WriteSectionFile(Running(), file.uiVsysId, file.szPath)
-                     : file.usFileKind == CFG_SAVE_KIND_CONFIG
-                         ? WriteStartupText(DetachedOrFirst(file.uiVrId), file.szPath, CMF_GetSessionID(&request))
-                         : WriteEmptyFile(file.szPath); // what the device itself keeps: nothing on this board
-        }
-        if (result || std::ranges::none_of(files, IsDatabase))
-            return FinishSave(request, result);
-        StillWorking(request);
-    }
-
-    static uint32_t WriteEmptyFile(const std::string &path)
-    {
-        int32_t file = CMF_KEL_VFS_Create(path.c_str(), 16);
-        return file < 0 ? CFG_ERR_VFS_OP_FAILED : KEL_VFS_Close(file);
+        saves.Add(message);
     }
 
     void SaveCheckpoint(const DMS_MSG &message, uint32_t vs, const std::string &name)
@@ -300,35 +227,6 @@ private:
     void SaveRemainder(const DMS_MSG &message, uint32_t vs, const std::string &path)
     {
         Answer(message, WriteRemainder(vs, path)).Set(sizeof(CFG_CFGI_MSG_HDR), CFG_SAVE_KIND_DCN).Send();
-    }
-
-    void SaveDatabases(const DMS_MSG &message)
-    {
-        if (saves.empty() || TransNo(*saves.front()) != TransNo(message) ||
-            CMF_GetSessionID(saves.front().get()) != CMF_GetSessionID(&message))
-            return void(Answer(message, CFG_ERR_SAVE_FAILED).Send());
-        uint32_t result = CFG_OK;
-        for (const CFG_SAVE_BLOCK &file : FilesOf(*saves.front()))
-            if (!result && IsDatabase(file))
-                result = WriteDatabase(file.szPath);
-        FinishSave(message, result);
-    }
-
-    void FinishSave(const DMS_MSG &message, uint32_t result)
-    {
-        Answer(message, result).Send();
-        saves.pop_front();
-        BeginSave();
-    }
-
-    // Nobody will ask for the databases of a session that has ended.
-    void EndSaves(uint16_t ended)
-    {
-        auto isOfSession = [&](const Message &save) { return CMF_GetSessionID(save.get()) == ended; };
-        const bool wasRunning = !saves.empty() && isOfSession(saves.front());
-        std::erase_if(saves, isOfSession);
-        if (wasRunning)
-            BeginSave();
     }
 
     void DeleteFiles(const DMS_MSG &message)
@@ -442,7 +340,7 @@ private:
     }
 
     CheckpointWriter checkpoints;
-    std::list<Message> saves; // the first one waits to be asked for its databases
+    Saves saves{Id()};
     std::map<std::pair<uint16_t, uint32_t>, std::string> differences;
 };
 

@@ -22,11 +22,6 @@ namespace
 constexpr uint32_t INFO_PROGRESS[] = {4297, 4298}; // how far the command line has come, with three values
 constexpr uint32_t INFO_DONE = 18;
 
-void StopTimer(CFG_TIMER &stTimer, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
-}
-
 // A clear that ended early leaves its transaction behind; the handle may serve another one by now.
 bool IsOf(const CFG_CLEAR_PART_CB &stHandle, const CFG_APP_TRANS_CTX &stTrans)
 {

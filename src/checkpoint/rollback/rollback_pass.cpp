@@ -56,11 +56,6 @@ uint16_t StateOf(const CFG_ROLLBACK_HANDLE &stHandle)
     return pstSession ? pstSession->usState : static_cast<uint16_t>(CFG_SESSION_STATE_FAILOVER);
 }
 
-void StopTimer(CFG_TIMER &stTimer, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
-}
-
 // A file of the management directory that grows. On a full disk old application data make room once.
 class GrowingFile
 {

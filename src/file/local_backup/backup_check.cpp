@@ -47,17 +47,14 @@ uint32_t CFG_StartDBBackupCheckTimer(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiPolicy = 0;
     if (CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_CHECK_BACKUP, pstLocal) || !uiPolicy || !IsActiveBoard(pstLocal))
         return CFG_OK;
-    CFG_TIMER &stTimer = StateOf(pstLocal).stTimer;
-    stTimer.stPara.uiEvt = CFG_TIMER_DB_BACKUP_CHECK;
-    stTimer.stPara.ullOwner = TimerOwnerOf(pstLocal);
-    return CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, CHECK_MS, &stTimer.stPara, 0, 0, CFG_TIMER_LOOP,
-                             pstLocal);
+    return StartTimer(StateOf(pstLocal).stTimer, CFG_TIMER_DB_BACKUP_CHECK, TimerOwnerOf(pstLocal), CHECK_MS,
+                      CFG_TIMER_LOOP, pstLocal);
 }
 
 uint32_t CFG_StopDBBackupCheckTimer(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_TIMER &stTimer = StateOf(pstLocal).stTimer;
-    CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
+    StopTimer(stTimer, pstLocal);
     stTimer.stPara.ullOwner = 0;
     stTimer.stPara.uiEvt = CFG_TIMER_END;
     stTimer.hTimer = 0;

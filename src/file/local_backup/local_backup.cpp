@@ -19,7 +19,6 @@ namespace
 constexpr uint32_t CLASS_TABLE = 0x18150F88;                         // of the running database
 constexpr CMF_DB_FIELDS FIELDS{10, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}}; // what CFG_AUTOBAK_LOCAL_REC holds
 constexpr uint32_t TICK_SECONDS = 60;
-constexpr uint32_t DEFAULT_CPU_LIMIT = 50; // nobody has set one for automatic saves
 constexpr uint32_t LOG_BACKUP_FAILED = 0x081510D6;
 constexpr uint32_t TIME_TEXT = sizeof(CFG_AUTOBAK_LOCAL_CB::szTime);
 
@@ -35,20 +34,6 @@ const char *ReasonText(uint32_t uiReason)
         if (stReason.uiValue == uiReason)
             return stReason.szText;
     return "save configuration unsuccess";
-}
-
-CFG_AUTOBAK_LOCAL_CB *SystemBackup(CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
-    return pstAutoSave ? &pstAutoSave->stLocalBackup : nullptr;
-}
-
-QEB_SYSTIME LocalTime()
-{
-    QEB_SYSTIME stNow{};
-    if (uint32_t uiRet = QEB_Local_SystimeGet(&stNow))
-        Fail(uiRet, "SystimeGet");
-    return stNow;
 }
 
 // Days between two backups; the first one comes within a day.
@@ -68,7 +53,7 @@ void Refuse(CFG_AUTOSAVE_CB *pstAutoSave, CFG_AUTOSAVE_END enEnd, const char *sz
 bool IsCpuFree(const CFG_AUTOBAK_LOCAL_CB &stBackup, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiGeneral = stBackup.pstAutoSave->uiCpulimit;
-    const uint32_t uiLimit = uiGeneral == DEFAULT_CPU_LIMIT ? stBackup.CpuThreshold : uiGeneral;
+    const uint32_t uiLimit = uiGeneral == CFG_AUTOSAVE_DEFAULT_CPU_LIMIT ? stBackup.CpuThreshold : uiGeneral;
     const uint32_t uiRate = QEB_ChangeToSmoothCpu(QEB_CpupUseRateGet());
     CFG_DEBUG("[AutoBackupLocal]Cpu use rate[%u, %u]\r\n", uiLimit, uiRate);
     if (uiRate <= uiLimit)
@@ -254,7 +239,7 @@ uint32_t CFG_AutoBakLoc_CalcNextTime(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCAL_
     constexpr uint32_t NO_STEP = 0; // days are added here: a long period has too many milliseconds
     if (uint32_t uiRet = CFG_CalcNextTime(aucTime, &stNext, NO_STEP, pstLocal))
         return Fail(uiRet, "CalcNextTime");
-    const QEB_SYSTIME stNow = LocalTime();
+    const QEB_SYSTIME stNow = LocalTimeNow();
     if (KEL_SystimeCompareSafe(&stNext, &stNow) != CFG_TIME_LATER)
         CFG_NextTimeAddSomeSeconds(&stNext, PeriodDays(*pstBackup) * CFG_DAY_SECONDS);
     CFG_DEBUG("CFG_AutoBakLoc_CalcNextTime nextTime is %d-%d.%d:%d", stNext.ucMonth, stNext.ucDay, stNext.ucHour,
@@ -266,7 +251,7 @@ uint32_t CFG_AutoBakLoc_UpdateNextTime(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCA
 {
     if (!pstBackup)
         return Fail(CFG_ERR_PARA_NULLPTR, "UpdateNextTime");
-    const QEB_SYSTIME stNow = LocalTime();
+    const QEB_SYSTIME stNow = LocalTimeNow();
     QEB_SYSTIME &stNext = pstBackup->stNextTime;
     CFG_DEBUG("CFG_AutoBakLoc_UpdateNextTime TimeNow is %d-%d.%d:%d", stNow.ucMonth, stNow.ucDay, stNow.ucHour,
               stNow.ucMinute);
@@ -290,7 +275,7 @@ uint32_t CFG_AutoBakLoc_StartBackupTimer(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LO
 {
     if (!pstBackup || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "StartBackupTimer");
-    const QEB_SYSTIME stNow = LocalTime(), &stNext = pstBackup->stNextTime;
+    const QEB_SYSTIME stNow = LocalTimeNow(), &stNext = pstBackup->stNextTime;
     CFG_DEBUG("CFG_AutoBakLoc_StartBackupTimer TimeNow is %d-%d.%d:%d:%d", stNow.ucMonth, stNow.ucDay, stNow.ucHour,
               stNow.ucMinute, stNow.ucSecond);
     CFG_DEBUG("CFG_AutoBakLoc_StartBackupTimer NextTime is %d-%d.%d:%d:%d", stNext.ucMonth, stNext.ucDay, stNext.ucHour,
@@ -330,7 +315,7 @@ uint32_t CFG_AutoBakLoc_GetFileTime(char *szTime, CFG_AUTOBAK_LOCAL_CB *pstBacku
 {
     if (!szTime || !pstBackup)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetFileTime");
-    const QEB_SYSTIME stNow = LocalTime();
+    const QEB_SYSTIME stNow = LocalTimeNow();
     snprintf(szTime, TIME_TEXT, "%02u-%02u-%02u.%02u-%02u", stNow.usYear, stNow.ucMonth, stNow.ucDay, pstBackup->ucHour,
              pstBackup->ucMinute);
     return CFG_OK;

@@ -28,13 +28,6 @@ ListOf<CFG_AUTOBAK_FILE_NODE> FilesOf(const CFG_AUTOBAK_LOCAL_CB &stBackup)
     return ListOf<CFG_AUTOBAK_FILE_NODE>(stBackup.stFileList);
 }
 
-// The block whose files are listed: that of the logical system itself.
-CFG_AUTOBAK_LOCAL_CB *SystemBackup(CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_AUTOSAVE_CB *pstAutoSave = pstLocal ? CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal) : nullptr;
-    return pstAutoSave ? &pstAutoSave->stLocalBackup : nullptr;
-}
-
 // ---- Paths
 
 uint32_t GivePath(const std::string &path, char *szPath)
@@ -189,6 +182,12 @@ uint32_t TakeRecords(CFG_AUTOBAK_LOCAL_CB &stBackup, const std::vector<CFG_AUTOB
 }
 
 } // namespace
+
+CFG_AUTOBAK_LOCAL_CB *SystemBackup(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_AUTOSAVE_CB *pstAutoSave = pstLocal ? CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal) : nullptr;
+    return pstAutoSave ? &pstAutoSave->stLocalBackup : nullptr;
+}
 
 // ---- Paths -----------------------------------------------------------------------------------------
 

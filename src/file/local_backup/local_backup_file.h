@@ -76,3 +76,6 @@ uint32_t CFG_AutoBakLoc_GetFileFileInfo(uint32_t uiVrID, const char *szTime, CFG
                                         uint32_t *puiNum, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The block whose files are listed: that of the logical system itself.
+CFG_AUTOBAK_LOCAL_CB *SystemBackup(CFG_LOCAL_DATA *pstLocal);

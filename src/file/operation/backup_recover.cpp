@@ -25,9 +25,8 @@ constexpr uint32_t WAIT_MS = 3600000;
 constexpr uint16_t SUB_TRANS_QVCM_ROW = 13;
 constexpr uint32_t ROW_FIELDS = 21;
 constexpr uint32_t BACKUP = 1, RECOVER = 2;
-constexpr uint32_t ADDR_IPV4 = 1, ADDR_IPV6 = 2, DATATYPE_ADDRESS = 38;
-constexpr uint32_t GO_ON_AFTER_ERRORS = 2, DESTROYED_BY_COMPONENT = 1;
-constexpr uint32_t PORT_MOST = 65535, IP_BROADCAST = 0xFFFFFFFF;
+constexpr uint32_t DATATYPE_ADDRESS = 38;
+constexpr uint32_t GO_ON_AFTER_ERRORS = 2;
 constexpr size_t STATION_NAME_MOST = 112; // with the station's folder it still is a file name
 constexpr uint32_t INFO_VS_WITHOUT_CONFIGURATION = 0x801F2F;
 
@@ -136,14 +135,14 @@ uint32_t CFG_BAKRCOV_ServerIpSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow,
 {
     const CFG_BAKRCOV_ADDR &stAddr = RecOf(pvRec).ServerIp;
     if (stAddr.ucIsIpv6) {
-        pstRow->uiServAddrType = ADDR_IPV6;
+        pstRow->uiServAddrType = CFG_QVCM_ADDR_IPV6;
         return CFG_FormatOut(reinterpret_cast<PLT_LOCAL_HEAD *>(pstLocal)->pvMem, DATATYPE_ADDRESS, &stAddr,
                              sizeof(stAddr), pstRow->szServIpv6, sizeof(pstRow->szServIpv6));
     }
     const uint32_t uiIpv4 = Ipv4Of(stAddr);
-    if (uiIpv4 == 0 || uiIpv4 == IP_BROADCAST)
+    if (uiIpv4 == 0 || uiIpv4 == CFG_QVCM_BROADCAST)
         return CFG_ERR_PARA_INVALID;
-    pstRow->uiServAddrType = ADDR_IPV4;
+    pstRow->uiServAddrType = CFG_QVCM_ADDR_IPV4;
     pstRow->ServIpAddr = uiIpv4;
     return CFG_OK;
 }
@@ -172,7 +171,7 @@ uint32_t CFG_BAKRCOV_VpnInstNameSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstR
 uint32_t CFG_BAKRCOV_PortSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow, const void *pvRec, CFG_LOCAL_DATA *)
 {
     const uint32_t uiPort = RecOf(pvRec).Port;
-    if (uiPort == 0 || uiPort > PORT_MOST)
+    if (uiPort == 0 || uiPort > CFG_QVCM_MAX_PORT)
         return CFG_INFO_BAKRCOV_PORT;
     pstRow->ServPort = uiPort;
     return CFG_OK;
@@ -193,7 +192,7 @@ uint32_t CFG_BAKRCOV_SourceAddressSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *ps
     if (stAddr.ucIsIpv6)
         return CFG_OK;
     const uint32_t uiIpv4 = Ipv4Of(stAddr);
-    if (uiIpv4 == 0 || uiIpv4 == IP_BROADCAST)
+    if (uiIpv4 == 0 || uiIpv4 == CFG_QVCM_BROADCAST)
         return CFG_ERR_PARA_INVALID;
     pstRow->SrcIpAddr = uiIpv4;
     return CFG_OK;
@@ -239,7 +238,7 @@ uint32_t CFG_BAKRCOVOPER_ConstructQVAtom(uint32_t uiLrID, uint32_t uiVrID, CMF_A
     CFG_QVCM_InitCfgOptEntry(pstRow);
     pstRow->RowStatus = CFG_QVCM_ROW_CREATE_AND_GO;
     pstRow->OperOnError = GO_ON_AFTER_ERRORS;
-    pstRow->DestroyType = DESTROYED_BY_COMPONENT;
+    pstRow->DestroyType = CFG_QVCM_DESTROYED_BY_COMPONENT;
     const uint32_t uiRet = CFG_QVCM_QvCfgOptTblFieldSet(uiLrID, uiVrID, pstAtom, pstRow, pstLocal);
     return uiRet ? Fail(uiRet, "pfCfgOptBAKRCOVOPER") : CFG_OK;
 }

@@ -16,8 +16,6 @@ namespace
 {
 
 constexpr size_t NAME_MOST = 64; // of a file that becomes a startup file
-constexpr uint32_t IP_BROADCAST = 0xFFFFFFFF, PORT_MOST = 65535;
-constexpr uint32_t ADDR_IPV6 = 2;
 
 const CFG_QVCM_OPT_ENTRY &RowOf(const void *pvRec)
 {
@@ -32,7 +30,7 @@ bool IsWithoutServer(const void *pvRec)
 
 bool IsAddress(uint32_t uiIpv4)
 {
-    return uiIpv4 != 0 && uiIpv4 != IP_BROADCAST;
+    return uiIpv4 != 0 && uiIpv4 != CFG_QVCM_BROADCAST;
 }
 
 } // namespace
@@ -95,7 +93,7 @@ uint32_t CFG_QVCM_QvCfgOptTblServIpAddrSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTR
     const CFG_QVCM_OPT_ENTRY &stRec = RowOf(pvRec);
     if (IsWithoutServer(pvRec))
         return CFG_OK;
-    if (stRec.uiServAddrType != ADDR_IPV6 && !IsAddress(stRec.ServIpAddr))
+    if (stRec.uiServAddrType != CFG_QVCM_ADDR_IPV6 && !IsAddress(stRec.ServIpAddr))
         return CFG_ERR_PARA_INVALID;
     pstRow->ServIpAddr = stRec.ServIpAddr;
     return CopyField(pstRow->szServIpv6, stRec.szServIpv6, "ServIpv6");
@@ -141,7 +139,7 @@ uint32_t CFG_QVCM_QvCfgOptTblServPortSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY 
     if (IsWithoutServer(pvRec))
         return CFG_OK;
     const uint32_t uiPort = RowOf(pvRec).ServPort;
-    if (uiPort == 0 || uiPort > PORT_MOST)
+    if (uiPort == 0 || uiPort > CFG_QVCM_MAX_PORT)
         return CFG_ERR_PARA_INVALID;
     pstRow->ServPort = uiPort;
     return CFG_OK;

@@ -20,7 +20,7 @@
 namespace
 {
 
-constexpr uint32_t ADDR_IPV6 = 2, DATATYPE_IPV6 = 22;
+constexpr uint32_t DATATYPE_IPV6 = 22;
 
 struct TemporaryFile {
     const char *szName, *szOperation;
@@ -84,7 +84,7 @@ void CFG_QVOPT_InitTransfileRec(CFG_QVCM_TRANSFILE_REC *pstRec, const CFG_QVCM_O
     pstRec->uiSrcIpv4 = pstRow->SrcIpAddr;
     pstRec->uiProtocol = pstRow->Protocol;
     pstRec->uiDirection = uiDirection;
-    pstRec->uiIsIpv6 = pstRow->uiServAddrType == ADDR_IPV6;
+    pstRec->uiIsIpv6 = pstRow->uiServAddrType == CFG_QVCM_ADDR_IPV6;
     if (*pstRow->szServIpv6)
         SetIpv6(*pstRec, pstRow->szServIpv6);
     const bool bFetch = uiDirection == CFG_TRANS_FETCH;

@@ -5,8 +5,8 @@
 #include "file/inner_transaction.h"
 #include "file/operation/operation_result.h"
 #include "file/operation/operation_run.h"
+#include "file/save/save_prohibition.h"
 #include "file/server/backup_server.h"
-#include "file/startup/delete_startup.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
@@ -23,7 +23,6 @@ namespace
 constexpr uint8_t FIELD_INDEX = 1, FIELD_STATUS = 9;
 constexpr uint8_t FIELD_AGE = 2, FIELD_MAX_RESULT = 3; // of the global options
 constexpr uint32_t CANCEL_FIELDS = 5;                  // so many fields a request to cancel has
-constexpr uint32_t DESTROYED_BY_COMPONENT = 1;
 constexpr uint32_t SECONDS = 60;
 constexpr uint32_t INFO_NOT_IN_URL = 0x801FEB;
 
@@ -224,7 +223,6 @@ uint32_t CFG_QVCM_QvCfgOptTblValidate(const CFG_QVCM_OPT_ENTRY *pstRow, CFG_LOCA
 
 uint32_t CFG_QVCM_QvCfgOptTblCheckProtocolField(const CFG_QVCM_OPT_ENTRY *pstRow, CFG_LOCAL_DATA *)
 {
-    constexpr uint32_t ADDR_IPV4 = 1;
     switch (pstRow->Protocol) {
     case CFG_TRANSFER_URL:
         if (!*pstRow->acUrl)
@@ -233,7 +231,7 @@ uint32_t CFG_QVCM_QvCfgOptTblCheckProtocolField(const CFG_QVCM_OPT_ENTRY *pstRow
     case CFG_TRANSFER_ZFTP:
         return CFG_OK;
     case CFG_TRANSFER_TFTP: // knows no users
-        return pstRow->uiServAddrType == ADDR_IPV4 && pstRow->ServIpAddr == 0 ? CFG_ERR_PARA_INVALID : CFG_OK;
+        return pstRow->uiServAddrType == CFG_QVCM_ADDR_IPV4 && pstRow->ServIpAddr == 0 ? CFG_ERR_PARA_INVALID : CFG_OK;
     default:
         return *pstRow->UserName && *pstRow->PassWd ? CFG_OK : CFG_ERR_PARA_INVALID;
     }
@@ -293,7 +291,7 @@ uint32_t CFG_QVCM_QvCfgOptTblNotInSrvOnActive(void *pvQvcm, void *pvArg, void *p
 {
     const Call call(pvQvcm, pvArg, pvLocal);
     CFG_QVCM_CB &stQvcm = call.stQvcm;
-    if (stQvcm.stEntry.DestroyType == DESTROYED_BY_COMPONENT)
+    if (stQvcm.stEntry.DestroyType == CFG_QVCM_DESTROYED_BY_COMPONENT)
         return CFG_ERR_OP_TYPE_INVALID;
     if (CountFields(call.pstAtom) != CANCEL_FIELDS)
         return CFG_ERR_PARA_INVALID;
@@ -314,7 +312,7 @@ uint32_t CFG_QVCM_QvCfgOptTblNotInSrvOnActive(void *pvQvcm, void *pvArg, void *p
 uint32_t CFG_QVCM_QvCfgOptTblDestroyOnActive(void *pvQvcm, void *pvArg, void *pvLocal)
 {
     const Call call(pvQvcm, pvArg, pvLocal);
-    return call.stQvcm.stEntry.DestroyType == DESTROYED_BY_COMPONENT
+    return call.stQvcm.stEntry.DestroyType == CFG_QVCM_DESTROYED_BY_COMPONENT
                ? CFG_ERR_OP_TYPE_INVALID
                : CFG_QVCM_QvCfgOptTblDestroyExec(&call.stQvcm, call.pstLocal);
 }

@@ -37,6 +37,12 @@ inline constexpr uint8_t CFG_QVCM_DEFAULT_RESULTS = 5;
 inline constexpr uint8_t CFG_QVCM_MAX_RESULTS = 50;
 inline constexpr uint32_t CFG_QVCM_TRANS_NONE = 65535;
 
+// Values of a row's fields.
+inline constexpr uint32_t CFG_QVCM_ADDR_IPV4 = 1, CFG_QVCM_ADDR_IPV6 = 2;
+inline constexpr uint32_t CFG_QVCM_DESTROYED_BY_COMPONENT = 1;
+inline constexpr uint32_t CFG_QVCM_MAX_PORT = 65535;
+inline constexpr uint32_t CFG_QVCM_BROADCAST = 0xFFFFFFFF; // no server has this address
+
 extern "C" {
 
 // Functions of the operations' state machines (CFG_FSM_ROW). pvQvcm: the CFG_QVCM_CB; pvArg: the

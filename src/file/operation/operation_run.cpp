@@ -5,7 +5,7 @@
 #include "file/operation/operation_file.h"
 #include "file/operation/operation_result.h"
 #include "file/operation/operation_step.h"
-#include "file/startup/delete_startup.h"
+#include "file/save/save_prohibition.h"
 #include "frame/failure.h"
 #include "frame/queue/app_context.h"
 #include "frame/state/local_data.h"

@@ -6,7 +6,6 @@
 #include "file/local_backup/local_backup.h"
 #include "file/local_backup/local_backup_file.h"
 #include "file/save/background_save.h"
-#include "file/startup/delete_startup.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/queue/app_context.h"

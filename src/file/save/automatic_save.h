@@ -5,6 +5,9 @@
 #include "file/save/save.h"
 #include "frame/state/auto_save_settings.h"
 
+// Minutes. What would have to wait longer is not left to automatic saves.
+inline constexpr uint32_t CFG_AUTOSAVE_LONG_WAIT = 2880;
+
 // Why an automatic save was started (uiSaveType of the block).
 enum CFG_AUTOSAVE_START : uint32_t {
     CFG_AUTOSAVE_START_CYCLE = 0,

@@ -37,8 +37,6 @@
 namespace
 {
 
-constexpr uint32_t LONG_INTERVAL = 2880; // minutes; with such a wait a recovery is not left to automatic saves
-
 // ---- Automatic saves: what a running one remembers ----------------------------------------------
 
 struct AutoSaveJob {
@@ -277,7 +275,7 @@ bool CFG_IsCanDoAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
     if (CFG_IsActAlarmExist(CFG_ALARM_DBMS_ERROR, pstLocal) ||
         CFG_IsVsFileMsVerifyAlarmExist(pstAutoSave->uiVrID, pstLocal))
         return true;
-    if (CFG_GetDBRecoveryAutoSaveFlag(pstLocal) && pstAutoSave->uiInterval < LONG_INTERVAL)
+    if (CFG_GetDBRecoveryAutoSaveFlag(pstLocal) && pstAutoSave->uiInterval < CFG_AUTOSAVE_LONG_WAIT)
         return true;
     const bool bNewCode = DEP_GetLocVericodeUpdateFlag() == 1;
     switch (pstAutoSave->uiSaveType) {

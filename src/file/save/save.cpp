@@ -25,6 +25,7 @@
 #include "platform/system/startup.h"
 #include "query/application/application_database.h"
 #include "query/application/slot_persistence.h"
+#include "query/atom_record.h"
 #include "restore/database/own_database.h"
 #include "restore/translation/translation_restore.h"
 #include "session/lock/lock.h"
@@ -40,13 +41,10 @@ struct Domain {
     uint32_t uiLrID, uiVrID;
 };
 
-uint32_t ReadRecord(const CMF_ATOM *pstAtom, CFG_SAVE_REC &stRec)
+uint32_t ReadSaveRecord(const CMF_ATOM *pstAtom, CFG_SAVE_REC &stRec)
 {
-    void *pvRec = nullptr;
-    uint32_t uiLen = 0;
-    if (CMF_GetRecData(pstAtom, &pvRec, &uiLen) || !pvRec || uiLen < sizeof(stRec))
-        return Fail(CFG_ERR_SAVE_FAILED, "GetRecData");
-    memcpy(&stRec, pvRec, sizeof(stRec));
+    if (ReadRecord(pstAtom, stRec))
+        return CFG_ERR_SAVE_FAILED;
     if (!memchr(stRec.szFileName, 0, sizeof(stRec.szFileName)))
         return Fail(CFG_ERR_SAVE_FAILED, "SaveFileName");
     return CFG_OK;
@@ -228,7 +226,7 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
     const Domain stDomain{CMF_GetLRID(pstReq), CMF_GetVRID(pstReq)};
     const uint16_t usSessionId = CMF_GetSessionID(pstReq);
     CFG_SAVE_REC stRec;
-    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
+    if (uint32_t uiRet = ReadSaveRecord(pstAtom, stRec))
         return uiRet;
     if (uint32_t uiRet = CompleteRecord(stDomain, stRec, pstLocal))
         return Fail(uiRet, "SaveFileName");
@@ -311,7 +309,6 @@ uint32_t CFG_InitSaveContext(uint32_t uiLrID, uint32_t, const CFG_SAVE_REC *pstR
     // A failure ends the queued action, and the temporary directory goes with the context.
     if (uint32_t uiRet = ChooseFiles(stSave, *pstRec, pstLocal))
         return uiRet;
-    stSave.uiFileNum += stSave.ucSaveRelDb != 0;
     pstLocal->stFile.uiSaving = 1;
     pstLocal->stFile.ucSaveType = stSave.ucSaveType;
     CFG_SetSavePolicy(stSave.uiSavePolicy, pstLocal);
@@ -344,11 +341,9 @@ uint32_t CFG_InitVSofSaveContent(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstL
 {
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "Begin save,type = %u, save_startup=%u", pstSave->ucSaveType,
              pstSave->ucSaveStartup);
-    if (TakesDetachedVs(*pstSave, pstLocal)) {
+    if (TakesDetachedVs(*pstSave, pstLocal))
         if (uint32_t uiRet = CFG_InitSaveContext4DettachVs(pstSave, pstLocal))
             return uiRet;
-        pstSave->uiFileNum += pstSave->uiVsNum;
-    }
     ReadDatabaseState(*pstSave, pstLocal);
     return CFG_OK;
 }

@@ -97,15 +97,15 @@ struct CFG_SAVE_CONTEXT {
     char szTmpRelDbFile[256];
     char szTmpDir[256];
     CFG_BASE_TIMER *pstMidRspTimer;
-    uint32_t uiFileNum;
+    uint32_t uiFileNum; // of the request (save_files.h)
     uint32_t uiFileCrc;
-    uint8_t ucInnerFileOnly;
-    uint8_t ucSaveRelDb;
+    uint8_t ucInnerFileOnly; // device.sys and nothing else
+    uint8_t ucSaveRelDb;     // config.dat beside the main file
     uint8_t ucIsSaveAll;
     uint8_t ucSaveType;
     uint8_t ucSaveStartup;
     uint8_t ucExtraInfoPending;
-    uint8_t ucDatTarget;
+    uint8_t ucDatTarget;  // all that is written is packed into a .dat archive
     uint8_t ucDataObject; // the DBMS component writes a database, no text
     uint32_t uiDbPrivate;
     uint32_t uiVsNum;

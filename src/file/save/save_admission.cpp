@@ -77,10 +77,10 @@ bool RefuseLocked(uint16_t usAsking, uint16_t usHolder, const CFG_SAVE_REC *pstR
 
 // The mark is one for the domain: a refused save leaves it as it was found, so that another
 // operation of whatever session keeps it.
-class StartupMark
+class MarkAsFound
 {
 public:
-    StartupMark(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+    MarkAsFound(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     {
         if (const CFG_VR_CTRL_CB *pstVrCb = CFG_GetVrCtrlCBByMode(uiLrID, uiVrID, pstLocal)) {
             pstLock = const_cast<CFG_STARTUP_LOCK *>(&pstVrCb->stStartupLock);
@@ -154,7 +154,7 @@ bool CFG_CheckCanDoSaveProc(DMS_MSG *pstReq, const CFG_SAVE_REC *pstRec, uint32_
         DEP_VsStateSet(uiLrID, uiVrID, VS_STATE_READY);
         return true;
     }
-    const StartupMark stMark(uiLrID, uiVrID, pstLocal);
+    const MarkAsFound stMark(uiLrID, uiVrID, pstLocal);
     if (!CFG_CheckStartupLockForSave(uiLrID, uiVrID, CMF_GetSessionID(pstReq), puiRet, pstRec, pstLocal)) {
         CFG_DEBUG("can not do save ret : %x", *puiRet);
         return false;

@@ -8,6 +8,7 @@
 #include "file/configuration_file.h"
 #include "file/extra_info.h"
 #include "file/local_backup/backup_check.h"
+#include "file/save/automatic_save.h"
 #include "file/startup/startup_mode.h"
 #include "file/startup/startup_table.h"
 #include "frame/failure.h"
@@ -27,8 +28,6 @@ namespace
 constexpr char NEW_SAVE_LINE[] = "isNewConfigSave:true\r\n";
 constexpr char ZIP_COPY[] = "qebcfgbak.zip"; // for boards without a backup area
 constexpr char REL_DB_CRC[] = "RelVs0FileCrc:";
-
-constexpr uint32_t LONG_INTERVAL = 2880; // of three automatic saves: nobody waits that long
 
 constexpr uint32_t DESCRIPTION_LEN = 15572;
 constexpr uint8_t FIELD_LOC_ID = 1, FIELD_LR_ID = 7;
@@ -230,7 +229,7 @@ uint32_t CFG_DBRecoveryAutoSaveResultProc(uint32_t uiLrID, uint32_t uiVrID, uint
     const CFG_VR_CTRL_CB *pstVrCb = CFG_GetVrCtrlCBByMode(uiLrID, uiVrID, pstLocal);
     if (!pstVrCb)
         return Fail(CFG_ERR_PARA_INVALID, "AutoSaveCB");
-    if (uint64_t{pstVrCb->stAutoSave.uiInterval} * 3 < LONG_INTERVAL)
+    if (uint64_t{pstVrCb->stAutoSave.uiInterval} * 3 < CFG_AUTOSAVE_LONG_WAIT)
         return CFG_UpdateDBRecoveryAutoSave(pstLocal);
     ReportDbmsErrorOfSave(uiDbmsReason, pstLocal);
     return CFG_OK;

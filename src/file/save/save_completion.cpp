@@ -18,6 +18,7 @@
 #include "file/save/save_name.h"
 #include "file/save/save_worker.h"
 #include "file/save/unsaved_alarm.h"
+#include "file/startup/delete_startup.h"
 #include "file/startup/integrity.h"
 #include "file/startup/point_base.h"
 #include "file/startup/startup_file.h"
@@ -54,12 +55,6 @@ constexpr uint32_t EVENT_CODE = 4;
 
 // What the DBMS component says of a save that failed.
 constexpr uint32_t PASSED_ON[] = {CFG_ERR_RESERVEDD, CFG_ERR_IS_COMMIT, 0x00801B03, 0x00801F13, 0x00801F15, 0x00801FF4};
-
-CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext)
-{
-    const bool bSave = pstContext && pstContext->pfnDestroy == CFG_DeleteSaveContext;
-    return bSave ? static_cast<CFG_SAVE_CONTEXT *>(pstContext->pUserData) : nullptr;
-}
 
 // Saves may overlap. Null when no other one is on its way.
 const CFG_SAVE_CONTEXT *OtherSave(const CFG_SAVE_CONTEXT *pstSave, const CFG_LOCAL_DATA *pstLocal)
@@ -114,6 +109,12 @@ uint32_t Answer(const DMS_MSG *pstQueued, uint32_t uiRet, decltype(CFG_CreateAct
 }
 
 } // namespace
+
+CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext)
+{
+    const bool bSave = pstContext && pstContext->pfnDestroy == CFG_DeleteSaveContext;
+    return bSave ? static_cast<CFG_SAVE_CONTEXT *>(pstContext->pUserData) : nullptr;
+}
 
 // ---- Answers of the DBMS component ------------------------------------------------------------
 
@@ -461,13 +462,7 @@ void TellStandbyOfFiles(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal
 
 void ClearAlarms(const CFG_SAVE_CONTEXT *pstSave, uint16_t usBoardId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (CFG_IsActAlarmExist(CFG_ALARM_DBMS_DELETE, pstLocal)) {
-        QEB_SYSTIME stNow{};
-        KEL_SystimeGet(&stNow);
-        SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, 1, &stNow, CFG_ALARM_DBMS_DELETE, 0, 0, "%_VSID",
-                  pstSave->uiVrId);
-        CFG_ActiveAlarmDelete(pstSave->uiVrId, CFG_ALARM_DBMS_DELETE, 0, pstLocal);
-    }
+    EndDeletedAlarm(pstSave->uiVrId, pstLocal);
     CFG_ActiveAlarmDeleteByAlarmIdBoardId(CFG_ALARM_DBMS_DELETE_BOARD, usBoardId, 1, 1, 1, pstLocal);
     CFG_ActiveAlarmDeleteByAlarmIdBoardId(CFG_ALARM_DBMS_ERROR, usBoardId, 1, 1, 1, pstLocal);
 }

@@ -43,3 +43,6 @@ uint32_t CFG_SendSaveMidReqMsg2Dbms(uint16_t usSessionId, uint32_t uiTransNo, CF
 
 // A session goes, and the answers of the DBMS component would no longer find its saves: they fail now.
 void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+
+// The save that a queued action stands for; null for any other context, and for none.
+CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext);

@@ -140,7 +140,6 @@ void CFG_SetSaveContextInnerfile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstL
     if (pstSave->ucDataObject || ucType == CFG_SAVE_DATABASE_ONLY || ucType == CFG_SAVE_DEVICE_DATA)
         return;
     Join(pstSave->szTmpInnerFile, pstSave->szTmpDir, CFG_FILE_INNER);
-    pstSave->uiFileNum++;
     pstSave->ucInnerFileOnly = ucType == CFG_SAVE_INNER_ONLY || ucType == CFG_SAVE_INNER_ONLY_EX;
 }
 
@@ -151,7 +150,6 @@ uint32_t CFG_SetSaveContextFileNameAndPath(CFG_SAVE_CONTEXT *pstSave, const char
     CopyText(pstLocal->stQuery.szLastSavedFile, szFileName);
     if (!*szFileName)
         return CFG_OK;
-    pstSave->uiFileNum++;
     if (pstSave->ucSaveType == CFG_SAVE_DEVICE_DATA)
         return CFG_GetDeviceDatFullPathName(pstSave->aucFileName);
     if (CFG_IsDatFile(szFileName, pstLocal) && pstLocal->stPolicy.ucDatContent != CFG_DAT_JUST_DATABASE) {

@@ -1,11 +1,10 @@
 // The save's request to the DBMS component: which files it writes, and for whom.
-#include <vector>
-
 #include "debug/log_id.h"
 #include "file/configuration_file.h"
 #include "file/save/save.h"
 #include "file/save/save_admission.h"
 #include "file/save/save_bookkeeping.h"
+#include "file/save/save_files.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
@@ -17,10 +16,7 @@
 namespace
 {
 
-constexpr uint32_t NO_VS = 0xFFFFFFFF;
 constexpr uint32_t SAVE_POLICY_FORCED = 1;
-
-typedef std::vector<CFG_SAVE_BLOCK> Blocks;
 
 void FlowLog(const CFG_LOCAL_DATA *pstLocal, const char *szText)
 {
@@ -52,13 +48,6 @@ CFG_SAVE_BLOCK MainBlock(const CFG_SAVE_CONTEXT &stSave)
     return stBlock;
 }
 
-CFG_SAVE_BLOCK DatabaseOnlyBlock(const CFG_SAVE_CONTEXT &stSave, const char *szPath)
-{
-    CFG_SAVE_BLOCK stBlock = NewSaveBlock(stSave, NO_VS, CFG_SAVE_KIND_CONFIG, szPath);
-    stBlock.ucIsRelDb = 1;
-    return stBlock;
-}
-
 uint32_t NameDatabaseFile(CFG_SAVE_CONTEXT &stSave)
 {
     const int iLen =
@@ -69,59 +58,34 @@ uint32_t NameDatabaseFile(CFG_SAVE_CONTEXT &stSave)
     return Fail(CFG_ERR_SAVE_FAILED, "RelDbPath");
 }
 
-uint32_t AddDatabase(CFG_SAVE_CONTEXT &stSave, Blocks &blocks, CFG_LOCAL_DATA *pstLocal)
+uint32_t FillBlock(CFG_SAVE_BLOCK &stBlock, const SavedFile &stFile, CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_SAVE_BLOCK stBlock{};
-    if (uint32_t uiRet = CFG_SetSaveRelDbReqMsgInfo(&stBlock, &stSave, pstLocal))
-        return uiRet;
-    blocks.push_back(stBlock);
+    switch (stFile.eRole) {
+    case SavedFile::MAIN:
+        stBlock = MainBlock(stSave);
+        break;
+    case SavedFile::SECTION:
+        return CFG_SetSaveVsysReqMsgInfo(&stBlock, &stSave, pstLocal);
+    case SavedFile::INNER:
+        stBlock = NewSaveBlock(stSave, stFile.uiVrID, CFG_SAVE_KIND_INNER, stFile.szPath);
+        break;
+    case SavedFile::INNER_EX:
+        stBlock = NewSaveBlock(stSave, stFile.uiVrID, CFG_SAVE_KIND_INNER_EX, stFile.szPath);
+        break;
+    case SavedFile::SYSTEM_TEXT:
+        stBlock = NewSaveBlock(stSave, stFile.uiVrID, CFG_SAVE_KIND_CONFIG, stFile.szPath);
+        break;
+    case SavedFile::DATABASE:
+        return CFG_SetSaveRelDbReqMsgInfo(&stBlock, &stSave, pstLocal);
+    case SavedFile::DATABASE_ONLY:
+        if (stSave.ucSaveType == CFG_SAVE_DATABASE_ONLY)
+            if (uint32_t uiRet = NameDatabaseFile(stSave))
+                return uiRet;
+        stBlock = NewSaveBlock(stSave, stFile.uiVrID, CFG_SAVE_KIND_CONFIG, stFile.szPath);
+        stBlock.ucIsRelDb = 1;
+        break;
+    }
     return CFG_OK;
-}
-
-// The files of an ordinary save: the device's own data, the text, the detached virtual systems'
-// texts, the database.
-uint32_t AddFiles(CFG_SAVE_CONTEXT &stSave, Blocks &blocks, CFG_LOCAL_DATA *pstLocal)
-{
-    const bool bInnerEx = stSave.ucSaveType == CFG_SAVE_INNER_ONLY_EX;
-    if (!stSave.ucDataObject || bInnerEx) {
-        blocks.push_back(NewSaveBlock(stSave, NO_VS, bInnerEx ? CFG_SAVE_KIND_INNER_EX : CFG_SAVE_KIND_INNER,
-                                      stSave.szTmpInnerFile));
-        if (stSave.ucInnerFileOnly)
-            return CFG_OK;
-    }
-    if (stSave.ucDataObject && stSave.ucSaveType == CFG_SAVE_INNER_ONLY) {
-        blocks.push_back(NewSaveBlock(stSave, NO_VS, CFG_SAVE_KIND_INNER, stSave.aucTmpFileName));
-        return CFG_OK;
-    }
-    if (*stSave.aucTmpFileName)
-        blocks.push_back(MainBlock(stSave));
-    for (uint32_t i = 0; i < stSave.uiVsNum; ++i)
-        blocks.push_back(NewSaveBlock(stSave, stSave.pstVs[i].uiVsId, CFG_SAVE_KIND_CONFIG, stSave.pstVs[i].szTmpPath));
-    return stSave.ucSaveRelDb ? AddDatabase(stSave, blocks, pstLocal) : CFG_OK;
-}
-
-uint32_t CollectBlocks(CFG_SAVE_CONTEXT &stSave, Blocks &blocks, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiRet = CFG_OK;
-    if (stSave.uiVsysId) {
-        blocks.emplace_back();
-        uiRet = CFG_SetSaveVsysReqMsgInfo(&blocks.back(), &stSave, pstLocal);
-    } else if (DMF_IsCfgTransMode()) {
-        uiRet = AddDatabase(stSave, blocks, pstLocal);
-    } else if (stSave.ucSaveType == CFG_SAVE_DEVICE_DATA) {
-        blocks.push_back(DatabaseOnlyBlock(stSave, stSave.aucFileName));
-    } else if (stSave.ucSaveType == CFG_SAVE_DATABASE_ONLY) {
-        uiRet = NameDatabaseFile(stSave);
-        blocks.push_back(DatabaseOnlyBlock(stSave, stSave.szTmpRelDbFile));
-    } else {
-        uiRet = AddFiles(stSave, blocks, pstLocal);
-    }
-    if (uiRet)
-        return uiRet;
-    for (const CFG_SAVE_BLOCK &stBlock : blocks)
-        if (!*stBlock.szPath)
-            return Fail(CFG_ERR_SAVE_FAILED, "SavePathEmpty");
-    return blocks.empty() ? Fail(CFG_ERR_SAVE_FAILED, "NoFileToSave") : CFG_OK;
 }
 
 // Room for the blocks, and behind them for the flow log while one is written.
@@ -201,15 +165,14 @@ uint32_t CFG_SendSaveReqMsg(DMS_MSG *, uint32_t uiDbmsCid, CFG_WAIT_MSG_BUF *pst
     if (!pstContext || !pstContext->pUserData || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "SendSaveReq");
     auto &stSave = *static_cast<CFG_SAVE_CONTEXT *>(pstContext->pUserData);
-    Blocks blocks;
-    if (uint32_t uiRet = CollectBlocks(stSave, blocks, pstLocal))
-        return uiRet;
-    stSave.uiFileNum = static_cast<uint32_t>(blocks.size());
-    Msg msg(NewSaveRequest(blocks.size(), pstLocal));
+    stSave.uiFileNum = static_cast<uint32_t>(FilesToWrite(stSave).size());
+    if (!stSave.uiFileNum)
+        return Fail(CFG_ERR_SAVE_FAILED, "NoFileToSave");
+    Msg msg(NewSaveRequest(stSave.uiFileNum, pstLocal));
     if (!msg)
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "WithExtraSpace");
     CFG_SetSaveMsgHeader(msg.get(), pstContext->usSessionId, pstContext->uiTransNo,
-                         static_cast<uint16_t>(blocks.size()), pstLocal);
+                         static_cast<uint16_t>(stSave.uiFileNum), pstLocal);
     if (uint32_t uiRet = CFG_SetSaveReqMsgInfo(msg.get(), &stSave, pstLocal))
         return uiRet;
     FlowLog(pstLocal, "send to dbms");
@@ -232,13 +195,17 @@ void CFG_SetSaveMsgHeader(DMS_MSG *pstMsg, uint16_t usSessionId, uint32_t uiTran
 
 uint32_t CFG_SetSaveReqMsgInfo(DMS_MSG *pstMsg, CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
 {
-    Blocks blocks;
-    if (uint32_t uiRet = CollectBlocks(*pstSave, blocks, pstLocal))
-        return uiRet;
-    const size_t ulLen = blocks.size() * sizeof(CFG_SAVE_BLOCK);
+    const std::vector<SavedFile> files = FilesToWrite(*pstSave);
+    const size_t ulLen = files.size() * sizeof(CFG_SAVE_BLOCK);
     if (ulLen != CfgiHead(pstMsg)->usDataLen || ulLen + sizeof(CFG_CFGI_MSG_HDR) > CFG_CommMsgLenGet(pstMsg))
         return Fail(CFG_ERR_SAVE_FAILED, "SaveBlockNum");
-    memcpy(CfgiHead(pstMsg) + 1, blocks.data(), ulLen);
+    auto *pstBlock = reinterpret_cast<CFG_SAVE_BLOCK *>(CfgiHead(pstMsg) + 1);
+    for (const SavedFile &stFile : files) {
+        if (uint32_t uiRet = FillBlock(*pstBlock, stFile, *pstSave, pstLocal))
+            return uiRet;
+        if (!*pstBlock++->szPath)
+            return Fail(CFG_ERR_SAVE_FAILED, "SavePathEmpty");
+    }
     return CFG_OK;
 }
 

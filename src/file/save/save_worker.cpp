@@ -1,6 +1,7 @@
 #include "file/save/save_worker.h"
 
 #include "file/save/save_completion.h"
+#include "file/save/save_files.h"
 #include "file/save/save_name.h"
 #include "file/startup/startup_copy.h"
 #include "frame/failure.h"
@@ -105,7 +106,7 @@ uint32_t CFG_RenameSaveTmpFileForMainOrSubThread(CFG_SAVE_CONTEXT *pstSave, CFG_
 {
     const bool bOnlyDatabase = pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY;
     uint32_t uiDbRet = CFG_OK;
-    if (bOnlyDatabase || (pstSave->ucSaveRelDb && pstSave->ucSaveStartup)) {
+    if (ReplacesDatabaseFile(*pstSave)) {
         uiDbRet = CFG_RelDBSaveOver(pstSave, static_cast<uint16_t>(pstSave->uiSessionId), pstLocal);
         if (uiDbRet && bOnlyDatabase)
             return uiDbRet; // nothing else would have been saved

@@ -38,14 +38,6 @@ void DeleteLeftovers(CFG_LOCAL_DATA *pstLocal)
     Report(CFG_DeleteTmpFtpDir(pstLocal), "DelTmpDir");
 }
 
-QEB_SYSTIME LocalTime()
-{
-    QEB_SYSTIME stGmt{}, stLocal{};
-    QEB_GMT_SystimeGet(&stGmt);
-    QEB_Gmt2LocalTime(&stGmt, &stLocal);
-    return stLocal;
-}
-
 } // namespace
 
 void ForgetSchedule(CFG_BACKUP_CYCLE_CB *pstCycle)
@@ -221,7 +213,7 @@ bool CFGIsBackUpServerTimeUp(const CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA
         Note("CalculateNext", CFG_INFO_WAIT_PROLONGED);
         return false;
     }
-    const QEB_SYSTIME stNow = LocalTime();
+    const QEB_SYSTIME stNow = LocalTimeNow();
     CFG_DEBUG("CFGIsBackUpServerTimeUp: now time ucDate = %u ucHour = %u ucMinute = %u\r\n", stNow.ucDay, stNow.ucHour,
               stNow.ucMinute);
     CFG_DEBUG("CFGIsBackUpServerTimeUp: next time ucDate = %u ucHour = %u ucMinute = %u\r\n", stNext.ucDay,
@@ -323,7 +315,7 @@ uint32_t CFG_GetTempBackupServerFileName(uint32_t uiVrID, const char *, char *sz
     const char *szHost = CFG_VsHostNameGet(pstLocal->uiLrID, uiVrID, pstLocal);
     if (!szHost)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "pcHostName");
-    const QEB_SYSTIME stNow = LocalTime();
+    const QEB_SYSTIME stNow = LocalTimeNow();
     char szTime[NAME_SIZE];
     const int iTime =
         snprintf_truncated_s(szTime, sizeof(szTime), "%02u-%02u-%02u.%02u-%02u-%02u.%u", stNow.usYear, stNow.ucMonth,

@@ -1,9 +1,7 @@
-// Deletes the startup files on request, and holds back automatic saves after the startup file
-// was deleted or fetched, so that they don't overwrite what the operator wanted.
+// Deletes the startup files on request: the action waits while an inner request clears them.
 #pragma once
 #include "cfg.h"
-#include "file/domain.h"
-#include "file/operation/operation_row.h"
+#include "frame/time/timer.h"
 
 inline constexpr uint32_t CFG_DEL_STARTUP_MID_RSP_MS = 5000;
 
@@ -20,29 +18,14 @@ uint32_t CFG_CreateDelStartupMidTmr(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA
 void CFG_StopDelStartMidRspTmr(void *pvTimer, CFG_LOCAL_DATA *pstLocal); // a CFG_DEL_STARTUP_TIMER; freed here
 CFG_TIMEOUT_FN CFG_DelStartupTimeoutMidRsp;
 
-// Whether saves are held back after this kind of operation (CFG_QVCM_TYPE).
-bool CFG_NeedProtectNextStartup(uint32_t uiOperType, CFG_LOCAL_DATA *pstLocal);
-bool CFG_AutoSaveForbidNeedEnable(uint32_t uiOperType, CFG_LOCAL_DATA *pstLocal);
-
-// Reserve the prohibition before the operation, and give it back; it begins when the operation
-// has succeeded.
-uint32_t CFG_AutoSaveForbidPrepare(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiOperType, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_AutoSaveForbidCancle(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiOperType, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_AutoSaveForbidTimerStartForNet2Startup(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRet,
-                                                    CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_QVOPT_GetTimeOutEvtByOpType(uint32_t uiOperType); // 0: none
-uint32_t CFG_SetAutoSaveForbidFlag(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiFlag, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_GetAutoSaveForbidFlag(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-
-// What a change of the row status means for the prohibition.
-extern const CFG_FSM_ROW g_astQvCfgOptNet2StartupEndFsm[17];
-CFG_QVCM_STEP_FN CFG_QVOPT_Net2StartupEndUndefine2Active;
-CFG_QVCM_STEP_FN CFG_QVOPT_Net2StartupEndActive2Undefine;
-CFG_QVCM_STEP_FN CFG_QVOPT_Net2StartupEndActive2NotInService;
-CFG_QVCM_STEP_FN CFG_QVOPT_Net2StartupEndNotInService2Active;
-CFG_QVCM_STEP_FN CFG_QVOPT_Net2StartupEndNotReady2Active;
-
-// Stamps a save time: slot 0 automatic saves, 1 all others.
-uint32_t CFG_SetQvCfgSaveTime(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiSlot, CFG_LOCAL_DATA *pstLocal);
+// Asks for the startup files to be cleared; the queued action is answered at the end.
+uint32_t CFG_DeleteStartupSubTransStart(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+CFG_SUB_TRANS_END_FN CFG_DeleteStartupSubTransFree;
+uint32_t CFG_DeleteStartupSubTransEnd(uint32_t uiLrID, uint32_t uiVrID, CFG_WAIT_MSG_BUF *pstContext, DMS_MSG **ppstRsp,
+                                      uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// "This virtual system's configuration was deleted": it stands until the system has a startup file again.
+void RaiseDeletedAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+void EndDeletedAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

@@ -59,8 +59,6 @@ struct TextCopy {
     }
 };
 
-constexpr uint32_t COMMENT_SIZE = 89;
-
 // A temporary folder with all that was unpacked into it, and the archive that is made of it: beside
 // the folder, under the folder's own name, so that two threads can pack at a time.
 struct WorkFolder {
@@ -374,7 +372,7 @@ uint32_t CFG_RefreshZipFileHmac(uint32_t, const char *szPath, DEP_HMAC_RES *pstR
 uint32_t CFG_RefreshDatFileHmac(uint32_t uiVrID, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
 {
     WorkFolder folder;
-    char szText[CFG_PATH_LEN] = "", szDb[CFG_PATH_LEN] = "", szComment[COMMENT_SIZE] = "";
+    char szText[CFG_PATH_LEN] = "", szDb[CFG_PATH_LEN] = "", szComment[CFG_ZIP_COMMENT_SIZE] = "";
     if (uint32_t uiRet = CFG_GetDbAndCfgFromDAT4HmacChk(folder.szDir, szText, szDb, szPath, CFG_PATH_LEN))
         return Fail(uiRet, "GetDbAndCfgErr");
     if (uint32_t uiRet = CFG_ChkRes2Refresh(szText, szDb, pstRes, pstLocal))

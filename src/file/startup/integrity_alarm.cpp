@@ -1,6 +1,7 @@
 #include <cstdlib>
 
 #include "debug/alarm/active_alarm.h"
+#include "debug/registration.h"
 #include "file/configuration_file.h"
 #include "file/startup/integrity.h"
 #include "frame/failure.h"
@@ -110,7 +111,6 @@ uint32_t CFG_GetStartupDefaultCfg(char *szPath, uint32_t uiSize)
 
 uint32_t CFG_DBG_MirrorDebugInfo(uint32_t, void *pOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
 {
-    constexpr uint32_t BODY = 1;
     constexpr char LINE[] = "\r\n------------------------------------------------------------------------------\r\n";
     if (!pfnPrint)
         return Fail(CFG_ERR_PARA_NULLPTR, "MirrorDebugInfo");
@@ -118,16 +118,16 @@ uint32_t CFG_DBG_MirrorDebugInfo(uint32_t, void *pOutput, CMF_DBG_PRINT pfnPrint
     if (uint32_t uiRet = CFG_GetStartupDefaultCfg(szPath, sizeof(szPath)))
         return uiRet;
     const bool bExists = KEL_VFS_IsFileExist(szPath);
-    pfnPrint(BODY, pOutput, "%s Startup default-configuration file summary info :\r\n", LINE);
-    pfnPrint(BODY, pOutput, " Setting state : %s\r\n", bExists ? "true" : "false");
+    pfnPrint(CFG_DBG_PHASE_BODY, pOutput, "%s Startup default-configuration file summary info :\r\n", LINE);
+    pfnPrint(CFG_DBG_PHASE_BODY, pOutput, " Setting state : %s\r\n", bExists ? "true" : "false");
     if (bExists) {
         DEP_HMAC_RES stRes{};
         const uint32_t uiRet = CFG_ChkCfgFileHmac(szPath, sizeof(szPath), &stRes, g_pstCfgThis);
         DEP_ClearHmacRecalRes(&stRes);
-        pfnPrint(BODY, pOutput, " File size : %d\r\n", KEL_VFS_FileLength(szPath));
-        pfnPrint(BODY, pOutput, " File hmac check result : %s\r\n",
+        pfnPrint(CFG_DBG_PHASE_BODY, pOutput, " File size : %d\r\n", KEL_VFS_FileLength(szPath));
+        pfnPrint(CFG_DBG_PHASE_BODY, pOutput, " File hmac check result : %s\r\n",
                  uiRet == DEP_HMAC_NONE ? "Not exist!" : (uiRet ? "Fail!" : "Success!"));
     }
-    pfnPrint(BODY, pOutput, "%s", LINE);
+    pfnPrint(CFG_DBG_PHASE_BODY, pOutput, "%s", LINE);
     return CFG_OK;
 }

@@ -4,6 +4,7 @@
 #include "backup/tell_standby.h"
 #include "file/configuration_file.h"
 #include "file/inner_transaction.h"
+#include "file/save/save_files.h"
 #include "file/startup/boot_startup.h"
 #include "file/startup/startup_copy.h"
 #include "file/startup/startup_file.h"
@@ -90,9 +91,8 @@ uint32_t CFG_UpdateSlaveConfigPoint(CFG_LOCAL_DATA *pstLocal)
 
 bool WritesStartupDatabase(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bDatabase = stSave.ucSaveType == CFG_SAVE_DATABASE_ONLY ||
-                           (stSave.ucSaveStartup && (stSave.ucSaveRelDb || stSave.ucDataObject));
-    return bDatabase && stSave.uiVrId == 0 && stSave.uiVsysId == 0 && SavesEachCommit(pstLocal->stPolicy);
+    return LeavesStartupDatabase(stSave) && stSave.uiVrId == 0 && stSave.uiVsysId == 0 &&
+           SavesEachCommit(pstLocal->stPolicy);
 }
 
 bool CFG_IsNeedUpdataBaseConfigID(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)

@@ -1,6 +1,7 @@
 #include "file/startup/startup_action.h"
 
 #include <algorithm>
+#include <array>
 
 #include "backup/event/saved_file_event.h"
 #include "backup/tell_standby.h"
@@ -11,6 +12,7 @@
 #include "file/inner_transaction.h"
 #include "file/local_backup/local_backup_file.h"
 #include "file/save/save_bookkeeping.h"
+#include "file/save/save_prohibition.h"
 #include "file/save/save_worker.h"
 #include "file/save/unsaved_alarm.h"
 #include "file/security_context.h"
@@ -29,6 +31,7 @@
 #include "frame/time/auto_save_timer.h"
 #include "ha/verification/verification_file.h"
 #include "platform/system/place.h"
+#include "query/atom_record.h"
 #include "restore/source/chain.h"
 #include "session/lock/startup_lock.h"
 #include "vs/life_cycle.h"
@@ -36,7 +39,6 @@
 namespace
 {
 
-constexpr uint32_t TYPE_NET2STARTUP = 5, TYPE_DELETE_STARTUP = 7; // of configuration operations
 constexpr uint32_t INFO_PEER_SPACE_LOW = 3137;
 constexpr uint32_t LOG_RESET_FAILED = 0x08151081;
 constexpr uint32_t MANAGEMENT_CODE = 4;
@@ -50,21 +52,21 @@ struct Request {
 };
 
 // The startup file is in work as long as this lives.
-class StartupMark
+class StartupInWork
 {
 public:
-    StartupMark(const Request &stWho, uint32_t uiOperation)
+    StartupInWork(const Request &stWho, uint32_t uiOperation)
         : stWho(stWho),
           uiRet(CFG_SetStartupLockStatus(stWho.uiLrID, stWho.uiVrID, stWho.usSessionId, uiOperation, stWho.pstLocal))
     {
     }
-    ~StartupMark()
+    ~StartupInWork()
     {
         if (uiRet == CFG_OK)
             CFG_ResetStartupLockStatus(stWho.uiLrID, stWho.uiVrID, stWho.usSessionId, stWho.pstLocal);
     }
-    StartupMark(const StartupMark &) = delete;
-    StartupMark &operator=(const StartupMark &) = delete;
+    StartupInWork(const StartupInWork &) = delete;
+    StartupInWork &operator=(const StartupInWork &) = delete;
 
 private:
     const Request stWho;
@@ -72,25 +74,6 @@ private:
 public:
     const uint32_t uiRet;
 };
-
-// A running deletion of the startup files. The queued request may go before it ends.
-struct ClearJob {
-    uint32_t uiLrID, uiVrID;
-    CFG_WAIT_MSG_BUF *pstContext;
-};
-
-// At least uiSize bytes of record, or why there are none.
-uint32_t RecordOf(const CMF_ATOM *pstAtom, uint32_t uiSize, const void *&pvRec)
-{
-    void *pvData = nullptr;
-    uint32_t uiLen = 0;
-    if (uint32_t uiRet = CMF_GetRecData(pstAtom, &pvData, &uiLen))
-        return Fail(uiRet, "GetRecData");
-    if (!pvData || uiLen < uiSize)
-        return Fail(CFG_ERR_PARA_INVALID, "GetRecData");
-    pvRec = pvData;
-    return CFG_OK;
-}
 
 uint32_t CheckReady(const Request &stWho, const char *szBusy)
 {
@@ -119,27 +102,6 @@ bool IsStartupName(const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
     return PLT_IsOnePart(szName) && (CFG_IsDatFile(szName, pstLocal) || CFG_IsCfgFile(szName, pstLocal) ||
                                      CFG_IsZipFile(szName, pstLocal) || CFG_IsDbFile(szName, pstLocal));
-}
-
-void EndDeletedAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!CFG_ActiveAlarmGet(uiVrID, CFG_ALARM_CFG_DELETED, 0, 0, 0, pstLocal))
-        return;
-    QEB_SYSTIME stNow{};
-    QEB_SystimeGet(&stNow);
-    SSP_Alarm(pstLocal->ThisCid, 2, 1, &stNow, CFG_ALARM_CFG_DELETED, 0, 0, "%_VSID", uiVrID);
-    CFG_ActiveAlarmDelete(uiVrID, CFG_ALARM_CFG_DELETED, 0, pstLocal);
-}
-
-void RaiseDeletedAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    QEB_SYSTIME stNow{};
-    QEB_SystimeGet(&stNow);
-    SSP_EventLog(pstLocal->ThisCid, CFG_LOG_CONFIG_DELETED, "%_VSID", uiVrID);
-    SSP_Alarm(pstLocal->ThisCid, 1, 1, &stNow, CFG_ALARM_CFG_DELETED, 0, 0, "%_VSID", uiVrID);
-    CFG_ACTIVE_ALARM stAlarm{};
-    CFG_SetActiveAlarmVal(&stAlarm, uiVrID, 0, 0, 0, CFG_ALARM_CFG_DELETED, 1);
-    CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
 }
 
 // What follows from every change of the next startup file.
@@ -249,7 +211,7 @@ uint16_t CFG_GetOrgSessionId(const DMS_MSG *pstReq, uint32_t uiLrID, uint32_t ui
     const CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
     const uint32_t uiType = pstVrCb ? pstVrCb->stQvcm.stEntry.Type : 0;
     CFG_DEBUG("[set startup]type = %d\r\n.", uiType);
-    return uiType == TYPE_NET2STARTUP ? pstLocal->stFile.usRecoverSsnId : CMF_GetSessionID(pstReq);
+    return uiType == CFG_QVCM_NET2STARTUP ? pstLocal->stFile.usRecoverSsnId : CMF_GetSessionID(pstReq);
 }
 
 uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal,
@@ -263,7 +225,7 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
         return uiRet;
     FinishSaveOnThread(pstLocal);
     stWho.usSessionId = CFG_GetOrgSessionId(pstReq, stWho.uiLrID, stWho.uiVrID, pstLocal);
-    const StartupMark stMark(stWho, CFG_STARTUP_OPER_SET_DEFAULT);
+    const StartupInWork stMark(stWho, CFG_STARTUP_OPER_SET_DEFAULT);
     if (stMark.uiRet) {
         CMF_Diag(pstLocal->ThisCid, stMark.uiRet,
                  "The current session %u is unable to set startup file, because another session is locking startup "
@@ -272,12 +234,12 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
         return Fail(stMark.uiRet, "SetStartupLock");
     }
 
-    const void *pvRec = nullptr;
-    if (uint32_t uiRet = RecordOf(pstAtom, sizeof(CFG_SET_STARTUP_REC), pvRec))
+    CFG_SET_STARTUP_REC stRec;
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
     LogOperation(stWho, CFG_STARTUP_OPER_SET_DEFAULT, "Set Next Startup File");
-    char szName[CFG_FILE_NAME_LEN] = "";
-    memcpy(szName, pvRec, sizeof(szName) - 1);
+    EndText(stRec.szFileName);
+    const char *szName = stRec.szFileName;
     if (!IsStartupName(szName, pstLocal))
         return Fail(CFG_ERR_FILENAME_INVALID, "StartupName");
     uint32_t uiCheckRet = CFG_OK;
@@ -290,20 +252,6 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
     CFG_ResetMiniSystemStartupMode(pstLocal);
     pstLocal->stFile.uiCheckCfgPending = 1;
     return uiRet;
-}
-
-uint32_t CFG_AutoSaveForbidTimerStartForCli(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    const uint32_t uiMinutes = pstLocal->stPolicy.uiValue106, uiCount = pstLocal->stPolicy.uiValue110;
-    if (!uiMinutes || !uiCount)
-        return CFG_OK;
-    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
-    if (!pstAutoSave)
-        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetAutoSaveCB");
-    const auto usMaxCount = static_cast<uint16_t>(std::min<uint32_t>(uiCount, UINT16_MAX));
-    const uint32_t uiRet = CFG_AutoSaveForbidTimerStart(pstAutoSave, CFG_TIMER_FORBID_CLI, uiMinutes, usMaxCount,
-                                                        CFG_TIMER_LOOP, pstLocal);
-    return uiRet ? Fail(uiRet, "AutoSaveForbid") : CFG_OK;
 }
 
 uint32_t CFG_DeleteSecUpgradeFile(CFG_LOCAL_DATA *pstLocal)
@@ -353,7 +301,7 @@ uint32_t CFG_ActionResetStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
     if (uint32_t uiRet = CheckReady(stWho, "CFG Is Batch Backup, ResetStartup Return System Busy."))
         return uiRet;
     FinishSaveOnThread(pstLocal);
-    const StartupMark stMark(stWho, CFG_STARTUP_OPER_RESET);
+    const StartupInWork stMark(stWho, CFG_STARTUP_OPER_RESET);
     if (stMark.uiRet) {
         CMF_Diag(pstLocal->ThisCid, stMark.uiRet,
                  "The current session %u is unable to reset startup file, because another session is locking startup "
@@ -372,11 +320,10 @@ uint32_t CFG_ActionResetStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
         CMF_AddInfoItem(*ppstRsp, INFO_PEER_SPACE_LOW);
         return CFG_OK;
     }
-    const void *pvRec = nullptr;
-    if (uint32_t uiRet = RecordOf(pstAtom, 2, pvRec))
+    std::array<uint8_t, 2> flags;
+    if (uint32_t uiRet = ReadRecord(pstAtom, flags))
         return uiRet;
-    const auto *pucFlags = static_cast<const uint8_t *>(pvRec);
-    if (uint32_t uiRet = CFG_ResetStartupFileInfo(stWho.uiLrID, stWho.uiVrID, pucFlags[0], pucFlags[1], pstLocal)) {
+    if (uint32_t uiRet = CFG_ResetStartupFileInfo(stWho.uiLrID, stWho.uiVrID, flags[0], flags[1], pstLocal)) {
         CFG_LogResetConfigFail("ResetStartInfo", uiRet, pstLocal);
         return Fail(uiRet, "ResetStartup");
     }
@@ -408,14 +355,12 @@ void CFG_ResetStartupFinishProc(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSes
 
 uint32_t CFG_ActionSetSelinuxConProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
-    const void *pvRec = nullptr;
-    if (uint32_t uiRet = RecordOf(pstAtom, sizeof(CFG_SELINUX_CON_REC), pvRec))
-        return uiRet;
     CFG_SELINUX_CON_REC stRec;
-    memcpy(&stRec, pvRec, sizeof(stRec));
-    stRec.szSetFile[sizeof(stRec.szSetFile) - 1] = '\0';
-    stRec.szRestoreFile[sizeof(stRec.szRestoreFile) - 1] = '\0';
-    stRec.szSetContext[sizeof(stRec.szSetContext) - 1] = '\0';
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
+        return uiRet;
+    EndText(stRec.szSetFile);
+    EndText(stRec.szRestoreFile);
+    EndText(stRec.szSetContext);
     const uint32_t uiFlags = stRec.uiRestoreFlags;
     CFG_DEBUG("CFG_ActionSetSelinuxConProc setFilePath %s restoreFilePath %s setContext %s restoreconFlags %u",
               stRec.szSetFile, stRec.szRestoreFile, stRec.szSetContext, uiFlags);
@@ -446,10 +391,10 @@ uint32_t CFG_ActionSetSelinuxConProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOC
 uint32_t CFG_ActionStartInfoProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
     constexpr uint32_t START_INFO_LEN = 68;
-    const void *pvRec = nullptr;
-    if (uint32_t uiRet = RecordOf(pstAtom, START_INFO_LEN, pvRec))
+    alignas(uint32_t) std::array<uint8_t, START_INFO_LEN> info;
+    if (uint32_t uiRet = ReadRecord(pstAtom, info))
         return uiRet;
-    if (uint32_t uiRet = Dep_SetStartInfo(pvRec))
+    if (uint32_t uiRet = Dep_SetStartInfo(info.data()))
         return Fail(uiRet, "SetStartInfo");
     Block<uint32_t> handle(NewBlock<uint32_t>(pstLocal, 2));
     if (!handle)
@@ -478,81 +423,4 @@ uint32_t CFG_DeleteStartupOrgReqOnNormal(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLoc
 uint32_t CFG_DeleteStartupOrgReqOnFailOver(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     return CFG_CreateDeleteStartupRsp(pstReq, CFG_ERR_DEL_CFGFILE_ON_FAILOVER, pstLocal, ppstRsp);
-}
-
-// ---- Deleting the startup files ------------------------------------------------------------------------
-
-uint32_t CFG_DeleteStartupSubTransStart(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    constexpr InnerRequest REQUEST{CFG_SUB_TRANS_DELETE_STARTUP,
-                                   CFG_SUB_SET_STARTUP_MS,
-                                   CFG_CLASS_CLEAR_STARTUP,
-                                   4,
-                                   "DELETESTARTUP",
-                                   "CLEARSTARTUP"};
-    Block<ClearJob> job(NewBlock<ClearJob>(pstLocal));
-    if (!job)
-        return Fail(CFG_ERR_MALLOC_FAILED, "CFG_MALLOC");
-    *job = {pstContext->uiLrId, uiVrID, pstContext};
-    CFG_CLEAR_STARTUP_REC stRec{};
-    stRec.uiClear = 1;
-    CFG_SUB_TRANS_CTX *pstSub = nullptr;
-    if (uint32_t uiRet = StartInner(REQUEST, nullptr, &stRec, sizeof(stRec), uiVrID, &pstSub, pstLocal))
-        return uiRet;
-    pstSub->pvPrivate = job.release();
-    pstSub->pfnEnd = CFG_DeleteStartupSubTransFree;
-    CFG_DEBUG("SubTrans Create: deletestartup file, vsid  %d", uiVrID);
-    return CFG_OK;
-}
-
-void CFG_DeleteStartupSubTransFree(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
-{
-    Block<ClearJob> job(static_cast<ClearJob *>(pvPrivate));
-    if (!job)
-        return;
-    const auto [uiLrID, uiVrID, pstContext] = *job;
-    if (uiRet)
-        Fail(uiRet, "DeleteStartup");
-    CFG_DEBUG("SubTrans Finish: deletestartup file finish, vsid  %d", uiVrID);
-    if (IsStillQueued(pstContext, pstLocal))
-        CFG_DeleteStartupSubTransEnd(uiLrID, uiVrID, pstContext, ppstRsp, uiRet, pstLocal);
-    if (uiRet == CFG_OK)
-        RaiseDeletedAlarm(uiVrID, pstLocal);
-    CFG_AutoSaveForbidTimerStartForDeleteStartup(uiLrID, uiVrID, uiRet, pstLocal);
-}
-
-uint32_t CFG_DeleteStartupSubTransEnd(uint32_t uiLrID, uint32_t uiVrID, CFG_WAIT_MSG_BUF *pstContext, DMS_MSG **ppstRsp,
-                                      uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_DEBUG("SubTrans Finish: deletestartup file end, vsid  %d", uiVrID);
-    DMS_MSG *pstRsp = ppstRsp && *ppstRsp
-                          ? CFG_CreateAppcfgiActionRspMsgWithInfoCode(pstContext->pMsg, ppstRsp, uiRet, pstLocal)
-                          : CFG_CreateAppcfgiActionRspMsg(pstContext->pMsg, uiRet, pstLocal);
-    uint32_t uiSent = CFG_OK;
-    if (!pstRsp)
-        uiSent = Fail(CFG_ERR_CREATE_RSP_FAILED, "ActionRspMsg");
-    else if ((uiSent = CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal)))
-        Fail(uiSent, "SendAppcfgi");
-    CFG_DeleteMsgFromAppQueue(uiLrID, uiVrID, pstLocal, pstContext);
-    return uiSent;
-}
-
-uint32_t CFG_AutoSaveForbidTimerStartForDeleteStartup(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRet,
-                                                      CFG_LOCAL_DATA *pstLocal)
-{
-    if (!CFG_AutoSaveForbidNeedEnable(TYPE_DELETE_STARTUP, pstLocal))
-        return CFG_OK;
-    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
-    if (!pstAutoSave)
-        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetAutoSaveCB");
-    CFG_AutoSaveForbidCancle(uiLrID, uiVrID, TYPE_DELETE_STARTUP, pstLocal);
-    char szNext[CFG_FILE_NAME_LEN] = "";
-    if (uiRet || CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal) || *szNext)
-        return CFG_OK;
-    const CFG_CONFIG_POLICY_REC &stPolicy = pstLocal->stPolicy;
-    if (uint32_t uiStart =
-            CFG_AutoSaveForbidTimerStart(pstAutoSave, CFG_TIMER_FORBID_DELSTARTUP, stPolicy.usDelStartupMinutes,
-                                         stPolicy.usDelStartupCount, CFG_TIMER_LOOP, pstLocal))
-        return Fail(uiStart, "AutoSaveForbid");
-    return CFG_OK;
 }

@@ -5,7 +5,6 @@
 inline constexpr uint32_t CFG_CLASS_CLEAR_STARTUP = 0x0D784118;
 inline constexpr uint32_t CFG_ACTION_FILE_CONTEXT = 0x08156004;
 inline constexpr uint32_t CFG_ACTION_START_INFO = 0x08156204;
-inline constexpr uint32_t CFG_ALARM_CFG_DELETED = 0x08152009;
 
 #pragma pack(push, 1)
 struct CFG_SELINUX_CON_REC {
@@ -34,21 +33,9 @@ CFG_MSG_FN CFG_DeleteStartupOrgReqOnNormal;
 CFG_MSG_FN CFG_DeleteStartupOrgReqOnFailOver;
 uint32_t CFG_CreateDeleteStartupRsp(const DMS_MSG *pstReq, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
 
-// Asks for the startup files to be cleared; the queued action is answered at the end.
-uint32_t CFG_DeleteStartupSubTransStart(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-CFG_SUB_TRANS_END_FN CFG_DeleteStartupSubTransFree;
-uint32_t CFG_DeleteStartupSubTransEnd(uint32_t uiLrID, uint32_t uiVrID, CFG_WAIT_MSG_BUF *pstContext, DMS_MSG **ppstRsp,
-                                      uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
-
 // The session on whose behalf the startup file is set: the request's, or that of a running
 // recovery.
 uint16_t CFG_GetOrgSessionId(const DMS_MSG *pstReq, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-
-// After a change of the startup file automatic saves rest for a while, so that they don't
-// overwrite it.
-uint32_t CFG_AutoSaveForbidTimerStartForCli(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_AutoSaveForbidTimerStartForDeleteStartup(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRet,
-                                                      CFG_LOCAL_DATA *pstLocal);
 
 uint32_t CFG_DeleteSecUpgradeFile(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ResetMiniSystemStartupMode(CFG_LOCAL_DATA *pstLocal);

@@ -276,19 +276,19 @@ uint32_t CFG_DBG_InsertStartupInfoRec(uint32_t uiType, void *pData, uintptr_t, u
 
 uint32_t CFG_DBG_FormatStartupInfoRec(uint32_t, void *pOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
 {
-    constexpr uint32_t BODY = 1;
     constexpr char LINE[] = "\r\n------------------------------------------------------------------------------\r\n";
     constexpr char ROW[] = "%-25s %-64s %-64s %-64s %-16s\r\n";
     if (!pOutput || !pfnPrint)
         return CFG_ERR_BASE;
-    pfnPrint(BODY, pOutput, "%sThe trace of startup info : \r\n", LINE);
-    pfnPrint(BODY, pOutput, ROW, "Time", "LastPkgVersion", "currPkgVersion", "currStartupName", "startupMode");
+    pfnPrint(CFG_DBG_PHASE_BODY, pOutput, "%sThe trace of startup info : \r\n", LINE);
+    pfnPrint(CFG_DBG_PHASE_BODY, pOutput, ROW, "Time", "LastPkgVersion", "currPkgVersion", "currStartupName",
+             "startupMode");
     ForEachRecord([&](const CFG_STARTUP_INFO_REC &stRec) {
         char szTime[64] = "";
         CFG_GetTimeStr(&stRec.stTime, szTime, g_pstCfgThis);
-        pfnPrint(BODY, pOutput, ROW, szTime, stRec.LastPkgVersion, stRec.currPkgVersion, stRec.currStartupName,
-                 CFG_GetRestoreTypeStrByPriority(stRec.startupMode));
+        pfnPrint(CFG_DBG_PHASE_BODY, pOutput, ROW, szTime, stRec.LastPkgVersion, stRec.currPkgVersion,
+                 stRec.currStartupName, CFG_GetRestoreTypeStrByPriority(stRec.startupMode));
     });
-    pfnPrint(BODY, pOutput, "%s", LINE);
+    pfnPrint(CFG_DBG_PHASE_BODY, pOutput, "%s", LINE);
     return CFG_OK;
 }

@@ -4,6 +4,7 @@
 #include "file/configuration_file.h"
 #include "file/save/save.h"
 #include "file/save/save_bookkeeping.h"
+#include "file/save/save_completion.h"
 #include "frame/failure.h"
 #include "frame/queue/message_context.h"
 #include "frame/state/config_policy.h"
@@ -101,11 +102,6 @@ void SetUserChangeOfDatabase(CFG_CFGFILE_REC &stRec, const char *szPath, CFG_LOC
     stRec.uiUsrCfgChgId = pstLocal->uiConfigID;
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "InsertUserCfgFile uiUsrCfgChgId = %u, uiConfigID = %u", stRec.uiUsrCfgChgId,
              stRec.uiConfigID);
-}
-
-const CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext)
-{
-    return pstContext ? static_cast<const CFG_SAVE_CONTEXT *>(pstContext->pUserData) : nullptr;
 }
 
 uint32_t InsertSecondRecord(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)

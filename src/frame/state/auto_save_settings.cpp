@@ -7,6 +7,7 @@
 #include "frame/failure.h"
 #include "frame/state/domain.h"
 #include "frame/state/local_data.h"
+#include "frame/time/file_text_time.h"
 #include "vs/description.h"
 
 namespace
@@ -14,7 +15,6 @@ namespace
 
 constexpr uint32_t DEFAULT_INTERVAL = 30;
 constexpr uint32_t DEFAULT_DELAY = 5;
-constexpr uint32_t DEFAULT_CPU_LIMIT = 50;
 
 enum Part { INTERVAL = 1, DELAY = 2, DAILY = 4, ALL = INTERVAL | DELAY | DAILY };
 
@@ -39,6 +39,20 @@ uint32_t Take(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_AUTOSAVE_REC *pstRec, uint
     return CFG_OK;
 }
 
+#pragma pack(push, 1)
+struct SaveTime {
+    uint16_t usYear; // host order here
+    uint8_t ucMonth, ucDay, ucHour, ucMinute, ucSecond, ucDeciSecond;
+    char cSign;
+    uint8_t ucHours, ucMinutes;
+};
+struct SaveZone {
+    char szZone[33], szSummerTime[33], szTime[36];
+};
+#pragma pack(pop)
+static_assert(sizeof(SaveTime) == sizeof(CFG_QV_SAVE_TIME::aucTime));
+static_assert(sizeof(SaveZone) == sizeof(CFG_QV_SAVE_TIME::acZone));
+
 } // namespace
 
 CFG_AUTOSAVE_CB *CFG_GetAutoSaveCB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -60,7 +74,7 @@ void CFG_AutoSaveDefault(CFG_AUTOSAVE_CB *pstAutoSave)
         return;
     pstAutoSave->uiInterval = DEFAULT_INTERVAL;
     pstAutoSave->uiDelay = DEFAULT_DELAY;
-    pstAutoSave->uiCpulimit = DEFAULT_CPU_LIMIT;
+    pstAutoSave->uiCpulimit = CFG_AUTOSAVE_DEFAULT_CPU_LIMIT;
 }
 
 bool CFG_AutoSaveEnabled(const CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *)
@@ -113,4 +127,26 @@ void CFG_SetZoneName(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiSlot, const char *
 {
     if (char *pcOwn = CFG_GetZoneName(pstAutoSave, uiSlot, pstLocal); pcOwn && pcZone)
         memcpy(pcOwn, pcZone, sizeof(CFG_QV_SAVE_TIME::acZone));
+}
+
+uint32_t CFG_SetQvCfgSaveTime(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiSlot, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstAutoSave || !pstLocal || uiSlot >= std::size(pstAutoSave->astSaveTime))
+        return Fail(CFG_ERR_PARA_NULLPTR, "SetSaveTime");
+    CFG_LOCAL_TIME stNow{};
+    if (uint32_t uiRet = CFG_GetLocalTimeNow(&stNow))
+        return Fail(uiRet, "GetLocalTimeNow");
+    SaveZone stZone{};
+    if (uint32_t uiRet = QEB_TzNameGet(stZone.szZone, sizeof(stZone.szZone)))
+        return Fail(uiRet, "TzNameGet");
+    if (uint32_t uiRet = QEB_DstNameGet(stZone.szSummerTime, sizeof(stZone.szSummerTime)))
+        return Fail(uiRet, "DstNameGet");
+    if (uint32_t uiRet = CFG_FormatSystime(&stNow.stTime, stZone.szTime, pstLocal))
+        return Fail(uiRet, "FormatSystime");
+    const QEB_SYSTIME &st = stNow.stTime;
+    const SaveTime stTime{st.usYear,   st.ucMonth, st.ucDay,    st.ucHour,     st.ucMinute,
+                          st.ucSecond, 0,          stNow.cSign, stNow.ucHours, stNow.ucMinutes};
+    memcpy(pstAutoSave->astSaveTime[uiSlot].aucTime, &stTime, sizeof(stTime));
+    CFG_SetZoneName(pstAutoSave, uiSlot, reinterpret_cast<const char *>(&stZone), pstLocal);
+    return CFG_OK;
 }

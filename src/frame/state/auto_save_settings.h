@@ -2,6 +2,8 @@
 #pragma once
 #include "file/domain.h"
 
+inline constexpr uint32_t CFG_AUTOSAVE_DEFAULT_CPU_LIMIT = 50; // percent
+
 // The settings as they are configured and stored.
 #pragma pack(push, 1)
 struct CFG_AUTOSAVE_REC {
@@ -38,6 +40,7 @@ uint32_t CFG_SetDailyAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_AUTOSAVE_R
 // Save times: slot 0 automatic saves, 1 all others; null above. The time is a new 11-byte copy
 // whose year is in network byte order; the caller frees it. The zone is the slot's own 102 bytes.
 uint8_t *CFG_GetQvCfgSaveTime(const CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiSlot, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_SetQvCfgSaveTime(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiSlot, CFG_LOCAL_DATA *pstLocal); // to now
 char *CFG_GetZoneName(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiSlot, CFG_LOCAL_DATA *pstLocal);
 void CFG_SetZoneName(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiSlot, const char *pcZone, CFG_LOCAL_DATA *pstLocal);
 

@@ -114,3 +114,11 @@ uint32_t CFGCalculateMillSecTimeLength(uint32_t *puiMs, const QEB_SYSTIME *pstSt
     *puiMs = static_cast<uint32_t>(std::min<uint64_t>(CMF_CountSpendTime(ullStart, ullEnd), UINT32_MAX));
     return CFG_OK;
 }
+
+QEB_SYSTIME LocalTimeNow()
+{
+    QEB_SYSTIME stNow{};
+    if (uint32_t uiRet = QEB_Local_SystimeGet(&stNow))
+        Fail(uiRet, "SystimeGet");
+    return stNow;
+}

@@ -37,6 +37,8 @@ uint32_t CFGCalculateMillSecTimeLength(uint32_t *puiMs, const QEB_SYSTIME *pstSt
 
 } // extern "C"
 
+QEB_SYSTIME LocalTimeNow();
+
 inline CFG_REC_TIME RecordTimeOf(const CMF_DATETIME &stTime)
 {
     return {stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond};

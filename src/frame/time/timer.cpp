@@ -67,6 +67,19 @@ uint32_t CFG_RelTimerStop(uint64_t *phTimer, CFG_TIMER_PARA *pstPara, CFG_LOCAL_
     return CFG_OK;
 }
 
+uint32_t StartTimer(CFG_TIMER &stTimer, uint32_t uiEvt, uint64_t ullOwner, uint32_t uiMs, uint32_t uiMode,
+                    CFG_LOCAL_DATA *pstLocal)
+{
+    stTimer.stPara.uiEvt = uiEvt;
+    stTimer.stPara.ullOwner = ullOwner;
+    return CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, uiMs, &stTimer.stPara, 0, 0, uiMode, pstLocal);
+}
+
+uint32_t StopTimer(CFG_TIMER &stTimer, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
+}
+
 CFG_BASE_TIMER *CFG_CreateNStartBaseTimer(uint32_t uiEvt, uint32_t uiMs, void *pvOwner, uint32_t uiLoop,
                                           CFG_LOCAL_DATA *pstLocal)
 {

@@ -191,3 +191,8 @@ uint32_t CFG_AllocTimerName(CFG_LOCAL_DATA *pstLocal, uint32_t *puiName);
 bool CFG_JudgeRelativeTimeSpent(uint32_t uiLimitMs, uint32_t uiStartMs);
 
 } // extern "C"
+
+// The short forms of CFG_RelTimerStart and CFG_RelTimerStop, for a timer inside its owner.
+uint32_t StartTimer(CFG_TIMER &stTimer, uint32_t uiEvt, uint64_t ullOwner, uint32_t uiMs, uint32_t uiMode,
+                    CFG_LOCAL_DATA *pstLocal);
+uint32_t StopTimer(CFG_TIMER &stTimer, CFG_LOCAL_DATA *pstLocal);

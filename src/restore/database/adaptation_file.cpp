@@ -8,6 +8,8 @@
 #include "frame/state/domain.h"
 #include "frame/state/local_data.h"
 #include "platform/system/place.h"
+#include "restore/database/adaptation_file_check.h"
+#include "restore/database/database_load.h"
 #include "restore/database/own_database.h"
 #include "restore/start_log.h"
 #include "vs/description.h"
@@ -20,7 +22,7 @@ namespace
 
 constexpr uint32_t PAF_NAME_MAX = 48;
 constexpr uint32_t ITEM_CURRENT = 2, ITEM_NEXT = 3; // of the startup profile
-constexpr uint32_t SIGNATURE_KIND = 5, WHOLE_SPECIFICATION = 0xFFFFFFFF;
+constexpr uint32_t WHOLE_SPECIFICATION = 0xFFFFFFFF;
 constexpr uint32_t ISSU_PAF = 2;
 constexpr uint32_t VERSION_ALARM_PARA = 144128;
 constexpr size_t VERSION_MARK = 4; // characters in front of the version
@@ -140,7 +142,7 @@ uint32_t LoadDefault(uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
 // Database, signature and version of the file, which may have been unpacked.
 uint32_t LoadChecked(const char *szDbFile, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = MIM_PAF_VerifyCodeSignature(szDbFile, SIGNATURE_KIND))
+    if (uint32_t uiRet = MIM_PAF_VerifyCodeSignature(szDbFile, CFG_PAF_SIGNATURE_KIND))
         return Fail(uiRet, "VerifySignature");
     char szWork[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_RestoreAndOpenDB(szDbFile, CFG_SPEC_DB_NAME, szWork, puiDbId, pstLocal))
@@ -225,12 +227,7 @@ uint32_t CFG_LoadSpecdbWithPath(const char *szPath, uint32_t *puiDbId, uint32_t,
 
 uint32_t CFG_RestoreAndOpenDB(const char *szFile, const char *szDbName, char *, uint32_t *puiDbId, CFG_LOCAL_DATA *)
 {
-    if (uint32_t uiRet = CMF_DBRestoreFile(szFile, szDbName, "", 1, nullptr, 0))
-        return uiRet;
-    uint32_t uiRet = CMF_DBOpenDB("", szDbName, puiDbId);
-    if (uiRet)
-        CMF_DBDropDB(szDbName, 1);
-    return uiRet;
+    return RestoreAndOpen(szFile, szDbName, "", puiDbId);
 }
 
 // ---- Which file this start uses ----------------------------------------------------------------

@@ -13,7 +13,7 @@ namespace
 {
 
 constexpr char PRODUCT_FOLDER[] = "qebv8/", TMP_DATABASE[] = "TmpPafDB";
-constexpr uint32_t PATH_LIMIT = 255, SIGNATURE_KIND = 5;
+constexpr uint32_t PATH_LIMIT = 255;
 constexpr uint32_t INFO_NOT_FOR_THIS = 0x00801FDF, DB_ACCEPTED = 0x202A0046;
 constexpr uint32_t SCENE_ANY_VERSION = 117, SCENE_ANY_VERSION_2 = 125;
 
@@ -47,8 +47,8 @@ uint32_t CheckContent(const CFG_CHECK_PAF_REC &stRec, const char *szPath, CFG_LO
     if (paf.uiRet)
         return CFG_PAF_CHECK_UNUSABLE;
     char szSignatureFile[PATH_MAX] = "";
-    if (uint32_t uiRet = MIM_PAF_DigitalSignatureCheck(paf.szTmpDir, paf.szDbFile, stRec.szReference, SIGNATURE_KIND,
-                                                       szSignatureFile)) {
+    if (uint32_t uiRet = MIM_PAF_DigitalSignatureCheck(paf.szTmpDir, paf.szDbFile, stRec.szReference,
+                                                       CFG_PAF_SIGNATURE_KIND, szSignatureFile)) {
         MIM_PAF_DiagLog(pstLocal->ThisCid, &stRec, paf.szDbFile, szSignatureFile, uiRet);
         return CFG_CheckPafileRetCode(uiRet);
     }
@@ -180,5 +180,5 @@ uint32_t CFG_ChkStartupFileSignatureByPafName(const char *szName, const char *sz
 {
     (void)szName;
     const Unpacked paf(szPath);
-    return paf.uiRet ? paf.uiRet : MIM_PAF_VerifyCodeSignature(paf.szDbFile, SIGNATURE_KIND);
+    return paf.uiRet ? paf.uiRet : MIM_PAF_VerifyCodeSignature(paf.szDbFile, CFG_PAF_SIGNATURE_KIND);
 }

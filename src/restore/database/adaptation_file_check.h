@@ -22,6 +22,8 @@ struct CFG_CHECK_PAF_REC {
 #pragma pack(pop)
 static_assert(offsetof(CFG_CHECK_PAF_REC, szReference) == 61 && offsetof(CFG_CHECK_PAF_REC, uiProductType) == 557);
 
+inline constexpr uint32_t CFG_PAF_SIGNATURE_KIND = 5;
+
 extern "C" {
 
 CFG_ACTION_FN CFG_OnActionIsStartupPaf;

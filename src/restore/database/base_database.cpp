@@ -5,6 +5,7 @@
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
 #include "frame/state/product_hook.h"
+#include "restore/database/database_load.h"
 #include "restore/database/description_upgrade.h"
 #include "restore/dcn.h"
 #include "restore/source/database_file.h"
@@ -28,8 +29,9 @@ uint32_t ChooseBaseFile(char *szPath, CFG_LOCAL_DATA *pstLocal)
     return CFG_OK;
 }
 
-// All that a database from a file still lacks.
-uint32_t Complete(const char *szName, uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRdbId, CFG_LOCAL_DATA *pstLocal)
+// The base database as it was shipped lacks its indexes, what packages add to it, and its temporary tables.
+uint32_t InstallPackages(const char *szName, uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRdbId,
+                         CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiRet = CFG_AdjustRDBDes(szName, pstLocal))
         return Fail(uiRet, "AdjustRDBDes");
@@ -120,7 +122,7 @@ uint32_t CFG_RestoreBaseRDB(uint32_t uiLrID, uint32_t uiVrID, uint32_t *puiRdbId
     if (uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, szName, CFG_PATH_LEN, puiRdbId, PLT_RESTORE_RUNNING))
         return Fail(uiRet, "WholeBaseRdb");
     CFG_DEBUG("Finish to restore the baserdb from file <%s>... \r\n", szPath);
-    uint32_t uiRet = Complete(szName, uiLrID, uiVrID, *puiRdbId, pstLocal);
+    uint32_t uiRet = InstallPackages(szName, uiLrID, uiVrID, *puiRdbId, pstLocal);
     if (uiRet)
         CloseAndDrop(*puiRdbId, szName);
     return uiRet;

@@ -8,11 +8,11 @@
 #include "platform/database/databases.h"
 #include "platform/database/records.h"
 #include "platform/database/running.h"
+#include "restore/database/database_load.h"
 
 namespace
 {
 
-constexpr uint32_t RESTORE_MODE = 1;
 constexpr uint32_t BOX_RECORDS = 34;
 
 uint32_t DepositoryId(uint32_t &uiDbId, CFG_LOCAL_DATA *pstLocal)
@@ -42,15 +42,10 @@ uint32_t CFG_DRM_RestoreAndOpenSpecDB(const char *szPath, CFG_SPECMERGE_DB *pstD
 {
     if (!szPath || !pstDb)
         return Fail(CFG_ERR_PARA_NULLPTR, "SpecDB");
-    if (uint32_t uiRet = CMF_DBRestoreFile(szPath, CFG_SPECMERGE_DB_NAME, "", RESTORE_MODE, nullptr, 0))
-        return Fail(uiRet, "DBRestoreFile");
-    *pstDb = {CFG_DB_NONE, CFG_DB_NONE, 1};
-    const uint32_t uiRet = CMF_DBOpenDB("", CFG_SPECMERGE_DB_NAME, &pstDb->uiDbId);
-    if (!uiRet)
-        return CFG_OK;
-    CMF_DBDropDB(CFG_SPECMERGE_DB_NAME, PLT_DROP_WITH_FILES);
-    pstDb->uiOpen = 0;
-    return Fail(uiRet, "DBOpenDB");
+    *pstDb = {CFG_DB_NONE, CFG_DB_NONE, 0};
+    const uint32_t uiRet = RestoreAndOpen(szPath, CFG_SPECMERGE_DB_NAME, "", &pstDb->uiDbId);
+    pstDb->uiOpen = uiRet == CFG_OK;
+    return uiRet;
 }
 
 uint32_t CFG_DeleteAllRecord(uint32_t uiDbId, uint32_t uiTblId, CFG_LOCAL_DATA *)

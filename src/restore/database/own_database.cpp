@@ -9,6 +9,7 @@
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
 #include "frame/state/product_hook.h"
+#include "restore/database/database_load.h"
 #include "restore/database/device_database.h"
 #include "restore/source/chain.h"
 #include "restore/source/default_configuration.h"
@@ -23,34 +24,7 @@ constexpr uint32_t DESC_VERSION = 12; // where a description's version text begi
 constexpr uint32_t PACKAGES_OF_DEBUG = 1;
 constexpr uint32_t MASTER_MODE = 0;
 
-constexpr uint32_t APP_DATABASE = 2, LOGICAL_SYSTEM = 5; // numbered values of the board
 constexpr uint32_t FAST_START = 0;
-
-// One of the two files of a board: that of the running data, or the one that came with the software.
-uint32_t ChooseFile(const char *szRunning, const char *szShipped, char *szPath, uint32_t uiSize, const char *szItem)
-{
-    char szFolder[CFG_PATH_LEN];
-    if (QEB_GetSysWorkPath(szFolder, sizeof(szFolder)))
-        return Fail(CFG_ERR_VFS_OP_FAILED, "GetSysWorkPath");
-    snprintf_truncated_s(szPath, uiSize, "%s%s", szFolder, szRunning);
-    if (KEL_VFS_IsFileExist(szPath)) {
-        Note(szItem);
-        return CFG_OK;
-    }
-    if (QEB_GetProcessCurrentPath(szFolder, sizeof(szFolder)))
-        return Fail(CFG_ERR_VFS_OP_FAILED, "GetCurrentPath");
-    snprintf_truncated_s(szPath, uiSize, "%s/%s", szFolder, szShipped);
-    return CFG_OK;
-}
-
-uint32_t CloseAndDrop(uint32_t uiDbId, const char *szName)
-{
-    if (uint32_t uiRet = CMF_TPC_CloseDB(uiDbId))
-        return Fail(uiRet, "CLOSE_DB");
-    if (uint32_t uiRet = CMF_TPC_DropDB(szName, 1))
-        return Fail(uiRet, "DROP_DB");
-    return CFG_OK;
-}
 
 // Which model and software the board runs, for the log.
 void TellVersions(CFG_LOCAL_DATA *pstLocal)
@@ -77,19 +51,12 @@ uint32_t ReadDescription(uint32_t uiDbId, char *szName, uint8_t *pucDesc)
     return CFG_OK;
 }
 
-uint32_t RestoreAndOpen(const char *szFile, const char *szName, uint32_t *puiDbId, const char *szFunc,
-                        const char *szWhat)
+uint32_t LoadBaseInfo(const char *szFile, const char *szName, uint32_t *puiDbId, const char *szFunc, const char *szWhat)
 {
-    if (uint32_t uiRet = CMF_DBRestoreFile(szFile, szName, "", 1, nullptr, 0)) {
+    const uint32_t uiRet = RestoreAndOpen(szFile, szName, "", puiDbId);
+    if (uiRet)
         CFG_DEBUG("%s(%s %s) error. uiRet = 0x%x.", szFunc, szWhat, szName, uiRet);
-        return uiRet;
-    }
-    if (uint32_t uiRet = CMF_DBOpenDB("", szName, puiDbId)) {
-        CFG_DEBUG("%s get DBID error. DbName=%s, uiRet=0x%x.", szFunc, szName, uiRet);
-        CMF_DBDropDB(szName, 1);
-        return uiRet;
-    }
-    return CFG_OK;
+    return uiRet;
 }
 
 } // namespace
@@ -177,10 +144,11 @@ uint32_t CFG_GetMasterDbDes(uint8_t *pucDesc, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_InitStartupTblDefine(const char *szName, CMF_DB_TBLDEF *pstDef, CFG_LOCAL_DATA *)
 {
-    constexpr uint32_t NONE = 0xFFFFFFFF, TEXT = 7, U32 = 11;
-    static CMF_DB_FIELDDEF astField[] = {{"uiLsID", NONE, U32, 4},         {"uiVsID", NONE, U32, 4},
-                                         {"aucFileName", NONE, TEXT, 127}, {"uiConfigID", NONE, U32, 4},
-                                         {"uiFileCrc", NONE, U32, 4},      {"uiUsrCfgChgId", NONE, U32, 4}};
+    constexpr uint32_t NONE = 0xFFFFFFFF;
+    static CMF_DB_FIELDDEF astField[] = {
+        {"uiLsID", NONE, PLT_TYPE_U32, 4},         {"uiVsID", NONE, PLT_TYPE_U32, 4},
+        {"aucFileName", NONE, PLT_TYPE_TEXT, 127}, {"uiConfigID", NONE, PLT_TYPE_U32, 4},
+        {"uiFileCrc", NONE, PLT_TYPE_U32, 4},      {"uiUsrCfgChgId", NONE, PLT_TYPE_U32, 4}};
     // A domain, and the name of one of its files.
     static CMF_DB_INDEXDEF stIndex = {"aucFileName", 2, 1, 3, {0, 1, 2}};
     if (!szName || !pstDef)
@@ -287,7 +255,7 @@ uint32_t CFG_RestoreBaseInfo(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DA
     if (QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return Fail(CFG_ERR_VFS_OP_FAILED, "GetCommonRoot");
     snprintf_truncated_s(szFile, sizeof(szFile), "%s/data/%s", szRoot, CFG_BASEINFO_DB_NAME);
-    return RestoreAndOpen(szFile, szName, puiDbId, "CFG_RestoreBaseinfoDB", "fast startup");
+    return LoadBaseInfo(szFile, szName, puiDbId, "CFG_RestoreBaseinfoDB", "fast startup");
 }
 
 uint32_t CFG_RestoreCfg2DBBaseInfo(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DATA *)
@@ -296,7 +264,7 @@ uint32_t CFG_RestoreCfg2DBBaseInfo(const char *szName, uint32_t *puiDbId, CFG_LO
     if (QEB_GetProcessCurrentPath(szFolder, sizeof(szFolder)))
         return Fail(CFG_ERR_VFS_OP_FAILED, "GetCurrentPath");
     snprintf_truncated_s(szFile, sizeof(szFile), "%s/../data/%s", szFolder, CFG_BASEINFO_DB_NAME);
-    return RestoreAndOpen(szFile, szName, puiDbId, "CFG_RestoreCfg2DBBaseInfo", "DbName:");
+    return LoadBaseInfo(szFile, szName, puiDbId, "CFG_RestoreCfg2DBBaseInfo", "DbName:");
 }
 
 uint32_t CFG_RestoreBaseinfoDB(uint32_t uiLrID, uint32_t, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal)
@@ -308,7 +276,7 @@ uint32_t CFG_RestoreBaseinfoDB(uint32_t uiLrID, uint32_t, uint32_t *puiDbId, CFG
         return CFG_RestoreBaseInfo(CFG_FAST_BASEINFO_DB_NAME, puiDbId, pstLocal);
     if (DMF_IsCfgTransMode())
         return CFG_RestoreCfg2DBBaseInfo(CFG_BASEINFO_DB_NAME, puiDbId, pstLocal);
-    if (uint32_t uiRet = QEB_GetEnvValue(APP_DATABASE, puiDbId))
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_BASE_DB, puiDbId))
         return Fail(uiRet, "GetEnvValue");
     CFG_DEBUG("Finish to get the baseinfo database id %u for lr%d...\r\n", *puiDbId, uiLrID);
     return CFG_OK;
@@ -317,8 +285,8 @@ uint32_t CFG_RestoreBaseinfoDB(uint32_t uiLrID, uint32_t, uint32_t *puiDbId, CFG
 uint32_t CFG_GetBaseInfoDbDes(uint8_t *pucDesc, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiBoardDbId = CFG_DB_NONE, uiLrID = 0, uiDbId = CFG_DB_NONE;
-    QEB_GetEnvValue(APP_DATABASE, &uiBoardDbId);
-    if (uint32_t uiRet = QEB_GetEnvValue(LOGICAL_SYSTEM, &uiLrID))
+    QEB_GetEnvValue(PLT_ENV_BASE_DB, &uiBoardDbId);
+    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
         return Fail(uiRet, "GetEnvValue");
     if (uint32_t uiRet = CFG_RestoreBaseinfoDB(uiLrID, 0, &uiDbId, pstLocal))
         return Fail(uiRet, "RestoreBase");

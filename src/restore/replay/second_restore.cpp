@@ -19,19 +19,6 @@ constexpr uint32_t EVENT_ASKED = 25;
 constexpr char TEST_FILE[] = "/mnt/tmpfs/sqeb_common_cfgrsttest";
 constexpr uint32_t START_IN_SPITE_OF_LOCKS = 0;
 
-uint32_t Start(CFG_TIMER &stTimer, uint32_t uiEvent, uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
-{
-    stTimer.stPara.uiEvt = uiEvent;
-    uint32_t uiRet =
-        CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, uiMs, &stTimer.stPara, 0, 0, CFG_TIMER_LOOP, pstLocal);
-    return uiRet ? Fail(uiRet, "RelTimerStart") : CFG_OK;
-}
-
-uint32_t Stop(CFG_TIMER &stTimer, CFG_LOCAL_DATA *pstLocal)
-{
-    return stTimer.hTimer ? CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal) : CFG_OK;
-}
-
 } // namespace
 
 uint32_t CFG_Comp_2ndBuildrunStartOnDataReady(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
@@ -112,12 +99,14 @@ uint32_t CFG_End2ndRestoreStateProc(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_Timer2ndRestoreStep_Start(CFG_LOCAL_DATA *pstLocal)
 {
-    return Start(pstLocal->stRestore.st2ndStepTimer, CFG_TIMER_2ND_RESTORE_STEP, CFG_2ND_RESTORE_STEP_MS, pstLocal);
+    return Report(StartTimer(pstLocal->stRestore.st2ndStepTimer, CFG_TIMER_2ND_RESTORE_STEP, 0, CFG_2ND_RESTORE_STEP_MS,
+                             CFG_TIMER_LOOP, pstLocal),
+                  "RelTimerStart");
 }
 
 uint32_t CFG_Timer2ndRestoreStep_Stop(CFG_LOCAL_DATA *pstLocal)
 {
-    return Stop(pstLocal->stRestore.st2ndStepTimer, pstLocal);
+    return StopTimer(pstLocal->stRestore.st2ndStepTimer, pstLocal);
 }
 
 uint32_t CFG_Timer2ndRestoreStep_Proc(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
@@ -135,13 +124,14 @@ uint32_t CFG_Timer2ndRestoreLongGetLen(CFG_LOCAL_DATA *)
 
 uint32_t CFG_Timer2ndRestoreLong_Start(CFG_LOCAL_DATA *pstLocal)
 {
-    return Start(pstLocal->stRestore.st2ndLongTimer, CFG_TIMER_2ND_RESTORE_LONG,
-                 CFG_Timer2ndRestoreLongGetLen(pstLocal), pstLocal);
+    return Report(StartTimer(pstLocal->stRestore.st2ndLongTimer, CFG_TIMER_2ND_RESTORE_LONG, 0,
+                             CFG_Timer2ndRestoreLongGetLen(pstLocal), CFG_TIMER_LOOP, pstLocal),
+                  "RelTimerStart");
 }
 
 uint32_t CFG_Timer2ndRestoreLong_Stop(CFG_LOCAL_DATA *pstLocal)
 {
-    return Stop(pstLocal->stRestore.st2ndLongTimer, pstLocal);
+    return StopTimer(pstLocal->stRestore.st2ndLongTimer, pstLocal);
 }
 
 uint32_t CFG_Timer2ndRestoreLong_Proc(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)

@@ -6,6 +6,7 @@
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
 #include "restore/database/adaptation_file.h"
+#include "restore/database/database_load.h"
 #include "restore/database/description_upgrade.h"
 #include "restore/source/chain.h"
 
@@ -34,9 +35,9 @@ uint32_t TakeSpecification(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRdbId, C
     return CFG_OK;
 }
 
-// All that a database from a file still lacks.
-uint32_t Complete(const char *szName, const char *szDir, uint32_t uiLrID, uint32_t uiVrID, uint32_t uiDbId,
-                  CFG_LOCAL_DATA *pstLocal)
+// A saved database may come from another board or version, and has neither indexes nor temporary tables.
+uint32_t MakeUsable(const char *szName, const char *szDir, uint32_t uiLrID, uint32_t uiVrID, uint32_t uiDbId,
+                    CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiRet = MIM_ByteOrder_ReverseRdbData(szName, szDir, uiDbId, pstLocal))
         return Fail(uiRet, "ByteOrder");
@@ -116,7 +117,7 @@ uint32_t CFG_RestroeVRDBFromFile(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSt
         return Fail(uiRet, "OPEN_DB");
     }
     CFG_DEBUG("Finish to restore the running database from file <%s> for lr%d-vr%d... \r\n", szPath, uiLrID, uiVrID);
-    if (uint32_t uiRet = Complete(szDbName, szDir, uiLrID, uiVrID, uiDbId, pstLocal)) {
+    if (uint32_t uiRet = MakeUsable(szDbName, szDir, uiLrID, uiVrID, uiDbId, pstLocal)) {
         DEP_ClearUninstall();
         CloseAndDrop(uiDbId, szDbName);
         return uiRet;

@@ -15,9 +15,3 @@ uint32_t CFG_RestroeVRDBFromFile(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSt
 bool CFG_CfgFileCrcMatch(uint32_t uiLrID, uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
-
-inline void CloseAndDrop(uint32_t uiDbId, const char *szName)
-{
-    CMF_TPC_CloseDB(uiDbId);
-    CMF_TPC_DropDB(szName, 1);
-}

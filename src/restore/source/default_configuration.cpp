@@ -18,7 +18,6 @@ constexpr char CONF_FOLDER[] = "../conf/";
 constexpr char NLS_SECTION[] = "nls_init_para", NLS_KEY[] = "VNF_INIT_CFG";
 constexpr char SEPARATOR[] = "\r\n#\r\n";   // between the two merged files
 constexpr uint32_t NO_DEFAULT = 0x00800300; // neither file exists
-constexpr uint32_t MODE_UNKNOWN = 0xFFFFFFFF;
 
 constexpr char KEPT_FOLDER[] = "data/diffrdb";
 
@@ -249,7 +248,7 @@ bool CFG_IsOnlyStartUpDef(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_GetStartupDefaultCfgPathByMode(char *szPath, uint32_t uiSize, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRdbId = CFG_DB_NONE, uiMode = MODE_UNKNOWN;
+    uint32_t uiRdbId = CFG_DB_NONE, uiMode = CFG_VS_MODE_UNKNOWN;
     if (uint32_t uiRet = CFG_GetRDBID(pstLocal->uiLrID, 0, &uiRdbId, pstLocal))
         return Fail(uiRet, "GetRDBID");
     uint32_t uiRet = CFG_GetDefaultCfgMode(uiRdbId, &uiMode, pstLocal);

@@ -17,7 +17,6 @@ namespace
 
 constexpr uint32_t FILE_READ = 1;
 constexpr uint8_t MODE_DATABASE_WANTED = 3;   // ucMode of the policies
-constexpr uint8_t RESTART_ON_FAILURE = 1;     // bit of the policies
 constexpr uint32_t PRODUCT_WANTS_TEXT = 2;    // uiPdtRestorePolicy
 constexpr uint32_t HEALTH_RESTORE_FAILED = 5; // type of the record
 constexpr uint32_t SELF_FAILURE_RESTORE = 5;  // reason for the high-availability framework
@@ -267,7 +266,7 @@ uint32_t CFG_ReportAlarmForRestoreFailed(uint32_t uiLrID, uint32_t uiVrID, uint3
 uint32_t CFG_ConfigRestorePolicyExec(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_ConfigRestoreStatisticsWrite(uiLrID, uiVrID, uiResult, pstLocal);
-    const uint32_t uiSwitch = pstLocal->stPolicy.ucRestoreReboot & RESTART_ON_FAILURE;
+    const uint32_t uiSwitch = pstLocal->stPolicy.ucRestoreReboot & CFG_RESTART_ON_FAILURE;
     if (IsSuccess(uiResult) || !uiSwitch || uiResult == CFG_RECOVER_WARNING || !IsActiveBoard(pstLocal) ||
         uiVrID != 0 || CFG_ConfigRestoreFileFailCounter(uiLrID, uiVrID, pstLocal) != 1)
         return CFG_OK;

@@ -21,6 +21,8 @@ inline constexpr char CFG_STATISTICS_LS_FILE[] = "data/Ls-%u-CfgRestoreStatistic
 inline constexpr char CFG_STATISTICS_VS_FILE[] = "data/Vs-%s-CfgRestoreStatistics.dat";
 inline constexpr uint32_t CFG_ALARM_RESTORE_FAILED = 0x0815200A;
 
+inline constexpr uint8_t CFG_RESTART_ON_FAILURE = 1; // bit of the policy ucRestoreReboot
+
 extern "C" {
 
 // szPath: 256 bytes; empty when the virtual system has no name.

@@ -26,7 +26,6 @@
 namespace
 {
 
-constexpr uint8_t RESTART_ON_FAILURE = 1; // bit of the policies
 constexpr uint32_t SAVES_EFFICIENTLY = 2; // bit of the specification value
 constexpr char RESET_MARK[] = "#-->\r\n"; // in a device file that a reset has saved
 
@@ -77,7 +76,7 @@ bool RecordsDefaultName(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 // default configuration has its turn.
 bool MayRestart(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!(pstLocal->stPolicy.ucRestoreReboot & RESTART_ON_FAILURE))
+    if (!(pstLocal->stPolicy.ucRestoreReboot & CFG_RESTART_ON_FAILURE))
         return false;
     CFG_ConfigRestoreStatisticsWrite(stCtx.uiLrID, stCtx.uiVrID, stCtx.pstRecover->ucResult, pstLocal);
     return CFG_ConfigRestoreFileFailCounter(stCtx.uiLrID, stCtx.uiVrID, pstLocal) == 1;

@@ -16,7 +16,6 @@ namespace
 {
 
 constexpr size_t LINE_SIZE = 1026;
-constexpr uint32_t COPY_IN = 0, COPY_OUT = 1;
 
 constexpr char HOME_EX[] = "home_ex/";
 constexpr char STATUS_PATH[] = "data/lr/cfgTrans.txt", STATUS_PATH_EX[] = "data_ex/lr/cfgTrans.txt";
@@ -133,7 +132,7 @@ uint32_t FinishInTranslator()
     CMF_UpdateFileByKeyword(CFG_TRANS_RESULT, "success");
     CMF_UpdateFileByKeyword(CFG_TRANS_END_TIME, EndTime().c_str());
     Report(CFG_CopyCfgTransDatFileEx(), "CopyCfg2dbDat");
-    return Report(CFG_CopyCfg2DBStatusFile(COPY_OUT), "CfgTransFinish");
+    return Report(CFG_CopyCfg2DBStatusFile(CFG_CFG2DB_COPY_OUT), "CfgTransFinish");
 }
 
 } // namespace
@@ -142,7 +141,7 @@ uint32_t CFG_PrepareCfg2DBFile(CFG_LOCAL_DATA *pstLocal)
 {
     if (!DMF_IsCfgTransMode())
         return CFG_OK;
-    Report(CFG_CopyCfg2DBStatusFile(COPY_IN), "CopyCfgTrans");
+    Report(CFG_CopyCfg2DBStatusFile(CFG_CFG2DB_COPY_IN), "CopyCfgTrans");
     CMF_UpdateFileByKeyword(CFG_TRANS_STAGE, "running");
     CMF_UpdateFileByKeyword(CFG_TRANS_PROGRESS, "10");
     Report(CFG_StartUpdateCfg2DBStatusTimer(pstLocal), "StartTransTimer");
@@ -269,7 +268,7 @@ uint32_t CMF_GetCfgTransFileAbsPath(char *szStatus, char *szTemp, char *szFailed
             return Fail(uiRet, "MoveFirst");
     if (KEL_VFS_IsFileExist(szStatus))
         return CFG_OK;
-    const uint32_t uiRet = DMF_IsCfgTransMode() ? CFG_CopyCfg2DBStatusFile(COPY_IN) : PLT_ERR_NO_FILE;
+    const uint32_t uiRet = DMF_IsCfgTransMode() ? CFG_CopyCfg2DBStatusFile(CFG_CFG2DB_COPY_IN) : PLT_ERR_NO_FILE;
     return Report(uiRet, "CopyWhenUpdate");
 }
 

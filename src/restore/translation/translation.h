@@ -18,6 +18,9 @@ inline constexpr char CFG_TRANS_END_TIME[] = "Translate end time:";
 inline constexpr char CFG_TRANS_CFG_FILE[] = "Translate configuration file:";
 inline constexpr char CFG_TRANS_FAILED_NUM[] = "Translate failed command num:";
 
+// Which way the translator's files are copied.
+inline constexpr uint32_t CFG_CFG2DB_COPY_IN = 0, CFG_CFG2DB_COPY_OUT = 1;
+
 extern "C" {
 
 // The life of a translation.

@@ -21,7 +21,6 @@ namespace
 constexpr uint32_t STATUS_MS = 30000, GRACE_MS = 30000;
 constexpr int WAIT_MS = 1000;
 constexpr uint32_t OVERLOAD_BEGINS = 1, OVERLOAD_ENDS = 2;
-constexpr uint32_t COPY_OUT = 1;
 
 #pragma pack(push, 1)
 struct CopyRequest {
@@ -45,20 +44,6 @@ thread_local bool bOnResultTask = false;
 std::atomic_ref<uint8_t> StatusRuns(CFG_LOCAL_DATA *pstLocal)
 {
     return std::atomic_ref(pstLocal->stRestore.ucTransTimerRunning);
-}
-
-uint32_t StartLoop(CFG_TIMER &stTimer, uint32_t uiEvt, uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
-{
-    stTimer.stPara.uiEvt = uiEvt;
-    stTimer.stPara.ullOwner = TimerOwnerOf(pstLocal);
-    return CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, uiMs, &stTimer.stPara, 0, 0, CFG_TIMER_LOOP,
-                             pstLocal);
-}
-
-uint32_t StopStatusTimer(CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_TIMER &stTimer = pstLocal->stRestore.stTransStatusTimer;
-    return CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
 }
 
 template <class Data>
@@ -206,8 +191,8 @@ uint32_t CFG_StartUpdateCfg2DBStatusTimer(CFG_LOCAL_DATA *pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "StartStatusTimer");
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "[cfg2db]Update status will start a timer.");
     StatusRuns(pstLocal) = 1;
-    const uint32_t uiRet =
-        StartLoop(pstLocal->stRestore.stTransStatusTimer, CFG_TIMER_CFG2DB_STATUS, STATUS_MS, pstLocal);
+    const uint32_t uiRet = StartTimer(pstLocal->stRestore.stTransStatusTimer, CFG_TIMER_CFG2DB_STATUS,
+                                      TimerOwnerOf(pstLocal), STATUS_MS, CFG_TIMER_LOOP, pstLocal);
     CMF_Diag(pstLocal->ThisCid, uiRet, "[cfg2db]Update status will start a timer.");
     return uiRet;
 }
@@ -218,7 +203,7 @@ uint32_t CFG_StopUpdateCfg2DBStatusTimer(void)
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "StopStatusTimer");
     StatusRuns(pstLocal) = 0;
-    const uint32_t uiRet = bOnResultTask ? CFG_OK : StopStatusTimer(pstLocal);
+    const uint32_t uiRet = bOnResultTask ? CFG_OK : StopTimer(pstLocal->stRestore.stTransStatusTimer, pstLocal);
     CMF_Diag(pstLocal->ThisCid, uiRet, "[cfg2db]Update status will stop a timer.");
     return uiRet;
 }
@@ -228,13 +213,13 @@ uint32_t CFG_UpdateCfg2DBStatusTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLoca
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "StatusTimeOut");
     if (!StatusRuns(pstLocal))
-        return StopStatusTimer(pstLocal);
+        return StopTimer(pstLocal->stRestore.stTransStatusTimer, pstLocal);
     uint32_t uiRet = CFG_OK;
     if (DMF_IsCfgTransMode()) {
         if (uint32_t uiSent = CFG_SendUpdateCfgTransMsg(pstLocal))
             Fail(uiSent, "UpdateFromCli");
         CMF_UpdateFileByKeyword(CFG_TRANS_STAGE, "running");
-        uiRet = CFG_CopyCfg2DBStatusFile(COPY_OUT);
+        uiRet = CFG_CopyCfg2DBStatusFile(CFG_CFG2DB_COPY_OUT);
     } else {
         uiRet = CFG_SendCopyCfgTransDatFileMsg(pstLocal);
     }
@@ -288,8 +273,8 @@ uint32_t CFG_StartCfg2DBOvLoadTimer(CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "StartOvLoadTimer");
-    const uint32_t uiRet =
-        StartLoop(pstLocal->stRestore.stTransOverloadTimer, CFG_TIMER_CFG2DB_OVERLOAD, GRACE_MS, pstLocal);
+    const uint32_t uiRet = StartTimer(pstLocal->stRestore.stTransOverloadTimer, CFG_TIMER_CFG2DB_OVERLOAD,
+                                      TimerOwnerOf(pstLocal), GRACE_MS, CFG_TIMER_LOOP, pstLocal);
     return uiRet ? Fail(uiRet, "StartOvLoadTimer") : CFG_OK;
 }
 
@@ -298,7 +283,7 @@ uint32_t CFG_StopCfg2DBOvLoadTimer(CFG_LOCAL_DATA *pstLocal)
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "StopOvLoadTimer");
     CFG_TIMER &stTimer = pstLocal->stRestore.stTransOverloadTimer;
-    const uint32_t uiRet = CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
+    const uint32_t uiRet = StopTimer(stTimer, pstLocal);
     stTimer.hTimer = 0;
     stTimer.stPara.ullOwner = 0;
     stTimer.stPara.uiEvt = CFG_TIMER_END;

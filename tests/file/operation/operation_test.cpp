@@ -4,6 +4,7 @@
 #include "file/inner_transaction.h"
 #include "file/operation/backup_recover.h"
 #include "file/operation/operation_run.h"
+#include "file/save/save_prohibition.h"
 #include "file/server/backup_server.h"
 #include "file/startup/delete_startup.h"
 #include "file/startup/startup_action.h"
