@@ -22,9 +22,11 @@ inline constexpr uint16_t CFG_SESSION_NONE = 0xFFFF;
 inline constexpr uint16_t CFG_QUEUE_NONE = 0xFFFF;
 inline constexpr uint32_t CFG_TRANS_NONE = 0xFFFFFFFF;
 inline constexpr uint32_t CFG_DB_NONE = 0xFFFFFFFF;
+inline constexpr uint32_t CFG_VS_ALL = 0xFFFFFFFF; // in the place of one virtual system
 
 inline constexpr uint32_t CFG_FILE_NAME_LEN = 128; // with its zero
 inline constexpr uint32_t CFG_PATH_LEN = 256;
+inline constexpr uint32_t CFG_DB_NAME_LEN = 64;
 
 // Date and time as records and messages carry it: a CMF_DATETIME without its spare byte.
 struct __attribute__((packed)) CFG_REC_TIME {

@@ -35,13 +35,15 @@ struct HAF_OVLOAD_SUBS {
     uint32_t uiSubsType, uiType, uiRes;
 };
 struct HAF_OVLOAD_INFO {
-    uint32_t uiSubsType, uiType, uiRes, uiState; // state 1 begins, 2 ends
+    uint32_t uiSubsType, uiType, uiRes, uiState;
 };
+inline constexpr uint32_t PLT_OVERLOAD_BEGINS = 1, PLT_OVERLOAD_ENDS = 2; // of uiState
 
 uint32_t HAF_GetSelfHaState(uint32_t uiCid, uint32_t *puiRole); // 0 active, 1 standby, 2 undecided
 
 // From now on the component hears of every change of these partners, and at once of those
 // that are up. Subscribing again reports again. Partner 0 is ignored.
+inline constexpr uint32_t PLT_SUBSCRIBE_STATUS = 2; // a kind
 uint32_t HAF_Subscribe(uint32_t uiCid, uint32_t uiKind, uint32_t uiNum, const uint32_t *puiPartner);
 uint32_t HAF_UnSubscribe(uint32_t uiCid, uint32_t uiKind, uint32_t uiNum, const uint32_t *puiPartner);
 uint32_t HAF_GetPartnerInfo(const DMS_MSG *pstMsg, HAF_PARTNER_INFO *pstInfo); // another message: PLT_ERR_DAMAGED

@@ -4,9 +4,16 @@
 #include "backup/type/depository_type.h"
 
 struct CFG_BACKUP_LOCAL {
+    // Written by standby/received_file.
     CFG_RECEIVED_FILE stReceivedFile;
+
+    // Written by type/checkpoint_info_type.
     uint32_t uiCkpFailedPoint; // highest checkpoint whose rows could not be restored; 0 none
     void *pvCkpFirstPart;      // first part of a checkpoint row that goes on in the next chunk, or null
+
+    // Written by type/depository_type.
     CFG_SYC_OBJ_CB *pstSycObj; // null: no synchronisation runs
-    uint8_t ucGlobalAtomDone;  // standby: changes of the model came with a batch and are not taken again
+
+    // Written by standby/standby_effect.
+    uint8_t ucGlobalAtomDone; // standby: changes of the model came with a batch and are not taken again
 };

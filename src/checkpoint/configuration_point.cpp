@@ -133,7 +133,7 @@ uint32_t CFG_CreateConfigPointBySessionInfo(const CFG_SESSION_CB *pstSession, ui
 {
     if (!pstSession || !pstLocal)
         return CFG_ERR_PARA_NULLPTR;
-    if ((pstLocal->ucRestoreFlags & (CFG_2ND_RESTORE | CFG_2ND_RESTORE_FINISH)) == CFG_2ND_RESTORE) {
+    if (SecondRestoreRuns(pstLocal)) {
         CFG_DEBUG("do not create configpoint during 2nd restore.\r\n");
         return CFG_OK;
     }

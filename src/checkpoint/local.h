@@ -4,8 +4,15 @@
 #include "frame/state/vs_handle.h"
 
 struct CFG_CHECKPOINT_LOCAL {
+    // Written by control_block; the blocks by whoever takes or ends a checkpoint.
     CFG_VS_HANDLES<CFG_VS_CKP_CB> stCkp;
-    uint32_t uiMaxLabelNum;    // for a virtual system
-    uint32_t uiSwitchMark;     // the checkpoint switch was touched: the next commit at once takes a checkpoint
+
+    // Written by user_label, from the product's adaptation file.
+    uint32_t uiMaxLabelNum; // for a virtual system
+
+    // Written by automatic/ and the commit that it speaks of.
+    uint32_t uiSwitchMark; // the checkpoint switch was touched: the next commit at once takes a checkpoint
+
+    // Written by difference/.
     uint8_t ucOnePhaseWarning; // the next page of a difference warns of a commit without checkpoint
 };

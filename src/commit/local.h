@@ -16,9 +16,12 @@ struct CFG_OBJ_EDIT_ENV {
 };
 
 struct CFG_COMMIT_LOCAL {
+    // Written by edit/edit_flow and obj/container.
     CFG_OBJ_EDIT_ENV stObjEdit;
+
+    // Written by commit_timeout.
     CFG_BASE_TIMER *pstSystemBusyTimer; // its owner is a CFG_SYSTEM_BUSY_CTX; null: no commit waits
+
+    // Written by edit/command_object.
     uint32_t uiEditMsgSeq;
-    uint16_t usReleaseSsnId;   // whose conflict is being resolved; 0xFFFF none
-    uint32_t uiReleaseTransNo; // 0xFFFFFFFF none
 };

@@ -19,16 +19,37 @@ std::string Board()
     return std::to_string(uiBoard);
 }
 
+// Empty when the board has no root.
+std::string LogFolder()
+{
+    char szRoot[CFG_PATH_LEN] = "";
+    return Report(QEB_GetCommonRootPath(szRoot, sizeof(szRoot)), "GetCommonRoot") ? ""
+                                                                                  : std::string(szRoot) + "/var/log";
+}
+
 // Empty when there is none.
 std::string Archive()
 {
-    char szRoot[CFG_PATH_LEN] = "";
-    if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot))) {
-        Fail(uiRet, "GetCommonRoot");
-        return {};
-    }
-    std::string path = szRoot + ("/var/log/SystemBoxBak.log_" + Board() + ".zip");
+    const std::string path = LogFolder() + "/SystemBoxBak.log_" + Board() + ".zip";
     return KEL_VFS_IsFileExist(path.c_str()) ? path : std::string();
+}
+
+// Gathers what the last run's black box consists of; how many files there are.
+uint32_t GatherBox(const std::string &logs, const char *szDir)
+{
+    const std::string box = "/SystemBox.log_" + Board();
+    uint32_t uiNum = 0;
+    if (KEL_VFS_IsFileExist((logs + box).c_str())) {
+        uint32_t uiRet = CMF_CopyFile((logs + box).c_str(), (szDir + box).c_str());
+        uiRet ? Fail(uiRet, "CopySystemBox") : ++uiNum;
+    }
+    for (const char *szPart : {".1.zip", ".2.zip"}) {
+        if (!KEL_VFS_IsFileExist((logs + box + szPart).c_str()))
+            continue;
+        uint32_t uiRet = KEL_VFS_Unzip((logs + box + szPart).c_str(), szDir);
+        uiRet ? Fail(uiRet, "UpZipSysBox") : ++uiNum;
+    }
+    return uiNum;
 }
 
 struct StreamClose {
@@ -36,6 +57,29 @@ struct StreamClose {
 };
 
 } // namespace
+
+void CFG_BackHistorySystemBox(CFG_LOCAL_DATA *)
+{
+    char szTmp[CFG_PATH_LEN] = "";
+    if (uint32_t uiRet = CMF_GetTimestampDir(szTmp, sizeof(szTmp))) {
+        Fail(uiRet, "GetTmpDirRet");
+        return;
+    }
+    const std::string logs = LogFolder(), name = "/SystemBoxBak.log_" + Board();
+    const std::string dir = szTmp + name.substr(1), zip = logs + name + ".zip";
+    if (KEL_VFS_IsFileExist(zip.c_str())) // of the run before the last one
+        CMF_DeleteFile(zip.c_str());
+    if (uint32_t uiRet = CMF_KEL_VFS_CreateDir(dir.c_str(), 0750)) {
+        Fail(uiRet, "GetZipDirRet");
+    } else if (GatherBox(logs, dir.c_str())) {
+        uiRet = KEL_VFS_Zip(dir.c_str(), zip.c_str());
+        if (uiRet)
+            Fail(uiRet, "ZipSysBox");
+        KEL_VFS_SetFileModeEx(zip.c_str(), 0440);
+        P_QEB_Chown2QEB(zip.c_str(), 0);
+    }
+    CMF_DeleteDir(szTmp);
+}
 
 uint32_t CFG_DBG_FormatHistorySystemBoxDetail(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *,
                                               const uint32_t *)

@@ -5,17 +5,22 @@
 struct CFG_CTRLFLOW_TASK;
 
 struct CFG_DEBUG_LOCAL {
+    // Written by alarm/; the list is mirrored.
     DLL_LIST stActiveAlarmList; // CFG_ACTIVE_ALARM
     uint32_t uiAlarmTicks;      // long-time ticks since alarms were last detected
-    char *pszInnerCfgLog;       // CFG_INNER_LOG_SIZE bytes while the system starts
+
+    // Written by trace/mass_log.
+    char *pszInnerCfgLog; // CFG_INNER_LOG_SIZE bytes while the system starts
+
+    // Written by alarm/health_record.
     CFG_TIMER stMutexInfoTimer;
 
-    // Queries
+    // Queries. Written by query/, the last one by registration.
     CFG_CMF_INFO_QUERY stCmfInfo;
     DLL_LIST stQueryDbList; // CFG_DBG_QUERY_DB_INFO
     void *hGendbg;          // of the generic debug library
 
-    // Packet traces
+    // Packet traces. Written by trace/packet_trace and packet_trace_handle.
     uint32_t uiPktEcmPid;              // whom the reports go on to; 0 until the first one
     DLL_LIST stPktCacheList;           // CFG_PKT_TRC_CACHE_NODE
     CFG_CTRLFLOW_TASK *pstPktFlowTask; // while the ECM takes no more

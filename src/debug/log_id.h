@@ -17,3 +17,7 @@ inline constexpr uint32_t CFG_LOG_AUTO_FILE_SAVED = 0x081510E5;
 inline constexpr uint32_t CFG_LOG_AUTO_FILE_DELETED = 0x081510E6;
 inline constexpr uint32_t CFG_FLOWLOG_LEVEL = 1;
 inline constexpr uint32_t CFG_START_LOG = 16;
+
+// Steps of the component's life that CMF_ReportEvent records, as far as several subjects reach them.
+inline constexpr uint32_t CFG_LIFE_BACKUP_READY = 12;
+inline constexpr uint32_t CFG_LIFE_DATA_READY = 33;

@@ -16,7 +16,8 @@ uint32_t CFG_DBG_PrintDiskNotFreeDebugInfoToSystemBox(const char *szPath, uint32
 uint32_t CFG_DBG_PrintDirDebugInfoToSystemBox(const char *szDir, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DBG_PrintDiskSizeToSystemBox(const char *szDir, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
 
-// The box of runs before this one: shown, and deleted.
+// The box of runs before this one: kept before this run writes over it, shown, and deleted.
+void CFG_BackHistorySystemBox(CFG_LOCAL_DATA *pstLocal);
 CFG_DBG_FORMAT_FN CFG_DBG_FormatHistorySystemBoxDetail;
 CFG_DBG_FORMAT_FN CFG_DBG_FormatClearHistorySystemBoxDetail;
 uint32_t CFG_DBG_FormatOneHistorySystemBoxDetail(void *pvOutput, CMF_DBG_PRINT pfnPrint, const char *szPath);

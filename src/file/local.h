@@ -8,17 +8,25 @@
 #include "file/save/save_worker.h"
 
 struct CFG_FILE_LOCAL {
-    // Saves
+    // Saves. Written by save/.
     uint32_t uiSaving;      // a save has a context
     uint32_t uiSaveRunning; // the DBMS component writes
     uint8_t ucSaveType;     // of the last save; CFG_SAVE_NONE without one
     CFG_SAVE_THREAD_CB stSaveThread;
+
+    // Written by save/, and by a choice of the startup file and the long tick.
     CFG_SAVE_RESTORE_STATE stSaveRestore;
+
+    // Written by save/ and by commits.
     CFG_SAVE_DETECTION stDetection;
+
+    // Written by local_backup/backup_check.
     CFG_DB_BAKCHK_STATE stBackupCheck;
+
+    // Written by change_record; mirrored.
     CFG_CHANGE_RECORD_CB stChangeRecord;
 
-    // Startup files
+    // Startup files. Written by startup/; a save, a take-over and the end of a start ask for the checks.
     uint32_t uiNextStartupChanged; // since the last save
     uint32_t uiCheckCfgPending;    // the copies of the next startup file are to be checked
     uint32_t uiCheckPafPending;    // the same for the product adaptation file
@@ -26,14 +34,16 @@ struct CFG_FILE_LOCAL {
     uint32_t uiStartupHmacRet;  // what a restore found; the alarm waits for the board's role
     uint32_t uiFlowIdRestored;  // 1 the logical system's came from a config.dat, 2 all are set
     char szPdtStartupList[256]; // the product's startup paths, separated by ";"
-    DLL_LIST stFileListQuery;   // CFG_FILELIST_QUERY_NODE
-    DLL_LIST stFileQuery;       // CFG_FILE_QUERY_NODE
 
-    // Unsaved configurations
+    // Written by file_list.
+    DLL_LIST stFileListQuery; // CFG_FILELIST_QUERY_NODE
+    DLL_LIST stFileQuery;     // CFG_FILE_QUERY_NODE
+
+    // Unsaved configurations. Written by save/unsaved_alarm, commits and the long tick; the number is mirrored.
     uint32_t uiUnsavedVsNum;
     uint32_t uiUnsavedTick;
 
-    // Operations of management stations
+    // Operations of management stations. Written by operation/.
     uint32_t uiOperRunning;
     uint32_t uiOperVrId;     // of the last one
     uint16_t usRecoverSsnId; // asked for the last recovery

@@ -61,10 +61,14 @@ struct BlockFree {
 struct MsgFree {
     void operator()(DMS_MSG *pstMsg) const { DMS_MsgFree(pstMsg); }
 };
+struct TreeFree {
+    void operator()(CMF_MOTREE *pstTree) const { CMF_MOTree_Delete(pstTree); }
+};
 
-// Owners: a block from the platform or the component, and a platform message.
+// Owners: a block from the platform or the component, a platform message, and a tree of objects.
 template <class T> using Block = std::unique_ptr<T, BlockFree>;
 using Msg = std::unique_ptr<DMS_MSG, MsgFree>;
+using MoTree = std::unique_ptr<CMF_MOTREE, TreeFree>;
 
 // Copies a text into a field of fixed size. One that does not fit is refused and leaves
 // the field empty; nothing is ever cut silently.

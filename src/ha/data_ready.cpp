@@ -7,6 +7,7 @@
 #include "backup/execute.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/restore_checkpoint.h"
+#include "debug/log_id.h"
 #include "debug/system_box.h"
 #include "file/change_record.h"
 #include "file/save/background_save.h"
@@ -42,7 +43,7 @@
 namespace
 {
 
-constexpr uint32_t EVENT_BEFORE_OVER = 32, EVENT_DATA_READY = 33;
+constexpr uint32_t EVENT_BEFORE_OVER = 32;
 constexpr uint32_t PERF_FIRST_BUILDRUN = 12;
 constexpr uint32_t WHITE_LIST_2ND_RESTORE = 1, CLASS_2ND_RESTORE = 0x328E;
 constexpr uint32_t RESEND_MS = 1000;
@@ -81,7 +82,7 @@ uint32_t GoOnWithDbms(uint32_t (*pfnNotify)(CFG_LOCAL_DATA *, uint16_t *), const
     pstLocal->AdmState = CFG_PARTNER_DATA_READY;
     uint16_t usSessionId = CFG_SESSION_NONE;
     const uint32_t uiRet = pfnNotify(pstLocal, &usSessionId);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_DATA_READY, uiRet);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_DATA_READY, uiRet);
     if (uiRet) {
         Fail(uiRet, szItem);
         ReportStartStopped(uiRet, szRecord, "notify dataready failed", pstLocal);
@@ -189,7 +190,7 @@ uint32_t OnNotReady(uint32_t uiCid, uint32_t uiLeadAdm, uint32_t uiRet, CFG_LOCA
 uint32_t AskAdmAfterSwitch(uint32_t uiCid, uint32_t uiLoop, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiRet = CFG_SendDataReadyReq(uiCid, 0, CFG_DATA_READY_PEER, pstLocal);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_DATA_READY, uiRet);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_DATA_READY, uiRet);
     CMF_DiagLogBootEvent("SwitchConnectWait", "ReceivePid:0x%08x, Loop = %u", uiCid, uiLoop);
     if (uiRet == CFG_OK)
         return CFG_OK;
@@ -230,7 +231,7 @@ uint32_t CFG_Comp_AdmDataReadyOverSmallSysOnAdmDataReadyWait(void *, uint32_t *p
 {
     pstLocal->AdmState = CFG_PARTNER_DATA_READY;
     CFG_UnLock(pstLocal->uiLrID, 0, 0, CFG_UNLOCK_PLAIN, pstLocal);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_DATA_READY, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_DATA_READY, CFG_OK);
     MIM_UpdateStartupPerfNode(CFG_STARTUP_NODE_SMALL_SYSTEM, 0, 1);
     *puiSwitch = 1;
     constexpr char RUNNING[] = "\r\nCFG starts small system running";

@@ -18,7 +18,6 @@ namespace
 {
 
 constexpr uint32_t VECTOR_SIZE = 32;
-constexpr uint32_t KIND_STATUS = 2; // of a subscription
 constexpr uint32_t RULE_ECM_READY_MS = 5000;
 
 enum PerfStep : uint32_t { DBMS_SUBSCRIBED = 0, ECM_SUBSCRIBED = 3, ADM_SUBSCRIBED = 6 };
@@ -58,7 +57,7 @@ bool NeedsNoRequest(const CFG_ECM_SLOT &stSlot)
 uint32_t Subscribe(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
 {
     CMF_InsertDebugInfo(CFG_DBG_TYPE_SUBSCRIPTION, nullptr, pstLocal->ThisCid, uiCid);
-    return HAF_Subscribe(pstLocal->ThisCid, KIND_STATUS, 1, &uiCid);
+    return HAF_Subscribe(pstLocal->ThisCid, PLT_SUBSCRIBE_STATUS, 1, &uiCid);
 }
 
 void SubscribeOrReport(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
@@ -293,7 +292,7 @@ void CFG_ReportFailure4CompSubscribe(uint32_t uiCid, uint32_t uiRet, CFG_LOCAL_D
 uint32_t CFG_UnSubscribeCompStatus(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
 {
     CMF_UpdateDebugInfo(CFG_DBG_TYPE_SUBSCRIPTION, nullptr, pstLocal->ThisCid, uiCid);
-    if (uint32_t uiRet = HAF_UnSubscribe(pstLocal->ThisCid, KIND_STATUS, 1, &uiCid))
+    if (uint32_t uiRet = HAF_UnSubscribe(pstLocal->ThisCid, PLT_SUBSCRIBE_STATUS, 1, &uiCid))
         Fail(uiRet, "HAF_UnSubscribe");
     return CFG_OK;
 }

@@ -11,8 +11,6 @@
 namespace
 {
 
-constexpr uint32_t EMPTY_RECORD = 8;
-
 // Records in a message that is copied for each consumer.
 uint32_t MakeMessage(const RDM_CLASS_INFO &stInfo, const uint8_t *pucRec, uint16_t usNum, uint32_t uiOperation,
                      Msg &pstMsg, CFG_LOCAL_DATA *pstLocal)
@@ -20,7 +18,7 @@ uint32_t MakeMessage(const RDM_CLASS_INFO &stInfo, const uint8_t *pucRec, uint16
     CMF_MOTREE *pstNew = nullptr;
     if (uint32_t uiRet = RDM_CreateDynDataDistrTree(&pstNew, pucRec, usNum, &stInfo, uiOperation, pstLocal))
         return Fail(uiRet, "CreateDistrTree");
-    const RdmTree tree(pstNew);
+    const MoTree tree(pstNew);
     const uint32_t uiLen = CMF_MOTree_GetWriteLen(pstNew);
     if (!uiLen)
         return Fail(RDM_ERR_PARA_INVALID, "TreeLen");
@@ -131,7 +129,7 @@ uint32_t RDM_PushDynDataTblByComp(uint32_t uiClassId, uint32_t uiConsumer, CFG_L
     }
     if (uint32_t uiRet = RDM_GetDynClassInfoStub(uiClassId, &stInfo, pstLocal))
         return Fail(uiRet, "GetDynClass");
-    const uint32_t uiSize = stInfo.usRecLen ? RDM_PUSH_REC_NUM * stInfo.usRecLen : EMPTY_RECORD;
+    const uint32_t uiSize = stInfo.usRecLen ? RDM_PUSH_REC_NUM * stInfo.usRecLen : RDM_EMPTY_REC_LEN;
     const Block<uint8_t> pucRecs(NewBlock<uint8_t>(pstLocal, uiSize));
     if (!pucRecs)
         return Fail(RDM_ERR_MALLOC_FAILED, "PushRecs");
@@ -186,7 +184,7 @@ uint32_t RDM_PushBatchDelDynDataByGen(uint32_t uiClassId, uint32_t uiGenerator, 
     if (!RDM_GetDynGenFieldInfoStub(uiClassId, pstLocal))
         return Fail(RDM_ERR_NULL_PTR, "GetDynGenField");
     stInfo.ucFieldNum = 1; // the generator alone
-    const Block<uint8_t> pucRec(NewBlock<uint8_t>(pstLocal, std::max<uint32_t>(stInfo.usRecLen, EMPTY_RECORD)));
+    const Block<uint8_t> pucRec(NewBlock<uint8_t>(pstLocal, std::max<uint32_t>(stInfo.usRecLen, RDM_EMPTY_REC_LEN)));
     if (!pucRec)
         return Fail(RDM_ERR_MALLOC_FAILED, "BatchDelRec");
     memcpy(pucRec.get(), &uiGenerator, sizeof(uiGenerator));
@@ -217,7 +215,7 @@ uint32_t RDM_CreateAgeingTimer(uint32_t, uint32_t, CFG_LOCAL_DATA *)
 uint32_t RDM_CreateDynDataDistrTree(CMF_MOTREE **ppstTree, const uint8_t *pucRec, uint16_t usNum,
                                     const RDM_CLASS_INFO *pstInfo, uint32_t uiOperation, CFG_LOCAL_DATA *pstLocal)
 {
-    RdmTree tree(PLT_MOTreeCreate(pstLocal->stHead.pvMem));
+    MoTree tree(PLT_MOTreeCreate(pstLocal->stHead.pvMem));
     if (!tree)
         return Fail(RDM_ERR_NULL_PTR, "DistrTree");
     if (PLT_MOTreeAddInt(tree.get(), nullptr, PLT_MO_KIND, RDM_TREE_DISTRIBUTION) ||

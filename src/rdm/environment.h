@@ -37,6 +37,7 @@ enum RDM_CLASS : uint32_t {
 inline constexpr char RDM_DB_NAME[] = "ddb";
 inline constexpr uint32_t RDM_MAX_REC = 2000;
 inline constexpr uint32_t RDM_MAX_REC_NOTIFICATION = 65536;
+inline constexpr uint32_t RDM_EMPTY_REC_LEN = 8; // room for a record of a class without fields
 
 #pragma pack(push, 1)
 struct RDM_SESSION_REC {
@@ -175,6 +176,7 @@ uint32_t RDM_Init_CreateSnmpVsEngineBootsTbl(uint32_t uiDbId, CFG_LOCAL_DATA *ps
 
 // Descriptions. An unknown class is reported; its description has no fields.
 uint32_t RDM_GetDynClassInfoStub(uint32_t uiClassId, RDM_CLASS_INFO *pstInfo, CFG_LOCAL_DATA *pstLocal);
+// For other components.
 const RDM_FIELD_INFO_STUB *RDM_GetDynFieldInfoStub(uint32_t uiClassId, uint8_t ucField, CFG_LOCAL_DATA *pstLocal);
 // The field that names the generator; null for classes whose records are not withdrawn by it.
 const RDM_FIELD_INFO_STUB *RDM_GetDynGenFieldInfoStub(uint32_t uiClassId, CFG_LOCAL_DATA *pstLocal);
@@ -193,8 +195,3 @@ uint32_t RDM_MsgDup(DMS_MSG **ppstCopy, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *p
 void RDM_Printf(const char *szFormat, ...) __attribute__((format(printf, 1, 2)));
 
 } // extern "C"
-
-struct RdmTreeDelete {
-    void operator()(CMF_MOTREE *pstTree) const { CMF_MOTree_Delete(pstTree); }
-};
-typedef std::unique_ptr<CMF_MOTREE, RdmTreeDelete> RdmTree;

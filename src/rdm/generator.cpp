@@ -10,9 +10,6 @@
 namespace
 {
 
-constexpr uint8_t ALL_FIELDS = 255;
-constexpr uint32_t EMPTY_RECORD = 8;
-
 uint32_t Greet(uint32_t uiGenerator, CFG_LOCAL_DATA *pstLocal)
 {
     return RDM_SendHelloRsp(uiGenerator, pstLocal);
@@ -146,7 +143,7 @@ uint32_t Take(uint32_t uiGenerator, const DMS_MSG *pstReq, CMF_MOTREE *pstTree, 
 }
 
 // The tree in a request, which must lie within it.
-uint32_t ReadTree(const DMS_MSG *pstReq, RdmTree &tree, const CFG_LOCAL_DATA *pstLocal)
+uint32_t ReadTree(const DMS_MSG *pstReq, MoTree &tree, const CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLen = CFG_CommMsgLenGet(pstReq);
     constexpr uint32_t BEGIN = sizeof(CFG_CFGI_MSG_HDR) + sizeof(CFG_CFGI_BLOCK);
@@ -283,7 +280,7 @@ uint32_t RDM_MsgGenerateDataProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_
 {
     if (!pstMsg || !pstLocal || !ppstRsp)
         return Fail(RDM_ERR_NULL_PTR, "GenerateData");
-    RdmTree tree;
+    MoTree tree;
     uint32_t uiRet = ReadTree(pstMsg, tree, pstLocal);
     if (uiRet == CFG_OK)
         uiRet = RDM_ProGenerateDataReq(pstMsg, tree.get(), pstLocal, ppstRsp);
@@ -322,7 +319,7 @@ uint32_t RDM_GenerateDataProc(uint32_t uiGenerator, DMS_MSG *pstReq, CMF_MOTREE 
     CMF_MOTREE *pstNew = nullptr;
     if (uint32_t uiRet = RDM_CreateMultiInfoCodeTree(pstTree, &pstNew, pstLocal))
         return uiRet;
-    const RdmTree answer(pstNew);
+    const MoTree answer(pstNew);
     bool bFailed = false;
     for (CMF_MONODE *pstRecord = CMF_MOTree_GetFirstClass(pstTree, nullptr, PLT_MO_RECORDS); pstRecord;
          pstRecord = CMF_MOTree_GetFirstClass(pstTree, pstRecord, PLT_MO_RECORDS)) {
@@ -341,7 +338,7 @@ uint32_t RDM_GenerateDataProc(uint32_t uiGenerator, DMS_MSG *pstReq, CMF_MOTREE 
 uint32_t RDMI_DataRecord_GetData(CMF_MOTREE *pstTree, const CMF_MONODE *pstRecord, const RDM_CLASS_INFO *pstInfo,
                                  uint8_t **ppucRec, uint16_t *pusFieldFlag, CFG_LOCAL_DATA *pstLocal)
 {
-    Block<uint8_t> pucRec(NewBlock<uint8_t>(pstLocal, pstInfo->usRecLen ? pstInfo->usRecLen : EMPTY_RECORD));
+    Block<uint8_t> pucRec(NewBlock<uint8_t>(pstLocal, pstInfo->usRecLen ? pstInfo->usRecLen : RDM_EMPTY_REC_LEN));
     if (!pucRec)
         return Fail(RDM_ERR_MALLOC_FAILED, "DataRecord");
     const uint32_t uiRet = EachField(pstTree, pstRecord, [&](const Node &node) -> uint32_t {
@@ -414,7 +411,7 @@ uint32_t RDM_DynDataUpdateDb(const RDM_CLASS_INFO *pstInfo, const uint8_t *pucRe
         return RDM_ERR_PARA_INVALID;
     if (uiOperation != RDM_OP_MODIFY)
         return CMF_TPC_DeleteRec(CFG_DB_NONE, uiDbId, matches.usTblId, matches.pstConds.get(), nullptr);
-    const CMF_DB_FIELDS stFields{.ucNum = ALL_FIELDS};
+    const CMF_DB_FIELDS stFields{.ucNum = PLT_DB_ALL_FIELDS};
     CMF_DB_RECBUF stBuf{};
     stBuf.uiBufLen = pstInfo->usRecLen;
     stBuf.pucBuf = const_cast<uint8_t *>(pucRec);
@@ -471,7 +468,7 @@ uint32_t RDM_AddErrorRecord(CMF_MOTREE *pstReqTree, const CMF_MONODE *pstRecord,
 uint32_t RDM_CreateGenerateDataRspTree(CMF_MOTREE *pstReqTree, uint32_t uiResult, CMF_MOTREE **ppstTree,
                                        CFG_LOCAL_DATA *pstLocal)
 {
-    RdmTree tree(NewAnswer(pstReqTree, pstLocal));
+    MoTree tree(NewAnswer(pstReqTree, pstLocal));
     CMF_MONODE *pstResult = tree ? PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RESULT) : nullptr;
     if (!pstResult || !Add(tree.get(), pstResult, 1, uiResult))
         return Fail(RDM_ERR_MALLOC_FAILED, "RspTree");
@@ -506,6 +503,6 @@ uint32_t RDM_CreateGenerateDataRsp(const DMS_MSG *pstReq, CMF_MOTREE *pstReqTree
     CMF_MOTREE *pstNew = nullptr;
     if (uint32_t uiRet = RDM_CreateGenerateDataRspTree(pstReqTree, uiResult, &pstNew, pstLocal))
         return uiRet;
-    const RdmTree tree(pstNew);
+    const MoTree tree(pstNew);
     return Send(pstReq, pstNew, ppstRsp, pstLocal);
 }

@@ -4,7 +4,10 @@
 #include "rdm/registry.h"
 
 struct CFG_RDM_LOCAL {
+    // Written by environment.
     uint32_t uiDbId; // of "ddb"; CFG_DB_NONE: not open
+
+    // Written by registry.
     RDM_REGISTRY stGenStatus;
     RDM_REGISTRY stCumStatus;
     RDM_REGISTRY stGenData;

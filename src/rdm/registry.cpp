@@ -12,7 +12,6 @@
 namespace
 {
 
-constexpr uint32_t KIND_STATUS = 2; // of a subscription
 constexpr uint32_t SUBSCRIPTIONS = 160;
 
 template <class Node> void Init(RDM_REGISTRY &stRegistry, int32_t (*pfnCompare)(const void *, const void *))
@@ -315,7 +314,7 @@ uint32_t RDM_FindAllClassByGen(uint32_t uiCompId, uint16_t *pusNum, uint32_t **p
 uint32_t RDM_SubscribeCompStatus(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal)
 {
     RDM_Printf("==SubscribeCompStatus, CompId= 0x%x.\r\n", uiCompId);
-    const uint32_t uiRet = HAF_Subscribe(pstLocal->ThisCid, KIND_STATUS, 1, &uiCompId);
+    const uint32_t uiRet = HAF_Subscribe(pstLocal->ThisCid, PLT_SUBSCRIBE_STATUS, 1, &uiCompId);
     CMF_InsertDebugInfo(CFG_DBG_TYPE_SUBSCRIPTION, nullptr, pstLocal->ThisCid, uiCompId);
     if (uiRet) {
         RDM_Printf("Evt=[%d] Type=[%d] Num=[%d]\r\n", RDM_ERR_SUBSCRIBE_FAILED, CFG_BOX_MODULE, SUBSCRIPTIONS);
@@ -328,7 +327,7 @@ uint32_t RDM_UnSubscribeCompStatus(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal)
 {
     RDM_Printf("==UnSubscribeCompStatus, CompId= 0x%x.\r\n", uiCompId);
     CMF_UpdateDebugInfo(CFG_DBG_TYPE_SUBSCRIPTION, nullptr, pstLocal->ThisCid, uiCompId);
-    if (uint32_t uiRet = HAF_UnSubscribe(pstLocal->ThisCid, KIND_STATUS, 1, &uiCompId))
+    if (uint32_t uiRet = HAF_UnSubscribe(pstLocal->ThisCid, PLT_SUBSCRIBE_STATUS, 1, &uiCompId))
         Fail(uiRet, "UnSubscribe");
     return CFG_OK;
 }

@@ -109,7 +109,6 @@ uint32_t RDM_InsertCumDataNode(const RDM_CUM_DATA *pstNode, CFG_LOCAL_DATA *pstL
 // Deleting what is not there succeeds.
 uint32_t RDM_DeleteGenStatusNode(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal);
 uint32_t RDM_DeleteCumStatusNode(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal);
-uint32_t RDM_DeleteGenDataNode(const RDM_GEN_DATA *pstNode, CFG_LOCAL_DATA *pstLocal);
 uint32_t RDM_DeleteCumDataNode(const RDM_CUM_DATA *pstNode, CFG_LOCAL_DATA *pstLocal);
 uint32_t RDM_DeleteGenDataNodeByComp(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal);
 uint32_t RDM_DeleteCumDataNodeByComp(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal);
@@ -122,7 +121,6 @@ RDM_CUM_DATA *RDM_FindCumDataNode(const RDM_CUM_DATA *pstNode, CFG_LOCAL_DATA *p
 
 // Lists, which the caller frees. None found: success, number 0 and a null list. "Ok" consumers
 // are there and have got the records that were present when they subscribed.
-uint32_t RDM_FindAllCumsByClass(uint32_t uiClassId, uint16_t *pusNum, uint32_t **ppuiCompId, CFG_LOCAL_DATA *pstLocal);
 uint32_t RDM_FindAllOkCumsByClass(uint32_t uiClassId, uint16_t *pusNum, uint32_t **ppuiCompId,
                                   CFG_LOCAL_DATA *pstLocal);
 uint32_t RDM_FindAllClassByCum(uint32_t uiCompId, uint16_t *pusNum, uint32_t **ppuiClassId, CFG_LOCAL_DATA *pstLocal);
@@ -130,6 +128,11 @@ uint32_t RDM_FindAllClassByGen(uint32_t uiCompId, uint16_t *pusNum, uint32_t **p
 
 // Whether the framework tells us when this partner comes and goes.
 uint32_t RDM_SubscribeCompStatus(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal);
+
+// For other components: the distribution itself forgets a generator whole, serves only "ok"
+// consumers, and goes on watching a partner that has left.
+uint32_t RDM_DeleteGenDataNode(const RDM_GEN_DATA *pstNode, CFG_LOCAL_DATA *pstLocal);
+uint32_t RDM_FindAllCumsByClass(uint32_t uiClassId, uint16_t *pusNum, uint32_t **ppuiCompId, CFG_LOCAL_DATA *pstLocal);
 uint32_t RDM_UnSubscribeCompStatus(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"

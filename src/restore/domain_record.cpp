@@ -2,6 +2,7 @@
 
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
+#include "ha/smoothing/smoothing_action.h"
 #include "ha/verification/verification.h"
 #include "restore/class_restore.h"
 #include "restore/early_policy.h"
@@ -11,8 +12,6 @@
 
 namespace
 {
-
-constexpr uint32_t CHECK_APPLICATIONS = 1, CHECK_STANDBY = 2;
 
 } // namespace
 
@@ -92,9 +91,9 @@ uint32_t CFG_AddOneDataCheckPolicy(void *pvRec, CFG_LOCAL_DATA *pstLocal)
     if (!pvRec || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "DataCheckPolicy");
     const auto *pstRec = static_cast<const CFG_DATA_CHECK_POLICY_REC *>(pvRec);
-    if (pstRec->uiPolicyId == CHECK_STANDBY) {
+    if (pstRec->uiPolicyId == CFG_CHECK_STANDBY) {
         CFG_SetMsVerifySwitch(pstLocal, static_cast<uint8_t>(pstRec->uiSwitch));
-    } else if (pstRec->uiPolicyId == CHECK_APPLICATIONS) {
+    } else if (pstRec->uiPolicyId == CFG_CHECK_APPDATA) {
         CFG_SMOOTH_TRANS &stCheck = pstLocal->stHa.stSmoothCheck;
         stCheck.uiAutoCheck = pstRec->uiSwitch == 1;
         stCheck.ucDetectHour = pstRec->ucHour;

@@ -1,5 +1,6 @@
 #include "restore/smooth_over.h"
 
+#include "debug/log_id.h"
 #include "frame/failure.h"
 #include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
@@ -12,7 +13,6 @@
 namespace
 {
 
-constexpr uint32_t EVENT_DATA_READY = 33;
 constexpr uint32_t PERF_SMOOTH_OVER = 7;
 
 uint32_t InitVerificationCodes(CFG_LOCAL_DATA *pstLocal)
@@ -58,7 +58,7 @@ uint32_t AskAdms(CFG_LOCAL_DATA *pstLocal)
     Block<uint32_t> adms(stAdms.puiPid);
     for (uint32_t uiAt = 0; uiAt < stAdms.usCount; ++uiAt) {
         const uint32_t uiRet = CFG_SendDataReadyReq(stAdms.puiPid[uiAt], 0, CFG_DATA_READY_PEER, pstLocal);
-        CMF_ReportEvent(pstLocal->ThisCid, EVENT_DATA_READY, uiRet);
+        CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_DATA_READY, uiRet);
         if (uiRet)
             return Fail(uiRet, "SendData");
     }

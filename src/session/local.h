@@ -4,8 +4,13 @@
 #include "session/lock/cmf_lock.h"
 
 struct CFG_SESSION_LOCAL {
+    // Written by config_init, and by the start that such an initialisation has asked for.
     CFG_CONFIG_INIT_CTX stConfigInit;
+
+    // Written by lock/cmf_lock.
     CFG_CMF_LOCK_CB stCmfLock;
+
+    // Written by create_session.
     uint16_t usCollectLockSsnId; // holds the lock of device collection; 0xFFFF none
     CFG_TIMER stCollectLockTimer;
 };

@@ -20,7 +20,7 @@ constexpr uint32_t FOLDER_MODE = 0770;
 constexpr uint32_t LOW_DISK_BYTES = 1024;
 constexpr uint32_t LOG_FILE_MOVED = 0x08150018, LOG_FILE_DELETED = 0x08150019;
 constexpr uint16_t SUB_TRANS_HOME_DIR = 8;
-constexpr uint32_t HOME_DIR_MS = 300000, HOME_DIR_FIELDS = 5, ALL_VS = 0xFFFFFFFF;
+constexpr uint32_t HOME_DIR_MS = 300000, HOME_DIR_FIELDS = 5;
 
 std::string WithSlash(std::string path)
 {
@@ -370,7 +370,7 @@ uint32_t CFG_VsHomeDirTransStartOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
         return Fail(CFG_ERR_MALLOC_FAILED, "VsHomeRec");
     pstRec->OpType = CFG_VS_HOME_DELETE;
     pstRec->LsID = pstLocal->uiLrID;
-    pstRec->VsID = ALL_VS;
+    pstRec->VsID = CFG_VS_ALL;
     return Tell(std::move(pstRec), "CFG_VsHomeDirTransStartOnPromptPrimary", pstLocal);
 }
 

@@ -3,6 +3,9 @@
 #include "cfg.h"
 
 struct CFG_VS_LOCAL {
+    // Written by life_cycle.
     uint32_t uiDettachedVsNum; // with a configuration of their own
-    SLL_LIST stBuildrunList;   // CFG_VS_BUILDRUN_NODE, in the order of their restore
+
+    // Written by system_start.
+    SLL_LIST stBuildrunList; // CFG_VS_BUILDRUN_NODE, in the order of their restore
 };

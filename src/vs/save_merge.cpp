@@ -11,11 +11,12 @@
 #include "frame/time/file_text_time.h"
 #include "platform/helpers/startup_file.h"
 #include "platform/system/protected_file.h"
+#include "query/text_reader.h"
 
 namespace
 {
 
-constexpr size_t LINE_SIZE = 1026, COMMENT_SIZE = 1024;
+constexpr size_t COMMENT_SIZE = 1024;
 constexpr char DAT_TEXT[] = "/qebcfg.cfg", DAT_DATABASE[] = "/config.dat", DAT_DATABASE_KEPT[] = "/config.new";
 
 // What is merged lies beside the result, under names of its own.
@@ -308,7 +309,7 @@ uint32_t CFG_MergeVsysFile(CFG_SAVE_CONTEXT *pstSave, const char *szOldFile, con
 uint32_t CFG_MergeVsysConfig(CFG_SAVE_CONTEXT *pstSave, FILE *pstOldFile, FILE *pstSaveFile, FILE *pstVsysFile,
                              const char *szVsysFile, CFG_LOCAL_DATA *pstLocal)
 {
-    char szSection[sizeof(CFG_VSYS_SECTION_BEGIN) + sizeof(pstSave->szVsysName)], szLine[LINE_SIZE];
+    char szSection[sizeof(CFG_VSYS_SECTION_BEGIN) + sizeof(pstSave->szVsysName)], szLine[CFG_TEXT_LINE_SIZE];
     snprintf(szSection, sizeof(szSection), "%s%.*s", CFG_VSYS_SECTION_BEGIN,
              static_cast<int>(sizeof(pstSave->szVsysName)), pstSave->szVsysName);
     CFG_DEBUG("[SaveVsys]Merge vsys config %s.", szSection);
@@ -474,6 +475,6 @@ char *CFG_FilterBlank(char *szLine)
 
 bool CFG_CompareStrFilterBlank(const char *szLine, const char *szText, CFG_LOCAL_DATA *)
 {
-    char szCopy[LINE_SIZE];
+    char szCopy[CFG_TEXT_LINE_SIZE];
     return CopyText(szCopy, szLine) == CFG_OK && strcmp(CFG_FilterBlank(szCopy), szText) == 0;
 }

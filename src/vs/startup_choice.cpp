@@ -25,8 +25,6 @@
 namespace
 {
 
-constexpr uint32_t ALL_VS = 0xFFFFFFFF;
-
 bool IsUsable(const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     return KEL_VFS_IsFileExist(szPath) && CFG_CheckTextFileCharacter(szPath, pstLocal);
@@ -322,7 +320,7 @@ uint32_t CFG_VsStartupSectionClean(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "GetRDBID");
     CFG_VR_MIRROR_REC *pstAll = nullptr;
     const uint32_t uiRet =
-        CFG_GetAllVrRecByModeFromMirrorTbl(ALL_VS, uiRdbId, CFG_VS_MODE_DETACHED, &uiNum, &pstAll, pstLocal);
+        CFG_GetAllVrRecByModeFromMirrorTbl(CFG_VS_ALL, uiRdbId, CFG_VS_MODE_DETACHED, &uiNum, &pstAll, pstLocal);
     const Block<CFG_VR_MIRROR_REC> pstRecs(pstAll);
     if (uiRet && uiRet != PLT_ERR_NOT_FOUND)
         return Fail(uiRet, "GetAllVrRec");

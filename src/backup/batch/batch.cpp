@@ -7,6 +7,7 @@
 #include "backup/batch/batch_verify.h"
 #include "backup/execute.h"
 #include "backup/step_trace.h"
+#include "debug/log_id.h"
 #include "debug/system_box.h"
 #include "file/inner_transaction.h"
 #include "file/save/save.h"
@@ -37,7 +38,6 @@ namespace
 
 constexpr uint32_t BOX_LOCK[] = {32, 21, 56, 19, 18, 33, 11, 16, 17, 47, 4, 75};
 constexpr uint32_t BOX_END[] = {32, 0, 56, 19, 18, 33};
-constexpr uint32_t EVENT_READY = 12;
 constexpr uint32_t COPY_MS = 600000, COPY_MS_IN_UPGRADE = 1200000;
 
 void SetState(uint8_t ucState, const char *szWhat, CFG_LOCAL_DATA *pstLocal)
@@ -365,7 +365,7 @@ uint32_t CFG_Bakevt_BatchBackupComposeOfCfgChg(CFG_BAK_TRANS *pstTrans, void *, 
 void CFG_ClearBatchBakRes(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("[CFG HA] Clear batchbak resource when error. \r\n");
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_READY, uiResult);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BACKUP_READY, uiResult);
     ReportBackupReady(uiResult);
     // A standby that is gone needs no answer, and one with a full disk no restart.
     if (uiResult == CFG_ERR_BACKUP_GONE_ON_BATCH_BAK || IsNoSpace(uiResult)) {

@@ -272,7 +272,7 @@ uint32_t CFG_BakConfigurationFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DAT
         return uiRet;
     if (StaysLocal("back configuration file", pstLocal))
         return CFG_OK;
-    if (uint32_t uiRet = CFG_BakConfigStartupFile(pstTrans, CFG_BAK_ALL_VS, pstLocal, CFG_BAK_SKIP_RESTORE))
+    if (uint32_t uiRet = CFG_BakConfigStartupFile(pstTrans, CFG_VS_ALL, pstLocal, CFG_BAK_SKIP_RESTORE))
         return Fail(uiRet, "StartupFile");
     if (uint32_t uiRet = CFG_BakPafStartupFile(pstTrans, pstLocal))
         return Fail(uiRet, "PafStartupFile");
@@ -291,7 +291,7 @@ uint32_t CFG_BakConfigurationFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DAT
         }
     if (ProductChoosesStartup(pstLocal->stPolicy))
         return CFG_OK;
-    const uint32_t uiRet = CFG_BakConfigCheckpointFile(pstTrans, CFG_BAK_ALL_VS, pstLocal);
+    const uint32_t uiRet = CFG_BakConfigCheckpointFile(pstTrans, CFG_VS_ALL, pstLocal);
     return uiRet ? Fail(uiRet, "CheckpointFile") : CFG_OK;
 }
 
@@ -358,7 +358,7 @@ STATE_ITEM(CFG_BakDcnState, CFG_BACKUP_TYPE_DCN_PROTECT, 0, CFG_BAK_STOP)
 STATE_ITEM(CFG_BakBldrStart, CFG_BACKUP_TYPE_BUILDRUN_START, 0, CFG_BAK_STOP)
 STATE_ITEM(CFG_Bakevt_DepStartInfoCompose, CFG_BACKUP_TYPE_START_INFO, 0, CFG_BAK_STOP)
 STATE_ITEM(CFG_BakCkpPointFlag, CFG_BACKUP_TYPE_POINT_FLAG, 0, CFG_BAK_SKIP_RESTORE)
-STATE_ITEM(CFG_BakAllVSConfigTimeTick, CFG_BACKUP_TYPE_TIME_TICK, CFG_BAK_ALL_VS, CFG_BAK_STOP)
+STATE_ITEM(CFG_BakAllVSConfigTimeTick, CFG_BACKUP_TYPE_TIME_TICK, CFG_VS_ALL, CFG_BAK_STOP)
 STATE_ITEM(CFG_Bakevt_BakMaxVsysIdCompose, CFG_BACKUP_TYPE_MAX_VSYS_ID, 0, CFG_BAK_STOP)
 STATE_ITEM(CFG_BakRestoreType, CFG_BACKUP_TYPE_RESTORE_TYPE, 0, CFG_BAK_STOP)
 #undef STATE_ITEM

@@ -18,7 +18,6 @@ namespace
 
 constexpr uint32_t EVENT_ASKED = 34, EVENT_COMPARED = 35;
 constexpr uint32_t RESULT = sizeof(CFG_CFGI_BLOCK) + sizeof(uint32_t);
-constexpr uint32_t DB_NAME_SIZE = 64;
 
 void SetState(const char *szWhat, CFG_LOCAL_DATA *pstLocal)
 {
@@ -57,7 +56,7 @@ uint32_t CFG_PackVerifyRdbInfo(CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstMsg)
     if (!pstLocal || !ppstMsg)
         return Fail(CFG_ERR_PARA_NULLPTR, "PackVerify");
     constexpr uint32_t LEN = sizeof(CFG_VS_RDB_DESC);
-    char szName[DB_NAME_SIZE] = "";
+    char szName[CFG_DB_NAME_LEN] = "";
     CFG_MakeNameForRDB(pstLocal->uiLrID, 0, szName);
     Block<uint8_t> pucDesc(NewBlock<uint8_t>(pstLocal, LEN));
     if (!pucDesc)

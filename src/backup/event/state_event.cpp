@@ -123,7 +123,7 @@ uint32_t CFG_Bakevt_ConfigPointCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, 
 
 uint32_t CFG_Bakevt_IssuConfirmCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CUR_STARTUP, CFG_BAK_ALL_VS, pstLocal))
+    if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CUR_STARTUP, CFG_VS_ALL, pstLocal))
         return Fail(uiRet, "STARTUPAppendObj");
     uint32_t uiRet =
         CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CUR_PAF, reinterpret_cast<uintptr_t>(pvHandle), pstLocal);

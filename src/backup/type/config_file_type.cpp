@@ -50,7 +50,7 @@ uint32_t ListStartup(CFG_BAK_STARTUP_LIST &stList, const void *pvData, StartupNa
 {
     const auto uiVrID = static_cast<uint32_t>(reinterpret_cast<uint64_t>(pvData));
     stList.uiLrID = pstLocal->uiLrID;
-    if (uiVrID != CFG_BAK_ALL_VS) {
+    if (uiVrID != CFG_VS_ALL) {
         AddStartup(stList, uiVrID, pfnName, szKind, pstLocal);
         return CFG_OK;
     }

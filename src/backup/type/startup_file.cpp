@@ -114,7 +114,7 @@ uint32_t Delete(const DeletedFile &stFile, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_BakConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint8_t ucFlag)
 {
-    if (uiVrID != CFG_BAK_ALL_VS) {
+    if (uiVrID != CFG_VS_ALL) {
         if (!HasOwnFiles(pstLocal->uiLrID, uiVrID, pstLocal))
             return CFG_OK;
         uint32_t uiRet = CFG_BakVsConfigStartupFile(pstTrans, uiVrID, pstLocal, ucFlag);

@@ -3,8 +3,6 @@
 #pragma once
 #include "backup/transaction.h"
 
-inline constexpr uint32_t CFG_BAK_ALL_VS = 0xFFFFFFFF;
-
 #pragma pack(push, 1)
 // Type 93.
 struct CFG_BAK_STARTUP_MODE {

@@ -466,7 +466,7 @@ uint32_t CFG_Baktype_ConfigTimeTickExtractNext(void *pvData, uint16_t *pusLen, v
     const auto uiVrID = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(pvData));
     CFG_DEBUG("CFG_Baktype_ConfigTimeTickExtractNext: VsId %u.", uiVrID);
     ChunkWriter chunk(pvOut, *pusLen);
-    uint32_t uiRet = uiVrID == CFG_BAK_ALL_VS ? AddAllTicks(chunk, pstLocal) : AddTicks(chunk, uiVrID, pstLocal);
+    uint32_t uiRet = uiVrID == CFG_VS_ALL ? AddAllTicks(chunk, pstLocal) : AddTicks(chunk, uiVrID, pstLocal);
     if (uiRet)
         return uiRet;
     *pusLen = chunk.Length();

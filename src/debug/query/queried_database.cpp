@@ -11,7 +11,6 @@ namespace
 
 constexpr char BASE_COPY_NAME[] = "base_config.dat";
 constexpr char APP_MASTER_FILE[] = "appmdb";
-constexpr uint32_t DB_NAME_SIZE = 64;
 constexpr uint32_t BASE_RESTORE_MODE = 7;
 constexpr uint32_t ERR_FILE_MISSING = 0x00801312, ERR_NO_APP_MASTER = 0x00801324;
 
@@ -185,7 +184,7 @@ uint32_t CFG_RestoreAppMasterDB(CFG_DBG_QUERY_DB_INFO *pstQuery, uint32_t *puiDb
     if (uint32_t uiRet = DEP_GetSession(pstQuery->usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
     const AppMaster app(*pstQuery, pstSession->uiRunningConfigDataID, pstLocal);
-    char szFile[CFG_PATH_LEN + 32], szName[DB_NAME_SIZE];
+    char szFile[CFG_PATH_LEN + 32], szName[CFG_DB_NAME_LEN];
     snprintf(szFile, sizeof(szFile), "%s%s_%x", app.szPath, APP_MASTER_FILE, app.stLocation.uiOsInstance);
     snprintf(szName, sizeof(szName), "qry%s%x", APP_MASTER_FILE, app.stLocation.uiOsInstance);
     if (uint32_t uiRet = CMF_DBRestoreDB(szFile, szName)) {
@@ -202,7 +201,7 @@ uint32_t CFG_RestoreAppMasterDB(CFG_DBG_QUERY_DB_INFO *pstQuery, uint32_t *puiDb
 
 uint32_t CFG_DropTempAppMasterDB(uint32_t uiDbId, CFG_LOCAL_DATA *)
 {
-    char szName[DB_NAME_SIZE] = "";
+    char szName[CFG_DB_NAME_LEN] = "";
     if (uint32_t uiRet = DB_GetDBName(uiDbId, szName))
         return Fail(uiRet, "GetAppMDBNameERR");
     Report(CMF_DBCloseDB(uiDbId), "CloseAppMDBERR");

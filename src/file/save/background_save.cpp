@@ -154,7 +154,6 @@ void RetryLocalBackup(CFG_AUTOBAK_LOCAL_CB *pstBackup, DMS_MSG **ppstRsp, uint32
 // ---- Startup files at risk ---------------------------------------------------------------------------
 
 constexpr uint32_t RISK_SAVES_MOST = 121; // a virtual system whose saves always fail ends the chain, too
-constexpr uint32_t ALL_VS = UINT32_MAX;
 
 // Whether the virtual system runs and its users are warned that its startup file is out of date.
 // Without such a file nothing can be saved, and there is nothing to warn of.
@@ -180,8 +179,8 @@ void ChooseRiskSave(uint32_t uiWanted, CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pst
         pstRec->uiVrId = uiVrID;
         return CopyText(pstRec->szFileName, szFile) == CFG_OK;
     };
-    if (uiWanted != ALL_VS || !pstLocal->uiVsMode) {
-        Take(pstLocal->uiLrID, uiWanted == ALL_VS ? 0 : uiWanted);
+    if (uiWanted != CFG_VS_ALL || !pstLocal->uiVsMode) {
+        Take(pstLocal->uiLrID, uiWanted == CFG_VS_ALL ? 0 : uiWanted);
         return;
     }
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))

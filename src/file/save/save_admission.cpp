@@ -17,6 +17,7 @@
 #include "platform/system/board.h"
 #include "platform/system/startup.h"
 #include "restore/dcn.h"
+#include "restore/replay/second_restore.h"
 #include "session/lock/startup_lock.h"
 
 namespace
@@ -24,7 +25,6 @@ namespace
 
 constexpr uint32_t VS_STATE_READY = 1, VS_STATE_STOPPED = 2;
 constexpr uint32_t BUSY_STANDBY_BUILDRUN = 11;
-constexpr uint8_t SECOND_RESTORE_MASK = 3, SECOND_RESTORE_RUNS = 1;
 constexpr uint8_t DAT_WITHOUT_BUILDRUN = 3; // ucDatContent of the policies
 constexpr uint32_t OPERATION_AUTO_SAVE = 0;
 constexpr uint32_t ONE_PATH = 256;
@@ -236,7 +236,7 @@ bool CFG_CheckCanDoSave(const CFG_SAVE_REC *pstRec, const CFG_AUTOSAVE_CB *pstAu
 bool CFG_CheckOtherCanDoSave(const CFG_SAVE_REC *pstRec, const CFG_AUTOSAVE_CB *pstAutoSave, uint32_t *puiRet,
                              CFG_LOCAL_DATA *pstLocal)
 {
-    if ((pstLocal->ucRestoreFlags & SECOND_RESTORE_MASK) == SECOND_RESTORE_RUNS) {
+    if (SecondRestoreRuns(pstLocal)) {
         CFG_DEBUG("2nd Restore Now!\r\n");
         return Refuse({CFG_INFO_2ND_RESTORE, "the system is in restore state", CFG_AUTOSAVE_END_FORBID}, pstRec,
                       pstAutoSave, puiRet, pstLocal);

@@ -50,7 +50,6 @@ namespace
 
 constexpr uint8_t PHASE_MID_REQ = 0xC0 | CFG_MSGTRANS_TYPE_MID_REQ;
 
-constexpr uint32_t ALL_VS = UINT32_MAX;
 constexpr uint32_t EVENT_CODE = 4;
 
 // What the DBMS component says of a save that failed.
@@ -316,7 +315,7 @@ void RecordSavedTick(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t 
     Report(CFG_MakeLastSavedTick(uiLrID, uiVrID, pstLocal), "MakeLastSavedTick");
     for (uint32_t i = 0; bAll && i < pstSave->uiVsNum; ++i)
         Report(CFG_MakeLastSavedTick(uiLrID, pstSave->pstVs[i].uiVsId, pstLocal), "MakeLastSavedTick");
-    TellStandby(CFG_BAKEVT_TIME_TICK, CFG_BakHandle(bAll ? ALL_VS : uiVrID), pstLocal);
+    TellStandby(CFG_BAKEVT_TIME_TICK, CFG_BakHandle(bAll ? CFG_VS_ALL : uiVrID), pstLocal);
 }
 
 // What was saved is what the DBMS component says: there may have been a commit since.

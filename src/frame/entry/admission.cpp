@@ -13,6 +13,7 @@
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
 #include "ha/upgrade/upgrade.h"
+#include "restore/replay/second_restore.h"
 #include "session/lock/system_lock.h"
 #include "session/session.h"
 
@@ -199,8 +200,7 @@ uint32_t CFG_CheckCfgiMsgCannotProcOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *p
 
 uint32_t CFG_2ndRestoreCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    constexpr uint8_t RUNNING = 1, STATE_MASK = 3;
-    if (!IsOrgReq(pstMsg) || (pstLocal->ucRestoreFlags & STATE_MASK) != RUNNING)
+    if (!IsOrgReq(pstMsg) || !SecondRestoreRuns(pstLocal))
         return 1;
     const CFG_SESSION_CB *pstSession = SessionOf(pstMsg);
     if (!pstSession || CFG_CheckByMsgTypeIn2ndRestore(pstSession, pstMsg->ucMsgType, pstLocal))

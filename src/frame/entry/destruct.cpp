@@ -60,8 +60,12 @@ void ReleaseDatabases(CFG_LOCAL_DATA *pstLocal)
 
 void ReleaseVsHandles(CFG_LOCAL_DATA *pstLocal)
 {
-    FreeVsHandles(pstLocal);
+    CFG_DeleteAllVsRollbackHandle(pstLocal);
+    CFG_DeleteAllVsClearPartHandle(pstLocal);
+    CFG_DeleteAllVsTestrunHandle(pstLocal);
     CFG_DeleteAllVsCkpCb(pstLocal);
+    CFG_DeleteAllVsSaveCkpCb(pstLocal);
+    FreeVsHandles(pstLocal);
     CMF_DBDiff_Destroy(0);
 }
 

@@ -88,7 +88,7 @@ enum APPCFGI_MSG_TYPE : uint8_t {
 constexpr uint8_t RESERVED_TYPE = 38;          // known to the session machine, which has no row for it
 constexpr uint32_t ERR_NOT_TAKEN = 0x0080132B; // recorded like an unknown message
 constexpr uint32_t MEM_WARN_BYTES = 50 * 1024 * 1024;
-constexpr uint32_t APP_HEAD = 44, HA_HEAD = 28;
+constexpr uint32_t HA_HEAD = 28;
 
 constexpr uint32_t PERF_REVERSE_APP = 78, PERF_REVERSE_PKT_TRACE = 81;
 
@@ -170,7 +170,7 @@ void Monitor(const DMS_MSG *pstMsg)
         return;
     case Iid(CFG_INTF_SMP, CFG_SUBINTF_APPCFG):
         if (pstMsg->ucMsgType != APP_MONITOR)
-            CMF_MonitorMsg("RcvMsg", pstMsg, CMF_GetSessionID(pstMsg), APP_HEAD, CMF_GetTransType(pstMsg),
+            CMF_MonitorMsg("RcvMsg", pstMsg, CMF_GetSessionID(pstMsg), CFG_APP_HEAD_LEN, CMF_GetTransType(pstMsg),
                            CMF_GetMsgResult(pstMsg));
         return;
     case Iid(CFG_INTF_SMP, CFG_SUBINTF_HA):

@@ -11,11 +11,6 @@
 namespace
 {
 
-constexpr uint32_t LOG_SWITCH_LINE = 32;
-constexpr uint32_t DEBUG_STATE = 160; // the debug type that shows everything
-
-bool bDebugToFile; // the platform's redirection outlives the component
-
 // The session gives back what it held; one that was made for the script goes.
 void ReleaseSession(uint16_t usSessionId, uint8_t ucLockFlag, CFG_LOCAL_DATA *pstLocal)
 {
@@ -120,44 +115,4 @@ void CFG_DestoryCopyRFileCB(CFG_COPY_RFILE_CB *pstContext)
         return;
     CMF_MsgHolder_Destruct(pstContext->pvHolder);
     FreeBlock(pstContext);
-}
-
-void CFG_Dup2FileByLogSwitch(CFG_LOCAL_DATA *pstLocal)
-{
-    char szRoot[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN];
-    if (QEB_GetCommonRootPath(szRoot, sizeof(szRoot))) {
-        CFG_DEBUG("CFG_Dup2FileByLogSwitch: Failed to get the root path.");
-        return;
-    }
-    snprintf_truncated_s(szPath, sizeof(szPath), "%s/%s", szRoot, "var/log/cfglogswitch.gz");
-    if (!KEL_VFS_IsFileExist(szPath)) {
-        if (bDebugToFile)
-            CMF_Dup2File(nullptr);
-        bDebugToFile = false;
-        CFG_DEBUG("CFG_Dup2FileByLogSwitch: Switch log does not exist.");
-        return;
-    }
-    if (!bDebugToFile) {
-        char szLog[CFG_PATH_LEN];
-        snprintf_truncated_s(szLog, sizeof(szLog), "%s/%s", szRoot, "var/log/cmf_debug.log");
-        bDebugToFile = CMF_Dup2File(szLog) == CFG_OK;
-    }
-    CFG_DBG_PrintDebugInfoByConfigFile(szPath, pstLocal);
-}
-
-void CFG_DBG_PrintDebugInfoByConfigFile(const char *szMarker, CFG_LOCAL_DATA *)
-{
-    FILE *pFile = CMF_VFS_FOpen(szMarker, "r");
-    if (!pFile)
-        return;
-    char szLine[LOG_SWITCH_LINE];
-    uint32_t uiEnd = 0;
-    while (!uiEnd && CMF_GetLine(pFile, szLine, sizeof(szLine), &uiEnd) == CFG_OK) {
-        if (!strstr(szLine, "CMF_SYSTEMBOX"))
-            continue;
-        CMF_SystemBoxInit();
-        CMF_FormatDebugInfoToBox(DEBUG_STATE);
-        CMF_SystemBoxSyncDisable();
-    }
-    CMF_VFS_FClose(pFile);
 }

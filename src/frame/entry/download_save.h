@@ -1,5 +1,4 @@
-// A configuration file that an application has downloaded is saved, and the switch that sends
-// the debug output of a start into a file.
+// A configuration file that an application has downloaded is saved.
 #pragma once
 #include "cfg.h"
 
@@ -17,10 +16,5 @@ uint32_t CFG_DownloadRollbackProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal);
 CFG_SUB_TRANS_END_FN CFG_DownloadRollbackFree; // pvPrivate: the CFG_COPY_RFILE_CB
 CFG_COPY_RFILE_CB *CFG_CreateCopyRFileCB(DMS_MSG *pstReq, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 void CFG_DestoryCopyRFileCB(CFG_COPY_RFILE_CB *pstContext);
-
-// A marker file on flash sends the debug output into a file, until a start without it. Each of
-// its lines with "CMF_SYSTEMBOX" also puts the state of the component into the black box.
-void CFG_Dup2FileByLogSwitch(CFG_LOCAL_DATA *pstLocal);
-void CFG_DBG_PrintDebugInfoByConfigFile(const char *szMarker, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"

@@ -111,24 +111,6 @@ uint32_t WriteConfigInfo(const char *szPath, const CFG_LOCAL_DATA *pstLocal)
     return KEL_VFS_SetFileModeEx(szPath, PLT_MODE_FILE);
 }
 
-// Gathers what the last run's black box consists of; how many files there are.
-uint32_t GatherBox(const std::string &logs, uint32_t uiLocation, const char *szDir)
-{
-    const std::string box = "/SystemBox.log_" + std::to_string(uiLocation);
-    uint32_t uiNum = 0;
-    if (KEL_VFS_IsFileExist((logs + box).c_str())) {
-        uint32_t uiRet = CMF_CopyFile((logs + box).c_str(), (szDir + box).c_str());
-        uiRet ? Fail(uiRet, "CopySystemBox") : ++uiNum;
-    }
-    for (const char *szPart : {".1.zip", ".2.zip"}) {
-        if (!KEL_VFS_IsFileExist((logs + box + szPart).c_str()))
-            continue;
-        uint32_t uiRet = KEL_VFS_Unzip((logs + box + szPart).c_str(), szDir);
-        uiRet ? Fail(uiRet, "UpZipSysBox") : ++uiNum;
-    }
-    return uiNum;
-}
-
 } // namespace
 
 void CFG_InitDebugLevel(const char *szText, CMF_LOGGER *pstLogger)
@@ -413,29 +395,4 @@ uint32_t CFG_CreateConfigInfoFile(CFG_LOCAL_DATA *pstLocal)
         return uiRet;
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "[warmreboot]Create config info file successful.");
     return CFG_OK;
-}
-
-void CFG_BackHistorySystemBox(CFG_LOCAL_DATA *)
-{
-    char szTmp[CFG_PATH_LEN] = "";
-    uint32_t uiLocation = 0;
-    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocation);
-    if (uint32_t uiRet = CMF_GetTimestampDir(szTmp, sizeof(szTmp))) {
-        Fail(uiRet, "GetTmpDirRet");
-        return;
-    }
-    const std::string logs = RootPath("/var/log"), name = "/SystemBoxBak.log_" + std::to_string(uiLocation);
-    const std::string dir = szTmp + name.substr(1), zip = logs + name + ".zip";
-    if (KEL_VFS_IsFileExist(zip.c_str())) // of the run before the last one
-        CMF_DeleteFile(zip.c_str());
-    if (uint32_t uiRet = CMF_KEL_VFS_CreateDir(dir.c_str(), 0750)) {
-        Fail(uiRet, "GetZipDirRet");
-    } else if (GatherBox(logs, uiLocation, dir.c_str())) {
-        uiRet = KEL_VFS_Zip(dir.c_str(), zip.c_str());
-        if (uiRet)
-            Fail(uiRet, "ZipSysBox");
-        KEL_VFS_SetFileModeEx(zip.c_str(), 0440);
-        P_QEB_Chown2QEB(zip.c_str(), 0);
-    }
-    CMF_DeleteDir(szTmp);
 }

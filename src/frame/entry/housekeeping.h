@@ -63,7 +63,4 @@ uint32_t CFG_SetAppdbPathMod(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SetMiniSystemPathMod(void);
 uint32_t CFG_CreateConfigInfoFile(CFG_LOCAL_DATA *pstLocal); // tells the next warm reboot how to save
 
-// Keeps the black box of the last run before this one writes over it.
-void CFG_BackHistorySystemBox(CFG_LOCAL_DATA *pstLocal);
-
 } // extern "C"

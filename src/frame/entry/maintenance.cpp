@@ -29,6 +29,7 @@ constexpr uint16_t TABLE_ECM_CHANNEL = 14973;
 
 // The request that a message of a running exchange belongs to.
 struct Exchange {
+    decltype(&CFG_CreateMtnRsp) pfnRefusal = CFG_CreateMtnRsp;
     uint16_t usQueueId = CFG_QUEUE_NONE;
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
 
@@ -55,7 +56,7 @@ uint32_t Find(const DMS_MSG *pstMsg, Exchange &stOut, CFG_LOCAL_DATA *pstLocal)
 uint32_t Refuse(const Exchange &stExchange, uint32_t uiRet, const char *szItem, CFG_LOCAL_DATA *pstLocal,
                 DMS_MSG **ppstRsp)
 {
-    CFG_CreateMtnRsp(stExchange.Request(), uiRet, pstLocal, ppstRsp);
+    stExchange.pfnRefusal(stExchange.Request(), uiRet, pstLocal, ppstRsp);
     CFG_DeleteMsgFromQueueByContext(stExchange.usQueueId, stExchange.pstContext, pstLocal);
     return Fail(uiRet, szItem);
 }
@@ -113,7 +114,7 @@ uint32_t Park(DMS_MSG *pstMsg, uint32_t uiMs, Exchange &stOut, CFG_LOCAL_DATA *p
     }
     if (uiRet == CFG_OK)
         return CFG_OK;
-    CFG_CreateMtnRsp(pstMsg, uiRet, pstLocal, ppstRsp);
+    stOut.pfnRefusal(pstMsg, uiRet, pstLocal, ppstRsp);
     return Fail(uiRet, szItem);
 }
 
@@ -126,11 +127,6 @@ uint32_t ClassOf(const DMS_MSG *pstReq)
 bool IsShorterThanItSays(const DMS_MSG *pstReq)
 {
     return CFG_CommMsgLenGet(pstReq) < __builtin_bswap16(pstReq->usLenBe);
-}
-
-uint32_t RefuseOnFailOver(DMS_MSG *pstMsg, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
-{
-    return CFG_CreateMtnRsp(pstMsg, uiRet, pstLocal, ppstRsp);
 }
 
 // The end of an exchange: the response goes to the agent, the request is done.
@@ -445,6 +441,34 @@ uint32_t CFG_NtfInfoOrgReqOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DM
     return CFG_MsgTransfer(pstLocal->ThisCid, pstSession->uiAgentId, pstMsg, pstLocal);
 }
 
+uint32_t CFG_TestOrgReqOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!pstMsg || !ppstRsp)
+        return Fail(CFG_ERR_PARA_NULLPTR, "TestOrgReq");
+    Exchange stExchange{CFG_CreateCommRspMsg};
+    if (uint32_t uiRet = Park(pstMsg, CFG_ACTION_WAIT_MS, stExchange, pstLocal, ppstRsp))
+        return uiRet;
+    uint32_t uiPeer = CFG_ECMSLT_Select(CfgiHead(pstMsg)->usSessionId, CFG_CFGI_QUERY_DATA, pstLocal);
+    uint32_t uiRet = CFG_MsgTransfer(pstLocal->ThisCid, uiPeer, pstMsg, pstLocal);
+    return uiRet ? Refuse(stExchange, uiRet, "MsgTransfer", pstLocal, ppstRsp) : CFG_OK;
+}
+
+uint32_t CFG_TestTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    Exchange stExchange{CFG_CreateCommRspMsg};
+    uint32_t uiRet = Find(pstMsg, stExchange, pstLocal);
+    return uiRet ? uiRet : Finish(stExchange, pstMsg, pstLocal, ppstRsp);
+}
+
+uint32_t CFG_TestTerRspOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    Exchange stExchange{CFG_CreateCommRspMsg};
+    if (uint32_t uiRet = Find(pstMsg, stExchange, pstLocal))
+        return uiRet;
+    Refuse(stExchange, CFG_ERR_SESSION_STATE_INVALID, "TestOnFailOver", pstLocal, ppstRsp);
+    return CFG_OK;
+}
+
 uint32_t CFG_DefaultProcOnFailOver(DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     Exchange stExchange;
@@ -465,8 +489,8 @@ uint32_t CFG_DefaultProcOnFailOver(DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL
     {                                                                                                                  \
         return function(pstMsg, code, pstLocal, ppstRsp);                                                              \
     }
-ON_FAIL_OVER(CFG_ActionOrgReqOnFailOver, RefuseOnFailOver, CFG_ERR_DO_ACTION_ON_FAILOVER)
-ON_FAIL_OVER(CFG_SetCliViewOrgReqOnFailOver, RefuseOnFailOver, CFG_ERR_SET_VIEW_ON_FAILOVER)
+ON_FAIL_OVER(CFG_ActionOrgReqOnFailOver, CFG_CreateMtnRsp, CFG_ERR_DO_ACTION_ON_FAILOVER)
+ON_FAIL_OVER(CFG_SetCliViewOrgReqOnFailOver, CFG_CreateMtnRsp, CFG_ERR_SET_VIEW_ON_FAILOVER)
 ON_FAIL_OVER(CFG_ActionMidReqOnFailOver, CFG_DefaultProcOnFailOver, CFG_ERR_DO_ACTION_ON_FAILOVER)
 ON_FAIL_OVER(CFG_ActionMidRspOnFailOver, CFG_DefaultProcOnFailOver, CFG_ERR_DO_ACTION_ON_FAILOVER)
 ON_FAIL_OVER(CFG_ActionTerRspOnFailOver, CFG_DefaultProcOnFailOver, CFG_ERR_DO_ACTION_ON_FAILOVER)
@@ -478,6 +502,7 @@ ON_FAIL_OVER(CFG_MidAlterTerRspOnFailOver, CFG_DefaultProcOnFailOver, CFG_ERR_MI
 ON_FAIL_OVER(CFG_CancelOrgReqOnFailOver, CFG_DefaultProcOnFailOver, CFG_ERR_DO_CANCEL_ON_FAILOVER)
 ON_FAIL_OVER(CFG_ProcessMidRspOnFailOver, CFG_DefaultProcOnFailOver, CFG_ERR_MIDRSP_ON_FAILOVER)
 ON_FAIL_OVER(CFG_SetCliViewTerRspOnFailOver, CFG_DefaultProcOnFailOver, CFG_ERR_SET_VIEW_ON_FAILOVER)
+ON_FAIL_OVER(CFG_TestOrgReqOnFailOver, CFG_CreateCommRspMsg, CFG_ERR_SESSION_STATE_INVALID)
 #undef ON_FAIL_OVER
 
 uint32_t CFG_REL_MtnReqSendFail(uint16_t usSessionId, uint32_t uiTransNo, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

@@ -51,6 +51,12 @@ CFG_MSG_FN CFG_MidInputDataOrgReqOnNormal;
 CFG_MSG_FN CFG_MidInputDataOrgReqOnFailOver;
 CFG_MSG_FN CFG_NtfInfoOrgReqOnNormal;
 
+// The message that tests the way from an agent to an ECM and back.
+CFG_MSG_FN CFG_TestOrgReqOnNormal;
+CFG_MSG_FN CFG_TestTerRspOnNormal;
+CFG_MSG_FN CFG_TestOrgReqOnFailOver;
+CFG_MSG_FN CFG_TestTerRspOnFailOver;
+
 // Answers and refusals.
 uint32_t CFG_CreateMtnRsp(const DMS_MSG *pstReq, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
 uint32_t CFG_DefaultProcOnFailOver(DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);

@@ -1,4 +1,4 @@
-// What operators read about restores and file operations, and the message that tests the way.
+// What operators read about restores and file operations.
 #pragma once
 #include "cfg.h"
 
@@ -18,10 +18,5 @@ uint32_t CFG_UserLog_RestoreDbFailed(const char *szPath, uint32_t uiResult, CFG_
 uint32_t CFG_UserLog_QvCfgOptCompletion(uint32_t uiVrID, uint32_t uiType, uint32_t uiElapsed, uint32_t uiState,
                                         uint32_t uiEndTime, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_QvCfgOptCompletion_Trap(uint32_t uiVrID, const CFG_QVCFG_OPT_RESULT *pstResult, CFG_LOCAL_DATA *pstLocal);
-
-CFG_MSG_FN CFG_TestOrgReqOnNormal;
-CFG_MSG_FN CFG_TestTerRspOnNormal;
-CFG_MSG_FN CFG_TestOrgReqOnFailOver;
-CFG_MSG_FN CFG_TestTerRspOnFailOver;
 
 } // extern "C"

@@ -21,7 +21,6 @@
 #include "file/startup/startup_action.h"
 #include "frame/entry/admission.h"
 #include "frame/entry/maintenance.h"
-#include "frame/entry/operation_log.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "ha/role/interrupted_session.h"

@@ -18,11 +18,6 @@ constexpr uint32_t FAILED = 1, NO_REQUEST = 0x00802001;
 constexpr uint32_t CLASS_REFERENCE_TEST = 0x09376008;
 constexpr uint32_t TREE_ANSWER = 6; // a kind of object tree
 
-struct TreeDelete {
-    void operator()(CMF_MOTREE *pstTree) const { CMF_MOTree_Delete(pstTree); }
-};
-using Tree = std::unique_ptr<CMF_MOTREE, TreeDelete>;
-
 // What stands before the tree in the answer to a reference action.
 #pragma pack(push, 1)
 struct ReferenceAnswer {
@@ -96,7 +91,7 @@ uint32_t CFG_RefActionProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     uint32_t uiRet = CFG_GetMotreeFromMoMsg(pstReq, &pstTree, pstLocal);
     if (uiRet || !pstTree)
         return uiRet;
-    const Tree tree(pstTree);
+    const MoTree tree(pstTree);
     CMF_DBG_DumpObjTree(pstTree);
     const CMF_MONODE *pstRecord = CMF_MOTree_GetFirstClass(pstTree, nullptr, PLT_MO_RECORDS);
     const uint32_t uiClassId = pstRecord ? CMF_MOTree_GetClassId(pstRecord) : 0;

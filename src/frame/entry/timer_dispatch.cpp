@@ -46,6 +46,7 @@
 #include "frame/peer/access_limit.h"
 #include "frame/peer/cpu_limit.h"
 #include "frame/peer/flow_control.h"
+#include "frame/peer/held_message.h"
 #include "frame/queue/inner_action_queue.h"
 #include "frame/queue/session_hold.h"
 #include "frame/state/local_data.h"

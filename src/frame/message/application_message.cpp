@@ -338,7 +338,6 @@ uint32_t CFG_CreateLocCfgVerifyMsg(uint16_t usSessionId, uint32_t uiTransNo, uin
                                    uint32_t uiSender, DMS_MSG **ppstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t TEMPLATE_LEN = 60;
-    constexpr uint16_t OP_VERIFY = 23;
     *ppstMsg = nullptr;
     uint32_t uiSlot = 0, uiLrID = 0;
     if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_SLOT, &uiSlot))
@@ -360,7 +359,7 @@ uint32_t CFG_CreateLocCfgVerifyMsg(uint16_t usSessionId, uint32_t uiTransNo, uin
     DMS_MSG *pstMsg = nullptr;
     uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, pstLocal->ThisCid, CFG_MSGTRANS_TYPE_TER_RSP, &pstMsg);
     Msg msg(pstMsg);
-    uiRet = uiRet ? uiRet : CMF_AddOpInfoArea(pstMsg, OP_VERIFY, uiValue, 0);
+    uiRet = uiRet ? uiRet : CMF_AddOpInfoArea(pstMsg, CFG_APP_OP_VERIFY, uiValue, 0);
     uiRet = uiRet ? uiRet : CMF_AddInfoItem(pstMsg, uiSlot);
     if (uiRet) {
         CFG_DEBUG("CFG ERROR: func=[%s] line=[%d] ErrorCode = [0x%x], \r\n", __func__, __LINE__, uiRet);

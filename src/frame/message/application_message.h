@@ -79,6 +79,8 @@ struct CFG_INNER_ATOM_DESC {
     uint32_t uiLeftOut = 0; // fields that the record does not give: bit 0 for the first
 };
 
+inline constexpr uint16_t CFG_APP_OP_VERIFY = 23; // the operation that checks a location's configuration
+
 extern "C" {
 
 // Handlers by class; null when there is none.
@@ -130,6 +132,7 @@ uint32_t CFG_CreateLocCfgVerifyMsg(uint16_t usSessionId, uint32_t uiTransNo, uin
 
 // Takes the results of a configuration-interface response over into an application's answer.
 uint32_t CFG_InfoCodeCfgi2Appcfgi(void *pvDst, const void *pvSrcBlocks, uint32_t uiBlockNum, CFG_LOCAL_DATA *pstLocal);
+// For other components: the n-th information code of an answer.
 const CFGI_INFOCODE_ITEM *CFG_GetInfoCodeItem(const DMS_MSG *pstMsg, const CMF_ATOM *pstAtom, uint32_t uiIndex);
 
 } // extern "C"

@@ -29,7 +29,6 @@ constexpr uint32_t INFO_BUSY_TEXT = 6003;
 constexpr char NO_MEMORY[] = "memory, please check the system memory status";
 
 constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR);
-constexpr uint32_t APP_HEAD = 44;
 constexpr uint32_t BLOCK_HEAD = sizeof(CFG_CFGI_BLOCK);
 constexpr uint32_t RESULT_LEN = BLOCK_HEAD + sizeof(CFG_CFGI_RESULT);
 constexpr uint32_t TIME_LEN = 7;
@@ -359,9 +358,7 @@ DMS_MSG *CFG_InfoCodeManager_CreateRefRspMsg(CMF_INFOCODE_MANAGER *pstMng, const
 {
     if (!pstMng || !pstReq || !pstLocal)
         return NoResponse();
-    std::unique_ptr<CMF_MOTREE, void (*)(CMF_MOTREE *)> tree(
-        CMF_InfoCodeManager_BuildMoTree(pstMng, CMF_MemHandleTableGet(&pstLocal->stMemTable, 6), pstLocal),
-        CMF_MOTree_Delete);
+    MoTree tree(CMF_InfoCodeManager_BuildMoTree(pstMng, CMF_MemHandleTableGet(&pstLocal->stMemTable, 6), pstLocal));
     if (!tree)
         return NoResponse();
     uint32_t uiTreeLen = CMF_MOTree_GetWriteLen(tree.get());
@@ -391,7 +388,7 @@ DMS_MSG *CFG_InfoCodeManager_CreateAppcfgResponseMsg(CMF_INFOCODE_MANAGER *pstMn
     if (!pstMng || !pstReq || !pstLocal)
         return NoResponse();
     uint32_t uiItemLen = CMF_InfoCodeManager_GetMsgLength(pstMng);
-    if (APP_HEAD + RESULT_LEN + uiItemLen > PLT_MSG_MAX)
+    if (CFG_APP_HEAD_LEN + RESULT_LEN + uiItemLen > PLT_MSG_MAX)
         uiItemLen = 0;
     Msg rsp(CFG_CreateAppcfgRspMsg(CFG_CommMsgRecvIdGet(pstReq), pstReq, pstReq->ucMsgType, CFG_MSGTRANS_TYPE_TER_RSP,
                                    static_cast<uint16_t>(uiItemLen + RESULT_LEN)));
@@ -415,13 +412,13 @@ DMS_MSG *CFG_InfoCodeManager_CreateAppcfgResponseMsg(CMF_INFOCODE_MANAGER *pstMn
     stResult.stResult.usAtomSeq = usSeq;
     if (uiItemLen) {
         stResult.stResult.ucInfoCodeNum = static_cast<uint8_t>(std::min(pstMng->uiItemNum, 255u));
-        if (uint32_t uiRet =
-                CMF_InfoCodeManager_WriteMsg(pstMng, Body(rsp.get(), APP_HEAD + RESULT_LEN), uiItemLen, pstLocal)) {
+        if (uint32_t uiRet = CMF_InfoCodeManager_WriteMsg(pstMng, Body(rsp.get(), CFG_APP_HEAD_LEN + RESULT_LEN),
+                                                          uiItemLen, pstLocal)) {
             Fail(uiRet, "InfoCodeManager");
             return NoResponse();
         }
     }
-    memcpy(Body(rsp.get(), APP_HEAD), &stResult, sizeof(stResult));
+    memcpy(Body(rsp.get(), CFG_APP_HEAD_LEN), &stResult, sizeof(stResult));
     return rsp.release();
 }
 

@@ -53,7 +53,8 @@ uint32_t CFG_CreateCommonRspMsgContent(CMF_INFOCODE_MANAGER *pstMng, const DMS_M
                                        DMS_MSG *pstRsp, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
 
 // The parameters that belong to a result code, which may be replaced. Their values must stay
-// valid until the code is built. The numbered ones are stages of the first.
+// valid until the code is built. The numbered ones are for other components: each knows the
+// codes from its stage on, and the first, which the component calls, knows all.
 uint32_t CFG_InfoCodeParas_InitByErrCode(CFG_INFOCODE_PARAS *pstParas, uint32_t *puiResult, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_InfoCodeParas_InitByErrCode2(CFG_INFOCODE_PARAS *pstParas, uint32_t *puiResult, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_InfoCodeParas_InitByErrCode3(CFG_INFOCODE_PARAS *pstParas, uint32_t *puiResult, CFG_LOCAL_DATA *pstLocal);

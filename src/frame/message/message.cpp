@@ -21,7 +21,6 @@ namespace
 {
 
 constexpr uint32_t MIN_BODY = 8; // length, flags, type and transaction number
-constexpr uint32_t APP_HEAD = 44;
 constexpr uint8_t SUBINTF_RPM = 0x21;
 constexpr uint8_t APP_TYPE_MONITOR = 121;
 
@@ -113,7 +112,7 @@ struct Layout {
     uint32_t uiHead, uiCount, uiPhase, uiDataLen;
 };
 constexpr Layout CFGI_LAYOUT = {40, 28, 30, 38};
-constexpr Layout APP_LAYOUT = {APP_HEAD, 24, 26, 28};
+constexpr Layout APP_LAYOUT = {CFG_APP_HEAD_LEN, 24, 26, 28};
 constexpr uint32_t SESSION_OFFSET = 22;
 
 bool SameContent(const DMS_MSG *pstA, const DMS_MSG *pstB, const Layout &stLayout, bool bIgnoreSession)
@@ -144,9 +143,9 @@ void BeforeSend(uint32_t uiReceiver, DMS_MSG *pstMsg)
         if (pstMsg->ucMsgType != CFG_CFGI_NOTIFY_INFO)
             CMF_MonitorMsg("SndMsg", pstMsg, CfgiHead(pstMsg)->usSessionId, sizeof(CFG_CFGI_MSG_HDR), CfgiPhase(pstMsg),
                            CFG_GetCfgiMsgRst(pstMsg));
-    } else if (usKind == 0x0100 && uiLen >= APP_HEAD) {
+    } else if (usKind == 0x0100 && uiLen >= CFG_APP_HEAD_LEN) {
         if (pstMsg->ucMsgType != APP_TYPE_MONITOR)
-            CMF_MonitorMsg("SndMsg", pstMsg, CMF_GetSessionID(pstMsg), APP_HEAD, CMF_GetTransType(pstMsg),
+            CMF_MonitorMsg("SndMsg", pstMsg, CMF_GetSessionID(pstMsg), CFG_APP_HEAD_LEN, CMF_GetTransType(pstMsg),
                            CMF_GetMsgResult(pstMsg));
     } else if (usKind == 0x0109 && uiLen >= 24) {
         uint32_t uiResult;

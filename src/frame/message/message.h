@@ -124,6 +124,7 @@ struct CFG_CFGI_MSG_HDR {
     uint16_t usDataLen; // of the blocks
 };
 static_assert(sizeof(CFG_CFGI_MSG_HDR) == 40 && offsetof(CFG_CFGI_MSG_HDR, usSessionId) == 22);
+inline constexpr uint32_t CFG_APP_HEAD_LEN = 44; // of a message of the application interface
 static_assert(offsetof(CFG_CFGI_MSG_HDR, uiSenderId) == 24 && offsetof(CFG_CFGI_MSG_HDR, usTransType) == 30);
 static_assert(offsetof(CFG_CFGI_MSG_HDR, usDataLen) == 38);
 

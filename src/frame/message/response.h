@@ -83,6 +83,7 @@ uint32_t CFG_CheckCfgBlockClass(const CFG_CFGI_BLOCK *pstBlock);
 // Answers of the DBMS: where it saved the startup database (256 bytes; untouched when it did
 // not), and how it fared with a checkpoint or a commit file.
 uint32_t CFG_GetDatSavePathFromDbmsDataRdyMsg(const DMS_MSG *pstRsp, char *szPath, CFG_LOCAL_DATA *pstLocal);
+// For other components; the component needs the whole record, and reads it with the next.
 uint32_t CFG_GetGenCkpResult(const DMS_MSG *pstRsp);
 void *CFG_GetCommitFileResult(const DMS_MSG *pstRsp);
 void *CFG_GetCommitFileResultAfterOnePhaseCommit(const DMS_MSG *pstRsp);

@@ -59,9 +59,5 @@ uint32_t CFG_GetAccessOperCpuLimitDelayTime(uint32_t uiCpu, CFG_LOCAL_DATA *pstL
 uint32_t CFG_StartAccessOperCpuLimitTimer(CFG_ACCESS_CPULIMIT_CB *pstCb, CFG_LOCAL_DATA *pstLocal);
 void CFG_StopAccessOperCpuLimitTimer(CFG_ACCESS_CPULIMIT_CB *pstCb, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_RestartAccessOperCpuLimitTimer(CFG_ACCESS_CPULIMIT_CB *pstCb, CFG_LOCAL_DATA *pstLocal);
-CFG_TIMEOUT_FN CFG_AccessOperCpuLimitTimeOut;
-// After a round: goes on while there was something to take in.
-uint32_t CFG_AccessOperCpuLimitTimer(uint32_t uiLimitedNum, uint32_t uiOtherNum, CFG_ACCESS_CPULIMIT_CB *pstCb,
-                                     CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"

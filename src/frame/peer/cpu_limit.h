@@ -42,11 +42,10 @@ CFG_MSG_FN CFG_QueryCpuLimit;
 
 bool CFG_IsCpuAboveLimit(uint32_t uiCpu);
 
-// 1: leave the message in its connection; the timer takes it in later.
+// 1: leave the message in its connection; the timer takes it in later (held_message.h).
 uint32_t CFG_CpuLimitExec(uint32_t uiIndex, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_StartCpuLimitTimer(CFG_CPULIMIT_CB *pstCb, CFG_LOCAL_DATA *pstLocal);
 void CFG_StopCpuLimitTimer(CFG_CPULIMIT_CB *pstCb, CFG_LOCAL_DATA *pstLocal);
-CFG_TIMEOUT_FN CFG_CpuLimitTimeOut;
 
 } // extern "C"
 

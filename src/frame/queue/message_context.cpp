@@ -19,7 +19,6 @@
 namespace
 {
 
-constexpr uint16_t TIMER_STARTED = 0xFFFF;
 constexpr uint16_t APP_FLAG_QUEUED = 0x0004; // an application's message has waited exclusively
 constexpr uint32_t CROWDED = 2000;
 constexpr uint64_t CROWDED_DUMP_MS = 30 * 60 * 1000;
@@ -54,7 +53,7 @@ void Append(CFG_MSG_QUEUE &stQueue, CFG_WAIT_MSG_BUF *pstContext)
 
 void StopWait(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstContext->stWaitPara.usTimerState != TIMER_STARTED)
+    if (pstContext->stWaitPara.usTimerState != CFG_WAIT_TIMER_STARTED)
         return;
     if (uint32_t uiRet = CFG_RelTimerStop(&pstContext->hTimer, &pstContext->stTimerPara, pstLocal))
         Fail(uiRet, "RelTimerStop");
@@ -63,7 +62,7 @@ void StopWait(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t StartWait(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
 {
-    pstContext->stWaitPara.usTimerState = TIMER_STARTED;
+    pstContext->stWaitPara.usTimerState = CFG_WAIT_TIMER_STARTED;
     return CFG_RelTimerStart(&pstContext->hTimer, pstLocal->CompHandle, uiMs, &pstContext->stTimerPara,
                              reinterpret_cast<uint64_t>(&pstContext->stWaitPara), 0, CFG_TIMER_ONCE, pstLocal);
 }
@@ -582,7 +581,7 @@ uint32_t CFG_AdjustMsgTimeout(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiMs, CFG_L
 {
     if (!pstContext || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "AdjustMsgTimeout");
-    if (pstContext->stWaitPara.usTimerState != TIMER_STARTED)
+    if (pstContext->stWaitPara.usTimerState != CFG_WAIT_TIMER_STARTED)
         return Fail(CFG_ERR_PARA_INVALID, "stWaitPara");
     if (uint32_t uiRet = CFG_RelTimerStop(&pstContext->hTimer, &pstContext->stTimerPara, pstLocal))
         return Fail(uiRet, "RelTimerStop");

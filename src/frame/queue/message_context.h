@@ -11,8 +11,9 @@ struct CFG_WAIT_PARA {
     CFG_WAIT_MSG_BUF *pstContext;
     uint64_t ullPara; // the inserter's; 0 for requests
     uint16_t usQueueID;
-    uint16_t usTimerState; // 0xFFFF once the wait timer was started
+    uint16_t usTimerState; // CFG_WAIT_TIMER_STARTED once it was
 };
+inline constexpr uint16_t CFG_WAIT_TIMER_STARTED = 0xFFFF;
 
 // The data of a request before indexes took the place of its names: by these its sender's
 // second copy is recognised. Length 0: it named nothing.
@@ -97,6 +98,7 @@ uint32_t CFG_GetMsgContextAllByType(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLo
                                     uint32_t *puiLrID, uint32_t *puiVrID, CFG_WAIT_MSG_BUF **ppstContext);
 uint32_t CFG_GetAppMsgContextAll(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId,
                                  uint32_t *puiLrID, uint32_t *puiVrID, CFG_WAIT_MSG_BUF **ppstContext);
+// For other components: the same, and the context's flow log may be taken up again.
 uint32_t CFG_GetAppMsgContextAllExt(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId,
                                     uint32_t *puiLrID, uint32_t *puiVrID, CFG_WAIT_MSG_BUF **ppstContext,
                                     uint32_t uiFlags);

@@ -29,7 +29,6 @@ uint32_t CFG_GetShareQueueID(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *p
 uint32_t CFG_GetExcludeQueueID(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId);
 uint32_t CFG_GetWaitQueueID(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId);
 uint32_t CFG_GetAppQueueID(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId);
-uint32_t CFG_GetCommitWaitQueueID(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId);
 uint32_t CFG_GetSsnExcludeQueueID(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId);
 uint32_t CFG_GetEditPipeQueueID(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId);
 uint32_t CFG_GetEditTmpltQueueID(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId);
@@ -40,6 +39,9 @@ uint32_t CFG_GetInnerActWaitQueueID(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_
 uint32_t CFG_GetWaitQueueIDByMsg(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId);
 uint32_t CFG_GetAppQueueIDByMsg(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId);
 uint32_t CFG_GetExcludeQueueIDByMsg(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId);
+
+// For other components: the logical system's queue of waiting commits.
+uint32_t CFG_GetCommitWaitQueueID(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId);
 uint32_t CFG_GetCommitQueueIDByMsg(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t *pusQueueId);
 
 } // extern "C"

@@ -44,10 +44,6 @@ bool IsAction(const CFG_WAIT_MSG_BUF &stContext)
     return stContext.usMsgType == CFG_CFGI_ACTION || stContext.usMsgType == CFG_CFGI_REF_ACTION;
 }
 
-struct TreeDelete {
-    void operator()(CMF_MOTREE *pstTree) const { CMF_MOTree_Delete(pstTree); }
-};
-
 } // namespace
 
 CFG_NAMED_DATA NamedData(const DMS_MSG *pstMsg)
@@ -174,7 +170,7 @@ uint32_t CFG_GetClassIdFromRefAction(const DMS_MSG *pstMsg, uint32_t *puiClassId
     CMF_MOTREE *pstRead = nullptr;
     if (uint32_t uiRet = CFG_GetMoTreeFromUnfragMsg(pstMsg, &pstRead, pstLocal))
         return uiRet;
-    const std::unique_ptr<CMF_MOTREE, TreeDelete> pstTree(pstRead);
+    const MoTree pstTree(pstRead);
     if (CMF_LOG_ON(8))
         CMF_DBG_DumpObjTree(pstRead);
     const CMF_MONODE *pstRecord = CMF_MOTree_GetFirstClass(pstRead, nullptr, RECORDS);

@@ -113,6 +113,7 @@ extern "C" {
 // What the policies decide. The two about a stored record read it anew and are no on failure.
 bool CFG_DefCfgFileIsDat(CFG_LOCAL_DATA *pstLocal);
 bool CFG_SaveDatJustContainDbPolicyIsEnable(CFG_LOCAL_DATA *pstLocal);
+// For other components, which write that text.
 bool CFG_BuildrunAllWithouAutotHeaderInfo(CFG_LOCAL_DATA *pstLocal);
 
 // Whether an edit takes the configuration lock, and whether a session's commits start saves.

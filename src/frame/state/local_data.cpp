@@ -48,8 +48,6 @@ void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid)
     stLocal.stSession.usCollectLockSsnId = CFG_SESSION_NONE;
     CFG_CONFIG_INIT_CTX &stInit = stLocal.stSession.stConfigInit;
     stInit.usCfgInitAllSsnId = stInit.usOwnerSsnId = stInit.usCfgInitSsnId = CFG_SESSION_NONE;
-    stLocal.stCommit.usReleaseSsnId = CFG_SESSION_NONE;
-    stLocal.stCommit.uiReleaseTransNo = CFG_TRANS_NONE;
 
     stLocal.stBackupCb.PromtPrimarySession = CFG_SESSION_NONE;
     stLocal.stBackupCb.uiBatchTransId = CFG_TRANS_NONE;

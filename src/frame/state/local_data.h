@@ -3,6 +3,10 @@
 // Construction makes it, g_pstCfgThis points at it, and nearly every function takes it as
 // its last argument. Only the framework's thread reads or writes it. What one folder alone
 // keeps is in that folder's local.h.
+//
+// Here and there, each field stands under the name of who writes it: a folder, or a file of one.
+// Beside these, SetStartValues gives the first value and the destruction releases what is held.
+// "Mirrored" means that on a standby backup/ writes the field, with the active board's value.
 #pragma once
 #include "backup/backup_cb.h"
 #include "backup/local.h"
@@ -40,111 +44,111 @@ inline constexpr uint32_t CFG_PARTNER_DATA_READY = 4;       // of a partner's st
 inline constexpr uint32_t CFG_DBMS_WAIT_FIRST_BUILDRUN = 3; // of DbmsState
 
 struct CFG_LOCAL_DATA {
-    PLT_LOCAL_HEAD stHead; // the platform reads these fields
+    PLT_LOCAL_HEAD stHead; // the platform reads these fields; the construction sets them, but for pstInfoCode
 
-    // Who we are
+    // Who we are. Written by the construction, once.
     uint32_t ThisPid;
     uint32_t ThisCid;
-    uint32_t SemaPid;
-    uint32_t SemaCid;
+    uint32_t PeerPid; // the same on every board
     uint32_t uiLrID;
     uint32_t LocID;
     uint32_t uiBoardId;
-    uint32_t CompHandle; // starts every timer
-    uint32_t uiVnfcId;
-    uint32_t uiIsNps;
+    uint32_t uiDbmsCid;
+    uint32_t CompHandle;             // starts every timer
     CMF_MEM_HANDLE_TABLE stMemTable; // stHead.pvMem is its entry 6
     char szWorkPath[256];            // "data/" made absolute
+    CFG_RECV_FUNC CompRecv;          // runs a queued message as if it had just arrived
+    uint32_t uiDepDbId;              // the depository's database
+    uint32_t uiFileLogId;
+    SMP_PERF_REC *pstPerfTrace;
+    void *hMassLog;
 
-    // The other board, and the partners
-    uint32_t PeerPid;
-    uint32_t PeerCid; // 0 none
-    uint32_t uiPeerByteOrder;
-    uint32_t uiDbmsCid;
+    // The product's switches. The construction reads each from where its line says.
+    CFG_CONFIG_POLICY_REC stPolicy; // the row "extpolicy"; restore/domain_record follows its changes
+    uint32_t uiSupportVs;           // CFG_SPEC_VIRTUAL_SYSTEMS of the adaptation file: there may be virtual systems
+    uint32_t uiVnfcId;              // QEB_GetCurrentVnfcId, if the product has it
+    uint32_t uiIsNps;               // QEB_IsNps, likewise
+    uint32_t MaxUserSsnNum;         // SetStartValues, as the next three
+    uint32_t MaxCommSsnNum;
+    uint32_t MaxDefSsnNum;
+    uint32_t MaxSsnNum;
+
+    // The other board and this one's role. Written by ha/role.
+    uint32_t SemaPid;
+    uint32_t SemaCid;
+    uint32_t PeerCid; // 0 none; also ha/channel_dispatch
+    uint16_t PeerCompState;
+    uint8_t bOverLoad;        // from an overload notice of the platform until its end
+    CFG_BACKUP_CB stBackupCb; // also backup/, for its transactions and the batch; the first role by the construction
+    uint32_t enSchMode;       // CFG_SCH_*: SchedulingMode(), but during a take-over (also backup/standby)
+
+    // The partners. Written by ha/partner and ha/partner_connection; the states also by ha/data_ready,
+    // restore/ready_road, and both folders' halves of a take-over.
     uint32_t uiCliCid;
     uint32_t CliPid;
-    CFG_ECMSLT_CB stEcmSlt; // chooses the ECM for each request
     uint32_t DbmsState;
     uint32_t AdmState;
     uint32_t CliState;
 
-    // States
-    const CFG_COMP_FSM_ROW *pstCompFsm; // the state machine's table and its rows
-    uint32_t uiCompFsmNum;
-    uint32_t uiStateTicks; // how long the component is in its state
-    uint16_t CompState;
-    uint16_t PeerCompState;
-    uint8_t bOverLoad;    // from an overload notice of the platform until its end
-    uint8_t ucOldStandby; // from the construction until a batch brings a copy of the running database
-    uint8_t ucFullSync;   // a full synchronisation runs
-    CFG_BACKUP_CB stBackupCb;
-    uint32_t uiIssuState; // in-service upgrade: 0 none, 2 to 5 while one runs
+    // In-service upgrade. Written by ha/upgrade; the first two are mirrored.
+    uint32_t uiIssuState; // 0 none, 2 to 5 while one runs
     uint32_t uiIssuSubState;
     uint32_t uiSlaveAdmIssuReady;
     uint32_t uiIssuSubStateFlag;
     uint32_t uiIssuCfgLock;
-    uint32_t enSchMode;     // CFG_SCH_*
-    uint32_t ConfigSchMode; // 0 no-wait, 1 wait, 2 invalid
-    CFG_CONFIG_POLICY_REC stPolicy;
+    CFG_SCRIPT_LOCK stScriptLock; // frame/entry/download_save takes it over
 
-    // Messages, queues and timers
+    // Written by the rest of ha/, as named.
+    uint32_t uiPeerByteOrder;     // byte_order/
+    uint8_t ucFullSync;           // smoothing/: a full synchronisation runs
+    CFG_MSVERIFY_CB *pstMsVerify; // verification/
+    uint8_t ucIsFirstBuildRun;    // data_ready: bit 0 the first build-run is due
+    uint16_t usDataReadySsnId;    // data_ready and checkpoint/: waits for the DBMS, or restores a checkpoint
+
+    // Written by backup/.
+    uint8_t ucOldStandby; // from the construction until a batch brings a copy of the running database
+
+    // Written by frame/entry, as named.
+    const CFG_COMP_FSM_ROW *pstCompFsm; // component_machine, as the next three: its table and the rows
+    uint32_t uiCompFsmNum;
+    uint16_t CompState;
+    uint32_t uiStateTicks;        // how long the component is in its state; restore/replay begins it anew
+    CFG_TIMER stLongTimeTimer;    // long_tick
+    uint32_t uiReadyTick;         // long_tick, from 0 at the start of work: the system counts as ready at 181
+    CFG_TIMER stMassLogTimer;     // housekeeping
+    CFG_VERIFY_MOCK stVerifyMock; // test_scene
+
+    // Written by frame/message.
     uint32_t MsgTrsID;
-    uint32_t TmrNameID;
-    DLL_LIST stTimerList; // CFG_TIMER_REG_NODE; its uiCount is the displays' TimerCounter
+    CFG_MSG_POOL stMsgPool; // messages that wait for a connection; its events take them out
+
+    // Written by frame/queue.
     uint16_t QueueNum;
     CFG_MSG_QUEUE *pstWaitQueue;
-    uint16_t SmtQID;
-    uint16_t APPCfgDataQID;
-    uint16_t usAutoExecQID;
-    SDC_DISPATCHER *pstDispatcher; // may take a message before the component does
-    CFG_RECV_FUNC CompRecv;        // runs a queued message as if it had just arrived
-    void *pvCoInst;                // component-to-component connections
-    CFG_MSG_POOL stMsgPool;        // messages that wait for a connection
-    VEC_VECTOR *pstCocketVec;      // CFG_COCKET_NODE
-    FLOWLOG_CB stFlowLog;
+    FLOWLOG_CB stFlowLog;       // also whoever begins a logged flow: the dispatcher, saves and actions
     uint64_t ullShareWaitStamp; // since when the shared queue waits; 0 unset
     uint64_t ullLastQueueDump;
     CFG_NAMED_DATA stReplayed; // of the queued request that runs just now
-
-    CFG_CTRLFLOW_CB stCtrlFlow;
     uint32_t uiRelQueueNum;
     CFG_REL_QUEUE *pstRelQueue; // requests that may be sent again
     CFG_TIMER stRelAgingTimer;
-    CFG_CPULIMIT_CB stCpuLimit;
-    CFG_ACCESS_CPULIMIT_CB stAccessLimit;
-
-    // Sessions
-    uint16_t StartSsnID;
-    uint16_t SsnWindowSize;
-    uint16_t UserSsnCounter;
-    uint16_t ConNum;
-    uint16_t SysTempSsnCounter;
-    uint16_t ResvSsnCounter;
-    uint16_t UnUserSsnCount;
-    uint32_t MaxUserSsnNum;
-    uint32_t MaxCommSsnNum;
-    uint32_t MaxDefSsnNum;
-    uint32_t MaxSsnNum;
-    CFG_SCRIPT_LOCK stScriptLock;
-    uint16_t usDataReadySsnId; // waits for the DBMS, or restores a checkpoint; 0xFFFF none
-
-    // Domains and what each virtual system has
-    uint32_t uiSupportVs; // the product knows virtual systems
-    uint32_t uiVsMode;    // nonzero: every virtual system has its own control block
-    DLL_LIST stVrList;    // CFG_VR_CTRL_CB; its uiCount is the displays' VrNum
-    DLL_LIST stOsNodeList;
-    CFG_VS_HANDLES<CFG_ROLLBACK_HANDLE> stRollback;
-    CFG_VS_HANDLES<CFG_CLEAR_PART_CB> stClearPart;
-    CFG_VS_HANDLES<CFG_TESTRUN_HANDLE> stTestrun;
-    CFG_VS_HANDLES<CFG_VS_SAVECKP_NODE> stSaveCkp;
-
-    // Application transactions
     DLL_LIST stAppTransList;
     DLL_LIST stSubTransList;
+    CFG_TIMER stInnerActTimer;
+    DLL_LIST stSessionHoldList; // CFG_SESSION_HOLD
 
-    // Named timers
-    CFG_TIMER stLongTimeTimer;
-    CFG_TIMER stMassLogTimer;
+    // Written by frame/peer.
+    CFG_ECMSLT_CB stEcmSlt;   // chooses the ECM for each request
+    void *pvCoInst;           // component-to-component connections
+    VEC_VECTOR *pstCocketVec; // CFG_COCKET_NODE
+    CFG_CTRLFLOW_CB stCtrlFlow;
+    CFG_CPULIMIT_CB stCpuLimit; // mirrored
+    CFG_ACCESS_CPULIMIT_CB stAccessLimit;
+    DLL_LIST stOsNodeList;
+
+    // Written by frame/time.
+    uint32_t TmrNameID;
+    DLL_LIST stTimerList; // CFG_TIMER_REG_NODE; its uiCount is the displays' TimerCounter
     CFG_TIMER *pstCfgChgTrapTimer;
     CFG_TIMER stBuildrunCliTimer;
     CFG_TIMER stDbmsDatareadyTimer;
@@ -154,45 +158,59 @@ struct CFG_LOCAL_DATA {
     CFG_TIMER stCliNotifyTimer;
     CFG_TIMER stDelCrapCkpTimer;
     CFG_TIMER stVerifyDbTimer;
-    CFG_TIMER stInnerActTimer;
     CFG_BASE_TIMER stEcmDataReadyTimer;
-    DLL_LIST stSessionHoldList; // CFG_SESSION_HOLD
     uint32_t uiFirstBuildrunExpired;
     uint32_t uiFirstBuildrunDelayExpired;
-    uint32_t uiCliNotifiedFirstBuildrun;
+    uint32_t uiCliNotifiedFirstBuildrun; // also ha/data_ready
     uint32_t uiLongTick;
-    uint32_t uiReadyTick; // long-time ticks until the system counts as ready, up to 181
+    CFG_TRNG_CB *pstTrng; // time ranges: made by the construction or a take-over, null on the standby
 
-    // Start-up and restore
-    uint32_t CurrStartupPolicy; // CFG_STARTUP_POLICY
-    uint32_t uiFinalRestoreType;
-    uint8_t ucIsFirstBuildRun; // bit 0 the first build-run is due
-    uint8_t ucRestoreFlags;    // bit 0 second restore running, bit 1 finished
-    uint32_t isCfg2dbRestore;
-    uint32_t uiDepDbId;     // the depository's database
-    DLL_LIST stDbStateList; // CFG_DB_STATE_REC; not empty while configuration data are deleted
-    uint8_t DcnStartupMode;
+    // What each virtual system has. frame/state/vs_handle makes the handles; their subjects fill them.
+    CFG_VS_HANDLES<CFG_ROLLBACK_HANDLE> stRollback;
+    CFG_VS_HANDLES<CFG_CLEAR_PART_CB> stClearPart;
+    CFG_VS_HANDLES<CFG_TESTRUN_HANDLE> stTestrun;
+    CFG_VS_HANDLES<CFG_VS_SAVECKP_NODE> stSaveCkp;
 
-    // Configuration identifiers and what changed
+    // Configuration identifiers. Written by frame/state/configuration_id and a take-over; mirrored.
     uint32_t uiConfigID;
-    uint32_t uiSyncDiffConfigID; // as of the last save or restore; synchronisation starts from here
-    uint8_t SynCfgIdConfigFlag;  // 1: somebody synchronises from here, so commits keep their differences
+    uint32_t uiSyncDiffConfigID; // as of the last save or restore (also checkpoint/); synchronisation starts here
     char *pszCfgFlow;            // 800 bytes of "%u,%u,%u" joined by ";"
+    // 1: somebody synchronises from here, so commits keep their differences. Set by a full
+    // synchronisation and by the query of the state.
+    uint8_t SynCfgIdConfigFlag;
+
+    // Written by session/; numbers and counters are mirrored.
+    uint16_t StartSsnID;
+    uint16_t SsnWindowSize;
+    uint16_t UserSsnCounter;
+    uint16_t ConNum;
+    uint16_t SysTempSsnCounter;
+    uint16_t ResvSsnCounter;
+    uint16_t UnUserSsnCount;
     uint8_t ucFlowNote;
     uint32_t auiFlowNote[2];
-    uint32_t uiSavePolicy;
 
-    // Time ranges; null on the standby
-    CFG_TRNG_CB *pstTrng;
+    // Start-up. Written by restore/.
+    DLL_LIST stVrList; // CFG_VR_CTRL_CB; its uiCount is the displays' VrNum
+    uint32_t uiVsMode; // nonzero: every virtual system has its own control block; also vs/life_cycle, and mirrored
+    uint16_t SmtQID;
+    uint16_t APPCfgDataQID;
+    uint32_t CurrStartupPolicy; // CFG_STARTUP_POLICY
+    uint32_t uiFinalRestoreType;
+    uint8_t ucRestoreFlags; // CFG_2ND_RESTORE, CFG_2ND_RESTORE_FINISH
+    uint32_t isCfg2dbRestore;
+    DLL_LIST stDbStateList; // CFG_DB_STATE_REC; not empty while configuration data are deleted; mirrored
+    uint8_t DcnStartupMode; // mirrored
 
-    // Logs, traces, verification
-    CFG_VERIFY_MOCK stVerifyMock;
-    SMP_PERF_REC *pstPerfTrace;
-    void *hMassLog;
-    uint32_t uiFileLogId;
+    // Written by file/save.
+    uint32_t uiSavePolicy; // of the last save
+
+    // Written by debug/.
+    uint32_t ConfigSchMode;  // 0 no-wait, 1 wait, 2 invalid
     DLL_LIST stPktTraceList; // its uiCount is the displays' NodeCounter
-    DLL_LIST stDbmsErrList;
-    CFG_MSVERIFY_CB *pstMsVerify;
+
+    // May take a message before the component does. Null, unless a product's library puts one here.
+    SDC_DISPATCHER *pstDispatcher;
 
     CFG_SESSION_LOCAL stSession;
     CFG_BACKUP_LOCAL stBackup;

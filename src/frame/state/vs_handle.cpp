@@ -27,6 +27,7 @@ struct Rollback {
     using Handle = CFG_ROLLBACK_HANDLE;
     static constexpr auto HANDLES = &CFG_LOCAL_DATA::stRollback;
     static constexpr auto VS = &Handle::Vsid;
+    static constexpr auto GET = CFG_GetVsRollbackHandle;
     static bool IsIdle(const Handle &stHandle)
     {
         return stHandle.Worksession == CFG_SESSION_NONE && stHandle.TempSessionForCli == CFG_SESSION_NONE;
@@ -52,6 +53,7 @@ struct ClearPart {
     using Handle = CFG_CLEAR_PART_CB;
     static constexpr auto HANDLES = &CFG_LOCAL_DATA::stClearPart;
     static constexpr auto VS = &Handle::uiVsId;
+    static constexpr auto GET = CFG_GetVsClearPartHandle;
     static bool IsIdle(const Handle &stHandle)
     {
         return stHandle.usWorksession == CFG_SESSION_NONE && stHandle.usCliSession == CFG_SESSION_NONE;
@@ -81,6 +83,7 @@ struct Testrun {
     using Handle = CFG_TESTRUN_HANDLE;
     static constexpr auto HANDLES = &CFG_LOCAL_DATA::stTestrun;
     static constexpr auto VS = &Handle::Vs;
+    static constexpr auto GET = CFG_GetVsTestrunHandle;
     static bool IsIdle(const Handle &stHandle) { return stHandle.enTestrunState == CFG_TESTRUN_IDLE; }
     static void ReportBusy(const Handle &stHandle)
     {
@@ -106,6 +109,7 @@ struct SaveCkp {
     using Handle = CFG_VS_SAVECKP_NODE;
     static constexpr auto HANDLES = &CFG_LOCAL_DATA::stSaveCkp;
     static constexpr auto VS = &Handle::uiVsId;
+    static constexpr auto GET = CFG_GetVsSaveCkpCb;
     static bool IsIdle(const Handle &) { return true; }
     static void ReportBusy(const Handle &) {}
     static void Reset(Handle &stHandle) { stHandle.uiSwitch = 1; }
@@ -127,7 +131,7 @@ template <class Kind> typename Kind::Handle *Current(uint32_t uiVsId, CFG_LOCAL_
 {
     auto &stHandles = pstLocal->*Kind::HANDLES;
     if (!stHandles.pstCurrent || stHandles.pstCurrent->*Kind::VS != uiVsId)
-        stHandles.pstCurrent = Search<Kind>(uiVsId, pstLocal);
+        stHandles.pstCurrent = Kind::GET(uiVsId, pstLocal);
     return stHandles.pstCurrent;
 }
 
@@ -145,7 +149,7 @@ template <class Kind> uint32_t Create(uint32_t uiVsId, typename Kind::Handle **p
     return CFG_OK;
 }
 
-template <class Kind> uint32_t Prepare(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+template <class Kind, auto pfnCreate> uint32_t Prepare(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "PrepareVsHandle");
@@ -153,7 +157,7 @@ template <class Kind> uint32_t Prepare(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal
         Kind::Reset(*pstHandle);
         return CFG_OK;
     }
-    if (uint32_t uiRet = Create<Kind>(uiVsId, &(pstLocal->*Kind::HANDLES).pstCurrent, pstLocal))
+    if (uint32_t uiRet = pfnCreate(uiVsId, &(pstLocal->*Kind::HANDLES).pstCurrent, pstLocal))
         return Fail(uiRet, "CreateVsHandle");
     return CFG_OK;
 }
@@ -217,7 +221,7 @@ uint32_t CFG_CreateVsRollbackHandle(uint32_t uiVsId, CFG_ROLLBACK_HANDLE **ppstH
 
 uint32_t CFG_PrepareRollbackHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    return Prepare<Rollback>(uiVsId, pstLocal);
+    return Prepare<Rollback, CFG_CreateVsRollbackHandle>(uiVsId, pstLocal);
 }
 
 uint32_t CFG_DeleteVsRollbackHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
@@ -247,7 +251,7 @@ uint32_t CFG_CreateVsClearPartHandle(uint32_t uiVsId, CFG_CLEAR_PART_CB **ppstHa
 
 uint32_t CFG_PrepareClearPartHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    return Prepare<ClearPart>(uiVsId, pstLocal);
+    return Prepare<ClearPart, CFG_CreateVsClearPartHandle>(uiVsId, pstLocal);
 }
 
 uint32_t CFG_DeleteVsClearPartHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
@@ -298,7 +302,7 @@ uint32_t CFG_CreateVsTestrunHandle(uint32_t uiVsId, CFG_TESTRUN_HANDLE **ppstHan
 
 uint32_t CFG_PrepareTestrunHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    return Prepare<Testrun>(uiVsId, pstLocal);
+    return Prepare<Testrun, CFG_CreateVsTestrunHandle>(uiVsId, pstLocal);
 }
 
 uint32_t CFG_DeleteVsTestrunHandle(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
@@ -335,7 +339,7 @@ void CFG_SetTestrunForbidAlter(CFG_LOCAL_DATA *pstLocal, uint32_t uiFlag)
 
 uint32_t CFG_GetVsSaveCkpSw(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    const CFG_VS_SAVECKP_NODE *pstNode = Search<SaveCkp>(uiVsId, pstLocal);
+    const CFG_VS_SAVECKP_NODE *pstNode = CFG_GetVsSaveCkpCb(uiVsId, pstLocal);
     return pstNode ? pstNode->uiSwitch : 1;
 }
 
@@ -343,9 +347,9 @@ uint32_t CFG_SetVsSaveCkpSw(uint32_t uiVsId, uint32_t uiSwitch, CFG_LOCAL_DATA *
 {
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "SetVsSaveCkpSw");
-    CFG_VS_SAVECKP_NODE *pstNode = Search<SaveCkp>(uiVsId, pstLocal);
+    CFG_VS_SAVECKP_NODE *pstNode = CFG_GetVsSaveCkpCb(uiVsId, pstLocal);
     if (!pstNode)
-        if (uint32_t uiRet = Create<SaveCkp>(uiVsId, &pstNode, pstLocal))
+        if (uint32_t uiRet = CFG_CreateVsSaveCkpCb(uiVsId, &pstNode, pstLocal))
             return uiRet;
     pstNode->uiSwitch = uiSwitch;
     return CFG_OK;
@@ -363,7 +367,7 @@ CFG_VS_SAVECKP_NODE *CFG_GetVsSaveCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLoca
 
 uint32_t CFG_PrepareSaveCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    return Prepare<SaveCkp>(uiVsId, pstLocal);
+    return Prepare<SaveCkp, CFG_CreateVsSaveCkpCb>(uiVsId, pstLocal);
 }
 
 uint32_t CFG_DeleteVsSaveCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)

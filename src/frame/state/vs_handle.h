@@ -135,6 +135,7 @@ void CFG_DeleteAllVsSaveCkpCb(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 
-// The start values of the shared handles; and the end of all handles, also of running ones.
+// The start values of the shared handles; and the end of those that DeleteAll has left: running
+// ones, and what the shared ones hold.
 void InitVsHandles(CFG_LOCAL_DATA *pstLocal);
 void FreeVsHandles(CFG_LOCAL_DATA *pstLocal);

@@ -9,7 +9,6 @@ namespace
 {
 
 constexpr uint8_t ANY = 255;
-constexpr uint16_t FIRST_YEAR = 1970;
 constexpr uint8_t LONGEST_MONTH = 31;
 
 uint8_t DaysOf(bool bLeap, uint8_t ucMonth)
@@ -34,7 +33,7 @@ bool CfgIsLeapYear(uint16_t usYear)
 
 bool CFGCheckYearValidity(uint16_t usYear)
 {
-    return usYear == 0 || usYear >= FIRST_YEAR;
+    return usYear == 0 || usYear >= CFG_FIRST_YEAR;
 }
 
 bool CFGCheckMonthValidity(uint8_t ucMonth)
@@ -104,7 +103,7 @@ uint32_t CFGCalculateMillSecTimeLength(uint32_t *puiMs, const QEB_SYSTIME *pstSt
 {
     if (!puiMs || !pstStart || !pstEnd)
         return Fail(CFG_ERR_PARA_NULLPTR, "MillSecTimeLength");
-    if (pstStart->usYear < FIRST_YEAR || pstEnd->usYear < FIRST_YEAR)
+    if (pstStart->usYear < CFG_FIRST_YEAR || pstEnd->usYear < CFG_FIRST_YEAR)
         return CFG_ERR_PARA_INVALID;
     uint64_t ullStart = 0, ullEnd = 0;
     if (uint32_t uiRet = KEL_SystimeMsSince1970(pstStart, &ullStart))

@@ -11,6 +11,7 @@ struct CFG_TIME_EVENT {
     QEB_SYSTIME stTime; // day, hour, minute and second count
 };
 
+inline constexpr uint16_t CFG_FIRST_YEAR = 1970;
 inline constexpr uint32_t CFG_SECOND_MS = 1000;
 inline constexpr uint32_t CFG_MINUTE_MS = 60000;
 inline constexpr uint32_t CFG_DAY_MS = 86400000;
@@ -20,6 +21,8 @@ inline constexpr uint32_t CFG_TIME_LATER = 3; // of KEL_SystimeCompareSafe
 extern "C" {
 
 bool CfgIsLeapYear(uint16_t usYear);
+
+// For other components, which take patterns from their users.
 bool CFGCheckYearValidity(uint16_t usYear);
 bool CFGCheckMonthValidity(uint8_t ucMonth);
 bool CFGCheckDayValidity(uint16_t usYear, uint8_t ucMonth, uint8_t ucDay);

@@ -331,7 +331,7 @@ uint32_t CFG_WaitCliNotifyFirstBuildrunTimer_Start(CFG_LOCAL_DATA *pstLocal)
 
 void CFG_AdjustWaitFirstBuildrunState(CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bSecondRuns = (pstLocal->ucRestoreFlags & (CFG_2ND_RESTORE | CFG_2ND_RESTORE_FINISH)) == CFG_2ND_RESTORE;
+    const bool bSecondRuns = SecondRestoreRuns(pstLocal);
     if (pstLocal->uiFirstBuildrunExpired == 1 || pstLocal->CompState == CFG_COMP_STATE_FIRST_BUILDRUN_WAIT ||
         bSecondRuns || pstLocal->DbmsState != CFG_DBMS_WAIT_FIRST_BUILDRUN)
         return;

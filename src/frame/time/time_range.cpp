@@ -19,7 +19,6 @@ namespace
 {
 
 constexpr uint32_t REFRESH_MS = 10000, ONCE_MS = 1000;
-constexpr uint32_t FIRST_YEAR = 1970;
 constexpr uint32_t DAY_MINUTES = 1440;
 constexpr uint32_t MAX_ABSOLUTE = 12, MAX_PERIODIC = 32; // ranges of one instance
 constexpr uint32_t CHECK_EVERY = 7;
@@ -195,7 +194,7 @@ void CFG_TrngInitLocalArray(CFG_TRNG_CB *pstCb)
         usBefore += DAYS[uiMonth];
     }
     for (uint32_t n = 0; n < CFG_TRNG_YEAR_NUM; ++n) {
-        uint32_t uiYear = FIRST_YEAR + n;
+        uint32_t uiYear = CFG_FIRST_YEAR + n;
         bool bLeap = (uiYear % 4 == 0 && uiYear % 100 != 0) || uiYear % 400 == 0;
         pstCb->ausYearDays[n] = bLeap ? 366 : 365;
     }
@@ -212,7 +211,7 @@ void CFG_TrngCreateDayFrom1970(CFG_TRNG_CB *pstCb, uint32_t uiYearNum)
 
 uint32_t CFG_TrngMktime(const CFG_TRNG_TIME *pstTime, const CFG_TRNG_CB *pstCb)
 {
-    uint32_t uiYear = pstTime->usYear - FIRST_YEAR, uiMonth = pstTime->ucMonth - 1u;
+    uint32_t uiYear = pstTime->usYear - CFG_FIRST_YEAR, uiMonth = pstTime->ucMonth - 1u;
     if (uiYear >= CFG_TRNG_YEAR_NUM || uiMonth >= 12 || pstTime->ucHour > 23 || pstTime->ucMinute > 59 ||
         pstTime->ucSecond > 59)
         return CFG_TRNG_NO_TIME;

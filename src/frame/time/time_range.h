@@ -85,6 +85,7 @@ CFG_TIMEOUT_FN CFG_TrngCfgRefresh;
 // An instance was configured; and whether anybody subscribed to it.
 CFG_ATOM_FN CFG_TrngOperOnceTmr;
 bool CFG_TrngIsExistInstance(uint32_t uiInstId, CFG_LOCAL_DATA *pstLocal);
+// For other components.
 uint32_t CFG_TrngGetInstData(const CMF_DB_CONDS *pstConds, CMF_DB_RECBUF *pstResult, CFG_LOCAL_DATA *pstLocal);
 
 // Calendar.
@@ -93,6 +94,7 @@ void CFG_TrngCreateDayFrom1970(CFG_TRNG_CB *pstCb, uint32_t uiYearNum);
 uint32_t CFG_TrngMktime(const CFG_TRNG_TIME *pstTime, const CFG_TRNG_CB *pstCb); // or CFG_TRNG_NO_TIME
 uint32_t CFG_TrngGetCurrentTime(CFG_TRNG_NOW *pstNow, const CFG_TRNG_CB *pstCb);
 uint32_t CFG_TrngGetCurrentDay(uint32_t *puiWeekday, const CFG_TRNG_CB *pstCb, CFG_LOCAL_DATA *pstLocal);
+// For other components: a stored time, and an hour of today, in the form of "now".
 uint32_t CFG_TrngMkAbsTime(CFG_TRNG_NOW *pstOut, CFG_LOCAL_DATA *pstLocal, const CFG_TRNG_TIME *pstTime);
 uint32_t CFG_TrngMkPerTime(CFG_TRNG_NOW *pstOut, CFG_LOCAL_DATA *pstLocal, const CFG_TRNG_HOUR *pstHour);
 bool CFG_TrngTimeInPeriodic(const CFG_TRNG_NOW *pstNow, CFG_LOCAL_DATA *pstLocal, const CFG_TRNG_PERIODIC_REC *pstRec);

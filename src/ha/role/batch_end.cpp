@@ -8,6 +8,7 @@
 #include "backup/tell_standby.h"
 #include "backup/transaction.h"
 #include "debug/alarm/active_alarm.h"
+#include "debug/log_id.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
 #include "frame/state/perf_trace.h"
@@ -22,7 +23,7 @@ namespace
 {
 
 constexpr uint8_t START_PRIORITY = 3;
-constexpr uint32_t EVENT_READY = 12, EVENT_VERIFIED = 35, EVENT_COMPARED = 36, EVENT_BATCH_END = 39;
+constexpr uint32_t EVENT_VERIFIED = 35, EVENT_COMPARED = 36, EVENT_BATCH_END = 39;
 constexpr uint32_t ALARM_SEVERITY = 3;
 constexpr uint32_t FAIL_ALARM_DISK = 0, FAIL_ALARM_OTHER = 1; // kinds of the backup-failure alarm
 
@@ -245,7 +246,7 @@ uint32_t CFG_BatchBakEnd(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
     TellStandby(CFG_BAKEVT_USER_SESSIONS, nullptr, pstLocal);
     TellStandby(CFG_BAKEVT_BUILDRUN_START, nullptr, pstLocal);
     CFG_DEBUG("Master CFG component finsh New-Backup ... \r\n");
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_READY, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BACKUP_READY, CFG_OK);
     return CFG_OK;
 }
 

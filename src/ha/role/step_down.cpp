@@ -37,7 +37,6 @@ constexpr uint32_t EVENT_BACKUP_GONE = 13, EVENT_STOP_PRIMARY = 14, EVENT_OVERLO
 constexpr uint32_t EVENT_CPU_BEGIN = 53, EVENT_CPU_END = 54;
 constexpr uint32_t STANDBY_BOARD = 2; // tag of a board's database state
 constexpr uint8_t APP_GET_FILE = 4;
-constexpr uint32_t OVERLOAD_BEGINS = 1, OVERLOAD_ENDS = 2;
 constexpr uint32_t SECOND_STAGE = 4; // level of the processor's load
 
 void Monitor(const DMS_MSG *pstMsg)
@@ -225,10 +224,10 @@ uint32_t CFG_ProcOvLoad(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "OverLoadGetType");
         return UINT32_MAX;
     }
-    if ((uiKind != 1 && uiKind != 2) || (uiState != OVERLOAD_BEGINS && uiState != OVERLOAD_ENDS))
+    if ((uiKind != 1 && uiKind != 2) || (uiState != PLT_OVERLOAD_BEGINS && uiState != PLT_OVERLOAD_ENDS))
         return CFG_OK;
     CMF_ReportEvent(pstLocal->ThisCid, EVENT_OVERLOAD, uiState);
-    const bool bBegins = uiState == OVERLOAD_BEGINS;
+    const bool bBegins = uiState == PLT_OVERLOAD_BEGINS;
     pstLocal->bOverLoad = bBegins;
     bBegins ? CFG_ProcCfg2DBOvLoad(pstLocal) : CFG_ProcCfg2DBUnOvLoad(pstLocal);
     CFG_SetCfgChangeRecordCpuOverloadFlag(bBegins, pstLocal);

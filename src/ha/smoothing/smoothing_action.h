@@ -23,10 +23,11 @@ struct CFG_SMOOTH_ACTION_REC {
 struct CFG_APPDATA_ACTION_REC {
     uint32_t uiLocId;
     char szName[68];
-    uint32_t uiPolicy; // of a check: 1 application data, 2 master and standby
+    uint32_t uiPolicy; // of a check: CFG_CHECK_APPDATA or CFG_CHECK_STANDBY
 };
 #pragma pack(pop)
 static_assert(sizeof(CFG_SMOOTH_ACTION_REC) == 62 && offsetof(CFG_APPDATA_ACTION_REC, uiPolicy) == 72);
+inline constexpr uint32_t CFG_CHECK_APPDATA = 1, CFG_CHECK_STANDBY = 2;
 
 // Stops and frees the timer that a smoothing for an action carries as its context B; 0: none.
 void EndKeepingTimer(uint64_t ullContextB, CFG_LOCAL_DATA *pstLocal);

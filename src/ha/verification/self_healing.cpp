@@ -22,7 +22,6 @@ namespace
 
 constexpr uint32_t LOCK_EVENT = 0x00801FFB;
 constexpr uint32_t BACKUP_MS = 60000;
-constexpr uint32_t ALL_VS = 0xFFFFFFFF;
 constexpr uint32_t AUTOMATIC = 1;
 constexpr uint32_t ERR_INFO_ATOMS = 11;
 
@@ -336,7 +335,7 @@ uint32_t CFG_Bakevt_BakMsSelfHealingData(CFG_BAK_TRANS *pstTrans, void *, CFG_LO
     if (pstCb->bStartupDiff)
         uiFailed |= StartupFiles(pstTrans, *pstCb, pstLocal);
     if (bAll && pstCb->bCkpFileDiff) {
-        const uint32_t uiRet = CFG_BakConfigCheckpointFile(pstTrans, ALL_VS, pstLocal);
+        const uint32_t uiRet = CFG_BakConfigCheckpointFile(pstTrans, CFG_VS_ALL, pstLocal);
         CMF_Diag(pstLocal->ThisCid, uiRet, "[MSVERIFY]backup chk file");
         uiFailed |= uiRet;
     }

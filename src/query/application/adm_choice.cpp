@@ -17,7 +17,6 @@ namespace
 {
 
 constexpr uint32_t ENTRY_WAIT_MS = 1800000;
-constexpr uint16_t TIMER_STARTED = 0xFFFF;
 
 uint32_t SendToSlaveAdm(const CFG_WAIT_MSG_BUF &stContext, const CFG_GETAPPDB_CONTINUE_CTX &stCtx,
                         CFG_LOCAL_DATA *pstLocal)
@@ -122,8 +121,11 @@ uint32_t CFG_InsertAppDBRequstMsg2Queue(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLoca
     entry->uiLrId = uiLrID;
     entry->uiVrId = uiVrID;
     entry->stTimerPara = {.uiEvt = CFG_TIMER_GET_APPFILE_WAIT, .ullOwner = TimerOwnerOf(entry.get())};
-    entry->stWaitPara = {
-        .pstLocal = pstLocal, .pstContext = entry.get(), .ullPara = 0, .usQueueID = 0, .usTimerState = TIMER_STARTED};
+    entry->stWaitPara = {.pstLocal = pstLocal,
+                         .pstContext = entry.get(),
+                         .ullPara = 0,
+                         .usQueueID = 0,
+                         .usTimerState = CFG_WAIT_TIMER_STARTED};
     if (uint32_t uiRet = CFG_RelTimerStart(&entry->hTimer, pstLocal->CompHandle, ENTRY_WAIT_MS, &entry->stTimerPara, 0,
                                            0, CFG_TIMER_ONCE, pstLocal)) {
         CFG_FreeCommMsg(pstCopy, pstLocal);

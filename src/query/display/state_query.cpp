@@ -16,6 +16,7 @@
 #include "query/answer.h"
 #include "query/application/application_file_query.h"
 #include "query/condition.h"
+#include "restore/replay/second_restore.h"
 #include "session/lock/cmf_lock.h"
 #include "session/lock/lock.h"
 #include "session/lock/user_lock.h"
@@ -366,9 +367,8 @@ uint32_t CFG_QueryCfgRiskInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
 
 uint32_t CFG_QueryCfgRecoverInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    constexpr uint8_t SECOND_RESTORE = 3, RUNNING = 1; // running and not finished
     constexpr uint32_t RESTORED_FROM_TEXT[] = {5, 6};
-    if ((pstLocal->ucRestoreFlags & SECOND_RESTORE) == RUNNING)
+    if (SecondRestoreRuns(pstLocal))
         return AnswerNothing(pstReq, CFG_QUERY_RSLT_OK, CFG_CLASS_RECOVER_INFO, pstLocal, ppstRsp);
     const uint32_t uiLrID = CMF_GetLRID(pstReq);
     const uint32_t uiVrID = CFG_VsModeGet(uiLrID, CMF_GetVRID(pstReq), pstLocal) ? CMF_GetVRID(pstReq) : 0;

@@ -51,11 +51,11 @@ uint32_t WaitLeft(const DMS_MSG *pstReq, uint32_t uiTimeout)
     return ullEnd > ullNow ? static_cast<uint32_t>(std::min<uint64_t>(uiTimeout, ullEnd - ullNow)) : 1;
 }
 
-uint32_t Queue(DMS_MSG *pstReq, uint16_t usQueueId, uint32_t uiTimeout, CFG_INSERT_MODE enMode,
+uint32_t Queue(DMS_MSG *pstReq, uint16_t usQueueId, uint32_t uiTimeout, decltype(&CFG_InsertAppMsg2Queue) pfnInsert,
                CFG_WAIT_MSG_BUF **ppstContext, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiMs = WaitLeft(pstReq, uiTimeout);
-    if (uint32_t uiRet = CFG_InsertAppMsg2QueueComm(pstReq, pstLocal, usQueueId, uiMs, enMode, 0, ppstContext))
+    if (uint32_t uiRet = pfnInsert(pstReq, pstLocal, usQueueId, uiMs, 0, ppstContext))
         return uiRet;
     CFG_APPCFGI_MSG_HDR &stHead = *AppcfgiHead((*ppstContext)->pMsg);
     const uint64_t ullEnd = KEL_MillSecNow() + uiMs;
@@ -363,7 +363,8 @@ uint32_t CFG_InsertAppMsg2QueueOrQueueHead(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstL
                                            CFG_WAIT_MSG_BUF **ppstContext, uint32_t uiTimeout)
 {
     const bool bWaited = AppcfgiHead(pstReq)->usFlag & CFG_INNER_FLAG_QUEUED;
-    return Queue(pstReq, usQueueID, uiTimeout, bWaited ? CFG_INSERT_HEAD : CFG_INSERT_TAIL, ppstContext, pstLocal);
+    return Queue(pstReq, usQueueID, uiTimeout, bWaited ? CFG_InsertAppMsg2QueueHead : CFG_InsertAppMsg2Queue,
+                 ppstContext, pstLocal);
 }
 
 uint32_t CFG_InsertAppMsg2QueueOrQueueSenderID(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, uint16_t usQueueID,
@@ -371,5 +372,6 @@ uint32_t CFG_InsertAppMsg2QueueOrQueueSenderID(DMS_MSG *pstReq, CFG_LOCAL_DATA *
 {
     const bool bReplay =
         !IsRunning(pstLocal) && IsFromReplayingEcm(pstReq, pstLocal) && !MayEditBeforeBuildrun(pstLocal);
-    return Queue(pstReq, usQueueID, uiTimeout, bReplay ? CFG_INSERT_BY_SENDER : CFG_INSERT_TAIL, ppstContext, pstLocal);
+    return Queue(pstReq, usQueueID, uiTimeout, bReplay ? CFG_InsertAppMsg2QueueBySenderID : CFG_InsertAppMsg2Queue,
+                 ppstContext, pstLocal);
 }

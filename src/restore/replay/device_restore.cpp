@@ -41,15 +41,14 @@ uint32_t RenewIdentity(const char *szWhy, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t NotifyApplication(const CFG_APP_STATUS_REC &stApp, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint16_t OP_VERIFY = 23;
     uint32_t uiTransNo = CFG_TRANS_NONE;
     if (uint32_t uiRet = CFG_AllocMsgTransID(pstLocal, &uiTransNo))
         return Fail(uiRet, "AllocMsgTransID");
     CFG_DEBUG("Notify Location %u, Appcfg 0x%x", stApp.uiLocId, stApp.hCid);
     CMF_FileLog(pstLocal->uiFileLogId, "Notify L:%u, Appcfg:0x%x", stApp.uiLocId, stApp.hCid);
     DMS_MSG *pstMsg = nullptr;
-    if (uint32_t uiRet = CFG_CreateLocCfgVerifyMsg(usSessionId, uiTransNo, OP_VERIFY, 0, stApp.uiLocId, stApp.hCid,
-                                                   &pstMsg, pstLocal))
+    if (uint32_t uiRet = CFG_CreateLocCfgVerifyMsg(usSessionId, uiTransNo, CFG_APP_OP_VERIFY, 0, stApp.uiLocId,
+                                                   stApp.hCid, &pstMsg, pstLocal))
         return Fail(uiRet, "LocCfgVerifyMsg");
     const uint32_t uiRet = CFG_SendAppcfgiMsg(stApp.hCid, pstMsg, pstLocal);
     return uiRet ? Fail(uiRet, "SendAppcfgiMsg") : CFG_OK;
@@ -58,8 +57,7 @@ uint32_t NotifyApplication(const CFG_APP_STATUS_REC &stApp, uint16_t usSessionId
 // The second restore begins when the product is ready for it, unless it was made or none is wanted.
 uint32_t Begin2ndRestore(CFG_LOCAL_DATA *pstLocal)
 {
-    const uint8_t ucFlags = pstLocal->ucRestoreFlags;
-    if (!(ucFlags & CFG_2ND_RESTORE) || (ucFlags & CFG_2ND_RESTORE_FINISH))
+    if (!SecondRestoreRuns(pstLocal))
         return CFG_INFO_2ND_RESTORE_NONE;
     if (pstLocal->CompState != CFG_COMP_STATE_DATA_READY)
         return CFG_INFO_2ND_RESTORE_LATER;

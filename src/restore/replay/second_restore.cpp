@@ -141,3 +141,8 @@ uint32_t CFG_Timer2ndRestoreLong_Proc(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal
     uint32_t uiForce = START_IN_SPITE_OF_LOCKS;
     return CFG_RunCompFsm(pstLocal->CompState, CFG_COMP_EVENT_2ND_BUILDRUN_RESTORE_BEGIN, &uiForce, pstLocal);
 }
+
+bool SecondRestoreRuns(const CFG_LOCAL_DATA *pstLocal)
+{
+    return (pstLocal->ucRestoreFlags & (CFG_2ND_RESTORE | CFG_2ND_RESTORE_FINISH)) == CFG_2ND_RESTORE;
+}

@@ -34,3 +34,6 @@ uint32_t CFG_Timer2ndRestoreLong_Stop(CFG_LOCAL_DATA *pstLocal);
 CFG_TIMEOUT_FN CFG_Timer2ndRestoreLong_Proc;
 
 } // extern "C"
+
+// The first restore has asked for a second one, which has not ended yet.
+bool SecondRestoreRuns(const CFG_LOCAL_DATA *pstLocal);

@@ -10,12 +10,11 @@
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
+#include "query/text_reader.h"
 #include "restore/translation/translation_task.h"
 
 namespace
 {
-
-constexpr size_t LINE_SIZE = 1026;
 
 constexpr char HOME_EX[] = "home_ex/";
 constexpr char STATUS_PATH[] = "data/lr/cfgTrans.txt", STATUS_PATH_EX[] = "data_ex/lr/cfgTrans.txt";
@@ -57,7 +56,7 @@ template <class Take> uint32_t EachLine(const char *szPath, Take take)
         return CFG_ERR_VFS_OP_FAILED;
     std::string line;
     for (uint32_t uiEnd = 0; !uiEnd;) {
-        char szPiece[LINE_SIZE] = "";
+        char szPiece[CFG_TEXT_LINE_SIZE] = "";
         if (uint32_t uiRet = CMF_GetLine(file.get(), szPiece, sizeof(szPiece), &uiEnd))
             return uiRet;
         line += szPiece;
@@ -84,7 +83,7 @@ bool HasFailedCommands(const char *szFailed)
 std::string NewLine(const char *szKeyword, const char *szValue)
 {
     std::string line = std::string(szKeyword) + szValue;
-    line.resize(std::min(line.size(), LINE_SIZE - sizeof("\r\n")));
+    line.resize(std::min(line.size(), CFG_TEXT_LINE_SIZE - sizeof("\r\n")));
     return line + "\r\n";
 }
 

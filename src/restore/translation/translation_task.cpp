@@ -20,7 +20,6 @@ namespace
 
 constexpr uint32_t STATUS_MS = 30000, GRACE_MS = 30000;
 constexpr int WAIT_MS = 1000;
-constexpr uint32_t OVERLOAD_BEGINS = 1, OVERLOAD_ENDS = 2;
 
 #pragma pack(push, 1)
 struct CopyRequest {
@@ -244,9 +243,10 @@ uint32_t CFG_OnMsgHaMsgTypeMemOrCpuOverLoad(uint32_t uiSender, DMS_MSG *pstMsg, 
             continue;
         CMF_Diag(pstLocal->ThisCid, CFG_OK, "[cfg2db]SubsType:%u, Type:%u, State:%u.", pstInfo->uiSubsType,
                  pstInfo->uiType, pstInfo->uiState);
-        if (pstInfo->uiSubsType != 0 || (pstInfo->uiState != OVERLOAD_BEGINS && pstInfo->uiState != OVERLOAD_ENDS))
+        if (pstInfo->uiSubsType != 0 ||
+            (pstInfo->uiState != PLT_OVERLOAD_BEGINS && pstInfo->uiState != PLT_OVERLOAD_ENDS))
             continue;
-        pstInfo->uiState == OVERLOAD_BEGINS ? CFG_ProcCfg2DBOvLoad(pstLocal) : CFG_ProcCfg2DBUnOvLoad(pstLocal);
+        pstInfo->uiState == PLT_OVERLOAD_BEGINS ? CFG_ProcCfg2DBOvLoad(pstLocal) : CFG_ProcCfg2DBUnOvLoad(pstLocal);
         break;
     }
     HAF_DeleteOvLoadSubsHandle(pvHandle);

@@ -83,7 +83,7 @@ void GetDomain(const CFG_CMF_LOCK_REC &stRec, uint32_t *puiLrID, uint32_t *puiVr
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(stRec.usLockSsnId);
     *puiLrID = pstSession ? pstSession->uiLrId : pstLocal->uiLrID;
     *puiVrID = stRec.stPara.uiLockVsId;
-    if (*puiVrID == CFG_CMFLOCK_ALL_VS)
+    if (*puiVrID == CFG_VS_ALL)
         *puiVrID = pstSession ? pstSession->uiVrId : 0;
 }
 
@@ -350,7 +350,7 @@ uint32_t CFG_CmfLockSetLockSession(CFG_CMF_LOCK_REC *pstRec, CFG_LOCAL_DATA *pst
     uint32_t uiLrID = 0, uiVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(pstRec->usTriggerSsnId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
-    if (pstRec->stPara.uiLockVsId != CFG_CMFLOCK_ALL_VS)
+    if (pstRec->stPara.uiLockVsId != CFG_VS_ALL)
         uiVrID = pstRec->stPara.uiLockVsId;
     uint32_t uiRet = CFG_CreateSysTempSession(pstLocal->ThisPid, pstLocal, uiLrID, uiVrID, &pstRec->usLockSsnId);
     return uiRet ? Fail(uiRet, "lockCrtSsFail") : CFG_OK;
@@ -447,7 +447,7 @@ uint32_t CFG_CmfUnLockUserProc(CFG_CMF_LOCK_REC *pstRec, CFG_LOCAL_DATA *pstLoca
 
 uint32_t CFG_CmfLockStartupProc(CFG_CMF_LOCK_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstRec->stPara.uiLockVsId == CFG_CMFLOCK_ALL_VS)
+    if (pstRec->stPara.uiLockVsId == CFG_VS_ALL)
         return LockAllStartup(*pstRec, pstLocal);
     uint32_t uiLrID = 0, uiVrID = 0;
     GetDomain(*pstRec, &uiLrID, &uiVrID, pstLocal);
@@ -457,7 +457,7 @@ uint32_t CFG_CmfLockStartupProc(CFG_CMF_LOCK_REC *pstRec, CFG_LOCAL_DATA *pstLoc
 uint32_t CFG_CmfUnLockStartupProc(CFG_CMF_LOCK_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0, uiVrID = 0, uiFirst = CFG_OK;
-    if (pstRec->stPara.uiLockVsId != CFG_CMFLOCK_ALL_VS) {
+    if (pstRec->stPara.uiLockVsId != CFG_VS_ALL) {
         GetDomain(*pstRec, &uiLrID, &uiVrID, pstLocal);
         return UnlockStartup(uiLrID, uiVrID, *pstRec, pstLocal);
     }

@@ -6,7 +6,7 @@
 #pragma pack(push, 1)
 // As it travels in a lock request.
 struct CFG_CMF_LOCK_PARA {
-    uint32_t uiLockVsId; // CFG_CMFLOCK_ALL_VS: every domain, or for a user lock the requester's own
+    uint32_t uiLockVsId; // CFG_VS_ALL: every domain, or for a user lock the requester's own
     uint32_t uiLockTime; // milliseconds; 0 no limit
     uint32_t uiInfoCode;
     uint32_t uiLockTrigger; // the requester's choice, to release by
@@ -22,7 +22,6 @@ struct CFG_CMF_UNLOCK_PARA {
 #pragma pack(pop)
 static_assert(sizeof(CFG_CMF_LOCK_PARA) == 20 && sizeof(CFG_CMF_UNLOCK_PARA) == 9);
 
-inline constexpr uint32_t CFG_CMFLOCK_ALL_VS = 0xFFFFFFFF;
 inline constexpr uint8_t CFG_CMFLOCK_USER = 3;
 inline constexpr uint8_t CFG_CMFLOCK_STARTUP = 8;
 inline constexpr uint8_t CFG_CMFLOCK_ANY = 255; // only the deletion of a session asks so

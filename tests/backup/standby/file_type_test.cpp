@@ -71,7 +71,7 @@ TEST_F(FileType, StartupFilesAreTheSameOnBothBoards)
     Put("home/second.cfg", "b");
     ASSERT_EQ(CFG_SetCurrStartupFile(Ls(), 0, "first.cfg", Local()), CFG_OK);
     ASSERT_EQ(CFG_SetNextStartupFile(Ls(), 0, "second.cfg", Local()), CFG_OK);
-    void *all = reinterpret_cast<void *>(uint64_t{CFG_BAK_ALL_VS});
+    void *all = reinterpret_cast<void *>(uint64_t{CFG_VS_ALL});
     Chunks current = Extract(18, all), next = Extract(17, all);
     ASSERT_EQ(next.size(), 1u);
     EXPECT_EQ(next[0].size(), 5208u);

@@ -3,7 +3,8 @@
 
 #include <filesystem>
 
-#include "frame/entry/download_save.h"
+#include "debug/log_switch.h"
+#include "debug/system_box.h"
 #include "tests/fixture/component.h"
 
 namespace

@@ -13,7 +13,7 @@ namespace
 {
 
 constexpr uint8_t USER = CFG_CMFLOCK_USER, STARTUP = CFG_CMFLOCK_STARTUP;
-constexpr uint32_t ALL = CFG_CMFLOCK_ALL_VS;
+constexpr uint32_t ALL = CFG_VS_ALL;
 
 class RequestedLock : public SessionTest
 {

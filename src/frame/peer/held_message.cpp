@@ -1,5 +1,5 @@
-// Messages that a CPU limit has left in their connections: the limits' timers take them in, round
-// by round, while the processor allows.
+#include "frame/peer/held_message.h"
+
 #include "frame/entry/connection_events.h"
 #include "frame/failure.h"
 #include "frame/peer/access_limit.h"
