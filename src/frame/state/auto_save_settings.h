@@ -20,8 +20,6 @@ struct CFG_AUTOSAVE_REC {
 #pragma pack(pop)
 static_assert(offsetof(CFG_AUTOSAVE_REC, ucIntervalSw) == 16 && offsetof(CFG_AUTOSAVE_REC, uiIncFileSize) == 22);
 
-inline constexpr uint32_t CFG_AUTOSAVE_DEFAULT_CPU_LIMIT = 50; // percent, while nobody has set one
-
 extern "C" {
 
 // The block of the domain that holds the virtual system's configuration; null without domain.
