@@ -20,6 +20,7 @@
 #include "frame/entry/session_machine.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
@@ -29,7 +30,6 @@ namespace
 {
 
 constexpr uint32_t MONITOR_TEXT = 48; // offset in an application's report
-constexpr uint32_t INFO_MONITOR = 0x0D780000;
 
 // The other types stay, for the next component of this process.
 constexpr uint32_t UNREGISTERED[] = {7,  11, 127, 18, 19, 20, 21, 27, 45, 47,  50,  51,  54,  56,  62,  65, 66, 67,
@@ -329,6 +329,6 @@ uint32_t CFG_MonitorReportMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS
         return Fail(CFG_ERR_COMPMSG_INVALID, "MonitorReport");
     const char *pcText = reinterpret_cast<const char *>(pstMsg) + MONITOR_TEXT;
     const std::string text(pcText, strnlen(pcText, uiLen - MONITOR_TEXT));
-    return CFG_NotifyInfoMsg2AgentByPID(CMF_GetAppPID(pstMsg), CMF_GetSessionID(pstMsg), INFO_MONITOR, text.c_str(),
+    return CFG_NotifyInfoMsg2AgentByPID(CMF_GetAppPID(pstMsg), CMF_GetSessionID(pstMsg), CFG_INFO_TEXT, text.c_str(),
                                         pstLocal);
 }

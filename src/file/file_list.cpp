@@ -9,6 +9,7 @@
 #include "frame/message/information_code.h"
 #include "frame/state/local_data.h"
 #include "platform/system/startup_package.h"
+#include "query/buildrun.h"
 
 CFG_QUERY_FLAG g_stCfgQeryFlag;
 
@@ -272,11 +273,9 @@ void CFG_FileQuery_DeleteNode(const char *szSourcePath, CFG_LOCAL_DATA *pstLocal
 
 uint32_t CFG_FileQuery_Check(uint16_t usOperType, uint32_t uiQueryType, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint16_t GET_DATABASE = 96;
-    constexpr uint32_t NEXT_STARTUP_FILE = 11;
-    if (usOperType == GET_DATABASE && !CFG_IsDatFile(szPath, pstLocal))
+    if (usOperType == CFG_BUILDRUN_OPER_DATABASE && !CFG_IsDatFile(szPath, pstLocal))
         return Fail(CFG_ERR_NOT_CONFIGDATA_FILE, "CFG_IsDatFile");
-    if (uiQueryType == NEXT_STARTUP_FILE && !DEP_VerifyCfgDBSame(pstLocal))
+    if (uiQueryType == CFG_BUILDRUN_NEXT_STARTUP && !DEP_VerifyCfgDBSame(pstLocal))
         return Fail(CFG_ERR_NOT_CONFIGDATA_FILE, "VerifyCfgDB");
     return CFG_OK;
 }

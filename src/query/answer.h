@@ -2,9 +2,7 @@
 #pragma once
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
-
-// Beside PLT_QUERY_COMPLETE and PLT_QUERY_MORE; any other status is a result code.
-inline constexpr uint32_t CFG_QUERY_FAILED = 1;
+#include "platform/message/query.h"
 
 // An answer without records; the result tells why.
 inline uint32_t AnswerNothing(const DMS_MSG *pstReq, uint32_t uiResult, uint32_t uiClassId, CFG_LOCAL_DATA *pstLocal,

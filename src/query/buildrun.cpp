@@ -26,7 +26,6 @@ namespace
 constexpr uint32_t OPERATION_OFFSET = sizeof(CFG_CFGI_MSG_HDR); // the type of the first block
 constexpr uint32_t QUERY_TYPE_OFFSET = 180;
 constexpr uint16_t FLAG_LAST_ANSWER = 0x0200;
-constexpr uint16_t READ_NOTHING = 43; // a next part that only asks whether the query still lives
 
 enum class Step { None, Start, Next, End, Script };
 
@@ -38,7 +37,7 @@ Step StepOf(uint16_t usOperation)
     case 110:
         return Step::Start;
     case 37:
-    case READ_NOTHING:
+    case CFG_BLOCK_CANCEL:
     case 85:
     case 98:
         return Step::Next;
@@ -54,12 +53,6 @@ Step StepOf(uint16_t usOperation)
     default:
         return Step::None;
     }
-}
-
-// Beyond the end of the message it reads as 0, which is no operation.
-uint16_t OperationOf(const DMS_MSG *pstMsg)
-{
-    return MsgField<uint16_t>(pstMsg, OPERATION_OFFSET);
 }
 
 // The agent learns the result; the caller gets it back unless there is no answer.
@@ -112,7 +105,7 @@ uint32_t Prepare(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 
 uint32_t TellFile(const DMS_MSG *pstMsg, Waiting &stWaiting, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    if (OperationOf(pstMsg) == READ_NOTHING)
+    if (BuildrunOperationOf(pstMsg) == CFG_BLOCK_CANCEL)
         return Answer(pstMsg, CFG_OK, pstLocal, ppstRsp);
     char szText[CFG_QUERY_TEXT_SIZE] = "";
     uint32_t uiSize = sizeof(szText), uiEnd = 0;
@@ -144,6 +137,11 @@ uint32_t GiveUpSource(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal, DM
 bool IsBuildrunScript(uint16_t usOperation)
 {
     return StepOf(usOperation) == Step::Script;
+}
+
+uint16_t BuildrunOperationOf(const DMS_MSG *pstMsg)
+{
+    return MsgField<uint16_t>(pstMsg, OPERATION_OFFSET);
 }
 
 uint8_t BuildrunTypeOf(const DMS_MSG *pstReq)
@@ -183,7 +181,7 @@ uint32_t CFG_BuildRunOrgReqOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
 {
     if (!pstMsg || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "BuildRun");
-    switch (StepOf(OperationOf(pstMsg))) {
+    switch (StepOf(BuildrunOperationOf(pstMsg))) {
     case Step::Start:
         return CFG_StartBuildRun(pstMsg, pstLocal, ppstRsp);
     case Step::Next:
@@ -308,7 +306,7 @@ uint32_t CFG_EndBuildRun(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **pp
         Note("Cfg end buildrun, not find msgcontext ");
         return Answer(pstMsg, CFG_OK, pstLocal, ppstRsp);
     }
-    const uint16_t usOperation = OperationOf(stWaiting.pstContext->pMsg);
+    const uint16_t usOperation = BuildrunOperationOf(stWaiting.pstContext->pMsg);
     uint32_t uiRet = CFG_OK;
     if (IsBuildrunScript(usOperation))
         Note("Cfg end buildrun, delete msgcontext", usOperation);

@@ -14,7 +14,11 @@ enum CFG_BUILDRUN_TYPE : uint32_t {
     CFG_BUILDRUN_SPECIFIC_SYNC = 23,
 };
 
-// Beyond the end of the message it reads as 0, which is no query type.
+inline constexpr uint16_t CFG_BUILDRUN_OPER_DATABASE = 96; // wants a database, whatever the file is
+inline constexpr uint16_t CFG_BLOCK_TEXT_END = 56;         // behind the text of an answer
+
+// Beyond the end of the message they read as 0, which is no operation and no query type.
+uint16_t BuildrunOperationOf(const DMS_MSG *pstMsg);
 uint8_t BuildrunTypeOf(const DMS_MSG *pstReq);
 
 // Whether the operation, which is the type of the first block, asks an ECM for a script's text.

@@ -30,7 +30,6 @@
 namespace
 {
 
-constexpr uint32_t MS_VERIFY_CANCEL = 5;
 constexpr uint32_t ABORT_STEP_MS = 3600000;
 constexpr uint16_t NO_SEQ = 255;
 
@@ -62,7 +61,7 @@ void TellFailure(DMS_MSG *pstRsp, const CMF_ATOM *pstAtom, uint16_t usSeq, uint3
 
 uint32_t CancelAction(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_MsVerify(pstLocal, MS_VERIFY_CANCEL, pstMsg);
+    CFG_MsVerify(pstLocal, MS_VERIFY_EVT_INTERUPT, pstMsg);
     const uint16_t usSessionId = CMF_GetSessionID(pstMsg);
     CFG_APP_TRANS_CTX *pstTrans = nullptr;
     if (uint32_t uiRet = CFG_GetAppTransMsgByOrgTransId(usSessionId, MsgTransNo(pstMsg), &pstTrans, pstLocal)) {
@@ -366,7 +365,7 @@ uint32_t CFG_MsgAppcfgiQueryRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
 
 uint32_t CFG_QueryDefaultProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    return CFG_CreateQueryCfgRsp(pstReq, CFG_QUERY_FAILED, QueriedClass(pstReq), 0, 0, nullptr, pstLocal, ppstRsp);
+    return CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_FAILED, QueriedClass(pstReq), 0, 0, nullptr, pstLocal, ppstRsp);
 }
 
 // --- Requests that have waited too long -----------------------------------------------------------

@@ -20,10 +20,7 @@
 namespace
 {
 
-constexpr uint32_t OPERATION_OFFSET = sizeof(CFG_CFGI_MSG_HDR), NAME_OFFSET = 52, QUERY_TYPE_OFFSET = 180;
-constexpr uint16_t READ_DATABASE = 96; // the operation that wants a database, whatever the file is
-constexpr uint32_t INFO_TEXT = 0x0D780000;
-constexpr uint16_t BLOCK_TEXT_END = 56;
+constexpr uint32_t NAME_OFFSET = 52;
 
 #pragma pack(push, 1)
 struct ResultHead {
@@ -256,8 +253,7 @@ uint32_t Tell(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
         return Fail(uiRet, "GetMsgSysEnv");
     if (uint32_t uiRet = CFG_GetTargetFileForQuery(pstReq, pstLocal, &uiQueryType, szFile))
         return Fail(uiRet, "GetTarget");
-    if (uint32_t uiRet =
-            CFG_FileQuery_Check(MsgField<uint16_t>(pstReq, OPERATION_OFFSET), uiQueryType, szFile, pstLocal))
+    if (uint32_t uiRet = CFG_FileQuery_Check(BuildrunOperationOf(pstReq), uiQueryType, szFile, pstLocal))
         return Fail(uiRet, "FileQueryCheck");
     if (CFG_IsCfgFile(szFile, pstLocal)) {
         uint32_t uiRet = CFG_QueryTxtFileConfigReady(szFile, pstReq, pstLocal, ppstRsp);
@@ -317,7 +313,7 @@ uint32_t CFG_GetTargetFileForQuery(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLoc
     uint16_t usSessionId = CFG_SESSION_NONE;
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &uiLrID, &uiVrID, &usSessionId, pstLocal))
         return Fail(uiRet, "GetMsgSysEnv");
-    *puiQueryType = MsgField<uint8_t>(pstReq, QUERY_TYPE_OFFSET);
+    *puiQueryType = BuildrunTypeOf(pstReq);
     char szName[CFG_FILE_NAME_LEN] = "", szPath[CFG_PATH_LEN] = "";
     switch (*puiQueryType) {
     case CFG_BUILDRUN_NEXT_STARTUP:
@@ -338,7 +334,7 @@ uint32_t CFG_GetTargetFileForQuery(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLoc
     default:
         return Fail(CFG_ERR_PARA_INVALID, "ucQueryType");
     }
-    if (MsgField<uint16_t>(pstReq, OPERATION_OFFSET) == READ_DATABASE &&
+    if (BuildrunOperationOf(pstReq) == CFG_BUILDRUN_OPER_DATABASE &&
         CFG_IsValidDbExist(uiLrID, uiVrID, szName, szPath, pstLocal)) {
         memcpy(szFile, szPath, CFG_PATH_LEN);
         return CFG_OK;
@@ -402,9 +398,9 @@ uint32_t CFG_CreateQueryTxtFileConfigRsp(const DMS_MSG *pstReq, uint32_t uiEnd, 
     // The text travels as the parameter of an information code.
     struct {
         uint16_t usType, usLen;
-    } stPara{CFG_INFOPARA_TEXT, static_cast<uint16_t>(uiLen + 2)}, stEnd{BLOCK_TEXT_END, 0};
+    } stPara{CFG_INFOPARA_TEXT, static_cast<uint16_t>(uiLen + 2)}, stEnd{CFG_BLOCK_TEXT_END, 0};
     CFGI_INFOCODE_ITEM stItem{};
-    stItem.uiInfoCode = INFO_TEXT;
+    stItem.uiInfoCode = CFG_INFO_TEXT;
     stItem.usParaLen = static_cast<uint16_t>(uiLen ? sizeof(stPara) + stPara.usLen : 0);
     stItem.ucParaNum = uiLen ? 1 : 0;
     Blocks blocks;
@@ -438,7 +434,7 @@ uint32_t CFG_CreateQueryConfigReadyRsp(const DMS_MSG *pstReq, uint32_t uiTdbId, 
     uint32_t uiLsId = 0;
     QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLsId);
     blocks.Add(ResultHead{CFG_BLOCK_RESULT, sizeof(CFG_CFGI_RESULT), {}});
-    blocks.Add(TdbBlock{MsgField<uint16_t>(pstReq, OPERATION_OFFSET), sizeof(uint32_t), uiTdbId});
+    blocks.Add(TdbBlock{BuildrunOperationOf(pstReq), sizeof(uint32_t), uiTdbId});
     for (uint32_t uiVsId : vs)
         blocks.Add(DiffVsBlock{CFG_BLOCK_DIFF_VS, 2 * sizeof(uint32_t), uiLsId, uiVsId});
     return blocks.Answer(pstReq, CFG_MSGTRANS_TYPE_TER_RSP, static_cast<uint16_t>(2 + vs.size()), pstLocal, ppstRsp);

@@ -93,16 +93,3 @@ uint32_t CFG_OnAtomSetSmthAndVerifySwitchOn(uint32_t uiKind, CFG_SMOOTH_TRANS *p
 uint32_t CFG_OnAtomSetSmthAndVerifySwitchOff(uint32_t uiKind, CFG_SMOOTH_TRANS *pstSmooth, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
-
-// The record of an atom. One that is shorter than its class says is refused.
-template <class Rec> uint32_t ReadAtomRecord(const CMF_ATOM *pstAtom, Rec &stRec)
-{
-    void *pvRec = nullptr;
-    uint32_t uiLen = 0;
-    if (uint32_t uiRet = CMF_GetRecData(pstAtom, &pvRec, &uiLen))
-        return Fail(uiRet, "GetRecData");
-    if (!pvRec || uiLen < sizeof(stRec))
-        return Fail(CFG_ERR_COMPMSG_INVALID, "GetRecData");
-    memcpy(&stRec, pvRec, sizeof(stRec));
-    return CFG_OK;
-}

@@ -154,7 +154,7 @@ TEST_F(Frame, AFloodOfInnerActionsIsAnsweredWhole)
         DMS_MSG *action = nullptr;
         CMF_CreateInitMsg(CFG_APPCFGI_INNER_CONFIG, application.Id(), &action);
         action->uiTransNoBe = __builtin_bswap32(1000 + n);
-        CMF_AddAtom(action, CFG_INNER_OPER_ACTION, COMMAND, info.uiRecLen, record.data(), info.usFieldNum);
+        CMF_AddAtom(action, CFG_ATOM_ACTION, COMMAND, info.uiRecLen, record.data(), info.usFieldNum);
         CMF_SndMsg(PLT_CFG_PID, action);
     }
     ASSERT_TRUE(Run([&] { return application.got.size() == FLOOD; }, 20000)) << application.got.size();

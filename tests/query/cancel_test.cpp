@@ -51,7 +51,7 @@ protected:
         if (record.empty()) // a cancel, as the component's own: without an atom
             CMF_SetTransType(made, message::Cancel);
         else
-            CMF_AddAtom(made, CFG_INNER_OPER_ACTION, cid, record.size(), record.data(),
+            CMF_AddAtom(made, CFG_ATOM_ACTION, cid, record.size(), record.data(),
                         MIM_LIB_SearchClassInfoByCid(cid)->usFieldNum);
         return board::Message(made);
     }
@@ -162,7 +162,7 @@ TEST_F(Cancels, AListingEndsNoOtherRequest)
     const std::string number(reinterpret_cast<const char *>(&ofSave), sizeof ofSave);
     EXPECT_EQ(
         Ask(Agent().Ask(user.Session().QueryRequest(Agent().NextTransNo(), CFG_CLASS_CFG_FILES, {}, number))).result,
-        CFG_QUERY_FAILED);
+        PLT_QUERY_FAILED);
     EXPECT_EQ(Wait(std::move(save), 60000).result, 0u);
 }
 

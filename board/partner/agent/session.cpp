@@ -230,7 +230,7 @@ Asker::Question Session::Perform(uint32_t classId, Bytes record)
         auto isMeant = [&](const MIM_FIELD_INFO &field) {
             return std::ranges::any_of(Bytes(values).subspan(field.uiOffset, field.usLen), std::identity());
         };
-        model::AppendCommand(block, CFG_INNER_OPER_ACTION, classId, 0, *info, values.data(), isMeant);
+        model::AppendCommand(block, CFG_ATOM_ACTION, classId, 0, *info, values.data(), isMeant);
     }
     return Ask(Request(CFG_CFGI_ACTION).AddWhole(block, !block.empty()));
 }

@@ -1,6 +1,7 @@
 // Queries for configuration as text.
 #include "board/language/configuration_file.h"
 #include "board/partner/ecm/ecm.h"
+#include "frame/message/information_code.h"
 #include "frame/message/response.h"
 #include "query/buildrun.h"
 
@@ -75,12 +76,12 @@ void Ecm::QueryText(const DMS_MSG &message)
 void Ecm::TellText(const DMS_MSG &message, std::string &text)
 {
     constexpr size_t MOST = 2000;
-    constexpr uint16_t END_OF_TEXT = 56, TEXT = 25;
+    constexpr uint16_t TEXT = 25;
     const size_t length = WholeLines(text, MOST);
     std::vector<uint8_t> value(26 + length);
     auto set = [&](size_t at, auto number) { model::Store(&value[at - 44], number); };
     set(50, uint8_t{1});
-    set(52, uint32_t{0x0D780000});
+    set(52, CFG_INFO_TEXT);
     set(56, static_cast<uint16_t>(length + 6));
     set(59, uint8_t{1});
     set(64, TEXT);
@@ -88,7 +89,7 @@ void Ecm::TellText(const DMS_MSG &message, std::string &text)
     text.copy(reinterpret_cast<char *>(&value[24]), length);
     text.erase(0, length);
     Writer answer(Id(), message, text.empty() ? CFG_MSGTRANS_TYPE_TER_RSP : CFG_MSGTRANS_TYPE_MID_RSP);
-    answer.Add(CFG_BLOCK_RESULT, value).Add(END_OF_TEXT).Send();
+    answer.Add(CFG_BLOCK_RESULT, value).Add(CFG_BLOCK_TEXT_END).Send();
 }
 
 } // namespace board

@@ -11,6 +11,7 @@
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
 #include "frame/time/calendar.h"
+#include "query/atom_record.h"
 #include "query/own_class.h"
 
 namespace
@@ -125,7 +126,7 @@ uint32_t CFG_OnAtomClassIsAutoBackupLocal(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCA
     CFG_AUTOBAK_LOCAL_REC stRec{};
     if (uint32_t uiRet = CMF_GetAtomOpCode(pstAtom, &usOpCode))
         return Fail(uiRet, "GetAtomOpCode");
-    if (uint32_t uiRet = ReadAtomRecord(pstAtom, stRec))
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
     const uint32_t uiResult =
         usOpCode <= CFG_ATOM_SET ? CFG_AutoBackupLocalSet(&stRec, pstLocal) : CFG_ERR_PARA_INVALID;

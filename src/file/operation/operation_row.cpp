@@ -12,6 +12,7 @@
 #include "frame/message/application_message.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
+#include "query/atom_record.h"
 #include "query/display/operation_display.h"
 #include "query/own_class.h"
 #include "session/app_trans.h"
@@ -60,7 +61,7 @@ void EndTexts(CFG_QVCM_OPT_ENTRY &st)
 // The row as the request brings it.
 uint32_t ReadNewRow(const Call &call, Row &row)
 {
-    if (uint32_t uiRet = ReadAtomRecord(call.pstAtom, row.st))
+    if (uint32_t uiRet = ReadRecord(call.pstAtom, row.st))
         return uiRet;
     if (uint32_t uiRet = call.Set(row))
         return uiRet;
@@ -247,8 +248,7 @@ uint32_t CFG_QVCM_QvCfgOptTblInValidSet(void *, void *, void *)
 uint32_t CFG_QVCM_QvCfgOptTblInBusySet(void *, void *pvArg, void *)
 {
     Row row;
-    return ReadAtomRecord(static_cast<CMF_ATOM *>(pvArg), row.st) ? CFG_ERR_SYSTEM_BUSY
-                                                                  : CFG_ERR_EXISIT_ANOTHER_OPERATION;
+    return ReadRecord(static_cast<CMF_ATOM *>(pvArg), row.st) ? CFG_ERR_SYSTEM_BUSY : CFG_ERR_EXISIT_ANOTHER_OPERATION;
 }
 
 uint32_t CFG_QVCM_QvCfgOptTblCreateAndGoOnUndefine(void *pvQvcm, void *pvArg, void *pvLocal)
@@ -434,7 +434,7 @@ uint32_t CFG_QVCM_OptTblProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA 
     if (!PLT_IsFieldModified(pstAtom, FIELD_INDEX))
         return Fail(CFG_ERR_PARA_INVALID, "OptTblIndex");
     Row request;
-    if (uint32_t uiRet = ReadAtomRecord(pstAtom, request.st))
+    if (uint32_t uiRet = ReadRecord(pstAtom, request.st))
         return uiRet;
     const uint32_t uiEvent = PLT_IsFieldModified(pstAtom, FIELD_STATUS)
                                  ? std::min(uint32_t{request.st.RowStatus}, NO_SUCH_STATUS)
@@ -462,7 +462,7 @@ uint32_t CFG_QVCM_GlobalOptProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DA
         return CFG_ERR_PARA_INVALID;
     }
     CFG_QVCM_GLOBAL_DISP_REC stRec{};
-    if (uint32_t uiRet = ReadAtomRecord(pstAtom, stRec))
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
     if (PLT_IsFieldModified(pstAtom, FIELD_MAX_RESULT)) {
         if (uint32_t uiRet =

@@ -16,6 +16,7 @@
 #include "frame/time/calendar.h"
 #include "platform/depository/virtual_system.h"
 #include "platform/system/clock.h"
+#include "query/atom_record.h"
 #include "query/own_class.h"
 #include "session/app_trans.h"
 #include "vs/life_cycle.h"
@@ -268,7 +269,7 @@ uint32_t CFG_OnAtomClassIsAutoSave(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA 
 uint32_t CFG_AutoSaveProcess(uint16_t usOpCode, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_AUTOSAVE_REC stRec{};
-    if (uint32_t uiRet = ReadAtomRecord(pstAtom, stRec))
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
     CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, stRec.uiVrId, pstLocal);
     if (!pstAutoSave)

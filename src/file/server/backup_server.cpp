@@ -10,6 +10,7 @@
 #include "frame/state/local_data.h"
 #include "platform/depository/system_state.h"
 #include "platform/system/startup.h"
+#include "query/atom_record.h"
 #include "query/own_class.h"
 #include "vs/life_cycle.h"
 
@@ -102,7 +103,7 @@ uint32_t CFG_OnAtomClassIsBackupServer(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_D
     if (uint32_t uiRet = CMF_GetAtomOpCode(pstAtom, &usOpCode))
         return Fail(uiRet, "GetAtomOpCode");
     CFG_BACKUP_SERVER_REC stRec{};
-    if (uint32_t uiRet = ReadAtomRecord(pstAtom, stRec))
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
     uint32_t uiResult = CFG_OK;
     if (usOpCode == CFG_ATOM_CREATE || usOpCode == CFG_ATOM_SET)
@@ -251,7 +252,7 @@ uint32_t CFG_OnAtomClassIsSysname(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *
     if (uint32_t uiRet = CMF_GetAtomOpCode(pstAtom, &usOpCode))
         return Fail(uiRet, "GetAtomOpCode");
     CFG_SYSNAME_REC stRec{};
-    if (uint32_t uiRet = ReadAtomRecord(pstAtom, stRec))
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
     const bool bSet = usOpCode == CFG_ATOM_CREATE || usOpCode == CFG_ATOM_SET;
     return CMF_AddOpInfoArea(pstRsp, usOpCode, bSet ? CFG_SystemNameSet(&stRec, pstLocal) : CFG_OK, usAtomSeq);

@@ -12,6 +12,7 @@
 #include "platform/system/protected_file.h"
 #include "platform/system/startup.h"
 #include "platform/system/task.h"
+#include "query/atom_record.h"
 #include "query/inner/inner_answer.h"
 #include "query/own_class.h"
 #include "session/app_trans.h"
@@ -55,7 +56,7 @@ uint32_t CFG_OnAtomClassIsBackupServer_Cycle(DMS_MSG *, CMF_ATOM *pstAtom, CFG_L
     if (uint32_t uiRet = CMF_GetAtomOpCode(pstAtom, &usOpCode))
         return Fail(uiRet, "GetAtomOpCode");
     CFG_BACKUP_CYCLE_REC stRec{};
-    if (uint32_t uiRet = ReadAtomRecord(pstAtom, stRec))
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
     uint32_t uiResult = CFG_ERR_PARA_INVALID;
     if (usOpCode == CFG_ATOM_CREATE || usOpCode == CFG_ATOM_SET)

@@ -4,6 +4,8 @@
 #pragma once
 #include "cfg.h"
 
+inline constexpr uint32_t CFG_INFO_TEXT = 0x0D780000; // its one parameter is shown as it stands
+
 inline constexpr uint32_t CFG_INFOPARA_MAX = 8;
 enum CFG_INFOPARA_TYPE : uint32_t { CFG_INFOPARA_SESSION = 4, CFG_INFOPARA_NUMBER = 6, CFG_INFOPARA_TEXT = 25 };
 

@@ -19,6 +19,8 @@ inline constexpr uint8_t CFG_SUBINTF_MTHREAD = 12; // worker threads that have f
 inline constexpr uint16_t CFG_ATOM_CREATE = 0;
 inline constexpr uint16_t CFG_ATOM_SET = 1;
 inline constexpr uint16_t CFG_ATOM_DELETE = 2;
+inline constexpr uint16_t CFG_ATOM_ACTION = 11;
+inline constexpr uint16_t CFG_ATOM_UPDATE = 25; // sets, or creates what is not there
 
 enum CFG_MSGTRANS_TYPE : uint8_t {
     CFG_MSGTRANS_TYPE_ORG_REQ = 0,
@@ -163,8 +165,8 @@ inline uint32_t MsgTransNo(const DMS_MSG *pstMsg)
 
 inline constexpr uint16_t CFG_BLOCK_OTHER_CLASS = 23;
 inline constexpr uint8_t CFG_PHASE_OWN_REQUEST = 0xC0; // the phase byte of a request of the component's own
-inline constexpr uint16_t CFG_ATOM_ACTION = 11;
-inline constexpr uint8_t CFG_MSG_THREAD_FINISH = 17; // the type of the message in which a worker reports back
+inline constexpr uint8_t CFG_PHASE_PASSED_ON = 0x40;   // of one that it makes for an application
+inline constexpr uint8_t CFG_MSG_THREAD_FINISH = 17;   // the type of the message in which a worker reports back
 
 extern "C" {
 

@@ -167,7 +167,6 @@ uint32_t CFG_SendPersistentReq2ADM(DMS_MSG *pstSaveReq, CFG_LOCAL_DATA *pstLocal
 uint32_t CFG_AllocPersistentReqMsg(uint16_t usSessionId, uint32_t uiTransNo, DMS_MSG **ppstMsg,
                                    CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint8_t TRANS_TYPE = 0xC0;
     const uint32_t uiBody = CFG_APPDB_OPER_PERSIST;
     DMS_MSG *pstMsg = CFG_MsgAlloc(&pstLocal->ThisCid, uiTransNo, CFG_INTF_SMP, CFG_SUBINTF_CFG, sizeof(uiBody));
     if (!pstMsg)
@@ -177,7 +176,7 @@ uint32_t CFG_AllocPersistentReqMsg(uint16_t usSessionId, uint32_t uiTransNo, DMS
     stHead.usSessionId = usSessionId;
     stHead.uiSenderId = pstLocal->ThisCid;
     stHead.usBlockNum = 1;
-    stHead.usTransType = TRANS_TYPE;
+    stHead.usTransType = CFG_PHASE_OWN_REQUEST;
     stHead.usDataLen = sizeof(uiBody);
     memcpy(&stHead + 1, &uiBody, sizeof(uiBody));
     CFG_SetConfigChgFlowIdBySession(usSessionId, pstMsg);
@@ -282,7 +281,7 @@ uint32_t CFG_SendCopyAppdbMessage(CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     }
     const uint32_t uiAll = 0;
-    uint32_t uiRet = CFG_NotifyInnerConfig(CFG_INNER_OPER_ACTION, CFG_CLASS_COPY_APPDB, sizeof(uiAll), &uiAll,
-                                           FIELD_NUM, 0, pstLocal);
+    uint32_t uiRet =
+        CFG_NotifyInnerConfig(CFG_ATOM_ACTION, CFG_CLASS_COPY_APPDB, sizeof(uiAll), &uiAll, FIELD_NUM, 0, pstLocal);
     return uiRet ? Fail(uiRet, "NotifyInner") : CFG_OK;
 }

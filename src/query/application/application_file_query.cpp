@@ -25,17 +25,6 @@
 namespace
 {
 
-// Fields of the query's conditions.
-enum : uint8_t {
-    FIELD_VSYS_NAME = 1,
-    FIELD_FILE = 3,
-    FIELD_LS = 7,
-    FIELD_VS = 8,
-    FIELD_COMMIT_ID = 13,
-    FIELD_VSYS_ID = 18,
-    FIELD_SESSION = 22,
-};
-
 constexpr uint32_t VSYS_NAME_SIZE = 64;
 constexpr uint32_t NOT_GIVEN = 0xFFFFFFFF;
 constexpr uint32_t ARCHIVE_MAX_BYTES = 0x6400000;
@@ -69,22 +58,22 @@ uint32_t ReadWanted(const DMS_MSG *pstReq, Wanted &stWanted, CFG_LOCAL_DATA *pst
     uint32_t uiRet = CFG_OK;
     auto Take = [&](const QueryCondition &cond) {
         switch (cond.ucField) {
-        case FIELD_LS:
+        case CFG_BUILDRUN_FIELD_LS:
             stWanted.uiLrID = cond.Number();
             return true;
-        case FIELD_VS:
+        case CFG_BUILDRUN_FIELD_VS:
             stWanted.uiVrID = cond.Number();
             return true;
-        case FIELD_SESSION:
+        case CFG_BUILDRUN_FIELD_SESSION:
             stWanted.usSessionId = static_cast<uint16_t>(cond.Number());
             CFG_DEBUG("Get buildrun sessionID =0x%u\r\n", stWanted.usSessionId);
             return true;
-        case FIELD_FILE:
+        case CFG_BUILDRUN_FIELD_FILE:
             bNamed = true;
             if (!TakeText(cond, stWanted.szFile) || !PLT_PathIn(std::string("home/") + stWanted.szFile, {"home/"}))
                 uiRet = Fail(CFG_ERR_FILENAME_INVALID, "szFile");
             return false;
-        case FIELD_COMMIT_ID: {
+        case CFG_BUILDRUN_FIELD_COMMIT_ID: {
             bNamed = true;
             char szCommitId[16] = "", szName[CFG_CKP_FILE_NAME_LEN] = "";
             uiRet = TakeText(cond, szCommitId)
@@ -454,10 +443,10 @@ uint32_t CFG_ParseVsysInfoFromQryBuildrunCfgMsg(const DMS_MSG *pstReq, uint32_t 
         return uiRet;
     for (const QueryCondition &cond : conditions) {
         char szName[VSYS_NAME_SIZE] = "";
-        if (cond.ucField == FIELD_VSYS_ID) {
+        if (cond.ucField == CFG_BUILDRUN_FIELD_VSYS_ID) {
             *puiVsysId = cond.Number();
             CFG_DEBUG("qry vsysid field value:%u", *puiVsysId);
-        } else if (cond.ucField == FIELD_VSYS_NAME && TakeText(cond, szName)) {
+        } else if (cond.ucField == CFG_BUILDRUN_FIELD_VSYS_NAME && TakeText(cond, szName)) {
             snprintf_truncated_s(szVsysName, uiSize, "%s", szName);
             CFG_DEBUG("qry vsysname field value:%s", szVsysName);
         }

@@ -9,6 +9,17 @@ inline constexpr uint32_t CFG_BUILDRUN_QUERY_WAIT_MS = 660000;
 inline constexpr uint32_t CFG_BUILDRUN_REC_TEXT_OFFSET = 4327; // where the text begins in its record
 inline constexpr uint32_t CFG_BUILDRUN_REC_TEXT_SIZE = 45000;
 
+// Fields of the query's conditions.
+enum CFG_BUILDRUN_FIELD : uint8_t {
+    CFG_BUILDRUN_FIELD_VSYS_NAME = 1,
+    CFG_BUILDRUN_FIELD_FILE = 3,
+    CFG_BUILDRUN_FIELD_LS = 7,
+    CFG_BUILDRUN_FIELD_VS = 8,
+    CFG_BUILDRUN_FIELD_COMMIT_ID = 13,
+    CFG_BUILDRUN_FIELD_VSYS_ID = 18,
+    CFG_BUILDRUN_FIELD_SESSION = 22,
+};
+
 // Automatic checkpoints are named by commit identifiers from here on.
 inline constexpr uint32_t CFG_AUTO_CKP_COMMIT_ID = 2000000001;
 

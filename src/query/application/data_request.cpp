@@ -20,7 +20,6 @@ namespace
 
 constexpr uint32_t APP_HEAD = sizeof(CFG_APPCFGI_MSG_HDR), CFGI_HEAD = sizeof(CFG_CFGI_MSG_HDR);
 constexpr uint32_t REQUEST_WAIT_MS = 7200000;
-constexpr uint8_t TO_ADM = 0x40; // of the phase byte
 
 CFG_APPDATA_REQ BodyOf(const DMS_MSG *pstReq)
 {
@@ -279,7 +278,7 @@ uint32_t CFG_TransRequestAppDataReq(const DMS_MSG *pstReq, uint16_t usSessionId,
     stHead.usSessionId = usSessionId;
     stHead.uiSenderId = CFG_CommMsgSendIdGet(pstReq);
     stHead.usBlockNum = stReq.usBlockNum;
-    stHead.usTransType = TO_ADM;
+    stHead.usTransType = CFG_PHASE_PASSED_ON;
     stHead.ucBlockSeq = stReq.ucBlockSeq;
     stHead.usDataLen = stReq.usDataLen;
     memcpy(&stHead + 1, &stReq + 1, stReq.usDataLen);

@@ -16,6 +16,7 @@
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
 #include "frame/time/named_timer.h"
+#include "ha/smoothing/smoothing_action.h"
 #include "ha/upgrade/upgrade.h"
 #include "query/application/adm_choice.h"
 #include "query/application/file_request_repeat.h"
@@ -31,9 +32,7 @@ constexpr uint32_t APP_HEAD = sizeof(CFG_APPCFGI_MSG_HDR), CFGI_HEAD = sizeof(CF
 constexpr uint32_t BLOCK_HEAD = sizeof(CFG_CFGI_BLOCK);
 constexpr uint32_t FILE_HEAD = offsetof(CFG_CFGFILE_REQ, auiLocId);
 constexpr uint16_t TYPE_LIMIT = 4;
-constexpr uint16_t BLOCK_OPERATION = 19, BLOCK_SMOOTH = 38, BLOCK_ADM_SMOOTH = 157;
-constexpr uint32_t REQUEST_WAIT_MS = 1800000;
-constexpr uint8_t TO_ADM = 0x40;       // of the phase byte
+constexpr uint16_t BLOCK_OPERATION = 19, BLOCK_SMOOTH = 38;
 constexpr uint8_t FLAG_CARRIED = 0x20; // of the flags: goes on to the ADM
 
 // How blocks are called by applications and by the ADM. Others stay behind on the way there.
@@ -44,7 +43,7 @@ constexpr BlockName BLOCKS[] = {
     {CFG_BLOCK_APPDB_FILE, CFG_BLOCK_ADM_APPDB_FILE},
     {BLOCK_OPERATION, 160},
     {33, 159},
-    {BLOCK_SMOOTH, BLOCK_ADM_SMOOTH},
+    {BLOCK_SMOOTH, CFG_BLOCK_SMOOTH_TYPE},
     {CFG_BLOCK_VERICODE_FILE, CFG_BLOCK_ADM_VERICODE_FILE},
 };
 
@@ -176,7 +175,7 @@ uint32_t Serve(Request &stJob, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
         CMF_FileLog(uiFileLog, "GetQue(%u) err(%u)", stJob.uiLocId, uiRet);
         return GiveUp(uiRet);
     }
-    if (uint32_t uiRet = CFG_InsertAppMsg2Queue(stJob.pstReq, pstLocal, stJob.usQueueID, REQUEST_WAIT_MS,
+    if (uint32_t uiRet = CFG_InsertAppMsg2Queue(stJob.pstReq, pstLocal, stJob.usQueueID, CFG_CFGFILE_WAIT_MS,
                                                 stJob.uiAdmCid, &stJob.pstContext)) {
         CMF_FileLog(uiFileLog, "InsertQue(%u) err(%u)", stJob.uiLocId, uiRet);
         return GiveUp(uiRet);
@@ -603,7 +602,7 @@ uint32_t CFG_TransCfgFileReq(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DM
     stHead.usSessionId = CFG_SESSION_NONE;
     stHead.uiSenderId = pstLocal->ThisCid;
     stHead.usBlockNum = usNum;
-    stHead.usTransType = TO_ADM;
+    stHead.usTransType = CFG_PHASE_PASSED_ON;
     stHead.ucBlockSeq = stReq.ucBlockSeq;
     stHead.usDataLen = static_cast<uint16_t>(translated.size());
     std::ranges::copy(translated, reinterpret_cast<uint8_t *>(&stHead + 1));

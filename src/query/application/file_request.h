@@ -12,6 +12,8 @@ inline constexpr uint16_t CFG_BLOCK_VERICODE_FILE = 43;
 inline constexpr uint16_t CFG_BLOCK_ADM_APPDB_FILE = 60;
 inline constexpr uint16_t CFG_BLOCK_ADM_VERICODE_FILE = 164;
 
+inline constexpr uint32_t CFG_CFGFILE_WAIT_MS = 1800000; // for the ADM's answer
+
 #pragma pack(push, 1)
 // Data of a request's first block. Its length has room for all uiLocId, or the request is refused.
 struct CFG_CFGFILE_REQ {

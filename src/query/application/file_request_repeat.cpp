@@ -7,6 +7,7 @@
 #include "frame/message/message.h"
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
+#include "ha/partner_connection.h"
 #include "query/application/adm_choice.h"
 #include "query/application/file_request.h"
 #include "session/session.h"
@@ -15,8 +16,6 @@
 namespace
 {
 
-constexpr uint32_t ADM_CONNECTED = 2; // of AdmState
-constexpr uint32_t REQUEST_WAIT_MS = 1800000;
 enum TraceStep : uint32_t { DROPPED = 0, ANSWERED = 1, REUSED = 2 };
 
 bool IsSameKind(const DMS_MSG *pstA, const DMS_MSG *pstB)
@@ -197,7 +196,7 @@ uint32_t CFG_MsgGetCfgFileReqProc_VeriCode(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstL
     };
     CFG_DEBUG("[locverify]receive req, transNum=0x%x, sender=0x%x\r\n", MsgTransNo(pstReq),
               CFG_CommMsgSendIdGet(pstReq));
-    if (pstLocal->AdmState < ADM_CONNECTED)
+    if (pstLocal->AdmState < CFG_PARTNER_CONNECTED)
         return CFG_OK;
     const CFG_CFGFILE_REQ *pstFile = nullptr;
     if (uint32_t uiRet = CFG_CheckCfgFileReqMsgAndGetFileRequest(pstReq, &pstFile, pstLocal))
@@ -218,7 +217,7 @@ uint32_t CFG_MsgGetCfgFileReqProc_VeriCode(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstL
     if ((uiRet = CFG_CreateSysTempSession(CFG_CommMsgSendIdGet(pstReq), pstLocal, uiLrID, 0, &usSessionId)))
         return Refuse(uiRet, "CreateSysTemp");
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    if ((uiRet = CFG_InsertAppMsg2Queue(pstReq, pstLocal, usQueueID, REQUEST_WAIT_MS, uiAdmCid, &pstContext))) {
+    if ((uiRet = CFG_InsertAppMsg2Queue(pstReq, pstLocal, usQueueID, CFG_CFGFILE_WAIT_MS, uiAdmCid, &pstContext))) {
         CFG_DeleteSysTempSession(usSessionId, pstLocal);
         return Refuse(uiRet, "InsertAppMsg");
     }

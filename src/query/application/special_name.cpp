@@ -19,7 +19,6 @@ namespace
 {
 
 constexpr uint32_t MEM_RATE_LIMIT = 91; // percent
-constexpr uint8_t FIELD_FILE = 3;
 
 bool Abbreviates(const char *szName, std::string_view keyword)
 {
@@ -155,7 +154,7 @@ uint32_t CFG_BuildrunQueryCancelProc(uint32_t uiCancelTransNo, uint16_t usQueueI
     std::vector<QueryCondition> conditions;
     if (uint32_t uiRet = ReadConditions(pstQuery->pMsg, conditions))
         return uiRet;
-    const auto name = std::ranges::find(conditions, FIELD_FILE, &QueryCondition::ucField);
+    const auto name = std::ranges::find(conditions, CFG_BUILDRUN_FIELD_FILE, &QueryCondition::ucField);
     if (name == conditions.end())
         return CFG_OK;
     if (!CFG_IsPreviewall(name->Text().c_str()))

@@ -192,7 +192,7 @@ uint32_t CFG_QueryCfgFiles(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     const uint16_t usSessionId = CMF_GetSessionID(pstReq);
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &query.uiLrID, &query.uiVrID, pstLocal)) {
         Fail(uiRet, "GetDomainID");
-        return AnswerNothing(pstReq, CFG_QUERY_FAILED, CFG_CLASS_CFG_FILES, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_CFG_FILES, pstLocal, ppstRsp);
     }
     CFG_DEBUG("CFG_QueryCfgFilesProc: SessionId=0x%x, OptionSize=0x%x.", usSessionId, CMF_GetOptionSize(pstReq));
     const bool bFirst = PartQuery::IsFirst(pstReq);

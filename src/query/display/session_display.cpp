@@ -275,7 +275,7 @@ uint32_t CFG_QuerySessionProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     uint16_t usSessionId = CFG_SESSION_NONE;
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &uiLrID, &uiVrID, &usSessionId, pstLocal)) {
         Fail(uiRet, "GetMsgSysEnv");
-        return AnswerNothing(pstReq, CFG_QUERY_FAILED, CFG_CLASS_SESSION, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_SESSION, pstLocal, ppstRsp);
     }
     CMF_ATOM *pstCond = nullptr;
     uint8_t ucCondNum = 0;
@@ -341,7 +341,7 @@ uint32_t CFG_QueryStartupLock(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     uint16_t usSessionId = CFG_SESSION_NONE;
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &uiLrID, &uiVrID, &usSessionId, pstLocal)) {
         Fail(uiRet, "GetMsgSysEnv");
-        return AnswerNothing(pstReq, CFG_QUERY_FAILED, CFG_CLASS_STARTUP_LOCK, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_STARTUP_LOCK, pstLocal, ppstRsp);
     }
     CFG_STARTUP_LOCK_DISP_REC *pstRec = nullptr;
     if (uint32_t uiRet = CFG_QueryStartupLockInfo(pstReq, uiLrID, uiVrID, &uiNum, pstLocal, &pstRec)) {

@@ -13,6 +13,7 @@
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
 #include "frame/time/file_text_time.h"
+#include "platform/message/query.h"
 #include "query/answer.h"
 #include "query/application/application_file_query.h"
 #include "query/condition.h"
@@ -81,7 +82,7 @@ uint32_t CFG_QueryPerTraceProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
         const uint64_t aullTime[] = {stPoint.ullTotal, stPoint.ullMax, stPoint.ullMin, stPoint.ullLast};
         memcpy(stRec.aullTime, aullTime, sizeof(aullTime));
     }
-    return CFG_CreateQueryCfgRsp(pstReq, CFG_QUERY_RSLT_OK, pstAtom->uiClassId, sizeof(CFG_PERF_DISP_REC), uiNum,
+    return CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_COMPLETE, pstAtom->uiClassId, sizeof(CFG_PERF_DISP_REC), uiNum,
                                  recs.get(), pstLocal, ppstRsp);
 }
 
@@ -119,8 +120,8 @@ uint32_t CFG_QueryCfgChgFlowIDProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DM
     uint32_t uiNum = 0;
     CFG_FLOWID_REC stRec{};
     if (FlowIdOf(pstReq, usSessionId, uiNum, stRec, pstLocal))
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_FLOW_ID, pstLocal, ppstRsp);
-    if (uint32_t uiRet = CFG_CreateQueryCfgRsp(pstReq, CFG_QUERY_RSLT_OK, CFG_CLASS_FLOW_ID, sizeof(stRec), uiNum,
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_FLOW_ID, pstLocal, ppstRsp);
+    if (uint32_t uiRet = CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_FLOW_ID, sizeof(stRec), uiNum,
                                                &stRec, pstLocal, ppstRsp))
         return Fail(uiRet, "QueryCfgRsp");
     if (uint32_t uiRet = DEP_SessionGetAgentType(usSessionId, &usAgentType))
@@ -136,9 +137,9 @@ uint32_t CFG_MibGetFlowIDProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     uint32_t uiNum = 0;
     CFG_FLOWID_REC stRec{};
     if (FlowIdOf(pstReq, usSessionId, uiNum, stRec, pstLocal))
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_FLOW_ID_MIB, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_FLOW_ID_MIB, pstLocal, ppstRsp);
     const uint32_t uiRet =
-        CFG_CreateQueryCfgRsp(pstReq, CFG_QUERY_RSLT_OK, CFG_CLASS_FLOW_ID_MIB, sizeof(stRec.uiUserConfigId), uiNum,
+        CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_FLOW_ID_MIB, sizeof(stRec.uiUserConfigId), uiNum,
                               &stRec.uiUserConfigId, pstLocal, ppstRsp);
     return uiRet ? Fail(uiRet, "CreateQuery") : CFG_OK;
 }
@@ -148,12 +149,12 @@ uint32_t CFG_QueryQvCfgRunTbl(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     uint32_t uiLrID = 0, uiVrID = 0, uiChanged = 0, uiSaved = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(CMF_GetSessionID(pstReq), &uiLrID, &uiVrID, pstLocal)) {
         Fail(uiRet, "GetDomainID");
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_RUN_TICKS, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_RUN_TICKS, pstLocal, ppstRsp);
     }
     CFG_DEBUG("CFG_QueryQvCfgRunTbl: uiLrID %u, uiVrID %u.", uiLrID, uiVrID);
     if (CFG_GetLastChangedTick(uiLrID, uiVrID, &uiChanged, pstLocal) ||
         CFG_GetLastSavedTick(uiLrID, uiVrID, &uiSaved, pstLocal))
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_RUN_TICKS, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_RUN_TICKS, pstLocal, ppstRsp);
     const CFG_TICK_REC stRec{uiChanged, uiSaved, 0};
     return AnswerRecords(pstReq, CFG_CLASS_RUN_TICKS, &stRec, 1, pstLocal, ppstRsp);
 }
@@ -230,7 +231,7 @@ uint32_t CFG_QueryQvSaveTimeProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
     SaveTime astTime[2];
     for (SaveKind enKind : {AUTOMATIC, MANUAL})
         if (SaveTimeOf(pstAutoSave, enKind, astTime[enKind], pstLocal))
-            return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_SAVE_TIME_RAW, pstLocal, ppstRsp);
+            return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_SAVE_TIME_RAW, pstLocal, ppstRsp);
     CFG_SAVE_TIME_RAW_REC stRec;
     memcpy(&stRec, astTime, sizeof(stRec));
     return AnswerRecords(pstReq, CFG_CLASS_SAVE_TIME_RAW, &stRec, 1, pstLocal, ppstRsp);
@@ -244,7 +245,7 @@ uint32_t CFG_QuerySaveTimeProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
     SaveTime stAutomatic, stManual;
     if (SaveTimeOf(pstAutoSave, AUTOMATIC, stAutomatic, pstLocal) ||
         SaveTimeOf(pstAutoSave, MANUAL, stManual, pstLocal))
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_SAVE_TIME, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_SAVE_TIME, pstLocal, ppstRsp);
     CFG_SAVE_TIME_DISP_REC stRec{};
     stRec.stTime0 = stAutomatic.Shown();
     stRec.stTime1 = stManual.Shown();
@@ -316,16 +317,16 @@ uint32_t CFG_QueryLockProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     uint16_t usSessionId = CFG_SESSION_NONE;
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &uiLrID, &uiVrID, &usSessionId, pstLocal)) {
         Fail(uiRet, "GetMsgSysEnv");
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_LOCK_STATE, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_LOCK_STATE, pstLocal, ppstRsp);
     }
     CFG_LOCK_DISP_REC *pstRec = nullptr;
     const uint32_t uiRet = CFG_QueryLock(pstReq, uiLrID, uiVrID, &uiFound, pstLocal, &pstRec);
     const Block<CFG_LOCK_DISP_REC> rec(pstRec);
     if (uiRet) { // "no records" alone would say that nobody holds the lock
         Fail(uiRet, "QueryLock");
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_LOCK_STATE, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_LOCK_STATE, pstLocal, ppstRsp);
     }
-    return CFG_CreateQueryCfgRsp(pstReq, CFG_QUERY_RSLT_OK, CFG_CLASS_LOCK_STATE, sizeof(CFG_LOCK_DISP_REC), uiFound,
+    return CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_LOCK_STATE, sizeof(CFG_LOCK_DISP_REC), uiFound,
                                  rec.get(), pstLocal, ppstRsp);
 }
 
@@ -349,7 +350,7 @@ uint32_t CFG_QueryCfgSrvCheck(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     const uint32_t uiRet = ReadConditions(pstReq, conditions);
     if (uiRet || conditions.empty() || conditions[0].ucField != FIELD_CHECK) {
         CFG_DEBUG("CFG_QueryCfgSrvCheck: no condition for field %u, ret 0x%x.", FIELD_CHECK, uiRet);
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_SRV_CHECK, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_SRV_CHECK, pstLocal, ppstRsp);
     }
     CFG_SRV_CHECK_REC stRec{};
     if (conditions[0].Number() == 1) {
@@ -369,13 +370,13 @@ uint32_t CFG_QueryCfgRecoverInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
 {
     constexpr uint32_t RESTORED_FROM_TEXT[] = {5, 6};
     if (SecondRestoreRuns(pstLocal))
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_OK, CFG_CLASS_RECOVER_INFO, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_RECOVER_INFO, pstLocal, ppstRsp);
     const uint32_t uiLrID = CMF_GetLRID(pstReq);
     const uint32_t uiVrID = CFG_VsModeGet(uiLrID, CMF_GetVRID(pstReq), pstLocal) ? CMF_GetVRID(pstReq) : 0;
     CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
     if (!pstVrCb) {
         Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetReal");
-        return AnswerNothing(pstReq, CFG_QUERY_RSLT_FAILED, CFG_CLASS_RECOVER_INFO, pstLocal, ppstRsp);
+        return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_RECOVER_INFO, pstLocal, ppstRsp);
     }
     for (uint32_t uiType : RESTORED_FROM_TEXT)
         if (pstLocal->uiFinalRestoreType == uiType)
@@ -460,7 +461,7 @@ uint32_t CFG_QueryCfgTableInfoCancel(uint16_t usSessionId, uint32_t uiTransNo, C
 uint32_t CFG_QueryCfgTableInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     constexpr uint16_t TABLE_FIELD = 0;
-    if (uint32_t uiRet = AnswerNothing(pstReq, CFG_QUERY_RSLT_OK, CFG_CLASS_DBG_QUERY_DB, pstLocal, ppstRsp))
+    if (uint32_t uiRet = AnswerNothing(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_DBG_QUERY_DB, pstLocal, ppstRsp))
         return Fail(uiRet, "AddQueryRec");
     CMF_ATOM *pstCond = nullptr;
     uint8_t ucNum = 0;

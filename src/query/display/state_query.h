@@ -6,8 +6,6 @@
 #include "cfg.h"
 
 // Query results beside result codes.
-inline constexpr uint32_t CFG_QUERY_RSLT_OK = 0;
-inline constexpr uint32_t CFG_QUERY_RSLT_FAILED = 1;
 inline constexpr uint32_t CFG_QUERY_RSLT_NO_SETTINGS = 3;
 
 inline constexpr uint32_t CFG_CLASS_FLOW_ID = 0x0815210A;

@@ -189,7 +189,7 @@ uint32_t CFG_InnerConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_D
     const CMF_ATOM *pstAtom = CMF_GetValidInnerAtom(pstContext->pMsg, nullptr, pstLocal);
     if (pstAtom && IsInnerEdit(pstAtom->usOpCode))
         return CFG_InnerConfigTimeout(pstContext, pstLocal);
-    if (pstAtom && pstAtom->usOpCode == CFG_INNER_OPER_ACTION)
+    if (pstAtom && pstAtom->usOpCode == CFG_ATOM_ACTION)
         return CFG_InnerMtnTimeout(pstContext, pstLocal);
     const uint32_t uiRet = Fail(pstAtom ? CFG_ERR_OP_TYPE_INVALID : CFG_ERR_PARA_INVALID, "usOpCode");
     DMS_MSG *pstRsp = nullptr;

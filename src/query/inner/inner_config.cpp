@@ -17,6 +17,7 @@
 #include "query/dispatch.h"
 #include "query/inner/inner_edit.h"
 #include "query/inner/inner_maintenance.h"
+#include "session/system_session.h"
 
 namespace
 {
@@ -145,7 +146,7 @@ uint32_t CFG_MsgAppConfigProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     }
     if (IsInnerEdit(pstAtom->usOpCode))
         return CFG_InnerConfigProc(pstMsg, uiLrID, uiVrID, uiFromBlock, pstLocal, ppstRsp);
-    if (pstAtom->usOpCode == CFG_INNER_OPER_ACTION)
+    if (pstAtom->usOpCode == CFG_ATOM_ACTION)
         return ServeAction(pstMsg, uiLrID, uiVrID, uiFromBlock, pstLocal, ppstRsp);
     Fail(CFG_ERR_OP_TYPE_INVALID, "usOpCode");
     return CFG_CreatEditConfigRspMsg2App(pstMsg, CFG_ERR_OP_TYPE_INVALID, pstLocal, ppstRsp);
@@ -179,6 +180,19 @@ uint32_t CFG_GetSessionInfoForInnerConfig(const DMS_MSG *pstMsg, const void **pp
         FindPara(pstMsg, CFG_BLOCK_INNER_SESSION, bDomain ? 2 : 1, CFG_INNER_SESSION_BLOCK_LEN);
     *ppvInfo = pstBlock ? pstBlock + 1 : nullptr;
     return CFG_OK;
+}
+
+uint32_t ActForRequester(const DMS_MSG *pstReq, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const void *pvInfo = nullptr;
+    CFG_GetSessionInfoForInnerConfig(pstReq, &pvInfo, pstLocal);
+    if (!pvInfo)
+        return CFG_OK;
+    CFG_SSN_ACTOR stActor;
+    static_assert(sizeof(stActor) <= CFG_INNER_SESSION_BLOCK_LEN);
+    memcpy(&stActor, pvInfo, sizeof(stActor));
+    uint32_t uiRet = CFG_UpdateSessionInfo4InnerConfig(&stActor, usSessionId, pstLocal);
+    return uiRet ? Fail(uiRet, "UpdateSession") : CFG_OK;
 }
 
 uint32_t CFG_GetConfigParaInfoForInnerConfig(const DMS_MSG *pstMsg, uint32_t *puiTimeout, CFG_LOCAL_DATA *)

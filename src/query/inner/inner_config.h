@@ -2,6 +2,7 @@
 // what may be asked, and by whom.
 #pragma once
 #include "cfg.h"
+#include "frame/message/message.h"
 
 // Blocks that may stand in front of the atoms.
 inline constexpr uint16_t CFG_BLOCK_INNER_DOMAIN = 14;  // {u32 logical system; u32 virtual system}
@@ -19,12 +20,11 @@ enum CFG_INNER_FLAG : uint16_t {
     CFG_INNER_FLAG_MODIFY_DB = 0x0800, // no check of classes
 };
 
-// Operation codes of atoms that come from inside.
-inline constexpr uint16_t CFG_INNER_OPER_ACTION = 11;
+// Whether an atom from inside changes the configuration.
 inline bool IsInnerEdit(uint16_t usOpCode)
 {
-    enum : uint16_t { CREATE = 0, SET = 1, DELETE = 2, UPDATE = 25 };
-    return usOpCode == CREATE || usOpCode == SET || usOpCode == DELETE || usOpCode == UPDATE;
+    return usOpCode == CFG_ATOM_CREATE || usOpCode == CFG_ATOM_SET || usOpCode == CFG_ATOM_DELETE ||
+           usOpCode == CFG_ATOM_UPDATE;
 }
 
 // The answer's only block.
@@ -49,6 +49,9 @@ struct CFG_WHITELIST_GROUP_REC {
 };
 #pragma pack(pop)
 static_assert(sizeof(CFG_WHITELIST_SINGLE_REC) == 8 && sizeof(CFG_WHITELIST_GROUP_REC) == 11);
+
+// Lets a session of the component act for whoever the request names, if it names somebody.
+uint32_t ActForRequester(const DMS_MSG *pstReq, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

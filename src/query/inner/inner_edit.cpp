@@ -110,13 +110,12 @@ bool IsFromReplayingEcm(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
 
 bool IsReady(const DMS_MSG *pstReq, uint16_t usBitFlag, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint16_t EARLIEST = 6;
     if (IsBatchRunning(pstLocal->stBackupCb))
         return false;
     if (usBitFlag & CFG_WHITELIST_EARLY)
-        return pstLocal->CompState >= EARLIEST;
+        return pstLocal->CompState >= CFG_COMP_STATE_LRN_SYNC_LR0_WAIT;
     return IsRunning(pstLocal) || MayEditBeforeBuildrun(pstLocal) ||
-           (pstLocal->CompState >= EARLIEST && IsFromReplayingEcm(pstReq, pstLocal));
+           (pstLocal->CompState >= CFG_COMP_STATE_LRN_SYNC_LR0_WAIT && IsFromReplayingEcm(pstReq, pstLocal));
 }
 
 uint32_t WaitUntilReady(const Request &stReq, CFG_LOCAL_DATA *pstLocal)
@@ -144,19 +143,6 @@ uint32_t WaitForSession(const Request &stReq, CFG_LOCAL_DATA *pstLocal)
         return Fail(CFG_ERR_SYSTEM_BUSY, "BitFlagIsValid");
     // Not behind those that came later: changes take effect in the order in which they were sent.
     return LetWait(stReq, CFG_InsertAppMsg2QueueOrQueueHead, pstLocal);
-}
-
-uint32_t ActForRequester(const Request &stReq, CFG_LOCAL_DATA *pstLocal)
-{
-    const void *pvInfo = nullptr;
-    CFG_GetSessionInfoForInnerConfig(stReq.pstReq, &pvInfo, pstLocal);
-    if (!pvInfo)
-        return CFG_OK;
-    CFG_SSN_ACTOR stActor;
-    static_assert(sizeof(stActor) <= CFG_INNER_SESSION_BLOCK_LEN);
-    memcpy(&stActor, pvInfo, sizeof(stActor));
-    uint32_t uiRet = CFG_UpdateSessionInfo4InnerConfig(&stActor, stReq.usSessionId, pstLocal);
-    return uiRet ? Fail(uiRet, "UpdateSession") : CFG_OK;
 }
 
 void NoteForceLock(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
@@ -210,7 +196,7 @@ uint32_t SendToSelf(const Request &stReq, DMS_MSG *pstEdit, CFG_LOCAL_DATA *pstL
 // *pbEmpty: the atoms mean nothing, and the request is done. Its context is gone then, as after a failure.
 uint32_t Edit(const Request &stReq, bool *pbEmpty, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = ActForRequester(stReq, pstLocal))
+    if (uint32_t uiRet = ActForRequester(stReq.pstReq, stReq.usSessionId, pstLocal))
         return uiRet;
     CFG_SetSessionInfoForInnerCfg(stReq.pstReq, stReq.uiLrID, stReq.uiVrID, stReq.usSessionId, stReq.uiTimeout,
                                   pstLocal);

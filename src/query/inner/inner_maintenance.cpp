@@ -22,8 +22,6 @@
 namespace
 {
 
-constexpr uint16_t BLOCK_CANCEL_ACTION = 43;
-constexpr uint8_t PHASE_REQUEST = 0x40;
 constexpr uint32_t CLASS_NAT = 0x0C704025;
 
 // How many blocks the ECM does not see: whose domain and whose session it is.
@@ -40,18 +38,10 @@ uint32_t OpenSession(const DMS_MSG *pstReq, uint32_t uiLrID, uint32_t uiVrID, ui
 {
     if (uint32_t uiRet = CFG_CreateSysTempSession(CFG_CommMsgSendIdGet(pstReq), pstLocal, uiLrID, uiVrID, &usSessionId))
         return Fail(uiRet, "CreateSysTemp");
-    const void *pvInfo = nullptr;
-    CFG_GetSessionInfoForInnerConfig(pstReq, &pvInfo, pstLocal);
-    if (!pvInfo)
-        return CFG_OK;
-    CFG_SSN_ACTOR stActor;
-    static_assert(sizeof(stActor) <= CFG_INNER_SESSION_BLOCK_LEN);
-    memcpy(&stActor, pvInfo, sizeof(stActor));
-    uint32_t uiRet = CFG_UpdateSessionInfo4InnerConfig(&stActor, usSessionId, pstLocal);
-    if (uiRet == CFG_OK)
-        return CFG_OK;
-    CFG_DeleteSysTempSession(usSessionId, pstLocal);
-    return Fail(uiRet, "UpdateSession");
+    const uint32_t uiRet = ActForRequester(pstReq, usSessionId, pstLocal);
+    if (uiRet)
+        CFG_DeleteSysTempSession(usSessionId, pstLocal);
+    return uiRet;
 }
 
 uint32_t ChooseEcm(uint16_t usSessionId, uint32_t uiClassId, CFG_LOCAL_DATA *pstLocal)
@@ -206,7 +196,6 @@ uint32_t CFG_CreateInnerMtnContext(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, ui
 void CFG_DeleteAppMtnContext(void *pvCtx, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint16_t FIRST_FREE = 4;
-    constexpr uint32_t OWN_CID = 203;
     Block<CFG_INNER_MTN_CTX> data(static_cast<CFG_INNER_MTN_CTX *>(pvCtx));
     if (!data)
         return;
@@ -215,7 +204,7 @@ void CFG_DeleteAppMtnContext(void *pvCtx, CFG_LOCAL_DATA *pstLocal)
     if (!pstSession)
         return;
     const CMF_DATETIME &stTime = pstSession->stCreatTime;
-    CMF_Diag(pstLocal ? pstLocal->ThisCid : OWN_CID, CFG_ERR_SESSION_STATE_INVALID,
+    CMF_Diag(pstLocal ? pstLocal->ThisCid : PLT_TYPE_CFG, CFG_ERR_SESSION_STATE_INVALID,
              "Free missing session.(Ssn=%d, hAgentPID=0x%x, ClassId=0x%x, CreateTime=%02u-%02u %02u:%02u:%02u)",
              data->usSessionId, pstSession->uiAgentId, data->uiClassId, stTime.ucMonth, stTime.ucDay, stTime.ucHour,
              stTime.ucMinute, stTime.ucSecond);
@@ -241,7 +230,7 @@ uint32_t CFG_TranslateInnerMtnMsg(DMS_MSG *pstReq, uint16_t usSessionId, CFG_LOC
     stHead.usSessionId = usSessionId;
     stHead.uiSenderId = pstLocal->ThisCid;
     stHead.usBlockNum = CMF_GetBlockNum(pstReq);
-    stHead.usTransType = PHASE_REQUEST;
+    stHead.usTransType = CFG_PHASE_PASSED_ON;
     stHead.ucBlockSeq = AppcfgiHead(pstReq)->ucBlockSeq;
     stHead.usDataLen = static_cast<uint16_t>(uiLen);
     if (uiLen)
@@ -304,7 +293,7 @@ uint32_t CFG_CreateInnerCancelMsg(uint32_t uiTransNo, CFG_LOCAL_DATA *pstLocal, 
     stHead.usBlockNum = 1;
     stHead.usTransType = CFG_MSGTRANS_TYPE_ORG_REQ;
     stHead.usDataLen = sizeof(CFG_CFGI_BLOCK);
-    reinterpret_cast<CFG_CFGI_BLOCK *>(&stHead + 1)->usType = BLOCK_CANCEL_ACTION;
+    reinterpret_cast<CFG_CFGI_BLOCK *>(&stHead + 1)->usType = CFG_BLOCK_CANCEL;
     *ppstMsg = pstMsg;
     return CFG_OK;
 }
