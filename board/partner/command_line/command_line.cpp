@@ -331,15 +331,21 @@ private:
         co_return Answer(*request, play.result ? play.result : CFG_ERR_CMD_EXE_FAILED, failed).Send();
     }
 
-    // An agent that waits for no action has had an interface cleared: the same as a person here.
-    Task<uint32_t> ClearFor(Message request)
+    static CFG_CLEAR_IF_CFG_ACTION ClearingOf(const DMS_MSG &request)
     {
-        enum : uint16_t { LINES = 5, NAME = 7 };
-        constexpr uint32_t FIELDS = 8;
-        const void *block = message::View(request.get()).Byte(sizeof(CFG_CFGI_MSG_HDR));
+        constexpr uint16_t LINES = 5, NAME = 7;
+        const void *block = message::View(&request).Byte(sizeof(CFG_CFGI_MSG_HDR));
         CFG_CLEAR_IF_CFG_ACTION record{};
         TextField(block, LINES).copy(reinterpret_cast<char *>(record.aucData80), sizeof record.aucData80 - 1);
         TextField(block, NAME).copy(record.szIfName, sizeof record.szIfName - 1);
+        return record;
+    }
+
+    // An agent that waits for no action has had an interface cleared: the same as a person here.
+    Task<uint32_t> ClearFor(Message request)
+    {
+        constexpr uint32_t FIELDS = 8;
+        const CFG_CLEAR_IF_CFG_ACTION record = ClearingOf(*request);
         Session session(*this);
         Session::Description description;
         description.vs = VsOf(CMF_GetSessionID(request.get()));
