@@ -113,3 +113,8 @@ inline uint32_t EnvValue(uint32_t uiId)
     QEB_GetEnvValue(uiId, &uiValue);
     return uiValue;
 }
+
+inline uint32_t OwnLogicalSystem()
+{
+    return EnvValue(PLT_ENV_LOGICAL_SYSTEM);
+}

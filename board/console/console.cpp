@@ -17,7 +17,7 @@
 #include "checkpoint/difference/difference_query.h"
 #include "checkpoint/user_label.h"
 #include "commit/commit_context.h"
-#include "debug/display/message_print.h"
+#include "debug/name_table.h"
 #include "file/configuration_file.h"
 #include "frame/state/local_data.h"
 #include "platform/messaging/loop.h"

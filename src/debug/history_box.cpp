@@ -14,9 +14,7 @@ constexpr char BEGIN[] = "\r\n************************************BEGIN*********
 
 std::string Board()
 {
-    uint32_t uiBoard = 0;
-    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiBoard);
-    return std::to_string(uiBoard);
+    return std::to_string(EnvValue(PLT_ENV_LOCATION));
 }
 
 // Empty when the board has no root.

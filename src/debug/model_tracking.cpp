@@ -1,5 +1,5 @@
-// Tracking of changes in the data model: its switch, its filter and what it has found.
-#include "debug/display/dump.h"
+#include "debug/model_tracking.h"
+
 #include "debug/trace_record.h"
 #include "frame/state/local_data.h"
 

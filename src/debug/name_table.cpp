@@ -1,5 +1,22 @@
-// Names of numbers, as logs and displays show them.
-#include "debug/display/message_print.h"
+#include "debug/name_table.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "frame/entry/component_machine.h"
+#include "frame/entry/session_machine.h"
+
+namespace
+{
+
+constexpr size_t STATE_PREFIX = 18, TYPE_PREFIX = 9;
+
+const char *Behind(size_t ulPrefix, const char *szName)
+{
+    return strlen(szName) > ulPrefix ? szName + ulPrefix : szName;
+}
+
+} // namespace
 
 const char *const g_apszCfgErrCodeNameTbl[256] = {
     "CFG_OK",
@@ -290,3 +307,61 @@ const CFG_VALUE_TEXT g_astCfgAutoSaveEndDescrMap[13] = {
     {11, "SYSTEM_IS_ON_DCN"},
     {12, "UNDEFINE"},
 };
+
+const char *NameOf(uint32_t uiValue, std::span<const CFG_NAME_VALUE> rows, const char *szUnknown)
+{
+    const auto row = std::ranges::find(rows, uiValue, &CFG_NAME_VALUE::uiValue);
+    return row == rows.end() ? szUnknown : row->szName;
+}
+
+const char *NameOf(uint32_t uiValue, std::span<const CFG_VALUE_TEXT> rows, const char *szUnknown)
+{
+    const auto row = std::ranges::find(rows, uiValue, &CFG_VALUE_TEXT::uiValue);
+    return row == rows.end() ? szUnknown : row->szText;
+}
+
+const char *CFG_DBG_GetSessionStateDes(uint32_t uiState)
+{
+    return uiState < std::size(g_apszCfgSsnStateDesTbl) ? g_apszCfgSsnStateDesTbl[uiState]
+                                                        : "CFG_SESSION_STATE_UNKNOWN";
+}
+
+const char *CFG_GetNameByValue(uint32_t uiValue, const CFG_NAME_VALUE *pstTbl, uint32_t uiNum)
+{
+    return NameOf(uiValue, {pstTbl, uiNum}, "Unknown");
+}
+
+const char *CFG_GetAutoSaveNameByValue(uint32_t uiValue)
+{
+    return NameOf(uiValue, g_astCfgAutoSaveStartDescrMap, "UNDEFINE");
+}
+
+const char *CFG_GetAutoSaveEndByValue(uint32_t uiValue)
+{
+    return NameOf(uiValue, g_astCfgAutoSaveEndDescrMap, "UNDEFINE");
+}
+
+const char *CFG_GetFsmStatusName(uint32_t uiState)
+{
+    return NameOf(uiState, g_astCfgFsmStatusName, "CFG_STATUS_UNKNOWN");
+}
+
+const char *CFG_GetFsmEvtName(uint32_t uiEvt)
+{
+    return NameOf(uiEvt, g_astCfgFsmEvtName, "CFG_EVT_UNKNOWN");
+}
+
+const char *ShortStateName(uint32_t uiSessionState)
+{
+    return Behind(STATE_PREFIX, CFG_DBG_GetSessionStateDes(uiSessionState));
+}
+
+const char *ShortMsgTypeName(uint8_t ucMsgType)
+{
+    return Behind(TYPE_PREFIX, CMF_GetMsgTypeName(ucMsgType));
+}
+
+const char *ShortOperName(uint16_t usOper)
+{
+    return Behind(TYPE_PREFIX, CMF_GetMsgOpTypeName(usOper));
+}

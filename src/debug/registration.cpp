@@ -1,11 +1,11 @@
 // Two tables name everything that the platform's debug library keeps or shows for the component.
 #include "debug/registration.h"
 
-#include <algorithm>
-#include <string>
-
 #include "commit/trial/testrun.h"
+#include "debug/display/database_display.h"
+#include "debug/display/diagnosis_display.h"
 #include "debug/display/dump.h"
+#include "debug/model_tracking.h"
 #include "debug/system_box.h"
 #include "debug/trace/edit_error_trace.h"
 #include "debug/trace/inner_config_trace.h"
@@ -15,21 +15,17 @@
 #include "debug/trace/template_trace.h"
 #include "debug/trace/transaction_trace.h"
 #include "debug/trace/verification_trace.h"
+#include "debug/type_clear.h"
 #include "file/startup/integrity.h"
 #include "file/startup/startup_info.h"
 #include "frame/entry/session_machine.h"
 #include "frame/failure.h"
-#include "frame/list.h"
-#include "frame/message/information_code.h"
 #include "frame/message/message.h"
-#include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
 #include "session/lock/lock_trace.h"
 
 namespace
 {
-
-constexpr uint32_t MONITOR_TEXT = 48; // offset in an application's report
 
 // The other types stay, for the next component of this process.
 constexpr uint32_t UNREGISTERED[] = {7,  11, 127, 18, 19, 20, 21, 27, 45, 47,  50,  51,  54,  56,  62,  65, 66, 67,
@@ -58,10 +54,7 @@ struct Database {
 constexpr Database DATABASES[] = {
     {"RUNNING-CONFIG-DATA",
      [](uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal) {
-         uint32_t uiLrID = 0, uiVrID = 0;
-         QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-         QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
-         return CFG_GetRDBID(uiLrID, uiVrID, puiDbId, pstLocal);
+         return CFG_GetRDBID(OwnLogicalSystem(), EnvValue(PLT_ENV_VIRTUAL_SYSTEM), puiDbId, pstLocal);
      }},
     {"DEP-CONFIG-DATA", CFG_GetDepositoryDBID},
     {"MASTER", CFG_GetMasterDBID},
@@ -221,14 +214,6 @@ const CFG_DEBUG_TYPE_REG_ROW g_astCfgDebugTypeRegTbl_1[20] = {
     {.uiType = 158, .uiMaxNum = 50},
 };
 
-const GENDBG_SOURCE g_astCfgGenDsTable[2] = {
-    {.uiSource = 1, .pfnFirst = reinterpret_cast<void *>(CFG_GetLocalDataAllFirst)},
-    {.uiSource = 2,
-     .pfnFirst = reinterpret_cast<void *>(CFG_GetAllVrCtrlCBAllFirst),
-     .pfnNext = reinterpret_cast<void *>(CFG_GetAllVrCtrlCBAllNext),
-     .pfnKey = reinterpret_cast<void *>(CFG_GetAllVrCtrlCBKey)},
-};
-
 uint32_t CFG_DBG_RegisteDebugInfo(CFG_LOCAL_DATA *)
 {
     CFG_DBG_InitMimTrackCB();
@@ -271,64 +256,4 @@ void CFG_SymbolUnRegist(void)
         CMF_SymbolUnRegist("TRANS_TYPE", szName);
     for (const char *szName : g_apszCfgSsnStateDesTbl)
         CMF_SymbolUnRegist("SSN_STATE", szName);
-}
-
-uint32_t CFG_RegisterGendbgLib(CFG_LOCAL_DATA *pstLocal)
-{
-    const GENDBG_INIT stInit{g_astCfgGenDsTable, sizeof(g_astCfgGenDsTable), pstLocal->stHead.pvMem, pstLocal};
-    const uint32_t uiRet = GENDBG_Initialize(&stInit, &pstLocal->stDebug.hGendbg);
-    if (uiRet) {
-        CFG_DEBUG("file=[%s] line=[%d] retcode=[0x%x] \r\n", __FILE__, __LINE__, uiRet);
-        Fail(uiRet, "GendbgInit");
-    }
-    return uiRet;
-}
-
-uint32_t CFG_GetLocalDataAllFirst(void **ppvBlock, uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!ppvBlock || !puiLen || !pstLocal)
-        return CFG_OK;
-    *ppvBlock = pstLocal;
-    *puiLen = sizeof(*pstLocal);
-    return CFG_OK;
-}
-
-uint32_t CFG_GetAllVrCtrlCBAllFirst(void **ppvBlock, uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!ppvBlock || !puiLen || !pstLocal)
-        return CFG_OK;
-    *ppvBlock = ListHead<CFG_VR_CTRL_CB>(pstLocal->stVrList);
-    *puiLen = *ppvBlock ? sizeof(CFG_VR_CTRL_CB) : 0;
-    return CFG_OK;
-}
-
-uint32_t CFG_GetAllVrCtrlCBAllNext(void **ppvBlock, uint32_t *puiLen, void *pvPrevious, uint32_t uiFromPrevious,
-                                   CFG_LOCAL_DATA *pstLocal)
-{
-    if (!ppvBlock || !puiLen || !pstLocal)
-        return CFG_OK;
-    const auto *pstFrom = static_cast<const DLL_NODE *>(uiFromPrevious == 1 ? pvPrevious : *ppvBlock);
-    *ppvBlock = pstFrom ? PLT_ListNext(&pstLocal->stVrList, pstFrom) : nullptr;
-    *puiLen = *ppvBlock ? sizeof(CFG_VR_CTRL_CB) : 0;
-    return CFG_OK;
-}
-
-uint32_t CFG_GetAllVrCtrlCBKey(void *pvBlock, void *pvKey, uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!pvKey || !puiLen || !pstLocal)
-        return CFG_OK;
-    memcpy(pvKey, &pvBlock, sizeof(pvBlock));
-    *puiLen = sizeof(pvBlock);
-    return CFG_OK;
-}
-
-uint32_t CFG_MonitorReportMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
-{
-    const uint32_t uiLen = CFG_CommMsgLenGet(pstMsg);
-    if (uiLen <= MONITOR_TEXT)
-        return Fail(CFG_ERR_COMPMSG_INVALID, "MonitorReport");
-    const char *pcText = reinterpret_cast<const char *>(pstMsg) + MONITOR_TEXT;
-    const std::string text(pcText, strnlen(pcText, uiLen - MONITOR_TEXT));
-    return CFG_NotifyInfoMsg2AgentByPID(CMF_GetAppPID(pstMsg), CMF_GetSessionID(pstMsg), CFG_INFO_TEXT, text.c_str(),
-                                        pstLocal);
 }

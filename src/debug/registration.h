@@ -11,7 +11,9 @@ enum CFG_DBG_TYPE : uint32_t {
     CFG_DBG_TYPE_EDIT_ERROR = 7,
     CFG_DBG_TYPE_INNER_CONFIG = 11,
     CFG_DBG_TYPE_SUBSCRIPTION = 18, // by the platform alone
+    CFG_DBG_TYPE_USER_OPERATION = 20,
     CFG_DBG_TYPE_LOCAL_DATA = 21,
+    CFG_DBG_TYPE_CANDIDATE_OPERATION = 25, // by the platform alone
     CFG_DBG_TYPE_DEPOSITORY = 27,
     CFG_DBG_TYPE_BAK_TRANS = 32,
     CFG_DBG_TYPE_SESSION_OPERATION = 45,
@@ -30,9 +32,11 @@ enum CFG_DBG_TYPE : uint32_t {
     CFG_DBG_TYPE_INNER_CONFIG_ILLEGAL = 127,
     CFG_DBG_TYPE_SLAVE_DIFF = 140,
     CFG_DBG_TYPE_MSVERIFY = 141,
+    CFG_DBG_TYPE_TEMPLATE_OPERATION = 142,
     CFG_DBG_TYPE_PERFORMANCE = 147,
     CFG_DBG_TYPE_STARTUP_MODE = 149,
     CFG_DBG_TYPE_SAVE = 152,
+    CFG_DBG_TYPE_STARTUP_INFO = 155,
     CFG_DBG_TYPE_MAX = 158,
 };
 inline constexpr uint32_t CFG_DBG_NO_RESULT = 0xAAAAAAAA; // a result that is still to come
@@ -50,7 +54,6 @@ typedef uint32_t CFG_DBG_COMPARE_FN(const void *pvRecA, const void *pvRecB);
 
 extern const CFG_DEBUG_TYPE_REG_ROW g_astCfgDebugTypeRegTbl[28];
 extern const CFG_DEBUG_TYPE_REG_ROW g_astCfgDebugTypeRegTbl_1[20];
-extern const GENDBG_SOURCE g_astCfgGenDsTable[2];
 
 // All types, or none after a failure.
 uint32_t CFG_DBG_RegisteDebugInfo(CFG_LOCAL_DATA *pstLocal);
@@ -59,16 +62,5 @@ void CFG_DBG_UnRegisteDebugInfo(CFG_LOCAL_DATA *pstLocal);
 // Names that debug commands take in place of numbers.
 uint32_t CFG_SymbolRegist(uint32_t uiCid);
 void CFG_SymbolUnRegist(void);
-
-// Blocks that generic debug queries read as they stand: the local data and the domains. The
-// walk starts behind *pvPrevious when uiFromPrevious is 1, else behind **ppvBlock.
-uint32_t CFG_RegisterGendbgLib(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_GetLocalDataAllFirst(void **ppvBlock, uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_GetAllVrCtrlCBAllFirst(void **ppvBlock, uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_GetAllVrCtrlCBAllNext(void **ppvBlock, uint32_t *puiLen, void *pvPrevious, uint32_t uiFromPrevious,
-                                   CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_GetAllVrCtrlCBKey(void *pvBlock, void *pvKey, uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal);
-
-CFG_MSG_FN CFG_MonitorReportMsgProc; // passes an application's report on
 
 } // extern "C"

@@ -14,6 +14,8 @@ namespace
 
 constexpr uint32_t CLASS_OF_INTEREST = 0x081305D6;
 constexpr uint32_t SNAPSHOT_TYPES[] = {56, 7, 13, 11, 19, 21, 34, 38, 4, 47};
+constexpr uint32_t STATE_TYPES[] = {0, 4, 7, 8, 9, 10, 11, 13, 18, 19, 20, 21, 27, 28, 34, 47, 55, 56, 67, 78};
+constexpr uint32_t DEADLOOP_TYPES[] = {0, 34};
 constexpr uint32_t LISTING_SIZE = 10240;
 
 // The same text where operators look and where it survives, with the traces of its code.
@@ -50,10 +52,7 @@ uint32_t CFG_BakSystemboxToHome(CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "GetCommonRoot");
     if (const errno_t iRet = strcat_s(szDir, sizeof(szDir), "/var/log"))
         return Fail(static_cast<uint32_t>(iRet), "strcat_s");
-    uint32_t uiBoard = 0, uiSystem = 0;
-    QEB_GetEnvValue(PLT_ENV_RACK, &uiBoard);
-    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiSystem);
-    snprintf(szName, sizeof(szName), "SystemBoxR%uL%u.log", uiBoard, uiSystem);
+    snprintf(szName, sizeof(szName), "SystemBoxR%uL%u.log", EnvValue(PLT_ENV_RACK), EnvValue(PLT_ENV_LOCATION));
     if (snprintf_s(szSource, sizeof(szSource), sizeof(szSource) - 1, "%s/%s", szDir, szName) < 0)
         return Fail(CFG_ERR_PATHNAME_TOO_LONG, "BoxPath");
     if (uint32_t uiRet = CFG_MakeStartupFullPath(0, 0, szName, szTarget, pstLocal))
@@ -120,4 +119,29 @@ uint32_t CFG_DBG_PrintDiskSizeToSystemBox(const char *szDir, uint32_t uiRet, CFG
     }
     Write(pstLocal, uiRet, at, "Disk Is Low : %s \r\nTotal=%u(KB) Free=%u(KB)\r\n", szDir, uiTotal, uiFree);
     return CFG_OK;
+}
+
+// ---- When the component hangs
+
+void CFG_DBG_RegDeadloopHook(CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = QEB_RegDeadloopInfoHook(pstLocal->ThisCid, CFG_DeadLoopDupInfo))
+        Fail(uiRet, "RegDeadloopInfo");
+}
+
+uint32_t CFG_DeadLoopDupInfo(void)
+{
+    CMF_SystemBoxSyncEnable();
+    CMF_WriteDebugInfoToBox(CFG_OK, std::size(DEADLOOP_TYPES), DEADLOOP_TYPES);
+    CMF_SystemBoxSyncDisable();
+    return CFG_OK;
+}
+
+// ---- When a tool asks for it
+
+void WriteStateToBox(std::source_location at)
+{
+    CMF_WriteBoxOnFailure(at.file_name(), at.line(), at.function_name(), CFG_BOX_MODULE, CFG_OK, "%s",
+                          "CMF_DEBUG_WRITE_BOX");
+    CMF_WriteDebugInfoToBox(CFG_OK, std::size(STATE_TYPES), STATE_TYPES);
 }

@@ -1,11 +1,13 @@
 // The black box: a snapshot for later, what the disk holds when there is no room, and the box
 // of the last run.
 #pragma once
+#include <source_location>
+
 #include "debug/registration.h"
 
 inline constexpr uint32_t CFG_BOX_MODULE = 18;
 
-inline constexpr uint32_t CFG_BOX_ALL_STATE = 160; // the debug type that shows everything
+inline constexpr uint32_t CFG_BOX_ALL_STATE = 160; // in place of a debug type: everything; no query shows it
 
 extern "C" {
 
@@ -27,3 +29,6 @@ void CFG_DBG_RegDeadloopHook(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DeadLoopDupInfo(void);
 
 } // extern "C"
+
+// The traces and displays that tell most about a failure.
+void WriteStateToBox(std::source_location at = std::source_location::current());

@@ -32,6 +32,17 @@ struct TimeColumn {
     }
 };
 
+// A time within a line. A format takes year, month, day, hour, minute, second and millisecond.
+inline constexpr char TIME_PADDED[] = "%04u-%02u-%02u,%02u:%02u:%02u:%03u";
+struct TimeText {
+    char szText[64];
+    explicit TimeText(QEB_SYSTIME stTime, const char *szFormat = TIME_PADDED)
+    {
+        snprintf(szText, sizeof(szText), szFormat, stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour,
+                 stTime.ucMinute, stTime.ucSecond, stTime.uiMillSec);
+    }
+};
+
 template <class Rec> uint32_t StoreRecord(uint32_t uiType, const Rec &stRec)
 {
     return CMF_InsertOneDebugInfoNode(uiType, &stRec, sizeof(stRec)) ? CFG_OK : CFG_ERR_MALLOC_FAILED;
@@ -75,6 +86,12 @@ inline constexpr TraceBanner TRACE_BANNER_WIDE = {
 inline constexpr TraceBanner TRACE_BANNER_NARROW = {
     "\r\n*********************************BEGIN*********************************\r\n", TRACE_BANNER.szEnd};
 
+// How a dump ends, and the line between its sections.
+inline constexpr char DUMP_END[] =
+    "\r\n\r\n*************************************END***************************************\r\n";
+inline constexpr char DUMP_RULE[] =
+    "\r\n------------------------------------------------------------------------------";
+
 // Where a display goes. A display that was given nowhere to go returns CFG_ERR_BASE.
 class TraceOutput
 {
@@ -100,22 +117,12 @@ private:
     CMF_DBG_PRINT pfnPrint;
 };
 
-// The text of a number, or the given one when it has none.
-template <size_t N>
-const char *NameOf(uint32_t uiValue, const CFG_NAME_VALUE (&astNames)[N], const char *szUnknown = "Unknown")
+// 0 when a display of the component's state can go on; else what it returns.
+inline uint32_t CheckDump(const TraceOutput &output, std::source_location at = std::source_location::current())
 {
-    for (const CFG_NAME_VALUE &stName : astNames)
-        if (stName.uiValue == uiValue)
-            return stName.szName;
-    return szUnknown;
-}
-
-inline uint32_t OwnLogicalSystem()
-{
-    constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLrID);
-    return uiLrID;
+    if (!g_pstCfgThis)
+        return Fail(CFG_ERR_PARA_NULLPTR, "LocalData", at);
+    return output ? CFG_OK : CFG_ERR_BASE;
 }
 
 // The first bytes of what was configured, word by word.

@@ -248,13 +248,6 @@ uint32_t JoinWork(Handle *pstHandle, uint16_t Handle::*pusWorker, uint16_t Handl
     return CFG_OK;
 }
 
-uint32_t OwnLogicalSystem()
-{
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    return uiLrID;
-}
-
 } // namespace
 
 uint32_t CFG_CreateSessionOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

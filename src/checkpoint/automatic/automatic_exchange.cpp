@@ -11,7 +11,6 @@
 #include "checkpoint/rollback/rollback.h"
 #include "commit/commit_effect.h"
 #include "debug/log_id.h"
-#include "debug/type_clear.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/information_code.h"
@@ -19,6 +18,7 @@
 #include "frame/message/response.h"
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
+#include "frame/time/calendar.h"
 #include "session/session.h"
 #include "session/system_session.h"
 

@@ -21,7 +21,6 @@
 namespace
 {
 
-constexpr uint32_t RAISE = 1, CLEAR = 2;
 constexpr uint32_t DETECT_MS = 60000, DBMS_ERROR_MS = 60000, REPORT_MS = 900000;
 constexpr uint8_t NOTICE_DBMS_ERROR = 0;
 constexpr uint32_t NOTICE_NONE = 0xFFFFFFFF;
@@ -101,8 +100,8 @@ template <class... Para>
 uint32_t RaiseAgain(uint32_t uiReporter, const CFG_ACTIVE_ALARM *pstAlarm, uint32_t uiSeverity, uint32_t uiCause,
                     const char *szFormat, Para... para)
 {
-    return SSP_Alarm(uiReporter, RAISE, uiSeverity, &pstAlarm->stReportTime, pstAlarm->uiAlarmId, uiCause, 0, szFormat,
-                     para...);
+    return SSP_Alarm(uiReporter, CFG_ALARM_RAISE, uiSeverity, &pstAlarm->stReportTime, pstAlarm->uiAlarmId, uiCause, 0,
+                     szFormat, para...);
 }
 
 uint32_t NotSyncCause()
@@ -112,7 +111,7 @@ uint32_t NotSyncCause()
 
 void RaiseDifference(uint32_t uiLocId, const QEB_SYSTIME &stNow, CFG_LOCAL_DATA *pstLocal)
 {
-    SSP_Alarm(pstLocal->ThisCid, RAISE, 2, &stNow, CFG_ALARM_APPDATA_NOT_SYNC, 0, 0, "");
+    SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_RAISE, 2, &stNow, CFG_ALARM_APPDATA_NOT_SYNC, 0, 0, "");
     char szText[64];
     snprintf(szText, sizeof(szText), "inconsisten data exist in locid=%u.", uiLocId);
     SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", 0, szText);
@@ -128,7 +127,7 @@ void ClearDifference(CFG_ACTIVE_ALARM &stAlarm, const QEB_SYSTIME &stNow, CFG_LO
 {
     const Block<CFG_ACTIVE_ALARM> pstGone = TakeOff(stAlarm, pstLocal);
     TellStandbyOf(*pstGone, true, pstLocal);
-    SSP_Alarm(pstLocal->ThisCid, CLEAR, 2, &stNow, CFG_ALARM_APPDATA_NOT_SYNC, 0, 0, "");
+    SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, 2, &stNow, CFG_ALARM_APPDATA_NOT_SYNC, 0, 0, "");
 }
 
 bool IsQuietUpgrade(CFG_LOCAL_DATA *pstLocal)
@@ -253,12 +252,12 @@ uint32_t CFG_ActiveAlarmDeleteEndAlarm(const CFG_ACTIVE_ALARM *pstAlarm, uint32_
     QEB_SYSTIME stNow{};
     KEL_SystimeGet(&stNow);
     if (pstAlarm->uiAlarmId == CFG_ALARM_DBMS_ERROR) {
-        SSP_Alarm(pstLocal->ThisCid, CLEAR, 2, &stNow, CFG_ALARM_DBMS_ERROR, 4, 0, "%u%u%_VSID", pstAlarm->usChassisId,
-                  pstAlarm->usBoardId, pstAlarm->uiVsId);
-        return NotifyDbmsError(CLEAR, pstAlarm->uiReason, pstAlarm->usBoardId, pstLocal);
+        SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, 2, &stNow, CFG_ALARM_DBMS_ERROR, 4, 0, "%u%u%_VSID",
+                  pstAlarm->usChassisId, pstAlarm->usBoardId, pstAlarm->uiVsId);
+        return NotifyDbmsError(CFG_ALARM_CLEAR, pstAlarm->uiReason, pstAlarm->usBoardId, pstLocal);
     }
     if (pstAlarm->uiAlarmId == CFG_ALARM_DBMS_DELETE_BOARD)
-        return SSP_Alarm(pstLocal->ThisCid, CLEAR, 1, &stNow, CFG_ALARM_DBMS_DELETE_BOARD, 0, 0, "%u%u",
+        return SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, 1, &stNow, CFG_ALARM_DBMS_DELETE_BOARD, 0, 0, "%u%u",
                          pstAlarm->usChassisId, pstAlarm->usBoardId);
     return CFG_OK;
 }
@@ -338,16 +337,16 @@ uint32_t CFG_ActiveAlarmReportDbmsErrorEnd(const QEB_SYSTIME *pstTime, uint32_t 
 uint32_t CFG_ActAlmReportDbmsError(const QEB_SYSTIME *pstTime, uint32_t uiKind, uint32_t uiChassis, uint32_t uiBoard,
                                    uint32_t uiVsId, uint32_t uiReporter)
 {
-    SSP_Alarm(uiReporter, RAISE, 2, pstTime, CFG_ALARM_DBMS_ERROR, DbmsErrorCause(uiKind), 0, "%u%u%_VSID", uiChassis,
-              uiBoard, uiVsId);
-    return NotifyDbmsError(RAISE, uiKind, uiBoard, g_pstCfgThis);
+    SSP_Alarm(uiReporter, CFG_ALARM_RAISE, 2, pstTime, CFG_ALARM_DBMS_ERROR, DbmsErrorCause(uiKind), 0, "%u%u%_VSID",
+              uiChassis, uiBoard, uiVsId);
+    return NotifyDbmsError(CFG_ALARM_RAISE, uiKind, uiBoard, g_pstCfgThis);
 }
 
 uint32_t CFG_ActAlmReportDbmsErrorEnd(const QEB_SYSTIME *pstTime, uint32_t uiKind, uint32_t uiChassis, uint32_t uiBoard,
                                       uint32_t uiVsId, uint32_t uiReporter)
 {
-    return SSP_Alarm(uiReporter, CLEAR, 2, pstTime, CFG_ALARM_DBMS_ERROR, DbmsErrorCause(uiKind), 0, "%u%u%_VSID",
-                     uiChassis, uiBoard, uiVsId);
+    return SSP_Alarm(uiReporter, CFG_ALARM_CLEAR, 2, pstTime, CFG_ALARM_DBMS_ERROR, DbmsErrorCause(uiKind), 0,
+                     "%u%u%_VSID", uiChassis, uiBoard, uiVsId);
 }
 
 // ---- Application data that differ

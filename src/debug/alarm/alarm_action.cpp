@@ -18,10 +18,9 @@
 namespace
 {
 
-constexpr uint8_t OPER_RAISE = 1, OPER_CLEAR = 2;
 constexpr uint32_t KIND_NO_SPACE = 0, KIND_OTHER = 3;
 
-QEB_SYSTIME TimeNow()
+QEB_SYSTIME GmtNow()
 {
     QEB_SYSTIME stNow{};
     KEL_SystimeGet(&stNow);
@@ -35,7 +34,7 @@ uint32_t RaiseDeletedDatabase(uint16_t usBoardId, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "DEVINFOERR");
     if (uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, CFG_LOG_DATABASE_DELETED, ""))
         Fail(uiRet, "SSP_EventLog");
-    const QEB_SYSTIME stNow = TimeNow();
+    const QEB_SYSTIME stNow = GmtNow();
     if (uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_RAISE, 1, &stNow, CFG_ALARM_DBMS_DELETE_BOARD, 0, 0,
                                    "%u%u", stHard.usChassisId, usBoardId))
         Fail(uiRet, "SSP_Alarm");
@@ -84,20 +83,20 @@ uint32_t CFG_OnActionCfgAlarmOperate(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DAT
 uint32_t CFG_ActionAlarm_DbmsDeleteBoard(const CFG_ALARM_OPERATE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
     const auto usBoardId = static_cast<uint16_t>(pstRec->uiBoardId);
-    if (pstRec->ucOper == OPER_RAISE)
+    if (pstRec->ucOper == CFG_ALARM_RAISE)
         return RaiseDeletedDatabase(usBoardId, pstLocal);
-    return pstRec->ucOper == OPER_CLEAR ? ClearDeletedDatabase(usBoardId, pstLocal) : CFG_OK;
+    return pstRec->ucOper == CFG_ALARM_CLEAR ? ClearDeletedDatabase(usBoardId, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_ActionAlarm_DbmsError(const CFG_ALARM_OPERATE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
     const auto usBoardId = static_cast<uint16_t>(pstRec->uiBoardId);
     const auto usChassisId = static_cast<uint16_t>(pstRec->uiChassisId);
-    if (pstRec->ucOper == OPER_CLEAR)
+    if (pstRec->ucOper == CFG_ALARM_CLEAR)
         return CFG_ActiveAlarmDeleteByAlarmIdBoardId(CFG_ALARM_DBMS_ERROR, usBoardId, 1, 1, 1, pstLocal);
-    if (pstRec->ucOper != OPER_RAISE)
+    if (pstRec->ucOper != CFG_ALARM_RAISE)
         return CFG_OK;
-    const QEB_SYSTIME stNow = TimeNow();
+    const QEB_SYSTIME stNow = GmtNow();
     CFG_ActiveAlarmReportDbmsError(&stNow, pstRec->uiErrorKind, usChassisId, usBoardId, 0, pstLocal);
     CFG_ACTIVE_ALARM stAlarm{};
     CFG_SetActiveAlarmVal(&stAlarm, 0, pstRec->uiErrorKind, usBoardId, usChassisId, CFG_ALARM_DBMS_ERROR, 2);
@@ -107,7 +106,7 @@ uint32_t CFG_ActionAlarm_DbmsError(const CFG_ALARM_OPERATE_REC *pstRec, CFG_LOCA
 
 uint32_t CFG_ActionAlarm_StartupNotSyn(const CFG_ALARM_OPERATE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstRec->ucOper != OPER_CLEAR)
+    if (pstRec->ucOper != CFG_ALARM_CLEAR)
         return CFG_OK;
     if (pstRec->uiAllVs == 1)
         CFG_ReportAllFileMsVerifyAlarmClear(pstLocal);
@@ -118,7 +117,7 @@ uint32_t CFG_ActionAlarm_StartupNotSyn(const CFG_ALARM_OPERATE_REC *pstRec, CFG_
 
 uint32_t CFG_ActionAlarm_ConfigurationUnsaved(const CFG_ALARM_OPERATE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
-    return pstRec->ucOper == OPER_CLEAR ? CFG_SaveStartupFileClearConfigurationUnsaved(pstRec, pstLocal) : CFG_OK;
+    return pstRec->ucOper == CFG_ALARM_CLEAR ? CFG_SaveStartupFileClearConfigurationUnsaved(pstRec, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_SaveStartupFileClearConfigurationUnsaved(const CFG_ALARM_OPERATE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
@@ -151,7 +150,7 @@ uint32_t CFG_DeleteDBRestoreAlarm(CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     uint32_t uiPolicy = 0;
     CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_RESTORE_ALARM, pstLocal);
-    const QEB_SYSTIME stNow = TimeNow();
+    const QEB_SYSTIME stNow = GmtNow();
     SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, 2, &stNow, CFG_ALARM_RESTORE_FAILED, uiPolicy == 1 ? 4 : 3, 0,
               "%hu%_T_4%u%_VSID", pstAlarm->usBoardId, &pstAlarm->uiReason, pstAlarm->uiReason, pstAlarm->uiVsId);
     return CFG_ActiveAlarmDelete(pstAlarm->uiVsId, CFG_ALARM_RESTORE_FAILED, 0, pstLocal);

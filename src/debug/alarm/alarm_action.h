@@ -10,7 +10,7 @@ inline constexpr uint32_t CFG_ACTION_ALARM_OPERATE = 0x08156193;
 #pragma pack(push, 1)
 struct CFG_ALARM_OPERATE_REC {
     uint8_t ucFlag; // 0 or 1
-    uint8_t ucOper; // 1 raise, 2 clear
+    uint8_t ucOper; // CFG_ALARM_RAISE or CFG_ALARM_CLEAR
     uint32_t uiAlarmId;
     uint32_t uiVsId;
     uint32_t uiBoardId;

@@ -1,12 +1,10 @@
 #include "debug/alarm/health_record.h"
 
-#include <algorithm>
 #include <cstdarg>
-#include <string>
 
-#include "debug/display/message_print.h"
+#include "debug/name_table.h"
+#include "debug/query/tool_answer.h"
 #include "frame/failure.h"
-#include "frame/list.h"
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
 #include "ha/verification/verification.h"
@@ -17,10 +15,6 @@ namespace
 
 constexpr size_t TEXT_SIZE = 1024;
 constexpr uint32_t PLATFORM_TYPES = 24, ANSWER_REC_LEN = 1103;
-constexpr uint32_t RECORD_ADDED = 1; // and there is no room for another one
-constexpr uint32_t QUEUE_LOG_MS = 600000, QUEUE_LOG = 0x08151105;
-constexpr size_t QUEUE_TEXT_SIZE = 46500;
-constexpr uint32_t QUEUE_MESSAGES = 2000;
 
 // --- Texts -------------------------------------------------------------------------------------
 
@@ -42,14 +36,6 @@ uint32_t Number(const void *pvData)
     if (pvData)
         memcpy(&uiValue, pvData, sizeof(uiValue));
     return uiValue;
-}
-
-template <size_t N> const char *Name(const CFG_VALUE_TEXT (&astMap)[N], uintptr_t uValue)
-{
-    const auto *pstEnd = std::end(astMap);
-    const auto *pstRow =
-        std::find_if(std::begin(astMap), pstEnd, [=](const CFG_VALUE_TEXT &st) { return st.uiValue == uValue; });
-    return pstRow == pstEnd ? nullptr : pstRow->szText;
 }
 
 uint32_t PutConnection(uint32_t uiType, const void *pvCocket, uintptr_t uMost, uintptr_t uNow, const char *szBetween)
@@ -181,27 +167,6 @@ uint32_t OnAtom(uint32_t (*pfnEdit)(uint16_t, const Rec &, CFG_LOCAL_DATA *), CM
     return CMF_AddOpInfoArea(pstRsp, usOpCode, uiResult, usAtomSeq);
 }
 
-// --- Queues ------------------------------------------------------------------------------------
-
-void AppendQueue(std::string &text, const CFG_MSG_QUEUE &stQueue)
-{
-    char szLine[256];
-    snprintf(szLine, sizeof(szLine), "\r\n   (QID = %2u, IsFree = %u, MsgCount = %u)", stQueue.usQueueID,
-             stQueue.usIsFree, stQueue.stMsgList.uiCount);
-    text += szLine;
-    uint32_t uiNum = 0;
-    for (const CFG_WAIT_MSG_BUF &stMsg : ListOf<CFG_WAIT_MSG_BUF>(stQueue.stMsgList)) {
-        if (++uiNum > QUEUE_MESSAGES || text.size() >= QUEUE_TEXT_SIZE)
-            return;
-        snprintf(szLine, sizeof(szLine),
-                 "\r\n   (SendId = 0x%08x, SsnID = %3u, TransID = %4u, IF = %u, SubIF = %u, MsgType = 0x%02x, "
-                 "TmEvt = %2u, TmTransNo = %4u, TmLen = %4u)",
-                 stMsg.uiSendId, stMsg.usSessionId, stMsg.uiTransNo, stMsg.ucIntf, stMsg.ucSubIntf, stMsg.usMsgType,
-                 stMsg.stTimerPara.uiEvt, stMsg.stTimerPara.uiTimerName, stMsg.stTimerPara.uiTimeoutLen);
-        text += szLine;
-    }
-}
-
 // --- Query -------------------------------------------------------------------------------------
 
 // Where an answer goes on. It travels with each part, so the component keeps nothing in between.
@@ -228,19 +193,12 @@ uint32_t AddRecords(CMF_PADS_INFO &stInfo, Place &stPlace, bool &bFull, DMS_MSG 
         if (uint32_t uiRet = CMF_PADS_AddOneHealthInfo(static_cast<const CMF_PADS_REC *>(pvRec), aucRec))
             return Fail(uiRet, "AddOneHealthInfo");
         const uint32_t uiAdded = CMF_AddRec(pstRsp, aucRec, sizeof(aucRec), CFG_CLASS_PADS_HEALTH);
-        if (uiAdded > RECORD_ADDED)
+        if (uiAdded > PLT_QUERY_LAST_THAT_FITS)
             return Fail(uiAdded, "CMF_AddRec");
-        bFull = uiAdded == RECORD_ADDED;
+        bFull = uiAdded == PLT_QUERY_LAST_THAT_FITS;
         ++stPlace.uiRecord;
     }
     return CFG_OK;
-}
-
-uint32_t AskForRest(const Place &stPlace, DMS_MSG *pstRsp)
-{
-    if (uint32_t uiRet = CMF_AddOptionData(pstRsp, &stPlace, sizeof(stPlace)))
-        return Fail(uiRet, "AddOptionData");
-    return Report(CMF_SetRetCode(pstRsp, 0, PLT_QUERY_MORE), "SetRetCode");
 }
 
 } // namespace
@@ -286,17 +244,15 @@ void COCKET_PADS_UnRegisterPadsInfo(CFG_LOCAL_DATA *)
 
 uint32_t CFG_PADS_InsertOneEditConfigErrRec(uint32_t uiType, void *pvData, uintptr_t, uintptr_t uVrID)
 {
-    constexpr size_t NAME_PREFIX = 9; // what all operation names begin with
     if (!pvData)
         return Fail(CFG_ERR_PARA_NULLPTR, "EditConfigErrRec");
     const auto &stRec = *static_cast<const CFG_PADS_EDIT_REC *>(pvData);
     char szClass[256] = "";
     if (uint32_t uiRet = MIM_LIB_GetClassNameByCid(stRec.uiClassId, szClass, sizeof(szClass), g_pstCfgThis))
         return Fail(uiRet, "GetClassName");
-    const char *szOper = CMF_GetMsgOpTypeName(static_cast<uint16_t>(stRec.uiOper));
     return Put(uiType, "The edit config error from cfg.(VsId=%u, ClassName=%s, ClassId=0x%x, Optype=%s, RetCode=0x%x.)",
                static_cast<uint32_t>(uVrID), szClass, stRec.uiClassId,
-               strlen(szOper) > NAME_PREFIX ? szOper + NAME_PREFIX : szOper, stRec.uiRet);
+               ShortOperName(static_cast<uint16_t>(stRec.uiOper)), stRec.uiRet);
 }
 
 uint32_t CFG_PADS_InsertOneEditMemoryLimitRec(uint32_t uiType, void *pvData, uintptr_t, uintptr_t)
@@ -330,8 +286,8 @@ uint32_t CFG_PADS_InsertOneRollBackErrRec(uint32_t uiType, void *pvData, uintptr
 
 uint32_t CFG_PADS_InsertOneDBRestoreFailRec(uint32_t uiType, void *pvData, uintptr_t uRestore, uintptr_t uResult)
 {
-    const char *szRestore = Name(g_astCfgRestoreTypeDescrMap, uRestore);
-    const char *szResult = Name(g_astCfgRestoreResultDescrMap, uResult);
+    const char *szRestore = NameOf(static_cast<uint32_t>(uRestore), g_astCfgRestoreTypeDescrMap, nullptr);
+    const char *szResult = NameOf(static_cast<uint32_t>(uResult), g_astCfgRestoreResultDescrMap, nullptr);
     if (!szRestore || !szResult)
         return Put(uiType, "%s", "");
     return Put(uiType, "Failed to restore system configurations.(VsId=%u, RestoreType=%s, RecoverResult=%s.)",
@@ -356,7 +312,7 @@ uint32_t CFG_PADS_InsertOneAutoSaveFailRec(uint32_t uiType, void *pvData, uintpt
 
 uint32_t CFG_PADS_InsertOneConfigNotSynRec(uint32_t uiType, void *pvData, uintptr_t, uintptr_t)
 {
-    const char *szResult = Name(g_astCfgMsVerifyDescrMap, Number(pvData));
+    const char *szResult = NameOf(Number(pvData), g_astCfgMsVerifyDescrMap, nullptr);
     if (!szResult)
         return Put(uiType, "%s", "");
     return Put(
@@ -367,7 +323,7 @@ uint32_t CFG_PADS_InsertOneConfigNotSynRec(uint32_t uiType, void *pvData, uintpt
 
 uint32_t CFG_PADS_InsertOneStartupNotSynRec(uint32_t uiType, void *pvData, uintptr_t uResult, uintptr_t)
 {
-    const char *szResult = Name(g_astCfgMsVerifyDescrMap, uResult);
+    const char *szResult = NameOf(static_cast<uint32_t>(uResult), g_astCfgMsVerifyDescrMap, nullptr);
     if (!szResult)
         return Put(uiType, "%s", "");
     return Put(uiType,
@@ -409,26 +365,22 @@ uint32_t COCKET_PADS_InsertOneAdmCocketAppcfgRec(uint32_t uiType, void *pvData, 
 
 uint32_t CFG_QueryPadsSmpHealth(DMS_MSG *pstReq, CFG_LOCAL_DATA *, DMS_MSG **ppstRsp)
 {
-    DMS_MSG *pstNew = nullptr;
-    if (uint32_t uiRet = CMF_CreateMsg(pstReq, CFG_MSGTRANS_TYPE_TER_RSP, &pstNew))
-        return Fail(uiRet, "CreateMsg");
-    Msg pstRsp(pstNew);
-    CFG_CommMsgRecvIdSet(pstNew, CFG_CommMsgSendIdGet(pstReq));
-    if (uint32_t uiRet = CMF_AddQueryRec(pstNew, PLT_QUERY_COMPLETE); uiRet > RECORD_ADDED)
-        return Fail(uiRet, "AddQueryRec");
+    Msg rsp;
+    if (uint32_t uiRet = BeginAnswer(pstReq, rsp))
+        return uiRet;
     Place stPlace{};
     if (void *pvOption = nullptr; CMF_GetOptionSize(pstReq) >= sizeof(stPlace) && !CMF_GetOptionData(pstReq, &pvOption))
         memcpy(&stPlace, pvOption, sizeof(stPlace));
     uint32_t uiRet = CFG_OK;
     for (bool bFull = false; stPlace.uiType < PLATFORM_TYPES; stPlace = {stPlace.uiType + 1, 0}) {
         CMF_PADS_INFO *pstInfo = CMF_PADS_GetPadsInfo(stPlace.uiType);
-        if (pstInfo && (uiRet = AddRecords(*pstInfo, stPlace, bFull, pstNew)))
+        if (pstInfo && (uiRet = AddRecords(*pstInfo, stPlace, bFull, rsp.get())))
             break;
     }
     if (uiRet == PLT_QUERY_MORE)
-        uiRet = AskForRest(stPlace, pstNew);
+        uiRet = AskForMore(stPlace, rsp.get());
     if (uiRet == CFG_OK)
-        *ppstRsp = pstRsp.release();
+        *ppstRsp = rsp.release();
     return uiRet;
 }
 
@@ -491,34 +443,4 @@ uint32_t CFG_PADS_RestoreCLIPadsSwitch(const CFG_PADS_APP_SWITCH_REC *pstRec, CF
 uint32_t CFG_PADS_RestoreCFGPadsSwitch(const CFG_PADS_APP_SWITCH_REC *pstRec, CFG_LOCAL_DATA *)
 {
     return SetApp(pstRec->uiAppId, pstRec->uiSwitch ? CFG_PADS_ON : CFG_PADS_OFF);
-}
-
-uint32_t CFG_PADS_InitMutexInfoTimer(CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_TIMER &stTimer = pstLocal->stDebug.stMutexInfoTimer;
-    stTimer.stPara = {.uiEvt = CFG_TIMER_PADS_MUTEX, .ullOwner = TimerOwnerOf(pstLocal)};
-    uint32_t uiRet = CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, QUEUE_LOG_MS, &stTimer.stPara, 0, 0,
-                                       CFG_TIMER_LOOP, pstLocal);
-    return uiRet ? Fail(uiRet, "RelTimerStart") : CFG_OK;
-}
-
-uint32_t CFG_PADS_StopMutexInfoTimer(CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_TIMER &stTimer = pstLocal->stDebug.stMutexInfoTimer;
-    const uint32_t uiRet = CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
-    stTimer.stPara = {.uiEvt = CFG_TIMER_END};
-    return uiRet;
-}
-
-uint32_t CFG_PADS_MutexInfoTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!pstLocal || !pstLocal->pstWaitQueue)
-        return Fail(CFG_ERR_PARA_NULLPTR, "MutexInfo");
-    std::string text = "\r\nQUEUE    STATE :  QueueNum = " + std::to_string(pstLocal->QueueNum);
-    for (uint32_t n = 0; n < pstLocal->QueueNum && text.size() < QUEUE_TEXT_SIZE; ++n)
-        if (!pstLocal->pstWaitQueue[n].usIsFree)
-            AppendQueue(text, pstLocal->pstWaitQueue[n]);
-    text.resize(std::min(text.size(), QUEUE_TEXT_SIZE - 1));
-    QEB_MaintainLog(pstLocal->ThisCid, QUEUE_LOG, "%s", text.c_str());
-    return CFG_OK;
 }

@@ -83,9 +83,4 @@ uint32_t CFG_PADS_DeleteAppPadsSwitch(const CFG_PADS_APP_SWITCH_REC *pstRec, CFG
 uint32_t CFG_PADS_RestoreCLIPadsSwitch(const CFG_PADS_APP_SWITCH_REC *pstRec, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_PADS_RestoreCFGPadsSwitch(const CFG_PADS_APP_SWITCH_REC *pstRec, CFG_LOCAL_DATA *pstLocal);
 
-// Now and then the requests that wait are written to the log.
-uint32_t CFG_PADS_InitMutexInfoTimer(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_PADS_StopMutexInfoTimer(CFG_LOCAL_DATA *pstLocal);
-CFG_TIMEOUT_FN CFG_PADS_MutexInfoTimeOut;
-
 } // extern "C"

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "debug/display/message_print.h"
+#include "debug/name_table.h"
 #include "debug/trace_record.h"
 #include "frame/state/local_data.h"
 #include "frame/time/timer.h"
@@ -13,7 +13,6 @@ namespace
 
 constexpr uint32_t BUDGET_MS = 8000, CHECK_EVERY = 100, MAX_ATOMS = 1000;
 constexpr uint32_t FLAG_COMMIT_IMMEDIATE = 0x20000;
-constexpr size_t STATE_PREFIX = 18;
 constexpr uint32_t TYPE_TEXT = 25;
 constexpr char RULE[] =
     "\r\n------------------------------------------------------------------------------------------------------------";
@@ -33,12 +32,6 @@ struct DateText {
     char szText[40] = "";
     explicit DateText(const CMF_DATETIME &stTime) { CFG_GetTimeStr(&stTime, szText, g_pstCfgThis); }
 };
-
-const char *StateName(uint16_t usState)
-{
-    const char *szName = CFG_DBG_GetSessionStateDes(usState);
-    return strlen(szName) > STATE_PREFIX ? szName + STATE_PREFIX : szName;
-}
 
 void PrintCount(const TraceOutput &output, uint32_t uiNum)
 {
@@ -60,7 +53,7 @@ void PrintSessions(const TraceOutput &output)
         char szUser[255] = "";
         DEP_SessionGetUserName(&stSsn, szUser, sizeof(szUser));
         output.Line("\r\n| 0x%04x    %4u %4u %5u %8s %s 0x%08x %8u %9u %5u  0x%08x 0x%08x  0x%08x  0x%02x  0x%08x(%u)",
-                    stSsn.usSsnId, stSsn.uiLrId, stSsn.uiVrId, stSsn.uiActVr, szUser, StateName(stSsn.usState),
+                    stSsn.usSsnId, stSsn.uiLrId, stSsn.uiVrId, stSsn.uiActVr, szUser, ShortStateName(stSsn.usState),
                     stSsn.uiType, stSsn.uiMaxObjId, stSsn.uiMaxAtomId, stSsn.usEMode, stSsn.uiConfigID,
                     stSsn.uiCandidateConfigDataID, stSsn.uiRunningConfigDataID, stSsn.ucTransType, stSsn.uiAgentId,
                     stSsn.usAgentType);

@@ -1,6 +1,6 @@
-// Runs diagnostic commands of the platform's and of the edit's own libraries as debug displays.
+#include "debug/display/diagnosis_display.h"
+
 #include "commit/obj/container.h"
-#include "debug/display/dump.h"
 #include "debug/trace_record.h"
 #include "frame/state/local_data.h"
 
@@ -9,25 +9,18 @@ namespace
 
 constexpr uint32_t SHOW_ALL = 6;
 
-// Whether there is anything to run it with; *puiRet says what the display returns if not.
-bool IsReady(const TraceOutput &output, const uint32_t *puiWords, uint32_t *puiRet)
+uint32_t CheckCommand(const TraceOutput &output, const uint32_t *puiWords)
 {
-    *puiRet = CFG_ERR_BASE;
-    if (!output)
-        return false;
-    if (!g_pstCfgThis || !puiWords) {
-        *puiRet = Fail(CFG_ERR_PARA_NULLPTR, "Diagnosis");
-        return false;
-    }
-    return true;
+    if (uint32_t uiRet = CheckDump(output))
+        return uiRet;
+    return puiWords ? CFG_OK : Fail(CFG_ERR_PARA_NULLPTR, "Diagnosis");
 }
 
 } // namespace
 
 uint32_t CFG_DBG_FormatCfgDbgData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *puiWords)
 {
-    uint32_t uiRet = CFG_OK;
-    if (!IsReady({pvOutput, pfnPrint}, puiWords, &uiRet))
+    if (uint32_t uiRet = CheckCommand({pvOutput, pfnPrint}, puiWords))
         return uiRet;
     PUB_DIAG_ARG stArg{{puiWords[3], puiWords[4]}};
     return PubDiagLibShow(g_pstCfgThis->stCommit.stObjEdit.pvPubLib, pfnPrint, pvOutput, &stArg, SHOW_ALL);
@@ -35,8 +28,7 @@ uint32_t CFG_DBG_FormatCfgDbgData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPri
 
 uint32_t CFG_DBG_FormatSopDbgData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *puiWords)
 {
-    uint32_t uiRet = CFG_OK;
-    if (!IsReady({pvOutput, pfnPrint}, puiWords, &uiRet))
+    if (uint32_t uiRet = CheckCommand({pvOutput, pfnPrint}, puiWords))
         return uiRet;
     PUB_DIAG_ARG stArg{{puiWords[0], puiWords[1]}};
     const PUB_DIAG_FUNC pfnShow = PubSopDbgDiagGet(puiWords[1]);
@@ -46,8 +38,7 @@ uint32_t CFG_DBG_FormatSopDbgData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPri
 uint32_t CFG_DBG_FormatCfgEditConfigData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *,
                                          const uint32_t *puiWords)
 {
-    uint32_t uiRet = CFG_OK;
-    if (!IsReady({pvOutput, pfnPrint}, puiWords, &uiRet))
+    if (uint32_t uiRet = CheckCommand({pvOutput, pfnPrint}, puiWords))
         return uiRet;
     PUB_DIAG_ARG stArg{{puiWords[0], puiWords[1]}};
     CFG_DIAG_FN *pfnShow = CfgSopDbgDiagGet(puiWords[1]);

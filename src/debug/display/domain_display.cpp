@@ -1,9 +1,9 @@
-// The state of each domain: its settings and queues, its restore, its checkpoints, and what the
-// running database says about it. What the component does not keep is shown as 0.
+// The state of each domain: its settings, its restore, its checkpoints, and what the
+// running database says about it. A label that has no value behind it here stands with 0.
 #include "checkpoint/control_block.h"
+#include "debug/display/queue_display.h"
 #include "debug/display/state_display.h"
 #include "debug/trace_record.h"
-#include "debug/type_clear.h"
 #include "file/server/server_rotation.h"
 #include "frame/list.h"
 #include "frame/state/auto_save_settings.h"
@@ -16,14 +16,15 @@
 namespace
 {
 
-constexpr char RULE[] = "\r\n------------------------------------------------------------------------------";
 constexpr char SUB_RULE[] = "\r\n\r\n   -----------------------------------------------------------------------";
-constexpr uint32_t HOUR_MS = 60 * CFG_MINUTE_MS, DAY_MS = 24 * HOUR_MS;
+constexpr char TIME_BARE[] = "%u-%u-%u,%u:%u:%u:%u";
+constexpr uint32_t HOUR_MS = 60 * CFG_MINUTE_MS;
 
 struct Uptime {
     uint32_t uiDays, uiHours, uiMinutes;
     explicit Uptime(uint64_t ullMs)
-        : uiDays(static_cast<uint32_t>(ullMs / DAY_MS)), uiHours(static_cast<uint32_t>(ullMs % DAY_MS / HOUR_MS)),
+        : uiDays(static_cast<uint32_t>(ullMs / CFG_DAY_MS)),
+          uiHours(static_cast<uint32_t>(ullMs % CFG_DAY_MS / HOUR_MS)),
           uiMinutes(static_cast<uint32_t>(ullMs % HOUR_MS / CFG_MINUTE_MS))
     {
     }
@@ -119,7 +120,7 @@ void PrintDomain(const TraceOutput &output, CFG_VR_CTRL_CB &stVrCb, const CFG_VS
     uint32_t uiCrc = 0;
     DEP_VsConfigCRCCodeGet(stVrCb.uiLrID, stVrCb.uiVrID, &uiCrc);
     const Uptime stUp(DEP_VsRunningTimeGet(stVrCb.uiLrID, stVrCb.uiVrID));
-    output.Line(RULE);
+    output.Line(DUMP_RULE);
     output.Line("\r\n[Ls%u-Vs%02u] (Name: %.32s, ConfigBaseLineTime: %s.)", stVrCb.uiLrID, stVrCb.uiVrID,
                 stComm.acVsName, TimeColumn(stVrCb.ConfigBaseLineTime).szText);
     output.Line("\r\n   Uptime is %u days, %u hours, %u minutes, Next startup crc 0x%08x", stUp.uiDays, stUp.uiHours,
@@ -163,15 +164,6 @@ void LogCheckpoints(const char *szTitle, uint32_t uiVrID, const DLL_LIST &stList
         LogCheckpoint(stCkp);
 }
 
-struct ShortTime {
-    char szText[48];
-    explicit ShortTime(const QEB_SYSTIME &stTime)
-    {
-        snprintf(szText, sizeof(szText), "%u-%u-%u,%u:%u:%u:%u", stTime.usYear, stTime.ucMonth, stTime.ucDay,
-                 stTime.ucHour, stTime.ucMinute, stTime.ucSecond, stTime.uiMillSec);
-    }
-};
-
 void PrintHead(const TraceOutput &output, const char *szName, const CFG_VS_DES_HEAD &stHead)
 {
     output.Line("\r\n%s: OpType %u OpLen %u\r\n", szName, uint32_t{stHead.OpType}, uint32_t{stHead.OpLen});
@@ -190,15 +182,15 @@ void PrintDescription(const TraceOutput &output, const CFG_VS_RDB_DESC &stDesc)
     for (const CFG_EXTRA_INFO &stExtra : stDesc.astExtra) {
         const QEB_SYSTIME stChange = stExtra.stChange, stSave = stExtra.stSave;
         output.Line("Vsid:%u LastChangeUser:%.256s LastSaveUser:%.256s\r\nChangeTime:%s SaveTime:%s\r\n",
-                    uint32_t{stExtra.uiVsId}, stExtra.acChangeUser, stExtra.acSaveUser, ShortTime(stChange).szText,
-                    ShortTime(stSave).szText);
+                    uint32_t{stExtra.uiVsId}, stExtra.acChangeUser, stExtra.acSaveUser,
+                    TimeText(stChange, TIME_BARE).szText, TimeText(stSave, TIME_BARE).szText);
     }
     PrintHead(output, "VsCrc", stDesc.stCrcHead);
     for (const CFG_VS_DES_CRC &stCrc : stDesc.astCrc)
         output.Line("Vsid:%u VerifyCode:%u\r\n", uint32_t{stCrc.uiVsId}, uint32_t{stCrc.VerifyCode});
     const QEB_SYSTIME stBaseline = stDesc.BaselineTime;
     output.Line("\r\nUserConfig: OpType %u OpLen %u BaselineTime:%s\r\n", uint32_t{stDesc.stUserConfigHead.OpType},
-                uint32_t{stDesc.stUserConfigHead.OpLen}, ShortTime(stBaseline).szText);
+                uint32_t{stDesc.stUserConfigHead.OpLen}, TimeText(stBaseline, TIME_BARE).szText);
     for (const CFG_VS_DES_USER_CONFIG &stUser : stDesc.astUserConfig)
         output.Line("Vsid:%u UserConfigID:%u\r\n", uint32_t{stUser.uiVsId}, uint32_t{stUser.UserConfigID});
 }
@@ -209,10 +201,8 @@ uint32_t CFG_DBG_FormatVrData(uint32_t uiType, void *pvOutput, CMF_DBG_PRINT pfn
                               const uint32_t *puiWords)
 {
     const TraceOutput output(pvOutput, pfnPrint);
-    if (!g_pstCfgThis)
-        return Fail(CFG_ERR_PARA_NULLPTR, "VrData");
-    if (!output)
-        return CFG_ERR_BASE;
+    if (uint32_t uiRet = CheckDump(output))
+        return uiRet;
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList)) {
         const QEB_SYSTIME &stBase = stVrCb.ConfigBaseLineTime;
         if (stVrCb.uiVrID == 0 && !stBase.usYear && !stBase.ucMonth && !stBase.ucDay)
@@ -269,7 +259,7 @@ uint32_t CFG_DBG_FormatBackUpServerData(uint32_t, void *pvOutput, CMF_DBG_PRINT 
     if (!output || !pstBackup)
         return CFG_ERR_BASE;
     const QEB_SYSTIME &stTime = pstBackup->stTime;
-    output.Line(RULE);
+    output.Line(DUMP_RULE);
     const CFG_BASE_TIMER *pstTimer = pstBackup->pstTimer;
     output.Line("\r\nBack Up Server Handle : uiLSId = %u, uiVSId = %u, uiBackupState = %u, uiFileServerIndex = %u, "
                 "ucSaveRetryNumber = %u, uiTransId = 0x%x, ucDate = %u, Time = %02u:%02u:%02u, uiTimerLen = %u",
@@ -290,42 +280,14 @@ uint32_t CFG_DBG_FormatBackUpServerData(uint32_t, void *pvOutput, CMF_DBG_PRINT 
     return CFG_OK;
 }
 
-uint32_t CFG_DBG_FormatQueueInfo(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
-{
-    constexpr uint32_t MAX_MSGS = 2000;
-    const TraceOutput output(pvOutput, pfnPrint);
-    if (!g_pstCfgThis || !output)
-        return CFG_ERR_BASE;
-    output.Line(RULE);
-    output.Line("\r\nQUEUE    STATE : QueueNum = %u", g_pstCfgThis->QueueNum);
-    for (uint16_t n = 0; g_pstCfgThis->pstWaitQueue && n < g_pstCfgThis->QueueNum; ++n) {
-        const CFG_MSG_QUEUE &stQueue = g_pstCfgThis->pstWaitQueue[n];
-        if (stQueue.usIsFree)
-            continue;
-        output.Line("\r\n   (QID = %2u, IsFree = %u, MsgCount = %u)", stQueue.usQueueID, stQueue.usIsFree,
-                    stQueue.stMsgList.uiCount);
-        uint32_t uiNum = 0;
-        for (const CFG_WAIT_MSG_BUF &stMsg : ListOf<CFG_WAIT_MSG_BUF>(stQueue.stMsgList)) {
-            if (uiNum++ == MAX_MSGS)
-                break;
-            output.Line("\r\n      SendId = 0x%08x, SsnID = %u, TransID = 0x%08x, IF = %u, SubIF = %u, MsgType = %u, "
-                        "TmEvt = %u, TmTransNo = %u, TmLen = %u",
-                        stMsg.uiSendId, stMsg.usSessionId, stMsg.uiTransNo, stMsg.ucIntf, stMsg.ucSubIntf,
-                        stMsg.usMsgType, stMsg.stTimerPara.uiEvt, stMsg.stTimerPara.uiTimerName,
-                        stMsg.stTimerPara.uiTimeoutLen);
-        }
-    }
-    return CFG_OK;
-}
-
 // ---- Checkpoints
 
 uint32_t CFG_DBG_FormatCkpMngInfoData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
 {
     const TraceOutput output(pvOutput, pfnPrint);
-    if (!g_pstCfgThis || !output)
-        return CFG_ERR_BASE;
-    output.Line(RULE);
+    if (uint32_t uiRet = CheckDump(output))
+        return uiRet;
+    output.Line(DUMP_RULE);
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList)) {
         output.Line("\r\nVsId: %02u\r\n", stVrCb.uiVrID);
         CFG_DBG_FormatOneVsCkpMngInfoData(pvOutput, pfnPrint, stVrCb.uiVrID, g_pstCfgThis);
@@ -371,8 +333,8 @@ void CFG_DBG_PrintAllCkpList(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_DBG_FormatRDBDes(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
 {
     const TraceOutput output(pvOutput, pfnPrint);
-    if (!g_pstCfgThis || !output)
-        return CFG_ERR_BASE;
+    if (uint32_t uiRet = CheckDump(output))
+        return uiRet;
     char szRdb[64] = "";
     if (uint32_t uiRet = CFG_MakeNameForRDB(OwnLogicalSystem(), 0, szRdb))
         return Fail(uiRet, "RdbName");
@@ -384,7 +346,7 @@ uint32_t CFG_DBG_FormatRDBDes(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, 
         CFG_DEBUG("The running database has no description, result 0x%08x.\r\n", uiRet);
         return uiRet;
     }
-    output.Line(RULE);
+    output.Line(DUMP_RULE);
     PrintDescription(output, *desc);
     return CFG_OK;
 }

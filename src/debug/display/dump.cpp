@@ -3,29 +3,16 @@
 #include "debug/display/depository_display.h"
 #include "debug/display/state_display.h"
 #include "debug/trace_record.h"
-#include "debug/type_clear.h"
 #include "frame/list.h"
 #include "frame/peer/peer_selection.h"
 #include "frame/state/local_data.h"
 #include "session/config_init_all.h"
-#include "session/lock/cmf_lock.h"
 #include "session/lock/lock_trace.h"
 
 namespace
 {
 
-constexpr char DUMP_END[] =
-    "\r\n\r\n*************************************END***************************************\r\n";
-constexpr uint32_t TYPE_INNER_ACTION = 10, TYPE_CANDIDATE_OPERATION = 25, TYPE_TRACK = 80, TYPE_MODEL_TRACE = 92;
-
-// What a dump needs; else what it returns.
-bool CanShow(const TraceOutput &output, uint32_t *puiRet)
-{
-    *puiRet = CFG_ERR_BASE;
-    if (output && !g_pstCfgThis)
-        *puiRet = Fail(CFG_ERR_PARA_NULLPTR, "LocalData");
-    return output && g_pstCfgThis;
-}
+constexpr uint32_t TYPE_INNER_ACTION = 10; // the platform's
 
 uint32_t RecordNum(uint32_t uiType)
 {
@@ -73,20 +60,13 @@ void PrintLegend(const TraceOutput &output)
     output.Line("EFFEC_TMODE  : (ONE_PHASE %u) (TWO_PHASE  %u)\r\n\r\n", 1, 0);
 }
 
-constexpr char OPERATION_COLUMNS[] =
-    "CdbID       DbID        StartTime                CloseTime                DropTime                 CommitTime     "
-    "          OpenRet     CloseRet    DropRet     CommitRet   DbName\r\n";
-
 } // namespace
-
-// ---- Dumps
 
 uint32_t CFG_DBG_FormatCfgLocalData(uint32_t uiType, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *pvReserved,
                                     const uint32_t *puiWords)
 {
     const TraceOutput output(pvOutput, pfnPrint);
-    uint32_t uiRet = CFG_OK;
-    if (!CanShow(output, &uiRet))
+    if (uint32_t uiRet = CheckDump(output))
         return uiRet;
     output.Line(TRACE_BANNER.szBegin);
     output.Line("The local information form cfg: \r\n");
@@ -112,8 +92,7 @@ uint32_t CFG_DBG_FormatDepository(uint32_t uiType, void *pvOutput, CMF_DBG_PRINT
                                   const uint32_t *puiWords)
 {
     const TraceOutput output(pvOutput, pfnPrint);
-    uint32_t uiRet = CFG_OK;
-    if (!CanShow(output, &uiRet))
+    if (uint32_t uiRet = CheckDump(output))
         return uiRet;
     output.Line(TRACE_BANNER.szBegin);
     output.Line("The information about transaction depository: \r\n\r\n");
@@ -136,61 +115,11 @@ uint32_t CFG_DBG_FormatDepository(uint32_t uiType, void *pvOutput, CMF_DBG_PRINT
     return CFG_OK;
 }
 
-uint32_t CFG_DBG_FormatDBDiffPoints(uint32_t uiType, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
-{
-    uint32_t uiRet = CFG_OK;
-    return CanShow({pvOutput, pfnPrint}, &uiRet)
-               ? MIMLIB_DBG_FormatDBDiffPoints(uiType, pvOutput, pfnPrint, g_pstCfgThis)
-               : uiRet;
-}
-
-uint32_t CFG_DBG_FormatCfgCommtInformation(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
-{
-    const TraceOutput output(pvOutput, pfnPrint);
-    uint32_t uiRet = CFG_OK;
-    if (!CanShow(output, &uiRet))
-        return uiRet;
-    output.Line(TRACE_BANNER.szBegin);
-    MIM_DBG_FormatDBInformation(pvOutput, pfnPrint, g_pstCfgThis);
-    output.Line(DUMP_END);
-    return CFG_OK;
-}
-
-uint32_t CFG_DBG_FormatDbOperationRecord(uint32_t uiType, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *,
-                                         const uint32_t *)
-{
-    constexpr char END[] = "\r\n******************************END****************************\r\n";
-    const TraceOutput output(pvOutput, pfnPrint);
-    uint32_t uiRet = CFG_OK;
-    if (!CanShow(output, &uiRet))
-        return uiRet;
-    output.Head("\r\n**********************DB INFORMATION BEGIN********************\r\n");
-    output.Line("Number DbName\r\n");
-    CFG_DBG_DisplayAllDb(pvOutput, pfnPrint);
-    output.Line(END);
-    output.Line("\r\n**********************DB OPERATION BEGIN*********************\r\n\r\n");
-    output.Line(OPERATION_COLUMNS);
-    CFG_DBG_DisplayALLDbOperationRecord(uiType, pvOutput, pfnPrint);
-    output.Foot(END);
-
-    uint32_t uiRdbId = CFG_DB_NONE, uiNum = 0;
-    if (CFG_GetRDBID(OwnLogicalSystem(), 0, &uiRdbId, g_pstCfgThis))
-        uiRdbId = CFG_DB_NONE;
-    else if (CMF_TPC_GetActiveCDBNum(uiRdbId, &uiNum))
-        uiNum = 0;
-    output.Line("\r\n*******CDB OPERATION BEGIN  Curr CDB num %u from rdb %u***************\r\n\r\n", uiNum, uiRdbId);
-    output.Line(OPERATION_COLUMNS);
-    CFG_DBG_DisplayALLDbOperationRecord(TYPE_CANDIDATE_OPERATION, pvOutput, pfnPrint);
-    output.Foot(END);
-    return CFG_OK;
-}
-
 uint32_t CFG_DBG_FormatPerformanceStartup(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
 {
     constexpr uint32_t TEXT_SIZE = 65536, NODE_NUM = 13;
     const TraceOutput output(pvOutput, pfnPrint);
-    uint32_t uiRet = CFG_OK;
-    if (!CanShow(output, &uiRet))
+    if (uint32_t uiRet = CheckDump(output))
         return uiRet;
     const Block<char> text(NewBlock<char>(g_pstCfgThis, TEXT_SIZE));
     for (uint32_t uiNode = 0; text && uiNode < NODE_NUM; ++uiNode) {
@@ -199,54 +128,4 @@ uint32_t CFG_DBG_FormatPerformanceStartup(uint32_t, void *pvOutput, CMF_DBG_PRIN
         output.Line("%s", text.get());
     }
     return CFG_OK;
-}
-
-uint32_t CFG_DBG_FormatLocalId2Name(void *pvOutput, CMF_DBG_PRINT pfnPrint)
-{
-    const TraceOutput output(pvOutput, pfnPrint);
-    const MIM_ID2NAME *pstCache = MIM_LIB_GetId2NameCache();
-    if (!output || !pstCache)
-        return CFG_OK;
-    const MIM_ID2NAME &stCache = *pstCache;
-    constexpr uint32_t ENTRY_NUM = std::extent_v<decltype(MIM_ID2NAME::astRing)>;
-    const uint32_t uiCount = (stCache.Head + ENTRY_NUM - stCache.Tail) % ENTRY_NUM;
-    output.Line("\r\n------------------------------------------------------------------------------");
-    output.Line("\r\nID2NAME List: Count=%u (MaxArry=%u), Head=%u, Tail=%u, seq=%u", uiCount, stCache.MaxArry,
-                stCache.Head, stCache.Tail, stCache.seq);
-    output.Line("\r\n              QueryFromCache Failed times=%u", stCache.FailNum);
-    if (uiCount == 0 || stCache.MaxArry == 0)
-        return CFG_OK;
-    const uint32_t uiNewest = (stCache.Head + stCache.MaxArry - 1u) % stCache.MaxArry;
-    auto Print = [&](const char *szFormat, uint32_t uiIndex) {
-        if (uiIndex < ENTRY_NUM)
-            output.Line(szFormat, stCache.astRing[uiIndex].Cid, stCache.astRing[uiIndex].Index,
-                        stCache.astRing[uiIndex].Name);
-    };
-    Print("\r\nID2NAME(Head): Cid=%08x, Index=%u,Name=%s", uiNewest);
-    Print("\r\nID2NAME(Tail): Cid=%08x, Index=%u,Name=%s", stCache.Tail);
-    return CFG_OK;
-}
-
-// ---- Actions
-
-uint32_t CFG_DBG_FormatClearDebugInfomation(uint32_t uiType, void *, CMF_DBG_PRINT, void *, const uint32_t *)
-{
-    return CFG_DBG_ClearDebugInfomation(uiType, nullptr, 0, 0);
-}
-
-uint32_t CFG_DBG_ClearDebugInfomation(uint32_t, void *, uintptr_t, uintptr_t)
-{
-    CFG_DBG_ClearCommonDebugType(0);
-    CFG_DBG_ClearSpecialDebugType(TYPE_TRACK);
-    TRACK_FreeSsnList();
-    CMF_ResetDebugInfo(TYPE_MODEL_TRACE);
-    CFG_ClearCmfLockHistoryRec();
-    return CFG_OK;
-}
-
-uint32_t CFG_DBG_GetStartupMode(char *szCurrent, char *szNext, char *szNow, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_GetCurrStartupMode(szCurrent, pstLocal);
-    CFG_GetNextStartupMode(szNext, pstLocal);
-    return CFG_GetNowStartupMode(szNow, pstLocal);
 }

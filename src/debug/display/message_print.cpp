@@ -1,10 +1,9 @@
 #include "debug/display/message_print.h"
 
 #include <cstring>
-#include <span>
 
 #include "commit/edit/command_object.h"
-#include "frame/entry/component_machine.h"
+#include "debug/name_table.h"
 #include "frame/entry/session_machine.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
@@ -84,19 +83,6 @@ const Reference g_references[] = {
     {"|          TEL_ERR    -- (0x%08x)    SSH_ERR    -- (0x%08x)", 0x00800D00, 0x00800C00},
     {"|          TTY_ERR    -- (0x%08x)    SNMP_ERR   -- (0x%08x)", 0x00800F00, 0x00800B00},
 };
-
-const char *TextAt(uint32_t uiValue, std::span<const CFG_VALUE_TEXT> rows)
-{
-    return uiValue < rows.size() ? rows[uiValue].szText : "UNDEFINE";
-}
-
-const char *FindName(uint32_t uiValue, std::span<const CFG_NAME_VALUE> rows, const char *szNone)
-{
-    for (const CFG_NAME_VALUE &stRow : rows)
-        if (stRow.uiValue == uiValue)
-            return stRow.szName;
-    return szNone;
-}
 
 } // namespace
 
@@ -239,35 +225,4 @@ uint32_t CFG_AppcfgiMsgDebug(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     CFG_DEBUG("| Msg Length           : 0x%x", __builtin_bswap16(pstHead->usLen));
     CFG_DEBUG("%s\r\n", LINE);
     return CFG_OK;
-}
-
-const char *CFG_DBG_GetSessionStateDes(uint32_t uiState)
-{
-    return uiState < std::size(g_apszCfgSsnStateDesTbl) ? g_apszCfgSsnStateDesTbl[uiState]
-                                                        : "CFG_SESSION_STATE_UNKNOWN";
-}
-
-const char *CFG_GetNameByValue(uint32_t uiValue, const CFG_NAME_VALUE *pstTbl, uint32_t uiNum)
-{
-    return FindName(uiValue, {pstTbl, uiNum}, "Unknown");
-}
-
-const char *CFG_GetAutoSaveNameByValue(uint32_t uiValue)
-{
-    return TextAt(uiValue, g_astCfgAutoSaveStartDescrMap);
-}
-
-const char *CFG_GetAutoSaveEndByValue(uint32_t uiValue)
-{
-    return TextAt(uiValue, g_astCfgAutoSaveEndDescrMap);
-}
-
-const char *CFG_GetFsmStatusName(uint32_t uiState)
-{
-    return FindName(uiState, g_astCfgFsmStatusName, "CFG_STATUS_UNKNOWN");
-}
-
-const char *CFG_GetFsmEvtName(uint32_t uiEvt)
-{
-    return FindName(uiEvt, g_astCfgFsmEvtName, "CFG_EVT_UNKNOWN");
 }

@@ -1,5 +1,5 @@
-// The component's own state: where it runs, whom it talks to, and what it has under way. What the
-// component does not keep is shown as 0.
+// The component's own state: where it runs, whom it talks to, and what it has under way. Readers
+// of this text expect every label, so one that has no value behind it here stands with 0 or "false".
 #include "debug/display/state_display.h"
 
 #include <algorithm>
@@ -7,10 +7,9 @@
 
 #include "cfg.h"
 #include "debug/alarm/active_alarm.h"
-#include "debug/display/dump.h"
+#include "debug/name_table.h"
 #include "debug/trace/packet_trace_handle.h"
 #include "debug/trace_record.h"
-#include "debug/type_clear.h"
 #include "frame/entry/construct.h"
 #include "frame/entry/housekeeping.h"
 #include "frame/list.h"
@@ -25,17 +24,13 @@
 namespace
 {
 
-constexpr char RULE[] = "\r\n------------------------------------------------------------------------------";
-
 // A section with its rule; without local data or output it reports and returns.
 template <class Body> uint32_t Section(void *pvOutput, CMF_DBG_PRINT pfnPrint, Body fnBody)
 {
     const TraceOutput output(pvOutput, pfnPrint);
-    if (!g_pstCfgThis)
-        return Fail(CFG_ERR_PARA_NULLPTR, "LocalData");
-    if (!output)
-        return CFG_ERR_BASE;
-    output.Line(RULE);
+    if (uint32_t uiRet = CheckDump(output))
+        return uiRet;
+    output.Line(DUMP_RULE);
     return fnBody(output, *g_pstCfgThis);
 }
 
@@ -64,7 +59,7 @@ const char *LevelName(uint32_t uiLevel)
 
 void PrintPlace(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
 {
-    const uint32_t uiRouter = EnvValue(PLT_ENV_RACK), uiLrID = EnvValue(PLT_ENV_LOGICAL_SYSTEM),
+    const uint32_t uiRouter = EnvValue(PLT_ENV_RACK), uiLrID = OwnLogicalSystem(),
                    uiVrID = EnvValue(PLT_ENV_VIRTUAL_SYSTEM);
     char szBackup[256] = "";
     CFG_GetVsBakHomeFullPath(uiLrID, uiVrID, szBackup, &stLocal);
@@ -82,7 +77,7 @@ void PrintPlace(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
 void PrintLocation(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
 {
     uint32_t uiRdbId = CFG_DB_NONE, uiCfgDbId = CFG_DB_NONE;
-    CFG_GetRDBID(EnvValue(PLT_ENV_LOGICAL_SYSTEM), EnvValue(PLT_ENV_VIRTUAL_SYSTEM), &uiRdbId, &stLocal);
+    CFG_GetRDBID(OwnLogicalSystem(), EnvValue(PLT_ENV_VIRTUAL_SYSTEM), &uiRdbId, &stLocal);
     CFG_GetCfgDBID(0, &uiCfgDbId, &stLocal);
     output.Line("\r\nLOCATION   ENV : LocID = %u, SemaPid = 0x%08x, SemaCid = 0x%08x", stLocal.LocID, stLocal.SemaPid,
                 stLocal.SemaCid);
@@ -306,9 +301,8 @@ uint32_t CFG_DBG_FormatCpuLimitData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnP
 
 uint32_t CFG_DBG_FormatConfigSaveTime(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
 {
-    const CFG_AUTOSAVE_CB *pstSave = g_pstCfgThis ? CFG_GetAutoSaveCB(EnvValue(PLT_ENV_LOGICAL_SYSTEM),
-                                                                      EnvValue(PLT_ENV_VIRTUAL_SYSTEM), g_pstCfgThis)
-                                                  : nullptr;
+    const CFG_AUTOSAVE_CB *pstSave =
+        g_pstCfgThis ? CFG_GetAutoSaveCB(OwnLogicalSystem(), EnvValue(PLT_ENV_VIRTUAL_SYSTEM), g_pstCfgThis) : nullptr;
     if (!pstSave)
         return CFG_ERR_BASE;
     return Section(pvOutput, pfnPrint, [&](const TraceOutput &output, CFG_LOCAL_DATA &) {
@@ -327,8 +321,8 @@ uint32_t CFG_DBG_FormatSessionData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPr
         uint32_t uiNum = 0;
         CFG_SSN_DISP_REC *pstRecs = nullptr;
         output.Line("\r\nSsns info : ");
-        if (!pstReq || CFG_QuerySession(pstReq, EnvValue(PLT_ENV_LOGICAL_SYSTEM), EnvValue(PLT_ENV_VIRTUAL_SYSTEM),
-                                        &stLocal, &uiNum, &pstRecs))
+        if (!pstReq ||
+            CFG_QuerySession(pstReq, OwnLogicalSystem(), EnvValue(PLT_ENV_VIRTUAL_SYSTEM), &stLocal, &uiNum, &pstRecs))
             return CFG_OK;
         const Block<CFG_SSN_DISP_REC> recs(pstRecs);
         for (uint32_t n = 0; pstRecs && n < uiNum; ++n) {
@@ -336,11 +330,13 @@ uint32_t CFG_DBG_FormatSessionData(uint32_t, void *pvOutput, CMF_DBG_PRINT pfnPr
             const CFG_REC_TIME &stTime = stRec.stCreateTime;
             output.Line("\r\n   Ssn          : %u%s", stRec.usSessionId,
                         stRec.usSessionId == CMF_GetSessionID(pstReq) ? " *" : "");
-            output.Line("\r\n   User-Intf    : %s", NameOf(stRec.uiAgentType, g_astCfgSessionAgentType));
+            output.Line("\r\n   User-Intf    : %s", CFG_GetNameByValue(stRec.uiAgentType, g_astCfgSessionAgentType,
+                                                                       std::size(g_astCfgSessionAgentType)));
             output.Line("\r\n   User         : %.254s", stRec.szUserName);
             output.Line("\r\n   Date         : %04u-%02u-%02u %02u:%02u:%02u", stTime.usYear, stTime.ucMonth,
                         stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond);
-            output.Line("\r\n   Cfg-Mode     : %s", NameOf(stRec.uiEffectMode, g_astCfgSessionEffectMode));
+            output.Line("\r\n   Cfg-Mode     : %s", CFG_GetNameByValue(stRec.uiEffectMode, g_astCfgSessionEffectMode,
+                                                                       std::size(g_astCfgSessionEffectMode)));
             output.Line("\r\n   Client       : %.12s", stRec.szLine);
             output.Line("\r\n   Elapsed-Time : %u days, %u:%02u:%02u", stRec.uiOnlineDays, stRec.uiOnlineHours,
                         stRec.uiOnlineMinutes, stRec.uiOnlineSeconds);
@@ -403,4 +399,49 @@ uint32_t CFG_DBG_FormatTranslateFileInfo(void *pvOutput, CMF_DBG_PRINT pfnPrint,
     szVersion[sizeof(szVersion) - 1] = '\0';
     TraceOutput(pvOutput, pfnPrint).Line("FileName :%s      Version :%s\r\n", szFile, szVersion);
     return CFG_OK;
+}
+
+void CFG_GetStartupFileName(const char *szPath, char *szName)
+{
+    const char *pcSlash = strrchr(szPath, '/');
+    const char *pcName = pcSlash ? pcSlash + 1 : szPath;
+    if (!*pcName) {
+        Note("debugFileNull");
+        pcName = "NULL";
+    }
+    if (const errno_t iRet = strcpy_s(szName, CFG_PATH_LEN, pcName))
+        Fail(static_cast<uint32_t>(iRet), "debugFileName");
+}
+
+uint32_t CFG_DBG_FormatLocalId2Name(void *pvOutput, CMF_DBG_PRINT pfnPrint)
+{
+    const TraceOutput output(pvOutput, pfnPrint);
+    const MIM_ID2NAME *pstCache = MIM_LIB_GetId2NameCache();
+    if (!output || !pstCache)
+        return CFG_OK;
+    const MIM_ID2NAME &stCache = *pstCache;
+    constexpr uint32_t ENTRY_NUM = std::extent_v<decltype(MIM_ID2NAME::astRing)>;
+    const uint32_t uiCount = (stCache.Head + ENTRY_NUM - stCache.Tail) % ENTRY_NUM;
+    output.Line(DUMP_RULE);
+    output.Line("\r\nID2NAME List: Count=%u (MaxArry=%u), Head=%u, Tail=%u, seq=%u", uiCount, stCache.MaxArry,
+                stCache.Head, stCache.Tail, stCache.seq);
+    output.Line("\r\n              QueryFromCache Failed times=%u", stCache.FailNum);
+    if (uiCount == 0 || stCache.MaxArry == 0)
+        return CFG_OK;
+    const uint32_t uiNewest = (stCache.Head + stCache.MaxArry - 1u) % stCache.MaxArry;
+    auto Print = [&](const char *szFormat, uint32_t uiIndex) {
+        if (uiIndex < ENTRY_NUM)
+            output.Line(szFormat, stCache.astRing[uiIndex].Cid, stCache.astRing[uiIndex].Index,
+                        stCache.astRing[uiIndex].Name);
+    };
+    Print("\r\nID2NAME(Head): Cid=%08x, Index=%u,Name=%s", uiNewest);
+    Print("\r\nID2NAME(Tail): Cid=%08x, Index=%u,Name=%s", stCache.Tail);
+    return CFG_OK;
+}
+
+uint32_t CFG_DBG_GetStartupMode(char *szCurrent, char *szNext, char *szNow, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_GetCurrStartupMode(szCurrent, pstLocal);
+    CFG_GetNextStartupMode(szNext, pstLocal);
+    return CFG_GetNowStartupMode(szNow, pstLocal);
 }

@@ -6,11 +6,12 @@ extern "C" {
 
 uint32_t CFG_DBG_FormatGlobalDebugInfo(void *pvOutput, CMF_DBG_PRINT pfnPrint);
 CFG_DBG_FORMAT_FN CFG_DBG_FormatLocalEnv;
+uint32_t CFG_DBG_FormatLocalId2Name(void *pvOutput, CMF_DBG_PRINT pfnPrint);
+uint32_t CFG_DBG_GetStartupMode(char *szCurrent, char *szNext, char *szNow, CFG_LOCAL_DATA *pstLocal);
 CFG_DBG_FORMAT_FN CFG_DBG_FormatVrData;
 uint32_t CFG_DBG_FormatVrRunningData(void *pvOutput, CMF_DBG_PRINT pfnPrint, uint32_t uiLrID, uint32_t uiVrID);
 uint32_t CFG_DBG_FormatBackUpServerData(uint32_t uiType, void *pvOutput, CMF_DBG_PRINT pfnPrint, uint32_t uiLrID,
                                         uint32_t uiVrID);
-CFG_DBG_FORMAT_FN CFG_DBG_FormatQueueInfo;
 CFG_DBG_FORMAT_FN CFG_DBG_FormatRollbackData;
 CFG_DBG_FORMAT_FN CFG_DBG_FormatTestrunData;
 CFG_DBG_FORMAT_FN CFG_DBG_FormatCkpMngInfoData;
@@ -29,5 +30,8 @@ CFG_DBG_FORMAT_FN CFG_DBG_FormatTranslateFilesInfo;
 uint32_t CFG_DBG_FormatTranslateFileInfo(void *pvOutput, CMF_DBG_PRINT pfnPrint, const char *szFile);
 
 void CFG_DBG_PrintAllCkpList(CFG_LOCAL_DATA *pstLocal); // to the debug log
+
+// The last part of the path, or "NULL", into CFG_PATH_LEN bytes.
+void CFG_GetStartupFileName(const char *szPath, char *szName);
 
 } // extern "C"

@@ -1,6 +1,6 @@
 // The memory that a database takes, table by table.
 #include "debug/query/model_memory.h"
-#include "debug/query_page.h"
+#include "debug/query/query_page.h"
 #include "frame/state/local_data.h"
 
 namespace

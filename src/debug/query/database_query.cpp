@@ -1,7 +1,7 @@
 #include "debug/query/database_query.h"
 
+#include "debug/query/query_page.h"
 #include "debug/query/table_listing.h"
-#include "debug/query_page.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "ha/verification/self_healing.h"
@@ -152,7 +152,7 @@ uint32_t WalkDifferences(CFG_DBG_QUERY_DB_FN *pfnPage, bool bAll, CFG_DBG_QUERY_
     uint32_t uiDbId = CFG_DB_NONE;
     if (++pstQuery->uiTdbIndex >= uiSlotNum || CFG_GetTDBID(pstQuery->uiTdbIndex, &uiDbId, pstLocal) != CFG_OK)
         return CFG_OK;
-    return AskForMore(*pstQuery, puiDone, pstRsp);
+    return AnnounceNextPage(*pstQuery, puiDone, pstRsp);
 }
 
 struct KindRow {

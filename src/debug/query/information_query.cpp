@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "debug/query_page.h"
+#include "debug/query/tool_answer.h"
 #include "debug/system_box.h"
 #include "file/startup/startup_info.h"
 #include "file/temporary_folder.h"
@@ -17,33 +17,13 @@ constexpr uint32_t FILE_CLOSED = UINT32_MAX;
 constexpr uint32_t READ_MODE = 0755; // of CMF_FOpen
 constexpr uint32_t WORD_NUM = 8;     // as many as any display looks at
 
-constexpr uint8_t COND_DEBUG_TYPE = 7, COND_WORD_1 = 16, COND_WORD_2 = 17;
-constexpr uint32_t TYPE_BOX = 87, TYPE_STARTUP_INFO = 155, TYPE_NOTHING = 160;
-constexpr uint32_t BOX_TYPES[] = {0, 4, 7, 8, 9, 10, 11, 13, 18, 19, 20, 21, 27, 28, 34, 47, 55, 56, 67, 78};
-constexpr uint32_t DEADLOOP_TYPES[] = {0, 34};
+constexpr uint8_t COND_WORD_1 = 16, COND_WORD_2 = 17;
+constexpr uint32_t TYPE_BOX = 87;
 
-void WriteBox(std::source_location at = std::source_location::current())
-{
-    CMF_WriteBoxOnFailure(at.file_name(), at.line(), at.function_name(), CFG_BOX_MODULE, CFG_OK, "%s",
-                          "CMF_DEBUG_WRITE_BOX");
-    CMF_WriteDebugInfoToBox(CFG_OK, std::size(BOX_TYPES), BOX_TYPES);
-}
-
-uint32_t MakeAnswer(DMS_MSG *pstReq, Msg &rsp)
-{
-    DMS_MSG *pstMade = nullptr;
-    if (uint32_t uiRet = CMF_CreateMsg(pstReq, CFG_MSGTRANS_TYPE_TER_RSP, &pstMade))
-        return Fail(uiRet, "CreateMsg");
-    rsp.reset(pstMade);
-    CFG_CommMsgRecvIdSet(pstMade, CFG_CommMsgSendIdGet(pstReq));
-    const uint32_t uiRet = CMF_AddQueryRec(pstMade, PLT_QUERY_COMPLETE);
-    return uiRet ? Fail(uiRet, "AddQueryRec") : CFG_OK;
-}
-
-uint32_t AnswerNothing(DMS_MSG *pstReq, uint32_t uiResult, DMS_MSG **ppstRsp)
+uint32_t AnswerEmpty(DMS_MSG *pstReq, uint32_t uiResult, DMS_MSG **ppstRsp)
 {
     Msg rsp;
-    if (uint32_t uiRet = MakeAnswer(pstReq, rsp))
+    if (uint32_t uiRet = BeginAnswer(pstReq, rsp))
         return uiRet;
     if (uiResult)
         CMF_SetRetCode(rsp.get(), 0, uiResult);
@@ -125,8 +105,8 @@ uint32_t CFG_QueryAppdbTblInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
     QueryCondition first;
     if (uint32_t uiRet = ReadCondition(pstConds, 0, first))
         return uiRet;
-    if (first.ucField == COND_DEBUG_TYPE && first.Number() == TYPE_BOX)
-        WriteBox();
+    if (first.ucField == CFG_DBG_COND_TYPE && first.Number() == TYPE_BOX)
+        WriteStateToBox();
     uint32_t uiDebugType = 0, auiWords[WORD_NUM] = {};
     if (uint32_t uiRet = CFG_GetDebugPara(pstConds, &uiDebugType, auiWords, pstLocal))
         return uiRet;
@@ -144,7 +124,7 @@ uint32_t CFG_GetDebugPara(const CMF_ATOM *pstConds, uint32_t *puiDebugType, uint
             auiPara[0] = condition.Number();
         else if (condition.ucField == COND_WORD_2)
             auiPara[1] = condition.Number();
-        else if (condition.ucField == COND_DEBUG_TYPE)
+        else if (condition.ucField == CFG_DBG_COND_TYPE)
             *puiDebugType = condition.Number();
     }
     return CFG_OK;
@@ -154,7 +134,7 @@ uint32_t CFG_QueryAppdbTableInfoCancel(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal
 {
     if (pstLocal->stDebug.stCmfInfo.usSessionId == CMF_GetSessionID(pstReq))
         CFG_FreeCmfInfo(pstLocal);
-    return AnswerNothing(pstReq, CFG_OK, ppstRsp);
+    return AnswerEmpty(pstReq, CFG_OK, ppstRsp);
 }
 
 uint32_t CFG_QueryCmfInfo(DMS_MSG *pstReq, uint32_t uiDebugType, uint32_t auiPara[2], CFG_LOCAL_DATA *pstLocal,
@@ -168,7 +148,7 @@ uint32_t CFG_QueryCmfInfo(DMS_MSG *pstReq, uint32_t uiDebugType, uint32_t auiPar
         uiRet = Continue(pstReq, auiPara, pstLocal, ppstRsp);
     } else {
         if (uint32_t uiRefused = CFG_CheckQueryCmfInfoEnv(pstReq, uiDebugType, auiPara, pstLocal)) {
-            AnswerNothing(pstReq, uiRefused, ppstRsp);
+            AnswerEmpty(pstReq, uiRefused, ppstRsp);
             return uiRefused;
         }
         uiRet = CFG_FirstQueryCmfInfo(pstReq, stQuery.pstCtx, pstLocal, ppstRsp);
@@ -201,9 +181,9 @@ uint32_t CFG_CheckQueryCmfInfoEnv(DMS_MSG *pstReq, uint32_t uiDebugType, uint32_
 
 uint32_t CFG_FirstQueryCmfInfo(DMS_MSG *, CFG_CMF_INFO_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    if (pstCtx->uiDebugType == TYPE_NOTHING)
+    if (pstCtx->uiDebugType == CFG_BOX_ALL_STATE)
         return CFG_OK;
-    if (pstCtx->uiDebugType == TYPE_STARTUP_INFO && CMF_GetDebugInfoSize(TYPE_STARTUP_INFO) == 0) {
+    if (pstCtx->uiDebugType == CFG_DBG_TYPE_STARTUP_INFO && CMF_GetDebugInfoSize(CFG_DBG_TYPE_STARTUP_INFO) == 0) {
         uint32_t uiNum = 0;
         if (uint32_t uiRet = CFG_RestoreStartupInfo(&uiNum, pstLocal))
             Fail(uiRet, "RestoreStartupInfo");
@@ -279,7 +259,7 @@ uint32_t CFG_MidQueryCmfInfoRsp(DMS_MSG *pstReq, CFG_CMF_INFO_CTX *pstCtx, uint3
                                 DMS_MSG **ppstRsp)
 {
     Msg rsp;
-    if (uint32_t uiRet = MakeAnswer(pstReq, rsp))
+    if (uint32_t uiRet = BeginAnswer(pstReq, rsp))
         return uiRet;
     if (uiChunk) {
         const uint32_t uiRet = CMF_AddRec(rsp.get(), &pstCtx->stRec, sizeof(pstCtx->stRec), CFG_CMF_INFO_CLASS);
@@ -301,7 +281,7 @@ uint32_t CFG_QueryCmfInfoAfter(DMS_MSG *pstReq, uint32_t uiRet, CFG_LOCAL_DATA *
 {
     if (!*ppstRsp) {
         CFG_FreeCmfInfo(pstLocal);
-        return AnswerNothing(pstReq, uiRet, ppstRsp);
+        return AnswerEmpty(pstReq, uiRet, ppstRsp);
     }
     CFG_CMF_INFO_CTX &stCtx = *pstLocal->stDebug.stCmfInfo.pstCtx;
     stCtx.pstReq = stCtx.pstCurReq = nullptr; // they end with the request
@@ -342,20 +322,4 @@ void CFG_FreeCmfInfo(CFG_LOCAL_DATA *pstLocal)
     DMS_MsgFree(stQuery.pstCtx->pstRsp);
     FreeBlock(stQuery.pstCtx);
     stQuery.pstCtx = nullptr;
-}
-
-// ---- When the component hangs
-
-void CFG_DBG_RegDeadloopHook(CFG_LOCAL_DATA *pstLocal)
-{
-    if (uint32_t uiRet = QEB_RegDeadloopInfoHook(pstLocal->ThisCid, CFG_DeadLoopDupInfo))
-        Fail(uiRet, "RegDeadloopInfo");
-}
-
-uint32_t CFG_DeadLoopDupInfo(void)
-{
-    CMF_SystemBoxSyncEnable();
-    CMF_WriteDebugInfoToBox(CFG_OK, std::size(DEADLOOP_TYPES), DEADLOOP_TYPES);
-    CMF_SystemBoxSyncDisable();
-    return CFG_OK;
 }

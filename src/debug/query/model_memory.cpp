@@ -3,7 +3,7 @@
 #include <numeric>
 #include <utility>
 
-#include "debug/query_page.h"
+#include "debug/query/query_page.h"
 
 namespace
 {

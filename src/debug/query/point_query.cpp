@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "debug/query_page.h"
+#include "debug/query/tool_answer.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
 #include "frame/queue/message_context.h"

@@ -1,6 +1,6 @@
 // Which database, table and field a query of a database means, and the copies that some need.
+#include "debug/query/query_page.h"
 #include "debug/query/table_listing.h"
-#include "debug/query_page.h"
 #include "file/save/save_bookkeeping.h"
 #include "frame/failure.h"
 #include "frame/list.h"

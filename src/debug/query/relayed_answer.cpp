@@ -1,11 +1,14 @@
 #include "debug/query/relayed_answer.h"
 
+#include "debug/query/tool_answer.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
+#include "frame/message/own_request.h"
 #include "frame/message/response.h"
 #include "frame/queue/message_context.h"
 #include "query/query_data.h"
+#include <string>
 
 namespace
 {
@@ -19,10 +22,10 @@ constexpr uint32_t MAX_TEXT = 5120;
 
 // The conditions of the tool's request.
 constexpr uint32_t COND_NUM = 217, CONDS = 224, COND_HEAD = 8, COND_LEN = 6;
-constexpr uint8_t COND_DEBUG_TYPE = 7;
 
 constexpr uint16_t AREA_RECORDS = 8;
-constexpr uint32_t INFO_TEXT = 3448u << 16;
+
+constexpr uint32_t MONITOR_TEXT = 48; // offset in an application's report
 
 #pragma pack(push, 1)
 struct AppField {
@@ -132,7 +135,7 @@ bool CFG_IsQueryDebugInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiLen = CFG_CommMsgLenGet(pstReq);
     uint32_t uiPlace = CONDS;
     for (uint8_t ucLeft = MsgField<uint8_t>(pstReq, COND_NUM); ucLeft && uiPlace + COND_HEAD <= uiLen; --ucLeft) {
-        if (MsgField<uint8_t>(pstReq, uiPlace) == COND_DEBUG_TYPE)
+        if (MsgField<uint8_t>(pstReq, uiPlace) == CFG_DBG_COND_TYPE)
             return true;
         uiPlace += COND_HEAD + MsgField<uint16_t>(pstReq, uiPlace + COND_LEN);
     }
@@ -253,7 +256,7 @@ uint32_t CFG_SendRspWithInfo(DMS_MSG *pstReq, uint32_t uiRet, uint8_t ucPhase, c
     stBlock.stHead.stBlock.usLen = static_cast<uint16_t>(sizeof(stBlock) - sizeof(CFG_CFGI_BLOCK) + uiText);
     stBlock.stHead.stResult.uiRetCode = uiRet;
     stBlock.stHead.stResult.ucInfoCodeNum = szText != nullptr;
-    stBlock.stItem.uiInfoCode = INFO_TEXT;
+    stBlock.stItem.uiInfoCode = CFG_INFO_TEXT;
     stBlock.stItem.usParaLen = static_cast<uint16_t>(uiText + 4);
     stBlock.stItem.ucParaNum = szText != nullptr;
     stBlock.usType = CFG_INFOPARA_TEXT;
@@ -262,4 +265,17 @@ uint32_t CFG_SendRspWithInfo(DMS_MSG *pstReq, uint32_t uiRet, uint8_t ucPhase, c
     if (szText)
         memcpy(BlocksOf(pstRsp) + sizeof(stBlock), szText, uiText);
     return SendToTool(pstReq, pstRsp, pstLocal);
+}
+
+// ---- Reports that nobody has asked for
+
+uint32_t CFG_MonitorReportMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
+{
+    const uint32_t uiLen = CFG_CommMsgLenGet(pstMsg);
+    if (uiLen <= MONITOR_TEXT)
+        return Fail(CFG_ERR_COMPMSG_INVALID, "MonitorReport");
+    const char *pcText = reinterpret_cast<const char *>(pstMsg) + MONITOR_TEXT;
+    const std::string text(pcText, strnlen(pcText, uiLen - MONITOR_TEXT));
+    return CFG_NotifyInfoMsg2AgentByPID(CMF_GetAppPID(pstMsg), CMF_GetSessionID(pstMsg), CFG_INFO_TEXT, text.c_str(),
+                                        pstLocal);
 }

@@ -25,6 +25,7 @@ static_assert(sizeof(CFG_DBG_REC_AREA) == 20 && sizeof(CFG_DBG_REC_FIELD) == 8);
 extern "C" {
 
 CFG_MSG_FN CFG_DBG_MsgQueryAppdbRspProc;
+CFG_MSG_FN CFG_MonitorReportMsgProc; // a text of an application, for the terminal that it names
 
 // Each makes and sends one answer.
 uint32_t CFG_DBG_CreateQueryAppdbRsp(DMS_MSG *pstReq, DMS_MSG *pstAppRsp, CFG_LOCAL_DATA *pstLocal);

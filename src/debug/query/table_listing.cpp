@@ -1,6 +1,6 @@
 #include "debug/query/table_listing.h"
 
-#include "debug/query_page.h"
+#include "debug/query/query_page.h"
 #include "frame/state/local_data.h"
 
 namespace

@@ -72,20 +72,17 @@ uint32_t VirtualSystemOf(const CFG_EDIT_CONTEXT &stEdit, uint16_t usSessionId)
 
 uint32_t Log(uint32_t uiType, const CFG_EDIT_ERROR_REC &stRec, const CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t BUILDRUN = 1;
-    const QEB_SYSTIME &stTime = stRec.EditRunTime;
     char szText[512];
     snprintf_truncated_s(szText, sizeof(szText),
-                         "TransNo=0x%x, SsnID=0x%x, EditRunTime:%04u-%02u-%02u,%02u:%02u:%02u:%03u, EditMode=0x%x, "
+                         "TransNo=0x%x, SsnID=0x%x, EditRunTime:%s, EditMode=0x%x, "
                          "RetCode=0x%08x, OrgClassId=0x%x, OrgOptype=0x%x, CurClassId=0x%x, CurOptype=0x%x.",
-                         stRec.TransNo, stRec.SsnID, stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour,
-                         stTime.ucMinute, stTime.ucSecond, stTime.uiMillSec, stRec.EditMode, stRec.RetCode,
+                         stRec.TransNo, stRec.SsnID, TimeText(stRec.EditRunTime).szText, stRec.EditMode, stRec.RetCode,
                          stRec.OrgClassId, stRec.OrgOptype, stRec.CurClassId, stRec.CurOptype);
     SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_EDIT_ERROR, "%d%s", uiType, szText);
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(stRec.SsnID, &pstSession))
         return Fail(uiRet, "GetSession");
-    if (CFG_IsSysResvSession(pstSession) && (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) != BUILDRUN)
+    if (CFG_IsSysResvSession(pstSession) && (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) != CFG_SSN_KIND_BUILDRUN)
         SSP_DiagLog(pstLocal->ThisCid, DIAG_SYSTEM_EDIT_ERROR, "%u%s", uiType, szText);
     return CFG_OK;
 }

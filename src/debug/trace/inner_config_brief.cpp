@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "debug/trace/inner_config_trace.h"
+#include "debug/trace_record.h"
 #include "frame/failure.h"
 
 CFG_IC_BRIEF *g_pstIcBrief;
@@ -51,26 +52,21 @@ __attribute__((format(printf, 2, 3))) bool Append(CFG_IC_BRIEF &stBrief, const c
     return bFits;
 }
 
-#define TIME_FORMAT "%d-%02d-%02d,%02d:%02d:%02d:%03d"
-#define TIME_VALUES(stTime)                                                                                            \
-    (stTime).usYear, (stTime).ucMonth, (stTime).ucDay, (stTime).ucHour, (stTime).ucMinute, (stTime).ucSecond,          \
-        static_cast<int>((stTime).uiMillSec)
+constexpr char TIME_BRIEF[] = "%u-%02u-%02u,%02u:%02u:%02u:%03u";
 
 bool AppendHeader(CFG_IC_BRIEF &stBrief)
 {
-    QEB_SYSTIME stNow{};
-    QEB_SystimeGet(&stNow);
     return Append(stBrief,
-                  "[cmf_dbg]:Print inner config brief for last cycle until " TIME_FORMAT ", as follow format:\r\n"
+                  "[cmf_dbg]:Print inner config brief for last cycle until %s, as follow format:\r\n"
                   "sendId,dimCid,opCode,firstStartTime,lastEndTime,count,haveFault\r\n",
-                  TIME_VALUES(stNow));
+                  TimeText(Now(), TIME_BRIEF).szText);
 }
 
 bool AppendNode(CFG_IC_BRIEF &stBrief, const CFG_IC_BRIEF_NODE &stNode)
 {
-    return Append(stBrief, "0x%x,0x%x,0x%x," TIME_FORMAT "," TIME_FORMAT ",%d,%d\r\n", stNode.stKey.uiSenderId,
-                  stNode.stKey.uiClassId, stNode.stKey.usOpCode, TIME_VALUES(stNode.stStart), TIME_VALUES(stNode.stEnd),
-                  stNode.usCount, stNode.ucFault);
+    return Append(stBrief, "0x%x,0x%x,0x%x,%s,%s,%d,%d\r\n", stNode.stKey.uiSenderId, stNode.stKey.uiClassId,
+                  stNode.stKey.usOpCode, TimeText(stNode.stStart, TIME_BRIEF).szText,
+                  TimeText(stNode.stEnd, TIME_BRIEF).szText, stNode.usCount, stNode.ucFault);
 }
 
 uint32_t AddNode(CFG_IC_BRIEF &stBrief, const CFG_IC_BRIEF_KEY &stKey, const QEB_SYSTIME &stStart,

@@ -311,16 +311,15 @@ void CFG_DiagLogIssuInnerConfig(const CFG_INNER_CONFIG_REC *pstRec, const char *
 {
     if (!pstLocal || !IsUpgrading(pstLocal))
         return;
-    const QEB_SYSTIME &stReq = pstRec->RequestTime, &stRsp = pstRec->RespondTime;
+    constexpr char TIME[] = "%04u-%02u-%02u, %02u:%02u:%02u:%04u";
     char szLine[512];
     snprintf_truncated_s(szLine, sizeof(szLine),
-                         "\"[%s]uiTransNo 0x%x, usSessionID 0x%x, RequestTime %04u-%02u-%02u, %02u:%02u:%02u:%04u, "
-                         "SenderId 0x%x, OpCode 0x%x, ClassId 0x%x, RespondTime %04u-%02u-%02u, %02u:%02u:%02u:%04u, "
+                         "\"[%s]uiTransNo 0x%x, usSessionID 0x%x, RequestTime %s, "
+                         "SenderId 0x%x, OpCode 0x%x, ClassId 0x%x, RespondTime %s, "
                          "WaitTime %u, RetCode 0x%x\"",
-                         szText, pstRec->TransNo, pstRec->SsnID, stReq.usYear, stReq.ucMonth, stReq.ucDay, stReq.ucHour,
-                         stReq.ucMinute, stReq.ucSecond, stReq.uiMillSec, pstRec->SenderId, pstRec->OpCode,
-                         pstRec->ClassId, stRsp.usYear, stRsp.ucMonth, stRsp.ucDay, stRsp.ucHour, stRsp.ucMinute,
-                         stRsp.ucSecond, stRsp.uiMillSec, pstRec->WaitTime, pstRec->RetCode);
+                         szText, pstRec->TransNo, pstRec->SsnID, TimeText(pstRec->RequestTime, TIME).szText,
+                         pstRec->SenderId, pstRec->OpCode, pstRec->ClassId, TimeText(pstRec->RespondTime, TIME).szText,
+                         pstRec->WaitTime, pstRec->RetCode);
     SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_FACT, "%s%u%s", "CMF-ISSU", 0, szLine);
 }
 

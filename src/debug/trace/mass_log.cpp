@@ -28,7 +28,7 @@ void DebugLine(std::source_location at = std::source_location::current())
     CFG_DEBUG("file=[%s] line=[%d]  \r\n", at.file_name(), static_cast<int>(at.line()));
 }
 
-CFG_MASSLOG_TIME ShortTime(const QEB_SYSTIME &stTime)
+CFG_MASSLOG_TIME TimeOfDay(const QEB_SYSTIME &stTime)
 {
     return {stTime.ucHour, stTime.ucMinute, stTime.ucSecond, static_cast<uint8_t>(stTime.uiMillSec)};
 }
@@ -40,30 +40,18 @@ template <class... Value> void Append(char *pcLog, const char *szFormat, Value..
     snprintf_truncated_s(pcLog + ulLen, CFG_INNER_LOG_SIZE - ulLen, szFormat, value...);
 }
 
-struct LongStamp {
-    char szText[40];
-    explicit LongStamp(const QEB_SYSTIME &stTime)
-    {
-        snprintf(szText, sizeof(szText), "%04u-%02u-%02u,%02u:%02u:%02u:%03u", stTime.usYear, stTime.ucMonth,
-                 stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond, stTime.uiMillSec);
-    }
-};
 // The mass log's own forms, without leading zeros.
-struct MassStamp {
-    char szText[48];
-    explicit MassStamp(const QEB_SYSTIME &stTime)
-    {
-        snprintf(szText, sizeof(szText), "%04u-%u-%u,%u:%u:%u:%u", stTime.usYear, stTime.ucMonth, stTime.ucDay,
-                 stTime.ucHour, stTime.ucMinute, stTime.ucSecond, stTime.uiMillSec);
-    }
-    explicit MassStamp(const CFG_MASSLOG_TIME &stTime)
+constexpr char TIME_MASS[] = "%04u-%u-%u,%u:%u:%u:%u";
+struct TimeOfDayText {
+    char szText[16];
+    explicit TimeOfDayText(const CFG_MASSLOG_TIME &stTime)
     {
         snprintf(szText, sizeof(szText), "%u:%u:%u:%u", stTime.ucHour, stTime.ucMinute, stTime.ucSecond,
                  stTime.ucMillSec);
     }
 };
 
-// Copies a record that may lie unaligned. False: there is only a header to write, or nothing at all.
+// Copies a record that may lie unaligned. A header needs none.
 template <class Rec>
 uint32_t Take(const void *pvRec, const char *szOut, uint32_t uiHeader, Rec &stRec,
               std::source_location at = std::source_location::current())
@@ -100,9 +88,9 @@ void CFG_DBG_MassLog_CacheInnerCfgRec(CFG_LOCAL_DATA *pstLocal, const CFG_INNER_
         .SenderId = pstRec->SenderId,
         .RetCode = pstRec->RetCode,
         .RequestTime = pstRec->RequestTime,
-        .RespondTime = ShortTime(pstRec->RespondTime),
-        .BeginDealTime = ShortTime(pstRec->BeginDealTime),
-        .FinishEditTime = ShortTime(pstRec->FinishEditTime),
+        .RespondTime = TimeOfDay(pstRec->RespondTime),
+        .BeginDealTime = TimeOfDay(pstRec->BeginDealTime),
+        .FinishEditTime = TimeOfDay(pstRec->FinishEditTime),
         .EcmProcTime = pstRec->EcmProcTime,
         .WaitTime = pstRec->WaitTime,
     };
@@ -123,9 +111,10 @@ uint32_t CFG_DBG_MassLog_FmtInnerConfigTrace(const void *pvRec, char *szOut, uin
     }
     const QEB_SYSTIME stRequest = stRec.RequestTime;
     snprintf_truncated_s(szOut, uiSize, "0x%x,0x%x,%s,0x%x,%u,0x%x,%s,%u,%s,%s,%u,%u,0x%x", stRec.TransNo, stRec.SsnID,
-                         MassStamp(stRequest).szText, stRec.SenderId, stRec.OpCode, stRec.ClassId,
-                         MassStamp(stRec.RespondTime).szText, stRec.DimRecCnt, MassStamp(stRec.BeginDealTime).szText,
-                         MassStamp(stRec.FinishEditTime).szText, stRec.EcmProcTime, stRec.WaitTime, stRec.RetCode);
+                         TimeText(stRequest, TIME_MASS).szText, stRec.SenderId, stRec.OpCode, stRec.ClassId,
+                         TimeOfDayText(stRec.RespondTime).szText, stRec.DimRecCnt,
+                         TimeOfDayText(stRec.BeginDealTime).szText, TimeOfDayText(stRec.FinishEditTime).szText,
+                         stRec.EcmProcTime, stRec.WaitTime, stRec.RetCode);
     return CFG_OK;
 }
 
@@ -145,7 +134,7 @@ uint32_t CFG_DBG_MassLog_FmtLockTrace(const void *pvRec, char *szOut, uint32_t u
     snprintf_truncated_s(szOut, uiSize, "%s0x%x,%u,%u,%u,0x%x,%u,%u,%u,%u,%u,%s,%s", bHeld ? "<LockStart> " : "",
                          stRec.SsnID, stRec.VsId, stRec.LockType, stRec.UnLockMode, stRec.LockEvt, stRec.IsLockWait,
                          stRec.IsRelock, stRec.WaitShareNum, stRec.ExclusiveNum, stRec.IsExclusiveWait,
-                         MassStamp(stLock).szText, bHeld ? "--:--" : MassStamp(stUnLock).szText);
+                         TimeText(stLock, TIME_MASS).szText, bHeld ? "--:--" : TimeText(stUnLock, TIME_MASS).szText);
     return CFG_OK;
 }
 
@@ -181,9 +170,9 @@ void CFG_EncodeAndReportInnerCfgLog(CFG_LOCAL_DATA *pstLocal, const CFG_INNER_CO
     Append(pcLog,
            "TransNo=0x%x, Ssn=0x%x, RequestTime=%s, SenderId=0x%x, OpCode=0x%x, ClassId=0x%x, RespondTime=%s, "
            "DimRecCnt=0x%x, BeginDealTime=%s, FinishEditTime=%s, EcmProcTime(ms)=0x%x, RetCode=0x%x, Data=",
-           stRec.TransNo, stRec.SsnID, LongStamp(stRec.RequestTime).szText, stRec.SenderId, stRec.OpCode, stRec.ClassId,
-           LongStamp(stRec.RespondTime).szText, stRec.DimRecCnt, LongStamp(stRec.BeginDealTime).szText,
-           LongStamp(stRec.FinishEditTime).szText, stRec.EcmProcTime, stRec.RetCode);
+           stRec.TransNo, stRec.SsnID, TimeText(stRec.RequestTime).szText, stRec.SenderId, stRec.OpCode, stRec.ClassId,
+           TimeText(stRec.RespondTime).szText, stRec.DimRecCnt, TimeText(stRec.BeginDealTime).szText,
+           TimeText(stRec.FinishEditTime).szText, stRec.EcmProcTime, stRec.RetCode);
     uint32_t auiData[8]{};
     if (!CFG_IsPassWordTypeByCid(stRec.ClassId, pstLocal))
         memcpy(auiData, stRec.Data, sizeof(auiData));

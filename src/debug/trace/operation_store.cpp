@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <string>
 
-#include "debug/block_reader.h"
-#include "debug/display/message_print.h"
+#include "debug/message_block.h"
+#include "debug/name_table.h"
 #include "debug/trace/operation_trace.h"
 #include "debug/trace_record.h"
 #include "frame/list.h"
@@ -230,21 +230,14 @@ void UpdateWithoutSession(CFG_OPER_TRACE_CB &stStore, const DMS_MSG *pstRsp)
 
 // ---- Displays
 
-const char *Shown(const char *szName, size_t ulPrefix)
-{
-    return strlen(szName) > ulPrefix ? szName + ulPrefix : szName;
-}
-
 void PrintOperation(const TraceOutput &output, const CFG_USER_OPER_REC &stRec, bool bCpuLimit)
 {
-    constexpr size_t STATE_PREFIX = 18, TYPE_PREFIX = 9;
     const char *szUser = stRec.User ? stRec.User : "";
     output.Line("%-12s 0x%08x %s  %s 0x%08x 0x%04x  0x%08x %-25s %-23s %-26s  0x%08x 0x%08x 0x%08x",
                 CFG_IsSysUserName(szUser) ? "_SYSTEM_" : szUser, stRec.ToolsCID, TimeColumn(stRec.StartTime).szText,
                 TimeColumn(stRec.ResponseTime).szText, stRec.Channel, stRec.Ssn, stRec.TranNo,
-                Shown(CFG_DBG_GetSessionStateDes(stRec.State), STATE_PREFIX),
-                Shown(CMF_GetMsgTypeName(stRec.Act), TYPE_PREFIX), Shown(CMF_GetMsgOpTypeName(stRec.Op), TYPE_PREFIX),
-                stRec.CFGRst, stRec.MsgRst, stRec.Info);
+                ShortStateName(stRec.State), ShortMsgTypeName(stRec.Act), ShortOperName(stRec.Op), stRec.CFGRst,
+                stRec.MsgRst, stRec.Info);
     if (bCpuLimit)
         output.Line(" 0x%x", stRec.cpuLimitState);
     output.Line("\r\n");

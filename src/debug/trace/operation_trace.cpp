@@ -14,21 +14,6 @@ namespace
 // What peers and the component say to each other, not a user.
 constexpr uint8_t NO_USER_TYPES[] = {0, 18, 20, 25, 26, 27, 28, 29, 36, 49, 50, 51, 52, 53, 60, 61, 63, 64, 65, 66, 74};
 
-// The request that a template's response answers waits in a queue of its own.
-bool AnswersTemplate(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiLrID = 0, uiVrID = 0;
-    uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId, usQueueId = CFG_QUEUE_NONE;
-    CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    if (DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal) != CFG_OK)
-        return false;
-    if (uint32_t uiRet = CFG_GetEditTmpltQueueID(uiLrID, uiVrID, pstLocal, &usQueueId)) {
-        Fail(uiRet, "GetTmpltQ");
-        return false;
-    }
-    return CFG_GetMsgContext(usQueueId, usSessionId, MsgTransNo(pstMsg), pstLocal, &pstContext) == CFG_OK;
-}
-
 } // namespace
 
 bool CFG_IsUserOperation(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
@@ -43,20 +28,4 @@ bool CFG_IsUserOperation(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     if (pstSession && (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN)
         return false;
     return std::find(std::begin(NO_USER_TYPES), std::end(NO_USER_TYPES), pstMsg->ucMsgType) == std::end(NO_USER_TYPES);
-}
-
-bool CFG_IsCfgTmpltOperation(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
-{
-    uint8_t ucType = pstMsg->ucMsgType;
-    bool bKind = ucType == CFG_CFGI_EDIT_CONFIG || ucType == CFG_CFGI_SET_CLI_VIEW || ucType == CFG_CFGI_QUERY_DATA;
-    if (!bKind || (IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal) && IsOwnId(CFG_CommMsgRecvIdGet(pstMsg), pstLocal)))
-        return false;
-    switch (CfgiPhase(pstMsg)) {
-    case CFG_MSGTRANS_TYPE_TER_RSP:
-        return AnswersTemplate(pstMsg, pstLocal);
-    case CFG_MSGTRANS_TYPE_ORG_REQ:
-        return CfgiHead(pstMsg)->usCmdFlag & CFG_CMD_FLAG_TEMPLATE;
-    default:
-        return true;
-    }
 }

@@ -3,15 +3,26 @@
 #include "backup/event/checkpoint_event.h"
 #include "checkpoint/control_block.h"
 #include "debug/alarm/health_record.h"
-#include "debug/display/message_print.h"
+#include "debug/name_table.h"
 #include "debug/trace_record.h"
-#include "debug/type_clear.h"
+#include "file/save/save.h"
 #include "frame/state/local_data.h"
 
 namespace
 {
 
 constexpr uint16_t REASON_ALL_VS = 2; // a save of all virtual systems after a commit
+
+constexpr uint32_t REASON_SIZE = 64, OPERATION_SIZE = 20, SYSTEM_NAME_SIZE = 44;
+constexpr uint32_t SAVE_COMMON = 0, SAVE_VSYS = 13;
+constexpr const char *SAVE_RESTORE_STATES[] = {"SAVE_INTERRUPTED",
+                                               "SAVE_RESTORE_BEGIN",
+                                               "SAVE_RESTORE_END_OK",
+                                               "SAVE_RESTORE_END_SET_STARTUP",
+                                               "SAVE_RESTORE_END_RESET_STARTUP",
+                                               "SAVE_RESTORE_END_MSG_FAIL",
+                                               "SAVE_RESTORE_END_SAVE_FAIL",
+                                               "SAVE_CONTINUE_CAN_NOT_SAVE"};
 
 uint32_t CommitIdOf(const CFG_CKP_INFO *pstCkp)
 {
@@ -22,9 +33,7 @@ uint32_t ConfigIdOf(const CFG_AUTO_SAVE_TRACE &stRec)
 {
     if (stRec.StartReason == REASON_ALL_VS)
         return g_pstCfgThis ? g_pstCfgThis->uiConfigID : 0;
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    return DEP_VsConfigIDGet(uiLrID, stRec.Vs);
+    return DEP_VsConfigIDGet(OwnLogicalSystem(), stRec.Vs);
 }
 
 } // namespace
@@ -178,7 +187,7 @@ uint32_t CFG_DBG_FormatAutoSaveInfoRec(uint32_t uiType, void *pvOutput, CMF_DBG_
                      "StartReason                      EndReason\r\n",
                      [&] {
                          OldestFirst<const CFG_AUTO_SAVE_TRACE>(uiType, [&](const CFG_AUTO_SAVE_TRACE &stRec) {
-                             char szStart[64], szEnd[64];
+                             char szStart[REASON_SIZE], szEnd[REASON_SIZE];
                              CFG_DBG_FormatAutoSaveStartReason(stRec.StartReason, szStart);
                              CFG_DBG_FormatAutoSaveEndReason(stRec.EndReason, szEnd);
                              output.Line("0x%08x %02u 0x%08x %s%s%-32s (0x%08x) %-32s\r\n", stRec.Trans, stRec.Vs,
@@ -207,7 +216,7 @@ uint32_t CFG_DBG_FormatSaveInfoRec(uint32_t uiType, void *pvOutput, CMF_DBG_PRIN
         [&] {
             OldestFirst<const CFG_SAVE_TRACE>(uiType, [&](const CFG_SAVE_TRACE &stRec) {
                 const CFG_SAVE_RESTORE_TRACE &stSave = stRec.stSave;
-                char szSystem[44] = "", szOperate[20], szState[64];
+                char szSystem[SYSTEM_NAME_SIZE] = "", szOperate[OPERATION_SIZE], szState[REASON_SIZE];
                 CFG_DBG_FormatSaveSystemName(stSave.uiVrId, stSave.uiVsysId, stSave.szVsysName, szSystem);
                 CFG_DBG_FormatSaveOperate(stSave.uiSaveType, szOperate);
                 CFG_DBG_FormatSaveRestorState(stSave.uiReason, szState);
@@ -242,4 +251,54 @@ uint32_t CFG_DBG_InsertOneDBModeRec(uint32_t uiRetCode, uint32_t uiStartupMode, 
 {
     CFG_STARTUP_MODE_TRACE stRec{usSessionId, Now(), uiStartupMode, uiRetCode};
     return CMF_InsertDebugInfo(CFG_DBG_TYPE_STARTUP_MODE, &stRec, 0, 0);
+}
+
+// ---- Words for the columns
+
+void CFG_DBG_FormatAutoSaveStartReason(uint32_t uiValue, char *szOut)
+{
+    snprintf(szOut, REASON_SIZE, "%s", CFG_GetAutoSaveNameByValue(uiValue));
+}
+
+void CFG_DBG_FormatAutoSaveEndReason(uint32_t uiValue, char *szOut)
+{
+    snprintf(szOut, REASON_SIZE, "%s", CFG_GetAutoSaveEndByValue(uiValue));
+}
+
+void CFG_DBG_FormatSaveRestorState(uint32_t uiValue, char *szOut)
+{
+    const bool bKnown = uiValue < std::size(SAVE_RESTORE_STATES);
+    snprintf(szOut, REASON_SIZE, "%s", bKnown ? SAVE_RESTORE_STATES[uiValue] : "UNDEFINE");
+}
+
+void CFG_DBG_FormatSaveOperate(uint32_t uiValue, char *szOut)
+{
+    switch (uiValue) {
+    case SAVE_COMMON:
+        snprintf(szOut, OPERATION_SIZE, "comm-save");
+        break;
+    case CFG_SAVE_AUTO:
+        snprintf(szOut, OPERATION_SIZE, "auto-save");
+        break;
+    case SAVE_VSYS:
+        snprintf(szOut, OPERATION_SIZE, "vsys-save");
+        break;
+    default:
+        snprintf_truncated_s(szOut, OPERATION_SIZE, "%s %u", "other-save", uiValue);
+    }
+}
+
+void CFG_DBG_FormatSaveSystemName(uint32_t uiVrID, uint32_t uiFromVsys, const char *szVsysName, char *szOut)
+{
+    if (uiVrID == 0) {
+        if (uiFromVsys)
+            snprintf_truncated_s(szOut, SYSTEM_NAME_SIZE, "%s %s", "vsys", szVsysName);
+        else
+            snprintf(szOut, SYSTEM_NAME_SIZE, "system");
+        return;
+    }
+    if (const char *szName = DEP_VsNameGet(OwnLogicalSystem(), uiVrID))
+        snprintf_truncated_s(szOut, SYSTEM_NAME_SIZE, "%s %s", "virtual-system", szName);
+    else
+        CFG_DEBUG("Virtual system %u has no name.\r\n", uiVrID);
 }

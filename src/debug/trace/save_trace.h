@@ -80,4 +80,11 @@ CFG_DBG_FORMAT_FN CFG_DBG_FormatDBModeCheckRec;
 uint32_t CFG_DBG_InsertOneDBModeRec(uint32_t uiRetCode, uint32_t uiStartupMode, uint16_t usSessionId,
                                     CFG_LOCAL_DATA *pstLocal);
 
+// Words for the columns. szOut has 64 bytes, of a save's kind 20, of a system's name 44.
+void CFG_DBG_FormatAutoSaveStartReason(uint32_t uiValue, char *szOut);
+void CFG_DBG_FormatAutoSaveEndReason(uint32_t uiValue, char *szOut);
+void CFG_DBG_FormatSaveRestorState(uint32_t uiValue, char *szOut);
+void CFG_DBG_FormatSaveOperate(uint32_t uiValue, char *szOut);
+void CFG_DBG_FormatSaveSystemName(uint32_t uiVrID, uint32_t uiFromVsys, const char *szVsysName, char *szOut);
+
 } // extern "C"

@@ -1,20 +1,47 @@
 #include "debug/trace/template_trace.h"
 
-#include "debug/display/message_print.h"
+#include "debug/name_table.h"
 #include "debug/trace/operation_store.h"
 #include "debug/trace_record.h"
 #include "frame/message/message.h"
+#include "frame/message/response.h"
+#include "frame/state/local_data.h"
 
 namespace
 {
 
-// Names have a common beginning, which columns leave out.
-const char *Shown(const char *szName, size_t ulPrefix)
+// The request that a template's response answers waits in a queue of its own.
+bool AnswersTemplate(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
-    return strlen(szName) > ulPrefix ? szName + ulPrefix : szName;
+    uint32_t uiLrID = 0, uiVrID = 0;
+    uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId, usQueueId = CFG_QUEUE_NONE;
+    CFG_WAIT_MSG_BUF *pstContext = nullptr;
+    if (DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal) != CFG_OK)
+        return false;
+    if (uint32_t uiRet = CFG_GetEditTmpltQueueID(uiLrID, uiVrID, pstLocal, &usQueueId)) {
+        Fail(uiRet, "GetTmpltQ");
+        return false;
+    }
+    return CFG_GetMsgContext(usQueueId, usSessionId, MsgTransNo(pstMsg), pstLocal, &pstContext) == CFG_OK;
 }
 
 } // namespace
+
+bool CFG_IsCfgTmpltOperation(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    uint8_t ucType = pstMsg->ucMsgType;
+    bool bKind = ucType == CFG_CFGI_EDIT_CONFIG || ucType == CFG_CFGI_SET_CLI_VIEW || ucType == CFG_CFGI_QUERY_DATA;
+    if (!bKind || (IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal) && IsOwnId(CFG_CommMsgRecvIdGet(pstMsg), pstLocal)))
+        return false;
+    switch (CfgiPhase(pstMsg)) {
+    case CFG_MSGTRANS_TYPE_TER_RSP:
+        return AnswersTemplate(pstMsg, pstLocal);
+    case CFG_MSGTRANS_TYPE_ORG_REQ:
+        return CfgiHead(pstMsg)->usCmdFlag & CFG_CMD_FLAG_TEMPLATE;
+    default:
+        return true;
+    }
+}
 
 uint32_t CFG_DBG_InsertCfgTmpltOperateRec(uint32_t uiType, void *pvData, uintptr_t, uintptr_t)
 {
@@ -63,7 +90,6 @@ uint32_t CFG_DBG_UpdateCfgTmpltOperateRec(uint32_t uiType, void *pvData, uintptr
 uint32_t CFG_DBG_FormatAllCfgTmpltOperateRec(uint32_t uiType, void *pvOutput, CMF_DBG_PRINT pfnPrint, void *,
                                              const uint32_t *)
 {
-    constexpr size_t STATE_PREFIX = 18, TYPE_PREFIX = 9;
     const TraceOutput output(pvOutput, pfnPrint);
     return ShowTrace(
         output, TRACE_BANNER, "The trace of config template operation from cfg: \r\n",
@@ -74,10 +100,9 @@ uint32_t CFG_DBG_FormatAllCfgTmpltOperateRec(uint32_t uiType, void *pvOutput, CM
                 const QEB_SYSTIME stStart = stRec.StartTime, stResponse = stRec.ResponseTime;
                 output.Line("%s  %s 0x%04x  0x%08x %-25s %-23s %-26s  0x%08x 0x%08x 0x%08x\r\n",
                             TimeColumn(stStart).szText, TimeColumn(stResponse).szText, uint32_t{stRec.usSessionId},
-                            uint32_t{stRec.uiTransNo}, Shown(CFG_DBG_GetSessionStateDes(stRec.usState), STATE_PREFIX),
-                            Shown(CMF_GetMsgTypeName(stRec.ucMsgType), TYPE_PREFIX),
-                            Shown(CMF_GetMsgOpTypeName(stRec.usOper), TYPE_PREFIX), uint32_t{stRec.CFGRst},
-                            uint32_t{stRec.MsgRst}, uint32_t{stRec.uiInfo});
+                            uint32_t{stRec.uiTransNo}, ShortStateName(stRec.usState), ShortMsgTypeName(stRec.ucMsgType),
+                            ShortOperName(stRec.usOper), uint32_t{stRec.CFGRst}, uint32_t{stRec.MsgRst},
+                            uint32_t{stRec.uiInfo});
             });
         });
 }

@@ -1,4 +1,5 @@
-// Records of operations with configuration templates. What counts as one: debug/trace/operation_trace.h.
+// Records of operations with configuration templates. They open when the request arrives and close
+// with the response.
 #pragma once
 #include "debug/registration.h"
 
@@ -21,6 +22,8 @@ struct CFG_TMPLT_OPER_REC {
 static_assert(sizeof(CFG_TMPLT_OPER_REC) == 52 && offsetof(CFG_TMPLT_OPER_REC, CFGRst) == 16);
 
 extern "C" {
+
+bool CFG_IsCfgTmpltOperation(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 
 CFG_DBG_DATA_FN CFG_DBG_InsertCfgTmpltOperateRec; // the request
 CFG_DBG_DATA_FN CFG_DBG_UpdateCfgTmpltOperateRec; // the message, CFG_OPER_UPDATE_*, and the value

@@ -1,6 +1,6 @@
 #include "debug/trace/verification_trace.h"
 
-#include "debug/display/message_print.h"
+#include "debug/name_table.h"
 #include "debug/trace_record.h"
 #include "frame/state/local_data.h"
 #include "ha/verification/self_healing.h"

@@ -1,6 +1,7 @@
 // Automatic saves of a domain: every so many minutes, some minutes after a change, and daily.
 #pragma once
 #include "cfg.h"
+#include "debug/name_table.h"
 #include "file/domain.h"
 #include "file/save/save.h"
 #include "frame/state/auto_save_settings.h"

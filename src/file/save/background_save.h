@@ -2,6 +2,7 @@
 // servers or kept as a local backup, and those of startup files at risk.
 #pragma once
 #include "cfg.h"
+#include "debug/name_table.h"
 #include "file/domain.h"
 #include "file/save/save.h"
 

@@ -1,7 +1,6 @@
 #include "file/startup/restore_startup.h"
 
 #include "debug/log_id.h"
-#include "debug/type_clear.h"
 #include "file/configuration_file.h"
 #include "file/startup/mini_system.h"
 #include "file/startup/startup_copy.h"
@@ -16,6 +15,7 @@
 #include "query/application/application_database.h"
 #include "query/text_reader.h"
 #include "restore/source/chain.h"
+#include "restore/source/database_file.h"
 
 namespace
 {

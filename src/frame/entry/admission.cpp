@@ -5,6 +5,7 @@
 #include "commit/commit_parameter.h"
 #include "commit/validate.h"
 #include "debug/trace/operation_trace.h"
+#include "debug/trace/template_trace.h"
 #include "file/save/save_admission.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"

@@ -1,8 +1,8 @@
 // From construction to "data ready", by switch-over, upgrade or restore.
 #include "frame/entry/component_machine.h"
 
-#include "debug/display/message_print.h"
 #include "debug/log_id.h"
+#include "debug/name_table.h"
 #include "debug/registration.h"
 #include "debug/trace/save_trace.h"
 #include "file/save/save_detection.h"

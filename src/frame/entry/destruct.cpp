@@ -6,6 +6,7 @@
 #include "commit/edit/edit_flow.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/health_record.h"
+#include "debug/display/queue_display.h"
 #include "debug/query/database_query.h"
 #include "debug/registration.h"
 #include "debug/trace/mass_log.h"

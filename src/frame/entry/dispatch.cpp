@@ -7,6 +7,7 @@
 
 #include "checkpoint/delete_checkpoint.h"
 #include "debug/display/message_print.h"
+#include "debug/query/relayed_answer.h"
 #include "debug/registration.h"
 #include "debug/trace/mass_log.h"
 #include "debug/trace/operation_trace.h"

@@ -24,6 +24,7 @@
 #include "commit/validate.h"
 #include "debug/address_text.h"
 #include "debug/alarm/health_record.h"
+#include "debug/display/queue_display.h"
 #include "debug/log_id.h"
 #include "debug/query/database_query.h"
 #include "debug/query/information_query.h"

@@ -7,6 +7,7 @@
 #include "commit/local.h"
 #include "debug/display/message_print.h"
 #include "debug/trace/operation_trace.h"
+#include "debug/trace/template_trace.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/peer/connection.h"

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "frame/failure.h"
+#include "frame/state/local_data.h"
 
 namespace
 {
@@ -22,6 +23,15 @@ uint8_t DaysOf(bool bLeap, uint8_t ucMonth)
 auto WithinMonth(const QEB_SYSTIME &stTime)
 {
     return std::tie(stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond);
+}
+
+constexpr uint32_t INFO_TIME_MISSING = 0x00801705, INFO_TIME_INVALID = 0x00801707;
+constexpr uint32_t TYPE_DATE_TIME = 277;
+
+void LogInvalidTime(uint32_t uiRet, const CFG_REC_TIME &stTime, const CFG_LOCAL_DATA *pstLocal)
+{
+    CMF_Diag(pstLocal->ThisCid, uiRet, "CFG get time _%u_%u_%u_%u_%u_%u is invalid.", stTime.usYear, stTime.ucMonth,
+             stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond);
 }
 
 } // namespace
@@ -120,4 +130,26 @@ QEB_SYSTIME LocalTimeNow()
     if (uint32_t uiRet = QEB_Local_SystimeGet(&stNow))
         Fail(uiRet, "SystimeGet");
     return stNow;
+}
+
+uint32_t CFG_ChkDatetimeValid(const CFG_REC_TIME *pstTime, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstTime) {
+        CMF_Diag(pstLocal->ThisCid, INFO_TIME_MISSING, "CFG get time is invalid.");
+        return INFO_TIME_MISSING;
+    }
+    constexpr CFG_REC_TIME NEVER{};
+    uint32_t uiRet = CFG_OK; // a time that was never set is valid, but worth a line
+    if (memcmp(pstTime, &NEVER, sizeof(NEVER)) != 0) {
+        if (!pstTime->usYear || !pstTime->ucMonth || !pstTime->ucDay) {
+            uiRet = INFO_TIME_INVALID;
+        } else {
+            uiRet = SYS_DataType_Check(TYPE_DATE_TIME, pstTime, sizeof(*pstTime));
+            if (uiRet == CFG_OK)
+                return CFG_OK;
+            CFG_DEBUG("The check of a time failed, result 0x%08x.\r\n", uiRet);
+        }
+    }
+    LogInvalidTime(uiRet, *pstTime, pstLocal);
+    return uiRet;
 }

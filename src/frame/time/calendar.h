@@ -29,7 +29,8 @@ bool CFGCheckDayValidity(uint16_t usYear, uint8_t ucMonth, uint8_t ucDay);
 bool CFGCheckHourValidity(uint8_t ucHour); // 0 is refused, here and in the next two
 bool CFGCheckMinuteValidity(uint8_t ucMinute);
 bool CFGCheckSecondValidity(uint8_t ucSecond);
-bool CFGCheckDataTimeIsAllInvalideValue(const QEB_SYSTIME *pstTime); // nothing was configured
+bool CFGCheckDataTimeIsAllInvalideValue(const QEB_SYSTIME *pstTime);                  // nothing was configured
+uint32_t CFG_ChkDatetimeValid(const CFG_REC_TIME *pstTime, CFG_LOCAL_DATA *pstLocal); // 0 or an information code
 
 // The next time that is not past, in local time. CFG_EVENT_NEVER, and the output untouched,
 // for another kind of event or a day that no month has.

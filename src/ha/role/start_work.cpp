@@ -6,7 +6,6 @@
 #include "checkpoint/checkpoint_folder.h"
 #include "checkpoint/management_file.h"
 #include "debug/system_box.h"
-#include "debug/type_clear.h"
 #include "file/startup/integrity.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
@@ -21,6 +20,7 @@
 #include "restore/source/chain.h"
 #include "restore/source/statistics.h"
 #include "restore/source/text_source.h"
+#include <cstdlib>
 
 namespace
 {
@@ -190,4 +190,13 @@ uint32_t CFG_BackupConnectProc(uint32_t, uint16_t usCompState, CFG_LOCAL_DATA *p
         return CFG_OK;
     }
     return uiRet ? Fail(uiRet, "LockAllVrIf") : CFG_OK;
+}
+
+void CFG_CheckEnv(CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t CONFLICT_WAIT = 1;
+    if (!getenv("QEB_CONFIGMODE_WAIT"))
+        return;
+    pstLocal->ConfigSchMode = CONFLICT_WAIT;
+    CFG_DEBUG("The mode of configuration conflict is WAIT.");
 }

@@ -8,6 +8,7 @@ extern "C" {
 CFG_SUBIF_FN CFG_OnMsgHaMsgTypeIsStartWork;
 uint32_t CFG_StartWork(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 CFG_COMP_FSM_FN CFG_Comp_StartWorkNotifyOnInit; // pvArg: the order
+void CFG_CheckEnv(CFG_LOCAL_DATA *pstLocal);    // how conflicts are treated, from the environment
 
 CFG_SUBIF_FN CFG_OnMsgHaMsgTypeIsNewBackup;
 uint32_t CFG_BackupConnectProc(uint32_t uiPeerCid, uint16_t usCompState, CFG_LOCAL_DATA *pstLocal);

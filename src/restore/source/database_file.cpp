@@ -153,3 +153,8 @@ bool CFG_CfgFileCrcMatch(uint32_t uiLrID, uint32_t uiVrID, const char *szPath, C
     TellTime("end");
     return uiMatch != 0;
 }
+
+bool CFG_IsValidDbgDatFile(const char *szPath, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_IsDatFile(szPath, pstLocal) && !CMF_IsZipFile(szPath);
+}

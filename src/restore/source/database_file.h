@@ -14,4 +14,6 @@ uint32_t CFG_RestroeVRDBFromFile(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSt
                                  const char *szDbName, const char *szDir, uint32_t *puiRdbId, CFG_LOCAL_DATA *pstLocal);
 bool CFG_CfgFileCrcMatch(uint32_t uiLrID, uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);
 
+bool CFG_IsValidDbgDatFile(const char *szPath, CFG_LOCAL_DATA *pstLocal); // a database that is no archive
+
 } // extern "C"

@@ -4,7 +4,6 @@
 
 #include "backup/tell_standby.h"
 #include "debug/system_box.h"
-#include "debug/type_clear.h"
 #include "file/configuration_file.h"
 #include "file/startup/integrity.h"
 #include "file/startup/startup_copy.h"

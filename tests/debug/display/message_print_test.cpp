@@ -1,6 +1,7 @@
 #include "debug/display/message_print.h"
 
 #include "debug/trace/operation_trace.h"
+#include "debug/trace/template_trace.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
 #include "session/session.h"

@@ -9,6 +9,7 @@
 #include "debug/type_clear.h"
 #include "frame/failure.h"
 #include "frame/queue/message_context.h"
+#include "frame/time/calendar.h"
 #include "tests/fixture/agent.h"
 #include "tests/fixture/agents.h"
 #include "tests/fixture/component.h"

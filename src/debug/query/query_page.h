@@ -6,6 +6,7 @@
 
 #include "debug/display/field_print.h"
 #include "debug/query/database_query.h"
+#include "debug/query/tool_answer.h"
 #include "frame/failure.h"
 
 // The text of a page, written by one function after the other.
@@ -25,12 +26,10 @@ struct QueryText {
 };
 
 // The tool asks again with the query's number.
-inline uint32_t AskForMore(const CFG_DBG_QUERY_DB_INFO &stQuery, uint32_t *puiDone, DMS_MSG *pstRsp)
+inline uint32_t AnnounceNextPage(const CFG_DBG_QUERY_DB_INFO &stQuery, uint32_t *puiDone, DMS_MSG *pstRsp)
 {
-    if (uint32_t uiRet = CMF_AddOptionData(pstRsp, &stQuery.uiTransNo, sizeof(stQuery.uiTransNo)))
-        return Fail(uiRet, "AddOptionData");
-    if (uint32_t uiRet = CMF_SetRetCode(pstRsp, 0, PLT_QUERY_MORE))
-        return Fail(uiRet, "SetRetCode");
+    if (uint32_t uiRet = AskForMore(stQuery.uiTransNo, pstRsp))
+        return uiRet;
     *puiDone = 0;
     return CFG_OK;
 }
@@ -40,7 +39,6 @@ template <class Write, class HasMore>
 uint32_t AnswerPage(const CFG_DBG_QUERY_DB_INFO &stQuery, uint32_t *puiDone, CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstRsp,
                     Write fnWrite, HasMore fnHasMore)
 {
-    constexpr uint32_t ADDED_LAST = 1; // of CMF_AddRec: no further page would fit
     Block<CFG_DBG_QUERY_DB_REC> pstRec(NewBlock<CFG_DBG_QUERY_DB_REC>(pstLocal));
     if (!pstRec)
         return Fail(CFG_ERR_MALLOC_FAILED, "QueryDbRec");
@@ -48,9 +46,9 @@ uint32_t AnswerPage(const CFG_DBG_QUERY_DB_INFO &stQuery, uint32_t *puiDone, CFG
     if (uint32_t uiRet = fnWrite(text))
         return uiRet;
     const uint32_t uiRet = CMF_AddRec(pstRsp, pstRec.get(), sizeof(*pstRec), CFG_CLASS_DBG_QUERY_DB);
-    if (uiRet > ADDED_LAST)
+    if (uiRet > PLT_QUERY_LAST_THAT_FITS)
         return Fail(uiRet, "AddRec");
-    return fnHasMore() ? AskForMore(stQuery, puiDone, pstRsp) : CFG_OK;
+    return fnHasMore() ? AnnounceNextPage(stQuery, puiDone, pstRsp) : CFG_OK;
 }
 
 // Columns one after the other, each filled with blanks behind its value.
@@ -122,13 +120,4 @@ inline void EndQuerySelect(CFG_DBG_QUERY_DB_INFO &stQuery)
     if (stQuery.uiSelect != CFG_DB_NONE)
         CMF_DBEndSelect(stQuery.uiSelect);
     stQuery.uiSelect = CFG_DB_NONE;
-}
-
-// Marks an answer as one that has a sequel.
-inline uint32_t AskForMore(uint32_t uiFileSize, DMS_MSG *pstRsp)
-{
-    if (uint32_t uiRet = CMF_AddOptionData(pstRsp, &uiFileSize, sizeof(uiFileSize)))
-        return Fail(uiRet, "AddOptionData");
-    const uint32_t uiRet = CMF_SetRetCode(pstRsp, 0, PLT_QUERY_MORE);
-    return uiRet ? Fail(uiRet, "SetRetCode") : CFG_OK;
 }
