@@ -26,7 +26,6 @@
 namespace
 {
 
-constexpr uint32_t UP = 0; // status of a partner
 constexpr uint32_t ECM_READY_MS = 1200000;
 enum PerfStep : uint32_t {
     DBMS_UP = 1,
@@ -63,7 +62,7 @@ uint32_t NoteUp(uint32_t &uiState, uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
 uint32_t OnDynamicEcm(const HAF_PARTNER_INFO &stInfo, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiCid = stInfo.hSlaveId;
-    if (stInfo.uiStatus == UP) {
+    if (stInfo.uiStatus == CFG_STATUS_UP) {
         CFG_SetEcmState(uiCid, CFG_ECM_UP, pstLocal);
         return CFG_CreatePartnerCompCocketConnect(uiCid, CFG_PARTNER_CONN_CAPACITY, pstLocal);
     }
@@ -81,7 +80,7 @@ uint32_t OnDynamicEcm(const HAF_PARTNER_INFO &stInfo, CFG_LOCAL_DATA *pstLocal)
 bool NoteAdm(const HAF_PARTNER_INFO &stInfo, CFG_LOCAL_DATA *pstLocal)
 {
     PARALLEL_SELECTER &stAdm = pstLocal->stHa.stAdm;
-    if (stInfo.uiStatus == UP) {
+    if (stInfo.uiStatus == CFG_STATUS_UP) {
         Mark(ADM_UP);
         CFG_DEBUG("Receive ADM state notify, PID=0x%x", stInfo.hSlaveId);
         SimpleParallelSelecter_AddOne(&stAdm, stInfo.hSlaveId);
@@ -97,7 +96,7 @@ bool NoteAdm(const HAF_PARTNER_INFO &stInfo, CFG_LOCAL_DATA *pstLocal)
 uint32_t PartnerEvent(const HAF_PARTNER_INFO &stInfo, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiCid = stInfo.hSlaveId;
-    const bool bUp = stInfo.uiStatus == UP;
+    const bool bUp = stInfo.uiStatus == CFG_STATUS_UP;
     if (CFG_IsEcmPid(uiCid, 1, pstLocal)) {
         Mark(ECM_UP);
         return bUp && pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_STANDBY ? CFG_COMP_EVENT_SUBSCRIBE_NOTIFY
@@ -223,7 +222,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsSubscribe(uint32_t uiSender, DMS_MSG *pstMsg, CFG_L
         return uiRet ? Fail(uiRet, "ProcTool") : CFG_OK;
     }
     const uint32_t uiEvent = PartnerEvent(stInfo, pstLocal);
-    if (uiEvent == NO_EVENT || stInfo.uiStatus != UP || !WaitsForPartners(pstLocal->CompState))
+    if (uiEvent == NO_EVENT || stInfo.uiStatus != CFG_STATUS_UP || !WaitsForPartners(pstLocal->CompState))
         return CFG_OK;
     if (uint32_t uiRet = CFG_RunCompFsm(pstLocal->CompState, uiEvent, &stInfo, pstLocal))
         return uiRet;
@@ -235,17 +234,17 @@ uint32_t CFG_OnMsgHaMsgTypeIsSubscribe(uint32_t uiSender, DMS_MSG *pstMsg, CFG_L
 
 uint32_t CFG_ProcDbmsStateNotify(const HAF_PARTNER_INFO *pstInfo, uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
-    return pstInfo->uiStatus == UP ? NoteUp(pstLocal->DbmsState, pstInfo->hSlaveId, pstLocal) : CFG_OK;
+    return pstInfo->uiStatus == CFG_STATUS_UP ? NoteUp(pstLocal->DbmsState, pstInfo->hSlaveId, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_ProcAdmStateNotify(const HAF_PARTNER_INFO *pstInfo, uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
-    return pstInfo->uiStatus == UP ? NoteUp(pstLocal->AdmState, pstInfo->hSlaveId, pstLocal) : CFG_OK;
+    return pstInfo->uiStatus == CFG_STATUS_UP ? NoteUp(pstLocal->AdmState, pstInfo->hSlaveId, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_ProcEcmStateNotify(const HAF_PARTNER_INFO *pstInfo, uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstInfo->uiStatus != UP)
+    if (pstInfo->uiStatus != CFG_STATUS_UP)
         return CFG_OK;
     if (!CFG_IsEcmStateSatisfied(pstInfo->hSlaveId, CFG_ECM_UP, pstLocal)) // it may have connected already
         CFG_SetEcmState(pstInfo->hSlaveId, CFG_ECM_UP, pstLocal);
@@ -256,7 +255,7 @@ uint32_t CFG_ProcToolsStateNotify(DMS_MSG *pstMsg, const HAF_PARTNER_INFO *pstIn
 {
     const uint32_t uiCid = pstInfo->hSlaveId;
     const bool bKnown = CFG_SearchPartnerNode(uiCid, nullptr, pstLocal);
-    if (pstInfo->uiStatus == UP) {
+    if (pstInfo->uiStatus == CFG_STATUS_UP) {
         uint32_t uiRet = bKnown ? CFG_OK : CFG_CreatePartnerNode(uiCid, 0, pstLocal);
         return uiRet ? Fail(uiRet, "CreatePartner") : CFG_OK;
     }

@@ -8,6 +8,8 @@ inline constexpr uint32_t CFG_PARTNER_UP = 1;
 inline constexpr uint32_t CFG_PARTNER_CONNECTED = 2;
 inline constexpr uint32_t CFG_PARTNER_CONN_CAPACITY = 100;
 
+inline constexpr uint32_t CFG_STATUS_UP = 0; // HAF_PARTNER_INFO::uiStatus
+
 extern "C" {
 
 CFG_SUBIF_FN CFG_OnMsgHaMsgTypeIsSubscribe;

@@ -1,6 +1,6 @@
 #include "rdm/consumer.h"
 
-#include "backup/standby/switch_over.h"
+#include "ha/role/take_over_lock.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/message.h"

@@ -4,7 +4,7 @@
 
 #include "backup/execute.h"
 #include "backup/registry.h"
-#include "backup/standby/switch_over.h"
+#include "ha/role/take_over_lock.h"
 #include "file/inner_transaction.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"

@@ -18,6 +18,7 @@
 #include "ha/channel.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/self_healing.h"
+#include "ha/upgrade/upgrade_start.h"
 
 namespace
 {
@@ -106,7 +107,7 @@ bool WaitForUpgrade(CFG_BAK_TRANS *pstTrans, uint32_t *puiRet, CFG_LOCAL_DATA *p
     if (pstLocal->CompState == CFG_COMP_STATE_INIT) {
         DEP_SetBakEditFlag(0);
         CFG_DBG_DiagIssuTraceLog(pstLocal, "Start ISSU slave configuration edit.");
-        *puiRet = CFG_RunCompFsm(CFG_COMP_STATE_INIT, CFG_COMP_EVENT_ISSU_START_INIT, &pstTrans->uiTransId, pstLocal);
+        *puiRet = StartForUpgrade(pstTrans->uiTransId, pstLocal);
         if (*puiRet)
             return true;
     }

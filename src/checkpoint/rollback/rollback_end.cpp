@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "backup/standby/switch_over.h"
+#include "ha/role/take_over_lock.h"
 #include "backup/tell_standby.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/restore_checkpoint.h"

@@ -104,10 +104,6 @@ uint32_t RaiseAgain(uint32_t uiReporter, const CFG_ACTIVE_ALARM *pstAlarm, uint3
                      szFormat, para...);
 }
 
-uint32_t NotSyncCause()
-{
-    return IsPolicyOn(CFG_POLICY_ALARM_CAUSE, g_pstCfgThis) ? 2 : 1;
-}
 
 void RaiseDifference(uint32_t uiLocId, const QEB_SYSTIME &stNow, CFG_LOCAL_DATA *pstLocal)
 {
@@ -457,3 +453,8 @@ const CFG_KEY_ROW<CFG_ALARM_REPORT> g_astCfgActAlmReportTbl[13] = {
     {CFG_ALARM_BACKUP_FAIL, CFG_BackupFailureActiveAlarmReport},
     {CFG_ALARM_UNSAVED, CFG_UnsavedActiveAlarmReport},
 };
+
+uint32_t NotSyncCause()
+{
+    return IsPolicyOn(CFG_POLICY_ALARM_CAUSE, g_pstCfgThis) ? 2 : 1;
+}

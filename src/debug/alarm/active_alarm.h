@@ -55,6 +55,9 @@ inline constexpr uint32_t CFG_ALARM_RAISE = 1;
 inline constexpr uint32_t CFG_ALARM_CLEAR = 2;
 inline constexpr uint32_t CFG_ALARM_SEVERITY = 2;
 
+// The cause that the product wants in the alarms about a standby that differs.
+uint32_t NotSyncCause();
+
 extern "C" {
 
 // Reports an alarm of the list once more.

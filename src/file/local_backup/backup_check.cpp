@@ -110,7 +110,7 @@ uint32_t CFG_DBBackupStartupFileVerify(CFG_LOCAL_DATA *pstLocal)
         return CFG_ERR_EXISIT_ANOTHER_OPERATION;
     }
     pstVerify->uiInfocode = 0;
-    pstVerify->uiVerifyType = 1;
+    pstVerify->uiVerifyType = CFG_MSVERIFY_AUTOMATIC;
     return CFG_MsVerifyFsmRun(pstLocal, MS_VERIFY_EVT_AUTO_FILE, pstVerify, nullptr);
 }
 

@@ -7,7 +7,7 @@
 #include "backup/batch/batch_verify.h"
 #include "backup/execute.h"
 #include "backup/standby/standby.h"
-#include "backup/standby/switch_over.h"
+#include "ha/role/take_over_lock.h"
 #include "checkpoint/automatic/automatic_schedule.h"
 #include "checkpoint/change_trap.h"
 #include "checkpoint/clear/clear_interface.h"

@@ -4,7 +4,7 @@
 
 #include "backup/batch/batch.h"
 #include "backup/batch/batch_verify.h"
-#include "backup/standby/switch_over.h"
+#include "ha/role/take_over_lock.h"
 #include "backup/tell_standby.h"
 #include "backup/transaction.h"
 #include "debug/alarm/active_alarm.h"

@@ -1,6 +1,6 @@
 #include "ha/role/interrupted_session.h"
 
-#include "backup/standby/switch_over.h"
+#include "ha/role/take_over_lock.h"
 #include "checkpoint/rollback/rollback_end.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"

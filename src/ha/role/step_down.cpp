@@ -2,7 +2,7 @@
 
 #include "backup/batch/batch.h"
 #include "backup/execute.h"
-#include "backup/standby/switch_over.h"
+#include "ha/role/take_over_lock.h"
 #include "checkpoint/checkpoint_folder.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/trace/packet_trace.h"
@@ -29,6 +29,12 @@
 #include "restore/translation/translation_task.h"
 #include "session/lock/lock.h"
 #include "session/system_session.h"
+#include "backup/standby/rebuild.h"
+#include "platform/model/result_table.h"
+#include "session/end_session.h"
+#include "session/session.h"
+#include "frame/message/application_message.h"
+#include "backup/exception_policy.h"
 
 namespace
 {
@@ -36,7 +42,6 @@ namespace
 constexpr uint32_t EVENT_BACKUP_GONE = 13, EVENT_STOP_PRIMARY = 14, EVENT_OVERLOAD = 16;
 constexpr uint32_t EVENT_CPU_BEGIN = 53, EVENT_CPU_END = 54;
 constexpr uint32_t STANDBY_BOARD = 2; // tag of a board's database state
-constexpr uint8_t APP_GET_FILE = 4;
 constexpr uint32_t SECOND_STAGE = 4; // level of the processor's load
 
 void Monitor(const DMS_MSG *pstMsg)
@@ -197,7 +202,7 @@ uint32_t CFG_ClearReqAppdbResOnBackupGone(CFG_LOCAL_DATA *pstLocal)
         return CFG_ERR_BASE;
     }
     for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
-        if (stContext.usMsgType == APP_GET_FILE && stContext.ucSubIntf == CFG_SUBINTF_APPCFG &&
+        if (stContext.usMsgType == CFG_APPCFGI_GET_CFGFILE && stContext.ucSubIntf == CFG_SUBINTF_APPCFG &&
             stContext.usSessionId != CFG_SESSION_NONE)
             if (uint32_t uiRet = EndFileRequest(usQueueId, stContext, pstLocal))
                 return uiRet;
@@ -250,5 +255,35 @@ uint32_t CFG_OnMsgHaMsgTypeCpuOverLoad(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA
     }
     CFG_AccessOperCpuLimitRefreshEffectConfig(pstLocal);
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "CPU OverLoad level = %d.", uiLevel);
+    return CFG_OK;
+}
+
+// ---- What only an active board keeps
+
+uint32_t CFG_DelSessionOnStopPrimary(CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "DelSession");
+    DropPromptLock(pstLocal);
+    for (uint32_t uiFrom = 0; uiFrom < CFG_SESSION_NONE;) {
+        const CFG_SESSION_CB *pstSession = DEP_GetMinSessionByCond(static_cast<uint16_t>(uiFrom));
+        if (!pstSession)
+            break;
+        const uint16_t usSessionId = pstSession->usSsnId;
+        uiFrom = usSessionId + 1u;
+        CMF_RecreateRsltSeqTbl(pstSession->uiLrId, pstSession->uiVrId, pstLocal);
+        if (uint32_t uiRet = CFG_DeleteSessionByID(usSessionId, pstLocal))
+            Fail(uiRet, "DeleteSession");
+    }
+    return CFG_OK;
+}
+
+uint32_t CFG_DestroyVrCtrlInfoOnStopPrimary(CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstLocal)
+        return Fail(CFG_ERR_PARA_NULLPTR, "DestroyVr");
+    for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        RenewDomain(stVrCb, pstLocal);
+    pstLocal->AdmState = 1;
     return CFG_OK;
 }

@@ -6,6 +6,8 @@ extern "C" {
 
 CFG_SUBIF_FN CFG_OnMsgHaMsgTypeIsStopPrimary;
 CFG_SUBIF_FN CFG_OnMsgHaMsgTypeIsStopWork;
+uint32_t CFG_DelSessionOnStopPrimary(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_DestroyVrCtrlInfoOnStopPrimary(CFG_LOCAL_DATA *pstLocal);
 
 // The standby is gone: whatever waited for it goes on without.
 CFG_SUBIF_FN CFG_OnMsgHaMsgTypeIsBackupGone;

@@ -1,7 +1,7 @@
 #include "ha/role/take_over.h"
 
 #include "backup/exception_policy.h"
-#include "backup/standby/switch_over.h"
+#include "ha/role/take_over_lock.h"
 #include "checkpoint/automatic/automatic_schedule.h"
 #include "checkpoint/change_log.h"
 #include "checkpoint/checkpoint_file.h"
@@ -31,6 +31,9 @@
 #include "restore/dcn.h"
 #include "session/config_init_all.h"
 #include "session/end_session.h"
+#include "session/session.h"
+#include "session/system_session.h"
+#include "frame/message/own_request.h"
 
 namespace
 {
@@ -146,6 +149,23 @@ void ResumeOldMastersWork(CFG_LOCAL_DATA *pstLocal)
     Dep_Set2NDRestoreNotify();
 }
 
+uint32_t RenewReserved(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SESSION_CB *pstSession = nullptr;
+    if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
+        return Fail(uiRet, "GetSession");
+    if (pstSession->usState == CFG_SESSION_STATE_READY) {
+        ReturnReservedSession(usSessionId, pstLocal);
+    } else if (pstSession->usState == CFG_SESSION_STATE_IDLE) {
+        const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
+        if (uint32_t uiRet = CFG_DeleteSysResvSession(usSessionId, pstLocal))
+            return Fail(uiRet, "DeleteSys");
+        if (uint32_t uiRet = CFG_CreateSysResvSession(usSessionId, uiLrID, uiVrID, CFG_EFFECT_1STAGE, pstLocal))
+            return Fail(uiRet, "CreateSys");
+    }
+    return CFG_OK;
+}
+
 } // namespace
 
 uint32_t CFG_OnMsgHaMsgTypeIsPromptPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
@@ -213,4 +233,16 @@ uint32_t CFG_SetConfigIdOnISSU(CFG_LOCAL_DATA *pstLocal)
     DEP_VsLastLsConfigIDSet2AllVs(pstLocal->uiLrID, FIRST);
     CFG_InitBaseConfigTime2AllVs(pstLocal);
     return CFG_ClearConfigChangeLog(pstLocal);
+}
+
+uint32_t CFG_RestoreSysResvSsn(CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t *pusList = nullptr, usNum = 0;
+    if (uint32_t uiRet = CFG_GetSysResvSsnListByOrder(&pusList, &usNum, pstLocal))
+        return Fail(uiRet, "GetSysResv");
+    Block<uint16_t> owned(pusList);
+    for (uint16_t usNo = 0; usNo < usNum; ++usNo)
+        if (uint32_t uiRet = RenewReserved(pusList[usNo], pstLocal))
+            return uiRet;
+    return CFG_OK;
 }

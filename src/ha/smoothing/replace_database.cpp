@@ -9,20 +9,19 @@
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "vs/description.h"
+#include "frame/entry/construct.h"
 
 namespace
 {
 
 constexpr uint32_t LOCK_EVENT = 0x00801F20;
-constexpr uint32_t DROP_NOW = 1;
-constexpr uint16_t SYSTEM_SESSIONS = 4;
 
 uint32_t RestoreAs(const char *szFile, const char *szName, uint32_t &uiDbId)
 {
     if (uint32_t uiRet = CMF_TPC_Restore(szFile, szName, "", 0, nullptr, 0, 0))
         return Fail(uiRet, "TPC_Restore");
     if (uint32_t uiRet = CMF_TPC_OpenDB("", szName, &uiDbId)) {
-        CMF_TPC_DropDB(szName, DROP_NOW);
+        CMF_TPC_DropDB(szName, PLT_DROP_WITH_FILES);
         return Fail(uiRet, "TPC_OpenDB");
     }
     return CFG_OK;
@@ -32,7 +31,7 @@ uint32_t Drop(uint32_t uiDbId, const char *szName)
 {
     if (uint32_t uiRet = CMF_TPC_CloseDB(uiDbId))
         Fail(uiRet, "CloseDB");
-    uint32_t uiRet = CMF_TPC_DropDB(szName, DROP_NOW);
+    uint32_t uiRet = CMF_TPC_DropDB(szName, PLT_DROP_WITH_FILES);
     return uiRet ? Fail(uiRet, "DropDBError") : CFG_OK;
 }
 
@@ -70,7 +69,7 @@ uint32_t GiveUpCandidates(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiRet = CFG_SmoothStub_RollcackCdbOfCurrentSession(usSessionId))
         return Fail(uiRet, "RollbackCdb");
-    for (const CFG_SESSION_CB &stSession : Sessions(SYSTEM_SESSIONS))
+    for (const CFG_SESSION_CB &stSession : Sessions(CFG_RESV_SESSION_NUM))
         DropCandidate(stSession.usSsnId, pstLocal);
     if (uint32_t uiRet = CFG_SmoothStub_RollbackCdbOfSysResvSession(pstLocal))
         return Fail(uiRet, "RollbackSysResv");
@@ -171,7 +170,7 @@ uint32_t CFG_SmoothStub_RollcackCdbOfCurrentSession(uint16_t usSessionId)
 
 uint32_t CFG_SmoothStub_RollbackCdbOfSysResvSession(CFG_LOCAL_DATA *)
 {
-    for (uint16_t usId = 0; usId < SYSTEM_SESSIONS; ++usId) {
+    for (uint16_t usId = 0; usId < CFG_RESV_SESSION_NUM; ++usId) {
         CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usId);
         if (!pstSession)
             return Fail(CFG_ERR_PARA_NULLPTR, "SysResvSession");
@@ -190,7 +189,7 @@ uint32_t CFG_SmoothStub_RollbackCdbOfSysResvSession(CFG_LOCAL_DATA *)
 
 uint32_t CFG_SmoothStub_RecreateCdbOfSysResvSession(CFG_LOCAL_DATA *)
 {
-    for (uint16_t usId = 0; usId < SYSTEM_SESSIONS; ++usId) {
+    for (uint16_t usId = 0; usId < CFG_RESV_SESSION_NUM; ++usId) {
         CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usId);
         if (!pstSession)
             return Fail(CFG_ERR_PARA_NULLPTR, "SysResvSession");

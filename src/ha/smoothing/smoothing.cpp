@@ -14,7 +14,7 @@
 #include "frame/state/local_data.h"
 #include "ha/smoothing/smoothing_action.h"
 #include "ha/smoothing/smoothing_timer.h"
-#include "ha/smoothing_log.h"
+#include "ha/smoothing/smoothing_log.h"
 #include "session/lock/lock.h"
 #include "session/system_session.h"
 
@@ -97,13 +97,6 @@ uint32_t Start(CFG_SMOOTH_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal)
     return uiRet;
 }
 
-const CFG_FSM_TRIGGER_ROW<CFG_SMOOTH_FSM_FN> *FindRow(uint32_t uiState, uint32_t uiEvent)
-{
-    for (const auto &stRow : g_astSmoothFsm)
-        if (stRow.uiState == uiState && stRow.uiEvent == uiEvent)
-            return &stRow;
-    return nullptr;
-}
 
 } // namespace
 
@@ -131,7 +124,7 @@ uint32_t CFG_SmoothFsmRun(CFG_LOCAL_DATA *pstLocal, uint32_t uiEvent, CFG_SMOOTH
         return Fail(CFG_ERR_PARA_NULLPTR, "SmoothFsm");
     CFG_DEBUG("[SMOOTH]fsm run curr-state:%d event:%d , transid:%u,transssnid:%u", pstTrans->uiState, uiEvent,
               pstTrans->uiTransNo, pstTrans->usSessionId);
-    const auto *pstRow = FindRow(pstTrans->uiState, uiEvent);
+    const auto *pstRow = FindTransition(g_astSmoothFsm, pstTrans->uiState, uiEvent);
     if (!pstRow) {
         Note("[SMOOTH]FsmNoFound", uiEvent);
         return CFG_OK;

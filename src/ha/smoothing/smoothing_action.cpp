@@ -15,7 +15,7 @@
 #include "ha/byte_order/table_order.h"
 #include "ha/smoothing/replace_database.h"
 #include "ha/smoothing/smoothing_timer.h"
-#include "ha/smoothing_log.h"
+#include "ha/smoothing/smoothing_log.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/verification.h"
 #include "platform/system/place.h"
@@ -28,7 +28,6 @@ constexpr uint32_t ACTION_WAIT_MS = 86400000, KEEP_MS = 30000;
 constexpr uint32_t INFO_UNKNOWN_LOCATION = 26457, INFO_LOCATION_NOT_READY = 78;
 constexpr uint16_t FIELD_NUMBER = 6;
 constexpr uint32_t REPLACE = 0, DIAGNOSIS = 1;                    // kinds of a smoothing action
-constexpr uint32_t VERIFY_ROOT = 0, VERIFY_OTHER = 2;             // how a verification starts
 constexpr uint32_t SCENE_START_CHECK = 3, SCENE_CANCEL_CHECK = 4; // of the debug action
 constexpr uint32_t LOCATION_NOT_READY = 0, LOCATION_UNKNOWN = 1, LOCATION_READY = 2;
 
@@ -364,7 +363,7 @@ uint32_t CFG_OnActionConfigCheck(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_D
     const char *szText = "Invalid config check policy.";
     if (stRec.uiPolicy == CFG_CHECK_STANDBY) {
         const bool bRoot = CMF_GetVRID(pstReq) == 0 && pstLocal->uiPeerByteOrder == 1;
-        uiRet = CFG_MsVerify(pstLocal, bRoot ? VERIFY_ROOT : VERIFY_OTHER, pstReq);
+        uiRet = CFG_MsVerify(pstLocal, bRoot ? MS_VERIFY_EVT_MANUAL : MS_VERIFY_EVT_MANUAL_FILE, pstReq);
         szText = "Action Check master and slave data.";
     } else if (stRec.uiPolicy == CFG_CHECK_APPDATA) {
         stRec.szName[sizeof(CFG_SMOOTH_REQ::szName) - 1] = '\0';

@@ -5,14 +5,13 @@
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
 #include "ha/byte_order/table_order.h"
-#include "ha/smoothing_log.h"
+#include "ha/smoothing/smoothing_log.h"
 #include "ha/verification/verification.h"
 
 namespace
 {
 
 constexpr uint32_t SCENE_SHORT_WAIT = 6, SHORT_WAIT_MS = 60000;
-constexpr uint32_t VERIFY_SAME_ORDER = 1, VERIFY_OTHER_ORDER = 7;
 constexpr uint32_t ROUNDS = 2;
 
 std::string TimerText(const char *szText, const CFG_SMOOTH_TIMER_ID &stId)
@@ -75,7 +74,7 @@ void DetectNow(CFG_SMOOTH_TRANS &stCheck, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_GetPeerByteOrder(pstLocal))
         Fail(uiRet, "PeerByteOrder");
     if (CFG_IsMsVerifySwitchOn(pstLocal))
-        CFG_MsVerify(pstLocal, pstLocal->uiPeerByteOrder == 1 ? VERIFY_SAME_ORDER : VERIFY_OTHER_ORDER, nullptr);
+        CFG_MsVerify(pstLocal, pstLocal->uiPeerByteOrder == 1 ? MS_VERIFY_EVT_AUTO : MS_VERIFY_EVT_AUTO_FILE, nullptr);
     if (!stCheck.uiAutoCheck)
         return;
     CFG_StartAutoSmoothChek(pstLocal);

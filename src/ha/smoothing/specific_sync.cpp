@@ -11,13 +11,13 @@
 #include "restore/database/own_database.h"
 #include "session/candidate.h"
 #include "session/session.h"
+#include "query/buildrun.h"
 
 namespace
 {
 
 constexpr char DB_NAME[] = "SPECIFICTDATA";
 constexpr uint32_t RUNS_ALREADY = 0x00801FC3; // information codes
-constexpr uint8_t QUERY_TYPE = 23;
 constexpr size_t SOURCE_SESSION = 48; // where the request names it
 
 struct __attribute__((packed)) READY_BLOCKS {
@@ -65,7 +65,7 @@ uint32_t StartWorker(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
 {
     char szName[16] = "";
     CFG_SYNDIFF_TASK stTask{.usSessionId = CfgiHead(pstReq)->usSessionId,
-                            .ucQueryType = QUERY_TYPE,
+                            .ucQueryType = CFG_BUILDRUN_SPECIFIC_SYNC,
                             .uiTransNo = MsgTransNo(pstReq),
                             .uiTdbId = CFG_DB_NONE};
     if (uint32_t uiRet = CFG_CreateSpecificTdb(&stTask.uiTdbId, szName, pstLocal))

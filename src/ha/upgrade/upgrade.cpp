@@ -128,8 +128,7 @@ uint32_t CFG_ActionIssuStateNotify(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
     CFG_DiagLogIssuState(stNew.uiState, stNew.uiSubState, pstLocal);
     if (uint32_t uiRet = Enter(stNew, pstReq, pstLocal))
         return uiRet;
-    uint32_t uiRet = CFG_OK;
-    uiRet = TellStandby(CFG_BAKEVT_ISSU_STATE, nullptr, pstLocal);
+    const uint32_t uiRet = TellStandby(CFG_BAKEVT_ISSU_STATE, nullptr, pstLocal);
     CFG_DBG_DiagIssuTraceLog(pstLocal, "CFG_ExecBackupNew in CFG_ActionIssuStateNotify, ret=%d", uiRet);
     return uiRet;
 }
@@ -162,8 +161,7 @@ uint32_t CFG_IssuConfirming(DMS_MSG *, uint32_t uiSubState, CFG_LOCAL_DATA *pstL
         if (uint32_t uiRet = PromoteNextFiles(stDomain, pstLocal))
             return uiRet;
     }
-    uint32_t uiRet = CFG_OK;
-    uiRet = TellStandby(CFG_BAKEVT_ISSU_CONFIRM, CFG_BakHandle(CFG_SESSION_NONE), pstLocal);
+    const uint32_t uiRet = TellStandby(CFG_BAKEVT_ISSU_CONFIRM, CFG_BakHandle(CFG_SESSION_NONE), pstLocal);
     return uiRet ? Fail(uiRet, "ExecBackupNew") : CFG_OK;
 }
 
@@ -306,7 +304,6 @@ uint32_t CFG_CleanIssuTmpFile(CFG_LOCAL_DATA *pstLocal)
     return CFG_DeletePersistentStartupFile(pstLocal->uiLrID, 0, CFG_ISSU_DB_FILE, pstLocal);
 }
 
-// The upgrade service's library knows best; where there is none, the last notice counts.
 bool IsUpgrading(const CFG_LOCAL_DATA *pstLocal)
 {
     return IsUpgradeState(pstLocal->uiIssuState);
@@ -323,6 +320,7 @@ bool KeepsOwnDatabaseInUpgrade()
     return PLT_SysNumber("rpm", "issu_option", 0) & NO_TRANSLATED_DATABASE;
 }
 
+// The upgrade service's library knows best; where there is none, the last notice counts.
 bool CFG_IsOnIssuState(CFG_LOCAL_DATA *pstLocal)
 {
     bool bOn = IsUpgrading(pstLocal) || RPM_IsOnIssuStat();

@@ -16,15 +16,15 @@
 #include "restore/replay/auto_execution.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "frame/entry/component_machine.h"
 
 namespace
 {
 
-constexpr uint32_t KIND_STATUS = 0, PARTNER_UP = 0;
+constexpr uint32_t KIND_STATUS = 0;
 constexpr uint16_t STAGE_UPGRADE = 128; // of the automatic execution
 constexpr uint32_t EVENT_AUTOEXEC_OVER = 49;
 constexpr uint32_t MOST_FIELDS = 255;
-constexpr uint16_t OPERATION_ACTION = 11;
 constexpr size_t ATOM = 44, ATOM_NUM = 24; // in the message that an action atom is read from
 constexpr uint8_t KEPT_FLAGS = 0xD0;       // of the transaction's type: an original request
 constexpr uint16_t IID_CFG = CFG_INTF_SMP << 8 | CFG_SUBINTF_CFG;
@@ -73,6 +73,11 @@ void AnswerBatch(CFG_LOCAL_DATA *pstLocal)
 
 // ---- The road of a board that starts for an upgrade
 
+uint32_t StartForUpgrade(uint32_t uiBakTransId, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_RunCompFsm(CFG_COMP_STATE_INIT, CFG_COMP_EVENT_ISSU_START_INIT, &uiBakTransId, pstLocal);
+}
+
 uint32_t CFG_Comp_ExecISSUOnInit(void *pvArg, uint32_t *puiSwitch, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiEcmCid = CFG_GetComponetIDByLoc(PLT_TYPE_ECM, 1);
@@ -99,7 +104,7 @@ uint32_t CFG_Comp_EcmNotifyOnIssuSubscribeECM(void *pvArg, uint32_t *puiSwitch, 
     if (!pstNotice)
         return CFG_ERR_COMPMSG_INVALID;
     const uint32_t uiEcmCid = pstLocal->stHa.uiIssuEcmCid;
-    if (pstNotice->uiStatus != PARTNER_UP || pstNotice->hSlaveId != uiEcmCid) {
+    if (pstNotice->uiStatus != CFG_STATUS_UP || pstNotice->hSlaveId != uiEcmCid) {
         CFG_DEBUG("[CFG_FSM]Patner comps are already avivable, need not process");
         return CFG_OK;
     }
@@ -168,7 +173,7 @@ uint32_t CFG_MakeUpgradeActionMsg(uint32_t uiClassId, uint16_t usLen, const void
     const uint32_t uiModifyLen = CFG_GetModifyLen(uiFieldNum, pstLocal);
     std::vector<uint8_t> action(ATOM + sizeof(CMF_ATOM) + uiModifyLen + usLen);
     const uint16_t usOne = 1;
-    const CMF_ATOM stAtom{.usOpCode = OPERATION_ACTION,
+    const CMF_ATOM stAtom{.usOpCode = CFG_ATOM_ACTION,
                           .usLen = static_cast<uint16_t>(sizeof(CMF_ATOM) - 4 + uiModifyLen + usLen),
                           .uiClassId = uiClassId,
                           .ucFieldNum = static_cast<uint8_t>(uiFieldNum)};

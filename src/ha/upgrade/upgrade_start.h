@@ -5,6 +5,9 @@
 
 struct CFG_WAIT_MSG_BUF;
 
+// Sets the standby on that road; the batch that has filled it is answered at its end.
+uint32_t StartForUpgrade(uint32_t uiBakTransId, CFG_LOCAL_DATA *pstLocal);
+
 // The upgrade's action waits like any other, but nobody is told of its answers. However it ends,
 // its reserved session is free again.
 bool IsUpgradeAction(const CFG_WAIT_MSG_BUF &stContext, const CFG_LOCAL_DATA *pstLocal);
@@ -12,7 +15,7 @@ void EndUpgradeAction(CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 
-CFG_COMP_FSM_FN CFG_Comp_ExecISSUOnInit; // pvArg: points to the identifier of the batch, to be answered at the end
+CFG_COMP_FSM_FN CFG_Comp_ExecISSUOnInit; // by StartForUpgrade
 CFG_COMP_FSM_FN CFG_Comp_EcmNotifyOnIssuSubscribeECM; // pvArg: a HAF_PARTNER_INFO
 CFG_COMP_FSM_FN CFG_Comp_EcmConnectOnIssuWaitECM;
 CFG_COMP_FSM_FN CFG_Comp_AutoExecOverOnISSUWaitAutoExec; // pvArg: the answer

@@ -22,7 +22,6 @@ namespace
 
 constexpr uint32_t LOCK_EVENT = 0x00801FFB;
 constexpr uint32_t BACKUP_MS = 60000;
-constexpr uint32_t AUTOMATIC = 1;
 constexpr uint32_t ERR_INFO_ATOMS = 11;
 
 // An operator of another virtual system has nothing but that one's startup file healed.
@@ -114,7 +113,7 @@ uint32_t CFG_MsVerify_StartConfigSelfHealing(CFG_MSVERIFY_CB *pstCb, CFG_LOCAL_D
         pstCb->bSelfHealing = 0;
         uiRet = 1;
     } else if (bDatabases || pstCb->bStartupDiff || pstCb->bCkpFileDiff) {
-        uiRet = pstCb->uiVerifyType == AUTOMATIC ? CFG_AutoMsVerifySelfHealing(pstCb, pstLocal)
+        uiRet = pstCb->uiVerifyType == CFG_MSVERIFY_AUTOMATIC ? CFG_AutoMsVerifySelfHealing(pstCb, pstLocal)
                                                  : CFG_MsVerifySelfHealing(pstCb, pstLocal);
     } else {
         pstCb->bSelfHealing = 0;
@@ -139,7 +138,7 @@ uint32_t CFG_MsVerifySelfHealing(CFG_MSVERIFY_CB *pstCb, CFG_LOCAL_DATA *pstLoca
 {
     if (uint32_t uiRet = CFG_CheckResourceEnvCond(pstCb, pstLocal))
         return Fail(uiRet, "[MSVERIFY]check env err");
-    if (pstCb->uiVerifyType != AUTOMATIC)
+    if (pstCb->uiVerifyType != CFG_MSVERIFY_AUTOMATIC)
         pstCb->usHealSessionId = pstCb->pstReqMsg ? CMF_GetSessionID(pstCb->pstReqMsg) : CFG_SESSION_NONE;
     const uint32_t uiRet = CFG_StartSelfHealingTrans(pstCb, pstLocal);
     return uiRet ? Fail(uiRet, "[MSVERIFY]start recovery baktrans err") : CFG_OK;
@@ -406,7 +405,7 @@ uint32_t CFG_RetryMsVerifyFsmRun(CFG_LOCAL_DATA *pstLocal)
     pstCb->enState = CFG_MS_VERIFY_STATE_INIT;
     pstCb->uiInfocode = CFG_MSVERIFY_OK;
     CFG_MSVERIFY_EVT enEvent = MS_VERIFY_EVT_AUTO;
-    if (pstCb->uiVerifyType != AUTOMATIC)
+    if (pstCb->uiVerifyType != CFG_MSVERIFY_AUTOMATIC)
         enEvent = Concerns(*pstCb, 0) ? MS_VERIFY_EVT_MANUAL : MS_VERIFY_EVT_MANUAL_FILE;
     return CFG_MsVerifyFsmRun(pstLocal, enEvent, pstCb, nullptr);
 }

@@ -20,7 +20,6 @@
 namespace
 {
 
-constexpr uint32_t MANUAL = 0, AUTOMATIC = 1; // uiVerifyType
 constexpr uint32_t AUTO_RETRIES = 2;
 
 uint32_t Stop(CFG_MSVERIFY_CB &stCb, uint32_t uiCode)
@@ -36,13 +35,6 @@ void Trace(uint32_t uiState, uint32_t uiEvent, uint32_t uiResult, const CFG_MSVE
     CMF_InsertDebugInfo(CFG_DBG_TYPE_MSVERIFY, &stTrace, 0, 0);
 }
 
-const CFG_FSM_TRIGGER_ROW<CFG_MSVERIFY_FSM_FN> *FindRow(uint32_t uiState, uint32_t uiEvent)
-{
-    for (const auto &stRow : g_astMsVerifyFsm)
-        if (stRow.uiState == uiState && stRow.uiEvent == uiEvent)
-            return &stRow;
-    return nullptr;
-}
 
 void DropRequest(CFG_MSVERIFY_CB &stCb, CFG_LOCAL_DATA *pstLocal)
 {
@@ -65,22 +57,6 @@ uint32_t FillAnswer(DMS_MSG *pstRsp, const CMF_ATOM *pstAtom, uint32_t uiPhase, 
     return uiCode ? CMF_AddInfoItemEx(pstRsp, uiCode, CFG_INFOITEM_KIND) : CFG_OK;
 }
 
-DMS_MSG *NewMessage(uint32_t uiTransNo, uint32_t uiRequester, uint8_t ucPhase, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
-{
-    constexpr uint8_t KEPT_BITS = 0xC0; // of the transaction's type
-    DMS_MSG *pstMsg = CFG_MsgAlloc(&pstLocal->ThisCid, uiTransNo, CFG_INTF_SMP, CFG_SUBINTF_CFG, uiLen);
-    if (!pstMsg)
-        return nullptr;
-    CFG_CFGI_MSG_HDR &stHead = *CfgiHead(pstMsg);
-    stHead.ucMsgType = CFG_CFGI_BATCHBAK_VERIFY;
-    stHead.usSessionId = CFG_SESSION_NONE;
-    stHead.uiSenderId = uiRequester;
-    stHead.usBlockNum = 1;
-    stHead.usTransType = (stHead.usTransType & KEPT_BITS) | ucPhase;
-    stHead.ucBlockSeq = 0;
-    stHead.usDataLen = static_cast<uint16_t>(uiLen);
-    return pstMsg;
-}
 
 // Starts or stops, and says so.
 uint32_t Run(uint32_t (*pfn)(CFG_BASE_TIMER *, CFG_LOCAL_DATA *), CFG_BASE_TIMER &stTimer, const char *szDone,
@@ -241,7 +217,7 @@ uint32_t CFG_MsVerify(CFG_LOCAL_DATA *pstLocal, uint32_t uiEvent, DMS_MSG *pstMs
     case MS_VERIFY_EVT_MANUAL:
     case MS_VERIFY_EVT_MANUAL_FILE:
         pstCb->uiInfocode = CFG_MSVERIFY_OK;
-        pstCb->uiVerifyType = MANUAL;
+        pstCb->uiVerifyType = CFG_MSVERIFY_MANUAL;
         CFG_MsVerify_BakMsg(pstCb, pstMsg, pstLocal);
         break;
     case MS_VERIFY_EVT_AUTO:
@@ -249,7 +225,7 @@ uint32_t CFG_MsVerify(CFG_LOCAL_DATA *pstLocal, uint32_t uiEvent, DMS_MSG *pstMs
         if (CFG_IsMsVerifyTransProcessing(pstLocal))
             return CFG_OK; // files alone are part of what runs
         pstCb->uiInfocode = CFG_MSVERIFY_OK;
-        pstCb->uiVerifyType = AUTOMATIC;
+        pstCb->uiVerifyType = CFG_MSVERIFY_AUTOMATIC;
         break;
     case MS_VERIFY_EVT_ACK_TIMEOUT:
         pstCb->uiInfocode = CFG_MSVERIFY_FAILED;
@@ -294,7 +270,7 @@ uint32_t CFG_MsVerifyFsmRun(CFG_LOCAL_DATA *pstLocal, uint32_t uiEvent, CFG_MSVE
         return CFG_ERR_PARA_NULLPTR;
     const uint32_t uiState = pstCb->enState;
     CFG_DEBUG("[MSVERIFY]fsm run curr-state:%d event:%d.", uiState, uiEvent);
-    const auto *pstRow = FindRow(uiState, uiEvent);
+    const auto *pstRow = FindTransition(g_astMsVerifyFsm, uiState, uiEvent);
     if (!pstRow) {
         CFG_DEBUG("[MSVERIFY]FsmNoFound, state[%u], event[%u].", uiState, uiEvent);
         Trace(uiState, uiEvent, CFG_ERR_NOT_RUN_COMP_FSM_ACTION, *pstCb);
@@ -357,7 +333,7 @@ uint32_t CFG_MsVerifyFsmEvtProc_FinishVerify(CFG_LOCAL_DATA *pstLocal, CFG_MSVER
 
 uint32_t CFG_MsVerifyFsmTrigger_CheckReTry(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb, void *)
 {
-    if (pstCb->uiVerifyType != AUTOMATIC)
+    if (pstCb->uiVerifyType != CFG_MSVERIFY_AUTOMATIC)
         return CFG_OK;
     if (pstCb->uiAutoRetryCnt > AUTO_RETRIES || CFG_IsIssuProcessing(pstLocal)) {
         pstCb->uiAutoRetryCnt = 0;
@@ -435,7 +411,7 @@ uint32_t CFG_MsVerify_FlowIdCheck(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pst
 
 uint32_t CFG_MsVerify_ProcessCheck(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb)
 {
-    if (pstCb->ucSwitch != CFG_MSVERIFY_SWITCH_ON && pstCb->uiVerifyType == AUTOMATIC)
+    if (pstCb->ucSwitch != CFG_MSVERIFY_SWITCH_ON && pstCb->uiVerifyType == CFG_MSVERIFY_AUTOMATIC)
         return Stop(*pstCb, CFG_MSVERIFY_OFF);
     if (!CFG_IsBackupValid(pstLocal))
         return Stop(*pstCb, CFG_MSVERIFY_NO_STANDBY);
@@ -547,41 +523,6 @@ bool CFG_IsMemAboveLimit(uint32_t uiLimitKb)
     return uiFree >= uiLimitKb;
 }
 
-// ---- Between the boards
-
-DMS_MSG *NewVerifyRequest(CFG_MSVERIFY_CB &stCb, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
-{
-    return NewMessage(++stCb.uiMsgSeq, pstLocal->ThisCid, CFG_MSGTRANS_TYPE_ORG_REQ, uiLen, pstLocal);
-}
-
-DMS_MSG *NewVerifyAnswer(const DMS_MSG *pstReq, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal)
-{
-    DMS_MSG *pstRsp =
-        NewMessage(MsgTransNo(pstReq), CFG_CommMsgSendIdGet(pstReq), CFG_MSGTRANS_TYPE_TER_RSP, uiLen, pstLocal);
-    if (pstRsp)
-        CfgiHead(pstRsp)->ucFlag |= CFG_MSG_FLAG_RSP;
-    return pstRsp;
-}
-
-uint32_t GoOnWithAnswer(uint32_t (*pfnCheck)(CFG_LOCAL_DATA *, CFG_MSVERIFY_CB *),
-                        const std::function<uint32_t(CFG_MSVERIFY_CB *)> &fnTake, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_MSVERIFY_CB *pstCb = pstLocal->pstMsVerify;
-    if (!pstCb) {
-        CFG_DEBUG("[MSVERIFY]Invalid local data.");
-        return CFG_ERR_BASE;
-    }
-    uint32_t uiEvent = MS_VERIFY_EVT_RCV_ACK;
-    if (pstCb->enState == CFG_MS_VERIFY_STATE_INIT) {
-        uiEvent = MS_VERIFY_EVT_INTERUPT;
-        CMF_Diag(pstLocal->ThisCid, CFG_OK, "DB verify state %u, flowId %u, evt %u", pstCb->enState, pstCb->uiFlowId,
-                 uiEvent);
-    } else if (pfnCheck(pstLocal, pstCb) || fnTake(pstCb)) {
-        uiEvent = MS_VERIFY_EVT_INTERUPT;
-    }
-    return CFG_MsVerifyFsmRun(pstLocal, uiEvent, pstCb, nullptr);
-}
-
 // ---- The operator hears of it
 
 uint32_t CFG_MsVerify_SendRspMsg(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb, uint32_t uiPhase, uint32_t uiCode)
@@ -609,7 +550,7 @@ uint32_t CFG_MsVerify_SendRspMsg(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstC
 
 uint32_t CFG_MsVerify_ManualVerifyMidRsp(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb, uint32_t uiCode)
 {
-    if (pstCb->uiVerifyType != MANUAL)
+    if (pstCb->uiVerifyType != CFG_MSVERIFY_MANUAL)
         return CFG_OK;
     CFG_DEBUG("[MSVERIFY]Pepare send mid response[%u].", uiCode);
     return CFG_MsVerify_SendRspMsg(pstLocal, pstCb, CFG_MSGTRANS_TYPE_MID_RSP, uiCode);
@@ -617,7 +558,7 @@ uint32_t CFG_MsVerify_ManualVerifyMidRsp(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_
 
 uint32_t CFG_MsVerify_ManualVerifyFinalRsp(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb)
 {
-    if (pstCb->uiVerifyType != MANUAL)
+    if (pstCb->uiVerifyType != CFG_MSVERIFY_MANUAL)
         return CFG_OK;
     const uint32_t uiDb = pstCb->uiDbResult, uiFile = pstCb->uiFileResult;
     CFG_DEBUG("[MSVERIFY]Pepare send final response[%u, %u].", uiDb, uiFile);

@@ -3,8 +3,6 @@
 //
 // A run stops when the configuration changes, when the board is busy, or when the standby is silent.
 #pragma once
-#include <functional>
-
 #include "frame/time/timer.h"
 #include "ha/trigger_machine.h"
 
@@ -56,6 +54,7 @@ enum CFG_MSVERIFY_CODE : uint32_t {
     CFG_MSVERIFY_STARTUP_FAILED = 24,
 };
 
+inline constexpr uint32_t CFG_MSVERIFY_MANUAL = 0, CFG_MSVERIFY_AUTOMATIC = 1; // uiVerifyType
 inline constexpr uint8_t CFG_MSVERIFY_SWITCH_ON = 1;
 inline constexpr uint8_t CFG_MSVERIFY_SWITCH_OFF = 2;
 inline constexpr uint32_t CFG_MSVERIFY_DB_MASTER = 0; // database types
@@ -68,7 +67,7 @@ inline constexpr uint32_t CFG_MSVERIFY_MEMORY_LIMIT = 100000; // KB that must be
 struct CFG_MSVERIFY_CB {
     uint8_t ucSwitch;
     uint32_t enState;
-    uint32_t uiVerifyType; // 0 manual, 1 automatic
+    uint32_t uiVerifyType;
     uint32_t uiMsgSeq;     // of the last request
     uint32_t uiAutoRetryCnt;
     CFG_BASE_TIMER stAckTimer;
@@ -118,13 +117,6 @@ struct CFG_MSVERIFY_CB {
     uint32_t bSelfHealing;
     uint32_t bRecheck; // the run checks a healing
 };
-
-// One block on its way to the standby or back, without its content. Null when memory is short.
-DMS_MSG *NewVerifyRequest(CFG_MSVERIFY_CB &stCb, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal);
-DMS_MSG *NewVerifyAnswer(const DMS_MSG *pstReq, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal);
-// The standby has answered: the run goes on when it may and the answer can be taken, else it stops.
-uint32_t GoOnWithAnswer(uint32_t (*pfnCheck)(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb),
-                        const std::function<uint32_t(CFG_MSVERIFY_CB *pstCb)> &fnTake, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

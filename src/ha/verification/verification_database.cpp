@@ -12,6 +12,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "ha/role/batch_end.h"
+#include "ha/verification/verification_exchange.h"
 
 namespace
 {
@@ -20,7 +21,7 @@ constexpr uint32_t CRC_KIND = 3, CRC_FIELDS = 255; // a table's whole records
 constexpr uint16_t LAST_MASTER_TABLE = 50;
 constexpr uint32_t SCENE_ALL_MASTER = 10, SCENE_ALL_RUNNING = 11;
 
-constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR), BLOCK = sizeof(CFG_CFGI_BLOCK);
+constexpr uint32_t BLOCK = sizeof(CFG_CFGI_BLOCK);
 constexpr uint32_t REQ_OPLEN = sizeof(CFG_MSVERIFY_DB_REQ) - BLOCK;
 constexpr uint32_t RSP_OPLEN = sizeof(CFG_MSVERIFY_DB_RSP) - BLOCK;
 constexpr uint32_t ENTRY = sizeof(CFG_MSVERIFY_TBL_ENTRY);
@@ -30,14 +31,6 @@ template <class T> T *BlockOf(DMS_MSG *pstMsg)
     return reinterpret_cast<T *>(CfgiHead(pstMsg) + 1);
 }
 
-// The block is as long as it says, and the message holds it.
-template <class T> const T *CheckedBlock(const DMS_MSG *pstMsg)
-{
-    if (CFG_CommMsgLenGet(pstMsg) < HEAD + sizeof(T))
-        return nullptr;
-    const auto *pstBlock = reinterpret_cast<const T *>(CfgiHead(pstMsg) + 1);
-    return CFG_CommMsgLenGet(pstMsg) >= HEAD + BLOCK + pstBlock->OpLen ? pstBlock : nullptr;
-}
 
 // Owns the codes of a table.
 struct TableCodes : CFG_MSVERIFY_TBL_CRC {
@@ -74,20 +67,12 @@ std::string TableName(CFG_LOCAL_DATA *pstLocal, uint16_t usTblId, uint32_t uiDbT
     return {stInfo.acName, strnlen(stInfo.acName, sizeof(stInfo.acName))};
 }
 
+
 uint32_t SendAlarm(uint32_t uiAction, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiPolicy = 0;
-    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_ALARM_CAUSE, pstLocal);
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    const uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, uiAction, CFG_ALARM_SEVERITY, &stNow, CFG_ALARM_CONFIG_NOT_SYNC,
-                                     uiPolicy == 1 ? 2 : 1, 0, "");
-    if (uiRet || uiAction == CFG_ALARM_CLEAR)
-        return uiRet;
-    CFG_ACTIVE_ALARM stAlarm{};
-    CFG_SetActiveAlarmVal(&stAlarm, 0, 0, 0, 0, CFG_ALARM_CONFIG_NOT_SYNC, CFG_ALARM_SEVERITY);
-    CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
-    return CFG_OK;
+    return SendVerifyAlarm(uiAction, CFG_ALARM_CONFIG_NOT_SYNC, 0, stNow, pstLocal);
 }
 
 uint32_t ReplaceList(CFG_MSVERIFY_CB &stCb, uint32_t uiKept, uint32_t uiNum, const uint16_t *pusTblId,
@@ -120,7 +105,7 @@ uint32_t CFG_MsVerifyFsmEvtProc_StartMasterVerify(CFG_LOCAL_DATA *pstLocal, CFG_
     pstCb->dbFlag = 1;
     CFG_DEBUG("[MSVERIFY]Set result last, dbFlag:%u", pstCb->dbFlag);
     pstCb->bMasterDiff = pstCb->bRdbDiff = 0;
-    if (pstCb->uiVerifyType == 1 && CFG_MsVerify_StopAutoRetryTimer(pstLocal, pstCb))
+    if (pstCb->uiVerifyType == CFG_MSVERIFY_AUTOMATIC && CFG_MsVerify_StopAutoRetryTimer(pstLocal, pstCb))
         CFG_DEBUG("Stop auto retry timer not success in start master verify.");
     if (CFG_MsVerifyDB_ConditionCheck(pstLocal, pstCb)) {
         Note("MVerify", pstCb->uiInfocode);
@@ -331,7 +316,7 @@ uint32_t CFG_MsVerify_TblCheck(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb)
         CFG_DEBUG("[MSVERIFY]Msg send.");
         return Fail(uiRet, "SendVerify");
     }
-    if (pstCb->uiVerifyType == 1) {
+    if (pstCb->uiVerifyType == CFG_MSVERIFY_AUTOMATIC) {
         pstCb->uiAutoRetryCnt++;
         CFG_DEBUG("[MSVERIFY]Auto retry count ++.");
     }
@@ -420,7 +405,7 @@ uint32_t CFG_MsVerify_UpdateAndSendDBVerifyMsg(CFG_LOCAL_DATA *pstLocal, CFG_MSV
 
 void CFG_MsVerify_PrintSendMsg(const DMS_MSG *pstReq)
 {
-    const auto *pstBlock = CheckedBlock<CFG_MSVERIFY_DB_REQ>(pstReq);
+    const auto *pstBlock = VerifyBlock<CFG_MSVERIFY_DB_REQ>(pstReq);
     if (!pstBlock)
         return;
     CFG_DEBUG("[MSVERIFY][Req Msg]OpType = %u, OpLen = %u", pstBlock->OpType, pstBlock->OpLen);
@@ -443,16 +428,9 @@ uint32_t CFG_ProcMsVerifyDB(uint32_t uiPhase, DMS_MSG *pstMsg, CFG_LOCAL_DATA *p
 {
     if (!pstMsg || !pstLocal || !ppstRsp)
         return CFG_ERR_PARA_NULLPTR;
-    const uint8_t ucRole = pstLocal->stBackupCb.HaRole;
-    switch (uiPhase) {
-    case CFG_MSGTRANS_TYPE_ORG_REQ:
-        return ucRole == CFG_HA_ROLE_STANDBY ? CFG_MsVerify_SlaveProcDBVerify(pstLocal, pstMsg, ppstRsp)
-                                             : CFG_ERR_COMPMSG_INVALID;
-    case CFG_MSGTRANS_TYPE_TER_RSP:
-        return ucRole == CFG_HA_ROLE_MASTER ? CFG_MsVerify_ProcDBVerifyRsp(pstLocal, pstMsg) : CFG_ERR_COMPMSG_INVALID;
-    default:
-        return CFG_ERR_BASE;
-    }
+    if (uint32_t uiRet = CheckVerifyPhase(uiPhase, pstLocal))
+        return uiRet;
+    return uiPhase == CFG_MSGTRANS_TYPE_ORG_REQ ? CFG_MsVerify_SlaveProcDBVerify(pstLocal, pstMsg, ppstRsp) : CFG_MsVerify_ProcDBVerifyRsp(pstLocal, pstMsg);
 }
 
 // ---- Answers
@@ -500,8 +478,8 @@ uint32_t CFG_MsVerify_ProcVerifyResult(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB
 uint32_t CFG_MsVerify_GetResultFromAckMsg(DMS_MSG *pstRsp, uint32_t *puiCode, uint32_t *puiNum,
                                           const uint16_t **ppusTblId)
 {
-    const auto *pstResult = CheckedBlock<CFG_MSVERIFY_DB_RSP>(pstRsp);
-    if (!pstResult || pstResult->OpLen < RSP_OPLEN ||
+    const auto *pstResult = VerifyBlock<CFG_MSVERIFY_DB_RSP>(pstRsp);
+    if (!pstResult ||
         pstResult->OpLen < RSP_OPLEN + pstResult->FailTblCnt * sizeof(uint16_t)) {
         CFG_DEBUG("[MSVERIFY]Invalid verify rsp oplen, opLen = %u", pstResult ? pstResult->OpLen : 0);
         return CFG_ERR_BASE;
@@ -575,7 +553,6 @@ uint32_t CFG_ReportDBMsVerifyAlarmClear(CFG_LOCAL_DATA *pstLocal)
         CFG_DEBUG("[MSVERIFY]Report DB alarm clear not success, ret[%u].", uiRet);
         return uiRet;
     }
-    CFG_ActiveAlarmDelete(0, CFG_ALARM_CONFIG_NOT_SYNC, 0, pstLocal);
     CFG_DEBUG("[MSVERIFY]DB alarm alarm cleared");
     return CFG_OK;
 }
@@ -584,13 +561,13 @@ uint32_t CFG_ReportDBMsVerifyAlarmClear(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_MsVerify_SlaveProcDBVerify(CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstReq, DMS_MSG **ppstRsp)
 {
-    const auto *pstBlock = CheckedBlock<CFG_MSVERIFY_DB_REQ>(pstReq);
-    if (!pstBlock || pstBlock->OpType != CFG_BATCH_OPER_MSVERIFY_DB) {
-        CFG_DEBUG("[MSVERIFY]Invalid slave DB verify OpType, OpType = %u", pstBlock ? pstBlock->OpType : 0);
+    const auto *pstBlock = VerifyBlock<CFG_MSVERIFY_DB_REQ>(pstReq);
+    if (!pstBlock) {
+        CFG_DEBUG("[MSVERIFY]Invalid slave DB verify OpLen, OpLen = %u", MsgField<CFG_CFGI_BLOCK>(pstReq, sizeof(CFG_CFGI_MSG_HDR)).usLen);
         return CFG_ERR_BASE;
     }
-    if (pstBlock->OpLen < REQ_OPLEN) {
-        CFG_DEBUG("[MSVERIFY]Invalid slave DB verify OpLen, OpLen = %u", pstBlock->OpLen);
+    if (pstBlock->OpType != CFG_BATCH_OPER_MSVERIFY_DB) {
+        CFG_DEBUG("[MSVERIFY]Invalid slave DB verify OpType, OpType = %u", pstBlock->OpType);
         return CFG_ERR_BASE;
     }
     if (!pstLocal->pstMsVerify) {

@@ -16,20 +16,14 @@
 #include "ha/role/batch_end.h"
 #include "ha/verification/verification.h"
 #include "ha/verification/verification_database.h"
+#include "ha/verification/verification_exchange.h"
 
 namespace
 {
 
 constexpr uint32_t READ_SIZE = 5120;
-constexpr uint32_t HEAD = sizeof(CFG_CFGI_MSG_HDR), BLOCK = sizeof(CFG_CFGI_BLOCK);
+constexpr uint32_t BLOCK = sizeof(CFG_CFGI_BLOCK);
 
-template <class T> const T *CheckedBlock(const DMS_MSG *pstMsg)
-{
-    if (CFG_CommMsgLenGet(pstMsg) < HEAD + sizeof(T))
-        return nullptr;
-    const auto *pstBlock = reinterpret_cast<const T *>(CfgiHead(pstMsg) + 1);
-    return pstBlock->OpLen >= sizeof(T) - BLOCK ? pstBlock : nullptr;
-}
 
 auto Files(CFG_MSVERIFY_CB &stCb)
 {
@@ -83,13 +77,6 @@ uint32_t SendRequest(CFG_MSVERIFY_CB &stCb, const CFG_MSVERIFY_FILE_NODE &stFile
     return uiRet;
 }
 
-uint32_t SendAlarm(uint32_t uiAction, uint32_t uiVrID, const QEB_SYSTIME &stNow, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiPolicy = 0;
-    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_ALARM_CAUSE, pstLocal);
-    return SSP_Alarm(pstLocal->ThisCid, uiAction, CFG_ALARM_SEVERITY, &stNow, CFG_ALARM_STARTUP_NOT_SYNC,
-                     uiPolicy == 1 ? 2 : 1, 0, "%_VSID", uiVrID);
-}
 
 void NoteDifference(uint32_t uiVrID, uint32_t uiCode, CFG_LOCAL_DATA *pstLocal)
 {
@@ -462,17 +449,9 @@ uint32_t CFG_ProcMsVerifyFile(uint32_t uiPhase, DMS_MSG *pstMsg, CFG_LOCAL_DATA 
 {
     if (!pstMsg || !pstLocal || !ppstRsp)
         return CFG_ERR_PARA_NULLPTR;
-    const uint8_t ucRole = pstLocal->stBackupCb.HaRole;
-    switch (uiPhase) {
-    case CFG_MSGTRANS_TYPE_ORG_REQ:
-        return ucRole == CFG_HA_ROLE_STANDBY ? CFG_MsVerify_SlaveProcFileVerify(pstMsg, ppstRsp, pstLocal)
-                                             : CFG_ERR_COMPMSG_INVALID;
-    case CFG_MSGTRANS_TYPE_TER_RSP:
-        return ucRole == CFG_HA_ROLE_MASTER ? CFG_MsVerify_ProcFileVerifyRsp(pstMsg, pstLocal)
-                                            : CFG_ERR_COMPMSG_INVALID;
-    default:
-        return CFG_ERR_BASE;
-    }
+    if (uint32_t uiRet = CheckVerifyPhase(uiPhase, pstLocal))
+        return uiRet;
+    return uiPhase == CFG_MSGTRANS_TYPE_ORG_REQ ? CFG_MsVerify_SlaveProcFileVerify(pstMsg, ppstRsp, pstLocal) : CFG_MsVerify_ProcFileVerifyRsp(pstMsg, pstLocal);
 }
 
 uint32_t CFG_MsVerify_CreateFileVerifyMsg(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb,
@@ -531,7 +510,7 @@ uint32_t CFG_MsVerify_ProcFileVerifyResult(DMS_MSG *pstRsp, CFG_MSVERIFY_CB *pst
 
 uint32_t CFG_MsVerify_GetFileVerifyResult(DMS_MSG *pstRsp, const CFG_MSVERIFY_FILE_RSP **ppstResult)
 {
-    *ppstResult = CheckedBlock<CFG_MSVERIFY_FILE_RSP>(pstRsp);
+    *ppstResult = VerifyBlock<CFG_MSVERIFY_FILE_RSP>(pstRsp);
     if (*ppstResult && memchr((*ppstResult)->szFileName, 0, sizeof((*ppstResult)->szFileName)))
         return CFG_OK;
     CFG_DEBUG("[MSVERIFY]AckMsg error");
@@ -617,7 +596,7 @@ uint32_t CFG_MsVerify_ProcIncrementVerifyResult(DLL_LIST *, const char *szName, 
 uint32_t CFG_MsVerify_SlaveProcFileVerify(DMS_MSG *pstReq, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("[MSVERIFY]SlaveProcFileVerify begin.");
-    const auto *pstBlock = CheckedBlock<CFG_MSVERIFY_FILE_REQ>(pstReq);
+    const auto *pstBlock = VerifyBlock<CFG_MSVERIFY_FILE_REQ>(pstReq);
     if (!pstBlock || !memchr(pstBlock->szFileName, 0, sizeof(pstBlock->szFileName))) {
         CFG_DEBUG("[MSVERIFY]Slave File verify wrong oplen.");
         return Fail(CFG_ERR_BASE, "SlaveFileVerifyOpLen");
@@ -763,13 +742,10 @@ uint32_t CFG_ReportVsMsFileVerifyAlarm(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal
     }
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    if (uint32_t uiRet = SendAlarm(CFG_ALARM_RAISE, uiVrID, stNow, pstLocal)) {
+    if (uint32_t uiRet = SendVerifyAlarm(CFG_ALARM_RAISE, CFG_ALARM_STARTUP_NOT_SYNC, uiVrID, stNow, pstLocal)) {
         CFG_DEBUG("[MSVERIFY]Report file alarm not success, vrId=%u, ret=%u", uiVrID, uiRet);
         return uiRet;
     }
-    CFG_ACTIVE_ALARM stAlarm{};
-    CFG_SetActiveAlarmVal(&stAlarm, uiVrID, 0, 0, 0, CFG_ALARM_STARTUP_NOT_SYNC, CFG_ALARM_SEVERITY);
-    CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
     CFG_DEBUG("[MSVERIFY]New file alarm add, vrId=%u,startTime[%u-%u-%u %u:%u:%u]", uiVrID, stNow.usYear, stNow.ucMonth,
               stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond);
     return CFG_OK;
@@ -783,11 +759,10 @@ uint32_t CFG_ReportVsMsVerifyAlarmClear(uint32_t uiVrID, CFG_LOCAL_DATA *pstLoca
     }
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    if (uint32_t uiRet = SendAlarm(CFG_ALARM_CLEAR, uiVrID, stNow, pstLocal)) {
+    if (uint32_t uiRet = SendVerifyAlarm(CFG_ALARM_CLEAR, CFG_ALARM_STARTUP_NOT_SYNC, uiVrID, stNow, pstLocal)) {
         CFG_DEBUG("[MSVERIFY]Report file alarm not success, vrId=%u, ret=%u", uiVrID, uiRet);
         return uiRet;
     }
-    CFG_ActiveAlarmDelete(uiVrID, CFG_ALARM_STARTUP_NOT_SYNC, 0, pstLocal);
     CFG_DEBUG("[MSVERIFY]DB alarm alarm cleared, vrId=%u, endTime[%u-%u-%u %u:%u:%u].", uiVrID, stNow.usYear,
               stNow.ucMonth, stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond);
     return CFG_OK;

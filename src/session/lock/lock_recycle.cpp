@@ -1,6 +1,6 @@
 #include "session/lock/lock_recycle.h"
 
-#include "backup/standby/switch_over.h"
+#include "ha/role/take_over_lock.h"
 #include "commit/trial/testrun.h"
 #include "frame/failure.h"
 #include "frame/list.h"

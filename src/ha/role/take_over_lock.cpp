@@ -1,4 +1,4 @@
-#include "backup/standby/switch_over.h"
+#include "ha/role/take_over_lock.h"
 
 #include <utility>
 
@@ -159,25 +159,6 @@ uint32_t KeepEditAnswer(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstReq, CFG
     const uint32_t uiRet = CFG_CreateEditConfigRspOnReady(pstReq, CFG_OK, pstLocal, &pstRsp);
     Msg owned(pstRsp);
     return uiRet ? uiRet : CFG_SetEditInfoMsg2CommitContext(pstContext, pstRsp, pstLocal);
-}
-
-// ---- Reserved sessions
-
-uint32_t Renew(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_SESSION_CB *pstSession = nullptr;
-    if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
-        return Fail(uiRet, "GetSession");
-    if (pstSession->usState == CFG_SESSION_STATE_READY) {
-        ReturnReservedSession(usSessionId, pstLocal);
-    } else if (pstSession->usState == CFG_SESSION_STATE_IDLE) {
-        const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
-        if (uint32_t uiRet = CFG_DeleteSysResvSession(usSessionId, pstLocal))
-            return Fail(uiRet, "DeleteSys");
-        if (uint32_t uiRet = CFG_CreateSysResvSession(usSessionId, uiLrID, uiVrID, CFG_EFFECT_1STAGE, pstLocal))
-            return Fail(uiRet, "CreateSys");
-    }
-    return CFG_OK;
 }
 
 } // namespace
@@ -404,44 +385,4 @@ uint32_t CFG_LogUnavailableAppByNode(uint32_t uiNode, CFG_LOCAL_DATA *pstLocal)
     return CFG_OK;
 }
 
-uint32_t CFG_RestoreSysResvSsn(CFG_LOCAL_DATA *pstLocal)
-{
-    uint16_t *pusList = nullptr, usNum = 0;
-    if (uint32_t uiRet = CFG_GetSysResvSsnListByOrder(&pusList, &usNum, pstLocal))
-        return Fail(uiRet, "GetSysResv");
-    Block<uint16_t> owned(pusList);
-    for (uint16_t usNo = 0; usNo < usNum; ++usNo)
-        if (uint32_t uiRet = Renew(pusList[usNo], pstLocal))
-            return uiRet;
-    return CFG_OK;
-}
 
-// ---- This board is no longer master
-
-uint32_t CFG_DelSessionOnStopPrimary(CFG_LOCAL_DATA *pstLocal)
-{
-    if (!pstLocal)
-        return Fail(CFG_ERR_PARA_NULLPTR, "DelSession");
-    DropPromptLock(pstLocal);
-    for (uint32_t uiFrom = 0; uiFrom < CFG_SESSION_NONE;) {
-        const CFG_SESSION_CB *pstSession = DEP_GetMinSessionByCond(static_cast<uint16_t>(uiFrom));
-        if (!pstSession)
-            break;
-        const uint16_t usSessionId = pstSession->usSsnId;
-        uiFrom = usSessionId + 1u;
-        CMF_RecreateRsltSeqTbl(pstSession->uiLrId, pstSession->uiVrId, pstLocal);
-        if (uint32_t uiRet = CFG_DeleteSessionByID(usSessionId, pstLocal))
-            Fail(uiRet, "DeleteSession");
-    }
-    return CFG_OK;
-}
-
-uint32_t CFG_DestroyVrCtrlInfoOnStopPrimary(CFG_LOCAL_DATA *pstLocal)
-{
-    if (!pstLocal)
-        return Fail(CFG_ERR_PARA_NULLPTR, "DestroyVr");
-    for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
-        RenewDomain(stVrCb, pstLocal);
-    pstLocal->AdmState = 1;
-    return CFG_OK;
-}

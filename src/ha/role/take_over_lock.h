@@ -25,10 +25,5 @@ void CFG_CfgInitSetCommitFlagAfterPromptPrimary(uint16_t usSessionId, CFG_LOCAL_
 void CFG_FreePromptPrimaryVec(void *pvEntries, CFG_LOCAL_DATA *pstLocal);
 
 uint32_t CFG_LogUnavailableAppByNode(uint32_t uiNode, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_RestoreSysResvSsn(CFG_LOCAL_DATA *pstLocal);
-
-// This board is no longer master.
-uint32_t CFG_DelSessionOnStopPrimary(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_DestroyVrCtrlInfoOnStopPrimary(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
