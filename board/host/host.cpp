@@ -166,6 +166,12 @@ Host::~Host()
     PLT_Stop();       // the component ends while its other partners still answer
 }
 
+void Host::RestartApplication()
+{
+    application.reset();
+    application = std::make_unique<Application>();
+}
+
 bool Host::IsReady() const
 {
     return g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_DATA_READY &&

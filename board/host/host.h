@@ -37,6 +37,8 @@ public:
     // The configuration may be edited and committed.
     bool IsReady() const;
     Application &App() { return *application; }
+    // It comes back without its objects.
+    void RestartApplication();
     // The command line, for sessions of somebody who sits there.
     Agent &Line() { return *commandLine; }
 

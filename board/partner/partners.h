@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "board/host/ticker.h"
 #include "board/partner/agent/agent.h"
 #include "board/partner/application/held_objects.h"
 
@@ -30,8 +31,8 @@ public:
     const std::vector<std::string> &Told() const { return told; }
     // Enters itself into the board's table of applications.
     void ReportStatus();
-    // Asks to be told of all objects that there are.
-    Task<uint32_t> FetchObjects();
+    // Asks to be told of all objects that there are, as it does by itself at a start and a take-over.
+    Task<uint32_t> FetchObjects() { return Fetch(ObjectRequest()); }
     // Asks for a database with them; the path stays empty when there is none.
     Task<uint32_t> FetchFile(std::string &path);
     // The verification code of what it holds, and whether that is current: 0. An application that
@@ -50,6 +51,8 @@ protected:
 
 private:
     Message NewRequest(uint8_t type);
+    Message ObjectRequest();
+    Task<uint32_t> Fetch(Message request);
     void Update(const DMS_MSG &message);
     uint32_t Take(const CMF_ATOM *atom);
     void Persist(const DMS_MSG &message);
@@ -60,8 +63,15 @@ private:
 
     // application_smoothing.cpp
     void Smooth(const DMS_MSG &message);
+    void DropDoubted();
+    Task<uint32_t> Refresh();
+    Task<uint32_t> Repeat();
     HeldObjects held;
     uint64_t locationCode = 0;
+    static constexpr uint32_t REPEAT_MS = 5000;
+    Message unanswered;
+    Ticker ticker{*this, REPEAT_MS};
+    Task<uint32_t> refreshing, repeating;
 
     // An update that takes time: its request, its answer, and the seconds until that is due.
     Message slowRequest, slowAnswer;

@@ -13,7 +13,8 @@ template <class Fn> struct CFG_FSM_TRIGGER_ROW {
 
 // Null when the state does not know the event.
 template <class Fn, size_t N>
-const CFG_FSM_TRIGGER_ROW<Fn> *FindTransition(const CFG_FSM_TRIGGER_ROW<Fn> (&astFsm)[N], uint32_t uiState, uint32_t uiEvent)
+const CFG_FSM_TRIGGER_ROW<Fn> *FindTransition(const CFG_FSM_TRIGGER_ROW<Fn> (&astFsm)[N], uint32_t uiState,
+                                              uint32_t uiEvent)
 {
     for (const auto &stRow : astFsm)
         if (stRow.uiState == uiState && stRow.uiEvent == uiEvent)

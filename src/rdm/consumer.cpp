@@ -1,10 +1,10 @@
 #include "rdm/consumer.h"
 
-#include "ha/role/take_over_lock.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
+#include "ha/role/take_over_lock.h"
 #include "rdm/distribution.h"
 
 namespace

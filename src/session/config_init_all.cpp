@@ -4,7 +4,6 @@
 
 #include "backup/execute.h"
 #include "backup/registry.h"
-#include "ha/role/take_over_lock.h"
 #include "file/inner_transaction.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
@@ -13,6 +12,7 @@
 #include "frame/queue/app_context.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "ha/role/take_over_lock.h"
 #include "ha/upgrade/script_lock.h"
 #include "query/dispatch.h"
 #include "restore/delete_data.h"

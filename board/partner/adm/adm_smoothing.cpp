@@ -216,6 +216,8 @@ Task<uint32_t> Smoother::WatchLocation()
 
 void Smoother::Resume()
 {
+    if (Message notice = StepMessage(APP_FETCH))
+        CMF_SndMsg(APPLICATION, notice.release());
     runs.clear(); // they were asked for by a component that is no more
     mends = false;
     if (IsActive() && CFG_AutoSmoothDoing(g_pstCfgThis) && resuming.Done())

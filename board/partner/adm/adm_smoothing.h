@@ -37,7 +37,7 @@ private:
     Task<uint32_t> Check();
     Task<uint32_t> Mend(bool whole);
     Task<uint32_t> Step(SmoothingStep step, uint64_t code = 0);
-    Message StepMessage(SmoothingStep step, uint64_t code);
+    Message StepMessage(SmoothingStep step, uint64_t code = 0);
     void Report(const DMS_MSG &request, uint8_t phase, uint32_t progress, uint32_t result);
     Task<uint32_t> WatchLocation();
     Task<uint32_t> SmoothAgain();

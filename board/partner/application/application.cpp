@@ -9,6 +9,7 @@
 #include "platform/model/model.h"
 #include "platform/model/record.h"
 #include "query/application/application_database.h"
+#include "query/application/data_request.h"
 #include "query/application/slot_persistence.h"
 
 namespace board
@@ -44,31 +45,31 @@ void Application::ReportStatus()
     PLT_SetAppStatus(&status);
 }
 
-Task<uint32_t> Application::FetchObjects()
+Message Application::ObjectRequest()
 {
-    constexpr uint8_t APPLICATION_DATA = 5;
-    struct {
-        uint32_t pid, cid, role, location, reserved[5], result;
-    } body{Id(), Id(), 0, LOC_GetLocationID(), {}, 0};
-    static_assert(sizeof body == 40);
-    Message request = NewRequest(APPLICATION_DATA);
+    const CFG_APPDATA_REQ body{.hAppPid = Id(), .hAppCid = Id(), .uiLocId = LOC_GetLocationID()};
+    Message request = NewRequest(CFG_APPCFGI_REQUEST_APPDATA);
     if (request)
         if (message::Room room = message::Append(request.get(), sizeof body, 1); room.place)
             memcpy(room.place, &body, sizeof body);
+    return request;
+}
+
+Task<uint32_t> Application::Fetch(Message request)
+{
     Reply reply = co_await Ask(PLT_CFG_PID, std::move(request));
-    constexpr uint32_t RESULT = 44 + offsetof(decltype(body), result);
+    constexpr uint32_t RESULT = sizeof(CFG_APPCFGI_MSG_HDR) + offsetof(CFG_APPDATA_REQ, uiResult);
     co_return reply.message ? message::View(reply.message.get()).Get<uint32_t>(RESULT) : reply.result;
 }
 
 Task<uint32_t> Application::FetchFile(std::string &path)
 {
-    constexpr uint8_t CONFIGURATION_FILE = 4;
     constexpr uint16_t FILES = 12, PATH = 30;
     struct {
         uint16_t kind, number;
         uint32_t location;
     } wanted{1, 1, LOC_GetLocationID()};
-    Message request = NewRequest(CONFIGURATION_FILE);
+    Message request = NewRequest(CFG_APPCFGI_GET_CFGFILE);
     if (request)
         CMF_AddBlock(request.get(), FILES, sizeof wanted, &wanted);
     Reply reply = co_await Ask(PLT_CFG_PID, std::move(request));
@@ -79,13 +80,11 @@ Task<uint32_t> Application::FetchFile(std::string &path)
 
 void Application::HandleRequest(const DMS_MSG &message)
 {
-    constexpr Row<Application> TABLE[] = {{0, &Application::Update},
-                                          {2, &Application::Update}, // an action
-                                          {APP_COMPARE, &Application::Smooth},
-                                          {APP_RENEW, &Application::Smooth},
-                                          {APP_RENEWED, &Application::Smooth},
-                                          {APP_CODE, &Application::Smooth},
-                                          {CFG_APPMSG_PERSIST_APPDB, &Application::Persist}};
+    constexpr Row<Application> TABLE[] = {
+        {0, &Application::Update},           {2, &Application::Update}, // an action
+        {APP_COMPARE, &Application::Smooth}, {APP_RENEW, &Application::Smooth},
+        {APP_RENEWED, &Application::Smooth}, {APP_CODE, &Application::Smooth},
+        {APP_FETCH, &Application::Smooth},   {CFG_APPMSG_PERSIST_APPDB, &Application::Persist}};
     if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER)
         Work();
     else if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)

@@ -1,7 +1,10 @@
-// An application's part in smoothing, and its question whether what it holds is current.
+// An application's part in smoothing, how it gets its objects at a start, and its question
+// whether what it holds is current.
 #include "board/language/word.h"
 #include "board/partner/partners.h"
+#include "frame/entry/component_machine.h"
 #include "frame/message/application_message.h"
+#include "frame/state/local_data.h"
 #include "ha/verification/location_verification.h"
 
 namespace board
@@ -15,6 +18,11 @@ void Application::Smooth(const DMS_MSG &message)
     case APP_CODE:
         locationCode = code;
         return;
+    case APP_FETCH:
+        refreshing = Refresh();
+        if (repeating.Done())
+            repeating = Repeat();
+        return;
     case APP_COMPARE:
         result = code == held.Code() ? CFG_OK : APP_DIFFERS;
         break;
@@ -22,12 +30,7 @@ void Application::Smooth(const DMS_MSG &message)
         held.DoubtAll();
         break;
     case APP_RENEWED:
-        for (const HeldObjects::Object &object : held.DropDoubted())
-            if (const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(object.cid)) {
-                std::string &text = told.emplace_back(std::string("delete ") + info->acName);
-                for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
-                    text += " " + WordOf(Bytes(object.values).subspan(field.uiOffset, field.usLen), field);
-            }
+        DropDoubted();
         break;
     }
     DMS_MSG *answer = nullptr;
@@ -35,6 +38,42 @@ void Application::Smooth(const DMS_MSG &message)
         return;
     CMF_AddOpInfoArea(answer, 0, result, 0);
     CMF_SndMsg(DMS_MsgSendCidGet(&message), answer);
+}
+
+void Application::DropDoubted()
+{
+    for (const HeldObjects::Object &object : held.DropDoubted())
+        if (const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(object.cid)) {
+            std::string &text = told.emplace_back(std::string("delete ") + info->acName);
+            for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
+                text += " " + WordOf(Bytes(object.values).subspan(field.uiOffset, field.usLen), field);
+        }
+}
+
+// What it holds may be from the last time that its board was the active one.
+Task<uint32_t> Application::Refresh()
+{
+    held.DoubtAll();
+    Message request = ObjectRequest();
+    unanswered = request ? Copy(*request) : nullptr;
+    const uint32_t result = co_await Fetch(std::move(request));
+    unanswered.reset();
+    if (!result)
+        DropDoubted();
+    co_return result;
+}
+
+// The component keeps a request until its start is over, but drops one that meets a script or a
+// smoothing. It knows a repeated one by its number.
+Task<uint32_t> Application::Repeat()
+{
+    while (unanswered && g_pstCfgThis && IsActiveBoard(g_pstCfgThis)) {
+        co_await ticker.Next();
+        if (unanswered && g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_DATA_READY)
+            if (Message again = Copy(*unanswered))
+                CMF_SndMsg(PLT_CFG_PID, again.release());
+    }
+    co_return CFG_OK;
 }
 
 Task<uint32_t> Application::CheckCode(bool restoring)

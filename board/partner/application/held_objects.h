@@ -19,6 +19,7 @@ enum SmoothingStep : uint8_t {
     APP_RENEW = 201,   // all objects follow as updates
     APP_RENEWED = 202, // what was not among them goes
     APP_CODE = 203,    // the location's number; not answered
+    APP_FETCH = 204,   // the board has started or taken over: ask for your objects; not answered
 };
 inline constexpr uint16_t APP_CODE_BLOCK = 1;
 inline constexpr uint32_t APP_DIFFERS = 1;

@@ -17,8 +17,8 @@
 #include "frame/state/local_data.h"
 #include "ha/channel.h"
 #include "ha/upgrade/upgrade.h"
-#include "ha/verification/self_healing.h"
 #include "ha/upgrade/upgrade_start.h"
+#include "ha/verification/self_healing.h"
 
 namespace
 {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "ha/role/take_over_lock.h"
 #include "backup/tell_standby.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/restore_checkpoint.h"
@@ -19,6 +18,7 @@
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
+#include "ha/role/take_over_lock.h"
 #include "query/action.h"
 #include "session/cli_gone.h"
 #include "session/end_session.h"

@@ -104,7 +104,6 @@ uint32_t RaiseAgain(uint32_t uiReporter, const CFG_ACTIVE_ALARM *pstAlarm, uint3
                      szFormat, para...);
 }
 
-
 void RaiseDifference(uint32_t uiLocId, const QEB_SYSTIME &stNow, CFG_LOCAL_DATA *pstLocal)
 {
     SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_RAISE, 2, &stNow, CFG_ALARM_APPDATA_NOT_SYNC, 0, 0, "");

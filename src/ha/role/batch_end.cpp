@@ -4,7 +4,6 @@
 
 #include "backup/batch/batch.h"
 #include "backup/batch/batch_verify.h"
-#include "ha/role/take_over_lock.h"
 #include "backup/tell_standby.h"
 #include "backup/transaction.h"
 #include "debug/alarm/active_alarm.h"
@@ -14,6 +13,7 @@
 #include "frame/state/perf_trace.h"
 #include "frame/time/file_text_time.h"
 #include "frame/time/named_timer.h"
+#include "ha/role/take_over_lock.h"
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/verification_database.h"

@@ -1,6 +1,5 @@
 #include "ha/role/interrupted_session.h"
 
-#include "ha/role/take_over_lock.h"
 #include "checkpoint/rollback/rollback_end.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
@@ -9,6 +8,7 @@
 #include "frame/queue/queue.h"
 #include "frame/state/local_data.h"
 #include "frame/state/vs_handle.h"
+#include "ha/role/take_over_lock.h"
 #include "restore/replay/auto_execution.h"
 #include "session/candidate.h"
 #include "session/end_session.h"

@@ -1,8 +1,9 @@
 #include "ha/role/step_down.h"
 
 #include "backup/batch/batch.h"
+#include "backup/exception_policy.h"
 #include "backup/execute.h"
-#include "ha/role/take_over_lock.h"
+#include "backup/standby/rebuild.h"
 #include "checkpoint/checkpoint_folder.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/trace/packet_trace.h"
@@ -11,6 +12,7 @@
 #include "file/server/periodic_backup.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/message/application_message.h"
 #include "frame/message/message.h"
 #include "frame/peer/access_limit.h"
 #include "frame/peer/connection.h"
@@ -21,20 +23,18 @@
 #include "frame/time/named_timer.h"
 #include "frame/time/time_range.h"
 #include "ha/partner.h"
+#include "ha/role/take_over_lock.h"
 #include "ha/verification/verification.h"
 #include "ha/verification/verification_database.h"
 #include "ha/verification/verification_file.h"
+#include "platform/model/result_table.h"
 #include "restore/board_state.h"
 #include "restore/translation/translation.h"
 #include "restore/translation/translation_task.h"
-#include "session/lock/lock.h"
-#include "session/system_session.h"
-#include "backup/standby/rebuild.h"
-#include "platform/model/result_table.h"
 #include "session/end_session.h"
+#include "session/lock/lock.h"
 #include "session/session.h"
-#include "frame/message/application_message.h"
-#include "backup/exception_policy.h"
+#include "session/system_session.h"
 
 namespace
 {
@@ -42,7 +42,7 @@ namespace
 constexpr uint32_t EVENT_BACKUP_GONE = 13, EVENT_STOP_PRIMARY = 14, EVENT_OVERLOAD = 16;
 constexpr uint32_t EVENT_CPU_BEGIN = 53, EVENT_CPU_END = 54;
 constexpr uint32_t STANDBY_BOARD = 2; // tag of a board's database state
-constexpr uint32_t SECOND_STAGE = 4; // level of the processor's load
+constexpr uint32_t SECOND_STAGE = 4;  // level of the processor's load
 
 void Monitor(const DMS_MSG *pstMsg)
 {

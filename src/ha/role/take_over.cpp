@@ -1,7 +1,6 @@
 #include "ha/role/take_over.h"
 
 #include "backup/exception_policy.h"
-#include "ha/role/take_over_lock.h"
 #include "checkpoint/automatic/automatic_schedule.h"
 #include "checkpoint/change_log.h"
 #include "checkpoint/checkpoint_file.h"
@@ -14,6 +13,7 @@
 #include "file/save/automatic_save.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
+#include "frame/message/own_request.h"
 #include "frame/peer/connection.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
@@ -22,6 +22,7 @@
 #include "frame/time/time_range.h"
 #include "ha/partner.h"
 #include "ha/role/interrupted_session.h"
+#include "ha/role/take_over_lock.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/upgrade/upgrade_start.h"
 #include "ha/verification/verification.h"
@@ -33,7 +34,6 @@
 #include "session/end_session.h"
 #include "session/session.h"
 #include "session/system_session.h"
-#include "frame/message/own_request.h"
 
 namespace
 {

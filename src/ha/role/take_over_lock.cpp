@@ -384,5 +384,3 @@ uint32_t CFG_LogUnavailableAppByNode(uint32_t uiNode, CFG_LOCAL_DATA *pstLocal)
     }
     return CFG_OK;
 }
-
-

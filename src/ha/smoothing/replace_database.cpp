@@ -2,6 +2,7 @@
 
 #include "backup/type/rdb_type.h"
 #include "file/temporary_folder.h"
+#include "frame/entry/construct.h"
 #include "frame/failure.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
@@ -9,7 +10,6 @@
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "vs/description.h"
-#include "frame/entry/construct.h"
 
 namespace
 {

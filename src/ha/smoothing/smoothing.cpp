@@ -13,8 +13,8 @@
 #include "frame/message/response.h"
 #include "frame/state/local_data.h"
 #include "ha/smoothing/smoothing_action.h"
-#include "ha/smoothing/smoothing_timer.h"
 #include "ha/smoothing/smoothing_log.h"
+#include "ha/smoothing/smoothing_timer.h"
 #include "session/lock/lock.h"
 #include "session/system_session.h"
 
@@ -96,7 +96,6 @@ uint32_t Start(CFG_SMOOTH_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal)
     CFG_SmoothFreeTrans(&stTrans, pstLocal);
     return uiRet;
 }
-
 
 } // namespace
 

@@ -8,17 +8,17 @@
 #include "frame/message/response.h"
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
+#include "query/buildrun.h"
 #include "restore/database/own_database.h"
 #include "session/candidate.h"
 #include "session/session.h"
-#include "query/buildrun.h"
 
 namespace
 {
 
 constexpr char DB_NAME[] = "SPECIFICTDATA";
 constexpr uint32_t RUNS_ALREADY = 0x00801FC3; // information codes
-constexpr size_t SOURCE_SESSION = 48; // where the request names it
+constexpr size_t SOURCE_SESSION = 48;         // where the request names it
 
 struct __attribute__((packed)) READY_BLOCKS {
     CFG_CFGI_BLOCK stResultHead;

@@ -5,6 +5,7 @@
 
 #include "backup/standby/standby.h"
 #include "debug/registration.h"
+#include "frame/entry/component_machine.h"
 #include "frame/entry/maintenance.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
@@ -16,7 +17,6 @@
 #include "restore/replay/auto_execution.h"
 #include "session/session.h"
 #include "session/system_session.h"
-#include "frame/entry/component_machine.h"
 
 namespace
 {

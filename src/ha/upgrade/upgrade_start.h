@@ -15,7 +15,7 @@ void EndUpgradeAction(CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 
-CFG_COMP_FSM_FN CFG_Comp_ExecISSUOnInit; // by StartForUpgrade
+CFG_COMP_FSM_FN CFG_Comp_ExecISSUOnInit;              // by StartForUpgrade
 CFG_COMP_FSM_FN CFG_Comp_EcmNotifyOnIssuSubscribeECM; // pvArg: a HAF_PARTNER_INFO
 CFG_COMP_FSM_FN CFG_Comp_EcmConnectOnIssuWaitECM;
 CFG_COMP_FSM_FN CFG_Comp_AutoExecOverOnISSUWaitAutoExec; // pvArg: the answer

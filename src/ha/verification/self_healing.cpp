@@ -114,7 +114,7 @@ uint32_t CFG_MsVerify_StartConfigSelfHealing(CFG_MSVERIFY_CB *pstCb, CFG_LOCAL_D
         uiRet = 1;
     } else if (bDatabases || pstCb->bStartupDiff || pstCb->bCkpFileDiff) {
         uiRet = pstCb->uiVerifyType == CFG_MSVERIFY_AUTOMATIC ? CFG_AutoMsVerifySelfHealing(pstCb, pstLocal)
-                                                 : CFG_MsVerifySelfHealing(pstCb, pstLocal);
+                                                              : CFG_MsVerifySelfHealing(pstCb, pstLocal);
     } else {
         pstCb->bSelfHealing = 0;
     }

@@ -35,7 +35,6 @@ void Trace(uint32_t uiState, uint32_t uiEvent, uint32_t uiResult, const CFG_MSVE
     CMF_InsertDebugInfo(CFG_DBG_TYPE_MSVERIFY, &stTrace, 0, 0);
 }
 
-
 void DropRequest(CFG_MSVERIFY_CB &stCb, CFG_LOCAL_DATA *pstLocal)
 {
     if (stCb.pstReqMsg)
@@ -56,7 +55,6 @@ uint32_t FillAnswer(DMS_MSG *pstRsp, const CMF_ATOM *pstAtom, uint32_t uiPhase, 
         return uiRet;
     return uiCode ? CMF_AddInfoItemEx(pstRsp, uiCode, CFG_INFOITEM_KIND) : CFG_OK;
 }
-
 
 // Starts or stops, and says so.
 uint32_t Run(uint32_t (*pfn)(CFG_BASE_TIMER *, CFG_LOCAL_DATA *), CFG_BASE_TIMER &stTimer, const char *szDone,

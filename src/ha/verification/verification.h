@@ -68,7 +68,7 @@ struct CFG_MSVERIFY_CB {
     uint8_t ucSwitch;
     uint32_t enState;
     uint32_t uiVerifyType;
-    uint32_t uiMsgSeq;     // of the last request
+    uint32_t uiMsgSeq; // of the last request
     uint32_t uiAutoRetryCnt;
     CFG_BASE_TIMER stAckTimer;
     CFG_BASE_TIMER stAutoRetryTimer;

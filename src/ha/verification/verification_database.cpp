@@ -31,7 +31,6 @@ template <class T> T *BlockOf(DMS_MSG *pstMsg)
     return reinterpret_cast<T *>(CfgiHead(pstMsg) + 1);
 }
 
-
 // Owns the codes of a table.
 struct TableCodes : CFG_MSVERIFY_TBL_CRC {
     TableCodes() : CFG_MSVERIFY_TBL_CRC{} {}
@@ -66,7 +65,6 @@ std::string TableName(CFG_LOCAL_DATA *pstLocal, uint16_t usTblId, uint32_t uiDbT
         return "";
     return {stInfo.acName, strnlen(stInfo.acName, sizeof(stInfo.acName))};
 }
-
 
 uint32_t SendAlarm(uint32_t uiAction, CFG_LOCAL_DATA *pstLocal)
 {
@@ -430,7 +428,8 @@ uint32_t CFG_ProcMsVerifyDB(uint32_t uiPhase, DMS_MSG *pstMsg, CFG_LOCAL_DATA *p
         return CFG_ERR_PARA_NULLPTR;
     if (uint32_t uiRet = CheckVerifyPhase(uiPhase, pstLocal))
         return uiRet;
-    return uiPhase == CFG_MSGTRANS_TYPE_ORG_REQ ? CFG_MsVerify_SlaveProcDBVerify(pstLocal, pstMsg, ppstRsp) : CFG_MsVerify_ProcDBVerifyRsp(pstLocal, pstMsg);
+    return uiPhase == CFG_MSGTRANS_TYPE_ORG_REQ ? CFG_MsVerify_SlaveProcDBVerify(pstLocal, pstMsg, ppstRsp)
+                                                : CFG_MsVerify_ProcDBVerifyRsp(pstLocal, pstMsg);
 }
 
 // ---- Answers
@@ -479,8 +478,7 @@ uint32_t CFG_MsVerify_GetResultFromAckMsg(DMS_MSG *pstRsp, uint32_t *puiCode, ui
                                           const uint16_t **ppusTblId)
 {
     const auto *pstResult = VerifyBlock<CFG_MSVERIFY_DB_RSP>(pstRsp);
-    if (!pstResult ||
-        pstResult->OpLen < RSP_OPLEN + pstResult->FailTblCnt * sizeof(uint16_t)) {
+    if (!pstResult || pstResult->OpLen < RSP_OPLEN + pstResult->FailTblCnt * sizeof(uint16_t)) {
         CFG_DEBUG("[MSVERIFY]Invalid verify rsp oplen, opLen = %u", pstResult ? pstResult->OpLen : 0);
         return CFG_ERR_BASE;
     }
@@ -563,7 +561,8 @@ uint32_t CFG_MsVerify_SlaveProcDBVerify(CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstRe
 {
     const auto *pstBlock = VerifyBlock<CFG_MSVERIFY_DB_REQ>(pstReq);
     if (!pstBlock) {
-        CFG_DEBUG("[MSVERIFY]Invalid slave DB verify OpLen, OpLen = %u", MsgField<CFG_CFGI_BLOCK>(pstReq, sizeof(CFG_CFGI_MSG_HDR)).usLen);
+        CFG_DEBUG("[MSVERIFY]Invalid slave DB verify OpLen, OpLen = %u",
+                  MsgField<CFG_CFGI_BLOCK>(pstReq, sizeof(CFG_CFGI_MSG_HDR)).usLen);
         return CFG_ERR_BASE;
     }
     if (pstBlock->OpType != CFG_BATCH_OPER_MSVERIFY_DB) {

@@ -68,10 +68,12 @@ uint32_t GoOnWithAnswer(uint32_t (*pfnCheck)(CFG_LOCAL_DATA *, CFG_MSVERIFY_CB *
     return CFG_MsVerifyFsmRun(pstLocal, uiEvent, pstCb, nullptr);
 }
 
-uint32_t SendVerifyAlarm(uint32_t uiAction, uint32_t uiAlarmId, uint32_t uiVrID, const QEB_SYSTIME &stNow, CFG_LOCAL_DATA *pstLocal)
+uint32_t SendVerifyAlarm(uint32_t uiAction, uint32_t uiAlarmId, uint32_t uiVrID, const QEB_SYSTIME &stNow,
+                         CFG_LOCAL_DATA *pstLocal)
 {
     const char *szFormat = uiAlarmId == CFG_ALARM_STARTUP_NOT_SYNC ? "%_VSID" : "";
-    if (uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, uiAction, CFG_ALARM_SEVERITY, &stNow, uiAlarmId, NotSyncCause(), 0, szFormat, uiVrID))
+    if (uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, uiAction, CFG_ALARM_SEVERITY, &stNow, uiAlarmId, NotSyncCause(),
+                                   0, szFormat, uiVrID))
         return uiRet;
     if (uiAction == CFG_ALARM_CLEAR) {
         CFG_ActiveAlarmDelete(uiVrID, uiAlarmId, 0, pstLocal);

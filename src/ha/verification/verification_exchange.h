@@ -28,4 +28,5 @@ uint32_t GoOnWithAnswer(uint32_t (*pfnCheck)(CFG_LOCAL_DATA *pstLocal, CFG_MSVER
 
 // Raises or clears CFG_ALARM_CONFIG_NOT_SYNC or a virtual system's CFG_ALARM_STARTUP_NOT_SYNC, and
 // keeps the list of active alarms in step.
-uint32_t SendVerifyAlarm(uint32_t uiAction, uint32_t uiAlarmId, uint32_t uiVrID, const QEB_SYSTIME &stNow, CFG_LOCAL_DATA *pstLocal);
+uint32_t SendVerifyAlarm(uint32_t uiAction, uint32_t uiAlarmId, uint32_t uiVrID, const QEB_SYSTIME &stNow,
+                         CFG_LOCAL_DATA *pstLocal);

@@ -24,7 +24,6 @@ namespace
 constexpr uint32_t READ_SIZE = 5120;
 constexpr uint32_t BLOCK = sizeof(CFG_CFGI_BLOCK);
 
-
 auto Files(CFG_MSVERIFY_CB &stCb)
 {
     return ListOf<CFG_MSVERIFY_FILE_NODE>(stCb.stFileList);
@@ -76,7 +75,6 @@ uint32_t SendRequest(CFG_MSVERIFY_CB &stCb, const CFG_MSVERIFY_FILE_NODE &stFile
         CFG_DEBUG("[MSVERIFY]start wait timer failed, return 0x%x, vrId 0x%x", uiRet, stFile.uiVrID);
     return uiRet;
 }
-
 
 void NoteDifference(uint32_t uiVrID, uint32_t uiCode, CFG_LOCAL_DATA *pstLocal)
 {
@@ -451,7 +449,8 @@ uint32_t CFG_ProcMsVerifyFile(uint32_t uiPhase, DMS_MSG *pstMsg, CFG_LOCAL_DATA 
         return CFG_ERR_PARA_NULLPTR;
     if (uint32_t uiRet = CheckVerifyPhase(uiPhase, pstLocal))
         return uiRet;
-    return uiPhase == CFG_MSGTRANS_TYPE_ORG_REQ ? CFG_MsVerify_SlaveProcFileVerify(pstMsg, ppstRsp, pstLocal) : CFG_MsVerify_ProcFileVerifyRsp(pstMsg, pstLocal);
+    return uiPhase == CFG_MSGTRANS_TYPE_ORG_REQ ? CFG_MsVerify_SlaveProcFileVerify(pstMsg, ppstRsp, pstLocal)
+                                                : CFG_MsVerify_ProcFileVerifyRsp(pstMsg, pstLocal);
 }
 
 uint32_t CFG_MsVerify_CreateFileVerifyMsg(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb,

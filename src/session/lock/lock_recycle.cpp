@@ -1,11 +1,11 @@
 #include "session/lock/lock_recycle.h"
 
-#include "ha/role/take_over_lock.h"
 #include "commit/trial/testrun.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
 #include "frame/state/local_data.h"
+#include "ha/role/take_over_lock.h"
 #include "restore/source/chain.h"
 #include "session/lock/edit_lock.h"
 #include "session/lock/lock.h"

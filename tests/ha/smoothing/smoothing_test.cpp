@@ -63,6 +63,12 @@ protected:
         const std::vector<std::string> &told = Host().App().Told();
         return {told.begin() + static_cast<ptrdiff_t>(std::exchange(heard, told.size())), told.end()};
     }
+    // It has lost its objects, and nobody has noticed.
+    void RestartApplication()
+    {
+        Host().RestartApplication();
+        heard = 0;
+    }
     // One that takes messages and says nothing stands in the application's place.
     std::unique_ptr<TestAgent> Silence()
     {
@@ -74,9 +80,26 @@ private:
     size_t heard = 0;
 };
 
+TEST_F(Smoothing, TheApplicationHasItsObjectsAfterAStartAndATakeOver)
+{
+    EXPECT_THAT(News(), ElementsAre(StartsWith("create port port0"), StartsWith("create port port1")));
+    EXPECT_EQ(Check(), 0u);
+    EXPECT_FALSE(IsAlarmed());
+
+    Fill();
+    SwitchOver();
+    Pass(10000);
+    ASSERT_EQ(AskOther("undo port port0\nport port2 mtu 1600\ncommit"), "");
+    TakeOver();
+    EXPECT_THAT(News(), ElementsAre(StartsWith("create port port2"), StartsWith("delete port port0")));
+    EXPECT_EQ(Check(), 0u);
+    EXPECT_FALSE(IsAlarmed());
+}
+
 TEST_F(Smoothing, ACheckFindsWhatTheApplicationLacksAndASynchronisationBringsIt)
 {
-    ASSERT_EQ(Commit("port port2 mtu 1600"), 0u); // it has not fetched the ports that were there before
+    RestartApplication();
+    ASSERT_EQ(Commit("port port2 mtu 1600"), 0u);
     News();
     EXPECT_EQ(Act(CFG_ACTION_CHECK_APPDATA, CFG_APPDATA_ACTION_REC{.uiLocId = 1}), 0u);
     EXPECT_TRUE(IsAlarmed());
@@ -103,6 +126,7 @@ TEST_F(Smoothing, TheDailyCheckRunsAtItsTime)
 {
     const QEB_SYSTIME evening{.usYear = 2030, .ucMonth = 1, .ucDay = 1, .ucHour = 2, .ucMinute = 58};
     PLT_SetWallClock(&evening);
+    RestartApplication();
     ASSERT_EQ(Commit("datacheck 1 switch 1 hour 3"), 0u);
     Pass(MINUTE_MS);
     EXPECT_FALSE(IsAlarmed());
@@ -124,6 +148,7 @@ TEST_F(Smoothing, TheDailyCheckRunsAtItsTime)
 TEST_F(Smoothing, ADailyCheckThatMeetsACommitIsTriedAgain)
 {
     ASSERT_EQ(Commit("datacheck 1 switch 1 hour 3"), 0u);
+    RestartApplication();
     User anna(*this);
     ASSERT_EQ(anna.Edit("port port1 mtu 1700"), 0u);
     CFG_StartAutoSmoothChek(Local());
@@ -154,16 +179,13 @@ TEST_F(Smoothing, ASilentApplicationCostsItsTimeAndLeavesNoLock)
 TEST_F(Smoothing, ALocationThatComesBackWithOldDataIsSmoothed)
 {
     board::Application &application = Host().App();
-    EXPECT_NE(Wait(application.CheckCode()), 0u);
-    ASSERT_EQ(Wait(application.FetchObjects()), 0u);
     EXPECT_EQ(Wait(application.CheckCode()), 0u);
     const uint64_t before = application.Code();
     ASSERT_EQ(Commit("port port1 mtu 1700"), 0u);
     EXPECT_EQ(Wait(application.CheckCode(true)), 0u);
     EXPECT_NE(application.Code(), before) << "the code from before a commit is not current";
 
-    Save("kept.dat", true);
-    Restart();
+    RestartApplication();
     EXPECT_NE(Wait(Host().App().CheckCode(true)), 0u);
     Pass(MINUTE_MS);
     EXPECT_THAT(Host().App().Told(), testing::Contains(StartsWith("create port port1 1700")));
@@ -173,7 +195,6 @@ TEST_F(Smoothing, ALocationThatComesBackWithOldDataIsSmoothed)
 
 TEST_F(Smoothing, AReplacedDatabaseReachesApplicationStandbyAndNextStart)
 {
-    ASSERT_EQ(Wait(Host().App().FetchObjects()), 0u);
     Save("kept.dat", true);
     Fill();
     ASSERT_EQ(Commit("port port2 mtu 1600"), 0u);

@@ -76,7 +76,8 @@ TEST_F(Synchronisation, ASpecificOneHandsOverAnothersChanges)
 
     EXPECT_EQ(writer.Edit("port port3 mtu 1700"), 0u);
     EXPECT_EQ(writer.Commit(), 0u);
-    EXPECT_THAT(Host().App().Told(), testing::ElementsAre(testing::StartsWith("create port port3")));
+    EXPECT_THAT(Host().App().Told().back(), testing::StartsWith("create port port3"));
+    EXPECT_THAT(Host().App().Told(), testing::Not(testing::Contains(HasSubstr("port2"))));
     EXPECT_THAT(Running(), testing::Not(HasSubstr("port2")));
 }
 

@@ -170,7 +170,6 @@ TEST_F(Upgrade, ByItsOptionTheStandbyKeepsWhatItHasStartedFrom)
 TEST_F(Upgrade, ApplicationsAreServedByTheStandbyPlane)
 {
     Fill();
-    ASSERT_EQ(Wait(Host().App().FetchObjects()), 0u);
     ASSERT_EQ(Announce(CFG_ISSU_UPGRADING, CFG_ISSU_SUB_STANDBY_SERVES), 0u);
     std::string path;
     EXPECT_EQ(Wait(Host().App().FetchFile(path), 5000), 0u);
