@@ -477,7 +477,7 @@ Task<uint32_t> Console::Changes(std::string)
 
 Task<uint32_t> Console::Commit(std::string text)
 {
-    enum : uint8_t { ABORT = 2, TRIAL = 3 };
+    constexpr uint8_t ABORT = 2, TRIAL = 3;
     Session::CommitWish wish;
     Words words(text);
     if (text == "abort") {

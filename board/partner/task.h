@@ -6,7 +6,7 @@
 // carry it on. Everything happens on the loop's thread. Destroying a task gives its work up.
 //
 // In an expression that waits, give structures with texts in them a name before: GCC 12 moves
-// such temporary ones byte by byte.
+// such temporary ones byte by byte. An enum inside a task may crash it: use constants there.
 #pragma once
 #include <coroutine>
 #include <cstdint>

@@ -300,7 +300,7 @@ private:
     // once. A refused line fails the command, also when the others are wanted all the same.
     Task<uint32_t> ExecuteFile(Message request, std::string name)
     {
-        enum : uint16_t { USER = 1, VS = 2, ON_ERROR = 4, KIND = 5, CHANNEL = 8 };
+        constexpr uint16_t USER = 1, VS = 2, ON_ERROR = 4, KIND = 5, CHANNEL = 8;
         constexpr uint32_t GO_ON = 1;
         const DEP_OBJ_BLOCK *object = ObjectOf(*request);
         const Session::Description description{.kind = NumberField(object, KIND),
@@ -390,7 +390,7 @@ private:
 
     Task<uint32_t> Load(Message request)
     {
-        enum : uint16_t { VS = 2, COMMAND = 3, KIND = 5, CHANNEL = 8 };
+        constexpr uint16_t VS = 2, COMMAND = 3, KIND = 5, CHANNEL = 8;
         message::View view(request.get());
         const void *block = view.FirstBlock() ? view.Byte(view.FirstBlock()) : nullptr;
         if (block && NumberField(block, KIND) == CFG_SSN_KIND_CONFIGINIT)

@@ -52,7 +52,7 @@ uint32_t ReplaceStartupFile(const std::string &file)
 // Another board's disk is out of reach from here; board 0 is whichever is the active one.
 Task<uint32_t> Ecm::DeleteData(Message request)
 {
-    enum : uint16_t { BOARD = 1, FILE = 2 };
+    constexpr uint16_t BOARD = 1, FILE = 2;
     const uint32_t board = NumberField(ObjectOf(*request), BOARD);
     const std::string file = TextField(ObjectOf(*request), FILE);
     char temporary[256] = "";

@@ -138,7 +138,7 @@ Task<uint32_t> Ecm::MakeVsHomes(Message request)
 
 Task<uint32_t> Ecm::ResetVs(Message request)
 {
-    enum : uint16_t { WHICH = 1, WAY = 2 };
+    constexpr uint16_t WHICH = 1, WAY = 2;
     const uint32_t vs = NumberIn(*ObjectOf(*request), WHICH, 0);
     auto tell = [&](CFG_VS_RESET_EVT event, uint32_t value = 0) {
         const Information item = InformationOf(CFG_VS_RESET_INFO_CODE, {vs, event, value});
