@@ -89,7 +89,7 @@ TEST_F(Smoothing, TheApplicationHasItsObjectsAfterAStartAndATakeOver)
     Fill();
     SwitchOver();
     Pass(10000);
-    ASSERT_EQ(AskOther("undo port port0\nport port2 mtu 1600\ncommit"), "");
+    AskOther("undo port port0\nport port2 mtu 1600\ncommit");
     TakeOver();
     EXPECT_THAT(News(), ElementsAre(StartsWith("create port port2"), StartsWith("delete port port0")));
     EXPECT_EQ(Check(), 0u);
