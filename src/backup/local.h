@@ -12,7 +12,7 @@ struct CFG_BACKUP_LOCAL {
     void *pvCkpFirstPart;      // first part of a checkpoint row that goes on in the next chunk, or null
 
     // Written by type/depository_type.
-    CFG_SYC_OBJ_CB *pstSycObj; // null: no synchronisation runs
+    CFG_SYC_OBJ_CB *pstSycObj; // null unless another component hangs one here: this one never makes it
 
     // Written by standby/standby_effect.
     uint8_t ucGlobalAtomDone; // standby: changes of the model came with a batch and are not taken again

@@ -71,14 +71,14 @@ CFG_BAK_REVERSE_FN CFG_BO_HA_UserConfigRecordReverse;
 CFG_BAK_REVERSE_FN CFG_BO_HA_SaveRestoreReverse;
 CFG_BAK_REVERSE_FN CFG_BO_HA_UnsavedReverse;
 CFG_BAK_REVERSE_FN CFG_BO_HA_DIffCkpCbReverse;
+// For other components: no backup type names these four, and they turn nothing.
 CFG_BAK_REVERSE_FN CFG_BO_HA_CreateSessionReverse;
 CFG_BAK_REVERSE_FN CFG_BO_HA_CreateAllUserSessionReverse;
 CFG_BAK_REVERSE_FN CFG_BO_HA_CreateUpdateSessionStateReverse;
 CFG_BAK_REVERSE_FN CFG_BO_HA_UpdateSessionTransReverse;
 
-// Structures. Each turns its own fields and returns 0.
-typedef uint32_t CFG_BO_DATA_FN(void *pvData);
-CFG_BO_DATA_FN CFG_BO_DATA_ReverseDateTimeStruct; // its year
+// Structures. Each turns those of its fields that lie within the length, and returns 0.
+typedef uint32_t CFG_BO_DATA_FN(void *pvData, uint32_t uiLen);
 CFG_BO_DATA_FN CFG_BO_DATA_ReverseCfgTimerStruct;
 CFG_BO_DATA_FN CFG_BO_DATA_ReverseTimeStampStruct;
 CFG_BO_DATA_FN CFG_BO_DATA_ReverseBakDataCopyFile;
@@ -102,8 +102,8 @@ CFG_BO_DATA_FN CFG_BO_DATA_ClearIfCfgRsltReverse;
 CFG_BO_DATA_FN CFG_BO_DATA_ReverseSaveRestoreBak;
 CFG_BO_DATA_FN CFG_BO_DATA_ReverseUnsavedBak;
 // With a count inside, which is read in host order.
-uint32_t CFG_BO_DATA_ReverseBakCurStartupStruct(void *pvData, uint32_t uiIsLocalOrder);
-uint32_t CFG_BO_DATA_LastSaveConfigIDReverse(void *pvData, uint32_t uiIsLocalOrder);
+uint32_t CFG_BO_DATA_ReverseBakCurStartupStruct(void *pvData, uint32_t uiIsLocalOrder, uint32_t uiLen);
+uint32_t CFG_BO_DATA_LastSaveConfigIDReverse(void *pvData, uint32_t uiIsLocalOrder, uint32_t uiLen);
 
 // A session's record. It has grown over the versions: its length says which fields it has.
 uint32_t CFG_BO_DATA_ReverseCreateSessionBakStruct(void *pvData, uint32_t uiIsLocalOrder, uint32_t uiLen);
@@ -114,11 +114,12 @@ CFG_BO_DATA_FN CFG_BO_DATA_ReverseCfgTransactionInfoStruct;
 CFG_BO_DATA_FN CFG_BO_DATA_ReverseCkpSessionInfoStruct;
 CFG_BO_DATA_FN CFG_BO_DATA_ReverseIncrSyncTransStruct;
 CFG_BO_DATA_FN CFG_BO_DATA_ReverseTeiInfoStruct;
-uint32_t CFG_BO_DATA_ReverseCfgSessionTblExt(void *pvRec, uint32_t uiLen);
+CFG_BO_DATA_FN CFG_BO_DATA_ReverseCfgSessionTblExt; // is given the whole record
 
-// Records of checkpoint files that a board of the other order has written: the numbers at the
-// front, and the part from szCommitId on.
-CFG_BO_DATA_FN CFG_BO_DATA_ReverseCkpInfoBase;
-CFG_BO_DATA_FN CFG_BO_DATA_ReverseCheckPointListForMngCkpFile;
+// In files that a board of the other order has written: a date's year, and of a checkpoint's record the
+// numbers at the front and the part from szCommitId on.
+uint32_t CFG_BO_DATA_ReverseDateTimeStruct(void *pvData);
+uint32_t CFG_BO_DATA_ReverseCkpInfoBase(void *pvData);
+uint32_t CFG_BO_DATA_ReverseCheckPointListForMngCkpFile(void *pvData);
 
 } // extern "C"

@@ -19,9 +19,9 @@ enum CFG_HA_TABLE : uint32_t {
     CFG_HA_TBL_BUILDRUN_INST = 10,
     CFG_HA_TBL_SESSION = 11,
     CFG_HA_TBL_CKP_SWITCH = 12,
-    CFG_HA_TBL_LOC_VERI = 13,
+    CFG_HA_TBL_LOC_VERI = 13, // for other components: no backup type sends it
     CFG_HA_TBL_CKP_MNG = 14,
-    CFG_HA_TBL_MIM_VERSION = 15,
+    CFG_HA_TBL_MIM_VERSION = 15, // the same
     CFG_HA_TBL_INDEX_FRESH = 16,
     CFG_HA_TBL_USER_CONFIG = 17,
     CFG_HA_TBL_END = 18,

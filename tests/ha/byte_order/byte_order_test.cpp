@@ -8,14 +8,13 @@
 #include "backup/registry.h"
 #include "ha/byte_order/payload_order.h"
 #include "ha/byte_order/table_order.h"
+#include "tests/fixture/board.h"
 #include "tests/fixture/component.h"
 
 namespace
 {
 
-class ByteOrder : public ComponentTest
-{
-protected:
+struct Payloads {
     // A block of its own, so that a write behind its end is seen.
     using Payload = std::vector<uint8_t>;
     static Payload Bytes(size_t size)
@@ -25,24 +24,29 @@ protected:
             payload[i] = static_cast<uint8_t>(i * 7 + 1);
         return payload;
     }
-    template <class T> static void Put(Payload &payload, size_t at, T value)
+    template <class T> static void PutAt(Payload &payload, size_t at, T value)
     {
         memcpy(payload.data() + at, &value, sizeof value);
     }
-    uint32_t Turn(uint16_t type, Payload &payload, uint32_t isLocal)
+    static uint32_t Turn(uint16_t type, Payload &payload, uint32_t isLocal)
     {
-        const CFG_BAK_TYPE_ROW *row = CFG_GetBakTypeFuncTbl(type, pstLocal);
-        return row->pfnReverse(static_cast<uint32_t>(payload.size()), payload.data(), isLocal, pstLocal);
+        const CFG_BAK_TYPE_ROW *row = CFG_GetBakTypeFuncTbl(type, g_pstCfgThis);
+        return row->pfnReverse(static_cast<uint32_t>(payload.size()), payload.data(), isLocal, g_pstCfgThis);
     }
-    void ExpectTurned(uint16_t type, const Payload &host, const std::string &fields, size_t from = 0)
+    // The fields of records count from where each begins.
+    static void ExpectTurned(uint16_t type, const Payload &host, const std::string &fields,
+                             std::vector<std::pair<size_t, std::string>> records = {})
     {
         Payload expected = host, payload = host;
-        std::istringstream words(fields);
-        for (std::string word; words >> word;) {
-            size_t width = 0, at = 0, count = 1;
-            sscanf(word.c_str(), "%zu@%zux%zu", &width, &at, &count);
-            for (at += from; count--; at += width)
-                std::reverse(expected.data() + at, expected.data() + at + width);
+        records.emplace_back(0, fields);
+        for (const auto &[from, list] : records) {
+            std::istringstream words(list);
+            for (std::string word; words >> word;) {
+                size_t width = 0, at = 0, count = 1;
+                sscanf(word.c_str(), "%zu@%zux%zu", &width, &at, &count);
+                for (at += from; count--; at += width)
+                    std::reverse(expected.data() + at, expected.data() + at + width);
+            }
         }
         EXPECT_EQ(Turn(type, payload, 1), CFG_OK) << type;
         EXPECT_EQ(size_t(std::ranges::mismatch(payload, expected).in1 - payload.begin()), host.size())
@@ -50,6 +54,10 @@ protected:
         EXPECT_EQ(Turn(type, payload, 0), CFG_OK) << type;
         EXPECT_TRUE(payload == host) << type;
     }
+};
+
+class ByteOrder : public ComponentTest, protected Payloads
+{
 };
 
 TEST_F(ByteOrder, ComesBackAsItWas)
@@ -95,9 +103,9 @@ TEST_F(ByteOrder, ComesBackAsItWas)
     for (const Case &c : CASES) {
         Payload payload = Bytes(c.size);
         if (c.countWidth == 2)
-            Put(payload, c.countAt, static_cast<uint16_t>(c.count));
+            PutAt(payload, c.countAt, static_cast<uint16_t>(c.count));
         if (c.countWidth == 4)
-            Put(payload, c.countAt, c.count);
+            PutAt(payload, c.countAt, c.count);
         const Payload before = payload;
         EXPECT_EQ(Turn(c.type, payload, 1), CFG_OK) << c.type;
         EXPECT_NE(payload, before) << c.type;
@@ -168,7 +176,7 @@ TEST_F(ByteOrder, TurnsJustTheFieldsOfEachType)
 // The record has grown from version to version; its size says which fields it has.
 TEST_F(ByteOrder, ASessionIsTurnedAsFarAsItReaches)
 {
-    constexpr size_t RECORD_AT = 4;
+    constexpr size_t RECORD_AT = 4, ALL_AT = 6;
     const std::string always = "2@0x2 4@4x6 4@28x2 4@290 2@326 2@334x2 4@338x2 4@350x7 2@378 4@382x3 4@410x7 2@438 "
                                "4@694x3 4@730 2@738 2@745 ";
     const std::string newer = "4@752 4@772x2 2@782x3 4@812 4@832x2 ";
@@ -180,25 +188,27 @@ TEST_F(ByteOrder, ASessionIsTurnedAsFarAsItReaches)
                                                     {1288, newer},
                                                     {1292, newer + "4@1157"},
                                                     {1293, newer + "4@1157x2"}};
-    for (const auto &[size, tail] : cases)
-        for (uint16_t type : {46, 47, 48, 49, 50, 63, 64, 65, 66, 67}) {
-            Payload host = Bytes(RECORD_AT + size);
-            std::fill_n(&host[0], RECORD_AT, 0);
-            ExpectTurned(type, host, always + tail, RECORD_AT);
-        }
+    for (const auto &[size, tail] : cases) {
+        for (uint16_t type : {46, 47, 48, 49, 50, 63, 64, 65, 66, 67})
+            ExpectTurned(type, Bytes(RECORD_AT + size), "2@0x2", {{RECORD_AT, always + tail}});
+        Payload all = Bytes(ALL_AT + 2 * size);
+        PutAt(all, 0, uint16_t{2});
+        for (uint16_t type : {51, 68})
+            ExpectTurned(type, all, "2@0x3", {{ALL_AT, always + tail}, {ALL_AT + size, always + tail}});
+    }
 }
 
 TEST_F(ByteOrder, FieldsAreWhereTheOtherBoardLooks)
 {
     Payload state(8);
-    Put(state, 0, uint32_t{2});
-    Put(state, 4, uint32_t{0x01020304});
+    PutAt(state, 0, uint32_t{2});
+    PutAt(state, 4, uint32_t{0x01020304});
     Turn(76, state, 1);
     EXPECT_EQ(state, (Payload{0, 0, 0, 2, 1, 2, 3, 4}));
 
     Payload ids(4 + 32);
-    Put(ids, 0, uint32_t{1});
-    Put(ids, 4 + 28, uint32_t{9});
+    PutAt(ids, 0, uint32_t{1});
+    PutAt(ids, 4 + 28, uint32_t{9});
     Turn(24, ids, 1);
     EXPECT_EQ(ids[3], 1);
     EXPECT_EQ(ids[35], 9);
@@ -224,10 +234,98 @@ TEST_F(ByteOrder, NothingBehindTheEndIsTouched)
 TEST_F(ByteOrder, ABadRecordStopsTheTable)
 {
     Payload objects(2 + 6 + 3);
-    Put(objects, 0, uint16_t{1});
-    Put(objects, 6, uint16_t{100}); // longer than what is there
+    PutAt(objects, 0, uint16_t{1});
+    PutAt(objects, 6, uint16_t{100}); // longer than what is there
     EXPECT_EQ(CFG_BO_HA_TableRecReverse(CFG_HA_TBL_SYNC_OBJ, 11, objects.data(), 1, pstLocal), CFG_ERR_BUTT);
     EXPECT_NE(CFG_BO_HA_TableRecReverse(CFG_HA_TBL_END, 11, objects.data(), 1, pstLocal), CFG_OK);
+}
+
+// Payloads whose layout the data model knows.
+class ModelOrder : public BoardScenario, protected Payloads
+{
+protected:
+    static constexpr uint32_t MIXED = 0x07F01F30, VALUES = 50;
+    std::string MoreModel() const override
+    {
+        return "class 0x07F01F30 mixed temp\n1 id u32 key\n2 level u8\n3 port u16\n4 name str:6\n5 ip addr\n"
+               "6 since time\n7 octets u64";
+    }
+    static std::string Values(size_t at)
+    {
+        std::string fields;
+        for (auto [width, offset] : {std::pair(4, 0), {2, 5}, {4, 14}, {2, 35}, {8, 42}})
+            fields += " " + std::to_string(width) + "@" + std::to_string(at + offset);
+        return fields + " ";
+    }
+    // The word that says which fields are set, the values, the index.
+    static std::string Row(size_t at)
+    {
+        return " 4@" + std::to_string(at) + Values(at + 4) + "4@" + std::to_string(at + 4 + VALUES) + " ";
+    }
+};
+
+TEST_F(ModelOrder, TurnsJustTheFieldsOfEachType)
+{
+    struct Number {
+        size_t at, width;
+        uint32_t value;
+    };
+    struct Case {
+        std::vector<uint16_t> types;
+        size_t size;
+        std::vector<Number> numbers; // by which the reverser finds its way
+        std::string fields;
+    };
+    const auto extra = [](size_t at) {
+        std::string fields = " 2@" + std::to_string(at) + "x2";
+        for (size_t entry = at + 4; entry < at + 10804; entry += 540)
+            for (auto [width, offset] : {std::pair(4, 0), {2, 4}, {4, 12}, {2, 272}, {4, 280}})
+                fields += " " + std::to_string(width) + "@" + std::to_string(entry + offset);
+        return fields + " ";
+    };
+    const std::string atomHead = "2@0x2 4@4x5 4@32 2@36x2 4@40 2@44 4@48 ";
+    const Case cases[] = {
+        {{7}, 122, {{2, 2, 1}, {38, 2, 82}, {40, 4, MIXED}}, atomHead + Row(52)},
+        // The class of another version, and behind it one that is known.
+        {{7},
+         244,
+         {{2, 2, 2}, {38, 2, 86}, {40, 4, MIXED}, {160, 2, 82}, {162, 4, MIXED}},
+         atomHead + "4@126x5 4@154 2@158x2 4@162 2@166 4@170" + Row(174)},
+        {{8, 9}, 28, {{2, 2, 2}}, "2@0x2 4@4x6"},
+        // A field that changes, a relation that goes, an atom without images, the slice of a default record.
+        {{10, 28},
+         187,
+         {{4, 2, 4}, {6, 2, 2}, {8, 2, 34}, {10, 4, 0x10001}, {86, 2, 3}, {88, 2, 11}, {90, 4, 1}, {113, 4, 0},
+          {121, 2, 8}, {123, 2, 54}, {125, 4, 0x10000}},
+         "2@0x7 4@14 4@18 2@22 2@41 4@44x2 4@52 2@56 2@75 4@78x2 2@86x4 4@94x3 2@106 2@109x4 4@117 2@121x4 4@129"},
+        {{16}, 132, {{8, 2, 0x1F30}, {10, 2, 2}, {12, 4, 58}}, "4@0x2 2@8x2 4@12" + Row(16) + Row(74)},
+        // An application's update with one atom.
+        {{31},
+         118,
+         {{0, 2, 1}, {6, 2, 110}, {11, 1, 0}, {32, 2, 1}, {34, 1, 0}, {36, 2, 66}, {52, 2, 0}, {54, 2, 62},
+          {56, 4, MIXED}, {62, 1, 7}},
+         "2@0 4@2 2@6 4@16x3 2@28x3 2@36x2 4@40x3 2@52x2 4@56 2@60 4@64" + Values(68)},
+        {{52},
+         15572,
+         {},
+         "4@0x4 4@256x2" + extra(264) +
+             "2@11068x2 4@11072x40 2@11232x2 4@11236 2@11240x2 2@11244 4@11252x41 2@11416x2"},
+        {{58}, 8, {}, "4@0x2"},
+        // A changed object with both images, and a record without any.
+        {{80},
+         216,
+         {{0, 4, 2}, {12, 4, MIXED}, {36, 2, 66}, {40, 4, 0}, {44, 4, 0}, {204, 2, 0}, {212, 4, 1}},
+         "4@0x2 4@12x3 2@24 4@28x2 2@36 4@40x2" + Values(48) + "4@98x4" + Values(114) +
+             "4@164x4 4@180x3 2@192 4@196x2 2@204 4@208x2"},
+        {{89}, 10804, {}, extra(0)},
+    };
+    for (const Case &c : cases)
+        for (uint16_t type : c.types) {
+            Payload host = Bytes(c.size);
+            for (const Number &number : c.numbers)
+                memcpy(&host[number.at], &number.value, number.width);
+            ExpectTurned(type, host, c.fields);
+        }
 }
 
 } // namespace
