@@ -1,0 +1,47 @@
+// Records that the standby has already when the active board sends them.
+#include "board/language/configuration_file.h"
+#include "tests/fixture/pair.h"
+#include "tests/fixture/starts.h"
+
+namespace
+{
+
+using testing::AllOf;
+using testing::HasSubstr;
+
+class StandbyRecord : public Starting<BoardPair>
+{
+protected:
+    // Each board makes these rows for itself, since no file holds their table.
+    std::string MoreModel() const override
+    {
+        return "class 0x07F01F30 neighbour temp\n1 name str:31 key\n2 slot u16 key\n3 age u32\n"
+               "row neighbour 1=left 2=1 3=10\nrow neighbour 1=left 2=2 3=20\nrow neighbour 1=right 2=1 3=30";
+    }
+    static std::vector<uint32_t> Ages()
+    {
+        std::vector<uint32_t> ages;
+        const MIM_CLASS_INFO &info = *board::ClassNamed("neighbour");
+        board::ForEachRow(board::Running(), info, [&](model::Row row) { ages.push_back(row.Number(info.pstField[2])); });
+        return ages;
+    }
+};
+
+TEST_F(StandbyRecord, ThoseOfATemporaryTableAreReplacedByTheBatch)
+{
+    Configure({"neighbour left 2 age 21", "neighbour right 1 age 31", "neighbour up 1 age 40"});
+    Fill();
+    SwitchOver(); // they come back from the other board
+    EXPECT_THAT(Ages(), testing::ElementsAre(10, 21, 31, 40));
+}
+
+TEST_F(StandbyRecord, OneThatACommitMakesOnceMoreIsSkippedAndTheRestIsTaken)
+{
+    Fill();
+    SwitchOver();
+    ASSERT_EQ(board::TextLoader(board::Running().db).Load("port stray mtu 1111\n"), 0u); // on the standby alone
+    AskOther("port before\nport stray mtu 2222\nport behind\ncommit");
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port before"), HasSubstr("port stray mtu 1111"), HasSubstr("port behind")));
+}
+
+} // namespace
