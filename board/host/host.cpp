@@ -8,6 +8,7 @@
 #include "board/host/product.h"
 #include "board/partner/transfer/transfer.h"
 #include "board/partner/upgrade_service.h"
+#include "commit/edit/edit_trace.h"
 #include "frame/entry/component_machine.h"
 #include "frame/entry/construct.h"
 #include "frame/entry/destruct.h"
@@ -45,7 +46,7 @@ std::string DataFolder()
     return std::string(root) + "/data";
 }
 
-// Debug lines by the environment, measurements by section [trace] of the board's settings.
+// Debug lines by the environment, traces of edits and measurements by section [trace] of the board's settings.
 void SwitchTracesOn()
 {
     const char *words = getenv("CFG_DEBUG");
@@ -54,6 +55,7 @@ void SwitchTracesOn()
         CFG_InitDebugLevel(words, &g_stCmfLogger);
         CMF_VTRACE_EnableFile();
     }
+    g_stCmfLogger.uiVTraceLevel = PLT_SysNumber("trace", "level", CFG_TRACE_ERROR);
     g_stSmpPerfTrace.uiOn = PLT_SysNumber("trace", "performance", 0);
     CMF_INNER_PERF_TRACE &inner = g_stCmfInnerPerfTrace = {};
     inner.uiThresholdMs = PLT_SysNumber("trace", "threshold_ms", 0);

@@ -447,7 +447,6 @@ uint32_t DEP_ObjCBSetClearFieldObj(uint16_t usSessionId, uint32_t uiObjId, DEP_O
     });
 }
 
-// Our data model marks no field as composite.
 bool DEP_PreDecomposeIsCompositeFieldExist(uint16_t usSessionId, uint32_t uiObjId, CFG_LOCAL_DATA *pstLocal)
 {
     DEP_OBJ_BLOCK *block = nullptr;

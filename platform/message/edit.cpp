@@ -428,6 +428,23 @@ const DEP_OBJ_CB *ObjectOf(uint16_t session, uint32_t object)
     return DEP_ObjDepGetObjCB(session, object, &found) == PLT_OK ? found : nullptr;
 }
 
+// As the session's candidate has them.
+uint32_t ListEveryVs(uint16_t session, uint32_t *number, uint32_t **list)
+{
+    uint32_t cdb = PLT_DB_NONE, db = PLT_DB_NONE, count = 0;
+    CMF_VS_REC *systems = nullptr;
+    uint32_t result = DEP_SessionGetDBID(session, &cdb, &db);
+    if (!result)
+        result = CMF_GetVrListFromDB(cdb, db, &count, &systems);
+    if (result || !count)
+        return result;
+    *list = static_cast<uint32_t *>(CMF_MallocInit(nullptr, count * uint32_t{sizeof **list}, __FILE__, __LINE__));
+    for (; *list && *number < count; ++*number)
+        (*list)[*number] = systems[*number].uiVsId;
+    QEB_Free_F(systems, __FILE__, __LINE__);
+    return *list ? PLT_OK : PLT_ERR_MEMORY;
+}
+
 } // namespace
 
 uint32_t CMF_ConfigObjMsgProcess(void *, CFG_SESSION_CB *pstSession, uint32_t uiObjId, const CFG_CFGI_BLOCK *pstBlock,
@@ -487,6 +504,9 @@ uint32_t CMF_GetEnvVrListByObjId(uint16_t usSessionId, uint32_t uiObjId, uint32_
     if (!object)
         return PLT_ERR_NOT_FOUND;
     const MIM_CLASS_INFO *info = object->pstBlock ? MIM_LIB_SearchClassInfoByCid(object->pstBlock->uiClassId) : nullptr;
+    constexpr uint16_t FOR_EACH_VS = 1 << 1 | 1 << 3; // the phases before and after
+    if (info && info->uiFlags & PLT_CLASS_ALL_VS && info->usScript & FOR_EACH_VS)
+        return ListEveryVs(usSessionId, puiNum, ppuiVsId);
     std::vector<Field> fields;
     if (!info || !info->usVsFid || !ReadFields(object->pstBlock, fields))
         return PLT_OK;

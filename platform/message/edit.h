@@ -15,7 +15,8 @@ uint32_t CMF_ConfigObjMsgProcess(void *pvClassRelMap, CFG_SESSION_CB *pstSession
 uint32_t CMF_IsNeedSptParse(uint16_t usSessionId, uint32_t uiObjId, uint32_t uiPhase, uint32_t *puiNeed,
                             CFG_LOCAL_DATA *pstLocal);
 uint32_t CMF_IsComplexCmd(const CFG_CFGI_BLOCK *pstBlock, uint8_t *pucComplex, CFG_LOCAL_DATA *pstLocal);
-// The virtual systems that an object concerns besides its own; the caller frees the list. None: 0 and null.
+// The virtual systems for which an object's scripts run: all for a class that concerns all, else the one
+// that it names. The caller frees the list. Only its own: 0 and null.
 uint32_t CMF_GetEnvVrListByObjId(uint16_t usSessionId, uint32_t uiObjId, uint32_t *puiNum, uint32_t **ppuiVsId,
                                  CFG_LOCAL_DATA *pstLocal);
 
