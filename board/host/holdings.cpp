@@ -8,6 +8,7 @@
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "frame/state/vs_handle.h"
+#include "platform/model/master_atom.h"
 #include "platform/model/point.h"
 #include "platform/system/startup.h"
 #include "session/session.h"
@@ -58,6 +59,8 @@ std::string Holdings()
     WriteConfiguration(
         base.Get(), Running(), [&](const std::string &line) { out << line << "\n"; }, Secrets::Hidden);
     out << "change " << local->uiConfigID << "\n";
+    if (const uint32_t changes = MIM_GetGlobalMasterAtom()->uiCount)
+        out << "changes of the model " << changes << "\n";
     uint32_t first = 0, last = 0;
     CMF_DBDiff_FastGetEntirety(0, &first, &last, local);
     out << "points behind " << first << " up to " << (last > first ? last : first) << "\n";

@@ -7,6 +7,7 @@
 #include "platform/database/database.h"
 #include "platform/model/checkpoint_table.h"
 #include "platform/model/class_block.h"
+#include "platform/model/master_atom.h"
 #include "platform/model/record.h"
 #include "platform/model/table.h"
 #include "platform/system/system.h"
@@ -64,6 +65,7 @@ void PLT_ModelUnload(void)
     g_block.store(nullptr, std::memory_order_release);
     g_blocks.clear();
     FreeAllImages();
+    MIM_MasterAtom_Clean(MIM_GetGlobalMasterAtom()); // the next model is read from its file, without them
 }
 
 uint32_t MIM_LIB_GetCfgClassInfo(uint32_t, uint32_t uiCid, MIM_CLASS_INFO *pstInfo, CFG_LOCAL_DATA *)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 #include <vector>
 
 #include "platform/database/database.h"
@@ -124,7 +125,143 @@ Atom *ReadAtom(const uint8_t *&at, const uint8_t *end)
     return atom;
 }
 
+DefaultRecord SliceOf(const Atom &atom)
+{
+    return Load<DefaultRecord>((atom.after.empty() ? atom.before : atom.after).data());
+}
+
+bool IsSlice(const Atom &atom)
+{
+    return atom.table == TABLE_DEFAULT && atom.length == sizeof(DefaultRecord) && SizeOf(atom) > sizeof(AtomHead);
+}
+
+// Whether it may travel in the block that begins with the first.
+bool MayFollow(const Atom &first, const Atom &atom)
+{
+    return &atom == &first || (IsSlice(first) ? IsSlice(atom) && SliceOf(atom).slice != 0 : !IsSlice(atom));
+}
+
+// ---- The atoms of a patch
+
+bool HasTable(const MIM_CLASS_INFO &info)
+{
+    return KindOf(info.uiCid) == PLT_KIND_ORDINARY || KindOf(info.uiCid) == PLT_KIND_VIEW;
+}
+
+bool IsLaidOutAlike(const MIM_CLASS_INFO &one, const MIM_CLASS_INFO &other)
+{
+    const auto alike = [](const MIM_FIELD_INFO &a, const MIM_FIELD_INFO &b) {
+        return a.ucType == b.ucType && a.usLen == b.usLen && a.uiRefCid == b.uiRefCid &&
+               !((a.ucFlags ^ b.ucFlags) & (PLT_FIELD_KEY | PLT_FIELD_VS));
+    };
+    return !((one.uiFlags ^ other.uiFlags) & PLT_CLASS_SAVED) &&
+           std::ranges::equal(std::span(one.pstField, one.usFieldNum), std::span(other.pstField, other.usFieldNum),
+                              alike);
+}
+
+bool KeepsRecordsOf(const ClassBlock &from, const ClassBlock &to)
+{
+    return std::ranges::all_of(from.Classes(), [&](const MIM_CLASS_INFO &info) {
+        const MIM_CLASS_INFO *other = to.Find(info.uiCid);
+        return other ? IsLaidOutAlike(info, *other) : !HasTable(info);
+    });
+}
+
+struct Patch {
+    MIM_MASTER_ATOM atoms{};
+    std::set<std::pair<uint32_t, uint32_t>> defaults; // class and number of the default records that differ
+
+    ~Patch() { MIM_MasterAtom_Clean(&atoms); }
+    void Add(uint16_t table, std::span<const uint8_t> before, std::span<const uint8_t> after)
+    {
+        const auto length = static_cast<uint16_t>(std::max(before.size(), after.size()));
+        Append(&atoms, new Atom{nullptr, table, length, {before.begin(), before.end()}, {after.begin(), after.end()}});
+    }
+};
+
+// The master database also holds this board's working tables, which are no part of the model.
+uint32_t NoteChange(const PLT_CHANGE *change, void *context)
+{
+    Patch &patch = *static_cast<Patch *>(context);
+    const std::span before(change->pucOld, change->uiOldLen), after(change->pucNew, change->uiNewLen);
+    switch (change->usTblId) {
+    case TABLE_DEFAULT: {
+        const std::span<const uint8_t> bytes = after.empty() ? before : after;
+        if (bytes.size() != sizeof(DefaultRecord))
+            return DOES_NOT_FIT;
+        const auto slice = Load<DefaultRecord>(bytes.data());
+        patch.defaults.emplace(uint32_t{slice.cid}, uint32_t{slice.number});
+        return OK;
+    }
+    case TABLE_CLASS:
+    case TABLE_FIELD:
+    case TABLE_RELATION:
+    case TABLE_VIEW:
+        patch.Add(change->usTblId, before, after);
+        return OK;
+    default:
+        return OK;
+    }
+}
+
+// A default record changes as a whole: also its slices that stay as they are become atoms.
+uint32_t AddDefaultRecord(Patch &patch, uint32_t fromDb, uint32_t toDb, uint32_t cid, uint32_t number)
+{
+    enum : uint8_t { CLASS, NUMBER };
+    std::vector<std::vector<uint8_t>> before, after;
+    for (auto [db, slices] : {std::pair(fromDb, &before), std::pair(toDb, &after)}) {
+        const auto keep = [to = slices](std::span<const uint8_t> slice) {
+            to->emplace_back(slice.begin(), slice.end());
+            return uint32_t{OK};
+        };
+        if (uint32_t code = ForEach({NONE, db, TABLE_DEFAULT}, Where().Is(CLASS, cid).Is(NUMBER, number), keep))
+            return code;
+    }
+    const size_t count = std::max(before.size(), after.size());
+    before.resize(count);
+    after.resize(count);
+    for (size_t i = 0; i < count; ++i)
+        patch.Add(TABLE_DEFAULT, before[i], after[i]);
+    return OK;
+}
+
+uint32_t Compare(uint32_t toDb, Patch &patch)
+{
+    uint32_t fromDb = NONE, code = CFG_GetMasterDBID(&fromDb, nullptr);
+    if (!code)
+        code = MIM_DRM_CheckRDBPkgVersionByDBID(toDb);
+    if (code)
+        return code;
+    const std::unique_ptr<ClassBlock> wanted = ClassBlock::Read(toDb, code);
+    if (!wanted)
+        return code;
+    if (!Model() || !KeepsRecordsOf(*Model(), *wanted) || !KeepsRecordsOf(*wanted, *Model()))
+        return DOES_NOT_FIT;
+    code = PLT_StoreDiff(fromDb, toDb, NoteChange, &patch);
+    for (const auto &[cid, number] : patch.defaults)
+        if (!code)
+            code = AddDefaultRecord(patch, fromDb, toDb, cid, number);
+    return code;
+}
+
 } // namespace
+
+uint32_t PLT_ModelPatch(const char *szPath, MIM_MASTER_ATOM *pstAtom)
+{
+    constexpr char NAME[] = "mstpatch";
+    if (!szPath || !pstAtom)
+        return Report(NULL_POINTER, "patch of the model");
+    uint32_t db = NONE;
+    if (uint32_t code = PLT_StoreLoad(szPath, NAME, &db))
+        return Report(code, "read a patch of the model");
+    Patch patch;
+    const uint32_t code = Compare(db, patch);
+    CMF_TPC_DropDB(NAME, 1);
+    if (code)
+        return Report(code, "patch of the model");
+    std::swap(*pstAtom, patch.atoms);
+    return OK;
+}
 
 MIM_MASTER_ATOM *MIM_GetGlobalMasterAtom(void)
 {
@@ -164,8 +301,11 @@ uint32_t MIM_MasterAtom_Extract(MIM_MASTER_ATOM *pstAtom, uint64_t *pullPos, uin
     }
     std::vector<uint8_t> out(4); // u16 0, u16 count
     uint16_t count = 0;
-    for (; atom && count < UINT16_MAX && out.size() + SizeOf(*atom) <= uiLimit; atom = atom->next, ++count)
+    for (const Atom &first = *atom; atom && MayFollow(first, *atom); atom = atom->next, ++count) {
+        if (count == UINT16_MAX || out.size() + SizeOf(*atom) > uiLimit)
+            break;
         WriteAtom(*atom, out);
+    }
     if (!count)
         return Report(NO_ROOM, "master atom");
     Store(&out[2], count);

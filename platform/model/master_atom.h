@@ -16,7 +16,13 @@ struct MIM_MASTER_ATOM {
     void *pstFirst, *pstLast;
 };
 
-// All atoms applied since the start. Never null.
+// Replaces the atoms by those that lead from the model in force to that of another master database,
+// given as a file; on failure they stay. No table of the configuration is converted, so a model of
+// another version is 0x800258, and 0x80023D one that lays out a class differently or in which a class
+// with a table comes or goes.
+uint32_t PLT_ModelPatch(const char *szPath, MIM_MASTER_ATOM *pstAtom);
+
+// All atoms applied since the model was loaded. Never null.
 MIM_MASTER_ATOM *MIM_GetGlobalMasterAtom(void);
 // Writes what is not applied yet into the master database, all or nothing, and loads the
 // model anew.
@@ -25,7 +31,8 @@ uint32_t MIM_MasterAtom_UpdateMim(MIM_MASTER_ATOM *pstAtom, CFG_LOCAL_DATA *pstL
 uint32_t MIM_UpdateGlobalMasterAtom(MIM_MASTER_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal);
 // The atoms from a position on, in a block of at most uiLimit bytes that the caller frees;
 // the position becomes 0 when all are out. Nothing: null, length 0, position 0. An atom
-// that never fits: 0x801F12.
+// that never fits: 0x801F12. The slices of a default record have a block to themselves, since only
+// the whole record can be brought into another byte order.
 uint32_t MIM_MasterAtom_Extract(MIM_MASTER_ATOM *pstAtom, uint64_t *pullPos, uint32_t uiLimit, void **ppData,
                                 uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal);
 // Adds the atoms of such a block. Those of the global container are applied, too.

@@ -22,7 +22,8 @@ protected:
     {
         std::vector<uint32_t> ages;
         const MIM_CLASS_INFO &info = *board::ClassNamed("neighbour");
-        board::ForEachRow(board::Running(), info, [&](model::Row row) { ages.push_back(row.Number(info.pstField[2])); });
+        board::ForEachRow(board::Running(), info,
+                          [&](model::Row row) { ages.push_back(row.Number(info.pstField[2])); });
         return ages;
     }
 };

@@ -55,6 +55,15 @@ TEST_F(Script, ACommitTakesTheStagesThatItsScriptsWant)
                                                   CFG_SESSION_STATE_READY));
 }
 
+TEST_F(Script, AComplexCommandThatCountsAsTakenApartRunsOnlyItsLastScript)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("port a"), 0u);
+    ASSERT_EQ(user.Edit("resweep 1"), 0u);
+    EXPECT_EQ(Changes(user), "port a\n");
+    EXPECT_THAT(StagesOfCommit(user), testing::Contains(CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES));
+}
+
 TEST_F(Script, ACommitWaitsAsLongAsItsApplicationIsAtIt)
 {
     constexpr uint32_t SECONDS = CFG_COMMIT_WAIT_MS / 1000 + 200;

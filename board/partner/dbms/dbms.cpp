@@ -12,6 +12,7 @@
 #include "board/partner/dbms/dbms_checkpoint.h"
 #include "board/partner/dbms/dbms_preview.h"
 #include "board/partner/dbms/dbms_save.h"
+#include "board/partner/model_patch.h"
 #include "board/partner/partners.h"
 #include "checkpoint/difference/difference_request.h"
 #include "commit/edit/template_edit.h"
@@ -179,6 +180,8 @@ private:
         Configuration candidate;
         DEP_SessionGetDBID(session, &candidate.cdb, &candidate.db);
         uint32_t result = CheckCandidate(candidate);
+        if (!result)
+            result = RenewPatch(session);
         if (!result)
             result = PLT_DmBuildResult(session);
         Answer(message, result).Send();

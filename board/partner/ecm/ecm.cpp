@@ -1,5 +1,7 @@
 #include "board/partner/ecm/ecm.h"
 
+#include "board/language/configuration_file.h"
+#include "board/partner/model_patch.h"
 #include "board/partner/partners.h"
 #include "debug/trace/packet_trace.h"
 #include "restore/replay/auto_execution.h"
@@ -43,19 +45,28 @@ void Ecm::EndSession(const DMS_MSG &message)
     Agree(message);
 }
 
-// Only a translator has something to do. One of the requests is only told.
+// Only a translator and a patched board have something to do. One of the requests is only told.
 void Ecm::AutoExecute(const DMS_MSG &message)
 {
-    constexpr uint16_t PREPARE = 174;
     const auto stage = message::View(&message).Get<uint16_t>(sizeof(CFG_CFGI_MSG_HDR));
-    if (stage == PREPARE)
+    if (stage == CFG_AUTOEXEC_PREWORK)
         return;
-    if (stage != CFG_AUTOEXEC_RESTORED || !DMF_IsCfgTransMode())
+    const bool translates = DMF_IsCfgTransMode();
+    if (stage != CFG_AUTOEXEC_RESTORED || (!translates && PatchOf(Running()).empty()))
         return Agree(message);
     if (Message request = Copy(message))
-        jobs.Start(SaveTranslation(std::move(request)));
+        jobs.Start(translates ? SaveTranslation(std::move(request)) : PatchAgain(std::move(request)));
     else
         Answer(message, CFG_ERR_MALLOC_FAILED).Send();
+}
+
+// No file keeps a patched model, and a start from a database has run no script.
+Task<uint32_t> Ecm::PatchAgain(Message request)
+{
+    std::vector<std::string> lines(1, PATCH_CLASS + (" " + PatchOf(Running())));
+    const uint32_t result = co_await Configure(0, std::move(lines));
+    Answer(*request, result).Send();
+    co_return result;
 }
 
 std::unique_ptr<Partner> MakeEcm(uint32_t instance)

@@ -24,6 +24,7 @@ private:
     // ecm.cpp
     void HandleRequest(const DMS_MSG &message) override;
     void AutoExecute(const DMS_MSG &message);
+    Task<uint32_t> PatchAgain(Message request);
     void EndSession(const DMS_MSG &message);
     static Query QueryOf(const DMS_MSG &message) { return {CMF_GetSessionID(&message), TransNo(message)}; }
 
@@ -88,7 +89,7 @@ private:
     Task<uint32_t> ResetVs(Message request);
     Task<uint32_t> MakeVsHomes(Message request);
     Message NewOrder(uint8_t type, uint32_t vs); // on the application interface
-    // As inner configuration. Lines delete objects or create them; a mirror record is set.
+    // As inner configuration. Lines delete objects or create them; a mirror record or a patch is set.
     Task<uint32_t> Configure(uint32_t vs, std::vector<std::string> lines);
 
     struct Action {

@@ -5,6 +5,7 @@
 #include "board/language/configuration_file.h"
 #include "board/partner/ecm/ecm.h"
 #include "board/partner/ecm/ecm_vs.h"
+#include "board/partner/model_patch.h"
 #include "commit/obj/step.h"
 #include "debug/trace/packet_trace_handle.h"
 #include "frame/message/message.h"
@@ -89,14 +90,27 @@ uint32_t Bundle(const Script &script)
     return CFG_OK;
 }
 
-// "sweep 1 count 3" makes the readings 1 to 3, and has the scripts of fabric 1 run.
+enum : uint16_t { SWEEP_FABRIC = 1, SWEEP_COUNT = 2 };
+
+// "sweep 1 count 3" makes the readings 1 to 3,
 uint32_t Sweep(const Script &script)
 {
-    enum : uint16_t { FABRIC = 1, COUNT = 2 };
-    for (uint32_t i = 1, count = script.Number(COUNT, 1); i <= count; ++i)
+    for (uint32_t i = 1, count = script.Number(SWEEP_COUNT, 1); i <= count; ++i)
         if (uint32_t result = script.Add("reading " + std::to_string(i)))
             return result;
-    return script.Add("fabric " + std::to_string(script.Number(FABRIC, 0)), CFG_OBJ_ATTR_TRIGGER);
+    return CFG_OK;
+}
+
+// and afterwards has the scripts of fabric 1 run.
+uint32_t AfterSweep(const Script &script)
+{
+    return script.Add("fabric " + std::to_string(script.Number(SWEEP_FABRIC, 0)), CFG_OBJ_ATTR_TRIGGER);
+}
+
+// "resweep 1" is a sweep whose readings are there already.
+uint32_t Resweep(const Script &script)
+{
+    return script.Add("sweep " + std::to_string(script.Number(SWEEP_FABRIC, 0)), CFG_OBJ_ATTR_CPLX_MAIN);
 }
 
 // What has to come before a container's own change, that change, and what follows it.
@@ -181,13 +195,22 @@ uint32_t Execute(const Script &script)
         uint32_t (*run)(const Script &script);
     } SCRIPTS[] = {{"bundle", Bundle},         {"trunk", Bundle},          {"sweep", Sweep},
                    {"vscontainer", Container}, {"vsmirror", Mirror},       {"systemunlock", UnlockSystem},
-                   {"pkthandle", TraceHandle}, {"pktdebug", EndAllTraces}, {"timerangeuser", Subscription}};
+                   {"pkthandle", TraceHandle}, {"pktdebug", EndAllTraces}, {"timerangeuser", Subscription},
+                   {"resweep", Resweep}};
     for (const auto &[name, run] : SCRIPTS)
         if (name == script.info.acName)
             return run(script);
     // A batch command for plain objects: whoever writes it into the candidate finds them.
     return DEP_ObjCBIsWellKnowObj(script.session, script.object, nullptr) ? script.Add(&script.block)
                                                                           : CFG_ERR_CLASS_INVALID;
+}
+
+uint32_t After(const Script &script)
+{
+    const std::string_view name = script.info.acName;
+    if (name == PATCH_CLASS)
+        return NotePatch(script.session);
+    return name == "sweep" ? AfterSweep(script) : CFG_OK;
 }
 
 // One command for each value of the list, with the other fields as they are.
@@ -249,6 +272,8 @@ uint32_t Run(uint16_t session, uint32_t object, uint32_t phase)
         return MarkSession(script);
     case CFG_OBJ_PHASE_EXEC:
         return Execute(script);
+    case CFG_OBJ_PHASE_AFTER:
+        return After(script);
     case CFG_OBJ_PHASE_PREDECOMPOSE:
         return SplitList(script);
     default:

@@ -4,6 +4,7 @@
 #include "board/language/configuration_file.h"
 #include "board/language/word.h"
 #include "board/partner/ecm/ecm.h"
+#include "board/partner/model_patch.h"
 #include "checkpoint/rollback/rollback.h"
 #include "frame/message/application_message.h"
 #include "frame/message/information_code.h"
@@ -220,7 +221,7 @@ Task<uint32_t> Ecm::Configure(uint32_t vs, std::vector<std::string> lines)
                 co_return CFG_ERR_PARA_INVALID;
             const model::Row row = command->row.View();
             const MIM_CLASS_INFO &info = row.Class();
-            const bool isNew = info.uiCid != CFG_CLASS_VS_MIRROR;
+            const bool isNew = info.uiCid != CFG_CLASS_VS_MIRROR && &info != ClassNamed(PATCH_CLASS);
             const uint32_t atom = DMS_MsgLenGet(order.get());
             if (CMF_AddAtom(order.get(),
                             command->undo ? DELETE

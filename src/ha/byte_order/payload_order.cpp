@@ -4,8 +4,8 @@
 
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
-#include "ha/byte_order/table_order.h"
 #include "ha/byte_order/field_order.h"
+#include "ha/byte_order/table_order.h"
 #include "platform/database/running.h"
 #include "platform/database/tables.h"
 #include "platform/model/byte_order.h"
@@ -143,10 +143,10 @@ uint32_t TurnRows(uint8_t *pucRows, uint32_t uiLen, const TableHead &stHead, uin
         Turn(pvData, uiLen, fields);                                                                                   \
         return CFG_OK;                                                                                                 \
     }
-#define PAYLOAD_IS(name, structure) \
-    uint32_t name(uint32_t uiLen, void *pvData, uint32_t, CFG_LOCAL_DATA *) \
-    { \
-        return structure(pvData, uiLen); \
+#define PAYLOAD_IS(name, structure)                                                                                    \
+    uint32_t name(uint32_t uiLen, void *pvData, uint32_t, CFG_LOCAL_DATA *)                                            \
+    {                                                                                                                  \
+        return structure(pvData, uiLen);                                                                               \
     }
 #define UNTURNED(name)                                                                                                 \
     uint32_t name(uint32_t, void *, uint32_t, CFG_LOCAL_DATA *)                                                        \
@@ -158,10 +158,10 @@ uint32_t TurnRows(uint8_t *pucRows, uint32_t uiLen, const TableHead &stHead, uin
     {                                                                                                                  \
         return CFG_BO_HA_TableRecReverse(type, uiLen, pvData, uiIsLocalOrder, pstLocal);                               \
     }
-#define DIRECTED(name, structure)                                                                                                  \
+#define DIRECTED(name, structure)                                                                                      \
     uint32_t name(uint32_t uiLen, void *pvData, uint32_t uiIsLocalOrder, CFG_LOCAL_DATA *)                             \
     {                                                                                                                  \
-        return structure(pvData, uiIsLocalOrder, uiLen);                                                             \
+        return structure(pvData, uiIsLocalOrder, uiLen);                                                               \
     }
 #define STRUCTURE(name, fields)                                                                                        \
     uint32_t name(void *pvData, uint32_t uiLen)                                                                        \

@@ -4,8 +4,8 @@
 
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
-#include "ha/byte_order/payload_order.h"
 #include "ha/byte_order/field_order.h"
+#include "ha/byte_order/payload_order.h"
 #include "platform/database/running.h"
 #include "platform/database/tables.h"
 #include "platform/message/byte_order.h"
