@@ -29,6 +29,7 @@ enum class Control : uint8_t {
     HaTakeOver,
     HaRefused,
     HaRenew, // to the standby; sent: which life of its component is meant
+    HaReboot,
 };
 
 struct __attribute__((packed)) ControlBody {

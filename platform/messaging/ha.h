@@ -64,6 +64,9 @@ uint32_t HAF_ReportSelfFailureWithLog(uint32_t uiCid, uint32_t uiMode, uint32_t 
 
 // The same without a report.
 void PLT_HaRenewStandby(void);
+// Before the reboot of the whole system: the standby does not take over. It reboots when it has handled
+// what it was sent.
+void PLT_HaRebootStandby(void);
 
 // Overload notices of these types. The handle reads one; it holds as many entries as really
 // are in the message.

@@ -27,6 +27,7 @@
 #include "platform/messaging/loop.h"
 #include "platform/messaging/send.h"
 #include "platform/result.h"
+#include "platform/system/board.h"
 #include "platform/system/system.h"
 
 uint32_t g_uiEcmRunningNum;
@@ -56,6 +57,7 @@ struct {
     bool hasBackup = false;          // it knows of the standby board
     bool stepsDown = false;          // planned: it has stopped being the active one
     bool asked = false;              // planned: the other board waits for an answer
+    bool reboots = false;            // together with the active board
     std::optional<uint32_t> renewAs; // the component is to be made anew, in this role
 
     uint64_t life = 0;
@@ -222,7 +224,7 @@ void OtherBoardChanged(bool up)
         agent.renewAs = Active; // nobody is left to take over
         return;
     }
-    if (process.cfg.bManualHa || !HostedComponent())
+    if (process.cfg.bManualHa || !HostedComponent() || agent.reboots)
         return;
     if (process.cfg.uiRole == Active && hadBackup)
         PLT_PostHa(PLT_HA_BACKUP_GONE, nullptr, 0);
@@ -286,6 +288,9 @@ void HandleHaControl(const ControlBody &body)
         if (process.cfg.uiRole == Standby && body.sent == agent.life)
             RenewStandby();
         break;
+    case Control::HaReboot:
+        agent.reboots = process.cfg.uiRole == Standby;
+        break;
     case Control::HaTakeOver:
         agent.asked = true;
         PLT_PostHa(PLT_HA_PROMPT_PRIMARY, nullptr, 0);
@@ -309,6 +314,10 @@ void FinishHaSwitch()
     if (HaDeadline() <= PLT_NowMs()) {
         agent.refillWaits = false;
         TellNewBackup();
+    }
+    if (agent.reboots && NothingWaits()) {
+        agent.reboots = false;
+        QEB_RebootOS(0, nullptr);
     }
     if (!agent.renewAs || process.stopping)
         return;
@@ -499,4 +508,10 @@ void PLT_HaSwitch(void)
 void PLT_HaRenewStandby(void)
 {
     RenewStandby();
+}
+
+void PLT_HaRebootStandby(void)
+{
+    if (process.cfg.uiRole == Active && agent.other.component)
+        Tell(NewControl(Control::HaReboot));
 }

@@ -43,13 +43,13 @@ uint32_t PolicyOf(const CFG_BAK_TRANS *pstTrans, uint32_t uiPolicy)
     return pstTrans->usEventType == CFG_BAKEVT_BATCH ? CFG_HA_POLICY_BATCH : uiPolicy;
 }
 
-// A commit goes on without its standby. One that has no copy of the candidate must be filled
+// A commit or a save goes on without its standby. One that has no copy of the candidate or the file must be filled
 // anew, or the boards differ and nobody notices.
 uint32_t ComposePolicy(uint16_t usEvent)
 {
-    bool bCandidate =
-        usEvent == CFG_BAKEVT_CREATE_DEP || usEvent == CFG_BAKEVT_COMMIT_CDB || usEvent == CFG_BAKEVT_ROLLBACK;
-    return bCandidate ? CFG_HA_POLICY_NO_ANSWER : CFG_HA_POLICY_NONE;
+    const bool bNeeded = usEvent == CFG_BAKEVT_CREATE_DEP || usEvent == CFG_BAKEVT_COMMIT_CDB ||
+                         usEvent == CFG_BAKEVT_ROLLBACK || usEvent == CFG_BAKEVT_SAVED_FILES;
+    return bNeeded ? CFG_HA_POLICY_NO_ANSWER : CFG_HA_POLICY_NONE;
 }
 
 // Of the events that work for a waiting request, and so may be given up with it, these have a
@@ -209,6 +209,11 @@ uint32_t SignalAlarm(uint32_t uiAction, uint32_t uiReason, const QEB_SYSTIME &st
 
 } // namespace
 
+bool IsStandbyListening(const CFG_LOCAL_DATA *pstLocal)
+{
+    return IsActiveBoard(pstLocal) && (IsStandbyReady(pstLocal) || IsBatchRunning(pstLocal->stBackupCb));
+}
+
 uint32_t CFG_ExecBackupNew(uint32_t uiSvcIdx, uint32_t uiEvent, void *pvHandle, uint32_t uiMs, uint32_t *puiTransId,
                            CFG_LOCAL_DATA *pstLocal)
 {
@@ -217,14 +222,10 @@ uint32_t CFG_ExecBackupNew(uint32_t uiSvcIdx, uint32_t uiEvent, void *pvHandle, 
     if (!pstRow)
         return Fail(CFG_ERR_BAK_TYPE_NOT_REG, "pstBakEvtFuncTbl");
 
-    bool bNeeded = IsActiveBoard(pstLocal);
-    if (bNeeded && usEvent != CFG_BAKEVT_BATCH) {
-        bool bInBatch = IsBatchRunning(pstLocal->stBackupCb);
-        if (bInBatch && !pstRow->usCanBakOnBatch)
-            return CFG_ERR_IS_ON_BATCH_BACKUP;
-        bNeeded = bInBatch || IsStandbyReady(pstLocal);
-    }
-    if (!bNeeded) {
+    const bool bBatch = usEvent == CFG_BAKEVT_BATCH;
+    if (!bBatch && !pstRow->usCanBakOnBatch && IsActiveBoard(pstLocal) && IsBatchRunning(pstLocal->stBackupCb))
+        return CFG_ERR_IS_ON_BATCH_BACKUP;
+    if (bBatch ? !IsActiveBoard(pstLocal) : !IsStandbyListening(pstLocal)) {
         *puiTransId = CFG_TRANS_NONE;
         Notify(pstRow, CFG_BAK_NOTIFY_FINISHED, CFG_OK, pvHandle, pstLocal);
         return CFG_OK;
@@ -443,6 +444,8 @@ uint32_t CFG_ProcBakRspRslt(uint32_t uiTransId, uint32_t uiResult, CFG_LOCAL_DAT
 {
     if (!IsStandbyReady(pstLocal) && !IsBatchRunning(pstLocal->stBackupCb))
         return CFG_OK;
+    if (IsNoSpace(uiResult)) // also of an event that nobody waits for
+        CFG_ReportBackupFailAlarm(CFG_BAKFAIL_NO_SPACE, pstLocal);
     CFG_BAK_TRANS *pstTrans = CFG_GetBackupTransByTransId(uiTransId, pstLocal);
     if (!pstTrans) {
         CFG_DEBUG("BackupFrm: The backup trans was not exist, TransId: %u, BakRst:0x%x \r\n", uiTransId, uiResult);

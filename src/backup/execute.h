@@ -84,3 +84,6 @@ uint32_t CFG_ReportBackupFailAlarmClear(uint32_t uiReason, CFG_LOCAL_DATA *pstLo
 // Runs the notify now, with CFG_BAK_NOTIFY_TIMEOUT and 0. The event goes on without it, and a
 // standby that stays silent is still given up in the end.
 void NotifyAhead(CFG_BAK_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal);
+
+// Whether this is the active board, with a standby that is filled or being filled.
+bool IsStandbyListening(const CFG_LOCAL_DATA *pstLocal);

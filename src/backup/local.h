@@ -1,11 +1,15 @@
 // What the backup framework keeps for the whole component: a member of its local data.
 #pragma once
+#include "backup/standby/no_room.h"
 #include "backup/standby/received_file.h"
 #include "backup/type/depository_type.h"
 
 struct CFG_BACKUP_LOCAL {
     // Written by standby/received_file.
     CFG_RECEIVED_FILE stReceivedFile;
+
+    // Written by standby/no_room.
+    CFG_NO_ROOM stNoRoom;
 
     // Written by type/checkpoint_info_type.
     uint32_t uiCkpFailedPoint; // highest checkpoint whose rows could not be restored; 0 none

@@ -8,6 +8,7 @@
 #include "backup/batch/batch_standby.h"
 #include "backup/event/checkpoint_event.h"
 #include "backup/event/commit_event.h"
+#include "backup/event/held_answer.h"
 #include "backup/event/saved_file_event.h"
 #include "backup/event/state_event.h"
 #include "backup/payload.h"
@@ -36,7 +37,7 @@
 
 // Event; whether it may run during a batch backup; compose, effect, notify. The events without
 // functions exist, carry nothing and tell nobody.
-const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[64] = {
+const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[65] = {
     {CFG_BAKEVT_BATCH, 0, CFG_Bakevt_BatchBackupCompose, CFG_Bakevt_BatchBackupEffect, CFG_Bakevt_BatchBackupNotify},
     {CFG_BAKEVT_CREATE_SESSION, 1, CFG_Bakevt_CreateSessionCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_DELETE_SESSION, 0, CFG_Bakevt_DeleteSessionCompose, CFG_DefaultEffect, nullptr},
@@ -91,7 +92,7 @@ const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[64] = {
      CFG_Bakevt_DeleteCkpInfoNotify},
     {CFG_BAKEVT_CYCLE_CKP_CB, 0, CFG_Bakevt_CycleCkpCbCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_VS_RESET, 0, CFG_Bakevt_ResetVsCompose, CFG_DefaultEffect, nullptr},
-    {CFG_BAKEVT_TESTRUN, 0, CFG_Bakevt_TestrunHandleCompose, CFG_DefaultEffect, nullptr},
+    {CFG_BAKEVT_TESTRUN, 1, CFG_Bakevt_TestrunHandleCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_CLEAR_IF_RSLT, 1, CFG_Bakevt_ClearIfCfgRsltCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_TIME_TICK, 0, CFG_Bakevt_ConfigTimeTickCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_MAX_VSYS_ID, 0, CFG_Bakevt_BakMaxVsysIdCompose, CFG_DefaultEffect, nullptr},
@@ -106,6 +107,7 @@ const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[64] = {
     {CFG_BAKEVT_CHANGE_RECORD_CB, 0, CFG_Bakevt_DiffCkpCbCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_CHANGE_RECORD_FILE, 0, CFG_Bakevt_DiffCkpFileCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_SAVED_FILES, 0, CFG_Bakevt_SavedFilesCompose, CFG_DefaultEffect, nullptr},
+    {CFG_BAKEVT_HELD_ANSWER, 1, nullptr, CFG_DefaultEffect, CFG_Bakevt_HeldAnswerNotify},
 };
 
 // Type, mode; extract, restore, free, reverse.

@@ -9,7 +9,7 @@
 
 struct CFG_BAK_TRANS;
 
-inline constexpr uint16_t CFG_BAK_EVT_NUM = 65;         // events are 0 to 64; 49 does not exist
+inline constexpr uint16_t CFG_BAK_EVT_NUM = 66;         // events are 0 to 65; 49 does not exist
 inline constexpr uint16_t CFG_BAK_TYPE_MAX = 104;       // the highest type that can be sent
 inline constexpr uint16_t CFG_BAK_MODE_MEMORY = 0;      // restored chunk by chunk
 inline constexpr uint16_t CFG_BAK_MODE_FILE = 1;        // pieces of one file, restored once
@@ -83,6 +83,7 @@ enum CFG_BAK_EVT : uint16_t {
     CFG_BAKEVT_CHANGE_RECORD_CB = 62,
     CFG_BAKEVT_CHANGE_RECORD_FILE = 63,
     CFG_BAKEVT_SAVED_FILES = 64,
+    CFG_BAKEVT_HELD_ANSWER = 65,
 };
 
 // The rows of g_astCfgBakTypeFuncTbl. The numbers travel. Those that end in a version are what
@@ -252,7 +253,7 @@ struct CFG_BAK_TYPE_ROW {
 #pragma pack(pop)
 static_assert(sizeof(CFG_BAK_EVT_ROW) == 28 && sizeof(CFG_BAK_TYPE_ROW) == 36);
 
-extern const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[64];
+extern const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[65];
 extern const CFG_BAK_TYPE_ROW g_astCfgBakTypeFuncTbl[104];
 extern const CFG_BAK_TYPE_ROW g_astCfgBakTypeExceptFuncTbl[1]; // received and ignored
 

@@ -6,6 +6,9 @@
 //
 // Without a standby each gives 0, and a notify has run inside the call. Each reports its own
 // failure; the codes are those of CFG_ExecBackupNew.
+//
+// How an event went on the standby is never what an agent hears: one that was silent or could not
+// follow is filled anew, and takes nothing away from what this board has done.
 #pragma once
 #include "backup/execute.h"
 #include "backup/request_key.h"
@@ -28,10 +31,3 @@ uint32_t AskStandby(CFG_BAK_EVT enEvent, CFG_WAIT_MSG_BUF &stRequest, CFG_LOCAL_
 // The wait of a request has ended. True: it only waited for the standby, and has now been carried
 // on as if that had agreed; the event runs to its end by itself.
 bool GoOnWithoutStandby(CFG_WAIT_MSG_BUF &stRequest, CFG_LOCAL_DATA *pstLocal);
-
-// What a notify passes on to the one who has asked. A silent standby is filled anew, and takes
-// nothing away from what this board has done.
-constexpr uint32_t VerdictOfStandby(uint32_t uiStatus, uint32_t uiResult)
-{
-    return uiStatus == CFG_BAK_NOTIFY_TIMEOUT ? CFG_OK : uiResult;
-}

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "backup/payload.h"
 #include "backup/standby/received_file.h"
 #include "backup/type/file_object.h"
 #include "frame/failure.h"
@@ -43,7 +44,47 @@ void TakeSnapshot(CFG_BAK_FILE_REC &stFile)
     }
 }
 
+struct FrozenRecord {
+    uint16_t usLen;
+    alignas(8) uint8_t aucData[CFG_BAK_CHUNK_SIZE];
+};
+
+uint32_t ExtractFrozen(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd, CFG_LOCAL_DATA *)
+{
+    const auto *pstRec = static_cast<const FrozenRecord *>(pvData);
+    return PutBlock(pstRec->aucData, pstRec->usLen, pusLen, pvOut, pucIsEnd, "FrozenRecord");
+}
+
+uint32_t FreezeRecord(CFG_BAK_OBJ &stObj, CFG_LOCAL_DATA *pstLocal)
+{
+    Block<FrozenRecord> pstRec(NewBlock<FrozenRecord>(pstLocal));
+    if (!pstRec)
+        return CFG_ERR_MALLOC_FAILED;
+    pstRec->usLen = sizeof(pstRec->aucData);
+    uint8_t ucIsEnd = 1;
+    if (uint32_t uiRet = stObj.pfnExtractNext(stObj.pvData, &pstRec->usLen, pstRec->aucData, &ucIsEnd, pstLocal))
+        return uiRet;
+    if (!ucIsEnd)
+        return CFG_ERR_BAK_DATA_LENGTH;
+    if (stObj.pvData && stObj.pfnFree)
+        stObj.pfnFree(stObj.pvData, pstLocal);
+    stObj.pvData = pstRec.release();
+    stObj.pfnExtractNext = ExtractFrozen;
+    stObj.pfnFree = CFG_BakFree;
+    return CFG_OK;
+}
+
 } // namespace
+
+uint32_t FreezeObjects(CFG_BAK_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal)
+{
+    for (CFG_BAK_OBJ &stObj : ListOf<CFG_BAK_OBJ>(stTrans.stObjList))
+        if (uint32_t uiRet = stObj.usBakMode == CFG_BAK_MODE_FILE
+                                 ? CFG_InitFileBakHandle(static_cast<CFG_BAK_FILE_REC *>(stObj.pvData), pstLocal)
+                                 : FreezeRecord(stObj, pstLocal))
+            return Fail(uiRet, "FreezeObject");
+    return CFG_OK;
+}
 
 void CFG_InitBackupTransQueue(CFG_LOCAL_DATA *pstLocal)
 {
@@ -205,8 +246,11 @@ void CFG_DestroyBackupTrans(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
 
 void CFG_DestroyAllBackupTrans(CFG_LOCAL_DATA *pstLocal)
 {
-    while (CFG_BAK_TRANS *pstTrans = ListHead<CFG_BAK_TRANS>(pstLocal->stBackupCb.stTransList))
+    while (CFG_BAK_TRANS *pstTrans = ListHead<CFG_BAK_TRANS>(pstLocal->stBackupCb.stTransList)) {
+        if (pstTrans->usEventType == CFG_BAKEVT_HELD_ANSWER && pstTrans->pvHandle)
+            CMF_FreeMsgRtnPtr(static_cast<DMS_MSG *>(pstTrans->pvHandle)); // its receiver's session ends, too
         CFG_DestroyBackupTrans(pstTrans, pstLocal);
+    }
 }
 
 void CFG_DestroyBackupObj(CFG_BAK_OBJ *pstObj, CFG_LOCAL_DATA *pstLocal)

@@ -42,6 +42,7 @@ struct CFG_BAK_OBJ {
     uint16_t usBakMode;                 // CFG_BAK_MODE_*
     uint8_t ucIsContiueIfFail;          // CFG_BAK_CONTINUE
     uint8_t ucIsEmptyObj;               // standby: there is no such file
+    uint8_t ucNoRoom;                   // standby: the file could not be collected
     void *pvData;                       // master: owned, released by pfnFree
     CFG_BAK_EXTRACT_FN *pfnExtractNext; // these four as in the type's row
     CFG_BAK_RESTORE_FN *pfnRestore;
@@ -80,6 +81,10 @@ struct CFG_BAK_TRANS {
     uint8_t ucSendIsContiueIfFail;
     alignas(8) uint8_t aucSendBuf[CFG_BAK_BLOCK_SIZE];
 };
+
+// What the objects read when they are sent, they read now: files are opened, and records of one chunk
+// are extracted. Objects of any other kind make it fail.
+uint32_t FreezeObjects(CFG_BAK_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

@@ -105,6 +105,29 @@ class SharedDeletion : public DeletionBesideStandby
     std::string MoreModel() const override { return "row extpolicy 6=qebcfg.dat"; }
 };
 
+TEST_F(SharedDeletion, LeavesNothingOnEitherBoardUntilASaveTakesItBack)
+{
+    const std::string factory = Running();
+    for (std::string standby : {"follows", "comes late", "sees a save"}) {
+        Configure({"port port5 mtu 5000"}, "qebcfg.dat");
+        Fill();
+        Configure({"port port6"});
+        if (standby == "comes late")
+            KillStandby();
+        EXPECT_EQ(Delete(CFG_DELDATA_DELETE, CFG_BOARD_MASTER, 0), 0u);
+        if (standby == "comes late")
+            Fill();
+        if (standby == "sees a save") {
+            EXPECT_EQ(Ask(User(*this).Session().Save("qebcfg.dat"), ENOUGH_MS).result, 0u);
+        }
+        const std::string expected = standby == "sees a save" ? Running() : factory;
+        for (int board = 0; board < 2; ++board) {
+            StartOtherAlone();
+            EXPECT_EQ(Running(), expected) << standby << board;
+        }
+    }
+}
+
 TEST_F(SharedDeletion, ItsTwoDaysGoOnThroughATakeOver)
 {
     constexpr uint32_t HOUR_MS = 3600000;
@@ -126,13 +149,14 @@ TEST_F(SharedDeletion, ItsTwoDaysGoOnThroughATakeOver)
     EXPECT_THAT(Running(), HasSubstr("port5"));
 }
 
-TEST_F(Deletion, AnInitialisationByRebootEndsWithANewBoard)
+TEST_F(DeletionBesideStandby, AnInitialisationByRebootEndsWithTwoNewBoards)
 {
     constexpr uint32_t INITIALISE = 0x08156098;
     static bool hasRebooted;
     hasRebooted = false;
     const std::string factory = Running();
     Configure({"port port5 mtu 5000", "probe 7 level 2"}, "mine.cfg");
+    Fill();
     PLT_SetResetHook([](uint32_t) { hasRebooted = true; });
     {
         User user(*this);
@@ -144,9 +168,12 @@ TEST_F(Deletion, AnInitialisationByRebootEndsWithANewBoard)
         EXPECT_TRUE(Run([] { return hasRebooted; }, ENOUGH_MS));
     }
     PLT_SetResetHook(nullptr);
-    Restart();
-    EXPECT_EQ(Running(), factory);
-    EXPECT_EQ(Local()->stSession.stConfigInit.uiState, CFG_INITALL_DONE);
+    EXPECT_TRUE(Run([&] { return !HasStandby(); }, ENOUGH_MS)) << "it would take over, with all that was running";
+    for (int board = 0; board < 2; ++board) {
+        StartOtherAlone();
+        EXPECT_EQ(Running(), factory) << board;
+        EXPECT_EQ(Local()->stSession.stConfigInit.uiState, CFG_INITALL_DONE) << board;
+    }
 }
 
 } // namespace

@@ -2,9 +2,9 @@
 // is filled anew.
 #include <algorithm>
 #include <filesystem>
-#include <unistd.h>
+#include <fstream>
 
-#include "backup/transaction.h"
+#include "backup/execute.h"
 #include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/user_label.h"
@@ -355,6 +355,71 @@ TEST_F(Standby, NoSaveIsMadeUnderOverload)
     EXPECT_EQ(Do(Session().Save("busy.dat")), 0u);
 }
 
+// A silent standby stands for one that loses its power before it has read what was sent.
+TEST_F(Standby, WhatTheNextStartGivesIsAnsweredOnlyWhenTheStandbyHasIt)
+{
+    enum : uint8_t { TRIAL = 3 };
+    const std::pair<const char *, std::function<board::Asker::Question()>> requests[] = {
+        {"a confirmation", [&] { return Session().Commit(); }},
+        {"a save", [&] { return Session().Save("new.cfg"); }},
+        {"a choice", [&] { return Session().SetStartup("new.cfg"); }},
+        {"a reset", [&] { return Session().Act(CFG_ACTION_RESET_STARTUP, board::BytesOf(uint16_t{0}), 2); }},
+    };
+    Fill();
+    EXPECT_EQ(SaveForStart("kept.dat") | Change({.kind = TRIAL, .trialSeconds = 3600}), 0u);
+    for (const auto &[name, request] : requests) {
+        other.Silence(true);
+        auto answer = [](auto &ask) -> board::Task<board::Reply> { co_return co_await ask(); }(request);
+        EXPECT_FALSE(PassBesideSilence(5000, [&] { return answer.Done(); })) << name;
+        other.Silence(false);
+        EXPECT_EQ(Wait(std::move(answer), MINUTE_MS).result, 0u) << name;
+    }
+}
+
+TEST_F(Standby, ATrialThatIsConfirmedDuringItsBatchStays)
+{
+    enum : uint8_t { TRIAL = 3 };
+    EXPECT_EQ(SaveForStart("kept.dat") | Change({.kind = TRIAL, .trialSeconds = 3600}), 0u);
+    other.Start(folder);
+    StepUntil([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_START; });
+    other.Silence(true);
+    auto answer = [](board::Session &session) -> board::Task<board::Reply> {
+        co_return co_await session.Commit();
+    }(Session());
+    PassBesideSilence(1000, [] { return false; });
+    other.Silence(false);
+    EXPECT_EQ(Wait(std::move(answer), MINUTE_MS).result, 0u);
+    const std::string running = Running();
+    StartOtherAlone();
+    EXPECT_EQ(Running(), running);
+}
+
+// The first file needs several turns to get out, and the second one none.
+TEST_F(Standby, ALongFileIsNotOvertakenByTheNextChoice)
+{
+    std::ofstream text(Real("home/long.cfg"));
+    for (int line = 0; line < 60000; ++line)
+        text << "# so that it takes more than thirty messages\n";
+    text << "port port7 mtu 1777\n" << std::flush;
+    Fill();
+    EXPECT_EQ(Change() | Do(Session().Save("short.dat")), 0u);
+    User second(*this);
+    const auto choose = [](board::Session &session, const char *name) -> board::Task<board::Reply> {
+        co_return co_await session.SetStartup(name);
+    };
+    other.Silence(true);
+    auto longOne = choose(Session(), "long.cfg"), shortOne = choose(second.Session(), "short.dat");
+    PassBesideSilence(1000, [] { return false; });
+    other.Silence(false);
+    Wait(std::move(longOne), MINUTE_MS); // with a warning: it is not signed
+    EXPECT_EQ(Wait(std::move(shortOne), MINUTE_MS).result, 0u);
+    EXPECT_EQ(Change(), 0u);
+    EXPECT_TRUE(Alike());
+    const std::string running = Running();
+    StartOtherAlone();
+    EXPECT_EQ(Running(), running);
+}
+
 // ---- A batch that cannot begin, or end
 
 TEST_F(Standby, ABatchWaitsForALockHoweverLongItIsHeld)
@@ -375,11 +440,7 @@ TEST_F(Standby, OneThatFallsSilentInItsBatchIsGivenUpAndFilledLater)
 {
     const uint8_t &state = Local()->stBackupCb.BatchState;
     other.Start(folder);
-    for (int patience = 20000; state != CFG_BATCH_START && state != CFG_BATCH_VERIFY; --patience) {
-        ASSERT_GT(patience, 0);
-        if (!PLT_Step())
-            usleep(1000);
-    }
+    StepUntil([&] { return state == CFG_BATCH_START || state == CFG_BATCH_VERIFY; });
     other.Silence(true);
     ASSERT_TRUE(PassBesideSilence(HOUR_MS + MINUTE_MS, [&] { return state == CFG_BATCH_END; }));
     EXPECT_FALSE(HasStandby());
@@ -396,7 +457,7 @@ TEST_F(Standby, OneThatMissedACommitIsFilledAnew)
     Fill();
     EXPECT_EQ(Change(), 0u);
     BreakItsMemoryDisk(true);
-    Commit("port port2 mtu 1222");
+    EXPECT_EQ(Commit("port port2 mtu 1222"), 0u);
     ASSERT_THAT(Running(), HasSubstr("port port2 mtu 1222"));
 
     // Its batches fail, too; the active board works on between them.
@@ -408,6 +469,54 @@ TEST_F(Standby, OneThatMissedACommitIsFilledAnew)
     EXPECT_TRUE(Alike());
     SwitchOver();
     EXPECT_THAT(AskOther("display current"), HasSubstr("port port2 mtu 1222"));
+}
+
+// The test's board is the standby: only its disk can be made full.
+class FullDisk : public Standby
+{
+protected:
+    void SetUp() override
+    {
+        Standby::SetUp();
+        EXPECT_EQ(SaveForStart("kept.dat") | Change(), 0u);
+        Fill();
+        user.reset();
+        SwitchOver();
+        PLT_SetDiskFree(0);
+        EXPECT_THAT(AskOther("port port2 mtu 1222\ncommit\nport port3 mtu 1333\ncommit label full\nsave kept.dat"),
+                    Not(HasSubstr("rror")));
+    }
+    void TearDown() override
+    {
+        PLT_SetDiskFree(UINT32_MAX);
+        Standby::TearDown();
+    }
+};
+
+TEST_F(FullDisk, CostsTheActiveBoardNothingAndIsMadeUpForWhenThereIsRoom)
+{
+    Pass(MINUTE_MS);
+    EXPECT_THAT(Running(), HasSubstr("port port3 mtu 1333"));
+    EXPECT_TRUE(CFG_IsBackupFailAlarmExist(CFG_BAKFAIL_NO_SPACE, Local()));
+    PLT_SetDiskFree(UINT32_MAX);
+    Pass(MINUTE_MS);
+    EXPECT_TRUE(Alike());
+    EXPECT_FALSE(CFG_IsBackupFailAlarmExist(CFG_BAKFAIL_NO_SPACE, Local()));
+    const std::string running = Running();
+    StartThisAlone();
+    EXPECT_EQ(Running(), running);
+}
+
+TEST_F(FullDisk, LeavesNoGapInWhatTheBoardStartsFromAfterItsTakeOver)
+{
+    TakeOver();
+    PLT_SetDiskFree(UINT32_MAX);
+    user = std::make_unique<User>(*this);
+    EXPECT_EQ(After(Change(), 2000), 0u);
+    const std::string running = Running();
+    EXPECT_THAT(running, HasSubstr("port port3 mtu 1333"));
+    Restart();
+    EXPECT_EQ(Running(), running);
 }
 
 // It falls silent before the step, and speaks again when it has long been given up.
@@ -462,11 +571,7 @@ TEST_P(SilenceInACommit, LeavesItInForceAndAnsweredSo)
         const auto *first = ListHead<CFG_BAK_TRANS>(Local()->stBackupCb.stTransList);
         return first && first->usEventType == event;
     };
-    for (int patience = 20000; !isOnItsWay(); --patience) {
-        ASSERT_TRUE(patience > 0 && !commit.Done());
-        if (!PLT_Step())
-            usleep(1000);
-    }
+    StepUntil(isOnItsWay);
     other.Silence(true);
     PassBesideSilence(ms, [] { return false; });
     other.Silence(false);

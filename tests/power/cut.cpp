@@ -133,6 +133,12 @@ bool PowerCut::HasCome() const
     return watch.folder.empty();
 }
 
+bool PowerCut::CallOff()
+{
+    std::lock_guard guard(Lock());
+    return std::exchange(watch.folder, "").empty();
+}
+
 void PowerCut::Leave()
 {
     PutDiskBack(folder + ".cut", folder);

@@ -16,6 +16,8 @@ public:
     PowerCut &operator=(const PowerCut &) = delete;
 
     bool HasCome() const;
+    // None comes from now on. True: it has come already.
+    bool CallOff();
     // When the board has ended: the disk is what it was at the cut.
     void Leave();
 

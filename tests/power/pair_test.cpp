@@ -1,15 +1,19 @@
-// An operator works at random on two boards, which change places, die and start alone; a plain map says
-// what the active one must run. PAIR_STEPS sets the length of the run, PAIR_SEED its course.
+// An operator works at random on two boards, which change places, die and start alone, also in the middle
+// of a request; a plain map says what the active one must run. PAIR_STEPS sets the length of the run, PAIR_SEED its course.
 #include <iterator>
 #include <map>
 #include <memory>
 #include <optional>
 #include <random>
+#include <set>
 #include <string>
 #include <utility>
 
 #include "board/console/start.h"
+#include "cut.h"
+#include "file/save/save.h"
 #include "ports.h"
+#include "query/action.h"
 #include "tests/fixture/pair.h"
 
 namespace
@@ -80,172 +84,310 @@ INSTANTIATE_TEST_SUITE_P(PowerCut, TrialOnPair,
 
 // ---- The random run
 
+// What the operator has been told.
+struct Belief {
+    Ports running;
+    std::optional<Ports> beforeTrial;
+    std::optional<Ports> chosen; // a file with another configuration, which later commits don't build on
+    std::map<std::string, Ports> files, labels;
+
+    Ports AtNextStart() const { return chosen.value_or(beforeTrial.value_or(running)); }
+};
+
+// The operator's agent is on the test's board, whichever of the two is the active one.
 class RandomPair : public Pair
 {
 protected:
     unsigned Below(size_t limit) { return static_cast<unsigned>(random() % limit); }
     auto OneOf(const std::map<std::string, Ports> &known) { return *std::next(known.begin(), Below(known.size())); }
     void Tell(const std::string &step) { story += " " + step; }
+    bool AreTwo() const { return !IsActiveBoard(Local()) || HasStandby(); }
+    void Settle()
+    {
+        Run([] { return false; }, SETTLE_MS);
+    }
 
-    // A line that changes what runs; the model has it at once.
-    std::string Change()
+    // ---- Requests: each changes the belief first, and is false when a death has cut it short
+
+    void Edit()
     {
         const std::string name = "x" + std::to_string(Below(6));
-        if (running.contains(name) && Below(3) == 0) {
-            running.erase(name);
-            return "undo port " + name;
-        }
-        return "port " + name + " mtu " + std::to_string(running[name] = 2000 + ++serial % 10000);
+        const bool deletes = now.running.contains(name) && Below(3) == 0;
+        if (deletes)
+            now.running.erase(name);
+        else
+            now.running[name] = 2000 + ++serial % 10000;
+        EXPECT_EQ(
+            user->Edit(deletes ? "undo port " + name : "port " + name + " mtu " + std::to_string(now.running[name])),
+            0u);
     }
 
     // A change that counts may set off an automatic save, though not into a text.
     void Changed()
     {
-        beforeTrial.reset();
+        now.beforeTrial.reset();
         if (const std::string next = board::NextStartupFile(); !IsText(next)) {
-            files.erase(next);
-            chosen.reset();
+            now.files.erase(next);
+            now.chosen.reset();
         }
     }
 
     void Commit(const std::string &label = "")
     {
         Tell("commit:" + label);
-        if (!beforeTrial)
-            beforeCommit = running;
-        EXPECT_EQ(user->Edit(Change()), 0u);
-        Do(Session().Commit({.label = label}));
+        if (now.beforeTrial) // it confirms the trial first
+            halfway = now.running;
+        Edit();
         if (!label.empty())
-            labels[label] = running;
+            now.labels[label] = now.running;
         Changed();
+        if (Request([&] { return Session().Commit({.label = label}); }) && !before.beforeTrial)
+            beforeCommit = before.running;
     }
 
     void Try()
     {
         Tell("trial");
-        beforeTrial = beforeTrial.value_or(running);
-        EXPECT_EQ(user->Edit(Change()), 0u);
-        Do(Session().Commit({.kind = TRIAL, .trialSeconds = TRIAL_SECONDS}));
+        now.beforeTrial = now.beforeTrial.value_or(now.running);
+        Edit();
+        Request([&] { return Session().Commit({.kind = TRIAL, .trialSeconds = TRIAL_SECONDS}); });
     }
 
     void EndTrial(bool confirms)
     {
         Tell(confirms ? "confirm" : "abort");
-        Do(confirms ? Session().Commit() : Session().Commit({.kind = ABORT}));
         if (!confirms)
-            running = *beforeTrial;
+            now.running = *now.beforeTrial;
         Changed();
+        Request([&] { return confirms ? Session().Commit() : Session().Commit({.kind = ABORT}); });
     }
 
-    void Rollback(const board::Session::Earlier &earlier, const Ports &there)
+    void Rollback(const board::Session::Earlier &earlier, const Ports there)
     {
-        if (there == running)
+        if (there == now.running)
             return;
         Tell("rollback:" + earlier.label + earlier.file);
-        Do(Session().Rollback(earlier));
-        running = there;
+        now.running = there;
         Changed();
+        Request([&] { return Session().Rollback(earlier); });
     }
 
-    void Save(const std::string &file)
+    bool Save(const std::string &file)
     {
         Tell("save:" + file);
-        Do(Session().Save(file));
-        files[file] = running;
+        now.files[file] = now.running;
         if (file == board::NextStartupFile())
-            chosen.reset();
+            now.chosen.reset();
+        CFG_SAVE_REC record{}; // with a path on the active board's disk
+        record.ucIsSaveRelDb = record.ucSaveStartup = record.ucWholeConfig = 1;
+        const std::string path = Real("home/" + file).substr(folder.size());
+        ((IsActiveBoard(Local()) ? folder : other.Folder()) + path)
+            .copy(record.szFileName, sizeof record.szFileName - 1);
+        return Request([&] { return Session().Act(CFG_ACTION_SAVE, board::BytesOf(record), CFG_SAVE_FIELD_NUM); });
     }
 
     void Choose(const std::string &file, bool wasJustSaved)
     {
         Tell("choose:" + file);
-        Do(Session().SetStartup(file));
-        chosen = wasJustSaved ? std::nullopt : std::optional(files[file]);
+        before = now;
+        now.chosen = wasJustSaved ? std::nullopt : std::optional(now.files[file]);
+        isChoosing = true;
+        Request([&] { return Session().SetStartup(file); });
+        isChoosing = false;
     }
 
-    // The other board works for a while; then it dies, or hands back.
+    // ---- Deaths
+
+    using Answer = board::Task<board::Reply>;
+
+    bool Request(const std::function<board::Asker::Question()> &ask)
+    {
+        const unsigned fate = AreTwo() ? Below(12) : 11;
+        std::optional<Answer> answer;
+        const auto begin = [&] {
+            answer.emplace([](auto &question) -> Answer { co_return co_await question(); }(ask));
+        };
+        const auto goOnUntil = [&](const std::function<bool()> &isSo) {
+            StepUntil([&] { return isSo() || answer->Done(); });
+        };
+        const auto goOnAWhile = [&] {
+            const unsigned messages = 1 + Below(1u << Below(7));
+            Tell("(after " + std::to_string(messages) + " messages)");
+            StepUntil([&] { return answer->Done(); }, messages);
+        };
+        const auto giveUp = [&] {
+            const bool wasAnswered = answer->Done();
+            EXPECT_TRUE(!wasAnswered || answer->Value().result == 0);
+            answer.reset();
+            return wasAnswered;
+        };
+
+        if (fate == 0) { // before one of the steps on this board's disk, or right behind the answer
+            const unsigned step = Below(1u << Below(8));
+            Tell("(before disk step " + std::to_string(step) + ")");
+            PowerCut cut(folder, step, [&] { other.Stop(SIGKILL); });
+            begin();
+            goOnUntil([&] { return cut.HasCome(); });
+            const bool hasCome = cut.CallOff();
+            BothDie(hasCome ? (answer.reset(), false) : giveUp(), hasCome ? &cut : nullptr);
+            return false;
+        }
+        begin();
+        if (fate <= 2)
+            goOnAWhile();
+        if (fate == 1) {
+            BothDie(giveUp());
+            return false;
+        }
+        if (fate == 2 && !IsActiveBoard(Local())) {
+            ActiveOneDies(giveUp());
+            return false;
+        }
+        if (fate == 2) {
+            Tell("standby-dies");
+            other.Stop(SIGKILL);
+        }
+        EXPECT_EQ(Wait(std::move(*answer), ENOUGH_MS).result, 0u);
+        return true;
+    }
+
+    // What may be found of a request: all of it, and nothing unless it was answered. Then that is the belief.
+    void ExpectOneOf(std::set<Ports> allowed)
+    {
+        const Ports found = RunningPorts();
+        EXPECT_THAT(allowed, testing::Contains(found));
+        now.running = found;
+        now.beforeTrial.reset();
+    }
+
+    void ForgetRequest()
+    {
+        now.labels = before.labels;
+        now.files.clear();
+    }
+
+    std::set<Ports> AtNextStart(bool wasAnswered) const
+    {
+        std::set<Ports> allowed = {now.AtNextStart()};
+        if (!wasAnswered || (before.chosen && !isChoosing)) // the automatic save comes behind the answer
+            allowed.insert(before.AtNextStart());
+        if (!wasAnswered && halfway)
+            allowed.insert(*halfway);
+        return allowed;
+    }
+
+    void StartAlone(bool otherStarts, PowerCut *cut = nullptr)
+    {
+        Tell(otherStarts ? "other-starts" : "this-starts");
+        user.reset();
+        other.Stop(SIGKILL);
+        SwitchOff();
+        if (cut)
+            cut->Leave();
+        if (otherStarts)
+            ExchangeBoards();
+        Start();
+        EXPECT_TRUE(board::ReportOfStart().isClean) << board::ReportOfStart().text;
+        now.chosen.reset();
+    }
+
+    void BothDie(bool wasAnswered, PowerCut *cut = nullptr)
+    {
+        const std::set<Ports> allowed = AtNextStart(wasAnswered);
+        StartAlone(Below(2), cut);
+        ExpectOneOf(allowed);
+        if (!wasAnswered)
+            ForgetRequest();
+        LogIn();
+    }
+
+    // A take-over completes a trial. Whatever the next start gives then, a save settles it.
+    void ActiveOneDies(bool wasAnswered)
+    {
+        Tell("take-over");
+        user.reset();
+        TakeOver();
+        Settle();
+        ExpectOneOf({now.running, wasAnswered ? now.running : before.running});
+        if (!wasAnswered)
+            ForgetRequest();
+        if (Below(2)) {
+            const std::set<Ports> allowed = {now.running, now.chosen.value_or(now.running),
+                                             before.chosen.value_or(now.running)};
+            StartAlone(false);
+            ExpectOneOf(allowed);
+        }
+        LogIn();
+        if (now.chosen || before.chosen) {
+            Do(Session().Save(board::NextStartupFile()));
+            now.files.erase(board::NextStartupFile());
+            now.chosen.reset();
+        }
+    }
+
     void ChangePlaces()
     {
         Tell("switch-over");
         user.reset();
         SwitchOver();
-        if (beforeTrial) // a take-over completes it
-            Changed();
-        for (unsigned steps = Below(3); steps > 0; --steps) {
-            Tell("other:commit");
-            story += AskOther(Change() + "\ncommit").find("rror") == std::string::npos ? "" : "(refused)";
-            Pass(SETTLE_MS);
-            Changed();
-        }
-        if (Below(3) == 0) {
-            Tell("other:trial");
-            AskOther(Change() + "\ncommit trial " + std::to_string(TRIAL_SECONDS));
-            Changed();
-        }
-        Tell("take-over");
-        TakeOver();
-        LogIn();
-    }
-
-    void PowerCut(bool otherStarts)
-    {
-        Tell(otherStarts ? "other-starts" : "this-starts");
-        user.reset();
-        otherStarts ? StartOtherAlone() : StartThisAlone();
-        const Ports committed = std::exchange(beforeTrial, std::nullopt).value_or(running);
-        running = std::exchange(chosen, std::nullopt).value_or(committed);
-        EXPECT_TRUE(board::ReportOfStart().isClean) << board::ReportOfStart().text;
-        LogIn();
+        Settle();
+        now.beforeTrial.reset();
+        user = std::make_unique<User>(*this);
     }
 
     void Act()
     {
         const unsigned what = Below(24);
         const std::optional<Ports> beforeLast = std::exchange(beforeCommit, std::nullopt);
-        if (!HasStandby() && Below(3) != 0) {
+        before = now;
+        halfway.reset();
+        if (!AreTwo() && Below(4) != 0) {
             Tell("fill");
             Fill();
-            files.clear(); // a batch brings only the startup files
-        } else if (what < 3) {
-            PowerCut(HasStandby() && what > 0);
-        } else if (what < 5 && HasStandby()) {
+            now.files.clear(); // a batch brings only the startup files
+        } else if (what == 0 && AreTwo()) {
+            BothDie(true);
+        } else if (what == 0) {
+            const Ports expected = now.AtNextStart();
+            StartAlone(false);
+            ExpectOneOf({expected});
+            LogIn();
+        } else if (what < 5 && HasStandby() && IsActiveBoard(Local())) {
             ChangePlaces();
-        } else if (what == 5 && HasStandby()) {
-            Tell("standby-dies");
-            KillStandby();
-        } else if (what < 9 && !chosen) {
+        } else if (what == 1 && AreTwo()) {
+            ActiveOneDies(true);
+        } else if (what < 9 && !now.chosen) {
             Try();
-        } else if (beforeTrial) {
+        } else if (now.beforeTrial) {
             what < 12 ? Commit() : EndTrial(what % 2);
         } else if (what < 13) {
             const std::string &file = FILES[Below(std::size(FILES))];
-            Save(file);
-            if (Below(2))
+            if (Save(file) && Below(2))
                 Choose(file, true);
-        } else if (what < 15 && !files.empty()) {
-            if (const auto [file, ports] = OneOf(files); ports != running && file != board::NextStartupFile())
+        } else if (what < 15 && !now.files.empty()) {
+            if (const auto [file, ports] = OneOf(now.files); ports != now.running && file != board::NextStartupFile())
                 Choose(file, false);
-        } else if (what < 17 && !labels.empty()) {
-            const auto [label, ports] = OneOf(labels);
+        } else if (what < 17 && !now.labels.empty()) {
+            const auto [label, ports] = OneOf(now.labels);
             Rollback({.label = label}, ports);
         } else if (what < 19 && beforeLast) {
             Rollback({.commits = 1}, *beforeLast);
-        } else if (what == 19 && files.contains("text.cfg")) {
-            Rollback({.file = "text.cfg"}, Ports(files["text.cfg"]));
+        } else if (what == 19 && now.files.contains("text.cfg")) {
+            Rollback({.file = "text.cfg"}, now.files["text.cfg"]);
         } else {
-            Commit(what > 21 && labels.size() < MOST_LABELS ? "l" + std::to_string(serial) : "");
+            Commit(what > 21 && labelled < MOST_LABELS ? "l" + std::to_string(++labelled) : "");
         }
-        Run([] { return false; }, SETTLE_MS);
-        EXPECT_EQ(RunningPorts(), running);
+        Settle();
+        EXPECT_EQ(RunningPorts(), now.running);
+        EXPECT_THAT(other.Shown(), testing::Not(testing::HasSubstr("synchronize failed")));
     }
 
     std::mt19937 random{Setting("PAIR_SEED", 1)};
-    Ports running;
-    std::optional<Ports> beforeTrial, beforeCommit;
-    std::optional<Ports> chosen; // a file with another configuration, which later commits don't build on
-    std::map<std::string, Ports> files, labels;
+    Belief now, before; // the step
+    std::optional<Ports> beforeCommit, halfway;
+    bool isChoosing = false;
     std::string story;
-    unsigned serial = 0;
+    unsigned serial = 0, labelled = 0;
 };
 
 TEST_F(RandomPair, TheActiveBoardRunsWhatWasAnswered)

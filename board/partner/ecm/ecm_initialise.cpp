@@ -2,6 +2,7 @@
 #include "board/partner/ecm/ecm.h"
 #include "commit/obj/step.h"
 #include "frame/message/message.h"
+#include "platform/messaging/ha.h"
 #include "platform/model/command_block.h"
 #include "query/long_action.h"
 #include "session/config_init_all.h"
@@ -49,6 +50,7 @@ Task<uint32_t> Ecm::UndoAll(Message request, uint16_t user)
 Task<uint32_t> Ecm::Reboot(Message request)
 {
     constexpr uint32_t BY_OPERATOR = 0;
+    PLT_HaRebootStandby(); // it would go on with the old configuration, and save it
     const uint32_t result = QEB_RebootOS(BY_OPERATOR, nullptr);
     Answer(*request, result).Send();
     co_return result;

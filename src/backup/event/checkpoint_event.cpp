@@ -150,7 +150,7 @@ uint32_t CFG_Bakevt_DeleteCkpInfoCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle
     return uiRet ? Fail(uiRet, "BakTransCKP") : CFG_OK;
 }
 
-uint32_t CFG_Bakevt_DeleteCkpInfoNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_Bakevt_DeleteCkpInfoNotify(uint32_t uiStatus, uint32_t, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     Block<CFG_CKP_UPDATE_REC> pstCkp(static_cast<CFG_CKP_UPDATE_REC *>(pvHandle));
     if (!pstCkp || uiStatus == CFG_BAK_NOTIFY_FAILED)
@@ -158,7 +158,7 @@ uint32_t CFG_Bakevt_DeleteCkpInfoNotify(uint32_t uiStatus, uint32_t uiResult, vo
     CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(pstCkp->usSessionID, pstCkp->uiTransID, pstLocal);
     if (!pstContext)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetAppMsgContext");
-    return AnswerQueuedAction(pstContext, VerdictOfStandby(uiStatus, uiResult), pstLocal);
+    return AnswerQueuedAction(pstContext, CFG_OK, pstLocal);
 }
 
 // ---- Changed records, and a virtual system whose checkpoints are all gone

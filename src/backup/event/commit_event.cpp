@@ -268,12 +268,9 @@ uint32_t CFG_Bakevt_CommitCDBNotify(uint32_t uiStatus, uint32_t uiResult, void *
     if (!pstCommit)
         return Fail(CFG_ERR_PARA_NULLPTR, "OperateContextNull");
 
-    if (uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
-        CFG_ReportBackupFailAlarm(CFG_BAKFAIL_NO_SPACE, pstLocal);
     uint32_t uiMasterRet = pstCommitCDB->uiCommitRet ? pstCommitCDB->uiCommitRet : pstCommit->uiAppResult;
-    return EndMirroredCommit(pstContext,
-                             CFG_GetCommitRetcodeFromMasterAndSlave(uiMasterRet, VerdictOfStandby(uiStatus, uiResult)),
-                             pstLocal);
+    CFG_GetCommitRetcodeFromMasterAndSlave(uiMasterRet, uiResult); // for the log
+    return EndMirroredCommit(pstContext, uiMasterRet, pstLocal);
 }
 
 uint32_t CFG_Bakevt_DestroyDepositoryCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
@@ -320,10 +317,8 @@ uint32_t CFG_Bakevt_CommitLabelNotify(uint32_t uiStatus, uint32_t uiResult, void
     if (uiStatus == CFG_BAK_NOTIFY_FAILED || pstHandle->uiOnePhaseCkp)
         return CFG_OK;
     if (!pstHandle->ucUserLabelAct) {
-        EndLabelledCommit(
-            FindWaitingRequest(pstHandle->stRequest, pstLocal),
-            CFG_GetCommitRetcodeFromMasterAndSlave(pstHandle->uiCommitRet, VerdictOfStandby(uiStatus, uiResult)),
-            pstLocal);
+        CFG_GetCommitRetcodeFromMasterAndSlave(pstHandle->uiCommitRet, uiResult); // for the log
+        EndLabelledCommit(FindWaitingRequest(pstHandle->stRequest, pstLocal), pstHandle->uiCommitRet, pstLocal);
         return CFG_OK;
     }
     CFG_WAIT_MSG_BUF *pstContext = FindWaitingRequest(pstHandle->stRequest, pstLocal);

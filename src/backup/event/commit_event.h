@@ -32,7 +32,7 @@ CFG_BAK_COMPOSE_FN CFG_Bakevt_DestroyDepositoryCompose; // a CFG_DESTROY_DEP_BAK
 uint32_t CFG_Bakevt_CommitCDBCompose_Part(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_BakDestructSycLrObjNode(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal);
 
-// The master's failure, else the standby's.
+// The master's failure, else the standby's; logs whose it is.
 uint32_t CFG_GetCommitRetcodeFromMasterAndSlave(uint32_t uiMasterRet, uint32_t uiSlaveRet);
 
 } // extern "C"

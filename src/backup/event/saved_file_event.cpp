@@ -54,6 +54,8 @@ uint32_t CFG_Bakevt_SavedFilesCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, C
     if (*pstSaved->szSaved)
         if (uint32_t uiRet = AppendStartupFile(pstTrans, pstSaved->uiVrID, pstSaved->szSaved, CFG_BAK_STOP, pstLocal))
             return uiRet;
-    return HasOwnFiles(pstLocal->uiLrID, pstSaved->uiVrID, pstLocal) ? AppendNextStart(pstTrans, *pstSaved, pstLocal)
-                                                                     : CFG_OK;
+    if (HasOwnFiles(pstLocal->uiLrID, pstSaved->uiVrID, pstLocal))
+        if (uint32_t uiRet = AppendNextStart(pstTrans, *pstSaved, pstLocal))
+            return uiRet;
+    return FreezeObjects(*pstTrans, pstLocal); // the next save or choice may come before a long file is out
 }

@@ -157,12 +157,11 @@ uint32_t CFG_Bakevt_DeleteConfigDataCompose(CFG_BAK_TRANS *pstTrans, void *pvHan
     return AppendCopy(pstTrans, CFG_BACKUP_TYPE_DB_STATE, stState, pstLocal);
 }
 
-uint32_t CFG_Bakevt_DeleteConfigDataNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle,
-                                           CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_Bakevt_DeleteConfigDataNotify(uint32_t uiStatus, uint32_t, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     Block<CFG_DELETE_CFG_DATA_REC> pstRec(static_cast<CFG_DELETE_CFG_DATA_REC *>(pvHandle));
     if (pstRec && uiStatus != CFG_BAK_NOTIFY_FAILED && pstRec->uiKind != CFG_DELDATA_FORGET)
-        CFG_DeleteConfigDataEndProc(pstRec.get(), FindWaitingRequest(pstRec->stRequest, pstLocal),
-                                    VerdictOfStandby(uiStatus, uiResult), nullptr, pstLocal);
+        CFG_DeleteConfigDataEndProc(pstRec.get(), FindWaitingRequest(pstRec->stRequest, pstLocal), CFG_OK, nullptr,
+                                    pstLocal);
     return CFG_OK;
 }

@@ -47,7 +47,8 @@ uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog, bool bTrial)
     const uint32_t uiLrID = stSession.uiLrId, uiVrID = stSession.uiVrId;
     TellPointsOfTrial(uiVrID, bTrial, pstLocal);                  // should this board start alone
     const uint32_t uiLast = CMF_DBDiff_GetLastPoint(0, pstLocal); // points may be forbidden
-    Report(CMF_CreateConfigPoint(uiCdbId, uiRdbId, usSessionId, pstLocal), "CrtPoint4Ssn");
+    if (Report(CMF_CreateConfigPoint(uiCdbId, uiRdbId, usSessionId, pstLocal), "CrtPoint4Ssn"))
+        NoteNoRoom(pstLocal);
     const bool bPoint = CMF_DBDiff_GetLastPoint(0, pstLocal) != uiLast;
     Report(CFG_CreateConfigPoint(usSessionId, uiLrID, uiVrID, ucChangeLog, pstLocal), "CreateConfigPoint");
 

@@ -27,7 +27,7 @@ namespace
 constexpr uint32_t FIRST_SEQ = 1;
 constexpr uint16_t LAST_MSG = 1;
 constexpr uint32_t OLD_FORMAT = 1;
-constexpr int32_t WRITE_FAILED = -1, WRITE_NO_SPACE = -1048578;
+constexpr int32_t WRITE_FAILED = -1;
 
 void FillTrace(CFG_BAK_TRANS_TRACE &stTrace, const CFG_BAK_REQ_INFO *pstReq, const CFG_LOCAL_DATA *pstLocal)
 {
@@ -96,13 +96,16 @@ bool IsFileName(const CFG_BAK_FILE_REC *pstHead)
            (!name.starts_with('/') && PLT_PathIn(name, {PLT_PLACE_ROOT}));
 }
 
-uint32_t WriteFailed(const CFG_BAK_OBJ *pstObj, int32_t iWritten, CFG_LOCAL_DATA *pstLocal)
+uint32_t WriteFailed(CFG_BAK_OBJ *pstObj, int32_t iWritten, CFG_LOCAL_DATA *pstLocal)
 {
-    if (iWritten == WRITE_FAILED || iWritten == WRITE_NO_SPACE)
+    if (iWritten == WRITE_FAILED || IsNoSpace(static_cast<uint32_t>(iWritten)))
         CFG_DBG_PrintDiskNotFreeDebugInfoToSystemBox(pstObj->szCollectFile, CFG_ERR_NOT_ENOUGH_DISK_SPACE, pstLocal);
     CFG_CloseBackupFile(pstLocal);
     CFG_DeleteFile(pstObj->szCollectFile, pstLocal);
-    return Fail(CFG_ERR_FILE_WRITE_FAIL, "BakFileWrite");
+    // A full disk costs only this object, when its turn comes: the rest of the event may be a commit.
+    pstObj->ucNoRoom = iWritten >= 0 || IsNoSpace(static_cast<uint32_t>(iWritten));
+    Fail(CFG_ERR_FILE_WRITE_FAIL, "BakFileWrite");
+    return pstObj->ucNoRoom ? CFG_OK : CFG_ERR_FILE_WRITE_FAIL;
 }
 
 } // namespace
@@ -142,7 +145,7 @@ uint32_t CFG_SlaveExecBackupRestore(CFG_BAK_REQ_INFO *pstReq, CFG_LOCAL_DATA *ps
     CFG_CloseBackupFile(pstLocal);
     pstTrans->usBakState = CFG_BAK_STATE_RESTORING;
     pstTrans->pstCurObj = ListHead<CFG_BAK_OBJ>(pstTrans->stObjList);
-    uiRet = CFG_SlaveRestoreBakData(pstTrans, pstLocal);
+    uiRet = IsNextToTakeEffect(*pstTrans, pstLocal) ? CFG_SlaveRestoreBakData(pstTrans, pstLocal) : CFG_OK;
     if (uiRet)
         Fail(uiRet, "BackupEvent");
     return CFG_OK;
@@ -157,7 +160,7 @@ bool CFG_SlaveCheckMsgLost(const CFG_BAK_REQ_INFO *pstReq, CFG_LOCAL_DATA *pstLo
     CFG_BAK_REQ_INFO stReq = *pstReq;
     CMF_InsertDebugInfo(CFG_DBG_TYPE_BAK_MSG_LOST, &stReq, uiExpected, CFG_BAK_SILENT_MS);
     if (pstTrans)
-        CFG_DestroyBackupTrans(pstTrans, pstLocal);
+        DropReceivedEvent(pstTrans, pstLocal);
     if (pstReq->usTransFlag == LAST_MSG) {
         char szText[128];
         snprintf(szText, sizeof(szText),
@@ -296,6 +299,8 @@ uint32_t CFG_SlaveCacheFileBakObjData(CFG_BAK_OBJ *pstObj, uint16_t usDataSize, 
     }
     if (uint32_t uiRet = CFG_SlaveCheckFilebakInfo(pstObj, usDataSize, pstBlock, pstLocal))
         return Fail(uiRet, "FilebakInfo");
+    if (pstObj->ucNoRoom)
+        return CFG_OK;
 
     const int32_t iFile = CFG_OpenBackupFile(pstObj->szCollectFile, pstLocal);
     if (iFile < 0) {

@@ -1,5 +1,8 @@
 // The standby's side: messages arrive in sequence, their chunks are kept object by object, and
 // after the last one the event takes effect, a few objects at a time.
+//
+// Events take effect in the order in which they began to arrive. A short one that has overtaken a long
+// one waits for it: whenever the active board dies, this one holds all that happened up to some moment.
 #pragma once
 #include "backup/transaction.h"
 
@@ -22,6 +25,13 @@ typedef CFG_BAK_REQ_INFO CFG_HA_SLAVE_REQ;
 inline constexpr uint32_t CFG_BAK_EFFECT_OBJ_NUM = 10; // in one pass
 inline constexpr uint32_t CFG_BAK_SILENT_MS = 600000;
 inline constexpr uint32_t CFG_BAK_SILENT_NUM = 6;
+
+// Whether no earlier event is still on its way or taking effect.
+bool IsNextToTakeEffect(const CFG_BAK_TRANS &stTrans, const CFG_LOCAL_DATA *pstLocal);
+// Ends a transaction without a word to the master; the next one has its turn.
+void DropReceivedEvent(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal);
+// This board takes over: what has arrived whole takes effect now, to its end.
+void FinishReceivedEvents(CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

@@ -5,6 +5,7 @@
 #include "backup/exception_policy.h"
 #include "backup/execute.h"
 #include "backup/notice.h"
+#include "backup/standby/no_room.h"
 #include "backup/standby/standby.h"
 #include "backup/type/file_object.h"
 #include "debug/system_box.h"
@@ -13,7 +14,6 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/message.h"
-#include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "ha/channel.h"
 #include "ha/upgrade/upgrade.h"
@@ -24,7 +24,7 @@ namespace
 {
 
 constexpr uint32_t RESTORE_REFUSED = 0x202A0063;
-constexpr uint32_t POLICY_EFFECT = 14; // of diagnosis records only
+constexpr uint32_t POLICY_EFFECT = 14, POLICY_RESTORE = 15; // of diagnosis records only
 
 uint32_t PolicyOf(uint32_t uiResult)
 {
@@ -34,6 +34,22 @@ uint32_t PolicyOf(uint32_t uiResult)
     }
     Fail(uiResult, "SlaveSendBak");
     return CFG_HA_POLICY_EFFECT_FAILED;
+}
+
+// A batch that has taken effect may still wait for an upgrade; it holds nobody up.
+CFG_BAK_TRANS *FirstOpenEvent(const CFG_LOCAL_DATA *pstLocal)
+{
+    for (CFG_BAK_TRANS &stTrans : ListOf<CFG_BAK_TRANS>(pstLocal->stBackupCb.stTransList))
+        if (stTrans.usBakState != CFG_BAK_STATE_RESTORED)
+            return &stTrans;
+    return nullptr;
+}
+
+void WakeNextEvent(CFG_LOCAL_DATA *pstLocal)
+{
+    if (const CFG_BAK_TRANS *pstNext = FirstOpenEvent(pstLocal);
+        pstNext && pstNext->usBakState == CFG_BAK_STATE_RESTORING)
+        CFG_SlaveRestoreNotify(pstNext->uiTransId, pstLocal);
 }
 
 void End(CFG_BAK_TRANS *pstTrans, uint32_t uiResult, uint32_t uiHaPolicy, uint32_t uiSendRet, CFG_LOCAL_DATA *pstLocal)
@@ -52,7 +68,7 @@ void End(CFG_BAK_TRANS *pstTrans, uint32_t uiResult, uint32_t uiHaPolicy, uint32
     CMF_UpdateDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, CFG_BAK_TRACE_END, 0);
     if (uiHaPolicy != CFG_HA_POLICY_NONE)
         CFG_ExecHaPolicyOnException(uiHaPolicy, pstTrans, uiResult, pstLocal);
-    CFG_DestroyBackupTrans(pstTrans, pstLocal);
+    DropReceivedEvent(pstTrans, pstLocal);
 }
 
 uint32_t RestoreChunks(CFG_BAK_OBJ *pstObj, CFG_LOCAL_DATA *pstLocal)
@@ -87,6 +103,8 @@ uint32_t RestoreFile(CFG_BAK_OBJ *pstObj, CFG_LOCAL_DATA *pstLocal)
         CMF_Diag(pstLocal->ThisCid, CFG_OK, "pstNodeIter is ucIsEmptyObj");
         return CFG_OK;
     }
+    if (pstObj->ucNoRoom)
+        return CFG_ERR_NOT_ENOUGH_DISK_SPACE;
     const auto *pstData = ListHead<CFG_BAK_DATA_NODE>(pstObj->stDataList);
     if (!pstData)
         return CFG_ERR_PARA_NULLPTR;
@@ -112,6 +130,7 @@ bool WaitForUpgrade(CFG_BAK_TRANS *pstTrans, uint32_t *puiRet, CFG_LOCAL_DATA *p
             return true;
     }
     CFG_SlaveRestoreNotify(pstTrans->uiTransId, pstLocal);
+    WakeNextEvent(pstLocal);
     return true;
 }
 
@@ -126,6 +145,24 @@ uint32_t FinishBatch(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
 }
 
 } // namespace
+
+bool IsNextToTakeEffect(const CFG_BAK_TRANS &stTrans, const CFG_LOCAL_DATA *pstLocal)
+{
+    return FirstOpenEvent(pstLocal) == &stTrans;
+}
+
+void DropReceivedEvent(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_DestroyBackupTrans(pstTrans, pstLocal);
+    WakeNextEvent(pstLocal);
+}
+
+void FinishReceivedEvents(CFG_LOCAL_DATA *pstLocal)
+{
+    while (CFG_BAK_TRANS *pstTrans = FirstOpenEvent(pstLocal))
+        if (pstTrans->usBakState != CFG_BAK_STATE_RESTORING || CFG_SlaveExecBackupEffect(pstTrans, pstLocal))
+            return;
+}
 
 uint32_t CFG_SlaveRestoreBakData(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
 {
@@ -170,15 +207,15 @@ uint32_t CFG_SlaveExecBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstL
 uint32_t CFG_DefaultEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiSkipped = CFG_OK;
-    // Nothing waits for this event, and its lists of checkpoints would undo those of a later one that came between.
-    const bool bAtOnce = pstTrans->usEventType == CFG_BAKEVT_VS_RESTORE;
-    for (uint32_t uiNum = 0; pstTrans->pstCurObj && (bAtOnce || uiNum < CFG_BAK_EFFECT_OBJ_NUM); ++uiNum) {
+    for (uint32_t uiNum = 0; pstTrans->pstCurObj && uiNum < CFG_BAK_EFFECT_OBJ_NUM; ++uiNum) {
         CFG_BAK_OBJ *pstObj = pstTrans->pstCurObj;
         if (pstObj->usBakType == CFG_BACKUP_TYPE_ALL_MASTER_ATOMS)
             MIM_MasterAtom_Clean(MIM_GetGlobalMasterAtom());
         if (uint32_t uiRet = CFG_EffectOneObj(pstObj, pstLocal)) {
-            CFG_DiagLogBackupFailure(CFG_POLICY_FIRST_BUILDRUN_MS, pstTrans, uiRet, pstLocal);
+            CFG_DiagLogBackupFailure(POLICY_RESTORE, pstTrans, uiRet, pstLocal);
             CMF_DBG_Report(2, uiRet, pstObj->usBakType, 0, "BackupType", __FILE__, __LINE__, __func__);
+            if (IsNoSpace(uiRet))
+                NoteNoRoom(pstLocal);
             if (!CFG_BakEffectContinueIfFail(pstObj->ucIsContiueIfFail))
                 return uiRet;
             uiSkipped = CFG_LogCkpBakRetcode(pstObj->ucIsContiueIfFail, pstTrans, uiRet);
@@ -223,7 +260,8 @@ uint32_t CFG_SlaveContinueBackupTrans(uint32_t uiTransId, CFG_LOCAL_DATA *pstLoc
     CFG_BAK_TRANS *pstTrans = CFG_GetBackupTransByTransId(uiTransId, pstLocal);
     if (!pstTrans)
         return Fail(CFG_ERR_BAKTRANS_NOT_EXIST, "pstBakTrans");
-    return pstTrans->usBakState == CFG_BAK_STATE_RESTORING ? CFG_SlaveRestoreBakData(pstTrans, pstLocal) : CFG_OK;
+    const bool bGoesOn = pstTrans->usBakState == CFG_BAK_STATE_RESTORING && IsNextToTakeEffect(*pstTrans, pstLocal);
+    return bGoesOn ? CFG_SlaveRestoreBakData(pstTrans, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_SlaveRestoreBakDataFinishProc(CFG_BAK_TRANS *pstTrans, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
@@ -246,7 +284,7 @@ uint32_t CFG_SlaveRestoreBakDataFinishProc(CFG_BAK_TRANS *pstTrans, uint32_t uiR
         const CFG_MSVERIFY_CB *pstVerify = pstLocal->pstMsVerify;
         if (uiResult && !(pstVerify && pstVerify->enRecoveryStage == CFG_MS_BAKUPDB_SLAVEDATA_RECOVERING)) {
             // Its database is still the old one: the master tries again.
-            CFG_DestroyBackupTrans(pstTrans, pstLocal);
+            DropReceivedEvent(pstTrans, pstLocal);
             return CFG_OK;
         }
         if (!uiResult)
@@ -300,6 +338,6 @@ void CFG_SlaveDestroyBackupTrans(uint32_t uiTransId, CFG_LOCAL_DATA *pstLocal)
     if (!pstTrans)
         CFG_DEBUG("CFG_SlaveDestroyBackupTrans: no transaction 0x%x.\r\n", uiTransId);
     else if (pstTrans->usBakState < CFG_BAK_STATE_RESTORING)
-        CFG_DestroyBackupTrans(pstTrans, pstLocal);
+        DropReceivedEvent(pstTrans, pstLocal);
     // Else all has arrived and takes effect to its end: the master only wants no answer.
 }

@@ -19,6 +19,8 @@
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
+#include "ha/upgrade/upgrade.h"
+#include "platform/model/point.h"
 #include "platform/system/place.h"
 #include "platform/system/protected_file.h"
 #include "restore/database/adaptation_file.h"
@@ -75,6 +77,15 @@ uint32_t ReadList(Block<CFG_BAK_STARTUP_LIST> &pstList, uint32_t uiLen, const vo
         if (!IsText(stEntry.szFileName) || (*stEntry.szFileName && !PLT_IsOnePart(stEntry.szFileName)))
             return Fail(CFG_ERR_PARA_INVALID, "StartupName");
     return CFG_OK;
+}
+
+// The base of the points follows the name. Until it has come, they don't build on the new file.
+void ExpectBase(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stNext, CFG_LOCAL_DATA *pstLocal)
+{
+    char szName[CFG_PATH_LEN] = {};
+    if (stNext.uiVrID == 0 && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal) &&
+        CFG_GetNextStartupFile(uiLrID, 0, szName, pstLocal) == CFG_OK && strcmp(szName, stNext.szFileName) != 0)
+        Report(PLT_DmExpectStartup(stNext.szFileName), "ExpectStartup");
 }
 
 void UnprotectOldCopy(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -232,6 +243,7 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         return uiRet;
     for (uint32_t i = 0; i < pstList->uiNum; ++i) {
         const CFG_BAK_STARTUP_ENTRY &stEntry = pstList->astEntry[i];
+        ExpectBase(pstList->uiLrID, stEntry, pstLocal);
         UnprotectOldCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UpdateNextStartupFile(pstList->uiLrID, stEntry.uiVrID, stEntry.szFileName, pstLocal);
         if (!ProductChoosesStartup(pstLocal->stPolicy))

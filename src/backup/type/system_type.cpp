@@ -13,6 +13,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "platform/database/running.h"
 #include "restore/board_state.h"
+#include "restore/deleted_startup.h"
 
 namespace
 {
@@ -94,13 +95,13 @@ uint32_t CFG_Bakevt_CpuLimitCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_D
     return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
 }
 
-uint32_t CFG_Bakevt_CpuLimitNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_Bakevt_CpuLimitNotify(uint32_t uiStatus, uint32_t, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     Block<CFG_CPULIMIT_BAK> pstAction(static_cast<CFG_CPULIMIT_BAK *>(pvHandle));
     if (!pstAction || uiStatus == CFG_BAK_NOTIFY_FAILED)
         return CFG_OK;
     CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(pstAction->usSessionId, pstAction->uiTransNo, pstLocal);
-    return pstContext ? AnswerQueuedAction(pstContext, VerdictOfStandby(uiStatus, uiResult), pstLocal)
+    return pstContext ? AnswerQueuedAction(pstContext, CFG_OK, pstLocal)
                       : Fail(CFG_ERR_PARA_NULLPTR, "GetAppMsgContext");
 }
 
@@ -213,7 +214,13 @@ uint32_t CFG_Baktype_DbStateRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA
         CFG_DeleteDbStateByBoardId(stRec.uiBoardId, pstLocal);
         return CFG_OK;
     }
-    return stRec.usLen < VALUE_LEN ? Fail(CFG_ERR_BAK_DATA_LENGTH, "usLen") : AddDbState(stRec, pstLocal);
+    if (stRec.usLen < VALUE_LEN)
+        return Fail(CFG_ERR_BAK_DATA_LENGTH, "usLen");
+    // In this kind of product a deletion is that of both boards.
+    if (stRec.uiKind == CFG_DELDATA_DELETE && CFG_DefCfgFileIsDat(pstLocal))
+        if (uint32_t uiRet = ReplaceStartupData("", pstLocal))
+            return Fail(uiRet, "DeleteData");
+    return AddDbState(stRec, pstLocal);
 }
 
 // ---- A start with the configuration of the management network only

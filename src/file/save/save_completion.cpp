@@ -1,5 +1,6 @@
 #include "file/save/save_completion.h"
 
+#include "backup/event/held_answer.h"
 #include "backup/event/saved_file_event.h"
 #include "backup/tell_standby.h"
 #include "checkpoint/configuration_point.h"
@@ -103,7 +104,10 @@ uint32_t Answer(const DMS_MSG *pstQueued, uint32_t uiRet, decltype(CFG_CreateAct
     DMS_MSG *pstRsp = nullptr;
     if (pfnCreate(request.get(), pstAtom, uiRet, pstLocal, &pstRsp) || !pstRsp)
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "SaveTerRsp");
-    uint32_t uiSent = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(request.get()), pstRsp, pstLocal);
+    CFG_CommMsgRecvIdSet(pstRsp, CFG_CommMsgSendIdGet(request.get()));
+    if (pfnCreate == CFG_CreateActionRspMsg && uiRet == CFG_OK)
+        HoldAnswerForStandby(pstRsp, pstLocal);
+    uint32_t uiSent = pstRsp ? CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal) : CFG_OK;
     return uiSent ? Fail(uiSent, "SendSaveRsp") : CFG_OK;
 }
 
@@ -390,9 +394,13 @@ uint32_t CFG_SaveTerProc(CFG_WAIT_MSG_BUF *pstContext, CFG_SAVE_CONTEXT *pstSave
 {
     if (pstSave->uiRet == CFG_ERR_IS_COMMIT)
         CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_COMMIT);
-    const uint32_t uiSent = CFG_SendSaveTerMsg(pstContext->pMsg, pstSave->uiRet, pstSave, pstLocal);
+    // A success is answered behind the files, which the end of the context sends to the standby.
+    const Msg request(pstSave->uiRet ? nullptr : CFG_CopyRelMsg(pstContext->pMsg));
+    uint32_t uiSent = request ? CFG_OK : CFG_SendSaveTerMsg(pstContext->pMsg, pstSave->uiRet, pstSave, pstLocal);
     const uint32_t uiRecorded = pstSave->uiRet ? CFG_OK : RecordSuccess(pstSave, uiLrID, uiVrID, pstLocal);
     Report(CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal), "DeleteSaveMsg");
+    if (request)
+        uiSent = CFG_SendSaveTerMsg(request.get(), CFG_OK, nullptr, pstLocal);
     return uiSent ? uiSent : uiRecorded;
 }
 

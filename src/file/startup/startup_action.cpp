@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "backup/event/held_answer.h"
 #include "backup/event/saved_file_event.h"
 #include "backup/tell_standby.h"
 #include "backup/type/config_file_type.h"
@@ -251,6 +252,7 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
     CFG_DeleteSecUpgradeFile(pstLocal);
     CFG_ResetMiniSystemStartupMode(pstLocal);
     pstLocal->stFile.uiCheckCfgPending = 1;
+    HoldAnswerForStandby(*ppstRsp, pstLocal);
     return uiRet;
 }
 
@@ -333,6 +335,8 @@ uint32_t CFG_ActionResetStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
         Fail(uiRet, "SynIniErr");
     }
     CFG_ResetStartupFinishProc(stWho.uiLrID, stWho.uiVrID, stWho.usSessionId, pstLocal);
+    if (!uiRet)
+        HoldAnswerForStandby(*ppstRsp, pstLocal);
     return uiRet;
 }
 

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "backup/standby/no_room.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/registration.h"
 #include "debug/trace/packet_trace_handle.h"
@@ -107,6 +108,8 @@ uint32_t CFG_MsgLongTimeProcTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pst
     if (bActive) {
         CFG_CommitInterruptedSaveRestoreProc(pstLocal);
         CFG_UnsavedProc(pstLocal);
+    } else {
+        RefillWhenThereIsRoom(pstLocal);
     }
     TickDomains(pstLocal);
 

@@ -1,6 +1,7 @@
 #include "ha/role/take_over.h"
 
 #include "backup/exception_policy.h"
+#include "backup/standby/standby.h"
 #include "checkpoint/automatic/automatic_schedule.h"
 #include "checkpoint/change_log.h"
 #include "checkpoint/checkpoint_file.h"
@@ -187,12 +188,14 @@ uint32_t CFG_OnMsgHaMsgTypeIsPromptPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_
     if (!IsAtRest(pstLocal))
         return Refuse(pstMsg, pstLocal);
 
+    FinishReceivedEvents(pstLocal);
     BecomeMaster(pstMsg, pstLocal);
     if (uint32_t uiRet = HAF_SendPromptPrimaryRsp(pstLocal->ThisCid, CFG_OK))
         return Fail(uiRet, "SendPrompt");
     if (IsUpgrading(pstLocal))
         CFG_SetConfigIdOnISSU(pstLocal);
-    if (SavesEachCommit(pstLocal->stPolicy))
+    // Points that lack a commit must not pass for whole again: only a save mends them.
+    if (SavesEachCommit(pstLocal->stPolicy) && !pstLocal->stBackup.stNoRoom.bHasMissed)
         ReloadDifferences(pstLocal);
     if (uint32_t uiRet = SubscribeToPartners(pstLocal))
         return uiRet;

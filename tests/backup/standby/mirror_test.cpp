@@ -340,7 +340,7 @@ TEST_F(Mirror, TheSameFileInTwoEventsIsNotMixedUp)
     };
     ASSERT_EQ(Run(), CFG_OK);
     EXPECT_EQ(g_heard.size(), 2u);
-    EXPECT_EQ(Content(Path("home/target")), std::string(900000, 'l')); // the last one to end
+    EXPECT_EQ(Content(Path("home/target")), "short"); // the last one to begin
     ExpectNothingOpen();
 }
 

@@ -1,0 +1,41 @@
+#include "restore/deleted_startup.h"
+
+#include <cstring>
+
+#include "file/startup/boot_startup.h"
+#include "file/startup/startup_file.h"
+#include "frame/state/local_data.h"
+#include "frame/time/file_text_time.h"
+#include "platform/depository/configuration_file.h"
+#include "platform/system/protected_file.h"
+
+// The old file and its database go only when no start would take them any more: the commits since the
+// last save build on both, and a power cut must leave all of the configuration or none.
+uint32_t ReplaceStartupData(const char *szFile, CFG_LOCAL_DATA *pstLocal)
+{
+    // Without a file the usual name stays: a save under it takes the deletion back.
+    const char *szName = *szFile ? CMF_GetFileNameFromPath(szFile) : CFG_DefStartupNameGet(0, pstLocal);
+    char szOldName[CFG_PATH_LEN] = "", szOldPath[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "",
+         szDatabase[CFG_PATH_LEN] = "";
+    uint32_t uiRet = CFG_GetNextStartupFile(0, 0, szOldName, pstLocal);
+    if (!uiRet)
+        uiRet = CFG_MakeStartupFullPath(0, 0, szOldName, szOldPath, pstLocal);
+    if (!uiRet)
+        uiRet = CFG_MakeStartupFullPath(0, 0, szName, szPath, pstLocal);
+    if (!uiRet)
+        uiRet = CFG_GetRelDBFileFullPathName(szDatabase, pstLocal);
+    if (!uiRet)
+        uiRet = !*szFile ? PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY)
+                         : PLT_CopyOver(szFile, szPath, PLT_FILE_PROTECT | PLT_FILE_WITH_COPY);
+    if (!uiRet) {
+        TellProductOfStartupFile(0, 0, szName, pstLocal);
+        uiRet = CFG_UpdateNextStartupFile(0, 0, szName, pstLocal);
+    }
+    if (!uiRet)
+        uiRet = PLT_RemoveFile(szDatabase, PLT_FILE_WITH_COPY);
+    if (!uiRet)
+        uiRet = CFG_SetStartupFileCrcToProfile(0, "", pstLocal);
+    if (!uiRet && *szOldName && strcmp(szName, szOldName) != 0)
+        uiRet = PLT_RemoveFile(szOldPath, PLT_FILE_WITH_COPY);
+    return uiRet;
+}
