@@ -19,7 +19,6 @@ namespace
 {
 
 namespace fs = std::filesystem;
-using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -123,6 +122,26 @@ TEST_F(ModelPatch, OneThatIsGivenUpLeavesNothingForTheNextCommit)
     }
 }
 
+TEST_F(ModelPatch, OneThatAnotherHasOvertakenChangesNothing)
+{
+    Install("p2", SECOND);
+    User slow(*this, Host().Line());
+    ASSERT_EQ(slow.Edit("modelpatch p1"), 0u);
+    Configure({"modelpatch p2"});
+    ASSERT_EQ(slow.Commit(), 0u);
+    EXPECT_THAT(Running(), HasSubstr("modelpatch p1"));
+    EXPECT_TRUE(ModelIs("master.p2"));
+}
+
+TEST_F(ModelPatch, APowerCutEndsItsTrial)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("modelpatch p1"), 0u);
+    ASSERT_EQ(user.Commit({.kind = 3, .trialSeconds = 600}), 0u);
+    Restart();
+    EXPECT_TRUE(ModelIs("master"));
+}
+
 TEST_F(ModelPatch, OneThatDoesNotFitTheStoredRecordsIsRefused)
 {
     Install("wider", {{"descr  str:80", "descr  str:90"}});
@@ -219,6 +238,24 @@ TEST_F(PatchedPair, ItsCommitPatchesTheStandbyWhichHandsItOnAfterASwitchOver)
     EXPECT_TRUE(ModelIs("master.p1"));
     Restart();
     EXPECT_TRUE(ModelIs("master.p1"));
+}
+
+TEST_F(PatchedPair, AStandbyThatSleptThroughItIsFilledAnew)
+{
+    Fill();
+    User user(*this);
+    ASSERT_EQ(user.Edit("modelpatch p1"), 0u);
+    other.Silence(true);
+    board::Task<uint32_t> commit = [](User &by) -> board::Task<uint32_t> {
+        const board::Reply reply = co_await by.Session().Commit();
+        co_return reply.result;
+    }(user);
+    EXPECT_TRUE(PassBesideSilence(20 * MINUTE_MS, [&] { return commit.Done(); }));
+    other.Silence(false);
+    Pass(2 * MINUTE_MS);
+    ASSERT_TRUE(Run([&] { return HasStandby(); }, 10 * MINUTE_MS));
+    EXPECT_TRUE(ModelIs("master.p1"));
+    EXPECT_EQ(Verify(), 0u);
 }
 
 TEST_F(PatchedPair, ATakeOverCompletesOneThatWasTakingEffect)

@@ -16,7 +16,8 @@ protected:
     std::string MoreModel() const override
     {
         return "class 0x07F01F30 neighbour temp\n1 name str:31 key\n2 slot u16 key\n3 age u32\n"
-               "row neighbour 1=left 2=1 3=10\nrow neighbour 1=left 2=2 3=20\nrow neighbour 1=right 2=1 3=30";
+               "row neighbour 1=left 2=1 3=10\nrow neighbour 1=left 2=2 3=20\nrow neighbour 1=right 2=1 3=30\n"
+ "row pubnumber 1=0 2=7";
     }
     static std::vector<uint32_t> Ages()
     {
@@ -43,6 +44,15 @@ TEST_F(StandbyRecord, OneThatACommitMakesOnceMoreIsSkippedAndTheRestIsTaken)
     ASSERT_EQ(board::TextLoader(board::Running().db).Load("port stray mtu 1111\n"), 0u); // on the standby alone
     AskOther("port before\nport stray mtu 2222\nport behind\ncommit");
     EXPECT_THAT(Running(), AllOf(HasSubstr("port before"), HasSubstr("port stray mtu 1111"), HasSubstr("port behind")));
+}
+
+TEST_F(StandbyRecord, ThePublicNumberComesWithEveryCommitThoughNoEditHasChangedIt)
+{
+    Fill();
+    ASSERT_EQ(board::TextLoader(board::Running().db).Load("pubnumber 0 value 16909060\n"), 0u);
+    ASSERT_FALSE(Alike());
+    Configure({"port other"});
+    EXPECT_TRUE(Alike());
 }
 
 } // namespace
