@@ -136,6 +136,17 @@ TEST_F(VirtualPair, ATakeOverDuringATrialLeavesEachFreeToCommitAndSave)
     EXPECT_EQ(Running(), before);
 }
 
+// The standby notes it as one whose start is still to come, and while it has such a note it refuses saves.
+TEST_F(VirtualPair, OneThatIsMadeStoppedHoldsNoSaveUpAfterATakeOver)
+{
+    Fill();
+    SwitchOver();
+    AskOther("vscontainer 5 mode 1 name green state 2\ncommit");
+    ASSERT_TRUE(Run(DEP_IsBuildrunHaVRExist, MINUTE_MS));
+    TakeOver();
+    EXPECT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+}
+
 class VirtualPairReset : public VirtualPair, public testing::WithParamInterface<uint32_t>
 {
     std::string MoreModel() const override { return "row cfgpolicy 1=45 2=" + std::to_string(GetParam()); }

@@ -203,7 +203,6 @@ struct __attribute__((packed)) DefaultSlice {
 static_assert(sizeof(DefaultSlice) == 54);
 constexpr TurnedField SLICE_HEAD[] = {{0, 4, 2}, {8, 2, 2}};
 constexpr uint32_t SLICE_DATA = sizeof(DefaultSlice::aucData);
-constexpr uint32_t ORDER_SAME = 1, ORDER_UNKNOWN = 255;
 
 // The image after the change, if the record has one and is whole.
 uint32_t FindSlice(void *pvRec, uint16_t *pusLen, DefaultSlice *&pstBefore, DefaultSlice *&pstAfter)
@@ -562,7 +561,7 @@ uint32_t CFG_BO_DATA_ReverseMasterSystableRec(const MIM_TBL_INFO *pstInfo, void 
 
 uint32_t CFG_GetPeerByteOrder(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiLrID = 0, uiVrID = 0, uiOrder = ORDER_UNKNOWN;
+    uint32_t uiLrID = 0, uiVrID = 0, uiOrder = CFG_PEER_ORDER_UNKNOWN;
     QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
     QEB_COMP_INS stInstance{};
@@ -596,7 +595,7 @@ bool CFG_BO_HA_IsNeedReverseSysDefault(const void *pvTableId, CFG_LOCAL_DATA *ps
 {
     if (Read<uint16_t>(pvTableId) != TABLE_SYSTEM_DEFAULT)
         return false;
-    if (pstLocal->uiPeerByteOrder != ORDER_SAME && pstLocal->uiPeerByteOrder != ORDER_UNKNOWN)
+    if (pstLocal->uiPeerByteOrder != CFG_PEER_ORDER_SAME && pstLocal->uiPeerByteOrder != CFG_PEER_ORDER_UNKNOWN)
         return true;
     CFG_DEBUG("[SysDefaultRec]the peer byteorder %u is the same\r\n", pstLocal->uiPeerByteOrder);
     return false;

@@ -31,6 +31,10 @@ enum CFG_HA_TABLE : uint32_t {
 inline constexpr uint32_t CFG_HA_REVERSE_GO_ON = 0;
 inline constexpr uint32_t CFG_HA_REVERSE_STOP = 1;
 
+// The standby's byte order; every other value is a foreign one.
+inline constexpr uint32_t CFG_PEER_ORDER_SAME = 1;
+inline constexpr uint32_t CFG_PEER_ORDER_UNKNOWN = 255;
+
 extern "C" {
 
 // One record. *puiLen comes in as the room that there is for it (of sessions, whose records don't
@@ -70,7 +74,7 @@ uint32_t CFG_BO_ReverseByDBUint32(void *pvField);
 uint32_t CFG_BO_ReverseByDBUint16(void *pvField);
 uint32_t CFG_BO_ReverseIgnore(void *pvField);
 
-// Learns the standby's byte order: uiPeerByteOrder of the local data, 1 the same, 255 unknown.
+// Learns the standby's byte order: uiPeerByteOrder of the local data.
 uint32_t CFG_GetPeerByteOrder(CFG_LOCAL_DATA *pstLocal);
 
 // Rows of the table.

@@ -362,7 +362,7 @@ uint32_t CFG_OnActionConfigCheck(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_D
     uint32_t uiRet = CFG_ERR_BASE;
     const char *szText = "Invalid config check policy.";
     if (stRec.uiPolicy == CFG_CHECK_STANDBY) {
-        const bool bRoot = CMF_GetVRID(pstReq) == 0 && pstLocal->uiPeerByteOrder == 1;
+        const bool bRoot = CMF_GetVRID(pstReq) == 0 && pstLocal->uiPeerByteOrder == CFG_PEER_ORDER_SAME;
         uiRet = CFG_MsVerify(pstLocal, bRoot ? MS_VERIFY_EVT_MANUAL : MS_VERIFY_EVT_MANUAL_FILE, pstReq);
         szText = "Action Check master and slave data.";
     } else if (stRec.uiPolicy == CFG_CHECK_APPDATA) {

@@ -74,7 +74,9 @@ void DetectNow(CFG_SMOOTH_TRANS &stCheck, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_GetPeerByteOrder(pstLocal))
         Fail(uiRet, "PeerByteOrder");
     if (CFG_IsMsVerifySwitchOn(pstLocal))
-        CFG_MsVerify(pstLocal, pstLocal->uiPeerByteOrder == 1 ? MS_VERIFY_EVT_AUTO : MS_VERIFY_EVT_AUTO_FILE, nullptr);
+        CFG_MsVerify(pstLocal,
+                     pstLocal->uiPeerByteOrder == CFG_PEER_ORDER_SAME ? MS_VERIFY_EVT_AUTO : MS_VERIFY_EVT_AUTO_FILE,
+                     nullptr);
     if (!stCheck.uiAutoCheck)
         return;
     CFG_StartAutoSmoothChek(pstLocal);

@@ -612,6 +612,7 @@ uint32_t CFG_ProcMsVerifyRetryTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal
 {
     if (uint32_t uiRet = CFG_GetPeerByteOrder(pstLocal))
         Fail(uiRet, "PeerByteOrder");
-    return CFG_MsVerify(pstLocal, pstLocal->uiPeerByteOrder == 1 ? MS_VERIFY_EVT_AUTO : MS_VERIFY_EVT_AUTO_FILE,
+    return CFG_MsVerify(pstLocal,
+                        pstLocal->uiPeerByteOrder == CFG_PEER_ORDER_SAME ? MS_VERIFY_EVT_AUTO : MS_VERIFY_EVT_AUTO_FILE,
                         nullptr);
 }
