@@ -20,7 +20,8 @@ inline board::Task<uint32_t> ConfigureInside(board::Application &application, st
     made->uiTransNoBe = __builtin_bswap32(application.NextTransNo());
     const uint32_t domain[] = {g_pstCfgThis->uiLrID, 0};
     CMF_AddBlock(made, CFG_BLOCK_INNER_DOMAIN, sizeof domain, domain);
-    CMF_AddAtom(made, 0, row.Class().uiCid, row.Class().uiRecLen, row.Values().data(), row.Class().usFieldNum);
+    CMF_AddAtom(made, command.undo ? CFG_ATOM_DELETE : CFG_ATOM_CREATE, row.Class().uiCid, row.Class().uiRecLen,
+                row.Values().data(), row.Class().usFieldNum);
     board::Reply reply = co_await application.Ask(PLT_CFG_PID, board::Message(made));
     co_return reply.result;
 }
