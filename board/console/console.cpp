@@ -494,6 +494,10 @@ Task<uint32_t> Console::Commit(std::string text)
         else
             co_return Misused("commit");
     }
+    if (IsNoUserLabel(wish.label.c_str())) { // the component asks this only of a label that is set afterwards
+        printf("a label does not begin with a digit, and is not \"-\"\n");
+        co_return CFG_INFO_LABEL_INVALID;
+    }
     if (wish.kind == TRIAL &&
         (wish.trialSeconds < CFG_TRIAL_MIN_SECONDS || wish.trialSeconds > CFG_TRIAL_MAX_SECONDS)) {
         printf("a trial lasts from %u to %u seconds\n", CFG_TRIAL_MIN_SECONDS, CFG_TRIAL_MAX_SECONDS);

@@ -2,6 +2,7 @@
 
 #include "frame/entry/housekeeping.h"
 #include "frame/failure.h"
+#include "frame/state/local_data.h"
 
 namespace board
 {
@@ -49,6 +50,12 @@ void Partner::Receive(DMS_MSG *message, void *self)
 Partner::~Partner()
 {
     PLT_RemovePeer(id, false);
+}
+
+void Partner::Reconnect()
+{
+    if (g_pstCfgThis && IsActiveBoard(g_pstCfgThis))
+        PLT_PeerConnect(id, PLT_CFG_PID);
 }
 
 void Partner::Refuse(const DMS_MSG &message)

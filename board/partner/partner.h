@@ -42,6 +42,9 @@ protected:
     }
     // Answers CFG_ERR_COMPMSG_UNKNOWN, unless the message is no request.
     void Refuse(const DMS_MSG &message);
+    // For those to whom the component connects only once, at its start: one that comes back has to ask.
+    // Before that start, and on a standby, it does nothing.
+    void Reconnect();
     // For the rows of what is only told, and of what needs nothing but a yes.
     void Ignore(const DMS_MSG &) {}
     void Agree(const DMS_MSG &message) { Answer(message, CFG_OK).Send(); }

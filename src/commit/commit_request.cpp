@@ -226,7 +226,7 @@ void WaitForCommitAgain(bool bWaited, uint32_t uiLrID, uint32_t uiVrID, uint16_t
 // Whether a start-up that is still going on lets the session commit.
 uint32_t CheckBuildrun(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    bool bCanCancel = pstLocal->ucIsFirstBuildRun & 1;
+    bool bCanCancel = CommitsGoBeforeBuildrun(pstLocal->stPolicy);
     if (CFG_IsSysBuildrunEnvforCommitReady(usSessionId, pstLocal)) {
         if (bCanCancel && DEP_IsSysResvSession(usSessionId))
             if (uint32_t uiRet = CFG_RevertFsmToFirstDataReady(pstLocal))

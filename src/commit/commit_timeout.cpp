@@ -12,6 +12,7 @@
 #include "frame/message/information_code.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
+#include "frame/state/perf_trace.h"
 #include "session/candidate.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
@@ -194,6 +195,10 @@ uint32_t CFG_CommitMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHan
     const bool bCopying = AbandonBackup(pstContext, pstLocal);
     if (pstCommit && (bCopying || CFG_SsnStateIsOneOf(usState, STATES_WITH_COPY)))
         CFG_EndStandbyDepository(pstContext, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal);
+    if (pstCommit) {
+        PerfEnd(pstLocal, CFG_PERF_COMMIT_EFFECT);
+        PerfEnd(pstLocal, CFG_PERF_COMMIT);
+    }
     GoOnWithTrials(pstLocal);
     return CFG_OK;
 }

@@ -222,7 +222,7 @@ void CFG_InitCliExecCmdForQebConfig(CFG_CLI_BATCH_REC *pstScript, const CFG_SESS
 uint32_t CFG_QebConfigInitFinish(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiResult, DMS_MSG **, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_CONFIG_INIT_CTX &stInit = pstLocal->stSession.stConfigInit;
-    const uint16_t usOwner = stInit.usOwnerSsnId;
+    const uint16_t usOwner = pstCtx->usAppSessionId; // usOwnerSsnId is gone when the whole run has timed out first
     const auto uiTransNo = static_cast<uint32_t>(pstCtx->ullUserData);
     if (uiResult)
         Fail(uiResult, "cfgInitFail");

@@ -2,7 +2,10 @@
 #include <filesystem>
 
 #include "checkpoint/automatic/automatic_schedule.h"
+#include "checkpoint/checkpoint_query.h"
 #include "checkpoint/delete_checkpoint.h"
+#include "checkpoint/difference/difference_cursor.h"
+#include "checkpoint/difference/difference_query.h"
 #include "checkpoint/user_label.h"
 #include "frame/list.h"
 #include "tests/fixture/board.h"
@@ -153,6 +156,62 @@ TEST_F(AutomaticCheckpoints, AFullDiskOnlyPutsItOff)
     PLT_SetDiskFree(UINT32_MAX);
     Wait(10);
     EXPECT_THAT(Days(), ElementsAre("20270101"));
+}
+
+TEST_F(AutomaticCheckpoints, OnAFullDiskOldOnesGoForTheNewOne)
+{
+    for (uint8_t day : {1, 2, 3})
+        Pass(1, day);
+    PLT_SetDiskFree(0);
+    Pass(1, 4, false);
+    Wait(10);
+    PLT_SetDiskFree(UINT32_MAX);
+    Configure("port port1 mtu 1800");
+    Wait(10);
+    EXPECT_THAT(Days(), ElementsAre("20270104"));
+    EXPECT_THAT(Files(), SizeIs(1 + Months().size()));
+}
+
+TEST_F(AutomaticCheckpoints, TheyAreListedAndComparedLikeThoseOfCommits)
+{
+    using Conditions = std::vector<board::Session::Condition>;
+    for (uint8_t day : {1, 2})
+        Pass(1, day);
+    GoTo(2, 1, 12);
+    User user(*this);
+    ASSERT_EQ(user.Edit("port port1 mtu 1800"), 0u);
+    ASSERT_EQ(user.Commit({.description = "smaller", .label = "mine"}), 0u);
+    const auto text = [](uint8_t field, const std::string &value) {
+        return board::Session::Condition{field, value + '\0'};
+    };
+    const auto ask = [&](uint32_t cid, const Conditions &conditions, uint32_t result = CFG_OK) {
+        std::vector<std::string> records;
+        EXPECT_EQ(BoardScenario::Wait(user.Session().Query(records, cid, conditions)), result);
+        return records;
+    };
+    // Their labels; "-" for none.
+    const auto list = [&](const Conditions &conditions) {
+        std::string labels;
+        for (const std::string &row : ask(CFG_CLASS_CKP_LIST, conditions)) {
+            const char *label = row.data() + offsetof(CFG_CKP_REC, UserLabel) - offsetof(CFG_CKP_REC, szCommitId);
+            labels += *label ? label + std::string(" ") : "- ";
+        }
+        return labels;
+    };
+    const std::string first = std::to_string(CFG_CYCLE_CKP_BASE_NUM +
+                                             CFG_CycleCkp_GetNodeByUserLabel(0, "20270101", Local())->stRec.uiCommitId);
+    const CFG_REC_TIME february{2027, 2, 1, 0, 0, 0};
+    EXPECT_EQ(list({}), "mine - - - 20270102 20270101 ");
+    EXPECT_EQ(list({board::Session::Equals(CFG_CKP_COND_NUM, 5)}), "mine - - - 20270102 ");
+    EXPECT_EQ(list({board::Session::Equals(CFG_CKP_COND_FILTER, 0)}), list({}));
+    EXPECT_EQ(list({board::Session::Equals(CFG_CKP_COND_FILTER, 1)}), "mine 20270102 20270101 ");
+    EXPECT_EQ(list({text(CFG_CKP_COND_COMMIT_ID, first)}), "20270101 ");
+    EXPECT_EQ(list({text(CFG_CKP_COND_DESCRIPTION, "smaller")}), "mine ");
+    EXPECT_EQ(list({{CFG_CKP_COND_TIME, {reinterpret_cast<const char *>(&february), sizeof february}}}), "mine mine ");
+
+    const std::vector<std::string> since = ask(CFG_CLASS_CFG_DIFF, {text(CFG_DIFF_COND_SINCE, first)});
+    ASSERT_THAT(since, SizeIs(1));
+    EXPECT_THAT(since[0], testing::HasSubstr("port port1 mtu 1800"));
 }
 
 TEST_F(AutomaticCheckpoints, AUserDeletesThemByDateOrNumber)

@@ -56,6 +56,7 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
     } CASES[] = {
         {"rollback 77", "there is no such checkpoint"},
         {"commit trial 1", "from 60 to 65535 seconds"},
+        {"commit label 12", "a label does not begin with a digit"},
         {"commit label a\ncommit label a", "another checkpoint has that label"},
         {"port port1 mtu 2000\ncommit trial 60\nrollback last 1", "a trial runs"},
         {"portaddr port1 1.2.3", "wrong value for ip: 1.2.3"},

@@ -92,6 +92,9 @@ TEST_F(UserNameLock, KeepsOthersOutOverARestartUntilItIsLifted)
     }
     ASSERT_EQ(SetAs("bob", "userlock 0 locked 0"), 0u);
     EXPECT_EQ(SetAs("anna", "port port1 mtu 1111"), 0u);
+    ASSERT_EQ(SetAs("bob", "userlock 0 locked 1 user bob"), 0u);
+    ASSERT_EQ(SetAs("bob", "undo userlock 0"), 0u);
+    EXPECT_EQ(SetAs("anna", "port port1 mtu 1112"), 0u);
 }
 
 class FrameState : public Starting<BoardScenario>

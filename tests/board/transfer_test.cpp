@@ -2,6 +2,7 @@
 #include <arpa/inet.h>
 #include <filesystem>
 #include <fstream>
+#include <unistd.h>
 
 #include "board/language/configuration_file.h"
 #include "board/partner/transfer/transfer.h"
@@ -13,6 +14,7 @@
 #include "query/action.h"
 #include "query/display/operation_display.h"
 #include "session/lock/lock_config.h"
+#include "session/session.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/server.h"
 
@@ -252,6 +254,35 @@ TEST_F(Transfers, FetchedCommandsAreExecuted)
     Configure("port port1 mtu 9200");
     EXPECT_EQ(Operate(ByFtp(CFG_QVCM_NET2RUN, "lab.cfg")), DONE) << "a saved file, with its comments";
     EXPECT_THAT(Running(), HasSubstr("mtu 9340"));
+}
+
+TEST_F(Transfers, ACommandLineThatDiesInFetchedCommandsEndsTheOperation)
+{
+    std::string text;
+    for (int port = 0; port < 200; ++port)
+        text += "port p" + std::to_string(port) + "\n";
+    Write(Ftp().Path("lab.txt"), text);
+    const Row row = ByFtp(CFG_QVCM_NET2RUN, "lab.txt");
+    const auto isLoading = [] {
+        for (const CFG_SESSION_CB &session : Sessions())
+            if (session.uiType == CFG_SSN_KIND_NET2RUN && session.usState == CFG_SESSION_STATE_READY)
+                return true;
+        return false;
+    };
+    const auto set = [&]() -> board::Task<board::Reply> {
+        co_return co_await user->Session().Act(CFG_CLASS_QVCM_OPT, board::BytesOf(row), 21, 0x17F);
+    };
+    board::Task<board::Reply> answer = set();
+    for (int patience = 10000; !isLoading(); --patience) {
+        ASSERT_GT(patience, 0);
+        if (!PLT_Step())
+            usleep(1000);
+    }
+    PLT_RemovePeer(Host().Line().Id(), true);
+    Pass(15000);
+    EXPECT_THAT(End(row), testing::AllOf(testing::Ne(DONE), testing::Ne(CFG_QVCM_STATE_ACTIVE)));
+    Configure("port port1 mtu 9200");
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_RUN2NET, "lab.cfg")), DONE) << "the next operation may begin";
 }
 
 // ---- Other protocols ----------------------------------------------------------------------------

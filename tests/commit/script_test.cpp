@@ -1,6 +1,9 @@
 // What scripts and applications may ask of an edit and its commit, on a whole board.
 #include "commit/commit_context.h"
+#include "commit/commit_response.h"
 #include "commit/edit/edit_config.h"
+#include "commit/trial/testrun.h"
+#include "frame/state/perf_trace.h"
 #include "platform/model/trace.h"
 #include "scripted_fixture.h"
 
@@ -10,6 +13,8 @@ namespace
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+
+constexpr uint8_t TRIAL = 3;
 
 class Script : public ScriptedBoard
 {
@@ -99,6 +104,54 @@ TEST_F(Script, SomeEditsAreCommittedAtOnceInEverySession)
     EXPECT_THAT(Running(), testing::AllOf(HasSubstr("card 1 speed 10"), HasSubstr("port a")));
 }
 
+TEST_F(Script, NoEditIsCommittedAtOnceDuringATrial)
+{
+    User user(*this), other(*this);
+    ASSERT_EQ(user.Edit("port tried"), 0u);
+    ASSERT_EQ(user.Commit({.kind = TRIAL, .trialSeconds = 60}), 0u);
+    for (User *one : {&user, &other}) {
+        EXPECT_EQ(one->Edit("card 1"), CFG_ERR_IS_TESTRUN);
+        EXPECT_EQ(Changes(*one), "");
+    }
+    EXPECT_THAT(Running(), HasSubstr("port tried"));
+    PLT_Advance(61000);
+    EXPECT_THAT(Running(), Not(testing::AnyOf(HasSubstr("port tried"), HasSubstr("card")))) << "nothing confirmed it";
+    EXPECT_EQ(user.Edit("card 1"), 0u);
+}
+
+TEST_F(Script, ACommitThatIsRefusedBeforeItsEffectKeepsItsEdits)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("port a"), 0u);
+    EXPECT_EQ(user.Commit({.description = std::string(61, 'x')}), CFG_ERR_COMMIT_DESCRIPTION);
+    EXPECT_EQ(CMF_GetInfoCodeHandle(user.Reply().message.get(), 0)->uiInfoCode, CFG_INFO_COMMIT_DESCRIPTION);
+    PLT_SetDiskFree(0); // a trial needs its way back
+    EXPECT_EQ(user.Commit({.kind = TRIAL, .trialSeconds = 60}), CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE);
+    PLT_SetDiskFree(UINT32_MAX);
+    EXPECT_FALSE(IsLocked());
+    EXPECT_EQ(Changes(user), "port a\n");
+    EXPECT_EQ(user.Commit({.description = std::string(60, 'x')}), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port a"));
+}
+
+// The agent is never told of a failure while its trial runs, and no trial runs without its end.
+TEST_F(Script, ATrialOfOneStageRunsOrIsRefusedWhicheverTimerFails)
+{
+    unsigned running = 0;
+    for (uint32_t nth = 1; nth <= 5; ++nth) {
+        SCOPED_TRACE(nth);
+        User user(*this, true);
+        PLT_FailNext(PLT_FAIL_TIMER, nth);
+        const uint32_t result = user.Commit({.kind = TRIAL, .trialSeconds = 60});
+        PLT_FailNext(PLT_FAIL_TIMER, 0);
+        EXPECT_EQ(TrialStateOf(0, Local()) == CFG_TESTRUN_RUNNING, result == CFG_OK);
+        running += result == CFG_OK;
+        PLT_Advance(61000);
+        EXPECT_FALSE(IsLocked());
+    }
+    EXPECT_GE(running, 2u);
+}
+
 TEST_F(Script, AnEditWhoseCommitMeetsABusySystemIsGoneWithItsWish)
 {
     User user(*this);
@@ -175,6 +228,22 @@ TEST_F(MeasuredScript, InnerConfigurationOfAListedClassHasItsChangesCounted)
     for (const MIM_INN_CLASS *counted = node->pstFirst; counted; counted = counted->pstNext)
         ports += counted->uiCid == 0x07F01F01 ? counted->uiCount : 0;
     EXPECT_EQ(ports, 3u);
+}
+
+TEST_F(MeasuredScript, EachStageOfACommitHasItsTime)
+{
+    User user(*this);
+    const auto count = [&](uint32_t point) { return PerfRecord(Local(), point)->uiCount; };
+    const uint32_t points[] = {CFG_PERF_COMMIT, CFG_PERF_PRE_COMMIT, CFG_PERF_COMMIT_CHECK, CFG_PERF_COMMIT_DIST,
+                               CFG_PERF_COMMIT_EFFECT};
+    std::vector<uint32_t> added;
+    for (const uint32_t point : points)
+        added.push_back(count(point));
+    ASSERT_EQ(user.Edit("fabric 1"), 0u);
+    ASSERT_EQ(user.Commit(), 0u);
+    for (size_t at = 0; at < added.size(); ++at)
+        added[at] = count(points[at]) - added[at];
+    EXPECT_THAT(added, ElementsAre(1, 1, 1, 2, 1)) << "it is distributed to two groups";
 }
 
 class Templates : public ScriptedBoard

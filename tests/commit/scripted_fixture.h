@@ -26,17 +26,17 @@ inline board::Task<uint32_t> ConfigureInside(board::Application &application, st
     co_return reply.result;
 }
 
-class ScriptedBoard : public BoardScenario
+template <class Scenario> class Scripted : public Scenario
 {
 protected:
-    ScriptedBoard() { models = board::ScriptedProduct(); }
-    ~ScriptedBoard() override { unsetenv("PLT_DEP_SETTINGS"); }
+    Scripted() { this->models = board::ScriptedProduct(); }
+    ~Scripted() override { unsetenv("PLT_DEP_SETTINGS"); }
     // Lines of the product's file of settings.
     virtual std::string Settings() const { return ""; }
     void BeforeStart() override
     {
-        std::ofstream(folder + "/settings") << Settings();
-        setenv("PLT_DEP_SETTINGS", (folder + "/settings").c_str(), 1);
+        std::ofstream(this->folder + "/settings") << Settings();
+        setenv("PLT_DEP_SETTINGS", (this->folder + "/settings").c_str(), 1);
     }
 
     // Requests whose answers the test does not wait for at once.
@@ -71,6 +71,9 @@ protected:
     bool IsLocked() const
     {
         CFG_LOCK_CB *lock = nullptr;
-        return CFG_WhoLockRDB(Local()->uiLrID, 0, Local(), &lock) || lock->usExclusiveNum || lock->usShareNum;
+        return CFG_WhoLockRDB(this->Local()->uiLrID, 0, this->Local(), &lock) || lock->usExclusiveNum ||
+               lock->usShareNum;
     }
 };
+
+using ScriptedBoard = Scripted<BoardScenario>;

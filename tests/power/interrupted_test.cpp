@@ -13,7 +13,9 @@
 #include "restore/board_state.h"
 #include "restore/delete_data.h"
 #include "restore/replay/auto_execution.h"
+#include "restore/replay/first_buildrun.h"
 #include "restore/translation/translation_task.h"
+#include "session/session.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/starts.h"
 
@@ -83,6 +85,60 @@ TEST_P(FirstBuildrun, PutsACommitOffAndKeepsItsEdits)
 }
 INSTANTIATE_TEST_SUITE_P(LateOrNever, FirstBuildrun, testing::Bool());
 
+class EarlyCommit : public FirstBuildrun
+{
+protected:
+    static unsigned TemporarySessions()
+    {
+        unsigned count = 0;
+        for (const CFG_SESSION_CB &session : Sessions())
+            count += CFG_IsSysTempSession(&session);
+        return count;
+    }
+    std::string MoreModel() const override
+    {
+        return "row extpolicy 31=1\nrow cfgpolicy 1=15 2=" + std::to_string(CFG_FIRST_BUILDRUN_STEP_MS);
+    }
+};
+
+TEST_P(EarlyCommit, PutsTheFirstBuildrunOffAndOutlastsAPowerCut)
+{
+    const std::string disk = folder + ".cut";
+    const unsigned usual = TemporarySessions();
+    SwitchOff();
+    {
+        board::Host host(folder, configuration);
+        PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+        ASSERT_TRUE(Run([&] { return Local()->CompState == CFG_COMP_STATE_DATA_READY; }, 0));
+        User user(*this, host.Line(), true);
+        PLT_Advance(CFG_FIRST_BUILDRUN_STEP_MS - 1000);
+        EXPECT_EQ(user.Edit("port before"), 0u);
+        std::optional<HeldBack> request(std::in_place, CFG_CFGI_DATA_READY);
+        PLT_Advance(CFG_FIRST_BUILDRUN_STEP_MS - 1000);
+        EXPECT_EQ(request->Count(), 0u) << "its wait has begun anew";
+        ASSERT_TRUE(Run([&] { return Local()->CompState == CFG_COMP_STATE_FIRST_BUILDRUN_WAIT; }, ENOUGH_MS));
+        EXPECT_EQ(user.Edit("port during"), 0u);
+        EXPECT_EQ(Local()->CompState, CFG_COMP_STATE_DATA_READY);
+        if (GetParam())
+            request->Release();
+        request.reset();
+        PLT_Advance(1000);
+        EXPECT_FALSE(host.IsReady());
+        CopyDisk(folder, disk);
+        EXPECT_TRUE(Run([&] { return host.IsReady(); }, ENOUGH_MS));
+        EXPECT_EQ(user.Edit("port after"), 0u);
+        EXPECT_EQ(user.End(), 0u);
+        EXPECT_EQ(TemporarySessions(), usual) << "the build-run that was put off leaves none";
+    }
+    Start();
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port5"), HasSubstr("before"), HasSubstr("during"), HasSubstr("after")));
+    ShutDown();
+    PutDiskBack(disk, folder);
+    Start();
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port5"), HasSubstr("before"), HasSubstr("during")));
+}
+INSTANTIATE_TEST_SUITE_P(LateOrNever, EarlyCommit, testing::Bool());
+
 class AutoExecution : public SlowStart, public testing::WithParamInterface<uint16_t>
 {
 };
@@ -114,6 +170,25 @@ TEST_P(AutoExecution, IsAwaitedForHalfAnHour)
 INSTANTIATE_TEST_SUITE_P(Stages, AutoExecution,
                          testing::Values(CFG_AUTOEXEC_BEFORE_BUILDRUN, CFG_AUTOEXEC_RESTORED,
                                          CFG_AUTOEXEC_FIRST_BUILDRUN));
+
+TEST_F(SlowStart, ABoardWhoseCommandLineDiesInTheReplaySaysThatItHasFailed)
+{
+    LeaveOnlyText();
+    PLT_LogReset();
+    board::Host host(folder, configuration);
+    PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+    const auto isReplaying = [] {
+        for (const CFG_SESSION_CB &session : Sessions())
+            if (session.uiType == CFG_SSN_KIND_BUILDRUN)
+                return true;
+        return false;
+    };
+    while (!isReplaying())
+        ASSERT_TRUE(PLT_Step());
+    PLT_RemovePeer(host.Line().Id(), true);
+    EXPECT_TRUE(Run([] { return PLT_LogCount(0, 0, "BUILDRUN_RESTORE_CLI_UNAVAIL") != 0; }, 15000));
+    EXPECT_FALSE(Run([&] { return host.IsReady(); }, 60000)) << "not with half of its configuration";
+}
 
 // It is held at its last step, after which it would end the program.
 TEST_F(SlowStart, ATranslatorTellsThatItIsStillRunning)

@@ -136,6 +136,8 @@ public:
     {
         if (board)
             PLT_StoreWatch([](void *self) { static_cast<Adm *>(self)->OnStoreChange(); }, this);
+        else
+            Reconnect();
     }
     ~Adm() override
     {

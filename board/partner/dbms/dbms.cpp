@@ -112,7 +112,7 @@ private:
 class Dbms : public Partner
 {
 public:
-    Dbms() : Partner(PLT_TYPE_DBMS) {}
+    Dbms() : Partner(PLT_TYPE_DBMS) { Reconnect(); }
 
 private:
     void Handle(const DMS_MSG &message) override
@@ -191,6 +191,10 @@ private:
     // committed one by one since the last checkpoint.
     void Persist(const DMS_MSG &message)
     {
+        // Once the component has given the commit up, its agent has been told that nothing has changed.
+        const CFG_SESSION_CB *session = DEP_GetSessionCB(CMF_GetSessionID(&message));
+        if (!session || session->usState != CFG_SESSION_STATE_COMMIT_PERSISTENT)
+            return void(Answer(message, CFG_ERR_MSG_PROC_TIME_OUT).Send());
         std::vector<std::string> names;
         message::View view(&message);
         for (message::Walk walk(view); walk; ++walk)

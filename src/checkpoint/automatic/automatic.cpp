@@ -42,13 +42,6 @@ uint32_t NameOf(const CFG_CKP_INFO *pstCkp, char *szName, uint32_t *puiCrc, CFG_
     return CFG_CycleCkp_GetCkpFileNameByLabel(pstCkp->stRec.UserLabel, szName, pstLocal);
 }
 
-// The next identifier that no record holds.
-void NextFree(const CFG_CYCLE_CKP_CB &stCb, uint32_t &uiId)
-{
-    while (FindIn(stCb, [&](const CFG_CKP_INFO &stCkp) { return stCkp.stRec.uiCommitId == uiId; }))
-        uiId = uiId >= CFG_CYCLE_CKP_MAX_ID ? 0 : uiId + 1;
-}
-
 // The checkpoint of the same month, or the oldest one when all months are taken.
 CFG_CKP_INFO *ToReplace(const CFG_CYCLE_CKP_CB &stCb, const CFG_REC_TIME &stTime)
 {
@@ -317,17 +310,18 @@ uint32_t CFG_CycleCkp_GetFileNameAndCrcByUserLabel(uint32_t uiVsId, const char *
 
 void CFG_CycleCkp_AllocId(CFG_CYCLE_CKP_CB *pstCb, uint32_t *puiId, CFG_LOCAL_DATA *)
 {
-    NextFree(*pstCb, *puiId);
+    while (FindIn(*pstCb, [&](const CFG_CKP_INFO &stCkp) { return stCkp.stRec.uiCommitId == *puiId; }))
+        *puiId = *puiId >= CFG_CYCLE_CKP_MAX_ID ? 0 : *puiId + 1;
 }
 
-void CFG_CycleCkp_AllocCommitId(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *)
+void CFG_CycleCkp_AllocCommitId(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 {
-    NextFree(*pstCb, pstCb->uiCommitId);
+    CFG_CycleCkp_AllocId(pstCb, &pstCb->uiCommitId, pstLocal);
 }
 
-void CFG_CycleCkp_PreAllocCommitId(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *)
+void CFG_CycleCkp_PreAllocCommitId(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 {
-    NextFree(*pstCb, pstCb->uiPreCommitId);
+    CFG_CycleCkp_AllocId(pstCb, &pstCb->uiPreCommitId, pstLocal);
 }
 
 // ---- Files -----------------------------------------------------------------------------------------

@@ -40,7 +40,7 @@ bool IsTestRunning(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 uint32_t CheckFirstBuildrun(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiState = pstLocal->CompState;
-    if (pstLocal->ucIsFirstBuildRun & 1) {
+    if (CommitsGoBeforeBuildrun(pstLocal->stPolicy)) {
         bool bWaits = uiState == CFG_COMP_STATE_FIRST_BUILDRUN_WAIT ||
                       uiState == CFG_COMP_STATE_SWITCH_DBMS_DATA_READY_WAIT ||
                       uiState == CFG_COMP_STATE_BUILDRUN_WAIT_ONISSU ||

@@ -42,7 +42,7 @@ void RecordStartup(uint32_t uiOldState, const CFG_LOCAL_DATA *pstLocal)
     }
     if (uiOldState != CFG_COMP_STATE_SWITCH_AUTOEXEC_WAIT) {
         AddStartupTime(READY);
-        if (uiOldState == CFG_COMP_STATE_DBMS_DATA_READY_WAIT && pstLocal->ucIsFirstBuildRun)
+        if (uiOldState == CFG_COMP_STATE_DBMS_DATA_READY_WAIT && CommitsGoBeforeBuildrun(pstLocal->stPolicy))
             AddStartupTime(BUILT);
     }
     uint64_t ullStamp = 0;

@@ -51,6 +51,7 @@ static_assert(offsetof(CFG_CONFIG_POLICY_REC, szDefStartupFile) == 9 &&
               offsetof(CFG_CONFIG_POLICY_REC, ucCkpSavePolicy) == 85);
 static_assert(offsetof(CFG_CONFIG_POLICY_REC, ucFlags99) == 99 && offsetof(CFG_CONFIG_POLICY_REC, uiFlags126) == 126);
 
+inline constexpr uint8_t CFG_FEATURE_EARLY_COMMIT = 0x01;     // CommitsGoBeforeBuildrun
 inline constexpr uint8_t CFG_FEATURE_DETAILED_BUSY = 0x02;    // a refusal says what the system is busy with
 inline constexpr uint8_t CFG_FEATURE_RESERVED_NO_SAVE = 0x04; // commits of reserved sessions start no save
 inline constexpr uint8_t CFG_FEATURE_FIRST_SAVE = 0x20;       // the startup file is saved once after each start
@@ -59,6 +60,11 @@ inline constexpr uint8_t CFG_FEATURE_FIRST_SAVE = 0x20;       // the startup fil
 inline bool SavesEachCommit(const CFG_CONFIG_POLICY_REC &stPolicy)
 {
     return stPolicy.ucStartupSaveMode & 1;
+}
+// A commit does not wait for the first build-run after a start: it puts that off.
+inline bool CommitsGoBeforeBuildrun(const CFG_CONFIG_POLICY_REC &stPolicy)
+{
+    return stPolicy.ucProductFeature & CFG_FEATURE_EARLY_COMMIT;
 }
 // The product names the startup files, and they are not copied between boards.
 inline bool ProductChoosesStartup(const CFG_CONFIG_POLICY_REC &stPolicy)

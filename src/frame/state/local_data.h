@@ -102,7 +102,7 @@ struct CFG_LOCAL_DATA {
     uint32_t uiPeerByteOrder;     // byte_order/
     uint8_t ucFullSync;           // smoothing/: a full synchronisation runs
     CFG_MSVERIFY_CB *pstMsVerify; // verification/
-    uint8_t ucIsFirstBuildRun;    // data_ready: bit 0 the first build-run is due
+    uint8_t ucIsFirstBuildRun;    // data_ready: 1 once the first build-run is over
     uint16_t usDataReadySsnId;    // data_ready and checkpoint/: waits for the DBMS, or restores a checkpoint
 
     // Written by backup/.

@@ -377,7 +377,7 @@ uint32_t CFG_TimerDbmsSwitchDataready_Proc(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pst
 
 uint32_t CFG_TimerFirstBuildrunLong_Proc(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
 {
-    pstLocal->uiFirstBuildrunExpired = !(pstLocal->ucIsFirstBuildRun & 1);
+    pstLocal->uiFirstBuildrunExpired = !(CommitsGoBeforeBuildrun(pstLocal->stPolicy));
     CFG_DEBUG("CFG_TimerFirstBuildrunLong_Proc will stop a timer\r\n");
     return Stop(pstLocal->stFirstBuildrunLongTimer, pstLocal);
 }

@@ -109,7 +109,7 @@ void UnlockForAll(CFG_LOCAL_DATA *pstLocal)
 bool ArePartnersReady(const CFG_LOCAL_DATA *pstLocal)
 {
     return pstLocal->AdmState == CFG_PARTNER_DATA_READY &&
-           (pstLocal->DbmsState == CFG_PARTNER_DATA_READY || pstLocal->ucIsFirstBuildRun & 1);
+           (pstLocal->DbmsState == CFG_PARTNER_DATA_READY || CommitsGoBeforeBuildrun(pstLocal->stPolicy));
 }
 
 // ---- Going on with what the old master had begun

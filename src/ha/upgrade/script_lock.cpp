@@ -201,7 +201,7 @@ void StopSaveTimer(const char *szFormat, CFG_LOCAL_DATA *pstLocal)
 bool MayConfigureInOnePhase(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     return CFG_IsSysBuildrunEnvforCommitReady(usSessionId, pstLocal) ||
-           (pstLocal->ucIsFirstBuildRun & 1 && pstLocal->uiFirstBuildrunExpired != 1);
+           (CommitsGoBeforeBuildrun(pstLocal->stPolicy) && pstLocal->uiFirstBuildrunExpired != 1);
 }
 
 } // namespace

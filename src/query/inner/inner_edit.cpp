@@ -99,7 +99,7 @@ bool MayEditBeforeBuildrun(const CFG_LOCAL_DATA *pstLocal)
 {
     return IsOneOf(pstLocal->CompState, {CFG_COMP_STATE_FIRST_BUILDRUN_WAIT, CFG_COMP_STATE_SWITCH_DBMS_DATA_READY_WAIT,
                                          CFG_COMP_STATE_BUILDRUN_WAIT_ONISSU}) &&
-           pstLocal->ucIsFirstBuildRun & 1 && pstLocal->uiFirstBuildrunExpired != 1;
+           CommitsGoBeforeBuildrun(pstLocal->stPolicy) && pstLocal->uiFirstBuildrunExpired != 1;
 }
 
 // The one that replays the configuration of a start.

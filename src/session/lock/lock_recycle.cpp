@@ -1,5 +1,6 @@
 #include "session/lock/lock_recycle.h"
 
+#include "checkpoint/delete_checkpoint.h"
 #include "commit/trial/testrun.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -35,7 +36,7 @@ constexpr uint32_t FSM_STANDBY_START = 18; // the first state of a standby's tab
     X(Pro_Pri,                    ExistsWhileStarting, CFG_SendRestartActionRsp) \
     X(Slave_Wait_First_Buildrun,  ExistsWhileStarting, CFG_SendRestartActionRsp) \
     X(Edit_Commit,                WaitsForCommit,      CFG_SendKillUserActionRsp) \
-    X(Normal_Commit,              IsWorking,           CFG_SendRestartActionRsp) \
+    X(Normal_Commit,              IsCommitting,        CFG_SendRestartActionRsp) \
     X(Config_Conflict,            Exists,              CFG_SendKillUserActionRsp) \
     X(Update,                     Exists,              CFG_SendKillUserActionRsp) \
     X(Save,                       IsSaving,            CFG_SendRestartActionRsp) \
@@ -58,13 +59,6 @@ constexpr uint32_t FSM_STANDBY_START = 18; // the first state of a standby's tab
 enum Kind : uint32_t { RECYCLE_KINDS(KIND_NAME) KIND_NUM };
 #undef KIND_NAME
 static_assert(uint32_t{KIND_NUM} == CFG_RECYCLE_KIND_NUM);
-
-#pragma pack(push, 1)
-struct ActionRecord {
-    uint8_t ucSessionType;
-    uint32_t uiSessionId;
-};
-#pragma pack(pop)
 
 using Info = CFG_RECYCLE_LOCK_INFO;
 
@@ -104,6 +98,16 @@ bool IsWorking(const Info *pstInfo, CFG_LOCAL_DATA *)
 {
     const CFG_SESSION_CB *pstSession = Session(pstInfo);
     return pstSession && pstSession->usState != CFG_SESSION_STATE_READY;
+}
+// The action that takes a labelled checkpoint locks like a commit, but leaves its session READY.
+bool IsCommitting(const Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (Session(pstInfo) && CFG_GetAppQueueID(pstInfo->uiLrID, pstInfo->uiVrID, pstLocal, &usQueueId) == CFG_OK)
+        for (const CFG_WAIT_MSG_BUF &stAction : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
+            if (stAction.usSessionId == pstInfo->uiSessionId && stAction.pfnDestroy == CFG_FreeCommitIdList)
+                return true;
+    return IsWorking(pstInfo, pstLocal);
 }
 bool WaitsForCommit(const Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
 {
@@ -313,13 +317,13 @@ uint32_t CFG_ActionRecycleResource(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
     uint32_t uiLen = 0;
     if (uint32_t uiRet = CMF_GetRecData(pstAtom, &pvRec, &uiLen))
         return Fail(uiRet, "GetRecData");
-    if (!pvRec || uiLen < sizeof(ActionRecord))
+    if (!pvRec || uiLen < sizeof(CFG_RECYCLE_REC))
         return Fail(CFG_ERR_PARA_NULLPTR, "GetRecData");
     // From here on every answer is sent by the kind itself.
     DMS_MsgFree(*ppstRsp);
     *ppstRsp = nullptr;
 
-    ActionRecord stRec;
+    CFG_RECYCLE_REC stRec;
     memcpy(&stRec, pvRec, sizeof(stRec));
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "CFG_ActionRecycleResource begin: session ID = %u sessionType = %u",
              stRec.uiSessionId, stRec.ucSessionType);
@@ -337,7 +341,7 @@ uint32_t CFG_ActionRecycleResource(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
 bool CFG_GetResourceLockInfo(DMS_MSG *pstMsg, CMF_ATOM *pstAtom, const void *pvRecData, Info *pstInfo,
                              CFG_LOCAL_DATA *pstLocal)
 {
-    ActionRecord stRec;
+    CFG_RECYCLE_REC stRec;
     memcpy(&stRec, pvRecData, sizeof(stRec));
     const uint16_t usSessionId = static_cast<uint16_t>(stRec.uiSessionId);
     bool bFound = false;

@@ -3,6 +3,15 @@
 #pragma once
 #include "cfg.h"
 
+#pragma pack(push, 1)
+// The action's record.
+struct CFG_RECYCLE_REC {
+    uint8_t ucSessionType;
+    uint32_t uiSessionId;
+};
+#pragma pack(pop)
+static_assert(sizeof(CFG_RECYCLE_REC) == 5);
+
 // The lock that the action names.
 struct CFG_RECYCLE_LOCK_INFO {
     uint32_t uiSessionId;

@@ -82,6 +82,7 @@ uint32_t CFG_ExecStartupLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessio
     CFG_STARTUP_LOCK *pstLock = nullptr;
     if (uint32_t uiRet = FindLock(uiLrID, uiVrID, &pstLock, pstLocal))
         return uiRet;
+    Report(CFG_CheckStartupModeForSaveModeOnCommit(uiVrID, pstLocal), "CheckStartupMode"); // it is locked all the same
     if (pstLock->usLockStartSsnID != CFG_SESSION_NONE)
         return pstLock->usLockStartSsnID == usSessionId ? Fail(CFG_LOCKEVT_STARTUP, "StartupExclusive")
                                                         : Fail(CFG_INFO_STARTUP_LOCKED, "otherlockstartup");

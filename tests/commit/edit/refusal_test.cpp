@@ -54,16 +54,7 @@ TEST_F(BoardPair, WhatIsRefusedIsOnNeitherBoard)
     EXPECT_TRUE(Alike());
 }
 
-class ScriptedPair : public BoardPair
-{
-protected:
-    ScriptedPair() { models = board::ScriptedProduct(); }
-    static board::Task<uint32_t> Edit(User &user, std::string line)
-    {
-        board::Reply reply = co_await user.Session().Edit(std::move(line));
-        co_return reply.result;
-    }
-};
+using ScriptedPair = Scripted<BoardPair>;
 
 TEST_F(ScriptedPair, WhatHasTimedOutIsOnNeitherBoard)
 {
@@ -80,7 +71,6 @@ TEST_F(ScriptedPair, WhatHasTimedOutIsOnNeitherBoard)
     for (auto &edit : edits)
         EXPECT_EQ(Wait(std::move(edit), CFG_EDIT_WAIT_MS + 1000), CFG_ERR_MSG_PROC_TIME_OUT);
     board::Ecm again;
-    ASSERT_EQ(PLT_PeerConnect(again.Id(), PLT_CFG_PID), 0u); // a partner that is back has to ask for it
     EXPECT_EQ(user.Commit(), 0u);
     EXPECT_EQ(quick.Edit("port after"), 0u);
     EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port before"), HasSubstr("port after"), Not(HasSubstr("card")),

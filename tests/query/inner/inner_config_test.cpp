@@ -139,7 +139,6 @@ TEST_F(InnerConfiguration, WaitsForTheDeviceInOrder)
 {
     const uint16_t ready = Local()->CompState;
     Local()->CompState = CFG_COMP_STATE_FIRST_BUILDRUN_WAIT;
-    const uint8_t opened = std::exchange(Local()->ucIsFirstBuildRun, 0); // or edits might come before it
     auto first = Send({SET, "port1", 2000});
     auto second = Send({SET, "port1", 3000});
     auto patient = Send({SET, "port1", 5000, 10});
@@ -148,7 +147,6 @@ TEST_F(InnerConfiguration, WaitsForTheDeviceInOrder)
     EXPECT_EQ(patient.Value(), CFG_ERR_SYSTEM_BUSY);
     EXPECT_FALSE(first.Done() || second.Done());
     Local()->CompState = ready;
-    Local()->ucIsFirstBuildRun = opened;
     ASSERT_TRUE(Run([&] { return first.Done() && second.Done(); }, 20000));
     EXPECT_EQ(first.Value(), 0u);
     EXPECT_EQ(second.Value(), 0u);

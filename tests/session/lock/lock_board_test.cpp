@@ -9,6 +9,7 @@
 #include "session/end_session.h"
 #include "session/lock/cmf_lock.h"
 #include "session/lock/lock_recycle.h"
+#include "session/lock/user_lock.h"
 #include "session/transaction.h"
 #include "tests/commit/scripted_fixture.h"
 
@@ -26,12 +27,8 @@ protected:
     // What the operator is told who wants the session's lock recycled.
     uint32_t Recycle(User &asking, uint32_t session)
     {
-        constexpr uint32_t CLASS_RECYCLE = 0x08156202;
-        struct __attribute__((packed)) {
-            uint8_t type;
-            uint32_t session;
-        } record{0, session};
-        const board::Reply reply = Ask(asking.Session().Act(CLASS_RECYCLE, board::BytesOf(record), 2));
+        const CFG_RECYCLE_REC record{0, session};
+        const board::Reply reply = Ask(asking.Session().Act(CFG_ACTION_RECYCLE, board::BytesOf(record), 2));
         const CFGI_INFOCODE_ITEM *item = CMF_GetInfoCodeHandle(reply.message.get(), 0);
         return item ? item->uiInfoCode : 0;
     }
@@ -68,6 +65,13 @@ protected:
     }
     board::Task<uint32_t> Send(board::Writer &request) { return ResultOf(Agent(), request.Take()); }
     board::Task<uint32_t> Update(const User &user) { return Send(Request(user, CFG_CFGI_UPDATE).Add(1)); }
+    uint32_t EndOther(const User &asking, const User &other)
+    {
+        CFG_DELETE_SESSION_BODY body{};
+        body.stValue.usSessionId = other.Id();
+        const board::Bytes value = board::BytesOf(body).subspan(sizeof(CFG_CFGI_BLOCK));
+        return Wait(Send(Request(asking, CFG_CFGI_DELETE_SESSION).Add(CFG_BLOCK_DELETE_SESSION, value)), 60000);
+    }
     bool InForce(const char *line) { return Running().find(line) != std::string::npos; }
 };
 
@@ -127,18 +131,72 @@ TEST_F(Locks, OnlyWhoHasTheRightEndsAnotherSessionWithItsTrial)
     ASSERT_EQ(trying.Edit("port tried"), 0u);
     ASSERT_EQ(trying.Commit({.kind = TRIAL, .trialSeconds = 600}), 0u);
     EXPECT_NE(plain.Lock(), 0u);
-    const auto end = [&](const User &asking) {
-        CFG_DELETE_SESSION_BODY body{};
-        body.stValue.usSessionId = trying.Id();
-        const board::Bytes value = board::BytesOf(body).subspan(sizeof(CFG_CFGI_BLOCK));
-        return Wait(Send(Request(asking, CFG_CFGI_DELETE_SESSION).Add(CFG_BLOCK_DELETE_SESSION, value)), 60000);
-    };
-    EXPECT_NE(end(plain), 0u);
+    EXPECT_NE(EndOther(plain, trying), 0u);
     EXPECT_TRUE(InForce("port tried"));
-    EXPECT_EQ(end(chief), 0u);
+    EXPECT_EQ(EndOther(chief, trying), 0u);
     EXPECT_FALSE(InForce("port tried"));
     EXPECT_FALSE(DEP_GetSessionCB(trying.Id()));
     EXPECT_FALSE(IsLocked());
+}
+
+TEST_F(Locks, ANamedTrialOutlivesItsSessionUntilItIsConfirmedAbortedOrOver)
+{
+    for (const std::string end : {"confirmed", "aborted", "over", "killed"}) {
+        SCOPED_TRACE(end);
+        User trying(*this), other(*this, false, {.userGroup = 1});
+        const uint16_t id = trying.Id();
+        ASSERT_EQ(trying.Edit("port " + end), 0u);
+        ASSERT_EQ(trying.Commit({.kind = TRIAL, .trialSeconds = 60, .persist = "token"}), 0u);
+        if (end == "killed") {
+            EXPECT_EQ(EndOther(other, trying), 0u);
+        } else {
+            EXPECT_EQ(trying.End(), 0u);
+            PLT_Advance(30000);
+            EXPECT_NE(other.Commit({.persistId = "wrong"}), 0u);
+            EXPECT_TRUE(InForce(end.c_str()));
+        }
+        if (end == "confirmed" || end == "aborted") {
+            const uint8_t kind = end == "aborted" ? ABORT : 1;
+            EXPECT_EQ(Wait(Commit(other, {.kind = kind, .persistId = "token"}), 10000), 0u);
+        }
+        PLT_Advance(35000);
+        EXPECT_EQ(InForce(end.c_str()), end == "confirmed");
+        EXPECT_FALSE(DEP_GetSessionCB(id));
+        EXPECT_FALSE(IsLocked());
+    }
+}
+
+TEST_F(Locks, ALockForAUserHoldsInAllHisSessionsUntilItIsLifted)
+{
+    User anna(*this, false, {.user = "anna"}), annaAgain(*this, true, {.user = "anna"}),
+        bert(*this, true, {.user = "bert"});
+    const auto act = [&](User &user, uint32_t operation) {
+        return Ask(user.Session().Act(CFG_ACTION_LOCK_BY_USER, board::BytesOf(CFG_ACTION_LOCK_REC{600, operation}), 2))
+            .result;
+    };
+    ASSERT_EQ(act(anna, 0), 0u);
+    EXPECT_NE(bert.Edit("port b"), 0u);
+    EXPECT_EQ(annaAgain.Edit("port a"), 0u);
+    EXPECT_EQ(act(annaAgain, CFG_ACTION_LOCK_UNLOCK), 0u);
+    EXPECT_EQ(bert.Edit("port b"), 0u);
+    EXPECT_EQ(act(anna, CFG_ACTION_LOCK_UNLOCK), CFG_ERR_IS_USER_UNLOCKED);
+}
+
+// People are told of a conflict. A management station is not: its edits are made again.
+TEST_F(Locks, AStationsEditsArePlayedOnWhatOthersHaveCommittedMeanwhile)
+{
+    board::Agent manager(PLT_TYPE_SNMP);
+    User station(*this, manager), other(*this, true);
+    ASSERT_EQ(station.Edit("port port1 mtu 1801"), 0u);
+    ASSERT_EQ(station.Edit("bundle b count 2"), 0u);
+    ASSERT_EQ(other.Edit("port port1 speed 100"), 0u);
+    ASSERT_EQ(other.Edit("port other"), 0u);
+    EXPECT_EQ(station.Commit(), 0u);
+    const std::string running = Running();
+    EXPECT_THAT(running, testing::AllOf(HasSubstr("port port1 mtu 1801 speed 100"), HasSubstr("port b-2"),
+                                        HasSubstr("port other")));
+    Restart();
+    EXPECT_EQ(Running(), running);
 }
 
 TEST_F(Locks, AskingBeforeGivingUpDiscardsNothing)
@@ -269,7 +327,7 @@ TEST_F(Locks, SessionsAndTransactionsEndAfterTheirEditAlsoDuringAnothersTrial)
 
 TEST_F(Locks, AnAbortThatCouldNotBeMadeIsNoSuccess)
 {
-    User user(*this);
+    User user(*this), chief(*this, false, {.userGroup = 1});
     ASSERT_EQ(user.Edit("fabric 1 delay 20"), 0u);
     ASSERT_EQ(Wait(Commit(user), 30000), 0u);
     ASSERT_EQ(user.Edit("port port1 mtu 1801"), 0u);
@@ -278,6 +336,7 @@ TEST_F(Locks, AnAbortThatCouldNotBeMadeIsNoSuccess)
     PLT_Advance(1000);
     ASSERT_FALSE(fetch.Done());
     EXPECT_EQ(user.Commit({.kind = ABORT}), CFG_ERR_SYSTEM_LOCKED);
+    EXPECT_EQ(EndOther(chief, user), CFG_ERR_SYSTEM_LOCKED);
     EXPECT_EQ(Wait(std::move(fetch), 30000), 0u);
     EXPECT_TRUE(InForce("1801"));
     EXPECT_EQ(Wait(Commit(user, {.kind = ABORT}), 60000), 0u);

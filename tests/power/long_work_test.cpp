@@ -1,0 +1,177 @@
+// Work that takes many steps, disturbed at each of them: by a partner that is slow or silent, and by an
+// operator who wants its locks recycled.
+#include <list>
+#include <optional>
+#include <ostream>
+#include <string>
+#include <utility>
+
+#include "checkpoint/clear/clear_record.h"
+#include "checkpoint/delete_checkpoint.h"
+#include "checkpoint/user_label.h"
+#include "frame/list.h"
+#include "held_back.h"
+#include "query/action.h"
+#include "query/long_action.h"
+#include "session/config_init_all.h"
+#include "session/lock/lock_recycle.h"
+#include "tests/commit/scripted_fixture.h"
+
+namespace
+{
+
+using board::Session;
+using Question = board::Asker::Question;
+
+constexpr uint8_t ABORT = 2, TRIAL = 3;
+constexpr uint32_t MINUTE_MS = 60000;
+
+// Each begins after a commit of "port a".
+struct Work {
+    const char *name;
+    bool takesThePortAway;
+    Question (*begin)(Session &session);
+    bool isOnTrial = false;
+    uint32_t mayWaitMinutes = 2;
+};
+void PrintTo(const Work &work, std::ostream *out)
+{
+    *out << work.name;
+}
+
+const Work WORKS[] = {
+    {"Rollback", true, [](Session &session) { return session.Rollback({.commits = 1}); }},
+    {"Abort", true, [](Session &session) { return session.Commit({.kind = ABORT}); }, true},
+    {"Clear", true,
+     [](Session &session) {
+         CFG_CLEAR_IF_CFG_ACTION record{};
+         CopyText(record.szIfName, "a");
+         strcpy(reinterpret_cast<char *>(record.aucData80), "undo port a\n");
+         return session.Act(CFG_ACTION_CLEAR_PART, board::BytesOf(record), 8);
+     }},
+    {"Initialisation", true,
+     [](Session &session) {
+         return session.Act(CFG_ACTION_INIT_ALL, board::BytesOf(CFG_INITALL_ACTION{0, 0, CFG_INITALL_ROLLBACK}), 3);
+     }},
+    {"Save", false, [](Session &session) { return session.Save("mine.dat"); }},
+    {"LabelledCommit", false,
+     [](Session &session) { return session.Commit({.label = "s" + std::to_string(session.Id())}); }},
+    {"LabelledCheckpoint", false,
+     [](Session &session) {
+         CFG_USER_LABEL_CKP_REC record{};
+         snprintf(record.szLabel, sizeof record.szLabel, "s%u", session.Id());
+         return session.Act(CFG_ACTION_USER_LABEL_CKP, board::BytesOf(record), 3);
+     },
+     false, 0},
+    {"DeletionOfCheckpoints", false,
+     [](Session &session) { return session.Act(CFG_ACTION_DEL_CKP, board::BytesOf(uint32_t{1}), 1); }, false, 0},
+};
+
+class LongWork : public ScriptedBoard, public testing::WithParamInterface<Work>
+{
+protected:
+    void SetUp() override
+    {
+        ScriptedBoard::SetUp();
+        manager.emplace(PLT_TYPE_SNMP); // waits for a clear's end
+    }
+    void TearDown() override
+    {
+        manager.reset();
+        ScriptedBoard::TearDown();
+    }
+    bool HasPort() const { return Running().find("port a\n") != std::string::npos; }
+    void Prepare(User &user)
+    {
+        if (HasPort()) {
+            ASSERT_EQ(user.Edit("undo port a"), 0u);
+            ASSERT_EQ(user.Commit(), 0u);
+        }
+        ASSERT_EQ(user.Edit("port a"), 0u);
+        ASSERT_EQ(GetParam().isOnTrial ? user.Commit({.kind = TRIAL, .trialSeconds = 600}) : user.Commit(), 0u);
+    }
+    static board::Task<uint32_t> Begin(User &user)
+    {
+        Question question = GetParam().begin(user.Session());
+        board::Reply reply = co_await question;
+        co_return reply.result;
+    }
+    static void Leap(uint32_t minutes, const std::function<bool()> &isEnough)
+    {
+        while (minutes-- && !isEnough()) {
+            PLT_ClockMove(MINUTE_MS);
+            PLT_RunUntilIdle(20000);
+        }
+    }
+
+    // Each request of the component in turn is held up for so long.
+    void HoldEachRequest(uint32_t minutes, bool mustSucceed)
+    {
+        unsigned step = 0;
+        for (; !HasFailure(); ++step) {
+            User user(*this, *manager);
+            ASSERT_NO_FATAL_FAILURE(Prepare(user));
+            unsigned sent = 0;
+            std::string which;
+            HeldBack held([&](const DMS_MSG &message) {
+                if (sent++ == step)
+                    which = "request " + std::to_string(step) + " of type " + std::to_string(message.ucMsgType);
+                return sent == step + 1;
+            });
+            board::Task<uint32_t> work = Begin(user);
+            Run([&] { return work.Done() || held.Count(); }, MINUTE_MS);
+            if (!held.Count())
+                break;
+            SCOPED_TRACE(which);
+            Leap(minutes, [&] { return work.Done(); });
+            EXPECT_TRUE(mustSucceed || work.Done());
+            held.Release();
+            const uint32_t result = Wait(std::move(work), MINUTE_MS);
+            EXPECT_TRUE(result == CFG_OK || !mustSucceed) << std::hex << result;
+            EXPECT_TRUE(Run([&] { return !IsLocked(); }, 11 * MINUTE_MS));
+            EXPECT_TRUE(result || HasPort() != GetParam().takesThePortAway);
+            EXPECT_EQ(StateOf(user), CFG_SESSION_STATE_READY);
+            EXPECT_EQ(user.End(), 0u);
+        }
+        EXPECT_GT(step, 0u);
+    }
+
+    std::optional<board::Agent> manager;
+};
+
+TEST_P(LongWork, ASlowPartnerOnlyDelaysIt)
+{
+    HoldEachRequest(GetParam().mayWaitMinutes, true);
+}
+
+TEST_P(LongWork, ASilentPartnerEndsItAndLeavesNothingLocked)
+{
+    HoldEachRequest(11 * 60, false);
+}
+
+TEST_P(LongWork, KeepsItsLocksWhileItGoesOn)
+{
+    User user(*this, *manager), asking(*this);
+    ASSERT_NO_FATAL_FAILURE(Prepare(user));
+    const auto recycle = [&](uint32_t session) -> board::Task<uint32_t> {
+        const CFG_RECYCLE_REC record{0, session};
+        Question question = asking.Session().Act(CFG_ACTION_RECYCLE, board::BytesOf(record), 2);
+        board::Reply reply = co_await question;
+        const CFGI_INFOCODE_ITEM *item = CMF_GetInfoCodeHandle(reply.message.get(), 0);
+        co_return item ? item->uiInfoCode : 0;
+    };
+    std::list<board::Task<uint32_t>> answers;
+    board::Task<uint32_t> work = Begin(user);
+    while (!work.Done() && PLT_Step())
+        if (answers.empty() || answers.back().Done())
+            for (const auto &lock : ListOf<CFG_LOCK_NODE>(CFG_GetLrCtrlCB(0, 0, Local())->stCfgLock.stLockList))
+                answers.push_back(recycle(lock.SessionID));
+    EXPECT_EQ(Wait(std::move(work), MINUTE_MS), 0u);
+    EXPECT_NE(HasPort(), GetParam().takesThePortAway);
+    for (board::Task<uint32_t> &answer : answers)
+        EXPECT_NE(Wait(std::move(answer)), CFG_INFO_RECYCLE_COMPLETED);
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, LongWork, testing::ValuesIn(WORKS), testing::PrintToStringParamName());
+
+} // namespace
