@@ -43,7 +43,6 @@
 namespace
 {
 
-constexpr uint32_t EVENT_BEFORE_OVER = 32;
 constexpr uint32_t PERF_FIRST_BUILDRUN = 12;
 constexpr uint32_t WHITE_LIST_2ND_RESTORE = 1, CLASS_2ND_RESTORE = 0x328E;
 constexpr uint32_t RESEND_MS = 1000;
@@ -372,7 +371,7 @@ uint32_t CFG_Comp_SwitchConnectOnSwitchConnectWait(void *pvArg, uint32_t *puiSwi
         return Fail(CFG_ERR_PARA_NULLPTR, "SwitchConnect");
     ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     if (uint32_t uiRet = EndAutoExecRequest(
-            pstRsp, {EVENT_BEFORE_OVER, "PromptPrimary before-AutoExecFail", "PromptPrimary before-AutoExecWrong"},
+            pstRsp, {CFG_LIFE_SCRIPT_ANSWERED, "PromptPrimary before-AutoExecFail", "PromptPrimary before-AutoExecWrong"},
             pstLocal))
         return uiRet;
     CFG_DEBUG("Auto-Exec end on prompt primary before!\r\n");

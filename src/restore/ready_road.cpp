@@ -25,11 +25,11 @@
 #include "session/system_session.h"
 #include "vs/home_folder.h"
 #include "vs/reset.h"
+#include "debug/log_id.h"
 
 namespace
 {
 
-constexpr uint32_t EVENT_ANSWER = 32, EVENT_SYSTEM_READY = 47;
 constexpr uint32_t DAILY_DETECTION = 5;
 
 void BackupMaxVsId(CFG_LOCAL_DATA *pstLocal)
@@ -130,7 +130,7 @@ uint32_t CFG_Comp_AutoExecOverOnAutoExecWait(void *pvArg, uint32_t *puiSwitch, C
         return Fail(CFG_ERR_PARA_NULLPTR, "AutoExecOver");
     ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     BackupMaxVsId(pstLocal);
-    if (uint32_t uiRet = EndAutoExecRequest(pstRsp, {EVENT_ANSWER, "AutoExecFail", "AutoExecWrong"}, pstLocal))
+    if (uint32_t uiRet = EndAutoExecRequest(pstRsp, {CFG_LIFE_SCRIPT_ANSWERED, "AutoExecFail", "AutoExecWrong"}, pstLocal))
         return uiRet;
     CFG_SendAutoExecPreWork(pstLocal);
     if (uint32_t uiRet = CFG_SmoothOver(pstLocal))
@@ -163,7 +163,7 @@ uint32_t CFG_Comp_AutoExecOverOnSystemInitReadyAutoExecWait(void *pvArg, uint32_
     pstLocal->stFile.uiCheckCfgPending = pstLocal->stFile.uiCheckPafPending = 1;
     CFG_SmoothAutoDailyDetectTimerStart(pstLocal, DAILY_DETECTION);
     if (uint32_t uiRet =
-            EndAutoExecRequest(pstRsp, {EVENT_SYSTEM_READY, "AutoExecFail", "SysInit-AutoExecWrong"}, pstLocal))
+            EndAutoExecRequest(pstRsp, {CFG_LIFE_SYSTEM_READY, "AutoExecFail", "SysInit-AutoExecWrong"}, pstLocal))
         return uiRet;
     CMF_FileLog_Flush();
     CFG_DEBUG("System init ready auto-Exec End!\r\n");
@@ -189,7 +189,7 @@ uint32_t CFG_Comp_AutoExecOverOnSwitchAutoExecWait(void *pvArg, uint32_t *puiSwi
     CFG_SetCurrentCompFsm(pstLocal);
     ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     if (uint32_t uiRet = EndAutoExecRequest(
-            pstRsp, {EVENT_ANSWER, "PromptPrimary-AutoExecFail", "PromptPrimary-AutoExecWrong"}, pstLocal))
+            pstRsp, {CFG_LIFE_SCRIPT_ANSWERED, "PromptPrimary-AutoExecFail", "PromptPrimary-AutoExecWrong"}, pstLocal))
         return Fail(uiRet, "GetMsgCon");
     CFG_ActiveBackUpServerFunc(pstLocal);
     CFG_AutoBakLoc_OnPromptPrimary(pstLocal);

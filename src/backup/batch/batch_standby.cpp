@@ -19,11 +19,11 @@
 #include "platform/model/master_atom.h"
 #include "platform/model/point.h"
 #include "platform/model/trial_note.h"
+#include "debug/log_id.h"
 
 namespace
 {
 
-constexpr uint32_t EVENT_EFFECT = 37, EVENT_REPLACED = 39;
 constexpr char HELD[] = "backup"; // in front of the names of files that wait for the batch's end
 constexpr char HELD_FILES[] = "backupcfgdiff_*";
 
@@ -64,7 +64,7 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "DimCfgWhiteList");
     DropCheckpointsSetAside(pstLocal);
     const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_REPLACED, uiRet);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_END, uiRet);
     AddStep(szTrace, "BATCHBAK_END ret(%u)\n", uiRet);
     return uiRet;
 }
@@ -77,7 +77,7 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
     char szTrace[CFG_STEP_TRACE_SIZE] = "";
     AddStep(szTrace, "Begin to batch backup Effect\n");
     uint32_t uiRet = CFG_DefaultEffect(pstTrans, pstLocal);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_EFFECT, uiRet);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_EFFECT, uiRet);
     AddStep(szTrace, "DefaultEffect ret(%u)\n", uiRet);
     if (uiRet) {
         LogTrouble(uiRet, szTrace, pstLocal);

@@ -12,11 +12,11 @@
 #include "platform/database/databases.h"
 #include "platform/database/running.h"
 #include "vs/description.h"
+#include "debug/log_id.h"
 
 namespace
 {
 
-constexpr uint32_t EVENT_ASKED = 34, EVENT_COMPARED = 35;
 constexpr uint32_t RESULT = sizeof(CFG_CFGI_BLOCK) + sizeof(uint32_t);
 
 void SetState(const char *szWhat, CFG_LOCAL_DATA *pstLocal)
@@ -43,7 +43,7 @@ uint32_t CFG_MasterBatchVerifyReq(CFG_LOCAL_DATA *pstLocal)
 {
     DMS_MSG *pstMsg = nullptr;
     const uint32_t uiRet = CFG_PackVerifyRdbInfo(pstLocal, &pstMsg);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_ASKED, uiRet);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_CHECK_ASKED, uiRet);
     if (uiRet)
         return Fail(uiRet, "PackVerify");
     if (uint32_t uiSendRet = CFG_MsgSend(pstLocal->PeerCid, pstMsg, pstLocal))
@@ -140,7 +140,7 @@ uint32_t CFG_SlaveVerifyRDB(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG *
     auto *pucBlocks = reinterpret_cast<uint8_t *>(CfgiHead(pstRsp) + 1);
     CFG_AddBatchbakVerifyRslt(pstRsp, pucBlocks, CFG_OK);
     const bool bSame = CFG_IsSlaveRDBSameWithPrimary(reinterpret_cast<CFG_VS_RDB_DESC *>(pstBlock + 1), pstLocal);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_COMPARED, bSame);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_CHECKED, bSame);
     CFG_AddBatchbakVerifyRslt(pstRsp, pucBlocks + RESULT, bSame);
     *ppstRsp = pstRsp;
     return CFG_OK;

@@ -19,11 +19,11 @@
 #include "restore/source/chain.h"
 #include "vs/description.h"
 #include "vs/startup_choice.h"
+#include "debug/log_id.h"
 
 namespace
 {
 
-constexpr uint32_t EVENT_RDB_PLACED = 42;
 constexpr uint32_t CLOSE_NUM = 21, CLOSE_WAIT = 100, DROP_NUM = 20;
 constexpr uint32_t DROP_IN_USE = 0x202A0164, DROP_REFUSED = 0x202A0162;
 constexpr uint32_t RESTORE_MODE = 1;
@@ -226,7 +226,7 @@ uint32_t CFG_Baktype_RestoreRdbRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_D
         return CFG_OK;
     }
     uint32_t uiRet = CFG_Baktype_CopyFileRestore(uiLen, pvData, pstLocal);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_RDB_PLACED, uiRet);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_RDB_PLACED, uiRet);
     if (uiRet) {
         CMF_Diag(pstLocal->ThisCid, uiRet, "Backup RDB wrong when copy file, len %u", uiLen);
         return Fail(uiRet, "CopyFileRestore");

@@ -61,6 +61,7 @@
 #include "session/new_session.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "debug/log_id.h"
 
 const CFG_KEY_ROW<CFG_CONSTRUCT_FN *> g_astCfgConstructTbl[4] = {
     {0, CFG_OnConstuctStage1}, {1, CFG_OnConstuctStage2}, {2, CFG_OnConstuctStage3}, {3, nullptr}};
@@ -194,7 +195,7 @@ uint32_t EndStage1(const Start &stStart)
 {
     CFG_LOCAL_DATA *pstLocal = stStart.pstLocal;
     pstLocal->uiDbmsCid = CFG_GetComponetIDByLoc(PLT_TYPE_DBMS, 0);
-    CMF_ReportEvent(stStart.uiCid, 0, CFG_OK);
+    CMF_ReportEvent(stStart.uiCid, CFG_LIFE_STAGE_1, CFG_OK);
     CFG_InitLocalData(pstLocal);
     CFG_DBG_RegDeadloopHook(pstLocal);
     MIM_EndStartupPerfNode(0);
@@ -309,7 +310,7 @@ uint32_t StartStateMachine(const Start &stStart)
 {
     CFG_SetCurrentCompFsm(stStart.pstLocal);
     CFG_RunCompFsm(0, CFG_COMP_EVENT_COMP_CONSTRUCT_OVER, nullptr, stStart.pstLocal);
-    CMF_ReportEvent(stStart.uiCid, 2, CFG_OK);
+    CMF_ReportEvent(stStart.uiCid, CFG_LIFE_STAGE_3, CFG_OK);
     return CFG_OK;
 }
 
@@ -400,7 +401,7 @@ uint32_t CFG_OnConstuctStage2(uint32_t uiPid, uint32_t uiCid, CFG_LOCAL_DATA *ps
     MIM_BeginStartupPerfNode(1);
     if (uint32_t uiRet = RunSteps(STAGE_2, {uiPid, uiCid, pstLocal}))
         return uiRet;
-    CMF_ReportEvent(uiCid, 1, CFG_OK);
+    CMF_ReportEvent(uiCid, CFG_LIFE_STAGE_2, CFG_OK);
     MIM_EndStartupPerfNode(1);
     return CFG_OK;
 }

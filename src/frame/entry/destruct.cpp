@@ -42,11 +42,11 @@
 #include "restore/driver.h"
 #include "session/candidate.h"
 #include "session/lock/cmf_lock.h"
+#include "debug/log_id.h"
 
 namespace
 {
 
-constexpr uint32_t EVENT_DESTRUCT = 17;
 
 void ReleaseDatabases(CFG_LOCAL_DATA *pstLocal)
 {
@@ -127,7 +127,7 @@ uint32_t CFG_CompDestruct(CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstLocal || g_pstCfgThis != pstLocal) // a construction that failed has released everything
         return CFG_OK;
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_DESTRUCT, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_DESTRUCT, CFG_OK);
     ReleaseComponent(pstLocal);
     return CFG_OK;
 }

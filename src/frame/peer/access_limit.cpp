@@ -5,6 +5,7 @@
 #include "frame/failure.h"
 #include "frame/peer/cpu_limit.h"
 #include "frame/state/local_data.h"
+#include "debug/log_id.h"
 
 namespace
 {
@@ -31,8 +32,8 @@ constexpr Access NETCONF = {CFG_ACCESS_NETCONF,
                             "netconf cpulimit type old-new : %d-%d.",
                             "ncf cpulimit begin, type old->new: %d-%d",
                             "ncf cpulimit end, type old->new: %d-%d",
-                            55,
-                            56};
+                            CFG_LIFE_NETCONF_LIMIT_BEGIN,
+                            CFG_LIFE_NETCONF_LIMIT_END};
 constexpr Access SNMP = {CFG_ACCESS_SNMP,
                          &CFG_ACCESS_CPULIMIT_POLICY::snmp,
                          &CFG_ACCESS_CPULIMIT_POLICY::snmpcpulimit,
@@ -41,8 +42,8 @@ constexpr Access SNMP = {CFG_ACCESS_SNMP,
                          "snmp cpulimit type old-new : %d-%d.",
                          "snmp cpulimit begin,type old->new: %d-%d",
                          "snmp cpulimit end, type old->new: %d-%d",
-                         57,
-                         58};
+                         CFG_LIFE_SNMP_LIMIT_BEGIN,
+                         CFG_LIFE_SNMP_LIMIT_END};
 
 const Access *Find(uint32_t uiType)
 {

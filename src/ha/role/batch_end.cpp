@@ -23,7 +23,6 @@ namespace
 {
 
 constexpr uint8_t START_PRIORITY = 3;
-constexpr uint32_t EVENT_VERIFIED = 35, EVENT_COMPARED = 36, EVENT_BATCH_END = 39;
 constexpr uint32_t ALARM_SEVERITY = 3;
 constexpr uint32_t FAIL_ALARM_DISK = 0, FAIL_ALARM_OTHER = 1; // kinds of the backup-failure alarm
 
@@ -163,13 +162,13 @@ uint32_t CFG_MsgBatchBakVerifyProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DM
     if (usOper == CFG_BATCH_OPER_VERIFY && uiPhase == CFG_MSGTRANS_TYPE_ORG_REQ) {
         Trace("Slave Verify RDB begin");
         uiRet = CFG_SlaveVerifyRDB(pstMsg, pstLocal, ppstRsp);
-        CMF_ReportEvent(pstLocal->ThisCid, EVENT_VERIFIED, uiRet);
+        CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_CHECKED, uiRet);
         if (uiRet)
             Fail(uiRet, "VerRDBRet");
     } else if (usOper == CFG_BATCH_OPER_VERIFY && uiPhase == CFG_MSGTRANS_TYPE_TER_RSP) {
         Trace("Master Batch Bak DiffRDB begin");
         uiRet = CFG_BatchBakDiffRDB(pstMsg, pstLocal, ppstRsp);
-        CMF_ReportEvent(pstLocal->ThisCid, EVENT_COMPARED, uiRet);
+        CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_COMPARED, uiRet);
         if (uiRet) {
             Fail(uiRet, "BakDiffRDBRet");
             CFG_ClearBatchBakRes(uiRet, pstLocal);
@@ -225,7 +224,7 @@ uint32_t CFG_BatchBakEnd(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
         return CFG_ERR_COMPMSG_INVALID;
     CFG_DEBUG("[CFG_HA][CFG_BatchBakOneFhaseEnd] return code == %x\r\n", uiResult);
     CMF_Diag(pstLocal->ThisCid, uiResult, "CFG batch backup end.");
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_BATCH_END, uiResult);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_END, uiResult);
     if (uiResult)
         return EndFailedBatch(uiResult, pstLocal);
 

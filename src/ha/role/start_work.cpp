@@ -20,12 +20,12 @@
 #include "restore/source/chain.h"
 #include "restore/source/statistics.h"
 #include "restore/source/text_source.h"
+#include "debug/log_id.h"
 #include <cstdlib>
 
 namespace
 {
 
-constexpr uint32_t EVENT_START_WORK = 3, EVENT_WORKING = 4, EVENT_NEW_BACKUP = 11;
 constexpr uint32_t PERF_START_WORK = 3;
 constexpr uint32_t WATCH_ENDS = UINT32_MAX; // of the counter that waits for the system to be ready
 constexpr int RESTORE_PRIORITY = -5;
@@ -66,7 +66,7 @@ uint32_t RefuseStart(DMS_MSG *pstMsg, uint32_t uiRet, const char *szStep, CFG_LO
     Fail(uiRet, szStep);
     if (g_stCmfMonitor.bMsgMonitor == 1)
         CMF_MonitorMsg("RspMsg", pstMsg, 0, 0, 0, uiRet);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_WORKING, uiRet);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_WORKING, uiRet);
     CMF_SystemBoxSyncEnable();
     CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", uiRet, CFG_BOX_MODULE, CFG_BOX_ALL_STATE);
     CFG_DEBUG("%s", szStep);
@@ -83,7 +83,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsStartWork(uint32_t uiSender, DMS_MSG *pstMsg, CFG_L
         return CFG_ERR_CONSTRUCTMSG_INVALID;
     CFG_DEBUG("CFG component 0x%08x receive HA message for start work... \r\n", pstLocal->ThisCid);
     MIM_BeginStartupPerfNode(PERF_START_WORK);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_START_WORK, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_START_WORK, CFG_OK);
     uint64_t ullStamp = 0;
     QEB_StartupTimeStampGet(&ullStamp);
     QEB_StartupTimeAdd(0, "CFG start to work", ullStamp);
@@ -121,7 +121,7 @@ uint32_t CFG_StartWork(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLo
     if (g_stCmfMonitor.bMsgMonitor == 1)
         CMF_MonitorMsg("RspMsg", pstMsg, 0, 0, 0, CFG_OK);
     const uint32_t uiRet = HAF_SendStartWorkRsp(pstLocal->ThisCid, CFG_OK);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_WORKING, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_WORKING, CFG_OK);
     if (uiRet) {
         CFG_DEBUG("CFG component 0x%08x cannot answer for start work\r\n", pstLocal->ThisCid);
         return CFG_ERR_SENDMSG_FAILED;
@@ -163,7 +163,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsNewBackup(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA
         return Fail(CFG_ERR_PARA_NULLPTR, "NewBackup");
     if (!IsActiveBoard(pstLocal))
         return Fail(CFG_ERR_COMPMSG_INVALID, "ucHaIdentity");
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_NEW_BACKUP, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_NEW_BACKUP, CFG_OK);
     CFG_DEBUG("CFG component 0x%08x receive HA message for New-Backup ... \r\n", pstLocal->ThisCid);
     if (uint32_t uiRet = HAF_SendNewBackupAck(pstLocal->ThisCid))
         return Fail(uiRet, "NewBackupAck");

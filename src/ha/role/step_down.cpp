@@ -35,12 +35,11 @@
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "debug/log_id.h"
 
 namespace
 {
 
-constexpr uint32_t EVENT_BACKUP_GONE = 13, EVENT_STOP_PRIMARY = 14, EVENT_OVERLOAD = 16;
-constexpr uint32_t EVENT_CPU_BEGIN = 53, EVENT_CPU_END = 54;
 constexpr uint32_t STANDBY_BOARD = 2; // tag of a board's database state
 constexpr uint32_t SECOND_STAGE = 4;  // level of the processor's load
 
@@ -127,7 +126,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsStopPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DA
     CFG_StopConfigChgTrapTimer(pstLocal);
     CFG_StopDelCrapCkpTimer(pstLocal);
     Monitor(pstMsg);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_STOP_PRIMARY, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_STOP_PRIMARY, CFG_OK);
     CFG_AutoSaveOnStopPrimary(pstLocal);
     CFG_TrngDestroy(pstLocal);
     CFG_ClearPartnerVec(pstLocal);
@@ -167,7 +166,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsBackupGone(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DAT
     pstLocal->PeerCompState = 0;
     Disconnect(pstLocal->PeerCid, pstLocal);
     Monitor(pstMsg);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_BACKUP_GONE, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BACKUP_GONE, CFG_OK);
     if (uint32_t uiRet = HAF_SendBackupGoneAck(pstLocal->ThisCid))
         Fail(uiRet, "SendBackup");
     CFG_ClearResOnBackupGone(pstLocal);
@@ -231,7 +230,7 @@ uint32_t CFG_ProcOvLoad(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     }
     if ((uiKind != 1 && uiKind != 2) || (uiState != PLT_OVERLOAD_BEGINS && uiState != PLT_OVERLOAD_ENDS))
         return CFG_OK;
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_OVERLOAD, uiState);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_OVERLOAD, uiState);
     const bool bBegins = uiState == PLT_OVERLOAD_BEGINS;
     pstLocal->bOverLoad = bBegins;
     bBegins ? CFG_ProcCfg2DBOvLoad(pstLocal) : CFG_ProcCfg2DBUnOvLoad(pstLocal);
@@ -251,7 +250,7 @@ uint32_t CFG_OnMsgHaMsgTypeCpuOverLoad(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA
         DEP_SetSSPCpuOverLoadState(bSecondStage);
         CMF_Diag(pstLocal->ThisCid, CFG_OK, "CPU OverLoad second-alarm %s. level = %d.",
                  bSecondStage ? "begin" : "recovery", uiLevel);
-        CMF_ReportEvent(pstLocal->ThisCid, bSecondStage ? EVENT_CPU_BEGIN : EVENT_CPU_END, CFG_OK);
+        CMF_ReportEvent(pstLocal->ThisCid, bSecondStage ? CFG_LIFE_CPU_OVERLOAD_BEGIN : CFG_LIFE_CPU_OVERLOAD_END, CFG_OK);
     }
     CFG_AccessOperCpuLimitRefreshEffectConfig(pstLocal);
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "CPU OverLoad level = %d.", uiLevel);

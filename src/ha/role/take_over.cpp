@@ -35,11 +35,11 @@
 #include "session/end_session.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "debug/log_id.h"
 
 namespace
 {
 
-constexpr uint32_t EVENT_PROMPT = 5, EVENT_PROMPTED = 6;
 constexpr uint32_t ALARM_TICK_MS = 5000;
 
 void Monitor(const DMS_MSG *pstMsg, uint32_t uiRet)
@@ -90,7 +90,7 @@ void BecomeMaster(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     Report(CFG_RestoreSysResvSsn(pstLocal), "RestoreSysResvSsn");
     CFG_StartConfigChgTrapTimer(pstLocal);
     Monitor(pstMsg, CFG_OK);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_PROMPTED, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_PROMPTED, CFG_OK);
     CFG_AutoSaveOnPromptPrimary(pstLocal);
     CFG_StartDBBackupCheckTimer(pstLocal);
     pstLocal->pstTrng = CFG_TrngInit(pstLocal);
@@ -180,7 +180,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsPromptPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_
     CFG_DEBUG("CFG component 0x%08x receive HA message for Prompt-Primary ... \r\n", pstLocal->ThisCid);
     if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_STANDBY)
         return Fail(CFG_ERR_COMPMSG_INVALID, "pstBackupCB");
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_PROMPT, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_PROMPT, CFG_OK);
     if (pstLocal->CompState == CFG_COMP_STATE_ISSU_CONFIG_READY) {
         CFG_PromptPrimaryWithIssuStateAbnormal(pstLocal);
         CFG_RunCompFsm(pstLocal->CompState, CFG_COMP_EVENT_COMP_PROMPT_PRIMARY_NOTIFY, pstMsg, pstLocal);

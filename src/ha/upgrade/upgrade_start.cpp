@@ -17,13 +17,13 @@
 #include "restore/replay/auto_execution.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "debug/log_id.h"
 
 namespace
 {
 
 constexpr uint32_t KIND_STATUS = 0;
 constexpr uint16_t STAGE_UPGRADE = 128; // of the automatic execution
-constexpr uint32_t EVENT_AUTOEXEC_OVER = 49;
 constexpr uint32_t MOST_FIELDS = 255;
 constexpr size_t ATOM = 44, ATOM_NUM = 24; // in the message that an action atom is read from
 constexpr uint8_t KEPT_FLAGS = 0xD0;       // of the transaction's type: an original request
@@ -130,7 +130,7 @@ uint32_t CFG_Comp_AutoExecOverOnISSUWaitAutoExec(void *pvArg, uint32_t *puiSwitc
     if (!pstRsp)
         return CFG_ERR_COMPMSG_INVALID;
     ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
-    if (uint32_t uiRet = EndAutoExecRequest(pstRsp, {EVENT_AUTOEXEC_OVER, "AutoExecFail", "AutoExecFail"}, pstLocal))
+    if (uint32_t uiRet = EndAutoExecRequest(pstRsp, {CFG_LIFE_SCRIPT_ISSU_OVER, "AutoExecFail", "AutoExecFail"}, pstLocal))
         return uiRet;
     AnswerBatch(pstLocal);
     DEP_Appdb_SetISSULock(0);

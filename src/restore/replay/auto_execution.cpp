@@ -14,13 +14,13 @@
 #include "restore/source/chain.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "debug/log_id.h"
 
 namespace
 {
 
 constexpr uint16_t SESSION = 1; // a reserved one that is never lent
 constexpr uint32_t ANSWER_MS = 1800000;
-constexpr uint32_t EVENT_ANSWER = 32;
 constexpr uint32_t PERF_BEFORE_BUILDRUN = 5, PERF_DEVICE_FILE = 6, PERF_AUTOEXEC = 10;
 constexpr uint32_t NOTHING = UINT32_MAX;
 
@@ -29,12 +29,12 @@ constexpr struct {
     uint16_t usStage;
     uint32_t uiEvent, uiPerfNode;
 } STAGES[] = {
-    {CFG_AUTOEXEC_BEFORE_BUILDRUN, 44, PERF_BEFORE_BUILDRUN},
-    {CFG_AUTOEXEC_RESTORED, 30, PERF_AUTOEXEC},
-    {CFG_AUTOEXEC_FIRST_BUILDRUN, 46, NOTHING},
-    {CFG_AUTOEXEC_SWITCH_READY, 45, NOTHING},
-    {CFG_AUTOEXEC_SWITCH_CONNECTED, 45, NOTHING},
-    {CFG_AUTOEXEC_ISSU, 48, NOTHING},
+    {CFG_AUTOEXEC_BEFORE_BUILDRUN, CFG_LIFE_SCRIPT_BEFORE_BUILDRUN, PERF_BEFORE_BUILDRUN},
+    {CFG_AUTOEXEC_RESTORED, CFG_LIFE_SCRIPT_RESTORED, PERF_AUTOEXEC},
+    {CFG_AUTOEXEC_FIRST_BUILDRUN, CFG_LIFE_SCRIPT_FIRST_BUILDRUN, NOTHING},
+    {CFG_AUTOEXEC_SWITCH_READY, CFG_LIFE_SCRIPT_SWITCH, NOTHING},
+    {CFG_AUTOEXEC_SWITCH_CONNECTED, CFG_LIFE_SCRIPT_SWITCH, NOTHING},
+    {CFG_AUTOEXEC_ISSU, CFG_LIFE_SCRIPT_ISSU, NOTHING},
 };
 
 uint32_t MakeRequest(uint16_t usSessionId, uint16_t usStage, DMS_MSG **ppstMsg, CFG_LOCAL_DATA *pstLocal)
@@ -189,7 +189,7 @@ uint32_t CFG_AutoExecOverOnBuildrunAutoExecEnd(DMS_MSG *pstRsp, CFG_LOCAL_DATA *
     if (!pstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "AutoExecEnd");
     ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
-    return EndAutoExecRequest(pstRsp, {EVENT_ANSWER, "BuildrunReady-AutoExecFail", "BuildrunReady-AutoExecWrong"},
+    return EndAutoExecRequest(pstRsp, {CFG_LIFE_SCRIPT_ANSWERED, "BuildrunReady-AutoExecFail", "BuildrunReady-AutoExecWrong"},
                               pstLocal);
 }
 

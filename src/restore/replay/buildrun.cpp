@@ -20,12 +20,12 @@
 #include "restore/source/database_file.h"
 #include "session/cli_gone.h"
 #include "vs/reset.h"
+#include "debug/log_id.h"
 
 namespace
 {
 
 constexpr uint32_t ANSWER_MS = 300000;
-constexpr uint32_t EVENT_ANSWERED = 24, EVENT_ASKED = 25, EVENT_BEGUN = 26;
 
 constexpr uint16_t BLOCK_OBJECT = 8;
 constexpr uint32_t CLASS_OFFSET = 168; // of the class in the value of an object block
@@ -195,7 +195,7 @@ uint32_t CFG_StartLrBuildRunNotify2CLI(CFG_LOCAL_DATA *pstLocal, uint32_t uiCliP
     if (!pstVrCb || pstVrCb->LsState != CFG_LS_BUILDRUN)
         return CFG_OK;
     const uint32_t uiRet = CFG_SendBuildRestoreReq2Cli(uiCliPid, pstVrCb->uiLrID, pstVrCb->uiVrID, uiKind, pstLocal);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_ASKED, uiRet);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_REPLAY_ASKED, uiRet);
     if (uiRet) {
         Fail(uiRet, "SendBuild");
         CMF_SystemBoxSyncEnable();
@@ -356,7 +356,7 @@ uint32_t CFG_BuildrunRestoreOrgReqOnNomalForLs(DMS_MSG *pstMsg, uint32_t uiLrID,
     if (usOpType == CFG_BLOCK_BUILDRUN_END_2ND)
         return CFG_2ndBuildrunRestoreEndForLs(pstMsg, uiLrID, uiVrID, pstLocal, ppstRsp);
     const uint32_t uiRet = CFG_CreateBuildrunRestoreRsp(pstMsg, CFG_OK, usOpType, pstLocal, ppstRsp);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_BEGUN, uiRet);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_REPLAY_BEGUN, uiRet);
     if (uiRet) {
         Fail(uiRet, "CreateBuildrun");
         CFG_BuildrunRestoreEndSwitchState(pstLocal);
@@ -405,7 +405,7 @@ uint32_t CFG_BuildrunRestoreTerRspOnNomalForLs(DMS_MSG *pstMsg, uint32_t, uint32
     if (uint32_t uiRet = FindRequest(pstMsg, &pstContext, pstLocal))
         return uiRet;
     CFG_DeleteMsgFromQueueByContext(pstLocal->SmtQID, pstContext, pstLocal);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_ANSWERED, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_REPLAY_ANSWERED, CFG_OK);
     // A refusal is followed by no report of an end, and the request's time-out is gone.
     const uint32_t uiResult = CFG_GetMessageResult(pstMsg);
     if (uiResult && WaitsForReplay(pstLocal)) {

@@ -22,7 +22,6 @@
 namespace
 {
 
-constexpr uint32_t EVENT_END = 27, EVENT_ALL_OVER = 28;
 constexpr uint32_t PERF_DEVICE_BUILDRUN = 6;
 
 // Only the end of the first of two passes leaves these to the second.
@@ -83,7 +82,7 @@ uint32_t CFG_BuildrunRestoreEndForLs(DMS_MSG *pstReq, uint32_t uiLrID, uint32_t 
 {
     if (!pstReq || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "BuildrunEnd");
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_END, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_REPLAY_END, CFG_OK);
     DEP_VsRestoreCounterSet(uiLrID, uiVrID, 0);
     auto Answer = [=](uint32_t uiResult) {
         return CFG_CreateBuildrunRestoreRsp(pstReq, uiResult, CFG_BLOCK_BUILDRUN_END, pstLocal, ppstRsp);
@@ -166,7 +165,7 @@ uint32_t CFG_AllVsAndLsBuildrunRestoreOver(uint32_t uiLrID, CFG_LOCAL_DATA *pstL
         DeleteStartupFolder(*pstVrCb);
         CFG_DeleteTmpDefautCfgDir();
     }
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_ALL_OVER, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_ALL_REPLAYS_OVER, CFG_OK);
     CMF_UpdateAllLocCfgVeriCodeRec(uiLrID, 0, pstLocal);
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "[locverify]buildrun restore over.");
     return CFG_BuildrunRestoreEndSwitchState(pstLocal);
@@ -203,7 +202,7 @@ uint32_t CFG_2ndBuildrunRestoreEndForLs(DMS_MSG *pstReq, uint32_t uiLrID, uint32
 {
     if (!pstReq || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "2ndBuildrunEnd");
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_END, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_REPLAY_END, CFG_OK);
     const uint32_t uiResult = ReadReport(pstReq).uiResult;
     const CFG_RECOVER_INFO *pstRecover = CFG_GetVsRecoverInfo(uiLrID, uiVrID, pstLocal);
     CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(uiLrID, uiVrID, pstLocal);
@@ -230,6 +229,6 @@ uint32_t CFG_2ndBuildrunRestoreEndForLs(DMS_MSG *pstReq, uint32_t uiLrID, uint32
     CFG_BuildrunRestoreEndSwitchState(pstLocal);
     Note("RECOVER_OK", uiResult);
     CFG_CreateBuildrunRestoreRsp(pstReq, uiResult, CFG_BLOCK_BUILDRUN_END_2ND, pstLocal, ppstRsp);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_ALL_OVER, CFG_OK);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_ALL_REPLAYS_OVER, CFG_OK);
     return CFG_OK;
 }

@@ -10,12 +10,12 @@
 #include "restore/replay/buildrun.h"
 #include "restore/replay/first_buildrun.h"
 #include "restore/start_log.h"
+#include "debug/log_id.h"
 
 namespace
 {
 
 constexpr uint32_t ANSWER_MS = 300000;
-constexpr uint32_t EVENT_ASKED = 25;
 constexpr char TEST_FILE[] = "/mnt/tmpfs/sqeb_common_cfgrsttest";
 constexpr uint32_t START_IN_SPITE_OF_LOCKS = 0;
 
@@ -64,7 +64,7 @@ uint32_t CFG_Snd2ndBuildRestoreReqMsg(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *p
         return Fail(uiRet, "Insert2Queue");
     const uint32_t uiRet = CFG_MsgSend(pstLocal->CliPid, pstMsg.release(), pstLocal);
     CFG_DEBUG("CFG 0x%x send msg ret 0x%x", pstLocal->ThisPid, uiRet);
-    CMF_ReportEvent(pstLocal->ThisCid, EVENT_ASKED, uiRet);
+    CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_REPLAY_ASKED, uiRet);
     return uiRet;
 }
 
