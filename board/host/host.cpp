@@ -56,6 +56,7 @@ void SwitchTracesOn()
         CMF_VTRACE_EnableFile();
     }
     g_stCmfLogger.uiVTraceLevel = PLT_SysNumber("trace", "level", CFG_TRACE_ERROR);
+    g_stCmfMonitor.bMsgMonitor = PLT_SysNumber("trace", "messages", 0) != 0;
     g_stSmpPerfTrace.uiOn = PLT_SysNumber("trace", "performance", 0);
     CMF_INNER_PERF_TRACE &inner = g_stCmfInnerPerfTrace = {};
     inner.uiThresholdMs = PLT_SysNumber("trace", "threshold_ms", 0);

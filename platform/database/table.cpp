@@ -108,6 +108,24 @@ void Rows::Erase(const Layout &layout, std::string_view key)
     byKey.Erase(key);
 }
 
+bool Rows::Fit(const Layout &layout) const
+{
+    for (Tree<Row>::Cursor at(byKey); const Row *row = at.Get(); at.Next()) {
+        if (row->Get().size() != layout.length)
+            return false;
+        if (layout.key != Layout::NO_INDEX) {
+            Bytes key;
+            layout.AppendKey(layout.key, row->Data(), key);
+            if (key.View() != row->Key())
+                return false;
+        }
+        for (size_t i = 0; i < byIndex.size(); ++i)
+            if (!byIndex[i].Find(IndexEntry(layout, layout.further[i], *row)->Key()))
+                return false;
+    }
+    return true;
+}
+
 const Row *View::Find(std::string_view key) const
 {
     if (overlay)

@@ -65,6 +65,8 @@ struct Rows {
     IndexTrees byIndex;
     void Put(const Layout &layout, Ref<Row> row);
     void Erase(const Layout &layout, std::string_view key);
+    // Each record has the layout's length, and stands in every index where its values put it.
+    bool Fit(const Layout &layout) const;
 };
 
 struct Table {

@@ -1,4 +1,6 @@
 // Tables: making them, and what they say of themselves.
+#include <utility>
+
 #include "platform/database/database.h"
 #include "platform/database/registry.h"
 #include "platform/system/system.h"
@@ -269,14 +271,15 @@ uint32_t MIM_LIB_GetTblInfo(uint32_t uiDbId, uint16_t usTblId, MIM_TBL_INFO **pp
     });
 }
 
-// Every record is measured when it is written and when a file is loaded, so none that does
-// not fit its table gets in; looking at them all again would find nothing.
 uint32_t DB_CheckDBAllRelDes(uint32_t uiDbId, uint16_t *pusTblIds, uint32_t *puiNum)
 {
     if (!pusTblIds || !puiNum)
         return PLT_DB_NULL;
-    return WithDatabase(uiDbId, [&](Store &, Database &) -> uint32_t {
-        *puiNum = 0;
+    return WithDatabase(uiDbId, [&](Store &, Database &db) -> uint32_t {
+        const uint32_t room = std::exchange(*puiNum, 0);
+        for (const auto &[id, table] : db.content.tables)
+            if (*puiNum < room && !table.rows.Fit(*table.layout))
+                pusTblIds[(*puiNum)++] = id;
         return 0;
     });
 }

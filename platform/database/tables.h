@@ -35,8 +35,8 @@ uint32_t CMF_DBInfo_GetAllIndices(const CMF_DB_REF *pstRef, uint16_t usTblId, ui
                                   CMF_DB_INDEX *pstIndices);
 // Fields and key in one block that the caller frees.
 uint32_t MIM_LIB_GetTblInfo(uint32_t uiDbId, uint16_t usTblId, MIM_TBL_INFO **ppstInfo);
-// Tables whose records do not fit their definition: there are none, since each record is
-// measured before it is kept.
+// Tables whose records do not fit their definition. Each record is measured before it is kept, so
+// these were damaged in memory. In: room; out: entries written.
 uint32_t DB_CheckDBAllRelDes(uint32_t uiDbId, uint16_t *pusTblIds, uint32_t *puiNum);
 
 // The number of a class's table in the running database, and the class of a table;

@@ -14,14 +14,14 @@ namespace messaging
 namespace
 {
 
-constexpr uint8_t OWN_INTERFACE = 1, OWN_SUB_INTERFACE = 6; // what a partner opens connections for
+constexpr uint8_t OWN_INTERFACE = 1, OWN_SUB_INTERFACE = 6, APPLICATIONS = 0; // what a partner opens connections for
 
 struct PartnerEnd {
     uint32_t partner, target; // the target as the partner named it
     uint32_t number, peer, peerNumber;
     bool connected;
     uint32_t unreported;
-    bool asked; // the partner has opened it
+    bool asked; // the partner has opened it, for its own requests
 };
 std::vector<PartnerEnd> ends; // used by the loop's thread only
 
@@ -58,6 +58,26 @@ void Accept(uint32_t partner, uint32_t sender, const ControlFrame &frame)
     end->peerNumber = frame.from;
     end->unreported = 0;
     SendFrame(partner, sender, Frame::Accept, frame.from, end->number);
+}
+
+uint32_t Connect(uint32_t partner, uint32_t target, uint8_t subInterface)
+{
+    if (PLT_PeerIsConnected(partner, target))
+        return PLT_OK;
+    if (PLT_MustFail(PLT_FAIL_CONNECT))
+        return PLT_CO_PEER_DOWN;
+    auto same = [&](const PartnerEnd &end) { return end.partner == partner && end.target == target; };
+    if (Find(same))
+        return PLT_OK; // asked already
+    CFG_COCKET_ADDR own{.uiLen = 8, .ucIntf = OWN_INTERFACE, .ucSubIntf = subInterface, .uiCid = partner};
+    PartnerEnd end{.partner = partner,
+                   .target = target,
+                   .number = NewConnectionNumber(),
+                   .asked = subInterface == OWN_SUB_INTERFACE};
+    if (SendFrame(partner, target, Frame::Connect, 0, end.number, 0, &own) != PLT_OK)
+        return PLT_CO_PEER_DOWN;
+    ends.push_back(end);
+    return PLT_OK;
 }
 
 } // namespace
@@ -134,19 +154,12 @@ using namespace messaging;
 
 uint32_t PLT_PeerConnect(uint32_t uiPeer, uint32_t uiTarget)
 {
-    if (PLT_PeerIsConnected(uiPeer, uiTarget))
-        return PLT_OK;
-    if (PLT_MustFail(PLT_FAIL_CONNECT))
-        return PLT_CO_PEER_DOWN;
-    auto same = [&](const PartnerEnd &end) { return end.partner == uiPeer && end.target == uiTarget; };
-    if (Find(same))
-        return PLT_OK; // asked already
-    CFG_COCKET_ADDR own{.uiLen = 8, .ucIntf = OWN_INTERFACE, .ucSubIntf = OWN_SUB_INTERFACE, .uiCid = uiPeer};
-    PartnerEnd end{.partner = uiPeer, .target = uiTarget, .number = NewConnectionNumber(), .asked = true};
-    if (SendFrame(uiPeer, uiTarget, Frame::Connect, 0, end.number, 0, &own) != PLT_OK)
-        return PLT_CO_PEER_DOWN;
-    ends.push_back(end);
-    return PLT_OK;
+    return Connect(uiPeer, uiTarget, OWN_SUB_INTERFACE);
+}
+
+uint32_t PLT_ConsumerConnect(uint32_t uiPeer, uint32_t uiTarget)
+{
+    return Connect(uiPeer, uiTarget, APPLICATIONS);
 }
 
 bool PLT_PeerIsConnected(uint32_t uiPeer, uint32_t uiTarget)

@@ -60,6 +60,8 @@ void PLT_RemovePeer(uint32_t uiCid, bool bForGood);
 // connection: the component may leave it waiting there.
 // Asking again is harmless, and necessary after a refusal. Not there: PLT_CO_PEER_DOWN.
 uint32_t PLT_PeerConnect(uint32_t uiPeer, uint32_t uiTarget);
+// The same on the application interface, for a consumer of dynamic data.
+uint32_t PLT_ConsumerConnect(uint32_t uiPeer, uint32_t uiTarget);
 bool PLT_PeerIsConnected(uint32_t uiPeer, uint32_t uiTarget);
 
 // Handles messages until none is left and no worker runs a task: 0. After uiMaxMs of real

@@ -135,7 +135,7 @@ bool ClassWord(const std::string &word, SourceClass &cls)
         uint32_t flag;
     } FLAGS[] = {{"develop", PLT_CLASS_DEVELOP},     {"complex", PLT_CLASS_COMPLEX}, {"allvs", PLT_CLASS_ALL_VS},
                  {"immediate", PLT_CLASS_IMMEDIATE}, {"staged", PLT_CLASS_STAGED},   {"lenient", PLT_CLASS_LENIENT},
-                 {"dummy", PLT_CLASS_DUMMY}};
+                 {"dummy", PLT_CLASS_DUMMY},         {"asks", PLT_CLASS_ASKS}};
     for (const auto &known : FLAGS)
         if (word == known.name) {
             cls.flags |= known.flag;

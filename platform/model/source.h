@@ -10,7 +10,7 @@
 //
 // Types: u8, u16, u32, u64, str:<characters>, bytes:<number>, addr (IPv4 or IPv6), time (2025-03-07T02:30:00).
 // Field words: key, name, ref=<class>, default=<number>, secret, vs, composite.
-// Class words: develop, temp, complex, allvs, immediate, staged, lenient, dummy (class.h says what
+// Class words: develop, temp, complex, allvs, immediate, staged, lenient, dummy, asks (class.h says what
 // they mean), script=<phases>, white=lock|restore, ext=<n>,
 // view=<class> (may be repeated): applications see that class through this one. A view without
 // fields of its own has those of its first class, which must stand before it.

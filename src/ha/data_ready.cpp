@@ -371,7 +371,8 @@ uint32_t CFG_Comp_SwitchConnectOnSwitchConnectWait(void *pvArg, uint32_t *puiSwi
         return Fail(CFG_ERR_PARA_NULLPTR, "SwitchConnect");
     ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     if (uint32_t uiRet = EndAutoExecRequest(
-            pstRsp, {CFG_LIFE_SCRIPT_ANSWERED, "PromptPrimary before-AutoExecFail", "PromptPrimary before-AutoExecWrong"},
+            pstRsp,
+            {CFG_LIFE_SCRIPT_ANSWERED, "PromptPrimary before-AutoExecFail", "PromptPrimary before-AutoExecWrong"},
             pstLocal))
         return uiRet;
     CFG_DEBUG("Auto-Exec end on prompt primary before!\r\n");

@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "backup/tell_standby.h"
+#include "debug/log_id.h"
 #include "debug/system_box.h"
 #include "file/local_backup/local_backup.h"
 #include "file/server/periodic_backup.h"
@@ -25,7 +26,6 @@
 #include "session/system_session.h"
 #include "vs/home_folder.h"
 #include "vs/reset.h"
-#include "debug/log_id.h"
 
 namespace
 {
@@ -130,7 +130,8 @@ uint32_t CFG_Comp_AutoExecOverOnAutoExecWait(void *pvArg, uint32_t *puiSwitch, C
         return Fail(CFG_ERR_PARA_NULLPTR, "AutoExecOver");
     ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     BackupMaxVsId(pstLocal);
-    if (uint32_t uiRet = EndAutoExecRequest(pstRsp, {CFG_LIFE_SCRIPT_ANSWERED, "AutoExecFail", "AutoExecWrong"}, pstLocal))
+    if (uint32_t uiRet =
+            EndAutoExecRequest(pstRsp, {CFG_LIFE_SCRIPT_ANSWERED, "AutoExecFail", "AutoExecWrong"}, pstLocal))
         return uiRet;
     CFG_SendAutoExecPreWork(pstLocal);
     if (uint32_t uiRet = CFG_SmoothOver(pstLocal))

@@ -1,5 +1,5 @@
-// Small services of the frame: the save after a download, the lock for one user name, and what it
-// tells of deleted data and of limited connections.
+// Small services of the frame: the save after a download, the lock for one user name, flow control,
+// the daily check of the databases, and what it tells of deleted data and of limited connections.
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -7,11 +7,17 @@
 #include <tuple>
 #include <vector>
 
+#include "board/language/configuration_file.h"
+#include "debug/alarm/active_alarm.h"
 #include "debug/alarm/health_record.h"
+#include "frame/entry/test_scene.h"
+#include "frame/message/application_message.h"
 #include "ha/upgrade/script_lock.h"
+#include "platform/database/registry.h"
 #include "restore/board_state.h"
 #include "restore/delete_data.h"
 #include "tests/fixture/board.h"
+#include "tests/fixture/pair.h"
 #include "tests/fixture/starts.h"
 
 namespace
@@ -51,7 +57,22 @@ TEST_P(Download, IsSavedAndLeavesNoLockOrSession)
 }
 INSTANTIATE_TEST_SUITE_P(, Download, testing::Combine(testing::Values(0, 1, 2), testing::Bool()));
 
-class UserNameLock : public BoardScenario
+TEST_P(Download, ThatCannotBeSavedSaysSoAndLeavesNoLockOrSession)
+{
+    constexpr uint32_t DOWNLOADED = 0x0815618B, NOTHING = 0;
+    User user(*this), script(*this);
+    const uint16_t sessions = Local()->SysTempSsnCounter;
+    const auto [type, temporary] = GetParam();
+    const CFG_SCRIPT_LOCK_PARA lock{7, script.Id(), temporary, static_cast<uint8_t>(type), 0};
+    ASSERT_EQ(Ask(script.Session().LockForScript(lock), 20000).result, 0u);
+    PLT_FailNext(PLT_FAIL_ZIP, 1);
+    EXPECT_NE(Ask(script.Session().Act(DOWNLOADED, board::BytesOf(NOTHING), 1), 20000).result, 0u);
+    EXPECT_EQ(Local()->SysTempSsnCounter, sessions);
+    EXPECT_EQ(user.Lock(), 0u);
+    EXPECT_EQ(Ask(user.Session().Save("again.cfg"), 20000).result, 0u);
+}
+
+class UserNameLock : public BoardPair
 {
 protected:
     // In a session of its own.
@@ -97,6 +118,77 @@ TEST_F(UserNameLock, KeepsOthersOutOverARestartUntilItIsLifted)
     EXPECT_EQ(SetAs("anna", "port port1 mtu 1112"), 0u);
 }
 
+TEST_F(UserNameLock, HoldsAgainstARollbackAndOverATakeOver)
+{
+    const auto rollBackAs = [&](const std::string &name) {
+        User user(*this, Host().Line(), false, {.user = name});
+        const uint32_t result = Ask(user.Session().Rollback({.commits = 1}), 60000).result;
+        user.End();
+        return result;
+    };
+    ASSERT_EQ(SetAs("bob", "userlock 0 locked 1 user bob"), 0u);
+    const uint32_t refusal = SetAs("anna", "port port1 mtu 1111");
+    Fill();
+    for (const char *when : {"before", "after"}) {
+        SCOPED_TRACE(when);
+        ASSERT_EQ(SetAs("bob", "port port1 mtu 2222"), 0u);
+        EXPECT_EQ(SetAs("anna", "port port1 mtu 1111"), refusal);
+        EXPECT_EQ(rollBackAs("anna"), refusal);
+        EXPECT_THAT(Running(), HasSubstr("mtu 2222"));
+        EXPECT_EQ(rollBackAs("bob"), 0u);
+        EXPECT_THAT(Running(), Not(HasSubstr("mtu 2222")));
+        if (HasStandby()) {
+            SwitchOver();
+            TakeOver();
+        }
+    }
+}
+
+TEST_F(BoardPair, AStandbyThatTakesOneMessageAtATimeGetsEverything)
+{
+    const auto waits = [] { return PLT_LogCount(0, 0, "create a flowctrl task"); };
+    User user(*this);
+    for (const char *bundle : {"a", "b", "c"})
+        ASSERT_EQ(user.Edit(std::string("bundle ") + bundle + " count 200"), 0u);
+    Fill();
+    PLT_FlowLimit(Local()->PeerCid, 1);
+    ASSERT_EQ(user.Commit(), 0u);
+    ASSERT_EQ(Ask(user.Session().Save("big.cfg"), 20000).result, 0u);
+    EXPECT_TRUE(Alike());
+    EXPECT_GT(waits(), 0u);
+    EXPECT_EQ(PLT_LogCount(0, 0, "couldn't send flowctrl"), 0u);
+
+    // One that dies while something waits for it holds nobody up.
+    ASSERT_EQ(user.Edit("bundle d count 200"), 0u);
+    PLT_FlowLimit(Local()->PeerCid, 0);
+    board::Task<uint32_t> commit = [](User &user) -> board::Task<uint32_t> {
+        const board::Reply reply = co_await user.Session().Commit();
+        co_return reply.result;
+    }(user);
+    EXPECT_FALSE(Run([&] { return commit.Done(); }, 0));
+    KillStandby();
+    EXPECT_EQ(Wait(std::move(commit), 20000), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port d-200"));
+}
+
+TEST_F(BoardPair, TheDailyCheckFindsARecordThatWasDamagedInMemory)
+{
+    constexpr uint32_t PORT = 0x07F01F01;
+    uint8_t *name = nullptr;
+    database::WithDatabase(board::Running().db, [&](database::Store &, database::Database &db) -> uint32_t {
+        const database::Table &ports = *db.FindTable(CMF_GetTabIdByClassId(PORT));
+        const database::Row &first = *database::Tree<database::Row>::Cursor(ports.rows.byKey).Get();
+        name = static_cast<uint8_t *>(memmem(first.Data(), first.Get().size(), "port0", 5));
+        return 0;
+    });
+    ASSERT_TRUE(name);
+    for (const bool damaged : {true, false}) {
+        *name ^= 1;
+        PassDays(1);
+        EXPECT_EQ(PLT_AlarmCount(CFG_ALARM_DBMS_ERROR, nullptr), damaged);
+    }
+}
+
 class FrameState : public Starting<BoardScenario>
 {
 protected:
@@ -133,6 +225,44 @@ TEST_F(FrameState, TheSceneOfLimitedConnectionsLeavesAHealthRecordForEach)
     ASSERT_THAT(Records(CFG_CLASS_PADS_HEALTH), testing::IsEmpty());
     ASSERT_EQ(Ask(user.Session().Act(TEST_SCENE, board::BytesOf(scene), 2)).result, 0u);
     EXPECT_EQ(Records(CFG_CLASS_PADS_HEALTH).size(), 6u);
+}
+
+TEST_F(FrameState, ASceneUnpacksModelPackagesAndRemovesThem)
+{
+    constexpr uint32_t TEST_SCENE = 0x08156208, PACKAGES = 36, UNPACK = 0, REMOVE = 1;
+    const std::string unpacked = "/usr/local/omu/model-packages/first/a.txt";
+    const auto set = [&](uint32_t value, const char *archive) {
+        struct {
+            uint32_t type, value;
+            char text[64];
+        } scene{PACKAGES, value, {}};
+        strcpy(scene.text, archive);
+        return Act(TEST_SCENE, scene, 3);
+    };
+    Put("home/source/first/a.txt", "a");
+    ASSERT_EQ(KEL_VFS_Zip(Real("home/source").c_str(), Real("home/good.zip").c_str()), 0u);
+    Put("home/bad.zip", "no archive");
+    for (const char *archive : {"good.zip", "bad.zip"}) {
+        EXPECT_EQ(set(UNPACK, archive), 0u);
+        EXPECT_EQ(Content(unpacked), "a") << archive;
+    }
+    EXPECT_EQ(set(REMOVE, ""), 0u);
+    EXPECT_FALSE(Exists(unpacked));
+}
+
+class MarkedStart : public Starting<BoardScenario>
+{
+    std::string MoreModel() const override { return "row specvalue 1=0x08090009 2=1"; } // warm reboots
+};
+
+TEST_F(MarkedStart, LeavesItsStateInTheBlackBoxAndANoteForAWarmReboot)
+{
+    EXPECT_EQ(Content("/opt/qebsys/var/tmp/config_info.ini"), "isNewConfigSave:true\r\n");
+    EXPECT_THAT(Content("var/log/SystemBoxR1L1.log"), Not(HasSubstr("DB OPERATION")));
+    Put("var/log/cfglogswitch.gz", "CMF_SYSTEMBOX\n");
+    Restart();
+    EXPECT_THAT(Content("var/log/SystemBoxR1L1.log"), HasSubstr("DB OPERATION"));
+    EXPECT_TRUE(Exists("var/log/cmf_debug.log"));
 }
 
 } // namespace

@@ -191,6 +191,13 @@ protected:
         Pass(5000);
         EXPECT_EQ(first.Commit(), 0u) << "at once again";
     }
+    void ExpectNotHeld()
+    {
+        User user(*this);
+        PLT_SetLoad(100, 100, 4, 1000, 1000000, 90);
+        EXPECT_EQ(user.Edit("port d"), 0u);
+        PLT_SetLoad(5, 1, 4, 1000, 1000000);
+    }
 };
 
 TEST_F(Limits, TheLimitForAllHoldsRequestsBack)
@@ -200,13 +207,46 @@ TEST_F(Limits, TheLimitForAllHoldsRequestsBack)
     const CFG_CPULIMIT_CFG limit{80, 100, 0, 0};
     ASSERT_EQ(Ask(user.Session().Act(SET_LIMIT, BytesOf(limit), 4)).result, 0u);
     ExpectHeldInOrder();
+    CFG_CPULIMIT_CFG none = limit;
+    none.uiDisabled = 1;
+    ASSERT_EQ(Ask(user.Session().Act(SET_LIMIT, BytesOf(none), 4)).result, 0u);
+    ExpectNotHeld();
 }
 
 TEST_F(Limits, TheLimitForOneKindOfAccessHoldsRequestsBack)
 {
-    User user(*this);
-    ASSERT_EQ(Set(user, "cpulimit 1 netconf 1 netconfcpu 50"), 0u);
+    {
+        User user(*this);
+        ASSERT_EQ(Set(user, "cpulimit 1 netconf 1 netconfcpu 50"), 0u);
+        ASSERT_EQ(Ask(user.Session().Save("limit.dat"), 10000).result, 0u);
+        ASSERT_EQ(Ask(user.Session().SetStartup("limit.dat"), 10000).result, 0u);
+    }
+    Restart();
     ExpectHeldInOrder();
+    User user(*this);
+    ASSERT_EQ(Set(user, "undo cpulimit 1"), 0u);
+    ExpectNotHeld();
+}
+
+class BusyStart : public Frame
+{
+    std::string MoreModel() const override { return "row cfgpolicy 1=65 2=1"; }
+};
+
+TEST_F(BusyStart, PutsTheFirstBuildrunOffForTenMinutesAtMost)
+{
+    {
+        User user(*this);
+        ASSERT_EQ(Set(user, "port port1 mtu 1234"), 0u);
+        ASSERT_EQ(Ask(user.Session().Save("busy.dat"), 10000).result, 0u);
+        ASSERT_EQ(Ask(user.Session().SetStartup("busy.dat"), 10000).result, 0u);
+    }
+    SwitchOff();
+    board::Host busy(folder, configuration);
+    PLT_SetLoad(100, 100, 8, 1000, 1000000, 90);
+    PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+    EXPECT_FALSE(Run([&] { return busy.IsReady(); }, 9 * 60000));
+    EXPECT_TRUE(Run([&] { return busy.IsReady(); }, 2 * 60000));
 }
 
 // ---- What the ECMs are handed -------------------------------------------------------------------------
@@ -216,8 +256,8 @@ class Relay : public Frame
 protected:
     using Tree = std::unique_ptr<CMF_MOTREE, decltype(&CMF_MOTree_Delete)>;
 
-    // One record with a text as its first field, sent in two pieces.
-    Tree AskWithTree(User &user, uint8_t type, uint32_t cid, const std::string &text)
+    // One record with a text as its first field, sent in two pieces unless the first is empty.
+    Tree AskWithTree(User &user, uint8_t type, uint32_t cid, const std::string &text, size_t first = 10)
     {
         constexpr uint16_t TREE = 175;
         const Tree tree(PLT_MOTreeCreate(nullptr), CMF_MOTree_Delete);
@@ -228,12 +268,13 @@ protected:
         std::vector<uint8_t> bytes(CMF_MOTree_GetWriteLen(tree.get()));
         CMF_MOTree_WriteEx(tree.get(), nullptr, bytes.data(), bytes.size());
         const uint32_t transNo = Agent().NextTransNo();
-        board::Writer(Agent().Id(), type, user.Id(), transNo)
-            .Add(TREE, board::Bytes(bytes).first(10))
-            .Set(offsetof(CFG_CFGI_MSG_HDR, usTransType), message::MoreFragments)
-            .SendTo(PLT_CFG_PID);
+        if (first)
+            board::Writer(Agent().Id(), type, user.Id(), transNo)
+                .Add(TREE, board::Bytes(bytes).first(first))
+                .Set(offsetof(CFG_CFGI_MSG_HDR, usTransType), message::MoreFragments)
+                .SendTo(PLT_CFG_PID);
         const board::Reply reply = Ask(Agent().Ask(board::Writer(Agent().Id(), type, user.Id(), transNo)
-                                                       .Add(TREE, board::Bytes(bytes).subspan(10))
+                                                       .Add(TREE, board::Bytes(bytes).subspan(first))
                                                        .Take()),
                                        10000);
         CMF_MO_MSG_INFO info{};
@@ -272,13 +313,13 @@ TEST_F(Relay, ReferenceRequestsAreServed)
                   0u);
 }
 
-class TwoEcms : public Frame
+class TwoEcms : public Relay
 {
 protected:
-    static std::string Rule(int number, int ecm, int kind)
+    static std::string Rule(int number, int ecm, int kind, int agent = 0)
     {
         const std::string values = " 2=" + std::to_string(number) + " 3=0x80CC000" + std::to_string(ecm) +
-                                   " 5=" + std::to_string(kind) + " 6=1\n";
+                                   " 4=" + std::to_string(agent) + " 5=" + std::to_string(kind) + " 6=1\n";
         return "row ecmrule" + values + "row ecmruleview" + values;
     }
     std::string MoreModel() const override
@@ -319,6 +360,48 @@ TEST_F(EcmsInTurn, LongAnswersStayWithTheOneThatBeganThem)
     const std::string shown = user.Display();
     EXPECT_EQ(std::ranges::count(shown, '\n'), std::ranges::count(Running(), '\n'));
     EXPECT_EQ(user.Display(), shown);
+}
+
+TEST_F(Frame, ABoardWithMoreEcmsThanItsProductAllowsDoesNotStart)
+{
+    PLT_SysSet("sys", "ecm_instances", "2");
+    ShutDown();
+    EXPECT_EQ(board::Host(folder, configuration).Result(), CFG_ERR_PARA_INVALID);
+}
+
+// Actions go to the first one, but for those of management stations, whose rule address translation borrows.
+class TranslationEcm : public TwoEcms
+{
+    std::string MoreModel() const override
+    {
+        return TwoEcms::MoreModel() + Rule(3, 1, CFG_SLT_OPER_ACTION) + Rule(4, 2, CFG_SLT_OPER_ACTION, 3) +
+               "class 0x0C70400B natreset\n  1 pool str:31\nclass 0x0C70400C otherreset\n  1 pool str:31";
+    }
+    void BeforeStart() override
+    {
+        TwoEcms::BeforeStart();
+        PLT_SysSet("trace", "messages", "1");
+    }
+};
+
+TEST_F(TranslationEcm, GetsTheActionsOfItsClassesWhenTheChannelIsSet)
+{
+    constexpr uint32_t NAT = 0x0C70400B, OTHER = 0x0C70400C;
+    User user(*this);
+    const auto servedBy = [&](uint32_t cid) {
+        AskWithTree(user, CFG_CFGI_REF_ACTION, cid, "pool", 0);
+        std::vector<PLT_MON_REC> seen(4096);
+        seen.resize(PLT_Monitor(seen.data(), seen.size()));
+        std::set<uint32_t> instances;
+        for (const PLT_MON_REC &message : seen)
+            if (message.ucMsgType == CFG_CFGI_REF_ACTION && PLT_TypeOf(message.uiReceiver) == PLT_TYPE_ECM)
+                instances.insert(message.uiReceiver & 0xFF);
+        return instances;
+    };
+    EXPECT_THAT(servedBy(NAT), testing::ElementsAre(1));
+    ASSERT_EQ(Set(user, "ecmchannel 1"), 0u);
+    EXPECT_THAT(servedBy(NAT), testing::ElementsAre(2));
+    EXPECT_THAT(servedBy(OTHER), testing::ElementsAre(1));
 }
 
 // ---- The lock of the whole system -----------------------------------------------------------------------

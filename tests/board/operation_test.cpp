@@ -74,6 +74,21 @@ TEST_F(OperationScenario, AStationSavesTheConfiguration)
     EXPECT_TRUE(Run([this] { return Block().uiSubTransId == CFG_QVCM_TRANS_NONE; }, MINUTE));
 }
 
+TEST_F(OperationScenario, AStationThatAsksForItGetsATrapAtTheEnd)
+{
+    constexpr uint32_t TRAP = 0x08150014, TRAP_FIELD = 0x80;
+    User user(*this);
+    for (const uint32_t wanted : {2, 1}) {
+        CFG_QVCM_OPT_ENTRY row = SaveRow(user);
+        row.EndTrap = wanted;
+        ASSERT_EQ(Set(user, row, INDEX_TYPE_FILE_STATUS | TRAP_FIELD), 0u);
+        EXPECT_EQ(End(), CFG_QVCM_STATE_SUCCESS);
+        EXPECT_EQ(PLT_LogCount(0, TRAP, nullptr), wanted == 1);
+        row.RowStatus = CFG_QVCM_ROW_DESTROY;
+        ASSERT_EQ(Set(user, row, INDEX_TYPE_FILE_STATUS), 0u);
+    }
+}
+
 // It may do so at any time, also before the operation has taken its first step.
 TEST_F(OperationScenario, AStationCancelsItsSave)
 {

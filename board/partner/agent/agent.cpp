@@ -27,9 +27,7 @@ void Agent::Hear(const DMS_MSG &message)
 
 void Agent::SayYes(const DMS_MSG &message)
 {
-    constexpr uint16_t DECISION = 0;
-    constexpr uint32_t YES = 0;
-    Writer(Id(), message).Add(DECISION, BytesOf(YES)).Send();
+    Writer(Id(), message).Add(CFG_BLOCK_DECISION, BytesOf(CFG_DECISION_YES)).Send();
 }
 
 } // namespace board

@@ -71,6 +71,9 @@ private:
     Task<uint32_t> CarryTo(uint32_t worker, uint32_t whenAbsent, Message request);
     Task<uint32_t> CopyDatabases(Message request);
 
+    // ecm_question.cpp
+    Task<uint32_t> AskFirst(Message request);
+
     // ecm_deletion.cpp
     Task<uint32_t> DeleteData(Message request);
 

@@ -47,7 +47,8 @@ void Ecm::Act(const DMS_MSG &message)
     };
     const DEP_OBJ_BLOCK *object = ObjectOf(message);
     const uint32_t cid = object ? uint32_t{object->uiClassId} : 0;
-    if (!MIM_LIB_SearchClassInfoByCid(cid))
+    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
+    if (!info)
         return void(Answer(message, CFG_ERR_CLASS_INVALID).Send());
     if (cid == LOC_GetScriptClassID()) { // the script of an upgrade: it runs once, and has nothing to do here
         PLT_SysSet("sys", "script_class", "0");
@@ -57,10 +58,11 @@ void Ecm::Act(const DMS_MSG &message)
     if (!request || !kept)
         return void(Answer(message, CFG_ERR_MALLOC_FAILED).Send());
     auto row = std::ranges::find(TABLE, cid, [](const auto &one) { return one.cid; });
+    const auto otherwise = info->uiFlags & PLT_CLASS_ASKS ? &Ecm::AskFirst : &Ecm::HandBack;
     std::erase_if(actions, [](const auto &one) { return one.second.task.Done(); });
     const auto [action, isNew] = actions.try_emplace(QueryOf(message), Action{std::move(kept)});
     if (isNew) // else it is a repetition of one that runs
-        action->second.task = (this->*(row == std::end(TABLE) ? &Ecm::HandBack : row->run))(std::move(request));
+        action->second.task = (this->*(row == std::end(TABLE) ? otherwise : row->run))(std::move(request));
 }
 
 // A cancel itself is never answered.

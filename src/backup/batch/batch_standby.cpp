@@ -7,6 +7,7 @@
 #include "backup/type/file_object.h"
 #include "checkpoint/checkpoint_folder.h"
 #include "commit/trial/testrun.h"
+#include "debug/log_id.h"
 #include "frame/failure.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
@@ -19,7 +20,6 @@
 #include "platform/model/master_atom.h"
 #include "platform/model/point.h"
 #include "platform/model/trial_note.h"
-#include "debug/log_id.h"
 
 namespace
 {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "backup/batch/batch.h"
+#include "debug/log_id.h"
 #include "frame/failure.h"
 #include "frame/message/own_request.h"
 #include "frame/message/response.h"
@@ -12,7 +13,6 @@
 #include "platform/database/databases.h"
 #include "platform/database/running.h"
 #include "vs/description.h"
-#include "debug/log_id.h"
 
 namespace
 {

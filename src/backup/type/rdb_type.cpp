@@ -6,6 +6,7 @@
 #include "backup/payload.h"
 #include "backup/standby/rebuild.h"
 #include "backup/standby/received_file.h"
+#include "debug/log_id.h"
 #include "debug/system_box.h"
 #include "debug/trace/mass_log.h"
 #include "frame/entry/operation_log.h"
@@ -19,7 +20,6 @@
 #include "restore/source/chain.h"
 #include "vs/description.h"
 #include "vs/startup_choice.h"
-#include "debug/log_id.h"
 
 namespace
 {

@@ -10,6 +10,7 @@
 #include "commit/edit/edit_flow.h"
 #include "debug/alarm/health_record.h"
 #include "debug/display/queue_display.h"
+#include "debug/log_id.h"
 #include "debug/log_switch.h"
 #include "debug/query/database_query.h"
 #include "debug/query/generic_source.h"
@@ -61,7 +62,6 @@
 #include "session/new_session.h"
 #include "session/session.h"
 #include "session/system_session.h"
-#include "debug/log_id.h"
 
 const CFG_KEY_ROW<CFG_CONSTRUCT_FN *> g_astCfgConstructTbl[4] = {
     {0, CFG_OnConstuctStage1}, {1, CFG_OnConstuctStage2}, {2, CFG_OnConstuctStage3}, {3, nullptr}};

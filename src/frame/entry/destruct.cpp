@@ -7,6 +7,7 @@
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/health_record.h"
 #include "debug/display/queue_display.h"
+#include "debug/log_id.h"
 #include "debug/query/database_query.h"
 #include "debug/registration.h"
 #include "debug/trace/mass_log.h"
@@ -42,11 +43,9 @@
 #include "restore/driver.h"
 #include "session/candidate.h"
 #include "session/lock/cmf_lock.h"
-#include "debug/log_id.h"
 
 namespace
 {
-
 
 void ReleaseDatabases(CFG_LOCAL_DATA *pstLocal)
 {

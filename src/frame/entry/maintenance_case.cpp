@@ -28,8 +28,6 @@ const CFG_WAIT_TIMER_CLASS g_astCmfWaitTimerClass[3] = {{0, 24}, {0x0D5A416E, 24
 namespace
 {
 
-constexpr uint32_t GIVEN_UP = 1; // the answer to a question
-
 // The first block of a message, as far as the message holds it.
 struct FirstBlock {
     CFG_CFGI_BLOCK stHead = {0xFFFF, 0};
@@ -44,7 +42,7 @@ struct FirstBlock {
         if (uiLen >= sizeof(CFG_CFGI_MSG_HDR) + sizeof(stHead) + sizeof(uiValue))
             memcpy(&uiValue, pucBlock + sizeof(stHead), sizeof(uiValue));
     }
-    bool IsAnswer() const { return stHead.usType == 0 && stHead.usLen == sizeof(uiValue); }
+    bool IsAnswer() const { return stHead.usType == CFG_BLOCK_DECISION && stHead.usLen == sizeof(uiValue); }
 };
 
 // An inner action in work, or a question of the component's own.
@@ -184,7 +182,7 @@ uint32_t CFG_ProcessMidAlterRspOnAction(DMS_MSG *pstAnswer, DMS_MSG *pstReq, CFG
                                         uint32_t *puiHandled, DMS_MSG **ppstRsp)
 {
     FirstBlock stAnswer(pstAnswer);
-    if (stAnswer.IsAnswer() && stAnswer.uiValue == GIVEN_UP)
+    if (stAnswer.IsAnswer() && stAnswer.uiValue == CFG_DECISION_NO)
         return CFG_OK; // the peer ends the action
     uint32_t uiRefusal = CFG_CheckActionRight(pstReq, pstLocal);
     if (uiRefusal == CFG_OK)

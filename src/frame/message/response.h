@@ -42,6 +42,10 @@ inline constexpr uint32_t CFG_INFOCODE_TOO_MANY_LABELS = 4262;
 inline constexpr uint32_t CFG_INFOCODE_USER_LOCK = 31946;
 inline constexpr uint8_t CFG_INFOITEM_KIND = 6;
 
+// An agent's answer to a question: one number in a block of its own.
+inline constexpr uint16_t CFG_BLOCK_DECISION = 0;
+inline constexpr uint32_t CFG_DECISION_YES = 0, CFG_DECISION_NO = 1;
+
 extern "C" {
 
 // A response to a request, with room for usDataLen bytes of blocks and its head complete; the

@@ -2,10 +2,10 @@
 
 #include <cstring>
 
+#include "debug/log_id.h"
 #include "frame/failure.h"
 #include "frame/peer/cpu_limit.h"
 #include "frame/state/local_data.h"
-#include "debug/log_id.h"
 
 namespace
 {

@@ -5,6 +5,7 @@
 #include "backup/batch/batch.h"
 #include "checkpoint/checkpoint_folder.h"
 #include "checkpoint/management_file.h"
+#include "debug/log_id.h"
 #include "debug/system_box.h"
 #include "file/startup/integrity.h"
 #include "frame/entry/component_machine.h"
@@ -20,7 +21,6 @@
 #include "restore/source/chain.h"
 #include "restore/source/statistics.h"
 #include "restore/source/text_source.h"
-#include "debug/log_id.h"
 #include <cstdlib>
 
 namespace

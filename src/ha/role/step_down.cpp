@@ -6,6 +6,7 @@
 #include "backup/standby/rebuild.h"
 #include "checkpoint/checkpoint_folder.h"
 #include "debug/alarm/active_alarm.h"
+#include "debug/log_id.h"
 #include "debug/trace/packet_trace.h"
 #include "file/change_record.h"
 #include "file/save/automatic_save.h"
@@ -35,7 +36,6 @@
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
-#include "debug/log_id.h"
 
 namespace
 {
@@ -250,7 +250,8 @@ uint32_t CFG_OnMsgHaMsgTypeCpuOverLoad(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA
         DEP_SetSSPCpuOverLoadState(bSecondStage);
         CMF_Diag(pstLocal->ThisCid, CFG_OK, "CPU OverLoad second-alarm %s. level = %d.",
                  bSecondStage ? "begin" : "recovery", uiLevel);
-        CMF_ReportEvent(pstLocal->ThisCid, bSecondStage ? CFG_LIFE_CPU_OVERLOAD_BEGIN : CFG_LIFE_CPU_OVERLOAD_END, CFG_OK);
+        CMF_ReportEvent(pstLocal->ThisCid, bSecondStage ? CFG_LIFE_CPU_OVERLOAD_BEGIN : CFG_LIFE_CPU_OVERLOAD_END,
+                        CFG_OK);
     }
     CFG_AccessOperCpuLimitRefreshEffectConfig(pstLocal);
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "CPU OverLoad level = %d.", uiLevel);

@@ -8,6 +8,7 @@
 #include "checkpoint/management_file.h"
 #include "commit/trial/testrun.h"
 #include "debug/alarm/active_alarm.h"
+#include "debug/log_id.h"
 #include "debug/trace/packet_trace_handle.h"
 #include "file/leftover.h"
 #include "file/local_backup/backup_check.h"
@@ -35,7 +36,6 @@
 #include "session/end_session.h"
 #include "session/session.h"
 #include "session/system_session.h"
-#include "debug/log_id.h"
 
 namespace
 {

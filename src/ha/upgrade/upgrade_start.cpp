@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "backup/standby/standby.h"
+#include "debug/log_id.h"
 #include "debug/registration.h"
 #include "frame/entry/component_machine.h"
 #include "frame/entry/maintenance.h"
@@ -17,7 +18,6 @@
 #include "restore/replay/auto_execution.h"
 #include "session/session.h"
 #include "session/system_session.h"
-#include "debug/log_id.h"
 
 namespace
 {
@@ -130,7 +130,8 @@ uint32_t CFG_Comp_AutoExecOverOnISSUWaitAutoExec(void *pvArg, uint32_t *puiSwitc
     if (!pstRsp)
         return CFG_ERR_COMPMSG_INVALID;
     ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
-    if (uint32_t uiRet = EndAutoExecRequest(pstRsp, {CFG_LIFE_SCRIPT_ISSU_OVER, "AutoExecFail", "AutoExecFail"}, pstLocal))
+    if (uint32_t uiRet =
+            EndAutoExecRequest(pstRsp, {CFG_LIFE_SCRIPT_ISSU_OVER, "AutoExecFail", "AutoExecFail"}, pstLocal))
         return uiRet;
     AnswerBatch(pstLocal);
     DEP_Appdb_SetISSULock(0);

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "checkpoint/file_name.h"
+#include "debug/log_id.h"
 #include "debug/system_box.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
@@ -14,7 +15,6 @@
 #include "restore/source/chain.h"
 #include "session/session.h"
 #include "session/system_session.h"
-#include "debug/log_id.h"
 
 namespace
 {
@@ -189,8 +189,8 @@ uint32_t CFG_AutoExecOverOnBuildrunAutoExecEnd(DMS_MSG *pstRsp, CFG_LOCAL_DATA *
     if (!pstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "AutoExecEnd");
     ReturnReservedSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
-    return EndAutoExecRequest(pstRsp, {CFG_LIFE_SCRIPT_ANSWERED, "BuildrunReady-AutoExecFail", "BuildrunReady-AutoExecWrong"},
-                              pstLocal);
+    return EndAutoExecRequest(
+        pstRsp, {CFG_LIFE_SCRIPT_ANSWERED, "BuildrunReady-AutoExecFail", "BuildrunReady-AutoExecWrong"}, pstLocal);
 }
 
 uint32_t CFG_AutoExecMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CFG_LOCAL_DATA *pstLocal)

@@ -1,5 +1,6 @@
 #include "restore/replay/buildrun.h"
 
+#include "debug/log_id.h"
 #include "debug/system_box.h"
 #include "frame/entry/component_machine.h"
 #include "frame/entry/session_machine.h"
@@ -20,7 +21,6 @@
 #include "restore/source/database_file.h"
 #include "session/cli_gone.h"
 #include "vs/reset.h"
-#include "debug/log_id.h"
 
 namespace
 {

@@ -1,5 +1,6 @@
 #include "restore/replay/second_restore.h"
 
+#include "debug/log_id.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
 #include "frame/message/own_request.h"
@@ -10,7 +11,6 @@
 #include "restore/replay/buildrun.h"
 #include "restore/replay/first_buildrun.h"
 #include "restore/start_log.h"
-#include "debug/log_id.h"
 
 namespace
 {
