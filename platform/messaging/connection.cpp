@@ -160,9 +160,10 @@ void HandleFrame(Instance &instance, uint32_t sender, const ControlFrame &frame)
         return Offer(instance, sender, frame);
     Connection *found = Find(instance, [&](Connection &c) { return c.number == frame.to; });
     if (!found) {
-        // Freed while the other side accepted it, which would wait for the confirmation for ever.
+        // Freed while the other side accepted it, which would wait for the confirmation for ever. It
+        // may have accepted a later request meanwhile, and that one stays.
         if (type == Frame::Accept)
-            SendFrame(instance.para.uiOwnCid, sender, Frame::Close, frame.from, 0, PLT_CO_PEER_CLOSED);
+            SendFrame(instance.para.uiOwnCid, sender, Frame::Close, frame.from, frame.to, PLT_CO_PEER_CLOSED);
         return;
     }
     Connection &connection = *found;
