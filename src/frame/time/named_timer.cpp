@@ -19,6 +19,7 @@
 #include "restore/replay/second_restore.h"
 #include "session/lock/lock.h"
 #include "session/system_session.h"
+#include "ha/role/take_over_lock.h"
 
 namespace
 {
@@ -71,6 +72,8 @@ uint32_t DataReadySession(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t LockForDataReady(CFG_LOCAL_DATA *pstLocal)
 {
+    if (InterruptedSessionsWait(pstLocal)) // for this very answer, and their locks keep changes out
+        return CFG_OK;
     CFG_LOCK_REQ stReq{};
     if (uint32_t uiRet =
             CFG_SetLockEvent(pstLocal->usDataReadySsnId, CFG_LOCK_SHARED, CFG_ERR_RESERVEDD, &stReq, pstLocal))

@@ -276,6 +276,11 @@ void CFG_FreePromptPrimaryVec(void *pvEntries, CFG_LOCAL_DATA *pstLocal)
     VEC_VectorFree_F(pstEntries, __FILE__, __LINE__);
 }
 
+bool InterruptedSessionsWait(const CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->stBackupCb.pvPromptLockTimer && pstLocal->stBackupCb.PromtPrimaryLockEvt == CFG_PROMPT_LOCK_SESSIONS;
+}
+
 void DropPromptLock(CFG_LOCAL_DATA *pstLocal)
 {
     Block<CFG_BASE_TIMER> pstTimer(

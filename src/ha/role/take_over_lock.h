@@ -7,6 +7,8 @@ inline constexpr uint16_t CFG_PROMPT_LOCK_SESSIONS = 112; // every session in fl
 inline constexpr uint16_t CFG_PROMPT_LOCK_TEMP = 114;     // one temporary session holds it for all
 inline constexpr uint32_t CFG_PROMPT_LOCK_MS = 3000;
 
+// They have their locks, and go on when the partners are ready.
+bool InterruptedSessionsWait(const CFG_LOCAL_DATA *pstLocal);
 // The sessions and locks of an unfinished switch-over go anyway: the lock's timer ends without them.
 void DropPromptLock(CFG_LOCAL_DATA *pstLocal);
 

@@ -1,0 +1,66 @@
+// A board that takes over while one of its partners does not hear it.
+#include <unistd.h>
+
+#include "ha/partner_connection.h"
+#include "session/session.h"
+#include "tests/fixture/pair.h"
+#include "tests/power/held_back.h"
+
+namespace
+{
+
+using testing::HasSubstr;
+
+constexpr uint32_t MINUTE_MS = 60000;
+
+class HardTakeOver : public BoardPair
+{
+protected:
+    HardTakeOver() { models = board::ScriptedProduct(); }
+    void SetUp() override
+    {
+        BoardPair::SetUp();
+        Fill();
+        SwitchOver();
+    }
+};
+
+class DeafDbms : public HardTakeOver, public testing::WithParamInterface<bool>
+{
+};
+
+// The commit that was under way keeps its lock until the DBMS is ready.
+TEST_P(DeafDbms, IsAskedAgain)
+{
+    AskOther("port port1 mtu 1700\ncommit");
+    if (GetParam()) {
+        other.Type("fabric 1 delay 600\ncommit");
+        const auto commits = [] {
+            for (const CFG_SESSION_CB &session : Sessions())
+ if (session.usState == CFG_SESSION_STATE_COMMIT_EFFECT) return true;
+ return false;
+        };
+        for (int i = 0; i < 4000 && !Run(commits, 0); ++i)
+            usleep(5000); // what is typed travels by a thread
+        ASSERT_TRUE(commits());
+    }
+    {
+        HeldBack lost([&](const DMS_MSG &message) {
+            return message.ucMsgType == CFG_CFGI_DATA_READY && Local()->AdmState == CFG_PARTNER_DATA_READY;
+        });
+        other.Stop(SIGKILL);
+        ASSERT_TRUE(Run([&] { return lost.Count() != 0; }, MINUTE_MS));
+    }
+    ASSERT_TRUE(Run([&] { return Host().IsReady() && !Local()->stBackupCb.pvPromptLockTimer; }, 3 * MINUTE_MS));
+    if (GetParam()) {
+        EXPECT_TRUE(Run([] { return Running().find("fabric 1") != std::string::npos; }, 30 * MINUTE_MS));
+        Pass(11 * MINUTE_MS); // the application is slow in taking its objects, too
+    }
+    User user(*this);
+    EXPECT_EQ(user.Edit("port port2 mtu 1800"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(InACommitOrNot, DeafDbms, testing::Bool());
+
+} // namespace
