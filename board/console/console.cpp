@@ -7,6 +7,8 @@
 #include <span>
 #include <sys/eventfd.h>
 #include <unistd.h>
+#include <filesystem>
+#include <sstream>
 
 #include "board/console/start.h"
 #include "board/host/holdings.h"
@@ -23,6 +25,7 @@
 #include "platform/messaging/loop.h"
 #include "platform/model/model.h"
 #include "vs/life_cycle.h"
+#include "ha/upgrade/upgrade.h"
 
 namespace board
 {
@@ -78,6 +81,8 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_IS_ON_BATCH_BACKUP, "the standby is being filled"},
     {CFG_ERR_IS_ISSU, "an upgrade is under way"},
     {CFG_ERR_SYSTEM_ON_ISSU, "an upgrade is under way"},
+    {CFG_ERR_INVLID_MIM_VER, "the version of the data model is not the right one"},
+    {CFG_ERR_MIM_INVALIDATA, "the data model has no place for it; the log says more"},
     {CFG_ERR_OP_TYPE_INVALID, "that cannot be done at this point"},
 };
 
@@ -86,6 +91,16 @@ constexpr CFG_VALUE_TEXT NOTICES[] = {
     {3462, "the trial's time is up, but its changes could not be taken back"},
     {341, "uncommitted changes were lost when the other board took over"},
 };
+
+// All that a standby can do.
+bool ServeAsStandby(const std::string &line)
+{
+    if (line != DISPLAY_BOARD || IsActiveBoard(g_pstCfgThis))
+        return false;
+    fputs(Holdings().c_str(), stdout);
+    fflush(stdout);
+    return true;
+}
 
 void ShowNotice(const Agent::Notice &notice)
 {
@@ -195,8 +210,7 @@ const Console::Command Console::COMMANDS[] = {
     {"save", "save all", "the same for every virtual system", &Console::Save, true},
     {"rollback", "rollback ID", "goes back to a checkpoint", &Console::Rollback, true},
     {"rollback", "rollback last N", "goes back by that many commits", &Console::Rollback, true},
-    {"upgrade", "upgrade", "starts the standby anew and lets it take over; nothing can be committed", &Console::Upgrade,
-     false},
+    {"upgrade", "upgrade [MODEL...]", "starts the standby with the product in these files, and lets it take over", &Console::Upgrade, false},
     {"upgrade", "upgrade confirm|abort", "ends the upgrade, or turns it back", &Console::Upgrade, false},
 };
 
@@ -256,11 +270,8 @@ void Console::Handle(const DMS_MSG &message)
     if (message.ucMsgType == READY)
         return std::exchange(starting, {}).resume();
     std::string line(reinterpret_cast<const char *>(&message + 1), DMS_MsgLenGet(&message) - sizeof message);
-    if (line == DISPLAY_BOARD && !IsActiveBoard(g_pstCfgThis)) { // all that a standby can do
-        fputs(Holdings().c_str(), stdout);
-        fflush(stdout);
+    if (ServeAsStandby(line))
         return;
-    }
     lines.push_back(message.ucMsgType == LINE ? std::optional(line) : std::nullopt);
     if (waiting)
         std::exchange(waiting, {}).resume();
@@ -324,6 +335,8 @@ Task<uint32_t> Console::AfterStart()
 
 Task<uint32_t> Console::Obey(std::string line)
 {
+    if (ServeAsStandby(line)) // it has become one since the line was typed
+        co_return CFG_OK;
     Words words(line);
     std::string name;
     words.Next(name);
@@ -570,12 +583,19 @@ Task<uint32_t> Console::Rollback(std::string text)
 
 Task<uint32_t> Console::Upgrade(std::string words)
 {
-    if (!words.empty() && words != "confirm" && words != "abort")
-        co_return Misused("upgrade");
-    const UpgradeOrder order = words.empty()      ? UpgradeOrder::START
-                               : words == "abort" ? UpgradeOrder::ABORT
-                                                  : UpgradeOrder::CONFIRM;
-    Reply reply = co_await OrderUpgrade(session.OwnAgent(), order);
+    const UpgradeOrder order = words == "abort"     ? UpgradeOrder::ABORT
+                               : words == "confirm" ? UpgradeOrder::CONFIRM
+                                                    : UpgradeOrder::START;
+    std::vector<std::string> models;
+    std::istringstream names(order == UpgradeOrder::START ? words : "");
+    for (std::string name; names >> name;) {
+        if (std::error_code failed; !std::filesystem::is_regular_file(name, failed))
+            co_return Misused("upgrade");
+        models.push_back(std::filesystem::absolute(name));
+    }
+    Reply reply = co_await OrderUpgrade(session.OwnAgent(), order, models);
+    if (!reply.result && IsActiveBoard(g_pstCfgThis) && IsUpgrading(g_pstCfgThis))
+        puts("there is no standby: start the board again to end the upgrade");
     if (!isReady())
         session.Forget(); // this board is the standby now
     co_return Show(reply);

@@ -16,8 +16,8 @@
 #include "frame/entry/housekeeping.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
-#include "platform/database/cfgdb/board_data.h"
 #include "platform/depository/configuration_file.h"
+#include "board/host/software.h"
 
 namespace board
 {
@@ -39,12 +39,6 @@ uint32_t MakeKey(const std::string &folder)
     return result;
 }
 
-std::string DataFolder()
-{
-    char root[256] = "";
-    QEB_GetCommonRootPath(root, sizeof root);
-    return std::string(root) + "/data";
-}
 
 // Debug lines by the environment, traces of edits and measurements by section [trace] of the board's settings.
 void SwitchTracesOn()
@@ -75,15 +69,9 @@ uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
 {
     if (PLT_BoardOpen(folder.c_str()))
         return CFG_ERR_PARA_INVALID;
-    if (std::filesystem::exists(DataFolder() + "/master"))
+    if (std::filesystem::exists(SoftwareFolder() + "/master"))
         return CFG_OK;
-    if (models.empty())
-        models = SampleProduct();
-    models.insert(models.begin(), SOURCE_DIR "/platform/model/component.model");
-    std::vector<const char *> files;
-    for (const std::string &model : models)
-        files.push_back(model.c_str());
-    uint32_t result = PLT_MakeBoardData(files.data(), static_cast<uint32_t>(files.size()), nullptr);
+    const uint32_t result = MakeSoftware(models.empty() ? SampleProduct() : std::move(models), SoftwareFolder());
     return result ? result : MakeKey(folder);
 }
 
@@ -107,18 +95,14 @@ uint32_t MakeOtherBoard(const std::string &folder, const std::string &first)
     namespace fs = std::filesystem;
     if (PLT_BoardOpen(first.c_str()))
         return CFG_ERR_PARA_INVALID;
-    std::string from = DataFolder();
+    std::string from = SoftwareFolder();
     if (PLT_BoardOpen(folder.c_str()))
         return CFG_ERR_PARA_INVALID;
-    if (fs::exists(DataFolder() + "/master"))
+    if (fs::exists(SoftwareFolder() + "/master"))
         return CFG_OK;
     std::error_code failed;
     fs::copy_file(first + "/integrity.key", folder + "/integrity.key", failed);
-    for (const char *name :
-         {"baseinfo", "base_config.dat", "com_cb_cfg.dat", "paf.dat", "paf.dat.sig", "paf.pub", "master"})
-        if (!failed)
-            fs::copy_file(from + "/" + name, DataFolder() + "/" + name, fs::copy_options::overwrite_existing, failed);
-    return failed ? CFG_ERR_FILE_IS_NOT_EXIST : CFG_OK;
+    return failed ? CFG_ERR_FILE_IS_NOT_EXIST : CopySoftware(from, SoftwareFolder());
 }
 
 std::string LogFolder()
@@ -128,27 +112,24 @@ std::string LogFolder()
     return std::string(root) + "/var/log";
 }
 
-Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG_ERR_PARA_INVALID)
+Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG_ERR_PARA_INVALID), number(configuration.uiBoard)
 {
     setenv("PLT_BOARD", folder.c_str(), 1);
     if (PLT_Start(&configuration))
         return;
+    if ((result = InstallForStart()))
+        return;
+    running = this;
     SwitchTracesOn();
     PrepareStart();
-    const uint32_t ecms = std::clamp(PLT_SysNumber("sys", "ecm_instances", 1), 1u, CFG_ECM_MAX);
-    for (uint32_t instance = 1; instance <= ecms; ++instance) {
+    ecms = std::clamp(PLT_SysNumber("sys", "ecm_instances", 1), 1u, CFG_ECM_MAX);
+    for (uint32_t instance = 1; instance <= ecms; ++instance)
         PLT_Deploy(PLT_TYPE_ECM, instance, 0, 0);
-        partners.push_back(MakeEcm(instance));
-    }
-    partners.push_back(MakeDbms());
-    partners.push_back(MakeAdm());
-    partners.push_back(MakeAdm(configuration.uiBoard));
+    StartPartners();
     transfer = std::make_unique<TransferService>(folder);
     commandLine = MakeCommandLine();
-    application = std::make_unique<Application>();
-    PLT_OpenAppDatabase();
     PLT_COMP component{PLT_CFG_PID, PLT_MakeCid(PLT_TYPE_CFG, configuration.uiBoard, 1), CFG_CompConstruct,
-                       CFG_CompMsgProc, CFG_CompDestruct};
+                       CFG_CompMsgProc, Destruct};
     result = PLT_HostComp(&component);
     if (!result && ecms > 1 && !g_bEcmMultiInstance)
         result = Fail(CFG_ERR_PARA_INVALID, "ecm_instances without the product's policy");
@@ -163,8 +144,31 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG
     upgradeService = MakeUpgradeService(*commandLine, configuration.uiBoard);
 }
 
+void Host::StartPartners()
+{
+    partners.clear();
+    for (uint32_t instance = 1; instance <= ecms; ++instance)
+        partners.push_back(MakeEcm(instance));
+    partners.push_back(MakeDbms());
+    partners.push_back(MakeAdm());
+    partners.push_back(MakeAdm(number));
+    RestartApplication();
+    PLT_OpenAppDatabase();
+}
+
+// Between two lives of the component its software may change. Then what the partners hold is laid
+// out by another model, and they start anew.
+uint32_t Host::Destruct(CFG_LOCAL_DATA *component)
+{
+    const uint32_t destructed = CFG_CompDestruct(component);
+    if (running && InstallForRenewal())
+        running->StartPartners();
+    return destructed;
+}
+
 Host::~Host()
 {
+    running = nullptr;
     transfer.reset(); // its threads send messages
     PLT_Stop();       // the component ends while its other partners still answer
 }
@@ -178,7 +182,7 @@ void Host::RestartApplication()
 bool Host::IsReady() const
 {
     return g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_DATA_READY &&
-           g_pstCfgThis->DbmsState == DBMS_READY;
+           g_pstCfgThis->DbmsState == DBMS_READY && !IsEndingUpgradeOfLastStart();
 }
 
 } // namespace board

@@ -43,7 +43,11 @@ public:
     Agent &Line() { return *commandLine; }
 
 private:
-    uint32_t result;
+    void StartPartners();
+    static uint32_t Destruct(CFG_LOCAL_DATA *component);
+
+    static inline Host *running = nullptr;
+    uint32_t result, number, ecms = 1;
     std::vector<std::unique_ptr<Partner>> partners;
     std::unique_ptr<Partner> transfer;
     std::unique_ptr<Agent> commandLine;

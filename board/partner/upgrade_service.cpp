@@ -8,6 +8,7 @@
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
 #include "query/action.h"
+#include "board/host/software.h"
 
 namespace board
 {
@@ -17,24 +18,51 @@ namespace
 // What one board's service has the other's do, beside the operator's orders.
 enum Errand : uint8_t {
     START_UPGRADED = 10, // the standby; answered when it is filled
+    START_TURNED_BACK,   // the same with the previous version
     GO_ON_UPGRADED,      // it is about to become active, and to wait for the confirmation
     GO_ON_AS_BEFORE,     // it is about to become active, and to end the upgrade
     START_AS_BEFORE,     // the standby of an upgrade that has failed
     KEEP_VERSION,        // the upgrade is over, confirmed ...
     FORGET_VERSION,      // ... or not
+    STANDBY_IS_THERE,    // it has started, and gets ...
+    ACTIVE_IS_THERE,     // ... this, to compare its software; not answered
     ARE_YOU_THERE,       // not answered
 };
 
 constexpr uint32_t TICK_MS = 250, LOCK_MS = 10000, STEP_MS = 1200000, REFILL_MS = 60000;
+
+constexpr uint16_t BLOCK_PATHS = 1; // an order's models, or an errand's software folder; each ends with a zero
+
+bool endsLastStart = false;
 
 uint32_t ServiceOf(uint32_t board)
 {
     return PLT_MakeCid(PLT_TYPE_UPGRADE, board, 1);
 }
 
-Message OrderOf(Asker &asker, uint8_t type)
+
+Writer OrderOf(Asker &asker, uint8_t type, const std::vector<std::string> &paths)
 {
-    return Writer(asker.Id(), type, CFG_SESSION_NONE, asker.NextTransNo()).Take();
+    std::string all;
+    for (const std::string &path : paths)
+        all += path + '\0';
+    return std::move(Writer(asker.Id(), type, CFG_SESSION_NONE, asker.NextTransNo())
+                         .Add(BLOCK_PATHS, {reinterpret_cast<const uint8_t *>(all.data()), all.size()}));
+}
+
+std::vector<std::string> PathsIn(const DMS_MSG &order)
+{
+    const Bytes all = FindBlock(order, BLOCK_PATHS);
+    std::vector<std::string> paths;
+    for (size_t at = 0; at < all.size() && all[at]; at += paths.back().size() + 1)
+        paths.emplace_back(TextOf(all, at, all.size() - at));
+    return paths;
+}
+
+std::string SendersSoftware(const DMS_MSG &errand)
+{
+    const std::vector<std::string> paths = PathsIn(errand);
+    return paths.empty() ? "" : paths.front();
 }
 
 // ---- The component on this board. It is made anew in the course of an upgrade.
@@ -62,23 +90,18 @@ bool HasStandby()
            g_pstCfgThis->stBackupCb.BatchState == CFG_BATCH_END;
 }
 
-uint32_t WriteUpgradeDatabase()
-{
-    char path[256] = "";
-    if (uint32_t result = CFG_MakeStartupFullPath(g_pstCfgThis->uiLrID, 0, CFG_ISSU_DB_FILE, path, g_pstCfgThis))
-        return result;
-    return PLT_StoreSave(Running().db, path);
-}
 
 // ---- This board's settings
 
-void NoteUpgradeRuns()
+void NoteUpgradeRuns(Version atRestart)
 {
     PLT_SysSet("rpm", "issu", "1");
+    RestartWith(atRestart);
 }
 
 void NoteUpgradeOver(bool confirmed)
 {
+    ForgetVersions();
     CFG_CleanIssuTmpFile(g_pstCfgThis);
     if (confirmed)
         PLT_SysSet("rpm", "upgrade_flag", "1");
@@ -92,12 +115,14 @@ public:
         : Asker(PLT_TYPE_UPGRADE, board << 8 | 1), line(line), other(ServiceOf(PLT_OtherBoard(board))),
           ticker(*this, TICK_MS)
     {
+        endsLastStart = RPM_IsOnIssuStat() && IsActive();
         if (RPM_IsOnIssuStat())
             jobs.Start(EndAfterRestart());
+        SayStarted();
     }
 
 private:
-    using Work = Task<uint32_t> (UpgradeService::*)();
+    using Work = Task<uint32_t> (UpgradeService::*)(const DMS_MSG &request);
 
     void HandleRequest(const DMS_MSG &message) override
     {
@@ -108,13 +133,18 @@ private:
             {static_cast<uint8_t>(UpgradeOrder::START), &UpgradeService::Start},
             {static_cast<uint8_t>(UpgradeOrder::CONFIRM), &UpgradeService::Confirm},
             {static_cast<uint8_t>(UpgradeOrder::ABORT), &UpgradeService::Abort},
-            {START_UPGRADED, &UpgradeService::StartUpgraded},
+            {START_UPGRADED, &UpgradeService::StartWith<NEXT>},
+{START_TURNED_BACK, &UpgradeService::StartWith<PREVIOUS>},
             {GO_ON_UPGRADED, &UpgradeService::GoOnUpgraded},
             {GO_ON_AS_BEFORE, &UpgradeService::GoOnAsBefore},
             {START_AS_BEFORE, &UpgradeService::StartAsBefore},
             {KEEP_VERSION, &UpgradeService::Forget<true>},
             {FORGET_VERSION, &UpgradeService::Forget<false>},
         };
+        if (message.ucMsgType == STANDBY_IS_THERE)
+            return IsActive() ? SayStarted() : void();
+        if (message.ucMsgType == ACTIVE_IS_THERE)
+            return IsActive() ? void() : jobs.Start(Follow(SendersSoftware(message)));
         if (message.ucMsgType == ARE_YOU_THERE || CMF_GetTransType(&message) != CFG_MSGTRANS_TYPE_ORG_REQ)
             return;
         for (const auto &row : TABLE)
@@ -129,13 +159,14 @@ private:
         const bool isOrder = request->ucMsgType < START_UPGRADED;
         uint32_t result = CFG_ERR_SYSTEM_BUSY;
         if (!isOrder) {
-            result = co_await (this->*work)();
+            result = co_await (this->*work)(*request);
         } else if (!IsActive() && DMS_MsgSendCidGet(request.get()) != other) {
-            result = co_await AskOther(request->ucMsgType);
+            std::vector<std::string> models = PathsIn(*request);
+            result = co_await AskOther(request->ucMsgType, std::move(models));
         } else if (!TakesOrders()) {
             result = CFG_ERR_SYSTEM_NOT_READY;
         } else if (!std::exchange(busy, true)) {
-            result = co_await (this->*work)();
+            result = co_await (this->*work)(*request);
             busy = false;
         }
         Answer(*request, result).Send();
@@ -144,7 +175,7 @@ private:
 
     // ---- The operator's orders
 
-    Task<uint32_t> Start()
+    Task<uint32_t> Start(const DMS_MSG &request)
     {
         if (IsUpgrading(g_pstCfgThis))
             co_return CFG_ERR_SYSTEM_ON_ISSU;
@@ -156,55 +187,71 @@ private:
         if (!result)
             result = co_await Save(session);
         if (!result)
+            result = PrepareVersions(PathsIn(request));
+        if (!result) {
+            NoteUpgradeRuns(alone ? NEXT : PREVIOUS);
             result = co_await Announce(session, CFG_ISSU_UPGRADING, CFG_ISSU_SUB_STANDBY_FIRST);
-        if (!result)
-            result = WriteUpgradeDatabase();
-        if (!result)
-            NoteUpgradeRuns();
-        if (!result && !alone)
-            result = co_await UpgradeStandby(session);
-        if (result && IsUpgrading(g_pstCfgThis))
-            co_await TurnBackHere(session);
+            if (!result && !alone)
+                result = co_await RenewStandby(NEXT);
+            if (!result && !alone)
+                result = co_await Announce(session, CFG_ISSU_UPGRADING, CFG_ISSU_SUB_STANDBY_SERVES);
+            if (result)
+                co_await TurnBackHere(session);
+        }
         co_await Leave(session);
-        if (result || alone)
-            co_return result;
-        PLT_HaSwitch();
-        result = co_await AskOther(GO_ON_UPGRADED);
+        if (!result && !alone)
+            result = co_await HandOver(NEXT, GO_ON_UPGRADED);
         co_return result;
     }
 
-    Task<uint32_t> Confirm()
+    Task<uint32_t> Confirm(const DMS_MSG &)
     {
-        if (!IsUpgrading(g_pstCfgThis) || g_pstCfgThis->uiIssuState == CFG_ISSU_ROLLBACKING)
+        if (!IsUpgrading(g_pstCfgThis) || g_pstCfgThis->uiIssuState == CFG_ISSU_ROLLBACKING || !Runs(NEXT))
             co_return CFG_ERR_OP_TYPE_INVALID;
         const uint32_t result = co_await End(true);
         co_return result;
     }
 
-    Task<uint32_t> Abort()
+    Task<uint32_t> Abort(const DMS_MSG &)
     {
         if (!IsUpgrading(g_pstCfgThis))
             co_return CFG_ERR_OP_TYPE_INVALID;
-        const bool hasSwitched = g_pstCfgThis->uiIssuState == CFG_ISSU_WAIT_CONFIRM;
-        uint32_t result = co_await Announce(CFG_ISSU_ROLLBACKING);
-        if (!result && hasSwitched && HasStandby()) {
-            PLT_HaSwitch();
-            result = co_await AskOther(GO_ON_AS_BEFORE);
-        } else if (!result) {
-            result = co_await End(false);
+        bool handsOver = (g_pstCfgThis->uiIssuState == CFG_ISSU_WAIT_CONFIRM || !Runs(PREVIOUS)) && HasStandby();
+        if (handsOver && !Runs(PREVIOUS)) {
+            uint32_t failed = co_await Announce(CFG_ISSU_UPGRADING, CFG_ISSU_SUB_STANDBY_FIRST);
+            if (!failed)
+                failed = co_await RenewStandby(PREVIOUS);
+            handsOver = !failed;
         }
+        uint32_t result = co_await Announce(CFG_ISSU_ROLLBACKING);
+        if (!result && handsOver)
+            result = co_await HandOver(PREVIOUS, GO_ON_AS_BEFORE);
+        else if (!result && Runs(PREVIOUS))
+            result = co_await End(false);
         co_return result;
     }
 
     // ---- Their steps on the active board
 
-    Task<uint32_t> UpgradeStandby(Session &session)
+    Task<uint32_t> RenewStandby(Version version)
     {
-        uint32_t result = co_await AskOther(START_UPGRADED);
+        uint32_t result = OfferDatabase(version);
+        if (!result)
+            result = co_await AskOther(version == NEXT ? START_UPGRADED : START_TURNED_BACK);
         if (!result)
             result = co_await Await(HasStandby, REFILL_MS);
-        if (!result)
-            result = co_await Announce(session, CFG_ISSU_UPGRADING, CFG_ISSU_SUB_STANDBY_SERVES);
+        co_return result;
+    }
+
+    // This board comes back as the standby, with that version. When the other one fails to take over,
+    // it comes back as the active one, from that version's database.
+    Task<uint32_t> HandOver(Version version, Errand errand)
+    {
+        RenewWith(version);
+        PLT_HaSwitch();
+        const uint32_t result = co_await AskOther(errand);
+        if (result)
+            jobs.Start(EndAfterRestart());
         co_return result;
     }
 
@@ -238,23 +285,30 @@ private:
         co_return result;
     }
 
-    // The board was switched off in an upgrade. Alone, it has started from the upgrade's database.
+    // The component was made anew in an upgrade. The active one has started from its version's database.
     Task<uint32_t> EndAfterRestart()
     {
-        const uint32_t result = co_await Await(
+        uint32_t result = co_await Await(
             [] { return IsReady() || (g_pstCfgThis && !IsActive() && !g_pstCfgThis->ucOldStandby); }, STEP_MS);
-        if (result || IsUpgrading(g_pstCfgThis))
-            co_return result;
-        Task<uint32_t> end = IsActive() ? End(true) : Forget<false>();
-        const uint32_t ended = co_await end;
-        co_return ended;
+        if (!result && !IsUpgrading(g_pstCfgThis) && RPM_IsOnIssuStat()) {
+            const bool confirmed = VersionAtRestart() == NEXT || !Runs(PREVIOUS);
+            if (IsActive())
+                result = co_await End(confirmed);
+            else
+                NoteUpgradeOver(confirmed);
+        }
+        endsLastStart = false;
+        co_return result;
     }
 
     // ---- Errands
 
-    Task<uint32_t> StartUpgraded()
+    template <Version version> Task<uint32_t> StartWith(const DMS_MSG &errand)
     {
-        NoteUpgradeRuns();
+        if (uint32_t result = FetchVersions(SendersSoftware(errand)))
+            co_return result;
+        NoteUpgradeRuns(PREVIOUS);
+        RenewWith(version);
         PLT_HaRenewStandby();
         co_await ticker.Next();
         const uint32_t result = co_await Await(
@@ -262,14 +316,25 @@ private:
         co_return result;
     }
 
-    Task<uint32_t> StartAsBefore()
+    // A component that has not begun to work is not renewed.
+    Task<uint32_t> Follow(std::string software)
     {
-        NoteUpgradeOver(false);
+        if (!FollowSoftware(software))
+            co_return CFG_OK;
+        const uint32_t result = co_await Await([] { return PLT_HaAnswer(PLT_HA_START_WORK, nullptr); }, STEP_MS);
+        PLT_HaRenewStandby();
+        co_return result;
+    }
+
+    Task<uint32_t> StartAsBefore(const DMS_MSG &)
+    {
+        PLT_SysSet("rpm", "issu", "0"); // the versions go when the previous one is installed
+        RenewWith(VersionAtRestart());
         PLT_HaRenewStandby();
         co_return CFG_OK;
     }
 
-    Task<uint32_t> GoOnUpgraded()
+    Task<uint32_t> GoOnUpgraded(const DMS_MSG &)
     {
         uint32_t result = co_await AwaitSwitchOver();
         if (!result)
@@ -277,7 +342,7 @@ private:
         co_return result;
     }
 
-    Task<uint32_t> GoOnAsBefore()
+    Task<uint32_t> GoOnAsBefore(const DMS_MSG &)
     {
         uint32_t result = co_await AwaitSwitchOver();
         if (!result)
@@ -285,7 +350,7 @@ private:
         co_return result;
     }
 
-    template <bool confirmed> Task<uint32_t> Forget()
+    template <bool confirmed> Task<uint32_t> Forget(const DMS_MSG &)
     {
         NoteUpgradeOver(confirmed);
         co_return CFG_OK;
@@ -349,10 +414,10 @@ private:
         co_return reply.result;
     }
 
-    Task<uint32_t> Announce(CFG_ISSU_STATE state)
+    Task<uint32_t> Announce(CFG_ISSU_STATE state, uint32_t subState = 0)
     {
         Session none(line);
-        const uint32_t result = co_await Announce(none, state);
+        const uint32_t result = co_await Announce(none, state, subState);
         co_return result;
     }
 
@@ -360,16 +425,20 @@ private:
 
     bool IsOtherThere() { return Writer(Id(), ARE_YOU_THERE, CFG_SESSION_NONE, NextTransNo()).SendTo(other) == CFG_OK; }
 
-    Task<uint32_t> ResultOfOther(uint8_t type)
+    void SayStarted() { OrderOf(*this, IsActive() ? ACTIVE_IS_THERE : STANDBY_IS_THERE, {SoftwareFolder()}).SendTo(other); }
+
+    Task<uint32_t> ResultOfOther(Message order)
     {
-        Question question = Ask(other, OrderOf(*this, type));
+        Question question = Ask(other, std::move(order));
         Reply reply = co_await question;
         co_return reply.result;
     }
 
-    Task<uint32_t> AskOther(uint8_t type)
+    Task<uint32_t> AskOther(Errand errand) { return AskOther(errand, {SoftwareFolder()}); }
+
+    Task<uint32_t> AskOther(uint8_t type, std::vector<std::string> paths)
     {
-        Task<uint32_t> answer = ResultOfOther(type);
+        Task<uint32_t> answer = ResultOfOther(OrderOf(*this, type, paths).Take());
         const std::function<bool()> isOver = [&] { return answer.Done() || !IsOtherThere(); };
         co_await ticker.Until(isOver, 2 * STEP_MS);
         co_return answer.Done() ? answer.Value() : CFG_ERR_BACKUP_GONE_ON_BATCH_BAK;
@@ -396,9 +465,14 @@ std::unique_ptr<Partner> MakeUpgradeService(Agent &line, uint32_t board)
     return std::make_unique<UpgradeService>(line, board);
 }
 
-Asker::Question OrderUpgrade(Asker &asker, UpgradeOrder order)
+Asker::Question OrderUpgrade(Asker &asker, UpgradeOrder order, const std::vector<std::string> &models)
 {
-    return asker.Ask(ServiceOf(LOC_GetLocationID()), OrderOf(asker, static_cast<uint8_t>(order)));
+    return asker.Ask(ServiceOf(LOC_GetLocationID()), OrderOf(asker, static_cast<uint8_t>(order), models).Take());
+}
+
+bool IsEndingUpgradeOfLastStart()
+{
+    return endsLastStart;
 }
 
 } // namespace board

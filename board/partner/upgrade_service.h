@@ -1,13 +1,16 @@
 // The upgrade service: it leads both boards through an in-service upgrade. Each board has one; an
 // order may be given to either, and the active board's carries it out.
 //
-//   START     the configuration is saved and closed, and its database written for the new version.
-//             The standby starts anew, is filled from that, and becomes the active board.
-//             A board that is alone stops after the writing: its next start ends the upgrade.
+//   START     the configuration is saved and closed, and its database translated for the new version.
+//             The standby starts anew with that version, is filled, and becomes the active board;
+//             the other one follows. A board that is alone stops after the translation: its next
+//             start ends the upgrade.
 //   CONFIRM   the configuration is open again, and saved by the new version.
-//   ABORT     the board that was active before is it again, and the configuration is open.
+//   ABORT     the same way back, with the database from before. A board that is alone with the new
+//             version goes back at its next start.
 //
-// A START that fails turns back by itself.
+// A START that fails turns back by itself, and so do boards that lose power before the confirmation.
+// A standby that comes with another version than the active board's gets that one.
 #pragma once
 #include <memory>
 
@@ -21,7 +24,11 @@ enum class UpgradeOrder : uint8_t { START = 1, CONFIRM, ABORT };
 // Its sessions are the command line's.
 std::unique_ptr<Partner> MakeUpgradeService(Agent &line, uint32_t board);
 
-// To this board's service; answered when it is carried out.
-Asker::Question OrderUpgrade(Asker &asker, UpgradeOrder order);
+// To this board's service; answered when it is carried out. The models of a START are the files of
+// the new version's product, by their full paths; without any the version stays.
+Asker::Question OrderUpgrade(Asker &asker, UpgradeOrder order, const std::vector<std::string> &models = {});
+
+// The board was switched off in an upgrade. Until that is ended, a commit would not outlast a power cut.
+bool IsEndingUpgradeOfLastStart();
 
 } // namespace board

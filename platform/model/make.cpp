@@ -14,7 +14,7 @@ namespace
 {
 
 constexpr uint32_t HOST_ORDER = 1;
-constexpr uint32_t SHORT_DESCRIPTION = 256, RUNNING_DESCRIPTION = 15572;
+constexpr uint32_t SHORT_DESCRIPTION = 256;
 
 // A database that exists only until it is saved.
 class Draft

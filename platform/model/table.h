@@ -38,6 +38,7 @@ enum Result : uint32_t {
 };
 
 inline constexpr uint32_t NONE = 0xFFFFFFFF;
+inline constexpr uint32_t RUNNING_DESCRIPTION = 15572; // bytes
 inline constexpr uint16_t SESSION_NONE = 0xFFFF;
 inline constexpr CMF_DB_FIELDS ALL_FIELDS{255, {}};
 

@@ -159,7 +159,7 @@ uint32_t MIM_InitCompVeriCodeTableRec(uint32_t uiMasterDbId, uint32_t uiRdbId, C
 
 uint32_t CMF_VerifyMimVersion(const char *szDbName, const char *szPath, uint32_t *puiResult, uint32_t)
 {
-    std::vector<uint8_t> description(15572);
+    std::vector<uint8_t> description(RUNNING_DESCRIPTION);
     uint32_t length = static_cast<uint32_t>(description.size());
     uint32_t code;
     if (szPath && *szPath)

@@ -50,19 +50,20 @@ void Ecm::Act(const DMS_MSG &message)
     const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
     if (!info)
         return void(Answer(message, CFG_ERR_CLASS_INVALID).Send());
-    if (cid == LOC_GetScriptClassID()) { // the script of an upgrade: it runs once, and has nothing to do here
-        PLT_SysSet("sys", "script_class", "0");
-        return Agree(message);
-    }
     Message request = Copy(message), kept = Copy(message);
     if (!request || !kept)
         return void(Answer(message, CFG_ERR_MALLOC_FAILED).Send());
     auto row = std::ranges::find(TABLE, cid, [](const auto &one) { return one.cid; });
     const auto otherwise = info->uiFlags & PLT_CLASS_ASKS ? &Ecm::AskFirst : &Ecm::HandBack;
+    auto run = row == std::end(TABLE) ? otherwise : row->run;
+    if (cid == LOC_GetScriptClassID()) { // the script of an upgrade: the application runs it, once
+        PLT_SysSet("sys", "script_class", "0");
+        run = &Ecm::TellApplication;
+    }
     std::erase_if(actions, [](const auto &one) { return one.second.task.Done(); });
     const auto [action, isNew] = actions.try_emplace(QueryOf(message), Action{std::move(kept)});
     if (isNew) // else it is a repetition of one that runs
-        action->second.task = (this->*(row == std::end(TABLE) ? otherwise : row->run))(std::move(request));
+        action->second.task = (this->*run)(std::move(request));
 }
 
 // A cancel itself is never answered.

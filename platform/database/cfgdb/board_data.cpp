@@ -149,7 +149,12 @@ uint32_t PLT_MakeBoardData(const char *const *ppcModels, uint32_t uiNum, const c
     char root[256];
     if (uint32_t ret = QEB_GetCommonRootPath(root, sizeof root))
         return ret;
-    std::string folder = std::string(root) + "/data";
+    return PLT_MakeBoardDataIn((std::string(root) + "/data").c_str(), ppcModels, uiNum, szKeyFile);
+}
+
+uint32_t PLT_MakeBoardDataIn(const char *szFolder, const char *const *ppcModels, uint32_t uiNum, const char *szKeyFile)
+{
+    const std::string folder = szFolder;
     if (uint32_t ret = PLT_DmMakeModel(ppcModels, uiNum, folder.c_str()))
         return ret;
     try {

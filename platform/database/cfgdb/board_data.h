@@ -11,6 +11,8 @@ extern "C" {
 // database with its signature and public key. The signature is made with the private key in
 // that file, which is made when it is missing; null: with a key that nobody keeps.
 uint32_t PLT_MakeBoardData(const char *const *ppcModels, uint32_t uiNum, const char *szKeyFile);
+// The same in another folder, which must exist.
+uint32_t PLT_MakeBoardDataIn(const char *szFolder, const char *const *ppcModels, uint32_t uiNum, const char *szKeyFile);
 
 // Signs a file: "<file>.sig" gets the signature, and the public key goes to the given file
 // unless that is null.

@@ -1,13 +1,12 @@
-// In-service upgrades, led by the boards' upgrade services. The test's board is the active one at first.
-#include "ha/upgrade/upgrade.h"
+// In-service upgrades, led by the boards' upgrade services.
+#include <dlfcn.h>
 
-#include <filesystem>
-
-#include "board/partner/upgrade_service.h"
+#include "board/language/configuration_file.h"
 #include "frame/entry/component_machine.h"
-#include "query/action.h"
+#include "frame/entry/maintenance.h"
 #include "session/system_session.h"
-#include "tests/fixture/pair.h"
+#include "tests/ha/upgrade/upgrading.h"
+#include "tests/fixture/agent.h"
 
 namespace
 {
@@ -15,52 +14,7 @@ namespace
 using board::UpgradeOrder;
 using testing::HasSubstr;
 
-constexpr uint32_t MINUTE_MS = 60000;
-
-class Upgrade : public BoardPair
-{
-protected:
-    // One commit is in the startup file, and one is not.
-    void SetUp() override
-    {
-        BoardPair::SetUp();
-        User user(*this);
-        ASSERT_EQ(Ask(user.Session().Save("kept.dat"), MINUTE_MS).result, 0u);
-        ASSERT_EQ(Ask(user.Session().SetStartup("kept.dat"), MINUTE_MS).result, 0u);
-        ASSERT_EQ(Commit("port port1 mtu 1800"), 0u);
-        ASSERT_EQ(Ask(user.Session().Save("kept.dat"), MINUTE_MS).result, 0u);
-        ASSERT_EQ(user.End(), 0u);
-        ASSERT_EQ(Commit("port port2 mtu 1900"), 0u);
-    }
-    uint32_t Commit(const std::string &line)
-    {
-        User user(*this);
-        uint32_t result = user.Edit(line);
-        if (!result)
-            result = user.Commit();
-        user.End();
-        return result;
-    }
-    uint32_t Order(UpgradeOrder order) { return Ask(board::OrderUpgrade(Agent(), order), 10 * MINUTE_MS).result; }
-    uint32_t Announce(uint32_t state, uint32_t subState = 0)
-    {
-        const CFG_ISSU_STATE_REC record{state, subState};
-        return Ask(board::Session(Agent()).Act(CFG_ACTION_ISSU_STATE, board::BytesOf(record), 2)).result;
-    }
-    bool IsActive() const { return Local()->stBackupCb.HaRole == CFG_HA_ROLE_MASTER; }
-    static void ExpectAll(std::initializer_list<const char *> later = {})
-    {
-        EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port port1 mtu 1800"), HasSubstr("port port2 mtu 1900")));
-        for (const char *line : later)
-            EXPECT_THAT(Running(), HasSubstr(line));
-    }
-    void ExpectOver()
-    {
-        EXPECT_EQ(Local()->uiIssuState, CFG_ISSU_NONE);
-        EXPECT_FALSE(RPM_IsOnIssuStat());
-        EXPECT_FALSE(std::filesystem::exists(Real(CFG_ISSU_DB_PATH)));
-    }
-};
+using Upgrade = Upgrading;
 
 class ConfirmedUpgrade : public Upgrade, public testing::WithParamInterface<bool>
 {
@@ -167,6 +121,53 @@ TEST_F(Upgrade, ByItsOptionTheStandbyKeepsWhatItHasStartedFrom)
     EXPECT_THAT(AskOther("display current"), testing::AllOf(HasSubstr("mtu 1800"), HasSubstr("mtu 1900")));
 }
 
+TEST_F(Upgrade, AStandbyWithThatOptionTakesNoDatabaseThatComesAllTheSame)
+{
+    Fill();
+    SwitchOver();
+    PLT_SysSet("rpm", "issu_option", "2");
+    EXPECT_EQ(AskOther("upgrade"), "");
+    EXPECT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, "Restore no translate file"), 1u);
+    ASSERT_EQ(Order(UpgradeOrder::CONFIRM), 0u);
+    ExpectAll();
+}
+
+TEST_F(Upgrade, ItsConfirmationMakesTheNextStartupFileTheCurrentOneOnBothBoards)
+{
+    const auto current = [&] {
+        char name[256] = "";
+        CFG_GetCurrStartupFile(0, 0, name, Local());
+        return std::string(name);
+    };
+    Fill();
+    ASSERT_NE(current(), "kept.dat");
+    ASSERT_EQ(Announce(CFG_ISSU_WAIT_CONFIRM), 0u);
+    ASSERT_EQ(Announce(CFG_ISSU_NONE), 0u);
+    EXPECT_EQ(current(), "kept.dat");
+    EXPECT_TRUE(Alike());
+}
+
+TEST_F(Upgrade, NothingIsSavedByItselfWhileTheServicesLibraryKnowsOfOne)
+{
+    const auto path = std::filesystem::canonical("/proc/self/exe").parent_path() / "library/libupgstate.so";
+    const std::unique_ptr<void, int (*)(void *)> library(dlopen(path.c_str(), RTLD_NOW), dlclose);
+    ASSERT_TRUE(library) << dlerror();
+    uint32_t &state = *static_cast<uint32_t *>(dlsym(library.get(), "g_uiUpgradeState"));
+    const auto isSavedSoon = [&](const std::string &line) {
+        EXPECT_EQ(Commit(line), 0u);
+        Pass(3 * MINUTE_MS);
+        std::string text;
+        board::ReadTextFile("home/kept.dat", text);
+        return text.find(line) != text.npos;
+    };
+    ASSERT_EQ(Commit("autosave 0 delayed 1 delay 2 cpu 100"), 0u);
+    state = CFG_ISSU_WAIT_CONFIRM;
+    EXPECT_FALSE(isSavedSoon("port port3 mtu 2000"));
+    state = 1; // it only prepares one
+    PLT_SysSet("rpm", "issu", "1");
+    EXPECT_TRUE(isSavedSoon("port port4 mtu 2100"));
+}
+
 TEST_F(Upgrade, ApplicationsAreServedByTheStandbyPlane)
 {
     Fill();
@@ -177,10 +178,14 @@ TEST_F(Upgrade, ApplicationsAreServedByTheStandbyPlane)
     EXPECT_TRUE(std::filesystem::exists(path));
     EXPECT_EQ(Wait(Host().App().CheckCode(true)), 0u);
 
-    // It dies with a request in its hands: nothing stays locked.
+    // It leaves a check unanswered, and dies with a request in its hands: nothing stays locked.
+    Pass(6 * MINUTE_MS); // else the last answer is repeated
     other.Silence(true);
+    board::Task<uint32_t> check = Host().App().CheckCode(true);
+    EXPECT_TRUE(PassBesideSilence(2 * MINUTE_MS, [&] { return check.Done(); }));
     board::Task<uint32_t> lost = Host().App().FetchFile(path);
     PLT_RunUntilIdle(5000);
+    ASSERT_FALSE(lost.Done());
     KillStandby();
     ASSERT_EQ(Announce(CFG_ISSU_NONE), 0u);
     EXPECT_EQ(Commit("port port3 mtu 2000"), 0u);
@@ -216,8 +221,24 @@ TEST_F(Upgrade, AScriptRunsOnceAtTheTakeOverAndGivesItsSessionBack)
     Fill();
     SwitchOver();
     PLT_SysSet("sys", "script_class", "0x07F01F04");
+    const uint8_t probe[] = {7, 0, 0, 0, 3};
+    PLT_SetSumDom(0x07F01F04, probe, sizeof probe);
     TakeOver();
+    EXPECT_THAT(Host().App().Told(), testing::Contains("do probe 7 3"));
     EXPECT_EQ(LOC_GetScriptClassID(), 0u);
+    EXPECT_TRUE(CFG_IsSysResvSessionAllIdle(0, 0, Local()));
+}
+
+TEST_F(Upgrade, AScriptThatNeverEndsGivesItsSessionBackAfterAnHour)
+{
+    Fill();
+    SwitchOver();
+    PLT_SysSet("sys", "script_class", "0x07F01F04");
+    PLT_RemovePeer(Host().App().Id(), false);
+    const TestAgent silent(PLT_TYPE_APPCFG);
+    TakeOver();
+    EXPECT_FALSE(CFG_IsSysResvSessionAllIdle(0, 0, Local()));
+    Pass(CFG_ACTION_WAIT_MS + MINUTE_MS);
     EXPECT_TRUE(CFG_IsSysResvSessionAllIdle(0, 0, Local()));
 }
 

@@ -1,0 +1,196 @@
+#include "board/host/software.h"
+
+#include <filesystem>
+#include <utility>
+
+#include "board/language/configuration_file.h"
+#include "frame/failure.h"
+#include "ha/upgrade/upgrade.h"
+#include "platform/database/cfgdb/board_data.h"
+#include "platform/model/translation.h"
+#include "restore/database/own_database.h"
+
+namespace board
+{
+namespace
+{
+
+namespace fs = std::filesystem;
+
+// The master comes last: a folder that has it is complete.
+constexpr const char *FILES[] = {"/baseinfo",    "/base_config.dat", "/com_cb_cfg.dat", "/paf.dat",
+                                 "/paf.dat.sig", "/paf.pub",         "/master"};
+constexpr char DATABASE[] = "/running.dat", ASIDE[] = "/versions";
+
+Version forRenewal = NO_VERSION;
+
+std::string RunFolder()
+{
+    char root[CFG_PATH_LEN] = "";
+    QEB_GetCommonRootPath(root, sizeof root);
+    return root;
+}
+
+std::string FolderOf(Version version, const std::string &software = SoftwareFolder())
+{
+    return software + ASIDE + (version == NEXT ? "/next" : "/previous");
+}
+
+uint32_t CopyFile(const std::string &from, const std::string &to)
+{
+    return CMF_CopyFileWithFSync(from.c_str(), to.c_str());
+}
+
+// The version's number and name; empty when the folder has no software.
+std::string VersionIn(const std::string &folder)
+{
+    std::string description(CFG_DB_FIX_DESC_LEN, '\0');
+    uint32_t length = CFG_DB_FIX_DESC_LEN;
+    const uint32_t result =
+        PLT_ReadDesc((folder + "/master").c_str(), reinterpret_cast<uint8_t *>(description.data()), &length);
+    return result ? "" : description;
+}
+
+uint32_t Install(Version version)
+{
+    uint32_t result = CopySoftware(FolderOf(version), SoftwareFolder());
+    if (!result && fs::exists(FolderOf(version) + DATABASE))
+        result = OfferDatabase(version);
+    if (result)
+        return Fail(result, "InstallSoftware");
+    if (!RPM_IsOnIssuStat())
+        ForgetVersions();
+    return CFG_OK;
+}
+
+} // namespace
+
+std::string SoftwareFolder()
+{
+    return RunFolder() + "/data";
+}
+
+uint32_t MakeSoftware(std::vector<std::string> models, const std::string &folder)
+{
+    models.insert(models.begin(), SOURCE_DIR "/platform/model/component.model");
+    std::vector<const char *> files;
+    for (const std::string &model : models)
+        files.push_back(model.c_str());
+    std::error_code failed; // the first file says so
+    fs::create_directories(folder, failed);
+    return PLT_MakeBoardDataIn(folder.c_str(), files.data(), static_cast<uint32_t>(files.size()), nullptr);
+}
+
+uint32_t CopySoftware(const std::string &from, const std::string &to)
+{
+    std::error_code failed; // the first file says so
+    fs::create_directories(to, failed);
+    for (const char *name : FILES)
+        if (uint32_t result = CopyFile(from + name, to + name))
+            return result;
+    return CFG_OK;
+}
+
+// ---- The versions of an upgrade
+
+uint32_t PrepareVersions(const std::vector<std::string> &models)
+{
+    ForgetVersions();
+    const std::string previous = FolderOf(PREVIOUS), next = FolderOf(NEXT);
+    uint32_t result = models.empty() ? CopySoftware(SoftwareFolder(), next) : MakeSoftware(models, next);
+    if (!result && !models.empty() && Runs(NEXT))
+        result = CFG_ERR_INVLID_MIM_VER;
+    if (!result)
+        result = CopySoftware(SoftwareFolder(), previous);
+    if (!result)
+        result = PLT_StoreSave(Running().db, (previous + DATABASE).c_str());
+    if (!result)
+        result = models.empty()
+                     ? CopyFile(previous + DATABASE, next + DATABASE)
+                     : PLT_DmTranslate(Running().db, previous.c_str(), next.c_str(), (next + DATABASE).c_str());
+    if (result)
+        ForgetVersions();
+    return result;
+}
+
+uint32_t FetchVersions(const std::string &other)
+{
+    for (Version version : {PREVIOUS, NEXT}) {
+        const std::string from = FolderOf(version, other), to = FolderOf(version);
+        if (uint32_t result = CopySoftware(from, to))
+            return result;
+        if (uint32_t result = CopyFile(from + DATABASE, to + DATABASE))
+            return result;
+    }
+    return CFG_OK;
+}
+
+bool FollowSoftware(const std::string &other)
+{
+    const std::string theirs = VersionIn(other);
+    if (theirs.empty() || theirs == VersionIn(SoftwareFolder()))
+        return false;
+    if (theirs != VersionIn(FolderOf(NEXT))) {
+        ForgetVersions();
+        if (Report(CopySoftware(other, FolderOf(NEXT)), "FollowSoftware"))
+            return false;
+    }
+    if (VersionAtRestart() == NO_VERSION)
+        RestartWith(NEXT);
+    RenewWith(NEXT);
+    return true;
+}
+
+void ForgetVersions()
+{
+    RenewWith(NO_VERSION);
+    RestartWith(NO_VERSION);
+    std::error_code ignored; // nobody looks at them any more
+    fs::remove_all(SoftwareFolder() + ASIDE, ignored);
+}
+
+bool Runs(Version version)
+{
+    return VersionIn(FolderOf(version)) == VersionIn(SoftwareFolder());
+}
+
+uint32_t OfferDatabase(Version version)
+{
+    return CopyFile(FolderOf(version) + DATABASE, RunFolder() + "/" + CFG_ISSU_DB_PATH);
+}
+
+// ---- Installing one
+
+void RenewWith(Version version)
+{
+    forRenewal = version;
+}
+
+void RestartWith(Version version)
+{
+    if (version != VersionAtRestart())
+        PLT_SysSet("rpm", "restart_with", std::to_string(version).c_str());
+}
+
+Version VersionAtRestart()
+{
+    return static_cast<Version>(PLT_SysNumber("rpm", "restart_with", NO_VERSION));
+}
+
+bool InstallForRenewal()
+{
+    const Version version = std::exchange(forRenewal, NO_VERSION);
+    if (version == NO_VERSION)
+        return false;
+    const bool isOther = !Runs(version);
+    Install(version);
+    return isOther;
+}
+
+uint32_t InstallForStart()
+{
+    RenewWith(NO_VERSION);
+    return VersionAtRestart() == NO_VERSION ? CFG_OK : Install(VersionAtRestart());
+}
+
+} // namespace board

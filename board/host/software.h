@@ -1,0 +1,45 @@
+// A board's software, as far as an upgrade changes it: the files that are made from a data model.
+//
+// During an upgrade each board keeps both versions aside, each with the configuration as a database
+// of its own. One of them is installed between two lives of the component, never while it runs.
+// A board that loses power before the upgrade is over starts with the version before it.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace board
+{
+
+enum Version : uint8_t { NO_VERSION = 0, PREVIOUS, NEXT };
+
+// Where the open board has the files that are installed.
+std::string SoftwareFolder();
+// From the component's model and these files of a product's.
+uint32_t MakeSoftware(std::vector<std::string> models, const std::string &folder);
+uint32_t CopySoftware(const std::string &from, const std::string &to);
+
+// The active board puts both versions aside; without models the next one is like the running one.
+// CFG_ERR_INVLID_MIM_VER: the models have the running version's number and name.
+// CFG_ERR_MIM_INVALIDATA: they have no place for something that is configured.
+uint32_t PrepareVersions(const std::vector<std::string> &models);
+// The standby gets them from the other board's SoftwareFolder().
+uint32_t FetchVersions(const std::string &other);
+// It finds that the active board runs another version: that is its next one. False when there is nothing to do.
+bool FollowSoftware(const std::string &other);
+void ForgetVersions();
+
+bool Runs(Version version);
+// Its database becomes the one of the upgrade, which a batch carries and a start takes.
+uint32_t OfferDatabase(Version version);
+
+// What the component's next life has; and what the board has after it was switched off.
+void RenewWith(Version version);
+void RestartWith(Version version);
+Version VersionAtRestart();
+
+// The host calls them while there is no component. True: the model is another one now.
+bool InstallForRenewal();
+uint32_t InstallForStart();
+
+} // namespace board

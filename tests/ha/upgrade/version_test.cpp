@@ -1,0 +1,228 @@
+// Upgrades to another version of the data model.
+#include <fstream>
+
+#include "restore/source/chain.h"
+#include "tests/ha/upgrade/upgrading.h"
+
+namespace
+{
+
+using board::UpgradeOrder;
+using testing::AllOf, testing::HasSubstr, testing::Not;
+
+using Replacements = std::vector<std::pair<std::string, std::string>>;
+
+// Beside its new class it has a field more, one that has moved and grown, and a port more.
+const Replacements NEW_PORTS = {{"3 descr  str:80", "3 duplex u8 default=2"},
+                                {"4 speed  u32", "4 speed u64\n  5 descr str:120"},
+                                {"row port 1=port1 2=9000", "row port 1=port1 2=9000\nrow port 1=mgmt 2=1400"}};
+
+class Version : public Upgrading
+{
+protected:
+    void SetUp() override
+    {
+        Upgrading::SetUp();
+        for (const char *line : {"undo port port0", "port port2 descr uplink speed 1000", "portaddr port2 192.0.2.1 mask 24"})
+            ASSERT_EQ(Commit(line), 0u);
+        before = Running();
+    }
+    // The sample product's files, with these changes.
+    std::vector<std::string> Product(const Replacements &changes = NEW_PORTS) const
+    {
+        const std::filesystem::path sample = board::SampleProduct().front();
+        std::ifstream in(sample);
+        std::string text(std::istreambuf_iterator<char>(in), {});
+        for (const auto &[from, to] : changes)
+            text.replace(text.find(from), from.size(), to);
+        std::ofstream(folder + "/next.model") << text;
+        return {folder + "/next.model", sample.parent_path() / "second_version.model"};
+    }
+    static bool IsNew() { return MIM_LIB_SearchClassInfoByCid(0x07F01F05); }
+    void ExpectNew()
+    {
+        EXPECT_TRUE(IsNew());
+        EXPECT_THAT(Running(), AllOf(HasSubstr("port port1 mtu 1800"), HasSubstr("port mgmt mtu 1400"),
+                                     HasSubstr("port port2 mtu 1900 speed 1000 descr uplink"),
+                                     HasSubstr("portaddr port2 192.0.2.1 mask 24"), Not(HasSubstr("port0 mtu"))));
+    }
+    void ExpectOld()
+    {
+        EXPECT_FALSE(IsNew());
+        EXPECT_EQ(Running(), before);
+    }
+    // The configuration is open, and what is committed outlasts a power cut.
+    void ExpectInService(const std::string &line)
+    {
+        ExpectOver();
+        EXPECT_EQ(Commit(line), 0u);
+        const std::string running = Running();
+        EXPECT_THAT(running, HasSubstr(line));
+        StartThisAlone();
+        EXPECT_EQ(Running(), running);
+    }
+    void StartAlone(bool theOther)
+    {
+        configuration.uiRole = CFG_HA_ROLE_MASTER;
+        theOther ? StartOtherAlone() : StartThisAlone();
+    }
+
+    std::string before;
+};
+
+class EitherBoardsVersion : public Version, public testing::WithParamInterface<bool>
+{
+};
+
+TEST_P(EitherBoardsVersion, IsTheNewOneWithAllThatWasCommitted)
+{
+    Fill();
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u) << other.Shown();
+    ExpectNew();
+    EXPECT_EQ(AskOther("upgrade confirm\nport port3 duplex 1\nmirror port3 to mgmt\ncommit"), "");
+    EXPECT_TRUE(Alike());
+    StartAlone(GetParam());
+    ExpectNew();
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port port3 duplex 1"), HasSubstr("mirror port3 to mgmt")));
+    ExpectInService("mirror port1 to port2");
+}
+
+TEST_P(EitherBoardsVersion, IsTheOldOneAfterAnAbort)
+{
+    Fill();
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    ASSERT_EQ(Order(UpgradeOrder::ABORT), 0u);
+    ASSERT_TRUE(IsActive());
+    ExpectOld();
+    ASSERT_EQ(Commit("port port3 descr late"), 0u);
+    before = Running();
+    Pass(MINUTE_MS); // the take-over's own checkpoint
+    EXPECT_TRUE(Alike());
+    StartAlone(GetParam());
+    ExpectOld();
+    ExpectInService("port port4 mtu 2000");
+}
+
+TEST_P(EitherBoardsVersion, IsTheOldOneWhenThePowerFailsBeforeTheConfirmation)
+{
+    Fill();
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    StartAlone(GetParam());
+    ExpectOld();
+    ExpectInService("port port3 mtu 2000");
+}
+
+INSTANTIATE_TEST_SUITE_P(WhoStartsAlone, EitherBoardsVersion, testing::Bool());
+
+TEST_F(Version, TheConsoleLeadsToItAndTheApplicationFollows)
+{
+    Fill();
+    SwitchOver();
+    const std::vector<std::string> files = Product();
+    EXPECT_EQ(AskOther("upgrade " + files[0] + " " + files[1]), "");
+    ASSERT_TRUE(IsActive());
+    ASSERT_EQ(Order(UpgradeOrder::CONFIRM), 0u);
+    ExpectNew();
+    EXPECT_THAT(Host().App().Told(), testing::Contains("create port port2 1900 2 1000 uplink"));
+    EXPECT_EQ(Wait(Host().App().CheckCode()), 0u);
+
+    // A checkpoint of the old version is still a way back.
+    ASSERT_EQ(Commit("port port2 duplex 1"), 0u);
+    SwitchOver();
+    EXPECT_EQ(AskOther("rollback last 2"), "");
+    EXPECT_THAT(Running(), AllOf(HasSubstr("speed 1000 descr uplink"), Not(HasSubstr("duplex")), Not(HasSubstr("portaddr"))));
+}
+
+TEST_F(Version, ABoardThatIsAloneHasItAfterARestartAndALateStandbyGetsIt)
+{
+    Fill();
+    KillStandby();
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    EXPECT_EQ(Order(UpgradeOrder::CONFIRM), CFG_ERR_OP_TYPE_INVALID);
+    ExpectOld();
+    Restart();
+    EXPECT_EQ(Local()->uiFinalRestoreType, CFG_RESTORE_FROM_DB) << "not from the text of the startup file";
+    ExpectNew();
+    ASSERT_EQ(Commit("mirror port1 to port2"), 0u);
+    Fill();
+    StartAlone(true);
+    ExpectNew();
+    EXPECT_THAT(Running(), HasSubstr("mirror port1 to port2"));
+}
+
+TEST_F(Version, ABoardThatIsLeftAloneWithItTurnsBackAtItsNextStart)
+{
+    Fill();
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    TakeOver();
+    ExpectNew();
+    ASSERT_EQ(Order(UpgradeOrder::ABORT), 0u);
+    EXPECT_EQ(Commit("port port3 mtu 2000"), CFG_ERR_SYSTEM_ON_ISSU);
+    StartAlone(false);
+    ExpectOld();
+    ExpectInService("port port3 mtu 2000");
+}
+
+TEST_F(Version, AStandbyThatRestartsInTheUpgradeJoinsItAgain)
+{
+    Fill();
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    TakeOver();
+    Fill();
+    ASSERT_EQ(Order(UpgradeOrder::CONFIRM), 0u);
+    ASSERT_EQ(Commit("mirror port1 to port2"), 0u);
+    StartAlone(true);
+    ExpectNew();
+    EXPECT_THAT(Running(), HasSubstr("mirror port1 to port2"));
+}
+
+TEST_F(Version, OneThatWouldLoseSomethingIsRefused)
+{
+    Fill();
+    ASSERT_EQ(Commit("probe 1 level 3"), 0u);
+    before = Running();
+    const Replacements losses[] = {
+        {{"3 descr  str:80", "3 remark str:80"}},    {{"3 descr  str:80", "3 descr str:5"}},
+        {{"3 descr  str:80", "3 descr u32"}},        {{"4 speed  u32", "4 speed u8"}},
+        {{"0x07F01F04 probe", "0x07F01F14 sensor"}},
+    };
+    for (const Replacements &loss : losses)
+        EXPECT_EQ(Order(UpgradeOrder::START, Product(loss)), CFG_ERR_MIM_INVALIDATA) << loss[0].second;
+    EXPECT_NE(Order(UpgradeOrder::START, Product({{"4 speed  u32", "nonsense"}})), 0u);
+    EXPECT_EQ(Order(UpgradeOrder::START, {Product().front()}), CFG_ERR_INVLID_MIM_VER) << "it has the old number";
+    EXPECT_TRUE(HasStandby());
+    ExpectOld();
+    ExpectInService("port port3 mtu 2000");
+}
+
+// The software has gone back, and the upgrade's file is one that only the other version can read.
+class MixedUpgradeFile : public Version
+{
+protected:
+    std::string MoreModel() const override { return "row extpolicy 6=qebcfg.db"; }
+};
+
+TEST_F(MixedUpgradeFile, GivesWayToTheProductsDatabase)
+{
+    namespace fs = std::filesystem;
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().Save("qebcfg.db"), MINUTE_MS).result, 0u);
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    fs::create_directory(Real("home/mixed"));
+    fs::copy_file(Real("data/versions/next/running.dat"), Real("home/mixed/qebcfg.db"));
+    ASSERT_EQ(Order(UpgradeOrder::ABORT), 0u);
+    std::ofstream(Real("home/mixed/qebcfg.cfg")) << "port other mtu 1300\n";
+    std::ofstream(Real("home/mixed/qebrestore.ini")) << "[retore type information]\nrestore_type=MIX\n";
+    ASSERT_EQ(PLT_MakeDat("home/mixed", CFG_ISSU_DB_PATH, 0, 0), 0u);
+    ASSERT_EQ(CFG_SetNextStartupFile(0, 0, CFG_ISSU_DB_FILE, Local()), 0u);
+
+    Restart();
+    EXPECT_EQ(Local()->uiFinalRestoreType, CFG_RESTORE_FROM_DB);
+    ExpectOld();
+    char next[256] = "";
+    CFG_GetNextStartupFile(0, 0, next, Local());
+    EXPECT_STREQ(next, "qebcfg.db");
+    ExpectInService("port port3 mtu 2000");
+}
+
+} // namespace
