@@ -249,6 +249,23 @@ TEST_F(BusyStart, PutsTheFirstBuildrunOffForTenMinutesAtMost)
     EXPECT_TRUE(Run([&] { return busy.IsReady(); }, 2 * 60000));
 }
 
+TEST_F(Limits, AnOverloadedProcessorBringsItsOwnLimit)
+{
+    const auto report = [&](uint32_t level) {
+        PLT_PostHa(PLT_HA_CPU_OVERLOAD, &level, sizeof level);
+        Pass(0);
+    };
+    PLT_SetLoad(5, 1, 4, 1000, 1000000);
+    report(4);
+    report(4);
+    EXPECT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, "second-alarm begin"), 1u);
+    ExpectHeldInOrder();
+    report(3);
+    PLT_SetLoad(100, 100, 4, 1000, 1000000, 90);
+    User user(*this);
+    EXPECT_EQ(user.Edit("port d"), 0u) << "at once";
+}
+
 // ---- What the ECMs are handed -------------------------------------------------------------------------
 
 class Relay : public Frame

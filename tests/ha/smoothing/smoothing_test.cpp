@@ -176,6 +176,14 @@ TEST_F(Smoothing, ASilentApplicationCostsItsTimeAndLeavesNoLock)
     EXPECT_EQ(Commit("cfgpolicy 99 value 1"), 0u);
 }
 
+TEST_F(Smoothing, AnOperatorsCheckThatTakesLongTellsItsProgress)
+{
+    const auto silent = Silence();
+    EXPECT_EQ(Act(CFG_ACTION_CHECK_APPDATA, CFG_APPDATA_ACTION_REC{.uiLocId = 1}), 0u);
+    Pass(2 * CFG_SMOOTH_REPORT_MS + 1000);
+    EXPECT_EQ(PLT_LogCount(PLT_SINK_EVENT, 0, "doing"), 2u);
+}
+
 TEST_F(Smoothing, ALocationThatComesBackWithOldDataIsSmoothed)
 {
     board::Application &application = Host().App();
@@ -190,6 +198,7 @@ TEST_F(Smoothing, ALocationThatComesBackWithOldDataIsSmoothed)
     Pass(MINUTE_MS);
     EXPECT_THAT(Host().App().Told(), testing::Contains(StartsWith("create port port1 1700")));
     EXPECT_EQ(Wait(Host().App().CheckCode()), 0u);
+    EXPECT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, "Cfg End smooth (smoothtype:7"), 1u) << "a check has followed";
     EXPECT_FALSE(IsAlarmed());
 }
 

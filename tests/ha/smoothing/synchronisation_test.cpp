@@ -81,6 +81,25 @@ TEST_F(Synchronisation, ASpecificOneHandsOverAnothersChanges)
     EXPECT_THAT(Running(), testing::Not(HasSubstr("port2")));
 }
 
+TEST_F(Synchronisation, AnIncrementalOneMayRunBesideASpecificOne)
+{
+    User writer(*this), reader(*this), follower(*this);
+    reader.EndTransaction();
+    follower.EndTransaction();
+    ASSERT_EQ(Full(follower, CFG_BLOCK_FULLSYNC_BEGIN).result, 0u);
+    ASSERT_EQ(Full(follower, CFG_BLOCK_FULLSYNC_END).result, 0u);
+    for (const char *line : {"port port1 mtu 1600", "port port1 mtu 1700"}) {
+        ASSERT_EQ(writer.Edit(line), 0u);
+        ASSERT_EQ(writer.Commit(), 0u);
+    }
+    ASSERT_EQ(writer.Edit("port port2 mtu 1800"), 0u);
+    ASSERT_EQ(Send(Specific(reader, Agent().NextTransNo(), START, writer.Id())).result, 0u);
+    std::string text;
+    const uint32_t now = DEP_VsUserConfigIDGet(0, 0);
+    EXPECT_EQ(Wait(follower.Session().DisplayBetween(text, now - 1, now), 10000), 0u);
+    EXPECT_THAT(text, HasSubstr("mtu 1700"));
+}
+
 TEST_F(Synchronisation, ARefusedOneLosesNobodysChanges)
 {
     User writer(*this), reader(*this);

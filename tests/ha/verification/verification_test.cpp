@@ -13,6 +13,8 @@
 #include "ha/smoothing/smoothing_action.h"
 #include "ha/verification/verification_file.h"
 #include "tests/fixture/pair.h"
+#include "ha/verification/verification_database.h"
+#include "backup/execute.h"
 
 namespace
 {
@@ -131,6 +133,57 @@ TEST_F(Verification, DamagedOrLostConfigurationPointsRaiseTheAlarmUntilASave)
     StartOtherAlone();
     EXPECT_THAT(Running(), testing::HasSubstr("port port1 mtu 1800"));
     EXPECT_THAT(Running(), testing::HasSubstr("port port2 mtu 1902"));
+}
+
+
+// The run does not compare them: it goes by the alarm of the commit whose file found no room.
+TEST_F(Verification, ACheckpointThatTheStandbyHasMissedIsSentAgain)
+{
+    SwitchOver();
+    Pass(MINUTE_MS);
+    user.emplace(*this); // of the other board
+    const auto checkpoints = [](const std::string &board) {
+        auto files = DurableFiles(board);
+        std::erase_if(files, [](const auto &file) { return !file.first.ends_with(".chk"); });
+        return files;
+    };
+    PLT_SetDiskFree(0);
+    ASSERT_EQ(user->Edit("port port2 mtu 1900"), 0u);
+    EXPECT_EQ(user->Commit(), CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE);
+    PLT_SetDiskFree(UINT32_MAX);
+    EXPECT_THAT(Running(), testing::HasSubstr("port port2 mtu 1900"));
+    ASSERT_NE(checkpoints(folder), checkpoints(other.Folder()));
+    EXPECT_EQ(Verify(), 0u);
+    EXPECT_EQ(checkpoints(folder), checkpoints(other.Folder()));
+    EXPECT_FALSE(IsAlarmed(CFG_ALARM_BACKUP_FAIL));
+}
+
+TEST_F(Verification, ADailyRunThatMeetsASilentStandbyIsTriedAgain)
+{
+    Commit("datacheck 2 switch 1 hour 3");
+    const QEB_SYSTIME night{.usYear = 2030, .ucMonth = 1, .ucDay = 1, .ucHour = 2, .ucMinute = 59};
+    PLT_SetWallClock(&night);
+    ChangeOwnDatabase();
+    other.Silence(true);
+    ASSERT_TRUE(PassBesideSilence(3 * MINUTE_MS, [&] { return CFG_IsMsVerifyTransProcessing(Local()); }));
+    EXPECT_TRUE(PassBesideSilence(CFG_MSVERIFY_ACK_MS, [&] { return !CFG_IsMsVerifyTransProcessing(Local()); }));
+    other.Silence(false);
+    EXPECT_FALSE(Alike());
+    Pass(CFG_MSVERIFY_RETRY_MS + MINUTE_MS);
+    EXPECT_TRUE(Alike());
+}
+
+// So many that they need two requests.
+TEST_F(Verification, AllTablesThatDifferAreListed)
+{
+    MIM_CLASS_INFO extra = *MIM_LIB_SearchClassInfoByCid(PORT);
+    for (extra.usTblId = 7000; extra.usTblId <= 7000 + CFG_MSVERIFY_MAX_TBL_NUM; ++extra.usTblId) {
+        snprintf(extra.acName, sizeof extra.acName, "extra%u", extra.usTblId);
+        ASSERT_EQ(PLT_ModelMakeTable(board::Running().db, &extra), 0u);
+    }
+    PLT_SetLoad(75, 0, 4, 1000000, 8000000); // no healing
+    EXPECT_NE(Verify(), 0u);
+    EXPECT_THAT(DebugDisplay(140), testing::AllOf(testing::HasSubstr("extra7000"), testing::HasSubstr("extra7100")));
 }
 
 TEST_F(Verification, ATableThatTheStandbyLacksHidesNoOther)

@@ -1,0 +1,158 @@
+// What a batch brings a standby beside the plain configuration, and a database that does not make room.
+#include <dlfcn.h>
+#include <set>
+
+#include "board/language/configuration_file.h"
+#include "ha/smoothing/full_sync.h"
+#include "tests/fixture/pair.h"
+
+namespace
+{
+
+// How often the database refuses to be closed, or to be dropped.
+uint32_t closeRefusals, dropRefusals;
+
+uint32_t Refuse(uint32_t database, uint32_t code)
+{
+    CMF_TPC_DropTbl(database, UINT16_MAX); // leaves the text of an error with it
+    return code;
+}
+
+} // namespace
+
+// Ours never refuses, so this program's own functions stand in front of it.
+uint32_t CMF_TPC_CloseDB(uint32_t uiDbId)
+{
+    if (closeRefusals && uiDbId == board::Running().db && closeRefusals--)
+        return Refuse(uiDbId, PLT_DB_INVALID);
+    return reinterpret_cast<decltype(&CMF_TPC_CloseDB)>(dlsym(RTLD_NEXT, __func__))(uiDbId);
+}
+
+uint32_t CMF_TPC_DropDB(const char *pcDbName, uint32_t uiMode)
+{
+    constexpr uint32_t IN_USE = 0x202A0164;
+    if (uint32_t id = 0; dropRefusals && !CMF_TPC_GetDBId(pcDbName, &id) && id == board::Running().db && dropRefusals--)
+        return Refuse(id, IN_USE);
+    return reinterpret_cast<decltype(&CMF_TPC_DropDB)>(dlsym(RTLD_NEXT, __func__))(pcDbName, uiMode);
+}
+
+namespace
+{
+
+using testing::HasSubstr;
+
+constexpr uint32_t MINUTE_MS = 60000;
+
+class Refill : public BoardPair
+{
+protected:
+    std::string MoreModel() const override
+    {
+        return "class 0x07F01F31 neighbour temp\n 1 id u32 key\n 2 name str:200\n"
+               "class 0x07F01F32 wide\n 1 id u32 key\n 2 text str:13000\n"   // its two images need two chunks
+               "class 0x07F01F33 huge\n 1 id u32 key\n 2 text str:25000\n"; // not even one fits
+    }
+    // The identifier of the configuration that it leads to.
+    uint32_t Commit(const std::string &line)
+    {
+        User user(*this);
+        EXPECT_EQ(user.Edit(line), 0u);
+        EXPECT_EQ(user.Commit(), 0u);
+        user.End();
+        return DEP_VsUserConfigIDGet(0, 0);
+    }
+    // From now on commits keep their changes.
+    void Synchronise()
+    {
+        User user(*this);
+        for (uint16_t step : {CFG_BLOCK_FULLSYNC_BEGIN, CFG_BLOCK_FULLSYNC_END}) {
+            board::Writer request(Agent().Id(), CFG_CFGI_FULL_SYNC, user.Id(), Agent().NextTransNo());
+            EXPECT_EQ(Ask(Agent().Ask(request.Add(step).Take())).result, 0u);
+        }
+        user.End();
+    }
+    // Everything goes to the other board and back, each time by a batch.
+    void ThereAndBack()
+    {
+        Fill();
+        SwitchOver();
+        TakeOver();
+    }
+    std::string ChangesSince(uint32_t from)
+    {
+        User user(*this);
+        user.EndTransaction();
+        std::string text;
+        const uint32_t result = Wait(user.Session().DisplayBetween(text, from, DEP_VsUserConfigIDGet(0, 0)), 10000);
+        user.End();
+        return result ? "refused" : text;
+    }
+};
+
+TEST_F(Refill, BringsTheRowsOfTemporaryTables)
+{
+    constexpr uint32_t ROWS = 130; // several chunks
+    User user(*this);
+    for (uint32_t id = 1; id <= ROWS; ++id)
+        ASSERT_EQ(user.Edit("neighbour " + std::to_string(id) + " name n" + std::to_string(id)), 0u);
+    ASSERT_EQ(user.Commit(), 0u);
+    ThereAndBack();
+    Commit("neighbour 1000 name new");
+    std::set<uint32_t> indexes;
+    board::ForEachRow(board::Running(), *board::ClassNamed("neighbour"), [&](model::Row row) { indexes.insert(row.Index()); });
+    EXPECT_EQ(indexes.size(), ROWS + 1);
+}
+
+TEST_F(Refill, AnAgentGoesOnSynchronisingAfterASwitchOver)
+{
+    Synchronise();
+    const uint32_t first = Commit("wide 1 text one");
+    Commit("wide 1 text two");
+    Commit("wide 2 text three");
+    Commit("port port1 mtu 1700");
+    const std::string changes = ChangesSince(first);
+    EXPECT_THAT(changes, testing::AllOf(HasSubstr("two"), HasSubstr("three"), HasSubstr("1700")));
+    ThereAndBack();
+    EXPECT_EQ(ChangesSince(first), changes);
+}
+
+TEST_F(Refill, NoChangesAreToldAcrossOneThatCouldNotTravel)
+{
+    Synchronise();
+    const uint32_t first = Commit("port port1 mtu 1600");
+    Commit("huge 1 text one");
+    const uint32_t later = Commit("port port1 mtu 1700");
+    Commit("port port2 mtu 1800");
+    EXPECT_THAT(ChangesSince(first), HasSubstr("huge"));
+    ThereAndBack();
+    EXPECT_EQ(ChangesSince(first), "refused");
+    EXPECT_THAT(ChangesSince(later), HasSubstr("port port2 mtu 1800"));
+    EXPECT_THAT(Running(), HasSubstr("huge 1 text one"));
+}
+
+class StubbornDatabase : public Refill, public testing::WithParamInterface<std::tuple<uint32_t *, uint32_t>>
+{
+};
+
+// It is asked 21 times. After that the batch has failed, and the next one is tried.
+TEST_P(StubbornDatabase, IsReplacedInTheEnd)
+{
+    const auto [refusals, count] = GetParam();
+    Commit("port port1 mtu 1700");
+    Fill();
+    SwitchOver();
+    other.Silence(true);
+    PLT_HaRenewStandby();
+    PLT_RunUntilIdle(5000); // the old component has dropped its own
+    other.Silence(false);
+    *refusals = count;
+    ASSERT_TRUE(Run([&] { return !*refusals && Local()->stBackupCb.BatchState == CFG_BATCH_END; }, MINUTE_MS));
+    EXPECT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, "close or drop db wrong"), count > 20 ? 1u : 0u);
+    EXPECT_TRUE(Alike());
+}
+
+INSTANTIATE_TEST_SUITE_P(CloseOrDrop, StubbornDatabase,
+                         testing::Combine(testing::Values(&closeRefusals, &dropRefusals), testing::Values(20, 21)),
+                         [](const auto &info) { return std::to_string(info.index); });
+
+} // namespace
