@@ -3,12 +3,12 @@
 #include <cctype>
 #include <charconv>
 #include <cstring>
+#include <filesystem>
 #include <poll.h>
 #include <span>
+#include <sstream>
 #include <sys/eventfd.h>
 #include <unistd.h>
-#include <filesystem>
-#include <sstream>
 
 #include "board/console/start.h"
 #include "board/host/holdings.h"
@@ -22,10 +22,10 @@
 #include "debug/name_table.h"
 #include "file/configuration_file.h"
 #include "frame/state/local_data.h"
+#include "ha/upgrade/upgrade.h"
 #include "platform/messaging/loop.h"
 #include "platform/model/model.h"
 #include "vs/life_cycle.h"
-#include "ha/upgrade/upgrade.h"
 
 namespace board
 {
@@ -210,7 +210,8 @@ const Console::Command Console::COMMANDS[] = {
     {"save", "save all", "the same for every virtual system", &Console::Save, true},
     {"rollback", "rollback ID", "goes back to a checkpoint", &Console::Rollback, true},
     {"rollback", "rollback last N", "goes back by that many commits", &Console::Rollback, true},
-    {"upgrade", "upgrade [MODEL...]", "starts the standby with the product in these files, and lets it take over", &Console::Upgrade, false},
+    {"upgrade", "upgrade [MODEL...]", "starts the standby with the product in these files, and lets it take over",
+     &Console::Upgrade, false},
     {"upgrade", "upgrade confirm|abort", "ends the upgrade, or turns it back", &Console::Upgrade, false},
 };
 

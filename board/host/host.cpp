@@ -6,6 +6,7 @@
 
 #include "backup/backup_cb.h"
 #include "board/host/product.h"
+#include "board/host/software.h"
 #include "board/partner/transfer/transfer.h"
 #include "board/partner/upgrade_service.h"
 #include "commit/edit/edit_trace.h"
@@ -17,7 +18,6 @@
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "platform/depository/configuration_file.h"
-#include "board/host/software.h"
 
 namespace board
 {
@@ -38,7 +38,6 @@ uint32_t MakeKey(const std::string &folder)
     std::filesystem::remove(file);
     return result;
 }
-
 
 // Debug lines by the environment, traces of edits and measurements by section [trace] of the board's settings.
 void SwitchTracesOn()
@@ -112,7 +111,8 @@ std::string LogFolder()
     return std::string(root) + "/var/log";
 }
 
-Host::Host(const std::string &folder, const PLT_CFG &configuration) : result(CFG_ERR_PARA_INVALID), number(configuration.uiBoard)
+Host::Host(const std::string &folder, const PLT_CFG &configuration)
+    : result(CFG_ERR_PARA_INVALID), number(configuration.uiBoard)
 {
     setenv("PLT_BOARD", folder.c_str(), 1);
     if (PLT_Start(&configuration))

@@ -1,5 +1,6 @@
 #include "board/partner/upgrade_service.h"
 
+#include "board/host/software.h"
 #include "board/host/ticker.h"
 #include "board/language/configuration_file.h"
 #include "board/partner/agent/session.h"
@@ -8,7 +9,6 @@
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
 #include "query/action.h"
-#include "board/host/software.h"
 
 namespace board
 {
@@ -39,7 +39,6 @@ uint32_t ServiceOf(uint32_t board)
 {
     return PLT_MakeCid(PLT_TYPE_UPGRADE, board, 1);
 }
-
 
 Writer OrderOf(Asker &asker, uint8_t type, const std::vector<std::string> &paths)
 {
@@ -90,7 +89,6 @@ bool HasStandby()
            g_pstCfgThis->stBackupCb.BatchState == CFG_BATCH_END;
 }
 
-
 // ---- This board's settings
 
 void NoteUpgradeRuns(Version atRestart)
@@ -134,7 +132,7 @@ private:
             {static_cast<uint8_t>(UpgradeOrder::CONFIRM), &UpgradeService::Confirm},
             {static_cast<uint8_t>(UpgradeOrder::ABORT), &UpgradeService::Abort},
             {START_UPGRADED, &UpgradeService::StartWith<NEXT>},
-{START_TURNED_BACK, &UpgradeService::StartWith<PREVIOUS>},
+            {START_TURNED_BACK, &UpgradeService::StartWith<PREVIOUS>},
             {GO_ON_UPGRADED, &UpgradeService::GoOnUpgraded},
             {GO_ON_AS_BEFORE, &UpgradeService::GoOnAsBefore},
             {START_AS_BEFORE, &UpgradeService::StartAsBefore},
@@ -425,7 +423,10 @@ private:
 
     bool IsOtherThere() { return Writer(Id(), ARE_YOU_THERE, CFG_SESSION_NONE, NextTransNo()).SendTo(other) == CFG_OK; }
 
-    void SayStarted() { OrderOf(*this, IsActive() ? ACTIVE_IS_THERE : STANDBY_IS_THERE, {SoftwareFolder()}).SendTo(other); }
+    void SayStarted()
+    {
+        OrderOf(*this, IsActive() ? ACTIVE_IS_THERE : STANDBY_IS_THERE, {SoftwareFolder()}).SendTo(other);
+    }
 
     Task<uint32_t> ResultOfOther(Message order)
     {

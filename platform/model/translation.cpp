@@ -154,7 +154,8 @@ private:
         const MIM_CLASS_INFO *to = m_other.Find(info.uiCid);
         if (!IsSaved(to)) {
             const auto isDefault = [&](const NewRow &row) {
-                return std::ranges::any_of(defaults, [&](auto &one) { return std::ranges::equal(one.Bytes(), row.Bytes()); });
+                return std::ranges::any_of(defaults,
+                                           [&](auto &one) { return std::ranges::equal(one.Bytes(), row.Bytes()); });
             };
             return std::ranges::all_of(rows, isDefault) ? OK : Refuse(info, "the class is gone");
         }

@@ -249,21 +249,22 @@ TEST_F(BusyStart, PutsTheFirstBuildrunOffForTenMinutesAtMost)
     EXPECT_TRUE(Run([&] { return busy.IsReady(); }, 2 * 60000));
 }
 
-TEST_F(Limits, AnOverloadedProcessorBringsItsOwnLimit)
+TEST_F(Limits, AnOverloadedProcessorSlowsTheAgentsDown)
 {
-    const auto report = [&](uint32_t level) {
+    PLT_PeerConnect(Agent().Id(), PLT_CFG_PID);
+    Pass(0);
+    User user(*this);
+    for (uint32_t level : {3, 4, 4, 2}) {
         PLT_PostHa(PLT_HA_CPU_OVERLOAD, &level, sizeof level);
         Pass(0);
-    };
-    PLT_SetLoad(5, 1, 4, 1000, 1000000);
-    report(4);
-    report(4);
+        board::Task<board::Reply> edit = user.Session().Edit("port a");
+        Pass(0);
+        EXPECT_EQ(edit.Done(), level != 4) << level;
+        EXPECT_EQ(Wait(std::move(edit), 10000).result, 0u);
+        Pass(10000);
+    }
     EXPECT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, "second-alarm begin"), 1u);
-    ExpectHeldInOrder();
-    report(3);
-    PLT_SetLoad(100, 100, 4, 1000, 1000000, 90);
-    User user(*this);
-    EXPECT_EQ(user.Edit("port d"), 0u) << "at once";
+    EXPECT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, "second-alarm recovery"), 1u);
 }
 
 // ---- What the ECMs are handed -------------------------------------------------------------------------

@@ -37,8 +37,9 @@ TEST_P(DeafDbms, IsAskedAgain)
         other.Type("fabric 1 delay 600\ncommit");
         const auto commits = [] {
             for (const CFG_SESSION_CB &session : Sessions())
- if (session.usState == CFG_SESSION_STATE_COMMIT_EFFECT) return true;
- return false;
+                if (session.usState == CFG_SESSION_STATE_COMMIT_EFFECT)
+                    return true;
+            return false;
         };
         for (int i = 0; i < 4000 && !Run(commits, 0); ++i)
             usleep(5000); // what is typed travels by a thread

@@ -211,8 +211,8 @@ uint32_t CFG_SendLockMsg2Self(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *
 
 void CFG_BatchBackSaveFinish(void *, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
+    // Its batch was cleared when the standby went. One that runs now is the next standby's.
     if (pstLocal->stBackupCb.BatchState != CFG_BATCH_SAVEBATCH) {
-        CFG_ClearBatchBakRes(CFG_ERR_BACKUP_GONE_ON_BATCH_BAK, pstLocal);
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_BACKUP_GONE_ON_BATCH_BAK,
                  "In CFG_BatchBackSaveFinish backup gone after save finish.");
         return;

@@ -15,11 +15,11 @@
 #include "frame/time/calendar.h"
 #include "ha/data_ready.h"
 #include "ha/partner.h"
+#include "ha/role/take_over_lock.h"
 #include "restore/database/device_database.h"
 #include "restore/replay/second_restore.h"
 #include "session/lock/lock.h"
 #include "session/system_session.h"
-#include "ha/role/take_over_lock.h"
 
 namespace
 {

@@ -278,7 +278,8 @@ void CFG_FreePromptPrimaryVec(void *pvEntries, CFG_LOCAL_DATA *pstLocal)
 
 bool InterruptedSessionsWait(const CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->stBackupCb.pvPromptLockTimer && pstLocal->stBackupCb.PromtPrimaryLockEvt == CFG_PROMPT_LOCK_SESSIONS;
+    return pstLocal->stBackupCb.pvPromptLockTimer &&
+           pstLocal->stBackupCb.PromtPrimaryLockEvt == CFG_PROMPT_LOCK_SESSIONS;
 }
 
 void DropPromptLock(CFG_LOCAL_DATA *pstLocal)

@@ -49,7 +49,7 @@ protected:
     std::string MoreModel() const override
     {
         return "class 0x07F01F31 neighbour temp\n 1 id u32 key\n 2 name str:200\n"
-               "class 0x07F01F32 wide\n 1 id u32 key\n 2 text str:13000\n"   // its two images need two chunks
+               "class 0x07F01F32 wide\n 1 id u32 key\n 2 text str:13000\n"  // its two images need two chunks
                "class 0x07F01F33 huge\n 1 id u32 key\n 2 text str:25000\n"; // not even one fits
     }
     // The identifier of the configuration that it leads to.
@@ -99,7 +99,8 @@ TEST_F(Refill, BringsTheRowsOfTemporaryTables)
     ThereAndBack();
     Commit("neighbour 1000 name new");
     std::set<uint32_t> indexes;
-    board::ForEachRow(board::Running(), *board::ClassNamed("neighbour"), [&](model::Row row) { indexes.insert(row.Index()); });
+    board::ForEachRow(board::Running(), *board::ClassNamed("neighbour"),
+                      [&](model::Row row) { indexes.insert(row.Index()); });
     EXPECT_EQ(indexes.size(), ROWS + 1);
 }
 

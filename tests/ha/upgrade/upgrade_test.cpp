@@ -5,8 +5,8 @@
 #include "frame/entry/component_machine.h"
 #include "frame/entry/maintenance.h"
 #include "session/system_session.h"
-#include "tests/ha/upgrade/upgrading.h"
 #include "tests/fixture/agent.h"
+#include "tests/ha/upgrade/upgrading.h"
 
 namespace
 {

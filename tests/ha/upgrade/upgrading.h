@@ -33,7 +33,10 @@ protected:
         user.End();
         return result;
     }
-    uint32_t Order(board::UpgradeOrder order, const std::vector<std::string> &models = {}) { return Ask(board::OrderUpgrade(Agent(), order, models), 10 * MINUTE_MS).result; }
+    uint32_t Order(board::UpgradeOrder order, const std::vector<std::string> &models = {})
+    {
+        return Ask(board::OrderUpgrade(Agent(), order, models), 10 * MINUTE_MS).result;
+    }
     uint32_t Announce(uint32_t state, uint32_t subState = 0)
     {
         const CFG_ISSU_STATE_REC record{state, subState};
@@ -42,7 +45,8 @@ protected:
     bool IsActive() const { return Local()->stBackupCb.HaRole == CFG_HA_ROLE_MASTER; }
     static void ExpectAll(std::initializer_list<const char *> later = {})
     {
-        EXPECT_THAT(Running(), testing::AllOf(testing::HasSubstr("port port1 mtu 1800"), testing::HasSubstr("port port2 mtu 1900")));
+        EXPECT_THAT(Running(), testing::AllOf(testing::HasSubstr("port port1 mtu 1800"),
+                                              testing::HasSubstr("port port2 mtu 1900")));
         for (const char *line : later)
             EXPECT_THAT(Running(), testing::HasSubstr(line));
     }

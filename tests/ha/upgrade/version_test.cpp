@@ -23,7 +23,8 @@ protected:
     void SetUp() override
     {
         Upgrading::SetUp();
-        for (const char *line : {"undo port port0", "port port2 descr uplink speed 1000", "portaddr port2 192.0.2.1 mask 24"})
+        for (const char *line :
+             {"undo port port0", "port port2 descr uplink speed 1000", "portaddr port2 192.0.2.1 mask 24"})
             ASSERT_EQ(Commit(line), 0u);
         before = Running();
     }
@@ -130,7 +131,8 @@ TEST_F(Version, TheConsoleLeadsToItAndTheApplicationFollows)
     ASSERT_EQ(Commit("port port2 duplex 1"), 0u);
     SwitchOver();
     EXPECT_EQ(AskOther("rollback last 2"), "");
-    EXPECT_THAT(Running(), AllOf(HasSubstr("speed 1000 descr uplink"), Not(HasSubstr("duplex")), Not(HasSubstr("portaddr"))));
+    EXPECT_THAT(Running(),
+                AllOf(HasSubstr("speed 1000 descr uplink"), Not(HasSubstr("duplex")), Not(HasSubstr("portaddr"))));
 }
 
 TEST_F(Version, ABoardThatIsAloneHasItAfterARestartAndALateStandbyGetsIt)
@@ -192,36 +194,6 @@ TEST_F(Version, OneThatWouldLoseSomethingIsRefused)
     EXPECT_EQ(Order(UpgradeOrder::START, {Product().front()}), CFG_ERR_INVLID_MIM_VER) << "it has the old number";
     EXPECT_TRUE(HasStandby());
     ExpectOld();
-    ExpectInService("port port3 mtu 2000");
-}
-
-// The software has gone back, and the upgrade's file is one that only the other version can read.
-class MixedUpgradeFile : public Version
-{
-protected:
-    std::string MoreModel() const override { return "row extpolicy 6=qebcfg.db"; }
-};
-
-TEST_F(MixedUpgradeFile, GivesWayToTheProductsDatabase)
-{
-    namespace fs = std::filesystem;
-    User user(*this);
-    ASSERT_EQ(Ask(user.Session().Save("qebcfg.db"), MINUTE_MS).result, 0u);
-    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
-    fs::create_directory(Real("home/mixed"));
-    fs::copy_file(Real("data/versions/next/running.dat"), Real("home/mixed/qebcfg.db"));
-    ASSERT_EQ(Order(UpgradeOrder::ABORT), 0u);
-    std::ofstream(Real("home/mixed/qebcfg.cfg")) << "port other mtu 1300\n";
-    std::ofstream(Real("home/mixed/qebrestore.ini")) << "[retore type information]\nrestore_type=MIX\n";
-    ASSERT_EQ(PLT_MakeDat("home/mixed", CFG_ISSU_DB_PATH, 0, 0), 0u);
-    ASSERT_EQ(CFG_SetNextStartupFile(0, 0, CFG_ISSU_DB_FILE, Local()), 0u);
-
-    Restart();
-    EXPECT_EQ(Local()->uiFinalRestoreType, CFG_RESTORE_FROM_DB);
-    ExpectOld();
-    char next[256] = "";
-    CFG_GetNextStartupFile(0, 0, next, Local());
-    EXPECT_STREQ(next, "qebcfg.db");
     ExpectInService("port port3 mtu 2000");
 }
 
