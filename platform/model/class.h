@@ -35,7 +35,7 @@ enum PLT_CLASS_FLAG : uint32_t {
     PLT_CLASS_SAVED = 4,   // kept in database files; others live in temporary tables
     PLT_CLASS_VS_ONLY = 8, // a record is seen by its own virtual system only
     PLT_CLASS_COMPLEX = 16,
-    PLT_CLASS_ALL_VS = 32, // concerns every virtual system; only told to those who read the model
+    PLT_CLASS_ALL_VS = 32, // concerns every virtual system
     // For the partners:
     PLT_CLASS_IMMEDIATE = 64, // its script has the edit committed at once
     PLT_CLASS_STAGED = 128,   // its script wants to hear of the commit before and after the effect

@@ -34,7 +34,7 @@ public:
     void Hello() { board::Writer(id, CFG_CFGI_GENERATOR_HELLO, CFG_SESSION_NONE, 1).SendTo(PLT_CFG_PID); }
     void Generate(uint32_t operation, const std::string &name)
     {
-        const RdmTree tree(PLT_MOTreeCreate(g_pstCfgThis->stHead.pvMem));
+        const MoTree tree(PLT_MOTreeCreate(g_pstCfgThis->stHead.pvMem));
         PLT_MOTreeAddInt(tree.get(), nullptr, PLT_MO_SEQUENCE, 1);
         CMF_MONODE *record = PLT_MOTreeAddContainer(
             tree.get(), PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RECORDS), RDM_NODE_RECORD);
@@ -76,7 +76,7 @@ private:
         if (message->ucMsgType != CFG_APPCFGI_DISTRIBUTE)
             return;
         const auto *block = reinterpret_cast<const CFG_CFGI_BLOCK *>(AppcfgiHead(message) + 1);
-        const RdmTree tree(CMF_MOTree_Read(g_pstCfgThis->stHead.pvMem, block + 1, block->usLen));
+        const MoTree tree(CMF_MOTree_Read(g_pstCfgThis->stHead.pvMem, block + 1, block->usLen));
         for (CMF_MONODE *record = nullptr; (record = CMF_MOTree_GetFirstClass(tree.get(), record, PLT_MO_RECORDS));) {
             uint16_t node = 0;
             uint8_t kind = 0;
