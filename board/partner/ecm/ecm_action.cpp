@@ -54,8 +54,9 @@ void Ecm::Act(const DMS_MSG &message)
     if (!request || !kept)
         return void(Answer(message, CFG_ERR_MALLOC_FAILED).Send());
     auto row = std::ranges::find(TABLE, cid, [](const auto &one) { return one.cid; });
-    const auto otherwise = info->uiFlags & PLT_CLASS_ASKS ? &Ecm::AskFirst : &Ecm::HandBack;
-    auto run = row == std::end(TABLE) ? otherwise : row->run;
+    auto run = info->uiFlags & PLT_CLASS_ASKS ? &Ecm::AskFirst : &Ecm::HandBack;
+    if (row != std::end(TABLE))
+        run = row->run;
     if (cid == LOC_GetScriptClassID()) { // the script of an upgrade: the application runs it, once
         PLT_SysSet("sys", "script_class", "0");
         run = &Ecm::TellApplication;
