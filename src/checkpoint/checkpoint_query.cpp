@@ -436,7 +436,3 @@ uint32_t CFG_CycleCkp_QueryByCommitId(const DLL_LIST *pstList, DMS_MSG *pstRsp, 
     return pstCkp ? AddRow(*pstCkp, TYPE_LABELLED, pstRsp) : CFG_OK;
 }
 
-uint64_t CFG_SystimeSince1970(void)
-{
-    return PLT_WallMs() / CFG_SECOND_MS;
-}

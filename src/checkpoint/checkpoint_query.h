@@ -67,6 +67,4 @@ uint32_t CFG_CycleCkp_QueryByNum(const DLL_LIST *pstList, DMS_MSG *pstRsp, uint3
 uint32_t CFG_CycleCkp_QueryByCommitId(const DLL_LIST *pstList, DMS_MSG *pstRsp, uint32_t uiId, uint32_t *puiFound,
                                       CFG_LOCAL_DATA *pstLocal);
 
-uint64_t CFG_SystimeSince1970(void); // seconds
-
 } // extern "C"

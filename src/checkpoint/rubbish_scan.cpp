@@ -25,7 +25,7 @@ uint32_t CFG_DelCrapCkpTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_DelCrapCkpProc(uint32_t uiDir, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint64_t LONGEST_MS = 360000;
+    constexpr uint64_t LONGEST_SECONDS = 360;
     CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVsId, pstLocal);
     if (!pstCkpCb)
         return CFG_ERR_PARA_NULLPTR;
@@ -36,14 +36,14 @@ uint32_t CFG_DelCrapCkpProc(uint32_t uiDir, uint32_t uiVsId, CFG_LOCAL_DATA *pst
     auto *pfnPath = uiDir == CFG_CKP_MNG_DIR ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
     if (uint32_t uiRet = pfnPath(szPattern, "*.chk", uiVsId))
         return Fail(uiRet, "GetTargetCkp");
-    const uint64_t ullStart = PLT_NowMs();
+    const uint64_t ullStart = CFG_SystimeSince1970();
     auto scan = [&](const char *szFiles) {
         KEL_VFS_FIND stFind;
         if (KEL_VFS_FindFirst(szFiles, &stFind))
             return;
         do
             Report(CFG_DelOnceCrapCkpProc(&stFind, uiDir, uiVsId, pstCkpCb, pstLocal), "DelOnceCrapCkp");
-        while (PLT_NowMs() - ullStart <= LONGEST_MS && KEL_VFS_FindNext(&stFind) == CFG_OK);
+        while (CFG_SystimeSince1970() - ullStart <= LONGEST_SECONDS && KEL_VFS_FindNext(&stFind) == CFG_OK);
         KEL_VFS_FindClose(&stFind);
     };
     scan(szPattern);
@@ -81,4 +81,9 @@ uint32_t CFG_DelOnceCrapCkpProc(const KEL_VFS_FIND *pstEntry, uint32_t uiDir, ui
         Fail(uiRet, "DeleteFile");
     Note("delCrapCkp", uiCommitId);
     return CFG_OK;
+}
+
+uint64_t CFG_SystimeSince1970(void)
+{
+    return PLT_WallMs() / CFG_SECOND_MS;
 }

@@ -102,7 +102,7 @@ uint32_t CFG_GetAdmCid(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SendPreCommitReq(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiReceiver, uint16_t usBlockType,
                               CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SendEffectReq2ADM(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_SendStopCommitReq2ADM(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_SendStopCommitReq2ADM(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal); // for other components
 // szNames: checkpoint file names of usNameLen bytes each, one after another; uiLastName is the
 // index of the last. usNameLen 0: none.
 uint32_t CFG_SendCommitReq(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiLastName, const char *szNames, uint16_t usNameLen,

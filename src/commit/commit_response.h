@@ -79,7 +79,7 @@ uint32_t CFG_BuildCommitCheckRsp(DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF *pstContext, 
 void CFG_SetInfoCodeOpTypeForRspMsg(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal);
 
 // 0: the agent wants to know when the configuration changed.
-uint32_t CFG_IsNeedAddTimeStamp(uint16_t usSessionId);
+uint32_t CFG_IsNeedAddTimeStamp(uint16_t usSessionId); // for other components
 uint32_t CFG_GetConfigChgTimeBySession(uint16_t usSessionId, CFG_REC_TIME *pstTime);
 
 } // extern "C"

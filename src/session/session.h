@@ -102,11 +102,12 @@ inline constexpr uint32_t CFG_SSNFLAG_COMMITTING = 0x4000;
 inline constexpr uint32_t CFG_SSNFLAG_PASSES_NAME_LOCK = 0x8000;
 inline constexpr uint32_t CFG_SSNFLAG_SAVED_ONEPHASE = 0x10000; // CFG_SSNFLAG_ONEPHASE while templates are replayed
 inline constexpr uint32_t CFG_SSNFLAG_COMMIT_IMMEDIATE = 0x20000;
-inline constexpr uint32_t CFG_SSNFLAG_DELETE_QUEUED = 0x40000; // takes no second queued delete request
+inline constexpr uint32_t CFG_SSNFLAG_DELETE_QUEUED = 0x40000; // others set it: no second delete request is queued
 inline constexpr uint32_t CFG_SSNFLAG_QUICK_ROLLBACK = 0x80000;
 
 inline constexpr uint8_t CFG_SSN_TRANS_IN_USE = 0x80; // of a reserved session's transaction flag
-// Of the delete flags: a request waits for the session's work, or for the end of its trial.
+// Of the delete flags: a request waits for the session's work (a mark for other components), or for the
+// end of its trial.
 inline constexpr uint8_t CFG_SSN_DELETE_PENDING = 1;
 inline constexpr uint8_t CFG_SSN_DELETE_AFTER_TRIAL = 2;
 inline constexpr uint32_t CFG_SSN_DELETE_WAIT_MS = 3600000; // so long the end of a session or transaction waits
@@ -185,7 +186,7 @@ bool CFG_IsBuildrunRestoreSessionOnLsStart(uint16_t usSessionId, CFG_LOCAL_DATA 
 bool CFG_IsCnnotCountAsUserSession(const CFG_SESSION_CREATE_BLOCK *pstCreate);
 bool CFG_IsOrgSessionRecorded(const CFG_SESSION_CB *pstSession);
 // How many sessions the agent process has.
-uint32_t CFG_CheckConnect(uint32_t uiAgentPid, uint32_t *puiCount, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_CheckConnect(uint32_t uiAgentPid, uint32_t *puiCount, CFG_LOCAL_DATA *pstLocal); // for other components
 
 // The terminal line of a channel as people know it ("VTY 1"), in at most 12 bytes; empty when
 // it has no name.

@@ -9,6 +9,7 @@
 #include "checkpoint/user_label.h"
 #include "frame/list.h"
 #include "tests/fixture/board.h"
+#include "board/partner/partners.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -156,6 +157,21 @@ TEST_F(AutomaticCheckpoints, AFullDiskOnlyPutsItOff)
     PLT_SetDiskFree(UINT32_MAX);
     Wait(10);
     EXPECT_THAT(Days(), ElementsAre("20270101"));
+}
+
+TEST_F(AutomaticCheckpoints, ADbmsThatWasAwayCostsOnlyThatDay)
+{
+    Configure("port port1 mtu 1800");
+    PLT_RemovePeer(PLT_MakeCid(PLT_TYPE_DBMS, 0, 1), false);
+    Pass(1, 1, false);
+    EXPECT_THAT(Days(), IsEmpty());
+    const auto again = board::MakeDbms();
+    Pass(1, 2, false);
+    EXPECT_THAT(Days(), testing::Contains("20270102"));
+    Configure("port port1 mtu 1900");
+    User user(*this);
+    EXPECT_EQ(Ask(user.Session().Rollback({.label = "20270102"}), MINUTE_MS).result, 0u);
+    EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu 1800"));
 }
 
 TEST_F(AutomaticCheckpoints, OnAFullDiskOldOnesGoForTheNewOne)

@@ -8,6 +8,8 @@
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "tests/fixture/board.h"
+#include "checkpoint/clear/clear_record.h"
+#include "query/action.h"
 
 // The application sets an object by inner configuration.
 inline board::Task<uint32_t> ConfigureInside(board::Application &application, std::string line)
@@ -24,6 +26,15 @@ inline board::Task<uint32_t> ConfigureInside(board::Application &application, st
                 row.Values().data(), row.Class().usFieldNum);
     board::Reply reply = co_await application.Ask(PLT_CFG_PID, board::Message(made));
     co_return reply.result;
+}
+
+// Clears the configuration of port a.
+inline board::Asker::Question ClearPort(board::Session &session)
+{
+    CFG_CLEAR_IF_CFG_ACTION record{};
+    CopyText(record.szIfName, "a");
+    strcpy(reinterpret_cast<char *>(record.aucData80), "undo port a\n");
+    return session.Act(CFG_ACTION_CLEAR_PART, board::BytesOf(record), 8);
 }
 
 template <class Scenario> class Scripted : public Scenario

@@ -18,6 +18,8 @@
 #include "session/session.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/starts.h"
+#include "query/long_action.h"
+#include "session/config_init_all.h"
 
 using testing::AllOf;
 using testing::AnyOf;
@@ -188,6 +190,21 @@ TEST_F(SlowStart, ABoardWhoseCommandLineDiesInTheReplaySaysThatItHasFailed)
     PLT_RemovePeer(host.Line().Id(), true);
     EXPECT_TRUE(Run([] { return PLT_LogCount(0, 0, "BUILDRUN_RESTORE_CLI_UNAVAIL") != 0; }, 15000));
     EXPECT_FALSE(Run([&] { return host.IsReady(); }, 60000)) << "not with half of its configuration";
+}
+
+// The data are gone by then, and the board goes on running.
+TEST_F(SlowStart, AnInitialisationWhoseRebootNeverComesSavesWhatRuns)
+{
+    const std::string before = Running();
+    {
+        HeldBack reboot(Action(CFG_CLASS_UNDO_OR_REBOOT));
+        EXPECT_NE(Act(CFG_ACTION_INIT_ALL, CFG_INITALL_ACTION{0, 0, CFG_INITALL_REBOOT}, 3), 0u);
+        EXPECT_EQ(reboot.Count(), 1u);
+    }
+    PLT_Advance(60000);
+    EXPECT_EQ(Local()->stSession.stConfigInit.uiState, CFG_INITALL_FAILED);
+    Restart();
+    EXPECT_EQ(Running(), before);
 }
 
 // It is held at its last step, after which it would end the program.

@@ -6,7 +6,6 @@
 #include <string>
 #include <utility>
 
-#include "checkpoint/clear/clear_record.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/user_label.h"
 #include "frame/list.h"
@@ -42,13 +41,7 @@ void PrintTo(const Work &work, std::ostream *out)
 const Work WORKS[] = {
     {"Rollback", true, [](Session &session) { return session.Rollback({.commits = 1}); }},
     {"Abort", true, [](Session &session) { return session.Commit({.kind = ABORT}); }, true},
-    {"Clear", true,
-     [](Session &session) {
-         CFG_CLEAR_IF_CFG_ACTION record{};
-         CopyText(record.szIfName, "a");
-         strcpy(reinterpret_cast<char *>(record.aucData80), "undo port a\n");
-         return session.Act(CFG_ACTION_CLEAR_PART, board::BytesOf(record), 8);
-     }},
+    {"Clear", true, ClearPort},
     {"Initialisation", true,
      [](Session &session) {
          return session.Act(CFG_ACTION_INIT_ALL, board::BytesOf(CFG_INITALL_ACTION{0, 0, CFG_INITALL_ROLLBACK}), 3);
@@ -173,5 +166,41 @@ TEST_P(LongWork, KeepsItsLocksWhileItGoesOn)
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, LongWork, testing::ValuesIn(WORKS), testing::PrintToStringParamName());
+
+class Ending : public ScriptedBoard, public testing::WithParamInterface<uint8_t>
+{
+};
+
+// The partners have not yet agreed to the end of the transaction, or of the session.
+TEST_P(Ending, NothingIsTakenAnyMore)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("port a"), 0u);
+    HeldBack held(GetParam());
+    const auto endTransaction = [&]() -> board::Task<uint32_t> {
+        board::Reply reply = co_await user.Session().EndTransaction();
+        co_return reply.result;
+    };
+    const uint16_t id = user.Id();
+    board::Task<uint32_t> end = GetParam() == CFG_CFGI_DELETE_TRANS ? endTransaction() : user.Session().End();
+    ASSERT_TRUE(Run([&] { return held.Count() != 0; }, 0));
+    const auto ask = [&](board::Message request) -> board::Task<uint32_t> {
+        board::Reply reply = co_await Agent().Ask(std::move(request));
+        co_return reply.result;
+    };
+    std::list<board::Task<uint32_t>> answers;
+    for (const uint8_t type : {CFG_CFGI_EDIT_CONFIG, CFG_CFGI_DISCARD, CFG_CFGI_UPDATE, CFG_CFGI_VALIDATE, CFG_CFGI_COMMIT}) {
+        board::Writer request(Agent().Id(), type, id, Agent().NextTransNo());
+        answers.push_back(ask(request.Add(1).Take()));
+    }
+    PLT_Advance(1000);
+    for (auto &answer : answers) std::cerr << answer.Done() << " ";
+    held.Release();
+    for (board::Task<uint32_t> &answer : answers)
+        EXPECT_NE(Wait(std::move(answer)), 0u);
+    EXPECT_EQ(Wait(std::move(end)), 0u);
+    EXPECT_THAT(Running(), testing::Not(testing::HasSubstr("port a")));
+}
+INSTANTIATE_TEST_SUITE_P(TransactionOrSession, Ending, testing::Values(CFG_CFGI_DELETE_TRANS, CFG_CFGI_DELETE_SESSION));
 
 } // namespace

@@ -57,7 +57,7 @@ uint32_t CFG_LockRDBByApp(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCK_REQ *pstReq
 uint32_t CFG_UnLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint32_t uiMode, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_UnLockSsn(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiSessionId, uint32_t uiMode,
                        CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_UnLockAll(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_UnLockAll(CFG_LOCAL_DATA *pstLocal); // for other components
 void CFG_DestroyLock(CFG_VR_CTRL_CB *pstVrCB, CFG_LOCAL_DATA *pstLocal);
 // Tells the platform whether any configuration is locked.
 void CFG_UpdateSysStateOnLock(CFG_LOCAL_DATA *pstLocal);

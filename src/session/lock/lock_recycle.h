@@ -71,7 +71,7 @@ bool CFG_Is_TestrunCkp_Commit(const CFG_RECYCLE_LOCK_INFO *pstInfo, CFG_LOCAL_DA
 void CFG_SendActionRsp(DMS_MSG *pstMsg, CMF_ATOM *pstAtom, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal);
 void CFG_SendSessionNotExistMsg(DMS_MSG *pstMsg, CMF_ATOM *pstAtom, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 CFG_RECYCLE_ACT_FN CFG_SendRestartActionRsp;
-CFG_RECYCLE_ACT_FN CFG_SendSwitchOverActionRsp;
+CFG_RECYCLE_ACT_FN CFG_SendSwitchOverActionRsp; // for other components
 CFG_RECYCLE_ACT_FN CFG_SendKillUserActionRsp;
 CFG_RECYCLE_ACT_FN CFG_SendCompletedActionRsp;
 CFG_RECYCLE_ACT_FN CFG_SendTestrunCommitActionRsp;

@@ -7,6 +7,7 @@
 #include "platform/model/command_block.h"
 #include "tests/commit/scripted_fixture.h"
 #include "tests/fixture/pair.h"
+#include "frame/result_code.h"
 
 namespace
 {
@@ -110,6 +111,38 @@ TEST_F(ScriptedPair, ATrialTakesBackOnlyWhatWasCommittedWhileItRan)
     EXPECT_THAT(Running(),
                 testing::AllOf(HasSubstr("fabric 1"), HasSubstr("confirmed"), HasSubstr("beside"),
                                HasSubstr("port late"), Not(HasSubstr("meanwhile")), Not(HasSubstr("refused"))));
+}
+
+TEST_F(Refusal, ABatchCommandIsUndoneWithAllThatItsScriptHasDone)
+{
+    constexpr uint16_t SET_OR_CREATE = 32;
+    User user(*this);
+    ASSERT_EQ(PLT_DepSet("maxatom", user.Id(), "4"), 0u);
+    const board::Configuration mine = board::Running();
+    board::Writer request(Agent().Id(), CFG_CFGI_EDIT_CONFIG, user.Id(), Agent().NextTransNo());
+    for (const char *line : {"bundle before count 1", "bundle b count 9", "bundle after count 1"}) {
+        std::string mistake;
+        std::vector<uint8_t> block = board::BlockOf(board::ReadCommand(line, mine, mistake).value(), mine);
+        model::Store(block.data(), SET_OR_CREATE);
+        request.AddWhole(block, 1);
+    }
+    request.Set(offsetof(CFG_CFGI_MSG_HDR, usTransType), uint8_t{CFG_EDIT_MODE_COMMAND});
+    EXPECT_NE(Ask(Agent().Ask(request.Take())).result, 0u);
+    EXPECT_EQ(Changes(user), "port after-1\nport before-1\n");
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_THAT(Running(), testing::AllOf(Not(HasSubstr("port b-")), HasSubstr("port after-1")));
+}
+
+TEST_F(Refusal, ASessionThatLoadsAConfigurationTakesNothingThatCouldNotBeUndone)
+{
+    User person(*this, Host().Line()), machine(*this);
+    for (const User *user : {&person, &machine})
+        ASSERT_EQ(PLT_DepSet("loadconfig", user->Id(), "1"), 0u);
+    EXPECT_NE(person.Edit("card 1"), 0u);
+    EXPECT_EQ(person.Edit("port a"), 0u);
+    EXPECT_EQ(Changes(person), "port a\n");
+    EXPECT_THAT(Running(), Not(HasSubstr("card")));
+    EXPECT_EQ(machine.Edit("port b"), CFG_INFO_LOADING) << "only the command line that loads it may edit";
 }
 
 TEST_F(Refusal, InnerConfigurationThatHasToWaitDoesNotInheritARefusedOne)

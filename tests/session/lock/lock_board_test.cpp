@@ -1,5 +1,4 @@
 // Who keeps whom out, on a whole board: user locks, the locks of edits, trials, and work that takes time.
-#include "checkpoint/clear/clear_record.h"
 #include "commit/edit/wait_commit.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
@@ -12,6 +11,8 @@
 #include "session/lock/user_lock.h"
 #include "session/transaction.h"
 #include "tests/commit/scripted_fixture.h"
+#include "session/lock/lock_config.h"
+#include "session/lock/startup_lock.h"
 
 namespace
 {
@@ -378,19 +379,55 @@ TEST_F(Locks, NoLockIsRecycledWhoseWorkGoesOn)
     EXPECT_TRUE(IsLocked());
 }
 
+class Downgrade : public Locks
+{
+    std::string Settings() const override { return "install_mode=load_next\n"; }
+};
+
+TEST_F(Downgrade, ItsRollbackAlonePassesTheLockOfAName)
+{
+    User installer(*this), bob(*this, Host().Line(), true, {.user = "bob"});
+    ASSERT_EQ(bob.Edit("userlock 0 locked 1 user bob"), 0u);
+    for (const char *name : {"plain.cfg", "feature_downgrade@1.cfg"})
+        ASSERT_EQ(Ask(bob.Session().Save(name), 60000).result, 0u);
+    ASSERT_EQ(bob.Edit("port feature"), 0u);
+    EXPECT_NE(Ask(installer.Session().Rollback({.file = "plain.cfg"}), 60000).result, 0u);
+    EXPECT_TRUE(InForce("port feature"));
+    EXPECT_EQ(Ask(installer.Session().Rollback({.file = "feature_downgrade@1.cfg"}), 60000).result, 0u);
+    EXPECT_FALSE(InForce("port feature"));
+    EXPECT_EQ(installer.Edit("port again"), 0u);
+    EXPECT_NE(installer.Commit(), 0u) << "it is over";
+}
+
+class GuardedClear : public Locks
+{
+    std::string MoreModel() const override { return "row extpolicy 8=1\n"; }
+};
+
+TEST_F(GuardedClear, IsRefusedWhileAnotherHoldsTheStartupLock)
+{
+    constexpr uint16_t KIND_OF_LOCK = 17;
+    User holder(*this), other(*this);
+    ASSERT_EQ(holder.Edit("port a"), 0u);
+    ASSERT_EQ(holder.Commit(), 0u);
+    ASSERT_EQ(Wait(Send(Request(holder, CFG_CFGI_LOCK_CONFIG).Add(KIND_OF_LOCK, board::BytesOf(CFG_LOCK_KIND_STARTUP)))), 0u);
+    EXPECT_EQ(Ask(ClearPort(other.Session())).result, CFG_INFO_STARTUP_LOCKED);
+    EXPECT_TRUE(InForce("port a"));
+    ASSERT_EQ(holder.End(), 0u);
+    EXPECT_EQ(Ask(ClearPort(other.Session())).result, 0u);
+    EXPECT_TRUE(Run([&] { return !InForce("port a"); }, 10000));
+}
+
 // The command line's program dies in the midst of work that it does for somebody else.
 class CommandLineDies : public Locks, public testing::WithParamInterface<bool>
 {
 protected:
     static board::Task<uint32_t> Work(User &user, bool rollback)
     {
-        CFG_CLEAR_IF_CFG_ACTION record{};
-        CopyText(record.szIfName, "a");
-        strcpy(reinterpret_cast<char *>(record.aucData80), "undo port a\n");
         const board::Session::Earlier earlier{.commits = 1};
         board::Asker::Question question = rollback
                                               ? user.Session().Rollback(earlier)
-                                              : user.Session().Act(CFG_ACTION_CLEAR_PART, board::BytesOf(record), 8);
+                                              : ClearPort(user.Session());
         board::Reply reply = co_await question;
         co_return reply.result;
     }
