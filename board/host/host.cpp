@@ -179,6 +179,16 @@ void Host::RestartApplication()
     application = std::make_unique<Application>();
 }
 
+void Host::RestartPartner(uint32_t type)
+{
+    for (std::unique_ptr<Partner> &partner : partners) {
+        if (partner->Id() != PLT_MakeCid(type, 0, 1))
+            continue;
+        partner.reset();
+        partner = type == PLT_TYPE_ECM ? MakeEcm(1) : type == PLT_TYPE_DBMS ? MakeDbms() : MakeAdm();
+    }
+}
+
 bool Host::IsReady() const
 {
     return g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_DATA_READY &&

@@ -39,6 +39,8 @@ public:
     Application &App() { return *application; }
     // It comes back without its objects.
     void RestartApplication();
+    // The first ECM, the DBMS or the ADM ends and begins anew, while the component goes on.
+    void RestartPartner(uint32_t type);
     // The command line, for sessions of somebody who sits there.
     Agent &Line() { return *commandLine; }
 

@@ -435,4 +435,3 @@ uint32_t CFG_CycleCkp_QueryByCommitId(const DLL_LIST *pstList, DMS_MSG *pstRsp, 
     *puiFound = pstCkp != nullptr;
     return pstCkp ? AddRow(*pstCkp, TYPE_LABELLED, pstRsp) : CFG_OK;
 }
-

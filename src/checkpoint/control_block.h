@@ -41,7 +41,8 @@ uint32_t CFG_ClearCkpListExt(DLL_LIST *pstList, CFG_LOCAL_DATA *pstLocal);
 // Walking a list; null at its end.
 CFG_CKP_INFO *CFG_GetFirstCkp(const DLL_LIST *pstList, CFG_LOCAL_DATA *pstLocal);
 CFG_CKP_INFO *CFG_GetLastCkp(const DLL_LIST *pstList, CFG_LOCAL_DATA *pstLocal);
-CFG_CKP_INFO *CFG_GetNextCkp(const CFG_CKP_INFO *pstCkp, const DLL_LIST *pstList, CFG_LOCAL_DATA *pstLocal); // for other components
+CFG_CKP_INFO *CFG_GetNextCkp(const CFG_CKP_INFO *pstCkp, const DLL_LIST *pstList,
+                             CFG_LOCAL_DATA *pstLocal); // for other components
 CFG_CKP_INFO *CFG_GetPreCkp(const CFG_CKP_INFO *pstCkp, const DLL_LIST *pstList, CFG_LOCAL_DATA *pstLocal);
 
 // New ones go to the end. Remove hands the node over, delete frees it.
@@ -57,7 +58,8 @@ CFG_CKP_INFO *CFG_GetCurCkp(uint32_t uiVsId, uint32_t uiCommitId, CFG_LOCAL_DATA
 CFG_CKP_INFO *CFG_GetCurCkpByLabelExt(const char *szLabel, uint32_t uiLen, const DLL_LIST *pstList,
                                       CFG_LOCAL_DATA *pstLocal);
 CFG_CKP_INFO *CFG_GetCurCkpByLabel(uint32_t uiVsId, const char *szLabel, uint32_t uiLen, CFG_LOCAL_DATA *pstLocal);
-bool CFG_IsInCkpList(uint32_t uiVsId, uint32_t uiCommitId, CFG_LOCAL_DATA *pstLocal); // or it is the base; for other components
+bool CFG_IsInCkpList(uint32_t uiVsId, uint32_t uiCommitId,
+                     CFG_LOCAL_DATA *pstLocal); // or it is the base; for other components
 
 // Counting; the base never counts.
 uint32_t CFG_GetCkpNumExt(uint32_t *puiNum, const DLL_LIST *pstList, CFG_LOCAL_DATA *pstLocal);

@@ -52,7 +52,8 @@ uint32_t CFG_RestoreAllCkpCB(uint32_t uiActive, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_RestoreCkpCB(uint32_t uiActive, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_RestoreCkpCBProc(uint32_t uiNormal, CFG_VS_CKP_CB *pstCkpCb, uint32_t uiVsId,
                               CFG_LOCAL_DATA *pstLocal); // uiNormal 0: the labelled file
-uint32_t CFG_CkpInfoOld2Current(const CFG_CKP_REC_OLD *pstOld, CFG_CKP_INFO *pstCkp, CFG_LOCAL_DATA *pstLocal); // for other components
+uint32_t CFG_CkpInfoOld2Current(const CFG_CKP_REC_OLD *pstOld, CFG_CKP_INFO *pstCkp,
+                                CFG_LOCAL_DATA *pstLocal); // for other components
 // Who changes a list or goes by it reads it once more when that has failed before.
 uint32_t ReadCkpCbAgain(CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA *pstLocal);
 

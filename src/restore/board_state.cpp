@@ -47,19 +47,6 @@ void RemoveAll(const char *szWho, CFG_LOCAL_DATA *pstLocal)
         Remove(pstState, szWho, pstLocal);
 }
 
-// The data that the board runs with become its startup file.
-uint32_t SaveDefaultStartup(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_SAVE_REC stSave{};
-    if (uint32_t uiRet = CopyText(stSave.szFileName, CFG_DefStartupNameGet(uiVrID, pstLocal)))
-        return Fail(uiRet, "DefStartupName");
-    stSave.ucSaveType = CFG_SAVE_DEFAULT_FILE;
-    stSave.ucWholeConfig = 1;
-    stSave.ucIsSaveRelDb = stSave.ucSaveStartup = 1; // later commits need a database to build on
-    const uint32_t uiRet = CFG_StartSaveMtnTrans(&stSave, pstLocal);
-    return uiRet ? Fail(uiRet, "StartSaveMtn") : CFG_OK;
-}
-
 uint32_t MsSince(const QEB_SYSTIME &stStart)
 {
     uint32_t uiSeconds = 0;
@@ -135,11 +122,25 @@ uint32_t CFG_DeleteConfigDataSuccessProc(CFG_DELETE_CFG_DATA_REC *pstRec, CFG_WA
     return CFG_OK;
 }
 
+uint32_t CFG_TriggerSaveAfterDelDataFailed(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    char szNext[CFG_PATH_LEN] = "";
+    CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal);
+    CFG_SAVE_REC stSave{};
+    if (uint32_t uiRet = CopyText(stSave.szFileName, szNext[0] ? szNext : CFG_DefStartupNameGet(uiVrID, pstLocal)))
+        return Fail(uiRet, "DefStartupName");
+    stSave.ucSaveType = CFG_SAVE_DEFAULT_FILE;
+    stSave.ucWholeConfig = 1;
+    stSave.ucIsSaveRelDb = stSave.ucSaveStartup = 1; // later commits need a database to build on
+    const uint32_t uiRet = CFG_StartSaveMtnTrans(&stSave, pstLocal);
+    return uiRet ? Fail(uiRet, "StartSaveMtn") : CFG_OK;
+}
+
 uint32_t CFG_DeleteConfigDataFailedProc(CFG_DELETE_CFG_DATA_REC *pstRec, uint32_t, uint32_t uiVrID,
                                         CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DeleteDbStateByBoardId(pstRec->uiBoardId, pstLocal);
-    return SaveDefaultStartup(uiVrID, pstLocal);
+    return CFG_TriggerSaveAfterDelDataFailed(pstLocal->uiLrID, uiVrID, pstLocal);
 }
 
 uint32_t CFG_ReDeleteConfigData(CFG_DB_STATE_REC *pstState, DMS_MSG *pstReq, CMF_ATOM *pstAtom,
@@ -179,7 +180,7 @@ uint32_t CFG_ActionDeleteConfigDataCancelTimeOut(CFG_TIMER_PARA *pstPara, CFG_LO
     if (uint64_t(pstState->usMinutes) * CFG_DB_STATE_TICK_MS < pstState->uiLeftMs)
         return CFG_OK;
     CFG_DeleteDbStateByBoardId(uiBoardId, pstLocal);
-    return SaveDefaultStartup(EnvValue(PLT_ENV_VIRTUAL_SYSTEM), pstLocal);
+    return CFG_TriggerSaveAfterDelDataFailed(pstLocal->uiLrID, EnvValue(PLT_ENV_VIRTUAL_SYSTEM), pstLocal);
 }
 
 uint32_t CFG_DbStateProcAfterPromptPrimary(CFG_LOCAL_DATA *pstLocal)
@@ -194,7 +195,7 @@ uint32_t CFG_DbStateProcAfterPromptPrimary(CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiElapsedMs = MsSince(pstState->stStart);
     if (pstState->uiLeftMs <= uiElapsedMs) {
         CFG_DeleteDbStateByBoardId(pstState->uiBoardId, pstLocal);
-        return SaveDefaultStartup(EnvValue(PLT_ENV_VIRTUAL_SYSTEM), pstLocal);
+        return CFG_TriggerSaveAfterDelDataFailed(pstLocal->uiLrID, EnvValue(PLT_ENV_VIRTUAL_SYSTEM), pstLocal);
     }
     pstState->uiLeftMs -= uiElapsedMs;
     return StartTicking(pstState, pstLocal);

@@ -32,6 +32,10 @@ static_assert(sizeof(CFG_DB_STATE_BAK) == 16);
 
 extern "C" {
 
+// Takes a deletion back: what the board runs with is saved into the file of its next start, which the
+// deletion may have chosen; without one, under the default name.
+uint32_t CFG_TriggerSaveAfterDelDataFailed(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+
 CFG_DB_STATE_REC *CFG_GetDbStateByBoardId(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal); // or null
 
 uint32_t CFG_DeleteConfigDataSuccessProc(CFG_DELETE_CFG_DATA_REC *pstRec, CFG_WAIT_MSG_BUF *pstContext,

@@ -15,6 +15,7 @@
 #include "ha/role/take_over_lock.h"
 #include "ha/upgrade/script_lock.h"
 #include "query/dispatch.h"
+#include "restore/board_state.h"
 #include "restore/delete_data.h"
 #include "session/app_trans.h"
 #include "session/lock/lock.h"
@@ -311,18 +312,6 @@ uint32_t CFG_ConfigInitAllFinish4Reboot(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiRe
         }
     }
     return EndFailedReboot(pstCtx, uiResult, uiInfoCode, pstLocal);
-}
-
-uint32_t CFG_TriggerSaveAfterDelDataFailed(uint32_t, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_SAVE_REC stRec{};
-    if (uint32_t uiRet = CopyText(stRec.szFileName, CFG_DefStartupNameGet(uiVrID, pstLocal)))
-        return Fail(uiRet, "DefStartupName");
-    stRec.ucSaveType = CFG_SAVE_DEFAULT_FILE;
-    stRec.ucSaveStartup = 1;
-    stRec.uiVrId = uiVrID;
-    uint32_t uiRet = CFG_StartSaveMtnTrans(&stRec, pstLocal);
-    return uiRet ? Fail(uiRet, "StartSave") : CFG_OK;
 }
 
 uint32_t CFG_CreateAndSendRspWithInfocode(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiResult, uint32_t uiInfoCode,

@@ -71,7 +71,6 @@ uint32_t CFG_ConfigInitAllFinish4Undo(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiResu
 uint32_t CFG_ConfigInitByUndoProcess(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DelConfigDataProcessTrigger(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ConfigInitStartSubTrans4ScriptReboot(CFG_APP_TRANS_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_TriggerSaveAfterDelDataFailed(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CreateAndSendRspWithInfocode(CFG_APP_TRANS_CTX *pstCtx, uint32_t uiResult, uint32_t uiInfoCode,
                                           CFG_LOCAL_DATA *pstLocal);
 

@@ -9,7 +9,6 @@
 #include "checkpoint/user_label.h"
 #include "frame/list.h"
 #include "tests/fixture/board.h"
-#include "board/partner/partners.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -165,7 +164,7 @@ TEST_F(AutomaticCheckpoints, ADbmsThatWasAwayCostsOnlyThatDay)
     PLT_RemovePeer(PLT_MakeCid(PLT_TYPE_DBMS, 0, 1), false);
     Pass(1, 1, false);
     EXPECT_THAT(Days(), IsEmpty());
-    const auto again = board::MakeDbms();
+    Host().RestartPartner(PLT_TYPE_DBMS);
     Pass(1, 2, false);
     EXPECT_THAT(Days(), testing::Contains("20270102"));
     Configure("port port1 mtu 1900");

@@ -104,6 +104,19 @@ TEST_F(Script, SomeEditsAreCommittedAtOnceInEverySession)
     EXPECT_THAT(Running(), testing::AllOf(HasSubstr("card 1 speed 10"), HasSubstr("port a")));
 }
 
+TEST_F(Script, CommitsGoOnWithAPartnerThatHasComeBack)
+{
+    User user(*this);
+    for (const uint32_t type : {PLT_TYPE_ECM, PLT_TYPE_DBMS, PLT_TYPE_ADM}) {
+        const std::string name = "t" + std::to_string(type);
+        Host().RestartPartner(type);
+        PLT_Advance(1000);
+        EXPECT_EQ(user.Edit("bundle " + name + " count 1"), 0u);
+        EXPECT_EQ(user.Commit(), 0u);
+        EXPECT_THAT(Running(), HasSubstr("port " + name + "-1"));
+    }
+}
+
 TEST_F(Script, NoEditIsCommittedAtOnceDuringATrial)
 {
     User user(*this), other(*this);

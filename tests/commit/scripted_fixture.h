@@ -3,13 +3,13 @@
 #include <fstream>
 
 #include "board/language/configuration_file.h"
+#include "checkpoint/clear/clear_record.h"
 #include "frame/message/application_message.h"
+#include "query/action.h"
 #include "query/inner/inner_config.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "tests/fixture/board.h"
-#include "checkpoint/clear/clear_record.h"
-#include "query/action.h"
 
 // The application sets an object by inner configuration.
 inline board::Task<uint32_t> ConfigureInside(board::Application &application, std::string line)

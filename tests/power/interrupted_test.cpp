@@ -10,16 +10,16 @@
 #include "cut.h"
 #include "frame/entry/component_machine.h"
 #include "held_back.h"
+#include "query/long_action.h"
 #include "restore/board_state.h"
 #include "restore/delete_data.h"
 #include "restore/replay/auto_execution.h"
 #include "restore/replay/first_buildrun.h"
 #include "restore/translation/translation_task.h"
+#include "session/config_init_all.h"
 #include "session/session.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/starts.h"
-#include "query/long_action.h"
-#include "session/config_init_all.h"
 
 using testing::AllOf;
 using testing::AnyOf;

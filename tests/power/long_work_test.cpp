@@ -184,20 +184,12 @@ TEST_P(Ending, NothingIsTakenAnyMore)
     const uint16_t id = user.Id();
     board::Task<uint32_t> end = GetParam() == CFG_CFGI_DELETE_TRANS ? endTransaction() : user.Session().End();
     ASSERT_TRUE(Run([&] { return held.Count() != 0; }, 0));
-    const auto ask = [&](board::Message request) -> board::Task<uint32_t> {
-        board::Reply reply = co_await Agent().Ask(std::move(request));
-        co_return reply.result;
-    };
-    std::list<board::Task<uint32_t>> answers;
-    for (const uint8_t type : {CFG_CFGI_EDIT_CONFIG, CFG_CFGI_DISCARD, CFG_CFGI_UPDATE, CFG_CFGI_VALIDATE, CFG_CFGI_COMMIT}) {
+    EXPECT_NE(user.Edit("port b"), 0u);
+    for (const uint8_t type : {CFG_CFGI_DISCARD, CFG_CFGI_UPDATE, CFG_CFGI_VALIDATE, CFG_CFGI_COMMIT}) {
         board::Writer request(Agent().Id(), type, id, Agent().NextTransNo());
-        answers.push_back(ask(request.Add(1).Take()));
+        EXPECT_NE(Ask(Agent().Ask(request.Add(1).Take())).result, 0u) << +type;
     }
-    PLT_Advance(1000);
-    for (auto &answer : answers) std::cerr << answer.Done() << " ";
     held.Release();
-    for (board::Task<uint32_t> &answer : answers)
-        EXPECT_NE(Wait(std::move(answer)), 0u);
     EXPECT_EQ(Wait(std::move(end)), 0u);
     EXPECT_THAT(Running(), testing::Not(testing::HasSubstr("port a")));
 }

@@ -62,7 +62,8 @@ uint32_t CFG_CycleCkp_DeleteOldestFile(CFG_CYCLE_CKP_CB *pstCb, CFG_CYCLE_CKP_RE
 CFG_CYCLE_CKP_REMOVE_FN CFG_CycleCkp_DelFileFreeNode;
 uint32_t CFG_CycleCkp_DeleteNodeByCommitId(CFG_CYCLE_CKP_CB *pstCb, uint32_t uiId, CFG_LOCAL_DATA *pstLocal);
 void CFG_CycleCkp_ClearList(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_CycleCkp_GetNodeNum(uint32_t uiVsId, uint32_t *puiNum, CFG_LOCAL_DATA *pstLocal); // added to *puiNum; for other components
+uint32_t CFG_CycleCkp_GetNodeNum(uint32_t uiVsId, uint32_t *puiNum,
+                                 CFG_LOCAL_DATA *pstLocal); // added to *puiNum; for other components
 
 // Searching by the own identifier (without CFG_CYCLE_CKP_BASE_NUM), the label or the file. Null:
 // none; the others say CFG_ERR_RESERVEDF. Names have 28 bytes.

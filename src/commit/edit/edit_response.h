@@ -42,7 +42,8 @@ uint32_t CFG_SendEditConfigMidRsp(CFG_WAIT_MSG_BUF *pstContext, CFG_INFO_CODE_NO
 uint32_t CFG_SetAutoIdOnEditConfigRsp(CFG_EDIT_CONTEXT *pstEdit, DMS_MSG *pstRsp, uint16_t *pusBlockNum,
                                       uint32_t *puiOffset);
 uint32_t CFG_CountDataSizeOnEditConfigRsp(CFG_EDIT_CONTEXT *pstEdit, CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiDataLen,
-                                          CFG_INFO_CODE_NODE **ppstFirst, CFG_LOCAL_DATA *pstLocal); // for other components
+                                          CFG_INFO_CODE_NODE **ppstFirst,
+                                          CFG_LOCAL_DATA *pstLocal); // for other components
 uint32_t CFG_ConflictBitSetForEditRsp(DMS_MSG *pstRsp, CFG_SESSION_CB *pstSession, CFG_EDIT_CONTEXT *pstEdit,
                                       CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CheckSessionCommitState(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal, uint8_t *pucConflict);

@@ -56,12 +56,16 @@ uint32_t CFG_DeleteUserLockTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_UserLockTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
 
 uint16_t CFG_GetUserLockSession(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-CFG_ACTION_USER_LOCK *CFG_GetActionUserLockCB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal); // for other components
+CFG_ACTION_USER_LOCK *CFG_GetActionUserLockCB(uint32_t uiLrID, uint32_t uiVrID,
+                                              CFG_LOCAL_DATA *pstLocal); // for other components
 uint32_t CFG_SetUserLockTimeCount(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSeconds, CFG_LOCAL_DATA *pstLocal);
 uint16_t CFG_GetUserLockTimeCount(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_SetSystemRunningTimeCount(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSeconds, CFG_LOCAL_DATA *pstLocal); // for other components
-uint16_t CFG_GetSystemRuningTimeCount(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal); // for other components
-uint16_t CFG_GetActionUserLockTimeLength(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal); // for other components
+uint32_t CFG_SetSystemRunningTimeCount(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSeconds,
+                                       CFG_LOCAL_DATA *pstLocal); // for other components
+uint16_t CFG_GetSystemRuningTimeCount(uint32_t uiLrID, uint32_t uiVrID,
+                                      CFG_LOCAL_DATA *pstLocal); // for other components
+uint16_t CFG_GetActionUserLockTimeLength(uint32_t uiLrID, uint32_t uiVrID,
+                                         CFG_LOCAL_DATA *pstLocal);                             // for other components
 uint32_t CFG_GetUserLockTimer(uint16_t usSessionId, void **ppvTimer, CFG_LOCAL_DATA *pstLocal); // for other components
 
 // The steps of taking and ending a user lock.

@@ -1,13 +1,12 @@
 // Edits and commits that are refused, on a whole board: the agent learns why, and nothing is left.
-#include "board/partner/ecm/ecm.h"
 #include "commit/commit_context.h"
 #include "commit/commit_response.h"
 #include "commit/edit/command_object.h"
 #include "commit/edit/edit_config.h"
+#include "frame/result_code.h"
 #include "platform/model/command_block.h"
 #include "tests/commit/scripted_fixture.h"
 #include "tests/fixture/pair.h"
-#include "frame/result_code.h"
 
 namespace
 {
@@ -71,7 +70,7 @@ TEST_F(ScriptedPair, WhatHasTimedOutIsOnNeitherBoard)
     board::Task<uint32_t> edits[] = {Edit(user, "bundle lost count 2"), Edit(quick, "bundle gone count 2")};
     for (auto &edit : edits)
         EXPECT_EQ(Wait(std::move(edit), CFG_EDIT_WAIT_MS + 1000), CFG_ERR_MSG_PROC_TIME_OUT);
-    board::Ecm again;
+    Host().RestartPartner(PLT_TYPE_ECM);
     EXPECT_EQ(user.Commit(), 0u);
     EXPECT_EQ(quick.Edit("port after"), 0u);
     EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port before"), HasSubstr("port after"), Not(HasSubstr("card")),
@@ -113,24 +112,37 @@ TEST_F(ScriptedPair, ATrialTakesBackOnlyWhatWasCommittedWhileItRan)
                                HasSubstr("port late"), Not(HasSubstr("meanwhile")), Not(HasSubstr("refused"))));
 }
 
+// Memory is short at one moment after another.
 TEST_F(Refusal, ABatchCommandIsUndoneWithAllThatItsScriptHasDone)
 {
     constexpr uint16_t SET_OR_CREATE = 32;
-    User user(*this);
-    ASSERT_EQ(PLT_DepSet("maxatom", user.Id(), "4"), 0u);
-    const board::Configuration mine = board::Running();
-    board::Writer request(Agent().Id(), CFG_CFGI_EDIT_CONFIG, user.Id(), Agent().NextTransNo());
-    for (const char *line : {"bundle before count 1", "bundle b count 9", "bundle after count 1"}) {
-        std::string mistake;
-        std::vector<uint8_t> block = board::BlockOf(board::ReadCommand(line, mine, mistake).value(), mine);
-        model::Store(block.data(), SET_OR_CREATE);
-        request.AddWhole(block, 1);
+    const auto ask = [&](board::Message request) -> board::Task<uint32_t> {
+        board::Reply reply = co_await Agent().Ask(std::move(request));
+        co_return reply.result;
+    };
+    std::string mistake;
+    const board::Configuration running = board::Running();
+    std::vector<uint8_t> block =
+        board::BlockOf(board::ReadCommand("bundle b count 3", running, mistake).value(), running);
+    model::Store(block.data(), SET_OR_CREATE);
+    unsigned refusals = 0;
+    for (uint32_t nth = 1, unharmed = 0; unharmed < 30; ++nth) {
+        User user(*this);
+        board::Writer request(Agent().Id(), CFG_CFGI_EDIT_CONFIG, user.Id(), Agent().NextTransNo());
+        request.AddWhole(block, 1).Set(offsetof(CFG_CFGI_MSG_HDR, usTransType), uint8_t{CFG_EDIT_MODE_COMMAND});
+        board::Task<uint32_t> edit = ask(request.Take());
+        PLT_FailNext(PLT_FAIL_ALLOC, nth);
+        PLT_RunUntilIdle(20000);
+        PLT_FailNext(PLT_FAIL_ALLOC, 0);
+        const bool isTaken = edit.Done() && edit.Value() == CFG_OK;
+        if (edit.Done()) { // else a message was lost
+            EXPECT_EQ(Changes(user), isTaken ? "port b-1\nport b-2\nport b-3\n" : "") << nth;
+            refusals += !isTaken;
+        }
+        unharmed = isTaken ? unharmed + 1 : 0;
+        EXPECT_EQ(Wait(user.Session().End(), CFG_EDIT_WAIT_MS + 1000), 0u) << nth;
     }
-    request.Set(offsetof(CFG_CFGI_MSG_HDR, usTransType), uint8_t{CFG_EDIT_MODE_COMMAND});
-    EXPECT_NE(Ask(Agent().Ask(request.Take())).result, 0u);
-    EXPECT_EQ(Changes(user), "port after-1\nport before-1\n");
-    EXPECT_EQ(user.Commit(), 0u);
-    EXPECT_THAT(Running(), testing::AllOf(Not(HasSubstr("port b-")), HasSubstr("port after-1")));
+    EXPECT_GT(refusals, 3u);
 }
 
 TEST_F(Refusal, ASessionThatLoadsAConfigurationTakesNothingThatCouldNotBeUndone)

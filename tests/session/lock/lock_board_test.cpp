@@ -7,12 +7,12 @@
 #include "session/cli_gone.h"
 #include "session/end_session.h"
 #include "session/lock/cmf_lock.h"
+#include "session/lock/lock_config.h"
 #include "session/lock/lock_recycle.h"
+#include "session/lock/startup_lock.h"
 #include "session/lock/user_lock.h"
 #include "session/transaction.h"
 #include "tests/commit/scripted_fixture.h"
-#include "session/lock/lock_config.h"
-#include "session/lock/startup_lock.h"
 
 namespace
 {
@@ -410,7 +410,8 @@ TEST_F(GuardedClear, IsRefusedWhileAnotherHoldsTheStartupLock)
     User holder(*this), other(*this);
     ASSERT_EQ(holder.Edit("port a"), 0u);
     ASSERT_EQ(holder.Commit(), 0u);
-    ASSERT_EQ(Wait(Send(Request(holder, CFG_CFGI_LOCK_CONFIG).Add(KIND_OF_LOCK, board::BytesOf(CFG_LOCK_KIND_STARTUP)))), 0u);
+    ASSERT_EQ(
+        Wait(Send(Request(holder, CFG_CFGI_LOCK_CONFIG).Add(KIND_OF_LOCK, board::BytesOf(CFG_LOCK_KIND_STARTUP)))), 0u);
     EXPECT_EQ(Ask(ClearPort(other.Session())).result, CFG_INFO_STARTUP_LOCKED);
     EXPECT_TRUE(InForce("port a"));
     ASSERT_EQ(holder.End(), 0u);
@@ -425,9 +426,7 @@ protected:
     static board::Task<uint32_t> Work(User &user, bool rollback)
     {
         const board::Session::Earlier earlier{.commits = 1};
-        board::Asker::Question question = rollback
-                                              ? user.Session().Rollback(earlier)
-                                              : ClearPort(user.Session());
+        board::Asker::Question question = rollback ? user.Session().Rollback(earlier) : ClearPort(user.Session());
         board::Reply reply = co_await question;
         co_return reply.result;
     }
