@@ -451,7 +451,7 @@ uint32_t CFG_DiscardOrgReqOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS
     else if (uiOperation == CFG_BLOCK_TRANS_GIVEUP)
         uiRet = CFG_GiveupConfig(pstMsg, pstLocal, ppstRsp);
     else
-        Fail(CFG_ERR_PARA_INVALID, "OrgReqOn");
+        CFG_CreateCommRspMsg(pstMsg, Fail(uiRet, "OrgReqOn"), pstLocal, ppstRsp); // its agent waits
     Trace("Dicard OnReady end", __func__, pstMsg, uiOperation);
     return uiRet;
 }

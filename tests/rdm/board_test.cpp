@@ -1,11 +1,12 @@
 // A generator and a consumer of dynamic data as peers of a whole board.
 #include <cstdarg>
 
+#include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "rdm/consumer.h"
 #include "rdm/generator.h"
 #include "rdm/trace.h"
-#include "tests/fixture/board.h"
+#include "tests/fixture/pair.h"
 
 namespace
 {
@@ -32,26 +33,31 @@ public:
     }
 
     void Hello() { board::Writer(id, CFG_CFGI_GENERATOR_HELLO, CFG_SESSION_NONE, 1).SendTo(PLT_CFG_PID); }
-    void Generate(uint32_t operation, const std::string &name)
+    void Connect() { PLT_ConsumerConnect(id, PLT_CFG_PID); }
+    void Generate(uint32_t operation, const std::string &name) { Generate(operation, std::vector{name}); }
+    void Generate(uint32_t operation, const std::vector<std::string> &names)
     {
         const MoTree tree(PLT_MOTreeCreate(g_pstCfgThis->stHead.pvMem));
         PLT_MOTreeAddInt(tree.get(), nullptr, PLT_MO_SEQUENCE, 1);
-        CMF_MONODE *record = PLT_MOTreeAddContainer(
-            tree.get(), PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RECORDS), RDM_NODE_RECORD);
-        PLT_MOTreeAddInt(tree.get(), record, RDM_NODE_CLASS, RDM_CLASS_COND_NAME);
-        PLT_MOTreeAddInt(tree.get(), record, RDM_NODE_OPERATION, operation);
-        CMF_MONODE *fields = PLT_MOTreeAddContainer(tree.get(), record, RDM_NODE_FIELDS);
-        for (uint16_t field = 0; field < NAME; ++field)
-            PLT_MOTreeAddInt(tree.get(), fields, field, field ? 1 : id);
-        RDM_COND_NAME_REC values{};
-        name.copy(values.NameTypeField, name.size());
-        PLT_MOTreeAddBytes(tree.get(), fields, NAME, values.NameTypeField, sizeof values.NameTypeField);
+        CMF_MONODE *records = PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RECORDS);
+        for (const std::string &name : names) {
+            CMF_MONODE *record = PLT_MOTreeAddContainer(tree.get(), records, RDM_NODE_RECORD);
+            PLT_MOTreeAddInt(tree.get(), record, RDM_NODE_CLASS, RDM_CLASS_COND_NAME);
+            PLT_MOTreeAddInt(tree.get(), record, RDM_NODE_OPERATION, operation);
+            CMF_MONODE *fields = PLT_MOTreeAddContainer(tree.get(), record, RDM_NODE_FIELDS);
+            for (uint16_t field = 0; field < NAME; ++field)
+                PLT_MOTreeAddInt(tree.get(), fields, field, field ? 1 : id);
+            RDM_COND_NAME_REC values{};
+            name.copy(values.NameTypeField, name.size());
+            PLT_MOTreeAddBytes(tree.get(), fields, NAME, values.NameTypeField, sizeof values.NameTypeField);
+        }
         std::vector<uint8_t> bytes(CMF_MOTree_GetWriteLen(tree.get()));
         CMF_MOTree_WriteEx(tree.get(), nullptr, bytes.data(), static_cast<uint32_t>(bytes.size()));
         board::Writer(id, CFG_CFGI_GENERATE_DATA, CFG_SESSION_NONE, ++transNo).Add(169, bytes).SendTo(PLT_CFG_PID);
     }
 
     void Subscribe() { Ask(CFG_APPCFGI_SUBSCRIBE, RDM_CUM_SUBSCRIBE); }
+    void Unsubscribe() { Ask(CFG_APPCFGI_SUBSCRIBE, RDM_CUM_UNSUBSCRIBE); }
     void GetAll() { Ask(CFG_APPCFGI_QUERY_FULL, RDM_CUM_FIRST_GET); }
 
 private:
@@ -149,6 +155,87 @@ TEST_F(BoardScenario, DynamicDataFollowsItsGeneratorAndItsConsumerAsTheyGoAndRet
         generator.Generate(RDM_OP_DELETE, "lost");
         EXPECT_THAT(generator.Heard(), ElementsAre("73", "73"));
         EXPECT_THAT(consumer.Heard(), IsEmpty());
+    }
+}
+
+class DynamicData : public BoardPair
+{
+protected:
+    // Both are known, and the consumer has what there is.
+    static void Meet(Peer &generator, Peer &consumer)
+    {
+        generator.Hello();
+        consumer.Subscribe();
+        EXPECT_THAT(generator.Heard(), ElementsAre("72"));
+        consumer.GetAll();
+        EXPECT_THAT(consumer.Heard(), ElementsAre("15", "16"));
+    }
+};
+
+TEST_F(DynamicData, NothingPassesBeforeItsTurnOrAfterItsEnd)
+{
+    Peer generator(300), consumer(301);
+    generator.Generate(RDM_OP_ADD, "without a hello");
+    consumer.GetAll();
+    EXPECT_THAT(generator.Heard(), IsEmpty());
+    EXPECT_THAT(consumer.Heard(), IsEmpty());
+    Meet(generator, consumer);
+
+    consumer.Subscribe(); // again: it misses nothing, and hears nothing twice
+    generator.Generate(RDM_OP_ADD, "first");
+    EXPECT_THAT(consumer.Heard(), ElementsAre("15", "17 op0 first"));
+    consumer.Unsubscribe();
+    consumer.Unsubscribe();
+    generator.Generate(RDM_OP_ADD, "second");
+    EXPECT_THAT(consumer.Heard(), ElementsAre("15", "15"));
+
+    // One that comes and goes without a word, and at last stays.
+    for (const bool forGood : {false, false, true, false}) {
+        generator.Go(forGood);
+        generator.Come();
+        generator.Heard();
+    }
+    Meet(generator, consumer);
+}
+
+// What the connection does not take at once waits in the component. A send that fails later is only logged.
+TEST_F(DynamicData, AConnectedConsumerGetsAFloodInOrderButForWhatIsLost)
+{
+    Peer generator(300), consumer(301);
+    consumer.Connect();
+    Meet(generator, consumer);
+    for (const uint32_t lost : {0, 200}) {
+        std::vector<std::string> expected;
+        for (int message = 0; message < 5; ++message) {
+            std::vector<std::string> names;
+            while (names.size() < 50)
+                expected.push_back("17 op0 " + names.emplace_back(std::to_string(lost + 1000 * expected.size())));
+            generator.Generate(RDM_OP_ADD, names);
+        }
+        PLT_FailNext(PLT_FAIL_SEND, lost);
+        const std::vector<std::string> heard = consumer.Heard();
+        ASSERT_EQ(heard.size(), expected.size() - (lost != 0));
+        if (lost)
+            expected.erase(std::ranges::mismatch(expected, heard).in1);
+        EXPECT_EQ(heard, expected);
+    }
+}
+
+// The data are not mirrored: generators say hello to the new active board, and consumers subscribe anew.
+TEST_F(DynamicData, BeginsAnewOnTheBoardThatTakesOver)
+{
+    Peer generator(300), consumer(301);
+    Fill();
+    for (const char *name : {"before", "after"}) {
+        Meet(generator, consumer);
+        generator.Generate(RDM_OP_ADD, name);
+        EXPECT_THAT(generator.Heard(), ElementsAre("73"));
+        EXPECT_THAT(consumer.Heard(), ElementsAre(std::string("17 op0 ") + name));
+        if (HasStandby()) {
+            EXPECT_TRUE(Alike());
+            SwitchOver();
+            TakeOver();
+        }
     }
 }
 

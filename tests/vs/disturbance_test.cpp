@@ -1,4 +1,5 @@
 // Deletions and resets of virtual systems that meet other work, a stop or a power cut.
+#include <fstream>
 #include <string>
 
 #include "tests/fixture/virtual_systems.h"
@@ -89,6 +90,25 @@ TEST_P(DisturbedReset, OutlivesAPowerCutWithTheCommitsBehindIt)
     ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
     EXPECT_EQ(Running(RED), saved + "vlan 3 10\n");
     EXPECT_EQ(Running(), before);
+}
+
+TEST_P(DisturbedReset, ThatTheApplicationRefusesLeavesItUsable)
+{
+    const uint16_t sessions = Local()->SysTempSsnCounter;
+    std::ofstream(Real("home/VS_red/bad.cfg")) << "vlan 3 1 speed 999999\n";
+    DEP_HMAC_RES check{};
+    ASSERT_EQ(DEP_AddHmac2CfgFile(Real("home/VS_red/bad.cfg").c_str(), 0, &check), 0u);
+    DEP_ClearHmacRecalRes(&check);
+    {
+        User red(*this, false, {.vs = RED});
+        ASSERT_EQ(Ask(red.Session().SetStartup("bad.cfg"), MINUTE_MS).result, 0u);
+    }
+    ASSERT_EQ(Reset(RED), 0u);
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_THAT(Running(RED), Not(testing::HasSubstr("999999")));
+    EXPECT_EQ(DEP_VsResetModeGet(0, RED), CFG_VS_RESET_NONE);
+    EXPECT_EQ(Local()->SysTempSsnCounter, sessions);
+    EXPECT_EQ(Configure(RED, {"vlan 3 10"}), 0u);
 }
 
 TEST_P(DisturbedReset, OfAStoppedOneLeavesItReadyToBeResumed)

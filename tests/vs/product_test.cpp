@@ -1,4 +1,5 @@
 // The product with virtual systems, on one board.
+#include <dlfcn.h>
 #include <fstream>
 #include <numeric>
 
@@ -10,6 +11,17 @@
 #include "query/action.h"
 #include "restore/source/chain.h"
 #include "tests/fixture/virtual_systems.h"
+
+static thread_local uint32_t msForALine;
+
+// This program's own stands in front of the platform's.
+uint32_t CMF_GetLine(FILE *pFile, char *szLine, uint32_t uiSize, uint32_t *puiEnd)
+{
+    static const auto read = reinterpret_cast<decltype(&CMF_GetLine)>(dlsym(RTLD_NEXT, "CMF_GetLine"));
+    if (msForALine)
+        PLT_ClockMove(msForALine);
+    return read(pFile, szLine, uiSize, puiEnd);
+}
 
 namespace
 {
@@ -126,6 +138,23 @@ TEST_F(VirtualSystems, CommitsThatMeetWaitForTheirTurn)
         EXPECT_EQ(Wait(std::move(answers[i]), MINUTE_MS).result, i < 3 ? CFG_ERR_ROLLBACK_SUCCESS : CFG_OK)
             << EDITS[i].second;
     EXPECT_THAT(Running(), AllOf(HasSubstr("vlan 3 6"), HasSubstr("vlan 4 6"), Not(HasSubstr("speed"))));
+}
+
+// A reader of the whole board waits for the commit of any of them, and starves nobody.
+TEST_F(VirtualSystems, AnApplicationThatFetchesItsObjectsWaitsForACommitOfOne)
+{
+    CreateRedAndBlue();
+    User red(*this, true, {.vs = RED}), blue(*this, true, {.vs = BLUE});
+    ASSERT_EQ(blue.EndTransaction(), 0u);
+    ASSERT_EQ(Ask(blue.Session().Begin(true, 60)).result, 0u);
+    board::Task<board::Reply> slow = red.Session().Edit("tunnel 3 1 delay 10");
+    ASSERT_FALSE(Run([&] { return slow.Done(); }, 1000));
+    board::Task<uint32_t> objects = Host().App().FetchObjects();
+    EXPECT_FALSE(Run([&] { return objects.Done(); }, 5000));
+    board::Task<board::Reply> late = blue.Session().Edit("vlan 4 7");
+    EXPECT_EQ(Wait(std::move(slow), MINUTE_MS).result, 0u);
+    EXPECT_EQ(Wait(std::move(objects), MINUTE_MS), 0u);
+    EXPECT_EQ(Wait(std::move(late), MINUTE_MS).result, 0u);
 }
 
 TEST_F(VirtualSystems, ANameThatCannotBeAFolderOfItsOwnIsRefused)
@@ -425,6 +454,22 @@ TEST_P(SectionSave, RenewsOneSectionOfTheStartupFile)
     }
     // What the file does not hold was committed all the same.
     EXPECT_THAT(Running(), AllOf(HasSubstr("vlan 5 2"), Not(HasSubstr("vlan 5 1")), HasSubstr("vlan 6 2")));
+}
+
+TEST_P(SectionSave, FromASlowDiskLetsOthersWorkMeanwhile)
+{
+    const std::string file = GetParam();
+    ASSERT_EQ(Configure(0, {"vscontainer 5 name five state 1", "vlan 5 1"}), 0u);
+    ASSERT_EQ(SaveForNextStart(0, file), 0u);
+    ASSERT_EQ(Configure(0, {"undo vlan 5 1", "vlan 5 2"}), 0u);
+    User user(*this);
+    msForALine = 1000;
+    const uint32_t result = Ask(user.Session().SaveSection(file, 5), MINUTE_MS).result;
+    msForALine = 0;
+    ASSERT_EQ(result, 0u);
+    EXPECT_GT(PLT_LogCount(PLT_SINK_REPORT, 0, "VsysJob"), 1u);
+    EXPECT_THAT(Text("home/" + file),
+                AllOf(HasSubstr("switch vsys five\nvlan 5 2\nreturn\n"), HasSubstr("port port1")));
 }
 
 INSTANTIATE_TEST_SUITE_P(, SectionSave, testing::Values("all.cfg", "all.zip", "all.dat"));

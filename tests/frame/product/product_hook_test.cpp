@@ -2,6 +2,7 @@
 #include "frame/state/product_hook.h"
 
 #include "frame/time/timer.h"
+#include "tests/fixture/board.h"
 #include "tests/fixture/component.h"
 
 namespace
@@ -40,6 +41,39 @@ TEST_F(ProductHookTest, RefusesToStart)
     setenv("PRODUCT_REFUSES", "1", 1);
     EXPECT_EQ(CFG_Construct_HOOK(PID, CID, pstLocal), CFG_ERR_RESERVEDD);
     unsetenv("PRODUCT_REFUSES");
+}
+
+class ProductOnABoard : public BoardScenario
+{
+    std::string MoreModel() const override
+    {
+        return "class 0x07F06F41 blink\n  1 lamp u32\nclass 0x07F01F42 lamp\n  1 id u32 key\n"
+               "class 0x07F0BF42 lampview view=lamp";
+    }
+};
+
+TEST_F(ProductOnABoard, HasActionsTimersQueriesAndSettingsOfItsOwn)
+{
+    constexpr uint32_t BLINK = 0x07F06F41, LAMP = 7;
+    const auto told = [](const char *what) { return PLT_LogCount(PLT_SINK_DIAG, 0, what); };
+    {
+        User user(*this);
+        EXPECT_EQ(Ask(user.Session().Perform(BLINK, board::BytesOf(LAMP))).result, 0u);
+        EXPECT_TRUE(Run([&] { return told("product: blinked 7"); }, 2000));
+        std::vector<std::string> records;
+        EXPECT_EQ(Wait(user.Session().Query(records, BLINK, {})), 0u);
+
+        ASSERT_EQ(user.Edit("lamp 7"), 0u);
+        ASSERT_EQ(user.Commit(), 0u);
+        EXPECT_EQ(told("product: lamp 7"), 1u);
+        EXPECT_NE(Ask(user.Session().Save("lamp.dat"), 20000).result, 0u);
+        setenv("PRODUCT_SAVES", "1", 1);
+        EXPECT_EQ(Ask(user.Session().Save("lamp.dat"), 20000).result, 0u);
+        EXPECT_EQ(Ask(user.Session().SetStartup("lamp.dat"), 20000).result, 0u);
+        unsetenv("PRODUCT_SAVES");
+    }
+    Restart();
+    EXPECT_EQ(told("product: restored 7"), 1u);
 }
 
 } // namespace

@@ -1,15 +1,13 @@
-// A virtual system on a whole board: it is configured, and the command line replays its startup file.
+// What a reset makes of the reports of its ECM, also of those that ours never gives.
 #include <filesystem>
 #include <fstream>
 
-#include "frame/entry/component_machine.h"
 #include "frame/list.h"
 #include "frame/queue/app_context.h"
 #include "frame/queue/message_context.h"
 #include "frame/state/domain.h"
 #include "restore/source/chain.h"
 #include "session/app_trans.h"
-#include "session/lock/lock.h"
 #include "tests/fixture/virtual_systems.h"
 #include "vs/config_restore.h"
 #include "vs/life_cycle.h"
@@ -33,58 +31,7 @@ protected:
         std::ofstream(Real("home/VS_red/start.cfg")) << "vlan 3 30\n";
         ASSERT_EQ(CFG_SetNextStartupFile(Local()->uiLrID, 3, "start.cfg", Local()), 0u);
     }
-    uint32_t LocksOf(uint32_t uiVrID)
-    {
-        CFG_LOCK_CB *pstLock = nullptr;
-        EXPECT_EQ(CFG_WhoLockRDB(Local()->uiLrID, uiVrID, Local(), &pstLock), 0u);
-        return pstLock->usExclusiveNum + pstLock->usShareNum;
-    }
 };
-
-TEST_F(VsScenario, ItsStartupFileIsReplayed)
-{
-    EXPECT_EQ(CFG_VsStartOnMainBorad(Vs(), CFG_VS_EVT_RESTORE, Local()), 0u);
-    EXPECT_EQ(State(), CFG_VS_RESTORING);
-    EXPECT_NE(Vs()->pstRestoreEnv, nullptr);
-    EXPECT_EQ(LocksOf(3), 1u);
-    EXPECT_TRUE(Run([&] { return State() == CFG_VS_RUNNING; }, 60000));
-    EXPECT_THAT(Running(), testing::HasSubstr("vlan 3 30"));
-    EXPECT_EQ(Vs()->pstRestoreEnv, nullptr);
-    EXPECT_EQ(LocksOf(3), 0u);
-    char szFile[128] = "";
-    EXPECT_EQ(CFG_GetCurrStartupFile(Local()->uiLrID, 3, szFile, Local()), 0u);
-    EXPECT_STREQ(szFile, "start.cfg");
-}
-
-TEST_F(VsScenario, ARestoreWaitsUntilItsConfigurationIsFree)
-{
-    User user(*this);
-    CFG_LOCK_REQ stReq{};
-    ASSERT_EQ(CFG_SetLockEvent(user.Id(), CFG_LOCK_EXCLUSIVE, CFG_ERR_IS_COMMIT, &stReq, Local()), 0u);
-    ASSERT_EQ(CFG_Lock(Local()->uiLrID, 3, &stReq, Local()), 0u);
-    EXPECT_EQ(CFG_VsStartOnMainBorad(Vs(), CFG_VS_EVT_RESTORE, Local()), 0u);
-    EXPECT_FALSE(Run([&] { return State() == CFG_VS_RUNNING; }, 5000));
-    EXPECT_EQ(Vs()->pstRestoreEnv, nullptr);
-    ASSERT_EQ(CFG_UnLock(Local()->uiLrID, 3, user.Id(), CFG_UNLOCK_END, Local()), 0u);
-    ASSERT_EQ(user.End(), 0u); // any message lets those that wait try again
-    EXPECT_TRUE(Run([&] { return State() == CFG_VS_RUNNING; }, 60000));
-    EXPECT_THAT(Running(), testing::HasSubstr("vlan 3 30"));
-}
-
-// The command line is gone when the restore has its turn.
-TEST_F(VsScenario, TheBoardStartsWithoutOneThatCannotBeRestored)
-{
-    const uint32_t uiCli = std::exchange(Local()->CliPid, 0);
-    Local()->CompState = CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT;
-    DEP_VsStateSet(Local()->uiLrID, 3, CFG_VS_RESTORING);
-    DMS_MSG *pstReq = CFG_VsConfigRestoreRequset(Local()->uiLrID, 3, Local());
-    ASSERT_NE(pstReq, nullptr);
-    EXPECT_NE(CFG_VsRestoreMsgProc(pstReq, Local(), nullptr), 0u);
-    DMS_MsgFree(pstReq);
-    Local()->CliPid = uiCli;
-    EXPECT_EQ(State(), CFG_VS_STOPPED);
-    EXPECT_EQ(Local()->CompState, CFG_COMP_STATE_AUTOEXEC_WAIT);
-}
 
 class VsReset : public VsScenario
 {

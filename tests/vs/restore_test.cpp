@@ -1,0 +1,173 @@
+// Where a virtual system gets its configuration from when it starts, and what the replay waits for.
+#include <fstream>
+#include <optional>
+
+#include "restore/source/chain.h"
+#include "restore/source/default_configuration.h"
+#include "tests/fixture/pair.h"
+#include "tests/fixture/virtual_systems.h"
+
+namespace
+{
+
+namespace fs = std::filesystem;
+
+class VsRestore : public WithVirtualSystems<BoardPair>
+{
+protected:
+    static constexpr char DEFAULTS[] = "tunnel 3 99 delay 20\n";
+
+    // The product's, which every new one starts with. Both boards have it.
+    void GiveDefaults()
+    {
+        char path[CFG_PATH_LEN] = "", name[CFG_FILE_NAME_LEN] = "";
+        CFG_GetDefaultCfgFile(path, name, 1, Local());
+        for (const std::string &board : {folder, other.Folder()}) {
+            const fs::path file = board + Real(path).substr(folder.size());
+            fs::create_directories(file.parent_path());
+            std::ofstream(file) << DEFAULTS;
+        }
+    }
+    // Behind the commit that makes it waits another, for which the application needs so long.
+    board::Task<board::Reply> CreateBeforeASlowCommit(User &slow, uint32_t seconds)
+    {
+        User maker(*this, true);
+        EXPECT_EQ(slow.EndTransaction(), 0u);
+        EXPECT_EQ(Ask(slow.Session().Begin(true, 60)).result, 0u);
+        board::Task<board::Reply> made = maker.Session().Edit("vscontainer 3 mode 1 name red state 1");
+        while (!CFG_GetLrCtrlCB(0, 0, Local())->stCfgLock.usExclusiveNum && PLT_Step()) {
+        }
+        board::Task<board::Reply> commit = slow.Session().Edit("tunnel 0 1 delay " + std::to_string(seconds));
+        EXPECT_EQ(Wait(std::move(made)).result, 0u);
+        return commit;
+    }
+    void SaveAll(const std::string &file)
+    {
+        CreateRedAndBlue();
+        ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+        ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
+        ASSERT_EQ(SaveForNextStart(0, file), 0u);
+    }
+    void LoseDatabase()
+    {
+        SwitchOff();
+        for (const char *path : {"data/app/config.dat", "../runbak/data/app/config.dat"})
+            fs::remove(Real(path));
+    }
+    uint32_t ResultOf(uint32_t vs) const { return CFG_GetRealVrCtrlCB(0, vs, Local())->stRecover.ucResult; }
+};
+
+TEST_F(VsRestore, OfANewOneWaitsForACommitOfTheBoard)
+{
+    GiveDefaults();
+    User slow(*this, Host().Line());
+    board::Task<board::Reply> commit = CreateBeforeASlowCommit(slow, 100);
+    Pass(90000);
+    EXPECT_EQ(StateOf(RED), CFG_VS_RESTORING);
+    EXPECT_EQ(Running(RED), "");
+    ASSERT_EQ(Wait(std::move(commit), MINUTE_MS).result, 0u);
+    board::Session early(Agent());
+    EXPECT_NE(Wait(early.Open({.vs = RED})), 0u);
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), DEFAULTS);
+    EXPECT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
+}
+
+TEST_F(VsRestore, ThatNeverGetsTheLockLeavesItEmptyAndUsable)
+{
+    GiveDefaults();
+    User slow(*this, Host().Line());
+    board::Task<board::Reply> commit = CreateBeforeASlowCommit(slow, 15 * 3600);
+    PassDays(1);
+    ASSERT_EQ(Wait(std::move(commit)).result, 0u);
+    ASSERT_EQ(StateOf(RED), CFG_VS_RUNNING);
+    EXPECT_NE(ResultOf(RED), CFG_RECOVER_OK);
+    EXPECT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
+    EXPECT_EQ(Running(RED), "vlan 3 1\n");
+}
+
+TEST_F(VsRestore, IsFinishedByTheBoardThatTakesOver)
+{
+    Fill();
+    GiveDefaults();
+    SwitchOver();
+    AskOther("vscontainer 3 mode 1 name red state 1\ncommit");
+    ASSERT_EQ(StateOf(RED), CFG_VS_RESTORING);
+    ASSERT_EQ(Running(RED), "");
+    TakeOver();
+    Pass(MINUTE_MS); // the application takes its time once more
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), DEFAULTS);
+    EXPECT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
+}
+
+TEST_F(VsRestore, ThatLosesTheCommandLineHoldsTheBoardUpForAWhileAndCostsNoFile)
+{
+    SaveAll("all.cfg");
+    const std::string before = Running();
+    LoseDatabase();
+    configuration.bManualHa = true;
+    std::optional<board::Host> host(std::in_place, folder, configuration);
+    PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+    for (int patience = 100000; StateOf(RED) != CFG_VS_RESTORING; --patience) {
+        ASSERT_GT(patience, 0);
+        if (!PLT_Step())
+            PLT_ClockMove(10);
+    }
+    PLT_RemovePeer(host->Line().Id(), false);
+    EXPECT_TRUE(Run([&] { return host->IsReady(); }, 11 * MINUTE_MS)) << Local()->CompState;
+    EXPECT_NE(ResultOf(RED), CFG_RECOVER_OK);
+    EXPECT_NE(StateOf(BLUE), CFG_VS_RESTORING);
+    Pass(MINUTE_MS);
+    host.reset();
+
+    Start();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), before);
+}
+
+TEST_F(VsRestore, TakesTheBackupCopyOfALostFileAndStartsEmptyWithoutBoth)
+{
+    SaveAll("all.cfg");
+    const std::string red = Running(RED);
+    LoseDatabase();
+    for (const char *path : {"home/VS_red/red.cfg", "home/VS_blue/blue.cfg", "../runbak/home/VS_blue/blue.cfg"})
+        ASSERT_TRUE(fs::remove(Real(path))) << path;
+    Start();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(RED), red);
+    EXPECT_TRUE(fs::exists(Real("home/VS_red/red.cfg")));
+    EXPECT_EQ(Running(BLUE), "");
+    EXPECT_EQ(ResultOf(BLUE), CFG_RECOVER_FILE_NOT_EXIST);
+}
+
+// As on a board that has been given nothing but the archive. The files of "red_" begin like those of "red".
+TEST_F(VsRestore, FindsItsFileInTheBoardsArchive)
+{
+    ASSERT_EQ(Create(5, "red_"), 0u);
+    ASSERT_EQ(Configure(5, {"vlan 5 5"}), 0u);
+    ASSERT_EQ(SaveForNextStart(5, "a.cfg"), 0u);
+    SaveAll("all.dat");
+    const std::string before = Running();
+    LoseDatabase();
+    for (const char *area : {"home/VS_", "../runbak/home/VS_"})
+        for (const char *name : {"red", "red_", "blue"})
+            fs::remove_all(Real(std::string(area) + name));
+    Start();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE) && ComesToRun(5));
+    EXPECT_EQ(Running(), before);
+    for (const char *file : {"home/VS_red/red.cfg", "home/VS_red_/a.cfg", "home/VS_blue/blue.cfg"})
+        EXPECT_TRUE(fs::exists(Real(file))) << file;
+}
+
+TEST_F(VsRestore, AFileInThePlaceOfItsFolderIsSetAside)
+{
+    std::ofstream(Real("home/VS_red")) << "somebody's";
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    EXPECT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    EXPECT_TRUE(std::ranges::any_of(fs::directory_iterator(Real("home")), [](const fs::directory_entry &entry) {
+        return entry.is_regular_file() && entry.path().filename().string().starts_with("VS_red");
+    }));
+}
+
+} // namespace
