@@ -5,6 +5,7 @@
 #include "tests/fixture/pair.h"
 #include "tests/fixture/virtual_systems.h"
 #include "vs/reset.h"
+#include "board/partner/upgrade_service.h"
 
 namespace
 {
@@ -59,6 +60,39 @@ TEST_F(VirtualPair, TheyComeWithTheBatchAndGoOnAfterASwitchOver)
     EXPECT_EQ(RollBack(RED, 2), 0u);
     EXPECT_EQ(Running(RED), "vlan 3 1\nvlan 3 2 descr red\n");
 }
+
+class UpgradedPair : public VirtualPair, public testing::WithParamInterface<bool>
+{
+};
+
+TEST_P(UpgradedPair, KeepsThemAndAllThatTheyHaveCommitted)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
+    const std::string before = Running();
+    std::vector<std::string> product = models;
+    product.push_back(std::filesystem::path(models.front()).replace_filename("second_version.model"));
+    const bool isAlone = GetParam();
+    if (!isAlone)
+        Fill();
+    ASSERT_EQ(Ask(OrderUpgrade(Agent(), board::UpgradeOrder::START, product), 10 * MINUTE_MS).result, 0u);
+    if (isAlone) {
+        Restart();
+    } else {
+        ASSERT_EQ(Ask(OrderUpgrade(Agent(), board::UpgradeOrder::CONFIRM), 10 * MINUTE_MS).result, 0u);
+        TakeOver();
+    }
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), before);
+    ASSERT_EQ(Configure(0, {"mirror port0 to port1"}) | Configure(RED, {"vlan 3 4"}), 0u);
+    const std::string after = Running();
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), after);
+}
+
+INSTANTIATE_TEST_SUITE_P(AloneOrNot, UpgradedPair, testing::Bool());
 
 TEST_F(VirtualPair, TheStandbyFollowsStopResumeAndDelete)
 {
