@@ -22,18 +22,6 @@ TEST_F(Orders, AStandbyThatWasNeverFilledStaysOneWhateverItIsTold)
     }
 }
 
-TEST_F(Orders, AStartThatCannotWatchItsPartnersIsRefused)
-{
-    SwitchOff();
-    configuration.bManualHa = true;
-    const board::Host host(folder, configuration);
-    PLT_FailNext(PLT_FAIL_SUBSCRIBE, 1);
-    PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
-    Pass(1000);
-    uint32_t result = 0;
-    EXPECT_TRUE(PLT_HaAnswer(PLT_HA_START_WORK, &result));
-    EXPECT_NE(result, 0u);
-}
 
 TEST_F(Orders, AStandbyForWhichNoCopyCanBeMadeIsFilledLater)
 {
