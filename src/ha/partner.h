@@ -72,7 +72,7 @@ uint32_t CFG_UnSubscribeCompStatus(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal); //
 void CFG_ReportFailure4CompSubscribe(uint32_t uiCid, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
 
 // ADMs of the standby board: the leading one (0 none), and all; *ppstRec is the caller's.
-uint32_t CFG_GetSlaveAdmCid(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_GetSlaveAdmCid(CFG_LOCAL_DATA *pstLocal); // for other components
 uint32_t CFG_GetAllSlaveAdmCid(CFG_APP_STATUS_REC **ppstRec, uint32_t *puiNum, CFG_LOCAL_DATA *pstLocal);
 
 // Tool agents that are up.

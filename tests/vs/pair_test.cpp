@@ -2,10 +2,10 @@
 #include <string>
 #include <unistd.h>
 
+#include "board/partner/upgrade_service.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/virtual_systems.h"
 #include "vs/reset.h"
-#include "board/partner/upgrade_service.h"
 
 namespace
 {

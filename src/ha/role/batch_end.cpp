@@ -4,6 +4,7 @@
 
 #include "backup/batch/batch.h"
 #include "backup/batch/batch_verify.h"
+#include "backup/execute.h"
 #include "backup/tell_standby.h"
 #include "backup/transaction.h"
 #include "debug/alarm/active_alarm.h"
@@ -24,7 +25,6 @@ namespace
 
 constexpr uint8_t START_PRIORITY = 3;
 constexpr uint32_t ALARM_SEVERITY = 3;
-constexpr uint32_t FAIL_ALARM_DISK = 0, FAIL_ALARM_OTHER = 1; // kinds of the backup-failure alarm
 
 // The standby's answer to the comparison of the running databases: two blocks.
 struct __attribute__((packed)) VERIFY_ANSWER {
@@ -85,8 +85,8 @@ void ClearBatchAlarms(CFG_LOCAL_DATA *pstLocal)
         SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, ALARM_SEVERITY, &stNow, CFG_ALARM_SYNC_FAIL, 0, 0, "%u", CFG_OK);
         CFG_ActiveAlarmDelete(0, CFG_ALARM_SYNC_FAIL, 0, pstLocal);
     }
-    CFG_ReportBackupFailAlarmClear(FAIL_ALARM_DISK, pstLocal);
-    CFG_ReportBackupFailAlarmClear(FAIL_ALARM_OTHER, pstLocal);
+    CFG_ReportBackupFailAlarmClear(CFG_BAKFAIL_NO_SPACE, pstLocal);
+    CFG_ReportBackupFailAlarmClear(CFG_BAKFAIL_CHECKPOINT, pstLocal);
 }
 
 uint32_t EndFailedBatch(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
@@ -95,7 +95,7 @@ uint32_t EndFailedBatch(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
     Fail(uiResult, "BatchBakEndRet");
     if (uiResult == PLT_ERR_DISK_FULL || uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE ||
         uiResult == CFG_ERR_NOT_ENOUGH_DISK_SPACE)
-        CFG_ReportBackupFailAlarm(FAIL_ALARM_DISK, pstLocal);
+        CFG_ReportBackupFailAlarm(CFG_BAKFAIL_NO_SPACE, pstLocal);
     CFG_ClearBatchBakRes(uiResult, pstLocal);
     return CFG_OK;
 }

@@ -18,6 +18,7 @@
 #include "ha/byte_order/table_order.h"
 #include "ha/partner.h"
 #include "ha/partner_connection.h"
+#include "ha/role/order.h"
 #include "restore/source/chain.h"
 #include "restore/source/statistics.h"
 #include "restore/source/text_source.h"
@@ -64,8 +65,7 @@ void ShowProgress(const char *szText)
 uint32_t RefuseStart(DMS_MSG *pstMsg, uint32_t uiRet, const char *szStep, CFG_LOCAL_DATA *pstLocal)
 {
     Fail(uiRet, szStep);
-    if (g_stCmfMonitor.bMsgMonitor == 1)
-        CMF_MonitorMsg("RspMsg", pstMsg, 0, 0, 0, uiRet);
+    MonitorOrder(pstMsg, uiRet);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_WORKING, uiRet);
     CMF_SystemBoxSyncEnable();
     CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", uiRet, CFG_BOX_MODULE, CFG_BOX_ALL_STATE);
@@ -118,8 +118,7 @@ uint32_t CFG_StartWork(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLo
     DEP_SetCanSaveConfigPointFlag(1, pstLocal);
     CMF_SystemBoxSyncEnable();
     CMF_SystemBoxSyncDisable();
-    if (g_stCmfMonitor.bMsgMonitor == 1)
-        CMF_MonitorMsg("RspMsg", pstMsg, 0, 0, 0, CFG_OK);
+    MonitorOrder(pstMsg);
     const uint32_t uiRet = HAF_SendStartWorkRsp(pstLocal->ThisCid, CFG_OK);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_WORKING, CFG_OK);
     if (uiRet) {

@@ -24,6 +24,7 @@
 #include "frame/time/named_timer.h"
 #include "frame/time/time_range.h"
 #include "ha/partner.h"
+#include "ha/role/order.h"
 #include "ha/role/take_over_lock.h"
 #include "ha/verification/verification.h"
 #include "ha/verification/verification_database.h"
@@ -42,12 +43,6 @@ namespace
 
 constexpr uint32_t STANDBY_BOARD = 2; // tag of a board's database state
 constexpr uint32_t SECOND_STAGE = 4;  // level of the processor's load
-
-void Monitor(const DMS_MSG *pstMsg)
-{
-    if (g_stCmfMonitor.bMsgMonitor == 1)
-        CMF_MonitorMsg("RspMsg", pstMsg, 0, 0, 0, CFG_OK);
-}
 
 // A standby was told what only the active board can do.
 uint32_t RefuseOnStandby(const char *szOrder)
@@ -125,7 +120,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsStopPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DA
         Fail(uiRet, "DestroyVr");
     CFG_StopConfigChgTrapTimer(pstLocal);
     CFG_StopDelCrapCkpTimer(pstLocal);
-    Monitor(pstMsg);
+    MonitorOrder(pstMsg);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_STOP_PRIMARY, CFG_OK);
     CFG_AutoSaveOnStopPrimary(pstLocal);
     CFG_TrngDestroy(pstLocal);
@@ -147,7 +142,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsStopWork(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA 
     if (!pstMsg || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "StopWork");
     CFG_DEBUG("CFG component receive HA message for stop work");
-    Monitor(pstMsg);
+    MonitorOrder(pstMsg);
     CFG_DestroyAllBackupTrans(pstLocal);
     uint32_t uiRet = HAF_SendStopWorkRsp(pstLocal->ThisCid, CFG_OK);
     return uiRet ? Fail(uiRet, "SendStopWorkRsp") : CFG_OK;
@@ -165,7 +160,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsBackupGone(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DAT
     pstLocal->stBackupCb.HaState = CFG_HA_STATE_INVALID;
     pstLocal->PeerCompState = 0;
     Disconnect(pstLocal->PeerCid, pstLocal);
-    Monitor(pstMsg);
+    MonitorOrder(pstMsg);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BACKUP_GONE, CFG_OK);
     if (uint32_t uiRet = HAF_SendBackupGoneAck(pstLocal->ThisCid))
         Fail(uiRet, "SendBackup");
@@ -213,7 +208,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsOverLoad(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA 
     if (!pstMsg || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "OverLoad");
     CFG_DEBUG("CFG component receive HA message for over load");
-    Monitor(pstMsg);
+    MonitorOrder(pstMsg);
     return CFG_ProcOvLoad(pstMsg, pstLocal);
 }
 

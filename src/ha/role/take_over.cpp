@@ -24,6 +24,7 @@
 #include "frame/time/time_range.h"
 #include "ha/partner.h"
 #include "ha/role/interrupted_session.h"
+#include "ha/role/order.h"
 #include "ha/role/take_over_lock.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/upgrade/upgrade_start.h"
@@ -42,12 +43,6 @@ namespace
 
 constexpr uint32_t ALARM_TICK_MS = 5000;
 
-void Monitor(const DMS_MSG *pstMsg, uint32_t uiRet)
-{
-    if (g_stCmfMonitor.bMsgMonitor == 1)
-        CMF_MonitorMsg("RspMsg", pstMsg, 0, 0, 0, uiRet);
-}
-
 // A standby that is still being filled would become an active board with half a configuration.
 bool IsAtRest(const CFG_LOCAL_DATA *pstLocal)
 {
@@ -64,7 +59,7 @@ bool IsAtRest(const CFG_LOCAL_DATA *pstLocal)
 
 uint32_t Refuse(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
-    Monitor(pstMsg, CFG_ERR_BASE);
+    MonitorOrder(pstMsg, CFG_ERR_BASE);
     CMF_SystemBoxSyncEnable();
     CMF_Diag(pstLocal->ThisCid, CFG_ERR_BASE, "CFG prompt primary on batch not finish, slaveState=[%d] compState=[%d] ",
              pstLocal->stBackupCb.BatchState, pstLocal->CompState);
@@ -89,7 +84,7 @@ void BecomeMaster(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     CFG_DestroyAllBackupTrans(pstLocal);
     Report(CFG_RestoreSysResvSsn(pstLocal), "RestoreSysResvSsn");
     CFG_StartConfigChgTrapTimer(pstLocal);
-    Monitor(pstMsg, CFG_OK);
+    MonitorOrder(pstMsg);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_PROMPTED, CFG_OK);
     CFG_AutoSaveOnPromptPrimary(pstLocal);
     CFG_StartDBBackupCheckTimer(pstLocal);

@@ -19,7 +19,7 @@ enum CFG_SMOOTH_STATE : uint32_t {
     CFG_SMOOTH_ENDING = 3,
 };
 enum CFG_SMOOTH_EVT : uint32_t {
-    CFG_SMOOTH_EVT_START_MIRRORED = 0, // tell the standby first
+    CFG_SMOOTH_EVT_START_MIRRORED = 0, // tell the standby first; for other components
     CFG_SMOOTH_EVT_STOP = 1,
     CFG_SMOOTH_EVT_START = 2,
     CFG_SMOOTH_EVT_END = 3,

@@ -47,6 +47,6 @@ uint32_t CFG_SmoothWhenPromptPrimary(CFG_LOCAL_DATA *pstLocal);
 CFG_SMOOTH_RESULT_FN CFG_SmoothChkResultProc;
 CFG_SMOOTH_RESULT_FN CFG_OfflineSmoothChkResultProc;
 CFG_SMOOTH_RESULT_FN CFG_SmoothResultProcWhenPromptPrimary;
-CFG_SMOOTH_RESULT_FN CFG_SmoothResultProcWhenWarmRestart;
+CFG_SMOOTH_RESULT_FN CFG_SmoothResultProcWhenWarmRestart; // for other components
 
 } // extern "C"

@@ -22,7 +22,6 @@ TEST_F(Orders, AStandbyThatWasNeverFilledStaysOneWhateverItIsTold)
     }
 }
 
-
 TEST_F(Orders, AStandbyForWhichNoCopyCanBeMadeIsFilledLater)
 {
     PLT_SetDiskFree(0);
