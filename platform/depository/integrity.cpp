@@ -17,6 +17,8 @@
 #include "platform/depository/files.h"
 #include "platform/depository/store.h"
 #include "platform/log/log.h"
+#include "platform/system/archive.h"
+#include "platform/system/internal.h"
 
 using namespace dep;
 
@@ -191,10 +193,20 @@ uint32_t SignText(const char *pszPath)
 
 // --- Database files -------------------------------------------------------------------------------
 
-uint32_t ReadDatabase(const char *pszPath, std::string &content, Code &found)
+// A product may ship its database in an archive, whose comment names the product.
+uint32_t ReadPlainOrPacked(const char *pszPath, std::string &content)
 {
-    if (uint32_t uiRet = ReadFile(pszPath, content))
-        return uiRet;
+    if (!CMF_IsZipFile(pszPath))
+        return ReadFile(pszPath, content);
+    const auto take = [&](const char *data, size_t length) {
+        content.append(data, length);
+        return plt::OK;
+    };
+    return plt::ReadZipText(pszPath, "config.dat", take) ? static_cast<uint32_t>(DEP_HMAC_DATABASE_WRONG) : PLT_OK;
+}
+
+uint32_t FindCode(std::string_view content, Code &found)
+{
     if (content.size() < DATABASE_HEAD || !content.starts_with(DATABASE_MARK))
         return DEP_HMAC_DATABASE_WRONG;
     memcpy(found.data(), content.data() + DATABASE_CODE, found.size());
@@ -205,7 +217,9 @@ uint32_t CheckDatabase(const char *pszPath)
 {
     std::string content;
     Code found, right;
-    if (uint32_t uiRet = ReadDatabase(pszPath, content, found))
+    if (uint32_t uiRet = ReadPlainOrPacked(pszPath, content))
+        return uiRet;
+    if (uint32_t uiRet = FindCode(content, found))
         return uiRet;
     if (found == Code{})
         return DEP_HMAC_NONE;
@@ -218,7 +232,9 @@ uint32_t SignDatabase(const char *pszPath)
 {
     std::string content;
     Code old, code;
-    if (uint32_t uiRet = ReadDatabase(pszPath, content, old))
+    if (uint32_t uiRet = ReadFile(pszPath, content))
+        return uiRet;
+    if (uint32_t uiRet = FindCode(content, old))
         return uiRet;
     if (uint32_t uiRet = Sign(std::string_view(content).substr(DATABASE_HEAD), code))
         return uiRet;

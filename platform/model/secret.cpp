@@ -4,55 +4,73 @@
 
 #include "platform/model/model.h"
 
-namespace
+std::string model::SecretHider::Pass(std::string_view piece)
 {
-
-constexpr std::string_view SPACE = " \t\r\n";
-
-// The next word as it is written, with its quotation marks; empty at the end.
-std::string_view TakeWord(std::string_view &rest)
-{
-    rest.remove_prefix(std::min(rest.find_first_not_of(SPACE), rest.size()));
-    size_t end = rest.find_first_of(SPACE);
-    if (rest.starts_with('"')) {
-        for (end = 1; end < rest.size() && rest[end] != '"' && rest[end] != '\n';)
-            end += rest[end] == '\\' ? 2 : 1;
-        end += end < rest.size() && rest[end] == '"';
+    std::string shown;
+    for (const char c : piece) {
+        const bool isSpace = c == ' ' || c == '\t' || c == '\r' || c == '\n';
+        if (isInWord && (c == '\n' || (isSpace && !isQuoted)))
+            EndWord();
+        if (!isInWord && (isSpace || place == Place::Foreign)) {
+            shown += c;
+            if (c == '\n')
+                *this = {};
+            continue;
+        }
+        const bool isFirst = !isInWord;
+        if (isFirst)
+            BeginWord(c);
+        if (!isSecret)
+            shown += c;
+        else if (isFirst)
+            shown += HIDDEN_VALUE;
+        if (length < sizeof word - 1)
+            word[length++] = c;
+        if (isQuoted && !isFirst && !isEscaped && c == '"')
+            EndWord();
+        isEscaped = isQuoted && !isEscaped && c == '\\';
     }
-    const std::string_view word = rest.substr(0, end);
-    rest.remove_prefix(word.size());
-    return word;
+    return shown;
 }
 
-} // namespace
-
-std::string model::WithoutSecrets(std::string_view line)
+void model::SecretHider::BeginWord(char first)
 {
-    std::string_view rest = line;
-    uint32_t cid = 0;
-    const bool isClass = !MIM_LIB_GetClassIdbyClassName(std::string(TakeWord(rest)).c_str(), &cid, nullptr);
-    const MIM_CLASS_INFO *info = isClass ? MIM_LIB_SearchClassInfoByCid(cid) : nullptr;
-    if (!info)
-        return std::string(line);
+    isInWord = true;
+    isQuoted = first == '"';
+    length = 0;
+}
 
-    const std::span fields(info->pstField, info->usFieldNum);
-    std::string shown;
-    const char *from = line.data();
-    auto takeValue = [&](bool isSecret) {
-        const std::string_view value = TakeWord(rest);
-        if (!isSecret || value.empty())
-            return;
-        shown.append(from, value.data()).append(HIDDEN_VALUE);
-        from = rest.data();
-    };
-    for (const MIM_FIELD_INFO &field : fields)
-        if (field.ucFlags & PLT_FIELD_KEY)
-            takeValue(field.ucFlags & PLT_FIELD_SECRET);
-    for (std::string_view name; !(name = TakeWord(rest)).empty();)
-        takeValue(std::ranges::any_of(fields, [&](const MIM_FIELD_INFO &field) {
-            return name == field.acName && (field.ucFlags & PLT_FIELD_SECRET);
-        }));
-    return shown.append(from, line.data() + line.size());
+void model::SecretHider::EndWord()
+{
+    isInWord = isQuoted = isSecret = false;
+    word[length] = '\0';
+    const bool isKnown = place != Place::Class || !MIM_LIB_GetClassIdbyClassName(word, &cid, nullptr);
+    const MIM_CLASS_INFO *info = isKnown ? MIM_LIB_SearchClassInfoByCid(cid) : nullptr;
+    if (!info) {
+        place = Place::Foreign;
+    } else if (place == Place::Name) {
+        place = Place::Value;
+        isSecret = std::ranges::any_of(std::span(info->pstField, info->usFieldNum), [&](const MIM_FIELD_INFO &field) {
+            return std::string_view(word) == field.acName && (field.ucFlags & PLT_FIELD_SECRET);
+        });
+    } else {
+        SeekKey(*info);
+    }
+}
+
+void model::SecretHider::SeekKey(const MIM_CLASS_INFO &info)
+{
+    place = Place::Name;
+    while (nextField < info.usFieldNum && place == Place::Name)
+        if (const MIM_FIELD_INFO &field = info.pstField[nextField++]; field.ucFlags & PLT_FIELD_KEY) {
+            place = Place::Key;
+            isSecret = field.ucFlags & PLT_FIELD_SECRET;
+        }
+}
+
+std::string model::WithoutSecrets(std::string_view lines)
+{
+    return SecretHider{}.Pass(lines);
 }
 
 model::NewRow model::WithoutSecrets(Row row)

@@ -32,7 +32,6 @@ extern "C" {
 uint32_t CFG_GetCfgFilesDirPathEx(uint32_t uiLrID, uint32_t uiVrID, char *szDir, uint32_t uiBackup,
                                   CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetCfgFilesDirPath(uint32_t uiLrID, uint32_t uiVrID, char *szDir, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_GetCfgFilesBakDirPath(uint32_t uiLrID, uint32_t uiVrID, char *szDir, CFG_LOCAL_DATA *pstLocal);
 
 // Whether the path names a file directly in that folder; szName (128) gets the bare name. The
 // path comes back normalised.
@@ -65,5 +64,8 @@ uint32_t CFG_MakeMiniSysCfgFullPath(char *szPath, uint32_t uiReserved, CFG_LOCAL
 uint32_t CFG_GetFileType(const char *szDir, const char *szEntry, uint32_t *puiType, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CalculateCfgFileCRCCode(uint32_t uiLrID, uint32_t uiVrID, const char *szName, uint32_t *puiCrc,
                                      CFG_LOCAL_DATA *pstLocal);
+
+// For other components.
+uint32_t CFG_GetCfgFilesBakDirPath(uint32_t uiLrID, uint32_t uiVrID, char *szDir, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"

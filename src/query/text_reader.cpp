@@ -79,7 +79,7 @@ uint32_t ReadLines(char *szText, uint32_t *puiSize, uint32_t *puiEnd, CFG_QUERY_
             stState.uiHidden = *szOut && !fnAllow(szOut);
         stState.uiInLine = *szLine && !strchr(szLine, '\n');
         if (*szOut && !stState.uiHidden)
-            text.Append(model::WithoutSecrets(szOut));
+            text.Append(stState.secrets.Pass(szOut));
     }
     *puiSize = text.Size();
     return CFG_OK;

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "cfg.h"
+#include "platform/model/secret.h"
 
 inline constexpr uint32_t CFG_TEXT_LINE_SIZE = 1026; // of a line buffer; a text buffer must be larger than this
 inline constexpr uint16_t CFG_QUERY_KIND_TEXT = 1;
@@ -33,6 +34,7 @@ struct CFG_QUERY_LINE_FILTER {
     char szPrefix[128]; // how every line begins that opens a section
     CFG_LINE_FILTER_FN *pfnFilter;
     uint32_t uiInLine, uiHidden; // the reader's: a long line goes on, and what the access filter said of it
+    model::SecretHider secrets;  // the reader's, too
 };
 
 struct CFG_QUERY_CFG_READER {

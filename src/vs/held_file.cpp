@@ -31,18 +31,33 @@ bool ReadPresent(uint32_t uiVrID, const char *szPath, uint32_t &uiCrc, uint32_t 
            CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &uiFlowId, nullptr, pstLocal) == CFG_OK;
 }
 
-} // namespace
+bool HasOwnFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
+{
+    return uiVrID && DEP_VsModeGet(pstLocal->uiLrID, uiVrID) == CFG_VS_MODE_DETACHED;
+}
 
-void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
+void Write(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiCrc = 0, uiFlowId = 0;
-    if (!uiVrID || DEP_VsModeGet(pstLocal->uiLrID, uiVrID) != CFG_VS_MODE_DETACHED ||
-        !CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ||
-        !ReadPresent(uiVrID, nullptr, uiCrc, uiFlowId, pstLocal))
+    if (!ReadPresent(uiVrID, nullptr, uiCrc, uiFlowId, pstLocal))
         return;
     char szValue[40];
     snprintf(szValue, sizeof(szValue), "\"%08x %u %u\"", uiCrc, uiFlowId, static_cast<uint32_t>(enHow));
     Report(CFG_WriteProfileString(CFG_FILE_PROFILE, SectionOf(uiVrID).c_str(), KEY, szValue), "HeldFile");
+}
+
+} // namespace
+
+void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
+{
+    if (HasOwnFile(uiVrID, pstLocal) && CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal))
+        Write(uiVrID, enHow, pstLocal);
+}
+
+void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    if (HasOwnFile(uiVrID, pstLocal) && !CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal))
+        Write(uiVrID, HeldFile::TO_REPLAY, pstLocal);
 }
 
 HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
@@ -55,5 +70,5 @@ HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLoca
         sscanf(szValue, "%x %u %u", &uiHeldCrc, &uiSince, &uiHow) != 3 ||
         !ReadPresent(uiVrID, szPath, uiCrc, uiFlowId, pstLocal) || uiCrc != uiHeldCrc || uiFlowId < uiSince)
         return HeldFile::NO;
-    return uiHow == static_cast<uint32_t>(HeldFile::AS_IT_IS) ? HeldFile::AS_IT_IS : HeldFile::WITH_CHANGES;
+    return uiHow <= static_cast<uint32_t>(HeldFile::TO_REPLAY) ? static_cast<HeldFile>(uiHow) : HeldFile::NO;
 }

@@ -7,10 +7,13 @@
 #pragma once
 #include "cfg.h"
 
-enum class HeldFile : uint32_t { NO, AS_IT_IS, WITH_CHANGES };
+enum class HeldFile : uint32_t { NO, AS_IT_IS, WITH_CHANGES, TO_REPLAY };
 
-// Notes the next startup file if it is the running configuration: when it has been saved or chosen,
+// Notes the next startup file if it is the running configuration: when it has been saved,
 // and with WITH_CHANGES before a commit counts.
 void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal);
+// A file was chosen. If it is not the running configuration it is TO_REPLAY, even if the stored database was
+// saved with it: the points have added commits that the choice takes back.
+void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // szPath null: the next startup file.
 HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);

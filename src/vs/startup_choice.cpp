@@ -127,8 +127,8 @@ bool CFG_VsStartupIsSame2RDB(const CFG_VR_CTRL_CB *pstVrCb, const char *szPath, 
 {
     if (!pstVrCb || !szPath || uiEvt == CFG_VS_EVT_CONFIG)
         return false;
-    if (IsFileHeld(pstVrCb->uiVrID, szPath, pstLocal) != HeldFile::NO)
-        return true;
+    if (const HeldFile enHeld = IsFileHeld(pstVrCb->uiVrID, szPath, pstLocal); enHeld != HeldFile::NO)
+        return enHeld != HeldFile::TO_REPLAY;
     uint32_t uiStored = 0, uiFile = 0, uiPlain = 0;
     uint32_t uiRet = DEP_VsConfigCRCCodeGet(pstVrCb->uiLrID, pstVrCb->uiVrID, &uiStored);
     if (uiRet == CFG_OK)

@@ -6,6 +6,8 @@
 #include "platform/depository/system_state.h"
 #include "platform/system/startup.h"
 #include "tests/fixture/board.h"
+#include "debug/alarm/active_alarm.h"
+#include "file/local_backup/backup_check.h"
 
 using testing::HasSubstr, testing::Not;
 
@@ -103,6 +105,147 @@ TEST_F(AutomaticSaveScenario, AWeekWithoutASaveRaisesAnAlarm)
     EXPECT_FALSE(CFG_IsUnsavedAlarmExist(0, Local()));
     Pass(8 * MINUTE);
     EXPECT_FALSE(CFG_IsUnsavedAlarmExist(0, Local()));
+}
+
+// The settings are changed while their timer runs: when is the change that waits saved?
+struct Resetting {
+    const char *policy, *before, *after;
+    uint32_t savedAfter; // minutes after the new settings; 0: never
+};
+class ChangedSettings : public AutomaticSaveScenario, public testing::WithParamInterface<Resetting>
+{
+    std::string MoreModel() const override { return GetParam().policy; }
+};
+
+TEST_P(ChangedSettings, DecideWhenTheWaitingChangeIsSaved)
+{
+    const QEB_SYSTIME noon{.usYear = 2027, .ucMonth = 1, .ucDay = 1, .ucHour = 12};
+    PLT_SetWallClock(&noon);
+    User user(*this);
+    Configure(user, std::string("autosave 0 cpu 100 ") + GetParam().before);
+    Pass(1000);
+    Configure(user, "port port1 mtu 9100");
+    PLT_Advance(4 * MINUTE);
+    Configure(user, std::string("autosave 0 ") + GetParam().after);
+    uint32_t minutes = 1;
+    for (PLT_Advance(MINUTE / 2); minutes < 25; ++minutes)
+        if (PLT_Advance(MINUTE); Saved().find("mtu 9100") != std::string::npos)
+            break;
+    EXPECT_EQ(minutes % 25, GetParam().savedAfter);
+}
+constexpr char COUNTS_WHAT_HAS_PASSED[] = "row extpolicy 15=16";
+INSTANTIATE_TEST_SUITE_P(Timers, ChangedSettings,
+                         testing::Values(Resetting{"", "cyclic 1 interval 10", "interval 15", 15},
+                                         Resetting{"", "cyclic 1 interval 10", "cpu 99", 6},
+                                         Resetting{COUNTS_WHAT_HAS_PASSED, "cyclic 1 interval 10", "interval 15", 11},
+                                         Resetting{COUNTS_WHAT_HAS_PASSED, "cyclic 1 interval 10", "interval 3", 1},
+                                         Resetting{"", "cyclic 1 interval 10", "cyclic 0", 0},
+                                         Resetting{"", "delayed 1 delay 10", "delay 3", 3},
+                                         Resetting{"", "delayed 1 delay 10", "delayed 0", 0},
+                                         Resetting{"", "daily 0", "daily 1 hour 12 minute 10", 6},
+                                         Resetting{"", "daily 1 hour 12 minute 10", "minute 15", 11},
+                                         Resetting{"", "daily 1 hour 12 minute 10", "daily 0", 0}));
+
+// ---- A product that looks after changes which nothing else keeps
+
+class WatchedChanges : public AutomaticSaveScenario
+{
+    std::string MoreModel() const override { return "row cfgpolicy 1=48 2=1"; }
+};
+
+TEST_F(WatchedChanges, AreSavedAsSoonAsThereIsRoomAndThenLeftAlone)
+{
+    User user(*this);
+    PLT_SetDiskFree(0);
+    Configure(user, "port port1 mtu 9100");
+    Pass(5 * MINUTE);
+    EXPECT_EQ(Saved(), "");
+    PLT_SetDiskFree(UINT32_MAX);
+    Pass(2 * MINUTE);
+    EXPECT_THAT(Saved(), HasSubstr("mtu 9100"));
+    PLT_LogReset();
+    Pass(5 * MINUTE);
+    EXPECT_EQ(PLT_LogCount(0, 0, "Begin save"), 0u);
+}
+
+// ---- A product whose startup file is a bare database
+
+class SavedDatabase : public AutomaticSaveScenario
+{
+    std::string MoreModel() const override { return "row extpolicy 6=qebcfg.dat 14=2\nrow cfgpolicy 1=97 2=1"; }
+
+protected:
+    uint32_t Save(User &user) { return Ask(user.Session().Save("qebcfg.dat"), MINUTE).result; }
+    bool HasAlarm() const { return CFG_IsActAlarmExist(CFG_ALARM_DBMS_ERROR, Local()); }
+};
+
+TEST_F(SavedDatabase, ThatFindsNoRoomRaisesAnAlarmUntilASaveSucceeds)
+{
+    User user(*this);
+    Configure(user, "port port1 mtu 9100");
+    Pass(1000);
+    Configure(user, "port port1 mtu 9200");
+    const uint32_t lastSaved = DEP_GetVsConfigIDOfLastSave(0, 0);
+    PLT_SetDiskFree(0);
+    EXPECT_EQ(Save(user), CFG_ERR_NOT_ENOUGH_DISK_SPACE);
+    EXPECT_TRUE(HasAlarm());
+    EXPECT_EQ(DEP_GetVsConfigIDOfLastSave(0, 0), lastSaved);
+    PLT_SetDiskFree(UINT32_MAX);
+    EXPECT_EQ(Save(user), 0u);
+    EXPECT_FALSE(HasAlarm());
+    EXPECT_EQ(DEP_GetVsConfigIDOfLastSave(0, 0), DEP_VsConfigIDGet(0, 0));
+    Restart();
+    EXPECT_THAT(Running(), HasSubstr("mtu 9200"));
+}
+
+// The check after two days finds unsaved changes. The saves that it forces fail quietly at first.
+TEST_F(SavedDatabase, ThatIsOutOfDateIsSavedByForce)
+{
+    User user(*this);
+    Configure(user, "port port1 mtu 9100");
+    Pass(1000);
+    Configure(user, "port port1 mtu 9200");
+    PLT_Advance(48 * 60 * MINUTE);
+    EXPECT_EQ(PLT_LogCount(0, 0, "RDBNotSame2NextStartupFile: qebcfg.dat"), 1u);
+    Configure(user, "autosave 0 cyclic 1 interval 10 cpu 1");
+    PLT_SetLoad(90, 90, 4, 1000, 100000);
+    PLT_SetDiskFree(0);
+    PLT_Advance(CFG_DB_FORCED_SAVES * 10 * MINUTE + MINUTE);
+    EXPECT_FALSE(HasAlarm());
+    PLT_Advance(10 * MINUTE);
+    EXPECT_TRUE(HasAlarm());
+    PLT_SetDiskFree(UINT32_MAX);
+    PLT_Advance(10 * MINUTE);
+    EXPECT_FALSE(HasAlarm());
+    EXPECT_TRUE(CFG_VsConfigIsSame2NextStartup(0, 0, Local()));
+    PLT_LogReset();
+    PLT_Advance(30 * MINUTE);
+    EXPECT_EQ(PLT_LogCount(0, 0, "Begin save"), 0u) << "the force has ended";
+}
+
+// ---- Another logical system than the first
+
+class SecondLogicalSystem : public AutomaticSaveScenario
+{
+    void BeforeStart() override { PLT_EnvSet(PLT_ENV_LOGICAL_SYSTEM, 1); }
+};
+
+TEST_F(SecondLogicalSystem, KeepsItsCommitsAndItsSaves)
+{
+    {
+        User user(*this);
+        Configure(user, "port port1 mtu 9100");
+        Pass(1000);
+        EXPECT_THAT(Saved(), HasSubstr("mtu 9100"));
+        EXPECT_EQ(Ask(user.Session().Save("mine.cfg"), MINUTE).result, 0u);
+        EXPECT_EQ(Ask(user.Session().SetStartup("mine.cfg"), MINUTE).result, 0u);
+        Configure(user, "port unsaved");
+        Pass(1000);
+    }
+    const std::string before = Running();
+    Restart();
+    ASSERT_EQ(Local()->uiLrID, 1u);
+    EXPECT_EQ(Running(), before);
 }
 
 } // namespace

@@ -10,6 +10,7 @@
 #include "restore/database/adaptation_file.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/server.h"
+#include "query/action.h"
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
@@ -69,28 +70,72 @@ TEST_F(ChecksOfAPair, AStandbyWhoseFileDiffersBringsForcedSaves)
     EXPECT_EQ(Ask(user.Session().Save("mine.dat"), MINUTE).result, 0u);
     Fill();
     for (bool differs : {false, true}) {
+        PassMinutes(48 * 60 - 5); // the daily verification would heal a file that differed earlier
         if (differs)
             std::ofstream(other.Folder() + Real("home/mine.dat").substr(folder.size()), std::ios::app) << "more";
-        CFG_DBBackupCheckTimeOut(nullptr, Local());
-        EXPECT_TRUE(CFG_IsInBakupDBCheckStatus(Local()));
-        Pass(MINUTE);
+        PLT_LogReset();
+        Pass(6 * MINUTE);
+        EXPECT_EQ(PLT_LogCount(0, 0, "[DBBakChk] StartupFileVerify"), 1u);
         EXPECT_FALSE(CFG_IsInBakupDBCheckStatus(Local()));
         EXPECT_EQ(CFG_GetDBRecoveryAutoSaveFlag(Local()) != 0, differs);
     }
 }
 
-TEST_F(FileChecks, AnAdaptationFileIsRepairedAfterAStart)
+// ---- The adaptation file
+
+class AdaptationFiles : public FileChecks
 {
-    for (const std::string name : {"paf.dat", "paf.dat.sig"})
-        for (const std::string area : {"home/", "../runbak/home/"})
-            fs::copy_file(Real("data/" + name), Real(area + name));
-    ASSERT_EQ(CFG_SetNextStartupPaf("paf.dat", Local()), 0u);
-    const std::string good = ContentOf(Real("home/paf.dat"));
-    ASSERT_EQ(PLT_WriteOver(good + "!", "../runbak/home/paf.dat"), 0u);
-    StartWith({"cfgpolicy 92 value 1"});
-    EXPECT_TRUE(Run([&] { return ContentOf(Real("../runbak/home/paf.dat")) == good; }, MINUTE));
-    EXPECT_EQ(PLT_AlarmCount(CFG_ALARM_STARTUP_INTEGRITY, nullptr), 0u);
+    std::string MoreModel() const override { return "row cfgpolicy 1=92 2=1"; }
+
+protected:
+    void SetUp() override
+    {
+        FileChecks::SetUp();
+        for (const std::string end : {"", ".sig"})
+            for (const std::string area : {"home/", "../runbak/home/"})
+                fs::copy_file(Real("data/paf.dat" + end), Real(area + "new.bin" + end));
+    }
+    std::string Loaded() const { return Local()->stRestore.szSpecDbFile; }
+};
+
+TEST_F(AdaptationFiles, AreNamedByTheProductOrByAStick)
+{
+    std::ofstream(Real("home/pointer.txt")) << "#[PAF-UPGRADE]PAFFILE=new.bin[END PAF-UPGRADE]";
+    std::ofstream(Real("home/forged.bin")) << ContentOf(Real("home/new.bin")) << "!";
+    fs::copy_file(Real("home/new.bin.sig"), Real("home/forged.bin.sig"));
+    const std::pair<const char *, const char *> CASES[] = {
+        {"home/new.bin", "new.bin"}, {"default", "default"}, {"home/pointer.txt", "new.bin"}, {"home/forged.bin", "default"}};
+    for (const auto &[named, loaded] : CASES) {
+        ASSERT_EQ(QEB_SetInfoToPdt(CFG_PDT_INFO_PAF, named), 0u);
+        Restart();
+        EXPECT_EQ(Loaded(), loaded) << named;
+    }
+    std::ofstream(Real("home/") + "/" + CFG_USB_REQUEST_FILE) << "[startup paf information]\nnext startup paf=new.bin\n";
+    Restart();
+    EXPECT_EQ(Loaded(), "new.bin");
 }
+
+TEST_F(AdaptationFiles, AreMendedFromTheOtherAreaWhileOneIsGood)
+{
+    constexpr uint32_t SET_PERIOD = 32, TICKS = 6;
+    ASSERT_EQ(QEB_SetInfoToPdt(CFG_PDT_INFO_PAF, "home/new.bin"), 0u);
+    Restart();
+    User user(*this);
+    const CFG_DBG_TEST_REC often{SET_PERIOD, TICKS, ""};
+    ASSERT_EQ(Ask(user.Session().Act(CFG_ACTION_TEST_SCENE, board::BytesOf(often), 3)).result, 0u);
+    const std::string good = ContentOf(Real("home/new.bin"));
+    const char *const COPIES[] = {"home/new.bin", "../runbak/home/new.bin"};
+    for (const char *path : COPIES) {
+        ASSERT_EQ(PLT_WriteOver(good + "!", path), 0u);
+        EXPECT_TRUE(Run([&] { return ContentOf(Real(path)) == good; }, MINUTE)) << path;
+    }
+    EXPECT_EQ(PLT_AlarmCount(CFG_ALARM_STARTUP_INTEGRITY, nullptr), 0u);
+    for (const char *path : COPIES)
+        ASSERT_EQ(PLT_WriteOver(good + "!", path), 0u);
+    EXPECT_TRUE(Run([] { return PLT_AlarmCount(CFG_ALARM_STARTUP_INTEGRITY, nullptr) != 0; }, MINUTE));
+}
+
+// ---- Saves after a start
 
 TEST_F(FileChecks, TheArchiveIsWrittenAnewAfterAStart)
 {
@@ -100,6 +145,36 @@ TEST_F(FileChecks, TheArchiveIsWrittenAnewAfterAStart)
     fs::last_write_time(Real("home/mine.dat"), old);
     Start();
     EXPECT_TRUE(Run([&] { return fs::last_write_time(Real("home/mine.dat")) != old; }, 2 * MINUTE));
+
+    PLT_SysSet("rpm", "started", "0"); // the rest of the software takes its time
+    SwitchOff();
+    fs::last_write_time(Real("home/mine.dat"), old);
+    Start();
+    EXPECT_FALSE(Run([&] { return fs::last_write_time(Real("home/mine.dat")) != old; }, 3 * MINUTE));
+    PLT_SysSet("rpm", "started", "1");
+    EXPECT_TRUE(Run([&] { return fs::last_write_time(Real("home/mine.dat")) != old; }, 2 * MINUTE));
+}
+
+class FilesAtRisk : public FileChecks
+{
+    std::string MoreModel() const override { return "row extpolicy 30=64"; }
+};
+
+TEST_F(FilesAtRisk, ATextWithSecretsIsSavedOnceAfterItsReplay)
+{
+    for (const std::string secret : {"", " password hush"}) {
+        const std::string name = "hand" + std::to_string(secret.size()) + ".cfg";
+        std::ofstream(Real("home/" + name)) << "!by hand\r\n#\r\nsaveserver 1 0 user me" << secret << "\r\n#\r\n";
+        User user(*this);
+        EXPECT_EQ(Ask(user.Session().SetStartup(name), MINUTE).result, DEP_HMAC_NONE);
+        PLT_LogReset();
+        Restart();
+        PLT_Advance(MINUTE);
+        EXPECT_EQ(Logged("Begin save,type = 15"), !secret.empty());
+        EXPECT_EQ(ContentOf(Real("home/" + name)).starts_with("!by hand"), secret.empty());
+        EXPECT_FALSE(DEP_VsLoginRiskSavTipsFlgGet(0, 0));
+        EXPECT_THAT(Running(), HasSubstr("user me" + secret));
+    }
 }
 
 TEST_F(FileChecks, ChangedLinesAreLoggedAMinuteLater)
@@ -120,10 +195,18 @@ TEST_F(FileChecks, TheMiniSystemFileTakesThePlaceOfTheStartupFile)
     fs::create_directories(Real("data/minisystem"));
     std::ofstream(Real("data/minisystem/miniSystem.conf")) << "#\r\nport port1 mtu 1234\r\n#\r\n";
     StartWith({"port port1 mtu 9100"});
-    ASSERT_EQ(CFG_SetNextStartupMode("mini-system", Local()), 0u);
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().Act(CFG_ACTION_STARTUP_MODE, board::BytesOf(CFG_STARTUP_MODE_REC{2}), 1)).result, 0u);
     Restart();
     EXPECT_THAT(Running(), HasSubstr("mtu 1234"));
     EXPECT_EQ(PLT_AlarmCount(ALARM_MINI_SYSTEM, nullptr), 1u);
+
+    SwitchOff(); // only the backup area has it now
+    fs::create_directories(Real("../runbak/data/minisystem"));
+    fs::rename(Real("data/minisystem/miniSystem.conf"), Real("../runbak/data/minisystem/miniSystem.conf"));
+    Start();
+    EXPECT_THAT(Running(), HasSubstr("mtu 1234"));
+    EXPECT_THAT(ContentOf(Real("data/minisystem/miniSystem.conf")), HasSubstr("mtu 1234"));
 }
 
 } // namespace

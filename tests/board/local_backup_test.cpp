@@ -268,4 +268,64 @@ TEST_F(LocalBackups, TheCheckSumLeavesOutWhatStandsAboveTheConfiguration)
     EXPECT_EQ(Sum(""), Sum(""));
 }
 
+TEST_F(LocalBackups, OneThatFindsNoRoomIsTriedAgainThreeTimes)
+{
+    constexpr uint32_t LOG_GIVEN_UP = 0x081510D6;
+    PLT_SetDiskFree(0);
+    Pass(1);
+    PLT_SetDiskFree(UINT32_MAX);
+    Wait(15);
+    EXPECT_THAT(Files(), ElementsAre(Of(1)));
+
+    Configure("port port1 mtu 9100");
+    PLT_SetDiskFree(0);
+    Pass(2);
+    Wait(30);
+    EXPECT_EQ(PLT_LogCount(0, LOG_GIVEN_UP, nullptr), 0u);
+    Wait(15);
+    EXPECT_EQ(PLT_LogCount(0, LOG_GIVEN_UP, "not enough disk space"), 1u);
+    PLT_SetDiskFree(UINT32_MAX);
+    Wait(30);
+    EXPECT_THAT(Files(), ElementsAre(Of(1)));
+}
+
+// A board that runs, but that the component does not know as its standby.
+class ColdStandby : public LocalBackups
+{
+protected:
+    OtherBoard other;
+};
+
+TEST_F(ColdStandby, GetsTheBackupsAndTheirList)
+{
+    Pass(1);
+    other.Start(folder);
+    Pass(2, "port port1 mtu 9100");
+    ASSERT_NE(Local()->stBackupCb.HaState, CFG_HA_STATE_VALID);
+    const std::string theirs = other.Folder() + Real(FOLDER).substr(folder.size());
+    ASSERT_TRUE(std::filesystem::exists(theirs));
+    EXPECT_THAT(FilesIn(theirs), ElementsAre(Of(1), Of(2)));
+    EXPECT_EQ(std::filesystem::file_size(theirs + "/" + CFG_AUTOBAK_MNG_FILE), 2 * sizeof(CFG_AUTOBAK_MNG_REC));
+}
+
+class LocalBackupsOfSystems : public LocalBackups
+{
+protected:
+    LocalBackupsOfSystems() { models = board::VirtualProduct(); }
+};
+
+TEST_F(LocalBackupsOfSystems, AreTheBoardsAlone)
+{
+    Configure("vscontainer 3 mode 1 name red state 1");
+    Pass(1);
+    User red(*this, false, {.vs = 3});
+    EXPECT_EQ(red.Edit("localbackup 3 interval 1 hour 2 minute 29 enabled 1 cpu 90 postfix zip"), 0u);
+    EXPECT_NE(red.Commit(), 0u);
+    EXPECT_EQ(red.Discard(), 0u);
+    Pass(2, "port port1 mtu 9100");
+    StartAgain();
+    EXPECT_THAT(Listed(), ElementsAre(Of(1), Of(2)));
+    EXPECT_EQ(Files(), Listed());
+}
+
 } // namespace

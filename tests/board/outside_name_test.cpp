@@ -214,7 +214,27 @@ TEST_F(Secrets, AreFoundByTheirPlaceInTheLine)
         {"", ""},
     };
     for (const auto &[line, shown] : CASES)
-        EXPECT_EQ(model::WithoutSecrets(line), shown);
+        for (size_t cut = 0; cut <= strlen(line); ++cut) {
+            model::SecretHider hider{};
+            const std::string first = hider.Pass({line, cut});
+            EXPECT_EQ(first + hider.Pass(line + cut), shown) << cut;
+        }
+}
+
+// A file is read in pieces of about a thousand bytes: their end falls before, in and behind the secret.
+TEST_F(Secrets, AreHiddenAtTheEndOfALongLine)
+{
+    User user(*this);
+    std::string text;
+    for (size_t blanks = 975; blanks < 1015; ++blanks)
+        text += "saveserver 1 0" + std::string(blanks, ' ') + "password \"hush hush\" port 21\r\n";
+    std::ofstream(Real("home/long.cfg")) << text;
+    ASSERT_EQ(CMF_Zip("home/long.cfg", "home/long.zip"), 0u);
+    for (const char *name : {"long.cfg", "long.zip"}) {
+        std::string shown = File(user, 3, name);
+        std::erase(shown, ' ');
+        EXPECT_THAT(shown, testing::AllOf(HasSubstr("password******port21"), Not(HasSubstr("ush")))) << name;
+    }
 }
 
 } // namespace

@@ -123,4 +123,57 @@ TEST_F(ServerBackups, TheMonthlyBackupArrivesWithTheSettingsOfTheStartupFile)
     }
 }
 
+TEST_F(ServerBackups, AServerOrAScheduleThatIsDeletedGetsNoMore)
+{
+    const auto goToMonth = [](uint8_t month) {
+        const QEB_SYSTIME time{.usYear = 2027, .ucMonth = month, .ucDay = 5, .ucHour = 2, .ucMinute = 27};
+        PLT_SetWallClock(&time);
+    };
+    AddServer(0, first);
+    AddServer(1, second);
+    Configure("savecycle 0 kind 1 day 5 hour 2 minute 30");
+    Configure("undo saveserver 0 0");
+    goToMonth(1);
+    EXPECT_TRUE(After(5, LOG_MONTHLY_SENT, 1));
+    EXPECT_NE(Take(second.Folder()), "");
+    Configure("undo savecycle 0");
+    goToMonth(2);
+    PLT_Advance(5 * MINUTE);
+    EXPECT_FALSE(fs::exists(Real("home/$_ftpclient")));
+    Configure("autosave 0 cyclic 1 cpu 100");
+    EXPECT_TRUE(After(30, LOG_TRANSFER_OVER, 1));
+    EXPECT_NE(Take(second.Folder()), "");
+    EXPECT_EQ(Take(first.Folder()), "");
+
+    second.Kill();
+    Configure("port port1 mtu 9100");
+    EXPECT_TRUE(After(30, LOG_TRANSFER_FAILED, 1)) << "the only one";
+    for (const auto &file : fs::directory_iterator(Real("home")))
+        EXPECT_THAT(file.path().filename(), testing::Not(testing::StartsWith("20")));
+}
+
+class ServerBackupsOfSystems : public ServerBackups
+{
+protected:
+    ServerBackupsOfSystems() { models = board::VirtualProduct(); }
+};
+
+TEST_F(ServerBackupsOfSystems, HoldThatSystemAndGoToItsServers)
+{
+    AddServer(0, first);
+    Configure("port port1 mtu 9100");
+    Configure("vscontainer 3 mode 1 name red state 1");
+    User red(*this, false, {.vs = 3});
+    for (const std::string &line :
+         {"saveserver 0 3 address 127.0.0.1 transfer 1 user station password " + std::string(FileServer::PASSWORD) +
+              " port " + std::to_string(second.Port()),
+          std::string("vlan 3 7"), std::string("autosave 3 cyclic 1 cpu 100")})
+        EXPECT_EQ(red.Edit(line), 0u) << line;
+    ASSERT_EQ(red.Commit(), 0u);
+    EXPECT_TRUE(After(31, LOG_TRANSFER_FAILED, 1)) << "its first save has yet to become its startup file";
+    EXPECT_TRUE(After(30, LOG_TRANSFER_OVER, 1));
+    EXPECT_THAT(Take(second.Folder()), testing::AllOf(HasSubstr("vlan 3 7"), testing::Not(HasSubstr("mtu 9100"))));
+    EXPECT_EQ(Take(first.Folder()), "");
+}
+
 } // namespace

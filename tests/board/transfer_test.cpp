@@ -8,6 +8,7 @@
 #include "board/partner/transfer/transfer.h"
 #include "file/inner_transaction.h"
 #include "file/operation/backup_recover.h"
+#include "file/operation/operation_run.h"
 #include "file/server/backup_server.h"
 #include "platform/depository/session.h"
 #include "platform/system/protected_file.h"
@@ -17,6 +18,8 @@
 #include "session/session.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/server.h"
+#include "vs/life_cycle.h"
+#include "frame/message/application_message.h"
 
 namespace fs = std::filesystem;
 using testing::HasSubstr, testing::Not;
@@ -135,6 +138,22 @@ protected:
         row.RowStatus = status;
         return Set(row, AS_A_CANCEL);
     }
+    // A row of one of the station's tables; zeros without one.
+    template <class Record> Record Read(uint32_t table, uint32_t index)
+    {
+        DMS_MSG *request = nullptr;
+        CMF_CreateInitMsg(CFG_APPCFGI_QUERY, Agent().Id(), &request);
+        request->uiTransNoBe = htobe32(Agent().NextTransNo());
+        CMF_SetSessionID(request, user->Id());
+        PLT_AddQuery(request, PLT_QUERY_EXACT, table);
+        PLT_AddCond(request, 1, 0, sizeof index, &index);
+        const board::Reply reply = Ask(Agent().Ask(board::Message(request)));
+        void *place = nullptr;
+        for (PLT_REC_AREA area; reply.message && PLT_GetRecArea(reply.message.get(), &place, &area) == 0;)
+            if (area.usRecNum && area.usRecLen == sizeof(Record))
+                return message::Load<Record>(area.pucRecs);
+        return {};
+    }
     // The newest result.
     CFG_BAKRCOV_DISP_REC Progress()
     {
@@ -145,7 +164,7 @@ protected:
     }
     uint32_t StateNow()
     {
-        const CFG_QVCM_CB &block = *CFG_QVCM_GetQvcmCB(Local()->uiLrID, 0, Local());
+        const CFG_QVCM_CB &block = *CFG_QVCM_GetQvcmCB(Local()->uiLrID, user->Session().Vs(), Local());
         return reinterpret_cast<CFG_QVCM_RSLT_NODE *>(PLT_ListLast(&block.stResultList))->stRslt.stResult.uiState;
     }
     uint32_t LastState()
@@ -285,6 +304,70 @@ TEST_F(Transfers, ACommandLineThatDiesInFetchedCommandsEndsTheOperation)
     EXPECT_EQ(Operate(ByFtp(CFG_QVCM_RUN2NET, "lab.cfg")), DONE) << "the next operation may begin";
 }
 
+// The station fills the row bit by bit, and reads its status after each request.
+TEST_F(Transfers, ARowIsFilledStepByStep)
+{
+    enum : uint32_t { INDEX = 1, TYPE = 2, PROTOCOL = 4, FILE = 8, SERVER = 0x270, STATUS = 0x100, SOURCE = 0xC00 };
+    constexpr uint32_t GONE = CFG_QVCM_ROW_NONE, WAITS = CFG_QVCM_ROW_NOT_IN_SERVICE, LACKS = CFG_QVCM_ROW_NOT_READY;
+    const struct {
+        uint32_t asked, meant;
+        bool isTaken;
+        uint32_t then;
+    } STEPS[] = {
+        {CFG_QVCM_ROW_DESTROY, STATUS, true, GONE},
+        {CFG_QVCM_ROW_CREATE_AND_WAIT, STATUS | TYPE | PROTOCOL, true, LACKS},
+        {CFG_QVCM_ROW_DESTROY, STATUS, true, GONE},
+        {CFG_QVCM_ROW_CREATE_AND_WAIT, STATUS | TYPE | PROTOCOL, true, LACKS},
+        {CFG_QVCM_ROW_ACTIVE, STATUS, false, LACKS},
+        {WAITS, STATUS, false, LACKS},
+        {0, SERVER, true, LACKS},
+        {WAITS, STATUS | FILE, true, WAITS},
+        {WAITS, STATUS | SOURCE, true, WAITS},
+        {0, FILE, true, WAITS},
+        {CFG_QVCM_ROW_DESTROY, STATUS, true, GONE},
+        {CFG_QVCM_ROW_CREATE_AND_WAIT, STATUS | TYPE | PROTOCOL, true, LACKS},
+        {CFG_QVCM_ROW_ACTIVE, STATUS | SERVER | FILE | SOURCE, true, CFG_QVCM_ROW_ACTIVE},
+    };
+    Write(Ftp().Path("lab.cfg"), HAND_WRITTEN);
+    for (const auto &step : STEPS) {
+        Row row = ByFtp(CFG_QVCM_NET2STARTUP, step.meant & FILE ? "lab.cfg" : "");
+        row.RowStatus = step.asked;
+        if (step.meant & SOURCE) {
+            row.SrcIpAddr = INADDR_LOOPBACK;
+            strcpy(row.SrcIntf, "lo");
+        }
+        EXPECT_EQ(Set(row, INDEX | step.meant) == 0, step.isTaken) << &step - STEPS;
+        EXPECT_EQ(+Read<Row>(CFG_CLASS_QVCM_OPT, 1).RowStatus, step.then) << &step - STEPS;
+    }
+    EXPECT_EQ(LastState(), DONE);
+    EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
+    EXPECT_STREQ(Read<Row>(CFG_CLASS_QVCM_OPT, 1).PassWd, "");
+    EXPECT_EQ(+Read<CFG_QVCM_RSLT_REC>(CFG_CLASS_QVCM_RESULT, 1).stResult.uiState, DONE);
+    const auto transfer = Read<CFG_QVCM_TRANSFILE_REC>(CFG_ACTION_TRANSFILE, 1);
+    EXPECT_STREQ(transfer.szSrcFile, "lab.cfg");
+    EXPECT_STREQ(transfer.acPasswd, "");
+}
+
+TEST_F(Transfers, AnApplicationNamesTheWayToItsServer)
+{
+    enum : uint32_t { FTP = 0x27F, VPN = 0x80, SOURCE = 0x1800, URL = 0x40F };
+    const std::string url = "ftp://station:" + std::string(FileServer::PASSWORD) + "@127.0.0.1:" + std::to_string(Ftp().Port());
+    const std::pair<uint32_t, State> CASES[] = {{FTP | SOURCE, DONE}, {FTP | VPN, NO_SERVER}, {URL, DONE}};
+    for (const auto &[meant, state] : CASES) {
+        CFG_BAKRCOV_REC request{.OperIndex = 7, .OperType = 1, .FileName = "lab.cfg", .VpnInstName = "nothing", .SourceIfName = "lo"};
+        request.TransType = meant == URL ? CFG_TRANSFER_URL : CFG_TRANSFER_FTP;
+        model::Store(request.ServerIp.aucAddr, uint32_t{INADDR_LOOPBACK});
+        request.SourceAddress = request.ServerIp;
+        request.Port = Ftp().Port();
+        strcpy(request.UserName, FileServer::USER);
+        strcpy(request.Password, FileServer::PASSWORD);
+        (url + "/lab.cfg").copy(request.Url, sizeof request.Url - 1);
+        EXPECT_EQ(Ask(user->Session().Act(CFG_ACTION_BAK_RECOVER, board::BytesOf(request), 13, meant)).result, 0u);
+        EXPECT_EQ(LastState(), state) << meant;
+        EXPECT_EQ(fs::remove(Ftp().Path("lab.cfg")), state == DONE) << meant;
+    }
+}
+
 // ---- Other protocols ----------------------------------------------------------------------------
 
 TEST_F(Transfers, AnSftpServerMustShowTheKnownKey)
@@ -358,7 +441,12 @@ TEST_F(Transfers, AUrlReachesOnlyTheNetwork)
         *row.UserName = *row.PassWd = 0;
         strcpy(row.acUrl, one.url.c_str());
         EXPECT_EQ(Set(row, 0x10F), 0u);
+        const Row read = Read<Row>(CFG_CLASS_QVCM_OPT, 1);
         EXPECT_EQ(End(row), one.state) << one.url;
+        const uint32_t index = static_cast<uint32_t>(&one - CASES) + 1;
+        const auto transfer = Read<CFG_QVCM_TRANSFILE_REC>(CFG_ACTION_TRANSFILE, index);
+        const std::string shown = read.acUrl + std::string(reinterpret_cast<const char *>(&transfer), sizeof transfer);
+        EXPECT_THAT(shown, Not(HasSubstr(FileServer::PASSWORD))) << one.url;
     }
     EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
     EXPECT_FALSE(fs::exists(web.Path("new.cfg")));
@@ -460,6 +548,37 @@ TEST_F(Transfers, ACancelEndsTheTransferAndTheBoardWorksMeanwhile)
     EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
 }
 
+// A cancel after each message of the board: the commands end early or not at all, and nothing stays behind.
+TEST_F(Transfers, FetchedCommandsCanBeCancelled)
+{
+    Write(Ftp().Path("lab.txt"), "port first\nport second\nport third\n");
+    const auto before = Home();
+    const Row row = ByFtp(CFG_QVCM_NET2RUN, "lab.txt");
+    const CFG_QVCM_CB &block = *CFG_QVCM_GetQvcmCB(Local()->uiLrID, 0, Local());
+    uint32_t state = ABORTED, cutShort = 0;
+    for (uint32_t steps = 0; state == ABORTED && !HasFailure(); steps += 3) {
+        Ftp().Freeze();
+        ASSERT_EQ(Set(row), 0u);
+        Ftp().Thaw();
+        for (const time_t end = time(nullptr) + 30; block.usOptSubStatus != CFG_QVCM_STEP_CLI_BATCH && time(nullptr) < end;)
+            if (!PLT_Step())
+                usleep(1000);
+        for (uint32_t step = 0; step < steps; ++step)
+            PLT_Step();
+        EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_NOT_IN_SERVICE), 0u) << steps;
+        state = End(row);
+        const std::string running = Running();
+        cutShort += running.find("third") == running.npos;
+        EXPECT_EQ(Home(), before) << steps;
+        EXPECT_EQ(user->Lock() | user->Unlock(), 0u) << steps;
+        for (const std::string port : {"port first", "port second", "port third"})
+            if (running.find(port) != running.npos)
+                Configure("undo " + port);
+    }
+    EXPECT_EQ(state, DONE);
+    EXPECT_GT(cutShort, 0u);
+}
+
 // The file is good and in its place, but somebody else has the choice of the startup file.
 TEST_F(Transfers, AFileThatCannotBeSetGivesWayToTheOneItHasReplaced)
 {
@@ -539,6 +658,67 @@ TEST_F(TransfersOfAPair, TheStandbyGetsARecoveredFileAndNoRefusedOne)
     EXPECT_EQ(ContentOf(theirs), ContentOf(ours));
 }
 
+// The server answers only when the board that asked it is the standby.
+TEST_F(TransfersOfAPair, ASwitchOverEndsATransferWithoutATrace)
+{
+    other.Start(folder);
+    ASSERT_TRUE(Run([&] { return Local()->stBackupCb.HaState == CFG_HA_STATE_VALID; }, MINUTE));
+    Write(Ftp().Path("lab.cfg"), HAND_WRITTEN);
+    const auto before = Home();
+    const size_t threads = Threads();
+    Ftp().Freeze();
+    ASSERT_EQ(Set(ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg")), 0u);
+    PLT_HaSwitch();
+    ASSERT_TRUE(Run([&] { return Local() && Local()->stBackupCb.HaRole == CFG_HA_ROLE_STANDBY && Local()->stBackupCb.BatchState == CFG_BATCH_END; }, 5 * MINUTE));
+    Ftp().Thaw();
+    EXPECT_TRUE(RunInRealTime([&] { return Threads() <= threads; }));
+    Pass(1000);
+    EXPECT_EQ(Home(), before);
+
+    other.Stop(SIGKILL);
+    ASSERT_TRUE(Run([&] { return Host().IsReady() && !Local()->stBackupCb.pvPromptLockTimer; }, 5 * MINUTE));
+    user.emplace(*this);
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg")), DONE);
+    EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
+}
+
+// ---- In a virtual system ------------------------------------------------------------------------
+
+class TransfersOfASystem : public Transfers
+{
+protected:
+    TransfersOfASystem() { models = board::VirtualProduct(); }
+};
+
+TEST_F(TransfersOfASystem, MoveItsOwnConfigurationOnly)
+{
+    constexpr uint32_t RED = 3;
+    Configure("vscontainer 3 mode 1 name red state 1");
+    user.emplace(*this, false, board::Session::Description{.vs = RED});
+    Configure("vlan 3 7");
+    SaveAs("red.cfg");
+    const auto board = Home();
+    for (const uint32_t type : {CFG_QVCM_RUN2NET, CFG_QVCM_STARTUP2NET}) {
+        fs::remove(Ftp().Path("red.cfg"));
+        EXPECT_EQ(Operate(ByFtp(type, "red.cfg")), DONE);
+        EXPECT_THAT(ContentOf(Ftp().Path("red.cfg")), testing::AllOf(HasSubstr("vlan 3 7"), Not(HasSubstr("9100"))));
+    }
+    Write(Ftp().Path("more.txt"), "vlan 3 8\nport port1 mtu 1234\n");
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_NET2RUN, "more.txt")), COMMAND_FAILED);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("vlan 3 8"), HasSubstr("mtu 9100")));
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_RUN2STARTUP, "red.cfg")), DONE);
+    EXPECT_THAT(ContentOf(Real("home/VS_red/red.cfg")), HasSubstr("vlan 3 8"));
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_NET2STARTUP, "red.cfg")), DONE);
+    EXPECT_EQ(Home(), board);
+    for (const char *expected : {"vlan 3 7\n", "vlan 3 7\nvlan 3 9\n"}) {
+        Restart();
+        EXPECT_TRUE(Run([&] { return DEP_VsStateGet(0, RED) == CFG_VS_RUNNING; }, MINUTE));
+        EXPECT_EQ(Running(RED), expected);
+        user.emplace(*this, false, board::Session::Description{.vs = RED});
+        Configure("vlan 3 9");
+    }
+}
+
 // ---- Automatic saves afterwards -----------------------------------------------------------------
 
 // A product that holds automatic saves back for ten minutes after its startup file was fetched or deleted.
@@ -574,6 +754,21 @@ TEST_F(ProtectedTransfers, AFetchedFileIsLeftAloneForAWhile)
     ASSERT_EQ(Set(row), 0u);
     EXPECT_EQ(LastState(), DONE);
     EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_NOT_IN_SERVICE), 0u); // the station takes it back, and the rest with it
+    PLT_Advance(3 * MINUTE);
+    EXPECT_THAT(NextText(), HasSubstr("mtu 9100"));
+}
+
+TEST_F(ProtectedTransfers, ARowThatWasNotReadyProtectsItsFileToo)
+{
+    Row row = ByFtp(CFG_QVCM_NET2STARTUP, "");
+    row.RowStatus = CFG_QVCM_ROW_CREATE_AND_WAIT;
+    ASSERT_EQ(Set(row, 0x177), 0u);
+    row = ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg");
+    ASSERT_EQ(SetStatus(row, CFG_QVCM_ROW_ACTIVE), 0u);
+    EXPECT_EQ(LastState(), DONE);
+    EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_DESTROY), 0u); // a station tidies up
+    PLT_Advance(9 * MINUTE);
+    EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
     PLT_Advance(3 * MINUTE);
     EXPECT_THAT(NextText(), HasSubstr("mtu 9100"));
 }

@@ -270,6 +270,56 @@ TEST_F(ProductDefaults, ArePlayedOnceAndThenLoadedAsADatabase)
     EXPECT_THAT(Running(), HasSubstr("port factory mtu 2000"));
 }
 
+class ProductModes : public WaysToStart, public testing::WithParamInterface<const char *>
+{
+    std::string MoreModel() const override
+    {
+        return std::string("row specvalue 1=0x08148006 2=") + (*GetParam() == 'r' ? "0" : "1");
+    }
+};
+
+TEST_P(ProductModes, TakeTheirSectionOfTheOwnersDefaults)
+{
+    const std::string factory = Running();
+    Put("data/startup_default.conf", "!Router function begin\r\nport router\r\n!Router function end\r\n"
+                                     "!Transport function begin\r\nport transport\r\n!Transport function end\r\n");
+    Restart();
+    EXPECT_EQ(Running(), factory + "port " + GetParam() + "\n");
+}
+INSTANTIATE_TEST_SUITE_P(Sections, ProductModes, testing::Values("router", "transport"));
+
+// ---- What a start waits for, and what it brings back
+
+class BusyStart : public WaysToStart
+{
+    std::string MoreModel() const override { return "row cfgpolicy 1=65 2=1"; }
+};
+
+TEST_F(BusyStart, PutsItsFirstBuildrunOffForTenMinutesAtMost)
+{
+    constexpr uint32_t MINUTE = 60000;
+    Configure({"port port5"}, "mine.cfg");
+    for (const bool calmsDown : {true, false}) {
+        SwitchOff();
+        {
+            board::Host host(folder, configuration);
+            PLT_SetLoad(90, 90, 4, 1000, 100000);
+            PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+            EXPECT_FALSE(Run([&] { return host.IsReady(); }, 5 * MINUTE));
+            if (calmsDown)
+                PLT_SetLoad(10, 10, 4, 1000, 100000);
+            EXPECT_TRUE(Run([&] { return host.IsReady(); }, (calmsDown ? 1 : 7) * MINUTE));
+        }
+    }
+}
+
+TEST_F(WaysToStart, TheIdleTimeOfUserLocksComesBack)
+{
+    Configure({"cfgstart 0 idle 77"}, "mine.cfg");
+    Restart();
+    EXPECT_TRUE(Run([&] { return CFG_GetLrCtrlCB(0, 0, Local())->stCfgLock.usUserLockTimeCount == 77; }, ENOUGH_MS));
+}
+
 // ---- The adaptation file of the next start
 
 TEST_F(WaysToStart, AnAdaptationFileIsCheckedBeforeItIsChosen)
@@ -285,6 +335,7 @@ TEST_F(WaysToStart, AnAdaptationFileIsCheckedBeforeItIsChosen)
     for (const auto &[name, code] : CASES) {
         CFG_CHECK_PAF_REC record{};
         name.copy(record.szName, sizeof record.szName - 1);
+        record.uiProductType = 9; // the sample's file is for any
         EXPECT_EQ(Act(CFG_ACTION_CHECK_PAF, record, 3), code) << name;
     }
 }

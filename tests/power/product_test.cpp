@@ -24,6 +24,7 @@ namespace
 struct {
     std::string spareFile;
     bool reboots = false;
+    std::string fullName, updateFolder;
 } product;
 
 } // namespace
@@ -31,6 +32,18 @@ struct {
 uint32_t QEB_GetConfigRestorePolicy(const char *szPdtPrivInfo, uint32_t *puiPolicy)
 {
     *puiPolicy = szPdtPrivInfo && strcmp(szPdtPrivInfo, "old") == 0 ? CFG_PDT_RESTORE_BY_TEXT : 0;
+    return CFG_OK;
+}
+
+uint32_t QEB_PdtGetInfo(uint32_t, char *szValue, uint32_t *puiLen)
+{
+    szValue[product.fullName.copy(szValue, *puiLen - 1)] = '\0';
+    return CFG_OK;
+}
+
+uint32_t QEB_GetUVPath(char *szPath, uint32_t uiSize)
+{
+    szPath[product.updateFolder.copy(szPath, uiSize - 1)] = '\0';
     return CFG_OK;
 }
 
@@ -47,6 +60,12 @@ class ProductsWord : public SavedBoard
 {
 protected:
     ~ProductsWord() override { product = {}; }
+    void StartFromText()
+    {
+        SwitchOff();
+        ASSERT_EQ(PLT_RemoveFile("data/app/config.dat", PLT_FILE_WITH_COPY), 0u);
+        Start();
+    }
 };
 
 class Verdict : public ProductsWord, public testing::WithParamInterface<std::string>
@@ -80,6 +99,131 @@ TEST_F(ProductsWord, ItsPreparedDatabaseSparesTheReplay)
         EXPECT_EQ(Running(), before);
         Commit("port after" + std::to_string(source));
         EXPECT_EQ(Save("mine.cfg"), 0u);
+    }
+}
+
+// ---- A database that was made for one product
+
+// The board knows its name from the product, or from a file when its policy says so.
+class ProductName : public ProductsWord, public testing::WithParamInterface<bool>
+{
+    std::string MoreModel() const override { return GetParam() ? "row cfgpolicy 1=87 2=1" : ""; }
+};
+INSTANTIATE_TEST_SUITE_P(FromAFile, ProductName, testing::Bool());
+
+TEST_P(ProductName, InTheArchiveOfADatabaseMustBeTheBoards)
+{
+    Settle("mine.cfg");
+    ASSERT_EQ(Save("mine.cfg"), 0u);
+    const std::string before = Running(), comment = "ProductFullName:Router 9, Build:1";
+    fs::create_directory(Real("data/packed"));
+    fs::copy(Real("data/app/config.dat"), Real("data/packed/config.dat"));
+    ASSERT_EQ(KEL_ZipSetComment("data/packed", "data/packed.zip", 1, 1, static_cast<uint32_t>(comment.size() + 1), comment.c_str()), 0u);
+    for (const std::string name : {"Router 9", "", "Router 90"}) {
+        GetParam() ? void(PLT_SysSet("sys", "product_name", name.c_str())) : void(product.fullName = name);
+        SwitchOff();
+        ASSERT_EQ(PLT_CopyOver("data/packed.zip", "data/app/config.dat", PLT_FILE_WITH_COPY), 0u);
+        Start();
+        EXPECT_EQ(Local()->uiFinalRestoreType, name == "Router 90" ? CFG_RESTORE_FROM_TEXT : CFG_RESTORE_FROM_RELDB) << name;
+        EXPECT_EQ(Running(), before);
+    }
+}
+
+// ---- Software that is changed
+
+TEST_F(ProductsWord, AnUpdateReplaysTheTextOnItsOwnBase)
+{
+    Commit("port ofupdate mtu 4000");
+    ASSERT_EQ(Save("base.db"), 0u);
+    fs::copy(Real("home/base.db"), Real("data/base_config_uv.dat"));
+    product.updateFolder = Real("data");
+    Commit("undo port ofupdate");
+    Settle("mine.cfg");
+    for (const bool isUpdate : {true, false}) {
+        PLT_SysSet("sys", "restore_mode", isUpdate ? "5" : "0");
+        StartFromText();
+        EXPECT_THAT(Running(), HasSubstr("port saved"));
+        EXPECT_EQ(Running().find("ofupdate") != std::string::npos, isUpdate);
+    }
+}
+
+TEST_F(ProductsWord, AFallBackTakesTheDatabaseOfTheOldSoftware)
+{
+    Settle("mine.cfg");
+    const std::string before = Running();
+    SwitchOff();
+    fs::copy(Real("data/app/config.dat"), Real("data/app/^config.dat.tempold"));
+    ASSERT_EQ(PLT_WriteOver("of the new software", "data/app/config.dat", PLT_FILE_WITH_COPY), 0u);
+    setenv("verback_flag", "1", 1);
+    Start();
+    unsetenv("verback_flag");
+    EXPECT_EQ(Local()->uiFinalRestoreType, CFG_RESTORE_FROM_RELDB);
+    EXPECT_EQ(Running(), before);
+    EXPECT_FALSE(fs::exists(Real("data/app/^config.dat.tempold")));
+}
+
+class DatabaseProduct : public ProductsWord
+{
+    std::string MoreModel() const override { return "row extpolicy 6=qebcfg.db"; }
+};
+
+// The upgrade has left a mixed file, whose database is of no version that this software knows.
+TEST_F(DatabaseProduct, GoesBackToItsOwnFileAfterAnUpgradeThatWasUndone)
+{
+    Settle("qebcfg.db");
+    ASSERT_EQ(Save("qebcfg.db"), 0u);
+    const std::string before = Running();
+    fs::create_directory(Real("data/mixed"));
+    std::ofstream(Real("data/mixed/qebrestore.ini")) << "[retore type information]\nrestore_type=MIX\n";
+    std::ofstream(Real("data/mixed/qebcfg.cfg")) << "#\r\nport ofupgrade\r\n#\r\n";
+    std::ofstream(Real("data/mixed/qebcfg.db")) << "of newer software";
+    ASSERT_EQ(CMF_Zip("data/mixed", "data/mixed.zip"), 0u);
+    fs::rename(Real("data/mixed.zip"), Real("home/^_qeb.dat"));
+    ASSERT_EQ(QEB_SetInfoToPdt(CFG_PDT_STARTUP_ITEM, Real("home/^_qeb.dat").c_str()), 0u);
+    Restart();
+    EXPECT_EQ(Local()->uiFinalRestoreType, CFG_RESTORE_FROM_DB);
+    EXPECT_EQ(Running(), before);
+    char next[128] = "";
+    CFG_GetNextStartupFile(0, 0, next, Local());
+    EXPECT_STREQ(next, "qebcfg.db");
+}
+
+// Its policy: a start that cannot have its database goes back to the software before, once.
+class CarefulProduct : public ProductsWord
+{
+    std::string MoreModel() const override { return "row extpolicy 1=3"; }
+};
+
+TEST_F(CarefulProduct, FallsBackRatherThanReplayText)
+{
+    static unsigned reboots;
+    reboots = 0;
+    Settle("mine.cfg");
+    ASSERT_EQ(CFG_SetCfgStartupPolicy("rollback", Local()), 0u); // as the software's manager leaves it
+    PLT_SetResetHook([](uint32_t) { ++reboots; });
+    for (int start = 0; start < 2; ++start) {
+        StartFromText();
+        EXPECT_EQ(reboots, 1u);
+    }
+    PLT_SetResetHook(nullptr);
+    EXPECT_EQ(PLT_SysNumber("sys", "rollback", 0), 1u);
+}
+
+TEST_F(CarefulProduct, TakesTheBestFileThatIsThere)
+{
+    for (const std::string name : {"qebcfg.zip", "named.cfg", "recorded.cfg"}) {
+        Commit("port port1 descr " + name);
+        ASSERT_EQ(Save(name), 0u);
+    }
+    ASSERT_EQ(Choose("recorded.cfg"), 0u);
+    const std::pair<const char *, const char *> CASES[] = {{"gone.cfg", "recorded.cfg"}, {"named.cfg", "named.cfg"}, {"gone.cfg", "qebcfg.zip"}};
+    for (const auto &[named, taken] : CASES) {
+        ASSERT_EQ(QEB_SetInfoToPdt(CFG_PDT_STARTUP_ITEM, Real(std::string("home/") + named).c_str()), 0u);
+        Restart();
+        EXPECT_THAT(Running(), HasSubstr(std::string("descr ") + taken));
+        if (named == std::string(taken)) {
+            ASSERT_EQ(PLT_RemoveFile("home/named.cfg", PLT_FILE_WITH_COPY), 0u);
+        }
     }
 }
 

@@ -206,7 +206,7 @@ TEST_P(VirtualSystemsAgain, AreBackWithTheirCheckpoints)
 
 INSTANTIATE_TEST_SUITE_P(, VirtualSystemsAgain,
                          testing::Values(StartFrom{"all.cfg", false}, StartFrom{"all.cfg", true},
-                                         StartFrom{"all.dat", true}));
+                                         StartFrom{"all.dat", true}, StartFrom{"all.dat", false}));
 
 TEST_F(VirtualSystems, WhatWasCommittedOrSavedLastSurvivesAPowerCut)
 {

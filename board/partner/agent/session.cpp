@@ -64,6 +64,8 @@ Task<uint32_t> Session::Open(const Description &description)
     wanted.usCreateMode = description.createMode;
     wanted.uiChannelID = description.channel ? description.channel : ++lastChannel;
     wanted.uiSessionType = description.kind;
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &ls); // an agent serves that of its board
+    wanted.uiLrId = ls;
     wanted.uiVrId = vs = description.vs;
     wanted.uiUserGroupId = description.userGroup;
     model::Store(wanted.aucTerminalInfo, CFG_TERMINAL_IPV4);
@@ -211,6 +213,7 @@ Asker::Question Session::Act(uint32_t classId, Bytes record, uint32_t fields, ui
     if (message) {
         message->uiTransNoBe = __builtin_bswap32(agent.NextTransNo());
         CMF_SetSessionID(message.get(), id);
+        CMF_SetLRID(message.get(), ls);
         CMF_SetVRID(message.get(), vs);
         CMF_AddAtom(message.get(), CFG_ATOM_ACTION, classId, static_cast<uint32_t>(record.size()), record.data(),
                     fields);
@@ -319,6 +322,7 @@ Message Session::QueryRequest(uint32_t transNo, uint32_t classId, const std::vec
         return request;
     request->uiTransNoBe = __builtin_bswap32(transNo);
     CMF_SetSessionID(request.get(), id);
+    CMF_SetLRID(request.get(), ls);
     CMF_SetVRID(request.get(), vs);
     PLT_AddQuery(request.get(), 0, classId);
     for (const auto &[field, value] : conditions)

@@ -119,7 +119,7 @@ private:
 
     Agent &agent;
     uint16_t id = CFG_SESSION_NONE;
-    uint32_t vs = 0;
+    uint32_t ls = 0, vs = 0;
     std::string error;
     std::map<uint16_t, std::string> lines; // of uncommitted edits, by the low half of their transaction numbers
 };

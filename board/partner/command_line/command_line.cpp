@@ -241,7 +241,9 @@ private:
         const Session::Description description{.kind = SESSION_BUILDRUN, .vs = wanted.vs};
         std::string text;
         Play play;
-        if (!(play.result = TextToRestore(wanted, text)))
+        play.result = TextToRestore(wanted, text);
+        report.uiPlainText = model::WithoutSecrets(text) != text;
+        if (!play.result)
             play = co_await PlayInSession(std::move(text), description, nullptr);
         if (DMF_IsCfgTransMode())
             ListUntranslated(play.warnings);

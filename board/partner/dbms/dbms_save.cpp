@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "backup/transaction.h"
 #include "board/language/configuration_file.h"
 #include "frame/message/message.h"
 #include "platform/depository/configuration_file.h"
+#include "platform/result.h"
 #include "session/session.h"
 
 namespace board
@@ -104,7 +106,7 @@ void Saves::GoOn(const DMS_MSG &message)
 
 void Saves::Finish(const DMS_MSG &message, uint32_t result)
 {
-    Writer(dbms, message).Result(result).Send();
+    Writer(dbms, message).Result(IsNoSpace(result) ? PLT_ERR_DISK_FULL : result).Send();
     requests.pop_front();
     Begin();
 }

@@ -10,6 +10,7 @@
 #include "file/server/periodic_backup.h"
 #include "file/startup/node_sync.h"
 #include "platform/system/place.h"
+#include "backup/backup_cb.h"
 
 namespace board
 {
@@ -47,6 +48,8 @@ std::string LocalFile(uint16_t session, const std::string &name)
 
 TransferOutcome Store(const std::string &content, const std::string &path)
 {
+    if (!IsOnActiveBoard()) // whoever asked for it has gone with the switch-over
+        return {CFG_INFO_TRANSFER_FAILED, "the board is not the active one any more"};
     if (CMF_IsDiskLow(path.c_str(), content.size(), nullptr))
         return {CFG_INFO_DISK_FULL, "no room for the file"};
     if (PLT_ReplaceFile(path.c_str(), content.data(), static_cast<uint32_t>(content.size())))
@@ -55,6 +58,13 @@ TransferOutcome Store(const std::string &content, const std::string &path)
 }
 
 } // namespace
+
+bool IsOnActiveBoard()
+{
+    uint32_t role = CFG_HA_ROLE_INVALID;
+    HAF_GetSelfHaState(PLT_CFG_PID, &role);
+    return role == CFG_HA_ROLE_MASTER;
+}
 
 bool ReadWholeFile(const std::string &path, std::string &content)
 {

@@ -19,6 +19,8 @@ namespace board
 // The keys of SFTP servers, in the board's folder and in the usual form: "[address]:port type key".
 inline constexpr char KNOWN_HOSTS[] = "known_hosts";
 
+bool IsOnActiveBoard();
+
 class TransferService : public Asker
 {
 public:

@@ -1,6 +1,5 @@
 // Files for the other board. Its transfer service gets them in pieces and puts them in the same place of
 // its own startup folder, unless that board is the active one.
-#include "backup/backup_cb.h"
 #include "board/partner/transfer/transfer.h"
 #include "file/configuration_file.h"
 #include "file/local_backup/local_backup_file.h"
@@ -116,9 +115,7 @@ void TransferService::TakePiece(const DMS_MSG &message)
         arriving.erase(path);
         Answer(message, result).Add(BLOCK_WHOLE, BytesOf(uint32_t{result == CFG_OK})).Send();
     };
-    uint32_t role = CFG_HA_ROLE_INVALID;
-    HAF_GetSelfHaState(PLT_CFG_PID, &role);
-    if (role == CFG_HA_ROLE_MASTER || !PLT_PathIn(path, {CFG_DIR_HOME}) || size > MOST_FILE_BYTES)
+    if (IsOnActiveBoard() || !PLT_PathIn(path, {CFG_DIR_HOME}) || size > MOST_FILE_BYTES)
         return end(CFG_ERR_PARA_INVALID);
     std::string &content = arriving[path];
     if (offset == 0) {

@@ -153,6 +153,9 @@ uint32_t CFG_AutoBackupLocalSet(const CFG_AUTOBAK_LOCAL_REC *pstRec, CFG_LOCAL_D
     if (!pstAutoSave)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "pstAutoSaveCB");
     CFG_AUTOBAK_LOCAL_CB *pstBackup = &pstAutoSave->stLocalBackup;
+    // The board has one folder and one list of backups: those of another system would take the place of its own.
+    if (pstRec->IsEnable && pstBackup != SystemBackup(pstLocal))
+        return Fail(CFG_ERR_PARA_INVALID, "LocalBackupOfVs");
     if (uint32_t uiRet = CFG_AutoBackupLocalSetValue(pstBackup, pstRec, pstLocal))
         return uiRet;
     pstBackup->pstAutoSave = pstAutoSave;

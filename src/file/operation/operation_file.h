@@ -55,13 +55,15 @@ CFG_QVCM_TRANSFILE_REC *CFG_QVCM_UpdateCurTransFileRec(CFG_QVCM_CB *pstQvcm, con
                                                        CFG_LOCAL_DATA *pstLocal);
 
 uint32_t CFG_QVCM_DelTempFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_GetZftpRootDir(char *szDir, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CreatTmpZftpDir(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CreateZftpDirForTmpFile(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DeleteTmpZftpDir(CFG_LOCAL_DATA *pstLocal);
 
 uint32_t CFG_ZipStartupFile(const char *szSource, const char *szDest, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_UnzipStartupFile(const char *szSource, const char *szDest, CFG_LOCAL_DATA *pstLocal);
+
+// For other components: CFG_ZFTP_DIR.
+uint32_t CFG_GetZftpRootDir(char *szDir, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 

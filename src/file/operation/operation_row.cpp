@@ -72,7 +72,7 @@ uint32_t ReadNewRow(const Call &call, Row &row)
 // The present row with the changes of the request.
 uint32_t ReadChangedRow(const Call &call, Row &row)
 {
-    row.st = call.stQvcm.stEntry;
+    CFG_QVCM_GetCfgOptEntryCurr(&call.stQvcm, &row.st, call.pstLocal);
     return call.Set(row);
 }
 

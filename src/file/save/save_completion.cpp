@@ -326,7 +326,7 @@ void RecordSavedTick(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t 
 uint32_t RecordSavedConfiguration(const CFG_SAVE_CONTEXT *pstSave, uint32_t uiLrID, uint32_t uiVrID,
                                   CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->stPolicy.ucDatContent != CFG_DAT_JUST_DATABASE || !pstSave->ucDatTarget)
+    if (pstLocal->stPolicy.ucDatContent != CFG_DAT_JUST_DATABASE || !CFG_IsDatFile(pstSave->aucFileName, pstLocal))
         return CFG_OK;
     const uint32_t uiConfigId = pstSave->uiConfigId ? pstSave->uiConfigId : DEP_VsConfigIDGet(uiLrID, uiVrID);
     Report(DEP_SetVsConfigIDOfLastSave(uiLrID, uiVrID, uiConfigId), "SetLastSaveID");
@@ -479,7 +479,8 @@ void JudgeDatabase(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
     uint32_t uiReason = 0;
     const bool bRecovering = CFG_IsDBRecoveryAutoSaveNotEnd(pstLocal);
     if (!CFG_IsNeedReportDbmsError(pstSave, &uiReason)) {
-        if (bRecovering)
+        // Also after the last forced save has failed: without an end, every interval would bring a save.
+        if (bRecovering || (pstSave->uiRet == CFG_OK && CFG_GetDBRecoveryAutoSaveFlag(pstLocal)))
             CFG_DBRecoveryAutoSaveParaInit(pstLocal);
         return;
     }

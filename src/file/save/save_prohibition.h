@@ -21,8 +21,6 @@ uint32_t CFG_AutoSaveForbidTimerStartForDeleteStartup(uint32_t uiLrID, uint32_t 
 // After an operator's own choice of the startup file; nothing is reserved for it.
 uint32_t CFG_AutoSaveForbidTimerStartForCli(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_QVOPT_GetTimeOutEvtByOpType(uint32_t uiOperType); // 0: none
-uint32_t CFG_SetAutoSaveForbidFlag(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiFlag, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_GetAutoSaveForbidFlag(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
 // What a change of the row status means for the prohibition.
 extern const CFG_FSM_ROW g_astQvCfgOptNet2StartupEndFsm[17];
@@ -31,5 +29,9 @@ CFG_QVCM_STEP_FN CFG_QVOPT_Net2StartupEndActive2Undefine;
 CFG_QVCM_STEP_FN CFG_QVOPT_Net2StartupEndActive2NotInService;
 CFG_QVCM_STEP_FN CFG_QVOPT_Net2StartupEndNotInService2Active;
 CFG_QVCM_STEP_FN CFG_QVOPT_Net2StartupEndNotReady2Active;
+
+// For other components.
+uint32_t CFG_SetAutoSaveForbidFlag(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiFlag, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_GetAutoSaveForbidFlag(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"

@@ -69,11 +69,13 @@ uint32_t CFG_GetTempBackupServerFileName(uint32_t uiVrID, const char *szSource, 
 uint32_t CFG_GetTmpBackUpFileName(CFG_BACKUP_CYCLE_CB *pstCycle, char *szPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetFtpFileFullPath(const char *szName, char *szPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetBackUpFtpRootDir(char *szPath, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_SetDestPathOnSrcPath(const char *szSource, const char *szDir, char *szPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_CreatTmpFtpDir(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DeleteTmpFtpDir(CFG_LOCAL_DATA *pstLocal);
 uint32_t CMF_DeleteAllTmpBackUpFile(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DeleteTmpBackUpFile(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *pstLocal);
+
+// For other components.
+uint32_t CFG_SetDestPathOnSrcPath(const char *szSource, const char *szDir, char *szPath, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 

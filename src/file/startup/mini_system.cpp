@@ -4,6 +4,7 @@
 #include "file/configuration_file.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -108,7 +109,7 @@ uint32_t CFG_SynMiniSystemStartup2MainArea(const char *szBackupPath, CFG_LOCAL_D
     char szDir[CFG_PATH_LEN];
     if (CMF_GetDirPathFromFullPath(szFile, szDir) == CFG_OK)
         KEL_CreateDir(szDir);
-    uint32_t uiRet = CMF_CopyFileWithFSync(szBackupPath, szFile);
+    uint32_t uiRet = PLT_CopyOver(szBackupPath, szFile, PLT_FILE_PROTECT); // the lost one's protection may be left;
     CMF_Diag(pstLocal->ThisCid, uiRet, "copy bak area path to main area path.");
     return uiRet;
 }

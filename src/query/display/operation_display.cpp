@@ -1,5 +1,9 @@
 #include "query/display/operation_display.h"
 
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
 #include "file/inner_transaction.h"
 #include "file/operation/backup_recover.h"
 #include "file/operation/operation_result.h"
@@ -79,6 +83,15 @@ template <class T> uint32_t Copy(const T *pstFound, Block<T> &row, CFG_LOCAL_DAT
     return CFG_OK;
 }
 
+// Takes ":password" out of "scheme://user:password@host/file".
+template <size_t N> void DropPassword(char (&acUrl)[N])
+{
+    const std::string_view url(acUrl, strnlen(acUrl, N));
+    const size_t scheme = url.find("://"), colon = url.find(':', scheme + 1), at = url.rfind('@');
+    if (scheme != url.npos && at != url.npos && colon < at)
+        std::fill(std::copy(acUrl + at, acUrl + url.size(), acUrl + colon), acUrl + N, '\0');
+}
+
 uint32_t FindGlobal(CFG_QVCM_CB &stQvcm, const DMS_MSG *, Block<CFG_QVCM_GLOBAL_DISP_REC> &row,
                     CFG_LOCAL_DATA *pstLocal)
 {
@@ -98,8 +111,10 @@ uint32_t FindOperation(CFG_QVCM_CB &stQvcm, const DMS_MSG *pstReq, Block<CFG_QVC
     if (query.IsExact() ? iAsked != iCurrent : iAsked >= iCurrent)
         return CFG_OK;
     const uint32_t uiRet = Copy(&stQvcm.stEntry, row, pstLocal);
-    if (row)
+    if (row) {
         memset_s(row->PassWd, sizeof(row->PassWd), 0, sizeof(row->PassWd));
+        DropPassword(row->acUrl);
+    }
     return uiRet;
 }
 
@@ -112,8 +127,10 @@ uint32_t FindTransfer(CFG_QVCM_CB &stQvcm, const DMS_MSG *pstReq, Block<CFG_QVCM
     if (!query.IsExact())
         return CFG_OK;
     const uint32_t uiRet = Copy(CFG_QVCM_GetTransFileByTblIndex(&stQvcm, query.uiIndex, pstLocal), row, pstLocal);
-    if (row)
+    if (row) {
         memset_s(row->acPasswd, sizeof(row->acPasswd), 0, sizeof(row->acPasswd));
+        DropPassword(row->acUrl);
+    }
     return uiRet;
 }
 

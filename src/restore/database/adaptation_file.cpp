@@ -328,10 +328,7 @@ uint32_t CFG_GetBinPafFileNameFromTxtPafFile(const char *szTxtName, char *szName
 
 uint32_t CFG_CheckPafFilevalidity(const char *szName, CFG_LOCAL_DATA *)
 {
-    constexpr char END[] = ".bin";
-    const size_t ulLen = strlen(szName), ulEnd = sizeof(END) - 1;
-    const bool bGood =
-        ulLen > ulEnd && ulLen <= PAF_NAME_MAX && PLT_IsOnePart(szName) && strcmp(szName + ulLen - ulEnd, END) == 0;
+    const bool bGood = CFG_IsBinTypeFile(szName) && strlen(szName) <= PAF_NAME_MAX && PLT_IsOnePart(szName);
     return bGood ? CFG_OK : CFG_ERR_INVLID_PAF_FILE;
 }
 

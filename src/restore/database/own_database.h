@@ -32,8 +32,6 @@ uint32_t CFG_CreateStartupTbl(uint32_t uiDbId, uint16_t *pusTblId, CFG_LOCAL_DAT
 // The definition's fields and index stay the function's own.
 uint32_t CFG_InitStartupTblDefine(const char *szName, CMF_DB_TBLDEF *pstDef, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DestroyCfgDB(CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_RestoreCfgDBFromFile(CFG_LOCAL_DATA *pstLocal, const char *szFile, const char *szName, uint32_t uiReserved,
-                                  uint32_t *puiDbId);
 
 uint32_t CFG_RestoreBaseinfoDB(uint32_t uiLrID, uint32_t uiReserved, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_RestoreBaseInfo(const char *szName, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal);
@@ -44,5 +42,9 @@ uint32_t CFG_GetDeviceDatFullPathName(char *szPath);
 bool CFG_NeedSaveDeviceDat(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetDefaultCfgCrc(uint32_t *puiCrc, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SetDefaultCfgCrc2DeviceDb(CFG_LOCAL_DATA *pstLocal);
+
+// For other components.
+uint32_t CFG_RestoreCfgDBFromFile(CFG_LOCAL_DATA *pstLocal, const char *szFile, const char *szName, uint32_t uiReserved,
+                                  uint32_t *puiDbId);
 
 } // extern "C"

@@ -37,7 +37,6 @@ uint32_t CFG_GetDefaultCfgMode(uint32_t uiDbId, uint32_t *puiMode, CFG_LOCAL_DAT
 uint32_t CFG_GetDefaultCfgModeDes(uint32_t uiMode, char *szBegin, char *szEnd, uint32_t uiSize);
 uint32_t CFG_GetDefaultCfgFullPathWithMode(char *szPath, uint32_t uiSize);
 void CFG_DeleteDefaultCfgWithMode(void);
-void CFG_ClearStartupModeDefaultCfg(void);
 
 // For other components: makes the default configuration the domain's startup file.
 uint32_t CFG_SynDefaultStartupFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
@@ -45,5 +44,8 @@ uint32_t CFG_SynDefaultStartupFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_D
 // Keeps what could not be merged for a later look. szPath gets the folder, made if need be.
 uint32_t CFG_BakDiffAndRDBWhenMergeFail(void);
 uint32_t CFG_CreatePath(const char *szRelative, char *szPath);
+
+// For other components.
+void CFG_ClearStartupModeDefaultCfg(void);
 
 } // extern "C"

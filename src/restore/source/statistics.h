@@ -31,7 +31,6 @@ uint32_t CFG_ConfigRestoreStatisticsRead(uint32_t uiLrID, uint32_t uiVrID, CFG_R
                                          CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ConfigRestoreStatisticsWrite(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiResult,
                                           CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_ConfigRestoreStatisticsDelete(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
 // Failures with the startup file that is selected now.
 uint32_t CFG_ConfigRestoreFileFailCounter(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
@@ -46,5 +45,8 @@ uint32_t CFG_ConfigRestorePolicyExec(uint32_t uiLrID, uint32_t uiVrID, uint32_t 
 void CFG_ReportAlarmForDefText(uint32_t uiLrID, uint32_t uiVrID, const CFG_VR_CTRL_CB *pstVrCb,
                                const CFG_RECOVER_INFO *pstRecover, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ReportAlarmForRestoreFailed(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);
+
+// For other components.
+uint32_t CFG_ConfigRestoreStatisticsDelete(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
