@@ -1,13 +1,15 @@
 // The board saves its configuration by itself.
 #include "board/language/configuration_file.h"
+#include "debug/alarm/active_alarm.h"
 #include "file/domain.h"
+#include "file/local_backup/backup_check.h"
+#include "file/save/save.h"
 #include "file/save/unsaved_alarm.h"
 #include "frame/state/auto_save_settings.h"
 #include "platform/depository/system_state.h"
 #include "platform/system/startup.h"
+#include "query/action.h"
 #include "tests/fixture/board.h"
-#include "debug/alarm/active_alarm.h"
-#include "file/local_backup/backup_check.h"
 
 using testing::HasSubstr, testing::Not;
 
@@ -168,6 +170,46 @@ TEST_F(WatchedChanges, AreSavedAsSoonAsThereIsRoomAndThenLeftAlone)
     EXPECT_EQ(PLT_LogCount(0, 0, "Begin save"), 0u);
 }
 
+// ---- A save that gives way to commits
+
+class YieldingSave : public AutomaticSaveScenario
+{
+protected:
+    static board::Task<board::Reply> Send(board::Asker::Question &question) { co_return co_await question; }
+    // The commit is on its way behind the save, and reaches the database partner between text and database.
+    void Interrupt(User &saver, const std::string &line)
+    {
+        User user(*this);
+        EXPECT_EQ(user.Edit(line), 0u);
+        CFG_SAVE_REC record{.ucSaveStartup = 1, .ucWholeConfig = 1, .uiSavePolicy = 1};
+        strcpy(record.szFileName, "home/mine.dat");
+        auto question = saver.Session().Act(CFG_ACTION_SAVE, board::BytesOf(record), CFG_SAVE_FIELD_NUM);
+        auto save = Send(question);
+        EXPECT_EQ(user.Commit(), 0u);
+        EXPECT_EQ(Wait(std::move(save), MINUTE).result, CFG_INFO_STOPPED_BY_COMMIT);
+    }
+};
+
+TEST_F(YieldingSave, IsMadeUpForAfterFiveMinutesUnlessAnotherFileIsChosen)
+{
+    User user(*this);
+    Configure(user, "port port1 mtu 9100");
+    Pass(1000);
+    for (const char *name : {"other.dat", "mine.dat"})
+        EXPECT_EQ(Ask(user.Session().Save(name), MINUTE).result, 0u);
+    EXPECT_EQ(Ask(user.Session().SetStartup("mine.dat"), MINUTE).result, 0u);
+    Interrupt(user, "port port1 mtu 9200");
+    PLT_Advance(4 * MINUTE);
+    EXPECT_THAT(Saved(), HasSubstr("mtu 9100"));
+    PLT_Advance(2 * MINUTE);
+    EXPECT_THAT(Saved(), HasSubstr("mtu 9200"));
+
+    Interrupt(user, "port port1 mtu 9300");
+    EXPECT_EQ(Ask(user.Session().SetStartup("other.dat"), MINUTE).result, 0u);
+    PLT_Advance(12 * MINUTE);
+    EXPECT_THAT(Saved(), HasSubstr("mtu 9100"));
+}
+
 // ---- A product whose startup file is a bare database
 
 class SavedDatabase : public AutomaticSaveScenario
@@ -228,6 +270,16 @@ TEST_F(SavedDatabase, ThatIsOutOfDateIsSavedByForce)
 class SecondLogicalSystem : public AutomaticSaveScenario
 {
     void BeforeStart() override { PLT_EnvSet(PLT_ENV_LOGICAL_SYSTEM, 1); }
+    // Its data says so too: without a container of its own the system never counts as ready.
+    std::string MoreModel() const override
+    {
+        std::string rows = "row vscontainer 1=0 3=1 4=root 5=1\nrow vssystem 1=0 2=root 3=1\n";
+        for (uint32_t type : {151, 180, 202, 204, 205, 206, 207, 213}) {
+            const std::string id = std::to_string(PLT_MakeCid(type, 0, 1));
+            rows += "row component 1=" + id + " 2=" + std::to_string(type) + " 4=" + id + " 10=1\n";
+        }
+        return rows;
+    }
 };
 
 TEST_F(SecondLogicalSystem, KeepsItsCommitsAndItsSaves)

@@ -7,10 +7,10 @@
 #include "file/local_backup/backup_check.h"
 #include "file/startup/integrity.h"
 #include "platform/system/protected_file.h"
+#include "query/action.h"
 #include "restore/database/adaptation_file.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/server.h"
-#include "query/action.h"
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
@@ -103,14 +103,17 @@ TEST_F(AdaptationFiles, AreNamedByTheProductOrByAStick)
     std::ofstream(Real("home/pointer.txt")) << "#[PAF-UPGRADE]PAFFILE=new.bin[END PAF-UPGRADE]";
     std::ofstream(Real("home/forged.bin")) << ContentOf(Real("home/new.bin")) << "!";
     fs::copy_file(Real("home/new.bin.sig"), Real("home/forged.bin.sig"));
-    const std::pair<const char *, const char *> CASES[] = {
-        {"home/new.bin", "new.bin"}, {"default", "default"}, {"home/pointer.txt", "new.bin"}, {"home/forged.bin", "default"}};
+    const std::pair<const char *, const char *> CASES[] = {{"home/new.bin", "new.bin"},
+                                                           {"default", "default"},
+                                                           {"home/pointer.txt", "new.bin"},
+                                                           {"home/forged.bin", "default"}};
     for (const auto &[named, loaded] : CASES) {
         ASSERT_EQ(QEB_SetInfoToPdt(CFG_PDT_INFO_PAF, named), 0u);
         Restart();
         EXPECT_EQ(Loaded(), loaded) << named;
     }
-    std::ofstream(Real("home/") + "/" + CFG_USB_REQUEST_FILE) << "[startup paf information]\nnext startup paf=new.bin\n";
+    std::ofstream(Real("home/") + "/" + CFG_USB_REQUEST_FILE)
+        << "[startup paf information]\nnext startup paf=new.bin\n";
     Restart();
     EXPECT_EQ(Loaded(), "new.bin");
 }

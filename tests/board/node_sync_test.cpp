@@ -1,12 +1,12 @@
 // Another node of the system that comes up gets the configuration file, after a while.
 #include "file/startup/node_sync.h"
 
+#include "frame/message/application_message.h"
 #include "frame/peer/os_node.h"
 #include "platform/system/protected_file.h"
+#include "query/application/file_request.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/server.h"
-#include "query/application/file_request.h"
-#include "frame/message/application_message.h"
 
 namespace
 {

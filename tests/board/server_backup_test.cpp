@@ -164,10 +164,9 @@ TEST_F(ServerBackupsOfSystems, HoldThatSystemAndGoToItsServers)
     Configure("port port1 mtu 9100");
     Configure("vscontainer 3 mode 1 name red state 1");
     User red(*this, false, {.vs = 3});
-    for (const std::string &line :
-         {"saveserver 0 3 address 127.0.0.1 transfer 1 user station password " + std::string(FileServer::PASSWORD) +
-              " port " + std::to_string(second.Port()),
-          std::string("vlan 3 7"), std::string("autosave 3 cyclic 1 cpu 100")})
+    for (const std::string &line : {"saveserver 0 3 address 127.0.0.1 transfer 1 user station password " +
+                                        std::string(FileServer::PASSWORD) + " port " + std::to_string(second.Port()),
+                                    std::string("vlan 3 7"), std::string("autosave 3 cyclic 1 cpu 100")})
         EXPECT_EQ(red.Edit(line), 0u) << line;
     ASSERT_EQ(red.Commit(), 0u);
     EXPECT_TRUE(After(31, LOG_TRANSFER_FAILED, 1)) << "its first save has yet to become its startup file";

@@ -5,8 +5,8 @@
 #include "file/startup/startup_mode.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
-#include "tests/fixture/board.h"
 #include "query/action.h"
+#include "tests/fixture/board.h"
 
 namespace
 {
@@ -29,7 +29,10 @@ protected:
                 memcpy(&record.emplace(), area.pucRecs, sizeof(Rec));
         return CFG_OK;
     }
-    board::Message Request(uint32_t classId) { return user->Session().QueryRequest(Agent().NextTransNo(), classId, {}, ""); }
+    board::Message Request(uint32_t classId)
+    {
+        return user->Session().QueryRequest(Agent().NextTransNo(), classId, {}, "");
+    }
     void SetUp() override
     {
         BoardScenario::SetUp();

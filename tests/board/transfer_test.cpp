@@ -10,6 +10,7 @@
 #include "file/operation/backup_recover.h"
 #include "file/operation/operation_run.h"
 #include "file/server/backup_server.h"
+#include "frame/message/application_message.h"
 #include "platform/depository/session.h"
 #include "platform/system/protected_file.h"
 #include "query/action.h"
@@ -19,7 +20,6 @@
 #include "tests/fixture/board.h"
 #include "tests/fixture/server.h"
 #include "vs/life_cycle.h"
-#include "frame/message/application_message.h"
 
 namespace fs = std::filesystem;
 using testing::HasSubstr, testing::Not;
@@ -351,10 +351,12 @@ TEST_F(Transfers, ARowIsFilledStepByStep)
 TEST_F(Transfers, AnApplicationNamesTheWayToItsServer)
 {
     enum : uint32_t { FTP = 0x27F, VPN = 0x80, SOURCE = 0x1800, URL = 0x40F };
-    const std::string url = "ftp://station:" + std::string(FileServer::PASSWORD) + "@127.0.0.1:" + std::to_string(Ftp().Port());
+    const std::string url =
+        "ftp://station:" + std::string(FileServer::PASSWORD) + "@127.0.0.1:" + std::to_string(Ftp().Port());
     const std::pair<uint32_t, State> CASES[] = {{FTP | SOURCE, DONE}, {FTP | VPN, NO_SERVER}, {URL, DONE}};
     for (const auto &[meant, state] : CASES) {
-        CFG_BAKRCOV_REC request{.OperIndex = 7, .OperType = 1, .FileName = "lab.cfg", .VpnInstName = "nothing", .SourceIfName = "lo"};
+        CFG_BAKRCOV_REC request{
+            .OperIndex = 7, .OperType = 1, .FileName = "lab.cfg", .VpnInstName = "nothing", .SourceIfName = "lo"};
         request.TransType = meant == URL ? CFG_TRANSFER_URL : CFG_TRANSFER_FTP;
         model::Store(request.ServerIp.aucAddr, uint32_t{INADDR_LOOPBACK});
         request.SourceAddress = request.ServerIp;
@@ -560,7 +562,8 @@ TEST_F(Transfers, FetchedCommandsCanBeCancelled)
         Ftp().Freeze();
         ASSERT_EQ(Set(row), 0u);
         Ftp().Thaw();
-        for (const time_t end = time(nullptr) + 30; block.usOptSubStatus != CFG_QVCM_STEP_CLI_BATCH && time(nullptr) < end;)
+        for (const time_t end = time(nullptr) + 30;
+             block.usOptSubStatus != CFG_QVCM_STEP_CLI_BATCH && time(nullptr) < end;)
             if (!PLT_Step())
                 usleep(1000);
         for (uint32_t step = 0; step < steps; ++step)
@@ -669,7 +672,12 @@ TEST_F(TransfersOfAPair, ASwitchOverEndsATransferWithoutATrace)
     Ftp().Freeze();
     ASSERT_EQ(Set(ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg")), 0u);
     PLT_HaSwitch();
-    ASSERT_TRUE(Run([&] { return Local() && Local()->stBackupCb.HaRole == CFG_HA_ROLE_STANDBY && Local()->stBackupCb.BatchState == CFG_BATCH_END; }, 5 * MINUTE));
+    ASSERT_TRUE(Run(
+        [&] {
+            return Local() && Local()->stBackupCb.HaRole == CFG_HA_ROLE_STANDBY &&
+                   Local()->stBackupCb.BatchState == CFG_BATCH_END;
+        },
+        5 * MINUTE));
     Ftp().Thaw();
     EXPECT_TRUE(RunInRealTime([&] { return Threads() <= threads; }));
     Pass(1000);

@@ -118,13 +118,16 @@ TEST_P(ProductName, InTheArchiveOfADatabaseMustBeTheBoards)
     const std::string before = Running(), comment = "ProductFullName:Router 9, Build:1";
     fs::create_directory(Real("data/packed"));
     fs::copy(Real("data/app/config.dat"), Real("data/packed/config.dat"));
-    ASSERT_EQ(KEL_ZipSetComment("data/packed", "data/packed.zip", 1, 1, static_cast<uint32_t>(comment.size() + 1), comment.c_str()), 0u);
+    ASSERT_EQ(KEL_ZipSetComment("data/packed", "data/packed.zip", 1, 1, static_cast<uint32_t>(comment.size() + 1),
+                                comment.c_str()),
+              0u);
     for (const std::string name : {"Router 9", "", "Router 90"}) {
         GetParam() ? void(PLT_SysSet("sys", "product_name", name.c_str())) : void(product.fullName = name);
         SwitchOff();
         ASSERT_EQ(PLT_CopyOver("data/packed.zip", "data/app/config.dat", PLT_FILE_WITH_COPY), 0u);
         Start();
-        EXPECT_EQ(Local()->uiFinalRestoreType, name == "Router 90" ? CFG_RESTORE_FROM_TEXT : CFG_RESTORE_FROM_RELDB) << name;
+        EXPECT_EQ(Local()->uiFinalRestoreType, name == "Router 90" ? CFG_RESTORE_FROM_TEXT : CFG_RESTORE_FROM_RELDB)
+            << name;
         EXPECT_EQ(Running(), before);
     }
 }
@@ -216,7 +219,8 @@ TEST_F(CarefulProduct, TakesTheBestFileThatIsThere)
         ASSERT_EQ(Save(name), 0u);
     }
     ASSERT_EQ(Choose("recorded.cfg"), 0u);
-    const std::pair<const char *, const char *> CASES[] = {{"gone.cfg", "recorded.cfg"}, {"named.cfg", "named.cfg"}, {"gone.cfg", "qebcfg.zip"}};
+    const std::pair<const char *, const char *> CASES[] = {
+        {"gone.cfg", "recorded.cfg"}, {"named.cfg", "named.cfg"}, {"gone.cfg", "qebcfg.zip"}};
     for (const auto &[named, taken] : CASES) {
         ASSERT_EQ(QEB_SetInfoToPdt(CFG_PDT_STARTUP_ITEM, Real(std::string("home/") + named).c_str()), 0u);
         Restart();

@@ -122,7 +122,7 @@ private:
             {CFG_CFGI_DELETE_TRANS, &Dbms::DropCandidate},
             {CFG_CFGI_DISCARD, &Dbms::DropCandidate},
             {CFG_CFGI_UPDATE, &Dbms::Update},
-            {CFG_CFGI_PRE_COMMIT, &Dbms::Compare},
+            {CFG_CFGI_PRE_COMMIT, &Dbms::PreCommit},
             {CFG_CFGI_VALIDATE, &Dbms::Compare},
             {CFG_CFGI_COMMIT, &Dbms::Persist},
             {CFG_CFGI_SAVE, &Dbms::Save},
@@ -144,6 +144,12 @@ private:
         saves.Forget(ended);
     }
     Previews previews;
+
+    void PreCommit(const DMS_MSG &message)
+    {
+        saves.YieldToCommit();
+        Compare(message);
+    }
 
     void DropCandidate(const DMS_MSG &message)
     {

@@ -74,6 +74,7 @@ void Saves::Add(const DMS_MSG &request)
 void Saves::Begin()
 {
     DEP_SetDoingSaveOpFlag(0, 0, !requests.empty());
+    isStopped = false;
     if (requests.empty())
         return;
     const DMS_MSG &request = *requests.front();
@@ -97,7 +98,7 @@ void Saves::GoOn(const DMS_MSG &message)
     if (requests.empty() || TransNo(*requests.front()) != TransNo(message) ||
         CMF_GetSessionID(requests.front().get()) != CMF_GetSessionID(&message))
         return void(Writer(dbms, message).Result(CFG_ERR_SAVE_FAILED).Send());
-    uint32_t result = CFG_OK;
+    uint32_t result = isStopped ? CFG_INFO_STOPPED_BY_COMMIT : CFG_OK;
     for (const CFG_SAVE_BLOCK &file : FilesOf(*requests.front()))
         if (!result && IsDatabase(file))
             result = WriteDatabase(file.szPath);
@@ -109,6 +110,12 @@ void Saves::Finish(const DMS_MSG &message, uint32_t result)
     Writer(dbms, message).Result(IsNoSpace(result) ? PLT_ERR_DISK_FULL : result).Send();
     requests.pop_front();
     Begin();
+}
+
+void Saves::YieldToCommit()
+{
+    auto yields = [](const CFG_SAVE_BLOCK &file) { return file.uiForce && !file.uiForced; };
+    isStopped = !requests.empty() && std::ranges::any_of(FilesOf(*requests.front()), yields);
 }
 
 void Saves::Forget(uint16_t ended)

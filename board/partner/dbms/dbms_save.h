@@ -24,6 +24,9 @@ public:
     void Add(const DMS_MSG &request);
     // The component's middle request for the save whose turn it is.
     void GoOn(const DMS_MSG &message);
+    // A commit begins. The save whose turn it is gives way if it has said that it would: its database
+    // would not fit its text any more.
+    void YieldToCommit();
     // Nobody will ask for the databases of a session that has ended.
     void Forget(uint16_t ended);
 
@@ -33,6 +36,7 @@ private:
 
     const uint32_t dbms;         // in whose name the answers go
     std::list<Message> requests; // the first one waits to be asked for its databases
+    bool isStopped = false;      // and will not get them
 };
 
 } // namespace board

@@ -4,13 +4,13 @@
 #include <filesystem>
 #include <fstream>
 
+#include "backup/backup_cb.h"
 #include "board/partner/transfer/transfer_station.h"
 #include "file/inner_transaction.h"
 #include "file/operation/operation_result.h"
 #include "file/server/periodic_backup.h"
 #include "file/startup/node_sync.h"
 #include "platform/system/place.h"
-#include "backup/backup_cb.h"
 
 namespace board
 {
