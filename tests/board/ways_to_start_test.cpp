@@ -270,6 +270,23 @@ TEST_F(ProductDefaults, ArePlayedOnceAndThenLoadedAsADatabase)
     EXPECT_THAT(Running(), HasSubstr("port factory mtu 2000"));
 }
 
+TEST_F(ProductDefaults, WaitForAStageOfTheDevicesThatAResetHasKept)
+{
+    for (const std::string mark : {"#\r\n", "#-->\r\n"}) {
+        SwitchOff();
+        for (const std::string area : {"", "../runbak/"}) {
+            for (const char *database : {"data/app/device.dat", "data/app/config.dat"})
+                std::filesystem::remove(Real(area + database));
+            Put(area + "home/device.sys", mark + "port card1\r\n");
+        }
+        g_bIgnoreCollect = 0; // CMF_COLLECT_ENABLE
+        Start();
+        g_bIgnoreCollect = 1;
+        EXPECT_THAT(Running(), AllOf(HasSubstr("port factory mtu 2000"), HasSubstr("card1")));
+        EXPECT_EQ(Local()->CurrStartupPolicy == CFG_STARTUP_SMALLSYS_BUILDRUN, mark != "#\r\n");
+    }
+}
+
 class ProductModes : public WaysToStart, public testing::WithParamInterface<const char *>
 {
     std::string MoreModel() const override

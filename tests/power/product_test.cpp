@@ -7,6 +7,7 @@
 
 #include "file/configuration_file.h"
 #include "file/startup/restore_startup.h"
+#include "frame/entry/component_machine.h"
 #include "platform/system/protected_file.h"
 #include "restore/source/chain.h"
 #include "restore/source/database_source.h"
@@ -191,6 +192,17 @@ TEST_F(DatabaseProduct, GoesBackToItsOwnFileAfterAnUpgradeThatWasUndone)
     EXPECT_STREQ(next, "qebcfg.db");
 }
 
+TEST_F(DatabaseProduct, ReplaysATextOnceAndThenKeepsToItsOwnFile)
+{
+    std::ofstream(Real("home/foreign.cfg")) << "#\r\nport foreign\r\n#\r\n";
+    ASSERT_EQ(QEB_SetInfoToPdt(CFG_PDT_STARTUP_ITEM, Real("home/foreign.cfg").c_str()), 0u);
+    for (int start = 0; start < 2; ++start) {
+        Restart();
+        Pass(ENOUGH_MS);
+        EXPECT_THAT(Running(), HasSubstr("port foreign")) << start;
+    }
+}
+
 // Its policy: a start that cannot have its database goes back to the software before, once.
 class CarefulProduct : public ProductsWord
 {
@@ -228,6 +240,32 @@ TEST_F(CarefulProduct, TakesTheBestFileThatIsThere)
         if (named == std::string(taken)) {
             ASSERT_EQ(PLT_RemoveFile("home/named.cfg", PLT_FILE_WITH_COPY), 0u);
         }
+    }
+}
+
+// Its policy: a start that fails restarts the board, but only once for the same file.
+class RestartingProduct : public ProductsWord
+{
+    std::string MoreModel() const override { return "row extpolicy 6=qebcfg.zip 10=1 16=1"; }
+};
+
+TEST_F(RestartingProduct, ReportsItsFailureOnceWhenTheTextIsLostBeforeItsReplay)
+{
+    Settle("mine.cfg");
+    fs::copy(Real("home/mine.cfg"), Real("data/kept.cfg"));
+    for (const uint32_t failures : {1, 0}) {
+        SwitchOff();
+        PLT_RemoveFile("data/app/config.dat", PLT_FILE_WITH_COPY);
+        ASSERT_EQ(PLT_CopyOver("data/kept.cfg", "home/mine.cfg", PLT_FILE_WITH_COPY), 0u);
+        board::Host host(folder, configuration);
+        PLT_LogReset();
+        PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+        while (Local()->CompState != CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT)
+            ASSERT_TRUE(PLT_Step());
+        fs::remove(Real(CFG_GetLrCtrlCB(0, 0, Local())->LsStartupFile));
+        EXPECT_TRUE(Run([&] { return host.IsReady(); }, 10 * ENOUGH_MS));
+        EXPECT_EQ(PLT_LogCount(0, 0, "system config restore failed") != 0, failures);
+        EXPECT_THAT(Running(), Not(HasSubstr("port saved")));
     }
 }
 
