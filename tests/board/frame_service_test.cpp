@@ -11,6 +11,7 @@
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/health_record.h"
 #include "frame/entry/test_scene.h"
+#include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "ha/upgrade/script_lock.h"
 #include "platform/database/registry.h"
@@ -248,6 +249,39 @@ TEST_F(FrameState, ASceneUnpacksModelPackagesAndRemovesThem)
     }
     EXPECT_EQ(set(REMOVE, ""), 0u);
     EXPECT_FALSE(Exists(unpacked));
+}
+
+// A tester who has no application at hand lets the component answer in the place of one.
+TEST_F(FrameState, AnswersReferenceActionsAndPreCommitsOfATest)
+{
+    constexpr uint32_t REFERENCE_TEST = 0x09376008;
+    constexpr uint8_t PRE_COMMIT = 19;
+    constexpr uint16_t TREE = 45;
+    const auto request = [&](uint8_t type) {
+        DMS_MSG *made = nullptr;
+        CMF_CreateInitMsg(type, Agent().Id(), &made);
+        made->uiTransNoBe = __builtin_bswap32(Agent().NextTransNo());
+        return board::Message(made);
+    };
+    const MoTree tree(PLT_MOTreeCreate(nullptr));
+    CMF_MONODE *record =
+        PLT_MOTreeAddContainer(tree.get(), PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RECORDS), 3);
+    PLT_MOTreeAddInt(tree.get(), record, 5, REFERENCE_TEST);
+    PLT_MOTreeAddBytes(tree.get(), PLT_MOTreeAddContainer(tree.get(), record, 6), 1, "echo", 4);
+    std::vector<uint8_t> bytes(CMF_MOTree_GetWriteLen(tree.get()));
+    CMF_MOTree_WriteEx(tree.get(), nullptr, bytes.data(), bytes.size());
+    board::Message action = request(CFG_APPCFGI_REF_ACTION);
+    CMF_AddBlock(action.get(), TREE, bytes.size(), bytes.data());
+    const board::Reply echo = Ask(Agent().Ask(std::move(action)));
+    ASSERT_TRUE(echo.message);
+    EXPECT_TRUE(memmem(echo.message.get(), DMS_MsgLenGet(echo.message.get()), "echo", 4));
+
+    board::Message change = request(PRE_COMMIT);
+    const uint32_t value = 1;
+    CMF_AddAtom(change.get(), CFG_ATOM_SET, 0x1234, sizeof(value), &value, 1);
+    const board::Reply agreed = Ask(Agent().Ask(std::move(change)));
+    ASSERT_TRUE(agreed.message);
+    EXPECT_EQ(CMF_GetInfoCodeNum(agreed.message.get()), 1u);
 }
 
 class MarkedStart : public Starting<BoardScenario>

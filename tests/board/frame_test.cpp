@@ -19,6 +19,7 @@ namespace
 {
 
 using board::BytesOf;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -163,6 +164,20 @@ TEST_F(Frame, AFloodOfInnerActionsIsAnsweredWhole)
     EXPECT_EQ(Local()->SysTempSsnCounter, sessions);
 }
 
+TEST_F(Frame, WhoMeetsAConflictInWaitModeHasSomeTimeToHimself)
+{
+    User user(*this), other(*this, true);
+    ASSERT_EQ(user.EndTransaction(), 0u);
+    ASSERT_EQ(Ask(user.Session().Begin(false, 5, 30)).result, 0u);
+    ASSERT_EQ(user.Edit("port port1 mtu 1111"), 0u);
+    ASSERT_EQ(other.Edit("port port1 mtu 2222"), 0u);
+    ASSERT_EQ(user.Commit(), CFG_ERR_CONFIG_CONFLICT);
+    Pass(28000);
+    EXPECT_NE(other.Edit("port port1 mtu 3333"), 0u);
+    Pass(3000);
+    EXPECT_EQ(other.Edit("port port1 mtu 3333"), 0u);
+}
+
 // ---- Limits ---------------------------------------------------------------------------------------
 
 class Limits : public Frame
@@ -294,7 +309,7 @@ protected:
         const board::Reply reply = Ask(Agent().Ask(board::Writer(Agent().Id(), type, user.Id(), transNo)
                                                        .Add(TREE, board::Bytes(bytes).subspan(first))
                                                        .Take()),
-                                       10000);
+                                       patienceMs);
         CMF_MO_MSG_INFO info{};
         EXPECT_EQ(CMF_MOMsgInfo_ParseCfgBlock(reply.message.get(), &info), 0u);
         return {CMF_MOTree_Read(nullptr, info.pvData, info.uiLen), CMF_MOTree_Delete};
@@ -306,6 +321,7 @@ protected:
             PLT_MOTreeNodeGet(PLT_MOTreeFind(tree.get(), result, 1), nullptr, nullptr, &code, nullptr);
         return code;
     }
+    uint32_t patienceMs = 10000;
 };
 
 TEST_F(Relay, ReferenceRequestsAreServed)
@@ -329,6 +345,21 @@ TEST_F(Relay, ReferenceRequestsAreServed)
     for (uint8_t type : {CFG_CFGI_SET_CLI_VIEW, CFG_CFGI_TEST})
         EXPECT_EQ(Ask(Agent().Ask(board::Writer(Agent().Id(), type, user.Id(), Agent().NextTransNo()).Take())).result,
                   0u);
+}
+
+class SlowAction : public Relay
+{
+    std::string MoreModel() const override { return "class 0x07F06F51 drain asks\n  1 delay u32"; }
+};
+
+TEST_F(SlowAction, AsAReferenceActionIsConfirmedAndOutlastsItsHourBySignsOfLife)
+{
+    const uint32_t seconds = 4000;
+    User user(*this);
+    patienceMs = 1000 * (seconds + 10);
+    const std::string delay(reinterpret_cast<const char *>(&seconds), sizeof(seconds));
+    EXPECT_EQ(ResultOf(AskWithTree(user, CFG_CFGI_REF_ACTION, 0x07F06F51, delay)), 0u);
+    EXPECT_THAT(Host().App().Told(), testing::Contains("do drain 4000"));
 }
 
 class TwoEcms : public Relay
@@ -497,6 +528,14 @@ TEST_F(TimeRanges, OnlySubscribedOnesAreKeptCurrentWhenThePolicySaysSo)
     EXPECT_THAT(running, HasSubstr("timerangeuser 7 1"));
     EXPECT_THAT(running, Not(HasSubstr("fresh 1")));
     EXPECT_THAT(running, Not(HasSubstr("timerangeuser 9"))) << "its time range is gone";
+
+    // A change counts at once, too, for those alone.
+    for (const char *line :
+         {"timerange idle state 2", "timerangeper 8 1 0 0 vs 0", "timerange work state 1", "timerangeper 7 1 0 0 vs 0"})
+        ASSERT_EQ(user.Edit(line), 0u) << line;
+    ASSERT_EQ(user.Commit(), 0u);
+    Pass(2000);
+    EXPECT_THAT(Running(), AllOf(HasSubstr(IN), HasSubstr("instance 8 state 2")));
 }
 
 // ---- Initialisation ---------------------------------------------------------------------------------------

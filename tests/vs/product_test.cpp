@@ -10,6 +10,8 @@
 #include "frame/state/configuration_id.h"
 #include "query/action.h"
 #include "restore/source/chain.h"
+#include "session/lock/lock_config.h"
+#include "session/lock/startup_lock.h"
 #include "tests/fixture/virtual_systems.h"
 
 static thread_local uint32_t msForALine;
@@ -155,6 +157,44 @@ TEST_F(VirtualSystems, AnApplicationThatFetchesItsObjectsWaitsForACommitOfOne)
     EXPECT_EQ(Wait(std::move(slow), MINUTE_MS).result, 0u);
     EXPECT_EQ(Wait(std::move(objects), MINUTE_MS), 0u);
     EXPECT_EQ(Wait(std::move(late), MINUTE_MS).result, 0u);
+}
+
+TEST_F(VirtualSystems, ASaveOfAllNamesTheSessionThatHasLockedTheFileOfOne)
+{
+    CreateRedAndBlue();
+    constexpr uint16_t KIND_OF_LOCK = 17;
+    User blue(*this, false, {.vs = BLUE}), user(*this);
+    board::Writer lock(Agent().Id(), CFG_CFGI_LOCK_CONFIG, blue.Id(), Agent().NextTransNo());
+    ASSERT_EQ(Ask(Agent().Ask(lock.Add(KIND_OF_LOCK, board::BytesOf(CFG_LOCK_KIND_STARTUP)).Take())).result, 0u);
+    const board::Reply refusal = Ask(user.Session().SaveAll("all.cfg"), MINUTE_MS);
+    EXPECT_EQ(refusal.result, CFG_INFO_STARTUP_LOCKED);
+    const std::vector<board::Information> told = board::InformationIn(*refusal.message);
+    ASSERT_EQ(told.size(), 1u);
+    EXPECT_EQ(board::Number<uint16_t>(told[0], sizeof(CFGI_INFOCODE_ITEM) + sizeof(CFG_CFGI_BLOCK)), blue.Id());
+    ASSERT_EQ(blue.End(), 0u);
+    EXPECT_EQ(Ask(user.Session().SaveAll("all.cfg"), MINUTE_MS).result, 0u);
+}
+
+class ManyVirtualSystems : public VirtualSystems
+{
+    std::string MoreModel() const override { return "row specvalue 1=0x08148002 2=32"; }
+};
+
+// The list of those that a commit has changed has an end.
+TEST_F(ManyVirtualSystems, ACommitThatChangesTwentyCountsForAll)
+{
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    User user(*this);
+    const auto commitFor = [&](uint32_t count, const std::string &before, const std::string &behind) {
+        for (uint32_t vs = 10; vs < 10 + count; ++vs)
+            EXPECT_EQ(user.Edit(before + std::to_string(vs) + behind), 0u);
+        const uint32_t id = DEP_VsConfigIDGet(0, RED);
+        EXPECT_EQ(Ask(user.Session().Commit(), MINUTE_MS).result, 0u);
+        return DEP_VsConfigIDGet(0, RED) - id;
+    };
+    commitFor(20, "vscontainer ", " state 1");
+    EXPECT_EQ(commitFor(10, "vlan ", " 1"), 0u);
+    EXPECT_EQ(commitFor(20, "vlan ", " 2"), 1u);
 }
 
 TEST_F(VirtualSystems, ANameThatCannotBeAFolderOfItsOwnIsRefused)

@@ -94,14 +94,16 @@ Task<uint32_t> Session::End()
     co_return reply.result;
 }
 
-Asker::Question Session::Begin(bool oneStage, uint16_t waitSeconds)
+Asker::Question Session::Begin(bool oneStage, uint16_t waitSeconds, uint16_t conflictSeconds)
 {
     CFG_CREATE_TRANS_BLOCK block{};
     block.ucEffectMode = oneStage;
     Writer request = Request(CFG_CFGI_CREATE_TRANS);
     request.Add(CREATE_TRANSACTION, WithoutHead(block));
     if (waitSeconds)
-        request.Add(CFG_SSN_BLOCK_WAIT, BytesOf(CFG_SSN_WAIT_PARA{.ucWaitMode = 2, .usWaitTime = waitSeconds}));
+        request.Add(
+            CFG_SSN_BLOCK_WAIT,
+            BytesOf(CFG_SSN_WAIT_PARA{.ucWaitMode = 2, .usWaitTime = waitSeconds, .usConflictTime = conflictSeconds}));
     return Ask(request);
 }
 

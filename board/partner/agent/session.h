@@ -37,8 +37,9 @@ public:
     void Forget() { id = CFG_SESSION_NONE; } // it has ended with a switch-over
     uint32_t Vs() const { return vs; }
 
-    // A transaction; one-stage: each edit is committed at once. Its requests wait so long for a lock.
-    Asker::Question Begin(bool oneStage = false, uint16_t waitSeconds = 0);
+    // A transaction; one-stage: each edit is committed at once. Its requests wait so long for a lock;
+    // after a conflict it keeps the lock for a while, to try again.
+    Asker::Question Begin(bool oneStage = false, uint16_t waitSeconds = 0, uint16_t conflictSeconds = 0);
     Asker::Question EndTransaction();
 
     // One line of configuration text. What cannot be understood never reaches the component:

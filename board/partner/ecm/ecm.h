@@ -72,6 +72,7 @@ private:
     Task<uint32_t> CopyDatabases(Message request);
 
     // ecm_question.cpp
+    Task<bool> Confirms(const DMS_MSG &request);
     Task<uint32_t> AskFirst(Message request);
 
     // ecm_deletion.cpp

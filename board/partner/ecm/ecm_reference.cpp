@@ -106,8 +106,13 @@ Task<uint32_t> Ecm::ServeTree(Message request, std::string bytes)
     const CMF_MONODE *record = nullptr;
     while (!result && (record = CMF_MOTree_GetFirstClass(asked.get(), record, PLT_MO_RECORDS))) {
         const std::optional<model::NewRow> row = RowOf(asked.get(), record);
-        if (!row) {
-            result = CFG_ERR_CLASS_INVALID;
+        bool confirmed = true;
+        if (row && request->ucMsgType == CFG_CFGI_REF_ACTION && row->View().Class().uiFlags & PLT_CLASS_ASKS) {
+            Task<bool> question = Confirms(*request);
+            confirmed = co_await question;
+        }
+        if (!row || !confirmed) {
+            result = row ? CFG_ERR_CONFIG_CANCEL : CFG_ERR_CLASS_INVALID;
         } else if (request->ucMsgType == CFG_CFGI_REF_QUERY) {
             result = AddMatches(told.get(), found, ViewOf(session), row->View());
         } else { // as the plain action that it stands for

@@ -1,9 +1,20 @@
 // A product's library, found and loaded as on a board, changes what the component decides.
 #include "frame/state/product_hook.h"
 
+#include <fstream>
+
+#include "file/startup/restore_startup.h"
 #include "frame/time/timer.h"
-#include "tests/fixture/board.h"
 #include "tests/fixture/component.h"
+#include "tests/fixture/virtual_systems.h"
+
+static std::string fileOfRed;
+
+// This product knows a startup file for each virtual system.
+uint32_t QEB_GetPdtSysInfoByVsLs(uint32_t, uint32_t uiVsId, uint32_t uiItem, char *szValue, uint32_t uiSize)
+{
+    return uiVsId != 3 || uiItem != CFG_PDT_STARTUP_ITEM || strcpy_s(szValue, uiSize, fileOfRed.c_str());
+}
 
 namespace
 {
@@ -74,6 +85,25 @@ TEST_F(ProductOnABoard, HasActionsTimersQueriesAndSettingsOfItsOwn)
     }
     Restart();
     EXPECT_EQ(told("product: restored 7"), 1u);
+}
+
+class ProductWithVirtualSystems : public VirtualSystems
+{
+    std::string MoreModel() const override { return "row extpolicy 19=1"; }
+};
+
+TEST_F(ProductWithVirtualSystems, IsAskedForTheFileOfEach)
+{
+    CreateRedAndBlue();
+    setenv("PRODUCT_SAVES", "1", 1);
+    EXPECT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    unsetenv("PRODUCT_SAVES");
+    ASSERT_EQ(QEB_SetInfoToPdt(CFG_PDT_STARTUP_ITEM, Real("home/all.cfg").c_str()), 0u);
+    fileOfRed = Real("home/VS_red/given.cfg");
+    std::ofstream(fileOfRed) << "vlan 3 77\n";
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(RED), "vlan 3 77\n");
 }
 
 } // namespace
