@@ -25,6 +25,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "platform/messaging/loop.h"
 #include "platform/model/model.h"
+#include "query/test_run_abort.h"
 #include "vs/life_cycle.h"
 
 namespace board
@@ -87,8 +88,8 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
 };
 
 constexpr CFG_VALUE_TEXT NOTICES[] = {
-    {3467, "the trial's time is up: its changes are taken back"},
-    {3462, "the trial's time is up, but its changes could not be taken back"},
+    {CFG_INFO_TRIAL_ABORT_BEGUN, "the trial's time is up: its changes are taken back"},
+    {CFG_INFO_TRIAL_ABORT_FAILED, "the trial's time is up, but its changes could not be taken back"},
     {341, "uncommitted changes were lost when the other board took over"},
 };
 

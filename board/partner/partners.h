@@ -8,6 +8,7 @@
 #include "board/host/ticker.h"
 #include "board/partner/agent/agent.h"
 #include "board/partner/application/held_objects.h"
+#include "query/application/file_request.h"
 
 namespace board
 {
@@ -33,8 +34,8 @@ public:
     void ReportStatus();
     // Asks to be told of all objects that there are, as it does by itself at a start and a take-over.
     Task<uint32_t> FetchObjects() { return Fetch(ObjectRequest()); }
-    // Asks for a database with them; the path stays empty when there is none.
-    Task<uint32_t> FetchFile(std::string &path);
+    // Asks for a database with them, or a file with their verification code; the path stays empty when there is none.
+    Task<uint32_t> FetchFile(std::string &path, uint16_t kind = CFG_BLOCK_APPDB_FILE);
     // The verification code of what it holds, and whether that is current: 0. An application that
     // says that it is being restored is smoothed when it is not.
     uint64_t Code() const { return locationCode + held.Code(); }

@@ -28,5 +28,5 @@ struct CFG_DEBUG_LOCAL {
     CFG_TIMER stPktUndoAllTimer;
     uint32_t uiPktUndoAllRuns;
     uint32_t uiPktUndoAllMs;
-    uint32_t uiPktUndoAllStart;
+    uint32_t uiPktUndoAllStart; // seconds since the start
 };

@@ -12,6 +12,7 @@
 #include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
 #include "frame/time/named_timer.h"
+#include "query/atom_record.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
@@ -19,7 +20,6 @@
 namespace
 {
 
-constexpr uint32_t INFO_ABORT_FAILED = 3462, INFO_ABORT_BEGUN = 3467;
 constexpr uint32_t QUEUE_MS = 3600000;
 constexpr uint32_t RETRY_SECONDS = 10;
 
@@ -219,17 +219,11 @@ uint32_t CFG_OnActionAbortTrial(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DA
 {
     if (!pstReq || !pstAtom || !pstLocal || !ppstRsp)
         return CFG_ERR_PARA_NULLPTR;
-    void *pvRec = nullptr;
-    uint32_t uiLen = 0, uiRet = CMF_GetRecData(pstAtom, &pvRec, &uiLen);
-    if (uiRet == CFG_OK && (!pvRec || uiLen < sizeof(CFG_ABORT_TRIAL_REC)))
-        uiRet = CFG_ERR_COMPMSG_INVALID;
-    if (uiRet) {
-        Fail(uiRet, "GetRecData");
-        return CFG_CreateInfoAppcfgiRspOnTestRun(pstReq, pstAtom, uiRet, pstLocal, ppstRsp);
-    }
     CFG_ABORT_TRIAL_REC stRec;
-    memcpy(&stRec, pvRec, sizeof(stRec));
-    stRec.szPersistId[sizeof(stRec.szPersistId) - 1] = '\0';
+    uint32_t uiRet = ReadRecord(pstAtom, stRec);
+    if (uiRet)
+        return CFG_CreateInfoAppcfgiRspOnTestRun(pstReq, pstAtom, uiRet, pstLocal, ppstRsp);
+    EndText(stRec.szPersistId);
     // Only the component itself knows that the time is up; it needs no right and no token.
     const bool bTimeout =
         stRec.ucAbortType == CFG_ABORT_BY_TIMEOUT && CFG_CommMsgSendIdGet(pstReq) == pstLocal->ThisCid;
@@ -237,9 +231,8 @@ uint32_t CFG_OnActionAbortTrial(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DA
         stRec.ucAbortType = CFG_ABORT_BY_ACTION;
     uiRet = CFG_ActionAbortTrialProc(nullptr, pstReq, stRec.usTargetSession, stRec.ucAbortType,
                                      bTimeout ? nullptr : stRec.szPersistId, pstLocal);
-    if (uiRet == CFG_OK) { // answered when the configuration is back
-        DMS_MsgFree(*ppstRsp);
-        *ppstRsp = nullptr;
+    if (uiRet == CFG_OK) {
+        AnswerLater(ppstRsp); // when the configuration is back
         return CFG_OK;
     }
     Fail(uiRet, "ActionAbort");
@@ -337,6 +330,7 @@ uint32_t CFG_TestRun_TimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
         CFG_DeleteSysTempSession(usAborter, pstLocal);
         TryAgainLater(usOwner, RETRY_SECONDS, pstLocal);
     }
-    return CFG_NotifyInfoMsg2AgentByPID(pstOwner->uiAgentId, usOwner, uiRet ? INFO_ABORT_FAILED : INFO_ABORT_BEGUN,
-                                        nullptr, pstLocal);
+    return CFG_NotifyInfoMsg2AgentByPID(pstOwner->uiAgentId, usOwner,
+                                        uiRet ? CFG_INFO_TRIAL_ABORT_FAILED : CFG_INFO_TRIAL_ABORT_BEGUN, nullptr,
+                                        pstLocal);
 }

@@ -9,6 +9,10 @@ inline constexpr uint8_t CFG_ABORT_BY_TIMEOUT = 1; // only the component itself 
 inline constexpr uint8_t CFG_ABORT_BY_ACTION = 2;
 inline constexpr uint32_t CFG_TESTRUN_MAX_ROLLBACK = 5; // attempts, then the test run ends as it is
 
+// What the owner of a trial is told when its time is up.
+inline constexpr uint32_t CFG_INFO_TRIAL_ABORT_BEGUN = 3467;
+inline constexpr uint32_t CFG_INFO_TRIAL_ABORT_FAILED = 3462;
+
 #pragma pack(push, 1)
 struct CFG_ABORT_TRIAL_REC {
     uint16_t usTargetSession;

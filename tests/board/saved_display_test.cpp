@@ -7,6 +7,7 @@
 #include "query/application/application_file_query.h"
 #include "query/buildrun.h"
 #include "query/difference_sync.h"
+#include "query/display/state_query.h"
 #include "tests/fixture/board.h"
 
 namespace
@@ -67,7 +68,7 @@ protected:
     void Follow(User &user)
     {
         std::vector<std::string> records;
-        EXPECT_EQ(Wait(user.Session().Query(records, 0x0815210A, {}), 10000), 0u);
+        EXPECT_EQ(Wait(user.Session().Query(records, CFG_CLASS_FLOW_ID, {}), 10000), 0u);
     }
     std::string Between(User &user, uint32_t from, uint32_t to)
     {
@@ -266,6 +267,49 @@ TEST_F(SavedDisplay, TheTextOfADifferenceLeadsFromOnePointToTheOther)
               "port port2 speed 100\r\nportaddr port1 10.0.0.9 mask 24\r\n");
     std::string text;
     EXPECT_NE(Wait(user.Session().Display(text, CFG_BUILDRUN_INCR_SYNC, 4711)), 0u) << "no such database";
+}
+
+TEST_F(SavedDisplay, NobodyReadsADatabaseThatWasMadeForAnother)
+{
+    User user(*this), other(*this);
+    Save(user, "mine.dat");
+    ASSERT_EQ(user.Edit("port port1 descr private"), 0u);
+    for (const Source &source : {Source{CFG_BUILDRUN_UNCOMMITTED}, Source{CFG_BUILDRUN_FILE, "mine.dat"}}) {
+        const uint32_t database = Told(Step(user, START, source));
+        std::string own, foreign;
+        EXPECT_EQ(Wait(other.Session().Display(foreign, source.type, database)), CFG_ERR_PARA_INVALID);
+        EXPECT_EQ(foreign, "");
+        EXPECT_EQ(Wait(user.Session().Display(own, source.type, database)), 0u);
+        EXPECT_THAT(own, testing::HasSubstr("port port1"));
+        Step(user, END, source);
+    }
+}
+
+class SynchronisationPolicy : public SavedDisplay
+{
+    std::string MoreModel() const override { return "row cfgpolicy 1=46 2=70"; } // per cent of the memory
+};
+
+TEST_F(SynchronisationPolicy, LetsThreeRunWhileMemoryLasts)
+{
+    User first(*this), second(*this), third(*this), fourth(*this);
+    Follow(first);
+    Commit(first, "port port1 mtu 9100");
+    const uint32_t point = DEP_VsUserConfigIDGet(0, 0);
+    Commit(first, "port port2 mtu 9200");
+    const Source changes = {CFG_BUILDRUN_INCR_SYNC, "", point, point + 1};
+    PLT_SetLoad(5, 1, 4, 71000, 100000);
+    EXPECT_EQ(Step(first, START, changes).result, 0u) << "one alone may always";
+    EXPECT_EQ(Step(second, START, changes).result, CFG_INFO_SYNDIFF_MEMORY);
+    EXPECT_EQ(CFG_PreCheckSynCfgDiff_PolicyOn(70, Local()), CFG_INFO_SYNDIFF_MEMORY);
+    PLT_SetLoad(5, 1, 4, 69000, 100000);
+    EXPECT_EQ(CFG_PreCheckSynCfgDiff_PolicyOn(70, Local()), 0u);
+    EXPECT_EQ(Step(second, START, changes).result, 0u);
+    EXPECT_EQ(Step(third, START, changes).result, 0u);
+    EXPECT_EQ(Step(fourth, START, changes).result, CFG_INFO_SYNDIFF_TOO_MANY);
+    EXPECT_EQ(CFG_PreCheckSynCfgDiff_PolicyOn(70, Local()), CFG_INFO_SYNDIFF_TOO_MANY);
+    EXPECT_EQ(Step(second, END, changes).result, 0u);
+    EXPECT_EQ(Between(fourth, point, point + 1), "port port2 mtu 9200\r\n");
 }
 
 // The agent ends its query, or begins another, while the worker is still at the first.

@@ -1,12 +1,16 @@
 // Actions that applications ask of the component, and updates of the component's own classes.
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
+#include "checkpoint/rollback/rollback_query.h"
 #include "file/inner_transaction.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
 #include "frame/state/auto_save_settings.h"
+#include "platform/database/cfgdb/text.h"
+#include "platform/database/file.h"
 #include "query/action.h"
 #include "query/own_class.h"
 #include "tests/fixture/board.h"
@@ -37,7 +41,7 @@ protected:
 
 TEST_F(Actions, KeepTheLastFiveSpansOfTime)
 {
-    constexpr uint32_t CLASS = 0x08156010;
+    constexpr uint32_t CLASS = CFG_CLASS_CHG_INFO_TIME;
     User user(*this);
     auto &list = CFG_GetRealVrCtrlCB(Local()->uiLrID, 0, Local())->stCfgChgTimeList;
     auto add = [&](const char *index, uint16_t from, uint16_t to = 0) {
@@ -65,7 +69,7 @@ TEST_F(Actions, KeepTheLastFiveSpansOfTime)
 
 TEST_F(Actions, ReceivedFilesAreCheckedAndProcessed)
 {
-    constexpr uint32_t CLASS = 0x0815600E, DAMAGED = 2859;
+    constexpr uint32_t CLASS = CFG_ACTION_FILE_ARRIVED, DAMAGED = 2859;
     static std::string called;
     auto process = +[](const char *received, const char *target, const char *dir) {
         called = std::string(received) + " " + target + " " + dir;
@@ -96,7 +100,7 @@ TEST_F(Actions, ReceivedFilesAreCheckedAndProcessed)
 
 TEST_F(Actions, ABrokenPackageLeavesTheInstalledModels)
 {
-    constexpr uint32_t CLASS = 0x0815600A;
+    constexpr uint32_t CLASS = CFG_ACTION_DEBUG_MODEL;
     const std::string model = "/usr/local/omu/model-packages/debug-model/one/master.dat";
     User user(*this);
     Put("/mnt/package/one/master.dat", "model");
@@ -122,7 +126,7 @@ TEST_F(Actions, ABrokenPackageLeavesTheInstalledModels)
 
 TEST_F(Actions, ANewStartupFileIsNotOverwrittenAtOnce)
 {
-    constexpr uint32_t CLASS = 0x0815616A;
+    constexpr uint32_t CLASS = CFG_ACTION_SET_STARTUP;
     User user(*this);
     char path[256] = "";
     ASSERT_EQ(CFG_MakeStartupFullPath(Local()->uiLrID, 0, "next.cfg", path, Local()), CFG_OK);
@@ -144,9 +148,71 @@ TEST_F(Actions, ANewStartupFileIsNotOverwrittenAtOnce)
     EXPECT_EQ(set("../home/next.cfg"), CFG_ERR_FILENAME_INVALID);
 }
 
+TEST_F(Actions, TheMiniSystemFileGetsItsCodeOnceAndIsHeldToIt)
+{
+    const std::string path = "data/minisystem/miniSystem.conf";
+    User user(*this);
+    const auto check = [&] { return Ask(user.Session().Perform(CFG_ACTION_CHECK_MINI_STARTUP)).result; };
+    EXPECT_NE(check(), 0u) << "there is none";
+    Put(path, "#\r\nport port1 mtu 1234\r\n#\r\n");
+    EXPECT_EQ(check(), uint32_t{DEP_HMAC_NONE});
+    EXPECT_EQ(check(), 0u);
+
+    std::string text = (std::ostringstream() << std::ifstream(Real(path)).rdbuf()).str();
+    CMF_UndoProtectFile(path.c_str());
+    Put(path, text.replace(text.find("1234"), 4, "4321"));
+    EXPECT_EQ(check(), uint32_t{DEP_HMAC_TEXT_WRONG});
+    EXPECT_EQ(check(), uint32_t{DEP_HMAC_TEXT_WRONG}) << "a change from outside is never made good";
+}
+
+TEST_F(Actions, APackageBringsItsDataTypesAndTakesThemAway)
+{
+    constexpr uint32_t TYPE = 7001, STORED_AS_U32 = 11;
+    enum : uint32_t { LOAD, REMOVE };
+    std::istringstream text(
+        "table 1 datatype\nfield type u32\nfield stored u32\nindex key unique type\nrecord 7001 11\n");
+    database::Content content;
+    std::string error;
+    ASSERT_TRUE(database::ReadText(text, content, error)) << error;
+    Put("/mnt/broken/master.dat", "no database");
+    Put("/mnt/types/master.dat", "");
+    ASSERT_EQ(database::WriteFile(content, Real("/mnt/types/master.dat")), 0u);
+    User user(*this);
+    const auto notify = [&](const CFG_DRM_NOTIFY_REC &record) {
+        return Ask(user.Session().Perform(CFG_ACTION_DRM_NOTICE, board::BytesOf(record))).result;
+    };
+    uint32_t stored = 0;
+    EXPECT_NE(notify({LOAD, "types", "/mnt/broken"}), 0u);
+    EXPECT_EQ(notify({LOAD, "types", "/mnt/types"}), 0u);
+    EXPECT_EQ(SYS_GetDBTypeByQebDataType(TYPE, &stored), 0u);
+    EXPECT_EQ(stored, STORED_AS_U32);
+    EXPECT_EQ(notify({REMOVE, "types"}), 0u);
+    EXPECT_NE(SYS_GetDBTypeByQebDataType(TYPE, &stored), 0u);
+}
+
+TEST_F(Actions, AFlowIsLoggedForTheRequestThatAsksForIt)
+{
+    User user(*this);
+    const FLOWLOG_CB flow{.uiActive = 1, .uiLevel = 1, .szName = "mine"};
+    const CFG_SAVE_REC save{.szFileName = "a.cfg"};
+    DMS_MSG *made = nullptr;
+    CMF_CreateInitMsg(CFG_APPCFGI_ACTION, Agent().Id(), &made);
+    made->uiTransNoBe = __builtin_bswap32(Agent().NextTransNo());
+    CMF_SetSessionID(made, user.Id());
+    CMF_AddAtom(made, CFG_ATOM_ACTION, CFG_ACTION_FLOW_LOG, sizeof flow, &flow, 4);
+    CMF_AddAtom(made, CFG_ATOM_ACTION, CFG_ACTION_SAVE, sizeof save, &save, 1);
+    EXPECT_EQ(Ask(Agent().Ask(board::Message(made)), 60000).result, 0u);
+    EXPECT_TRUE(Exists("home/a.cfg"));
+    const uint32_t lines = PLT_LogCount(PLT_SINK_FLOW, 0, nullptr);
+    EXPECT_GT(lines, 0u);
+    EXPECT_EQ(Ask(user.Session().Save("b.cfg"), 60000).result, 0u);
+    EXPECT_EQ(PLT_LogCount(PLT_SINK_FLOW, 0, nullptr), lines);
+}
+
 TEST_F(Actions, RefuseWhatMakesNoSense)
 {
-    constexpr uint32_t CLASS_ALARM = 0x0D786064, CLASS_MODE = 0x0815618C, CLASS_FORBID = 0x08156011;
+    constexpr uint32_t CLASS_ALARM = CFG_ACTION_CLEAR_ALARM, CLASS_MODE = CFG_ACTION_STARTUP_MODE,
+                       CLASS_FORBID = CFG_ACTION_FORBID_AUTO_SAVE;
     User user(*this);
     EXPECT_EQ(Act(user, CLASS_ALARM, std::string("NO_SUCH_ALARM")), 0x00801FCDu);
     EXPECT_NE(Act(user, CLASS_MODE, 3u), 0u);

@@ -1,7 +1,12 @@
 // Requests that are given up, by their sender or by the clock, and previews.
 #include <fstream>
 
+#include "checkpoint/user_label.h"
+#include "file/inner_transaction.h"
 #include "frame/message/application_message.h"
+#include "ha/smoothing/smoothing.h"
+#include "ha/smoothing/smoothing_action.h"
+#include "query/action.h"
 #include "query/answer.h"
 #include "query/application/application_database.h"
 #include "query/application/application_file_query.h"
@@ -10,6 +15,7 @@
 #include "query/test_run_abort.h"
 #include "session/session.h"
 #include "tests/fixture/board.h"
+#include "tests/query/silent.h"
 
 namespace
 {
@@ -17,15 +23,6 @@ namespace
 using board::Session;
 using testing::HasSubstr;
 using testing::Not;
-
-constexpr uint32_t CLASS_COMMAND = 0x0815609F; // for the command line
-
-// Takes what it gets, and says nothing.
-struct Silent : board::Partner {
-    using Partner::Partner;
-    void Handle(const DMS_MSG &message) override { got.push_back(message.ucMsgType); }
-    std::vector<uint8_t> got;
-};
 
 class Cancels : public BoardScenario
 {
@@ -39,11 +36,11 @@ protected:
         for (int port = 100; port < 200; ++port)
             file << "port port" << port << "\n";
         const std::string command = "load configuration changes " + std::string(path) + " commit";
-        const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(CLASS_COMMAND);
+        const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(CFG_ACTION_CLI_BATCH);
         std::string record(info.uiRecLen, '\0');
         return record.replace(model::FieldOf(info, 3)->uiOffset, command.size(), command);
     }
-    board::Message Inner(uint32_t transNo, const std::string &record = "", uint32_t cid = CLASS_COMMAND)
+    board::Message Inner(uint32_t transNo, const std::string &record = "", uint32_t cid = CFG_ACTION_CLI_BATCH)
     {
         DMS_MSG *made = nullptr;
         CMF_CreateInitMsg(CFG_APPCFGI_INNER_CONFIG, Agent().Id(), &made);
@@ -100,7 +97,7 @@ TEST_F(Cancels, AnAgentsActionEndsWhereItIsDone)
     const std::string record = ManyPorts();
     const uint32_t transNo = Agent().NextTransNo() + 1;
     auto question =
-        user.Session().Perform(CLASS_COMMAND, {reinterpret_cast<const uint8_t *>(record.data()), record.size()});
+        user.Session().Perform(CFG_ACTION_CLI_BATCH, {reinterpret_cast<const uint8_t *>(record.data()), record.size()});
     auto action = Later(question);
     user.Session().Cancel(transNo);
     EXPECT_EQ(Wait(std::move(action), 1000).result, CFG_ERR_CONFIG_CANCEL);
@@ -109,7 +106,6 @@ TEST_F(Cancels, AnAgentsActionEndsWhereItIsDone)
 
 TEST_F(Cancels, AnInnerActionThatNobodyAnswersIsNoSuccess)
 {
-    PLT_RemovePeer(Host().Line().Id(), false);
     Silent commandLine(PLT_TYPE_CLI);
     EXPECT_EQ(Ask(Agent().Ask(Inner(501, ManyPorts())), 3700000).result, CFG_ERR_MSG_PROC_TIME_OUT);
 }
@@ -153,6 +149,58 @@ TEST_F(Cancels, ACancelThatCrossesThePreviewsEndIsAnswered)
     EXPECT_TRUE(preview.Done());
 }
 
+// Those who ask are not told: they have time-outs of their own.
+TEST_F(Cancels, QueriesThatComeToNoEndAreForgotten)
+{
+    User user(*this);
+    for (int n = 0; n < 130; ++n)
+        std::ofstream(Real("home/file" + std::to_string(n) + ".cfg")) << "#\n";
+    const auto request = [&](uint32_t cid, const std::vector<Session::Condition> &conditions) {
+        return user.Session().QueryRequest(Agent().NextTransNo(), cid, conditions, "");
+    };
+    ASSERT_EQ(Ask(Agent().Ask(request(CFG_CLASS_CFG_FILES, {}))).result, PLT_QUERY_MORE);
+    Silent dbms(PLT_TYPE_DBMS);
+    for (const char *name : {"preview-all", "INVALID"})
+        CMF_SndMsg(PLT_CFG_PID, request(CFG_CLASS_BUILDRUN_QUERY, Named(name)).release());
+    ASSERT_TRUE(Run([&] { return dbms.got.size() == 2; }, 0));
+    const uint32_t &waiting = Local()->pstWaitQueue[CFG_GetRealVrCtrlCB(0, 0, Local())->AppQID].stMsgList.uiCount;
+    EXPECT_EQ(waiting, 3u);
+    EXPECT_TRUE(Run([&] { return waiting == 1; }, CFG_BUILDRUN_QUERY_WAIT_MS + 1000));
+    EXPECT_TRUE(Run([&] { return waiting == 0; }, 3600000));
+}
+
+TEST_F(Cancels, AnActionThatTimesOutTakesNoOtherWithItsNumbersAlong)
+{
+    User user(*this);
+    board::Agent second(PLT_TYPE_NETCONF, 2);
+    Silent adm(PLT_TYPE_ADM), dbms(PLT_TYPE_DBMS);
+    const auto act = [&](board::Agent &agent, uint32_t cid, board::Bytes record) -> board::Task<board::Reply> {
+        DMS_MSG *made = nullptr;
+        CMF_CreateInitMsg(CFG_APPCFGI_ACTION, agent.Id(), &made);
+        made->uiTransNoBe = __builtin_bswap32(501);
+        CMF_SetSessionID(made, user.Id());
+        CMF_AddAtom(made, CFG_ATOM_ACTION, cid, record.size(), record.data(), 1);
+        co_return co_await agent.Ask(board::Message(made));
+    };
+    auto check = act(Agent(), CFG_ACTION_CHECK_APPDATA, board::BytesOf(CFG_APPDATA_ACTION_REC{.uiLocId = 1}));
+    EXPECT_FALSE(Run([&] { return check.Done(); }, CFG_SMOOTH_ADM_WAIT_MS - 60000));
+    const CFG_SAVE_REC record{};
+    auto save = act(second, CFG_ACTION_SAVE, board::BytesOf(record));
+    EXPECT_NE(Wait(std::move(check), 7200000).result, 0u);
+    EXPECT_FALSE(save.Done());
+    EXPECT_EQ(Wait(std::move(save), CFG_SAVE_WAIT_MS).result, CFG_ERR_SAVE_FAILED);
+}
+
+TEST_F(Cancels, ACheckpointThatTheDbmsNeverWritesHoldsNoLock)
+{
+    User user(*this), other(*this);
+    Silent dbms(PLT_TYPE_DBMS);
+    const CFG_USER_LABEL_CKP_REC record{.szLabel = "mine"};
+    EXPECT_EQ(Ask(user.Session().Perform(CFG_ACTION_USER_LABEL_CKP, board::BytesOf(record)), 7200000).result,
+              CFG_ERR_MSG_PROC_TIME_OUT);
+    EXPECT_EQ(other.Lock(), 0u);
+}
+
 TEST_F(Cancels, AListingEndsNoOtherRequest)
 {
     User user(*this);
@@ -168,18 +216,16 @@ TEST_F(Cancels, AListingEndsNoOtherRequest)
 
 TEST_F(Cancels, AnAgentAbortsItsTrialAndHearsOfOneThatRanOut)
 {
-    constexpr uint32_t ABORT_BEGUN = 3467;
     User user(*this), other(*this);
     ASSERT_EQ(user.Edit("port port1 mtu 9100"), 0u);
     ASSERT_EQ(user.Commit({.kind = 3, .trialSeconds = 60}), 0u);
     const CFG_ABORT_TRIAL_REC record{.usTargetSession = user.Id()};
     auto abort = [&](User &who) {
-        return Ask(who.Session().Perform(0x08156166, board::BytesOf(record)), 10000).result;
+        return Ask(who.Session().Perform(CFG_ACTION_ABORT_TRIAL, board::BytesOf(record)), 10000).result;
     };
     EXPECT_EQ(abort(other), CFG_ERR_TESTRUN_NO_PERMISSION);
 
     // While an application is given its data, nothing may change.
-    PLT_RemovePeer(Host().App().Id(), false);
     {
         Silent application(PLT_TYPE_APPCFG);
         auto objects = Host().App().FetchObjects();
@@ -197,11 +243,11 @@ TEST_F(Cancels, AnAgentAbortsItsTrialAndHearsOfOneThatRanOut)
         ASSERT_EQ(again.Commit({.kind = 3, .trialSeconds = 60}), 0u);
         const CFG_ABORT_TRIAL_REC own{.usTargetSession = again.Id()};
         if (byHand)
-            EXPECT_EQ(Ask(again.Session().Perform(0x08156166, board::BytesOf(own)), 10000).result, 0u);
+            EXPECT_EQ(Ask(again.Session().Perform(CFG_ACTION_ABORT_TRIAL, board::BytesOf(own)), 10000).result, 0u);
         else
             Run([] { return false; }, 65000);
         EXPECT_THAT(Running(), Not(HasSubstr("mtu 9200")));
-        EXPECT_EQ(std::ranges::count(heard, ABORT_BEGUN), byHand ? 0 : 1);
+        EXPECT_EQ(std::ranges::count(heard, CFG_INFO_TRIAL_ABORT_BEGUN), byHand ? 0 : 1);
     }
 }
 

@@ -4,11 +4,15 @@
 #include <set>
 
 #include "board/language/word.h"
+#include "debug/log_id.h"
 #include "debug/query/point_query.h"
 #include "file/inner_transaction.h"
+#include "file/startup/startup_file.h"
 #include "file/startup/startup_mode.h"
 #include "frame/message/application_message.h"
 #include "frame/peer/cpu_limit.h"
+#include "frame/state/auto_save_settings.h"
+#include "frame/state/perf_trace.h"
 #include "query/action.h"
 #include "query/application/application_file_query.h"
 #include "query/display/operation_display.h"
@@ -40,80 +44,140 @@ protected:
             ASSERT_EQ(user.Edit(line), 0u);
             ASSERT_EQ(user.Commit(), 0u);
         }
-        ASSERT_EQ(Ask(user.Session().Save("a.cfg"), 60000).result, 0u);
+        for (const char *name : {"b.cfg", "a.cfg"})
+            ASSERT_EQ(Ask(user.Session().Save(name), 60000).result, 0u);
         ASSERT_EQ(Ask(user.Session().SetStartup("a.cfg"), 60000).result, 0u);
     }
 };
 
 // ---- Actions
 
+bool Logged(const char *text)
+{
+    return PLT_LogCount(0, 0, text) != 0;
+}
+
+template <class T> T FirstRow(Tables &board, User &user, uint32_t cid)
+{
+    std::vector<std::string> records;
+    EXPECT_EQ(board.Wait(user.Session().Query(records, cid, {})), 0u);
+    return records.empty() ? T{} : message::Load<T>(records[0].data());
+}
+
+std::string NextStartupFile()
+{
+    char name[CFG_PATH_LEN] = "";
+    CFG_GetNextStartupFile(0, 0, name, g_pstCfgThis);
+    return name;
+}
+
 struct Action {
     const char *name;
     std::map<std::string, std::string> fields = {};
+    // Not so before, and so afterwards. Without it the action has no effect, or a scenario of its own shows that.
+    bool (*isDone)(Tables &board, User &user) = nullptr;
     uint32_t result = CFG_OK;
 };
-// Those that are missing have long roads and scenarios of their own. Here they only have to answer.
+// Those that are missing need a lock, a file, a partner's order or a second board, and succeed in the
+// scenarios of their subjects. Here their record only has to reach their handler.
 const Action ACTIONS[] = {
-    {"perftrace"},
-    {"perftrace2"},
+    {"perftrace", {}, [](Tables &, User &) { return g_pstCfgThis->pstPerfTrace[CFG_PERF_SEND].uiCount < 10; }},
+    {"perftrace2", {}, [](Tables &, User &) { return g_pstCfgThis->pstPerfTrace[CFG_PERF_SEND].uiCount < 10; }},
     {"filecontext"},
-    {"resetstartup"},
-    {"undodebugall", {{"seconds", "5"}}},
-    {"operoptions", {{"option", "1"}, {"age", "30"}, {"results", "5"}}},
+    {"setstartup", {{"file", "b.cfg"}}, [](Tables &, User &) { return NextStartupFile().ends_with("b.cfg"); }},
+    {"resetstartup", {}, [](Tables &, User &) { return !NextStartupFile().ends_with("a.cfg"); }},
+    {"undodebugall",
+     {{"seconds", "5"}},
+     [](Tables &board, User &user) { return FirstRow<uint32_t>(board, user, CFG_CLASS_DEBUG_TIME) == 5; }},
+    {"operoptions",
+     {{"option", "1"}, {"age", "30"}, {"results", "7"}},
+     [](Tables &board, User &user) {
+         return FirstRow<CFG_QVCM_GLOBAL_DISP_REC>(board, user, CFG_CLASS_QVCM_GLOBAL).uiMaxResult == 7;
+     }},
     {"patchnotice", {{"operation", "1"}}},
     {"saveconfig"},
     {"recycle"},
     {"translate"},
-    {"rollback", {{"steps", "1"}}},
+    {"rollback",
+     {{"steps", "1"}},
+     [](Tables &, User &user) { return user.Display().find("port4") == std::string::npos; }},
     {"deleteckp", {{"number", "1"}}},
     {"labelckp", {{"commit", "2"}, {"label", "good"}}},
     {"labelledckp", {{"label", "mine"}}},
     {"startupenv"},
-    {"profile", {{"file", "qebfile.ini"}, {"section", "mine"}, {"key", "k"}, {"value", "v"}, {"operation", "1"}}},
-    {"aborttrial", {}, CFG_ERR_TESTRUN_INVALID},
+    {"profile",
+     {{"file", "data/qebfile.ini"}, {"section", "mine"}, {"key", "k"}, {"value", "v"}, {"operation", "1"}},
+     [](Tables &, User &) {
+         char value[8] = "";
+         CFG_GetValueFromProfile("data/qebfile.ini", "mine", "k", value, sizeof value);
+         return value == std::string("v");
+     }},
+    {"aborttrial", {}, nullptr, CFG_ERR_TESTRUN_INVALID},
     {"devicerestore"},
     {"limitcpu", {{"cpu", "50"}, {"period", "1000"}}},
-    {"deletedatabase"},
-    {"tracefile", {{"switch", "1"}}},
+    {"deletedatabase",
+     {},
+     [](Tables &, User &) { return PLT_LogCount(PLT_SINK_EVENT, CFG_LOG_DATABASE_DELETED, nullptr) != 0; }},
+    {"tracefile", {{"switch", "1"}}, [](Tables &, User &) { return (g_stCmfLogger.ucOutFlag & 2) != 0; }},
     {"flowlog", {{"active", "1"}, {"level", "1"}}},
-    {"startinfo", {{"kind", "1"}}},
-    {"smoothscene"},
-    {"eventnotice"},
+    {"startinfo",
+     {{"kind", "1"}, {"text", "cold"}},
+     [](Tables &, User &) {
+         char info[68] = "";
+         Dep_GetStartInfo(info);
+         return info + sizeof(uint32_t) == std::string("cold");
+     }},
+    {"smoothscene", {{"scene", "3"}}, [](Tables &, User &) { return Logged("Debug trigger a auto smooth check."); }},
+    {"eventnotice",
+     {{"reason", "171"}, {"value3", "205"}},
+     [](Tables &, User &) { return Logged("uiReason=0xAB, uiPara1=0x0, uiPara2=0x0, uiPara3=0xCD"); }},
     {"testscene"},
     {"typepackage", {{"package", "types"}}},
     {"clearalarm", {{"name", "DB_RESTORE_FAIL"}}},
-    {"startupmode", {{"mode", "1"}}},
+    {"startupmode", {{"mode", "1"}}, [](Tables &, User &) -> bool { return CFG_IsNextStartupCfgMode(g_pstCfgThis); }},
     {"debugmodel"},
-    {"lockbyuser", {{"seconds", "60"}}},
+    {"lockbyuser",
+     {{"seconds", "60"}},
+     [](Tables &board, User &) {
+         User other(board, true, {.user = "anna"});
+         return other.Edit("port of" + std::to_string(other.Id())) != 0;
+     }},
     {"filearrived", {{"kind", "5"}, {"path", "/mnt/tmpfs/arrived"}}},
     {"changewindow"},
-    {"forbidautosave", {{"forbid", "1"}}},
+    {"forbidautosave",
+     {{"forbid", "1"}},
+     [](Tables &, User &) -> bool { return CFG_GetAutoSaveCB(0, 0, g_pstCfgThis)->bForbid; }},
 };
 
 class EveryAction : public Tables, public testing::WithParamInterface<uint32_t>
 {
+    void BeforeStart() override { PLT_SysSet("trace", "performance", "1"); }
 };
 
 TEST_P(EveryAction, IsAnswered)
 {
     const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(GetParam());
     ASSERT_TRUE(info) << std::hex << GetParam();
+    SCOPED_TRACE(info->acName);
     User user(*this);
     Prepare(user);
-    const Action *action = std::ranges::find(ACTIONS, std::string_view(info->acName), &Action::name);
+    const Action *found = std::ranges::find(ACTIONS, std::string_view(info->acName), &Action::name);
+    const Action action = found == std::end(ACTIONS) ? Action{} : *found;
     std::vector<uint8_t> record(info->uiRecLen), value;
     for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
-        if (action != std::end(ACTIONS) && action->fields.contains(field.acName)) {
-            ASSERT_TRUE(board::ValueOf(action->fields.at(field.acName), field, value));
+        if (action.fields.contains(field.acName)) {
+            ASSERT_TRUE(board::ValueOf(action.fields.at(field.acName), field, value));
             std::ranges::copy(value, &record[field.uiOffset]);
         }
+    EXPECT_FALSE(action.isDone && action.isDone(*this, user));
     const board::Reply reply = Ask(user.Session().Perform(GetParam(), record), 600000);
-    if (action != std::end(ACTIONS)) {
-        EXPECT_EQ(reply.result, action->result) << info->acName;
+    if (action.name) {
+        EXPECT_EQ(reply.result, action.result);
     }
     EXPECT_THAT(reply.result, testing::Not(testing::AnyOf(CFG_ERR_COMPMSG_UNKNOWN, CFG_ERR_COMPMSG_INVALID,
-                                                          CFG_ERR_MSG_PROC_TIME_OUT)))
-        << info->acName;
+                                                          CFG_ERR_MSG_PROC_TIME_OUT)));
+    EXPECT_FALSE(Logged("GetRecData")) << "the model's record is shorter than the handler's";
+    EXPECT_TRUE(!action.isDone || action.isDone(*this, user));
 }
 INSTANTIATE_TEST_SUITE_P(Tables, EveryAction, testing::ValuesIn(KeysOf(g_astAppCfgiActionTbl)));
 
@@ -123,6 +187,7 @@ TEST_F(Tables, EveryQueryIsAnsweredAndCanSucceed)
 {
     const auto text = [](uint8_t field, const std::string &value) { return Session::Condition{field, value + '\0'}; };
     const auto number = Session::Equals;
+    constexpr uint8_t TYPE_NUMBER = 4;
     // All others succeed without a condition.
     const std::map<uint32_t, std::vector<Session::Condition>> needed = {
         {CFG_CLASS_BUILDRUN_QUERY, {number(7, 0), number(8, 0), text(3, "a.cfg")}},
@@ -132,11 +197,12 @@ TEST_F(Tables, EveryQueryIsAnsweredAndCanSucceed)
         {CFG_CLASS_USERNAME_LOCK_QRY, {number(1, 0)}},
         {CFG_CLASS_QVCM_RESULT, {number(1, 0)}},
         {CFG_CLASS_QVCM_OPT, {number(1, 0)}},
+        {CFG_ACTION_TRANSFILE, {number(1, 0)}},
+        {CFG_CLASS_STARTUP_MODE, {{1, number(1, CFG_MODE_QUERY_LAST).value, TYPE_NUMBER}}},
         {CFG_CLASS_SRV_CHECK, {number(1, 1)}},
     };
-    // These need a kind of query or of condition that our agents don't send, or a saved configuration point;
-    // class 0 stands for none.
-    const std::set<uint32_t> onlyAnswered = {CFG_ACTION_TRANSFILE, CFG_CLASS_STARTUP_MODE, CFG_CLASS_POINT_INFO, 0};
+    // The first needs a configuration point, and has a scenario of its own; class 0 stands for none.
+    const std::set<uint32_t> onlyAnswered = {CFG_CLASS_POINT_INFO, 0};
     User user(*this);
     Prepare(user);
     std::ofstream(Real("data/mine.ini")) << "[mine]\nk=v\n";

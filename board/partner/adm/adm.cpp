@@ -17,7 +17,9 @@
 #include "frame/message/response.h"
 #include "frame/state/local_data.h"
 #include "platform/database/watch.h"
+#include "platform/depository/files.h"
 #include "query/application/application_database.h"
+#include "query/application/file_request.h"
 #include "restore/class_restore.h"
 #include "vs/config_restore.h"
 
@@ -383,19 +385,25 @@ private:
         co_return result;
     }
 
-    // The objects as a database of the application's own.
+    // The objects as a database of the application's own, or the code by which it knows them to be good.
+    // What cannot be written is answered without a file.
     void GiveFile(const DMS_MSG &message)
     {
-        constexpr uint16_t FILES = 60, PATH = 30;
-        struct {
-            uint16_t kind, number;
-            uint32_t location;
-        } wanted{1, 1, Number<uint32_t>(FindBlock(message, FILES), 4)};
+        constexpr uint16_t PATH = 30;
+        const bool isCode = !FindBlock(message, CFG_BLOCK_ADM_VERICODE_FILE).empty();
+        const uint16_t block = isCode ? CFG_BLOCK_ADM_VERICODE_FILE : CFG_BLOCK_ADM_APPDB_FILE;
+        const auto location = Number<uint32_t>(FindBlock(message, block), offsetof(CFG_CFGFILE_REQ, auiLocId));
+        const std::string name =
+            isCode ? AppDatabaseFolder() + "vericode_" + std::to_string(location) : FileOf(location);
+        const bool isWritten =
+            !(isCode ? dep::ReplaceFile(name.c_str(), std::to_string(VerificationCode(location))) : WriteObjects(name));
         char path[256] = "";
-        std::string name = FileOf(wanted.location);
         name.copy(path, sizeof path - 1);
-        WriteObjects(name);
-        Writer(Id(), message).Add(FILES, BytesOf(wanted)).Add(PATH, BytesOf(path)).Send();
+        Writer answer(Id(), message);
+        answer.Add(block, BytesOf(CFG_CFGFILE_REQ{1, isWritten, {location}}));
+        if (isWritten)
+            answer.Add(PATH, BytesOf(path));
+        answer.Send();
     }
 
     void KeepFiles(const DMS_MSG &message) { Answer(message, WriteObjects(FileOf(LOC_GetLocationID()))).Send(); }

@@ -29,13 +29,6 @@ uint64_t CodeOfObjects(uint32_t rdb, uint32_t = 0)
     return code;
 }
 
-uint64_t VerificationCode(uint32_t location)
-{
-    CFG_LOC_VERI_REC record{};
-    CFGI_GetLocCfgVeriCodeRec(Running().db, location, &record);
-    return record.ullCode;
-}
-
 void SetLocation(CFG_LOCATION_LIFE life, bool differs)
 {
     const std::string value =
@@ -69,6 +62,13 @@ void TellStandbyOfSmoothing(uint32_t transNo, bool runs)
 }
 
 } // namespace
+
+uint64_t VerificationCode(uint32_t location)
+{
+    CFG_LOC_VERI_REC record{};
+    CFGI_GetLocCfgVeriCodeRec(Running().db, location, &record);
+    return record.ullCode;
+}
 
 Smoother::Smoother(Asker &adm, Owner owner) : adm(adm), owner(std::move(owner)), ticker(adm, ROUND_MS)
 {

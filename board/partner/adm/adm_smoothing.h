@@ -9,6 +9,9 @@
 namespace board
 {
 
+// Of the objects that the application of a location must hold.
+uint64_t VerificationCode(uint32_t location);
+
 class Smoother
 {
 public:

@@ -314,7 +314,7 @@ Session::Condition Session::Equals(uint8_t field, uint32_t number)
 }
 
 Message Session::QueryRequest(uint32_t transNo, uint32_t classId, const std::vector<Condition> &conditions,
-                              const std::string &option)
+                              const std::string &option, uint16_t type)
 {
     constexpr uint8_t QUERY = 3;
     DMS_MSG *made = nullptr;
@@ -326,19 +326,20 @@ Message Session::QueryRequest(uint32_t transNo, uint32_t classId, const std::vec
     CMF_SetSessionID(request.get(), id);
     CMF_SetLRID(request.get(), ls);
     CMF_SetVRID(request.get(), vs);
-    PLT_AddQuery(request.get(), 0, classId);
-    for (const auto &[field, value] : conditions)
-        PLT_AddCond(request.get(), field, 0, static_cast<uint16_t>(value.size()), value.data());
+    PLT_AddQuery(request.get(), type, classId);
+    for (const auto &[field, value, compare] : conditions)
+        PLT_AddCond(request.get(), field, compare, static_cast<uint16_t>(value.size()), value.data());
     if (!option.empty())
         CMF_AddOptionData(request.get(), option.data(), static_cast<uint16_t>(option.size()));
     return request;
 }
 
-Task<uint32_t> Session::Query(std::vector<std::string> &records, uint32_t classId, std::vector<Condition> conditions)
+Task<uint32_t> Session::Query(std::vector<std::string> &records, uint32_t classId, std::vector<Condition> conditions,
+                              uint16_t type)
 {
     const uint32_t transNo = agent.NextTransNo(); // the same for all parts
     for (std::string option;;) {
-        Reply reply = co_await agent.Ask(QueryRequest(transNo, classId, conditions, option));
+        Reply reply = co_await agent.Ask(QueryRequest(transNo, classId, conditions, option, type));
         void *place = nullptr;
         for (PLT_REC_AREA area; PLT_GetRecArea(reply.message.get(), &place, &area) == 0;)
             for (uint32_t i = 0; i < area.usRecNum; ++i)

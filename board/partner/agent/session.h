@@ -95,16 +95,18 @@ public:
     Asker::Question Rollback(const Earlier &earlier);
 
     // Records that the component keeps, with conditions of the class. An answer in parts is read to
-    // its end.
+    // its end. Type PLT_QUERY_EXACT asks for the row of a key, any other for the one behind it.
     struct Condition {
         uint8_t field;
-        std::string value; // as the message carries it
+        std::string value;   // as the message carries it
+        uint8_t compare = 0; // 0 equal; a few classes want the value's type here
     };
     static Condition Equals(uint8_t field, uint32_t number);
     // One request of it; the option bytes of an answer ask for the part behind it.
     Message QueryRequest(uint32_t transNo, uint32_t classId, const std::vector<Condition> &conditions,
-                         const std::string &option);
-    Task<uint32_t> Query(std::vector<std::string> &records, uint32_t classId, std::vector<Condition> conditions);
+                         const std::string &option, uint16_t type = 0);
+    Task<uint32_t> Query(std::vector<std::string> &records, uint32_t classId, std::vector<Condition> conditions,
+                         uint16_t type = 0);
 
     // A configuration as command text: the running one, or another that the component can show.
     // With a database: the one that another query, which is not ended yet, has had made.

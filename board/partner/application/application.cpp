@@ -62,16 +62,13 @@ Task<uint32_t> Application::Fetch(Message request)
     co_return reply.message ? message::View(reply.message.get()).Get<uint32_t>(RESULT) : reply.result;
 }
 
-Task<uint32_t> Application::FetchFile(std::string &path)
+Task<uint32_t> Application::FetchFile(std::string &path, uint16_t kind)
 {
-    constexpr uint16_t FILES = 12, PATH = 30;
-    struct {
-        uint16_t kind, number;
-        uint32_t location;
-    } wanted{1, 1, LOC_GetLocationID()};
+    constexpr uint16_t PATH = 30;
+    const CFG_CFGFILE_REQ wanted{1, 1, {LOC_GetLocationID()}};
     Message request = NewRequest(CFG_APPCFGI_GET_CFGFILE);
     if (request)
-        CMF_AddBlock(request.get(), FILES, sizeof wanted, &wanted);
+        CMF_AddBlock(request.get(), kind, sizeof wanted, &wanted);
     Reply reply = co_await Ask(PLT_CFG_PID, std::move(request));
     Bytes found = reply.message ? FindBlock(*reply.message, PATH) : Bytes();
     path = TextOf(found, 0, found.size());

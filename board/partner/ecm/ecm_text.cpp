@@ -3,7 +3,9 @@
 #include "board/partner/ecm/ecm.h"
 #include "frame/message/information_code.h"
 #include "frame/message/response.h"
+#include "frame/state/local_data.h"
 #include "query/buildrun.h"
+#include "query/temporary_database.h"
 
 namespace board
 {
@@ -16,6 +18,15 @@ uint32_t WriteWhole(const Configuration &shown, const LineSink &sink)
     return base.Result() ? base.Result() : WriteConfiguration(base.Get(), shown, sink, Secrets::Hidden);
 }
 
+// Agents get the identifiers of databases from the component, and could name any other.
+bool IsMadeFor(uint16_t session, uint32_t db)
+{
+    char name[CFG_DB_NAME_LEN] = "", own[CFG_TDB_NAME_LEN] = "";
+    if (CMF_TPC_GetDBName(db, name) || CFG_MakeNameForTDB(0, 0, session, CFG_TRANS_NONE, g_pstCfgThis, own))
+        return false;
+    return std::string(name).append("_").starts_with(std::string(own) + "_"); // a second one has a number behind
+}
+
 // The configuration that the query means: what a database that it names lists or holds, or what is
 // in force.
 uint32_t WriteText(const DMS_MSG &message, const LineSink &sink)
@@ -23,15 +34,18 @@ uint32_t WriteText(const DMS_MSG &message, const LineSink &sink)
     constexpr uint32_t DATABASE = 44;
     const auto db = message::View(&message).Get<uint32_t>(DATABASE);
     const Configuration mine = ViewOf(CMF_GetSessionID(&message));
+    const bool isOwn = IsMadeFor(CMF_GetSessionID(&message), db);
     Configuration shown = Running(mine.vs);
     switch (BuildrunTypeOf(&message)) {
     case CFG_BUILDRUN_UNCOMMITTED:
     case CFG_BUILDRUN_INCR_SYNC:
     case CFG_BUILDRUN_SPECIFIC_SYNC:
-        return WriteListedChanges(db, mine, sink, Secrets::Hidden);
+        return isOwn ? WriteListedChanges(db, mine, sink, Secrets::Hidden) : CFG_ERR_PARA_INVALID;
     case CFG_BUILDRUN_FILE:
     case CFG_BUILDRUN_NEXT_STARTUP:
     case CFG_BUILDRUN_CURR_STARTUP:
+        if (!isOwn)
+            return CFG_ERR_PARA_INVALID;
         shown.db = db;
     }
     return WriteWhole(shown, sink);

@@ -6,6 +6,7 @@
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
 #include "frame/time/calendar.h"
+#include "frame/time/file_text_time.h"
 #include "query/atom_record.h"
 
 namespace
@@ -88,7 +89,7 @@ uint32_t CFG_StartPktTrcUndoDbgAllTimer(uint16_t usSessionId, uint32_t uiMs, CFG
     if (uint32_t uiRet = Start(stDebug.stPktUndoAllTimer, CFG_TIMER_UNDO_DEBUG, usSessionId, uiMs, pstLocal))
         return uiRet;
     stDebug.uiPktUndoAllRuns = 1;
-    stDebug.uiPktUndoAllStart = QEB_GetCpuTickElapse2Ms();
+    CFG_GetSecondNow(&stDebug.uiPktUndoAllStart, nullptr);
     CFG_DEBUG("Start undo debugging packet all %u timer for session (%u)\r\n", uiMs, usSessionId);
     return CFG_OK;
 }

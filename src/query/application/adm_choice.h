@@ -23,6 +23,7 @@ uint32_t CFG_ContinueProcessGetAppdb(uint32_t uiResult, const CFG_GETAPPDB_CONTI
                                      CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DeleteSession4GetAppdb(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
+// Only other components put requests into the list, and take the first out.
 // The list owns its entries; removing one frees it. An entry that is not in it is left alone.
 void CFG_RequestAppdbMsgList_Init(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_InsertAppDBRequstMsg2Queue(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId,

@@ -16,6 +16,7 @@
 #include "frame/queue/message_context.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "platform/depository/files.h"
 #include "platform/system/place.h"
 #include "platform/system/startup_package.h"
 #include "query/application/special_name.h"
@@ -186,9 +187,13 @@ uint32_t TellFirst(uint16_t usKind, const char *szReadCopy, const char *szPath, 
                    CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiEnd, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     CFG_QUERY_CFG_HANDLE *pstHandle = nullptr;
-    if (uint32_t uiRet = CFG_OpenQueryConfigHandle(usKind, szReadCopy, szPath, pstFilter, pstLocal, &pstHandle)) {
+    const uint32_t uiOpened =
+        usKind == CFG_QUERY_KIND_TEXT
+            ? CFG_FirstQueryTxtConfigTlvInit(szPath, pstFilter, pstLocal, &pstHandle, szReadCopy)
+            : CFG_OpenQueryConfigHandle(usKind, szReadCopy, szPath, pstFilter, pstLocal, &pstHandle);
+    if (uiOpened) {
         CFG_FileQuery_EndOneQuery(szPath, pstLocal);
-        return Fail(uiRet, "QryTlvInit");
+        return Fail(uiOpened, "QryTlvInit");
     }
     QueryConfigHandle handle(pstHandle, {pstLocal});
     if (uint32_t uiRet = TellText(pstHandle, *pstContext, puiEnd, pstLocal, ppstRsp))
@@ -198,6 +203,15 @@ uint32_t TellFirst(uint16_t usKind, const char *szReadCopy, const char *szPath, 
         pstContext->pfnDestroy = CFG_FreeQueryConfigHandle;
     }
     return CFG_OK;
+}
+
+// What a rollback has to say is stored with the zero that ends each text; a reader takes that for damage.
+uint32_t DropZeros(const char *szReadCopy)
+{
+    std::string text;
+    if (uint32_t uiRet = dep::ReadFile(szReadCopy, text))
+        return uiRet;
+    return std::erase(text, '\0') ? dep::ReplaceFile(szReadCopy, text) : CFG_OK;
 }
 
 bool IsReadByParts(const char *szFile, CFG_LOCAL_DATA *pstLocal)
@@ -373,7 +387,7 @@ uint32_t CFG_FirstQueryTxtFileConfig(const char *szFile, CFG_WAIT_MSG_BUF *pstCo
     const char *szItem = "CfgFileType";
     if (!CFG_IsCfgFileTypeValid(szReadCopy)) {
         uiRet = CFG_ERR_FILE_INVALIDATA;
-    } else {
+    } else if (!CFG_IsRollbackRslt(szFile) || !(uiRet = DropZeros(szReadCopy))) {
         szItem = "FilterCfgFile";
         uiRet = CFG_FirstQueryTxtFileFilter(pstContext, szReadCopy);
     }

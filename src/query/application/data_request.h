@@ -35,6 +35,7 @@ uint32_t CFG_SendReqAppdataRsp2Appcfg(const CFG_WAIT_MSG_BUF *pstContext, const 
 uint32_t CFG_CreateAppdataRsp(const DMS_MSG *pstReq, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
 uint32_t CFG_CreateAppCfgiReqDataRsp(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp); // too late
 
+// For other components: a debug line when the context holds no request.
 void CFG_LogCFGRcvAppDataReply(const CFG_WAIT_MSG_BUF *pstContext);
 
 } // extern "C"

@@ -418,6 +418,8 @@ uint32_t CFG_MsgGetCfgFileRspProc_Normal(DMS_MSG *pstAdmRsp, CFG_LOCAL_DATA *pst
         if ((uiRet = CFG_RelayCfgFileRsp(pstAdmRsp, pstContext->pMsg, pstLocal)))
             CMF_Diag(pstLocal->ThisCid, uiRet, "Locid:%6u send appcfgi msg  exception.", uiLocId);
         CMF_FileLog(pstLocal->uiFileLogId, "Req-appdb terRsp,ret:0x%x,loc:%u", uiRet, uiLocId);
+    } else { // or the application would wait for ever
+        uiRet = CFG_SendCfgFileRefusal(pstContext->pMsg, CFG_BLOCK_APPDB_FILE, pstLocal);
     }
     if (!bKept || CFG_KeepCfgFileReq(pstContext, pstLocal))
         CFG_DeleteMsgFromQueueByContext(usQueueID, pstContext, pstLocal);

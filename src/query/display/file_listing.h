@@ -6,7 +6,6 @@
 inline constexpr uint32_t CFG_CLASS_CFG_FILES = 0x0815210B;
 
 // Query type in the condition area of displays: the row with the key, or the one behind it.
-inline constexpr uint16_t CFG_QUERY_TYPE_EXACT = 8;
 
 #pragma pack(push, 1)
 struct CFG_CFGFILE_DISP_REC {

@@ -23,7 +23,7 @@ constexpr uint8_t FIELD_INDEX = 1;
 struct RowQuery {
     uint32_t uiIndex = 0;
     uint16_t usType = 0;
-    bool IsExact() const { return usType == CFG_QUERY_TYPE_EXACT; }
+    bool IsExact() const { return usType == PLT_QUERY_EXACT; }
 };
 
 enum class Strict : bool { NO, YES };

@@ -68,6 +68,7 @@ uint32_t CFG_GetConfigParaInfoForInnerConfig(const DMS_MSG *pstMsg, uint32_t *pu
 bool CFG_IsCmfInnerRspMsg(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 bool CFG_IsResendInnerReqMsg(uint32_t uiLrID, uint32_t uiVrID, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 bool CFG_IsModifyDataBaseInnerMsg(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
+// For other components: whether the request is one that a running patch lets through.
 bool CFG_IsValidInnerConfigInPatching(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 
 // 0: the request may be served. *pusBitFlag: what the lists say of its last class.

@@ -23,7 +23,6 @@
 namespace
 {
 
-constexpr uint8_t KIND_INNER = 1, KIND_PARALLEL = 4; // what a reserved session is lent for
 constexpr uint8_t WAIT_WITHOUT_LIMIT = 4, WAIT_LIMITED = 3;
 
 struct Request {
@@ -131,8 +130,8 @@ uint32_t WaitUntilReady(const Request &stReq, CFG_LOCAL_DATA *pstLocal)
 uint32_t Reserve(Request &stReq, CFG_LOCAL_DATA *pstLocal)
 {
     const bool bParallel = pstLocal->uiLrID != 0 && stReq.Has(CFG_INNER_FLAG_PARALLEL);
-    return CFG_AllocSysResvSessionID(bParallel ? KIND_PARALLEL : KIND_INNER, stReq.uiLrID, stReq.uiVrID,
-                                     pstLocal->uiConfigID, CMF_GetInnerCfgParallelFactor(stReq.pstReq),
+    return CFG_AllocSysResvSessionID(bParallel ? CFG_CONFIG_TYPE_PARALLEL : CFG_CONFIG_TYPE_INNER, stReq.uiLrID,
+                                     stReq.uiVrID, pstLocal->uiConfigID, CMF_GetInnerCfgParallelFactor(stReq.pstReq),
                                      &stReq.usSessionId, pstLocal);
 }
 

@@ -188,6 +188,25 @@ TEST_F(SaveWithDatabases, TheNextStartTakesThemOutOfItsFile)
         EXPECT_TRUE(std::filesystem::exists(Database(name))) << name;
 }
 
+TEST_F(SaveWithDatabases, CommitsAfterItOutlastAPowerCut)
+{
+    for (const std::string name : {"kept.dat", "kept.zip"})
+        for (const uint32_t ms : {0, 60000}) {
+            const std::string line = "port port5 descr " + name + std::to_string(ms);
+            SCOPED_TRACE(line);
+            User user(*this);
+            Commit(user, "port port5 descr saved");
+            Pack(user, name);
+            Commit(user, line);
+            Run([] { return false; }, ms);
+            EXPECT_EQ(PLT_PackedStartupName(Local()->stQuery.szLastSavedFile), name);
+            std::filesystem::remove(Database("appconf_1.dat"));
+            Restart();
+            EXPECT_THAT(Running(), testing::HasSubstr(line));
+            EXPECT_TRUE(std::filesystem::exists(Database("appconf_1.dat")));
+        }
+}
+
 TEST_F(SaveWithDatabases, AnAdmThatIsGoneIsWaitedForAnHour)
 {
     User user(*this);

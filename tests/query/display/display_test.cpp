@@ -1,11 +1,14 @@
 // What applications are shown: sessions and locks, the state of the configuration, files and lists
 // in several parts.
 #include <fstream>
+#include <netinet/in.h>
 
 #include "checkpoint/control_block.h"
 #include "debug/query/database_query.h"
+#include "file/inner_transaction.h"
 #include "file/operation/operation_result.h"
 #include "file/operation/operation_run.h"
+#include "file/server/backup_server.h"
 #include "frame/failure.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/vs_handle.h"
@@ -30,10 +33,11 @@ protected:
 
     // All records of a class, from as many answers as it takes; what came is compared with the result.
     template <class T>
-    std::vector<T> Rows(User &user, uint32_t classId, Conditions conditions = {}, uint32_t result = 0)
+    std::vector<T> Rows(User &user, uint32_t classId, Conditions conditions = {}, uint32_t result = 0,
+                        uint16_t type = 0)
     {
         std::vector<std::string> records;
-        EXPECT_EQ(Wait(user.Session().Query(records, classId, std::move(conditions))), result);
+        EXPECT_EQ(Wait(user.Session().Query(records, classId, std::move(conditions), type)), result);
         std::vector<T> rows;
         for (const std::string &record : records) {
             EXPECT_EQ(record.size(), sizeof(T));
@@ -278,6 +282,12 @@ TEST_F(Displays, ACheckpointByItsIdentifierAndWhatARollbackHadToSay)
 
     ASSERT_EQ(Ask(user.Session().Rollback({.commits = 1}), 600000).result, 0u);
     EXPECT_EQ(text({3, std::string("rollback-result.chk") + '\0'}), "") << "no line was refused";
+
+    std::ofstream(Real("home/hard.cfg")) << "port port1 mtu 16001\r\n"; // the database refuses it
+    ASSERT_EQ(Ask(user.Session().Rollback({.file = "hard.cfg"}), 600000).result, 0u);
+    EXPECT_THAT(
+        text({3, std::string("rollback-res") + '\0'}),
+        testing::AllOf(testing::HasSubstr("still several differences"), testing::HasSubstr("port port1 mtu 16001")));
 }
 
 TEST_F(Displays, TheBackupsThatTheBoardHasMade)
@@ -318,6 +328,34 @@ TEST_F(Displays, AnOperationWithoutItsPassword)
     EXPECT_EQ(+Rows<CFG_BAKRCOV_DISP_REC>(user, CFG_CLASS_BAKRCOV_STATE, {Session::Equals(1, 4)}).at(0).uiPercent,
               100u);
     EXPECT_NE(Rows<CFG_QVCM_GLOBAL_DISP_REC>(user, CFG_CLASS_QVCM_GLOBAL).at(0).uiMaxResult, 0u);
+}
+
+TEST_F(Displays, TheTransferOfAnOperationWithoutItsPassword)
+{
+    User user(*this);
+    CFG_QVCM_OPT_ENTRY row{.Index = 4, .Type = CFG_QVCM_RUN2NET, .Protocol = CFG_TRANSFER_FTP};
+    row.ServIpAddr = INADDR_LOOPBACK;
+    row.ServPort = 1; // where nobody listens
+    row.uiServAddrType = 1;
+    row.RowStatus = CFG_QVCM_ROW_CREATE_AND_GO;
+    row.uiChannelId = DEP_GetSessionCB(user.Id())->uiChannelID;
+    strcpy(row.FileName, "station.cfg");
+    strcpy(row.UserName, "anna");
+    strcpy(row.PassWd, "secret");
+    ASSERT_EQ(Ask(user.Session().Perform(CFG_CLASS_QVCM_OPT, board::BytesOf(row)), 60000).result, 0u);
+    Run([] { return false; }, 1000);
+    const auto transfers = [&](uint32_t index, uint16_t type) {
+        return Rows<CFG_QVCM_TRANSFILE_REC>(user, CFG_ACTION_TRANSFILE, {Session::Equals(1, index)}, 0, type);
+    };
+    const auto rows = transfers(4, PLT_QUERY_EXACT);
+    ASSERT_EQ(rows.size(), 1u);
+    const std::string bytes(reinterpret_cast<const char *>(rows.data()), sizeof rows[0]);
+    EXPECT_THAT(bytes, testing::AllOf(testing::HasSubstr("anna"), testing::HasSubstr("station.cfg"),
+                                      testing::Not(testing::HasSubstr("secret"))));
+    EXPECT_TRUE(transfers(3, PLT_QUERY_EXACT).empty());
+    EXPECT_TRUE(transfers(3, 0).empty()) << "it has no rows behind others";
+    EXPECT_EQ(Rows<CFG_QVCM_OPT_ENTRY>(user, CFG_CLASS_QVCM_OPT, {Session::Equals(1, 4)}, 0, PLT_QUERY_EXACT).size(),
+              1u);
 }
 
 TEST_F(Displays, OneRowForTheLastResultOfAnOperationOrFile)

@@ -1,6 +1,7 @@
 // Configuration that an application asks for from inside the device.
 #include "tests/fixture/board.h"
 
+#include "board/partner/upgrade_service.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
@@ -82,6 +83,52 @@ TEST_F(InnerConfiguration, ManyAtOnceTakeTurns)
     EXPECT_THAT(Running(), HasSubstr("port port1 mtu 2009"));
     EXPECT_EQ(Lent(), 0u);
 }
+
+TEST_F(InnerConfiguration, OnlyAForcedRequestPassesAUsersLock)
+{
+    User user(*this);
+    ASSERT_EQ(user.Lock(), 0u);
+    EXPECT_NE(Wait(Send({SET, "port1", 2000, 10, CFG_INNER_FLAG_USER_LOCK}), 20000), 0u);
+    EXPECT_EQ(Wait(Send({SET, "port1", 3000, 10, CFG_INNER_FLAG_USER_LOCK | CFG_INNER_FLAG_FORCE_LOCK}), 20000), 0u);
+    EXPECT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, "set BIT_FORCE_LOCK"), 1u);
+    EXPECT_NE(Wait(Send({SET, "port1", 4000, 10, CFG_INNER_FLAG_USER_LOCK}), 20000), 0u) << "the session forgets it";
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 3000"));
+    EXPECT_EQ(Lent(), 0u);
+}
+
+TEST_F(InnerConfiguration, ARequestWithoutAnAtomIsRefused)
+{
+    DMS_MSG *made = nullptr;
+    CMF_CreateInitMsg(CFG_APPCFGI_INNER_CONFIG, Host().App().Id(), &made);
+    made->uiTransNoBe = __builtin_bswap32(Host().App().NextTransNo());
+    EXPECT_EQ(Ask(Host().App().Ask(PLT_CFG_PID, board::Message(made))).result, CFG_ERR_PARA_INVALID);
+    EXPECT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, "NoValidAtom"), 1u);
+}
+
+class InUpgrade : public InnerConfiguration, public testing::WithParamInterface<uint16_t>
+{
+    std::string MoreModel() const override
+    {
+        return "row openclass 1=0x07F01F01 3=207 2=" + std::to_string(GetParam());
+    }
+};
+
+TEST_P(InUpgrade, AClassThatIsNotListedForItIsWarnedOf)
+{
+    const auto warnings = [] {
+        return PLT_LogCount(PLT_SINK_DIAG, 0, "0x07f01f01 not allow send innerConfig in ISSU");
+    };
+    ASSERT_EQ(Wait(Send({SET, "port1", 2000})), 0u);
+    EXPECT_EQ(warnings(), 0u);
+    ASSERT_EQ(Ask(board::OrderUpgrade(Agent(), board::UpgradeOrder::START), 600000).result, 0u);
+    auto edit = Send({SET, "port1", 3000});
+    Run([&] { return edit.Done(); }, 1000);
+    EXPECT_EQ(warnings() > 0, !GetParam());
+    ASSERT_EQ(Ask(board::OrderUpgrade(Agent(), board::UpgradeOrder::ABORT), 600000).result, 0u);
+    EXPECT_EQ(Wait(std::move(edit), 60000), 0u) << "it has waited for the upgrade's lock";
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 3000"));
+}
+INSTANTIATE_TEST_SUITE_P(InnerConfiguration, InUpgrade, testing::Values(0, CFG_WHITELIST_IN_ISSU));
 
 class InLogicalSystem : public InnerConfiguration, public testing::WithParamInterface<uint32_t>
 {
