@@ -12,6 +12,7 @@
 #include "query/buildrun.h"
 #include "query/difference_sync.h"
 #include "restore/database/description_upgrade.h"
+#include <string>
 #include <utility>
 
 namespace
@@ -109,6 +110,16 @@ uint32_t TdbOfQuery(const CFG_WAIT_MSG_BUF &stQuery)
 {
     const Holding *pstHolding = HoldingOf(stQuery);
     return pstHolding ? pstHolding->uiTdbId : CFG_DB_NONE;
+}
+
+bool IsTdbOfSession(uint32_t uiDbId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    if (const CFG_SPECIFIC_SYNC &stSync = pstLocal->stHa.stSpecificSync; stSync.uiTdbId == uiDbId)
+        return stSync.usTarget == usSessionId;
+    char szName[CFG_DB_NAME_LEN] = "", szOwn[CFG_TDB_NAME_LEN] = "";
+    if (CMF_TPC_GetDBName(uiDbId, szName) || CFG_MakeNameForTDB(0, 0, usSessionId, CFG_TRANS_NONE, pstLocal, szOwn))
+        return false;
+    return (std::string(szName) + "_").starts_with(std::string(szOwn) + "_"); // a second one has a number behind
 }
 
 uint32_t GiveTdbToQuery(uint16_t usSessionId, uint32_t uiTransNo, uint32_t uiTdbId, CFG_LOCAL_DATA *pstLocal)

@@ -9,6 +9,8 @@ inline constexpr uint32_t CFG_TDB_NAME_LEN = 16;
 
 // The query's database; CFG_DB_NONE when it has none, or none any more.
 uint32_t TdbOfQuery(const CFG_WAIT_MSG_BUF &stQuery);
+// Whether the database was made for one of the session's queries.
+bool IsTdbOfSession(uint32_t uiDbId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // The query of a request takes over a database, or one use of a cached one; also when this fails.
 uint32_t GiveTdbToQuery(uint16_t usSessionId, uint32_t uiTransNo, uint32_t uiTdbId, CFG_LOCAL_DATA *pstLocal);
 

@@ -338,6 +338,24 @@ TEST_F(SavedDisplay, ADifferenceThatIsGivenUpSpoilsNoOther)
     EXPECT_EQ(Tdb(user), CFG_DB_NONE);
 }
 
+TEST_F(SavedDisplay, ADifferenceWhoseSessionEndsMeanwhileLeavesNothing)
+{
+    User user(*this);
+    Follow(user);
+    Commit(user, "port port1 mtu 9100");
+    const uint32_t first = DEP_VsUserConfigIDGet(0, 0);
+    Commit(user, "bundle b count 60");
+    for (int round = 0; round < 8; ++round) { // more than there are workers
+        User reader(*this);
+        Request(reader, START, {CFG_BUILDRUN_INCR_SYNC, "", first, first + 1}).SendTo(PLT_CFG_PID);
+        ASSERT_EQ(reader.End(), 0u);
+        Run([] { return false; }, 10);
+    }
+    std::cerr << "UNWANTED " << PLT_LogCount(0, 0, "GetMsgContext") << "\n";
+    EXPECT_THAT(Between(user, first, first + 1), testing::HasSubstr("port b"));
+    EXPECT_FALSE(Exists("syncsrc0") || Exists("syncsrc1"));
+}
+
 TEST_F(SavedDisplay, WhatAQueryHoldsGoesWithItsHourAlsoInATransaction)
 {
     User file(*this), preview(*this), follower(*this);

@@ -57,10 +57,10 @@ bool Logged(const char *text)
     return PLT_LogCount(0, 0, text) != 0;
 }
 
-template <class T> T FirstRow(Tables &board, User &user, uint32_t cid)
+template <class T> T FirstRow(Tables &board, User &user, uint32_t cid, std::vector<Session::Condition> conditions = {})
 {
     std::vector<std::string> records;
-    EXPECT_EQ(board.Wait(user.Session().Query(records, cid, {})), 0u);
+    EXPECT_EQ(board.Wait(user.Session().Query(records, cid, conditions)), 0u);
     return records.empty() ? T{} : message::Load<T>(records[0].data());
 }
 
@@ -114,7 +114,8 @@ const Action ACTIONS[] = {
      }},
     {"aborttrial", {}, nullptr, CFG_ERR_TESTRUN_INVALID},
     {"devicerestore"},
-    {"limitcpu", {{"cpu", "50"}, {"period", "1000"}}},
+    {"limitcpu", {{"cpu", "50"}, {"period", "1000"}},
+     [](Tables &board, User &user) { return FirstRow<CFG_CPULIMIT_CFG>(board, user, CFG_CLASS_CPU_LIMIT, {Session::Equals(3, 0)}).usCpu == 50; }},
     {"deletedatabase",
      {},
      [](Tables &, User &) { return PLT_LogCount(PLT_SINK_EVENT, CFG_LOG_DATABASE_DELETED, nullptr) != 0; }},

@@ -18,15 +18,6 @@ uint32_t WriteWhole(const Configuration &shown, const LineSink &sink)
     return base.Result() ? base.Result() : WriteConfiguration(base.Get(), shown, sink, Secrets::Hidden);
 }
 
-// Agents get the identifiers of databases from the component, and could name any other.
-bool IsMadeFor(uint16_t session, uint32_t db)
-{
-    char name[CFG_DB_NAME_LEN] = "", own[CFG_TDB_NAME_LEN] = "";
-    if (CMF_TPC_GetDBName(db, name) || CFG_MakeNameForTDB(0, 0, session, CFG_TRANS_NONE, g_pstCfgThis, own))
-        return false;
-    return std::string(name).append("_").starts_with(std::string(own) + "_"); // a second one has a number behind
-}
-
 // The configuration that the query means: what a database that it names lists or holds, or what is
 // in force.
 uint32_t WriteText(const DMS_MSG &message, const LineSink &sink)
@@ -34,7 +25,7 @@ uint32_t WriteText(const DMS_MSG &message, const LineSink &sink)
     constexpr uint32_t DATABASE = 44;
     const auto db = message::View(&message).Get<uint32_t>(DATABASE);
     const Configuration mine = ViewOf(CMF_GetSessionID(&message));
-    const bool isOwn = IsMadeFor(CMF_GetSessionID(&message), db);
+    const bool isOwn = IsTdbOfSession(db, CMF_GetSessionID(&message), g_pstCfgThis); // an agent could name any
     Configuration shown = Running(mine.vs);
     switch (BuildrunTypeOf(&message)) {
     case CFG_BUILDRUN_UNCOMMITTED:

@@ -126,7 +126,7 @@ void CFG_InitVsRecoverInfo(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pst
     }
     pstVrCb->stRecover.ucType = RECOVER_TYPE_RESET;
     pstVrCb->stRecover.ucResult = RECOVER_RESULT_MAX;
-    pstVrCb->stRecover.uiQueried = 0;
+    pstVrCb->stRecover.uiFromText = 0;
     pstVrCb->uiRestoreType = RESTORED_FROM_NULL;
     pstVrCb->VsRestoreResultBeforeDefTxt = RECOVER_RESULT_MAX;
 }

@@ -20,7 +20,7 @@ struct CFG_RECOVER_INFO {
     uint8_t ucType;   // 1 a startup file was found, 2 the default configuration served, 3 after a reset
     uint8_t ucResult; // CFG_RECOVER_RESULT, 0 to 8
     char szFile[256];
-    uint32_t uiQueried; // somebody has read it
+    uint32_t uiFromText; // 1: the board started from text; set when the record is asked for
 };
 #pragma pack(pop)
 static_assert(sizeof(CFG_TERMINAL_ADDR) == 21 && sizeof(CFG_RECOVER_INFO) == 262);

@@ -23,6 +23,7 @@
 #include "session/lock/user_lock.h"
 #include "session/session.h"
 #include "vs/description.h"
+#include "restore/source/chain.h"
 
 namespace
 {
@@ -368,7 +369,6 @@ uint32_t CFG_QueryCfgRiskInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG
 
 uint32_t CFG_QueryCfgRecoverInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    constexpr uint32_t RESTORED_FROM_TEXT[] = {5, 6};
     if (SecondRestoreRuns(pstLocal))
         return AnswerNothing(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_RECOVER_INFO, pstLocal, ppstRsp);
     const uint32_t uiLrID = CMF_GetLRID(pstReq);
@@ -378,9 +378,8 @@ uint32_t CFG_QueryCfgRecoverInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
         Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetReal");
         return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_RECOVER_INFO, pstLocal, ppstRsp);
     }
-    for (uint32_t uiType : RESTORED_FROM_TEXT)
-        if (pstLocal->uiFinalRestoreType == uiType)
-            pstVrCb->stRecover.uiQueried = 1;
+    if (pstLocal->uiFinalRestoreType == CFG_RESTORE_FROM_DATTEXT || pstLocal->uiFinalRestoreType == CFG_RESTORE_FROM_TEXT)
+        pstVrCb->stRecover.uiFromText = 1;
     return AnswerRecords(pstReq, CFG_CLASS_RECOVER_INFO, &pstVrCb->stRecover, 1, pstLocal, ppstRsp);
 }
 

@@ -20,6 +20,10 @@
 #include "query/display/state_query.h"
 #include "session/lock/startup_lock.h"
 #include "tests/fixture/board.h"
+#include "ha/smoothing/smoothing_action.h"
+#include "query/long_action.h"
+#include "session/config_init_all.h"
+#include "restore/source/statistics.h"
 
 using board::Session;
 
@@ -102,11 +106,10 @@ TEST_F(Displays, NoMoreSessionsThanOneAnswerTakes)
 
 TEST_F(Displays, TheHolderOfTheConfigurationLock)
 {
-    constexpr uint32_t CLASS_LOCK = 0x08152129;
     User user(*this), other(*this);
-    EXPECT_TRUE(Rows<CFG_LOCK_DISP_REC>(other, CLASS_LOCK).empty());
+    EXPECT_TRUE(Rows<CFG_LOCK_DISP_REC>(other, CFG_CLASS_LOCK_STATE).empty());
     EXPECT_EQ(user.Lock(), 0u);
-    auto holder = Rows<CFG_LOCK_DISP_REC>(other, CLASS_LOCK);
+    auto holder = Rows<CFG_LOCK_DISP_REC>(other, CFG_CLASS_LOCK_STATE);
     ASSERT_EQ(holder.size(), 1u);
     EXPECT_EQ(+holder[0].usSessionId, user.Id());
     EXPECT_STREQ(holder[0].szUserName, "admin");
@@ -153,16 +156,97 @@ TEST_F(Displays, SaveTimesAreReadable)
     EXPECT_EQ(raw[0].aaucTime[1][0], 2024 >> 8) << "the year travels big-endian";
 }
 
+TEST_F(Displays, WhenItWasChangedAndSavedLast)
+{
+    User user(*this, true);
+    ASSERT_EQ(user.Edit("port port2"), 0u);
+    const QEB_SYSTIME noon{.usYear = 2031, .ucMonth = 5, .ucDay = 6, .ucHour = 12, .ucMinute = 34};
+    PLT_SetWallClock(&noon);
+    PLT_Advance(10000);
+    ASSERT_EQ(Ask(user.Session().Save("a.cfg"), 60000).result, 0u);
+    const auto shown = Rows<CFG_SAVE_TIME_DISP_REC>(user, CFG_CLASS_SAVE_TIME).at(0).stTime1;
+    EXPECT_EQ(std::tuple(+shown.usYear, +shown.ucMonth, +shown.ucDay, +shown.ucHour, +shown.ucMinute), std::tuple(2031, 5, 6, 12, 34));
+
+    const auto ticks = [&] { return Rows<CFG_TICK_REC>(user, CFG_CLASS_RUN_TICKS).at(0); };
+    const CFG_TICK_REC saved = ticks();
+    EXPECT_GT(+saved.uiLastSaved, +saved.uiLastChanged);
+    PLT_Advance(10000);
+    ASSERT_EQ(user.Edit("port port3"), 0u);
+    EXPECT_EQ(+ticks().uiLastSaved, +saved.uiLastSaved);
+    EXPECT_GT(+ticks().uiLastChanged, +saved.uiLastSaved);
+}
+
+TEST_F(Displays, WhetherABackupServerIsReachedWithoutProtection)
+{
+    User user(*this, true);
+    const auto isWeak = [&](uint32_t check) {
+        return +Rows<CFG_SRV_CHECK_REC>(user, CFG_CLASS_SRV_CHECK, {Session::Equals(1, check)}).at(0).uiWeak;
+    };
+    EXPECT_FALSE(isWeak(1));
+    for (const uint32_t protocol : {CFG_TRANSFER_FTP, CFG_TRANSFER_SFTP, CFG_TRANSFER_TFTP}) {
+        ASSERT_EQ(user.Edit("saveserver 1 0 address 127.0.0.1 port 1 user anna password secret transfer " + std::to_string(protocol)), 0u);
+        EXPECT_EQ(isWeak(1), protocol != CFG_TRANSFER_SFTP) << protocol;
+    }
+    EXPECT_FALSE(isWeak(0)) << "nobody has asked";
+    ASSERT_EQ(user.Edit("undo saveserver 1 0"), 0u);
+    EXPECT_FALSE(isWeak(1));
+}
+
+TEST_F(Displays, WhatTheBoardHasStartedFrom)
+{
+    for (const bool fromText : {false, true}) {
+        {
+            User user(*this);
+            if (fromText)
+                Touch("mine.cfg", "#\r\nport port7\r\n#\r\n");
+            else
+                ASSERT_EQ(Ask(user.Session().Save("mine.dat"), 60000).result, 0u);
+            Ask(user.Session().SetStartup(fromText ? "mine.cfg" : "mine.dat"), 60000);
+        }
+        Restart();
+        User user(*this);
+        const auto info = Rows<CFG_RECOVER_INFO>(user, CFG_CLASS_RECOVER_INFO).at(0);
+        EXPECT_STREQ(info.szFile, fromText ? "mine.cfg" : "mine.dat");
+        EXPECT_EQ(info.ucResult, CFG_RECOVER_OK);
+        EXPECT_EQ(+info.uiFromText, fromText);
+    }
+}
+
+TEST_F(Displays, HowTheLastInitialisationWent)
+{
+    User user(*this);
+    const uint32_t before = Rows<uint32_t>(user, CFG_CLASS_INIT_ALL_RESULT).at(0);
+    ASSERT_EQ(User(*this, true).Edit("port port7"), 0u);
+    ASSERT_EQ(Ask(user.Session().Perform(CFG_ACTION_INIT_ALL), 300000).result, 0u);
+    EXPECT_THAT(Running(), testing::Not(testing::HasSubstr("port7")));
+    EXPECT_NE(before, CFG_INITALL_DONE);
+    EXPECT_EQ(Rows<uint32_t>(user, CFG_CLASS_INIT_ALL_RESULT).at(0), CFG_INITALL_DONE);
+}
+
+TEST_F(Displays, ALocationDiffersFromItsCheckToItsSynchronisation)
+{
+    Host().RestartApplication(); // without its objects
+    User user(*this);
+    const auto after = [&](uint32_t action) {
+        EXPECT_EQ(Ask(user.Session().Perform(action, board::BytesOf(CFG_APPDATA_ACTION_REC{.uiLocId = 1})), 60000).result, 0u);
+        return Rows<CFG_APPDATA_DIFFLOC_DISP_REC>(user, CFG_CLASS_DIFF_LOCATION);
+    };
+    const auto rows = after(CFG_ACTION_CHECK_APPDATA);
+    ASSERT_EQ(rows.size(), 1u);
+    EXPECT_EQ(+rows[0].uiLocId, 1u);
+    EXPECT_STRNE(rows[0].szNodeName, "");
+    EXPECT_TRUE(after(CFG_ACTION_SYNC_APPDATA).empty());
+}
+
 TEST_F(Displays, TracePointsThatCountedSomething)
 {
-    constexpr uint32_t CLASS_PERF = 0x0815210C;
     User user(*this);
     std::vector<SMP_PERF_REC> points(CFG_PERF_POINT_NUM);
     SMP_PERF_REC *own = std::exchange(Local()->pstPerfTrace, points.data());
-    EXPECT_TRUE(Rows<CFG_PERF_DISP_REC>(user, CLASS_PERF).empty());
+    EXPECT_TRUE(Rows<CFG_PERF_DISP_REC>(user, CFG_CLASS_PERF_TRACE).empty());
     points[19] = {.uiCount = 3, .ullTotal = 30, .ullMax = 20};
     points[94].uiCount = 1;
-    auto rows = Rows<CFG_PERF_DISP_REC>(user, CLASS_PERF);
+    auto rows = Rows<CFG_PERF_DISP_REC>(user, CFG_CLASS_PERF_TRACE);
     Local()->pstPerfTrace = own;
     ASSERT_EQ(rows.size(), 2u);
     EXPECT_STREQ(rows[0].szName, "Send");
