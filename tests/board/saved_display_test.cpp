@@ -351,7 +351,6 @@ TEST_F(SavedDisplay, ADifferenceWhoseSessionEndsMeanwhileLeavesNothing)
         ASSERT_EQ(reader.End(), 0u);
         Run([] { return false; }, 10);
     }
-    std::cerr << "UNWANTED " << PLT_LogCount(0, 0, "GetMsgContext") << "\n";
     EXPECT_THAT(Between(user, first, first + 1), testing::HasSubstr("port b"));
     EXPECT_FALSE(Exists("syncsrc0") || Exists("syncsrc1"));
 }

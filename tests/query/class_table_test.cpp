@@ -114,8 +114,11 @@ const Action ACTIONS[] = {
      }},
     {"aborttrial", {}, nullptr, CFG_ERR_TESTRUN_INVALID},
     {"devicerestore"},
-    {"limitcpu", {{"cpu", "50"}, {"period", "1000"}},
-     [](Tables &board, User &user) { return FirstRow<CFG_CPULIMIT_CFG>(board, user, CFG_CLASS_CPU_LIMIT, {Session::Equals(3, 0)}).usCpu == 50; }},
+    {"limitcpu",
+     {{"cpu", "50"}, {"period", "1000"}},
+     [](Tables &board, User &user) {
+         return FirstRow<CFG_CPULIMIT_CFG>(board, user, CFG_CLASS_CPU_LIMIT, {Session::Equals(3, 0)}).usCpu == 50;
+     }},
     {"deletedatabase",
      {},
      [](Tables &, User &) { return PLT_LogCount(PLT_SINK_EVENT, CFG_LOG_DATABASE_DELETED, nullptr) != 0; }},
@@ -240,6 +243,9 @@ TEST_F(Tables, EveryUpdateIsReachedByACommit)
                              "sysname 0 name lab",
                              "extpolicy 0 w1 1",
                              "systemlock 0 reason 1",
+                             "saveserver 1 0 address 127.0.0.1 transfer 1 user anna password secret port 1",
+                             "timerange work instance 7 state 2 vs 0",
+                             "timerangeabs 7 2024-05-01T09:00:00 2024-05-01T10:01:00 vs 0",
                              "savecycle 0 hour 3",
                              "deployment 7 type 1",
                              "deployinst 7 location 1",
@@ -260,9 +266,16 @@ TEST_F(Tables, EveryUpdateIsReachedByACommit)
         EXPECT_EQ(user.Commit(), 0u) << line;
         user.Discard();
     }
-    uint32_t unsupported = 0, process = 0, slot = 0;
-    Dep_GetLuaAgingPolicy(&unsupported, &process, &slot);
-    EXPECT_EQ(std::pair(process, slot), std::pair(70u, 70u));
+    // Those that have no scenario of their own; the virtual systems' two need another product.
+    for (const bool isRestarted : {false, true}) {
+        if (isRestarted)
+            Restart();
+        EXPECT_EQ(CFG_GetRealVrCtrlCB(0, 0, Local())->stCfgLock.usUserLockTimeCount, 100) << isRestarted;
+        EXPECT_EQ(+Local()->stPolicy.usDelStartupMinutes, 1) << isRestarted;
+        uint32_t unsupported = 0, process = 0, slot = 0;
+        Dep_GetLuaAgingPolicy(&unsupported, &process, &slot);
+        EXPECT_EQ(std::pair(process, slot), std::pair(70u, 70u)) << isRestarted;
+    }
 }
 
 } // namespace

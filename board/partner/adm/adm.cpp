@@ -20,6 +20,7 @@
 #include "platform/depository/files.h"
 #include "query/application/application_database.h"
 #include "query/application/file_request.h"
+#include "query/own_class.h"
 #include "restore/class_restore.h"
 #include "vs/config_restore.h"
 
@@ -304,7 +305,8 @@ private:
     {
         std::vector<Change> changes = views->Fill(Running());
         if (!std::exchange(views->areRead, true)) {
-            changes.clear();
+            // It reads its settings from the views by itself, but for this one.
+            std::erase_if(changes, [](const Change &change) { return change.cid != CFG_CLASS_OVERLOAD_MEM; });
             withAll = true;
         }
         for (const Change &change : changes)

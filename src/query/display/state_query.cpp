@@ -18,12 +18,12 @@
 #include "query/application/application_file_query.h"
 #include "query/condition.h"
 #include "restore/replay/second_restore.h"
+#include "restore/source/chain.h"
 #include "session/lock/cmf_lock.h"
 #include "session/lock/lock.h"
 #include "session/lock/user_lock.h"
 #include "session/session.h"
 #include "vs/description.h"
-#include "restore/source/chain.h"
 
 namespace
 {
@@ -378,7 +378,8 @@ uint32_t CFG_QueryCfgRecoverInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
         Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetReal");
         return AnswerNothing(pstReq, PLT_QUERY_FAILED, CFG_CLASS_RECOVER_INFO, pstLocal, ppstRsp);
     }
-    if (pstLocal->uiFinalRestoreType == CFG_RESTORE_FROM_DATTEXT || pstLocal->uiFinalRestoreType == CFG_RESTORE_FROM_TEXT)
+    if (pstLocal->uiFinalRestoreType == CFG_RESTORE_FROM_DATTEXT ||
+        pstLocal->uiFinalRestoreType == CFG_RESTORE_FROM_TEXT)
         pstVrCb->stRecover.uiFromText = 1;
     return AnswerRecords(pstReq, CFG_CLASS_RECOVER_INFO, &pstVrCb->stRecover, 1, pstLocal, ppstRsp);
 }

@@ -12,18 +12,18 @@
 #include "frame/failure.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/vs_handle.h"
+#include "ha/smoothing/smoothing_action.h"
 #include "query/application/application_file_query.h"
 #include "query/display/file_listing.h"
 #include "query/display/operation_display.h"
 #include "query/display/result_display.h"
 #include "query/display/session_display.h"
 #include "query/display/state_query.h"
+#include "query/long_action.h"
+#include "restore/source/chain.h"
+#include "session/config_init_all.h"
 #include "session/lock/startup_lock.h"
 #include "tests/fixture/board.h"
-#include "ha/smoothing/smoothing_action.h"
-#include "query/long_action.h"
-#include "session/config_init_all.h"
-#include "restore/source/statistics.h"
 
 using board::Session;
 
@@ -165,7 +165,8 @@ TEST_F(Displays, WhenItWasChangedAndSavedLast)
     PLT_Advance(10000);
     ASSERT_EQ(Ask(user.Session().Save("a.cfg"), 60000).result, 0u);
     const auto shown = Rows<CFG_SAVE_TIME_DISP_REC>(user, CFG_CLASS_SAVE_TIME).at(0).stTime1;
-    EXPECT_EQ(std::tuple(+shown.usYear, +shown.ucMonth, +shown.ucDay, +shown.ucHour, +shown.ucMinute), std::tuple(2031, 5, 6, 12, 34));
+    EXPECT_EQ(std::tuple(+shown.usYear, +shown.ucMonth, +shown.ucDay, +shown.ucHour, +shown.ucMinute),
+              std::tuple(2031, 5, 6, 12, 34));
 
     const auto ticks = [&] { return Rows<CFG_TICK_REC>(user, CFG_CLASS_RUN_TICKS).at(0); };
     const CFG_TICK_REC saved = ticks();
@@ -184,7 +185,9 @@ TEST_F(Displays, WhetherABackupServerIsReachedWithoutProtection)
     };
     EXPECT_FALSE(isWeak(1));
     for (const uint32_t protocol : {CFG_TRANSFER_FTP, CFG_TRANSFER_SFTP, CFG_TRANSFER_TFTP}) {
-        ASSERT_EQ(user.Edit("saveserver 1 0 address 127.0.0.1 port 1 user anna password secret transfer " + std::to_string(protocol)), 0u);
+        ASSERT_EQ(user.Edit("saveserver 1 0 address 127.0.0.1 port 1 user anna password secret transfer " +
+                            std::to_string(protocol)),
+                  0u);
         EXPECT_EQ(isWeak(1), protocol != CFG_TRANSFER_SFTP) << protocol;
     }
     EXPECT_FALSE(isWeak(0)) << "nobody has asked";
@@ -228,7 +231,9 @@ TEST_F(Displays, ALocationDiffersFromItsCheckToItsSynchronisation)
     Host().RestartApplication(); // without its objects
     User user(*this);
     const auto after = [&](uint32_t action) {
-        EXPECT_EQ(Ask(user.Session().Perform(action, board::BytesOf(CFG_APPDATA_ACTION_REC{.uiLocId = 1})), 60000).result, 0u);
+        EXPECT_EQ(
+            Ask(user.Session().Perform(action, board::BytesOf(CFG_APPDATA_ACTION_REC{.uiLocId = 1})), 60000).result,
+            0u);
         return Rows<CFG_APPDATA_DIFFLOC_DISP_REC>(user, CFG_CLASS_DIFF_LOCATION);
     };
     const auto rows = after(CFG_ACTION_CHECK_APPDATA);
