@@ -2,6 +2,10 @@
 #pragma once
 #include "platform/database/types.h"
 
+// As messages and the functions here name them. The types of the database's fields are others.
+inline constexpr uint16_t PLT_DATA_U8 = 2, PLT_DATA_U16 = 4, PLT_DATA_U32 = 6, PLT_DATA_TIME = 17, PLT_DATA_TEXT = 25;
+inline constexpr uint16_t PLT_DATA_IPV4 = 21, PLT_DATA_IPV6 = 22, PLT_DATA_ADDRESS = 38;
+
 extern "C" {
 
 // Enter the built-in types, the extended ones, and those of a package. Until then no type is

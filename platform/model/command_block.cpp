@@ -1,4 +1,5 @@
 #include "platform/model/command_block.h"
+#include "platform/database/data_type.h"
 
 namespace model
 {
@@ -7,15 +8,15 @@ uint16_t MessageType(const MIM_FIELD_INFO &field)
 {
     switch (field.ucType) {
     case PLT_TYPE_U8:
-        return 2;
+        return PLT_DATA_U8;
     case PLT_TYPE_U16:
-        return 4;
+        return PLT_DATA_U16;
     case PLT_TYPE_U32:
-        return 6;
+        return PLT_DATA_U32;
     case PLT_TYPE_TIME:
-        return 17;
+        return PLT_DATA_TIME;
     case PLT_TYPE_TEXT:
-        return 25;
+        return PLT_DATA_TEXT;
     default:
         return 26;
     }

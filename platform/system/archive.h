@@ -19,6 +19,7 @@ uint32_t KEL_ZipSetComment(const char *szSrc, const char *szZip, uint32_t uiPara
                            uint32_t uiCommentLen, const char *szComment);
 // In: size of the buffer, out: length. No comment: success, an empty text, length 1.
 uint32_t KEL_ZipGetComment(const char *szZip, char *szComment, uint32_t *puiLen);
+inline constexpr uint32_t PLT_ZIP_COMMENT_ROOM = 1024; // enough for those of every version
 
 // Unpack everything, make the folder when it is missing and replace files.
 uint32_t KEL_Unzip(const char *szZip, const char *szDir, uint32_t uiPara);

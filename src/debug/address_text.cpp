@@ -8,7 +8,7 @@ namespace
 
 constexpr uint32_t KIND_LOCAL = 1; // a session of the board itself: no address
 constexpr uint32_t KIND_MAX = 10;
-constexpr uint32_t FAMILY_IPV4 = 16, TYPE_IPV4 = 21, TYPE_IPV6 = 22;
+constexpr uint32_t FAMILY_IPV4 = 16;
 constexpr uint32_t BINARY_TEXT_SIZE = 232;
 constexpr uint32_t MAX_ELEMENT = 0xFFFFFF;
 constexpr uint32_t LOG_AUTO_UNLOCK = 0x0815103A;
@@ -64,8 +64,8 @@ uint32_t CFG_FormatOutIpv4OrV6(void *hMem, const void *pvAddr, char *szOut, uint
     char szText[BINARY_TEXT_SIZE] = "";
     const void *pvValue = static_cast<const uint8_t *>(pvAddr) + sizeof(uint32_t);
     const uint32_t uiRet = WordAt(pvAddr, 0) == FAMILY_IPV4
-                               ? CFG_FormatOut(hMem, TYPE_IPV4, pvValue, 4, szText, sizeof(szText))
-                               : CFG_FormatOut(hMem, TYPE_IPV6, pvValue, 16, szText, sizeof(szText));
+                               ? CFG_FormatOut(hMem, PLT_DATA_IPV4, pvValue, 4, szText, sizeof(szText))
+                               : CFG_FormatOut(hMem, PLT_DATA_IPV6, pvValue, 16, szText, sizeof(szText));
     if (uiRet)
         return uiRet;
     const auto uiCopied = static_cast<uint32_t>(strcpy_s(szOut, uiSize, szText));

@@ -12,8 +12,6 @@
 namespace
 {
 
-constexpr uint32_t SUBSCRIPTIONS = 160;
-
 template <class Node> void Init(RDM_REGISTRY &stRegistry, int32_t (*pfnCompare)(const void *, const void *))
 {
     stRegistry.stTree = {};
@@ -317,7 +315,7 @@ uint32_t RDM_SubscribeCompStatus(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiRet = HAF_Subscribe(pstLocal->ThisCid, PLT_SUBSCRIBE_STATUS, 1, &uiCompId);
     CMF_InsertDebugInfo(CFG_DBG_TYPE_SUBSCRIPTION, nullptr, pstLocal->ThisCid, uiCompId);
     if (uiRet) {
-        RDM_Printf("Evt=[%d] Type=[%d] Num=[%d]\r\n", RDM_ERR_SUBSCRIBE_FAILED, CFG_BOX_MODULE, SUBSCRIPTIONS);
+        RDM_Printf("Evt=[%d] Type=[%d] Num=[%d]\r\n", RDM_ERR_SUBSCRIBE_FAILED, CFG_BOX_MODULE, CFG_BOX_ALL_STATE);
         RDM_Printf("RDM_SUBSCRIBE_FAILED\r\n   (APP:, COMPID: %x, return: %x)", uiCompId, uiRet);
     }
     return uiRet;

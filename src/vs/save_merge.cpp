@@ -16,7 +16,6 @@
 namespace
 {
 
-constexpr size_t COMMENT_SIZE = 1024;
 constexpr char DAT_TEXT[] = "/qebcfg.cfg", DAT_DATABASE[] = "/config.dat", DAT_DATABASE_KEPT[] = "/config.new";
 
 // What is merged lies beside the result, under names of its own.
@@ -391,7 +390,7 @@ uint32_t CFG_RenameVsysZipSaveFile(CFG_SAVE_CONTEXT *pstSave, const char *szOldF
 {
     if (IsSame("Zip", szOldFile, szSaveFile, pstLocal))
         return CFG_OK;
-    char szComment[COMMENT_SIZE] = "";
+    char szComment[PLT_ZIP_COMMENT_ROOM] = "";
     uint32_t uiLen = sizeof(szComment);
     if (uint32_t uiRet = KEL_ZipGetComment(pstSave->aucTmpFileName, szComment, &uiLen))
         return Fail(uiRet, "ZipGetComment");

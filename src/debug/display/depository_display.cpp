@@ -13,7 +13,6 @@ namespace
 
 constexpr uint32_t BUDGET_MS = 8000, CHECK_EVERY = 100, MAX_ATOMS = 1000;
 constexpr uint32_t FLAG_COMMIT_IMMEDIATE = 0x20000;
-constexpr uint32_t TYPE_TEXT = 25;
 constexpr char RULE[] =
     "\r\n------------------------------------------------------------------------------------------------------------";
 
@@ -173,7 +172,7 @@ uint32_t CFG_DBG_FormatPrivEnv(const CFG_SESSION_CB *pstSession, void *pvOutput,
         const auto *pucValue = static_cast<const uint8_t *>(pstValue->pValue);
         const uint32_t uiLen = pucValue ? pstValue->uiLength : 0;
         output.Line("(%.16s, %4u,", pstValue->acName, pstValue->uiLength);
-        if (pstValue->uiType == TYPE_TEXT) {
+        if (pstValue->uiType == PLT_DATA_TEXT) {
             output.Line(" %.*s)", static_cast<int>(uiLen), pucValue ? reinterpret_cast<const char *>(pucValue) : "");
             continue;
         }

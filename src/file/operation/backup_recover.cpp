@@ -25,7 +25,6 @@ constexpr uint32_t WAIT_MS = 3600000;
 constexpr uint16_t SUB_TRANS_QVCM_ROW = 13;
 constexpr uint32_t ROW_FIELDS = 21;
 constexpr uint32_t BACKUP = 1, RECOVER = 2;
-constexpr uint32_t DATATYPE_ADDRESS = 38;
 constexpr uint32_t GO_ON_AFTER_ERRORS = 2;
 constexpr size_t STATION_NAME_MOST = 112; // with the station's folder it still is a file name
 constexpr uint32_t INFO_VS_WITHOUT_CONFIGURATION = 0x801F2F;
@@ -136,7 +135,7 @@ uint32_t CFG_BAKRCOV_ServerIpSet(uint32_t, uint32_t, CFG_QVCM_OPT_ENTRY *pstRow,
     const CFG_BAKRCOV_ADDR &stAddr = RecOf(pvRec).ServerIp;
     if (stAddr.ucIsIpv6) {
         pstRow->uiServAddrType = CFG_QVCM_ADDR_IPV6;
-        return CFG_FormatOut(reinterpret_cast<PLT_LOCAL_HEAD *>(pstLocal)->pvMem, DATATYPE_ADDRESS, &stAddr,
+        return CFG_FormatOut(reinterpret_cast<PLT_LOCAL_HEAD *>(pstLocal)->pvMem, PLT_DATA_ADDRESS, &stAddr,
                              sizeof(stAddr), pstRow->szServIpv6, sizeof(pstRow->szServIpv6));
     }
     const uint32_t uiIpv4 = Ipv4Of(stAddr);

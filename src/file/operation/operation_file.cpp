@@ -20,8 +20,6 @@
 namespace
 {
 
-constexpr uint32_t DATATYPE_IPV6 = 22;
-
 struct TemporaryFile {
     const char *szName, *szOperation;
 };
@@ -38,7 +36,7 @@ void SetIpv6(CFG_QVCM_TRANSFILE_REC &stRec, const char *szAddress)
     CFG_QVOPT_InitDatatypeEnv(&stEnv);
     uint32_t uiLen = 0;
     void *pvValue = nullptr;
-    if (SYS_DataType_FormatIn(stEnv.auiWord, DATATYPE_IPV6, szAddress, &uiLen, &pvValue) == CFG_OK && pvValue &&
+    if (SYS_DataType_FormatIn(stEnv.auiWord, PLT_DATA_IPV6, szAddress, &uiLen, &pvValue) == CFG_OK && pvValue &&
         uiLen == sizeof(stRec.aucServIpv6))
         memcpy(stRec.aucServIpv6, pvValue, uiLen);
     if (pvValue)

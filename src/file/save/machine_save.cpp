@@ -20,7 +20,6 @@ namespace
 
 constexpr uint32_t WAIT_MS = 3600000;
 constexpr uint16_t BLOCK_OBJECT = 11;
-constexpr uint16_t TYPE_U8 = 2, TYPE_U32 = 6, TYPE_TEXT = 25;
 constexpr uint32_t NAME_LEN = 256;
 
 #pragma pack(push, 1)
@@ -47,7 +46,7 @@ static_assert(sizeof(ObjectHead) == 20 && sizeof(NameField) == 264);
 // Adds a number to the fields, and gives the place behind it.
 uint8_t *AddField(uint8_t *pucAt, uint32_t uiField, uint16_t usType, uint32_t uiValue)
 {
-    const FieldHead stHead{uiField, usType, static_cast<uint16_t>(usType == TYPE_U32 ? 4 : 1)};
+    const FieldHead stHead{uiField, usType, static_cast<uint16_t>(usType == PLT_DATA_U32 ? 4 : 1)};
     memcpy(pucAt, &stHead, sizeof(stHead));
     memcpy(pucAt + sizeof(stHead), &uiValue, stHead.usLen);
     return pucAt + sizeof(stHead) + stHead.usLen;
@@ -182,7 +181,7 @@ void CFG_DeleteMachineSaveContext(void *pvCtx, CFG_LOCAL_DATA *)
 DMS_MSG *CFG_TransSaveMsg2ActionMsg(uint16_t usSessionId, uint32_t uiTransNo, const char *szStartupFile,
                                     CFG_LOCAL_DATA *pstLocal)
 {
-    NameField stName{{1, TYPE_TEXT, NAME_LEN}, {}};
+    NameField stName{{1, PLT_DATA_TEXT, NAME_LEN}, {}};
     if (uint32_t uiRet = CopyText(stName.szName, szStartupFile)) {
         Fail(uiRet, "CpyStartupName");
         return nullptr;
@@ -216,8 +215,10 @@ void CFG_FillSaveFileItem(uint8_t *pucRec)
     constexpr struct {
         uint16_t usType;
         uint32_t uiValue;
-    } FIELDS[] = {{TYPE_U8, 0}, {TYPE_U8, CFG_SAVE_NAMED_FILE}, {TYPE_U8, 0}, {TYPE_U8, 0}, {TYPE_U8, 0}, {TYPE_U32, 0},
-                  {TYPE_U8, 0}};
+    } FIELDS[] = {{PLT_DATA_U8, 0}, {PLT_DATA_U8, CFG_SAVE_NAMED_FILE},
+                  {PLT_DATA_U8, 0}, {PLT_DATA_U8, 0},
+                  {PLT_DATA_U8, 0}, {PLT_DATA_U32, 0},
+                  {PLT_DATA_U8, 0}};
     uint32_t uiField = 1;
     for (const auto &stField : FIELDS)
         pucRec = AddField(pucRec, ++uiField, stField.usType, stField.uiValue);

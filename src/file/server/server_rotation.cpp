@@ -18,7 +18,6 @@ namespace
 {
 
 constexpr uint32_t LOG_SENT = 0x08151072, LOG_GIVEN_UP = 0x08151076;
-constexpr uint32_t TYPE_IPV4 = 21, TYPE_ADDRESS = 38;
 
 } // namespace
 
@@ -212,6 +211,6 @@ void CFG_FormatServerIP(void *hMem, const CFG_BACKUP_CYCLE_CB *pstCycle, char *s
         return;
     const uint8_t *pucAddr = reinterpret_cast<const uint8_t *>(&pstTmp->stServer) + CFG_BACKUP_SERVER_ADDR;
     const bool bIpv6 = pstTmp->stServer.ucAddrType == 1;
-    CFG_FormatOut(hMem, bIpv6 ? TYPE_ADDRESS : TYPE_IPV4, pucAddr,
+    CFG_FormatOut(hMem, bIpv6 ? PLT_DATA_ADDRESS : PLT_DATA_IPV4, pucAddr,
                   bIpv6 ? CFG_BACKUP_SERVER_ADDR_LEN : sizeof(pstTmp->stServer.uiIpv4), szText, CFG_ADDRESS_TEXT_SIZE);
 }

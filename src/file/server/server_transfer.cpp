@@ -21,7 +21,6 @@ namespace
 
 constexpr uint32_t LOG_ROUND = 0x08151025, LOG_FAILED = 0x08151021, LOG_FAILED_TYPE = 0x081510E9;
 constexpr uint32_t LOG_COMPLETED = 0x081510E8;
-constexpr uint32_t TYPE_ADDRESS = 38;
 
 struct TransferJob {
     InnerDomain stDomain;
@@ -221,7 +220,7 @@ void CFG_Log_TransFile2BackupServer(const CFG_AUTOSAVE_CB *pstAutoSave, uint32_t
         return;
     const CFG_BACKUP_SERVER_REC &stServer = pstAutoSave->astServer[uiServer];
     char szAddr[CFG_ADDRESS_TEXT_SIZE] = "";
-    if (CFG_FormatOut(pstLocal->stHead.pvMem, TYPE_ADDRESS,
+    if (CFG_FormatOut(pstLocal->stHead.pvMem, PLT_DATA_ADDRESS,
                       reinterpret_cast<const uint8_t *>(&stServer) + CFG_BACKUP_SERVER_ADDR, CFG_BACKUP_SERVER_ADDR_LEN,
                       szAddr, sizeof(szAddr)))
         return;

@@ -5,6 +5,7 @@
 #include "backup/standby/no_room.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/registration.h"
+#include "debug/system_box.h"
 #include "debug/trace/packet_trace_handle.h"
 #include "file/inner_transaction.h"
 #include "file/save/save_admission.h"
@@ -196,7 +197,7 @@ uint32_t CFG_BackupDebugInfo(CFG_LOCAL_DATA *pstLocal)
         return CFG_ERR_PARA_NULLPTR;
     if (pstLocal->uiReadyTick > READY_TICKS || ++pstLocal->uiReadyTick != READY_TICKS)
         return CFG_OK;
-    CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", CFG_ERR_SYSTEM_NOT_READY, 18, 9);
+    CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", CFG_ERR_SYSTEM_NOT_READY, CFG_BOX_MODULE, 9);
     CFG_DEBUG("CHECK_SYSTEM_WHETHER_IS_READY\r\n            (SYSTEM_RUN_TIME: %u ms)", READY_TICKS * CFG_LONGTICK_MS);
     return CFG_OK;
 }

@@ -6,6 +6,7 @@
 
 #include "commit/local.h"
 #include "debug/display/message_print.h"
+#include "debug/system_box.h"
 #include "debug/trace/operation_trace.h"
 #include "debug/trace/template_trace.h"
 #include "frame/failure.h"
@@ -67,7 +68,7 @@ DMS_MSG *ReportNoMemory(uint32_t uiOwner, uint32_t uiSize)
 {
     Fail(CFG_ERR_MALLOC_FAILED, "CrtMsgErrSize");
     ++g_uiMsgAllocFailCount;
-    CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", CFG_ERR_MALLOC_FAILED, 18, 2);
+    CFG_DEBUG("Evt=[%d] Type=[%d] Num=[%d]\r\n", CFG_ERR_MALLOC_FAILED, CFG_BOX_MODULE, 2);
     CFG_DEBUG("MSG_ALLOC_FAILED \r\n      (PID: 0x%08x, SIZE: %u)", uiOwner, uiSize);
     return nullptr;
 }

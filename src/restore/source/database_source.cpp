@@ -19,7 +19,6 @@
 namespace
 {
 
-constexpr size_t COMMENT_SIZE = 1024;
 constexpr int MOST_PRODUCT_FILES = 8; // that a product may name one after the other
 constexpr uint32_t REBOOT_RESTORE_FAILED = 0x07000000;
 constexpr uint32_t PDT_FULL_NAME = 12;
@@ -376,7 +375,7 @@ bool CFG_CheckConfigDatProductFullName4Restore(const char *szImage, CFG_LOCAL_DA
 
 uint32_t CFG_GetProductFullNameFromZipComment(const char *szPath, char *szName, uint32_t uiSize, CFG_LOCAL_DATA *)
 {
-    char szComment[COMMENT_SIZE] = "";
+    char szComment[PLT_ZIP_COMMENT_ROOM] = "";
     uint32_t uiLen = sizeof(szComment);
     if (uint32_t uiRet = KEL_ZipGetComment(szPath, szComment, &uiLen)) {
         LogStep(uiRet, "[ProductName]Get productname from zipcomment result.");
