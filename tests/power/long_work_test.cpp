@@ -1,5 +1,5 @@
-// Work that takes many steps, disturbed at each of them: by a partner that is slow or silent, and by an
-// operator who wants its locks recycled.
+// Work that takes many steps, disturbed at each of them: by a partner that is slow or silent, by the end
+// of its session, and by an operator who wants its locks recycled.
 #include <list>
 #include <optional>
 #include <ostream>
@@ -140,6 +140,78 @@ TEST_P(LongWork, ASlowPartnerOnlyDelaysIt)
 TEST_P(LongWork, ASilentPartnerEndsItAndLeavesNothingLocked)
 {
     HoldEachRequest(11 * 60, false);
+}
+
+TEST_P(LongWork, LeavesNothingWhenItsSessionEndsOrItsAgentDies)
+{
+    const auto sessions = [] {
+        unsigned count = 0;
+        for ([[maybe_unused]] const CFG_SESSION_CB &session : Sessions())
+            ++count;
+        return count;
+    };
+    const unsigned usual = sessions();
+    for (const bool dies : {false, true}) {
+        bool wasDone = false;
+        for (unsigned steps = 0; !wasDone && !HasFailure(); ++steps) {
+            SCOPED_TRACE(std::to_string(steps) + (dies ? " steps, then death" : " steps"));
+            {
+                User user(*this, *manager);
+                ASSERT_NO_FATAL_FAILURE(Prepare(user));
+                board::Task<uint32_t> work = Begin(user);
+                unsigned taken = 0;
+                while (taken < steps && !work.Done() && PLT_Step())
+                    ++taken;
+                wasDone = taken < steps;
+                if (dies) {
+                    PLT_RemovePeer(manager->Id(), true);
+                } else {
+                    EXPECT_EQ(Wait(user.Session().End(), MINUTE_MS), 0u);
+                }
+            }
+            EXPECT_TRUE(Run([&] { return !IsLocked() && sessions() == usual; }, 11 * MINUTE_MS));
+            if (dies)
+                manager.emplace(PLT_TYPE_SNMP);
+        }
+    }
+}
+
+// Whichever of the two is refused: the newest checkpoint is what runs, and so is the next start.
+TEST_P(LongWork, MeetsAnothersWorkAtAnyStep)
+{
+    bool wasDone = false;
+    for (unsigned steps = 0; !wasDone && !HasFailure(); steps += 2) {
+        const size_t kind = steps % (std::size(WORKS) + 1);
+        SCOPED_TRACE(std::to_string(steps) + " steps, then " + (kind < std::size(WORKS) ? WORKS[kind].name : "a commit"));
+        User user(*this, *manager), other(*this, *manager);
+        ASSERT_NO_FATAL_FAILURE(Prepare(user));
+        ASSERT_EQ(other.Edit(kind < std::size(WORKS) ? "port port1" : "port port1 mtu " + std::to_string(2000 + steps)), 0u);
+        board::Task<uint32_t> work = Begin(user);
+        unsigned taken = 0;
+        while (taken < steps && !work.Done() && PLT_Step())
+            ++taken;
+        wasDone = taken < steps;
+        const uint32_t second = Ask(kind < std::size(WORKS) ? WORKS[kind].begin(other.Session()) : other.Session().Commit(), MINUTE_MS).result;
+        const uint32_t first = Wait(std::move(work), MINUTE_MS);
+        EXPECT_TRUE(first == CFG_OK || second == CFG_OK) << std::hex << first << " " << second;
+        EXPECT_EQ(user.End(), 0u);
+        EXPECT_EQ(other.End(), 0u);
+        EXPECT_TRUE(Run([&] { return !IsLocked(); }, 11 * MINUTE_MS));
+        User tidy(*this);
+        const std::string running = Running();
+        EXPECT_EQ(tidy.Edit("port last"), 0u);
+        EXPECT_EQ(tidy.Commit(), 0u);
+        EXPECT_EQ(Ask(tidy.Session().Rollback({.commits = 1}), MINUTE_MS).result, 0u);
+        EXPECT_EQ(Running(), running);
+        EXPECT_EQ(Ask(tidy.Session().Act(CFG_ACTION_DEL_CKP, board::BytesOf(CFG_DEL_CKP_ALL), 1)).result, 0u);
+        EXPECT_EQ(tidy.End(), 0u);
+        if (wasDone) {
+            manager.reset();
+            Restart();
+            manager.emplace(PLT_TYPE_SNMP);
+            EXPECT_EQ(Running(), running);
+        }
+    }
 }
 
 TEST_P(LongWork, KeepsItsLocksWhileItGoesOn)
