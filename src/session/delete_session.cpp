@@ -486,6 +486,8 @@ uint32_t CFG_DeleteSessionTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoc
     CFG_WAIT_MSG_BUF *pstContext = WaitingFor(pstMsg, pstLocal);
     if (!pstContext)
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetMsgContext");
+    if (pstContext->usAnswersDue != 0) // the ECMs are waited for, and no agent is
+        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "UnknownResponder");
     return GoOnAfterAgent(CFG_GetMessageResult(pstMsg), pstContext, pstLocal, ppstRsp);
 }
 

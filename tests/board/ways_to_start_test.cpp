@@ -4,10 +4,12 @@
 #include "file/startup/restore_startup.h"
 #include "frame/entry/component_machine.h"
 #include "frame/entry/construct.h"
+#include "frame/peer/peer_selection.h"
 #include "restore/database/adaptation_file_check.h"
 #include "restore/dcn.h"
 #include "restore/replay/device_restore.h"
 #include "restore/replay/second_restore.h"
+#include "tests/commit/scripted_fixture.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/starts.h"
@@ -219,6 +221,52 @@ TEST_F(WaysToStart, ASmallSystemThatKnowsNoDevicesComesUpWithoutItsText)
     EXPECT_EQ(Local()->CurrStartupPolicy, CFG_STARTUP_SMALLSYS_NORMAL);
     EXPECT_EQ(Running(), factory);
     Configure({"port port6"});
+}
+
+class DevicesWithTwoEcms : public WaysToStart
+{
+    std::string MoreModel() const override
+    {
+        std::string model = "row extpolicy 29=1\n";
+        for (const std::string ecm : {"1", "2"})
+            for (const char *table : {"ecmrule", "ecmruleview"})
+                model += std::string("row ") + table + " 2=" + ecm + " 3=0x80CC000" + ecm +
+                         " 4=0 5=" + std::to_string(CFG_SLT_OPER_EDIT) + " 6=1\n";
+        return model;
+    }
+    void BeforeStart() override { PLT_SysSet("sys", "ecm_instances", "2"); }
+};
+
+TEST_F(DevicesWithTwoEcms, AreConfiguredSideBySide)
+{
+    Configure({"port port5 mtu 5000"}, "mine.cfg");
+    LeaveOnlyText();
+    for (const char *path : {"home/device.sys", "../runbak/home/device.sys"})
+        std::filesystem::remove(Real(path));
+    needsDevices = true;
+    g_bIgnoreCollect = 0; // CMF_COLLECT_ENABLE
+    board::Host host(folder, configuration);
+    PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+    for (int ms = 0; ms < 10000 && Local()->CompState != CFG_COMP_STATE_DEVICE_RESTORE;)
+        if (!PLT_Step()) {
+            PLT_ClockMove(1);
+            ++ms;
+        }
+    needsDevices = false;
+    g_bIgnoreCollect = 1;
+    ASSERT_EQ(Local()->CompState, CFG_COMP_STATE_DEVICE_RESTORE);
+    board::Task<uint32_t> cards[] = {ConfigureInside(host.App(), "bundle one count 2", 0),
+                                     ConfigureInside(host.App(), "bundle two count 2", 1),
+                                     ConfigureInside(host.App(), "bundle three count 2", 2)};
+    const auto works = [](uint16_t session) { return DEP_GetSessionCB(session)->usState > CFG_SESSION_STATE_READY; };
+    bool sideBySide = false;
+    while (PLT_Step())
+        sideBySide |= works(2) && works(3);
+    EXPECT_TRUE(sideBySide);
+    for (board::Task<uint32_t> &card : cards)
+        EXPECT_EQ(Wait(std::move(card), ENOUGH_MS), 0u);
+    EXPECT_TRUE(Run([&] { return host.IsReady(); }, ENOUGH_MS));
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port one-2"), HasSubstr("port two-2"), HasSubstr("port three-2")));
 }
 
 class ProductEndsDeviceRestore : public WaysToStart

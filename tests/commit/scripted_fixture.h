@@ -11,8 +11,10 @@
 #include "session/session.h"
 #include "tests/fixture/board.h"
 
-// The application sets an object by inner configuration.
-inline board::Task<uint32_t> ConfigureInside(board::Application &application, std::string line)
+// The application sets an object by inner configuration. While devices are restored, requests with
+// different parallel factors may be served side by side.
+inline board::Task<uint32_t> ConfigureInside(board::Application &application, std::string line,
+                                             uint32_t factor = UINT32_MAX)
 {
     std::string mistake;
     const board::Command command = board::ReadCommand(line, board::Running(), mistake).value();
@@ -22,6 +24,8 @@ inline board::Task<uint32_t> ConfigureInside(board::Application &application, st
     made->uiTransNoBe = __builtin_bswap32(application.NextTransNo());
     const uint32_t domain[] = {g_pstCfgThis->uiLrID, 0};
     CMF_AddBlock(made, CFG_BLOCK_INNER_DOMAIN, sizeof domain, domain);
+    if (const uint32_t wait[] = {0, factor}; factor != UINT32_MAX)
+        CMF_AddBlock(made, CFG_BLOCK_INNER_PARA, sizeof wait, wait);
     CMF_AddAtom(made, command.undo ? CFG_ATOM_DELETE : CFG_ATOM_CREATE, row.Class().uiCid, row.Class().uiRecLen,
                 row.Values().data(), row.Class().usFieldNum);
     board::Reply reply = co_await application.Ask(PLT_CFG_PID, board::Message(made));

@@ -182,16 +182,20 @@ TEST_P(LongWork, MeetsAnothersWorkAtAnyStep)
     bool wasDone = false;
     for (unsigned steps = 0; !wasDone && !HasFailure(); steps += 2) {
         const size_t kind = steps % (std::size(WORKS) + 1);
-        SCOPED_TRACE(std::to_string(steps) + " steps, then " + (kind < std::size(WORKS) ? WORKS[kind].name : "a commit"));
+        SCOPED_TRACE(std::to_string(steps) + " steps, then " +
+                     (kind < std::size(WORKS) ? WORKS[kind].name : "a commit"));
         User user(*this, *manager), other(*this, *manager);
         ASSERT_NO_FATAL_FAILURE(Prepare(user));
-        ASSERT_EQ(other.Edit(kind < std::size(WORKS) ? "port port1" : "port port1 mtu " + std::to_string(2000 + steps)), 0u);
+        ASSERT_EQ(other.Edit(kind < std::size(WORKS) ? "port port1" : "port port1 mtu " + std::to_string(2000 + steps)),
+                  0u);
         board::Task<uint32_t> work = Begin(user);
         unsigned taken = 0;
         while (taken < steps && !work.Done() && PLT_Step())
             ++taken;
         wasDone = taken < steps;
-        const uint32_t second = Ask(kind < std::size(WORKS) ? WORKS[kind].begin(other.Session()) : other.Session().Commit(), MINUTE_MS).result;
+        const uint32_t second =
+            Ask(kind < std::size(WORKS) ? WORKS[kind].begin(other.Session()) : other.Session().Commit(), MINUTE_MS)
+                .result;
         const uint32_t first = Wait(std::move(work), MINUTE_MS);
         EXPECT_TRUE(first == CFG_OK || second == CFG_OK) << std::hex << first << " " << second;
         EXPECT_EQ(user.End(), 0u);

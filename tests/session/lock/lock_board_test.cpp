@@ -1,6 +1,7 @@
 // Who keeps whom out, on a whole board: user locks, the locks of edits, trials, and work that takes time.
 #include "commit/edit/wait_commit.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/message/information_code.h"
 #include "frame/message/response.h"
 #include "query/action.h"
@@ -288,6 +289,24 @@ TEST_F(EditLocks, AnEditHoldsOthersUpUntilItsCommitOrItsTimeIsOver)
     EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port a"), HasSubstr("card 1"), Not(HasSubstr("port b"))));
 }
 
+// Without the timer that limits its wait for the commit, an edit's lock would stay for hours.
+TEST_F(EditLocks, ALockThatNothingLimitsCanBeRecycled)
+{
+    User forgetful(*this), asking(*this);
+    uint32_t answer = 0;
+    for (uint32_t nth = 1; nth < 10 && answer != CFG_INFO_RECYCLE_COMPLETED; ++nth) {
+        ASSERT_EQ(forgetful.Discard(), 0u);
+        PLT_FailNext(PLT_FAIL_TIMER, nth);
+        forgetful.Edit("port a");
+        PLT_FailNext(PLT_FAIL_TIMER, 0);
+        answer = Recycle(asking, forgetful.Id());
+    }
+    EXPECT_EQ(answer, CFG_INFO_RECYCLE_COMPLETED);
+    EXPECT_EQ(asking.Edit("port b"), 0u);
+    EXPECT_EQ(asking.Commit(), 0u);
+    EXPECT_FALSE(InForce("port a"));
+}
+
 TEST_F(Locks, SessionsInWaitModeWaitForALockAsLongAsTheyHaveSaid)
 {
     User slow(*this, true);
@@ -367,6 +386,23 @@ TEST_F(Locks, NoLockIsRecycledWhoseWorkGoesOn)
     board::Task<uint32_t> commit = Commit(user);
     EXPECT_EQ(Recycle(asking, user.Id()), CFG_INFO_RECYCLE_RESTART);
     EXPECT_EQ(Wait(std::move(commit), 6000), 0u);
+
+    const auto holder = [&] {
+        return ListHead<CFG_LOCK_NODE>(CFG_GetLrCtrlCB(0, 0, Local())->stCfgLock.stLockList)->SessionID;
+    };
+    for (const bool fetches : {true, false}) {
+        board::Task<uint32_t> work =
+            fetches ? Host().App().FetchObjects() : ConfigureInside(Host().App(), "fabric 2 delay 5");
+        PLT_Advance(1000);
+        ASSERT_TRUE(IsLocked());
+        EXPECT_EQ(Recycle(asking, holder()), CFG_INFO_RECYCLE_RESTART);
+        EXPECT_EQ(Wait(std::move(work), 11000), 0u);
+    }
+
+    Patient(user, false, 5, 20);
+    ASSERT_EQ(Wait(Update(user)), 0u);
+    EXPECT_EQ(Recycle(asking, user.Id()), CFG_INFO_RECYCLE_KILLUSER);
+    PLT_Advance(21000);
 
     ASSERT_EQ(user.Lock(), 0u);
     EXPECT_EQ(Recycle(asking, user.Id()), CFG_INFO_RECYCLE_KILLUSER);
