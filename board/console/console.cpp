@@ -199,6 +199,8 @@ const Console::Command Console::COMMANDS[] = {
     {"display", DISPLAY_BOARD, "what both boards must agree on; also on a standby", &Console::Display, true},
     {"debug", "debug [TYPE [NUMBER]...]", "the display of a debug type; without one, the types", &Console::Debug,
      false},
+    {"terminal", "terminal [monitor|debugging on|off]",
+     "what is shown here unasked; alone: the session's number, for a trace", &Console::Terminal, true},
     {"changes", "changes", "what the next commit will change", &Console::Changes, true},
     {"validate", "validate", "checks the changes", &Console::Validate, true},
     {"commit", "commit [trial SECONDS] [label NAME]", "makes the changes effective, or confirms a trial",

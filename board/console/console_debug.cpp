@@ -1,4 +1,5 @@
 // The displays of the component's debug types. Some take numbers, and some switch something.
+// And what the terminal shows of traces.
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -7,6 +8,7 @@
 
 #include "board/console/console.h"
 #include "board/language/word.h"
+#include "debug/trace/packet_trace.h"
 
 namespace board
 {
@@ -37,6 +39,22 @@ Task<uint32_t> Console::Debug(std::string text)
     std::erase(shown, '\r');
     printf("%s%s", shown.c_str(), shown.empty() || shown.ends_with('\n') ? "" : "\n");
     co_return CMF_GetDebugInfo(numbers[0]) ? Show({.result = result}) : CFG_ERR_PARA_INVALID;
+}
+
+Task<uint32_t> Console::Terminal(std::string text)
+{
+    Words words(text);
+    std::string what, state;
+    if (!words.Next(what)) {
+        printf("session %u, debugging output %s\n", session.Id(),
+               CFG_IsDebugging(session.Id(), nullptr) ? "shown" : "not shown");
+        co_return CFG_OK;
+    }
+    words.Next(state);
+    if ((what != "monitor" && what != "debugging") || (state != "on" && state != "off") || !words.Rest().empty())
+        co_return Misused("terminal");
+    const char *name = what == "monitor" ? CFG_ENV_TERMINAL_MONITOR : CFG_ENV_TERMINAL_DEBUG;
+    co_return Show({.result = session.SwitchTerminal(name, state == "on")});
 }
 
 } // namespace board

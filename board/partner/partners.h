@@ -60,7 +60,13 @@ private:
     void Work();
     std::vector<std::string> told;
 
+    // application_trace.cpp. It has no packets but the changes that it gets: they come in, as type 1.
+    void TraceChanges(const DMS_MSG &update);
+    void TellTerminal(uint16_t session, const std::string &text); // if that is debugging
     uint32_t packetsReported = 0;
+
+    // application_debug.cpp
+    void AnswerTool(const DMS_MSG &query);
 
     // application_smoothing.cpp
     void Smooth(const DMS_MSG &message);

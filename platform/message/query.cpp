@@ -269,3 +269,27 @@ uint32_t PLT_GetRecArea(const DMS_MSG *pstRsp, void **ppvArea, PLT_REC_AREA *pst
     *ppvArea = area;
     return PLT_OK;
 }
+
+uint32_t PLT_AddRecArea(DMS_MSG *pstRsp, const PLT_REC_AREA *pstArea, const PLT_REC_FIELD *pstFields, uint8_t ucNum)
+{
+    if (!pstRsp || !pstArea || (ucNum && !pstFields))
+        return PLT_ERR_NULL;
+    const uint32_t fields = ucNum * sizeof(PLT_REC_FIELD), records = uint32_t{pstArea->usRecLen} * pstArea->usRecNum;
+    if (records > PLT_MSG_MAX)
+        return PLT_ERR_NO_ROOM;
+    const uint32_t size = sizeof(RecordHead) + fields + records;
+    const Room room = Append(pstRsp, size, 1);
+    if (!room.place)
+        return room.result;
+    const RecordHead head{.type = RecordArea,
+                          .length = static_cast<uint16_t>(size - sizeof(CFG_CFGI_BLOCK)),
+                          .status = pstArea->uiStatus,
+                          .recordLength = pstArea->usRecLen,
+                          .recordNum = pstArea->usRecNum,
+                          .classId = pstArea->uiClassId,
+                          .descriptionNum = ucNum};
+    memcpy(room.place, &head, sizeof head);
+    std::copy_n(reinterpret_cast<const uint8_t *>(pstFields), fields, room.place + sizeof head);
+    std::copy_n(pstArea->pucRecs, records, room.place + sizeof head + fields);
+    return PLT_OK;
+}

@@ -52,4 +52,11 @@ struct PLT_REC_AREA {
 };
 uint32_t PLT_GetRecArea(const DMS_MSG *pstRsp, void **ppvArea, PLT_REC_AREA *pstArea);
 
+// A whole area at once, for a reader who does not know the class: it begins by describing the fields.
+struct PLT_REC_FIELD {
+    uint8_t ucFieldId, ucDataType;
+    uint16_t usLen;
+};
+uint32_t PLT_AddRecArea(DMS_MSG *pstRsp, const PLT_REC_AREA *pstArea, const PLT_REC_FIELD *pstFields, uint8_t ucNum);
+
 } // extern "C"

@@ -12,7 +12,7 @@
 #include "board/partner/adm/adm_views.h"
 #include "board/partner/asker.h"
 #include "board/partner/partners.h"
-#include "debug/trace/performance_trace.h"
+#include "board/partner/measure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/response.h"
 #include "frame/state/local_data.h"
@@ -229,22 +229,8 @@ private:
     {
         Question question = Tell(changes, CMF_GetSessionID(&commit));
         question.OnProgress([&] { StillWorking(commit); });
-        CFG_PERF_TRACE_REC measure = MeasureOf(CMF_GetSessionID(&commit), changes.front().ownClass);
-        CMF_InsertDebugInfo(CFG_DBG_TYPE_PERFORMANCE, &measure, 0, 0);
-        Reply reply = co_await question;
-        CMF_UpdateDebugInfo(CFG_DBG_TYPE_PERFORMANCE, &measure, 0, 0);
-        co_return reply;
-    }
-
-    // While performance is traced, the component keeps such a record of each slow delivery.
-    static CFG_PERF_TRACE_REC MeasureOf(uint16_t session, uint32_t firstClass)
-    {
-        CFG_PERF_TRACE_REC record{.SessionID = session, .Type = CFG_PERF_TYPE_DEPLOY, .Info = "delivery"};
-        snprintf(record.ExtendInfo, sizeof record.ExtendInfo, "class 0x%08x", firstClass);
-        QEB_Local_SystimeGet(&record.StartTime);
-        const uint64_t now = KEL_MillSecNow();
-        memcpy(record.auiStartStamp, &now, sizeof now);
-        return record;
+        const Measure measure(CFG_PERF_TYPE_DEPLOY, CMF_GetSessionID(&commit), "delivery", changes.front().ownClass);
+        co_return co_await question;
     }
 
     // Changes in a row for one receiver, as many as one message takes.

@@ -313,6 +313,15 @@ Session::Condition Session::Equals(uint8_t field, uint32_t number)
     return {field, {reinterpret_cast<const char *>(&number), sizeof number}};
 }
 
+uint32_t Session::SwitchTerminal(const char *name, bool on)
+{
+    const CFG_SESSION_CB *session = DEP_GetSessionCB(id);
+    if (!session)
+        return CFG_ERR_SESSION_IS_NOT_EXIST;
+    const uint32_t value = on;
+    return DEP_SessionCreateOnePrivEnvValue(session->pPriEnv, name, PLT_TYPE_U32, sizeof value, &value);
+}
+
 Message Session::QueryRequest(uint32_t transNo, uint32_t classId, const std::vector<Condition> &conditions,
                               const std::string &option, uint16_t type)
 {

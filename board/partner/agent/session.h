@@ -65,6 +65,8 @@ public:
     Asker::Question Unlock();
     // As HolderIn, with the user's name in front where the component lists his session: "anna (VTY 1)".
     Task<std::string> NameHolder(const Reply &refusal);
+    // A switch of its terminal: CFG_ENV_TERMINAL_MONITOR or CFG_ENV_TERMINAL_DEBUG.
+    uint32_t SwitchTerminal(const char *name, bool on);
     // The locks of scripts and services.
     Asker::Question LockForScript(const CFG_SCRIPT_LOCK_PARA &lock, uint16_t operation = CFG_BLOCK_SCRIPT_LOCK);
 

@@ -81,7 +81,8 @@ void Application::HandleRequest(const DMS_MSG &message)
         {0, &Application::Update},           {2, &Application::Update}, // an action
         {APP_COMPARE, &Application::Smooth}, {APP_RENEW, &Application::Smooth},
         {APP_RENEWED, &Application::Smooth}, {APP_CODE, &Application::Smooth},
-        {APP_FETCH, &Application::Smooth},   {CFG_APPMSG_PERSIST_APPDB, &Application::Persist}};
+        {APP_FETCH, &Application::Smooth},   {CFG_APPMSG_PERSIST_APPDB, &Application::Persist},
+        {CFG_APPCFGI_QUERY, &Application::AnswerTool}};
     if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER)
         Work();
     else if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)
@@ -99,6 +100,9 @@ void Application::Update(const DMS_MSG &message)
         result = Take(atom);
         CMF_AddOpInfoArea(answer, atom->usOpCode, result, atom->usSeq);
     }
+    TraceChanges(message);
+    if (result == CFG_ERR_COMMIT_APP_FAILED)
+        TellTerminal(CMF_GetSessionID(&message), "no port is faster than " + std::to_string(FASTEST) + " Mbit/s");
     if (!secondsLeft || slowAnswer || !(slowRequest = Copy(message)))
         return void(CMF_SndMsg(DMS_MsgSendCidGet(&message), answer));
     slowAnswer.reset(answer);

@@ -1,9 +1,13 @@
-// What an application tells of the packets that an operator traces.
+// What an application tells an operator: the packets that he traces, and why it refuses his change.
 #include <string>
 #include <vector>
 
 #include "board/partner/partners.h"
 #include "debug/trace/packet_trace.h"
+#include "frame/failure.h"
+#include "frame/message/application_message.h"
+#include "platform/model/model.h"
+#include "session/session.h"
 
 namespace board
 {
@@ -44,6 +48,36 @@ uint32_t Application::ReportPackets(uint32_t handle, const std::vector<Packet> &
     memcpy(report, &head, sizeof head);
     blocks.copy(reinterpret_cast<char *>(report) + sizeof head, blocks.size());
     return QEB_SEND_MSG(PLT_CFG_PID, QEB_MSG_QUE_ID_APP_1ST, CFG_INTF_SSP << 8 | CFG_SUBINTF_PKT_TRACE, report, length);
+}
+
+// A packet is the head of a change: operation and class. Its values may be secrets.
+void Application::TraceChanges(const DMS_MSG &update)
+{
+    uint32_t number = 0, *list = nullptr;
+    CFG_PktGetAllTrcHandle(&number, &list, nullptr);
+    const Block<uint32_t> handles(list);
+    std::vector<Packet> packets;
+    for (CMF_ATOM *atom = nullptr; number && !CMF_GetNextAtom(&update, &atom);)
+        packets.push_back({1, 1, std::string(reinterpret_cast<const char *>(atom), offsetof(CMF_ATOM, usSeq))});
+    for (uint32_t handle : std::span(list, number))
+        ReportPackets(handle, packets);
+}
+
+void Application::TellTerminal(uint16_t session, const std::string &text)
+{
+    constexpr size_t BEFORE_TEXT = 4;
+    const CFG_SESSION_CB *owner = DEP_GetSessionCB(session);
+    if (!owner || !CFG_IsDebugging(session, nullptr))
+        return;
+    Message report = NewRequest(CFG_APPCFGI_MONITOR);
+    const auto size = static_cast<uint32_t>(BEFORE_TEXT + text.size() + 1);
+    if (const message::Room room = report ? message::Append(report.get(), size, 1) : message::Room{}; room.place) {
+        memset(room.place, 0, BEFORE_TEXT);
+        memcpy(room.place + BEFORE_TEXT, text.c_str(), text.size() + 1);
+        CMF_SetSessionID(report.get(), session);
+        AppcfgiHead(report.get())->uiSenderId = owner->uiAgentId; // in a report: whom it is for
+        CMF_SndMsg(PLT_CFG_PID, report.release());
+    }
 }
 
 } // namespace board

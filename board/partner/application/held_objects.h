@@ -4,6 +4,7 @@
 // that the running database keeps for the location, it makes the location's verification code.
 #pragma once
 #include <map>
+#include <ranges>
 #include <string>
 #include <vector>
 
@@ -42,6 +43,7 @@ public:
     // Those that nobody has confirmed since.
     std::vector<Object> DropDoubted();
     uint64_t Code() const;
+    auto All() const { return std::views::values(objects); }
 
 private:
     using Key = std::pair<uint32_t, std::string>;

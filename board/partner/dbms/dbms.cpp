@@ -24,6 +24,7 @@
 #include "restore/delete_data.h"
 #include "session/end_session.h"
 #include "session/session.h"
+#include "board/partner/measure.h"
 
 namespace board
 {
@@ -201,6 +202,7 @@ private:
         const CFG_SESSION_CB *session = DEP_GetSessionCB(CMF_GetSessionID(&message));
         if (!session || session->usState != CFG_SESSION_STATE_COMMIT_PERSISTENT)
             return void(Answer(message, CFG_ERR_MSG_PROC_TIME_OUT).Send());
+        const Measure measure(CFG_PERF_TYPE_COMMIT, CMF_GetSessionID(&message), "persistence");
         std::vector<std::string> names;
         message::View view(&message);
         for (message::Walk walk(view); walk; ++walk)

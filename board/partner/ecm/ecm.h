@@ -39,7 +39,12 @@ private:
     };
     void QueryRecords(const DMS_MSG &message);
     void TellRecords(const DMS_MSG &message, Records &found);
+    // Whether every condition of a query is whole, and holds.
+    static bool AllConditions(const DMS_MSG &query, const std::function<bool(uint16_t fid, Bytes value)> &holds);
     std::map<Query, Records> records;
+
+    // ecm_debug.cpp
+    void AskApplication(const DMS_MSG &message, uint32_t cid);
 
     // ecm_reference.cpp
     void Reference(const DMS_MSG &message);

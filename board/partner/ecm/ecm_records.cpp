@@ -4,45 +4,47 @@
 #include "board/partner/ecm/ecm.h"
 #include "platform/model/command_block.h"
 #include "platform/model/secret.h"
+#include "debug/query/database_query.h"
 
 namespace board
 {
-namespace
-{
-
-// Whether the row has the values that the query names.
-bool Matches(const message::View &view, model::Row row)
+bool Ecm::AllConditions(const DMS_MSG &query, const std::function<bool(uint16_t fid, Bytes value)> &holds)
 {
     constexpr uint32_t NUMBER = 217, FIRST = 224;
+    const message::View view(&query);
     uint32_t at = FIRST;
     for (uint32_t left = view.Get<uint8_t>(NUMBER); left; --left) {
         auto field = view.Get<model::CommandField>(at);
         at += sizeof field;
-        const MIM_FIELD_INFO *info = model::FieldOf(row.Class(), field.fid);
-        if (!info || at + field.length > view.Length() || field.length > info->usLen ||
-            !std::equal(view.Byte(at), view.Byte(at) + field.length, row.Value(*info).begin()))
+        if (at + field.length > view.Length() || !holds(field.fid, {view.Byte(at), field.length}))
             return false;
         at += field.length;
     }
     return true;
 }
 
-} // namespace
-
 void Ecm::QueryRecords(const DMS_MSG &message)
 {
     constexpr uint32_t CLASS = 212;
     auto query = std::pair(CMF_GetSessionID(&message), TransNo(message));
     if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ) {
-        message::View view(&message);
-        Records &found = records[query] = {MIM_LIB_SearchClassInfoByCid(view.Get<uint32_t>(CLASS)), {}};
+        const auto cid = message::View(&message).Get<uint32_t>(CLASS);
+        if (cid == CFG_CLASS_DBG_QUERY_DB || cid == CFG_CMF_INFO_CLASS)
+            return AskApplication(message, cid);
+        Records &found = records[query] = {MIM_LIB_SearchClassInfoByCid(cid), {}};
         if (!found.info) {
             records.erase(query);
             return void(Answer(message, CFG_ERR_CLASS_INVALID).Send());
         }
         ForEachRow(ViewOf(query.first), *found.info, [&](model::Row row) {
             const model::NewRow hidden = model::WithoutSecrets(row);
-            if (const model::Row shown = hidden.View(); Matches(view, shown))
+            const model::Row shown = hidden.View();
+            const auto hasValue = [&](uint16_t fid, Bytes value) {
+                const MIM_FIELD_INFO *field = model::FieldOf(shown.Class(), fid);
+                return field && value.size() <= field->usLen &&
+                       std::equal(value.begin(), value.end(), shown.Value(*field).begin());
+            };
+            if (AllConditions(message, hasValue))
                 found.values.insert(found.values.end(), shown.Values().begin(), shown.Values().end());
         });
     }

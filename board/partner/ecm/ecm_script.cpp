@@ -13,6 +13,7 @@
 #include "platform/model/command_block.h"
 #include "session/session.h"
 #include "vs/config_restore.h"
+#include "board/partner/measure.h"
 
 namespace board
 {
@@ -266,6 +267,7 @@ uint32_t Run(uint16_t session, uint32_t object, uint32_t phase)
     const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(block->uiClassId);
     if (!info)
         return CFG_ERR_CLASS_INVALID;
+    const Measure measure(CFG_PERF_TYPE_SCRIPT, session, info->acName, info->uiCid);
     const Script script{session, object, *block, *info};
     switch (phase) {
     case CFG_OBJ_PHASE_BEFORE:

@@ -16,7 +16,7 @@ constexpr uint32_t INFO_STANDBY_NOT_READY = 78;
 
 enum ConditionField : uint8_t {
     COND_DB_KIND = 1,
-    COND_TABLE = 2,
+    COND_TABLE = CFG_DBG_COND_TABLE,
     COND_QUERY_TYPE = 3,
     COND_SKIP = 4,
     COND_IGNORED = 5,

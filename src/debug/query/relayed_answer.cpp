@@ -28,10 +28,6 @@ constexpr uint16_t AREA_RECORDS = 8;
 constexpr uint32_t MONITOR_TEXT = 48; // offset in an application's report
 
 #pragma pack(push, 1)
-struct AppField {
-    uint8_t ucFieldId, ucDataType;
-    uint16_t usLen;
-};
 struct ResultBlock {
     CFG_CFGI_BLOCK stBlock;
     CFG_CFGI_RESULT stResult;
@@ -43,7 +39,7 @@ struct TextBlock {
     uint16_t usType, usLen;
 };
 #pragma pack(pop)
-static_assert(sizeof(AppField) == 4 && sizeof(ResultBlock) == 12 && sizeof(TextBlock) == 28);
+static_assert(sizeof(PLT_REC_FIELD) == 4 && sizeof(ResultBlock) == 12 && sizeof(TextBlock) == 28);
 
 uint8_t *BlocksOf(DMS_MSG *pstMsg)
 {
@@ -157,7 +153,7 @@ uint32_t CFG_DBG_QueryRecTransfer(DMS_MSG *pstAppRsp, CFG_DBG_REC_AREA **ppstAre
     const auto usRecLen = MsgField<uint16_t>(pstAppRsp, APP_REC_LEN),
                usRecNum = MsgField<uint16_t>(pstAppRsp, APP_REC_NUM);
     const auto ucFieldNum = static_cast<uint8_t>(MsgField<uint16_t>(pstAppRsp, APP_FIELD_NUM));
-    const uint32_t uiRecs = APP_FIELDS + ucFieldNum * sizeof(AppField), uiBytes = uint32_t{usRecLen} * usRecNum;
+    const uint32_t uiRecs = APP_FIELDS + ucFieldNum * sizeof(PLT_REC_FIELD), uiBytes = uint32_t{usRecLen} * usRecNum;
     const uint32_t uiAppLen = CFG_CommMsgLenGet(pstAppRsp);
     if (uiRecs > uiAppLen || uiBytes > uiAppLen - uiRecs)
         return Fail(CFG_ERR_COMPMSG_INVALID, "QueryRecLen");
@@ -174,7 +170,7 @@ uint32_t CFG_DBG_QueryRecTransfer(DMS_MSG *pstAppRsp, CFG_DBG_REC_AREA **ppstAre
     pstArea->usRecLen = usRecLen;
     pstArea->usRecNum = usRecNum;
     for (uint32_t n = 0; n < ucFieldNum; ++n) {
-        const auto stFrom = MsgField<AppField>(pstAppRsp, APP_FIELDS + n * sizeof(AppField));
+        const auto stFrom = MsgField<PLT_REC_FIELD>(pstAppRsp, APP_FIELDS + n * sizeof(PLT_REC_FIELD));
         const CFG_DBG_REC_FIELD stTo{stFrom.ucFieldId, stFrom.ucDataType, stFrom.usLen};
         memcpy(pucArea + sizeof(*pstArea) + n * sizeof(stTo), &stTo, sizeof(stTo));
     }

@@ -3,8 +3,8 @@
 #include "frame/failure.h"
 #include "frame/message/message.h"
 
-// The condition that names a debug type.
-inline constexpr uint8_t CFG_DBG_COND_TYPE = 7;
+// Conditions that name a table of a database, and a debug type.
+inline constexpr uint8_t CFG_DBG_COND_TABLE = 2, CFG_DBG_COND_TYPE = 7;
 
 // A complete answer that has no records yet.
 inline uint32_t BeginAnswer(DMS_MSG *pstReq, Msg &rsp, std::source_location at = std::source_location::current())

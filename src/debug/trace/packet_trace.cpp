@@ -267,13 +267,13 @@ bool CFG_IsNeedProcPktTrcStatMsg(const CFG_PKT_STAT_ENTRY *pstEntry, CFG_LOCAL_D
 bool CFG_IsDebugging(uint16_t usSessionId, CFG_LOCAL_DATA *)
 {
     uint32_t uiValue = 0, uiLen = sizeof(uiValue);
-    if (!DEP_SessionGetPrivateEnvValue(usSessionId, "LOG_TerMonitor", &uiValue, &uiLen) && uiValue == 0) {
+    if (!DEP_SessionGetPrivateEnvValue(usSessionId, CFG_ENV_TERMINAL_MONITOR, &uiValue, &uiLen) && uiValue == 0) {
         CFG_DEBUG("[PKT-TRACE] Current terminal monitor is off, sessionid %u\r\n", usSessionId);
         return false;
     }
     uiValue = 0;
     uiLen = sizeof(uiValue);
-    if (DEP_SessionGetPrivateEnvValue(usSessionId, "LOG_TerDebug", &uiValue, &uiLen) || uiValue == 0) {
+    if (DEP_SessionGetPrivateEnvValue(usSessionId, CFG_ENV_TERMINAL_DEBUG, &uiValue, &uiLen) || uiValue == 0) {
         CFG_DEBUG("[PKT-TRACE] Current terminal debugging is off, sessionid %u\r\n", usSessionId);
         return false;
     }

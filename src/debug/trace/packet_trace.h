@@ -7,6 +7,10 @@ inline constexpr uint8_t CFG_SUBINTF_PKT_TRACE = 0x28, CFG_PKT_MSG_NOTICE = 1; /
 inline constexpr uint16_t CFG_PKT_TLV_NOTICE = 4;
 inline constexpr uint16_t CFG_PKT_TLV_STATISTICS = 5;
 
+// Of a session's private environment, 0 or 1: whether its terminal shows anything that it has not asked
+// for (unset: it does), and debugging output (unset: it does not).
+inline constexpr char CFG_ENV_TERMINAL_MONITOR[] = "LOG_TerMonitor", CFG_ENV_TERMINAL_DEBUG[] = "LOG_TerDebug";
+
 #pragma pack(push, 1)
 // Messages are a head and blocks.
 struct CFG_PKT_HEAD {

@@ -177,7 +177,10 @@ uint32_t CFG_CleanPktTrcSession(CFG_LOCAL_DATA *pstLocal)
     const Block<uint16_t> sessions(pusList);
     if (uiListRet)
         return Fail(uiListRet, "PktGetAllTrc");
+    const CFG_TIMER &stGrace = pstLocal->stDebug.stPktSessionTimer;
     for (uint32_t n = 0; n < uiNum; ++n) {
+        if (stGrace.hTimer && stGrace.stPara.ullOwner == pusList[n])
+            continue;
         CFG_SESSION_CB *pstSession = nullptr;
         const uint32_t uiRet = DEP_GetSession(pusList[n], &pstSession);
         if (uiRet == CFG_ERR_SESSION_IS_NOT_EXIST)

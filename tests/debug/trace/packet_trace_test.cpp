@@ -7,6 +7,9 @@
 #include "board/partner/partners.h"
 #include "debug/trace/packet_trace_handle.h"
 #include "tests/fixture/board.h"
+#include "debug/trace/packet_trace.h"
+#include "tests/fixture/disk.h"
+#include "tests/fixture/pair.h"
 
 namespace
 {
@@ -23,7 +26,7 @@ protected:
     {
         ASSERT_NO_FATAL_FAILURE(BoardScenario::SetUp());
         Agent().OnNotice([this](const board::Agent::Notice &notice) {
-            if (notice.text.starts_with("trace "))
+            if (!notice.text.empty())
                 terminal.push_back(notice.text);
         });
     }
@@ -73,6 +76,42 @@ TEST_F(PacketTrace, TheTerminalShowsWhatItsFilterLetsPassAndAFileEverything)
     std::ifstream file(board::LogFolder() + "/trace-caught");
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}),
               "trace 4: packet 6, type 2, out, 1 bytes: 64\ntrace 4: packet 7, type 1, in, 1 bytes: 65\n");
+}
+
+TEST_F(PacketTrace, DebuggingOutputNeedsBothSwitchesOfItsTerminal)
+{
+    User user(*this), other(*this);
+    Trace(user, 3, "needdebug 1");
+    ASSERT_EQ(other.Session().SwitchTerminal(CFG_ENV_TERMINAL_DEBUG, true), 0u);
+    const struct {
+        const char *name;
+        bool on, shows;
+    } STEPS[] = {{CFG_ENV_TERMINAL_DEBUG, false, false},
+                 {CFG_ENV_TERMINAL_DEBUG, true, true},
+                 {CFG_ENV_TERMINAL_MONITOR, false, false},
+                 {CFG_ENV_TERMINAL_MONITOR, true, true}};
+    for (const auto &[name, on, shows] : STEPS) {
+        ASSERT_EQ(user.Session().SwitchTerminal(name, on), 0u);
+        terminal.clear();
+        Report(3, {{1, 1, ""}});
+        EXPECT_EQ(terminal.size(), shows) << name << ' ' << on;
+    }
+}
+
+TEST_F(PacketTrace, AtTheConsoleItShowsTheChangesThatTheApplicationGetsAndWhyItRefusesOne)
+{
+    ShutDown();
+    const std::string greeting = RunProgram(folder, "terminal");
+    const std::string id = std::to_string(std::stoul(greeting.substr(greeting.find("session ") + 8)));
+    const std::string shown = RunProgram(folder, "pkthandle 1 needdebug 1\npktoutctrl 1 terminal 1 session " + id +
+                                                     "\npktfilter " + id + " type1 1 dir1 1\ncommit\n" +
+                                                     "port unseen\ncommit\nterminal debugging on\nterminal\n" +
+                                                     "port seen\ncommit\nport seen speed 999999\ncommit");
+    const size_t switched = shown.find("debugging output shown");
+    ASSERT_NE(switched, shown.npos) << shown;
+    EXPECT_THAT(shown.substr(0, switched), Not(HasSubstr("trace 1")));
+    EXPECT_THAT(shown, testing::ContainsRegex("trace 1: packet [0-9]+, type 1, in, 8 bytes: 00 00 .. 00 01 1f f0 07"));
+    EXPECT_THAT(shown, HasSubstr("no port is faster than 400000 Mbit/s"));
 }
 
 TEST_F(PacketTrace, ASlowEcmGetsEverythingOnceAndInOrder)
@@ -169,6 +208,26 @@ TEST_F(PacketTrace, NoneOutlastsARestart)
     Restart();
     Pass(20000);
     ExpectNothingLeft();
+}
+
+using TakenOverTrace = BoardPair;
+
+// Its operator has five minutes to come back.
+TEST_F(TakenOverTrace, MayOutliveTheSessionThatWasLostWithTheOtherBoard)
+{
+    Fill();
+    SwitchOver();
+    const std::string greeting = AskOther("terminal");
+    const auto session = static_cast<uint16_t>(std::stoul(greeting.substr(greeting.find("session ") + 8)));
+    const std::string id = std::to_string(session);
+    AskOther("pkthandle 1\npktoutctrl 1 file 1 output kept outlive 1 session " + id +
+                       "\npkthandle 2\npktoutctrl 2 terminal 1 session " + id + "\npktfilter " + id + "\ncommit");
+    TakeOver();
+    ASSERT_TRUE(Run([&] { return !DEP_GetSessionCB(session); }, 3600000));
+    Pass(CFG_PKT_SESSION_MS - 10000);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("pkthandle 1"), HasSubstr("pktfilter"), Not(HasSubstr("pkthandle 2"))));
+    Pass(20000);
+    EXPECT_THAT(Running(), Not(HasSubstr("pkt")));
 }
 
 } // namespace
