@@ -152,10 +152,33 @@ TEST_F(Diagnostics, ARecordOfTooManyChangesTellsHowMany)
 {
     User user(*this);
     ASSERT_EQ(user.Edit("port port2"), 0u);
-    ASSERT_EQ(SetHealthScene(user, 1), 0u);
-    user.Edit("port port3");
-    ASSERT_EQ(SetHealthScene(user, 0), 0u);
-    EXPECT_THAT(Health(user), Contains(testing::ContainsRegex("AtomCount=[1-9]")));
+    for (uint32_t limit : {1, 2}) { // that at which edits are refused, and that of the warning
+        ASSERT_EQ(SetHealthScene(user, limit), 0u);
+        user.Edit("port port3");
+        ASSERT_EQ(SetHealthScene(user, 0), 0u);
+        EXPECT_THAT(Health(user), Contains(testing::ContainsRegex("AtomCount=[1-9]")).Times(limit));
+    }
+}
+
+TEST_F(Diagnostics, TheHealthSwitchesOfApplicationsFollowTheConfiguration)
+{
+    CMF_PADS_HANDLE &handle = *CMF_PADS_GetPadsHandle();
+    const auto switches = [&] { return std::to_string(handle.usCliSwitch) + std::to_string(handle.usCfgAppSwitch); };
+    {
+        User user(*this);
+        const std::pair<const char *, const char *> steps[] = {
+            {"padsappswitch 39 switch 1", "10"}, {"padsappswitch 50 switch 0", "12"}, {"padsappswitch 7 switch 1", "12"},
+            {"undo padsappswitch 39", "02"},     {"padsappswitch 39 switch 0", "22"}, {"padsappswitch 50 switch 1", "21"}};
+        for (const auto &[line, expected] : steps) {
+            ASSERT_EQ(Set(user, line), 0u) << line;
+            EXPECT_EQ(switches(), expected) << line;
+        }
+        ASSERT_EQ(Ask(user.Session().Save("kept.zip"), 5000).result, 0u);
+        ASSERT_EQ(Ask(user.Session().SetStartup("kept.zip"), 5000).result, 0u);
+    }
+    handle.usCliSwitch = handle.usCfgAppSwitch = 0; // as in a new process
+    Restart();
+    EXPECT_EQ(switches(), "21");
 }
 
 TEST_F(Diagnostics, AnArchiveThatCannotBeUnpackedLeavesARecord)
@@ -209,6 +232,7 @@ TEST_F(Performance, OnlySlowDeliveriesAreKept)
 {
     User user(*this);
     ASSERT_EQ(Set(user, "port port2"), 0u);
+    ASSERT_EQ(Set(user, "bundle b count 2"), 0u);
     ASSERT_EQ(user.Edit("fabric 1 delay 2"), 0u);
     ASSERT_EQ(Ask(user.Session().Commit(), 5000).result, 0u);
     EXPECT_EQ(CMF_GetDebugInfoSize(CFG_DBG_TYPE_PERFORMANCE), 1u);

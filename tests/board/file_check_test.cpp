@@ -11,6 +11,7 @@
 #include "restore/database/adaptation_file.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/server.h"
+#include "tests/fixture/alarm.h"
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
@@ -203,6 +204,7 @@ TEST_F(FileChecks, TheMiniSystemFileTakesThePlaceOfTheStartupFile)
     Restart();
     EXPECT_THAT(Running(), HasSubstr("mtu 1234"));
     EXPECT_EQ(PLT_AlarmCount(ALARM_MINI_SYSTEM, nullptr), 1u);
+    EXPECT_TRUE(IsReportedAgain(ALARM_MINI_SYSTEM));
 
     SwitchOff(); // only the backup area has it now
     fs::create_directories(Real("../runbak/data/minisystem"));

@@ -9,6 +9,7 @@
 #include "tests/fixture/pair.h"
 #include "tests/fixture/starts.h"
 #include "debug/registration.h"
+#include "query/inner/inner_config.h"
 
 namespace
 {
@@ -56,8 +57,9 @@ TEST_F(BlackBox, AStartInWhichTheWatchedClassFailedLeavesACopyAtHome)
         DMS_MSG *request = nullptr;
         ASSERT_EQ(CMF_CreateInitMsg(CFG_APPCFGI_INNER_CONFIG, host.App().Id(), &request), 0u);
         request->uiTransNoBe = __builtin_bswap32(host.App().NextTransNo());
-        const uint32_t tooFast[] = {1, 999999};
-        CMF_AddAtom(request, CFG_ATOM_CREATE, WATCHED_CLASS, sizeof tooFast, tooFast, 2);
+        AppcfgiHead(request)->usFlag |= CFG_INNER_FLAG_NO_WAIT; // and the start still holds the lock
+        const uint32_t record[] = {1, 100};
+        CMF_AddAtom(request, CFG_ATOM_CREATE, WATCHED_CLASS, sizeof record, record, 2);
         EXPECT_NE(Ask(host.App().Ask(PLT_CFG_PID, board::Message(request)), 1000).result, 0u);
         ready->Release();
         ASSERT_TRUE(Run([&] { return host.IsReady(); }, ENOUGH_MS));
@@ -81,6 +83,7 @@ TEST_F(BlackBox, AToolAndAStuckThreadHaveTheStateWrittenDown)
     EXPECT_THAT(box, AllOf(HasSubstr("CMF_DEBUG_WRITE_BOX"), HasSubstr("This is obj table"), HasSubstr("Ssns info")));
     PLT_FireDeadloop();
     EXPECT_THAT(Box().substr(box.size()), HasSubstr("34"));
+std::cout<<Box().substr(box.size()); /*X*/
 }
 
 using StandbysBlackBox = Boxed<BoardPair>;

@@ -10,13 +10,13 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "session/session.h"
+#include "debug/alarm/health_record.h"
 
 namespace
 {
 
 constexpr uint32_t SCENE_ATOMS = 103, SCENE_OVERFLOW = 108, SCENE_WILL_OVERFLOW = 109;
 constexpr uint32_t SCENE_ATOM_NUM = 201;
-constexpr uint32_t PADS_OVERFLOW = 2, PADS_WILL_OVERFLOW = 3;
 
 // Use of memory, in percent, from which a session with many changes gets no more.
 struct Thresholds {
@@ -39,8 +39,8 @@ struct Limit {
     uint32_t uiLess, uiScene, uiPads;
     const char *szItem;
 };
-constexpr Limit WILL_OVERFLOW = {&DEP_LIB::uiWarnAtomCount, 1, SCENE_WILL_OVERFLOW, PADS_WILL_OVERFLOW, "Willoverflow"};
-constexpr Limit OVERFLOW_NOW = {&DEP_LIB::uiMaxAtomCount, 0, SCENE_OVERFLOW, PADS_OVERFLOW, "overflow"};
+constexpr Limit WILL_OVERFLOW = {&DEP_LIB::uiWarnAtomCount, 1, SCENE_WILL_OVERFLOW, CFG_PADS_EDIT_ATOM_EXCEED, "Willoverflow"};
+constexpr Limit OVERFLOW_NOW = {&DEP_LIB::uiMaxAtomCount, 0, SCENE_OVERFLOW, CFG_PADS_EDIT_ATOM_LIMIT, "overflow"};
 
 bool IsReached(const Limit &stLimit, uint32_t uiAtomNum, uint32_t uiRate1, uint32_t uiRate2, uint32_t uiThreshold)
 {

@@ -17,6 +17,7 @@
 #include "session/end_session.h"
 #include "session/session.h"
 #include "vs/description.h"
+#include "debug/alarm/health_record.h"
 
 namespace
 {
@@ -186,7 +187,7 @@ void CFG_SetCfgPadsScene(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLoca
         CFG_TestCfgPads_CocketLimit(pstLocal);
     if (pstRec->uiValue == MEMORY_RECORD) {
         uint32_t uiUsed = 90;
-        if (uint32_t uiRet = CMF_InsertPadsInfo(1, &uiUsed, 0, 0, pstLocal))
+        if (uint32_t uiRet = CMF_InsertPadsInfo(CFG_PADS_EDIT_MEMORY, &uiUsed, 0, 0, pstLocal))
             Fail(uiRet, "InsertPadsInfo");
     }
 }

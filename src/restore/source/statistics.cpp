@@ -11,6 +11,7 @@
 #include "restore/dcn.h"
 #include "restore/source/chain.h"
 #include "restore/start_log.h"
+#include "debug/alarm/health_record.h"
 
 namespace
 {
@@ -18,7 +19,6 @@ namespace
 constexpr uint32_t FILE_READ = 1;
 constexpr uint8_t MODE_DATABASE_WANTED = 3;   // ucMode of the policies
 constexpr uint32_t PRODUCT_WANTS_TEXT = 2;    // uiPdtRestorePolicy
-constexpr uint32_t HEALTH_RESTORE_FAILED = 5; // type of the record
 constexpr uint32_t SELF_FAILURE_RESTORE = 5;  // reason for the high-availability framework
 
 bool IsSuccess(uint32_t uiResult)
@@ -66,7 +66,7 @@ uint32_t WriteRecord(const char *szPath, const CFG_RESTORE_STATISTICS &stRec)
 
 uint32_t RaiseAlarm(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiSource, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
 {
-    CMF_InsertPadsInfo(HEALTH_RESTORE_FAILED, &uiVrID, uiSource, uiResult, pstLocal);
+    CMF_InsertPadsInfo(CFG_PADS_RESTORE_FAIL, &uiVrID, uiSource, uiResult, pstLocal);
     return CFG_ReportAlarmForRestoreFailed(uiLrID, uiVrID, uiResult, pstLocal);
 }
 
@@ -218,7 +218,7 @@ uint32_t CFG_JudgeAndReportAlarmForRestoreFailed(uint32_t uiLrID, uint32_t uiVrI
         if (!IsFileProblem(uiResult) || !IsPolicySet(CFG_POLICY_QUIET_UPGRADE, pstLocal))
             RaiseAlarm(uiLrID, uiVrID, pstVrCb->uiRestoreType, uiResult, pstLocal);
         else
-            CMF_InsertPadsInfo(HEALTH_RESTORE_FAILED, &uiVrID, pstVrCb->uiRestoreType, uiResult, pstLocal);
+            CMF_InsertPadsInfo(CFG_PADS_RESTORE_FAIL, &uiVrID, pstVrCb->uiRestoreType, uiResult, pstLocal);
         return CFG_OK;
     }
     CFG_ReportAlarmForDefText(uiLrID, uiVrID, pstVrCb, &pstVrCb->stRecover, pstLocal);

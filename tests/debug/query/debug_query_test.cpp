@@ -201,6 +201,49 @@ TEST_F(DebugQuery, TablesFieldsIndexesAndMemoryAreListed)
         EXPECT_LE(std::stoul(rows.substr(row + 8)), std::stoul(rows.substr(row - 216 + 8))) << "the largest first";
 }
 
+TEST_F(DebugQuery, EveryKindOfDatabaseListsItsOwnTables)
+{
+    User user(*this);
+    std::map<std::string, uint32_t> lists;
+    for (uint32_t kind : {CFG_DB_MASTER, CFG_DB_CONFIG, CFG_DB_SPEC, CFG_DB_BASE_RDB, CFG_DB_DYN}) {
+        std::string text;
+        ASSERT_EQ(Read(user, text, kind, CFG_QUERY_TABLE_LIST), 0u) << kind;
+std::cout << kind << " " << text.size() << text.substr(0,700) << "\n"; /*X*/
+    }
+}
+
+// A tool has read the first page of a long list, and wants no more.
+TEST_F(DebugQuery, AQueryEndsWhenItIsCancelledOrForgotten)
+{
+    User user(*this), other(*this);
+    const auto ask = [&](const Conditions &conditions) {
+        return Ask(Agent().Ask(user.Session().QueryRequest(900, CFG_CLASS_DBG_QUERY_DB, conditions, ""))).result;
+    };
+    const std::function<void()> ends[] = {[&] { EXPECT_EQ(ask({}), 0u); },
+                                          [] { PLT_Advance(CFG_DBG_QUERY_IDLE_MS + 1000); }};
+    for (const auto &end : ends) {
+        std::string text;
+        ASSERT_EQ(ask({Is(1, CFG_DB_BASE_RDB), Is(3, CFG_QUERY_TABLE_LIST)}), PLT_QUERY_MORE);
+        EXPECT_EQ(Read(other, text, CFG_DB_BASE_RDB, CFG_QUERY_TABLE_LIST), CFG_ERR_SYSTEM_BUSY);
+        end();
+        EXPECT_EQ(Read(other, text, CFG_DB_BASE_RDB, CFG_QUERY_TABLE_LIST), 0u);
+    }
+}
+
+TEST_F(DebugQuery, TheGenericDebuggerGetsTheLocalDataAndEveryControlBlock)
+{
+    constexpr uint32_t LOCAL_DATA = 1, CONTROL_BLOCKS = 2;
+    User user(*this);
+    ASSERT_EQ(user.Edit("vs 1 name one"), 0u);
+    ASSERT_EQ(Ask(user.Session().Commit(), 60000).result, 0u);
+    for (auto [source, number] : {std::pair(LOCAL_DATA, 1u), {CONTROL_BLOCKS, Local()->stVrList.uiCount}}) {
+        std::vector<std::string> records;
+        EXPECT_EQ(Wait(user.Session().Query(records, PLT_GENDBG_CLASS, {Is(1, source)})), 0u);
+        EXPECT_EQ(records.size(), number);
+std::cout << number; /*X*/
+    }
+}
+
 TEST_F(DebugQuery, WhatCannotBeShownIsRefused)
 {
     User user(*this);

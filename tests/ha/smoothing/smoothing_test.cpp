@@ -8,6 +8,7 @@
 #include "ha/smoothing/smoothing_timer.h"
 #include "tests/fixture/agent.h"
 #include "tests/fixture/pair.h"
+#include "tests/fixture/alarm.h"
 
 namespace
 {
@@ -157,6 +158,7 @@ TEST_F(Smoothing, ADailyCheckThatMeetsACommitIsTriedAgain)
     EXPECT_FALSE(IsAlarmed());
     Pass(CFG_SMOOTH_CHECK_RETRY_MS + 1000);
     EXPECT_TRUE(IsAlarmed());
+    EXPECT_TRUE(IsReportedAgain(CFG_ALARM_APPDATA_NOT_SYNC));
 }
 
 TEST_F(Smoothing, NoneBeginsBeforeTheSystemIsReady)

@@ -15,6 +15,8 @@
 #include "ha/verification/verification_database.h"
 #include "ha/verification/verification_file.h"
 #include "tests/fixture/pair.h"
+#include "tests/fixture/alarm.h"
+#include "debug/alarm/alarm_action.h"
 
 namespace
 {
@@ -207,9 +209,24 @@ TEST_F(Verification, WhatCannotBeHealedRaisesItsAlarmUntilItIs)
         PLT_SetLoad(75, 0, 4, 1000000, 8000000);
         EXPECT_EQ(Verify(), CFG_MSVERIFY_HEAL_CPU);
         EXPECT_TRUE(IsAlarmed(alarm));
+        EXPECT_TRUE(IsReportedAgain(alarm));
         PLT_SetLoad(5, 0, 4, 1000000, 8000000);
         EXPECT_EQ(Verify(), 0u);
         EXPECT_FALSE(IsAlarmed(alarm));
+    }
+}
+
+TEST_F(Verification, AnApplicationMayEndTheAlarmAboutTheStartupFile)
+{
+    BreakStandbysFile();
+    PLT_SetLoad(75, 0, 4, 1000000, 8000000);
+    for (uint32_t all : {0, 1}) {
+        EXPECT_EQ(Verify(), CFG_MSVERIFY_HEAL_CPU);
+        ASSERT_TRUE(ActiveAlarm(CFG_ALARM_STARTUP_NOT_SYNC));
+        const CFG_ALARM_OPERATE_REC clear{
+            .ucOper = CFG_ALARM_CLEAR, .uiAlarmId = CFG_ALARM_STARTUP_NOT_SYNC, .uiVsId = 3 * all, .uiAllVs = all};
+        EXPECT_EQ(Ask(user->Session().Act(CFG_ACTION_ALARM_OPERATE, board::BytesOf(clear), 8)).result, 0u);
+        EXPECT_FALSE(ActiveAlarm(CFG_ALARM_STARTUP_NOT_SYNC) || IsAlarmed(CFG_ALARM_STARTUP_NOT_SYNC)) << all;
     }
 }
 
