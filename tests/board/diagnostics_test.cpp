@@ -106,6 +106,16 @@ TEST_F(Diagnostics, ALoginIsTheFirstStepOfItsSession)
     EXPECT_THAT(text, HasSubstr("DELETE_SESSION")) << "the only closed session is pushed out";
 }
 
+TEST_F(Diagnostics, NumbersAtTheConsoleChooseASessionAndADiagnosticCommand)
+{
+    ShutDown();
+    const std::string first = RunProgram(folder, "terminal\nport port2\ndebug 20 0 0 0 0 0 999\ndebug 93");
+    EXPECT_THAT(first, testing::AllOf(Not(HasSubstr("EDIT_CONFIG")), HasSubstr("1 CfgSOPFlow Show Flow <sessionId>")));
+    const std::string session = std::to_string(std::stoul(first.substr(first.find("session ") + 8)));
+    EXPECT_THAT(RunProgram(folder, "port port2\ndebug 20 0 0 0 0 0 " + session + "\ndebug 93 0 0 0 1 " + session),
+                testing::AllOf(HasSubstr("EDIT_CONFIG"), HasSubstr("SessionID: " + session)));
+}
+
 TEST_F(Diagnostics, TheHealthQueryTellsEveryRecord)
 {
     User user(*this);
@@ -167,8 +177,9 @@ TEST_F(Diagnostics, TheHealthSwitchesOfApplicationsFollowTheConfiguration)
     {
         User user(*this);
         const std::pair<const char *, const char *> steps[] = {
-            {"padsappswitch 39 switch 1", "10"}, {"padsappswitch 50 switch 0", "12"}, {"padsappswitch 7 switch 1", "12"},
-            {"undo padsappswitch 39", "02"},     {"padsappswitch 39 switch 0", "22"}, {"padsappswitch 50 switch 1", "21"}};
+            {"padsappswitch 39 switch 1", "10"}, {"padsappswitch 50 switch 0", "12"},
+            {"padsappswitch 7 switch 1", "12"},  {"undo padsappswitch 39", "02"},
+            {"padsappswitch 39 switch 0", "22"}, {"padsappswitch 50 switch 1", "21"}};
         for (const auto &[line, expected] : steps) {
             ASSERT_EQ(Set(user, line), 0u) << line;
             EXPECT_EQ(switches(), expected) << line;

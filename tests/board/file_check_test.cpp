@@ -9,9 +9,9 @@
 #include "platform/system/protected_file.h"
 #include "query/action.h"
 #include "restore/database/adaptation_file.h"
+#include "tests/fixture/alarm.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/server.h"
-#include "tests/fixture/alarm.h"
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;

@@ -1,6 +1,7 @@
 // What management learns about the startup file before it restarts the board.
 #include <filesystem>
 
+#include "debug/registration.h"
 #include "file/extra_info.h"
 #include "file/startup/startup_mode.h"
 #include "frame/failure.h"
@@ -82,6 +83,7 @@ TEST_F(StartupQuery, TellsHowTheNextStartRestores)
     EXPECT_EQ(Mode(CFG_MODE_QUERY_NEXT), CFG_MASTER_MODE_DATABASE);
     EXPECT_EQ(Mode(CFG_MODE_QUERY_NEXT, "no such version"), CFG_MASTER_MODE_TEXT);
     EXPECT_EQ(Mode(3), REFUSED);
+    EXPECT_EQ(CMF_GetDebugInfoSize(CFG_DBG_TYPE_STARTUP_MODE), 2u) << "each verdict is traced";
 
     EXPECT_EQ(Prefer(FROM_TEXT), 0u);
     EXPECT_EQ(Mode(CFG_MODE_QUERY_NEXT), CFG_MASTER_MODE_TEXT);

@@ -3,13 +3,13 @@
 #include <string>
 
 #include "debug/query/tool_answer.h"
+#include "debug/registration.h"
 #include "frame/entry/component_machine.h"
 #include "frame/message/application_message.h"
 #include "held_back.h"
+#include "query/inner/inner_config.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/starts.h"
-#include "debug/registration.h"
-#include "query/inner/inner_config.h"
 
 namespace
 {
@@ -23,8 +23,8 @@ template <class Scenario> class Boxed : public Starting<Scenario>
 protected:
     static std::string Name()
     {
-        return "SystemBoxR" + std::to_string(EnvValue(PLT_ENV_RACK)) + "L" + std::to_string(EnvValue(PLT_ENV_LOCATION)) +
-               ".log";
+        return "SystemBoxR" + std::to_string(EnvValue(PLT_ENV_RACK)) + "L" +
+               std::to_string(EnvValue(PLT_ENV_LOCATION)) + ".log";
     }
     static std::string Box()
     {
@@ -63,8 +63,9 @@ TEST_F(BlackBox, AStartInWhichTheWatchedClassFailedLeavesACopyAtHome)
         EXPECT_NE(Ask(host.App().Ask(PLT_CFG_PID, board::Message(request)), 1000).result, 0u);
         ready->Release();
         ASSERT_TRUE(Run([&] { return host.IsReady(); }, ENOUGH_MS));
-        EXPECT_THAT(Content("home/" + Name()), AllOf(HasSubstr("cfgdataready"), HasSubstr("0x081305d6"),
-                                                     HasSubstr("The cfg fsm information"), HasSubstr("LOCATION  PATH")));
+        EXPECT_THAT(Content("home/" + Name()),
+                    AllOf(HasSubstr("cfgdataready"), HasSubstr("0x081305d6"), HasSubstr("The cfg fsm information"),
+                          HasSubstr("LOCATION  PATH")));
         EXPECT_THAT(DebugDisplay(CFG_DBG_TYPE_INNER_CONFIG_STAT), testing::ContainsRegex("0x081305d6 +watched +1 "));
     }
     Start();
@@ -77,13 +78,13 @@ TEST_F(BlackBox, AToolAndAStuckThreadHaveTheStateWrittenDown)
     ASSERT_EQ(user.Edit("port port2"), 0u);
     EXPECT_THAT(Box(), Not(HasSubstr("This is obj table")));
     std::vector<std::string> none;
-    ASSERT_EQ(Wait(user.Session().Query(none, CFG_CMF_INFO_CLASS, {board::Session::Equals(CFG_DBG_COND_TYPE, WRITE_BOX)})),
-              0u);
+    ASSERT_EQ(
+        Wait(user.Session().Query(none, CFG_CMF_INFO_CLASS, {board::Session::Equals(CFG_DBG_COND_TYPE, WRITE_BOX)})),
+        0u);
     const std::string box = Box();
     EXPECT_THAT(box, AllOf(HasSubstr("CMF_DEBUG_WRITE_BOX"), HasSubstr("This is obj table"), HasSubstr("Ssns info")));
     PLT_FireDeadloop();
-    EXPECT_THAT(Box().substr(box.size()), HasSubstr("34"));
-std::cout<<Box().substr(box.size()); /*X*/
+    EXPECT_THAT(Box().substr(box.size()), HasSubstr("dump of trace records"));
 }
 
 using StandbysBlackBox = Boxed<BoardPair>;

@@ -77,12 +77,15 @@ Task<uint32_t> Application::FetchFile(std::string &path, uint16_t kind)
 
 void Application::HandleRequest(const DMS_MSG &message)
 {
-    constexpr Row<Application> TABLE[] = {
-        {0, &Application::Update},           {2, &Application::Update}, // an action
-        {APP_COMPARE, &Application::Smooth}, {APP_RENEW, &Application::Smooth},
-        {APP_RENEWED, &Application::Smooth}, {APP_CODE, &Application::Smooth},
-        {APP_FETCH, &Application::Smooth},   {CFG_APPMSG_PERSIST_APPDB, &Application::Persist},
-        {CFG_APPCFGI_QUERY, &Application::AnswerTool}};
+    constexpr Row<Application> TABLE[] = {{0, &Application::Update},
+                                          {2, &Application::Update}, // an action
+                                          {APP_COMPARE, &Application::Smooth},
+                                          {APP_RENEW, &Application::Smooth},
+                                          {APP_RENEWED, &Application::Smooth},
+                                          {APP_CODE, &Application::Smooth},
+                                          {APP_FETCH, &Application::Smooth},
+                                          {CFG_APPMSG_PERSIST_APPDB, &Application::Persist},
+                                          {CFG_APPCFGI_QUERY, &Application::AnswerTool}};
     if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER)
         Work();
     else if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ)

@@ -39,8 +39,8 @@ void SendText(const DMS_MSG &query, const HeldObjects &held)
             text += std::string(info->acName) + " " + std::to_string(count) + "\r\n";
     const auto size = static_cast<uint16_t>(text.size() + 1);
     const PLT_REC_FIELD field[] = {{1, PLT_TYPE_TEXT, size}};
-    Send(query, true, {PLT_QUERY_COMPLETE, CFG_CMF_INFO_CLASS, size, 1, reinterpret_cast<const uint8_t *>(text.c_str())},
-         field);
+    Send(query, true,
+         {PLT_QUERY_COMPLETE, CFG_CMF_INFO_CLASS, size, 1, reinterpret_cast<const uint8_t *>(text.c_str())}, field);
 }
 
 // Secrets are zeros.

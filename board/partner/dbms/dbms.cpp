@@ -12,6 +12,7 @@
 #include "board/partner/dbms/dbms_checkpoint.h"
 #include "board/partner/dbms/dbms_preview.h"
 #include "board/partner/dbms/dbms_save.h"
+#include "board/partner/measure.h"
 #include "board/partner/model_patch.h"
 #include "board/partner/partners.h"
 #include "checkpoint/difference/difference_request.h"
@@ -24,7 +25,6 @@
 #include "restore/delete_data.h"
 #include "session/end_session.h"
 #include "session/session.h"
-#include "board/partner/measure.h"
 
 namespace board
 {

@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "board/partner/ecm/ecm.h"
+#include "debug/query/database_query.h"
 #include "platform/model/command_block.h"
 #include "platform/model/secret.h"
-#include "debug/query/database_query.h"
 
 namespace board
 {

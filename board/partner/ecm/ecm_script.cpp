@@ -5,6 +5,7 @@
 #include "board/language/configuration_file.h"
 #include "board/partner/ecm/ecm.h"
 #include "board/partner/ecm/ecm_vs.h"
+#include "board/partner/measure.h"
 #include "board/partner/model_patch.h"
 #include "commit/obj/step.h"
 #include "debug/trace/packet_trace_handle.h"
@@ -13,7 +14,6 @@
 #include "platform/model/command_block.h"
 #include "session/session.h"
 #include "vs/config_restore.h"
-#include "board/partner/measure.h"
 
 namespace board
 {

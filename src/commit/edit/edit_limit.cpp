@@ -4,13 +4,13 @@
 #include <span>
 #include <utility>
 
+#include "debug/alarm/health_record.h"
 #include "debug/registration.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "session/session.h"
-#include "debug/alarm/health_record.h"
 
 namespace
 {
@@ -39,7 +39,8 @@ struct Limit {
     uint32_t uiLess, uiScene, uiPads;
     const char *szItem;
 };
-constexpr Limit WILL_OVERFLOW = {&DEP_LIB::uiWarnAtomCount, 1, SCENE_WILL_OVERFLOW, CFG_PADS_EDIT_ATOM_EXCEED, "Willoverflow"};
+constexpr Limit WILL_OVERFLOW = {&DEP_LIB::uiWarnAtomCount, 1, SCENE_WILL_OVERFLOW, CFG_PADS_EDIT_ATOM_EXCEED,
+                                 "Willoverflow"};
 constexpr Limit OVERFLOW_NOW = {&DEP_LIB::uiMaxAtomCount, 0, SCENE_OVERFLOW, CFG_PADS_EDIT_ATOM_LIMIT, "overflow"};
 
 bool IsReached(const Limit &stLimit, uint32_t uiAtomNum, uint32_t uiRate1, uint32_t uiRate2, uint32_t uiThreshold)

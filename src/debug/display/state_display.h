@@ -29,7 +29,7 @@ CFG_DBG_FORMAT_FN CFG_DBG_FormatRDBDes;
 CFG_DBG_FORMAT_FN CFG_DBG_FormatTranslateFilesInfo;
 uint32_t CFG_DBG_FormatTranslateFileInfo(void *pvOutput, CMF_DBG_PRINT pfnPrint, const char *szFile);
 
-void CFG_DBG_PrintAllCkpList(CFG_LOCAL_DATA *pstLocal); // to the debug log
+void CFG_DBG_PrintAllCkpList(CFG_LOCAL_DATA *pstLocal); // to the debug log; for a debugger, nobody calls it
 
 // The last part of the path, or "NULL", into CFG_PATH_LEN bytes.
 void CFG_GetStartupFileName(const char *szPath, char *szName);

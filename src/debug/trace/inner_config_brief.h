@@ -29,8 +29,8 @@ struct CFG_IC_BRIEF {
 
 extern "C" {
 
-extern CFG_IC_BRIEF *g_pstIcBrief; // null before its first use
-CFG_IC_BRIEF *CMF_DBG_IC_Brief_Get(void);
+extern CFG_IC_BRIEF *g_pstIcBrief;        // null before its first use
+CFG_IC_BRIEF *CMF_DBG_IC_Brief_Get(void); // for other components
 int32_t CMF_DBG_IC_Brief_Compare(const void *pvKeyA, const void *pvKeyB);
 
 } // extern "C"

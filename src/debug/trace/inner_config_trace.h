@@ -59,7 +59,7 @@ CFG_DBG_DATA_FN CFG_DBG_UpdateInnerConfigRec;
 CFG_DBG_FORMAT_FN CFG_DBG_FormatAllInnerConfigRec;
 bool CFG_DBG_IsResendInnerConfigRec(uint32_t uiTransNo, uint16_t usSessionId);
 
-// Classes that their sender may not configure.
+// Classes that their sender may not configure. For other components: this one only logs them.
 CFG_DBG_DATA_FN CFG_DBG_InsertInnerConfigIllegalRec;
 CFG_DBG_FORMAT_FN CFG_DBG_FormatAllInnerConfigIllegalRec;
 bool CFG_DBG_IsInnerConfigIllegalRecExist(const CFG_INNER_CONFIG_REC *pstRec);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "backup/tell_standby.h"
+#include "debug/alarm/health_record.h"
 #include "debug/trace/mass_log.h"
 #include "file/configuration_file.h"
 #include "frame/failure.h"
@@ -17,7 +18,6 @@
 #include "session/end_session.h"
 #include "session/session.h"
 #include "vs/description.h"
-#include "debug/alarm/health_record.h"
 
 namespace
 {

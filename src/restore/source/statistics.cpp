@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "debug/alarm/active_alarm.h"
+#include "debug/alarm/health_record.h"
 #include "debug/system_box.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -11,15 +12,14 @@
 #include "restore/dcn.h"
 #include "restore/source/chain.h"
 #include "restore/start_log.h"
-#include "debug/alarm/health_record.h"
 
 namespace
 {
 
 constexpr uint32_t FILE_READ = 1;
-constexpr uint8_t MODE_DATABASE_WANTED = 3;   // ucMode of the policies
-constexpr uint32_t PRODUCT_WANTS_TEXT = 2;    // uiPdtRestorePolicy
-constexpr uint32_t SELF_FAILURE_RESTORE = 5;  // reason for the high-availability framework
+constexpr uint8_t MODE_DATABASE_WANTED = 3;  // ucMode of the policies
+constexpr uint32_t PRODUCT_WANTS_TEXT = 2;   // uiPdtRestorePolicy
+constexpr uint32_t SELF_FAILURE_RESTORE = 5; // reason for the high-availability framework
 
 bool IsSuccess(uint32_t uiResult)
 {

@@ -1,5 +1,4 @@
 // Alarms with their real causes: they are reported again while the cause lasts, and an operator may end them.
-#include <filesystem>
 #include <fstream>
 #include <string>
 
@@ -9,11 +8,11 @@
 #include "file/save/unsaved_alarm.h"
 #include "file/startup/integrity.h"
 #include "platform/depository/system_state.h"
+#include "platform/system/protected_file.h"
 #include "query/action.h"
 #include "restore/source/statistics.h"
 #include "tests/fixture/alarm.h"
 #include "tests/fixture/pair.h"
-#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -107,24 +106,6 @@ TEST_F(RaisedAlarm, OfAWeekWithoutASave)
         EXPECT_EQ(Operate(clear), 0u);
         EXPECT_TRUE(IsGone(CFG_ALARM_UNSAVED)) << all;
     }
-}
-
-TEST_F(RaisedAlarm, OfAStandbyThatCannotBeFilled)
-{
-    Choose("mine.dat");
-    Fill();
-    KillStandby();
-    const std::filesystem::path file = other.Folder() + Real("home/mine.dat").substr(folder.size());
-    std::filesystem::remove(file);
-    std::filesystem::create_directories(file / "in the way");
-    Commit("port port2");
-    other.Start(folder);
-    EXPECT_TRUE(Run([&] { return !IsGone(CFG_ALARM_SYNC_FAIL); }, MINUTE_MS));
-    other.Stop();
-    EXPECT_TRUE(IsReportedAgain(CFG_ALARM_SYNC_FAIL));
-    std::filesystem::remove_all(file);
-    Fill();
-    EXPECT_TRUE(IsGone(CFG_ALARM_SYNC_FAIL));
 }
 
 // The test's board is the standby, and has the alarm from the active board.

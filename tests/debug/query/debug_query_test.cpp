@@ -201,46 +201,76 @@ TEST_F(DebugQuery, TablesFieldsIndexesAndMemoryAreListed)
         EXPECT_LE(std::stoul(rows.substr(row + 8)), std::stoul(rows.substr(row - 216 + 8))) << "the largest first";
 }
 
+class WideFields : public DebugQuery
+{
+    std::string MoreModel() const override
+    {
+        return "class 0x07F01F30 meter\n 1 id u32 key\n 2 count u64\n 3 since time\n";
+    }
+};
+
+TEST_F(WideFields, AreShownWhole)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("meter 1 count 5000000000"), 0u);
+    ASSERT_EQ(user.Commit(), 0u);
+    std::string text;
+    ASSERT_EQ(Read(user, text, CFG_CONFIG_DATA_RUNNING, CFG_QUERY_TABLE_DATA, "meter"), 0u);
+    EXPECT_THAT(text, HasSubstr("0x12a05f200"));
+    EXPECT_THAT(text, HasSubstr(" 0   /0 /0 /0 :0 "));
+}
+
 TEST_F(DebugQuery, EveryKindOfDatabaseListsItsOwnTables)
 {
     User user(*this);
-    std::map<std::string, uint32_t> lists;
-    for (uint32_t kind : {CFG_DB_MASTER, CFG_DB_CONFIG, CFG_DB_SPEC, CFG_DB_BASE_RDB, CFG_DB_DYN}) {
+    const std::pair<uint32_t, std::string> tables[] = {{CFG_DB_MASTER, "classinfo"},
+                                                       {CFG_DB_CONFIG, "StpTBL"},
+                                                       {CFG_DB_SPEC, "specvalue"},
+                                                       {CFG_DB_BASE_RDB, "port"},
+                                                       {CFG_DB_DYN, "ConSessionInfo"}};
+    for (const auto &[kind, own] : tables) {
         std::string text;
         ASSERT_EQ(Read(user, text, kind, CFG_QUERY_TABLE_LIST), 0u) << kind;
-std::cout << kind << " " << text.size() << text.substr(0,700) << "\n"; /*X*/
+        EXPECT_THAT(text, HasSubstr("\n" + own + " ")) << kind;
+        EXPECT_EQ(text.find("\nport ") != text.npos, kind == CFG_DB_BASE_RDB) << kind;
+        EXPECT_EQ(Read(user, text, kind, CFG_QUERY_TABLE_FIELD, own.c_str()), 0u) << kind;
     }
 }
 
 // A tool has read the first page of a long list, and wants no more.
 TEST_F(DebugQuery, AQueryEndsWhenItIsCancelledOrForgotten)
 {
-    User user(*this), other(*this);
+    User user(*this);
     const auto ask = [&](const Conditions &conditions) {
         return Ask(Agent().Ask(user.Session().QueryRequest(900, CFG_CLASS_DBG_QUERY_DB, conditions, ""))).result;
     };
     const std::function<void()> ends[] = {[&] { EXPECT_EQ(ask({}), 0u); },
-                                          [] { PLT_Advance(CFG_DBG_QUERY_IDLE_MS + 1000); }};
+                                          [] { PLT_Advance(CFG_DBG_QUERY_IDLE_MS / 2 + 1000); }};
     for (const auto &end : ends) {
-        std::string text;
-        ASSERT_EQ(ask({Is(1, CFG_DB_BASE_RDB), Is(3, CFG_QUERY_TABLE_LIST)}), PLT_QUERY_MORE);
-        EXPECT_EQ(Read(other, text, CFG_DB_BASE_RDB, CFG_QUERY_TABLE_LIST), CFG_ERR_SYSTEM_BUSY);
+        ASSERT_EQ(ask({Is(1, CFG_DB_MASTER), Is(3, CFG_QUERY_TABLE_DATA), Is(2, "field")}), PLT_QUERY_MORE);
+        PLT_Advance(CFG_DBG_QUERY_IDLE_MS / 2);
+        EXPECT_NE(CFG_DBG_GetQueryDbHandle(user.Id(), Local()), nullptr);
         end();
-        EXPECT_EQ(Read(other, text, CFG_DB_BASE_RDB, CFG_QUERY_TABLE_LIST), 0u);
+        EXPECT_EQ(CFG_DBG_GetQueryDbHandle(user.Id(), Local()), nullptr);
     }
 }
 
-TEST_F(DebugQuery, TheGenericDebuggerGetsTheLocalDataAndEveryControlBlock)
+class GenericDebugger : public DebugQuery
+{
+protected:
+    GenericDebugger() { models = board::VirtualProduct(); }
+};
+
+TEST_F(GenericDebugger, GetsTheLocalDataAndEveryControlBlock)
 {
     constexpr uint32_t LOCAL_DATA = 1, CONTROL_BLOCKS = 2;
     User user(*this);
-    ASSERT_EQ(user.Edit("vs 1 name one"), 0u);
+    ASSERT_EQ(user.Edit("vscontainer 3 mode 1 name red state 1"), 0u);
     ASSERT_EQ(Ask(user.Session().Commit(), 60000).result, 0u);
-    for (auto [source, number] : {std::pair(LOCAL_DATA, 1u), {CONTROL_BLOCKS, Local()->stVrList.uiCount}}) {
+    for (auto [source, number] : {std::pair(LOCAL_DATA, 1u), {CONTROL_BLOCKS, 2u}}) {
         std::vector<std::string> records;
         EXPECT_EQ(Wait(user.Session().Query(records, PLT_GENDBG_CLASS, {Is(1, source)})), 0u);
         EXPECT_EQ(records.size(), number);
-std::cout << number; /*X*/
     }
 }
 

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "board/partner/partners.h"
+#include "debug/trace/packet_trace.h"
 #include "debug/trace/packet_trace_handle.h"
 #include "tests/fixture/board.h"
-#include "debug/trace/packet_trace.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/pair.h"
 
@@ -103,10 +103,10 @@ TEST_F(PacketTrace, AtTheConsoleItShowsTheChangesThatTheApplicationGetsAndWhyItR
     ShutDown();
     const std::string greeting = RunProgram(folder, "terminal");
     const std::string id = std::to_string(std::stoul(greeting.substr(greeting.find("session ") + 8)));
-    const std::string shown = RunProgram(folder, "pkthandle 1 needdebug 1\npktoutctrl 1 terminal 1 session " + id +
-                                                     "\npktfilter " + id + " type1 1 dir1 1\ncommit\n" +
-                                                     "port unseen\ncommit\nterminal debugging on\nterminal\n" +
-                                                     "port seen\ncommit\nport seen speed 999999\ncommit");
+    const std::string shown =
+        RunProgram(folder, "pkthandle 1 needdebug 1\npktoutctrl 1 terminal 1 session " + id + "\npktfilter " + id +
+                               " type1 1 dir1 1\ncommit\n" + "port unseen\ncommit\nterminal debugging on\nterminal\n" +
+                               "port seen\ncommit\nport seen speed 999999\ncommit");
     const size_t switched = shown.find("debugging output shown");
     ASSERT_NE(switched, shown.npos) << shown;
     EXPECT_THAT(shown.substr(0, switched), Not(HasSubstr("trace 1")));
@@ -221,11 +221,12 @@ TEST_F(TakenOverTrace, MayOutliveTheSessionThatWasLostWithTheOtherBoard)
     const auto session = static_cast<uint16_t>(std::stoul(greeting.substr(greeting.find("session ") + 8)));
     const std::string id = std::to_string(session);
     AskOther("pkthandle 1\npktoutctrl 1 file 1 output kept outlive 1 session " + id +
-                       "\npkthandle 2\npktoutctrl 2 terminal 1 session " + id + "\npktfilter " + id + "\ncommit");
+             "\npkthandle 2\npktoutctrl 2 terminal 1 session " + id + "\npktfilter " + id + "\ncommit");
     TakeOver();
     ASSERT_TRUE(Run([&] { return !DEP_GetSessionCB(session); }, 3600000));
     Pass(CFG_PKT_SESSION_MS - 10000);
-    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("pkthandle 1"), HasSubstr("pktfilter"), Not(HasSubstr("pkthandle 2"))));
+    EXPECT_THAT(Running(),
+                testing::AllOf(HasSubstr("pkthandle 1"), HasSubstr("pktfilter"), Not(HasSubstr("pkthandle 2"))));
     Pass(20000);
     EXPECT_THAT(Running(), Not(HasSubstr("pkt")));
 }

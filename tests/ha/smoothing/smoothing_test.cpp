@@ -7,8 +7,8 @@
 #include "ha/smoothing/smoothing_action.h"
 #include "ha/smoothing/smoothing_timer.h"
 #include "tests/fixture/agent.h"
-#include "tests/fixture/pair.h"
 #include "tests/fixture/alarm.h"
+#include "tests/fixture/pair.h"
 
 namespace
 {

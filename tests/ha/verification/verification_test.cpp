@@ -11,12 +11,12 @@
 #include "backup/execute.h"
 #include "board/language/configuration_file.h"
 #include "debug/alarm/active_alarm.h"
+#include "debug/alarm/alarm_action.h"
 #include "ha/smoothing/smoothing_action.h"
 #include "ha/verification/verification_database.h"
 #include "ha/verification/verification_file.h"
-#include "tests/fixture/pair.h"
 #include "tests/fixture/alarm.h"
-#include "debug/alarm/alarm_action.h"
+#include "tests/fixture/pair.h"
 
 namespace
 {
