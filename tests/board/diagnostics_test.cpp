@@ -9,6 +9,7 @@
 #include <vector>
 #include <zip.h>
 
+#include "commit/trial/testrun.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/alarm_action.h"
 #include "debug/alarm/health_record.h"
@@ -92,10 +93,12 @@ TEST_F(Diagnostics, TheStateShowsATrialTheBackupServersAndTheTranslationFiles)
                              "TryNumber[4] = 255"})
         EXPECT_THAT(state, HasSubstr(part));
     EXPECT_THAT(state, testing::ContainsRegex(" Level = [A-Z]+,"));
+    EXPECT_THAT(DebugDisplay(CFG_DBGTYPE_TESTRUN), testing::ContainsRegex("\n[-0-9 :.]{35}0x0000 .* 00600 "));
 }
 
 TEST_F(Diagnostics, ALoginIsTheFirstStepOfItsSession)
 {
+    EXPECT_THAT(DebugDisplay(20), HasSubstr("The trace of user operation")) << "before the first one";
     User gone(*this);
     ASSERT_EQ(gone.End(), 0u);
     std::vector<std::unique_ptr<User>> users;

@@ -11,6 +11,7 @@
 #include "commit/trial/commit_testrun.h"
 #include "commit/trial/testrun_abort.h"
 #include "debug/registration.h"
+#include "debug/trace_record.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/information_code.h"
@@ -522,26 +523,20 @@ uint32_t CFG_DBG_FormatAllTestrunRec(uint32_t uiType, void *pvOutput, CMF_DBG_PR
 {
     if (!pvOutput || !pfnPrint)
         return 1;
-    constexpr uint32_t BEGIN = 0, LINE = 1, END = 2;
-    pfnPrint(BEGIN, pvOutput,
-             "\r\n*************************************BEGIN*************************************\r\n");
-    pfnPrint(LINE, pvOutput, "The trace of trial state from cfg: \r\n");
-    pfnPrint(LINE, pvOutput,
-             "\r\nStartTime                          VSId    Session TestrunEvt SessionState Rst TimerLen CancelSsn "
-             "IsTimerAbort\r\n");
-    void *pCursor = nullptr;
-    for (void *pvRec = CMF_DebugInfoFirst(uiType, &pCursor); pvRec; pvRec = CMF_DebugInfoNext(uiType, &pCursor)) {
-        CFG_TESTRUN_DBG_REC stRec;
-        memcpy(&stRec, pvRec, sizeof(stRec));
-        char szTime[36] = "";
-        QEB_SYSTIME stTime = stRec.stTime;
-        CFG_FormatSystime(&stTime, szTime, nullptr);
-        pfnPrint(LINE, pvOutput, "%s0x%04x  0x%04x  0x%01x        0x%02x         0x%01x %05u    0x%04x  %u\r\n", szTime,
-                 stRec.uiVsId, stRec.usSessionId, stRec.uiEvent, stRec.usSessionState, stRec.uiResult,
-                 stRec.uiTimeoutLen, stRec.usCancelSessionId, stRec.ucAbortType);
-    }
-    pfnPrint(END, pvOutput, "\r\n*************************************END***************************************\r\n");
-    return CFG_OK;
+    const TraceOutput output(pvOutput, pfnPrint);
+    return ShowTrace(
+        output, TRACE_BANNER, "The trace of trial state from cfg: \r\n",
+        "\r\nStartTime                          VSId    Session TestrunEvt SessionState Rst TimerLen CancelSsn "
+        "IsTimerAbort\r\n",
+        [&] {
+            OldestFirst<const CFG_TESTRUN_DBG_REC>(uiType, [&](const CFG_TESTRUN_DBG_REC &stRec) {
+                const QEB_SYSTIME stTime = stRec.stTime;
+                output.Line("%s0x%04x  0x%04x  0x%01x        0x%02x         0x%01x %05u    0x%04x  %u\r\n",
+                            TimeColumn(stTime).szText, stRec.uiVsId, stRec.usSessionId, stRec.uiEvent,
+                            stRec.usSessionState, stRec.uiResult, stRec.uiTimeoutLen, stRec.usCancelSessionId,
+                            stRec.ucAbortType);
+            });
+        });
 }
 
 uint32_t TrialStateOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)

@@ -532,10 +532,12 @@ uint32_t CFG_DBG_FormatAllOperateRec(uint32_t, void *pvOutput, CMF_DBG_PRINT pfn
 {
     const TraceOutput output(pvOutput, pfnPrint);
     const CFG_OPER_TRACE_CB *pstStore = Store();
-    if (!output || !pstStore)
+    if (!output)
         return CFG_ERR_PARA_NULLPTR;
     const auto usOnly = static_cast<uint16_t>(puiWords ? puiWords[SESSION_WORD] : 0);
     return ShowTrace(output, TRACE_BANNER, TITLE, COLUMNS_CPU, [&] {
+        if (!pstStore) // it comes with the first operation
+            return;
         PrintSessions(output, pstStore->stOnlineList, usOnly);
         PrintSessions(output, pstStore->stOfflineList, usOnly);
         if (usOnly || pstStore->stToolsList.uiCount == 0)
