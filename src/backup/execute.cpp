@@ -223,7 +223,7 @@ uint32_t CFG_ExecBackupNew(uint32_t uiSvcIdx, uint32_t uiEvent, void *pvHandle, 
         return Fail(CFG_ERR_BAK_TYPE_NOT_REG, "pstBakEvtFuncTbl");
 
     const bool bBatch = usEvent == CFG_BAKEVT_BATCH;
-    if (!bBatch && !pstRow->usCanBakOnBatch && IsActiveBoard(pstLocal) && IsBatchRunning(pstLocal->stBackupCb))
+    if (!bBatch && IsActiveBoard(pstLocal) && IsBatchRunning(pstLocal->stBackupCb) && !CFG_IsCanBackupOnBatchStateEvt(usEvent, pstLocal))
         return CFG_ERR_IS_ON_BATCH_BACKUP;
     if (bBatch ? !IsActiveBoard(pstLocal) : !IsStandbyListening(pstLocal)) {
         *puiTransId = CFG_TRANS_NONE;
@@ -232,7 +232,7 @@ uint32_t CFG_ExecBackupNew(uint32_t uiSvcIdx, uint32_t uiEvent, void *pvHandle, 
     }
 
     uint32_t uiTransId = CFG_TRANS_NONE;
-    CFG_AllocMsgTransID(pstLocal, &uiTransId);
+    CFG_AllocBakTransId(pstLocal, &uiTransId);
     CFG_BAK_TRANS_TRACE stTrace = NewTrace(uiTransId, uiSvcIdx, usEvent, pstLocal);
     CMF_InsertDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, 0, 0);
     CFG_BAK_TRANS *pstTrans = CFG_CreateBackupTrans(uiTransId, usEvent, pstLocal);

@@ -11,6 +11,7 @@
 #include "frame/peer/flow_control.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
+#include "frame/message/message.h"
 
 namespace
 {
@@ -89,6 +90,11 @@ uint32_t FreezeObjects(CFG_BAK_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal)
 void CFG_InitBackupTransQueue(CFG_LOCAL_DATA *pstLocal)
 {
     PLT_ListInit(&pstLocal->stBackupCb.stTransList);
+}
+
+uint32_t CFG_AllocBakTransId(CFG_LOCAL_DATA *pstLocal, uint32_t *puiTransId)
+{
+    return CFG_AllocMsgTransID(pstLocal, puiTransId);
 }
 
 CFG_BAK_TRANS *CFG_CreateBackupTrans(uint32_t uiTransId, uint32_t uiEventType, CFG_LOCAL_DATA *pstLocal)

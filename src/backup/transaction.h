@@ -89,6 +89,7 @@ uint32_t FreezeObjects(CFG_BAK_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal);
 extern "C" {
 
 void CFG_InitBackupTransQueue(CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_AllocBakTransId(CFG_LOCAL_DATA *pstLocal, uint32_t *puiTransId);
 // Null when there is no memory.
 CFG_BAK_TRANS *CFG_CreateBackupTrans(uint32_t uiTransId, uint32_t uiEventType, CFG_LOCAL_DATA *pstLocal);
 // Null also for an unknown type.

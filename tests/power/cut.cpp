@@ -20,6 +20,7 @@ struct Watch {
     unsigned stepsLeft = 0;
     std::function<void()> atCut;
     std::map<ino_t, off_t> flushed; // so many bytes
+    std::vector<std::string> *disks = nullptr; // not null: a cut before every step
 } &watch = *new Watch;              // the library is used until the very end
 
 std::atomic<bool> areWorkersSlow;
@@ -47,13 +48,19 @@ void Step()
 {
     if (watch.folder.empty() || watch.stepsLeft-- > 0)
         return;
-    const std::string folder = std::exchange(watch.folder, ""), copy = folder + ".cut";
+    const std::string folder = std::exchange(watch.folder, "");
+    const std::string copy = folder + ".cut" + (watch.disks ? std::to_string(watch.disks->size()) : "");
     watch.atCut();
     CopyDisk(folder, copy);
     ForEachFile(folder, [&](const std::string &path, const struct stat &file) {
         if (std::error_code gone; watch.flushed[file.st_ino] != file.st_size)
             fs::resize_file(copy + path, file.st_size / 2, gone);
     });
+    if (watch.disks) {
+        watch.disks->push_back(copy);
+        watch.folder = folder;
+        watch.stepsLeft = 0;
+    }
 }
 
 template <class Function, class... Arguments> auto Library(Function *, const char *name, Arguments... arguments)
@@ -142,6 +149,20 @@ bool PowerCut::CallOff()
 void PowerCut::Leave()
 {
     PutDiskBack(folder + ".cut", folder);
+}
+
+std::vector<std::string> DisksOfEveryCut(const std::string &folder, const std::function<void()> &work)
+{
+    std::vector<std::string> disks;
+    std::unique_lock guard(PowerCut::Lock());
+    watch = {folder, 0, [] {}, {}, &disks};
+    NoteAllFlushed();
+    guard.unlock();
+    work();
+    guard.lock();
+    Step();
+    watch = {};
+    return disks;
 }
 
 SlowWorkers::SlowWorkers()

@@ -4,6 +4,7 @@
 #include <functional>
 #include <mutex>
 #include <string>
+#include <vector>
 
 class PowerCut
 {
@@ -27,6 +28,10 @@ public:
 private:
     const std::string folder;
 };
+
+// The disks that a power cut before each step of the work would leave, and last the one at its end; in
+// copies beside the folder, for PutDiskBack.
+std::vector<std::string> DisksOfEveryCut(const std::string &folder, const std::function<void()> &work);
 
 // While it lives, all threads but the first take their time to rename a file, as on a slow disk.
 struct SlowWorkers {

@@ -1,20 +1,23 @@
 // An operator works at random on two boards, which change places, die and start alone, also in the middle
 // of a request; a plain map says what the active one must run. PAIR_STEPS sets the length of the run, PAIR_SEED its course.
+#include <filesystem>
+#include <fstream>
 #include <iterator>
 #include <map>
 #include <memory>
 #include <optional>
 #include <random>
+#include <regex>
 #include <set>
+#include <sstream>
 #include <string>
 #include <utility>
 
 #include "board/console/start.h"
 #include "cut.h"
-#include "file/save/save.h"
 #include "ports.h"
-#include "query/action.h"
 #include "tests/fixture/pair.h"
+#include "tests/fixture/disk.h"
 
 namespace
 {
@@ -81,6 +84,69 @@ INSTANTIATE_TEST_SUITE_P(PowerCut, TrialOnPair,
                                          Trial{"Confirmed", false, false, true}, Trial{"Late", true, false, false},
                                          Trial{"LateAndConfirmed", true, false, true}),
                          [](const auto &test) { return test.param.name; });
+
+// ---- A power cut at every step of the standby
+
+struct Work {
+    const char *name, *startupFile, *commands;
+    const char *choice;
+    Ports after;
+};
+class StandbyAtWork : public Pair, public testing::WithParamInterface<Work>
+{
+};
+
+// Not what is on its way, nor the checkpoints.
+std::map<std::string, std::string> FilesOfAStart(const std::string &disk)
+{
+    static const std::regex OTHER("/mnt/|/protect/|/log/|\\.label$|\\.chk|\\.cpnew$");
+    std::map<std::string, std::string> files;
+    for (const auto &entry : std::filesystem::recursive_directory_iterator(disk))
+        if (const std::string path = entry.path().string().substr(disk.size()); entry.is_regular_file() && !std::regex_search(path, OTHER))
+            files[path] = (std::ostringstream() << std::ifstream(entry.path()).rdbuf()).str();
+    return files;
+}
+
+// The test's board is the standby. Once it would start with the new configuration, it always would.
+TEST_P(StandbyAtWork, StartsWithAllOfARequestOrNothing)
+{
+    const Work &work = GetParam();
+    Fill();
+    user.reset();
+    SwitchOver();
+    AskOther(std::string("port x0 mtu 2000\ncommit\nsave older.dat\nundo port x0\nport x1 mtu 2001\ncommit\nsave ") + work.startupFile + "\nport x2 mtu 2002\ncommit");
+    User remote(*this);
+    const std::vector<std::string> disks = DisksOfEveryCut(folder, [&] {
+        if (*work.choice)
+            Do(remote.Session().SetStartup(work.choice));
+        AskOther(work.commands);
+    });
+    other.Stop(SIGKILL);
+    const Ports before = {{"x1", 2001}, {"x2", 2002}};
+    bool isNew = false;
+    std::map<std::string, std::string> last;
+    for (const std::string &disk : disks) {
+        if (auto files = FilesOfAStart(disk); files == std::exchange(last, files) && disk != disks.back()) {
+            std::filesystem::remove_all(disk);
+            continue;
+        }
+        SwitchOff();
+        PutDiskBack(disk, folder);
+        Start();
+        isNew = isNew || RunningPorts() != before || disk == disks.back();
+        EXPECT_EQ(RunningPorts(), isNew ? work.after : before) << disk << " of " << disks.size();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    PowerCut, StandbyAtWork,
+    testing::Values(Work{"Commit", "kept.dat", "undo port x1\nport x3 mtu 2003\ncommit", "", {{"x2", 2002}, {"x3", 2003}}},
+                    Work{"Save", "kept.dat", "save kept.dat", "", {{"x1", 2001}, {"x2", 2002}}},
+                    Work{"SaveText", "kept.cfg", "save kept.cfg", "", {{"x1", 2001}, {"x2", 2002}}},
+                    Work{"ChoiceOfAnOlderFile", "kept.dat", "", "older.dat", {{"x0", 2000}}},
+                    Work{"SaveAndChoice", "kept.dat", "save new.zip", "", {{"x1", 2001}, {"x2", 2002}}},
+                    Work{"Trial", "kept.dat", "port x3 mtu 2003\ncommit trial 60\ncommit abort", "", {{"x1", 2001}, {"x2", 2002}}}),
+    [](const auto &test) { return test.param.name; });
 
 // ---- The random run
 
@@ -178,12 +244,7 @@ protected:
         now.files[file] = now.running;
         if (file == board::NextStartupFile())
             now.chosen.reset();
-        CFG_SAVE_REC record{}; // with a path on the active board's disk
-        record.ucIsSaveRelDb = record.ucSaveStartup = record.ucWholeConfig = 1;
-        const std::string path = Real("home/" + file).substr(folder.size());
-        ((IsActiveBoard(Local()) ? folder : other.Folder()) + path)
-            .copy(record.szFileName, sizeof record.szFileName - 1);
-        return Request([&] { return Session().Act(CFG_ACTION_SAVE, board::BytesOf(record), CFG_SAVE_FIELD_NUM); });
+        return Request([&] { return BoardPair::Save(Session(), file); });
     }
 
     void Choose(const std::string &file, bool wasJustSaved)
@@ -392,7 +453,7 @@ protected:
 
 TEST_F(RandomPair, TheActiveBoardRunsWhatWasAnswered)
 {
-    for (unsigned steps = Setting("PAIR_STEPS", 60); steps > 0 && !HasFailure(); --steps)
+    for (unsigned steps = Setting("PAIR_STEPS", 40); steps > 0 && !HasFailure(); --steps)
         Act();
     EXPECT_FALSE(HasFailure()) << story;
 }

@@ -25,7 +25,7 @@ uint32_t CFG_StartBatchBackupData(uint32_t uiCopyRdb, CFG_LOCAL_DATA *pstLocal);
 extern CFG_BAK_COMPOSE_FN *const g_CfgBakBatchBackupFuncTbl[CFG_BATCH_ITEM_NUM]; // in the order in which they run
 CFG_BAK_COMPOSE_FN CFG_Bakevt_BatchBackupCompose;                                // the handle is uiCopyRdb
 CFG_BAK_NOTIFY_FN CFG_Bakevt_BatchBackupNotify;
-// szTrace: 512 bytes, to which the steps are added.
+// For other components. szTrace: 512 bytes, to which the steps are added.
 uint32_t CFG_Bakevt_BatchBackupComposeOfCfgChg(CFG_BAK_TRANS *pstTrans, void *pvHandle, char *szTrace,
                                                CFG_LOCAL_DATA *pstLocal);
 

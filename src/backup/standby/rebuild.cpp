@@ -172,11 +172,6 @@ void MergeRecord(const CMF_DB_TBLREQ &stReq, const MIM_CLASS_INFO &stClass, cons
 
 } // namespace
 
-uint32_t CFG_AllocBakTransId(CFG_LOCAL_DATA *pstLocal, uint32_t *puiTransId)
-{
-    return CFG_AllocMsgTransID(pstLocal, puiTransId);
-}
-
 uint32_t CFG_RestoreSession(CFG_LOCAL_DATA *pstLocal, const CFG_BAK_DEP_START *pstStart)
 {
     if (!pstLocal || !pstStart)

@@ -27,7 +27,6 @@ static_assert(sizeof(CFG_BAK_DEP_START) == 6 && sizeof(CFG_DESTROY_DEP_BAK) == 8
 
 extern "C" {
 
-uint32_t CFG_AllocBakTransId(CFG_LOCAL_DATA *pstLocal, uint32_t *puiTransId);
 // pvImage: a CFG_BAK_SSN_REC of today's layout. The first argument is not read.
 uint32_t CFG_BakRestoreCreateSsn(uint32_t uiRes, const void *pvImage, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_RestoreSession(CFG_LOCAL_DATA *pstLocal, const CFG_BAK_DEP_START *pstStart);
@@ -39,6 +38,6 @@ uint32_t CFG_BuildKeyCondForRDB(uint32_t uiDbId, uint16_t usTableId, uint32_t ui
                                 CMF_DB_CONDS *pstConds);
 uint32_t CFG_UpdateCfgChgId(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_DelAllCdbFromSession(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_DelAllCdbFromVsCreate(uint32_t uiLrID, uint32_t uiVrID);
+uint32_t CFG_DelAllCdbFromVsCreate(uint32_t uiLrID, uint32_t uiVrID); // for other components
 
 } // extern "C"

@@ -106,7 +106,7 @@ extern "C" {
 CFG_BAK_COMPOSE_FN CFG_Bakevt_CreateSessionCompose; // the handle is the request's message context
 CFG_BAK_COMPOSE_FN CFG_Bakevt_DeleteSessionCompose; // these five: the session's identifier
 CFG_BAK_COMPOSE_FN CFG_Bakevt_UpdateSessionTransCompose;
-CFG_BAK_COMPOSE_FN CFG_Bakevt_CreateSysSessionCompose;
+CFG_BAK_COMPOSE_FN CFG_Bakevt_CreateSysSessionCompose; // only other components start this event
 CFG_BAK_COMPOSE_FN CFG_Bakevt_GetAppdbDelTmpSsnCompose;
 CFG_BAK_COMPOSE_FN CFG_Bakevt_BakUpdateSessionStateCompose;
 // The handle is the context of the application that asked for its database.
@@ -135,7 +135,8 @@ CFG_BAK_COMPOSE_FN CFG_Bakevt_BakUpdateUserSessionCompose;
 CFG_BAK_EXTRACT_FN CFG_Baktype_UpdateUserSessionExtractNext; // the identifiers of all sessions
 CFG_BAK_RESTORE_FN CFG_Baktype_UpdateUserSessionRestore;     // deletes those that the master has not
 
-// Data of older masters: converted, then restored as today's.
+// Data of older masters: converted, then restored as today's. Of the oldest layout only a new session and
+// its state have a type; the other four are for other components.
 CFG_BAK_RESTORE_FN CFG_Baktype_CreateSessionRestoreFromYqB250Data;
 CFG_BAK_RESTORE_FN CFG_Baktype_CreateSessionRestoreFromYqB260Data;
 CFG_BAK_RESTORE_FN CFG_Baktype_CreateAllUsrSsnRestoreFromYqB250Data;

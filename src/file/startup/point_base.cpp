@@ -77,7 +77,10 @@ uint32_t CFG_UpdateSlaveConfigPoint(CFG_LOCAL_DATA *pstLocal)
         CFG_DEBUG("update slave point for master no need do");
         return CFG_OK;
     }
-    uint32_t uiBaseId = 0, uiCode = 0;
+    uint32_t uiBaseId = 0, uiLast = 0, uiCode = 0;
+    CMF_DBDiff_FastGetEntirety(0, &uiBaseId, &uiLast, pstLocal);
+    if (uiBaseId == 0) // an older file was chosen: the points that follow its number don't build on it
+        return CFG_OK;
     uint32_t uiRet = CFG_NextStartUpFile_GetVerifyInfo(pstLocal->uiLrID, 0, &uiBaseId, &uiCode, pstLocal);
     if (uiRet == CFG_OK)
         uiRet = CMF_DBDiff_UpdateBaseID(0, uiBaseId, "update slave point", pstLocal);
