@@ -36,7 +36,8 @@
 #include "session/config_init_all.h"
 
 // Event; whether it may run during a batch backup; compose, effect, notify. The events without
-// functions exist, carry nothing and tell nobody.
+// functions exist, carry nothing and tell nobody. What can happen under the lock of a batch must be let
+// through, or the standby would miss it; there it takes effect behind the batch.
 const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[65] = {
     {CFG_BAKEVT_BATCH, 0, CFG_Bakevt_BatchBackupCompose, CFG_Bakevt_BatchBackupEffect, CFG_Bakevt_BatchBackupNotify},
     {CFG_BAKEVT_CREATE_SESSION, 1, CFG_Bakevt_CreateSessionCompose, CFG_DefaultEffect, nullptr},
@@ -85,7 +86,7 @@ const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[65] = {
     {CFG_BAKEVT_CONFIG_FLOW, 0, CFG_Bakevt_ConfigFlowList, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_CONFIG_INIT, 0, CFG_Bakevt_ConfigInitAllCompose, CFG_DefaultEffect, CFG_Bakevt_ConfigInitAllNotify},
     {CFG_BAKEVT_ISSU_STATE, 0, CFG_Bakevt_IssuStateCompose, CFG_DefaultEffect, nullptr},
-    {CFG_BAKEVT_START_INFO, 0, CFG_Bakevt_DepStartInfoCompose, CFG_DefaultEffect, CFG_Bakevt_DepStartInfoNotify},
+    {CFG_BAKEVT_START_INFO, 1, CFG_Bakevt_DepStartInfoCompose, CFG_DefaultEffect, CFG_Bakevt_DepStartInfoNotify},
     {CFG_BAKEVT_NEW_LOCAL_BACKUP, 0, CFG_Bakevt_CfgBackupFileNodeCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_UPDATE_CYCLE_CKP, 0, CFG_Bakevt_UpdateCycleCkpInfoCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_DELETE_CYCLE_CKP, 0, CFG_Bakevt_DeleteCycleCkpFileCompose, CFG_DefaultEffect,
@@ -99,7 +100,7 @@ const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[65] = {
     {CFG_BAKEVT_SESSION_STATE, 0, CFG_Bakevt_BakUpdateSessionStateCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_DELETE_LOCAL_BACKUP, 0, CFG_Bakevt_DelBackupFileCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_USER_SESSIONS, 0, CFG_Bakevt_BakUpdateUserSessionCompose, CFG_DefaultEffect, nullptr},
-    {CFG_BAKEVT_STARTUP_MODE, 0, CFG_Bakevt_BakStartupModeCompose, CFG_DefaultEffect, nullptr},
+    {CFG_BAKEVT_STARTUP_MODE, 1, CFG_Bakevt_BakStartupModeCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_SELF_HEALING, 0, CFG_Bakevt_BakMsSelfHealingData, CFG_DefaultEffect, CFG_Bakevt_BackUpRecoveryNotify},
     {CFG_BAKEVT_STARTUP_ENV, 1, CFG_Bakevt_CurStartupEnvCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_SAVE_RESTORE, 1, CFG_Bakevt_SaveRestoreCompose, CFG_DefaultEffect, nullptr},

@@ -23,6 +23,7 @@
 #include "query/display/state_query.h"
 #include "restore/translation/translation_task.h"
 #include "session/app_trans.h"
+#include "backup/event/held_answer.h"
 
 namespace
 {
@@ -202,7 +203,9 @@ uint32_t CFG_OnActionStartupFileMode(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOC
     if (uint32_t uiRet = CFG_SetNextStartupMode(MODES[stRec.uiMode], pstLocal))
         return Fail(uiRet, "SetNextStartupMode");
     TellStandby(CFG_BAKEVT_STARTUP_MODE, nullptr, pstLocal);
-    return CFG_CreateActionRspMsg(pstReq, pstAtom, CFG_OK, pstLocal, ppstRsp);
+    const uint32_t uiRet = CFG_CreateActionRspMsg(pstReq, pstAtom, CFG_OK, pstLocal, ppstRsp);
+    HoldAnswerForStandby(*ppstRsp, pstLocal);
+    return uiRet;
 }
 
 uint32_t CFG_OnActionSetStartupMini(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

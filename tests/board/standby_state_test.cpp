@@ -165,6 +165,31 @@ TEST_F(StandbyState, ItsPointsFollowAFileThatSomebodyElseHasBrought)
     EXPECT_EQ(Running(), older);
 }
 
+TEST_F(StandbyState, ASaveThatGaveWayToACommitIsMadeUpForAfterASwitchOver)
+{
+    const auto send = [](board::Asker::Question &question) -> board::Task<board::Reply> { co_return co_await question; };
+    const auto isPending = [&] { return Local()->stFile.stSaveRestore.uiPending != 0; };
+    Configure({"port port7"}, "kept.dat");
+    Fill();
+    SwitchOver();
+    {
+        User saver(*this), user(*this);
+        EXPECT_EQ(user.Edit("port port8"), 0u);
+        CFG_SAVE_REC record{.ucSaveStartup = 1, .ucWholeConfig = 1, .uiSavePolicy = 1};
+        strcpy(record.szFileName, "home/kept.dat");
+        auto save = saver.Session().Act(CFG_ACTION_SAVE, board::BytesOf(record), CFG_SAVE_FIELD_NUM);
+        auto commit = user.Session().Commit();
+        auto committed = send(commit), saved = send(save);
+        EXPECT_EQ(Wait(std::move(committed), ENOUGH_MS).result, 0u);
+        EXPECT_EQ(Wait(std::move(saved), ENOUGH_MS).result, CFG_INFO_STOPPED_BY_COMMIT);
+    }
+    EXPECT_TRUE(isPending());
+    const std::string before = Content("home/kept.dat");
+    TakeOver();
+    EXPECT_TRUE(Run([&] { return !isPending(); }, ENOUGH_MS));
+    EXPECT_NE(Content("home/kept.dat"), before);
+}
+
 class DatabaseFiles : public StandbyState
 {
     std::string MoreModel() const override { return "row extpolicy 14=2"; }

@@ -78,11 +78,11 @@ protected:
         request.Add(0, board::Bytes(reinterpret_cast<const uint8_t *>(name.data()), name.size()));
         return Do(Agent().Ask(request.Take()));
     }
-    uint32_t SetStartupMode(uint32_t mode)
+    board::Asker::Question SetStartupMode(uint32_t mode)
     {
         constexpr uint32_t CLASS_STARTUP_MODE = 0x0815618C;
         const CFG_STARTUP_MODE_REC record{mode};
-        return Do(Session().Act(CLASS_STARTUP_MODE, board::BytesOf(record), 1));
+        return Session().Act(CLASS_STARTUP_MODE, board::BytesOf(record), 1);
     }
     uint32_t After(uint32_t result, uint32_t ms)
     {
@@ -149,8 +149,8 @@ TEST_P(EveryStep, LeavesBothBoardsAlikeAndEitherStartsAlone)
         {"a save under another name", [&] { return Do(Session().Save("aside.cfg")); }},
         {"a rollback to it", [&] { return Change() | Do(Session().Rollback({.file = "aside.cfg"})); }},
         {"the deletion of that file", [&] { return DeleteFile("aside.cfg"); }},
-        {"another startup mode", [&] { return SetStartupMode(1); }},
-        {"the usual one", [&] { return SetStartupMode(0); }},
+        {"another startup mode", [&] { return Do(SetStartupMode(1)); }},
+        {"the usual one", [&] { return Do(SetStartupMode(0)); }},
         {"a save into the startup file", [&] { return Change() | Do(Session().Save("first." + ending)); }},
         {"a deletion of all", [&] { return Do(Delete(CFG_DEL_CKP_ALL)); }},
         {"another startup file", [&] { return Change() | SaveForStart("second." + ending); }},
@@ -376,19 +376,23 @@ TEST_F(Standby, WhatTheNextStartGivesIsAnsweredOnlyWhenTheStandbyHasIt)
     }
 }
 
-TEST_F(Standby, ATrialThatIsConfirmedDuringItsBatchStays)
+TEST_F(Standby, AConfirmationAndAStartupModeThatComeDuringItsBatchReachIt)
 {
     enum : uint8_t { TRIAL = 3 };
+    Fill(); // so that both have the same files
     EXPECT_EQ(SaveForStart("kept.dat") | Change({.kind = TRIAL, .trialSeconds = 3600}), 0u);
+    KillStandby();
     other.Start(folder);
     StepUntil([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_START; });
     other.Silence(true);
-    auto answer = [](board::Session &session) -> board::Task<board::Reply> {
-        co_return co_await session.Commit();
-    }(Session());
+    const auto send = [](board::Asker::Question &question) -> board::Task<board::Reply> { co_return co_await question; };
+    auto confirmation = Session().Commit(), mode = SetStartupMode(1);
+    auto confirmed = send(confirmation), set = send(mode);
     PassBesideSilence(1000, [] { return false; });
     other.Silence(false);
-    EXPECT_EQ(Wait(std::move(answer), MINUTE_MS).result, 0u);
+    EXPECT_EQ(Wait(std::move(confirmed), MINUTE_MS).result | Wait(std::move(set), MINUTE_MS).result, 0u);
+    EXPECT_TRUE(Alike());
+    EXPECT_EQ(Do(SetStartupMode(0)), 0u);
     const std::string running = Running();
     StartOtherAlone();
     EXPECT_EQ(Running(), running);

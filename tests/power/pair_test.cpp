@@ -114,8 +114,10 @@ TEST_P(StandbyAtWork, StartsWithAllOfARequestOrNothing)
     Fill();
     user.reset();
     SwitchOver();
-    AskOther(std::string("port x0 mtu 2000\ncommit\nsave older.dat\nundo port x0\nport x1 mtu 2001\ncommit\nsave ") + work.startupFile + "\nport x2 mtu 2002\ncommit");
+    AskOther(std::string("save ") + work.startupFile + "\nport x0 mtu 2000\ncommit"); // the console chooses what it saves
     User remote(*this);
+    Do(Save(remote.Session(), "older.dat"));
+    AskOther("undo port x0\nport x1 mtu 2001\ncommit\nport x2 mtu 2002\ncommit");
     const std::vector<std::string> disks = DisksOfEveryCut(folder, [&] {
         if (*work.choice)
             Do(remote.Session().SetStartup(work.choice));
@@ -133,7 +135,7 @@ TEST_P(StandbyAtWork, StartsWithAllOfARequestOrNothing)
         SwitchOff();
         PutDiskBack(disk, folder);
         Start();
-        isNew = isNew || RunningPorts() != before || disk == disks.back();
+        isNew = isNew || RunningPorts() != before || board::NextStartupFile() == work.choice || disk == disks.back();
         EXPECT_EQ(RunningPorts(), isNew ? work.after : before) << disk << " of " << disks.size();
     }
 }

@@ -59,11 +59,6 @@ bool IsDeleteInTheWay(const CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
     return !IsOneOf(pstRec->ucSaveType, {0, 2, 4, 5, 6, 7, 14, 17}) && CFG_IsDeleteConfigDataState(pstLocal);
 }
 
-bool IsBatchRunning(const CFG_LOCAL_DATA *pstLocal)
-{
-    return IsOneOf(pstLocal->stBackupCb.BatchState, {CFG_BATCH_VERIFY, CFG_BATCH_START, CFG_BATCH_SAVEBATCH});
-}
-
 bool RefuseLocked(uint16_t usAsking, uint16_t usHolder, const CFG_SAVE_REC *pstRec, uint32_t *puiRet,
                   CFG_LOCAL_DATA *pstLocal)
 {
@@ -220,7 +215,7 @@ bool CFG_CheckCanDoSave(const CFG_SAVE_REC *pstRec, const CFG_AUTOSAVE_CB *pstAu
         CFG_DEBUG("Now CFG Is DCN_Protected, you can not save. \r\n");
         return No({CFG_INFO_DCN_PROTECTED, "the system is in DCN_Protected mode", CFG_AUTOSAVE_END_DCN});
     }
-    if (pstRec->ucSaveType != CFG_SAVE_BEFORE_BATCH && IsBatchRunning(pstLocal)) {
+    if (pstRec->ucSaveType != CFG_SAVE_BEFORE_BATCH && IsBatchRunning(pstLocal->stBackupCb)) {
         CFG_DEBUG("New CFG Is Batch Backup, System is Busy, you can not save.\r\n");
         CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_BATCH_BACKUP);
         return No({CFG_ERR_SYSTEM_BUSY, "the system is busy backing up the new configuration in batches",
