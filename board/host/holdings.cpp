@@ -69,6 +69,8 @@ std::string Holdings()
     char mode[256] = "";
     CFG_GetNextStartupMode(mode, local);
     out << "next startup mode " << mode << "\n";
+    if (local->stFile.stSaveRestore.uiPending)
+        out << "a save is to be made up for\n";
     WriteSessions(out);
     if (const DLL_LIST *backups = CFG_AutoBakLoc_GetFileList(local))
         for (const CFG_AUTOBAK_FILE_NODE &backup : ListOf<CFG_AUTOBAK_FILE_NODE>(*backups))

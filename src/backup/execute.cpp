@@ -223,7 +223,8 @@ uint32_t CFG_ExecBackupNew(uint32_t uiSvcIdx, uint32_t uiEvent, void *pvHandle, 
         return Fail(CFG_ERR_BAK_TYPE_NOT_REG, "pstBakEvtFuncTbl");
 
     const bool bBatch = usEvent == CFG_BAKEVT_BATCH;
-    if (!bBatch && IsActiveBoard(pstLocal) && IsBatchRunning(pstLocal->stBackupCb) && !CFG_IsCanBackupOnBatchStateEvt(usEvent, pstLocal))
+    if (!bBatch && IsActiveBoard(pstLocal) && IsBatchRunning(pstLocal->stBackupCb) &&
+        !CFG_IsCanBackupOnBatchStateEvt(usEvent, pstLocal))
         return CFG_ERR_IS_ON_BATCH_BACKUP;
     if (bBatch ? !IsActiveBoard(pstLocal) : !IsStandbyListening(pstLocal)) {
         *puiTransId = CFG_TRANS_NONE;

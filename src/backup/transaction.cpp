@@ -8,10 +8,10 @@
 #include "backup/type/file_object.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/message/message.h"
 #include "frame/peer/flow_control.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
-#include "frame/message/message.h"
 
 namespace
 {

@@ -113,19 +113,13 @@ uint32_t Forget(CFG_WAIT_MSG_BUF &stContext, bool *pbAnswered, CFG_LOCAL_DATA *p
 
 // ---- What actions on checkpoints have in common ----------------------------------------------------
 
-bool IsBatchBackup(const CFG_LOCAL_DATA *pstLocal)
-{
-    const uint8_t ucState = pstLocal->stBackupCb.BatchState;
-    return ucState == CFG_BATCH_VERIFY || ucState == CFG_BATCH_START || ucState == CFG_BATCH_SAVEBATCH;
-}
-
 uint32_t RefuseCkpActionWhileBusy(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (CFG_IsRollbacking(uiVrID, pstLocal)) {
         CFG_AddRollbackInfoCodeParas(uiVrID, pstLocal);
         return Fail(CFG_ERR_SYSTEM_BUSY, "IsRollbacking");
     }
-    if (IsBatchBackup(pstLocal)) {
+    if (IsBatchRunning(pstLocal->stBackupCb)) {
         CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_BATCH_BACKUP);
         return Fail(CFG_ERR_SYSTEM_BUSY, "BatchState");
     }

@@ -22,8 +22,6 @@ struct CFG_COMMIT_ID_LIST {
 
 // What actions on checkpoints have in common.
 //
-// While everything travels to the standby, checkpoints are neither saved nor deleted.
-bool IsBatchBackup(const CFG_LOCAL_DATA *pstLocal);
 // CFG_ERR_SYSTEM_BUSY with its reason while a rollback of the virtual system or a batch backup runs.
 uint32_t RefuseCkpActionWhileBusy(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // Queues the request under a number of its own, by which the answers of others find it.

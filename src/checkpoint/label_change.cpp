@@ -152,7 +152,7 @@ uint32_t CFG_ActionTagCleaLabelInLableList(DMS_MSG *pstReq, const CFG_TAG_CKP_RE
                                            CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t LABELLED = 1;
-    if (IsBatchBackup(pstLocal)) {
+    if (IsBatchRunning(pstLocal->stBackupCb)) {
         CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_BATCH_BACKUP);
         return Fail(CFG_ERR_SYSTEM_BUSY, "BatchState");
     }

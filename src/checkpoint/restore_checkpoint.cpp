@@ -32,7 +32,7 @@ constexpr uint32_t ANSWER_MS = 300000;
 uint32_t AskDbms(CFG_VS_CKP_CB &stCkpCb, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiWaitMs = RETRY_MS;
-    if (!IsBatchBackup(pstLocal)) {
+    if (!IsBatchRunning(pstLocal->stBackupCb)) {
         if (uint32_t uiRet =
                 CFG_SendSaveCkpReq(usSessionId, 0, pstLocal->uiDbmsCid, CkpFileName(stCkpCb.PreCommitId), pstLocal))
             Fail(uiRet, "SendSaveCkp");
@@ -179,7 +179,7 @@ uint32_t CFG_SaveRestoreCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
     }
     CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_DELETING, pstLocal);
     const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
-    if (IsBatchBackup(pstLocal)) {
+    if (IsBatchRunning(pstLocal->stBackupCb)) {
         uint32_t uiRet = CFG_TimerSaveRestoreCkp_Start(pstLocal, usSessionId, RETRY_MS, uiVrID);
         if (uiRet == CFG_OK)
             return CFG_OK;

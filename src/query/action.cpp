@@ -2,6 +2,7 @@
 // another one in its place, or takes it away when somebody else will answer.
 #include "query/action.h"
 
+#include "backup/event/held_answer.h"
 #include "backup/tell_standby.h"
 #include "debug/alarm/alarm_action.h"
 #include "file/configuration_file.h"
@@ -23,7 +24,6 @@
 #include "query/display/state_query.h"
 #include "restore/translation/translation_task.h"
 #include "session/app_trans.h"
-#include "backup/event/held_answer.h"
 
 namespace
 {

@@ -26,7 +26,8 @@ std::string Body(const CFG_BAK_SSN_BODY &body, Layout layout)
 {
     constexpr size_t NAME = 86, MIDDLE = 146, NEWER_WORD = 202;
     const std::string now = Bytes(body);
-    std::string old = now.substr(0, offsetof(CFG_BAK_SSN_BODY, aucUserName) + NAME) + now.substr(offsetof(CFG_BAK_SSN_BODY, aucTerminal), MIDDLE);
+    std::string old = now.substr(0, offsetof(CFG_BAK_SSN_BODY, aucUserName) + NAME) +
+                      now.substr(offsetof(CFG_BAK_SSN_BODY, aucTerminal), MIDDLE);
     old.resize(CFG_BAKSSN_BODY_B260);
     return layout == B250 ? old.erase(NEWER_WORD, 4) : old;
 }

@@ -6,11 +6,11 @@
 #include "checkpoint/user_label.h"
 #include "file/save/save.h"
 #include "frame/list.h"
+#include "frame/message/application_message.h"
 #include "platform/model/point.h"
 #include "query/action.h"
 #include "session/lock/system_lock.h"
 #include "session/session.h"
-#include "frame/message/application_message.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/starts.h"
 
@@ -153,7 +153,9 @@ TEST_F(StandbyState, ItsPointsFollowAFileThatSomebodyElseHasBrought)
     Fill();
     SwitchOver();
     User remote(*this);
-    EXPECT_EQ(Do(Save(remote.Session(), "older.dat")) | remote.Edit("port port8") | remote.Commit() | Do(Save(remote.Session(), "newer.dat")), 0u);
+    EXPECT_EQ(Do(Save(remote.Session(), "older.dat")) | remote.Edit("port port8") | remote.Commit() |
+                  Do(Save(remote.Session(), "newer.dat")),
+              0u);
     const uint32_t before = base();
     Put("home/kept.dat", Content("home/newer.dat"));
     EXPECT_EQ(tell(), 0u);
@@ -163,31 +165,6 @@ TEST_F(StandbyState, ItsPointsFollowAFileThatSomebodyElseHasBrought)
     EXPECT_EQ(Do(remote.Session().SetStartup("older.dat")) | tell(), 0u);
     StartThisAlone();
     EXPECT_EQ(Running(), older);
-}
-
-TEST_F(StandbyState, ASaveThatGaveWayToACommitIsMadeUpForAfterASwitchOver)
-{
-    const auto send = [](board::Asker::Question &question) -> board::Task<board::Reply> { co_return co_await question; };
-    const auto isPending = [&] { return Local()->stFile.stSaveRestore.uiPending != 0; };
-    Configure({"port port7"}, "kept.dat");
-    Fill();
-    SwitchOver();
-    {
-        User saver(*this), user(*this);
-        EXPECT_EQ(user.Edit("port port8"), 0u);
-        CFG_SAVE_REC record{.ucSaveStartup = 1, .ucWholeConfig = 1, .uiSavePolicy = 1};
-        strcpy(record.szFileName, "home/kept.dat");
-        auto save = saver.Session().Act(CFG_ACTION_SAVE, board::BytesOf(record), CFG_SAVE_FIELD_NUM);
-        auto commit = user.Session().Commit();
-        auto committed = send(commit), saved = send(save);
-        EXPECT_EQ(Wait(std::move(committed), ENOUGH_MS).result, 0u);
-        EXPECT_EQ(Wait(std::move(saved), ENOUGH_MS).result, CFG_INFO_STOPPED_BY_COMMIT);
-    }
-    EXPECT_TRUE(isPending());
-    const std::string before = Content("home/kept.dat");
-    TakeOver();
-    EXPECT_TRUE(Run([&] { return !isPending(); }, ENOUGH_MS));
-    EXPECT_NE(Content("home/kept.dat"), before);
 }
 
 class DatabaseFiles : public StandbyState

@@ -385,7 +385,9 @@ TEST_F(Standby, AConfirmationAndAStartupModeThatComeDuringItsBatchReachIt)
     other.Start(folder);
     StepUntil([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_START; });
     other.Silence(true);
-    const auto send = [](board::Asker::Question &question) -> board::Task<board::Reply> { co_return co_await question; };
+    const auto send = [](board::Asker::Question &question) -> board::Task<board::Reply> {
+        co_return co_await question;
+    };
     auto confirmation = Session().Commit(), mode = SetStartupMode(1);
     auto confirmed = send(confirmation), set = send(mode);
     PassBesideSilence(1000, [] { return false; });

@@ -19,9 +19,9 @@ struct Watch {
     std::string folder; // empty: no cut is to come
     unsigned stepsLeft = 0;
     std::function<void()> atCut;
-    std::map<ino_t, off_t> flushed; // so many bytes
+    std::map<ino_t, off_t> flushed;            // so many bytes
     std::vector<std::string> *disks = nullptr; // not null: a cut before every step
-} &watch = *new Watch;              // the library is used until the very end
+} &watch = *new Watch;                         // the library is used until the very end
 
 std::atomic<bool> areWorkersSlow;
 

@@ -15,9 +15,11 @@
 
 #include "board/console/start.h"
 #include "cut.h"
+#include "held_back.h"
 #include "ports.h"
-#include "tests/fixture/pair.h"
+#include "query/action.h"
 #include "tests/fixture/disk.h"
+#include "tests/fixture/pair.h"
 
 namespace
 {
@@ -48,6 +50,35 @@ protected:
 
     std::unique_ptr<User> user;
 };
+
+TEST_F(Pair, BothKnowOfASaveThatGaveWayToACommitUntilItIsMadeUpFor)
+{
+    const auto isPending = [&] { return Local()->stFile.stSaveRestore.uiPending != 0; };
+    Fill();
+    User saver(*this);
+    EXPECT_EQ(user->Edit("port x0 mtu 2000"), 0u);
+    CFG_SAVE_REC record{.ucSaveStartup = 1, .ucWholeConfig = 1, .uiSavePolicy = 1};
+    strcpy(record.szFileName, board::USUAL_STARTUP_FILE);
+    // The commit reaches the database partner between the save's text and its database.
+    HeldBack database([](const DMS_MSG &message) {
+        return message.ucMsgType == CFG_CFGI_SAVE || message.ucMsgType == CFG_CFGI_PRE_COMMIT;
+    });
+    const auto send = [](board::Asker::Question &question) -> board::Task<board::Reply> {
+        co_return co_await question;
+    };
+    auto saving = saver.Session().Act(CFG_ACTION_SAVE, board::BytesOf(record), CFG_SAVE_FIELD_NUM);
+    auto committing = Session().Commit();
+    auto save = send(saving), commit = send(committing);
+    StepUntil([&] { return database.Count() == 2; });
+    database.Release();
+    EXPECT_EQ(Wait(std::move(commit), ENOUGH_MS).result, 0u);
+    EXPECT_EQ(Wait(std::move(save), ENOUGH_MS).result, CFG_INFO_STOPPED_BY_COMMIT);
+    EXPECT_TRUE(isPending());
+    EXPECT_TRUE(Alike());
+    Pass(6 * ENOUGH_MS);
+    EXPECT_FALSE(isPending());
+    EXPECT_TRUE(Alike());
+}
 
 // ---- A trial at a power cut
 
@@ -102,7 +133,8 @@ std::map<std::string, std::string> FilesOfAStart(const std::string &disk)
     static const std::regex OTHER("/mnt/|/protect/|/log/|\\.label$|\\.chk|\\.cpnew$");
     std::map<std::string, std::string> files;
     for (const auto &entry : std::filesystem::recursive_directory_iterator(disk))
-        if (const std::string path = entry.path().string().substr(disk.size()); entry.is_regular_file() && !std::regex_search(path, OTHER))
+        if (const std::string path = entry.path().string().substr(disk.size());
+            entry.is_regular_file() && !std::regex_search(path, OTHER))
             files[path] = (std::ostringstream() << std::ifstream(entry.path()).rdbuf()).str();
     return files;
 }
@@ -114,7 +146,8 @@ TEST_P(StandbyAtWork, StartsWithAllOfARequestOrNothing)
     Fill();
     user.reset();
     SwitchOver();
-    AskOther(std::string("save ") + work.startupFile + "\nport x0 mtu 2000\ncommit"); // the console chooses what it saves
+    AskOther(std::string("save ") + work.startupFile +
+             "\nport x0 mtu 2000\ncommit"); // the console chooses what it saves
     User remote(*this);
     Do(Save(remote.Session(), "older.dat"));
     AskOther("undo port x0\nport x1 mtu 2001\ncommit\nport x2 mtu 2002\ncommit");
@@ -142,12 +175,13 @@ TEST_P(StandbyAtWork, StartsWithAllOfARequestOrNothing)
 
 INSTANTIATE_TEST_SUITE_P(
     PowerCut, StandbyAtWork,
-    testing::Values(Work{"Commit", "kept.dat", "undo port x1\nport x3 mtu 2003\ncommit", "", {{"x2", 2002}, {"x3", 2003}}},
-                    Work{"Save", "kept.dat", "save kept.dat", "", {{"x1", 2001}, {"x2", 2002}}},
-                    Work{"SaveText", "kept.cfg", "save kept.cfg", "", {{"x1", 2001}, {"x2", 2002}}},
-                    Work{"ChoiceOfAnOlderFile", "kept.dat", "", "older.dat", {{"x0", 2000}}},
-                    Work{"SaveAndChoice", "kept.dat", "save new.zip", "", {{"x1", 2001}, {"x2", 2002}}},
-                    Work{"Trial", "kept.dat", "port x3 mtu 2003\ncommit trial 60\ncommit abort", "", {{"x1", 2001}, {"x2", 2002}}}),
+    testing::Values(
+        Work{"Commit", "kept.dat", "undo port x1\nport x3 mtu 2003\ncommit", "", {{"x2", 2002}, {"x3", 2003}}},
+        Work{"Save", "kept.dat", "save kept.dat", "", {{"x1", 2001}, {"x2", 2002}}},
+        Work{"SaveText", "kept.cfg", "save kept.cfg", "", {{"x1", 2001}, {"x2", 2002}}},
+        Work{"ChoiceOfAnOlderFile", "kept.dat", "", "older.dat", {{"x0", 2000}}},
+        Work{"SaveAndChoice", "kept.dat", "save new.zip", "", {{"x1", 2001}, {"x2", 2002}}},
+        Work{"Trial", "kept.dat", "port x3 mtu 2003\ncommit trial 60\ncommit abort", "", {{"x1", 2001}, {"x2", 2002}}}),
     [](const auto &test) { return test.param.name; });
 
 // ---- The random run

@@ -243,7 +243,7 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         return uiRet;
     for (uint32_t i = 0; i < pstList->uiNum; ++i) {
         const CFG_BAK_STARTUP_ENTRY &stEntry = pstList->astEntry[i];
-        if (!getenv("NOEXP")) ExpectBase(pstList->uiLrID, stEntry, pstLocal);
+        ExpectBase(pstList->uiLrID, stEntry, pstLocal);
         UnprotectOldCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UpdateNextStartupFile(pstList->uiLrID, stEntry.uiVrID, stEntry.szFileName, pstLocal);
         if (!ProductChoosesStartup(pstLocal->stPolicy))

@@ -78,8 +78,8 @@ extern "C" {
 // Tells the standby about a trial, without waiting for its answer.
 uint32_t CFG_BakTestrunHandle(uint16_t usSessionId, CFG_TESTRUN_HANDLE *pstHandle, CFG_LOCAL_DATA *pstLocal);
 
-CFG_BAK_COMPOSE_FN CFG_Bakevt_TestrunHandleCompose; // CFG_TESTRUN_HANDLE
-CFG_BAK_COMPOSE_FN CFG_Bakevt_CkpSwCompose; // only other components start this event
+CFG_BAK_COMPOSE_FN CFG_Bakevt_TestrunHandleCompose;      // CFG_TESTRUN_HANDLE
+CFG_BAK_COMPOSE_FN CFG_Bakevt_CkpSwCompose;              // only other components start this event
 CFG_BAK_COMPOSE_FN CFG_Bakevt_UpdateCycleCkpInfoCompose; // CFG_BAK_CYCLE_CKP_EVT; must outlive the event
 CFG_BAK_COMPOSE_FN CFG_Bakevt_DeleteCycleCkpFileCompose; // CFG_CKP_UPDATE_REC
 CFG_BAK_COMPOSE_FN CFG_Bakevt_CycleCkpCbCompose;         // CFG_BAK_CYCLE_CKP

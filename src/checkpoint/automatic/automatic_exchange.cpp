@@ -267,7 +267,7 @@ uint32_t CFG_CycleCkp_RenameCkpFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pst
 
 uint32_t CFG_CycleCkp_DeleteCkp_Precheck(const char *szName, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (IsBatchBackup(pstLocal))
+    if (IsBatchRunning(pstLocal->stBackupCb))
         return CFG_BUSY_BATCH_BACKUP;
     if (!CFG_IsRollbacking(uiVsId, pstLocal))
         return CFG_OK;
