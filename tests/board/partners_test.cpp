@@ -6,6 +6,7 @@
 #include "file/save/save.h"
 #include "frame/message/response.h"
 #include "platform/model/command_block.h"
+#include "session/session.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -68,6 +69,17 @@ protected:
     {
         board::Writer request = Request(type, session);
         return Ask(partner, request).result;
+    }
+    // The DBMS stores only a commit that the component still waits for.
+    board::Writer Persisting(uint16_t session)
+    {
+        DEP_GetSessionCB(session)->usState = CFG_SESSION_STATE_COMMIT_PERSISTENT;
+        return Request(CFG_CFGI_COMMIT, session);
+    }
+    uint32_t Persist(uint16_t session)
+    {
+        board::Writer request = Persisting(session);
+        return Ask(DBMS, request).result;
     }
     // Asks for what an earlier request has not told yet.
     board::Reply AskOn(uint32_t partner, const board::Reply &last)
@@ -220,7 +232,7 @@ TEST_F(PartnersTest, ACommitReachesApplicationsTheRunningConfigurationAndItsChec
                 testing::UnorderedElementsAre("create port port9 9100 \"\" 100", "delete port port2 1500 \"\" 0"));
 
     char name[28] = "5.chk";
-    board::Writer request = Request(CFG_CFGI_COMMIT, session);
+    board::Writer request = Persisting(session);
     board::Reply reply = Ask(DBMS, request.Add(23).Add(CHECKPOINT, Name(name)));
     EXPECT_EQ(reply.result, 0u);
     EXPECT_EQ(CandidateOf(session), NONE);
@@ -258,7 +270,7 @@ TEST_F(PartnersTest, ACommitThatWouldBreakTheConfigurationIsRefused)
     uint16_t one = Open(40), other = Open(41);
     ASSERT_EQ(Edit(one, "portaddr port1 4"), 0u);
     ASSERT_EQ(Edit(other, "undo port port1"), 0u);
-    ASSERT_EQ(Ask(DBMS, CFG_CFGI_COMMIT, other), 0u);
+    ASSERT_EQ(Persist(other), 0u);
     EXPECT_EQ(Ask(DBMS, CFG_CFGI_PRE_COMMIT, one), CFG_ERR_RECORD_NOT_EXIST);
     // Dropped as a whole, the session starts anew.
     EXPECT_EQ(Ask(DBMS, CFG_CFGI_DISCARD, one), 0u);
@@ -273,7 +285,7 @@ TEST_F(PartnersTest, AnUpdatedCandidateNoLongerConflicts)
     uint16_t one = Open(40), other = Open(41);
     ASSERT_EQ(Edit(one, "port port1 descr mine"), 0u);
     ASSERT_EQ(Edit(other, "port port1 mtu 1600"), 0u);
-    ASSERT_EQ(Ask(DBMS, CFG_CFGI_COMMIT, other), 0u);
+    ASSERT_EQ(Persist(other), 0u);
     EXPECT_TRUE(MIM_CheckCurrentCDBConflict(one, 0, nullptr));
     EXPECT_EQ(Ask(DBMS, CFG_CFGI_UPDATE, one), 0u);
     EXPECT_FALSE(MIM_CheckCurrentCDBConflict(one, 0, nullptr));
@@ -282,7 +294,7 @@ TEST_F(PartnersTest, AnUpdatedCandidateNoLongerConflicts)
     ASSERT_EQ(DEP_GetSessionCB(other)->uiCandidateConfigDataID, NONE);
     ASSERT_EQ(CMF_TPC_BeginCDB(rdb, &DEP_GetSessionCB(other)->uiCandidateConfigDataID), 0u);
     ASSERT_EQ(Edit(other, "undo port port1"), 0u);
-    ASSERT_EQ(Ask(DBMS, CFG_CFGI_COMMIT, other), 0u);
+    ASSERT_EQ(Persist(other), 0u);
     EXPECT_EQ(Ask(DBMS, CFG_CFGI_UPDATE, one), CFG_ERR_CONFIG_CONFLICT);
     EXPECT_THAT(Text({rdb, CandidateOf(one)}), HasSubstr("descr mine"));
 }
@@ -320,7 +332,7 @@ TEST_F(PartnersTest, ADifferenceLeadsToTheCheckpoint)
     for (int i = 0; i < PORTS; ++i)
         ASSERT_EQ(Edit(session, "port some-port-" + std::to_string(i)), 0u);
     ASSERT_EQ(Edit(session, "undo port port1 descr"), 0u);
-    ASSERT_EQ(Ask(DBMS, CFG_CFGI_COMMIT, session), 0u);
+    ASSERT_EQ(Persist(session), 0u);
 
     struct {
         uint32_t checksum;

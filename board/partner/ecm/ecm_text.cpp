@@ -25,17 +25,19 @@ uint32_t WriteText(const DMS_MSG &message, const LineSink &sink)
     constexpr uint32_t DATABASE = 44;
     const auto db = message::View(&message).Get<uint32_t>(DATABASE);
     const Configuration mine = ViewOf(CMF_GetSessionID(&message));
-    const bool isOwn = IsTdbOfSession(db, CMF_GetSessionID(&message), g_pstCfgThis); // an agent could name any
+    const auto isOwn = [&] {
+        return IsTdbOfSession(db, CMF_GetSessionID(&message), g_pstCfgThis);
+    }; // an agent could name any
     Configuration shown = Running(mine.vs);
     switch (BuildrunTypeOf(&message)) {
     case CFG_BUILDRUN_UNCOMMITTED:
     case CFG_BUILDRUN_INCR_SYNC:
     case CFG_BUILDRUN_SPECIFIC_SYNC:
-        return isOwn ? WriteListedChanges(db, mine, sink, Secrets::Hidden) : CFG_ERR_PARA_INVALID;
+        return isOwn() ? WriteListedChanges(db, mine, sink, Secrets::Hidden) : CFG_ERR_PARA_INVALID;
     case CFG_BUILDRUN_FILE:
     case CFG_BUILDRUN_NEXT_STARTUP:
     case CFG_BUILDRUN_CURR_STARTUP:
-        if (!isOwn)
+        if (!isOwn())
             return CFG_ERR_PARA_INVALID;
         shown.db = db;
     }
