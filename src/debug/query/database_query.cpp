@@ -218,7 +218,7 @@ void CFG_DBG_ResetQueryDbHandle(CFG_DBG_QUERY_DB_INFO *pstQuery, CFG_LOCAL_DATA 
     pstQuery->uiListFieldNum = pstQuery->uiListFieldPos = 0;
     pstQuery->uiSkip = pstQuery->uiSent = pstQuery->uiAvailable = pstQuery->uiRecLen = 0;
     pstQuery->uiNameLineDue = 0;
-    CFG_RelTimerStop(&pstQuery->stTimer.hTimer, &pstQuery->stTimer.stPara, pstLocal);
+    StopTimer(pstQuery->stTimer, pstLocal);
 }
 
 void CFG_DBG_DestoryQueryDbHandle(CFG_DBG_QUERY_DB_INFO *pstQuery, CFG_LOCAL_DATA *pstLocal)

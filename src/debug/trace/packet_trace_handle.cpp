@@ -15,20 +15,17 @@ namespace
 constexpr uint32_t FIELDS_HANDLE = 5, FIELDS_OUTPUT = 7, FIELDS_FILTER = 9, FIELDS_DEBUG_ALL = 4;
 constexpr uint32_t STATE_OUTLIVES = 1, TRANS_FLAG_KEEP = 8;
 
-// A timer's event and owner, and its start; one that runs is replaced.
+// One that runs is replaced.
 uint32_t Start(CFG_TIMER &stTimer, uint32_t uiEvt, uint64_t ullOwner, uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
 {
-    stTimer.stPara.uiEvt = uiEvt;
-    stTimer.stPara.ullOwner = ullOwner;
-    const uint32_t uiRet =
-        CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, uiMs, &stTimer.stPara, 0, 0, CFG_TIMER_ONCE, pstLocal);
+    const uint32_t uiRet = StartTimer(stTimer, uiEvt, ullOwner, uiMs, CFG_TIMER_ONCE, pstLocal);
     return uiRet ? Fail(uiRet, "RelTimerStart") : CFG_OK;
 }
 
 uint32_t Stop(CFG_TIMER &stTimer, const char *szWho, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("%s will stop a timer", szWho);
-    return CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);
+    return StopTimer(stTimer, pstLocal);
 }
 
 // Numbers from the platform, freed with it.
@@ -179,6 +176,7 @@ uint32_t CFG_CleanPktTrcSession(CFG_LOCAL_DATA *pstLocal)
         return Fail(uiListRet, "PktGetAllTrc");
     const CFG_TIMER &stGrace = pstLocal->stDebug.stPktSessionTimer;
     for (uint32_t n = 0; n < uiNum; ++n) {
+        // The timer sees to those that may outlive their session.
         if (stGrace.hTimer && stGrace.stPara.ullOwner == pusList[n])
             continue;
         CFG_SESSION_CB *pstSession = nullptr;

@@ -28,11 +28,6 @@ uint32_t Held(const CFG_LOCK_CB &stLock)
     return stLock.usShareNum + stLock.usExclusiveNum;
 }
 
-ListOf<CFG_VR_CTRL_CB> Domains(const CFG_LOCAL_DATA *pstLocal)
-{
-    return ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList);
-}
-
 // Runs a copy of a queued request. A test run may not be changed meanwhile.
 uint32_t Replay(DMS_MSG *pstCopy, const CFG_NAMED_DATA &stNamed, CFG_LOCAL_DATA *pstLocal)
 {
@@ -158,7 +153,7 @@ uint32_t CFG_ScheduleOnePipeQueue(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_ScheduleEditPipeQueue(CFG_LOCAL_DATA *pstLocal)
 {
-    for (CFG_VR_CTRL_CB &stVrCb : Domains(pstLocal))
+    for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (stVrCb.uiVsMode != 0 || stVrCb.uiVrID == 0)
             CFG_ScheduleOnePipeQueue(stVrCb.EditQID, pstLocal);
     return CFG_OK;
@@ -192,7 +187,7 @@ bool CFG_IsCanScheduleExclusiveQueue(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *ps
 
 bool CFG_IsCanScheduleExclusiveQueue4LR(CFG_LOCAL_DATA *pstLocal)
 {
-    for (const CFG_VR_CTRL_CB &stVrCb : Domains(pstLocal)) {
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         const CFG_LOCK_CB &stLock = stVrCb.stCfgLock;
         if (Held(stLock) == 0 || CFG_HasTransLockSameSessionLock(&stLock, Queue(stVrCb.MsgExQID, pstLocal)))
             continue;
@@ -212,7 +207,7 @@ bool CFG_IsCanScheduleExclusiveQueue4VR(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA 
     // The logical system's requests go first, but not before a session that continues under a
     // lock which it holds here: they could not run until that session is done.
     bool bOwnTransaction = CFG_HasTransLockSameSessionLock(&pstVrCb->stCfgLock, pstQueue);
-    for (const CFG_VR_CTRL_CB &stVrCb : Domains(pstLocal)) {
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (stVrCb.uiVrID != 0 && stVrCb.uiVrID != uiVrID)
             continue;
         if (stVrCb.uiVrID == 0 && !bOwnTransaction) {
@@ -250,7 +245,7 @@ bool CFG_IsCanScheduleSharedQueue(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 bool CFG_IsCanScheduleSharedQueue4LR(CFG_LOCAL_DATA *pstLocal)
 {
-    for (const CFG_VR_CTRL_CB &stVrCb : Domains(pstLocal)) {
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (stVrCb.stCfgLock.usExclusiveNum == 0)
             continue;
         CFG_DEBUG(
@@ -263,7 +258,7 @@ bool CFG_IsCanScheduleSharedQueue4LR(CFG_LOCAL_DATA *pstLocal)
 
 bool CFG_IsCanScheduleSharedQueue4VR(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    for (const CFG_VR_CTRL_CB &stVrCb : Domains(pstLocal)) {
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (stVrCb.uiVrID != 0 && stVrCb.uiVrID != uiVrID)
             continue;
         if (stVrCb.uiVrID == 0 && CFG_HasLrExcludeMsgWaitSchedule(stVrCb.uiLrID, 0, pstLocal)) {

@@ -35,11 +35,6 @@ bool IsLentSession(uint16_t usSessionId)
     return usSessionId >= CFG_SYSRESV_LENT_FIRST && usSessionId < CFG_SSN_RESERVED_LIMIT;
 }
 
-ListOf<CFG_VR_CTRL_CB> Domains(const CFG_LOCAL_DATA *pstLocal)
-{
-    return ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList);
-}
-
 CFG_LOCK_NODE *FindNode(const CFG_LOCK_CB *pstLockCB, uint16_t usSessionId)
 {
     for (CFG_LOCK_NODE &stNode : ListOf<CFG_LOCK_NODE>(pstLockCB->stLockList))
@@ -366,7 +361,7 @@ bool CFG_IsOnePhaseCommitSession(const CFG_LOCK_REQ *pstReq, CFG_LOCAL_DATA *)
 void CFG_UpdateSysStateOnLock(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiState = SYSTEM_STATE_FREE;
-    for (const CFG_VR_CTRL_CB &stVrCb : Domains(pstLocal))
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (IsHeld(stVrCb.stCfgLock))
             uiState = SYSTEM_STATE_LOCKED;
     DEP_SetSystemState(uiState);
@@ -469,7 +464,7 @@ uint32_t CFG_AllocExclusiveLock(CFG_LOCK_CB *pstLockCB, CFG_LOCK_REQ *pstReq, CF
 uint32_t CFG_AllocExclusiveLock4LR(uint32_t, CFG_LOCK_CB *pstLockCB, CFG_LOCK_REQ *pstReq, CFG_LOCAL_DATA *pstLocal)
 {
     if (pstLocal->uiVsMode)
-        for (const CFG_VR_CTRL_CB &stVrCb : Domains(pstLocal))
+        for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
             if (stVrCb.uiVrID != 0)
                 if (uint32_t uiRet = CheckVrForExclusiveLR(stVrCb, pstReq, pstLocal))
                     return uiRet;
@@ -479,7 +474,7 @@ uint32_t CFG_AllocExclusiveLock4LR(uint32_t, CFG_LOCK_CB *pstLockCB, CFG_LOCK_RE
 uint32_t CFG_AllocSharedLock4LR(uint32_t, CFG_LOCK_CB *pstLockCB, CFG_LOCK_REQ *pstReq, CFG_LOCAL_DATA *pstLocal)
 {
     if (pstLocal->uiVsMode)
-        for (const CFG_VR_CTRL_CB &stVrCb : Domains(pstLocal)) {
+        for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
             if (stVrCb.uiVrID == 0 || stVrCb.stCfgLock.usExclusiveNum == 0)
                 continue;
             CFG_DEBUG("=LOCK=       When alloc shared lock, VR0 conflict with VR%u lock, Exclusive Number: %u.\r\n",
@@ -539,7 +534,7 @@ uint32_t CFG_CanBeLocked4VR(uint32_t uiLrID, uint32_t uiVrID, const CFG_LOCK_REQ
         CFG_VR_CTRL_CB *pstLrCb = CFG_GetLrCtrlCB(uiLrID, uiVrID, pstLocal);
         return pstLrCb ? CFG_CheckIsLocked4VR(uiVrID, pstLrCb, pstReq, pstLocal) : CFG_OK;
     }
-    for (CFG_VR_CTRL_CB &stVrCb : Domains(pstLocal))
+    for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (uint32_t uiRet = CFG_CheckIsLocked4VR(uiVrID, &stVrCb, pstReq, pstLocal))
             return uiRet;
     return CFG_OK;
@@ -727,7 +722,7 @@ uint32_t CFG_UnLockSsn(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiSessionId, u
 
 uint32_t CFG_UnLockAll(CFG_LOCAL_DATA *pstLocal)
 {
-    for (CFG_VR_CTRL_CB &stVrCb : Domains(pstLocal)) {
+    for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         CFG_LOCK_CB &stLock = stVrCb.stCfgLock;
         if (stLock.usLockRDBSsnID != CFG_SESSION_NONE)
             CFG_UndoUserLock(stVrCb.uiLrID, stVrCb.uiVrID, stLock.usLockRDBSsnID, 1, 0, pstLocal);

@@ -4,6 +4,8 @@
 #include "board/language/configuration_file.h"
 #include "frame/entry/component_machine.h"
 #include "frame/entry/maintenance.h"
+#include "session/end_session.h"
+#include "session/lock/lock.h"
 #include "session/system_session.h"
 #include "tests/fixture/agent.h"
 #include "tests/ha/upgrade/upgrading.h"
@@ -166,6 +168,25 @@ TEST_F(Upgrade, NothingIsSavedByItselfWhileTheServicesLibraryKnowsOfOne)
     state = 1; // it only prepares one
     PLT_SysSet("rpm", "issu", "1");
     EXPECT_TRUE(isSavedSoon("port port4 mtu 2100"));
+}
+
+TEST_F(Upgrade, TheStartLogTellsWhoseLockAnApplicationWaitsFor)
+{
+    ASSERT_EQ(Announce(CFG_ISSU_UPGRADING, 0), 0u);
+    uint16_t holder = 0;
+    ASSERT_EQ(CFG_CreateSysTempSession(Local()->ThisPid, Local(), 0, 0, &holder), 0u);
+    CFG_LOCK_REQ lock{};
+    lock.SsnID = holder;
+    lock.Type = CFG_LOCK_EXCLUSIVE;
+    ASSERT_EQ(CFG_Lock(0, 0, &lock, Local()), 0u);
+    std::string path;
+    board::Task<uint32_t> fetch = Host().App().FetchFile(path);
+    EXPECT_FALSE(Run([&] { return fetch.Done(); }, 1000));
+    EXPECT_EQ(PLT_LogCount(0, 0, "Failed to lock on lock-status"), 1u);
+    EXPECT_EQ(PLT_LogCount(0, 0, "[CMF]SsnID   VsId"), 1u);
+    CFG_UnLockThisSession(0, 0, holder, Local());
+    EXPECT_EQ(Wait(std::move(fetch), 5000), 0u);
+    EXPECT_NE(path, "");
 }
 
 TEST_F(Upgrade, ApplicationsAreServedByTheStandbyPlane)

@@ -47,6 +47,9 @@ TEST_P(FileFetch, GivesWhatIsInForce)
     EXPECT_EQ(Content(Fetch()) == first, GetParam() == CFG_BLOCK_VERICODE_FILE) << "codes are made once in a while";
     Run([] { return false; }, CFG_KEPT_ANSWER_MS + 1000);
     EXPECT_THAT(Content(Fetch()), testing::Not(testing::AnyOf(first, "")));
+    if (GetParam() == CFG_BLOCK_VERICODE_FILE) {
+        EXPECT_THAT(DebugDisplay(109), testing::HasSubstr(" 0x00000000    0x00000001    0x00000000 ")) << "reused once";
+    }
     ExpectNothingHeld();
 }
 
