@@ -45,6 +45,10 @@ void Asker::Handle(const DMS_MSG &message)
     auto found = questions.find(TransNo(message));
     uint8_t phase = CMF_GetTransType(&message);
     bool isAnswer = DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_SMP && phase >= CFG_MSGTRANS_TYPE_MID_RSP;
+    // To a question of the one who had this place before. Answering it would go on for ever.
+    if (found == questions.end() && isAnswer && phase <= CFG_MSGTRANS_TYPE_TER_RSP &&
+        DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG)
+        return;
     if (found == questions.end() || !isAnswer)
         return HandleRequest(message);
     if (!found->second) { // it must not be taken for a request

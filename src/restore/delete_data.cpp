@@ -28,6 +28,7 @@
 #include "session/lock/lock.h"
 #include "session/lock/startup_lock.h"
 #include "vs/description.h"
+#include "file/startup/delete_startup.h"
 
 namespace
 {
@@ -232,27 +233,19 @@ uint16_t NextStep(CFG_APP_TRANS_CTX *pstTrans, CFG_DELETE_CFG_DATA_REC *pstRec, 
 void RaiseAlarm(const CFG_DELETE_CFG_DATA_REC &stRec, uint32_t uiVrID, const QEB_HARD_INFO &stHard,
                 CFG_LOCAL_DATA *pstLocal)
 {
+    if (CFG_DefCfgFileIsDat(pstLocal))
+        return RaiseDeletedAlarm(uiVrID, pstLocal);
+    if (!(stRec.uiFlags & CFG_DELDATA_ALARM))
+        return;
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
+    Report(SSP_EventLog(pstLocal->ThisCid, CFG_LOG_DATABASE_DELETED, "\n"), "SSP_EventLog");
+    Report(SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_RAISE, 1, &stNow, CFG_ALARM_DBMS_DELETE_BOARD, 0, 0, "%u%u",
+                     stHard.usChassisId, stRec.uiBoardId),
+           "SSP_Alarm");
     CFG_ACTIVE_ALARM stAlarm{};
-    uint32_t uiLogRet = CFG_OK, uiAlarmRet = CFG_OK;
-    if (CFG_DefCfgFileIsDat(pstLocal)) {
-        uiLogRet = SSP_EventLog(pstLocal->ThisCid, CFG_LOG_CONFIG_DELETED, "%_VSID", uiVrID);
-        uiAlarmRet = SSP_Alarm(pstLocal->ThisCid, 1, 1, &stNow, CFG_ALARM_DBMS_DELETE, 0, 0, "%_VSID", uiVrID);
-        CFG_SetActiveAlarmVal(&stAlarm, uiVrID, 0, 0, 0, CFG_ALARM_DBMS_DELETE, 1);
-    } else if (stRec.uiFlags & CFG_DELDATA_ALARM) {
-        uiLogRet = SSP_EventLog(pstLocal->ThisCid, CFG_LOG_DATABASE_DELETED, "\n");
-        uiAlarmRet = SSP_Alarm(pstLocal->ThisCid, 1, 1, &stNow, CFG_ALARM_DBMS_DELETE_BOARD, 0, 0, "%u%u",
-                               stHard.usChassisId, stRec.uiBoardId);
-        CFG_SetActiveAlarmVal(&stAlarm, 0, 0, static_cast<uint16_t>(stRec.uiBoardId), stHard.usChassisId,
-                              CFG_ALARM_DBMS_DELETE_BOARD, 1);
-    } else {
-        return;
-    }
-    if (uiLogRet)
-        Fail(uiLogRet, "SSP_EventLog");
-    if (uiAlarmRet)
-        Fail(uiAlarmRet, "SSP_Alarm");
+    CFG_SetActiveAlarmVal(&stAlarm, 0, 0, static_cast<uint16_t>(stRec.uiBoardId), stHard.usChassisId,
+                          CFG_ALARM_DBMS_DELETE_BOARD, 1);
     if (uint32_t uiRet = CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal))
         Fail(uiRet, "ActiveAlarmAdd");
 }

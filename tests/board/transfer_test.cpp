@@ -550,6 +550,32 @@ TEST_F(Transfers, ACancelEndsTheTransferAndTheBoardWorksMeanwhile)
     EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
 }
 
+// The transfer service goes on, but its answer has nobody to carry it.
+TEST_F(Transfers, AnEcmThatDiesDuringATransferCostsOnlyThatOperation)
+{
+    Write(Ftp().Path("mine.cfg"), HAND_WRITTEN);
+    const auto before = Home();
+    const size_t threads = Threads();
+    const Row row = ByFtp(CFG_QVCM_NET2STARTUP, "mine.cfg");
+    for (const bool isCancelled : {false, true}) {
+        Ftp().Freeze();
+        ASSERT_EQ(Set(row), 0u);
+        Pass(1000);
+        Host().RestartPartner(PLT_TYPE_ECM);
+        if (isCancelled) {
+            EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_NOT_IN_SERVICE), 0u);
+            Pass(10 * MINUTE);
+        }
+        Ftp().Thaw();
+        EXPECT_TRUE(RunInRealTime([&] { return Threads() <= threads; }, 10000));
+        PLT_Advance(61 * MINUTE);
+        EXPECT_THAT(End(row), testing::AllOf(testing::Ne(DONE), testing::Ne(CFG_QVCM_STATE_ACTIVE)));
+        EXPECT_EQ(Home(), before) << isCancelled;
+    }
+    EXPECT_EQ(Operate(row), DONE);
+    EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
+}
+
 // A cancel after each message of the board: the commands end early or not at all, and nothing stays behind.
 TEST_F(Transfers, FetchedCommandsCanBeCancelled)
 {

@@ -5,9 +5,16 @@
 #include "board/partner/partners.h"
 #include "debug/trace/packet_trace.h"
 #include "restore/replay/auto_execution.h"
+#include "board/partner/transfer/transfer.h"
 
 namespace board
 {
+
+Ecm::Ecm(uint32_t instance) : Asker(PLT_TYPE_ECM, instance)
+{
+    Reconnect();
+    TransferService::ForgetOrdersOf(Id());
+}
 
 void Ecm::HandleRequest(const DMS_MSG &message)
 {

@@ -16,7 +16,7 @@ namespace board
 class Ecm : public Asker
 {
 public:
-    explicit Ecm(uint32_t instance = 1) : Asker(PLT_TYPE_ECM, instance) { Reconnect(); }
+    explicit Ecm(uint32_t instance = 1);
 
 private:
     using Query = std::pair<uint16_t, uint32_t>; // session and transaction number

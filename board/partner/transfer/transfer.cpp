@@ -89,6 +89,11 @@ uint32_t TransferService::IdOn(uint32_t board)
     return PLT_MakeCid(TYPE_TRANSFER, board, 1);
 }
 
+void TransferService::ForgetOrdersOf(uint32_t partner)
+{
+    Writer(partner, ASKER_IS_NEW, CFG_SESSION_NONE, 0).SendTo(IdOn(LOC_GetLocationID()));
+}
+
 // ---- Orders -------------------------------------------------------------------------------------
 
 TransferService::Order::~Order()
@@ -104,6 +109,7 @@ void TransferService::HandleRequest(const DMS_MSG &message)
     constexpr Row<TransferService> TABLE[] = {
         {CFG_CFGI_ACTION, &TransferService::Begin},
         {CFG_CFGI_CANCEL, &TransferService::Cancel},
+        {ASKER_IS_NEW, &TransferService::Forget},
         {PIECE_OF_FILE, &TransferService::TakePiece},
         {THREAD_ENDED, &TransferService::TakeEndedThreads},
     };
@@ -145,6 +151,13 @@ void TransferService::Cancel(const DMS_MSG &message)
     GiveUp(CFG_ERR_OPERATION_CANCELED, [&](const Order &order) {
         const DMS_MSG *request = order.request.get();
         return TransNo(*request) == TransNo(message) && CMF_GetSessionID(request) == CMF_GetSessionID(&message);
+    });
+}
+
+void TransferService::Forget(const DMS_MSG &message)
+{
+    orders.remove_if([&](const Order &order) {
+        return order.request && DMS_MsgSendCidGet(order.request.get()) == DMS_MsgSendCidGet(&message);
     });
 }
 

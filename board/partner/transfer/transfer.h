@@ -28,10 +28,12 @@ public:
     ~TransferService() override;
 
     static uint32_t IdOn(uint32_t board);
+    // From a partner that starts anew: nobody can cancel what it had ordered, and no such file may arrive.
+    static void ForgetOrdersOf(uint32_t partner);
 
 private:
     // Messages between the services, and from their threads.
-    enum : uint8_t { PIECE_OF_FILE = 200, THREAD_ENDED = 201 };
+    enum : uint8_t { PIECE_OF_FILE = 200, THREAD_ENDED = 201, ASKER_IS_NEW = 202 };
 
     // ---- transfer.cpp: orders, and their threads
 
@@ -44,6 +46,7 @@ private:
     void HandleRequest(const DMS_MSG &message) override;
     void Begin(const DMS_MSG &message);
     void Cancel(const DMS_MSG &message);
+    void Forget(const DMS_MSG &message);
     void GiveUp(uint32_t result, const std::function<bool(const Order &)> &isMeant);
     uint32_t Finish(const DMS_MSG &request, const TransferOutcome &outcome);
 
