@@ -10,6 +10,7 @@
 #include "file/extra_info.h"
 #include "file/save/save.h"
 #include "file/save/save_name.h"
+#include "file/startup/delete_startup.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/information_code.h"
@@ -28,7 +29,6 @@
 #include "session/lock/lock.h"
 #include "session/lock/startup_lock.h"
 #include "vs/description.h"
-#include "file/startup/delete_startup.h"
 
 namespace
 {

@@ -256,12 +256,16 @@ TEST_F(BusyStart, PutsTheFirstBuildrunOffForTenMinutesAtMost)
         ASSERT_EQ(Ask(user.Session().Save("busy.dat"), 10000).result, 0u);
         ASSERT_EQ(Ask(user.Session().SetStartup("busy.dat"), 10000).result, 0u);
     }
-    SwitchOff();
-    board::Host busy(folder, configuration);
-    PLT_SetLoad(100, 100, 8, 1000, 1000000, 90);
-    PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
-    EXPECT_FALSE(Run([&] { return busy.IsReady(); }, 9 * 60000));
-    EXPECT_TRUE(Run([&] { return busy.IsReady(); }, 2 * 60000));
+    for (const bool calmsDown : {true, false}) {
+        SwitchOff();
+        board::Host busy(folder, configuration);
+        PLT_SetLoad(100, 100, 8, 1000, 1000000, 90);
+        PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+        EXPECT_FALSE(Run([&] { return busy.IsReady(); }, (calmsDown ? 5 : 9) * 60000));
+        if (calmsDown)
+            PLT_SetLoad(10, 10, 8, 1000, 1000000, 10);
+        EXPECT_TRUE(Run([&] { return busy.IsReady(); }, 2 * 60000));
+    }
 }
 
 TEST_F(Limits, AnOverloadedProcessorSlowsTheAgentsDown)

@@ -353,30 +353,7 @@ TEST_P(ProductModes, TakeTheirSectionOfTheOwnersDefaults)
 }
 INSTANTIATE_TEST_SUITE_P(Sections, ProductModes, testing::Values("router", "transport"));
 
-// ---- What a start waits for, and what it brings back
-
-class BusyStart : public WaysToStart
-{
-    std::string MoreModel() const override { return "row cfgpolicy 1=65 2=1"; }
-};
-
-TEST_F(BusyStart, PutsItsFirstBuildrunOffForTenMinutesAtMost)
-{
-    constexpr uint32_t MINUTE = 60000;
-    Configure({"port port5"}, "mine.cfg");
-    for (const bool calmsDown : {true, false}) {
-        SwitchOff();
-        {
-            board::Host host(folder, configuration);
-            PLT_SetLoad(90, 90, 4, 1000, 100000);
-            PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
-            EXPECT_FALSE(Run([&] { return host.IsReady(); }, 5 * MINUTE));
-            if (calmsDown)
-                PLT_SetLoad(10, 10, 4, 1000, 100000);
-            EXPECT_TRUE(Run([&] { return host.IsReady(); }, (calmsDown ? 1 : 7) * MINUTE));
-        }
-    }
-}
+// ---- What a start brings back
 
 TEST_F(WaysToStart, TheIdleTimeOfUserLocksComesBack)
 {

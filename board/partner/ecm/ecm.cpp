@@ -3,9 +3,9 @@
 #include "board/language/configuration_file.h"
 #include "board/partner/model_patch.h"
 #include "board/partner/partners.h"
+#include "board/partner/transfer/transfer.h"
 #include "debug/trace/packet_trace.h"
 #include "restore/replay/auto_execution.h"
-#include "board/partner/transfer/transfer.h"
 
 namespace board
 {

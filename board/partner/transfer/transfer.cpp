@@ -107,10 +107,8 @@ TransferService::Order::~Order()
 void TransferService::HandleRequest(const DMS_MSG &message)
 {
     constexpr Row<TransferService> TABLE[] = {
-        {CFG_CFGI_ACTION, &TransferService::Begin},
-        {CFG_CFGI_CANCEL, &TransferService::Cancel},
-        {ASKER_IS_NEW, &TransferService::Forget},
-        {PIECE_OF_FILE, &TransferService::TakePiece},
+        {CFG_CFGI_ACTION, &TransferService::Begin},         {CFG_CFGI_CANCEL, &TransferService::Cancel},
+        {ASKER_IS_NEW, &TransferService::Forget},           {PIECE_OF_FILE, &TransferService::TakePiece},
         {THREAD_ENDED, &TransferService::TakeEndedThreads},
     };
     if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER)
