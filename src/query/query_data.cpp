@@ -90,6 +90,18 @@ uint32_t AnswerFirst(const DMS_MSG *pstReq, uint32_t uiRet, const char *szItem, 
 
 } // namespace
 
+uint32_t DomainBlockLen(const DMS_MSG *pstQuery)
+{
+    if (FirstBlockType(pstQuery) != CFG_QUERY_BLOCK_DOMAIN)
+        return 0;
+    return sizeof(CFG_CFGI_BLOCK) + MsgField<CFG_CFGI_BLOCK>(pstQuery, FIRST_BLOCK).usLen;
+}
+
+uint32_t ClassOfDataQuery(const DMS_MSG *pstQuery)
+{
+    return MsgField<uint32_t>(pstQuery, CLASS_OFFSET + DomainBlockLen(pstQuery));
+}
+
 uint32_t CFG_CreateQueryDataRsp(const DMS_MSG *pstReq, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     if (!pstReq || !pstLocal || !ppstRsp)
@@ -114,10 +126,7 @@ uint32_t CFG_CheckQueryRight(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
         return uiRet;
     if (CFG_IsSysTempSession(pstSession))
         return CFG_OK;
-    uint32_t uiOffset = CLASS_OFFSET;
-    if (FirstBlockType(pstReq) == CFG_QUERY_BLOCK_DOMAIN)
-        uiOffset += sizeof(CFG_CFGI_BLOCK) + MsgField<uint16_t>(pstReq, FIRST_BLOCK + 2);
-    const auto uiClassId = MsgField<uint32_t>(pstReq, uiOffset);
+    const uint32_t uiClassId = ClassOfDataQuery(pstReq);
     if (DEP_IsClassWhite(WHITE_LIST_QUERY, uiClassId))
         return CFG_OK;
     Note("QueryOnLock", uiClassId);

@@ -10,6 +10,10 @@ inline constexpr uint32_t CFG_QUERY_WAIT_MS = 3600000;  // restarted by every mi
 inline constexpr uint16_t CFG_QUERY_BLOCK_DOMAIN = 112; // first block: logical system and virtual system
 inline constexpr uint16_t CFG_QUERY_BLOCK_SCRIPT = 78;  // first block of a script's check
 
+// The domain block with its head; what a query asks for begins so much later. 0 without one.
+uint32_t DomainBlockLen(const DMS_MSG *pstQuery);
+uint32_t ClassOfDataQuery(const DMS_MSG *pstQuery); // 0 when the message is too short
+
 extern "C" {
 
 // Query data: message types 5 and 0x41.

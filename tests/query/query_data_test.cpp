@@ -9,6 +9,7 @@
 #include "tests/fixture/agent.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/component.h"
+#include "tests/fixture/virtual_systems.h"
 
 namespace
 {
@@ -213,6 +214,35 @@ TEST_F(QueryRight, LeavesOnlyAFewClassesWhileTheSystemIsLocked)
     DEP_GetSessionCB(user.Id())->uiType = CFG_SSN_TYPE_TEMPORARY;
     EXPECT_EQ(Check(DATA, Query(0x1234)), CFG_OK);
     MIM_ClassWhiteList_Destroy();
+}
+
+class RecordQuery : public VirtualSystems
+{
+protected:
+    // All bytes of the answer, or its result.
+    std::string Read(uint16_t session, const std::vector<uint8_t> &blocks)
+    {
+        board::Writer request(Agent().Id(), DATA_EX, session, Agent().NextTransNo());
+        const board::Reply reply = Ask(Agent().Ask(request.AddWhole(blocks, blocks[0] == 112 ? 2 : 1).Take()));
+        return reply.result ? std::to_string(reply.result)
+                            : std::string(reinterpret_cast<const char *>(reply.message.get()),
+                                          DMS_MsgLenGet(reply.message.get()));
+    }
+};
+
+TEST_F(RecordQuery, NamesItsDomainOnlyWhenItHasNoSession)
+{
+    using testing::HasSubstr;
+    CreateRedAndBlue();
+    const auto isVlan = [](const MIM_CLASS_INFO *info) { return info->acName == std::string("vlan"); };
+    const auto classes = board::Classes();
+    const uint32_t vlan = (*std::ranges::find_if(classes, isVlan))->uiCid;
+    const auto onlyRed = testing::AllOf(HasSubstr("red"), testing::Not(HasSubstr("blue")));
+    User user(*this, false, {.vs = RED});
+    EXPECT_THAT(Read(user.Id(), Query(vlan)), onlyRed);
+    EXPECT_THAT(Read(user.Id(), Query(vlan, BLUE)), onlyRed);
+    EXPECT_EQ(Read(CFG_SESSION_NONE, Query(vlan)), std::to_string(CFG_ERR_DATAQUERY_ON_FAILOVER));
+    EXPECT_THAT(Read(CFG_SESSION_NONE, Query(vlan, RED)), onlyRed);
 }
 
 } // namespace

@@ -5,15 +5,32 @@
 #include "debug/query/database_query.h"
 #include "platform/model/command_block.h"
 #include "platform/model/secret.h"
+#include "query/query_data.h"
+#include "board/language/configuration_file.h"
 
 namespace board
 {
+namespace
+{
+
+// Who has a session sees what that sees. Who has none asks in one of the component's, and names his domain.
+Configuration QueriedBy(const DMS_MSG &query)
+{
+    const uint16_t session = CMF_GetSessionID(&query);
+    if (!DomainBlockLen(&query) || !DEP_IsSysResvSession(session))
+        return ViewOf(session);
+    return Running(DetachedOrFirst(Number<uint32_t>(FindBlock(query, CFG_QUERY_BLOCK_DOMAIN), sizeof(uint32_t))));
+}
+
+} // namespace
+
 bool Ecm::AllConditions(const DMS_MSG &query, const std::function<bool(uint16_t fid, Bytes value)> &holds)
 {
     constexpr uint32_t NUMBER = 217, FIRST = 224;
     const message::View view(&query);
-    uint32_t at = FIRST;
-    for (uint32_t left = view.Get<uint8_t>(NUMBER); left; --left) {
+    const uint32_t domain = DomainBlockLen(&query);
+    uint32_t at = domain + FIRST;
+    for (uint32_t left = view.Get<uint8_t>(domain + NUMBER); left; --left) {
         auto field = view.Get<model::CommandField>(at);
         at += sizeof field;
         if (at + field.length > view.Length() || !holds(field.fid, {view.Byte(at), field.length}))
@@ -25,10 +42,9 @@ bool Ecm::AllConditions(const DMS_MSG &query, const std::function<bool(uint16_t 
 
 void Ecm::QueryRecords(const DMS_MSG &message)
 {
-    constexpr uint32_t CLASS = 212;
     auto query = std::pair(CMF_GetSessionID(&message), TransNo(message));
     if (CMF_GetTransType(&message) == CFG_MSGTRANS_TYPE_ORG_REQ) {
-        const auto cid = message::View(&message).Get<uint32_t>(CLASS);
+        const auto cid = ClassOfDataQuery(&message);
         if (cid == CFG_CLASS_DBG_QUERY_DB || cid == CFG_CMF_INFO_CLASS)
             return AskApplication(message, cid);
         Records &found = records[query] = {MIM_LIB_SearchClassInfoByCid(cid), {}};
@@ -36,7 +52,7 @@ void Ecm::QueryRecords(const DMS_MSG &message)
             records.erase(query);
             return void(Answer(message, CFG_ERR_CLASS_INVALID).Send());
         }
-        ForEachRow(ViewOf(query.first), *found.info, [&](model::Row row) {
+        ForEachRow(QueriedBy(message), *found.info, [&](model::Row row) {
             const model::NewRow hidden = model::WithoutSecrets(row);
             const model::Row shown = hidden.View();
             const auto hasValue = [&](uint16_t fid, Bytes value) {
