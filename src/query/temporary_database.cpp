@@ -114,6 +114,8 @@ uint32_t TdbOfQuery(const CFG_WAIT_MSG_BUF &stQuery)
 
 bool IsTdbOfSession(uint32_t uiDbId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
+    if (!pstLocal)
+        return false;
     if (const CFG_SPECIFIC_SYNC &stSync = pstLocal->stHa.stSpecificSync; stSync.uiTdbId == uiDbId)
         return stSync.usTarget == usSessionId;
     char szName[CFG_DB_NAME_LEN] = "", szOwn[CFG_TDB_NAME_LEN] = "";
