@@ -4,8 +4,6 @@
 #include "checkpoint/user_label.h"
 #include "file/inner_transaction.h"
 #include "frame/message/application_message.h"
-#include "ha/smoothing/smoothing.h"
-#include "ha/smoothing/smoothing_action.h"
 #include "query/action.h"
 #include "query/answer.h"
 #include "query/application/application_database.h"
@@ -173,7 +171,7 @@ TEST_F(Cancels, AnActionThatTimesOutTakesNoOtherWithItsNumbersAlong)
 {
     User user(*this);
     board::Agent second(PLT_TYPE_NETCONF, 2);
-    Silent adm(PLT_TYPE_ADM), dbms(PLT_TYPE_DBMS);
+    Silent dbms(PLT_TYPE_DBMS);
     const auto act = [&](board::Agent &agent, uint32_t cid, board::Bytes record) -> board::Task<board::Reply> {
         DMS_MSG *made = nullptr;
         CMF_CreateInitMsg(CFG_APPCFGI_ACTION, agent.Id(), &made);
@@ -182,13 +180,13 @@ TEST_F(Cancels, AnActionThatTimesOutTakesNoOtherWithItsNumbersAlong)
         CMF_AddAtom(made, CFG_ATOM_ACTION, cid, record.size(), record.data(), 1);
         co_return co_await agent.Ask(board::Message(made));
     };
-    auto check = act(Agent(), CFG_ACTION_CHECK_APPDATA, board::BytesOf(CFG_APPDATA_ACTION_REC{.uiLocId = 1}));
-    EXPECT_FALSE(Run([&] { return check.Done(); }, CFG_SMOOTH_ADM_WAIT_MS - 60000));
     const CFG_SAVE_REC record{};
     auto save = act(second, CFG_ACTION_SAVE, board::BytesOf(record));
-    EXPECT_NE(Wait(std::move(check), 7200000).result, 0u);
-    EXPECT_FALSE(save.Done());
-    EXPECT_EQ(Wait(std::move(save), CFG_SAVE_WAIT_MS).result, CFG_ERR_SAVE_FAILED);
+    EXPECT_FALSE(Run([&] { return save.Done(); }, CFG_SAVE_WAIT_MS - 60000));
+    auto later = act(Agent(), CFG_ACTION_SAVE, board::BytesOf(record));
+    EXPECT_EQ(Wait(std::move(save), 120000).result, CFG_ERR_SAVE_FAILED);
+    EXPECT_FALSE(later.Done());
+    EXPECT_EQ(Wait(std::move(later), CFG_SAVE_WAIT_MS).result, CFG_ERR_SAVE_FAILED);
 }
 
 TEST_F(Cancels, ACheckpointThatTheDbmsNeverWritesHoldsNoLock)

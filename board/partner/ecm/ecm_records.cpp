@@ -1,12 +1,12 @@
 // Queries for records.
 #include <algorithm>
 
+#include "board/language/configuration_file.h"
 #include "board/partner/ecm/ecm.h"
 #include "debug/query/database_query.h"
 #include "platform/model/command_block.h"
 #include "platform/model/secret.h"
 #include "query/query_data.h"
-#include "board/language/configuration_file.h"
 
 namespace board
 {
