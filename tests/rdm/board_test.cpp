@@ -57,13 +57,14 @@ public:
     }
 
     void Subscribe() { Ask(CFG_APPCFGI_SUBSCRIBE, RDM_CUM_SUBSCRIBE); }
+    void Probe() { Ask(CFG_APPCFGI_SUBSCRIBE, RDM_CUM_SUBSCRIBE, 5); } // a class that does not exist
     void Unsubscribe() { Ask(CFG_APPCFGI_SUBSCRIBE, RDM_CUM_UNSUBSCRIBE); }
     void GetAll() { Ask(CFG_APPCFGI_QUERY_FULL, RDM_CUM_FIRST_GET); }
 
 private:
     static constexpr uint16_t NAME = 4;
 
-    void Ask(uint8_t messageType, uint32_t operation)
+    void Ask(uint8_t messageType, uint32_t operation, uint32_t classId = RDM_CLASS_COND_NAME)
     {
         DMS_MSG *request = nullptr;
         ASSERT_EQ(CMF_CreateInitMsg(messageType, id, &request), 0u);
@@ -72,7 +73,7 @@ private:
         body->opCode = operation;
         body->hCompId = id;
         body->classNum = 1;
-        body->auiClassId[0] = RDM_CLASS_COND_NAME;
+        body->auiClassId[0] = classId;
         CMF_SndMsg(PLT_CFG_PID, request);
     }
 
@@ -83,7 +84,8 @@ private:
             return;
         const auto *block = reinterpret_cast<const CFG_CFGI_BLOCK *>(AppcfgiHead(message) + 1);
         const MoTree tree(CMF_MOTree_Read(g_pstCfgThis->stHead.pvMem, block + 1, block->usLen));
-        for (CMF_MONODE *record = nullptr; (record = CMF_MOTree_GetFirstClass(tree.get(), record, PLT_MO_RECORDS));) {
+        for (CMF_MONODE *record = nullptr;
+             tree && (record = CMF_MOTree_GetFirstClass(tree.get(), record, PLT_MO_RECORDS));) {
             uint16_t node = 0;
             uint8_t kind = 0;
             uint32_t value = 0;
@@ -179,6 +181,8 @@ TEST_F(DynamicData, NothingPassesBeforeItsTurnOrAfterItsEnd)
     consumer.GetAll();
     EXPECT_THAT(generator.Heard(), IsEmpty());
     EXPECT_THAT(consumer.Heard(), IsEmpty());
+    consumer.Probe(); // is answered, and subscribes to nothing
+    EXPECT_THAT(consumer.Heard(), ElementsAre("17"));
     Meet(generator, consumer);
 
     consumer.Subscribe(); // again: it misses nothing, and hears nothing twice

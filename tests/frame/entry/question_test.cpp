@@ -112,6 +112,25 @@ TEST_F(Questions, AYesOfASessionThatHasEndedDoesNothing)
     EXPECT_EQ(Local()->UserSsnCounter, 0);
 }
 
+// Here the component itself asks the command line: whether the commit may end the trial.
+TEST_F(Questions, ACancelThatComesBeforeTheYesLeavesTheTrialRunning)
+{
+    User user(*this, Host().Line());
+    const std::string before = Running();
+    ASSERT_EQ(user.Edit("port port1 mtu 1111"), 0u);
+    ASSERT_EQ(user.Commit({.kind = 3, .trialSeconds = 60}), 0u);
+    ASSERT_EQ(user.Edit("port port1 mtu 2222"), 0u);
+    const uint32_t transNo = Host().Line().NextTransNo() + 1;
+    board::Task<uint32_t> commit = [](User &user) -> board::Task<uint32_t> {
+        const board::Reply reply = co_await user.Session().Commit();
+        co_return reply.result;
+    }(user);
+    user.Session().Cancel(transNo);
+    EXPECT_EQ(Wait(std::move(commit)), CFG_ERR_RESERVEDC);
+    EXPECT_THAT(Running(), HasSubstr("mtu 1111"));
+    EXPECT_TRUE(Run([&] { return Running() == before; }, 70000));
+}
+
 // More than a connection carries at once: the rest waits in the component.
 TEST_F(Questions, ManyAtOnceAreAllAsked)
 {
