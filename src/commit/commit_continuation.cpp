@@ -20,13 +20,6 @@
 namespace
 {
 
-uint32_t Send(uint32_t uiReceiver, uint32_t uiOwner, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
-{
-    CfgiHead(pstRsp)->uiSenderId = uiOwner;
-    uint32_t uiRet = CFG_MsgSend(uiReceiver, pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "MsgSend") : CFG_OK;
-}
-
 void ClearOperVr(uint16_t usSessionId, bool bStored, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
 {
     if (!DEP_IsOperateVR(usSessionId))
@@ -105,7 +98,7 @@ uint32_t CFG_ContinuePreCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t, CFG_LOCAL
     if (uint32_t uiRet = CFG_ClearResOrgReqOnReady(uiLrID, uiVrID, uiPreCommit, usSessionId, pstLocal, pstContext->pMsg,
                                                    pstCommit ? pstCommit->pstEditRsp : nullptr, &pstRsp))
         return Fail(uiRet, "ClearRes");
-    return pstRsp ? Send(uiAgent, uiOwner, pstRsp, pstLocal) : CFG_OK;
+    return pstRsp ? SendCommitRsp(uiAgent, uiOwner, pstRsp, pstLocal) : CFG_OK;
 }
 
 uint32_t CFG_ContinueCreateDep(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
@@ -127,7 +120,7 @@ uint32_t CFG_ContinueCreateDep(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pst
     uint32_t uiAgent = CFG_CommMsgSendIdGet(pstContext->pMsg);
     DMS_MSG *pstRsp = nullptr;
     CFG_CommitAbnormalEndBeforeAdmEffect(pstContext, uiRet, CFG_OK, 1, &pstRsp, pstLocal);
-    return pstRsp ? Send(uiAgent, pstLocal->ThisCid, pstRsp, pstLocal) : CFG_ERR_PARA_NULLPTR;
+    return SendCommitRsp(uiAgent, pstLocal->ThisCid, pstRsp, pstLocal);
 }
 
 // ---- The end of a commit
@@ -141,7 +134,7 @@ uint32_t EndMirroredCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_
     if (uiRet)
         Fail(uiRet, "ContinueCommitCDB");
     if (pstRsp)
-        Send(uiAgent, pstLocal->ThisCid, pstRsp, pstLocal);
+        SendCommitRsp(uiAgent, pstLocal->ThisCid, pstRsp, pstLocal);
     DEP_ClearBuildrunHaBySessionId(usSessionId);
     return uiRet;
 }
@@ -229,7 +222,7 @@ void EndLabelledCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCA
     DMS_MSG *pstRsp = nullptr;
     Report(CFG_CreateCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, &pstRsp), "CreateCommitRsp");
     if (pstRsp)
-        Send(CFG_CommMsgSendIdGet(pstContext->pMsg), pstLocal->ThisCid, pstRsp, pstLocal);
+        SendCommitRsp(CFG_CommMsgSendIdGet(pstContext->pMsg), pstLocal->ThisCid, pstRsp, pstLocal);
     Report(CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal), "DeleteMsg");
 }
 

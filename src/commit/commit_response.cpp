@@ -804,3 +804,11 @@ void CFG_SetInfoCodeOpTypeForRspMsg(DMS_MSG *pstRsp, CFG_LOCAL_DATA *)
             pstBlock->usType = CFG_BLOCK_RESULT;
     }
 }
+
+uint32_t SendCommitRsp(uint32_t uiReceiver, uint32_t uiOwner, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!pstRsp)
+        return CFG_ERR_PARA_NULLPTR;
+    CfgiHead(pstRsp)->uiSenderId = uiOwner;
+    return Report(CFG_MsgSend(uiReceiver, pstRsp, pstLocal), "MsgSend");
+}

@@ -16,6 +16,9 @@ inline constexpr uint32_t CFG_INFO_CMD_FAILED_1STAGE = 1208;
 inline constexpr uint32_t CFG_INFO_CKP_NO_SPACE_BUT_OK = 4278;
 inline constexpr uint32_t CFG_INFO_CKP_NO_SPACE = 27381;
 
+// Takes the answer, which may be null if none could be made.
+uint32_t SendCommitRsp(uint32_t uiReceiver, uint32_t uiOwner, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 // Chooses the form. uiInfoCode: CFG_INFO_PLAIN_COMMIT for nothing special.

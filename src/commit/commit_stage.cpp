@@ -48,14 +48,6 @@ uint32_t RemoveFromQueue(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
     return uiRet ? Fail(uiRet, "DeleteMsg") : CFG_OK;
 }
 
-void Send(uint32_t uiReceiver, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!pstRsp)
-        return;
-    CfgiHead(pstRsp)->uiSenderId = pstLocal->ThisCid;
-    Report(CFG_MsgSend(uiReceiver, pstRsp, pstLocal), "MsgSend");
-}
-
 } // namespace
 
 uint32_t CFG_PreCommit(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
@@ -283,7 +275,7 @@ uint32_t CFG_ContinueRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, C
     if (pstRsp && pstSession && pstSession->usEMode == CFG_EFFECT_1STAGE)
         CFG_SetInfoCodeOpTypeForRspMsg(pstRsp, pstLocal);
     CFG_ClearCDBInfo(usSessionId, pstLocal);
-    Send(uiAgent, pstRsp, pstLocal);
+    SendCommitRsp(uiAgent, pstLocal->ThisCid, pstRsp, pstLocal);
     return RemoveFromQueue(pstContext, pstLocal);
 }
 
@@ -340,7 +332,7 @@ uint32_t CFG_EndCommitWithOutCDB(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, 
     DMS_MSG *pstRsp = nullptr;
     Report(CFG_ClearCommitResAll(0, 0, 0, uiResult, pstLocal, pstContext, 0, &pstRsp), "ClearCommit");
     (bHoldsCandidate ? RenewCandidate : DropCandidate)(usSessionId, pstLocal);
-    Send(uiAgent, pstRsp, pstLocal);
+    SendCommitRsp(uiAgent, pstLocal->ThisCid, pstRsp, pstLocal);
     return CFG_OK;
 }
 

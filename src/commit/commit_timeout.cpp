@@ -5,6 +5,7 @@
 #include "backup/execute.h"
 #include "commit/commit_effect.h"
 #include "commit/commit_request.h"
+#include "commit/commit_response.h"
 #include "commit/commit_stage.h"
 #include "commit/trial/testrun.h"
 #include "frame/entry/component_machine.h"
@@ -64,13 +65,6 @@ void SetCommitting(uint16_t usSessionId, bool bOn)
             bOn ? pstSession->uiSsnFlags | CFG_SSNFLAG_COMMITTING : pstSession->uiSsnFlags & ~CFG_SSNFLAG_COMMITTING;
 }
 
-void Send(uint32_t uiReceiver, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
-{
-    CfgiHead(pstRsp)->uiSenderId = pstLocal->ThisCid;
-    if (uint32_t uiRet = CFG_MsgSend(uiReceiver, pstRsp, pstLocal))
-        Fail(uiRet, "CFG_MsgSend");
-}
-
 // The commit has waited in vain.
 uint32_t RefuseBusy(const CFG_SYSTEM_BUSY_CTX &stBusy, CFG_LOCAL_DATA *pstLocal)
 {
@@ -81,7 +75,7 @@ uint32_t RefuseBusy(const CFG_SYSTEM_BUSY_CTX &stBusy, CFG_LOCAL_DATA *pstLocal)
         CFG_CreateRspMsgTakeInfoCode(stBusy.pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_SYSTEM_BUSY, pstLocal);
     CFG_ClearCDBInfo(usSessionId, pstLocal); // or its next edit would take the refused change along
     if (pstRsp)
-        Send(CFG_CommMsgSendIdGet(stBusy.pstMsg), pstRsp, pstLocal);
+        SendCommitRsp(CFG_CommMsgSendIdGet(stBusy.pstMsg), pstLocal->ThisCid, pstRsp, pstLocal);
     else
         Fail(CFG_ERR_CREATE_RSP_FAILED, "CreateRspMsg");
     CFG_StopSystemBusyTimer(pstLocal);
@@ -111,7 +105,7 @@ uint32_t CommitAgain(const CFG_SYSTEM_BUSY_CTX &stBusy, CFG_LOCAL_DATA *pstLocal
     else if (!pstRsp && uiRet && uiRet != CFG_ERR_WAITCOMMIT)
         CFG_CreateCommRspMsg(request.get(), uiRet, pstLocal, &pstRsp);
     if (pstRsp)
-        Send(uiAgent, pstRsp, pstLocal);
+        SendCommitRsp(uiAgent, pstLocal->ThisCid, pstRsp, pstLocal);
     if (pstEditRsp)
         CFG_FreeCommMsg(pstEditRsp, pstLocal);
     return uiRet == CFG_ERR_WAITCOMMIT ? CFG_OK : uiRet;

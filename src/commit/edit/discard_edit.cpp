@@ -12,11 +12,6 @@ namespace
 
 constexpr uint32_t ERR_CANNOT_DISCARD = 0x00801F32;
 
-uint32_t CommonRsp(uint32_t uiResult, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
-{
-    return CFG_CreateCommRspMsg(pstMsg, uiResult, pstLocal, ppstRsp);
-}
-
 template <class... Values>
 void Log(const CFG_LOCAL_DATA *pstLocal, uint32_t uiNumber, const char *szFormat, Values... values)
 {
@@ -64,24 +59,24 @@ bool IsAllowed(const DMS_MSG *pstMsg, uint32_t uiTransNo, const CFG_LOCAL_DATA *
 
 uint32_t CFG_DiscardEditOrgReqOnIdle(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    return CommonRsp(CFG_ERR_TRANSACTION_NOT_EXIST, pstMsg, pstLocal, ppstRsp);
+    return CFG_CreateCommRspMsg(pstMsg, CFG_ERR_TRANSACTION_NOT_EXIST, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_DiscardEditOrgReqOnDelTrans(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    return CommonRsp(CFG_ERR_TRANS_DELETING, pstMsg, pstLocal, ppstRsp);
+    return CFG_CreateCommRspMsg(pstMsg, CFG_ERR_TRANS_DELETING, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_DiscardEditOrgReqOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     uint32_t uiTransNo = NamedEdit(pstMsg);
     if (!IsAllowed(pstMsg, uiTransNo, pstLocal))
-        return CommonRsp(ERR_CANNOT_DISCARD, pstMsg, pstLocal, ppstRsp);
+        return CFG_CreateCommRspMsg(pstMsg, ERR_CANNOT_DISCARD, pstLocal, ppstRsp);
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     CFG_EDIT_CONTEXT *pstEdit = nullptr;
     uint16_t usQueueId = CFG_QUEUE_NONE;
     if (uint32_t uiRet = CFG_CreateCfgEditEnv(0, pstMsg, pstLocal, &pstContext, &pstEdit, &usQueueId))
-        return CommonRsp(Fail(uiRet, "CreateCfgEdit"), pstMsg, pstLocal, ppstRsp);
+        return CFG_CreateCommRspMsg(pstMsg, Fail(uiRet, "CreateCfgEdit"), pstLocal, ppstRsp);
 
     uint32_t uiRootObjId = 0;
     uint32_t uiRet = DEP_ObjDepGetFatherIdByTransNum(pstContext->usSessionId, uiTransNo, &uiRootObjId, pstLocal);
@@ -97,5 +92,5 @@ uint32_t CFG_DiscardEditOrgReqOnReady(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
         Fail(uiRet, "UpdateSession");
     }
     CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
-    return CommonRsp(uiRet, pstMsg, pstLocal, ppstRsp);
+    return CFG_CreateCommRspMsg(pstMsg, uiRet, pstLocal, ppstRsp);
 }

@@ -37,11 +37,6 @@ uint32_t Refuse(uint32_t uiResult, const char *szItem, DMS_MSG *pstMsg, CFG_LOCA
     return CFG_CreateEditConfigRspOnReady(pstMsg, uiResult, pstLocal, ppstRsp);
 }
 
-uint32_t CommonRsp(uint32_t uiResult, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
-{
-    return CFG_CreateCommRspMsg(pstMsg, uiResult, pstLocal, ppstRsp);
-}
-
 CFG_CFGI_BLOCK *FirstBlock(const DMS_MSG *pstMsg)
 {
     CFG_CFGI_BLOCK *pstBlock = nullptr;
@@ -251,19 +246,19 @@ uint32_t CFG_EditConfigOrgReqOnCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
 }
 uint32_t CFG_EditConfigOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    return CommonRsp(CFG_ERR_EDITCONFIG_REQ_ON_FAILOVER, pstMsg, pstLocal, ppstRsp);
+    return CFG_CreateCommRspMsg(pstMsg, CFG_ERR_EDITCONFIG_REQ_ON_FAILOVER, pstLocal, ppstRsp);
 }
 uint32_t CFG_EditConfigOrgReqOnIdle(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    return CommonRsp(CFG_ERR_EDITCONFIG_REQ_ON_IDLE, pstMsg, pstLocal, ppstRsp);
+    return CFG_CreateCommRspMsg(pstMsg, CFG_ERR_EDITCONFIG_REQ_ON_IDLE, pstLocal, ppstRsp);
 }
 uint32_t CFG_EditConfigOrgReqOnDeleting(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    return CommonRsp(CFG_ERR_SESSION_DELETING, pstMsg, pstLocal, ppstRsp);
+    return CFG_CreateCommRspMsg(pstMsg, CFG_ERR_SESSION_DELETING, pstLocal, ppstRsp);
 }
 uint32_t CFG_EditConfigOrgReqOnDelTrans(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    return CommonRsp(CFG_ERR_TRANS_DELETING, pstMsg, pstLocal, ppstRsp);
+    return CFG_CreateCommRspMsg(pstMsg, CFG_ERR_TRANS_DELETING, pstLocal, ppstRsp);
 }
 uint32_t CFG_EditConfigTerRspOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
@@ -278,12 +273,12 @@ uint32_t CFG_EditConfigOrgReqOnRollbackConfig(DMS_MSG *pstMsg, CFG_LOCAL_DATA *p
 {
     uint32_t uiLrID = 0, uiVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(CfgiHead(pstMsg)->usSessionId, &uiLrID, &uiVrID, pstLocal))
-        return CommonRsp(Fail(uiRet, "GetDomainID"), pstMsg, pstLocal, ppstRsp);
+        return CFG_CreateCommRspMsg(pstMsg, Fail(uiRet, "GetDomainID"), pstLocal, ppstRsp);
     const CFG_TESTRUN_HANDLE *pstHandle = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
     if (pstHandle && pstHandle->enTestrunState == CFG_TESTRUN_ABORTING)
         return CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_TESTRUN_CANCEL,
                                               CFG_INFO_TESTRUN_CANCELING, pstLocal, ppstRsp);
-    return CommonRsp(CFG_ERR_ROLLBACKING, pstMsg, pstLocal, ppstRsp);
+    return CFG_CreateCommRspMsg(pstMsg, CFG_ERR_ROLLBACKING, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_EditConfigReqMsgOnInvalid(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -291,7 +286,7 @@ uint32_t CFG_EditConfigReqMsgOnInvalid(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal
     CMF_Diag(pstLocal->ThisCid, CFG_ERR_SSN_FSM_FOULUP,
              "[ConfigTemplate]:Recevice Config Template original request message in invalid session state, ssnid = %u.",
              CfgiHead(pstMsg)->usSessionId);
-    return CommonRsp(CFG_ERR_EDITCONFIG_REQ_ON_IDLE, pstMsg, pstLocal, ppstRsp);
+    return CFG_CreateCommRspMsg(pstMsg, CFG_ERR_EDITCONFIG_REQ_ON_IDLE, pstLocal, ppstRsp);
 }
 
 uint32_t CFG_EditConfigTerRspOnInvalidState(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp,
@@ -303,7 +298,7 @@ uint32_t CFG_EditConfigTerRspOnInvalidState(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pst
         return Fail(uiRet, "GetWaitQueue");
     if (uint32_t uiRet = CFG_GetMsgContext(usQueueId, usSessionId, MsgTransNo(pstMsg), pstLocal, &pstContext))
         return Fail(uiRet, "GetMsgContext");
-    uint32_t uiRet = CommonRsp(uiResult, pstContext->pMsg, pstLocal, ppstRsp);
+    uint32_t uiRet = CFG_CreateCommRspMsg(pstContext->pMsg, uiResult, pstLocal, ppstRsp);
     uint32_t uiDeleted = CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
     return uiRet ? uiRet : uiDeleted;
 }
