@@ -243,6 +243,21 @@ TEST_P(LongWork, KeepsItsLocksWhileItGoesOn)
 
 INSTANTIATE_TEST_SUITE_P(Kinds, LongWork, testing::ValuesIn(WORKS), testing::PrintToStringParamName());
 
+using SlowApplication = ScriptedBoard;
+
+// Its signs of life go through ADM, component and command line to the rollback's job, for over an hour.
+TEST_F(SlowApplication, OnlyDelaysARollback)
+{
+    User user(*this);
+    for (const char *line : {"fabric 1 delay 4000", "fabric 1 delay 1"}) {
+        ASSERT_EQ(user.Edit(line), 0u);
+        ASSERT_EQ(Ask(user.Session().Commit(), 70 * MINUTE_MS).result, 0u);
+    }
+    EXPECT_EQ(Ask(user.Session().Rollback({.commits = 1}), 70 * MINUTE_MS).result, 0u);
+    EXPECT_THAT(Running(), testing::HasSubstr("fabric 1 delay 4000"));
+    EXPECT_FALSE(IsLocked());
+}
+
 class Ending : public ScriptedBoard, public testing::WithParamInterface<uint8_t>
 {
 };

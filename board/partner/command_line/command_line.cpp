@@ -156,7 +156,10 @@ private:
         if (!play.result)
             play = co_await PlayText(session, std::move(text), sender);
         if (!play.result && !oneStage) {
-            reply = co_await session.Commit();
+            Question commit = session.Commit();
+            if (request)
+                commit.OnProgress([&] { StillWorking(sender->request); });
+            reply = co_await commit;
             play.result = reply.result;
         }
         co_await session.EndTransaction();
