@@ -19,6 +19,7 @@ struct CFG_BACKUP_CB {
     uint8_t HaRole;
     uint8_t BatchState;
     uint8_t bNewPrimary;
+    uint8_t bBatchSaveRuns;       // the save before a batch, which may outlast its standby
     uint32_t uiBatchTransId;      // backup transaction of the running batch; 0xFFFFFFFF none
     void *pvBatchTimer;           // owner of the batch time-out while it runs
     void *pvBatchRedoTimer;       // owner of the timer that repeats the batch verification

@@ -8,12 +8,15 @@ namespace
 {
 
 HeldBack *holder;
+std::function<void()> beforeEach;
 
 } // namespace
 
 uint32_t CFG_MsgSend(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     static const auto send = reinterpret_cast<decltype(&CFG_MsgSend)>(dlsym(RTLD_NEXT, "CFG_MsgSend"));
+    if (beforeEach)
+        beforeEach();
     const bool isRequest = pstMsg && DMS_QEB_MSG_GET_INTF(pstMsg) == CFG_INTF_SMP &&
                            DMS_QEB_MSG_GET_SUB_INTF(pstMsg) == CFG_SUBINTF_CFG &&
                            CMF_GetTransType(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ;
@@ -40,4 +43,14 @@ void HeldBack::Release()
     holder = nullptr;
     for (auto &[receiver, message] : std::exchange(waiting, {}))
         CFG_MsgSend(receiver, message.release(), g_pstCfgThis);
+}
+
+BeforeEachMessage::BeforeEachMessage(std::function<void()> call)
+{
+    beforeEach = std::move(call);
+}
+
+BeforeEachMessage::~BeforeEachMessage()
+{
+    beforeEach = nullptr;
 }

@@ -27,3 +27,9 @@ private:
     const Choice choice;
     std::vector<std::pair<uint32_t, Msg>> waiting; // with their receivers
 };
+
+// While it lives, this is called before the component sends a message of any kind.
+struct BeforeEachMessage {
+    explicit BeforeEachMessage(std::function<void()> call);
+    ~BeforeEachMessage();
+};

@@ -1,4 +1,4 @@
-// A board that takes over while one of its partners does not hear it.
+// A board that takes over, or fills a standby, while one of its partners does not hear it.
 #include <unistd.h>
 
 #include "ha/partner_connection.h"
@@ -63,5 +63,30 @@ TEST_P(DeafDbms, IsAskedAgain)
 }
 
 INSTANTIATE_TEST_SUITE_P(InACommitOrNot, DeafDbms, testing::Bool());
+
+// The save before a batch outlasts the standby that it was begun for.
+TEST_F(BoardPair, AStandbyThatComesDuringTheSaveForItsForerunnerGetsTheFile)
+{
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().Save("kept.dat"), MINUTE_MS).result, 0u);
+    ASSERT_EQ(Ask(user.Session().SetStartup("kept.dat"), MINUTE_MS).result, 0u);
+    ASSERT_EQ(user.Edit("port port1 mtu 1700"), 0u);
+    ASSERT_EQ(user.Commit(), 0u);
+    ASSERT_EQ(user.End(), 0u);
+    {
+        HeldBack save(CFG_CFGI_SAVE);
+        other.Start(folder);
+        ASSERT_TRUE(Run([&] { return save.Count() != 0; }, MINUTE_MS));
+        other.Stop(SIGKILL);
+        ASSERT_TRUE(Run([&] { return Local()->stBackupCb.BatchState != CFG_BATCH_SAVEBATCH; }, MINUTE_MS));
+        other.Start(folder);
+        Pass(10000);
+        save.Release();
+    }
+    const HeldBack second(CFG_CFGI_SAVE);
+    ASSERT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
+    EXPECT_EQ(second.Count(), 0u) << "it would replace the file during the copy";
+    EXPECT_TRUE(Alike());
+}
 
 } // namespace

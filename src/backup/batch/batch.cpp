@@ -67,6 +67,10 @@ void TryAgainLater(uint32_t uiLrID, const char *szWhat, CFG_LOCAL_DATA *pstLocal
 // Points that the running database is ahead of the saved one would be lost to the standby.
 bool StartSaveFirst(CFG_LOCAL_DATA *pstLocal)
 {
+    if (pstLocal->stBackupCb.bBatchSaveRuns) {
+        SetState(CFG_BATCH_SAVEBATCH, "VERIFY_HA_ROLE.", pstLocal);
+        return true;
+    }
     if (!SavesEachCommit(pstLocal->stPolicy) || IsUpgrading(pstLocal))
         return false;
     uint32_t uiBase = 0, uiLast = 0;
@@ -83,6 +87,7 @@ bool StartSaveFirst(CFG_LOCAL_DATA *pstLocal)
         Fail(uiSaveRet, "BatchBackupSave");
         return false;
     }
+    pstLocal->stBackupCb.bBatchSaveRuns = 1;
     SetState(CFG_BATCH_SAVEBATCH, "VERIFY_HA_ROLE.", pstLocal);
     return true;
 }
@@ -211,7 +216,8 @@ uint32_t CFG_SendLockMsg2Self(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *
 
 void CFG_BatchBackSaveFinish(void *, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
-    // Its batch was cleared when the standby went. One that runs now is the next standby's.
+    pstLocal->stBackupCb.bBatchSaveRuns = 0;
+    // Its batch was cleared when the standby went. The next standby's would have waited for this save.
     if (pstLocal->stBackupCb.BatchState != CFG_BATCH_SAVEBATCH) {
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_BACKUP_GONE_ON_BATCH_BAK,
                  "In CFG_BatchBackSaveFinish backup gone after save finish.");
@@ -414,6 +420,7 @@ uint32_t CFG_BatchBakTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
     CFG_DEBUG("[CFG HA] BatachBak time out: start clear resource. \r\n");
     WriteBox(CFG_ERR_MSG_PROC_TIME_OUT, "CFG_BatchBakTimeout", BOX_END);
     LogTrouble(CFG_ERR_MSG_PROC_TIME_OUT, "BatchBakTimeout", pstLocal);
+    pstLocal->stBackupCb.bBatchSaveRuns = 0; // no batch waits for it again
     CFG_ClearBatchBakRes(CFG_ERR_MSG_PROC_TIME_OUT, pstLocal);
     return CFG_OK;
 }
