@@ -47,7 +47,12 @@ TEST(FieldPrint, EveryTypeHasItsText)
         {17, "\x01\x02\x03\x04\x05\x06", "0x010203040506"},
         {20, std::string("\x01\0\0\0\0\0\0\x80", 8), "0x8000000000000001"},
         {21, "\x0a\x01\x01\x01\x18", "18"},
+        {14, "\xfd\xff\xff\xff", "0xfffffffd"},
+        {16, "\x01\x02\x03\x0a", "0xa030201 "},
+        {19, std::string(8, '\xff'), "0xffffffffffffffff"},
         {22, "x", "IPV6 TYPE"},
+        {23, "x", "IPV6PREFIX TYPE"},
+        {25, "\x01\x08\xc8", "1:8 :200"},
         {36, "x", "not support"},
     };
     for (const auto &[type, value, text] : CASES) {
