@@ -48,7 +48,7 @@ void Asker::Handle(const DMS_MSG &message)
     // To a question of the one who had this place before. Answering it would go on for ever.
     if (found == questions.end() && isAnswer && phase <= CFG_MSGTRANS_TYPE_TER_RSP &&
         DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_CFG)
-        return;
+        return HandleUnawaited(message);
     if (found == questions.end() || !isAnswer)
         return HandleRequest(message);
     if (!found->second) { // it must not be taken for a request

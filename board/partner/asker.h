@@ -65,6 +65,8 @@ protected:
     void Handle(const DMS_MSG &message) final;
     // What is no answer to a question of this partner.
     virtual void HandleRequest(const DMS_MSG &message) = 0;
+    // An answer of the configuration interface for which no question waits.
+    virtual void HandleUnawaited(const DMS_MSG &) {}
 
 private:
     uint16_t lastTrans = 0;

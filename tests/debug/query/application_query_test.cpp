@@ -26,13 +26,7 @@ public:
 
 private:
     static constexpr uint32_t TYPE = 180;
-    void HandleRequest(const DMS_MSG &message) override
-    {
-        if (CMF_GetTransType(&message) >= CFG_MSGTRANS_TYPE_MID_RSP)
-            parts.push_back(board::Copy(message));
-        else
-            Agent::HandleRequest(message);
-    }
+    void HandleUnawaited(const DMS_MSG &message) override { parts.push_back(board::Copy(message)); }
 };
 
 class ApplicationQuery : public BoardScenario
