@@ -199,10 +199,6 @@ uint32_t CFG_StartQvOptExecMtnTrans(CFG_QVCM_CB *pstQvcm, const uint32_t *puiRec
 {
     if (!pstQvcm || !puiRec || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "QvOptExecMtnTrans");
-    Block<InnerDomain> domain(NewBlock<InnerDomain>(pstLocal));
-    if (!domain)
-        return Fail(CFG_ERR_MALLOC_FAILED, "QvOptExecMtnTrans");
-    *domain = {pstQvcm->uiLrID, pstQvcm->uiVrID};
     CFG_INNER_SESSION_BLOCK stSession{};
     if (uint32_t uiRet = FindRequester(*pstQvcm, stSession))
         return uiRet;
@@ -211,7 +207,7 @@ uint32_t CFG_StartQvOptExecMtnTrans(CFG_QVCM_CB *pstQvcm, const uint32_t *puiRec
                                      "StartSubOPEXEC", "MsgExtend", &stSession},
                                     nullptr, puiRec, sizeof(*puiRec), pstQvcm->uiVrID, &pstSub, pstLocal))
         return uiRet;
-    pstSub->pvPrivate = domain.release();
+    pstSub->pvPrivate = reinterpret_cast<void *>(uintptr_t{pstQvcm->uiVrID}); // the block may go before the end
     pstSub->pfnEnd = CFG_QvOptExecMtnTransFree;
     pstQvcm->uiSubTransId = pstSub->uiSubTransNo;
     CFG_DEBUG("SubTrans Create: QvOptExecMtnTrans");
@@ -220,8 +216,8 @@ uint32_t CFG_StartQvOptExecMtnTrans(CFG_QVCM_CB *pstQvcm, const uint32_t *puiRec
 
 void CFG_QvOptExecMtnTransFree(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
-    const Block<InnerDomain> domain(static_cast<InnerDomain *>(pvPrivate));
-    CFG_QVCM_CB *pstQvcm = domain ? CFG_QVCM_GetQvcmCB(domain->uiLrID, domain->uiVrID, pstLocal) : nullptr;
+    const auto uiVrID = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(pvPrivate));
+    CFG_QVCM_CB *pstQvcm = CFG_QVCM_GetQvcmCB(pstLocal->uiLrID, uiVrID, pstLocal);
     if (!pstQvcm)
         return;
     pstQvcm->uiSubTransId = CFG_QVCM_TRANS_NONE;
