@@ -33,7 +33,7 @@ namespace board
 namespace
 {
 
-enum Notice : uint8_t { LINE = 1, END_OF_INPUT = 2, READY = 3 };
+enum Notice : uint8_t { LINE = 1, END_OF_INPUT = 2, READY = 3, ROLE_CHANGED = 4 };
 constexpr char DISPLAY_BOARD[] = "display board";
 
 constexpr CFG_VALUE_TEXT REASONS[] = {
@@ -93,10 +93,15 @@ constexpr CFG_VALUE_TEXT NOTICES[] = {
     {341, "uncommitted changes were lost when the other board took over"},
 };
 
-// All that a standby can do.
+bool IsActive()
+{
+    return g_pstCfgThis && IsActiveBoard(g_pstCfgThis);
+}
+
+// The one display that needs no session.
 bool ServeAsStandby(const std::string &line)
 {
-    if (line != DISPLAY_BOARD || IsActiveBoard(g_pstCfgThis))
+    if (line != DISPLAY_BOARD || IsActive())
         return false;
     fputs(Holdings().c_str(), stdout);
     fflush(stdout);
@@ -222,10 +227,11 @@ const Console::Command Console::COMMANDS[] = {
 
 Console::Console(Agent &line, std::function<bool()> isReady, int input, bool prompts, bool isAtStart)
     : Partner(998), isReady(std::move(isReady)), session(line), prompts(prompts), isAtStart(isAtStart),
-      wasStandby(isAtStart && !IsActiveBoard(g_pstCfgThis)), stop(eventfd(0, 0)),
+      isStandby(!IsActive()), wasStandby(isAtStart && isStandby), stop(eventfd(0, 0)),
       reader([this, input] { ReadInput(input); })
 {
     line.OnNotice(ShowNotice);
+    messaging::process.afterMessage = [this] { Watch(); };
     work = Run();
 }
 
@@ -269,16 +275,63 @@ void Console::Post(const std::string &line, uint8_t kind)
     QEB_SEND_MSG(Id(), QEB_MSG_QUE_ID_APP_1ST, 0x017F, message, length);
 }
 
+// No message tells an agent that the board is ready, or what its role is.
+void Console::Watch()
+{
+    if (starting && !isReadyTold && (isReadyTold = isReady()))
+        Post("", READY);
+    if (isStandby == IsActive()) {
+        isStandby = !isStandby;
+        Post(isStandby ? "standby" : "", ROLE_CHANGED);
+    }
+}
+
 void Console::Handle(const DMS_MSG &message)
 {
-    if (message.ucMsgType == READY)
-        return std::exchange(starting, {}).resume();
     std::string line(reinterpret_cast<const char *>(&message + 1), DMS_MsgLenGet(&message) - sizeof message);
-    if (ServeAsStandby(line))
+    if (message.ucMsgType == READY) {
+        isReadyTold = false;
+        return starting ? std::exchange(starting, {}).resume() : void();
+    }
+    if (message.ucMsgType == ROLE_CHANGED)
+        return line.empty() ? TakeOver() : StepDown();
+    if (!prompts && ServeAsStandby(line))
         return;
     lines.push_back(message.ucMsgType == LINE ? std::optional(line) : std::nullopt);
     if (waiting)
         std::exchange(waiting, {}).resume();
+}
+
+// The session has ended with the component's life as the active one, and what it has asked is never answered.
+void Console::StepDown()
+{
+    session.Forget();
+    vs = 0;
+    wasStandby = true;
+    if (work.Done() || isOrdering)
+        return;
+    if (!waiting && !starting) {
+        printf("this board has become the standby: look at the other one for what became of the command\n");
+        failed = true;
+    } else if (prompts) {
+        printf("\n");
+    }
+    RunAnew();
+}
+
+void Console::TakeOver()
+{
+    if (prompts && waiting) {
+        printf("\n");
+        RunAnew();
+    }
+}
+
+void Console::RunAnew()
+{
+    waiting = starting = {};
+    work = {};
+    work = Run();
 }
 
 std::optional<std::string> Console::NextLine::await_resume()
@@ -288,38 +341,40 @@ std::optional<std::string> Console::NextLine::await_resume()
     return line;
 }
 
-void Console::Ready::await_suspend(std::coroutine_handle<> next)
-{
-    console.starting = next;
-    messaging::process.afterMessage = [&console = console, told = false]() mutable {
-        if (!told && (told = console.isReady()))
-            console.Post("", READY);
-    };
-}
-
 // ---- Commands --------------------------------------------------------------------------------------
 
+// Lines from a pipe wait for the board to be the active one. A person is told that it is not: what he
+// has typed at a standby must not be carried out by a take-over hours later.
 Task<uint32_t> Console::Run()
 {
-    co_await Ready{*this};
-    if (isAtStart)
-        co_await AfterStart();
-    if (prompts)
-        printf("The configuration is ready. \"help\" lists the commands.\n");
-    for (;;) {
+    for (bool isGreeted = false; prompts || !failed;) { // what follows may build on what was refused
+        if (!IsActive())
+            isGreeted = false;
+        if (!isGreeted && (IsActive() || (!prompts && isAtStart))) {
+            co_await Ready{*this};
+            co_await Greet();
+            isGreeted = true;
+        }
         if (prompts)
-            printf("> ");
+            printf(IsActive() ? "> " : "standby> ");
         fflush(stdout);
         std::optional<std::string> line = co_await NextLine{*this};
         if (!line || *line == "quit" || *line == "exit")
             break;
         failed = co_await Obey(*line) != CFG_OK;
-        if (failed && !prompts)
-            break; // what follows may build on what was refused
     }
     if (session.Id() != CFG_SESSION_NONE)
         co_await session.End();
     PLT_Stop();
+    co_return CFG_OK;
+}
+
+Task<uint32_t> Console::Greet()
+{
+    if (std::exchange(isAtStart, false) || (prompts && wasStandby))
+        co_await AfterStart();
+    if (prompts)
+        printf("The configuration is ready. \"help\" lists the commands.\n");
     co_return CFG_OK;
 }
 
@@ -339,7 +394,7 @@ Task<uint32_t> Console::AfterStart()
 
 Task<uint32_t> Console::Obey(std::string line)
 {
-    if (ServeAsStandby(line)) // it has become one since the line was typed
+    if (ServeAsStandby(line))
         co_return CFG_OK;
     Words words(line);
     std::string name;
@@ -367,6 +422,12 @@ Task<uint32_t> Console::Obey(std::string line)
 
 Task<uint32_t> Console::Open()
 {
+    if (!IsActive() && prompts) {
+        printf("this board is the standby: the configuration is the other one's\n");
+        co_return CFG_ERR_SYSTEM_NOT_READY;
+    }
+    if (!IsActive())
+        co_await Ready{*this};
     if (session.Id() != CFG_SESSION_NONE)
         co_return CFG_OK;
     Session::Description description{.vs = vs};
@@ -597,11 +658,11 @@ Task<uint32_t> Console::Upgrade(std::string words)
             co_return Misused("upgrade");
         models.push_back(std::filesystem::absolute(name));
     }
+    isOrdering = true;
     Reply reply = co_await OrderUpgrade(session.OwnAgent(), order, models);
-    if (!reply.result && IsActiveBoard(g_pstCfgThis) && IsUpgrading(g_pstCfgThis))
+    isOrdering = false;
+    if (!reply.result && IsActive() && IsUpgrading(g_pstCfgThis))
         puts("there is no standby: start the board again to end the upgrade");
-    if (!isReady())
-        session.Forget(); // this board is the standby now
     co_return Show(reply);
 }
 

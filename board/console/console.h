@@ -1,7 +1,8 @@
 // Somebody who sits at the board: reads commands and shows what becomes of them.
 //
 // Besides configuration text (command_text.h) it knows the commands that "help" lists. The
-// session opens with the first command that needs one.
+// session opens with the first command that needs one. A standby knows those that need none, and
+// "display board".
 #pragma once
 #include <string>
 #include <thread>
@@ -30,6 +31,10 @@ private:
     void Handle(const DMS_MSG &message) override;
     void ReadInput(int input);
     void Post(const std::string &line, uint8_t kind);
+    void Watch(); // after each message
+    void StepDown();
+    void TakeOver();
+    void RunAnew();
 
     // Waits for the next line; false at the end of the input.
     struct NextLine {
@@ -41,11 +46,12 @@ private:
     struct Ready { // waits until the configuration may be edited
         Console &console;
         bool await_ready() const { return console.isReady(); }
-        void await_suspend(std::coroutine_handle<> next);
+        void await_suspend(std::coroutine_handle<> next) { console.starting = next; }
         void await_resume() {}
     };
 
     Task<uint32_t> Run();
+    Task<uint32_t> Greet();
     Task<uint32_t> AfterStart();
     Task<uint32_t> Obey(std::string line);
     Task<uint32_t> Open();
@@ -74,7 +80,8 @@ private:
     Session session;
     uint32_t vs = 0; // of the next session
     bool prompts, isAtStart, failed = false;
-    bool wasStandby; // at the start
+    bool isStandby, wasStandby, isReadyTold = false;
+    bool isOrdering = false; // the upgrade service's answer outlasts a step-down
     std::list<std::optional<std::string>> lines;
     std::coroutine_handle<> waiting, starting;
     Task<uint32_t> work;
