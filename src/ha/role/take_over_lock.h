@@ -3,6 +3,7 @@
 #pragma once
 #include "frame/time/timer.h"
 
+inline constexpr uint16_t CFG_PROMPT_LOCK_NONE = 111;
 inline constexpr uint16_t CFG_PROMPT_LOCK_SESSIONS = 112; // every session in flight has its own lock
 inline constexpr uint16_t CFG_PROMPT_LOCK_TEMP = 114;     // one temporary session holds it for all
 inline constexpr uint32_t CFG_PROMPT_LOCK_MS = 3000;

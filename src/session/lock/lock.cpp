@@ -8,6 +8,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/state/vs_handle.h"
+#include "ha/role/take_over_lock.h"
 #include "ha/upgrade/script_lock.h"
 #include "session/lock/lock_trace.h"
 #include "session/lock/user_lock.h"
@@ -18,7 +19,6 @@ namespace
 {
 
 constexpr uint16_t SCRIPT_BLOCKS_UP_TO = 3; // sessions that even then respect a script's user lock
-constexpr uint16_t PROMPT_LOCK_NONE = 111;
 constexpr uint8_t WAIT_MODE_INNER = 3;
 constexpr uint32_t WAIT_EDIT_MS = 60 * 1000;
 constexpr uint32_t WAIT_LONG_MS = 3600 * 1000;
@@ -200,6 +200,16 @@ void Release(CFG_LOCK_CB *pstLockCB, CFG_LOCK_NODE *pstNode, uint32_t uiMode, CF
     CMF_UpdateDebugInfo(CFG_DBGTYPE_LOCK, nullptr, usSessionId, uiMode);
     FreeBlock(pstNode);
     CFG_UpdateSysStateOnLock(pstLocal);
+}
+
+// A take-over has locked for the commits and rollbacks that it must finish, in whichever virtual system.
+bool HoldsInterruptedWork(CFG_LOCAL_DATA *pstLocal)
+{
+    if (pstLocal->stBackupCb.PromtPrimaryLockEvt == CFG_PROMPT_LOCK_SESSIONS)
+        for (const CFG_VR_CTRL_CB &stVrCb : Domains(pstLocal))
+            if (stVrCb.stCfgLock.usExclusiveNum)
+                return true;
+    return false;
 }
 
 } // namespace
@@ -708,8 +718,8 @@ uint32_t CFG_UnLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint
     }
     if (pstNode || !bHeld)
         ResetScriptLock(usSessionId, pstLocal);
-    if (pstLockCB->usExclusiveNum == 0)
-        pstLocal->stBackupCb.PromtPrimaryLockEvt = PROMPT_LOCK_NONE;
+    if (pstLockCB->usExclusiveNum == 0 && !HoldsInterruptedWork(pstLocal))
+        pstLocal->stBackupCb.PromtPrimaryLockEvt = CFG_PROMPT_LOCK_NONE;
     return CFG_OK;
 }
 
