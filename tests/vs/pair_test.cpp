@@ -2,7 +2,9 @@
 #include <string>
 #include <unistd.h>
 
+#include "board/host/holdings.h"
 #include "board/partner/upgrade_service.h"
+#include "session/session.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/virtual_systems.h"
 #include "vs/reset.h"
@@ -145,6 +147,45 @@ TEST_F(VirtualPair, AMergedSectionIsInTheStandbysFileToo)
     StartOtherAlone();
     RestartFromText();
     EXPECT_THAT(Running(), HasSubstr("vlan 5 2"));
+}
+
+class VirtualPairAtWork : public VirtualPair, public testing::WithParamInterface<std::pair<const char *, const char *>>
+{
+};
+
+// Meanwhile locks come and go in the first virtual system, which is no part of that work.
+TEST_P(VirtualPairAtWork, TheBoardThatTakesOverFinishesIt)
+{
+    const auto [work, result] = GetParam();
+    CreateRedAndBlue();
+    Fill();
+    SwitchOver();
+    Serve("enter red\nvlan 3 3\ncommit");
+    other.Type(work);
+    StepUntil([] {
+        for (const CFG_SESSION_CB &session : Sessions())
+            if (session.usState == CFG_SESSION_STATE_COMMIT_EFFECT)
+                return true;
+        return false;
+    });
+    TakeOver();
+    EXPECT_TRUE(Run([&] { return Local()->UserSsnCounter == 0; }, MINUTE_MS)) << board::Holdings();
+    EXPECT_EQ(Running(RED), std::string("vlan 3 1\nvlan 3 2 descr red\n") + result);
+    EXPECT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(, VirtualPairAtWork,
+                         testing::Values(std::pair("vlan 3 4\ncommit", "vlan 3 3\nvlan 3 4\n"),
+                                         std::pair("rollback last 1", "")));
+
+TEST_F(VirtualPair, ASaveOfAllBringsTheFileOfEachToTheStandby)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u); // blue has no startup file
+    Fill();
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().SaveAll("all.cfg"), MINUTE_MS).result, 0u);
+    EXPECT_TRUE(Alike());
 }
 
 TEST_F(VirtualPair, ATakeOverDuringATrialLeavesEachFreeToCommitAndSave)

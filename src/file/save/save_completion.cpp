@@ -458,13 +458,16 @@ void TellStandbyOfFiles(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal
 {
     if (stSave.uiRet != CFG_OK || IsForBackup(&stSave))
         return;
-    char szPath[CFG_PATH_LEN] = "", szName[CFG_FILE_NAME_LEN] = "";
-    if (CopyText(szPath, stSave.aucFileName) == CFG_OK && *szPath)
-        CFG_IsFileInVsHomeDir(stSave.uiLrId, stSave.uiVrId, szPath, szName, pstLocal);
+    const auto Tell = [&](uint32_t uiVrID, const char *szSaved) {
+        char szPath[CFG_PATH_LEN] = "", szName[CFG_FILE_NAME_LEN] = "";
+        if (CopyText(szPath, szSaved) == CFG_OK && *szPath)
+            CFG_IsFileInVsHomeDir(stSave.uiLrId, uiVrID, szPath, szName, pstLocal);
+        TellStandbySavedFiles(uiVrID, szName, pstLocal);
+    };
     // The logical system's last: its points hold the commits of all.
     for (uint32_t i = 0; stSave.ucSaveType == CFG_SAVE_ALL_VS && i < stSave.uiVsNum; ++i)
-        TellStandbySavedFiles(stSave.pstVs[i].uiVsId, "", pstLocal);
-    TellStandbySavedFiles(stSave.uiVrId, szName, pstLocal);
+        Tell(stSave.pstVs[i].uiVsId, *stSave.pstVs[i].szTmpPath ? stSave.pstVs[i].szPath : "");
+    Tell(stSave.uiVrId, stSave.aucFileName);
 }
 
 void ClearAlarms(const CFG_SAVE_CONTEXT *pstSave, uint16_t usBoardId, CFG_LOCAL_DATA *pstLocal)
