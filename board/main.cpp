@@ -1,8 +1,11 @@
 // One board of the system, with somebody at its command line.
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include "board/console/console.h"
@@ -33,6 +36,13 @@ struct Options {
 std::string UsualFolder(uint32_t board)
 {
     return "/var/tmp/board" + std::to_string(board) + "-" + std::to_string(getuid());
+}
+
+// Otherwise the folder is this process' own until it ends.
+bool IsTaken(const std::string &folder)
+{
+    const int descriptor = open((folder + "/board.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    return flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
 }
 
 Options Read(int argc, char **argv)
@@ -80,12 +90,20 @@ int main(int argc, char **argv)
     }
     std::error_code ignored;
     std::filesystem::create_directories(options.root, ignored);
+    if (IsTaken(options.root)) {
+        fprintf(stderr, "a board runs in %s already\n", options.root.c_str());
+        return 1;
+    }
     if (uint32_t result = options.like.empty() ? board::MakeBoard(options.root, options.models)
                                                : board::MakeOtherBoard(options.root, options.like)) {
         fprintf(stderr, "the board cannot be made in %s: 0x%08x\n", options.root.c_str(), result);
         return 1;
     }
     board::Host host(options.root, options.configuration);
+    if (host.Obstacle()) {
+        fprintf(stderr, "%s\n", host.Obstacle());
+        return 1;
+    }
     if (host.Result()) {
         fprintf(stderr, "the board does not start: 0x%08x; why, its log says in %s\n", host.Result(),
                 board::LogFolder().c_str());

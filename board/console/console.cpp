@@ -19,6 +19,7 @@
 #include "checkpoint/difference/difference_query.h"
 #include "checkpoint/user_label.h"
 #include "commit/commit_context.h"
+#include "commit/commit_request.h"
 #include "debug/name_table.h"
 #include "file/configuration_file.h"
 #include "frame/state/local_data.h"
@@ -76,10 +77,13 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_SYSTEM_LOCKED, "the system has locked the configuration for work of its own"},
     {CFG_ERR_SYSTEM_BUSY, "the system is busy"},
     {CFG_ERR_SYSTEM_NOT_READY, "the system is not ready yet"},
+    {CFG_INFO_VSN_LOCKED_BY_ADMIN, "the system is busy"},
+    {CFG_INFO_ADMIN_LOCKED_BY_VSN, "the system is busy with a virtual system"},
     {CFG_ERR_IS_COMMIT, "a commit is under way"},
     {CFG_ERR_IS_SAVE, "a save is under way"},
     {CFG_ERR_IS_ROLLBACK, "a rollback is under way"},
     {CFG_ERR_IS_ON_BATCH_BACKUP, "the standby is being filled"},
+    {CFG_ERR_BACKUP_GONE_ON_BATCH_BAK, "the other board has gone meanwhile"},
     {CFG_ERR_IS_ISSU, "an upgrade is under way"},
     {CFG_ERR_SYSTEM_ON_ISSU, "an upgrade is under way"},
     {CFG_ERR_INVLID_MIM_VER, "the version of the data model is not the right one"},
@@ -423,7 +427,9 @@ Task<uint32_t> Console::Obey(std::string line)
 Task<uint32_t> Console::Open()
 {
     if (!IsActive() && prompts) {
-        printf("this board is the standby: the configuration is the other one's\n");
+        puts(PLT_IsElsewhere(PLT_CFG_PID) ? "this board is the standby: the configuration is the other one's"
+                                          : "no board is active, and this one may lack commits: start the one that was "
+                                            "active last, without --standby");
         co_return CFG_ERR_SYSTEM_NOT_READY;
     }
     if (!IsActive())

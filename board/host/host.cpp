@@ -117,7 +117,11 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration)
     setenv("PLT_BOARD", folder.c_str(), 1);
     if (PLT_Start(&configuration))
         return;
-    if ((result = InstallForStart()))
+    if (PLT_IsElsewhere(PLT_MakeCid(PLT_TYPE_CFG, number, 1)))
+        obstacle = "a board with this number runs: give this one the other number with --board";
+    else if (configuration.uiRole == CFG_HA_ROLE_MASTER && PLT_IsElsewhere(PLT_CFG_PID))
+        obstacle = "the other board is the active one: start this one with --standby";
+    if (obstacle || (result = InstallForStart()))
         return;
     running = this;
     SwitchTracesOn();

@@ -34,6 +34,8 @@ public:
     Host &operator=(const Host &) = delete;
 
     uint32_t Result() const { return result; } // 0, or why the component could not be constructed
+    // Null, or in words why it was not even tried: the board would be in the way of one that runs.
+    const char *Obstacle() const { return obstacle; }
     // The configuration may be edited and committed.
     bool IsReady() const;
     Application &App() { return *application; }
@@ -50,6 +52,7 @@ private:
 
     static inline Host *running = nullptr;
     uint32_t result, number, ecms = 1;
+    const char *obstacle = nullptr;
     std::vector<std::unique_ptr<Partner>> partners;
     std::unique_ptr<Partner> transfer;
     std::unique_ptr<Agent> commandLine;

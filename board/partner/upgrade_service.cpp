@@ -237,7 +237,7 @@ private:
         if (!result)
             result = co_await AskOther(version == NEXT ? START_UPGRADED : START_TURNED_BACK);
         if (!result)
-            result = co_await Await(HasStandby, REFILL_MS);
+            result = co_await AwaitStandby();
         co_return result;
     }
 
@@ -359,7 +359,7 @@ private:
     {
         const uint32_t result = co_await Await(TakesOrders, STEP_MS);
         if (!result)
-            co_await Await(HasStandby, REFILL_MS);
+            co_await AwaitStandby();
         co_return result;
     }
 
@@ -443,6 +443,13 @@ private:
         const std::function<bool()> isOver = [&] { return answer.Done() || !IsOtherThere(); };
         co_await ticker.Until(isOver, 2 * STEP_MS);
         co_return answer.Done() ? answer.Value() : CFG_ERR_BACKUP_GONE_ON_BATCH_BAK;
+    }
+
+    Task<uint32_t> AwaitStandby()
+    {
+        const std::function<bool()> isOver = [this] { return HasStandby() || !IsOtherThere(); };
+        const uint32_t result = co_await ticker.Until(isOver, REFILL_MS);
+        co_return result || HasStandby() ? result : CFG_ERR_BACKUP_GONE_ON_BATCH_BAK;
     }
 
     Task<uint32_t> Await(bool (*isSo)(), uint32_t ms)

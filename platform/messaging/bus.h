@@ -30,6 +30,7 @@ enum class Control : uint8_t {
     HaRefused,
     HaRenew, // to the standby; sent: which life of its component is meant
     HaReboot,
+    HaPlanned, // to the active board: the standby's next renewal is no failure
 };
 
 struct __attribute__((packed)) ControlBody {

@@ -62,11 +62,13 @@ uint32_t HAF_GetBackupCompCid(const DMS_MSG *pstMsg, uint32_t *puiCid); // from 
 // Logged. Mode 2, from either board, has the standby's component made anew and filled.
 uint32_t HAF_ReportSelfFailureWithLog(uint32_t uiCid, uint32_t uiMode, uint32_t uiCode, const char *pszText);
 
-// The same without a report.
+// The same on purpose: without a report, and without the pause that a repeated failure brings.
 void PLT_HaRenewStandby(void);
 // Before the reboot of the whole system: the standby does not take over. It reboots when it has handled
 // what it was sent.
 void PLT_HaRebootStandby(void);
+// Whether another process that is alive has this identifier. PLT_CFG_PID: whether the other board is active.
+bool PLT_IsElsewhere(uint32_t uiId);
 
 // Overload notices of these types. The handle reads one; it holds as many entries as really
 // are in the message.

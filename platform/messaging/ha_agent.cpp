@@ -228,6 +228,8 @@ void OtherBoardChanged(bool up)
         return;
     if (process.cfg.uiRole == Active && hadBackup)
         PLT_PostHa(PLT_HA_BACKUP_GONE, nullptr, 0);
+    else if (process.cfg.uiRole == Standby && PLT_IsElsewhere(PLT_CFG_PID))
+        agent.renewAs = Standby; // it is back as the active one before this board has missed it
     else if (process.cfg.uiRole == Standby)
         PLT_PostHa(PLT_HA_PROMPT_PRIMARY, nullptr, 0);
 }
@@ -287,6 +289,9 @@ void HandleHaControl(const ControlBody &body)
     case Control::HaRenew:
         if (process.cfg.uiRole == Standby && body.sent == agent.life)
             RenewStandby();
+        break;
+    case Control::HaPlanned:
+        agent.refillAt.reset();
         break;
     case Control::HaReboot:
         agent.reboots = process.cfg.uiRole == Standby;
@@ -505,8 +510,16 @@ void PLT_HaSwitch(void)
     PLT_PostHa(PLT_HA_STOP_PRIMARY, nullptr, 0);
 }
 
+bool PLT_IsElsewhere(uint32_t uiId)
+{
+    std::lock_guard guard(lock);
+    return FindRemote(uiId);
+}
+
 void PLT_HaRenewStandby(void)
 {
+    agent.refillAt.reset();
+    Tell(NewControl(Control::HaPlanned));
     RenewStandby();
 }
 

@@ -44,7 +44,6 @@ namespace
 
 constexpr uint32_t CHECKPOINT_WAIT_MS = 3600000;
 constexpr uint16_t DESCRIPTION_MAX = 61;
-constexpr uint32_t VSN_LOCKED_BY_ADMIN = 0x801FAE, ADMIN_LOCKED_BY_VSN = 0x801FAF;
 constexpr uint8_t SAVE_KIND_BESIDE_COMMITS = 16;
 constexpr uint32_t SAVE_POLICY_BESIDE_COMMITS = 1;
 constexpr uint32_t OPERATION_COMMIT = 2;
@@ -595,8 +594,8 @@ uint32_t CFG_PrepareCommitRes(DMS_MSG *pstMsg, uint32_t uiLrID, uint32_t uiVrID,
             if (uiRet == CFG_ERR_WAITCOMMIT || bInner || stReq.Type != CFG_LOCK_EXCLUSIVE)
                 return uiRet;
             if (CFG_IsVsnLockedByAdminVs(uiLrID, uiVrID, pstLocal))
-                return VSN_LOCKED_BY_ADMIN;
-            return CFG_IsAdminVsLockedByVsn(uiLrID, uiVrID, pstLocal) ? ADMIN_LOCKED_BY_VSN : uiRet;
+                return CFG_INFO_VSN_LOCKED_BY_ADMIN;
+            return CFG_IsAdminVsLockedByVsn(uiLrID, uiVrID, pstLocal) ? CFG_INFO_ADMIN_LOCKED_BY_VSN : uiRet;
         }
         if (uiRet)
             return uiRet;

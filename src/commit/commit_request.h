@@ -5,6 +5,9 @@
 #include "commit/commit_context.h"
 #include "commit/commit_parameter.h"
 
+// In place of "busy": the first virtual system's lock keeps another one's commit out, or the other way round.
+inline constexpr uint32_t CFG_INFO_VSN_LOCKED_BY_ADMIN = 0x801FAE, CFG_INFO_ADMIN_LOCKED_BY_VSN = 0x801FAF;
+
 // What CFG_JudgeConditionOnCommit and the hooks of a trial decide.
 enum CFG_COMMIT_OUTCOME : uint32_t {
     CFG_COMMIT_GO_ON = 0,

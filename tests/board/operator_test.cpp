@@ -1,0 +1,136 @@
+// Somebody who runs two boards: starts them in the wrong role, and types at the wrong one.
+#include <filesystem>
+#include <memory>
+#include <unistd.h>
+
+#include "board/console/console.h"
+#include "frame/entry/component_machine.h"
+#include "tests/fixture/disk.h"
+#include "tests/fixture/pair.h"
+
+namespace
+{
+
+using testing::HasSubstr;
+
+constexpr uint32_t MINUTE_MS = 60000;
+
+TEST_F(BoardPair, AStartThatWouldBeInTheWayOfARunningBoardIsRefused)
+{
+    const std::string third = other.Folder() + ".third";
+    EXPECT_THAT(RunProgram(third, "", "--board 2"), HasSubstr("start this one with --standby"));
+    Fill();
+    EXPECT_THAT(RunProgram(other.Folder(), "", "--board 2 --standby"), HasSubstr("already"));
+    for (const char *options : {"--standby", "--board 2 --standby"}) {
+        EXPECT_THAT(RunProgram(third, "", options), HasSubstr("a board with this number runs")) << options;
+        Pass(MINUTE_MS);
+        EXPECT_TRUE(HasStandby()) << options;
+        EXPECT_TRUE(Alike()) << options;
+    }
+    std::filesystem::remove_all(third);
+}
+
+TEST_F(BoardPair, AStandbyThatSleptThroughTheActiveBoardsRestartStaysTheStandby)
+{
+    Fill();
+    SwitchOver();
+    other.Stop(SIGKILL);
+    other.Start(folder, true);
+    while (!std::filesystem::exists(std::string(getenv("PLT_BUS")) + "/00cb0001"))
+        usleep(1000);
+    Pass(MINUTE_MS);
+    ASSERT_EQ(Local()->stBackupCb.HaRole, CFG_HA_ROLE_STANDBY);
+    EXPECT_EQ(AskOther("port port1 mtu 1600\ncommit"), "");
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 1600"));
+}
+
+// Only a standby that fails again and again has to wait for its next batch.
+TEST_F(BoardPair, AStandbyThatIsRenewedOnPurposeIsFilledAtOnce)
+{
+    constexpr uint32_t LESS_THAN_A_PAUSE_MS = 4000;
+    Fill();
+    SwitchOver();
+    Pass(MINUTE_MS);
+    for (int round = 0; round < 3; ++round) {
+        PLT_HaRenewStandby();
+        PLT_Step();
+        Pass(LESS_THAN_A_PAUSE_MS);
+        ASSERT_EQ(PLT_LogCount(PLT_SINK_DIAG, 0, "BATCHBAK_END"), round + 2u);
+    }
+}
+
+// A person at the test's board.
+class Terminal : public BoardPair
+{
+protected:
+    void SetUp() override
+    {
+        BoardPair::SetUp();
+        Fill();
+        ASSERT_EQ(pipe(keyboard), 0);
+        testing::internal::CaptureStdout();
+        console = std::make_unique<board::Console>(
+            Host().Line(), [this] { return Host().IsReady(); }, keyboard[0], true);
+    }
+    void TearDown() override
+    {
+        if (console) {
+            console.reset();
+            testing::internal::GetCapturedStdout();
+            close(keyboard[0]);
+            close(keyboard[1]);
+        }
+        BoardPair::TearDown();
+    }
+    // All that was shown since the last look. No time passes.
+    std::string Look()
+    {
+        PLT_RunUntilIdle(1000);
+        std::string shown = testing::internal::GetCapturedStdout();
+        testing::internal::CaptureStdout();
+        return shown;
+    }
+    // The same up to the prompt behind this line.
+    std::string Say(const std::string &line)
+    {
+        std::string shown = Look();
+        dprintf(keyboard[1], "%s\n", line.c_str());
+        const size_t before = shown.size();
+        for (int patience = 10000; patience && (shown.size() == before || !shown.ends_with("> ")); --patience) {
+            usleep(1000); // the reader is a thread of its own
+            shown += Look();
+        }
+        return shown;
+    }
+
+    int keyboard[2];
+    std::unique_ptr<board::Console> console;
+};
+
+TEST_F(Terminal, OfAStandbyRefusesAndDoesNotKeepItForTheTakeOver)
+{
+    Say("port port1 mtu 1600");
+    SwitchOver();
+    EXPECT_THAT(Say("port port2 mtu 1700"), testing::EndsWith("standby> this board is the standby: the configuration "
+                                                              "is the other one's\nstandby> "));
+    EXPECT_THAT(Say("display board"), HasSubstr("port port1 mtu 9000"));
+    TakeOver();
+    EXPECT_THAT(Say("port port3 mtu 1800"), HasSubstr("Has taken over"));
+    EXPECT_EQ(Say("commit"), "> ");
+    EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9000\nport port3 mtu 1800\n");
+}
+
+TEST_F(Terminal, TellsOfACommandThatAStepDownHasCutOff)
+{
+    Say("port port1 mtu 1600");
+    other.Silence(true);
+    dprintf(keyboard[1], "commit\n");
+    StepUntil([] { return PLT_LogCount(PLT_SINK_OPERATION, 0, "Commit Configuration") != 0; });
+    PLT_HaSwitch();
+    EXPECT_THAT(Look(), testing::AllOf(HasSubstr("has become the standby"), testing::EndsWith("standby> ")));
+    other.Silence(false);
+    ASSERT_TRUE(Run([&] { return Local()->CompState == CFG_COMP_STATE_INIT; }, MINUTE_MS));
+    EXPECT_THAT(Say("help probe"), HasSubstr("probe ID"));
+}
+
+} // namespace
