@@ -154,6 +154,9 @@ bool CFG_CheckCanDoBatchBackup(CFG_LOCAL_DATA *pstLocal)
                   0);
         return false;
     }
+    // The DBMS component's flag falls before the file is in place, and a batch would carry the old one.
+    if (pstLocal->stFile.uiSaving)
+        return false;
     uint32_t uiRdbId = CFG_DB_NONE, uiNum = 0;
     CMF_VS_CONTAINER *pstList = nullptr;
     if (CFG_GetRDBID(uiLrID, 0, &uiRdbId, pstLocal) ||

@@ -89,6 +89,29 @@ protected:
     }
 };
 
+// The DBMS has done its share, and the component's thread is about to put the new file in place.
+TEST_F(Refill, WaitsForASaveThatIsAlmostOver)
+{
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().Save("kept.dat"), MINUTE_MS).result, 0u);
+    ASSERT_EQ(Ask(user.Session().SetStartup("kept.dat"), MINUTE_MS).result, 0u);
+    Fill();
+    Pass(MINUTE_MS); // the next file bears another time
+    PLT_HaRenewStandby();
+    StepUntil([&] { return !HasStandby() && !PLT_HaAnswer(PLT_HA_NEW_BACKUP, nullptr); });
+    other.Silence(true);
+    const uint32_t before = PLT_LogCount(PLT_SINK_DIAG, 0, "Start save thread");
+    auto saving = [](board::Session &session) -> board::Task<uint32_t> {
+        board::Reply reply = co_await session.Save("kept.dat");
+        co_return reply.result;
+    }(user.Session());
+    StepUntil([&] { return PLT_LogCount(PLT_SINK_DIAG, 0, "Start save thread") > before; });
+    other.Silence(false);
+    ASSERT_TRUE(Run([&] { return saving.Done() && HasStandby(); }, MINUTE_MS));
+    EXPECT_EQ(saving.Value(), 0u);
+    EXPECT_TRUE(Alike());
+}
+
 TEST_F(Refill, BringsTheRowsOfTemporaryTables)
 {
     constexpr uint32_t ROWS = 130; // several chunks
