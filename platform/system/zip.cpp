@@ -9,6 +9,7 @@
 #include <cstring>
 #include <filesystem>
 #include <memory>
+#include <tuple>
 
 #include "platform/log/log.h"
 #include "platform/system/internal.h"
@@ -112,8 +113,11 @@ std::vector<Entry> EntriesOf(const std::string &src, const std::string &target)
         }
     if (error)
         entries.clear(); // half a folder must not pass for the whole
-    // Readers of a startup file take the first member, so the text comes before the databases.
-    auto Key = [](const Entry &entry) { return std::pair(!entry.name.ends_with(".cfg"), entry.name); };
+    // Readers of a startup file take the first member, so the text comes before the databases,
+    // and before those of the virtual systems.
+    auto Key = [](const Entry &entry) {
+        return std::tuple(entry.name != TEXT_MEMBER, !entry.name.ends_with(".cfg"), entry.name);
+    };
     std::sort(entries.begin(), entries.end(), [&](const Entry &a, const Entry &b) { return Key(a) < Key(b); });
     return entries;
 }
