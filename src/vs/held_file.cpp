@@ -7,6 +7,7 @@
 #include "file/startup/startup_table.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
+#include "frame/state/config_policy.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
 #include "vs/description.h"
@@ -41,12 +42,18 @@ void Write(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
     uint32_t uiCrc = 0, uiFlowId = 0;
     if (!ReadPresent(uiVrID, nullptr, uiCrc, uiFlowId, pstLocal))
         return;
-    char szValue[40];
-    snprintf(szValue, sizeof(szValue), "\"%08x %u %u\"", uiCrc, uiFlowId, static_cast<uint32_t>(enHow));
-    Report(CFG_WriteProfileString(CFG_FILE_PROFILE, SectionOf(uiVrID).c_str(), KEY, szValue), "HeldFile");
+    HeldFileNote stNote;
+    snprintf(stNote.szText, sizeof(stNote.szText), "%08x %u %u", uiCrc, uiFlowId, static_cast<uint32_t>(enHow));
+    TakeHeldFileNote(uiVrID, stNote);
 }
 
 } // namespace
+
+bool MayBeFileOfVs(uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    return !HasOwnFile(uiVrID, pstLocal) || CFG_DefCfgFileIsDat(pstLocal) ||
+           (!CFG_IsDatFile(szName, pstLocal) && !CFG_IsDbFile(szName, pstLocal));
+}
 
 void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
@@ -60,14 +67,28 @@ void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         Write(uiVrID, HeldFile::TO_REPLAY, pstLocal);
 }
 
+HeldFileNote ReadHeldFileNote(uint32_t uiVrID)
+{
+    HeldFileNote stNote{};
+    const uint32_t uiRet =
+        CFG_GetValueFromProfile(CFG_FILE_PROFILE, SectionOf(uiVrID).c_str(), KEY, stNote.szText, sizeof(stNote.szText));
+    return uiRet ? HeldFileNote{} : stNote;
+}
+
+void TakeHeldFileNote(uint32_t uiVrID, const HeldFileNote &stNote)
+{
+    const std::string text(stNote.szText, strnlen(stNote.szText, sizeof(stNote.szText) - 1));
+    if (text.find_first_not_of("0123456789abcdef ") == text.npos && text != ReadHeldFileNote(uiVrID).szText)
+        Report(CFG_WriteProfileString(CFG_FILE_PROFILE, SectionOf(uiVrID).c_str(), KEY, ('"' + text + '"').c_str()),
+               "HeldFile");
+}
+
 HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     if (pstLocal->CompState == CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT)
         return HeldFile::NO; // a start from text begins with an empty database
-    char szValue[40] = "";
     uint32_t uiHeldCrc = 0, uiSince = 0, uiHow = 0, uiCrc = 0, uiFlowId = 0;
-    if (CFG_GetValueFromProfile(CFG_FILE_PROFILE, SectionOf(uiVrID).c_str(), KEY, szValue, sizeof(szValue)) ||
-        sscanf(szValue, "%x %u %u", &uiHeldCrc, &uiSince, &uiHow) != 3 ||
+    if (sscanf(ReadHeldFileNote(uiVrID).szText, "%x %u %u", &uiHeldCrc, &uiSince, &uiHow) != 3 ||
         !ReadPresent(uiVrID, szPath, uiCrc, uiFlowId, pstLocal) || uiCrc != uiHeldCrc || uiFlowId < uiSince)
         return HeldFile::NO;
     return uiHow <= static_cast<uint32_t>(HeldFile::TO_REPLAY) ? static_cast<HeldFile>(uiHow) : HeldFile::NO;

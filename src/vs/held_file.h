@@ -9,11 +9,21 @@
 
 enum class HeldFile : uint32_t { NO, AS_IT_IS, WITH_CHANGES, TO_REPLAY };
 
+// A virtual system's own startup file is text. A database is that of them all, so it may neither save nor choose
+// one, unless the product's usual startup file is of that kind.
+bool MayBeFileOfVs(uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal);
+
 // Notes the next startup file if it is the running configuration: when it has been saved,
 // and with WITH_CHANGES before a commit counts.
 void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal);
 // A file was chosen. If it is not the running configuration it is TO_REPLAY, even if the stored database was
 // saved with it: the points have added commits that the choice takes back.
 void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+// The note as it stands in the profile, for the standby: its start decides by it as the active board's would.
+struct HeldFileNote {
+    char szText[40]; // empty: there is none
+};
+HeldFileNote ReadHeldFileNote(uint32_t uiVrID);
+void TakeHeldFileNote(uint32_t uiVrID, const HeldFileNote &stNote);
 // szPath null: the next startup file.
 HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);

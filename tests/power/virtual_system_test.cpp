@@ -1,4 +1,5 @@
 // All virtual systems share one chain of configuration points.
+#include "platform/system/archive.h"
 #include "tests/fixture/virtual_systems.h"
 
 using testing::AllOf;
@@ -21,6 +22,30 @@ TEST_F(VirtualSystems, WhatOneSystemDoesCostsNoCommitOfAnother)
     Restart();
     ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
     EXPECT_THAT(Running(), AllOf(HasSubstr("port before"), HasSubstr("vlan 4 9"), Not(HasSubstr("vlan 3 9"))));
+}
+
+// It would hold what all the others have configured, and spoil the database of every later save.
+TEST_F(VirtualSystems, NoneSavesOrChoosesADatabase)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u);
+    User red(*this, false, {.vs = RED});
+    for (const std::string name : {"red.dat", "red.db"}) {
+        EXPECT_EQ(Ask(red.Session().Save(name), MINUTE_MS).result, CFG_ERR_FILENAME_INVALID) << name;
+        EXPECT_FALSE(HasFileWith(folder, name));
+    }
+    std::filesystem::copy(Real("home/all.dat"), Real("home/VS_red/red.dat"));
+    EXPECT_EQ(Ask(red.Session().SetStartup("red.dat"), MINUTE_MS).result, CFG_ERR_FILENAME_INVALID);
+}
+
+TEST_F(VirtualSystems, TheTextOfAnArchiveIsTheFirstSystems)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u);
+    uint32_t matches = 0;
+    EXPECT_EQ(CMF_JudgeZipCRCMatch(Real("home/all.dat").c_str(), &matches), 0u);
+    EXPECT_EQ(matches, 1u);
 }
 
 } // namespace

@@ -178,6 +178,19 @@ INSTANTIATE_TEST_SUITE_P(, VirtualPairAtWork,
                          testing::Values(std::pair("vlan 3 4\ncommit", "vlan 3 3\nvlan 3 4\n"),
                                          std::pair("rollback last 1", "")));
 
+TEST_F(VirtualPair, AStandbyThatCameLateReplaysNoFileOverLaterCommits)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u); // notes another checksum for red than that of its file
+    Fill();
+    const std::string before = Running();
+    StartOtherAlone();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), before);
+}
+
 TEST_F(VirtualPair, ASaveOfAllBringsTheFileOfEachToTheStandby)
 {
     CreateRedAndBlue();

@@ -1,6 +1,7 @@
 #include "backup/type/config_file_type.h"
 
 #include <algorithm>
+#include <string>
 
 #include "backup/batch/batch_item.h"
 #include "backup/event/state_event.h"
@@ -25,6 +26,7 @@
 #include "platform/system/protected_file.h"
 #include "restore/database/adaptation_file.h"
 #include "vs/description.h"
+#include "vs/held_file.h"
 
 namespace
 {
@@ -233,7 +235,12 @@ uint32_t CFG_Baktype_NextStartupExtractNext(void *pvData, uint16_t *pusLen, void
         return uiRet;
     for (uint32_t i = 0; i < pstList->uiNum; ++i)
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, pstList->astEntry[i].uiVrID, pstLocal);
-    return PutBlock(pstList.get(), sizeof(*pstList), pusLen, pvOut, pucIsEnd, "NextStartup");
+    // Behind the list, where an older standby does not look: a note for each virtual system but the first.
+    std::string payload(reinterpret_cast<const char *>(pstList.get()), sizeof(*pstList));
+    for (uint32_t i = 0; i < pstList->uiNum; ++i)
+        if (const uint32_t uiVrID = pstList->astEntry[i].uiVrID)
+            payload.append(ReadHeldFileNote(uiVrID).szText, sizeof(HeldFileNote));
+    return PutBlock(payload.data(), static_cast<uint32_t>(payload.size()), pusLen, pvOut, pucIsEnd, "NextStartup");
 }
 
 uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
@@ -241,9 +248,12 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
     Block<CFG_BAK_STARTUP_LIST> pstList;
     if (uint32_t uiRet = ReadList(pstList, uiLen, pvData, pstLocal))
         return uiRet;
+    PayloadReader notes(static_cast<const char *>(pvData) + sizeof(*pstList), uiLen - uint32_t{sizeof(*pstList)});
     for (uint32_t i = 0; i < pstList->uiNum; ++i) {
         const CFG_BAK_STARTUP_ENTRY &stEntry = pstList->astEntry[i];
         ExpectBase(pstList->uiLrID, stEntry, pstLocal);
+        if (HeldFileNote stNote; stEntry.uiVrID && notes.Take(stNote))
+            TakeHeldFileNote(stEntry.uiVrID, stNote);
         UnprotectOldCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UpdateNextStartupFile(pstList->uiLrID, stEntry.uiVrID, stEntry.szFileName, pstLocal);
         if (!ProductChoosesStartup(pstLocal->stPolicy))

@@ -30,6 +30,7 @@
 #include "restore/translation/translation_restore.h"
 #include "session/lock/lock.h"
 #include "vs/description.h"
+#include "vs/held_file.h"
 #include "vs/life_cycle.h"
 
 namespace
@@ -68,7 +69,8 @@ bool IsSaveTarget(const Domain &stDomain, const CFG_SAVE_REC &stRec, CFG_LOCAL_D
         CFG_MakeBakStartupFullPath(stDomain.uiLrID, uiVrID, "*", szCopies, pstLocal);
         return PLT_PathIn(szPath, {PLT_StartupPlace(stDomain.uiLrID, uiVrID, "*"), szCopies});
     };
-    return CFG_IsMatchConfigFilePostfix(szPath, 1, pstLocal) &&
+    const uint32_t uiSavedVs = stRec.ucSaveType == CFG_SAVE_VR_OF_RECORD ? stRec.uiVrId : stDomain.uiVrID;
+    return CFG_IsMatchConfigFilePostfix(szPath, 1, pstLocal) && MayBeFileOfVs(uiSavedVs, szPath, pstLocal) &&
            (isAtHome(stDomain.uiVrID) || (stDomain.uiVrID == 0 && isAtHome(stRec.uiVrId)) ||
             PLT_PathIn(szPath, {CFG_AUTOBAK_DIR, CFG_FTP_CLIENT_DIR, "data/*_qvRun2Net.*", "data/*.zip"}));
 }

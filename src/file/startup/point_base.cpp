@@ -10,6 +10,7 @@
 #include "file/startup/startup_file.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
+#include "vs/held_file.h"
 
 namespace
 {
@@ -148,6 +149,7 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
         return uiRet;
     }
     RefreshStartupCopy(uiLrID, uiVrID, pstLocal);
+    NoteChosenFile(uiVrID, pstLocal);
     if (bPoints)
         CFG_UpdateBaseConfigPointID(BaseOfChoice(pstLocal), "change next startup config", 0, pstLocal);
     TellStandbySavedFiles(uiVrID, "", pstLocal); // the base travels behind the file

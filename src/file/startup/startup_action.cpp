@@ -35,6 +35,7 @@
 #include "query/atom_record.h"
 #include "restore/source/chain.h"
 #include "session/lock/startup_lock.h"
+#include "vs/held_file.h"
 #include "vs/life_cycle.h"
 
 namespace
@@ -241,7 +242,7 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
     LogOperation(stWho, CFG_STARTUP_OPER_SET_DEFAULT, "Set Next Startup File");
     EndText(stRec.szFileName);
     const char *szName = stRec.szFileName;
-    if (!IsStartupName(szName, pstLocal))
+    if (!IsStartupName(szName, pstLocal) || !MayBeFileOfVs(stWho.uiVrID, szName, pstLocal))
         return Fail(CFG_ERR_FILENAME_INVALID, "StartupName");
     uint32_t uiCheckRet = CFG_OK;
     if (uint32_t uiRet = CFG_UpdateDefaultStartupFile(stWho.uiLrID, stWho.uiVrID, szName, &uiCheckRet, pstLocal))

@@ -17,7 +17,6 @@
 #include "ha/partner.h"
 #include "platform/system/place.h"
 #include "vs/config_restore.h"
-#include "vs/held_file.h"
 
 namespace
 {
@@ -328,7 +327,6 @@ uint32_t CFG_UpdateDefaultStartupFile(uint32_t uiLrID, uint32_t uiVrID, const ch
         return uiRet;
     if (uint32_t uiRet = ChooseNextStartupFile(uiLrID, uiVrID, szName, pstLocal))
         return Fail(uiRet, "UpdateNext");
-    NoteChosenFile(uiVrID, pstLocal);
     CFG_UpdateExtraInfo2RdbOnSetStartup(uiLrID, uiVrID, szName, pstLocal);
     return CFG_OK;
 }
