@@ -665,10 +665,11 @@ Task<uint32_t> Console::Upgrade(std::string words)
             co_return Misused("upgrade");
         models.push_back(std::filesystem::absolute(name));
     }
+    const bool wasActive = IsActive();
     isOrdering = true;
     Reply reply = co_await OrderUpgrade(session.OwnAgent(), order, models);
     isOrdering = false;
-    if (!reply.result && IsActive() && IsUpgrading(g_pstCfgThis))
+    if (!reply.result && wasActive && IsActive() && IsUpgrading(g_pstCfgThis))
         puts("there is no standby: start the board again to end the upgrade");
     co_return Show(reply);
 }

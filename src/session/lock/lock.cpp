@@ -206,7 +206,7 @@ void Release(CFG_LOCK_CB *pstLockCB, CFG_LOCK_NODE *pstNode, uint32_t uiMode, CF
 bool HoldsInterruptedWork(CFG_LOCAL_DATA *pstLocal)
 {
     if (pstLocal->stBackupCb.PromtPrimaryLockEvt == CFG_PROMPT_LOCK_SESSIONS)
-        for (const CFG_VR_CTRL_CB &stVrCb : Domains(pstLocal))
+        for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
             if (stVrCb.stCfgLock.usExclusiveNum)
                 return true;
     return false;
