@@ -22,6 +22,7 @@
 #include "commit/commit_request.h"
 #include "debug/name_table.h"
 #include "file/configuration_file.h"
+#include "frame/message/information_code.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/messaging/loop.h"
@@ -144,6 +145,22 @@ std::string TextOf(const Reply &refusal)
                 return words;
         }
     return TextOf(refusal.result);
+}
+
+// A rollback that has run is answered with 0, and an information code says what it has left undone.
+uint32_t OutcomeOfRollback(const Reply &reply)
+{
+    const DMS_MSG *answer = reply.message.get();
+    for (uint32_t i = 0; !reply.result && i < CMF_GetInfoCodeNum(answer); ++i)
+        for (const uint32_t outcome : {CFG_ERR_ROLLBACK_FINISH_WITH_DIFF, CFG_ERR_ROLLBACK_FINISH_WITH_DIFF_WARNING,
+                                       CFG_ERR_ROLLBACK_SUCC_WITH_WARNING, CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT}) {
+            CFG_INFOCODE_PARAS told{};
+            uint32_t code = outcome;
+            CFG_InfoCodeParas_InitByErrCode(&told, &code, g_pstCfgThis);
+            if (told.uiInfoCode == CMF_GetInfoCodeID(CMF_GetInfoCodeHandle(answer, i)))
+                return outcome;
+        }
+    return reply.result;
 }
 
 // What stands for a field's value in the help.
@@ -650,6 +667,7 @@ Task<uint32_t> Console::Rollback(std::string text)
     else
         co_return Misused("rollback");
     Reply reply = co_await session.Rollback(earlier);
+    reply.result = OutcomeOfRollback(reply);
     co_return Show(reply);
 }
 

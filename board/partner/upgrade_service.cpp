@@ -4,7 +4,9 @@
 #include "board/host/ticker.h"
 #include "board/language/configuration_file.h"
 #include "board/partner/agent/session.h"
+#include "commit/trial/testrun.h"
 #include "frame/entry/component_machine.h"
+#include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
@@ -87,6 +89,15 @@ bool HasStandby()
 {
     return IsActive() && g_pstCfgThis->stBackupCb.HaState == CFG_HA_STATE_VALID &&
            g_pstCfgThis->stBackupCb.BatchState == CFG_BATCH_END;
+}
+
+// An upgrade would keep what nobody has confirmed.
+bool IsOnTrial()
+{
+    for (const CFG_VR_CTRL_CB &system : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList))
+        if (TrialStateOf(system.uiVrID, g_pstCfgThis))
+            return true;
+    return false;
 }
 
 // ---- This board's settings
@@ -182,6 +193,8 @@ private:
             co_return CFG_ERR_SYSTEM_NOT_READY;
         Session session(line);
         uint32_t result = co_await Close(session);
+        if (!result && IsOnTrial())
+            result = CFG_ERR_IS_TESTRUN;
         if (!result)
             result = co_await Save(session);
         if (!result)

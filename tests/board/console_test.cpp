@@ -60,6 +60,8 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
         {"commit label a\ncommit label a", "another checkpoint has that label"},
         {"port port1 mtu 2000\ncommit trial 60\nrollback last 1", "a trial runs"},
         {"portaddr port1 1.2.3", "wrong value for ip: 1.2.3"},
+        {"port port1 mtu 2001\ncommit trial 60\nupgrade", "a trial runs"},
+        {"port port1 mtu 2002\ncommit\nupgrade\nrollback last 1", "not all changes could be taken back"},
     };
     for (const auto &[lines, words] : CASES)
         EXPECT_THAT(RunProgram(folder, lines), testing::AllOf(HasSubstr(words), Not(HasSubstr("0x")))) << lines;
