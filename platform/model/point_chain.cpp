@@ -25,7 +25,7 @@ namespace
 constexpr char FOLDER[] = "$DATA:/box", LOG[] = "points.log";
 constexpr char MANAGEMENT[] = "cfgdiff_mng.dat", MANAGEMENT_MAGIC[] = "CFGDIFFM";
 constexpr size_t MANAGEMENT_HEAD = 12; // the magic and the base
-constexpr char CHOICE_NOTE[] = "startup.note";
+constexpr char CHOICE_NOTE[] = "startup.note", OWNER_NOTE[] = "owner.note";
 constexpr size_t MOST_SET_ASIDE = 5, EXTRA_OFFSET = 264;
 
 // A record of the log that is no point: points in that range were deleted.
@@ -144,6 +144,7 @@ void PointChain::Close()
     m_open = m_sealed = m_broken = m_hasBase = m_hasExtra = false;
     m_points.clear();
     m_trials.clear();
+    m_owner.clear();
     m_bytes = 0;
     Changed();
 }
@@ -278,6 +279,8 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
         return NO_MEMORY;
     point.size = static_cast<uint32_t>(point.bytes.size());
 
+    if (uint32_t code = SetOwner(""))
+        return code;
     // The note goes first, so it may name a point that was never written.
     std::map<uint32_t, uint32_t> trials(m_trials.begin(), m_trials.lower_bound(head.first));
     if (trial)
@@ -355,6 +358,8 @@ void PointChain::ReadNotes()
         for (uint32_t last, vs; lines >> last >> vs;)
             m_trials[last] = vs;
     }
+    if (plt::ReadAll(m_folder + "/" + OWNER_NOTE, text))
+        m_owner = text;
     char next[128] = "";
     if (!plt::ReadAll(m_folder + "/" + CHOICE_NOTE, text) || CFG_GetVsNextStartupFile(0, next, nullptr))
         return;
@@ -367,6 +372,16 @@ void PointChain::ReadNotes()
 uint32_t PointChain::ExpectChoice(const std::string &name)
 {
     return WriteNote(CHOICE_NOTE, name);
+}
+
+uint32_t PointChain::SetOwner(const std::string &owner)
+{
+    if (owner == Owner())
+        return OK;
+    uint32_t code = WriteNote(OWNER_NOTE, owner);
+    if (!code)
+        m_owner = owner;
+    return code;
 }
 
 uint32_t PointChain::SetTrials(std::map<uint32_t, uint32_t> trials)
@@ -555,7 +570,7 @@ uint32_t PointChain::DeleteAll()
         if (uint32_t code = plt::RemoveFile(m_folder + "/" + name))
             result = Report(code, "delete a point");
     uint32_t code = EndTrialsFrom(0);
-    return result ? result : code;
+    return result ? result : code ? code : SetOwner("");
 }
 
 uint32_t PointChain::SetAside(uint32_t from)

@@ -73,6 +73,9 @@ public:
     // Should the board end before the base is set again, and start from that file, the base is 0.
     // An empty name takes that back.
     uint32_t ExpectChoice(const std::string &name);
+    // The only database that the points may be merged into; empty: any. A new point and DeleteAll end that.
+    uint32_t SetOwner(const std::string &owner);
+    const std::string &Owner() { return Ready().m_owner; }
     uint32_t SetBase(uint32_t base);
     uint32_t SetExtra(const Extra &extra); // in host order
     uint32_t GetExtra(Extra &extra);
@@ -113,6 +116,7 @@ private:
     uint32_t m_sealedAt = 0; // the point that it names, unless that was deleted since
     std::string m_folder;
     std::map<uint32_t, Point> m_points;
+    std::string m_owner;
     std::map<uint32_t, uint32_t> m_trials; // the virtual system, by the point's last number
     PointLog m_log;
     uint64_t m_bytes = 0;

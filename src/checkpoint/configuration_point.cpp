@@ -186,6 +186,8 @@ uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
         return startFromDatabase("Version Not Match");
     if (desc->MagicID == 0)
         return startFromDatabase("MagicID is 0 after DBUpgrade");
+    if (ArePointsForeign(pstLocal))
+        return startFromDatabase("Points of the time before a batch");
 
     Report(PLT_DmUndoTrials(), "UndoTrials"); // nobody has confirmed them
     uint32_t uiBase = 0, uiLast = 0;

@@ -99,8 +99,8 @@ TEST_F(OlderMaster, BringsItsSessions)
         EXPECT_EQ(Send(type, body, layout), 0u) << type;
         const CFG_SESSION_CB *session = DEP_GetSessionCB(SESSION);
         ASSERT_NE(session, nullptr) << type;
-        EXPECT_EQ(session->uiAgentId, body.uiAgentId) << type;
-        EXPECT_EQ(session->usEMode, body.usEMode) << type;
+        EXPECT_EQ(session->uiAgentId, +body.uiAgentId) << type;
+        EXPECT_EQ(session->usEMode, +body.usEMode) << type;
         EXPECT_EQ(Send(CFG_BACKUP_TYPE_DELETE_SESSION, Bytes(__builtin_bswap16(SESSION))), 0u);
         ASSERT_EQ(DEP_GetSessionCB(SESSION), nullptr);
     }
@@ -116,7 +116,7 @@ TEST_F(OlderMaster, ChangesThem)
     for (const auto &[type, layout] : states) {
         body.usState = layout == B250 ? CFG_SESSION_STATE_READY : CFG_SESSION_STATE_PRE_COMMIT;
         EXPECT_EQ(Send(type, body, layout), 0u) << type;
-        EXPECT_EQ(session.usState, body.usState) << type;
+        EXPECT_EQ(session.usState, +body.usState) << type;
     }
     for (uint16_t type : {CFG_BACKUP_TYPE_SESSION_TRANS_V1, CFG_BACKUP_TYPE_SESSION_TRANS_V2}) {
         body.ucTransType ^= 1;
@@ -126,7 +126,7 @@ TEST_F(OlderMaster, ChangesThem)
     for (uint16_t type : {CFG_BACKUP_TYPE_SESSION_REC_V1, CFG_BACKUP_TYPE_SESSION_REC_V2}) {
         body.uiSaveCkp ^= 1;
         EXPECT_EQ(Send(type, body, B260), 0u) << type;
-        EXPECT_EQ(session.uiSaveCkp, body.uiSaveCkp) << type;
+        EXPECT_EQ(session.uiSaveCkp, +body.uiSaveCkp) << type;
     }
 }
 

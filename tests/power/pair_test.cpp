@@ -123,9 +123,6 @@ struct Work {
     const char *choice;
     Ports after;
 };
-class StandbyAtWork : public Pair, public testing::WithParamInterface<Work>
-{
-};
 
 // Not what is on its way, nor the checkpoints.
 std::map<std::string, std::string> FilesOfAStart(const std::string &disk)
@@ -137,6 +134,62 @@ std::map<std::string, std::string> FilesOfAStart(const std::string &disk)
             entry.is_regular_file() && !std::regex_search(path, OTHER))
             files[path] = (std::ostringstream() << std::ifstream(entry.path()).rdbuf()).str();
     return files;
+}
+
+class StandbyAtWork : public Pair, public testing::WithParamInterface<Work>
+{
+protected:
+    void StartFromEach(const std::vector<std::string> &disks, const std::function<void(const std::string &)> &look)
+    {
+        other.Stop(SIGKILL);
+        std::map<std::string, std::string> last;
+        for (const std::string &disk : disks) {
+            if (auto files = FilesOfAStart(disk); files == std::exchange(last, files) && disk != disks.back()) {
+                std::filesystem::remove_all(disk);
+                continue;
+            }
+            SwitchOff();
+            PutDiskBack(disk, folder);
+            Start();
+            SCOPED_TRACE(disk + " of " + std::to_string(disks.size()));
+            look(disk);
+        }
+    }
+};
+
+// Each board has gone on alone, so their points have the same numbers and other contents.
+TEST_F(StandbyAtWork, MixesNothingOfItsOwnWithWhatItsBatchBrings)
+{
+    const auto commit = [&](const std::string &line) { EXPECT_FALSE(user->Edit(line) || user->Commit()); };
+    Fill();
+    KillStandby();
+    for (const char *line : {"port x1 mtu 2001", "port x2 mtu 2002", "port x3 mtu 2003"})
+        commit(line);
+    const Ports own = RunningPorts();
+    user.reset();
+    StartOtherAlone();
+    LogIn();
+    commit("port x4 mtu 2004");
+    Do(Save(Session(), board::USUAL_STARTUP_FILE));
+    const Ports saved = RunningPorts();
+    commit("port x5 mtu 2005");
+    const Ports brought = RunningPorts();
+    user.reset();
+    SwitchOff();
+    ExchangeBoards();
+    other.Start(folder, true);
+    const auto role = std::exchange(configuration.uiRole, CFG_HA_ROLE_STANDBY);
+    const std::vector<std::string> disks = DisksOfEveryCut(folder, [&] {
+        Start();
+        EXPECT_TRUE(Run([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_END; }, ENOUGH_MS));
+    });
+    configuration.uiRole = role;
+    StartFromEach(disks, [&](const std::string &disk) {
+        if (disk == disks.back())
+            EXPECT_EQ(RunningPorts(), brought);
+        else
+            EXPECT_THAT(RunningPorts(), testing::AnyOf(own, saved, brought));
+    });
 }
 
 // The test's board is the standby. Once it would start with the new configuration, it always would.
@@ -156,21 +209,12 @@ TEST_P(StandbyAtWork, StartsWithAllOfARequestOrNothing)
             Do(remote.Session().SetStartup(work.choice));
         AskOther(work.commands);
     });
-    other.Stop(SIGKILL);
     const Ports before = {{"x1", 2001}, {"x2", 2002}};
     bool isNew = false;
-    std::map<std::string, std::string> last;
-    for (const std::string &disk : disks) {
-        if (auto files = FilesOfAStart(disk); files == std::exchange(last, files) && disk != disks.back()) {
-            std::filesystem::remove_all(disk);
-            continue;
-        }
-        SwitchOff();
-        PutDiskBack(disk, folder);
-        Start();
+    StartFromEach(disks, [&](const std::string &disk) {
         isNew = isNew || RunningPorts() != before || board::NextStartupFile() == work.choice || disk == disks.back();
-        EXPECT_EQ(RunningPorts(), isNew ? work.after : before) << disk << " of " << disks.size();
-    }
+        EXPECT_EQ(RunningPorts(), isNew ? work.after : before);
+    });
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -8,6 +8,7 @@
 #include "checkpoint/checkpoint_folder.h"
 #include "commit/trial/testrun.h"
 #include "debug/log_id.h"
+#include "file/startup/point_base.h"
 #include "frame/failure.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
@@ -76,6 +77,9 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
     CFG_DEBUG("[CFG_Bakevt_BatchBackupEffect] Effect start....");
     char szTrace[CFG_STEP_TRACE_SIZE] = "";
     AddStep(szTrace, "Begin to batch backup Effect\n");
+    const bool bBegins = pstTrans->pstCurObj && &pstTrans->pstCurObj->stNode == PLT_ListFirst(&pstTrans->stObjList);
+    if (bBegins && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal))
+        TiePointsToStartup(pstLocal);
     uint32_t uiRet = CFG_DefaultEffect(pstTrans, pstLocal);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_EFFECT, uiRet);
     AddStep(szTrace, "DefaultEffect ret(%u)\n", uiRet);

@@ -91,6 +91,23 @@ uint32_t CFG_UpdateSlaveConfigPoint(CFG_LOCAL_DATA *pstLocal)
     return uiRet;
 }
 
+void TiePointsToStartup(CFG_LOCAL_DATA *pstLocal)
+{
+    Identity stId;
+    uint32_t uiBase = 0, uiLast = 0;
+    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
+    if (uiBase == 0 || !ReadStartupIdentity(stId, pstLocal))
+        stId = {}; // they build on no database
+    Report(PLT_DmTiePoints(stId.uiFlowId, stId.uiCode), "TiePoints");
+}
+
+bool ArePointsForeign(CFG_LOCAL_DATA *pstLocal)
+{
+    Identity stLoaded;
+    return CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stLoaded.uiFlowId, &stLoaded.uiCode, pstLocal) == CFG_OK &&
+           PLT_DmArePointsForeignTo(stLoaded.uiFlowId, stLoaded.uiCode);
+}
+
 // ---- Saves ----------------------------------------------------------------------------------------
 
 bool WritesStartupDatabase(const CFG_SAVE_CONTEXT &stSave, const CFG_LOCAL_DATA *pstLocal)

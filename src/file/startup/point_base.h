@@ -36,6 +36,11 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
 // The domain has no next startup file any more.
 void BaseFollowsReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
+// A batch is about to bring the active board's startup files; this board's points go only at its end.
+void TiePointsToStartup(CFG_LOCAL_DATA *pstLocal);
+// At a start: the power failed in between, and the loaded database is the other board's.
+bool ArePointsForeign(CFG_LOCAL_DATA *pstLocal);
+
 // A start is about to take another file than the recorded one, at the product's word.
 void BaseFollowsProduct(const char *szName);
 // A start has loaded the database with that flow identifier, and merges no point.
