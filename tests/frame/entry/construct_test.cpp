@@ -84,10 +84,10 @@ TEST_F(ConstructTest, ComesUpAndLeavesNothingAThousandTimes)
         ASSERT_EQ(g_pstCfgThis, nullptr);
         ASSERT_EQ(Databases(), 0u);
         PLT_LogReset();
-        if (iRound == ROUNDS / 10) // tables that only grow to their size have grown
+        if (iRound == ROUNDS / 2) // the allocator's own caches, which count as used, are full by now
             ulUsed = mallinfo2().uordblks;
     }
-    EXPECT_LT(mallinfo2().uordblks, ulUsed + 64 * 1024);
+    EXPECT_LT(mallinfo2().uordblks, ulUsed + 32 * 1024);
 }
 
 TEST_F(ConstructTest, AnyFailureOnTheWayLeavesNothing)
