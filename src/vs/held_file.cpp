@@ -7,6 +7,7 @@
 #include "file/startup/startup_table.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
@@ -37,14 +38,23 @@ bool HasOwnFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
     return uiVrID && DEP_VsModeGet(pstLocal->uiLrID, uiVrID) == CFG_VS_MODE_DETACHED;
 }
 
+void Store(uint32_t uiVrID, uint32_t uiCrc, uint32_t uiFlowId, uint32_t uiHow)
+{
+    HeldFileNote stNote;
+    snprintf(stNote.szText, sizeof(stNote.szText), "%08x %u %u", uiCrc, uiFlowId, uiHow);
+    TakeHeldFileNote(uiVrID, stNote);
+}
+
+bool Load(uint32_t uiVrID, uint32_t &uiCrc, uint32_t &uiFlowId, uint32_t &uiHow)
+{
+    return sscanf(ReadHeldFileNote(uiVrID).szText, "%x %u %u", &uiCrc, &uiFlowId, &uiHow) == 3;
+}
+
 void Write(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiCrc = 0, uiFlowId = 0;
-    if (!ReadPresent(uiVrID, nullptr, uiCrc, uiFlowId, pstLocal))
-        return;
-    HeldFileNote stNote;
-    snprintf(stNote.szText, sizeof(stNote.szText), "%08x %u %u", uiCrc, uiFlowId, static_cast<uint32_t>(enHow));
-    TakeHeldFileNote(uiVrID, stNote);
+    if (ReadPresent(uiVrID, nullptr, uiCrc, uiFlowId, pstLocal))
+        Store(uiVrID, uiCrc, uiFlowId, static_cast<uint32_t>(enHow));
 }
 
 } // namespace
@@ -65,6 +75,13 @@ void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (HasOwnFile(uiVrID, pstLocal) && !CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal))
         Write(uiVrID, HeldFile::TO_REPLAY, pstLocal);
+}
+
+void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (uint32_t uiCrc = 0, uiSince = 0, uiHow = 0; Load(stVrCb.uiVrID, uiCrc, uiSince, uiHow))
+            Store(stVrCb.uiVrID, uiCrc, uiFlowId, uiHow);
 }
 
 HeldFileNote ReadHeldFileNote(uint32_t uiVrID)
@@ -88,8 +105,8 @@ HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLoca
     if (pstLocal->CompState == CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT)
         return HeldFile::NO; // a start from text begins with an empty database
     uint32_t uiHeldCrc = 0, uiSince = 0, uiHow = 0, uiCrc = 0, uiFlowId = 0;
-    if (sscanf(ReadHeldFileNote(uiVrID).szText, "%x %u %u", &uiHeldCrc, &uiSince, &uiHow) != 3 ||
-        !ReadPresent(uiVrID, szPath, uiCrc, uiFlowId, pstLocal) || uiCrc != uiHeldCrc || uiFlowId < uiSince)
+    if (!Load(uiVrID, uiHeldCrc, uiSince, uiHow) || !ReadPresent(uiVrID, szPath, uiCrc, uiFlowId, pstLocal) ||
+        uiCrc != uiHeldCrc || uiFlowId < uiSince)
         return HeldFile::NO;
     return uiHow <= static_cast<uint32_t>(HeldFile::TO_REPLAY) ? static_cast<HeldFile>(uiHow) : HeldFile::NO;
 }

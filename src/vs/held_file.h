@@ -19,6 +19,8 @@ void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal);
 // A file was chosen. If it is not the running configuration it is TO_REPLAY, even if the stored database was
 // saved with it: the points have added commits that the choice takes back.
 void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
+// The flow identifiers begin anew with this one: what the running database holds, it has held since then.
+void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
 // The note as it stands in the profile, for the standby: its start decides by it as the active board's would.
 struct HeldFileNote {
     char szText[40]; // empty: there is none

@@ -178,7 +178,12 @@ INSTANTIATE_TEST_SUITE_P(, VirtualPairAtWork,
                          testing::Values(std::pair("vlan 3 4\ncommit", "vlan 3 3\nvlan 3 4\n"),
                                          std::pair("rollback last 1", "")));
 
-TEST_F(VirtualPair, AStandbyThatCameLateReplaysNoFileOverLaterCommits)
+class LateStandby : public VirtualPair, public testing::WithParamInterface<bool>
+{
+};
+
+// Also when an upgrade has let the numbers of the configuration begin anew.
+TEST_P(LateStandby, ReplaysNoFileOverLaterCommits)
 {
     CreateRedAndBlue();
     ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
@@ -186,10 +191,16 @@ TEST_F(VirtualPair, AStandbyThatCameLateReplaysNoFileOverLaterCommits)
     ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u); // notes another checksum for red than that of its file
     Fill();
     const std::string before = Running();
+    if (GetParam()) {
+        for (const board::UpgradeOrder order : {board::UpgradeOrder::START, board::UpgradeOrder::CONFIRM})
+            ASSERT_EQ(Ask(OrderUpgrade(Agent(), order), 10 * MINUTE_MS).result, 0u);
+    }
     StartOtherAlone();
     ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
     EXPECT_EQ(Running(), before);
 }
+
+INSTANTIATE_TEST_SUITE_P(UpgradedOrNot, LateStandby, testing::Bool());
 
 TEST_F(VirtualPair, ASaveOfAllBringsTheFileOfEachToTheStandby)
 {

@@ -37,6 +37,7 @@
 #include "session/end_session.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "vs/held_file.h"
 
 namespace
 {
@@ -226,6 +227,7 @@ uint32_t CFG_SetConfigIdOnISSU(CFG_LOCAL_DATA *pstLocal)
     pstLocal->uiSyncDiffConfigID = 0;
     // A standby and a saved file take the number from the database's description.
     Report(CFG_UpdateDBPrivInfo(pstLocal->uiLrID, 0, FIRST, CFG_DB_NONE, pstLocal), "UpdateDBPriv");
+    RenumberHeldFiles(FIRST, pstLocal);
     DEP_VsUserConfigIDSet2AllVs(pstLocal->uiLrID, FIRST);
     DEP_VsConfigIDSet2AllVs(pstLocal->uiLrID, FIRST);
     DEP_VsLastLsConfigIDSet2AllVs(pstLocal->uiLrID, FIRST);
