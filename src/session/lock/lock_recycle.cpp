@@ -30,7 +30,7 @@ constexpr uint32_t FSM_STANDBY_START = 18; // the first state of a standby's tab
     X(Vs_Save_Restoreckp,         Exists,              CFG_SendRestartActionRsp) \
     X(Device_First_Buildrun,      Always,              SayNothing) \
     X(Other_First_Buildrun,       Always,              SayNothing) \
-    X(Master_Wait_First_Buildrun, SystemStarts,        CFG_SendRestartActionRsp) \
+    X(Master_Wait_First_Buildrun, IsStarting,          CFG_SendRestartActionRsp) \
     X(Batch_Bak,                  IsBackingUp,         CFG_SendRestartActionRsp) \
     X(Back_Commit,                IsWorking,           CFG_SendRestartActionRsp) \
     X(Pro_Pri,                    ExistsWhileStarting, CFG_SendRestartActionRsp) \
@@ -77,9 +77,10 @@ bool Exists(const Info *pstInfo, CFG_LOCAL_DATA *)
 {
     return CFG_Session_If_Exist(pstInfo);
 }
-bool SystemStarts(const Info *, CFG_LOCAL_DATA *)
+// The system is ready before the start's session has saved the checkpoint of what was restored.
+bool IsStarting(const Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
 {
-    return !DEP_IsSystemReady();
+    return !DEP_IsSystemReady() || (Session(pstInfo) && pstLocal->usDataReadySsnId == pstInfo->uiSessionId);
 }
 bool ExistsWhileStarting(const Info *pstInfo, CFG_LOCAL_DATA *)
 {
