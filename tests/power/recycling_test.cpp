@@ -11,6 +11,7 @@
 #include "checkpoint/user_label.h"
 #include "commit/trial/testrun_abort.h"
 #include "frame/list.h"
+#include "ha/upgrade/upgrade.h"
 #include "held_back.h"
 #include "query/action.h"
 #include "restore/board_state.h"
@@ -120,6 +121,17 @@ public:
         std::string path;
         Watch();
         EXPECT_EQ(Wait(Host().App().FetchFile(path), MINUTE_MS), 0u);
+    }
+    void VerificationByTheStandby()
+    {
+        Fill();
+        const CFG_ISSU_STATE_REC state{CFG_ISSU_UPGRADING, CFG_ISSU_SUB_STANDBY_SERVES};
+        ASSERT_EQ(Ask(board::Session(Agent()).Act(CFG_ACTION_ISSU_STATE, board::BytesOf(state), 2)).result, 0u);
+        other.Silence(true);
+        board::Task<uint32_t> check = Host().App().CheckCode(true);
+        PassBesideSilence(1000, [&] { return Look(), false; });
+        other.Silence(false);
+        EXPECT_EQ(Wait(std::move(check), MINUTE_MS), 0u);
     }
     void DeletionOfData()
     {
@@ -271,6 +283,7 @@ const Work WORKS[] = {
     {"Download", &Watched::Script<7>, {{CFG_ERR_IS_LOCK_CONFIG, RESTART}}},
     {"Objects", &Watched::ObjectsForAnApplication, {{CFG_ERR_IS_REQUEST_APPDATA, RESTART}}},
     {"File", &Watched::FileForAnApplication, {{CFG_ERR_IS_GET_APPCONFIGDATA, RESTART}}},
+    {"Verification", &Watched::VerificationByTheStandby, {{CFG_ERR_IS_LOCCFGVERI, RESTART}}},
     {"Deletion", &Watched::DeletionOfData, {{CFG_LOCKEVT_DEL_CONFIG_DATA, RESTART}}},
     {"Conflict", &Watched::Conflict, {{CFG_ERR_CONFIG_CONFLICT, CFG_INFO_RECYCLE_KILLUSER}}},
     {"TrialRunsOut",
