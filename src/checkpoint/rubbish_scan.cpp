@@ -8,6 +8,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
+#include "frame/time/calendar.h"
 #include "platform/system/protected_file.h"
 
 uint32_t CFG_DelCrapCkpTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)

@@ -1,6 +1,7 @@
 #include "debug/type_clear.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "session/lock/cmf_lock.h"
 

@@ -1,6 +1,7 @@
 #include "backup/standby/no_room.h"
 
 #include "backup/exception_policy.h"
+#include "file/configuration_file.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"

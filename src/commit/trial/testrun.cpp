@@ -31,7 +31,7 @@ namespace
 constexpr uint32_t ANSWER_MS = 3600000;
 constexpr uint32_t LAST_MINUTE = 60, NOTICE_PERIOD = 10; // seconds
 
-uint32_t Now()
+uint32_t SecondsNow()
 {
     uint32_t uiSeconds = 0;
     CFG_GetSecondNow(&uiSeconds, nullptr);
@@ -41,7 +41,7 @@ uint32_t Now()
 // Seconds until the trial's end; 0 and less when it is due.
 int64_t TimeLeft(const CFG_TESTRUN_HANDLE &stHandle)
 {
-    return int64_t{stHandle.uiTimeLen / 1000} - (Now() - stHandle.uiTestrunStartTime);
+    return int64_t{stHandle.uiTimeLen / 1000} - (SecondsNow() - stHandle.uiTestrunStartTime);
 }
 
 // The trial's handle in the session's virtual system, or null.
@@ -85,7 +85,7 @@ uint32_t Begin(CFG_TESTRUN_HANDLE &stHandle, uint32_t uiVrID, uint32_t uiSeconds
         return uiRet;
     if (!uiExists)
         return Fail(CFG_ERR_RESERVEDF, "IsCkpMngFile");
-    stHandle.uiTestrunStartTime = Now();
+    stHandle.uiTestrunStartTime = SecondsNow();
     stHandle.uiTimeLen = uiSeconds * 1000;
     if (uint32_t uiRet = CFG_TimerTestrun_Start(&stHandle, stHandle.usSessionId, uiSeconds, pstLocal))
         return Fail(uiRet, "TimerTestrun");
@@ -267,7 +267,7 @@ uint32_t CFG_TestRun_ResetProc(uint16_t usSessionId, uint32_t uiTimeoutLen, CFG_
     }
     pstHandle->usSessionId = usSessionId;
     pstHandle->Vs = uiVrID;
-    pstHandle->uiTestrunStartTime = Now();
+    pstHandle->uiTestrunStartTime = SecondsNow();
     pstHandle->uiTimeLen = uiTimeoutLen * 1000;
     TakePersistId(*pstHandle);
     CFG_BakTestrunHandle(usSessionId, pstHandle, pstLocal);

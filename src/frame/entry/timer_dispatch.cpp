@@ -2,6 +2,7 @@
 #include "frame/entry/timer_dispatch.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "backup/batch/batch.h"
 #include "backup/batch/batch_verify.h"

@@ -9,6 +9,7 @@
 #include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
 #include "restore/start_log.h"
+#include "vs/description.h"
 
 namespace
 {
