@@ -126,6 +126,27 @@ void Notify(const CFG_BAK_EVT_ROW *pstRow, uint32_t uiStatus, uint32_t uiResult,
         Fail(uiRet, "pfnNotify");
 }
 
+// Events leave in the order in which they were started, or an older state would land on a newer one: one that has
+// to wait keeps its place at the head of the line, and a new one joins the line. Only the batch takes turns with them.
+bool MustJoinLine(const CFG_BAK_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal)
+{
+    if (stTrans.usEventType == CFG_BAKEVT_BATCH || stTrans.usFlowCtrlCount)
+        return false;
+    for (const CFG_CTRLFLOW_TASK &stTask : ListOf<CFG_CTRLFLOW_TASK>(pstLocal->stCtrlFlow.stTaskList))
+        if (stTask.uiType == CFG_CTRLFLOW_BACKUP &&
+            static_cast<const CFG_BAK_TRANS *>(stTask.pvOwner)->usEventType != CFG_BAKEVT_BATCH)
+            return true;
+    return false;
+}
+
+void KeepPlaceInLine(const CFG_BAK_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal)
+{
+    if (stTrans.usEventType == CFG_BAKEVT_BATCH)
+        return;
+    PLT_ListRemove(&pstLocal->stCtrlFlow.stTaskList, &stTrans.pstFlowCtrlTask->stNode);
+    PLT_ListAddHead(&pstLocal->stCtrlFlow.stTaskList, &stTrans.pstFlowCtrlTask->stNode);
+}
+
 // Lets the event append its objects. A failure has ended the transaction.
 uint32_t Compose(CFG_BAK_TRANS *pstTrans, const CFG_BAK_EVT_ROW *pstRow, uint32_t uiFailStatus,
                  CFG_LOCAL_DATA *pstLocal)
@@ -293,6 +314,8 @@ uint32_t CFG_ExecBakTrans(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
     for (uint32_t uiSent = 0; uiSent < CFG_BAK_SLICE_MSG_NUM; ++uiSent) {
         if (uint32_t uiRet = CFG_FillBackupMsgData(pstTrans, pstLocal))
             return Fail(uiRet, "FillBackupFail");
+        if (MustJoinLine(*pstTrans, pstLocal))
+            break;
 
         Msg pstMsg(CFG_MsgFlowCtrlAlloc(pstLocal->ThisCid, pstLocal->PeerCid, pstTrans->usSendLen + MSG_RESERVE));
         if (!pstMsg)
@@ -436,7 +459,10 @@ uint32_t CFG_BackupCtrlFlowProc(uint32_t uiEvent, void *pvTrans, CFG_LOCAL_DATA 
                                   PolicyOf(pstTrans, CFG_HA_POLICY_NO_ANSWER), pstLocal);
     } else if (uiEvent == CFG_CTRLFLOW_RELEASED) {
         uint32_t uiRet = SendOn(pstTrans, CFG_BAK_NOTIFY_FINISHED, pstLocal);
-        return uiRet == CFG_ERR_MSG_CTRLFLOW ? CFG_ERR_MSG_CTRLFLOW_SAME : uiRet;
+        if (uiRet != CFG_ERR_MSG_CTRLFLOW)
+            return uiRet;
+        KeepPlaceInLine(*pstTrans, pstLocal);
+        return CFG_ERR_MSG_CTRLFLOW_SAME;
     }
     return CFG_OK;
 }
