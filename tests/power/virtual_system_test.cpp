@@ -38,6 +38,31 @@ TEST_F(VirtualSystems, NoneSavesOrChoosesADatabase)
     EXPECT_EQ(Ask(red.Session().SetStartup("red.dat"), MINUTE_MS).result, CFG_ERR_FILENAME_INVALID);
 }
 
+class SystemsOfADatabaseProduct : public VirtualSystems, public testing::WithParamInterface<bool>
+{
+    std::string MoreModel() const override { return "row extpolicy 6=qebcfg.dat"; }
+};
+
+// Their texts go into the board's archive, and must not be named like a database there.
+TEST_P(SystemsOfADatabaseProduct, KeepTheirCommitsOverAPowerCut)
+{
+    CreateRedAndBlue();
+    EXPECT_EQ(SaveForNextStart(RED, "qebcfg.dat"), CFG_ERR_FILENAME_INVALID);
+    if (GetParam()) {
+        User user(*this);
+        ASSERT_EQ(Ask(user.Session().SaveAll("qebcfg.dat"), MINUTE_MS).result, 0u);
+        user.End();
+    }
+    ASSERT_EQ(SaveForNextStart(0, "qebcfg.dat"), 0u);
+    ASSERT_EQ(Configure(0, {"port after"}), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 9"}), 0u);
+    const std::string before = Running();
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), before);
+}
+INSTANTIATE_TEST_SUITE_P(SaveAll, SystemsOfADatabaseProduct, testing::Bool());
+
 TEST_F(VirtualSystems, TheTextOfAnArchiveIsTheFirstSystems)
 {
     CreateRedAndBlue();

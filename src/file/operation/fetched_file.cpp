@@ -17,6 +17,7 @@
 #include "frame/time/file_text_time.h"
 #include "platform/system/protected_file.h"
 #include "platform/system/startup.h"
+#include "vs/held_file.h"
 
 namespace
 {
@@ -141,7 +142,7 @@ uint32_t CFG_QVOPT_CoverNextStartupFile(char *szName, CFG_QVCM_CB *pstQvcm, uint
     if (uint32_t uiRet = CFG_GetNextStartupFile(pstQvcm->uiLrID, pstQvcm->uiVrID, szNext, pstLocal))
         return Fail(uiRet, "GetNextStartup");
     if (!*szNext)
-        CopyField(szNext, pstLocal->stPolicy.szDefStartupFile);
+        CopyText(szNext, DefaultStartupFileOf(pstQvcm->uiVrID, pstLocal));
     if (pstLocal->stPolicy.ucMode == 0) {
         if (uint32_t uiRet = CFG_QVOPT_MakeNextStartupFileName(pstQvcm->stEntry.FileName, szNext, szName, pstLocal))
             return uiRet;

@@ -22,6 +22,7 @@
 #include "restore/start_log.h"
 #include "restore/startup_record.h"
 #include "session/config_init_all.h"
+#include "vs/held_file.h"
 
 namespace
 {
@@ -64,7 +65,7 @@ bool DecideReplay(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 // The board starts from a database from now on, but its recorded startup file is none.
 bool RecordsDefaultName(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
-    const char *szDefault = pstLocal->stPolicy.szDefStartupFile;
+    const char *szDefault = DefaultStartupFileOf(stCtx.uiVrID, pstLocal);
     if (!CFG_IsDbFile(szDefault, pstLocal) || CFG_IsDbFile(stCtx.szStartupFile, pstLocal))
         return false;
     Note("ModifyNextStartFile", CFG_UpdateStartupInfoWhenChangeCCMode(stCtx.uiLrID, stCtx.uiVrID, szDefault, pstLocal));
