@@ -7,6 +7,7 @@
 #include "backup/notice.h"
 #include "backup/standby/standby.h"
 #include "backup/type/file_object.h"
+#include "debug/alarm/active_alarm.h"
 #include "frame/entry/dispatch.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
@@ -145,6 +146,7 @@ protected:
     {
         CFG_DestroyAllBackupTrans(pstLocal);
         CFG_DestroyAllBackupTrans(standby);
+        CFG_ActiveAlarmListFree(standby);
         CFG_TimerUnRegisteAll(standby);
         g_pfnCfgpdtGetBakEventFuncTbl = nullptr;
         g_pfnCfgpdtGetBakTypeFuncTbl = nullptr;
