@@ -63,6 +63,23 @@ TEST_P(SystemsOfADatabaseProduct, KeepTheirCommitsOverAPowerCut)
 }
 INSTANTIATE_TEST_SUITE_P(SaveAll, SystemsOfADatabaseProduct, testing::Bool());
 
+class SystemsOfABareDatabase : public VirtualSystems
+{
+    std::string MoreModel() const override { return "row extpolicy 6=qebcfg.db"; }
+};
+
+TEST_F(SystemsOfABareDatabase, KeepWhatTheyCommitAfterTheirOwnSave)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "qebcfg.db"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 9"}), 0u);
+    const std::string before = Running();
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), before);
+}
+
 TEST_F(VirtualSystems, TheTextOfAnArchiveIsTheFirstSystems)
 {
     CreateRedAndBlue();
