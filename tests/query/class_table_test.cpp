@@ -1,6 +1,7 @@
 // Every row of the tables of actions, queries and updates, reached as on a board: an agent's action
 // by way of the ECM, an update by a commit.
 #include <fstream>
+#include <optional>
 #include <set>
 
 #include "board/language/word.h"
@@ -20,6 +21,7 @@
 #include "query/display/state_query.h"
 #include "query/own_class.h"
 #include "tests/fixture/board.h"
+#include "tests/fixture/result_queue.h"
 
 namespace
 {
@@ -155,7 +157,13 @@ const Action ACTIONS[] = {
 
 class EveryAction : public Tables, public testing::WithParamInterface<uint32_t>
 {
-    void BeforeStart() override { PLT_SysSet("trace", "performance", "1"); }
+    void BeforeStart() override
+    {
+        PLT_SysSet("trace", "performance", "1");
+        if (GetParam() == CFG_ACTION_TRANSLATE)
+            turn.emplace();
+    }
+    std::optional<ResultQueueTurn> turn;
 };
 
 TEST_P(EveryAction, IsAnswered)
