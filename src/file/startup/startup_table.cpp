@@ -275,10 +275,12 @@ uint32_t CFG_InsertSaveCfgFileRec(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_
     }
     // A board that saves bare databases has no inner file. The file of its virtual system needs a record all the same:
     // without one it is not known as the running configuration, and a start would replay it over later commits.
-    if (!pstSave->ucDataObject)
-        if (uint32_t uiRet = CFG_InsertInnerCfgFileRec(pstContext, pstLocal))
-            if (Fail(uiRet, "InsertInner"); pstSave->uiVrId == 0 || uiRet != CFG_ERR_FILE_IS_NOT_EXIST)
-                return uiRet;
+    if (!pstSave->ucDataObject) {
+        const uint32_t uiRet = Report(CFG_InsertInnerCfgFileRec(pstContext, pstLocal), "InsertInner");
+        const bool bNeedsNone = pstSave->uiVrId != 0 && uiRet == CFG_ERR_FILE_IS_NOT_EXIST;
+        if (uiRet && !bNeedsNone)
+            return uiRet;
+    }
     if (pstSave->ucInnerFileOnly)
         return CFG_OK;
     if (uint32_t uiRet = CFG_InsertUserCfgFileRec(pstSave->uiLrId, pstSave->uiVrId, pstSave->aucFileName,
