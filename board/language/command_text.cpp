@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "board/language/objection.h"
 #include "board/language/word.h"
 #include "cfg.h"
 #include "platform/model/command_block.h"
@@ -24,7 +25,6 @@ namespace
 
 using model::Row;
 constexpr std::string_view UNDO = "undo";
-// Made anew with each configuration, and no part of it, like the mirror record of a virtual system.
 
 // ---- Values ---------------------------------------------------------------------------------
 
@@ -127,6 +127,7 @@ public:
         const MIM_CLASS_INFO *info = ClassNamed(word);
         if (!info)
             return Mistake("no such class: " + word);
+        object = word;
         Command command{undo, model::NewRow(*info), {}};
         for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
             if ((field.ucFlags & PLT_FIELD_KEY) && !ReadValue(command, field))
@@ -169,14 +170,24 @@ private:
                                          command.row.SetNumber(field.usFid, index)
                                    : ValueOf(word, field, value) && command.row.Set(field.usFid, value);
         if (!good)
-            error =
-                std::string("wrong value for ") + field.acName + (field.ucFlags & PLT_FIELD_SECRET ? "" : ": " + word);
+            error = object + ": " +
+                    (field.uiRefCid ? "there is no " + ClassOf(field.uiRefCid) + " " + word
+                                    : WrongValue(command.Class(), field, word));
+        else if (field.ucFlags & PLT_FIELD_KEY)
+            object += " " + word;
         return good;
+    }
+
+    static std::string ClassOf(uint32_t cid)
+    {
+        const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
+        return info ? info->acName : "object";
     }
 
     Words words;
     const Configuration &where;
     std::string &error;
+    std::string object; // its class and the keys that have been read
 };
 
 // ---- Writing ------------------------------------------------------------------------------------
@@ -565,6 +576,11 @@ std::optional<Command> ReadCommand(std::string_view line, const Configuration &c
         line.starts_with("switch vsys "))
         return std::nullopt;
     return Reader(line, configuration, error).Read();
+}
+
+std::string NameOf(Row object, const Configuration &where)
+{
+    return Side(where).ObjectOf(object).key;
 }
 
 std::vector<uint8_t> BlockOf(const Command &command, const Configuration &configuration)

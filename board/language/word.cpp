@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "platform/model/limits.h"
 #include "platform/model/record.h"
 
 namespace board
@@ -156,6 +157,10 @@ bool IsNumber(uint8_t type)
 {
     return type == PLT_TYPE_U8 || type == PLT_TYPE_U16 || type == PLT_TYPE_U32 || type == PLT_TYPE_U64;
 }
+uint64_t GreatestOf(const MIM_FIELD_INFO &field, const model::Limits &limits)
+{
+    return limits.greatest ? limits.greatest : UINT64_MAX >> (64 - 8 * std::min<unsigned>(field.usLen, 8));
+}
 bool IsAddress(const MIM_FIELD_INFO &field)
 {
     return field.ucType == PLT_TYPE_BYTES && field.usLen == sizeof(Address);
@@ -196,6 +201,31 @@ const char *KindOf(const MIM_FIELD_INFO &field)
            : IsAddress(field)            ? "address"
            : IsMoment(field)             ? "time"
                                          : "bytes";
+}
+
+std::string LimitsOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field)
+{
+    const model::Limits limits = model::LimitsOf(info.uiCid, field.usFid);
+    if (limits.greatest == limits.BITS_OF_ADDRESS)
+        return "a number from 0 to 32, or to 128 for IPv6";
+    if (IsNumber(field.ucType))
+        return "a number from " + std::to_string(limits.least) + " to " + std::to_string(GreatestOf(field, limits));
+    if (field.ucType == PLT_TYPE_TEXT)
+        return "a text of at most " + std::to_string(field.usLen - 1) + " characters";
+    return IsAddress(field)  ? "an address"
+           : IsMoment(field) ? "a time like 2024-05-01T12:00:00"
+                             : std::to_string(field.usLen) + " bytes, 0x...";
+}
+
+bool IsWithinLimits(model::Row row, const MIM_FIELD_INFO &field)
+{
+    const model::Limits limits = model::LimitsOf(row.Class().uiCid, field.usFid);
+    if (limits.greatest == limits.BITS_OF_ADDRESS) {
+        const bool isV6 = row.Value(row.Class().pstField[field.usFid - 2]).back();
+        return row.Number(field) <= (isV6 ? 128 : 32);
+    }
+    const uint64_t number = IsNumber(field.ucType) ? LoadWhole(row.Value(field)) : limits.least;
+    return number >= limits.least && number <= GreatestOf(field, limits);
 }
 
 bool Words::Next(std::string &word)

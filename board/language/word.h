@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/model/class.h"
+#include "platform/model/record.h"
 
 namespace board
 {
@@ -19,6 +19,10 @@ std::string WordOf(std::span<const uint8_t> value, const MIM_FIELD_INFO &field);
 bool ValueOf(std::string_view word, const MIM_FIELD_INFO &field, std::vector<uint8_t> &value);
 // What such a word is: "text", "number", "address", "time" or "bytes".
 const char *KindOf(const MIM_FIELD_INFO &field);
+// The same with the limits of the class's field: "a number from 0 to 16000".
+std::string LimitsOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field);
+// Whether the field's value in the row is within them.
+bool IsWithinLimits(model::Row row, const MIM_FIELD_INFO &field);
 
 // The words of a line, one by one. Inside quotation marks \" \\ and \xNN stand for characters.
 class Words

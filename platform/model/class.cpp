@@ -43,6 +43,11 @@ const ClassBlock *Model()
     return g_block.load(std::memory_order_acquire);
 }
 
+Limits LimitsOf(uint32_t cid, uint16_t fid)
+{
+    return Model() ? Model()->LimitsOf(cid, fid) : Limits();
+}
+
 } // namespace model
 
 using namespace model;

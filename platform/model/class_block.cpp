@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <map>
 
 #include "platform/model/record.h"
 #include "platform/model/table.h"
@@ -40,6 +39,8 @@ std::unique_ptr<ClassBlock> ClassBlock::Read(uint32_t masterDb, uint32_t &code, 
         code = block->ReadFields();
     if (!code)
         code = block->ReadRelations();
+    if (!code)
+        code = block->ReadLimits();
     if (code)
         return nullptr;
     return block;
@@ -151,6 +152,15 @@ uint32_t ClassBlock::ReadRelations()
     });
 }
 
+uint32_t ClassBlock::ReadLimits()
+{
+    uint32_t code = ReadTable<LimitRecord>(m_cdb, m_db, TABLE_LIMIT, [&](const LimitRecord &record) {
+        m_limits.emplace(std::pair(record.cid, record.fid), record.limits);
+        return 0u;
+    });
+    return code == NO_TABLE ? OK : code;
+}
+
 const MIM_CLASS_INFO *ClassBlock::Find(uint32_t cid) const
 {
     auto found = m_byCid.find(cid);
@@ -195,6 +205,12 @@ uint8_t ClassBlock::White(uint32_t cid) const
 {
     auto found = m_white.find(cid);
     return found == m_white.end() ? 0 : found->second;
+}
+
+Limits ClassBlock::LimitsOf(uint32_t cid, uint16_t fid) const
+{
+    auto found = m_limits.find({cid, fid});
+    return found == m_limits.end() ? Limits() : found->second;
 }
 
 size_t ClassBlock::Bytes() const

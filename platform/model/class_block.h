@@ -2,6 +2,7 @@
 // this folder only the database includes it, for the default records.
 #pragma once
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -10,6 +11,7 @@
 #include <vector>
 
 #include "platform/model/class.h"
+#include "platform/model/limits.h"
 
 namespace model
 {
@@ -21,6 +23,7 @@ enum MasterTable : uint16_t {
     TABLE_RELATION = 3,
     TABLE_DEFAULT = 8,
     TABLE_VIEW = 19,
+    TABLE_LIMIT = 43, // older models have none
 };
 
 enum WhiteBit : uint8_t { WHITE_WHILE_LOCKED = 1, WHITE_WHILE_RESTORE_WAITS = 2 };
@@ -49,6 +52,12 @@ struct RelationRecord {
 };
 struct ViewRecord {
     uint32_t cid, ordinary;
+};
+// Of those numbers that have limits.
+struct LimitRecord {
+    uint32_t cid;
+    uint16_t fid;
+    Limits limits;
 };
 // A default record is a row, cut into slices of 40 bytes; the last one is filled with zeros.
 struct DefaultRecord {
@@ -99,6 +108,7 @@ public:
     bool HasViews() const { return !m_views.empty(); }
     // WhiteBit of the class.
     uint8_t White(uint32_t cid) const;
+    Limits LimitsOf(uint32_t cid, uint16_t fid) const;
     size_t FieldCount() const { return m_fields.size(); }
     size_t Bytes() const;
 
@@ -106,6 +116,7 @@ private:
     uint32_t ReadClasses();
     uint32_t ReadFields();
     uint32_t ReadRelations();
+    uint32_t ReadLimits();
     void JoinFields();
 
     uint32_t m_db = 0, m_cdb = 0;
@@ -118,6 +129,7 @@ private:
     std::unordered_map<uint16_t, uint32_t> m_byTable;
     std::unordered_map<std::string_view, uint32_t> m_byName; // into m_classes
     std::unordered_map<uint32_t, uint8_t> m_white;
+    std::map<std::pair<uint32_t, uint16_t>, Limits> m_limits;
 };
 
 // The block in use; null when no model is loaded. It stays until PLT_ModelUnload.

@@ -88,8 +88,10 @@ uint32_t MakeMasterTables(uint32_t db)
             .Field("data", 8, 40)
             .Key({0, 1, 2}),
         TableDefinition("damview").Number("class").Number("ordinary").Key({0, 1}),
+        TableDefinition("limit").Number("class").Field("fid", 10, 2).Number("least").Number("greatest").Key({0, 1}),
     };
-    static constexpr uint16_t NUMBERS[] = {TABLE_CLASS, TABLE_FIELD, TABLE_RELATION, TABLE_DEFAULT, TABLE_VIEW};
+    static constexpr uint16_t NUMBERS[] = {TABLE_CLASS,   TABLE_FIELD, TABLE_RELATION,
+                                           TABLE_DEFAULT, TABLE_VIEW,  TABLE_LIMIT};
     for (size_t i = 0; i < std::size(tables); ++i)
         if (uint32_t code = tables[i].Make(db, NUMBERS[i]))
             return code;
@@ -125,6 +127,8 @@ uint32_t WriteClass(uint32_t db, const Source &source, const SourceClass &cls)
                           from.refers.empty() ? 0 : source.Find(from.refers)->cid};
         SetName(field.name, from.name);
         code = Insert(db, TABLE_FIELD, field);
+        if (!code && (from.limits.least || from.limits.greatest))
+            code = Insert(db, TABLE_LIMIT, LimitRecord{cls.cid, static_cast<uint16_t>(i + 1), from.limits});
     }
     for (const std::string &name : cls.behind)
         if (!code)

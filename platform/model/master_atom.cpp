@@ -197,6 +197,7 @@ uint32_t NoteChange(const PLT_CHANGE *change, void *context)
     case TABLE_FIELD:
     case TABLE_RELATION:
     case TABLE_VIEW:
+    case TABLE_LIMIT:
         patch.Add(change->usTblId, before, after);
         return OK;
     default:

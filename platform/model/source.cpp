@@ -110,9 +110,19 @@ bool FieldWord(const std::string &word, SourceField &field)
         field.refers = refers;
         return field.type == PLT_TYPE_U32;
     }
-    const char *initial = ValueOf(word, "default");
-    return initial && field.type != PLT_TYPE_TEXT && field.size <= 4 &&
-           Number(initial, field.initial, field.size == 4 ? 0xFFFFFFFF : (1u << 8 * field.size) - 1);
+    if (word == "max=bits") {
+        field.limits.greatest = Limits::BITS_OF_ADDRESS;
+        return field.type == PLT_TYPE_U32;
+    }
+    const struct {
+        const char *name;
+        uint32_t &number;
+    } NUMBERS[] = {{"default", field.initial}, {"min", field.limits.least}, {"max", field.limits.greatest}};
+    for (const auto &[name, number] : NUMBERS)
+        if (const char *value = ValueOf(word, name))
+            return field.type != PLT_TYPE_TEXT && field.size <= 4 &&
+                   Number(value, number, field.size == 4 ? 0xFFFFFFFF : (1u << 8 * field.size) - 1);
+    return false;
 }
 
 bool Phases(std::string_view text, uint16_t &script)
@@ -264,6 +274,10 @@ const char *ReadField(Source &source, const Words &words)
     for (size_t i = 3; i < words.size(); ++i)
         if (!FieldWord(words[i], field))
             return "unknown field word, or one that does not fit the type";
+    const SourceField *before = cls.fields.empty() ? nullptr : &cls.fields.back();
+    if (field.limits.greatest == Limits::BITS_OF_ADDRESS &&
+        !(before && (before->flags & PLT_FIELD_KEY) && before->size == PLT_ADDRESS_LEN))
+        return "bits of what? The field before it must be a key with an address";
     if (field.flags & PLT_FIELD_VS)
         cls.flags |= PLT_CLASS_VS_ONLY;
     cls.fields.push_back(std::move(field));

@@ -4,12 +4,13 @@
 //   version 1 "SAMPLE V1R1"
 //   class 0x07F01F01 port script=1,2,3        identifier, name, class words
 //     1 name   str:31 key name                number from 1, name, type, field words
-//     2 mtu    u32 default=1500
+//     2 mtu    u32 default=1500 max=16000
 //   row port 1=port0 2=1500                   a default record, by field numbers
 //   rel port portaddr.1 refuse                portaddr's field 1 holds the index of a port
 //
 // Types: u8, u16, u32, u64, str:<characters>, bytes:<number>, addr (IPv4 or IPv6), time (2025-03-07T02:30:00).
-// Field words: key, name, ref=<class>, default=<number>, secret, vs, composite.
+// Field words: key, name, ref=<class>, default=<number>, secret, vs, composite, min=<number>, max=<number>,
+// max=bits (of the address in the field before it, which is a key).
 // Class words: develop, temp, complex, allvs, immediate, staged, lenient, dummy, asks (class.h says what
 // they mean), script=<phases>, white=lock|restore, ext=<n>,
 // view=<class> (may be repeated): applications see that class through this one. A view without
@@ -36,6 +37,7 @@ struct SourceField {
     uint8_t type = 0, flags = 0;
     uint16_t size = 0; // without the zero of a text
     uint32_t initial = 0;
+    Limits limits;
     uint16_t Stored() const { return static_cast<uint16_t>(size + (type == PLT_TYPE_TEXT)); }
 };
 

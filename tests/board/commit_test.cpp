@@ -41,7 +41,7 @@ TEST_F(BoardScenario, AScriptedObjectIsCommittedAsPorts)
 TEST_F(BoardScenario, ARefusedCommitChangesNothing)
 {
     std::string before = Running();
-    for (const char *line : {"port port1 mtu 20000", "port port1 speed 500000"}) {
+    for (const char *line : {"portaddr #99 10.0.0.1", "port port1 speed 500000"}) {
         User user(*this);
         EXPECT_EQ(user.Edit(line), 0u);
         EXPECT_NE(user.Commit(), 0u);

@@ -82,7 +82,7 @@ TEST_F(CommitScenario, ARefusedCommitLeavesTheRunningConfigurationAsItWas)
         const char *line;
         uint32_t answer;
     } cases[] = {
-        {"port port1 mtu 16001", CFG_ERR_PARA_INVALID},        // the database compares
+        {"portaddr #99 10.0.0.1", CFG_ERR_RECORD_NOT_EXIST},   // the database looks for the port
         {"port port1 speed 400001", CFG_ERR_ROLLBACK_SUCCESS}, // an application cannot do it
     };
     const std::string before = Running();

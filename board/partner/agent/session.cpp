@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "board/language/objection.h"
 #include "checkpoint/rollback/rollback.h"
 #include "commit/commit_context.h"
 #include "commit/commit_parameter.h"
@@ -117,7 +118,9 @@ Task<Reply> Session::Edit(std::string line)
 {
     const Configuration mine = ViewOf(id);
     std::optional<Command> command = ReadCommand(line, mine, error);
-    if (!command)
+    if (command)
+        error = ObjectionTo(command->row.View(), mine);
+    if (!command || !error.empty())
         co_return Reply{error.empty() ? CFG_OK : CFG_ERR_PARA_INVALID, nullptr};
     std::vector<uint8_t> block = BlockOf(*command, mine);
     Reply reply = co_await EditBlocks(block, 1);

@@ -1,6 +1,7 @@
 // An application: it takes the changes of its classes, and refuses what its device cannot do.
 #include <utility>
 
+#include "board/language/objection.h"
 #include "board/language/word.h"
 #include "board/partner/partners.h"
 #include "frame/message/application_message.h"
@@ -20,6 +21,25 @@ namespace
 constexpr uint32_t FASTEST = 400000; // Mbit/s of a port
 constexpr uint16_t ACTION = 11;
 constexpr const char *OPERATIONS[] = {"create", "set", "delete"};
+
+// What is wrong with an object's speed, in words; empty: nothing.
+std::string TooFast(const CMF_ATOM *atom)
+{
+    void *record = nullptr;
+    uint32_t length = 0;
+    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(atom->uiClassId);
+    CMF_GetRecData(atom, &record, &length);
+    std::string object = info->acName;
+    for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum)) {
+        const std::span value(static_cast<const uint8_t *>(record) + field.uiOffset, field.usLen);
+        if (field.ucFlags & PLT_FIELD_KEY)
+            object += " " + WordOf(value, field);
+        if (std::string_view(field.acName) == "speed" && model::LoadNumber(value.data(), field.usLen) > FASTEST)
+            return object + ": speed " + WordOf(value, field) + ", but no port is faster than " +
+                   std::to_string(FASTEST) + " Mbit/s";
+    }
+    return "";
+}
 
 } // namespace
 
@@ -104,8 +124,12 @@ void Application::Update(const DMS_MSG &message)
         CMF_AddOpInfoArea(answer, atom->usOpCode, result, atom->usSeq);
     }
     TraceChanges(message);
-    if (result == CFG_ERR_COMMIT_APP_FAILED)
-        TellTerminal(CMF_GetSessionID(&message), "no port is faster than " + std::to_string(FASTEST) + " Mbit/s");
+    if (result == CFG_ERR_COMMIT_APP_FAILED) {
+        const uint16_t session = CMF_GetSessionID(&message);
+        const std::string why = TooFast(atom);
+        CMF_Diag(Id(), result, "The application refuses a change of %s: %s.", UserOf(session).c_str(), why.c_str());
+        TellTerminal(session, why);
+    }
     if (!secondsLeft || slowAnswer || !(slowRequest = Copy(message)))
         return void(CMF_SndMsg(DMS_MsgSendCidGet(&message), answer));
     slowAnswer.reset(answer);
@@ -155,11 +179,10 @@ uint32_t Application::Take(const CMF_ATOM *atom)
         (atom->usOpCode > CFG_ATOM_DELETE && atom->usOpCode != ACTION))
         return CFG_ERR_PARA_INVALID;
     std::string text = std::string(atom->usOpCode == ACTION ? "do" : OPERATIONS[atom->usOpCode]) + " " + info->acName;
+    if (atom->usOpCode != CFG_ATOM_DELETE && !TooFast(atom).empty())
+        return CFG_ERR_COMMIT_APP_FAILED;
     for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum)) {
         std::span value(static_cast<const uint8_t *>(record) + field.uiOffset, field.usLen);
-        if (atom->usOpCode != CFG_ATOM_DELETE && std::string_view(field.acName) == "speed" &&
-            model::LoadNumber(value.data(), field.usLen) > FASTEST)
-            return CFG_ERR_COMMIT_APP_FAILED;
         if (atom->usOpCode != CFG_ATOM_DELETE && std::string_view(field.acName) == "delay")
             secondsLeft += model::LoadNumber(value.data(), field.usLen);
         text += " " + WordOf(value, field);

@@ -8,6 +8,7 @@
 
 #include "board/host/management_network.h"
 #include "board/language/configuration_file.h"
+#include "board/language/objection.h"
 #include "board/partner/dbms/dbms_check.h"
 #include "board/partner/dbms/dbms_checkpoint.h"
 #include "board/partner/dbms/dbms_preview.h"
@@ -186,7 +187,10 @@ private:
         uint16_t session = CMF_GetSessionID(&message);
         Configuration candidate;
         DEP_SessionGetDBID(session, &candidate.cdb, &candidate.db);
-        uint32_t result = CheckCandidate(candidate);
+        std::string why;
+        uint32_t result = CheckCandidate(candidate, why);
+        if (!why.empty())
+            CMF_Diag(Id(), result, "A commit of %s is refused: %s.", UserOf(session).c_str(), why.c_str());
         if (!result)
             result = RenewPatch(session);
         if (!result)

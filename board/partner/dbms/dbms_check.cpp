@@ -4,6 +4,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "board/language/objection.h"
 #include "cfg.h"
 
 namespace board
@@ -13,7 +14,7 @@ namespace
 
 // What a walk over changes knows: where they will be, and which class has which table.
 struct Walk {
-    explicit Walk(const Configuration &where) : where(where)
+    explicit Walk(const Configuration &where, std::string *why = nullptr) : where(where), why(why)
     {
         for (const MIM_CLASS_INFO *info : Classes())
             classes[info->usTblId] = info;
@@ -26,6 +27,7 @@ struct Walk {
         return found != classes.end() && model::RowFits(*found->second, length) ? found->second : nullptr;
     }
     Configuration where;
+    std::string *why;
     std::unordered_map<uint16_t, const MIM_CLASS_INFO *> classes;
     std::unordered_map<uint32_t, std::set<uint32_t>> deleted; // indexes, by class
 };
@@ -40,19 +42,17 @@ bool Exists(const Configuration &where, uint32_t cid, uint32_t index)
     return info && !CMF_TPC_CountMatchingRecs(where.cdb, where.db, info->usTblId, &conds, &count) && count > 0;
 }
 
-// A new row refers to nothing that somebody else has deleted meanwhile, and a port's frames are
-// not longer than the longest that there are.
-uint32_t CheckRow(const Configuration &candidate, model::Row row)
+// A new row refers to nothing that somebody else has deleted meanwhile, and its values are such as it may have.
+uint32_t CheckRow(const Configuration &candidate, model::Row row, std::string &why)
 {
-    constexpr uint32_t LONGEST_FRAME = 16000;
     const MIM_CLASS_INFO &info = row.Class();
-    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum)) {
-        if (field.uiRefCid && row.IsSet(field.usFid) && !Exists(candidate, field.uiRefCid, row.Number(field)))
+    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
+        if (field.uiRefCid && row.IsSet(field.usFid) && !Exists(candidate, field.uiRefCid, row.Number(field))) {
+            why = NameOf(row, candidate) + ": its " + field.acName + " is not there any more";
             return CFG_ERR_RECORD_NOT_EXIST;
-        if (std::string_view(field.acName) == "mtu" && row.Number(field) > LONGEST_FRAME)
-            return CFG_ERR_PARA_INVALID;
-    }
-    return CFG_OK;
+        }
+    why = ObjectionTo(row, candidate);
+    return why.empty() ? CFG_OK : CFG_ERR_PARA_INVALID;
 }
 
 uint32_t CheckChange(const PLT_CHANGE *change, void *context)
@@ -66,26 +66,26 @@ uint32_t CheckChange(const PLT_CHANGE *change, void *context)
         if (!change->pucNew || model::Row(*info, change->pucNew).Index() != index)
             walk.deleted[info->uiCid].insert(index);
     }
-    return change->pucNew ? CheckRow(walk.where, model::Row(*info, change->pucNew)) : CFG_OK;
+    return change->pucNew ? CheckRow(walk.where, model::Row(*info, change->pucNew), *walk.why) : CFG_OK;
 }
 
 // No object of the product refers to a deleted one. An edit sees to that only for its own commands, and
 // only for what is there by then: not for what a script deletes, nor for what others commit later.
 uint32_t CheckDeleted(const Walk &walk)
 {
-    bool isReferred = false;
     for (const auto &[table, info] : walk.classes)
         for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum)) {
             const auto deleted = walk.deleted.find(field.uiRefCid);
             if (deleted == walk.deleted.end() || !IsOfProduct(info->uiCid))
                 continue;
             const auto check = [&](model::Row row) {
-                isReferred |= row.IsSet(field.usFid) && deleted->second.contains(row.Number(field));
+                if (walk.why->empty() && row.IsSet(field.usFid) && deleted->second.contains(row.Number(field)))
+                    *walk.why = NameOf(row, walk.where) + ": its " + field.acName + " is to be deleted";
             };
             if (uint32_t result = ForEachRow(walk.where, *info, check))
                 return result;
         }
-    return isReferred ? PLT_ERR_STILL_REFERRED_TO : CFG_OK;
+    return walk.why->empty() ? CFG_OK : PLT_ERR_STILL_REFERRED_TO;
 }
 
 uint32_t CanBeMadeAgain(const PLT_CHANGE *change, void *context)
@@ -101,11 +101,12 @@ uint32_t CanBeMadeAgain(const PLT_CHANGE *change, void *context)
 
 } // namespace
 
-uint32_t CheckCandidate(const Configuration &candidate)
+uint32_t CheckCandidate(const Configuration &candidate, std::string &why)
 {
+    why.clear();
     if (candidate.cdb == PLT_DB_NONE)
         return CFG_OK;
-    Walk walk(candidate);
+    Walk walk(candidate, &why);
     const uint32_t result = PLT_StoreChanges(candidate.cdb, CheckChange, &walk);
     return result ? result : CheckDeleted(walk);
 }

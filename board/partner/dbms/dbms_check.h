@@ -5,8 +5,8 @@
 namespace board
 {
 
-// Whether the candidate may become the running configuration: 0, or why not.
-uint32_t CheckCandidate(const Configuration &candidate);
+// Whether the candidate may become the running configuration: 0, or why not, also in words.
+uint32_t CheckCandidate(const Configuration &candidate, std::string &why);
 // Whether a candidate's changes can still be made in that configuration: what they change is there,
 // and what they make is not.
 uint32_t CheckAgain(uint32_t cdb, const Configuration &running);

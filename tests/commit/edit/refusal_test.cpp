@@ -41,7 +41,7 @@ TEST_F(BoardPair, WhatIsRefusedIsOnNeitherBoard)
     Fill();
     User user(*this, true), careful(*this);
     EXPECT_NE(user.Edit("port port1 speed 500000"), 0u); // by the application
-    EXPECT_NE(user.Edit("port port9 mtu 20000"), 0u);    // by the DBMS
+    EXPECT_NE(user.Edit("portaddr #99 10.0.0.1"), 0u);   // by the DBMS
     EXPECT_EQ(user.Edit("port port9 mtu 1809"), 0u);
     EXPECT_NE(Wait(ConfigureInside(Host().App(), "port port7 mtu 20000")), 0u);
     EXPECT_EQ(Wait(ConfigureInside(Host().App(), "port port8 mtu 1808")), 0u);

@@ -46,9 +46,9 @@ TEST_F(WaitScenario, AValidationSaysWhatACommitWouldMeet)
     EXPECT_EQ(user.Validate(), 0u);
     EXPECT_EQ(StateOf(user), CFG_SESSION_STATE_READY);
     EXPECT_EQ(Running(), before);
-    EXPECT_EQ(user.Edit("port port1 mtu 16001"), 0u);
-    EXPECT_EQ(user.Validate(), CFG_ERR_PARA_INVALID);
-    EXPECT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_EQ(user.Edit("portaddr #99 10.0.0.1"), 0u);
+    EXPECT_EQ(user.Validate(), CFG_ERR_RECORD_NOT_EXIST);
+    EXPECT_EQ(user.Edit("undo portaddr #99 10.0.0.1"), 0u);
     EXPECT_EQ(user.Validate(), 0u);
     EXPECT_EQ(user.Commit(), 0u);
     EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));

@@ -171,7 +171,7 @@ TEST_F(TrialScenario, ItEndsInTimeWhateverElseTheOwnerCommits)
     } cases[] = {
         {"", 0, 60},                                               // more time
         {"port port2 mtu 1600", 0, 60},                            // more to try
-        {"port port1 mtu 16001", CFG_ERR_PARA_INVALID, 30},        // the database refuses
+        {"portaddr #99 10.0.0.1", CFG_ERR_RECORD_NOT_EXIST, 30},   // the database refuses
         {"port port1 speed 400001", CFG_ERR_ROLLBACK_SUCCESS, 30}, // an application does
     };
     for (const auto &[line, answer, secondsLeft] : cases) {

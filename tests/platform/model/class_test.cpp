@@ -90,6 +90,7 @@ TEST_F(ClassTest, RefusesAModelWithMistakes)
         "class 0x07F01F01 aNameOfSixteenCh\n 1 id u32 key",
         "class 0x07F01F01 port\n 1 id u32 key\n 3 mtu u32",
         "class 0x07F01F01 port\n 1 id u8 key default=256",
+        "class 0x07F01F01 port\n 1 id u32 key max=bits",
         "class 0x07F01F01 port\n 1 id u32",
         "class 0x07F01F01 port\n 1 id u32 key ref=nothing",
         "class 0x07F01F01 port\n 1 name str:3 key\nrow port 1=long",
