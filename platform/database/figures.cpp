@@ -6,6 +6,7 @@
 
 #include "platform/database/database.h"
 #include "platform/database/registry.h"
+#include "platform/database/watch.h"
 
 using namespace database;
 
@@ -170,6 +171,8 @@ bool CMF_IsQuickRestore(void)
 void CMF_SetSystemDataBatchBakEndState(uint32_t bEnd)
 {
     g_bBatchBackupEnd = bEnd != 0;
+    if (bEnd)
+        database::TellWatcher();
 }
 
 bool CMF_IsSystemDataBatchBakEnd(void)

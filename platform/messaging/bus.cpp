@@ -9,6 +9,7 @@
 #include <fcntl.h>
 #include <map>
 #include <poll.h>
+#include <set>
 #include <string>
 #include <sys/epoll.h>
 #include <sys/inotify.h>
@@ -36,6 +37,9 @@ struct Node {
     bool full = false; // its socket takes no more at the moment
     uint64_t sent = 0, received = 0;
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> taken; // by receiver and queue: not reported yet
+    // Who has left here since it was last told. What it sends them is not for their successors; what it sends
+    // to the shared name goes on to the new owner.
+    std::multiset<uint32_t> notMissed;
 };
 
 struct Remote {
@@ -162,8 +166,13 @@ Node *Reach(const std::string &socketName)
         close(fd);
         return nullptr;
     }
-    bus.nodes.push_back(std::make_unique<Node>(
-        Node{.socket = socketName, .number = ++bus.lastNode, .board = board, .fd = fd, .outbound = {}, .taken = {}}));
+    bus.nodes.push_back(std::make_unique<Node>(Node{.socket = socketName,
+                                                    .number = ++bus.lastNode,
+                                                    .board = board,
+                                                    .fd = fd,
+                                                    .outbound = {},
+                                                    .taken = {},
+                                                    .notMissed = {}}));
     Node &node = *bus.nodes.back();
     ControlBody hello = NewControl(Control::Hello);
     bus.own.copy(hello.text, sizeof hello.text - 1);
@@ -310,8 +319,13 @@ void Receive(InLink &link, MsgHead *head)
         return;
     }
     std::unique_lock guard(lock);
-    if (Node *node = FindNode(link.node))
+    if (Node *node = FindNode(link.node)) {
         node->received++;
+        if (node->notMissed.contains(head->receiver)) {
+            guard.unlock();
+            return DMS_MsgFree(BodyOf(head));
+        }
+    }
     head->origin = link.node;
     head->addressed = head->receiver;
     if (Endpoint *to = FindEndpoint(head->receiver)) {
@@ -546,7 +560,12 @@ void Withdraw(uint32_t cid, bool forGood)
         ControlBody body = NewControl(Control::Leaving);
         body.id = id;
         body.flag = forGood;
-        Tell(body);
+        std::lock_guard guard(lock);
+        for (auto &node : bus.nodes) {
+            Enqueue(*node, body);
+            if (id == cid)
+                node->notMissed.insert(id);
+        }
     }
 }
 
@@ -582,6 +601,21 @@ void HasLeft(uint32_t node, uint32_t id, bool forGood)
     auto found = bus.remotes.find(id);
     if (found != bus.remotes.end() && found->second.node->number == node)
         Forget(id, forGood);
+    if (Node *left = FindNode(node)) {
+        ControlBody body = NewControl(Control::Missed);
+        body.id = id;
+        Enqueue(*left, body);
+    }
+}
+
+void IsMissed(uint32_t node, uint32_t id)
+{
+    std::lock_guard guard(lock);
+    Node *sender = FindNode(node);
+    if (!sender)
+        return;
+    if (auto found = sender->notMissed.find(id); found != sender->notMissed.end())
+        sender->notMissed.erase(found);
 }
 
 void HasTaken(uint32_t id, uint32_t queue, uint32_t num)

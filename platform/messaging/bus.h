@@ -20,6 +20,7 @@ namespace messaging
 enum class Control : uint8_t {
     Hello = 1,  // text: the sender's socket. The first frame on every connection
     Leaving,    // id is no longer here; flag 1: for good
+    Missed,     // the sender knows that id has left: what it sends from now on is for a successor
     Taken,      // id has handled `value` messages of a queue
     Hold,       // id wants to hold back (flag 1), or no longer, what `value` sends
     IdleQuery,  // value: number of the round

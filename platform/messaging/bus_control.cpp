@@ -81,6 +81,9 @@ void HandleControl(uint32_t node, const ControlBody &body)
     case Control::Leaving:
         HasLeft(node, body.id, body.flag != 0);
         break;
+    case Control::Missed:
+        IsMissed(node, body.id);
+        break;
     case Control::Taken:
         HasTaken(body.id, body.queue, body.value);
         break;

@@ -19,6 +19,7 @@ struct Traffic {
 Traffic TrafficOfBus();
 
 void HasLeft(uint32_t node, uint32_t id, bool forGood);
+void IsMissed(uint32_t node, uint32_t id);
 void HasTaken(uint32_t id, uint32_t queue, uint32_t num);
 void HoldsBack(uint32_t id, uint32_t sender, bool hold);
 

@@ -217,6 +217,21 @@ TEST_F(BusTest, PartnerThatIsKilledAndStartedAgainIsNoticedBothTimes)
     EXPECT_EQ((std::vector<uint32_t>{0, 1, 0, 1, 0, 1, 0, 1, 0}), status);
 }
 
+TEST_F(BusTest, WhoIsMadeAnewGetsNothingThatWasSentToTheOneBefore)
+{
+    Child partner("Echo");
+    ASSERT_TRUE(AnswerIs(Agent, "hello", "hello"));
+    cli.texts.clear();
+    ASSERT_EQ(0u, SendText(Cli, Agent, "old"));
+    PLT_Step(); // it is on its way, and nobody here looks whether the answer has come
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    PLT_RemovePeer(Cli, false);
+    ASSERT_EQ(Cli, PLT_AddPeer(PLT_TYPE_CLI, 1, Partner::Handle, &cli));
+    ASSERT_EQ(0u, SendText(Cli, Agent, "new"));
+    EXPECT_TRUE(Until([&] { return std::ranges::count(cli.texts, "new") > 0; }));
+    EXPECT_EQ((std::vector<std::string>{"new"}), cli.texts);
+}
+
 TEST_F(BusTest, ManyLongMessagesArriveInOrderThoughTheSocketFills)
 {
     constexpr size_t many = 3000;
