@@ -198,6 +198,8 @@ uint32_t CFG_SlaveGetBakTransAndObjOnFirstReq(const CFG_BAK_REQ_INFO *pstReq, CF
     CFG_BAK_TRANS_TRACE stTrace{};
     FillTrace(stTrace, pstReq, pstLocal);
     CMF_InsertDebugInfo(CFG_DBG_TYPE_BAK_TRANS, &stTrace, 0, 0);
+    if (pstReq->usBakEvtType == CFG_BAKEVT_BATCH)
+        DropUnfinishedEvents(pstLocal);
 
     CFG_BAK_TRANS *pstTrans = CFG_CreateBackupTrans(pstReq->uiTransId, pstReq->usBakEvtType, pstLocal);
     *ppstTrans = pstTrans;

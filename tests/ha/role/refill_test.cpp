@@ -112,6 +112,18 @@ TEST_F(Refill, WaitsForASaveThatIsAlmostOver)
     EXPECT_TRUE(Alike());
 }
 
+// The standby has half of a copy that nobody will complete.
+TEST_F(Refill, GoesOnWhenTheActiveBoardHasDiedInItAndIsBack)
+{
+    Commit("port port1 mtu 1700");
+    other.Start(folder);
+    StepUntil([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_START; });
+    Restart();
+    EXPECT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
+    Commit("port port1 mtu 1800");
+    EXPECT_TRUE(Alike());
+}
+
 TEST_F(Refill, BringsTheRowsOfTemporaryTables)
 {
     constexpr uint32_t ROWS = 130; // several chunks
