@@ -446,6 +446,7 @@ uint32_t CFG_VsConfigRestoreOver(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRe
     CFG_VsConfigRestoreOverProc(uiLrID, uiVrID, uiRet, FileName(pstVrCb->VsMMBFirstStartupFile), pstVrCb, pstLocal);
     CFG_CheckCfgHmac4RestoreVs(uiVrID, pstVrCb->stRecover.ucType, pstVrCb->VsMMBFirstStartupFile,
                                pstVrCb->stRecover.szFile, pstLocal);
+    EndReplacement(uiVrID, pstLocal);
     return TellStandby(CFG_BAKEVT_VS_RESTORE, CFG_BakHandle(uiVrID), pstLocal);
 }
 
@@ -508,7 +509,7 @@ uint32_t CFG_VsConfigRestoreOverNotify(uint32_t uiLrID, uint32_t uiVrID, uint32_
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsCommCB");
     if (pstVs->uiResetState == CFG_VS_RESET_STATE_RUNNING) {
         DEP_VsResetStateSet(uiLrID, uiVrID, CFG_VS_RESET_STATE_OVER);
-        CFG_VsSetResetMode(uiLrID, uiVrID, CFG_VS_RESET_NONE, pstLocal);
+        EndReplacement(uiVrID, pstLocal);
     }
     if (!records.Runs()) {
         pstVs->uiVsState = CFG_VS_STOPPED;

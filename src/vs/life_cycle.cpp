@@ -294,7 +294,9 @@ uint32_t CFG_VsStart(const CMF_VS_REC *pstVs, uint32_t uiEvt, uint16_t usSession
     CFG_VS_COMM_CB &stComm = *stVs.pstComm;
     if (stComm.uiVsState == CFG_VS_RUNNING || stComm.uiVsState == CFG_VS_RESTORING)
         return CFG_OK;
-    const bool bWaits = !IsActiveBoard(pstLocal) && uiVrID && stComm.uiVsMode;
+    // A standby replays, should it take over, only what the active board has said to be under way: that may
+    // have been over long before the start reaches this board's database.
+    const bool bWaits = !IsActiveBoard(pstLocal) && DEP_VsResetModeGet(uiLrID, uiVrID) == CFG_VS_RESET_REPLACE;
     stComm.uiVsState = bWaits ? CFG_VS_RESTORING : CFG_VS_RUNNING;
     if (uint32_t uiRet = CFG_ConfigBaselineTimeGet(uiLrID, uiVrID, &stVs.pstCb->ConfigBaseLineTime, pstLocal))
         return Fail(uiRet, "ConfigBaseline");

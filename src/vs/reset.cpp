@@ -160,8 +160,21 @@ void TraceReset(uint32_t uiVrID, uint32_t uiStep, uint32_t uiValue)
     CMF_UpdateDebugInfo(CFG_DBG_TYPE_VS_RESET, &uiVrID, uiStep, uiValue);
 }
 
+void BeginReplacement(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    if (DEP_VsResetModeGet(pstLocal->uiLrID, uiVrID) != CFG_VS_RESET_REPLACE)
+        CFG_VsSetResetMode(pstLocal->uiLrID, uiVrID, CFG_VS_RESET_REPLACE, pstLocal);
+}
+
+void EndReplacement(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    if (DEP_VsResetModeGet(pstLocal->uiLrID, uiVrID) == CFG_VS_RESET_REPLACE)
+        CFG_VsSetResetMode(pstLocal->uiLrID, uiVrID, CFG_VS_RESET_NONE, pstLocal);
+}
+
 void AbandonReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
+    EndReplacement(uiVrID, pstLocal);
     for (CFG_APP_TRANS_CTX &stContext : ListOf<CFG_APP_TRANS_CTX>(pstLocal->stAppTransList))
         if (stContext.pfnDestroy == CFG_VsDestoryReloadInfo && InfoOf(&stContext)->uiVrID == uiVrID)
             return EndTransaction(&stContext, CFG_ERR_LRVR_NOT_EXSIT, pstLocal);

@@ -99,8 +99,10 @@ uint32_t Replay(CFG_VR_CTRL_CB &stVrCb, const CFG_VS_COMM_CB &stVs, CFG_LOCAL_DA
 {
     const uint32_t uiLrID = stVrCb.uiLrID, uiVrID = stVrCb.uiVrID;
     CFG_ClearVsCfgFileRecord(uiLrID, uiVrID, pstLocal);
+    BeginReplacement(uiVrID, pstLocal);
     const uint32_t uiRet = CFG_VsConfigRestoreTransStart(&stVrCb, pstLocal);
     if (uiRet) {
+        EndReplacement(uiVrID, pstLocal);
         DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STOPPED);
         CFG_DEBUG("VS_CONFIG_RESTORE_START_ERR \r\n      (LsID: %u, VsID: %u, VsName: %s, VsState: %u)", uiLrID, uiVrID,
                   stVs.acVsName, stVs.uiVsState);

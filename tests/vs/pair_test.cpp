@@ -246,6 +246,66 @@ TEST_F(VirtualPair, OneThatIsMadeStoppedHoldsNoSaveUpAfterATakeOver)
     EXPECT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
 }
 
+class VirtualPairInAFill : public VirtualPair, public testing::WithParamInterface<const char *>
+{
+protected:
+    void Change()
+    {
+        const std::string how = GetParam();
+        if (how == "Resumed") {
+            ASSERT_EQ(Configure(0, {"vscontainer 3 state 1"}), 0u);
+        } else if (how == "Reset") {
+            ASSERT_EQ(Reset(RED), 0u);
+        } else {
+            ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
+            ASSERT_EQ(Create(RED, "red"), 0u);
+            ASSERT_EQ(SaveForNextStart(RED, "again.cfg"), 0u);
+        }
+        ASSERT_TRUE(ComesToRun(RED));
+    }
+};
+
+// The standby learns of it with its copy. Whatever it took for a start of its own would be made up for, from the
+// startup file, when it takes over much later.
+TEST_P(VirtualPairInAFill, WhatHappensCostsNoLaterCommit)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
+    if (GetParam() == std::string("Resumed")) {
+        ASSERT_EQ(Configure(0, {"vscontainer 3 state 2"}), 0u);
+    }
+    Fill();
+    PLT_HaRenewStandby();
+    StepUntil([&] { return !HasStandby(); });
+    Change();
+    ASSERT_TRUE(Run([&] { return HasStandby(); }, 30 * MINUTE_MS));
+    Pass(10000);
+    ASSERT_EQ(Configure(RED, {"vlan 3 7"}), 0u);
+    const std::string before = Running(RED);
+    SwitchOver();
+    Pass(10000);
+    EXPECT_EQ(AskOther("enter red\ndisplay"), before);
+    EXPECT_EQ(Running(RED), before);
+}
+
+INSTANTIATE_TEST_SUITE_P(, VirtualPairInAFill, testing::Values("Resumed", "Reset", "MadeAgain"),
+                         [](const auto &info) { return info.param; });
+
+TEST_F(VirtualPair, AResetBeforeTheFirstSaveCostsNoLaterCommit)
+{
+    Fill();
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_EQ(Reset(RED), 0u);
+    Pass(MINUTE_MS);
+    ASSERT_TRUE(ComesToRun(RED));
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 2"}), 0u);
+    SwitchOver();
+    Pass(10000);
+    EXPECT_EQ(AskOther("enter red\ndisplay"), "vlan 3 2\n");
+}
+
 class VirtualPairReset : public VirtualPair, public testing::WithParamInterface<uint32_t>
 {
     std::string MoreModel() const override { return "row cfgpolicy 1=45 2=" + std::to_string(GetParam()); }

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "backup/standby/standby.h"
 #include "board/language/configuration_file.h"
 #include "board/partner/adm/adm_copy.h"
 #include "board/partner/adm/adm_smoothing.h"
@@ -142,16 +143,12 @@ public:
         else
             Reconnect();
     }
-    ~Adm() override
-    {
-        PLT_StoreWatch(nullptr, nullptr);
-        QEB_ReltmrStop(timer);
-    }
+    ~Adm() override { PLT_StoreWatch(nullptr, nullptr); }
 
 private:
     void HandleRequest(const DMS_MSG &message) override
     {
-        if (DMS_QEB_MSG_GET_INTF(&message) == CFG_INTF_TIMER || DMS_MsgSendCidGet(&message) == Id())
+        if (DMS_MsgSendCidGet(&message) == Id())
             return Follow();
         constexpr Row<Adm> TABLE[] = {
             {CFG_CFGI_DATA_READY, &Adm::DataReady}, {CFG_CFGI_PRE_COMMIT, &Adm::Agree},
@@ -324,17 +321,17 @@ private:
             Writer(Id(), CFG_CFGI_DATA_READY, 0, 0).SendTo(Id());
     }
 
+    // A batch brings the component itself all that is in its database. What the views held before would
+    // pass for changes, and take away the files that have just come.
     void Follow()
     {
-        constexpr uint32_t BATCH_POLL_MS = 1000;
         isCalled = false;
-        QEB_ReltmrStop(std::exchange(timer, 0));
         if (!IsStandby())
             return;
-        if (g_pstCfgThis->stBackupCb.BatchState == CFG_BATCH_END)
+        if (IsStandbyFilled(g_pstCfgThis))
             jobs.Start(CatchUp(false));
         else
-            QEB_ReltmrMsgStart(&timer, Id(), BATCH_POLL_MS, 0, 0, nullptr, 0);
+            views->areRead = false;
     }
 
     // ---- Applications that start
@@ -437,7 +434,6 @@ private:
     DatabaseCopier copier{*this};
     std::shared_ptr<Views> views = Views::OfBoard();
     std::atomic<bool> isCalled = false; // Follow
-    uint64_t timer = 0;
     Jobs jobs;
 };
 

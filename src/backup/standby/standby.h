@@ -26,10 +26,14 @@ inline constexpr uint32_t CFG_BAK_EFFECT_OBJ_NUM = 10; // in one pass
 inline constexpr uint32_t CFG_BAK_SILENT_MS = 600000;
 inline constexpr uint32_t CFG_BAK_SILENT_NUM = 6;
 
+// Whether this standby has got its copy of the active board's data, and in an upgrade has made it its own.
+bool IsStandbyFilled(const CFG_LOCAL_DATA *pstLocal);
 // Whether no earlier event is still on its way or taking effect.
 bool IsNextToTakeEffect(const CFG_BAK_TRANS &stTrans, const CFG_LOCAL_DATA *pstLocal);
 // Ends a transaction without a word to the master; the next one has its turn.
 void DropReceivedEvent(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal);
+// A batch begins: what has come only in part belongs to an earlier life of the active board or of this one, or is given up.
+void DropUnfinishedEvents(CFG_LOCAL_DATA *pstLocal);
 // This board takes over: what has arrived whole takes effect now, to its end.
 void FinishReceivedEvents(CFG_LOCAL_DATA *pstLocal);
 

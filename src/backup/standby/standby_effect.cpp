@@ -115,12 +115,17 @@ uint32_t RestoreFile(CFG_BAK_OBJ *pstObj, CFG_LOCAL_DATA *pstLocal)
     return uiRet ? Fail(uiRet, "RestoreFile") : CFG_OK;
 }
 
+bool IsReplayAhead(const CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->ucOldStandby && pstLocal->CompState != CFG_COMP_STATE_ISSU_CONFIG_READY;
+}
+
 // A batch into a standby that kept its old database: an upgrade replays the configuration first,
 // and answers the master itself when that is over. False: it does not concern this board.
 bool WaitForUpgrade(CFG_BAK_TRANS *pstTrans, uint32_t *puiRet, CFG_LOCAL_DATA *pstLocal)
 {
     *puiRet = CFG_OK;
-    if (!pstLocal->ucOldStandby || pstLocal->CompState == CFG_COMP_STATE_ISSU_CONFIG_READY)
+    if (!IsReplayAhead(pstLocal))
         return false;
     if (pstLocal->CompState == CFG_COMP_STATE_INIT) {
         DEP_SetBakEditFlag(0);
@@ -146,6 +151,11 @@ uint32_t FinishBatch(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
 
 } // namespace
 
+bool IsStandbyFilled(const CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->stBackupCb.BatchState == CFG_BATCH_END && !IsReplayAhead(pstLocal);
+}
+
 bool IsNextToTakeEffect(const CFG_BAK_TRANS &stTrans, const CFG_LOCAL_DATA *pstLocal)
 {
     return FirstOpenEvent(pstLocal) == &stTrans;
@@ -155,6 +165,13 @@ void DropReceivedEvent(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DestroyBackupTrans(pstTrans, pstLocal);
     WakeNextEvent(pstLocal);
+}
+
+void DropUnfinishedEvents(CFG_LOCAL_DATA *pstLocal)
+{
+    for (CFG_BAK_TRANS &stTrans : ListOf<CFG_BAK_TRANS>(pstLocal->stBackupCb.stTransList))
+        if (stTrans.usBakState < CFG_BAK_STATE_RESTORING)
+            DropReceivedEvent(&stTrans, pstLocal);
 }
 
 void FinishReceivedEvents(CFG_LOCAL_DATA *pstLocal)

@@ -359,6 +359,9 @@ uint32_t CFG_Baktype_VsResetRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA
         return Fail(CFG_ERR_PARA_NULLPTR, "pstLocal");
     if (uint32_t uiRet = TakeWord(stWord, uiLen, pvData))
         return uiRet;
+    // The word about a new one comes before the commit that makes it.
+    if (!DEP_VsCommCBInsert(stWord.uiLrID, stWord.uiVrID, pstLocal))
+        return Fail(CFG_ERR_MALLOC_FAILED, "VsCommCB");
     DEP_VsResetModeSet(stWord.uiLrID, stWord.uiVrID, stWord.uiValue);
     CFG_ClearStartupFileDir(stWord.uiLrID, stWord.uiVrID, pstLocal);
     return CFG_OK;
