@@ -1,0 +1,470 @@
+#include "boards.h"
+
+#include <iostream>
+
+#include "board/console/start.h"
+#include "board/host/holdings.h"
+#include "platform/depository/configuration_file.h"
+#include "query/action.h"
+#include "tests/fixture/disk.h"
+
+namespace fs = std::filesystem;
+
+namespace
+{
+
+const std::set<std::string> EXTENSIONS{".cfg", ".zip", ".dat", ".db"};
+const std::string OTHER = ".other";         // the second board's folder
+const std::string FOREIGN = "port foreign"; // in a file that somebody has written elsewhere
+
+void Say(const std::string &what, uint32_t result)
+{
+    std::cout << "   " << what << ": " << std::hex << result << std::dec << std::endl;
+}
+
+Text With(Text text, const std::string &line)
+{
+    if (line.starts_with("undo "))
+        text.erase(line.substr(strlen("undo ")));
+    else
+        text.insert(line);
+    return text;
+}
+
+// What is there and should not be, and what is missing.
+std::string Difference(const Text &expected, const Text &now)
+{
+    std::string difference;
+    for (const std::string &line : expected)
+        if (!now.contains(line))
+            difference += "\n  missing: " + line;
+    for (const std::string &line : now)
+        if (!expected.contains(line))
+            difference += "\n  too much: " + line;
+    return difference;
+}
+
+// What the board's file holds of red.
+std::string InBoard(const std::string &file)
+{
+    return "in the board's " + file;
+}
+
+} // namespace
+
+const std::string Boards::RED_RUNS = "vscontainer 3 mode 1 name red state 1";
+
+Boards::Boards(bool isPair, const std::string &prepared)
+{
+    if (!isPair) {
+        configuration.bManualHa = true;
+        unsetenv("PLT_BUS");
+    }
+    if (prepared.empty())
+        return;
+    folder = getenv("BOARD_PLACE") + std::string("/board");
+    CopyDisk(prepared, folder);
+    if (isPair)
+        CopyDisk(prepared + OTHER, other.Folder());
+    Start();
+    Look();
+    for (System *one : {&board, &red})
+        one->Committed(Running(*one)), one->next = NextFile(*one);
+    if (!HasRed()) {
+        board.files[""] = board.running;
+        return;
+    }
+    hasHistory = true;
+    EXPECT_TRUE(ComesToRun(RED));
+    Text main = board.running, old, foreign;
+    main.erase("port unsaved");
+    (old = main).erase("port more");
+    std::ranges::remove_copy_if(old, std::inserter(foreign, foreign.end()),
+                                [](const std::string &line) { return line.starts_with("vs") || line == "port base"; });
+    board.files = {{"", foreign}, {board.next, main}, {"foreign.cfg", With(foreign, FOREIGN)}};
+    for (const char *file : {"old.cfg", "old.zip", "old.dat", "old.db"})
+        board.files[file] = old;
+    red.files = {{"redold.cfg", {"vlan 3 1"}}, {"red.cfg", {"vlan 3 1", "vlan 3 2"}}};
+    for (const auto &[file, text] : board.files)
+        red.files[InBoard(file)] = file.empty() || file == "foreign.cfg" ? Text() : red.files["red.cfg"];
+    if (isPair)
+        ReturnStandby();
+}
+
+void Boards::Prepare(const std::string &startupFile, const std::string &place)
+{
+    SetUp();
+    if (!configuration.bManualHa)
+        Fill();
+    if (!startupFile.empty()) {
+        EXPECT_EQ(Create(RED, "red"), 0u);
+        EXPECT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
+        EXPECT_EQ(SaveForNextStart(RED, "redold.cfg"), 0u);
+        EXPECT_EQ(Configure(RED, {"vlan 3 2"}), 0u);
+        EXPECT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+        EXPECT_EQ(Configure(0, {"port base"}), 0u);
+        for (const char *old : {"old.cfg", "old.zip", "old.dat", "old.db"})
+            EXPECT_EQ(SaveForNextStart(0, old), 0u);
+        EXPECT_EQ(Configure(0, {"port more"}), 0u);
+        EXPECT_EQ(SaveForNextStart(0, startupFile), 0u);
+        EXPECT_EQ(Configure(0, {"port unsaved"}), 0u);
+        EXPECT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
+        Put("home/foreign.cfg", "#\n" + FOREIGN + "\n#\n");
+        if (!configuration.bManualHa)
+            fs::copy(Real("home/foreign.cfg"), other.Folder() + Real("home/").substr(folder.size()));
+        Settle(2000);
+    }
+    other.Stop();
+    ShutDown();
+    fs::rename(folder, place);
+    fs::rename(other.Folder(), place + OTHER);
+}
+
+// ---- What users ask for
+
+std::string Boards::NewLine(const System &system)
+{
+    const std::string number = std::to_string(++serial);
+    return system.vs ? "vlan 3 1000" + number : "port new" + number;
+}
+
+void Boards::Commit(System &system, const std::string &line, bool oneStage)
+{
+    User user(*this, oneStage, {.vs = system.vs});
+    uint32_t result = user.Edit(line);
+    if (!oneStage && !result)
+        result = Ask(user.Session().Commit(), ENOUGH_MS).result;
+    Say(line, result);
+    user.End();
+    EXPECT_EQ(result != 0, trial != nullptr) << "only a trial keeps others from committing";
+    if (!result)
+        Changed(system, With(system.running, line));
+}
+
+void Boards::Save(System &system, const std::string &file)
+{
+    User user(*this, false, {.vs = system.vs});
+    const uint32_t result = Ask(BoardPair::Save(user.Session(), file), ENOUGH_MS).result;
+    Say("save " + file, result);
+    user.End();
+    EXPECT_EQ(result, 0u);
+    if (result)
+        return;
+    written = file;
+    if (!hasStandby)
+        savedAlone.insert(file);
+    system.Saved(file);
+    if (!system.vs)
+        red.files[InBoard(file)] = red.running;
+}
+
+void Boards::Choose(System &system, const std::string &file)
+{
+    User user(*this, false, {.vs = system.vs});
+    const uint32_t result = Ask(user.Session().SetStartup(file), ENOUGH_MS).result;
+    Say("choose " + file, result);
+    user.End();
+    EXPECT_EQ(result == 0 || result == DEP_HMAC_NONE, system.files.contains(file));
+    if (result == DEP_HMAC_NONE)
+        written = file; // it gets one now
+    if (system.files.contains(file))
+        Chosen(system, file);
+}
+
+void Boards::ChooseNothing()
+{
+    const uint8_t flags[2]{};
+    User user(*this);
+    const uint32_t result = Ask(user.Session().Act(CFG_ACTION_RESET_STARTUP, flags, 2), ENOUGH_MS).result;
+    Say("choose nothing", result);
+    user.End();
+    EXPECT_EQ(result != 0, board.next.empty());
+    Chosen(board, "");
+}
+
+void Boards::RollBack(System &system)
+{
+    User user(*this, false, {.vs = system.vs});
+    const uint32_t result = Ask(user.Session().Rollback({.commits = 1}), ENOUGH_MS).result;
+    Say("rollback", result);
+    user.End();
+    EXPECT_EQ(result != 0, trial || !hasHistory);
+    Look();
+    if (!result)
+        Changed(system, Running(system));
+}
+
+void Boards::ResetRed()
+{
+    EXPECT_EQ(Reset(RED), 0u);
+    Settle(5000);
+    EXPECT_TRUE(!IsActive() || ComesToRun(RED));
+    Changed(red, red.files[red.next]);
+}
+
+void Boards::Try()
+{
+    trial = std::make_unique<User>(*this);
+    const std::string line = NewLine(board);
+    EXPECT_EQ(trial->Edit(line), 0u);
+    const uint32_t result = Ask(trial->Session().Commit({.kind = 3, .trialSeconds = 3600}), ENOUGH_MS).result;
+    Say("trial of " + line, result);
+    EXPECT_EQ(result, 0u);
+    beforeTrial = board.running;
+    board.running = With(board.running, line);
+}
+
+void Boards::EndTrial(bool confirms)
+{
+    const board::Session::CommitWish wish{.kind = static_cast<uint8_t>(confirms ? 1 : 2)};
+    const uint32_t result = Ask(trial->Session().Commit(wish), ENOUGH_MS).result;
+    Say(confirms ? "confirm" : "abort", result);
+    EXPECT_EQ(result, 0u);
+    Settle(1000);
+    trial->End();
+    trial.reset();
+    if (confirms)
+        Changed(board, board.running);
+    else
+        board.running = beforeTrial;
+}
+
+// ---- What happens to the boards
+
+void Boards::Settle(uint32_t ms)
+{
+    Run([] { return false; }, ms);
+}
+
+void Boards::Pass(uint32_t minutes)
+{
+    constexpr uint32_t TRIAL_MINUTES = 60;
+    PLT_Advance(minutes * MINUTE_MS);
+    if (trial && minutes > TRIAL_MINUTES) {
+        trial->End();
+        trial.reset();
+        board.running = beforeTrial;
+    }
+}
+
+void Boards::StartAnew(bool cut)
+{
+    trial.reset();
+    hasStandby = false;
+    other.Stop(SIGKILL);
+    if (cut)
+        SwitchOff();
+    else
+        ShutDown();
+    Start();
+    CheckStart();
+}
+
+void Boards::StartOther()
+{
+    trial.reset();
+    hasStandby = false;
+    StartOtherAlone();
+    CheckStart();
+}
+
+bool Boards::IsStandbyFilled() const
+{
+    return IsActive() ? HasStandby()
+                      : Local() && Local()->CompState == CFG_COMP_STATE_INIT &&
+                            Local()->stBackupCb.BatchState == CFG_BATCH_END;
+}
+
+void Boards::RenewStandby()
+{
+    PLT_HaRenewStandby();
+    Settle(1000);
+    EXPECT_TRUE(Run([&] { return IsStandbyFilled(); }, MINUTE_MS));
+}
+
+void Boards::LoseStandby()
+{
+    KillStandby();
+    hasStandby = false;
+}
+
+void Boards::ReturnStandby()
+{
+    Fill();
+    hasStandby = true;
+}
+
+// A trial does not outlive it: what was tried stays.
+void Boards::ChangeRoles()
+{
+    SwitchOver();
+    if (trial)
+        Changed(board, board.running);
+    trial.reset();
+}
+
+void Boards::LoseActive()
+{
+    TakeOver();
+    hasStandby = false;
+}
+
+void Boards::ReplaceActive()
+{
+    constexpr uint32_t TAKE_OVER_MS = 300000;
+    SwitchOff();
+    configuration.uiRole = CFG_HA_ROLE_STANDBY;
+    Start();
+    configuration.uiRole = 0;
+    EXPECT_TRUE(Run([&] { return !IsActive() && IsStandbyFilled(); }, TAKE_OVER_MS));
+    Settle(5000);
+    if (trial)
+        Changed(board, board.running);
+    trial.reset();
+}
+
+// ---- The rules
+
+// Whoever commits wants all of what runs at the next start.
+void Boards::Changed(System &system, const Text &now)
+{
+    hasHistory = true;
+    system.Committed(now);
+    System &other = &system == &board ? red : board;
+    other.promised.insert(other.running);
+}
+
+// A virtual system that nobody has touched may come from its own file, or from the board's.
+void Boards::Chosen(System &system, const std::string &file)
+{
+    system.Chosen(file);
+    if (!system.vs)
+        red.promised.insert({red.files[red.next], red.files[InBoard(file)]});
+}
+
+void Boards::Look()
+{
+    seen = IsActive() ? board::Holdings() : OtherHoldings();
+}
+
+Text Boards::Running(const System &system) const
+{
+    Text lines;
+    std::istringstream in(seen);
+    for (std::string line; std::getline(in, line) && !line.starts_with("change ");)
+        if (line.starts_with("vlan 3 ") == (system.vs == RED))
+            lines.insert(line);
+    return lines;
+}
+
+std::string Boards::NextFile(const System &system) const
+{
+    const std::string words = "\nsystem " + std::to_string(system.vs) + " starts next from ";
+    const size_t at = seen.find(words);
+    return at == seen.npos ? "" : seen.substr(at + words.size(), seen.find('\n', at + 1) - at - words.size());
+}
+
+std::map<std::string, std::string> Boards::SavedFiles() const
+{
+    std::map<std::string, std::string> files;
+    for (const char *place : {"home", "home/VS_red"})
+        if (fs::exists(Real(place)))
+            for (const fs::directory_entry &entry : fs::directory_iterator(Real(place)))
+                if (EXTENSIONS.contains(entry.path().extension()))
+                    files[entry.path().filename()] = Content(place / entry.path().filename());
+    return files;
+}
+
+// The board may write by itself into a startup file that is to hold what runs.
+void Boards::CheckFiles(const std::map<std::string, std::string> &before)
+{
+    const auto now = SavedFiles();
+    for (const auto &[file, content] : before) {
+        const System &owner = file == red.next ? red : board;
+        if (file == written || (file == owner.next && owner.IsKept()))
+            continue;
+        EXPECT_TRUE(now.contains(file)) << file << " is gone";
+        EXPECT_TRUE(!now.contains(file) || now.at(file) == content) << file << " has changed";
+    }
+}
+
+void Boards::Take(const std::string &name, const std::function<void(Boards &)> &step)
+{
+    std::cout << "-- " << name << std::endl;
+    const auto files = SavedFiles();
+    written.clear();
+    step(*this);
+    Settle();
+    Look();
+    for (System *one : {&board, &red}) {
+        const std::string whose = one->vs ? "red" : "board", next = NextFile(*one);
+        EXPECT_EQ(Difference(one->running, Running(*one)), "") << "runs in " << whose;
+        if (one->vs && !HasRed())
+            continue;
+        if (one->next.empty() && !next.empty()) { // the board chooses one by itself when it has none
+            one->next = next;
+            one->Saved(next);
+        }
+        EXPECT_EQ(next, one->next) << "the startup file of " << whose;
+    }
+    CheckFiles(files);
+    if (hasStandby)
+        CheckStandby();
+}
+
+void Boards::CheckStandby()
+{
+    EXPECT_TRUE(Run([&] { return IsStandbyFilled(); }, MINUTE_MS)) << "the standby is not filled";
+    EXPECT_TRUE(Alike(savedAlone));
+}
+
+void Boards::CheckStart()
+{
+    Look();
+    std::cout << board::ReportOfStart().text << std::endl;
+    EXPECT_TRUE(!HasRed() || ComesToRun(RED));
+    Look();
+    for (System *one : {&board, &red}) {
+        const Text now = Running(*one);
+        EXPECT_TRUE(one->promised.contains(now) || (one->vs && !HasRed())) // the board's configuration has no red
+            << (one->vs ? "red" : "the board") << " has" << Difference(*one->promised.begin(), now);
+        one->Committed(now);
+    }
+}
+
+void Boards::KeepDisks()
+{
+    const auto Keep = [&](const std::string &from, uint32_t number) {
+        disks.push_back({folder + ".cut" + std::to_string(disks.size()), from, number, board, red});
+        CopyDisk(from, disks.back().copy);
+    };
+    Keep(folder, configuration.uiBoard);
+    if (hasStandby)
+        Keep(other.Folder(), other.number);
+}
+
+void Boards::End()
+{
+    KeepDisks();
+    if (!trial) {
+        std::cout << "-- commits, and the power fails" << std::endl;
+        Commit(board);
+        if (HasRed())
+            Commit(red);
+        Settle();
+        KeepDisks();
+    }
+    trial.reset();
+    other.Stop(SIGKILL);
+    ShutDown();
+    for (const Disk &disk : disks) {
+        std::cout << "-- board " << disk.number << " starts" << std::endl;
+        folder = disk.folder;
+        configuration.uiBoard = disk.number;
+        PutDiskBack(disk.copy, folder);
+        board = disk.board, red = disk.red;
+        Start();
+        CheckStart();
+        ShutDown();
+    }
+}

@@ -1,0 +1,86 @@
+// A board with a virtual system, "red", and perhaps a standby beside it; what users ask of them, what happens
+// to them, and what has been promised.
+#pragma once
+#include "system.h"
+#include "tests/fixture/pair.h"
+#include "tests/fixture/starts.h"
+#include "tests/fixture/virtual_systems.h"
+
+class Boards : public Starting<WithVirtualSystems<BoardPair>>
+{
+public:
+    // Without a folder they are new.
+    explicit Boards(bool hasStandby, const std::string &prepared = "");
+
+    System board, red{.vs = RED};
+
+    // ---- What users ask for. They expect the answer that is due, and note what it promises.
+    void Commit(System &system, bool oneStage = false) { Commit(system, NewLine(system), oneStage); }
+    void Commit(System &system, const std::string &line, bool oneStage = false);
+    void Save(System &system, const std::string &file);
+    void Choose(System &system, const std::string &file); // for the next start
+    void ChooseNothing();
+    void RollBack(System &system);
+    void ResetRed(); // to its startup file
+    void Try();      // a trial commit
+    void EndTrial(bool confirms);
+
+    // ---- What happens to the boards
+    void Pass(uint32_t minutes);
+    void StartAnew(bool cut); // this one alone
+    void StartOther();        // a power cut of both, behind which the other one comes back alone
+    void RenewStandby();
+    void LoseStandby();
+    void ReturnStandby();
+    void ChangeRoles();
+    void LoseActive();    // behind a change of roles: this one goes on alone
+    void ReplaceActive(); // this one dies, the other one takes over, and this one comes back as its standby
+
+    // Takes a step, and asks whether anything has changed that it does not change.
+    void Take(const std::string &name, const std::function<void(Boards &)> &step);
+    // The power fails; and in another life, it fails behind one more commit of each system. Each board, started
+    // alone, keeps the promise.
+    void End();
+
+    void Prepare(const std::string &startupFile, const std::string &place);
+
+private:
+    using WithVirtualSystems<BoardPair>::Configure;
+    void TestBody() override {}
+
+    std::string NewLine(const System &system);
+    bool IsActive() const { return Local() && Local()->stBackupCb.HaRole != CFG_HA_ROLE_STANDBY; }
+    bool HasRed() const { return seen.find(RED_RUNS) != seen.npos; }
+    void Settle(uint32_t ms = 200);
+    void Changed(System &system, const Text &now);
+    void Chosen(System &system, const std::string &file);
+
+    // What the active board holds.
+    void Look();
+    Text Running(const System &system) const;
+    std::string NextFile(const System &system) const;
+    std::string seen;
+
+    bool IsStandbyFilled() const;
+    void CheckStandby();
+    void CheckStart();
+    struct Disk {
+        std::string copy, folder;
+        uint32_t number;
+        System board, red;
+    };
+    void KeepDisks();
+    std::vector<Disk> disks;
+
+    std::map<std::string, std::string> SavedFiles() const;
+    void CheckFiles(const std::map<std::string, std::string> &before);
+
+    static const std::string RED_RUNS;
+    bool hasStandby = false;
+    std::set<std::string> savedAlone; // files that no standby has got
+    bool hasHistory = false;          // something can be rolled back
+    std::unique_ptr<User> trial;
+    Text beforeTrial;
+    std::string written; // a saved file, by the step that is taken
+    int serial = 0;
+};

@@ -1,0 +1,54 @@
+// Faults hide between features that hold alone. Here every short sequence of the steps that users take, or
+// that happen to a board, is tried, and the same few rules are asked behind each:
+//
+//   The next start gives the running configuration as of the last answered commit, of the board and of each
+//   virtual system. Who chooses another file gets what that file holds, until somebody commits again.
+//   No file that somebody has saved is changed by what the board does by itself.
+//   Every request is answered in its time, and nobody is locked out.
+//
+// A new feature gets a step in the table of its world (worlds.h) rather than a test of its own. A fault is
+// told with its shortest sequence. More is tried, and one sequence again, by
+//
+//   SEQUENCES="cfg choose:old.cfg commit"   that one
+//   SEQUENCES="3 600"                       sequences of three steps, in any order, for ten minutes
+//   SEQUENCES="6 600 42"                    of six steps, with that seed
+//
+// in front of build/plain/tests/test_sequence --gtest_filter=*OneBoard.
+#include <gtest/gtest.h>
+
+#include "worlds.h"
+
+namespace
+{
+
+// The aim is an empty table.
+const std::vector<KnownFault> KNOWN{
+    {"cfg choose:foreign.cfg", "commits behind the choice of another file are lost"},
+    {"cfg choose:old.cfg", "the same"},
+    {"zip choose:same", "the same, where the file has not got the last commits"},
+    {"dat red.choose", "the same in a virtual system"},
+    {"cfg choose:old.dat red.commit", "the same, where the board has chosen"},
+    {"zip choose:old.dat red.save", "what a virtual system has saved comes from the board's older file"},
+    {"cfg save:new.cfg red.commit choose:new.cfg", "the same"},
+    {"db save:new.cfg rollback choose:new.cfg", "the same"},
+    {"db red.save choose:old.dat", "a virtual system's save undoes the board's choice"},
+    {"cfg choose:nothing cut", "a start without a virtual system deletes its saved files"},
+    {"cfg choose:nothing restart", "the same"},
+};
+const std::vector<KnownFault> KNOWN_OF_TWO{
+    {"cfg choose:nothing standby:renew", "a standby that starts without a virtual system lacks its files"},
+};
+
+TEST(Sequences, OneBoard)
+{
+    TryAll(OneBoardWorld(), KNOWN);
+}
+
+TEST(Sequences, TwoBoards)
+{
+    std::vector<KnownFault> known = KNOWN;
+    known.insert(known.end(), KNOWN_OF_TWO.begin(), KNOWN_OF_TWO.end());
+    TryAll(TwoBoardsWorld(), known);
+}
+
+} // namespace
