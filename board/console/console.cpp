@@ -12,6 +12,7 @@
 
 #include "board/console/start.h"
 #include "board/host/holdings.h"
+#include "board/host/ticker.h"
 #include "board/language/configuration_file.h"
 #include "board/language/word.h"
 #include "board/partner/upgrade_service.h"
@@ -605,10 +606,28 @@ Task<uint32_t> Console::Commit(std::string text)
         printf("a trial lasts from %u to %u seconds\n", CFG_TRIAL_MIN_SECONDS, CFG_TRIAL_MAX_SECONDS);
         co_return CFG_ERR_PARA_INVALID;
     }
+    const std::string chosen = OtherStartupFile();
     Reply reply = co_await session.Commit(wish);
     for (const std::string &line : session.FailedLines(reply))
         printf("failed: %s\n", line.c_str());
+    if (!reply.result && !chosen.empty() && wish.kind != TRIAL)
+        co_await TellNextStart(chosen);
     co_return co_await ShowWithHolder(reply);
+}
+
+// The component has answered, and saves what the next start needs.
+Task<uint32_t> Console::TellNextStart(std::string chosen)
+{
+    constexpr uint32_t LONGEST_MS = 30000, TICK_MS = 50;
+    Ticker ticker(*this, TICK_MS); // it ends with this task, also at a step-down
+    const std::function<bool()> isKept = [] { return OtherStartupFile().empty(); };
+    const uint32_t result = co_await ticker.Until(isKept, LONGEST_MS);
+    if (result)
+        printf("The next start gives the configuration of %s, without this commit, until the next save.\n",
+               chosen.c_str());
+    else
+        printf("The next start gives the running configuration, and no longer that of %s.\n", chosen.c_str());
+    co_return result;
 }
 
 Task<uint32_t> Console::Discard(std::string)

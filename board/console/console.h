@@ -73,6 +73,7 @@ private:
     Task<uint32_t> Upgrade(std::string words);
     Task<uint32_t> Debug(std::string words); // console_debug.cpp
     Task<uint32_t> Terminal(std::string words);
+    Task<uint32_t> TellNextStart(std::string chosen);
     Task<uint32_t> DisplayCheckpoints();
     Task<uint32_t> DisplayHistory(std::string id);
 

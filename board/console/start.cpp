@@ -6,6 +6,8 @@
 #include "file/save/unsaved_alarm.h"
 #include "file/startup/integrity.h"
 #include "file/startup/mini_system.h"
+#include "file/startup/point_base.h"
+#include "file/startup/startup_copy.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "restore/source/chain.h"
@@ -93,6 +95,21 @@ std::string NextStartupFile()
     char name[256] = "";
     CFG_GetNextStartupFile(g_pstCfgThis->uiLrID, 0, name, g_pstCfgThis);
     return name;
+}
+
+std::string OtherStartupFile()
+{
+    return IsOtherStartChosen(g_pstCfgThis) ? NextStartupFile() : "";
+}
+
+std::string NoteOnChoice()
+{
+    const std::string name = OtherStartupFile();
+    if (name.empty())
+        return "";
+    return "The next start gives the configuration of " + name +
+           ". After a commit it gives the running configuration instead" +
+           (HasNextStartText(g_pstCfgThis) ? "; the file stays as it is.\n" : ", and the file holds that.\n");
 }
 
 bool LacksStartupDatabase()

@@ -24,6 +24,11 @@ StartReport ReportOfStart(bool hasTakenOver = false);
 // Empty when there is none.
 std::string NextStartupFile();
 
+// The file that gives the next start another configuration than the running one; empty when none does.
+std::string OtherStartupFile();
+// For who has just chosen a startup file. Empty: nothing changes.
+std::string NoteOnChoice();
+
 // Commits are kept on top of the database of the next start. A new board has none, nor has one that
 // replayed a text. Neither call replaces a startup file.
 bool LacksStartupDatabase();

@@ -5,6 +5,7 @@
 #include "board/language/configuration_file.h"
 #include "board/partner/agent/session.h"
 #include "commit/trial/testrun.h"
+#include "file/startup/point_base.h"
 #include "frame/entry/component_machine.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
@@ -403,11 +404,12 @@ private:
         co_return result;
     }
 
-    // Into the file of the next start, if there is one.
+    // Into the file of the next start, if there is one and no other configuration was chosen with it.
     Task<uint32_t> Save(Session &session)
     {
         char file[256] = "";
-        if (CFG_GetNextStartupFile(g_pstCfgThis->uiLrID, 0, file, g_pstCfgThis) || !*file)
+        if (CFG_GetNextStartupFile(g_pstCfgThis->uiLrID, 0, file, g_pstCfgThis) || !*file ||
+            IsOtherStartChosen(g_pstCfgThis))
             co_return CFG_OK;
         const std::string name = file;
         for (uint32_t waited = 0;; waited += TICK_MS) {

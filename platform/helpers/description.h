@@ -18,7 +18,9 @@ struct Description {
 
     uint8_t head[12];
     uint32_t flowId; // counts the changes of the configuration
-    uint8_t versions[252];
+    uint8_t version[240];
+    uint32_t fileCrc; // of the startup file that was saved with it; 0: it was saved alone
+    uint8_t specification[8];
     CFG_EXTRA_INFO changes[20];
     uint32_t codesHead;
     struct {

@@ -7,6 +7,7 @@
 #include "platform/database/database.h"
 #include "platform/database/file.h"
 #include "platform/depository/system_state.h"
+#include "platform/helpers/chosen_start.h"
 #include "platform/helpers/description.h"
 #include "platform/log/log.h"
 #include "platform/model/version.h"
@@ -44,6 +45,11 @@ bool HasNoted(const char *szDb, uint32_t crc)
     Description description;
     return crc && szDb && !ReadDescription(szDb, description) && !CMF_VerifyMimVersion(nullptr, szDb, nullptr, 0) &&
            NotedCrc(description) == crc;
+}
+
+bool IsOutdated(const char *szDb)
+{
+    return PLT_DmArePointsVoid() && PLT_IsDbSavedAlone(szDb);
 }
 
 // ---- Marks in memory --------------------------------------------------------------------
@@ -108,11 +114,17 @@ bool PLT_DbFits(const char *szStartup, const char *szDb)
     return szStartup && HasNoted(szDb, PLT_StartupCrc(szStartup));
 }
 
+bool PLT_IsDbSavedAlone(const char *szDb)
+{
+    Description description;
+    return szDb && !ReadDescription(szDb, description) && description.fileCrc == 0;
+}
+
 bool CFG_CanUsedbStartup(uint32_t, uint32_t, const char *szStartup, const char *szDb, uint32_t, uint32_t,
                          uint32_t uiTrans, CFG_LOCAL_DATA *)
 {
     if (PLT_DbFits(szStartup, szDb))
-        return true;
+        return !IsOutdated(szDb);
     // A translator has seen only the text of an archive.
     uint32_t crc = 0;
     return uiTrans && szStartup && CFG_IsZipFile(szStartup, nullptr) && !CMF_GetZipCfgFileCRC(szStartup, &crc) &&
@@ -121,7 +133,8 @@ bool CFG_CanUsedbStartup(uint32_t, uint32_t, const char *szStartup, const char *
 
 bool CFG_CanUseRelDbStarup(uint32_t, uint32_t, const char *szStartup, char *szRelDb, uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
-    return szRelDb && !CFG_GetRelDBFileFullPathName(szRelDb, pstLocal) && PLT_DbFits(szStartup, szRelDb);
+    return szRelDb && !CFG_GetRelDBFileFullPathName(szRelDb, pstLocal) && PLT_DbFits(szStartup, szRelDb) &&
+           !IsOutdated(szRelDb);
 }
 
 bool CFG_CanUseDatDbStarup(uint32_t, uint32_t, const char *szDatDb, CFG_LOCAL_DATA *pstLocal)

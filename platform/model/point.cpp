@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/depository/depository.h"
+#include "platform/helpers/chosen_start.h"
 #include "platform/log/log.h"
 #include "platform/model/class_block.h"
 #include "platform/model/displays.h"
@@ -503,4 +504,9 @@ std::string model::DumpPoints()
         text += "point " + std::to_string(point.first) + " to " + std::to_string(last) + " bytes " +
                 std::to_string(point.size) + "\n";
     return text;
+}
+
+bool PLT_DmArePointsVoid()
+{
+    return PointChain::Get().IsVoid();
 }

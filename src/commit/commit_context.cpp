@@ -26,7 +26,6 @@
 namespace
 {
 
-constexpr uint32_t SAVE_AFTER_COMMIT = 2;
 constexpr uint16_t PUBCONFIG_LEN = 8;
 
 CFG_CFGI_BLOCK BlockHead(uint16_t usType, uint16_t usLen)
@@ -105,25 +104,14 @@ void ForgetChange(uint16_t usSessionId, uint32_t uiFlowId, CFG_LOCAL_DATA *pstLo
     Report(CMF_TPC_DeleteRec(CFG_DB_NONE, uiDbId, usTblId, &stConds, nullptr), "DeleteChgLog");
 }
 
-void SaveAfterCommit(const CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    CFG_AUTOSAVE_CB *pstAutoSave = pstCommit->uiAutoSave ? CFG_GetAutoSaveCB(uiLrID, 0, pstLocal) : nullptr;
-    if (!pstAutoSave)
-        return;
-    pstAutoSave->uiSaveType = SAVE_AFTER_COMMIT;
-    CFG_SAVE_REC stRec{.ucSaveType = CFG_SAVE_AUTO};
-    Report(CFG_StartAutoSaveMtnTrans(pstAutoSave, &stRec, pstLocal), "StartAutoSave");
-}
-
 } // namespace
 
 void SaveAfterTrial(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_COMMIT_CONTEXT stCommit{};
     CFG_TriggerSave4Commit(pstSession->uiLrId, pstSession->uiVrId, pstSession, &stCommit, pstLocal);
-    SaveAfterCommit(&stCommit, pstLocal);
+    if (stCommit.uiAutoSave)
+        SaveCommits(pstLocal);
 }
 
 uint32_t CFG_GetAdmCid(CFG_LOCAL_DATA *)
@@ -164,7 +152,8 @@ void CFG_DeleteCommitContext(void *pvCommit, CFG_LOCAL_DATA *pstLocal)
     FreeBlock(pstCommit->pucInfoBlock);
     if (pstCommit->pstEditRsp)
         CFG_FreeCommMsg(pstCommit->pstEditRsp, pstLocal);
-    SaveAfterCommit(pstCommit.get(), pstLocal);
+    if (pstCommit->uiAutoSave)
+        SaveCommits(pstLocal);
     FreeBlock(pstCommit->pstCommitAfter);
     CFG_LogCommitTime(pstCommit.get(), pstLocal);
     CFG_DestoryCommitTime(pstCommit.get(), pstLocal);

@@ -22,6 +22,7 @@
 #include "debug/trace/mass_log.h"
 #include "file/extra_info.h"
 #include "file/save/unsaved_alarm.h"
+#include "file/startup/point_base.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/state/auto_save_settings.h"
@@ -184,9 +185,9 @@ uint32_t RecordLabelled(CFG_WAIT_MSG_BUF *pstContext, const CFG_CKP_SAVE_RESULT 
 struct SaveFacts {
     uint32_t uiEntirety = 0, uiBase = 0, uiLast = 0;
     bool bNeverSaved = false, bSameToPoint = false, bSpaceLow = false, bTrigger = false, bBuildrunNext = false;
+    bool bContinues = false; // the next start gives this commit without a save
 
-    // The last save and the points behind it do not tell the whole configuration.
-    bool IsWorthwhile() const { return bNeverSaved || uiEntirety || !uiBase || !bSameToPoint || bSpaceLow; }
+    bool IsWorthwhile() const { return bNeverSaved || uiEntirety || !bContinues || !bSameToPoint || bSpaceLow; }
 };
 
 bool WasNeverSaved(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -203,7 +204,8 @@ SaveFacts GatherSaveFacts(uint32_t uiLrID, uint32_t uiVrID, const CFG_SESSION_CB
     stFacts.bNeverSaved = WasNeverSaved(uiLrID, uiVrID, pstLocal);
     stFacts.uiEntirety = CMF_DBDiff_GetEntirety(uiVrID, 0, &stFacts.uiBase, &stFacts.uiLast, pstLocal);
     stFacts.bSameToPoint = CFG_VsConfigIsSame2ConfigPoint(uiLrID, uiVrID, stFacts.uiLast, pstLocal);
-    stFacts.bBuildrunNext = CFG_IsBuildrunType_NextStartupFile(uiLrID, uiVrID, pstLocal);
+    stFacts.bBuildrunNext = CFG_IsBuildrunType_NextStartupFile(uiLrID, 0, pstLocal); // it keeps the commits of all
+    stFacts.bContinues = DoesNextStartContinue(pstLocal);
     stFacts.bTrigger = CFG_SessionCanTriggeSave(pstSession, pstLocal);
     stFacts.bSpaceLow = CMF_DBDiff_IsSpaceLow(uiVrID, pstLocal);
     return stFacts;
@@ -214,8 +216,8 @@ void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, con
 {
     uint32_t uiSaving = 0, uiDetect = 0;
     DEP_GetDoingSaveOpFlag(uiLrID, uiVrID, &uiSaving);
-    // Without a base nothing else keeps this commit, and the save that runs may write another file.
-    pstCommit->uiAutoSave = !uiSaving || !stFacts.uiBase;
+    // Where nothing else keeps this commit the save that runs may write another file.
+    pstCommit->uiAutoSave = !uiSaving || !stFacts.bContinues;
     CMF_MassLogDiagLog(pstLocal->hMassLog, CFG_LOG_COMP_MSG,
                        "Trigger save when commit finish, ssnId:%u, transid:%u, reason(uiGetExtRet:%u, basenum:%u, "
                        "lastnum:%u, bSame2ConfigPoint:%d, bSpaceLow:%d, bTriggerSave:%d, bNxtStartIsBdr:%d)",
@@ -549,7 +551,7 @@ uint32_t CFG_TriggerSave4Commit(uint32_t uiLrID, uint32_t uiVrID, CFG_SESSION_CB
     bool bIssu = IsUpgrading(pstLocal);
     bool bDue = !bIssu && pstCommit && stFacts.bTrigger && stFacts.IsWorthwhile() &&
                 CFG_CheckCanDoSave_HOOK(pstLocal) &&
-                (pstLocal->stPolicy.ucMode == MODE_ALWAYS_SAVES || !stFacts.bBuildrunNext);
+                (pstLocal->stPolicy.ucMode == MODE_ALWAYS_SAVES || !stFacts.bBuildrunNext || !stFacts.bContinues);
     if (bDue)
         RequestSave(uiLrID, uiVrID, stFacts, pstSession, pstCommit, pstLocal);
     else

@@ -256,8 +256,11 @@ uint32_t CFG_UpdateFileCRC2RDb(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLoc
         pstSave->uiTotalCrc = uiSecond;
         CFG_DEBUG("device.sys file is: %s total CRC: %d \r\n", pstSave->szTmpInnerFile, uiSecond);
     }
-    if (uint32_t uiRet =
-            CFG_VsConfigCRCCodeSet(pstSave->uiLrId, pstSave->uiVrId, pstSave->uiFileCrc, uiSecond, pstLocal))
+    // 0 says that the database was saved alone. The file of inner data may be empty, and its code is 0 then.
+    const uint32_t uiWith = pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY ? 0
+                            : uiSecond                                    ? uiSecond
+                                                                          : pstSave->uiFileCrc;
+    if (uint32_t uiRet = CFG_VsConfigCRCCodeSet(pstSave->uiLrId, pstSave->uiVrId, pstSave->uiFileCrc, uiWith, pstLocal))
         return Fail(uiRet, "SetCRCCode");
     CFG_DEBUG("\r\n The CRC of Vs:%d save file crc 0x%x, rel file crc 0x%x", pstSave->uiVrId, pstSave->uiFileCrc,
               uiSecond);

@@ -31,6 +31,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "platform/system/place.h"
 #include "platform/system/protected_file.h"
+#include "restore/class_restore.h"
 #include "restore/replay/auto_execution.h"
 #include "restore/replay/first_buildrun.h"
 #include "restore/replay/second_restore.h"
@@ -265,7 +266,8 @@ uint32_t CFG_Comp_DbmsDataReadyOverOnDbmsDataReadyWait(void *pvArg, uint32_t *pu
     CFG_TimerDbmsDataready_Stop(pstLocal);
     CFG_DeleteSysTempSession(CfgiHead(pstRsp)->usSessionId, pstLocal);
     CFG_UnLock(pstLocal->uiLrID, 0, 0, CFG_UNLOCK_PLAIN, pstLocal);
-    CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
+    if (MayForgetOtherVs(pstLocal))
+        CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
     CFG_DbmsDataReadyOverOnDbmsDataReadyWait_HOOK(pvArg, puiSwitch, pstLocal);
     pstLocal->DbmsState = CFG_DBMS_WAIT_FIRST_BUILDRUN;
     *puiSwitch = 1;

@@ -187,7 +187,7 @@ uint32_t CFG_ProcAppDbReadyNotify(CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_RestoreDataOnAppDbReadyNtf_HOOK(uiDbId, pstLocal))
         Fail(uiRet, "RestoreHook");
     CFG_VsHomeDirCreateForAllVs(pstLocal);
-    if (pstLocal->uiVsMode == 1 && !CMF_IsSmallSysStartUp() && bAllVs) {
+    if (pstLocal->uiVsMode == 1 && !CMF_IsSmallSysStartUp() && bAllVs && MayForgetOtherVs(pstLocal)) {
         CFG_ClearCrapVsCkpDir(pstLocal);
         CFG_VsHomeDirDelete(nullptr, pstLocal);
     }
@@ -348,4 +348,9 @@ void CFG_ChmodCkpFile(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_ProtectAllCheckpointFile(pstLocal);
     CFG_ChmodCheckpointMngFile(pstLocal);
+}
+
+bool MayForgetOtherVs(const CFG_LOCAL_DATA *pstLocal)
+{
+    return !IsActiveBoard(pstLocal) || !(pstLocal->stRestore.usStartupType & CFG_STARTUP_TYPE_OTHER);
 }

@@ -141,7 +141,7 @@ uint32_t CFG_VsConfigCRCCodeSet(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiCod
 {
     CFG_DEBUG("Updated Verify Code 0x%x For VS%d", uiCode, uiVrID);
     return Update(uiLrID, uiVrID, pstLocal, CFG_ERR_UPDATE_VSINFO_FAILED, [&](CFG_VS_RDB_DESC &stDesc) {
-        if (CFG_VsModeGet(uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_ATTACHED)
+        if (uiVrID == 0 || CFG_VsModeGet(uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_ATTACHED)
             stDesc.RelFileCrc = uiRelFileCrc;
         return Set(FindOrFree(stDesc.astCrc, uiVrID), {uiVrID, uiCode});
     });

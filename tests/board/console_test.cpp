@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "board/console/console.h"
+#include "board/console/start.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/disk.h"
 
@@ -81,27 +82,49 @@ TEST_F(Console, HelpTellsHowToWriteAnObject)
     EXPECT_THAT(shown, testing::EndsWith("\nportaddr port1 1.2.3.4 mask 24\n"));
 }
 
-TEST_F(BoardScenario, TheConsoleNamesWhoHoldsTheLock)
+// Beside the test's own sessions, as another operator.
+class SecondOperator : public BoardScenario
+{
+protected:
+    std::string Type(const char *lines)
+    {
+        int input[2];
+        EXPECT_EQ(pipe(input), 0);
+        dprintf(input[1], "%s\n", lines);
+        close(input[1]);
+        testing::internal::CaptureStdout();
+        {
+            board::Console console(
+                Host().Line(), [] { return true; }, input[0], false);
+            for (int i = 0; i < 10000 && !console.IsDone(); ++i) {
+                PLT_Advance(1);
+                usleep(1000); // the reader is a thread of its own
+            }
+        }
+        close(input[0]);
+        return testing::internal::GetCapturedStdout();
+    }
+};
+
+TEST_F(SecondOperator, HearsWhoHoldsTheLock)
 {
     User anna(*this, false, {.user = "anna"});
     ASSERT_EQ(anna.Lock(), 0u);
-    int input[2];
-    ASSERT_EQ(pipe(input), 0);
-    dprintf(input[1], "port port1 mtu 1600\n");
-    close(input[1]);
-
-    testing::internal::CaptureStdout();
-    {
-        board::Console console(
-            Host().Line(), [] { return true; }, input[0], false);
-        for (int i = 0; i < 10000 && !console.IsDone(); ++i) {
-            PLT_Advance(1);
-            usleep(1000); // the reader is a thread of its own
-        }
-    }
-    EXPECT_THAT(testing::internal::GetCapturedStdout(),
+    EXPECT_THAT(Type("port port1 mtu 1600"),
                 testing::StartsWith("somebody else has locked the configuration\nit is held by anna ("));
-    close(input[0]);
+}
+
+TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
+{
+    User anna(*this);
+    ASSERT_EQ(Ask(anna.Session().Save("old.cfg"), 60000).result, 0u);
+    ASSERT_EQ(anna.Edit("port more"), 0u);
+    ASSERT_EQ(anna.Commit(), 0u);
+    ASSERT_EQ(Ask(anna.Session().SetStartup("old.cfg"), 60000).result, 0u);
+    EXPECT_THAT(board::NoteOnChoice(), HasSubstr("gives the configuration of old.cfg"));
+    EXPECT_EQ(Type("port later\ncommit\nport last\ncommit"),
+              "The next start gives the running configuration, and no longer that of old.cfg.\n");
+    EXPECT_EQ(board::NoteOnChoice(), "");
 }
 
 } // namespace

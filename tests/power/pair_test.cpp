@@ -51,6 +51,29 @@ protected:
     std::unique_ptr<User> user;
 };
 
+TEST_F(Pair, AStandbyThatIsFilledLeavesAChosenFileAsItIs)
+{
+    const auto Content = [&](const std::string &file) {
+        std::ifstream in(Real("home/" + file));
+        return std::string(std::istreambuf_iterator<char>(in), {});
+    };
+    for (const std::string file : {"old.cfg", "old.dat"}) {
+        SCOPED_TRACE(file);
+        Do(Session().Save(file));
+        const Ports then = RunningPorts();
+        const std::string before = Content(file);
+        EXPECT_EQ(user->Edit("port x" + file), 0u);
+        Do(Session().Commit());
+        Do(Session().SetStartup(file));
+        Fill();
+        EXPECT_TRUE(Content(file) == before);
+        user->End();
+        StartOtherAlone();
+        EXPECT_EQ(RunningPorts(), then);
+        LogIn();
+    }
+}
+
 TEST_F(Pair, BothKnowOfASaveThatGaveWayToACommitUntilItIsMadeUpFor)
 {
     const auto isPending = [&] { return Local()->stFile.stSaveRestore.uiPending != 0; };

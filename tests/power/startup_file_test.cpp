@@ -32,6 +32,11 @@ protected:
         board::Reply reply = co_await user.Session().Commit();
         co_return reply.result;
     }
+    static board::Task<uint32_t> EditBy(User &user, std::string line) // at once in force
+    {
+        board::Reply reply = co_await user.Session().Edit(line);
+        co_return reply.result;
+    }
     uint32_t Mode(uint32_t which)
     {
         DMS_MSG *request = nullptr, *answer = nullptr;
@@ -102,6 +107,27 @@ TEST_P(EachKind, AnOlderFileGivesItsOwnConfiguration)
     EXPECT_EQ(Choose(mine), 0u);
     Restart();
     EXPECT_THAT(Running(), AllOf(HasSubstr("port saved"), Not(HasSubstr("unsaved")), Not(HasSubstr("another"))));
+}
+
+// The file keeps its text, and who chooses it again gets that.
+TEST_P(EachKind, ACommitAfterTheChoiceOfAnOlderFileIsTheLastWord)
+{
+    const bool hasText = GetParam() != "db";
+    Settle(mine);
+    EXPECT_EQ(Save(older), 0u);
+    const std::string then = Running(), text = hasText ? TextOf("home/" + older) : "";
+    Commit("port more");
+    for (const char *line : {"port later", "port last"}) {
+        EXPECT_EQ(Choose(older), 0u);
+        Commit(line);
+        ExpectAfterRestart(Running());
+    }
+    if (hasText) {
+        EXPECT_EQ(TextOf("home/" + older), text);
+        EXPECT_EQ(Choose(older), 0u);
+        Restart();
+        EXPECT_EQ(Running(), then);
+    }
 }
 
 TEST_P(EachKind, WithoutAStartupFileNothingComesBack)
@@ -182,7 +208,8 @@ TEST_F(StartupFile, ASaveBesideItDoesNotCostTheFirstCommitAfterAChoice)
 // The policy says whether a save has a text at all.
 TEST_F(StartupFile, WhatIsSavedInEachObjectModeStays)
 {
-    for (auto [mode, name] : {std::pair{"1", "mine.cfg"}, {"1", "mine.dat"}, {"2", "mine.dat"}, {"2", "bare.dat"}}) {
+    for (auto [mode, name] :
+         {std::pair{"1", "mine.cfg"}, {"1", "mine.dat"}, {"2", "mine.dat"}, {"2", "bare.dat"}, {"2", "mine.cfg"}}) {
         SCOPED_TRACE(std::string(mode) + " " + name);
         const std::string port = std::string("port p") + mode + name;
         Commit(std::string("extpolicy 0 b86 ") + mode);
@@ -195,6 +222,27 @@ TEST_F(StartupFile, WhatIsSavedInEachObjectModeStays)
         if (*mode == '1') {
             EXPECT_THAT(TextOf(std::string("home/") + name), HasSubstr(port));
         }
+    }
+}
+
+// The first one's save becomes the startup file, and may lack the second.
+TEST_F(StartupFile, TheFirstTwoCommitsOfABoardMayMeet)
+{
+    for (int steps : {9, 12, 15, 18}) {
+        SCOPED_TRACE(steps);
+        const uint8_t flags[2]{};
+        Once([&](board::Session &session) { return session.Act(ACTION_RESET, flags, 2); });
+        {
+            User anna(*this, true), bert(*this, true);
+            auto first = EditBy(anna, "port a" + std::to_string(steps));
+            for (int left = steps; left > 0 && PLT_Step();)
+                --left;
+            auto second = EditBy(bert, "port b" + std::to_string(steps));
+            EXPECT_EQ(Wait(std::move(first), ENOUGH_MS), 0u);
+            Wait(std::move(second), ENOUGH_MS); // too early it is refused
+            Pass(1000);
+        }
+        ExpectAfterRestart(Running());
     }
 }
 

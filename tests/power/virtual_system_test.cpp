@@ -1,4 +1,6 @@
 // All virtual systems share one chain of configuration points.
+#include <fstream>
+
 #include "platform/system/archive.h"
 #include "tests/fixture/virtual_systems.h"
 
@@ -78,6 +80,48 @@ TEST_F(SystemsOfABareDatabase, KeepWhatTheyCommitAfterTheirOwnSave)
     Restart();
     ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
     EXPECT_EQ(Running(), before);
+}
+
+// The files wait for the choice that brings it back.
+TEST_F(VirtualSystems, AStartWithoutASystemCostsItNothing)
+{
+    const std::filesystem::path home = Real("home");
+    ASSERT_EQ(SaveForNextStart(0, "early.dat"), 0u);
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    const std::string all = Running();
+    for (const std::string other : {"early.dat", "none.cfg"}) {
+        SCOPED_TRACE(other);
+        std::ofstream(home / "none.cfg") << "#\nport lab\n#\n";
+        User user(*this);
+        Ask(user.Session().SetStartup(other), MINUTE_MS); // it may say that the file has no code
+        user.End();
+        Restart();
+        EXPECT_THAT(Running(), Not(HasSubstr("vlan")));
+        User again(*this);
+        ASSERT_EQ(Ask(again.Session().SetStartup("all.cfg"), MINUTE_MS).result, 0u);
+        again.End();
+        Restart();
+        ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+        EXPECT_EQ(Running(), all);
+        EXPECT_TRUE(exists(home / "VS_red/red.cfg"));
+    }
+    EXPECT_EQ(RollBack(RED, 1), 0u);
+}
+
+// The database beside the startup file is the board's.
+TEST_F(VirtualSystems, ASaveOfOneLeavesTheChoiceOfTheBoardAlone)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    ASSERT_EQ(Configure(0, {"port mistake"}), 0u);
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().SetStartup("all.cfg"), MINUTE_MS).result, 0u);
+    user.End();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    Restart();
+    EXPECT_THAT(Running(), Not(HasSubstr("port mistake")));
 }
 
 TEST_F(VirtualSystems, TheTextOfAnArchiveIsTheFirstSystems)

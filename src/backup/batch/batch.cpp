@@ -10,7 +10,9 @@
 #include "debug/log_id.h"
 #include "debug/system_box.h"
 #include "file/inner_transaction.h"
+#include "file/save/background_save.h"
 #include "file/save/save.h"
+#include "file/startup/point_base.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
 #include "frame/message/own_request.h"
@@ -64,7 +66,8 @@ void TryAgainLater(uint32_t uiLrID, const char *szWhat, CFG_LOCAL_DATA *pstLocal
         SetState(CFG_BATCH_TODO, szWhat, pstLocal);
 }
 
-// Points that the running database is ahead of the saved one would be lost to the standby.
+// Points that the running database is ahead of the saved one would be lost to the standby. A configuration that
+// was chosen for the next start stays as it is: the standby starts from it, too.
 bool StartSaveFirst(CFG_LOCAL_DATA *pstLocal)
 {
     if (pstLocal->stBackupCb.bBatchSaveRuns) {
@@ -72,6 +75,8 @@ bool StartSaveFirst(CFG_LOCAL_DATA *pstLocal)
         return true;
     }
     if (!SavesEachCommit(pstLocal->stPolicy) || IsUpgrading(pstLocal))
+        return false;
+    if (IsOtherStartChosen(pstLocal))
         return false;
     uint32_t uiBase = 0, uiLast = 0;
     const uint32_t uiRet = CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
@@ -398,6 +403,7 @@ void CFG_ClearBatchBakRes(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiTransId = std::exchange(pstLocal->stBackupCb.uiBatchTransId, CFG_TRANS_NONE);
     if (uiTransId != CFG_TRANS_NONE)
         CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
+    SaveWaitingCommits(pstLocal);
     CFG_DEBUG("Master CFG component finsh New-Backup ... \r\n");
 }
 

@@ -1,5 +1,7 @@
 #include "file/save/background_save.h"
 
+#include <utility>
+
 #include "debug/alarm/active_alarm.h"
 #include "debug/log_id.h"
 #include "debug/trace/save_trace.h"
@@ -13,6 +15,8 @@
 #include "file/server/periodic_backup.h"
 #include "file/server/server_rotation.h"
 #include "file/server/server_transfer.h"
+#include "file/startup/point_base.h"
+#include "file/startup/startup_copy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/queue/app_context.h"
@@ -42,7 +46,10 @@ namespace
 struct AutoSaveJob {
     InnerDomain stDomain;
     uint32_t uiReason; // other reasons may come up while it runs
+    uint8_t ucSaveType;
 };
+
+constexpr uint32_t AFTER_COMMIT = CFG_AUTOSAVE_START_ALL_VS;
 
 struct LocalBackupJob {
     InnerDomain stDomain; // the block goes with the domain, whenever that goes
@@ -89,6 +96,13 @@ bool MayStartNow(const CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_REC *pstRec,
     return true;
 }
 
+// Somebody may have committed since that file was saved.
+void OwnChoiceEnds(void *, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!DoesNextStartContinue(pstLocal))
+        SaveCommits(pstLocal);
+}
+
 // A domain without a startup file has been saved under the default name. Nobody is there who would
 // make that file the next startup file, and without it the save would be lost at the next start.
 void TakeAsStartupFile(const InnerDomain &stDomain, CFG_LOCAL_DATA *pstLocal)
@@ -100,7 +114,9 @@ void TakeAsStartupFile(const InnerDomain &stDomain, CFG_LOCAL_DATA *pstLocal)
         CopyText(stRec.szFileName, CFG_DefStartupNameGet(stDomain.uiVrID, pstLocal)))
         return;
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
-    StartInner(REQUEST, nullptr, &stRec, sizeof(stRec), stDomain.uiVrID, &pstSub, pstLocal);
+    if (StartInner(REQUEST, nullptr, &stRec, sizeof(stRec), stDomain.uiVrID, &pstSub, pstLocal) == CFG_OK &&
+        stDomain.uiVrID == 0 && SavesEachCommit(pstLocal->stPolicy))
+        pstSub->pfnEnd = OwnChoiceEnds;
 }
 
 void UpdateTrace(uint32_t uiTransNo, CFG_AUTOSAVE_END enEnd, uint32_t uiRet)
@@ -212,6 +228,29 @@ void EndAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_AUTOSAVE_END enEnd, uint32_t 
     pstAutoSave->bFinished = 1;
 }
 
+CFG_SAVE_REC SaveForNextStart(uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
+{
+    const bool bBeside = IsOtherStartChosen(pstLocal) && HasNextStartText(pstLocal);
+    return {.ucSaveType = bBeside ? uint8_t{CFG_SAVE_DATABASE_ONLY} : ucType};
+}
+
+void SaveCommits(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
+    if (!pstAutoSave)
+        return;
+    pstAutoSave->uiSaveType = AFTER_COMMIT;
+    const CFG_SAVE_REC stRec = SaveForNextStart(CFG_SAVE_AUTO, pstLocal);
+    Report(CFG_StartAutoSaveMtnTrans(pstAutoSave, &stRec, pstLocal), "SaveCommits");
+}
+
+void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
+    if (pstAutoSave && pstAutoSave->uiSaveType == AFTER_COMMIT && !DoesNextStartContinue(pstLocal))
+        SaveCommits(pstLocal);
+}
+
 uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstAutoSave || !pstRec || !pstLocal)
@@ -228,7 +267,7 @@ uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_
     Block<AutoSaveJob> job(NewBlock<AutoSaveJob>(pstLocal));
     if (!job)
         return Fail(CFG_ERR_MALLOC_FAILED, "AutoSaveMtnTrans");
-    *job = {{pstAutoSave->uiLrID, pstAutoSave->uiVrID}, pstAutoSave->uiSaveType};
+    *job = {{pstAutoSave->uiLrID, pstAutoSave->uiVrID}, pstAutoSave->uiSaveType, pstRec->ucSaveType};
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
     uint32_t uiTransNo = CFG_AUTOSAVE_TRANS_NONE;
     if (uint32_t uiRet = StartInner(SaveRequest(CFG_SUB_TRANS_AUTOSAVE, "TAUTOSAVE", "TSAVECFGFILE"), nullptr, pstRec,
@@ -255,18 +294,23 @@ void CFG_AutoSaveSubTransFree(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CFG_L
     CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
     if (!pstAutoSave)
         return; // the domain has gone meanwhile
-    pstAutoSave->uiSaveType = job->uiReason;
+    const uint32_t uiMeanwhile = std::exchange(pstAutoSave->uiSaveType, job->uiReason);
     if (pstAutoSave->uiSaveType == CFG_AUTOSAVE_START_REBOOT)
         return CFG_AutoSaveSubTransFreeForFirstSave(pstAutoSave, uiRet, pstLocal);
     if (pstAutoSave->uiSaveType == CFG_AUTOSAVE_START_DETECTION)
         EndDetectedSave(uiRet, pstLocal);
-    if (uiRet == CFG_OK) {
+    if (uiRet == CFG_OK && job->ucSaveType != CFG_SAVE_DATABASE_ONLY) {
         TakeAsStartupFile(job->stDomain, pstLocal);
         pstAutoSave->uiLastConfigId = DEP_VsUserConfigIDGetByVsMode(uiLrID, uiVrID);
-        if (CFG_TransFile2BackupServerStart(pstAutoSave, pstLocal))
+        if (CFG_TransFile2BackupServerStart(pstAutoSave, pstLocal)) {
+            pstAutoSave->uiSaveType = uiMeanwhile;
             return; // the save ends with the last server
+        }
     }
     EndAutoSave(pstAutoSave, uiRet ? CFG_AUTOSAVE_END_LOCAL_FAILED : CFG_AUTOSAVE_END_OK, uiRet);
+    pstAutoSave->uiSaveType = uiMeanwhile;
+    if (uiRet == CFG_OK && IsOtherStartChosen(pstLocal))
+        SaveWaitingCommits(pstLocal);
 }
 
 bool CFG_IsCanDoAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)

@@ -39,6 +39,14 @@ extern const CFG_VALUE_TEXT g_astCfgAutoSaveEndDescrMap[13];
 uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal);
 CFG_SUB_TRANS_END_FN CFG_AutoSaveSubTransFree;
 
+// A save of that type, after which the next start gives the running configuration. Where another text was chosen
+// for it that stays as it is, and the configuration gets a database beside it.
+CFG_SAVE_REC SaveForNextStart(uint8_t ucType, CFG_LOCAL_DATA *pstLocal);
+// After a commit that asks for it. If it may not run now it waits, and the end of what was in its way calls the
+// second; the choice of another startup file ends that, too.
+void SaveCommits(CFG_LOCAL_DATA *pstLocal);
+void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal);
+
 // Whether an automatic save is worth while, and what it asks.
 bool CFG_IsCanDoAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal);
 bool CFG_IsIncrConfigFileOverUpper(const CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal);

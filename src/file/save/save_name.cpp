@@ -114,12 +114,15 @@ uint32_t CFG_SetSaveContextVrID(uint32_t uiLrID, CFG_SAVE_CONTEXT *pstSave, uint
 
 void CFG_SetSaveContextObject(CFG_SAVE_CONTEXT *pstSave, const char *szFileName, CFG_LOCAL_DATA *pstLocal)
 {
+    if (pstSave->uiVrId != 0) // the database beside the startup file is the board's
+        pstSave->ucSaveRelDb = 0;
     if (CFG_IsDbFile(szFileName, pstLocal)) { // a start takes it for a database in every mode
         pstSave->ucDataObject = 1;
         pstSave->ucSaveRelDb = 0;
     } else if (pstLocal->stPolicy.ucDatContent == CFG_DAT_JUST_DATABASE) {
         pstSave->ucDataObject = CFG_IsDatFile(szFileName, pstLocal);
-        pstSave->ucSaveRelDb = 0;
+        if (pstSave->ucDataObject)
+            pstSave->ucSaveRelDb = 0;
     } else if (pstLocal->stPolicy.ucDatContent == CFG_DAT_ALWAYS_DATABASE) {
         pstSave->ucDataObject = 1;
     }

@@ -68,6 +68,7 @@ uint32_t EndRound(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiRet = pstAutoSave->uiTransferRet;
     EndAutoSave(pstAutoSave, uiRet ? CFG_AUTOSAVE_END_SERVER_FAILED : CFG_AUTOSAVE_END_OK, uiRet);
+    SaveWaitingCommits(pstLocal);
     DeleteBackupFile(pstAutoSave, pstLocal);
     CFG_DEBUG("Finish to Trans File to All Backup Server, VrID = %u, Reslut: 0x%08x \r\n", pstAutoSave->uiVrID, uiRet);
     return CFG_OK;

@@ -10,6 +10,7 @@
 #include "file/startup/startup_file.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
+#include "platform/helpers/chosen_start.h"
 #include "vs/held_file.h"
 
 namespace
@@ -21,19 +22,25 @@ struct Identity {
     bool operator==(const Identity &) const = default;
 };
 
+bool ReadIdentity(const char *szPath, Identity &stId, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_GetVerifyInfoFromFile(szPath, &stId.uiFlowId, &stId.uiCode, pstLocal) == CFG_OK;
+}
+
 bool ReadStartupIdentity(Identity &stId, CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "";
-    return FindStartupDatabase(szPath, pstLocal) &&
-           CFG_GetVerifyInfoFromFile(szPath, &stId.uiFlowId, &stId.uiCode, pstLocal) == CFG_OK;
+    return FindStartupDatabase(szPath, pstLocal) && ReadIdentity(szPath, stId, pstLocal);
 }
 
 // Flow identifiers alone don't tell: they are used again after a start from an older file.
 uint32_t BaseOfChoice(CFG_LOCAL_DATA *pstLocal)
 {
     Identity stChosen, stRunning;
+    char szPath[CFG_PATH_LEN] = "";
     const bool bRunning =
-        ReadStartupIdentity(stChosen, pstLocal) && stChosen.uiCode != 0 &&
+        FindStartupDatabase(szPath, pstLocal) && !(HasNextStartText(pstLocal) && PLT_IsDbSavedAlone(szPath)) &&
+        ReadIdentity(szPath, stChosen, pstLocal) && stChosen.uiCode != 0 &&
         CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stRunning.uiFlowId, &stRunning.uiCode, pstLocal) == CFG_OK &&
         stChosen == stRunning;
     return bRunning ? stChosen.uiFlowId : 0;
@@ -54,6 +61,21 @@ bool ReadBaseOfSave(const CFG_SAVE_CONTEXT &stSave, uint32_t &uiBase, CFG_LOCAL_
 }
 
 } // namespace
+
+bool DoesNextStartContinue(CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiBase = 0, uiLast = 0;
+    const uint32_t uiRet = CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
+    const bool bWhole = uiRet == CFG_OK || uiRet == PLT_ERR_NO_POINT || uiRet == PLT_ERR_POINTS_OLDER;
+    return SavesEachCommit(pstLocal->stPolicy) && DEP_GetCanSaveConfigPointFlag() && uiBase != 0 && bWhole;
+}
+
+bool IsOtherStartChosen(CFG_LOCAL_DATA *pstLocal)
+{
+    char szNext[CFG_FILE_NAME_LEN] = "";
+    return SavesEachCommit(pstLocal->stPolicy) && !DoesNextStartContinue(pstLocal) &&
+           CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szNext, pstLocal) == CFG_OK && *szNext;
+}
 
 uint32_t CFG_UpdateBaseConfigPointID(uint32_t uiBaseId, const char *szReason, uint32_t uiReset,
                                      CFG_LOCAL_DATA *pstLocal)

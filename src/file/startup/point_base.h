@@ -6,6 +6,13 @@
 #pragma once
 #include "file/save/save.h"
 
+// The question that everything asks which the board does by itself: would the next start, from its file with
+// the points, give the running configuration as of the last commit? Not after the choice of another
+// configuration, after a start from text, or when commits leave no points, until a save has followed.
+bool DoesNextStartContinue(CFG_LOCAL_DATA *pstLocal);
+// There is a startup file, and it gives another configuration: work that the board does by itself leaves it alone.
+bool IsOtherStartChosen(CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 // A saved configuration is what the points start from now. The reason goes to a log. uiReset 1:

@@ -12,6 +12,7 @@
 #include "file/configuration_file.h"
 #include "file/inner_transaction.h"
 #include "file/local_backup/local_backup_file.h"
+#include "file/save/automatic_save.h"
 #include "file/save/save_bookkeeping.h"
 #include "file/save/save_prohibition.h"
 #include "file/save/save_worker.h"
@@ -106,10 +107,12 @@ bool IsStartupName(const char *szName, CFG_LOCAL_DATA *pstLocal)
                                      CFG_IsZipFile(szName, pstLocal) || CFG_IsDbFile(szName, pstLocal));
 }
 
-// What follows from every change of the next startup file.
+// What follows from every change of the next startup file. It is the last word: no earlier commit waits for a save.
 void TellOfChange(const Request &stWho, uint32_t uiEvent)
 {
     CFG_LOCAL_DATA *pstLocal = stWho.pstLocal;
+    if (CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(stWho.uiLrID, 0, pstLocal); pstAutoSave && stWho.uiVrID == 0)
+        pstAutoSave->uiSaveType = CFG_AUTOSAVE_START_CMD_STARTUP;
     CFG_ReportManEventLog(stWho.usSessionId, uiEvent, MANAGEMENT_CODE, pstLocal);
     CFG_ReportNetconfStartupChange(stWho.usSessionId, stWho.uiVrID, pstLocal);
     if (SavesEachCommit(pstLocal->stPolicy))

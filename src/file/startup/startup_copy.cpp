@@ -72,6 +72,12 @@ bool FindStartupDatabase(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
            CFG_IsDatStartupFileValid(szPath, pstLocal);
 }
 
+bool HasNextStartText(CFG_LOCAL_DATA *pstLocal)
+{
+    char szStartup[CFG_PATH_LEN] = "";
+    return FindNextStartupFile(szStartup, pstLocal) && PLT_StartupCrc(szStartup) != 0;
+}
+
 void RefreshStartupCopy(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     char szName[CFG_FILE_NAME_LEN] = "", szMain[CFG_PATH_LEN] = "", szCopy[CFG_PATH_LEN] = "";

@@ -11,6 +11,9 @@ bool IsNextStartupPath(uint32_t uiLrID, uint32_t uiVrID, const char *szPath, CFG
 // The database that the next start of the logical system loads; false when it has to replay a text.
 bool FindStartupDatabase(char (&szPath)[256], CFG_LOCAL_DATA *pstLocal);
 
+// Whether its startup file has a text, which a database can be saved for.
+bool HasNextStartText(CFG_LOCAL_DATA *pstLocal);
+
 // These two may run on the save thread. A copy that cannot be renewed is removed.
 void RefreshStartupCopy(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // There is one database in the main area, and a save under any name replaces it. The one that belongs to

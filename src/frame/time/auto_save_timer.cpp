@@ -124,6 +124,7 @@ uint32_t CFG_AutoSaveForbidTimerOutProc(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA 
         return CFG_OK;
 
     CFG_AutoSaveForbidTimerDestroy(pstAutoSave, pstLocal);
+    SaveWaitingCommits(pstLocal);
     if (!pstAutoSave->ucIntervalSw && !pstAutoSave->ucDelaySw)
         return CFG_OK;
     pstAutoSave->uiSaveType = ReasonAfter(uiEvt);

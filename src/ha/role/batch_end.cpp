@@ -9,6 +9,7 @@
 #include "backup/transaction.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/log_id.h"
+#include "file/save/background_save.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
 #include "frame/state/perf_trace.h"
@@ -244,6 +245,7 @@ uint32_t CFG_BatchBakEnd(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
     ClearBatchAlarms(pstLocal);
     TellStandby(CFG_BAKEVT_USER_SESSIONS, nullptr, pstLocal);
     TellStandby(CFG_BAKEVT_BUILDRUN_START, nullptr, pstLocal);
+    SaveWaitingCommits(pstLocal);
     CFG_DEBUG("Master CFG component finsh New-Backup ... \r\n");
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BACKUP_READY, CFG_OK);
     return CFG_OK;

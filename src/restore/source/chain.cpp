@@ -14,6 +14,8 @@
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
 #include "frame/state/product_hook.h"
+#include "platform/helpers/chosen_start.h"
+#include "restore/class_restore.h"
 #include "restore/database/device_database.h"
 #include "restore/dcn.h"
 #include "restore/early_policy.h"
@@ -211,6 +213,8 @@ void ApplyPolicies(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
         return;
     }
     ShareConfigPolicy(pstLocal);
+    if (!IsDatabaseType(stCtx.uiFinalType) || stCtx.pstRecover->ucResult != CFG_RECOVER_OK || PLT_DmArePointsVoid())
+        pstLocal->stRestore.usStartupType |= CFG_STARTUP_TYPE_OTHER;
     PrepareDifferences(stCtx, pstLocal);
     BringUpToDate(stCtx, pstLocal);
     if (pstLocal->DcnStartupMode == CFG_DCN_PROTECT || pstLocal->DcnStartupMode == CFG_DCN_DELETE)

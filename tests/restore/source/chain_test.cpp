@@ -40,7 +40,7 @@ protected:
         uint32_t uiCrc = 0, uiRdbId = CFG_DB_NONE;
         SetMtuOf("port1", uiMtu);
         ASSERT_EQ(CFG_CalculateFileCRC("pack/qebcfg.cfg", &uiCrc, pstLocal), CFG_OK);
-        ASSERT_EQ(CFG_VsConfigCRCCodeSet(0, 0, uiCrc, 0, pstLocal), CFG_OK);
+        ASSERT_EQ(CFG_VsConfigCRCCodeSet(0, 0, uiCrc, uiCrc, pstLocal), CFG_OK);
         ASSERT_EQ(CFG_GetRDBID(0, 0, &uiRdbId, pstLocal), CFG_OK);
         ASSERT_EQ(PLT_StoreSave(uiRdbId, path.c_str()), CFG_OK);
         DEP_HMAC_RES stRes{};
