@@ -38,6 +38,12 @@ const std::vector<KnownFault> KNOWN{
 const std::vector<KnownFault> KNOWN_OF_TWO{
     {"cfg choose:nothing standby:renew", "a standby that starts without a virtual system lacks its files"},
 };
+const std::vector<KnownFault> KNOWN_OF_USERS{
+    {"free rosa.trial station.edit@3", "a virtual system's trial that gets no lock behind its commit is for good"},
+    {"locking bert.clear rosa.trial@3", "the same"},
+    {"free station.reset-red rosa.die@3", "a session whose agent dies while its system is reset stays"},
+    {"locking rosa.reset-red rosa.die@3", "the same"},
+};
 
 TEST(Sequences, OneBoard)
 {
@@ -49,6 +55,11 @@ TEST(Sequences, TwoBoards)
     std::vector<KnownFault> known = KNOWN;
     known.insert(known.end(), KNOWN_OF_TWO.begin(), KNOWN_OF_TWO.end());
     TryAll(TwoBoardsWorld(), known);
+}
+
+TEST(Sequences, Users)
+{
+    TryAll(UsersWorld(), KNOWN_OF_USERS);
 }
 
 } // namespace

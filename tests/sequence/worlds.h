@@ -5,3 +5,4 @@
 
 World OneBoardWorld();
 World TwoBoardsWorld();
+World UsersWorld();
