@@ -11,6 +11,10 @@ inline constexpr int CFG_MOST_PACKAGES = 8;                // one in the other
 // By the archive's list of members: the name of the startup file in it, or nothing for any other file.
 std::string PLT_PackedStartupName(const char *szPath);
 
+// Whether a text file, or the configuration text of an archive, is a text: not empty, without zero bytes, and
+// no page that a server has sent in its place ("<").
+bool PLT_HoldsText(const char *szFile);
+
 // The startup file inside a file: the file itself, unless it is a package. What had to be unpacked
 // goes with this object. After a failure Path() is that of the package.
 class InnerStartupFile

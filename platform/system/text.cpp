@@ -1,8 +1,10 @@
 // Reading configuration text out of open files.
+#include <cctype>
 #include <cstring>
 #include <memory>
 
 #include "platform/system/internal.h"
+#include "platform/system/startup_package.h"
 
 namespace
 {
@@ -21,6 +23,13 @@ bool IsTextCharacter(unsigned char ucChar)
 bool IsIntegrityLine(std::string_view line)
 {
     return line.starts_with(INTEGRITY_KEYS[0]) || line.starts_with(INTEGRITY_KEYS[1]);
+}
+
+// A text file, or the configuration text of an archive.
+uint32_t ReadText(const char *szFile, const plt::Sink &sink)
+{
+    return CMF_IsZipFile(szFile) ? plt::ReadZipText(szFile, nullptr, sink)
+                                 : plt::ReadPieces(plt::RealPath(szFile), sink);
 }
 
 } // namespace
@@ -57,6 +66,17 @@ uint32_t CFG_GetTxtContext(FILE *pFile, char *szText, uint32_t uiMaxLines, uint3
     return plt::OK;
 }
 
+bool PLT_HoldsText(const char *szFile)
+{
+    char cFirst = '\0'; // behind blanks and ends of lines
+    auto Look = [&](const char *pcData, size_t ulLen) -> uint32_t {
+        for (size_t i = 0; i < ulLen && (!cFirst || isspace(static_cast<uint8_t>(cFirst))); i++)
+            cFirst = pcData[i];
+        return cFirst == '<' || memchr(pcData, '\0', ulLen) ? plt::INVALID : plt::OK;
+    };
+    return szFile && ReadText(szFile, Look) == plt::OK && cFirst;
+}
+
 uint32_t CMF_GetSpecStrFromConfigFile(const char *szFile, const char *szPrefix, char *szValue, uint32_t uiSize)
 {
     if (!szFile || !szPrefix || !szValue)
@@ -77,8 +97,7 @@ uint32_t CMF_GetSpecStrFromConfigFile(const char *szFile, const char *szPrefix, 
         }
         return plt::OK;
     };
-    std::string path = plt::RealPath(szFile);
-    uint32_t uiRet = CMF_IsZipFile(szFile) ? plt::ReadZipText(szFile, nullptr, Look) : plt::ReadPieces(path, Look);
+    uint32_t uiRet = ReadText(szFile, Look);
     if (uiRet == plt::OK && line.starts_with(prefix)) // the last line may have no end
         uiRet = FOUND;
     if (uiRet != FOUND)

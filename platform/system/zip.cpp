@@ -9,6 +9,7 @@
 #include <cstring>
 #include <filesystem>
 #include <memory>
+#include <set>
 #include <tuple>
 
 #include "platform/log/log.h"
@@ -23,6 +24,12 @@ namespace
 constexpr char TEXT_MEMBER[] = "qebcfg.cfg"; // configuration text of a startup file
 constexpr uint32_t MAX_COMMENT = UINT16_MAX;
 
+// What an archive may hold, wherever it comes from: a few kilobytes can unpack to more than the disk takes,
+// or to more folders than the board makes in a minute. A startup file has few members, none of them deep.
+constexpr uint64_t MOST_BYTES = 256 << 20; // as much as a transfer carries
+constexpr int64_t MOST_MEMBERS = 1000;
+constexpr std::ptrdiff_t MOST_PARTS = 16; // of a member's name
+
 using Archive = std::unique_ptr<zip_t, decltype([](zip_t *pZip) { zip_discard(pZip); })>;
 using Member = std::unique_ptr<zip_file_t, decltype([](zip_file_t *pFile) { zip_fclose(pFile); })>;
 
@@ -35,6 +42,65 @@ uint32_t ZipCode(int iZip, int iSystem)
     return iSystem ? plt::CodeOf(iSystem) : plt::OTHER;
 }
 
+std::string NameOf(zip_t *pZip, uint64_t ullIndex)
+{
+    const char *szName = zip_get_name(pZip, ullIndex, ZIP_FL_ENC_RAW);
+    return szName ? szName : "";
+}
+
+// Only names that stay below the folder, and no links.
+bool IsSafe(zip_t *pZip, uint64_t ullIndex)
+{
+    std::string name = NameOf(pZip, ullIndex);
+    if (name.empty() || name[0] == '/' || std::count(name.begin(), name.end(), '/') >= MOST_PARTS)
+        return false;
+    for (const fs::path &part : fs::path(name))
+        if (part == "..")
+            return false;
+    if (name.ends_with("/.") || name == ".")
+        return false; // a file cannot have this name
+    uint8_t ucSystem = 0;
+    uint32_t uiAttributes = 0;
+    zip_file_get_external_attributes(pZip, ullIndex, 0, &ucSystem, &uiAttributes);
+    return !S_ISLNK(uiAttributes >> 16);
+}
+
+// By the list of members alone, so nothing is unpacked for it. Of two members with one name a reader would
+// take the first and the folder would keep the last.
+uint32_t CheckMembers(zip_t *pZip)
+{
+    const int64_t llNum = zip_get_num_entries(pZip, 0);
+    if (llNum > MOST_MEMBERS)
+        return plt::UNPACKED_TOO_LARGE;
+    uint64_t ullBytes = 0;
+    std::set<fs::path> names;
+    for (uint64_t i = 0; i < static_cast<uint64_t>(std::max<int64_t>(llNum, 0)); i++) {
+        zip_stat_t info;
+        if (zip_stat_index(pZip, i, 0, &info) != 0 || !(info.valid & ZIP_STAT_SIZE))
+            return plt::OTHER;
+        if (info.size > MOST_BYTES || (ullBytes += info.size) > MOST_BYTES)
+            return plt::UNPACKED_TOO_LARGE;
+        if (!IsSafe(pZip, i) || !names.insert(fs::path(NameOf(pZip, i)).lexically_normal()).second)
+            return plt::INVALID;
+    }
+    return plt::OK;
+}
+
+// Whoever reads an archive opens it here.
+uint32_t OpenReal(const std::string &path, Archive &archive)
+{
+    int iError = 0;
+    errno = 0;
+    archive.reset(zip_open(path.c_str(), ZIP_RDONLY, &iError));
+    bool bSystem = iError == ZIP_ER_OPEN || iError == ZIP_ER_READ || iError == ZIP_ER_SEEK;
+    if (!archive) // the library also calls some damage inside the file "missing"
+        return iError == ZIP_ER_NOENT ? plt::OTHER : ZipCode(iError, bSystem ? errno : 0);
+    const uint32_t uiRet = CheckMembers(archive.get());
+    if (uiRet)
+        archive.reset();
+    return uiRet;
+}
+
 uint32_t Open(const char *szZip, Archive &archive)
 {
     if (!szZip)
@@ -44,20 +110,7 @@ uint32_t Open(const char *szZip, Archive &archive)
         return plt::INVALID;
     if (!plt::IsFile(path) || PLT_MustFail(PLT_FAIL_ZIP))
         return plt::CodeOf(plt::IsFile(path) || plt::IsFolder(path) ? EIO : ENOENT);
-    int iError = 0;
-    errno = 0;
-    archive.reset(zip_open(path.c_str(), ZIP_RDONLY, &iError));
-    bool bSystem = iError == ZIP_ER_OPEN || iError == ZIP_ER_READ || iError == ZIP_ER_SEEK;
-    if (archive)
-        return plt::OK;
-    // The library also calls some damage inside the file "missing".
-    return iError == ZIP_ER_NOENT ? plt::OTHER : ZipCode(iError, bSystem ? errno : 0);
-}
-
-std::string NameOf(zip_t *pZip, uint64_t ullIndex)
-{
-    const char *szName = zip_get_name(pZip, ullIndex, ZIP_FL_ENC_RAW);
-    return szName ? szName : "";
+    return OpenReal(path, archive);
 }
 
 // The first member that is no folder; negative when there is none.
@@ -82,9 +135,13 @@ uint32_t ReadMember(zip_t *pZip, int64_t llIndex, const plt::Sink &sink)
         return plt::OTHER;
     char acBuf[16384];
     int64_t llLen;
-    while ((llLen = zip_fread(member.get(), acBuf, sizeof(acBuf))) > 0)
+    uint64_t ullBytes = 0; // the size that the archive states need not be true
+    while ((llLen = zip_fread(member.get(), acBuf, sizeof(acBuf))) > 0) {
+        if ((ullBytes += static_cast<uint64_t>(llLen)) > MOST_BYTES)
+            return plt::UNPACKED_TOO_LARGE;
         if (uint32_t uiRet = sink(acBuf, static_cast<size_t>(llLen)))
             return uiRet;
+    }
     return llLen == 0 ? plt::OK : plt::OTHER; // also when the checksum does not hold
 }
 
@@ -173,6 +230,8 @@ uint32_t Pack(const char *szSrc, const char *szZip, std::string_view comment)
     static std::atomic<uint32_t> uiCounter;
     std::string own = target + "." + std::to_string(getpid()) + "_" + std::to_string(++uiCounter) + ".cpnew";
     uint32_t uiRet = WriteArchive(own, entries, comment);
+    if (Archive written; uiRet == plt::OK)
+        uiRet = OpenReal(own, written); // what nobody may read later is not written either
     if (uiRet == plt::OK && chmod(own.c_str(), plt::FILE_MODE) != 0)
         uiRet = plt::CodeOf(errno);
     if (uiRet == plt::OK)
@@ -183,23 +242,6 @@ uint32_t Pack(const char *szSrc, const char *szZip, std::string_view comment)
 }
 
 // ---- Unpacking --------------------------------------------------------------------------
-
-// Only names that stay below the folder, and no links.
-bool IsSafe(zip_t *pZip, uint64_t ullIndex)
-{
-    std::string name = NameOf(pZip, ullIndex);
-    if (name.empty() || name[0] == '/')
-        return false;
-    for (const fs::path &part : fs::path(name))
-        if (part == "..")
-            return false;
-    if (name.ends_with("/.") || name == ".")
-        return false; // a file cannot have this name
-    uint8_t ucSystem = 0;
-    uint32_t uiAttributes = 0;
-    zip_file_get_external_attributes(pZip, ullIndex, 0, &ucSystem, &uiAttributes);
-    return !S_ISLNK(uiAttributes >> 16);
-}
 
 uint32_t UnpackMember(zip_t *pZip, uint64_t ullIndex, const std::string &folder, uint64_t &ullLeft)
 {
@@ -219,7 +261,7 @@ uint32_t UnpackMember(zip_t *pZip, uint64_t ullIndex, const std::string &folder,
     return uiRet ? uiRet : file.Commit(false);
 }
 
-uint32_t Unpack(const char *szZip, const char *szDir, uint64_t ullMaxBytes)
+uint32_t Unpack(const char *szZip, const char *szDir, uint64_t ullMaxBytes = MOST_BYTES)
 {
     Archive archive;
     if (!szDir)
@@ -229,14 +271,11 @@ uint32_t Unpack(const char *szZip, const char *szDir, uint64_t ullMaxBytes)
         return plt::INVALID;
     if (uint32_t uiRet = Open(szZip, archive))
         return uiRet;
-    uint64_t ullNum = static_cast<uint64_t>(std::max<int64_t>(zip_get_num_entries(archive.get(), 0), 0));
-    for (uint64_t i = 0; i < ullNum; i++)
-        if (!IsSafe(archive.get(), i))
-            return plt::INVALID;
     if (uint32_t uiRet = plt::MakeFolders(folder, plt::FOLDER_MODE))
         return uiRet;
-    for (uint64_t i = 0; i < ullNum; i++)
-        if (uint32_t uiRet = UnpackMember(archive.get(), i, folder, ullMaxBytes))
+    uint64_t ullLeft = std::min(ullMaxBytes, MOST_BYTES);
+    for (int64_t i = 0, llNum = zip_get_num_entries(archive.get(), 0); i < llNum; i++)
+        if (uint32_t uiRet = UnpackMember(archive.get(), static_cast<uint64_t>(i), folder, ullLeft))
             return uiRet == plt::NO_FILE ? plt::OTHER : uiRet; // a name that is file and folder at once
     return plt::OK;
 }
@@ -252,9 +291,19 @@ struct TextReader {
     zip_t *pZip;
     zip_file_t *pFile;
     uint32_t uiNext, uiLen;
+    uint64_t ullRead;
     bool bDamaged; // outlives the end
     char acBuf[4096];
 };
+
+// The length of the next piece; negative at damage, also when the checksum does not hold.
+int64_t ReadPiece(TextReader &reader)
+{
+    const int64_t llLen =
+        PLT_MustFail(PLT_FAIL_READ) ? -1 : zip_fread(reader.pFile, reader.acBuf, sizeof(reader.acBuf));
+    reader.ullRead += static_cast<uint64_t>(std::max<int64_t>(llLen, 0));
+    return reader.ullRead > MOST_BYTES ? -1 : llLen;
+}
 
 template <class Find> uint32_t StartText(void *pvCb, const char *szZip, Find &&find)
 {
@@ -324,12 +373,12 @@ uint32_t plt::RecordUnzipFailure(const char *szZip, uint32_t uiRet)
 
 uint32_t KEL_Unzip(const char *szZip, const char *szDir, uint32_t)
 {
-    const uint32_t uiRet = Unpack(szZip, szDir, UINT64_MAX);
+    const uint32_t uiRet = Unpack(szZip, szDir);
     return uiRet && szZip && CMF_IsZipFile(szZip) ? plt::RecordUnzipFailure(szZip, uiRet) : uiRet;
 }
 uint32_t KEL_VFS_Unzip(const char *szZip, const char *szDir)
 {
-    return Unpack(szZip, szDir, UINT64_MAX);
+    return Unpack(szZip, szDir);
 }
 
 uint32_t KEL_ZipInterruptUncompressInitEx(const char *szZip, const char *szDir, uint32_t uiMaxBytes, void **ppvHandle,
@@ -373,9 +422,8 @@ uint32_t CMF_GetZipFileNameInZip(const char *szZip, char *szName, uint32_t uiSiz
     if (uint32_t uiRet = Open(szZip, archive))
         return uiRet;
     int64_t llIndex = FirstFile(archive.get());
-    // The name becomes a path at the caller's.
-    if (llIndex < 0 || !IsSafe(archive.get(), static_cast<uint64_t>(llIndex)))
-        return llIndex < 0 ? plt::NOT_FOUND : plt::INVALID;
+    if (llIndex < 0)
+        return plt::NOT_FOUND;
     return plt::Give(NameOf(archive.get(), static_cast<uint64_t>(llIndex)), szName, uiSize);
 }
 
@@ -389,9 +437,9 @@ uint32_t ZIP_GetUncompressSize(const char *szZip, uint64_t *pullSize)
     uint64_t ullSum = 0;
     for (int64_t i = 0, llNum = zip_get_num_entries(archive.get(), 0); i < llNum; i++) {
         zip_stat_t info;
-        if (zip_stat_index(archive.get(), static_cast<uint64_t>(i), 0, &info) != 0 || !(info.valid & ZIP_STAT_SIZE))
+        if (zip_stat_index(archive.get(), static_cast<uint64_t>(i), 0, &info) != 0)
             return plt::OTHER;
-        ullSum = info.size > UINT64_MAX - ullSum ? UINT64_MAX : ullSum + info.size;
+        ullSum += info.size;
     }
     *pullSize = ullSum;
     return plt::OK;
@@ -443,9 +491,8 @@ uint8_t SMP_GetCharFromZip(void *pvCb)
     if (!pstReader || !pstReader->pFile)
         return 0;
     if (pstReader->uiNext == pstReader->uiLen) {
-        int64_t llLen =
-            PLT_MustFail(PLT_FAIL_READ) ? -1 : zip_fread(pstReader->pFile, pstReader->acBuf, sizeof(pstReader->acBuf));
-        pstReader->bDamaged = llLen < 0; // also when the checksum does not hold
+        const int64_t llLen = ReadPiece(*pstReader);
+        pstReader->bDamaged = llLen < 0;
         pstReader->uiNext = 0;
         pstReader->uiLen = llLen > 0 ? static_cast<uint32_t>(llLen) : 0;
     }
@@ -455,7 +502,7 @@ uint8_t SMP_GetCharFromZip(void *pvCb)
     // Only the checksum behind the rest tells whether a zero in the text was written so.
     int64_t llRest = pstReader->uiLen;
     while (llRest > 0)
-        llRest = zip_fread(pstReader->pFile, pstReader->acBuf, sizeof(pstReader->acBuf));
+        llRest = ReadPiece(*pstReader);
     const bool bDamaged = pstReader->bDamaged || llRest < 0;
     SMP_UnZipEnd(pvCb); // the end, and so it stays
     pstReader->bDamaged = bDamaged;
@@ -510,7 +557,7 @@ uint32_t CFG_GetCfgFileFromZipFile(const char *szZip, char *szDir, char *szFile,
     char szOwn[256];
     if (uint32_t uiRet = CMF_GetTimestampDir(szOwn, sizeof(szOwn)))
         return uiRet;
-    uint32_t uiRet = Unpack(szZip, szOwn, UINT64_MAX);
+    uint32_t uiRet = Unpack(szZip, szOwn);
     if (uiRet == plt::OK)
         uiRet =
             plt::Give(szOwn + NameOf(archive.get(), static_cast<uint64_t>(llIndex)), szFile, 256, plt::PATH_TOO_LONG);

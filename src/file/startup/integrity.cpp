@@ -3,6 +3,7 @@
 #include "file/configuration_file.h"
 #include "file/save/save_name.h"
 #include "file/startup/restore_startup.h"
+#include "file/startup/startup_copy.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
@@ -105,9 +106,9 @@ struct Package {
     WorkFolder folder;
     char szFile[CFG_PATH_LEN] = "";
 
-    bool Open(const char *szPath, int iDepth, CFG_LOCAL_DATA *pstLocal)
+    bool Open(const char *szPath, int iDepth)
     {
-        return iDepth < CFG_MOST_PACKAGES && CMF_IsZipFile(szPath) && !CFG_IsDatStartupFileValid(szPath, pstLocal) &&
+        return iDepth < CFG_MOST_PACKAGES && !PLT_PackedStartupName(szPath).empty() &&
                CMF_GetTimestampDir(folder.szDir, sizeof(folder.szDir)) == CFG_OK &&
                KEL_Unzip(szPath, folder.szDir, 0) == CFG_OK && IsStartupPackage(folder.szDir, szFile);
     }
@@ -123,7 +124,7 @@ uint32_t CheckByKind(const char *szName, const char *szPath, DEP_HMAC_RES *pstRe
                      int iDepth = 0)
 {
     Package package;
-    if (package.Open(szPath, iDepth, pstLocal))
+    if (package.Open(szPath, iDepth))
         return CheckByKind(package.szFile, package.szFile, pstRes, pstLocal, iDepth + 1);
     if (IsBareDatabase(szName, szPath, pstLocal))
         return DEP_ChkConfigDatFileHmac(szPath, pstRes);
@@ -140,7 +141,7 @@ uint32_t RefreshByKind(uint32_t uiVrID, const char *szPath, DEP_HMAC_RES *pstRes
                        int iDepth = 0)
 {
     Package package;
-    if (package.Open(szPath, iDepth, pstLocal)) {
+    if (package.Open(szPath, iDepth)) {
         const uint32_t uiRet = RefreshByKind(uiVrID, package.szFile, pstRes, pstLocal, iDepth + 1);
         return uiRet ? uiRet : Repack(package.folder, "", szPath, pstLocal);
     }
@@ -296,11 +297,15 @@ uint32_t CFG_ChkAndRefreshStartupFileHmac(uint32_t uiLrID, uint32_t uiVrID, cons
                                           CFG_LOCAL_DATA *pstLocal)
 {
     *puiCheckRet = CFG_OK;
-    if (!DEP_NeedHmacChk() || !szName || !*szName)
+    if (!szName || !*szName)
         return CFG_OK;
     char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = PathOf(uiLrID, uiVrID, szName, szPath, pstLocal))
         return Fail(uiRet, "MakeFullPathErr");
+    if (!HoldsConfiguration(szName, szPath, pstLocal))
+        return *puiCheckRet = Fail(CFG_ERR_FILE_INVALIDATA, "NoConfiguration");
+    if (!DEP_NeedHmacChk())
+        return CFG_OK;
 
     CheckResult stResult;
     DEP_HMAC_RES &stRes = stResult.stRes;

@@ -6,6 +6,7 @@
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
+#include "platform/system/startup_package.h"
 
 namespace
 {
@@ -100,9 +101,21 @@ void KeepStartupDatabase(CFG_LOCAL_DATA *pstLocal)
         Renew(pstLocal->uiLrID, 0, szMain, szCopy, pstLocal);
 }
 
+bool HoldsConfiguration(const char *szName, const char *szPath, CFG_LOCAL_DATA *pstLocal)
+{
+    const InnerStartupFile file(szPath);
+    const char *szInner = file.Path(), *szKind = file.WasPacked() ? szInner : szName;
+    const bool bArchive = CMF_IsZipFile(szInner);
+    if (CFG_IsCfgFile(szKind, pstLocal))
+        return !bArchive && PLT_HoldsText(szInner);
+    if (CFG_IsZipFile(szKind, pstLocal) || CFG_IsDatStartupFileValid(szInner, pstLocal))
+        return bArchive && PLT_HoldsText(szInner);
+    return KEL_VFS_FileLength(szInner) > 0;
+}
+
 Soundness SoundnessOf(const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    if (KEL_VFS_FileLength(szPath) <= 0)
+    if (!HoldsConfiguration(szPath, szPath, pstLocal))
         return Soundness::DAMAGED;
     if (!DEP_NeedHmacChk())
         return Soundness::WITHOUT_CODE;

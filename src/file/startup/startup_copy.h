@@ -20,6 +20,9 @@ void RefreshStartupCopy(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLoc
 // the next startup file is in the backup area afterwards.
 void KeepStartupDatabase(CFG_LOCAL_DATA *pstLocal);
 
+// Whether a file can be what its name says: text where a text is asked for, an archive where one is.
+bool HoldsConfiguration(const char *szName, const char *szPath, CFG_LOCAL_DATA *pstLocal);
+
 // How far a copy's text can be trusted. The code stands at its end, so a text that was cut off has none.
 enum class Soundness { DAMAGED, WITHOUT_CODE, PROVEN };
 Soundness SoundnessOf(const char *szPath, CFG_LOCAL_DATA *pstLocal);

@@ -126,6 +126,54 @@ TEST_F(Archive, HostileNamesAreRefusedBeforeAnythingIsWritten)
     EXPECT_EQ(Content("home/out/a..b/..c"), "1");
 }
 
+// By the list of members, before anything is unpacked, and whoever reads it.
+TEST_F(Archive, WhatIsTooMuchOrAmbiguousIsRefusedWhole)
+{
+    const std::string text = "port port1\n", deep = "a/b/c/d/e/f/g/h/i/j/k/l/m/n/o/";
+    std::vector<std::string> many;
+    for (int i = 0; i < 1000; i++)
+        many.push_back(std::to_string(i));
+    struct Case {
+        const char *szWhat;
+        std::vector<std::string> names;
+        uint32_t uiWant;
+        uint32_t uiStated = 0; // the first member's size as the list tells it; 0: the true one
+    } cases[] = {
+        {"too many", many, TOO_LARGE},
+        {"deep", {"a.cfg", deep + "p"}, 0},
+        {"too deep", {"a.cfg", deep + "p/q"}, INVALID},
+        {"one name twice", {"a.cfg", "./a.cfg"}, INVALID},
+        {"too long", {"a.cfg"}, TOO_LARGE, 0x10000001},
+        {"many members", many, 0},
+    };
+    cases[0].names.push_back("one more");
+    for (const Case &one : cases) {
+        SCOPED_TRACE(one.szWhat);
+        const std::string path = run + "home/foreign.zip";
+        zip_t *pZip = zip_open(path.c_str(), ZIP_CREATE | ZIP_TRUNCATE, nullptr);
+        for (const std::string &name : one.names)
+            ASSERT_GE(zip_file_add(pZip, name.c_str(), zip_source_buffer(pZip, text.data(), text.size(), 0), 0), 0);
+        ASSERT_EQ(zip_close(pZip), 0);
+        if (one.uiStated) {
+            constexpr size_t SIZE_AT = 24; // in the list's entry
+            std::string bytes = Content("home/foreign.zip");
+            memcpy(&bytes[bytes.find("PK\1\2") + SIZE_AT], &one.uiStated, sizeof(one.uiStated));
+            Put("home/foreign.zip", bytes);
+        }
+        CMF_DeleteDir("home/out");
+        EXPECT_EQ(KEL_Unzip("home/foreign.zip", "home/out", 0), one.uiWant);
+        EXPECT_EQ(Exists("home/out"), one.uiWant == 0);
+        char szDir[256], szFile[256];
+        EXPECT_EQ(CFG_GetCfgFileFromZipFile("home/foreign.zip", szDir, szFile, nullptr), one.uiWant);
+        std::string block(SMP_GetZipCbSize(), '\0');
+        EXPECT_EQ(SMP_UnZipStart(block.data(), "home/foreign.zip"), one.uiWant);
+        SMP_UnZipEnd(block.data());
+    }
+    Put("home/out/one more", "");
+    EXPECT_EQ(CMF_Zip("home/out", "home/full.zip"), TOO_LARGE) << "nobody could read it";
+    EXPECT_FALSE(Exists("home/full.zip"));
+}
+
 TEST_F(Archive, TheLimitCountsWhatIsReallyUnpacked)
 {
     Foreign({{"a", std::string(60000, 'a')}, {"b", std::string(60000, 'b')}});
