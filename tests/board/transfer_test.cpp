@@ -193,7 +193,7 @@ protected:
 
 TEST_F(Transfers, ABackupIsInForceAfterItsRecoveryAndARestart)
 {
-    for (const char *name : {"lab.cfg", "lab.zip", "lab.dat"}) {
+    for (const char *name : {"lab.cfg", "lab.zip", "lab.dat", "lab.db"}) {
         SCOPED_TRACE(name);
         Configure("port port1 mtu 9150");
         EXPECT_EQ(Operate(ByFtp(CFG_QVCM_RUN2NET, name)), DONE);
@@ -246,6 +246,28 @@ TEST_F(Transfers, TheStartupFileIsSentInTheFormThatItsNameAsksFor)
         EXPECT_EQ(Operate(ByFtp(CFG_QVCM_STARTUP2NET, "/lab.zip")), DONE);
         EXPECT_THAT(ContentOf(Ftp().Path("lab.zip")), testing::StartsWith("PK"));
     }
+}
+
+// There is no text in it that could be sent under a text's name, and a text takes its place under its name.
+TEST_F(Transfers, ADatabaseTravelsAsItIs)
+{
+    SaveAs("min.cfg");
+    SaveAs("mine.db");
+    for (const char *name : {"other.cfg", "other.zip", "other.dat"})
+        EXPECT_EQ(Operate(ByFtp(CFG_QVCM_STARTUP2NET, name)), NO_FILE) << name;
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_STARTUP2NET, "lab.db")), DONE);
+    Configure("port port1 mtu 9200");
+    SaveAs("mine.cfg");
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_NET2STARTUP, "lab.db")), DONE);
+    EXPECT_EQ(Next(), "mine.db");
+    StartAgain();
+    EXPECT_THAT(Running(), HasSubstr("mtu 9100"));
+
+    Write(Ftp().Path("lab.cfg"), HAND_WRITTEN);
+    const std::string other = ContentOf(Real("home/min.cfg"));
+    EXPECT_EQ(Operate(ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg")), DONE);
+    EXPECT_EQ(Next(), "mine.cfg");
+    EXPECT_EQ(ContentOf(Real("home/min.cfg")), other);
 }
 
 TEST_F(Transfers, FetchedCommandsAreExecuted)
@@ -493,6 +515,10 @@ TEST_F(Transfers, EachFailureHasItsResultAndLeavesTheStartupFileAlone)
     Write(Ftp().Path("lab.cfg"), HAND_WRITTEN);
     Write(Ftp().Path("forged.cfg"), Forged());
     Write(Ftp().Path("broken.zip"), "PK");
+    Write(Ftp().Path("empty.cfg"), "");
+    Write(Ftp().Path("zeros.cfg"), "#\r\nport port1\r\n" + std::string(5000, '\0'));
+    Write(Ftp().Path("page.cfg"), "\n<html>404 not found</html>\n");
+    Write(Ftp().Path("archive.cfg"), "PK\3\4");
     const struct {
         const char *what, *file;
         State state;
@@ -506,6 +532,10 @@ TEST_F(Transfers, EachFailureHasItsResultAndLeavesTheStartupFileAlone)
         {"VPN", "lab.cfg", NO_SERVER, [](Row &row) { strcpy(row.VpnName, "nothing"); }},
         {"forged", "forged.cfg", NOT_SET},
         {"broken", "broken.zip", NOT_SET},
+        {"empty", "empty.cfg", NOT_SET}, // from a server whose disk was full
+        {"cut off by zeros", "zeros.cfg", NOT_SET},
+        {"a page", "page.cfg", NOT_SET},
+        {"not the kind of its name", "archive.cfg", NOT_SET},
         {"disk", "lab.cfg", DISK_FULL, [](Row &) { PLT_SetDiskFree(0); }},
         {"dead", "lab.cfg", NO_SERVER, [this](Row &) { Ftp().Kill(); }},
     };
@@ -629,6 +659,33 @@ TEST_F(Transfers, AFileThatCannotBeSetGivesWayToTheOneItHasReplaced)
     }
     StartAgain();
     EXPECT_THAT(Running(), HasSubstr("mtu 9100"));
+}
+
+// Its recovery is nobody's but the station's, even if an application has asked for the last one.
+TEST_F(Transfers, TheLockBindsAStationAndLeavesItsHolderFree)
+{
+    constexpr uint16_t KIND_OF_LOCK = 17;
+    constexpr uint32_t LOCKED = 25;
+    Write(Ftp().Path("lab.cfg"), HAND_WRITTEN);
+    CFG_BAKRCOV_REC request{.OperIndex = 7, .OperType = 2, .FileName = "lab.cfg", .TransType = CFG_TRANSFER_FTP};
+    model::Store(request.ServerIp.aucAddr, uint32_t{INADDR_LOOPBACK});
+    request.Port = Ftp().Port();
+    strcpy(request.UserName, FileServer::USER);
+    strcpy(request.Password, FileServer::PASSWORD);
+    User holder(*this);
+    EXPECT_EQ(Ask(holder.Session().Act(CFG_ACTION_BAK_RECOVER, board::BytesOf(request), 13, 0x27F)).result, 0u);
+    EXPECT_EQ(LastState(), DONE);
+    Row row = ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg");
+    EXPECT_EQ(Set(row), 0u);
+    EXPECT_EQ(LastState(), DONE); // and the row stays
+
+    board::Writer lock(Agent().Id(), CFG_CFGI_LOCK_CONFIG, holder.Id(), Agent().NextTransNo());
+    ASSERT_EQ(Ask(Agent().Ask(lock.Add(KIND_OF_LOCK, board::BytesOf(uint32_t{CFG_LOCK_KIND_STARTUP})).Take())).result,
+              0u);
+    EXPECT_EQ(Ask(holder.Session().SetStartup("mine.cfg"), MINUTE).result, 0u);
+    EXPECT_NE(Ask(user->Session().SetStartup("mine.cfg"), MINUTE).result, 0u);
+    EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_DESTROY), 0u);
+    EXPECT_EQ(Operate(row), LOCKED);
 }
 
 // After each message of the board: what the next start reads is never a refused file, and a cancel

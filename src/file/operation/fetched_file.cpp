@@ -22,8 +22,6 @@
 namespace
 {
 
-constexpr size_t SUFFIX = 4; // of every configuration file
-
 // The block's ucLocalBackup. With a file in place, szTmpPath is where the one of its name is set aside.
 enum Placed : uint8_t { NOTHING = 0, OVER_ANOTHER = 1, AS_NEW_FILE = 2 };
 
@@ -43,7 +41,7 @@ uint32_t NameOfFetchedFile(CFG_QVCM_CB *pstQvcm, char (&szName)[CFG_FILE_NAME_LE
     if (uint32_t uiRet = CopyText(szName, szSlash ? szSlash + 1 : szFetched))
         return Fail(uiRet, "FetchedName");
     if (CFG_IsTxtTypeFile(szName))
-        memcpy(szName + strlen(szName) - SUFFIX, ".cfg", SUFFIX);
+        memcpy(strrchr(szName, '.'), ".cfg", sizeof(".cfg"));
     return CFG_OK;
 }
 
@@ -124,7 +122,7 @@ void TakeBack(CFG_QVCM_CB &stQvcm, uint32_t uiRet, uint32_t uiStep, CFG_LOCAL_DA
 
 const char *NameWhileFetched(const CFG_QVCM_CB &stQvcm, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_IsDatFile(stQvcm.stEntry.FileName, pstLocal) ? CFG_FILE_NET2START_DAT : CFG_FILE_NET2START_TEXT;
+    return IsDatabaseName(stQvcm.stEntry.FileName, pstLocal) ? CFG_FILE_NET2START_DAT : CFG_FILE_NET2START_TEXT;
 }
 
 uint32_t CFG_MakeNet2StartupTempFileNamePath(const CFG_QVCM_CB *pstQvcm, char *szPath, CFG_LOCAL_DATA *pstLocal)
@@ -155,13 +153,12 @@ uint32_t CFG_QVOPT_CoverNextStartupFile(char *szName, CFG_QVCM_CB *pstQvcm, uint
 uint32_t CFG_QVOPT_MakeNextStartupFileName(const char *szFetched, const char *szNextStartup, char *szName,
                                            CFG_LOCAL_DATA *pstLocal)
 {
-    const std::string_view next = szNextStartup;
-    if (next.size() <= SUFFIX || next.size() >= CFG_FILE_NAME_LEN)
+    const std::string_view next = szNextStartup, suffix = SuffixOf(szFetched);
+    const bool bIsText = !IsDatabaseName(szFetched, pstLocal) && !CFG_IsZipFile(szFetched, pstLocal);
+    const std::string name = std::string(next.substr(0, next.rfind('.'))).append(bIsText ? ".cfg" : suffix);
+    if (next.size() <= SuffixOf(next).size() || name.size() >= CFG_FILE_NAME_LEN)
         return Fail(CFG_ERR_FILENAME_INVALID, "NextStartupName");
-    const char *szSuffix = CFG_IsDatFile(szFetched, pstLocal)   ? ".dat"
-                           : CFG_IsZipFile(szFetched, pstLocal) ? ".zip"
-                                                                : ".cfg";
-    snprintf(szName, CFG_FILE_NAME_LEN, "%.*s%s", static_cast<int>(next.size() - SUFFIX), szNextStartup, szSuffix);
+    memcpy(szName, name.c_str(), name.size() + 1);
     return CFG_OK;
 }
 

@@ -37,12 +37,11 @@ bool IsAddress(uint32_t uiIpv4)
 
 bool IsTransferableName(uint32_t uiLrID, uint32_t uiVrID, std::string_view name, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr size_t SUFFIX = 4;
-    if (name.size() <= SUFFIX || CFG_CheckDisplayString(name.data(), static_cast<uint32_t>(name.size())))
+    const std::string_view suffix = SuffixOf(name);
+    if (name.size() <= suffix.size() || CFG_CheckDisplayString(name.data(), static_cast<uint32_t>(name.size())))
         return false;
-    const std::string_view suffix = name.substr(name.size() - SUFFIX);
     // It holds the database of the whole logical system.
-    if (suffix == ".dat")
+    if (suffix == ".dat" || suffix == ".db")
         return CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != CFG_VS_MODE_DETACHED;
     return suffix == ".cfg" || suffix == ".txt" || suffix == ".zip";
 }

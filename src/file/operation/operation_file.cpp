@@ -117,6 +117,17 @@ uint32_t CFG_GetZftpRootDir(char *szDir, CFG_LOCAL_DATA *)
     return CFG_OK;
 }
 
+std::string_view SuffixOf(std::string_view name)
+{
+    const size_t ulDot = name.rfind('.');
+    return ulDot == name.npos ? std::string_view() : name.substr(ulDot);
+}
+
+bool IsDatabaseName(const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_IsDatFile(szName, pstLocal) || CFG_IsDbFile(szName, pstLocal);
+}
+
 uint32_t MakeStationPath(const char *szName, char *szPath)
 {
     *szPath = '\0';

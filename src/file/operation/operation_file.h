@@ -94,6 +94,11 @@ template <size_t N> std::string_view TextOf(const char (&acField)[N])
     return {acField, strnlen(acField, N)};
 }
 
+// ".cfg" and the like; nothing without a dot.
+std::string_view SuffixOf(std::string_view name);
+// A ".dat" or ".db". It travels as it is, while a text may travel in an archive.
+bool IsDatabaseName(const char *szName, CFG_LOCAL_DATA *pstLocal);
+
 // Where a station puts or takes a file of this name (256 bytes). A name that leads out of the folder is
 // refused.
 uint32_t MakeStationPath(const char *szName, char *szPath);

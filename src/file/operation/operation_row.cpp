@@ -207,7 +207,7 @@ uint32_t CFG_QVCM_QvCfgOptTblValidate(const CFG_QVCM_OPT_ENTRY *pstRow, CFG_LOCA
     case CFG_QVCM_DELETE_STARTUP:
         return CFG_OK;
     case CFG_QVCM_NET2RUN:
-        if (EndsWith(pstRow->FileName, ".zip") || EndsWith(pstRow->FileName, ".dat"))
+        if (EndsWith(pstRow->FileName, ".zip") || IsDatabaseName(pstRow->FileName, pstLocal))
             return CFG_ERR_PARA_INVALID; // commands are text
         [[fallthrough]];
     case CFG_QVCM_RUN2NET:
@@ -436,6 +436,8 @@ uint32_t CFG_QVCM_OptTblProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA 
     Row request;
     if (uint32_t uiRet = ReadRecord(pstAtom, request.st))
         return uiRet;
+    if (!pstLocal->stFile.uiOperRunning && CFG_CommMsgSendIdGet(pstReq) != pstLocal->ThisCid)
+        pstLocal->stFile.usRecoverSsnId = CFG_SESSION_NONE; // a station asks, and no application
     const uint32_t uiEvent = PLT_IsFieldModified(pstAtom, FIELD_STATUS)
                                  ? std::min(uint32_t{request.st.RowStatus}, NO_SUCH_STATUS)
                                  : uint32_t{CFG_QVCM_ROW_NONE};

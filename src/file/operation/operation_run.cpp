@@ -171,6 +171,7 @@ uint32_t CFG_QVCM_QvOptExecEnd(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, DMS_MSG **p
         CFG_DEBUG("[QVCM]finish on cli unavailable...");
     }
     CFG_ResetStartupLock4Net2Startup(pstQvcm, uiRet, pstLocal);
+    pstLocal->stFile.usRecoverSsnId = CFG_SESSION_NONE;
     EndRefusedSave(*pstQvcm, pstLocal);
     pstQvcm->usAppSessionId = CFG_SESSION_NONE;
     pstQvcm->uiAppTransId = CFG_QVCM_TRANS_NONE;

@@ -136,11 +136,10 @@ uint32_t CFG_QVOPT_Run2StartExecStart(void *pvQvcm, void *pvArg, void *pvLocal)
 
 uint32_t CFG_MakeRun2NetLocalNamePath(const char *szFileName, char *szPath, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    const char *szSuffix = CFG_IsZipFile(szFileName, pstLocal)   ? "zip"
-                           : CFG_IsDatFile(szFileName, pstLocal) ? "dat"
-                                                                 : "cfg";
+    const bool bIsText = !IsDatabaseName(szFileName, pstLocal) && !CFG_IsZipFile(szFileName, pstLocal);
     char szName[64];
-    snprintf(szName, sizeof(szName), "%s%u_qvRun2Net.%s", "data/", uiVrID, szSuffix);
+    snprintf(szName, sizeof(szName), "%s%u_qvRun2Net%s", "data/", uiVrID,
+             bIsText ? ".cfg" : SuffixOf(szFileName).data());
     return CFG_GetAbsolutPathName(szName, szPath, pstLocal);
 }
 
@@ -174,7 +173,7 @@ uint32_t CFG_QVOPT_Run2NetSaveOver(void *pvQvcm, void *pvArg, void *pvLocal)
         return Fail(CFG_ERR_BASE, "IsFileExist");
     if (step.IsByStation())
         return OfferToStation(step);
-    const char *szLocalName = CFG_IsDatFile(szSaved, step.pstLocal) ? CFG_FILE_RUN2NET_DAT : CFG_FILE_RUN2NET_TEXT;
+    const char *szLocalName = IsDatabaseName(szSaved, step.pstLocal) ? CFG_FILE_RUN2NET_DAT : CFG_FILE_RUN2NET_TEXT;
     char szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = step.StartupPath(szLocalName, szPath))
         return Fail(uiRet, "MakeStartup");
@@ -316,7 +315,7 @@ uint32_t CFG_QVOPT_GetStart2NetTempFile(const char *szNextStartup, char *szName,
                                         CFG_LOCAL_DATA *pstLocal)
 {
     const std::string_view name =
-        CFG_IsDatFile(szNextStartup, pstLocal) ? CFG_FILE_START2NET_DAT : CFG_FILE_START2NET_TEXT;
+        IsDatabaseName(szNextStartup, pstLocal) ? CFG_FILE_START2NET_DAT : CFG_FILE_START2NET_TEXT;
     if (name.size() >= uiSize)
         return Fail(CFG_ERR_PARA_INVALID, "Start2NetTemp");
     memcpy(szName, name.data(), name.size() + 1);
@@ -326,7 +325,8 @@ uint32_t CFG_QVOPT_GetStart2NetTempFile(const char *szNextStartup, char *szName,
 uint32_t CFG_Start2NetDupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szSource, const char *szRemote,
                               const char *szTmpName, CFG_LOCAL_DATA *pstLocal)
 {
-    if (CFG_IsDatFile(szSource, pstLocal) != CFG_IsDatFile(szRemote, pstLocal))
+    if ((IsDatabaseName(szSource, pstLocal) || IsDatabaseName(szRemote, pstLocal)) &&
+        SuffixOf(szSource) != SuffixOf(szRemote))
         return Fail(CFG_ERR_FILE_IS_NOT_EXIST, "DatFile");
     char szFrom[CFG_PATH_LEN] = "", szTo[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szSource, szFrom, pstLocal))

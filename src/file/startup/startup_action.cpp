@@ -100,13 +100,6 @@ void LogOperation(const Request &stWho, uint32_t uiOperation, const char *szOper
                   stWho.uiVrID, stWho.usSessionId, uiOperation, szOperation);
 }
 
-// Any other name would leave the next start without a configuration, or reach a file elsewhere.
-bool IsStartupName(const char *szName, CFG_LOCAL_DATA *pstLocal)
-{
-    return PLT_IsOnePart(szName) && (CFG_IsDatFile(szName, pstLocal) || CFG_IsCfgFile(szName, pstLocal) ||
-                                     CFG_IsZipFile(szName, pstLocal) || CFG_IsDbFile(szName, pstLocal));
-}
-
 // What follows from every change of the next startup file. It is the last word: no earlier commit waits for a save.
 void TellOfChange(const Request &stWho, uint32_t uiEvent)
 {
@@ -216,7 +209,9 @@ uint16_t CFG_GetOrgSessionId(const DMS_MSG *pstReq, uint32_t uiLrID, uint32_t ui
     const CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
     const uint32_t uiType = pstVrCb ? pstVrCb->stQvcm.stEntry.Type : 0;
     CFG_DEBUG("[set startup]type = %d\r\n.", uiType);
-    return uiType == CFG_QVCM_NET2STARTUP ? pstLocal->stFile.usRecoverSsnId : CMF_GetSessionID(pstReq);
+    const bool bForRecovery = pstLocal->stFile.uiOperRunning && uiType == CFG_QVCM_NET2STARTUP &&
+                              CFG_CommMsgSendIdGet(pstReq) == pstLocal->ThisCid;
+    return bForRecovery ? pstLocal->stFile.usRecoverSsnId : CMF_GetSessionID(pstReq);
 }
 
 uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal,
@@ -245,7 +240,8 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
     LogOperation(stWho, CFG_STARTUP_OPER_SET_DEFAULT, "Set Next Startup File");
     EndText(stRec.szFileName);
     const char *szName = stRec.szFileName;
-    if (!IsStartupName(szName, pstLocal) || !MayBeFileOfVs(stWho.uiVrID, szName, pstLocal))
+    // Any other name would leave the next start without a configuration, or reach a file elsewhere.
+    if (!CFG_ValidateFileName(szName, pstLocal) || !MayBeFileOfVs(stWho.uiVrID, szName, pstLocal))
         return Fail(CFG_ERR_FILENAME_INVALID, "StartupName");
     uint32_t uiCheckRet = CFG_OK;
     if (uint32_t uiRet = CFG_UpdateDefaultStartupFile(stWho.uiLrID, stWho.uiVrID, szName, &uiCheckRet, pstLocal))
