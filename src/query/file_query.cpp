@@ -16,6 +16,7 @@
 #include "query/text_reader.h"
 #include "vs/conflict.h"
 #include "vs/description.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -196,6 +197,8 @@ uint32_t TellFirstText(uint16_t usKind, const char *szFile, DMS_MSG *pstReq, CFG
     char szPath[CFG_PATH_LEN] = "", szText[CFG_QUERY_TEXT_SIZE] = "";
     if (uint32_t uiRet = FullPath(pstReq, szFile, szPath, pstLocal))
         return Fail(uiRet, "MakePath");
+    if (!MayOpenAnotherFile(pstContext->usSessionId, pstLocal))
+        return Fail(CFG_ERR_SYSTEM_BUSY, "OpenFiles");
     CFG_QUERY_CFG_HANDLE *pstHandle = nullptr;
     const InnerStartupFile file(szPath); // once open, it is read to its end
     if (file.Result())
@@ -465,9 +468,9 @@ uint32_t CFG_GetTargetDiffVsListBySession(uint16_t usSessionId, uint32_t *puiNum
     uint32_t uiLrID = 0, uiVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
-    const bool bDetached = CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != CFG_VS_MODE_ATTACHED;
     auto IsHidden = [&](uint32_t uiVsId) {
-        return bDetached ? uiVsId != uiVrID : CFG_VsModeGet(uiLrID, uiVsId, pstLocal) != CFG_VS_MODE_ATTACHED;
+        return !MayReachVs(usSessionId, uiVsId, pstLocal) ||
+               (uiVsId != uiVrID && CFG_VsModeGet(uiLrID, uiVsId, pstLocal) != CFG_VS_MODE_ATTACHED);
     };
     *puiNum = static_cast<uint32_t>(std::remove_if(puiVsId, puiVsId + *puiNum, IsHidden) - puiVsId);
     return CFG_OK;

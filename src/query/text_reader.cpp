@@ -5,6 +5,7 @@
 
 #include "file/file_list.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "platform/model/secret.h"
@@ -134,6 +135,15 @@ struct UnzipFree {
         FreeBlock(pvZipCb);
     }
 };
+
+// Those that hold a file open, in whatever queue they wait.
+template <class Use> void ForEachQueryOf(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal, Use &&use)
+{
+    for (uint16_t usAt = 0; pstLocal->pstWaitQueue && usAt < pstLocal->QueueNum; ++usAt)
+        for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usAt].stMsgList))
+            if (stContext.usSessionId == usSessionId && stContext.pfnDestroy == CFG_FreeQueryConfigHandle)
+                use(usAt, stContext);
+}
 
 // ---- The first lines of a startup file
 
@@ -366,6 +376,23 @@ uint32_t CFG_ReadQueryConfigHandle(const CFG_QUERY_CFG_HANDLE *pstHandle, uint16
         return CFG_GetTxtContextExtend(pstReader->pstFile, szText, puiSize, puiEnd, &pstReader->stFilter, pstLocal);
     return ReadLines(szText, puiSize, puiEnd, &pstReader->stFilter, LinesOf(pstReader->pstFile),
                      AllowedTo(usSessionId));
+}
+
+// ---- A session's queries
+
+bool MayOpenAnotherFile(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t MOST_OPEN = 16;
+    uint32_t uiOpen = 0;
+    ForEachQueryOf(usSessionId, pstLocal, [&](uint16_t, const CFG_WAIT_MSG_BUF &) { ++uiOpen; });
+    return uiOpen < MOST_OPEN;
+}
+
+void EndFileQueriesOf(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    ForEachQueryOf(usSessionId, pstLocal, [&](uint16_t usQueueId, CFG_WAIT_MSG_BUF &stContext) {
+        CFG_DeleteMsgFromQueueByContext(usQueueId, &stContext, pstLocal);
+    });
 }
 
 // ---- The check of a startup file

@@ -101,6 +101,11 @@ bool CFG_CheckTextFileCharacter(const char *szPath, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 
+// A query that waits for its next part holds its file open, for minutes when nobody asks on. A session may have
+// a few of them, and its end ends them.
+bool MayOpenAnotherFile(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+void EndFileQueriesOf(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+
 // Whether the product has installed one of the two access filters.
 bool IsAccessFiltered();
 

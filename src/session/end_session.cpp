@@ -18,6 +18,7 @@
 #include "ha/partner.h"
 #include "ha/smoothing/full_sync.h"
 #include "query/temporary_database.h"
+#include "query/text_reader.h"
 #include "session/candidate.h"
 #include "session/cli_gone.h"
 #include "session/delete_session.h"
@@ -48,6 +49,7 @@ void ForgetSession(uint16_t usSessionId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLoc
     if (CFG_IsConfigInitAllSession(usSessionId, pstLocal))
         pstLocal->stSession.stConfigInit.usCfgInitSsnId = CFG_SESSION_NONE;
     CFG_QueryFileEndBySessionDelete(usSessionId);
+    EndFileQueriesOf(usSessionId, pstLocal);
     DEP_EDITDB_TryDropDBWhenDelSession(pstLocal);
 }
 

@@ -148,6 +148,33 @@ TEST_F(SavedDisplay, AFileIsShownAsItWasSaved)
     EXPECT_THAT(Read(user, "mine.zip"), testing::HasSubstr(lines));
 }
 
+// Each waits for minutes with its file open, and a board may open only so many.
+TEST_F(SavedDisplay, AReaderWhoNeverReadsOnHoldsFewFiles)
+{
+    using board::Session;
+    User user(*this);
+    for (int i = 0; i < 1000; ++i)
+        EXPECT_EQ(user.Edit("port n" + std::to_string(i) + " descr " + std::string(60, 'x')), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    Save(user, "long.cfg");
+    auto files = [] { return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/fd")); };
+    const auto before = files();
+    {
+        User reader(*this);
+        uint32_t refused = 0;
+        for (int i = 0; i < 40; ++i) {
+            board::Message request = reader.Session().QueryRequest(
+                Agent().NextTransNo(), CFG_CLASS_BUILDRUN_QUERY,
+                {Session::Equals(7, 0), Session::Equals(8, 0), {3, std::string("long.cfg") + '\0'}}, "");
+            refused += Ask(Agent().Ask(std::move(request)), 1000).result == CFG_ERR_SYSTEM_BUSY;
+        }
+        EXPECT_EQ(refused, 24u);
+        EXPECT_GT(files(), before);
+        EXPECT_EQ(reader.End(), 0u);
+    }
+    EXPECT_EQ(files(), before);
+}
+
 TEST_F(SavedDisplay, UncommittedChangesAreShownToWhoMadeThem)
 {
     User user(*this);

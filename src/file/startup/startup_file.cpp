@@ -17,6 +17,7 @@
 #include "ha/partner.h"
 #include "platform/system/place.h"
 #include "vs/config_restore.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -158,7 +159,7 @@ bool IsKeyAcceptable(const CFG_INI_FILE_REC &stRec)
            !strchr(stRec.szValue, '"');
 }
 
-uint32_t WriteKey(const CFG_INI_FILE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+uint32_t WriteKey(const CFG_INI_FILE_REC &stRec, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr char NOW_MODE[] = "nowstartupmode", NEXT_FILE[] = "nextstartupfile"; // blanks don't count in keys
     if (!IsKeyAcceptable(stRec))
@@ -171,6 +172,8 @@ uint32_t WriteKey(const CFG_INI_FILE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
         return CFG_ERR_PARA_INVALID;
     if (uint32_t uiRet = CFG_DeleteSectionFrame(stRec.szSection, szSection, sizeof(szSection)))
         return uiRet;
+    if (!MayReachSection(usSessionId, szSection, pstLocal))
+        return CFG_ERR_PARA_INVALID;
     if (uint32_t uiRet = CFG_FilterSpace(stRec.szKey, szKey, sizeof(szKey)))
         return uiRet;
     if (uint32_t uiRet = CFG_AddQuotes(stRec.szValue, szValue, sizeof(szValue)))
@@ -373,7 +376,7 @@ uint32_t CFG_ResetStartupFileInfo(uint32_t uiLrID, uint32_t uiVrID, uint8_t ucFl
 
 // ---- Actions -----------------------------------------------------------------------------------------
 
-uint32_t CFG_OnActionIniFileProc(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+uint32_t CFG_OnActionIniFileProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     constexpr uint32_t WRITE_KEY = 1;
     if (!pstAtom || !ppstRsp || !*ppstRsp)
@@ -384,7 +387,7 @@ uint32_t CFG_OnActionIniFileProc(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *p
     uint32_t uiResult = CFG_OK;
     if (stRec.uiOptype != WRITE_KEY)
         CFG_DEBUG("pstRecData->uiOptype: %d\r\n.", stRec.uiOptype);
-    else if ((uiResult = WriteKey(stRec, pstLocal)))
+    else if ((uiResult = WriteKey(stRec, CMF_GetSessionID(pstReq), pstLocal)))
         Fail(uiResult, "uiOptype");
 
     uint16_t usSeq = 0, usOpCode = 0;

@@ -22,6 +22,7 @@
 #include "query/application/special_name.h"
 #include "query/condition.h"
 #include "query/part_query.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -96,6 +97,17 @@ uint32_t ReadWanted(const DMS_MSG *pstReq, Wanted &stWanted, CFG_LOCAL_DATA *pst
     return bNamed ? uiRet : Fail(CFG_ERR_PARA_INVALID, "ucCondIndex");
 }
 
+// A request may come in the name of another session, whose files it gets, and may name any virtual system.
+bool MayAsk(const DMS_MSG *pstReq, const Wanted &stWanted, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usOwn = CMF_GetSessionID(pstReq), usNamed = stWanted.usSessionId;
+    uint32_t uiLrID = 0, uiVrID = 0;
+    const bool bNamed = DEP_SessionGetDomainIDBySessId(usNamed, &uiLrID, &uiVrID, pstLocal) == CFG_OK;
+    return (!bNamed || MayReachVs(usOwn, uiVrID, pstLocal)) &&
+           (stWanted.uiVrID == NOT_GIVEN ||
+            (MayReachVs(usOwn, stWanted.uiVrID, pstLocal) && MayReachVs(usNamed, stWanted.uiVrID, pstLocal)));
+}
+
 // A name that stands for the whole configuration may be refused while nobody has saved it safely.
 bool IsUnsafeStartup(const Wanted &stWanted, CFG_LOCAL_DATA *pstLocal)
 {
@@ -120,6 +132,8 @@ uint32_t StartQuery(DMS_MSG *pstReq, const Wanted &stWanted, Query &stQuery, CFG
         return uiRet;
     if (IsUnsafeStartup(stWanted, pstLocal))
         return Fail(CFG_INFO_UNSAFE_STARTUP, "UnsafeStartup");
+    if (!CFG_IsBuildrunCancel(stWanted.szFile) && !MayOpenAnotherFile(stWanted.usSessionId, pstLocal))
+        return Fail(CFG_ERR_SYSTEM_BUSY, "OpenFiles");
     if (uint32_t uiRet = CFG_GetAppQueueID(stWanted.uiLrID, stWanted.uiVrID, pstLocal, &stQuery.usQueueID))
         return Fail(uiRet, "GetAppQueueID");
     uint32_t uiTransNo = CFG_TRANS_NONE;
@@ -235,6 +249,8 @@ uint32_t CFG_QueryBuildrunCfgProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS
     Wanted stWanted;
     if (uint32_t uiRet = ReadWanted(pstReq, stWanted, pstLocal))
         return uiRet;
+    if (!MayAsk(pstReq, stWanted, pstLocal))
+        return Fail(CFG_ERR_PARA_INVALID, "OtherVs");
     Query stQuery;
     uint32_t uiEnd = 0, uiRet = CFG_OK;
     if (CMF_GetOptionSize(pstReq)) {

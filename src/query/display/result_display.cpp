@@ -13,6 +13,7 @@
 #include "query/answer.h"
 #include "query/condition.h"
 #include "query/part_query.h"
+#include "vs/reach.h"
 
 // --- Profile files ------------------------------------------------------------------------------------
 
@@ -56,6 +57,8 @@ uint32_t IniValue(const DMS_MSG *pstReq, CFG_INI_DISP_REC &stRec, CFG_LOCAL_DATA
         return uiRet;
     if (uint32_t uiRet = CFG_DeleteSectionFrame(section.c_str(), stRec.szSection, sizeof(stRec.szSection)))
         return Fail(uiRet, "DeleteSectionFrame");
+    if (!MayReachSection(CMF_GetSessionID(pstReq), stRec.szSection, pstLocal))
+        return Fail(CFG_ERR_PARA_INVALID, "OtherVs");
     if (uint32_t uiRet = CFG_FilterSpace(key.c_str(), stRec.szKey, sizeof(stRec.szKey)))
         return Fail(uiRet, "FilterSpace");
     const uint32_t uiRet =
@@ -83,6 +86,8 @@ uint32_t IniSection(const DMS_MSG *pstReq, CFG_PROFILE_DISP_REC &stRec, CFG_LOCA
         return uiRet;
     if (uint32_t uiRet = CFG_DeleteSectionFrame(section.c_str(), stRec.szSection, sizeof(stRec.szSection)))
         return Fail(uiRet, "DeleteSectionFrame");
+    if (!MayReachSection(CMF_GetSessionID(pstReq), stRec.szSection, pstLocal))
+        return Fail(CFG_ERR_PARA_INVALID, "OtherVs");
     const uint32_t uiRet = CFG_GetAllValueFromProfile(stRec.szPath, stRec.szSection, stRec.szLines);
     return uiRet ? Fail(uiRet, "GetAllValue") : CFG_OK;
 }

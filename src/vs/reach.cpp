@@ -1,0 +1,30 @@
+#include "vs/reach.h"
+
+#include <string>
+
+#include "vs/description.h"
+
+namespace
+{
+
+// The virtual system to which the session is confined.
+bool IsConfined(uint16_t usSessionId, uint32_t &uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLrID = 0;
+    return DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal) == CFG_OK &&
+           CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != CFG_VS_MODE_ATTACHED;
+}
+
+} // namespace
+
+bool MayReachVs(uint16_t usSessionId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiOwnVrID = 0;
+    return !IsConfined(usSessionId, uiOwnVrID, pstLocal) || uiVrID == uiOwnVrID;
+}
+
+bool MayReachSection(uint16_t usSessionId, const char *szSection, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiOwnVrID = 0;
+    return !IsConfined(usSessionId, uiOwnVrID, pstLocal) || "VS_" + std::to_string(uiOwnVrID) == szSection;
+}
