@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "board/console/console.h"
@@ -45,6 +46,12 @@ bool IsTaken(const std::string &folder)
     return flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
 }
 
+std::string FolderOf(const char *text)
+{
+    const std::filesystem::path path = std::filesystem::absolute(text);
+    return path.has_filename() ? path : path.parent_path(); // without a "/" at its end
+}
+
 Options Read(int argc, char **argv)
 {
     Options options;
@@ -52,9 +59,9 @@ Options Read(int argc, char **argv)
         std::string_view word = argv[i];
         bool hasValue = i + 1 < argc;
         if (word == "--root" && hasValue)
-            options.root = std::filesystem::absolute(argv[++i]);
+            options.root = FolderOf(argv[++i]);
         else if (word == "--like" && hasValue)
-            options.like = std::filesystem::absolute(argv[++i]);
+            options.like = FolderOf(argv[++i]);
         else if (word == "--board" && hasValue)
             options.configuration.uiBoard = static_cast<uint32_t>(atoi(argv[++i]));
         else if (word == "--virtual")
@@ -80,16 +87,16 @@ int main(int argc, char **argv)
         fputs(USAGE, stderr);
         return 2;
     }
-    if (options.root.empty()) {
-        // Everybody may write where it lies, and its name is easy to guess.
+    if (options.root.empty())
         options.root = UsualFolder(options.configuration.uiBoard);
-        if (!PLT_MakePrivateFolder(options.root.c_str())) {
-            fprintf(stderr, "%s is a link, somebody else's, or open to others\n", options.root.c_str());
-            return 1;
-        }
-    }
+    // Everybody may write in /tmp and the like, where names are easy to guess, and a daemon's mask forbids nothing.
+    umask(S_IWGRP | S_IWOTH);
     std::error_code ignored;
-    std::filesystem::create_directories(options.root, ignored);
+    std::filesystem::create_directories(std::filesystem::path(options.root).parent_path(), ignored);
+    if (!PLT_MakePrivateFolder(options.root.c_str())) {
+        fprintf(stderr, "%s is a link, somebody else's, or open to others\n", options.root.c_str());
+        return 1;
+    }
     if (IsTaken(options.root)) {
         fprintf(stderr, "a board runs in %s already\n", options.root.c_str());
         return 1;

@@ -1,5 +1,7 @@
 #include "board/language/configuration_file.h"
 
+#include <algorithm>
+#include <cctype>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -32,7 +34,10 @@ std::string HeadLine(const char *what, const QEB_SYSTIME &time, const char *user
     char text[40] = "", line[400];
     if (time.usYear == 0 || CMF_SystimeToDateFormat(&time, text, sizeof text))
         return "";
-    int length = snprintf(line, sizeof line, "!%s = %s.%03u %.255s\n", what, text, time.uiMillSec, user);
+    std::string name = user; // whatever a client has given itself: it must not end the line
+    std::ranges::replace_if(
+        name, [](uint8_t c) { return iscntrl(c); }, '?');
+    int length = snprintf(line, sizeof line, "!%s = %s.%03u %.255s\n", what, text, time.uiMillSec, name.c_str());
     return {line, static_cast<size_t>(length)};
 }
 

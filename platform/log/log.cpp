@@ -133,7 +133,7 @@ bool OpenFile(Writer &writer)
         writer.path = path;
     }
     if (writer.file < 0 && !path.empty()) {
-        writer.file = open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644);
+        writer.file = open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0640);
         struct stat info {
         };
         writer.size = writer.file >= 0 && fstat(writer.file, &info) == 0 ? info.st_size : 0;

@@ -1,6 +1,7 @@
 #include "file/configuration_file.h"
 
 #include <algorithm>
+#include <cctype>
 #include <string_view>
 
 #include "file/startup/restore_startup.h"
@@ -134,7 +135,8 @@ uint32_t CFG_GetTmpFullFileName(const char *szPath, const char *szDir, char *szO
 
 bool CFG_ValidateFileName(const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!szName || strlen(szName) > MAX_VALID_NAME || strpbrk(szName, " \"'*/:<>?\\|"))
+    if (!szName || strlen(szName) > MAX_VALID_NAME || strpbrk(szName, " \"'*/:<>?\\|") ||
+        std::any_of(szName, szName + strlen(szName), [](uint8_t c) { return iscntrl(c); })) // it is written into lines
         return false;
     return CFG_IsDatFile(szName, pstLocal) || CFG_IsCfgFile(szName, pstLocal) || CFG_IsZipFile(szName, pstLocal) ||
            CFG_IsDbFile(szName, pstLocal);

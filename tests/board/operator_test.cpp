@@ -1,6 +1,7 @@
 // Somebody who runs two boards: starts them in the wrong role, and types at the wrong one.
 #include <filesystem>
 #include <memory>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "board/console/console.h"
@@ -28,6 +29,21 @@ TEST_F(BoardPair, AStartThatWouldBeInTheWayOfARunningBoardIsRefused)
         EXPECT_TRUE(Alike()) << options;
     }
     std::filesystem::remove_all(third);
+}
+
+// Whoever may write there could put his own board into its place.
+TEST_F(BoardScenario, AFolderOpenToOthersIsNoBoards)
+{
+    namespace fs = std::filesystem;
+    const std::string mine = folder + ".new/one";
+    const mode_t mask = umask(0); // as daemons have it
+    EXPECT_EQ(RunProgram(mine + "/", ""), "");
+    umask(mask);
+    EXPECT_EQ(fs::status(mine).permissions(), fs::perms::owner_all);
+    EXPECT_EQ(fs::status(mine + "/..").permissions() & fs::perms::others_write, fs::perms::none);
+    fs::permissions(mine, fs::perms::all);
+    EXPECT_THAT(RunProgram(mine, ""), HasSubstr("open to others"));
+    fs::remove_all(folder + ".new");
 }
 
 TEST_F(BoardPair, AStandbyThatSleptThroughTheActiveBoardsRestartStaysTheStandby)

@@ -1,6 +1,7 @@
 // A name from a message or a profile reaches no file that is not its own, and a secret no display.
 #include <filesystem>
 #include <fstream>
+#include <numeric>
 
 #include "checkpoint/difference/difference_query.h"
 #include "file/save/save.h"
@@ -11,7 +12,8 @@
 #include "platform/system/place.h"
 #include "query/action.h"
 #include "query/application/application_file_query.h"
-#include "tests/fixture/board.h"
+#include "query/display/result_display.h"
+#include "tests/fixture/virtual_systems.h"
 
 namespace
 {
@@ -99,7 +101,8 @@ TEST_F(OutsideNames, NoActionTouchesAFileOutsideItsPlaces)
             EXPECT_NE(act(path.c_str()), 0u) << name << " " << path;
             EXPECT_TRUE(Content(path) == before) << name << " " << path;
         }
-    for (const char *name : {"x.txt", "$_checkpoint/0.chk", "$_checkpoint/x.cfg", "../data/paf.dat", ".."})
+    for (const char *name : {"x.txt", "$_checkpoint/0.chk", "$_checkpoint/x.cfg", "../data/paf.dat", "..", "a b.cfg",
+                             "a\nb.cfg"}) // nobody could delete these
         EXPECT_EQ(Ask(user.Session().Save(name), MINUTE_MS).result, CFG_ERR_FILENAME_INVALID) << name;
     EXPECT_EQ(Ask(user.Session().Save("good.cfg"), MINUTE_MS).result, 0u);
 }
@@ -117,6 +120,15 @@ TEST_F(OutsideNames, TheProfileNamesNoFileOutsideTheStartupFolder)
     }
 }
 
+TEST_F(OutsideNames, AUsersNameIsNoLineOfASavedFile)
+{
+    User user(*this, false, {.user = "x\r\nport evil\r\ny"});
+    ASSERT_EQ(user.Edit("port port1 mtu 2000") | user.Commit(), 0u);
+    EXPECT_EQ(Ask(user.Session().Save("mine.cfg"), MINUTE_MS).result, 0u);
+    EXPECT_THAT(Content("home/mine.cfg"),
+                testing::AllOf(HasSubstr("x??port evil??y\n"), Not(HasSubstr("\nport evil"))));
+}
+
 TEST_F(OutsideNames, AFolderThatOthersCouldHavePreparedIsRefused)
 {
     const std::string own = Outside("own"), link = Outside("link");
@@ -128,6 +140,62 @@ TEST_F(OutsideNames, AFolderThatOthersCouldHavePreparedIsRefused)
     EXPECT_FALSE(PLT_MakePrivateFolder((link + "/").c_str()));
     fs::permissions(own, fs::perms::all);
     EXPECT_FALSE(PLT_MakePrivateFolder(own.c_str()));
+}
+
+// ---- One virtual system and the others
+
+class NeighbourSystems : public VirtualSystems
+{
+protected:
+    // The result, or all that the answer holds.
+    std::string Get(User &user, uint32_t classId, const std::vector<board::Session::Condition> &conditions)
+    {
+        std::vector<std::string> records;
+        const uint32_t result = Wait(user.Session().Query(records, classId, conditions), MINUTE_MS);
+        return result ? std::to_string(result) : std::accumulate(records.begin(), records.end(), std::string());
+    }
+    std::string File(User &user, uint32_t vs, const std::string &name, uint16_t inTheNameOf)
+    {
+        using board::Session;
+        return Get(user, CFG_CLASS_BUILDRUN_QUERY,
+                   {Session::Equals(CFG_BUILDRUN_FIELD_LS, 0),
+                    Session::Equals(CFG_BUILDRUN_FIELD_VS, vs),
+                    {CFG_BUILDRUN_FIELD_SESSION, std::string(reinterpret_cast<char *>(&inTheNameOf), 2)},
+                    {CFG_BUILDRUN_FIELD_FILE, name + '\0'}});
+    }
+    uint32_t ChooseByProfile(User &user, const char *section)
+    {
+        CFG_INI_FILE_REC record{.uiOptype = 1};
+        CopyText(record.szFileName, "data/qebfile.ini");
+        CopyText(record.szSection, section);
+        CopyText(record.szKey, "next startup file");
+        CopyText(record.szValue, "own.cfg");
+        return Ask(user.Session().Act(CFG_CLASS_INI_VALUE, board::BytesOf(record), 12), MINUTE_MS).result;
+    }
+};
+
+TEST_F(NeighbourSystems, AreOutOfReachForAUserOfOne)
+{
+    CreateRedAndBlue();
+    for (const auto &[vs, name] : {std::pair(0u, "own.zip"), {RED, "own.zip"}, {BLUE, "own.zip"}, {BLUE, "own.cfg"}})
+        ASSERT_EQ(SaveForNextStart(vs, name), 0u);
+    User root(*this), red(*this, false, {.vs = RED}), blue(*this, false, {.vs = BLUE});
+    const std::string refused = std::to_string(CFG_ERR_PARA_INVALID);
+    EXPECT_THAT(File(red, RED, "own.zip", red.Id()), HasSubstr("vlan 3 1"));
+    EXPECT_THAT(File(root, BLUE, "own.cfg", blue.Id()), HasSubstr("vlan 4 1"));
+    for (const uint32_t vs : {0u, BLUE})
+        EXPECT_EQ(File(red, vs, "own.zip", red.Id()), refused) << vs;
+    EXPECT_EQ(File(red, BLUE, "own.cfg", blue.Id()), refused) << "in another one's name";
+    EXPECT_EQ(File(red, RED, "own.cfg", blue.Id()), refused);
+
+    for (const auto &[section, isOwn] : {std::pair("VS_3", true), {"VS_4", false}, {PLT_STARTUP_SECTION, false}}) {
+        const std::string answer = Get(red, CFG_CLASS_INI_VALUE,
+                                       {{1, std::string("data/qebfile.ini") + '\0'},
+                                        {2, std::string(section) + '\0'},
+                                        {3, std::string("next startup file") + '\0'}});
+        EXPECT_EQ(answer != refused, isOwn) << section;
+        EXPECT_EQ(ChooseByProfile(red, section) == 0, isOwn) << section;
+    }
 }
 
 // ---- Secrets

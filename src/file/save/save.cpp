@@ -3,6 +3,7 @@
 #include "file/save/save.h"
 
 #include "debug/log_id.h"
+#include "file/configuration_file.h"
 #include "file/extra_info.h"
 #include "file/local_backup/local_backup_file.h"
 #include "file/save/save_admission.h"
@@ -59,8 +60,9 @@ void ChooseStartupFile(const Domain &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DA
     stRec.ucIsSaveRelDb = stRec.ucSaveStartup = stRec.ucWholeConfig = 1;
 }
 
-// A save replaces what it finds, protected or not. So it writes configuration files only, and only where
-// those of its domain lie, or those on their way to a backup or a server.
+// A save replaces what it finds, protected or not. So it writes configuration files only, under names that
+// every other request takes, too, and only where those of its domain lie, or those on their way to a backup
+// or a server.
 bool IsSaveTarget(const Domain &stDomain, const CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
     const char *szPath = stRec.szFileName;
@@ -70,7 +72,8 @@ bool IsSaveTarget(const Domain &stDomain, const CFG_SAVE_REC &stRec, CFG_LOCAL_D
         return PLT_PathIn(szPath, {PLT_StartupPlace(stDomain.uiLrID, uiVrID, "*"), szCopies});
     };
     const uint32_t uiSavedVs = stRec.ucSaveType == CFG_SAVE_VR_OF_RECORD ? stRec.uiVrId : stDomain.uiVrID;
-    return CFG_IsMatchConfigFilePostfix(szPath, 1, pstLocal) && MayBeFileOfVs(uiSavedVs, szPath, pstLocal) &&
+    return CFG_ValidateFileName(CMF_GetFileNameFromPath(szPath), pstLocal) &&
+           MayBeFileOfVs(uiSavedVs, szPath, pstLocal) &&
            (isAtHome(stDomain.uiVrID) || (stDomain.uiVrID == 0 && isAtHome(stRec.uiVrId)) ||
             PLT_PathIn(szPath, {CFG_AUTOBAK_DIR, CFG_FTP_CLIENT_DIR, "data/*_qvRun2Net.*", "data/*.zip"}));
 }
