@@ -12,6 +12,8 @@
 namespace
 {
 
+constexpr const char *KINDS[] = {".cfg", ".zip", ".dat", ".db"}; // of configuration files
+
 constexpr size_t CONTEXT_SIZE = 256;
 constexpr uint32_t RESTORE_FLAGS = 8;
 
@@ -134,7 +136,7 @@ uint32_t CFG_RestoreConAllNoUsedCfgFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LO
     if (uint32_t uiRet = CFG_GetCfgFilesDirPath(uiLrID, uiVrID, szDir, pstLocal))
         return Fail(uiRet, "GetCfgFilesDir");
     CFG_DEBUG("CFG_RestoreConAllNoUsedCfgFile, NextFileName=%s, PathName=%s.\r\n", szNext, szDir);
-    for (const char *szPostfix : {".cfg", ".dat", ".zip"})
+    for (const char *szPostfix : KINDS)
         CFG_RestoreConNoUsedCfgFileInPath(szDir, szPostfix, szNext, pstLocal);
     return CFG_OK;
 }
@@ -181,7 +183,7 @@ uint32_t CFG_UnProtectAllNoUsedCfgFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOC
         return Fail(uiRet, "GetCfgFilesDir");
     CFG_DEBUG("CFG_UnProtectAllNoUsedCfgFile, CurFileName=%s, NextFileName=%s, PathName=%s.\r\n", szCurrent, szNext,
               szDir);
-    for (const char *szPostfix : {".cfg", ".zip", ".dat"})
+    for (const char *szPostfix : KINDS)
         CFG_UnProtectNoUsedCfgFileInPath(szDir, szPostfix, szCurrent, szNext, pstLocal);
     return CFG_OK;
 }

@@ -8,6 +8,7 @@
 #include "checkpoint/file_name.h"
 #include "checkpoint/restore_checkpoint.h"
 #include "debug/log_id.h"
+#include "file/leftover.h"
 #include "file/save/background_save.h"
 #include "file/startup/integrity.h"
 #include "frame/entry/component_machine.h"
@@ -365,6 +366,7 @@ uint32_t CFG_VsRestoreMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
         CFG_DEBUG("VS_RESTORE_FOR_INVALID_VS \r\n      (LsID: %u, VsID: %u)", stDomain.uiLrID, stDomain.uiVrID);
         return CFG_ERR_LRVR_NOT_EXSIT;
     }
+    CFG_Restore_DelTempFile(stDomain.uiLrID, stDomain.uiVrID, pstLocal);
     const uint32_t uiRet = CFG_VsConfigRestoreTransStart(pstVrCb, pstLocal);
     if (uiRet) {
         DEP_VsStateSet(stDomain.uiLrID, stDomain.uiVrID, CFG_VS_STOPPED);

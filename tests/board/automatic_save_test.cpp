@@ -61,6 +61,27 @@ TEST_F(AutomaticSaveScenario, AChangeIsSavedAtTheEndOfItsDelay)
     EXPECT_THAT(Running(), HasSubstr("autosave 0"));
 }
 
+// A busy board leaves it out, and a power cut comes before its time.
+TEST_F(AutomaticSaveScenario, ADelayedSaveThatWasMissedIsMadeUpFor)
+{
+    User user(*this);
+    Configure(user, "autosave 0 delayed 1 delay 5");
+    Pass(1000);
+    PLT_SetLoad(90, 90, 4, 1000, 100000);
+    Configure(user, "port port1 mtu 9100");
+    Pass(10 * MINUTE);
+    EXPECT_THAT(Saved(), Not(HasSubstr("mtu 9100")));
+    PLT_SetLoad(10, 10, 4, 1000, 100000);
+    Pass(6 * MINUTE);
+    EXPECT_THAT(Saved(), HasSubstr("mtu 9100"));
+    Configure(user, "port port1 mtu 9200");
+    Restart();
+    PLT_SetLoad(10, 10, 4, 1000, 100000);
+    EXPECT_THAT(Running(), HasSubstr("mtu 9200"));
+    Pass(6 * MINUTE);
+    EXPECT_THAT(Saved(), HasSubstr("mtu 9200"));
+}
+
 TEST_F(AutomaticSaveScenario, DeletedSettingsSaveNothingUntilTheyAreMadeAgain)
 {
     const std::string settings = "autosave 0 delayed 1 delay 2 cyclic 1 interval 10 cpu 100";

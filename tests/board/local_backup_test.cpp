@@ -25,7 +25,7 @@ protected:
     {
         BoardScenario::SetUp();
         GoTo(1);
-        Configure("localbackup 0 interval 1 hour 2 minute 30 enabled 1 cpu 90 files 2 space 0 postfix zip changed 1");
+        Configure("localbackup 0 interval 1 hour 2 minute 30 enabled 1 files 2 changed 1");
         Settings().pstAutoSave->uiCpulimit = 50;
         PLT_SetLoad(10, 10, 4, 1000, 100000);
     }

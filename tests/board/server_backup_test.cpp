@@ -86,6 +86,23 @@ TEST_F(ServerBackups, EachServerGetsEachSavedConfigurationOnce)
         EXPECT_THAT(file.path().filename(), testing::Not(testing::StartsWith("20"))) << "what was sent is gone";
 }
 
+TEST_F(ServerBackups, APowerCutLeavesNoCopyBehind)
+{
+    AddServer(0, first);
+    Save("mine.cfg");
+    Configure("autosave 0 cyclic 1 cpu 100");
+    auto copies = [] {
+        return std::ranges::count_if(fs::directory_iterator(Real("home")),
+                                     [](const fs::path &file) { return file.filename().string().starts_with("20"); });
+    };
+    first.Freeze();
+    PLT_Advance(31 * MINUTE);
+    EXPECT_EQ(copies(), 1);
+    Restart();
+    first.Thaw();
+    EXPECT_EQ(copies(), 0);
+}
+
 // The startup file is out of date then: a server that got it would pass for up to date.
 TEST_F(ServerBackups, ASaveThatALoadedBoardLeavesOutIsSentLater)
 {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "file/configuration_file.h"
 #include "file/local_backup/local_backup_file.h"
 #include "file/operation/operation_result.h"
 #include "file/save/automatic_save.h"
@@ -156,6 +157,8 @@ uint32_t CFG_AutoBackupLocalSet(const CFG_AUTOBAK_LOCAL_REC *pstRec, CFG_LOCAL_D
     // The board has one folder and one list of backups: those of another system would take the place of its own.
     if (pstRec->IsEnable && pstBackup != SystemBackup(pstLocal))
         return Fail(CFG_ERR_PARA_INVALID, "LocalBackupOfVs");
+    if (*pstRec->FilePostfix && !CFG_ValidateFileName((std::string("x.") + pstRec->FilePostfix).c_str(), pstLocal))
+        return Fail(CFG_ERR_PARA_INVALID, "BackupPostfix"); // no save would take such a name
     if (uint32_t uiRet = CFG_AutoBackupLocalSetValue(pstBackup, pstRec, pstLocal))
         return uiRet;
     pstBackup->pstAutoSave = pstAutoSave;
@@ -186,7 +189,7 @@ uint32_t CFG_AutoBackupLocalSetValue(CFG_AUTOBAK_LOCAL_CB *pstBackup, const CFG_
     pstBackup->FileNum = pstRec->FileNum;
     pstBackup->FileSpace = pstRec->FileSpace;
     pstBackup->IsChgSave = pstRec->IsChgSave;
-    if (uint32_t uiRet = CopyText(pstBackup->FilePostfix, pstRec->FilePostfix))
+    if (uint32_t uiRet = CopyText(pstBackup->FilePostfix, *pstRec->FilePostfix ? pstRec->FilePostfix : "zip"))
         Fail(uiRet, "memcpy_s");
     CFG_DEBUG("autobackup IsEnable %u, CpuThreshold %u, FileNum %u, FileSpace %u, FilePostfix %s, IsChgSave %u",
               pstBackup->IsEnable, pstBackup->CpuThreshold, pstBackup->FileNum, pstBackup->FileSpace,

@@ -15,6 +15,7 @@
 #include "frame/time/auto_save_timer.h"
 #include "frame/time/calendar.h"
 #include "platform/depository/virtual_system.h"
+#include "platform/helpers/comparison.h"
 #include "platform/system/clock.h"
 #include "query/atom_record.h"
 #include "query/own_class.h"
@@ -71,6 +72,14 @@ uint32_t StartDaily(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_JudgeDailyAutoSave(pstAutoSave, pstLocal);
     return CFG_AutoSaveStartTimer(pstAutoSave, DAILY_POLL_MS, CFG_TIMER_LOOP, CFG_AUTOSAVE_DAILY, pstLocal);
+}
+
+// Each change begins it anew. A save may be refused when its time comes, or be cut off by a restart: then
+// another one follows after the same delay.
+uint32_t StartDelay(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_AutoSaveStartTimer(pstAutoSave, std::max(pstAutoSave->uiDelay, 1u) * CFG_MINUTE_MS, CFG_TIMER_ONCE,
+                                  CFG_AUTOSAVE_ONCE, pstLocal);
 }
 
 template <class Visit> void ForEachRunningDomain(CFG_LOCAL_DATA *pstLocal, Visit visit)
@@ -325,6 +334,8 @@ uint32_t CFG_AutoSaveStartTimerByCB(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA
         Report(StartFullInterval(pstAutoSave, pstLocal), "CycleStartTimer");
     if (pstAutoSave->ucDailySw == 1)
         Report(StartDaily(pstAutoSave, pstLocal), "DailyStartTimer");
+    if (pstAutoSave->ucDelaySw == 1)
+        Report(StartDelay(pstAutoSave, pstLocal), "OnceStartTimer");
     return CFG_OK;
 }
 
@@ -374,7 +385,6 @@ uint32_t CFG_AutoSaveCycleTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLo
     if (pstAutoSave->bIsNoCycle)
         if (uint32_t uiRet = StartFullInterval(pstAutoSave, pstLocal))
             return Fail(uiRet, "CycleStartTimer");
-    CFG_AutoSaveDestroyTimer(pstAutoSave, CFG_AUTOSAVE_ONCE, pstLocal);
     return CFG_OK;
 }
 
@@ -384,6 +394,8 @@ uint32_t CFG_AutoSaveOnceTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLoc
     if (!pstAutoSave)
         return Fail(CFG_ERR_PARA_NULLPTR, "OnceTimeout");
     Report(StartSave(pstAutoSave, CFG_AUTOSAVE_START_DELAY, pstLocal), "OnceSave");
+    if (!CFG_VsConfigIsSame2NextStartup(pstAutoSave->uiLrID, pstAutoSave->uiVrID, pstLocal))
+        return StartDelay(pstAutoSave, pstLocal);
     CFG_AutoSaveDestroyTimer(pstAutoSave, CFG_AUTOSAVE_ONCE, pstLocal);
     return CFG_OK;
 }
@@ -412,7 +424,6 @@ void CFG_JudgeDailyAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLoc
         return;
     }
     pstAutoSave->bDailyDone = 1;
-    CFG_AutoSaveDestroyTimer(pstAutoSave, CFG_AUTOSAVE_ONCE, pstLocal);
 }
 
 void CFG_UpdateSaveTime(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <string>
 
 #include "debug/address_text.h"
 #include "file/inner_transaction.h"
@@ -55,11 +56,18 @@ const char *TransferTypeName(uint32_t uiType)
     }
 }
 
+// The copy that is sent. A start clears away what has such a name, so a power cut leaves none.
+std::string CopyName(const CFG_AUTOSAVE_CB *pstAutoSave)
+{
+    return std::string(pstAutoSave->szBackupFile) + ".cptmp";
+}
+
 void DeleteBackupFile(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[256] = "";
-    if (*pstAutoSave->szBackupFile && CFG_MakeStartupFullPath(pstAutoSave->uiLrID, pstAutoSave->uiVrID,
-                                                              pstAutoSave->szBackupFile, szPath, pstLocal) == CFG_OK)
+    if (*pstAutoSave->szBackupFile &&
+        CFG_MakeStartupFullPath(pstAutoSave->uiLrID, pstAutoSave->uiVrID, CopyName(pstAutoSave).c_str(), szPath,
+                                pstLocal) == CFG_OK)
         KEL_DeleteFile(szPath);
     pstAutoSave->szBackupFile[0] = '\0';
 }
@@ -156,11 +164,11 @@ uint32_t CFG_TransFile2BackupServerPrepareFile(CFG_AUTOSAVE_CB *pstAutoSave, CFG
         return Fail(CFG_ERR_FILE_NOT_EXIST, "BackupServer");
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szStartup, szSource, pstLocal))
         return Fail(uiRet, "MakeStartupPath");
-    if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, pstAutoSave->szBackupFile, szTarget, pstLocal))
+    if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, CopyName(pstAutoSave).c_str(), szTarget, pstLocal))
         return Fail(uiRet, "MakeStartupPath");
     const bool bZip = CFG_IsCfgFile(szStartup, pstLocal);
-    uint32_t uiRet = bZip ? CMF_Zip(szSource, szTarget) : CMF_CopyFile(szSource, szTarget);
-    return uiRet ? Fail(uiRet, bZip ? "CMF_Zip" : "CopyFile") : CFG_OK;
+    uint32_t uiRet = bZip ? CFG_ZipStartupFile(szSource, szTarget, pstLocal) : CMF_CopyFile(szSource, szTarget);
+    return uiRet ? Fail(uiRet, bZip ? "ZipStartupFile" : "CopyFile") : CFG_OK;
 }
 
 uint32_t CFG_TransFile2OneBackupServer(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_BACKUP_SERVER_REC *pstServer,
@@ -170,7 +178,7 @@ uint32_t CFG_TransFile2OneBackupServer(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_B
     Block<TransferJob> job(NewBlock<TransferJob>(pstLocal));
     if (!record.pst || !job)
         return Fail(CFG_ERR_MALLOC_FAILED, "TransFileRec");
-    if (uint32_t uiRet = CFG_BackupServerFtpParaInit(record.pst, pstServer, pstAutoSave->szBackupFile,
+    if (uint32_t uiRet = CFG_BackupServerFtpParaInit(record.pst, pstServer, CopyName(pstAutoSave).c_str(),
                                                      pstAutoSave->szBackupFile, pstLocal))
         return Fail(uiRet, "FtpParaInit");
     *job = {{pstAutoSave->uiLrID, pstAutoSave->uiVrID}, static_cast<uint32_t>(pstServer - pstAutoSave->astServer)};

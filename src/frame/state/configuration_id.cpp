@@ -257,8 +257,11 @@ uint32_t CFG_CalcStartupConfigIDAfterRestore(const char *szStartup, uint32_t uiB
     CFG_MakeStartupFullPath(pstLocal->uiLrID, 0, szStartup, szPath, pstLocal);
     const bool bWithDatabase = CFG_IsDatFile(szStartup, pstLocal) ||
                                (CFG_IsZipFile(szStartup, pstLocal) && CFG_IsDatStartupFileValid(szPath, pstLocal));
+    uint32_t uiBase = 0, uiLast = 0;
     if (uiBuildrun)
         stRec.uiConfigID = 1;
+    else if (CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal) == CFG_OK && uiBase && uiLast > uiBase)
+        stRec.uiConfigID = uiBase; // the start has merged commits that the file has not got
     else
         stRec.uiConfigID = bWithDatabase ? uiConfigId : DEP_VsUserConfigIDGet(pstLocal->uiLrID, 0);
     if (uint32_t uiRet = CFG_UpdateCfgFileRecord(&stRec, pstLocal))
