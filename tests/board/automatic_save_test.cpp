@@ -101,10 +101,7 @@ TEST_F(AutomaticSaveScenario, ATimeThatNoTimerCanKeepIsRefused)
 {
     User user(*this);
     for (const char *times : {"cyclic 1 interval 0", "cyclic 1 interval 71583", "delayed 1 delay 71583"}) {
-        EXPECT_EQ(user.Edit(std::string("autosave 0 ") + times), 0u);
-        EXPECT_NE(user.Commit(), 0u) << times;
-        EXPECT_THAT(Running(), Not(HasSubstr("autosave")));
-        user.Discard();
+        EXPECT_NE(Wait(user.Session().Edit(std::string("autosave 0 ") + times)).result, 0u) << times;
     }
 }
 

@@ -173,10 +173,10 @@ TEST_F(RollbackScenario, SomeAgentsAreAnsweredAtOnce)
 TEST_F(RollbackScenario, DifferencesThatStayAreListed)
 {
     User user(*this);
-    std::ofstream(Real("home/hard.cfg")) << "port port1 mtu 16001\r\n"; // the database refuses it
+    std::ofstream(Real("home/hard.cfg")) << "port port1 mtu 16001\r\n"; // no command
     const std::string before = Running();
     EXPECT_EQ(Rollback(user, {.file = "hard.cfg"}), 0u);
-    EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_DIFF_LEFT);
+    EXPECT_EQ(Handle().uiLastResult, CFG_ROLLBACK_DIFF_LEFT_WARNING);
     EXPECT_EQ(Handle().CommitNo, 1u); // it has had its second chance
     EXPECT_EQ(Running(), before);
     std::ifstream result(File(CFG_ROLLBACK_RESULT_FILE));
