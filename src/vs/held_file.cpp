@@ -57,6 +57,21 @@ void Write(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
         Store(uiVrID, uiCrc, uiFlowId, static_cast<uint32_t>(enHow));
 }
 
+// Only the file that is the running configuration has a number that still tells something.
+void RenumberRecords(uint32_t uiVrID, uint32_t uiConfigId, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiLrID = pstLocal->uiLrID;
+    char szNext[CFG_FILE_NAME_LEN] = "";
+    CFG_CFGFILE_REC stRec{};
+    const bool bRuns = CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal) &&
+                       CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal) == CFG_OK &&
+                       CFG_GetCfgFileRecord(uiLrID, uiVrID, pstLocal, szNext, &stRec) == CFG_OK;
+    CFG_ClearVsCfgFileRecord(uiLrID, uiVrID, pstLocal);
+    stRec.uiConfigID = uiConfigId;
+    if (bRuns)
+        Report(CFG_InsertCfgFileRecord(&stRec, pstLocal, uiLrID, uiVrID), "InsertCfgFile");
+}
+
 } // namespace
 
 bool MayBeFileOfVs(uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
@@ -78,15 +93,22 @@ void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 
 void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (HasOwnFile(uiVrID, pstLocal) && !CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal))
-        Write(uiVrID, HeldFile::TO_REPLAY, pstLocal);
+    if (HasOwnFile(uiVrID, pstLocal))
+        Write(uiVrID,
+              CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ? HeldFile::AS_IT_IS
+                                                                                 : HeldFile::TO_REPLAY,
+              pstLocal);
 }
 
 void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {
-    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        if (!HasOwnFile(stVrCb.uiVrID, pstLocal))
+            continue;
         if (uint32_t uiCrc = 0, uiSince = 0, uiHow = 0; Load(stVrCb.uiVrID, uiCrc, uiSince, uiHow))
             Store(stVrCb.uiVrID, uiCrc, uiFlowId, uiHow);
+        RenumberRecords(stVrCb.uiVrID, uiFlowId, pstLocal);
+    }
 }
 
 HeldFileNote ReadHeldFileNote(uint32_t uiVrID)

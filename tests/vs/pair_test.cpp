@@ -202,6 +202,23 @@ TEST_P(LateStandby, ReplaysNoFileOverLaterCommits)
 
 INSTANTIATE_TEST_SUITE_P(UpgradedOrNot, LateStandby, testing::Bool());
 
+TEST_F(VirtualPair, CommitsBehindAnUpgradeOutlastTheNextStart)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    Fill();
+    for (const board::UpgradeOrder order : {board::UpgradeOrder::START, board::UpgradeOrder::CONFIRM})
+        ASSERT_EQ(Ask(OrderUpgrade(Agent(), order), 10 * MINUTE_MS).result, 0u);
+    TakeOver();
+    ASSERT_TRUE(ComesToRun(RED));
+    ASSERT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
+    const std::string before = Running();
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(), before);
+}
+
 TEST_F(VirtualPair, ASaveOfAllBringsTheFileOfEachToTheStandby)
 {
     CreateRedAndBlue();

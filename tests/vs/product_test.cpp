@@ -318,6 +318,43 @@ TEST_F(VirtualSystems, AnotherFileThatIsChosenTakesThePlaceOfWhatThereIs)
     ASSERT_TRUE(ComesToRun(RED));
     EXPECT_EQ(Running(RED), "vlan 3 77\nvlan 3 78\n");
     EXPECT_FALSE(CFG_VsConfigIsSame2NextStartup(0, RED, Local()));
+
+    // The reset has let the numbers begin anew, and those of older files tell nothing any more.
+    ASSERT_EQ(Reset(RED), 0u);
+    ASSERT_TRUE(ComesToRun(RED));
+    {
+        User user(*this, false, {.vs = RED});
+        ASSERT_EQ(Ask(user.Session().SetStartup("red.cfg"), MINUTE_MS).result, 0u);
+    }
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), "vlan 3 1\nvlan 3 2 descr red\n");
+}
+
+// The board's database still names the file before it.
+TEST_F(VirtualSystems, AFileThatIsChosenBehindItsSaveIsNotReplayedOverLaterCommits)
+{
+    auto pass = [&] { Run([] { return false; }, 1500); };
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
+    pass();
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    ASSERT_EQ(SaveForNextStart(RED, "new.cfg"), 0u);
+    pass();
+    ASSERT_EQ(Configure(0, {"vscontainer 3 state 2"}), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u);
+    pass();
+    Restart();
+    ASSERT_EQ(Configure(0, {"vscontainer 3 state 1"}), 0u);
+    ASSERT_TRUE(ComesToRun(RED));
+    ASSERT_EQ(Configure(RED, {"vlan 3 7"}), 0u);
+    const std::string before = Running();
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(), before);
 }
 
 class ProductsChoice : public VirtualSystems

@@ -3,7 +3,7 @@
 #include "cfg.h"
 
 inline constexpr char CFG_STARTUP_TBL_NAME[] = "StpTBL";
-inline constexpr uint32_t CFG_CONFIG_ID_UNKNOWN = 1; // of a file that came from elsewhere
+inline constexpr uint32_t CFG_CONFIG_ID_UNKNOWN = UINT32_MAX; // of a file that came from elsewhere
 
 // A row of the table; it also travels to the standby.
 struct CFG_CFGFILE_REC {
