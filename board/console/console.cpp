@@ -56,7 +56,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_TESTRUN_INVALID, "no trial runs"},
     {CFG_ERR_TESTRUN_NOT_THIS_SESSION, "no trial of yours runs"},
     {CFG_ERR_TESTRUN_CANCEL, "a trial is being taken back"},
-    {CFG_ERR_TESTRUN_START_FAILED, "the checkpoint that the trial would go back to could not be kept"},
+    {CFG_ERR_TESTRUN_START_FAILED, "no trial: nothing would bring the present configuration back"},
     // Checkpoints
     {CFG_ERR_RESERVEDF, "there is no such checkpoint; \"display checkpoints\" lists them"},
     {CFG_ERR_CKP_NUM_ERR, "no checkpoint lies that many commits back; \"display checkpoints\" lists them"},

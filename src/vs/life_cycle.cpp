@@ -166,6 +166,21 @@ VsBlocks FindVs(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     return {CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal), DEP_VsCommCBGet(uiLrID, uiVrID)};
 }
 
+bool DeletesDetachedVs(const CFG_SESSION_CB &stSession, const CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiCdbId = stSession.uiCandidateConfigDataID, uiRdbId = stSession.uiRunningConfigDataID;
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        if (!stVrCb.uiVrID || DEP_VsModeGet(stVrCb.uiLrID, stVrCb.uiVrID) != CFG_VS_MODE_DETACHED)
+            continue;
+        CMF_VS_CONTAINER *pstFound = nullptr;
+        const uint32_t uiRet = CMF_GetVsContainerByVrId(uiCdbId, uiRdbId, stVrCb.uiVrID, &pstFound);
+        const Block<CMF_VS_CONTAINER> owned(pstFound);
+        if (uiRet == PLT_ERR_NOT_FOUND)
+            return true;
+    }
+    return false;
+}
+
 uint32_t CFG_VsCreate(const CMF_VS_CONTAINER *pstVs, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstVs || !pstLocal)

@@ -26,6 +26,9 @@ struct VsBlocks {
 };
 VsBlocks FindVs(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
+// Whether the session's candidate lacks a virtual system that has a configuration and files of its own.
+bool DeletesDetachedVs(const CFG_SESSION_CB &stSession, const CFG_LOCAL_DATA *pstLocal);
+
 extern "C" {
 
 // A detached one needs a name that can be a folder's, and that no other has.

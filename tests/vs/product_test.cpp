@@ -406,6 +406,20 @@ TEST_F(VirtualSystems, ADeletedOneLeavesNothing)
     EXPECT_NE(User(*this).Edit("vscontainer 3 name pink"), 0u);
     EXPECT_THAT(Text("home/VS_red/red.cfg"), HasSubstr("vlan 3 2"));
 
+    // Nor does a refusal by the component itself, which comes last, or a trial.
+    ASSERT_EQ(Configure(RED, {"vlan 3 4"}), 0u);
+    const std::string before = Running();
+    EXPECT_NE(Configure(0, {"undo vscontainer 3", "vssystem 1 name x"}), 0u);
+    {
+        User user(*this);
+        ASSERT_EQ(user.Edit("undo vscontainer 3"), 0u);
+        EXPECT_EQ(user.Commit({.kind = 3, .trialSeconds = 60}), CFG_ERR_TESTRUN_START_FAILED);
+        user.End();
+    }
+    EXPECT_EQ(Running(), before);
+    EXPECT_EQ(StateOf(RED), CFG_VS_RUNNING);
+    EXPECT_EQ(RollBack(RED, 1), 0u);
+
     // Nor does it leave a record behind that came between the edit and its commit.
     User late(*this);
     ASSERT_EQ(late.Edit("undo vscontainer 3"), 0u);

@@ -178,6 +178,8 @@ private:
         const bool hasSettings = std::ranges::count(changes, PLT_CFG_PID, &Change::receiver);
         if (hasSettings)
             views->Fill(ViewOf(session));
+        if (HoldDeletionsBack(changes))
+            views->hasDeletions = true;
         uint32_t result = CFG_OK;
         for (auto at = changes.begin(); at != changes.end();) {
             auto end = Together(at, changes.end());
@@ -296,10 +298,18 @@ private:
             co_await Tell({&change, 1});
         if (!withAll)
             co_return CFG_OK;
-        changes = StrayVirtualSystems();
+        co_await DeleteStrays();
+        co_return co_await TellReady();
+    }
+
+    Task<uint32_t> DeleteStrays()
+    {
+        const std::vector<Change> changes = StrayVirtualSystems();
+        if (!changes.empty())
+            views->hasDeletions = false;
         for (const Change &change : changes)
             co_await Tell({&change, 1});
-        co_return co_await TellReady();
+        co_return CFG_OK;
     }
 
     Task<uint32_t> TellReady()
@@ -313,11 +323,12 @@ private:
         co_return reply.result;
     }
 
-    // ---- The standby: commits reach its database, and nobody asks for their effect
+    // ---- The standby: commits reach its database, and nobody asks for their effect. On the active board a
+    // virtual system goes when it is gone there.
 
     void OnStoreChange()
     {
-        if (IsStandby() && !isCalled.exchange(true))
+        if ((IsStandby() || views->hasDeletions) && !isCalled.exchange(true))
             Writer(Id(), CFG_CFGI_DATA_READY, 0, 0).SendTo(Id());
     }
 
@@ -327,7 +338,7 @@ private:
     {
         isCalled = false;
         if (!IsStandby())
-            return;
+            return jobs.Start(DeleteStrays());
         if (IsStandbyFilled(g_pstCfgThis))
             jobs.Start(CatchUp(false));
         else

@@ -1,6 +1,7 @@
 #include "board/partner/adm/adm_views.h"
 
 #include <algorithm>
+#include <set>
 
 #include "board/language/configuration_file.h"
 #include "frame/state/local_data.h"
@@ -25,6 +26,14 @@ std::vector<CMF_VS_CONTAINER> Containers(const std::vector<Change> &changes, Ope
         if (Is(change, CFG_CLASS_VS_CONTAINER, operation))
             found.push_back(model::Load<CMF_VS_CONTAINER>((operation == DELETE ? change.before : change.now).data()));
     return found;
+}
+
+bool MakesRoom(const Change &deletion, const std::vector<CMF_VS_CONTAINER> &created)
+{
+    const auto old = model::Load<CMF_VS_CONTAINER>(deletion.before.data());
+    return std::ranges::any_of(created, [&](const CMF_VS_CONTAINER &one) {
+        return one.uiVsId == old.uiVsId || strcmp(one.acName, old.acName) == 0;
+    });
 }
 
 } // namespace
@@ -52,22 +61,32 @@ void OrderForVirtualSystems(std::vector<Change> &changes)
         const auto vs = model::Load<uint32_t>(&change.before[model::FieldOf(known, known.usVsFid)->uiOffset]);
         return std::ranges::any_of(deleted, [&](const CMF_VS_CONTAINER &one) { return one.uiVsId == vs; });
     });
-    auto makesRoom = [&](const Change &deletion) {
-        const auto old = model::Load<CMF_VS_CONTAINER>(deletion.before.data());
-        return std::ranges::any_of(created, [&](const CMF_VS_CONTAINER &one) {
-            return one.uiVsId == old.uiVsId || strcmp(one.acName, old.acName) == 0;
-        });
-    };
     enum Turn { APPLICATIONS, STOPS, ROOM, CONTAINERS, SETTINGS, DELETIONS, STARTS };
     std::ranges::stable_sort(changes, {}, [&](const Change &change) {
         if (change.cid == CFG_CLASS_VS_SYSTEM)
             return change.operation == DELETE ? STOPS : STARTS;
         if (Is(change, CFG_CLASS_VS_CONTAINER, DELETE))
-            return makesRoom(change) ? ROOM : DELETIONS;
+            return MakesRoom(change, created) ? ROOM : DELETIONS;
         return change.cid == CFG_CLASS_VS_CONTAINER ? CONTAINERS
                : change.receiver == PLT_CFG_PID     ? SETTINGS
                                                     : APPLICATIONS;
     });
+}
+
+bool HoldDeletionsBack(std::vector<Change> &changes)
+{
+    const auto created = Containers(changes, CREATE);
+    std::set<uint32_t> deleted;
+    std::erase_if(changes, [&](const Change &change) {
+        return Is(change, CFG_CLASS_VS_CONTAINER, DELETE) && !MakesRoom(change, created) &&
+               deleted.insert(model::Load<CMF_VS_CONTAINER>(change.before.data()).uiVsId).second;
+    });
+    // Nor are they stopped before: the start that takes a stop back replays the startup file over later commits.
+    std::erase_if(changes, [&](const Change &change) {
+        return Is(change, CFG_CLASS_VS_SYSTEM, DELETE) &&
+               deleted.contains(model::Load<CMF_VS_REC>(change.before.data()).uiVsId);
+    });
+    return !deleted.empty();
 }
 
 std::vector<Change> StrayVirtualSystems()

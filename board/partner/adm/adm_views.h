@@ -1,6 +1,7 @@
 // The ADM's side of the classes that the component owns. The component sees them through views, whose
 // rows it also looks up in the application database.
 #pragma once
+#include <atomic>
 #include <map>
 #include <memory>
 #include <vector>
@@ -23,9 +24,13 @@ struct Change {
 // The row's values as the class that its owner knows has them.
 std::vector<uint8_t> AsKnown(model::Row row, const MIM_CLASS_INFO &info, const MIM_CLASS_INFO &known);
 
-// The deletion of a virtual system takes its files along, and its start reaches the standby: neither
-// can be undone, so they come behind all that may be refused. Nobody is told of the settings of one that goes.
+// The start of a virtual system reaches the standby, and cannot be undone: it comes behind all that may be refused.
+// Nobody is told of the settings of one that goes.
 void OrderForVirtualSystems(std::vector<Change> &changes);
+// The deletion of a virtual system takes its files along. Neither a refusal nor a power cut would bring them back, so
+// the component is told of it when the commit is stored, but for one whose number or name another one takes. Removes
+// the others, and says whether there were any.
+bool HoldDeletionsBack(std::vector<Change> &changes);
 // Deletions of the virtual systems that the component has, and the running configuration has not.
 std::vector<Change> StrayVirtualSystems();
 
@@ -37,7 +42,8 @@ public:
     // Gives the application database the rows of this configuration; what that changes since the last time.
     std::vector<Change> Fill(const Configuration &configuration);
 
-    bool areRead = false; // by the component
+    bool areRead = false;                   // by the component
+    std::atomic<bool> hasDeletions = false; // of virtual systems, which a commit is about to store
 
 private:
     using Rows = std::map<uint32_t, std::vector<uint8_t>>; // values by the object's index

@@ -14,6 +14,7 @@
 #include "session/lock/lock_config.h"
 #include "session/lock/user_lock.h"
 #include "session/session.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
@@ -55,6 +56,8 @@ public:
     {
         if (uint32_t uiRet = CFG_JudgeConfirmedMsgVaild(pstMsg, &stPara, pstLocal))
             return Stop(uiRet);
+        if (IsTrial() && !bEmpty && DeletesDetachedVs(*pstSession, pstLocal))
+            return Stop(Fail(CFG_ERR_TESTRUN_START_FAILED, "VsDeletion")); // nothing would bring back what it held
         switch (pstTrial->enTestrunState) {
         case CFG_TESTRUN_IDLE:
             return WithoutTrial(bHasLabel, bEmpty);
