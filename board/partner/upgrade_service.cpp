@@ -202,7 +202,8 @@ private:
             result = PrepareVersions(PathsIn(request));
         if (!result) {
             NoteUpgradeRuns(alone ? NEXT : PREVIOUS);
-            result = co_await Announce(session, CFG_ISSU_UPGRADING, CFG_ISSU_SUB_STANDBY_FIRST);
+            // A standby that is put in while this board waits for its next start gets the version that runs.
+            result = co_await Announce(session, CFG_ISSU_UPGRADING, alone ? 0 : uint32_t{CFG_ISSU_SUB_STANDBY_FIRST});
             if (!result && !alone)
                 result = co_await RenewStandby(NEXT);
             if (!result && !alone)

@@ -262,8 +262,8 @@ uint32_t CFG_VsDelete(uint16_t usSessionId, const CMF_VS_CONTAINER *pstVs, CFG_L
         return CFG_OK;
     AbandonReset(uiVrID, pstLocal);
     EndSessions(uiVrID, pstLocal);
-    CFG_ActiveAlarmDelete(uiVrID, 0, 0, pstLocal);
-    CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, 0, pstLocal);
+    CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, CFG_UNSAVED_END_SAVED, pstLocal);
+    EndAlarmsOfVs(uiVrID, pstLocal);
     DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_NONE);
     CFG_VsDettachedDelete(pstVrCb, pstLocal);
     MIM_LIB_CKP_ClearAllCkpAndCkpMngRecsForDelVs(usSessionId, uiVrID, pstLocal);
@@ -343,7 +343,9 @@ uint32_t CFG_VsStop(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal)
         Note("VsOnRestore", CFG_ERR_VS_ON_RESTORE);
     if (stVs.pstComm->uiVsState == CFG_VS_NONE || stVs.pstComm->uiVsState == CFG_VS_STOPPED)
         return CFG_OK;
-    CFG_ActiveAlarmDelete(uiVrID, 0, 0, pstLocal);
+    if (CFG_IsUnsavedAlarmExist(uiVrID, pstLocal)) // its week begins anew
+        CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, CFG_UNSAVED_END_STARTUP_CHANGED, pstLocal);
+    EndAlarmsOfVs(uiVrID, pstLocal);
     if (DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_RUNNING && CFG_AutoSaveEnabled(&stVs.pstCb->stAutoSave, pstLocal))
         CFG_DestroyAutoSaveCB(&stVs.pstCb->stAutoSave, pstLocal);
     stVs.pstComm->uiVsState = CFG_VS_STOPPED;

@@ -5,9 +5,12 @@
 
 #include "board/language/configuration_file.h"
 #include "checkpoint/difference/difference_query.h"
+#include "file/save/unsaved_alarm.h"
 #include "file/startup/restore_startup.h"
 #include "file/startup/startup_table.h"
 #include "frame/state/configuration_id.h"
+#include "ha/smoothing/smoothing_action.h"
+#include "platform/depository/system_state.h"
 #include "query/action.h"
 #include "restore/source/chain.h"
 #include "session/lock/lock_config.h"
@@ -390,6 +393,49 @@ TEST_F(VirtualSystems, AStoppedOneTakesNoSessionsUntilItIsResumed)
     ASSERT_EQ(Configure(0, {"vscontainer 3 state 1"}), 0u);
     EXPECT_EQ(Configure(RED, {"vlan 3 10"}), 0u);
     EXPECT_TRUE(Run([] { return Text("home/VS_red/red.cfg").find("vlan 3 10") != std::string::npos; }, 32 * MINUTE_MS));
+}
+
+class AlarmOfOne : public VirtualSystems, public testing::WithParamInterface<const char *>
+{
+};
+
+// Nobody could end it any more, and the next one's would not come.
+TEST_P(AlarmOfOne, GoesWithIt)
+{
+    const auto alarmOf = [](uint32_t vs) {
+        PLT_ALARM alarm{};
+        for (uint32_t n = 0; PLT_AlarmGet(n, &alarm); ++n)
+            if (alarm.uiAlarmId == CFG_ALARM_UNSAVED && alarm.uiVsId == vs)
+                return true;
+        return false;
+    };
+    DEP_SetStubTestScene(127); // a day has a minute
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
+    ASSERT_TRUE(Run([&] { return alarmOf(RED); }, 10 * MINUTE_MS));
+    ASSERT_EQ(Configure(BLUE, {"vlan 4 5"}), 0u);
+    ASSERT_EQ(Configure(0, {GetParam()}), 0u);
+    EXPECT_FALSE(alarmOf(RED));
+    EXPECT_TRUE(Run([&] { return alarmOf(BLUE); }, 10 * MINUTE_MS));
+    DEP_SetStubTestScene(0);
+}
+
+INSTANTIATE_TEST_SUITE_P(StopOrDelete, AlarmOfOne, testing::Values("vscontainer 3 state 2", "undo vscontainer 3"));
+
+TEST_F(VirtualSystems, TheNextEditInOneOutlastsAReplacedDatabase)
+{
+    CreateRedAndBlue();
+    {
+        User user(*this);
+        ASSERT_EQ(Ask(user.Session().Save("old.dat"), MINUTE_MS).result, 0u);
+        constexpr uint32_t FIELDS = 4;
+        const CFG_SMOOTH_ACTION_REC record{.szFile = "old.dat"};
+        ASSERT_EQ(Ask(user.Session().Act(CFG_ACTION_SMOOTH, board::BytesOf(record), FIELDS), 40 * MINUTE_MS).result,
+                  0u);
+        user.End();
+    }
+    EXPECT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
+    EXPECT_EQ(Running(RED), "vlan 3 1\nvlan 3 2 descr red\nvlan 3 3\n");
 }
 
 TEST_F(VirtualSystems, ADeletedOneLeavesNothing)

@@ -298,6 +298,12 @@ private:
             co_await Tell({&change, 1});
         if (!withAll)
             co_return CFG_OK;
+        co_return co_await TellToRead();
+    }
+
+    // The component reads all of its settings from the views.
+    Task<uint32_t> TellToRead()
+    {
         co_await DeleteStrays();
         co_return co_await TellReady();
     }
@@ -440,7 +446,7 @@ private:
                       {[this](uint32_t application) { return TellObjects(application); },
                        [this] {
                            views->Fill(Running());
-                           return TellReady();
+                           return TellToRead();
                        }}};
     DatabaseCopier copier{*this};
     std::shared_ptr<Views> views = Views::OfBoard();

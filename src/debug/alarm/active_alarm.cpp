@@ -221,6 +221,28 @@ uint32_t CFG_ActiveAlarmDelete(uint32_t uiVsId, uint32_t uiAlarmId, uint32_t uiR
     return CFG_OK;
 }
 
+void EndAlarmsOfVs(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    QEB_SYSTIME stNow{};
+    QEB_SystimeGet(&stNow);
+    for (CFG_ACTIVE_ALARM &stAlarm : ListOf<CFG_ACTIVE_ALARM>(Alarms(pstLocal))) {
+        if (stAlarm.uiVsId != uiVsId)
+            continue;
+        const Block<CFG_ACTIVE_ALARM> pstGone = TakeOff(stAlarm, pstLocal);
+        TellStandbyOf(*pstGone, true, pstLocal);
+        if (!IsActiveBoard(pstLocal))
+            continue;
+        if (pstGone->uiAlarmId == CFG_ALARM_DBMS_ERROR)
+            CFG_ActiveAlarmDeleteEndAlarm(pstGone.get(), 1, pstLocal);
+        else if (pstGone->uiAlarmId == CFG_ALARM_STARTUP_INTEGRITY)
+            SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, pstGone->usSeverity, &stNow, pstGone->uiAlarmId, 0, 0,
+                      "%_T_4%_VSID", &pstGone->uiReason, uiVsId);
+        else
+            SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_CLEAR, pstGone->usSeverity, &stNow, pstGone->uiAlarmId, 0, 0,
+                      "%_VSID", uiVsId);
+    }
+}
+
 uint32_t CFG_ActiveAlarmDeleteByAlarmIdBoardId(uint32_t uiAlarmId, uint16_t usBoardId, uint32_t uiMode,
                                                uint32_t uiClear, uint32_t uiBackup, CFG_LOCAL_DATA *pstLocal)
 {

@@ -55,6 +55,9 @@ inline constexpr uint32_t CFG_ALARM_RAISE = 1;
 inline constexpr uint32_t CFG_ALARM_CLEAR = 2;
 inline constexpr uint32_t CFG_ALARM_SEVERITY = 2;
 
+// A virtual system stops or goes: its alarms end with the alarm service, and leave the list.
+void EndAlarmsOfVs(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+
 // The cause that the product wants in the alarms about a standby that differs.
 uint32_t NotSyncCause();
 

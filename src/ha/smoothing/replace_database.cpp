@@ -4,6 +4,7 @@
 #include "file/temporary_folder.h"
 #include "frame/entry/construct.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
 #include "session/candidate.h"
@@ -209,18 +210,20 @@ uint32_t CFG_SmoothStub_RollbackCdbOfAllVS(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiRdbId = CFG_DB_NONE;
     if (uint32_t uiRet = CFG_GetRDBID(pstLocal->uiLrID, 0, &uiRdbId, pstLocal))
         return Fail(uiRet, "GetRDBID");
-    CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(pstLocal->uiLrID, 0);
-    if (!pstVs)
-        return Fail(CFG_ERR_PARA_NULLPTR, "VsCommCB");
-    for (DEP_VS_CDB &stCdb : pstVs->astCdb) {
-        if (!stCdb.uiInUse || !stCdb.ucValid || stCdb.ucBusy)
-            continue;
-        if (uint32_t uiRet = CMF_TPC_RollbackCDBEx(uiRdbId, stCdb.uiCdbId))
-            return Fail(uiRet, "RollCDB");
-        Note("RollCDB", stCdb.uiCdbId);
-        CFG_DEBUG("[SMOOTH] rollback cdb id = %d\r\n", stCdb.uiCdbId);
-        stCdb.ucValid = 0; // it is filled again
-        stCdb.uiCdbId = CFG_DB_NONE;
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(stVrCb.uiLrID, stVrCb.uiVrID);
+        if (!pstVs)
+            return Fail(CFG_ERR_PARA_NULLPTR, "VsCommCB");
+        for (DEP_VS_CDB &stCdb : pstVs->astCdb) {
+            if (!stCdb.uiInUse || !stCdb.ucValid || stCdb.ucBusy)
+                continue;
+            if (uint32_t uiRet = CMF_TPC_RollbackCDBEx(uiRdbId, stCdb.uiCdbId))
+                return Fail(uiRet, "RollCDB");
+            Note("RollCDB", stCdb.uiCdbId);
+            CFG_DEBUG("[SMOOTH] rollback cdb id = %d\r\n", stCdb.uiCdbId);
+            stCdb.ucValid = 0; // it is filled again
+            stCdb.uiCdbId = CFG_DB_NONE;
+        }
     }
     return CFG_OK;
 }

@@ -130,7 +130,7 @@ uint32_t CFG_ActionIssuStateNotify(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
         return uiRet;
     const uint32_t uiRet = TellStandby(CFG_BAKEVT_ISSU_STATE, nullptr, pstLocal);
     CFG_DBG_DiagIssuTraceLog(pstLocal, "CFG_ExecBackupNew in CFG_ActionIssuStateNotify, ret=%d", uiRet);
-    return uiRet;
+    return CFG_OK; // it is in force: a standby that is being filled hears of it at the end
 }
 
 uint32_t CFG_IssuUpgrading(uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal)

@@ -45,6 +45,15 @@ TEST_P(ConfirmedUpgrade, LosesNothingOnEitherBoard)
 
 INSTANTIATE_TEST_SUITE_P(WhoStartsAlone, ConfirmedUpgrade, testing::Bool());
 
+TEST_F(Upgrade, OfALoneBoardLetsAStandbyComeBeforeItsNextStart)
+{
+    ASSERT_EQ(Order(UpgradeOrder::START), 0u);
+    Fill();
+    ASSERT_EQ(Order(UpgradeOrder::ABORT), 0u);
+    EXPECT_EQ(Commit("port port3 mtu 2000"), 0u);
+    EXPECT_TRUE(HasStandby());
+}
+
 TEST_F(Upgrade, TurnsBack)
 {
     Fill();
