@@ -86,8 +86,8 @@ void NoteDeleted(CFG_CKP_UPDATE_REC &stUpdate, uint32_t uiCommitId)
 // Takes the checkpoints out of the lists. *pbAnswered: the event that tells the standby answers.
 uint32_t Forget(CFG_WAIT_MSG_BUF &stContext, bool *pbAnswered, CFG_LOCAL_DATA *pstLocal)
 {
-    const auto *pstList = static_cast<const CFG_COMMIT_ID_LIST *>(stContext.pUserData);
-    if (!pstList || stContext.pfnDestroy != CFG_FreeCommitIdList)
+    const CFG_COMMIT_ID_LIST *pstList = CommitIdsOf(&stContext);
+    if (!pstList)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstCommitIdList");
     Block<CFG_CKP_UPDATE_REC> update(NewBlock<CFG_CKP_UPDATE_REC>(pstLocal));
     if (!update)
@@ -155,6 +155,13 @@ uint32_t AttachCommitIds(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiKind, uint32_t
     pstContext->pUserData = list.release();
     pstContext->pfnDestroy = CFG_FreeCommitIdList;
     return CFG_OK;
+}
+
+const CFG_COMMIT_ID_LIST *CommitIdsOf(const CFG_WAIT_MSG_BUF *pstContext)
+{
+    return pstContext && pstContext->pfnDestroy == CFG_FreeCommitIdList
+               ? static_cast<const CFG_COMMIT_ID_LIST *>(pstContext->pUserData)
+               : nullptr;
 }
 
 void CFG_FreeCommitIdList(void *pvList, CFG_LOCAL_DATA *pstLocal)
@@ -439,8 +446,8 @@ uint32_t CFG_MsgDelCkpProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     if (CMF_GetTransType(pstRsp) != CFG_MSGTRANS_TYPE_TER_RSP || MsgTransNo(pstRsp) == CFG_TRANS_NONE)
         return CFG_OK;
     CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(CfgiHead(pstRsp)->usSessionId, MsgTransNo(pstRsp), pstLocal);
-    if (!pstContext)
-        return Fail(CFG_ERR_PARA_NULLPTR, "GetMsgContext");
+    if (!CommitIdsOf(pstContext))
+        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetMsgContext");
     uint32_t uiResult = CFG_GetCfgiMsgRst(pstRsp);
     bool bAnswered = false;
     if (uiResult == CFG_OK)

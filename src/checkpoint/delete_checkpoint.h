@@ -41,6 +41,8 @@ uint32_t CFG_GetClearCommitId(uint32_t uiVsId, CFG_VS_CKP_CB *pstCkpCb, uint32_t
                               uint32_t **ppuiCommitId, uint32_t *puiDelNum, uint32_t **ppuiDelCommitId,
                               CFG_LOCAL_DATA *pstLocal);
 void CFG_FreeCommitIdList(void *pvList, CFG_LOCAL_DATA *pstLocal); // a CFG_USER_DATA_FREE
+// What the queued request is about; null when it is no request about checkpoints, or there is none.
+const CFG_COMMIT_ID_LIST *CommitIdsOf(const CFG_WAIT_MSG_BUF *pstContext);
 
 // The answer, and the lists after it. pstUpdate tells what the standby has to repeat.
 CFG_MSG_FN CFG_MsgDelCkpProc;

@@ -79,9 +79,7 @@ uint32_t AskForCheckpoint(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal
 uint32_t Record(const CFG_WAIT_MSG_BUF &stContext, const CFG_CKP_SAVE_RESULT &stSaved, CFG_CKP_UPDATE_REC &stUpdate,
                 CFG_LOCAL_DATA *pstLocal)
 {
-    const auto *pstList = stContext.pfnDestroy == CFG_FreeCommitIdList
-                              ? static_cast<const CFG_COMMIT_ID_LIST *>(stContext.pUserData)
-                              : nullptr;
+    const CFG_COMMIT_ID_LIST *pstList = CommitIdsOf(&stContext);
     if (!pstList)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstCommitIdList");
     CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(stContext.uiVrId, pstLocal);
@@ -197,8 +195,8 @@ uint32_t CFG_ActionUserLabelCkpDelete(CFG_WAIT_MSG_BUF *pstContext, const CFG_US
 uint32_t CFG_SaveUserLabelCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(CfgiHead(pstRsp)->usSessionId, MsgTransNo(pstRsp), pstLocal);
-    if (!pstContext)
-        return Fail(CFG_ERR_PARA_NULLPTR, "GetAppMsgContext");
+    if (!CommitIdsOf(pstContext))
+        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetAppMsgContext");
     CFG_CKP_SAVE_RESULT stSaved{};
     Block<CFG_COMMIT_CDB_BAK_CB> handle(NewBlock<CFG_COMMIT_CDB_BAK_CB>(pstLocal));
     uint32_t uiRet = ReadSavedCheckpoint(pstRsp, stSaved) ? uint32_t{stSaved.uiResult} : CFG_ERR_PARA_INVALID;

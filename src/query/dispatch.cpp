@@ -72,6 +72,23 @@ uint32_t CancelAction(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
                                 pstLocal);
 }
 
+// The rest of a message that will be answered by others.
+uint32_t RunUnanswered(DMS_MSG *pstReq, CMF_ATOM *pstAtom, uint32_t uiNum, CFG_LOCAL_DATA *pstLocal)
+{
+    for (; uiNum; --uiNum) {
+        DMS_MSG *pstRsp = nullptr;
+        uint32_t uiRet = CMF_GetNextAtom(pstReq, &pstAtom);
+        if (!uiRet)
+            uiRet = NewAnswer(pstReq, &pstRsp);
+        if (!uiRet)
+            uiRet = CFG_DispatchActionAtom(pstReq, pstAtom, pstLocal, &pstRsp);
+        DMS_MsgFree(pstRsp);
+        if (uiRet)
+            return Fail(uiRet, "DispatchAction");
+    }
+    return CFG_OK;
+}
+
 uint32_t RunAction(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     const uint16_t usAtomNum = CMF_GetBlockNum(pstReq);
@@ -79,6 +96,8 @@ uint32_t RunAction(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
         return uiRet;
     CMF_ATOM *pstAtom = nullptr;
     for (uint16_t i = 0; i < usAtomNum; ++i) {
+        if (!*ppstRsp) // an action before this one answers for the whole message when it is done
+            return RunUnanswered(pstReq, pstAtom, usAtomNum - i, pstLocal);
         if (uint32_t uiRet = CMF_GetNextAtom(pstReq, &pstAtom)) {
             DMS_MsgFree(*ppstRsp);
             *ppstRsp = nullptr;

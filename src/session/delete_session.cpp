@@ -488,6 +488,9 @@ uint32_t CFG_DeleteSessionTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoc
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetMsgContext");
     if (pstContext->usAnswersDue != 0) // the ECMs are waited for, and no agent is
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "UnknownResponder");
+    const CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(TargetOf(pstContext->pMsg));
+    if (pstTarget && pstTarget->uiAgentId != CFG_CommMsgSendIdGet(pstMsg))
+        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "NotItsAgent");
     return GoOnAfterAgent(CFG_GetMessageResult(pstMsg), pstContext, pstLocal, ppstRsp);
 }
 

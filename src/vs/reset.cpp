@@ -3,6 +3,7 @@
 #include "backup/tell_standby.h"
 #include "backup/type/vs_type.h"
 #include "checkpoint/rollback/rollback.h"
+#include "commit/trial/testrun.h"
 #include "debug/registration.h"
 #include "file/inner_transaction.h"
 #include "file/leftover.h"
@@ -13,6 +14,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
+#include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/queue/app_context.h"
 #include "frame/state/config_policy.h"
@@ -98,7 +100,12 @@ uint32_t MayReset(const DMS_MSG &stReq, uint32_t uiVrID, CFG_LOCAL_DATA *pstLoca
         (pstSession && pstSession->uiVrId && pstSession->uiVrId != uiVrID))
         return CFG_ERR_LRVR_NOT_EXSIT;
     const uint32_t uiState = DEP_VsStateGet(pstLocal->uiLrID, uiVrID);
-    return uiState == CFG_VS_RESTORING || uiState == CFG_VS_RESETTING ? CFG_ERR_VS_ON_RESTORE : CFG_OK;
+    if (uiState == CFG_VS_RESTORING || uiState == CFG_VS_RESETTING)
+        return CFG_ERR_VS_ON_RESTORE;
+    if (!IsTrialElsewhere(uiVrID, pstLocal))
+        return CFG_OK;
+    CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_TESTRUN); // it would begin at the trial's end, or too late
+    return CFG_ERR_SYSTEM_BUSY;
 }
 
 void EndReset(uint32_t uiVrID, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)

@@ -162,12 +162,18 @@ uint32_t CFG_ClearPartCfgCheck(uint32_t uiVsId, uint16_t usSessionId, CFG_LOCAL_
         CFG_AddRollbackInfoCodeParas(uiVsId, pstLocal);
         return Fail(CFG_ERR_SYSTEM_BUSY, "Rollback");
     }
-    if (CFG_IsDoingClearPartCfg(uiVsId, pstLocal)) {
-        CFG_DEBUG("Warning, ClearPartCfgDoing!\r\n");
-        CFG_AddSysBusyInfoCodeParas(pstLocal, BUSY_CLEAR);
-        return Fail(CFG_ERR_SYSTEM_BUSY, "IsClearPart");
-    }
-    return CFG_OK;
+    if (uint32_t uiRet = RefuseWhileClearing(uiVsId, pstLocal))
+        return uiRet;
+    return RefuseWhileAtWork(usSessionId, pstLocal);
+}
+
+uint32_t RefuseWhileClearing(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!CFG_IsDoingClearPartCfg(uiVsId, pstLocal))
+        return CFG_OK;
+    CFG_DEBUG("Warning, ClearPartCfgDoing!\r\n");
+    CFG_AddSysBusyInfoCodeParas(pstLocal, BUSY_CLEAR);
+    return Fail(CFG_ERR_SYSTEM_BUSY, "IsClearPart");
 }
 
 bool CFG_IsDoingClearPartCfg(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)

@@ -39,6 +39,9 @@ uint32_t CFG_CheckCommitLockForClearPartCfg(uint32_t uiLrID, uint32_t uiVrID, ui
 
 } // extern "C"
 
+// CFG_ERR_SYSTEM_BUSY with its reason while an interface of the virtual system is cleared.
+uint32_t RefuseWhileClearing(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+
 // The checkpoint before or after a clear is done with, saved or not: the command line begins, or
 // the clear ends with the result. The context may be gone afterwards.
 uint32_t GoOnWithClear(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);

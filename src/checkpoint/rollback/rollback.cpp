@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/management_file.h"
@@ -43,6 +44,23 @@ uint32_t ReadRecord(const CMF_ATOM *pstAtom, CFG_ROLLBACK_REC &stRec)
     stRec.szLabel[sizeof(stRec.szLabel) - 1] = '\0';
     stRec.szFile[sizeof(stRec.szFile) - 1] = '\0';
     return CFG_OK;
+}
+
+uint32_t BusyEventOf(uint16_t usState)
+{
+    constexpr uint32_t COMMITS =
+        1u << CFG_SESSION_STATE_PRE_COMMIT | 1u << CFG_SESSION_STATE_COMMIT_EFFECT |
+        1u << CFG_SESSION_STATE_COMMIT_SAVE_BASECKP | 1u << CFG_SESSION_STATE_COMMIT_PERSISTENT |
+        1u << CFG_SESSION_STATE_COMMIT_BACKUP_PERSISTENT | 1u << CFG_SESSION_STATE_COMMIT_ROLLBACK |
+        1u << CFG_SESSION_STATE_COMMIT_CHECK | 1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES |
+        1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI;
+    constexpr uint32_t BUSY_OTHERWISE = 24;
+    if (CFG_SsnStateIsOneOf(usState, COMMITS))
+        return CFG_BUSY_COMMIT;
+    if (usState == CFG_SESSION_STATE_COMMIT_TESTRUN)
+        return CFG_BUSY_TESTRUN;
+    return CFG_SsnStateIsOneOf(usState, CFG_SSN_STATES_ROLLBACK) ? static_cast<uint32_t>(CFG_BUSY_ROLLBACK_CKP)
+                                                                 : BUSY_OTHERWISE;
 }
 
 struct Requester {
@@ -232,6 +250,16 @@ uint32_t CFG_ActionRollbackProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DA
     return uiRet;
 }
 
+uint32_t RefuseWhileAtWork(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usState = CFG_SESSION_STATE_FAILOVER;
+    CFG_GetSessionState(usSessionId, &usState, pstLocal);
+    if (usState == CFG_SESSION_STATE_IDLE || usState == CFG_SESSION_STATE_READY)
+        return CFG_OK;
+    CFG_AddSysBusyInfoCodeParas(pstLocal, BusyEventOf(usState));
+    return Fail(CFG_ERR_SYSTEM_BUSY, "SessionAtWork");
+}
+
 uint32_t CFG_ActionRollbacPreCheck(uint16_t usSessionId, uint32_t *puiConflict, CFG_LOCAL_DATA *pstLocal)
 {
     if (!puiConflict || !pstLocal)
@@ -256,6 +284,10 @@ uint32_t CFG_ActionRollbacPreCheck(uint16_t usSessionId, uint32_t *puiConflict, 
         CFG_DEBUG("Warning, Rollbacking !");
         return Fail(CFG_ERR_SYSTEM_BUSY, "Rollback");
     }
+    if (uint32_t uiRet = RefuseWhileClearing(uiVrID, pstLocal))
+        return uiRet;
+    if (uint32_t uiRet = RefuseWhileAtWork(usSessionId, pstLocal))
+        return uiRet;
     uint32_t uiOtherVrID = 0;
     if (CFG_IsOtherVsChangeLsConfig(uiVrID, &uiOtherVrID, pstLocal)) {
         CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_COMMIT);

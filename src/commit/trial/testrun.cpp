@@ -77,7 +77,8 @@ void Trace(CFG_TESTRUN_HANDLE &stHandle, uint32_t uiEvent, uint32_t uiResult)
     CMF_InsertDebugInfo(CFG_DBGTYPE_TESTRUN, &stHandle, uiEvent, uiResult);
 }
 
-// Time, lock and way back: a trial has all of them.
+// Time and way back: a trial has both. A lock that isn't to be had just now is no reason to keep for good what was
+// to be tried: the running trial keeps others out by itself, and takes its lock when it goes on.
 uint32_t Begin(CFG_TESTRUN_HANDLE &stHandle, uint32_t uiVrID, uint32_t uiSeconds, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiExists = 0;
@@ -89,7 +90,8 @@ uint32_t Begin(CFG_TESTRUN_HANDLE &stHandle, uint32_t uiVrID, uint32_t uiSeconds
     stHandle.uiTimeLen = uiSeconds * 1000;
     if (uint32_t uiRet = CFG_TimerTestrun_Start(&stHandle, stHandle.usSessionId, uiSeconds, pstLocal))
         return Fail(uiRet, "TimerTestrun");
-    return LockForTrial(stHandle.usSessionId, pstLocal);
+    LockForTrial(stHandle.usSessionId, pstLocal);
+    return CFG_OK;
 }
 
 // Lends its lock and lost its timers to a commit that has ended.
@@ -537,6 +539,15 @@ uint32_t CFG_DBG_FormatAllTestrunRec(uint32_t uiType, void *pvOutput, CMF_DBG_PR
                             stRec.ucAbortType);
             });
         });
+}
+
+bool IsTrialElsewhere(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    bool bFound = false;
+    ForEachTrial(pstLocal, [&](const CFG_TESTRUN_HANDLE &stHandle) {
+        bFound |= stHandle.enTestrunState != CFG_TESTRUN_IDLE && stHandle.Vs != uiVrID;
+    });
+    return bFound;
 }
 
 uint32_t TrialStateOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)

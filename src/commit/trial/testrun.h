@@ -97,5 +97,8 @@ uint32_t TrialSecondsLeft(const CFG_TESTRUN_HANDLE &stHandle);
 // time stay what they were.
 uint32_t ResumeTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);
 
+// Whether a trial runs in another virtual system. Whoever needs the whole board's configuration for himself would keep
+// it from being taken back.
+bool IsTrialElsewhere(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // CFG_TESTRUN_IDLE also for a virtual system that never had a trial.
 uint32_t TrialStateOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

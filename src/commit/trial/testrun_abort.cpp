@@ -5,6 +5,7 @@
 
 #include "backup/type/save_state_type.h"
 #include "checkpoint/file_name.h"
+#include "checkpoint/rollback/rollback.h"
 #include "commit/commit_context.h"
 #include "commit/edit/edit_response.h"
 #include "commit/trial/commit_testrun.h"
@@ -30,23 +31,6 @@ constexpr uint32_t WAIT_MS = 3600000;
 constexpr uint32_t NO_FAILURES[] = {
     CFG_ERR_CONFIG_CONFLICT,           CFG_ERR_ROLLBACK_NO_DIFF,           CFG_ERR_ROLLBACK_FINISH_WITH_DIFF_WARNING,
     CFG_ERR_ROLLBACK_FINISH_WITH_DIFF, CFG_ERR_ROLLBACK_SUCC_WITH_WARNING, CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT};
-
-uint32_t BusyEventOf(uint16_t usState)
-{
-    constexpr uint32_t COMMITS =
-        1u << CFG_SESSION_STATE_PRE_COMMIT | 1u << CFG_SESSION_STATE_COMMIT_EFFECT |
-        1u << CFG_SESSION_STATE_COMMIT_SAVE_BASECKP | 1u << CFG_SESSION_STATE_COMMIT_PERSISTENT |
-        1u << CFG_SESSION_STATE_COMMIT_BACKUP_PERSISTENT | 1u << CFG_SESSION_STATE_COMMIT_ROLLBACK |
-        1u << CFG_SESSION_STATE_COMMIT_CHECK | 1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_CES |
-        1u << CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI;
-    constexpr uint32_t BUSY_OTHERWISE = 24;
-    if (CFG_SsnStateIsOneOf(usState, COMMITS))
-        return CFG_BUSY_COMMIT;
-    if (usState == CFG_SESSION_STATE_COMMIT_TESTRUN)
-        return CFG_BUSY_TESTRUN;
-    return CFG_SsnStateIsOneOf(usState, CFG_SSN_STATES_ROLLBACK) ? static_cast<uint32_t>(CFG_BUSY_ROLLBACK_CKP)
-                                                                 : BUSY_OTHERWISE;
-}
 
 void AddPara(CFG_INFOCODE_PARAS &stParas, uint32_t uiType, uint32_t uiLen, const void *pvValue)
 {
@@ -200,10 +184,8 @@ uint32_t CFG_TestRun_AbortPrepare(DMS_MSG *pstReq, DMS_MSG *pstAction, uint16_t 
 
     uint16_t usState = 0;
     CFG_GetSessionState(pstPara->usSessionId, &usState, pstLocal);
-    if (usState != CFG_SESSION_STATE_IDLE && usState != CFG_SESSION_STATE_READY) {
-        CFG_AddSysBusyInfoCodeParas(pstLocal, BusyEventOf(usState));
-        return Fail(CFG_ERR_SYSTEM_BUSY, "STATE_IDLE");
-    }
+    if (uint32_t uiRet = RefuseWhileAtWork(pstPara->usSessionId, pstLocal))
+        return uiRet;
     if (uint32_t uiRet =
             CFG_TestRun_AbortLock(pstReq, pstAction, usQueueID, pstPara, ucAbortType, ppstContext, pstLocal))
         return uiRet;

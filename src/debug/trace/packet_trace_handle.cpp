@@ -4,9 +4,12 @@
 #include "frame/list.h"
 #include "frame/message/application_message.h"
 #include "frame/message/message.h"
+#include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "frame/time/calendar.h"
 #include "frame/time/file_text_time.h"
+#include "platform/message/block.h"
+#include "platform/model/atom.h"
 #include "query/atom_record.h"
 
 namespace
@@ -49,6 +52,25 @@ struct Handles {
     const uint32_t *begin() const { return list.get(); }
     const uint32_t *end() const { return list.get() + uiNum; }
 };
+
+// The deletions of an earlier round wait for the configuration, perhaps for hours.
+bool IsDeletionWaiting(CFG_LOCAL_DATA *pstLocal)
+{
+    for (uint16_t usQueueId = 0; pstLocal->pstWaitQueue && usQueueId < pstLocal->QueueNum; ++usQueueId) {
+        if (pstLocal->pstWaitQueue[usQueueId].usIsFree)
+            continue;
+        for (const CFG_WAIT_MSG_BUF &stContext :
+             ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList)) {
+            if (stContext.ucSubIntf != CFG_SUBINTF_APPCFG || stContext.usMsgType != CFG_APPCFGI_INNER_CONFIG ||
+                !IsOwnId(stContext.uiSendId, pstLocal))
+                continue;
+            const CMF_ATOM *pstAtom = CMF_GetValidInnerAtom(stContext.pMsg, nullptr, pstLocal);
+            if (pstAtom && pstAtom->uiClassId == CFG_CLASS_PKT_HANDLE)
+                return true;
+        }
+    }
+    return false;
+}
 
 uint32_t EndFilter(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
@@ -174,6 +196,8 @@ uint32_t CFG_CleanPktTrcSession(CFG_LOCAL_DATA *pstLocal)
     const Block<uint16_t> sessions(pusList);
     if (uiListRet)
         return Fail(uiListRet, "PktGetAllTrc");
+    if (uiNum && IsDeletionWaiting(pstLocal))
+        return CFG_OK;
     const CFG_TIMER &stGrace = pstLocal->stDebug.stPktSessionTimer;
     for (uint32_t n = 0; n < uiNum; ++n) {
         // The timer sees to those that may outlive their session.

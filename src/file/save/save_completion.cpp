@@ -181,6 +181,8 @@ uint32_t CFG_SaveStartupTerRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DM
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (uint32_t uiRet = CFG_GetAppMsgContextAll(pstMsg, pstLocal, &usQueueId, &uiLrID, &uiVrID, &pstContext))
         return Fail(uiRet, "NotFindSavContxt");
+    if (!SaveOf(pstContext)) // another request that happens to have the number
+        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "NotFindSavContxt");
     uint32_t uiResult = CFG_ERR_SAVE_FAILED;
     if (CFG_CheckSaveIsOver(pstMsg, pstContext, uiLrID, uiVrID, &uiResult, pstLocal))
         return CFG_SaveFinalProcTerForTerRsp(uiResult, pstContext, pstLocal);

@@ -1,5 +1,6 @@
 #include "frame/entry/admission.h"
 
+#include <algorithm>
 #include <array>
 
 #include "commit/commit_parameter.h"
@@ -8,12 +9,16 @@
 #include "debug/trace/template_trace.h"
 #include "file/save/save_admission.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/message/message.h"
 #include "frame/message/response.h"
+#include "frame/queue/queue_inspection.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
+#include "ha/partner.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/messaging/directory.h"
 #include "restore/replay/second_restore.h"
 #include "session/lock/system_lock.h"
 #include "session/session.h"
@@ -94,6 +99,54 @@ constexpr auto PERF_POINTS = [] {
     return aucPoint;
 }();
 
+// Those that work for this component. All others are agents, or nobody.
+bool IsPartner(uint32_t uiId, const CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t TYPES[] = {PLT_TYPE_CFG, PLT_TYPE_ECM, PLT_TYPE_ADM, PLT_TYPE_DBMS, PLT_TYPE_APPCFG};
+    return IsOwnId(uiId, pstLocal) || std::ranges::find(TYPES, PLT_TypeOf(uiId)) != std::end(TYPES);
+}
+
+// A reserved session works for the component. The command line has one to restore a virtual system in, and adds the
+// templates of an edit to it, whoever's edit it is.
+bool MayAsk(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    // These are about no session, whichever stands in the head.
+    constexpr uint8_t TYPES[] = {CFG_CFGI_CREATE_SESSION,   CFG_CFGI_QUERY_SSN_EXIST, CFG_CFGI_DATA_READY,
+                                 CFG_CFGI_BUILDRUN_RESTORE, CFG_CFGI_GENERATOR_HELLO, CFG_CFGI_GENERATE_DATA};
+    const uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
+    const CFG_SESSION_CB *pstSession = SessionOf(pstMsg);
+    if (!pstSession || !(pstSession->uiType & CFG_SSN_TYPE_RESERVED) || IsPartner(uiSender, pstLocal) ||
+        std::ranges::find(TYPES, pstMsg->ucMsgType) != std::end(TYPES))
+        return true;
+    if (uiSender != CFG_GetPartnerCompCliPid(pstLocal))
+        return false;
+    if (CfgiHead(pstMsg)->usCmdFlag & CFG_CMD_FLAG_TEMPLATE)
+        return true;
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (stVrCb.VsRestoreSession == pstSession->usSsnId)
+            return true;
+    return false;
+}
+
+bool MayAnswer(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
+    if (IsPartner(uiSender, pstLocal))
+        return true;
+    switch (pstMsg->ucMsgType) {
+    case CFG_CFGI_DELETE_SESSION: // in the name of the session that asked: the request knows whose agent it is
+        return true;
+    case CFG_CFGI_MID_ALTER:
+        return SessionOf(pstMsg) && SessionOf(pstMsg)->uiAgentId == uiSender;
+    case CFG_CFGI_BUILDRUN_RESTORE:
+    case CFG_CFGI_DATA_READY:
+    case CFG_CFGI_EDIT_NOTIFY:
+        return uiSender == CFG_GetPartnerCompCliPid(pstLocal);
+    default:
+        return false;
+    }
+}
+
 void PerfStat(void (*pfnRecord)(SMP_PERF_REC *), const DMS_MSG *pstMsg, const CFG_LOCAL_DATA *pstLocal)
 {
     if (!g_stSmpPerfTrace.uiOn || !pstMsg || !pstLocal || !pstLocal->pstPerfTrace)
@@ -112,6 +165,22 @@ uint32_t CFG_CheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **p
     if (uiRet == CFG_INFO_CLASS_UNKNOWN)
         CFG_CreateRspWithInfoCode(pstMsg, uiRet, INFO_CLASS_UNKNOWN, pstLocal, ppstRsp);
     return uiRet;
+}
+
+bool IsFromRightSender(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    const bool bAnswer = CfgiPhase(pstMsg) >= CFG_MSGTRANS_TYPE_MID_RSP;
+    return bAnswer ? MayAnswer(pstMsg, pstLocal) : MayAsk(pstMsg, pstLocal);
+}
+
+bool UsesNumberTwice(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint8_t ucMsgType = pstMsg->ucMsgType;
+    if (CfgiPhase(pstMsg) >= CFG_MSGTRANS_TYPE_MID_RSP || IsPartner(CFG_CommMsgSendIdGet(pstMsg), pstLocal) ||
+        ucMsgType == CFG_CFGI_CANCEL || ucMsgType == CFG_CFGI_MID_INPUT_DATA)
+        return false;
+    const CFG_WAIT_MSG_BUF *pstOther = WaitsWithNumberOf(pstMsg, pstLocal);
+    return pstOther && pstOther->usMsgType != ucMsgType; // else it repeats the other one, or goes on with it
 }
 
 uint32_t CFG_CheckMsgProcOnSpecialScene(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

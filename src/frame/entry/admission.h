@@ -27,6 +27,11 @@ void CFG_CFGIMsgPerfStatEnd(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 
+// Whether the sender may say this: a reserved session takes no agent's request, and answers come from those who are asked.
+bool IsFromRightSender(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
+// Whether the message has the number of a request of another kind that waits in its session.
+bool UsesNumberTwice(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
+
 // The trace record of a user's or a template's operation: opened by its request, closed here with
 // a failure or later with the terminal response. Other messages have none.
 void OpenOperationTrace(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal);

@@ -42,6 +42,7 @@
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/location_verification.h"
+#include "platform/messaging/directory.h"
 #include "query/application/data_request.h"
 #include "query/application/file_request.h"
 #include "query/application/slot_persistence.h"
@@ -519,6 +520,8 @@ uint32_t CFG_OnMsgSspSubIfIsHa(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DAT
 {
     if (!pstMsg || !pstLocal)
         return CFG_ERR_COMPMSG_INVALID;
+    if (PLT_TypeOf(uiSender) != PLT_TYPE_HA_AGENT) // nobody else says who is active
+        return Fail(CFG_ERR_COMPMSG_INVALID, "HaSender");
     PerfSpan span(pstLocal, CFG_PERF_HA);
     uint8_t ucMsgType = pstMsg->ucMsgType;
     uint32_t uiRet = DispatchSsp("Ha", g_astCfgHaMsgTypeTbl, uiSender, pstMsg, pstLocal);
@@ -568,13 +571,27 @@ uint32_t CFG_OnMsgSmpSubIfIsCFG(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DA
     if (uint32_t uiRet = CFG_CheckCfgiMsg(pstMsg, pstLocal, &pstRsp))
         return pstRsp ? Answer(uiSender, uiOwnId, pstRsp, pstLocal) : Fail(uiRet, "CheckCfgMsg");
 
+    const bool bOrgReq = CfgiPhase(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ;
+    auto Refuse = [&](uint32_t uiCode) {
+        Fail(uiCode, "Refused");
+        if (bOrgReq)
+            CFG_CreateCommRspMsg(pstMsg, uiCode, pstLocal, &pstRsp);
+        return pstRsp ? Answer(uiSender, uiOwnId, pstRsp, pstLocal) : uiCode;
+    };
+    if (!IsFromRightSender(pstMsg, pstLocal))
+        return Refuse(CFG_ERR_SESSION_IS_NOT_EXIST);
+
     CFG_MsgDebug(uiSender, uiOwnId, "----> ----> Receive a package of message ", pstMsg);
     OpenOperationTrace(pstMsg, pstLocal);
     if (uint32_t uiRet = CFG_CheckMsgProcOnSpecialScene(pstMsg, pstLocal, &pstRsp))
         return pstRsp ? Answer(uiSender, uiOwnId, pstRsp, pstLocal) : Fail(uiRet, "SpecialScene");
-    if (CfgiPhase(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ && CFG_IsCFGIMsgResend(pstMsg, pstLocal)) {
+    if (bOrgReq && CFG_IsCFGIMsgResend(pstMsg, pstLocal)) {
         CloseOperationTrace(pstMsg, CFG_ERR_IS_RESEND_MSG, pstLocal);
         return CFG_SendLongtimeMidRsp(pstMsg, CFG_INFOCODE_NONE, pstLocal);
+    }
+    if (UsesNumberTwice(pstMsg, pstLocal)) {
+        CloseOperationTrace(pstMsg, CFG_ERR_COMPMSG_INVALID, pstLocal);
+        return Refuse(CFG_ERR_COMPMSG_INVALID);
     }
     CfgiHead(pstMsg)->uiSenderId = uiSender;
     return HandleCfgi(pstMsg, uiOwnId, pstLocal);
@@ -589,6 +606,11 @@ uint32_t CFG_OnMsgSmpSubIfIsAPPCFG(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
     CFG_AppcfgiMsgDebug(pstMsg, pstLocal);
 
     uint8_t ucMsgType = pstMsg->ucMsgType;
+    if (ucMsgType == APP_ACTION && CMF_GetTransType(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ &&
+        WaitsWithNumberOf(pstMsg, pstLocal)) {
+        Note("ActionAgain", MsgTransNo(pstMsg)); // the first one will be answered
+        return CFG_OK;
+    }
     auto Report = [ucMsgType](uint32_t uiRet, const char *szFormat) {
         char szItem[24];
         snprintf(szItem, sizeof(szItem), szFormat, ucMsgType);

@@ -2,6 +2,7 @@
 #include "frame/entry/session_machine.h"
 
 #include "checkpoint/clear/clear_interface.h"
+#include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/difference/difference_query.h"
 #include "checkpoint/rollback/rollback_pass.h"
 #include "checkpoint/rollback/rollback_target.h"
@@ -149,6 +150,15 @@ uint32_t AdjustOnCreateTrans(uint16_t *pusState)
         *pusState = CFG_SESSION_STATE_ROLLBACK_CONFIG;
     return Keep(pusState, Set({CFG_SESSION_STATE_FAILOVER, CFG_SESSION_STATE_IDLE, CFG_SESSION_STATE_DELETING,
                                CFG_SESSION_STATE_DELETE_TRANS, CFG_SESSION_STATE_ROLLBACK_CONFIG}));
+}
+
+// The DBMS component answers the saves of an action as it answers those that a commit or a rollback makes on its way. What
+// the session does besides says nothing about the former.
+bool IsForAction(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_WAIT_MSG_BUF *pstAction =
+        CFG_GetAppMsgContext(CfgiHead(pstMsg)->usSessionId, MsgTransNo(pstMsg), pstLocal);
+    return SaveOf(pstAction) || CommitIdsOf(pstAction);
 }
 
 uint32_t AdjustOnLock(const DMS_MSG *pstMsg, uint16_t *pusState, CFG_LOCAL_DATA *pstLocal)
@@ -476,6 +486,10 @@ uint32_t CFG_AdjustSsnState(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uin
     case CFG_CFGI_LOCK_CONFIG:
         return AdjustOnLock(pstMsg, pusState, pstLocal);
     case CFG_CFGI_SAVE:
+        if (!bOrgReq && *pusState != CFG_SESSION_STATE_FAILOVER && IsForAction(pstMsg, pstLocal)) {
+            *pusState = CFG_SESSION_STATE_NORMAL;
+            return CFG_OK;
+        }
         return Keep(pusState, Set({CFG_SESSION_STATE_FAILOVER, CFG_SESSION_STATE_COMMIT_SAVE_BASECKP,
                                    CFG_SESSION_STATE_ROLLBACK_CHECK_FIR, CFG_SESSION_STATE_ROLLBACK_CHECK_SEC,
                                    CFG_SESSION_STATE_CLEARCFG_SAVECKP, CFG_SESSION_STATE_ROLLBACK_SAVE_BASECKP}));

@@ -67,6 +67,17 @@ uint32_t StartWait(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiMs, CFG_LOCAL_DATA *
                              reinterpret_cast<uint64_t>(&pstContext->stWaitPara), 0, CFG_TIMER_ONCE, pstLocal);
 }
 
+// Whoever has ended the request: no timer speaks of it any more, not even one that lies elsewhere.
+void ForgetTimers(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    for (CFG_TIMER_REG_NODE &stTimer : ListOf<CFG_TIMER_REG_NODE>(pstLocal->stTimerList)) {
+        if (stTimer.pstPara->ullOwner != TimerOwnerOf(pstContext))
+            continue;
+        PLT_ListRemove(&pstLocal->stTimerList, &stTimer.stNode);
+        FreeBlock(&stTimer);
+    }
+}
+
 // Marks a context that is on its way out, together with the backup that worked for it.
 void MarkDeleted(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
@@ -244,7 +255,8 @@ uint32_t CFG_Insert2Queue(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t us
     if (!pstCopy)
         return Fail(uiCopyRet == CFG_ERR_NAME2INDEXFAILED ? CFG_ERR_NAME2INDEXFAILED : CFG_ERR_COPY_MSG_FAILED,
                     "CopyMsgNull");
-    if (uint32_t uiRet = NewContext(pstCopy, usQueueId, uiMs, 0, pstLocal, ppstContext))
+    const uint64_t ullWaitEnd = KEL_MillSecNow() + uiMs;
+    if (uint32_t uiRet = NewContext(pstCopy, usQueueId, uiMs, ullWaitEnd, pstLocal, ppstContext))
         return uiRet;
     (*ppstContext)->stNamed = stNamed;
     Append(*pstQueue, *ppstContext);
@@ -463,7 +475,7 @@ uint32_t CFG_MsgContextDestory(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pst
     }
     if (pstContext->pfnDestroy)
         pstContext->pfnDestroy(pstContext->pUserData, pstLocal);
-    pstContext->stTimerPara.ullOwner = 0;
+    ForgetTimers(pstContext, pstLocal);
     FreeBlock(pstContext);
     return CFG_OK;
 }

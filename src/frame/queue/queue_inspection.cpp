@@ -39,6 +39,12 @@ bool IsSameByName(const DMS_MSG *pstMsg, const CFG_NAMED_DATA &stNamed, const CF
            (bIgnoreSession || CfgiHead(pstMsg)->usSessionId == stContext.usSessionId);
 }
 
+// Agents count the requests of a session together. Applications share sessions, and each counts for itself.
+bool MayBeMixedUp(const CFG_WAIT_MSG_BUF &stContext, const DMS_MSG *pstReq, const CFG_LOCAL_DATA *pstLocal)
+{
+    return IsCfgi(pstReq) ? !IsOwnId(stContext.uiSendId, pstLocal) : stContext.uiSendId == CFG_CommMsgSendIdGet(pstReq);
+}
+
 bool IsAction(const CFG_WAIT_MSG_BUF &stContext)
 {
     return stContext.usMsgType == CFG_CFGI_ACTION || stContext.usMsgType == CFG_CFGI_REF_ACTION;
@@ -93,6 +99,31 @@ bool CFG_IsCFGIMsgResend(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
             return true;
     }
     return false;
+}
+
+const CFG_WAIT_MSG_BUF *WaitsWithNumberOf(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = CMF_GetSessionID(pstReq);
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
+        return nullptr;
+    const bool bReplayed = IsCfgi(pstReq) && CfgiHead(pstReq)->usFlag & CFG_CFGI_FLAG_QUEUED;
+    for (auto *pfnQueue : {CFG_GetExcludeQueueID, CFG_GetShareQueueID, CFG_GetWaitQueueID, CFG_GetEditPipeQueueID,
+                           CFG_GetAppQueueID, CFG_GetSsnExcludeQueueID}) {
+        if (bReplayed && pfnQueue == CFG_GetEditPipeQueueID) // the pipeline runs its head in place
+            continue;
+        uint16_t usQueueId = CFG_QUEUE_NONE;
+        const CFG_MSG_QUEUE *pstQueue =
+            pfnQueue(uiLrID, uiVrID, pstLocal, &usQueueId) == CFG_OK ? Queue(usQueueId, pstLocal) : nullptr;
+        if (!pstQueue)
+            continue;
+        for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstQueue->stMsgList))
+            if (stContext.pMsg && MayBeMixedUp(stContext, pstReq, pstLocal) &&
+                stContext.pMsg->uiTransNoBe == pstReq->uiTransNoBe && CMF_GetSessionID(stContext.pMsg) == usSessionId &&
+                stContext.ucSubIntf == CFG_CommMsgSubIntfGet(pstReq))
+                return &stContext;
+    }
+    return nullptr;
 }
 
 // --- What peers hold ------------------------------------------------------------------------------

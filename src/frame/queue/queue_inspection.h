@@ -27,5 +27,9 @@ bool CFG_IsActBlockDelSessionInWaitQue4Session(uint16_t usSessionId, CFG_LOCAL_D
 
 } // extern "C"
 
+// The request that waits under the same session and number; null if there is none. Answers could not
+// tell the two apart.
+const CFG_WAIT_MSG_BUF *WaitsWithNumberOf(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal);
+
 // Length and checksum of a request that names its objects.
 CFG_NAMED_DATA NamedData(const DMS_MSG *pstMsg);

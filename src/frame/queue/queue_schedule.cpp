@@ -40,6 +40,36 @@ uint32_t Replay(DMS_MSG *pstCopy, const CFG_NAMED_DATA &stNamed, CFG_LOCAL_DATA 
     return uiRet ? Fail(uiRet, "pfScheduler") : CFG_OK;
 }
 
+// Where the wait of a queued request ends. One that runs and is refused again stands at the end of its queue, and goes on
+// waiting: its time does not begin anew.
+class Wait
+{
+public:
+    explicit Wait(const CFG_WAIT_MSG_BUF *pstContext)
+    {
+        if (!pstContext || pstContext->ucSubIntf != CFG_SUBINTF_CFG)
+            return;
+        usSessionId = pstContext->usSessionId;
+        uiTransNo = pstContext->uiTransNo;
+        ullEnd = pstContext->stWaitPara.ullPara;
+    }
+    void GoOn(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal) const
+    {
+        CFG_WAIT_MSG_BUF *pstContext = nullptr;
+        if (!ullEnd || CFG_GetMsgContext(usQueueId, usSessionId, uiTransNo, pstLocal, &pstContext) ||
+            pstContext->stWaitPara.ullPara <= ullEnd)
+            return;
+        const uint64_t ullNow = KEL_MillSecNow();
+        pstContext->stWaitPara.ullPara = ullEnd;
+        CFG_AdjustMsgTimeout(pstContext, ullEnd > ullNow ? static_cast<uint32_t>(ullEnd - ullNow) : 1, pstLocal);
+    }
+
+private:
+    uint16_t usSessionId = CFG_SESSION_NONE;
+    uint32_t uiTransNo = CFG_TRANS_NONE;
+    uint64_t ullEnd = 0;
+};
+
 void ScheduleHead(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiRet = CFG_ScheduleQueue(usQueueId, pstLocal))
@@ -127,9 +157,12 @@ uint32_t CFG_ScheduleQueue(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     CFG_GetFirstMsgContextFromQueue(usQueueId, pstLocal, &pstContext);
     const CFG_NAMED_DATA stNamed = pstContext ? pstContext->stNamed : CFG_NAMED_DATA{};
+    const Wait wait(pstContext);
     if (uint32_t uiRet = CFG_GetMsgFromQueue(usQueueId, pstLocal, &pstCopy))
         return Fail(uiRet, "GetMsgFrom");
-    return pstCopy ? Replay(pstCopy, stNamed, pstLocal) : CFG_OK;
+    const uint32_t uiRet = pstCopy ? Replay(pstCopy, stNamed, pstLocal) : CFG_OK;
+    wait.GoOn(usQueueId, pstLocal);
+    return uiRet;
 }
 
 uint32_t CFG_ScheduleOnePipeQueue(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)

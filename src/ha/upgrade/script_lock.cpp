@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "commit/commit_request.h"
+#include "commit/trial/testrun.h"
 #include "debug/trace/mass_log.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -100,6 +101,10 @@ uint32_t LockConfiguration(const DomainId &stDomain, uint16_t usSessionId, uint8
     CFG_LOCK_REQ stLock{};
     if (uint32_t uiRet = CFG_ScriptLockEventInit(usSessionId, ucType, &stLock, pstReq, pstLocal))
         return Fail(uiRet, "SetLockEvent");
+    if (ucType == CFG_SCRIPT_LOCK_EXCLUSIVE && IsTrialElsewhere(stDomain.uiVrID, pstLocal)) {
+        CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_TESTRUN);
+        return Fail(CFG_ERR_SYSTEM_BUSY, "TrialElsewhere");
+    }
     if (DEP_IsSessionInWaitMode(usSessionId))
         CFG_StopUpateHoldTimer(usSessionId, pstLocal);
     return CFG_Lock(stDomain.uiLrID, stDomain.uiVrID, &stLock, pstLocal);

@@ -371,8 +371,8 @@ uint32_t CFG_MsgCfgiLocVerifyRsp(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstRsp, &uiLrID, &uiVrID, &usSessionId, pstLocal))
         return Fail(uiRet, "GetMsgSysEnv");
     CFG_WAIT_MSG_BUF *pstContext = CFG_GetAppMsgContext(usSessionId, MsgTransNo(pstRsp), pstLocal);
-    if (!pstContext)
-        return Fail(CFG_ERR_PARA_NULLPTR, "GetAppMsg");
+    if (!pstContext || pstContext->usMsgType != CFG_APPCFGI_LOC_VERIFY)
+        return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetAppMsg");
     Release(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
     return EndQueued(pstContext, {stBlock.uiResult, stBlock.ullCode}, 0, pstLocal);
 }

@@ -385,7 +385,6 @@ uint32_t CFG_CheckAbortTrialLock(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCK_CB *
     *puiDone = 0;
     if (pstReq->Evt != CFG_ERR_IS_TESTRUN_ABORT)
         return CFG_OK;
-    pstReq->Evt = CFG_ERR_IS_ROLLBACK;
     const uint16_t usHolder = pstLockCB->usLockRDBSsnID;
     // A trial's commit has passed the user lock, whoever holds it; so must its way back.
     if (usHolder == CFG_SESSION_NONE || usHolder == pstReq->SsnID || pstReq->IsReLock || !IsExclusive(pstReq))
@@ -437,7 +436,7 @@ uint32_t CFG_AllocLockNode(CFG_LOCK_CB *pstLockCB, const CFG_LOCK_REQ *pstReq, C
     pstNode->SessionID = pstReq->SsnID;
     pstNode->LockType = pstReq->Type;
     pstNode->IsReLock = pstReq->IsReLock;
-    pstNode->LockEvt = pstReq->Evt;
+    pstNode->LockEvt = pstReq->Evt == CFG_ERR_IS_TESTRUN_ABORT ? uint32_t{CFG_ERR_IS_ROLLBACK} : pstReq->Evt;
     pstNode->LockLevel = pstReq->Level;
     pstNode->IsTransLock = pstReq->IsTransLock;
     PLT_ListAddTail(&pstLockCB->stLockList, &pstNode->stNode);
@@ -497,12 +496,13 @@ uint32_t CFG_AllocSharedLock4LR(uint32_t, CFG_LOCK_CB *pstLockCB, CFG_LOCK_REQ *
 uint32_t CFG_CheckLrIsWaitLock4VR(uint32_t uiVrID, CFG_VR_CTRL_CB *pstVrCB, const CFG_LOCK_REQ *pstReq,
                                   CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bOnePhase = CFG_IsOnePhaseCommitSession(pstReq, pstLocal);
-    if (!bOnePhase && !CFG_IsNullQueue(pstVrCB->MsgExQID, pstLocal)) {
+    // Whoever waits for the end of a trial can't have the lock before the trial's way back had it.
+    const bool bPasses = pstReq->Evt == CFG_ERR_IS_TESTRUN_ABORT || CFG_IsOnePhaseCommitSession(pstReq, pstLocal);
+    if (!bPasses && !CFG_IsNullQueue(pstVrCB->MsgExQID, pstLocal)) {
         CFG_DEBUG("=LOCK=       When alloc exclusive lock for VR%u, LR has exclude msg to wait.\r\n", uiVrID);
         return CFG_ERR_SYSTEM_LOCKED;
     }
-    if (!bOnePhase && !CFG_IsNullQueue(pstVrCB->MsgShQID, pstLocal)) {
+    if (!bPasses && !CFG_IsNullQueue(pstVrCB->MsgShQID, pstLocal)) {
         CFG_DEBUG("=LOCK=       When alloc exclusive lock for VR%u, LR has shared msg to wait.\r\n", uiVrID);
         return CFG_ERR_SYSTEM_LOCKED;
     }
