@@ -179,14 +179,14 @@ uint32_t Application::Take(const CMF_ATOM *atom)
         (atom->usOpCode > CFG_ATOM_DELETE && atom->usOpCode != ACTION))
         return CFG_ERR_PARA_INVALID;
     std::string text = std::string(atom->usOpCode == ACTION ? "do" : OPERATIONS[atom->usOpCode]) + " " + info->acName;
-    if (atom->usOpCode != CFG_ATOM_DELETE && !TooFast(atom).empty())
-        return CFG_ERR_COMMIT_APP_FAILED;
     for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum)) {
         std::span value(static_cast<const uint8_t *>(record) + field.uiOffset, field.usLen);
         if (atom->usOpCode != CFG_ATOM_DELETE && std::string_view(field.acName) == "delay")
             secondsLeft += model::LoadNumber(value.data(), field.usLen);
         text += " " + WordOf(value, field);
     }
+    if (atom->usOpCode != CFG_ATOM_DELETE && !TooFast(atom).empty())
+        return CFG_ERR_COMMIT_APP_FAILED; // after the object's delay
     const Bytes values(static_cast<const uint8_t *>(record), length);
     if (atom->usOpCode == CFG_ATOM_DELETE)
         held.Drop(*info, values);
