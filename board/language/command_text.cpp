@@ -677,12 +677,15 @@ bool WriteChangedObjects(const Configuration &base, uint32_t snapshot, const Con
     return ObjectWriter(base, configuration, sink).WriteChanged({snapshot, PLT_DB_NONE, configuration.vs});
 }
 
-size_t WholeLines(std::string_view text, size_t most)
+std::string_view PagedText::NextPage(size_t most)
 {
-    if (text.size() <= most)
-        return text.size();
-    const size_t end = text.rfind('\n', most - 1);
-    return end == text.npos ? most : end + 1;
+    std::string_view page = std::string_view(text).substr(told);
+    if (page.size() > most) {
+        const size_t end = page.rfind('\n', most - 1);
+        page = page.substr(0, end == page.npos ? most : end + 1);
+    }
+    told += page.size();
+    return page;
 }
 
 std::vector<std::string> LinesToEmpty(const Configuration &where, uint32_t vs)

@@ -116,8 +116,19 @@ uint32_t WriteObjects(const Configuration &base, const Configuration &configurat
 bool WriteChangedObjects(const Configuration &base, uint32_t snapshot, const Configuration &configuration,
                          const ObjectSink &sink);
 
-// How much of a text goes into a page of that size: whole lines, unless one is longer.
-size_t WholeLines(std::string_view text, size_t most);
+// A text that is written once and told page by page. A page has whole lines, unless one is longer.
+class PagedText
+{
+public:
+    void AddLine(const std::string &line) { text += line + "\r\n"; }
+    void Clear() { *this = {}; }
+    std::string_view NextPage(size_t most); // good until the text changes
+    bool IsTold() const { return told == text.size(); }
+
+private:
+    std::string text;
+    size_t told = 0;
+};
 
 // The commands that delete all records which name a virtual system other than 0.
 std::vector<std::string> LinesToEmpty(const Configuration &where, uint32_t vs);

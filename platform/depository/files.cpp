@@ -1,7 +1,7 @@
 // The few files that the service reads and writes itself.
 #include "platform/depository/files.h"
 
-#include <atomic>
+#include <algorithm>
 
 #include "platform/database/database.h"
 #include "platform/depository/change_record.h"
@@ -16,7 +16,6 @@ namespace
 
 constexpr uint32_t FILE_MISSING = 0x0080024D;
 constexpr uint32_t READ_FAILED = 0x8019003A;
-constexpr uint32_t OPEN_TO_WRITE = 28; // a new file, or an old one emptied
 constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 
 uint32_t OwnFolder(std::string &folder)
@@ -24,16 +23,6 @@ uint32_t OwnFolder(std::string &folder)
     uint32_t uiRet = RootPath(folder);
     folder += "/dep/";
     return uiRet ? uiRet : KEL_CreateDir(folder.c_str());
-}
-
-uint32_t WriteFile(const std::string &path, std::string_view content)
-{
-    int32_t iFile = CMF_FOpen(path.c_str(), OPEN_TO_WRITE, nullptr, 0640);
-    if (iFile < 0)
-        return static_cast<uint32_t>(iFile);
-    int32_t iWritten = CMF_FWriteBuf(iFile, content.data(), content.size());
-    uint32_t uiRet = CMF_FClose(iFile);
-    return iWritten < 0 ? static_cast<uint32_t>(iWritten) : uiRet;
 }
 
 } // namespace
@@ -56,8 +45,9 @@ uint32_t dep::ReadFile(const char *pszPath, std::string &content)
     FILE *file = CMF_VFS_FOpen(pszPath, "rb");
     if (!file)
         return READ_FAILED;
+    content.reserve(static_cast<size_t>(std::max<int64_t>(0, KEL_VFS_FileLength(pszPath))));
     int32_t iRead;
-    char acPiece[16384];
+    char acPiece[65536];
     while ((iRead = KEL_VFS_FRead(file, acPiece, sizeof(acPiece))) > 0)
         content.append(acPiece, iRead);
     CMF_VFS_FClose(file);
@@ -66,16 +56,7 @@ uint32_t dep::ReadFile(const char *pszPath, std::string &content)
 
 uint32_t dep::ReplaceFile(const char *pszPath, std::string_view content)
 {
-    static std::atomic<uint32_t> number;
-    std::string path;
-    if (uint32_t uiRet = OwnFolder(path))
-        return uiRet;
-    path += std::to_string(++number) + ".tmp";
-    uint32_t uiRet = WriteFile(path, content);
-    if (uiRet == PLT_OK)
-        uiRet = CMF_CopyFileWithFSync(path.c_str(), pszPath);
-    CMF_VFS_DeleteFile(path.c_str());
-    return uiRet;
+    return PLT_ReplaceFile(pszPath, content.empty() ? "" : content.data(), static_cast<uint32_t>(content.size()));
 }
 
 uint32_t DEP_InitBackDir(CFG_LOCAL_DATA *)

@@ -1,7 +1,6 @@
 #include "platform/depository/system_state.h"
 
 #include <sys/resource.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cstdarg>
@@ -341,19 +340,12 @@ uint32_t DEP_GetMemRate(uint32_t *puiProcRate, uint32_t *puiSlotRate)
     uint32_t uiUsedKb, uiTotalKb;
     if (uint32_t uiRet = QEB_GetSlotMemUse(&uiUsedKb, &uiTotalKb))
         return uiRet;
-    long pages = 0;
-    if (FILE *file = fopen("/proc/self/statm", "r")) {
-        if (fscanf(file, "%*s %ld", &pages) != 1)
-            pages = 0;
-        fclose(file);
-    }
-    uint64_t ullResidentKb = static_cast<uint64_t>(pages) * sysconf(_SC_PAGESIZE) / 1024;
     if (uiTotalKb == 0)
         return PLT_OK;
     rlimit limit{};
     const bool bLimited = getrlimit(RLIMIT_AS, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY;
     const uint64_t ullMostKb = bLimited ? std::max<uint64_t>(1, limit.rlim_cur / 1024) : uiTotalKb;
-    *puiProcRate = static_cast<uint32_t>(std::min<uint64_t>(100, ullResidentKb * 100 / ullMostKb));
+    *puiProcRate = static_cast<uint32_t>(std::min<uint64_t>(100, PLT_GetOwnMemUse() * 100ull / ullMostKb));
     *puiSlotRate = static_cast<uint32_t>(uiUsedKb * 100ull / uiTotalKb);
     return PLT_OK;
 }

@@ -20,7 +20,8 @@ template <size_t N> void CopyName(char (&to)[N], std::string_view name)
 uint32_t RecordLength(const Table &table)
 {
     CMF_DB_TBLINFO info{};
-    return CMF_TPC_GetTblInfo(table.cdb, table.db, table.id, &info) ? 0 : info.uiRecLen;
+    // Not of the candidate, which has the same form but would count its changes.
+    return CMF_TPC_GetTblInfo(NONE, table.db, table.id, &info) ? 0 : info.uiRecLen;
 }
 
 uint32_t FirstRecord(const Table &table, const CMF_DB_CONDS *conds, std::vector<uint8_t> &record)

@@ -143,7 +143,10 @@ bool plt::ReadAll(const std::string &path, std::string &content)
     int iFd = Open(path, O_RDONLY, 0);
     if (iFd < 0)
         return false;
-    char acBuf[16384];
+    struct stat stFile;
+    if (fstat(iFd, &stFile) == 0 && stFile.st_size > 0)
+        content.reserve(static_cast<size_t>(stFile.st_size));
+    char acBuf[65536];
     ssize_t iLen;
     while ((iLen = PLT_MustFail(PLT_FAIL_READ) ? (errno = EIO, -1) : read(iFd, acBuf, sizeof(acBuf))) > 0)
         content.append(acBuf, static_cast<size_t>(iLen));

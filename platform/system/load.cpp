@@ -47,6 +47,11 @@ Sample TakeSample()
     return sample;
 }
 
+struct Memory {
+    Steady::time_point at;
+    uint32_t uiUsedKb = 0, uiTotalKb = 0, uiOwnKb = 0;
+};
+
 struct Load {
     std::mutex mutex;
     bool bSet = false; // a test wants its own figures, whatever the clock
@@ -54,6 +59,7 @@ struct Load {
     std::deque<Sample> samples{TakeSample()};
     std::map<uint32_t, uint64_t> work; // nanoseconds by component; older ones count less
     uint64_t ullAllWork = 0;
+    Memory memory;
 };
 
 Load &TheLoad()
@@ -81,6 +87,29 @@ uint32_t Rate(uint64_t Sample::*pullWhat)
     const Sample &first = samples.front();
     uint64_t ullAll = now.ullAll - first.ullAll, ullPart = now.*pullWhat - first.*pullWhat;
     return ullAll ? static_cast<uint32_t>(std::min<uint64_t>(ullPart * 100 / ullAll, 100)) : 0;
+}
+
+// Each edit asks, and reading the figures takes longer than an edit. So they are read anew after a while.
+const Memory &MemoryNow()
+{
+    Memory &memory = TheLoad().memory;
+    const Steady::time_point now = Steady::now();
+    if (memory.uiTotalKb && now - memory.at < 100ms)
+        return memory;
+    memory = {now};
+    std::ifstream info("/proc/meminfo"), own("/proc/self/statm");
+    uint64_t ullTotal = 0, ullFree = 0, ullKb;
+    for (std::string word; info >> word;)
+        if (word == "MemTotal:" && info >> ullKb)
+            ullTotal = ullKb;
+        else if (word == "MemAvailable:" && info >> ullKb)
+            ullFree = ullKb;
+    memory.uiTotalKb = static_cast<uint32_t>(std::min<uint64_t>(ullTotal, UINT32_MAX));
+    memory.uiUsedKb = static_cast<uint32_t>(std::min<uint64_t>(ullTotal - std::min(ullFree, ullTotal), UINT32_MAX));
+    uint64_t ullAll = 0, ullResident = 0;
+    own >> ullAll >> ullResident;
+    memory.uiOwnKb = static_cast<uint32_t>(ullResident * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) / 1024);
+    return memory;
 }
 
 } // namespace
@@ -126,18 +155,16 @@ uint32_t QEB_GetSlotMemUse(uint32_t *puiUsedKb, uint32_t *puiTotalKb)
         *puiTotalKb = TheLoad().fixed.uiMemTotalKb;
         return plt::OK;
     }
-    std::ifstream info("/proc/meminfo");
-    uint64_t ullTotal = 0, ullFree = 0, ullKb;
-    for (std::string word; info >> word;)
-        if (word == "MemTotal:" && info >> ullKb)
-            ullTotal = ullKb;
-        else if (word == "MemAvailable:" && info >> ullKb)
-            ullFree = ullKb;
-    if (!ullTotal)
-        return plt::OTHER;
-    *puiTotalKb = static_cast<uint32_t>(std::min<uint64_t>(ullTotal, UINT32_MAX));
-    *puiUsedKb = static_cast<uint32_t>(std::min<uint64_t>(ullTotal - std::min(ullFree, ullTotal), UINT32_MAX));
-    return plt::OK;
+    const Memory &memory = MemoryNow();
+    *puiTotalKb = memory.uiTotalKb;
+    *puiUsedKb = memory.uiUsedKb;
+    return memory.uiTotalKb ? plt::OK : plt::OTHER;
+}
+
+uint32_t PLT_GetOwnMemUse(void)
+{
+    std::lock_guard guard(TheLoad().mutex);
+    return MemoryNow().uiOwnKb;
 }
 
 void PLT_CountWork(uint32_t uiCid, uint64_t ullNanoseconds)

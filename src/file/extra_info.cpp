@@ -197,13 +197,7 @@ uint32_t CFG_GetExtraInfoFromZipFile(const char *szPath, CFG_EXTRA_INFO *pstInfo
 
 uint32_t CFG_GetExtraInfoFromDatFile(const char *szPath, CFG_EXTRA_INFO *pstInfo, CFG_LOCAL_DATA *pstLocal)
 {
-    char szText[CFG_PATH_LEN] = "", szDb[CFG_PATH_LEN] = "";
-    uint32_t uiIniType = 0;
-    if (uint32_t uiRet = CFG_PrepareDatFileRestore(szPath, szText, szDb, &uiIniType, pstLocal))
-        return Fail(uiRet, "PrepareDat");
-    TemporaryFolder unpacked;
-    unpacked.TakeFolderOf(szDb);
-    return CFG_GetExtraInfoFromCfgFile(szText, pstInfo, pstLocal);
+    return CFG_GetExtraInfoFromZipFile(szPath, pstInfo, pstLocal); // reads the text alone
 }
 
 // ---- After a save ------------------------------------------------------------------------------------------

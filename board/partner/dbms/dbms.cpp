@@ -281,13 +281,13 @@ private:
         if (!isNext)
             result = WorkOut(message, differences[query]);
         TellPage(message, result, differences[query]);
-        if (differences[query].empty() || result)
+        if (differences[query].IsTold() || result)
             differences.erase(query);
     }
 
     // The configurations in the order in which the message names them. The running one has its
     // place by its domain's block; beside two files that block only says whose they are.
-    static uint32_t WorkOut(const DMS_MSG &message, std::string &text)
+    static uint32_t WorkOut(const DMS_MSG &message, PagedText &text)
     {
         Compared configurations[] = {Compared("board_left"), Compared("board_right")};
         std::vector<std::string> paths; // empty: the running one
@@ -323,13 +323,13 @@ private:
                                    session->usState == CFG_SESSION_STATE_ROLLBACK_CHECK_FIR);
         return WriteDifference(
             configurations[0].configuration.Of(vs), configurations[1].configuration.Of(vs),
-            [&](const std::string &line) { text += line + "\r\n"; }, isCarriedOut ? Secrets::Kept : Secrets::Hidden);
+            [&](const std::string &line) { text.AddLine(line); }, isCarriedOut ? Secrets::Kept : Secrets::Hidden);
     }
 
-    void TellPage(const DMS_MSG &message, uint32_t result, std::string &text)
+    void TellPage(const DMS_MSG &message, uint32_t result, PagedText &text)
     {
         constexpr uint16_t TEXT = 122;
-        constexpr size_t LONGEST = 3200, BLOCKS = 12; // a block ends with a line, unless that is longer
+        constexpr size_t LONGEST = 3200, BLOCKS = 12; // of a block, and of them in a message
         struct __attribute__((packed)) Block {
             uint8_t labels[46];
             char text[LONGEST];
@@ -337,30 +337,22 @@ private:
             uint8_t more[1151];
         };
         static_assert(sizeof(Block) == 4401 && offsetof(Block, length) == 3246);
-        std::vector<size_t> blocks;
-        size_t page = 0;
-        while (page < text.size() && blocks.size() < BLOCKS) {
-            std::string_view piece = std::string_view(text).substr(page, LONGEST);
-            size_t line = page + piece.size() < text.size() ? piece.rfind('\n') : piece.npos;
-            blocks.push_back(line == piece.npos ? piece.size() : line + 1);
-            page += blocks.back();
-        }
-        Writer answer(Id(), message, page < text.size() ? CFG_MSGTRANS_TYPE_MID_RSP : CFG_MSGTRANS_TYPE_TER_RSP);
+        std::vector<std::string_view> pages;
+        while (!text.IsTold() && pages.size() < BLOCKS)
+            pages.push_back(text.NextPage(LONGEST));
+        Writer answer(Id(), message, text.IsTold() ? CFG_MSGTRANS_TYPE_TER_RSP : CFG_MSGTRANS_TYPE_MID_RSP);
         answer.Result(result);
-        size_t at = 0;
-        for (size_t length : blocks) {
+        for (std::string_view page : pages) {
             Block block{};
-            block.length = static_cast<uint32_t>(text.copy(block.text, length, at));
+            block.length = static_cast<uint32_t>(page.copy(block.text, page.size()));
             answer.Add(TEXT, BytesOf(block));
-            at += length;
         }
-        text.erase(0, page);
         answer.Send();
     }
 
     CheckpointWriter checkpoints;
     Saves saves{Id()};
-    std::map<std::pair<uint16_t, uint32_t>, std::string> differences;
+    std::map<std::pair<uint16_t, uint32_t>, PagedText> differences;
 };
 
 } // namespace

@@ -10,10 +10,10 @@ namespace board
 namespace
 {
 
-uint32_t Write(uint16_t session, const CFG_BUILDRUN_OPTION &option, std::string &text)
+uint32_t Write(uint16_t session, const CFG_BUILDRUN_OPTION &option, PagedText &text)
 {
     BaseConfiguration base("board_preview");
-    auto add = [&](const std::string &line) { text += line + "\r\n"; };
+    auto add = [&](const std::string &line) { text.AddLine(line); };
     const Configuration candidate{option.uiRdbId, option.uiCdbId, VsOf(session)};
     return base.Result() ? base.Result() : WriteConfiguration(base.Get(), candidate, add, Secrets::Hidden);
 }
@@ -48,17 +48,14 @@ bool Previews::Answer(const DMS_MSG &query)
     const auto option = message::Load<CFG_BUILDRUN_OPTION>(data);
     const uint16_t session = CMF_GetSessionID(&query);
     const auto [preview, isNew] = unread.try_emplace({session, option.uiTransNo});
-    std::string &text = preview->second;
+    PagedText &text = preview->second;
     const uint32_t result = isNew && !option.uiCancel ? Write(session, option, text) : CFG_OK;
     if (result || option.uiCancel)
-        text.clear();
-    const size_t length = WholeLines(text, CFG_BUILDRUN_REC_TEXT_SIZE - 1);
-    const bool isLast = length == text.size();
-    Tell(query, option, result ? result : isLast ? PLT_QUERY_COMPLETE : PLT_QUERY_MORE, {text.data(), length});
-    if (isLast)
+        text.Clear();
+    const std::string_view page = text.NextPage(CFG_BUILDRUN_REC_TEXT_SIZE - 1);
+    Tell(query, option, result ? result : text.IsTold() ? PLT_QUERY_COMPLETE : PLT_QUERY_MORE, page);
+    if (text.IsTold())
         unread.erase(preview);
-    else
-        text.erase(0, length);
     return true;
 }
 

@@ -2,8 +2,8 @@
 // application's query. The component stands between the two.
 #pragma once
 #include <map>
-#include <string>
 
+#include "board/language/command_text.h"
 #include "board/partner/message.h"
 
 namespace board
@@ -18,7 +18,7 @@ public:
     void Forget(uint16_t session);
 
 private:
-    std::map<std::pair<uint16_t, uint32_t>, std::string> unread; // by session and the query's number
+    std::map<std::pair<uint16_t, uint32_t>, PagedText> unread; // by session and the query's number
 };
 
 } // namespace board

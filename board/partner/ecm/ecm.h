@@ -58,8 +58,8 @@ private:
 
     // ecm_text.cpp
     void QueryText(const DMS_MSG &message);
-    void TellText(const DMS_MSG &message, std::string &text);
-    std::map<Query, std::string> texts;
+    void TellText(const DMS_MSG &message, PagedText &text);
+    std::map<Query, PagedText> texts;
 
     // ecm_action.cpp. Each action is a task that answers its request.
     void Act(const DMS_MSG &message);

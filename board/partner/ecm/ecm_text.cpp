@@ -65,37 +65,36 @@ void Ecm::QueryText(const DMS_MSG &message)
 {
     const auto operation = message::View(&message).Get<uint16_t>(sizeof(CFG_CFGI_MSG_HDR));
     auto [text, isNew] = texts.try_emplace(QueryOf(message));
-    auto add = [&](const std::string &line) { text->second += line + "\r\n"; };
+    auto add = [&](const std::string &line) { text->second.AddLine(line); };
     uint32_t result = CFG_OK;
     if (operation == CFG_BLOCK_CANCEL)
-        text->second.clear();
+        text->second.Clear();
     else if (isNew)
         result = IsBuildrunScript(operation) ? WriteScriptText(message, add) : WriteText(message, add);
     if (result)
         Answer(message, result).Send();
     else
         TellText(message, text->second);
-    if (result || text->second.empty())
+    if (result || text->second.IsTold())
         texts.erase(text);
 }
 
 // The next whole lines, in the form that the component uses for the text of files.
-void Ecm::TellText(const DMS_MSG &message, std::string &text)
+void Ecm::TellText(const DMS_MSG &message, PagedText &text)
 {
     constexpr size_t MOST = 2000;
     constexpr uint16_t TEXT = 25;
-    const size_t length = WholeLines(text, MOST);
-    std::vector<uint8_t> value(26 + length);
+    const std::string_view page = text.NextPage(MOST);
+    std::vector<uint8_t> value(26 + page.size());
     auto set = [&](size_t at, auto number) { model::Store(&value[at - 44], number); };
     set(50, uint8_t{1});
     set(52, CFG_INFO_TEXT);
-    set(56, static_cast<uint16_t>(length + 6));
+    set(56, static_cast<uint16_t>(page.size() + 6));
     set(59, uint8_t{1});
     set(64, TEXT);
-    set(66, static_cast<uint16_t>(length + 2));
-    text.copy(reinterpret_cast<char *>(&value[24]), length);
-    text.erase(0, length);
-    Writer answer(Id(), message, text.empty() ? CFG_MSGTRANS_TYPE_TER_RSP : CFG_MSGTRANS_TYPE_MID_RSP);
+    set(66, static_cast<uint16_t>(page.size() + 2));
+    page.copy(reinterpret_cast<char *>(&value[24]), page.size());
+    Writer answer(Id(), message, text.IsTold() ? CFG_MSGTRANS_TYPE_TER_RSP : CFG_MSGTRANS_TYPE_MID_RSP);
     answer.Add(CFG_BLOCK_RESULT, value).Add(CFG_BLOCK_TEXT_END).Send();
 }
 

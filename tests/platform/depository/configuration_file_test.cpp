@@ -147,6 +147,7 @@ TEST_F(ConfigurationFiles, AreSignedWithAKeyThatOnlyTheOwnerReads)
 TEST_F(ConfigurationFiles, EndASaveAndLeaveNoRubbish)
 {
     ASSERT_EQ(DEP_Init(nullptr), 0u);
+    EXPECT_EQ(DEP_InitBackDir(nullptr), 0u);
     g_pstDepLib->uiLocVeriCodeUpdated = 1;
     PLT_FailNext(PLT_FAIL_RENAME, 1);
     EXPECT_NE(DEP_WriteConfigInfoFile("isNewConfigSave:true\r\n"), 0u);
@@ -155,6 +156,8 @@ TEST_F(ConfigurationFiles, EndASaveAndLeaveNoRubbish)
     EXPECT_EQ(DEP_GetLocVericodeUpdateFlag(), 0u);
     EXPECT_EQ(Read(root_ + "/configinfo.txt"), "isNewConfigSave:true\r\n");
     EXPECT_TRUE(fs::is_empty(root_ + "/dep"));
+    for (auto &entry : fs::directory_iterator(root_))
+        EXPECT_EQ(entry.path().string().find("configinfo.txt."), std::string::npos) << entry.path();
 
     Write(root_ + "/dep/77.tmp", "left over");
     EXPECT_EQ(DEP_InitBackDir(nullptr), 0u);
