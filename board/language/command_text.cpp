@@ -270,6 +270,73 @@ private:
     model::Owners owners;
 };
 
+// What differs between two databases, row by row.
+class ChangedRows
+{
+public:
+    struct Change {
+        const MIM_CLASS_INFO *info;
+        std::vector<uint8_t> old, now;
+    };
+
+    ChangedRows(const std::vector<const MIM_CLASS_INFO *> &classes, const Configuration &from, const Configuration &to)
+        : classes(classes), from(from), to(to)
+    {
+    }
+
+    // False when the list would be long, or does not tell all that reads otherwise in the text.
+    bool Find()
+    {
+        return !classes.empty() && !PLT_StoreDiff(from.db, to.db, Collect, this) &&
+               std::ranges::none_of(changes, [&](const Change &change) { return RenamesForOthers(change); });
+    }
+    const std::vector<Change> &List() const { return changes; }
+
+private:
+    static uint32_t Collect(const PLT_CHANGE *change, void *context)
+    {
+        constexpr size_t MOST = 4096; // more come sooner with the whole text
+        auto &self = *static_cast<ChangedRows *>(context);
+        auto found = std::ranges::find(self.classes, change->usTblId, &MIM_CLASS_INFO::usTblId);
+        if (found == self.classes.end())
+            return CFG_OK;
+        // A container decides whose any row is.
+        if ((*found)->uiCid == CFG_CLASS_VS_CONTAINER_TABLE || self.changes.size() == MOST ||
+            !model::RowFits(**found, change->pucNew ? change->uiNewLen : change->uiOldLen))
+            return CFG_ERR_PARA_INVALID;
+        self.changes.push_back({*found,
+                                {change->pucOld, change->pucOld + change->uiOldLen},
+                                {change->pucNew, change->pucNew + change->uiNewLen}});
+        return CFG_OK;
+    }
+
+    // Whether rows that may not have changed themselves refer to an index whose name is another now.
+    bool RenamesForOthers(const Change &change) const
+    {
+        const MIM_CLASS_INFO &info = *change.info;
+        const MIM_FIELD_INFO *name = model::FieldOf(info, info.usNameFid);
+        const Row was(info, change.old.data()), is(info, change.now.data());
+        const bool existed = !change.old.empty(), exists = !change.now.empty();
+        if (!name ||
+            (existed && exists && was.Index() == is.Index() && std::ranges::equal(was.Value(*name), is.Value(*name))))
+            return false;
+        for (const MIM_CLASS_INFO *other : classes)
+            for (const MIM_FIELD_INFO &field : std::span(other->pstField, other->usFieldNum)) {
+                auto staysReferred = [&](Row row) {
+                    return !FindRow(from, *other, field.usFid, row.Index()).empty() &&
+                           !FindRow(to, *other, field.usFid, row.Index()).empty();
+                };
+                if (field.uiRefCid == info.uiCid && ((existed && staysReferred(was)) || (exists && staysReferred(is))))
+                    return true;
+            }
+        return false;
+    }
+
+    const std::vector<const MIM_CLASS_INFO *> &classes;
+    const Configuration from, to;
+    std::vector<Change> changes;
+};
+
 class DifferenceWriter
 {
 public:
@@ -384,24 +451,23 @@ public:
             WriteDeleted(one);
             take(Section(classes.size() - i), std::exchange(lines, {}));
             for (const Object &object : one.after)
-                Put(i, one, object);
+                Put(one, object);
         }
         return classes.empty() ? static_cast<uint32_t>(PLT_DB_NO_MEMORY) : Result();
     }
 
     bool WriteChanged(const Configuration &earlier)
     {
-        if (classes.empty() || PLT_StoreDiff(earlier.db, configuration.db, Collect, this))
+        ChangedRows changes(classes, earlier, configuration);
+        if (!changes.Find())
             return false;
         Side before(earlier);
         Share share(configuration);
-        std::map<size_t, Class> touched;
+        std::map<const MIM_CLASS_INFO *, Class> touched;
         // First all that goes: another row may take its place.
-        for (const Change &change : changes) {
-            const MIM_CLASS_INFO &info = *classes[change.number];
-            if (RenamesForOthers(change, earlier))
-                return false;
-            auto [one, isNew] = touched.try_emplace(change.number);
+        for (const ChangedRows::Change &change : changes.List()) {
+            const MIM_CLASS_INFO &info = *change.info;
+            auto [one, isNew] = touched.try_emplace(&info);
             if (isNew)
                 one->second = ReadBefore(info);
             const Row was(info, change.old.data()), is(info, change.now.data());
@@ -410,72 +476,30 @@ public:
             if (oldKey != newKey && (one->second.before.contains(oldKey) || one->second.before.contains(newKey)))
                 return false; // the deletions from the base are others
             if (!oldKey.empty())
-                take(ObjectsOf(change.number) + before.PlaceOf(was), "");
+                take(ObjectsOf(info) + before.PlaceOf(was), "");
         }
-        for (const Change &change : changes)
-            if (const Row row(*classes[change.number], change.now.data()); !change.now.empty() && share.Has(row))
-                Put(change.number, touched[change.number], now.ObjectOf(row));
+        for (const ChangedRows::Change &change : changes.List())
+            if (const Row row(*change.info, change.now.data()); !change.now.empty() && share.Has(row))
+                Put(touched[change.info], now.ObjectOf(row));
         return !Result();
     }
 
 private:
-    struct Change {
-        size_t number; // of the class
-        std::vector<uint8_t> old, now;
-    };
-
     static std::string Section(size_t number) { return {static_cast<char>(number >> 8), static_cast<char>(number)}; }
-    std::string ObjectsOf(size_t number) const { return Section(classes.size() + 1 + number); }
+    std::string ObjectsOf(const MIM_CLASS_INFO &info) const
+    {
+        return Section(classes.size() + 1 + static_cast<size_t>(std::ranges::find(classes, &info) - classes.begin()));
+    }
 
-    void Put(size_t number, const Class &one, const Object &object)
+    void Put(const Class &one, const Object &object)
     {
         WriteObject(one, object);
-        take(ObjectsOf(number) + now.PlaceOf(Row(*one.info, object.row.data())), std::exchange(lines, {}));
-    }
-
-    static uint32_t Collect(const PLT_CHANGE *change, void *context)
-    {
-        constexpr size_t MOST = 4096; // more come sooner with the whole text
-        auto &self = *static_cast<ObjectWriter *>(context);
-        auto found = std::ranges::find(self.classes, change->usTblId, &MIM_CLASS_INFO::usTblId);
-        if (found == self.classes.end())
-            return CFG_OK;
-        // A container decides whose any row is.
-        if ((*found)->uiCid == CFG_CLASS_VS_CONTAINER_TABLE || self.changes.size() == MOST ||
-            !model::RowFits(**found, change->pucNew ? change->uiNewLen : change->uiOldLen))
-            return CFG_ERR_PARA_INVALID;
-        self.changes.push_back({static_cast<size_t>(found - self.classes.begin()),
-                                {change->pucOld, change->pucOld + change->uiOldLen},
-                                {change->pucNew, change->pucNew + change->uiNewLen}});
-        return CFG_OK;
-    }
-
-    // Whether rows that may not have changed themselves refer to an index whose name is another now.
-    bool RenamesForOthers(const Change &change, const Configuration &earlier) const
-    {
-        const MIM_CLASS_INFO &info = *classes[change.number];
-        const MIM_FIELD_INFO *name = model::FieldOf(info, info.usNameFid);
-        const Row was(info, change.old.data()), is(info, change.now.data());
-        const bool existed = !change.old.empty(), exists = !change.now.empty();
-        if (!name ||
-            (existed && exists && was.Index() == is.Index() && std::ranges::equal(was.Value(*name), is.Value(*name))))
-            return false;
-        for (const MIM_CLASS_INFO *other : classes)
-            for (const MIM_FIELD_INFO &field : std::span(other->pstField, other->usFieldNum)) {
-                auto staysReferred = [&](Row row) {
-                    return !FindRow(earlier, *other, field.usFid, row.Index()).empty() &&
-                           !FindRow(configuration, *other, field.usFid, row.Index()).empty();
-                };
-                if (field.uiRefCid == info.uiCid && ((existed && staysReferred(was)) || (exists && staysReferred(is))))
-                    return true;
-            }
-        return false;
+        take(ObjectsOf(*one.info) + now.PlaceOf(Row(*one.info, object.row.data())), std::exchange(lines, {}));
     }
 
     const std::vector<const MIM_CLASS_INFO *> classes = Classes();
     const Configuration configuration;
     const ObjectSink &take;
-    std::vector<Change> changes;
     std::string lines;
 };
 
@@ -649,7 +673,24 @@ uint32_t TextLoader::Apply(const Command &command)
 
 uint32_t WriteDifference(const Configuration &from, const Configuration &to, const LineSink &sink, Secrets secrets)
 {
-    return DifferenceWriter(from, to, false, secrets, sink).Write();
+    // Two that come from one another differ in little, however many objects they have.
+    const Configuration old = from.Of(std::min(from.vs, to.vs)), now = to.Of(old.vs);
+    const std::vector<const MIM_CLASS_INFO *> classes = Classes();
+    ChangedRows changes(classes, old, now);
+    if (from.cdb != PLT_DB_NONE || to.cdb != PLT_DB_NONE || !changes.Find())
+        return DifferenceWriter(from, to, false, secrets, sink).Write();
+    model::RowsByClass before, after;
+    Share shareOfOld(old), shareOfNow(now);
+    auto keep = [](model::RowsByClass &rows, Share &share, const MIM_CLASS_INFO &info,
+                   const std::vector<uint8_t> &row) {
+        if (!row.empty() && share.HasClass(info) && share.Has(Row(info, row.data())))
+            rows[info.uiCid].push_back(row);
+    };
+    for (const ChangedRows::Change &change : changes.List()) {
+        keep(before, shareOfOld, *change.info, change.old);
+        keep(after, shareOfNow, *change.info, change.now);
+    }
+    return DifferenceWriter(Side(old, &before), Side(now, &after), secrets, sink).Write();
 }
 
 uint32_t WriteListedChanges(uint32_t tdb, const Configuration &around, const LineSink &sink, Secrets secrets)

@@ -12,6 +12,7 @@
 #include "platform/depository/store.h"
 #include "platform/messaging/messaging.h"
 #include "platform/model/model.h"
+#include "platform/system/load.h"
 
 using namespace dep;
 

@@ -1,5 +1,7 @@
 // How busy the board is. Saves, backups and checks wait for a quiet moment, so with the manual
 // clock the figures are fixed: a busy test machine changes nothing.
+#include "platform/system/load.h"
+
 #include <unistd.h>
 
 #include <algorithm>

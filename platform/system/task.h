@@ -38,7 +38,6 @@ uint32_t QEB_CpupProcUseRateGet(void);
 uint32_t QEB_ChangeToSmoothCpu(uint32_t uiRate); // the rate again, at most 100
 uint32_t KEL_CpupCoreNumGet(void);               // at least 1
 uint32_t QEB_GetSlotMemUse(uint32_t *puiUsedKb, uint32_t *puiTotalKb);
-uint32_t PLT_GetOwnMemUse(void); // of this process, in KB; never fixed
 // A component's or partner's share of the work that the process has done lately; the loop counts it.
 uint32_t RTF_CompInstCpuUseRateQuery(uint32_t uiCid, uint32_t *puiRate);
 void PLT_CountWork(uint32_t uiCid, uint64_t ullNanoseconds);

@@ -102,11 +102,17 @@ public:
         isOwn = !result;
         return result ? result : TextLoader(configuration.db).Load(text);
     }
+    void Take(std::shared_ptr<const Snapshot> snapshot)
+    {
+        configuration.db = snapshot->Db();
+        taken = std::move(snapshot);
+    }
     Configuration configuration = Running();
 
 private:
     const char *name;
     bool isOwn = false;
+    std::shared_ptr<const Snapshot> taken;
 };
 
 // ---- The partner ----------------------------------------------------------------------------------
@@ -287,7 +293,7 @@ private:
 
     // The configurations in the order in which the message names them. The running one has its
     // place by its domain's block; beside two files that block only says whose they are.
-    static uint32_t WorkOut(const DMS_MSG &message, PagedText &text)
+    uint32_t WorkOut(const DMS_MSG &message, PagedText &text)
     {
         Compared configurations[] = {Compared("board_left"), Compared("board_right")};
         std::vector<std::string> paths; // empty: the running one
@@ -313,9 +319,10 @@ private:
             at += 4 + head.length;
         }
         for (size_t i = 0; i < std::min(paths.size(), std::size(configurations)); ++i)
-            if (!paths[i].empty())
-                if (uint32_t result = configurations[i].Load(paths[i], checksums[i]))
-                    return result;
+            if (auto snapshot = checkpoints.Find(vs, paths[i], checksums[i].value_or(0)))
+                configurations[i].Take(std::move(snapshot));
+            else if (uint32_t result = paths[i].empty() ? CFG_OK : configurations[i].Load(paths[i], checksums[i]))
+                return result;
         // Only what a rollback has the command line carry out needs the values; all else is for somebody to read.
         const CFG_SESSION_CB *session = DEP_GetSessionCB(CMF_GetSessionID(&message));
         const bool isCarriedOut = hasTags && session &&

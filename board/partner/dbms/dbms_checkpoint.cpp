@@ -1,9 +1,10 @@
 #include "board/partner/dbms/dbms_checkpoint.h"
 
-#include <utility>
+#include <algorithm>
 
 #include "board/language/configuration_file.h"
 #include "board/language/packed_text.h"
+#include "checkpoint/commit_checkpoint.h"
 #include "commit/trial/testrun.h"
 #include "platform/helpers/checkpoint_folder.h"
 
@@ -26,15 +27,26 @@ uint32_t Store(uint32_t vs, const std::string &name, const std::string &bytes)
     return result == PLT_ERR_DISK_FULL ? CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE : result;
 }
 
+std::string NextName()
+{
+    static uint32_t number;
+    return "checkpoint" + std::to_string(++number);
+}
+
 } // namespace
+
+Snapshot::Snapshot(uint32_t of) : name(NextName()), result(PLT_StoreSnapshot(of, name.c_str(), &db)) {}
+
+Snapshot::~Snapshot()
+{
+    if (!result)
+        CMF_TPC_DropDB(name.c_str(), 1);
+}
 
 class CheckpointWriter::Text
 {
 public:
-    explicit Text(uint32_t vs) : base(("ckpb" + std::to_string(vs)).c_str()), snapshotName("ckp" + std::to_string(vs))
-    {
-    }
-    ~Text() { DropSnapshot(); }
+    explicit Text(uint32_t vs) : base(("ckpb" + std::to_string(vs)).c_str()) {}
 
     // After a failure the text is of no use.
     uint32_t Follow(const Configuration &running)
@@ -42,29 +54,25 @@ public:
         if (base.Result())
             return base.Result();
         auto set = [&](std::string place, std::string lines) { packed.Set(std::move(place), std::move(lines)); };
-        const std::string head = VersionLines();
-        if (snapshot == PLT_DB_NONE || head != version || !WriteChangedObjects(base.Get(), snapshot, running, set)) {
+        const bool follows = snapshot && WriteChangedObjects(base.Get(), snapshot->Db(), running, set);
+        hasMuchChanged = snapshot && !follows;
+        if (!follows) {
             packed.Clear();
-            set("", version = head);
+            set("", VersionLines());
             if (uint32_t result = WriteObjects(base.Get(), running, set))
                 return result;
         }
-        DropSnapshot();
-        return PLT_StoreSnapshot(running.db, snapshotName.c_str(), &snapshot);
+        snapshot = std::make_shared<const Snapshot>(running.db);
+        return snapshot->Result();
     }
     PackedText::Archive Pack(const std::string &name) { return packed.Pack(name); }
+    bool HasMuchChanged() const { return hasMuchChanged; }
+    const std::shared_ptr<const Snapshot> &Source() const { return snapshot; }
 
 private:
-    void DropSnapshot()
-    {
-        if (std::exchange(snapshot, PLT_DB_NONE) != PLT_DB_NONE)
-            CMF_TPC_DropDB(snapshotName.c_str(), 1);
-    }
-
     BaseConfiguration base;
-    const std::string snapshotName;
-    uint32_t snapshot = PLT_DB_NONE;
-    std::string version;
+    std::shared_ptr<const Snapshot> snapshot;
+    bool hasMuchChanged = false;
     PackedText packed;
 };
 
@@ -73,8 +81,13 @@ CheckpointWriter::~CheckpointWriter() = default;
 
 CFG_CKP_SAVE_RESULT CheckpointWriter::Write(const Configuration &running, const std::string &name)
 {
-    // Nobody tells this partner that a virtual system is gone.
+    // Nobody tells this partner that a virtual system is gone, or that the model was patched.
     std::erase_if(texts, [](const auto &text) { return DetachedOrFirst(text.first) != text.first; });
+    if (const std::string head = VersionLines(); head != version) {
+        texts.clear();
+        written.clear();
+        version = head;
+    }
     std::unique_ptr<Text> &text = texts[running.vs];
     if (!text)
         text = std::make_unique<Text>(running.vs);
@@ -84,7 +97,23 @@ CFG_CKP_SAVE_RESULT CheckpointWriter::Write(const Configuration &running, const 
     }
     const PackedText::Archive archive = text->Pack(name);
     const uint32_t result = archive.bytes.empty() ? CFG_ERR_MALLOC_FAILED : Store(running.vs, name, archive.bytes);
-    return {result, result ? 0 : archive.checksum};
+    if (result)
+        return {result, 0};
+    if (text->HasMuchChanged()) // earlier ones would hold on to all that was replaced
+        written.clear();
+    else if (written.size() == CFG_CKP_MAX_NUM)
+        written.pop_front();
+    written.push_back({running.vs, name, archive.checksum, text->Source()});
+    return {CFG_OK, archive.checksum};
+}
+
+std::shared_ptr<const Snapshot> CheckpointWriter::Find(uint32_t vs, const std::string &path, uint32_t checksum) const
+{
+    const std::string name = path.substr(path.rfind('/') + 1);
+    const auto found = std::find_if(written.rbegin(), written.rend(), [&](const Written &one) {
+        return one.vs == vs && one.name == name && one.checksum == checksum;
+    });
+    return found == written.rend() || version != VersionLines() ? nullptr : found->snapshot;
 }
 
 } // namespace board

@@ -1,7 +1,9 @@
 // The checkpoint files of the database partner. Each holds the whole configuration of one virtual
 // system, and one is written with every commit. So the last one's text is kept, packed, beside a
-// snapshot of the database that it was made of; only what differs from that is written anew.
+// snapshot of the database that it was made of; only what differs from that is written anew. Earlier
+// snapshots stay for a while: a rollback compares with them instead of reading files.
 #pragma once
+#include <deque>
 #include <map>
 #include <memory>
 
@@ -11,6 +13,22 @@
 namespace board
 {
 
+// The database as it was; it costs what has changed since.
+class Snapshot
+{
+public:
+    explicit Snapshot(uint32_t of);
+    ~Snapshot();
+    Snapshot(const Snapshot &) = delete;
+    Snapshot &operator=(const Snapshot &) = delete;
+    uint32_t Result() const { return result; }
+    uint32_t Db() const { return db; }
+
+private:
+    const std::string name;
+    uint32_t db = PLT_DB_NONE, result;
+};
+
 class CheckpointWriter
 {
 public:
@@ -19,10 +37,20 @@ public:
     // The name is one without a folder. After result 0 the file is on disk. Equal configurations have
     // equal checksums, however they came about.
     CFG_CKP_SAVE_RESULT Write(const Configuration &running, const std::string &name);
+    // What a checkpoint was written from; null when its file has to be read.
+    std::shared_ptr<const Snapshot> Find(uint32_t vs, const std::string &path, uint32_t checksum) const;
 
 private:
     class Text;
+    struct Written {
+        uint32_t vs;
+        std::string name;
+        uint32_t checksum;
+        std::shared_ptr<const Snapshot> snapshot;
+    };
     std::map<uint32_t, std::unique_ptr<Text>> texts; // by virtual system
+    std::deque<Written> written;                     // the oldest first
+    std::string version;                             // of the model that all of them have
 };
 
 } // namespace board
