@@ -74,7 +74,7 @@ uint32_t CopyFile(const std::string &src, const std::string &dst, bool bFlush);
 uint32_t MoveFile(const std::string &src, const std::string &dst);
 uint32_t RemoveFile(const std::string &path);
 // Makes the target's folder, which may exist in one area only; the target is protected when either was.
-uint32_t CopyBetweenAreas(const char *szSrc, const char *szDst);
+uint32_t CopyBetweenAreas(const char *szSrc, const char *szDst, bool bFlush = true);
 
 // Names in the pattern's folder that match its last part, sorted; "*" and "?" are special.
 std::vector<std::string> Matches(const std::string &pattern);

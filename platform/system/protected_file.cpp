@@ -15,6 +15,12 @@ uint32_t CopyPath(const char *szPath, char (&szCopy)[PATH_SIZE])
     return szPath ? CFG_GetSysBackupPath(plt::RealPath(szPath).c_str(), szCopy, nullptr) : plt::NULL_POINTER;
 }
 
+void FollowInCopy(const char *szPath)
+{
+    if (char szCopy[PATH_SIZE]; CopyPath(szPath, szCopy) == plt::OK)
+        plt::CopyBetweenAreas(szPath, szCopy, false);
+}
+
 template <class Change> uint32_t Replace(const char *szDst, uint32_t uiOptions, Change &&change)
 {
     const bool bProtect = (uiOptions & PLT_FILE_PROTECT) || PLT_IsFileProtected(szDst);
@@ -23,12 +29,12 @@ template <class Change> uint32_t Replace(const char *szDst, uint32_t uiOptions, 
     const uint32_t uiRet = change();
     const uint32_t uiProtectRet = bProtect ? CMF_ProtectFile(szDst) : plt::OK;
     if (uiRet == plt::OK && (uiOptions & PLT_FILE_WITH_COPY))
-        PLT_RenewBackupCopy(szDst);
+        FollowInCopy(szDst);
     return uiRet ? uiRet : uiProtectRet;
 }
 
-// A copy of the same length needs no new file, and so half the flushes. It is written only after the file
-// itself is on disk: a power cut leaves one of the two whole.
+// A copy of the same length needs no new file, and so no flush. It is written only after the file itself is
+// on disk: a power cut leaves one of the two whole.
 bool RewriteCopy(const char *szPath, std::string_view content)
 {
     char szCopy[PATH_SIZE];
@@ -38,7 +44,7 @@ bool RewriteCopy(const char *szPath, std::string_view content)
     const int iFd = plt::Open(szCopy, O_WRONLY, 0);
     if (iFd < 0)
         return false;
-    const bool bDone = plt::WriteAll(iFd, content.data(), content.size()) == plt::OK && fdatasync(iFd) == 0;
+    const bool bDone = plt::WriteAll(iFd, content.data(), content.size()) == plt::OK;
     close(iFd);
     return bDone;
 }
@@ -65,7 +71,7 @@ uint32_t PLT_WriteOver(std::string_view content, const char *szDst, uint32_t uiO
         return PLT_ReplaceFile(szDst, content.empty() ? "" : content.data(), static_cast<uint32_t>(content.size()));
     });
     if (uiRet == plt::OK && (uiOptions & PLT_FILE_WITH_COPY) && !RewriteCopy(szDst, content))
-        PLT_RenewBackupCopy(szDst);
+        FollowInCopy(szDst);
     return uiRet;
 }
 
@@ -92,13 +98,14 @@ uint32_t PLT_RemoveFiles(const char *szPattern, uint32_t uiOptions)
     return uiLast;
 }
 
-uint32_t plt::CopyBetweenAreas(const char *szSrc, const char *szDst)
+uint32_t plt::CopyBetweenAreas(const char *szSrc, const char *szDst, bool bFlush)
 {
     if (!szSrc || !szDst)
         return NULL_POINTER;
     if (uint32_t uiRet = KEL_CreateDir(FolderOf(RealPath(szDst)).c_str()))
         return uiRet;
-    return PLT_CopyOver(szSrc, szDst, PLT_IsFileProtected(szSrc) ? uint32_t{PLT_FILE_PROTECT} : 0);
+    const uint32_t uiOptions = PLT_IsFileProtected(szSrc) ? uint32_t{PLT_FILE_PROTECT} : 0;
+    return Replace(szDst, uiOptions, [=] { return CopyFile(RealPath(szSrc), RealPath(szDst), bFlush); });
 }
 
 uint32_t PLT_RenewBackupCopy(const char *szPath)

@@ -8,7 +8,8 @@
 enum PLT_FILE_OPTION : uint32_t {
     // The file is protected afterwards. Without this it is as it was before, whatever became of the change.
     PLT_FILE_PROTECT = 1,
-    // Its copy in the backup area follows. A copy that cannot is no failure: the file itself counts.
+    // Its copy in the backup area follows. A copy that cannot is no failure: the file itself counts. So the
+    // copy is not flushed either; after a power cut it may be older, or none.
     PLT_FILE_WITH_COPY = 2,
     // For the move of a file that is on disk already, when the caller next writes another one into the
     // target's folder: that flushes both names.
