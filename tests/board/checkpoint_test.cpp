@@ -230,6 +230,9 @@ TEST_F(CheckpointScenario, ARollbackToADamagedCheckpointChangesNothing)
 {
     Commit();
     Commit();
+    user.reset();
+    Restart(); // from here on it is read from its file
+    user = std::make_unique<User>(*this);
     const std::string before = Running(), path = Real("home/$_checkpoint/0.chk");
     const std::function<void()> DAMAGES[] = {
         [&] { std::filesystem::resize_file(path, std::filesystem::file_size(path) / 2); },
