@@ -113,7 +113,8 @@ std::shared_ptr<const Snapshot> CheckpointWriter::Find(uint32_t vs, const std::s
     const auto found = std::find_if(written.rbegin(), written.rend(), [&](const Written &one) {
         return one.vs == vs && one.name == name && one.checksum == checksum;
     });
-    return found == written.rend() || version != VersionLines() ? nullptr : found->snapshot;
+    const bool isGood = found != written.rend() && version == VersionLines() && KEL_VFS_IsFileExist(path.c_str());
+    return isGood ? found->snapshot : nullptr;
 }
 
 } // namespace board

@@ -37,7 +37,7 @@ public:
     // The name is one without a folder. After result 0 the file is on disk. Equal configurations have
     // equal checksums, however they came about.
     CFG_CKP_SAVE_RESULT Write(const Configuration &running, const std::string &name);
-    // What a checkpoint was written from; null when its file has to be read.
+    // What a checkpoint was written from; null when its file has to be read, or is gone.
     std::shared_ptr<const Snapshot> Find(uint32_t vs, const std::string &path, uint32_t checksum) const;
 
 private:
