@@ -33,18 +33,18 @@ template <class Change> uint32_t Replace(const char *szDst, uint32_t uiOptions, 
     return uiRet ? uiRet : uiProtectRet;
 }
 
-// A copy of the same length needs no new file, and so no flush. It is written only after the file itself is
-// on disk: a power cut leaves one of the two whole.
+// A copy that is there needs no new file, and so no flush. It is written only after the file itself is on disk:
+// a power cut leaves one of the two whole.
 bool RewriteCopy(const char *szPath, std::string_view content)
 {
     char szCopy[PATH_SIZE];
-    if (CopyPath(szPath, szCopy) || KEL_VFS_FileLength(szCopy) != static_cast<int64_t>(content.size()) ||
-        PLT_IsFileProtected(szPath))
+    if (CopyPath(szPath, szCopy) || PLT_IsFileProtected(szPath))
         return false;
     const int iFd = plt::Open(szCopy, O_WRONLY, 0);
     if (iFd < 0)
         return false;
-    const bool bDone = plt::WriteAll(iFd, content.data(), content.size()) == plt::OK;
+    const bool bDone = plt::WriteAll(iFd, content.data(), content.size()) == plt::OK &&
+                       ftruncate(iFd, static_cast<off_t>(content.size())) == 0;
     close(iFd);
     return bDone;
 }
