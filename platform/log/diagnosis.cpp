@@ -185,7 +185,7 @@ bool GENDBG_IsGendbgQueryMsg(const DMS_MSG *pstMsg)
 {
     CMF_ATOM *atom = nullptr;
     return pstMsg && CMF_GetMsgType(pstMsg) == MSG_TYPE_QUERY && CMF_GetNextAtom(pstMsg, &atom) == 0 && atom &&
-           atom->uiClassId == PLT_GENDBG_CLASS;
+           atom->usLen >= sizeof(atom->uiClassId) && atom->uiClassId == PLT_GENDBG_CLASS;
 }
 
 uint32_t GENDBG_ProcessQueryMsg(uint32_t uiSenderCid, const DMS_MSG *pstMsg, void *hGendbg)

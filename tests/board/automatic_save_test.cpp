@@ -9,6 +9,7 @@
 #include "platform/depository/system_state.h"
 #include "platform/system/startup.h"
 #include "query/action.h"
+#include "query/display/file_listing.h"
 #include "tests/fixture/board.h"
 
 using testing::HasSubstr, testing::Not;
@@ -254,6 +255,9 @@ TEST_F(SavedDatabase, ThatFindsNoRoomRaisesAnAlarmUntilASaveSucceeds)
     EXPECT_EQ(Save(user), 0u);
     EXPECT_FALSE(HasAlarm());
     EXPECT_EQ(DEP_GetVsConfigIDOfLastSave(0, 0), DEP_VsConfigIDGet(0, 0));
+    std::vector<std::string> files;
+    EXPECT_EQ(Wait(user.Session().Query(files, CFG_CLASS_CFG_FILES, {}), MINUTE), 0u);
+    EXPECT_THAT(files, testing::Contains(HasSubstr("qebcfg.dat")));
     Restart();
     EXPECT_THAT(Running(), HasSubstr("mtu 9200"));
 }

@@ -75,6 +75,13 @@ TEST_F(SaveScenario, ARefusedSaveLeavesNothingBehind)
         refused(CFG_INFO_STARTUP_LOCKED);
         EXPECT_EQ(CFG_UndoStartupLock(Local()->uiLrID, 0, other.Id(), Local()), 0u);
     }
+    for (const char *name : {"mine.cfg", "mine.zip", "mine.dat", "mine.db"}) {
+        User user(*this);
+        PLT_SetDiskFree(0);
+        EXPECT_EQ(Save(user, name), CFG_ERR_NOT_ENOUGH_DISK_SPACE) << name;
+        PLT_SetDiskFree(UINT32_MAX);
+        EXPECT_FALSE(std::filesystem::exists(Real(std::string("home/") + name)));
+    }
     PLT_SysSet("sys", "restore_mode", "1");
     Restart();
     refused(CFG_INFO_DCN_PROTECTED);

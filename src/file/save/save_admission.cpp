@@ -275,7 +275,9 @@ bool CFG_CheckFileCrc(uint32_t uiVrID, const CFG_SAVE_REC *pstRec, uint32_t *pui
         CFG_GetWorkDataPath(szWorkPath, pstLocal) ||
         !strncmp(pstRec->szFileName, szWorkPath, strnlen(szWorkPath, ONE_PATH)))
         return true;
-    if (!CFG_SetStartupFileCrcToProfile(0, "", pstLocal))
+    const uint32_t uiRet = CFG_SetStartupFileCrcToProfile(0, "", pstLocal);
+    if (uiRet == CFG_OK)
         return true;
-    return Refuse({CFG_ERR_PROFILE_ITEM_NOT_EXIST, "set file Crc unsuccess"}, pstRec, nullptr, puiRet, pstLocal);
+    const uint32_t uiWhy = uiRet == PLT_ERR_DISK_FULL ? CFG_ERR_NOT_ENOUGH_DISK_SPACE : CFG_ERR_PROFILE_ITEM_NOT_EXIST;
+    return Refuse({uiWhy, "set file Crc unsuccess"}, pstRec, nullptr, puiRet, pstLocal);
 }

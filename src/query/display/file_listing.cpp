@@ -4,6 +4,7 @@
 #include "file/file_list.h"
 #include "frame/list.h"
 #include "frame/message/message.h"
+#include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "platform/system/startup_package.h"
 #include "query/answer.h"
@@ -47,7 +48,9 @@ bool IsListed(const char *szDir, const char *szName, CFG_LOCAL_DATA *pstLocal)
     if (!CFG_IsDatFile(szName, pstLocal))
         return true;
     const std::string path = std::string(szDir) + szName;
-    return CFG_IsDatStartupFileValid(InnerStartupFile(path.c_str()).Path(), pstLocal);
+    const bool bIsBareDatabase = pstLocal->stPolicy.ucDatContent == CFG_DAT_JUST_DATABASE;
+    return (bIsBareDatabase && !CMF_IsZipFile(path.c_str())) ||
+           CFG_IsDatStartupFileValid(InnerStartupFile(path.c_str()).Path(), pstLocal);
 }
 
 } // namespace
