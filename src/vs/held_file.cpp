@@ -87,7 +87,11 @@ const char *DefaultStartupFileOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
-    if (HasOwnFile(uiVrID, pstLocal) && CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal))
+    if (!HasOwnFile(uiVrID, pstLocal))
+        return;
+    // A commit behind the choice of an older file is the last word.
+    if (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ||
+        (enHow == HeldFile::WITH_CHANGES && IsFileHeld(uiVrID, nullptr, pstLocal) == HeldFile::TO_REPLAY))
         Write(uiVrID, enHow, pstLocal);
 }
 

@@ -11,7 +11,6 @@
 #include "restore/translation/translation_restore.h"
 #include "vs/config_restore.h"
 #include "vs/description.h"
-#include "vs/held_file.h"
 #include "vs/life_cycle.h"
 
 namespace
@@ -151,9 +150,10 @@ uint32_t CFG_VsPrepareRestoreFromDatFile(uint32_t uiLrID, uint32_t uiVrID, CFG_L
     const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(uiLrID, uiVrID);
     if (!pstLsCb || !pstVs)
         return Fail(CFG_ERR_PARA_NULLPTR, "PrepareDat");
-    if (IsFileHeld(uiVrID, nullptr, pstLocal) != HeldFile::NO)
-        return CFG_OK; // the database has gone on since the archive was written: its own file may be newer
     char szFolder[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
+    if (CFG_NextStartUpFile_GetFullPath(uiLrID, uiVrID, szPath, pstLocal) == CFG_OK && *szPath &&
+        KEL_VFS_IsFileExist(szPath))
+        return CFG_OK; // its own file may be newer than the archive
     if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(pstLsCb->LsStartupFile, szFolder, sizeof(szFolder)))
         return Fail(uiRet, "GetDirPath");
     const std::string prefix = std::string(pstVs->acVsName) + "__";

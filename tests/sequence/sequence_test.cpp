@@ -22,22 +22,7 @@ namespace
 {
 
 // The aim is an empty table.
-const std::vector<KnownFault> KNOWN{
-    {"cfg choose:foreign.cfg", "commits behind the choice of another file are lost"},
-    {"cfg choose:old.cfg", "the same"},
-    {"zip choose:same", "the same, where the file has not got the last commits"},
-    {"dat red.choose", "the same in a virtual system"},
-    {"cfg choose:old.dat red.commit", "the same, where the board has chosen"},
-    {"zip choose:old.dat red.save", "what a virtual system has saved comes from the board's older file"},
-    {"cfg save:new.cfg red.commit choose:new.cfg", "the same"},
-    {"db save:new.cfg rollback choose:new.cfg", "the same"},
-    {"db red.save choose:old.dat", "a virtual system's save undoes the board's choice"},
-    {"cfg choose:nothing cut", "a start without a virtual system deletes its saved files"},
-    {"cfg choose:nothing restart", "the same"},
-};
-const std::vector<KnownFault> KNOWN_OF_TWO{
-    {"cfg choose:nothing standby:renew", "a standby that starts without a virtual system lacks its files"},
-};
+const std::vector<KnownFault> KNOWN{};
 const std::vector<KnownFault> KNOWN_OF_USERS{
     {"free rosa.trial station.edit@3", "a virtual system's trial that gets no lock behind its commit is for good"},
     {"locking bert.clear rosa.trial@3", "the same"},
@@ -52,9 +37,7 @@ TEST(Sequences, OneBoard)
 
 TEST(Sequences, TwoBoards)
 {
-    std::vector<KnownFault> known = KNOWN;
-    known.insert(known.end(), KNOWN_OF_TWO.begin(), KNOWN_OF_TWO.end());
-    TryAll(TwoBoardsWorld(), known);
+    TryAll(TwoBoardsWorld(), KNOWN);
 }
 
 TEST(Sequences, Users)
