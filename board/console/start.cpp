@@ -99,7 +99,7 @@ std::string NextStartupFile()
 
 std::string OtherStartupFile()
 {
-    return IsOtherStartChosen(g_pstCfgThis) ? NextStartupFile() : "";
+    return g_pstCfgThis && IsOtherStartChosen(g_pstCfgThis) ? NextStartupFile() : "";
 }
 
 std::string NoteOnChoice()

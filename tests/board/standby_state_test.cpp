@@ -176,7 +176,8 @@ TEST_F(DatabaseFiles, TheStandbyKnowsWhichChangeWasSavedLast)
 {
     Fill();
     SwitchOver();
-    AskOther("port port7\ncommit\nsave kept.dat");
+    AskOther("save kept.dat"); // or the first commit would set off a save
+    AskOther("port port7\ncommit\nsave");
     const uint32_t saved = DEP_VsConfigIDGet(0, 0);
     AskOther("port port8\ncommit\nsave text.cfg");
     EXPECT_EQ(DEP_GetVsConfigIDOfLastSave(0, 0), saved);
