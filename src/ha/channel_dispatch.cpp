@@ -9,6 +9,7 @@
 #include "frame/peer/flow_control.h"
 #include "frame/state/local_data.h"
 #include "ha/channel.h"
+#include "platform/messaging/directory.h"
 
 namespace
 {
@@ -51,6 +52,8 @@ uint32_t CFG_OnMsgSmpSubIfIsHa(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoc
         return Fail(CFG_ERR_PARA_NULLPTR, "HaMsg");
     if (uint32_t uiRet = CMF_CheckQEBMsgValidity(pstMsg))
         return Fail(uiRet, "MsgInvalid");
+    if (PLT_TypeOf(CFG_CommMsgSendIdGet(pstMsg)) != PLT_TYPE_CFG) // the other board's component
+        return Fail(CFG_ERR_COMPMSG_INVALID, "HaSender");
     const uint8_t ucRole = pstLocal->stBackupCb.HaRole;
     const bool bMaster = ucRole == CFG_HA_ROLE_MASTER, bStandby = ucRole == CFG_HA_ROLE_STANDBY;
     const uint32_t uiTransId = MsgTransNo(pstMsg);

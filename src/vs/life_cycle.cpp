@@ -14,11 +14,14 @@
 #include "file/server/periodic_backup.h"
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_table.h"
+#include "frame/entry/timer_dispatch.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/queue/message_context.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "query/inner/inner_maintenance.h"
 #include "restore/domain.h"
 #include "session/end_session.h"
 #include "session/lock/user_lock.h"
@@ -134,6 +137,24 @@ void EndSessions(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         }
         Attempt(CFG_DeleteSessionByID(usSessionId, pstLocal));
     }
+}
+
+// Requests that wait for the locks of a virtual system are answered when it goes, and what the component has asked for in
+// its sessions ends with them.
+void EndRequests(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
+{
+    for (const uint16_t usQueueId : {stVrCb.MsgExQID, stVrCb.MsgShQID, stVrCb.EditQID}) {
+        if (CFG_IsNullQueue(usQueueId, pstLocal))
+            continue;
+        for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
+            CFG_MsgWaitTimeout(&stContext.stTimerPara, pstLocal);
+    }
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (CFG_GetWaitQueueID(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal, &usQueueId) || CFG_IsNullQueue(usQueueId, pstLocal))
+        return;
+    for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
+        if (stContext.pfnDestroy == CFG_DeleteAppMtnContext && !DEP_GetSessionCB(stContext.usSessionId))
+            CFG_DeleteMsgFromQueueByContext(usQueueId, &stContext, pstLocal);
 }
 
 void DeleteCkpMngFolders(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -262,6 +283,7 @@ uint32_t CFG_VsDelete(uint16_t usSessionId, const CMF_VS_CONTAINER *pstVs, CFG_L
         return CFG_OK;
     AbandonReset(uiVrID, pstLocal);
     EndSessions(uiVrID, pstLocal);
+    EndRequests(*pstVrCb, pstLocal);
     CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, CFG_UNSAVED_END_SAVED, pstLocal);
     EndAlarmsOfVs(uiVrID, pstLocal);
     DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_NONE);

@@ -24,8 +24,6 @@ namespace
 // The aim is an empty table.
 const std::vector<KnownFault> KNOWN{};
 const std::vector<KnownFault> KNOWN_OF_USERS{
-    {"free rosa.trial station.edit@3", "a virtual system's trial that gets no lock behind its commit is for good"},
-    {"locking bert.clear rosa.trial@3", "the same"},
     {"free station.reset-red rosa.die@3", "a session whose agent dies while its system is reset stays"},
     {"locking rosa.reset-red rosa.die@3", "the same"},
 };

@@ -1,5 +1,9 @@
 // Messages that aren't what they say, and requests of one session that don't wait for each other's answers: neither
 // harms the session's work, nor anybody else.
+#include <filesystem>
+
+#include "file/save/save.h"
+#include "file/startup/startup_file.h"
 #include "frame/list.h"
 #include "frame/message/message.h"
 #include "platform/messaging/ha.h"
@@ -134,6 +138,28 @@ TEST_F(StrayMessage, ASessionsRequestsDoNotTakeEachOthersAnswers)
         EXPECT_EQ(Wait(std::move(commit), SOON_MS), 0u);
         EXPECT_THAT(Running(), HasSubstr("port b" + std::to_string(after)));
     }
+}
+
+// One message may hold several actions; one that takes its time answers for all.
+TEST_F(StrayMessage, ASaveAnswersForTheActionBesideIt)
+{
+    User user(*this);
+    ASSERT_EQ(user.Edit("port a"), 0u);
+    ASSERT_EQ(user.Commit(), 0u);
+    CFG_SAVE_REC save{.ucIsSaveRelDb = 1, .ucSaveStartup = 1, .ucWholeConfig = 1};
+    char folder[CFG_PATH_LEN] = "";
+    CFG_MakeStartupFullPath(0, 0, "", folder, nullptr);
+    (std::string(folder) + "both.cfg").copy(save.szFileName, sizeof save.szFileName - 1);
+    const uint32_t keep = 1;
+    DMS_MSG *made = nullptr;
+    ASSERT_EQ(CMF_CreateInitMsg(CFG_APPCFGI_ACTION, Agent().Id(), &made), 0u);
+    board::Message message(made);
+    message->uiTransNoBe = __builtin_bswap32(Agent().NextTransNo());
+    CMF_SetSessionID(message.get(), user.Id());
+    CMF_AddAtom(message.get(), CFG_ATOM_ACTION, CFG_ACTION_SAVE, sizeof save, &save, CFG_SAVE_FIELD_NUM);
+    CMF_AddAtom(message.get(), CFG_ATOM_ACTION, CFG_ACTION_PERF_TRACE, sizeof keep, &keep, 1);
+    EXPECT_EQ(Ask(Agent().Ask(std::move(message)), MINUTE_MS).result, 0u);
+    EXPECT_TRUE(std::filesystem::exists(Real(save.szFileName)));
 }
 
 // Everybody else's requests wait for the end of a trial, and a trial for nobody.
