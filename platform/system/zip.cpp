@@ -1,5 +1,6 @@
 // Archives: packing, unpacking and reading text out of them. They come from outside, so member
 // names, sizes and comments are checked here and a damaged archive is a result code like any other.
+#include <endian.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <zip.h>
@@ -8,6 +9,7 @@
 #include <atomic>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <memory>
 #include <set>
 #include <tuple>
@@ -28,7 +30,8 @@ constexpr uint32_t MAX_COMMENT = UINT16_MAX;
 // or to more folders than the board makes in a minute. A startup file has few members, none of them deep.
 constexpr uint64_t MOST_BYTES = 256 << 20; // as much as a transfer carries
 constexpr int64_t MOST_MEMBERS = 1000;
-constexpr std::ptrdiff_t MOST_PARTS = 16; // of a member's name
+constexpr std::ptrdiff_t MOST_PARTS = 16;     // of a member's name
+constexpr uint32_t MOST_LIST_BYTES = 1 << 20; // of the list of members
 
 using Archive = std::unique_ptr<zip_t, decltype([](zip_t *pZip) { zip_discard(pZip); })>;
 using Member = std::unique_ptr<zip_file_t, decltype([](zip_file_t *pFile) { zip_fclose(pFile); })>;
@@ -86,9 +89,29 @@ uint32_t CheckMembers(zip_t *pZip)
     return plt::OK;
 }
 
+// The library reads the whole list before it tells how long it is, which takes seconds for a million members.
+// The list's length stands in the record at the archive's end, before a comment of any text.
+bool HasShortList(const std::string &path)
+{
+    constexpr size_t RECORD = 22, LENGTH_AT = 12;
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    const std::streamoff llRead = std::min<std::streamoff>(file.tellg(), RECORD + MAX_COMMENT);
+    std::string end(static_cast<size_t>(std::max<std::streamoff>(llRead, 0)), '\0');
+    file.seekg(-llRead, std::ios::end).read(end.data(), llRead);
+    for (size_t ulAt = 0; (ulAt = end.find("PK\5\6", ulAt)) != end.npos && ulAt + RECORD <= end.size(); ulAt++) {
+        uint32_t uiLength;
+        memcpy(&uiLength, &end[ulAt + LENGTH_AT], sizeof(uiLength));
+        if (le32toh(uiLength) > MOST_LIST_BYTES)
+            return false;
+    }
+    return true;
+}
+
 // Whoever reads an archive opens it here.
 uint32_t OpenReal(const std::string &path, Archive &archive)
 {
+    if (!HasShortList(path))
+        return plt::UNPACKED_TOO_LARGE;
     int iError = 0;
     errno = 0;
     archive.reset(zip_open(path.c_str(), ZIP_RDONLY, &iError));

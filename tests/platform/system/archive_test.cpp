@@ -169,6 +169,11 @@ TEST_F(Archive, WhatIsTooMuchOrAmbiguousIsRefusedWhole)
         EXPECT_EQ(SMP_UnZipStart(block.data(), "home/foreign.zip"), one.uiWant);
         SMP_UnZipEnd(block.data());
     }
+    std::string endless = Content("home/foreign.zip");
+    constexpr uint32_t MILLIONS = 0x10000000;
+    memcpy(&endless[endless.rfind("PK\5\6") + 12], &MILLIONS, sizeof(MILLIONS)); // the length of the list
+    Put("home/endless.zip", endless);
+    EXPECT_EQ(KEL_Unzip("home/endless.zip", "home/out", 0), TOO_LARGE);
     Put("home/out/one more", "");
     EXPECT_EQ(CMF_Zip("home/out", "home/full.zip"), TOO_LARGE) << "nobody could read it";
     EXPECT_FALSE(Exists("home/full.zip"));
