@@ -1,4 +1,11 @@
 // Databases from files and to files.
+#include <sys/stat.h>
+
+#include <ctime>
+#include <mutex>
+#include <optional>
+#include <tuple>
+
 #include "platform/database/database.h"
 #include "platform/database/file.h"
 #include "platform/model/model.h"
@@ -45,6 +52,42 @@ uint32_t Restore(const char *file, const char *name, bool archives, uint32_t *id
     });
 }
 
+// The description counts only in a file that is whole, so all of it is read. A start asks for that of the same
+// file again and again, and gets the last answer while the file is the same.
+class LastDescription
+{
+public:
+    uint32_t Read(const char *path, std::vector<uint8_t> &description)
+    {
+        std::lock_guard lock(mutex);
+        const std::optional<Identity> asked = IdentityOf(path);
+        if (!asked || asked != file) {
+            file.reset();
+            if (uint32_t ret = LoadDescription(path, last))
+                return ret;
+            file = asked;
+        }
+        description = last;
+        return 0;
+    }
+
+private:
+    using Identity = std::tuple<dev_t, ino_t, off_t, time_t, long>;
+
+    // None for a file that has just been written: it may change once more within the same tick of the clock.
+    static std::optional<Identity> IdentityOf(const char *path)
+    {
+        struct stat now;
+        if (stat(plt::RealPath(path).c_str(), &now) != 0 || time(nullptr) <= now.st_ctim.tv_sec + 1)
+            return std::nullopt;
+        return Identity(now.st_dev, now.st_ino, now.st_size, now.st_ctim.tv_sec, now.st_ctim.tv_nsec);
+    }
+
+    std::mutex mutex;
+    std::optional<Identity> file;
+    std::vector<uint8_t> last;
+};
+
 } // namespace
 
 // The content is taken as it is at this moment; writing it holds nobody up.
@@ -86,8 +129,9 @@ uint32_t PLT_ReadDesc(const char *szPath, uint8_t *pucDesc, uint32_t *puiLen)
     if (!szPath || !pucDesc || !puiLen)
         return PLT_DB_NULL;
     try {
+        static LastDescription &last = *new LastDescription;
         std::vector<uint8_t> description;
-        if (uint32_t ret = LoadDescription(szPath, description))
+        if (uint32_t ret = last.Read(szPath, description))
             return ret;
         if (description.size() > *puiLen)
             return PLT_DB_INVALID;
