@@ -25,7 +25,6 @@ namespace
 {
 
 constexpr uint32_t DBMS_READY = 4;
-constexpr char SAMPLE_MODEL[] = SOURCE_DIR "/platform/database/cfgdb/sample.model";
 
 // The key by which the system knows its own files is made when the first file is signed.
 uint32_t MakeKey(const std::string &folder)
@@ -44,11 +43,11 @@ void SwitchTracesOn()
 {
     const char *words = getenv("CFG_DEBUG");
     TracePartners(words);
-    if (words) {
+    if (words)
         CFG_InitDebugLevel(words, &g_stCmfLogger);
-        CMF_VTRACE_EnableFile();
-    }
     g_stCmfLogger.uiVTraceLevel = PLT_SysNumber("trace", "level", CFG_TRACE_ERROR);
+    if (words || g_stCmfLogger.uiVTraceLevel > CFG_TRACE_ERROR)
+        CMF_VTRACE_EnableFile();
     g_stCmfMonitor.bMsgMonitor = PLT_SysNumber("trace", "messages", 0) != 0;
     g_stSmpPerfTrace.uiOn = PLT_SysNumber("trace", "performance", 0);
     CMF_INNER_PERF_TRACE &inner = g_stCmfInnerPerfTrace = {};
@@ -76,17 +75,17 @@ uint32_t MakeBoard(const std::string &folder, std::vector<std::string> models)
 
 std::vector<std::string> SampleProduct()
 {
-    return {SAMPLE_MODEL};
+    return {ModelPath("sample.model")};
 }
 
 std::vector<std::string> VirtualProduct()
 {
-    return {SAMPLE_MODEL, SOURCE_DIR "/platform/database/cfgdb/virtual.model"};
+    return {ModelPath("sample.model"), ModelPath("virtual.model")};
 }
 
 std::vector<std::string> ScriptedProduct()
 {
-    return {SAMPLE_MODEL, SOURCE_DIR "/platform/database/cfgdb/scripted.model"};
+    return {ModelPath("sample.model"), ModelPath("scripted.model")};
 }
 
 uint32_t MakeOtherBoard(const std::string &folder, const std::string &first)

@@ -65,6 +65,11 @@ uint32_t Install(Version version)
 
 } // namespace
 
+std::string ModelPath(const char *name)
+{
+    return fs::read_symlink("/proc/self/exe").parent_path() / "models" / name;
+}
+
 std::string SoftwareFolder()
 {
     return RunFolder() + "/data";
@@ -72,7 +77,7 @@ std::string SoftwareFolder()
 
 uint32_t MakeSoftware(std::vector<std::string> models, const std::string &folder)
 {
-    models.insert(models.begin(), SOURCE_DIR "/platform/model/component.model");
+    models.insert(models.begin(), ModelPath("component.model"));
     std::vector<const char *> files;
     for (const std::string &model : models)
         files.push_back(model.c_str());

@@ -13,6 +13,8 @@ namespace board
 
 enum Version : uint8_t { NO_VERSION = 0, PREVIOUS, NEXT };
 
+// A model that comes with the program: it lies beside it.
+std::string ModelPath(const char *name);
 // Where the open board has the files that are installed.
 std::string SoftwareFolder();
 // From the component's model and these files of a product's.

@@ -12,6 +12,7 @@
 #include "platform/model/class_block.h"
 #include "platform/model/table.h"
 #include "session/session.h"
+#include "tests/fixture/model.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/starts.h"
 
@@ -24,15 +25,14 @@ using testing::Not;
 
 constexpr uint32_t MINUTE_MS = 60000, PORT = 0x07F01F01;
 
-using Replacements = std::vector<std::pair<std::string, std::string>>;
 // A record of each of the model's tables changes, comes or goes, and both ports' default records change.
-const Replacements FIRST = {
-    {"u32 default=1500", "u32 default=1400"},
+const ModelChanges FIRST = {
+    {"2 mtu u32", "2 mtu u32 default=1400"},
     {"rel port portaddr.1 refuse", "class 0x07F05F14 trunk complex script=2\n1 name str:31 key name\n2 count u32\n"},
-    {"1=port0 2=1500", "1=port0 2=1400"},
-    {"1=port1 2=9000", "1=port1 2=9000 4=100000"},
+    {"row port 1=port0", "row port 1=port0 2=1400"},
+    {"row port 1=port1", "row port 1=port1 2=9000 4=100000"},
 };
-const Replacements SECOND = {{"u32 default=1500", "u32 default=1300"}};
+const ModelChanges SECOND = {{"2 mtu u32", "2 mtu u32 default=1300"}};
 
 template <class Scenario> class Patched : public Starting<Scenario>
 {
@@ -41,16 +41,12 @@ protected:
     void BeforeStart() override { Install("p1", FIRST); }
 
     // The sample product with other lines, as the file of that patch.
-    virtual void Install(const std::string &name, const Replacements &replacements)
+    virtual void Install(const std::string &name, const ModelChanges &changes)
     {
         const std::string work = this->folder + "/patch", changed = work + "/sample.model";
-        std::ifstream sample(this->models[0]);
-        std::string text{std::istreambuf_iterator<char>(sample), {}};
-        for (const auto &[was, is] : replacements)
-            text.replace(text.find(was), was.size(), is);
         fs::create_directory(work);
-        std::ofstream(changed) << text;
-        const std::string component = fs::path(this->models[0]).parent_path() / "../../model/component.model";
+        std::ofstream(changed) << ChangedModel(this->models[0], changes);
+        const std::string component = fs::path(this->models[0]).parent_path() / "component.model";
         const char *files[] = {component.c_str(), changed.c_str(), this->models[1].c_str()};
         ASSERT_EQ(PLT_DmMakeModel(files, std::size(files), work.c_str()), 0u);
         fs::rename(work + "/master", Scenario::Real("data/master." + name));
@@ -144,9 +140,9 @@ TEST_F(ModelPatch, APowerCutEndsItsTrial)
 
 TEST_F(ModelPatch, OneThatDoesNotFitTheStoredRecordsIsRefused)
 {
-    Install("wider", {{"descr  str:80", "descr  str:90"}});
-    Install("more", {{"class 0x07F01F04", "class 0x07F01F05 extra\n1 id u32 key\nclass 0x07F01F04"}});
-    Install("newer", {{"version 1 \"SAMPLE V1R1\"", "version 2 \"SAMPLE V2R1\""}});
+    Install("wider", {{"3 descr", "3 descr str:90"}});
+    Install("more", {{"class 0x07F01F04", "class 0x07F01F05 extra\n1 id u32 key\nclass 0x07F01F04 probe develop"}});
+    Install("newer", {{"version", "version 2 \"SAMPLE V2R1\""}});
     User user(*this);
     for (const std::string name : {"wider", "more", "newer", "missing", "p1/../master.p1"})
         EXPECT_NE(user.Edit("modelpatch " + name), 0u) << name;
@@ -192,9 +188,9 @@ class PatchedPair : public Patched<BoardPair>
 protected:
     ~PatchedPair() override { PLT_SetByteOrder(2, 1); }
     // Patches are installed on both boards.
-    void Install(const std::string &name, const Replacements &replacements) override
+    void Install(const std::string &name, const ModelChanges &changes) override
     {
-        Patched::Install(name, replacements);
+        Patched::Install(name, changes);
         const std::string file = Real("data/master." + name);
         const fs::path copy = other.Folder() + file.substr(folder.size());
         fs::create_directories(copy.parent_path());

@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "restore/source/chain.h"
+#include "tests/fixture/model.h"
 #include "tests/ha/upgrade/upgrading.h"
 
 namespace
@@ -10,12 +11,10 @@ namespace
 using board::UpgradeOrder;
 using testing::AllOf, testing::HasSubstr, testing::Not;
 
-using Replacements = std::vector<std::pair<std::string, std::string>>;
-
 // Beside its new class it has a field more, one that has moved and grown, and a port more.
-const Replacements NEW_PORTS = {{"3 descr  str:80", "3 duplex u8 default=2"},
-                                {"4 speed  u32", "4 speed u64\n  5 descr str:120"},
-                                {"row port 1=port1 2=9000", "row port 1=port1 2=9000\nrow port 1=mgmt 2=1400"}};
+const ModelChanges NEW_PORTS = {{"3 descr", "3 duplex u8 default=2"},
+                                {"4 speed", "4 speed u64\n  5 descr str:120"},
+                                {"row port 1=port1", "row port 1=port1 2=9000\nrow port 1=mgmt 2=1400"}};
 
 class Version : public Upgrading
 {
@@ -29,14 +28,10 @@ protected:
         before = Running();
     }
     // The sample product's files, with these changes.
-    std::vector<std::string> Product(const Replacements &changes = NEW_PORTS) const
+    std::vector<std::string> Product(const ModelChanges &changes = NEW_PORTS) const
     {
         const std::filesystem::path sample = board::SampleProduct().front();
-        std::ifstream in(sample);
-        std::string text(std::istreambuf_iterator<char>(in), {});
-        for (const auto &[from, to] : changes)
-            text.replace(text.find(from), from.size(), to);
-        std::ofstream(folder + "/next.model") << text;
+        std::ofstream(folder + "/next.model") << ChangedModel(sample, changes);
         return {folder + "/next.model", sample.parent_path() / "second_version.model"};
     }
     static bool IsNew() { return MIM_LIB_SearchClassInfoByCid(0x07F01F05); }
@@ -183,14 +178,16 @@ TEST_F(Version, OneThatWouldLoseSomethingIsRefused)
     Fill();
     ASSERT_EQ(Commit("probe 1 level 3"), 0u);
     before = Running();
-    const Replacements losses[] = {
-        {{"3 descr  str:80", "3 remark str:80"}},    {{"3 descr  str:80", "3 descr str:5"}},
-        {{"3 descr  str:80", "3 descr u32"}},        {{"4 speed  u32", "4 speed u8"}},
-        {{"0x07F01F04 probe", "0x07F01F14 sensor"}},
+    const ModelChanges losses[] = {
+        {{"3 descr", "3 remark str:80"}},
+        {{"3 descr", "3 descr str:5"}},
+        {{"3 descr", "3 descr u32"}},
+        {{"4 speed", "4 speed u8"}},
+        {{"class 0x07F01F04", "class 0x07F01F14 sensor develop"}},
     };
-    for (const Replacements &loss : losses)
+    for (const ModelChanges &loss : losses)
         EXPECT_EQ(Order(UpgradeOrder::START, Product(loss)), CFG_ERR_MIM_INVALIDATA) << loss[0].second;
-    EXPECT_NE(Order(UpgradeOrder::START, Product({{"4 speed  u32", "nonsense"}})), 0u);
+    EXPECT_NE(Order(UpgradeOrder::START, Product({{"4 speed", "nonsense"}})), 0u);
     EXPECT_EQ(Order(UpgradeOrder::START, {Product().front()}), CFG_ERR_INVLID_MIM_VER) << "it has the old number";
     EXPECT_TRUE(HasStandby());
     ExpectOld();
