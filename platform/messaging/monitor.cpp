@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <array>
-#include <cstdlib>
 #include <cstring>
 #include <mutex>
 
+#include "platform/log/log.h"
 #include "platform/messaging/message_head.h"
 
 namespace
@@ -19,20 +19,13 @@ size_t written = 0, held = 0;
 
 void WriteLine(const PLT_MON_REC &rec)
 {
-    const char *path = getenv("PLT_MONITOR");
-    if (!path || !*path)
-        return;
-    FILE *file = fopen(path, "ae");
-    if (!file)
-        return;
-    const QEB_SYSTIME &time = rec.stTime;
-    fprintf(file,
-            "%04u-%02u-%02u %02u:%02u:%02u.%03u %s 0x%08x -> 0x%08x intf %u.%u type %u trans %u session %u phase %u "
-            "result 0x%x length %u\n",
-            time.usYear, time.ucMonth, time.ucDay, time.ucHour, time.ucMinute, time.ucSecond, time.uiMillSec, rec.szDir,
-            rec.uiSender, rec.uiReceiver, rec.ucIntf, rec.ucSubIntf, rec.ucMsgType, rec.uiTransNo, rec.usSessionId,
-            rec.ucPhase, rec.uiResult, rec.uiLen);
-    fclose(file);
+    char text[200];
+    snprintf(text, sizeof text,
+             "%s 0x%08x -> 0x%08x intf %u.%u type %u trans %u session %u phase %u result 0x%x length %u", rec.szDir,
+             rec.uiSender, rec.uiReceiver, rec.ucIntf, rec.ucSubIntf, rec.ucMsgType, rec.uiTransNo, rec.usSessionId,
+             rec.ucPhase, rec.uiResult, rec.uiLen);
+    const PLT_LOG_REC line{.uiSink = PLT_SINK_TRACE, .szItem = "message"};
+    PLT_LogWrite(&line, text);
 }
 
 } // namespace

@@ -15,8 +15,8 @@ struct PLT_MON_REC {
     uint8_t ucIntf, ucSubIntf, ucMsgType, ucPhase;
 };
 
-// Keeps one record; the oldest of 4096 goes. When the environment's PLT_MONITOR names a file,
-// a line of text goes there, too. The message may be null. Callers look at g_stCmfMonitor first.
+// Keeps one record, and writes it into the log, too; the oldest of 4096 goes. The message may be null.
+// Callers look at g_stCmfMonitor first.
 void CMF_MonitorMsg(const char *pszDir, const DMS_MSG *pstMsg, uint32_t uiSession, uint32_t uiHeadLen, uint32_t uiPhase,
                     uint32_t uiResult);
 

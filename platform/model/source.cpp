@@ -6,7 +6,9 @@
 #include <fstream>
 #include <span>
 
+#include "platform/log/log.h"
 #include "platform/model/record.h"
+#include "platform/model/table.h"
 
 namespace model
 {
@@ -17,6 +19,14 @@ constexpr size_t MAX_NAME = 15, MAX_FIELDS = 254, MAX_VERSION = 239;
 constexpr size_t MAX_KEYS = 20; // conditions that one question to the database takes
 
 using Words = std::vector<std::string>;
+
+// To whoever has started this, and to those who look for it later. False.
+bool Complain(const std::string &where, const char *what)
+{
+    fprintf(stderr, "%s: %s\n", where.c_str(), what);
+    CMF_Diag(0, WRONG_ARGUMENT, "%s: %s", where.c_str(), what);
+    return false;
+}
 
 // Cuts a line into words. False when a quote has no end.
 bool Split(const std::string &line, Words &words)
@@ -362,8 +372,7 @@ bool Source::Read(const char *path)
 {
     std::ifstream file(path);
     if (!file) {
-        fprintf(stderr, "%s: cannot be read\n", path);
-        return false;
+        return Complain(path, "cannot be read");
     }
     for (SourceClass &cls : classes)
         cls.earlierRows = cls.rows.size();
@@ -375,8 +384,7 @@ bool Source::Read(const char *path)
         if (!wrong && !words.empty())
             wrong = ReadStatement(*this, words);
         if (wrong) {
-            fprintf(stderr, "%s:%u: %s\n", path, number, wrong);
-            good = false;
+            good = Complain(path + (":" + std::to_string(number)), wrong);
         }
     }
     return good;
@@ -384,27 +392,23 @@ bool Source::Read(const char *path)
 
 bool Source::Check() const
 {
-    auto wrong = [](const std::string &name, const char *what) {
-        fprintf(stderr, "%s: %s\n", name.c_str(), what);
-        return false;
-    };
     for (const SourceClass &cls : classes) {
         size_t keys = 0;
         for (const SourceField &field : cls.fields) {
             keys += (field.flags & PLT_FIELD_KEY) != 0;
             if (!field.refers.empty() && !Find(field.refers))
-                return wrong(cls.name + "." + field.name, "refers to an unknown class");
+                return Complain(cls.name + "." + field.name, "refers to an unknown class");
         }
         if (KindOf(cls.cid) == PLT_KIND_ORDINARY && (!keys || keys > MAX_KEYS))
-            return wrong(cls.name, "an ordinary class needs a key, of at most 20 fields");
+            return Complain(cls.name, "an ordinary class needs a key, of at most 20 fields");
         for (const std::string &name : cls.behind)
             if (!Find(name))
-                return wrong(cls.name, "is a view of an unknown class");
+                return Complain(cls.name, "is a view of an unknown class");
     }
     for (const SourceRelation &relation : relations) {
         const SourceClass *child = Find(relation.child);
         if (!Find(relation.cls) || !child || !relation.fid || relation.fid > child->fields.size())
-            return wrong(relation.cls, "has a relation with an unknown class or field");
+            return Complain(relation.cls, "has a relation with an unknown class or field");
     }
     return true;
 }
