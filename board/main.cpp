@@ -1,15 +1,21 @@
-// One board of the system, with somebody at its command line.
-#include <cerrno>
+// A board of the system, and the consoles through which people reach it.
+//
+// The program opens a console on the board in a folder. When none runs there it starts one first, as a
+// process of its own: it goes on when the console is closed. A script's board ends with the script. With an
+// input that is neither a terminal nor a script's the program is the board itself, as services have it, and
+// runs until it gets a signal.
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
-#include <sys/file.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
-#include "board/console/console.h"
+#include "board/console/door.h"
+#include "board/console/terminal.h"
 #include "board/host/host.h"
 #include "platform/system/place.h"
 
@@ -23,7 +29,8 @@ constexpr char USAGE[] = R"(usage: board [--root FOLDER] [--virtual] [--like FOL
   --board    its number. Two boards find each other in the folder that PLT_BUS names
   --standby  the other board is the active one
 
-Commands come from the standard input; "help" lists them.
+Opens a console on the board in that folder, and starts the board when it does not run yet. Commands come
+from the standard input; "help" lists them.
 )";
 
 struct Options {
@@ -37,13 +44,6 @@ struct Options {
 std::string UsualFolder(uint32_t board)
 {
     return "/var/tmp/board" + std::to_string(board) + "-" + std::to_string(getuid());
-}
-
-// Otherwise the folder is this process' own until it ends.
-bool IsTaken(const std::string &folder)
-{
-    const int descriptor = open((folder + "/board.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    return flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
 }
 
 std::string FolderOf(const char *text)
@@ -78,32 +78,41 @@ Options Read(int argc, char **argv)
     return options;
 }
 
-} // namespace
-
-int main(int argc, char **argv)
+// The board has the folder to itself: its process holds a lock in it, which others can see.
+struct flock LockOf(const std::string &folder, int command)
 {
-    Options options = Read(argc, argv);
-    if (!options.good) {
-        fputs(USAGE, stderr);
-        return 2;
-    }
-    if (options.root.empty())
-        options.root = UsualFolder(options.configuration.uiBoard);
-    // Everybody may write in /tmp and the like, where names are easy to guess, and a daemon's mask forbids nothing.
-    umask(S_IWGRP | S_IWOTH);
-    std::error_code ignored;
-    std::filesystem::create_directories(std::filesystem::path(options.root).parent_path(), ignored);
-    if (!PLT_MakePrivateFolder(options.root.c_str())) {
-        fprintf(stderr, "%s is a link, somebody else's, or open to others\n", options.root.c_str());
-        return 1;
-    }
-    if (IsTaken(options.root)) {
+    struct flock lock {
+        .l_type = F_WRLCK, .l_whence = SEEK_SET
+    };
+    const int descriptor = open((folder + "/board.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (fcntl(descriptor, command, &lock))
+        lock.l_type = F_RDLCK; // somebody else has it
+    if (command == F_GETLK)
+        close(descriptor);
+    return lock;
+}
+bool HasBoard(const std::string &folder)
+{
+    return LockOf(folder, F_GETLK).l_type != F_UNLCK;
+}
+bool Take(const std::string &folder)
+{
+    return LockOf(folder, F_SETLK).l_type == F_WRLCK;
+}
+
+int RunBoard(const Options &options)
+{
+    if (!Take(options.root)) {
         fprintf(stderr, "a board runs in %s already\n", options.root.c_str());
         return 1;
     }
     if (uint32_t result = options.like.empty() ? board::MakeBoard(options.root, options.models)
                                                : board::MakeOtherBoard(options.root, options.like)) {
         fprintf(stderr, "the board cannot be made in %s: 0x%08x\n", options.root.c_str(), result);
+        return 1;
+    }
+    if (const char *bus = getenv("PLT_BUS"); bus && *bus && !PLT_MakePrivateFolder(bus)) {
+        fprintf(stderr, "PLT_BUS: %s is a link, somebody else's, or open to others\n", bus);
         return 1;
     }
     board::Host host(options.root, options.configuration);
@@ -116,11 +125,88 @@ int main(int argc, char **argv)
                 board::LogFolder().c_str());
         return 1;
     }
-    bool someoneThere = isatty(STDIN_FILENO);
-    if (someoneThere)
-        printf("The board is in %s and starts.\n", options.root.c_str());
-    board::Console console(
-        host.Line(), [&] { return host.IsReady(); }, STDIN_FILENO, someoneThere, true);
+    board::Consoles consoles(
+        host.Line(), [&] { return host.IsReady(); }, true);
+    board::Door door(options.root, consoles);
+    if (!door.IsOpen()) {
+        fprintf(stderr, "no socket can be made in %s\n", options.root.c_str());
+        return 1;
+    }
     PLT_Run();
-    return console.HasFailed() && !someoneThere;
+    return 0;
+}
+
+// What the board says itself goes where errors go.
+pid_t StartBoard(const Options &options, bool isForScript)
+{
+    fflush(nullptr);
+    const pid_t board = fork();
+    if (board)
+        return board;
+    if (isForScript)
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
+    else
+        setsid(); // the end of the terminal is not its own
+    const int nothing = open("/dev/null", O_RDWR);
+    dup2(nothing, STDIN_FILENO);
+    dup2(nothing, STDOUT_FILENO);
+    exit(RunBoard(options));
+}
+
+int OpenConsole(const Options &options, bool isAtTerminal)
+{
+    pid_t own = 0;
+    int status = 0;
+    board::Link link;
+    while (!(link = board::Link::Connect(options.root)).IsOpen()) {
+        if (own && waitpid(own, &status, WNOHANG) == own) {
+            if (!HasBoard(options.root))
+                return WIFEXITED(status) ? WEXITSTATUS(status) : 1;
+            own = 0; // somebody else was quicker
+        }
+        if (!own && !HasBoard(options.root)) {
+            own = StartBoard(options, !isAtTerminal);
+            if (isAtTerminal)
+                printf("The board is in %s and starts.\n", options.root.c_str());
+        }
+        usleep(10000);
+    }
+    const int result = board::RunTerminal(std::move(link), isAtTerminal);
+    if (!own || isAtTerminal)
+        return result;
+    kill(own, SIGTERM);
+    waitpid(own, &status, 0);
+    return result ? result : WIFEXITED(status) ? WEXITSTATUS(status) : 1;
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    Options options = Read(argc, argv);
+    if (!options.good) {
+        fputs(USAGE, stderr);
+        return 2;
+    }
+    if (options.root.empty())
+        options.root = UsualFolder(options.configuration.uiBoard);
+    constexpr size_t LONGEST = 44; // or some paths below it are too long
+    if (options.root.size() > LONGEST) {
+        fprintf(stderr, "%s has more than %zu characters: choose a shorter folder\n", options.root.c_str(), LONGEST);
+        return 1;
+    }
+    // Everybody may write in /tmp and the like, where names are easy to guess, and a daemon's mask forbids nothing.
+    umask(S_IWGRP | S_IWOTH);
+    std::error_code ignored;
+    std::filesystem::create_directories(std::filesystem::path(options.root).parent_path(), ignored);
+    if (!PLT_MakePrivateFolder(options.root.c_str())) {
+        fprintf(stderr, "%s is a link, somebody else's, or open to others\n", options.root.c_str());
+        return 1;
+    }
+    const bool isAtTerminal = isatty(STDIN_FILENO);
+    struct stat input {
+    };
+    if (!isAtTerminal && (fstat(STDIN_FILENO, &input) || S_ISCHR(input.st_mode)))
+        return RunBoard(options);
+    return OpenConsole(options, isAtTerminal);
 }

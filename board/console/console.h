@@ -1,42 +1,60 @@
-// Somebody who sits at the board: reads commands and shows what becomes of them.
+// One console: somebody, or a script, who types commands and is shown what becomes of them.
 //
-// Besides configuration text (command_text.h) it knows the commands that "help" lists. The
-// session opens with the first command that needs one. A standby knows those that need none, and
-// "display board".
+// Besides configuration text (command_text.h) it knows the commands that "help" lists. The session opens
+// with the first command that needs one. A standby knows those that need none, and "display board".
 #pragma once
+#include <functional>
+#include <span>
 #include <string>
-#include <thread>
 
+#include "board/console/choices.h"
+#include "board/console/link.h"
 #include "board/partner/agent/session.h"
+#include "checkpoint/control_block.h"
 
 namespace board
 {
 
-class Console : public Partner
+class Consoles;
+
+class Console
 {
 public:
-    // Lines come from a file descriptor, read by a thread of its own. The end of the input, and
-    // "quit", end the board's loop.
-    // Nothing is done before the board is ready. At a start it tells what came of it (start.h).
-    Console(Agent &line, std::function<bool()> isReady, int input, bool prompts, bool isAtStart = false);
-    ~Console() override;
-    // Whether a command has failed, and whether the input has ended.
+    struct Person {
+        std::string name = "admin";
+        bool isAtTerminal = false; // otherwise it is a script: the first refusal ends it
+        std::string folder;        // to which the names of his own files belong
+    };
+    // Takes what the console has to say: TEXT, PROMPT, and LEAVE as its last word.
+    using Sink = std::function<void(Packet kind, std::string_view text)>;
+
+    Console(Consoles &board, Person person, Sink sink);
+
+    void Take(std::optional<std::string> line); // none: the end of the input
+    void HangUp();                              // nobody is there any more: it ends when its command has ended
+    // What may follow the beginning of a line: word, tab, meaning. The word is empty when it is for the user to choose.
+    std::string ChoicesAfter(std::string_view line) const;
+    void Write(std::string_view text) const { sink(Packet::TEXT, text); }
+
+    // For the board's consoles together.
     bool HasFailed() const { return failed; }
     bool IsDone() const { return work.Done(); }
-
-private:
-    struct Command;
-    static const Command COMMANDS[];
-
-    void Handle(const DMS_MSG &message) override;
-    void ReadInput(int input);
-    void Post(const std::string &line, uint8_t kind);
-    void Watch(); // after each message
+    uint16_t SessionId() const { return session.Id(); }
+    bool IsWaitingForStart() const { return bool(starting); }
+    void GoOn(); // the configuration may be edited
     void StepDown();
     void TakeOver();
-    void RunAnew();
+    void Dismiss(); // the board ends
 
-    // Waits for the next line; false at the end of the input.
+private:
+    struct Command {
+        const char *name, *usage, *what;
+        Task<uint32_t> (Console::*run)(std::string words);
+        bool needsSession;
+    };
+    static std::span<const Command> Commands();
+
+    // Waits for the next line; none at the end of the input.
     struct NextLine {
         Console &console;
         bool await_ready() const { return !console.lines.empty(); }
@@ -45,49 +63,61 @@ private:
     };
     struct Ready { // waits until the configuration may be edited
         Console &console;
-        bool await_ready() const { return console.isReady(); }
+        bool await_ready() const;
         void await_suspend(std::coroutine_handle<> next) { console.starting = next; }
         void await_resume() {}
     };
 
+    void RunAnew();
     Task<uint32_t> Run();
     Task<uint32_t> Greet();
-    Task<uint32_t> AfterStart();
     Task<uint32_t> Obey(std::string line);
     Task<uint32_t> Open();
-    uint32_t Show(const Reply &reply);
+    bool HasChanges() const;
+    std::string Changes() const; // uncommitted ones, as text
+    std::string Prompt() const;
+    std::vector<Choice> Choices(const std::vector<std::string> &words) const;
+    bool MayLeave();
+
+    [[gnu::format(printf, 2, 3)]] void Print(const char *format, ...) const;
+    uint32_t Show(const Reply &reply) const;
     Task<uint32_t> ShowWithHolder(const Reply &reply); // of a request that somebody's lock may keep out
-    uint32_t Misused(std::string_view name);           // shows how it is used
+    uint32_t Misused(std::string_view name) const;     // shows how it is used
 
     Task<uint32_t> Help(std::string words);
     Task<uint32_t> Enter(std::string words);
     Task<uint32_t> Display(std::string words);
-    Task<uint32_t> Changes(std::string words);
+    Task<uint32_t> ShowChanges(std::string words);
     Task<uint32_t> Commit(std::string words);
     Task<uint32_t> Discard(std::string words);
     Task<uint32_t> Validate(std::string words);
     Task<uint32_t> Lock(std::string words);
     Task<uint32_t> Unlock(std::string words);
     Task<uint32_t> Save(std::string words);
+    Task<uint32_t> Startup(std::string words);
     Task<uint32_t> Rollback(std::string words);
+    Task<uint32_t> Delete(std::string words);
     Task<uint32_t> Upgrade(std::string words);
     Task<uint32_t> Debug(std::string words); // console_debug.cpp
     Task<uint32_t> Terminal(std::string words);
-    Task<uint32_t> TellNextStart(std::string chosen);
+    Task<uint32_t> Exit(std::string words);
+    Task<uint32_t> ShutDown(std::string words);
+    Task<uint32_t> Checkpoints(std::vector<CFG_CKP_REC> &checkpoints);
     Task<uint32_t> DisplayCheckpoints();
     Task<uint32_t> DisplayHistory(std::string id);
+    Task<uint32_t> TellNextStart(std::string chosen);
+    Task<uint32_t> DisplayFiles();
 
-    std::function<bool()> isReady;
+    Consoles &board;
+    Person person;
+    Sink sink;
     Session session;
     uint32_t vs = 0; // of the next session
-    bool prompts, isAtStart, failed = false;
-    bool isStandby, wasStandby, isReadyTold = false;
+    bool failed = false, isGreeted = false, isLeaving = false, isGone = false;
     bool isOrdering = false; // the upgrade service's answer outlasts a step-down
     std::list<std::optional<std::string>> lines;
     std::coroutine_handle<> waiting, starting;
     Task<uint32_t> work;
-    int stop; // tells the reader to end
-    std::thread reader;
 };
 
 } // namespace board

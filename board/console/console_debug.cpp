@@ -27,17 +27,17 @@ Task<uint32_t> Console::Debug(std::string text)
         numbers[count++] = static_cast<uint32_t>(number);
     }
     if (count == 0) {
-        printf("type  records\n");
+        Write("type  records\n");
         for (uint32_t type = 0; type < std::size(g_astCmfDebugInfoList); ++type)
             if (CMF_GetDebugInfo(type))
-                printf("%4u  %7u\n", type, CMF_GetDebugInfoSize(type));
+                Print("%4u  %7u\n", type, CMF_GetDebugInfoSize(type));
         co_return CFG_OK;
     }
     const auto room = std::make_unique_for_overwrite<char[]>(MOST_TEXT);
     const uint32_t result = PLT_DebugShow(numbers[0], numbers + 1, room.get(), MOST_TEXT);
     std::string shown = room.get();
     std::erase(shown, '\r');
-    printf("%s%s", shown.c_str(), shown.empty() || shown.ends_with('\n') ? "" : "\n");
+    Write(shown.empty() || shown.ends_with('\n') ? shown : shown + "\n");
     co_return CMF_GetDebugInfo(numbers[0]) ? Show({.result = result}) : CFG_ERR_PARA_INVALID;
 }
 
@@ -46,8 +46,8 @@ Task<uint32_t> Console::Terminal(std::string text)
     Words words(text);
     std::string what, state;
     if (!words.Next(what)) {
-        printf("session %u, debugging output %s\n", session.Id(),
-               CFG_IsDebugging(session.Id(), nullptr) ? "shown" : "not shown");
+        Print("session %u, debugging output %s\n", session.Id(),
+              CFG_IsDebugging(session.Id(), nullptr) ? "shown" : "not shown");
         co_return CFG_OK;
     }
     words.Next(state);

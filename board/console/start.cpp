@@ -1,7 +1,11 @@
 #include "board/console/start.h"
 
+#include <filesystem>
+#include <set>
+
 #include "backup/execute.h"
 #include "debug/alarm/active_alarm.h"
+#include "file/configuration_file.h"
 #include "file/save/save.h"
 #include "file/save/unsaved_alarm.h"
 #include "file/startup/integrity.h"
@@ -10,6 +14,7 @@
 #include "file/startup/startup_copy.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
+#include "platform/system/place.h"
 #include "restore/source/chain.h"
 #include "restore/source/statistics.h"
 
@@ -90,10 +95,15 @@ StartReport ReportOfStart(bool hasTakenOver)
             more.empty()};
 }
 
-std::string NextStartupFile()
+bool IsActive()
+{
+    return g_pstCfgThis && IsActiveBoard(g_pstCfgThis);
+}
+
+std::string NextStartupFile(uint32_t vs)
 {
     char name[256] = "";
-    CFG_GetNextStartupFile(g_pstCfgThis->uiLrID, 0, name, g_pstCfgThis);
+    CFG_GetNextStartupFile(g_pstCfgThis->uiLrID, vs, name, g_pstCfgThis);
     return name;
 }
 
@@ -110,6 +120,19 @@ std::string NoteOnChoice()
     return "The next start gives the configuration of " + name +
            ". After a commit it gives the running configuration instead" +
            (HasNextStartText(g_pstCfgThis) ? "; the file stays as it is.\n" : ", and the file holds that.\n");
+}
+
+std::vector<std::string> SavedFiles(uint32_t vs)
+{
+    char folder[512] = "";
+    PLT_RealPath(PLT_StartupPlace(0, vs).c_str(), folder, sizeof folder);
+    std::set<std::string> names;
+    std::error_code none;
+    for (const auto &entry : std::filesystem::directory_iterator(folder, none))
+        if (const std::string name = entry.path().filename();
+            entry.is_regular_file(none) && CFG_ValidateFileName(name.c_str(), nullptr))
+            names.insert(name);
+    return {names.begin(), names.end()};
 }
 
 bool LacksStartupDatabase()

@@ -21,8 +21,11 @@ struct StartReport {
 };
 StartReport ReportOfStart(bool hasTakenOver = false);
 
-// Empty when there is none.
-std::string NextStartupFile();
+bool IsActive(); // this board
+
+// Of a virtual system that has its own, or of the board. Empty when there is none.
+std::string NextStartupFile(uint32_t vs = 0);
+std::vector<std::string> SavedFiles(uint32_t vs); // that a start can take
 
 // The file that gives the next start another configuration than the running one; empty when none does.
 std::string OtherStartupFile();

@@ -1,9 +1,10 @@
 // What an operator sees at the command line of the real program.
+#include <csignal>
 #include <filesystem>
+#include <sys/wait.h>
 #include <unistd.h>
 
-#include "board/console/console.h"
-#include "board/console/start.h"
+#include "board/console/consoles.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/disk.h"
 
@@ -82,27 +83,125 @@ TEST_F(Console, HelpTellsHowToWriteAnObject)
     EXPECT_THAT(shown, testing::EndsWith("\nportaddr port1 1.2.3.4 mask 24\n"));
 }
 
+// A board that runs by itself, as a service has it.
+class Service : public Console
+{
+protected:
+    void SetUp() override
+    {
+        Console::SetUp();
+        process = StartService(folder);
+    }
+    int End()
+    {
+        int status = -1;
+        kill(process, SIGTERM);
+        waitpid(std::exchange(process, 0), &status, 0);
+        return status;
+    }
+    void TearDown() override
+    {
+        if (process > 0)
+            End();
+        Console::TearDown();
+    }
+    pid_t process = 0;
+};
+
+// Somebody at a terminal of it.
+class Person
+{
+public:
+    Person(const std::string &folder, const std::string &name)
+    {
+        for (int patience = 10000; patience && !link.IsOpen(); --patience, usleep(1000))
+            link = board::Link::Connect(folder);
+        link.Send(board::Packet::HELLO, "t" + name);
+        greeting = Listen();
+    }
+    // What is shown until the next prompt, and the prompt.
+    std::string Say(const std::string &line)
+    {
+        link.Send(board::Packet::LINE, line);
+        return Listen();
+    }
+    std::string Ask(const std::string &begun)
+    {
+        link.Send(board::Packet::CHOICES, begun);
+        return Listen();
+    }
+    std::string greeting;
+
+private:
+    std::string Listen()
+    {
+        board::Packet kind = board::Packet::TEXT;
+        std::string text, all;
+        while (kind == board::Packet::TEXT && link.Receive(kind, text))
+            all += text;
+        return all;
+    }
+    board::Link link;
+};
+
+TEST_F(Service, HasSeveralPeopleWhoMeetEachOther)
+{
+    Person anna(folder, "anna");
+    EXPECT_THAT(anna.greeting, testing::EndsWith("\n> "));
+    EXPECT_EQ(anna.Say("port port1 mtu 2000"), "*> ");
+    {
+        Person bert(folder, "bert");
+        EXPECT_EQ(bert.Say("port port1 mtu 3000"), "*> ");
+        EXPECT_EQ(bert.Say("commit"), "> ");
+        EXPECT_THAT(anna.Say("commit"), HasSubstr("have changed meanwhile"));
+        EXPECT_EQ(anna.Say("discard"), "> ");
+        EXPECT_EQ(anna.Say("lock"), "> ");
+        EXPECT_THAT(bert.Say("port port1 mtu 3001"), HasSubstr("held by anna"));
+        EXPECT_EQ(anna.Say("unlock"), "> ");
+        EXPECT_EQ(bert.Say("port port1 mtu 3001"), "*> ");
+        EXPECT_THAT(bert.Say("exit"), HasSubstr("commit or discard them first"));
+    } // the window is closed
+    EXPECT_THAT(RunProgram(folder, "display port port1\nportaddr port1 1.2.3"),
+                testing::AllOf(testing::StartsWith("port port1 mtu 3000\n"), HasSubstr("must be an address")));
+    EXPECT_THAT(Person(folder, "carl").greeting,
+                HasSubstr("bert's changes were not committed:\nport port1 mtu 3001\n"));
+    EXPECT_EQ(End(), 0);
+}
+
+TEST_F(Service, TellsWhatMayFollow)
+{
+    constexpr struct {
+        const char *begun, *choices;
+    } CASES[] = {
+        {"rollb", "rollback\t"},
+        {"display c", "current\t"},
+        {"commit trial ", "\tSECONDS\n"},
+        {"port ", "port0\t\nport1\t\n"},
+        {"portaddr p", "port0\t\nport1\t\n"},
+        {"port port1 ", "mtu\ta number from 0 to 16000; 1500 unless it is set\n"},
+        {"port port1 mtu 9000 ", "speed\t"},
+    };
+    Person anna(folder, "anna");
+    for (const auto &[begun, choices] : CASES)
+        EXPECT_THAT(anna.Ask(begun), HasSubstr(choices)) << begun;
+}
+
 // Beside the test's own sessions, as another operator.
 class SecondOperator : public BoardScenario
 {
 protected:
-    std::string Type(const char *lines)
+    std::string Type(const std::vector<const char *> &lines)
     {
-        int input[2];
-        EXPECT_EQ(pipe(input), 0);
-        dprintf(input[1], "%s\n", lines);
-        close(input[1]);
-        testing::internal::CaptureStdout();
-        {
-            board::Console console(
-                Host().Line(), [] { return true; }, input[0], false);
-            for (int i = 0; i < 10000 && !console.IsDone(); ++i) {
-                PLT_Advance(1);
-                usleep(1000); // the reader is a thread of its own
-            }
-        }
-        close(input[0]);
-        return testing::internal::GetCapturedStdout();
+        board::Consoles consoles(Host().Line(), [] { return true; });
+        std::string shown;
+        board::Console &console = consoles.Open({}, [&](board::Packet kind, std::string_view text) {
+            if (kind == board::Packet::TEXT)
+                shown += text;
+        });
+        for (const char *line : lines)
+            console.Take(line);
+        PLT_Advance(1000);
+        return shown;
     }
 };
 
@@ -110,7 +209,7 @@ TEST_F(SecondOperator, HearsWhoHoldsTheLock)
 {
     User anna(*this, false, {.user = "anna"});
     ASSERT_EQ(anna.Lock(), 0u);
-    EXPECT_THAT(Type("port port1 mtu 1600"),
+    EXPECT_THAT(Type({"port port1 mtu 1600"}),
                 testing::StartsWith("somebody else has locked the configuration\nit is held by anna ("));
 }
 
@@ -120,9 +219,8 @@ TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
     ASSERT_EQ(Ask(anna.Session().Save("old.cfg"), 60000).result, 0u);
     ASSERT_EQ(anna.Edit("port more"), 0u);
     ASSERT_EQ(anna.Commit(), 0u);
-    ASSERT_EQ(Ask(anna.Session().SetStartup("old.cfg"), 60000).result, 0u);
-    EXPECT_THAT(board::NoteOnChoice(), HasSubstr("gives the configuration of old.cfg"));
-    EXPECT_EQ(Type("port later\ncommit\nport last\ncommit"),
+    EXPECT_THAT(Type({"startup old.cfg"}), HasSubstr("gives the configuration of old.cfg"));
+    EXPECT_EQ(Type({"port later", "commit", "port last", "commit"}),
               "The next start gives the running configuration, and no longer that of old.cfg.\n");
     EXPECT_EQ(board::NoteOnChoice(), "");
 }

@@ -112,6 +112,7 @@ TEST_F(Diagnostics, ALoginIsTheFirstStepOfItsSession)
 TEST_F(Diagnostics, NumbersAtTheConsoleChooseASessionAndADiagnosticCommand)
 {
     ShutDown();
+    RunProgram(folder, ""); // the first start has a session more
     const std::string first = RunProgram(folder, "terminal\nport port2\ndebug 20 0 0 0 0 0 999\ndebug 93");
     EXPECT_THAT(first, testing::AllOf(Not(HasSubstr("EDIT_CONFIG")), HasSubstr("1 CfgSOPFlow Show Flow <sessionId>")));
     const std::string session = std::to_string(std::stoul(first.substr(first.find("session ") + 8)));

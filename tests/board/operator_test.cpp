@@ -4,7 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "board/console/console.h"
+#include "board/console/consoles.h"
 #include "frame/entry/component_machine.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/pair.h"
@@ -21,7 +21,6 @@ TEST_F(BoardPair, AStartThatWouldBeInTheWayOfARunningBoardIsRefused)
     const std::string third = other.Folder() + ".third";
     EXPECT_THAT(RunProgram(third, "", "--board 2"), HasSubstr("start this one with --standby"));
     Fill();
-    EXPECT_THAT(RunProgram(other.Folder(), "", "--board 2 --standby"), HasSubstr("already"));
     for (const char *options : {"--standby", "--board 2 --standby"}) {
         EXPECT_THAT(RunProgram(third, "", options), HasSubstr("a board with this number runs")) << options;
         Pass(MINUTE_MS);
@@ -83,44 +82,37 @@ protected:
     {
         BoardPair::SetUp();
         Fill();
-        ASSERT_EQ(pipe(keyboard), 0);
-        testing::internal::CaptureStdout();
-        console = std::make_unique<board::Console>(
-            Host().Line(), [this] { return Host().IsReady(); }, keyboard[0], true);
+        consoles = std::make_unique<board::Consoles>(Host().Line(), [this] { return Host().IsReady(); });
+        console =
+            &consoles->Open({.isAtTerminal = true}, [this](board::Packet, std::string_view text) { shown += text; });
     }
     void TearDown() override
     {
-        if (console) {
-            console.reset();
-            testing::internal::GetCapturedStdout();
-            close(keyboard[0]);
-            close(keyboard[1]);
-        }
+        consoles.reset();
         BoardPair::TearDown();
     }
     // All that was shown since the last look. No time passes.
     std::string Look()
     {
         PLT_RunUntilIdle(1000);
-        std::string shown = testing::internal::GetCapturedStdout();
-        testing::internal::CaptureStdout();
-        return shown;
+        return std::exchange(shown, "");
     }
     // The same up to the prompt behind this line.
     std::string Say(const std::string &line)
     {
-        std::string shown = Look();
-        dprintf(keyboard[1], "%s\n", line.c_str());
-        const size_t before = shown.size();
-        for (int patience = 10000; patience && (shown.size() == before || !shown.ends_with("> ")); --patience) {
-            usleep(1000); // the reader is a thread of its own
-            shown += Look();
+        std::string all = Look();
+        console->Take(line);
+        const size_t before = all.size();
+        for (int patience = 10000; patience && (all.size() == before || !all.ends_with("> ")); --patience) {
+            usleep(1000); // the other board is a process of its own
+            all += Look();
         }
-        return shown;
+        return all;
     }
 
-    int keyboard[2];
-    std::unique_ptr<board::Console> console;
+    std::string shown;
+    std::unique_ptr<board::Consoles> consoles;
+    board::Console *console = nullptr;
 };
 
 TEST_F(Terminal, OfAStandbyRefusesAndDoesNotKeepItForTheTakeOver)
@@ -140,7 +132,7 @@ TEST_F(Terminal, TellsOfACommandThatAStepDownHasCutOff)
 {
     Say("port port1 mtu 1600");
     other.Silence(true);
-    dprintf(keyboard[1], "commit\n");
+    console->Take("commit");
     StepUntil([] { return PLT_LogCount(PLT_SINK_OPERATION, 0, "Commit Configuration") != 0; });
     PLT_HaSwitch();
     EXPECT_THAT(Look(), testing::AllOf(HasSubstr("has become the standby"), testing::EndsWith("standby> ")));

@@ -1,5 +1,5 @@
 // The partners alone: the test asks what the component would ask.
-#include "board/console/console.h"
+#include "board/console/consoles.h"
 #include "board/partner/asker.h"
 #include "board/partner/partners.h"
 #include "databases.h"
@@ -190,32 +190,24 @@ TEST_F(CommandLineTest, ACommandIsCarriedToItAndItsChangesAreCommitted)
 
 TEST_F(CommandLineTest, AnOperatorsLinesBecomeRequests)
 {
-    int input[2];
-    ASSERT_EQ(pipe(input), 0);
-    constexpr char LINES[] = "port port1 mtu 1600\n\nundo port port2\ncommit trial 60 label \"one two\"\n"
-                             "discard\nhelp\nport port1 mut 3\nport port1 mtu 3\n";
-    ASSERT_EQ(write(input[1], LINES, strlen(LINES)), static_cast<ssize_t>(strlen(LINES)));
     bool isReady = false;
-    testing::internal::CaptureStdout();
-    {
-        board::Console console(
-            *commandLine, [&] { return isReady; }, input[0], false);
-        PLT_Advance(1000);
-        EXPECT_THAT(asked, ElementsAre());
-        isReady = true;
-        for (int i = 0; i < 1000 && !console.IsDone(); ++i) {
-            PLT_Advance(100);
-            usleep(1000); // the reader is a thread of its own
-        }
-        EXPECT_TRUE(console.IsDone());
-        EXPECT_TRUE(console.HasFailed());
-    }
-    std::string shown = testing::internal::GetCapturedStdout();
+    board::Consoles consoles(*commandLine, [&] { return isReady; });
+    std::string shown, status;
+    board::Console &console = consoles.Open({}, [&](board::Packet kind, std::string_view text) {
+        if (kind != board::Packet::PROMPT)
+            (kind == board::Packet::LEAVE ? status : shown) += text;
+    });
+    for (const char *line : {"port port1 mtu 1600", "", "undo port port2", "commit trial 60 label \"one two\"",
+                             "discard", "help", "port port1 mut 3", "port port1 mtu 3"})
+        console.Take(line);
+    PLT_Advance(1000);
+    EXPECT_THAT(asked, ElementsAre());
+    isReady = true;
+    PLT_Advance(1000);
+    EXPECT_EQ(status, "1");
     EXPECT_THAT(asked, ElementsAre("8 kind 0", "13 mode 0", "edit 1", "edit 2", "17 kind 3", "16", "9"));
-    EXPECT_THAT(shown, HasSubstr("\nquit "));
+    EXPECT_THAT(shown, HasSubstr("\nexit "));
     EXPECT_THAT(shown, testing::EndsWith("\nno such field: mut\n")); // and nothing was done after it
-    close(input[0]);
-    close(input[1]);
 }
 
 TEST_F(PartnersTest, ACommitReachesApplicationsTheRunningConfigurationAndItsCheckpoint)

@@ -101,6 +101,7 @@ TEST_F(PacketTrace, DebuggingOutputNeedsBothSwitchesOfItsTerminal)
 TEST_F(PacketTrace, AtTheConsoleItShowsTheChangesThatTheApplicationGetsAndWhyItRefusesOne)
 {
     ShutDown();
+    RunProgram(folder, ""); // the first start has a session more
     const std::string greeting = RunProgram(folder, "terminal");
     const std::string id = std::to_string(std::stoul(greeting.substr(greeting.find("session ") + 8)));
     const std::string shown =

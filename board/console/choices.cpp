@@ -1,0 +1,125 @@
+#include "board/console/choices.h"
+
+#include <algorithm>
+#include <set>
+
+#include "board/language/word.h"
+
+namespace board
+{
+namespace
+{
+
+const MIM_CLASS_INFO *ClassReferredTo(const MIM_FIELD_INFO &field)
+{
+    return field.uiRefCid ? MIM_LIB_SearchClassInfoByCid(field.uiRefCid) : nullptr;
+}
+
+// Those that there are already, behind what the field takes.
+std::vector<Choice> ValuesOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field, const Configuration &where)
+{
+    std::vector<Choice> choices{{"", field.acName + std::string(": ") + MeaningOf(info, field)}};
+    const MIM_CLASS_INFO *other = ClassReferredTo(field);
+    const MIM_CLASS_INFO &holder = other ? *other : info;
+    const MIM_FIELD_INFO *value = other ? model::FieldOf(*other, other->usNameFid) : &field;
+    std::set<std::string> words;
+    if (value && (other || (field.ucFlags & PLT_FIELD_KEY)))
+        ForEachRow(where, holder, [&](model::Row row) { words.insert(WordOf(row.Value(*value), *value)); });
+    for (const std::string &word : words)
+        choices.push_back({word, ""});
+    return choices;
+}
+
+// One word of a command's use.
+struct Part {
+    std::vector<std::string> words; // which may stand there; one in capitals stands for a value
+    int group;                      // of brackets; 0: it must be there
+    bool IsValue() const { return isupper(static_cast<unsigned char>(words[0][0])); }
+};
+
+std::vector<Part> PartsOf(std::string_view usage)
+{
+    std::vector<Part> parts(1, {{""}, 0});
+    int group = 0, depth = 0;
+    for (char letter : usage) {
+        std::string &word = parts.back().words.back();
+        if (letter == '[')
+            parts.back().group = depth++ ? group : ++group;
+        else if (letter == ']')
+            --depth;
+        else if (letter == '|')
+            parts.back().words.emplace_back();
+        else if (letter == ' ')
+            parts.push_back({{""}, depth ? group : 0});
+        else if (letter != '.' || !isupper(static_cast<unsigned char>(word[0])))
+            word += letter;
+    }
+    return parts;
+}
+
+} // namespace
+
+std::string MeaningOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field)
+{
+    if (const MIM_CLASS_INFO *other = ClassReferredTo(field))
+        return std::string("the name of a ") + other->acName;
+    return LimitsOf(info, field) +
+           (field.uiDefault ? "; " + std::to_string(field.uiDefault) + " unless it is set" : "");
+}
+
+std::vector<Choice> ChoicesIn(const std::vector<std::string> &words, const Configuration &where)
+{
+    std::vector<Choice> choices;
+    const bool isUndo = !words.empty() && words[0] == "undo";
+    size_t at = isUndo;
+    if (at == words.size()) {
+        for (const MIM_CLASS_INFO *info : Classes())
+            choices.push_back(
+                {info->acName, IsOfProduct(info->uiCid) ? "a class of the product" : "one of the system"});
+        return choices;
+    }
+    const MIM_CLASS_INFO *info = ClassNamed(words[at++]);
+    if (!info)
+        return choices;
+    const std::span fields(info->pstField, info->usFieldNum);
+    for (const MIM_FIELD_INFO &field : fields)
+        if ((field.ucFlags & PLT_FIELD_KEY) && at++ == words.size())
+            return ValuesOf(*info, field, where);
+    for (; !isUndo && at < words.size(); at += 2)
+        if (const auto field = std::ranges::find(fields, words[at], &MIM_FIELD_INFO::acName);
+            field != fields.end() && at + 1 == words.size())
+            return ValuesOf(*info, *field, where);
+    for (const MIM_FIELD_INFO &field : fields)
+        if (!(field.ucFlags & PLT_FIELD_KEY) && std::ranges::find(words, field.acName) == words.end())
+            choices.push_back({field.acName, MeaningOf(*info, field)});
+    return choices;
+}
+
+void AddChoicesIn(const std::vector<std::string> &words, const std::string &usage, const std::string &what,
+                  std::vector<Choice> &choices)
+{
+    const std::vector<Part> parts = PartsOf(usage);
+    size_t at = 0;
+    const auto skip = [&] { // what the user has left out
+        for (const int group = parts[at].group; at < parts.size() && parts[at].group == group;)
+            ++at;
+    };
+    for (const std::string &word : words) {
+        while (at < parts.size() && !parts[at].IsValue() &&
+               std::ranges::find(parts[at].words, word) == parts[at].words.end()) {
+            if (!parts[at].group)
+                return;
+            skip();
+        }
+        ++at;
+    }
+    while (at < parts.size()) {
+        for (const std::string &word : parts[at].words)
+            choices.push_back(parts[at].IsValue() ? Choice{"", word} : Choice{word, what});
+        if (!parts[at].group)
+            return;
+        skip();
+    }
+}
+
+} // namespace board

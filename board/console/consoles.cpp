@@ -1,0 +1,114 @@
+#include "board/console/consoles.h"
+
+#include "board/console/reason.h"
+#include "frame/state/local_data.h"
+#include "platform/messaging/loop.h"
+#include "query/test_run_abort.h"
+
+namespace board
+{
+namespace
+{
+
+constexpr CFG_VALUE_TEXT NOTICES[] = {
+    {CFG_INFO_TRIAL_ABORT_BEGUN, "the trial's time is up: its changes are taken back"},
+    {CFG_INFO_TRIAL_ABORT_FAILED, "the trial's time is up, but its changes could not be taken back"},
+    {341, "uncommitted changes were lost when the other board took over"},
+};
+
+} // namespace
+
+Consoles::Consoles(Agent &line, std::function<bool()> isReady, bool isAtStart)
+    : Partner(998), line(line), isReady(std::move(isReady)), isAtStart(isAtStart), isActive(IsActive())
+{
+    line.OnNotice([this](const Agent::Notice &notice) { Hear(notice); });
+    messaging::process.afterMessage = [this] { Watch(); };
+}
+
+Consoles::~Consoles()
+{
+    messaging::process.afterMessage = nullptr;
+    line.OnNotice(nullptr);
+}
+
+Console &Consoles::Open(Console::Person person, Console::Sink sink)
+{
+    return consoles.emplace_back(*this, std::move(person), std::move(sink));
+}
+
+// No message tells an agent that the board is ready, or what its role is.
+void Consoles::Watch()
+{
+    const bool isNews = isActive != IsActive() || (isAtStart && isActive && isReady()) ||
+                        std::ranges::any_of(consoles, [this](const Console &one) {
+                            return one.IsDone() || (one.IsWaitingForStart() && IsReady());
+                        });
+    if (!isNews || isTold)
+        return;
+    isTold = true;
+    if (DMS_MSG *message = QEB_MsgAlloc_F(Id(), sizeof(DMS_MSG), __FILE__, __LINE__))
+        QEB_SEND_MSG(Id(), QEB_MSG_QUE_ID_APP_1ST, 0x017F, message, sizeof(DMS_MSG));
+}
+
+void Consoles::Handle(const DMS_MSG &)
+{
+    isTold = false;
+    if (isActive != IsActive()) {
+        isActive = !isActive;
+        hasTakenOver = isAtStart = true;
+        preparation = {};
+        for (Console &one : consoles)
+            isActive ? one.TakeOver() : one.StepDown();
+    }
+    if (isAtStart && isActive && isReady()) {
+        isAtStart = false;
+        preparation = Prepare();
+    }
+    for (Console &one : consoles)
+        if (IsReady())
+            one.GoOn();
+    consoles.remove_if([](const Console &one) { return one.IsDone(); });
+}
+
+Task<uint32_t> Consoles::Prepare()
+{
+    start = ReportOfStart(hasTakenOver);
+    if (!LacksStartupDatabase())
+        co_return CFG_OK;
+    Session session(line);
+    const Session::Description description;
+    uint32_t result = co_await session.Open(description);
+    if (!result) {
+        result = co_await MakeStartupDatabase(session);
+        co_await session.End();
+    }
+    if (result) {
+        start.text += "Commits will not outlast a restart before they are saved: " + TextOf(result) + "\n";
+        start.isClean = false;
+    }
+    co_return result;
+}
+
+void Consoles::Hear(const Agent::Notice &notice)
+{
+    std::string text = WordsFor(NOTICES, notice.code);
+    if (!text.empty())
+        text += "\n";
+    if (!notice.text.empty())
+        text += notice.text + "\n";
+    if (text.empty())
+        return;
+    const auto own = std::ranges::find(consoles, notice.session, &Console::SessionId);
+    for (Console &one : consoles)
+        if (own == consoles.end() || &one == &*own)
+            one.Write(text);
+}
+
+void Consoles::ShutDown()
+{
+    for (Console &one : consoles)
+        one.Dismiss();
+    PLT_Stop();
+}
+
+} // namespace board

@@ -1,0 +1,128 @@
+#include "board/console/reason.h"
+
+#include "backup/backup_cb.h"
+#include "board/console/start.h"
+#include "checkpoint/user_label.h"
+#include "commit/commit_context.h"
+#include "commit/commit_request.h"
+#include "debug/name_table.h"
+#include "frame/message/information_code.h"
+#include "frame/state/local_data.h"
+#include "platform/model/model.h"
+
+namespace board
+{
+namespace
+{
+
+// Of others than the component's table of codes.
+constexpr uint32_t SYSTEM_KEEPS_VS_OUT = 0x00801F17, VS_KEEPS_SYSTEM_OUT = 0x00801F18, FILE_MISSING = 0x8019002C;
+
+constexpr CFG_VALUE_TEXT REASONS[] = {
+    // Edits and commits
+    {PLT_DB_EXISTS, "it is there already"},
+    {PLT_DB_NOT_FOUND, "there is no such object"},
+    {PLT_ERR_STILL_REFERRED_TO, "other objects refer to it"},
+    {CFG_ERR_RECORD_NOT_EXIST, "an object refers to one that is no longer there"},
+    {CFG_ERR_CONFIG_CONFLICT, "the same objects have changed meanwhile: discard your changes and begin anew"},
+    {CFG_ERR_HIT_MAX_CONFIG, "one commit cannot hold more changes"},
+    {CFG_ERR_EFFECT_WITH_ERR, "an application could not take the change"},
+    {CFG_ERR_COMMIT_FAILED, "the commit has failed"},
+    {CFG_ERR_ROLLBACK_SUCCESS, "an application has refused a change, and nothing has changed; the log says why"},
+    {CFG_ERR_PARA_INVALID, "a value is not one that is allowed"},
+    {CFG_INFO_LABEL_EXISTS, "another checkpoint has that label"},
+    {CFG_INFO_LABEL_TOO_MANY, "no more checkpoints can have a label"},
+    // Trials
+    {CFG_ERR_IS_TESTRUN, "a trial runs; it must be confirmed or aborted first"},
+    {CFG_ERR_TESTRUN_INVALID, "no trial runs"},
+    {CFG_INFO_NO_TRIAL, "no trial runs"},
+    {CFG_ERR_TESTRUN_NOT_THIS_SESSION, "no trial of yours runs"},
+    {CFG_ERR_TESTRUN_CANCEL, "a trial is being taken back"},
+    {CFG_ERR_TESTRUN_START_FAILED, "no trial: nothing would bring the present configuration back"},
+    // Checkpoints
+    {CFG_ERR_RESERVEDF, "there is no such checkpoint; \"display checkpoints\" lists them"},
+    {CFG_ERR_CKP_NUM_ERR, "no checkpoint lies that many commits back; \"display checkpoints\" lists them"},
+    {CFG_ERR_ROLLBACK_NO_DIFF, "nothing has changed since"},
+    {CFG_ERR_ROLLBACK_FINISH_WITH_DIFF, "not all changes could be taken back"},
+    {CFG_ERR_ROLLBACK_FINISH_WITH_DIFF_WARNING, "not all changes could be taken back, and there were warnings"},
+    {CFG_ERR_ROLLBACK_SUCC_WITH_WARNING, "the changes are taken back, but there were warnings"},
+    {CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT, "the changes are taken back, but no checkpoint was kept of it"},
+    {CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE, "the disk has no room for a checkpoint"},
+    // Files
+    {CFG_ERR_FILENAME_INVALID, "that is no name for a startup file: NAME.dat, .cfg, .zip or .db, without a folder; "
+                               "in a virtual system only .cfg or .zip"},
+    {CFG_ERR_FILE_IS_NOT_EXIST, "there is no such file"},
+    {CFG_ERR_FILE_NOT_EXIST, "there is no such file"},
+    {FILE_MISSING, "there is no such file"},
+    {CFG_ERR_NOT_CONFIGDATA_FILE, "the startup file can be shown only after the next save"},
+    {CFG_ERR_HAVE_DIR_WITH_SAME_NAME, "a folder has that name"},
+    {CFG_ERR_NOT_ENOUGH_DISK_SPACE, "the disk is full"},
+    {CFG_ERR_SAVE_FAILED, "the file could not be saved"},
+    // Locks, and others at work
+    {CFG_ERR_OTHER_USER_LOCK, "somebody else has locked the configuration"},
+    {CFG_ERR_IS_USER_LOCK, "the configuration is locked already"},
+    {CFG_ERR_IS_USER_UNLOCKED, "the configuration is not locked"},
+    {CFG_ERR_SYSTEM_LOCKED, "the system has locked the configuration for work of its own"},
+    {SYSTEM_KEEPS_VS_OUT, "the whole system is locked, as while the standby is being filled"},
+    {VS_KEEPS_SYSTEM_OUT, "a virtual system is locked, or on trial"},
+    {CFG_ERR_SYSTEM_BUSY, "the system is busy"},
+    {CFG_ERR_SYSTEM_NOT_READY, "the system is not ready yet"},
+    {CFG_INFO_VSN_LOCKED_BY_ADMIN, "the system is busy"},
+    {CFG_INFO_ADMIN_LOCKED_BY_VSN, "the system is busy with a virtual system"},
+    {CFG_ERR_IS_COMMIT, "a commit is under way"},
+    {CFG_ERR_IS_SAVE, "a save is under way"},
+    {CFG_ERR_IS_ROLLBACK, "a rollback is under way"},
+    {CFG_ERR_IS_ON_BATCH_BACKUP, "the standby is being filled: try again in a moment"},
+    {CFG_ERR_BACKUP_GONE_ON_BATCH_BAK, "the other board has gone meanwhile"},
+    {CFG_ERR_IS_ISSU, "an upgrade is under way"},
+    {CFG_ERR_SYSTEM_ON_ISSU, "an upgrade is under way"},
+    {CFG_ERR_INVLID_MIM_VER, "the version of the data model is not the right one"},
+    {CFG_ERR_MIM_INVALIDATA, "the data model has no place for it; the log says more"},
+    {CFG_ERR_OP_TYPE_INVALID, "that cannot be done at this point"},
+};
+
+} // namespace
+
+// In words; a result that has none comes with its name and number.
+std::string TextOf(uint32_t result)
+{
+    if (result == CFG_ERR_SYSTEM_BUSY && IsBatchRunning(g_pstCfgThis->stBackupCb))
+        result = CFG_ERR_IS_ON_BATCH_BACKUP;
+    char code[96];
+    if (result > CFG_ERR_BASE && result - CFG_ERR_BASE < std::size(g_apszCfgErrCodeNameTbl))
+        snprintf(code, sizeof code, "failed with %s, 0x%08x", g_apszCfgErrCodeNameTbl[result - CFG_ERR_BASE], result);
+    else
+        snprintf(code, sizeof code, "failed with 0x%08x", result);
+    return WordsFor(REASONS, result, code);
+}
+
+// A commit that has merely "failed" may say why in the first item behind a result.
+std::string TextOf(const Reply &refusal)
+{
+    message::View view(refusal.message.get());
+    if (refusal.result == CFG_ERR_COMMIT_FAILED)
+        for (message::Walk walk(view); walk; ++walk) {
+            const auto item = Number<uint32_t>({walk.Value(), walk.Head().length}, sizeof(CFG_CFGI_RESULT));
+            if (std::string words = WordsFor(REASONS, item); !words.empty())
+                return words;
+        }
+    return TextOf(refusal.result);
+}
+
+// A rollback that has run is answered with 0, and an information code says what it has left undone.
+uint32_t OutcomeOfRollback(const Reply &reply)
+{
+    const DMS_MSG *answer = reply.message.get();
+    for (uint32_t i = 0; !reply.result && i < CMF_GetInfoCodeNum(answer); ++i)
+        for (const uint32_t outcome : {CFG_ERR_ROLLBACK_FINISH_WITH_DIFF, CFG_ERR_ROLLBACK_FINISH_WITH_DIFF_WARNING,
+                                       CFG_ERR_ROLLBACK_SUCC_WITH_WARNING, CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT}) {
+            CFG_INFOCODE_PARAS told{};
+            uint32_t code = outcome;
+            CFG_InfoCodeParas_InitByErrCode(&told, &code, g_pstCfgThis);
+            if (told.uiInfoCode == CMF_GetInfoCodeID(CMF_GetInfoCodeHandle(answer, i)))
+                return outcome;
+        }
+    return reply.result;
+}
+
+} // namespace board

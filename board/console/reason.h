@@ -1,0 +1,17 @@
+// Results in words, for people.
+#pragma once
+#include <string>
+
+#include "board/partner/agent/session.h"
+
+namespace board
+{
+
+// One that has no words comes with its name and number.
+std::string TextOf(uint32_t result);
+// The refusal may say more than its result.
+std::string TextOf(const Reply &refusal);
+// A rollback that has run is answered with 0, and an information code says what it has left undone.
+uint32_t OutcomeOfRollback(const Reply &reply);
+
+} // namespace board

@@ -1,0 +1,330 @@
+#include "board/console/terminal.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <clocale>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <histedit.h>
+#include <optional>
+#include <poll.h>
+#include <pwd.h>
+#include <sstream>
+#include <unistd.h>
+#include <vector>
+
+namespace board
+{
+namespace
+{
+
+volatile sig_atomic_t interrupted;
+
+void OnInterrupt(int)
+{
+    interrupted = 1;
+}
+
+// As whom he has come to this machine, also when he has taken on another name since.
+std::string LoginName()
+{
+    if (const char *name = getlogin())
+        return name;
+    const passwd *entry = getpwuid(getuid());
+    return entry ? entry->pw_name : std::to_string(getuid());
+}
+
+void Show(std::string_view text)
+{
+    fwrite(text.data(), 1, text.size(), stdout);
+    fflush(stdout);
+}
+
+class Terminal
+{
+public:
+    Terminal(Link link, bool isAtTerminal);
+    ~Terminal();
+    int Run();
+
+private:
+    static constexpr int GONE = -2; // the board
+
+    // Waits for the keyboard, and shows meanwhile what the board has to say. 0: a key; EINTR, or GONE.
+    int WaitForKey();
+    // The next line. None: the end of the input, or the board is gone.
+    std::optional<std::string> Read();
+    std::optional<std::string> ReadPlain();
+    std::optional<std::string> ReadEdited();
+    std::vector<std::pair<std::string, std::string>> Choices(std::string_view begun);
+
+    static Terminal &Of(EditLine *line);
+    static int NextLetter(EditLine *line, wchar_t *letter);
+    static unsigned char Complete(EditLine *line, int);
+    static unsigned char Explain(EditLine *line, int);
+
+    Link link;
+    bool isAtTerminal, isGone = false;
+    std::string prompt, typed;
+    EditLine *editor = nullptr;
+    History *history = nullptr;
+};
+
+Terminal::Terminal(Link connection, bool isAtTerminal) : link(std::move(connection)), isAtTerminal(isAtTerminal)
+{
+    link.Send(Packet::HELLO,
+              (isAtTerminal ? "t" : "s") + LoginName() + "\n" + std::filesystem::current_path().string());
+    if (!isAtTerminal)
+        return;
+    struct sigaction action {
+    };
+    action.sa_handler = OnInterrupt; // and what waits is woken
+    sigaction(SIGINT, &action, nullptr);
+    const char *kind = getenv("TERM");
+    if (!kind || !*kind || strcmp(kind, "dumb") == 0)
+        return;
+    if (const char *letters = setlocale(LC_CTYPE, ""); !letters || strcmp(letters, "C") == 0)
+        setlocale(LC_CTYPE, "C.UTF-8");
+    editor = el_init("board", stdin, stdout, stderr);
+    history = history_init(); // not in a file: what is typed may be secret
+    HistEvent event;
+    ::history(history, &event, H_SETSIZE, 500);
+    ::history(history, &event, H_SETUNIQUE, 1);
+    el_set(editor, EL_CLIENTDATA, this);
+    el_set(
+        editor, EL_PROMPT, +[](EditLine *line) { return Of(line).prompt.data(); });
+    el_set(editor, EL_EDITOR, "emacs");
+    el_set(editor, EL_SIGNAL, 1);
+    el_set(editor, EL_HIST, ::history, history);
+    el_set(editor, EL_GETCFN, NextLetter);
+    el_set(editor, EL_ADDFN, "complete", "completes a word", Complete);
+    el_set(editor, EL_ADDFN, "explain", "tells what may follow", Explain);
+    el_set(editor, EL_BIND, "^I", "complete", nullptr);
+    el_set(editor, EL_BIND, "?", "explain", nullptr);
+    el_set(editor, EL_BIND, "^R", "em-inc-search-prev", nullptr);
+}
+
+Terminal::~Terminal()
+{
+    if (editor) {
+        el_end(editor);
+        history_end(history);
+    }
+}
+
+int Terminal::Run()
+{
+    Packet kind;
+    for (std::string text;;) {
+        if (!link.Receive(kind, text)) {
+            if (errno == EINTR && !isGone)
+                continue;
+            fputs("The board has ended.\n", stderr);
+            return 1;
+        }
+        if (kind == Packet::TEXT && !interrupted) // otherwise he has seen enough of it
+            Show(text);
+        if (kind == Packet::LEAVE) {
+            fputs(text.c_str() + 1, stderr);
+            return text[0] - '0';
+        }
+        if (kind != Packet::PROMPT)
+            continue;
+        if (interrupted && isAtTerminal)
+            Show("\n");
+        interrupted = 0;
+        prompt = text;
+        const std::optional<std::string> line = Read();
+        if (line && line->size() > Link::LONGEST) {
+            fprintf(stderr, "a line has at most %zu characters\n", Link::LONGEST);
+            return 1;
+        }
+        if (!isGone)
+            line ? link.Send(Packet::LINE, *line) : link.Send(Packet::END_OF_INPUT, "");
+    }
+}
+
+int Terminal::WaitForKey()
+{
+    for (;;) {
+        pollfd sources[] = {{STDIN_FILENO, POLLIN, 0}, {link.Descriptor(), POLLIN, 0}};
+        if (poll(sources, 2, -1) < 0)
+            return errno;
+        if (!sources[1].revents)
+            return 0;
+        Packet kind;
+        std::string text;
+        if (!link.Receive(kind, text) || kind == Packet::LEAVE) {
+            if (kind == Packet::LEAVE)
+                Show("\n");
+            isGone = true;
+            return GONE;
+        }
+        if (kind == Packet::PROMPT)
+            prompt = text;
+        if (isAtTerminal)
+            Show(editor ? "\r\033[K" : "\n");
+        if (kind == Packet::TEXT)
+            Show(text);
+        if (editor)
+            el_set(editor, EL_REFRESH);
+        else if (isAtTerminal)
+            Show(prompt);
+    }
+}
+
+std::optional<std::string> Terminal::Read()
+{
+    std::optional<std::string> line = editor ? ReadEdited() : ReadPlain();
+    while (!line && interrupted && !isGone) {
+        interrupted = 0;
+        Show("\n");
+        line = editor ? ReadEdited() : ReadPlain();
+    }
+    return line;
+}
+
+std::optional<std::string> Terminal::ReadPlain()
+{
+    if (isAtTerminal)
+        Show(prompt);
+    char piece[4096];
+    for (;;) {
+        if (const size_t end = typed.find('\n'); end != typed.npos) {
+            std::string line = typed.substr(0, end);
+            typed.erase(0, end + 1);
+            return line;
+        }
+        if (WaitForKey())
+            return std::nullopt;
+        const ssize_t length = read(STDIN_FILENO, piece, sizeof piece);
+        if (length <= 0)
+            return typed.empty() ? std::nullopt : std::optional(std::exchange(typed, ""));
+        typed.append(piece, static_cast<size_t>(length));
+    }
+}
+
+std::optional<std::string> Terminal::ReadEdited()
+{
+    int length = 0;
+    const char *line = el_gets(editor, &length);
+    if (!line || length <= 0) {
+        if (interrupted)
+            el_reset(editor);
+        else if (!isGone)
+            Show("\n");
+        return std::nullopt;
+    }
+    HistEvent event;
+    if (*line != '\n')
+        ::history(history, &event, H_ENTER, line);
+    std::string text(line, static_cast<size_t>(length));
+    text.erase(text.find_last_not_of("\r\n") + 1);
+    return text;
+}
+
+Terminal &Terminal::Of(EditLine *line)
+{
+    void *own = nullptr;
+    el_get(line, EL_CLIENTDATA, &own);
+    return *static_cast<Terminal *>(own);
+}
+
+int Terminal::NextLetter(EditLine *line, wchar_t *letter)
+{
+    mbstate_t state{};
+    for (;;) {
+        if (Of(line).WaitForKey()) {
+            errno = EINTR;
+            return -1;
+        }
+        char byte;
+        if (read(STDIN_FILENO, &byte, 1) <= 0)
+            return 0;
+        const size_t read = mbrtowc(letter, &byte, 1, &state);
+        if (read <= 1)
+            return 1;
+        if (read == static_cast<size_t>(-1))
+            state = {}; // no letter: forget it
+    }
+}
+
+// ---- What may follow ------------------------------------------------------------------------------
+
+std::vector<std::pair<std::string, std::string>> Terminal::Choices(std::string_view begun)
+{
+    std::vector<std::pair<std::string, std::string>> choices;
+    link.Send(Packet::CHOICES, begun);
+    Packet kind = Packet::TEXT;
+    std::string text;
+    while (kind != Packet::CHOICES)
+        if (!link.Receive(kind, text))
+            return choices;
+        else if (kind == Packet::TEXT)
+            Show("\n" + text);
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);)
+        choices.emplace_back(line.substr(0, line.find('\t')), line.substr(line.find('\t') + 1));
+    return choices;
+}
+
+std::string_view BeforeCursor(EditLine *editor)
+{
+    const LineInfo *line = el_line(editor);
+    return {line->buffer, static_cast<size_t>(line->cursor - line->buffer)};
+}
+
+// As much as all that fit have in common; when that is nothing, they are shown.
+unsigned char Terminal::Complete(EditLine *editor, int)
+{
+    const std::string begun(BeforeCursor(editor));
+    std::string common, all;
+    size_t count = 0;
+    for (const auto &[word, meaning] : Of(editor).Choices(begun)) {
+        if (word.empty())
+            continue;
+        common = count++ ? common.substr(0, std::ranges::mismatch(common, word).in1 - common.begin()) : word;
+        all += "  " + word;
+    }
+    const size_t typed = begun.size() - (begun.find_last_of(' ') + 1);
+    if (!count)
+        return CC_ERROR;
+    if (count == 1)
+        common += ' ';
+    if (common.size() > typed) {
+        el_insertstr(editor, common.c_str() + typed);
+        return CC_REFRESH;
+    }
+    Show("\n" + all + "\n");
+    return CC_REDISPLAY;
+}
+
+unsigned char Terminal::Explain(EditLine *editor, int key)
+{
+    const std::string begun(BeforeCursor(editor));
+    if (std::ranges::count(begun, '"') % 2) { // a question mark of a text
+        const char itself[] = {static_cast<char>(key), '\0'};
+        el_insertstr(editor, itself);
+        return CC_REFRESH;
+    }
+    std::string text = "?\n";
+    for (const auto &[word, meaning] : Of(editor).Choices(begun)) {
+        char line[200];
+        snprintf(line, sizeof line, "  %-18s %s\n", word.c_str(), meaning.c_str());
+        text += line;
+    }
+    Show(text);
+    return CC_REDISPLAY;
+}
+
+} // namespace
+
+int RunTerminal(Link link, bool isAtTerminal)
+{
+    return Terminal(std::move(link), isAtTerminal).Run();
+}
+
+} // namespace board
