@@ -263,10 +263,9 @@ uint32_t CFG_ProcToolsStateNotify(DMS_MSG *pstMsg, const HAF_PARTNER_INFO *pstIn
         return CFG_OK;
     const uint32_t uiCliPid = CFG_GetPartnerCompCliPid(pstLocal);
     CFG_DEBUG("[CFG_ProcToolsStateNotify]CliPid : 0x%x, hSlaveId : 0x%x\n", uiCliPid, uiCid);
-    if (uiCid != uiCliPid) {
-        CFG_UnSubscribeCompStatus(uiCid, pstLocal);
+    // It stays subscribed to: one that is back before this notice is read makes its node again by the next.
+    if (uiCid != uiCliPid)
         CFG_DeletePartnerNode(uiCid, pstLocal);
-    }
     uint32_t uiRet = CFG_DisconnectWithToolAgent(pstMsg, pstLocal);
     return uiRet ? Fail(uiRet, "Disconnect") : CFG_OK;
 }

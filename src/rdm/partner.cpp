@@ -44,6 +44,15 @@ uint32_t ForgetOrKeep(const HAF_PARTNER_INFO *pstInfo, RDM_CUM_STATUS *pstNode, 
     return CFG_OK;
 }
 
+bool HasSubscribed(uint32_t uiConsumer, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usNum = 0;
+    uint32_t *puiFound = nullptr;
+    const uint32_t uiRet = RDM_FindAllClassByCum(uiConsumer, &usNum, &puiFound, pstLocal);
+    const Block<uint32_t> classes(puiFound);
+    return uiRet == CFG_OK && usNum != 0;
+}
+
 uint32_t Log(const char *szWho, const DMS_MSG *pstMsg)
 {
     RDM_Printf("%s send 0x%x, receive 0x%x.", szWho, CFG_CommMsgSendIdGet(pstMsg), CFG_CommMsgRecvIdGet(pstMsg));
@@ -199,7 +208,7 @@ uint32_t RDM_CumPartnerStatusProcOnHaOkGetOk(const HAF_PARTNER_INFO *pstInfo, RD
 uint32_t RDM_CumPartnerStatusProcOnHaNokGetNok(const HAF_PARTNER_INFO *pstInfo, RDM_CUM_STATUS *pstNode,
                                                CFG_LOCAL_DATA *pstLocal)
 {
-    if (IsUp(pstInfo)) // it has waited for this since it subscribed
+    if (IsUp(pstInfo) && HasSubscribed(pstInfo->hSlaveId, pstLocal)) // it has waited for this since
         if (uint32_t uiRet = RDM_SendSubscribeRspMsg(pstInfo->hSlaveId, RDM_CUM_SUBSCRIBE, CFG_OK, pstLocal))
             Fail(uiRet, "SendSubscribe");
     if (IsRemoved(pstInfo))

@@ -129,21 +129,14 @@ uint32_t DeleteByChannel(DMS_MSG *pstMsg, const CFG_SESSION_CREATE_BLOCK &stDele
     return Answer(pstMsg, uiFirstRet, pstLocal, ppstRsp);
 }
 
-// Who asks may have a session or not, and so may who is to go.
-uint32_t Delete(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+// In the name under which the component was asked.
+void SendAnswer(uint32_t uiAsked, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_SESSION_CREATE_BLOCK stDelete{};
-    if (!ReadDeleteBlock(pstMsg, stDelete))
-        return Answer(pstMsg, Fail(CFG_ERR_COMPMSG_INVALID, "DeleteBlock"), pstLocal, ppstRsp);
-    if (stDelete.usSessionId == CFG_DELETE_BY_CHANNEL && stDelete.uiChannelID != 0)
-        return DeleteByChannel(pstMsg, stDelete, pstLocal, ppstRsp);
-    const CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(stDelete.usSessionId);
-    const bool bSelf = stDelete.usSessionId == CfgiHead(pstMsg)->usSessionId;
-    if (pstTarget && !(bSelf && pstTarget->usState == CFG_SESSION_STATE_FAILOVER))
-        return DeleteOne(pstMsg, stDelete, pstLocal, ppstRsp);
-    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION_OPERATION, pstMsg, 0, 0);
-    Log("Delete Session FailOver", pstMsg, stDelete, pstLocal);
-    return Answer(pstMsg, CFG_OK, pstLocal, ppstRsp);
+    if (!pstRsp)
+        return;
+    const uint32_t uiReceiver = CfgiHead(pstRsp)->uiSenderId;
+    CfgiHead(pstRsp)->uiSenderId = uiAsked;
+    CFG_MsgSend(uiReceiver, pstRsp, pstLocal);
 }
 
 // The last steps: standby, answer, record. The request may belong to a context that goes with it.
@@ -155,11 +148,7 @@ uint32_t Finish(uint16_t usSessionId, const DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *p
         CFG_BackupSessionDeletion(usSessionId, "MasterBakDelSessionWrong(BakSessLeak).", pstLocal);
     DMS_MSG *pstRsp = nullptr;
     CFG_CreateDeleteSessionRsp(pstReq, uiResult, pstLocal, &pstRsp);
-    if (pstRsp) {
-        const uint32_t uiReceiver = CfgiHead(pstRsp)->uiSenderId;
-        CfgiHead(pstRsp)->uiSenderId = CFG_CommMsgRecvIdGet(pstReq);
-        CFG_MsgSend(uiReceiver, pstRsp, pstLocal);
-    }
+    SendAnswer(CFG_CommMsgRecvIdGet(pstReq), pstRsp, pstLocal);
     if (pstContext)
         if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal))
             Fail(uiRet, "DeleteContext");
@@ -220,6 +209,51 @@ uint32_t GoOnAfterAgent(uint32_t uiAgentRet, CFG_WAIT_MSG_BUF *pstContext, CFG_L
     Answer(pstContext->pMsg, uiRet, pstLocal, ppstRsp);
     CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
     return uiRet;
+}
+
+// Somebody else's request that waits for the consent of this session's agent; null when none does.
+CFG_WAIT_MSG_BUF *WaitingForAgentOf(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usQueueId = CFG_QUEUE_NONE;
+    if (CFG_GetWaitQueueID(pstLocal->uiLrID, 0, pstLocal, &usQueueId) || CFG_CheckValidQueue(usQueueId, pstLocal))
+        return nullptr;
+    for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
+        if (stContext.usMsgType == CFG_CFGI_DELETE_SESSION && stContext.usAnswersDue == 0 &&
+            TargetOf(stContext.pMsg) == usSessionId)
+            return &stContext;
+    return nullptr;
+}
+
+// The session's agent wants its end, too, or is dead: whoever has asked for his consent need not wait for it.
+void GoOnWithoutAgent(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_WAIT_MSG_BUF *pstContext = WaitingForAgentOf(usSessionId, pstLocal);
+    if (!pstContext)
+        return;
+    const uint32_t uiAsked = CFG_CommMsgRecvIdGet(pstContext->pMsg);
+    DMS_MSG *pstRsp = nullptr;
+    if (uint32_t uiRet = GoOnAfterAgent(CFG_OK, pstContext, pstLocal, &pstRsp))
+        Fail(uiRet, "GoOnWithoutAgent");
+    SendAnswer(uiAsked, pstRsp, pstLocal);
+}
+
+// Who asks may have a session or not, and so may who is to go.
+uint32_t Delete(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    CFG_SESSION_CREATE_BLOCK stDelete{};
+    if (!ReadDeleteBlock(pstMsg, stDelete))
+        return Answer(pstMsg, Fail(CFG_ERR_COMPMSG_INVALID, "DeleteBlock"), pstLocal, ppstRsp);
+    if (stDelete.usSessionId == CFG_DELETE_BY_CHANNEL && stDelete.uiChannelID != 0)
+        return DeleteByChannel(pstMsg, stDelete, pstLocal, ppstRsp);
+    const CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(stDelete.usSessionId);
+    const bool bSelf = stDelete.usSessionId == CfgiHead(pstMsg)->usSessionId;
+    if (pstTarget && !(bSelf && pstTarget->usState == CFG_SESSION_STATE_FAILOVER))
+        return DeleteOne(pstMsg, stDelete, pstLocal, ppstRsp);
+    CMF_InsertDebugInfo(CFG_DBG_TYPE_SESSION_OPERATION, pstMsg, 0, 0);
+    Log("Delete Session FailOver", pstMsg, stDelete, pstLocal);
+    if (pstTarget)
+        GoOnWithoutAgent(stDelete.usSessionId, pstLocal);
+    return Answer(pstMsg, CFG_OK, pstLocal, ppstRsp);
 }
 
 // Requests of a session that nobody needs any more when it ends.
@@ -512,6 +546,23 @@ uint32_t CFG_DelSessionMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *pu
     if (puiHandled)
         *puiHandled = 1;
     return Finish(TargetOf(pstContext->pMsg), pstContext->pMsg, pstContext, pstLocal);
+}
+
+// Who has asked for the end of his own session hears that it takes too long. It ends all the same, as soon as its
+// work does.
+uint32_t CFG_ParkedDelSsnTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHandled, CFG_LOCAL_DATA *pstLocal)
+{
+    const Msg again(TargetOf(pstContext->pMsg) == pstContext->usSessionId ? CFG_CopyRelMsg(pstContext->pMsg) : nullptr);
+    if (!again)
+        return CFG_OK;
+    *puiHandled = 1;
+    DMS_MSG *pstRsp = nullptr;
+    Answer(again.get(), CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstRsp);
+    SendAnswer(CFG_CommMsgRecvIdGet(again.get()), pstRsp, pstLocal);
+    CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
+    CFG_CommMsgSendIdSet(again.get(), pstLocal->ThisCid); // nobody waits for an answer any more
+    DMS_MSG *pstNone = nullptr;
+    return CFG_DelSsnOnBusy(again.get(), pstLocal, &pstNone);
 }
 
 uint32_t CFG_CreateDeleteSessionRsp(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal,

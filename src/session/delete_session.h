@@ -23,6 +23,8 @@ CFG_MSG_FN CFG_DeleteSessionTerRspOnDeleting;
 // Ends a deletion: all have answered, or waited long enough. Answers the request and removes
 // its context; sets *puiHandled (which may be null) when it has.
 CFG_WAIT_TIMEOUT_FN CFG_DelSessionMsgTimeoutProc;
+// A deletion has waited for too long for the end of the session's work.
+CFG_WAIT_TIMEOUT_FN CFG_ParkedDelSsnTimeoutProc;
 
 // The answer; none when the component asked itself.
 uint32_t CFG_CreateDeleteSessionRsp(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal,

@@ -101,6 +101,32 @@ TEST_F(SaveScenario, ASaveEndsWithItsSession)
     EXPECT_EQ(Save(other, "mine.dat"), 0u);
 }
 
+// However far it has come: either there is a new file, and the answer says so, or neither.
+TEST_F(SaveScenario, ASaveWhoseSessionEndsTellsTheTruth)
+{
+    User other(*this);
+    for (const char *name : {"mine.cfg", "mine.dat"}) {
+        bool isSaved = false, wasSaved = false;
+        for (unsigned steps = 0; !wasSaved && steps < 100; ++steps) {
+            User user(*this);
+            std::filesystem::remove(Real("home/" + std::string(name)));
+            auto question = user.Session().Save(name);
+            auto save = [](board::Asker::Question &asked) -> board::Task<board::Reply> {
+                co_return co_await asked;
+            }(question);
+            for (unsigned step = 0; step < steps && !save.Done(); ++step)
+                PLT_Step();
+            wasSaved = save.Done();
+            EXPECT_EQ(user.End(), 0u);
+            const uint32_t result = Wait(std::move(save), ENOUGH_MS).result;
+            isSaved = std::filesystem::exists(Real("home/" + std::string(name)));
+            EXPECT_EQ(result, isSaved ? CFG_OK : CFG_ERR_SAVE_FAILED) << name << " after " << steps;
+        }
+        EXPECT_TRUE(isSaved);
+        EXPECT_EQ(Save(other, name), 0u);
+    }
+}
+
 // The database beside the startup file is then that of an earlier save, whose startup file is still
 // there as a copy.
 TEST_F(SaveScenario, ASavedFileCountsWhenTheDatabaseBesideItCannotBeWritten)

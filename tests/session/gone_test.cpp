@@ -34,4 +34,33 @@ TEST_F(AgentGone, ItsEditsAndLocksGoWithIt)
     EXPECT_THAT(Running(), testing::Not(testing::HasSubstr("1234")));
 }
 
+// A commit keeps the component from reading of the end before it reads of the return.
+TEST_F(AgentGone, EachTimeHoweverSoonItIsBack)
+{
+    auto victim = std::make_unique<board::Agent>(PLT_TYPE_SNMP);
+    const uint32_t uiVictim = victim->Id();
+    User other(*this);
+    for (int life = 0; life < 3; ++life) {
+        User user(*this, *victim);
+        EXPECT_EQ(user.Lock(), CFG_OK);
+        victim.reset();
+        victim = std::make_unique<board::Agent>(PLT_TYPE_SNMP);
+    }
+    EXPECT_TRUE(Run([&] { return SessionsOf(uiVictim) == 0; }, 20000));
+    EXPECT_EQ(other.Lock(), CFG_OK);
+}
+
+TEST_F(AgentGone, AlsoBeforeItsFirstRequestIsRead)
+{
+    auto victim = std::make_unique<board::Agent>(PLT_TYPE_SNMP);
+    const uint32_t uiVictim = victim->Id();
+    board::Session session(*victim);
+    {
+        const board::Task<uint32_t> answer = session.Open({});
+        victim.reset();
+    }
+    PLT_RunUntilIdle(5000);
+    EXPECT_TRUE(Run([&] { return SessionsOf(uiVictim) == 0; }, 20000));
+}
+
 } // namespace

@@ -435,6 +435,10 @@ void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
             if (!pstSave || pstSave->uiSessionId != usSessionId)
                 continue;
             Note("SaveWithoutSession", usSessionId);
+            if (IsSaveOnThread(pstSave, pstLocal)) { // its files are being put in place, or are there
+                FinishSaveOnThread(pstLocal);
+                continue;
+            }
             ReleaseStartupFile(&stContext, pstLocal);
             Answer(stContext.pMsg, CFG_ERR_SAVE_FAILED, CFG_CreateActionRspMsg, pstLocal);
             CFG_DeleteMsgFromQueueByContext(i, &stContext, pstLocal);

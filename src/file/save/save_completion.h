@@ -41,7 +41,8 @@ uint32_t CFG_SendSaveMidReqMsg2Dbms(uint16_t usSessionId, uint32_t uiTransNo, CF
 
 } // extern "C"
 
-// A session goes, and the answers of the DBMS component would no longer find its saves: they fail now.
+// A session goes, and the answers of the DBMS component would no longer find its saves: they fail now, but
+// for one that has begun to replace files.
 void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 // The save that a queued action stands for; null for any other context, and for none.

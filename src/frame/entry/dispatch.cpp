@@ -22,6 +22,7 @@
 #include "frame/message/application_message.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
+#include "frame/message/own_request.h"
 #include "frame/message/response.h"
 #include "frame/peer/flow_control.h"
 #include "frame/queue/inner_action_queue.h"
@@ -55,6 +56,7 @@
 #include "restore/replay/buildrun.h"
 #include "restore/smooth_over.h"
 #include "restore/translation/translation_task.h"
+#include "session/delete_session.h"
 #include "session/edit_session.h"
 #include "session/system_session.h"
 #include "vs/config_restore.h"
@@ -263,6 +265,9 @@ uint32_t HandleCfgi(DMS_MSG *pstMsg, uint32_t uiOwnId, CFG_LOCAL_DATA *pstLocal)
     if (!pstRsp)
         return uiRet;
     uint32_t uiSent = Answer(CfgiHead(pstRsp)->uiSenderId, uiOwnId, pstRsp, pstLocal);
+    // An agent that died before its first request was read was not watched yet: nobody else would end the session.
+    if (uiSent && !uiRet && pstMsg->ucMsgType == CFG_CFGI_CREATE_SESSION)
+        CFG_SendDelSsnReq2CFG(CfgiHead(pstMsg)->usSessionId, CFG_DELETE_REASON_AGENT_GONE, pstLocal);
     return uiSent ? uiSent : uiRet;
 }
 

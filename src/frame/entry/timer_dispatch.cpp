@@ -332,7 +332,7 @@ const CFG_TIMEOUT_ROW g_astCfgTimeOutMsgProcTbl2[18] = {
     {CFG_TIMER_END, nullptr},
 };
 
-const CFG_WAIT_TIMEOUT_ROW g_astCfgMsgWaitTimeOutProcTbl[52] = {
+const CFG_WAIT_TIMEOUT_ROW g_astCfgMsgWaitTimeOutProcTbl[53] = {
     {CFG_CFGI_QUERY_STARTUP, IDLE, EndQuery},
     {CFG_CFGI_BUILDRUN, IDLE, EndQuery},
     {CFG_CFGI_COMMIT, READY, CFG_CommitMsgTimeoutProc},
@@ -378,6 +378,7 @@ const CFG_WAIT_TIMEOUT_ROW g_astCfgMsgWaitTimeOutProcTbl[52] = {
     {CFG_CFGI_VS_RESTORE, READY, CFG_VsConfigRestoreWaitLockTimeoutProc},
     {CFG_CFGI_SYN_CFG_DIFF, IDLE, CFG_SynCfgDiffConfigMsgTimeoutProc},
     {CFG_CFGI_DELETE_SESSION, FAILOVER, CFG_DelSessionMsgTimeoutProc},
+    {CFG_CFGI_DELETE_SESSION, IDLE, CFG_ParkedDelSsnTimeoutProc},
     {CFG_CFGI_DISCARD_EDIT, EDITCONFIG_ROLLBACK, CFG_EditConfigMsgTimeoutProc},
     {CFG_CFGI_VALIDATE, READY, CFG_ValidateMsgLockTimeoutProc},
     {CFG_CFGI_VALIDATE, READY, CFG_ValidateMsgTimeoutProc}, // the row before it wins
@@ -489,8 +490,10 @@ uint32_t CFG_ExecMsgWaitTimeOutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiH
 {
     uint16_t usState = CFG_SESSION_STATE_FAILOVER;
     CFG_GetSessionState(WorkingSession(pstContext), &usState, pstLocal);
-    if (IsTextQuery(pstContext->usMsgType))
-        usState = IDLE; // they are served in every state, and end alike in all
+    // Some are served in every state, and end alike in all; a deletion when the session has begun to end, or before.
+    if (IsTextQuery(pstContext->usMsgType) ||
+        (pstContext->usMsgType == CFG_CFGI_DELETE_SESSION && usState != CFG_SESSION_STATE_FAILOVER))
+        usState = IDLE;
     CFG_WAIT_TIMEOUT_HANDLER pfnHandler =
         CFG_GetMsgWaitTimeOutHandler(pstContext->usMsgType, usState, g_astCfgMsgWaitTimeOutProcTbl, pstLocal);
     if (pfnHandler)

@@ -37,7 +37,7 @@ extern "C" {
 
 extern const CFG_TIMEOUT_ROW g_astCfgTimeOutMsgProcTbl[82];
 extern const CFG_TIMEOUT_ROW g_astCfgTimeOutMsgProcTbl2[18];
-extern const CFG_WAIT_TIMEOUT_ROW g_astCfgMsgWaitTimeOutProcTbl[52];
+extern const CFG_WAIT_TIMEOUT_ROW g_astCfgMsgWaitTimeOutProcTbl[53];
 
 uint32_t CFG_TimeOutMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_TimerEvtProc(uint32_t uiTimerName, CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
