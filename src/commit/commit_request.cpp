@@ -14,6 +14,7 @@
 #include "commit/edit/edit_config.h"
 #include "commit/edit/edit_end.h"
 #include "commit/edit/edit_trace.h"
+#include "commit/edit/wait_commit.h"
 #include "commit/trial/commit_testrun.h"
 #include "commit/trial/testrun.h"
 #include "commit/trial/testrun_abort.h"
@@ -318,7 +319,7 @@ uint32_t Commit(uint32_t uiRerun, uint32_t uiFromAgent, DMS_MSG *pstMsg, DMS_MSG
     if (uiOutcome == CFG_COMMIT_ASKED)
         return CFG_ERR_WAITCOMMIT;
 
-    bool bWaited = CFG_GetWaitCommitTimerSessionID(pstLocal) == usSessionId;
+    const bool bWaited = IsCommitAwaited(usSessionId);
     CFG_StopWaitCommitTimer(usSessionId, pstLocal);
     uint32_t uiLocked = 0;
     uint32_t uiRet = CFG_PrepareCommitRes(pstMsg, uiLrID, uiVrID, usSessionId, pstEditRsp, &uiLocked, pstLocal);

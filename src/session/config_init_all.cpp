@@ -18,6 +18,7 @@
 #include "restore/board_state.h"
 #include "restore/delete_data.h"
 #include "session/app_trans.h"
+#include "session/lock/edit_lock.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
 
@@ -173,9 +174,13 @@ uint32_t CFG_ActionConfigInitAllProc(CFG_APP_TRANS_CTX *pstCtx, DMS_MSG *, CMF_A
         return Fail(CFG_ERR_COMPMSG_INVALID, "GetRecData");
     memcpy(&stAction, pvRec, sizeof(stAction));
     const bool bReboot = stAction.clearMode == CFG_INITALL_REBOOT;
-    if (bReboot)
+    if (bReboot) {
         if (uint32_t uiRet = LockForReboot(*pstCtx, pstLocal))
             return uiRet;
+    } else if (CFG_IsEditConfigLock(pstCtx->usAppSessionId, pstLocal)) {
+        // The script that undoes everything would wait for the lock of the requester's own edits.
+        CFG_LockPolicyEdit_ReleaseRes(pstCtx->usAppSessionId, pstLocal);
+    }
 
     CFG_CONFIG_INIT_CTX &stInit = Init(pstLocal);
     stInit.uiVrId = pstCtx->uiVrId;

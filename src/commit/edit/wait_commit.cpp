@@ -6,7 +6,6 @@
 #include "frame/message/message.h"
 #include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
-#include "session/lock/edit_lock.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
 
@@ -23,16 +22,20 @@ bool HasWaitingRequest(uint16_t usSessionId, uint16_t usQueueId, const CFG_LOCAL
     return false;
 }
 
-uint32_t StopTimer(CFG_LOCAL_DATA *pstLocal)
+// Not that of a rollback or a clear, which the session may have beside it.
+bool IsOfEdits(const CFG_LOCK_NODE &stLock)
 {
-    auto *pstTimer = static_cast<CFG_WAIT_COMMIT_TIMER *>(DEP_WaitCommitTimerGet());
-    if (!pstTimer)
-        return CFG_OK;
-    CFG_DEBUG("CFG_StopWaitCommitTimer will stop a timer");
-    if (uint32_t uiRet = CFG_RelTimerStop(&pstTimer->hTimer, &pstTimer->stPara, pstLocal))
-        Fail(uiRet, "RelTimerStop");
-    FreeBlock(pstTimer);
-    return DEP_WaitCommitTimerSet(nullptr);
+    return stLock.LockEvt == CFG_ERR_IS_COMMIT || stLock.LockEvt == CFG_LOCKEVT_EDIT_CONFIG;
+}
+
+CFG_WAIT_COMMIT_TIMER *FirstTimer()
+{
+    return static_cast<CFG_WAIT_COMMIT_TIMER *>(DEP_WaitCommitTimerGet());
+}
+
+bool IsOf(const CFG_WAIT_COMMIT_TIMER &stTimer, uint16_t usSessionId)
+{
+    return TimerOwner<CFG_SESSION_CB>(&stTimer.stPara)->usSsnId == usSessionId;
 }
 
 } // namespace
@@ -45,14 +48,12 @@ uint32_t CFG_StartWaitCommitTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
     const CFG_LOCK_NODE *pstLock = CFG_GetSessionLock(pstLocal->uiLrID, pstSession->uiVrId, usSessionId, pstLocal);
-    if (!pstLock || (pstLock->LockEvt != CFG_ERR_IS_COMMIT && pstLock->LockEvt != CFG_LOCKEVT_EDIT_CONFIG)) {
+    if (!pstLock || !IsOfEdits(*pstLock)) {
         Note("EditLockFail");
         return CFG_OK;
     }
-    if (DEP_WaitCommitTimerGet()) {
-        Note("EditLockEarly");
+    if (IsCommitAwaited(usSessionId))
         return CFG_OK;
-    }
     Block<CFG_WAIT_COMMIT_TIMER> timer(NewBlock<CFG_WAIT_COMMIT_TIMER>(pstLocal));
     if (!timer)
         return Fail(CFG_ERR_MALLOC_FAILED, "pstTimer");
@@ -61,12 +62,33 @@ uint32_t CFG_StartWaitCommitTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal
     if (uint32_t uiRet = CFG_RelTimerStart(&timer->hTimer, pstLocal->CompHandle, timer->uiMs, &timer->stPara, 0, 0,
                                            CFG_TIMER_LOOP, pstLocal))
         return Fail(uiRet, "RelTimerStart");
+    timer->pstNext = FirstTimer();
     return DEP_WaitCommitTimerSet(timer.release());
 }
 
 uint32_t CFG_StopWaitCommitTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_GetWaitCommitTimerSessionID(pstLocal) == usSessionId ? StopTimer(pstLocal) : CFG_OK;
+    CFG_WAIT_COMMIT_TIMER *pstBefore = nullptr, *pstTimer = FirstTimer();
+    for (; pstTimer && !IsOf(*pstTimer, usSessionId); pstTimer = pstTimer->pstNext)
+        pstBefore = pstTimer;
+    if (!pstTimer)
+        return CFG_OK;
+    CFG_DEBUG("CFG_StopWaitCommitTimer will stop a timer");
+    if (uint32_t uiRet = CFG_RelTimerStop(&pstTimer->hTimer, &pstTimer->stPara, pstLocal))
+        Fail(uiRet, "RelTimerStop");
+    const Block<CFG_WAIT_COMMIT_TIMER> stopped(pstTimer);
+    if (!pstBefore)
+        return DEP_WaitCommitTimerSet(stopped->pstNext);
+    pstBefore->pstNext = stopped->pstNext;
+    return CFG_OK;
+}
+
+bool IsCommitAwaited(uint16_t usSessionId)
+{
+    for (const CFG_WAIT_COMMIT_TIMER *pstTimer = FirstTimer(); pstTimer; pstTimer = pstTimer->pstNext)
+        if (IsOf(*pstTimer, usSessionId))
+            return true;
+    return false;
 }
 
 uint32_t CFG_WaitCommitTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
@@ -78,9 +100,10 @@ uint32_t CFG_WaitCommitTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal
     Fail(CFG_ERR_MSG_PROC_TIME_OUT, "WaitComTimeout");
     if (uint32_t uiRet = CFG_GetWaitQueueIDByMsg(usSessionId, pstLocal, &usQueueId))
         return Fail(uiRet, "GetWaitQueue");
-    // Whatever the session is doing with its edits comes first; the timer fires again.
+    // Whatever the session is doing with its edits or its lock comes first; the timer fires again.
+    const CFG_LOCK_NODE *pstLock = CFG_GetSessionLock(pstOwner->uiLrId, pstOwner->uiVrId, usSessionId, pstLocal);
     if (pstOwner->usState != CFG_SESSION_STATE_READY || (pstOwner->uiSsnFlags & CFG_SSNFLAG_COMMITTING) ||
-        HasWaitingRequest(usSessionId, usQueueId, pstLocal))
+        (pstLock && !IsOfEdits(*pstLock)) || HasWaitingRequest(usSessionId, usQueueId, pstLocal))
         return CFG_OK;
 
     Msg discard(CFG_SimulateDiscardOrgReq(usSessionId, pstLocal));
@@ -96,7 +119,7 @@ uint32_t CFG_WaitCommitTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal
         uiRet = CFG_MsgSend(pstLocal->uiDbmsCid, discard.release(), pstLocal);
     }
     if (uiRet == CFG_OK)
-        return StopTimer(pstLocal);
+        return CFG_StopWaitCommitTimer(usSessionId, pstLocal);
     CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal);
     CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
     return Fail(uiRet, szItem);

@@ -35,8 +35,7 @@ uint32_t CFG_LockPolicyEdit_ReleaseRes(uint16_t usSessionId, CFG_LOCAL_DATA *pst
         return Fail(uiRet, "GetDomainID");
     if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
         Fail(uiRet, "CFG_UnLock");
-    if (CFG_IsEditConfigLock(usSessionId, pstLocal) && CFG_GetWaitCommitTimerSessionID(pstLocal) == usSessionId)
-        CFG_StopWaitCommitTimer(usSessionId, pstLocal);
+    CFG_StopWaitCommitTimer(usSessionId, pstLocal);
     return CFG_OK;
 }
 

@@ -10,8 +10,8 @@ uint32_t CFG_LockPolicyEdit_ReleaseRes(uint16_t usSessionId, CFG_LOCAL_DATA *pst
 uint32_t CFG_LockPolicyEdit_Discard(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_LockPolicyEdit_EditerExit(uint32_t uiEditResult, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 
-// The session whose commit the component's one timer waits for, or CFG_SESSION_NONE. What
-// DEP_WaitCommitTimerGet gives begins with a CFG_TIMER_PARA that is owned by the session's record.
+// The session that was the last to make others wait for its commit, or CFG_SESSION_NONE; there may be
+// more (commit/edit/wait_commit.h). For other components.
 uint16_t CFG_GetWaitCommitTimerSessionID(CFG_LOCAL_DATA *pstLocal);
 
 // Asks the component itself to go on undoing the request's edits.

@@ -35,12 +35,26 @@ bool IsLentSession(uint16_t usSessionId)
     return usSessionId >= CFG_SYSRESV_LENT_FIRST && usSessionId < CFG_SSN_RESERVED_LIMIT;
 }
 
-CFG_LOCK_NODE *FindNode(const CFG_LOCK_CB *pstLockCB, uint16_t usSessionId)
+// The session's lock; where it has two (IsWorkOnOwnLock), that of its work, or the first one.
+CFG_LOCK_NODE *FindNode(const CFG_LOCK_CB *pstLockCB, uint16_t usSessionId, bool bFirst = false)
 {
+    CFG_LOCK_NODE *pstFound = nullptr;
     for (CFG_LOCK_NODE &stNode : ListOf<CFG_LOCK_NODE>(pstLockCB->stLockList))
-        if (stNode.SessionID == usSessionId)
-            return &stNode;
-    return nullptr;
+        if (stNode.SessionID == usSessionId && !(bFirst && pstFound))
+            pstFound = &stNode;
+    return pstFound;
+}
+
+// Rollbacks and clears commit through a session of the command line, which passes only a lock with their event.
+bool IsWork(uint32_t uiEvt)
+{
+    return uiEvt == CFG_ERR_IS_ROLLBACK || uiEvt == CFG_ERR_IS_TESTRUN_ABORT || uiEvt == CFG_ERR_IS_CLEARPARTCFG;
+}
+
+// One by a session that has the configuration to itself already gets a second lock. The first stays when it ends.
+bool IsWorkOnOwnLock(const CFG_LOCK_NODE &stOwn, const CFG_LOCK_REQ &stReq)
+{
+    return stReq.Type == CFG_LOCK_EXCLUSIVE && IsWork(stReq.Evt) && !IsWork(stOwn.LockEvt);
 }
 
 bool IsHeld(const CFG_LOCK_CB &stLock)
@@ -420,6 +434,11 @@ uint32_t CFG_CheckSessionLock(CFG_LOCK_CB *pstLockCB, CFG_LOCK_REQ *pstReq, uint
         return Fail(CFG_ERR_SYSTEM_LOCKED, "SessionLock");
     if (pstNode->IsTransLock)
         pstNode->CheckNum = 0;
+    if (IsWorkOnOwnLock(*pstNode, *pstReq)) {
+        if (uint32_t uiRet = CFG_AllocLockNode(pstLockCB, pstReq, pstLocal))
+            return uiRet;
+        ++pstLockCB->usExclusiveNum;
+    }
     CFG_DEBUG("=LOCK=       Lock successfully because this session has locked, sessionID = 0x%x, LockType = %u, "
               "TimeCounter = %u\r\n",
               pstReq->SsnID, pstReq->Type, pstNode->CheckNum);
@@ -704,19 +723,23 @@ uint32_t CFG_UnLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint
     PrintState("Before unlock", pstLockCB, pstLocal);
 
     const bool bHeld = IsHeld(*pstLockCB);
-    CFG_LOCK_NODE *pstNode = FindNode(pstLockCB, usSessionId);
+    // A time that is over was the session's own; its work goes on.
+    CFG_LOCK_NODE *pstNode = FindNode(pstLockCB, usSessionId, uiMode == CFG_UNLOCK_TIMEOUT);
     if (pstNode && pstNode->IsTransLock && uiMode != CFG_UNLOCK_TRANS) {
         CFG_DEBUG("=LOCK=       Unlock successfully for trans without endding, sessionID = 0x%x, LockType = %u \r\n",
                   usSessionId, pstNode->LockType);
         return CFG_OK;
     }
+    const bool bAll = uiMode == CFG_UNLOCK_TRANS || uiMode == CFG_UNLOCK_TOO_LONG;
     if (pstNode) {
         Release(pstLockCB, pstNode, uiMode, pstLocal);
+        while (CFG_LOCK_NODE *pstOther = bAll ? FindNode(pstLockCB, usSessionId) : nullptr)
+            Release(pstLockCB, pstOther, uiMode, pstLocal);
     } else {
         CFG_DEBUG("=LOCK=       Unlock successfully without lock, sessionID = 0x%x \r\n", usSessionId);
         CFG_UpdateSysStateOnLock(pstLocal);
     }
-    if (pstNode || !bHeld)
+    if ((pstNode || !bHeld) && !FindNode(pstLockCB, usSessionId))
         ResetScriptLock(usSessionId, pstLocal);
     if (pstLockCB->usExclusiveNum == 0 && !HoldsInterruptedWork(pstLocal))
         pstLocal->stBackupCb.PromtPrimaryLockEvt = CFG_PROMPT_LOCK_NONE;

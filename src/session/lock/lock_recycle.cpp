@@ -1,6 +1,7 @@
 #include "session/lock/lock_recycle.h"
 
 #include "checkpoint/delete_checkpoint.h"
+#include "commit/edit/wait_commit.h"
 #include "commit/trial/testrun.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -8,7 +9,6 @@
 #include "frame/state/local_data.h"
 #include "ha/role/take_over_lock.h"
 #include "restore/source/chain.h"
-#include "session/lock/edit_lock.h"
 #include "session/lock/lock.h"
 #include "session/lock/user_lock.h"
 #include "session/session.h"
@@ -110,9 +110,9 @@ bool IsCommitting(const Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
                 return true;
     return IsWorking(pstInfo, pstLocal);
 }
-bool WaitsForCommit(const Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
+bool WaitsForCommit(const Info *pstInfo, CFG_LOCAL_DATA *)
 {
-    return Session(pstInfo) && CFG_GetWaitCommitTimerSessionID(pstLocal) == pstInfo->uiSessionId;
+    return Session(pstInfo) && IsCommitAwaited(static_cast<uint16_t>(pstInfo->uiSessionId));
 }
 bool IsSaving(const Info *pstInfo, CFG_LOCAL_DATA *)
 {
@@ -259,7 +259,7 @@ uint32_t CFG_Get_Commit_ResourceID(Info *pstInfo, CFG_LOCAL_DATA *pstLocal)
 {
     if (pstLocal->stBackupCb.PromtPrimaryLockEvt == CFG_PROMPT_LOCK_SESSIONS)
         return KIND_Back_Commit;
-    if (CFG_GetWaitCommitTimerSessionID(pstLocal) == pstInfo->uiSessionId)
+    if (IsCommitAwaited(static_cast<uint16_t>(pstInfo->uiSessionId)))
         return KIND_Edit_Commit;
     return CFG_Is_TestrunCkp_Commit(pstInfo, pstLocal) ? KIND_Null_Label_Ckp_Commit : KIND_Normal_Commit;
 }

@@ -3,7 +3,9 @@
 
 #include "commit/edit/wait_commit.h"
 #include "frame/state/config_policy.h"
+#include "session/lock/lock.h"
 #include "tests/commit/edit_fixture.h"
+#include "tests/fixture/virtual_systems.h"
 
 namespace
 {
@@ -58,6 +60,29 @@ TEST_F(EditHoldTest, LocksTheConfigurationForSomeMinutes)
     EXPECT_TRUE(waiting.Done() && waiting.Value().result == 0);
     EXPECT_EQ(Wait(ResultOf([this] { return neighbour->Discard(); })), 0u);
     EXPECT_EQ(DEP_WaitCommitTimerGet(), nullptr);
+}
+
+class LockedSystems : public VirtualSystems
+{
+    std::string MoreModel() const override { return "row extpolicy 6=qebcfg.zip 10=1 27=1\n"; }
+};
+
+TEST_F(LockedSystems, EachHasATimeOfItsOwn)
+{
+    const auto isLocked = [this](uint32_t vs) {
+        CFG_LOCK_CB *lock = nullptr;
+        return CFG_WhoLockRDB(Local()->uiLrID, vs, Local(), &lock) || lock->usExclusiveNum;
+    };
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_EQ(Create(BLUE, "blue"), 0u);
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    User red(*this, false, {.vs = RED}), blue(*this, false, {.vs = BLUE});
+    EXPECT_EQ(red.Edit("vlan 3 7"), 0u);
+    PLT_Advance(CFG_WAIT_COMMIT_MS / 2);
+    EXPECT_EQ(blue.Edit("vlan 4 7"), 0u);
+    EXPECT_TRUE(Run([&] { return !isLocked(RED); }, CFG_WAIT_COMMIT_MS / 2 + 1000));
+    EXPECT_TRUE(isLocked(BLUE));
+    EXPECT_TRUE(Run([&] { return !isLocked(BLUE); }, CFG_WAIT_COMMIT_MS / 2 + 1000));
 }
 
 TEST_F(EditHoldTest, EndsBeforeMemoryDoes)

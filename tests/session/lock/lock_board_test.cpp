@@ -5,7 +5,9 @@
 #include "frame/message/information_code.h"
 #include "frame/message/response.h"
 #include "query/action.h"
+#include "query/long_action.h"
 #include "session/cli_gone.h"
+#include "session/config_init_all.h"
 #include "session/end_session.h"
 #include "session/lock/cmf_lock.h"
 #include "session/lock/lock_config.h"
@@ -67,13 +69,14 @@ protected:
     }
     board::Task<uint32_t> Send(board::Writer &request) { return ResultOf(Agent(), request.Take()); }
     board::Task<uint32_t> Update(const User &user) { return Send(Request(user, CFG_CFGI_UPDATE).Add(1)); }
-    uint32_t EndOther(const User &asking, const User &other)
+    board::Task<uint32_t> AskToEnd(const User &asking, const User &other)
     {
         CFG_DELETE_SESSION_BODY body{};
         body.stValue.usSessionId = other.Id();
         const board::Bytes value = board::BytesOf(body).subspan(sizeof(CFG_CFGI_BLOCK));
-        return Wait(Send(Request(asking, CFG_CFGI_DELETE_SESSION).Add(CFG_BLOCK_DELETE_SESSION, value)), 60000);
+        return Send(Request(asking, CFG_CFGI_DELETE_SESSION).Add(CFG_BLOCK_DELETE_SESSION, value));
     }
+    uint32_t EndOther(const User &asking, const User &other) { return Wait(AskToEnd(asking, other), 60000); }
     bool InForce(const char *line) { return Running().find(line) != std::string::npos; }
 };
 
@@ -139,6 +142,49 @@ TEST_F(Locks, OnlyWhoHasTheRightEndsAnotherSessionWithItsTrial)
     EXPECT_FALSE(InForce("port tried"));
     EXPECT_FALSE(DEP_GetSessionCB(trying.Id()));
     EXPECT_FALSE(IsLocked());
+}
+
+// Its agent does not answer the question, and is killed for it.
+TEST_F(Locks, ASessionGoesWithItsAgentAlsoWhileSomebodyEndsIt)
+{
+    struct Mute : board::Agent {
+        using Agent::Agent;
+        void HandleRequest(const DMS_MSG &) override {}
+    };
+    auto mute = std::make_unique<Mute>(PLT_TYPE_SNMP);
+    User chief(*this, false, {.userGroup = 1}), hung(*this, *mute);
+    ASSERT_EQ(hung.Lock(), 0u);
+    board::Task<uint32_t> end = AskToEnd(chief, hung);
+    PLT_Advance(60000);
+    EXPECT_FALSE(end.Done());
+    mute.reset();
+    EXPECT_EQ(Wait(std::move(end), 15000), 0u);
+    EXPECT_FALSE(DEP_GetSessionCB(hung.Id()));
+    EXPECT_EQ(chief.Edit("port a"), 0u);
+}
+
+TEST_F(Locks, ASessionEndsWithItsWorkHoweverLongThatTakes)
+{
+    constexpr uint32_t HOUR = 3600000;
+    for (const bool dies : {false, true}) {
+        SCOPED_TRACE(dies);
+        auto agent = std::make_unique<board::Agent>(PLT_TYPE_SNMP);
+        User leaving(*this, *agent);
+        ASSERT_EQ(leaving.Edit("fabric 1 delay " + std::to_string(dies ? 8000 : 7000)), 0u);
+        board::Task<uint32_t> commit = Commit(leaving), end;
+        PLT_Advance(5000);
+        if (dies) {
+            commit = {};
+            agent.reset();
+        } else {
+            end = leaving.Session().End();
+        }
+        PLT_Advance(HOUR);
+        PLT_Advance(HOUR / 2);
+        EXPECT_TRUE(DEP_GetSessionCB(leaving.Id()));
+        EXPECT_TRUE(Run([&] { return !DEP_GetSessionCB(leaving.Id()); }, HOUR));
+        EXPECT_FALSE(IsLocked());
+    }
 }
 
 TEST_F(Locks, ANamedTrialOutlivesItsSessionUntilItIsConfirmedAbortedOrOver)
@@ -287,6 +333,32 @@ TEST_F(EditLocks, AnEditHoldsOthersUpUntilItsCommitOrItsTimeIsOver)
     EXPECT_EQ(first.Edit("card 1"), 0u);
     EXPECT_FALSE(IsLocked());
     EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port a"), HasSubstr("card 1"), Not(HasSubstr("port b"))));
+}
+
+// The work passes the lock of the edits, which keep it.
+TEST_F(EditLocks, WhoHoldsTheLockCanRollBackClearAndInitialise)
+{
+    constexpr uint32_t MINUTE = 60000;
+    User user(*this, Host().Line()), other(*this);
+    for (const char *line : {"port a", "port b"}) {
+        ASSERT_EQ(user.Edit(line), 0u);
+        ASSERT_EQ(user.Commit(), 0u);
+    }
+    ASSERT_EQ(user.Edit("port c"), 0u);
+    EXPECT_EQ(Ask(user.Session().Rollback({.commits = 1}), MINUTE).result, 0u);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port a"), Not(HasSubstr("port b"))));
+    EXPECT_EQ(Ask(ClearPort(user.Session()), MINUTE).result, 0u);
+    EXPECT_THAT(Running(), Not(HasSubstr("port a")));
+    EXPECT_EQ(Wait(Edit(other, "port d"), 61000), CFG_ERR_SYSTEM_BUSY);
+    EXPECT_EQ(Changes(user), "port c\n");
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_FALSE(IsLocked());
+
+    ASSERT_EQ(user.Edit("port d"), 0u);
+    const CFG_INITALL_ACTION undo{0, 0, CFG_INITALL_ROLLBACK};
+    EXPECT_EQ(Ask(user.Session().Act(CFG_ACTION_INIT_ALL, board::BytesOf(undo), 3), MINUTE).result, 0u);
+    EXPECT_THAT(Running(), Not(HasSubstr("port c")));
+    EXPECT_FALSE(IsLocked());
 }
 
 // Without the timer that limits its wait for the commit, an edit's lock would stay for hours.
