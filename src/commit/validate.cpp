@@ -39,6 +39,9 @@ uint32_t WaitForCommits(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, 
 
 uint32_t CheckConflict(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
+    uint32_t uiEmpty = 0;
+    if (DEP_SessionIsNullDepository(usSessionId, &uiEmpty) == CFG_OK && uiEmpty)
+        return CFG_OK; // without edits there is nothing that others could have changed
     uint32_t uiRet = CFG_ConfigConflictProc4Commit(uiLrID, uiVrID, usSessionId, pstLocal);
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (uiRet == CFG_ERR_CONFIG_CONFLICT && pstSession && DEP_IsSessionInWaitMode(usSessionId)) {

@@ -109,6 +109,19 @@ TEST_F(LocalBackups, EachDayWithAChangeLeavesOneAndOldOnesMakeRoom)
     EXPECT_THAT(FilesIn(CopyFolder()), ElementsAre(Of(4)));
 }
 
+TEST_F(LocalBackups, TheirSettingsCanBeTakenBack)
+{
+    Pass(1);
+    User user(*this);
+    ASSERT_EQ(user.Edit("port later"), 0u);
+    ASSERT_EQ(user.Commit(), 0u);
+    EXPECT_EQ(Ask(user.Session().Rollback({.commits = 2}), MINUTE).result, 0u);
+    EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9000\n");
+    EXPECT_EQ(user.End(), 0u);
+    Pass(2, "port port1 mtu 9100");
+    EXPECT_THAT(Files(), ElementsAre(Of(1)));
+}
+
 TEST_F(LocalBackups, TheyOutliveTheSettingsOfAutomaticSavesAndTheirOwn)
 {
     const std::vector all{Of(1), Of(2), Of(3), Of(4), Of(5), Of(6), Of(7)};

@@ -96,14 +96,19 @@ uint32_t ResultOf(const Reply &reply)
     return result;
 }
 
-// How many changes of a message its receiver has taken: those before the one that failed.
-size_t TakenOf(const Reply &reply)
+// The results of a message's changes, as far as its receiver has gone: one that fails may end the message or not.
+std::vector<uint32_t> ResultsOf(const Reply &reply, size_t changes)
 {
-    size_t taken = 0;
+    std::vector<uint32_t> results;
     message::View view(reply.message.get());
-    for (message::Walk walk(view); walk && !Number<uint32_t>({walk.Value(), walk.Head().length}); ++walk)
-        ++taken;
-    return taken;
+    for (message::Walk walk(view); walk && results.size() < changes; ++walk)
+        results.push_back(Number<uint32_t>({walk.Value(), walk.Head().length}));
+    if (std::ranges::any_of(results, [](uint32_t result) { return result != CFG_OK; }))
+        return results;
+    // Nothing is said of the others: all are taken, or the message has failed as such.
+    results.resize(reply.result ? std::min(results.size() + 1, changes) : changes);
+    results.back() = reply.result;
+    return results;
 }
 
 // That of this board: the shared identifier reaches the active one.
@@ -182,24 +187,24 @@ private:
             views->hasDeletions = true;
         uint32_t result = CFG_OK;
         for (auto at = changes.begin(); at != changes.end();) {
-            auto end = Together(at, changes.end());
-            Reply reply = co_await Deliver({at, end}, *request);
-            const uint32_t failure = ResultOf(reply);
-            if (failure)
-                end = at + std::min<ptrdiff_t>(TakenOf(reply), end - at - 1);
-            std::move(at, end, std::back_inserter(taken));
-            at = end;
-            if (!failure)
-                continue;
-            failures.push_back({failure, MergeNumberOf(*at, session), 0, 0});
-            if (!(MIM_LIB_SearchClassInfoByCid(at->ownClass)->uiFlags & PLT_CLASS_LENIENT)) {
-                if (hasSettings)
-                    views->Fill(Running());
-                result = co_await TakeBack(std::move(taken), *request);
-                break;
+            const auto end = Together(at, changes.end());
+            bool isRefused = false;
+            const Reply reply = co_await Deliver({at, end}, *request);
+            for (uint32_t failure : ResultsOf(reply, end - at)) {
+                if (!failure) {
+                    taken.push_back(std::move(*at++));
+                    continue;
+                }
+                failures.push_back({failure, MergeNumberOf(*at, session), 0, 0});
+                isRefused |= !(MIM_LIB_SearchClassInfoByCid(at++->ownClass)->uiFlags & PLT_CLASS_LENIENT);
+                result = CFG_ERR_COMMIT_APP_FAILED;
             }
-            result = CFG_ERR_COMMIT_APP_FAILED;
-            ++at;
+            if (!isRefused)
+                continue;
+            if (hasSettings)
+                views->Fill(Running());
+            result = co_await TakeBack(std::move(taken), *request);
+            break;
         }
         Writer answer = Answer(*request, result);
         for (const CFG_CFGI_RESULT &failure : failures)

@@ -114,7 +114,7 @@ uint32_t Cfg_ObjEditRelationMDSD(CFG_EDIT_CONTEXT *pstEdit, CFG_SESSION_CB *pstS
                       .uiMasterDbId = g_uiMasterDBId,
                       .uiCdbId = pstSession->uiCandidateConfigDataID,
                       .uiRdbId = pstSession->uiRunningConfigDataID,
-                      .pClassRelMap = &pstEdit->stClassRelMap};
+                      .pClassRelMap = pstEdit ? &pstEdit->stClassRelMap : nullptr};
     if (uint32_t uiRet = DEP_GetSessionPubInfo(pstSession->usSsnId, &stReq.stPub)) {
         CFG_TRACE(pstLocal, CFG_TRACE_FLOW, "%u invalid session %u", uiRet, pstSession->usSsnId);
         return uiRet;

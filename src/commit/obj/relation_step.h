@@ -9,7 +9,8 @@ CFG_OBJ_STEP_FN CfgObjEditRcvPretreat; // 230
 CFG_OBJ_STEP_FN CfgObjEditSonAdmit;    // 131
 CFG_OBJ_STEP_FN CfgObjEditSonRelation; // 150
 
-// Runs what the data model says about a deleted object; *pucHandled 1 when that was all.
+// Runs what the data model says about a deleted object; *pucHandled 1 when that was all. The
+// edit may be null.
 uint32_t Cfg_ObjEditRelationMDSD(CFG_EDIT_CONTEXT *pstEdit, CFG_SESSION_CB *pstSession, const DEP_OBJ_BLOCK *pstBlock,
                                  uint8_t *pucHandled, uint32_t uiObjId, CFG_LOCAL_DATA *pstLocal);
 

@@ -309,10 +309,11 @@ uint32_t CFG_ProcessMidAlterRspOnCommit(uint16_t usQueueID, uint32_t uiCancel, C
             Fail(uiRet, "CreateCommitRsp");
         return CFG_DeleteMsgFromQueueByContext(usQueueID, pstContext, pstLocal);
     };
-    if (uiCancel) {
+    const bool bTooLate = TrialStateOf(pstContext->uiVrId, pstLocal) == CFG_TESTRUN_IDLE;
+    if (uiCancel || bTooLate) {
         if (bEndsEdit)
             DropCandidate(usSessionId, pstLocal);
-        return refuse(bEndsEdit ? CFG_ERR_CONFIG_CANCEL : CFG_ERR_RESERVEDB);
+        return refuse(!uiCancel ? CFG_INFO_NO_TRIAL : bEndsEdit ? CFG_ERR_CONFIG_CANCEL : CFG_ERR_RESERVEDB);
     }
 
     Msg request(CFG_CopyRelMsg(pstContext->pMsg));

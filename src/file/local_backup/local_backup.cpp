@@ -129,8 +129,10 @@ uint32_t CFG_OnAtomClassIsAutoBackupLocal(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCA
         return Fail(uiRet, "GetAtomOpCode");
     if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
+    if (usOpCode == CFG_ATOM_DELETE)
+        stRec.IsEnable = 0; // the backups that there are stay
     const uint32_t uiResult =
-        usOpCode <= CFG_ATOM_SET ? CFG_AutoBackupLocalSet(&stRec, pstLocal) : CFG_ERR_PARA_INVALID;
+        usOpCode <= CFG_ATOM_DELETE ? CFG_AutoBackupLocalSet(&stRec, pstLocal) : CFG_ERR_PARA_INVALID;
     return CMF_AddOpInfoArea(pstRsp, usOpCode, uiResult, usAtomSeq);
 }
 

@@ -221,6 +221,27 @@ TEST_F(Refusal, NothingIsDeletedThatIsStillReferredTo)
     EXPECT_THAT(Running(), HasSubstr("portaddr port1 10.0.0.7"));
 }
 
+// A product in which something goes with the port that it belongs to.
+class Belongings : public ScriptedBoard
+{
+    std::string MoreModel() const override
+    {
+        return "class 0x07F01F4A shelf\n 1 port u32 key ref=port\n 2 id u32 key\nrel port shelf.1 cascade\n";
+    }
+};
+
+TEST_F(Belongings, GoWithItAlsoWhenTheEditsArePlayedAgain)
+{
+    board::Agent manager(PLT_TYPE_SNMP);
+    User station(*this, manager), other(*this, true);
+    for (const char *line : {"port a", "shelf a 1"})
+        ASSERT_EQ(other.Edit(line), 0u) << line;
+    ASSERT_EQ(station.Edit("undo port a"), 0u);
+    ASSERT_EQ(other.Edit("shelf a 2"), 0u);
+    EXPECT_EQ(station.Commit(), 0u);
+    EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9000\n");
+}
+
 TEST_F(Refusal, PeopleAtTheCommandLineConflictOnlyWhereTheyChangeTheSame)
 {
     User anna(*this, Host().Line()), bert(*this, Host().Line()), carl(*this, Host().Line());
@@ -235,12 +256,14 @@ TEST_F(Refusal, PeopleAtTheCommandLineConflictOnlyWhereTheyChangeTheSame)
 
 TEST_F(Refusal, TheComponentTakesItsOwnSettingsBackToo)
 {
-    User user(*this, false, {.user = "bob"});
-    EXPECT_EQ(user.Edit("userlock 0 locked 1 user bob"), 0u);
-    EXPECT_EQ(user.Edit("port port1 speed 500000"), 0u);
-    EXPECT_EQ(user.Commit(), CFG_ERR_ROLLBACK_SUCCESS);
-    User other(*this, true);
-    EXPECT_EQ(other.Edit("port port2"), 0u);
+    // Refused by an application, and by the component itself, which has gone on with the others.
+    for (const char *refused : {"port port1 speed 500000", "deployment 99 type 204"}) {
+        User user(*this, false, {.user = "bob"}), other(*this, true);
+        EXPECT_EQ(user.Edit("userlock 0 locked 1 user bob"), 0u);
+        EXPECT_EQ(user.Edit(refused), 0u);
+        EXPECT_EQ(user.Commit(), CFG_ERR_ROLLBACK_SUCCESS) << refused;
+        EXPECT_EQ(other.Edit("port port2 mtu 1802"), 0u) << refused;
+    }
 }
 
 TEST_F(Refusal, TheAnswerNamesTheCommandThatFailed)

@@ -285,6 +285,31 @@ TEST_F(TrialScenario, TheCommandLineAsksBeforeItIsConfirmed)
     EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
 }
 
+// He reads the question for too long: the configuration is the old one again.
+TEST_F(TrialScenario, AYesAfterItsEndIsNoSuccess)
+{
+    struct Slow : board::Agent {
+        Slow() : Agent(PLT_TYPE_NETCONF, 2) {}
+        void HandleRequest(const DMS_MSG &message) override { question = board::Copy(message); }
+        void SayYes() { Agent::HandleRequest(*question); }
+        board::Message question;
+    } slow;
+    User user(*this, Host().Line());
+    ASSERT_EQ(Begin(user, "port tried"), 0u);
+    ASSERT_EQ(user.Edit("port later"), 0u);
+    const uint32_t line = std::exchange(Local()->uiCliCid, slow.Id());
+    board::Task<board::Reply> commit = Commit(user, {});
+    PLT_Advance(1000);
+    Local()->uiCliCid = line;
+    ASSERT_TRUE(slow.question);
+    PLT_Advance(MINUTE);
+    ASSERT_EQ(Running(), before);
+    slow.SayYes();
+    EXPECT_EQ(Wait(std::move(commit)).result, CFG_INFO_NO_TRIAL);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_EQ(Running(), "port later\n" + before);
+}
+
 // Where edits are committed at once, the trial begins before them.
 TEST_F(TrialScenario, AOneStageSessionTriesWhatFollows)
 {
