@@ -1,5 +1,7 @@
 #include "platform/model/difference.h"
 
+#include <algorithm>
+#include <iterator>
 #include <map>
 #include <set>
 #include <string>
@@ -49,6 +51,40 @@ private:
     std::set<uint16_t> m_tables;
 };
 
+// The objects that changed ones refer to, as far as they have not changed themselves. A text has their names.
+class Referred
+{
+public:
+    using Object = std::pair<uint32_t, uint32_t>; // class, index
+
+    void Add(const MIM_CLASS_INFO &info, uint32_t index, std::initializer_list<const uint8_t *> rows)
+    {
+        m_changed.insert({info.uiCid, index});
+        for (const uint8_t *row : rows)
+            for (const MIM_FIELD_INFO &field : std::span(info.pstField, row ? info.usFieldNum : 0))
+                if (field.uiRefCid && Row(info, row).IsSet(field.usFid))
+                    m_referred.insert({field.uiRefCid, Row(info, row).Number(field)});
+    }
+    std::set<Object> Unchanged() const
+    {
+        std::set<Object> objects;
+        std::ranges::set_difference(m_referred, m_changed, std::inserter(objects, objects.end()));
+        return objects;
+    }
+
+private:
+    std::set<Object> m_changed, m_referred;
+};
+
+// Its row in that database; empty when there is none.
+std::vector<uint8_t> FindObject(uint32_t db, const MIM_CLASS_INFO &info, uint32_t index)
+{
+    std::vector<uint8_t> row;
+    if (FirstRecord({NONE, db, info.usTblId}, Where().Is(static_cast<uint8_t>(info.usFieldNum + 1), index), row))
+        row.clear();
+    return row;
+}
+
 struct __attribute__((packed)) Listed {
     uint32_t number, cid, index;
     uint16_t op;
@@ -84,7 +120,18 @@ public:
         uint32_t code = InsertRecord({NONE, m_db, m_list}, record);
         if (!code && change.old)
             code = KeepOld(*change.info, change.old);
+        m_referred.Add(*change.info, change.index, {change.old, change.now});
         return code ? code : m_rows.Put(*change.info, change.Row());
+    }
+    // Behind all changes: what they refer to in that database.
+    uint32_t AddReferred(uint32_t db)
+    {
+        uint32_t code = OK;
+        for (const auto &[cid, index] : m_referred.Unchanged())
+            if (const MIM_CLASS_INFO *info = code ? nullptr : MIM_LIB_SearchClassInfoByCid(cid))
+                if (const std::vector<uint8_t> row = FindObject(db, *info, index); !row.empty())
+                    code = m_rows.Put(*info, row.data());
+        return code;
     }
 
 private:
@@ -106,17 +153,48 @@ private:
     std::map<uint32_t, uint16_t> m_oldRows; // by class
     uint32_t m_db;
     RowWriter m_rows;
+    Referred m_referred;
     uint16_t m_list = 0;
     uint32_t m_count = 0;
 };
 
-template <class Walk> uint32_t Fill(uint32_t tdb, Walk walk)
+// Changes between two databases bring along what they refer to; others are told beside their configuration.
+template <class Walk> uint32_t Fill(uint32_t tdb, Walk walk, uint32_t target = NONE)
 {
     Differences differences(tdb);
     uint32_t code = differences.Begin();
     if (!code)
         code = walk([&](const ObjectChange &change) { return differences.Add(change); });
+    if (!code && target != NONE)
+        code = differences.AddReferred(target);
     return code ? Report(code, "difference database") : OK;
+}
+
+std::vector<uint8_t> RowOf(const ObjectHistory &object, const uint8_t *image)
+{
+    return image ? RowOfImage(*object.info, image) : std::vector<uint8_t>();
+}
+
+// The objects as they were at a point: as they are now, but for what has changed since.
+std::map<Referred::Object, std::vector<uint8_t>> RowsAt(uint32_t point, const std::set<Referred::Object> &objects,
+                                                        const CFG_SESSION_CB &session)
+{
+    std::map<Referred::Object, std::vector<uint8_t>> rows;
+    uint32_t cdb = NONE, running = NONE;
+    if (objects.empty() || DEP_SessionGetDBID(session.usSsnId, &cdb, &running))
+        return rows;
+    for (const Referred::Object &object : objects)
+        if (const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(object.first))
+            rows[object] = FindObject(running, *info, object.second);
+    const uint32_t latest = DEP_VsUserConfigIDGet(session.uiLrId, session.uiVrId);
+    if (latest > point)
+        ForEachObjectBetween(OwnerOf(session.uiLrId, session.uiVrId), point + 1, latest,
+                             [&](const ObjectHistory &object) {
+                                 if (auto found = rows.find({object.info->uiCid, object.index}); found != rows.end())
+                                     found->second = RowOf(object, object.before);
+                                 return true;
+                             });
+    return rows;
 }
 
 // A new, empty database under a name that is free: a worker may still read an earlier one.
@@ -139,20 +217,32 @@ uint32_t model::ReadDifferences(uint32_t tdb, RowsByClass &before, RowsByClass &
     uint16_t list = 0;
     if (uint32_t code = CMF_TPC_GetTblId(tdb, "difflist", &list))
         return Report(code, "difference database");
-    std::map<uint32_t, std::set<uint32_t>> living; // by class: the changed objects that are not deleted
+    std::map<uint32_t, std::map<uint32_t, bool>> listed; // by class: the changed objects, and which are not deleted
     uint32_t code = ForEach({NONE, tdb, list}, nullptr, [&](std::span<const uint8_t> record) {
-        const auto listed = Load<Listed>(record.data());
-        std::set<uint32_t> &objects = living[listed.cid];
-        if (listed.op != DELETE)
-            objects.insert(listed.index);
+        const auto change = Load<Listed>(record.data());
+        listed[change.cid][change.index] |= change.op != DELETE;
         return OK;
     });
-    for (auto at = living.begin(); at != living.end() && !code; ++at) {
-        const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(at->first);
+    std::set<uint32_t> classes;
+    for (const auto &[cid, objects] : listed) {
+        const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
         if (!info)
             return Report(DOES_NOT_FIT, "difference database");
+        classes.insert(cid);
+        for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
+            if (field.uiRefCid)
+                classes.insert(field.uiRefCid);
+    }
+    for (auto at = classes.begin(); at != classes.end() && !code; ++at) {
+        const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(*at);
+        if (!info || !RecordLength({NONE, tdb, info->usTblId}))
+            continue;
+        const std::map<uint32_t, bool> &objects = listed[*at];
         code = ForEach({NONE, tdb, info->usTblId}, nullptr, [&](std::span<const uint8_t> row) {
-            if (at->second.contains(Row(*info, row.data()).Index()))
+            const auto change = objects.find(Row(*info, row.data()).Index());
+            if (change == objects.end()) // a changed object refers to it
+                before[info->uiCid].emplace_back(row.begin(), row.end());
+            if (change == objects.end() || change->second)
                 after[info->uiCid].emplace_back(row.begin(), row.end());
             return OK;
         });
@@ -177,7 +267,9 @@ uint32_t CMF_DiffDB_InitForPreview(uint32_t uiTdbId, uint16_t usSessionId, CFG_L
 uint32_t CMF_DiffDB_InitForCheckPoint(uint32_t uiTdbId, uint16_t, uint32_t uiSourceDbId, uint32_t uiTargetDbId,
                                       CFG_LOCAL_DATA *)
 {
-    return Fill(uiTdbId, [=](const Visitor &visit) { return ForEachDifference(uiSourceDbId, uiTargetDbId, visit); });
+    return Fill(
+        uiTdbId, [=](const Visitor &visit) { return ForEachDifference(uiSourceDbId, uiTargetDbId, visit); },
+        uiTargetDbId);
 }
 
 uint32_t CMF_DiffDB_InitForSpecificSync(uint32_t uiTdbId, uint16_t usSessionId, CFG_LOCAL_DATA *)
@@ -207,17 +299,28 @@ uint32_t CMF_CreateIncrSyncSourceAndTargetDB(uint16_t usSessionId, uint32_t uiSo
     if (!code)
         code = MakeDb("synctgt", target);
     RowWriter before(source), after(target);
+    Referred referred;
     uint32_t failed = OK;
     if (!code)
         code = ForEachObjectBetween(
             OwnerOf(session->uiLrId, session->uiVrId), uiSourcePoint + 1, uiTargetPoint,
             [&](const ObjectHistory &object) {
-                if (object.before)
-                    failed = before.Put(*object.info, RowOfImage(*object.info, object.before).data());
-                if (object.after && !failed)
-                    failed = after.Put(*object.info, RowOfImage(*object.info, object.after).data());
+                const std::vector<uint8_t> was = RowOf(object, object.before), is = RowOf(object, object.after);
+                if (!was.empty())
+                    failed = before.Put(*object.info, was.data());
+                if (!is.empty() && !failed)
+                    failed = after.Put(*object.info, is.data());
+                referred.Add(*object.info, object.index,
+                             {was.empty() ? nullptr : was.data(), is.empty() ? nullptr : is.data()});
                 return failed == OK;
             });
+    if (!code && !failed)
+        for (const auto &[object, row] : RowsAt(uiTargetPoint, referred.Unchanged(), *session)) {
+            const MIM_CLASS_INFO &info = *MIM_LIB_SearchClassInfoByCid(object.first);
+            for (RowWriter *side : {&before, &after})
+                if (!row.empty() && !failed)
+                    failed = side->Put(info, row.data());
+        }
     if (code || failed) {
         DropDb(source);
         DropDb(target);

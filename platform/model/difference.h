@@ -2,7 +2,8 @@
 //
 // Such a database has, for each changed class, the class's table with the new rows (the old
 // ones of deleted objects), and the table "difflist": u32 number, u32 class, u32 object, u16
-// operation (0 create, 1 set, 2 delete), u32 virtual system.
+// operation (0 create, 1 set, 2 delete), u32 virtual system. Rows that are not listed are those of
+// objects that changed ones refer to, so that a text can name them.
 #pragma once
 #include <cstdint>
 
@@ -25,7 +26,7 @@ uint32_t CMF_DiffDB_InitForCheckPoint(uint32_t uiTdbId, uint16_t usSessionId, ui
 // The same for the changes of the candidate that was moved to the session (uiSyncTgtDB).
 uint32_t CMF_DiffDB_InitForSpecificSync(uint32_t uiTdbId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // Two databases with the objects that changed between two configuration identifiers of the
-// session's virtual system, as they were at each. Both stand in the session's record, too;
+// session's virtual system, as they were at each, with what they refer to. Both stand in the session's record, too;
 // DEP_SessionClearIncrSyncTrans drops them. A missing checkpoint: 0x801560.
 uint32_t CMF_CreateIncrSyncSourceAndTargetDB(uint16_t usSessionId, uint32_t uiSourcePoint, uint32_t uiTargetPoint,
                                              uint32_t *puiSourceDbId, uint32_t *puiTargetDbId,

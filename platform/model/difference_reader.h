@@ -9,7 +9,7 @@ namespace model
 {
 
 using RowsByClass = std::map<uint32_t, std::vector<std::vector<uint8_t>>>;
-// The changed objects, as they were and as they are.
+// The changed objects, as they were and as they are. Others to which they refer are in both.
 uint32_t ReadDifferences(uint32_t tdb, RowsByClass &before, RowsByClass &after);
 
 } // namespace model

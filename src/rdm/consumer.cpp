@@ -1,5 +1,7 @@
 #include "rdm/consumer.h"
 
+#include <vector>
+
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/message.h"
@@ -50,6 +52,18 @@ uint32_t Welcome(const RDM_CUM_REQUEST *pstAtom, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = RDM_SendSubscribeRspMsg(pstAtom->hCompId, pstAtom->opCode, CFG_OK, pstLocal))
         Fail(uiRet, "SendSubscribe");
     return CFG_OK;
+}
+
+// The classes of the request that the consumer has not subscribed to yet.
+std::vector<uint32_t> NewClasses(const RDM_CUM_REQUEST *pstAtom, CFG_LOCAL_DATA *pstLocal)
+{
+    std::vector<uint32_t> classes;
+    for (uint32_t n = 0; n < pstAtom->classNum; ++n) {
+        const RDM_CUM_DATA stNode{.CompId = pstAtom->hCompId, .ClassId = pstAtom->auiClassId[n]};
+        if (!RDM_FindCumDataNode(&stNode, pstLocal))
+            classes.push_back(stNode.ClassId);
+    }
+    return classes;
 }
 
 #pragma pack(push, 1)
@@ -187,8 +201,17 @@ uint32_t RDM_CumSubscribeOnStub(const RDM_CUM_REQUEST *pstAtom, DMS_MSG *pstReq,
 
 uint32_t RDM_CumSubscribeOnHaOk(const RDM_CUM_REQUEST *pstAtom, DMS_MSG *, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiRet = RDM_AddBatchSubscribeInfo2List(pstAtom, pstLocal);
-    return uiRet ? uiRet : Welcome(pstAtom, pstLocal);
+    const std::vector<uint32_t> added = NewClasses(pstAtom, pstLocal);
+    if (uint32_t uiRet = RDM_AddBatchSubscribeInfo2List(pstAtom, pstLocal))
+        return uiRet;
+    Welcome(pstAtom, pstLocal);
+    const RDM_CUM_STATUS *pstNode = RDM_FindCumStatusNode(pstAtom->hCompId, pstLocal);
+    if (!pstNode || pstNode->FirGetStatus != RDM_GET_OK)
+        return CFG_OK; // its first get brings what is stored
+    for (uint32_t uiClassId : added)
+        if (uint32_t uiRet = RDM_PushDynDataTblByComp(uiClassId, pstAtom->hCompId, pstLocal))
+            Fail(uiRet, "PushNewClass");
+    return CFG_OK;
 }
 
 uint32_t RDM_CumSubscribeOnHaNokGetOk(const RDM_CUM_REQUEST *pstAtom, DMS_MSG *, CFG_LOCAL_DATA *)

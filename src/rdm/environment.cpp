@@ -28,7 +28,7 @@ struct Class {
     const char *const *pszFields;
     uint32_t uiMaxRec;
     const char *szIndex;
-    std::span<const uint8_t> key; // of the table; the records' own key may have more fields
+    std::span<const uint8_t> key; // the same fields as the description marks
 };
 
 constexpr const char *SESSION_FIELDS[] = {"GenCid", "SessionID",   "AccessType", "Tei",   "UserID", "UserName",
@@ -202,15 +202,15 @@ const RDM_FIELD_INFO_STUB g_astRdmNtfSubCondFieldInfoStub[9] = {
     {6, RDM_FIELD_BINARY, 7, 147, 0}, {7, RDM_FIELD_U32, 4, 154, 0},    {8, RDM_FIELD_U32, 4, 158, 1},
 };
 const RDM_FIELD_INFO_STUB g_astSnmpTgtInfoStub[4] = {
-    {0, RDM_FIELD_U32, 4, 0, 1},
+    {0, RDM_FIELD_U32, 4, 0, 0},
     {1, RDM_FIELD_U32, 4, 4, 1},
     {2, RDM_FIELD_STRING, 33, 8, 1},
-    {3, RDM_FIELD_U32, 4, 41, 1},
+    {3, RDM_FIELD_U32, 4, 41, 0},
 };
 const RDM_FIELD_INFO_STUB g_astSnmpVsEngineBootsInfoStub[3] = {
-    {0, RDM_FIELD_U32, 4, 0, 1},
+    {0, RDM_FIELD_U32, 4, 0, 0},
     {1, RDM_FIELD_U32, 4, 4, 1},
-    {2, RDM_FIELD_U32, 4, 8, 1},
+    {2, RDM_FIELD_U32, 4, 8, 0},
 };
 
 uint32_t RDM_Init_Env(CFG_LOCAL_DATA *pstLocal)
@@ -322,7 +322,7 @@ const RDM_FIELD_INFO_STUB *RDM_GetDynFieldInfoStub(uint32_t uiClassId, uint8_t u
 const RDM_FIELD_INFO_STUB *RDM_GetDynGenFieldInfoStub(uint32_t uiClassId, CFG_LOCAL_DATA *)
 {
     const Class *pstClass = FindClass(uiClassId);
-    if (pstClass && uiClassId != RDM_CLASS_IP && pstClass->uiAgeing == RDM_AGEING_NOW)
+    if (pstClass && pstClass->uiAgeing == RDM_AGEING_NOW)
         return &pstClass->fields[0];
     Fail(RDM_ERR_CLASS_INVALID, "GenFieldInfo");
     return nullptr;

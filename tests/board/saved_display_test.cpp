@@ -292,6 +292,11 @@ TEST_F(SavedDisplay, TheTextOfADifferenceLeadsFromOnePointToTheOther)
     EXPECT_EQ(Between(user, first, first + 100),
               "undo portaddr port3 10.0.0.7\r\nundo port port3\r\nundo port port2 descr\r\n"
               "port port2 speed 100\r\nportaddr port1 10.0.0.9 mask 24\r\n");
+    // Also when the objects that it names are gone by now, and others have come.
+    for (const char *line : {"undo portaddr port1 10.0.0.9", "undo port port1", "port another"})
+        Commit(user, line);
+    EXPECT_EQ(Between(user, first + 4, first + 5), "portaddr port1 10.0.0.9 mask 24\r\n");
+    EXPECT_EQ(Between(user, first + 7, first + 8), "undo portaddr port1 10.0.0.9\r\n");
     std::string text;
     EXPECT_NE(Wait(user.Session().Display(text, CFG_BUILDRUN_INCR_SYNC, 4711)), 0u) << "no such database";
 }

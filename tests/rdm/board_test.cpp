@@ -21,6 +21,7 @@ public:
     explicit Peer(uint32_t type) : type(type) { Come(); }
     ~Peer() { Go(true); }
     void Come() { id = PLT_AddPeer(type, 1, Hear, this); }
+    void Die() { PLT_RemovePeer(id, false); }
     void Go(bool forGood)
     {
         PLT_RemovePeer(id, forGood);
@@ -37,32 +38,57 @@ public:
     void Generate(uint32_t operation, const std::string &name) { Generate(operation, std::vector{name}); }
     void Generate(uint32_t operation, const std::vector<std::string> &names)
     {
-        const MoTree tree(PLT_MOTreeCreate(g_pstCfgThis->stHead.pvMem));
-        PLT_MOTreeAddInt(tree.get(), nullptr, PLT_MO_SEQUENCE, 1);
-        CMF_MONODE *records = PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RECORDS);
+        Data data;
         for (const std::string &name : names) {
-            CMF_MONODE *record = PLT_MOTreeAddContainer(tree.get(), records, RDM_NODE_RECORD);
-            PLT_MOTreeAddInt(tree.get(), record, RDM_NODE_CLASS, RDM_CLASS_COND_NAME);
-            PLT_MOTreeAddInt(tree.get(), record, RDM_NODE_OPERATION, operation);
-            CMF_MONODE *fields = PLT_MOTreeAddContainer(tree.get(), record, RDM_NODE_FIELDS);
-            for (uint16_t field = 0; field < NAME; ++field)
-                PLT_MOTreeAddInt(tree.get(), fields, field, field ? 1 : id);
+            CMF_MONODE *fields = data.Add(operation, RDM_CLASS_COND_NAME, {id, 1, 1, 1});
             RDM_COND_NAME_REC values{};
             name.copy(values.NameTypeField, name.size());
-            PLT_MOTreeAddBytes(tree.get(), fields, NAME, values.NameTypeField, sizeof values.NameTypeField);
+            PLT_MOTreeAddBytes(data.tree.get(), fields, NAME, values.NameTypeField, sizeof values.NameTypeField);
         }
-        std::vector<uint8_t> bytes(CMF_MOTree_GetWriteLen(tree.get()));
-        CMF_MOTree_WriteEx(tree.get(), nullptr, bytes.data(), static_cast<uint32_t>(bytes.size()));
-        board::Writer(id, CFG_CFGI_GENERATE_DATA, CFG_SESSION_NONE, ++transNo).Add(169, bytes).SendTo(PLT_CFG_PID);
+        Send(data);
+    }
+    // Adds or changes a record of another class, by its first numbers behind the generator's.
+    void Set(uint32_t classId, uint32_t first, uint32_t second)
+    {
+        Data data;
+        data.Add(RDM_OP_ADD_OR_MODIFY, classId, {id, first, second});
+        Send(data);
     }
 
-    void Subscribe() { Ask(CFG_APPCFGI_SUBSCRIBE, RDM_CUM_SUBSCRIBE); }
+    void Subscribe(uint32_t classId = RDM_CLASS_COND_NAME) { Ask(CFG_APPCFGI_SUBSCRIBE, RDM_CUM_SUBSCRIBE, classId); }
     void Probe() { Ask(CFG_APPCFGI_SUBSCRIBE, RDM_CUM_SUBSCRIBE, 5); } // a class that does not exist
     void Unsubscribe() { Ask(CFG_APPCFGI_SUBSCRIBE, RDM_CUM_UNSUBSCRIBE); }
     void GetAll() { Ask(CFG_APPCFGI_QUERY_FULL, RDM_CUM_FIRST_GET); }
 
 private:
     static constexpr uint16_t NAME = 4;
+
+    struct Data {
+        Data()
+        {
+            PLT_MOTreeAddInt(tree.get(), nullptr, PLT_MO_SEQUENCE, 1);
+            records = PLT_MOTreeAddContainer(tree.get(), nullptr, PLT_MO_RECORDS);
+        }
+        CMF_MONODE *Add(uint32_t operation, uint32_t classId, std::initializer_list<uint32_t> values) const
+        {
+            CMF_MONODE *record = PLT_MOTreeAddContainer(tree.get(), records, RDM_NODE_RECORD);
+            PLT_MOTreeAddInt(tree.get(), record, RDM_NODE_CLASS, classId);
+            PLT_MOTreeAddInt(tree.get(), record, RDM_NODE_OPERATION, operation);
+            CMF_MONODE *fields = PLT_MOTreeAddContainer(tree.get(), record, RDM_NODE_FIELDS);
+            uint16_t field = 0;
+            for (uint32_t value : values)
+                PLT_MOTreeAddInt(tree.get(), fields, field++, value);
+            return fields;
+        }
+        const MoTree tree{PLT_MOTreeCreate(g_pstCfgThis->stHead.pvMem)};
+        CMF_MONODE *records;
+    };
+    void Send(const Data &data)
+    {
+        std::vector<uint8_t> bytes(CMF_MOTree_GetWriteLen(data.tree.get()));
+        CMF_MOTree_WriteEx(data.tree.get(), nullptr, bytes.data(), static_cast<uint32_t>(bytes.size()));
+        board::Writer(id, CFG_CFGI_GENERATE_DATA, CFG_SESSION_NONE, ++transNo).Add(169, bytes).SendTo(PLT_CFG_PID);
+    }
 
     void Ask(uint8_t messageType, uint32_t operation, uint32_t classId = RDM_CLASS_COND_NAME)
     {
@@ -92,10 +118,13 @@ private:
             const void *data = nullptr;
             PLT_MOTreeNodeGet(PLT_MOTreeFind(tree.get(), record, RDM_NODE_OPERATION), &node, &kind, &value, &data);
             text += " op" + std::to_string(value);
-            if (const CMF_MONODE *name =
-                    PLT_MOTreeFind(tree.get(), PLT_MOTreeFind(tree.get(), record, RDM_NODE_FIELDS), NAME)) {
+            const CMF_MONODE *fields = PLT_MOTreeFind(tree.get(), record, RDM_NODE_FIELDS);
+            if (const CMF_MONODE *name = PLT_MOTreeFind(tree.get(), fields, NAME)) {
                 PLT_MOTreeNodeGet(name, &node, &kind, &value, &data);
                 text += " " + std::string(board::TextOf({static_cast<const uint8_t *>(data), value}, 0, value));
+            } else if (const CMF_MONODE *second = PLT_MOTreeFind(tree.get(), fields, 2)) {
+                PLT_MOTreeNodeGet(second, &node, &kind, &value, &data);
+                text += " " + std::to_string(value);
             }
         }
     }
@@ -120,6 +149,26 @@ std::string Shown(decltype(RDM_DBG_FormatGeneratorInfo) *format, uint32_t type)
     std::string shown;
     format(type, &shown, Collect, nullptr, nullptr);
     return shown;
+}
+
+// Both are back before the component has read that they had gone.
+TEST_F(BoardScenario, DynamicDataGoesWithItsGeneratorHoweverSoonThatIsBack)
+{
+    Peer generator(300), consumer(301);
+    for (int life = 0; life < 3; ++life) {
+        generator.Hello();
+        consumer.Subscribe();
+        EXPECT_THAT(generator.Heard(), ElementsAre("72"));
+        consumer.GetAll();
+        EXPECT_THAT(consumer.Heard(), ElementsAre("15", "16")) << "nothing of an earlier life";
+        generator.Generate(RDM_OP_ADD, "first");
+        EXPECT_THAT(consumer.Heard(), ElementsAre("17 op0 first"));
+        EXPECT_THAT(generator.Heard(), ElementsAre("73"));
+        for (Peer *peer : {&consumer, &generator}) {
+            peer->Die();
+            peer->Come();
+        }
+    }
 }
 
 TEST_F(BoardScenario, DynamicDataFollowsItsGeneratorAndItsConsumerAsTheyGoAndReturn)
@@ -200,6 +249,24 @@ TEST_F(DynamicData, NothingPassesBeforeItsTurnOrAfterItsEnd)
         generator.Heard();
     }
     Meet(generator, consumer);
+}
+
+TEST_F(DynamicData, AValueCanChangeAndAClassCanBeAddedLater)
+{
+    Peer generator(300), consumer(301);
+    Meet(generator, consumer);
+    generator.Set(RDM_CLASS_SNMP_BOOTS, 0, 5);
+    generator.Set(RDM_CLASS_SNMP_BOOTS, 0, 6);
+    generator.Set(RDM_CLASS_IP, 0, 1);
+    EXPECT_THAT(generator.Heard(), ElementsAre("73", "73", "73"));
+    consumer.Subscribe(RDM_CLASS_SNMP_BOOTS);
+    EXPECT_THAT(consumer.Heard(), ElementsAre("15", "17 op0 6"));
+    consumer.Subscribe(RDM_CLASS_IP);
+    EXPECT_THAT(consumer.Heard(), ElementsAre("15", "17 op0 1"));
+    generator.Set(RDM_CLASS_SNMP_BOOTS, 0, 7);
+    EXPECT_THAT(consumer.Heard(), ElementsAre("17 op1 7"));
+    generator.Go(false);
+    EXPECT_THAT(consumer.Heard(), ElementsAre("17 op9")) << "the address goes, the number of starts stays";
 }
 
 // What the connection does not take at once waits in the component. A send that fails later is only logged.

@@ -74,15 +74,18 @@ struct Script {
     }
 };
 
+constexpr uint32_t MOST = 1000; // objects that one command may stand for
+
 // "bundle b count 2" stands for the ports b-1 and b-2; without a count for b-1 alone. What the
 // bundle had beyond that goes, and all of it when the bundle is deleted.
 uint32_t Bundle(const Script &script)
 {
     enum : uint16_t { NAME = 1, COUNT = 2 };
-    constexpr uint32_t MOST = 64;
     const std::string name(model::TextInCommand(&script.block, NAME));
     const uint32_t count = script.block.usOptType == CFG_ATOM_DELETE ? 0 : script.Number(COUNT, 1);
-    for (uint32_t i = 1; i <= std::max(count, MOST); ++i) {
+    if (count > MOST)
+        return CFG_ERR_PARA_INVALID;
+    for (uint32_t i = 1; i <= MOST; ++i) {
         const std::string port = "port " + name + "-" + std::to_string(i);
         if (script.Exists(port) != (i <= count))
             if (uint32_t result = script.Add(i <= count ? port : "undo " + port))
@@ -96,7 +99,10 @@ enum : uint16_t { SWEEP_FABRIC = 1, SWEEP_COUNT = 2 };
 // "sweep 1 count 3" makes the readings 1 to 3,
 uint32_t Sweep(const Script &script)
 {
-    for (uint32_t i = 1, count = script.Number(SWEEP_COUNT, 1); i <= count; ++i)
+    const uint32_t count = script.Number(SWEEP_COUNT, 1);
+    if (count > MOST)
+        return CFG_ERR_PARA_INVALID;
+    for (uint32_t i = 1; i <= count; ++i)
         if (uint32_t result = script.Add("reading " + std::to_string(i)))
             return result;
     return CFG_OK;
