@@ -50,6 +50,12 @@ bool Load(uint32_t uiVrID, uint32_t &uiCrc, uint32_t &uiFlowId, uint32_t &uiHow)
     return sscanf(ReadHeldFileNote(uiVrID).szText, "%x %u %u", &uiCrc, &uiFlowId, &uiHow) == 3;
 }
 
+bool IsToReplay(uint32_t uiVrID)
+{
+    uint32_t uiCrc = 0, uiFlowId = 0, uiHow = 0;
+    return Load(uiVrID, uiCrc, uiFlowId, uiHow) && uiHow == static_cast<uint32_t>(HeldFile::TO_REPLAY);
+}
+
 void Write(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiCrc = 0, uiFlowId = 0;
@@ -91,7 +97,7 @@ void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
         return;
     // A commit behind the choice of an older file is the last word.
     if (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ||
-        (enHow == HeldFile::WITH_CHANGES && IsFileHeld(uiVrID, nullptr, pstLocal) == HeldFile::TO_REPLAY))
+        (enHow == HeldFile::WITH_CHANGES && IsToReplay(uiVrID)))
         Write(uiVrID, enHow, pstLocal);
 }
 
