@@ -30,6 +30,7 @@
 #include "restore/database/own_database.h"
 #include "restore/translation/translation_restore.h"
 #include "session/lock/lock.h"
+#include "session/session.h"
 #include "vs/description.h"
 #include "vs/held_file.h"
 #include "vs/life_cycle.h"
@@ -113,7 +114,10 @@ void SaveAppDatabases(DMS_MSG *pstReq, const CFG_SAVE_REC &stRec, uint32_t uiLrI
 uint32_t QueueAction(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *&pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     Domain stDomain{};
-    uint16_t usQueueId = CFG_QUEUE_NONE;
+    uint16_t usQueueId = CFG_QUEUE_NONE, usState = CFG_SESSION_STATE_FAILOVER;
+    CFG_GetSessionState(CMF_GetSessionID(pstReq), &usState, pstLocal);
+    if (usState == CFG_SESSION_STATE_FAILOVER) // it is being ended: the DBMS component would wait for it for ever
+        return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "SessionEnds");
     uint32_t uiRet =
         DEP_SessionGetDomainIDBySessId(CMF_GetSessionID(pstReq), &stDomain.uiLrID, &stDomain.uiVrID, pstLocal);
     if (!uiRet)

@@ -140,6 +140,15 @@ TEST_F(StrayMessage, ASessionsRequestsDoNotTakeEachOthersAnswers)
     }
 }
 
+TEST_F(StrayMessage, ASaveBehindTheEndOfItsSessionHoldsNobodyUp)
+{
+    User leaving(*this), other(*this);
+    board::Task<uint32_t> end = leaving.Session().End();
+    board::Task<uint32_t> save = Begun([&] { return leaving.Session().Save("late.cfg"); });
+    EXPECT_TRUE(Run([&] { return end.Done() && save.Done(); }, MINUTE_MS));
+    EXPECT_EQ(Ask(other.Session().Save("other.cfg"), MINUTE_MS).result, 0u);
+}
+
 // One message may hold several actions; one that takes its time answers for all.
 TEST_F(StrayMessage, ASaveAnswersForTheActionBesideIt)
 {
