@@ -174,6 +174,25 @@ TEST_P(VirtualPairAtWork, TheBoardThatTakesOverFinishesIt)
     EXPECT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
 }
 
+TEST_F(VirtualPair, TheFirstCommitOfOneCanBeTakenBackByTheBoardThatFinishesIt)
+{
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    Fill();
+    SwitchOver();
+    other.Type("enter red\nvlan 3 1\ncommit");
+    StepUntil([] {
+        for (const CFG_SESSION_CB &session : Sessions())
+            if (session.uiVrId == RED && session.usState == CFG_SESSION_STATE_COMMIT_EFFECT)
+                return true;
+        return false;
+    });
+    TakeOver();
+    ASSERT_TRUE(Run([&] { return Local()->UserSsnCounter == 0 && Running(RED) != ""; }, MINUTE_MS));
+    ASSERT_EQ(Configure(RED, {"vlan 3 2"}), 0u);
+    EXPECT_EQ(RollBack(RED, 2), 0u);
+    EXPECT_EQ(Running(RED), "");
+}
+
 INSTANTIATE_TEST_SUITE_P(, VirtualPairAtWork,
                          testing::Values(std::pair("vlan 3 4\ncommit", "vlan 3 3\nvlan 3 4\n"),
                                          std::pair("rollback last 1", "")));

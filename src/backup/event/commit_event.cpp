@@ -8,6 +8,7 @@
 #include "backup/tell_standby.h"
 #include "backup/type/save_state_type.h"
 #include "checkpoint/control_block.h"
+#include "checkpoint/management_file.h"
 #include "checkpoint/rollback/rollback.h"
 #include "checkpoint/rollback/rollback_pass.h"
 #include "checkpoint/user_label.h"
@@ -68,10 +69,11 @@ uint32_t AppendDepository(CFG_BAK_TRANS *pstTrans, uint16_t usSessionId, CFG_LOC
     return CFG_OK;
 }
 
-// The first checkpoint of a virtual system is in no list yet.
+// The first checkpoint of a virtual system is in no list yet. Its record travels with it: a board that takes over
+// and finishes the commit could not go back to what was before otherwise.
 uint32_t AppendBaseCheckpoint(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
     if (!pstCkpCb || !pstCkpCb->pstBase)
         return CFG_OK;
     uint32_t uiNum = 0;
@@ -79,8 +81,12 @@ uint32_t AppendBaseCheckpoint(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCA
         return Fail(uiRet, "GetCkpNum");
     if (uiNum)
         return CFG_OK;
-    uint32_t uiRet = CFG_BakBaseCkpFile(pstTrans, pstCkpCb->pstBase->stRec.uiCommitId, uiVrID, pstLocal);
-    return uiRet ? Fail(uiRet, "BakBaseCkpFile") : CFG_OK;
+    if (uint32_t uiRet = CFG_BakBaseCkpFile(pstTrans, pstCkpCb->pstBase->stRec.uiCommitId, uiVrID, pstLocal))
+        return Fail(uiRet, "BakBaseCkpFile");
+    if (Report(CFG_SaveNomalCkpMngInfo(uiVrID, pstCkpCb, pstLocal), "SaveCkpMng"))
+        return CFG_OK;
+    const uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, CFG_CKP_MNG_FILE, uiVrID, pstLocal);
+    return uiRet ? Fail(uiRet, "BakCkpMngFile") : CFG_OK;
 }
 
 // What a standby needs to carry on the rollback that this commit belongs to.
