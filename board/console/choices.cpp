@@ -116,7 +116,8 @@ void AddChoicesIn(const std::vector<std::string> &words, const std::string &usag
     while (at < parts.size()) {
         for (const std::string &word : parts[at].words)
             choices.push_back(parts[at].IsValue() ? Choice{"", word} : Choice{word, what});
-        if (!parts[at].group)
+        const bool belongsToLast = at && parts[at].IsValue() && parts[at].group == parts[at - 1].group;
+        if (!parts[at].group || belongsToLast)
             return;
         skip();
     }

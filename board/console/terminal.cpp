@@ -55,6 +55,8 @@ private:
 
     // Waits for the keyboard, and shows meanwhile what the board has to say. 0: a key; EINTR, or GONE.
     int WaitForKey();
+    // What the board has said at last: a script's status, and words.
+    static int Leave(const std::string &words = "1The board has ended.\n");
     // The next line. None: the end of the input, or the board is gone.
     std::optional<std::string> Read();
     std::optional<std::string> ReadPlain();
@@ -68,7 +70,7 @@ private:
 
     Link link;
     bool isAtTerminal, isGone = false;
-    std::string prompt, typed;
+    std::string prompt, typed, lastWords = "1The board has ended.\n";
     EditLine *editor = nullptr;
     History *history = nullptr;
 };
@@ -120,17 +122,14 @@ int Terminal::Run()
     Packet kind;
     for (std::string text;;) {
         if (!link.Receive(kind, text)) {
-            if (errno == EINTR && !isGone)
+            if (errno == EINTR)
                 continue;
-            fputs("The board has ended.\n", stderr);
-            return 1;
+            return Leave();
         }
         if (kind == Packet::TEXT && !interrupted) // otherwise he has seen enough of it
             Show(text);
-        if (kind == Packet::LEAVE) {
-            fputs(text.c_str() + 1, stderr);
-            return text[0] - '0';
-        }
+        if (kind == Packet::LEAVE)
+            return Leave(text);
         if (kind != Packet::PROMPT)
             continue;
         if (interrupted && isAtTerminal)
@@ -138,13 +137,20 @@ int Terminal::Run()
         interrupted = 0;
         prompt = text;
         const std::optional<std::string> line = Read();
+        if (isGone)
+            return Leave(lastWords);
         if (line && line->size() > Link::LONGEST) {
             fprintf(stderr, "a line has at most %zu characters\n", Link::LONGEST);
             return 1;
         }
-        if (!isGone)
-            line ? link.Send(Packet::LINE, *line) : link.Send(Packet::END_OF_INPUT, "");
+        line ? link.Send(Packet::LINE, *line) : link.Send(Packet::END_OF_INPUT, "");
     }
+}
+
+int Terminal::Leave(const std::string &words)
+{
+    fputs(words.c_str() + 1, stderr);
+    return words[0] - '0';
 }
 
 int Terminal::WaitForKey()
@@ -155,18 +161,17 @@ int Terminal::WaitForKey()
             return errno;
         if (!sources[1].revents)
             return 0;
-        Packet kind;
+        Packet kind = Packet::TEXT;
         std::string text;
-        if (!link.Receive(kind, text) || kind == Packet::LEAVE) {
-            if (kind == Packet::LEAVE)
-                Show("\n");
-            isGone = true;
+        isGone = !link.Receive(kind, text) || kind == Packet::LEAVE;
+        if (isAtTerminal)
+            Show(editor ? "\r\033[K" : "\n"); // in the place of the prompt
+        if (kind == Packet::LEAVE)
+            lastWords = text;
+        if (isGone)
             return GONE;
-        }
         if (kind == Packet::PROMPT)
             prompt = text;
-        if (isAtTerminal)
-            Show(editor ? "\r\033[K" : "\n");
         if (kind == Packet::TEXT)
             Show(text);
         if (editor)
@@ -281,12 +286,15 @@ std::string_view BeforeCursor(EditLine *editor)
 unsigned char Terminal::Complete(EditLine *editor, int)
 {
     const std::string begun(BeforeCursor(editor));
+    constexpr size_t WIDTH = 78;
     std::string common, all;
     size_t count = 0;
     for (const auto &[word, meaning] : Of(editor).Choices(begun)) {
         if (word.empty())
             continue;
         common = count++ ? common.substr(0, std::ranges::mismatch(common, word).in1 - common.begin()) : word;
+        if (all.size() - (all.rfind('\n') + 1) + word.size() > WIDTH)
+            all += "\n";
         all += "  " + word;
     }
     const size_t typed = begun.size() - (begun.find_last_of(' ') + 1);
@@ -310,11 +318,12 @@ unsigned char Terminal::Explain(EditLine *editor, int key)
         el_insertstr(editor, itself);
         return CC_REFRESH;
     }
+    constexpr size_t WIDTH_OF_WORD = 18;
     std::string text = "?\n";
     for (const auto &[word, meaning] : Of(editor).Choices(begun)) {
-        char line[200];
-        snprintf(line, sizeof line, "  %-18s %s\n", word.c_str(), meaning.c_str());
-        text += line;
+        std::string column = word.empty() ? "" : word + " ";
+        column.resize(word.empty() ? 0 : std::max(column.size(), WIDTH_OF_WORD), ' ');
+        text += "  " + column + meaning + "\n";
     }
     Show(text);
     return CC_REDISPLAY;
