@@ -122,6 +122,18 @@ TEST_F(LocalBackups, TheirSettingsCanBeTakenBack)
     EXPECT_THAT(Files(), ElementsAre(Of(1)));
 }
 
+TEST_F(LocalBackups, SettingsThatWouldMakeNoneAreRefused)
+{
+    for (const char *setting : {"interval 0", "files 0", "postfix txt"}) {
+        User user(*this);
+        EXPECT_EQ(user.Edit(std::string("localbackup 0 ") + setting), 0u);
+        EXPECT_NE(user.Commit(), 0u) << setting;
+        user.Discard();
+    }
+    Pass(1);
+    EXPECT_THAT(Files(), ElementsAre(Of(1)));
+}
+
 TEST_F(LocalBackups, TheyOutliveTheSettingsOfAutomaticSavesAndTheirOwn)
 {
     const std::vector all{Of(1), Of(2), Of(3), Of(4), Of(5), Of(6), Of(7)};

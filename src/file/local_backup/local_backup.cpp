@@ -159,6 +159,8 @@ uint32_t CFG_AutoBackupLocalSet(const CFG_AUTOBAK_LOCAL_REC *pstRec, CFG_LOCAL_D
     // The board has one folder and one list of backups: those of another system would take the place of its own.
     if (pstRec->IsEnable && pstBackup != SystemBackup(pstLocal))
         return Fail(CFG_ERR_PARA_INVALID, "LocalBackupOfVs");
+    if (pstRec->IsEnable && (!pstRec->uiIntervalDays || !pstRec->FileNum))
+        return Fail(CFG_ERR_PARA_INVALID, "NoLocalBackup"); // on, and there would never be one
     if (*pstRec->FilePostfix && !CFG_ValidateFileName((std::string("x.") + pstRec->FilePostfix).c_str(), pstLocal))
         return Fail(CFG_ERR_PARA_INVALID, "BackupPostfix"); // no save would take such a name
     if (uint32_t uiRet = CFG_AutoBackupLocalSetValue(pstBackup, pstRec, pstLocal))
