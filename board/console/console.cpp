@@ -773,7 +773,9 @@ Task<uint32_t> Console::DisplayHistory(std::string id)
         conditions.push_back({CFG_DIFF_COND_CKP, OwnNumber(id) + '\0'});
     std::vector<std::string> pages;
     uint32_t result = co_await session.Query(pages, CFG_CLASS_CFG_DIFF, conditions);
-    if (result)
+    if (result == CFG_ERR_FILE_IS_NOT_EXIST && conditions.empty())
+        Write("no commit is recorded yet\n");
+    else if (result)
         Print("%s\n", TextOf(result).c_str());
     for (const std::string &page : pages) {
         CFG_DIFF_REC record{};

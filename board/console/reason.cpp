@@ -53,7 +53,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
                                "in a virtual system only .cfg or .zip"},
     {CFG_ERR_FILE_IS_NOT_EXIST, "there is no such file"},
     {CFG_ERR_FILE_NOT_EXIST, "there is no such file"},
-    {FILE_MISSING, "there is no such file"},
+    {FILE_MISSING, "something that this needs is missing; the log names it"},
     {CFG_ERR_NOT_CONFIGDATA_FILE, "the startup file can be shown only after the next save"},
     {CFG_ERR_HAVE_DIR_WITH_SAME_NAME, "a folder has that name"},
     {CFG_ERR_NOT_ENOUGH_DISK_SPACE, "the disk is full"},

@@ -56,7 +56,10 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
     constexpr struct {
         const char *lines, *words;
     } CASES[] = {
+        {"display history", "no commit is recorded yet"},
         {"rollback 77", "there is no such checkpoint"},
+        {"portaddr port1 1.2.3.4\nundo port port1", "portaddr port1 1.2.3.4 refers to it"},
+        {"port port1 speed 500000\ncommit", "an application has refused a change"},
         {"commit trial 1", "from 60 to 65535 seconds"},
         {"commit label 12", "a label does not begin with a digit"},
         {"commit label a\ncommit label a", "another checkpoint has that label"},
