@@ -1,4 +1,17 @@
-// The road of a commit from stage to stage, and the ways in which it can end.
+// The road of a commit from stage to stage, and the ways in which it can end. In brackets: only when asked for.
+//
+//   session's state            who works                whose answer goes on in
+//   READY                      agent: commit            CFG_CommitOrgReqOnReady             asked, locked, queued
+//   PRE_COMMIT                 standby: PRE_COMMIT      CFG_ContinuePreCommit
+//                              DBMS: what has changed   CFG_PrecommitTerRspOnPrecommit      nothing: the end, a success
+//   COMMIT_CHECK               ECM: check               CFG_PrecommitTerRspOnCheck
+//   [COMMIT_SAVE_BASECKP]      DBMS: a checkpoint       CFG_SaveCkpRspOnCommitSave          a first commit, a trial
+//                              standby: CREATE_DEP      CFG_ContinueCreateDep
+//   [PRE_COMMIT_DIST_APP_CES]  ECM: first group         CFG_PrecommitTerRspOnPreDistAppCes
+//   [PRE_COMMIT_DIST_APP_UOI]  ADM: second group        CFG_PrecommitTerRspOnPreDistAppUoi
+//   COMMIT_EFFECT              ADM: the applications    CFG_CommitTerRspOnEffect
+//   COMMIT_PERSISTENT          DBMS: store              CFG_CommitTerRspEntryOnPersistent   from here on it is in force
+//                              standby: COMMIT_CDB      CFG_ContinueCommitCDB               unlock, answer, READY
 //
 // Before the effect has started a commit ends without a trace. Afterwards every failure reaches
 // the agent as CFG_ERR_EFFECT_WITH_ERR, but for a full disk.
