@@ -4,6 +4,7 @@
 
 #include "board/console/start.h"
 #include "board/host/holdings.h"
+#include "board/partner/upgrade_service.h"
 #include "platform/depository/configuration_file.h"
 #include "query/action.h"
 #include "tests/fixture/disk.h"
@@ -44,12 +45,6 @@ std::string Difference(const Text &expected, const Text &now)
     return difference;
 }
 
-// What the board's file holds of red.
-std::string InBoard(const std::string &file)
-{
-    return "in the board's " + file;
-}
-
 } // namespace
 
 const std::string Boards::RED_RUNS = "vscontainer 3 mode 1 name red state 1";
@@ -71,7 +66,7 @@ Boards::Boards(bool isPair, const std::string &prepared)
     for (System *one : {&board, &red})
         one->Committed(Running(*one)), one->next = NextFile(*one);
     if (!HasRed()) {
-        board.files[""] = board.running;
+        board.files[""] = {board.running};
         return;
     }
     hasHistory = true;
@@ -81,14 +76,16 @@ Boards::Boards(bool isPair, const std::string &prepared)
     (old = main).erase("port more");
     std::ranges::remove_copy_if(old, std::inserter(foreign, foreign.end()),
                                 [](const std::string &line) { return line.starts_with("vs") || line == "port base"; });
-    board.files = {{"", foreign}, {board.next, main}, {"foreign.cfg", With(foreign, FOREIGN)}};
+    board.files = {{"", {foreign}}, {board.next, {main}}, {"foreign.cfg", {With(foreign, FOREIGN)}}};
     for (const char *file : {"old.cfg", "old.zip", "old.dat", "old.db"})
-        board.files[file] = old;
-    red.files = {{"redold.cfg", {"vlan 3 1"}}, {"red.cfg", {"vlan 3 1", "vlan 3 2"}}};
+        board.files[file] = {old};
+    red.files = {{"redold.cfg", {{"vlan 3 1"}}}, {"red.cfg", {{"vlan 3 1", "vlan 3 2"}}}};
     for (const auto &[file, text] : board.files)
-        red.files[InBoard(file)] = file.empty() || file == "foreign.cfg" ? Text() : red.files["red.cfg"];
-    if (isPair)
+        red.files[InBoard(file)] = file.empty() || file == "foreign.cfg" ? Texts{{}} : red.files["red.cfg"];
+    if (isPair) {
         ReturnStandby();
+        MayHaveSaved(board);
+    }
 }
 
 void Boards::Prepare(const std::string &startupFile, const std::string &place)
@@ -148,14 +145,28 @@ void Boards::Save(System &system, const std::string &file)
     Say("save " + file, result);
     user.End();
     EXPECT_EQ(result, 0u);
-    if (result)
-        return;
-    written = file;
-    if (!hasStandby)
-        savedAlone.insert(file);
-    system.Saved(file);
-    if (!system.vs)
-        red.files[InBoard(file)] = red.running;
+    if (!result)
+        HasSaved(system, file);
+}
+
+// The file has what ran before or behind the commit; the next start has it in any case.
+void Boards::SaveBesideCommit()
+{
+    constexpr uint32_t MESSAGES = 15; // so far the save has come
+    const auto Save = [](board::Session &session, std::string file) -> board::Task<uint32_t> {
+        board::Asker::Question question = BoardPair::Save(session, file);
+        const board::Reply reply = co_await question;
+        co_return reply.result;
+    };
+    const Text before = board.running;
+    User user(*this);
+    board::Task<uint32_t> save = Save(user.Session(), board.next);
+    StepUntil([&] { return save.Done(); }, MESSAGES);
+    Commit(board);
+    EXPECT_EQ(Wait(std::move(save), ENOUGH_MS), 0u);
+    user.End();
+    HasSaved(board, board.next);
+    board.files[board.next].insert(before);
 }
 
 void Boards::Choose(System &system, const std::string &file)
@@ -200,7 +211,7 @@ void Boards::ResetRed()
     EXPECT_EQ(Reset(RED), 0u);
     Settle(5000);
     EXPECT_TRUE(!IsActive() || ComesToRun(RED));
-    Changed(red, red.files[red.next]);
+    Changed(red, *red.files[red.next].begin());
 }
 
 void Boards::Try()
@@ -259,6 +270,64 @@ void Boards::StartAnew(bool cut)
         ShutDown();
     Start();
     CheckStart();
+}
+
+void Boards::StartProtected()
+{
+    trial.reset();
+    hasStandby = false;
+    other.Stop(SIGKILL);
+    PLT_SysSet("sys", "restore_mode", "1");
+    SwitchOff();
+    Start();
+    Look();
+    board.running = Running(board), red.running = Running(red);
+    isProtected = true;
+}
+
+// A board that is alone ends it by its next start.
+void Boards::Upgrade()
+{
+    const auto Order = [&](board::UpgradeOrder order) {
+        EXPECT_EQ(Ask(board::OrderUpgrade(Agent(), order), ENOUGH_MS).result, 0u);
+    };
+    Order(board::UpgradeOrder::START);
+    Settle(3000);
+    if (hasStandby) {
+        Order(board::UpgradeOrder::CONFIRM);
+        Settle(3000);
+        return;
+    }
+    for (System *one : {&board, &red})
+        one->promised.insert(one->running); // it goes on with what runs, also where another file was chosen
+    ShutDown();
+    Start();
+    CheckStart();
+}
+
+void Boards::CommitBeside(const std::function<void()> &event)
+{
+    constexpr uint32_t MESSAGES = 20; // they bring it into its midst
+    const auto Commit = [](board::Session &session) -> board::Task<uint32_t> {
+        const board::Reply reply = co_await session.Commit();
+        co_return reply.result;
+    };
+    const std::string line = NewLine(board);
+    User user(*this);
+    EXPECT_EQ(user.Edit(line), 0u);
+    board::Task<uint32_t> commit = Commit(user.Session());
+    StepUntil([&] { return commit.Done(); }, MESSAGES);
+    const bool isAnswered = commit.Done() && commit.Value() == 0;
+    commit = {}; // its agent may die with the board
+    event();
+    Settle(5000);
+    Look();
+    const Text now = Running(board);
+    EXPECT_TRUE(now.contains(line) || !isAnswered) << "it was answered";
+    if (isAnswered)
+        Changed(board, With(board.running, line));
+    else if (now.contains(line)) // it has come, and nobody was told
+        board.promised.insert(board.running = With(board.running, line));
 }
 
 void Boards::StartOther()
@@ -326,10 +395,27 @@ void Boards::ReplaceActive()
 
 // ---- The rules
 
+void Boards::HasSaved(System &system, const std::string &file)
+{
+    written = file;
+    if (!hasStandby)
+        savedAlone.insert(file);
+    const Text lasts = trial && !system.vs ? beforeTrial : system.running; // a start takes a trial back
+    system.files[file] = {system.running, lasts};
+    if (file == system.next)
+        system.promised = {lasts};
+    if (!system.vs)
+        red.files[InBoard(file)] = {red.running};
+}
+
 // Whoever commits wants all of what runs at the next start.
 void Boards::Changed(System &system, const Text &now)
 {
     hasHistory = true;
+    if (isProtected) {
+        system.running = now;
+        return;
+    }
     system.Committed(now);
     System &other = &system == &board ? red : board;
     other.promised.insert(other.running);
@@ -340,7 +426,8 @@ void Boards::Chosen(System &system, const std::string &file)
 {
     system.Chosen(file);
     if (!system.vs)
-        red.promised.insert({red.files[red.next], red.files[InBoard(file)]});
+        for (const Texts &texts : {red.files[red.next], red.files[InBoard(file)]})
+            red.promised.insert(texts.begin(), texts.end());
 }
 
 void Boards::Look()
@@ -377,20 +464,33 @@ std::map<std::string, std::string> Boards::SavedFiles() const
 }
 
 // The board may write by itself into a startup file that is to hold what runs.
+void Boards::MayHaveSaved(System &system)
+{
+    system.files[system.next].insert(system.running);
+    if (trial && !system.vs)
+        system.files[system.next].insert(beforeTrial);
+    if (!system.vs)
+        red.files[InBoard(system.next)].insert(red.running);
+}
+
 void Boards::CheckFiles(const std::map<std::string, std::string> &before)
 {
     const auto now = SavedFiles();
     for (const auto &[file, content] : before) {
-        const System &owner = file == red.next ? red : board;
-        if (file == written || (file == owner.next && owner.IsKept()))
+        System &owner = file == red.next ? red : board;
+        EXPECT_TRUE(now.contains(file) || file == written) << file << " is gone";
+        if (file == written || !now.contains(file) || now.at(file) == content)
             continue;
-        EXPECT_TRUE(now.contains(file)) << file << " is gone";
-        EXPECT_TRUE(!now.contains(file) || now.at(file) == content) << file << " has changed";
+        const bool isKept = owner.IsKept() || (trial && owner.promised.contains(beforeTrial));
+        EXPECT_TRUE(file == owner.next && isKept) << file << " has changed";
+        MayHaveSaved(owner);
     }
 }
 
 void Boards::Take(const std::string &name, const std::function<void(Boards &)> &step)
 {
+    if (name.starts_with("red.") && !HasRed())
+        return;
     std::cout << "-- " << name << std::endl;
     const auto files = SavedFiles();
     written.clear();
@@ -404,7 +504,7 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
             continue;
         if (one->next.empty() && !next.empty()) { // the board chooses one by itself when it has none
             one->next = next;
-            one->Saved(next);
+            one->files[next] = {one->running};
         }
         EXPECT_EQ(next, one->next) << "the startup file of " << whose;
     }
@@ -421,6 +521,7 @@ void Boards::CheckStandby()
 
 void Boards::CheckStart()
 {
+    isProtected = false;
     Look();
     std::cout << board::ReportOfStart().text << std::endl;
     EXPECT_TRUE(!HasRed() || ComesToRun(RED));

@@ -1,6 +1,8 @@
 // A board with a virtual system, "red", and perhaps a standby beside it; what users ask of them, what happens
 // to them, and what has been promised.
 #pragma once
+#include <span>
+
 #include "system.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/starts.h"
@@ -17,7 +19,13 @@ public:
     // ---- What users ask for. They expect the answer that is due, and note what it promises.
     void Commit(System &system, bool oneStage = false) { Commit(system, NewLine(system), oneStage); }
     void Commit(System &system, const std::string &line, bool oneStage = false);
+    void Delete(const std::string &line) // if it is there
+    {
+        if (board.running.contains(line))
+            Commit(board, "undo " + line);
+    }
     void Save(System &system, const std::string &file);
+    void SaveBesideCommit();
     void Choose(System &system, const std::string &file); // for the next start
     void ChooseNothing();
     void RollBack(System &system);
@@ -28,7 +36,11 @@ public:
     // ---- What happens to the boards
     void Pass(uint32_t minutes);
     void StartAnew(bool cut); // this one alone
-    void StartOther();        // a power cut of both, behind which the other one comes back alone
+    void StartProtected();    // with the management network only; what is committed then lasts until the next start
+    void Upgrade();           // to another version of the product, and it is confirmed
+    // A commit is on its way when that happens.
+    void CommitBeside(const std::function<void()> &event);
+    void StartOther(); // a power cut of both, behind which the other one comes back alone
     void RenewStandby();
     void LoseStandby();
     void ReturnStandby();
@@ -44,6 +56,16 @@ public:
 
     void Prepare(const std::string &startupFile, const std::string &place);
 
+protected:
+    void HasSaved(System &system, const std::string &file);
+    void Chosen(System &system, const std::string &file);
+    void Changed(System &system, const Text &now);
+    void Look(); // what the active board holds
+    std::string NextFile(const System &system) const;
+    // What the board's file holds of red.
+    static std::string InBoard(const std::string &file) { return "in the board's " + file; }
+    std::string written; // a saved file, by the step that is taken
+
 private:
     using WithVirtualSystems<BoardPair>::Configure;
     void TestBody() override {}
@@ -52,14 +74,8 @@ private:
     bool IsActive() const { return Local() && Local()->stBackupCb.HaRole != CFG_HA_ROLE_STANDBY; }
     bool HasRed() const { return seen.find(RED_RUNS) != seen.npos; }
     void Settle(uint32_t ms = 200);
-    void Changed(System &system, const Text &now);
-    void Chosen(System &system, const std::string &file);
-
-    // What the active board holds.
-    void Look();
     Text Running(const System &system) const;
-    std::string NextFile(const System &system) const;
-    std::string seen;
+    std::string seen; // by the last look
 
     bool IsStandbyFilled() const;
     void CheckStandby();
@@ -73,14 +89,23 @@ private:
     std::vector<Disk> disks;
 
     std::map<std::string, std::string> SavedFiles() const;
+    void MayHaveSaved(System &system);
     void CheckFiles(const std::map<std::string, std::string> &before);
 
     static const std::string RED_RUNS;
-    bool hasStandby = false;
+    bool hasStandby = false, isProtected = false;
     std::set<std::string> savedAlone; // files that no standby has got
     bool hasHistory = false;          // something can be rolled back
     std::unique_ptr<User> trial;
     Text beforeTrial;
-    std::string written; // a saved file, by the step that is taken
     int serial = 0;
 };
+
+// Its name is what a sequence is written with.
+struct Step {
+    const char *name;
+    std::function<void(Boards &)> take;
+    const char *behind = ""; // tells something only behind that one
+};
+// The steps of a board that is alone.
+std::span<const Step> BoardSteps();

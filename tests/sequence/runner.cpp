@@ -168,7 +168,11 @@ private:
         const int said = open((own + "/said").c_str(), O_CREAT | O_WRONLY | O_APPEND, 0600);
         dup2(said, STDOUT_FILENO);
         dup2(said, STDERR_FILENO);
-        work();
+        try {
+            work();
+        } catch (const std::exception &exception) { // it must not end what belongs to the first process
+            ADD_FAILURE() << exception.what();
+        }
         std::cout << std::flush;
         fflush(nullptr);
         _exit(testing::Test::HasFailure());

@@ -22,13 +22,10 @@ namespace
 {
 
 // The aim is an empty table.
-const std::vector<KnownFault> KNOWN{};
-const std::vector<KnownFault> KNOWN_OF_TWO{
-    {"dat choose:same", "the file holds later commits: the board saves into it before it fills a standby"},
-};
-const std::vector<KnownFault> KNOWN_OF_USERS{
-    {"free station.reset-red rosa.die@3", "a session whose agent dies while its system is reset stays"},
-    {"locking rosa.reset-red rosa.die@3", "the same"},
+const std::vector<KnownFault> KNOWN{
+    {"cfg start:protected", "what is committed in a protected start is mixed with the rest at the next one"},
+    {"dat choose:old.dat edit choose:old.dat cut",
+     "a database that belongs to an earlier choice counts again behind a start"},
 };
 
 TEST(Sequences, OneBoard)
@@ -38,12 +35,17 @@ TEST(Sequences, OneBoard)
 
 TEST(Sequences, TwoBoards)
 {
-    TryAll(TwoBoardsWorld(), KNOWN_OF_TWO);
+    TryAll(TwoBoardsWorld(), KNOWN);
 }
 
 TEST(Sequences, Users)
 {
-    TryAll(UsersWorld(), KNOWN_OF_USERS);
+    TryAll(UsersWorld(), {});
+}
+
+TEST(Sequences, Files)
+{
+    TryAll(FilesWorld(), KNOWN);
 }
 
 } // namespace

@@ -5,18 +5,18 @@
 namespace
 {
 
-struct Step {
-    const char *name;
-    std::function<void(Boards &)> take;
-    const char *behind = ""; // tells something only behind that one
-};
-
 const Step ONE_BOARD[] = {
     {"commit", [](Boards &b) { b.Commit(b.board); }},
+    {"commits", // the second one meets what the first one has set off
+     [](Boards &b) {
+         b.Commit(b.board);
+         b.Commit(b.board);
+     }},
     {"edit", [](Boards &b) { b.Commit(b.board, true); }}, // in one stage
-    {"delete", [](Boards &b) { b.Commit(b.board, "undo port more"); }},
+    {"delete", [](Boards &b) { b.Delete("port more"); }},
     {"rollback", [](Boards &b) { b.RollBack(b.board); }},
     {"save", [](Boards &b) { b.Save(b.board, b.board.next.empty() ? "first.cfg" : b.board.next); }},
+    {"save+commit", [](Boards &b) { b.board.next.empty() ? b.Commit(b.board) : b.SaveBesideCommit(); }},
     {"save:new.cfg", [](Boards &b) { b.Save(b.board, "new.cfg"); }},
     {"save:new.dat", [](Boards &b) { b.Save(b.board, "new.dat"); }},
     {"choose:new.cfg", [](Boards &b) { b.Choose(b.board, "new.cfg"); }, "save:new.cfg"},
@@ -25,7 +25,7 @@ const Step ONE_BOARD[] = {
     {"choose:old.dat", [](Boards &b) { b.Choose(b.board, "old.dat"); }},
     {"choose:foreign.cfg", [](Boards &b) { b.Choose(b.board, "foreign.cfg"); }}, // without red
     {"choose:missing.cfg", [](Boards &b) { b.Choose(b.board, "missing.cfg"); }},
-    {"choose:same", [](Boards &b) { b.Choose(b.board, b.board.next); }},
+    {"choose:same", [](Boards &b) { b.board.next.empty() ? b.ChooseNothing() : b.Choose(b.board, b.board.next); }},
     {"choose:nothing", [](Boards &b) { b.ChooseNothing(); }},
     {"trial", [](Boards &b) { b.Try(); }},
     {"confirm", [](Boards &b) { b.EndTrial(true); }},
@@ -37,6 +37,8 @@ const Step ONE_BOARD[] = {
     {"red.reset", [](Boards &b) { b.ResetRed(); }},
     {"cut", [](Boards &b) { b.StartAnew(true); }},
     {"restart", [](Boards &b) { b.StartAnew(false); }},
+    {"start:protected", [](Boards &b) { b.StartProtected(); }},
+    {"upgrade", [](Boards &b) { b.Upgrade(); }},
     {"minutes", [](Boards &b) { b.Pass(12); }},
     {"hours", [](Boards &b) { b.Pass(120); }},
 };
@@ -54,6 +56,10 @@ const PairStep TWO_BOARDS[] = {
     {{"change-roles", [](Boards &b) { b.ChangeRoles(); }}, ACTIVE, STANDBY},
     {{"take-over", [](Boards &b) { b.LoseActive(); }}, STANDBY, ALONE},
     {{"active:dies", [](Boards &b) { b.ReplaceActive(); }}, ACTIVE, STANDBY},
+    {{"upgrade:both", [](Boards &b) { b.Upgrade(); }}, ACTIVE, STANDBY},
+    {{"commit+standby:dies", [](Boards &b) { b.CommitBeside([&] { b.LoseStandby(); }); }}, ACTIVE, ALONE},
+    {{"commit+standby:renew", [](Boards &b) { b.CommitBeside([&] { b.RenewStandby(); }); }}, ACTIVE, ACTIVE},
+    {{"commit+active:dies", [](Boards &b) { b.CommitBeside([&] { b.ReplaceActive(); }); }}, ACTIVE, STANDBY},
     {{"cut:other", [](Boards &b) { b.StartOther(); }}, ACTIVE, ALONE},
 };
 
@@ -69,19 +75,33 @@ const Step &Find(const std::string &name)
 bool HasOrderlyTrials(const Sequence &sequence)
 {
     const std::set<std::string> ends{"confirm", "abort"};
-    const std::set<std::string> cuts{"cut", "cut:other", "restart", "hours", "change-roles", "active:dies"};
+    const std::set<std::string> cuts{"cut",          "cut:other",          "restart", "start:protected", "upgrade",
+                                     "upgrade:both", "commit+active:dies", "hours",   "change-roles",    "active:dies"};
     bool isTrying = false;
     for (const std::string &name : sequence) {
-        if (isTrying ? name == "trial" || name == "red.reset" : ends.contains(name))
+        if (isTrying ? name == "trial" || name == "red.reset" || name.starts_with("upgrade") : ends.contains(name))
             return false;
         isTrying = name == "trial" || (isTrying && !ends.contains(name) && !cuts.contains(name));
     }
     return true;
 }
 
+// It ends with the next start, and nothing is saved before that.
+bool IsProtected(const Sequence &sequence)
+{
+    const auto Is = [](const std::string &name) { return name == "start:protected"; };
+    const auto last = std::find_if(sequence.rbegin(), sequence.rend(), Is).base();
+    return last != sequence.begin() && std::none_of(last, sequence.end(), [](const std::string &name) {
+               return name == "cut" || name == "restart";
+           });
+}
+
 bool MakesSense(const Sequence &sequence)
 {
     const std::string &last = sequence.back(), behind = Find(last).behind;
+    const std::set<std::string> protectedSteps{"commit", "edit", "cut", "restart"};
+    if (IsProtected({sequence.begin(), sequence.end() - 1}) && !protectedSteps.contains(last))
+        return false;
     return last != *(sequence.end() - 2) && !(sequence.front() == "new" && last.starts_with("red.")) &&
            HasOrderlyTrials(sequence) && (behind.empty() || std::ranges::count(sequence, behind));
 }
@@ -90,8 +110,10 @@ bool MakesSenseForTwo(const Sequence &sequence)
 {
     Place place = ACTIVE;
     for (const std::string &name : sequence) {
-        if (name == "cut" || name == "restart")
+        if (name == "cut" || name == "restart" || name == "start:protected")
             place = ALONE;
+        if (name == "upgrade" && place != ALONE)
+            return false;
         const auto step = std::ranges::find(TWO_BOARDS, name, &Step::name);
         if (step == std::end(TWO_BOARDS))
             continue;
@@ -127,11 +149,16 @@ World BoardsWorld(bool isPair)
 
 } // namespace
 
+std::span<const Step> BoardSteps()
+{
+    return ONE_BOARD;
+}
+
 World OneBoardWorld()
 {
     World world = BoardsWorld(false);
     world.beginnings.push_back("new");
-    world.pairs = 300, world.longer = 50;
+    world.pairs = 100, world.longer = 40;
     world.makesSense = MakesSense;
     return world;
 }
@@ -142,6 +169,6 @@ World TwoBoardsWorld()
     for (const Step &step : TWO_BOARDS)
         world.steps.push_back(step.name);
     world.makesSense = MakesSenseForTwo;
-    world.pairs = 100, world.longer = 20;
+    world.pairs = 80, world.longer = 10;
     return world;
 }

@@ -8,26 +8,17 @@
 #include <string>
 
 using Text = std::set<std::string>; // the lines of a configuration
+using Texts = std::set<Text>;       // one of these
 
 // The board itself, or one of its virtual systems.
 struct System {
     uint32_t vs = 0;
     Text running{};
-    std::map<std::string, Text> files{}; // by name: what was saved there
-    std::string next{};                  // the startup file
-    std::set<Text> promised{};           // one of these comes at the next start
+    std::map<std::string, Texts> files{}; // by name: what may have been saved there
+    std::string next{};                   // the startup file
+    Texts promised{};                     // one of these comes at the next start
 
     void Committed(const Text &now) { promised = {running = now}; }
-    void Saved(const std::string &file)
-    {
-        files[file] = running;
-        if (file == next)
-            promised = {running};
-    }
-    void Chosen(const std::string &file)
-    {
-        next = file;
-        promised = {files[file]};
-    }
+    void Chosen(const std::string &file) { promised = files[next = file]; }
     bool IsKept() const { return promised.contains(running); }
 };

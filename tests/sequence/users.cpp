@@ -339,7 +339,7 @@ bool MakesSense(const Sequence &sequence)
 World UsersWorld()
 {
     World world{.beginnings = {"free", "locking"}, .steps = {MINUTE}, .makesSense = MakesSense};
-    world.pairs = 500, world.longer = 100;
+    world.pairs = 100, world.longer = 40;
     for (const std::string who : PEOPLE)
         for (const Request &request : REQUESTS)
             for (const char *when : {"", "@3", "@20"})

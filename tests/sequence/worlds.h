@@ -6,3 +6,4 @@
 World OneBoardWorld();
 World TwoBoardsWorld();
 World UsersWorld();
+World FilesWorld();
