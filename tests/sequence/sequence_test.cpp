@@ -24,8 +24,6 @@ namespace
 // The aim is an empty table.
 const std::vector<KnownFault> KNOWN{
     {"cfg start:protected", "what is committed in a protected start is mixed with the rest at the next one"},
-    {"dat choose:old.dat edit choose:old.dat cut",
-     "a database that belongs to an earlier choice counts again behind a start"},
 };
 
 TEST(Sequences, OneBoard)

@@ -60,6 +60,15 @@ bool ReadBaseOfSave(const CFG_SAVE_CONTEXT &stSave, uint32_t &uiBase, CFG_LOCAL_
     return bKnown;
 }
 
+// What a choice has made void would count again with a new base.
+void DropVoidDatabases(CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[CFG_PATH_LEN] = "";
+    for (auto *pfnPath : {CFG_GetRelDBFileFullPathName, CFG_GetBakRelDbPath})
+        if (pfnPath(szPath, pstLocal) == CFG_OK && PLT_IsDbSavedAlone(szPath))
+            Report(CFG_DeleteFile(szPath, pstLocal), "DropVoidDatabase");
+}
+
 } // namespace
 
 bool DoesNextStartContinue(CFG_LOCAL_DATA *pstLocal)
@@ -210,6 +219,8 @@ void BaseFollowsProduct(const char *szName)
 
 void BaseFollowsStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {
+    if (PLT_DmArePointsVoid())
+        DropVoidDatabases(pstLocal);
     Report(CMF_DBDiff_UpdateBaseID(0, uiFlowId, "Startup", pstLocal), "UpdateBaseID");
 }
 
