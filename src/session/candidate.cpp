@@ -60,22 +60,6 @@ uint32_t CheckConflict(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal, uint8_t *
     return CFG_OK;
 }
 
-// A deletion takes along what refers to the object now, as the edit did. Where the model forbids it by now, the
-// object goes alone, and the check before the commit tells.
-uint32_t WriteObject(CFG_SESSION_CB *pstSession, uint32_t uiObjId, const DEP_OBJ_BLOCK *pstBlock,
-                     CFG_LOCAL_DATA *pstLocal)
-{
-    uint8_t ucHandled = 0;
-    if (pstBlock->usOptType == CFG_ATOM_DELETE) {
-        const uint32_t uiRet = Cfg_ObjEditRelationMDSD(nullptr, pstSession, pstBlock, &ucHandled, uiObjId, pstLocal);
-        if (uiRet && uiRet != PLT_ERR_STILL_REFERRED_TO)
-            return uiRet;
-    }
-    return ucHandled ? CFG_OK
-                     : CMF_ConfigObjMsgProcess(nullptr, pstSession, uiObjId,
-                                               reinterpret_cast<const CFG_CFGI_BLOCK *>(pstBlock), pstLocal);
-}
-
 // Replays one object of the group; ActVr is the session's own domain again afterwards.
 uint32_t ReplayObject(CFG_SESSION_CB *pstSession, uint32_t uiObjId, CFG_LOCAL_DATA *pstLocal)
 {
@@ -90,7 +74,7 @@ uint32_t ReplayObject(CFG_SESSION_CB *pstSession, uint32_t uiObjId, CFG_LOCAL_DA
     CFG_DEBUG("[DEL-VR]CFG_ReleaseObjId. uiVrID == %d\r\n", stObj.uiVrId);
     if (uint32_t uiRet = DEP_SessionSetActiveVrId(pstSession, stObj.uiVrId, pstLocal))
         return Fail(uiRet, "DepUpdateSession");
-    uint32_t uiRet = WriteObject(pstSession, uiObjId, stObj.pstBlock, pstLocal);
+    uint32_t uiRet = WriteObjectAgain(pstSession, uiObjId, stObj.pstBlock, pstLocal);
     if (uiRet == CFG_ERR_MEMORY_HIGH)
         CFG_Eventlog_HighMemoryCausedConfigFail(pstLocal);
     if (uiRet)

@@ -18,6 +18,7 @@
 #include "board/partner/partners.h"
 #include "checkpoint/difference/difference_request.h"
 #include "commit/edit/template_edit.h"
+#include "commit/obj/relation_step.h"
 #include "file/change_record.h"
 #include "file/save/save.h"
 #include "frame/message/response.h"
@@ -64,8 +65,7 @@ uint32_t PlayAgain(CFG_SESSION_CB &session)
     for (uint32_t object : writers) {
         DEP_OBJ_BLOCK *block = nullptr;
         if (!result && !DEP_ObjCBGetThisObj(session.usSsnId, object, &block, nullptr))
-            result = CMF_ConfigObjMsgProcess(nullptr, &session, object, reinterpret_cast<CFG_CFGI_BLOCK *>(block),
-                                             g_pstCfgThis);
+            result = WriteObjectAgain(&session, object, block, g_pstCfgThis);
     }
     MIM_LIB_DeleteBookTblByCdbId(old, nullptr);
     CMF_TPC_RollbackByCDBId(old);

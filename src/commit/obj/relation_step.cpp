@@ -129,3 +129,17 @@ uint32_t Cfg_ObjEditRelationMDSD(CFG_EDIT_CONTEXT *pstEdit, CFG_SESSION_CB *pstS
     CFG_TRACE(pstLocal, CFG_TRACE_FLOW, "ret %u relattion %u", uiRet, *pucHandled);
     return uiRet;
 }
+
+uint32_t WriteObjectAgain(CFG_SESSION_CB *pstSession, uint32_t uiObjId, const DEP_OBJ_BLOCK *pstBlock,
+                          CFG_LOCAL_DATA *pstLocal)
+{
+    uint8_t ucHandled = 0;
+    if (pstBlock->usOptType == CFG_ATOM_DELETE) {
+        const uint32_t uiRet = Cfg_ObjEditRelationMDSD(nullptr, pstSession, pstBlock, &ucHandled, uiObjId, pstLocal);
+        if (uiRet && uiRet != PLT_ERR_STILL_REFERRED_TO)
+            return uiRet;
+    }
+    return ucHandled ? CFG_OK
+                     : CMF_ConfigObjMsgProcess(nullptr, pstSession, uiObjId,
+                                               reinterpret_cast<const CFG_CFGI_BLOCK *>(pstBlock), pstLocal);
+}

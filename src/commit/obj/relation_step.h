@@ -15,3 +15,8 @@ uint32_t Cfg_ObjEditRelationMDSD(CFG_EDIT_CONTEXT *pstEdit, CFG_SESSION_CB *pstS
                                  uint8_t *pucHandled, uint32_t uiObjId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Writes an object of a session's edits into a new candidate. A deletion takes along what refers to the object now,
+// as the edit did. Where the model forbids it by now, the object goes alone, and the check before the commit tells.
+uint32_t WriteObjectAgain(CFG_SESSION_CB *pstSession, uint32_t uiObjId, const DEP_OBJ_BLOCK *pstBlock,
+                          CFG_LOCAL_DATA *pstLocal);
