@@ -136,8 +136,8 @@ bool MayAnswer(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     switch (pstMsg->ucMsgType) {
     case CFG_CFGI_DELETE_SESSION: // in the name of the session that asked: the request knows whose agent it is
         return true;
-    case CFG_CFGI_MID_ALTER:
-        return SessionOf(pstMsg) && SessionOf(pstMsg)->uiAgentId == uiSender;
+    case CFG_CFGI_MID_ALTER: // the session's agent is asked, about a trial the command line
+        return uiSender == pstLocal->uiCliCid || (SessionOf(pstMsg) && SessionOf(pstMsg)->uiAgentId == uiSender);
     case CFG_CFGI_BUILDRUN_RESTORE:
     case CFG_CFGI_DATA_READY:
     case CFG_CFGI_EDIT_NOTIFY:

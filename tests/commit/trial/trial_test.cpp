@@ -304,8 +304,10 @@ TEST_F(TrialScenario, AYesAfterItsEndIsNoSuccess)
     ASSERT_TRUE(slow.question);
     PLT_Advance(MINUTE);
     ASSERT_EQ(Running(), before);
+    Local()->uiCliCid = slow.Id();
     slow.SayYes();
     EXPECT_EQ(Wait(std::move(commit)).result, CFG_INFO_NO_TRIAL);
+    Local()->uiCliCid = line;
     EXPECT_EQ(user.Commit(), 0u);
     EXPECT_EQ(Running(), "port later\n" + before);
 }
