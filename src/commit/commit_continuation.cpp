@@ -1,6 +1,7 @@
 #include "commit/commit_continuation.h"
 
 #include "checkpoint/file_name.h"
+#include "commit/commit_end.h"
 #include "commit/commit_parameter.h"
 #include "commit/commit_response.h"
 #include "commit/commit_stage.h"
@@ -155,10 +156,7 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
     ClearOperVr(usSessionId, bStored, uiResult, pstLocal);
     if (bStored && DEP_SessionIsPatchMim(usSessionId))
         MIM_UpdateGlobalMasterAtom(static_cast<MIM_MASTER_ATOM *>(DEP_SessionGetMasterAtom(usSessionId)), pstLocal);
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
-        Fail(uiRet, "CFG_UnLock");
-    if (uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal))
-        Fail(uiRet, "SessionState");
+    ReleaseCommit(usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
     if (uiResult)
         DEP_ClearBuildrunHaBySessionId(usSessionId);
 
@@ -172,7 +170,6 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
     if (uint32_t uiRet = CFG_CreateCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp))
         Fail(uiRet, "CreateCommitRsp");
     ForgetCommittedEdits(usSessionId, pstLocal);
-    CFG_ResetVsChangeLsConfig(uiLrID, uiVrID, pstLocal);
 
     uint16_t usQueueId = CFG_QUEUE_NONE;
     if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
@@ -215,15 +212,14 @@ void EndLabelledCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCA
     if (CFG_SendSaveTestRunCkpOnCommitLabelNotify(uiVrID, pstContext, pstLocal))
         return; // the answer to that carries the commit on
 
-    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal), "CFG_UnLock");
-    Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal), "SessionState");
+    ReleaseCommit(usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
     uint32_t uiInfoCode = CFG_INFO_PLAIN_COMMIT;
     CFG_BeginTestrunOnCommitLabelNotify(uiVrID, pstContext, &uiInfoCode, pstLocal);
     DMS_MSG *pstRsp = nullptr;
     Report(CFG_CreateCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, &pstRsp), "CreateCommitRsp");
     if (pstRsp)
         SendCommitRsp(CFG_CommMsgSendIdGet(pstContext->pMsg), pstLocal->ThisCid, pstRsp, pstLocal);
-    Report(CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal), "DeleteMsg");
+    RemoveCommitRequest(pstContext, pstLocal);
 }
 
 bool CFG_SendSaveTestRunCkpOnCommitLabelNotify(uint32_t uiVrID, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)

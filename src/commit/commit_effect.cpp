@@ -11,6 +11,7 @@
 #include "checkpoint/configuration_point.h"
 #include "checkpoint/file_name.h"
 #include "commit/commit_continuation.h"
+#include "commit/commit_end.h"
 #include "commit/commit_parameter.h"
 #include "commit/commit_request.h"
 #include "commit/commit_response.h"
@@ -264,13 +265,10 @@ uint32_t FinishWithBackup(const Woken &stWoken, CFG_COMMIT_CDB_BAK_CB *pstHandle
 uint32_t RefuseAfterSave(const Woken &stWoken, uint32_t uiResult)
 {
     CFG_LOCAL_DATA *pstLocal = stWoken.pstLocal;
-    Report(CFG_UnLock(stWoken.uiLrID, stWoken.uiVrID, stWoken.usSessionId, CFG_UNLOCK_END, pstLocal), "UnLock");
-    CFG_ResetVsChangeLsConfig(stWoken.uiLrID, stWoken.uiVrID, pstLocal);
-    Report(CFG_UpdateSessionState(stWoken.usSessionId, CFG_SESSION_STATE_READY, pstLocal), "UpdateSession");
-    Report(CMF_ClearCfgRsltSeqTab(stWoken.usSessionId, pstLocal), "ClearCfgRslt");
+    ReleaseCommit(stWoken.usSessionId, CFG_UNLOCK_END, pstLocal);
     Report(CFG_CreateCommitRspOnReady(stWoken.pstContext->pMsg, uiResult, nullptr, pstLocal, stWoken.ppstRsp),
            "CommitRsp");
-    CFG_DeleteMsgFromQueueByContext(stWoken.pstContext->stWaitPara.usQueueID, stWoken.pstContext, pstLocal);
+    RemoveCommitRequest(stWoken.pstContext, pstLocal);
     return uiResult;
 }
 
@@ -397,10 +395,9 @@ uint32_t CFG_SaveLabelCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP_S
         return CFG_OK;
 
     Fail(uiResult, "SaveLabelCkp");
-    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_END, pstLocal), "UnLock");
-    Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal), "UpdateSession");
+    ReleaseCommit(usSessionId, CFG_UNLOCK_END, pstLocal);
     Report(CFG_CreateCommitRsp(pstContext, uiResult, CFG_INFO_PLAIN_COMMIT, pstLocal, ppstRsp), "CreateCommitRsp");
-    Report(CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal), "DeleteMsg");
+    RemoveCommitRequest(pstContext, pstLocal);
     return CFG_OK;
 }
 

@@ -6,6 +6,7 @@
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
 #include "commit/commit_continuation.h"
+#include "commit/commit_end.h"
 #include "commit/commit_parameter.h"
 #include "commit/commit_request.h"
 #include "commit/commit_response.h"
@@ -30,22 +31,6 @@ uint32_t SendToEcm(CFG_WAIT_MSG_BUF *pstContext, uint16_t usBlockType, const cha
     uint32_t uiEcmCid = CFG_ECMSLT_Select(pstContext->usSessionId, CFG_CFGI_PRE_COMMIT, pstLocal);
     uint32_t uiRet = CFG_SendPreCommitReq(pstContext, uiEcmCid, usBlockType, pstLocal);
     return uiRet ? Fail(uiRet, szItem) : CFG_OK;
-}
-
-// The session is usable again, with nothing of this commit left in the tables that it filled.
-void ReleaseSession(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, uint32_t uiUnlockMode,
-                    CFG_LOCAL_DATA *pstLocal)
-{
-    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, uiUnlockMode, pstLocal), "CFG_UnLock");
-    CFG_ResetVsChangeLsConfig(uiLrID, uiVrID, pstLocal);
-    Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal), "SessionState");
-    Report(CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal), "ClearCfgRslt");
-}
-
-uint32_t RemoveFromQueue(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
-    return uiRet ? Fail(uiRet, "DeleteMsg") : CFG_OK;
 }
 
 } // namespace
@@ -263,9 +248,8 @@ uint32_t CFG_ContinueRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, C
     if (!pstContext->pMsg)
         return Fail(CFG_ERR_PARA_NULLPTR, "Ret4MsgNull");
     uint16_t usSessionId = pstContext->usSessionId;
-    uint32_t uiAgent = CFG_CommMsgSendIdGet(pstContext->pMsg), uiLrID = 0, uiVrID = 0;
-    GetSessionDomain(usSessionId, uiLrID, uiVrID, pstLocal);
-    ReleaseSession(usSessionId, uiLrID, uiVrID, CFG_UNLOCK_PLAIN, pstLocal);
+    uint32_t uiAgent = CFG_CommMsgSendIdGet(pstContext->pMsg);
+    ReleaseCommit(usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
     if (DEP_IsOperateVR(usSessionId))
         Report(CFG_ClearOperVRListAndIndexOnFail(usSessionId, pstLocal), "ClearOperVR");
 
@@ -276,7 +260,7 @@ uint32_t CFG_ContinueRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, C
         CFG_SetInfoCodeOpTypeForRspMsg(pstRsp, pstLocal);
     CFG_ClearCDBInfo(usSessionId, pstLocal);
     SendCommitRsp(uiAgent, pstLocal->ThisCid, pstRsp, pstLocal);
-    return RemoveFromQueue(pstContext, pstLocal);
+    return RemoveCommitRequest(pstContext, pstLocal);
 }
 
 uint32_t CFG_StartCommitImmediate(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
@@ -362,9 +346,9 @@ uint32_t CFG_CommitAbnormalEndBeforeAdmEffect(CFG_WAIT_MSG_BUF *pstContext, uint
         CFG_InitBeginDeleteDepositoryTime(CommitContext(pstContext), pstLocal);
         CFG_EndStandbyDepository(pstContext, uiResult, pstLocal);
     }
-    ReleaseSession(pstContext->usSessionId, uiLrID, uiVrID, CFG_UNLOCK_END, pstLocal);
+    ReleaseCommit(pstContext->usSessionId, CFG_UNLOCK_END, pstLocal);
     Report(CFG_CommitAbnormalProcRetCode(pstContext, uiResult, uiInfoCode, uiVrID, ppstRsp, pstLocal), "CommitRsp");
-    return RemoveFromQueue(pstContext, pstLocal);
+    return RemoveCommitRequest(pstContext, pstLocal);
 }
 
 uint32_t CFG_CommitAbnormalProcRetCode(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, uint32_t uiInfoCode,
@@ -390,11 +374,10 @@ uint32_t CFG_CommitAbnormalProcRetCode(CFG_WAIT_MSG_BUF *pstContext, uint32_t ui
     }
 }
 
-uint32_t CFG_ClearResExceptContext(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiResult, uint16_t usSessionId,
+uint32_t CFG_ClearResExceptContext(uint32_t, uint32_t, uint32_t uiResult, uint16_t usSessionId,
                                    CFG_LOCAL_DATA *pstLocal, DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, DMS_MSG **ppstRsp)
 {
-    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal), "UnLock");
-    Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal), "UpdateSession");
+    ReleaseCommit(usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
     Report(CFG_CreateCommitRspOnReady(pstMsg, uiResult, pstEditRsp, pstLocal, ppstRsp), "CommitRsp");
     return CFG_OK;
 }

@@ -4,6 +4,7 @@
 
 #include "backup/execute.h"
 #include "commit/commit_effect.h"
+#include "commit/commit_end.h"
 #include "commit/commit_request.h"
 #include "commit/commit_response.h"
 #include "commit/commit_stage.h"
@@ -180,12 +181,7 @@ uint32_t CFG_CommitMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiHan
         *puiHandled = 1; // it is in force, and says so when its last step is over
         return pstCommit->pstCommitAfter ? EndWithoutCommitAfter(pstContext, pstLocal) : CFG_OK;
     }
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal))
-        Fail(uiRet, "CFG_UnLock");
-    CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal);
-    CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal);
-    if (usState != CFG_SESSION_STATE_READY) // else it may be another session's commit that works there
-        CFG_ResetVsChangeLsConfig(uiLrID, uiVrID, pstLocal);
+    ReleaseCommit(usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal);
     const bool bCopying = AbandonBackup(pstContext, pstLocal);
     if (pstCommit && (bCopying || CFG_SsnStateIsOneOf(usState, STATES_WITH_COPY)))
         CFG_EndStandbyDepository(pstContext, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal);

@@ -1,6 +1,7 @@
 #include "commit/pre_commit.h"
 
 #include "backup/tell_standby.h"
+#include "commit/commit_end.h"
 #include "commit/commit_parameter.h"
 #include "commit/commit_response.h"
 #include "commit/commit_stage.h"
@@ -48,38 +49,26 @@ struct Ending {
     CFG_LOCAL_DATA *pstLocal;
     DMS_MSG **ppstRsp;
 
-    void Release() const
-    {
-        uint16_t usSessionId = pstContext->usSessionId;
-        Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_END, pstLocal), "UnLock");
-        CFG_ResetVsChangeLsConfig(uiLrID, uiVrID, pstLocal);
-        Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal), "UpdateSession");
-        Report(CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal), "ClearCfgRslt");
-    }
-    void RemoveRequest() const
-    {
-        Report(CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal), "DeleteMsg");
-    }
     uint32_t Refuse(uint32_t uiResult) const
     {
-        Release();
+        ReleaseCommit(pstContext->usSessionId, CFG_UNLOCK_END, pstLocal);
         Report(CFG_CreateCommRspMsgOnPrecommit(pstContext->pMsg, uiResult, uiVrID, pstContext->usSessionId, pstLocal,
                                                ppstRsp),
                "CommRspMsg");
-        RemoveRequest();
+        RemoveCommitRequest(pstContext, pstLocal);
         return uiResult;
     }
     // Nothing to commit is a success.
     uint32_t Empty() const
     {
         uint16_t usSessionId = pstContext->usSessionId;
-        Release();
+        ReleaseCommit(usSessionId, CFG_UNLOCK_END, pstLocal);
         CFG_PrecommitEndNoRECORD(pstContext, CFG_ERR_RECORD_NOT_EXIST, pstLocal);
         Report(CFG_CreateCommitRsp(pstContext, CFG_OK, CFG_INFO_PLAIN_COMMIT, pstLocal, ppstRsp), "CreateCommitRsp");
         DropCandidate(usSessionId, pstLocal);
         const MIM_CDB_NODE stNode{.uiConfigId = 0, .usSessionId = usSessionId, .usSpare = 0};
         MIM_UpdateCDBNode(&stNode, pstLocal);
-        RemoveRequest();
+        RemoveCommitRequest(pstContext, pstLocal);
         return CFG_OK;
     }
 };

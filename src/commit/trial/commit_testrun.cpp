@@ -1,5 +1,6 @@
 #include "commit/trial/commit_testrun.h"
 
+#include "commit/commit_end.h"
 #include "commit/commit_response.h"
 #include "commit/trial/testrun.h"
 #include "commit/trial/testrun_abort.h"
@@ -277,10 +278,7 @@ uint32_t CFG_SaveTestRunCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstMsg, &uiLrID, &uiVrID, &usSessionId, pstLocal))
         return Fail(uiRet, "GetMsgSysEnv");
     // The trial takes a lock of its own, in the place of the commit's.
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
-        Fail(uiRet, "CFG_UnLock");
-    if (uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal))
-        Fail(uiRet, "UpdateSession");
+    ReleaseCommit(usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
 
     uint32_t uiInfoCode = CFG_INFO_TESTRUN_NOT_STARTED, uiResult = pstResult->uiResult;
     CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
