@@ -7,6 +7,7 @@
 #include "frame/list.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "frame/state/policy_question.h"
 #include "frame/time/calendar.h"
 #include "query/action.h"
 #include "query/condition.h"
@@ -35,7 +36,7 @@ bool HasLabel(const CFG_CKP_INFO &stCkp)
 bool SeesLabelsOnly(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usAgentType = 0;
-    return pstLocal->stPolicy.ucMode == CFG_CKP_POLICY_ALL &&
+    return IsRunByMachines(pstLocal->stPolicy) &&
            CFG_GetAgentTypeBySessionID(CMF_GetSessionID(pstReq), &usAgentType, pstLocal) == CFG_OK &&
            usAgentType == CFG_AGENT_NETCONF;
 }

@@ -30,6 +30,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
+#include "frame/state/policy_question.h"
 #include "frame/state/product_hook.h"
 #include "frame/time/auto_save_timer.h"
 #include "frame/time/calendar.h"
@@ -52,7 +53,6 @@ namespace
 {
 
 constexpr uint32_t LOG_BASE_CKP_NO_SPACE = 0x081510B0;
-constexpr uint8_t MODE_ALWAYS_SAVES = 3;
 constexpr uint16_t PARALLEL_SESSIONS[] = {2, 3};
 constexpr uint16_t BUSY_STATE = 4;
 
@@ -548,7 +548,7 @@ uint32_t CFG_TriggerSave4Commit(uint32_t uiLrID, uint32_t uiVrID, CFG_SESSION_CB
     bool bIssu = IsUpgrading(pstLocal);
     bool bDue = !bIssu && pstCommit && stFacts.bTrigger && stFacts.IsWorthwhile() &&
                 CFG_CheckCanDoSave_HOOK(pstLocal) &&
-                (pstLocal->stPolicy.ucMode == MODE_ALWAYS_SAVES || !stFacts.bBuildrunNext || !stFacts.bContinues);
+                (IsRunByMachines(pstLocal->stPolicy) || !stFacts.bBuildrunNext || !stFacts.bContinues);
     if (bDue)
         RequestSave(uiLrID, uiVrID, stFacts, pstSession, pstCommit, pstLocal);
     else

@@ -21,6 +21,7 @@
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "frame/state/policy_question.h"
 #include "query/inner/inner_maintenance.h"
 #include "restore/domain.h"
 #include "session/end_session.h"
@@ -35,11 +36,6 @@
 
 namespace
 {
-
-bool TakesCheckpoints(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    return CFG_GetVsSaveCkpSw(uiVrID, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CFG_CKP_POLICY_NONE;
-}
 
 void Trace(const char *szWhat, const VsBlocks &stVs, uint32_t uiEvt, const CFG_LOCAL_DATA *pstLocal)
 {
@@ -232,7 +228,7 @@ uint32_t CFG_VsCreate(const CMF_VS_CONTAINER *pstVs, uint32_t uiEvt, CFG_LOCAL_D
         CFG_VsCDBConstruct(stVs.pstCb, pstLocal);
     if (!uiVrID) {
         CFG_ProtectStartupFile(uiLrID, 0, pstLocal);
-        if (TakesCheckpoints(0, pstLocal))
+        if (HasPlaceForCheckpoints(0, pstLocal))
             Attempt(CFG_MakeCkpDirReady(0, pstLocal));
     }
     return CFG_VsDettachedCreate(stVs.pstCb, stComm.acVsName, uiEvt, pstLocal);
@@ -260,7 +256,7 @@ uint32_t CFG_VsDettachedCreate(CFG_VR_CTRL_CB *pstVrCb, const char *szVsName, ui
     if (uint32_t uiRet = PrepareHandles(uiVrID, pstLocal))
         return uiRet;
     CFG_SetCkpAutoSaveByPafVal(uiVrID, pstLocal);
-    if (TakesCheckpoints(uiVrID, pstLocal)) {
+    if (HasPlaceForCheckpoints(uiVrID, pstLocal)) {
         CFG_DEBUG("CFG_VsDettachedCreate the checkpoint paf is true.");
         if (uint32_t uiRet = CFG_MakeCkpDirReady(uiVrID, pstLocal))
             return Fail(uiRet, "MakeCkpDir");

@@ -14,6 +14,7 @@
 #include "frame/failure.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "frame/state/policy_question.h"
 #include "frame/time/file_text_time.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/system/protected_file.h"
@@ -277,7 +278,7 @@ uint32_t CFG_Baktype_CopyStartupFileRestore(uint32_t, void *pvData, CFG_LOCAL_DA
         Note("FileNoExistR");
         return CFG_OK;
     }
-    if (CFG_GetVsSaveCkpSw(pstHead->uiVrId, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CFG_CKP_POLICY_NONE)
+    if (HasPlaceForCheckpoints(pstHead->uiVrId, pstLocal))
         CFG_MakeCkpDirReady(pstHead->uiVrId, pstLocal);
 
     Place stPlace;

@@ -17,6 +17,7 @@
 #include "frame/message/message.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "frame/state/policy_question.h"
 #include "session/lock/lock.h"
 #include "session/lock/system_lock.h"
 #include "session/lock/user_lock.h"
@@ -159,7 +160,7 @@ bool IsAnsweredFirst(uint16_t usSessionId, const CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usAgentType = 0;
     return DEP_SessionGetAgentType(usSessionId, &usAgentType) == CFG_OK && usAgentType == CFG_AGENT_NETCONF &&
-           pstLocal->stPolicy.ucMode == CFG_CKP_POLICY_ALL;
+           IsRunByMachines(pstLocal->stPolicy);
 }
 
 uint32_t AnswerFirst(const DMS_MSG *pstReq, const CMF_ATOM *pstAtom, CFG_ROLLBACK_HANDLE &stHandle,
@@ -341,7 +342,7 @@ uint32_t CFG_RollbackProc(CFG_WAIT_MSG_BUF *pstContext, CMF_ATOM *pstAtom, CFG_L
 
     // Without checkpoints there would be no way back from a file.
     const bool bNeedsBase =
-        !pstCkpCb->pstBase && pstCkpCb->stNormalList.uiCount == 0 && !IsWithoutRollbackCheckpoints(pstLocal);
+        !pstCkpCb->pstBase && pstCkpCb->stNormalList.uiCount == 0 && KeepsCheckpoints(pstLocal->stPolicy);
     uint32_t uiRet = CFG_ERR_CONSTRUCTMSG_INVALID;
     if (PLT_IsFieldModified(pstAtom, FIELD_COMMIT_ID)) {
         uiRet = CFG_RollbackByCommitLable(pstContext, stRec.szCommitId, pstCkpCb, pstLocal);
@@ -417,12 +418,6 @@ void ClearDowngrade(CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DATA *)
     for (CFG_SESSION_CB &stSession : Sessions())
         if (stSession.uiVrId == stHandle.Vsid)
             stSession.uiFeatureDowngrade = 0;
-}
-
-bool IsWithoutRollbackCheckpoints(const CFG_LOCAL_DATA *pstLocal)
-{
-    const uint8_t ucPolicy = pstLocal->stPolicy.ucCkpSavePolicy;
-    return ucPolicy == 1 || ucPolicy == 2;
 }
 
 uint32_t CFG_SendActMidRspForRollback(DMS_MSG *pstReq, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal)

@@ -94,5 +94,3 @@ void ClearDowngrade(CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);
 // CFG_ERR_SYSTEM_BUSY with its reason unless the session has nothing else to do. Its lock alone would let it in, and the
 // work that it began would lose its state.
 uint32_t RefuseWhileAtWork(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
-// The product keeps no checkpoints of rollbacks.
-bool IsWithoutRollbackCheckpoints(const CFG_LOCAL_DATA *pstLocal);

@@ -23,6 +23,7 @@
 #include "frame/queue/app_context.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "frame/state/policy_question.h"
 #include "session/app_trans.h"
 #include "session/candidate.h"
 #include "session/cli_gone.h"
@@ -159,7 +160,7 @@ uint32_t TakeCommands(DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF *pstContext, CFG_ROLLBAC
 
 uint32_t KeepCheckpoint(const CFG_ROLLBACK_HANDLE &stHandle, CFG_CKP_UPDATE_REC &stUpdate, CFG_LOCAL_DATA *pstLocal)
 {
-    if (IsWithoutRollbackCheckpoints(pstLocal) || stHandle.bResetVs)
+    if (!KeepsCheckpoints(pstLocal->stPolicy) || stHandle.bResetVs)
         return CFG_DeleteCkpInfoOnRollback(stHandle.Worksession, stHandle.WorkTrans, &stUpdate, pstLocal);
     const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(stHandle.Vsid, pstLocal);
     if (!pstCkpCb)

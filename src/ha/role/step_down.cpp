@@ -21,6 +21,7 @@
 #include "frame/peer/flow_control.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "frame/state/policy_question.h"
 #include "frame/time/named_timer.h"
 #include "frame/time/time_range.h"
 #include "ha/partner.h"
@@ -63,7 +64,7 @@ void ResetCheckpoints(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_ClearAllCkpList(pstLocal);
     CFG_ClearAllCkpDir(pstLocal, 0);
-    if (CFG_GetVsSaveCkpSw(0, pstLocal) == 1 && pstLocal->stPolicy.ucCkpSavePolicy != CFG_CKP_POLICY_NONE)
+    if (HasPlaceForCheckpoints(0, pstLocal))
         CFG_MakeAllCkpDirReady(pstLocal);
 }
 

@@ -13,6 +13,7 @@
 #include "frame/failure.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
+#include "frame/state/policy_question.h"
 #include "frame/state/product_hook.h"
 #include "platform/helpers/chosen_start.h"
 #include "restore/class_restore.h"
@@ -62,7 +63,6 @@ const char *const g_apszCfgStartupPolicyName[6] = {"Normal_DB",       "Normal_Bu
 namespace
 {
 
-constexpr uint8_t MODE_SAVED_CHECKPOINTS = 3;
 constexpr uint32_t LOG_BACKUP_START = 0x08151043;
 constexpr uint32_t REBOOT_ROLLBACK = 0x06010017;
 
@@ -426,7 +426,7 @@ uint32_t CFG_RollbackWhenCfgStartup(CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_SetCfgStartupPolicy("normal", pstLocal))
         Fail(uiRet, "SetStartupPolicy");
     LogStep(CFG_OK, "[CMF]Cfg syn peer 0x%x\r\n", CFG_SynQebcfg2PeerHome(1, pstLocal));
-    if (pstLocal->stPolicy.ucMode == MODE_SAVED_CHECKPOINTS && IsBuildrunPolicy(pstLocal->CurrStartupPolicy) &&
+    if (IsRunByMachines(pstLocal->stPolicy) && IsBuildrunPolicy(pstLocal->CurrStartupPolicy) &&
         strcmp(szPolicy, "rollback") == 0) {
         LogStep(CFG_OK, "[CMF]Cfg set 0x6010017 rollback 0x%x\r\n", CFG_SetRollBackFlag(pstLocal));
         SSP_ResetBoard(REBOOT_ROLLBACK);

@@ -9,6 +9,7 @@
 #include "frame/list.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "frame/state/policy_question.h"
 #include "restore/dcn.h"
 #include "restore/source/chain.h"
 #include "restore/start_log.h"
@@ -17,7 +18,6 @@ namespace
 {
 
 constexpr uint32_t FILE_READ = 1;
-constexpr uint8_t MODE_DATABASE_WANTED = 3;  // ucMode of the policies
 constexpr uint32_t PRODUCT_WANTS_TEXT = 2;   // uiPdtRestorePolicy
 constexpr uint32_t SELF_FAILURE_RESTORE = 5; // reason for the high-availability framework
 
@@ -73,7 +73,7 @@ uint32_t RaiseAlarm(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiSource, uint32_
 // The text of a .dat file was replayed although its database was wanted.
 bool FellBackToText(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
 {
-    return stVrCb.uiRestoreType == CFG_RESTORE_FROM_DATTEXT && pstLocal->stPolicy.ucMode == MODE_DATABASE_WANTED &&
+    return stVrCb.uiRestoreType == CFG_RESTORE_FROM_DATTEXT && IsRunByMachines(pstLocal->stPolicy) &&
            pstLocal->stHead.uiPdtRestorePolicy != PRODUCT_WANTS_TEXT && !CFG_IsCurrStartupCfgMode(pstLocal);
 }
 
