@@ -23,6 +23,8 @@ std::vector<Choice> ValuesOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &f
     const MIM_CLASS_INFO &holder = other ? *other : info;
     const MIM_FIELD_INFO *value = other ? model::FieldOf(*other, other->usNameFid) : &field;
     std::set<std::string> words;
+    if (field.usFid == info.usVsFid && where.vs && where.vs != EVERY_VS)
+        words.insert(std::to_string(where.vs));
     if (value && (other || (field.ucFlags & PLT_FIELD_KEY)))
         ForEachRow(where, holder, [&](model::Row row) { words.insert(WordOf(row.Value(*value), *value)); });
     for (const std::string &word : words)
@@ -74,8 +76,9 @@ std::vector<Choice> ChoicesIn(const std::vector<std::string> &words, const Confi
     size_t at = isUndo;
     if (at == words.size()) {
         for (const MIM_CLASS_INFO *info : Classes())
-            choices.push_back(
-                {info->acName, IsOfProduct(info->uiCid) ? "a class of the product" : "one of the system"});
+            if (HasClass(where.vs, *info))
+                choices.push_back(
+                    {info->acName, IsOfProduct(info->uiCid) ? "a class of the product" : "one of the system"});
         return choices;
     }
     const MIM_CLASS_INFO *info = ClassNamed(words[at++]);

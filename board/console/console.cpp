@@ -23,6 +23,7 @@
 #include "checkpoint/user_label.h"
 #include "commit/commit_context.h"
 #include "file/configuration_file.h"
+#include "file/startup/point_base.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/system/place.h"
 #include "query/test_run_abort.h"
@@ -103,7 +104,7 @@ std::string LinesThatBegin(const std::string &text, const std::string &wanted)
 std::span<const Console::Command> Console::Commands()
 {
     static constexpr Command COMMANDS[] = {
-        {"help", "help [CLASS]", "this list, or the fields of a class", &Console::Help, false},
+        {"help", "help [COMMAND|CLASS]", "this list, or how one of them is used", &Console::Help, false},
         {"enter", "enter SYSTEM", "goes on in a virtual system; \"root\" is the board itself", &Console::Enter, false},
         {"exit", "exit", "leaves the virtual system, or the console; the board goes on", &Console::Exit, false},
         {"shutdown", "shutdown", "ends the board", &Console::ShutDown, false},
@@ -238,6 +239,12 @@ uint32_t Console::Misused(std::string_view name) const
         if (name == command.name)
             Print("usage: %s\n", command.usage);
     return CFG_ERR_PARA_INVALID;
+}
+
+uint32_t Console::Unknown(const std::string &name) const
+{
+    Print("no such command or class: %s; \"help\" lists them\n", name.c_str());
+    return CFG_ERR_CLASS_INVALID;
 }
 
 uint32_t Console::Show(const Reply &reply) const
@@ -384,6 +391,8 @@ Task<uint32_t> Console::Obey(std::string line)
         co_return result;
     const Reply reply = co_await session.Edit(line);
     if (!session.Error().empty()) {
+        if (name != "undo" && !ClassNamed(name))
+            co_return Unknown(name);
         Print("%s\n", session.Error().c_str());
         co_return reply.result;
     }
@@ -439,19 +448,10 @@ Task<uint32_t> Console::ShutDown(std::string)
 
 Task<uint32_t> Console::Help(std::string name)
 {
-    if (!name.empty()) {
-        const MIM_CLASS_INFO *info = ClassNamed(name);
-        if (!info) {
-            Print("no such class: %s\n", name.c_str());
-            co_return CFG_ERR_CLASS_INVALID;
-        }
-        Print("%s\n", UsageOf(*info).c_str());
-        for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
-            Print("  %-15s %s\n", field.acName, MeaningOf(*info, field).c_str());
-        co_return CFG_OK;
-    }
     std::string text;
     const auto add = [&](std::string usage, const char *what) {
+        if (!name.empty() && name != usage.substr(0, usage.find(' ')))
+            return;
         usage.resize(std::max<size_t>(usage.size() + 1, WIDTH_OF_USAGE), ' ');
         text += usage + what + "\n";
     };
@@ -459,11 +459,25 @@ Task<uint32_t> Console::Help(std::string name)
     add("undo CLASS KEY... [FIELD]...", "clears fields, or deletes the object");
     for (const Command &command : Commands())
         add(command.usage, command.what);
-
+    if (!name.empty() && !text.empty()) {
+        Write(text);
+        co_return CFG_OK;
+    }
+    if (!name.empty()) {
+        const MIM_CLASS_INFO *info = ClassNamed(name);
+        if (!info)
+            co_return Unknown(name);
+        Print("%s\n", UsageOf(*info).c_str());
+        for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
+            Print("  %-15s %s\n", field.acName, MeaningOf(*info, field).c_str());
+        co_return CFG_OK;
+    }
     constexpr size_t WIDTH = 100;
     std::string own;
     text += "\nThe product's classes:\n";
     for (const MIM_CLASS_INFO *info : Classes()) {
+        if (!HasClass(DetachedOrFirst(vs), *info))
+            continue;
         if (IsOfProduct(info->uiCid)) {
             text += "  " + UsageOf(*info) + "\n";
             continue;
@@ -479,6 +493,8 @@ Task<uint32_t> Console::Help(std::string name)
 Task<uint32_t> Console::Enter(std::string name)
 {
     uint32_t wanted = 0;
+    if (name.empty())
+        co_return Misused("enter");
     if (CFG_GetVsIdByVsName(name.c_str(), &wanted, g_pstCfgThis)) {
         Print("no such virtual system: %s\n", name.c_str());
         co_return CFG_ERR_LRVR_NOT_EXSIT;
@@ -494,6 +510,8 @@ Task<uint32_t> Console::Enter(std::string name)
     const uint32_t result = co_await Open();
     if (result)
         vs = left;
+    if (result == CFG_ERR_SYSTEM_NOT_READY && wanted)
+        Write("a virtual system runs while its vscontainer has \"state 1\"\n");
     co_return result;
 }
 
@@ -791,8 +809,12 @@ Task<uint32_t> Console::DisplayFiles()
 {
     const uint32_t mine = VsOf(session.Id());
     const std::string next = NextStartupFile(mine);
+    // A commit behind the choice of a file counts, though the file keeps its place.
+    const char *const note = DoesNextStartContinue(g_pstCfgThis)
+                                 ? "  (for the next start, which gives the running configuration)"
+                                 : "  (for the next start)";
     for (const std::string &name : SavedFiles(mine))
-        Print("%s%s\n", name.c_str(), name == next ? "  (for the next start)" : "");
+        Print("%s%s\n", name.c_str(), name == next ? note : "");
     co_return CFG_OK;
 }
 

@@ -83,6 +83,7 @@ private:
     uint32_t Show(const Reply &reply) const;
     Task<uint32_t> ShowWithHolder(const Reply &reply); // of a request that somebody's lock may keep out
     uint32_t Misused(std::string_view name) const;     // shows how it is used
+    uint32_t Unknown(const std::string &name) const;   // says so
 
     Task<uint32_t> Help(std::string words);
     Task<uint32_t> Enter(std::string words);

@@ -260,12 +260,11 @@ class Share
 {
 public:
     explicit Share(const Configuration &where) : vs(where.vs), owners(where.cdb, where.db) {}
-    bool HasClass(const MIM_CLASS_INFO &info) const { return !IsDetached() || info.usVsFid; }
+    bool HasClass(const MIM_CLASS_INFO &info) const { return board::HasClass(vs, info); }
     // The file of a detached one does not hold its container.
     bool Has(Row row) { return vs == EVERY_VS || owners.Has(vs, row); }
 
 private:
-    bool IsDetached() const { return vs && vs != EVERY_VS; }
     uint32_t vs;
     model::Owners owners;
 };
@@ -516,6 +515,11 @@ Configuration ViewOf(uint16_t session)
     Configuration view{.vs = VsOf(session)};
     DEP_SessionGetDBID(session, &view.cdb, &view.db);
     return view;
+}
+
+bool HasClass(uint32_t vs, const MIM_CLASS_INFO &info)
+{
+    return !vs || vs == EVERY_VS || info.usVsFid;
 }
 
 std::vector<const MIM_CLASS_INFO *> Classes()

@@ -50,6 +50,8 @@ inline bool IsOfProduct(uint32_t cid)
 }
 // All classes whose objects are saved, each behind those that its fields refer to.
 std::vector<const MIM_CLASS_INFO *> Classes();
+// Whether a system, or EVERY_VS, has objects of a class: a virtual one has only those that name their system.
+bool HasClass(uint32_t vs, const MIM_CLASS_INFO &info);
 // The class that a command may begin with; null for any other word.
 const MIM_CLASS_INFO *ClassNamed(const std::string &name);
 // The row of the object that has the wanted row's key; empty when there is none.

@@ -206,6 +206,8 @@ const char *KindOf(const MIM_FIELD_INFO &field)
 std::string LimitsOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field)
 {
     const model::Limits limits = model::LimitsOf(info.uiCid, field.usFid);
+    if (field.usFid == info.usVsFid)
+        return "the number of a virtual system, or 0 for the board itself";
     if (limits.greatest == limits.BITS_OF_ADDRESS)
         return "a number from 0 to 32, or to 128 for IPv6";
     if (IsNumber(field.ucType))

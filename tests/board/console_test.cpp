@@ -57,6 +57,7 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
         const char *lines, *words;
     } CASES[] = {
         {"display history", "no commit is recorded yet"},
+        {"prot port1", "no such command or class: prot"},
         {"rollback 77", "there is no such checkpoint"},
         {"portaddr port1 1.2.3.4\nundo port port1", "portaddr port1 1.2.3.4 refers to it"},
         {"port port1 speed 500000\ncommit", "an application has refused a change"},
@@ -223,8 +224,10 @@ TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
     ASSERT_EQ(anna.Edit("port more"), 0u);
     ASSERT_EQ(anna.Commit(), 0u);
     EXPECT_THAT(Type({"startup old.cfg"}), HasSubstr("gives the configuration of old.cfg"));
+    EXPECT_THAT(Type({"display files"}), HasSubstr("old.cfg  (for the next start)\n"));
     EXPECT_EQ(Type({"port later", "commit", "port last", "commit"}),
               "The next start gives the running configuration, and no longer that of old.cfg.\n");
+    EXPECT_THAT(Type({"display files"}), HasSubstr("old.cfg  (for the next start, which gives the running conf"));
     EXPECT_EQ(board::NoteOnChoice(), "");
 }
 

@@ -424,7 +424,7 @@ Task<std::string> Session::NameHolder(const Reply &refusal)
         record.copy(reinterpret_cast<char *>(&row), sizeof row);
         const std::string number = std::to_string(row.usSessionId); // stands for a line that has no name
         if (holder == row.szLine || holder == number || holder == "session " + number)
-            co_return std::string(row.szUserName) + " (" + holder + ")";
+            co_return std::string(row.szUserName) + (holder == number ? " (session " : " (") + holder + ")";
     }
     co_return holder;
 }
