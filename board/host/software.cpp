@@ -171,6 +171,11 @@ void RenewWith(Version version)
     forRenewal = version;
 }
 
+bool IsRenewalAhead()
+{
+    return forRenewal != NO_VERSION;
+}
+
 void RestartWith(Version version)
 {
     if (version != VersionAtRestart())

@@ -37,6 +37,7 @@ uint32_t OfferDatabase(Version version);
 
 // What the component's next life has; and what the board has after it was switched off.
 void RenewWith(Version version);
+bool IsRenewalAhead();
 void RestartWith(Version version);
 Version VersionAtRestart();
 

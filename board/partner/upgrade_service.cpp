@@ -11,6 +11,7 @@
 #include "frame/state/local_data.h"
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/database/watch.h"
 #include "query/action.h"
 
 namespace board
@@ -128,8 +129,10 @@ public:
         endsLastStart = RPM_IsOnIssuStat() && IsActive();
         if (RPM_IsOnIssuStat())
             jobs.Start(EndAfterRestart());
+        PLT_CopyWatch([](void *self) { static_cast<UpgradeService *>(self)->OnCopyEnded(); }, this);
         SayStarted();
     }
+    ~UpgradeService() override { PLT_CopyWatch(nullptr, nullptr); }
 
 private:
     using Work = Task<uint32_t> (UpgradeService::*)(const DMS_MSG &request);
@@ -298,21 +301,28 @@ private:
         co_return result;
     }
 
-    // The component was made anew in an upgrade. The active one has started from its version's database.
+    // The component was made anew in an upgrade. The active one has started from its version's database;
+    // a standby needs this only if it takes over before it has a copy.
     Task<uint32_t> EndAfterRestart()
     {
-        uint32_t result = co_await Await(
-            [] { return IsReady() || (g_pstCfgThis && !IsActive() && !g_pstCfgThis->ucOldStandby); }, STEP_MS);
-        if (!result && !IsUpgrading(g_pstCfgThis) && RPM_IsOnIssuStat()) {
-            const bool confirmed = VersionAtRestart() == NEXT || !Runs(PREVIOUS);
-            if (IsActive())
-                result = co_await End(confirmed);
-            else
-                NoteUpgradeOver(confirmed);
-        }
+        uint32_t result = co_await Await([] { return IsReady() || !RPM_IsOnIssuStat(); }, STEP_MS);
+        if (!result && IsReady() && IsLeftOver())
+            result = co_await End(IsConfirmedAtRestart());
         endsLastStart = false;
         co_return result;
     }
+
+    // The standby has the active board's configuration now. A next start that went back to the one
+    // from before the upgrade would cost all commits since, so there must be no moment between.
+    void OnCopyEnded()
+    {
+        if (!IsActive() && !g_pstCfgThis->ucOldStandby && !IsRenewalAhead() && IsLeftOver())
+            NoteUpgradeOver(IsConfirmedAtRestart());
+    }
+
+    // This board was switched off in an upgrade that is over on the other one, or is to be ended.
+    static bool IsLeftOver() { return !IsUpgrading(g_pstCfgThis) && RPM_IsOnIssuStat(); }
+    static bool IsConfirmedAtRestart() { return VersionAtRestart() == NEXT || !Runs(PREVIOUS); }
 
     // ---- Errands
 

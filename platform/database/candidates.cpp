@@ -61,7 +61,7 @@ uint32_t End(uint32_t cdb, bool commit)
         ForgetInSessions(cdb);
         PLT_CdbEnded(cdb);
         if (commit)
-            TellWatcher();
+            TellOfChange();
     }
     return ret;
 }

@@ -29,7 +29,7 @@ uint32_t Drop(Store &store, Database &database)
 {
     Report(Operation::Drop, database, 0);
     store.Drop(database);
-    TellWatcher();
+    TellOfChange();
     return 0;
 }
 

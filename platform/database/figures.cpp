@@ -172,7 +172,7 @@ void CMF_SetSystemDataBatchBakEndState(uint32_t bEnd)
 {
     g_bBatchBackupEnd = bEnd != 0;
     if (bEnd)
-        database::TellWatcher();
+        database::TellOfCopy();
 }
 
 bool CMF_IsSystemDataBatchBakEnd(void)

@@ -5,22 +5,49 @@
 namespace
 {
 
-std::mutex watchLock;
-void (*changed)(void *);
-void *context;
+class Watch
+{
+public:
+    void Set(void (*function)(void *), void *context)
+    {
+        std::lock_guard guard(lock);
+        called = function;
+        with = context;
+    }
+    void Tell()
+    {
+        std::lock_guard guard(lock);
+        if (called)
+            called(with);
+    }
+
+private:
+    std::mutex lock;
+    void (*called)(void *) = nullptr;
+    void *with = nullptr;
+};
+
+Watch changes, copies;
 
 } // namespace
 
 void PLT_StoreWatch(void (*pfnChanged)(void *pvCtx), void *pvCtx)
 {
-    std::lock_guard guard(watchLock);
-    changed = pfnChanged;
-    context = pvCtx;
+    changes.Set(pfnChanged, pvCtx);
 }
 
-void database::TellWatcher()
+void PLT_CopyWatch(void (*pfnEnded)(void *pvCtx), void *pvCtx)
 {
-    std::lock_guard guard(watchLock);
-    if (changed)
-        changed(context);
+    copies.Set(pfnEnded, pvCtx);
+}
+
+void database::TellOfChange()
+{
+    changes.Tell();
+}
+
+void database::TellOfCopy()
+{
+    changes.Tell();
+    copies.Tell();
 }

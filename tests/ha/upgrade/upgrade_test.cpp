@@ -98,7 +98,13 @@ TEST_F(Upgrade, GoesOnWhenTheUpgradedBoardDies)
     ASSERT_EQ(Order(UpgradeOrder::ABORT), 0u);
     ExpectOver();
     EXPECT_EQ(Commit("port port3 mtu 2000"), 0u);
+    configuration.uiRole = CFG_HA_ROLE_MASTER;
     Restart();
+    ExpectAll({"port port3 mtu 2000"});
+
+    // The dead one comes back. From its copy on it must not go back to the old version's configuration.
+    Fill();
+    StartOtherAlone();
     ExpectAll({"port port3 mtu 2000"});
 }
 
