@@ -1,5 +1,6 @@
 #include "query/own_class.h"
 
+#include "checkpoint/rollback/rollback_end.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
 #include "frame/state/config_policy.h"
@@ -12,6 +13,7 @@
 #include "query/atom_record.h"
 #include "restore/domain_record.h"
 #include "session/lock/user_lock.h"
+#include "vs/description.h"
 #include "vs/life_cycle.h"
 
 namespace
@@ -41,13 +43,17 @@ uint32_t Acknowledge(const CMF_ATOM *pstAtom, DMS_MSG *pstRsp, uint16_t usAtomSe
 
 // --- Virtual systems ----------------------------------------------------------------------------------
 
-uint32_t CFG_OnAtomCreateVR(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_OnAtomCreateVR(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal)
 {
     CMF_VS_CONTAINER stVs;
     if (uint32_t uiRet = ReadRecord(pstAtom, stVs))
         return uiRet;
     EndText(stVs.acName);
-    return Report(CFG_VsCreate(&stVs, CFG_VS_EVT_CONFIG, pstLocal), "VsCreate");
+    if (uint32_t uiRet = CFG_VsCreate(&stVs, CFG_VS_EVT_CONFIG, pstLocal))
+        return Fail(uiRet, "VsCreate");
+    if (stVs.uiMode == CFG_VS_MODE_DETACHED)
+        NoteVsMadeAnew(CMF_GetSessionID(pstReq), pstLocal);
+    return CFG_OK;
 }
 
 uint32_t CFG_OnAtomSetVR(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal)

@@ -5,6 +5,7 @@
 
 #include "board/language/configuration_file.h"
 #include "checkpoint/difference/difference_query.h"
+#include "checkpoint/rollback/rollback.h"
 #include "file/save/unsaved_alarm.h"
 #include "file/startup/restore_startup.h"
 #include "file/startup/startup_table.h"
@@ -482,10 +483,22 @@ TEST_F(VirtualSystems, ADeletedOneLeavesNothing)
     EXPECT_EQ(Local()->stRollback.stList.uiCount + Local()->stTestrun.stList.uiCount, 2u); // those of the other
     Run([] { return false; }, 31 * MINUTE_MS);                                             // its timers
 
-    ASSERT_EQ(Create(RED, "red"), 0u);
+    // It comes back without all that, and the rollback says so.
+    const auto outcome = [this] { return CFG_GetCurRollbackHandle(0, Local())->uiLastResult; };
+    EXPECT_EQ(RollBack(0, 1), 0u);
+    EXPECT_EQ(outcome(), CFG_ROLLBACK_DIFF_LEFT);
     EXPECT_EQ(Running(RED), "");
     EXPECT_NE(RollBack(RED, 1), 0u);
-    EXPECT_EQ(RollBack(0, 4), 0u); // the board's own way back
+
+    // Nor does another one of its number take a part of it.
+    ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
+    ASSERT_EQ(Create(RED, "pink"), 0u);
+    EXPECT_NE(User(*this).Edit("vssystem 3 name x"), 0u);
+    EXPECT_EQ(RollBack(0, 2), 0u);
+    EXPECT_EQ(outcome(), CFG_ROLLBACK_DIFF_LEFT_WARNING);
+    EXPECT_THAT(Running(), AllOf(HasSubstr("vssystem 3 name pink"), Not(HasSubstr("name red"))));
+    EXPECT_EQ(RollBack(0, 7), 0u); // the board's own way back
+    EXPECT_EQ(outcome(), CFG_ROLLBACK_OK);
     EXPECT_EQ(Running(), empty);
     EXPECT_FALSE(HasFileWith(folder, "VS_"));
 }

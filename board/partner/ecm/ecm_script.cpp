@@ -130,6 +130,12 @@ uint32_t Container(const Script &script)
     return result ? result : script.AddAll(lines.after);
 }
 
+// A container keeps its name as long as it is there, and its system has the same one.
+uint32_t System(const Script &script)
+{
+    return BreaksName(script.block, script.view) ? CFG_ERR_PARA_INVALID : script.Add(&script.block);
+}
+
 uint32_t Mirror(const Script &script)
 {
     return script.Add(reinterpret_cast<const DEP_OBJ_BLOCK *>(PlainMirror(script.block).data()));
@@ -200,9 +206,16 @@ uint32_t Execute(const Script &script)
     constexpr struct {
         std::string_view name;
         uint32_t (*run)(const Script &script);
-    } SCRIPTS[] = {{"bundle", Bundle},         {"trunk", Bundle},          {"sweep", Sweep},
-                   {"vscontainer", Container}, {"vsmirror", Mirror},       {"systemunlock", UnlockSystem},
-                   {"pkthandle", TraceHandle}, {"pktdebug", EndAllTraces}, {"timerangeuser", Subscription},
+    } SCRIPTS[] = {{"bundle", Bundle},
+                   {"trunk", Bundle},
+                   {"sweep", Sweep},
+                   {"vscontainer", Container},
+                   {"vsmirror", Mirror},
+                   {"vssystem", System},
+                   {"systemunlock", UnlockSystem},
+                   {"pkthandle", TraceHandle},
+                   {"pktdebug", EndAllTraces},
+                   {"timerangeuser", Subscription},
                    {"resweep", Resweep}};
     for (const auto &[name, run] : SCRIPTS)
         if (name == script.info.acName)

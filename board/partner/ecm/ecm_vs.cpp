@@ -117,6 +117,20 @@ VsScript ScriptOfContainer(const DEP_OBJ_BLOCK &block, uint16_t session)
     return script;
 }
 
+bool BreaksName(const DEP_OBJ_BLOCK &block, const Configuration &view)
+{
+    constexpr uint16_t SYSTEM_NAME = 2;
+    model::CommandField given{};
+    const uint32_t vs = NumberIn(block, VS, 0);
+    if (!vs || block.usOptType == DELETE || !model::FindInCommand(&block, SYSTEM_NAME, given))
+        return false;
+    CMF_VS_CONTAINER *container = nullptr;
+    const uint32_t result = CMF_GetVsContainerByVrId(view.cdb, view.db, vs, &container);
+    const bool breaks = !result && model::TextInCommand(&block, SYSTEM_NAME) != container->acName;
+    QEB_Free_F(container, __FILE__, __LINE__);
+    return breaks;
+}
+
 std::vector<uint8_t> PlainMirror(const DEP_OBJ_BLOCK &block)
 {
     const auto *bytes = reinterpret_cast<const uint8_t *>(&block);

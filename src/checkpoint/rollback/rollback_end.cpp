@@ -204,7 +204,7 @@ uint32_t CFG_RollbackReleaseRes(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVsId, u
 
     const uint16_t usSessionId = pstHandle->Worksession;
     const bool bAnswered = pstHandle->usFlags & CFG_ROLLBACK_ANSWERED;
-    pstHandle->usFlags &= ~(CFG_ROLLBACK_ANSWERED | CFG_ROLLBACK_ENDING);
+    pstHandle->usFlags &= ~(CFG_ROLLBACK_ANSWERED | CFG_ROLLBACK_ENDING | CFG_ROLLBACK_VS_ANEW);
     SetIdle(*pstHandle);
     DEP_VsRollbackCounterSet(pstLocal->uiLrID, uiVsId, 0);
     // The standby may have taken its time: the request is looked up anew.
@@ -323,6 +323,16 @@ bool IsCommitOfRollback(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLoca
     const CFG_ROLLBACK_HANDLE *pstHandle = CFG_GetCurRollbackHandle(stSession.uiVrId, pstLocal);
     return pstHandle && pstHandle->TempSessionForCli == stSession.usSsnId &&
            CFG_SsnStateIsOneOf(stSession.usState, COMMITS);
+}
+
+void NoteVsMadeAnew(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    if (!pstSession || !IsCommitOfRollback(*pstSession, pstLocal))
+        return;
+    CFG_ROLLBACK_HANDLE &stHandle = *CFG_GetCurRollbackHandle(pstSession->uiVrId, pstLocal);
+    if (stHandle.uiRollbackType != CFG_ROLLBACK_CFG_FILE) // a file may name new ones
+        stHandle.usFlags |= CFG_ROLLBACK_VS_ANEW;
 }
 
 uint32_t CFG_RollbackSecAfterPromptPrimary(CFG_ROLLBACK_HANDLE *pstHandle, CFG_WAIT_MSG_BUF *pstContext,

@@ -36,3 +36,6 @@ void EndRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRet, CFG_LOCAL_DATA *p
 
 // Whether the session commits for a rollback, and has come so far that a take-over commits again.
 bool IsCommitOfRollback(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal);
+// A commit has made a detached virtual system. When it is a rollback's, the system was deleted since, and
+// its own configuration, checkpoints and files are gone: the rollback says that it has left something undone.
+void NoteVsMadeAnew(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);

@@ -40,6 +40,8 @@ constexpr char WARNING_MARK[] = "!warning information";
 constexpr char DIFFERENCES_FOLLOW[] = "!There are still several differences as follow:\r\n";
 constexpr char MEMORY_WAS_SHORT[] =
     "!The memory is insufficient during rollback, causing failures of running some commands.\r\n";
+constexpr char VS_IS_EMPTY[] =
+    "!A virtual system was made anew. What it had before its deletion cannot be taken back.\r\n";
 constexpr uint32_t INFO_CONFLICT = 0xAE42;
 
 // uiCliExecRslt of the handle.
@@ -188,14 +190,6 @@ uint32_t Finish(CFG_WAIT_MSG_BUF *pstContext, const CFG_ROLLBACK_HANDLE &stHandl
     return CFG_OK;
 }
 
-// The difference is gone after a pass.
-uint32_t FinishWithoutDifference(CFG_WAIT_MSG_BUF *pstContext, CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
-{
-    const bool bWarnings = stHandle.uiCliExecRslt == WARNINGS;
-    stHandle.uiLastResult = bWarnings ? CFG_ROLLBACK_OK_WARNING : CFG_ROLLBACK_OK;
-    return Finish(pstContext, stHandle, bWarnings ? CFG_ERR_ROLLBACK_SUCC_WITH_WARNING : CFG_OK, pstLocal);
-}
-
 // A page of what the last check found, for the operator.
 uint32_t TakeResult(DMS_MSG *pstRsp, CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
 {
@@ -228,13 +222,23 @@ struct Outcome {
 Outcome OutcomeOf(const CFG_ROLLBACK_HANDLE &stHandle)
 {
     const bool bWarnings = stHandle.uiCliExecRslt == WARNINGS;
-    if (stHandle.DiffLen == 0)
+    if (stHandle.DiffLen == 0 && !(stHandle.usFlags & CFG_ROLLBACK_VS_ANEW))
         return bWarnings ? Outcome{CFG_ERR_ROLLBACK_SUCC_WITH_WARNING, CFG_ROLLBACK_OK_WARNING}
                          : Outcome{CFG_OK, CFG_ROLLBACK_OK};
     if (stHandle.uiCliExecRslt == CONFLICT)
         return {CFG_ERR_CONFIG_CONFLICT, CFG_ROLLBACK_CONFLICT};
     return bWarnings ? Outcome{CFG_ERR_ROLLBACK_FINISH_WITH_DIFF_WARNING, CFG_ROLLBACK_DIFF_LEFT_WARNING}
                      : Outcome{CFG_ERR_ROLLBACK_FINISH_WITH_DIFF, CFG_ROLLBACK_DIFF_LEFT};
+}
+
+// No pass is to come: what is left decides.
+uint32_t FinishPasses(CFG_WAIT_MSG_BUF *pstContext, CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    const Outcome stOutcome = OutcomeOf(stHandle);
+    stHandle.uiLastResult = stOutcome.uiLastResult;
+    if (stHandle.usFlags & CFG_ROLLBACK_VS_ANEW)
+        CFG_WriteCfgDiff2SpeciFile(VS_IS_EMPTY, sizeof(VS_IS_EMPTY), CFG_ROLLBACK_RESULT_FILE, stHandle.Vsid, pstLocal);
+    return Finish(pstContext, stHandle, stOutcome.uiCode, pstLocal);
 }
 
 // ---- A pass ------------------------------------------------------------------------------------------------
@@ -287,7 +291,7 @@ uint32_t CFG_GetDiffRspOnRollbackCheckFir(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLo
     CFG_DEBUG("[ROLLBACK]finish first check...");
     pstHandle->uiCliInfoCode = 0;
     if (uiRet == CFG_ERR_ROLLBACK_NO_DIFF)
-        return FinishWithoutDifference(pstContext, *pstHandle, pstLocal);
+        return FinishPasses(pstContext, *pstHandle, pstLocal);
     if (uiRet) {
         EndRollback(pstContext, uiRet, pstLocal);
         return uiRet;
@@ -322,11 +326,9 @@ uint32_t CFG_GetDiffRspOnRollbackCheckSec(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLo
     if (!IsLastPage(pstRsp))
         return CFG_OK;
     Note("CfgFinSecCheck", pstHandle->DiffLen);
-    const Outcome stOutcome = OutcomeOf(*pstHandle);
-    pstHandle->uiLastResult = stOutcome.uiLastResult;
-    if (stOutcome.uiCode == CFG_OK)
+    if (OutcomeOf(*pstHandle).uiCode == CFG_OK)
         CFG_ClearCkpMngFile(CFG_ROLLBACK_RESULT_FILE, pstHandle->Vsid, pstLocal);
-    return Finish(pstContext, *pstHandle, stOutcome.uiCode, pstLocal);
+    return FinishPasses(pstContext, *pstHandle, pstLocal);
 }
 
 uint32_t CFG_SaveCkpTerRspOnCheck(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
