@@ -20,6 +20,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/verification_database.h"
 #include "ha/verification/verification_file.h"
+#include "query/application/application_database.h"
 
 namespace
 {
@@ -246,6 +247,7 @@ uint32_t CFG_BatchBakEnd(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
     TellStandby(CFG_BAKEVT_USER_SESSIONS, nullptr, pstLocal);
     TellStandby(CFG_BAKEVT_BUILDRUN_START, nullptr, pstLocal);
     TellStandby(CFG_BAKEVT_ISSU_STATE, nullptr, pstLocal); // which may have changed meanwhile
+    CopyDatabasesToNewStandby(pstLocal);
     SaveWaitingCommits(pstLocal);
     CFG_DEBUG("Master CFG component finsh New-Backup ... \r\n");
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BACKUP_READY, CFG_OK);

@@ -1,5 +1,6 @@
 #include "query/application/application_database.h"
 
+#include "backup/event/saved_file_event.h"
 #include "file/startup/startup_file.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
@@ -8,6 +9,7 @@
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
+#include "ha/upgrade/upgrade.h"
 #include "platform/system/protected_file.h"
 #include "query/inner/inner_config.h"
 #include "session/system_session.h"
@@ -267,9 +269,22 @@ uint32_t CFG_SaveCfgFileWithAppdb(CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "zipdatFail");
     uint32_t uiRet = PLT_MoveOver(archive.c_str(), szSaved);
     CFG_ProtectStartupFile(0, 0, pstLocal);
-    if (uiRet)
+    if (uiRet) {
         CMF_VFS_DeleteFile(archive.c_str());
-    return uiRet ? Fail(uiRet, "MoveFileFail") : CFG_OK;
+        return Fail(uiRet, "MoveFileFail");
+    }
+    TellStandbySavedFiles(0, szName, pstLocal); // it has the file without them
+    return CFG_OK;
+}
+
+void CopyDatabasesToNewStandby(CFG_LOCAL_DATA *pstLocal)
+{
+    KEL_VFS_FIND stFind;
+    if (IsUpgrading(pstLocal) ||
+        KEL_VFS_FindFirst((AppDatabaseFolder() + CFG_APPDB_FILE_PREFIX + "*").c_str(), &stFind))
+        return;
+    KEL_VFS_FindClose(&stFind);
+    CFG_SendCopyAppdbMessage(pstLocal);
 }
 
 uint32_t CFG_SendCopyAppdbMessage(CFG_LOCAL_DATA *pstLocal)

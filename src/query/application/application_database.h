@@ -32,3 +32,6 @@ uint32_t CFG_SendCopyAppdbMessage(CFG_LOCAL_DATA *pstLocal);
 uint32_t CMF_CreateTimestampDirForSave(char *szDir, uint32_t uiSize);
 
 } // extern "C"
+
+// A standby that has just been filled gets what the last save of the databases has left here.
+void CopyDatabasesToNewStandby(CFG_LOCAL_DATA *pstLocal);

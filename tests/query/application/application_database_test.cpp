@@ -243,6 +243,15 @@ TEST_F(SaveWithDatabasesOnTwo, TheStandbyGetsThem)
         EXPECT_NE(read(there(name)), "") << name;
         EXPECT_TRUE(read(there(name)) == read(Database(name))) << name;
     }
+    const std::string packed = Real("home/kept.dat"), copy = other.Folder() + packed.substr(folder.size());
+    EXPECT_TRUE(Run([&] { return read(copy) == read(packed); }, 10000));
+
+    // A standby that comes later gets them, too.
+    other.Stop(SIGKILL);
+    std::filesystem::remove(there("appconf_1.dat"));
+    ASSERT_TRUE(Run([&] { return Local()->stBackupCb.HaState != CFG_HA_STATE_VALID; }, 60000));
+    other.Start(folder);
+    EXPECT_TRUE(Run([&] { return read(there("appconf_1.dat")) == read(Database("appconf_1.dat")); }, 60000));
 }
 
 TEST_F(SaveWithDatabases, TheFileCanStillBeListedReadAndGoneBackTo)
