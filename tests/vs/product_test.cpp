@@ -501,6 +501,12 @@ TEST_F(VirtualSystems, ADeletedOneLeavesNothing)
     EXPECT_EQ(outcome(), CFG_ROLLBACK_OK);
     EXPECT_EQ(Running(), empty);
     EXPECT_FALSE(HasFileWith(folder, "VS_"));
+
+    // Nor does one that shares the board's configuration let anybody in afterwards.
+    ASSERT_EQ(Configure(0, {"vscontainer 5 state 1"}), 0u);
+    ASSERT_NE(FindVs(0, 5, Local()).pstCb, nullptr);
+    ASSERT_EQ(Configure(0, {"undo vscontainer 5"}), 0u);
+    EXPECT_EQ(FindVs(0, 5, Local()).pstCb, nullptr);
 }
 
 TEST_F(VirtualSystems, TheListOfOperatedOnesFollowsTheEdits)

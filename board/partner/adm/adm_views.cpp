@@ -4,6 +4,7 @@
 #include <set>
 
 #include "board/language/configuration_file.h"
+#include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "query/own_class.h"
 #include "restore/class_restore.h"
@@ -92,10 +93,10 @@ bool HoldDeletionsBack(std::vector<Change> &changes)
 std::vector<Change> StrayVirtualSystems()
 {
     std::vector<Change> deletions;
-    DEP_VS_LIST list{};
-    if (DEP_VslistGetByVsMode(CFG_VS_MODE_DETACHED, &list, g_pstCfgThis))
-        return deletions;
-    for (uint32_t vs : std::span(list.puiVsId, list.uiCount)) {
+    for (const CFG_VR_CTRL_CB &system : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList)) {
+        const uint32_t vs = system.uiVrID;
+        if (!vs)
+            continue;
         CMF_VS_CONTAINER *found = nullptr;
         if (CMF_GetVsContainerByVrId(PLT_DB_NONE, Running().db, vs, &found) == PLT_DB_NOT_FOUND) {
             deletions.push_back({PLT_CFG_PID, CFG_CLASS_VS_CONTAINER, DELETE, std::vector<uint8_t>(sizeof *found), {}});
@@ -103,7 +104,6 @@ std::vector<Change> StrayVirtualSystems()
         }
         QEB_Free_F(found, __FILE__, __LINE__);
     }
-    QEB_Free_F(list.puiVsId, __FILE__, __LINE__);
     return deletions;
 }
 
