@@ -337,11 +337,14 @@ Task<uint32_t> Console::Run()
             co_await Greet();
         sink(Packet::PROMPT, Prompt());
         std::optional<std::string> line = co_await NextLine{*this};
+        lineNumber += line.has_value();
         if (line)
             failed = co_await Obey(*line) != CFG_OK;
         else
             isLeaving = isGone || MayLeave();
     }
+    if (failed && !person.isAtTerminal)
+        Print("that was line %zu; nothing behind it was done\n", lineNumber);
     std::string lastWords = failed ? "1" : "0";
     if (HasChanges()) {
         std::string &words = isGone ? board.lost : lastWords;

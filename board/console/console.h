@@ -113,7 +113,8 @@ private:
     Person person;
     Sink sink;
     Session session;
-    uint32_t vs = 0; // of the next session
+    uint32_t vs = 0;       // of the next session
+    size_t lineNumber = 0; // of the line that is obeyed
     bool failed = false, isGreeted = false, isLeaving = false, isGone = false;
     bool isOrdering = false; // the upgrade service's answer outlasts a step-down
     std::list<std::optional<std::string>> lines;

@@ -207,7 +207,7 @@ TEST_F(CommandLineTest, AnOperatorsLinesBecomeRequests)
     EXPECT_EQ(status, "1");
     EXPECT_THAT(asked, ElementsAre("8 kind 0", "13 mode 0", "edit 1", "edit 2", "17 kind 3", "16", "9"));
     EXPECT_THAT(shown, HasSubstr("\nexit "));
-    EXPECT_THAT(shown, testing::EndsWith("\nno such field: mut\n")); // and nothing was done after it
+    EXPECT_THAT(shown, testing::EndsWith("\nno such field: mut\nthat was line 7; nothing behind it was done\n"));
 }
 
 TEST_F(PartnersTest, ACommitReachesApplicationsTheRunningConfigurationAndItsCheckpoint)
