@@ -146,7 +146,11 @@ uint32_t PLT_DmUndoTrials(void)
 
 bool PLT_DmMayHaveLostPoints(void)
 {
-    return PointChain::Get().TakeLoss();
+    const bool hasLost = PointChain::Get().TakeLoss(); // a gap may be all that shows of it
+    if (!PointChain::Get().SetDamageAside())
+        return hasLost;
+    Tell("set aside from a damaged one on", "start", POINT_DAMAGED);
+    return true;
 }
 
 uint32_t PLT_DmExpectStartup(const char *szName)

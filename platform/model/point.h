@@ -41,8 +41,8 @@ uint32_t PLT_DmEndTrial(uint32_t uiVsId);
 // At a start, before the merge: one more point takes back what was still on trial.
 uint32_t PLT_DmUndoTrials(void);
 
-// At a start: whether the log or the newest point's file was damaged, so that commits may be missing
-// though the chain has no gap.
+// At a start, before that: whether commits may be missing. What lies behind a gap or a damaged file, and the
+// damaged one itself, are then out of the chain; the points before it can be merged.
 bool PLT_DmMayHaveLostPoints(void);
 
 // The next startup file is about to be that one, and the base to be set afterwards. A start from

@@ -254,6 +254,7 @@ uint32_t PointChain::Check(bool readPoints)
     if (m_points.rbegin()->first <= base)
         return POINTS_OLDER;
     for (auto point = m_points.upper_bound(base); point != m_points.end(); ++point) {
+        m_suspect = point->first;
         if (point->second.first > reached + 1)
             return POINT_DAMAGED;
         reached = point->first;
@@ -571,6 +572,14 @@ uint32_t PointChain::DeleteAll()
             result = Report(code, "delete a point");
     uint32_t code = EndTrialsFrom(0);
     return result ? result : code ? code : SetOwner("");
+}
+
+bool PointChain::SetDamageAside()
+{
+    if (State(true) != POINT_DAMAGED || m_broken)
+        return false;
+    SetAside(m_suspect);
+    return true;
 }
 
 uint32_t PointChain::SetAside(uint32_t from)

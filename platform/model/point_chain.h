@@ -86,6 +86,8 @@ public:
     uint32_t DeleteAll();
     // Takes the points from that one on out of the chain, as "badcfgdiff_...".
     uint32_t SetAside(uint32_t from);
+    // The same from the first point that is damaged or lies behind a gap. False: there is none.
+    bool SetDamageAside();
     uint64_t Bytes() { return Ready().m_bytes; }
 
 private:
@@ -121,6 +123,7 @@ private:
     PointLog m_log;
     uint64_t m_bytes = 0;
     uint32_t m_base = 0;
+    uint32_t m_suspect = 0; // the point that Check looked at last
     Extra m_extra{};
     // What Check found by names alone, and with the points' content, while nothing but Append
     // has changed the chain.

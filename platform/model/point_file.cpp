@@ -15,6 +15,7 @@ namespace
 
 constexpr char MAGIC[] = "CFGDIFF1";
 constexpr size_t HEAD_SIZE = 64, MAGIC_SIZE = 8, VERSION_TEXT = 240;
+constexpr size_t HEAD_CRC = HEAD_SIZE - sizeof(uint32_t);
 constexpr size_t MOST_CHANGES = size_t(1) << 30; // what a file may unpack to
 
 // A compressor costs more to set up than a small point to write, so one serves all.
@@ -151,12 +152,16 @@ std::vector<uint8_t> EncodePoint(const PointHead &head, const ChangeBytes &chang
     memcpy(bytes.data(), MAGIC, MAGIC_SIZE);
     PutNumbers(bytes.data() + MAGIC_SIZE, {head.last, head.first, head.userId, head.modelVersion, head.versionCrc,
                                            static_cast<uint32_t>(length), Crc(data, length)});
+    PutNumbers(&bytes[HEAD_CRC], {Crc(bytes.data(), HEAD_CRC)});
     return bytes;
 }
 
 uint32_t DecodePoint(std::span<const uint8_t> bytes, PointHead &head, ChangeBytes &changes)
 {
     if (bytes.size() < HEAD_SIZE || memcmp(bytes.data(), MAGIC, MAGIC_SIZE) != 0)
+        return POINT_DAMAGED;
+    const uint32_t headCrc = ntohl(Load<uint32_t>(&bytes[HEAD_CRC]));
+    if (headCrc != 0 && headCrc != Crc(bytes.data(), HEAD_CRC)) // older files have none
         return POINT_DAMAGED;
     uint32_t numbers[7];
     memcpy(numbers, bytes.data() + MAGIC_SIZE, sizeof numbers);

@@ -2,7 +2,7 @@
 // commit, compressed with zlib. Only this folder's files include this header.
 //
 //   head      "CFGDIFF1", u32 last, first, user configuration identifier, data-model version,
-//             CRC-32 of the version text, length and CRC-32 of what follows, zeros
+//             CRC-32 of the version text, length and CRC-32 of what follows, zeros, CRC-32 of the head so far
 //   changes   {u16 table, u16 0, u32 length, old row, u32 length, new row}; length 0: no row
 #pragma once
 #include <cstdint>

@@ -17,6 +17,8 @@ constexpr size_t MAX_NAME = 127; // startup files and modes
 constexpr const char *ITEM_KEYS[] = {"current startup file", "next startup file", "current adaptation file",
                                      "next adaptation file"};
 enum ITEM : uint32_t { CURRENT_FILE, NEXT_FILE, CURRENT_ADAPTATION, NEXT_ADAPTATION };
+constexpr char CURRENT_MODE[] = "current startup mode", NEXT_MODE[] = "next startup mode",
+               NOW_MODE[] = "now startup mode";
 
 std::string SectionOf(uint32_t uiVsId)
 {
@@ -95,6 +97,25 @@ template <class Passes> uint32_t Filter(const char *szIn, char *szOut, uint32_t 
     std::string text = szIn;
     std::erase_if(text, [&](char cChar) { return !passes(cChar); });
     return plt::Give(text, szOut, uiSize);
+}
+
+// The next startup file of the logical system, when it is in one of the two areas.
+bool IsStartupFileThere(const plt::IniFile &profile)
+{
+    const std::string *pName = profile.Get(PLT_STARTUP_SECTION, ITEM_KEYS[NEXT_FILE]);
+    char szMain[256] = "", szCopy[256] = "";
+    return pName && PLT_IsOnePart(*pName) &&
+           ((CFG_MakeStartupFullPath(0, 0, pName->c_str(), szMain, nullptr) == plt::OK &&
+             KEL_VFS_IsFileExist(szMain)) ||
+            (CFG_MakeBakStartupFullPath(0, 0, pName->c_str(), szCopy, nullptr) == plt::OK &&
+             KEL_VFS_IsFileExist(szCopy)));
+}
+
+// A name with a wrong character is no file's.
+bool HasLostStartupFile(const plt::IniFile &main, const plt::IniFile &copy)
+{
+    const std::string *pName = main.Get(PLT_STARTUP_SECTION, ITEM_KEYS[NEXT_FILE]);
+    return pName && !pName->empty() && !IsStartupFileThere(main) && IsStartupFileThere(copy);
 }
 
 } // namespace
@@ -184,12 +205,21 @@ bool PLT_MendProfile(void)
     plt::ReadAll(plt::RealPath(PROFILE), text);
     text.erase(text.find_last_of('\n') + 1); // a line that was cut off
     main.Parse(text);
-    // The copy is older at most, and no key of this section is ever removed.
-    auto isLost = [&](const std::string &line) {
-        const size_t ulEqual = line.find('=');
-        return ulEqual != line.npos && !main.Get(PLT_STARTUP_SECTION, line.substr(0, ulEqual));
-    };
-    return std::ranges::any_of(copy.Lines(PLT_STARTUP_SECTION), isLost) && PLT_TakeBackupCopy(PROFILE) == plt::OK;
+    // Either file may be the damaged one: what the profile still has counts.
+    bool isDamaged = HasLostStartupFile(main, copy);
+    if (isDamaged)
+        main.Set(PLT_STARTUP_SECTION, ITEM_KEYS[NEXT_FILE],
+                 '"' + *copy.Get(PLT_STARTUP_SECTION, ITEM_KEYS[NEXT_FILE]) + '"');
+    for (const char *szKey : {ITEM_KEYS[CURRENT_FILE], ITEM_KEYS[NEXT_FILE], ITEM_KEYS[CURRENT_ADAPTATION],
+                              ITEM_KEYS[NEXT_ADAPTATION], CURRENT_MODE, NEXT_MODE, NOW_MODE})
+        isDamaged |= copy.Get(PLT_STARTUP_SECTION, szKey) && !main.Get(PLT_STARTUP_SECTION, szKey);
+    if (!isDamaged)
+        return false;
+    for (const std::string &section : copy.Sections())
+        for (const std::string &line : copy.Lines(section))
+            if (const size_t ulEqual = line.find('='); !main.Get(section, line.substr(0, ulEqual)))
+                main.Set(section, line.substr(0, ulEqual), line.substr(ulEqual + 1));
+    return main.Save(plt::RealPath(PROFILE)) == plt::OK;
 }
 
 uint32_t CFG_GetStartupFileFromProfile(char *szName, uint32_t uiItem, CFG_LOCAL_DATA *)
@@ -253,40 +283,40 @@ uint32_t CFG_SetStartupToProduct(const char *szName, uint32_t uiItem, CFG_LOCAL_
 
 uint32_t CFG_GetCurrStartupMode(char *szMode, CFG_LOCAL_DATA *)
 {
-    return GetMode("current startup mode", szMode);
+    return GetMode(CURRENT_MODE, szMode);
 }
 
 uint32_t CFG_GetNextStartupMode(char *szMode, CFG_LOCAL_DATA *)
 {
-    return GetMode("next startup mode", szMode);
+    return GetMode(NEXT_MODE, szMode);
 }
 
 uint32_t CFG_GetNowStartupMode(char *szMode, CFG_LOCAL_DATA *)
 {
-    return GetMode("now startup mode", szMode);
+    return GetMode(NOW_MODE, szMode);
 }
 
 uint32_t CFG_SetCurrStartupMode(const char *szMode, CFG_LOCAL_DATA *)
 {
-    return SetMode("current startup mode", szMode);
+    return SetMode(CURRENT_MODE, szMode);
 }
 
 uint32_t CFG_SetNextStartupMode(const char *szMode, CFG_LOCAL_DATA *)
 {
-    return SetMode("next startup mode", szMode);
+    return SetMode(NEXT_MODE, szMode);
 }
 
 bool CFG_IsNextStartupMiniSystemMode(CFG_LOCAL_DATA *)
 {
-    return IsMode("next startup mode", "mini-system");
+    return IsMode(NEXT_MODE, "mini-system");
 }
 
 bool CFG_IsNextStartupCfgMode(CFG_LOCAL_DATA *)
 {
-    return IsMode("next startup mode", "cfg");
+    return IsMode(NEXT_MODE, "cfg");
 }
 
 bool CFG_IsCurrStartupCfgMode(CFG_LOCAL_DATA *)
 {
-    return IsMode("current startup mode", "cfg");
+    return IsMode(CURRENT_MODE, "cfg");
 }

@@ -90,8 +90,8 @@ uint32_t CFG_AddQuotes(const char *szIn, char *szOut, uint32_t uiSize);
 // Names and modes have at most 127 characters. One that was never set is empty, and no failure.
 #define PLT_STARTUP_SECTION "startup information"
 
-// Before anything reads or writes it: a profile that has lost keys is replaced by its copy in the backup
-// area. True when it was.
+// Before anything reads or writes it: a profile that has lost keys, or names a startup file that neither area
+// has, takes what it lacks from its copy in the backup area. True when it did.
 bool PLT_MendProfile(void);
 
 // Item 0 current and 1 next startup file, 2 current and 3 next adaptation file.

@@ -76,7 +76,7 @@ private:
         Log(uiRet, "Merge DBDiff to CDB by CommitForEachPoint mode.");
         if (uiRet == PLT_ERR_MERGE_ENDED_EARLY) {
             CMF_DBDiff_DeleteRedundantFile(uiVrID, uiCur, pstLocal);
-            return CFG_OK;
+            return Fail(uiRet, "MergeEndedEarly"); // for the warning: the start goes on
         }
         return uiRet ? Fail(uiRet, "MergeToCDB") : CFG_OK;
     }
@@ -189,12 +189,14 @@ uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
     if (ArePointsForeign(pstLocal))
         return startFromDatabase("Points of the time before a batch");
 
+    const bool bLost = PLT_DmMayHaveLostPoints();
+    const auto end = [=](uint32_t uiRet) { return bLost && !uiRet ? Fail(CFG_ERR_FILE_INVALIDATA, "Merge") : uiRet; };
     Report(PLT_DmUndoTrials(), "UndoTrials"); // nobody has confirmed them
     uint32_t uiBase = 0, uiLast = 0;
     const uint32_t uiRet = CMF_DBDiff_GetEntirety(uiVrID, 0, &uiBase, &uiLast, pstLocal);
     if (uiRet == PLT_ERR_POINTS_OLDER) {
         Note("SkipAllDBDiff");
-        return startFromDatabase("All points less than RDB");
+        return end(startFromDatabase("All points less than RDB"));
     }
     if (uiRet && uiRet != PLT_ERR_NO_POINT) {
         CMF_Diag(pstLocal->ThisCid, uiRet, "CMF_DBDiff_GetEntirety, BaseNumber=%u,LastNumber=%u,CfgChgFlowID=%u",
@@ -208,7 +210,7 @@ uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
     }
     if (uiRet == PLT_ERR_NO_POINT || uiBase >= uiLast) {
         Note("FirstId0");
-        return startFromDatabase("no point merged");
+        return end(startFromDatabase("no point merged"));
     }
-    return Merge(uiRdbId, uiVrID, pstLocal).AllAtOnce(uiBase + 1, uiLast);
+    return end(Merge(uiRdbId, uiVrID, pstLocal).AllAtOnce(uiBase + 1, uiLast));
 }

@@ -89,7 +89,43 @@ TEST_P(DamagedFile, NoCommitIsLostInSilence)
         if (file.path().filename().string().starts_with("cfgdiff_0"))
             points.push_back(file.path());
     ASSERT_EQ(points.size(), 2u);
+    CopyDisk(folder, folder + ".cut");
     ForEachDamage(points, check);
+
+    // A flipped bit, also in the head: the commit before that one stays.
+    PutDiskBack(folder + ".cut", folder);
+    const std::string newest = std::ranges::max(points), point = BytesIn(newest);
+    for (size_t at = 8; at < point.size(); at += 9) {
+        SCOPED_TRACE(at);
+        CopyDisk(folder, folder + ".cut");
+        std::string damaged = point;
+        damaged[at] ^= 0x10;
+        std::ofstream(newest, std::ios::binary) << damaged;
+        Start();
+        EXPECT_THAT(Running(), AllOf(HasSubstr("port unsaved"), Not(HasSubstr("port logged"))));
+        EXPECT_FALSE(board::ReportOfStart().isClean);
+        ShutDown();
+        PutDiskBack(folder + ".cut", folder);
+    }
+}
+
+TEST_P(DamagedFile, AWrongCharacterInEitherProfileCostsNothing)
+{
+    Settle("mine." + GetParam());
+    const std::string configuration = Running(), profile = Real("data/qebfile.ini");
+    const std::string copy = Real(backup + "data/qebfile.ini");
+    for (const std::string &path : {profile, copy})
+        for (const char *word : {"next startup", "mine", "current startup"}) {
+            SCOPED_TRACE(path + " " + word);
+            SwitchOff();
+            std::string text = BytesIn(path);
+            ASSERT_NE(text.find(word), text.npos);
+            text[text.find(word) + 2] = '~';
+            fs::permissions(path, fs::perms::owner_all);
+            std::ofstream(path) << text;
+            Start();
+            EXPECT_EQ(Running(), configuration);
+        }
 }
 
 // The real program, as its operator sees it.

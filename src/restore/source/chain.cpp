@@ -362,10 +362,7 @@ uint32_t CFG_MergeConfigPoint2RDBproc(CFG_RESTORE_CTX *pstCtx, uint32_t uiLrID, 
     if (!SavesEachCommit(pstLocal->stPolicy))
         return CFG_OK;
     if (CFG_IsRestoreFromConfigPoint_HOOK(pstLocal)) {
-        const bool bLost = PLT_DmMayHaveLostPoints();
-        uint32_t uiRet = CFG_ConfigPointMerge2RDB(uiLrID, uiVrID, pstLocal);
-        if (!uiRet && bLost)
-            uiRet = CFG_ERR_FILE_INVALIDATA;
+        const uint32_t uiRet = CFG_ConfigPointMerge2RDB(uiLrID, uiVrID, pstLocal);
         if (uiRet)
             WarnOfDifferences(*pstCtx, uiRet, "DiffMergeErr", "ConfigPointMergeFailed", pstLocal);
         return uiRet;
