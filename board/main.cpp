@@ -17,6 +17,7 @@
 #include "board/console/door.h"
 #include "board/console/terminal.h"
 #include "board/host/host.h"
+#include "platform/system/board.h"
 #include "platform/system/place.h"
 
 namespace
@@ -115,6 +116,7 @@ int RunBoard(const Options &options)
         fprintf(stderr, "PLT_BUS: %s is a link, somebody else's, or open to others\n", bus);
         return 1;
     }
+    PLT_BoardReboot();
     board::Host host(options.root, options.configuration);
     if (host.Obstacle()) {
         fprintf(stderr, "%s\n", host.Obstacle());

@@ -22,6 +22,7 @@
 #include "checkpoint/difference/difference_query.h"
 #include "checkpoint/user_label.h"
 #include "commit/commit_context.h"
+#include "commit/commit_response.h"
 #include "file/configuration_file.h"
 #include "file/startup/point_base.h"
 #include "ha/upgrade/upgrade.h"
@@ -597,6 +598,8 @@ Task<uint32_t> Console::Commit(std::string text)
     }
     const std::string chosen = OtherStartupFile();
     Reply reply = co_await session.Commit(wish);
+    if (Tells(reply, CFG_INFO_CKP_NO_SPACE_BUT_OK))
+        Print("the disk is full: the changes are effective, but no checkpoint was kept of them\n");
     if (!reply.result && !chosen.empty() && wish.kind != TRIAL)
         co_await TellNextStart(chosen);
     for (const std::string &line : session.FailedLines(reply))

@@ -111,19 +111,26 @@ std::string TextOf(const Reply &refusal)
     return TextOf(refusal.result);
 }
 
-// A rollback that has run is answered with 0, and an information code says what it has left undone.
-uint32_t OutcomeOfRollback(const Reply &reply)
+bool Tells(const Reply &reply, uint32_t code)
 {
     const DMS_MSG *answer = reply.message.get();
     for (uint32_t i = 0; !reply.result && i < CMF_GetInfoCodeNum(answer); ++i)
-        for (const uint32_t outcome : {CFG_ERR_ROLLBACK_FINISH_WITH_DIFF, CFG_ERR_ROLLBACK_FINISH_WITH_DIFF_WARNING,
-                                       CFG_ERR_ROLLBACK_SUCC_WITH_WARNING, CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT}) {
-            CFG_INFOCODE_PARAS told{};
-            uint32_t code = outcome;
-            CFG_InfoCodeParas_InitByErrCode(&told, &code, g_pstCfgThis);
-            if (told.uiInfoCode == CMF_GetInfoCodeID(CMF_GetInfoCodeHandle(answer, i)))
-                return outcome;
-        }
+        if (CMF_GetInfoCodeID(CMF_GetInfoCodeHandle(answer, i)) == code)
+            return true;
+    return false;
+}
+
+// A rollback that has run is answered with 0, and an information code says what it has left undone.
+uint32_t OutcomeOfRollback(const Reply &reply)
+{
+    for (const uint32_t outcome : {CFG_ERR_ROLLBACK_FINISH_WITH_DIFF, CFG_ERR_ROLLBACK_FINISH_WITH_DIFF_WARNING,
+                                   CFG_ERR_ROLLBACK_SUCC_WITH_WARNING, CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT}) {
+        CFG_INFOCODE_PARAS told{};
+        uint32_t code = outcome;
+        CFG_InfoCodeParas_InitByErrCode(&told, &code, g_pstCfgThis);
+        if (Tells(reply, told.uiInfoCode))
+            return outcome;
+    }
     return reply.result;
 }
 

@@ -13,5 +13,7 @@ std::string TextOf(uint32_t result);
 std::string TextOf(const Reply &refusal);
 // A rollback that has run is answered with 0, and an information code says what it has left undone.
 uint32_t OutcomeOfRollback(const Reply &reply);
+// Whether the answer to work that was done has this information code.
+bool Tells(const Reply &reply, uint32_t code);
 
 } // namespace board

@@ -15,6 +15,7 @@
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "platform/system/place.h"
+#include "restore/dcn.h"
 #include "restore/source/chain.h"
 #include "restore/source/statistics.h"
 
@@ -48,6 +49,7 @@ constexpr CFG_VALUE_TEXT ALARMS[] = {
     {CFG_ALARM_MINI_SYSTEM, "only the mini-system configuration is in force"},
     {CFG_ALARM_DBMS_ERROR, "a database is broken"},
     {CFG_ALARM_DBMS_DELETE, "the startup configuration was deleted"},
+    {CFG_ALARM_DBMS_PROTECT_NODE, "only the management network is configured"},
     {CFG_ALARM_BACKUP_FAIL, "the standby could not be filled"},
     {CFG_ALARM_UNSAVED, "the configuration is not saved"},
 };
@@ -86,6 +88,10 @@ StartReport ReportOfStart(bool hasTakenOver)
         more += "Its database was not used: commits since its save are not restored.\n";
     if (!isFromFile && !more.empty())
         more += "Commits are safe again after the next save.\n";
+    if (g_pstCfgThis->DcnStartupMode == CFG_DCN_PROTECT)
+        more += "The next start brings the rest back. Commits will not outlast it.\n";
+    if (g_pstCfgThis->DcnStartupMode == CFG_DCN_DELETE)
+        more += "All but the management network is given up.\n";
     for (const CFG_ACTIVE_ALARM &alarm : ListOf<CFG_ACTIVE_ALARM>(g_pstCfgThis->stDebug.stActiveAlarmList)) {
         char number[16];
         snprintf(number, sizeof number, "0x%08x", alarm.uiAlarmId);
@@ -139,6 +145,8 @@ bool LacksStartupDatabase()
 {
     if (NextStartupFile().empty())
         return !KEL_VFS_IsFileExist((std::string("home/") + USUAL_STARTUP_FILE).c_str());
+    if (HasOnlyManagementNetwork(g_pstCfgThis))
+        return g_pstCfgThis->DcnStartupMode == CFG_DCN_DELETE;
     // A replay that went wrong is tried again, not kept.
     const CFG_VR_CTRL_CB &system = System();
     return (system.uiRestoreType == CFG_RESTORE_FROM_TEXT || system.uiRestoreType == CFG_RESTORE_FROM_DATTEXT) &&
@@ -148,13 +156,13 @@ bool LacksStartupDatabase()
 
 Task<uint32_t> MakeStartupDatabase(Session &session)
 {
-    if (!NextStartupFile().empty()) {
+    const std::string next = NextStartupFile(), name = next.empty() ? USUAL_STARTUP_FILE : next;
+    if (!next.empty() && !CFG_IsDbFile(next.c_str(), g_pstCfgThis)) {
         Reply reply = co_await session.SaveDatabase();
         co_return reply.result;
     }
-    const std::string name = USUAL_STARTUP_FILE;
     Reply reply = co_await session.Save(name);
-    if (!reply.result)
+    if (!reply.result && next.empty())
         reply = co_await session.SetStartup(name);
     co_return reply.result;
 }

@@ -33,7 +33,8 @@ std::string OtherStartupFile();
 std::string NoteOnChoice();
 
 // Commits are kept on top of the database of the next start. A new board has none, nor has one that
-// replayed a text. Neither call replaces a startup file.
+// replayed a text; and one that has given up its configuration needs another. A startup file is replaced
+// only in that case, and only where it is nothing but a database.
 bool LacksStartupDatabase();
 Task<uint32_t> MakeStartupDatabase(Session &session);
 

@@ -94,6 +94,15 @@ bool CFG_IsCkpFileExistByBaseinfo(const CFG_CKP_REC *pstRec, uint32_t uiVsId, CF
     return false;
 }
 
+bool HasFileBesideBase(uint32_t uiCommitId, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[CFG_PATH_LEN], szBase[CFG_PATH_LEN];
+    return CFG_GetCkpFileSize(uiVsId, uiCommitId, pstLocal) != 0 ||
+           (CFG_GetTargetCkpFileFullPath(szPath, CkpFileName(uiCommitId), uiVsId) == CFG_OK &&
+            CFG_GetTargetCkpMngFileFullPath(szBase, CkpFileName(uiCommitId), uiVsId) == CFG_OK &&
+            PLT_CopyOver(szBase, szPath) == CFG_OK);
+}
+
 uint32_t CFG_GetCkpFileFullPath(uint32_t uiVsId, uint32_t uiCommitId, char *szPath, uint32_t uiSize,
                                 CFG_LOCAL_DATA *pstLocal)
 {

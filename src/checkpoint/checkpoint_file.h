@@ -38,3 +38,6 @@ uint32_t CFG_DeleteCkpFile(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *
 uint32_t CFG_DelAllRubbishCkpFile(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// Whether the checkpoint directory has the file; one that only the base still has is copied there.
+bool HasFileBesideBase(uint32_t uiCommitId, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);

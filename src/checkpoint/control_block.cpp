@@ -8,6 +8,8 @@
 #include "frame/list.h"
 #include "frame/message/information_code.h"
 #include "frame/state/local_data.h"
+#include "frame/state/policy_question.h"
+#include "restore/dcn.h"
 #include "session/session.h"
 #include "vs/description.h"
 
@@ -85,6 +87,11 @@ bool IsTaken(const CFG_VS_CKP_CB &stCkpCb, uint32_t uiCommitId, CFG_LOCAL_DATA *
 bool HasOwnCheckpoints(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     return uiVsId == 0 || ModeOf(uiVsId, pstLocal) == CFG_VS_MODE_DETACHED;
+}
+
+bool AreCheckpointsOff(const CFG_LOCAL_DATA *pstLocal)
+{
+    return !KeepsCheckpoints(pstLocal->stPolicy) || pstLocal->DcnStartupMode == CFG_DCN_PROTECT;
 }
 
 CFG_VS_CKP_CB *CFG_GetVsCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
@@ -346,11 +353,6 @@ uint32_t CFG_AllocNewCommitId(uint32_t uiVsId, uint32_t *puiCommitId, CFG_LOCAL_
     uint32_t uiCommitId = pstCkpCb->NextCommitId;
     while (IsTaken(*pstCkpCb, uiCommitId, pstLocal))
         ++uiCommitId;
-    // A power cut may have left files of the one or two numbers that a commit takes, and the next start
-    // has protected them.
-    for (uint32_t uiId : {uiCommitId, CommitIdBehind(pstCkpCb, uiCommitId)})
-        if (char szPath[256]; CFG_GetLabelCkpFileFullPath(uiVsId, uiId, szPath, sizeof(szPath), pstLocal) == CFG_OK)
-            CMF_UndoProtectFile(szPath);
     *puiCommitId = pstCkpCb->PreCommitId = uiCommitId;
     return CFG_OK;
 }

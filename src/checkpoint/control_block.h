@@ -27,6 +27,9 @@ extern "C" {
 
 // Whether a virtual system has a block and files of its own, or is the logical system itself.
 bool HasOwnCheckpoints(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+// The product wants none, or the board only runs what a protected start has left: the next start brings the
+// rest back, and a way back to less would take it away.
+bool AreCheckpointsOff(const CFG_LOCAL_DATA *pstLocal);
 
 // The block of a virtual system, or null. GetCur remembers what it found.
 CFG_VS_CKP_CB *CFG_GetVsCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);

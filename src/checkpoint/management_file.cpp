@@ -92,7 +92,9 @@ private:
 bool IsUsable(const CFG_CKP_REC &stRec, const DLL_LIST &stList, bool bNormal, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiCommitId = stRec.uiCommitId;
-    if (!CFG_IsCkpFileExistByBaseinfo(&stRec, uiVsId, pstLocal)) {
+    // What has a label must not depend on the base, which moves on.
+    if (!CFG_IsCkpFileExistByBaseinfo(&stRec, uiVsId, pstLocal) ||
+        (!bNormal && !HasFileBesideBase(uiCommitId, uiVsId, pstLocal))) {
         Fail(CFG_ERR_FILE_NOT_EXIST, "CkpNotExists");
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_FILE_NOT_EXIST, "RestoreCkpCB ckp file:%u is not exist.", uiCommitId);
         return false;

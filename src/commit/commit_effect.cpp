@@ -446,8 +446,6 @@ uint32_t CFG_CommitTerRspOnPersistent(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
     CFG_COMMIT_CDB_BAK_CB *pstHandle = nullptr;
     if (uint32_t uiRet = CFG_CommitCDBBakCB_Construct(&pstHandle, pstMsg, pstLocal))
         return End(uiRet, "CommitCDBBakCB");
-    if (CFG_IsOneParseCommitBeforCommit(pstMsg))
-        CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, stWoken.uiLrID, stWoken.uiVrID, pstLocal);
     CFG_ClearBuildrunBySessionId(pstLocal, stWoken.usSessionId);
 
     if (pstCommit &&
@@ -662,6 +660,8 @@ uint32_t CFG_CommitCDBBakCB_Construct(CFG_COMMIT_CDB_BAK_CB **ppstHandle, const 
         if (uiResult) {
             Fail(uiResult, "bSaveCheckPoint");
             LogNoSpace(uiResult, uiVrID, CFG_LOG_CKP_NO_SPACE, pstLocal);
+            // The next commit first keeps this one's state, as it does for edits that had no commit.
+            CFG_SetOnePhaseConfigInfo(1, usSessionId, pstContext->uiLrId, uiVrID, pstLocal);
             if (CommitContext(pstContext) && uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
                 CommitContext(pstContext)->uiCkpResult = uiResult;
         } else if (!CFG_GetCkpDescriptionFromCommitReq(pstContext->pMsg, &stPara, pstLocal)) {
@@ -687,27 +687,34 @@ const CFG_CKP_SAVE_RESULT *CFG_GetDiffCommitFileResult(CFG_WAIT_MSG_BUF *pstCont
 }
 
 uint32_t CFG_SaveOnePhaseCommitCkp(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
-                                   uint32_t uiVrID, uint16_t usSessionId)
+                                   uint32_t, uint16_t)
 {
     const auto *pstResult = static_cast<const CFG_CKP_SAVE_RESULT *>(CFG_GetCommitFileResult(pstMsg));
-    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    if (pstResult && !pstResult->uiResult)
+        KeepStateBefore(*pstContext, *pstResult, pstLocal);
+    return CFG_OK;
+}
+
+void KeepStateBefore(const CFG_WAIT_MSG_BUF &stContext, const CFG_CKP_SAVE_RESULT &stSaved, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(stContext.uiVrId, pstLocal);
     Block<CFG_COMMIT_CDB_BAK_CB> pstHandle(NewBlock<CFG_COMMIT_CDB_BAK_CB>(pstLocal));
-    if (!pstResult || pstResult->uiResult || !pstCkpCb || !pstHandle)
-        return CFG_OK;
-    pstHandle->usSessionId = usSessionId;
-    pstHandle->stRequest = RequestKey(*pstContext);
+    if (!pstCkpCb || !pstHandle)
+        return;
+    pstHandle->usSessionId = stContext.usSessionId;
+    pstHandle->stRequest = RequestKey(stContext);
     pstHandle->uiOnePhaseCkp = 1;
     CFG_CKP_UPDATE_REQ stReq{.szDescription = nullptr,
                              .szLabel = nullptr,
                              .uiCommitId = pstCkpCb->PreCommitId,
                              .uiKind = CFG_CKP_KIND_COMMIT};
-    if (uint32_t uiRet = CFG_UpdateCkpInfoOnCommit(usSessionId, pstContext->uiTransNo, &stReq, pstResult,
+    if (uint32_t uiRet = CFG_UpdateCkpInfoOnCommit(stContext.usSessionId, stContext.uiTransNo, &stReq, &stSaved,
                                                    &pstHandle->stCkp, 1, pstLocal)) {
         Fail(uiRet, "UpdateCkp");
-        return CFG_OK;
+        return;
     }
-    HandToStandby(CFG_BAKEVT_COMMIT_LABEL, std::move(pstHandle), pstLocal, usSessionId);
-    return CFG_OK;
+    CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, stContext.uiLrId, stContext.uiVrId, pstLocal);
+    HandToStandby(CFG_BAKEVT_COMMIT_LABEL, std::move(pstHandle), pstLocal, stContext.usSessionId);
 }
 
 bool CFG_IsOneParseCommitBeforCommit(const DMS_MSG *pstMsg)

@@ -72,3 +72,7 @@ bool CFG_IsOneParseCommitBeforCommit(const DMS_MSG *pstMsg);
 void CFG_ClearBuildrunBySessionId(CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId);
 
 } // extern "C"
+
+// The state that runs was saved as the file of the newest number: it becomes a checkpoint of its own, by
+// whoever has changed the configuration without one.
+void KeepStateBefore(const CFG_WAIT_MSG_BUF &stContext, const CFG_CKP_SAVE_RESULT &stSaved, CFG_LOCAL_DATA *pstLocal);

@@ -23,7 +23,6 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
-#include "frame/state/policy_question.h"
 #include "frame/state/product_hook.h"
 #include "frame/time/named_timer.h"
 #include "ha/partner.h"
@@ -356,7 +355,7 @@ uint32_t CFG_DbmsDataReadyRspProc(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal
 {
     uint32_t uiNum = 0;
     CFG_GetCkpNum(0, &uiNum, pstLocal);
-    if (uiNum && KeepsCheckpoints(pstLocal->stPolicy)) {
+    if (uiNum && !AreCheckpointsOff(pstLocal)) {
         uint32_t uiRet = CFG_NotifyDbmsSaveRestoreCkp(pstLocal->uiLrID, 0, usSessionId, pstLocal);
         return uiRet ? Fail(uiRet, "CrtResCkpFail") : CFG_OK;
     }

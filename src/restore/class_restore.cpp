@@ -19,6 +19,7 @@
 #include "frame/time/named_timer.h"
 #include "ha/partner.h"
 #include "query/own_class.h"
+#include "restore/dcn.h"
 #include "restore/domain_record.h"
 #include "restore/source/chain.h"
 #include "restore/source/statistics.h"
@@ -352,5 +353,6 @@ void CFG_ChmodCkpFile(CFG_LOCAL_DATA *pstLocal)
 
 bool MayForgetOtherVs(const CFG_LOCAL_DATA *pstLocal)
 {
-    return !IsActiveBoard(pstLocal) || !(pstLocal->stRestore.usStartupType & CFG_STARTUP_TYPE_OTHER);
+    return pstLocal->DcnStartupMode != CFG_DCN_PROTECT && // the next start has them again
+           (!IsActiveBoard(pstLocal) || !(pstLocal->stRestore.usStartupType & CFG_STARTUP_TYPE_OTHER));
 }

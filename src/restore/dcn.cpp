@@ -145,7 +145,24 @@ bool FindText(const char *szPath, TemporaryFolder &folder, std::string &text, CF
     return KEL_Unzip(szPath, folder.Dir(), 0) == CFG_OK;
 }
 
+// Commits that were written behind the saved configuration would be merged into what was hidden here: other
+// objects have their numbers there.
+void LeaveSavedConfiguration(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiFlowId = 0;
+    DEP_SetCanSaveConfigPointFlag(0, pstLocal);
+    uint32_t uiRet = CFG_GetDBPrivInfo(uiLrID, uiVrID, &uiFlowId, nullptr, pstLocal);
+    if (uiRet == CFG_OK)
+        uiRet = CFG_SetDBPrivInfo(uiLrID, uiVrID, uiFlowId, 0, pstLocal);
+    Report(uiRet, "DBPrivInfo");
+}
+
 } // namespace
+
+bool HasOnlyManagementNetwork(const CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->DcnStartupMode == CFG_DCN_PROTECT || pstLocal->DcnStartupMode == CFG_DCN_DELETE;
+}
 
 uint32_t QEB_GetDCNRestoreMode(uint32_t, uint32_t, CFG_LOCAL_DATA *)
 {
@@ -182,7 +199,7 @@ uint32_t CFG_PrepareDcnStartup(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA 
 uint32_t CFG_ExecDcnStartup(CFG_LOCAL_DATA *pstLocal)
 {
     const uint8_t ucMode = pstLocal->DcnStartupMode;
-    if (ucMode == CFG_DCN_DELETE || ucMode == CFG_DCN_NULL) {
+    if (ucMode == CFG_DCN_NULL) {
         DeleteDatabases(CFG_MakeStartupFullPath, pstLocal);
         const uint32_t uiRet = DeleteDatabases(CFG_MakeBakStartupFullPath, pstLocal);
         Note("DcnDeleteEnd", uiRet);
@@ -219,6 +236,7 @@ uint32_t CFG_DeleteNonDcnTableProc(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_D
     DEP_RDB_INFO stRdb{};
     std::vector<uint32_t> classes;
     Databases stDb{};
+    LeaveSavedConfiguration(uiLrID, uiVrID, pstLocal);
     if (uint32_t uiRet = DEP_GetRDBInfo(uiLrID, uiVrID, &stRdb))
         return Fail(uiRet, "GetRDBInfo");
     if (uint32_t uiRet = Select(stRdb.uiDbId, CFG_TBL_NON_DCN_CLASS).All<CLASS>(classes))

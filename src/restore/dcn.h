@@ -7,7 +7,7 @@
 enum CFG_DCN_MODE : uint8_t {
     CFG_DCN_NORMAL = 0,
     CFG_DCN_PROTECT = 1,
-    CFG_DCN_DELETE = 2, // the rest is deleted for good
+    CFG_DCN_DELETE = 2, // the rest is given up with the next save
     CFG_DCN_NULL = 3,   // the startup files are deleted, too
     CFG_DCN_UV_UPDATE = 5,
 };
@@ -47,3 +47,7 @@ CFG_TIMEOUT_FN CFG_DcnProtectEventTimeout;
 CFG_MSG_FN CFG_QueryDcnStartupMode;
 
 } // extern "C"
+
+// The board runs with less than its files have, so no commit can build on them before a save. Where the rest
+// is to come back, none is allowed.
+bool HasOnlyManagementNetwork(const CFG_LOCAL_DATA *pstLocal);

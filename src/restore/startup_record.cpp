@@ -8,6 +8,7 @@
 #include "frame/state/domain.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
+#include "restore/replay/second_restore.h"
 #include "restore/source/chain.h"
 #include "restore/start_log.h"
 #include "vs/description.h"
@@ -43,6 +44,8 @@ void RecordStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG
         Fail(uiRet, "UpdateCfg");
         return;
     }
+    if (SecondRestoreRuns(pstLocal)) // somebody may have chosen another one while it was put off
+        return;
     if (uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, szName, pstLocal)) {
         LogStep(uiRet, "CFG restore execute over Vsid=%u, NextStartFile=%s.", uiVrID, szName);
         Fail(uiRet, "UpdateNext");

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "checkpoint/control_block.h"
 #include "checkpoint/rollback/rollback.h"
 #include "commit/edit/wait_commit.h"
 #include "commit/obj/relation_step.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
-#include "frame/state/policy_question.h"
 #include "platform/model/result_table.h"
 #include "query/action.h"
 #include "restore/replay/buildrun.h"
@@ -126,10 +126,10 @@ bool NeedsNoCheckpoint(const CFG_SESSION_CB &stSession, uint32_t uiForce, CFG_LO
 {
     if (!IsActiveBoard(pstLocal))
         return true;
-    const CFG_CONFIG_POLICY_REC &stPolicy = pstLocal->stPolicy;
-    if (!uiForce && (CFG_GetVsSaveCkpSw(stSession.uiVrId, pstLocal) == 0 || !KeepsCheckpoints(stPolicy)))
+    if (!uiForce && (CFG_GetVsSaveCkpSw(stSession.uiVrId, pstLocal) == 0 || AreCheckpointsOff(pstLocal)))
         return true;
-    if (!CFG_IsSysResvSession(&stSession) && stSession.usEMode == CFG_EFFECT_1STAGE && stPolicy.ucCkpSavePolicy == 0)
+    if (!CFG_IsSysResvSession(&stSession) && stSession.usEMode == CFG_EFFECT_1STAGE &&
+        pstLocal->stPolicy.ucCkpSavePolicy == 0)
         return true;
     const uint32_t uiKind = stSession.uiType & CFG_SSN_TYPE_KIND_MASK;
     return uiKind == CFG_SSN_KIND_BUILDRUN || uiKind == CFG_SSN_KIND_NET2RUN || stSession.uiRollbackMark ||

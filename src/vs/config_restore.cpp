@@ -21,7 +21,6 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
-#include "frame/state/policy_question.h"
 #include "ha/partner.h"
 #include "restore/replay/buildrun.h"
 #include "restore/replay/buildrun_end.h"
@@ -531,7 +530,7 @@ uint32_t CFG_VsConfigRestoreOverNotify(uint32_t uiLrID, uint32_t uiVrID, uint32_
 uint32_t CFG_VsSaveRestoreCkp(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiNum = 0;
-    if (!pstVrCb || !KeepsCheckpoints(pstLocal->stPolicy) || CFG_GetCkpNum(pstVrCb->uiVrID, &uiNum, pstLocal) || !uiNum)
+    if (!pstVrCb || AreCheckpointsOff(pstLocal) || CFG_GetCkpNum(pstVrCb->uiVrID, &uiNum, pstLocal) || !uiNum)
         return CFG_OK;
     const uint32_t uiLrID = pstVrCb->uiLrID, uiVrID = pstVrCb->uiVrID;
     uint16_t usSessionId = CFG_SESSION_NONE;

@@ -1,5 +1,6 @@
 // The checkpoints that the board takes by itself, one a day.
 #include <filesystem>
+#include <fstream>
 
 #include "checkpoint/automatic/automatic_schedule.h"
 #include "checkpoint/checkpoint_query.h"
@@ -97,6 +98,17 @@ TEST_F(AutomaticCheckpoints, EachDayWithAChangeLeavesOne)
     EXPECT_FALSE(CFG_CycleCkp_IsOn(0, Local()));
     Pass(1, 6);
     EXPECT_THAT(Days(), SizeIs(3));
+}
+
+// The start protects the file that a power cut in the very first one has left.
+TEST_F(AutomaticCheckpoints, TheFirstOneMayBeCutOff)
+{
+    SwitchOff();
+    std::ofstream(Real("home/$_checkpoint/SYSTEM_0.chk")) << "left";
+    Start();
+    EXPECT_THAT(Files(), IsEmpty());
+    Pass(1, 1);
+    EXPECT_THAT(Days(), ElementsAre("20270101"));
 }
 
 TEST_F(AutomaticCheckpoints, ARollbackFindsThemByDateOrNumberUntilAllAreDeleted)

@@ -226,6 +226,24 @@ TEST_F(CheckpointScenario, ALabelledCheckpointOutlivesABaseThatIsLostForGood)
     EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu 9001"));
 }
 
+// The base may be of the same checkpoint, and goes some day.
+TEST_F(CheckpointScenario, ALabelDoesNotDependOnTheBase)
+{
+    for (const char *label : {"", "kept", "", ""})
+        Commit(label);
+    EXPECT_EQ(Delete(2), 0u);
+    ASSERT_EQ(Base(), "1");
+    user.reset();
+    SwitchOff();
+    ASSERT_TRUE(std::filesystem::remove(Real("home/$_checkpoint/1.chk")));
+    Start();
+    user = std::make_unique<User>(*this);
+    EXPECT_EQ(Delete(1), 0u);
+    ASSERT_EQ(Base(), "2");
+    EXPECT_EQ(Ask(user->Session().Rollback({.label = "kept"}), 60000).result, 0u);
+    EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu 9002"));
+}
+
 TEST_F(CheckpointScenario, ARollbackToADamagedCheckpointChangesNothing)
 {
     Commit();
@@ -284,6 +302,46 @@ TEST_F(CheckpointScenario, ACommitBehindOneStageEditsKeepsBothItsFiles)
     EXPECT_EQ(Wait(std::move(commit)), 0u);
     EXPECT_THAT(Normal(), ElementsAre("0", "1", "2"));
     EXPECT_THAT(Files(), ElementsAre("0", "1", "2", "4294967295"));
+}
+
+// A power cut in a board's first commit leaves the base's file, and the start protects it.
+TEST_F(CheckpointScenario, TheFirstCommitMayBeCutOff)
+{
+    user.reset();
+    SwitchOff();
+    std::filesystem::create_directories(Real("home/$_checkpoint"));
+    std::ofstream(Real("home/$_checkpoint/4294967295.chk")) << "left";
+    Start();
+    const std::string before = Running();
+    user = std::make_unique<User>(*this);
+    Commit();
+    EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
+    EXPECT_EQ(Running(), before);
+}
+
+// A commit on a full disk, and edits of one stage: the next commit or rollback keeps them first.
+TEST_F(CheckpointScenario, WhatHasNoCheckpointIsNotLostByTheNextWork)
+{
+    Commit();
+    Commit();
+    PLT_SetDiskFree(0);
+    Commit("golden");
+    PLT_SetDiskFree(UINT32_MAX);
+    const std::string onFullDisk = Running();
+    Commit();
+    EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
+    EXPECT_EQ(Running(), onFullDisk);
+
+    User atOnce(*this, true, {.user = "snmp"});
+    EXPECT_EQ(atOnce.Edit("port port7 descr precious"), 0u);
+    const std::string precious = Running();
+    for (const bool isThere : {false, true}) { // there, and back again
+        EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
+        EXPECT_EQ(Running() == precious, isThere);
+    }
+    const size_t count = Normal().size();
+    Commit();
+    EXPECT_EQ(Normal().size(), count + 1) << "nothing is left to be kept";
 }
 
 TEST_F(CheckpointScenario, WithCheckpointsSwitchedOffCommitsLeaveNone)

@@ -69,7 +69,7 @@ TEST_P(DcnStart, KeepsWhatItsModeSays)
     PLT_LogReset();
     Start();
     EXPECT_EQ(Running(), wanted.keepsCustomer ? all : factory + (wanted.keepsNetwork ? "probe 7 level 2\n" : ""));
-    EXPECT_EQ(Exists("home/old.db"), wanted.mode != CFG_DCN_DELETE && wanted.mode != CFG_DCN_NULL);
+    EXPECT_EQ(Exists("home/old.db"), wanted.mode != CFG_DCN_NULL);
     EXPECT_EQ(PLT_AlarmCount(CFG_ALARM_DBMS_PROTECT_NODE, nullptr), isProtected);
     {
         User user(*this);
@@ -82,8 +82,16 @@ TEST_P(DcnStart, KeepsWhatItsModeSays)
         EXPECT_EQ(Ask(user.Session().Save("mine.cfg"), ENOUGH_MS).result != 0, isProtected);
     }
     Configure({"port port9"});
-    Restart(); // an ordinary start: a protected board has lost nothing
-    EXPECT_EQ(Running().find("port5 mtu 5000") != std::string::npos, isProtected || wanted.keepsCustomer);
+    Restart(); // an ordinary start: a protected board has lost nothing, and the new port has no number of an old one
+    if (!isProtected) {
+        EXPECT_EQ(Running().find("port5 mtu 5000") != std::string::npos, wanted.keepsCustomer);
+        return;
+    }
+    const std::string last = "portaddr port5 10.0.0.1 mask 24\n"; // it is not in the text
+    EXPECT_EQ(Running(), wanted.fromText ? std::string(all).erase(all.find(last), last.size()) : all);
+    User user(*this);
+    EXPECT_EQ(Ask(user.Session().Rollback({.commits = 1}), ENOUGH_MS).result, 0u);
+    EXPECT_THAT(Running(), HasSubstr("port5 mtu 5000"));
 }
 INSTANTIATE_TEST_SUITE_P(Modes, DcnStart,
                          testing::Values(DcnCase{CFG_DCN_PROTECT, false, false, true},
@@ -91,6 +99,24 @@ INSTANTIATE_TEST_SUITE_P(Modes, DcnStart,
                                          DcnCase{CFG_DCN_DELETE, false, false, true},
                                          DcnCase{CFG_DCN_NULL, false, false, false},
                                          DcnCase{CFG_DCN_UV_UPDATE, false, true, true}));
+
+// The real program, whose console makes the next start's database.
+class GivenUp : public WaysToStart, public testing::WithParamInterface<std::string>
+{
+};
+
+TEST_P(GivenUp, TheRestStaysAwayAndTheManagementNetworkStays)
+{
+    Configure({"port port5 mtu 5000", "probe 7 level 2"}, "mine." + GetParam());
+    Configure({"port port6"});
+    SwitchOff();
+    PLT_SysSet("sys", "restore_mode", std::to_string(CFG_DCN_DELETE).c_str());
+    EXPECT_THAT(RunProgram(folder, "probe 8\ncommit"), HasSubstr("All but the management network is given up"));
+    Start();
+    EXPECT_THAT(Running(),
+                AllOf(HasSubstr("probe 7"), HasSubstr("probe 8"), Not(HasSubstr("port5")), Not(HasSubstr("port6"))));
+}
+INSTANTIATE_TEST_SUITE_P(Kinds, GivenUp, testing::Values("cfg", "dat", "db"));
 
 using ProtectedPair = Starting<BoardPair>;
 
@@ -117,6 +143,7 @@ class SecondRestore : public WaysToStart, public testing::WithParamInterface<con
 protected:
     void LeaveTextInTheWrongOrder()
     {
+        Configure({"port port5 mtu 5000"}, "other.cfg");
         Configure({"port port5 mtu 5000"}, "mine.cfg");
         LeaveOnlyText();
         for (const char *path : {"home/mine.cfg", "../runbak/home/mine.cfg"})
@@ -149,8 +176,12 @@ TEST_P(SecondRestore, WaitsForWhoeverHoldsALock)
     ASSERT_EQ(Ask(user.Session().LockForScript(lock)).result, 0u);
     const auto isOver = [&] { return Running().find("portaddr") != std::string::npos && host.IsReady(); };
     EXPECT_FALSE(Run(isOver, 3 * CFG_2ND_RESTORE_STEP_MS));
+    EXPECT_EQ(Ask(user.Session().SetStartup("other.cfg"), ENOUGH_MS).result, 0u);
     EXPECT_EQ(Ask(user.Session().LockForScript(lock, CFG_BLOCK_SCRIPT_UNLOCK)).result, 0u);
     EXPECT_TRUE(Run(isOver, 2 * CFG_2ND_RESTORE_STEP_MS));
+    char next[CFG_FILE_NAME_LEN] = "";
+    EXPECT_EQ(CFG_GetNextStartupFile(Local()->uiLrID, 0, next, Local()), 0u);
+    EXPECT_STREQ(next, "other.cfg") << "chosen while the restore waited";
 }
 
 TEST_P(SecondRestore, BeginsInSpiteOfALockInTheEnd)

@@ -7,6 +7,7 @@
 #include "checkpoint/commit_checkpoint.h"
 #include "commit/trial/testrun.h"
 #include "platform/helpers/checkpoint_folder.h"
+#include "platform/system/protected_file.h"
 
 namespace board
 {
@@ -23,7 +24,7 @@ uint32_t Store(uint32_t vs, const std::string &name, const std::string &bytes)
     if (!result)
         result = KEL_CreateDir(folder);
     if (!result)
-        result = PLT_ReplaceFile(path, bytes.data(), static_cast<uint32_t>(bytes.size()));
+        result = PLT_WriteOver(bytes, path); // a power cut may have left one, which the start has protected
     return result == PLT_ERR_DISK_FULL ? CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE : result;
 }
 

@@ -105,7 +105,7 @@ uint32_t CFG_CycleCkp_Init(CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA *pstLocal)
         CFG_GetCkpFileBack(szPath, 0, pstLocal);
     if (!CFG_CycleCkp_IsMngFileExisted(pstCkpCb->uiVsId, pstLocal)) {
         CFG_DEBUG("CycleCkpOff");
-        return CFG_OK;
+        return CFG_CycleCkp_ClearGarbageFile(&pstCkpCb->stCycle, pstLocal); // of the first one, cut off
     }
     // What could not be read must neither be written anew nor lose its files.
     if (uint32_t uiRet = CFG_CycleCkp_RestoreFormMngFile(pstCkpCb, pstLocal))

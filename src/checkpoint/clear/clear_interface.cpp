@@ -11,7 +11,6 @@
 #include "frame/message/own_request.h"
 #include "frame/queue/app_context.h"
 #include "frame/state/local_data.h"
-#include "frame/state/policy_question.h"
 #include "session/app_trans.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
@@ -61,7 +60,7 @@ uint32_t WaitForLock(DMS_MSG *pstReq, const Requester &stRequester, const CFG_CL
 bool SaveCheckpointFirst(CFG_WAIT_MSG_BUF *pstContext, const Requester &stRequester, CFG_LOCAL_DATA *pstLocal)
 {
     if (!CFG_IsExistOnePhaseCommit(stRequester.uiLrID, stRequester.uiVrID, pstLocal) ||
-        !CFG_IsBaseCkpExist(stRequester.uiVrID, pstLocal) || !KeepsCheckpoints(pstLocal->stPolicy))
+        !CFG_IsBaseCkpExist(stRequester.uiVrID, pstLocal) || AreCheckpointsOff(pstLocal))
         return false;
     const uint32_t uiRet = CFG_ClearPartCfgSaveCkpProc(pstContext, stRequester.usSessionId, pstLocal);
     Note("SavCkpPreClrCfg", uiRet);

@@ -11,7 +11,6 @@
 #include "frame/message/message.h"
 #include "frame/queue/app_context.h"
 #include "frame/state/local_data.h"
-#include "frame/state/policy_question.h"
 #include "query/dispatch.h"
 #include "session/cli_gone.h"
 #include "session/lock/lock.h"
@@ -103,7 +102,7 @@ bool IsCheckpointDue(const CFG_WAIT_MSG_BUF &stContext, const CFG_CLEAR_PART_CB 
         Fail(uiRet, "GetCkpNum");
         return false;
     }
-    return (uiNum > 0 || CFG_IsBaseCkpExist(uiVrID, pstLocal)) && KeepsCheckpoints(pstLocal->stPolicy) &&
+    return (uiNum > 0 || CFG_IsBaseCkpExist(uiVrID, pstLocal)) && !AreCheckpointsOff(pstLocal) &&
            DEP_VsUserConfigIDGetByVsMode(uiLrID, uiVrID) != stHandle.uiStartUserCfgId;
 }
 

@@ -341,8 +341,7 @@ uint32_t CFG_RollbackProc(CFG_WAIT_MSG_BUF *pstContext, CMF_ATOM *pstAtom, CFG_L
         return uiRet;
 
     // Without checkpoints there would be no way back from a file.
-    const bool bNeedsBase =
-        !pstCkpCb->pstBase && pstCkpCb->stNormalList.uiCount == 0 && KeepsCheckpoints(pstLocal->stPolicy);
+    const bool bNeedsBase = !pstCkpCb->pstBase && pstCkpCb->stNormalList.uiCount == 0 && !AreCheckpointsOff(pstLocal);
     uint32_t uiRet = CFG_ERR_CONSTRUCTMSG_INVALID;
     if (PLT_IsFieldModified(pstAtom, FIELD_COMMIT_ID)) {
         uiRet = CFG_RollbackByCommitLable(pstContext, stRec.szCommitId, pstCkpCb, pstLocal);

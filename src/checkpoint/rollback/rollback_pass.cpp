@@ -23,7 +23,6 @@
 #include "frame/queue/app_context.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
-#include "frame/state/policy_question.h"
 #include "session/app_trans.h"
 #include "session/candidate.h"
 #include "session/cli_gone.h"
@@ -162,13 +161,14 @@ uint32_t TakeCommands(DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF *pstContext, CFG_ROLLBAC
 
 uint32_t KeepCheckpoint(const CFG_ROLLBACK_HANDLE &stHandle, CFG_CKP_UPDATE_REC &stUpdate, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!KeepsCheckpoints(pstLocal->stPolicy) || stHandle.bResetVs)
+    if (AreCheckpointsOff(pstLocal) || stHandle.bResetVs)
         return CFG_DeleteCkpInfoOnRollback(stHandle.Worksession, stHandle.WorkTrans, &stUpdate, pstLocal);
     const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(stHandle.Vsid, pstLocal);
     if (!pstCkpCb)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstCkpCb");
     const CFG_CKP_UPDATE_REQ stReq{.uiCommitId = pstCkpCb->PreCommitId, .uiKind = CFG_CKP_KIND_ROLLBACK};
     const CFG_CKP_SAVE_RESULT stSaved{.uiResult = CFG_OK, .uiCrc = stHandle.uiSrcCkpCrc};
+    CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, pstLocal->uiLrID, stHandle.Vsid, pstLocal);
     return CFG_UpdateCkpInfoOnRollback(stHandle.Worksession, stHandle.WorkTrans, &stReq, &stSaved, &stUpdate, pstLocal);
 }
 
@@ -345,6 +345,7 @@ uint32_t CFG_SaveCkpTerRspOnCheck(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS
     } else if (stSaved.uiResult) {
         uiRet = Fail(stSaved.uiResult, "GenCkpFail");
         LogMissingCheckpoint(uiRet, pstHandle->Vsid, pstLocal);
+        CFG_SetOnePhaseConfigInfo(1, pstContext->usSessionId, pstContext->uiLrId, pstContext->uiVrId, pstLocal);
         if (uiRet == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
             uiRet = CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT;
     } else {

@@ -50,7 +50,19 @@ uint32_t SetFile(CFG_ROLLBACK_HANDLE &stHandle, const char *szName, uint32_t uiS
     return CFG_OK;
 }
 
-// The target is known: the session waits for the difference.
+// The session waits for the checkpoint, and then for the difference.
+uint32_t SaveCheckpointFirst(CFG_ROLLBACK_HANDLE &stHandle, CFG_WAIT_MSG_BUF *pstContext, uint32_t uiCommitId,
+                             CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = CFG_SendSaveCkpReq(pstContext->usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid,
+                                            CkpFileName(uiCommitId), pstLocal))
+        return Fail(uiRet, "SendSaveCkp");
+    if (uint32_t uiRet = StartRollbackTimer(stHandle.stSaveBaseCkpTimer, CFG_TIMER_ROLLBACK_SAVEBASECKP, SAVE_BASE_MS,
+                                            pstContext, pstLocal))
+        return Fail(uiRet, "RelTimerStart");
+    return CFG_UpdateSessionState(pstContext->usSessionId, CFG_SESSION_STATE_ROLLBACK_SAVE_BASECKP, pstLocal);
+}
+
 uint32_t AskForDifference(CFG_ROLLBACK_HANDLE &stHandle, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     if (uint32_t uiRet = CFG_GetCfgDiffForRollback(pstContext, 0, pstLocal))
@@ -59,6 +71,29 @@ uint32_t AskForDifference(CFG_ROLLBACK_HANDLE &stHandle, CFG_WAIT_MSG_BUF *pstCo
         if (uint32_t uiRet = CFG_ClearCkpMngFile(CFG_ROLLBACK_RESULT_FILE, stHandle.Vsid, pstLocal))
             return Fail(uiRet, "ClearCkpMng");
     return CFG_UpdateSessionState(pstContext->usSessionId, CFG_SESSION_STATE_ROLLBACK_CFG_DIFF_READY, pstLocal);
+}
+
+// Edits of one stage have no checkpoint, nor has a commit that found the disk full: a rollback would take
+// them away for good. A full list makes room by giving up its base, which may be where to go.
+bool IsStateToBeKept(const CFG_ROLLBACK_HANDLE &stHandle, const CFG_WAIT_MSG_BUF &stContext, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(stHandle.Vsid, pstLocal);
+    const uint32_t uiType = stHandle.uiRollbackType;
+    if (!pstCkpCb || !pstCkpCb->pstBase || uiType == CFG_ROLLBACK_TESTRUN || uiType == CFG_ROLLBACK_RESET_FILE)
+        return false;
+    const bool bToBase = uiType == CFG_ROLLBACK_CKP && stHandle.DstCkp == pstCkpCb->pstBase->stRec.uiCommitId;
+    return !(bToBase && pstCkpCb->stNormalList.uiCount >= CFG_CKP_MAX_NUM) && !AreCheckpointsOff(pstLocal) &&
+           CFG_IsExistOnePhaseCommit(stContext.uiLrId, stContext.uiVrId, pstLocal);
+}
+
+// The target is known.
+uint32_t Begin(CFG_ROLLBACK_HANDLE &stHandle, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiCommitId = 0;
+    if (!IsStateToBeKept(stHandle, *pstContext, pstLocal))
+        return AskForDifference(stHandle, pstContext, pstLocal);
+    uint32_t uiRet = CFG_AllocNewCommitId(stHandle.Vsid, &uiCommitId, pstLocal);
+    return uiRet ? Fail(uiRet, "AllocNewCommitId") : SaveCheckpointFirst(stHandle, pstContext, uiCommitId, pstLocal);
 }
 
 uint32_t RollbackToCheckpointFile(CFG_WAIT_MSG_BUF *pstContext, const CFG_CKP_REC &stRec, CFG_LOCAL_DATA *pstLocal)
@@ -172,7 +207,7 @@ uint32_t CFG_RollbackBySpeciCommitId(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiCo
     pstHandle->uiSrcCkpCrc = pstNewest->stRec.uiCkpCrc;
     pstHandle->DstCkp = uiCommitId;
     pstHandle->uiDstCkpCrc = pstTarget->stRec.uiCkpCrc;
-    return AskForDifference(*pstHandle, pstContext, pstLocal);
+    return Begin(*pstHandle, pstContext, pstLocal);
 }
 
 uint32_t CFG_RollbackByCommitNum(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiNum, CFG_VS_CKP_CB *pstCkpCb,
@@ -229,7 +264,7 @@ uint32_t CFG_Rollback2SpeciFile(CFG_WAIT_MSG_BUF *pstContext, const char *szName
     BindTo(*pstHandle, *pstContext, uiType);
     if (uint32_t uiRet = SetFile(*pstHandle, szName, uiNameSize, uiCrc))
         return uiRet;
-    return AskForDifference(*pstHandle, pstContext, pstLocal);
+    return Begin(*pstHandle, pstContext, pstLocal);
 }
 
 uint32_t CFG_RollbackByConfigFile(CFG_WAIT_MSG_BUF *pstContext, const char *szName, uint32_t uiType,
@@ -265,17 +300,10 @@ uint32_t CFG_SaveBaseCkpOnRollback(CFG_WAIT_MSG_BUF *pstContext, const char *szN
         return Fail(uiRet, "AllocNewCommitId");
     if (pstCkpCb->stNormalList.uiCount == 0) // the rollback's own checkpoint will be the next
         uiCommitId = pstCkpCb->PreCommitId = CommitIdForBase(pstCkpCb, uiCommitId);
-    const CkpFileName checkpoint(uiCommitId);
     BindTo(*pstHandle, *pstContext, CFG_ROLLBACK_CFG_FILE);
     if (uint32_t uiRet = SetFile(*pstHandle, szName, CONFIG_FILE_NAME_SIZE, 0))
         return uiRet;
-    if (uint32_t uiRet = CFG_SendSaveCkpReq(pstContext->usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid,
-                                            checkpoint, pstLocal))
-        return Fail(uiRet, "SendSaveCkp");
-    if (uint32_t uiRet = StartRollbackTimer(pstHandle->stSaveBaseCkpTimer, CFG_TIMER_ROLLBACK_SAVEBASECKP, SAVE_BASE_MS,
-                                            pstContext, pstLocal))
-        return Fail(uiRet, "RelTimerStart");
-    return CFG_UpdateSessionState(pstContext->usSessionId, CFG_SESSION_STATE_ROLLBACK_SAVE_BASECKP, pstLocal);
+    return SaveCheckpointFirst(*pstHandle, pstContext, uiCommitId, pstLocal);
 }
 
 uint32_t CFG_SaveBaseCkpTerRspOnRollback(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
@@ -305,8 +333,15 @@ uint32_t CFG_SaveBaseCkpTerRspProc(DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF *pstContext
         return Fail(CFG_ERR_PARA_INVALID, "GetBlock");
     if (stSaved.uiResult) {
         LogMissingCheckpoint(stSaved.uiResult, pstHandle->Vsid, pstLocal);
-        return Fail(stSaved.uiResult, "SaveBaseCkpOnRol");
+        Fail(stSaved.uiResult, "SaveBaseCkpOnRol");
     }
+    if (pstCkpCb->pstBase) { // there is a way back to it, if not to what runs now
+        if (!stSaved.uiResult)
+            KeepStateBefore(*pstContext, stSaved, pstLocal);
+        return AskForDifference(*pstHandle, pstContext, pstLocal);
+    }
+    if (stSaved.uiResult)
+        return stSaved.uiResult;
     if (uint32_t uiRet = MakeBase(*pstContext, *pstCkpCb, stSaved.uiCrc, pstLocal))
         return uiRet;
     char szName[sizeof(pstHandle->aucFileName)];

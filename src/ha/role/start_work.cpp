@@ -19,6 +19,7 @@
 #include "ha/partner.h"
 #include "ha/partner_connection.h"
 #include "ha/role/order.h"
+#include "restore/dcn.h"
 #include "restore/source/chain.h"
 #include "restore/source/statistics.h"
 #include "restore/source/text_source.h"
@@ -115,7 +116,7 @@ uint32_t CFG_StartWork(uint32_t uiSender, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLo
         int iRet = setpriority(PRIO_PROCESS, 0, RESTORE_PRIORITY);
         Note("cfgSetPriorityOver", static_cast<uint32_t>(iRet));
     }
-    DEP_SetCanSaveConfigPointFlag(1, pstLocal);
+    DEP_SetCanSaveConfigPointFlag(!HasOnlyManagementNetwork(pstLocal), pstLocal);
     CMF_SystemBoxSyncEnable();
     CMF_SystemBoxSyncDisable();
     MonitorOrder(pstMsg);

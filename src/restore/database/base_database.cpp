@@ -186,7 +186,7 @@ uint32_t MIM_InitVeriCodeData(uint32_t uiMasterDbId, uint32_t uiLrID, uint32_t, 
     if (uiLrID != 0)
         return CFG_OK;
     // Applications must not take what they have for what a protected start left over.
-    const bool bDcn = pstLocal->DcnStartupMode == CFG_DCN_PROTECT || pstLocal->DcnStartupMode == CFG_DCN_DELETE;
+    const bool bDcn = HasOnlyManagementNetwork(pstLocal);
     auto *pfnLocations = bDcn ? MIM_UpdateAllLocVeriCodeTableRec : MIM_InitLocVeriCodeTableRec;
     if (uint32_t uiRet = pfnLocations(uiMasterDbId, uiRdbId, pstLocal))
         return Fail(uiRet, "AllLocVeriCode");

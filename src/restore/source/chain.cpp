@@ -217,7 +217,7 @@ void ApplyPolicies(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
         pstLocal->stRestore.usStartupType |= CFG_STARTUP_TYPE_OTHER;
     PrepareDifferences(stCtx, pstLocal);
     BringUpToDate(stCtx, pstLocal);
-    if (pstLocal->DcnStartupMode == CFG_DCN_PROTECT || pstLocal->DcnStartupMode == CFG_DCN_DELETE)
+    if (HasOnlyManagementNetwork(pstLocal))
         CFG_DeleteNonDcnTableProc(stCtx.uiLrID, stCtx.uiVrID, pstLocal);
     Dep_SetRecoverType(stCtx.pstRecover->ucType);
     Dep_SetLuaAgingPolicy(pstLocal->stPolicy.uiScriptAging, 255, 255);

@@ -77,6 +77,24 @@ bool FellBackToText(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
            pstLocal->stHead.uiPdtRestorePolicy != PRODUCT_WANTS_TEXT && !CFG_IsCurrStartupCfgMode(pstLocal);
 }
 
+bool IsFromDatabase(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VR_CTRL_CB *pstVrCb = uiVrID == 0 ? CFG_GetRealVrCtrlCB(uiLrID, 0, pstLocal) : nullptr;
+    return pstVrCb && pstVrCb->uiRestoreType == CFG_RESTORE_FROM_RELDB;
+}
+
+// The last replay of the text that the database belongs to was refused some lines, and they are still in it.
+bool HasRefusedLines(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_RESTORE_STATISTICS stRec{};
+    char szName[CFG_FILE_NAME_LEN];
+    uint32_t uiCrc = 0;
+    GetNextStartup(uiLrID, 0, szName, uiCrc, pstLocal);
+    return CFG_ConfigRestoreStatisticsRead(uiLrID, 0, &stRec, pstLocal) == CFG_OK &&
+           stRec.uiResult == CFG_RECOVER_WARNING && stRec.uiFileCrc == uiCrc &&
+           strcmp(stRec.szStartupFile, szName) == 0;
+}
+
 } // namespace
 
 // ---- The file --------------------------------------------------------------------------------------
@@ -130,6 +148,9 @@ uint32_t CFG_ConfigRestoreStatisticsWrite(uint32_t uiLrID, uint32_t uiVrID, uint
     char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_ConfigRestoreStatisticsFilePath(uiLrID, uiVrID, szPath, pstLocal))
         return uiRet;
+    // This file tells about the text; what else went wrong with the database is over with the next save.
+    if (IsFromDatabase(uiLrID, uiVrID, pstLocal) && (IsSuccess(uiResult) || uiResult == CFG_RECOVER_WARNING))
+        uiResult = HasRefusedLines(uiLrID, pstLocal) ? CFG_RECOVER_WARNING : CFG_RECOVER_OK;
     CFG_RESTORE_STATISTICS stOld{}, stNew{};
     if (uint32_t uiRet = CFG_ConfigRestoreStatisticsRead(uiLrID, uiVrID, &stOld, pstLocal)) {
         CFG_DEBUG("Maybe the file %s is not exist, read file error 0x%08x.\r\n", szPath, uiRet);
@@ -222,6 +243,8 @@ uint32_t CFG_JudgeAndReportAlarmForRestoreFailed(uint32_t uiLrID, uint32_t uiVrI
         return CFG_OK;
     }
     CFG_ReportAlarmForDefText(uiLrID, uiVrID, pstVrCb, &pstVrCb->stRecover, pstLocal);
+    if (IsFromDatabase(uiLrID, uiVrID, pstLocal) && HasRefusedLines(uiLrID, pstLocal))
+        RaiseAlarm(uiLrID, uiVrID, pstVrCb->uiRestoreType, CFG_RECOVER_WARNING, pstLocal);
     if (FellBackToText(*pstVrCb, pstLocal)) {
         LogStep(CFG_OK, "Pdt restore policy not cfg, policy=%u", pstLocal->stHead.uiPdtRestorePolicy);
         RaiseAlarm(uiLrID, uiVrID, pstVrCb->uiRestoreType, CFG_RECOVER_DAT_DB, pstLocal);
