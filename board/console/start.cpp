@@ -115,7 +115,9 @@ std::string NextStartupFile(uint32_t vs)
 
 std::string OtherStartupFile()
 {
-    return g_pstCfgThis && IsOtherStartChosen(g_pstCfgThis) ? NextStartupFile() : "";
+    if (!g_pstCfgThis || g_pstCfgThis->DcnStartupMode == CFG_DCN_PROTECT)
+        return ""; // a protected board has told it at the start
+    return IsOtherStartChosen(g_pstCfgThis) ? NextStartupFile() : "";
 }
 
 std::string NoteOnChoice()
