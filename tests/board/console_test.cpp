@@ -87,6 +87,17 @@ TEST_F(Console, HelpTellsHowToWriteAnObject)
     EXPECT_THAT(shown, testing::EndsWith("\nportaddr port1 1.2.3.4 mask 24\n"));
 }
 
+TEST_F(Console, AVirtualSystemOffersOnlyWhatItHas)
+{
+    const std::string larger = folder + ".new";
+    const std::string shown = RunProgram(
+        larger, "vscontainer 3 mode 1 name red state 1\ncommit\nenter red\nvlan 3 100\ncommit\nhelp\nport red1",
+        "--virtual");
+    std::filesystem::remove_all(larger);
+    EXPECT_THAT(shown, testing::AllOf(HasSubstr("\n  vlan VS ID "), Not(HasSubstr("\n  port NAME ")),
+                                      HasSubstr("\nthis system has no such objects")));
+}
+
 // A board that runs by itself, as a service has it.
 class Service : public Console
 {
