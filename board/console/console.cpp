@@ -601,7 +601,7 @@ Task<uint32_t> Console::Commit(std::string text)
     if (Tells(reply, CFG_INFO_CKP_NO_SPACE_BUT_OK))
         Print("the disk is full: the changes are effective, but no checkpoint was kept of them\n");
     if (!reply.result && !chosen.empty() && wish.kind != TRIAL)
-        co_await TellNextStart(chosen);
+        TellNextStart(chosen);
     for (const std::string &line : session.FailedLines(reply))
         Print("failed: %s\n", line.c_str());
     std::string why;
@@ -610,19 +610,13 @@ Task<uint32_t> Console::Commit(std::string text)
     co_return co_await ShowWithHolder(reply);
 }
 
-// The component has answered, and saves what the next start needs.
-Task<uint32_t> Console::TellNextStart(std::string chosen)
+void Console::TellNextStart(const std::string &chosen)
 {
-    constexpr uint32_t LONGEST_MS = 30000, TICK_MS = 50;
-    Ticker ticker(board, TICK_MS); // it ends with this task, also at a step-down
-    const std::function<bool()> isKept = [] { return OtherStartupFile().empty(); };
-    const uint32_t result = co_await ticker.Until(isKept, LONGEST_MS);
-    if (result)
+    if (OtherStartupFile().empty())
+        Print("The next start gives the running configuration, and no longer that of %s.\n", chosen.c_str());
+    else
         Print("The next start gives the configuration of %s, without this commit, until the next save.\n",
               chosen.c_str());
-    else
-        Print("The next start gives the running configuration, and no longer that of %s.\n", chosen.c_str());
-    co_return result;
 }
 
 Task<uint32_t> Console::Discard(std::string)

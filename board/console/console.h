@@ -106,7 +106,7 @@ private:
     Task<uint32_t> Checkpoints(std::vector<CFG_CKP_REC> &checkpoints);
     Task<uint32_t> DisplayCheckpoints();
     Task<uint32_t> DisplayHistory(std::string id);
-    Task<uint32_t> TellNextStart(std::string chosen);
+    void TellNextStart(const std::string &chosen);
     Task<uint32_t> DisplayFiles();
 
     Consoles &board;

@@ -9,6 +9,7 @@
 #include "commit/trial/commit_testrun.h"
 #include "commit/trial/testrun.h"
 #include "debug/trace/packet_trace_handle.h"
+#include "file/save/background_save.h"
 #include "frame/failure.h"
 #include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
@@ -174,8 +175,11 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
     uint16_t usQueueId = CFG_QUEUE_NONE;
     if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
         return Fail(uiRet, "GetWaitQueueID");
+    const bool bSaves = pstCommit->uiAutoSave;
     if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal))
         Fail(uiRet, "DeleteMsg");
+    if (bSaves) // that has started it
+        AnswerWhenSaved(ppstRsp, pstLocal);
     PerfEnd(pstLocal, CFG_PERF_COMMIT_EFFECT);
     PerfEnd(pstLocal, CFG_PERF_COMMIT);
     CFG_ProPktTrcHandleOnRealTime(pstLocal);

@@ -4,6 +4,7 @@
 #include "file/startup/startup_mode.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
+#include "held_back.h"
 #include "platform/system/archive.h"
 #include "restore/database/adaptation_file.h"
 #include "restore/source/chain.h"
@@ -127,6 +128,32 @@ TEST_P(EachKind, ACommitAfterTheChoiceOfAnOlderFileIsTheLastWord)
         EXPECT_EQ(Choose(older), 0u);
         Restart();
         EXPECT_EQ(Running(), then);
+    }
+}
+
+// Until the board has saved by itself a power cut would cost that commit.
+TEST_P(EachKind, TheFirstCommitAfterAChoiceIsAnsweredWhenItIsSaved)
+{
+    const uint8_t flags[2]{};
+    Settle(mine);
+    EXPECT_EQ(Save(older), 0u);
+    Commit("port more");
+    for (const char *line : {"port chosen", "port reset"}) {
+        SCOPED_TRACE(line);
+        EXPECT_EQ(line == std::string("port chosen") ? Choose(older) : Once([&](board::Session &session) {
+                      return session.Act(ACTION_RESET, flags, 2);
+                  }),
+                  0u);
+        User user(*this);
+        EXPECT_EQ(user.Edit(line), 0u);
+        HeldBack save(CFG_CFGI_SAVE);
+        auto commit = CommitBy(user);
+        EXPECT_TRUE(Run([&] { return save.Count() != 0; }, ENOUGH_MS));
+        Pass(1000);
+        EXPECT_FALSE(commit.Done());
+        save.Release();
+        EXPECT_EQ(Wait(std::move(commit), ENOUGH_MS), 0u);
+        ExpectAfterRestart(Running());
     }
 }
 

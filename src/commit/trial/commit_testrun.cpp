@@ -5,6 +5,7 @@
 #include "commit/trial/testrun.h"
 #include "commit/trial/testrun_abort.h"
 #include "debug/registration.h"
+#include "file/save/background_save.h"
 #include "frame/entry/session_machine.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
@@ -150,8 +151,11 @@ private:
         if (!bEmpty)
             return CFG_OK; // the changes since then are still to be committed
         SaveAfterTrial(pstSession, pstLocal);
-        return Stop(bHasLabel ? CFG_ProcessNullDepositoryWithLabelOnCommit(pstMsg, pstEditRsp, pstLocal, ppstRsp)
-                              : CFG_CreateCommitRspOnReady(pstMsg, CFG_OK, pstEditRsp, pstLocal, ppstRsp));
+        const uint32_t uiRet = bHasLabel
+                                   ? CFG_ProcessNullDepositoryWithLabelOnCommit(pstMsg, pstEditRsp, pstLocal, ppstRsp)
+                                   : CFG_CreateCommitRspOnReady(pstMsg, CFG_OK, pstEditRsp, pstLocal, ppstRsp);
+        AnswerWhenSaved(ppstRsp, pstLocal);
+        return Stop(uiRet);
     }
 
     // More time for the trial that runs, or more changes in it.

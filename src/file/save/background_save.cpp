@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "commit/commit_response.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/log_id.h"
 #include "debug/trace/save_trace.h"
@@ -50,6 +51,7 @@ struct AutoSaveJob {
 };
 
 constexpr uint32_t AFTER_COMMIT = CFG_AUTOSAVE_START_ALL_VS;
+constexpr uint32_t LONGEST_WAIT_MS = 2 * CFG_SUB_SAVE_MS; // for the save before, and its own
 
 struct LocalBackupJob {
     InnerDomain stDomain; // the block goes with the domain, whenever that goes
@@ -96,11 +98,41 @@ bool MayStartNow(const CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_REC *pstRec,
     return true;
 }
 
+// ---- Answers that wait for a save ------------------------------------------------------------------
+
+void SendAnswer(void *pvAnswer, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal)
+{
+    auto *pstRsp = static_cast<DMS_MSG *>(pvAnswer);
+    SendCommitRsp(CfgiHead(pstRsp)->uiSenderId, pstLocal->ThisCid, pstRsp, pstLocal);
+}
+
+void OwnChoiceEnds(void *, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal);
+
+// Whether the end of something that runs may make the next start give all commits.
+bool IsSaveUnderWay(CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
+    bool bUnderWay = pstAutoSave && !pstAutoSave->bFinished;
+    for (const CFG_SUB_TRANS_CTX &stStep : ListOf<CFG_SUB_TRANS_CTX>(pstLocal->stSubTransList))
+        bUnderWay = bUnderWay || stStep.pfnEnd == OwnChoiceEnds;
+    return bUnderWay && !DoesNextStartContinue(pstLocal);
+}
+
+void AnswerSavedCommits(CFG_LOCAL_DATA *pstLocal)
+{
+    if (IsSaveUnderWay(pstLocal))
+        return;
+    for (CFG_SUB_TRANS_CTX &stStep : ListOf<CFG_SUB_TRANS_CTX>(pstLocal->stSubTransList))
+        if (stStep.pfnEnd == SendAnswer)
+            CFG_DestroySubTransMsgContext(&stStep, CFG_OK, pstLocal);
+}
+
 // Somebody may have committed since that file was saved.
 void OwnChoiceEnds(void *, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
     if (!DoesNextStartContinue(pstLocal))
         SaveCommits(pstLocal);
+    AnswerSavedCommits(pstLocal);
 }
 
 // A domain without a startup file has been saved under the default name. Nobody is there who would
@@ -204,6 +236,37 @@ void ChooseRiskSave(uint32_t uiWanted, CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pst
             return;
 }
 
+// ---- The end of an automatic save ----------------------------------------------------------------------
+
+void EndOfSave(void *pvPrivate, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    const Block<AutoSaveJob> job(static_cast<AutoSaveJob *>(pvPrivate));
+    if (!job)
+        return;
+    const auto [uiLrID, uiVrID] = job->stDomain;
+    CFG_DEBUG("CFG_AutoSaveSubTransFree for vr %u, RetCode = 0x%08x\r\n", uiVrID, uiRet);
+    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
+    if (!pstAutoSave)
+        return; // the domain has gone meanwhile
+    const uint32_t uiMeanwhile = std::exchange(pstAutoSave->uiSaveType, job->uiReason);
+    if (pstAutoSave->uiSaveType == CFG_AUTOSAVE_START_REBOOT)
+        return CFG_AutoSaveSubTransFreeForFirstSave(pstAutoSave, uiRet, pstLocal);
+    if (pstAutoSave->uiSaveType == CFG_AUTOSAVE_START_DETECTION)
+        EndDetectedSave(uiRet, pstLocal);
+    if (uiRet == CFG_OK && job->ucSaveType != CFG_SAVE_DATABASE_ONLY) {
+        TakeAsStartupFile(job->stDomain, pstLocal);
+        pstAutoSave->uiLastConfigId = DEP_VsUserConfigIDGetByVsMode(uiLrID, uiVrID);
+        if (CFG_TransFile2BackupServerStart(pstAutoSave, pstLocal)) {
+            pstAutoSave->uiSaveType = uiMeanwhile;
+            return; // the save ends with the last server
+        }
+    }
+    EndAutoSave(pstAutoSave, uiRet ? CFG_AUTOSAVE_END_LOCAL_FAILED : CFG_AUTOSAVE_END_OK, uiRet);
+    pstAutoSave->uiSaveType = uiMeanwhile;
+    if (uiRet == CFG_OK && IsOtherStartChosen(pstLocal))
+        SaveWaitingCommits(pstLocal);
+}
+
 } // namespace
 
 // ---- Automatic saves -----------------------------------------------------------------------------------
@@ -251,6 +314,17 @@ void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal)
         SaveCommits(pstLocal);
 }
 
+void AnswerWhenSaved(DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiTransNo = 0;
+    CFG_SUB_TRANS_CTX *pstSub = nullptr;
+    if (!*ppstRsp || !IsSaveUnderWay(pstLocal) || CFG_AllocMsgTransID(pstLocal, &uiTransNo) ||
+        CFG_CreateSubTransMsgContext(nullptr, CFG_SUB_TRANS_AUTOSAVE, uiTransNo, LONGEST_WAIT_MS, &pstSub, pstLocal))
+        return;
+    pstSub->pvPrivate = std::exchange(*ppstRsp, nullptr);
+    pstSub->pfnEnd = SendAnswer;
+}
+
 uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstAutoSave || !pstRec || !pstLocal)
@@ -286,31 +360,8 @@ uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_
 
 void CFG_AutoSaveSubTransFree(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
-    const Block<AutoSaveJob> job(static_cast<AutoSaveJob *>(pvPrivate));
-    if (!job)
-        return;
-    const auto [uiLrID, uiVrID] = job->stDomain;
-    CFG_DEBUG("CFG_AutoSaveSubTransFree for vr %u, RetCode = 0x%08x\r\n", uiVrID, uiRet);
-    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
-    if (!pstAutoSave)
-        return; // the domain has gone meanwhile
-    const uint32_t uiMeanwhile = std::exchange(pstAutoSave->uiSaveType, job->uiReason);
-    if (pstAutoSave->uiSaveType == CFG_AUTOSAVE_START_REBOOT)
-        return CFG_AutoSaveSubTransFreeForFirstSave(pstAutoSave, uiRet, pstLocal);
-    if (pstAutoSave->uiSaveType == CFG_AUTOSAVE_START_DETECTION)
-        EndDetectedSave(uiRet, pstLocal);
-    if (uiRet == CFG_OK && job->ucSaveType != CFG_SAVE_DATABASE_ONLY) {
-        TakeAsStartupFile(job->stDomain, pstLocal);
-        pstAutoSave->uiLastConfigId = DEP_VsUserConfigIDGetByVsMode(uiLrID, uiVrID);
-        if (CFG_TransFile2BackupServerStart(pstAutoSave, pstLocal)) {
-            pstAutoSave->uiSaveType = uiMeanwhile;
-            return; // the save ends with the last server
-        }
-    }
-    EndAutoSave(pstAutoSave, uiRet ? CFG_AUTOSAVE_END_LOCAL_FAILED : CFG_AUTOSAVE_END_OK, uiRet);
-    pstAutoSave->uiSaveType = uiMeanwhile;
-    if (uiRet == CFG_OK && IsOtherStartChosen(pstLocal))
-        SaveWaitingCommits(pstLocal);
+    EndOfSave(pvPrivate, uiRet, pstLocal);
+    AnswerSavedCommits(pstLocal);
 }
 
 bool CFG_IsCanDoAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)

@@ -46,6 +46,9 @@ CFG_SAVE_REC SaveForNextStart(uint8_t ucType, CFG_LOCAL_DATA *pstLocal);
 // second; the choice of another startup file ends that, too.
 void SaveCommits(CFG_LOCAL_DATA *pstLocal);
 void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal);
+// The answer to a commit behind SaveCommits. Where the next start would not give that commit yet, it is kept and
+// sent when the save has ended; *ppstRsp is null then.
+void AnswerWhenSaved(DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
 
 // Whether an automatic save is worth while, and what it asks.
 bool CFG_IsCanDoAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal);
