@@ -11,7 +11,6 @@
 #include "board/console/consoles.h"
 #include "board/console/reason.h"
 #include "board/host/holdings.h"
-#include "board/host/ticker.h"
 #include "board/language/configuration_file.h"
 #include "board/language/objection.h"
 #include "board/language/word.h"

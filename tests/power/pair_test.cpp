@@ -51,25 +51,30 @@ protected:
     std::unique_ptr<User> user;
 };
 
-TEST_F(Pair, AStandbyThatIsFilledLeavesAChosenFileAsItIs)
+TEST_F(Pair, AStandbyThatIsFilledLeavesSavedFilesAsTheyAre)
 {
     const auto Content = [&](const std::string &file) {
         std::ifstream in(Real("home/" + file));
         return std::string(std::istreambuf_iterator<char>(in), {});
     };
-    for (const std::string file : {"old.cfg", "old.dat"}) {
+    for (const std::string file : {"old.cfg", "old.dat", "current.cfg", "current.dat"}) {
         SCOPED_TRACE(file);
+        const bool isCurrent = file.starts_with("current");
         Do(Session().Save(file));
+        if (isCurrent)
+            Do(Session().SetStartup(file));
         const Ports then = RunningPorts();
         const std::string before = Content(file);
         EXPECT_EQ(user->Edit("port x" + file), 0u);
         Do(Session().Commit());
-        Do(Session().SetStartup(file));
+        const Ports now = RunningPorts();
+        if (!isCurrent)
+            Do(Session().SetStartup(file));
         Fill();
         EXPECT_TRUE(Content(file) == before);
         user->End();
         StartOtherAlone();
-        EXPECT_EQ(RunningPorts(), then);
+        EXPECT_EQ(RunningPorts(), isCurrent ? now : then);
         LogIn();
     }
 }

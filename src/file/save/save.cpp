@@ -12,6 +12,7 @@
 #include "file/server/periodic_backup.h"
 #include "file/startup/point_base.h"
 #include "file/startup/startup_action.h"
+#include "file/startup/startup_copy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/message.h"
@@ -256,6 +257,9 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
             PLT_FlowLogPrint(&pstLocal->stFlowLog, 0, "can not do save ret : %x", uiRet);
         return uiRet;
     }
+    // The standby needs what was committed since, and not that a file changes which somebody has saved.
+    if (stRec.ucSaveType == CFG_SAVE_BEFORE_BATCH && HasNextStartText(pstLocal))
+        stRec = {.ucSaveType = CFG_SAVE_DATABASE_ONLY};
     const bool bAppdb = stRec.ucSaveType == CFG_SAVE_APPDB;
     if (bAppdb)
         SaveAppDatabases(pstReq, stRec, stDomain.uiLrID, pstLocal);

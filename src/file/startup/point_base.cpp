@@ -69,6 +69,12 @@ void DropVoidDatabases(CFG_LOCAL_DATA *pstLocal)
             Report(CFG_DeleteFile(szPath, pstLocal), "DropVoidDatabase");
 }
 
+bool IsNextStartupFileSet(CFG_LOCAL_DATA *pstLocal)
+{
+    char szNext[CFG_FILE_NAME_LEN] = "";
+    return CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szNext, pstLocal) == CFG_OK && *szNext;
+}
+
 } // namespace
 
 bool DoesNextStartContinue(CFG_LOCAL_DATA *pstLocal)
@@ -76,14 +82,14 @@ bool DoesNextStartContinue(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiBase = 0, uiLast = 0;
     const uint32_t uiRet = CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
     const bool bWhole = uiRet == CFG_OK || uiRet == PLT_ERR_NO_POINT || uiRet == PLT_ERR_POINTS_OLDER;
-    return SavesEachCommit(pstLocal->stPolicy) && DEP_GetCanSaveConfigPointFlag() && uiBase != 0 && bWhole;
+    // The points of a board without a startup file may have a base from its first start on.
+    return SavesEachCommit(pstLocal->stPolicy) && DEP_GetCanSaveConfigPointFlag() && uiBase != 0 && bWhole &&
+           IsNextStartupFileSet(pstLocal);
 }
 
 bool IsOtherStartChosen(CFG_LOCAL_DATA *pstLocal)
 {
-    char szNext[CFG_FILE_NAME_LEN] = "";
-    return SavesEachCommit(pstLocal->stPolicy) && !DoesNextStartContinue(pstLocal) &&
-           CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szNext, pstLocal) == CFG_OK && *szNext;
+    return SavesEachCommit(pstLocal->stPolicy) && !DoesNextStartContinue(pstLocal) && IsNextStartupFileSet(pstLocal);
 }
 
 uint32_t CFG_UpdateBaseConfigPointID(uint32_t uiBaseId, const char *szReason, uint32_t uiReset,
