@@ -155,7 +155,7 @@ uint32_t ClassBlock::ReadRelations()
 uint32_t ClassBlock::ReadLimits()
 {
     uint32_t code = ReadTable<LimitRecord>(m_cdb, m_db, TABLE_LIMIT, [&](const LimitRecord &record) {
-        m_limits.emplace(std::pair(record.cid, record.fid), record.limits);
+        m_limits.emplace(std::pair(record.cid, record.fid), Limits{record.least, record.greatest});
         return 0u;
     });
     return code == NO_TABLE ? OK : code;

@@ -57,7 +57,7 @@ struct ViewRecord {
 struct LimitRecord {
     uint32_t cid;
     uint16_t fid;
-    Limits limits;
+    uint32_t least, greatest;
 };
 // A default record is a row, cut into slices of 40 bytes; the last one is filled with zeros.
 struct DefaultRecord {

@@ -128,7 +128,8 @@ uint32_t WriteClass(uint32_t db, const Source &source, const SourceClass &cls)
         SetName(field.name, from.name);
         code = Insert(db, TABLE_FIELD, field);
         if (!code && (from.limits.least || from.limits.greatest))
-            code = Insert(db, TABLE_LIMIT, LimitRecord{cls.cid, static_cast<uint16_t>(i + 1), from.limits});
+            code = Insert(db, TABLE_LIMIT,
+                          LimitRecord{cls.cid, static_cast<uint16_t>(i + 1), from.limits.least, from.limits.greatest});
     }
     for (const std::string &name : cls.behind)
         if (!code)
