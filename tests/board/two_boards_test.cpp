@@ -165,7 +165,8 @@ protected:
     OtherBoard other;
 };
 
-// The batch saves what is not saved yet; then it asks before it copies.
+// The batch saves what is not saved yet, beside the startup file, which stays as it is; then it copies all. What
+// the startup file holds it copies only when the standby has not got it.
 TEST_P(WithPoints, TheStandbyGetsWhatIsSavedAndFollows)
 {
     const bool saved = GetParam();
@@ -182,7 +183,7 @@ TEST_P(WithPoints, TheStandbyGetsWhatIsSavedAndFollows)
     }
     other.Start(folder);
     ASSERT_TRUE(Run([&] { return Local()->stBackupCb.HaState == CFG_HA_STATE_VALID; }, 60000));
-    EXPECT_TRUE(Logged("Verify Slave Board RDB"));
+    EXPECT_EQ(Logged("Verify Slave Board RDB"), saved);
     EXPECT_EQ(Logged("Batch backup save"), !saved);
 
     EXPECT_EQ(user.Edit("port port2 mtu 1900"), 0u);
