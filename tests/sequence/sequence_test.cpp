@@ -22,9 +22,7 @@ namespace
 {
 
 // The aim is an empty table.
-const std::vector<KnownFault> KNOWN{
-    {"cfg start:protected", "what is committed in a protected start is mixed with the rest at the next one"},
-};
+const std::vector<KnownFault> KNOWN{};
 
 TEST(Sequences, OneBoard)
 {
