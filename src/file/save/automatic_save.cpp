@@ -100,9 +100,13 @@ void StopSaving(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
         CFG_AutoSaveDestroyTimer(pstAutoSave, uiKind, pstLocal);
     CFG_AutoSaveForbidTimerDestroy(pstAutoSave, pstLocal);
     CFG_StopTimer(&pstAutoSave->stFirstSaveTimer, pstLocal);
-    if (CFG_SUB_TRANS_CTX *pstTransfer = pstAutoSave->pstTransferContext) {
+    // At the component's end all transactions have gone before, a transfer to a server, too.
+    for (const CFG_SUB_TRANS_CTX &stSub : ListOf<CFG_SUB_TRANS_CTX>(pstLocal->stSubTransList)) {
+        if (&stSub != pstAutoSave->pstTransferContext)
+            continue;
         pstAutoSave->uiNextServer = CFG_BACKUP_SERVER_NUM; // its end is the end of the round
-        CFG_TerminateSubTrans(pstTransfer->uiSubTransNo, CFG_ERR_OPERATION_CANCELED, pstLocal);
+        CFG_TerminateSubTrans(stSub.uiSubTransNo, CFG_ERR_OPERATION_CANCELED, pstLocal);
+        break;
     }
 }
 
