@@ -419,6 +419,18 @@ void Boards::Changed(System &system, const Text &now)
     system.Committed(now);
     System &other = &system == &board ? red : board;
     other.promised.insert(other.running);
+    Look();
+    FollowOwnChoice(system); // what is committed from now on is not in that file
+}
+
+// A board without a startup file saves what runs and chooses that file by itself.
+void Boards::FollowOwnChoice(System &system)
+{
+    const std::string file = NextFile(system);
+    if (!system.next.empty() || file.empty())
+        return;
+    system.next = file;
+    system.files[file] = {system.running};
 }
 
 // A virtual system that nobody has touched may come from its own file, or from the board's.
@@ -498,15 +510,12 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
     Settle();
     Look();
     for (System *one : {&board, &red}) {
-        const std::string whose = one->vs ? "red" : "board", next = NextFile(*one);
+        const std::string whose = one->vs ? "red" : "board";
         EXPECT_EQ(Difference(one->running, Running(*one)), "") << "runs in " << whose;
         if (one->vs && !HasRed())
             continue;
-        if (one->next.empty() && !next.empty()) { // the board chooses one by itself when it has none
-            one->next = next;
-            one->files[next] = {one->running};
-        }
-        EXPECT_EQ(next, one->next) << "the startup file of " << whose;
+        FollowOwnChoice(*one);
+        EXPECT_EQ(NextFile(*one), one->next) << "the startup file of " << whose;
     }
     CheckFiles(files);
     if (hasStandby)

@@ -89,6 +89,7 @@ private:
     std::vector<Disk> disks;
 
     std::map<std::string, std::string> SavedFiles() const;
+    void FollowOwnChoice(System &system);
     void MayHaveSaved(System &system);
     void CheckFiles(const std::map<std::string, std::string> &before);
 
