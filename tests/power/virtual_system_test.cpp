@@ -124,6 +124,22 @@ TEST_F(VirtualSystems, ASaveOfOneLeavesTheChoiceOfTheBoardAlone)
     EXPECT_THAT(Running(), Not(HasSubstr("port mistake")));
 }
 
+// One of them may commit between the board's save and its choice of the new file.
+TEST_F(VirtualSystems, AChoiceOfTheBoardLeavesTheirCommitsAlone)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().Save("new.cfg"), MINUTE_MS).result, 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 9"}), 0u);
+    const std::string before = Running();
+    ASSERT_EQ(Ask(user.Session().SetStartup("new.cfg"), MINUTE_MS).result, 0u);
+    user.End();
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+    EXPECT_EQ(Running(), before);
+}
+
 TEST_F(VirtualSystems, TheTextOfAnArchiveIsTheFirstSystems)
 {
     CreateRedAndBlue();

@@ -11,6 +11,7 @@
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "platform/helpers/chosen_start.h"
+#include "platform/helpers/comparison.h"
 #include "vs/held_file.h"
 
 namespace
@@ -33,17 +34,20 @@ bool ReadStartupIdentity(Identity &stId, CFG_LOCAL_DATA *pstLocal)
     return FindStartupDatabase(szPath, pstLocal) && ReadIdentity(szPath, stId, pstLocal);
 }
 
-// Flow identifiers alone don't tell: they are used again after a start from an older file.
+// By the code, as flow identifiers are used again after a start from an older file. The choice takes back what the
+// board has changed since the save, but not what only virtual systems of their own have: the points keep that.
 uint32_t BaseOfChoice(CFG_LOCAL_DATA *pstLocal)
 {
     Identity stChosen, stRunning;
     char szPath[CFG_PATH_LEN] = "";
-    const bool bRunning =
-        FindStartupDatabase(szPath, pstLocal) && !(HasNextStartText(pstLocal) && PLT_IsDbSavedAlone(szPath)) &&
-        ReadIdentity(szPath, stChosen, pstLocal) && stChosen.uiCode != 0 &&
-        CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stRunning.uiFlowId, &stRunning.uiCode, pstLocal) == CFG_OK &&
-        stChosen == stRunning;
-    return bRunning ? stChosen.uiFlowId : 0;
+    if (!FindStartupDatabase(szPath, pstLocal) || (HasNextStartText(pstLocal) && PLT_IsDbSavedAlone(szPath)) ||
+        !ReadIdentity(szPath, stChosen, pstLocal) || stChosen.uiCode == 0 ||
+        CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stRunning.uiFlowId, &stRunning.uiCode, pstLocal) != CFG_OK ||
+        stChosen.uiCode != stRunning.uiCode)
+        return 0;
+    const bool bOnlyVsChanged =
+        DoesNextStartContinue(pstLocal) && CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, 0, pstLocal);
+    return stChosen.uiFlowId == stRunning.uiFlowId || bOnlyVsChanged ? stChosen.uiFlowId : 0;
 }
 
 // From the files, not from the save: they are what the next start reads. Without a number there is

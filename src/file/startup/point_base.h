@@ -38,7 +38,8 @@ void BaseFollowsSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);
 bool SaveDatabaseForSection(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal);
 
 // Makes a file the next startup file, as an operator's choice: the next start gives that file's
-// configuration. Only if it is the running one do later commits build on it.
+// configuration. Only if it is the running one do later commits build on it, and those that detached
+// virtual systems have made since its save.
 uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal);
 // The domain has no next startup file any more.
 void BaseFollowsReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
