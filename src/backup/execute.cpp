@@ -52,17 +52,6 @@ uint32_t ComposePolicy(uint16_t usEvent)
     return bNeeded ? CFG_HA_POLICY_NO_ANSWER : CFG_HA_POLICY_NONE;
 }
 
-// Of the events that work for a waiting request, and so may be given up with it, these have a
-// handle that nobody but their notify knows.
-bool IsHandleOwned(uint16_t usEvent)
-{
-    constexpr uint16_t EVENTS[] = {CFG_BAKEVT_COMMIT_CDB,      CFG_BAKEVT_ROLLBACK,     CFG_BAKEVT_ROLLBACK_FINISH,
-                                   CFG_BAKEVT_DELETE_CKP,      CFG_BAKEVT_COMMIT_LABEL, CFG_BAKEVT_APPDB_CREATE_SESSION,
-                                   CFG_BAKEVT_CLEAR_SAVED_CKP, CFG_BAKEVT_CPU_LIMIT,    CFG_BAKEVT_DELETE_DATA,
-                                   CFG_BAKEVT_DELETE_CYCLE_CKP};
-    return std::ranges::find(EVENTS, usEvent) != std::end(EVENTS);
-}
-
 // These prepare a step, and mean nothing once it is given up; the others tell what has happened.
 // Of a product's own event, one that somebody waits for is taken to prepare something.
 bool IsPreparation(const CFG_BAK_EVT_ROW &stRow)
@@ -229,6 +218,15 @@ uint32_t SignalAlarm(uint32_t uiAction, uint32_t uiReason, const QEB_SYSTIME &st
 }
 
 } // namespace
+
+bool IsHandleOwned(uint16_t usEvent)
+{
+    constexpr uint16_t EVENTS[] = {CFG_BAKEVT_COMMIT_CDB,      CFG_BAKEVT_ROLLBACK,     CFG_BAKEVT_ROLLBACK_FINISH,
+                                   CFG_BAKEVT_DELETE_CKP,      CFG_BAKEVT_COMMIT_LABEL, CFG_BAKEVT_APPDB_CREATE_SESSION,
+                                   CFG_BAKEVT_CLEAR_SAVED_CKP, CFG_BAKEVT_CPU_LIMIT,    CFG_BAKEVT_DELETE_DATA,
+                                   CFG_BAKEVT_DELETE_CYCLE_CKP};
+    return std::ranges::find(EVENTS, usEvent) != std::end(EVENTS);
+}
 
 bool IsStandbyListening(const CFG_LOCAL_DATA *pstLocal)
 {

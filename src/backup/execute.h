@@ -85,5 +85,9 @@ uint32_t CFG_ReportBackupFailAlarmClear(uint32_t uiReason, CFG_LOCAL_DATA *pstLo
 // standby that stays silent is still given up in the end.
 void NotifyAhead(CFG_BAK_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal);
 
+// Of the events that work for a waiting request, and so may be given up with it, some have a handle that nobody but
+// their notify knows. Whoever ends such an event without its notify frees that.
+bool IsHandleOwned(uint16_t usEvent);
+
 // Whether this is the active board, with a standby that is filled or being filled.
 bool IsStandbyListening(const CFG_LOCAL_DATA *pstLocal);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "backup/execute.h"
 #include "backup/payload.h"
 #include "backup/standby/received_file.h"
 #include "backup/type/file_object.h"
@@ -255,6 +256,8 @@ void CFG_DestroyAllBackupTrans(CFG_LOCAL_DATA *pstLocal)
     while (CFG_BAK_TRANS *pstTrans = ListHead<CFG_BAK_TRANS>(pstLocal->stBackupCb.stTransList)) {
         if (pstTrans->usEventType == CFG_BAKEVT_HELD_ANSWER && pstTrans->pvHandle)
             CMF_FreeMsgRtnPtr(static_cast<DMS_MSG *>(pstTrans->pvHandle)); // its receiver's session ends, too
+        else if (IsHandleOwned(pstTrans->usEventType))
+            FreeBlock(pstTrans->pvHandle);
         CFG_DestroyBackupTrans(pstTrans, pstLocal);
     }
 }
