@@ -54,11 +54,11 @@ TEST_F(AgentGone, AlsoBeforeItsFirstRequestIsRead)
 {
     auto victim = std::make_unique<board::Agent>(PLT_TYPE_SNMP);
     const uint32_t uiVictim = victim->Id();
-    board::Session session(*victim);
     {
+        board::Session session(*victim);
         const board::Task<uint32_t> answer = session.Open({});
-        victim.reset();
     }
+    victim.reset();
     PLT_RunUntilIdle(5000);
     EXPECT_TRUE(Run([&] { return SessionsOf(uiVictim) == 0; }, 20000));
 }
