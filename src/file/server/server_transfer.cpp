@@ -1,6 +1,7 @@
 #include "file/server/server_transfer.h"
 
 #include <algorithm>
+#include <bit>
 #include <iterator>
 #include <string>
 
@@ -23,10 +24,12 @@ namespace
 constexpr uint32_t LOG_ROUND = 0x08151025, LOG_FAILED = 0x08151021, LOG_FAILED_TYPE = 0x081510E9;
 constexpr uint32_t LOG_COMPLETED = 0x081510E8;
 
+// Travels in place of a pointer, so that nobody has to free it.
 struct TransferJob {
-    InnerDomain stDomain;
+    uint32_t uiVrID;
     uint32_t uiServer; // the block may have gone on, or to its end
 };
+static_assert(sizeof(TransferJob) == sizeof(void *));
 
 bool HasFile(const CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiServer)
 {
@@ -175,18 +178,17 @@ uint32_t CFG_TransFile2OneBackupServer(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_B
                                        CFG_LOCAL_DATA *pstLocal)
 {
     const TransferRecord record(pstLocal);
-    Block<TransferJob> job(NewBlock<TransferJob>(pstLocal));
-    if (!record.pst || !job)
+    if (!record.pst)
         return Fail(CFG_ERR_MALLOC_FAILED, "TransFileRec");
     if (uint32_t uiRet = CFG_BackupServerFtpParaInit(record.pst, pstServer, CopyName(pstAutoSave).c_str(),
                                                      pstAutoSave->szBackupFile, pstLocal))
         return Fail(uiRet, "FtpParaInit");
-    *job = {{pstAutoSave->uiLrID, pstAutoSave->uiVrID}, static_cast<uint32_t>(pstServer - pstAutoSave->astServer)};
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
     if (uint32_t uiRet = StartInner(TransferRequest("CreateTRANSFILE", "ACTIONTRANSFILE"), nullptr, record.pst,
                                     sizeof(*record.pst), pstAutoSave->uiVrID, &pstSub, pstLocal))
         return uiRet;
-    pstSub->pvPrivate = job.release();
+    pstSub->pvPrivate = std::bit_cast<void *>(
+        TransferJob{pstAutoSave->uiVrID, static_cast<uint32_t>(pstServer - pstAutoSave->astServer)});
     pstSub->pfnEnd = CFG_TransFile2BackupServerFinish;
     pstAutoSave->pstTransferContext = pstSub;
     CFG_DEBUG("Start to Trans File to Backup Server, VrID = %u, TransID = %u\r\n", pstAutoSave->uiVrID,
@@ -196,19 +198,17 @@ uint32_t CFG_TransFile2OneBackupServer(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_B
 
 void CFG_TransFile2BackupServerFinish(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
-    const Block<TransferJob> job(static_cast<TransferJob *>(pvPrivate));
-    if (!job)
-        return;
-    CFG_DEBUG("Finish to Trans File to One Backup Server, VrID = %u, Reslut: 0x%08x \r\n", job->stDomain.uiVrID, uiRet);
-    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(job->stDomain.uiLrID, job->stDomain.uiVrID, pstLocal);
+    const auto stJob = std::bit_cast<TransferJob>(pvPrivate);
+    CFG_DEBUG("Finish to Trans File to One Backup Server, VrID = %u, Reslut: 0x%08x \r\n", stJob.uiVrID, uiRet);
+    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, stJob.uiVrID, pstLocal);
     if (!pstAutoSave)
         return;
     pstAutoSave->pstTransferContext = nullptr;
-    CFG_Log_TransFile2BackupServer(pstAutoSave, job->uiServer, uiRet, 1, pstLocal);
+    CFG_Log_TransFile2BackupServer(pstAutoSave, stJob.uiServer, uiRet, 1, pstLocal);
     if (uiRet)
         pstAutoSave->uiTransferRet = Fail(uiRet, "AutoSaveCB");
     else
-        pstAutoSave->auiServerConfigId[job->uiServer] = pstAutoSave->uiLastConfigId;
+        pstAutoSave->auiServerConfigId[stJob.uiServer] = pstAutoSave->uiLastConfigId;
     if (uint32_t uiExecRet = CFG_TransFile2BackupServerExec(pstAutoSave, pstLocal)) {
         EndAutoSave(pstAutoSave, CFG_AUTOSAVE_END_SERVER_FAILED, uiExecRet);
         Fail(uiExecRet, "File2Backup");

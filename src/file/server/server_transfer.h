@@ -14,7 +14,7 @@ uint32_t CFG_TransFile2BackupServerPrepare(CFG_AUTOSAVE_CB *pstAutoSave, uint32_
 uint32_t CFG_TransFile2BackupServerPrepareFile(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_TransFile2OneBackupServer(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_BACKUP_SERVER_REC *pstServer,
                                        CFG_LOCAL_DATA *pstLocal);
-CFG_SUB_TRANS_END_FN CFG_TransFile2BackupServerFinish; // pvPrivate: the virtual system
+CFG_SUB_TRANS_END_FN CFG_TransFile2BackupServerFinish; // pvPrivate: which one
 
 void CFG_TransFile2BackupServerAllFailedProc(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
 void CFG_Log_TransFile2BackupServer(const CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiServer, uint32_t uiRet,
