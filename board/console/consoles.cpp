@@ -73,7 +73,8 @@ void Consoles::Handle(const DMS_MSG &)
 Task<uint32_t> Consoles::Prepare()
 {
     start = ReportOfStart(hasTakenOver);
-    if (!LacksStartupDatabase())
+    // What the other board had is here, also the wish to start next from nothing.
+    if (hasTakenOver || !LacksStartupDatabase())
         co_return CFG_OK;
     Session session(line);
     const Session::Description description;

@@ -201,7 +201,10 @@ void Boards::RollBack(System &system)
     Say("rollback", result);
     user.End();
     EXPECT_EQ(result != 0, trial || !hasHistory);
+    const bool hadRed = HasRed();
     Look();
+    if (!hadRed && HasRed())
+        red.next.clear(); // it is made anew, and comes back empty
     if (!result)
         Changed(system, Running(system));
 }
@@ -303,6 +306,8 @@ void Boards::Upgrade()
     ShutDown();
     Start();
     CheckStart();
+    if (board.next.empty())
+        Chosen(board, ""); // still, until somebody commits
 }
 
 void Boards::CommitBeside(const std::function<void()> &event)

@@ -77,7 +77,8 @@ public:
             return;
         Text all = board.running;
         all.merge(Text(*stored[file].text.begin()));
-        Changed(board, all);
+        if (all != board.running) // else nothing was committed, and the last word was another one
+            Changed(board, all);
     }
 
     // ---- What else happens to files

@@ -32,7 +32,7 @@ const Step ONE_BOARD[] = {
     {"abort", [](Boards &b) { b.EndTrial(false); }},
     {"red.commit", [](Boards &b) { b.Commit(b.red); }},
     {"red.rollback", [](Boards &b) { b.RollBack(b.red); }},
-    {"red.save", [](Boards &b) { b.Save(b.red, b.red.next); }},
+    {"red.save", [](Boards &b) { b.Save(b.red, b.red.next.empty() ? "red.cfg" : b.red.next); }},
     {"red.choose", [](Boards &b) { b.Choose(b.red, "redold.cfg"); }},
     {"red.reset", [](Boards &b) { b.ResetRed(); }},
     {"cut", [](Boards &b) { b.StartAnew(true); }},

@@ -66,17 +66,15 @@ void TryAgainLater(uint32_t uiLrID, const char *szWhat, CFG_LOCAL_DATA *pstLocal
         SetState(CFG_BATCH_TODO, szWhat, pstLocal);
 }
 
-// Points that the running database is ahead of the saved one would be lost to the standby. A configuration that
-// was chosen for the next start stays as it is: the standby starts from it, too.
+// Points that the running database is ahead of the saved one would be lost to the standby. Where another
+// configuration was chosen for the next start, or none, there are none: the standby starts as this board does.
 bool StartSaveFirst(CFG_LOCAL_DATA *pstLocal)
 {
     if (pstLocal->stBackupCb.bBatchSaveRuns) {
         SetState(CFG_BATCH_SAVEBATCH, "VERIFY_HA_ROLE.", pstLocal);
         return true;
     }
-    if (!SavesEachCommit(pstLocal->stPolicy) || IsUpgrading(pstLocal))
-        return false;
-    if (IsOtherStartChosen(pstLocal))
+    if (IsUpgrading(pstLocal) || !DoesNextStartContinue(pstLocal))
         return false;
     uint32_t uiBase = 0, uiLast = 0;
     const uint32_t uiRet = CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
