@@ -71,10 +71,6 @@ uint32_t CFG_ActionClearPartConfig(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
         return Fail(uiRet, "GetDomainID");
     if (uint32_t uiRet = StartClearPart(pstReq, pstAtom, uiLrID, uiVrID, pstLocal))
         return CFG_CreateActionRspMsg(pstReq, pstAtom, uiRet, pstLocal, ppstRsp);
-
-    uint16_t usAgentType = CFG_AGENT_UNKNOWN;
-    if (CFG_GetAgentTypeBySessionID(usSessionId, &usAgentType, pstLocal) == CFG_OK && usAgentType == CFG_AGENT_NETCONF)
-        return CFG_CreateActionRspMsg(pstReq, pstAtom, CFG_OK, pstLocal, ppstRsp);
     Note("CfgBegDiffReady");
     CFG_DEBUG("[CLEARPARTCFG]beging clear part cfg ready...");
     AnswerLater(ppstRsp);

@@ -1,6 +1,7 @@
 #include "session/delete_session.h"
 
 #include "backup/transaction.h"
+#include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/difference/difference_query.h"
 #include "commit/trial/commit_testrun.h"
 #include "commit/trial/testrun_abort.h"
@@ -72,7 +73,7 @@ void Log(const char *szHow, const DMS_MSG *pstMsg, const CFG_SESSION_CREATE_BLOC
 
 bool IsBusy(uint16_t usState, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_SsnStateIsOneOf(usState, CFG_SSN_STATES_DELETE_BUSY) ||
+    return CFG_SsnStateIsOneOf(usState, CFG_SSN_STATES_DELETE_BUSY) || IsClearingFor(usSessionId, pstLocal) ||
            CFG_IsConfigInitAllSession(usSessionId, pstLocal) ||
            CFG_IsActBlockDelSessionInWaitQue4Session(usSessionId, pstLocal);
 }

@@ -139,11 +139,7 @@ uint32_t CFG_ActionClearPartCfgProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
     const CFG_CLEAR_IF_CFG_ACTION *pstAction = ClearActionOf(pstAtom);
     if (!pstAction)
         return Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "GetRecData");
-    uint16_t usAgentType = CFG_AGENT_UNKNOWN;
-    CFG_GetAgentTypeBySessionID(stRequester.usSessionId, &usAgentType, pstLocal);
-    return usAgentType == CFG_AGENT_NETCONF
-               ? CFG_SendClearIfCfgInnerConfig(stRequester.uiVrID, stRequester.usSessionId, pstAction, pstLocal)
-               : Begin(pstReq, pstAtom, *pstAction, stRequester, pstLocal);
+    return Begin(pstReq, pstAtom, *pstAction, stRequester, pstLocal);
 }
 
 // ---- May it begin? -----------------------------------------------------------------------------------------
@@ -180,6 +176,13 @@ bool CFG_IsDoingClearPartCfg(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_CLEAR_PART_CB *pstHandle = CFG_GetCurClearPartHandle(uiVsId, pstLocal);
     return pstHandle && pstHandle->usWorksession != CFG_SESSION_NONE;
+}
+
+bool IsClearingFor(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    const CFG_CLEAR_PART_CB *pstHandle = pstSession ? CFG_GetCurClearPartHandle(pstSession->uiVrId, pstLocal) : nullptr;
+    return pstHandle && pstHandle->usWorksession == usSessionId;
 }
 
 bool CFG_IsDoingTestRun(uint32_t uiVsId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

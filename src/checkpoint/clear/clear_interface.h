@@ -39,6 +39,8 @@ uint32_t CFG_CheckCommitLockForClearPartCfg(uint32_t uiLrID, uint32_t uiVrID, ui
 
 } // extern "C"
 
+// The session has asked for the clear that runs.
+bool IsClearingFor(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // CFG_ERR_SYSTEM_BUSY with its reason while an interface of the virtual system is cleared.
 uint32_t RefuseWhileClearing(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 

@@ -456,6 +456,9 @@ uint32_t CFG_AdjustSsnState(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uin
         return CFG_ERR_PARA_NULLPTR;
     uint8_t ucPhase = CfgiPhase(pstMsg);
     bool bOrgReq = ucPhase == CFG_MSGTRANS_TYPE_ORG_REQ;
+    // The session for which interfaces are cleared stays ready. Its next requests are treated as during a rollback.
+    if (bOrgReq && *pusState == CFG_SESSION_STATE_READY && IsClearingFor(CfgiHead(pstMsg)->usSessionId, pstLocal))
+        *pusState = CFG_SESSION_STATE_ROLLBACK_FIR;
     switch (CfgiHead(pstMsg)->ucMsgType) {
     case CFG_CFGI_EDIT_CONFIG:
         if (bOrgReq)

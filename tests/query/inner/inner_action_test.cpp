@@ -6,6 +6,7 @@
 #include "checkpoint/clear/clear_record.h"
 #include "file/inner_transaction.h"
 #include "frame/message/application_message.h"
+#include "query/application/application_database.h"
 #include "query/inner/inner_config.h"
 #include "query/inner/inner_maintenance.h"
 #include "tests/fixture/board.h"
@@ -73,7 +74,8 @@ TEST_F(InnerActions, ACancelFindsItsActionUnlessItNamesAnotherDomain)
 TEST_F(InnerActions, ThoseThatAreHeldBackForAnHourAreToldSoAndHoldNobodyUp)
 {
     constexpr size_t SERVED = 300, HELD = CFG_INNER_ACT_MAX_HELD;
-    Silent application(PLT_TYPE_APPCFG), commandLine(PLT_TYPE_CLI);
+    Silent application(PLT_TYPE_APPCFG), commandLine(PLT_TYPE_CLI),
+        databases(PLT_TYPE_ADM, LOC_GetLocationID() << 8 | 1);
     const uint16_t sessions = Local()->SysTempSsnCounter;
     std::list<board::Task<uint32_t>> flood, later;
     while (flood.size() < SERVED + HELD) {
@@ -85,11 +87,11 @@ TEST_F(InnerActions, ThoseThatAreHeldBackForAnHourAreToldSoAndHoldNobodyUp)
 
     // These keep the domain busy when the first ones have had their hour.
     Pass(HOUR_MS / 2);
-    for (uint32_t cid : {CFG_ACTION_CLI_BATCH, CFG_CLASS_CLEAR_CLI, CFG_CLASS_CLEAR_FOR})
+    for (uint32_t cid : {CFG_ACTION_CLI_BATCH, CFG_CLASS_CLEAR_CLI, CFG_CLASS_COPY_APPDB})
         for (int n = 0; n < 20; ++n)
             later.push_back(Act(cid));
     Pass(HOUR_MS / 2 + MINUTE_MS);
-    EXPECT_EQ(commandLine.got.size(), later.size()) << "other classes are served";
+    EXPECT_EQ(commandLine.got.size() + databases.got.size(), later.size()) << "other classes are served";
     for (auto &action : flood)
         ASSERT_EQ(Wait(std::move(action)), CFG_ERR_MSG_PROC_TIME_OUT);
     EXPECT_EQ(application.got.size(), SERVED);
