@@ -298,11 +298,9 @@ void Boards::Upgrade()
     Settle(3000);
     if (hasStandby) {
         Order(board::UpgradeOrder::CONFIRM);
-        Settle(3000);
+        Settle(15000); // the checkpoint of its start waits until the standby has its copy
         return;
     }
-    for (System *one : {&board, &red})
-        one->promised.insert(one->running); // it goes on with what runs, also where another file was chosen
     ShutDown();
     Start();
     CheckStart();

@@ -297,10 +297,6 @@ uint32_t CFG_BakConfigurationFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DAT
 
 uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    if (IsUpgrading(pstLocal)) {
-        Note("issu");
-        return CFG_OK;
-    }
     if (!SavesEachCommit(pstLocal->stPolicy)) {
         Note("NotSptCfgPoint");
         return CFG_OK;
@@ -311,6 +307,10 @@ uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DA
     // The standby's own base is that of its own start.
     if ((uiRet = AppendState(pstTrans, CFG_BACKUP_TYPE_CONFIG_POINT, pstLocal)))
         return uiRet;
+    if (IsUpgrading(pstLocal)) { // the points are another version's
+        Note("issu");
+        return CFG_OK;
+    }
 
     CFG_BAK_FILE_REC stFile{};
     const auto appendFile = [&] {

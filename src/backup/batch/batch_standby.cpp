@@ -123,7 +123,7 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiInitRet = CMF_DBDiff_Init(0, pstLocal->stPolicy.ucDiffDbParameter, pstLocal);
     if (uiInitRet)
         Fail(uiInitRet, "DBDiffInit");
-    else if (SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal))
+    else if (SavesEachCommit(pstLocal->stPolicy))
         Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "BatchBackupReplace", pstLocal), "UpdateBaseID");
     TellPointsOfAllTrials(pstLocal); // the note may be that of a batch that was broken off
     CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);

@@ -30,8 +30,7 @@ uint32_t AppendNextStart(CFG_BAK_TRANS *pstTrans, const SavedFiles &stSaved, CFG
     for (CFG_BACKUP_TYPE enType : {CFG_BACKUP_TYPE_CUR_STARTUP, CFG_BACKUP_TYPE_NEXT_STARTUP})
         if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, enType, stSaved.uiVrID, pstLocal))
             return Fail(uiRet, "StartupRecord");
-    // The standby of an upgrade has points of its own version.
-    if (stSaved.uiVrID != 0 || IsUpgrading(pstLocal))
+    if (stSaved.uiVrID != 0)
         return CFG_OK;
     return Report(CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CONFIG_POINT, 0, pstLocal), "ConfigPoint");
 }

@@ -10,6 +10,7 @@
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/helpers/chosen_start.h"
 #include "restore/source/database_file.h"
 #include "restore/source/source.h"
 #include "restore/start_log.h"
@@ -325,6 +326,8 @@ uint32_t CFG_RestoreVRDBFromISSUDB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstL
 bool CFG_IsSingleMMBISSUStart(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
 {
     if (!RPM_IsOnIssuStat() || strstr(pstCtx->szNextPath, CFG_ISSU_DB_FILE))
+        return false;
+    if (SavesEachCommit(pstLocal->stPolicy) && PLT_DmArePointsVoid()) // another configuration was chosen
         return false;
     char szPath[CFG_PATH_LEN] = "";
     CFG_GetTransDBFilePathName(szPath, pstLocal);

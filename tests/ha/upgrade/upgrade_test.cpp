@@ -54,6 +54,33 @@ TEST_F(Upgrade, OfALoneBoardLetsAStandbyComeBeforeItsNextStart)
     EXPECT_TRUE(HasStandby());
 }
 
+// It was the last word, so the next start gives it, whether the upgrade goes on with what runs or not.
+TEST_F(Upgrade, LeavesTheChoiceOfAnotherStartupFile)
+{
+    const auto content = [&] {
+        std::string text;
+        board::ReadTextFile("home/old.cfg", text);
+        return text;
+    };
+    for (const bool theOther : {true, false}) {
+        User user(*this);
+        ASSERT_EQ(Ask(user.Session().Save("old.cfg"), MINUTE_MS).result, 0u);
+        const std::string before = Running(), saved = content();
+        ASSERT_NE(saved, "");
+        EXPECT_EQ(Commit(theOther ? "port port3" : "port port4"), 0u);
+        ASSERT_EQ(Ask(user.Session().SetStartup("old.cfg"), MINUTE_MS).result, 0u);
+        user.End();
+        Fill();
+        ASSERT_EQ(Order(UpgradeOrder::START), 0u);
+        ASSERT_EQ(Order(UpgradeOrder::CONFIRM), 0u);
+        configuration.uiRole = CFG_HA_ROLE_MASTER;
+        theOther ? StartOtherAlone() : StartThisAlone();
+        EXPECT_EQ(Running(), before);
+        EXPECT_EQ(content(), saved);
+        configuration.uiRole = 0;
+    }
+}
+
 TEST_F(Upgrade, TurnsBack)
 {
     Fill();
