@@ -23,7 +23,8 @@ public:
 void Start(benchmark::State &state)
 {
     SavedBoard board(state.range(0));
-    sleep(3); // files that have just been written are read more often
+    board.Restart(); // the first one logs all ports as new
+    sleep(3);        // files that have just been written are read more often
     for (auto _ : state)
         board.Restart();
     if (!board.isSaved)

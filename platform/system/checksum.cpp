@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/system/internal.h"
+#include "platform/system/startup_package.h"
 
 namespace
 {
@@ -20,6 +21,28 @@ plt::Sink Summing(uint32_t &uiCrc)
 {
     return [&uiCrc](const char *pcData, size_t ulLen) {
         uiCrc = Continue(uiCrc, pcData, ulLen);
+        return plt::OK;
+    };
+}
+
+// Leaves out lines that begin with "!" or "#".
+plt::Sink SummingCommands(uint32_t &uiCrc)
+{
+    return [&uiCrc, bLineStart = true, bComment = false](const char *pcData, size_t ulLen) mutable {
+        size_t ulFrom = 0; // what is not summed yet
+        for (size_t ulAt = 0; ulAt < ulLen;) {
+            if (bLineStart)
+                bComment = pcData[ulAt] == '!' || pcData[ulAt] == '#';
+            const void *pvEnd = memchr(pcData + ulAt, '\n', ulLen - ulAt);
+            size_t ulNext = pvEnd ? static_cast<size_t>(static_cast<const char *>(pvEnd) - pcData) + 1 : ulLen;
+            if (bComment) {
+                uiCrc = Continue(uiCrc, pcData + ulFrom, ulAt - ulFrom);
+                ulFrom = ulNext;
+            }
+            bLineStart = pvEnd;
+            ulAt = ulNext;
+        }
+        uiCrc = Continue(uiCrc, pcData + ulFrom, ulLen - ulFrom);
         return plt::OK;
     };
 }
@@ -65,23 +88,17 @@ uint32_t CFG_CalculateFileCRC(const char *szPath, uint32_t *puiCrc, CFG_LOCAL_DA
 uint32_t CFG_CalculateFileCRCCodeWithoutComment(const char *szPath, uint32_t *puiCrc, CFG_LOCAL_DATA *)
 {
     uint32_t uiCrc = 0;
-    bool bLineStart = true, bComment = false;
-    uint32_t uiRet = SumFile(szPath, puiCrc, [&](const char *pcData, size_t ulLen) {
-        for (size_t ulAt = 0; ulAt < ulLen;) {
-            if (bLineStart)
-                bComment = pcData[ulAt] == '!' || pcData[ulAt] == '#';
-            const void *pvEnd = memchr(pcData + ulAt, '\n', ulLen - ulAt);
-            size_t ulNext = pvEnd ? static_cast<size_t>(static_cast<const char *>(pvEnd) - pcData) + 1 : ulLen;
-            if (!bComment)
-                uiCrc = Continue(uiCrc, pcData + ulAt, ulNext - ulAt);
-            bLineStart = pvEnd;
-            ulAt = ulNext;
-        }
-        return plt::OK;
-    });
+    uint32_t uiRet = SumFile(szPath, puiCrc, SummingCommands(uiCrc));
     if (uiRet == plt::OK)
         *puiCrc = uiCrc;
     return uiRet;
+}
+
+bool PLT_HoldSameCommands(const char *szZip, const char *szOther)
+{
+    uint32_t uiCrc = 0, uiOther = 0;
+    return plt::ReadZipFirst(szZip, SummingCommands(uiCrc)) == plt::OK &&
+           plt::ReadZipFirst(szOther, SummingCommands(uiOther)) == plt::OK && uiCrc == uiOther;
 }
 
 uint32_t CMF_GetZipCfgFileCRC(const char *szZip, uint32_t *puiCrc)

@@ -15,6 +15,9 @@ std::string PLT_PackedStartupName(const char *szPath);
 // no page that a server has sent in its place ("<").
 bool PLT_HoldsText(const char *szFile);
 
+// Whether the texts in two archives differ at most in lines that begin with "!" or "#".
+bool PLT_HoldSameCommands(const char *szZip, const char *szOther);
+
 // The startup file inside a file: the file itself, unless it is a package. What had to be unpacked
 // goes with this object. After a failure Path() is that of the package.
 class InnerStartupFile

@@ -217,6 +217,8 @@ uint32_t WriteArchive(const std::string &path, const std::vector<Entry> &entries
             llIndex = pSource ? zip_file_add(archive.get(), entry.name.c_str(), pSource, ZIP_FL_ENC_GUESS) : -1;
             if (llIndex < 0 && pSource)
                 zip_source_free(pSource);
+            if (llIndex >= 0) // the highest level, which the library would take, needs five times as long for 1%
+                zip_set_file_compression(archive.get(), static_cast<uint64_t>(llIndex), ZIP_CM_DEFLATE, 6);
         }
         if (llIndex < 0)
             return ZipCode(zip_error_code_zip(zip_get_error(archive.get())), 0);

@@ -9,6 +9,7 @@
 #include "frame/queue/message_context.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "platform/system/startup_package.h"
 #include "session/session.h"
 #include "session/system_session.h"
 
@@ -173,7 +174,7 @@ uint32_t CFG_RecChg_ProcSaveDiffFileRsp(DMS_MSG *pstRsp, CFG_CHANGE_RECORD_CB *p
         Fail(uiRet, "SaveDiffFail");
     } else if ((uiRet = CFG_IsFileExist(CFG_CHANGE_BASE_FILE, &uiHasBase, pstLocal))) {
         Fail(uiRet, "IsFileExist");
-    } else if (!uiHasBase) {
+    } else if (!uiHasBase || PLT_HoldSameCommands(CFG_CHANGE_BASE_FILE, CFG_CHANGE_TMP_FILE)) {
         CFG_RecChg_RefreshDiffFile(pstRecord, CFG_OK, pstLocal);
         pstRecord->ctrlStatus = CFG_CHANGE_IDLE;
         CMF_Diag(pstLocal->ThisCid, CFG_OK, "[CfgChg]Init base diff file success.");

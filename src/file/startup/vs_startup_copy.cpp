@@ -31,9 +31,9 @@ uint32_t Unpack(const CFG_VR_CTRL_CB &stVrCb, TemporaryFolder &folder)
     return uiRet ? Fail(uiRet, "UnzipFile") : CFG_OK;
 }
 
-// A startup file that the virtual system has already is its own, and stays.
-uint32_t PutInPlace(const std::string &source, const CFG_VR_CTRL_CB &stVrCb, const char *szWhat,
-                    CFG_LOCAL_DATA *pstLocal)
+// A startup file that the virtual system has already is its own, and stays. `find` gives the text's path.
+template <class Find>
+uint32_t PutInPlace(const CFG_VR_CTRL_CB &stVrCb, const char *szWhat, CFG_LOCAL_DATA *pstLocal, Find &&find)
 {
     constexpr uint32_t OWNER_ONLY = 0600;
     char szTarget[CFG_PATH_LEN] = "";
@@ -41,6 +41,9 @@ uint32_t PutInPlace(const std::string &source, const CFG_VR_CTRL_CB &stVrCb, con
     if (uiRet)
         return Fail(uiRet, "GetStartupFile");
     if (!KEL_VFS_IsFileExist(szTarget)) {
+        std::string source;
+        if ((uiRet = find(source)))
+            return uiRet;
         if ((uiRet = CMF_CopyFile(source.c_str(), szTarget))) {
             Fail(uiRet, "CopyFile");
         } else {
@@ -71,9 +74,11 @@ uint32_t CFG_CopyStartupFileFromDat(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pst
         return CFG_OK;
     }
     TemporaryFolder folder;
-    if (uint32_t uiRet = Unpack(*pstVrCb, folder))
+    return PutInPlace(*pstVrCb, "cfg copy startup from dat over", pstLocal, [&](std::string &source) {
+        const uint32_t uiRet = Unpack(*pstVrCb, folder);
+        source = folder.Path(CFG_FILE_TEXT);
         return uiRet;
-    return PutInPlace(folder.Path(CFG_FILE_TEXT), *pstVrCb, "cfg copy startup from dat over", pstLocal);
+    });
 }
 
 uint32_t CFG_CopyStartupFileFromRelDB(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
@@ -81,25 +86,23 @@ uint32_t CFG_CopyStartupFileFromRelDB(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *p
     if (!pstVrCb || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "CopyFromRelDB");
     const char *szName = SourceName(*pstVrCb);
-    TemporaryFolder folder;
-    std::string source;
-    if (CFG_IsDatFile(szName, pstLocal)) {
-        if (uint32_t uiRet = Unpack(*pstVrCb, folder))
-            return uiRet;
-        source = folder.Path(CFG_FILE_TEXT);
-    } else if (CFG_IsZipFile(szName, pstLocal)) {
-        char szFirst[CFG_PATH_LEN] = "";
-        if (uint32_t uiRet = Unpack(*pstVrCb, folder))
-            return uiRet;
-        if (uint32_t uiRet = CMF_GetFirstFile(folder.Dir(), szFirst, sizeof(szFirst)))
-            return Fail(uiRet, "GetFirstFile");
-        source = szFirst;
-    } else if (CFG_IsCfgFile(szName, pstLocal)) {
-        source = pstVrCb->VsMMBFirstStartupFile;
-    } else {
+    const bool bDat = CFG_IsDatFile(szName, pstLocal), bText = CFG_IsCfgFile(szName, pstLocal);
+    if (!bDat && !bText && !CFG_IsZipFile(szName, pstLocal))
         return Fail(CFG_ERR_FILENAME_INVALID, "CopyFile"); // there is no text in it
-    }
-    return PutInPlace(source, *pstVrCb, "cfg copy startup over from reldb", pstLocal);
+    TemporaryFolder folder;
+    return PutInPlace(*pstVrCb, "cfg copy startup over from reldb", pstLocal, [&](std::string &source) -> uint32_t {
+        source = pstVrCb->VsMMBFirstStartupFile;
+        if (bText)
+            return CFG_OK;
+        if (uint32_t uiRet = Unpack(*pstVrCb, folder))
+            return uiRet;
+        char szFirst[CFG_PATH_LEN] = "";
+        if (!bDat)
+            if (uint32_t uiRet = CMF_GetFirstFile(folder.Dir(), szFirst, sizeof(szFirst)))
+                return Fail(uiRet, "GetFirstFile");
+        source = bDat ? folder.Path(CFG_FILE_TEXT) : szFirst;
+        return CFG_OK;
+    });
 }
 
 // ---- Files for the command line ---------------------------------------------------------------------------
