@@ -32,6 +32,23 @@ void Start(benchmark::State &state)
 }
 BENCHMARK(Start)->Arg(1000)->Arg(100000)->Iterations(3)->Unit(benchmark::kMillisecond);
 
+// It writes the whole configuration as a checkpoint; later ones only what has changed.
+void FirstCommit(benchmark::State &state)
+{
+    SavedBoard board(state.range(0));
+    for (auto _ : state) {
+        state.PauseTiming();
+        board.Restart();
+        User user(board);
+        board.isSaved &= !user.Edit("port port1 mtu " + std::to_string(2000 + state.iterations()));
+        state.ResumeTiming();
+        board.isSaved &= !user.Commit();
+    }
+    if (!board.isSaved)
+        state.SkipWithError("refused");
+}
+BENCHMARK(FirstCommit)->Arg(1000)->Arg(100000)->Iterations(3)->Unit(benchmark::kMillisecond);
+
 void Save(benchmark::State &state)
 {
     SavedBoard board(state.range(0));

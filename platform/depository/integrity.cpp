@@ -228,6 +228,20 @@ uint32_t CheckDatabase(const char *pszPath)
     return IsSame(found, right) ? PLT_OK : static_cast<uint32_t>(DEP_HMAC_DATABASE_WRONG);
 }
 
+// In place: that is one sector of a file that is whole and on disk already, which need not be written again.
+uint32_t WriteCode(const char *pszPath, const Code &code)
+{
+    const int iFile = plt::Open(plt::RealPath(pszPath), O_WRONLY, 0);
+    if (iFile < 0)
+        return plt::CodeOf(errno);
+    lseek(iFile, DATABASE_CODE, SEEK_SET);
+    uint32_t uiRet = plt::WriteAll(iFile, code.data(), code.size());
+    if (!uiRet && fsync(iFile) != 0)
+        uiRet = plt::CodeOf(errno);
+    close(iFile);
+    return uiRet;
+}
+
 uint32_t SignDatabase(const char *pszPath)
 {
     std::string content;
@@ -238,8 +252,7 @@ uint32_t SignDatabase(const char *pszPath)
         return uiRet;
     if (uint32_t uiRet = Sign(std::string_view(content).substr(DATABASE_HEAD), code))
         return uiRet;
-    memcpy(content.data() + DATABASE_CODE, code.data(), code.size());
-    return ReplaceFile(pszPath, content);
+    return WriteCode(pszPath, code);
 }
 
 // A wrong code counts more than a missing one.
