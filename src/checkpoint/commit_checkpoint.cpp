@@ -2,9 +2,19 @@
 
 #include <utility>
 
+#include "backup/event/commit_event.h"
+#include "backup/tell_standby.h"
 #include "checkpoint/checkpoint_file.h"
+#include "checkpoint/control_block.h"
+#include "checkpoint/file_name.h"
 #include "checkpoint/management_file.h"
-#include "commit/commit_effect.h"
+#include "commit/commit_end.h"
+#include "commit/commit_parameter.h"
+#include "commit/commit_response.h"
+#include "commit/commit_time.h"
+#include "commit/trial/commit_testrun.h"
+#include "commit/trial/testrun.h"
+#include "debug/log_id.h"
 #include "debug/trace/save_trace.h"
 #include "frame/failure.h"
 #include "frame/message/own_request.h"
@@ -149,7 +159,107 @@ uint32_t FindBlock(uint16_t usSessionId, CFG_CKP_UPDATE_REC &stUpdate, CFG_VS_CK
     return *ppstCkpCb ? CFG_OK : Fail(CFG_ERR_PARA_NULLPTR, "GetCurVs");
 }
 
+// ---- What a commit saves ---------------------------------------------------------------------------
+
+// The saved file becomes the base checkpoint of the virtual system.
+uint32_t TakeAsBase(const CFG_VS_CKP_CB *pstCkpCb, uint32_t uiVrID, uint32_t uiCrc, bool bAlsoTrial,
+                    CFG_LOCAL_DATA *pstLocal)
+{
+    const CkpFileName name(pstCkpCb->PreCommitId);
+    if (bAlsoTrial)
+        if (uint32_t uiRet = CFG_CopyCkpFile2Mng(uiVrID, name, CFG_TESTRUN_CKP_FILE, pstLocal))
+            return Fail(uiRet, "CopyCkpFile");
+    if (uint32_t uiRet = CFG_MoveCkpFile2Mng(uiVrID, name, pstLocal))
+        return Fail(uiRet, "MoveCkpFile");
+    uint32_t uiRet = CFG_ResetBaseCkp(uiVrID, uiCrc, pstCkpCb->PreCommitId, pstLocal);
+    Report(uiRet, "ResetBaseCkp");
+    return bAlsoTrial ? uiRet : CFG_OK;
+}
+
+uint32_t NoteTrialCrc(uint32_t uiVrID, uint32_t uiCrc, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
+    if (!pstTestrun)
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetCurTestrun");
+    pstTestrun->uiTestrunCkpCRC = uiCrc;
+    return CFG_OK;
+}
+
+// A labelled checkpoint is the first of its virtual system: a copy becomes the base.
+uint32_t CopyAsBase(const CFG_VS_CKP_CB *pstCkpCb, uint32_t uiVrID, uint32_t uiCrc, uint32_t &uiBaseId,
+                    CFG_LOCAL_DATA *pstLocal)
+{
+    uiBaseId = CommitIdForBase(pstCkpCb, pstCkpCb->PreCommitId);
+    uint32_t uiRet = CFG_CopyCkpFile2Mng(uiVrID, CkpFileName(pstCkpCb->PreCommitId), CkpFileName(uiBaseId), pstLocal);
+    if (!uiRet)
+        uiRet = CFG_ResetBaseCkp(uiVrID, uiCrc, uiBaseId, pstLocal);
+    return uiRet;
+}
+
+CFG_CKP_UPDATE_REQ UpdateReq(const CFG_COMMIT_PARA &stPara, uint32_t uiCommitId)
+{
+    return {.szDescription = stPara.szDescription,
+            .szLabel = stPara.szLabel,
+            .uiCommitId = uiCommitId,
+            .uiKind = CFG_CKP_KIND_COMMIT};
+}
+
+// Records the labelled checkpoint of an empty commit and tells the standby. 0: the event's notify
+// ends the commit.
+uint32_t RecordLabelled(CFG_WAIT_MSG_BUF *pstContext, const CFG_CKP_SAVE_RESULT *pstResult, uint32_t uiLrID,
+                        uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usSessionId = pstContext->usSessionId;
+    CFG_COMMIT_PARA stPara{};
+    if (uint32_t uiRet = CFG_GetCkpDescriptionFromCommitReq(pstContext->pMsg, &stPara, pstLocal))
+        return uiRet;
+    const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
+    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    if (!pstCommit || !pstCkpCb)
+        return Fail(CFG_ERR_PARA_NULLPTR, pstCommit ? "GetCurVsCkpCb" : "pstCommitContext");
+
+    uint32_t uiCommitId = pstCkpCb->PreCommitId, uiBaseId = 0;
+    bool bBase = pstCommit->uiCkpFlags & CFG_COMMITCKP_BASE;
+    if (bBase)
+        if (uint32_t uiRet = CopyAsBase(pstCkpCb, uiVrID, pstResult->uiCrc, uiBaseId, pstLocal))
+            return Fail(uiRet, "CopyAsBase");
+    Block<CFG_COMMIT_CDB_BAK_CB> pstHandle(NewBlock<CFG_COMMIT_CDB_BAK_CB>(pstLocal));
+    if (!pstHandle)
+        return Fail(CFG_ERR_MALLOC_FAILED, "pstCommitCDB");
+    CFG_CKP_UPDATE_REQ stReq = UpdateReq(stPara, uiCommitId);
+    if (uint32_t uiRet = CFG_UpdateCkpInfoOnCommit(usSessionId, pstContext->uiTransNo, &stReq, pstResult,
+                                                   &pstHandle->stCkp, 0, pstLocal)) {
+        CMF_DiagLogReportFailure(pstLocal->ThisCid, uiRet, "Commit end update ckp info failed.");
+        return Fail(uiRet, "UpdateCkp");
+    }
+    if (bBase) {
+        pstHandle->stCkp.enUpdateCkpMng |= CFG_CKPMNG_BASE;
+        pstHandle->stCkp.uiNewBaseCommitId = uiBaseId;
+    }
+    CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, uiLrID, uiVrID, pstLocal);
+    pstHandle->usSessionId = usSessionId;
+    pstHandle->stRequest = RequestKey(*pstContext);
+    return AskStandby(CFG_BAKEVT_COMMIT_LABEL, std::move(pstHandle), *pstContext, pstLocal);
+}
+
 } // namespace
+
+bool ReadSavedCheckpoint(const DMS_MSG *pstRsp, CFG_CKP_SAVE_RESULT &stSaved)
+{
+    const CFG_CFGI_MSG_HDR *pstHead = CfgiHead(pstRsp);
+    const auto *pstBlock = reinterpret_cast<const CFG_CFGI_BLOCK *>(pstHead + 1);
+    if (pstHead->usBlockNum != 1 || pstHead->usDataLen < sizeof(*pstBlock) + sizeof(stSaved) ||
+        pstBlock->usLen != sizeof(stSaved))
+        return false;
+    memcpy(&stSaved, pstBlock + 1, sizeof(stSaved));
+    return true;
+}
+
+void LogMissingCheckpoint(uint32_t uiResult, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
+        SSP_EventLogVs(pstLocal->ThisCid, uiVsId, CFG_LOG_CKP_NO_SPACE, "");
+}
 
 uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, const CFG_CKP_UPDATE_REQ *pstReq,
                                    const CFG_CKP_SAVE_RESULT *pstResult, CFG_CKP_UPDATE_REC *pstUpdate,
@@ -283,4 +393,197 @@ uint32_t CFG_DeleteCkpInfoOnRollback(uint16_t usSessionId, uint32_t, CFG_CKP_UPD
     CFG_DeleteCkpFile(pstUpdate->uiVrID, name, pstLocal);
     CFG_DEBUG("CFG_UpdateCkpInfoOnRollback auto save ckp in vs %u is disable.", pstUpdate->uiVrID);
     return CFG_OK;
+}
+
+// ---- A commit asks for a checkpoint before its effect
+
+uint32_t CFG_SaveCkpOnCommit(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
+    if (!pstCommit || !pstCommit->pstInfo)
+        return Fail(CFG_ERR_PARA_NULLPTR, "CommitContext");
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (uint32_t uiRet = GetSessionDomain(usSessionId, uiLrID, uiVrID, pstLocal))
+        return uiRet;
+    const CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
+    if (!pstTestrun)
+        return Fail(CFG_ERR_PARA_NULLPTR, "pstTestrunHdl");
+
+    CFG_IsNeedSaveBaseCkpOnCommit(usSessionId, &pstCommit->uiCkpFlags, pstLocal);
+    if (IsTrial(pstCommit) && pstTestrun->enTestrunState == CFG_TESTRUN_IDLE)
+        pstCommit->uiCkpFlags |= CFG_COMMITCKP_TESTRUN;
+    if (!pstCommit->uiCkpFlags)
+        return CFG_ERR_BASE; // nothing to save
+    CFG_InitBeginBaseCkpTime(pstCommit, pstLocal);
+    uint32_t uiRet = CFG_SendSaveCkpReq2DBMS(usSessionId, pstContext, &pstCommit->uiCkpFlags, pstLocal);
+    return uiRet ? Fail(uiRet, "SendSaveCkp") : CFG_ERR_SAVE_CKP;
+}
+
+uint32_t CFG_IsNeedSaveBaseCkpOnCommit(uint16_t usSessionId, uint32_t *puiNeed, CFG_LOCAL_DATA *pstLocal)
+{
+    *puiNeed = 0;
+    uint32_t uiSaveCkp = 0, uiLrID = 0, uiVrID = 0;
+    bool bSaves = (!CFG_IsSaveCheckPoint(usSessionId, &uiSaveCkp, pstLocal) && uiSaveCkp) ||
+                  DEP_SessionIsRollback(usSessionId) || DEP_SessionIsClearPartCfg(usSessionId);
+    if (!bSaves || DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
+        return CFG_OK;
+    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    if (!pstCkpCb) {
+        Fail(CFG_ERR_PARA_NULLPTR, "GetCurVsCkpCb");
+        return CFG_OK;
+    }
+    uint32_t uiNum = 0;
+    if (!pstCkpCb->pstBase && !CFG_GetCkpNumExt(&uiNum, &pstCkpCb->stNormalList, pstLocal) && !uiNum)
+        *puiNeed = CFG_COMMITCKP_BASE;
+    return CFG_OK;
+}
+
+uint32_t CFG_SendSaveCkpReq2DBMS(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiCkpFlags,
+                                 CFG_LOCAL_DATA *pstLocal)
+{
+    char szName[CFG_CKP_FILE_NAME_LEN] = {};
+    if (*puiCkpFlags == CFG_COMMITCKP_TESTRUN) {
+        CopyText(szName, CFG_TESTRUN_CKP_FILE);
+    } else if (*puiCkpFlags == CFG_COMMITCKP_BASE || *puiCkpFlags == (CFG_COMMITCKP_BASE | CFG_COMMITCKP_TESTRUN)) {
+        uint32_t uiVrID = pstContext->uiVrId, uiNum = 0, uiCommitId = 0;
+        CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, pstContext->uiLrId, uiVrID, pstLocal);
+        CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+        if (!pstCkpCb)
+            return Fail(CFG_ERR_PARA_NULLPTR, "GetCurVsCkpCb");
+        CFG_GetCkpNum(uiVrID, &uiNum, pstLocal);
+        CFG_AllocNewCommitId(uiVrID, &uiCommitId, pstLocal);
+        if (!uiNum)
+            pstCkpCb->PreCommitId = --uiCommitId; // the commit's own checkpoint takes the number behind it
+        CopyText(szName, CkpFileName(uiCommitId).sz);
+    } else {
+        return CFG_ERR_BASE; // nothing to save
+    }
+    if (uint32_t uiRet = CFG_SendSaveCkpReq(usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, szName, pstLocal))
+        return Fail(uiRet, "SendSaveCkp");
+    uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_COMMIT_SAVE_BASECKP, pstLocal);
+    return uiRet ? Fail(uiRet, "SessionState") : CFG_OK;
+}
+
+uint32_t CFG_JudgeCkpSaveResultOnCommit(CFG_CKP_SAVE_RESULT *pstResult, uint32_t uiCkpFlags, uint32_t uiVrID,
+                                        CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    if (!pstCkpCb)
+        return Fail(CFG_ERR_PARA_NULLPTR, "GetCurVsCkpCb");
+    bool bTrial = uiCkpFlags & CFG_COMMITCKP_TESTRUN, bBase = uiCkpFlags & CFG_COMMITCKP_BASE;
+    if (pstResult->uiResult && !bTrial) {
+        Note("FirBaseCkpFail", pstResult->uiResult); // commits need no checkpoint
+        return CFG_OK;
+    }
+    if (pstResult->uiResult) {
+        Fail(pstResult->uiResult, "TestrunCkpFail");
+        return pstResult->uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE ? pstResult->uiResult
+                                                                              : CFG_ERR_TESTRUN_START_FAILED;
+    }
+    if (bBase)
+        if (uint32_t uiRet = TakeAsBase(pstCkpCb, uiVrID, pstResult->uiCrc, bTrial, pstLocal))
+            return uiRet;
+    return bTrial ? NoteTrialCrc(uiVrID, pstResult->uiCrc, pstLocal) : CFG_OK;
+}
+
+uint32_t CFG_SaveLabelCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP_SAVE_RESULT *pstResult, DMS_MSG *pstMsg,
+                                         CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    uint32_t uiLrID = 0, uiVrID = 0;
+    uint16_t usSessionId = CFG_SESSION_NONE;
+    if (uint32_t uiRet = CFG_GetMsgSysEnv(pstMsg, &uiLrID, &uiVrID, &usSessionId, pstLocal))
+        return Fail(uiRet, "GetMsgSysEnv");
+    uint32_t uiResult = pstResult->uiResult;
+    if (!uiResult)
+        uiResult = RecordLabelled(pstContext, pstResult, uiLrID, uiVrID, pstLocal);
+    if (!uiResult)
+        return CFG_OK;
+
+    Fail(uiResult, "SaveLabelCkp");
+    ReleaseCommit(usSessionId, CFG_UNLOCK_END, pstLocal);
+    Report(CFG_CreateCommitRsp(pstContext, uiResult, CFG_INFO_PLAIN_COMMIT, pstLocal, ppstRsp), "CreateCommitRsp");
+    RemoveCommitRequest(pstContext, pstLocal);
+    return CFG_OK;
+}
+
+// ---- And gets one with its effect
+
+void RecordCommitCheckpoint(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg, CFG_CKP_UPDATE_REC &stUpdate,
+                            CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = pstContext->usSessionId;
+    const uint32_t uiVrID = pstContext->uiVrId;
+    CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    if (!pstCkpCb)
+        return;
+    const CFG_CKP_SAVE_RESULT *pstResult =
+        CFG_GetDiffCommitFileResult(pstContext, pstMsg, pstLocal, uiVrID, usSessionId, pstCkpCb);
+    const uint32_t uiResult = pstResult ? pstResult->uiResult : CFG_ERR_PARA_NULLPTR;
+    if (uiResult) {
+        Fail(uiResult, "bSaveCheckPoint");
+        LogMissingCheckpoint(uiResult, uiVrID, pstLocal);
+        // The next commit first keeps this one's state, as it does for edits that had no commit.
+        CFG_SetOnePhaseConfigInfo(1, usSessionId, pstContext->uiLrId, uiVrID, pstLocal);
+        if (CommitContext(pstContext) && uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
+            CommitContext(pstContext)->uiCkpResult = uiResult;
+        return;
+    }
+    CFG_COMMIT_PARA stPara{};
+    if (CFG_GetCkpDescriptionFromCommitReq(pstContext->pMsg, &stPara, pstLocal))
+        return;
+    CFG_CKP_UPDATE_REQ stReq = UpdateReq(stPara, pstCkpCb->PreCommitId);
+    if (uint32_t uiRet =
+            CFG_UpdateCkpInfoOnCommit(usSessionId, pstContext->uiTransNo, &stReq, pstResult, &stUpdate, 0, pstLocal))
+        Note("UpCkpErr", uiRet);
+}
+
+const CFG_CKP_SAVE_RESULT *CFG_GetDiffCommitFileResult(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg,
+                                                       CFG_LOCAL_DATA *pstLocal, uint32_t uiVrID, uint16_t usSessionId,
+                                                       CFG_VS_CKP_CB *pstCkpCB)
+{
+    if (!CFG_IsOneParseCommitBeforCommit(pstMsg))
+        return static_cast<const CFG_CKP_SAVE_RESULT *>(CFG_GetCommitFileResult(pstMsg));
+    CFG_SaveOnePhaseCommitCkp(pstContext, pstMsg, pstLocal, uiVrID, usSessionId);
+    pstCkpCB->PreCommitId = CommitIdBehind(pstCkpCB, pstCkpCB->PreCommitId);
+    return static_cast<const CFG_CKP_SAVE_RESULT *>(CFG_GetCommitFileResultAfterOnePhaseCommit(pstMsg));
+}
+
+uint32_t CFG_SaveOnePhaseCommitCkp(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
+                                   uint32_t, uint16_t)
+{
+    const auto *pstResult = static_cast<const CFG_CKP_SAVE_RESULT *>(CFG_GetCommitFileResult(pstMsg));
+    if (pstResult && !pstResult->uiResult)
+        KeepStateBefore(*pstContext, *pstResult, pstLocal);
+    return CFG_OK;
+}
+
+void KeepStateBefore(const CFG_WAIT_MSG_BUF &stContext, const CFG_CKP_SAVE_RESULT &stSaved, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(stContext.uiVrId, pstLocal);
+    Block<CFG_COMMIT_CDB_BAK_CB> pstHandle(NewBlock<CFG_COMMIT_CDB_BAK_CB>(pstLocal));
+    if (!pstCkpCb || !pstHandle)
+        return;
+    pstHandle->usSessionId = stContext.usSessionId;
+    pstHandle->stRequest = RequestKey(stContext);
+    pstHandle->uiOnePhaseCkp = 1;
+    CFG_CKP_UPDATE_REQ stReq{.szDescription = nullptr,
+                             .szLabel = nullptr,
+                             .uiCommitId = pstCkpCb->PreCommitId,
+                             .uiKind = CFG_CKP_KIND_COMMIT};
+    if (uint32_t uiRet = CFG_UpdateCkpInfoOnCommit(stContext.usSessionId, stContext.uiTransNo, &stReq, &stSaved,
+                                                   &pstHandle->stCkp, 1, pstLocal)) {
+        Fail(uiRet, "UpdateCkp");
+        return;
+    }
+    CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, stContext.uiLrId, stContext.uiVrId, pstLocal);
+    HandToStandby(CFG_BAKEVT_COMMIT_LABEL, std::move(pstHandle), pstLocal, stContext.usSessionId);
+}
+
+bool CFG_IsOneParseCommitBeforCommit(const DMS_MSG *pstMsg)
+{
+    CFG_CFGI_BLOCK *pstBlock = nullptr;
+    uint32_t uiFileNum = 0;
+    while (!CFG_GetNextBlock(pstMsg, &pstBlock) && pstBlock)
+        uiFileNum += pstBlock->usType == CFG_BLOCK_FILE_RESULT;
+    return uiFileNum > 1;
 }

@@ -1,10 +1,19 @@
-// Records a checkpoint that the DBMS component has saved, after a commit, a rollback or a restore.
-// When the list is full, the oldest checkpoint becomes the base.
+// The checkpoints of commits: the one that may be saved before the effect, and the record of one that the DBMS
+// component has saved, after a commit, a rollback or a restore. When the list is full, the oldest checkpoint
+// becomes the base.
 #pragma once
 #include "backup/event/checkpoint_event.h"
 #include "checkpoint/control_block.h"
+#include "commit/commit_context.h"
 
-struct CFG_CKP_SAVE_RESULT;
+#pragma pack(push, 1)
+// The DBMS has saved a checkpoint.
+struct CFG_CKP_SAVE_RESULT {
+    uint32_t uiResult;
+    uint32_t uiCrc;
+};
+#pragma pack(pop)
+static_assert(sizeof(CFG_CKP_SAVE_RESULT) == 8);
 
 inline constexpr uint32_t CFG_CKP_MAX_NUM = 80;
 
@@ -40,4 +49,36 @@ uint32_t CFG_SetCkpUserAndTime(CFG_CKP_INFO *pstCkp, uint32_t uiOnePhase, const 
 uint32_t CFG_UpdateBaseCkp(uint32_t uiVsId, CFG_CKP_INFO *pstCkp, CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ResetBaseCkp(uint32_t uiVsId, uint32_t uiCrc, uint32_t uiCommitId, CFG_LOCAL_DATA *pstLocal);
 
+// Before the effect of a commit. CFG_ERR_SAVE_CKP: a checkpoint is being saved, and its answer carries the commit on.
+uint32_t CFG_SaveCkpOnCommit(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_IsNeedSaveBaseCkpOnCommit(uint16_t usSessionId, uint32_t *puiNeed, CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_SendSaveCkpReq2DBMS(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiCkpFlags,
+                                 CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_JudgeCkpSaveResultOnCommit(CFG_CKP_SAVE_RESULT *pstResult, uint32_t uiCkpFlags, uint32_t uiVrID,
+                                        CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_SaveLabelCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP_SAVE_RESULT *pstResult, DMS_MSG *pstMsg,
+                                         CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
+
+// How the DBMS fared with this commit's file. Null: it said nothing. A file of earlier commits is
+// recorded on the way.
+const CFG_CKP_SAVE_RESULT *CFG_GetDiffCommitFileResult(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg,
+                                                       CFG_LOCAL_DATA *pstLocal, uint32_t uiVrID, uint16_t usSessionId,
+                                                       CFG_VS_CKP_CB *pstCkpCB);
+uint32_t CFG_SaveOnePhaseCommitCkp(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
+                                   uint32_t uiVrID, uint16_t usSessionId);
+// Earlier commits in one stage are stored together with this one.
+bool CFG_IsOneParseCommitBeforCommit(const DMS_MSG *pstMsg);
+
 } // extern "C"
+
+// A commit is stored, with a file for its checkpoint or without: records it, and notes for the standby what it has
+// to repeat.
+void RecordCommitCheckpoint(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg, CFG_CKP_UPDATE_REC &stUpdate,
+                            CFG_LOCAL_DATA *pstLocal);
+// The state that runs was saved as the file of the newest number: it becomes a checkpoint of its own, by
+// whoever has changed the configuration without one.
+void KeepStateBefore(const CFG_WAIT_MSG_BUF &stContext, const CFG_CKP_SAVE_RESULT &stSaved, CFG_LOCAL_DATA *pstLocal);
+// The only block of the DBMS component's answer to a checkpoint request.
+bool ReadSavedCheckpoint(const DMS_MSG *pstRsp, CFG_CKP_SAVE_RESULT &stSaved);
+// The event log, when there was no room for a checkpoint.
+void LogMissingCheckpoint(uint32_t uiResult, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);

@@ -9,8 +9,6 @@
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/management_file.h"
 #include "checkpoint/user_label.h"
-#include "commit/commit_effect.h"
-#include "debug/log_id.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/own_request.h"
@@ -78,23 +76,6 @@ uint32_t BackUpAndUnlock(uint16_t usSessionId, Block<CFG_CKP_UPDATE_REC> update,
 }
 
 } // namespace
-
-bool ReadSavedCheckpoint(const DMS_MSG *pstRsp, CFG_CKP_SAVE_RESULT &stSaved)
-{
-    const CFG_CFGI_MSG_HDR *pstHead = CfgiHead(pstRsp);
-    const auto *pstBlock = reinterpret_cast<const CFG_CFGI_BLOCK *>(pstHead + 1);
-    if (pstHead->usBlockNum != 1 || pstHead->usDataLen < sizeof(*pstBlock) + sizeof(stSaved) ||
-        pstBlock->usLen != sizeof(stSaved))
-        return false;
-    memcpy(&stSaved, pstBlock + 1, sizeof(stSaved));
-    return true;
-}
-
-void LogMissingCheckpoint(uint32_t uiResult, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
-{
-    if (uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
-        SSP_EventLogVs(pstLocal->ThisCid, uiVsId, CFG_LOG_CKP_NO_SPACE, "");
-}
 
 uint32_t CFG_NotifyDbmsSaveRestoreCkp(uint32_t, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {

@@ -3,8 +3,6 @@
 #pragma once
 #include "checkpoint/control_block.h"
 
-struct CFG_CKP_SAVE_RESULT;
-
 extern "C" {
 
 // The session is a temporary one. It holds the lock until the answer, and is deleted then.
@@ -17,8 +15,3 @@ uint32_t CFG_SaveTempSessionCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal
 uint32_t CFG_SaveRestoreCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
-
-// The only block of the DBMS component's answer to a checkpoint request.
-bool ReadSavedCheckpoint(const DMS_MSG *pstRsp, CFG_CKP_SAVE_RESULT &stSaved);
-// The event log, when there was no room for a checkpoint.
-void LogMissingCheckpoint(uint32_t uiResult, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);

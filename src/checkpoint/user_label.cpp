@@ -6,7 +6,6 @@
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/restore_checkpoint.h"
-#include "commit/commit_effect.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/information_code.h"

@@ -4,9 +4,7 @@
 
 #include "backup/event/checkpoint_event.h"
 #include "checkpoint/change_log.h"
-#include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
-#include "commit/commit_effect.h"
 #include "commit/commit_request.h"
 #include "commit/commit_time.h"
 #include "commit/trial/testrun.h"
@@ -15,7 +13,6 @@
 #include "frame/failure.h"
 #include "frame/message/message.h"
 #include "frame/message/own_request.h"
-#include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
 #include "platform/model/checkpoint.h"
 #include "platform/model/result_table.h"
@@ -105,14 +102,6 @@ void ForgetChange(uint16_t usSessionId, uint32_t uiFlowId, CFG_LOCAL_DATA *pstLo
 }
 
 } // namespace
-
-void SaveAfterTrial(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_COMMIT_CONTEXT stCommit{};
-    CFG_TriggerSave4Commit(pstSession->uiLrId, pstSession->uiVrId, pstSession, &stCommit, pstLocal);
-    if (stCommit.uiAutoSave)
-        SaveCommits(pstLocal);
-}
 
 uint32_t CFG_GetAdmCid(CFG_LOCAL_DATA *)
 {
@@ -304,32 +293,6 @@ uint32_t CFG_SetCfgMsgBody(uint16_t usNameLen, uint32_t uiLastName, const char *
         ++*pusBlockNum;
     }
     return CFG_OK;
-}
-
-uint32_t CFG_SendSaveCkpReq2DBMS(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiCkpFlags,
-                                 CFG_LOCAL_DATA *pstLocal)
-{
-    char szName[CFG_CKP_FILE_NAME_LEN] = {};
-    if (*puiCkpFlags == CFG_COMMITCKP_TESTRUN) {
-        CopyText(szName, CFG_TESTRUN_CKP_FILE);
-    } else if (*puiCkpFlags == CFG_COMMITCKP_BASE || *puiCkpFlags == (CFG_COMMITCKP_BASE | CFG_COMMITCKP_TESTRUN)) {
-        uint32_t uiVrID = pstContext->uiVrId, uiNum = 0, uiCommitId = 0;
-        CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, pstContext->uiLrId, uiVrID, pstLocal);
-        CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
-        if (!pstCkpCb)
-            return Fail(CFG_ERR_PARA_NULLPTR, "GetCurVsCkpCb");
-        CFG_GetCkpNum(uiVrID, &uiNum, pstLocal);
-        CFG_AllocNewCommitId(uiVrID, &uiCommitId, pstLocal);
-        if (!uiNum)
-            pstCkpCb->PreCommitId = --uiCommitId; // the commit's own checkpoint takes the number behind it
-        CopyText(szName, CkpFileName(uiCommitId).sz);
-    } else {
-        return CFG_ERR_BASE; // nothing to save
-    }
-    if (uint32_t uiRet = CFG_SendSaveCkpReq(usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, szName, pstLocal))
-        return Fail(uiRet, "SendSaveCkp");
-    uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_COMMIT_SAVE_BASECKP, pstLocal);
-    return uiRet ? Fail(uiRet, "SessionState") : CFG_OK;
 }
 
 uint32_t CFG_DeleteResForPrepareCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

@@ -109,13 +109,7 @@ uint32_t CFG_SendCommitReq(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiLastName, co
                            uint32_t uiReceiver, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SetCfgMsgBody(uint16_t usNameLen, uint32_t uiLastName, const char *szNames, uint32_t uiRes,
                            uint16_t *pusBlockNum, DMS_MSG *pstMsg);
-uint32_t CFG_SendSaveCkpReq2DBMS(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiCkpFlags,
-                                 CFG_LOCAL_DATA *pstLocal);
 // A refused commit of a session that commits at once drops its changes.
 uint32_t CFG_DeleteResForPrepareCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
-
-// A trial is confirmed without a commit. The automatic save that its commits have called for, if any, was
-// not allowed while it ran.
-void SaveAfterTrial(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal);

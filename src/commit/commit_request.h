@@ -1,6 +1,22 @@
-// An agent commits its candidate. The request is checked, empty commits are answered at once,
-// the configuration is locked, and the commit goes on its road: pre-commit, check, effect,
-// persistence.
+// An agent commits its candidate. This is the road of a commit from stage to stage; in brackets: only when asked for.
+// Of the functions that it names the first one is declared here, those before COMMIT_EFFECT in pre_commit.h, the
+// next two in commit_effect.h, and the last one, with all other ends, in commit_end.h.
+//
+//   session's state            who works                whose answer goes on in
+//   READY                      agent: commit            CFG_CommitOrgReqOnReady             asked, locked, queued
+//   PRE_COMMIT                 standby: PRE_COMMIT      CFG_ContinuePreCommit
+//                              DBMS: what has changed   CFG_PrecommitTerRspOnPrecommit      nothing: the end, a success
+//   COMMIT_CHECK               ECM: check               CFG_PrecommitTerRspOnCheck
+//   [COMMIT_SAVE_BASECKP]      DBMS: a checkpoint       CFG_SaveCkpRspOnCommitSave          a first commit, a trial
+//                              standby: CREATE_DEP      CFG_ContinueCreateDep
+//   [PRE_COMMIT_DIST_APP_CES]  ECM: first group         CFG_PrecommitTerRspOnPreDistAppCes
+//   [PRE_COMMIT_DIST_APP_UOI]  ADM: second group        CFG_PrecommitTerRspOnPreDistAppUoi
+//   COMMIT_EFFECT              ADM: the applications    CFG_CommitTerRspOnEffect
+//   COMMIT_PERSISTENT          DBMS: store              CFG_CommitTerRspEntryOnPersistent   from here on it is in force
+//                              standby: COMMIT_CDB      CFG_ContinueCommitCDB               unlock, answer, READY
+//
+// Without a standby its turns are over inside the call that would ask it. Before the effect has started a commit
+// ends without a trace. Afterwards every failure reaches the agent as CFG_ERR_EFFECT_WITH_ERR, but for a full disk.
 #pragma once
 #include "commit/commit_context.h"
 #include "commit/commit_parameter.h"

@@ -7,8 +7,11 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "commit/commit_stage.h"
+#include "commit/commit_effect.h"
+#include "commit/commit_end.h"
+#include "commit/commit_request.h"
 #include "commit/edit/command_object.h"
+#include "commit/pre_commit.h"
 #include "commit/trial/commit_testrun.h"
 #include "commit/trial/testrun_abort.h"
 #include "frame/failure.h"

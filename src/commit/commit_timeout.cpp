@@ -7,7 +7,7 @@
 #include "commit/commit_end.h"
 #include "commit/commit_request.h"
 #include "commit/commit_response.h"
-#include "commit/commit_stage.h"
+#include "commit/pre_commit.h"
 #include "commit/trial/testrun.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"

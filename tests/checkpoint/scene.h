@@ -7,7 +7,6 @@
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/management_file.h"
-#include "commit/commit_effect.h"
 #include "frame/list.h"
 #include "tests/fixture/component.h"
 

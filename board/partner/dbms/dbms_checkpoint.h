@@ -8,7 +8,7 @@
 #include <memory>
 
 #include "board/language/command_text.h"
-#include "commit/commit_effect.h"
+#include "checkpoint/commit_checkpoint.h"
 
 namespace board
 {

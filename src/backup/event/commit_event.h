@@ -1,4 +1,4 @@
-// The events that mirror a commit. After each it goes on in commit/commit_continuation.h.
+// The events that mirror a commit. commit/commit_request.h draws its road.
 #pragma once
 #include "backup/event/checkpoint_event.h"
 #include "backup/standby/rebuild.h"

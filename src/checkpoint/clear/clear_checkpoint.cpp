@@ -5,12 +5,10 @@
 #include "checkpoint/clear/clear_pass.h"
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/restore_checkpoint.h"
-#include "commit/commit_effect.h"
 #include "file/extra_info.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/message.h"
-#include "frame/state/local_data.h"
 #include "session/session.h"
 
 namespace

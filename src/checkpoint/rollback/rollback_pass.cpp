@@ -13,7 +13,6 @@
 #include "checkpoint/rollback/rollback_end.h"
 #include "checkpoint/rollback/rollback_query.h"
 #include "checkpoint/rollback/rollback_target.h"
-#include "commit/commit_effect.h"
 #include "file/extra_info.h"
 #include "file/inner_transaction.h"
 #include "frame/failure.h"

@@ -11,7 +11,6 @@
 #include "checkpoint/rollback/rollback_end.h"
 #include "checkpoint/rollback/rollback_pass.h"
 #include "checkpoint/rollback/rollback_query.h"
-#include "commit/commit_effect.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/own_request.h"

@@ -1,11 +1,13 @@
 #include "commit/trial/commit_testrun.h"
 
+#include "checkpoint/commit_checkpoint.h"
 #include "commit/commit_end.h"
 #include "commit/commit_response.h"
 #include "commit/trial/testrun.h"
 #include "commit/trial/testrun_abort.h"
 #include "debug/registration.h"
 #include "file/save/background_save.h"
+#include "file/save/commit_save.h"
 #include "frame/entry/session_machine.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"

@@ -1,9 +1,9 @@
 // What a running trial means for commits and other requests: who may commit, confirm or abort,
 // and when a commit starts a trial.
 #pragma once
-#include "commit/commit_effect.h"
 #include "commit/commit_request.h"
 
+struct CFG_CKP_SAVE_RESULT;
 struct CFG_TESTRUN_HANDLE;
 
 // Numbers with which the answers tell about a trial.

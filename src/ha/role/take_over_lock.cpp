@@ -2,14 +2,15 @@
 
 #include <utility>
 
-#include "backup/exception_policy.h"
 #include "backup/standby/rebuild.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback/rollback_end.h"
 #include "commit/commit_context.h"
+#include "commit/commit_effect.h"
+#include "commit/commit_end.h"
 #include "commit/commit_response.h"
-#include "commit/commit_stage.h"
 #include "commit/edit/edit_response.h"
+#include "commit/pre_commit.h"
 #include "frame/entry/timer_dispatch.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -23,7 +24,6 @@
 #include "platform/database/running.h"
 #include "platform/database/tables.h"
 #include "platform/helpers/application.h"
-#include "platform/helpers/session_kind.h"
 #include "platform/model/result_table.h"
 #include "session/config_init_all.h"
 #include "session/end_session.h"

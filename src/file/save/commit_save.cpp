@@ -1,0 +1,163 @@
+#include "file/save/commit_save.h"
+
+#include <cstdio>
+
+#include "commit/commit_effect.h"
+#include "debug/trace/mass_log.h"
+#include "file/save/background_save.h"
+#include "file/save/unsaved_alarm.h"
+#include "file/startup/point_base.h"
+#include "frame/failure.h"
+#include "frame/list.h"
+#include "frame/state/auto_save_settings.h"
+#include "frame/state/config_policy.h"
+#include "frame/state/local_data.h"
+#include "frame/state/policy_question.h"
+#include "frame/state/product_hook.h"
+#include "frame/time/auto_save_timer.h"
+#include "frame/time/calendar.h"
+#include "ha/upgrade/upgrade.h"
+#include "platform/helpers/comparison.h"
+#include "platform/helpers/startup_profile.h"
+#include "platform/model/point.h"
+#include "session/session.h"
+#include "vs/description.h"
+#include "vs/life_cycle.h"
+
+namespace
+{
+
+struct SaveFacts {
+    uint32_t uiEntirety = 0, uiBase = 0, uiLast = 0;
+    bool bNeverSaved = false, bSameToPoint = false, bSpaceLow = false, bTrigger = false, bBuildrunNext = false;
+    bool bContinues = false; // the next start gives this commit without a save
+
+    bool IsWorthwhile() const { return bNeverSaved || uiEntirety || !bContinues || !bSameToPoint || bSpaceLow; }
+};
+
+bool WasNeverSaved(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiRdbId = CFG_DB_NONE;
+    Block<CFG_VS_RDB_DESC> pstDesc(NewBlock<CFG_VS_RDB_DESC>(pstLocal));
+    return pstDesc && !CFG_GetRDBID(uiLrID, uiVrID, &uiRdbId, pstLocal) &&
+           !MIM_RDB_ReadDescOf(uiRdbId, reinterpret_cast<uint8_t *>(pstDesc.get())) && !pstDesc->MagicID;
+}
+
+SaveFacts GatherSaveFacts(uint32_t uiLrID, uint32_t uiVrID, const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
+{
+    SaveFacts stFacts;
+    stFacts.bNeverSaved = WasNeverSaved(uiLrID, uiVrID, pstLocal);
+    stFacts.uiEntirety = CMF_DBDiff_GetEntirety(uiVrID, 0, &stFacts.uiBase, &stFacts.uiLast, pstLocal);
+    stFacts.bSameToPoint = CFG_VsConfigIsSame2ConfigPoint(uiLrID, uiVrID, stFacts.uiLast, pstLocal);
+    stFacts.bBuildrunNext = CFG_IsBuildrunType_NextStartupFile(uiLrID, 0, pstLocal); // it keeps the commits of all
+    stFacts.bContinues = DoesNextStartContinue(pstLocal);
+    stFacts.bTrigger = CFG_SessionCanTriggeSave(pstSession, pstLocal);
+    stFacts.bSpaceLow = CMF_DBDiff_IsSpaceLow(uiVrID, pstLocal);
+    return stFacts;
+}
+
+void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, const CFG_SESSION_CB *pstSession,
+                 CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiSaving = 0, uiDetect = 0;
+    DEP_GetDoingSaveOpFlag(uiLrID, uiVrID, &uiSaving);
+    // Where nothing else keeps this commit the save that runs may write another file.
+    pstCommit->uiAutoSave = !uiSaving || !stFacts.bContinues;
+    CMF_MassLogDiagLog(pstLocal->hMassLog, CFG_LOG_COMP_MSG,
+                       "Trigger save when commit finish, ssnId:%u, transid:%u, reason(uiGetExtRet:%u, basenum:%u, "
+                       "lastnum:%u, bSame2ConfigPoint:%d, bSpaceLow:%d, bTriggerSave:%d, bNxtStartIsBdr:%d)",
+                       pstSession->usSsnId, pstSession->usTransId, stFacts.uiEntirety, stFacts.uiBase, stFacts.uiLast,
+                       stFacts.bSameToPoint, stFacts.bSpaceLow, stFacts.bTrigger, stFacts.bBuildrunNext);
+    CFG_SAVE_DETECTION &stDetection = pstLocal->stFile.stDetection;
+    if (!CFG_GetCfgPolicyByType(&uiDetect, CFG_POLICY_DETECT_UNSAVED, pstLocal) && uiDetect &&
+        !stDetection.usNeedSave) {
+        stDetection.usNeedSave = 1;
+        stDetection.usRetreatType = 0;
+        stDetection.usAgingCycle = CFG_SAVE_DETECTION_NOT_COUNTING;
+    }
+}
+
+void LogNoSave(const SaveFacts &stFacts, bool bIssu, const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiCanSave = DEP_GetCanSaveConfigPointFlag();
+    if (uiCanSave)
+        return;
+    char szText[320];
+    snprintf(szText, sizeof(szText),
+             "NoMatch Condition:saveFlg=%d,isIssu=%d,tnsid=%hu,lastNum=%u,ret=%u,baseNum=%u,bSame2ConfigPoint=%d,"
+             "bSpaceLow=%d,bSaveAllFlag=%d,ucStartupSaveMode=%hu,bNxtStartIsBdr:%d, bTriggerSave=%d",
+             uiCanSave, bIssu, pstSession->usTransId, stFacts.uiLast, stFacts.uiEntirety, stFacts.uiBase,
+             stFacts.bSameToPoint, stFacts.bSpaceLow, stFacts.bNeverSaved, pstLocal->stPolicy.ucStartupSaveMode,
+             stFacts.bBuildrunNext, stFacts.bTrigger);
+    SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", 0, szText);
+}
+
+} // namespace
+
+uint32_t CFG_TriggerSave4Commit(uint32_t uiLrID, uint32_t uiVrID, CFG_SESSION_CB *pstSession,
+                                CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!SavesEachCommit(pstLocal->stPolicy))
+        return CFG_OK;
+    SaveFacts stFacts = GatherSaveFacts(uiLrID, uiVrID, pstSession, pstLocal);
+    bool bIssu = IsUpgrading(pstLocal);
+    bool bDue = !bIssu && pstCommit && stFacts.bTrigger && stFacts.IsWorthwhile() &&
+                CFG_CheckCanDoSave_HOOK(pstLocal) &&
+                (IsRunByMachines(pstLocal->stPolicy) || !stFacts.bBuildrunNext || !stFacts.bContinues);
+    if (bDue)
+        RequestSave(uiLrID, uiVrID, stFacts, pstSession, pstCommit, pstLocal);
+    else
+        LogNoSave(stFacts, bIssu, pstSession, pstLocal);
+    return CFG_OK;
+}
+
+void SaveAfterTrial(CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_COMMIT_CONTEXT stCommit{};
+    CFG_TriggerSave4Commit(pstSession->uiLrId, pstSession->uiVrId, pstSession, &stCommit, pstLocal);
+    if (stCommit.uiAutoSave)
+        SaveCommits(pstLocal);
+}
+
+void CFG_TimeProcCommitAfter(const CFG_COMMIT_VS_LIST *pstVsList, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLrID = 0;
+    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    auto Process = [&](uint32_t uiVsId) {
+        CFG_VS_COMM_CB *pstVsCb = DEP_VsCommCBGet(uiLrID, uiVsId);
+        CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVsId, pstLocal);
+        if (!pstVsCb || !pstAutoSave)
+            Fail(CFG_ERR_PARA_NULLPTR, "VsCommCBGet");
+        else if (pstVsCb->uiConfigID == pstVsCb->uiUserConfigID) // a user made the last change
+            CFG_UserConfigChangeProc(pstVsCb, pstAutoSave, pstLocal);
+    };
+    if (pstVsList->uiNum < CFG_COMMIT_VS_NUM)
+        for (uint32_t i = 0; i < pstVsList->uiNum; ++i)
+            Process(pstVsList->auiVsId[i]);
+    else
+        for (const CFG_VR_CTRL_CB &stDomain : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+            Process(stDomain.uiVrID);
+}
+
+void CFG_UserConfigChangeProc(CFG_VS_COMM_CB *pstVsCB, CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
+{
+    if ((pstVsCB->uiVsState != CFG_VS_RUNNING && pstVsCB->uiVsId != 0) || pstVsCB->uiUserCfgChanged != 1)
+        return;
+    if (!pstVsCB->isUnsaved && DEP_IsSystemReady()) {
+        pstVsCB->isUnsaved = 1;
+        const CFG_UNSAVED_REC stUnsaved{.uiReserved = 0,
+                                        .uiUnsavedVsNum = ++pstLocal->stFile.uiUnsavedVsNum,
+                                        .uiLrID = pstVsCB->uiLsId,
+                                        .uiVrID = pstVsCB->uiVsId,
+                                        .uiUnsaved = 1,
+                                        .uiDayCount = 0};
+        CFG_BackupUnsaved(&stUnsaved, pstLocal);
+        CMF_DiagLogReportFailure(pstLocal->ThisCid, CFG_OK, "[unsaved] config change vrid %u.", pstVsCB->uiVsId);
+    }
+    if (!pstAutoSave->ucDelaySw)
+        return;
+    uint32_t uiRet = CFG_AutoSaveStartTimer(pstAutoSave, pstAutoSave->uiDelay * CFG_MINUTE_MS, CFG_TIMER_ONCE,
+                                            CFG_AUTOSAVE_ONCE, pstLocal);
+    Report(uiRet, "AutoSaveStartTimer");
+    CFG_DEBUG("CFG_UserConfigChangeProc for vr %u, result = 0x%08x\r\n", pstVsCB->uiVsId, uiRet);
+}
