@@ -367,19 +367,24 @@ void Boards::ReturnStandby()
     hasStandby = true;
 }
 
-// A trial does not outlive it: what was tried stays.
-void Boards::ChangeRoles()
+void Boards::ConfirmTrial()
 {
-    SwitchOver();
     if (trial)
         Changed(board, board.running);
     trial.reset();
+}
+
+void Boards::ChangeRoles()
+{
+    SwitchOver();
+    ConfirmTrial();
 }
 
 void Boards::LoseActive()
 {
     TakeOver();
     hasStandby = false;
+    ConfirmTrial();
 }
 
 void Boards::ReplaceActive()
@@ -391,9 +396,7 @@ void Boards::ReplaceActive()
     configuration.uiRole = 0;
     EXPECT_TRUE(Run([&] { return !IsActive() && IsStandbyFilled(); }, TAKE_OVER_MS));
     Settle(5000);
-    if (trial)
-        Changed(board, board.running);
-    trial.reset();
+    ConfirmTrial();
 }
 
 // ---- The rules
@@ -528,7 +531,10 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
 void Boards::CheckStandby()
 {
     EXPECT_TRUE(Run([&] { return IsStandbyFilled(); }, MINUTE_MS)) << "the standby is not filled";
-    EXPECT_TRUE(Alike(savedAlone));
+    std::set<std::string> except = savedAlone;
+    if (!HasRed())
+        except.insert("VS_red"); // its files wait on one board for the choice that brings it back
+    EXPECT_TRUE(Alike(except));
 }
 
 void Boards::CheckStart()

@@ -79,6 +79,7 @@ private:
 
     bool IsStandbyFilled() const;
     void CheckStandby();
+    void ConfirmTrial(); // by a take-over
     void CheckStart();
     struct Disk {
         std::string copy, folder;

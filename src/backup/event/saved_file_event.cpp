@@ -5,7 +5,6 @@
 #include "backup/batch/batch_item.h"
 #include "backup/tell_standby.h"
 #include "frame/state/local_data.h"
-#include "ha/upgrade/upgrade.h"
 #include "platform/system/startup.h"
 #include "vs/description.h"
 
