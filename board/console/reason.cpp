@@ -27,6 +27,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_CONFIG_CONFLICT,
      "the same objects have changed meanwhile: \"changes\" lists yours; discard them and begin anew"},
     {CFG_ERR_LRVR_NOT_EXSIT, "this system has no such objects: \"enter\" goes on in the one that has them"},
+    {CFG_ERR_FILE_IS_EXIST, "the number or name belongs to another virtual system until a commit has deleted that one"},
     {CFG_ERR_HIT_MAX_CONFIG, "one commit cannot hold more changes"},
     {CFG_ERR_EFFECT_WITH_ERR, "an application could not take the change"},
     {CFG_ERR_COMMIT_FAILED, "the commit has failed"},

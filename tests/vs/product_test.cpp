@@ -453,10 +453,11 @@ TEST_F(VirtualSystems, ADeletedOneLeavesNothing)
     EXPECT_NE(User(*this).Edit("vscontainer 3 name pink"), 0u);
     EXPECT_THAT(Text("home/VS_red/red.cfg"), HasSubstr("vlan 3 2"));
 
-    // Nor does a refusal by the component itself, which comes last, or a trial.
+    // Nor does a refusal by the component itself, which comes last, or a trial. Who takes its place comes later.
     ASSERT_EQ(Configure(RED, {"vlan 3 4"}), 0u);
     const std::string before = Running();
-    EXPECT_NE(Configure(0, {"undo vscontainer 3", "vssystem 1 name x"}), 0u);
+    for (const char *line : {"vssystem 1 name x", "vscontainer 3 mode 1 name pink", "vscontainer 7 mode 1 name red"})
+        EXPECT_NE(Configure(0, {"undo vscontainer 3", line}), 0u);
     {
         User user(*this);
         ASSERT_EQ(user.Edit("undo vscontainer 3"), 0u);

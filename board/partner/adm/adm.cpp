@@ -180,6 +180,11 @@ private:
         const uint16_t session = CMF_GetSessionID(request.get());
         std::vector<Change> changes = ChangesOf(session), taken;
         std::vector<CFG_CFGI_RESULT> failures;
+        if (const auto replaced = FindReplacement(changes); replaced != changes.end()) {
+            const CFG_CFGI_RESULT failure{CFG_ERR_FILE_IS_EXIST, MergeNumberOf(*replaced, session), 0, 0};
+            Answer(*request, CFG_ERR_ROLLBACK_SUCCESS).Add(CFG_BLOCK_RESULT, BytesOf(failure)).Send();
+            co_return CFG_ERR_FILE_IS_EXIST;
+        }
         const bool hasSettings = std::ranges::count(changes, PLT_CFG_PID, &Change::receiver);
         if (hasSettings)
             views->Fill(ViewOf(session));

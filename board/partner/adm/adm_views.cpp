@@ -74,12 +74,19 @@ void OrderForVirtualSystems(std::vector<Change> &changes)
     });
 }
 
-bool HoldDeletionsBack(std::vector<Change> &changes)
+std::vector<Change>::iterator FindReplacement(std::vector<Change> &changes)
 {
     const auto created = Containers(changes, CREATE);
+    return std::ranges::find_if(changes, [&](const Change &change) {
+        return Is(change, CFG_CLASS_VS_CONTAINER, DELETE) && MakesRoom(change, created);
+    });
+}
+
+bool HoldDeletionsBack(std::vector<Change> &changes)
+{
     std::set<uint32_t> deleted;
     std::erase_if(changes, [&](const Change &change) {
-        return Is(change, CFG_CLASS_VS_CONTAINER, DELETE) && !MakesRoom(change, created) &&
+        return Is(change, CFG_CLASS_VS_CONTAINER, DELETE) &&
                deleted.insert(model::Load<CMF_VS_CONTAINER>(change.before.data()).uiVsId).second;
     });
     // Nor are they stopped before: the start that takes a stop back replays the startup file over later commits.

@@ -28,9 +28,10 @@ std::vector<uint8_t> AsKnown(model::Row row, const MIM_CLASS_INFO &info, const M
 // Nobody is told of the settings of one that goes.
 void OrderForVirtualSystems(std::vector<Change> &changes);
 // The deletion of a virtual system takes its files along. Neither a refusal nor a power cut would bring them back, so
-// the component is told of it when the commit is stored, but for one whose number or name another one takes. Removes
-// the others, and says whether there were any.
+// the component is told of it when the commit is stored. Removes the deletions, and says whether there were any.
 bool HoldDeletionsBack(std::vector<Change> &changes);
+// So no other one can take the number or the name in the same commit. The deletion where one does, or the end.
+std::vector<Change>::iterator FindReplacement(std::vector<Change> &changes);
 // Deletions of the virtual systems that the component has, and the running configuration has not.
 std::vector<Change> StrayVirtualSystems();
 
