@@ -12,6 +12,8 @@
 #include "commit/trial/testrun_abort.h"
 #include "debug/registration.h"
 #include "debug/trace_record.h"
+#include "file/save/background_save.h"
+#include "file/startup/point_base.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/information_code.h"
@@ -493,11 +495,16 @@ uint32_t CFG_ReportNetconfConfirmedCommitOnPromptPrimary(CFG_LOCAL_DATA *pstLoca
 
 uint32_t CFG_ResetTestrunHandleOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
 {
-    ForEachTrial(pstLocal, [=](CFG_TESTRUN_HANDLE &stHandle) {
-        if (CFG_IsTestRunCompleteOnPromptPrimary(&stHandle, pstLocal))
-            ResetTrial(stHandle, pstLocal);
+    bool bConfirmed = false;
+    ForEachTrial(pstLocal, [&](CFG_TESTRUN_HANDLE &stHandle) {
+        if (!CFG_IsTestRunCompleteOnPromptPrimary(&stHandle, pstLocal))
+            return;
+        ResetTrial(stHandle, pstLocal);
+        bConfirmed = true;
     });
     TellPointsOfAllTrials(pstLocal); // a trial's first commit comes before the news of the trial
+    if (bConfirmed && !DoesNextStartContinue(pstLocal))
+        SaveCommits(pstLocal); // as soon as this board can save
     return CFG_OK;
 }
 
