@@ -4,6 +4,7 @@
 #include "checkpoint/checkpoint_folder.h"
 #include "debug/alarm/health_record.h"
 #include "debug/log_id.h"
+#include "file/configuration_file.h"
 #include "file/local_backup/local_backup.h"
 #include "file/local_backup/local_backup_file.h"
 #include "file/operation/operation_file.h"
@@ -18,6 +19,7 @@
 #include "frame/state/local_data.h"
 #include "frame/time/named_timer.h"
 #include "ha/partner.h"
+#include "platform/system/startup.h"
 #include "query/own_class.h"
 #include "restore/dcn.h"
 #include "restore/domain_record.h"
@@ -39,6 +41,22 @@ constexpr char CKP_FOLDERS[] = "data/lr/checkpoint/";
 uint32_t RestoreNameLock(void *pvRec, CFG_LOCAL_DATA *pstLocal)
 {
     return CFG_RestoreUserNameLock(static_cast<const CFG_USERNAME_LOCK_REC *>(pvRec), pstLocal);
+}
+
+// Files that wait for the choice that brings their virtual system back do so until then, however often the board
+// starts in between, and in whichever role. What a standby has started from by itself tells nothing of them.
+void NoteWaitingFiles(CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr char KEY[] = "files of others wait";
+    char szWait[8] = "";
+    CFG_GetValueFromProfile(CFG_FILE_PROFILE, PLT_STARTUP_SECTION, KEY, szWait, sizeof(szWait));
+    uint16_t &usType = pstLocal->stRestore.usStartupType;
+    const bool bWaited = *szWait == '1', bOther = IsActiveBoard(pstLocal) && usType & CFG_STARTUP_TYPE_OTHER;
+    const bool bWait = (bWaited || bOther) && HasFoldersOfOtherVs(pstLocal);
+    usType = static_cast<uint16_t>((usType & ~CFG_STARTUP_TYPE_OTHER) | (bWait ? CFG_STARTUP_TYPE_OTHER : 0));
+    if (bWait != bWaited)
+        Report(CFG_WriteProfileString(CFG_FILE_PROFILE, PLT_STARTUP_SECTION, KEY, bWait ? "\"1\"" : "\"0\""),
+               "WaitingFiles");
 }
 
 uint32_t AppDatabase(uint32_t &uiDbId)
@@ -188,6 +206,7 @@ uint32_t CFG_ProcAppDbReadyNotify(CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_RestoreDataOnAppDbReadyNtf_HOOK(uiDbId, pstLocal))
         Fail(uiRet, "RestoreHook");
     CFG_VsHomeDirCreateForAllVs(pstLocal);
+    NoteWaitingFiles(pstLocal);
     if (pstLocal->uiVsMode == 1 && !CMF_IsSmallSysStartUp() && bAllVs && MayForgetOtherVs(pstLocal)) {
         CFG_ClearCrapVsCkpDir(pstLocal);
         CFG_VsHomeDirDelete(nullptr, pstLocal);
@@ -354,5 +373,5 @@ void CFG_ChmodCkpFile(CFG_LOCAL_DATA *pstLocal)
 bool MayForgetOtherVs(const CFG_LOCAL_DATA *pstLocal)
 {
     return pstLocal->DcnStartupMode != CFG_DCN_PROTECT && // the next start has them again
-           (!IsActiveBoard(pstLocal) || !(pstLocal->stRestore.usStartupType & CFG_STARTUP_TYPE_OTHER));
+           !(pstLocal->stRestore.usStartupType & CFG_STARTUP_TYPE_OTHER);
 }

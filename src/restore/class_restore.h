@@ -41,8 +41,7 @@ void CFG_ChmodCkpFile(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 
-// Whether the start has brought back what ran before, or the active board has filled this one: then files of a
-// virtual system that is not there belong to nobody. After the choice of another configuration they wait for the
-// choice that brings the system back.
+// Whether files of a virtual system that is not there belong to nobody. After the choice of another configuration
+// they wait for the choice that brings the system back.
 inline constexpr uint16_t CFG_STARTUP_TYPE_OTHER = 0x0100; // in the type of the start: another configuration
 bool MayForgetOtherVs(const CFG_LOCAL_DATA *pstLocal);

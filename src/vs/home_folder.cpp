@@ -96,32 +96,34 @@ bool NamesOfAll(std::vector<std::string> &names, const CFG_LOCAL_DATA *pstLocal)
     return true;
 }
 
-void DeleteStaleFolders(const std::string &root, CFG_LOCAL_DATA *pstLocal)
+// Of virtual systems that are not there.
+std::vector<std::string> StaleFolders(const std::string &root, CFG_LOCAL_DATA *pstLocal)
 {
-    std::vector<std::string> names;
+    std::vector<std::string> names, folders;
     if (!NamesOfAll(names, pstLocal)) {
         Fail(CFG_ERR_LRVR_NOT_EXSIT, "StaleVsHome");
-        return;
+        return folders;
     }
     const std::string pattern = root + CFG_VS_FOLDER_PREFIX + "*";
     if (pattern.size() >= CFG_PATH_LEN) {
         CFG_DEBUG("stale vs home dirs: path too long: %s", root.c_str());
-        return;
+        return folders;
     }
     KEL_VFS_FIND stFind{};
     if (uint32_t uiRet = KEL_VFS_FindFirst(pattern.c_str(), &stFind)) {
         CMF_SSP_Dialog(pstLocal->ThisCid, uiRet, "find vs home dir %s failed", pattern.c_str());
-        return;
+        return folders;
     }
     do {
         const std::string entry = stFind.szName;
         if (!KEL_VFS_IsSubdir(&stFind) || !entry.starts_with(CFG_VS_FOLDER_PREFIX))
             continue;
         if (std::find(names.begin(), names.end(), entry.substr(strlen(CFG_VS_FOLDER_PREFIX))) == names.end())
-            DeleteFolder(root + entry, pstLocal);
+            folders.push_back(root + entry);
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     if (uint32_t uiRet = KEL_VFS_FindClose(&stFind))
         CMF_SSP_Dialog(pstLocal->ThisCid, uiRet, "close of vs home dir %s failed", pattern.c_str());
+    return folders;
 }
 
 // The folder's name as other nodes know it.
@@ -296,6 +298,13 @@ uint32_t CFG_VsHomeDirCreateForAllVs(CFG_LOCAL_DATA *pstLocal)
     return uiLast;
 }
 
+bool HasFoldersOfOtherVs(CFG_LOCAL_DATA *pstLocal)
+{
+    char szRun[CFG_PATH_LEN] = "";
+    return QEB_GetCommonRootPath(szRun, sizeof(szRun)) == CFG_OK &&
+           !StaleFolders(WithSlash(szRun) + "home/", pstLocal).empty();
+}
+
 // ---- Deleting them ---------------------------------------------------------------------------
 
 uint32_t CFG_VsHomeDirDelete(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
@@ -326,7 +335,8 @@ uint32_t CFG_DoVsHomeDirDelete(const char *szRoot, CFG_VR_CTRL_CB *pstVrCb, CFG_
     if (!szRoot || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "DoVsHomeDirDelete");
     if (!pstVrCb) {
-        DeleteStaleFolders(szRoot, pstLocal);
+        for (const std::string &folder : StaleFolders(szRoot, pstLocal))
+            DeleteFolder(folder, pstLocal);
         return CFG_OK;
     }
     const CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(pstVrCb->uiLrID, pstVrCb->uiVrID);

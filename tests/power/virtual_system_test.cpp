@@ -89,6 +89,7 @@ TEST_F(VirtualSystems, AStartWithoutASystemCostsItNothing)
     ASSERT_EQ(SaveForNextStart(0, "early.dat"), 0u);
     CreateRedAndBlue();
     ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
     ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
     const std::string all = Running();
     for (const std::string other : {"early.dat", "none.cfg"}) {
@@ -99,6 +100,8 @@ TEST_F(VirtualSystems, AStartWithoutASystemCostsItNothing)
         user.End();
         Restart();
         EXPECT_THAT(Running(), Not(HasSubstr("vlan")));
+        ASSERT_EQ(Configure(0, {"port later"}), 0u); // what runs now is more than a visit
+        Restart();
         User again(*this);
         ASSERT_EQ(Ask(again.Session().SetStartup("all.cfg"), MINUTE_MS).result, 0u);
         again.End();
