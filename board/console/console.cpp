@@ -656,8 +656,11 @@ Task<uint32_t> Console::Save(std::string text)
         reply = co_await session.SaveAll(name);
     else
         reply = co_await session.Save(name);
-    if (!reply.result && (VsOf(session.Id()) || name != NextStartupFile()))
+    if (!reply.result && (VsOf(session.Id()) || name != NextStartupFile())) {
         reply = co_await session.SetStartup(name);
+        if (!reply.result) // somebody may have committed in between
+            Write(NoteOnChoice());
+    }
     co_return Show(reply);
 }
 

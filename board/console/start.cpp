@@ -18,6 +18,7 @@
 #include "restore/dcn.h"
 #include "restore/source/chain.h"
 #include "restore/source/statistics.h"
+#include "vs/held_file.h"
 
 namespace board
 {
@@ -125,9 +126,15 @@ std::string NoteOnChoice()
     const std::string name = OtherStartupFile();
     if (name.empty())
         return "";
-    return "The next start gives the configuration of " + name +
-           ". After a commit it gives the running configuration instead" +
-           (HasNextStartText(g_pstCfgThis) ? "; the file stays as it is.\n" : ", and the file holds that.\n");
+    std::string note =
+        "The next start gives the configuration of " + name +
+        ". After a commit it gives the running configuration instead" +
+        (HasNextStartText(g_pstCfgThis) ? "; the file stays as it is.\n" : ", and the file holds that.\n");
+    for (const CFG_VR_CTRL_CB &system : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList))
+        if (HasMoreThanItsFile(system.uiVrID, g_pstCfgThis))
+            note += std::string("It loses what was committed in ") + DEP_VsNameGet(system.uiLrID, system.uiVrID) +
+                    " and not saved there.\n";
+    return note;
 }
 
 std::vector<std::string> SavedFiles(uint32_t vs)

@@ -137,6 +137,12 @@ void TakeHeldFileNote(uint32_t uiVrID, const HeldFileNote &stNote)
                "HeldFile");
 }
 
+bool HasMoreThanItsFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    return HasOwnFile(uiVrID, pstLocal) && DEP_VsConfigIDGet(pstLocal->uiLrID, uiVrID) != 0 &&
+           !CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) && !IsToReplay(uiVrID);
+}
+
 HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     if (pstLocal->CompState == CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT)

@@ -29,5 +29,8 @@ struct HeldFileNote {
 };
 HeldFileNote ReadHeldFileNote(uint32_t uiVrID);
 void TakeHeldFileNote(uint32_t uiVrID, const HeldFileNote &stNote);
+// Whether commits were made in it that its own startup file lacks: a start from another configuration of the board
+// loses them.
+bool HasMoreThanItsFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // szPath null: the next startup file.
 HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);

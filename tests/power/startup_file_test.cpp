@@ -33,6 +33,12 @@ protected:
         board::Reply reply = co_await user.Session().Commit();
         co_return reply.result;
     }
+    static board::Task<uint32_t> RollBackBy(User &user)
+    {
+        const board::Session::Earlier one{.commits = 1};
+        board::Reply reply = co_await user.Session().Rollback(one);
+        co_return reply.result;
+    }
     static board::Task<uint32_t> EditBy(User &user, std::string line) // at once in force
     {
         board::Reply reply = co_await user.Session().Edit(line);
@@ -131,28 +137,34 @@ TEST_P(EachKind, ACommitAfterTheChoiceOfAnOlderFileIsTheLastWord)
     }
 }
 
-// Until the board has saved by itself a power cut would cost that commit.
-TEST_P(EachKind, TheFirstCommitAfterAChoiceIsAnsweredWhenItIsSaved)
+// Until the board has saved by itself a power cut would cost what was committed.
+TEST_P(EachKind, TheFirstChangeAfterAChoiceIsAnsweredWhenItIsSaved)
 {
     const uint8_t flags[2]{};
     Settle(mine);
     EXPECT_EQ(Save(older), 0u);
-    Commit("port more");
-    for (const char *line : {"port chosen", "port reset"}) {
-        SCOPED_TRACE(line);
-        EXPECT_EQ(line == std::string("port chosen") ? Choose(older) : Once([&](board::Session &session) {
+    for (const std::string change : {"commit", "edit", "rollback", "commit behind a reset"}) {
+        SCOPED_TRACE(change);
+        Commit("port before" + std::to_string(change.size()));
+        EXPECT_EQ(!change.ends_with("reset") ? Choose(older) : Once([&](board::Session &session) {
                       return session.Act(ACTION_RESET, flags, 2);
                   }),
                   0u);
-        User user(*this);
-        EXPECT_EQ(user.Edit(line), 0u);
+        User user(*this, change == "edit");
+        if (change.starts_with("commit")) {
+            EXPECT_EQ(user.Edit("port " + change.substr(change.find_last_of(' ') + 1)), 0u);
+        }
         HeldBack save(CFG_CFGI_SAVE);
-        auto commit = CommitBy(user);
+        board::Task<uint32_t> answer;
+        if (change == "edit")
+            answer = EditBy(user, "port edited");
+        else
+            answer = change == "rollback" ? RollBackBy(user) : CommitBy(user);
         EXPECT_TRUE(Run([&] { return save.Count() != 0; }, ENOUGH_MS));
         Pass(1000);
-        EXPECT_FALSE(commit.Done());
+        EXPECT_FALSE(answer.Done());
         save.Release();
-        EXPECT_EQ(Wait(std::move(commit), ENOUGH_MS), 0u);
+        EXPECT_EQ(Wait(std::move(answer), ENOUGH_MS), 0u);
         ExpectAfterRestart(Running());
     }
 }

@@ -439,11 +439,14 @@ void Boards::FollowOwnChoice(System &system)
     system.files[file] = {system.running};
 }
 
-// A virtual system that nobody has touched may come from its own file, or from the board's.
+// A virtual system that runs keeps its commits, or who chooses hears that it loses them. Then it may come from its
+// own file, or from the board's.
 void Boards::Chosen(System &system, const std::string &file)
 {
     system.Chosen(file);
-    if (!system.vs)
+    const bool isTold =
+        !HasRed() || !IsActive() || file.empty() || board::NoteOnChoice().find("committed in red") != std::string::npos;
+    if (!system.vs && isTold)
         for (const Texts &texts : {red.files[red.next], red.files[InBoard(file)]})
             red.promised.insert(texts.begin(), texts.end());
 }

@@ -34,20 +34,24 @@ bool ReadStartupIdentity(Identity &stId, CFG_LOCAL_DATA *pstLocal)
     return FindStartupDatabase(szPath, pstLocal) && ReadIdentity(szPath, stId, pstLocal);
 }
 
-// By the code, as flow identifiers are used again after a start from an older file. The choice takes back what the
-// board has changed since the save, but not what only virtual systems of their own have: the points keep that.
+// The database that was saved with the startup file: one that was saved later, beside a text, holds more than that.
+bool FindDatabaseOfFile(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
+{
+    return FindStartupDatabase(szPath, pstLocal) && !(HasNextStartText(pstLocal) && PLT_IsDbSavedAlone(szPath));
+}
+
+// Whether the board itself runs the chosen configuration. Then the points lead on from its database, and what they
+// add was committed in virtual systems, whose users have chosen nothing. The code tells which save the running
+// database goes back to: flow identifiers are used again after a start from an older file.
 uint32_t BaseOfChoice(CFG_LOCAL_DATA *pstLocal)
 {
-    Identity stChosen, stRunning;
     char szPath[CFG_PATH_LEN] = "";
-    if (!FindStartupDatabase(szPath, pstLocal) || (HasNextStartText(pstLocal) && PLT_IsDbSavedAlone(szPath)) ||
-        !ReadIdentity(szPath, stChosen, pstLocal) || stChosen.uiCode == 0 ||
-        CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stRunning.uiFlowId, &stRunning.uiCode, pstLocal) != CFG_OK ||
-        stChosen.uiCode != stRunning.uiCode)
-        return 0;
-    const bool bOnlyVsChanged =
-        DoesNextStartContinue(pstLocal) && CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, 0, pstLocal);
-    return stChosen.uiFlowId == stRunning.uiFlowId || bOnlyVsChanged ? stChosen.uiFlowId : 0;
+    Identity stChosen, stRunning;
+    const bool bRuns = CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, 0, pstLocal) &&
+                       FindDatabaseOfFile(szPath, pstLocal) && ReadIdentity(szPath, stChosen, pstLocal) &&
+                       CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &stRunning.uiCode, pstLocal) == CFG_OK &&
+                       stChosen.uiCode == stRunning.uiCode;
+    return bRuns ? stChosen.uiFlowId : 0;
 }
 
 // From the files, not from the save: they are what the next start reads. Without a number there is
