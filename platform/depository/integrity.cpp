@@ -8,11 +8,13 @@
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <openssl/rand.h>
+#include <openssl/sha.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <span>
 
 #include "platform/depository/files.h"
 #include "platform/depository/store.h"
@@ -40,29 +42,33 @@ std::string KeyPath()
     return RootPath(root) ? "" : root + "/../../../integrity.key";
 }
 
-bool ReadKey(const std::string &path, Code &key)
+bool Read(const std::string &path, std::span<uint8_t> bytes)
 {
     int iFile = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (iFile < 0)
         return false;
-    bool whole = read(iFile, key.data(), key.size()) == static_cast<ssize_t>(key.size());
+    bool whole = read(iFile, bytes.data(), bytes.size()) == static_cast<ssize_t>(bytes.size());
     close(iFile);
     return whole;
 }
 
-// Makes the key unless there is one. Other processes of the board may do the same, so a whole
-// key takes the name, and only if nobody has it.
-void MakeKey(const std::string &path)
+bool ReadKey(const std::string &path, Code &key)
 {
-    Code key;
+    return Read(path, key);
+}
+
+// Only the owner may read it. It is durable when it takes the name; other processes of the board may do the same, and
+// a key that is there stays.
+void WriteSecret(const std::string &path, std::span<const uint8_t> bytes, bool replaces)
+{
     std::string fresh = path + "." + std::to_string(getpid());
     int iFile = open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
     if (iFile < 0)
         return;
-    bool whole = RAND_bytes(key.data(), key.size()) == 1 &&
-                 write(iFile, key.data(), key.size()) == static_cast<ssize_t>(key.size()) && fsync(iFile) == 0;
+    bool whole = write(iFile, bytes.data(), bytes.size()) == static_cast<ssize_t>(bytes.size()) && fsync(iFile) == 0;
     close(iFile);
-    if (whole && link(fresh.c_str(), path.c_str()) != 0 && errno != EEXIST)
+    if (whole && (replaces ? rename(fresh.c_str(), path.c_str()) : link(fresh.c_str(), path.c_str())) != 0 &&
+        errno != EEXIST)
         perror(path.c_str());
     unlink(fresh.c_str());
     // Files signed with a key that a power cut takes away would be refused at the next start.
@@ -70,7 +76,44 @@ void MakeKey(const std::string &path)
         fsync(iFolder);
         close(iFolder);
     }
+}
+
+// A second copy of the key lies beside it, with a checksum that tells whether it is sound.
+using KeyCopy = std::array<uint8_t, 2 * sizeof(Code)>;
+
+KeyCopy CopyOf(const uint8_t *key)
+{
+    KeyCopy copy;
+    std::copy_n(key, sizeof(Code), copy.begin());
+    SHA256(key, sizeof(Code), copy.data() + sizeof(Code));
+    return copy;
+}
+
+// Takes the copy when the key is lost or damaged, and makes it when there is none. True: it was taken.
+bool MendKey(const std::string &path)
+{
+    Code key{};
+    KeyCopy copy{};
+    const bool isThere = ReadKey(path, key), isSound = Read(path + ".copy", copy) && copy == CopyOf(copy.data());
+    const bool isMended = isSound && !(isThere && std::equal(key.begin(), key.end(), copy.begin()));
+    if (isMended)
+        WriteSecret(path, std::span(copy).first(sizeof(Code)), true);
+    else if (isThere && !isSound)
+        WriteSecret(path + ".copy", copy = CopyOf(key.data()), true);
     OPENSSL_cleanse(key.data(), key.size());
+    OPENSSL_cleanse(copy.data(), copy.size());
+    return isMended;
+}
+
+void MakeKey(const std::string &path)
+{
+    Code key;
+    if (MendKey(path))
+        return;
+    if (RAND_bytes(key.data(), key.size()) == 1)
+        WriteSecret(path, key, false);
+    OPENSSL_cleanse(key.data(), key.size());
+    MendKey(path);
 }
 
 uint32_t Sign(std::string_view content, Code &code)
@@ -280,6 +323,14 @@ uint32_t Answer(DEP_HMAC_RES *pstRes, uint32_t uiRet)
 }
 
 } // namespace
+
+void dep::MendIntegrityKey()
+{
+    constexpr uint32_t LOST = 0x0080024D;
+    const std::string path = KeyPath();
+    if (!path.empty() && MendKey(path))
+        CMF_Diag(0, LOST, "%s was damaged or lost; its copy is taken", path.c_str());
+}
 
 bool DEP_NeedHmacChk(void)
 {

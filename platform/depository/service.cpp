@@ -1,5 +1,6 @@
 // Life of the service: its one block and its one mutex.
 #include "platform/database/database.h"
+#include "platform/depository/files.h"
 #include "platform/depository/store.h"
 
 DEP_LIB *g_pstDepLib;
@@ -90,6 +91,7 @@ uint32_t DEP_Init(CFG_LOCAL_DATA *pstLocal)
         store->uiDepDbId = NONE;
     g_pstDepLib = store.release();
     ReadSettings();
+    dep::MendIntegrityKey();
     return PLT_OK;
 }
 

@@ -57,7 +57,7 @@ TEST_P(DamagedFile, TheOtherCopyServesAndMendsIt)
     const std::string configuration = Running(), saved = BytesIn(mine);
     SwitchOff();
     ForEachDamage({mine, backup + mine, "data/app/config.dat", backup + "data/app/config.dat", "data/qebfile.ini",
-                   backup + "data/qebfile.ini", "data/box/cfgdiff_mng.dat"},
+                   backup + "data/qebfile.ini", "data/box/cfgdiff_mng.dat", folder + "/integrity.key"},
                   [&] {
                       EXPECT_EQ(Running(), configuration);
                       EXPECT_TRUE(BytesIn(mine) == saved && BytesIn(backup + mine) == saved);
@@ -79,7 +79,7 @@ TEST_P(DamagedFile, NoCommitIsLostInSilence)
     };
     SwitchOff();
     CopyDisk(folder, folder + ".cut");
-    ForEachDamage({"data/box/points.log", folder + "/integrity.key"}, check);
+    ForEachDamage({"data/box/points.log"}, check);
 
     PutDiskBack(folder + ".cut", folder);
     Start();

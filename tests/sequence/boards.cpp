@@ -487,6 +487,7 @@ std::map<std::string, std::string> Boards::SavedFiles() const
 // The board may write by itself into a startup file that is to hold what runs.
 void Boards::MayHaveSaved(System &system)
 {
+    system.files[system.next].merge(Texts(system.ran));
     system.files[system.next].insert(system.running);
     if (trial && !system.vs)
         system.files[system.next].insert(beforeTrial);
@@ -515,6 +516,7 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
     std::cout << "-- " << name << std::endl;
     const auto files = SavedFiles();
     written.clear();
+    board.ran = red.ran = {};
     step(*this);
     Settle();
     Look();

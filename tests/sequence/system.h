@@ -18,7 +18,13 @@ struct System {
     std::string next{};                   // the startup file
     Texts promised{};                     // one of these comes at the next start
 
-    void Committed(const Text &now) { promised = {running = now}; }
+    Texts ran{}; // since the last step
+
+    void Committed(const Text &now)
+    {
+        promised = {running = now};
+        ran.insert(now);
+    }
     void Chosen(const std::string &file) { promised = files[next = file]; }
     bool IsKept() const { return promised.contains(running); }
 };

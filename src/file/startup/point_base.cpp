@@ -90,9 +90,7 @@ bool DoesNextStartContinue(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiBase = 0, uiLast = 0;
     const uint32_t uiRet = CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
     const bool bWhole = uiRet == CFG_OK || uiRet == PLT_ERR_NO_POINT || uiRet == PLT_ERR_POINTS_OLDER;
-    // The points of a board without a startup file may have a base from its first start on.
-    return SavesEachCommit(pstLocal->stPolicy) && DEP_GetCanSaveConfigPointFlag() && uiBase != 0 && bWhole &&
-           IsNextStartupFileSet(pstLocal);
+    return SavesEachCommit(pstLocal->stPolicy) && DEP_GetCanSaveConfigPointFlag() && uiBase != 0 && bWhole;
 }
 
 bool IsOtherStartChosen(CFG_LOCAL_DATA *pstLocal)
@@ -235,7 +233,9 @@ void BaseFollowsStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {
     if (PLT_DmArePointsVoid())
         DropVoidDatabases(pstLocal);
-    Report(CMF_DBDiff_UpdateBaseID(0, uiFlowId, "Startup", pstLocal), "UpdateBaseID");
+    // A board that was upgraded goes on without a startup file, and its next start loads nothing.
+    Report(CMF_DBDiff_UpdateBaseID(0, IsNextStartupFileSet(pstLocal) ? uiFlowId : 0, "Startup", pstLocal),
+           "UpdateBaseID");
 }
 
 void SetPointsAside(const char *szReason, CFG_LOCAL_DATA *pstLocal)
