@@ -147,8 +147,8 @@ TEST_P(EachKind, TheFirstChangeAfterAChoiceIsAnsweredWhenItIsSaved)
         SCOPED_TRACE(change);
         Commit("port before" + std::to_string(change.size()));
         EXPECT_EQ(!change.ends_with("reset") ? Choose(older) : Once([&](board::Session &session) {
-                      return session.Act(ACTION_RESET, flags, 2);
-                  }),
+            return session.Act(ACTION_RESET, flags, 2);
+        }),
                   0u);
         User user(*this, change == "edit");
         if (change.starts_with("commit")) {

@@ -304,8 +304,6 @@ void Boards::Upgrade()
     ShutDown();
     Start();
     CheckStart();
-    if (board.next.empty())
-        Chosen(board, ""); // still, until somebody commits
 }
 
 void Boards::CommitBeside(const std::function<void()> &event)

@@ -233,9 +233,7 @@ void BaseFollowsStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {
     if (PLT_DmArePointsVoid())
         DropVoidDatabases(pstLocal);
-    // A board that was upgraded goes on without a startup file, and its next start loads nothing.
-    Report(CMF_DBDiff_UpdateBaseID(0, IsNextStartupFileSet(pstLocal) ? uiFlowId : 0, "Startup", pstLocal),
-           "UpdateBaseID");
+    Report(CMF_DBDiff_UpdateBaseID(0, uiFlowId, "Startup", pstLocal), "UpdateBaseID");
 }
 
 void SetPointsAside(const char *szReason, CFG_LOCAL_DATA *pstLocal)
