@@ -82,6 +82,14 @@ TEST_P(DamagedFile, NoCommitIsLostInSilence)
     ForEachDamage({"data/box/points.log"}, check);
 
     PutDiskBack(folder + ".cut", folder);
+    CopyDisk(folder, folder + ".cut");
+    for (const std::string area : {"", "../runbak/"})
+        fs::remove(Real(area + "data/app/config.dat"));
+    Start();
+    check();
+    ShutDown();
+
+    PutDiskBack(folder + ".cut", folder);
     Start();
     ShutDown();
     std::vector<std::string> points;

@@ -130,7 +130,8 @@ uint32_t CFG_ProcBuildrunRestoreEndForLs(uint32_t uiLrID, uint32_t uiVrID, uint3
                                          CFG_LOCAL_DATA *pstLocal)
 {
     CFG_InitVsAllConfigIDAfterBuildrunRestore(uiLrID, uiVrID, pstLocal);
-    CFG_SetVsRecoverRst(uiLrID, uiVrID, uiResult, pstLocal);
+    const bool bLacksCommits = pstVrCb->stRecover.ucResult == CFG_RECOVER_WARNING; // however good the text is
+    CFG_SetVsRecoverRst(uiLrID, uiVrID, uiResult == CFG_OK && bLacksCommits ? CFG_RECOVER_WARNING : uiResult, pstLocal);
     SetPointsAside("buildrun restore", pstLocal);
     CFG_BuildrunRestoreEndAlarmProc(0, pstReport->uiNeed2nd, uiLrID, uiVrID, pstLocal);
     CFG_BuildrunRestoreEndDelTempMiniSystemDir(0, pstReport->uiNeed2nd, pstVrCb, pstLocal);

@@ -188,12 +188,24 @@ void PrepareDifferences(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
     }
 }
 
+// A text has lost the database on which later commits build.
+bool HasLostCommits(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiBase = 0, uiLast = 0;
+    if (stCtx.uiFinalType != CFG_RESTORE_FROM_TEXT && stCtx.uiFinalType != CFG_RESTORE_FROM_DATTEXT)
+        return false;
+    CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
+    return uiBase != 0 && uiLast > uiBase;
+}
+
 // What was committed after the last save comes on top of a database. Any other start leaves the
 // applications with the databases of some other configuration.
 void BringUpToDate(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
     if (!IsDatabaseType(stCtx.uiFinalType) || stCtx.pstRecover->ucResult != CFG_RECOVER_OK) {
         CFG_DoAppdbAgingAll(pstLocal);
+        if (HasLostCommits(stCtx, pstLocal))
+            WarnOfDifferences(stCtx, CFG_ERR_FILE_IS_NOT_EXIST, "NoDatabase", "StartupDatabaseLost", pstLocal);
         if (stCtx.usVrState != CFG_LS_BUILDRUN) // a replay numbers on from them, and does this at its end
             SetPointsAside("no database", pstLocal);
         return;
