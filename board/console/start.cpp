@@ -85,8 +85,6 @@ StartReport ReportOfStart(bool hasTakenOver)
         if (result != CFG_RECOVER_OK && result != CFG_RECOVER_NONE)
             more +=
                 "Restore result " + std::to_string(result) + ": " + WordsFor(TROUBLES, result, "it has failed") + ".\n";
-    if (system.uiRestoreType == CFG_RESTORE_FROM_DATTEXT)
-        more += "Its database was not used: commits since its save are not restored.\n";
     if (!isFromFile && !more.empty())
         more += "Commits are safe again after the next save.\n";
     if (g_pstCfgThis->DcnStartupMode == CFG_DCN_PROTECT)

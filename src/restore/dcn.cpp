@@ -5,6 +5,7 @@
 
 #include "backup/backup_cb.h"
 #include "debug/alarm/active_alarm.h"
+#include "file/startup/startup_file.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
@@ -40,6 +41,8 @@ uint32_t DeleteStartupFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *ps
     if (uint32_t uiRet = CFG_MakeBakStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal))
         return uiRet;
     Note("DeleteBackupAreaStartupFile", PLT_RemoveFile(szPath));
+    // A standby that has that file, too, must not start from it one day.
+    Report(CFG_UpdateNextStartupFile(uiLrID, uiVrID, "", pstLocal), "ForgetStartupFile");
     return CFG_OK; // a file that stays does not stop the start
 }
 

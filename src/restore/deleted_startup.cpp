@@ -4,6 +4,7 @@
 
 #include "file/startup/boot_startup.h"
 #include "file/startup/startup_file.h"
+#include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "platform/depository/configuration_file.h"
@@ -37,5 +38,15 @@ uint32_t ReplaceStartupData(const char *szFile, CFG_LOCAL_DATA *pstLocal)
         uiRet = CFG_SetStartupFileCrcToProfile(0, "", pstLocal);
     if (!uiRet && *szOldName && strcmp(szName, szOldName) != 0)
         uiRet = PLT_RemoveFile(szOldPath, PLT_FILE_WITH_COPY);
+    // What remains has no configuration of a virtual system.
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        if (uiRet || stVrCb.uiVrID == 0)
+            continue;
+        uiRet = CFG_NextStartUpFile_GetFullPath(0, stVrCb.uiVrID, szPath, pstLocal);
+        if (!uiRet && *szPath)
+            uiRet = CFG_UpdateNextStartupFile(0, stVrCb.uiVrID, "", pstLocal);
+        if (!uiRet && *szPath)
+            uiRet = PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY);
+    }
     return uiRet;
 }

@@ -118,9 +118,9 @@ TEST_P(GivenUp, TheRestStaysAwayAndTheManagementNetworkStays)
 }
 INSTANTIATE_TEST_SUITE_P(Kinds, GivenUp, testing::Values("cfg", "dat", "db"));
 
-using ProtectedPair = Starting<BoardPair>;
+using PairWithMode = Starting<BoardPair>;
 
-TEST_F(ProtectedPair, StaysProtectedThroughATakeOver)
+TEST_F(PairWithMode, StaysProtectedThroughATakeOver)
 {
     Configure({"port port5 mtu 5000"}, "mine.cfg");
     PLT_SysSet("sys", "restore_mode", "1");
@@ -132,6 +132,19 @@ TEST_F(ProtectedPair, StaysProtectedThroughATakeOver)
     EXPECT_THAT(Running(), Not(HasSubstr("port5")));
     EXPECT_EQ(Ask(user.Session().Save("mine.cfg"), ENOUGH_MS).result, CFG_INFO_DCN_PROTECTED);
     EXPECT_THAT(Content("home/mine.cfg"), HasSubstr("port5"));
+}
+
+TEST_F(PairWithMode, StaysEmptyThroughATakeOver)
+{
+    const std::string factory = Running();
+    Configure({"port port5 mtu 5000"}, "mine.cfg");
+    Fill();
+    other.Stop(SIGKILL);
+    PLT_SysSet("sys", "restore_mode", "3");
+    Restart();
+    Fill();
+    StartOtherAlone();
+    EXPECT_EQ(Running(), factory);
 }
 
 // ---- A second restore

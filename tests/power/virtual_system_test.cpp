@@ -2,6 +2,8 @@
 #include <fstream>
 
 #include "platform/system/archive.h"
+#include "restore/board_state.h"
+#include "restore/delete_data.h"
 #include "tests/fixture/virtual_systems.h"
 
 using testing::AllOf;
@@ -141,6 +143,22 @@ TEST_F(VirtualSystems, AChoiceOfTheBoardLeavesTheirCommitsAlone)
     Restart();
     ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
     EXPECT_EQ(Running(), before);
+}
+
+// Whether they have startup files of their own or not.
+TEST_F(VirtualSystems, ADeletionOfTheConfigurationLeavesThemEmpty)
+{
+    const CFG_DELETE_DATA_REQ deletion{1, CFG_DELDATA_NEW_STARTUP, CFG_BOARD_MASTER, CFG_DELDATA_ALARM};
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().Act(CFG_ACTION_DELETE_CONFIG_DATA, board::BytesOf(deletion), 4), MINUTE_MS).result,
+              0u);
+    user.End();
+    Restart();
+    EXPECT_THAT(Running(), AllOf(HasSubstr("name red"), HasSubstr("name blue"), Not(HasSubstr("vlan"))));
+    EXPECT_FALSE(HasFileWith(folder, "red.cfg"));
 }
 
 TEST_F(VirtualSystems, TheTextOfAnArchiveIsTheFirstSystems)
