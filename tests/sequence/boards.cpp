@@ -134,6 +134,7 @@ void Boards::Commit(System &system, const std::string &line, bool oneStage)
     Say(line, result);
     user.End();
     EXPECT_EQ(result != 0, trial != nullptr) << "only a trial keeps others from committing";
+    hasHistory |= !oneStage;
     if (!result)
         Changed(system, With(system.running, line));
 }
@@ -225,6 +226,7 @@ void Boards::Try()
     const uint32_t result = Ask(trial->Session().Commit({.kind = 3, .trialSeconds = 3600}), ENOUGH_MS).result;
     Say("trial of " + line, result);
     EXPECT_EQ(result, 0u);
+    hasHistory = true;
     beforeTrial = board.running;
     board.running = With(board.running, line);
 }
@@ -415,7 +417,6 @@ void Boards::HasSaved(System &system, const std::string &file)
 // Whoever commits wants all of what runs at the next start.
 void Boards::Changed(System &system, const Text &now)
 {
-    hasHistory = true;
     if (isProtected) {
         system.running = now;
         return;

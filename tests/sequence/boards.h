@@ -97,7 +97,7 @@ private:
     static const std::string RED_RUNS;
     bool hasStandby = false, isProtected = false;
     std::set<std::string> savedAlone; // files that no standby has got
-    bool hasHistory = false;          // something can be rolled back
+    bool hasHistory = false;          // there was a commit, which can be rolled back
     std::unique_ptr<User> trial;
     Text beforeTrial;
     int serial = 0;
