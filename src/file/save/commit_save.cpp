@@ -49,10 +49,11 @@ SaveFacts GatherSaveFacts(uint32_t uiLrID, uint32_t uiVrID, const CFG_SESSION_CB
     stFacts.bNeverSaved = WasNeverSaved(uiLrID, uiVrID, pstLocal);
     stFacts.uiEntirety = CMF_DBDiff_GetEntirety(uiVrID, 0, &stFacts.uiBase, &stFacts.uiLast, pstLocal);
     stFacts.bSameToPoint = CFG_VsConfigIsSame2ConfigPoint(uiLrID, uiVrID, stFacts.uiLast, pstLocal);
-    stFacts.bBuildrunNext = CFG_IsBuildrunType_NextStartupFile(uiLrID, 0, pstLocal); // it keeps the commits of all
     stFacts.bContinues = DoesNextStartContinue(pstLocal);
     stFacts.bTrigger = CFG_SessionCanTriggeSave(pstSession, pstLocal);
     stFacts.bSpaceLow = CMF_DBDiff_IsSpaceLow(uiVrID, pstLocal);
+    // That of the board, which keeps the commits of all. It is read from disk: not for each commit.
+    stFacts.bBuildrunNext = stFacts.IsWorthwhile() && CFG_IsBuildrunType_NextStartupFile(uiLrID, 0, pstLocal);
     return stFacts;
 }
 
