@@ -599,7 +599,7 @@ Task<uint32_t> Console::Commit(std::string text)
     Reply reply = co_await session.Commit(wish);
     if (Tells(reply, CFG_INFO_CKP_NO_SPACE_BUT_OK))
         Print("the disk is full: the changes are effective, but no checkpoint was kept of them\n");
-    if (!reply.result && !chosen.empty() && wish.kind != TRIAL)
+    if (!reply.result && wish.kind != TRIAL)
         TellNextStart(chosen);
     for (const std::string &line : session.FailedLines(reply))
         Print("failed: %s\n", line.c_str());
@@ -611,11 +611,14 @@ Task<uint32_t> Console::Commit(std::string text)
 
 void Console::TellNextStart(const std::string &chosen)
 {
-    if (OtherStartupFile().empty())
-        Print("The next start gives the running configuration, and no longer that of %s.\n", chosen.c_str());
-    else
+    const std::string other = OtherStartupFile();
+    if (!other.empty())
         Print("The next start gives the configuration of %s, without this commit, until the next save.\n",
-              chosen.c_str());
+              other.c_str());
+    else if (!chosen.empty())
+        Print("The next start gives the running configuration, and no longer that of %s.\n", chosen.c_str());
+    else if (NextStartupFile().empty())
+        Write("There is no startup file: the next start gives nothing of this before the next save.\n");
 }
 
 Task<uint32_t> Console::Discard(std::string)

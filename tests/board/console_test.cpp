@@ -228,6 +228,15 @@ TEST_F(SecondOperator, HearsWhoHoldsTheLock)
                 testing::StartsWith("somebody else has locked the configuration\nit is held by anna ("));
 }
 
+// The board would save the first one by itself.
+TEST_F(SecondOperator, HearsWhenHisCommitWillNotLast)
+{
+    PLT_SetDiskFree(0);
+    EXPECT_THAT(Type({"port more", "commit"}), HasSubstr("the next start gives nothing of this"));
+    PLT_SetDiskFree(UINT32_MAX);
+    EXPECT_EQ(Type({"port last", "commit"}), "");
+}
+
 TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
 {
     User anna(*this);

@@ -5,6 +5,7 @@
 #include "board/console/start.h"
 #include "board/host/holdings.h"
 #include "board/partner/upgrade_service.h"
+#include "file/startup/point_base.h"
 #include "platform/depository/configuration_file.h"
 #include "query/action.h"
 #include "tests/fixture/disk.h"
@@ -137,6 +138,18 @@ void Boards::Commit(System &system, const std::string &line, bool oneStage)
     hasHistory |= !oneStage;
     if (!result)
         Changed(system, With(system.running, line));
+}
+
+void Boards::CommitOnFullDisk()
+{
+    const System boardBefore = board, redBefore = red;
+    PLT_SetDiskFree(0);
+    Commit(board);
+    PLT_SetDiskFree(UINT32_MAX);
+    if (DoesNextStartContinue(Local()))
+        return;
+    board.promised.insert(boardBefore.promised.begin(), boardBefore.promised.end()); // the console says so
+    red.promised.insert(redBefore.promised.begin(), redBefore.promised.end());
 }
 
 void Boards::Save(System &system, const std::string &file)

@@ -13,6 +13,7 @@ const Step ONE_BOARD[] = {
          b.Commit(b.board);
      }},
     {"edit", [](Boards &b) { b.Commit(b.board, true); }}, // in one stage
+    {"commit:full-disk", [](Boards &b) { b.CommitOnFullDisk(); }},
     {"delete", [](Boards &b) { b.Delete("port more"); }},
     {"rollback", [](Boards &b) { b.RollBack(b.board); }},
     {"save", [](Boards &b) { b.Save(b.board, b.board.next.empty() ? "first.cfg" : b.board.next); }},
