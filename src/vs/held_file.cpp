@@ -3,6 +3,7 @@
 #include <string>
 
 #include "file/configuration_file.h"
+#include "file/startup/point_base.h"
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_table.h"
 #include "frame/entry/component_machine.h"
@@ -63,6 +64,13 @@ void Write(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
         Store(uiVrID, uiCrc, uiFlowId, static_cast<uint32_t>(enHow));
 }
 
+// The file is the running configuration. Where the next start loads another one's database, that does not hold it, and
+// their flow identifiers tell nothing: there may be an upgrade between them.
+HeldFile HowHeld(CFG_LOCAL_DATA *pstLocal)
+{
+    return IsOtherStartChosen(pstLocal) ? HeldFile::TO_REPLAY : HeldFile::AS_IT_IS;
+}
+
 // Only the file that is the running configuration has a number that still tells something.
 void RenumberRecords(uint32_t uiVrID, uint32_t uiConfigId, CFG_LOCAL_DATA *pstLocal)
 {
@@ -98,14 +106,14 @@ void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
     // A commit behind the choice of an older file is the last word.
     if (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ||
         (enHow == HeldFile::WITH_CHANGES && IsToReplay(uiVrID)))
-        Write(uiVrID, enHow, pstLocal);
+        Write(uiVrID, enHow == HeldFile::AS_IT_IS ? HowHeld(pstLocal) : enHow, pstLocal);
 }
 
 void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (HasOwnFile(uiVrID, pstLocal))
         Write(uiVrID,
-              CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ? HeldFile::AS_IT_IS
+              CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ? HowHeld(pstLocal)
                                                                                  : HeldFile::TO_REPLAY,
               pstLocal);
 }

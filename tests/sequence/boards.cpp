@@ -70,7 +70,7 @@ Boards::Boards(bool isPair, const std::string &prepared)
         board.files[""] = {board.running};
         return;
     }
-    hasHistory = true;
+    board.hasHistory = red.hasHistory = true;
     EXPECT_TRUE(ComesToRun(RED));
     Text main = board.running, old, foreign;
     main.erase("port unsaved");
@@ -135,7 +135,7 @@ void Boards::Commit(System &system, const std::string &line, bool oneStage)
     Say(line, result);
     user.End();
     EXPECT_EQ(result != 0, trial != nullptr) << "only a trial keeps others from committing";
-    hasHistory |= !oneStage;
+    system.hasHistory |= !oneStage;
     if (!result)
         Changed(system, With(system.running, line));
 }
@@ -214,11 +214,11 @@ void Boards::RollBack(System &system)
     const uint32_t result = Ask(user.Session().Rollback({.commits = 1}), ENOUGH_MS).result;
     Say("rollback", result);
     user.End();
-    EXPECT_EQ(result != 0, trial || !hasHistory);
+    EXPECT_EQ(result != 0, trial || !system.hasHistory);
     const bool hadRed = HasRed();
     Look();
-    if (!hadRed && HasRed())
-        red.next.clear(); // it is made anew, and comes back empty
+    if (hadRed != HasRed())
+        RedIsNew(); // it comes back empty
     if (!result)
         Changed(system, Running(system));
 }
@@ -231,6 +231,26 @@ void Boards::ResetRed()
     Changed(red, *red.files[red.next].begin());
 }
 
+void Boards::MakeRedAnew()
+{
+    EXPECT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
+    EXPECT_EQ(Create(RED, "red"), 0u);
+    Changed(board, board.running);
+    RedIsNew();
+}
+
+// Nothing is left of the one that had its name.
+void Boards::RedIsNew()
+{
+    isRedNew = true, red.hasHistory = false;
+    if (!hasStandby) // what the next standby has of the old one stays there
+        savedAlone.insert({"redold.cfg", "red.cfg", "device.sys"});
+    red.next.clear();
+    std::erase_if(red.files, [](const auto &file) { return !file.first.starts_with(InBoard("")); });
+    red.files[""] = {{}};
+    red.Committed({});
+}
+
 void Boards::Try()
 {
     trial = std::make_unique<User>(*this);
@@ -239,7 +259,7 @@ void Boards::Try()
     const uint32_t result = Ask(trial->Session().Commit({.kind = 3, .trialSeconds = 3600}), ENOUGH_MS).result;
     Say("trial of " + line, result);
     EXPECT_EQ(result, 0u);
-    hasHistory = true;
+    board.hasHistory = true;
     beforeTrial = board.running;
     board.running = With(board.running, line);
 }
@@ -304,7 +324,7 @@ void Boards::StartProtected()
 }
 
 // A board that is alone ends it by its next start.
-void Boards::Upgrade()
+void Boards::Upgrade(bool confirms)
 {
     const auto Order = [&](board::UpgradeOrder order) {
         EXPECT_EQ(Ask(board::OrderUpgrade(Agent(), order), ENOUGH_MS).result, 0u);
@@ -312,7 +332,7 @@ void Boards::Upgrade()
     Order(board::UpgradeOrder::START);
     Settle(3000);
     if (hasStandby) {
-        Order(board::UpgradeOrder::CONFIRM);
+        Order(confirms ? board::UpgradeOrder::CONFIRM : board::UpgradeOrder::ABORT);
         Settle(15000); // the checkpoint of its start waits until the standby has its copy
         return;
     }
@@ -366,6 +386,16 @@ void Boards::RenewStandby()
     PLT_HaRenewStandby();
     Settle(1000);
     EXPECT_TRUE(Run([&] { return IsStandbyFilled(); }, MINUTE_MS));
+}
+
+// For so long that the active board gives it up.
+void Boards::SilenceStandby()
+{
+    constexpr uint32_t MINUTES = 10;
+    other.Silence(true);
+    PassBesideSilence(MINUTES * MINUTE_MS, [] { return false; });
+    other.Silence(false);
+    Settle(1000);
 }
 
 void Boards::LoseStandby()
@@ -512,7 +542,8 @@ void Boards::CheckFiles(const std::map<std::string, std::string> &before)
     const auto now = SavedFiles();
     for (const auto &[file, content] : before) {
         System &owner = file == red.next ? red : board;
-        EXPECT_TRUE(now.contains(file) || file == written) << file << " is gone";
+        EXPECT_TRUE(now.contains(file) || file == written || (isRedNew && file.starts_with("red")))
+            << file << " is gone";
         if (file == written || !now.contains(file) || now.at(file) == content)
             continue;
         const bool isKept = owner.IsKept() || (trial && owner.promised.contains(beforeTrial));
@@ -527,7 +558,7 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
         return;
     std::cout << "-- " << name << std::endl;
     const auto files = SavedFiles();
-    written.clear();
+    written.clear(), isRedNew = false;
     board.ran = red.ran = {};
     step(*this);
     Settle();

@@ -31,18 +31,20 @@ public:
     void ChooseNothing();
     void RollBack(System &system);
     void ResetRed(); // to its startup file
-    void Try();      // a trial commit
+    void MakeRedAnew();
+    void Try(); // a trial commit
     void EndTrial(bool confirms);
 
     // ---- What happens to the boards
     void Pass(uint32_t minutes);
     void StartAnew(bool cut); // this one alone
     void StartProtected();    // with the management network only; what is committed then lasts until the next start
-    void Upgrade();           // to another version of the product, and it is confirmed
+    void Upgrade(bool confirms = true); // to another version of the product
     // A commit is on its way when that happens.
     void CommitBeside(const std::function<void()> &event);
     void StartOther(); // a power cut of both, behind which the other one comes back alone
     void RenewStandby();
+    void SilenceStandby();
     void LoseStandby();
     void ReturnStandby();
     void ChangeRoles();
@@ -65,7 +67,9 @@ protected:
     std::string NextFile(const System &system) const;
     // What the board's file holds of red.
     static std::string InBoard(const std::string &file) { return "in the board's " + file; }
-    std::string written; // a saved file, by the step that is taken
+    std::string written;   // a saved file, by the step that is taken
+    bool isRedNew = false; // likewise
+    void RedIsNew();
 
 private:
     using WithVirtualSystems<BoardPair>::Configure;
@@ -98,7 +102,6 @@ private:
     static const std::string RED_RUNS;
     bool hasStandby = false, isProtected = false;
     std::set<std::string> savedAlone; // files that no standby has got
-    bool hasHistory = false;          // there was a commit, which can be rolled back
     std::unique_ptr<User> trial;
     Text beforeTrial;
     int serial = 0;

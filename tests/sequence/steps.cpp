@@ -36,6 +36,7 @@ const Step ONE_BOARD[] = {
     {"red.save", [](Boards &b) { b.Save(b.red, b.red.next.empty() ? "red.cfg" : b.red.next); }},
     {"red.choose", [](Boards &b) { b.Choose(b.red, "redold.cfg"); }},
     {"red.reset", [](Boards &b) { b.ResetRed(); }},
+    {"red.anew", [](Boards &b) { b.MakeRedAnew(); }},
     {"cut", [](Boards &b) { b.StartAnew(true); }},
     {"restart", [](Boards &b) { b.StartAnew(false); }},
     {"start:protected", [](Boards &b) { b.StartProtected(); }},
@@ -52,12 +53,14 @@ struct PairStep : Step {
 
 const PairStep TWO_BOARDS[] = {
     {{"standby:renew", [](Boards &b) { b.RenewStandby(); }}, ACTIVE, ACTIVE},
+    {{"standby:silent", [](Boards &b) { b.SilenceStandby(); }}, ACTIVE, ACTIVE},
     {{"standby:dies", [](Boards &b) { b.LoseStandby(); }}, ACTIVE, ALONE},
     {{"standby:comes", [](Boards &b) { b.ReturnStandby(); }}, ALONE, ACTIVE},
     {{"change-roles", [](Boards &b) { b.ChangeRoles(); }}, ACTIVE, STANDBY},
     {{"take-over", [](Boards &b) { b.LoseActive(); }}, STANDBY, ALONE},
     {{"active:dies", [](Boards &b) { b.ReplaceActive(); }}, ACTIVE, STANDBY},
     {{"upgrade:both", [](Boards &b) { b.Upgrade(); }}, ACTIVE, STANDBY},
+    {{"upgrade:abort", [](Boards &b) { b.Upgrade(false); }}, ACTIVE, ACTIVE},
     {{"commit+standby:dies", [](Boards &b) { b.CommitBeside([&] { b.LoseStandby(); }); }}, ACTIVE, ALONE},
     {{"commit+standby:renew", [](Boards &b) { b.CommitBeside([&] { b.RenewStandby(); }); }}, ACTIVE, ACTIVE},
     {{"commit+active:dies", [](Boards &b) { b.CommitBeside([&] { b.ReplaceActive(); }); }}, ACTIVE, STANDBY},
@@ -76,11 +79,13 @@ const Step &Find(const std::string &name)
 bool HasOrderlyTrials(const Sequence &sequence)
 {
     const std::set<std::string> ends{"confirm", "abort"};
-    const std::set<std::string> cuts{"cut",          "cut:other",          "restart", "start:protected", "upgrade",
-                                     "upgrade:both", "commit+active:dies", "hours",   "change-roles",    "active:dies"};
+    const std::set<std::string> cuts{"cut",     "cut:other",    "restart",       "start:protected",
+                                     "upgrade", "upgrade:both", "upgrade:abort", "commit+active:dies",
+                                     "hours",   "change-roles", "active:dies"};
     bool isTrying = false;
     for (const std::string &name : sequence) {
-        if (isTrying ? name == "trial" || name == "red.reset" || name.starts_with("upgrade") : ends.contains(name))
+        if (isTrying ? name == "trial" || name == "red.reset" || name == "red.anew" || name.starts_with("upgrade")
+                     : ends.contains(name))
             return false;
         isTrying = name == "trial" || (isTrying && !ends.contains(name) && !cuts.contains(name));
     }

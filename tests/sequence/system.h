@@ -17,6 +17,7 @@ struct System {
     std::map<std::string, Texts> files{}; // by name: what may have been saved there
     std::string next{};                   // the startup file
     Texts promised{};                     // one of these comes at the next start
+    bool hasHistory = false;              // something can be rolled back
 
     Texts ran{}; // since the last step
 
