@@ -102,6 +102,14 @@ bool IsOnTrial()
     return false;
 }
 
+// Another configuration is to come with the next start, from a database that only the running version can load.
+bool IsOtherDatabaseChosen()
+{
+    char file[256] = "";
+    return IsOtherStartChosen(g_pstCfgThis) && !CFG_GetNextStartupFile(g_pstCfgThis->uiLrID, 0, file, g_pstCfgThis) &&
+           CFG_IsDbFile(file, g_pstCfgThis);
+}
+
 // ---- This board's settings
 
 void NoteUpgradeRuns(Version atRestart)
@@ -199,6 +207,8 @@ private:
         uint32_t result = co_await Close(session);
         if (!result && IsOnTrial())
             result = CFG_ERR_IS_TESTRUN;
+        if (!result && !PathsIn(request).empty() && IsOtherDatabaseChosen())
+            result = CFG_ERR_INVLID_MIM_VER;
         if (!result)
             result = co_await Save(session);
         if (!result)

@@ -324,6 +324,10 @@ uint32_t CFG_UpdateDefaultStartupFile(uint32_t uiLrID, uint32_t uiVrID, const ch
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_FILE_NOT_EXIST, "%s has been deleted.", szPath);
         return CFG_ERR_FILE_NOT_EXIST;
     }
+    // A database of another version cannot be loaded, and has no text to start from instead.
+    if (CFG_IsDbFile(szName, pstLocal) &&
+        CMF_VerifyMimVersion(nullptr, szPath, nullptr, pstLocal->ThisCid) == CFG_ERR_INVLID_MIM_VER)
+        return Fail(CFG_ERR_INVLID_MIM_VER, "DbVersion");
     if (uint32_t uiRet = CheckAndSign(stDomain, szName, szPath, puiCheckRet))
         return Fail(uiRet, "ChkHmac");
     if (uint32_t uiRet = MakeRecord(stDomain, szName))

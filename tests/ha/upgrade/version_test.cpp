@@ -147,6 +147,31 @@ TEST_F(Version, ABoardThatIsAloneHasItAfterARestartAndALateStandbyGetsIt)
     EXPECT_THAT(Running(), HasSubstr("mirror port1 to port2"));
 }
 
+// It would not be loaded, and the board would start empty.
+TEST_F(Version, TakesNoDatabaseOfTheOldOneForItsStart)
+{
+    const auto choose = [&](const char *file) {
+        User user(*this);
+        const uint32_t result = Ask(user.Session().SetStartup(file), MINUTE_MS).result;
+        user.End();
+        return result;
+    };
+    User user(*this);
+    for (const char *file : {"old.db", "old.dat"})
+        ASSERT_EQ(Ask(user.Session().Save(file), MINUTE_MS).result, 0u);
+    user.End();
+    ASSERT_EQ(Commit("port later"), 0u);
+    ASSERT_EQ(choose("old.db"), 0u);
+    EXPECT_EQ(Order(UpgradeOrder::START, Product()), CFG_ERR_INVLID_MIM_VER);
+    ASSERT_EQ(choose("old.dat"), 0u);
+    ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
+    Restart();
+    ExpectNew();
+    EXPECT_THAT(Running(), Not(HasSubstr("port later"))) << "that was not chosen";
+    EXPECT_EQ(choose("old.db"), CFG_ERR_INVLID_MIM_VER);
+    EXPECT_EQ(choose("old.dat"), 0u);
+}
+
 TEST_F(Version, ABoardThatIsLeftAloneWithItTurnsBackAtItsNextStart)
 {
     Fill();
