@@ -12,6 +12,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
+#include "platform/system/clock.h"
 #include "vs/description.h"
 
 namespace
@@ -39,11 +40,22 @@ bool HasOwnFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
     return uiVrID && DEP_VsModeGet(pstLocal->uiLrID, uiVrID) == CFG_VS_MODE_DETACHED;
 }
 
-void Store(uint32_t uiVrID, uint32_t uiCrc, uint32_t uiFlowId, uint32_t uiHow)
+// When the virtual system was made; 0: it is not known.
+uint32_t BirthIn(const HeldFileNote &stNote)
+{
+    uint32_t uiBirth = 0;
+    return sscanf(stNote.szText, "%*x %*u %*u %u", &uiBirth) == 1 ? uiBirth : 0;
+}
+
+void Store(uint32_t uiVrID, uint32_t uiCrc, uint32_t uiFlowId, uint32_t uiHow, uint32_t uiBirth)
 {
     HeldFileNote stNote;
-    snprintf(stNote.szText, sizeof(stNote.szText), "%08x %u %u", uiCrc, uiFlowId, uiHow);
+    snprintf(stNote.szText, sizeof(stNote.szText), "%08x %u %u %u", uiCrc, uiFlowId, uiHow, uiBirth);
     TakeHeldFileNote(uiVrID, stNote);
+}
+void Store(uint32_t uiVrID, uint32_t uiCrc, uint32_t uiFlowId, uint32_t uiHow)
+{
+    Store(uiVrID, uiCrc, uiFlowId, uiHow, BirthIn(ReadHeldFileNote(uiVrID)));
 }
 
 bool Load(uint32_t uiVrID, uint32_t &uiCrc, uint32_t &uiFlowId, uint32_t &uiHow)
@@ -127,6 +139,17 @@ void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
             Store(stVrCb.uiVrID, uiCrc, uiFlowId, uiHow);
         RenumberRecords(stVrCb.uiVrID, uiFlowId, pstLocal);
     }
+}
+
+void NoteBirthOfVs(uint32_t uiVrID)
+{
+    Store(uiVrID, 0, 0, static_cast<uint32_t>(HeldFile::NO), static_cast<uint32_t>(PLT_WallMs() / 1000));
+}
+
+bool IsOfOtherVs(const HeldFileNote &stNote, uint32_t uiVrID)
+{
+    const uint32_t uiBirth = BirthIn(stNote), uiOwn = BirthIn(ReadHeldFileNote(uiVrID));
+    return uiBirth && uiOwn && uiBirth != uiOwn;
 }
 
 HeldFileNote ReadHeldFileNote(uint32_t uiVrID)

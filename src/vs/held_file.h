@@ -23,11 +23,14 @@ void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal);
 void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // The flow identifiers begin anew with this one: what the running database holds, it has held since then.
 void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
+// A new virtual system has no file yet. Its note tells it from another one of the same number and name.
+void NoteBirthOfVs(uint32_t uiVrID);
 // The note as it stands in the profile, for the standby: its start decides by it as the active board's would.
 struct HeldFileNote {
     char szText[40]; // empty: there is none
 };
 HeldFileNote ReadHeldFileNote(uint32_t uiVrID);
+bool IsOfOtherVs(const HeldFileNote &stNote, uint32_t uiVrID);
 void TakeHeldFileNote(uint32_t uiVrID, const HeldFileNote &stNote);
 // Whether commits were made in it that its own startup file lacks: a start from another configuration of the board
 // loses them.

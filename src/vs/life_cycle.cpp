@@ -30,6 +30,7 @@
 #include "session/system_session.h"
 #include "vs/config_restore.h"
 #include "vs/description.h"
+#include "vs/held_file.h"
 #include "vs/home_folder.h"
 #include "vs/reset.h"
 #include "vs/startup_choice.h"
@@ -246,6 +247,8 @@ uint32_t CFG_VsDettachedCreate(CFG_VR_CTRL_CB *pstVrCb, const char *szVsName, ui
         CFG_DeleteVsStartupKey(uiVrID, pstLocal);
     }
     Attempt(CFG_NewVsStartupKey(uiVrID, szVsName, pstLocal));
+    if (bNew && IsActiveBoard(pstLocal)) // a standby hears of it with the first file
+        NoteBirthOfVs(uiVrID);
     Attempt(CFG_VsHomeDirCreate(pstVrCb, pstLocal));
     Attempt(CFG_ProtectStartupFile(uiLrID, uiVrID, pstLocal));
     Attempt(CFG_VsHomeDirTransStart(pstVrCb, CFG_VS_HOME_CREATE, pstLocal));

@@ -243,8 +243,7 @@ void Boards::MakeRedAnew()
 void Boards::RedIsNew()
 {
     isRedNew = true, red.hasHistory = false;
-    if (!hasStandby) // what the next standby has of the old one stays there
-        savedAlone.insert({"redold.cfg", "red.cfg", "device.sys"});
+    savedAlone.insert("device.sys"); // a standby may keep that of the old one
     red.next.clear();
     std::erase_if(red.files, [](const auto &file) { return !file.first.starts_with(InBoard("")); });
     red.files[""] = {{}};
@@ -371,6 +370,11 @@ void Boards::StartOther()
     trial.reset();
     hasStandby = false;
     StartOtherAlone();
+    isOtherDisk = true;
+    const auto there = SavedFiles();
+    for (const std::string &file : savedAlone)
+        if (!there.contains(file))
+            board.files.erase(file), red.files.erase(file);
     CheckStart();
 }
 
@@ -541,6 +545,8 @@ void Boards::CheckFiles(const std::map<std::string, std::string> &before)
 {
     const auto now = SavedFiles();
     for (const auto &[file, content] : before) {
+        if (isOtherDisk && savedAlone.contains(file))
+            continue;
         System &owner = file == red.next ? red : board;
         EXPECT_TRUE(now.contains(file) || file == written || (isRedNew && file.starts_with("red")))
             << file << " is gone";
@@ -558,7 +564,7 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
         return;
     std::cout << "-- " << name << std::endl;
     const auto files = SavedFiles();
-    written.clear(), isRedNew = false;
+    written.clear(), isRedNew = isOtherDisk = false;
     board.ran = red.ran = {};
     step(*this);
     Settle();

@@ -67,8 +67,8 @@ protected:
     std::string NextFile(const System &system) const;
     // What the board's file holds of red.
     static std::string InBoard(const std::string &file) { return "in the board's " + file; }
-    std::string written;   // a saved file, by the step that is taken
-    bool isRedNew = false; // likewise
+    std::string written;                        // a saved file, by the step that is taken
+    bool isRedNew = false, isOtherDisk = false; // likewise
     void RedIsNew();
 
 private:

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <vector>
 
 #include "backup/batch/batch_item.h"
 #include "backup/event/state_event.h"
@@ -9,6 +10,7 @@
 #include "backup/type/file_object.h"
 #include "backup/type/startup_file.h"
 #include "checkpoint/rollback/rollback_target.h"
+#include "file/configuration_file.h"
 #include "file/local_backup/local_backup_file.h"
 #include "file/save/save.h"
 #include "file/security_context.h"
@@ -174,6 +176,27 @@ uint32_t DeleteFileOf(const CFG_BAK_DEL_CFGFILE &stFile, CFG_LOCAL_DATA *pstLoca
     return CFG_DeleteCfgFile(stFile.uiLrID, stFile.uiVrID, stFile.aucFileName, pstLocal);
 }
 
+// The virtual system was made anew while this board was away. Its own files have come before the list.
+void DeleteFilesOfFormerVs(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stNext, CFG_LOCAL_DATA *pstLocal)
+{
+    char szHome[CFG_PATH_LEN] = "", szCurrent[CFG_PATH_LEN] = "";
+    KEL_VFS_FIND stFind{};
+    CFG_GetCurrStartupFile(uiLrID, stNext.uiVrID, szCurrent, pstLocal);
+    if (CFG_MakeStartupFullPath(uiLrID, stNext.uiVrID, "", szHome, pstLocal) ||
+        KEL_VFS_FindFirst((std::string(szHome) + "*").c_str(), &stFind))
+        return;
+    std::vector<std::string> names;
+    do {
+        const std::string name = stFind.szName;
+        if (!KEL_VFS_IsSubdir(&stFind) && name != stNext.szFileName && name != szCurrent &&
+            CFG_ValidateFileName(name.c_str(), pstLocal))
+            names.push_back(name);
+    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
+    KEL_VFS_FindClose(&stFind);
+    for (const std::string &name : names)
+        Report(CFG_DeleteCfgFile(uiLrID, stNext.uiVrID, name.c_str(), pstLocal), "FileOfFormerVs");
+}
+
 // ---- The file that replaces a configuration
 
 uint32_t MakeFolderAnew(const char *szDir)
@@ -252,10 +275,15 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
     for (uint32_t i = 0; i < pstList->uiNum; ++i) {
         const CFG_BAK_STARTUP_ENTRY &stEntry = pstList->astEntry[i];
         ExpectBase(pstList->uiLrID, stEntry, pstLocal);
-        if (HeldFileNote stNote; stEntry.uiVrID && notes.Take(stNote))
+        bool bOtherVs = false;
+        if (HeldFileNote stNote; stEntry.uiVrID && notes.Take(stNote)) {
+            bOtherVs = IsOfOtherVs(stNote, stEntry.uiVrID);
             TakeHeldFileNote(stEntry.uiVrID, stNote);
+        }
         UnprotectOldCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UpdateNextStartupFile(pstList->uiLrID, stEntry.uiVrID, stEntry.szFileName, pstLocal);
+        if (bOtherVs)
+            DeleteFilesOfFormerVs(pstList->uiLrID, stEntry, pstLocal);
         if (!ProductChoosesStartup(pstLocal->stPolicy))
             RefreshStartupCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, stEntry.uiVrID, pstLocal);
