@@ -49,6 +49,7 @@ std::string Difference(const Text &expected, const Text &now)
 } // namespace
 
 const std::string Boards::RED_RUNS = "vscontainer 3 mode 1 name red state 1";
+const std::string Boards::BLUE_RUNS = "vscontainer 4 mode 1 name blue state 1";
 
 Boards::Boards(bool isPair, const std::string &prepared)
 {
@@ -248,6 +249,27 @@ void Boards::RedIsNew()
     std::erase_if(red.files, [](const auto &file) { return !file.first.starts_with(InBoard("")); });
     red.files[""] = {{}};
     red.Committed({});
+}
+
+void Boards::CreateBlue()
+{
+    if (trial || seen.find(BLUE_RUNS) != std::string::npos)
+        return;
+    Commit(board, BLUE_RUNS);
+    EXPECT_TRUE(ComesToRun(BLUE));
+    Look();
+    Changed(board, Running(board));
+}
+
+void Boards::CommitInBlue()
+{
+    if (seen.find(BLUE_RUNS) == std::string::npos)
+        return;
+    System blue{.vs = BLUE};
+    const std::string line = "vlan 4 1000" + std::to_string(++serial);
+    Commit(blue, line);
+    if (!trial)
+        Changed(board, With(board.running, line));
 }
 
 void Boards::Try()

@@ -32,6 +32,9 @@ public:
     void RollBack(System &system);
     void ResetRed(); // to its startup file
     void MakeRedAnew();
+    // One more virtual system, which has no startup file: what it has counts as the board's.
+    void CreateBlue();
+    void CommitInBlue();
     void Try(); // a trial commit
     void EndTrial(bool confirms);
 
@@ -99,7 +102,7 @@ private:
     void MayHaveSaved(System &system);
     void CheckFiles(const std::map<std::string, std::string> &before);
 
-    static const std::string RED_RUNS;
+    static const std::string RED_RUNS, BLUE_RUNS;
     bool hasStandby = false, isProtected = false;
     std::set<std::string> savedAlone; // files that no standby has got
     std::unique_ptr<User> trial;

@@ -37,6 +37,8 @@ const Step ONE_BOARD[] = {
     {"red.choose", [](Boards &b) { b.Choose(b.red, "redold.cfg"); }},
     {"red.reset", [](Boards &b) { b.ResetRed(); }},
     {"red.anew", [](Boards &b) { b.MakeRedAnew(); }},
+    {"blue.create", [](Boards &b) { b.CreateBlue(); }},
+    {"blue.commit", [](Boards &b) { b.CommitInBlue(); }, "blue.create"},
     {"cut", [](Boards &b) { b.StartAnew(true); }},
     {"restart", [](Boards &b) { b.StartAnew(false); }},
     {"start:protected", [](Boards &b) { b.StartProtected(); }},
