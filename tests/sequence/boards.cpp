@@ -33,6 +33,14 @@ Text With(Text text, const std::string &line)
     return text;
 }
 
+Text LinesOf(uint32_t vs, const Text &all)
+{
+    Text lines;
+    std::ranges::copy_if(all, std::inserter(lines, lines.end()),
+                         [&](const std::string &line) { return line.starts_with("vlan " + std::to_string(vs) + " "); });
+    return lines;
+}
+
 // What is there and should not be, and what is missing.
 std::string Difference(const Text &expected, const Text &now)
 {
@@ -81,7 +89,7 @@ Boards::Boards(bool isPair, const std::string &prepared)
     board.files = {{"", {foreign}}, {board.next, {main}}, {"foreign.cfg", {With(foreign, FOREIGN)}}};
     for (const char *file : {"old.cfg", "old.zip", "old.dat", "old.db"})
         board.files[file] = {old};
-    red.files = {{"redold.cfg", {{"vlan 3 1"}}}, {"red.cfg", {{"vlan 3 1", "vlan 3 2"}}}};
+    red.files = {{"", {{}}}, {"redold.cfg", {{"vlan 3 1"}}}, {"red.cfg", {{"vlan 3 1", "vlan 3 2"}}}};
     for (const auto &[file, text] : board.files)
         red.files[InBoard(file)] = file.empty() || file == "foreign.cfg" ? Texts{{}} : red.files["red.cfg"];
     if (isPair) {
@@ -507,16 +515,27 @@ void Boards::FollowOwnChoice(System &system)
     system.files[file] = {system.running};
 }
 
-// A virtual system that runs keeps its commits, or who chooses hears that it loses them. Then it may come from its
-// own file, or from the board's.
+// A virtual system that runs keeps its commits, or who chooses hears that it loses them. Then it may come from its own
+// file. One that is as it was saved may come from the board's file.
 void Boards::Chosen(System &system, const std::string &file)
 {
     system.Chosen(file);
+    if (system.vs)
+        return;
+    const Text blue = LinesOf(BLUE, board.running); // it has no file of its own
+    for (Text text : Texts(board.promised))
+        if (text.contains(BLUE_RUNS)) {
+            std::erase_if(text, [](const std::string &line) { return line.starts_with("vlan 4 "); });
+            text.insert(blue.begin(), blue.end());
+            board.promised.insert(text);
+        }
+    const Texts &own = red.files[red.next], &inBoard = red.files[InBoard(file)];
     const bool isTold =
         !HasRed() || !IsActive() || file.empty() || board::NoteOnChoice().find("committed in red") != std::string::npos;
-    if (!system.vs && isTold)
-        for (const Texts &texts : {red.files[red.next], red.files[InBoard(file)]})
-            red.promised.insert(texts.begin(), texts.end());
+    if (isTold)
+        red.promised.insert(own.begin(), own.end());
+    if (isTold || own.contains(red.running))
+        red.promised.insert(inBoard.begin(), inBoard.end());
 }
 
 void Boards::Look()
