@@ -20,7 +20,6 @@ namespace
 // What a database says of itself: the change that it holds, and the code of the save that wrote it.
 struct Identity {
     uint32_t uiFlowId = 0, uiCode = 0;
-    bool operator==(const Identity &) const = default;
 };
 
 bool ReadIdentity(const char *szPath, Identity &stId, CFG_LOCAL_DATA *pstLocal)
@@ -40,17 +39,26 @@ bool FindDatabaseOfFile(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
     return FindStartupDatabase(szPath, pstLocal) && !(HasNextStartText(pstLocal) && PLT_IsDbSavedAlone(szPath));
 }
 
+// Whether each commit since the base has its point.
+bool ArePointsWhole(uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLast = 0;
+    const uint32_t uiRet = CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
+    return uiRet == CFG_OK || uiRet == PLT_ERR_NO_POINT || uiRet == PLT_ERR_POINTS_OLDER;
+}
+
 // Whether the board itself runs the chosen configuration. Then the points lead on from its database, and what they
 // add was committed in virtual systems, whose users have chosen nothing. The code tells which save the running
 // database goes back to: flow identifiers are used again after a start from an older file.
 uint32_t BaseOfChoice(CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "";
-    Identity stChosen, stRunning;
+    Identity stChosen;
+    uint32_t uiBase = 0, uiRunningCode = 0;
     const bool bRuns = CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, 0, pstLocal) &&
                        FindDatabaseOfFile(szPath, pstLocal) && ReadIdentity(szPath, stChosen, pstLocal) &&
-                       CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &stRunning.uiCode, pstLocal) == CFG_OK &&
-                       stChosen.uiCode == stRunning.uiCode;
+                       CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &uiRunningCode, pstLocal) == CFG_OK &&
+                       stChosen.uiCode == uiRunningCode && ArePointsWhole(uiBase, pstLocal);
     return bRuns ? stChosen.uiFlowId : 0;
 }
 
@@ -87,10 +95,9 @@ bool IsNextStartupFileSet(CFG_LOCAL_DATA *pstLocal)
 
 bool DoesNextStartContinue(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiBase = 0, uiLast = 0;
-    const uint32_t uiRet = CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
-    const bool bWhole = uiRet == CFG_OK || uiRet == PLT_ERR_NO_POINT || uiRet == PLT_ERR_POINTS_OLDER;
-    return SavesEachCommit(pstLocal->stPolicy) && DEP_GetCanSaveConfigPointFlag() && uiBase != 0 && bWhole;
+    uint32_t uiBase = 0;
+    return SavesEachCommit(pstLocal->stPolicy) && DEP_GetCanSaveConfigPointFlag() && ArePointsWhole(uiBase, pstLocal) &&
+           uiBase != 0;
 }
 
 bool IsOtherStartChosen(CFG_LOCAL_DATA *pstLocal)
