@@ -22,7 +22,7 @@ namespace
 {
 
 #ifdef __SANITIZE_ADDRESS__
-constexpr size_t SHARE = 20; // they take long there
+constexpr size_t SHARE = 20; // they take long there, and single steps begin in one way only
 #else
 constexpr size_t SHARE = 1;
 #endif
@@ -216,7 +216,9 @@ void TryAll(const World &world, const std::vector<KnownFault> &known)
     if (words.empty()) {
         constexpr unsigned SEED = 1;
         sequences = explorer.Some(1, SIZE_MAX, SEED);
-        std::set<Sequence> pairs; // each with one beginning
+        std::set<Sequence> steps, pairs; // each with one beginning
+        if (SHARE > 1)
+            std::erase_if(sequences, [&](const Sequence &one) { return !steps.insert({one[1]}).second; });
         for (const Sequence &pair : explorer.Some(2, SIZE_MAX, SEED))
             if (pairs.size() < world.pairs / SHARE && pairs.insert({pair.begin() + 1, pair.end()}).second)
                 sequences.push_back(pair);
