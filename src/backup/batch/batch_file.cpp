@@ -8,6 +8,7 @@
 #include "checkpoint/user_label.h"
 #include "debug/log_id.h"
 #include "file/configuration_file.h"
+#include "file/startup/startup_copy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
@@ -49,12 +50,26 @@ uint32_t AppendStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, const char 
     return AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_STARTUPFILE, stFile, ucFlag, pstLocal);
 }
 
-uint32_t AppendInnerFiles(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, uint8_t ucFlag, CFG_LOCAL_DATA *pstLocal)
+void AppendDatabase(CFG_BAK_TRANS *pstTrans, const char *szPath, uint8_t ucFlag, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_BAK_FILE_REC stFile = NewBakFile(0, pstLocal);
     CopyText(stFile.acFileRelPath, "data/app/config.dat");
-    if (Report(CFG_GetAbsolutPathName(stFile.acFileRelPath, stFile.acFileAbsPath, pstLocal), "AbsolutPath") == CFG_OK)
-        Report(AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, ucFlag, pstLocal), "AppendObj");
+    CopyText(stFile.acFileAbsPath, szPath);
+    Report(AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, ucFlag, pstLocal), "AppendObj");
+}
+
+bool IsStartupDatabaseSetAside(char (&szCopy)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
+{
+    char szBackup[CFG_PATH_LEN] = "";
+    return FindStartupDatabase(szCopy, pstLocal) && CFG_GetBakRelDbPath(szBackup, pstLocal) == CFG_OK &&
+           strcmp(szCopy, szBackup) == 0;
+}
+
+uint32_t AppendInnerFiles(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, uint8_t ucFlag, CFG_LOCAL_DATA *pstLocal)
+{
+    char szDatabase[CFG_PATH_LEN] = "";
+    if (Report(CFG_GetRelDBFileFullPathName(szDatabase, pstLocal), "AbsolutPath") == CFG_OK)
+        AppendDatabase(pstTrans, szDatabase, ucFlag, pstLocal);
     return Report(AppendStartupFile(pstTrans, uiVrID, CFG_FILE_INNER, ucFlag, pstLocal), "AppendObj");
 }
 

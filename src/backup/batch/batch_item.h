@@ -27,6 +27,9 @@ uint32_t AppendRunningDatabase(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal
 // One of the files in a domain's home, when it is there; the database that belongs to a saved text, and the device's.
 uint32_t AppendStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, const char *szName, uint8_t ucFlag,
                            CFG_LOCAL_DATA *pstLocal);
+void AppendDatabase(CFG_BAK_TRANS *pstTrans, const char *szPath, uint8_t ucFlag, CFG_LOCAL_DATA *pstLocal);
+// A save of another file has taken the place of the startup file's database, which is in the backup area only.
+bool IsStartupDatabaseSetAside(char (&szCopy)[256], CFG_LOCAL_DATA *pstLocal);
 uint32_t AppendInnerFiles(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, uint8_t ucFlag, CFG_LOCAL_DATA *pstLocal);
 // Whether a domain has startup files and checkpoints of its own.
 bool HasOwnFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

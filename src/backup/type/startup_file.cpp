@@ -7,6 +7,7 @@
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
+#include "platform/system/startup.h"
 #include "vs/description.h"
 
 namespace
@@ -123,6 +124,9 @@ uint32_t CFG_BakConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_
         CFG_DEBUG("Backup one vs startup file: Vr = %d, uiRet = 0x%08x. \r\rn", uiVrID, uiRet);
         return AppendStartupRecords(pstTrans, uiVrID, pstLocal);
     }
+    // A new standby sets it aside, too, as soon as it knows the startup file; then comes the other one.
+    char szDatabase[CFG_PATH_LEN] = "", szAside[CFG_PATH_LEN] = "";
+    const bool bAside = IsStartupDatabaseSetAside(szAside, pstLocal);
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (!HasOwnFiles(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal))
             continue;
@@ -133,8 +137,12 @@ uint32_t CFG_BakConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_
             Fail(uiRet, "StartupFile");
         CFG_DEBUG("Backup all vs startup file: Lr = %d, Vr = %d, uiRet = 0x%08x. \r\rn", stVrCb.uiLrID, stVrCb.uiVrID,
                   uiRet);
+        if (bAside && stVrCb.uiVrID == 0)
+            AppendDatabase(pstTrans, szAside, ucFlag, pstLocal);
         if ((uiRet = AppendStartupRecords(pstTrans, stVrCb.uiVrID, pstLocal)))
             return uiRet;
+        if (bAside && stVrCb.uiVrID == 0 && CFG_GetRelDBFileFullPathName(szDatabase, pstLocal) == CFG_OK)
+            AppendDatabase(pstTrans, szDatabase, ucFlag, pstLocal);
     }
     return CFG_OK;
 }
