@@ -79,6 +79,26 @@ TEST_F(Pair, AStandbyThatIsFilledLeavesSavedFilesAsTheyAre)
     }
 }
 
+// The save of another file has set it aside, in the backup area.
+TEST_F(Pair, ANewStandbyGetsTheDatabaseOfTheStartupFile)
+{
+    const auto aside = [](const std::string &board) {
+        std::ifstream in(board + "/qebv8/os/runbak/data/app/config.dat");
+        return std::string(std::istreambuf_iterator<char>(in), {});
+    };
+    Do(Session().Save("current.cfg"));
+    Do(Session().SetStartup("current.cfg"));
+    EXPECT_EQ(user->Edit("port late"), 0u);
+    Do(Session().Commit());
+    Do(Session().Save("current.cfg"));
+    Pass(SETTLE_MS); // each says when it was saved
+    Do(Session().Save("other.cfg"));
+    Fill();
+    EXPECT_TRUE(Alike({"other.cfg", board::USUAL_STARTUP_FILE}));
+    EXPECT_FALSE(aside(folder).empty());
+    EXPECT_TRUE(aside(folder) == aside(other.Folder()));
+}
+
 TEST_F(Pair, BothKnowOfASaveThatGaveWayToACommitUntilItIsMadeUpFor)
 {
     const auto isPending = [&] { return Local()->stFile.stSaveRestore.uiPending != 0; };

@@ -10,6 +10,7 @@
 #include "debug/log_id.h"
 #include "file/startup/point_base.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
@@ -63,6 +64,9 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "ConfigPolicyGet");
     if (uint32_t uiRet = MIM_RefreshMasterCacheForDimCfgWhiteList(uiRdbId, pstLocal))
         Fail(uiRet, "DimCfgWhiteList");
+    // A take-over would else unpack the virtual systems' files of the archive that this board has started from.
+    for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        stVrCb.DatStart = 0;
     DropCheckpointsSetAside(pstLocal);
     const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_END, uiRet);
