@@ -267,6 +267,9 @@ void Boards::CreateBlue()
     EXPECT_TRUE(ComesToRun(BLUE));
     Look();
     Changed(board, Running(board));
+    for (const Text &text : Texts(board.files[board.next]))
+        if (text.contains(BLUE_RUNS)) // a start makes the rest of it
+            board.files[board.next].insert(With(text, "vssystem 4 name blue"));
 }
 
 void Boards::CommitInBlue()
