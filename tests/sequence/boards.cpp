@@ -242,9 +242,12 @@ void Boards::ResetRed()
 
 void Boards::MakeRedAnew()
 {
+    const Text all = board.running;
     EXPECT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
+    Look();
+    Changed(board, Running(board));
     EXPECT_EQ(Create(RED, "red"), 0u);
-    Changed(board, board.running);
+    Changed(board, all);
     RedIsNew();
 }
 
