@@ -1,6 +1,7 @@
 #include "commit/commit_end.h"
 
 #include "backup/event/checkpoint_event.h"
+#include "backup/event/held_answer.h"
 #include "backup/tell_standby.h"
 #include "checkpoint/file_name.h"
 #include "commit/commit_effect.h"
@@ -36,6 +37,17 @@ void ClearOperVr(uint16_t usSessionId, bool bStored, uint32_t uiResult, CFG_LOCA
         pfnClear = CFG_ClearOperVRListAndIndexForCreate;
     if (uint32_t uiRet = pfnClear(usSessionId, pstLocal))
         Fail(uiRet, "CfgClearOper");
+}
+
+// A commit with changes confirms the trial that it meets when they are stored; refused, it leaves the trial as it was.
+bool ConfirmTrialBy(const CFG_WAIT_MSG_BUF *pstContext, const CFG_COMMIT_CONTEXT &stCommit, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(pstContext->uiVrId, pstLocal);
+    const bool bPasses = pstContext->usSessionId <= CFG_SSN_LAST_BUILT_IN || stCommit.usEffectMode == CFG_EFFECT_1STAGE;
+    if (!stCommit.uiStored || bPasses || IsTrial(&stCommit) || !pstTrial ||
+        pstTrial->enTestrunState != CFG_TESTRUN_RUNNING)
+        return false;
+    return CFG_TestRun_EndProc(pstTrial->usSessionId, pstLocal) == CFG_OK;
 }
 
 // A trial commit that is in force begins its trial; what was saved for a failed one goes, unless
@@ -294,13 +306,14 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
     const CFG_COMMIT_INFO *pstInfo = pstCommit ? pstCommit->pstInfo : nullptr;
     if (!pstInfo)
         return Fail(CFG_ERR_PARA_NULLPTR, "OperateContextNull");
+    const bool bConfirms = ConfirmTrialBy(pstContext, *pstCommit, pstLocal);
     uint32_t uiInfoCode = BeginTrial(pstContext, pstInfo, bStored, uiVrID, pstLocal);
     CFG_UpdateTestRunOnImmediate(pstContext, pstInfo, pstLocal);
 
     CFG_UpdateCommitRetCode(&uiResult);
     if (uint32_t uiRet = CFG_CreateCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp))
         Fail(uiRet, "CreateCommitRsp");
-    ForgetCommittedEdits(usSessionId, pstLocal);
+    DEP_SessionClearDepositoryWithLock(usSessionId);
 
     uint16_t usQueueId = CFG_QUEUE_NONE;
     if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
@@ -310,6 +323,8 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
         Fail(uiRet, "DeleteMsg");
     if (bSaves) // that has started it
         AnswerWhenSaved(ppstRsp, pstLocal);
+    if (bConfirms) // the standby's start would still take it back
+        HoldAnswerForStandby(*ppstRsp, pstLocal);
     PerfEnd(pstLocal, CFG_PERF_COMMIT_EFFECT);
     PerfEnd(pstLocal, CFG_PERF_COMMIT);
     CFG_ProPktTrcHandleOnRealTime(pstLocal);
@@ -334,8 +349,9 @@ CFG_TESTRUN_HANDLE *CFG_UpdateTestRunOnImmediate(CFG_WAIT_MSG_BUF *pstContext, c
         pstTestrun->enTestrunState != CFG_TESTRUN_RUNNING)
         return pstTestrun;
 
-    // The commits of others must not put the trial's end off for ever.
-    const bool bOwn = pstContext->usSessionId == pstTestrun->usSessionId;
+    // The commits of others must not put the trial's end off for ever, nor those that are refused.
+    const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
+    const bool bOwn = pstContext->usSessionId == pstTestrun->usSessionId && pstCommit && pstCommit->uiStored;
     const uint32_t uiSeconds = bOwn ? pstTestrun->uiTimeLen / 1000 : TrialSecondsLeft(*pstTestrun);
     Report(bOwn ? CFG_TestRun_BeginProc(pstTestrun->usSessionId, uiSeconds, 1, pstLocal)
                 : ResumeTrial(*pstTestrun, pstLocal),

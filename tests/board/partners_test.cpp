@@ -264,6 +264,7 @@ TEST_F(PartnersTest, ACommitThatWouldBreakTheConfigurationIsRefused)
     ASSERT_EQ(Edit(other, "undo port port1"), 0u);
     ASSERT_EQ(Persist(other), 0u);
     EXPECT_EQ(Ask(DBMS, CFG_CFGI_PRE_COMMIT, one), CFG_ERR_RECORD_NOT_EXIST);
+    EXPECT_EQ(Ask(DBMS, CFG_CFGI_UPDATE, one), CFG_ERR_CONFIG_CONFLICT) << "and the edits cannot be played again";
     // Dropped as a whole, the session starts anew.
     EXPECT_EQ(Ask(DBMS, CFG_CFGI_DISCARD, one), 0u);
     uint32_t nothing = 0;

@@ -52,11 +52,10 @@ std::vector<uint32_t> WritersOf(uint16_t session)
 // Gives the session a new candidate with the same edits on top of today's configuration.
 uint32_t PlayAgain(CFG_SESSION_CB &session)
 {
-    Configuration running{session.uiRunningConfigDataID};
-    uint32_t old = session.uiCandidateConfigDataID, fresh = PLT_DB_NONE;
-    uint32_t result = CheckAgain(old, running);
+    const uint32_t running = session.uiRunningConfigDataID, old = session.uiCandidateConfigDataID;
+    uint32_t fresh = PLT_DB_NONE, result = CheckAgain({running, old});
     if (!result)
-        result = CMF_TPC_BeginCDB(running.db, &fresh);
+        result = CMF_TPC_BeginCDB(running, &fresh);
     if (result)
         return result;
     std::vector<uint32_t> writers = WritersOf(session.usSsnId);

@@ -42,15 +42,24 @@ bool Exists(const Configuration &where, uint32_t cid, uint32_t index)
     return info && !CMF_TPC_CountMatchingRecs(where.cdb, where.db, info->usTblId, &conds, &count) && count > 0;
 }
 
+// The first reference of a row to what is not there, or null.
+const MIM_FIELD_INFO *LostReference(const Configuration &where, model::Row row)
+{
+    const MIM_CLASS_INFO &info = row.Class();
+    const std::span fields(info.pstField, info.usFieldNum);
+    const auto lost = std::ranges::find_if(fields, [&](const MIM_FIELD_INFO &field) {
+        return field.uiRefCid && row.IsSet(field.usFid) && !Exists(where, field.uiRefCid, row.Number(field));
+    });
+    return lost == fields.end() ? nullptr : &*lost;
+}
+
 // A new row refers to nothing that somebody else has deleted meanwhile, and its values are such as it may have.
 uint32_t CheckRow(const Configuration &candidate, model::Row row, std::string &why)
 {
-    const MIM_CLASS_INFO &info = row.Class();
-    for (const MIM_FIELD_INFO &field : std::span(info.pstField, info.usFieldNum))
-        if (field.uiRefCid && row.IsSet(field.usFid) && !Exists(candidate, field.uiRefCid, row.Number(field))) {
-            why = NameOf(row, candidate) + ": its " + field.acName + " is not there any more";
-            return CFG_ERR_RECORD_NOT_EXIST;
-        }
+    if (const MIM_FIELD_INFO *lost = LostReference(candidate, row)) {
+        why = NameOf(row, candidate) + ": its " + lost->acName + " is not there any more";
+        return CFG_ERR_RECORD_NOT_EXIST;
+    }
     why = ObjectionTo(row, candidate);
     return why.empty() ? CFG_OK : CFG_ERR_PARA_INVALID;
 }
@@ -95,8 +104,11 @@ uint32_t CanBeMadeAgain(const PLT_CHANGE *change, void *context)
     if (!info)
         return CFG_OK;
     model::Row row(*info, change->pucOld ? change->pucOld : change->pucNew);
-    bool exists = !FindObject(walk.where, row).empty();
-    return exists == (change->pucOld != nullptr) ? CFG_OK : CFG_ERR_CONFIG_CONFLICT;
+    const bool exists = !FindObject(walk.where.Committed(), row).empty();
+    if (exists != (change->pucOld != nullptr))
+        return CFG_ERR_CONFIG_CONFLICT;
+    return change->pucNew && LostReference(walk.where, model::Row(*info, change->pucNew)) ? CFG_ERR_CONFIG_CONFLICT
+                                                                                          : CFG_OK;
 }
 
 } // namespace
@@ -111,10 +123,10 @@ uint32_t CheckCandidate(const Configuration &candidate, std::string &why)
     return result ? result : CheckDeleted(walk);
 }
 
-uint32_t CheckAgain(uint32_t cdb, const Configuration &running)
+uint32_t CheckAgain(const Configuration &candidate)
 {
-    Walk walk(running);
-    return PLT_StoreChanges(cdb, CanBeMadeAgain, &walk);
+    Walk walk(candidate);
+    return PLT_StoreChanges(candidate.cdb, CanBeMadeAgain, &walk);
 }
 
 } // namespace board

@@ -7,8 +7,8 @@ namespace board
 
 // Whether the candidate may become the running configuration: 0, or why not, also in words.
 uint32_t CheckCandidate(const Configuration &candidate, std::string &why);
-// Whether a candidate's changes can still be made in that configuration: what they change is there,
+// Whether a candidate's changes can still be made in today's configuration: what they change and refer to is there,
 // and what they make is not.
-uint32_t CheckAgain(uint32_t cdb, const Configuration &running);
+uint32_t CheckAgain(const Configuration &candidate);
 
 } // namespace board

@@ -148,10 +148,10 @@ private:
 
     uint32_t Confirm(bool bHasLabel, bool bEmpty)
     {
+        if (!bEmpty) // the changes since then may be refused: ConfirmTrialBy is asked when they are stored
+            return CFG_TestRun_UpdateProc(pstTrial->usSessionId, pstLocal);
         if (uint32_t uiRet = CFG_TestRun_ConfirmTrial(pstSession->usSsnId, &stPara, pstTrial, bEmpty, pstLocal))
             return Stop(Fail(uiRet, "ConfirmTrial"));
-        if (!bEmpty)
-            return CFG_OK; // the changes since then are still to be committed
         SaveAfterTrial(pstSession, pstLocal);
         const uint32_t uiRet = bHasLabel
                                    ? CFG_ProcessNullDepositoryWithLabelOnCommit(pstMsg, pstEditRsp, pstLocal, ppstRsp)

@@ -23,7 +23,7 @@ namespace
 using testing::HasSubstr;
 using testing::Not;
 
-constexpr uint8_t ABORT = 2, TRIAL = 3;
+constexpr uint8_t CONFIRMS = 1, ABORT = 2, TRIAL = 3;
 constexpr uint32_t MINUTE = 60000;
 
 class TrialScenario : public BoardScenario
@@ -168,19 +168,22 @@ TEST_F(TrialScenario, ItEndsInTimeWhateverElseTheOwnerCommits)
     const struct {
         const char *line;
         uint32_t answer, secondsLeft;
+        uint8_t kind = TRIAL;
     } cases[] = {
         {"", 0, 60},                                               // more time
         {"port port2 mtu 1600", 0, 60},                            // more to try
         {"portaddr #99 10.0.0.1", CFG_ERR_RECORD_NOT_EXIST, 30},   // the database refuses
         {"port port1 speed 400001", CFG_ERR_ROLLBACK_SUCCESS, 30}, // an application does
+        {"portaddr #99 10.0.0.1", CFG_ERR_RECORD_NOT_EXIST, 30, CONFIRMS},
+        {"port port1 speed 400001", CFG_ERR_ROLLBACK_SUCCESS, 30, CONFIRMS},
     };
-    for (const auto &[line, answer, secondsLeft] : cases) {
+    for (const auto &[line, answer, secondsLeft, kind] : cases) {
         SCOPED_TRACE(line);
         User owner(*this), other(*this);
         EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
         PLT_Advance(MINUTE / 2);
         EXPECT_EQ(*line ? owner.Edit(line) : 0, 0u);
-        EXPECT_EQ(owner.Commit({.kind = TRIAL, .trialSeconds = 60}), answer);
+        EXPECT_EQ(owner.Commit({.kind = kind, .trialSeconds = 60}), answer);
         EXPECT_EQ(other.Edit("port port2 mtu 1601"), 0u);
         EXPECT_EQ(other.Commit(), CFG_ERR_IS_TESTRUN);
         PLT_Advance((secondsLeft - 1) * 1000);
