@@ -170,7 +170,7 @@ TEST_F(Cancels, QueriesThatComeToNoEndAreForgotten)
 TEST_F(Cancels, AnActionThatTimesOutTakesNoOtherWithItsNumbersAlong)
 {
     User user(*this);
-    board::Agent second(PLT_TYPE_NETCONF, 2);
+    board::Agent &second = Host().Line();
     Silent dbms(PLT_TYPE_DBMS);
     const auto act = [&](board::Agent &agent, uint32_t cid, board::Bytes record) -> board::Task<board::Reply> {
         DMS_MSG *made = nullptr;

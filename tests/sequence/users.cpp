@@ -3,9 +3,11 @@
 
 #include "board/host/holdings.h"
 #include "file/save/save.h"
+#include "frame/list.h"
 #include "tests/commit/scripted_fixture.h"
 #include "tests/fixture/disk.h"
 #include "tests/fixture/virtual_systems.h"
+#include "tests/power/held_back.h"
 #include "worlds.h"
 
 namespace fs = std::filesystem;
@@ -111,11 +113,14 @@ const struct Request {
     {"reset-red", [](Person &p) { return Simply([&] { return p.session->Reset(RED); }); }, UNDOES},
     {"leave", [](Person &p) { return p.session->End(); }, ENDS},
     {"die", [](Person &) -> Outcome { co_return 0; }, ENDS},
+    {"restart", [](Person &) -> Outcome { co_return 0; }}, // dies, and is back at once
 };
 
 // "rosa" configures the virtual system red.
 const char *const PEOPLE[] = {"anna", "bert", "station", "rosa"};
-constexpr char MINUTE[] = "minute";
+// Partners take their time with what they are asked from now on. A broken program answers in the place of others, and
+// asks under their sessions and numbers.
+constexpr char MINUTE[] = "minute", SILENCE[] = "silence", LIES[] = "lies";
 
 // "bert.commit@3": three messages behind the request before it.
 struct Step {
@@ -125,7 +130,7 @@ struct Step {
     explicit Step(const std::string &word)
     {
         const size_t dot = word.find('.'), at = word.find('@');
-        who = word.substr(0, dot);
+        who = word.substr(0, std::min(dot, at));
         if (dot != word.npos)
             what = word.substr(dot + 1, at - dot - 1);
         if (at != word.npos)
@@ -169,7 +174,7 @@ public:
         for (size_t n = 1; n < sequence.size(); ++n)
             steps.emplace_back(sequence[n]);
         for (const Step &step : steps)
-            if (step.who != MINUTE && !people.contains(step.who))
+            if (!step.what.empty() && !people.contains(step.who))
                 Comes(step.who);
         for (const Step &step : steps)
             Take(step);
@@ -177,6 +182,7 @@ public:
             return std::ranges::any_of(steps, [&](const Step &step) { return step.Does(effect); });
         };
 
+        EndSilence();
         EXPECT_TRUE(Watch(3 * HOUR_MS, [&] { return asked.empty(); })) << "some are never answered";
         asked.clear();
         if (!Any(HOLDS) && sequence.front() != "locking")
@@ -220,25 +226,71 @@ private:
 
     void Take(const Step &step)
     {
+        if (step.who == MINUTE)
+            EndSilence();
         if (step.messages < 0)
             Watch(step.who == MINUTE ? MINUTE_MS : 0, [] { return false; });
         for (int n = 0; n < step.messages && PLT_Step(); ++n)
             ;
-        if (step.who == MINUTE)
+        if (step.who == SILENCE && !silence)
+            silence.emplace([](const DMS_MSG &message) {
+                constexpr uint8_t WORK[] = {CFG_CFGI_PRE_COMMIT, CFG_CFGI_COMMIT, CFG_CFGI_SAVE, CFG_CFGI_ACTION};
+                return std::ranges::count(WORK, message.ucMsgType) != 0;
+            });
+        if (step.who == LIES)
+            TellLies();
+        if (step.what.empty())
             return;
         Person &person = people[step.who];
         if (!person.session)
             return;
         std::cout << "-- " << step.who << " asks: " << step.what << std::endl;
-        if (step.Does(ENDS) && std::erase_if(asked, [&](const Asked &one) { return one.who == &person; }))
+        const bool dies = step.what == "die" || step.what == "restart";
+        if ((dies || step.Does(ENDS)) && std::erase_if(asked, [&](const Asked &one) { return one.who == &person; }))
             person.open.clear(); // what he does not wait for may come or not
         asked.push_back({&person, step.what, PLT_NowMs(), step.Asks().ask(person)});
         if (step.Does(ENDS))
             gone.push_back(std::move(person.session));
-        if (step.what == "die") {
+        if (step.what == "die")
             gone.pop_back();
-            person.agent.reset();
-        }
+        if (dies)
+            person.session.reset(), person.agent.reset();
+        if (step.what == "restart" && StateOf(person.vs) == CFG_VS_RUNNING)
+            Comes(step.who);
+    }
+
+    void EndSilence()
+    {
+        if (!silence)
+            return;
+        Watch(SILENCE_S * 1000, [] { return false; });
+        silence->Release();
+        silence.reset();
+    }
+
+    void TellLies()
+    {
+        constexpr uint8_t TYPES[] = {CFG_CFGI_EDIT_CONFIG,    CFG_CFGI_QUERY_DATA, CFG_CFGI_ACTION,
+                                     CFG_CFGI_DELETE_SESSION, CFG_CFGI_DISCARD,    CFG_CFGI_COMMIT,
+                                     CFG_CFGI_PRE_COMMIT,     CFG_CFGI_SAVE,       CFG_CFGI_GET_DIFF,
+                                     CFG_CFGI_LOC_VERIFY,     CFG_CFGI_DELETE_CKP, CFG_CFGI_TEST};
+        board::Agent liar(PLT_TYPE_NETCONF, 9);
+        std::set<std::pair<uint16_t, uint32_t>> waiting;
+        for (uint16_t id = 0; id < Local()->QueueNum; ++id)
+            for (const CFG_WAIT_MSG_BUF &one : ListOf<CFG_WAIT_MSG_BUF>(Local()->pstWaitQueue[id].stMsgList))
+                waiting.emplace(one.usSessionId, one.uiTransNo);
+        for (const auto &[name, person] : people) // and of himself, what they have not asked yet
+            if (person.session)
+                waiting.emplace(person.session->Id(), liar.NextTransNo());
+        for (const auto &[session, transNo] : waiting)
+            for (const uint8_t type : TYPES)
+                for (const uint8_t phase :
+                     {CFG_MSGTRANS_TYPE_ORG_REQ, CFG_MSGTRANS_TYPE_MID_RSP, CFG_MSGTRANS_TYPE_TER_RSP})
+                    board::Writer(liar.Id(), type, session, transNo)
+                        .Result(phase == CFG_MSGTRANS_TYPE_TER_RSP ? CFG_ERR_COMMIT_FAILED : CFG_OK)
+                        .Set(offsetof(CFG_CFGI_MSG_HDR, usTransType), phase)
+                        .SendTo(PLT_CFG_PID);
+        Watch(0, [] { return false; });
     }
 
     // Until something is so, which is asked each second. Notes the answers.
@@ -305,7 +357,7 @@ private:
         return sessions;
     }
 
-    static constexpr uint64_t LONGEST_S = 62;
+    static constexpr uint64_t SILENCE_S = 5, LONGEST_S = 62 + SILENCE_S;
     struct Asked {
         const Person *who;
         std::string what;
@@ -315,18 +367,19 @@ private:
     std::map<std::string, Person> people;
     std::vector<std::unique_ptr<board::Session>> gone; // until they are answered
     std::list<Asked> asked;
+    std::optional<HeldBack> silence;
     std::string atRest;
     bool editsLock = false;
 };
 
 bool MakesSense(const Sequence &sequence)
 {
-    const Step last(sequence.back());
-    if (last.who == MINUTE)
-        return sequence.size() > 2 && Step(sequence[sequence.size() - 2]).who != MINUTE;
-    if (last.messages >= 0 && (sequence.size() == 2 || Step(sequence[sequence.size() - 2]).who == MINUTE))
+    const Step last(sequence.back()), before(sequence[sequence.size() - 2]);
+    if (last.what.empty()) // they need somebody who has asked, or will ask
+        return last.who == SILENCE ? before.who != SILENCE : sequence.size() > 2 && !before.what.empty();
+    if (last.messages >= 0 && before.what.empty())
         return false;
-    if (last.who == "anna" && last.what == "die")
+    if (last.who == "anna" && (last.what == "die" || last.what == "restart"))
         return false; // the command line lives as long as the board
     for (size_t n = 1; n + 1 < sequence.size(); ++n)
         if (const Step step(sequence[n]); step.who == last.who && step.Does(ENDS))
@@ -338,7 +391,9 @@ bool MakesSense(const Sequence &sequence)
 
 World UsersWorld()
 {
-    World world{.beginnings = {"free", "locking"}, .steps = {MINUTE}, .makesSense = MakesSense};
+    World world{.beginnings = {"free", "locking"},
+                .steps = {MINUTE, SILENCE, LIES + std::string("@3"), LIES + std::string("@20")},
+                .makesSense = MakesSense};
     world.pairs = 100, world.longer = 40;
     for (const std::string who : PEOPLE)
         for (const Request &request : REQUESTS)

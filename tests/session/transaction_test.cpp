@@ -117,6 +117,7 @@ TEST_F(Transaction, EachStateRefusesWhatItCannotServe)
         {CFG_SESSION_STATE_ROLLBACK_FIR, UPDATE, CFG_ERR_SYSTEM_BUSY},
     };
     TestAgent tool(213);
+    const uint32_t agent = std::exchange(Record().uiAgentId, tool.id);
     for (const auto &stCase : CASES) {
         Record().usState = stCase.usState;
         tool.answers.clear();
@@ -124,6 +125,7 @@ TEST_F(Transaction, EachStateRefusesWhatItCannotServe)
         EXPECT_EQ(tool.answers[0].Result(), stCase.uiResult) << stCase.usState << " " << +stCase.ucMsgType;
         EXPECT_EQ(Record().usState, stCase.usState);
     }
+    Record().uiAgentId = agent;
 }
 
 TEST_F(Transaction, TheAgentHearsWhatThePartnersSay)

@@ -115,9 +115,10 @@ bool MayAsk(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
                                  CFG_CFGI_BUILDRUN_RESTORE, CFG_CFGI_GENERATOR_HELLO, CFG_CFGI_GENERATE_DATA};
     const uint32_t uiSender = CFG_CommMsgSendIdGet(pstMsg);
     const CFG_SESSION_CB *pstSession = SessionOf(pstMsg);
-    if (!pstSession || !(pstSession->uiType & CFG_SSN_TYPE_RESERVED) || IsPartner(uiSender, pstLocal) ||
-        std::ranges::find(TYPES, pstMsg->ucMsgType) != std::end(TYPES))
+    if (!pstSession || IsPartner(uiSender, pstLocal) || std::ranges::find(TYPES, pstMsg->ucMsgType) != std::end(TYPES))
         return true;
+    if (!(pstSession->uiType & CFG_SSN_TYPE_RESERVED))
+        return SpeaksFor(uiSender, pstSession->usSsnId, pstLocal);
     if (uiSender != CFG_GetPartnerCompCliPid(pstLocal))
         return false;
     if (CfgiHead(pstMsg)->usCmdFlag & CFG_CMD_FLAG_TEMPLATE)
@@ -165,6 +166,13 @@ uint32_t CFG_CheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **p
     if (uiRet == CFG_INFO_CLASS_UNKNOWN)
         CFG_CreateRspWithInfoCode(pstMsg, uiRet, INFO_CLASS_UNKNOWN, pstLocal, ppstRsp);
     return uiRet;
+}
+
+bool SpeaksFor(uint32_t uiSender, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    return !pstSession || !CFG_IsUserSession(pstSession) || pstSession->uiAgentId == uiSender ||
+           IsPartner(uiSender, pstLocal) || uiSender == CFG_GetPartnerCompCliPid(pstLocal);
 }
 
 bool IsFromRightSender(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)

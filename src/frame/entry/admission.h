@@ -27,7 +27,10 @@ void CFG_CFGIMsgPerfStatEnd(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 
-// Whether the sender may say this: a reserved session takes no agent's request, and answers come from those who are asked.
+// Whether the session is the sender's, or he works for its owner: the partners do, and the command line.
+bool SpeaksFor(uint32_t uiSender, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+// Whether the sender may say this: a reserved session takes no agent's request, any other those of its own agent, and
+// answers come from those who are asked.
 bool IsFromRightSender(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);
 // Whether the message has the number of a request of another kind that waits in its session.
 bool UsesNumberTwice(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal);

@@ -290,6 +290,19 @@ uint32_t FinishDifference(uint32_t uiSender, const ThreadFinish &stFinish, uint3
     return uiRet;
 }
 
+// An action in somebody else's session.
+uint32_t RefuseAction(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+{
+    CMF_ATOM *pstAtom = nullptr;
+    DMS_MSG *pstRsp = nullptr;
+    if (uint32_t uiRet = CMF_GetNextAtom(pstMsg, &pstAtom))
+        return Fail(uiRet, "GetNextAtom");
+    if (uint32_t uiRet = CFG_CreateActionRspMsg(pstMsg, pstAtom, Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "NotItsAgent"),
+                                                pstLocal, &pstRsp))
+        return uiRet;
+    return CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal);
+}
+
 // Requests that wait for a lock.
 void ScheduleLockQueues(CFG_LOCAL_DATA *pstLocal)
 {
@@ -611,10 +624,13 @@ uint32_t CFG_OnMsgSmpSubIfIsAPPCFG(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
     CFG_AppcfgiMsgDebug(pstMsg, pstLocal);
 
     uint8_t ucMsgType = pstMsg->ucMsgType;
-    if (ucMsgType == APP_ACTION && CMF_GetTransType(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ &&
-        WaitsWithNumberOf(pstMsg, pstLocal)) {
-        Note("ActionAgain", MsgTransNo(pstMsg)); // the first one will be answered
-        return CFG_OK;
+    if (ucMsgType == APP_ACTION && CMF_GetTransType(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ) {
+        if (!SpeaksFor(CFG_CommMsgSendIdGet(pstMsg), CMF_GetSessionID(pstMsg), pstLocal))
+            return RefuseAction(pstMsg, pstLocal);
+        if (WaitsWithNumberOf(pstMsg, pstLocal)) {
+            Note("ActionAgain", MsgTransNo(pstMsg)); // the first one will be answered
+            return CFG_OK;
+        }
     }
     auto Report = [ucMsgType](uint32_t uiRet, const char *szFormat) {
         char szItem[24];

@@ -115,6 +115,31 @@ TEST_F(StrayMessage, IsNotObeyedInAReservedSessionNorAsAnOrderOfTheFramework)
     EXPECT_EQ(user.Commit(), 0u);
 }
 
+TEST_F(StrayMessage, IsNotObeyedInTheSessionOfAnotherAgent)
+{
+    User anna(*this, Host().Line());
+    ASSERT_EQ(anna.Lock(), 0u);
+    ASSERT_EQ(anna.Edit("port a"), 0u);
+    for (const uint8_t type : {CFG_CFGI_DISCARD, CFG_CFGI_DELETE_TRANS, CFG_CFGI_UNLOCK_CONFIG}) {
+        const board::Reply reply =
+            Ask(Agent().Ask(board::Writer(Agent().Id(), type, anna.Id(), Agent().NextTransNo()).Take()));
+        EXPECT_EQ(reply.result, CFG_ERR_SESSION_IS_NOT_EXIST) << +type;
+    }
+    DMS_MSG *made = nullptr;
+    ASSERT_EQ(CMF_CreateInitMsg(CFG_APPCFGI_ACTION, Agent().Id(), &made), 0u);
+    board::Message action(made);
+    action->uiTransNoBe = __builtin_bswap32(Agent().NextTransNo());
+    CMF_SetSessionID(action.get(), anna.Id());
+    const CFG_SAVE_REC save{};
+    CMF_AddAtom(action.get(), CFG_ATOM_ACTION, CFG_ACTION_SAVE, sizeof save, &save, CFG_SAVE_FIELD_NUM);
+    EXPECT_EQ(Ask(Agent().Ask(std::move(action))).result, CFG_ERR_SESSION_IS_NOT_EXIST);
+
+    User other(*this);
+    EXPECT_NE(other.Edit("port b"), 0u) << "her lock holds";
+    EXPECT_EQ(anna.Commit(), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port a"));
+}
+
 // An agent may send a session's requests one behind the other.
 TEST_F(StrayMessage, ASessionsRequestsDoNotTakeEachOthersAnswers)
 {

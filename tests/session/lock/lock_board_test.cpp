@@ -249,9 +249,11 @@ TEST_F(Locks, AStationsEditsArePlayedOnWhatOthersHaveCommittedMeanwhile)
 
 TEST_F(Locks, AskingBeforeGivingUpDiscardsNothing)
 {
-    User user(*this, Host().Line());
+    board::Agent &line = Host().Line();
+    User user(*this, line);
     const auto candidate = [&] {
-        const board::Reply reply = Ask(Agent().Ask(Request(user, CFG_CFGI_DISCARD).Add(CFG_BLOCK_TRANS_GIVEUP).Take()));
+        board::Writer question(line.Id(), CFG_CFGI_DISCARD, user.Id(), line.NextTransNo());
+        const board::Reply reply = Ask(line.Ask(question.Add(CFG_BLOCK_TRANS_GIVEUP).Take()));
         return +MsgField<uint8_t>(reply.message.get(),
                                   sizeof(CFG_CFGI_MSG_HDR) + offsetof(CFG_GIVEUP_RSP, ucCandidate));
     };
