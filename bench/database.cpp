@@ -101,7 +101,7 @@ void Insert(benchmark::State &state)
     for (auto _ : state) {
         Object object = MakeObject(2 * (random() % count) + 1);
         uint32_t ret = PLT_StoreInsert(PLT_DB_NONE, db, table, &object, sizeof object);
-        if (ret && ret != PLT_DB_EXISTS)
+        if (ret && ret != PLT_ERR_EXISTS)
             state.SkipWithError("not inserted");
         if (++unit % count == 0) { // keeps the table at its size
             state.PauseTiming();

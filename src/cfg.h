@@ -105,16 +105,3 @@ struct CFG_VALUE_TEXT {
     uint32_t uiValue;
     const char *szText;
 };
-
-// A value of the environment; 0 for one that is not set.
-inline uint32_t EnvValue(uint32_t uiId)
-{
-    uint32_t uiValue = 0;
-    QEB_GetEnvValue(uiId, &uiValue);
-    return uiValue;
-}
-
-inline uint32_t OwnLogicalSystem()
-{
-    return EnvValue(PLT_ENV_LOGICAL_SYSTEM);
-}

@@ -9,19 +9,17 @@
 #include "frame/message/information_code.h"
 #include "frame/state/local_data.h"
 #include "platform/model/model.h"
+#include "session/lock/user_lock.h"
 
 namespace board
 {
 namespace
 {
 
-// Of others than the component's table of codes.
-constexpr uint32_t SYSTEM_KEEPS_VS_OUT = 0x00801F17, VS_KEEPS_SYSTEM_OUT = 0x00801F18, FILE_MISSING = 0x8019002C;
-
 constexpr CFG_VALUE_TEXT REASONS[] = {
     // Edits and commits
-    {PLT_DB_EXISTS, "it is there already"},
-    {PLT_DB_NOT_FOUND, "there is no such object"},
+    {PLT_ERR_EXISTS, "it is there already"},
+    {PLT_ERR_NOT_FOUND, "there is no such object"},
     {PLT_ERR_STILL_REFERRED_TO, "other objects refer to it"},
     {CFG_ERR_RECORD_NOT_EXIST, "an object refers to one that is no longer there"},
     {CFG_ERR_CONFIG_CONFLICT,
@@ -56,7 +54,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
                                "in a virtual system only .cfg or .zip"},
     {CFG_ERR_FILE_IS_NOT_EXIST, "there is no such file"},
     {CFG_ERR_FILE_NOT_EXIST, "there is no such file"},
-    {FILE_MISSING, "something that this needs is missing; the log names it"},
+    {PLT_ERR_NO_FILE, "something that this needs is missing; the log names it"},
     {CFG_ERR_NOT_CONFIGDATA_FILE, "the startup file can be shown only after the next save"},
     {CFG_ERR_HAVE_DIR_WITH_SAME_NAME, "a folder has that name"},
     {CFG_ERR_NOT_ENOUGH_DISK_SPACE, "the disk is full"},
@@ -66,8 +64,8 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_IS_USER_LOCK, "the configuration is locked already"},
     {CFG_ERR_IS_USER_UNLOCKED, "the configuration is not locked"},
     {CFG_ERR_SYSTEM_LOCKED, "the system has locked the configuration for work of its own"},
-    {SYSTEM_KEEPS_VS_OUT, "the whole system is locked, as while the standby is being filled"},
-    {VS_KEEPS_SYSTEM_OUT, "a virtual system is locked, or on trial"},
+    {CFG_INFO_VS_LOCKED_BY_LR, "the whole system is locked, as while the standby is being filled"},
+    {CFG_INFO_LR_LOCKED_BY_VS, "a virtual system is locked, or on trial"},
     {CFG_ERR_SYSTEM_BUSY, "the system is busy"},
     {CFG_ERR_SYSTEM_NOT_READY, "the system is not ready yet"},
     {CFG_INFO_VSN_LOCKED_BY_ADMIN, "the system is busy"},

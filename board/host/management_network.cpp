@@ -51,7 +51,7 @@ uint32_t KeepManagementNetwork(std::string &text)
     constexpr uint8_t CLASS = 1;
     std::vector<uint32_t> customers;
     if (uint32_t result = Select(Running().db, CFG_TBL_NON_DCN_CLASS).All<CLASS>(customers))
-        return result == PLT_DB_NOT_FOUND ? CFG_OK : result;
+        return result == PLT_ERR_NOT_FOUND ? CFG_OK : result;
     std::istringstream lines(std::move(text));
     text.clear();
     for (std::string line; std::getline(lines, line);)

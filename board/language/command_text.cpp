@@ -354,7 +354,7 @@ public:
     {
         std::vector<const MIM_CLASS_INFO *> classes = Classes();
         if (classes.empty()) // every model has some
-            return PLT_DB_NO_MEMORY;
+            return PLT_ERR_MEMORY;
         std::vector<Class> all(classes.size());
         for (size_t i = 0; i < classes.size(); ++i) {
             all[i] = ReadBefore(*classes[i]);
@@ -452,7 +452,7 @@ public:
             for (const Object &object : one.after)
                 Put(one, object);
         }
-        return classes.empty() ? static_cast<uint32_t>(PLT_DB_NO_MEMORY) : Result();
+        return classes.empty() ? PLT_ERR_MEMORY : Result();
     }
 
     bool WriteChanged(const Configuration &earlier)
@@ -591,7 +591,7 @@ uint32_t ForEachRow(const Configuration &where, const MIM_CLASS_INFO &info, cons
                 visit(row);
     } while (select);
     QEB_Free_F(select, __FILE__, __LINE__);
-    return result == PLT_DB_NO_MEMORY ? result : CFG_OK;
+    return result == PLT_ERR_MEMORY ? result : CFG_OK;
 }
 
 std::optional<Command> ReadCommand(std::string_view line, const Configuration &configuration, std::string &error)

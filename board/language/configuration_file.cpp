@@ -138,9 +138,7 @@ uint32_t AddSection(const Configuration &base, const Configuration &configuratio
 Configuration Running(uint32_t vs)
 {
     Configuration running{.vs = vs};
-    uint32_t system = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &system);
-    CFG_GetRDBID(system, 0, &running.db, nullptr);
+    CFG_GetRDBID(OwnLogicalSystem(), 0, &running.db, nullptr);
     return running;
 }
 

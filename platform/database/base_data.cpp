@@ -15,13 +15,11 @@ using model::DefaultRecord;
 namespace
 {
 
-constexpr uint32_t DOES_NOT_FIT = 0x0080023D;
-
 // Inserts a row of the class and notes its index, so that no other object gets it.
 uint32_t InsertRow(uint32_t rdb, const MIM_CLASS_INFO &info, Record row)
 {
     if (!model::RowFits(info, row.size()))
-        return DOES_NOT_FIT;
+        return PLT_ERR_DOES_NOT_FIT;
     uint32_t ret = PLT_StoreInsert(PLT_DB_NONE, rdb, info.usTblId, row.data(), static_cast<uint32_t>(row.size()));
     return ret ? ret : PLT_NoteIndex(rdb, info.uiCid, model::Row(info, row.data()).Index());
 }
@@ -29,7 +27,7 @@ uint32_t InsertRow(uint32_t rdb, const MIM_CLASS_INFO &info, Record row)
 // Records that exist already stay as they are.
 uint32_t AcceptExisting(uint32_t ret)
 {
-    return ret == PLT_DB_EXISTS ? 0 : ret;
+    return ret == PLT_ERR_EXISTS ? 0 : ret;
 }
 
 std::vector<Ref<Row>> AllRows(uint32_t db, uint16_t table, uint32_t &ret, const CMF_DB_CONDS *conds = nullptr)
@@ -61,14 +59,14 @@ uint32_t InsertDefaults(uint32_t master, uint32_t rdb, const MIM_CLASS_INFO &inf
     for (const Ref<Row> &row : AllRows(master, model::TABLE_DEFAULT, ret, &ofClass)) {
         DefaultRecord slice;
         if (row->Get().size() != sizeof slice)
-            return DOES_NOT_FIT;
+            return PLT_ERR_DOES_NOT_FIT;
         memcpy(&slice, row->Data(), sizeof slice);
         bytes.insert(bytes.end(), slice.bytes, slice.bytes + sizeof slice.bytes);
         if (slice.slice + 1 < slice.slices)
             continue;
         uint32_t length = model::RowLength(info);
         if (bytes.size() < length)
-            return DOES_NOT_FIT;
+            return PLT_ERR_DOES_NOT_FIT;
         if (uint32_t failed = AcceptExisting(InsertRow(rdb, info, {bytes.data(), length})))
             return failed;
         bytes.clear();
@@ -121,7 +119,7 @@ uint32_t NextTemporaryTable(uint32_t db, bool first, uint16_t &table)
         while (at != tables.end() && !at->second.layout->temporary)
             ++at;
         if (at == tables.end())
-            return PLT_DB_NOT_FOUND;
+            return PLT_ERR_NOT_FOUND;
         table = at->first;
         return 0;
     });
@@ -132,7 +130,7 @@ uint32_t NextTemporaryTable(uint32_t db, bool first, uint16_t &table)
 uint32_t CMF_QueryTmpDataAll4RDB(CMF_TMPQUERY *pstCursor, uint32_t uiRoom, CFG_LOCAL_DATA *)
 {
     if (!pstCursor)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     Walk walk{};
     if (pstCursor->usStarted)
         memcpy(&walk, pstCursor->aucWork, sizeof walk);
@@ -151,17 +149,17 @@ uint32_t CMF_QueryTmpDataAll4RDB(CMF_TMPQUERY *pstCursor, uint32_t uiRoom, CFG_L
         return ret;
     uint32_t rows = std::min<uint32_t>(walk.wanted, uiRoom / info.uiRecLen);
     if (!rows)
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     auto *block = static_cast<uint8_t *>(CMF_MallocInit(nullptr, rows * info.uiRecLen, __FILE__, __LINE__));
     if (!block)
-        return PLT_DB_NO_MEMORY;
+        return PLT_ERR_MEMORY;
     CMF_DB_RECBUF buffer{0, static_cast<uint16_t>(rows), rows * info.uiRecLen, 0, block};
     uint32_t ret = CMF_DBFetchSelectRec(walk.select, &buffer);
     if (ret) {
         CMF_DBEndSelect(walk.select);
         QEB_Free_F(block, __FILE__, __LINE__);
         walk.select = 0;
-        if (ret != PLT_DB_NOT_FOUND)
+        if (ret != PLT_ERR_NOT_FOUND)
             return ret;
     }
     pstCursor->usStarted = 1;
@@ -179,7 +177,7 @@ uint32_t CMF_RestoreRec2RDBFromBaseInfo(uint32_t uiRdbId, const MIM_CLASS_INFO *
                                         const uint8_t *pucRec, uint32_t uiLen)
 {
     if (!pstClass || !pucRec)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return InsertRow(uiRdbId, *pstClass, {pucRec, uiLen});
 }
 
@@ -187,7 +185,7 @@ uint32_t MIM_LIB_RestoreIndexOfDefaultRecByClassInfo(uint32_t uiRdbId, const MIM
                                                      const uint8_t *pucRec, uint32_t, uint32_t)
 {
     if (!pstClass || !pucRec)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return PLT_NoteIndex(uiRdbId, pstClass->uiCid, model::Row(*pstClass, pucRec).Index());
 }
 
@@ -195,7 +193,7 @@ uint32_t MIM_LIB_RestoreDefaultRecFromFixDb(uint32_t uiFixDbId, uint32_t uiRdbId
                                             CFG_LOCAL_DATA *)
 {
     if (!pstClass)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     uint32_t ret;
     for (const Ref<Row> &row : AllRows(uiFixDbId, pstClass->usTblId, ret))
         if (uint32_t failed = AcceptExisting(InsertRow(uiRdbId, *pstClass, row->Get())))
@@ -206,7 +204,7 @@ uint32_t MIM_LIB_RestoreDefaultRecFromFixDb(uint32_t uiFixDbId, uint32_t uiRdbId
 uint32_t MIM_LIB_RestoreDefaultRecFromMastDb(uint32_t uiMasterDbId, uint32_t uiRdbId, const MIM_CLASS_INFO *pstClass,
                                              uint32_t, uint32_t, uint32_t)
 {
-    return pstClass ? InsertDefaults(uiMasterDbId, uiRdbId, *pstClass) : static_cast<uint32_t>(PLT_DB_NULL);
+    return pstClass ? InsertDefaults(uiMasterDbId, uiRdbId, *pstClass) : PLT_ERR_NULL;
 }
 
 // ---- Atoms ------------------------------------------------------------------------------
@@ -234,10 +232,10 @@ uint32_t ReadAtom(const uint8_t *data, Atom &atom)
     memcpy(&atom.head, data, sizeof atom.head);
     atom.info = MIM_LIB_SearchClassInfoByCid(atom.head.cid);
     if (!atom.info)
-        return PLT_DB_NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     uint32_t words = 4u * atom.info->usWords;
     if (atom.head.operation > DELETE || atom.head.length != COUNTED + words + model::RowLength(*atom.info) + TAIL)
-        return DOES_NOT_FIT;
+        return PLT_ERR_DOES_NOT_FIT;
     atom.row = data + sizeof atom.head + words;
     return 0;
 }
@@ -250,7 +248,7 @@ uint32_t FindByKey(uint32_t cdb, uint32_t rdb, const Atom &atom, Ref<Row> &found
         if (uint32_t ret = store.Open(cdb, rdb, atom.info->usTblId, view))
             return ret;
         if (view.Form().length != model::RowLength(*atom.info))
-            return DOES_NOT_FIT;
+            return PLT_ERR_DOES_NOT_FIT;
         Bytes key;
         if (view.Form().key != Layout::NO_INDEX)
             view.Form().AppendKey(view.Form().key, atom.row, key);
@@ -271,7 +269,7 @@ uint32_t CMF_WriteCDBByAtom(uint32_t uiCdbId, uint32_t uiDbId, uint32_t, const D
 {
     Atom atom;
     if (!pstAtom || !pstAtom->pData)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     if (uint32_t ret = ReadAtom(pstAtom->pData, atom))
         return ret;
     auto *before = static_cast<const uint8_t *>(pstAtom->pBefore);
@@ -289,18 +287,18 @@ uint32_t CMF_WriteSlaveCDBByAtom(uint16_t, uint32_t uiCdbId, uint32_t uiDbId, ui
     Atom atom;
     Ref<Row> old;
     if (!pucAtom || !ppucWritten)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     uint32_t ret = ReadAtom(pucAtom, atom);
     if (!ret)
         ret = FindByKey(uiCdbId, uiDbId, atom, old);
     if (ret)
         return ret;
     if ((atom.head.operation == CREATE) == static_cast<bool>(old))
-        return old ? PLT_DB_EXISTS : PLT_DB_NOT_FOUND;
+        return old ? PLT_ERR_EXISTS : PLT_ERR_NOT_FOUND;
     uint32_t dataLength = atom.head.length + 4u, rowLength = old ? model::RowLength(*atom.info) : 0;
     auto *block = static_cast<uint8_t *>(CMF_MallocInit(nullptr, dataLength + rowLength, __FILE__, __LINE__));
     if (!block)
-        return PLT_DB_NO_MEMORY;
+        return PLT_ERR_MEMORY;
     memcpy(block, pucAtom, dataLength);
     if (old)
         memcpy(block + dataLength, old->Data(), rowLength);

@@ -13,7 +13,7 @@ extern "C" {
 uint32_t CMF_CreateDBTmpTableAll(uint32_t uiDbId, uint32_t uiLsId, uint32_t uiVsId, uint32_t uiBase);
 // The next rows of the temporary tables, at most as many as the cursor wanted at the first call
 // and as the room takes, in a new block that the caller frees. An answer without rows only ends
-// a table; PLT_DB_NOT_FOUND ends the walk.
+// a table; PLT_ERR_NOT_FOUND ends the walk.
 uint32_t CMF_QueryTmpDataAll4RDB(CMF_TMPQUERY *pstCursor, uint32_t uiRoom, CFG_LOCAL_DATA *pstLocal);
 
 // The class's records from a loaded database, or from the defaults in the master database.
@@ -22,7 +22,7 @@ uint32_t MIM_LIB_RestoreDefaultRecFromFixDb(uint32_t uiFixDbId, uint32_t uiRdbId
                                             CFG_LOCAL_DATA *pstLocal);
 uint32_t MIM_LIB_RestoreDefaultRecFromMastDb(uint32_t uiMasterDbId, uint32_t uiRdbId, const MIM_CLASS_INFO *pstClass,
                                              uint32_t uiLsId, uint32_t uiVsId, uint32_t uiFlag);
-// One row; PLT_DB_EXISTS when its key is taken, 0x0080023D when it does not fit its class.
+// One row; PLT_ERR_EXISTS when its key is taken, PLT_ERR_DOES_NOT_FIT when it does not fit its class.
 uint32_t CMF_RestoreRec2RDBFromBaseInfo(uint32_t uiRdbId, const MIM_CLASS_INFO *pstClass, uint32_t uiLsId,
                                         uint32_t uiVsId, const uint8_t *pucRec, uint32_t uiLen);
 // Only notes the index of a row that was inserted by other means.
@@ -42,7 +42,7 @@ uint32_t MIM_DRM_GetAllPkg(uint32_t *puiNum, MIM_DRM_PKG **ppstPkgs);
 uint32_t MIM_DRM_SavePkgInfoRec(uint32_t uiIndex, const char *pcPkgName, uint32_t uiStage, uint32_t uiOper,
                                 const QEB_SYSTIME *pstStart, const QEB_SYSTIME *pstEnd, uint32_t uiResult);
 uint32_t MIM_DRM_IsTestSwitchOn(uint32_t uiSwitch);
-// 0 when the database has the master database's model version, else 0x00800258.
+// 0 when the database has the master database's model version, else PLT_ERR_OTHER_VERSION.
 uint32_t MIM_DRM_CheckRDBPkgVersionByDBID(uint32_t uiRdbId);
 
 // ---- The data model's life and version --------------------------------------------------
@@ -78,7 +78,7 @@ uint32_t MIM_LCS_MergeSpecDB2RDB(uint32_t uiRdbId, uint32_t uiLsId, uint32_t uiV
 uint32_t MIM_PAF_GetCorrectPafFilePath(const char *pcPaf, char *pcDbFile, char *pcTmpDir);
 uint32_t MIM_PAF_DeleteTmpPafDir(const char *pcTmpDir);
 // Checks the signature beside the file ("<file>.sig") with the key "data/paf.pub". A wrong one
-// is 0x00801FDF; without key or signature the check fails with the file's code.
+// is PLT_DB_WRONG_SIGNATURE; without key or signature the check fails with the file's code.
 uint32_t MIM_PAF_VerifyCodeSignature(const char *pcDbFile, uint32_t uiKind);
 uint32_t MIM_PAF_DigitalSignatureCheck(const char *pcTmpDir, const char *pcDbFile, const char *pcReference,
                                        uint32_t uiKind, char *pcSigFile);

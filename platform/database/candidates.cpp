@@ -43,11 +43,11 @@ void ForgetInSessions(uint32_t candidate)
 uint32_t End(uint32_t cdb, bool commit)
 {
     if (cdb == PLT_DB_NONE)
-        return commit ? static_cast<uint32_t>(PLT_DB_NO_DATABASE) : 0;
+        return commit ? PLT_DB_NO_DATABASE : 0;
     uint32_t ret = Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
         Candidate *candidate = store.FindCandidate(cdb);
         if (!candidate)
-            return commit ? static_cast<uint32_t>(PLT_DB_NO_DATABASE) : 0;
+            return commit ? PLT_DB_NO_DATABASE : 0;
         if (uint32_t failed = commit ? store.Merge(*candidate) : 0) {
             NoteFailure(candidate->database, failed, __func__);
             Report(*candidate, "commit failed", failed);
@@ -79,7 +79,7 @@ uint32_t EndOfSession(uint16_t session, bool commit)
 uint32_t CMF_TPC_BeginCDB(uint32_t uiRdbId, uint32_t *puiCdbId)
 {
     if (!puiCdbId)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiRdbId, [&](Store &store, Database &database) -> uint32_t {
         uint32_t id;
         if (uint32_t ret = store.BeginCandidate(database, id))
@@ -135,10 +135,10 @@ uint32_t CMF_RollbackSession(uint16_t usSessionId)
 uint32_t CMF_TransferCDB(uint16_t usSrcSessionId, uint16_t usDstSessionId, uint32_t *puiCdbId)
 {
     if (!puiCdbId)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     CFG_SESSION_CB *from = DEP_GetSessionCB(usSrcSessionId), *to = DEP_GetSessionCB(usDstSessionId);
     if (!from || !to)
-        return PLT_NO_SESSION;
+        return PLT_ERR_NO_SESSION;
     if (from != to) {
         if (to->uiCandidateConfigDataID != PLT_DB_NONE)
             End(to->uiCandidateConfigDataID, false);
@@ -152,7 +152,7 @@ uint32_t CMF_TransferCDB(uint16_t usSrcSessionId, uint16_t usDstSessionId, uint3
 uint32_t CMF_TPC_GetActiveCDBNum(uint32_t uiRdbId, uint32_t *puiNum)
 {
     if (!puiNum)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiRdbId, [&](Store &, Database &database) -> uint32_t {
         *puiNum = database.candidates;
         return 0;

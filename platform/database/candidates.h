@@ -34,8 +34,8 @@ uint32_t CMF_TransferCDB(uint16_t usSrcSessionId, uint16_t usDstSessionId, uint3
 uint32_t CMF_WriteCDBByAtom(uint32_t uiCdbId, uint32_t uiDbId, uint32_t uiMasterDbId, const DEP_ATOM_CB *pstAtom,
                             CFG_LOCAL_DATA *pstLocal);
 // The standby's way: applies the data of a received atom and gives a new block with the same
-// data for the session's list of atoms. A create whose key is taken is PLT_DB_EXISTS, a change
-// of a record that is not there PLT_DB_NOT_FOUND.
+// data for the session's list of atoms. A create whose key is taken is PLT_ERR_EXISTS, a change
+// of a record that is not there PLT_ERR_NOT_FOUND.
 uint32_t CMF_WriteSlaveCDBByAtom(uint16_t usSessionId, uint32_t uiCdbId, uint32_t uiDbId, uint32_t uiMasterDbId,
                                  const uint8_t *pucAtom, uint8_t **ppucWritten, CFG_LOCAL_DATA *pstLocal);
 

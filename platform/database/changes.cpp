@@ -76,7 +76,7 @@ void Apply(View &view, Record old, Record now)
 uint32_t PLT_StoreChanges(uint32_t uiCdbId, PLT_CHANGE_FN pfnVisit, void *pvCtx)
 {
     if (!pfnVisit)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     std::vector<std::pair<uint16_t, Tree<Change>>> tables;
     uint32_t ret = Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
         const Candidate *candidate = store.FindCandidate(uiCdbId);
@@ -97,7 +97,7 @@ uint32_t PLT_StoreChanges(uint32_t uiCdbId, PLT_CHANGE_FN pfnVisit, void *pvCtx)
 uint32_t PLT_StoreDiff(uint32_t uiDbIdA, uint32_t uiDbIdB, PLT_CHANGE_FN pfnVisit, void *pvCtx)
 {
     if (!pfnVisit)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     std::map<uint16_t, Table> a, b;
     uint32_t ret = Guarded(uiDbIdA, [&](Store &store) -> uint32_t {
         const Database *first = store.Find(uiDbIdA), *second = store.Find(uiDbIdB);
@@ -124,7 +124,7 @@ uint32_t PLT_StoreDiff(uint32_t uiDbIdA, uint32_t uiDbIdB, PLT_CHANGE_FN pfnVisi
 uint32_t PLT_StoreApply(uint32_t uiCdbId, uint32_t uiDbId, const PLT_CHANGE *pstChange)
 {
     if (!pstChange)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(uiDbId, [&](Store &store) -> uint32_t {
         View view;
         if (uint32_t ret = store.Open(uiCdbId, uiDbId, pstChange->usTblId, view, true))
@@ -137,7 +137,7 @@ uint32_t PLT_StoreApply(uint32_t uiCdbId, uint32_t uiDbId, const PLT_CHANGE *pst
         uint32_t length = view.Form().length;
         if ((old.empty() && now.empty()) || (!old.empty() && old.size() != length) ||
             (!now.empty() && now.size() != length))
-            return PLT_DB_INVALID;
+            return PLT_ERR_ARGUMENT;
         Apply(view, old, now);
         return 0;
     });
@@ -146,7 +146,7 @@ uint32_t PLT_StoreApply(uint32_t uiCdbId, uint32_t uiDbId, const PLT_CHANGE *pst
 uint32_t PLT_StoreSnapshot(uint32_t uiDbId, const char *szDbName, uint32_t *puiDbId)
 {
     if (!szDbName || !puiDbId)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &store, Database &database) -> uint32_t {
         Database *copy;
         if (uint32_t ret = store.Create(NameFrom(szDbName), copy))

@@ -209,7 +209,7 @@ uint32_t SYS_Drm_InitDataTypeByPkgName(const char *pcPkgName, const char *pcPath
 {
     using namespace database;
     if (!pcPkgName || !pcPath)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     std::string file = std::string(pcPath) + "/master.dat";
     if (!KEL_VFS_IsFileExist(file.c_str()))
         return 0;
@@ -233,7 +233,7 @@ uint32_t SYS_Drm_InitDataTypeByPkgName(const char *pcPkgName, const char *pcPath
 uint32_t SYS_Drm_FinalizeDataTypeByPkgName(const char *pcPkgName)
 {
     if (!pcPkgName)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     Types &types = TheTypes();
     std::lock_guard lock(types.mutex);
     std::erase_if(types.known, [&](const auto &entry) { return entry.second.package == pcPkgName; });
@@ -243,10 +243,10 @@ uint32_t SYS_Drm_FinalizeDataTypeByPkgName(const char *pcPkgName)
 uint32_t SYS_GetDBTypeByQebDataType(uint32_t uiDataType, uint32_t *puiDbType)
 {
     if (!puiDbType)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     uint32_t stored = TheTypes().Find(uiDataType);
     if (!stored)
-        return PLT_DB_NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     *puiDbType = stored & DATABASE_TYPE;
     return 0;
 }
@@ -254,27 +254,27 @@ uint32_t SYS_GetDBTypeByQebDataType(uint32_t uiDataType, uint32_t *puiDbType)
 uint32_t SYS_DataType_Check(uint32_t uiDataType, const void *pvValue, uint32_t uiLen)
 {
     if (!pvValue)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     uint32_t stored = TheTypes().Find(uiDataType), length = LengthOf(stored);
     if (!stored || (length && length != uiLen) || (stored == TEXT && !memchr(pvValue, 0, uiLen)))
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     DateTime time;
     if (stored == DATE_TIME)
         memcpy(&time, pvValue, sizeof time);
-    return stored != DATE_TIME || IsMoment(time) ? 0 : static_cast<uint32_t>(PLT_DB_INVALID);
+    return stored != DATE_TIME || IsMoment(time) ? 0 : PLT_ERR_ARGUMENT;
 }
 
 uint32_t SYS_DataType_FormatIn(const uint32_t *, uint32_t uiDataType, const char *pcText, uint32_t *puiLen,
                                void **ppvValue)
 {
     if (!pcText || !puiLen || !ppvValue)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     std::string value = Parse(TheTypes().Find(uiDataType), pcText);
     if (value.empty())
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     void *block = Block(value);
     if (!block)
-        return PLT_DB_NO_MEMORY;
+        return PLT_ERR_MEMORY;
     *puiLen = static_cast<uint32_t>(value.size());
     *ppvValue = block;
     return 0;
@@ -283,13 +283,13 @@ uint32_t SYS_DataType_FormatIn(const uint32_t *, uint32_t uiDataType, const char
 uint32_t SYS_DataType_FormatOut(void *, uint32_t uiDataType, const void *pvValue, uint32_t uiLen, char **ppcText)
 {
     if (!pvValue || !ppcText)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     uint32_t stored = TheTypes().Find(uiDataType), length = LengthOf(stored);
     if (!stored || (length && length != uiLen))
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     void *block = Block(Format(stored, static_cast<const uint8_t *>(pvValue), uiLen) + '\0');
     if (!block)
-        return PLT_DB_NO_MEMORY;
+        return PLT_ERR_MEMORY;
     *ppcText = static_cast<char *>(block);
     return 0;
 }

@@ -4,7 +4,7 @@
 // tables, a table has records, and a candidate lays a session's changes over a database until
 // they are committed. Any thread may call at any time.
 //
-// Unless a comment says otherwise, a function returns 0 or a code of PLT_DB_RESULT and writes
+// Unless a comment says otherwise, a function returns 0 or a code (result.h, types.h) and writes
 // its outputs only when it succeeds. Blocks for the caller are freed with QEB_Free_F.
 #pragma once
 #include "platform/database/base_data.h"

@@ -36,7 +36,7 @@ uint32_t Drop(Store &store, Database &database)
 uint32_t CopyName(const Database &database, char *out, size_t room)
 {
     if (database.name.size() >= room)
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     memcpy(out, database.name.c_str(), database.name.size() + 1);
     return 0;
 }
@@ -46,7 +46,7 @@ uint32_t CopyName(const Database &database, char *out, size_t room)
 uint32_t CMF_TPC_CreateDB(const char *pcDbName, const char *, const CMF_DB_DEF *, CFG_LOCAL_DATA *)
 {
     if (!pcDbName)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
         Database *database;
         return store.Create(NameFrom(pcDbName), database);
@@ -56,7 +56,7 @@ uint32_t CMF_TPC_CreateDB(const char *pcDbName, const char *, const CMF_DB_DEF *
 uint32_t CMF_TPC_OpenDB(const char *, const char *pcDbName, uint32_t *puiDbId)
 {
     if (!puiDbId)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(pcDbName, [&](Store &, Database &database) -> uint32_t {
         Report(Operation::Open, database, 0);
         *puiDbId = database.id;
@@ -94,13 +94,13 @@ uint32_t CMF_DBDropDB(const char *pcDbName, uint32_t uiMode)
 
 uint32_t CMF_DBInfo_DropDB(const CMF_DB_REF *pstRef, uint32_t)
 {
-    return pstRef ? WithDatabase(pstRef->uiDbId, Drop) : static_cast<uint32_t>(PLT_DB_NULL);
+    return pstRef ? WithDatabase(pstRef->uiDbId, Drop) : PLT_ERR_NULL;
 }
 
 uint32_t CMF_TPC_GetDBId(const char *pcDbName, uint32_t *puiDbId)
 {
     if (!puiDbId)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(pcDbName, [&](Store &, Database &database) -> uint32_t {
         *puiDbId = database.id;
         return 0;
@@ -123,7 +123,7 @@ uint32_t CMF_TPC_GetDBName(uint32_t uiDbId, char *pcDbName)
 {
     constexpr size_t ROOM = 16;
     if (!pcDbName)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &, Database &database) { return CopyName(database, pcDbName, ROOM); });
 }
 
@@ -134,13 +134,13 @@ uint32_t CMF_DBGetDBName(uint32_t uiDbId, char *pcDbName)
 
 uint32_t CMF_DBInfo_GetDBName(const CMF_DB_REF *pstRef, char *pcDbName)
 {
-    return pstRef ? CMF_TPC_GetDBName(pstRef->uiDbId, pcDbName) : static_cast<uint32_t>(PLT_DB_NULL);
+    return pstRef ? CMF_TPC_GetDBName(pstRef->uiDbId, pcDbName) : PLT_ERR_NULL;
 }
 
 uint32_t DB_GetDBName(uint32_t uiDbId, char *pcDbName)
 {
     if (!pcDbName)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId,
                         [&](Store &, Database &database) { return CopyName(database, pcDbName, MAX_NAME + 1); });
 }
@@ -148,7 +148,7 @@ uint32_t DB_GetDBName(uint32_t uiDbId, char *pcDbName)
 uint32_t DBINIT_GetDatabaseNamesEx(uint32_t *puiNum, char **ppcNames)
 {
     if (!puiNum)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
         uint32_t count = 0;
         for (const auto &[id, database] : store.databases) {
@@ -164,7 +164,7 @@ uint32_t DBINIT_GetDatabaseNamesEx(uint32_t *puiNum, char **ppcNames)
 uint32_t CMF_TPC_GetDBDesc(const char *pcDbName, uint32_t *puiLen, uint8_t *pucDesc)
 {
     if (!puiLen || !pucDesc)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(pcDbName, [&](Store &, Database &database) -> uint32_t {
         const std::vector<uint8_t> &description = database.content.description;
         size_t copied = std::min<size_t>(*puiLen, description.size());
@@ -187,9 +187,9 @@ uint32_t CMF_DBGetDBDesc(const char *pcDbName, uint32_t *puiLen, uint8_t *pucDes
 uint32_t CMF_TPC_SetDBDesc(const char *pcDbName, const uint8_t *pucDesc, uint32_t uiLen)
 {
     if (!pucDesc)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     if (uiLen > MAX_DESCRIPTION)
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     return WithDatabase(pcDbName, [&](Store &, Database &database) -> uint32_t {
         database.content.description.assign(pucDesc, pucDesc + uiLen);
         return 0;
@@ -199,7 +199,7 @@ uint32_t CMF_TPC_SetDBDesc(const char *pcDbName, const uint8_t *pucDesc, uint32_
 uint32_t CMF_TPC_GetDBFixDesc(const char *pcDbName, uint8_t *pucDesc)
 {
     if (!pucDesc)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(pcDbName, [&](Store &, Database &database) -> uint32_t {
         std::copy(database.content.fixedDescription.begin(), database.content.fixedDescription.end(), pucDesc);
         return 0;
@@ -209,7 +209,7 @@ uint32_t CMF_TPC_GetDBFixDesc(const char *pcDbName, uint8_t *pucDesc)
 uint32_t PLT_SetDBFixDesc(uint32_t uiDbId, const uint8_t *pucDesc)
 {
     if (!pucDesc)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &, Database &database) -> uint32_t {
         std::copy_n(pucDesc, FIXED_DESCRIPTION, database.content.fixedDescription.begin());
         return 0;
@@ -220,7 +220,7 @@ uint32_t MIM_RDB_ReadDescOf(uint32_t uiDbId, uint8_t *pucDesc)
 {
     constexpr uint32_t RUNNING_DESCRIPTION = 15572;
     if (!pucDesc)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &, Database &database) {
         uint32_t length = RUNNING_DESCRIPTION;
         return CMF_TPC_GetDBDesc(database.name.c_str(), &length, pucDesc);
@@ -230,7 +230,7 @@ uint32_t MIM_RDB_ReadDescOf(uint32_t uiDbId, uint8_t *pucDesc)
 uint32_t CMF_DBInfo_ResetBkpProgress(const CMF_DB_REF *pstRef)
 {
     if (!pstRef)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(pstRef->uiDbId, [](Store &, Database &database) -> uint32_t {
         database.saveProgress = 0;
         return 0;

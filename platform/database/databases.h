@@ -10,7 +10,7 @@ extern "C" {
 
 // ---- Life -------------------------------------------------------------------------------
 
-// An empty database. The name has at most 63 characters; one in use is PLT_DB_EXISTS.
+// An empty database. The name has at most 63 characters; one in use is PLT_ERR_EXISTS.
 uint32_t CMF_TPC_CreateDB(const char *pcDbName, const char *pcPath, const CMF_DB_DEF *pstDef, CFG_LOCAL_DATA *pstLocal);
 // The identifier of a created or restored database; PLT_DB_NO_NAME when there is none.
 uint32_t CMF_TPC_OpenDB(const char *pcDir, const char *pcDbName, uint32_t *puiDbId);
@@ -29,7 +29,7 @@ uint32_t CMF_OperRdbSema_V(void);
 
 // ---- Files ------------------------------------------------------------------------------
 // A restore reads the file, checks all of it and makes a database of that name. After a
-// failure there is none; a name in use is PLT_DB_EXISTS and its database stays.
+// failure there is none; a name in use is PLT_ERR_EXISTS and its database stays.
 
 // Also out of an archive, as PLT_StoreLoad.
 uint32_t CMF_TPC_Restore(const char *pcFile, const char *pcDbName, const char *pcDir, uint32_t uiMode, void *pvPara,
@@ -47,7 +47,7 @@ uint32_t CMF_TPC_Restore_NotZip(const char *pcFile, const char *pcDbName, const 
 uint32_t CMF_DBRestoreFile(const char *pcFile, const char *pcDbName, const char *pcDir, uint32_t uiMode, void *pvPara,
                            uint32_t uiRsv);
 uint32_t DB_Restore(const char *pcFile, const char *pcDbName);
-// An application's master database; a missing file is 0x00801312.
+// An application's master database; a missing file is PLT_DB_NO_APPLICATION_FILE.
 uint32_t CMF_DBRestoreDB(const char *pcFile, const char *pcDbName);
 
 // Opens the applications' base information, "data/baseinfo", as "PR_APPDATA" and makes it the
@@ -68,7 +68,7 @@ extern uint32_t g_bCmfDbBusyFlag;
 
 // ---- Names and descriptions -------------------------------------------------------------
 
-// At most 16 bytes with the zero; a longer name is PLT_DB_INVALID.
+// At most 16 bytes with the zero; a longer name is PLT_ERR_ARGUMENT.
 uint32_t CMF_TPC_GetDBName(uint32_t uiDbId, char *pcDbName);
 uint32_t CMF_DBGetDBName(uint32_t uiDbId, char *pcDbName);
 uint32_t CMF_DBInfo_GetDBName(const CMF_DB_REF *pstRef, char *pcDbName);

@@ -58,14 +58,14 @@ std::atomic<bool> g_bPlainText, g_bQuickRestore, g_bBatchBackupEnd;
 uint32_t CMF_TPC_GetTableCRC(uint32_t uiDbId, uint16_t usTblId, uint32_t, uint32_t, CMF_DB_TBLCRC *pstCrc)
 {
     if (!pstCrc)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(uiDbId, [&](Store &store) -> uint32_t {
         View view;
         if (uint32_t ret = store.Open(PLT_DB_NONE, uiDbId, usTblId, view))
             return ret;
         const Tree<Row> &rows = view.table->rows.byKey;
         if (rows.Size() && (!pstCrc->pusRecCrc || pstCrc->uiBufLen / sizeof(uint16_t) < rows.Size()))
-            return PLT_DB_INVALID;
+            return PLT_ERR_ARGUMENT;
         uLong table = 0;
         uint32_t number = 0;
         for (Tree<Row>::Cursor at(rows); at.Get(); at.Next()) {
@@ -83,7 +83,7 @@ uint32_t CMF_TPC_GetTableCRC(uint32_t uiDbId, uint16_t usTblId, uint32_t, uint32
 uint32_t DBDBG_GetDbMemUsageStats(uint32_t uiDbId, DBDBG_USAGE *pstUsage)
 {
     if (!pstUsage)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &, Database &database) -> uint32_t {
         *pstUsage = UsageOf(database);
         return 0;
@@ -94,7 +94,7 @@ uint32_t DBDBG_GetDbMemSize(uint32_t uiDbId, uint32_t *puiBytes)
 {
     DBDBG_USAGE usage;
     if (!puiBytes)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     uint32_t ret = DBDBG_GetDbMemUsageStats(uiDbId, &usage);
     if (!ret)
         *puiBytes = Sum(usage);
@@ -104,7 +104,7 @@ uint32_t DBDBG_GetDbMemSize(uint32_t uiDbId, uint32_t *puiBytes)
 uint32_t DBDBG_GetTblMemSize(uint32_t uiDbId, uint16_t usTblId, uint32_t *puiBytes)
 {
     if (!puiBytes)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(uiDbId, [&](Store &store) -> uint32_t {
         View view;
         uint32_t ret = store.Open(PLT_DB_NONE, uiDbId, usTblId, view);
@@ -117,7 +117,7 @@ uint32_t DBDBG_GetTblMemSize(uint32_t uiDbId, uint16_t usTblId, uint32_t *puiByt
 uint32_t DBDBG_GetCommResourceInfo(DBDBG_RESOURCE *pstInfo)
 {
     if (!pstInfo)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
         uint32_t bytes = 0;
         for (const auto &[id, database] : store.databases)
@@ -132,13 +132,13 @@ uint32_t DBDBG_GetCommResourceInfo(DBDBG_RESOURCE *pstInfo)
 uint32_t DBDBG_GetLastErrorInfo(uint32_t uiDbId, char *pcText, uint32_t uiSize)
 {
     if (!pcText || !uiSize)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     std::lock_guard lock(Store::Get().mutex);
     const Database *database = Store::Get().Find(uiDbId);
     if (!database || !database->lastError)
-        return PLT_DB_NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     int length = snprintf(pcText, uiSize, "%s: 0x%08x", database->lastFailed, database->lastError);
-    return length < static_cast<int>(uiSize) ? 0 : static_cast<uint32_t>(PLT_DB_INVALID);
+    return length < static_cast<int>(uiSize) ? 0 : PLT_ERR_ARGUMENT;
 }
 
 // ---- Switches ---------------------------------------------------------------------------

@@ -6,7 +6,7 @@
 extern "C" {
 
 // CRC of a table and of each record in key order, never more than the buffer takes: too little
-// room is PLT_DB_INVALID. Equal records give equal CRCs on every board.
+// room is PLT_ERR_ARGUMENT. Equal records give equal CRCs on every board.
 uint32_t CMF_TPC_GetTableCRC(uint32_t uiDbId, uint16_t usTblId, uint32_t uiKind, uint32_t uiFields,
                              CMF_DB_TBLCRC *pstCrc);
 
@@ -15,7 +15,7 @@ uint32_t DBDBG_GetDbMemSize(uint32_t uiDbId, uint32_t *puiBytes);
 uint32_t DBDBG_GetDbMemUsageStats(uint32_t uiDbId, DBDBG_USAGE *pstUsage);
 uint32_t DBDBG_GetTblMemSize(uint32_t uiDbId, uint16_t usTblId, uint32_t *puiBytes);
 uint32_t DBDBG_GetCommResourceInfo(DBDBG_RESOURCE *pstInfo);
-// The last call that failed on that database, and its code; PLT_DB_NOT_FOUND for none.
+// The last call that failed on that database, and its code; PLT_ERR_NOT_FOUND for none.
 uint32_t DBDBG_GetLastErrorInfo(uint32_t uiDbId, char *pcText, uint32_t uiSize);
 
 // The replayed configuration held values in plain text.

@@ -83,7 +83,7 @@ uint32_t CheckFrame(std::span<const uint8_t> file, std::span<const uint8_t> &bod
     uint32_t stored;
     body = file.subspan(FILE_HEAD, file.size() - FILE_HEAD - FILE_TAIL);
     memcpy(&stored, body.data() + body.size(), sizeof stored);
-    return crc32_z(0, body.data(), body.size()) == stored ? 0 : static_cast<uint32_t>(PLT_DB_DAMAGED);
+    return crc32_z(0, body.data(), body.size()) == stored ? 0 : PLT_DB_DAMAGED;
 }
 
 uint32_t ReadDescriptions(Reader &reader, Content &content)
@@ -131,7 +131,7 @@ uint32_t ReadDefinition(Reader &reader, uint16_t &id, std::shared_ptr<const Layo
     def.pstIndices = indexes.data();
     id = head.id;
     bool good = !reader.Failed() && Layout::Make(def, layout) == 0;
-    return good ? 0 : static_cast<uint32_t>(PLT_DB_DAMAGED);
+    return good ? 0 : PLT_DB_DAMAGED;
 }
 
 uint32_t ReadRecords(Reader &reader, Table &table)
@@ -261,7 +261,7 @@ uint32_t ParseFile(std::span<const uint8_t> file, Content &content)
         if (uint32_t ret = ReadRecords(reader, table))
             return ret;
     }
-    return reader.Failed() || reader.Left() ? static_cast<uint32_t>(PLT_DB_DAMAGED) : 0;
+    return reader.Failed() || reader.Left() ? PLT_DB_DAMAGED : 0;
 }
 
 uint32_t ParseDescription(std::span<const uint8_t> file, std::vector<uint8_t> &description)

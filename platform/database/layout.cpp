@@ -41,11 +41,11 @@ void AppendReversed(const uint8_t *value, size_t length, uint8_t flip, Bytes &ke
 uint32_t MakeFields(const CMF_DB_TBLDEF &def, Layout &layout)
 {
     if (!def.uiFieldNum || def.uiFieldNum > Layout::MAX_FIELDS)
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     for (const CMF_DB_FIELDDEF &from : std::span(def.pstFields, def.uiFieldNum)) {
         uint32_t stored = from.uiSize + (IsText(from.uiType) ? 1 : 0);
         if (!from.uiSize || from.uiSize >= UINT16_MAX || from.uiType > UINT8_MAX || layout.length + stored > UINT16_MAX)
-            return PLT_DB_INVALID;
+            return PLT_ERR_ARGUMENT;
         Field field{};
         memcpy(field.acName, from.acName, sizeof field.acName);
         field.uiDefault = from.uiDefault;
@@ -65,7 +65,7 @@ uint32_t MakeIndexes(const CMF_DB_TBLDEF &def, Layout &layout)
 {
     for (const CMF_DB_INDEXDEF &from : std::span(def.pstIndices, def.uiIndexNum)) {
         if (!from.ucKeyNum || from.ucKeyNum > sizeof from.aucField)
-            return PLT_DB_INVALID;
+            return PLT_ERR_ARGUMENT;
         CMF_DB_INDEX index{};
         memcpy(index.acName, from.acName, sizeof index.acName);
         index.usFieldNum = from.ucKeyNum;
@@ -126,9 +126,9 @@ void Layout::AppendKey(unsigned index, const uint8_t *record, Bytes &out) const
 uint32_t Layout::Make(const CMF_DB_TBLDEF &def, std::shared_ptr<const Layout> &layout)
 {
     if (!def.pstFields || (def.uiIndexNum && !def.pstIndices))
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     if (NameOf(def.acName).empty() || NameOf(def.acName).size() == sizeof def.acName || def.uiIndexNum > MAX_INDEXES)
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     auto made = std::make_shared<Layout>();
     made->name = NameOf(def.acName);
     made->maxRecords = def.uiMaxRec;

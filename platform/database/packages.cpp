@@ -20,7 +20,6 @@ namespace
 constexpr char PACKAGES[] = "/usr/local/omu/model-packages", DEBUG_FOLDER[] = "debug-model",
                DEBUG_PACKAGES[] = "/usr/local/omu/model-packages/debug-model";
 constexpr char MASTER[] = "mstdata", SPECIFICATION[] = "paf.dat";
-constexpr uint32_t OTHER_VERSION = 0x00800258;
 
 struct Package {
     std::string name, folder;
@@ -44,7 +43,7 @@ uint32_t AddRecords(const Content &from, Database &to, bool replace)
 {
     for (const auto &[id, source] : from.tables) {
         if (!to.FindTable(id) && to.FindTable(source.layout->name))
-            return PLT_DB_EXISTS; // under another number
+            return PLT_ERR_EXISTS; // under another number
         auto [at, made] = to.content.tables.try_emplace(id);
         Table &table = at->second;
         if (made) {
@@ -52,14 +51,14 @@ uint32_t AddRecords(const Content &from, Database &to, bool replace)
             table.layout = source.layout;
         }
         if (!table.layout->SameFields(*source.layout))
-            return PLT_DB_INVALID;
+            return PLT_ERR_ARGUMENT;
         View view;
         view.table = &table;
         for (Tree<Row>::Cursor row(source.rows.byKey); row.Get(); row.Next()) {
             uint32_t ret = view.Insert(row.Get()->Get()); // refuses what a file of the table could not hold
-            if (ret == PLT_DB_EXISTS && replace)
+            if (ret == PLT_ERR_EXISTS && replace)
                 view.Put(view.MakeRow(row.Get()->Get()));
-            if (ret && ret != PLT_DB_EXISTS)
+            if (ret && ret != PLT_ERR_EXISTS)
                 return ret;
         }
     }
@@ -129,7 +128,7 @@ uint32_t MIM_DRM_RestoreDebugPkgBaseRdb(uint32_t uiRdbId)
 uint32_t MIM_DRM_GetAllPkg(uint32_t *puiNum, MIM_DRM_PKG **ppstPkgs)
 {
     if (!puiNum || !ppstPkgs)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     std::vector<Package> packages = PackagesIn(PACKAGES);
     std::erase_if(packages, [](const Package &package) {
         return package.name.size() >= sizeof(MIM_DRM_PKG::acName) ||
@@ -140,7 +139,7 @@ uint32_t MIM_DRM_GetAllPkg(uint32_t *puiNum, MIM_DRM_PKG **ppstPkgs)
         auto bytes = static_cast<uint32_t>(packages.size() * sizeof(MIM_DRM_PKG));
         block = static_cast<MIM_DRM_PKG *>(CMF_MallocInit(nullptr, bytes, __FILE__, __LINE__));
         if (!block)
-            return PLT_DB_NO_MEMORY;
+            return PLT_ERR_MEMORY;
     }
     for (size_t i = 0; i < packages.size(); ++i) {
         packages[i].name.copy(block[i].acName, packages[i].name.size());
@@ -179,7 +178,7 @@ uint32_t MIM_DRM_SavePkgInfoRec(uint32_t uiIndex, const char *pcPkgName, uint32_
 {
     constexpr size_t KEPT = 256;
     if (!pcPkgName)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     PackageLog &log = TheLog();
     std::lock_guard lock(log.mutex);
     log.records.push_back({pcPkgName, uiIndex, uiStage, uiOper, uiResult, pstStart ? *pstStart : QEB_SYSTIME{},
@@ -216,7 +215,7 @@ uint32_t MIM_DRM_CheckRDBPkgVersionByDBID(uint32_t uiRdbId)
         if (!reference)
             return PLT_DB_NO_DATABASE;
         bool same = VersionOf(database.content.description) == VersionOf(reference->content.description);
-        return same ? 0 : OTHER_VERSION;
+        return same ? 0 : PLT_ERR_OTHER_VERSION;
     });
 }
 
@@ -235,13 +234,13 @@ uint32_t MIM_LIB_Destroy(CFG_LOCAL_DATA *)
 
 bool MIM_LIB_IsDuplicateRecord(uint32_t uiRet)
 {
-    return uiRet == PLT_DB_EXISTS;
+    return uiRet == PLT_ERR_EXISTS;
 }
 
 uint32_t CMF_GetMasterDbVersionByDBId(uint32_t uiMasterDbId, char *pcVersion)
 {
     if (!pcVersion)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiMasterDbId, [&](Store &, Database &database) {
         return CopyVersion(database.content.description, pcVersion);
     });
@@ -252,7 +251,7 @@ uint32_t CMF_GetMasterDbVersion(char *pcVersion)
 {
     char work[256], program[256];
     if (!pcVersion)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     std::vector<std::string> files;
     if (!QEB_GetSysWorkPath(work, sizeof work))
         files.push_back(std::string(work) + "/data/master");
@@ -267,7 +266,7 @@ uint32_t CMF_GetMasterDbVersion(char *pcVersion)
             }
         }
     } catch (const std::bad_alloc &) {
-        return PLT_DB_NO_MEMORY;
+        return PLT_ERR_MEMORY;
     }
     uint32_t master;
     uint32_t ret = CFG_GetMasterDBID(&master, nullptr);
@@ -311,7 +310,7 @@ uint32_t MIM_LCS_SpecDBExpand(uint32_t)
 uint32_t MIM_LCS_GetSpecDBCrc(uint32_t *puiCrc)
 {
     if (!puiCrc)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(SPECIFICATION, [&](Store &, Database &) -> uint32_t {
         *puiCrc = g_uiSpecificationCrc;
         return 0;
@@ -322,6 +321,6 @@ uint32_t MIM_LCS_MergeSpecDB2RDB(uint32_t uiRdbId, uint32_t, uint32_t, uint32_t,
 {
     return WithDatabase(SPECIFICATION, [&](Store &store, Database &specification) -> uint32_t {
         Database *running = store.Find(uiRdbId);
-        return running ? AddRecords(specification.content, *running, true) : static_cast<uint32_t>(PLT_DB_NO_DATABASE);
+        return running ? AddRecords(specification.content, *running, true) : PLT_DB_NO_DATABASE;
     });
 }

@@ -15,7 +15,6 @@ namespace
 {
 
 constexpr char DATABASE[] = "paf.dat", PUBLIC_KEY[] = "data/paf.pub";
-constexpr uint32_t WRONG_SIGNATURE = 0x00801FDF;
 constexpr size_t PATH_ROOM = 256;
 
 template <auto Free> struct Freed {
@@ -45,10 +44,10 @@ uint32_t Check(const std::string &file)
     Key key(input ? PEM_read_bio_PUBKEY(input.get(), nullptr, nullptr, nullptr) : nullptr);
     Digest digest(EVP_MD_CTX_new());
     if (!key || !digest || EVP_DigestVerifyInit(digest.get(), nullptr, nullptr, nullptr, key.get()) != 1)
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     auto bytes = [](const std::string &text) { return reinterpret_cast<const unsigned char *>(text.data()); };
     bool good = EVP_DigestVerify(digest.get(), bytes(signature), signature.size(), bytes(data), data.size()) == 1;
-    return good ? 0 : WRONG_SIGNATURE;
+    return good ? 0 : PLT_DB_WRONG_SIGNATURE;
 }
 
 } // namespace
@@ -56,7 +55,7 @@ uint32_t Check(const std::string &file)
 uint32_t MIM_PAF_GetCorrectPafFilePath(const char *pcPaf, char *pcDbFile, char *pcTmpDir)
 {
     if (!pcPaf || !pcDbFile || !pcTmpDir)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     pcTmpDir[0] = '\0';
     if (!CMF_IsZipFile(pcPaf))
         return plt::Give(pcPaf, pcDbFile, PATH_ROOM);
@@ -74,14 +73,14 @@ uint32_t MIM_PAF_GetCorrectPafFilePath(const char *pcPaf, char *pcDbFile, char *
 
 uint32_t MIM_PAF_VerifyCodeSignature(const char *pcDbFile, uint32_t)
 {
-    return pcDbFile ? Check(pcDbFile) : static_cast<uint32_t>(PLT_DB_NULL);
+    return pcDbFile ? Check(pcDbFile) : PLT_ERR_NULL;
 }
 
 uint32_t MIM_PAF_DigitalSignatureCheck(const char *, const char *pcDbFile, const char *, uint32_t uiKind,
                                        char *pcSigFile)
 {
     if (!pcDbFile || !pcSigFile)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     uint32_t ret = plt::Give(std::string(pcDbFile) + plt::SIGNATURE_END, pcSigFile, PATH_ROOM);
     return ret ? ret : MIM_PAF_VerifyCodeSignature(pcDbFile, uiKind);
 }
@@ -101,7 +100,7 @@ uint32_t MIM_PAF_DeleteTmpPafDir(const char *pcTmpDir)
     };
     fs::path inside = real(pcTmpDir).lexically_relative(real(temporary));
     if (inside.empty() || *inside.begin() == ".." || *inside.begin() == ".")
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     return CMF_DeleteDir(pcTmpDir);
 }
 
@@ -114,5 +113,5 @@ void MIM_PAF_DiagLog(uint32_t uiCid, const void *, const char *pcDbFile, const c
 uint32_t MIM_LCS_SetPafStarupPath(const char *pcPath)
 {
     static char path[PATH_ROOM]; // for whoever looks at the process
-    return pcPath ? plt::Give(pcPath, path, sizeof path) : static_cast<uint32_t>(PLT_DB_NULL);
+    return pcPath ? plt::Give(pcPath, path, sizeof path) : PLT_ERR_NULL;
 }

@@ -48,7 +48,7 @@ uint32_t Deliver(Scan &scan, const Projection &fields, CMF_DB_RECBUF &buffer, co
 {
     uint32_t room = Capacity(buffer, fields.Length()), count = 0;
     if (!room)
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     while (count < room) {
         const Row *row = scan.Next();
         if (!row)
@@ -59,7 +59,7 @@ uint32_t Deliver(Scan &scan, const Projection &fields, CMF_DB_RECBUF &buffer, co
             *last = row;
     }
     if (!count)
-        return PLT_DB_NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     buffer.usRecNum = static_cast<uint16_t>(count);
     buffer.usRecLen = static_cast<uint16_t>(fields.Length());
     buffer.uiRecLen = fields.Length();
@@ -136,7 +136,7 @@ uint32_t Update(View &view, const std::vector<Ref<Row>> &old, const Projection &
         now.push_back(numbered ? Row::Make(row->Key(), record) : view.MakeRow(record));
     }
     if (KeysCollide(view, old, now))
-        return PLT_DB_EXISTS;
+        return PLT_ERR_EXISTS;
     AllOrNone change(view);
     for (size_t i = 0; i < old.size(); ++i)
         if (old[i]->Key() != now[i]->Key())
@@ -186,13 +186,13 @@ bool IsAtEnd(Store &store, const Select &select)
 uint32_t PLT_StoreInsert(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, const void *pvRec, uint32_t uiLen)
 {
     if (!pvRec)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(uiDbId, [&](Store &store) -> uint32_t {
         View view;
         if (uint32_t ret = store.Open(uiCdbId, uiDbId, usTblId, view, true))
             return ret;
         if (uiLen != view.Form().length)
-            return PLT_DB_INVALID;
+            return PLT_ERR_ARGUMENT;
         return view.Insert({static_cast<const uint8_t *>(pvRec), uiLen});
     });
 }
@@ -205,7 +205,7 @@ uint32_t CFG_InsertOneRecord(uint32_t uiDbId, uint16_t usTblId, uint32_t uiLen, 
 uint32_t CMF_MergeTblData(const CMF_DB_TBLREQ *pstReq, const uint8_t *pucRec)
 {
     if (!pstReq)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return PLT_StoreInsert(PLT_DB_NONE, pstReq->uiDbId, pstReq->usTblId, pucRec, pstReq->uiRecLen);
 }
 
@@ -213,7 +213,7 @@ uint32_t CMF_TPC_SelectAllRec(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblI
                               const CMF_DB_FIELDS *pstFields, CMF_DB_RECBUF *pstBuf)
 {
     if (!pstBuf || !pstBuf->pucBuf)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(uiDbId, [&](Store &store) -> uint32_t {
         Question ask;
         Projection fields;
@@ -236,14 +236,14 @@ uint32_t CMF_DBInfo_SelectAllRecord(const CMF_DB_REF *pstRef, uint16_t usTblId, 
                                     const CMF_DB_FIELDS *pstFields, CMF_DB_RECBUF *pstBuf)
 {
     return pstRef ? CMF_TPC_SelectAllRec(CandidateOf(*pstRef), pstRef->uiDbId, usTblId, pstConds, pstFields, pstBuf)
-                  : PLT_DB_NULL;
+                  : PLT_ERR_NULL;
 }
 
 uint32_t CMF_TPC_SelectFirstRec(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, const CMF_DB_CONDS *pstConds,
                                 const CMF_DB_FIELDS *pstFields, CMF_DB_RECBUF *pstBuf)
 {
     if (!pstBuf)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     CMF_DB_RECBUF one = *pstBuf;
     one.usRecNum = 1;
     uint32_t ret = CMF_TPC_SelectAllRec(uiCdbId, uiDbId, usTblId, pstConds, pstFields, &one);
@@ -262,14 +262,14 @@ uint32_t CMF_DBInfo_SelectFirst(const CMF_DB_REF *pstRef, uint16_t usTblId, cons
                                 const CMF_DB_FIELDS *pstFields, CMF_DB_RECBUF *pstBuf)
 {
     return pstRef ? CMF_TPC_SelectFirstRec(CandidateOf(*pstRef), pstRef->uiDbId, usTblId, pstConds, pstFields, pstBuf)
-                  : PLT_DB_NULL;
+                  : PLT_ERR_NULL;
 }
 
 uint32_t CMF_DBInfo_IsRecordExists(const CMF_DB_REF *pstRef, uint16_t usTblId, const CMF_DB_CONDS *pstConds,
                                    bool *pbExists)
 {
     if (!pstRef || !pbExists)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(pstRef->uiDbId, [&](Store &store) -> uint32_t {
         Question ask;
         if (uint32_t ret = ask.Open(store, CandidateOf(*pstRef), pstRef->uiDbId, usTblId, pstConds))
@@ -283,12 +283,12 @@ uint32_t CMF_TPC_CountMatchingRecs(uint32_t uiCdbId, uint32_t uiDbId, uint16_t u
                                    uint32_t *puiNum)
 {
     if (!puiNum)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(uiDbId, [&](Store &store) -> uint32_t {
         Question ask;
         uint32_t ret = ask.Open(store, uiCdbId, uiDbId, usTblId, pstConds);
         if (ret) // callers take "nothing found" as "there is no such table"
-            return ret == PLT_DB_NO_TABLE ? static_cast<uint32_t>(PLT_DB_NOT_FOUND) : ret;
+            return ret == PLT_DB_NO_TABLE ? PLT_ERR_NOT_FOUND : ret;
         uint32_t count = 0;
         if (!pstConds || !pstConds->usNum) {
             count = static_cast<uint32_t>(ask.view.Count());
@@ -315,7 +315,7 @@ uint32_t CMF_DBGetRecNum(uint32_t uiDbId, uint16_t usTblId, const CMF_DB_CONDS *
 uint32_t CMF_DBInfo_CountRecords(const CMF_DB_REF *pstRef, uint16_t usTblId, uint32_t *puiNum)
 {
     return pstRef ? CMF_TPC_CountMatchingRecs(CandidateOf(*pstRef), pstRef->uiDbId, usTblId, nullptr, puiNum)
-                  : PLT_DB_NULL;
+                  : PLT_ERR_NULL;
 }
 
 uint32_t CMF_TPC_DeleteRec(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, const CMF_DB_CONDS *pstConds,
@@ -338,7 +338,7 @@ uint32_t CMF_TPC_UpdateRec(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, 
                            const CMF_DB_FIELDS *pstFields, const CMF_DB_RECBUF *pstBuf)
 {
     if (!pstBuf || !pstBuf->pucBuf)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(uiDbId, [&](Store &store) -> uint32_t {
         Question ask;
         Projection fields;
@@ -347,9 +347,9 @@ uint32_t CMF_TPC_UpdateRec(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, 
         if (uint32_t ret = fields.Set(ask.view.Form(), pstFields))
             return ret;
         if (pstBuf->uiBufLen < fields.Length())
-            return PLT_DB_INVALID;
+            return PLT_ERR_ARGUMENT;
         std::vector<Ref<Row>> rows = ask.Matches();
-        return rows.empty() ? static_cast<uint32_t>(PLT_DB_NOT_FOUND) : Update(ask.view, rows, fields, pstBuf->pucBuf);
+        return rows.empty() ? PLT_ERR_NOT_FOUND : Update(ask.view, rows, fields, pstBuf->pucBuf);
     });
 }
 
@@ -357,7 +357,7 @@ uint32_t CMF_TPC_BeginSelect(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId
                              const CMF_DB_FIELDS *pstFields, uint32_t *puiSelect)
 {
     if (!puiSelect)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(uiDbId, [&](Store &store) -> uint32_t {
         Question ask;
         Projection fields;
@@ -381,10 +381,10 @@ uint32_t CMF_TPC_BeginSelect(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId
 uint32_t CMF_TPC_FetchSelectRec(uint32_t, uint32_t uiSelect, CMF_DB_RECBUF *pstBuf)
 {
     if (!pstBuf || !pstBuf->pucBuf)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
         auto at = store.selects.find(uiSelect);
-        return at == store.selects.end() ? static_cast<uint32_t>(PLT_DB_NO_DATABASE)
+        return at == store.selects.end() ? PLT_DB_NO_DATABASE
                                          : FetchInto(store, at->second, *pstBuf);
     });
 }
@@ -417,12 +417,12 @@ uint32_t CMF_DBInfo_BeginSelect(const CMF_DB_REF *pstRef, uint16_t usTblId, cons
                                 const CMF_DB_FIELDS *pstFields, uint32_t *puiSelect)
 {
     return pstRef ? CMF_TPC_BeginSelect(CandidateOf(*pstRef), pstRef->uiDbId, usTblId, pstConds, pstFields, puiSelect)
-                  : PLT_DB_NULL;
+                  : PLT_ERR_NULL;
 }
 
 uint32_t CMF_DBInfo_FetchSelect(const CMF_DB_REF *pstRef, uint32_t uiSelect, CMF_DB_RECBUF *pstBuf)
 {
-    return pstRef ? CMF_TPC_FetchSelectRec(pstRef->uiCdbId, uiSelect, pstBuf) : PLT_DB_NULL;
+    return pstRef ? CMF_TPC_FetchSelectRec(pstRef->uiCdbId, uiSelect, pstBuf) : PLT_ERR_NULL;
 }
 
 // The select's number stands in a block of the component's own memory, because the component
@@ -431,11 +431,11 @@ uint32_t CMF_DbDataExtractNext(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTbl
                                CMF_DB_RECBUF *pstBuf, uint32_t **ppuiSelect)
 {
     if (!pstBuf || !ppuiSelect)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     if (!*ppuiSelect) {
         auto *block = static_cast<uint32_t *>(QEB_Malloc_F(g_uiCmfMemPt, sizeof(uint32_t), __FILE__, __LINE__));
         if (!block)
-            return PLT_DB_NO_MEMORY;
+            return PLT_ERR_MEMORY;
         if (uint32_t ret = CMF_TPC_BeginSelect(uiCdbId, uiDbId, usTblId, pstConds, nullptr, block)) {
             QEB_Free_F(block, __FILE__, __LINE__);
             return ret;
@@ -447,14 +447,14 @@ uint32_t CMF_DbDataExtractNext(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTbl
     bool end = ret || Guarded(uiDbId, [&](Store &store) -> uint32_t {
                    auto at = store.selects.find(select);
                    bool done = at == store.selects.end() || IsAtEnd(store, at->second);
-                   return done ? static_cast<uint32_t>(PLT_DB_NOT_FOUND) : 0; // the end is no failure of the database
+                   return done ? PLT_ERR_NOT_FOUND : 0; // the end is no failure of the database
                });
     if (end) {
         CMF_TPC_EndSelect(uiCdbId, select);
         QEB_Free_F(*ppuiSelect, __FILE__, __LINE__);
         *ppuiSelect = nullptr;
     }
-    if (ret == PLT_DB_NOT_FOUND) {
+    if (ret == PLT_ERR_NOT_FOUND) {
         pstBuf->usRecNum = 0;
         ret = 0;
     }

@@ -13,7 +13,7 @@ extern "C" {
 
 // ---- At once ----------------------------------------------------------------------------
 
-// As many matches as the buffer wants and takes; PLT_DB_NOT_FOUND for none.
+// As many matches as the buffer wants and takes; PLT_ERR_NOT_FOUND for none.
 uint32_t CMF_TPC_SelectAllRec(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, const CMF_DB_CONDS *pstConds,
                               const CMF_DB_FIELDS *pstFields, CMF_DB_RECBUF *pstBuf);
 uint32_t CMF_DBSelectAllRec(uint32_t uiDbId, uint16_t usTblId, const CMF_DB_CONDS *pstConds,
@@ -30,21 +30,21 @@ uint32_t CMF_DBInfo_SelectFirst(const CMF_DB_REF *pstRef, uint16_t usTblId, cons
 // A missing record is false and success.
 uint32_t CMF_DBInfo_IsRecordExists(const CMF_DB_REF *pstRef, uint16_t usTblId, const CMF_DB_CONDS *pstConds,
                                    bool *pbExists);
-// The number may be 0. A missing table is PLT_DB_NOT_FOUND here.
+// The number may be 0. A missing table is PLT_ERR_NOT_FOUND here.
 uint32_t CMF_TPC_CountMatchingRecs(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, const CMF_DB_CONDS *pstConds,
                                    uint32_t *puiNum);
 uint32_t CMF_TPC_GetRecordNum(uint32_t uiDbId, uint16_t usTblId, uint32_t *puiNum);
 uint32_t CMF_DBGetRecNum(uint32_t uiDbId, uint16_t usTblId, const CMF_DB_CONDS *pstConds, uint32_t *puiNum);
 uint32_t CMF_DBInfo_CountRecords(const CMF_DB_REF *pstRef, uint16_t usTblId, uint32_t *puiNum);
 
-// Inserts; PLT_DB_EXISTS when the key is taken.
+// Inserts; PLT_ERR_EXISTS when the key is taken.
 uint32_t CFG_InsertOneRecord(uint32_t uiDbId, uint16_t usTblId, uint32_t uiLen, const void *pvRec);
 uint32_t CMF_MergeTblData(const CMF_DB_TBLREQ *pstReq, const uint8_t *pucRec);
 // All matches or, after a failure, none. The number may be left out; 0 is success.
 uint32_t CMF_TPC_DeleteRec(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, const CMF_DB_CONDS *pstConds,
                            uint32_t *puiNum);
 // Writes the listed fields, packed in the buffer (uiBufLen says how much is there), into every
-// match. PLT_DB_NOT_FOUND without a match; PLT_DB_EXISTS, and nothing changed, when a key would
+// match. PLT_ERR_NOT_FOUND without a match; PLT_ERR_EXISTS, and nothing changed, when a key would
 // be there twice.
 uint32_t CMF_TPC_UpdateRec(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, const CMF_DB_CONDS *pstConds,
                            const CMF_DB_FIELDS *pstFields, const CMF_DB_RECBUF *pstBuf);
@@ -62,7 +62,7 @@ uint32_t CMF_DBBeginSelect(uint32_t uiDbId, uint16_t usTblId, const CMF_DB_CONDS
 uint32_t CMF_DBInfo_BeginSelect(const CMF_DB_REF *pstRef, uint16_t usTblId, const CMF_DB_CONDS *pstConds,
                                 const CMF_DB_FIELDS *pstFields, uint32_t *puiSelect);
 // The next records, at most usRecNum; fewer at the end are success. The call after that gives
-// PLT_DB_NOT_FOUND and touches nothing. Only the select's number is looked at.
+// PLT_ERR_NOT_FOUND and touches nothing. Only the select's number is looked at.
 uint32_t CMF_TPC_FetchSelectRec(uint32_t uiCdbId, uint32_t uiSelect, CMF_DB_RECBUF *pstBuf);
 uint32_t TPC_FetchSelectRec(uint32_t uiCdbId, uint32_t uiSelect, CMF_DB_RECBUF *pstBuf);
 uint32_t CMF_DBFetchSelectRec(uint32_t uiSelect, CMF_DB_RECBUF *pstBuf);

@@ -46,9 +46,9 @@ Candidate *Store::FindCandidate(uint32_t id)
 uint32_t Store::Create(std::string_view name, Database *&database)
 {
     if (name.empty() || name.size() > MAX_NAME)
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     if (Find(name))
-        return PLT_DB_EXISTS;
+        return PLT_ERR_EXISTS;
     constexpr size_t REMEMBERED = 4096;
     if (m_identifier.size() >= REMEMBERED)
         std::erase_if(m_identifier, [this](const auto &entry) { return !Find(entry.second); });
@@ -146,7 +146,7 @@ uint32_t Store::Merge(Candidate &candidate)
     try {
         result = apply();
     } catch (const std::bad_alloc &) {
-        result = PLT_DB_NO_MEMORY;
+        result = PLT_ERR_MEMORY;
     }
     if (result)
         for (auto &[table, rows] : before)

@@ -108,9 +108,9 @@ template <class Call> uint32_t Guarded(uint32_t database, Call call, const char 
     try {
         result = call(Store::Get());
     } catch (const std::bad_alloc &) {
-        result = PLT_DB_NO_MEMORY;
+        result = PLT_ERR_MEMORY;
     }
-    if (result && result != PLT_DB_NOT_FOUND)
+    if (result && result != PLT_ERR_NOT_FOUND)
         NoteFailure(database, result, function);
     return result;
 }
@@ -122,19 +122,19 @@ template <class Call> uint32_t WithDatabase(uint32_t id, Call call, const char *
         id,
         [&](Store &store) -> uint32_t {
             Database *database = store.Find(id);
-            return database ? call(store, *database) : static_cast<uint32_t>(PLT_DB_NO_DATABASE);
+            return database ? call(store, *database) : PLT_DB_NO_DATABASE;
         },
         function);
 }
 template <class Call> uint32_t WithDatabase(const char *name, Call call, const char *function = __builtin_FUNCTION())
 {
     if (!name)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(
         PLT_DB_NONE,
         [&](Store &store) -> uint32_t {
             Database *database = store.Find(NameFrom(name));
-            return database ? call(store, *database) : static_cast<uint32_t>(PLT_DB_NO_NAME);
+            return database ? call(store, *database) : PLT_DB_NO_NAME;
         },
         function);
 }

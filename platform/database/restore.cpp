@@ -30,14 +30,14 @@ public:
 uint32_t Restore(const char *file, const char *name, bool archives, uint32_t *id = nullptr)
 {
     if (!file || !name)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     Busy busy;
     Content content;
     uint32_t ret;
     try {
         ret = LoadFile(file, archives, content);
     } catch (const std::bad_alloc &) {
-        ret = PLT_DB_NO_MEMORY;
+        ret = PLT_ERR_MEMORY;
     }
     if (ret)
         return ret;
@@ -94,10 +94,10 @@ private:
 uint32_t PLT_StoreSave(uint32_t uiDbId, const char *szPath)
 {
     if (!szPath)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szPath);
     if (path.empty())
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     Busy busy;
     Content content;
     uint32_t ret = WithDatabase(uiDbId, [&](Store &, Database &database) -> uint32_t {
@@ -109,7 +109,7 @@ uint32_t PLT_StoreSave(uint32_t uiDbId, const char *szPath)
     try {
         ret = WriteFile(content, path);
     } catch (const std::bad_alloc &) {
-        ret = PLT_DB_NO_MEMORY;
+        ret = PLT_ERR_MEMORY;
     }
     std::lock_guard lock(Store::Get().mutex);
     if (ret)
@@ -121,25 +121,25 @@ uint32_t PLT_StoreSave(uint32_t uiDbId, const char *szPath)
 
 uint32_t PLT_StoreLoad(const char *szPath, const char *szDbName, uint32_t *puiDbId)
 {
-    return puiDbId ? Restore(szPath, szDbName, true, puiDbId) : static_cast<uint32_t>(PLT_DB_NULL);
+    return puiDbId ? Restore(szPath, szDbName, true, puiDbId) : PLT_ERR_NULL;
 }
 
 uint32_t PLT_ReadDesc(const char *szPath, uint8_t *pucDesc, uint32_t *puiLen)
 {
     if (!szPath || !pucDesc || !puiLen)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     try {
         static LastDescription &last = *new LastDescription;
         std::vector<uint8_t> description;
         if (uint32_t ret = last.Read(szPath, description))
             return ret;
         if (description.size() > *puiLen)
-            return PLT_DB_INVALID;
+            return PLT_ERR_ARGUMENT;
         std::copy(description.begin(), description.end(), pucDesc);
         *puiLen = static_cast<uint32_t>(description.size());
         return 0;
     } catch (const std::bad_alloc &) {
-        return PLT_DB_NO_MEMORY;
+        return PLT_ERR_MEMORY;
     }
 }
 
@@ -170,9 +170,8 @@ uint32_t DB_Restore(const char *pcFile, const char *pcDbName)
 
 uint32_t CMF_DBRestoreDB(const char *pcFile, const char *pcDbName)
 {
-    constexpr uint32_t NO_APPLICATION_FILE = 0x00801312;
     uint32_t ret = Restore(pcFile, pcDbName, false);
-    return ret == plt::NO_FILE ? NO_APPLICATION_FILE : ret;
+    return ret == PLT_ERR_NO_FILE ? PLT_DB_NO_APPLICATION_FILE : ret;
 }
 
 uint32_t CMF_TPC_RestoreWithMimCheck(const char *pcFile, const char *pcDbName, const char *, uint32_t, void *, uint32_t,
@@ -225,7 +224,7 @@ uint32_t CMF_GetMainAppdbFullPath(char *pcPath)
     constexpr size_t ROOM = 256;
     char work[ROOM];
     if (!pcPath)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     if (uint32_t ret = QEB_GetSysWorkPath(work, sizeof work))
         return ret;
     std::string folder = std::string(work) + (std::string_view(work).ends_with('/') ? "" : "/") + "data/appdb/";

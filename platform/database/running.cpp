@@ -14,7 +14,6 @@ namespace
 
 constexpr size_t NAME_ROOM = 16;
 constexpr char STARTUP_TABLE[] = "StpTBL", SPECIFICATION[] = "paf.dat";
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
 constexpr uint16_t POLICY_TABLE = 15475, EXTENDED_POLICY_TABLE = 15476;
 constexpr uint16_t CONTAINER_TABLE = 1626, VIRTUAL_SYSTEM_TABLE = 1916;
 
@@ -24,17 +23,14 @@ constexpr size_t FLOW_ID = 12, MAGIC_ID = 11236;
 uint32_t MakeName(const char *format, uint32_t number, char *out)
 {
     if (!out)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     snprintf(out, NAME_ROOM, format, number);
     return 0;
 }
 
 uint32_t OwnRunningDatabase(uint32_t &id)
 {
-    uint32_t logicalSystem;
-    if (uint32_t ret = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &logicalSystem))
-        return ret;
-    return CFG_GetRDBID(logicalSystem, 0, &id, nullptr);
+    return CFG_GetRDBID(OwnLogicalSystem(), 0, &id, nullptr);
 }
 
 // The first fields of a class, packed. A table of a running database has the words that say
@@ -58,12 +54,12 @@ template <class T> uint32_t ReadAll(uint32_t cdb, uint32_t db, uint16_t table, u
         if (ret)
             return ret == PLT_DB_NO_TABLE ? 0 : ret;
         if (view.Form().fields.size() < count)
-            return PLT_DB_INVALID;
+            return PLT_ERR_ARGUMENT;
         CMF_DB_FIELDS wanted = ClassFields(view.Form(), count);
         Projection fields;
         Filter everything;
         if ((ret = fields.Set(view.Form(), &wanted)) || fields.Length() != sizeof(T))
-            return ret ? ret : static_cast<uint32_t>(PLT_DB_INVALID);
+            return ret ? ret : PLT_ERR_ARGUMENT;
         Scan scan(view, everything);
         while (const Row *row = scan.Next())
             fields.Pack(row->Data(), reinterpret_cast<uint8_t *>(&records.emplace_back()));
@@ -81,7 +77,7 @@ template <class T> uint32_t Give(const std::vector<T> &records, uint32_t *number
     auto bytes = static_cast<uint32_t>(records.size() * sizeof(T));
     *block = static_cast<T *>(CMF_MallocInit(nullptr, bytes, __FILE__, __LINE__));
     if (!*block)
-        return PLT_DB_NO_MEMORY;
+        return PLT_ERR_MEMORY;
     memcpy(*block, records.data(), bytes);
     return 0;
 }
@@ -105,7 +101,7 @@ uint32_t CFG_GetRDBID(uint32_t uiLsId, uint32_t uiVsId, uint32_t *puiDbId, CFG_L
 uint32_t CFG_GetMasterDBID(uint32_t *puiDbId, CFG_LOCAL_DATA *)
 {
     if (!puiDbId)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     if (g_uiMasterDBId == PLT_DB_NONE)
         return PLT_DB_NO_NAME;
     *puiDbId = g_uiMasterDBId;
@@ -150,9 +146,9 @@ uint32_t CMF_DBInfo_InitByType(uint32_t uiDbType, uint16_t usSessionId, CMF_DB_R
     enum { MASTER, CANDIDATE, RUNNING };
     constexpr uint16_t NO_SESSION = 0xFFFF;
     if (!pstRef)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     if (uiDbType > RUNNING || (uiDbType == CANDIDATE && usSessionId == NO_SESSION))
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     CMF_DB_REF ref{PLT_DB_NONE, PLT_DB_NONE, uiDbType == MASTER};
     uint32_t ret = uiDbType == MASTER          ? CFG_GetMasterDBID(&ref.uiDbId, nullptr)
                    : usSessionId == NO_SESSION ? OwnRunningDatabase(ref.uiDbId)
@@ -174,9 +170,9 @@ uint32_t CFG_GetCfgFileRecord(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *
 {
     constexpr uint32_t RECORD = 148;
     if (!pcName || !pstRec)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     if (strlen(pcName) >= sizeof(CMF_DB_COND::aucValue))
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     return Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
         CMF_DB_CONDS key{};
         key.usNum = 3;
@@ -191,7 +187,7 @@ uint32_t CFG_GetCfgFileRecord(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *
             if (table && table->layout->length == RECORD)
                 return CMF_DBSelectFirstRec(id, table->id, &key, nullptr, &buffer);
         }
-        return PLT_DB_NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     });
 }
 
@@ -237,9 +233,9 @@ uint32_t CFG_GetCfgPolicyByType(uint32_t *puiValue, uint32_t uiType, CFG_LOCAL_D
 {
     uint32_t id, value;
     if (!puiValue)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     if (OwnRunningDatabase(id))
-        return PLT_DB_NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     CMF_DB_CONDS key{};
     key.usNum = 1;
     key.astCond[0].ucFieldId = 1;
@@ -248,7 +244,7 @@ uint32_t CFG_GetCfgPolicyByType(uint32_t *puiValue, uint32_t uiType, CFG_LOCAL_D
     CMF_DB_RECBUF buffer{0, 1, sizeof value, 0, reinterpret_cast<uint8_t *>(&value)};
     uint32_t ret = CMF_DBSelectFirstRec(id, POLICY_TABLE, &key, &fields, &buffer);
     if (ret)
-        return ret == PLT_DB_NO_TABLE ? static_cast<uint32_t>(PLT_DB_NOT_FOUND) : ret;
+        return ret == PLT_DB_NO_TABLE ? PLT_ERR_NOT_FOUND : ret;
     *puiValue = value;
     return 0;
 }
@@ -259,7 +255,7 @@ uint32_t CFG_ConfigPolicyGet(void *pvPolicy, CFG_LOCAL_DATA *)
     constexpr uint8_t FIELDS = 32;
     uint32_t id;
     if (!pvPolicy)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     if (uint32_t ret = OwnRunningDatabase(id))
         return ret;
     CMF_DB_FIELDS fields{FIELDS, {}};
@@ -270,7 +266,7 @@ uint32_t CFG_ConfigPolicyGet(void *pvPolicy, CFG_LOCAL_DATA *)
     if (uint32_t ret = CMF_DBSelectFirstRec(id, EXTENDED_POLICY_TABLE, nullptr, &fields, &buffer))
         return ret;
     if (buffer.uiRecLen != LENGTH)
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     memcpy(pvPolicy, policy, LENGTH);
     return 0;
 }
@@ -281,7 +277,7 @@ uint32_t CMF_GetVsContainerListFromDB(uint32_t uiCdbId, uint32_t uiDbId, uint32_
 {
     constexpr uint8_t FIELDS = 5;
     if (!puiNum || !ppstList)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     std::vector<CMF_VS_CONTAINER> list;
     uint32_t ret = ReadAll(uiCdbId, uiDbId, CONTAINER_TABLE, FIELDS, list);
     return ret ? ret : Give(list, puiNum, ppstList);
@@ -292,7 +288,7 @@ uint32_t CMF_GetVrListFromDB(uint32_t uiCdbId, uint32_t uiDbId, uint32_t *puiNum
 {
     constexpr uint8_t FIELDS = 3;
     if (!puiNum || !ppstList)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     std::vector<CMF_VS_REC> list;
     if (uint32_t ret = ReadAll(uiCdbId, uiDbId, VIRTUAL_SYSTEM_TABLE, FIELDS, list))
         return ret;
@@ -306,7 +302,7 @@ uint32_t CFG_GetAllVrRecByMode(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiVs
 {
     constexpr uint8_t FIELDS = 5;
     if (!puiNum || !ppstRec)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     std::vector<CMF_VS_CONTAINER> containers;
     if (uint32_t ret = ReadAll(uiCdbId, uiRdbId, CONTAINER_TABLE, FIELDS, containers))
         return ret;
@@ -319,7 +315,7 @@ uint32_t CFG_GetAllVrRecByMode(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiVs
         vs.uiLsId = container.uiLsId;
         memcpy(vs.acName, container.acName, sizeof vs.acName);
     }
-    return list.empty() ? static_cast<uint32_t>(PLT_DB_NOT_FOUND) : Give(list, puiNum, ppstRec);
+    return list.empty() ? PLT_ERR_NOT_FOUND : Give(list, puiNum, ppstRec);
 }
 
 // ---- Classes and their tables -----------------------------------------------------------
@@ -328,7 +324,7 @@ uint32_t MIM_LIB_GetDimCidByDBTblId(uint32_t uiMasterDbId, uint16_t usTblId, uin
 {
     uint32_t *classes = nullptr, number = 0;
     if (!puiClassId)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     if (uint32_t ret = MIM_GetSysAllDimClass(uiMasterDbId, &classes, &number, nullptr))
         return ret;
     uint32_t *found =
@@ -337,16 +333,16 @@ uint32_t MIM_LIB_GetDimCidByDBTblId(uint32_t uiMasterDbId, uint16_t usTblId, uin
     if (known)
         *puiClassId = *found;
     QEB_Free_F(classes, __FILE__, __LINE__);
-    return known ? 0 : static_cast<uint32_t>(PLT_DB_NOT_FOUND);
+    return known ? 0 : PLT_ERR_NOT_FOUND;
 }
 
 uint32_t CMF_GetRecordLen(uint32_t uiClassId, uint32_t *puiLen, CFG_LOCAL_DATA *)
 {
     if (!puiLen)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(uiClassId);
     if (!info)
-        return PLT_DB_NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     *puiLen = info->uiRecLen;
     return 0;
 }
@@ -354,9 +350,9 @@ uint32_t CMF_GetRecordLen(uint32_t uiClassId, uint32_t *puiLen, CFG_LOCAL_DATA *
 uint32_t CFG_GetFilterFieldListAll(const MIM_CLASS_INFO *pstClass, CMF_DB_FIELDS *pstFields, CFG_LOCAL_DATA *)
 {
     if (!pstClass || !pstFields)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     if (pstClass->usFieldNum > sizeof pstFields->aucField)
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     pstFields->ucNum = static_cast<uint8_t>(pstClass->usFieldNum);
     for (uint32_t i = 0; i < pstClass->usFieldNum; ++i)
         pstFields->aucField[i] = static_cast<uint8_t>(pstClass->pstField[i].usFid);

@@ -35,7 +35,7 @@ uint32_t CFG_GetDBPrivInfo(uint32_t uiLsId, uint32_t uiVsId, uint32_t *puiFlowId
                            CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SetDBPrivInfo(uint32_t uiLsId, uint32_t uiVsId, uint32_t uiFlowId, uint32_t uiMagicId,
                            CFG_LOCAL_DATA *pstLocal);
-// A policy's value; PLT_DB_NOT_FOUND, and the output as it was, when it is not set.
+// A policy's value; PLT_ERR_NOT_FOUND, and the output as it was, when it is not set.
 uint32_t CFG_GetCfgPolicyByType(uint32_t *puiValue, uint32_t uiType, CFG_LOCAL_DATA *pstLocal);
 // The 132 bytes of the extended policy; as it was after a failure.
 uint32_t CFG_ConfigPolicyGet(void *pvPolicy, CFG_LOCAL_DATA *pstLocal);
@@ -44,7 +44,7 @@ uint32_t CFG_ConfigPolicyGet(void *pvPolicy, CFG_LOCAL_DATA *pstLocal);
 // among the virtual systems.
 uint32_t CMF_GetVrListFromDB(uint32_t uiCdbId, uint32_t uiDbId, uint32_t *puiNum, CMF_VS_REC **ppstList);
 uint32_t CMF_GetVsContainerListFromDB(uint32_t uiCdbId, uint32_t uiDbId, uint32_t *puiNum, CMF_VS_CONTAINER **ppstList);
-// The virtual systems with that mode; PLT_DB_NOT_FOUND for none.
+// The virtual systems with that mode; PLT_ERR_NOT_FOUND for none.
 uint32_t CFG_GetAllVrRecByMode(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiVsMode, uint32_t *puiNum,
                                CMF_VS_REC **ppstRec, CFG_LOCAL_DATA *pstLocal);
 

@@ -27,7 +27,7 @@ uint32_t Filter::Set(const Layout &layout, const CMF_DB_CONDS *conditions)
 {
     unsigned count = conditions ? conditions->usNum : 0;
     if (count > m_term.size())
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     for (unsigned i = 0; i < count; ++i) {
         const CMF_DB_COND &from = conditions->astCond[i];
         if (from.ucFieldId >= layout.fields.size())
@@ -36,7 +36,7 @@ uint32_t Filter::Set(const Layout &layout, const CMF_DB_CONDS *conditions)
         bool fits = field.usStoredLen <= sizeof from.aucValue ||
                     (field.order == Order::Text && memchr(from.aucValue, 0, sizeof from.aucValue));
         if (from.uiOp >= OPERATIONS || !fits)
-            return PLT_DB_INVALID;
+            return PLT_ERR_ARGUMENT;
         m_term[m_count++] = {&field, from.aucValue, from.uiOp};
     }
     ChooseWay(layout);
@@ -180,7 +180,7 @@ uint32_t Projection::Set(const Layout &layout, const CMF_DB_FIELDS *fields)
         return 0;
     }
     if (!fields->ucNum)
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     m_fields = fields;
     for (uint8_t field : std::span(fields->aucField).first(fields->ucNum)) {
         if (field >= layout.fields.size())

@@ -9,7 +9,7 @@
 
 extern "C" {
 
-// The one insert behind all others. The record has the table's length; PLT_DB_EXISTS when its
+// The one insert behind all others. The record has the table's length; PLT_ERR_EXISTS when its
 // key is taken. Candidate PLT_DB_NONE: into the database itself.
 uint32_t PLT_StoreInsert(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, const void *pvRec, uint32_t uiLen);
 
@@ -29,7 +29,7 @@ uint32_t PLT_StoreSnapshot(uint32_t uiDbId, const char *szDbName, uint32_t *puiD
 // and writing meanwhile. Whatever happens, the old file or the new one stands there whole.
 uint32_t PLT_StoreSave(uint32_t uiDbId, const char *szPath);
 // From a database file, or an archive with a member "config.dat", which may be such an archive
-// once more. PLT_DB_DAMAGED for a file that is none, PLT_DB_EXISTS for a name in use; then no
+// once more. PLT_DB_DAMAGED for a file that is none, PLT_ERR_EXISTS for a name in use; then no
 // database is made.
 uint32_t PLT_StoreLoad(const char *szPath, const char *szDbName, uint32_t *puiDbId);
 // The description of such a file. In: room; out: length.

@@ -160,7 +160,7 @@ uint32_t View::Insert(Record record)
 {
     Ref<Row> row = MakeRow(record);
     if (Find(row->Key())) // also in a full table: callers then replace the record
-        return PLT_DB_EXISTS;
+        return PLT_ERR_EXISTS;
     int64_t count = static_cast<int64_t>(table->rows.byKey.Size()) + (overlay ? overlay->added : 0);
     if (Form().maxRecords && count >= Form().maxRecords)
         return PLT_DB_TABLE_FULL;

@@ -94,7 +94,7 @@ public:
     const Layout &Form() const { return *table->layout; }
     const Row *Find(std::string_view key) const;
     size_t Count() const;
-    // Adds a record. Null when the key is taken (PLT_DB_EXISTS) or the table is full.
+    // Adds a record. Null when the key is taken (PLT_ERR_EXISTS) or the table is full.
     uint32_t Insert(Record record);
     // Puts the record in the place of whatever has its key.
     void Put(Ref<Row> row);

@@ -31,7 +31,7 @@ uint32_t Create(Database &database, uint16_t id, const CMF_DB_TBLDEF &def)
     if (uint32_t ret = Layout::Make(def, layout))
         return ret;
     if (database.FindTable(layout->name) || database.FindTable(id))
-        return PLT_DB_EXISTS;
+        return PLT_ERR_EXISTS;
     Table &table = database.content.tables[id];
     table.id = id;
     table.layout = std::move(layout);
@@ -57,7 +57,7 @@ template <class T> T *NewBlock(size_t bytes)
 uint32_t CMF_TPC_CreateTbl(uint32_t uiDbId, const CMF_DB_TBLDEF *pstDef, uint16_t *pusTblId)
 {
     if (!pstDef || !pusTblId)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &, Database &database) -> uint32_t {
         uint32_t id = FIRST_FREE_TABLE;
         while (id <= UINT16_MAX && database.FindTable(static_cast<uint16_t>(id)))
@@ -74,7 +74,7 @@ uint32_t CMF_TPC_CreateTbl(uint32_t uiDbId, const CMF_DB_TBLDEF *pstDef, uint16_
 uint32_t PLT_CreateTblById(uint32_t uiDbId, uint16_t usTblId, const CMF_DB_TBLDEF *pstDef)
 {
     if (!pstDef)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &, Database &database) { return Create(database, usTblId, *pstDef); });
 }
 
@@ -91,14 +91,14 @@ uint32_t PLT_SetTblTemporary(uint32_t uiDbId, uint16_t usTblId)
 uint32_t CMF_TPC_DropTbl(uint32_t uiDbId, uint16_t usTblId)
 {
     return WithDatabase(uiDbId, [&](Store &, Database &database) -> uint32_t {
-        return database.content.tables.erase(usTblId) ? 0 : static_cast<uint32_t>(PLT_DB_NO_TABLE);
+        return database.content.tables.erase(usTblId) ? 0 : PLT_DB_NO_TABLE;
     });
 }
 
 uint32_t CMF_TPC_GetTblId(uint32_t uiDbId, const char *pcTblName, uint16_t *pusTblId)
 {
     if (!pcTblName || !pusTblId)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &, Database &database) -> uint32_t {
         const Table *table = database.FindTable(std::string_view(pcTblName, strnlen(pcTblName, TABLE_NAME)));
         if (!table)
@@ -115,13 +115,13 @@ uint32_t CMF_DBGetTblId(uint32_t uiDbId, const char *pcTblName, uint16_t *pusTbl
 
 uint32_t CMF_DBInfo_GetTableId(const CMF_DB_REF *pstRef, const char *pcTblName, uint16_t *pusTblId)
 {
-    return pstRef ? CMF_TPC_GetTblId(pstRef->uiDbId, pcTblName, pusTblId) : static_cast<uint32_t>(PLT_DB_NULL);
+    return pstRef ? CMF_TPC_GetTblId(pstRef->uiDbId, pcTblName, pusTblId) : PLT_ERR_NULL;
 }
 
 uint32_t CMF_TPC_GetTblCount(uint32_t uiDbId, uint32_t *puiNum)
 {
     if (!puiNum)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &, Database &database) -> uint32_t {
         *puiNum = static_cast<uint32_t>(database.content.tables.size());
         return 0;
@@ -135,13 +135,13 @@ uint32_t CMF_DBGetTblNum(uint32_t uiDbId, uint32_t *puiNum)
 
 uint32_t CMF_DBInfo_GetTableCount(const CMF_DB_REF *pstRef, uint32_t *puiNum)
 {
-    return pstRef ? CMF_TPC_GetTblCount(pstRef->uiDbId, puiNum) : static_cast<uint32_t>(PLT_DB_NULL);
+    return pstRef ? CMF_TPC_GetTblCount(pstRef->uiDbId, puiNum) : PLT_ERR_NULL;
 }
 
 uint32_t CMF_TPC_GetTblNames(uint32_t uiDbId, uint32_t *puiNum, char **ppcNames)
 {
     if (!puiNum || !ppcNames)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &, Database &database) -> uint32_t {
         uint32_t count = 0;
         for (const auto &[id, table] : database.content.tables)
@@ -154,13 +154,13 @@ uint32_t CMF_TPC_GetTblNames(uint32_t uiDbId, uint32_t *puiNum, char **ppcNames)
 
 uint32_t CMF_DBInfo_GetTableNames(const CMF_DB_REF *pstRef, uint32_t *puiNum, char **ppcNames)
 {
-    return pstRef ? CMF_TPC_GetTblNames(pstRef->uiDbId, puiNum, ppcNames) : static_cast<uint32_t>(PLT_DB_NULL);
+    return pstRef ? CMF_TPC_GetTblNames(pstRef->uiDbId, puiNum, ppcNames) : PLT_ERR_NULL;
 }
 
 uint32_t DB_GetTblNamesAndCount(uint32_t uiDbId, uint32_t *puiNum, char (*pacNames)[16])
 {
     if (!puiNum || !pacNames)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &, Database &database) -> uint32_t {
         uint32_t count = 0;
         for (const auto &[id, table] : database.content.tables)
@@ -174,7 +174,7 @@ uint32_t DB_GetTblNamesAndCount(uint32_t uiDbId, uint32_t *puiNum, char (*pacNam
 uint32_t CMF_DBInfo_GetAllTableName(const CMF_DB_REF *pstRef, uint32_t *puiNum, char (**ppacNames)[16])
 {
     if (!pstRef || !puiNum || !ppacNames)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(pstRef->uiDbId, [&](Store &, Database &database) -> uint32_t {
         size_t count = database.content.tables.size();
         char(*names)[16] = count ? NewBlock<char[16]>(count * TABLE_NAME) : nullptr;
@@ -190,7 +190,7 @@ uint32_t CMF_DBInfo_GetAllTableName(const CMF_DB_REF *pstRef, uint32_t *puiNum, 
 uint32_t CMF_TPC_GetTblInfo(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, CMF_DB_TBLINFO *pstInfo)
 {
     if (!pstInfo)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return Guarded(uiDbId, [&](Store &store) -> uint32_t {
         View view;
         if (uint32_t ret = store.Open(uiCdbId, uiDbId, usTblId, view))
@@ -216,7 +216,7 @@ uint32_t CMF_DBGetTblInfo(uint32_t uiDbId, uint16_t usTblId, CMF_DB_TBLINFO *pst
 uint32_t CMF_DBInfo_GetTableInfo(const CMF_DB_REF *pstRef, uint16_t usTblId, CMF_DB_TBLINFO *pstInfo)
 {
     return pstRef ? CMF_TPC_GetTblInfo(pstRef->bPlain ? PLT_DB_NONE : pstRef->uiCdbId, pstRef->uiDbId, usTblId, pstInfo)
-                  : static_cast<uint32_t>(PLT_DB_NULL);
+                  : PLT_ERR_NULL;
 }
 
 uint32_t TPC_GetTblInfo(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, CMF_DB_TBLINFO *pstInfo)
@@ -227,7 +227,7 @@ uint32_t TPC_GetTblInfo(uint32_t uiCdbId, uint32_t uiDbId, uint16_t usTblId, CMF
 uint32_t CMF_DBInfo_GetAllFields(const CMF_DB_REF *pstRef, uint16_t usTblId, uint32_t *puiNum, CMF_DB_FIELD *pstFields)
 {
     if (!pstRef || !puiNum || !pstFields)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithTable(pstRef->uiDbId, usTblId, [&](const Table &table) -> uint32_t {
         const std::vector<Field> &fields = table.layout->fields;
         *puiNum = std::min(*puiNum, static_cast<uint32_t>(fields.size()));
@@ -240,7 +240,7 @@ uint32_t CMF_DBInfo_GetAllIndices(const CMF_DB_REF *pstRef, uint16_t usTblId, ui
                                   CMF_DB_INDEX *pstIndices)
 {
     if (!pstRef || !puiNum || !pstIndices)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithTable(pstRef->uiDbId, usTblId, [&](const Table &table) -> uint32_t {
         const std::vector<CMF_DB_INDEX> &indexes = table.layout->indexes;
         *puiNum = std::min(*puiNum, static_cast<uint32_t>(indexes.size()));
@@ -252,7 +252,7 @@ uint32_t CMF_DBInfo_GetAllIndices(const CMF_DB_REF *pstRef, uint16_t usTblId, ui
 uint32_t MIM_LIB_GetTblInfo(uint32_t uiDbId, uint16_t usTblId, MIM_TBL_INFO **ppstInfo)
 {
     if (!ppstInfo)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithTable(uiDbId, usTblId, [&](const Table &table) -> uint32_t {
         const Layout &layout = *table.layout;
         bool keyed = layout.key != Layout::NO_INDEX;
@@ -274,7 +274,7 @@ uint32_t MIM_LIB_GetTblInfo(uint32_t uiDbId, uint16_t usTblId, MIM_TBL_INFO **pp
 uint32_t DB_CheckDBAllRelDes(uint32_t uiDbId, uint16_t *pusTblIds, uint32_t *puiNum)
 {
     if (!pusTblIds || !puiNum)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &, Database &db) -> uint32_t {
         const uint32_t room = std::exchange(*puiNum, 0);
         for (const auto &[id, table] : db.content.tables)

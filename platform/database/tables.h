@@ -4,7 +4,7 @@
 
 extern "C" {
 
-// Gives the lowest free number from 1001 on. PLT_DB_EXISTS when the name is taken.
+// Gives the lowest free number from 1001 on. PLT_ERR_EXISTS when the name is taken.
 uint32_t CMF_TPC_CreateTbl(uint32_t uiDbId, const CMF_DB_TBLDEF *pstDef, uint16_t *pusTblId);
 uint32_t CMF_TPC_DropTbl(uint32_t uiDbId, uint16_t usTblId);
 
@@ -40,7 +40,7 @@ uint32_t MIM_LIB_GetTblInfo(uint32_t uiDbId, uint16_t usTblId, MIM_TBL_INFO **pp
 uint32_t DB_CheckDBAllRelDes(uint32_t uiDbId, uint16_t *pusTblIds, uint32_t *puiNum);
 
 // The number of a class's table in the running database, and the class of a table;
-// PLT_DB_NOT_FOUND when the model has none.
+// PLT_ERR_NOT_FOUND when the model has none.
 uint16_t CMF_GetTabIdByClassId(uint32_t uiClassId);
 uint32_t MIM_LIB_GetDimCidByDBTblId(uint32_t uiMasterDbId, uint16_t usTblId, uint32_t *puiClassId);
 // Bytes of all field values of a class.

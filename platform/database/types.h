@@ -8,29 +8,24 @@
 #include <cstdint>
 
 #include "platform/forward.h"
+#include "platform/result.h"
 
 // "None" for databases and candidates.
 inline constexpr uint32_t PLT_DB_NONE = 0xFFFFFFFF;
 // In CMF_DB_FIELDS::ucNum: all fields.
 inline constexpr uint8_t PLT_DB_ALL_FIELDS = 255;
 
-// Results of the database services; 0 is success.
-enum PLT_DB_RESULT : uint32_t {
-    PLT_DB_NULL = 0x00800210,    // a null pointer; outputs stay as they were
-    PLT_DB_INVALID = 0x00800211, // a wrong argument: length, field, index, name
-    PLT_DB_NO_MEMORY = 0x00800212,
-    PLT_NO_SESSION = 0x00800217,
-    PLT_DB_NO_DATABASE = 0x202A0001, // no database, candidate or select with that identifier
-    PLT_DB_NO_TABLE = 0x202A0002,
-    PLT_DB_NO_FIELD = 0x202A0005,
-    PLT_DB_TABLE_FULL = 0x202A0006,
-    PLT_DB_EXISTS = 0x202A0030,    // key, name or identifier exists already
-    PLT_DB_DAMAGED = 0x202A0047,   // a file that is damaged or no database
-    PLT_DB_NOT_FOUND = 0x202A0056, // no record matched; the end of a select
-    PLT_DB_NO_NAME = 0x202A0068,   // no database of that name
-    PLT_DB_LOCKED = 0x202A0070,    // it may only be read
-    PLT_DB_TOO_MANY = 0x202A0191,  // more candidates than one database may have
-};
+// Results that are the database services' own; the others are in platform/result.h.
+inline constexpr uint32_t PLT_DB_NO_DATABASE = 0x202A0001; // no database, candidate or select with that identifier
+inline constexpr uint32_t PLT_DB_NO_TABLE = 0x202A0002;
+inline constexpr uint32_t PLT_DB_NO_FIELD = 0x202A0005;
+inline constexpr uint32_t PLT_DB_TABLE_FULL = 0x202A0006;
+inline constexpr uint32_t PLT_DB_DAMAGED = 0x202A0047;  // a file that is damaged or no database
+inline constexpr uint32_t PLT_DB_NO_NAME = 0x202A0068;  // no database of that name
+inline constexpr uint32_t PLT_DB_LOCKED = 0x202A0070;   // it may only be read
+inline constexpr uint32_t PLT_DB_TOO_MANY = 0x202A0191; // more candidates than one database may have
+inline constexpr uint32_t PLT_DB_NO_APPLICATION_FILE = 0x00801312;
+inline constexpr uint32_t PLT_DB_WRONG_SIGNATURE = 0x00801FDF; // of an adaptation file
 
 inline constexpr uint32_t PLT_DROP_WITH_FILES = 1;
 inline constexpr uint32_t PLT_RESTORE_RUNNING = 7; // how a running database is restored

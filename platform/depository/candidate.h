@@ -8,7 +8,7 @@
 // commands below it, and below each command the objects that came out of it. Atoms are numbered
 // from 0. A number is not given twice until the candidate data are cleared.
 //
-// "No such object or atom" is 0x202A0056.
+// "No such object or atom" is PLT_ERR_NOT_FOUND.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -15,8 +15,6 @@ constexpr size_t RECORDS_AT = 11468;
 constexpr uint32_t MAGIC = 0x44465231;
 constexpr size_t MOST_RECORDS = (15572 - RECORDS_AT - 12) / sizeof(ChangeRecord);
 
-constexpr uint32_t NO_RECORDS = 0x00801FF0;
-constexpr uint32_t DAMAGED_RECORDS = 0x00801FF1;
 constexpr uint32_t UNKNOWN_TERMINAL = 10;
 
 ChangeRecord *FindRecord(std::vector<ChangeRecord> &records, uint32_t uiLsId, uint32_t uiVsId)
@@ -70,13 +68,13 @@ uint32_t Description::GetRecords(std::vector<ChangeRecord> *records) const
 {
     records->clear();
     if (Word(RECORDS_AT) != MAGIC)
-        return NO_RECORDS;
+        return DEP_NO_CHANGE_RECORDS;
     uint32_t uiCount = Word(RECORDS_AT + 4);
     if (uiCount > MOST_RECORDS)
-        return DAMAGED_RECORDS;
+        return DEP_CHANGE_RECORDS_DAMAGED;
     size_t length = 8 + uiCount * sizeof(ChangeRecord);
     if (KEL_MakeCrc32bit(bytes_.data() + RECORDS_AT, length, 0) != Word(RECORDS_AT + length))
-        return DAMAGED_RECORDS;
+        return DEP_CHANGE_RECORDS_DAMAGED;
     records->resize(uiCount);
     if (uiCount)
         memcpy(records->data(), bytes_.data() + RECORDS_AT + 8, uiCount * sizeof(ChangeRecord));

@@ -27,7 +27,7 @@ public:
         return value;
     }
 
-    // 0, or 0x00801FF0 when there are none, or 0x00801FF1 when they are damaged.
+    // 0, or DEP_NO_CHANGE_RECORDS, or DEP_CHANGE_RECORDS_DAMAGED.
     uint32_t GetRecords(std::vector<ChangeRecord> *records) const;
     void SetRecords(const std::vector<ChangeRecord> &records);
 

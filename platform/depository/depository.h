@@ -7,7 +7,7 @@
 //   configuration_file.h  integrity codes of startup files
 //
 // Everything lives in memory between DEP_Init and DEP_Destroy. Without the service, functions
-// return 0x0080022A and questions are answered with no. Local data may be null everywhere.
+// return PLT_ERR_NO_DEPOSITORY and questions are answered with no. Local data may be null everywhere.
 //
 // One recursive mutex guards the service, and every function takes it. Records handed out by
 // pointer belong to the framework's thread; a worker copies what it needs while it holds
@@ -45,7 +45,7 @@ uint32_t DEP_InitBackDir(CFG_LOCAL_DATA *pstLocal);
 //   buildrun_patch=0|1  two_phase=0|1  template=0|1  install_mode=TEXT
 //   user_lock=0|1,SESSION  location=ID,LIFE,DIFF  memrate=PERCENT  vsys=ID,NAME
 // DEP_Init also reads such lines from the file that the environment variable PLT_DEP_SETTINGS
-// names. An unknown name or a value that cannot be read is 0x00800211.
+// names. An unknown name or a value that cannot be read is PLT_ERR_ARGUMENT.
 uint32_t PLT_DepSet(const char *pszName, uint16_t usSessionId, const char *pszValue);
 // Writes a store as text: "sessions", "objects", "atoms", "vs", "buildrun" or "flags".
 uint32_t PLT_DepDump(const char *pszStore, FILE *pFile);

@@ -14,10 +14,6 @@ using namespace dep;
 namespace
 {
 
-constexpr uint32_t FILE_MISSING = 0x0080024D;
-constexpr uint32_t READ_FAILED = 0x8019003A;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-
 uint32_t OwnFolder(std::string &folder)
 {
     uint32_t uiRet = RootPath(folder);
@@ -41,10 +37,10 @@ uint32_t dep::ReadFile(const char *pszPath, std::string &content)
     if (!pszPath)
         return PLT_ERR_NULL;
     if (!KEL_VFS_IsFileExist(pszPath))
-        return FILE_MISSING;
+        return PLT_ERR_FILE_MISSING;
     FILE *file = CMF_VFS_FOpen(pszPath, "rb");
     if (!file)
-        return READ_FAILED;
+        return PLT_ERR_SHORT_READ;
     content.reserve(static_cast<size_t>(std::max<int64_t>(0, KEL_VFS_FileLength(pszPath))));
     int32_t iRead;
     char acPiece[65536];
@@ -86,10 +82,9 @@ bool DEP_VerifyCfgDBSame(CFG_LOCAL_DATA *pstLocal)
 {
     constexpr size_t MODEL_VERSION = 4, BASIC_VERSION = 8, SPECIFICATION_CRC = 260;
 
-    uint32_t uiLsId;
+    const uint32_t uiLsId = OwnLogicalSystem();
     char acPath[256] = {};
-    if (QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLsId) != PLT_OK ||
-        CFG_NextStartUpFile_GetFullPath(uiLsId, 0, acPath, pstLocal) != PLT_OK || !CFG_IsDatFile(acPath, pstLocal))
+    if (CFG_NextStartUpFile_GetFullPath(uiLsId, 0, acPath, pstLocal) != PLT_OK || !CFG_IsDatFile(acPath, pstLocal))
         return true;
     Description next, running;
     if (next.ReadFile(InnerStartupFile(acPath).Path()) != PLT_OK || running.ReadRunning(uiLsId, 0) != PLT_OK)

@@ -7,7 +7,7 @@
 namespace dep
 {
 
-// 0x0080024D when the file is missing.
+// PLT_ERR_FILE_MISSING when the file is missing.
 uint32_t ReadFile(const char *pszPath, std::string &content);
 // The target has the old content or the new one, whatever happens.
 uint32_t ReplaceFile(const char *pszPath, std::string_view content);

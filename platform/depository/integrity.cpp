@@ -118,16 +118,15 @@ void MakeKey(const std::string &path)
 
 uint32_t Sign(std::string_view content, Code &code)
 {
-    constexpr uint32_t NO_KEY = 0x8019002C;
 
     std::string path = KeyPath();
     Code key;
     if (access(path.c_str(), F_OK) != 0)
         MakeKey(path);
     if (!ReadKey(path, key)) { // a new one would disown every file that was signed
-        CMF_Diag(0, NO_KEY, "%s is unreadable or shorter than %zu bytes: no file can be signed or checked",
+        CMF_Diag(0, PLT_ERR_NO_FILE, "%s is unreadable or shorter than %zu bytes: no file can be signed or checked",
                  path.c_str(), key.size());
-        return NO_KEY;
+        return PLT_ERR_NO_FILE;
     }
     unsigned length = code.size();
     bool done = HMAC(EVP_sha256(), key.data(), key.size(), reinterpret_cast<const uint8_t *>(content.data()),
@@ -243,7 +242,7 @@ uint32_t ReadPlainOrPacked(const char *pszPath, std::string &content)
         return ReadFile(pszPath, content);
     const auto take = [&](const char *data, size_t length) {
         content.append(data, length);
-        return plt::OK;
+        return PLT_OK;
     };
     return plt::ReadZipText(pszPath, "config.dat", take) ? static_cast<uint32_t>(DEP_HMAC_DATABASE_WRONG) : PLT_OK;
 }

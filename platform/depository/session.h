@@ -3,7 +3,7 @@
 // The record that a function hands out is the live one. It stays at its address until the
 // session is deleted, and callers on the framework's thread write its fields in place.
 //
-// A function on a session that does not exist returns 0x00800217; one that answers yes or no
+// A function on a session that does not exist returns PLT_ERR_NO_SESSION; one that answers yes or no
 // says no. Outputs are then 0 or "none", unless the function says that they stay as they were.
 #pragma once
 #include <cstddef>
@@ -263,7 +263,7 @@ bool Dep_IsActionInWhiteListBySession(uint16_t usSessionId, uint32_t uiClassId, 
 // cut to 15 characters.
 uint32_t DEP_SessionCreateOnePrivEnvValue(DEP_ENV_LIST *pstList, const char *pszName, uint32_t uiType,
                                           uint32_t uiLength, const void *pValue);
-// *puiLength: the room for the value, then its length. 0x202A0056 when there is no such name.
+// *puiLength: the room for the value, then its length. PLT_ERR_NOT_FOUND when there is no such name.
 uint32_t DEP_SessionGetPrivateEnvValue(uint16_t usSessionId, const char *pszName, void *pValue, uint32_t *puiLength);
 
 // The one timer that waits for a commit. Who sets it allocates and frees it, and takes it away

@@ -138,17 +138,14 @@ uint32_t DEP_AppRspTimeOutSet(uint32_t uiTimeOut1, uint32_t uiTimeOut2)
 
 uint32_t DEP_GetPaf(uint32_t uiItem, uint32_t *puiValue)
 {
-    constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
     constexpr uint16_t ADAPTATION_TABLE = 1283;
     constexpr uint8_t ITEM = 1, VALUE = 2;
 
     if (!puiValue)
         return PLT_ERR_NULL;
     *puiValue = 0;
-    uint32_t uiLsId, uiRdbId, uiFound = 0;
-    if (uint32_t uiRet = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &uiLsId))
-        return uiRet;
-    if (uint32_t uiRet = CFG_GetRDBID(uiLsId, 0, &uiRdbId, nullptr))
+    uint32_t uiRdbId, uiFound = 0;
+    if (uint32_t uiRet = CFG_GetRDBID(OwnLogicalSystem(), 0, &uiRdbId, nullptr))
         return uiRet;
     auto conditions = std::make_unique<CMF_DB_CONDS>();
     conditions->usNum = 1;

@@ -50,7 +50,7 @@ uint32_t DEP_GetInstallMode(char *pszMode, uint32_t uiSize);
 void DEP_SetReldbNoNeedJudgeVsnFlag(uint32_t uiFlag);
 uint32_t DEP_AppDBTablePolicySet(uint32_t uiPolicy);
 uint32_t DEP_AppRspTimeOutSet(uint32_t uiTimeOut1, uint32_t uiTimeOut2);
-// A product's adaptation value, from the running database. 0x202A0056 when it has none.
+// A product's adaptation value, from the running database. PLT_ERR_NOT_FOUND when it has none.
 uint32_t DEP_GetPaf(uint32_t uiItem, uint32_t *puiValue);
 
 // The last failure in words, cut to 127 characters. Get returns its length, 0 for none.

@@ -3,12 +3,15 @@
 //
 // A domain is a pair of logical and virtual system. A block stays at its address until it
 // is deleted; callers on the framework's thread read and write it in place. Functions on a
-// domain without a block return 0x00800221, those that answer with a value return 0.
+// domain without a block return PLT_ERR_NO_VS, those that answer with a value return 0.
 #pragma once
 #include <cstdint>
 
 #include "platform/forward.h"
 #include "platform/system/system.h"
+
+// What is wrong with the change records of a database file.
+inline constexpr uint32_t DEP_NO_CHANGE_RECORDS = 0x00801FF0, DEP_CHANGE_RECORDS_DAMAGED = 0x00801FF1;
 
 extern "C" {
 
@@ -171,7 +174,7 @@ uint32_t DEP_RestoreUserConfigRecordFromBak(uint32_t uiLsId, uint32_t uiVsId, co
 uint32_t DEP_RestoreFlowIDRecordWithDat(const char *pszDatFile, uint32_t uiLsId);
 // Takes the record of the running database; without one: now, by an unknown terminal (10).
 uint32_t DEP_RestoreFlowIDRecordWithoutDat(uint32_t uiLsId, uint32_t uiVsId);
-// Whether a database file holds such records: 0 yes, 0x00801FF0 none, 0x00801FF1 damaged,
+// Whether a database file holds such records: 0 yes, DEP_NO_CHANGE_RECORDS, DEP_CHANGE_RECORDS_DAMAGED,
 // or why the file cannot be read.
 uint32_t DEP_ChkConfigDatFileFlowIDRecord(const char *pszDatFile);
 

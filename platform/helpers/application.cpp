@@ -19,7 +19,6 @@ namespace
 
 constexpr char LOCATIONS[] = "LocStatusTBL", APPLICATIONS[] = "AppStatusTBL";
 constexpr uint32_t READY_LOCATION = 1;
-constexpr uint32_t ENV_SLOT = 3, ENV_LOGICAL_SYSTEM = 5;
 
 // Fields of the two tables.
 enum : uint8_t { LOCATION = 0 };
@@ -188,10 +187,9 @@ uint32_t CFG_GetAndInsertLocStatusRecByLocId(uint32_t uiDepDbId, uint32_t uiLocI
     if (ret != PLT_ERR_NOT_FOUND)
         return ret;
     CFG_LOC_STATUS_REC record{uiLocId, 0, 0, READY_LOCATION};
+    record.uiLsId = OwnLogicalSystem();
     Table table;
-    ret = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &record.uiLsId);
-    if (!ret)
-        ret = FindTable(uiDepDbId, LOCATIONS, table);
+    ret = FindTable(uiDepDbId, LOCATIONS, table);
     if (!ret)
         ret = InsertRecord(table, BytesOf(record));
     if (!ret)
@@ -249,9 +247,7 @@ uint32_t CFG_GetOsNodeByLoc(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiLocId
 uint32_t CFG_GetCurrentSlotName(char *szName, uint32_t uiSize, CFG_LOCAL_DATA *)
 {
     constexpr uint32_t ROOM = 64;
-    uint32_t slot = 0;
-    uint32_t ret = QEB_GetEnvValue(ENV_SLOT, &slot);
-    return ret ? ret : CMF_GetOsNodeShowNameByID(NONE, slot, szName, std::min(uiSize, ROOM));
+    return CMF_GetOsNodeShowNameByID(NONE, EnvValue(PLT_ENV_SLOT), szName, std::min(uiSize, ROOM));
 }
 
 uint32_t CFGI_GetLocCfgVeriCodeRec(uint32_t uiRdbId, uint32_t uiLocId, CFG_LOC_VERI_REC *pstRec)

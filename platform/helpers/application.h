@@ -70,7 +70,7 @@ uint32_t CFG_GetAppStatusRecByCTypeHaRole(uint32_t uiDepDbId, uint32_t uiCompTyp
 // ---- Boards -----------------------------------------------------------------------------
 
 // The OS node that the running database gives to the location, else the location's own number.
-// No location (0xFFFFFFFF): 0x202A0056.
+// No location (0xFFFFFFFF): PLT_ERR_NOT_FOUND.
 uint32_t CFG_GetOsNodeByLoc(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiLocId, uint32_t *puiOsNode,
                             CFG_LOCAL_DATA *pstLocal);
 // What messages to users call this board; at most 63 characters.

@@ -12,12 +12,8 @@ constexpr std::string_view HOME = "home/";
 // The startup folder below the root: "home/", or "home/VS_<name>/".
 uint32_t HomeOf(uint32_t vs, std::string &home)
 {
-    constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-    uint32_t ls = 0;
     char path[PATH_ROOM] = "";
-    uint32_t ret = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &ls);
-    if (!ret)
-        ret = CFG_MakeStartupRelFullPath(ls, vs, "", path, nullptr);
+    uint32_t ret = CFG_MakeStartupRelFullPath(OwnLogicalSystem(), vs, "", path, nullptr);
     home = path;
     return ret;
 }
@@ -33,22 +29,22 @@ uint32_t MakeFolder(const char *path)
 uint32_t CFG_GetCkpFileRelPath(uint32_t uiVsId, const char *szName, char *szOut, CFG_LOCAL_DATA *)
 {
     if (!szName || !szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string home;
     uint32_t ret = HomeOf(uiVsId, home);
-    return ret ? ret : plt::Give(home + "$_checkpoint/" + szName, szOut, PATH_ROOM, plt::PATH_TOO_LONG);
+    return ret ? ret : plt::Give(home + "$_checkpoint/" + szName, szOut, PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
 }
 
 uint32_t CFG_GetMngCkpFileRelPath(uint32_t uiVsId, const char *szName, char *szOut, CFG_LOCAL_DATA *)
 {
     if (!szName || !szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string home;
     uint32_t ret = HomeOf(uiVsId, home);
     if (ret)
         return ret;
     std::string own = home.substr(HOME.size()); // "", or "VS_<name>/"
-    return plt::Give("data/lr/checkpoint/" + own + szName, szOut, PATH_ROOM, plt::PATH_TOO_LONG);
+    return plt::Give("data/lr/checkpoint/" + own + szName, szOut, PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
 }
 
 uint32_t CFG_MakeCkpDirReady(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
@@ -61,7 +57,7 @@ uint32_t CFG_MakeCkpDirReady(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
         if (ret)
             return ret;
     }
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CFG_MakeAllCkpDirReady(CFG_LOCAL_DATA *pstLocal)

@@ -15,7 +15,6 @@ namespace
 {
 
 constexpr size_t NAME_ROOM = 128, PATH_ROOM = 256;
-constexpr uint32_t POINT_MISSING = 0x008015C4;
 
 // Name and length of a file of configuration points, and its CRC when that is wanted.
 uint32_t Describe(const char *path, char *name, uint32_t *length, uint32_t *crc)
@@ -23,7 +22,7 @@ uint32_t Describe(const char *path, char *name, uint32_t *length, uint32_t *crc)
     int32_t size = KEL_VFS_FileLength(path);
     const char *own = CMF_GetFileNameFromPath(path);
     if (size < 0 || !own)
-        return POINT_MISSING;
+        return PLT_ERR_POINT_DAMAGED;
     if (crc)
         if (uint32_t ret = CFG_CalculateFileCRCCode(path, crc, nullptr))
             return ret;
@@ -35,11 +34,11 @@ uint32_t Describe(const char *path, char *name, uint32_t *length, uint32_t *crc)
 uint32_t FindFile(uint32_t point, char (&path)[PATH_ROOM], uint32_t &last)
 {
     if (!point || CMF_DBDiff_GetNextFileByPoint(point - 1, path, sizeof path, &last, nullptr) || last < point)
-        return POINT_MISSING;
+        return PLT_ERR_POINT_DAMAGED;
     const char *name = CMF_GetFileNameFromPath(path);
     uint32_t first = 0;
     bool known = name && sscanf(name, "cfgdiff_%8" SCNx32, &first) == 1;
-    return known && first <= point ? plt::OK : POINT_MISSING;
+    return known && first <= point ? PLT_OK : PLT_ERR_POINT_DAMAGED;
 }
 
 } // namespace
@@ -82,15 +81,14 @@ void CFG_LogRestoreDiffPointFail(const char *szTmpPath, CFG_LOCAL_DATA *, uint32
 
 bool CFG_MsVerify_IsBlackTable(uint16_t usTblId, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-    uint32_t ls = 0, rdb = PLT_DB_NONE;
+    uint32_t rdb = PLT_DB_NONE;
     bool temporary = false;
-    if (QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &ls) || CFG_GetRDBID(ls, 0, &rdb, pstLocal))
+    if (CFG_GetRDBID(OwnLogicalSystem(), 0, &rdb, pstLocal))
         return false;
     database::WithDatabase(rdb, [&](database::Store &, database::Database &database) -> uint32_t {
         const database::Table *table = database.FindTable(usTblId);
         temporary = table && table->layout->temporary;
-        return plt::OK;
+        return PLT_OK;
     });
     return temporary;
 }
@@ -98,7 +96,7 @@ bool CFG_MsVerify_IsBlackTable(uint16_t usTblId, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_MsVerify_GetMngIncreFileCrc(char *szName, uint32_t *puiLen, uint32_t *puiCrc)
 {
     if (!szName || !puiLen || !puiCrc)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     // The file also says who saved what, each board for itself. What must be alike is where the points lead.
     uint32_t base = 0, last = 0;
     const uint32_t found = CMF_DBDiff_GetEntirety(0, 0, &base, &last, nullptr);
@@ -114,7 +112,7 @@ uint32_t CFG_MsVerify_GetMngIncreFileCrc(char *szName, uint32_t *puiLen, uint32_
 uint32_t CFG_MsVerify_GetIncrementInfo(uint32_t uiFirstPoint, uint32_t *puiLastPoint, uint32_t *puiLen, char *szName)
 {
     if (!puiLastPoint || !puiLen || !szName)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     char path[PATH_ROOM];
     uint32_t last = 0;
     uint32_t ret = FindFile(uiFirstPoint, path, last);
@@ -129,11 +127,11 @@ uint32_t CFG_MsVerify_GetIncreFileCrc(uint32_t uiFirstPoint, uint32_t uiLastPoin
                                       uint32_t *puiCrc, CFG_LOCAL_DATA *)
 {
     if (!szName || !puiLen || !puiCrc)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     char path[PATH_ROOM];
     uint32_t last = 0;
     uint32_t ret = FindFile(uiFirstPoint, path, last);
     if (!ret && last != uiLastPoint)
-        ret = POINT_MISSING;
+        ret = PLT_ERR_POINT_DAMAGED;
     return ret ? ret : Describe(path, szName, puiLen, puiCrc);
 }

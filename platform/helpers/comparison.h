@@ -26,7 +26,7 @@ bool CFG_MsVerify_IsBlackTable(uint16_t usTblId, CFG_LOCAL_DATA *pstLocal);
 // The file that says which points there are; its code is that of the last one.
 uint32_t CFG_MsVerify_GetMngIncreFileCrc(char *szName, uint32_t *puiLen, uint32_t *puiCrc);
 // The file that has the point, and the last point in it, which is never below the given one.
-// 0x8015C4 when there is none.
+// PLT_ERR_POINT_DAMAGED when there is none.
 uint32_t CFG_MsVerify_GetIncrementInfo(uint32_t uiFirstPoint, uint32_t *puiLastPoint, uint32_t *puiLen, char *szName);
 uint32_t CFG_MsVerify_GetIncreFileCrc(uint32_t uiFirstPoint, uint32_t uiLastPoint, char *szName, uint32_t *puiLen,
                                       uint32_t *puiCrc, CFG_LOCAL_DATA *pstLocal);

@@ -12,7 +12,7 @@
 //   display.h           what logs and displays ask
 //   packet_trace.h      traces of packets that users have set up
 //
-// Results: 0 is success, 0x202A0056 a record that is not there. Lists are in ascending order, in
+// Results: 0 is success, PLT_ERR_NOT_FOUND a record that is not there. Lists are in ascending order, in
 // one block that the caller frees. Paths have 256 bytes. Local data may be null where a function
 // does not say what it reads there. Any thread may call all of it, except what takes a session:
 // sessions belong to the framework's thread.

@@ -19,14 +19,11 @@ constexpr uint8_t HANDLE_NUMBER = 2, HANDLE_STATE = 3, OUTPUT_HANDLE = 1, OUTPUT
 // A class that the model does not have has no records.
 uint32_t FindTable(uint32_t cid, Table &table, const MIM_CLASS_INFO *&info)
 {
-    constexpr uint32_t ENV_LOGICAL_SYSTEM = 5;
-    uint32_t ls = 0;
     info = MIM_LIB_SearchClassInfoByCid(cid);
     if (!info)
         return PLT_ERR_NOT_FOUND;
     table.id = info->usTblId;
-    uint32_t ret = QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &ls);
-    return ret ? ret : CFG_GetRDBID(ls, 0, &table.db, nullptr);
+    return CFG_GetRDBID(OwnLogicalSystem(), 0, &table.db, nullptr);
 }
 
 // All records of the class that match, in the order of its key.

@@ -1,7 +1,7 @@
 // Traces of packets, as users have configured them: ordinary objects in the running database of the
 // board's logical system.
 //
-// No match in a list is success, null and 0; a single record that is missing is 0x202A0056.
+// No match in a list is success, null and 0; a single record that is missing is PLT_ERR_NOT_FOUND.
 #pragma once
 #include <cstdint>
 

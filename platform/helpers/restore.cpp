@@ -101,7 +101,7 @@ uint32_t PLT_StartupCrc(const char *szPath)
     if (CFG_IsDatFile(szPath, nullptr) || CFG_IsDatStartupFileValid(szPath, nullptr)) {
         auto sum = [&](const char *data, size_t length) {
             crc = KEL_MakeCrc32bit(data, static_cast<uint32_t>(length), crc);
-            return plt::OK;
+            return PLT_OK;
         };
         return plt::ReadZipText(szPath, TEXT_MEMBER, sum) ? 0 : crc;
     }
@@ -148,7 +148,7 @@ bool CFG_CanUseDatDbStarup(uint32_t, uint32_t, const char *szDatDb, CFG_LOCAL_DA
 uint32_t CFG_GetDBPrivInfoOfRelDB(const char *szPath, const char *szDbName, uint8_t *pucDesc)
 {
     if (!szPath || !pucDesc)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     constexpr uint32_t SCENE_UNZIP_FAILS = 116;
     if (szDbName && DEP_IsStubTestScene(SCENE_UNZIP_FAILS))
         return plt::RecordUnzipFailure(szPath, PLT_ERR_DAMAGED);
@@ -159,7 +159,7 @@ uint32_t CFG_GetDBPrivInfoOfRelDB(const char *szPath, const char *szDbName, uint
         std::vector<uint8_t> bytes;
         ret = plt::ReadZipText(szPath, szDbName, [&](const char *data, size_t length) {
             file.append(data, length);
-            return plt::OK;
+            return PLT_OK;
         });
         if (!ret)
             ret = database::ParseDescription({reinterpret_cast<const uint8_t *>(file.data()), file.size()}, bytes);
@@ -176,11 +176,11 @@ uint32_t CFG_GetDBPrivInfoOfRelDB(const char *szPath, const char *szDbName, uint
 uint32_t CFG_GetDBDesFromDBFilePath(const char *szPath, void **ppvDesc, CFG_LOCAL_DATA *)
 {
     if (!szPath || !ppvDesc)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *ppvDesc = nullptr;
     void *block = CMF_MallocInit(nullptr, Description::SIZE, __FILE__, __LINE__);
     if (!block)
-        return plt::NO_MEMORY;
+        return PLT_ERR_MEMORY;
     uint32_t ret = CFG_GetDBPrivInfoOfRelDB(szPath, nullptr, static_cast<uint8_t *>(block));
     if (ret)
         QEB_Free_F(block, __FILE__, __LINE__);
@@ -193,12 +193,10 @@ uint32_t CFG_GetDBDesFromDBFilePath(const char *szPath, void **ppvDesc, CFG_LOCA
 
 uint32_t CFG_PreProcRestorePolicy(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    constexpr uint32_t FIRST_ROW = 0, FIRST_TEXT_ROW = 4, REPLAY = 2, ENV_LOGICAL_SYSTEM = 5;
+    constexpr uint32_t FIRST_ROW = 0, FIRST_TEXT_ROW = 4, REPLAY = 2;
     char name[PATH_ROOM];
-    uint32_t ls = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &ls);
     // From the text rows on, a plain database would end with the default configuration.
-    if (!CFG_GetNextStartupFile(ls, uiVsId, name, pstLocal) && CFG_IsDbFile(name, pstLocal))
+    if (!CFG_GetNextStartupFile(OwnLogicalSystem(), uiVsId, name, pstLocal) && CFG_IsDbFile(name, pstLocal))
         return FIRST_ROW;
     auto *head = reinterpret_cast<const PLT_LOCAL_HEAD *>(pstLocal);
     bool replay = CFG_IsNextStartupCfgMode(pstLocal) || CFG_IsNextStartupMiniSystemMode(pstLocal) ||
@@ -218,7 +216,7 @@ const char *CFG_GetRestoreTypeStrByPriority(uint32_t uiType)
 uint32_t CFG_SetStartupDcnFile(uint32_t uiLsId, uint32_t uiVsId, uint32_t uiDcn)
 {
     Locked([&] { return g_marks.dcn[{uiLsId, uiVsId}] = uiDcn; });
-    return plt::OK;
+    return PLT_OK;
 }
 
 bool CFG_IsStartupDcnFile(uint32_t uiLsId, uint32_t uiVsId, uint32_t, CFG_LOCAL_DATA *)
@@ -229,7 +227,7 @@ bool CFG_IsStartupDcnFile(uint32_t uiLsId, uint32_t uiVsId, uint32_t, CFG_LOCAL_
 uint32_t CFG_SetDegradeFlagBuildrun(uint32_t uiLsId, uint32_t uiVsId, uint32_t uiFlag)
 {
     Locked([&] { return g_marks.degraded[{uiLsId, uiVsId}] = uiFlag; });
-    return plt::OK;
+    return PLT_OK;
 }
 
 bool CFG_IsDegradeFlagBuildrun(uint32_t uiLsId, uint32_t uiVsId)
@@ -248,7 +246,7 @@ uint32_t CFG_DoAppdbAging(uint64_t ullBytes, CFG_LOCAL_DATA *)
         if (!CMF_VFS_DeleteFile(copy.path.c_str()))
             freed += copy.size;
     }
-    return freed >= ullBytes ? plt::OK : plt::DISK_FULL;
+    return freed >= ullBytes ? PLT_OK : PLT_ERR_DISK_FULL;
 }
 
 uint32_t CFG_DoAppdbAgingAll(CFG_LOCAL_DATA *)

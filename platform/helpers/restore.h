@@ -54,7 +54,7 @@ bool CFG_IsDegradeFlagBuildrun(uint32_t uiLsId, uint32_t uiVsId);
 // The board's copies of them ("appconf_*"). An application without one asks for its configuration
 // again, so they may go when room is needed.
 
-// Deletes the oldest until so many bytes are free; 0x80190045 when all together have fewer.
+// Deletes the oldest until so many bytes are free; PLT_ERR_DISK_FULL when all together have fewer.
 uint32_t CFG_DoAppdbAging(uint64_t ullBytes, CFG_LOCAL_DATA *pstLocal);
 // After a restore from text they belong to another configuration.
 uint32_t CFG_DoAppdbAgingAll(CFG_LOCAL_DATA *pstLocal);

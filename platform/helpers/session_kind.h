@@ -17,7 +17,7 @@ bool CFG_IsSysSessionByID(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // It configures what no user asked for: inner configuration, or what a protocol has learned.
 bool CFG_IsInnerConfigSessionTypeByID(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
-// Notes in the session that its changes are a user's configuration. 0x00800217: no such session.
+// Notes in the session that its changes are a user's configuration. PLT_ERR_NO_SESSION: no such session.
 uint32_t CFG_SetUsrCfgChgFlag(uint16_t usSessionId, uint32_t uiFlag, CFG_LOCAL_DATA *pstLocal);
 
 // A name that stands for the system itself: it is shown as "_SYSTEM_".

@@ -18,7 +18,6 @@ using helpers::Description;
 namespace
 {
 
-constexpr uint32_t NOT_SUCH_A_FILE = 0x0080023E;
 constexpr size_t PATH_ROOM = 256;
 
 constexpr char TEXT_MEMBER[] = "qebcfg.cfg", DATABASE_MEMBER[] = "config.dat", MIXED_DATABASE_MEMBER[] = "qebcfg.db";
@@ -42,9 +41,9 @@ uint32_t IniType(const plt::IniFile &ini)
 // Unpacks an archive into the empty folder and finds text and database in it.
 uint32_t Unpack(const char *dat, const std::string &folder, std::string &text, std::string &database, uint32_t &type)
 {
-    uint32_t ret = CMF_IsZipFile(dat) ? KEL_Unzip(dat, folder.c_str(), 0) : NOT_SUCH_A_FILE;
+    uint32_t ret = CMF_IsZipFile(dat) ? KEL_Unzip(dat, folder.c_str(), 0) : PLT_ERR_FILE_UNUSABLE;
     if (ret)
-        return ret == plt::DISK_FULL ? ret : NOT_SUCH_A_FILE;
+        return ret == PLT_ERR_DISK_FULL ? ret : PLT_ERR_FILE_UNUSABLE;
     plt::IniFile ini;
     ini.Load(plt::RealPath((folder + INI_MEMBER).c_str())); // without one it says nothing
     type = IniType(ini);
@@ -53,7 +52,7 @@ uint32_t Unpack(const char *dat, const std::string &folder, std::string &text, s
     text = folder + TEXT_MEMBER;
     if (!KEL_VFS_IsFileExist(text.c_str()))
         text.clear();
-    return text.empty() && !KEL_VFS_IsFileExist(database.c_str()) ? NOT_SUCH_A_FILE : plt::OK;
+    return text.empty() && !KEL_VFS_IsFileExist(database.c_str()) ? PLT_ERR_FILE_UNUSABLE : PLT_OK;
 }
 
 // ---- Numbers and versions ---------------------------------------------------------------
@@ -170,7 +169,7 @@ uint32_t CFG_PrepareDatFileRestore(const char *szDat, char *szTextPath, char *sz
                                    CFG_LOCAL_DATA *)
 {
     if (!szDat || !szTextPath || !szDbPath)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     szTextPath[0] = szDbPath[0] = '\0';
     uint32_t type = PLT_INI_NONE;
     char folder[PATH_ROOM];
@@ -180,9 +179,9 @@ uint32_t CFG_PrepareDatFileRestore(const char *szDat, char *szTextPath, char *sz
     std::string text, database;
     ret = Unpack(szDat, folder, text, database, type);
     if (!ret)
-        ret = plt::Give(text, szTextPath, PATH_ROOM, plt::PATH_TOO_LONG);
+        ret = plt::Give(text, szTextPath, PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
     if (!ret)
-        ret = plt::Give(database, szDbPath, PATH_ROOM, plt::PATH_TOO_LONG);
+        ret = plt::Give(database, szDbPath, PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
     if (ret) {
         szTextPath[0] = '\0';
         CMF_DeleteDir(folder);
@@ -195,21 +194,21 @@ uint32_t CFG_PrepareDatFileRestore(const char *szDat, char *szTextPath, char *sz
 uint32_t CFG_GetIniFromConfigDatFile(const char *szPath, uint32_t *puiIniType)
 {
     if (!szPath || !puiIniType)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiIniType = PLT_INI_NONE;
     if (!KEL_VFS_IsFileExist(szPath))
-        return plt::NO_FILE_CRC;
+        return PLT_ERR_FILE_MISSING;
     std::string text;
     auto take = [&](const char *data, size_t length) {
         text.append(data, length);
-        return plt::OK;
+        return PLT_OK;
     };
     if (!CMF_IsZipFile(szPath) || plt::ReadZipText(szPath, INI_MEMBER, take))
-        return plt::OK;
+        return PLT_OK;
     plt::IniFile ini;
     ini.Parse(text);
     *puiIniType = IniType(ini);
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CFG_GetRestoreTypeFromIniOfDatFile(const char *szPath, uint32_t *puiIniType, CFG_LOCAL_DATA *)
@@ -220,10 +219,10 @@ uint32_t CFG_GetRestoreTypeFromIniOfDatFile(const char *szPath, uint32_t *puiIni
 uint32_t PLT_MakeDat(const char *szDir, const char *szDat, uint32_t uiBasePoint, uint32_t uiVerifyCode)
 {
     if (!szDir || !szDat)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     uint32_t crc = 0;
     std::string text = std::string(szDir) + "/" + TEXT_MEMBER, archive = std::string(szDat) + ".zip";
-    if (uint32_t ret = CFG_CalculateFileCRCCode(text.c_str(), &crc, nullptr); ret && ret != plt::NO_FILE_CRC)
+    if (uint32_t ret = CFG_CalculateFileCRCCode(text.c_str(), &crc, nullptr); ret && ret != PLT_ERR_FILE_MISSING)
         return ret;
     char comment[89];
     snprintf(comment, sizeof comment, "#DatFileCrc:%08x, BasePoint:%08x, VerifyCode:%08x", crc, uiBasePoint,
@@ -240,23 +239,23 @@ uint32_t CFG_GetVerifyInfoFromFile(const char *szPath, uint32_t *puiBasePoint, u
                                    CFG_LOCAL_DATA *)
 {
     if (!szPath || !puiBasePoint || !puiVerifyCode)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiBasePoint = *puiVerifyCode = 0;
     if (!KEL_VFS_IsFileExist(szPath))
-        return plt::NO_FILE_CRC;
+        return PLT_ERR_FILE_MISSING;
     std::string comment = CommentOf(szPath);
     auto base = HexBehind(comment, "BasePoint:"), code = HexBehind(comment, "VerifyCode:");
     if (!base || !code) {
         Description description{};
         uint32_t length = Description::SIZE;
         if (PLT_ReadDesc(szPath, reinterpret_cast<uint8_t *>(&description), &length))
-            return NOT_SUCH_A_FILE;
+            return PLT_ERR_FILE_UNUSABLE;
         base = description.flowId;
         code = description.magicId;
     }
     *puiBasePoint = *base;
     *puiVerifyCode = *code;
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CFG_NextStartUpFile_GetVerifyInfo(uint32_t uiLsId, uint32_t uiVsId, uint32_t *puiBasePoint,
@@ -264,7 +263,7 @@ uint32_t CFG_NextStartUpFile_GetVerifyInfo(uint32_t uiLsId, uint32_t uiVsId, uin
 {
     char path[PATH_ROOM];
     if (!puiBasePoint || !puiVerifyCode)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiBasePoint = *puiVerifyCode = 0;
     uint32_t ret = CFG_NextStartUpFile_GetFullPath(uiLsId, uiVsId, path, pstLocal);
     return ret ? ret : CFG_GetVerifyInfoFromFile(path, puiBasePoint, puiVerifyCode, pstLocal);
@@ -278,10 +277,10 @@ uint32_t CFG_GetCfgFileCRC(const char *szPath, uint32_t *puiCrc, CFG_LOCAL_DATA 
 uint32_t CFG_StartFileVersionIsMatch(const char *szPath, CFG_LOCAL_DATA *, uint32_t *puiMatch)
 {
     if (!szPath || !puiMatch)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::optional<std::string> version = HeadValue(szPath, "!Version = ");
     *puiMatch = version && *version == RPM_GetQebVersion();
-    return version ? plt::OK : NOT_SUCH_A_FILE;
+    return version ? PLT_OK : PLT_ERR_FILE_UNUSABLE;
 }
 
 bool CFG_StartFileVersionIsMatchDRM(const char *szPath)
@@ -300,31 +299,31 @@ uint32_t CFG_ParseExtraInfo(const char *szLine, CFG_EXTRA_INFO *pstInfo, CFG_LOC
 {
     constexpr std::string_view CHANGED = "!Changed = ", SAVED = "!Saved = ";
     if (!szLine || !pstInfo)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string_view line = szLine;
     line = line.substr(0, line.find_first_of("\r\n"));
     bool changed = line.starts_with(CHANGED);
     if (!changed && !line.starts_with(SAVED))
-        return plt::OK;
+        return PLT_OK;
     QEB_SYSTIME time;
     std::string_view user;
     auto &name = changed ? pstInfo->acChangeUser : pstInfo->acSaveUser;
     if (!ParseStamp(line.substr(changed ? CHANGED.size() : SAVED.size()), time, user) || user.size() >= sizeof name)
-        return NOT_SUCH_A_FILE;
+        return PLT_ERR_FILE_UNUSABLE;
     if (changed)
         pstInfo->stChange = time;
     else
         pstInfo->stSave = time;
     memset(name, 0, sizeof name);
     memcpy(name, user.data(), user.size());
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CFG_MakeCfgExtraInfo(uint32_t uiLsId, uint32_t uiVsId, uint16_t usSessionId, uint32_t, CFG_EXTRA_INFO *pstInfo,
                               CFG_LOCAL_DATA *)
 {
     if (!pstInfo)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     CFG_SESSION_CB *session = nullptr;
     if (uint32_t ret = DEP_GetSession(usSessionId, &session))
         return ret;
@@ -343,14 +342,14 @@ uint32_t CFG_MakeCfgExtraInfo(uint32_t uiLsId, uint32_t uiVsId, uint16_t usSessi
     memcpy(info.acChangeUser, session->aucCurUserName,
            strnlen(session->aucCurUserName, sizeof session->aucCurUserName));
     *pstInfo = info;
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CFG_SetCfgExtraInfo2RDBDes(uint32_t uiLsId, uint32_t uiVsId, const CFG_EXTRA_INFO *pstInfo, uint32_t uiSource,
                                     CFG_LOCAL_DATA *)
 {
     if (!pstInfo)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     uint32_t owner = OwnerOf(uiLsId, uiVsId);
     CMF_Debug("change and save of %u/%u from source %u", uiLsId, uiVsId, uiSource);
     char name[16];
@@ -362,7 +361,7 @@ uint32_t CFG_SetCfgExtraInfo2RDBDes(uint32_t uiLsId, uint32_t uiVsId, const CFG_
     if (!entry)
         entry = FindEntry(description, helpers::FREE_ENTRY);
     if (!entry)
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     *entry = *pstInfo;
     entry->uiVsId = owner;
     return CMF_TPC_SetDBDesc(name, reinterpret_cast<const uint8_t *>(&description), Description::SIZE);
@@ -373,13 +372,13 @@ uint32_t CFG_SetCfgExtraInfo2RDBDes(uint32_t uiLsId, uint32_t uiVsId, const CFG_
 uint32_t DIFF_GetDiffLabelInfoEx(const char *szText, uint32_t *puiLabel, uint32_t *puiName, uint32_t *puiBlanks)
 {
     if (!szText || !puiLabel || !puiName || !puiBlanks)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiLabel = *puiName = *puiBlanks = 0;
     size_t end = strcspn(szText, ">\r\n"); // a label never reaches into the next line
     if (szText[0] != '<' || szText[end] != '>' || end < 2)
-        return plt::OK;
+        return PLT_OK;
     *puiLabel = static_cast<uint32_t>(end + 1);
     *puiName = static_cast<uint32_t>(end - 1);
     *puiBlanks = static_cast<uint32_t>(strspn(szText + end + 1, " "));
-    return plt::OK;
+    return PLT_OK;
 }

@@ -13,7 +13,7 @@
 // and more. "qebrestore.ini" in it may say how to restore it (PLT_RESTORE_INI); then the database
 // is qebcfg.db.
 //
-// A file that is not of the expected kind, or unusable, is 0x0080023E; a missing one 0x0080024D.
+// A file that is not of the expected kind, or unusable, is PLT_ERR_FILE_UNUSABLE; a missing one PLT_ERR_FILE_MISSING.
 #pragma once
 #include <cstdint>
 
@@ -84,7 +84,7 @@ uint32_t CFG_ParseExtraInfo(const char *szLine, CFG_EXTRA_INFO *pstInfo, CFG_LOC
 uint32_t CFG_MakeCfgExtraInfo(uint32_t uiLsId, uint32_t uiVsId, uint16_t usSessionId, uint32_t uiKind,
                               CFG_EXTRA_INFO *pstInfo, CFG_LOCAL_DATA *pstLocal);
 // Writes it into the running database's description, whatever virtual system the record names. One
-// that shares the logical system's configuration shares its entry. 0x00800211: no entry is free.
+// that shares the logical system's configuration shares its entry. PLT_ERR_ARGUMENT: no entry is free.
 uint32_t CFG_SetCfgExtraInfo2RDBDes(uint32_t uiLsId, uint32_t uiVsId, const CFG_EXTRA_INFO *pstInfo, uint32_t uiSource,
                                     CFG_LOCAL_DATA *pstLocal);
 

@@ -20,7 +20,7 @@ constexpr char KEY_NOW[] = "now startup mode", KEY_POLICY[] = "startup policy", 
                KEY_CRC[] = "startup file crc";
 constexpr char DEFAULT_NAME[] = "qebcfg.zip";
 constexpr size_t NAME_ROOM = 128, PATH_ROOM = 256;
-constexpr uint32_t ENV_LOGICAL_SYSTEM = 5, DETACHED = 1;
+constexpr uint32_t DETACHED = 1;
 constexpr uint32_t CURRENT_FILE = 0x80000005; // of the product's items
 
 // How the configuration was restored. The numbers, and the place of the one that stands in the
@@ -53,15 +53,8 @@ std::string Read(uint32_t vs, const char *key)
 uint32_t Write(uint32_t vs, const char *key, const std::string &value)
 {
     if (value.size() >= NAME_ROOM || value.find('"') != value.npos)
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     return CFG_WriteProfileString(PROFILE, SectionOf(vs).c_str(), key, ('"' + value + '"').c_str());
-}
-
-uint32_t LogicalSystem()
-{
-    uint32_t ls = 0;
-    QEB_GetEnvValue(ENV_LOGICAL_SYSTEM, &ls);
-    return ls;
 }
 
 bool LoadsDatabase(uint32_t finalType)
@@ -76,7 +69,7 @@ bool LoadsDatabase(uint32_t finalType)
 uint32_t CFG_UpdateStartupMode(const CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstCtx)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     uint32_t finalType;
     memcpy(&finalType, reinterpret_cast<const uint8_t *>(pstCtx) + FINAL_TYPE_OFFSET, sizeof finalType);
     char next[NAME_ROOM];
@@ -97,15 +90,15 @@ uint32_t CFG_RefreshStartupModeInfo(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_GetCfgStartupPolicy(char *szPolicy, CFG_LOCAL_DATA *)
 {
     std::string policy = Read(0, KEY_POLICY);
-    return szPolicy ? plt::Give(policy.empty() ? "normal" : policy, szPolicy, NAME_ROOM) : plt::NULL_POINTER;
+    return szPolicy ? plt::Give(policy.empty() ? "normal" : policy, szPolicy, NAME_ROOM) : PLT_ERR_NULL;
 }
 
 uint32_t CFG_SetCfgStartupPolicy(const char *szPolicy, CFG_LOCAL_DATA *)
 {
     if (!szPolicy)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string policy = szPolicy;
-    return policy == "normal" || policy == "rollback" ? Write(0, KEY_POLICY, policy) : plt::INVALID;
+    return policy == "normal" || policy == "rollback" ? Write(0, KEY_POLICY, policy) : PLT_ERR_ARGUMENT;
 }
 
 // ---- Startup files ----------------------------------------------------------------------
@@ -119,7 +112,7 @@ const char *CFG_DefStartupNameGet(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
     CFG_ConfigPolicyGet(policy, pstLocal); // a failure leaves it empty
     memcpy(name, policy + TEXT_AT, TEXT);
     // A virtual system of its own can start from text only.
-    bool textOnly = uiVsId && DEP_VsModeGet(LogicalSystem(), uiVsId) == DETACHED;
+    bool textOnly = uiVsId && DEP_VsModeGet(OwnLogicalSystem(), uiVsId) == DETACHED;
     bool database = CFG_IsDatFile(name, pstLocal) || CFG_IsDbFile(name, pstLocal);
     return !*name || (textOnly && database) ? DEFAULT_NAME : name;
 }
@@ -132,13 +125,13 @@ uint32_t CFG_GetNextStartupFileInner(uint32_t, uint32_t uiLsId, uint32_t uiVsId,
 uint32_t CFG_NextStartupFileIsDat(uint32_t uiLsId, uint32_t uiVsId, uint32_t *puiIsDat, CFG_LOCAL_DATA *pstLocal)
 {
     if (!puiIsDat)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     char name[NAME_ROOM];
     uint32_t ret = CFG_GetNextStartupFile(uiLsId, uiVsId, name, pstLocal);
     if (ret || !*name)
-        return ret ? ret : plt::NO_FILE_CRC;
+        return ret ? ret : PLT_ERR_FILE_MISSING;
     *puiIsDat = CFG_IsDatFile(name, pstLocal);
-    return plt::OK;
+    return PLT_OK;
 }
 
 bool CFG_IsBuildrunType_NextStartupFile(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
@@ -158,17 +151,17 @@ uint32_t CFG_SetCurrStartupToQebfileIni(uint32_t uiLsId, uint32_t uiVsId, const 
 uint32_t CFG_SetCurrentStartupEnv(uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
     char name[NAME_ROOM];
-    uint32_t ret = CFG_GetCurrStartupFile(LogicalSystem(), 0, name, pstLocal);
+    uint32_t ret = CFG_GetCurrStartupFile(OwnLogicalSystem(), 0, name, pstLocal);
     return ret ? ret : CFG_SetStartupToProduct(name, CURRENT_FILE, pstLocal);
 }
 
 uint32_t CFG_GetStartupFileFromIssuBakAnchor(uint32_t uiKind, char *szName, CFG_LOCAL_DATA *)
 {
     if (!szName)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string name = plt::Setting("rpm", ("anchor" + std::to_string(uiKind)).c_str(), "");
     uint32_t ret = plt::Give(name, szName, NAME_ROOM);
-    return ret || !name.empty() ? ret : plt::NO_FILE_CRC;
+    return ret || !name.empty() ? ret : PLT_ERR_FILE_MISSING;
 }
 
 void CFG_IsStartupDefCfgExist(uint32_t *puiMain, uint32_t *puiBackup, CFG_LOCAL_DATA *pstLocal)
@@ -185,10 +178,10 @@ void CFG_IsStartupDefCfgExist(uint32_t *puiMain, uint32_t *puiBackup, CFG_LOCAL_
 uint32_t CFG_GetFileBack(const char *szPath, uint32_t, CFG_LOCAL_DATA *)
 {
     if (!szPath)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string kept = std::string(szPath) + ".cpbak";
     if (KEL_VFS_IsFileExist(szPath) || !KEL_VFS_IsFileExist(kept.c_str()))
-        return plt::OK;
+        return PLT_OK;
     return KEL_Rename(kept.c_str(), szPath);
 }
 
@@ -197,16 +190,16 @@ uint32_t CFG_CheckStartupNameCrcProc(uint32_t uiLsId, uint32_t uiVsId, const cha
     std::string wanted = Read(uiVsId, KEY_CRC);
     uint32_t crc = 0;
     if (!szPath || wanted.empty())
-        return plt::OK;
+        return PLT_OK;
     uint32_t ret = CFG_CalculateFileCRC(szPath, &crc, pstLocal);
     if (ret || wanted != std::to_string(crc))
         CMF_Diag(0, ret, "startup file %s of %u/%u has CRC %u, not %s", szPath, uiLsId, uiVsId, crc, wanted.c_str());
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CFG_VsStartupFileUndoProtect(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t ls = LogicalSystem(), result = plt::OK;
+    uint32_t ls = OwnLogicalSystem(), result = PLT_OK;
     for (auto *get : {CFG_GetCurrStartupFile, CFG_GetNextStartupFile}) {
         char name[NAME_ROOM], path[PATH_ROOM];
         uint32_t ret = get(ls, uiVsId, name, pstLocal);
@@ -224,36 +217,36 @@ uint32_t CFG_VsStartupFileUndoProtect(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_NewVsStartupKey(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DATA *)
 {
     if (!szVsName)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     return Write(uiVsId, KEY_VS_NAME, szVsName);
 }
 
 uint32_t CFG_DeleteVsStartupKey(uint32_t uiVsId, CFG_LOCAL_DATA *)
 {
-    return uiVsId ? CFG_DeleteProfileKey(PROFILE, SectionOf(uiVsId).c_str()) : plt::INVALID;
+    return uiVsId ? CFG_DeleteProfileKey(PROFILE, SectionOf(uiVsId).c_str()) : PLT_ERR_ARGUMENT;
 }
 
 uint32_t CFG_FilterVsFromQebfile(const uint32_t *puiVsId, uint32_t uiNum, CFG_LOCAL_DATA *pstLocal)
 {
     if (!puiVsId && uiNum)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     plt::IniFile profile;
     if (uint32_t ret = profile.Load(plt::RealPath(PROFILE)))
-        return ret == plt::NO_FILE ? plt::OK : ret;
+        return ret == PLT_ERR_NO_FILE ? PLT_OK : ret;
     for (const std::string &section : profile.Sections()) {
         std::optional<uint32_t> vs = VsOf(section);
         if (vs.value_or(0) && std::find(puiVsId, puiVsId + uiNum, *vs) == puiVsId + uiNum)
             if (uint32_t ret = CFG_DeleteVsStartupKey(*vs, pstLocal))
                 return ret;
     }
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CFG_GetAllVrRecByModeFromMirrorTbl(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiVsMode, uint32_t *puiNum,
                                             CFG_VR_MIRROR_REC **ppstRec, CFG_LOCAL_DATA *)
 {
     if (!puiNum || !ppstRec)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiNum = 0;
     *ppstRec = nullptr;
     CMF_VS_CONTAINER *all = nullptr;
@@ -269,5 +262,5 @@ uint32_t CFG_GetAllVrRecByModeFromMirrorTbl(uint32_t uiCdbId, uint32_t uiRdbId, 
         found.push_back(record);
     }
     QEB_Free_F(all, __FILE__, __LINE__);
-    return found.empty() ? plt::NOT_FOUND : helpers::GiveList(found, puiNum, ppstRec);
+    return found.empty() ? PLT_ERR_NOT_FOUND : helpers::GiveList(found, puiNum, ppstRec);
 }

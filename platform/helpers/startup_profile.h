@@ -37,7 +37,7 @@ uint32_t CFG_SetCfgStartupPolicy(const char *szPolicy, CFG_LOCAL_DATA *pstLocal)
 const char *CFG_DefStartupNameGet(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetNextStartupFileInner(uint32_t uiArea, uint32_t uiLsId, uint32_t uiVsId, char *szName,
                                      CFG_LOCAL_DATA *pstLocal);
-// By its name; 0x0080024D when there is no next startup file.
+// By its name; PLT_ERR_FILE_MISSING when there is no next startup file.
 uint32_t CFG_NextStartupFileIsDat(uint32_t uiLsId, uint32_t uiVsId, uint32_t *puiIsDat, CFG_LOCAL_DATA *pstLocal);
 // The next start replays text, for want of a database in the startup file.
 bool CFG_IsBuildrunType_NextStartupFile(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
@@ -45,7 +45,7 @@ uint32_t CFG_SetCurrStartupToQebfileIni(uint32_t uiLsId, uint32_t uiVsId, const 
 // Tells the product which file the board was started from.
 uint32_t CFG_SetCurrentStartupEnv(uint32_t uiOsNodeId, CFG_LOCAL_DATA *pstLocal);
 // The file that the backup of an in-service upgrade names (kind 2: the adaptation file), at most
-// 127 characters; 0x0080024D when there is none.
+// 127 characters; PLT_ERR_FILE_MISSING when there is none.
 uint32_t CFG_GetStartupFileFromIssuBakAnchor(uint32_t uiKind, char *szName, CFG_LOCAL_DATA *pstLocal);
 // Whether the main and the backup area have a default configuration for the start.
 void CFG_IsStartupDefCfgExist(uint32_t *puiMain, uint32_t *puiBackup, CFG_LOCAL_DATA *pstLocal);
@@ -62,11 +62,11 @@ uint32_t CFG_VsStartupFileUndoProtect(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 // Makes the section, or renews the name in it; startup files named there stay. When all is right
 // nothing is written.
 uint32_t CFG_NewVsStartupKey(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DATA *pstLocal);
-// Removes the section, if there is one. Never that of the whole board: 0x00800211.
+// Removes the section, if there is one. Never that of the whole board: PLT_ERR_ARGUMENT.
 uint32_t CFG_DeleteVsStartupKey(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 // Removes the sections of all virtual systems that are not in the list.
 uint32_t CFG_FilterVsFromQebfile(const uint32_t *puiVsId, uint32_t uiNum, CFG_LOCAL_DATA *pstLocal);
-// The virtual systems of that mode in the running database; 0x202A0056 for none.
+// The virtual systems of that mode in the running database; PLT_ERR_NOT_FOUND for none.
 uint32_t CFG_GetAllVrRecByModeFromMirrorTbl(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiVsMode, uint32_t *puiNum,
                                             CFG_VR_MIRROR_REC **ppstRec, CFG_LOCAL_DATA *pstLocal);
 

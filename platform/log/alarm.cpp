@@ -50,7 +50,7 @@ uint32_t SSP_Alarm(uint32_t uiCid, uint32_t uiAction, uint32_t uiSeverity, const
                    uint32_t uiAlarmId, uint32_t uiCause, uint32_t, const char *szFormat, ...)
 {
     if (uiAction != 1 && uiAction != 2)
-        return 0x00800211;
+        return PLT_ERR_ARGUMENT;
     va_list args;
     va_start(args, szFormat);
     LogText log = FormatService(szFormat, args);

@@ -23,7 +23,7 @@ std::string g_prepared; // the box whose last run has become history
 std::string BoxPath()
 {
     char name[64];
-    snprintf(name, sizeof(name), "SystemBoxR%uL%u.log", EnvValue(9), EnvValue(0));
+    snprintf(name, sizeof(name), "SystemBoxR%uL%u.log", EnvValue(PLT_ENV_RACK), EnvValue(PLT_ENV_LOCATION));
     return LogPath(name);
 }
 
@@ -61,7 +61,7 @@ void MoveArchive(const std::string &from, const std::string &to)
 
 void MakeHistory(const std::string &box)
 {
-    std::string last = LogPath("SystemBox.log_" + std::to_string(EnvValue(0)));
+    std::string last = LogPath("SystemBox.log_" + std::to_string(EnvValue(PLT_ENV_LOCATION)));
     MoveArchive(last + ".1", last + ".2");
     if (rename(last.c_str(), (last + ".1").c_str()) == 0)
         Pack(last + ".1");

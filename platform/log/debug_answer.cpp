@@ -48,7 +48,7 @@ uint32_t CreateResponse(CFG_CMF_INFO_CTX &ctx)
 uint32_t AppendFile(CFG_CMF_INFO_CTX &ctx, Section section, const char *text, size_t length)
 {
     if (length && CMF_FWriteBuf(static_cast<int32_t>(ctx.uiFile), text, length) != static_cast<int32_t>(length))
-        return 0x8019003A;
+        return PLT_ERR_SHORT_READ;
     ctx.auiSectionSize[section] += length;
     ctx.uiFileSize += length;
     return 0;
@@ -62,7 +62,7 @@ uint32_t MoveToFile(CFG_CMF_INFO_CTX &ctx, CFG_CMF_INFO_REC &rec)
     snprintf(ctx.szFile, sizeof(ctx.szFile), "%.240s/debug.txt", folder);
     int32_t file = CMF_FOpen(ctx.szFile, OPEN_EMPTY, nullptr, MODE);
     if (file < 0)
-        return 0x8019002C;
+        return PLT_ERR_NO_FILE;
     ctx.uiFile = file;
     ctx.uiDone = 0;
     uint32_t ret = AppendFile(ctx, HEADING, rec.szHeading, strlen(rec.szHeading));
@@ -106,7 +106,7 @@ bool AppendRecord(CFG_CMF_INFO_REC &rec, uint32_t phase, const std::string &text
 uint32_t APPCFG_DBG_DebugInfoWrite(uint32_t uiPhase, void *pOutput, const char *szFormat, ...)
 {
     if (!pOutput || !szFormat)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     va_list args;
     va_start(args, szFormat);
     std::string text = FormatPrintf(szFormat, args);
@@ -119,7 +119,7 @@ uint32_t APPCFG_DBG_DebugInfoWrite(uint32_t uiPhase, void *pOutput, const char *
     if (ctx.uiFile == FILE_CLOSED) {
         CFG_CMF_INFO_REC *rec = RecordIn(ctx);
         if (!rec)
-            return 0x00800213;
+            return PLT_ERR_DAMAGED;
         if (AppendRecord(*rec, uiPhase, text))
             return 0;
         if (uint32_t ret = MoveToFile(ctx, *rec))

@@ -130,7 +130,7 @@ uint32_t PubDiagFuncReg(void *hPubLib, CFG_LOCAL_DATA *pstLocal, const char *szM
                         const PUB_DIAG_ROW *pstRows)
 {
     if (!hPubLib || !pstRows)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     for (uint32_t n = 0; n < uiNum; ++n)
         static_cast<PubLib *>(hPubLib)->commands.push_back({szModule ? szModule : "", pstLocal, pstRows[n]});
     return 0;
@@ -151,7 +151,7 @@ void PubDiagPrintFooter(CMF_DBG_PRINT pfnPrint, void *pOutput)
 uint32_t PubDiagLibShow(void *hPubLib, CMF_DBG_PRINT pfnPrint, void *pOutput, PUB_DIAG_ARG *pstArg, uint32_t)
 {
     if (!hPubLib || !pfnPrint || !pstArg)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     const std::vector<Command> &commands = static_cast<PubLib *>(hPubLib)->commands;
     uint32_t wanted = pstArg->auiWord[0];
     if (wanted == 0) {
@@ -160,7 +160,7 @@ uint32_t PubDiagLibShow(void *hPubLib, CMF_DBG_PRINT pfnPrint, void *pOutput, PU
         return 0;
     }
     if (wanted > commands.size())
-        return 0x00800211;
+        return PLT_ERR_ARGUMENT;
     const Command &command = commands[wanted - 1];
     PUB_DIAG_ARG argument{{pstArg->auiWord[1], 0}};
     return command.row.pfnFunc(command.local, pfnPrint, pOutput, &argument);
@@ -175,7 +175,7 @@ uint32_t GENDBG_Initialize(const GENDBG_INIT *pstInit, void **phGendbg)
 {
     static GenericDebug debug;
     if (!pstInit || !phGendbg)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     debug.init = *pstInit;
     *phGendbg = &debug;
     return 0;
@@ -191,14 +191,14 @@ bool GENDBG_IsGendbgQueryMsg(const DMS_MSG *pstMsg)
 uint32_t GENDBG_ProcessQueryMsg(uint32_t uiSenderCid, const DMS_MSG *pstMsg, void *hGendbg)
 {
     if (!pstMsg || !hGendbg)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     CMF_ATOM *atom = nullptr;
     CMF_FLD_DESC field{};
     const uint8_t *value = nullptr;
     if (uint32_t ret = CMF_GetNextAtom(pstMsg, &atom))
         return ret;
     if (CMF_GetTblFldCond(atom, 0, &field, &value) != 0 || field.usFieldLen < 4)
-        return 0x00800213;
+        return PLT_ERR_DAMAGED;
     uint32_t number = 0;
     memcpy(&number, value, sizeof(number));
 
@@ -208,7 +208,7 @@ uint32_t GENDBG_ProcessQueryMsg(uint32_t uiSenderCid, const DMS_MSG *pstMsg, voi
         if (init.pstTable[n].uiSource == number)
             source = &init.pstTable[n];
     if (!source || !source->pfnFirst)
-        return 0x202A0056;
+        return PLT_ERR_NOT_FOUND;
 
     DMS_MSG *rsp = nullptr;
     uint32_t ret = CMF_CreateMsg(pstMsg, 3, &rsp);

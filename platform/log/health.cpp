@@ -54,10 +54,10 @@ static_assert(sizeof(HealthRow) == 1103 && offsetof(HealthRow, text) == 79);
 uint32_t CMF_RegisterPadsInfo(const CFG_PADS_TYPE_REG_ROW *pstRow)
 {
     if (!pstRow)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     CMF_PADS_INFO *info = Of(pstRow->uiType);
     if (!info)
-        return 0x00800211;
+        return PLT_ERR_ARGUMENT;
     info->pfnInsert = pstRow->pfnInsert;
     return 0;
 }
@@ -66,7 +66,7 @@ uint32_t CMF_UnRegisterPadsInfo(uint32_t uiType)
 {
     CMF_PADS_INFO *info = Of(uiType);
     if (!info)
-        return 0x00800211;
+        return PLT_ERR_ARGUMENT;
     KEL_MutexLock(info->stMutex);
     while (info->stList.pstFirst)
         DropOldest(info->stList);
@@ -84,15 +84,15 @@ uint32_t CMF_InsertPadsInfo(uint32_t uiType, void *pData, uintptr_t uPara1, uint
 uint32_t CMF_PADS_InsertOneHealthInfoNode(uint32_t uiType, const char *szText, uint32_t uiLen)
 {
     if (!szText)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     CMF_PADS_INFO *info = Of(uiType);
     if (!info)
-        return 0x00800211;
+        return PLT_ERR_ARGUMENT;
     if (g_handle.usSwitch == SWITCH_OFF)
         return 0;
     auto *node = static_cast<CMF_DBG_NODE *>(calloc(1, sizeof(CMF_DBG_NODE) + sizeof(CMF_PADS_REC)));
     if (!node)
-        return 0x00800212;
+        return PLT_ERR_MEMORY;
     node->uiSize = sizeof(CMF_PADS_REC);
     auto *rec = reinterpret_cast<CMF_PADS_REC *>(node + 1);
     rec->stTime = LocalTime();
@@ -125,7 +125,7 @@ CMF_PADS_INFO *CMF_PADS_GetPadsInfo(uint32_t uiType)
 uint32_t CMF_PADS_AddOneHealthInfo(const CMF_PADS_REC *pstRec, uint8_t *pucOut)
 {
     if (!pstRec || !pucOut)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     const QEB_SYSTIME &time = pstRec->stTime;
     HealthRow row{.type = pstRec->uiType,
                   .cid = CFG_GetComponetIDByLoc(PLT_TYPE_CFG, 0),

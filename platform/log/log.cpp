@@ -124,7 +124,7 @@ void Rotate(Writer &writer)
 bool OpenFile(Writer &writer)
 {
     char name[64];
-    snprintf(name, sizeof(name), "cfg_R%uL%u.log", EnvValue(9), EnvValue(0));
+    snprintf(name, sizeof(name), "cfg_R%uL%u.log", EnvValue(PLT_ENV_RACK), EnvValue(PLT_ENV_LOCATION));
     std::string path = LogPath(name);
     if (path != writer.path) { // another board folder: a test opened a new one
         if (writer.file >= 0)
@@ -181,13 +181,6 @@ std::string LogPath(const std::string &name)
         mkdir(folder.c_str(), 0755);
     }
     return folder + "/" + name;
-}
-
-uint32_t EnvValue(uint32_t id)
-{
-    uint32_t value = 0;
-    QEB_GetEnvValue(id, &value);
-    return value;
 }
 
 void Write(const LogHead &head, const std::string &text)

@@ -34,7 +34,6 @@ void ResetAlarms();
 
 // <common root>/var/log/<name>, empty while no board folder is open.
 std::string LogPath(const std::string &name);
-uint32_t EnvValue(uint32_t id);
 
 // Adds an entry to the black box.
 void WriteBox(const std::string &text);

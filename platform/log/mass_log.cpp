@@ -67,9 +67,9 @@ uint32_t CMF_MassLog_Mng_RegLogType(void *hMassLog, uint32_t uiLogId, uint32_t, 
                                     CMF_MASSLOG_FMT pfnFormat, uint32_t)
 {
     if (!hMassLog)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     if (!uiCapacity)
-        return 0x00800211;
+        return PLT_ERR_ARGUMENT;
     std::lock_guard guard(Of(hMassLog)->lock);
     Of(hMassLog)->logs[uiLogId] = {uiCapacity, pfnFormat, {}};
     return 0;
@@ -78,11 +78,11 @@ uint32_t CMF_MassLog_Mng_RegLogType(void *hMassLog, uint32_t uiLogId, uint32_t, 
 uint32_t CMF_MassLog_Mng_CacheOneLog(void *hMassLog, uint32_t uiLogId, const void *pstRec, uint32_t uiSize)
 {
     if (!hMassLog || !pstRec)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     std::lock_guard guard(Of(hMassLog)->lock);
     auto found = Of(hMassLog)->logs.find(uiLogId);
     if (found == Of(hMassLog)->logs.end() || !found->second.format)
-        return 0x00800211;
+        return PLT_ERR_ARGUMENT;
     Log &log = found->second;
     if (log.fresh.size() == log.capacity)
         log.fresh.pop_front();

@@ -268,7 +268,7 @@ bool FlowLog_LevelCheck(const FLOWLOG_CB *pstCB, uint32_t uiLevel)
 uint32_t FlowLog_GetCBFromActionAtom(FLOWLOG_CB *pstCB, const void *pstRec)
 {
     if (!pstCB || !pstRec)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     memcpy(pstCB, pstRec, sizeof(*pstCB));
     pstCB->szName[sizeof(pstCB->szName) - 1] = '\0';
     return 0;
@@ -287,10 +287,10 @@ void PLT_FlowLogPrint(const FLOWLOG_CB *pstCB, uint32_t uiPara, const char *szFo
 static uint32_t NoticeWord(const DMS_MSG *pstMsg, uint32_t uiIndex, uint32_t *puiWord)
 {
     if (!pstMsg || !puiWord)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     uint32_t offset = 8 + 4 * uiIndex;
     if (DMS_MsgLenGet(pstMsg) < offset + 4)
-        return 0x00800213;
+        return PLT_ERR_DAMAGED;
     memcpy(puiWord, reinterpret_cast<const uint8_t *>(pstMsg) + offset, 4);
     return 0;
 }
@@ -298,7 +298,7 @@ static uint32_t NoticeWord(const DMS_MSG *pstMsg, uint32_t uiIndex, uint32_t *pu
 uint32_t SSP_OverLoadAck(uint32_t uiCid, const DMS_MSG *pstMsg)
 {
     if (!pstMsg)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     Write({.sink = PLT_SINK_MAINTAIN, .cid = uiCid}, "overload notice acknowledged");
     return 0;
 }
@@ -374,7 +374,7 @@ static SSP_DEADLOOP_FILTER *FindFilter(uint8_t ucIntf, uint8_t ucSubIntf, uint8_
 uint32_t SSP_DBG_DeadloopCreateFilterMsg(const SSP_DEADLOOP_FILTER *pstFilter)
 {
     if (!pstFilter)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     std::lock_guard lock(g_filterMutex);
     g_filters.reserve(256); // rows that were handed out stay where they are
     if (SSP_DEADLOOP_FILTER *known = FindFilter(pstFilter->ucIntf, pstFilter->ucSubIntf, pstFilter->ucMsgType))
@@ -382,7 +382,7 @@ uint32_t SSP_DBG_DeadloopCreateFilterMsg(const SSP_DEADLOOP_FILTER *pstFilter)
     else if (g_filters.size() < g_filters.capacity())
         g_filters.push_back(*pstFilter);
     else
-        return 0x00800211;
+        return PLT_ERR_ARGUMENT;
     return 0;
 }
 

@@ -73,7 +73,7 @@ void DropAll(uint32_t type, CMF_DEBUG_INFO &entry)
 uint32_t InsertPlain(uint32_t type, uint32_t update, uintptr_t para1, uintptr_t para2)
 {
     PLT_PLAIN_REC rec{LocalTime(), update, para1, para2};
-    return CMF_InsertOneDebugInfoNode(type, &rec, sizeof(rec)) ? 0 : 0x00800212;
+    return CMF_InsertOneDebugInfoNode(type, &rec, sizeof(rec)) ? 0 : PLT_ERR_MEMORY;
 }
 
 // A print callback that gathers text, for the box, the log and PLT_DebugShow.
@@ -140,9 +140,9 @@ std::map<std::pair<std::string, std::string>, uint32_t> g_symbols;
 uint32_t CMF_RegisteDebugInfo(const CFG_DEBUG_TYPE_REG_ROW *pstRow)
 {
     if (!pstRow)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     if (pstRow->uiType >= TYPE_NUM)
-        return 0x00800211;
+        return PLT_ERR_ARGUMENT;
     CMF_UnRegisteDebugInfo(pstRow->uiType);
     CMF_DEBUG_INFO &entry = g_astCmfDebugInfoList[pstRow->uiType];
     entry = {.uiMaxNum = pstRow->uiMaxNum,
@@ -275,7 +275,7 @@ uint32_t CMF_DeleteOneDebugInfoNode(uint32_t uiType, void **ppCursor)
     CMF_DEBUG_INFO *entry = Registered(uiType);
     CMF_DBG_NODE *node = NodeAt(ppCursor);
     if (!entry || !node)
-        return 0x00800211;
+        return PLT_ERR_ARGUMENT;
     EntryLock lock(*entry);
     Drop(uiType, *entry, node);
     *ppCursor = nullptr;
@@ -305,7 +305,7 @@ uint32_t CMF_GetDebugInfoSize(uint32_t uiType)
 uint32_t PLT_DebugShow(uint32_t uiType, const uint32_t *puiWords, char *szOut, uint32_t uiSize)
 {
     if (!szOut || !uiSize)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     TextOutput output;
     uint32_t ret = Show(uiType, puiWords, output);
     snprintf(szOut, uiSize, "%s", output.text.c_str());
@@ -343,7 +343,7 @@ void CMF_FormatDebugInfoToBox(uint32_t uiType)
 uint32_t CMF_SymbolRegist(uint32_t, const char *szGroup, const char *szName, uint32_t uiValue)
 {
     if (!szGroup || !szName)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     std::lock_guard lock(g_symbolMutex);
     g_symbols[{szGroup, szName}] = uiValue;
     return 0;
@@ -352,7 +352,7 @@ uint32_t CMF_SymbolRegist(uint32_t, const char *szGroup, const char *szName, uin
 uint32_t CMF_SymbolUnRegist(const char *szGroup, const char *szName)
 {
     if (!szGroup || !szName)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     std::lock_guard lock(g_symbolMutex);
     g_symbols.erase({szGroup, szName});
     return 0;

@@ -69,7 +69,7 @@ void TRACK_InsertObjNode(uint16_t usSessionId, uint32_t uiTransNo, const void *p
 uint32_t TRACK_FormatSsnList(uint32_t, void *pOutput, CMF_DBG_PRINT pfnPrint, void *, const uint32_t *)
 {
     if (!pfnPrint)
-        return 0x00800210;
+        return PLT_ERR_NULL;
     for (const Track &track : g_tracks) {
         pfnPrint(1, pOutput, "session %u\r\n", track.sessionId);
         for (const Node &node : track.nodes) {

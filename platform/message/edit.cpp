@@ -24,7 +24,6 @@ using model::Row;
 namespace
 {
 
-constexpr uint32_t DoesNotFit = 0x0080023D; // a value does not fit its class
 constexpr uint16_t NameInsteadOfValue = 0xFFFF;
 constexpr uint8_t ClearThisField = 32;
 constexpr uint32_t MayBeMissing = 0x400; // attribute of a removal
@@ -116,7 +115,7 @@ public:
         if (rows.empty())
             return order.operation == Operation::Delete && IsRemoval() ? PLT_OK : PLT_ERR_NOT_FOUND;
         if (order.operation == Operation::Create)
-            return PLT_DB_EXISTS;
+            return PLT_ERR_EXISTS;
         for (const std::vector<uint8_t> &row : rows) {
             Row old(info, row.data());
             result = order.operation == Operation::Delete ? Prepare(Operation::Delete, &old, nullptr)
@@ -153,7 +152,7 @@ private:
             std::span<const uint8_t> value = wanted.View().Value(field);
             CMF_DB_COND &cond = conds.astCond[conds.usNum];
             if (value.size() > sizeof cond.aucValue)
-                return DoesNotFit;
+                return PLT_ERR_DOES_NOT_FIT;
             cond.ucFieldId = static_cast<uint8_t>(field.usFid);
             memcpy(cond.aucValue, value.data(), value.size());
             conds.usNum++;
@@ -172,7 +171,7 @@ private:
         if ((result = CMF_TPC_SelectAllRec(cdb, rdb, info.usTblId, &conds, nullptr, &buffer)))
             return result == PLT_ERR_NOT_FOUND ? PLT_OK : result;
         if (buffer.uiRecLen != length)
-            return DoesNotFit;
+            return PLT_ERR_DOES_NOT_FIT;
         for (uint32_t i = 0; i < buffer.usRecNum; i++)
             rows.emplace_back(bytes.begin() + i * length, bytes.begin() + (i + 1) * length);
         return PLT_OK;
@@ -182,7 +181,7 @@ private:
     {
         for (const Field &field : fields) {
             if (!model::FieldOf(info, field.head.fid))
-                return DoesNotFit;
+                return PLT_ERR_DOES_NOT_FIT;
             if (field.head.flags & ClearThisField)
                 row.Clear(field.head.fid);
             else if (uint32_t result = SetValue(row, field))
@@ -199,18 +198,18 @@ private:
             uint16_t found = 0, length = sizeof index;
             uint32_t result = CMF_QueryIndexByName(cdb, rdb, session.uiActVr, field.value.data(), field.head.length,
                                                    &index, &found, &length, local);
-            return result ? result : row.SetNumber(to.usFid, index) ? PLT_OK : DoesNotFit;
+            return result ? result : row.SetNumber(to.usFid, index) ? PLT_OK : PLT_ERR_DOES_NOT_FIT;
         }
         if (to.ucType == PLT_TYPE_TEXT) {
             auto *text = reinterpret_cast<const char *>(field.value.data());
-            return row.SetText(to.usFid, {text, strnlen(text, field.value.size())}) ? PLT_OK : DoesNotFit;
+            return row.SetText(to.usFid, {text, strnlen(text, field.value.size())}) ? PLT_OK : PLT_ERR_DOES_NOT_FIT;
         }
         // A number may come in more bytes than it is stored in, if it is small enough.
         bool isNumber =
             to.usLen <= 4 && (field.value.size() == 1 || field.value.size() == 2 || field.value.size() == 4);
         bool set = isNumber ? row.SetNumber(to.usFid, model::LoadNumber(field.value.data(), field.head.length))
                             : row.Set(to.usFid, field.value);
-        return set ? PLT_OK : DoesNotFit;
+        return set ? PLT_OK : PLT_ERR_DOES_NOT_FIT;
     }
 
     uint32_t Create(const std::vector<Field> &fields, const std::vector<Field> &clear)

@@ -18,7 +18,7 @@ bool CMF_IsValidInnerOperation(uint16_t usOpType);
 
 // All atoms of the message as command blocks, one after the other; the caller frees them.
 // Nothing to translate is a success with null, length 0 and number 0. A record that does not
-// fit its class: 0x80023D.
+// fit its class: PLT_ERR_DOES_NOT_FIT.
 uint32_t CMF_TranslateObjFromAtom(const DMS_MSG *pstMsg, void **ppObj, uint32_t *puiLen, uint16_t *pusNum,
                                   CFG_LOCAL_DATA *pstLocal);
 // The same for views: the block names the ordinary class behind the view, if there is one.

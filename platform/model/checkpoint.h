@@ -34,7 +34,7 @@ static_assert(sizeof(MIM_CKP_INFO) == 40 && sizeof(MIM_CKPMNG_REC) == 178);
 // "CkpMng": makes it, or leaves the one that exists; its number.
 uint32_t MIM_LIB_CkpMng_CreateTbl(uint32_t uiDbId, CFG_LOCAL_DATA *pstLocal);
 uint32_t MIM_LIB_CkpMng_GetTblId(uint32_t uiDbId, uint16_t *pusTblId, CFG_LOCAL_DATA *pstLocal);
-// The number of "vr0_ckp", which has the objects of all virtual systems; 0x202A0002 before the
+// The number of "vr0_ckp", which has the objects of all virtual systems; PLT_DB_NO_TABLE before the
 // first commit.
 uint32_t MIM_LIB_RealGetCkpinfoTblId(uint32_t uiVsId, uint32_t uiDbId, uint16_t *pusTblId, CFG_LOCAL_DATA *pstLocal);
 
@@ -54,7 +54,7 @@ uint32_t CMF_CKP_AgingRecsByEndPoint(uint16_t usSessionId, uint32_t uiDbId, uint
 uint32_t MIM_LIB_GetCkpNoFromVsConfigID(uint32_t uiVsId, uint32_t uiConfigId, uint32_t *puiCkpNo,
                                         CFG_LOCAL_DATA *pstLocal);
 
-// Deletes everything; 0x202A0056 when there was nothing. The session is for logs only.
+// Deletes everything; PLT_ERR_NOT_FOUND when there was nothing. The session is for logs only.
 uint32_t MIM_LIB_CKP_ClearAllCkpAndCkpMngRecs(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // Delete what belongs to one virtual system; nothing is a success.
 uint32_t MIM_LIB_CKP_ClearAllCkpAndCkpMngRecsForDelVs(uint16_t usSessionId, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);

@@ -21,7 +21,7 @@ struct ObjectHistory {
 };
 
 // Visits each object that changed from the first to the last configuration identifier of a
-// virtual system, both included, until the answer is false. One of the two is missing: 0x801560.
+// virtual system, both included, until the answer is false. One of the two is missing: PLT_ERR_CHECKPOINT_MISSING.
 uint32_t ForEachObjectBetween(uint32_t vs, uint32_t first, uint32_t last,
                               const std::function<bool(const ObjectHistory &)> &visit);
 

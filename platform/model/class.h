@@ -95,7 +95,7 @@ uint32_t PLT_ModelLoad(uint32_t uiMasterDbId);
 // Frees all class information that was ever handed out.
 void PLT_ModelUnload(void);
 
-// One class; 0x202A0056 and a zeroed output when there is none. The four differ in nothing
+// One class; PLT_ERR_NOT_FOUND and a zeroed output when there is none. The four differ in nothing
 // but their arguments: there is one model, and the database identifier is not looked at.
 uint32_t MIM_LIB_GetCfgClassInfo(uint32_t uiMasterDbId, uint32_t uiCid, MIM_CLASS_INFO *pstInfo,
                                  CFG_LOCAL_DATA *pstLocal);
@@ -104,7 +104,7 @@ uint32_t CMF_GetSysClassInfo(uint32_t uiMasterDbId, uint32_t uiCid, MIM_CLASS_IN
 uint32_t MIM_GetSysClassInfo(uint32_t uiCid, MIM_CLASS_INFO *pstInfo, CFG_LOCAL_DATA *pstLocal);
 // The class without a copy, or null.
 const MIM_CLASS_INFO *MIM_LIB_SearchClassInfoByCid(uint32_t uiCid);
-// 0 when the class exists, whatever its kind, else 0x202A0056.
+// 0 when the class exists, whatever its kind, else PLT_ERR_NOT_FOUND.
 uint32_t MIM_LIB_IsClassExistByCid(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal);
 
 // Names are compared exactly. An unknown class leaves the name empty.
@@ -132,14 +132,14 @@ uint32_t MIM_LIB_GetVisibleVRFromRecByClassInfo(const MIM_CLASS_INFO *pstInfo, c
 // Where a field stands in a row; its distance from the row's start is the same in every row
 // of the table. Null for an unknown field.
 const void *MIM_GetFidValAddrFromRecByFid(const MIM_TBL_INFO *pstTblInfo, const void *pRow, uint16_t usFid);
-// 0 when the model has views, 0x202A0056 when it has none. The map comes with the model.
+// 0 when the model has views, PLT_ERR_NOT_FOUND when it has none. The map comes with the model.
 uint32_t CMF_InitDeployDamviewMap(uint32_t uiMasterDbId, CFG_LOCAL_DATA *pstLocal);
 
 // The view through which applications see a class; 0 when it has none.
 uint32_t PLT_ModelViewOf(uint32_t uiCid);
 
 // Asked before an object is deleted. Where the model refuses it while others refer to the
-// object: 0x801530. Where it lets them go too, they and the object are deleted through the
+// object: PLT_ERR_STILL_REFERRED_TO. Where it lets them go too, they and the object are deleted through the
 // object writer, and *pucHandled becomes 1. Otherwise *pucHandled is 0. The object's virtual
 // system becomes the active one in the request's public information.
 uint32_t MIM_LIB_ProcessClassRelAction(MIM_REL_REQ *pstReq, uint32_t uiCid, const void *pstObjRec, uint8_t *pucHandled,
@@ -147,7 +147,7 @@ uint32_t MIM_LIB_ProcessClassRelAction(MIM_REL_REQ *pstReq, uint32_t uiCid, cons
 // Whether the atom's change still stands in the session's candidate.
 bool MIM_LIB_AtomIsValid(uint16_t usSessionId, const DEP_ATOM_CB *pstAtom);
 
-// Makes the class's empty table in a database, with the rows' layout; 0x202A0030 when it exists.
+// Makes the class's empty table in a database, with the rows' layout; PLT_ERR_EXISTS when it exists.
 uint32_t PLT_ModelMakeTable(uint32_t uiDbId, const MIM_CLASS_INFO *pstInfo);
 
 // Makes the files that a first start needs from text files that describe the classes (their

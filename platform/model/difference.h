@@ -27,7 +27,7 @@ uint32_t CMF_DiffDB_InitForCheckPoint(uint32_t uiTdbId, uint16_t usSessionId, ui
 uint32_t CMF_DiffDB_InitForSpecificSync(uint32_t uiTdbId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // Two databases with the objects that changed between two configuration identifiers of the
 // session's virtual system, as they were at each, with what they refer to. Both stand in the session's record, too;
-// DEP_SessionClearIncrSyncTrans drops them. A missing checkpoint: 0x801560.
+// DEP_SessionClearIncrSyncTrans drops them. A missing checkpoint: PLT_ERR_CHECKPOINT_MISSING.
 uint32_t CMF_CreateIncrSyncSourceAndTargetDB(uint16_t usSessionId, uint32_t uiSourcePoint, uint32_t uiTargetPoint,
                                              uint32_t *puiSourceDbId, uint32_t *puiTargetDbId,
                                              CFG_LOCAL_DATA *pstLocal);

@@ -29,7 +29,7 @@ uint32_t PLT_TakeIndex(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiCid, uint3
 uint32_t PLT_NoteIndex(uint32_t uiRdbId, uint32_t uiCid, uint32_t uiIndex);
 
 // The index of the object with that name. The value is {u32 class, name}; the answer, a u32,
-// may take the question's place. Unknown class or name: 0x202A0056.
+// may take the question's place. Unknown class or name: PLT_ERR_NOT_FOUND.
 uint32_t CMF_QueryIndexByName(uint32_t uiCdbId, uint32_t uiDbId, uint32_t uiVsId, const void *pValue,
                               uint16_t usValueLen, void *pDst, uint16_t *pusIndex, uint16_t *pusDstLen,
                               CFG_LOCAL_DATA *pstLocal);

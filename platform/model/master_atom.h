@@ -18,8 +18,8 @@ struct MIM_MASTER_ATOM {
 
 // Replaces the atoms by those that lead from the model in force to that of another master database,
 // given as a file; on failure they stay. No table of the configuration is converted, so a model of
-// another version is 0x800258, and 0x80023D one that lays out a class differently or in which a class
-// with a table comes or goes.
+// another version is PLT_ERR_OTHER_VERSION, and PLT_ERR_DOES_NOT_FIT one that lays out a class
+// differently or in which a class with a table comes or goes.
 uint32_t PLT_ModelPatch(const char *szPath, MIM_MASTER_ATOM *pstAtom);
 
 // All atoms applied since the model was loaded. Never null.
@@ -31,7 +31,7 @@ uint32_t MIM_MasterAtom_UpdateMim(MIM_MASTER_ATOM *pstAtom, CFG_LOCAL_DATA *pstL
 uint32_t MIM_UpdateGlobalMasterAtom(MIM_MASTER_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal);
 // The atoms from a position on, in a block of at most uiLimit bytes that the caller frees;
 // the position becomes 0 when all are out. Nothing: null, length 0, position 0. An atom
-// that never fits: 0x801F12. The slices of a default record have a block to themselves, since only
+// that never fits: PLT_ERR_FULL. The slices of a default record have a block to themselves, since only
 // the whole record can be brought into another byte order.
 uint32_t MIM_MasterAtom_Extract(MIM_MASTER_ATOM *pstAtom, uint64_t *pullPos, uint32_t uiLimit, void **ppData,
                                 uint32_t *puiLen, CFG_LOCAL_DATA *pstLocal);
@@ -42,7 +42,7 @@ void MIM_MasterAtom_Clean(MIM_MASTER_ATOM *pstAtom);
 
 // The class information, loaded if it was not; null without a master database.
 void *MIM_ReadyMasterCache(CFG_LOCAL_DATA *pstLocal);
-// The name of a class that is not ordinary; 0x202A0056 leaves the text as it was.
+// The name of a class that is not ordinary; PLT_ERR_NOT_FOUND leaves the text as it was.
 uint32_t MIM_MasterCache_GetDomComplex(void *hCache, uint32_t uiCid, char *szName, uint32_t uiSize);
 void MIM_MasterCache_MemoryFormat(void *pOutput, CMF_DBG_PRINT pfnPrint);
 // Once a minute: frees the images of checkpoint records that are gone for a minute.

@@ -1,8 +1,8 @@
 // The data model: which classes of objects there are, how their records look, what a commit
 // changes, and how changes are kept until the next save.
 //
-// Results: 0 is success. A null output or record is 0x800210, an unknown session 0x800217;
-// "not found" is always 0x202A0056, "no such table" 0x202A0002. Codes of the database are
+// Results: 0 is success. A null output or record is PLT_ERR_NULL, an unknown session PLT_ERR_NO_SESSION;
+// "not found" is always PLT_ERR_NOT_FOUND, "no such table" PLT_DB_NO_TABLE. Codes of the database are
 // passed on. Every failure inside leaves an error record.
 //
 // pstLocal may be null everywhere. What a caller has to free comes from the platform's common

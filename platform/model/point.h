@@ -28,8 +28,8 @@ void CMF_DBDiff_Destroy(uint32_t uiVsId);
 
 // Writes the point of a commit, before its candidate is merged; when this returns 0, the
 // change survives a power cut. Nothing is written while the depository or the save mode
-// forbids points. After a point that could not be written (disk full: 0x8002F2) none follows
-// until the base moves, and GetEntirety says 0x8015C4: only a save makes the chain whole.
+// forbids points. After a point that could not be written (disk full: PLT_ERR_CHECKPOINT_DISK_FULL) none follows
+// until the base moves, and GetEntirety says PLT_ERR_POINT_DAMAGED: only a save makes the chain whole.
 uint32_t CMF_CreateConfigPoint(uint32_t uiCdbId, uint32_t uiRdbId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // Takes the newest point back, after its commit failed. None: 0.
 uint32_t PLT_DmDropLastPoint(void);
@@ -53,8 +53,9 @@ uint32_t PLT_DmExpectStartup(const char *szName);
 uint32_t PLT_DmTiePoints(uint32_t uiFlowId, uint32_t uiCode);
 bool PLT_DmArePointsForeignTo(uint32_t uiFlowId, uint32_t uiCode);
 
-// Base and last point, always filled. 0: base + 1 to last is there, whole. 0x8015C3: no
-// point, or base 0. 0x8015CD: all points are at or below the base. 0x8015C4: a gap or a damaged file.
+// Base and last point, always filled. 0: base + 1 to last is there, whole. PLT_ERR_NO_POINT: no
+// point, or base 0. PLT_ERR_POINTS_OLDER: all points are at or below the base.
+// PLT_ERR_POINT_DAMAGED: a gap or a damaged file.
 uint32_t CMF_DBDiff_GetEntirety(uint32_t uiVsId, uint32_t uiArea, uint32_t *puiBase, uint32_t *puiLast,
                                 CFG_LOCAL_DATA *pstLocal);
 // The same without reading the files.
@@ -69,7 +70,7 @@ uint32_t CMF_DBDiff_UpdateBaseID(uint32_t uiVsId, uint32_t uiBaseId, const char 
 uint32_t CMF_DBDiff_DeleteUnusedPoint(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CMF_DBDiff_DeleteAll(uint32_t uiVsId, const char *szReason, CFG_LOCAL_DATA *pstLocal);
 // A new point is durable before it has its file. These two calls write the files that are
-// missing: full path and number of the first point above that one (none: 0x8015C3), and the
+// missing: full path and number of the first point above that one (none: PLT_ERR_NO_POINT), and the
 // path of any name in the points' folder.
 uint32_t CMF_DBDiff_GetNextFileByPoint(uint32_t uiPoint, char *szPath, uint32_t uiSize, uint32_t *puiNext,
                                        CFG_LOCAL_DATA *pstLocal);
@@ -88,7 +89,7 @@ bool CMF_DBDiff_IsSpaceLow(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 bool CMF_DBDiff_IsVersionMatch(uint32_t uiVsId, const void *pstDesc, CFG_LOCAL_DATA *pstLocal);
 // Writes the points from first to last into the candidate, in order. Without a candidate
 // (0xFFFFFFFF) each is committed for itself; one that cannot be applied ends the merge with
-// 0x8015C8, and what came before stays. The outputs name the point that was reached.
+// PLT_ERR_MERGE_ENDED_EARLY, and what came before stays. The outputs name the point that was reached.
 uint32_t CMF_DBDiff_MergeToCDB(uint32_t uiVsId, uint32_t uiRdbId, uint32_t uiCdbId, uint32_t uiFirst, uint32_t uiLast,
                                uint32_t *puiCurStart, uint32_t *puiCur, CFG_LOCAL_DATA *pstLocal);
 // Rolls the candidate of a failed merge back.
@@ -99,7 +100,7 @@ uint32_t CMF_DBDiff_RestoreAfterMergeFailed(uint32_t uiVsId, uint32_t uiRdbId, u
 uint32_t CMF_DBDiff_DeleteRedundantFile(uint32_t uiVsId, uint32_t uiCurPoint, CFG_LOCAL_DATA *pstLocal);
 
 // A walk over one point's changes. The handle is the caller's 48 zeroed bytes; to begin again
-// on a running one changes nothing. 0x202A0056 at the end. The caller frees each record.
+// on a running one changes nothing. PLT_ERR_NOT_FOUND at the end. The caller frees each record.
 uint32_t CMF_DBDiff_BeginQuery(uint32_t uiPoint, void *pHandle, CFG_LOCAL_DATA *pstLocal);
 uint32_t CMF_DBDiff_QueryNextRecord(void *pHandle, MIM_DIFF_REC **ppstRec, CFG_LOCAL_DATA *pstLocal);
 void CMF_DBDiff_EndQuery(void *pHandle);

@@ -204,7 +204,7 @@ uint32_t PointChain::WriteFiles()
 {
     for (auto &[last, point] : Ready().m_points)
         if (uint32_t code = point.bytes.empty() ? uint32_t(OK) : Write(last, point))
-            return code == plt::DISK_FULL ? uint32_t(DISK_FULL) : code;
+            return code == PLT_ERR_DISK_FULL ? uint32_t(DISK_FULL) : code;
     return OK;
 }
 
@@ -307,7 +307,7 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
         point.bytes = {};
     }
     if (code)
-        return code == plt::DISK_FULL ? uint32_t(DISK_FULL) : code;
+        return code == PLT_ERR_DISK_FULL ? uint32_t(DISK_FULL) : code;
 
     if (!m_hasBase && m_points.empty() && before != 0) {
         m_base = before; // the running database's identifier moves on with this commit
@@ -525,7 +525,7 @@ uint32_t PointChain::Delete(uint32_t from, uint32_t to)
         uint32_t last = point->first;
         uint32_t code = plt::RemoveFile(Path(last)); // half a one, perhaps, while the log has the point
         ++point;
-        if (code && code != plt::NO_FILE)
+        if (code && code != PLT_ERR_NO_FILE)
             result = Report(code, "delete a point");
         else
             Erase(last);

@@ -52,8 +52,8 @@ public:
     // The base was set to 0: the points don't build on what the next start loads.
     bool IsVoid() { return Ready().m_hasBase && m_base == 0; }
     uint32_t Last();
-    // 0x8015C3, 0x8015CD, 0x8015C4 or 0, as in point.h. After the points were once read, and for
-    // those that were written here, this costs the same however many there are.
+    // PLT_ERR_NO_POINT, PLT_ERR_POINTS_OLDER, PLT_ERR_POINT_DAMAGED or 0, as in point.h. After the points were
+    // once read, and for those that were written here, this costs the same however many there are.
     uint32_t State(bool readPoints);
 
     // Appends the point of a commit; its numbers are set here. flowId: that of the running

@@ -32,7 +32,7 @@ bool NextChange(const ChangeBytes &changes, size_t &at, PLT_CHANGE &change);
 
 // The whole file's bytes; empty without memory.
 std::vector<uint8_t> EncodePoint(const PointHead &head, const ChangeBytes &changes);
-// 0x8015C4 for bytes that are cut off, changed or no point.
+// PLT_ERR_POINT_DAMAGED for bytes that are cut off, changed or no point.
 uint32_t DecodePoint(std::span<const uint8_t> bytes, PointHead &head, ChangeBytes &changes);
 
 } // namespace model

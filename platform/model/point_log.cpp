@@ -107,7 +107,7 @@ bool PointLog::Make(const std::string &path)
     bytes.resize(size_t(BLOCK) * BLOCKS);
     plt::Replacement file(path);
     file.Write(bytes.data(), bytes.size());
-    return file.Commit(true) == plt::OK;
+    return file.Commit(true) == PLT_OK;
 }
 
 void PointLog::ReadRecords(const std::function<void(std::span<const uint8_t>)> &visit)

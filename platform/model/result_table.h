@@ -30,7 +30,7 @@ uint32_t PLT_DmBuildResult(uint16_t usSessionId);
 // Makes the session's candidate the running configuration: writes the configuration point, so
 // that a restart knows the change; merges the candidate, which ends it; closes its numbers.
 // After a failure nothing has changed, point and numbers are taken back, and the candidate has
-// to be rolled back. A change that could not be kept is refused: disk full is 0x8002F2.
+// to be rolled back. A change that could not be kept is refused: disk full is PLT_ERR_CHECKPOINT_DISK_FULL.
 uint32_t PLT_DmPersist(uint16_t usSessionId);
 
 // The session's records in all result tables. No table or no record: 0.
@@ -40,14 +40,14 @@ uint32_t CMF_ClearCfgRsltSeqTab(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CMF_ClearLsCfgRsltSeqTab(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // Makes the virtual system's table anew, empty.
 uint32_t CMF_RecreateRsltSeqTbl(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
-// The table's number; it is not made when it is missing: 0x202A0002.
+// The table's number; it is not made when it is missing: PLT_DB_NO_TABLE.
 uint32_t MIM_LIB_RealGetRsltseqTblId(uint32_t uiVsId, uint32_t uiDbId, uint16_t *pusTblId, CFG_LOCAL_DATA *pstLocal);
 // The virtual systems other than 0 in the session's records, ascending, with room for one
 // more entry behind the last; the flag is 1 when 0 is among them. The caller frees the list.
 uint32_t CMF_CfgResultTable_GetDiffVRList(uint16_t usSessionId, uint32_t **ppuiVsId, uint32_t *puiNum,
                                           uint32_t *puiAddVs0, CFG_LOCAL_DATA *pstLocal);
 // Fills the session's table with the objects of the checkpoints between two configuration
-// identifiers of the virtual system, each object once. One of the two missing: 0x801560.
+// identifiers of the virtual system, each object once. One of the two missing: PLT_ERR_CHECKPOINT_MISSING.
 uint32_t CMF_CfgResultTable_InitFromCheckPoints(uint16_t usSessionId, uint32_t uiVsId, uint32_t uiFirst,
                                                 uint32_t uiLast, CFG_LOCAL_DATA *pstLocal);
 

@@ -11,7 +11,7 @@ extern "C" {
 // Writes the database, which is of the loaded model, to a file. The two folders have the "master"
 // and the "base_config.dat" of its own version and of the other one.
 // Nothing that was configured is dropped: an object whose class is gone, a value whose field is gone
-// or too small, or two objects that would get one key give 0x80023D, and the log says which.
+// or too small, or two objects that would get one key give PLT_ERR_DOES_NOT_FIT, and the log says which.
 uint32_t PLT_DmTranslate(uint32_t uiRdbId, const char *szOwnFolder, const char *szOtherFolder, const char *szPath);
 
 } // extern "C"

@@ -24,7 +24,7 @@ inline constexpr uint32_t PLT_ZIP_COMMENT_ROOM = 1024; // enough for those of ev
 // Unpack everything, make the folder when it is missing and replace files.
 uint32_t KEL_Unzip(const char *szZip, const char *szDir, uint32_t uiPara);
 uint32_t KEL_VFS_Unzip(const char *szZip, const char *szDir);
-// The same with a limit for what is really written, whatever the archive claims: 0x2082015A above
+// The same with a limit for what is really written, whatever the archive claims: PLT_ERR_UNPACKED_TOO_LARGE above
 // it. Init, then one call that does the work, then Destroy, also after a failure.
 uint32_t KEL_ZipInterruptUncompressInitEx(const char *szZip, const char *szDir, uint32_t uiMaxBytes, void **ppvHandle,
                                           uint32_t *puiCode);
@@ -51,10 +51,10 @@ void SMP_UnZipEnd(void *pvCb);
 // configuration text in it; 256 bytes each. The caller deletes the folder.
 uint32_t CFG_GetCfgFileFromZipFile(const char *szZip, char *szDir, char *szFile, CFG_LOCAL_DATA *pstLocal);
 // The rest of the first line that begins with the prefix, of a text file or of an archive's
-// configuration text; 0x202A0056: no such line.
+// configuration text; PLT_ERR_NOT_FOUND: no such line.
 uint32_t CMF_GetSpecStrFromConfigFile(const char *szFile, const char *szPrefix, char *szValue, uint32_t uiSize);
 
-// ---- Checksums (CRC-32). A missing file is 0x0080024D here.
+// ---- Checksums (CRC-32). A missing file is PLT_ERR_FILE_MISSING here.
 uint32_t KEL_MakeCrc32bit(const void *pvData, uint32_t uiLen, uint32_t uiCrc); // continues from uiCrc; first call 0
 // Continues from the value in the output, so files can be chained: set it to 0 first.
 uint32_t CMF_CalculateFileCRCCode(const char *szPath, uint32_t *puiCrc);

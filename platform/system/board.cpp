@@ -13,11 +13,6 @@
 namespace
 {
 
-using plt::INVALID;
-using plt::NOT_FOUND;
-using plt::NULL_POINTER;
-using plt::OK;
-
 // A startup file's full path has 128 bytes in several records, a disk's root path 64.
 constexpr size_t MAX_ROOT_LENGTH = 57;
 
@@ -42,17 +37,6 @@ constexpr const char *OWN_FOLDERS[] = {
     "qebv8/os/runbak/home",
 };
 
-enum ENV_VALUE : uint32_t {
-    ENV_LOCATION = 0,
-    ENV_DATABASE = 2,
-    ENV_SLOT = 3,
-    ENV_LS = 5,
-    ENV_VS = 6,
-    ENV_RACK = 9,
-    ENV_SHELF = 10,
-    ENV_LS_MODE = 12,
-};
-
 struct Board {
     std::recursive_mutex mutex;
     uint32_t uiNumber = 1;
@@ -69,20 +53,20 @@ Board &TheBoard()
 
 void ReadEnv(Board &board)
 {
-    uint32_t uiDatabase = board.env.contains(ENV_DATABASE) ? board.env[ENV_DATABASE] : UINT32_MAX;
+    uint32_t uiDatabase = board.env.contains(PLT_ENV_BASE_DB) ? board.env[PLT_ENV_BASE_DB] : UINT32_MAX;
     auto Read = [&](uint32_t uiId, uint32_t uiDefault) {
         const std::string *pText = board.settings.Get("env", std::to_string(uiId));
         board.env[uiId] = pText ? static_cast<uint32_t>(strtoul(pText->c_str(), nullptr, 0)) : uiDefault;
     };
     board.env.clear();
-    Read(ENV_LOCATION, board.uiNumber);
-    Read(ENV_SLOT, board.env[ENV_LOCATION]);
-    Read(ENV_LS, 0);
-    Read(ENV_VS, 0);
-    Read(ENV_RACK, 1);
-    Read(ENV_SHELF, 1);
-    Read(ENV_LS_MODE, 0);
-    board.env[ENV_DATABASE] = uiDatabase;
+    Read(PLT_ENV_LOCATION, board.uiNumber);
+    Read(PLT_ENV_SLOT, board.env[PLT_ENV_LOCATION]);
+    Read(PLT_ENV_LOGICAL_SYSTEM, 0);
+    Read(PLT_ENV_VIRTUAL_SYSTEM, 0);
+    Read(PLT_ENV_RACK, 1);
+    Read(PLT_ENV_SHELF, 1);
+    Read(PLT_ENV_LS_MODE, 0);
+    board.env[PLT_ENV_BASE_DB] = uiDatabase;
 }
 
 // Writes a setting to the file, then takes over what the file says. The file's writer asks for
@@ -93,7 +77,7 @@ uint32_t Store(const char *szSection, const std::string &key, const std::string 
     uint32_t uiRet = plt::IniWrite(path, szSection, key, value);
     Board &board = TheBoard();
     std::lock_guard guard(board.mutex);
-    if (uiRet == OK)
+    if (uiRet == PLT_OK)
         uiRet = board.settings.Load(path);
     ReadEnv(board);
     return uiRet;
@@ -102,7 +86,7 @@ uint32_t Store(const char *szSection, const std::string &key, const std::string 
 // For tests and partners, who have no use for a result.
 void StoreOrTell(const char *szSection, const std::string &key, const std::string &value)
 {
-    if (Store(szSection, key, value) != OK)
+    if (Store(szSection, key, value) != PLT_OK)
         fprintf(stderr, "%s: cannot store [%s] %s\n", plt::BoardFolder().c_str(), szSection, key.c_str());
 }
 
@@ -123,13 +107,13 @@ bool IsBelow(std::string_view path, std::string_view folder)
 uint32_t plt::Give(std::string_view text, char *szOut, size_t ulSize, uint32_t uiTooLong)
 {
     if (!szOut)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     if (ulSize == 0)
-        return INVALID;
+        return PLT_ERR_ARGUMENT;
     bool bFits = text.size() < ulSize;
     memcpy(szOut, text.data(), bFits ? text.size() : 0);
     szOut[bFits ? text.size() : 0] = '\0';
-    return bFits ? OK : uiTooLong;
+    return bFits ? PLT_OK : uiTooLong;
 }
 
 std::string plt::BoardFolder()
@@ -195,7 +179,7 @@ int PLT_BoardOpen(const char *szFolder)
     if (error || (folder + "/qebv8/os/run").size() > MAX_ROOT_LENGTH)
         return -1;
     for (const char *szOwn : OWN_FOLDERS)
-        if (plt::MakeFolders(folder + "/" + szOwn, plt::FOLDER_MODE) != OK)
+        if (plt::MakeFolders(folder + "/" + szOwn, plt::FOLDER_MODE) != PLT_OK)
             return -1;
 
     Board &board = TheBoard();
@@ -204,7 +188,7 @@ int PLT_BoardOpen(const char *szFolder)
     board.env.clear();
     uint32_t uiRet = board.settings.Load(folder + "/board.ini");
     ReadEnv(board);
-    return uiRet == OK || uiRet == plt::NO_FILE ? 0 : -1;
+    return uiRet == PLT_OK || uiRet == PLT_ERR_NO_FILE ? 0 : -1;
 }
 
 void PLT_BoardNumber(uint32_t uiNumber)
@@ -226,7 +210,7 @@ void PLT_BoardReboot(void)
 
 void PLT_EnvSet(uint32_t uiId, uint32_t uiValue)
 {
-    if (uiId != ENV_DATABASE)
+    if (uiId != PLT_ENV_BASE_DB)
         return StoreOrTell("env", std::to_string(uiId), std::to_string(uiValue));
     // The database's identifier holds only as long as the process that opened it.
     plt::BoardFolder();
@@ -257,19 +241,19 @@ int PLT_RealPath(const char *szPath, char *szOut, uint32_t uiSize)
         return -1;
     szOut[0] = '\0';
     std::string real = plt::RealPath(szPath);
-    return real.empty() || plt::Give(real, szOut, uiSize) != OK ? -1 : 0;
+    return real.empty() || plt::Give(real, szOut, uiSize) != PLT_OK ? -1 : 0;
 }
 
 uint32_t QEB_GetEnvValue(uint32_t uiId, uint32_t *puiValue)
 {
     if (!puiValue)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     plt::BoardFolder();
     Board &board = TheBoard();
     std::lock_guard guard(board.mutex);
     auto at = board.env.find(uiId);
     *puiValue = at == board.env.end() ? 0 : at->second;
-    return at == board.env.end() ? INVALID : OK;
+    return at == board.env.end() ? PLT_ERR_ARGUMENT : PLT_OK;
 }
 
 uint32_t QEB_GetInfoFromPdt(uint32_t uiItem, char *szValue, uint32_t uiSize)
@@ -281,22 +265,22 @@ uint32_t QEB_GetInfoFromPdt(uint32_t uiItem, char *szValue, uint32_t uiSize)
         {0x8000000A, nullptr}, // next adaptation file: likewise
     };
     if (!szValue)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     auto at = mapDefault.find(uiItem);
     if (at == mapDefault.end())
-        return INVALID;
+        return PLT_ERR_ARGUMENT;
     plt::BoardFolder();
     Board &board = TheBoard();
     std::lock_guard guard(board.mutex);
     const std::string *pText = board.settings.Get("pdt", PdtKey(uiItem));
     if (!pText && !at->second)
-        return NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     return plt::Give(pText ? pText->c_str() : at->second, szValue, uiSize);
 }
 
 uint32_t QEB_SetInfoToPdt(uint32_t uiItem, const char *szValue)
 {
-    return szValue ? Store("pdt", PdtKey(uiItem), szValue) : NULL_POINTER;
+    return szValue ? Store("pdt", PdtKey(uiItem), szValue) : PLT_ERR_NULL;
 }
 
 uint32_t QEB_GetCommonRootPath(char *szPath, uint32_t uiSize)

@@ -54,11 +54,11 @@ void PLT_SysSet(const char *szSection, const char *szKey, const char *szValue);
 // A number of board.ini; the default when it is not set.
 uint32_t PLT_SysNumber(const char *szSection, const char *szKey, uint32_t uiDefault);
 
-// A number that is no PLT_ENV gives 0x00800211 and the value 0.
+// A number that is no PLT_ENV gives PLT_ERR_ARGUMENT and the value 0.
 uint32_t QEB_GetEnvValue(uint32_t uiId, uint32_t *puiValue);
 
 // Texts that the product keeps: current (0x80000005) and next (0x80000006) startup file, current
-// (0x80000009) and next (0x8000000A) adaptation file. The next startup file is 0x202A0056 until
+// (0x80000009) and next (0x8000000A) adaptation file. The next startup file is PLT_ERR_NOT_FOUND until
 // somebody sets it, and it should stay so: a product that names one decides what the board starts
 // from, and an empty name means the default configuration.
 uint32_t QEB_GetInfoFromPdt(uint32_t uiItem, char *szValue, uint32_t uiSize);
@@ -73,7 +73,7 @@ uint32_t QEB_GetHard_Info(QEB_HARD_INFO *pstInfo);
 uint32_t QEB_GetStartupType(uint32_t *puiType); // [sys] startup_type; 0: fast, with the file "baseinfo"
 uint32_t CMF_IsSmallSysStartUp(void);           // [sys] small_system
 uint8_t CMF_YosAdaptCkpSavePolicy(uint8_t ucPolicy);
-// [sys] product_name; without one 0x202A0056, and every image is accepted.
+// [sys] product_name; without one PLT_ERR_NOT_FOUND, and every image is accepted.
 uint32_t CMF_GetProductFullNameFromSpecialFile(char *szName, uint32_t uiSize);
 uint32_t CMF_GetOsNodeShowNameByID(uint32_t uiDbId, uint32_t uiOsNodeId, char *szName, uint32_t uiSize);
 bool DMF_IsCfgTransMode(void); // the environment says PLT_CFG_TRANS=1
@@ -145,3 +145,16 @@ PLT_OPTIONAL uint32_t QEB_GetUVPath(char *szPath, uint32_t uiSize); // folder of
 PLT_OPTIONAL uint32_t PDT_GetLockSaveCfgFlag(void);                 // not 0: an upgrade forbids saves
 
 } // extern "C"
+
+// A value of the environment; 0 for one that is not set.
+inline uint32_t EnvValue(uint32_t uiId)
+{
+    uint32_t uiValue = 0;
+    QEB_GetEnvValue(uiId, &uiValue);
+    return uiValue;
+}
+
+inline uint32_t OwnLogicalSystem()
+{
+    return EnvValue(PLT_ENV_LOGICAL_SYSTEM);
+}

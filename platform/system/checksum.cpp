@@ -21,7 +21,7 @@ plt::Sink Summing(uint32_t &uiCrc)
 {
     return [&uiCrc](const char *pcData, size_t ulLen) {
         uiCrc = Continue(uiCrc, pcData, ulLen);
-        return plt::OK;
+        return PLT_OK;
     };
 }
 
@@ -43,18 +43,18 @@ plt::Sink SummingCommands(uint32_t &uiCrc)
             ulAt = ulNext;
         }
         uiCrc = Continue(uiCrc, pcData + ulFrom, ulLen - ulFrom);
-        return plt::OK;
+        return PLT_OK;
     };
 }
 
 uint32_t SumFile(const char *szPath, uint32_t *puiCrc, const plt::Sink &sink)
 {
     if (!szPath || !puiCrc)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szPath);
     if (path.empty())
-        return plt::INVALID;
-    return plt::IsFile(path) ? plt::ReadPieces(path, sink) : plt::NO_FILE_CRC;
+        return PLT_ERR_ARGUMENT;
+    return plt::IsFile(path) ? plt::ReadPieces(path, sink) : PLT_ERR_FILE_MISSING;
 }
 
 } // namespace
@@ -68,7 +68,7 @@ uint32_t CMF_CalculateFileCRCCode(const char *szPath, uint32_t *puiCrc)
 {
     uint32_t uiCrc = puiCrc ? *puiCrc : 0;
     uint32_t uiRet = SumFile(szPath, puiCrc, Summing(uiCrc));
-    if (uiRet == plt::OK)
+    if (uiRet == PLT_OK)
         *puiCrc = uiCrc;
     return uiRet;
 }
@@ -89,7 +89,7 @@ uint32_t CFG_CalculateFileCRCCodeWithoutComment(const char *szPath, uint32_t *pu
 {
     uint32_t uiCrc = 0;
     uint32_t uiRet = SumFile(szPath, puiCrc, SummingCommands(uiCrc));
-    if (uiRet == plt::OK)
+    if (uiRet == PLT_OK)
         *puiCrc = uiCrc;
     return uiRet;
 }
@@ -97,17 +97,17 @@ uint32_t CFG_CalculateFileCRCCodeWithoutComment(const char *szPath, uint32_t *pu
 bool PLT_HoldSameCommands(const char *szZip, const char *szOther)
 {
     uint32_t uiCrc = 0, uiOther = 0;
-    return plt::ReadZipFirst(szZip, SummingCommands(uiCrc)) == plt::OK &&
-           plt::ReadZipFirst(szOther, SummingCommands(uiOther)) == plt::OK && uiCrc == uiOther;
+    return plt::ReadZipFirst(szZip, SummingCommands(uiCrc)) == PLT_OK &&
+           plt::ReadZipFirst(szOther, SummingCommands(uiOther)) == PLT_OK && uiCrc == uiOther;
 }
 
 uint32_t CMF_GetZipCfgFileCRC(const char *szZip, uint32_t *puiCrc)
 {
     if (!puiCrc)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     uint32_t uiCrc = 0;
     uint32_t uiRet = plt::ReadZipFirst(szZip, Summing(uiCrc));
-    if (uiRet == plt::OK)
+    if (uiRet == PLT_OK)
         *puiCrc = uiCrc;
     return uiRet;
 }
@@ -115,7 +115,7 @@ uint32_t CMF_GetZipCfgFileCRC(const char *szZip, uint32_t *puiCrc)
 uint32_t CMF_JudgeZipCRCMatch(const char *szZip, uint32_t *puiMatch)
 {
     if (!puiMatch)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiMatch = 0;
     std::string comment(UINT16_MAX + 1, '\0');
     uint32_t uiLen = static_cast<uint32_t>(comment.size());
@@ -123,35 +123,35 @@ uint32_t CMF_JudgeZipCRCMatch(const char *szZip, uint32_t *puiMatch)
         return uiRet;
     const char *szKey = strstr(comment.c_str(), COMMENT_KEY);
     if (!szKey)
-        return plt::OK;
+        return PLT_OK;
     char *szEnd = nullptr;
     const char *szValue = szKey + strlen(COMMENT_KEY);
     uint32_t uiWant = static_cast<uint32_t>(strtoul(szValue, &szEnd, 16));
     if (szEnd == szValue)
-        return plt::OK;
+        return PLT_OK;
     uint32_t uiCrc = 0;
     if (uint32_t uiRet = plt::ReadZipText(szZip, nullptr, Summing(uiCrc)))
         return uiRet;
     *puiMatch = uiCrc == uiWant;
     // Some writers count the device's own settings in.
-    if (!*puiMatch && plt::ReadZipText(szZip, "device.sys", Summing(uiCrc)) == plt::OK)
+    if (!*puiMatch && plt::ReadZipText(szZip, "device.sys", Summing(uiCrc)) == PLT_OK)
         *puiMatch = uiCrc == uiWant;
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_JudgeCfgFileCRCMatch(uint32_t uiInner, const char *szPath, uint32_t *puiMatch, uint32_t *puiFlag)
 {
     if (!szPath || !puiMatch || !puiFlag)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     // A plain text carries no checksum: nothing vouches for it unless the system made it itself.
     *puiMatch = 0;
     *puiFlag = 1;
     if (uiInner != 1)
-        return plt::OK;
+        return PLT_OK;
     uint32_t uiCrc = 0;
     if (uint32_t uiRet = CMF_CalculateFileCRCCode(szPath, &uiCrc))
         return uiRet;
     *puiMatch = 1;
     *puiFlag = 0;
-    return plt::OK;
+    return PLT_OK;
 }

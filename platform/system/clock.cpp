@@ -114,15 +114,15 @@ uint64_t MsOf(const QEB_SYSTIME &time)
 uint32_t Move(QEB_SYSTIME *pstTime, int64_t llMs)
 {
     if (!pstTime)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (!IsDate(*pstTime))
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     int64_t llNew = static_cast<int64_t>(MsOf(*pstTime)) + llMs;
     QEB_SYSTIME stNew = Gmt(static_cast<uint64_t>(std::max<int64_t>(llNew, 0)));
     if (llNew < 0 || !IsDate(stNew))
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     *pstTime = stNew;
-    return plt::OK;
+    return PLT_OK;
 }
 
 int CompareDates(const QEB_SYSTIME &a, const QEB_SYSTIME &b)
@@ -137,15 +137,15 @@ int CompareDates(const QEB_SYSTIME &a, const QEB_SYSTIME &b)
 uint32_t GiveTime(QEB_SYSTIME *pstTime, QEB_SYSTIME (*pfnConvert)(uint64_t))
 {
     if (!pstTime)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *pstTime = pfnConvert(PLT_WallMs());
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t GiveZone(int iWhich, char *szName, uint32_t uiSize)
 {
     if (!szName)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     tzset();
     return plt::Give(iWhich == 1 && !daylight ? "" : std::string_view(tzname[iWhich]).substr(0, 32), szName, uiSize);
 }
@@ -217,11 +217,11 @@ uint32_t QEB_GMT_SystimeGet(QEB_SYSTIME *pstTime)
 uint32_t QEB_Gmt2LocalTime(const QEB_SYSTIME *pstGmt, QEB_SYSTIME *pstLocal)
 {
     if (!pstGmt || !pstLocal)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (!IsDate(*pstGmt))
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     *pstLocal = Local(MsOf(*pstGmt));
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t KEL_TzGmt2LocalTime(const QEB_SYSTIME *pstGmt, QEB_SYSTIME *pstLocal)
@@ -240,7 +240,7 @@ void CMF_GetCurrentTime(CMF_DATETIME *pstTime)
 uint32_t CMF_SystimeToDateFormat(const QEB_SYSTIME *pstTime, char *szOut, uint32_t uiSize)
 {
     if (!pstTime || !szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     char szText[36];
     snprintf(szText, sizeof(szText), "%04u-%02u-%02u %02u:%02u:%02u", pstTime->usYear, pstTime->ucMonth, pstTime->ucDay,
              pstTime->ucHour, pstTime->ucMinute, pstTime->ucSecond);
@@ -263,11 +263,11 @@ uint64_t KEL_MillSecNow(void)
 uint32_t KEL_SystimeMsSince1970(const QEB_SYSTIME *pstTime, uint64_t *pullMs)
 {
     if (!pstTime || !pullMs)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (!IsDate(*pstTime))
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     *pullMs = MsOf(*pstTime);
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t KEL_SystimeAddSafe(QEB_SYSTIME *pstTime, uint32_t uiMs)
@@ -306,23 +306,23 @@ int32_t CMF_TimeStampCompare(const CMF_TIME_STAMP *pstA, const CMF_TIME_STAMP *p
 uint32_t QEB_GetUptimeSec(uint32_t *puiSec, uint32_t *puiMs)
 {
     if (!puiSec)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     uint64_t ullNow = PLT_NowMs();
     *puiSec = static_cast<uint32_t>(ullNow / 1000);
     if (puiMs)
         *puiMs = static_cast<uint32_t>(ullNow % 1000);
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t KEL_TickGet(uint32_t *puiHigh, uint32_t *puiLow)
 {
     if (!puiLow)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     uint64_t ullTicks = PLT_NowMs() / 10;
     *puiLow = static_cast<uint32_t>(ullTicks);
     if (puiHigh)
         *puiHigh = static_cast<uint32_t>(ullTicks >> 32);
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t QEB_GetCpuTickElapse2Ms(void)
@@ -344,28 +344,28 @@ void QEB_GetCpuTick(uint32_t *puiHigh, uint32_t *puiLow)
 uint32_t CFG_FormatSystime(const QEB_SYSTIME *pstTime, char *szOut, CFG_LOCAL_DATA *)
 {
     if (!pstTime || !szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     snprintf(szOut, 36, "%04u-%02u-%02u %02u:%02u:%02u.%03u", pstTime->usYear, pstTime->ucMonth, pstTime->ucDay,
              pstTime->ucHour, pstTime->ucMinute, pstTime->ucSecond, pstTime->uiMillSec);
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CFG_GetTimeStr(const CMF_DATETIME *pstTime, char *szOut, CFG_LOCAL_DATA *)
 {
     if (!pstTime || !szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     snprintf(szOut, 36, "%04u-%02u-%02u %02u:%02u:%02u", pstTime->usYear, pstTime->ucMonth, pstTime->ucDay,
              pstTime->ucHour, pstTime->ucMinute, pstTime->ucSecond);
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CFG_SysTimeCalSec(const QEB_SYSTIME *pstA, const QEB_SYSTIME *pstB, uint32_t *puiSec)
 {
     if (!pstA || !pstB || !puiSec)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiSec = 0;
     if (!IsDate(*pstA) || !IsDate(*pstB))
-        return plt::OK; // a time never set: nothing lies between
+        return PLT_OK; // a time never set: nothing lies between
     int64_t llSec = static_cast<int64_t>(MsOf(*pstB) / 1000) - static_cast<int64_t>(MsOf(*pstA) / 1000);
     *puiSec = static_cast<uint32_t>(std::min<int64_t>(std::abs(llSec), UINT32_MAX));
     return CompareDates(*pstA, *pstB) < 0;
@@ -374,12 +374,12 @@ uint32_t CFG_SysTimeCalSec(const QEB_SYSTIME *pstA, const QEB_SYSTIME *pstB, uin
 uint32_t CFG_GetLocalTimeNow(CFG_LOCAL_TIME *pstTime)
 {
     if (!pstTime)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     uint64_t ullMs = PLT_WallMs();
     long lOffset = LocalParts(ullMs).tm_gmtoff / 60;
     *pstTime = {.stTime = Local(ullMs),
                 .cSign = lOffset < 0 ? '-' : '+',
                 .ucHours = static_cast<uint8_t>(std::abs(lOffset) / 60),
                 .ucMinutes = static_cast<uint8_t>(std::abs(lOffset) % 60)};
-    return plt::OK;
+    return PLT_OK;
 }

@@ -70,7 +70,7 @@ uint32_t CMF_SystimeToDateFormat(const QEB_SYSTIME *pstTime, char *szOut, uint32
 uint32_t CFG_FormatSystime(const QEB_SYSTIME *pstTime, char *szOut, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetTimeStr(const CMF_DATETIME *pstTime, char *szOut, CFG_LOCAL_DATA *pstLocal);
 
-// Calculating. Times that are no date (year below 1970, 30 February) give 0x00800211 and stay
+// Calculating. Times that are no date (year below 1970, 30 February) give PLT_ERR_ARGUMENT and stay
 // as they are. No zone is applied.
 uint32_t KEL_SystimeMsSince1970(const QEB_SYSTIME *pstTime, uint64_t *pullMs);
 uint32_t KEL_SystimeAddSafe(QEB_SYSTIME *pstTime, uint32_t uiMs);

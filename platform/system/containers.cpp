@@ -142,12 +142,12 @@ void HASH_FreeData(HASH_TABLE *, void *pvData)
 uint32_t HASH_AddNode(HASH_TABLE *pstTbl, void *pvData)
 {
     if (!pstTbl || !pvData)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     try {
         pstTbl->BucketOf(pvData).push_back(pvData);
-        return plt::OK;
+        return PLT_OK;
     } catch (const std::bad_alloc &) {
-        return plt::NO_MEMORY;
+        return PLT_ERR_MEMORY;
     }
 }
 
@@ -163,15 +163,15 @@ void *HASH_FindElmtFromFirst(HASH_TABLE *pstTbl, const void *pvKey)
 uint32_t HASH_RemoveElmtByKey(HASH_TABLE *pstTbl, const void *pvKey)
 {
     if (!pstTbl || !pvKey)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     HASH_TABLE::Bucket &bucket = pstTbl->BucketOf(pvKey);
     auto at = pstTbl->Find(bucket, pvKey);
     if (at == bucket.end())
-        return plt::NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     void *pvData = *at; // the key may be the element itself
     bucket.erase(at);
     free(pvData);
-    return plt::OK;
+    return PLT_OK;
 }
 
 void *HASH_GetFirstElmt(HASH_TABLE *pstTbl)
@@ -461,16 +461,16 @@ void Uint32KeyPtrValue_UnInit(UINT32_KEY_MAP *pstMap)
 uint32_t PLT_KeyMapSet(UINT32_KEY_MAP *pstMap, uint32_t uiKey, void *pvValue)
 {
     if (!pstMap)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (PLT_MustFail(PLT_FAIL_ALLOC))
-        return plt::NO_MEMORY;
+        return PLT_ERR_MEMORY;
     try {
         if (!pstMap->pvMap)
             pstMap->pvMap = new KeyMap;
         (*static_cast<KeyMap *>(pstMap->pvMap))[uiKey] = pvValue;
-        return plt::OK;
+        return PLT_OK;
     } catch (const std::bad_alloc &) {
-        return plt::NO_MEMORY;
+        return PLT_ERR_MEMORY;
     }
 }
 

@@ -17,7 +17,7 @@ uint32_t FlushFolder(const std::string &path)
     int iFd = open(plt::FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (iFd < 0)
         return plt::CodeOf(errno);
-    const uint32_t uiRet = fsync(iFd) == 0 ? plt::OK : plt::CodeOf(errno);
+    const uint32_t uiRet = fsync(iFd) == 0 ? PLT_OK : plt::CodeOf(errno);
     close(iFd);
     return uiRet;
 }
@@ -25,10 +25,10 @@ uint32_t FlushFolder(const std::string &path)
 uint32_t RealPair(const char *szSrc, const char *szDst, std::string &src, std::string &dst)
 {
     if (!szSrc || !szDst)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     src = plt::RealPath(szSrc);
     dst = plt::RealPath(szDst);
-    return src.empty() || dst.empty() ? plt::INVALID : plt::OK;
+    return src.empty() || dst.empty() ? PLT_ERR_ARGUMENT : PLT_OK;
 }
 
 bool IsSameFile(const std::string &a, const std::string &b)
@@ -56,12 +56,12 @@ uint32_t plt::ReadPieces(const std::string &path, const Sink &sink)
     if (iFd < 0)
         return plt::CodeOf(errno);
     char acBuf[65536];
-    uint32_t uiRet = plt::IsFile(path) ? plt::OK : plt::NO_FILE;
-    for (int32_t iLen = 1; uiRet == plt::OK && iLen > 0;) {
+    uint32_t uiRet = plt::IsFile(path) ? PLT_OK : PLT_ERR_NO_FILE;
+    for (int32_t iLen = 1; uiRet == PLT_OK && iLen > 0;) {
         iLen = KEL_VFS_Read(iFd, acBuf, sizeof(acBuf));
         uiRet = iLen < 0   ? plt::CodeOf(static_cast<int>(KEL_ErrorNoGet()))
                 : iLen > 0 ? sink(acBuf, static_cast<size_t>(iLen))
-                           : plt::OK;
+                           : PLT_OK;
     }
     close(iFd);
     return uiRet;
@@ -103,7 +103,7 @@ plt::Replacement::~Replacement()
 
 uint32_t plt::Replacement::Write(const void *pvBuf, size_t ulLen)
 {
-    if (m_uiRet == OK)
+    if (m_uiRet == PLT_OK)
         m_uiRet = WriteAll(m_iFd, pvBuf, ulLen);
     return m_uiRet;
 }
@@ -111,16 +111,16 @@ uint32_t plt::Replacement::Write(const void *pvBuf, size_t ulLen)
 uint32_t plt::Replacement::Commit(bool bFlush)
 {
     // What replaces a file must be on disk before the old one goes: else a power cut loses both.
-    if (m_uiRet == OK && (bFlush || IsFile(m_target)) && fsync(m_iFd) != 0)
+    if (m_uiRet == PLT_OK && (bFlush || IsFile(m_target)) && fsync(m_iFd) != 0)
         m_uiRet = CodeOf(errno);
-    if (m_uiRet == OK &&
+    if (m_uiRet == PLT_OK &&
         (PLT_MustFail(PLT_FAIL_RENAME) ? (errno = EIO, -1) : rename(m_new.c_str(), m_target.c_str())) != 0)
         m_uiRet = CodeOf(errno);
-    if (m_uiRet != OK)
+    if (m_uiRet != PLT_OK)
         return m_uiRet; // the destructor removes what was written
     close(m_iFd);
     m_iFd = -1;
-    return bFlush ? FlushFolder(m_target) : OK;
+    return bFlush ? FlushFolder(m_target) : PLT_OK;
 }
 
 // ---- Copying and moving -----------------------------------------------------------------
@@ -128,16 +128,16 @@ uint32_t plt::Replacement::Commit(bool bFlush)
 uint32_t plt::CopyFile(const std::string &src, const std::string &dst, bool bFlush)
 {
     if (IsSameFile(src, dst))
-        return OK;
+        return PLT_OK;
     if (!IsFile(src))
         return CodeOf(ENOENT); // before anything is written
     if (IsFolder(dst))
         return CodeOf(EISDIR);
     Replacement file(dst);
     uint32_t uiRet = file.Result();
-    if (uiRet == OK)
+    if (uiRet == PLT_OK)
         uiRet = plt::ReadPieces(src, [&](const char *pcData, size_t ulLen) { return file.Write(pcData, ulLen); });
-    return uiRet == OK ? file.Commit(bFlush) : uiRet;
+    return uiRet == PLT_OK ? file.Commit(bFlush) : uiRet;
 }
 
 uint32_t plt::MoveFile(const std::string &src, const std::string &dst)
@@ -145,11 +145,11 @@ uint32_t plt::MoveFile(const std::string &src, const std::string &dst)
     if (IsProtected(src) || IsProtected(dst))
         return CodeOf(EPERM);
     if ((PLT_MustFail(PLT_FAIL_RENAME) ? (errno = EIO, -1) : rename(src.c_str(), dst.c_str())) == 0)
-        return OK;
+        return PLT_OK;
     if (errno != EXDEV || !IsFile(src))
         return CodeOf(errno);
     uint32_t uiRet = CopyFile(src, dst, true);
-    return uiRet == OK ? RemoveFile(src) : uiRet;
+    return uiRet == PLT_OK ? RemoveFile(src) : uiRet;
 }
 
 uint32_t plt::FlushAndMove(const std::string &from, const std::string &to)
@@ -159,7 +159,7 @@ uint32_t plt::FlushAndMove(const std::string &from, const std::string &to)
     uint32_t uiRet = iRet == 0 ? MoveFile(from, to) : CodeOf(errno);
     if (iFd >= 0)
         close(iFd);
-    return uiRet == OK ? FlushFolder(to) : uiRet;
+    return uiRet == PLT_OK ? FlushFolder(to) : uiRet;
 }
 
 uint32_t plt::RemoveFile(const std::string &path)
@@ -168,7 +168,7 @@ uint32_t plt::RemoveFile(const std::string &path)
         return CodeOf(EISDIR);
     if (IsProtected(path))
         return CodeOf(EPERM);
-    return unlink(path.c_str()) == 0 ? OK : CodeOf(errno);
+    return unlink(path.c_str()) == 0 ? PLT_OK : CodeOf(errno);
 }
 
 uint32_t CMF_CopyFile(const char *szSrc, const char *szDst)
@@ -185,10 +185,10 @@ uint32_t CMF_CopyFiles(const char *szPattern, const char *szDir)
     std::string pattern, folder;
     if (uint32_t uiRet = RealPair(szPattern, szDir, pattern, folder))
         return uiRet;
-    uint32_t uiLast = plt::OK;
+    uint32_t uiLast = PLT_OK;
     for (const std::string &name : plt::Matches(pattern)) {
         std::string src = plt::FolderOf(pattern) + name;
-        uint32_t uiRet = plt::IsFile(src) ? plt::CopyFile(src, folder + "/" + name, false) : plt::OK;
+        uint32_t uiRet = plt::IsFile(src) ? plt::CopyFile(src, folder + "/" + name, false) : PLT_OK;
         uiLast = uiRet ? uiRet : uiLast;
     }
     return uiLast;
@@ -202,7 +202,7 @@ uint32_t CMF_MergeFile(const char *szSrc, const char *szDst)
     if (!plt::IsFile(src))
         return plt::CodeOf(ENOENT);
     if (IsSameFile(src, dst))
-        return plt::INVALID; // it would grow without end
+        return PLT_ERR_ARGUMENT; // it would grow without end
     int iFd = plt::Open(dst, O_WRONLY | O_CREAT | O_APPEND, plt::FILE_MODE);
     if (iFd < 0)
         return plt::CodeOf(errno);
@@ -218,10 +218,10 @@ uint32_t CMF_MergeFile(const char *szSrc, const char *szDst)
 uint32_t PLT_ReplaceFile(const char *szPath, const void *pvBuf, uint32_t uiLen)
 {
     if (!szPath || !pvBuf)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szPath);
     if (path.empty())
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     plt::Replacement file(path);
     file.Write(pvBuf, uiLen);
     return file.Commit(true);
@@ -239,9 +239,9 @@ uint32_t KEL_Rename(const char *szOld, const char *szNew)
 uint32_t KEL_DeleteFile(const char *szPath)
 {
     if (!szPath)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szPath);
-    return path.empty() ? plt::INVALID : plt::RemoveFile(path);
+    return path.empty() ? PLT_ERR_ARGUMENT : plt::RemoveFile(path);
 }
 
 uint32_t KEL_VFS_DeleteFile(const char *szPath)
@@ -252,21 +252,21 @@ uint32_t KEL_VFS_DeleteFile(const char *szPath)
 uint32_t CMF_VFS_DeleteFile(const char *szPath)
 {
     uint32_t uiRet = KEL_DeleteFile(szPath);
-    return uiRet == plt::NO_FILE ? plt::OK : uiRet;
+    return uiRet == PLT_ERR_NO_FILE ? PLT_OK : uiRet;
 }
 
 uint32_t CMF_DeleteFile(const char *szPattern)
 {
     if (!szPattern)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string pattern = plt::RealPath(szPattern);
     if (pattern.empty())
-        return plt::INVALID;
-    uint32_t uiLast = plt::OK;
+        return PLT_ERR_ARGUMENT;
+    uint32_t uiLast = PLT_OK;
     for (const std::string &name : plt::Matches(pattern)) {
         std::string path = plt::FolderOf(pattern) + name;
-        uint32_t uiRet = plt::IsFolder(path) ? plt::OK : plt::RemoveFile(path);
-        uiLast = uiRet && uiRet != plt::NO_FILE ? uiRet : uiLast;
+        uint32_t uiRet = plt::IsFolder(path) ? PLT_OK : plt::RemoveFile(path);
+        uiLast = uiRet && uiRet != PLT_ERR_NO_FILE ? uiRet : uiLast;
     }
     return uiLast;
 }
@@ -274,7 +274,7 @@ uint32_t CMF_DeleteFile(const char *szPattern)
 uint32_t CMF_DeleteFileWithSize(const char *szPattern, uint32_t uiSize)
 {
     if (szPattern && strnlen(szPattern, uiSize) == uiSize)
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     return CMF_DeleteFile(szPattern);
 }
 
@@ -313,25 +313,25 @@ bool plt::IsProtected(const std::string &path)
 uint32_t CMF_ProtectFile(const char *szPath)
 {
     if (!szPath)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szPath);
     std::string marker = path.empty() || !plt::IsFile(path) ? "" : plt::MarkerOf(path);
     if (marker.empty())
-        return plt::OK; // nothing there that could be protected
+        return PLT_OK; // nothing there that could be protected
     int iFd = open(marker.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, plt::FILE_MODE);
     if (iFd < 0)
         return plt::CodeOf(errno);
     close(iFd);
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_UndoProtectFile(const char *szPath)
 {
     if (!szPath)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szPath);
     std::string marker = path.empty() ? "" : plt::MarkerOf(path);
-    return marker.empty() || unlink(marker.c_str()) == 0 || errno == ENOENT ? plt::OK : plt::CodeOf(errno);
+    return marker.empty() || unlink(marker.c_str()) == 0 || errno == ENOENT ? PLT_OK : plt::CodeOf(errno);
 }
 
 uint32_t CFG_ProtectFile(const char *szPath, CFG_LOCAL_DATA *)
@@ -355,7 +355,7 @@ uint32_t Checked(const char *szSrc, const char *szDst, uint32_t uiOver,
     if (uint32_t uiRet = RealPair(szSrc, szDst, src, dst))
         return uiRet;
     if (!uiOver && plt::IsFile(dst))
-        return plt::FILE_EXISTS;
+        return PLT_ERR_EXISTS;
     return pfnOper(src, dst);
 }
 
@@ -376,16 +376,16 @@ uint32_t CFG_MvOrCopyFileRobust(const char *szSrc, const char *szDst, uint32_t u
                                 CFG_LOCAL_DATA *pstLocal)
 {
     if (!pfnOper)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     uint32_t uiRet = pfnOper(szSrc, szDst, uiOver, pstLocal);
     switch (uiRet) {
-    case plt::OK:
-    case plt::NULL_POINTER:
-    case plt::INVALID:
-    case plt::FILE_EXISTS:
-    case plt::NO_FILE:
-    case plt::PROTECTED:
-    case plt::DISK_FULL:
+    case PLT_OK:
+    case PLT_ERR_NULL:
+    case PLT_ERR_ARGUMENT:
+    case PLT_ERR_EXISTS:
+    case PLT_ERR_NO_FILE:
+    case PLT_ERR_FILE_PROTECTED:
+    case PLT_ERR_DISK_FULL:
         return uiRet; // the same again
     default:
         return pfnOper(szSrc, szDst, uiOver, pstLocal);

@@ -28,7 +28,7 @@ constexpr OpenCode VFS_CODES[] = {{1, O_RDONLY},   {16, TRUNCATED}, {26, APPENDE
 // The result of a function whose good results are lengths or handles.
 int32_t Negative(uint32_t uiRet)
 {
-    if (uiRet == plt::DISK_FULL)
+    if (uiRet == PLT_ERR_DISK_FULL)
         return plt::DISK_FULL_SIGNED;
     int32_t iRet = static_cast<int32_t>(uiRet);
     return iRet < 0 ? iRet : -1;
@@ -38,11 +38,11 @@ template <size_t N>
 int32_t OpenByCode(const char *szPath, uint32_t uiCode, uint32_t uiMode, const OpenCode (&astCodes)[N])
 {
     if (!szPath)
-        return Negative(plt::NULL_POINTER);
+        return Negative(PLT_ERR_NULL);
     auto pstCode = std::find_if(astCodes, astCodes + N, [&](const OpenCode &code) { return code.uiCode == uiCode; });
     std::string path = plt::RealPath(szPath);
     if (pstCode == astCodes + N || path.empty())
-        return Negative(plt::INVALID);
+        return Negative(PLT_ERR_ARGUMENT);
     int iFd = plt::Open(path, pstCode->iFlags, uiMode);
     return iFd >= 0 ? iFd : Negative(plt::CodeOf(errno));
 }
@@ -70,21 +70,21 @@ uint32_t plt::CodeOf(int iErrno)
     switch (iErrno) {
     case ENOENT:
     case ENOTDIR:
-        return NO_FILE;
+        return PLT_ERR_NO_FILE;
     case ENOSPC:
     case EDQUOT:
-        return DISK_FULL;
+        return PLT_ERR_DISK_FULL;
     case EBUSY:
     case ETXTBSY:
-        return BUSY;
+        return PLT_ERR_FILE_BUSY;
     case EPERM:
-        return PROTECTED;
+        return PLT_ERR_FILE_PROTECTED;
     case ENOMEM:
-        return NO_MEMORY;
+        return PLT_ERR_MEMORY;
     case ENAMETOOLONG:
-        return PATH_TOO_LONG;
+        return PLT_ERR_PATH_TOO_LONG;
     default:
-        return OTHER;
+        return PLT_ERR_SYSTEM;
     }
 }
 
@@ -130,7 +130,7 @@ uint32_t plt::WriteAll(int iFd, const void *pvBuf, size_t ulLen)
             iErrno = iLen == 0 ? ENOSPC : errno;
     }
     if (!iErrno)
-        return OK;
+        return PLT_OK;
     // Callers make room and write the same piece again.
     if (S_ISREG(before.st_mode) && ftruncate(iFd, before.st_size) == 0 && iPlace >= 0)
         lseek(iFd, iPlace, SEEK_SET);
@@ -176,9 +176,9 @@ int32_t CMF_KEL_VFS_Create(const char *szPath, uint32_t uiCode)
 int32_t KEL_VFS_Read(int32_t iFd, void *pvBuf, uint32_t uiLen)
 {
     if (!pvBuf)
-        return Negative(plt::NULL_POINTER);
+        return Negative(PLT_ERR_NULL);
     if (iFd < 0 || uiLen > INT32_MAX)
-        return Negative(plt::INVALID);
+        return Negative(PLT_ERR_ARGUMENT);
     uint32_t uiDone = 0;
     while (uiDone < uiLen) {
         if (PLT_MustFail(PLT_FAIL_READ))
@@ -197,9 +197,9 @@ int32_t KEL_VFS_Read(int32_t iFd, void *pvBuf, uint32_t uiLen)
 int32_t KEL_VFS_Write(int32_t iFd, const void *pvBuf, uint32_t uiLen)
 {
     if (!pvBuf)
-        return Negative(plt::NULL_POINTER);
+        return Negative(PLT_ERR_NULL);
     if (iFd < 0 || uiLen > INT32_MAX)
-        return Negative(plt::INVALID);
+        return Negative(PLT_ERR_ARGUMENT);
     uint32_t uiRet = plt::WriteAll(iFd, pvBuf, uiLen);
     return uiRet ? Negative(uiRet) : static_cast<int32_t>(uiLen);
 }
@@ -212,8 +212,8 @@ int32_t CMF_FWriteBuf(int32_t iFd, const void *pvBuf, uint32_t uiLen)
 uint32_t KEL_VFS_Close(int32_t iFd)
 {
     if (iFd < 0)
-        return plt::INVALID;
-    return close(iFd) == 0 ? plt::OK : plt::CodeOf(errno);
+        return PLT_ERR_ARGUMENT;
+    return close(iFd) == 0 ? PLT_OK : plt::CodeOf(errno);
 }
 
 uint32_t CMF_FClose(int32_t iFd)
@@ -242,19 +242,19 @@ FILE *CMF_VFS_FOpen(const char *szPath, const char *szMode)
 uint32_t CMF_VFS_FClose(FILE *pFile)
 {
     if (!pFile)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     bool bFailed = ferror(pFile);
     if (fclose(pFile) != 0)
         return plt::CodeOf(errno);
-    return bFailed ? plt::OTHER : plt::OK;
+    return bFailed ? PLT_ERR_SYSTEM : PLT_OK;
 }
 
 int32_t KEL_VFS_FRead(FILE *pFile, void *pvBuf, uint32_t uiLen)
 {
     if (!pFile || !pvBuf)
-        return Negative(plt::NULL_POINTER);
+        return Negative(PLT_ERR_NULL);
     if (uiLen > INT32_MAX)
-        return Negative(plt::INVALID);
+        return Negative(PLT_ERR_ARGUMENT);
     if (PLT_MustFail(PLT_FAIL_READ))
         return Negative(plt::CodeOf(EIO));
     size_t ulLen = fread(pvBuf, 1, uiLen, pFile);
@@ -264,9 +264,9 @@ int32_t KEL_VFS_FRead(FILE *pFile, void *pvBuf, uint32_t uiLen)
 int32_t CMF_VFS_FWrite(FILE *pFile, const void *pvBuf, uint32_t uiLen)
 {
     if (!pFile || !pvBuf)
-        return Negative(plt::NULL_POINTER);
+        return Negative(PLT_ERR_NULL);
     if (uiLen > INT32_MAX)
-        return Negative(plt::INVALID);
+        return Negative(PLT_ERR_ARGUMENT);
     // Past the stream's own buffer, so a full disk is known now and nothing half-written stays.
     if (fflush(pFile) != 0)
         return Negative(plt::CodeOf(errno));
@@ -279,16 +279,16 @@ int32_t CMF_VFS_FWrite(FILE *pFile, const void *pvBuf, uint32_t uiLen)
 uint32_t KEL_VFS_FSeek(FILE *pFile, int64_t llOffset, int32_t iWhence)
 {
     if (!pFile)
-        return plt::NULL_POINTER;
-    return fseeko(pFile, llOffset, iWhence) == 0 ? plt::OK : plt::CodeOf(errno);
+        return PLT_ERR_NULL;
+    return fseeko(pFile, llOffset, iWhence) == 0 ? PLT_OK : plt::CodeOf(errno);
 }
 
 uint32_t CMF_GetLine(FILE *pFile, char *szLine, uint32_t uiSize, uint32_t *puiEnd)
 {
     if (!pFile || !szLine || !puiEnd)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (uiSize < 2)
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     uint32_t uiLen = 0;
     int iChar = 0;
     bool bFailed = PLT_MustFail(PLT_FAIL_READ);
@@ -302,9 +302,9 @@ uint32_t CMF_GetLine(FILE *pFile, char *szLine, uint32_t uiSize, uint32_t *puiEn
         ungetc(iNext, pFile);
     *puiEnd = iNext == EOF;
     if (!bFailed && !ferror(pFile))
-        return plt::OK;
+        return PLT_OK;
     szLine[0] = '\0';
-    return plt::SHORT_READ;
+    return PLT_ERR_SHORT_READ;
 }
 
 uint32_t CMF_GetLineExtend(FILE *pFile, char *szLine, uint32_t uiSize, uint32_t *puiEnd)

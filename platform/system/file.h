@@ -7,9 +7,8 @@
 // written beside the target under a name ending in ".cpnew" and takes the target's name when it
 // is ready. Nobody needs to delete the target first, and nobody should.
 //
-// Results: 0x8019002C missing file or folder, 0x80190045 disk full, 0x20190010 file busy,
-// 0x8019002B file protected, 0x0080027F path too long, 0x80190001 any other failure. Functions
-// that give a handle or a length are negative on failure, with -1048578 for a full disk.
+// Results: those "of files" in platform/result.h. Functions that give a handle or a length are
+// negative on failure, with -1048578 for a full disk.
 #pragma once
 #include <cstdint>
 #include <cstdio>
@@ -72,7 +71,7 @@ int32_t CMF_VFS_FWrite(FILE *pFile, const void *pvBuf, uint32_t uiLen); // all o
 uint32_t KEL_VFS_FSeek(FILE *pFile, int64_t llOffset, int32_t iWhence);
 
 // The next line with its line end, as it stands in the file; a longer one comes in pieces. The end
-// flag is 1 when nothing follows; at the end the line is empty. 0x8019003A: cannot be read, or is
+// flag is 1 when nothing follows; at the end the line is empty. PLT_ERR_SHORT_READ: cannot be read, or is
 // no text.
 uint32_t CMF_GetLine(FILE *pFile, char *szLine, uint32_t uiSize, uint32_t *puiEnd);
 uint32_t CMF_GetLineExtend(FILE *pFile, char *szLine, uint32_t uiSize, uint32_t *puiEnd);
@@ -97,7 +96,7 @@ uint32_t KEL_VFS_Stat(const char *szPath, KEL_FILE_STAT *pstStat);
 
 // Scan of a folder; "*" and "?" count in the last part of the pattern. The entries are those of the
 // first call, sorted by name, so the caller may delete what it finds. "." and ".." are among them
-// when the pattern matches. 0x8019002C: no match, and nothing to close; later: no further entry.
+// when the pattern matches. PLT_ERR_NO_FILE: no match, and nothing to close; later: no further entry.
 uint32_t KEL_VFS_FindFirst(const char *szPattern, KEL_VFS_FIND *pstFind);
 uint32_t KEL_VFS_FindNext(KEL_VFS_FIND *pstFind);
 uint32_t KEL_VFS_FindClose(KEL_VFS_FIND *pstFind);
@@ -116,7 +115,7 @@ uint32_t CMF_CopyFileWithFSync(const char *szSrc, const char *szDst); // is on d
 uint32_t CMF_CopyFiles(const char *szPattern, const char *szDir);
 uint32_t CMF_MergeFile(const char *szSrc, const char *szDst); // appends the source, all of it or nothing
 uint32_t KEL_Rename(const char *szOld, const char *szNew);
-// Without uiOver an existing target gives 0x202A0030. The copy is on disk when it returns.
+// Without uiOver an existing target gives PLT_ERR_EXISTS. The copy is on disk when it returns.
 uint32_t CFG_CopyFile(const char *szSrc, const char *szDst, uint32_t uiOver, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_MoveFile(const char *szSrc, const char *szDst, uint32_t uiOver, CFG_LOCAL_DATA *pstLocal);
 // Runs one of the two, and once more after a failure that may have passed.
@@ -134,7 +133,7 @@ uint32_t CFG_DeleteFile(const char *szPath, CFG_LOCAL_DATA *pstLocal);
 // Every file that matches; the last failure, after all have been tried.
 uint32_t CMF_DeleteFile(const char *szPattern);
 uint32_t CMF_DeleteFileWithSize(const char *szPattern, uint32_t uiSize);
-// A folder with everything below it; links are removed, not followed. 0x00800211 for anything that
+// A folder with everything below it; links are removed, not followed. PLT_ERR_ARGUMENT for anything that
 // does not lie inside one of the board's own folders. With "/" at the end, the second leaves the
 // folder itself, empty.
 uint32_t CMF_DeleteDir(const char *szDir);

@@ -119,9 +119,9 @@ bool CMF_KEL_VFS_IsDirExist(const char *szPath)
 uint32_t CFG_IsFileExist(const char *szPath, uint32_t *puiExist, CFG_LOCAL_DATA *)
 {
     if (!szPath || !puiExist)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiExist = KEL_VFS_IsFileExist(szPath);
-    return plt::OK;
+    return PLT_OK;
 }
 
 int32_t KEL_VFS_FileLength(const char *szPath)
@@ -140,16 +140,16 @@ int32_t CMF_FSize(const char *szPath)
 uint32_t KEL_VFS_Stat(const char *szPath, KEL_FILE_STAT *pstStat)
 {
     if (!szPath || !pstStat)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     struct stat info;
     std::string path = plt::RealPath(szPath);
     if (path.empty())
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     if (stat(path.c_str(), &info) != 0)
         return plt::CodeOf(errno);
     *pstStat = {
         .ullSize = static_cast<uint64_t>(info.st_size), .uiMode = info.st_mode & 07777, .stGmt = GmtOf(info.st_mtime)};
-    return plt::OK;
+    return PLT_OK;
 }
 
 const char *CMF_GetFileNameFromPath(const char *szPath)
@@ -169,24 +169,24 @@ uint32_t CMF_GetDirPathFromFullPath(const char *szPath, char *szDir)
 uint32_t CMF_GetDirPathFromFullPath_Safe(const char *szPath, char *szDir, uint32_t uiSize)
 {
     if (!szPath || !szDir)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string folder = plt::FolderOf(szPath);
-    uint32_t uiRet = plt::Give(folder, szDir, uiSize, plt::PATH_TOO_LONG);
-    return folder.empty() ? plt::INVALID : uiRet;
+    uint32_t uiRet = plt::Give(folder, szDir, uiSize, PLT_ERR_PATH_TOO_LONG);
+    return folder.empty() ? PLT_ERR_ARGUMENT : uiRet;
 }
 
 uint32_t CMF_GetFirstFile(const char *szDir, char *szPath, uint32_t uiSize)
 {
     if (!szDir || !szPath)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string folder = plt::RealPath(szDir);
     while (folder.size() > 1 && folder.back() == '/')
         folder.pop_back();
     for (const std::string &name : plt::Matches(folder + "/*"))
         if (plt::IsFile(folder + "/" + name))
-            return plt::Give(folder + "/" + name, szPath, uiSize, plt::PATH_TOO_LONG);
+            return plt::Give(folder + "/" + name, szPath, uiSize, PLT_ERR_PATH_TOO_LONG);
     plt::Give("", szPath, uiSize);
-    return plt::NO_FILE;
+    return PLT_ERR_NO_FILE;
 }
 
 bool RPMFS_IsFileProtected(const char *szPath)
@@ -199,13 +199,13 @@ bool RPMFS_IsFileProtected(const char *szPath)
 uint32_t KEL_VFS_Dir(const char *szDir, char *szText, uint32_t uiSize)
 {
     if (!szDir || !szText)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (uiSize == 0)
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     szText[0] = '\0';
     std::string folder = plt::RealPath(szDir), text;
     if (!plt::IsFolder(folder))
-        return plt::NO_FILE;
+        return PLT_ERR_NO_FILE;
     for (const std::string &name : plt::Matches(folder + "/*")) {
         KEL_FILE_STAT stStat;
         if (KEL_VFS_Stat((folder + "/" + name).c_str(), &stStat))
@@ -245,9 +245,9 @@ uint32_t Next(Scan &scan, KEL_VFS_FIND *pstFind)
         pstFind->stGmt = GmtOf(info.st_mtime);
         pstFind->uiIsDir = S_ISDIR(info.st_mode);
         plt::Give(name, pstFind->szName, sizeof(pstFind->szName));
-        return plt::OK;
+        return PLT_OK;
     }
-    return plt::NO_FILE;
+    return PLT_ERR_NO_FILE;
 }
 
 } // namespace
@@ -255,11 +255,11 @@ uint32_t Next(Scan &scan, KEL_VFS_FIND *pstFind)
 uint32_t KEL_VFS_FindFirst(const char *szPattern, KEL_VFS_FIND *pstFind)
 {
     if (!szPattern || !pstFind)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *pstFind = {};
     std::string pattern = plt::RealPath(szPattern);
     if (pattern.empty())
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     auto *pScan = new Scan{plt::FolderOf(pattern), Names(plt::FolderOf(pattern), NameOf(pattern))};
     uint32_t uiRet = Next(*pScan, pstFind);
     if (uiRet)
@@ -272,16 +272,16 @@ uint32_t KEL_VFS_FindFirst(const char *szPattern, KEL_VFS_FIND *pstFind)
 uint32_t KEL_VFS_FindNext(KEL_VFS_FIND *pstFind)
 {
     if (!pstFind || !pstFind->pvScan)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     return Next(*static_cast<Scan *>(pstFind->pvScan), pstFind);
 }
 
 uint32_t KEL_VFS_FindClose(KEL_VFS_FIND *pstFind)
 {
     if (!pstFind)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     delete static_cast<Scan *>(std::exchange(pstFind->pvScan, nullptr));
-    return plt::OK;
+    return PLT_OK;
 }
 
 bool KEL_VFS_IsSubdir(const KEL_VFS_FIND *pstFind)
@@ -294,25 +294,25 @@ bool KEL_VFS_IsSubdir(const KEL_VFS_FIND *pstFind)
 uint32_t plt::MakeFolders(const std::string &path, uint32_t uiMode)
 {
     if (IsFolder(path))
-        return OK;
+        return PLT_OK;
     size_t ulLast = path.find_last_not_of('/');
     if (ulLast == path.npos)
-        return INVALID;
+        return PLT_ERR_ARGUMENT;
     std::string own = path.substr(0, ulLast + 1);
     if (size_t ulSlash = own.rfind('/'); ulSlash != own.npos && ulSlash > 0)
         if (uint32_t uiRet = MakeFolders(own.substr(0, ulSlash), uiMode))
             return uiRet;
     if (mkdir(own.c_str(), uiMode & 07777) == 0)
-        return chmod(own.c_str(), uiMode & 07777) == 0 ? OK : CodeOf(errno);
-    return errno == EEXIST && IsFolder(own) ? OK : CodeOf(errno);
+        return chmod(own.c_str(), uiMode & 07777) == 0 ? PLT_OK : CodeOf(errno);
+    return errno == EEXIST && IsFolder(own) ? PLT_OK : CodeOf(errno);
 }
 
 uint32_t CMF_KEL_VFS_CreateDir(const char *szDir, uint32_t uiMode)
 {
     if (!szDir)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szDir);
-    return path.empty() ? plt::INVALID : plt::MakeFolders(path, uiMode ? uiMode : plt::FOLDER_MODE);
+    return path.empty() ? PLT_ERR_ARGUMENT : plt::MakeFolders(path, uiMode ? uiMode : plt::FOLDER_MODE);
 }
 
 uint32_t KEL_CreateDir(const char *szDir)
@@ -340,15 +340,15 @@ bool MayDelete(const std::string &path)
 uint32_t DeleteFolder(const char *szDir, bool bKeepItself)
 {
     if (!szDir)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = fs::path(plt::RealPath(szDir)).lexically_normal();
     while (path.size() > 1 && path.back() == '/')
         path.pop_back();
     if (!MayDelete(path))
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     std::error_code error;
     if (!fs::exists(fs::symlink_status(path, error)))
-        return plt::OK;
+        return PLT_OK;
     if (plt::IsFile(path))
         return plt::CodeOf(ENOTDIR);
 
@@ -363,7 +363,7 @@ uint32_t DeleteFolder(const char *szDir, bool bKeepItself)
         for (const std::string &name : plt::Matches(path + "/*"))
             if (std::error_code own; fs::remove_all(path + "/" + name, own), own)
                 error = own;
-    return error ? plt::CodeOf(error.value()) : plt::OK;
+    return error ? plt::CodeOf(error.value()) : PLT_OK;
 }
 
 } // namespace
@@ -385,26 +385,26 @@ uint32_t CMF_DeleteDir_Safe(const char *szDir)
 uint32_t KEL_VFS_SetFileModeEx(const char *szPath, uint32_t uiMode)
 {
     if (!szPath)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szPath);
     if (path.empty())
-        return plt::INVALID;
-    return chmod(path.c_str(), uiMode & 07777) == 0 ? plt::OK : plt::CodeOf(errno);
+        return PLT_ERR_ARGUMENT;
+    return chmod(path.c_str(), uiMode & 07777) == 0 ? PLT_OK : plt::CodeOf(errno);
 }
 
 uint32_t P_QEB_Chown2QEB(const char *szPath, uint32_t)
 {
     if (!szPath)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     struct stat board, file;
     std::string path = plt::RealPath(szPath);
     if (path.empty() || stat(plt::BoardFolder().c_str(), &board) != 0)
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     if (stat(path.c_str(), &file) != 0)
         return plt::CodeOf(errno);
     if (file.st_uid == board.st_uid && file.st_gid == board.st_gid)
-        return plt::OK;
-    return chown(path.c_str(), board.st_uid, board.st_gid) == 0 ? plt::OK : plt::CodeOf(errno);
+        return PLT_OK;
+    return chown(path.c_str(), board.st_uid, board.st_gid) == 0 ? PLT_OK : plt::CodeOf(errno);
 }
 
 // ---- Temporary folders ------------------------------------------------------------------
@@ -416,7 +416,7 @@ uint32_t MakeStamped(const char *szBefore, const char *szAfter, char *szDir, uin
 {
     char szBase[64];
     if (!szDir)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (uint32_t uiRet = CMF_GetTmpDirByBoard(szBase, sizeof(szBase)))
         return uiRet;
     QEB_SYSTIME now;
@@ -426,11 +426,11 @@ uint32_t MakeStamped(const char *szBefore, const char *szAfter, char *szDir, uin
         char szPath[256];
         snprintf(szPath, sizeof(szPath), "%s/%s%04u%02u%02u%02u%02u%02u_%u%s/", szBase, szBefore, now.usYear,
                  now.ucMonth, now.ucDay, now.ucHour, now.ucMinute, now.ucSecond, ++uiCounter, szAfter);
-        if (uint32_t uiRet = plt::Give(szPath, szDir, uiSize, plt::PATH_TOO_LONG))
+        if (uint32_t uiRet = plt::Give(szPath, szDir, uiSize, PLT_ERR_PATH_TOO_LONG))
             return uiRet;
         std::string path = plt::RealPath(szPath);
         if (mkdir(path.c_str(), TEMPORARY_MODE) == 0)
-            return chmod(path.c_str(), TEMPORARY_MODE) == 0 ? plt::OK : plt::CodeOf(errno);
+            return chmod(path.c_str(), TEMPORARY_MODE) == 0 ? PLT_OK : plt::CodeOf(errno);
         if (errno != EEXIST) { // one of an earlier process is passed over
             szDir[0] = '\0';
             return plt::CodeOf(errno);
@@ -448,7 +448,7 @@ uint32_t CMF_GetTmpDirByBoard(char *szDir, uint32_t uiSize)
     QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocation);
     char szPath[64];
     snprintf(szPath, sizeof(szPath), "/mnt/tmpfs/R%02uB%02uL%u", uiRack, uiShelf, uiLocation);
-    uint32_t uiRet = plt::Give(szPath, szDir, uiSize, plt::PATH_TOO_LONG);
+    uint32_t uiRet = plt::Give(szPath, szDir, uiSize, PLT_ERR_PATH_TOO_LONG);
     return uiRet ? uiRet : CMF_KEL_VFS_CreateDir(szPath, TEMPORARY_MODE);
 }
 
@@ -537,17 +537,17 @@ int32_t P_QEB_DiskUsage(const char *szDir, uint32_t *puiTotalKb, uint32_t *puiFr
 uint32_t TFSI_GetAllDiskInfo(TFSI_DISK_INFO **ppstDisk, uint32_t *puiNum)
 {
     if (!ppstDisk || !puiNum)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     auto *pstDisk =
         static_cast<TFSI_DISK_INFO *>(QEB_Malloc_F(g_uiQebMemPt, sizeof(TFSI_DISK_INFO), __FILE__, __LINE__));
     if (!pstDisk)
-        return plt::NO_MEMORY;
+        return PLT_ERR_MEMORY;
     QEB_GetEnvValue(PLT_ENV_SLOT, &pstDisk->uiOwner);
     plt::Give("flash:", pstDisk->szName, sizeof(pstDisk->szName));
     plt::Give(plt::RunFolder() + "/home", pstDisk->szRoot, sizeof(pstDisk->szRoot));
     *ppstDisk = pstDisk;
     *puiNum = 1;
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t TFSI_GetDefaultPath(char *szPath, uint32_t uiSize)
@@ -558,16 +558,16 @@ uint32_t TFSI_GetDefaultPath(char *szPath, uint32_t uiSize)
 uint32_t TFSI_TransAbsPath2CfcardPath(const char *szAbs, char *szOut, uint32_t uiSize)
 {
     if (!szAbs || !szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string home = plt::RunFolder() + "/home/", path = szAbs;
     return plt::Give(path.starts_with(home) ? "flash:/" + path.substr(home.size()) : path, szOut, uiSize,
-                     plt::PATH_TOO_LONG);
+                     PLT_ERR_PATH_TOO_LONG);
 }
 
 uint32_t TFSI_FormatCfcardPath(const char *szPath, char *szOut, uint32_t uiSize)
 {
     if (!szPath || !szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path;
     for (const char *pc = szPath; *pc; pc++)
         if (*pc != '/' || path.empty() || path.back() != '/')

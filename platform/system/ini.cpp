@@ -61,7 +61,7 @@ uint32_t IniFile::Load(const std::string &path)
     if (!ReadAll(path, content))
         return CodeOf(errno);
     Parse(content);
-    return OK;
+    return PLT_OK;
 }
 
 void IniFile::Parse(std::string_view content)
@@ -203,23 +203,23 @@ uint32_t IniWrite(const std::string &path, std::string_view section, std::string
     key = Trim(key);
     bool bKey = !key.empty() && key.find_first_of("=") == key.npos && key[0] != '[' && key[0] != ';' && key[0] != '#';
     if (!bKey || SectionName(section).empty() || !IsOneLine(section) || !IsOneLine(key) || !IsOneLine(value))
-        return INVALID;
+        return PLT_ERR_ARGUMENT;
     IniGuard guard(path);
     IniFile file;
-    if (uint32_t uiRet = file.Load(path); uiRet && uiRet != NO_FILE)
+    if (uint32_t uiRet = file.Load(path); uiRet && uiRet != PLT_ERR_NO_FILE)
         return uiRet;
-    return file.Set(section, key, value) ? file.Save(path) : OK;
+    return file.Set(section, key, value) ? file.Save(path) : PLT_OK;
 }
 
 uint32_t IniRemove(const std::string &path, std::string_view section)
 {
     if (SectionName(section).empty())
-        return INVALID;
+        return PLT_ERR_ARGUMENT;
     IniGuard guard(path);
     IniFile file;
     if (uint32_t uiRet = file.Load(path))
-        return uiRet == NO_FILE ? OK : uiRet;
-    return file.Remove(section) ? file.Save(path) : OK;
+        return uiRet == PLT_ERR_NO_FILE ? PLT_OK : uiRet;
+    return file.Remove(section) ? file.Save(path) : PLT_OK;
 }
 
 } // namespace plt

@@ -13,31 +13,11 @@
 namespace plt
 {
 
-// Results of this layer. Callers test most of them, so the values never change.
-enum CODE : uint32_t {
-    OK = 0,
-    NULL_POINTER = 0x00800210,
-    INVALID = 0x00800211,
-    NO_MEMORY = 0x00800212,
-    NO_FILE_CRC = 0x0080024D,
-    PATH_TOO_LONG = 0x0080027F,
-    NO_BACKUP_AREA = 0x00801F05,
-    NOT_FOUND = 0x202A0056,
-    FILE_EXISTS = 0x202A0030,
-    OTHER = 0x80190001,
-    PROTECTED = 0x8019002B,
-    NO_FILE = 0x8019002C,
-    SHORT_READ = 0x8019003A,
-    SHORT_WRITE = 0x8019003B,
-    DISK_FULL = 0x80190045,
-    BUSY = 0x20190010,
-    UNPACKED_TOO_LARGE = 0x2082015A,
-};
 inline constexpr int32_t DISK_FULL_SIGNED = -1048578; // from functions that return a length
 
 // Copies a text to a caller's buffer. One that does not fit is refused with the given
 // code and leaves an empty text.
-uint32_t Give(std::string_view text, char *szOut, size_t ulSize, uint32_t uiTooLong = INVALID);
+uint32_t Give(std::string_view text, char *szOut, size_t ulSize, uint32_t uiTooLong = PLT_ERR_ARGUMENT);
 
 // The board's folder without a "/" at the end. Opens the default one when none is open.
 std::string BoardFolder();
@@ -114,7 +94,7 @@ public:
 private:
     std::string m_target, m_new;
     int m_iFd = -1;
-    uint32_t m_uiRet = OK;
+    uint32_t m_uiRet = PLT_OK;
 };
 
 // Puts a finished file in the place of another, on disk before it takes the name.

@@ -150,17 +150,17 @@ uint32_t KEL_CpupCoreNumGet(void)
 uint32_t QEB_GetSlotMemUse(uint32_t *puiUsedKb, uint32_t *puiTotalKb)
 {
     if (!puiUsedKb || !puiTotalKb)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::lock_guard guard(TheLoad().mutex);
     if (IsFixed()) {
         *puiUsedKb = TheLoad().fixed.uiMemUsedKb;
         *puiTotalKb = TheLoad().fixed.uiMemTotalKb;
-        return plt::OK;
+        return PLT_OK;
     }
     const Memory &memory = MemoryNow();
     *puiTotalKb = memory.uiTotalKb;
     *puiUsedKb = memory.uiUsedKb;
-    return memory.uiTotalKb ? plt::OK : plt::OTHER;
+    return memory.uiTotalKb ? PLT_OK : PLT_ERR_SYSTEM;
 }
 
 uint32_t PLT_GetOwnMemUse(void)
@@ -185,9 +185,9 @@ void PLT_CountWork(uint32_t uiCid, uint64_t ullNanoseconds)
 uint32_t RTF_CompInstCpuUseRateQuery(uint32_t uiCid, uint32_t *puiRate)
 {
     if (!puiRate)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     Load &load = TheLoad();
     std::lock_guard guard(load.mutex);
     *puiRate = IsFixed() ? load.fixed.uiShare : static_cast<uint32_t>(load.work[uiCid] * 100 / (load.ullAllWork + 1));
-    return plt::OK;
+    return PLT_OK;
 }

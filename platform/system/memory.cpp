@@ -66,9 +66,9 @@ void PubFree(void *pvBlock, const char *, uint32_t)
 uint32_t CMF_MemHandleTableInit(CMF_MEM_HANDLE_TABLE *pstTbl, uint32_t uiNum, uint32_t)
 {
     if (!pstTbl)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (uiNum >= std::size(pstTbl->ahMem))
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     // A handle only has to be distinct and not null: nothing is kept behind it.
     static char acHandle[sizeof(pstTbl->ahMem) / sizeof(void *)];
     *pstTbl = {.uiNum = uiNum, .ahMem = {}};
@@ -76,7 +76,7 @@ uint32_t CMF_MemHandleTableInit(CMF_MEM_HANDLE_TABLE *pstTbl, uint32_t uiNum, ui
         pstTbl->ahMem[i] = &acHandle[i];
     if (uiNum >= OWN_MODULE)
         pstTbl->ahMem[OWN_MODULE] = pstTbl->ahMem[0];
-    return plt::OK;
+    return PLT_OK;
 }
 
 void *CMF_MemHandleTableGet(const CMF_MEM_HANDLE_TABLE *pstTbl, uint32_t uiModule)
@@ -87,7 +87,7 @@ void *CMF_MemHandleTableGet(const CMF_MEM_HANDLE_TABLE *pstTbl, uint32_t uiModul
 uint32_t CMF_MemHandleTableDestroy(CMF_MEM_HANDLE_TABLE *pstTbl, uint32_t)
 {
     if (!pstTbl)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *pstTbl = {};
-    return plt::OK;
+    return PLT_OK;
 }

@@ -29,11 +29,11 @@ std::string Root(AREA enArea)
 uint32_t Give(AREA enArea, const std::string &below, char *szOut, size_t ulSize = PATH_SIZE)
 {
     if (!szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (enArea == MAIN || HasBackupArea())
-        return plt::Give(Root(enArea) + "/" + below, szOut, ulSize, plt::PATH_TOO_LONG);
+        return plt::Give(Root(enArea) + "/" + below, szOut, ulSize, PLT_ERR_PATH_TOO_LONG);
     plt::Give("", szOut, ulSize);
-    return plt::NO_BACKUP_AREA;
+    return PLT_ERR_NO_BACKUP_AREA;
 }
 
 // What a start leaves beside the startup files: the text that the virtual system began with.
@@ -61,14 +61,14 @@ std::string HomeOf(uint32_t uiLsId, uint32_t uiVsId)
 uint32_t InHome(AREA enArea, uint32_t uiLsId, uint32_t uiVsId, const char *szName, char *szOut)
 {
     if (!szName)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     const std::string home = HomeOf(uiLsId, uiVsId);
     return home.empty() ? PLT_ERR_NO_VS : Give(enArea, home + szName, szOut);
 }
 
 uint32_t Named(AREA enArea, const char *szName, char *szOut)
 {
-    return szName ? Give(enArea, szName, szOut) : plt::NULL_POINTER;
+    return szName ? Give(enArea, szName, szOut) : PLT_ERR_NULL;
 }
 
 // Removes empty, "." and ".." parts; the text alone decides, no link is followed.
@@ -108,7 +108,7 @@ bool EndsWith(const char *szName, std::string_view end)
 bool IsInBackupHome(uint32_t uiLsId, uint32_t uiVsId, const char *szPath)
 {
     char szHome[PATH_SIZE];
-    return szPath && InHome(BACKUP, uiLsId, uiVsId, "", szHome) == plt::OK && Rectify(szPath).starts_with(szHome);
+    return szPath && InHome(BACKUP, uiLsId, uiVsId, "", szHome) == PLT_OK && Rectify(szPath).starts_with(szHome);
 }
 
 } // namespace
@@ -123,19 +123,19 @@ uint32_t CFG_GetAbsolutPathName(const char *szRel, char *szOut, CFG_LOCAL_DATA *
 uint32_t CFG_GetAbsolutPathNameInRunning(char *szOut, const char *szName, uint32_t uiSize, CFG_LOCAL_DATA *)
 {
     if (!szOut || !szName)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string_view name = szName;
     std::string path;
     if (name.starts_with("$DATA:"))
         path = Root(MAIN) + "/data/" + std::string(name.substr(strlen("$DATA:")));
     else
         path = (name.starts_with('/') ? "" : Root(MAIN) + "/") + std::string(name);
-    return plt::Give(Rectify(path), szOut, uiSize, plt::PATH_TOO_LONG);
+    return plt::Give(Rectify(path), szOut, uiSize, PLT_ERR_PATH_TOO_LONG);
 }
 
 uint32_t CFG_RectifyNamePath(const char *szPath, char *szOut, CFG_LOCAL_DATA *)
 {
-    return szPath ? plt::Give(Rectify(szPath), szOut, PATH_SIZE, plt::PATH_TOO_LONG) : plt::NULL_POINTER;
+    return szPath ? plt::Give(Rectify(szPath), szOut, PATH_SIZE, PLT_ERR_PATH_TOO_LONG) : PLT_ERR_NULL;
 }
 
 uint32_t CFG_GetBakDataPath(char *szOut, CFG_LOCAL_DATA *)
@@ -161,11 +161,11 @@ uint32_t CFG_MakeBakQebcfgAllPath(const char *szName, char *szOut, CFG_LOCAL_DAT
 uint32_t CFG_GetSysBackupPath(const char *szPath, char *szOut, CFG_LOCAL_DATA *)
 {
     if (!szPath || !szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     szOut[0] = '\0';
     std::string path = Rectify(szPath), root = Root(MAIN) + "/";
     if (!path.starts_with(root))
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     return Give(BACKUP, path.substr(root.size()), szOut);
 }
 
@@ -183,18 +183,18 @@ uint32_t CFG_GetAvailableRelDbName(char *szOut, CFG_LOCAL_DATA *)
 {
     for (AREA enArea : {MAIN, BACKUP}) {
         uint32_t uiRet = Give(enArea, "data/app/config.dat", szOut);
-        if (uiRet == plt::NULL_POINTER || (uiRet == plt::OK && plt::IsFile(szOut)))
+        if (uiRet == PLT_ERR_NULL || (uiRet == PLT_OK && plt::IsFile(szOut)))
             return uiRet;
     }
     szOut[0] = '\0';
-    return plt::NO_FILE;
+    return PLT_ERR_NO_FILE;
 }
 
 uint32_t CFG_MakeBaseDBFullPath(char *szOut, uint32_t uiSize, CFG_LOCAL_DATA *)
 {
     std::string own = Root(MAIN) + "/data/base_config.dat";
     std::string delivered = plt::BoardFolder() + "/qebv8/os/reslink/mim/base_config.dat";
-    return plt::Give(plt::IsFile(own) ? own : delivered, szOut, uiSize, plt::PATH_TOO_LONG);
+    return plt::Give(plt::IsFile(own) ? own : delivered, szOut, uiSize, PLT_ERR_PATH_TOO_LONG);
 }
 
 uint32_t CFG_GetStartupDefaultCfgPath(char *szOut, uint32_t uiSize, uint32_t uiArea, CFG_LOCAL_DATA *)
@@ -209,7 +209,7 @@ uint32_t CFG_GetMiniSystemCfgPath(char *szOut, uint32_t uiSize, uint32_t uiArea,
 
 uint32_t CFG_GetTranslateFileFullPath(const char *szName, char *szOut, CFG_LOCAL_DATA *)
 {
-    return szName ? Give(MAIN, "home/$_translatefile/" + std::string(szName), szOut) : plt::NULL_POINTER;
+    return szName ? Give(MAIN, "home/$_translatefile/" + std::string(szName), szOut) : PLT_ERR_NULL;
 }
 
 // ---- Startup folders --------------------------------------------------------------------
@@ -227,9 +227,9 @@ uint32_t CFG_MakeBakStartupFullPath(uint32_t uiLsId, uint32_t uiVsId, const char
 uint32_t CFG_MakeStartupRelFullPath(uint32_t uiLsId, uint32_t uiVsId, const char *szName, char *szOut, CFG_LOCAL_DATA *)
 {
     if (!szName)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     const std::string home = HomeOf(uiLsId, uiVsId);
-    return home.empty() ? PLT_ERR_NO_VS : plt::Give(home + szName, szOut, PATH_SIZE, plt::PATH_TOO_LONG);
+    return home.empty() ? PLT_ERR_NO_VS : plt::Give(home + szName, szOut, PATH_SIZE, PLT_ERR_PATH_TOO_LONG);
 }
 
 uint32_t CFG_GetStartupFileRelPath(uint32_t uiLsId, uint32_t uiVsId, char *szOut, CFG_LOCAL_DATA *pstLocal)
@@ -245,14 +245,14 @@ uint32_t CFG_GetStartupFileFullPath(uint32_t uiLsId, uint32_t uiVsId, char *szOu
 uint32_t CFG_VsHomeDirGet(const char *szVsName, const TFSI_DISK_INFO *pstDisk, char *szOut, CFG_LOCAL_DATA *)
 {
     if (!szVsName || !szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (!PLT_IsOnePart(szVsName))
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     std::string root = pstDisk ? std::string(pstDisk->szRoot, strnlen(pstDisk->szRoot, sizeof(pstDisk->szRoot)))
                                : Root(MAIN) + "/home";
     while (root.ends_with('/'))
         root.pop_back();
-    return plt::Give(root + "/VS_" + szVsName + "/", szOut, PATH_SIZE, plt::PATH_TOO_LONG);
+    return plt::Give(root + "/VS_" + szVsName + "/", szOut, PATH_SIZE, PLT_ERR_PATH_TOO_LONG);
 }
 
 uint32_t CFG_GetVsBakHomeFullPath(uint32_t uiLsId, uint32_t uiVsId, char *szOut, CFG_LOCAL_DATA *)
@@ -293,7 +293,7 @@ uint32_t CFG_ClearStartupFileDir(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DAT
     if (home.empty())
         return PLT_ERR_NO_VS;
     if (home == "home/") // holds the system's own files
-        return plt::OK;
+        return PLT_OK;
     return PLT_RemoveFile((Root(MAIN) + "/" + home + FIRST_CONFIGURATION).c_str());
 }
 
@@ -311,7 +311,7 @@ uint32_t CFG_SynQebcfg2PeerHome(uint32_t, CFG_LOCAL_DATA *)
 {
     std::string src = Root(MAIN) + "/data/qebfile.ini";
     if (!HasBackupArea() || !plt::IsFile(src))
-        return plt::OK; // no copy to make
+        return PLT_OK; // no copy to make
     return PLT_RenewBackupCopy(src.c_str());
 }
 

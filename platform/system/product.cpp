@@ -64,20 +64,20 @@ uint32_t GiveVersion(const char *szKey, char *szVersion, uint32_t uiSize)
 uint32_t QEB_GetHard_Info(QEB_HARD_INFO *pstInfo)
 {
     if (!pstInfo)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     uint32_t uiChassis = 0, uiBoard = 0;
     QEB_GetEnvValue(PLT_ENV_RACK, &uiChassis);
     QEB_GetEnvValue(PLT_ENV_SLOT, &uiBoard);
     *pstInfo = {static_cast<uint16_t>(uiChassis), static_cast<uint16_t>(uiBoard)};
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t QEB_GetStartupType(uint32_t *puiType)
 {
     if (!puiType)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiType = plt::SettingNumber("sys", "startup_type", 1);
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_IsSmallSysStartUp(void)
@@ -94,7 +94,7 @@ uint32_t CMF_GetProductFullNameFromSpecialFile(char *szName, uint32_t uiSize)
 {
     std::string name = plt::Setting("sys", "product_name", "");
     uint32_t uiRet = plt::Give(name, szName, uiSize);
-    return uiRet == plt::OK && name.empty() ? plt::NOT_FOUND : uiRet;
+    return uiRet == PLT_OK && name.empty() ? PLT_ERR_NOT_FOUND : uiRet;
 }
 
 uint32_t CMF_GetOsNodeShowNameByID(uint32_t, uint32_t uiOsNodeId, char *szName, uint32_t uiSize)
@@ -111,11 +111,11 @@ bool DMF_IsCfgTransMode(void)
 uint32_t SMP_LoadUserDefDataResFile(const char *szPath, uint32_t, uint32_t)
 {
     if (!szPath)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szPath);
     if (!plt::IsFile(path))
-        return plt::NO_FILE;
-    return access(path.c_str(), R_OK) == 0 ? plt::OK : plt::CodeOf(errno);
+        return PLT_ERR_NO_FILE;
+    return access(path.c_str(), R_OK) == 0 ? PLT_OK : plt::CodeOf(errno);
 }
 
 // The driver has one device and one command that anybody uses: "this start is a rollback".
@@ -148,7 +148,7 @@ uint32_t QEB_HandleDBStartFailed(const char *szPath)
 {
     WriteLog({.uiSink = PLT_SINK_MAINTAIN},
              ("database image not usable: " + std::string(szPath ? szPath : "")).c_str());
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t QEB_RebootOS(uint32_t uiReason, const CMF_DATETIME *)
@@ -159,14 +159,14 @@ uint32_t QEB_RebootOS(uint32_t uiReason, const CMF_DATETIME *)
         close(iFd);
     }
     SSP_ResetBoard(uiReason); // comes back only when a test has put itself in its place
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t QEB_RegDeadloopInfoHook(uint32_t, uint32_t (*pfnHook)(void))
 {
     std::lock_guard guard(TheProduct().mutex);
     TheProduct().pfnDeadloop = pfnHook;
-    return plt::OK;
+    return PLT_OK;
 }
 
 void PLT_FireDeadloop(void)
@@ -211,12 +211,12 @@ void QEB_syslog(uint32_t uiLevel, const char *szFormat, ...)
 uint32_t QEB_MaintainLog(uint32_t uiCid, uint32_t uiLogId, const char *szFormat, ...)
 {
     if (!szFormat)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     va_list args;
     va_start(args, szFormat);
     WriteLog({.uiSink = PLT_SINK_MAINTAIN, .uiCid = uiCid, .uiId = uiLogId}, szFormat, args);
     va_end(args);
-    return plt::OK;
+    return PLT_OK;
 }
 
 void QEB_StartupTimeStampGet(uint64_t *pullStamp)
@@ -247,13 +247,13 @@ uint32_t CMF_Dup2File(const char *szPath)
         std::string path = plt::RealPath(szPath);
         iNew = path.empty() ? -1 : plt::Open(path, O_WRONLY | O_CREAT | O_APPEND, plt::FILE_MODE);
         if (iNew < 0)
-            return path.empty() ? plt::INVALID : plt::CodeOf(errno);
+            return path.empty() ? PLT_ERR_ARGUMENT : plt::CodeOf(errno);
     }
     std::lock_guard guard(TheProduct().mutex);
     if (TheProduct().iDebugCopy >= 0)
         close(TheProduct().iDebugCopy);
     TheProduct().iDebugCopy = iNew;
-    return plt::OK;
+    return PLT_OK;
 }
 
 void PLT_DebugCopy(const char *szText)
@@ -284,9 +284,9 @@ bool RPM_IsStartupSuccess(void)
 uint32_t RPM_GetUpgradeFlag(uint32_t *puiFlag)
 {
     if (!puiFlag)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiFlag = plt::SettingNumber("rpm", "upgrade_flag", 0);
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t RPM_GetLastRpgVersion(char *szVersion, uint32_t uiSize)
@@ -301,7 +301,7 @@ uint32_t RPM_GetCurVersionStr(uint32_t uiSize, char *szVersion)
 
 uint32_t RPM_GetCurVerInfo(RPM_VER_INFO *pstInfo)
 {
-    return pstInfo ? GiveVersion("version", pstInfo->szVersion, sizeof(pstInfo->szVersion)) : plt::NULL_POINTER;
+    return pstInfo ? GiveVersion("version", pstInfo->szVersion, sizeof(pstInfo->szVersion)) : PLT_ERR_NULL;
 }
 
 const char *RPM_GetQebVersion(void)
@@ -340,12 +340,12 @@ void PLT_SetSumDom(uint32_t uiClassId, const void *pvRecord, uint32_t uiLen)
 uint32_t LOC_GetSumDom(uint32_t uiClassId, void *pvRecord, uint32_t uiLen)
 {
     if (!pvRecord)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::lock_guard guard(TheProduct().mutex);
     const std::string &record = TheProduct().summaries[uiClassId];
     if (record.size() > uiLen)
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     memset(pvRecord, 0, uiLen);
     memcpy(pvRecord, record.data(), record.size());
-    return plt::OK;
+    return PLT_OK;
 }

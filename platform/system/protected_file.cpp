@@ -12,12 +12,12 @@ constexpr size_t PATH_SIZE = 256;
 
 uint32_t CopyPath(const char *szPath, char (&szCopy)[PATH_SIZE])
 {
-    return szPath ? CFG_GetSysBackupPath(plt::RealPath(szPath).c_str(), szCopy, nullptr) : plt::NULL_POINTER;
+    return szPath ? CFG_GetSysBackupPath(plt::RealPath(szPath).c_str(), szCopy, nullptr) : PLT_ERR_NULL;
 }
 
 void FollowInCopy(const char *szPath)
 {
-    if (char szCopy[PATH_SIZE]; CopyPath(szPath, szCopy) == plt::OK)
+    if (char szCopy[PATH_SIZE]; CopyPath(szPath, szCopy) == PLT_OK)
         plt::CopyBetweenAreas(szPath, szCopy, false);
 }
 
@@ -27,8 +27,8 @@ template <class Change> uint32_t Replace(const char *szDst, uint32_t uiOptions, 
     if (uint32_t uiRet = CMF_UndoProtectFile(szDst))
         return uiRet;
     const uint32_t uiRet = change();
-    const uint32_t uiProtectRet = bProtect ? CMF_ProtectFile(szDst) : plt::OK;
-    if (uiRet == plt::OK && (uiOptions & PLT_FILE_WITH_COPY))
+    const uint32_t uiProtectRet = bProtect ? CMF_ProtectFile(szDst) : PLT_OK;
+    if (uiRet == PLT_OK && (uiOptions & PLT_FILE_WITH_COPY))
         FollowInCopy(szDst);
     return uiRet ? uiRet : uiProtectRet;
 }
@@ -43,7 +43,7 @@ bool RewriteCopy(const char *szPath, std::string_view content)
     const int iFd = plt::Open(szCopy, O_WRONLY, 0);
     if (iFd < 0)
         return false;
-    const bool bDone = plt::WriteAll(iFd, content.data(), content.size()) == plt::OK &&
+    const bool bDone = plt::WriteAll(iFd, content.data(), content.size()) == PLT_OK &&
                        ftruncate(iFd, static_cast<off_t>(content.size())) == 0;
     close(iFd);
     return bDone;
@@ -70,7 +70,7 @@ uint32_t PLT_WriteOver(std::string_view content, const char *szDst, uint32_t uiO
     const uint32_t uiRet = Replace(szDst, uiOptions & ~PLT_FILE_WITH_COPY, [=] {
         return PLT_ReplaceFile(szDst, content.empty() ? "" : content.data(), static_cast<uint32_t>(content.size()));
     });
-    if (uiRet == plt::OK && (uiOptions & PLT_FILE_WITH_COPY) && !RewriteCopy(szDst, content))
+    if (uiRet == PLT_OK && (uiOptions & PLT_FILE_WITH_COPY) && !RewriteCopy(szDst, content))
         FollowInCopy(szDst);
     return uiRet;
 }
@@ -78,7 +78,7 @@ uint32_t PLT_WriteOver(std::string_view content, const char *szDst, uint32_t uiO
 uint32_t PLT_RemoveFile(const char *szPath, uint32_t uiOptions)
 {
     // The copy goes first: alone it would be taken for all that is left of a lost file.
-    if (char szCopy[PATH_SIZE]; (uiOptions & PLT_FILE_WITH_COPY) && CopyPath(szPath, szCopy) == plt::OK)
+    if (char szCopy[PATH_SIZE]; (uiOptions & PLT_FILE_WITH_COPY) && CopyPath(szPath, szCopy) == PLT_OK)
         PLT_RemoveFile(szCopy);
     return Replace(szPath, 0, [=] { return CMF_VFS_DeleteFile(szPath); });
 }
@@ -87,10 +87,10 @@ uint32_t PLT_RemoveFiles(const char *szPattern, uint32_t uiOptions)
 {
     const std::string pattern = plt::RealPath(szPattern);
     if (pattern.empty())
-        return szPattern ? plt::INVALID : plt::NULL_POINTER;
-    if (char szCopies[PATH_SIZE]; (uiOptions & PLT_FILE_WITH_COPY) && CopyPath(szPattern, szCopies) == plt::OK)
+        return szPattern ? PLT_ERR_ARGUMENT : PLT_ERR_NULL;
+    if (char szCopies[PATH_SIZE]; (uiOptions & PLT_FILE_WITH_COPY) && CopyPath(szPattern, szCopies) == PLT_OK)
         PLT_RemoveFiles(szCopies);
-    uint32_t uiLast = plt::OK;
+    uint32_t uiLast = PLT_OK;
     for (const std::string &name : plt::Matches(pattern))
         if (const std::string path = plt::FolderOf(pattern) + name; !plt::IsFolder(path))
             if (uint32_t uiRet = PLT_RemoveFile(path.c_str()))
@@ -101,7 +101,7 @@ uint32_t PLT_RemoveFiles(const char *szPattern, uint32_t uiOptions)
 uint32_t plt::CopyBetweenAreas(const char *szSrc, const char *szDst, bool bFlush)
 {
     if (!szSrc || !szDst)
-        return NULL_POINTER;
+        return PLT_ERR_NULL;
     if (uint32_t uiRet = KEL_CreateDir(FolderOf(RealPath(szDst)).c_str()))
         return uiRet;
     const uint32_t uiOptions = PLT_IsFileProtected(szSrc) ? uint32_t{PLT_FILE_PROTECT} : 0;

@@ -27,7 +27,7 @@ uint32_t PLT_RemoveFile(const char *szPath, uint32_t uiOptions = 0);
 uint32_t PLT_RemoveFiles(const char *szPattern, uint32_t uiOptions = 0);
 
 // Copies a file below the root to the backup area, or from there back to its place; folders are made,
-// and the new file is protected when either was. 0x00801F05 on a board without a backup area.
+// and the new file is protected when either was. PLT_ERR_NO_BACKUP_AREA on a board without a backup area.
 uint32_t PLT_RenewBackupCopy(const char *szPath);
 uint32_t PLT_TakeBackupCopy(const char *szPath);
 

@@ -28,54 +28,54 @@ std::string SectionOf(uint32_t uiVsId)
 uint32_t Read(const char *szPath, const char *szSection, const char *szKey, std::string &value)
 {
     if (!szPath || !szSection || !szKey)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szPath);
     if (path.empty())
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     plt::IniFile file;
     if (uint32_t uiRet = file.Load(path))
         return uiRet;
     const std::string *pText = file.Get(szSection, szKey);
     value = pText ? *pText : "";
-    return pText ? plt::OK : plt::NOT_FOUND;
+    return pText ? PLT_OK : PLT_ERR_NOT_FOUND;
 }
 
 uint32_t Write(const char *szPath, const char *szSection, const char *szKey, const char *szValue)
 {
     if (!szPath || !szSection || !szKey || !szValue)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szPath);
-    return path.empty() ? plt::INVALID : plt::IniWrite(path, szSection, szKey, szValue);
+    return path.empty() ? PLT_ERR_ARGUMENT : plt::IniWrite(path, szSection, szKey, szValue);
 }
 
 // A missing profile, section or key is an empty name: the system was never told one.
 uint32_t GetName(uint32_t uiVsId, const char *szKey, char *szName)
 {
     if (!szName)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     szName[0] = '\0';
     std::string value;
     uint32_t uiRet = Read(PROFILE, SectionOf(uiVsId).c_str(), szKey, value);
-    if (uiRet == plt::NOT_FOUND || uiRet == plt::NO_FILE)
-        return plt::OK;
-    if (uiRet == plt::OK && !value.empty() && !PLT_IsOnePart(value))
-        return plt::INVALID; // the name becomes a path, and the profile can be edited
+    if (uiRet == PLT_ERR_NOT_FOUND || uiRet == PLT_ERR_NO_FILE)
+        return PLT_OK;
+    if (uiRet == PLT_OK && !value.empty() && !PLT_IsOnePart(value))
+        return PLT_ERR_ARGUMENT; // the name becomes a path, and the profile can be edited
     return uiRet ? uiRet : plt::Give(value, szName, MAX_NAME + 1);
 }
 
 uint32_t SetName(uint32_t uiVsId, const char *szKey, const char *szName)
 {
     if (!szName)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (strnlen(szName, MAX_NAME + 1) > MAX_NAME || strchr(szName, '"') || (*szName && !PLT_IsOnePart(szName)))
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     return Write(PROFILE, SectionOf(uiVsId).c_str(), szKey, ('"' + std::string(szName) + '"').c_str());
 }
 
 uint32_t GetMode(const char *szKey, char *szMode)
 {
     uint32_t uiRet = GetName(0, szKey, szMode);
-    return uiRet == plt::OK && !*szMode ? plt::Give("data", szMode, MAX_NAME + 1) : uiRet;
+    return uiRet == PLT_OK && !*szMode ? plt::Give("data", szMode, MAX_NAME + 1) : uiRet;
 }
 
 uint32_t SetMode(const char *szKey, const char *szMode)
@@ -86,14 +86,14 @@ uint32_t SetMode(const char *szKey, const char *szMode)
 bool IsMode(const char *szKey, const char *szWant)
 {
     char szMode[MAX_NAME + 1];
-    return GetMode(szKey, szMode) == plt::OK && strcmp(szMode, szWant) == 0;
+    return GetMode(szKey, szMode) == PLT_OK && strcmp(szMode, szWant) == 0;
 }
 
 // Copies the characters that pass, or refuses the text.
 template <class Passes> uint32_t Filter(const char *szIn, char *szOut, uint32_t uiSize, Passes &&passes)
 {
     if (!szIn || !szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string text = szIn;
     std::erase_if(text, [&](char cChar) { return !passes(cChar); });
     return plt::Give(text, szOut, uiSize);
@@ -105,9 +105,8 @@ bool IsStartupFileThere(const plt::IniFile &profile)
     const std::string *pName = profile.Get(PLT_STARTUP_SECTION, ITEM_KEYS[NEXT_FILE]);
     char szMain[256] = "", szCopy[256] = "";
     return pName && PLT_IsOnePart(*pName) &&
-           ((CFG_MakeStartupFullPath(0, 0, pName->c_str(), szMain, nullptr) == plt::OK &&
-             KEL_VFS_IsFileExist(szMain)) ||
-            (CFG_MakeBakStartupFullPath(0, 0, pName->c_str(), szCopy, nullptr) == plt::OK &&
+           ((CFG_MakeStartupFullPath(0, 0, pName->c_str(), szMain, nullptr) == PLT_OK && KEL_VFS_IsFileExist(szMain)) ||
+            (CFG_MakeBakStartupFullPath(0, 0, pName->c_str(), szCopy, nullptr) == PLT_OK &&
              KEL_VFS_IsFileExist(szCopy)));
 }
 
@@ -126,7 +125,7 @@ uint32_t CFG_GetValueFromProfile(const char *szPath, const char *szSection, cons
                                  uint32_t uiSize)
 {
     if (!szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     plt::Give("", szOut, uiSize);
     std::string value;
     uint32_t uiRet = Read(szPath, szSection, szKey, value);
@@ -142,13 +141,13 @@ uint32_t CFG_DoGetValueFromProfile(const char *szPath, const char *szSection, co
 uint32_t CFG_GetAllValueFromProfile(const char *szPath, const char *szSection, char *szOut)
 {
     if (!szPath || !szSection || !szOut)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     szOut[0] = '\0';
     plt::IniFile file;
     if (uint32_t uiRet = file.Load(plt::RealPath(szPath)))
         return uiRet;
     if (!file.Has(szSection))
-        return plt::NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     std::string text;
     for (const std::string &line : file.Lines(szSection))
         text += line + "\r\n";
@@ -168,9 +167,9 @@ uint32_t CFG_NewProfileKey(const char *szPath, const char *szSection, const char
 uint32_t CFG_DeleteProfileKey(const char *szPath, const char *szSection)
 {
     if (!szPath || !szSection)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szPath);
-    return path.empty() ? plt::INVALID : plt::IniRemove(path, szSection);
+    return path.empty() ? PLT_ERR_ARGUMENT : plt::IniRemove(path, szSection);
 }
 
 uint32_t CFG_DeleteSectionFrame(const char *szIn, char *szOut, uint32_t uiSize)
@@ -185,7 +184,7 @@ uint32_t CFG_FilterSpace(const char *szIn, char *szOut, uint32_t uiSize)
 
 uint32_t CFG_AddQuotes(const char *szIn, char *szOut, uint32_t uiSize)
 {
-    return szIn ? plt::Give('"' + std::string(szIn) + '"', szOut, uiSize) : plt::NULL_POINTER;
+    return szIn ? plt::Give('"' + std::string(szIn) + '"', szOut, uiSize) : PLT_ERR_NULL;
 }
 
 bool CFG_IsDigitString(const char *szText)
@@ -219,17 +218,17 @@ bool PLT_MendProfile(void)
         for (const std::string &line : copy.Lines(section))
             if (const size_t ulEqual = line.find('='); !main.Get(section, line.substr(0, ulEqual)))
                 main.Set(section, line.substr(0, ulEqual), line.substr(ulEqual + 1));
-    return main.Save(plt::RealPath(PROFILE)) == plt::OK;
+    return main.Save(plt::RealPath(PROFILE)) == PLT_OK;
 }
 
 uint32_t CFG_GetStartupFileFromProfile(char *szName, uint32_t uiItem, CFG_LOCAL_DATA *)
 {
-    return uiItem < std::size(ITEM_KEYS) ? GetName(0, ITEM_KEYS[uiItem], szName) : plt::INVALID;
+    return uiItem < std::size(ITEM_KEYS) ? GetName(0, ITEM_KEYS[uiItem], szName) : PLT_ERR_ARGUMENT;
 }
 
 uint32_t CFG_SetStartupFileToProfile(const char *szName, uint32_t uiItem, CFG_LOCAL_DATA *)
 {
-    return uiItem < std::size(ITEM_KEYS) ? SetName(0, ITEM_KEYS[uiItem], szName) : plt::INVALID;
+    return uiItem < std::size(ITEM_KEYS) ? SetName(0, ITEM_KEYS[uiItem], szName) : PLT_ERR_ARGUMENT;
 }
 
 uint32_t CFG_GetNextStartupFile(uint32_t, uint32_t uiVsId, char *szName, CFG_LOCAL_DATA *)
@@ -260,7 +259,7 @@ uint32_t CFG_SetCurrStartupFile(uint32_t, uint32_t uiVsId, const char *szName, C
 uint32_t CFG_NextStartUpFile_GetFullPath(uint32_t uiLsId, uint32_t uiVsId, char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     if (!szPath)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     char szName[MAX_NAME + 1];
     szPath[0] = '\0';
     uint32_t uiRet = GetName(uiVsId, ITEM_KEYS[NEXT_FILE], szName);

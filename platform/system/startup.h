@@ -1,8 +1,8 @@
 // Where the component's configuration files lie, and which of them the board starts from.
 //
 // "Root" is the running system ("run"), "backup root" its copy beside it ("runbak"). Output paths
-// have 256 bytes; one that is too long gives 0x0080027F. A board without a backup area
-// ([sys] backup_area=0) answers 0x00801F05 for every path in it: there is no copy to make.
+// have 256 bytes; one that is too long gives PLT_ERR_PATH_TOO_LONG. A board without a backup area
+// ([sys] backup_area=0) answers PLT_ERR_NO_BACKUP_AREA for every path in it: there is no copy to make.
 #pragma once
 #include <cstdint>
 
@@ -71,7 +71,7 @@ bool CFG_IsFileNameMatchPostfix(const char *szName, const char *szPostfix, uint3
 bool CFG_IsMatchConfigFilePostfix(const char *szName, uint32_t uiMode, CFG_LOCAL_DATA *pstLocal); // .cfg .zip .dat .db
 
 // ---- Ini files: "[section]" and "key ="value"". A section is named with its brackets or without,
-// and blanks inside a key don't count. Reading gives the value without its quotes, 0x202A0056 when
+// and blanks inside a key don't count. Reading gives the value without its quotes, PLT_ERR_NOT_FOUND when
 // there is none. Writing stores it as passed, in one step for all threads and processes, and keeps
 // the rest of the file; a line break in any text is refused.
 uint32_t CFG_GetValueFromProfile(const char *szPath, const char *szSection, const char *szKey, char *szOut,

@@ -1,9 +1,10 @@
 // What the system gives to everything that runs on it, by subject.
 //
-// For all of it: 0 is success, any other result a code; null arguments give 0x00800210 and change
-// nothing, wrong ones 0x00800211. Output texts are always terminated, and a text that does not fit
+// For all of it: 0 is success, any other result a code; null arguments give PLT_ERR_NULL and change
+// nothing, wrong ones PLT_ERR_ARGUMENT. Output texts are always terminated, and a text that does not fit
 // its buffer is a failure. Every function may be called from any thread.
 #pragma once
+#include "platform/result.h"
 #include "platform/system/archive.h"
 #include "platform/system/board.h"
 #include "platform/system/bounded.h"

@@ -38,9 +38,9 @@ uint32_t ToNumber(std::string_view text, int iBase, uint32_t *puiValue)
     uint32_t uiValue = 0;
     auto [pcEnd, error] = std::from_chars(text.data(), text.data() + text.size(), uiValue, iBase);
     if (text.empty() || error != std::errc() || pcEnd != text.data() + text.size())
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     *puiValue = uiValue;
-    return plt::OK;
+    return PLT_OK;
 }
 
 std::string &DlError()
@@ -64,7 +64,7 @@ uint32_t KEL_TaskCreate(const char *szName, uint32_t *puiTaskId, void (*pfnEntry
                         const uint64_t aullArg[4])
 {
     if (!szName || !puiTaskId || !pfnEntry)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     void *pvArg = aullArg ? reinterpret_cast<void *>(aullArg[0]) : nullptr;
     Tasks &tasks = TheTasks();
     std::lock_guard guard(tasks.mutex);
@@ -81,7 +81,7 @@ uint32_t KEL_TaskCreate(const char *szName, uint32_t *puiTaskId, void (*pfnEntry
         return plt::CodeOf(error.code().value());
     }
     *puiTaskId = uiId;
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t KEL_TaskIdGet(const char *szName)
@@ -102,34 +102,34 @@ void KEL_TaskDelay(uint32_t uiMs)
 uint32_t KEL_MutexInit(KEL_MUTEX *phMutex)
 {
     if (!phMutex)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *phMutex = PLT_MustFail(PLT_FAIL_ALLOC) ? nullptr : new (std::nothrow) std::recursive_mutex;
-    return *phMutex ? plt::OK : plt::NO_MEMORY;
+    return *phMutex ? PLT_OK : PLT_ERR_MEMORY;
 }
 
 uint32_t KEL_MutexLock(KEL_MUTEX hMutex)
 {
     if (!hMutex)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     MutexOf(hMutex)->lock();
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t PLT_MutexUnlock(KEL_MUTEX hMutex)
 {
     if (!hMutex)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     MutexOf(hMutex)->unlock();
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t KEL_MutexDestroy(KEL_MUTEX *phMutex)
 {
     if (!phMutex)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     delete MutexOf(*phMutex);
     *phMutex = nullptr;
-    return plt::OK;
+    return PLT_OK;
 }
 
 void *KEL_DlOpen(const char *szFile, uint32_t uiMode)
@@ -160,22 +160,22 @@ void *PLT_DlSym(void *hLib, const char *szName)
 uint32_t PLT_DlClose(void *hLib)
 {
     if (!hLib)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     bool bFailed = dlclose(hLib) != 0;
-    return Loaded(bFailed ? plt::OTHER : plt::OK, bFailed);
+    return Loaded(bFailed ? PLT_ERR_SYSTEM : PLT_OK, bFailed);
 }
 
 uint32_t KEL_HandleInitializeByCid(uint32_t uiCid, uint32_t *puiHandle)
 {
     if (!puiHandle)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *puiHandle = uiCid; // the timers take the component's identifier
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t KEL_HandleFinalize(uint32_t)
 {
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_CRYPTRandom(uint32_t uiMax)
@@ -192,7 +192,7 @@ uint32_t CMF_CRYPTRandom(uint32_t uiMax)
 
 uint32_t KEL_StrToUint32(const char *szText, uint32_t *puiValue)
 {
-    return szText && puiValue ? ToNumber(szText, 10, puiValue) : plt::NULL_POINTER;
+    return szText && puiValue ? ToNumber(szText, 10, puiValue) : PLT_ERR_NULL;
 }
 
 uint32_t SMP_StrToUint32(const char *szText, uint32_t *puiValue)
@@ -203,7 +203,7 @@ uint32_t SMP_StrToUint32(const char *szText, uint32_t *puiValue)
 uint32_t SMP_atoulx(const char *szText, uint32_t *puiValue)
 {
     if (!szText || !puiValue)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string_view text = szText;
     if (text.starts_with("0x") || text.starts_with("0X"))
         text.remove_prefix(2);

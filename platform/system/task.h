@@ -47,7 +47,7 @@ void PLT_SetLoad(uint32_t uiBoardCpu, uint32_t uiProcCpu, uint32_t uiCores, uint
 uint32_t KEL_ErrorNoGet(void);            // errno of this thread's last failed file call of this layer
 uint32_t CMF_CRYPTRandom(uint32_t uiMax); // evenly spread over 0 to uiMax, fit for secrets
 
-// The whole text must be a number: no sign, no blank. Otherwise 0x00800211 and no output.
+// The whole text must be a number: no sign, no blank. Otherwise PLT_ERR_ARGUMENT and no output.
 uint32_t KEL_StrToUint32(const char *szText, uint32_t *puiValue);
 uint32_t SMP_StrToUint32(const char *szText, uint32_t *puiValue);
 uint32_t SMP_atoulx(const char *szText, uint32_t *puiValue); // hexadecimal, with "0x" or without

@@ -42,16 +42,16 @@ uint32_t CFG_GetLine(FILE *pFile, char *szLine, uint32_t uiSize, uint32_t *puiEn
     for (const char *pc = szLine; *pc; pc++)
         if (!IsTextCharacter(static_cast<unsigned char>(*pc)))
             return BAD_CHARACTER; // with the line, which the caller shows
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t CFG_GetTxtContext(FILE *pFile, char *szText, uint32_t uiMaxLines, uint32_t *puiSize, uint32_t *puiEnd,
                            uint32_t uiCheck, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pFile || !szText || !puiSize || !puiEnd)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (*puiSize < LINE_SIZE)
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     uint32_t uiUsed = 0;
     szText[0] = '\0';
     *puiEnd = 0;
@@ -63,7 +63,7 @@ uint32_t CFG_GetTxtContext(FILE *pFile, char *szText, uint32_t uiMaxLines, uint3
         uiUsed += static_cast<uint32_t>(strlen(szText + uiUsed));
     }
     *puiSize = uiUsed + 1;
-    return plt::OK;
+    return PLT_OK;
 }
 
 bool PLT_HoldsText(const char *szFile)
@@ -72,15 +72,15 @@ bool PLT_HoldsText(const char *szFile)
     auto Look = [&](const char *pcData, size_t ulLen) -> uint32_t {
         for (size_t i = 0; i < ulLen && (!cFirst || isspace(static_cast<uint8_t>(cFirst))); i++)
             cFirst = pcData[i];
-        return cFirst == '<' || memchr(pcData, '\0', ulLen) ? plt::INVALID : plt::OK;
+        return cFirst == '<' || memchr(pcData, '\0', ulLen) ? PLT_ERR_ARGUMENT : PLT_OK;
     };
-    return szFile && ReadText(szFile, Look) == plt::OK && cFirst;
+    return szFile && ReadText(szFile, Look) == PLT_OK && cFirst;
 }
 
 uint32_t CMF_GetSpecStrFromConfigFile(const char *szFile, const char *szPrefix, char *szValue, uint32_t uiSize)
 {
     if (!szFile || !szPrefix || !szValue)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     constexpr uint32_t FOUND = UINT32_MAX;
     plt::Give("", szValue, uiSize);
     std::string line, prefix = szPrefix, value;
@@ -95,12 +95,12 @@ uint32_t CMF_GetSpecStrFromConfigFile(const char *szFile, const char *szPrefix, 
                 return FOUND;
             line.clear();
         }
-        return plt::OK;
+        return PLT_OK;
     };
     uint32_t uiRet = ReadText(szFile, Look);
-    if (uiRet == plt::OK && line.starts_with(prefix)) // the last line may have no end
+    if (uiRet == PLT_OK && line.starts_with(prefix)) // the last line may have no end
         uiRet = FOUND;
     if (uiRet != FOUND)
-        return uiRet ? uiRet : plt::NOT_FOUND;
+        return uiRet ? uiRet : PLT_ERR_NOT_FOUND;
     return plt::Give(std::string_view(line).substr(prefix.size()), szValue, uiSize);
 }

@@ -42,7 +42,7 @@ uint32_t ZipCode(int iZip, int iSystem)
         return plt::CodeOf(ENOENT);
     if (iZip == ZIP_ER_MEMORY)
         return plt::CodeOf(ENOMEM);
-    return iSystem ? plt::CodeOf(iSystem) : plt::OTHER;
+    return iSystem ? plt::CodeOf(iSystem) : PLT_ERR_SYSTEM;
 }
 
 std::string NameOf(zip_t *pZip, uint64_t ullIndex)
@@ -74,19 +74,19 @@ uint32_t CheckMembers(zip_t *pZip)
 {
     const int64_t llNum = zip_get_num_entries(pZip, 0);
     if (llNum > MOST_MEMBERS)
-        return plt::UNPACKED_TOO_LARGE;
+        return PLT_ERR_UNPACKED_TOO_LARGE;
     uint64_t ullBytes = 0;
     std::set<fs::path> names;
     for (uint64_t i = 0; i < static_cast<uint64_t>(std::max<int64_t>(llNum, 0)); i++) {
         zip_stat_t info;
         if (zip_stat_index(pZip, i, 0, &info) != 0 || !(info.valid & ZIP_STAT_SIZE))
-            return plt::OTHER;
+            return PLT_ERR_SYSTEM;
         if (info.size > MOST_BYTES || (ullBytes += info.size) > MOST_BYTES)
-            return plt::UNPACKED_TOO_LARGE;
+            return PLT_ERR_UNPACKED_TOO_LARGE;
         if (!IsSafe(pZip, i) || !names.insert(fs::path(NameOf(pZip, i)).lexically_normal()).second)
-            return plt::INVALID;
+            return PLT_ERR_ARGUMENT;
     }
-    return plt::OK;
+    return PLT_OK;
 }
 
 // The library reads the whole list before it tells how long it is, which takes seconds for a million members.
@@ -111,13 +111,13 @@ bool HasShortList(const std::string &path)
 uint32_t OpenReal(const std::string &path, Archive &archive)
 {
     if (!HasShortList(path))
-        return plt::UNPACKED_TOO_LARGE;
+        return PLT_ERR_UNPACKED_TOO_LARGE;
     int iError = 0;
     errno = 0;
     archive.reset(zip_open(path.c_str(), ZIP_RDONLY, &iError));
     bool bSystem = iError == ZIP_ER_OPEN || iError == ZIP_ER_READ || iError == ZIP_ER_SEEK;
     if (!archive) // the library also calls some damage inside the file "missing"
-        return iError == ZIP_ER_NOENT ? plt::OTHER : ZipCode(iError, bSystem ? errno : 0);
+        return iError == ZIP_ER_NOENT ? PLT_ERR_SYSTEM : ZipCode(iError, bSystem ? errno : 0);
     const uint32_t uiRet = CheckMembers(archive.get());
     if (uiRet)
         archive.reset();
@@ -127,10 +127,10 @@ uint32_t OpenReal(const std::string &path, Archive &archive)
 uint32_t Open(const char *szZip, Archive &archive)
 {
     if (!szZip)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string path = plt::RealPath(szZip);
     if (path.empty())
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     if (!plt::IsFile(path) || PLT_MustFail(PLT_FAIL_ZIP))
         return plt::CodeOf(plt::IsFile(path) || plt::IsFolder(path) ? EIO : ENOENT);
     return OpenReal(path, archive);
@@ -155,17 +155,17 @@ uint32_t ReadMember(zip_t *pZip, int64_t llIndex, const plt::Sink &sink)
 {
     Member member(llIndex < 0 ? nullptr : zip_fopen_index(pZip, static_cast<uint64_t>(llIndex), 0));
     if (!member)
-        return plt::OTHER;
+        return PLT_ERR_SYSTEM;
     char acBuf[16384];
     int64_t llLen;
     uint64_t ullBytes = 0; // the size that the archive states need not be true
     while ((llLen = zip_fread(member.get(), acBuf, sizeof(acBuf))) > 0) {
         if ((ullBytes += static_cast<uint64_t>(llLen)) > MOST_BYTES)
-            return plt::UNPACKED_TOO_LARGE;
+            return PLT_ERR_UNPACKED_TOO_LARGE;
         if (uint32_t uiRet = sink(acBuf, static_cast<size_t>(llLen)))
             return uiRet;
     }
-    return llLen == 0 ? plt::OK : plt::OTHER; // also when the checksum does not hold
+    return llLen == 0 ? PLT_OK : PLT_ERR_SYSTEM; // also when the checksum does not hold
 }
 
 // ---- Packing ----------------------------------------------------------------------------
@@ -230,18 +230,18 @@ uint32_t WriteArchive(const std::string &path, const std::vector<Entry> &entries
         return ZipCode(zip_error_code_zip(pError), zip_error_code_system(pError));
     }
     archive.release(); // closed
-    return plt::HasRoom(0) ? plt::OK : plt::CodeOf(ENOSPC);
+    return plt::HasRoom(0) ? PLT_OK : plt::CodeOf(ENOSPC);
 }
 
 uint32_t Pack(const char *szSrc, const char *szZip, std::string_view comment)
 {
     if (!szSrc || !szZip)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string src = plt::RealPath(szSrc), target = plt::RealPath(szZip);
     while (src.size() > 1 && src.back() == '/')
         src.pop_back();
     if (src.empty() || target.empty() || comment.size() > MAX_COMMENT)
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     if (!target.ends_with(".zip"))
         target += ".zip";
     if (plt::IsProtected(target))
@@ -255,11 +255,11 @@ uint32_t Pack(const char *szSrc, const char *szZip, std::string_view comment)
     static std::atomic<uint32_t> uiCounter;
     std::string own = target + "." + std::to_string(getpid()) + "_" + std::to_string(++uiCounter) + ".cpnew";
     uint32_t uiRet = WriteArchive(own, entries, comment);
-    if (Archive written; uiRet == plt::OK)
+    if (Archive written; uiRet == PLT_OK)
         uiRet = OpenReal(own, written); // what nobody may read later is not written either
-    if (uiRet == plt::OK && chmod(own.c_str(), plt::FILE_MODE) != 0)
+    if (uiRet == PLT_OK && chmod(own.c_str(), plt::FILE_MODE) != 0)
         uiRet = plt::CodeOf(errno);
-    if (uiRet == plt::OK)
+    if (uiRet == PLT_OK)
         uiRet = plt::FlushAndMove(own, target);
     if (uiRet)
         unlink(own.c_str());
@@ -279,7 +279,7 @@ uint32_t UnpackMember(zip_t *pZip, uint64_t ullIndex, const std::string &folder,
     uint32_t uiRet =
         ReadMember(pZip, static_cast<int64_t>(ullIndex), [&](const char *pcData, size_t ulLen) -> uint32_t {
             if (ulLen > ullLeft)
-                return plt::UNPACKED_TOO_LARGE;
+                return PLT_ERR_UNPACKED_TOO_LARGE;
             ullLeft -= ulLen;
             return file.Write(pcData, ulLen);
         });
@@ -290,10 +290,10 @@ uint32_t Unpack(const char *szZip, const char *szDir, uint64_t ullMaxBytes = MOS
 {
     Archive archive;
     if (!szDir)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     std::string folder = plt::RealPath(szDir);
     if (folder.empty())
-        return plt::INVALID;
+        return PLT_ERR_ARGUMENT;
     if (uint32_t uiRet = Open(szZip, archive))
         return uiRet;
     if (uint32_t uiRet = plt::MakeFolders(folder, plt::FOLDER_MODE))
@@ -301,8 +301,8 @@ uint32_t Unpack(const char *szZip, const char *szDir, uint64_t ullMaxBytes = MOS
     uint64_t ullLeft = std::min(ullMaxBytes, MOST_BYTES);
     for (int64_t i = 0, llNum = zip_get_num_entries(archive.get(), 0); i < llNum; i++)
         if (uint32_t uiRet = UnpackMember(archive.get(), static_cast<uint64_t>(i), folder, ullLeft))
-            return uiRet == plt::NO_FILE ? plt::OTHER : uiRet; // a name that is file and folder at once
-    return plt::OK;
+            return uiRet == PLT_ERR_NO_FILE ? PLT_ERR_SYSTEM : uiRet; // a name that is file and folder at once
+    return PLT_OK;
 }
 
 struct LimitedUnpack {
@@ -333,7 +333,7 @@ int64_t ReadPiece(TextReader &reader)
 template <class Find> uint32_t StartText(void *pvCb, const char *szZip, Find &&find)
 {
     if (!pvCb || !szZip)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     SMP_UnZipEnd(pvCb);
     Archive archive;
     if (uint32_t uiRet = Open(szZip, archive))
@@ -341,12 +341,12 @@ template <class Find> uint32_t StartText(void *pvCb, const char *szZip, Find &&f
     int64_t llIndex = find(archive.get());
     zip_file_t *pFile = llIndex < 0 ? nullptr : zip_fopen_index(archive.get(), static_cast<uint64_t>(llIndex), 0);
     if (!pFile)
-        return llIndex < 0 ? plt::NOT_FOUND : plt::OTHER;
+        return llIndex < 0 ? PLT_ERR_NOT_FOUND : PLT_ERR_SYSTEM;
     auto *pstReader = static_cast<TextReader *>(pvCb);
     pstReader->pZip = archive.release();
     pstReader->pFile = pFile;
     pstReader->bDamaged = false;
-    return plt::OK;
+    return PLT_OK;
 }
 
 } // namespace
@@ -368,7 +368,7 @@ uint32_t KEL_ZipSetComment(const char *szSrc, const char *szZip, uint32_t, uint3
                            const char *szComment)
 {
     if (!szComment)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     // The length counts the terminating zero, which must not stand in the archive.
     return Pack(szSrc, szZip, std::string_view(szComment, strnlen(szComment, uiCommentLen)));
 }
@@ -376,7 +376,7 @@ uint32_t KEL_ZipSetComment(const char *szSrc, const char *szZip, uint32_t, uint3
 uint32_t KEL_ZipGetComment(const char *szZip, char *szComment, uint32_t *puiLen)
 {
     if (!szComment || !puiLen)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     Archive archive;
     if (uint32_t uiRet = Open(szZip, archive))
         return uiRet;
@@ -386,7 +386,7 @@ uint32_t KEL_ZipGetComment(const char *szZip, char *szComment, uint32_t *puiLen)
     if (uint32_t uiRet = plt::Give(text, szComment, *puiLen))
         return uiRet;
     *puiLen = static_cast<uint32_t>(text.size() + 1);
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t plt::RecordUnzipFailure(const char *szZip, uint32_t uiRet)
@@ -410,11 +410,11 @@ uint32_t KEL_ZipInterruptUncompressInitEx(const char *szZip, const char *szDir, 
                                           uint32_t *puiCode)
 {
     if (!szZip || !szDir || !ppvHandle)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     *ppvHandle = nullptr;
     Archive archive;
     uint32_t uiRet = Open(szZip, archive);
-    if (uiRet == plt::OK)
+    if (uiRet == PLT_OK)
         *ppvHandle = new LimitedUnpack{szZip, szDir, uiMaxBytes};
     if (puiCode)
         *puiCode = uiRet;
@@ -424,7 +424,7 @@ uint32_t KEL_ZipInterruptUncompressInitEx(const char *szZip, const char *szDir, 
 uint32_t KEL_ZipInterruptUncompress(void *pvHandle, uint32_t *puiCode)
 {
     auto *pWork = static_cast<LimitedUnpack *>(pvHandle);
-    uint32_t uiRet = pWork ? Unpack(pWork->zip.c_str(), pWork->folder.c_str(), pWork->uiMaxBytes) : plt::NULL_POINTER;
+    uint32_t uiRet = pWork ? Unpack(pWork->zip.c_str(), pWork->folder.c_str(), pWork->uiMaxBytes) : PLT_ERR_NULL;
     if (puiCode)
         *puiCode = uiRet;
     return uiRet;
@@ -434,28 +434,28 @@ uint32_t KEL_ZipInterruptUncompressDestroy(void *pvHandle, uint32_t *puiCode)
 {
     delete static_cast<LimitedUnpack *>(pvHandle);
     if (puiCode)
-        *puiCode = plt::OK;
-    return pvHandle ? plt::OK : plt::NULL_POINTER;
+        *puiCode = PLT_OK;
+    return pvHandle ? PLT_OK : PLT_ERR_NULL;
 }
 
 uint32_t CMF_GetZipFileNameInZip(const char *szZip, char *szName, uint32_t uiSize)
 {
     if (!szName)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     plt::Give("", szName, uiSize);
     Archive archive;
     if (uint32_t uiRet = Open(szZip, archive))
         return uiRet;
     int64_t llIndex = FirstFile(archive.get());
     if (llIndex < 0)
-        return plt::NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     return plt::Give(NameOf(archive.get(), static_cast<uint64_t>(llIndex)), szName, uiSize);
 }
 
 uint32_t ZIP_GetUncompressSize(const char *szZip, uint64_t *pullSize)
 {
     if (!pullSize)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     Archive archive;
     if (uint32_t uiRet = Open(szZip, archive))
         return uiRet;
@@ -463,17 +463,17 @@ uint32_t ZIP_GetUncompressSize(const char *szZip, uint64_t *pullSize)
     for (int64_t i = 0, llNum = zip_get_num_entries(archive.get(), 0); i < llNum; i++) {
         zip_stat_t info;
         if (zip_stat_index(archive.get(), static_cast<uint64_t>(i), 0, &info) != 0)
-            return plt::OTHER;
+            return PLT_ERR_SYSTEM;
         ullSum += info.size;
     }
     *pullSize = ullSum;
-    return plt::OK;
+    return PLT_OK;
 }
 
 uint32_t KEL_ZIP_GetFileType(const char *szPath, uint32_t *puiType)
 {
     if (!szPath || !puiType)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     int32_t iFd = KEL_VFS_Open(szPath, 1, 0);
     char acHead[4] = {};
     int32_t iLen = iFd < 0 ? iFd : KEL_VFS_Read(iFd, acHead, sizeof(acHead));
@@ -484,13 +484,13 @@ uint32_t KEL_ZIP_GetFileType(const char *szPath, uint32_t *puiType)
     // The second mark is that of an archive without members.
     bool bZip = iLen == 4 && (memcmp(acHead, "PK\3\4", 4) == 0 || memcmp(acHead, "PK\5\6", 4) == 0);
     *puiType = bZip ? 2 : 1;
-    return plt::OK;
+    return PLT_OK;
 }
 
 bool CMF_IsZipFile(const char *szPath)
 {
     uint32_t uiType = 1;
-    return KEL_ZIP_GetFileType(szPath, &uiType) == plt::OK && uiType == 2;
+    return KEL_ZIP_GetFileType(szPath, &uiType) == PLT_OK && uiType == 2;
 }
 
 uint32_t SMP_GetZipCbSize(void)
@@ -506,7 +506,7 @@ uint32_t SMP_UnZipStart(void *pvCb, const char *szZip)
 uint32_t KEL_UnzipFileOpen(void *pvCb, const char *szZip, const char *szMember)
 {
     if (!szMember)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     return StartText(pvCb, szZip, [&](zip_t *pZip) { return zip_name_locate(pZip, szMember, ZIP_FL_ENC_RAW); });
 }
 
@@ -554,14 +554,14 @@ void SMP_UnZipEnd(void *pvCb)
 bool CFG_IsDatStartupFileValid(const char *szPath, CFG_LOCAL_DATA *)
 {
     Archive archive;
-    return CMF_IsZipFile(szPath) && Open(szPath, archive) == plt::OK &&
+    return CMF_IsZipFile(szPath) && Open(szPath, archive) == PLT_OK &&
            zip_name_locate(archive.get(), TEXT_MEMBER, ZIP_FL_ENC_RAW) >= 0;
 }
 
 std::string PLT_PackedStartupName(const char *szPath)
 {
     Archive archive;
-    if (!CMF_IsZipFile(szPath) || Open(szPath, archive) != plt::OK || zip_get_num_entries(archive.get(), 0) != 2)
+    if (!CMF_IsZipFile(szPath) || Open(szPath, archive) != PLT_OK || zip_get_num_entries(archive.get(), 0) != 2)
         return "";
     const int64_t llDatabases = zip_name_locate(archive.get(), CFG_APPDB_ARCHIVE, ZIP_FL_ENC_RAW);
     const char *szName = llDatabases < 0 ? nullptr : zip_get_name(archive.get(), llDatabases == 0, ZIP_FL_ENC_RAW);
@@ -571,21 +571,21 @@ std::string PLT_PackedStartupName(const char *szPath)
 uint32_t CFG_GetCfgFileFromZipFile(const char *szZip, char *szDir, char *szFile, CFG_LOCAL_DATA *)
 {
     if (!szDir || !szFile)
-        return plt::NULL_POINTER;
+        return PLT_ERR_NULL;
     szDir[0] = szFile[0] = '\0';
     Archive archive;
     if (uint32_t uiRet = Open(szZip, archive))
         return uiRet;
     int64_t llIndex = TextMember(archive.get());
     if (llIndex < 0)
-        return plt::NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     char szOwn[256];
     if (uint32_t uiRet = CMF_GetTimestampDir(szOwn, sizeof(szOwn)))
         return uiRet;
     uint32_t uiRet = Unpack(szZip, szOwn);
-    if (uiRet == plt::OK)
-        uiRet =
-            plt::Give(szOwn + NameOf(archive.get(), static_cast<uint64_t>(llIndex)), szFile, 256, plt::PATH_TOO_LONG);
+    if (uiRet == PLT_OK)
+        uiRet = plt::Give(szOwn + NameOf(archive.get(), static_cast<uint64_t>(llIndex)), szFile, 256,
+                          PLT_ERR_PATH_TOO_LONG);
     if (uiRet) {
         CMF_DeleteDir(szOwn);
         return uiRet;
@@ -601,7 +601,7 @@ uint32_t plt::ReadZipText(const char *szZip, const char *szMember, const Sink &s
     if (uint32_t uiRet = Open(szZip, archive))
         return uiRet;
     int64_t llIndex = szMember ? zip_name_locate(archive.get(), szMember, ZIP_FL_ENC_RAW) : TextMember(archive.get());
-    return llIndex < 0 ? NOT_FOUND : ReadMember(archive.get(), llIndex, sink);
+    return llIndex < 0 ? PLT_ERR_NOT_FOUND : ReadMember(archive.get(), llIndex, sink);
 }
 
 uint32_t plt::ReadZipFirst(const char *szZip, const Sink &sink)
@@ -610,5 +610,5 @@ uint32_t plt::ReadZipFirst(const char *szZip, const Sink &sink)
     if (uint32_t uiRet = Open(szZip, archive))
         return uiRet;
     int64_t llIndex = FirstFile(archive.get());
-    return llIndex < 0 ? NOT_FOUND : ReadMember(archive.get(), llIndex, sink);
+    return llIndex < 0 ? PLT_ERR_NOT_FOUND : ReadMember(archive.get(), llIndex, sink);
 }

@@ -30,8 +30,8 @@ enum CFG_BAK_CONTINUE : uint8_t {
 // Whether a result says that the disk is full, in the words of whichever layer has found it.
 constexpr bool IsNoSpace(uint32_t uiRet)
 {
-    constexpr uint32_t OF_FILES = 0x80190045, OF_A_WRITE = 0xFFEFFFFE;
-    return uiRet == OF_FILES || uiRet == OF_A_WRITE || uiRet == CFG_ERR_NOT_ENOUGH_DISK_SPACE ||
+    constexpr uint32_t OF_A_WRITE = 0xFFEFFFFE;
+    return uiRet == PLT_ERR_DISK_FULL || uiRet == OF_A_WRITE || uiRet == CFG_ERR_NOT_ENOUGH_DISK_SPACE ||
            uiRet == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE;
 }
 

@@ -104,7 +104,7 @@ uint32_t CFG_JudgeConfigChangeLogMaxRec(uint32_t uiDbId, uint16_t usTblId, CFG_L
 {
     uint32_t uiNum = 0;
     uint32_t uiRet = CMF_TPC_CountMatchingRecs(CFG_DB_NONE, uiDbId, usTblId, nullptr, &uiNum);
-    if (uiRet && uiRet != PLT_DB_NOT_FOUND)
+    if (uiRet && uiRet != PLT_ERR_NOT_FOUND)
         return Fail(uiRet, "CountMatchingRecs");
     if (uiNum < CFG_CHGLOG_MAX_NUM)
         return CFG_OK;

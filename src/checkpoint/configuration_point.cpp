@@ -140,7 +140,7 @@ uint32_t CFG_CreateConfigPointBySessionInfo(const CFG_SESSION_CB *pstSession, ui
     const uint32_t uiBasis = CFG_CalcAndGetSyncDiffConfigID(uiVrID, pstLocal);
     if (uiBasis == LAST_CONFIG_ID) { // numbers start anew, and old ones would mean something else
         uint32_t uiRet = MIM_LIB_CKP_ClearAllCkpAndCkpMngRecs(pstSession->usSsnId, pstLocal);
-        if (uiRet && uiRet != PLT_DB_NOT_FOUND)
+        if (uiRet && uiRet != PLT_ERR_NOT_FOUND)
             return Fail(uiRet, "ClearCkpInfo");
         CFG_DEBUG("Delete checkpoint beacaue configflowid exceed to 0xFFFFFFFF.\r\n");
         return CFG_OK;

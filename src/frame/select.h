@@ -4,7 +4,7 @@
 //   uint32_t uiRet = Select(uiDbId, TABLE_ERROR_KIND).Where(FIELD_ITEM, uiInfoCode).First<FIELD_KIND>(uiKind);
 //
 // A stored row also has a word of flags in front and the object's number behind, so it is never
-// read whole. Fields count from 1, as in the model. No match is PLT_DB_NOT_FOUND; fields that
+// read whole. Fields count from 1, as in the model. No match is PLT_ERR_NOT_FOUND; fields that
 // together are not as long as the record are CFG_ERR_PARA_INVALID.
 #pragma once
 #include <cstring>
@@ -46,7 +46,7 @@ public:
         if (uint32_t uiRet = CMF_TPC_CountMatchingRecs(uiCdbId, uiDbId, usTblId, &stConds, &uiNum))
             return uiRet;
         records.resize(uiNum);
-        return uiNum ? Read({sizeof...(FIELDS), {FIELDS...}}, records.data(), sizeof(Rec), uiNum) : PLT_DB_NOT_FOUND;
+        return uiNum ? Read({sizeof...(FIELDS), {FIELDS...}}, records.data(), sizeof(Rec), uiNum) : PLT_ERR_NOT_FOUND;
     }
 
 private:

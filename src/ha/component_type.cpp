@@ -54,7 +54,7 @@ uint32_t CFG_GetCompTypeByCompId(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiId
                                  uint32_t *puiCompType)
 {
     uint32_t uiRet = CFG_GetCompTypeByPid(uiLrID, uiVrID, uiId, pstLocal, puiCompType);
-    if (uiRet != PLT_DB_NOT_FOUND)
+    if (uiRet != PLT_ERR_NOT_FOUND)
         return uiRet ? Fail(uiRet, "GetCompTypePid") : CFG_OK;
     uiRet = CFG_GetCompTypeByCid(uiLrID, uiVrID, uiId, pstLocal, puiCompType);
     return uiRet ? Fail(uiRet, "GetCompTypeCid") : CFG_OK;

@@ -276,7 +276,7 @@ uint32_t StartupName(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiNext, char (&s
     CFG_CFGFILE_REC stRec{};
     uint32_t uiRet = CFG_GetStartupFileRecord(uiLrID, uiVrID, pstLocal, uiNext, &stRec);
     if (uiRet)
-        return uiRet == PLT_DB_NOT_FOUND ? CFG_ERR_FILE_IS_NOT_EXIST : uiRet;
+        return uiRet == PLT_ERR_NOT_FOUND ? CFG_ERR_FILE_IS_NOT_EXIST : uiRet;
     memcpy(szName, stRec.aucFileName, CFG_FILE_NAME_LEN - 1);
     return CFG_OK;
 }

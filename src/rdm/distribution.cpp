@@ -74,7 +74,7 @@ uint32_t Withdraw(uint32_t uiClassId, uint32_t uiGenerator, CFG_LOCAL_DATA *pstL
     uint32_t uiRecNum = 0;
     const uint32_t uiCount = CMF_TPC_CountMatchingRecs(CFG_DB_NONE, pstLocal->stRdm.uiDbId,
                                                        CMF_GetTabIdByClassId(uiClassId), &stConds, &uiRecNum);
-    if (uiCount && uiCount != PLT_DB_NOT_FOUND)
+    if (uiCount && uiCount != PLT_ERR_NOT_FOUND)
         return Fail(uiCount, "CountByGen");
     if (uiCount || !uiRecNum) {
         RDM_Printf("Class 0x%x no dynamic data belong to the generator 0x%x.", uiClassId, uiGenerator);
@@ -147,7 +147,7 @@ uint32_t RDM_PushDynDataTblByComp(uint32_t uiClassId, uint32_t uiConsumer, CFG_L
         SendTo(uiConsumer, pstMsg.release(), {RDM_OP_ADD, uiClassId, stInfo.usRecLen, pucRecs.get()}, pstLocal);
     }
     CMF_TPC_EndSelect(CFG_DB_NONE, uiSelect);
-    return uiRet && uiRet != PLT_DB_NOT_FOUND ? Fail(uiRet, "PushTable") : CFG_OK;
+    return uiRet && uiRet != PLT_ERR_NOT_FOUND ? Fail(uiRet, "PushTable") : CFG_OK;
 }
 
 // ---- A generator has gone --------------------------------------------------------------------

@@ -388,7 +388,7 @@ uint32_t RDM_CorrectOpType(const RDM_CLASS_INFO *pstInfo, uint32_t uiOperation, 
     uint32_t uiNum = 0;
     const uint32_t uiRet =
         CMF_TPC_CountMatchingRecs(CFG_DB_NONE, pstLocal->stRdm.uiDbId, matches.usTblId, matches.pstConds.get(), &uiNum);
-    if (uiRet && uiRet != PLT_DB_NOT_FOUND)
+    if (uiRet && uiRet != PLT_ERR_NOT_FOUND)
         return uiRet;
     if (uiRet == CFG_OK && uiNum > 1)
         return RDM_ERR_RECORD_NOT_UNIQUE;
@@ -435,7 +435,7 @@ uint32_t RDM_AddInfoCode(CMF_MOTREE *pstReqTree, const CMF_MONODE *pstRecord, ui
     if (uiResult == CFG_OK)
         return CFG_OK;
     CMF_MONODE *pstInfo = PLT_MOTreeAddContainer(pstTree, pstResult, RDM_NODE_INFO_CODE);
-    if (!pstInfo || !Add(pstTree, pstInfo, 1, uiResult == PLT_DB_EXISTS ? RDM_INFO_TABLE_FULL : RDM_INFO_FAILED))
+    if (!pstInfo || !Add(pstTree, pstInfo, 1, uiResult == PLT_ERR_EXISTS ? RDM_INFO_TABLE_FULL : RDM_INFO_FAILED))
         return Fail(RDM_ERR_MALLOC_FAILED, "InfoCodeNode");
     CMF_MONODE *pstCopy = PLT_MOTreeAddContainer(pstTree, pstResult, RDM_NODE_RECORD);
     return pstCopy ? RDM_AddErrorRecord(pstReqTree, pstRecord, pstCopy, pstTree, pstLocal)

@@ -243,7 +243,7 @@ uint32_t CFG_DeleteNonDcnTableProc(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_D
     if (uint32_t uiRet = DEP_GetRDBInfo(uiLrID, uiVrID, &stRdb))
         return Fail(uiRet, "GetRDBInfo");
     if (uint32_t uiRet = Select(stRdb.uiDbId, CFG_TBL_NON_DCN_CLASS).All<CLASS>(classes))
-        return uiRet == PLT_DB_NOT_FOUND ? CFG_OK : Fail(uiRet, "SelectNonDcn");
+        return uiRet == PLT_ERR_NOT_FOUND ? CFG_OK : Fail(uiRet, "SelectNonDcn");
     if (uint32_t uiRet = CFG_GetMasterDBID(&stDb.uiMasterId, pstLocal))
         return Fail(uiRet, "GetMasterDB");
     const BaseDatabase base(pstLocal);

@@ -105,7 +105,7 @@ uint32_t CFG_MakeNeedBuildRunRestorVsList(uint32_t uiLrID, CFG_LOCAL_DATA *pstLo
     CMF_VS_REC *pstRec = nullptr;
     const uint32_t uiRet = CFG_GetAllVrRecByMode(CFG_DB_NONE, uiRdbId, CFG_VS_MODE_DETACHED, &uiNum, &pstRec, pstLocal);
     Block<CMF_VS_REC> records(pstRec);
-    if (uiRet == PLT_DB_NOT_FOUND) {
+    if (uiRet == PLT_ERR_NOT_FOUND) {
         CFG_DEBUG("No dettach vs need to buildrun restore. \r\n");
         return CFG_OK;
     }

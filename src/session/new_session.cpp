@@ -216,7 +216,7 @@ uint32_t CFG_SetSessionInfo(uint32_t uiAgentPid, const CFG_SESSION_CREATE_BLOCK 
     stSession.uiRunningConfigDataID = uiRdbId;
     uint32_t uiCompType = 0;
     uint32_t uiRet = CFG_GetCompTypeByPid(uiLrID, uiVrID, uiAgentPid, pstLocal, &uiCompType);
-    if (uiRet && uiRet != PLT_DB_NOT_FOUND)
+    if (uiRet && uiRet != PLT_ERR_NOT_FOUND)
         return Fail(uiRet, "GetCompType");
     stSession.uiAgentCompType = uiCompType;
     if ((uiRet = CFG_InitSessionPrivateEnv(&stSession, pstLocal)))
@@ -297,7 +297,7 @@ uint32_t CFG_CreateSessionByCompPID(uint32_t uiAgentPid, const CFG_SESSION_CREAT
     const uint32_t uiLrID = pstCreate->uiLrId, uiVrID = pstCreate->uiVrId;
     uint32_t uiCompType = 0;
     uint32_t uiRet = CFG_GetCompTypeByPid(uiLrID, uiVrID, uiAgentPid, pstLocal, &uiCompType);
-    if (uiRet == PLT_DB_NOT_FOUND) {
+    if (uiRet == PLT_ERR_NOT_FOUND) {
         if ((uiRet = CFG_GetCompTypeByCid(uiLrID, uiVrID, uiAgentPid, pstLocal, &uiCompType)))
             return Fail(uiRet, "TypeByCid");
     } else if (uiRet) {

@@ -105,7 +105,7 @@ std::vector<Change> StrayVirtualSystems()
         if (!vs)
             continue;
         CMF_VS_CONTAINER *found = nullptr;
-        if (CMF_GetVsContainerByVrId(PLT_DB_NONE, Running().db, vs, &found) == PLT_DB_NOT_FOUND) {
+        if (CMF_GetVsContainerByVrId(PLT_DB_NONE, Running().db, vs, &found) == PLT_ERR_NOT_FOUND) {
             deletions.push_back({PLT_CFG_PID, CFG_CLASS_VS_CONTAINER, DELETE, std::vector<uint8_t>(sizeof *found), {}});
             model::Store(deletions.back().before.data(), CMF_VS_CONTAINER{.uiVsId = vs});
         }

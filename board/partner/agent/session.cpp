@@ -65,8 +65,7 @@ Task<uint32_t> Session::Open(const Description &description)
     wanted.usCreateMode = description.createMode;
     wanted.uiChannelID = description.channel ? description.channel : ++lastChannel;
     wanted.uiSessionType = description.kind;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &ls); // an agent serves that of its board
-    wanted.uiLrId = ls;
+    wanted.uiLrId = ls = OwnLogicalSystem(); // an agent serves that of its board
     wanted.uiVrId = vs = description.vs;
     wanted.uiUserGroupId = description.userGroup;
     model::Store(wanted.aucTerminalInfo, CFG_TERMINAL_IPV4);

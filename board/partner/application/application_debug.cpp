@@ -62,7 +62,7 @@ void SendRecords(const DMS_MSG &query, const HeldObjects &held, const std::strin
                 std::fill_n(record + field.uiOffset, field.usLen, 0);
     }
     if (records.empty())
-        return Send(query, true, {.uiStatus = PLT_DB_NOT_FOUND});
+        return Send(query, true, {.uiStatus = PLT_ERR_NOT_FOUND});
     std::vector<PLT_REC_FIELD> fields;
     for (const MIM_FIELD_INFO &field : ofClass)
         fields.push_back({static_cast<uint8_t>(field.usFid), field.ucType, field.usLen});

@@ -46,11 +46,11 @@ Key ReadKey(const char *file, uint32_t &ret)
     if (!path.empty() && plt::ReadAll(path, pem)) {
         Memory memory(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
         Key key(memory ? PEM_read_bio_PrivateKey(memory.get(), nullptr, nullptr, nullptr) : nullptr);
-        ret = key ? 0 : static_cast<uint32_t>(PLT_DB_INVALID);
+        ret = key ? 0 : PLT_ERR_ARGUMENT;
         return key;
     }
     Key key(EVP_PKEY_Q_keygen(nullptr, nullptr, "ED25519"));
-    ret = !key ? static_cast<uint32_t>(PLT_DB_NO_MEMORY) : file ? WriteWhole(path, PemOf(key.get(), true), 0600) : 0;
+    ret = !key ? PLT_ERR_MEMORY : file ? WriteWhole(path, PemOf(key.get(), true), 0600) : 0;
     return key;
 }
 
@@ -64,7 +64,7 @@ uint32_t Sign(const std::string &path, EVP_PKEY *key)
     auto bytes = [](std::string &text) { return reinterpret_cast<unsigned char *>(text.data()); };
     if (!digest || EVP_DigestSignInit(digest.get(), nullptr, nullptr, nullptr, key) != 1 ||
         EVP_DigestSign(digest.get(), bytes(signature), &length, bytes(data), data.size()) != 1)
-        return PLT_DB_INVALID;
+        return PLT_ERR_ARGUMENT;
     signature.resize(length);
     return WriteWhole(path + ".sig", signature);
 }
@@ -134,7 +134,7 @@ uint32_t MakeOthers(const std::string &folder)
 uint32_t PLT_SignFile(const char *szFile, const char *szKeyFile, const char *szPublicKeyFile)
 {
     if (!szFile)
-        return PLT_DB_NULL;
+        return PLT_ERR_NULL;
     uint32_t ret;
     Key key = ReadKey(szKeyFile, ret);
     if (!ret)
@@ -161,7 +161,7 @@ uint32_t PLT_MakeBoardDataIn(const char *szFolder, const char *const *ppcModels,
         if (uint32_t ret = MakeOthers(folder))
             return ret;
     } catch (const std::bad_alloc &) {
-        return PLT_DB_NO_MEMORY;
+        return PLT_ERR_MEMORY;
     }
     return PLT_SignFile((folder + "/paf.dat").c_str(), szKeyFile, (folder + "/paf.pub").c_str());
 }

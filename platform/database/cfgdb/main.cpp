@@ -60,7 +60,7 @@ int Model(Arguments words)
 int Board(Arguments words)
 {
     if (PLT_BoardOpen(words.back()))
-        return Fail(words.back(), PLT_DB_INVALID);
+        return Fail(words.back(), PLT_ERR_ARGUMENT);
     uint32_t ret = PLT_MakeBoardData(words.data(), static_cast<uint32_t>(words.size() - 1), nullptr);
     return ret ? Fail(words.back(), ret) : 0;
 }

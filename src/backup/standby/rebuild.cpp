@@ -144,12 +144,12 @@ bool FindClass(uint16_t usTableId, MIM_CLASS_INFO &stInfo, uint32_t &uiRet, CFG_
 uint32_t Merge(const CMF_DB_TBLREQ &stReq, const uint8_t *pucRec, CMF_DB_CONDS &stConds)
 {
     uint32_t uiRet = CMF_MergeTblData(&stReq, pucRec);
-    if (uiRet != PLT_DB_EXISTS)
+    if (uiRet != PLT_ERR_EXISTS)
         return uiRet;
     if ((uiRet = CFG_BuildKeyCondForRDB(stReq.uiDbId, stReq.usTblId, stReq.uiRecLen, pucRec, &stConds)))
         return uiRet;
     if (!stConds.usNum)
-        return PLT_DB_EXISTS; // without a key every record would go
+        return PLT_ERR_EXISTS; // without a key every record would go
     if ((uiRet = CMF_TPC_DeleteRec(CFG_DB_NONE, stReq.uiDbId, stReq.usTblId, &stConds, nullptr)))
         return uiRet;
     return CMF_MergeTblData(&stReq, pucRec);

@@ -101,7 +101,7 @@ bool AddRow(CFG_BAK_CKP_CURSOR &stCursor, CFG_BAK_CKP_CHUNK &stChunk, const MIM_
 
 void ReportFetch(uint32_t uiRet, const CFG_BAK_CKP_CURSOR &stCursor, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uiRet == PLT_DB_NOT_FOUND)
+    if (uiRet == PLT_ERR_NOT_FOUND)
         return;
     Fail(uiRet, "CkpBakFetchErr");
     CMF_Diag(pstLocal->ThisCid, uiRet,

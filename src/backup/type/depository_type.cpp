@@ -20,7 +20,6 @@
 namespace
 {
 
-constexpr uint32_t INFO_NO_ROOM = 0x801F12;
 constexpr uint8_t FIELD_RESULT_SESSION = 13;
 constexpr uint32_t SESSION_HEAD = sizeof(uint16_t);
 
@@ -174,8 +173,8 @@ uint32_t ExtractMasterAtoms(MIM_MASTER_ATOM *pstAtoms, const char *szWhose, void
     CFG_BAK_DEP_CURSOR &stCursor = CursorOf(pvData);
     if (*pusLen <= SESSION_HEAD) {
         CFG_DEBUG("[Error] %s : *pusBufLen %d <= sizeof(USHORT)\r\n", szWhose, *pusLen);
-        CMF_Diag(pstLocal->ThisCid, INFO_NO_ROOM, "buffer length %d not enough", *pusLen);
-        return INFO_NO_ROOM;
+        CMF_Diag(pstLocal->ThisCid, PLT_ERR_FULL, "buffer length %d not enough", *pusLen);
+        return PLT_ERR_FULL;
     }
     uint32_t uiLimit = *pusLen - SESSION_HEAD, uiDataLen = 0;
     void *pvAtoms = nullptr;
@@ -192,9 +191,9 @@ uint32_t ExtractMasterAtoms(MIM_MASTER_ATOM *pstAtoms, const char *szWhose, void
     chunk.Add(stCursor.usSessionId);
     if (!chunk.Add(pvAtoms, uiDataLen)) {
         CFG_DEBUG("%s : uiDataLen %d > uiLimitLength %d\r\n", szWhose, uiDataLen, uiLimit);
-        CMF_Diag(pstLocal->ThisCid, INFO_NO_ROOM, "buffer not enough, limitlength = %d, datalength = %d", uiLimit,
+        CMF_Diag(pstLocal->ThisCid, PLT_ERR_FULL, "buffer not enough, limitlength = %d, datalength = %d", uiLimit,
                  uiDataLen);
-        return Fail(INFO_NO_ROOM, "uiLimitLength");
+        return Fail(PLT_ERR_FULL, "uiLimitLength");
     }
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "%s, datalength = %d", szWhose, uiDataLen);
     stCursor.ullNext = ullNext;

@@ -401,7 +401,7 @@ uint32_t CFG_Baktype_PubDimNoExtractNext(void *pvData, uint16_t *pusLen, void *p
     uint32_t uiValue = 0;
     CMF_DB_RECBUF stBuf = BufferOf(uiValue);
     uint32_t uiRet = CMF_DBInfo_SelectFirst(&stDb, TABLE_PUB_NUMBER, &stConds, &PUB_VALUE, &stBuf);
-    if (uiRet == PLT_DB_NOT_FOUND) {
+    if (uiRet == PLT_ERR_NOT_FOUND) {
         *pusLen = 0;
         *pucIsEnd = 1;
         return CFG_OK;
@@ -430,7 +430,7 @@ uint32_t CFG_Baktype_PubDimNoRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DAT
     uint32_t uiRet = CMF_TPC_UpdateRec(pstSession->uiCandidateConfigDataID, pstSession->uiRunningConfigDataID,
                                        TABLE_PUB_NUMBER, &stConds, &PUB_VALUE, &stBuf);
     // A record that the commit creates comes with its atoms.
-    return uiRet && uiRet != PLT_DB_NOT_FOUND ? Fail(uiRet, "PubBakUpNo") : CFG_OK;
+    return uiRet && uiRet != PLT_ERR_NOT_FOUND ? Fail(uiRet, "PubBakUpNo") : CFG_OK;
 }
 
 // ---- The lock of a user name

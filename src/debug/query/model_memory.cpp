@@ -49,7 +49,7 @@ uint32_t CountRecords(uint32_t uiSelect, TableCount &count)
         stBuf.uiBufLen = sizeof(auiClassId);
         stBuf.pucBuf = reinterpret_cast<uint8_t *>(auiClassId);
         const uint32_t uiRet = TPC_FetchSelectRec(CFG_DB_NONE, uiSelect, &stBuf);
-        if (uiRet == PLT_DB_NOT_FOUND)
+        if (uiRet == PLT_ERR_NOT_FOUND)
             return CFG_OK;
         if (uiRet)
             return Fail(uiRet, "FetchSelectRec");
@@ -90,7 +90,7 @@ uint32_t CFG_DBG_filterTblForStatisticModelMemoryByTblID(const CFG_DBG_MODEL_MEM
     const uint16_t *pusEnd = std::end(pstInfo->ausTblId);
     const uint16_t *pusFound = std::find(std::begin(pstInfo->ausTblId), pusEnd, usTblId);
     if (pusFound == pusEnd)
-        return PLT_DB_NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     *puiSlot = static_cast<uint32_t>(pusFound - pstInfo->ausTblId);
     return CFG_OK;
 }

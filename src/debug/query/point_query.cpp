@@ -175,7 +175,7 @@ uint32_t CFG_ExecQueryConfigPoint(void *pvDiff, uint32_t uiPointId, uint32_t *pu
     for (uint32_t uiRowNum = 0; uiRowNum < CFG_POINT_INFO_ROW_NUM;) {
         MIM_DIFF_REC *pstNext = nullptr;
         const uint32_t uiRet = CMF_DBDiff_QueryNextRecord(pvDiff, &pstNext, pstLocal);
-        if (uiRet == PLT_DB_NOT_FOUND)
+        if (uiRet == PLT_ERR_NOT_FOUND)
             return CFG_OK;
         if (uiRet)
             return Fail(uiRet, "QueryNextRecord");

@@ -12,7 +12,7 @@ namespace
 constexpr char BASE_COPY_NAME[] = "base_config.dat";
 constexpr char APP_MASTER_FILE[] = "appmdb";
 constexpr uint32_t BASE_RESTORE_MODE = 7;
-constexpr uint32_t ERR_FILE_MISSING = 0x00801312, ERR_NO_APP_MASTER = 0x00801324;
+constexpr uint32_t ERR_NO_APP_MASTER = 0x00801324;
 
 bool IsIndexTable(const char *szTblName)
 {
@@ -189,7 +189,7 @@ uint32_t CFG_RestoreAppMasterDB(CFG_DBG_QUERY_DB_INFO *pstQuery, uint32_t *puiDb
     snprintf(szName, sizeof(szName), "qry%s%x", APP_MASTER_FILE, app.stLocation.uiOsInstance);
     if (uint32_t uiRet = CMF_DBRestoreDB(szFile, szName)) {
         Fail(uiRet, "appmdb");
-        return uiRet == ERR_FILE_MISSING ? ERR_NO_APP_MASTER : uiRet;
+        return uiRet == PLT_DB_NO_APPLICATION_FILE ? ERR_NO_APP_MASTER : uiRet;
     }
     if (uint32_t uiRet = CMF_DBOpenDB("", szName, puiDbId)) {
         Report(CMF_DBDropDB(szName, 0), "DropAppMDB");

@@ -92,7 +92,7 @@ struct FailureText {
 };
 constexpr FailureText FAILURE_TEXTS[] = {
     {0x202A0066, 2865, 0x202A0066, nullptr},
-    {PLT_DB_NOT_FOUND, 508, CFG_OK, nullptr},
+    {PLT_ERR_NOT_FOUND, 508, CFG_OK, nullptr},
     {PLT_DB_NO_TABLE, 430, CFG_OK, "table"},
 };
 

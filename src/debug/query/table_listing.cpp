@@ -152,7 +152,7 @@ uint32_t SkipRecords(CFG_DBG_QUERY_DB_INFO &stQuery, const CFG_LOCAL_DATA *pstLo
     for (uint32_t uiLeft = stQuery.uiSkip, uiGot = 0; uiLeft; uiLeft -= std::min(uiLeft, uiGot)) {
         const uint32_t uiRet = fetcher.Next(uiLeft, uiGot);
         if (uiRet || !uiGot)
-            return Fail(uiRet ? uiRet : uint32_t{PLT_DB_NOT_FOUND}, "FetchSelect");
+            return Fail(uiRet ? uiRet : uint32_t{PLT_ERR_NOT_FOUND}, "FetchSelect");
     }
     return CFG_OK;
 }
@@ -314,7 +314,7 @@ uint32_t CFG_DBG_GetDbFieldList(CFG_DBG_QUERY_DB_INFO *pstQuery, uint16_t usTblI
     if (uint32_t uiRet = CMF_DBInfo_CountRecords(&pstQuery->stRef, usTblId, &uiRecNum))
         return Fail(uiRet, "CountRecords");
     if (uiRecNum <= pstQuery->uiSkip)
-        return Fail(PLT_DB_NOT_FOUND, "CountRecords");
+        return Fail(PLT_ERR_NOT_FOUND, "CountRecords");
     pstQuery->pstFields = pstFields.release();
     pstQuery->uiFieldNum = uiFieldNum;
     pstQuery->uiRecLen = stTable.uiRecLen;
@@ -378,7 +378,7 @@ uint32_t CFG_DBG_FillRecords(CFG_DBG_QUERY_DB_INFO *pstQuery, char *szText, uint
     *puiLen = 0;
     for (uint32_t n = 0, uiGot = 0; n < uiNum; ++n) {
         const uint32_t uiRet = fetcher.Next(1, uiGot);
-        if (uiRet == PLT_DB_NOT_FOUND) { // records have gone since they were counted
+        if (uiRet == PLT_ERR_NOT_FOUND) { // records have gone since they were counted
             pstQuery->uiSent = pstQuery->uiAvailable;
             return CFG_OK;
         }

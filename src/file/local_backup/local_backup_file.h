@@ -8,7 +8,7 @@
 inline constexpr char CFG_AUTOBAK_DIR[] = "home/$_autobackup/";
 inline constexpr char CFG_AUTOBAK_MNG_FILE[] = "filemng.ini";
 inline constexpr char CFG_AUTOBAK_FILE_PREFIX[] = "autosave_";
-inline constexpr uint32_t CFG_INFO_NO_BACKUP_AREA = 0x00801F05; // the board has no second area: nothing to copy
+inline constexpr uint32_t CFG_INFO_NO_BACKUP_AREA = PLT_ERR_NO_BACKUP_AREA;
 
 // A record of the management file, which has nothing else; it also travels to the standby.
 struct CFG_AUTOBAK_MNG_REC {

@@ -240,7 +240,7 @@ uint32_t CFG_CheckConfigDatFLowIDRecord4Restore(uint32_t uiVrID, const char *szP
 {
     pstLocal->stFile.uiFlowIdRestored = 0;
     uint32_t uiRet = DEP_ChkConfigDatFileFlowIDRecord(szPath);
-    if (uiVrID != 0 || uiRet == CFG_HMAC_FLOWID_WRONG_1 || uiRet == CFG_HMAC_FLOWID_WRONG_2) {
+    if (uiVrID != 0 || uiRet == DEP_NO_CHANGE_RECORDS || uiRet == DEP_CHANGE_RECORDS_DAMAGED) {
         CMF_Diag(pstLocal->ThisCid, uiRet, "[FlowID]Restore dat check not pass, vrId is %u.", uiVrID);
         return uiRet;
     }

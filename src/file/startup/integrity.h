@@ -8,8 +8,6 @@
 
 // Results beside DEP_HMAC_RESULT.
 inline constexpr uint32_t CFG_HMAC_DEF_CFG_WRONG = 0x00801FE9; // of the default configuration
-inline constexpr uint32_t CFG_HMAC_FLOWID_WRONG_1 = 0x00801FF0;
-inline constexpr uint32_t CFG_HMAC_FLOWID_WRONG_2 = 0x00801FF1;
 
 inline constexpr uint32_t CFG_ALARM_STARTUP_INTEGRITY = 0x08152032;
 enum CFG_INTEGRITY_REASON : uint32_t {

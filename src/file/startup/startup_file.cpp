@@ -128,7 +128,7 @@ uint32_t MakeRecord(const Domain &stDomain, const char *szName)
     const auto [uiLrID, uiVrID, pstLocal] = stDomain;
     CFG_CFGFILE_REC stRec{};
     const uint32_t uiRet = CFG_GetCfgFileRecord(uiLrID, uiVrID, pstLocal, szName, &stRec);
-    if (uiRet == PLT_DB_NOT_FOUND)
+    if (uiRet == PLT_ERR_NOT_FOUND)
         return CFG_InsertStartupFileRec(uiLrID, uiVrID, szName, CFG_CONFIG_ID_UNKNOWN, 0, pstLocal);
     return uiRet ? Fail(uiRet, "GetCfgFile") : CFG_OK;
 }

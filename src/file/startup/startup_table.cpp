@@ -60,7 +60,7 @@ uint32_t DeleteOld(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOC
 {
     CFG_CFGFILE_REC stOld{};
     uint32_t uiRet = CFG_GetCfgFileRecord(uiLrID, uiVrID, pstLocal, szName, &stOld);
-    if (uiRet == PLT_DB_NOT_FOUND)
+    if (uiRet == PLT_ERR_NOT_FOUND)
         return CFG_OK;
     if (uiRet)
         return Fail(uiRet, "GetCfgFile");
@@ -187,7 +187,7 @@ uint32_t CFG_UpdateCfgFileRecord(const CFG_CFGFILE_REC *pstRec, CFG_LOCAL_DATA *
         return Fail(CFG_ERR_PARA_NULLPTR, "UpdateCfgFile");
     CFG_CFGFILE_REC stOld{};
     uint32_t uiRet = CFG_GetCfgFileRecord(pstRec->uiLsID, pstRec->uiVsID, pstLocal, pstRec->aucFileName, &stOld);
-    if (uiRet && uiRet != PLT_DB_NOT_FOUND)
+    if (uiRet && uiRet != PLT_ERR_NOT_FOUND)
         return Fail(uiRet, "RECNOTEXIST");
     if (uiRet == CFG_OK &&
         (uiRet = CFG_DeleteCfgFileRecord(pstRec->uiLsID, pstRec->uiVsID, pstRec->aucFileName, pstLocal)))
@@ -342,7 +342,7 @@ uint32_t CFG_GetStartupFileRecord(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
     auto *pfnGet = uiNext ? CFG_GetNextStartupFile : CFG_GetCurrStartupFile;
     if (uint32_t uiRet = pfnGet(uiLrID, uiVrID, szName, pstLocal))
         return Fail(uiRet, "GetStartupFile");
-    return *szName ? CFG_GetCfgFileRecord(uiLrID, uiVrID, pstLocal, szName, pstRec) : uint32_t{PLT_DB_NOT_FOUND};
+    return *szName ? CFG_GetCfgFileRecord(uiLrID, uiVrID, pstLocal, szName, pstRec) : uint32_t{PLT_ERR_NOT_FOUND};
 }
 
 bool CFG_IsCurrStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)

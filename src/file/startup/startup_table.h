@@ -41,7 +41,7 @@ uint32_t CFG_DeleteCfgFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName,
 uint32_t CFG_DeletePersistentStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName,
                                          CFG_LOCAL_DATA *pstLocal);
 
-// The record of the current (0) or next (1) startup file. Without one: PLT_DB_NOT_FOUND.
+// The record of the current (0) or next (1) startup file. Without one: PLT_ERR_NOT_FOUND.
 uint32_t CFG_GetStartupFileRecord(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal, uint32_t uiNext,
                                   CFG_CFGFILE_REC *pstRec);
 bool CFG_IsCurrStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal);

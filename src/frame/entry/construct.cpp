@@ -175,7 +175,7 @@ uint32_t InitDeployment(const Start &stStart)
     uint32_t uiMasterDbId = CFG_DB_NONE;
     CFG_GetMasterDBID(&uiMasterDbId, stStart.pstLocal);
     uint32_t uiRet = CMF_InitDeployDamviewMap(uiMasterDbId, stStart.pstLocal);
-    return uiRet == PLT_DB_NOT_FOUND ? CFG_OK : uiRet; // a board without such a view
+    return uiRet == PLT_ERR_NOT_FOUND ? CFG_OK : uiRet; // a board without such a view
 }
 
 uint32_t InitDatabases(const Start &stStart)

@@ -214,7 +214,7 @@ uint32_t Convert(const Lookup &stLookup, const DMS_MSG *pstSrc, DMS_MSG *pstDst,
         if (!converter.BeginBlock(&stBlock))
             return Fail(CFG_ERR_COMPMSG_INVALID, "BlockLen");
         if (uint32_t uiRet = pfnConvert(converter, stBlock, pstSrc->ucMsgType, stLookup)) {
-            if (uiRet == PLT_DB_NOT_FOUND)
+            if (uiRet == PLT_ERR_NOT_FOUND)
                 ReportUnknown(converter.uiClassId, uiInfoCode, pstLocal);
             return uiRet;
         }
@@ -274,7 +274,7 @@ DMS_MSG *CFG_CopyName2IndexMsg(uint16_t usSessionId, DMS_MSG *pstMsg, uint32_t *
                                ? CFG_CopyQueryMsgDoName2Index(usSessionId, pstMsg, pstCopy, pstLocal)
                                : CFG_CopyCommMsgDoName2Index(usSessionId, pstMsg, pstCopy, pstLocal);
     if (uiRet) {
-        if (uiRet == PLT_DB_NOT_FOUND) {
+        if (uiRet == PLT_ERR_NOT_FOUND) {
             CfgiHead(pstMsg)->usCmdFlag |= CFG_CMD_FLAG_BAD_NAME;
             *puiResult = CFG_ERR_NAME2INDEXFAILED;
         }

@@ -64,7 +64,7 @@ uint32_t ReadRules(uint16_t usTblId, uint32_t uiCid, Block<Rec> *pRecs, uint32_t
     memcpy(stConds.astCond[0].aucValue, &uiCid, sizeof(uiCid));
     uint32_t uiNum = 0;
     uint32_t uiRet = CMF_DBGetRecNum(uiDbId, usTblId, &stConds, &uiNum);
-    if (uiRet == PLT_DB_NOT_FOUND || (uiRet == CFG_OK && uiNum == 0))
+    if (uiRet == PLT_ERR_NOT_FOUND || (uiRet == CFG_OK && uiNum == 0))
         return CFG_OK;
     if (uiRet)
         return Fail(uiRet, "DBGetRecNum");

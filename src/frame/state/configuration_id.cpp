@@ -433,7 +433,7 @@ uint32_t CFG_GetConfigFlowIdInfo(uint32_t uiLrID, uint32_t uiVrID, CFG_FLOWID_RE
     if (uint32_t uiRet = CFG_GetConfigChangeLogTblId(uiLrID, uiVrID, &uiDbId, &usTblId, pstLocal))
         return Fail(uiRet, "GetChangeLogTbl");
     uint32_t uiRet = CMF_TPC_GetRecordNum(uiDbId, usTblId, &uiNum);
-    if (uiRet && uiRet != PLT_DB_NOT_FOUND)
+    if (uiRet && uiRet != PLT_ERR_NOT_FOUND)
         return Fail(uiRet, "GetRecordNum");
     pstRec->uiChangeNum = uiNum;
     return CFG_OK;
@@ -458,7 +458,7 @@ uint32_t CFG_VsChangeLsConfigProc(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
     stOfLs.usNum = 1;
     stOfLs.astCond[0].ucFieldId = RSLT_FIELD_VR;
     uint32_t uiRet = CMF_TPC_CountMatchingRecs(CFG_DB_NONE, uiDbId, usTblId, &stOfLs, &uiNum);
-    if (uiRet && uiRet != PLT_DB_NOT_FOUND)
+    if (uiRet && uiRet != PLT_ERR_NOT_FOUND)
         return Fail(uiRet, "TPC_Select");
     if (uiNum) {
         pstVrCb->uiVsChangeLsConfig = 1;

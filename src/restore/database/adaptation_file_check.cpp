@@ -14,7 +14,7 @@ namespace
 
 constexpr char PRODUCT_FOLDER[] = "qebv8/", TMP_DATABASE[] = "TmpPafDB";
 constexpr uint32_t PATH_LIMIT = 255;
-constexpr uint32_t INFO_NOT_FOR_THIS = 0x00801FDF, DB_ACCEPTED = 0x202A0046;
+constexpr uint32_t DB_ACCEPTED = 0x202A0046;
 constexpr uint32_t SCENE_ANY_VERSION = 117, SCENE_ANY_VERSION_2 = 125;
 
 // The database file inside an adaptation file, which may have been unpacked for it.
@@ -121,7 +121,7 @@ uint32_t CFG_CheckPafFileValid(const char *szDbFile, uint32_t uiReserved, uint32
 
 uint32_t CFG_CheckPafileRetCode(uint32_t uiSignatureRet)
 {
-    return uiSignatureRet == INFO_NOT_FOR_THIS ? CFG_PAF_CHECK_SIGNATURE : CFG_PAF_CHECK_UNUSABLE;
+    return uiSignatureRet == PLT_DB_WRONG_SIGNATURE ? CFG_PAF_CHECK_SIGNATURE : CFG_PAF_CHECK_UNUSABLE;
 }
 
 uint32_t CFG_MakePafFullPath(const char *szName, char *szPath, CFG_LOCAL_DATA *pstLocal)

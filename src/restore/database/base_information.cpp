@@ -169,7 +169,7 @@ uint32_t CFG_BeginMergeData(const MIM_CLASS_INFO *pstClass, uint32_t, uint32_t u
         memcpy(pucRow.get() + uiFlagLen + pstClass->uiRecLen, &uiIndex, INDEX_SIZE);
         uint32_t uiRet =
             CMF_RestoreRec2RDBFromBaseInfo(uiDstDbId, pstClass, pstLocal->uiLrID, 0, pucRow.get(), uiRowLen);
-        if (uiRet && uiRet != PLT_DB_EXISTS)
+        if (uiRet && uiRet != PLT_ERR_EXISTS)
             return Fail(uiRet, "RestoreRec");
         if (uiRet == CFG_OK)
             uiIndex = 0;

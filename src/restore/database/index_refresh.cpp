@@ -124,7 +124,7 @@ uint32_t CFG_Baktype_CreateIndexFreshRestore(uint32_t uiLen, void *pvData, CFG_L
     CFG_INDEX_FRESH_REC stRec;
     for (uint32_t uiNo = 0; uiNo < usNum && reader.Take(stRec); ++uiNo) {
         const uint32_t uiRet = CFG_InsertOneRecord(uiDbId, CFG_TBL_INDEX_FRESH, sizeof(stRec), &stRec);
-        if (uiRet && uiRet != PLT_DB_EXISTS)
+        if (uiRet && uiRet != PLT_ERR_EXISTS)
             return ReportRecord(uiRet, uiNo, usNum, stRec, pstLocal);
     }
     return CFG_OK;

@@ -16,8 +16,6 @@
 namespace
 {
 
-constexpr uint32_t INFO_VS_LOCKED_BY_LR = 0x801F17; // the logical system's lock refuses a virtual system's
-constexpr uint32_t INFO_LR_LOCKED_BY_VS = 0x801F18;
 constexpr uint32_t INFO_NO_USER_NAME = 4771;
 constexpr uint8_t BY_ANY_OPERATION = CFG_USERLOCK_BY_OPERATION | CFG_USERLOCK_BY_SCRIPT;
 constexpr uint8_t ACTION_LOCKED = 1, ACTION_RELEASED = 0xFF;
@@ -237,7 +235,7 @@ uint32_t CFG_JudgeLRVRLock(uint32_t, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         // The logical system and a virtual one exclude each other; virtual ones do not meet.
         if ((stVrCb.uiVrID == 0) == (uiVrID == 0) || !IsLockedAtAll(stVrCb.stCfgLock))
             continue;
-        return Fail(uiVrID == 0 ? INFO_LR_LOCKED_BY_VS : INFO_VS_LOCKED_BY_LR, "JudgeVRLock");
+        return Fail(uiVrID == 0 ? CFG_INFO_LR_LOCKED_BY_VS : CFG_INFO_VS_LOCKED_BY_LR, "JudgeVRLock");
     }
     return CFG_OK;
 }

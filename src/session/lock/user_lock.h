@@ -14,6 +14,8 @@ inline constexpr uint16_t CFG_USERLOCK_TIME_NONE = 0xFFFF;       // in the lock 
 inline constexpr uint32_t CFG_USERLOCK_BY_LOCK = 0;              // opType: the session's own lock, or the action's
 inline constexpr uint32_t CFG_USERLOCK_BY_OPER = 1;              // opType: taken by an operation, no idle time
 inline constexpr uint32_t CFG_INFO_USER_LOCKED_BY_NAME = 0x801FB7;
+inline constexpr uint32_t CFG_INFO_VS_LOCKED_BY_LR = 0x801F17; // the logical system's lock refuses a virtual system's
+inline constexpr uint32_t CFG_INFO_LR_LOCKED_BY_VS = 0x801F18;
 
 // Owner of an idle timer.
 struct CFG_USERLOCK_TIMER_OWNER {

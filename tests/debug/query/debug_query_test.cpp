@@ -295,7 +295,7 @@ TEST_F(DebugQuery, WhatCannotBeShownIsRefused)
         {CFG_CONFIG_DATA_RUNNING, CFG_QUERY_TABLE_LIST, "", {Is(6, 1u)}, CFG_ERR_PARA_INVALID},
         {CFG_CONFIG_DATA_RUNNING, CFG_QUERY_TABLE_DATA, "nothing", {}, PLT_DB_NO_TABLE},
         {CFG_CONFIG_DATA_RUNNING, CFG_QUERY_TABLE_DATA, "port", {Is(7, "colour")}, PLT_DB_NO_FIELD},
-        {CFG_CONFIG_DATA_RUNNING, CFG_QUERY_TABLE_DATA, "port", {Is(4, 2u)}, PLT_DB_NOT_FOUND},
+        {CFG_CONFIG_DATA_RUNNING, CFG_QUERY_TABLE_DATA, "port", {Is(4, 2u)}, PLT_ERR_NOT_FOUND},
         {CFG_CONFIG_DATA_RUNNING, CFG_QUERY_TABLE_FIELD, "probe", {}, PLT_DB_NO_TABLE},
         {CFG_DB_TDB, CFG_QUERY_TABLE_LIST, "", {}, PLT_DB_NO_DATABASE},
         {CFG_DB_APP_MASTER, CFG_QUERY_TABLE_LIST, "", {Is(10, 77u)}, 0x801324},
@@ -581,7 +581,7 @@ TEST_F(RelayedAnswer, FailuresAreToldInWords)
 {
     const struct {
         uint32_t appResult, result, infoCode;
-    } CASES[] = {{PLT_DB_NOT_FOUND, 0, 508}, {PLT_DB_NO_TABLE, 0, 430}, {0x202A0066, 0x202A0066, 2865}};
+    } CASES[] = {{PLT_ERR_NOT_FOUND, 0, 508}, {PLT_DB_NO_TABLE, 0, 430}, {0x202A0066, 0x202A0066, 2865}};
     for (const auto &[appResult, result, infoCode] : CASES) {
         Ask(1);
         ASSERT_EQ(Answer(3, appResult), 0u);

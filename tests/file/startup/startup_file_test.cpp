@@ -33,7 +33,7 @@ TEST_F(StartupFilesTest, OneRecordForEachFile)
 
     EXPECT_EQ(CFG_DeleteCfgFile(uiLrID(), 0, "a.cfg", pstLocal), CFG_OK);
     EXPECT_FALSE(Exists(Path("a.cfg")));
-    EXPECT_EQ(CFG_GetCfgFileRecord(uiLrID(), 0, pstLocal, "a.cfg", &stRead), PLT_DB_NOT_FOUND);
+    EXPECT_EQ(CFG_GetCfgFileRecord(uiLrID(), 0, pstLocal, "a.cfg", &stRead), PLT_ERR_NOT_FOUND);
     EXPECT_EQ(CFG_DeleteCfgFile(uiLrID(), 0, "b.cfg", pstLocal), CFG_OK); // never had one
 }
 

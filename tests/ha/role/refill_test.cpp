@@ -24,7 +24,7 @@ uint32_t Refuse(uint32_t database, uint32_t code)
 uint32_t CMF_TPC_CloseDB(uint32_t uiDbId)
 {
     if (closeRefusals && uiDbId == board::Running().db && closeRefusals--)
-        return Refuse(uiDbId, PLT_DB_INVALID);
+        return Refuse(uiDbId, PLT_ERR_ARGUMENT);
     return reinterpret_cast<decltype(&CMF_TPC_CloseDB)>(dlsym(RTLD_NEXT, __func__))(uiDbId);
 }
 

@@ -100,7 +100,7 @@ TEST_F(BaseDataTest, TemporaryTablesHaveTheirDefaultsAndTravelInPieces)
         seen += std::to_string(cursor.usTblId) + ":" + std::to_string(cursor.usRecNum) + " ";
         QEB_Free_F(cursor.pucRows, __FILE__, __LINE__);
     }
-    EXPECT_EQ(PLT_DB_NOT_FOUND, ret);
+    EXPECT_EQ(PLT_ERR_NOT_FOUND, ret);
     EXPECT_EQ("7938:2 7938:1 7938:0 7939:0 ", seen);
 
     ASSERT_EQ(0u, PLT_StoreSave(uiRdb, Path("saved").c_str()));
@@ -118,7 +118,7 @@ TEST_F(BaseDataTest, RunningDatabaseAnswersTheComponent)
     PLT_EnvSet(PLT_ENV_LOGICAL_SYSTEM, 0);
     ASSERT_EQ(0u, CFG_GetRDBID(0, 4, &id, nullptr)); // virtual systems share it
     EXPECT_EQ(uiRdb, id);
-    EXPECT_EQ(PLT_DB_NOT_FOUND, CFG_GetCfgPolicyByType(&value, 16, nullptr));
+    EXPECT_EQ(PLT_ERR_NOT_FOUND, CFG_GetCfgPolicyByType(&value, 16, nullptr));
     EXPECT_EQ(77u, value);
     EXPECT_EQ(0u, CFG_GetCfgPolicyByType(&value, 15, nullptr));
     EXPECT_EQ(1000u, value);
@@ -129,7 +129,7 @@ TEST_F(BaseDataTest, RunningDatabaseAnswersTheComponent)
     EXPECT_EQ(3u, list->uiVsId);
     EXPECT_STREQ("blue", list->acName);
     QEB_Free_F(list, __FILE__, __LINE__);
-    EXPECT_EQ(PLT_DB_NOT_FOUND, CFG_GetAllVrRecByMode(PLT_DB_NONE, uiRdb, 2, &number, &list, nullptr));
+    EXPECT_EQ(PLT_ERR_NOT_FOUND, CFG_GetAllVrRecByMode(PLT_DB_NONE, uiRdb, 2, &number, &list, nullptr));
     ASSERT_EQ(0u, CMF_GetVrListFromDB(PLT_DB_NONE, uiRdb, &number, &list));
     EXPECT_EQ(1u, number); // the table is missing, and virtual system 0 is always there
     QEB_Free_F(list, __FILE__, __LINE__);
@@ -152,7 +152,7 @@ TEST_F(BaseDataTest, RunningDatabaseAnswersTheComponent)
     ASSERT_EQ(0u, CMF_TPC_CreateTbl(id, &startup, &table));
     ASSERT_EQ(0u, CFG_InsertOneRecord(id, table, sizeof record, &record));
     auto *out = reinterpret_cast<CFG_CFGFILE_REC *>(&found);
-    EXPECT_EQ(PLT_DB_NOT_FOUND, CFG_GetCfgFileRecord(0, 0, nullptr, "x.dat", out));
+    EXPECT_EQ(PLT_ERR_NOT_FOUND, CFG_GetCfgFileRecord(0, 0, nullptr, "x.dat", out));
     EXPECT_EQ(0u, CFG_GetCfgFileRecord(0, 3, nullptr, "x.dat", out));
     EXPECT_EQ(9u, found.config);
 
@@ -235,8 +235,8 @@ TEST_F(BaseDataTest, AtomsAreWrittenAndUndone)
         {1, "port0", 4000, 0, 4000},
         {0, "port9", 100, 0, 100},
         {2, "port1", 0, 0, 0},
-        {0, "port0", 1, PLT_DB_EXISTS, 4000},
-        {1, "port7", 1, PLT_DB_NOT_FOUND, 0},
+        {0, "port0", 1, PLT_ERR_EXISTS, 4000},
+        {1, "port7", 1, PLT_ERR_NOT_FOUND, 0},
     };
     std::vector<uint8_t *> written;
     for (const auto &step : steps) {

@@ -64,7 +64,7 @@ TEST_F(FileTest, KeepsContentAndGivesTheSameBytes)
 
     ASSERT_EQ(0u, PLT_StoreSave(uiLoaded, second.c_str()));
     EXPECT_EQ(ReadBytes(first), ReadBytes(second));
-    EXPECT_EQ(PLT_DB_EXISTS, Load(first)); // never over a database that is there
+    EXPECT_EQ(PLT_ERR_EXISTS, Load(first)); // never over a database that is there
     EXPECT_EQ("p10 p20 p30", NamesOf(uiLoaded));
 }
 

@@ -81,7 +81,7 @@ protected:
         CMF_DB_RECBUF buffer{0, 64, sizeof ports, 0, reinterpret_cast<uint8_t *>(ports)};
         uint32_t ret = CMF_TPC_SelectAllRec(cdb, db, PORT, conds, nullptr, &buffer);
         if (ret)
-            return ret == PLT_DB_NOT_FOUND ? "" : "failed";
+            return ret == PLT_ERR_NOT_FOUND ? "" : "failed";
         std::string text;
         for (int i = 0; i < buffer.usRecNum; ++i)
             text += std::string(i ? " " : "") + ports[i].acName;

@@ -100,7 +100,7 @@ TEST_F(StoreTest, FullTableStillTellsThatTheKeyExists)
     ASSERT_EQ(0u, PLT_CreateTblById(uiDbId, 8, &table));
     uint32_t first = 1, second = 2;
     EXPECT_EQ(0u, CFG_InsertOneRecord(uiDbId, 8, sizeof first, &first));
-    EXPECT_EQ(PLT_DB_EXISTS, CFG_InsertOneRecord(uiDbId, 8, sizeof first, &first));
+    EXPECT_EQ(PLT_ERR_EXISTS, CFG_InsertOneRecord(uiDbId, 8, sizeof first, &first));
     EXPECT_EQ(PLT_DB_TABLE_FULL, CFG_InsertOneRecord(uiDbId, 8, sizeof second, &second));
 }
 
@@ -109,8 +109,8 @@ TEST_F(StoreTest, SelectsInKeyOrderByAnyCondition)
     for (uint32_t id : {300u, 2u, 1u, 256u, 5u})
         ASSERT_EQ(0u, Insert(MakePort(id, ("p" + std::to_string(id)).c_str(), static_cast<int16_t>(id == 5 ? -7 : id),
                                       id % 2)));
-    EXPECT_EQ(PLT_DB_EXISTS, Insert(MakePort(5, "again")));
-    EXPECT_EQ(PLT_DB_INVALID, PLT_StoreInsert(PLT_DB_NONE, uiDbId, PORT, "short", 5));
+    EXPECT_EQ(PLT_ERR_EXISTS, Insert(MakePort(5, "again")));
+    EXPECT_EQ(PLT_ERR_ARGUMENT, PLT_StoreInsert(PLT_DB_NONE, uiDbId, PORT, "short", 5));
     EXPECT_EQ("p1 p2 p5 p256 p300", Names(nullptr));
 
     uint32_t id = 5, odd = 1;
@@ -169,8 +169,8 @@ TEST_F(StoreTest, UpdateChangesAllMatchesOrNone)
     CMF_DB_CONDS all = Where(3, 0, &serial, 4), first = WhereId(1);
     CMF_DB_FIELDS key{1, {0}}, name{1, {1}};
     CMF_DB_RECBUF value{0, 1, 4, 4, reinterpret_cast<uint8_t *>(&taken)};
-    EXPECT_EQ(PLT_DB_EXISTS, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &first, &key, &value));
-    EXPECT_EQ(PLT_DB_EXISTS, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &all, &key, &value));
+    EXPECT_EQ(PLT_ERR_EXISTS, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &first, &key, &value));
+    EXPECT_EQ(PLT_ERR_EXISTS, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &all, &key, &value));
     EXPECT_EQ("p1 p2 p3", Names(nullptr));
     value.pucBuf = reinterpret_cast<uint8_t *>(&free);
     EXPECT_EQ(0u, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &first, &key, &value));
@@ -180,7 +180,7 @@ TEST_F(StoreTest, UpdateChangesAllMatchesOrNone)
     EXPECT_EQ(0u, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &all, &name, &named));
     CMF_DB_CONDS same = WhereName("same"), gone = WhereName("p1");
     EXPECT_EQ("same same same", Names(&same));
-    EXPECT_EQ(PLT_DB_NOT_FOUND, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &gone, &name, &named));
+    EXPECT_EQ(PLT_ERR_NOT_FOUND, CMF_TPC_UpdateRec(PLT_DB_NONE, uiDbId, PORT, &gone, &name, &named));
 }
 
 // The candidate lives while others commit: it shows their changes, except where it has its own.

@@ -135,7 +135,7 @@ protected:
 TEST_F(EditTest, CreatesSetsClearsAndDeletes)
 {
     ASSERT_EQ(0u, Edit(Command(0, Port).Text(1, "one").Number(2, 9000)));
-    EXPECT_EQ(PLT_DB_EXISTS, Edit(Command(0, Port).Text(1, "one")));
+    EXPECT_EQ(PLT_ERR_EXISTS, Edit(Command(0, Port).Text(1, "one")));
     EXPECT_EQ(9000u, Value(Port, 0, 2));
     ASSERT_EQ(0u, Edit(Command(1, Port).Text(1, "one").Number(2, 1400)));
     EXPECT_EQ(1400u, Value(Port, 0, 2));
