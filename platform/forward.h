@@ -1,5 +1,7 @@
-// Every shared structure of the platform by name.
+// Every shared structure of the platform by name, and the form of the function that displays print with.
 #pragma once
+#include <cstdint>
+
 struct CFG_LOCAL_DATA;
 struct CFG_DEBUG_TYPE_REG_ROW;
 struct CFG_PADS_TYPE_REG_ROW;
@@ -154,3 +156,5 @@ struct CFG_EXTRA_INFO;
 struct CFG_PKT_HANDLE;
 struct CFG_PKT_FILTER;
 struct CFG_PKT_OUTCTRL;
+
+extern "C" typedef uint32_t (*CMF_DBG_PRINT)(uint32_t uiPhase, void *pOutput, const char *szFormat, ...);

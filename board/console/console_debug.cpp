@@ -9,6 +9,7 @@
 #include "board/console/console.h"
 #include "board/language/word.h"
 #include "debug/trace/packet_trace.h"
+#include "platform/log/trace_record.h"
 
 namespace board
 {

@@ -18,6 +18,7 @@
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "platform/depository/configuration_file.h"
+#include "platform/log/track.h"
 
 namespace board
 {

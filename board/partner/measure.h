@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "debug/trace/performance_trace.h"
+#include "platform/log/trace_record.h"
 
 namespace board
 {

@@ -1,10 +1,12 @@
 // Candidate databases: changes that a session collects before they become the running
 // configuration.
 #include "platform/database/database.h"
+#include "platform/database/databases.h"
 #include "platform/database/registry.h"
 #include "platform/database/watch.h"
 #include "platform/depository/depository.h"
 #include "platform/log/log.h"
+#include "platform/log/trace_record.h"
 #include "platform/model/model.h"
 #include "platform/system/system.h"
 

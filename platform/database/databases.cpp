@@ -1,8 +1,10 @@
 // Databases: making, opening and dropping them, their names and descriptions.
+#include "platform/database/databases.h"
 #include "platform/database/database.h"
 #include "platform/database/registry.h"
 #include "platform/database/watch.h"
 #include "platform/log/log.h"
+#include "platform/log/trace_record.h"
 #include "platform/system/system.h"
 
 using namespace database;

@@ -8,6 +8,14 @@
 
 extern "C" {
 
+// The life of a database or candidate, as a trace record.
+struct CMF_DB_OPER_REC {
+    uint32_t uiCdbId, uiDbId;
+    QEB_SYSTIME stStart, stClose, stDrop, stCommit;
+    uint32_t uiOpenRet, uiCloseRet, uiDropRet, uiCommitRet;
+    char szName[64];
+};
+
 // ---- Life -------------------------------------------------------------------------------
 
 // An empty database. The name has at most 63 characters; one in use is PLT_ERR_EXISTS.

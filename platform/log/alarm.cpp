@@ -3,6 +3,7 @@
 #include <mutex>
 #include <tuple>
 
+#include "platform/log/alarm.h"
 #include "platform/log/log_text.h"
 
 using namespace plt;
@@ -104,4 +105,17 @@ bool PLT_AlarmGet(uint32_t uiIndex, PLT_ALARM *pstOut)
         return false;
     *pstOut = std::next(g_active.begin(), uiIndex)->second;
     return true;
+}
+
+void LOG_OutputNotificationInit(LOG_NOTIFICATION *pstNtf)
+{
+    if (pstNtf)
+        *pstNtf = {};
+}
+
+uint32_t LOG_OutputNotificationExt(LOG_NOTIFICATION *, uint32_t uiLogId, uint32_t uiVsId, const char *szFormat, ...)
+{
+    FORMAT(FormatService, log);
+    Write({.sink = PLT_SINK_NOTIFY, .id = uiLogId}, "vs=" + std::to_string(uiVsId) + " " + log.text);
+    return 0;
 }

@@ -6,6 +6,7 @@
 #include <unistd.h>
 #include <zip.h>
 
+#include "platform/log/box.h"
 #include "platform/log/log_text.h"
 
 using namespace plt;

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <unistd.h>
 
+#include "platform/log/debug_answer.h"
 #include "platform/log/log_text.h"
 #include "platform/message/message.h"
 #include "platform/messaging/messaging.h"

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/log/health.h"
 #include "platform/log/log_text.h"
 #include "platform/messaging/directory.h"
 

@@ -6,6 +6,13 @@
 
 #include "platform/log/log.h"
 
+// Formats the variable arguments behind szFormat.
+#define FORMAT(function, result)                                                                                       \
+    va_list args;                                                                                                      \
+    va_start(args, szFormat);                                                                                          \
+    auto result = function(szFormat, args);                                                                            \
+    va_end(args)
+
 namespace plt
 {
 

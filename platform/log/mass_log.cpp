@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "platform/log/log_text.h"
+#include "platform/log/mass_log.h"
 
 using namespace plt;
 
@@ -95,4 +96,43 @@ void CMF_MassLog_Mng_SuppressTimeOutProc(void *hMassLog, uint32_t)
 {
     if (hMassLog)
         Of(hMassLog)->Flush();
+}
+
+void CMF_MassLogDiagLog(void *, uint32_t uiLogId, const char *szFormat, ...)
+{
+    FORMAT(FormatPrintf, text);
+    Write({.sink = PLT_SINK_DIAG, .id = uiLogId}, text);
+}
+
+// The file log is the one log with a sink of its own.
+uint32_t CMF_FileLog_Ready(void *, uint32_t, uint32_t)
+{
+    return 1;
+}
+
+void CMF_FileLog(uint32_t uiFileLogId, const char *szFormat, ...)
+{
+    FORMAT(FormatPrintf, text);
+    Write({.sink = PLT_SINK_FILE, .id = uiFileLogId}, text);
+}
+
+void CMF_FileLog_Flush(void)
+{
+    SyncLog();
+}
+
+void *CMF_FileLog_GetMng(void)
+{
+    static char manager;
+    return &manager;
+}
+
+void CMF_FileLog_SuppressTimeOut(void)
+{
+    SyncLog();
+}
+
+void CMF_FileLog_Destroy(void)
+{
+    SyncLog();
 }

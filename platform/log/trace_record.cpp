@@ -4,7 +4,10 @@
 #include <map>
 #include <mutex>
 
+#include "platform/log/box.h"
 #include "platform/log/log_text.h"
+#include "platform/log/symbol.h"
+#include "platform/log/trace_record.h"
 
 CMF_DEBUG_INFO g_astCmfDebugInfoList[159];
 

@@ -3,6 +3,7 @@
 
 #include "platform/depository/depository.h"
 #include "platform/log/log_text.h"
+#include "platform/log/track.h"
 #include "platform/messaging/messaging.h"
 
 CMF_MONITOR g_stCmfMonitor = {0, 0, 0xFFFF, 0, 0};

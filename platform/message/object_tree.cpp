@@ -4,6 +4,7 @@
 #include <new>
 #include <vector>
 
+#include "platform/log/log.h"
 #include "platform/message/view.h"
 #include "platform/result.h"
 #include "platform/system/system.h"
@@ -325,4 +326,25 @@ uint32_t RDMI_ObjTree_SetOpCode(CMF_MOTREE *pstTree, uint32_t uiOpCode)
         return PLT_ERR_DAMAGED;
     kind->integer = uiOpCode;
     return PLT_OK;
+}
+
+static void DumpNodes(const CMF_MOTREE *tree, const CMF_MONODE *parent, int depth)
+{
+    for (const CMF_MONODE *node = PLT_MOTreeNext(tree, parent, nullptr); node;
+         node = PLT_MOTreeNext(tree, parent, node)) {
+        uint16_t id = 0;
+        uint8_t kind = 0;
+        uint32_t value = 0;
+        const void *data = nullptr;
+        if (PLT_MOTreeNodeGet(node, &id, &kind, &value, &data) != 0)
+            continue;
+        CMF_Debug("%*sid=%u kind=%u value=%u", depth * 2, "", id, kind, value);
+        DumpNodes(tree, node, depth + 1);
+    }
+}
+
+void CMF_DBG_DumpObjTree(const void *pstTree)
+{
+    if (pstTree && CMF_LOG_ON(8))
+        DumpNodes(static_cast<const CMF_MOTREE *>(pstTree), nullptr, 0);
 }

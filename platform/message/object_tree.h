@@ -57,5 +57,6 @@ uint32_t PLT_MOTreeNodeGet(const CMF_MONODE *pstNode, uint16_t *pusId, uint8_t *
                            const void **ppvData);
 
 uint32_t RDMI_ObjTree_SetOpCode(CMF_MOTREE *pstTree, uint32_t uiOpCode); // the kind of tree
+void CMF_DBG_DumpObjTree(const void *pstTree);                           // into the log, at its highest level
 
 } // extern "C"

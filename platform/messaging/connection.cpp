@@ -10,6 +10,7 @@
 #include <memory>
 #include <vector>
 
+#include "platform/log/health.h"
 #include "platform/log/log.h"
 #include "platform/messaging/connection_frame.h"
 #include "platform/messaging/directory.h"

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "platform/log/mass_log.h"
 #include "platform/model/table.h"
 #include "platform/model/trace.h"
 #include "platform/system/system.h"

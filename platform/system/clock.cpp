@@ -383,3 +383,8 @@ uint32_t CFG_GetLocalTimeNow(CFG_LOCAL_TIME *pstTime)
                 .ucMinutes = static_cast<uint8_t>(std::abs(lOffset) % 60)};
     return PLT_OK;
 }
+
+uint64_t CMF_CountSpendTime(uint64_t ullStartMs, uint64_t ullEndMs)
+{
+    return ullEndMs > ullStartMs ? ullEndMs - ullStartMs : 0;
+}

@@ -84,7 +84,8 @@ void CMF_TimeStampSet(CMF_TIME_STAMP *pstStamp);
 // Negative, 0, positive as A is before, at, after B. One that was never set is the earliest.
 int32_t CMF_TimeStampCompare(const CMF_TIME_STAMP *pstA, const CMF_TIME_STAMP *pstB);
 
-uint64_t KEL_MillSecNow(void); // PLT_WallMs
+uint64_t KEL_MillSecNow(void);                                       // PLT_WallMs
+uint64_t CMF_CountSpendTime(uint64_t ullStartMs, uint64_t ullEndMs); // 0 when the end is earlier
 // Time since the board started: whole seconds and the rest in milliseconds. The rest may be null.
 uint32_t QEB_GetUptimeSec(uint32_t *puiSec, uint32_t *puiMs);
 uint32_t KEL_TickGet(uint32_t *puiHigh, uint32_t *puiLow); // hundredths of a second

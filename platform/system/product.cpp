@@ -10,6 +10,7 @@
 
 #include "platform/log/log.h"
 #include "platform/messaging/messaging.h"
+#include "platform/system/board_service.h"
 #include "platform/system/internal.h"
 
 namespace

@@ -14,6 +14,7 @@
 #include <set>
 #include <tuple>
 
+#include "platform/log/health.h"
 #include "platform/log/log.h"
 #include "platform/system/internal.h"
 #include "platform/system/startup_package.h"

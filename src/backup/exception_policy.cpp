@@ -9,6 +9,8 @@
 #include "frame/queue/inner_action_queue.h"
 #include "frame/state/local_data.h"
 #include "ha/role/self_failure.h"
+#include "platform/log/box.h"
+#include "platform/log/trace_record.h"
 #include "restore/domain.h"
 #include "session/lock/lock.h"
 #include "vs/description.h"

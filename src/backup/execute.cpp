@@ -18,6 +18,8 @@
 #include "frame/state/local_data.h"
 #include "ha/byte_order/table_order.h"
 #include "ha/channel.h"
+#include "platform/log/alarm.h"
+#include "platform/log/trace_record.h"
 
 const CFG_BAK_FAIL_REASON g_backupFailReason[2] = {
     {CFG_BAKFAIL_NO_SPACE, "backup failed due to no enough disk space"},

@@ -19,6 +19,7 @@
 #include "frame/failure.h"
 #include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
+#include "platform/log/trace_record.h"
 #include "session/session.h"
 
 namespace

@@ -16,6 +16,7 @@
 #include "frame/message/message.h"
 #include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
+#include "platform/log/trace_record.h"
 #include "platform/system/protected_file.h"
 #include "query/atom_record.h"
 

@@ -11,6 +11,7 @@
 #include "frame/message/response.h"
 #include "frame/state/local_data.h"
 #include "ha/byte_order/payload_order.h"
+#include "platform/log/trace_record.h"
 #include "platform/system/protected_file.h"
 
 namespace

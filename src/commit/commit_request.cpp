@@ -33,6 +33,7 @@
 #include "frame/time/named_timer.h"
 #include "platform/model/result_table.h"
 #include "platform/model/trace.h"
+#include "platform/system/board_service.h"
 #include "query/test_run_abort.h"
 #include "session/candidate.h"
 #include "session/config_init.h"

@@ -2,6 +2,7 @@
 
 #include "debug/system_box.h"
 #include "frame/failure.h"
+#include "platform/log/box.h"
 
 namespace
 {

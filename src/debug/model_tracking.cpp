@@ -2,6 +2,7 @@
 
 #include "debug/trace_record.h"
 #include "frame/state/local_data.h"
+#include "platform/log/track.h"
 
 namespace
 {

@@ -22,6 +22,7 @@
 #include "frame/failure.h"
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
+#include "platform/log/symbol.h"
 #include "session/lock/lock_trace.h"
 
 namespace

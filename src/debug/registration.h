@@ -5,6 +5,7 @@
 // Displays print a banner at phase 0, their lines at phase 1 and the closing banner at phase 2.
 #pragma once
 #include "cfg.h"
+#include "platform/log/trace_record.h"
 
 // Types of records. Those of other folders are named in their headers.
 enum CFG_DBG_TYPE : uint32_t {

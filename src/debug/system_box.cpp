@@ -8,6 +8,7 @@
 #include "debug/trace/mass_log.h"
 #include "debug/trace_record.h"
 #include "frame/state/local_data.h"
+#include "platform/log/box.h"
 
 namespace
 {

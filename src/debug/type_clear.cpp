@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "platform/log/track.h"
 #include "session/lock/cmf_lock.h"
 
 namespace

@@ -29,6 +29,8 @@
 #include "ha/partner_connection.h"
 #include "ha/role/self_failure.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/log/box.h"
+#include "platform/log/mass_log.h"
 #include "platform/system/place.h"
 #include "platform/system/protected_file.h"
 #include "restore/class_restore.h"

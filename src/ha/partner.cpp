@@ -13,6 +13,7 @@
 #include "frame/state/perf_trace.h"
 #include "frame/time/named_timer.h"
 #include "ha/role/self_failure.h"
+#include "platform/log/box.h"
 
 namespace
 {

@@ -19,6 +19,7 @@
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
 #include "frame/time/auto_save_timer.h"
+#include "platform/log/flow_log.h"
 #include "platform/system/place.h"
 #include "query/atom_record.h"
 #include "query/display/state_query.h"

@@ -14,6 +14,7 @@
 #include "frame/state/product_hook.h"
 #include "ha/verification/verification.h"
 #include "platform/depository/session.h"
+#include "platform/log/debug_query.h"
 #include "platform/message/query.h"
 #include "query/action.h"
 #include "query/answer.h"

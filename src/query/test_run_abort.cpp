@@ -12,6 +12,7 @@
 #include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
 #include "frame/time/named_timer.h"
+#include "platform/log/trace_record.h"
 #include "query/atom_record.h"
 #include "session/lock/lock.h"
 #include "session/session.h"

@@ -14,6 +14,7 @@
 #include "frame/time/calendar.h"
 #include "frame/time/file_text_time.h"
 #include "ha/role/self_failure.h"
+#include "platform/log/alarm.h"
 #include "platform/system/protected_file.h"
 
 namespace

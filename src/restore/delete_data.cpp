@@ -21,6 +21,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
+#include "platform/log/alarm.h"
 #include "query/atom_record.h"
 #include "restore/board_state.h"
 #include "session/app_trans.h"

@@ -17,6 +17,8 @@
 #include "frame/state/product_hook.h"
 #include "frame/time/named_timer.h"
 #include "ha/smoothing/smoothing_timer.h"
+#include "platform/log/box.h"
+#include "platform/log/mass_log.h"
 #include "restore/replay/auto_execution.h"
 #include "restore/replay/buildrun.h"
 #include "restore/replay/first_buildrun.h"

@@ -8,6 +8,7 @@
 #include "frame/queue/app_context.h"
 #include "frame/queue/queue_inspection.h"
 #include "frame/state/local_data.h"
+#include "platform/log/box.h"
 #include "session/app_trans.h"
 #include "session/end_session.h"
 #include "session/session.h"

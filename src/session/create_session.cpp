@@ -13,6 +13,7 @@
 #include "frame/select.h"
 #include "frame/state/local_data.h"
 #include "ha/partner.h"
+#include "platform/log/trace_record.h"
 #include "session/candidate.h"
 #include "session/delete_session.h"
 #include "session/end_session.h"

@@ -17,6 +17,8 @@
 #include "frame/state/local_data.h"
 #include "ha/partner.h"
 #include "ha/smoothing/specific_sync.h"
+#include "platform/log/trace_record.h"
+#include "platform/system/board_service.h"
 #include "query/buildrun.h"
 #include "query/test_run_abort.h"
 #include "session/end_session.h"

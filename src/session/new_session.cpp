@@ -12,6 +12,7 @@
 #include "frame/state/local_data.h"
 #include "frame/state/product_hook.h"
 #include "ha/partner.h"
+#include "platform/log/mass_log.h"
 #include "restore/domain.h"
 #include "session/candidate.h"
 #include "session/end_session.h"

@@ -22,6 +22,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/state/policy_question.h"
+#include "platform/log/trace_record.h"
 #include "query/inner/inner_maintenance.h"
 #include "restore/domain.h"
 #include "session/end_session.h"

@@ -1,5 +1,6 @@
 // The deletion of a board's configuration data, and the initialisation that ends with a reboot.
 #include "debug/alarm/active_alarm.h"
+#include "platform/system/board_service.h"
 #include "restore/board_state.h"
 #include "restore/delete_data.h"
 #include "session/config_init_all.h"

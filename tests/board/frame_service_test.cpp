@@ -15,6 +15,7 @@
 #include "frame/message/application_message.h"
 #include "ha/upgrade/script_lock.h"
 #include "platform/database/registry.h"
+#include "platform/log/alarm.h"
 #include "restore/board_state.h"
 #include "restore/delete_data.h"
 #include "tests/fixture/board.h"

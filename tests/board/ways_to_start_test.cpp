@@ -5,6 +5,7 @@
 #include "frame/entry/component_machine.h"
 #include "frame/entry/construct.h"
 #include "frame/peer/peer_selection.h"
+#include "platform/log/alarm.h"
 #include "restore/database/adaptation_file_check.h"
 #include "restore/dcn.h"
 #include "restore/replay/device_restore.h"

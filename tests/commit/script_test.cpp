@@ -4,6 +4,7 @@
 #include "commit/edit/edit_config.h"
 #include "commit/trial/testrun.h"
 #include "frame/state/perf_trace.h"
+#include "platform/log/track.h"
 #include "platform/model/trace.h"
 #include "scripted_fixture.h"
 

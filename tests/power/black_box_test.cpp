@@ -7,6 +7,7 @@
 #include "frame/entry/component_machine.h"
 #include "frame/message/application_message.h"
 #include "held_back.h"
+#include "platform/log/debug_answer.h"
 #include "query/inner/inner_config.h"
 #include "tests/fixture/pair.h"
 #include "tests/fixture/starts.h"

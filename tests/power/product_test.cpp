@@ -8,6 +8,7 @@
 #include "file/configuration_file.h"
 #include "file/startup/restore_startup.h"
 #include "frame/entry/component_machine.h"
+#include "platform/system/board_service.h"
 #include "platform/system/protected_file.h"
 #include "restore/source/chain.h"
 #include "restore/source/database_source.h"

@@ -11,6 +11,7 @@
 #include "frame/state/auto_save_settings.h"
 #include "platform/database/cfgdb/text.h"
 #include "platform/database/file.h"
+#include "platform/log/flow_log.h"
 #include "query/action.h"
 #include "query/own_class.h"
 #include "tests/fixture/board.h"

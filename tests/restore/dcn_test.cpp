@@ -1,4 +1,5 @@
 // A board that starts with the configuration of its management network alone.
+#include "platform/log/alarm.h"
 #include "tests/fixture/component.h"
 
 #include "debug/alarm/active_alarm.h"

@@ -12,6 +12,7 @@
 #include "frame/state/configuration_id.h"
 #include "ha/smoothing/smoothing_action.h"
 #include "platform/depository/system_state.h"
+#include "platform/log/alarm.h"
 #include "query/action.h"
 #include "restore/source/chain.h"
 #include "session/lock/lock_config.h"

@@ -7,6 +7,7 @@
 #include "board/partner/partners.h"
 #include "debug/query/database_query.h"
 #include "debug/query/tool_answer.h"
+#include "platform/log/debug_answer.h"
 #include "platform/model/model.h"
 #include "query/condition.h"
 

@@ -4,6 +4,7 @@
 #include "board/language/configuration_file.h"
 #include "board/partner/ecm/ecm.h"
 #include "debug/query/database_query.h"
+#include "platform/log/debug_answer.h"
 #include "platform/model/command_block.h"
 #include "platform/model/secret.h"
 #include "query/query_data.h"

@@ -28,6 +28,7 @@
 #include "platform/database/figures.h"
 #include "platform/database/running.h"
 #include "platform/helpers/comparison.h"
+#include "platform/log/box.h"
 #include "platform/model/point.h"
 #include "restore/dcn.h"
 #include "restore/translation/translation_restore.h"

@@ -16,6 +16,8 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
+#include "platform/log/box.h"
+#include "platform/log/trace_record.h"
 #include "platform/system/place.h"
 
 uint32_t g_uiSmpLocalVersionInfo = CFG_BAK_FORMAT_VERSION;

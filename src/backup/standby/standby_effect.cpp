@@ -19,6 +19,8 @@
 #include "ha/upgrade/upgrade.h"
 #include "ha/upgrade/upgrade_start.h"
 #include "ha/verification/self_healing.h"
+#include "platform/log/box.h"
+#include "platform/log/trace_record.h"
 
 namespace
 {

@@ -12,6 +12,7 @@
 #include "platform/database/candidates.h"
 #include "platform/database/running.h"
 #include "platform/helpers/display.h"
+#include "platform/log/box.h"
 #include "platform/model/index.h"
 #include "platform/model/master_atom.h"
 #include "platform/model/result_table.h"

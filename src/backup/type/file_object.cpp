@@ -17,6 +17,7 @@
 #include "frame/state/policy_question.h"
 #include "frame/time/file_text_time.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/log/box.h"
 #include "platform/system/protected_file.h"
 
 namespace

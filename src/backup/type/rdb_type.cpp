@@ -15,6 +15,7 @@
 #include "frame/time/file_text_time.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/self_healing.h"
+#include "platform/log/box.h"
 #include "restore/database/description_upgrade.h"
 #include "restore/database/own_database.h"
 #include "restore/source/chain.h"

@@ -13,6 +13,7 @@
 #include "frame/failure.h"
 #include "frame/peer/peer_selection.h"
 #include "frame/state/perf_trace.h"
+#include "platform/log/trace_record.h"
 #include "query/action.h"
 #include "session/candidate.h"
 #include "session/session.h"

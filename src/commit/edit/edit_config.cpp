@@ -19,6 +19,7 @@
 #include "frame/message/information_code.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/perf_trace.h"
+#include "platform/log/track.h"
 #include "session/candidate.h"
 #include "session/lock/system_lock.h"
 #include "session/lock/user_lock.h"

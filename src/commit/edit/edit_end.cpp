@@ -19,6 +19,8 @@
 #include "frame/message/own_request.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/perf_trace.h"
+#include "platform/log/mass_log.h"
+#include "platform/log/trace_record.h"
 #include "platform/model/owner.h"
 #include "session/candidate.h"
 #include "session/delete_session.h"

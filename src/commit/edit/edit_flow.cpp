@@ -8,6 +8,7 @@
 #include "commit/edit/edit_trace.h"
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
+#include "platform/log/track.h"
 #include "session/session.h"
 
 const char *const g_apcCfgWFlow[1] = {"editconfig"};

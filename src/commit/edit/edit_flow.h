@@ -3,6 +3,7 @@
 #pragma once
 #include "commit/edit/edit_config.h"
 #include "commit/obj/step.h"
+#include "platform/helpers/edit_library.h"
 #include "platform/log/log.h"
 
 inline constexpr uint32_t CFG_WFLOW_TYPE_EDIT = 0;     // the only type so far

@@ -10,6 +10,7 @@
 #include "frame/message/information_code.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "platform/log/track.h"
 #include "session/session.h"
 
 namespace

@@ -4,6 +4,7 @@
 #include <source_location>
 
 #include "frame/state/local_data.h"
+#include "platform/helpers/edit_library.h"
 
 // Levels of lines.
 inline constexpr uint32_t CFG_TRACE_ASSERT = 1;

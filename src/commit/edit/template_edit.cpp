@@ -10,6 +10,7 @@
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "ha/partner.h"
+#include "platform/log/trace_record.h"
 #include "session/create_session.h"
 #include "session/session.h"
 

@@ -5,6 +5,7 @@
 // Son follow another step; steps named Rcv follow the answer to the request of the step before.
 #pragma once
 #include "commit/edit/edit_config.h"
+#include "platform/helpers/edit_library.h"
 #include "platform/log/log.h"
 #include "platform/messaging/workflow.h"
 

@@ -23,6 +23,7 @@
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "frame/time/named_timer.h"
+#include "platform/log/alarm.h"
 #include "session/candidate.h"
 #include "session/lock/lock.h"
 #include "session/session.h"

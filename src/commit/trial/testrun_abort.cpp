@@ -15,6 +15,7 @@
 #include "frame/message/own_request.h"
 #include "frame/message/response.h"
 #include "frame/state/local_data.h"
+#include "platform/log/trace_record.h"
 #include "query/action.h"
 #include "session/lock/cmf_lock.h"
 #include "session/lock/lock.h"

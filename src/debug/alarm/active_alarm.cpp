@@ -16,6 +16,7 @@
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/verification_file.h"
+#include "platform/log/alarm.h"
 #include "restore/source/statistics.h"
 
 namespace

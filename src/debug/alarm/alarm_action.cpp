@@ -11,6 +11,7 @@
 #include "frame/state/local_data.h"
 #include "frame/state/product_hook.h"
 #include "ha/verification/verification_file.h"
+#include "platform/log/alarm.h"
 #include "query/atom_record.h"
 #include "restore/board_state.h"
 #include "restore/source/statistics.h"

@@ -8,6 +8,7 @@
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
 #include "ha/verification/verification.h"
+#include "platform/log/trace_record.h"
 #include "restore/source/chain.h"
 
 namespace

@@ -3,6 +3,7 @@
 #pragma once
 #include "debug/registration.h"
 #include "frame/state/product_hook.h"
+#include "platform/log/health.h"
 
 enum CFG_PADS_TYPE : uint32_t {
     CFG_PADS_EDIT_ERROR = 0,

@@ -3,6 +3,7 @@
 #include "commit/obj/container.h"
 #include "debug/trace_record.h"
 #include "frame/state/local_data.h"
+#include "platform/helpers/edit_library.h"
 
 namespace
 {

@@ -17,6 +17,8 @@
 #include "frame/state/local_data.h"
 #include "frame/time/calendar.h"
 #include "ha/upgrade/script_lock.h"
+#include "platform/log/debug_answer.h"
+#include "platform/log/track.h"
 #include "query/display/session_display.h"
 #include "session/session.h"
 #include "vs/description.h"

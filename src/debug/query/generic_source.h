@@ -1,6 +1,7 @@
 // Blocks that generic debug queries read as they stand: the local data and the domains.
 #pragma once
 #include "cfg.h"
+#include "platform/log/debug_query.h"
 
 extern "C" {
 

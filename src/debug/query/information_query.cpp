@@ -8,6 +8,7 @@
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
+#include "platform/log/trace_record.h"
 #include "query/condition.h"
 
 namespace

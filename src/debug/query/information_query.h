@@ -2,6 +2,7 @@
 // long one from a file, piece by piece. One query at a time.
 #pragma once
 #include "frame/time/timer.h"
+#include "platform/log/debug_answer.h"
 
 inline constexpr uint32_t CFG_CMF_INFO_IDLE_MS = 1200000;
 

@@ -1,5 +1,4 @@
 // A short list of who configures what how often, written to the log now and then and emptied.
-// The functions that fill, write and free it are declared with the platform's log.
 #pragma once
 #include "cfg.h"
 
@@ -28,6 +27,11 @@ struct CFG_IC_BRIEF {
 };
 
 extern "C" {
+
+uint32_t CMF_DBG_IC_Brief_Init(void);
+uint32_t CMF_DBG_IC_Brief_Update(const void *pstInnerRec);
+uint32_t CMF_DBG_IC_Brief_BurnAfterReading(void); // writes the list and empties it
+void CMF_DBG_IC_Brief_UnInit(void);
 
 extern CFG_IC_BRIEF *g_pstIcBrief;        // null before its first use
 CFG_IC_BRIEF *CMF_DBG_IC_Brief_Get(void); // for other components

@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "debug/log_id.h"
+#include "debug/trace/inner_config_brief.h"
 #include "debug/trace/mass_log.h"
 #include "debug/trace_record.h"
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/log/mass_log.h"
 #include "query/inner/inner_config.h"
 
 namespace

@@ -3,6 +3,7 @@
 #include "debug/trace_record.h"
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
+#include "platform/log/mass_log.h"
 #include "session/lock/lock_trace.h"
 
 namespace

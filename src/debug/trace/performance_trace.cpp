@@ -1,6 +1,7 @@
 #include "debug/trace/performance_trace.h"
 
 #include "debug/trace_record.h"
+#include "platform/log/track.h"
 
 namespace
 {

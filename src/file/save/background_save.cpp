@@ -31,6 +31,7 @@
 #include "platform/depository/virtual_system.h"
 #include "platform/helpers/comparison.h"
 #include "platform/helpers/startup_profile.h"
+#include "platform/log/trace_record.h"
 #include "platform/model/point.h"
 #include "platform/system/startup.h"
 #include "platform/system/task.h"

@@ -22,6 +22,7 @@
 #include "platform/depository/system_state.h"
 #include "platform/depository/virtual_system.h"
 #include "platform/helpers/startup_profile.h"
+#include "platform/log/flow_log.h"
 #include "platform/system/board.h"
 #include "platform/system/place.h"
 #include "platform/system/startup.h"

@@ -38,6 +38,7 @@
 #include "platform/helpers/comparison.h"
 #include "platform/helpers/restore.h"
 #include "platform/helpers/startup_file.h"
+#include "platform/log/box.h"
 #include "platform/system/board.h"
 #include "platform/system/startup.h"
 #include "restore/board_state.h"

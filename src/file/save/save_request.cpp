@@ -10,6 +10,7 @@
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
 #include "platform/depository/candidate.h"
+#include "platform/log/flow_log.h"
 #include "platform/system/board.h"
 #include "session/lock/startup_lock.h"
 

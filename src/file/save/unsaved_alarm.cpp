@@ -8,6 +8,7 @@
 #include "frame/state/local_data.h"
 #include "platform/depository/virtual_system.h"
 #include "platform/helpers/comparison.h"
+#include "platform/log/alarm.h"
 #include "vs/description.h"
 #include "vs/life_cycle.h"
 

@@ -14,6 +14,7 @@
 #include "frame/queue/message_context.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
+#include "platform/log/alarm.h"
 #include "platform/system/startup.h"
 
 namespace

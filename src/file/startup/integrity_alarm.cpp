@@ -6,6 +6,7 @@
 #include "file/startup/integrity.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
+#include "platform/log/alarm.h"
 
 namespace
 {

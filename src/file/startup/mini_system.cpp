@@ -4,6 +4,7 @@
 #include "file/configuration_file.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
+#include "platform/log/alarm.h"
 #include "platform/system/protected_file.h"
 
 namespace

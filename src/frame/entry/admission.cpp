@@ -18,6 +18,7 @@
 #include "frame/state/perf_trace.h"
 #include "ha/partner.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/log/trace_record.h"
 #include "platform/messaging/directory.h"
 #include "restore/replay/second_restore.h"
 #include "session/lock/system_lock.h"

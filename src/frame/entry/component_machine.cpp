@@ -16,6 +16,7 @@
 #include "ha/role/start_work.h"
 #include "ha/role/take_over.h"
 #include "ha/upgrade/upgrade_start.h"
+#include "platform/log/mass_log.h"
 #include "restore/ready_road.h"
 #include "restore/replay/device_restore.h"
 #include "restore/replay/second_restore.h"

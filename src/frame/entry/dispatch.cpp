@@ -43,6 +43,8 @@
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/location_verification.h"
+#include "platform/log/flow_log.h"
+#include "platform/log/track.h"
 #include "platform/messaging/directory.h"
 #include "query/application/data_request.h"
 #include "query/application/file_request.h"

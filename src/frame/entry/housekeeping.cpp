@@ -11,6 +11,8 @@
 #include "frame/peer/access_limit.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "platform/log/mass_log.h"
+#include "platform/system/board_service.h"
 #include "session/new_session.h"
 
 namespace

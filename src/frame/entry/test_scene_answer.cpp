@@ -9,6 +9,7 @@
 #include "frame/message/application_message.h"
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
+#include "platform/message/object_tree.h"
 #include "query/own_class.h"
 
 namespace

@@ -62,6 +62,7 @@
 #include "ha/verification/location_verification.h"
 #include "ha/verification/self_healing.h"
 #include "ha/verification/verification.h"
+#include "platform/log/mass_log.h"
 #include "query/application/adm_choice.h"
 #include "query/application/application_database.h"
 #include "query/application/data_request.h"

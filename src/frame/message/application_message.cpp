@@ -9,6 +9,7 @@
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
+#include "platform/log/track.h"
 #include "query/application/application_file_query.h"
 #include "query/inner/inner_config.h"
 #include "restore/translation/translation_task.h"

@@ -15,6 +15,7 @@
 #include "frame/queue/resend_queue.h"
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
+#include "platform/log/track.h"
 
 const char *const g_apszCfgMsgTransNameTbl[4] = {"CFG_MSGTRANS_TYPE_ORG_REQ", "CFG_MSGTRANS_TYPE_MID_REQ",
                                                  "CFG_MSGTRANS_TYPE_MID_RSP", "CFG_MSGTRANS_TYPE_TER_RSP"};

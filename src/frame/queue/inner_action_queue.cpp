@@ -7,6 +7,7 @@
 #include "frame/peer/peer_selection.h"
 #include "frame/state/local_data.h"
 #include "frame/time/calendar.h"
+#include "platform/log/box.h"
 #include "query/inner/inner_maintenance.h"
 
 namespace

@@ -13,6 +13,7 @@
 #include "frame/state/local_data.h"
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade_start.h"
+#include "platform/log/box.h"
 #include "query/query_data.h"
 #include "session/lock/lock.h"
 

@@ -3,6 +3,7 @@
 #pragma once
 #include "frame/queue/queue.h"
 #include "frame/time/timer.h"
+#include "platform/log/flow_log.h"
 
 typedef void (*CFG_USER_DATA_FREE)(void *pvUserData, CFG_LOCAL_DATA *pstLocal);
 

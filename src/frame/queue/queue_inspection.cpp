@@ -5,6 +5,7 @@
 #include "frame/message/message.h"
 #include "frame/peer/peer_selection.h"
 #include "frame/state/local_data.h"
+#include "platform/message/object_tree.h"
 #include "query/action.h"
 
 namespace

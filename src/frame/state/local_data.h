@@ -30,6 +30,7 @@
 #include "frame/time/time_range.h"
 #include "frame/time/timer.h"
 #include "ha/local.h"
+#include "platform/log/flow_log.h"
 #include "query/local.h"
 #include "rdm/local.h"
 #include "restore/local.h"

@@ -3,6 +3,7 @@
 #include "debug/trace/mass_log.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
+#include "platform/system/board_service.h"
 
 KEL_MUTEX g_phPdtStubMutex;
 uint32_t g_bCfgPdtHandle;

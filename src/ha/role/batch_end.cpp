@@ -20,6 +20,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/verification_database.h"
 #include "ha/verification/verification_file.h"
+#include "platform/log/alarm.h"
 #include "query/application/application_database.h"
 
 namespace

@@ -2,6 +2,7 @@
 #pragma once
 #include "cfg.h"
 #include "platform/log/log.h"
+#include "platform/log/track.h"
 #include "platform/messaging/monitor.h"
 
 // Shows the order and its outcome to the message monitor, if that is on.

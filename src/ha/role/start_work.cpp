@@ -19,6 +19,7 @@
 #include "ha/partner.h"
 #include "ha/partner_connection.h"
 #include "ha/role/order.h"
+#include "platform/log/box.h"
 #include "restore/dcn.h"
 #include "restore/source/chain.h"
 #include "restore/source/statistics.h"

@@ -31,6 +31,7 @@
 #include "ha/verification/verification_database.h"
 #include "ha/verification/verification_file.h"
 #include "platform/model/result_table.h"
+#include "platform/system/board_service.h"
 #include "restore/board_state.h"
 #include "restore/translation/translation.h"
 #include "restore/translation/translation_task.h"

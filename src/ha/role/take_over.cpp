@@ -31,6 +31,7 @@
 #include "ha/verification/verification.h"
 #include "ha/verification/verification_database.h"
 #include "ha/verification/verification_file.h"
+#include "platform/log/box.h"
 #include "restore/board_state.h"
 #include "restore/dcn.h"
 #include "session/config_init_all.h"

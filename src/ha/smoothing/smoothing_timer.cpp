@@ -7,6 +7,7 @@
 #include "ha/byte_order/table_order.h"
 #include "ha/smoothing/smoothing_log.h"
 #include "ha/verification/verification.h"
+#include "platform/log/box.h"
 
 namespace
 {

@@ -23,6 +23,9 @@
 #include "frame/state/local_data.h"
 #include "frame/time/named_timer.h"
 #include "ha/partner.h"
+#include "platform/log/box.h"
+#include "platform/log/mass_log.h"
+#include "platform/system/board_service.h"
 #include "vs/description.h"
 
 namespace

@@ -15,6 +15,7 @@
 #include "frame/state/local_data.h"
 #include "ha/partner.h"
 #include "ha/partner_connection.h"
+#include "platform/log/track.h"
 #include "restore/replay/auto_execution.h"
 #include "session/session.h"
 #include "session/system_session.h"

@@ -13,6 +13,8 @@
 #include "frame/state/local_data.h"
 #include "frame/time/named_timer.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/log/mass_log.h"
+#include "platform/log/trace_record.h"
 #include "session/lock/lock.h"
 #include "session/lock/lock_trace.h"
 #include "session/system_session.h"

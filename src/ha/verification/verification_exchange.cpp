@@ -4,6 +4,7 @@
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "ha/verification/verification_file.h"
+#include "platform/log/alarm.h"
 
 namespace
 {

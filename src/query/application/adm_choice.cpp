@@ -9,6 +9,7 @@
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/log/mass_log.h"
 #include "query/application/file_request.h"
 #include "session/lock/lock.h"
 #include "session/system_session.h"

@@ -18,6 +18,8 @@
 #include "frame/time/named_timer.h"
 #include "ha/smoothing/smoothing_action.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/log/mass_log.h"
+#include "platform/log/trace_record.h"
 #include "query/application/adm_choice.h"
 #include "query/application/file_request_repeat.h"
 #include "session/lock/lock.h"

@@ -8,6 +8,7 @@
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "ha/partner_connection.h"
+#include "platform/log/trace_record.h"
 #include "query/application/adm_choice.h"
 #include "query/application/file_request.h"
 #include "session/session.h"

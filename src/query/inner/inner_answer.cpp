@@ -7,6 +7,7 @@
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
+#include "platform/log/trace_record.h"
 #include "query/inner/inner_config.h"
 #include "query/inner/inner_edit.h"
 #include "query/inner/inner_maintenance.h"

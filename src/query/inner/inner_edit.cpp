@@ -13,6 +13,7 @@
 #include "frame/state/local_data.h"
 #include "frame/time/calendar.h"
 #include "frame/time/named_timer.h"
+#include "platform/log/trace_record.h"
 #include "query/inner/inner_answer.h"
 #include "query/inner/inner_config.h"
 #include "session/lock/lock.h"

@@ -12,6 +12,7 @@
 #include "frame/queue/inner_action_queue.h"
 #include "frame/state/local_data.h"
 #include "frame/state/product_hook.h"
+#include "platform/log/box.h"
 #include "query/inner/inner_answer.h"
 #include "query/inner/inner_config.h"
 #include "session/app_trans.h"

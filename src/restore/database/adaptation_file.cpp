@@ -7,6 +7,8 @@
 #include "frame/failure.h"
 #include "frame/state/domain.h"
 #include "frame/state/local_data.h"
+#include "platform/log/alarm.h"
+#include "platform/log/box.h"
 #include "platform/system/place.h"
 #include "restore/database/adaptation_file_check.h"
 #include "restore/database/database_load.h"

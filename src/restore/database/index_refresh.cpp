@@ -8,6 +8,7 @@
 #include "platform/database/databases.h"
 #include "platform/database/records.h"
 #include "platform/database/running.h"
+#include "platform/log/box.h"
 #include "restore/database/database_load.h"
 
 namespace

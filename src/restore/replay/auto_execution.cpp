@@ -12,6 +12,7 @@
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
 #include "ha/role/self_failure.h"
+#include "platform/log/box.h"
 #include "restore/source/chain.h"
 #include "session/session.h"
 #include "session/system_session.h"

@@ -13,6 +13,7 @@
 #include "ha/partner.h"
 #include "ha/partner_connection.h"
 #include "ha/role/self_failure.h"
+#include "platform/log/box.h"
 #include "platform/model/system_class.h"
 #include "restore/dcn.h"
 #include "restore/replay/buildrun_end.h"

@@ -11,6 +11,8 @@
 #include "frame/state/local_data.h"
 #include "frame/state/perf_trace.h"
 #include "ha/role/self_failure.h"
+#include "platform/log/box.h"
+#include "platform/log/mass_log.h"
 #include "query/atom_record.h"
 #include "query/inner/inner_config.h"
 #include "restore/ready_road.h"

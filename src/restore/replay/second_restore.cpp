@@ -7,6 +7,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/time/named_timer.h"
+#include "platform/log/mass_log.h"
 #include "restore/replay/auto_execution.h"
 #include "restore/replay/buildrun.h"
 #include "restore/replay/first_buildrun.h"

@@ -16,6 +16,7 @@
 #include "frame/state/policy_question.h"
 #include "frame/state/product_hook.h"
 #include "platform/helpers/chosen_start.h"
+#include "platform/system/board_service.h"
 #include "restore/class_restore.h"
 #include "restore/database/device_database.h"
 #include "restore/dcn.h"

@@ -11,6 +11,7 @@
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/helpers/chosen_start.h"
+#include "platform/log/box.h"
 #include "restore/source/database_file.h"
 #include "restore/source/source.h"
 #include "restore/start_log.h"

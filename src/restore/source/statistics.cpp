@@ -10,6 +10,8 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/state/policy_question.h"
+#include "platform/log/alarm.h"
+#include "platform/log/box.h"
 #include "restore/dcn.h"
 #include "restore/source/chain.h"
 #include "restore/start_log.h"

@@ -11,6 +11,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/log/box.h"
 #include "restore/database/base_database.h"
 #include "restore/database/device_database.h"
 #include "restore/driver.h"

@@ -10,6 +10,7 @@
 #include "frame/state/vs_handle.h"
 #include "ha/role/take_over_lock.h"
 #include "ha/upgrade/script_lock.h"
+#include "platform/log/trace_record.h"
 #include "session/lock/lock_trace.h"
 #include "session/lock/user_lock.h"
 #include "session/session.h"

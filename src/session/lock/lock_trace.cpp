@@ -4,6 +4,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
+#include "platform/log/mass_log.h"
 #include "session/lock/lock.h"
 
 namespace

@@ -6,6 +6,7 @@
 #include "frame/state/local_data.h"
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/log/flow_log.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"

@@ -9,6 +9,7 @@
 #include "frame/message/response.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "platform/log/trace_record.h"
 #include "session/lock/lock.h"
 #include "session/lock/lock_trace.h"
 #include "session/session.h"

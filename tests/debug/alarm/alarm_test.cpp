@@ -8,6 +8,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/log/alarm.h"
 #include "tests/fixture/component.h"
 
 namespace

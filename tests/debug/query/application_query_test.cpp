@@ -8,6 +8,7 @@
 #include "debug/query/tool_answer.h"
 #include "debug/trace/operation_store.h"
 #include "frame/message/response.h"
+#include "platform/log/debug_answer.h"
 #include "platform/model/command_block.h"
 #include "tests/fixture/board.h"
 

@@ -14,6 +14,8 @@
 #include "frame/entry/housekeeping.h"
 #include "frame/failure.h"
 #include "frame/queue/message_context.h"
+#include "platform/log/debug_query.h"
+#include "platform/log/trace_record.h"
 #include "platform/model/difference.h"
 #include "query/condition.h"
 #include "tests/fixture/agent.h"

@@ -10,6 +10,7 @@
 #include "frame/failure.h"
 #include "frame/queue/message_context.h"
 #include "frame/time/calendar.h"
+#include "platform/log/trace_record.h"
 #include "tests/fixture/agent.h"
 #include "tests/fixture/agents.h"
 #include "tests/fixture/component.h"

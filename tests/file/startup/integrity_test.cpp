@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "frame/failure.h"
+#include "platform/log/alarm.h"
 #include "tests/file/startup_files.h"
 
 namespace

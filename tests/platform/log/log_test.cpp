@@ -1,3 +1,6 @@
+#include "platform/log/alarm.h"
+#include "platform/log/box.h"
+#include "platform/log/debug_answer.h"
 #include "platform/log/log.h"
 
 #include <cstring>
@@ -6,6 +9,8 @@
 #include <gtest/gtest.h>
 #include <sstream>
 
+#include "platform/log/mass_log.h"
+#include "platform/log/trace_record.h"
 #include "platform/message/message.h"
 #include "platform/messaging/messaging.h"
 

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "platform/log/log.h"
+#include "platform/system/board_service.h"
 #include "tests/platform/system/board_folder.h"
 
 namespace

@@ -1,4 +1,5 @@
 // From what a board starts when some of its saved files are damaged, cut off or gone.
+#include "platform/log/alarm.h"
 #include "tests/restore/board.h"
 
 #include <filesystem>

@@ -1,6 +1,7 @@
 // Agents that keep the configuration or the startup file to themselves, and what the others are told.
 #include <cstdarg>
 
+#include "platform/log/trace_record.h"
 #include "session/end_session.h"
 #include "session/lock/lock_config.h"
 #include "session/lock/lock_trace.h"
