@@ -41,7 +41,7 @@ uint32_t MIM_DRM_GetAllPkg(uint32_t *puiNum, MIM_DRM_PKG **ppstPkgs);
 // Keeps the last 256 records of what was done with packages.
 uint32_t MIM_DRM_SavePkgInfoRec(uint32_t uiIndex, const char *pcPkgName, uint32_t uiStage, uint32_t uiOper,
                                 const QEB_SYSTIME *pstStart, const QEB_SYSTIME *pstEnd, uint32_t uiResult);
-uint32_t MIM_DRM_IsTestSwitchOn(uint32_t uiSwitch);
+uint32_t MIM_DRM_IsTestSwitchOn(uint32_t uiSwitch); // this system has none: 0
 // 0 when the database has the master database's model version, else PLT_ERR_OTHER_VERSION.
 uint32_t MIM_DRM_CheckRDBPkgVersionByDBID(uint32_t uiRdbId);
 

@@ -1,7 +1,6 @@
 // Candidate databases: changes that a session collects before they become the running
 // configuration.
 #include "platform/database/database.h"
-#include "platform/database/databases.h"
 #include "platform/database/registry.h"
 #include "platform/database/watch.h"
 #include "platform/depository/depository.h"

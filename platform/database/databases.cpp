@@ -1,5 +1,4 @@
 // Databases: making, opening and dropping them, their names and descriptions.
-#include "platform/database/databases.h"
 #include "platform/database/database.h"
 #include "platform/database/registry.h"
 #include "platform/database/watch.h"
@@ -204,16 +203,6 @@ uint32_t CMF_TPC_GetDBFixDesc(const char *pcDbName, uint8_t *pucDesc)
         return PLT_ERR_NULL;
     return WithDatabase(pcDbName, [&](Store &, Database &database) -> uint32_t {
         std::copy(database.content.fixedDescription.begin(), database.content.fixedDescription.end(), pucDesc);
-        return 0;
-    });
-}
-
-uint32_t PLT_SetDBFixDesc(uint32_t uiDbId, const uint8_t *pucDesc)
-{
-    if (!pucDesc)
-        return PLT_ERR_NULL;
-    return WithDatabase(uiDbId, [&](Store &, Database &database) -> uint32_t {
-        std::copy_n(pucDesc, FIXED_DESCRIPTION, database.content.fixedDescription.begin());
         return 0;
     });
 }

@@ -8,14 +8,6 @@
 
 extern "C" {
 
-// The life of a database or candidate, as a trace record.
-struct CMF_DB_OPER_REC {
-    uint32_t uiCdbId, uiDbId;
-    QEB_SYSTIME stStart, stClose, stDrop, stCommit;
-    uint32_t uiOpenRet, uiCloseRet, uiDropRet, uiCommitRet;
-    char szName[64];
-};
-
 // ---- Life -------------------------------------------------------------------------------
 
 // An empty database. The name has at most 63 characters; one in use is PLT_ERR_EXISTS.
@@ -97,7 +89,5 @@ uint32_t MIM_RDB_ReadDescOf(uint32_t uiDbId, uint8_t *pucDesc);
 uint32_t CMF_TPC_SetDBDesc(const char *pcDbName, const uint8_t *pucDesc, uint32_t uiLen);
 // The fixed description, 256 bytes: what a specification database says of itself.
 uint32_t CMF_TPC_GetDBFixDesc(const char *pcDbName, uint8_t *pucDesc);
-// Replaces that one.
-uint32_t PLT_SetDBFixDesc(uint32_t uiDbId, const uint8_t *pucDesc);
 
 } // extern "C"

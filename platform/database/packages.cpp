@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <deque>
 #include <filesystem>
-#include <set>
 
 #include "platform/database/database.h"
 #include "platform/database/file.h"
@@ -159,11 +158,10 @@ struct PackageRecord {
     QEB_SYSTIME start, end;
 };
 
-// What was done with packages, and the switches that tests set.
+// What was done with packages.
 struct PackageLog {
     std::mutex mutex;
     std::deque<PackageRecord> records;
-    std::set<uint32_t> switches;
 };
 PackageLog &TheLog()
 {
@@ -188,21 +186,9 @@ uint32_t MIM_DRM_SavePkgInfoRec(uint32_t uiIndex, const char *pcPkgName, uint32_
     return 0;
 }
 
-void PLT_SetTestSwitch(uint32_t uiSwitch, bool bOn)
+uint32_t MIM_DRM_IsTestSwitchOn(uint32_t)
 {
-    PackageLog &log = TheLog();
-    std::lock_guard lock(log.mutex);
-    if (bOn)
-        log.switches.insert(uiSwitch);
-    else
-        log.switches.erase(uiSwitch);
-}
-
-uint32_t MIM_DRM_IsTestSwitchOn(uint32_t uiSwitch)
-{
-    PackageLog &log = TheLog();
-    std::lock_guard lock(log.mutex);
-    return log.switches.contains(uiSwitch);
+    return 0;
 }
 
 uint32_t MIM_DRM_CheckRDBPkgVersionByDBID(uint32_t uiRdbId)

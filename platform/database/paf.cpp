@@ -15,7 +15,6 @@ namespace
 {
 
 constexpr char DATABASE[] = "paf.dat", PUBLIC_KEY[] = "data/paf.pub";
-constexpr size_t PATH_ROOM = 256;
 
 template <auto Free> struct Freed {
     template <class T> void operator()(T *item) const { Free(item); }
@@ -26,7 +25,7 @@ using Input = std::unique_ptr<BIO, Freed<BIO_free>>;
 
 std::string KeyFile()
 {
-    char root[PATH_ROOM];
+    char root[plt::PATH_ROOM];
     if (QEB_GetCommonRootPath(root, sizeof root))
         return {};
     std::string path = root;
@@ -58,8 +57,8 @@ uint32_t MIM_PAF_GetCorrectPafFilePath(const char *pcPaf, char *pcDbFile, char *
         return PLT_ERR_NULL;
     pcTmpDir[0] = '\0';
     if (!CMF_IsZipFile(pcPaf))
-        return plt::Give(pcPaf, pcDbFile, PATH_ROOM);
-    char folder[PATH_ROOM];
+        return plt::Give(pcPaf, pcDbFile, plt::PATH_ROOM);
+    char folder[plt::PATH_ROOM];
     if (uint32_t ret = CMF_GetUnZipTmpDir(folder, sizeof folder))
         return ret;
     if (uint32_t ret = KEL_Unzip(pcPaf, folder, 0)) {
@@ -67,8 +66,8 @@ uint32_t MIM_PAF_GetCorrectPafFilePath(const char *pcPaf, char *pcDbFile, char *
         return ret;
     }
     std::string file = std::string(folder) + (std::string_view(folder).ends_with('/') ? "" : "/") + DATABASE;
-    uint32_t ret = plt::Give(file, pcDbFile, PATH_ROOM);
-    return ret ? ret : plt::Give(folder, pcTmpDir, PATH_ROOM);
+    uint32_t ret = plt::Give(file, pcDbFile, plt::PATH_ROOM);
+    return ret ? ret : plt::Give(folder, pcTmpDir, plt::PATH_ROOM);
 }
 
 uint32_t MIM_PAF_VerifyCodeSignature(const char *pcDbFile, uint32_t)
@@ -81,14 +80,14 @@ uint32_t MIM_PAF_DigitalSignatureCheck(const char *, const char *pcDbFile, const
 {
     if (!pcDbFile || !pcSigFile)
         return PLT_ERR_NULL;
-    uint32_t ret = plt::Give(std::string(pcDbFile) + plt::SIGNATURE_END, pcSigFile, PATH_ROOM);
+    uint32_t ret = plt::Give(std::string(pcDbFile) + plt::SIGNATURE_END, pcSigFile, plt::PATH_ROOM);
     return ret ? ret : MIM_PAF_VerifyCodeSignature(pcDbFile, uiKind);
 }
 
 // Deletes nothing but folders below the board's temporary one, whatever it is given.
 uint32_t MIM_PAF_DeleteTmpPafDir(const char *pcTmpDir)
 {
-    char temporary[PATH_ROOM];
+    char temporary[plt::PATH_ROOM];
     if (!pcTmpDir || !*pcTmpDir)
         return 0;
     if (uint32_t ret = CMF_GetTmpDirByBoard(temporary, sizeof temporary))
@@ -112,6 +111,6 @@ void MIM_PAF_DiagLog(uint32_t uiCid, const void *, const char *pcDbFile, const c
 
 uint32_t MIM_LCS_SetPafStarupPath(const char *pcPath)
 {
-    static char path[PATH_ROOM]; // for whoever looks at the process
+    static char path[plt::PATH_ROOM]; // for whoever looks at the process
     return pcPath ? plt::Give(pcPath, path, sizeof path) : PLT_ERR_NULL;
 }

@@ -168,7 +168,6 @@ uint32_t CMF_DBInfo_InitByType(uint32_t uiDbType, uint16_t usSessionId, CMF_DB_R
 uint32_t CFG_GetCfgFileRecord(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *, const char *pcName,
                               CFG_CFGFILE_REC *pstRec)
 {
-    constexpr uint32_t RECORD = 148;
     if (!pcName || !pstRec)
         return PLT_ERR_NULL;
     if (strlen(pcName) >= sizeof(CMF_DB_COND::aucValue))
@@ -183,8 +182,8 @@ uint32_t CFG_GetCfgFileRecord(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *
         strcpy(reinterpret_cast<char *>(key.astCond[2].aucValue), pcName);
         for (auto &[id, database] : store.databases) {
             const Table *table = database.FindTable(STARTUP_TABLE);
-            CMF_DB_RECBUF buffer{0, 1, RECORD, 0, reinterpret_cast<uint8_t *>(pstRec)};
-            if (table && table->layout->length == RECORD)
+            CMF_DB_RECBUF buffer{0, 1, sizeof *pstRec, 0, reinterpret_cast<uint8_t *>(pstRec)};
+            if (table && table->layout->length == sizeof *pstRec)
                 return CMF_DBSelectFirstRec(id, table->id, &key, nullptr, &buffer);
         }
         return PLT_ERR_NOT_FOUND;

@@ -2,6 +2,17 @@
 #pragma once
 #include "platform/database/types.h"
 
+// A row of the table of startup files; it also travels to the standby.
+struct CFG_CFGFILE_REC {
+    uint32_t uiLsID;
+    uint32_t uiVsID; // 0xFFFFFFFF in the second record of a saved .dat file
+    char aucFileName[128];
+    uint32_t uiConfigID;
+    uint32_t uiFileCrc; // 0: unknown
+    uint32_t uiUsrCfgChgId;
+};
+static_assert(sizeof(CFG_CFGFILE_REC) == 148 && offsetof(CFG_CFGFILE_REC, aucFileName) == 8);
+
 extern "C" {
 
 // ---- Databases by purpose ---------------------------------------------------------------
@@ -21,7 +32,7 @@ uint32_t CFG_GetSpecDBId(uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_MakeCfgDBName(uint32_t uiKey, char *pcDbName);
 uint32_t CFG_GetCfgDBID(uint32_t uiKey, uint32_t *puiDbId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_GetStartupTblID(uint32_t uiCfgDbId, uint16_t *pusTblId, CFG_LOCAL_DATA *pstLocal);
-// The record of a startup file, by all three keys.
+// The record of a startup file, by the first three fields.
 uint32_t CFG_GetCfgFileRecord(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal, const char *pcName,
                               CFG_CFGFILE_REC *pstRec);
 // A reference to the master database (type 0), or to the candidate (1) or the running database

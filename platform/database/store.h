@@ -40,7 +40,4 @@ uint32_t PLT_CreateTblById(uint32_t uiDbId, uint16_t usTblId, const CMF_DB_TBLDE
 // The table is left out of files from now on.
 uint32_t PLT_SetTblTemporary(uint32_t uiDbId, uint16_t usTblId);
 
-// For tests: what MIM_DRM_IsTestSwitchOn answers.
-void PLT_SetTestSwitch(uint32_t uiSwitch, bool bOn);
-
 } // extern "C"

@@ -24,8 +24,7 @@ constexpr uint32_t READY_LOCATION = 1;
 enum : uint8_t { LOCATION = 0 };
 enum : uint8_t { COMPONENT = 1, TYPE = 2, STATUS = 6, ROLE = 8 };
 
-// Classes of the running database, and their fields.
-constexpr uint8_t LOCATION_ID = 1, LOCATION_BOARD = 3;
+constexpr uint8_t LOCATION_BOARD = 3; // a field of CFG_CLASS_LOCATION
 
 uint64_t (*codeOfObjects)(uint32_t rdb, uint32_t location);
 

@@ -6,13 +6,12 @@
 namespace
 {
 
-constexpr size_t PATH_ROOM = 256;
 constexpr std::string_view HOME = "home/";
 
 // The startup folder below the root: "home/", or "home/VS_<name>/".
 uint32_t HomeOf(uint32_t vs, std::string &home)
 {
-    char path[PATH_ROOM] = "";
+    char path[plt::PATH_ROOM] = "";
     uint32_t ret = CFG_MakeStartupRelFullPath(OwnLogicalSystem(), vs, "", path, nullptr);
     home = path;
     return ret;
@@ -32,7 +31,7 @@ uint32_t CFG_GetCkpFileRelPath(uint32_t uiVsId, const char *szName, char *szOut,
         return PLT_ERR_NULL;
     std::string home;
     uint32_t ret = HomeOf(uiVsId, home);
-    return ret ? ret : plt::Give(home + "$_checkpoint/" + szName, szOut, PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
+    return ret ? ret : plt::Give(home + "$_checkpoint/" + szName, szOut, plt::PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
 }
 
 uint32_t CFG_GetMngCkpFileRelPath(uint32_t uiVsId, const char *szName, char *szOut, CFG_LOCAL_DATA *)
@@ -44,13 +43,13 @@ uint32_t CFG_GetMngCkpFileRelPath(uint32_t uiVsId, const char *szName, char *szO
     if (ret)
         return ret;
     std::string own = home.substr(HOME.size()); // "", or "VS_<name>/"
-    return plt::Give("data/lr/checkpoint/" + own + szName, szOut, PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
+    return plt::Give("data/lr/checkpoint/" + own + szName, szOut, plt::PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
 }
 
 uint32_t CFG_MakeCkpDirReady(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     for (auto *folderOf : {CFG_GetCkpFileRelPath, CFG_GetMngCkpFileRelPath}) {
-        char folder[PATH_ROOM];
+        char folder[plt::PATH_ROOM];
         uint32_t ret = folderOf(uiVsId, "", folder, pstLocal);
         if (!ret)
             ret = MakeFolder(folder);

@@ -14,8 +14,6 @@
 namespace
 {
 
-constexpr size_t NAME_ROOM = 128, PATH_ROOM = 256;
-
 // Name and length of a file of configuration points, and its CRC when that is wanted.
 uint32_t Describe(const char *path, char *name, uint32_t *length, uint32_t *crc)
 {
@@ -27,11 +25,11 @@ uint32_t Describe(const char *path, char *name, uint32_t *length, uint32_t *crc)
         if (uint32_t ret = CFG_CalculateFileCRCCode(path, crc, nullptr))
             return ret;
     *length = static_cast<uint32_t>(size);
-    return plt::Give(own, name, NAME_ROOM);
+    return plt::Give(own, name, plt::NAME_ROOM);
 }
 
 // The file that has the point. The one behind the points before may begin later: then there is a gap.
-uint32_t FindFile(uint32_t point, char (&path)[PATH_ROOM], uint32_t &last)
+uint32_t FindFile(uint32_t point, char (&path)[plt::PATH_ROOM], uint32_t &last)
 {
     if (!point || CMF_DBDiff_GetNextFileByPoint(point - 1, path, sizeof path, &last, nullptr) || last < point)
         return PLT_ERR_POINT_DAMAGED;
@@ -54,17 +52,13 @@ bool CFG_VsConfigIsSame2ConfigPoint(uint32_t uiLsId, uint32_t uiVsId, uint32_t u
 // changes the CRC.
 bool CFG_VsConfigIsSame2NextStartup(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    // A record of the table of startup files belongs to the component; the number is read in its place.
-    constexpr size_t RECORD = 148, CONFIG_ID_AT = 136;
-    alignas(4) uint8_t record[RECORD];
-    char name[NAME_ROOM], path[PATH_ROOM];
+    CFG_CFGFILE_REC record;
+    char name[plt::NAME_ROOM], path[plt::PATH_ROOM];
     if (CFG_GetNextStartupFile(uiLsId, uiVsId, name, pstLocal) || !*name ||
         CFG_MakeStartupFullPath(uiLsId, uiVsId, name, path, pstLocal) || !KEL_VFS_IsFileExist(path) ||
-        CFG_GetCfgFileRecord(uiLsId, uiVsId, pstLocal, name, reinterpret_cast<CFG_CFGFILE_REC *>(record)))
+        CFG_GetCfgFileRecord(uiLsId, uiVsId, pstLocal, name, &record))
         return false;
-    uint32_t saved;
-    memcpy(&saved, record + CONFIG_ID_AT, sizeof saved);
-    return saved == DEP_VsConfigIDGet(uiLsId, uiVsId);
+    return record.uiConfigID == DEP_VsConfigIDGet(uiLsId, uiVsId);
 }
 
 uint32_t CFG_DeleteLastConfigPoint(uint32_t, uint32_t, CFG_LOCAL_DATA *)
@@ -106,14 +100,14 @@ uint32_t CFG_MsVerify_GetMngIncreFileCrc(char *szName, uint32_t *puiLen, uint32_
         last = 0;
     *puiLen = sizeof last;
     *puiCrc = KEL_MakeCrc32bit(&last, sizeof last, 0);
-    return plt::Give("cfgdiff_mng.dat", szName, NAME_ROOM);
+    return plt::Give("cfgdiff_mng.dat", szName, plt::NAME_ROOM);
 }
 
 uint32_t CFG_MsVerify_GetIncrementInfo(uint32_t uiFirstPoint, uint32_t *puiLastPoint, uint32_t *puiLen, char *szName)
 {
     if (!puiLastPoint || !puiLen || !szName)
         return PLT_ERR_NULL;
-    char path[PATH_ROOM];
+    char path[plt::PATH_ROOM];
     uint32_t last = 0;
     uint32_t ret = FindFile(uiFirstPoint, path, last);
     if (!ret)
@@ -128,7 +122,7 @@ uint32_t CFG_MsVerify_GetIncreFileCrc(uint32_t uiFirstPoint, uint32_t uiLastPoin
 {
     if (!szName || !puiLen || !puiCrc)
         return PLT_ERR_NULL;
-    char path[PATH_ROOM];
+    char path[plt::PATH_ROOM];
     uint32_t last = 0;
     uint32_t ret = FindFile(uiFirstPoint, path, last);
     if (!ret && last != uiLastPoint)

@@ -19,7 +19,6 @@ using helpers::Description;
 namespace
 {
 
-constexpr size_t PATH_ROOM = 256;
 constexpr char TEXT_MEMBER[] = "qebcfg.cfg", DATABASE_MEMBER[] = "config.dat";
 constexpr uint32_t NO_MARK = 0xFFFFFFFF;
 
@@ -139,7 +138,7 @@ bool CFG_CanUseRelDbStarup(uint32_t, uint32_t, const char *szStartup, char *szRe
 
 bool CFG_CanUseDatDbStarup(uint32_t, uint32_t, const char *szDatDb, CFG_LOCAL_DATA *pstLocal)
 {
-    char folder[PATH_ROOM];
+    char folder[plt::PATH_ROOM];
     if (!szDatDb || CFG_IsNextStartupCfgMode(pstLocal) || CMF_GetDirPathFromFullPath(szDatDb, folder))
         return false;
     return PLT_DbFits((std::string(folder) + TEXT_MEMBER).c_str(), szDatDb);
@@ -194,7 +193,7 @@ uint32_t CFG_GetDBDesFromDBFilePath(const char *szPath, void **ppvDesc, CFG_LOCA
 uint32_t CFG_PreProcRestorePolicy(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t FIRST_ROW = 0, FIRST_TEXT_ROW = 4, REPLAY = 2;
-    char name[PATH_ROOM];
+    char name[plt::PATH_ROOM];
     // From the text rows on, a plain database would end with the default configuration.
     if (!CFG_GetNextStartupFile(OwnLogicalSystem(), uiVsId, name, pstLocal) && CFG_IsDbFile(name, pstLocal))
         return FIRST_ROW;

@@ -18,8 +18,6 @@ using helpers::Description;
 namespace
 {
 
-constexpr size_t PATH_ROOM = 256;
-
 constexpr char TEXT_MEMBER[] = "qebcfg.cfg", DATABASE_MEMBER[] = "config.dat", MIXED_DATABASE_MEMBER[] = "qebcfg.db";
 constexpr char INI_MEMBER[] = "qebrestore.ini", INI_SECTION[] = "retore type information", INI_KEY[] = "restore_type";
 
@@ -172,16 +170,16 @@ uint32_t CFG_PrepareDatFileRestore(const char *szDat, char *szTextPath, char *sz
         return PLT_ERR_NULL;
     szTextPath[0] = szDbPath[0] = '\0';
     uint32_t type = PLT_INI_NONE;
-    char folder[PATH_ROOM];
+    char folder[plt::PATH_ROOM];
     uint32_t ret = CMF_GetTimestampDir(folder, sizeof folder);
     if (ret)
         return ret;
     std::string text, database;
     ret = Unpack(szDat, folder, text, database, type);
     if (!ret)
-        ret = plt::Give(text, szTextPath, PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
+        ret = plt::Give(text, szTextPath, plt::PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
     if (!ret)
-        ret = plt::Give(database, szDbPath, PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
+        ret = plt::Give(database, szDbPath, plt::PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
     if (ret) {
         szTextPath[0] = '\0';
         CMF_DeleteDir(folder);
@@ -261,7 +259,7 @@ uint32_t CFG_GetVerifyInfoFromFile(const char *szPath, uint32_t *puiBasePoint, u
 uint32_t CFG_NextStartUpFile_GetVerifyInfo(uint32_t uiLsId, uint32_t uiVsId, uint32_t *puiBasePoint,
                                            uint32_t *puiVerifyCode, CFG_LOCAL_DATA *pstLocal)
 {
-    char path[PATH_ROOM];
+    char path[plt::PATH_ROOM];
     if (!puiBasePoint || !puiVerifyCode)
         return PLT_ERR_NULL;
     *puiBasePoint = *puiVerifyCode = 0;

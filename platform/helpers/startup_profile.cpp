@@ -19,7 +19,6 @@ constexpr char PROFILE[] = "data/qebfile.ini", VS_PREFIX[] = "VS_";
 constexpr char KEY_NOW[] = "now startup mode", KEY_POLICY[] = "startup policy", KEY_VS_NAME[] = "vs name",
                KEY_CRC[] = "startup file crc";
 constexpr char DEFAULT_NAME[] = "qebcfg.zip";
-constexpr size_t NAME_ROOM = 128, PATH_ROOM = 256;
 constexpr uint32_t DETACHED = 1;
 constexpr uint32_t CURRENT_FILE = 0x80000005; // of the product's items
 
@@ -46,13 +45,13 @@ std::optional<uint32_t> VsOf(std::string_view section)
 // Empty when it was never set.
 std::string Read(uint32_t vs, const char *key)
 {
-    char value[NAME_ROOM];
+    char value[plt::NAME_ROOM];
     return CFG_GetValueFromProfile(PROFILE, SectionOf(vs).c_str(), key, value, sizeof value) ? "" : value;
 }
 
 uint32_t Write(uint32_t vs, const char *key, const std::string &value)
 {
-    if (value.size() >= NAME_ROOM || value.find('"') != value.npos)
+    if (value.size() >= plt::NAME_ROOM || value.find('"') != value.npos)
         return PLT_ERR_ARGUMENT;
     return CFG_WriteProfileString(PROFILE, SectionOf(vs).c_str(), key, ('"' + value + '"').c_str());
 }
@@ -72,7 +71,7 @@ uint32_t CFG_UpdateStartupMode(const CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *ps
         return PLT_ERR_NULL;
     uint32_t finalType;
     memcpy(&finalType, reinterpret_cast<const uint8_t *>(pstCtx) + FINAL_TYPE_OFFSET, sizeof finalType);
-    char next[NAME_ROOM];
+    char next[plt::NAME_ROOM];
     uint32_t ret = CFG_GetNextStartupMode(next, pstLocal);
     if (!ret)
         ret = CFG_SetCurrStartupMode(next, pstLocal);
@@ -90,7 +89,7 @@ uint32_t CFG_RefreshStartupModeInfo(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_GetCfgStartupPolicy(char *szPolicy, CFG_LOCAL_DATA *)
 {
     std::string policy = Read(0, KEY_POLICY);
-    return szPolicy ? plt::Give(policy.empty() ? "normal" : policy, szPolicy, NAME_ROOM) : PLT_ERR_NULL;
+    return szPolicy ? plt::Give(policy.empty() ? "normal" : policy, szPolicy, plt::NAME_ROOM) : PLT_ERR_NULL;
 }
 
 uint32_t CFG_SetCfgStartupPolicy(const char *szPolicy, CFG_LOCAL_DATA *)
@@ -126,7 +125,7 @@ uint32_t CFG_NextStartupFileIsDat(uint32_t uiLsId, uint32_t uiVsId, uint32_t *pu
 {
     if (!puiIsDat)
         return PLT_ERR_NULL;
-    char name[NAME_ROOM];
+    char name[plt::NAME_ROOM];
     uint32_t ret = CFG_GetNextStartupFile(uiLsId, uiVsId, name, pstLocal);
     if (ret || !*name)
         return ret ? ret : PLT_ERR_FILE_MISSING;
@@ -136,7 +135,7 @@ uint32_t CFG_NextStartupFileIsDat(uint32_t uiLsId, uint32_t uiVsId, uint32_t *pu
 
 bool CFG_IsBuildrunType_NextStartupFile(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    char path[PATH_ROOM];
+    char path[plt::PATH_ROOM];
     if (CFG_NextStartUpFile_GetFullPath(uiLsId, uiVsId, path, pstLocal) || !*path)
         return false;
     return CFG_IsCfgFile(path, pstLocal) ||
@@ -150,7 +149,7 @@ uint32_t CFG_SetCurrStartupToQebfileIni(uint32_t uiLsId, uint32_t uiVsId, const 
 
 uint32_t CFG_SetCurrentStartupEnv(uint32_t, CFG_LOCAL_DATA *pstLocal)
 {
-    char name[NAME_ROOM];
+    char name[plt::NAME_ROOM];
     uint32_t ret = CFG_GetCurrStartupFile(OwnLogicalSystem(), 0, name, pstLocal);
     return ret ? ret : CFG_SetStartupToProduct(name, CURRENT_FILE, pstLocal);
 }
@@ -160,7 +159,7 @@ uint32_t CFG_GetStartupFileFromIssuBakAnchor(uint32_t uiKind, char *szName, CFG_
     if (!szName)
         return PLT_ERR_NULL;
     std::string name = plt::Setting("rpm", ("anchor" + std::to_string(uiKind)).c_str(), "");
-    uint32_t ret = plt::Give(name, szName, NAME_ROOM);
+    uint32_t ret = plt::Give(name, szName, plt::NAME_ROOM);
     return ret || !name.empty() ? ret : PLT_ERR_FILE_MISSING;
 }
 
@@ -168,7 +167,7 @@ void CFG_IsStartupDefCfgExist(uint32_t *puiMain, uint32_t *puiBackup, CFG_LOCAL_
 {
     uint32_t area = 0;
     for (uint32_t *exists : {puiMain, puiBackup}) {
-        char path[PATH_ROOM];
+        char path[plt::PATH_ROOM];
         if (exists)
             *exists = !CFG_GetStartupDefaultCfgPath(path, sizeof path, area, pstLocal) && KEL_VFS_IsFileExist(path);
         ++area;
@@ -201,7 +200,7 @@ uint32_t CFG_VsStartupFileUndoProtect(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t ls = OwnLogicalSystem(), result = PLT_OK;
     for (auto *get : {CFG_GetCurrStartupFile, CFG_GetNextStartupFile}) {
-        char name[NAME_ROOM], path[PATH_ROOM];
+        char name[plt::NAME_ROOM], path[plt::PATH_ROOM];
         uint32_t ret = get(ls, uiVsId, name, pstLocal);
         if (!ret && *name)
             ret = CFG_MakeStartupFullPath(ls, uiVsId, name, path, pstLocal);

@@ -58,6 +58,14 @@ struct PLT_PLAIN_REC {
     uint64_t ullPara1, ullPara2;
 };
 
+// The life of a database or candidate.
+struct CMF_DB_OPER_REC {
+    uint32_t uiCdbId, uiDbId;
+    QEB_SYSTIME stStart, stClose, stDrop, stCommit;
+    uint32_t uiOpenRet, uiCloseRet, uiDropRet, uiCommitRet;
+    char szName[64];
+};
+
 // Insert and update call the type's handler; CMF_InsertOneDebugInfoNode, called by the handler,
 // copies the record to the end of the list and gives 1 when it did. When the list drops a record,
 // the type's free handler releases what the record owns. Cursors are opaque; null at the end of a walk.

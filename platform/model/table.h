@@ -50,7 +50,7 @@ uint32_t Report(uint32_t code, const char *what, const char *function = __builti
 class Where
 {
 public:
-    enum Operator : uint32_t { EQUAL = 0, NOT_EQUAL = 1, BELOW = 2, AT_MOST = 3, ABOVE = 4, AT_LEAST = 5 };
+    enum Operator : uint32_t { EQUAL = 0, AT_MOST = 3, AT_LEAST = 5 };
 
     template <class T> Where &Is(uint8_t field, T value, Operator op = EQUAL)
     {

@@ -19,6 +19,9 @@ inline constexpr int32_t DISK_FULL_SIGNED = -1048578; // from functions that ret
 // code and leaves an empty text.
 uint32_t Give(std::string_view text, char *szOut, size_t ulSize, uint32_t uiTooLong = PLT_ERR_ARGUMENT);
 
+// What callers' buffers have for a path and for the name of a startup file, with the zero.
+inline constexpr size_t PATH_ROOM = 256, NAME_ROOM = 128;
+
 // The board's folder without a "/" at the end. Opens the default one when none is open.
 std::string BoardFolder();
 std::string RunFolder();

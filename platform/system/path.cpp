@@ -11,7 +11,6 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256;
 constexpr uint32_t OWN_CONFIGURATION = 1;
 
 enum AREA : uint32_t { MAIN, BACKUP };
@@ -26,7 +25,7 @@ std::string Root(AREA enArea)
     return plt::RunFolder() + (enArea == BACKUP ? "bak" : "");
 }
 
-uint32_t Give(AREA enArea, const std::string &below, char *szOut, size_t ulSize = PATH_SIZE)
+uint32_t Give(AREA enArea, const std::string &below, char *szOut, size_t ulSize = plt::PATH_ROOM)
 {
     if (!szOut)
         return PLT_ERR_NULL;
@@ -107,7 +106,7 @@ bool EndsWith(const char *szName, std::string_view end)
 
 bool IsInBackupHome(uint32_t uiLsId, uint32_t uiVsId, const char *szPath)
 {
-    char szHome[PATH_SIZE];
+    char szHome[plt::PATH_ROOM];
     return szPath && InHome(BACKUP, uiLsId, uiVsId, "", szHome) == PLT_OK && Rectify(szPath).starts_with(szHome);
 }
 
@@ -117,7 +116,7 @@ bool IsInBackupHome(uint32_t uiLsId, uint32_t uiVsId, const char *szPath)
 
 uint32_t CFG_GetAbsolutPathName(const char *szRel, char *szOut, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_GetAbsolutPathNameInRunning(szOut, szRel, PATH_SIZE, pstLocal);
+    return CFG_GetAbsolutPathNameInRunning(szOut, szRel, plt::PATH_ROOM, pstLocal);
 }
 
 uint32_t CFG_GetAbsolutPathNameInRunning(char *szOut, const char *szName, uint32_t uiSize, CFG_LOCAL_DATA *)
@@ -135,7 +134,7 @@ uint32_t CFG_GetAbsolutPathNameInRunning(char *szOut, const char *szName, uint32
 
 uint32_t CFG_RectifyNamePath(const char *szPath, char *szOut, CFG_LOCAL_DATA *)
 {
-    return szPath ? plt::Give(Rectify(szPath), szOut, PATH_SIZE, PLT_ERR_PATH_TOO_LONG) : PLT_ERR_NULL;
+    return szPath ? plt::Give(Rectify(szPath), szOut, plt::PATH_ROOM, PLT_ERR_PATH_TOO_LONG) : PLT_ERR_NULL;
 }
 
 uint32_t CFG_GetBakDataPath(char *szOut, CFG_LOCAL_DATA *)
@@ -229,7 +228,7 @@ uint32_t CFG_MakeStartupRelFullPath(uint32_t uiLsId, uint32_t uiVsId, const char
     if (!szName)
         return PLT_ERR_NULL;
     const std::string home = HomeOf(uiLsId, uiVsId);
-    return home.empty() ? PLT_ERR_NO_VS : plt::Give(home + szName, szOut, PATH_SIZE, PLT_ERR_PATH_TOO_LONG);
+    return home.empty() ? PLT_ERR_NO_VS : plt::Give(home + szName, szOut, plt::PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
 }
 
 uint32_t CFG_GetStartupFileRelPath(uint32_t uiLsId, uint32_t uiVsId, char *szOut, CFG_LOCAL_DATA *pstLocal)
@@ -252,7 +251,7 @@ uint32_t CFG_VsHomeDirGet(const char *szVsName, const TFSI_DISK_INFO *pstDisk, c
                                : Root(MAIN) + "/home";
     while (root.ends_with('/'))
         root.pop_back();
-    return plt::Give(root + "/VS_" + szVsName + "/", szOut, PATH_SIZE, PLT_ERR_PATH_TOO_LONG);
+    return plt::Give(root + "/VS_" + szVsName + "/", szOut, plt::PATH_ROOM, PLT_ERR_PATH_TOO_LONG);
 }
 
 uint32_t CFG_GetVsBakHomeFullPath(uint32_t uiLsId, uint32_t uiVsId, char *szOut, CFG_LOCAL_DATA *)
@@ -282,7 +281,7 @@ uint32_t CFG_GetBakInnerCfgFileNamePath(uint32_t uiLsId, uint32_t uiVsId, char *
 
 uint32_t CFG_MakeStartupFileDirReady(uint32_t uiLsId, uint32_t uiVsId, CFG_LOCAL_DATA *)
 {
-    char szHome[PATH_SIZE];
+    char szHome[plt::PATH_ROOM];
     const uint32_t uiRet = InHome(MAIN, uiLsId, uiVsId, "", szHome);
     return uiRet ? uiRet : KEL_CreateDir(szHome);
 }

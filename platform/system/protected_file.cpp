@@ -8,16 +8,14 @@
 namespace
 {
 
-constexpr size_t PATH_SIZE = 256;
-
-uint32_t CopyPath(const char *szPath, char (&szCopy)[PATH_SIZE])
+uint32_t CopyPath(const char *szPath, char (&szCopy)[plt::PATH_ROOM])
 {
     return szPath ? CFG_GetSysBackupPath(plt::RealPath(szPath).c_str(), szCopy, nullptr) : PLT_ERR_NULL;
 }
 
 void FollowInCopy(const char *szPath)
 {
-    if (char szCopy[PATH_SIZE]; CopyPath(szPath, szCopy) == PLT_OK)
+    if (char szCopy[plt::PATH_ROOM]; CopyPath(szPath, szCopy) == PLT_OK)
         plt::CopyBetweenAreas(szPath, szCopy, false);
 }
 
@@ -37,7 +35,7 @@ template <class Change> uint32_t Replace(const char *szDst, uint32_t uiOptions, 
 // a power cut leaves one of the two whole.
 bool RewriteCopy(const char *szPath, std::string_view content)
 {
-    char szCopy[PATH_SIZE];
+    char szCopy[plt::PATH_ROOM];
     if (CopyPath(szPath, szCopy) || PLT_IsFileProtected(szPath))
         return false;
     const int iFd = plt::Open(szCopy, O_WRONLY, 0);
@@ -78,7 +76,7 @@ uint32_t PLT_WriteOver(std::string_view content, const char *szDst, uint32_t uiO
 uint32_t PLT_RemoveFile(const char *szPath, uint32_t uiOptions)
 {
     // The copy goes first: alone it would be taken for all that is left of a lost file.
-    if (char szCopy[PATH_SIZE]; (uiOptions & PLT_FILE_WITH_COPY) && CopyPath(szPath, szCopy) == PLT_OK)
+    if (char szCopy[plt::PATH_ROOM]; (uiOptions & PLT_FILE_WITH_COPY) && CopyPath(szPath, szCopy) == PLT_OK)
         PLT_RemoveFile(szCopy);
     return Replace(szPath, 0, [=] { return CMF_VFS_DeleteFile(szPath); });
 }
@@ -88,7 +86,7 @@ uint32_t PLT_RemoveFiles(const char *szPattern, uint32_t uiOptions)
     const std::string pattern = plt::RealPath(szPattern);
     if (pattern.empty())
         return szPattern ? PLT_ERR_ARGUMENT : PLT_ERR_NULL;
-    if (char szCopies[PATH_SIZE]; (uiOptions & PLT_FILE_WITH_COPY) && CopyPath(szPattern, szCopies) == PLT_OK)
+    if (char szCopies[plt::PATH_ROOM]; (uiOptions & PLT_FILE_WITH_COPY) && CopyPath(szPattern, szCopies) == PLT_OK)
         PLT_RemoveFiles(szCopies);
     uint32_t uiLast = PLT_OK;
     for (const std::string &name : plt::Matches(pattern))
@@ -110,14 +108,14 @@ uint32_t plt::CopyBetweenAreas(const char *szSrc, const char *szDst, bool bFlush
 
 uint32_t PLT_RenewBackupCopy(const char *szPath)
 {
-    char szCopy[PATH_SIZE];
+    char szCopy[plt::PATH_ROOM];
     const uint32_t uiRet = CopyPath(szPath, szCopy);
     return uiRet ? uiRet : plt::CopyBetweenAreas(szPath, szCopy);
 }
 
 uint32_t PLT_TakeBackupCopy(const char *szPath)
 {
-    char szCopy[PATH_SIZE];
+    char szCopy[plt::PATH_ROOM];
     const uint32_t uiRet = CopyPath(szPath, szCopy);
     return uiRet ? uiRet : plt::CopyBetweenAreas(szCopy, szPath);
 }

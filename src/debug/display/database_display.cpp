@@ -4,7 +4,6 @@
 
 #include "debug/trace_record.h"
 #include "frame/state/local_data.h"
-#include "platform/database/databases.h"
 
 namespace
 {

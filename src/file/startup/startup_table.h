@@ -5,17 +5,6 @@
 inline constexpr char CFG_STARTUP_TBL_NAME[] = "StpTBL";
 inline constexpr uint32_t CFG_CONFIG_ID_UNKNOWN = UINT32_MAX; // of a file that came from elsewhere
 
-// A row of the table; it also travels to the standby.
-struct CFG_CFGFILE_REC {
-    uint32_t uiLsID;
-    uint32_t uiVsID; // 0xFFFFFFFF in the second record of a saved .dat file
-    char aucFileName[128];
-    uint32_t uiConfigID;
-    uint32_t uiFileCrc; // 0: unknown
-    uint32_t uiUsrCfgChgId;
-};
-static_assert(sizeof(CFG_CFGFILE_REC) == 148 && offsetof(CFG_CFGFILE_REC, aucFileName) == 8);
-
 extern "C" {
 
 uint32_t CFG_InsertCfgFileRecord(const CFG_CFGFILE_REC *pstRec, CFG_LOCAL_DATA *pstLocal, uint32_t uiLrID,
