@@ -101,7 +101,7 @@ void DescribeCommit(CFG_CKP_REC &stRec, const CFG_CKP_UPDATE_REQ &stReq, CFG_SES
     constexpr uint32_t BACK_GROUND = CFG_SSN_KIND_NET2RUN; // no line belongs to it
     const uint16_t usAgentType = stSession.usCurAgentType;
     stRec.Client = usAgentType > LAST_KNOWN_AGENT ? CFG_CKP_CLIENT_OTHER : usAgentType;
-    if ((stSession.uiType & CFG_SSN_TYPE_KIND_MASK) == BACK_GROUND)
+    if (SessionKind(stSession) == BACK_GROUND)
         CutText(stRec.szLine, NOBODY);
     if (CFG_IsSysSession(&stSession) && CFG_IsSysUserName(stSession.aucCurUserName)) {
         stRec.Client = CFG_CKP_CLIENT_OTHER;

@@ -12,13 +12,13 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
+#include "frame/message/atom_record.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
 #include "platform/log/trace_record.h"
 #include "platform/system/protected_file.h"
-#include "query/atom_record.h"
 
 namespace
 {

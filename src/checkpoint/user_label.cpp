@@ -8,12 +8,12 @@
 #include "checkpoint/restore_checkpoint.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
+#include "frame/message/atom_record.h"
 #include "frame/message/information_code.h"
 #include "frame/message/own_request.h"
 #include "frame/message/response.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
-#include "query/atom_record.h"
 #include "session/lock/lock.h"
 
 namespace

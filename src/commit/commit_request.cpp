@@ -664,7 +664,7 @@ bool CFG_IsSysBuildrunEnvforCommitReady(uint16_t usSessionId, CFG_LOCAL_DATA *ps
         Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
         return false;
     }
-    return CFG_IsSysResvSession(pstSession) || (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN;
+    return CFG_IsSysResvSession(pstSession) || SessionKind(*pstSession) == CFG_SSN_KIND_BUILDRUN;
 }
 
 uint32_t CFG_RevertFsmToFirstDataReady(CFG_LOCAL_DATA *pstLocal)

@@ -318,7 +318,7 @@ uint32_t CFG_CommitSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
                       stDetection.usRetreatType, stDetection.usAgingCycle);
             MarkUnsaved(pstLocal);
         }
-        if ((pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) != CFG_SSN_KIND_BUILDRUN && !bReplay) {
+        if (SessionKind(*pstSession) != CFG_SSN_KIND_BUILDRUN && !bReplay) {
             TellPointsOfTrial(pstSession->uiVrId, false, pstLocal);
             const uint32_t uiLast = CMF_DBDiff_GetLastPoint(0, pstLocal); // points may be forbidden
             if (uint32_t uiRet = CMF_CreateConfigPoint(uiCdbId, uiRdbId, usSessionId, pstLocal))

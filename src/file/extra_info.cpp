@@ -313,7 +313,7 @@ uint32_t CFG_SetCommitExtraInfo2Rdb(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
         return Fail(uiRet, "ExecBackupNew");
 
     // What a start replays is in the saved file already.
-    const bool bBuildrun = (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN;
+    const bool bBuildrun = SessionKind(*pstSession) == CFG_SSN_KIND_BUILDRUN;
     if (!bBuildrun && pstLocal->CompState != CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT)
         CFG_UpdateExtraInfoToMngFile(usSessionId, pstLocal);
     return CFG_OK;

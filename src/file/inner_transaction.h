@@ -112,12 +112,6 @@ DMS_MSG *CFG_CreateAppcfgiActionRspMsgWithInfoCode(DMS_MSG *pstReq, DMS_MSG **pp
 
 } // extern "C"
 
-// Where the work belongs: what an end function gets when it needs to know no more.
-struct InnerDomain {
-    uint32_t uiLrID;
-    uint32_t uiVrID;
-};
-
 // The session that asked for the configuration operation, by the channel of its row.
 uint32_t FindRequester(const CFG_QVCM_CB &stQvcm, CFG_INNER_SESSION_BLOCK &stBlock, uint16_t *pusSessionId = nullptr);
 

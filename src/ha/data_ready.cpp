@@ -34,6 +34,7 @@
 #include "platform/system/place.h"
 #include "platform/system/protected_file.h"
 #include "restore/class_restore.h"
+#include "restore/ready_road.h"
 #include "restore/replay/auto_execution.h"
 #include "restore/replay/first_buildrun.h"
 #include "restore/replay/second_restore.h"
@@ -236,9 +237,7 @@ uint32_t CFG_Comp_AdmDataReadyOverSmallSysOnAdmDataReadyWait(void *, uint32_t *p
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_DATA_READY, CFG_OK);
     MIM_UpdateStartupPerfNode(CFG_STARTUP_NODE_SMALL_SYSTEM, 0, 1);
     *puiSwitch = 1;
-    constexpr char RUNNING[] = "\r\nCFG starts small system running";
-    if (QEB_PdtDoAction)
-        QEB_PdtDoAction(0, RUNNING, sizeof(RUNNING) - 1);
+    ShowProgress("\r\nCFG starts small system running");
     return CFG_OK;
 }
 

@@ -2,6 +2,7 @@
 
 #include "checkpoint/rollback/rollback_end.h"
 #include "frame/failure.h"
+#include "frame/message/atom_record.h"
 #include "frame/message/information_code.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
@@ -10,7 +11,6 @@
 #include "ha/smoothing/smoothing_timer.h"
 #include "ha/verification/verification.h"
 #include "ha/verification/verification_file.h"
-#include "query/atom_record.h"
 #include "restore/domain_record.h"
 #include "session/lock/user_lock.h"
 #include "vs/description.h"

@@ -13,6 +13,7 @@
 #include "file/startup/delete_startup.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
+#include "frame/message/atom_record.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/queue/app_context.h"
@@ -22,7 +23,6 @@
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "platform/log/alarm.h"
-#include "query/atom_record.h"
 #include "restore/board_state.h"
 #include "session/app_trans.h"
 #include "session/config_init.h"
@@ -43,15 +43,6 @@ constexpr uint32_t LOG_BUSY = 0x0815104D;
 constexpr uint32_t ERR_NO_FILE = 0xFFFFFFFF;
 constexpr uint32_t TESTRUN_RUNS = 1;
 
-struct Domain {
-    uint32_t uiLrID = 0, uiVrID = 0;
-    uint32_t Of(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
-    {
-        const uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
-        return uiRet ? Fail(uiRet, "GetDomainID") : CFG_OK;
-    }
-};
-
 // ---- The action
 
 void LogBusy(uint32_t uiBusyEvt, const CFG_LOCAL_DATA *pstLocal)
@@ -61,7 +52,7 @@ void LogBusy(uint32_t uiBusyEvt, const CFG_LOCAL_DATA *pstLocal)
         SSP_DiagLog(pstLocal->ThisCid, LOG_BUSY, "%s", szWhy);
 }
 
-uint32_t CheckSession(uint16_t usSessionId, const Domain &stDomain, CFG_LOCAL_DATA *pstLocal)
+uint32_t CheckSession(uint16_t usSessionId, const DomainId &stDomain, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiType = 0, uiSaving = 1;
     if (uint32_t uiRet = DEP_SessionGetSsnTypeBySessId(usSessionId, &uiType))
@@ -81,7 +72,7 @@ uint32_t CheckSession(uint16_t usSessionId, const Domain &stDomain, CFG_LOCAL_DA
 }
 
 // No other session saves or deletes, and unless the request says otherwise the configuration is locked.
-uint32_t Reserve(uint16_t usSessionId, const Domain &stDomain, uint32_t uiFlags, CFG_LOCAL_DATA *pstLocal)
+uint32_t Reserve(uint16_t usSessionId, const DomainId &stDomain, uint32_t uiFlags, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiBusyEvt = CFG_BUSY_NONE;
     uint32_t uiRet = CFG_MutexForSave(stDomain.uiLrID, stDomain.uiVrID, usSessionId, &uiBusyEvt,
@@ -333,8 +324,8 @@ uint32_t CFG_ActionDeleteDataBase(DMS_MSG *, CMF_ATOM *, CFG_LOCAL_DATA *pstLoca
 uint32_t CFG_ActionDeleteConfigDataProc(DMS_MSG *pstReq, const CFG_DELETE_DATA_REQ *pstData, CFG_LOCAL_DATA *pstLocal)
 {
     const uint16_t usSessionId = CMF_GetSessionID(pstReq);
-    Domain stDomain;
-    if (uint32_t uiRet = stDomain.Of(usSessionId, pstLocal))
+    DomainId stDomain;
+    if (uint32_t uiRet = GetSessionDomain(usSessionId, stDomain, pstLocal))
         return uiRet;
     if (uint32_t uiRet = CheckSession(usSessionId, stDomain, pstLocal))
         return uiRet;
@@ -471,8 +462,8 @@ uint32_t CFG_DeleteConfigDataFinish(CFG_APP_TRANS_CTX *pstTrans, uint32_t uiRet,
 uint32_t CFG_SendSaveDCNConfigMsg(uint16_t usSessionId, uint32_t uiTransNo, const char *szDir, const char *szFile,
                                   CFG_LOCAL_DATA *pstLocal)
 {
-    Domain stDomain;
-    if (uint32_t uiRet = stDomain.Of(usSessionId, pstLocal))
+    DomainId stDomain;
+    if (uint32_t uiRet = GetSessionDomain(usSessionId, stDomain, pstLocal))
         return uiRet;
     CFG_SAVE_DCN_BLOCK stBlock{};
     stBlock.usType = CFG_BLOCK_SAVE;
@@ -598,7 +589,7 @@ void CFG_DeleteConfigDataEndProc(CFG_DELETE_CFG_DATA_REC *pstRec, CFG_WAIT_MSG_B
     QEB_HARD_INFO stHard{};
     if (uint32_t uiHardRet = QEB_GetHard_Info(&stHard))
         Fail(uiHardRet, "DEVINFOERR");
-    const Domain stDomain{pstContext->uiLrId, pstContext->uiVrId};
+    const DomainId stDomain{pstContext->uiLrId, pstContext->uiVrId};
     if (uiRet == CFG_OK)
         RaiseAlarm(*pstRec, stDomain.uiVrID, stHard, pstLocal);
     else if (uint32_t uiSaveRet = CFG_DeleteConfigDataFailedProc(pstRec, stDomain.uiLrID, stDomain.uiVrID, pstLocal))

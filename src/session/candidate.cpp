@@ -131,7 +131,7 @@ bool NeedsNoCheckpoint(const CFG_SESSION_CB &stSession, uint32_t uiForce, CFG_LO
     if (!CFG_IsSysResvSession(&stSession) && stSession.usEMode == CFG_EFFECT_1STAGE &&
         pstLocal->stPolicy.ucCkpSavePolicy == 0)
         return true;
-    const uint32_t uiKind = stSession.uiType & CFG_SSN_TYPE_KIND_MASK;
+    const uint32_t uiKind = SessionKind(stSession);
     return uiKind == CFG_SSN_KIND_BUILDRUN || uiKind == CFG_SSN_KIND_NET2RUN || stSession.uiRollbackMark ||
            stSession.uiClearPartMark;
 }

@@ -303,7 +303,7 @@ uint32_t CFG_DeleteAllSsnByAgentPid(uint32_t uiAgentPid, CFG_LOCAL_DATA *pstLoca
         const uint16_t usSessionId = stSession.usSsnId;
         CFG_DEBUG("Proc agent 0x%x unavailable sessionid 0x%x sessionAgent 0x%x.", uiAgentPid, usSessionId,
                   stSession.uiAgentId);
-        if (bCli && (stSession.uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN) {
+        if (bCli && SessionKind(stSession) == CFG_SSN_KIND_BUILDRUN) {
             CFG_DEBUG("Buildrun restore cli unavailable sessionid 0x%x.", usSessionId);
             return CFG_BuildrunRestoreCliUnavail(&stSession, pstLocal);
         }

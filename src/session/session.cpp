@@ -283,7 +283,7 @@ bool CFG_SessionIsProcObjAtomState(uint16_t usState)
 bool CFG_IsBuildrunRestoreSessionOnLsStart(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
-    return pstSession && (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN &&
+    return pstSession && SessionKind(*pstSession) == CFG_SSN_KIND_BUILDRUN &&
            pstLocal->CompState == CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT;
 }
 

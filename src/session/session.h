@@ -228,9 +228,22 @@ private:
     uint16_t usFirst;
 };
 
-// The logical and the virtual system of a session.
+// What it was made for: a CFG_SSN_KIND_*, 0 for an ordinary one.
+inline uint32_t SessionKind(const CFG_SESSION_CB &stSession)
+{
+    return stSession.uiType & CFG_SSN_TYPE_KIND_MASK;
+}
+
+// A domain is a logical system and one of its virtual systems; 0 is the logical system itself.
+struct DomainId {
+    uint32_t uiLrID = 0, uiVrID = 0;
+};
 inline uint32_t GetSessionDomain(uint16_t usSessionId, uint32_t &uiLrID, uint32_t &uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
     return uiRet ? Fail(uiRet, "GetDomainID") : CFG_OK;
+}
+inline uint32_t GetSessionDomain(uint16_t usSessionId, DomainId &stDomain, CFG_LOCAL_DATA *pstLocal)
+{
+    return GetSessionDomain(usSessionId, stDomain.uiLrID, stDomain.uiVrID, pstLocal);
 }

@@ -233,7 +233,7 @@ uint32_t CFG_CreateTransactionOrgReqOnIdle(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstL
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Answer(pstMsg, Fail(uiRet, "GetSession"), pstLocal, ppstRsp);
-    const bool bBuildrun = (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN;
+    const bool bBuildrun = SessionKind(*pstSession) == CFG_SSN_KIND_BUILDRUN;
     const uint16_t usMode = bBuildrun ? static_cast<uint16_t>(CFG_EFFECT_1STAGE) : stTrans.ucEffectMode;
     uint16_t usTransId = 0;
     if (uint32_t uiRet = CFG_CreateTransaction(usSessionId, usMode, 0, pstLocal, &usTransId))

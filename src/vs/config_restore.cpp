@@ -48,10 +48,6 @@ constexpr uint32_t SESSION_NORMAL = 1, SESSION_RESERVED = 0x80000000;
 constexpr uint32_t MIRROR_FIELDS = 9;
 constexpr uint16_t OPER_UPDATE = 1;
 
-struct DomainId {
-    uint32_t uiLrID, uiVrID;
-};
-
 DMS_MSG *DomainMessage(uint8_t ucMsgType, uint16_t usBlock, const DomainId &stDomain, CFG_LOCAL_DATA *pstLocal)
 {
     DMS_MSG *pstMsg = NewOwnRequest(ucMsgType, 0, 1, sizeof(CFG_CFGI_BLOCK) + sizeof(stDomain), pstLocal);

@@ -33,12 +33,6 @@ void AddSession(CFG_INFOCODE_PARAS &stParas, const uint16_t &usSessionId)
     AddInfoPara(stParas, CFG_INFOPARA_SESSION, sizeof(usSessionId), &usSessionId);
 }
 
-const CFG_LOCK_CB *LockOf(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_LOCK_CB *pstLock = nullptr;
-    return CFG_WhoLockRDB(uiLrID, uiVrID, pstLocal, &pstLock) ? nullptr : pstLock;
-}
-
 // Null unless a session holds it.
 const CFG_STARTUP_LOCK *StartupLockOf(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {

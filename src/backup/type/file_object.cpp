@@ -33,11 +33,6 @@ FILE *Stream(const CFG_BAK_FILE_REC *pstFile)
     return static_cast<FILE *>(pstFile->pvFile);
 }
 
-bool IsTranslated(const CFG_BAK_FILE_REC *pstFile)
-{
-    return strcmp(pstFile->acFileRelPath, CFG_ISSU_DB_PATH) == 0;
-}
-
 // The copy that was made when the file was appended stands for it, if there is one.
 const char *SourceOf(const CFG_BAK_FILE_REC *pstFile)
 {
@@ -174,6 +169,11 @@ bool MayMakeRoom(const CFG_LOCAL_DATA *pstLocal)
 }
 
 } // namespace
+
+bool IsTranslated(const CFG_BAK_FILE_REC *pstFile)
+{
+    return strcmp(pstFile->acFileRelPath, CFG_ISSU_DB_PATH) == 0;
+}
 
 uint32_t CFG_Baktype_CopyFileExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
                                          CFG_LOCAL_DATA *pstLocal)

@@ -52,3 +52,6 @@ uint32_t CFG_TrySyncMngCkpFile2Bak(const char *szPath, CFG_LOCAL_DATA *pstLocal)
 uint32_t CFGGetCopyFileRestoreRetcode(uint32_t uiResult);
 
 } // extern "C"
+
+// The database that an upgrade has translated for the other version.
+bool IsTranslated(const CFG_BAK_FILE_REC *pstFile);

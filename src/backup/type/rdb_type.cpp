@@ -29,11 +29,6 @@ constexpr uint32_t CLOSE_NUM = 21, CLOSE_WAIT = 100, DROP_NUM = 20;
 constexpr uint32_t DROP_IN_USE = 0x202A0164, DROP_REFUSED = 0x202A0162;
 constexpr uint32_t RESTORE_MODE = 1;
 
-bool IsTranslated(const CFG_BAK_FILE_REC *pstHead)
-{
-    return strcmp(pstHead->acFileRelPath, CFG_ISSU_DB_PATH) == 0;
-}
-
 void SetUpgradeState(CFG_LOCAL_DATA *pstLocal)
 {
     pstLocal->uiIssuState = CFG_ISSU_UPGRADING;

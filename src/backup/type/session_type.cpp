@@ -147,7 +147,7 @@ void FollowTransaction(CFG_SESSION_CB &stSession, const CFG_BAK_SSN_BODY &stBody
 
 bool IsTravelling(const CFG_SESSION_CB &stSession)
 {
-    return !CFG_IsSysTempSession(&stSession) || (stSession.uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_SYNC_VS;
+    return !CFG_IsSysTempSession(&stSession) || SessionKind(stSession) == CFG_SSN_KIND_SYNC_VS;
 }
 
 uint32_t Append(CFG_BAK_TRANS *pstTrans, uint16_t usType, uint64_t ullHandle, CFG_LOCAL_DATA *pstLocal)

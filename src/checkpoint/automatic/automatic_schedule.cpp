@@ -8,10 +8,10 @@
 #include "file/local_backup/local_backup.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/message/atom_record.h"
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
 #include "frame/time/calendar.h"
-#include "query/atom_record.h"
 
 namespace
 {

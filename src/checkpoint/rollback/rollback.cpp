@@ -13,6 +13,7 @@
 #include "checkpoint/rollback/rollback_target.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
+#include "frame/message/atom_record.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/state/config_policy.h"
@@ -31,19 +32,13 @@ constexpr uint32_t BUSY_LOCKED_BY_SYSTEM = 49;
 constexpr uint8_t FIELD_COMMIT_ID = 1, FIELD_NUM = 2, FIELD_LABEL = 3, FIELD_FILE = 4;
 
 // Older applications end the record before its mode. Texts end inside their fields.
-uint32_t ReadRecord(const CMF_ATOM *pstAtom, CFG_ROLLBACK_REC &stRec)
+uint32_t ReadWish(const CMF_ATOM *pstAtom, CFG_ROLLBACK_REC &stRec)
 {
-    void *pvRec = nullptr;
-    uint32_t uiLen = 0;
-    if (uint32_t uiRet = CMF_GetRecData(pstAtom, &pvRec, &uiLen))
-        return uiRet;
-    if (!pvRec || uiLen < offsetof(CFG_ROLLBACK_REC, uiMode))
+    if (ReadRecord(pstAtom, stRec, offsetof(CFG_ROLLBACK_REC, uiMode)))
         return CFG_ERR_CONSTRUCTMSG_INVALID;
-    stRec = {};
-    memcpy(&stRec, pvRec, std::min<size_t>(uiLen, sizeof(stRec)));
-    stRec.szCommitId[sizeof(stRec.szCommitId) - 1] = '\0';
-    stRec.szLabel[sizeof(stRec.szLabel) - 1] = '\0';
-    stRec.szFile[sizeof(stRec.szFile) - 1] = '\0';
+    EndText(stRec.szCommitId);
+    EndText(stRec.szLabel);
+    EndText(stRec.szFile);
     return CFG_OK;
 }
 
@@ -275,7 +270,7 @@ uint32_t CFG_ActionRollbacPreCheck(uint16_t usSessionId, uint32_t *puiConflict, 
     }
     const uint32_t uiVrID = pstSession->uiVrId;
     const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
-    const bool bOrdinary = (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) == 0;
+    const bool bOrdinary = SessionKind(*pstSession) == 0;
     if (pstTrial && pstTrial->enTestrunState == CFG_TESTRUN_RUNNING && bOrdinary) {
         CFG_DEBUG("Warning, Session %u is testrun !", usSessionId);
         return Fail(CFG_ERR_IS_TESTRUN, "Testrun");
@@ -301,14 +296,14 @@ uint32_t CFG_ActionRollbacPreCheck(uint16_t usSessionId, uint32_t *puiConflict, 
 bool CFG_ActionIsRollback4ResetVs(CMF_ATOM *pstAtom, CFG_LOCAL_DATA *)
 {
     CFG_ROLLBACK_REC stRec;
-    return ReadRecord(pstAtom, stRec) == CFG_OK && stRec.uiMode == CFG_ROLLBACK_RESET_FILE;
+    return ReadWish(pstAtom, stRec) == CFG_OK && stRec.uiMode == CFG_ROLLBACK_RESET_FILE;
 }
 
 bool CFG_IsFeatureDowngradeRollback(CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal)
 {
     char szMode[64] = "";
     CFG_ROLLBACK_REC stRec;
-    if (DEP_GetInstallMode(szMode, sizeof(szMode)) || ReadRecord(pstAtom, stRec))
+    if (DEP_GetInstallMode(szMode, sizeof(szMode)) || ReadWish(pstAtom, stRec))
         return false;
     const std::string_view mode = szMode, file = stRec.szFile;
     return (mode == "load_next" || mode == "upgrade_current") && CFG_IsCfgFile(stRec.szFile, pstLocal) &&
@@ -335,8 +330,8 @@ uint32_t CFG_RollbackProc(CFG_WAIT_MSG_BUF *pstContext, CMF_ATOM *pstAtom, CFG_L
         return Fail(CFG_ERR_PARA_NULLPTR, "pstCkpCb");
     pstHandle->uiRollbackType = CFG_ROLLBACK_CKP;
     CFG_ROLLBACK_REC stRec;
-    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
-        return Fail(uiRet, "GetRecData");
+    if (uint32_t uiRet = ReadWish(pstAtom, stRec))
+        return uiRet;
     if (uint32_t uiRet = ReadCkpCbAgain(pstCkpCb, pstLocal))
         return uiRet;
 

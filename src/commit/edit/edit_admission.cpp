@@ -65,7 +65,7 @@ uint32_t WaitBehindOthers(DMS_MSG *pstMsg, const CFG_SESSION_CB &stSession, uint
 {
     constexpr uint16_t NO_WAIT = CFG_EDITFLAG_REPLAYED | CFG_EDITFLAG_NO_WAIT;
     if (CFG_IsNullQueue(usQueueId, pstLocal) || !IsReserved(stSession.usSsnId, pstLocal) ||
-        (CfgiHead(pstMsg)->usFlag & NO_WAIT) || (stSession.uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN)
+        (CfgiHead(pstMsg)->usFlag & NO_WAIT) || SessionKind(stSession) == CFG_SSN_KIND_BUILDRUN)
         return CFG_OK;
     CFG_DEBUG("ExcludeQueue is not null, need insert to queue. \r\n");
     uint32_t uiMs = stSession.usWaitTime ? stSession.usWaitTime * 1000u : CFG_EDIT_PARK_MS;

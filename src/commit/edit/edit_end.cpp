@@ -438,7 +438,7 @@ uint32_t CFG_DecomposeAnalysis(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, CF
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
     // A replay goes on with what it can get.
-    if ((pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN)
+    if (SessionKind(*pstSession) == CFG_SSN_KIND_BUILDRUN)
         pstEdit->uiPartialCode = std::exchange(*puiResult, CFG_OK);
     return CFG_OK;
 }

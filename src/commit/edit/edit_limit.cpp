@@ -103,7 +103,7 @@ uint32_t CFG_EditConfig_CheckOverLimit(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *, CFG_
     uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (pstLocal->CompState == CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT && pstSession &&
-        (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN)
+        SessionKind(*pstSession) == CFG_SSN_KIND_BUILDRUN)
         return CFG_OK;
     void *pvItem = nullptr;
     bool bTwoStage = usEffectMode == CFG_EFFECT_2STAGE; // the others keep nothing for long

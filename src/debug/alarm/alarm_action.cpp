@@ -7,12 +7,12 @@
 #include "file/save/save.h"
 #include "file/save/unsaved_alarm.h"
 #include "frame/failure.h"
+#include "frame/message/atom_record.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/state/product_hook.h"
 #include "ha/verification/verification_file.h"
 #include "platform/log/alarm.h"
-#include "query/atom_record.h"
 #include "restore/board_state.h"
 #include "restore/source/statistics.h"
 

@@ -82,7 +82,7 @@ uint32_t Log(uint32_t uiType, const CFG_EDIT_ERROR_REC &stRec, const CFG_LOCAL_D
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(stRec.SsnID, &pstSession))
         return Fail(uiRet, "GetSession");
-    if (CFG_IsSysResvSession(pstSession) && (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) != CFG_SSN_KIND_BUILDRUN)
+    if (CFG_IsSysResvSession(pstSession) && SessionKind(*pstSession) != CFG_SSN_KIND_BUILDRUN)
         SSP_DiagLog(pstLocal->ThisCid, DIAG_SYSTEM_EDIT_ERROR, "%u%s", uiType, szText);
     return CFG_OK;
 }

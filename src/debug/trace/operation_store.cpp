@@ -82,15 +82,12 @@ std::string NameInRequest(const DMS_MSG *pstMsg)
     return {pcName, strnlen(pcName, std::min(uiSize - NAME_OFFSET, NAME_SIZE))};
 }
 
-struct Domain {
-    uint32_t uiLrID = 0, uiVrID = 0;
-};
-Domain DomainOf(const DMS_MSG *pstMsg)
+DomainId DomainOf(const DMS_MSG *pstMsg)
 {
     if (pstMsg->ucMsgType == CFG_CFGI_CREATE_SESSION)
         return {BlockWord(pstMsg, 4), BlockWord(pstMsg, 8)};
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(CfgiHead(pstMsg)->usSessionId);
-    return pstSession ? Domain{pstSession->uiLrId, pstSession->uiVrId} : Domain{};
+    return pstSession ? DomainId{pstSession->uiLrId, pstSession->uiVrId} : DomainId{};
 }
 
 bool IsResponseOf(const DMS_MSG *pstMsg, uint8_t ucMsgType)
@@ -434,7 +431,7 @@ uint32_t CFG_DBG_InsertOperateRec(uint32_t uiType, void *pvData, uintptr_t, uint
     }
     CFG_USER_OPER_REC stRec = RecordOf(pstMsg, *pstBlock);
     stRec.cpuLimitState = CFG_GetCpuLimitType(stRec.ToolsCID, g_pstCfgThis);
-    const Domain stDomain = DomainOf(pstMsg);
+    const DomainId stDomain = DomainOf(pstMsg);
     const bool bTraced =
         std::find(std::begin(UNTRACED_OPERS), std::end(UNTRACED_OPERS), stRec.Op) == std::end(UNTRACED_OPERS);
     if (CMF_InitOperDebug(uiType) == CFG_OK && bTraced &&

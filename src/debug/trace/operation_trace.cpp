@@ -25,7 +25,7 @@ bool CFG_IsUserOperation(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     if (IsOwnId(CFG_CommMsgSendIdGet(pstMsg), pstLocal) && IsOwnId(CFG_CommMsgRecvIdGet(pstMsg), pstLocal))
         return false;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(CfgiHead(pstMsg)->usSessionId);
-    if (pstSession && (pstSession->uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN)
+    if (pstSession && SessionKind(*pstSession) == CFG_SSN_KIND_BUILDRUN)
         return false;
     return std::find(std::begin(NO_USER_TYPES), std::end(NO_USER_TYPES), pstMsg->ucMsgType) == std::end(NO_USER_TYPES);
 }

@@ -3,6 +3,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
+#include "frame/message/atom_record.h"
 #include "frame/message/message.h"
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
@@ -10,7 +11,6 @@
 #include "frame/time/file_text_time.h"
 #include "platform/message/block.h"
 #include "platform/model/atom.h"
-#include "query/atom_record.h"
 
 namespace
 {

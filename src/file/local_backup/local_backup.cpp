@@ -9,10 +9,10 @@
 #include "file/save/background_save.h"
 #include "file/save/save_admission.h"
 #include "frame/failure.h"
+#include "frame/message/atom_record.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
 #include "frame/time/calendar.h"
-#include "query/atom_record.h"
 #include "query/own_class.h"
 
 namespace

@@ -36,6 +36,7 @@
 #include "platform/system/startup.h"
 #include "platform/system/task.h"
 #include "query/action.h"
+#include "session/session.h"
 #include "vs/config_restore.h"
 #include "vs/description.h"
 #include "vs/life_cycle.h"
@@ -46,7 +47,7 @@ namespace
 // ---- Automatic saves: what a running one remembers ----------------------------------------------
 
 struct AutoSaveJob {
-    InnerDomain stDomain;
+    DomainId stDomain;
     uint32_t uiReason; // other reasons may come up while it runs
     uint8_t ucSaveType;
 };
@@ -55,7 +56,7 @@ constexpr uint32_t AFTER_COMMIT = CFG_AUTOSAVE_START_ALL_VS;
 constexpr uint32_t LONGEST_WAIT_MS = 2 * CFG_SUB_SAVE_MS; // for the save before, and its own
 
 struct LocalBackupJob {
-    InnerDomain stDomain; // the block goes with the domain, whenever that goes
+    DomainId stDomain; // the block goes with the domain, whenever that goes
     uint32_t uiTransNo;
 };
 
@@ -138,7 +139,7 @@ void OwnChoiceEnds(void *, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal)
 
 // A domain without a startup file has been saved under the default name. Nobody is there who would
 // make that file the next startup file, and without it the save would be lost at the next start.
-void TakeAsStartupFile(const InnerDomain &stDomain, CFG_LOCAL_DATA *pstLocal)
+void TakeAsStartupFile(const DomainId &stDomain, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr InnerRequest REQUEST{
         CFG_SUB_TRANS_SET_STARTUP, CFG_SUB_SET_STARTUP_MS, CFG_ACTION_SET_STARTUP, 7, "SETSTARTUP", "ACTIONSETSTARTUP"};
@@ -433,7 +434,7 @@ uint32_t CFG_StartSaveBackupFileTrans(CFG_BACKUP_CYCLE_CB *pstCycle, const CFG_S
 {
     if (!pstCycle || !pstRec || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "SaveBackupFile");
-    Block<InnerDomain> domain(NewBlock<InnerDomain>(pstLocal));
+    Block<DomainId> domain(NewBlock<DomainId>(pstLocal));
     if (!domain)
         return Fail(CFG_ERR_MALLOC_FAILED, "SaveBackupFile");
     *domain = {pstCycle->uiLrID, pstCycle->uiVrID};
@@ -451,7 +452,7 @@ uint32_t CFG_StartSaveBackupFileTrans(CFG_BACKUP_CYCLE_CB *pstCycle, const CFG_S
 
 void CFG_EndSaveBackupFileTrans(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
-    const Block<InnerDomain> domain(static_cast<InnerDomain *>(pvPrivate));
+    const Block<DomainId> domain(static_cast<DomainId *>(pvPrivate));
     if (!domain)
         return;
     CFG_DEBUG("CFG_EndSaveBackupFileTrans for vr %u, RetCode = 0x%08x\r\n", domain->uiVrID, uiRet);

@@ -15,6 +15,7 @@
 #include "file/startup/startup_copy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
+#include "frame/message/atom_record.h"
 #include "frame/message/message.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
@@ -28,7 +29,6 @@
 #include "platform/system/startup.h"
 #include "query/application/application_database.h"
 #include "query/application/slot_persistence.h"
-#include "query/atom_record.h"
 #include "restore/database/own_database.h"
 #include "restore/translation/translation_restore.h"
 #include "session/lock/lock.h"
@@ -42,10 +42,6 @@ namespace
 
 constexpr uint32_t POLICY_NO_APPDB = 2; // of the policy bits
 
-struct Domain {
-    uint32_t uiLrID, uiVrID;
-};
-
 uint32_t ReadSaveRecord(const CMF_ATOM *pstAtom, CFG_SAVE_REC &stRec)
 {
     if (ReadRecord(pstAtom, stRec))
@@ -56,7 +52,7 @@ uint32_t ReadSaveRecord(const CMF_ATOM *pstAtom, CFG_SAVE_REC &stRec)
 }
 
 // The component's own saves leave it to this place which file they write: that of the next start.
-void ChooseStartupFile(const Domain &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+void ChooseStartupFile(const DomainId &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
     if (CFG_GetNextStartupFile(stDomain.uiLrID, stDomain.uiVrID, stRec.szFileName, pstLocal) || !*stRec.szFileName)
         CopyText(stRec.szFileName, CFG_DefStartupNameGet(stDomain.uiVrID, pstLocal));
@@ -66,7 +62,7 @@ void ChooseStartupFile(const Domain &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DA
 // A save replaces what it finds, protected or not. So it writes configuration files only, under names that
 // every other request takes, too, and only where those of its domain lie, or those on their way to a backup
 // or a server.
-bool IsSaveTarget(const Domain &stDomain, const CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+bool IsSaveTarget(const DomainId &stDomain, const CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
     const char *szPath = stRec.szFileName;
     auto isAtHome = [&](uint32_t uiVrID) {
@@ -82,7 +78,7 @@ bool IsSaveTarget(const Domain &stDomain, const CFG_SAVE_REC &stRec, CFG_LOCAL_D
 }
 
 // Makes the record whole: afterwards it names no file or the whole path of one.
-uint32_t CompleteRecord(const Domain &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+uint32_t CompleteRecord(const DomainId &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
     if (!*stRec.szFileName && (stRec.ucSaveType == CFG_SAVE_AUTO || stRec.ucSaveType == CFG_SAVE_BEFORE_BATCH))
         ChooseStartupFile(stDomain, stRec, pstLocal);
@@ -115,7 +111,7 @@ void SaveAppDatabases(DMS_MSG *pstReq, const CFG_SAVE_REC &stRec, uint32_t uiLrI
 
 uint32_t QueueAction(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *&pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    Domain stDomain{};
+    DomainId stDomain{};
     uint16_t usQueueId = CFG_QUEUE_NONE, usState = CFG_SESSION_STATE_FAILOVER;
     CFG_GetSessionState(CMF_GetSessionID(pstReq), &usState, pstLocal);
     if (usState == CFG_SESSION_STATE_FAILOVER) // it is being ended: the DBMS component would wait for it for ever
@@ -133,7 +129,7 @@ uint32_t QueueAction(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *&pstContext, CFG_LOCAL_D
 }
 
 // With the action queued: everything that may still go wrong before the DBMS component works.
-uint32_t Start(DMS_MSG *pstReq, const Domain &stDomain, const CFG_SAVE_REC &stRec, CFG_WAIT_MSG_BUF *pstContext,
+uint32_t Start(DMS_MSG *pstReq, const DomainId &stDomain, const CFG_SAVE_REC &stRec, CFG_WAIT_MSG_BUF *pstContext,
                CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiRet = CFG_InitSaveContext(stDomain.uiLrID, stDomain.uiVrID, &stRec, pstContext, pstLocal);
@@ -149,7 +145,7 @@ uint32_t Start(DMS_MSG *pstReq, const Domain &stDomain, const CFG_SAVE_REC &stRe
     return uiRet;
 }
 
-uint32_t Save(DMS_MSG *pstReq, const Domain &stDomain, const CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+uint32_t Save(DMS_MSG *pstReq, const DomainId &stDomain, const CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (uint32_t uiRet = QueueAction(pstReq, pstContext, pstLocal))
@@ -234,7 +230,7 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
 {
     if (!pstReq || !pstAtom || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "ActionSave");
-    const Domain stDomain{CMF_GetLRID(pstReq), CMF_GetVRID(pstReq)};
+    const DomainId stDomain{CMF_GetLRID(pstReq), CMF_GetVRID(pstReq)};
     const uint16_t usSessionId = CMF_GetSessionID(pstReq);
     CFG_SAVE_REC stRec;
     if (uint32_t uiRet = ReadSaveRecord(pstAtom, stRec))

@@ -6,11 +6,11 @@
 
 #include "file/operation/operation_file.h"
 #include "frame/failure.h"
+#include "frame/message/atom_record.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
 #include "platform/depository/system_state.h"
 #include "platform/system/startup.h"
-#include "query/atom_record.h"
 #include "query/own_class.h"
 #include "vs/life_cycle.h"
 

@@ -11,6 +11,7 @@
 #include "file/startup/point_base.h"
 #include "file/startup/startup_table.h"
 #include "frame/failure.h"
+#include "frame/message/atom_record.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
@@ -187,19 +188,6 @@ uint32_t WriteKey(const CFG_INI_FILE_REC &stRec, uint16_t usSessionId, CFG_LOCAL
         CFG_DEBUG("CFG_WriteProfileString: %s\r\n.", szPath);
     }
     return bNowMode || strcmp(szKey, NEXT_FILE) == 0 ? CFG_RefreshStartupModeInfo(pstLocal) : CFG_OK;
-}
-
-// A whole record of the atom, or why there is none.
-template <class Rec> uint32_t ReadRecord(const CMF_ATOM *pstAtom, Rec &stRec)
-{
-    void *pvRec = nullptr;
-    uint32_t uiLen = 0;
-    if (uint32_t uiRet = CMF_GetRecData(pstAtom, &pvRec, &uiLen))
-        return uiRet;
-    if (!pvRec || uiLen < sizeof(Rec))
-        return CFG_ERR_PARA_INVALID;
-    memcpy(&stRec, pvRec, sizeof(Rec));
-    return CFG_OK;
 }
 
 } // namespace
@@ -387,7 +375,7 @@ uint32_t CFG_OnActionIniFileProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_D
         return Fail(CFG_ERR_PARA_NULLPTR, "IniFileProc");
     CFG_INI_FILE_REC stRec;
     if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
-        return Fail(uiRet, "GetRecData");
+        return uiRet;
     uint32_t uiResult = CFG_OK;
     if (stRec.uiOptype != WRITE_KEY)
         CFG_DEBUG("pstRecData->uiOptype: %d\r\n.", stRec.uiOptype);
@@ -413,7 +401,7 @@ uint32_t CFG_OnActionUpdateCurStartupEnv(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL
         return Fail(CFG_ERR_PARA_NULLPTR, "UpdateCurStartupEnv");
     uint32_t uiOsNodeId = 0, uiOwnNodeId = 0;
     if (uint32_t uiRet = ReadRecord(pstAtom, uiOsNodeId))
-        return Fail(uiRet, "GetRecData");
+        return uiRet;
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "The cfg receives the notification, cfgPolicy:%u, osNodeId:%u", uiPolicy,
              uiOsNodeId);
     if (uint32_t uiRet = CFG_SetCurrentStartupEnv(uiOsNodeId, pstLocal)) {

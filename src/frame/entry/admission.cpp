@@ -54,7 +54,7 @@ CFG_SESSION_CB *SessionOf(const DMS_MSG *pstMsg)
 
 bool IsBuildrunSession(const CFG_SESSION_CB &stSession)
 {
-    return (stSession.uiType & CFG_SSN_TYPE_KIND_MASK) == CFG_SSN_KIND_BUILDRUN;
+    return SessionKind(stSession) == CFG_SSN_KIND_BUILDRUN;
 }
 
 // Edits and commits that may go on during an upgrade.

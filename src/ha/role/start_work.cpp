@@ -21,6 +21,7 @@
 #include "ha/role/order.h"
 #include "platform/log/box.h"
 #include "restore/dcn.h"
+#include "restore/ready_road.h"
 #include "restore/source/chain.h"
 #include "restore/source/statistics.h"
 #include "restore/source/text_source.h"
@@ -55,12 +56,6 @@ void PrepareForBatch(CFG_LOCAL_DATA *pstLocal)
     CFG_ClearAllCkpDir(pstLocal, 1);
     if (CFG_GetVsSaveCkpSw(0, pstLocal) == 1)
         CFG_MakeAllCkpDirReady(pstLocal);
-}
-
-void ShowProgress(const char *szText)
-{
-    if (QEB_PdtDoAction)
-        QEB_PdtDoAction(0, szText, static_cast<uint32_t>(strlen(szText)));
 }
 
 // The order fails: the framework is told which step stopped it.

@@ -7,6 +7,7 @@
 #include "file/save/background_save.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
+#include "frame/message/atom_record.h"
 #include "frame/message/message.h"
 #include "frame/message/response.h"
 #include "frame/queue/message_context.h"
@@ -37,18 +38,6 @@ struct KEPT_ACTION {
     uint16_t usSessionId;
     uint32_t uiTransNo;
 };
-
-template <class T> uint32_t ReadRecord(const CMF_ATOM *pstAtom, T &stRec)
-{
-    void *pvRec = nullptr;
-    uint32_t uiLen = 0;
-    if (uint32_t uiRet = CMF_GetRecData(pstAtom, &pvRec, &uiLen))
-        return Fail(uiRet, "GetRecData");
-    if (!pvRec || uiLen < sizeof(stRec))
-        return Fail(CFG_ERR_PARA_INVALID, "GetRecData");
-    memcpy(&stRec, pvRec, sizeof(stRec));
-    return CFG_OK;
-}
 
 // ---- A replaced database: its action is answered when it is both saved and smoothed
 

@@ -40,15 +40,6 @@ bool IsUserLock(uint8_t ucType)
     return ucType == CFG_SCRIPT_LOCK_ISSU_USER || ucType == CFG_SCRIPT_LOCK_ISSU_USER2;
 }
 
-struct DomainId {
-    uint32_t uiLrID = 0, uiVrID = 0;
-    uint32_t Of(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
-    {
-        uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
-        return uiRet ? Fail(uiRet, "GetDomainID") : CFG_OK;
-    }
-};
-
 // False when the message is too short for them.
 bool ReadPara(const DMS_MSG *pstReq, CFG_SCRIPT_LOCK_PARA &stPara)
 {
@@ -151,7 +142,7 @@ uint32_t Release(uint16_t usSessionId, uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t NOT_ALL = 0, BY_OPERATION = 1;
     DomainId stDomain;
-    if (uint32_t uiRet = stDomain.Of(usSessionId, pstLocal))
+    if (uint32_t uiRet = GetSessionDomain(usSessionId, stDomain, pstLocal))
         return uiRet;
     if (IsUserLock(ucType))
         return CFG_UndoUserLock(stDomain.uiLrID, stDomain.uiVrID, usSessionId, NOT_ALL, BY_OPERATION, pstLocal);
@@ -182,7 +173,7 @@ uint32_t UnlockScript(uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
     if (stHeld.usSsnId == CFG_SESSION_NONE)
         return CFG_OK;
     DomainId stDomain;
-    if (uint32_t uiRet = stDomain.Of(stHeld.usSsnId, pstLocal))
+    if (uint32_t uiRet = GetSessionDomain(stHeld.usSsnId, stDomain, pstLocal))
         return uiRet;
     if (ucType == CFG_SCRIPT_LOCK_SHARE_ALONE && !HoldsShareAlone(stDomain, stHeld.usSsnId, pstLocal))
         return CFG_OK;
@@ -296,7 +287,7 @@ uint32_t CFG_LockVrConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
     CFG_SCRIPT_LOCK_PARA stPara{};
     uint16_t usSessionId = CfgiHead(pstReq)->usSessionId;
     DomainId stDomain;
-    if (uint32_t uiRet = stDomain.Of(usSessionId, pstLocal))
+    if (uint32_t uiRet = GetSessionDomain(usSessionId, stDomain, pstLocal))
         return uiRet;
     if (!ReadPara(pstReq, stPara) || stPara.ucType > CFG_SCRIPT_LOCK_NONE)
         return CFG_ERR_PARA_INVALID;
@@ -361,7 +352,7 @@ uint32_t CFG_Lock4OnephaseConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
         return uiRet;
     };
     DomainId stDomain;
-    if (uint32_t uiRet = stDomain.Of(usSessionId, pstLocal))
+    if (uint32_t uiRet = GetSessionDomain(usSessionId, stDomain, pstLocal))
         return Answer(uiRet);
     const uint16_t usHolder = CFG_GetUserLockSession(stDomain.uiLrID, stDomain.uiVrID, pstLocal);
     if ((usHolder != CFG_SESSION_NONE && usHolder != usSessionId) || CFG_JudgeUserNameLockState(usSessionId, pstLocal))
@@ -400,7 +391,7 @@ uint32_t CFG_UnLockVrConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG *
         return CFG_ERR_PARA_INVALID;
     if (stPara.ucType == CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE) {
         DomainId stDomain;
-        if (uint32_t uiRet = stDomain.Of(stPara.usSsnId, pstLocal))
+        if (uint32_t uiRet = GetSessionDomain(stPara.usSsnId, stDomain, pstLocal))
             return uiRet;
         return CFG_UnLockForSaveExclusive(stDomain.uiLrID, stDomain.uiVrID, &stPara, pstLocal);
     }

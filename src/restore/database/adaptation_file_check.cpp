@@ -5,8 +5,8 @@
 
 #include "file/configuration_file.h"
 #include "frame/failure.h"
+#include "frame/message/atom_record.h"
 #include "frame/state/local_data.h"
-#include "query/atom_record.h"
 #include "restore/database/adaptation_file.h"
 
 namespace

@@ -50,15 +50,6 @@ void SetRestored(CFG_RESTORE_CTX &stCtx, uint32_t uiType, const char *szStarted,
     CFG_DEBUG("CFG use the [%s] to restore....\r\n", szStarted);
 }
 
-// The text that belongs to the database may still be good.
-uint32_t SetFailed(CFG_RESTORE_CTX &stCtx, uint32_t uiRet, const char *szWhat, const char *szFile)
-{
-    stCtx.pstRecover->ucResult = CFG_RECOVER_OPEN_FAILED;
-    stCtx.usStartupType |= CFG_STARTUP_TYPE_CFG;
-    LogStep(uiRet, "[%s_RESTORE_FAI,StartupPath=%s]", szWhat, FileNameOf(szFile));
-    return uiRet;
-}
-
 // ---- The database beside a text file ----------------------------------------------------------
 
 // Finds a copy of the startup file and a database that belong together; null when there is none.
@@ -190,6 +181,14 @@ bool IsUpgradeDatabase(const CFG_RESTORE_CTX &stCtx)
 }
 
 } // namespace
+
+uint32_t SetFailed(CFG_RESTORE_CTX &stCtx, uint32_t uiRet, const char *szWhat, const char *szFile)
+{
+    stCtx.pstRecover->ucResult = CFG_RECOVER_OPEN_FAILED;
+    stCtx.usStartupType |= CFG_STARTUP_TYPE_CFG;
+    LogStep(uiRet, "[%s_RESTORE_FAI,StartupPath=%s]", szWhat, FileNameOf(szFile));
+    return uiRet;
+}
 
 // ---- Sources -----------------------------------------------------------------------------------------
 

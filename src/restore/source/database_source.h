@@ -59,3 +59,6 @@ uint32_t CFG_RestoreMixiniType(uint32_t uiIniType, CFG_LOCAL_DATA *pstLocal);
 void CFG_SetNextCfgInfoToPdt(const char *szText); // environment variable CFG_FILE_NAME
 
 } // extern "C"
+
+// The database, named so in the log, can't be the source. The text that belongs to it may still be good.
+uint32_t SetFailed(CFG_RESTORE_CTX &stCtx, uint32_t uiRet, const char *szWhat, const char *szFile);

@@ -32,15 +32,6 @@ bool FitsStart(const CFG_RESTORE_CTX &stCtx, const char *szDatabase, CFG_LOCAL_D
     return bFits && CFG_CheckConfigDat4Restore(stCtx.uiVrID, szDatabase, pstLocal);
 }
 
-// The text that the database was made from may still be good.
-uint32_t SetFailed(CFG_RESTORE_CTX &stCtx, uint32_t uiRet)
-{
-    stCtx.pstRecover->ucResult = CFG_RECOVER_OPEN_FAILED;
-    stCtx.usStartupType |= CFG_STARTUP_TYPE_CFG;
-    LogStep(uiRet, "[CFG2DB_RESTORE_FAI,StartupPath=%s]", FileNameOf(stCtx.szNextPath));
-    return uiRet;
-}
-
 void SetRestored(CFG_RESTORE_CTX &stCtx, const char *szDatabase, CFG_LOCAL_DATA *pstLocal)
 {
     stCtx.usVrState = CFG_LS_RESTORED;
@@ -76,7 +67,7 @@ uint32_t CFG_RestoreVRDBFromCFG2DB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstL
     stCtx.usStartupType = static_cast<uint16_t>(stCtx.usStartupType & ~CFG_STARTUP_TYPE_CFG);
     if (uint32_t uiRet = CFG_RestoreVRDBInModeBin(stCtx.uiLrID, stCtx.uiVrID, szDatabase, stCtx.uiMasterDbId,
                                                   stCtx.szRdbName, stCtx.usStartupType, pstLocal))
-        return SetFailed(stCtx, uiRet);
+        return SetFailed(stCtx, uiRet, "CFG2DB", stCtx.szNextPath);
     SetRestored(stCtx, szDatabase, pstLocal);
     pstLocal->isCfg2dbRestore = 1;
     return CFG_OK;

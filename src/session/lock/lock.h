@@ -103,3 +103,10 @@ uint32_t CFG_CheckLrIsWaitLock4VR(uint32_t uiVrID, CFG_VR_CTRL_CB *pstVrCB, cons
                                   CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The block that counts for the domain; null without a domain.
+inline CFG_LOCK_CB *LockOf(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_LOCK_CB *pstLock = nullptr;
+    return CFG_WhoLockRDB(uiLrID, uiVrID, pstLocal, &pstLock) ? nullptr : pstLock;
+}

@@ -4,6 +4,7 @@
 
 #include "debug/log_id.h"
 #include "frame/failure.h"
+#include "frame/message/atom_record.h"
 #include "frame/message/message.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
@@ -54,22 +55,6 @@ uint32_t OwnLr()
     uint32_t uiLrID = 0;
     QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     return uiLrID;
-}
-
-// A record from outside, as far as it goes; the rest is zero.
-template <class Rec> uint32_t ReadRecord(const CMF_ATOM *pstAtom, uint32_t uiMin, uint16_t *pusOpCode, Rec *pstRec)
-{
-    if (uint32_t uiRet = CMF_GetAtomOpCode(pstAtom, pusOpCode))
-        return Fail(uiRet, "GetAtomOpCode");
-    void *pvRec = nullptr;
-    uint32_t uiLen = 0;
-    if (uint32_t uiRet = CMF_GetRecData(pstAtom, &pvRec, &uiLen))
-        return Fail(uiRet, "GetRecData");
-    if (!pvRec || uiLen < uiMin)
-        return Fail(CFG_ERR_PARA_INVALID, "GetRecData");
-    *pstRec = {};
-    memcpy(pstRec, pvRec, std::min<size_t>(uiLen, sizeof(Rec)));
-    return CFG_OK;
 }
 
 void LogNameLock(const CFG_USERNAME_LOCK &stLock, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -185,7 +170,9 @@ uint32_t CFG_OnAtomClassIsLockSystem(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DAT
 {
     uint16_t usOpCode = 0;
     CFG_LOCK_SYSTEM_REC stRec;
-    if (uint32_t uiRet = ReadRecord(pstAtom, offsetof(CFG_LOCK_SYSTEM_REC, uiRes), &usOpCode, &stRec))
+    if (uint32_t uiRet = CMF_GetAtomOpCode(pstAtom, &usOpCode))
+        return Fail(uiRet, "GetAtomOpCode");
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec, offsetof(CFG_LOCK_SYSTEM_REC, uiRes)))
         return uiRet;
     uint32_t uiRet = CFG_OK;
     if (usOpCode == CFG_ATOM_SET) {
@@ -317,7 +304,9 @@ uint32_t CFG_OnAtomClassIsUserLockCfg(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LO
 {
     uint16_t usOpCode = 0;
     CFG_USERNAME_LOCK_REC stRec;
-    if (uint32_t uiRet = ReadRecord(pstAtom, sizeof(stRec), &usOpCode, &stRec))
+    if (uint32_t uiRet = CMF_GetAtomOpCode(pstAtom, &usOpCode))
+        return Fail(uiRet, "GetAtomOpCode");
+    if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
     uint32_t uiRet = CFG_OK;
     if (usOpCode == CFG_ATOM_CREATE || usOpCode == CFG_ATOM_SET)

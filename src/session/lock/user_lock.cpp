@@ -38,13 +38,6 @@ uint32_t FindLock(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCK_CB **ppstLockCB, CF
     return CFG_OK;
 }
 
-// The block that counts for the domain; null without a domain.
-CFG_LOCK_CB *LockOf(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_LOCK_CB *pstLockCB = nullptr;
-    return CFG_WhoLockRDB(uiLrID, uiVrID, pstLocal, &pstLockCB) ? nullptr : pstLockCB;
-}
-
 CFG_LOCK_CB *LockOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
