@@ -18,16 +18,9 @@ namespace
 
 constexpr uint32_t SPEC_SAVE_CHECKPOINTS = 0x081500AE;
 
-uint32_t LogicalSystem()
-{
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    return uiLrID;
-}
-
 uint32_t ModeOf(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_VsModeGet(LogicalSystem(), uiVsId, pstLocal);
+    return CFG_VsModeGet(OwnLogicalSystem(), uiVsId, pstLocal);
 }
 
 CFG_CKP_INFO *Find(const DLL_LIST &stList, uint32_t uiCommitId)
@@ -454,7 +447,7 @@ uint32_t CFG_IsExistOnePhaseCommit(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_D
 uint32_t CFG_SetCkpAutoSaveByPafVal(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiRdbId = CFG_DB_NONE, uiSwitch = 0;
-    if (uint32_t uiRet = CFG_GetRDBID(LogicalSystem(), 0, &uiRdbId, pstLocal)) {
+    if (uint32_t uiRet = CFG_GetRDBID(OwnLogicalSystem(), 0, &uiRdbId, pstLocal)) {
         CFG_DEBUG("File=%s, Line=%d, ErrNo=0x%08x", __FILE__, __LINE__, uiRet);
         return CFG_OK;
     }

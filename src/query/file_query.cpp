@@ -434,8 +434,7 @@ uint32_t CFG_CreateQueryConfigReadyRsp(const DMS_MSG *pstReq, uint32_t uiTdbId, 
     std::vector<uint32_t> vs;
     if (uint32_t uiFound = FindDiffVs(CfgiHead(pstReq)->usSessionId, vs, pstLocal))
         return uiFound;
-    uint32_t uiLsId = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLsId);
+    const uint32_t uiLsId = OwnLogicalSystem();
     blocks.Add(ResultHead{CFG_BLOCK_RESULT, sizeof(CFG_CFGI_RESULT), {}});
     blocks.Add(TdbBlock{BuildrunOperationOf(pstReq), sizeof(uint32_t), uiTdbId});
     for (uint32_t uiVsId : vs)

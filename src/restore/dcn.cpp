@@ -53,9 +53,8 @@ using MakePath = uint32_t (*)(uint32_t uiLsId, uint32_t uiVsId, const char *szNa
 // All database files beside the startup files of an area.
 uint32_t DeleteDatabases(MakePath pfnMakePath, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiLrID = 0;
+    const uint32_t uiLrID = OwnLogicalSystem();
     char szPath[256] = "", szDir[256] = "";
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     uint32_t uiRet = pfnMakePath(uiLrID, 0, ".db", szPath, pstLocal);
     if (uiRet == CFG_OK)
         uiRet = CMF_GetDirPathFromFullPath(szPath, szDir);

@@ -113,8 +113,7 @@ uint32_t CFG_EditSessionOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoc
 
 uint32_t CFG_EditSessionDomainBlock(const CFG_DOMAIN_BLOCK *pstDomain, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    const uint32_t uiLrID = OwnLogicalSystem();
     if (pstDomain->uiLrId != uiLrID)
         return Fail(CFG_ERR_COMPMSG_INVALID, "DomainBlock");
     if (uint32_t uiRet = DEP_SessionSetActiveVrIdBySessId(usSessionId, pstDomain->uiVrId, pstLocal))

@@ -117,8 +117,7 @@ void ReportBackupReady(uint32_t uiResult)
 {
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    uint32_t uiBoard = 0;
-    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiBoard);
+    const uint32_t uiBoard = EnvValue(PLT_ENV_LOCATION);
     CMF_MCReport("\r\n[%6s]<L%05u> %02u-%02u %02u:%02u:%02u:%03u (Result: 0x%08x)\r\n"
                  "--------{CFG send backup ready response to SEM}\r\n",
                  "RspMsg", uiBoard, stNow.ucMonth, stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond,

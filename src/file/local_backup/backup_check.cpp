@@ -23,8 +23,7 @@ CFG_DB_BAKCHK_STATE &StateOf(CFG_LOCAL_DATA *pstLocal)
 // What the next startup file is, for whoever looks into the difference.
 void DescribeStartupFile(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiLrID = 0, uiCrc = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    uint32_t uiLrID = OwnLogicalSystem(), uiCrc = 0;
     char szName[CFG_FILE_NAME_LEN] = "", szPath[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetNextStartupFile(uiLrID, 0, szName, pstLocal))
         Fail(uiRet, "GetNextStartup");

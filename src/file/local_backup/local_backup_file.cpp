@@ -196,9 +196,7 @@ uint32_t CFG_AutoBakLoc_GetFileNameByFileTime(char *szPath, const char *szTime, 
     if (!szPath || !szTime || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "FileNameByTime");
     *szPath = '\0';
-    uint32_t uiLrID = 0, uiVrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
+    const uint32_t uiLrID = OwnLogicalSystem(), uiVrID = EnvValue(PLT_ENV_VIRTUAL_SYSTEM);
     const CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
     if (!pstAutoSave)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "pstAutoSaveCB");

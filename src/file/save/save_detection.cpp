@@ -131,8 +131,7 @@ void CMF_SAVE_DETECTION_UpdateAgingCycle(CFG_LOCAL_DATA *pstLocal)
 
 bool CMF_SAVE_DETECTION_IsDoingSave(CFG_LOCAL_DATA *)
 {
-    uint32_t uiLrID = 0, uiDoing = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    uint32_t uiLrID = OwnLogicalSystem(), uiDoing = 0;
     return DEP_GetDoingSaveOpFlag(uiLrID, 0, &uiDoing) == CFG_OK && uiDoing;
 }
 

@@ -207,8 +207,7 @@ uint32_t CFG_BackupServerFileNameGet(uint32_t uiVrID, const char *szStartupFile,
     constexpr uint32_t NAME_SIZE = 64;
     if (!szStartupFile || !szName || !pstLocal)
         return CFG_OK;
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    const uint32_t uiLrID = OwnLogicalSystem();
     const char *szHost = CFG_VsHostNameGet(uiLrID, uiVrID, pstLocal);
     if (!szHost)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "pcHostName");

@@ -24,14 +24,6 @@ const char *KindName(uint32_t uiKind)
     return g_fileTypeMode[uiKind < CFG_AREA_FILE_INVALID ? uiKind : uint32_t{CFG_AREA_FILE_INVALID}];
 }
 
-uint32_t LogicalSystem()
-{
-    uint32_t uiLrID = 0;
-    if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
-        Fail(uiRet, "GetLrId");
-    return uiLrID;
-}
-
 // A tester's word in place of the truth.
 void Mock(uint32_t uiOverride, uint32_t *puiFlag)
 {
@@ -72,7 +64,7 @@ uint32_t CFG_DetectMasterAndBackupFileVerify(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_ExecMasterAndBackupCfgFileVerify(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiSaving = 0;
-    DEP_GetDoingSaveOpFlag(LogicalSystem(), 0, &uiSaving);
+    DEP_GetDoingSaveOpFlag(OwnLogicalSystem(), 0, &uiSaving);
     if (uiSaving || pstLocal->stFile.uiSaving) { // the save thread renews the copies, too
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_SYSTEM_BUSY,
                  "system is busy in saving cfg file, master backup next cfg file verify is canceled.");
@@ -100,7 +92,7 @@ uint32_t CFG_ExecMasterAndBackupPafFileVerify(CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "GetNextStartupPaf");
         szName[0] = '\0';
     }
-    return CFG_ExecMasterAndBackupVerify(LogicalSystem(), 0, szName, CFG_AREA_FILE_NEXT_PAF, pstLocal);
+    return CFG_ExecMasterAndBackupVerify(OwnLogicalSystem(), 0, szName, CFG_AREA_FILE_NEXT_PAF, pstLocal);
 }
 
 // ---- One file ----------------------------------------------------------------------------------------

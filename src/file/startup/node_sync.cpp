@@ -26,10 +26,8 @@ void DropTimer(CFG_OS_NODE *pstNode, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t OwnNode(uint32_t *puiOsNodeId, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiLrID = 0, uiVrID = 0, uiLocId = 0, uiRdbId = CFG_DB_NONE;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
-    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocId);
+    uint32_t uiLrID = OwnLogicalSystem(), uiVrID = EnvValue(PLT_ENV_VIRTUAL_SYSTEM),
+             uiLocId = EnvValue(PLT_ENV_LOCATION), uiRdbId = CFG_DB_NONE;
     if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiRdbId, pstLocal))
         return Fail(uiRet, "GetRDBID");
     const uint32_t uiRet = CFG_GetOsNodeByLoc(CFG_DB_NONE, uiRdbId, uiLocId, puiOsNodeId, pstLocal);

@@ -167,10 +167,8 @@ void CFG_ClearAllTmpFiles(CFG_LOCAL_DATA *pstLocal)
 
 void CFG_DelTmpRollbackDir(void)
 {
-    uint32_t uiRack = 0, uiShelf = 0, uiLocation = 0;
-    QEB_GetEnvValue(PLT_ENV_RACK, &uiRack);
-    QEB_GetEnvValue(PLT_ENV_SHELF, &uiShelf);
-    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocation);
+    const uint32_t uiRack = EnvValue(PLT_ENV_RACK), uiShelf = EnvValue(PLT_ENV_SHELF),
+                   uiLocation = EnvValue(PLT_ENV_LOCATION);
     char szDir[CFG_PATH_LEN], szPath[2 * CFG_PATH_LEN];
     snprintf_truncated_s(szDir, sizeof(szDir), "%s/R%02uB%02uL%u", TMP_FILE_SYSTEM, uiRack, uiShelf, uiLocation);
     snprintf_truncated_s(szPath, sizeof(szPath), "%s/*_rollback", szDir);

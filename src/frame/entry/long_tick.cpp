@@ -114,8 +114,7 @@ uint32_t CFG_MsgLongTimeProcTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pst
     }
     TickDomains(pstLocal);
 
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    const uint32_t uiLrID = OwnLogicalSystem();
     if (!CFG_GetLrCtrlCB(uiLrID, 0, pstLocal))
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetLrCtrlCB");
     TickQueue(CFG_GetWaitQueueID, uiLrID, 0, pstLocal);

@@ -96,8 +96,7 @@ uint32_t CFG_MakeDataReadyReqMsg(uint32_t uiReceiver, uint16_t usSessionId, uint
     if (uiNeedSave)
         blocks.Add(CFG_BLOCK_SAVE_PATH, CFG_PATH_LEN, szSavePath, CFG_PATH_LEN);
     if (bStartupFile) {
-        uint32_t uiLrID = 0;
-        QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+        const uint32_t uiLrID = OwnLogicalSystem();
         if (const CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(uiLrID, 0, pstLocal))
             blocks.Add(CFG_BLOCK_STARTUP_FILE, CFG_PATH_LEN, pstVrCb->LsStartupFile,
                        static_cast<uint32_t>(strnlen(pstVrCb->LsStartupFile, CFG_FILE_NAME_LEN)));

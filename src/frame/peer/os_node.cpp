@@ -13,9 +13,7 @@ namespace
 // The node of a location, as the running database of our own domain knows it.
 uint32_t NodeOfLocation(uint32_t uiLocId, uint32_t *puiDbId, uint32_t *puiOsNodeId, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiLrID = 0, uiVrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
+    const uint32_t uiLrID = OwnLogicalSystem(), uiVrID = EnvValue(PLT_ENV_VIRTUAL_SYSTEM);
     if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, puiDbId, pstLocal))
         return Fail(uiRet, "GetRDBID");
     if (uint32_t uiRet = CFG_GetOsNodeByLoc(CFG_DB_NONE, *puiDbId, uiLocId, puiOsNodeId, pstLocal))

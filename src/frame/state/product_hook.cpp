@@ -158,8 +158,7 @@ void CFG_InitQebCfg(uint32_t uiCid)
 
 void CFG_InitVnfCfg(uint32_t uiCid)
 {
-    uint32_t uiLsMode = 0;
-    QEB_GetEnvValue(PLT_ENV_LS_MODE, &uiLsMode);
+    const uint32_t uiLsMode = EnvValue(PLT_ENV_LS_MODE);
     if (QEB_IsNps || uiLsMode)
         Load(NETWORK_FUNCTION, uiCid);
     else

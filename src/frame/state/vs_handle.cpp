@@ -12,8 +12,7 @@ constexpr uint16_t NO_SAVED_STATE = 34;
 
 uint32_t ModeOf(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    const uint32_t uiLrID = OwnLogicalSystem();
     return CFG_VsModeGet(uiLrID, uiVsId, pstLocal);
 }
 

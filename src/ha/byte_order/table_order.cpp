@@ -561,9 +561,7 @@ uint32_t CFG_BO_DATA_ReverseMasterSystableRec(const MIM_TBL_INFO *pstInfo, void 
 
 uint32_t CFG_GetPeerByteOrder(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiLrID = 0, uiVrID = 0, uiOrder = CFG_PEER_ORDER_UNKNOWN;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
+    uint32_t uiLrID = OwnLogicalSystem(), uiVrID = EnvValue(PLT_ENV_VIRTUAL_SYSTEM), uiOrder = CFG_PEER_ORDER_UNKNOWN;
     QEB_COMP_INS stInstance{};
     if (uint32_t uiRet = CMF_QueryCompInsByLrAndCid(uiLrID, uiVrID, pstLocal->PeerCid, &stInstance))
         return Fail(uiRet, "QueryCompIns");

@@ -31,9 +31,7 @@ void UnlockTemporarySession(CFG_LOCAL_DATA *pstLocal)
 {
     if (pstLocal->stBackupCb.PromtPrimarySession == CFG_SESSION_NONE)
         return;
-    uint32_t uiLrID = 0, uiVrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
+    const uint32_t uiLrID = OwnLogicalSystem(), uiVrID = EnvValue(PLT_ENV_VIRTUAL_SYSTEM);
     if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, pstLocal->stBackupCb.PromtPrimarySession, CFG_UNLOCK_END, pstLocal))
         Fail(uiRet, "CFG_UnLock");
 }

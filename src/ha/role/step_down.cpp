@@ -51,8 +51,7 @@ uint32_t RefuseOnStandby(const char *szOrder)
 {
     QEB_SYSTIME stNow{};
     QEB_SystimeGet(&stNow);
-    uint32_t uiBoard = 0;
-    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiBoard);
+    const uint32_t uiBoard = EnvValue(PLT_ENV_LOCATION);
     CMF_MCReport("\r\n[%6s]<L%05u> %02u-%02u %02u:%02u:%02u:%03u (Result: 0x%08x)\r\n"
                  "--------{Slave CFG can not process %s message}\r\n",
                  "RspMsg", uiBoard, stNow.ucMonth, stNow.ucDay, stNow.ucHour, stNow.ucMinute, stNow.ucSecond,
@@ -188,9 +187,8 @@ void CFG_ClearResOnBackupGone(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_ClearReqAppdbResOnBackupGone(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiLrID = 0;
+    const uint32_t uiLrID = OwnLogicalSystem();
     uint16_t usQueueId = CFG_QUEUE_NONE;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
     if (uint32_t uiRet = CFG_GetAppQueueID(uiLrID, 0, pstLocal, &usQueueId))
         return Fail(uiRet, "GetAppQueue");
     if (CFG_CheckValidQueue(usQueueId, pstLocal)) {

@@ -43,9 +43,7 @@ using Entry = CFG_PROMPT_PRIMARY_REC;
 // Where the component itself is at home.
 std::pair<uint32_t, uint32_t> OwnDomain()
 {
-    uint32_t uiLrID = 0, uiVrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
+    const uint32_t uiLrID = OwnLogicalSystem(), uiVrID = EnvValue(PLT_ENV_VIRTUAL_SYSTEM);
     return {uiLrID, uiVrID};
 }
 
@@ -215,8 +213,7 @@ uint32_t CFG_PromptPrimaryLockTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *p
     const uint16_t usEvt = pstLocal->stBackupCb.PromtPrimaryLockEvt;
     CFG_DEBUG("CFG received prompt primary lock timeout message PriEvt: %u", usEvt);
     pstLocal->enSchMode = SchedulingMode();
-    uint32_t uiBoard = 0;
-    QEB_GetEnvValue(PLT_ENV_SLOT, &uiBoard);
+    const uint32_t uiBoard = EnvValue(PLT_ENV_SLOT);
     CFG_LogUnavailableAppByNode(uiBoard, pstLocal);
 
     uint32_t uiRet = CFG_OK;

@@ -438,8 +438,7 @@ uint32_t CFG_MsVerify_LockCheck(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb
 
 uint32_t CFG_MsVerify_IsSaveCheck(CFG_LOCAL_DATA *, CFG_MSVERIFY_CB *pstCb)
 {
-    uint32_t uiLrID = 0, uiSaving = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    uint32_t uiLrID = OwnLogicalSystem(), uiSaving = 0;
     DEP_GetDoingSaveOpFlag(uiLrID, 0, &uiSaving);
     if (!uiSaving)
         return CFG_OK;

@@ -132,8 +132,7 @@ uint32_t Admit(DMS_MSG *pstReq, uint32_t *puiLrID, bool *pbDrop, CFG_LOCAL_DATA 
     if (!CFG_GetLrCtrlCB(stApp.uiLsId, 0, pstLocal))
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetLrCtrlCB");
     *pbDrop = false;
-    uint32_t uiOwnLs = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiOwnLs);
+    const uint32_t uiOwnLs = OwnLogicalSystem();
     if (stApp.uiLsId != uiOwnLs)
         return Fail(CFG_ERR_PARA_INVALID, "GetEnvValue");
     *puiLrID = stApp.uiLsId;

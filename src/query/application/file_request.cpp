@@ -79,8 +79,7 @@ uint32_t DomainOf(uint32_t uiDepDbId, uint32_t uiLocId, uint32_t *puiLrID, uint3
     CFG_LOC_STATUS_REC stLoc{};
     if (uint32_t uiRet = CFG_GetLocStatusRecByLocId(uiDepDbId, uiLocId, &stLoc, pstLocal))
         return Fail(uiRet, "GetLocStatus");
-    uint32_t uiOwnLs = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiOwnLs);
+    const uint32_t uiOwnLs = OwnLogicalSystem();
     *puiLrID = stLoc.uiLsId;
     *puiVrID = stLoc.uiVsId;
     if (stLoc.uiLsId == uiOwnLs)

@@ -202,10 +202,8 @@ uint32_t CFG_MsgGetCfgFileReqProc_VeriCode(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstL
     const CFG_CFGFILE_REQ *pstFile = nullptr;
     if (uint32_t uiRet = CFG_CheckCfgFileReqMsgAndGetFileRequest(pstReq, &pstFile, pstLocal))
         return Refuse(uiRet, "CheckCfgFile");
-    uint32_t uiLrID = 0, uiVrID = 0;
+    const uint32_t uiLrID = OwnLogicalSystem(), uiVrID = EnvValue(PLT_ENV_VIRTUAL_SYSTEM);
     uint16_t usQueueID = CFG_QUEUE_NONE, usSessionId = CFG_SESSION_NONE;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
     uint32_t uiRet = CFG_GetAppQueueID(uiLrID, uiVrID, pstLocal, &usQueueID);
     if (uiRet || (uiRet = CFG_CheckValidQueue(usQueueID, pstLocal)))
         return Refuse(uiRet, "GetAppQueueID");

@@ -67,8 +67,7 @@ uint32_t CFG_QueryPerTraceProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
         CFG_DEBUG("malloc failed in CFG_QueryPerTraceProc");
         return CFG_ERR_MALLOC_FAILED;
     }
-    uint32_t uiLocation = 0, uiNum = 0;
-    QEB_GetEnvValue(PLT_ENV_LOCATION, &uiLocation);
+    uint32_t uiLocation = EnvValue(PLT_ENV_LOCATION), uiNum = 0;
     for (uint32_t uiPoint = 0; pstLocal->pstPerfTrace && uiPoint < CFG_PERF_POINT_NUM; ++uiPoint) {
         const SMP_PERF_REC &stPoint = pstLocal->pstPerfTrace[uiPoint];
         if (stPoint.uiCount == 0)

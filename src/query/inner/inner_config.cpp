@@ -323,9 +323,7 @@ bool CFG_WhiteListIsValidClassSingle(uint32_t uiClassId, uint16_t *pusBitFlag, u
                                      CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t IS_CID = 0x80000000;
-    uint32_t uiLrID = 0, uiVrID = 0, uiCompType = 0, uiAnySender = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
+    uint32_t uiLrID = OwnLogicalSystem(), uiVrID = EnvValue(PLT_ENV_VIRTUAL_SYSTEM), uiCompType = 0, uiAnySender = 0;
     auto *pfnType = uiSender & IS_CID ? CFG_GetCompTypeByCid : CFG_GetCompTypeByPid;
     if (uint32_t uiRet = pfnType(uiLrID, uiVrID, uiSender, pstLocal, &uiCompType); uiRet && uiRet != PLT_ERR_NOT_FOUND)
         return false;
@@ -344,8 +342,7 @@ bool CFG_WhiteListIsValidClassSingle(uint32_t uiClassId, uint16_t *pusBitFlag, u
 bool CFG_WhiteListIsValidClassGroup(uint32_t uiClassId, uint16_t *pusBitFlag, CFG_LOCAL_DATA *pstLocal)
 {
     enum : uint8_t { KIND = 1, FIRST_TABLE, LAST_TABLE, FLAGS };
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    const uint32_t uiLrID = OwnLogicalSystem();
     const uint32_t uiTable = CMF_GetTabIdByClassId(uiClassId);
     CFG_WHITELIST_GROUP_REC stRec{};
     const bool bListed = WhiteList(uiLrID, 0, CFG_TBL_WHITELIST_GROUP, pstLocal)
@@ -364,8 +361,7 @@ bool CFG_WhiteListIsValidClassGroup(uint32_t uiClassId, uint16_t *pusBitFlag, CF
 uint32_t CFG_GetRdbVersion(char *szVersion, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t DESC_LEN = 15572, VERSION_AT = 16, VERSION_LEN = 240;
-    uint32_t uiLrID = 0, uiLen = DESC_LEN;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    uint32_t uiLrID = OwnLogicalSystem(), uiLen = DESC_LEN;
     char szName[64] = "";
     if (uint32_t uiRet = CFG_MakeNameForRDB(uiLrID, 0, szName))
         return Fail(uiRet, "MakeNameForRDB");

@@ -170,8 +170,7 @@ uint32_t CFG_AutoExecGetSmallSysEvent(CFG_LOCAL_DATA *pstLocal)
 
 bool CFG_IsDevicesysExist(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    const uint32_t uiLrID = OwnLogicalSystem();
     const CFG_VR_CTRL_CB *pstVrCb = CFG_GetLrCtrlCB(uiLrID, 0, pstLocal);
     if (!pstVrCb)
         return false;

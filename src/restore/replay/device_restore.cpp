@@ -33,8 +33,7 @@ constexpr uint32_t SPEC_2ND_RESTORE = 0x08160007;
 // The running configuration is about to be another one: nobody may take his copy for equal.
 uint32_t RenewIdentity(const char *szWhy, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    const uint32_t uiLrID = OwnLogicalSystem();
     Note("UpdateLocCfgVeri", CMF_UpdateAllLocCfgVeriCodeRec(uiLrID, 0, pstLocal));
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "[locverify]%s.", szWhy);
     Note("UpdateConfigID", CFG_UpdateConfigID(uiLrID, 0, 1, pstLocal));

@@ -110,8 +110,7 @@ uint32_t CFG_CopyCfg2DBSaveFile(const char *szName, const char *szTmpDir, CFG_LO
     if (!szName || !szTmpDir)
         return Fail(CFG_ERR_PARA_NULLPTR, "CopySaveFile");
     char szFrom[CFG_PATH_LEN], szTo[CFG_PATH_LEN];
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    const uint32_t uiLrID = OwnLogicalSystem();
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, 0, szName, szFrom, pstLocal))
         return Fail(uiRet, "HomePath");
     if (uint32_t uiRet = CFG_GetTmpFullFileName(szName, szTmpDir, szTo, sizeof(szTo), pstLocal))

@@ -129,8 +129,7 @@ uint32_t CFG_DBG_FormatLockRec(uint32_t uiType, void *pvOutput, CMF_DBG_PRINT pf
     for (void *pvRec = CMF_DebugInfoFirst(uiType, &pvCursor); pvRec; pvRec = CMF_DebugInfoNext(uiType, &pvCursor))
         FormatRecord(*static_cast<const CFG_LOCK_TRACE_REC *>(pvRec), pvOutput, pfnPrint);
     if (g_pstCfgThis) {
-        uint32_t uiLrID = 0;
-        QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+        const uint32_t uiLrID = OwnLogicalSystem();
         for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList))
             CFG_DBG_FormatVrLock(uiType, pvOutput, pfnPrint, uiLrID, stVrCb.uiVrID);
         CFG_CmfLockDebugFormat(pvOutput, pfnPrint);

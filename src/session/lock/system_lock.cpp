@@ -50,13 +50,6 @@ template <size_t N, size_t M> void CopyField(char (&szTo)[N], const char (&szFro
     memset(szTo + ulLen, 0, N - ulLen);
 }
 
-uint32_t OwnLr()
-{
-    uint32_t uiLrID = 0;
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
-    return uiLrID;
-}
-
 void LogNameLock(const CFG_USERNAME_LOCK &stLock, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (!IsActiveBoard(pstLocal))
@@ -284,7 +277,7 @@ uint32_t CFG_UserLockCfgCreateorSet(const CFG_USERNAME_LOCK_REC *pstRec, uint16_
 {
     if (!pstRec)
         return Fail(CFG_ERR_PARA_NULLPTR, "NoUserNameRec");
-    const uint32_t uiLrID = OwnLr();
+    const uint32_t uiLrID = OwnLogicalSystem();
     if (uint32_t uiRet = CFG_ExecUserNameLock(uiLrID, pstRec->uiVsId, pstRec, pstLocal))
         return uiRet;
     CFG_USERNAME_LOCK *pstLock = CFG_GetUserNameLockCB(uiLrID, pstRec->uiVsId, pstLocal);
@@ -295,7 +288,7 @@ uint32_t CFG_UserLockCfgCreateorSet(const CFG_USERNAME_LOCK_REC *pstRec, uint16_
 
 uint32_t CFG_UserLockCfgDelete(const CFG_USERNAME_LOCK_REC *pstRec, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    return pstRec ? CFG_ExecUndoUserNameLock(OwnLr(), pstRec->uiVsId, usSessionId, pstLocal)
+    return pstRec ? CFG_ExecUndoUserNameLock(OwnLogicalSystem(), pstRec->uiVsId, usSessionId, pstLocal)
                   : Fail(CFG_ERR_PARA_NULLPTR, "NoUserNameRec");
 }
 
@@ -343,7 +336,7 @@ uint32_t CFG_QueryUserNameLock(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
     if (vs.ucField != VS_FIELD || vs.value.size() < sizeof(uint32_t))
         return Fail(CFG_ERR_BASE, "FieldId");
     CFG_USERNAME_LOCK_QRY stQry{};
-    if (uint32_t uiRet = CFG_SetUerLockCFGQryInfo(&stQry, OwnLr(), vs.Number(), pstLocal))
+    if (uint32_t uiRet = CFG_SetUerLockCFGQryInfo(&stQry, OwnLogicalSystem(), vs.Number(), pstLocal))
         return Fail(uiRet, "SetCFGQryInfo");
     return AnswerRecords(pstReq, CFG_CLASS_USERNAME_LOCK_QRY, &stQry, 1, pstLocal, ppstRsp);
 }
