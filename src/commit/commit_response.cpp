@@ -214,9 +214,9 @@ constexpr TrialRefusal TRIAL_REFUSALS[] = {
     {CFG_ERR_IS_TESTRUN, CFG_INFO_IS_TESTRUN, CFG_ERR_IS_TESTRUN},
     {CFG_ERR_TESTRUN_INVALID, 339, CFG_ERR_TESTRUN_INVALID},
     {CFG_ERR_TESTRUN_NO_PERMISSION, 3457, CFG_ERR_TESTRUN_NO_PERMISSION},
-    {0x801FB0, 32303, 0x801FB0},
+    {CFG_INFO_WRONG_PERSIST_ID, 32303, CFG_INFO_WRONG_PERSIST_ID},
     {0x801FB1, 335, CFG_OK},
-    {0x801FB2, 32304, 0x801FB2},
+    {CFG_INFO_NO_TRIAL, 32304, CFG_INFO_NO_TRIAL},
 };
 
 uint32_t CreateByResult(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -428,7 +428,7 @@ uint32_t CFG_SetEditInfoMsg2CommitContext(CFG_WAIT_MSG_BUF *pstContext, const DM
         return Fail(CFG_ERR_PARA_NULLPTR, "CommitContext");
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(pstContext->usSessionId);
     if (!pstSession)
-        return Fail(0x801FB5, "GetSessCB");
+        return Fail(CFG_INFO_NO_SESSION, "GetSessCB");
     if (!CommitsAtOnce(*pstSession) || !pstEditRsp)
         return CFG_OK;
     pstCommit->pstEditRsp = CFG_CopyCommMsg(pstEditRsp, pstLocal);

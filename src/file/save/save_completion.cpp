@@ -55,7 +55,8 @@ constexpr uint8_t PHASE_MID_REQ = 0xC0 | CFG_MSGTRANS_TYPE_MID_REQ;
 constexpr uint32_t EVENT_CODE = 4;
 
 // What the DBMS component says of a save that failed.
-constexpr uint32_t PASSED_ON[] = {CFG_ERR_RESERVEDD, CFG_ERR_IS_COMMIT, 0x00801B03, 0x00801F13, 0x00801F15, 0x00801FF4};
+constexpr uint32_t PASSED_ON[] = {CFG_ERR_RESERVEDD,       CFG_ERR_IS_COMMIT,       0x00801B03,
+                                  CFG_INFO_NO_SAVE_THREAD, CFG_INFO_BUILDRUN_PATCH, 0x00801FF4};
 
 // Saves may overlap. Null when no other one is on its way.
 const CFG_SAVE_CONTEXT *OtherSave(const CFG_SAVE_CONTEXT *pstSave, const CFG_LOCAL_DATA *pstLocal)

@@ -6,13 +6,21 @@
 
 #include <algorithm>
 
+#include "commit/commit_request.h"
+#include "file/operation/backup_recover.h"
+#include "file/save/save_admission.h"
+#include "file/save/save_worker.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
 #include "frame/message/message.h"
 #include "frame/message/response.h"
 #include "frame/state/local_data.h"
+#include "session/candidate.h"
+#include "session/config_init_all.h"
 #include "session/lock/lock.h"
+#include "session/lock/startup_lock.h"
+#include "session/lock/user_lock.h"
 #include "vs/conflict.h"
 
 namespace
@@ -98,32 +106,32 @@ constexpr ResultRow RESULTS[] = {
     {CFG_ERR_IS_LOCK_CONFIG, 3, 12961, 0},
     {CFG_ERR_EXISIT_ANOTHER_OPERATION, 3, 944, 0},
     {CFG_ERR_HAVE_DIR_WITH_SAME_NAME, 1, 1066, 1, "at device"},
-    {0x0080147C, 6, 53793, 0},
+    {CFG_INFO_STOPPED_BY_COMMIT, 6, 53793, 0},
     {0x00801B03, 2, 6846, 0},
-    {0x00801F01, 2, 6532, 0},
-    {0x00801F03, 2, 6542, 0},
+    {CFG_INFO_DCN_PROTECTED, 2, 6532, 0},
+    {CFG_INFO_NOT_ALLOWED, 2, 6542, 0},
     {0x00801F06, 2, 225968699, 0},
     {0x00801F07, 2, 225968701, 0},
     {0x00801F09, 2, 225968707, 0},
-    {0x00801F13, 2, 12954, 0},
+    {CFG_INFO_NO_SAVE_THREAD, 2, 12954, 0},
     {0x00801F14, 2, 14135, 0},
-    {0x00801F15, 3, 13458, 0},
+    {CFG_INFO_BUILDRUN_PATCH, 3, 13458, 0},
     {0x00801F17, 3, 24937, 0},
     {0x00801F18, 3, 25033, 0},
     {0x00801F21, 3, 12954, 0},
-    {0x00801F26, 3, 3011, 0},
-    {0x00801F28, 3, 12961, 0},
-    {0x00801F29, 2, 4536, 1},
-    {0x00801F2E, 3, 28206, 0},
+    {CFG_INFO_INITALL_RUNNING, 3, 3011, 0},
+    {CFG_LOCKEVT_DEVICE_COLLECT, 3, 12961, 0},
+    {CFG_INFO_BAKRCOV_NAME_TOO_LONG, 2, 4536, 1},
+    {CFG_ERR_MEMORY_HIGH, 3, 28206, 0},
     {0x00801F2F, 3, 2338, 1, "virtual system"},
-    {0x00801FAE, 3, 32406, 0},
-    {0x00801FAF, 3, 32405, 0},
-    {0x00801FB3, 4, 14135, 0},
-    {0x00801FB7, 4, 35259, 1},
-    {0x00801FB8, 4, 36475, 0},
-    {0x00801FB9, 5, 36901, 1, "locked"},
-    {0x00801FBA, 5, 36901, 1, "unlocked"},
-    {0x00801FBB, 5, 36902, 1},
+    {CFG_INFO_VSN_LOCKED_BY_ADMIN, 3, 32406, 0},
+    {CFG_INFO_ADMIN_LOCKED_BY_VSN, 3, 32405, 0},
+    {CFG_LOCKEVT_EDIT_CONFIG, 4, 14135, 0},
+    {CFG_INFO_USER_LOCKED_BY_NAME, 4, 35259, 1},
+    {CFG_INFO_LOCK_KEPT, 4, 36475, 0},
+    {CFG_LOCKEVT_STARTUP, 5, 36901, 1, "locked"},
+    {CFG_INFO_STARTUP_NOT_LOCKED, 5, 36901, 1, "unlocked"},
+    {CFG_INFO_STARTUP_LOCKED, 5, 36902, 1},
     {0x00801FBC, 5, 36903, 0},
     {0x00801FBD, 5, 36904, 0},
     {0x00801FBE, 5, 12954, 0},
@@ -131,11 +139,11 @@ constexpr ResultRow RESULTS[] = {
     {0x00801FC0, 5, 12943, 0},
     {0x00801FC2, 6, 225969313, 0},
     {0x00801FCD, 6, 225968128, 1, "This operation is not supported by this alarm."},
-    {0x00801FD0, 6, 12942, 0},
-    {0x00801FDD, 6, 6003, 1, "loading configurations of other users"},
+    {CFG_INFO_2ND_RESTORE, 6, 12942, 0},
+    {CFG_INFO_LOADING, 6, 6003, 1, "loading configurations of other users"},
     {0x00801FEB, 6, 44613, 0},
-    {0x00801FEE, 6, 48563, 0},
-    {0x00801FFC, 6, 51, 1},
+    {CFG_INFO_MINI_SYSTEM, 6, 48563, 0},
+    {CFG_INFO_BAKRCOV_FILENAME, 6, 51, 1},
 };
 constexpr TestrunRow TESTRUN_RESULTS[] = {
     {CFG_OK, 3458, 0},
@@ -154,9 +162,9 @@ constexpr TestrunRow TESTRUN_RESULTS[] = {
     {CFG_ERR_TESTRUN_NOT_THIS_SESSION, 3466, 0},
     {CFG_ERR_TESTRUN_NO_PERMISSION, 3457, 0},
     {CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT, 3833, 0},
-    {0x00801F13, 12954, 0},
-    {0x00801F15, 13458, 0},
-    {0x00801FB0, 32303, 0},
+    {CFG_INFO_NO_SAVE_THREAD, 12954, 0},
+    {CFG_INFO_BUILDRUN_PATCH, 13458, 0},
+    {CFG_INFO_WRONG_PERSIST_ID, 32303, 0},
 };
 
 uint8_t *Body(DMS_MSG *pstMsg, uint32_t uiOffset)

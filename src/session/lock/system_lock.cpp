@@ -38,7 +38,7 @@ uint32_t RefusalOf(uint32_t uiReason)
     case REASON_WHITE_LIST:
         return 0x801F9E;
     default:
-        return 0x801F03;
+        return CFG_INFO_NOT_ALLOWED;
     }
 }
 
