@@ -1,5 +1,7 @@
 #include "commit/commit_request.h"
 
+#include <algorithm>
+
 #include "backup/event/held_answer.h"
 #include "backup/tell_standby.h"
 #include "checkpoint/clear/clear_interface.h"
@@ -22,6 +24,7 @@
 #include "commit/trial/testrun.h"
 #include "commit/trial/testrun_abort.h"
 #include "file/save/save.h"
+#include "file/save/save_completion.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/information_code.h"
@@ -49,7 +52,6 @@ namespace
 
 constexpr uint32_t CHECKPOINT_WAIT_MS = 3600000;
 constexpr uint16_t DESCRIPTION_MAX = 61;
-constexpr uint8_t SAVE_KIND_BESIDE_COMMITS = 16;
 constexpr uint32_t SAVE_POLICY_BESIDE_COMMITS = 1;
 constexpr uint32_t OPERATION_COMMIT = 2;
 
@@ -139,9 +141,9 @@ bool IsSaveInTheWay(const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiPolicy = 0;
     return !CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_SPARING, pstLocal) && uiPolicy == 1 &&
-           !CFG_IsSysResvSession(pstSession) && pstLocal->stFile.uiSaveRunning &&
-           pstLocal->stFile.ucSaveType != SAVE_KIND_BESIDE_COMMITS &&
-           CFG_GetSavePolicy(pstLocal) != SAVE_POLICY_BESIDE_COMMITS;
+           !CFG_IsSysResvSession(pstSession) && CFG_GetSavePolicy(pstLocal) != SAVE_POLICY_BESIDE_COMMITS &&
+           std::ranges::any_of(RunningSaves(pstLocal),
+                               [](auto *pstSave) { return pstSave->ucSaveType != CFG_SAVE_FORCED; });
 }
 
 // Queues a request with the context of a commit.

@@ -114,17 +114,6 @@ uint32_t CommitAgain(const CFG_SYSTEM_BUSY_CTX &stBusy, CFG_LOCAL_DATA *pstLocal
 
 // ---- Commits without a road ------------------------------------------------------------------------
 
-// Something is to be saved, and counting when begins anew.
-void MarkUnsaved(CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_SAVE_DETECTION &stDetection = pstLocal->stFile.stDetection;
-    if (stDetection.usNeedSave)
-        return;
-    stDetection.usNeedSave = 1;
-    stDetection.usRetreatType = 0;
-    stDetection.usAgingCycle = CFG_SAVE_DETECTION_NOT_COUNTING;
-}
-
 uint32_t CountCommit(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (!IsActiveBoard(pstLocal))
@@ -147,7 +136,7 @@ uint32_t CommitPatch(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     if (auto *pstAtom = static_cast<MIM_MASTER_ATOM *>(DEP_SessionGetMasterAtom(usSessionId))) {
         MIM_MasterAtom_UpdateMim(pstAtom, pstLocal);
         MIM_UpdateGlobalMasterAtom(pstAtom, pstLocal);
-        MarkUnsaved(pstLocal);
+        NoteUnsaved(pstLocal);
     }
     uint32_t uiRet = CFG_CommitSession(usSessionId, pstLocal);
     if (!uiRet)
@@ -316,7 +305,7 @@ uint32_t CFG_CommitSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
             const CFG_SAVE_DETECTION &stDetection = pstLocal->stFile.stDetection;
             CFG_DEBUG("CFG_CommitSession: needSave:%u, retreatType:%u, agingCycle:%u.\r\n", stDetection.usNeedSave,
                       stDetection.usRetreatType, stDetection.usAgingCycle);
-            MarkUnsaved(pstLocal);
+            NoteUnsaved(pstLocal);
         }
         if (SessionKind(*pstSession) != CFG_SSN_KIND_BUILDRUN && !bReplay) {
             TellPointsOfTrial(pstSession->uiVrId, false, pstLocal);

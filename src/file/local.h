@@ -9,9 +9,6 @@
 
 struct CFG_FILE_LOCAL {
     // Saves. Written by save/.
-    uint32_t uiSaving;      // a save has a context
-    uint32_t uiSaveRunning; // the DBMS component writes
-    uint8_t ucSaveType;     // of the last save; CFG_SAVE_NONE without one
     CFG_SAVE_THREAD_CB stSaveThread;
 
     // Written by save/, and by a choice of the startup file and the long tick.

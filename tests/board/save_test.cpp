@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "file/save/save_admission.h"
+#include "file/save/save_completion.h"
 #include "platform/system/archive.h"
 #include "session/lock/startup_lock.h"
 #include "tests/fixture/board.h"
@@ -41,7 +42,7 @@ TEST_F(SaveScenario, ASavedFileHoldsTheRunningConfiguration)
     EXPECT_EQ(Save(user, "mine.cfg"), 0u);
     EXPECT_THAT(TextOf("home/mine.cfg"), HasSubstr("9100"));
     EXPECT_EQ(WorksOnStartupFile(), CFG_SESSION_NONE);
-    EXPECT_FALSE(Local()->stFile.uiSaving || Local()->stFile.uiSaveRunning);
+    EXPECT_TRUE(RunningSaves(Local()).empty());
 }
 
 // A .dat file is an archive of the text and the database, and says which database that is.
@@ -96,7 +97,7 @@ TEST_F(SaveScenario, ASaveEndsWithItsSession)
     EXPECT_EQ(user.End(), 0u);
     EXPECT_EQ(Wait(std::move(save), ENOUGH_MS).result, CFG_ERR_SAVE_FAILED);
     EXPECT_EQ(WorksOnStartupFile(), CFG_SESSION_NONE);
-    EXPECT_FALSE(Local()->stFile.uiSaving || Local()->stFile.uiSaveRunning);
+    EXPECT_TRUE(RunningSaves(Local()).empty());
     EXPECT_FALSE(std::filesystem::exists(Real("home/mine.dat")));
     EXPECT_EQ(Save(other, "mine.dat"), 0u);
 }

@@ -12,6 +12,7 @@
 #include "file/inner_transaction.h"
 #include "file/save/background_save.h"
 #include "file/save/save.h"
+#include "file/save/save_completion.h"
 #include "file/startup/point_base.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
@@ -158,7 +159,7 @@ bool CFG_CheckCanDoBatchBackup(CFG_LOCAL_DATA *pstLocal)
         return false;
     }
     // The DBMS component's flag falls before the file is in place, and a batch would carry the old one.
-    if (pstLocal->stFile.uiSaving)
+    if (IsSaveRunning(pstLocal))
         return false;
     uint32_t uiRdbId = CFG_DB_NONE, uiNum = 0;
     CMF_VS_CONTAINER *pstList = nullptr;

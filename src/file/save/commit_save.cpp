@@ -69,13 +69,8 @@ void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, con
                        "lastnum:%u, bSame2ConfigPoint:%d, bSpaceLow:%d, bTriggerSave:%d, bNxtStartIsBdr:%d)",
                        pstSession->usSsnId, pstSession->usTransId, stFacts.uiEntirety, stFacts.uiBase, stFacts.uiLast,
                        stFacts.bSameToPoint, stFacts.bSpaceLow, stFacts.bTrigger, stFacts.bBuildrunNext);
-    CFG_SAVE_DETECTION &stDetection = pstLocal->stFile.stDetection;
-    if (!CFG_GetCfgPolicyByType(&uiDetect, CFG_POLICY_DETECT_UNSAVED, pstLocal) && uiDetect &&
-        !stDetection.usNeedSave) {
-        stDetection.usNeedSave = 1;
-        stDetection.usRetreatType = 0;
-        stDetection.usAgingCycle = CFG_SAVE_DETECTION_NOT_COUNTING;
-    }
+    if (!CFG_GetCfgPolicyByType(&uiDetect, CFG_POLICY_DETECT_UNSAVED, pstLocal) && uiDetect)
+        NoteUnsaved(pstLocal);
 }
 
 void LogNoSave(const SaveFacts &stFacts, bool bIssu, const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)

@@ -319,8 +319,6 @@ uint32_t CFG_InitSaveContext(uint32_t uiLrID, uint32_t, const CFG_SAVE_REC *pstR
     // A failure ends the queued action, and the temporary directory goes with the context.
     if (uint32_t uiRet = ChooseFiles(stSave, *pstRec, pstLocal))
         return uiRet;
-    pstLocal->stFile.uiSaving = 1;
-    pstLocal->stFile.ucSaveType = stSave.ucSaveType;
     CFG_SetSavePolicy(stSave.uiSavePolicy, pstLocal);
     return CFG_OK;
 }

@@ -58,19 +58,6 @@ constexpr uint32_t EVENT_CODE = 4;
 constexpr uint32_t PASSED_ON[] = {CFG_ERR_RESERVEDD,       CFG_ERR_IS_COMMIT,       0x00801B03,
                                   CFG_INFO_NO_SAVE_THREAD, CFG_INFO_BUILDRUN_PATCH, 0x00801FF4};
 
-// Saves may overlap. Null when no other one is on its way.
-const CFG_SAVE_CONTEXT *OtherSave(const CFG_SAVE_CONTEXT *pstSave, const CFG_LOCAL_DATA *pstLocal)
-{
-    for (uint16_t i = 0; pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
-        if (pstLocal->pstWaitQueue[i].usIsFree)
-            continue;
-        for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[i].stMsgList))
-            if (const CFG_SAVE_CONTEXT *pstOther = SaveOf(&stContext); pstOther && pstOther != pstSave)
-                return pstOther;
-    }
-    return nullptr;
-}
-
 // From now on the startup file may be locked again; another session's operation goes on.
 void ReleaseStartupFile(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
@@ -119,6 +106,24 @@ CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext)
 {
     const bool bSave = pstContext && pstContext->pfnDestroy == CFG_DeleteSaveContext;
     return bSave ? static_cast<CFG_SAVE_CONTEXT *>(pstContext->pUserData) : nullptr;
+}
+
+std::vector<const CFG_SAVE_CONTEXT *> RunningSaves(const CFG_LOCAL_DATA *pstLocal)
+{
+    std::vector<const CFG_SAVE_CONTEXT *> saves;
+    for (uint16_t i = 0; pstLocal->pstWaitQueue && i < pstLocal->QueueNum; ++i) {
+        if (pstLocal->pstWaitQueue[i].usIsFree)
+            continue;
+        for (const CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[i].stMsgList))
+            if (const CFG_SAVE_CONTEXT *pstSave = SaveOf(&stContext))
+                saves.push_back(pstSave);
+    }
+    return saves;
+}
+
+bool IsSaveRunning(const CFG_LOCAL_DATA *pstLocal)
+{
+    return std::ranges::any_of(RunningSaves(pstLocal), [](auto *pstSave) { return !pstSave->ucInnerFileOnly; });
 }
 
 // ---- Answers of the DBMS component ------------------------------------------------------------
@@ -453,15 +458,6 @@ void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 namespace
 {
 
-void ClearMarks(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)
-{
-    const CFG_SAVE_CONTEXT *pstOther = OtherSave(pstSave, pstLocal);
-    pstLocal->stFile.uiSaving = pstOther != nullptr;
-    pstLocal->stFile.ucSaveType = pstOther ? pstOther->ucSaveType : uint8_t{CFG_SAVE_NONE};
-    if (!pstOther)
-        pstLocal->stFile.uiSaveRunning = 0;
-}
-
 void TellStandbyOfFiles(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
     if (stSave.uiRet != CFG_OK || IsForBackup(&stSave))
@@ -515,10 +511,7 @@ void CFG_DeleteSaveContext(void *pvSave, CFG_LOCAL_DATA *pstLocal)
     const bool bStartupSaved = pstSave->uiRet == CFG_OK && pstSave->ucSaveStartup;
     if (bStartupSaved && CFG_IsActAlarmExist(CFG_ALARM_STARTUP_INTEGRITY, pstLocal)) {
         pstLocal->stFile.uiCheckCfgPending = 1;
-        CFG_SAVE_DETECTION &stDetection = pstLocal->stFile.stDetection;
-        stDetection.usNeedSave = 0;
-        stDetection.usRetreatType = 0;
-        stDetection.usAgingCycle = CFG_SAVE_DETECTION_NOT_COUNTING;
+        ForgetUnsaved(pstLocal);
     }
     CFG_StopSaveMidRspTimer(pstSave.get(), pstLocal);
     // The thread first: it works with the files in the directory.
@@ -537,7 +530,6 @@ void CFG_DeleteSaveContext(void *pvSave, CFG_LOCAL_DATA *pstLocal)
         CFG_AutoSaveForbidTimerDestroyForVs(pstSave->uiLrId, pstSave->uiVrId, pstLocal);
     }
     JudgeDatabase(pstSave.get(), pstLocal);
-    ClearMarks(pstSave.get(), pstLocal);
     CMF_Diag(pstLocal->ThisCid, uiBoardRet, "save end.");
     FreeBlock(pstSave->pstVs);
 }

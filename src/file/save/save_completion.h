@@ -13,6 +13,8 @@
 // Startup files are touched only when all has been written: until then a failure leaves them as they were. The
 // requester hears every five seconds that it goes on.
 #pragma once
+#include <vector>
+
 #include "cfg.h"
 #include "file/save/save.h"
 
@@ -42,7 +44,7 @@ uint32_t CFG_SendSaveTerMsg(DMS_MSG *pstReq, uint32_t uiRet, const CFG_SAVE_CONT
 // The save has waited too long.
 CFG_WAIT_TIMEOUT_FN CFG_SaveMsgTimeoutProc;
 
-// Frees a CFG_SAVE_CONTEXT and all that it holds. The marks of a running save go with the last one.
+// Frees a CFG_SAVE_CONTEXT and all that it holds.
 void CFG_DeleteSaveContext(void *pvSave, CFG_LOCAL_DATA *pstLocal);
 
 // Tells the requester to wait, and the DBMS component that its middle answer arrived.
@@ -59,3 +61,8 @@ void EndSavesOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 // The save that a queued action stands for; null for any other context, and for none.
 CFG_SAVE_CONTEXT *SaveOf(const CFG_WAIT_MSG_BUF *pstContext);
+
+// The saves that are on their way, from the request to the answer; they may overlap.
+std::vector<const CFG_SAVE_CONTEXT *> RunningSaves(const CFG_LOCAL_DATA *pstLocal);
+// The same question without those of the device's own file, which are in nobody's way.
+bool IsSaveRunning(const CFG_LOCAL_DATA *pstLocal);

@@ -160,14 +160,27 @@ uint32_t CMF_SAVE_DETECTION_NotifyToSave(CFG_LOCAL_DATA *pstLocal)
     return uiRet;
 }
 
-void EndDetectedSave(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+void NoteUnsaved(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_SAVE_DETECTION &stState = pstLocal->stFile.stDetection;
-    if (uiRet) {
+    if (stState.usNeedSave)
+        return;
+    ForgetUnsaved(pstLocal);
+    stState.usNeedSave = 1;
+}
+
+void ForgetUnsaved(CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_SAVE_DETECTION &stState = pstLocal->stFile.stDetection;
+    stState.usNeedSave = 0;
+    stState.usRetreatType = 0;
+    stState.usAgingCycle = CFG_SAVE_DETECTION_NOT_COUNTING;
+}
+
+void EndDetectedSave(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uiRet)
         CMF_SAVE_DETECTION_UpdateAgingCycle(pstLocal);
-    } else if (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, 0, pstLocal)) {
-        stState.usNeedSave = 0;
-        stState.usRetreatType = 0;
-        stState.usAgingCycle = CFG_SAVE_DETECTION_NOT_COUNTING;
-    }
+    else if (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, 0, pstLocal))
+        ForgetUnsaved(pstLocal);
 }

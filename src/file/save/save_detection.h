@@ -31,6 +31,9 @@ uint32_t CMF_SAVE_DETECTION_NotifyToSave(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 
+// Something is to be saved, and counting when begins anew, unless it has been noted already.
+void NoteUnsaved(CFG_LOCAL_DATA *pstLocal);
+void ForgetUnsaved(CFG_LOCAL_DATA *pstLocal);
 // A save that detection asked for has ended. The need is over once the startup file has all changes: only
 // this keeps detection from saving for ever.
 void EndDetectedSave(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);

@@ -154,11 +154,7 @@ uint32_t CFG_ExecSaveProc(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *pstContext, CFG_LOC
         if (uint32_t uiCodeRet = CFG_UpdateRdbVeriCode(usSessionId, pstLocal))
             Fail(uiCodeRet, "UpdateRdbVeriCode");
     ResetProgress(usSessionId);
-    uiRet = CFG_SendSaveReqMsg(pstReq, pstLocal->uiDbmsCid, pstContext, pstLocal);
-    if (uiRet)
-        return Fail(uiRet, "SendSaveReqMsg");
-    pstLocal->stFile.uiSaveRunning = 1;
-    return CFG_OK;
+    return Report(CFG_SendSaveReqMsg(pstReq, pstLocal->uiDbmsCid, pstContext, pstLocal), "SendSaveReqMsg");
 }
 
 uint32_t CFG_SendSaveReqMsg(DMS_MSG *, uint32_t uiDbmsCid, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)

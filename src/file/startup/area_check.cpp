@@ -3,6 +3,7 @@
 #include "backup/backup_cb.h"
 #include "debug/alarm/active_alarm.h"
 #include "file/configuration_file.h"
+#include "file/save/save_completion.h"
 #include "file/startup/integrity.h"
 #include "file/startup/startup_copy.h"
 #include "frame/failure.h"
@@ -65,7 +66,7 @@ uint32_t CFG_ExecMasterAndBackupCfgFileVerify(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiSaving = 0;
     DEP_GetDoingSaveOpFlag(OwnLogicalSystem(), 0, &uiSaving);
-    if (uiSaving || pstLocal->stFile.uiSaving) { // the save thread renews the copies, too
+    if (uiSaving || IsSaveRunning(pstLocal)) { // the save thread renews the copies, too
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_SYSTEM_BUSY,
                  "system is busy in saving cfg file, master backup next cfg file verify is canceled.");
         return CFG_ERR_SYSTEM_BUSY;

@@ -320,9 +320,7 @@ uint32_t StartStateMachine(const Start &stStart)
 uint32_t ReadSettings(const Start &stStart)
 {
     CFG_LOCAL_DATA *pstLocal = stStart.pstLocal;
-    CFG_SAVE_DETECTION &stDetection = pstLocal->stFile.stDetection;
-    stDetection.usNeedSave = stDetection.usRetreatType = 0;
-    stDetection.usAgingCycle = CFG_SAVE_DETECTION_NOT_COUNTING;
+    ForgetUnsaved(pstLocal);
     CMF_DBG_IC_Brief_Init();
     CFG_SetSupportVsFlag(pstLocal);
     pstLocal->stQuery.AppdataProcMaxNum = APPDATA_REQUESTS;

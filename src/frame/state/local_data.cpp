@@ -56,7 +56,6 @@ void SetStartValues(CFG_LOCAL_DATA *pstLocal, uint32_t uiPid, uint32_t uiCid)
     PLT_ListInit(&stLocal.stHa.stScriptSessions);
     stLocal.stHa.usFullSyncSsnId = stLocal.stHa.usUpgradeSsnId = CFG_SESSION_NONE;
     stLocal.stHa.uiIssuBakTransId = CFG_TRANS_NONE;
-    stLocal.stFile.ucSaveType = CFG_SAVE_NONE;
     stLocal.stVerifyMock.uiPeriod = CFG_VERIFY_PERIOD;
     InitVsHandles(pstLocal);
 }
