@@ -5,6 +5,7 @@
 
 #include "backup/execute.h"
 #include "debug/alarm/active_alarm.h"
+#include "debug/alarm/backup_alarm.h"
 #include "file/configuration_file.h"
 #include "file/save/save.h"
 #include "file/save/unsaved_alarm.h"

@@ -8,7 +8,7 @@
 
 #include "backup/exception_policy.h"
 #include "backup/notice.h"
-#include "debug/alarm/active_alarm.h"
+#include "debug/alarm/backup_alarm.h"
 #include "debug/trace/mass_log.h"
 #include "debug/trace/transaction_trace.h"
 #include "frame/failure.h"
@@ -20,11 +20,6 @@
 #include "ha/channel.h"
 #include "platform/log/alarm.h"
 #include "platform/log/trace_record.h"
-
-const CFG_BAK_FAIL_REASON g_backupFailReason[2] = {
-    {CFG_BAKFAIL_NO_SPACE, "backup failed due to no enough disk space"},
-    {CFG_BAKFAIL_CHECKPOINT, "checkpoint backup failed"},
-};
 
 namespace
 {
@@ -43,24 +38,6 @@ bool IsStandbyReady(const CFG_LOCAL_DATA *pstLocal)
 uint32_t PolicyOf(const CFG_BAK_TRANS *pstTrans, uint32_t uiPolicy)
 {
     return pstTrans->usEventType == CFG_BAKEVT_BATCH ? CFG_HA_POLICY_BATCH : uiPolicy;
-}
-
-// A commit or a save goes on without its standby. One that has no copy of the candidate or the file must be filled
-// anew, or the boards differ and nobody notices.
-uint32_t ComposePolicy(uint16_t usEvent)
-{
-    const bool bNeeded = usEvent == CFG_BAKEVT_CREATE_DEP || usEvent == CFG_BAKEVT_COMMIT_CDB ||
-                         usEvent == CFG_BAKEVT_ROLLBACK || usEvent == CFG_BAKEVT_SAVED_FILES;
-    return bNeeded ? CFG_HA_POLICY_NO_ANSWER : CFG_HA_POLICY_NONE;
-}
-
-// These prepare a step, and mean nothing once it is given up; the others tell what has happened.
-// Of a product's own event, one that somebody waits for is taken to prepare something.
-bool IsPreparation(const CFG_BAK_EVT_ROW &stRow)
-{
-    const uint16_t usEvent = stRow.usBakEvent;
-    return usEvent == CFG_BAKEVT_BATCH || usEvent == CFG_BAKEVT_PRE_COMMIT || usEvent == CFG_BAKEVT_CREATE_DEP ||
-           usEvent == CFG_BAKEVT_APPDB_CREATE_SESSION || (usEvent >= CFG_BAK_EVT_NUM && stRow.pfnNotify);
 }
 
 // Gives the handle back; the transaction ends by itself.
@@ -213,22 +190,7 @@ void ResendLastMsg(const CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "SendCfg");
 }
 
-uint32_t SignalAlarm(uint32_t uiAction, uint32_t uiReason, const QEB_SYSTIME &stNow, const CFG_LOCAL_DATA *pstLocal)
-{
-    return SSP_Alarm(pstLocal->ThisCid, uiAction, CFG_ALARM_SEVERITY, &stNow, CFG_ALARM_BACKUP_FAIL, 0, 0, "%s",
-                     g_backupFailReason[uiReason].szText);
-}
-
 } // namespace
-
-bool IsHandleOwned(uint16_t usEvent)
-{
-    constexpr uint16_t EVENTS[] = {CFG_BAKEVT_COMMIT_CDB,      CFG_BAKEVT_ROLLBACK,     CFG_BAKEVT_ROLLBACK_FINISH,
-                                   CFG_BAKEVT_DELETE_CKP,      CFG_BAKEVT_COMMIT_LABEL, CFG_BAKEVT_APPDB_CREATE_SESSION,
-                                   CFG_BAKEVT_CLEAR_SAVED_CKP, CFG_BAKEVT_CPU_LIMIT,    CFG_BAKEVT_DELETE_DATA,
-                                   CFG_BAKEVT_DELETE_CYCLE_CKP};
-    return std::ranges::find(EVENTS, usEvent) != std::end(EVENTS);
-}
 
 bool IsStandbyListening(const CFG_LOCAL_DATA *pstLocal)
 {
@@ -579,43 +541,4 @@ void CFG_DiagLogBackupFailure(uint32_t uiHaPolicy, const CFG_BAK_TRANS *, uint32
              stStart.ucSecond, stStart.uiMillSec, stEnd.usYear, stEnd.ucMonth, stEnd.ucDay, stEnd.ucHour,
              stEnd.ucMinute, stEnd.ucSecond, stEnd.uiMillSec);
     SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_COMP_MSG, "%u%s", uiResult, szText);
-}
-
-uint32_t CFG_ReportBackupFailAlarm(uint32_t uiReason, CFG_LOCAL_DATA *pstLocal)
-{
-    if (uiReason > CFG_BAKFAIL_CHECKPOINT)
-        return 1;
-    if (CFG_IsBackupFailAlarmExist(uiReason, pstLocal))
-        return CFG_OK;
-    // The list has one place for this alarm: the other reason would never be cleared.
-    CFG_ReportBackupFailAlarmClear(uiReason ^ 1, pstLocal);
-
-    QEB_SYSTIME stNow{};
-    QEB_SystimeGet(&stNow);
-    if (uint32_t uiRet = SignalAlarm(CFG_ALARM_RAISE, uiReason, stNow, pstLocal))
-        return Fail(uiRet, "SSP_Alarm");
-    CFG_ACTIVE_ALARM stAlarm{};
-    CFG_SetActiveAlarmVal(&stAlarm, 0, uiReason, 0, 0, CFG_ALARM_BACKUP_FAIL, CFG_ALARM_SEVERITY);
-    return CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
-}
-
-bool CFG_IsBackupFailAlarmExist(uint32_t uiReason, CFG_LOCAL_DATA *pstLocal)
-{
-    for (const CFG_ACTIVE_ALARM &stAlarm : ListOf<CFG_ACTIVE_ALARM>(pstLocal->stDebug.stActiveAlarmList))
-        if (stAlarm.uiAlarmId == CFG_ALARM_BACKUP_FAIL && stAlarm.uiReason == uiReason)
-            return true;
-    return false;
-}
-
-uint32_t CFG_ReportBackupFailAlarmClear(uint32_t uiReason, CFG_LOCAL_DATA *pstLocal)
-{
-    if (uiReason > CFG_BAKFAIL_CHECKPOINT)
-        return 1;
-    if (!CFG_IsBackupFailAlarmExist(uiReason, pstLocal))
-        return CFG_OK;
-    QEB_SYSTIME stNow{};
-    QEB_SystimeGet(&stNow);
-    if (uint32_t uiRet = SignalAlarm(CFG_ALARM_CLEAR, uiReason, stNow, pstLocal))
-        return Fail(uiRet, "SSP_Alarm");
-    return CFG_ActiveAlarmDelete(0, CFG_ALARM_BACKUP_FAIL, uiReason, pstLocal);
 }

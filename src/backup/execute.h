@@ -9,15 +9,6 @@ inline constexpr uint32_t CFG_BAK_SLICE_MSG_NUM = 30; // messages sent in one go
 inline constexpr uint32_t CFG_BAK_RESEND_NUM = 3;
 inline constexpr uint8_t CFG_BAK_FORMAT_VERSION = 3;
 
-// Reasons of the backup-failure alarm, 0x08152001.
-struct CFG_BAK_FAIL_REASON {
-    uint32_t uiReason;
-    char szText[256];
-};
-inline constexpr uint32_t CFG_BAKFAIL_NO_SPACE = 0;
-inline constexpr uint32_t CFG_BAKFAIL_CHECKPOINT = 1;
-inline constexpr uint32_t CFG_ALARM_BACKUP_FAIL = 0x08152001;
-
 // A number as an event's handle.
 inline void *CFG_BakHandle(uint64_t ullValue)
 {
@@ -25,8 +16,6 @@ inline void *CFG_BakHandle(uint64_t ullValue)
 }
 
 extern "C" {
-
-extern const CFG_BAK_FAIL_REASON g_backupFailReason[2];
 
 // Runs an event. What a caller may rely on:
 //  0, *puiTransId a number: under way; the notify runs later, once.
@@ -74,20 +63,12 @@ void CFG_ExecBackupTransNotify(CFG_BAK_TRANS *pstTrans, uint32_t uiStatus, uint3
 
 void CFG_DiagLogBackupFailure(uint32_t uiHaPolicy, const CFG_BAK_TRANS *pstTrans, uint32_t uiResult,
                               CFG_LOCAL_DATA *pstLocal);
-// One reason is active at a time.
-uint32_t CFG_ReportBackupFailAlarm(uint32_t uiReason, CFG_LOCAL_DATA *pstLocal);
-bool CFG_IsBackupFailAlarmExist(uint32_t uiReason, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_ReportBackupFailAlarmClear(uint32_t uiReason, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 
 // Runs the notify now, with CFG_BAK_NOTIFY_TIMEOUT and 0. The event goes on without it, and a
 // standby that stays silent is still given up in the end.
 void NotifyAhead(CFG_BAK_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal);
-
-// Of the events that work for a waiting request, and so may be given up with it, some have a handle that nobody but
-// their notify knows. Whoever ends such an event without its notify frees that.
-bool IsHandleOwned(uint16_t usEvent);
 
 // Whether this is the active board, with a standby that is filled or being filled.
 bool IsStandbyListening(const CFG_LOCAL_DATA *pstLocal);

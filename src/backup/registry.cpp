@@ -11,6 +11,7 @@
 #include "backup/event/held_answer.h"
 #include "backup/event/saved_file_event.h"
 #include "backup/event/state_event.h"
+#include "backup/exception_policy.h"
 #include "backup/payload.h"
 #include "backup/standby/standby.h"
 #include "backup/type/checkpoint_info_type.h"
@@ -110,6 +111,37 @@ const CFG_BAK_EVT_ROW g_astCfgBakEvtFuncTbl[65] = {
     {CFG_BAKEVT_SAVED_FILES, 0, CFG_Bakevt_SavedFilesCompose, CFG_DefaultEffect, nullptr},
     {CFG_BAKEVT_HELD_ANSWER, 1, nullptr, CFG_DefaultEffect, CFG_Bakevt_HeldAnswerNotify},
 };
+
+bool IsPreparation(const CFG_BAK_EVT_ROW &stRow)
+{
+    const uint16_t usEvent = stRow.usBakEvent;
+    return usEvent == CFG_BAKEVT_BATCH || usEvent == CFG_BAKEVT_PRE_COMMIT || usEvent == CFG_BAKEVT_CREATE_DEP ||
+           usEvent == CFG_BAKEVT_APPDB_CREATE_SESSION || (usEvent >= CFG_BAK_EVT_NUM && stRow.pfnNotify);
+}
+
+bool IsHandleOwned(uint16_t usEvent)
+{
+    constexpr uint16_t EVENTS[] = {CFG_BAKEVT_COMMIT_CDB,      CFG_BAKEVT_ROLLBACK,     CFG_BAKEVT_ROLLBACK_FINISH,
+                                   CFG_BAKEVT_DELETE_CKP,      CFG_BAKEVT_COMMIT_LABEL, CFG_BAKEVT_APPDB_CREATE_SESSION,
+                                   CFG_BAKEVT_CLEAR_SAVED_CKP, CFG_BAKEVT_CPU_LIMIT,    CFG_BAKEVT_DELETE_DATA,
+                                   CFG_BAKEVT_DELETE_CYCLE_CKP};
+    return std::ranges::find(EVENTS, usEvent) != std::end(EVENTS);
+}
+
+uint32_t ComposePolicy(uint16_t usEvent)
+{
+    const bool bNeeded = usEvent == CFG_BAKEVT_CREATE_DEP || usEvent == CFG_BAKEVT_COMMIT_CDB ||
+                         usEvent == CFG_BAKEVT_ROLLBACK || usEvent == CFG_BAKEVT_SAVED_FILES;
+    return bNeeded ? CFG_HA_POLICY_NO_ANSWER : CFG_HA_POLICY_NONE;
+}
+
+uint32_t PatienceOf(CFG_BAK_EVT enEvent)
+{
+    constexpr uint32_t LONG_MS = 300000;
+    const bool bLong = enEvent == CFG_BAKEVT_CREATE_SESSION || enEvent == CFG_BAKEVT_DELETE_SESSION ||
+                       enEvent == CFG_BAKEVT_CREATE_DEP;
+    return bLong ? LONG_MS : CFG_BAK_MIN_TIMEOUT;
+}
 
 // Type, mode; extract, restore, free, reverse.
 const CFG_BAK_TYPE_ROW g_astCfgBakTypeFuncTbl[104] = {

@@ -273,3 +273,20 @@ CFG_BAK_RESTORE_FN CFG_Baktype_ExceptDeafultRestore;
 CFG_BAK_REVERSE_FN CFG_Baktype_ExceptDeafultReverse;
 
 } // extern "C"
+
+// ---- What else is decided of each event. Who adds one looks at all four.
+
+// These prepare a step, and mean nothing once it is given up; the others tell what has happened.
+// Of a product's own event, one that somebody waits for is taken to prepare something.
+bool IsPreparation(const CFG_BAK_EVT_ROW &stRow);
+
+// Of the events that work for a waiting request, and so may be given up with it, some have a handle that nobody but
+// their notify knows. Whoever ends such an event without its notify frees that.
+bool IsHandleOwned(uint16_t usEvent);
+
+// A commit or a save goes on without its standby. One that has no copy of the candidate or the file must be filled
+// anew, or the boards differ and nobody notices. Gives a CFG_HA_POLICY.
+uint32_t ComposePolicy(uint16_t usEvent);
+
+// How long the standby may take before the last message is sent again.
+uint32_t PatienceOf(CFG_BAK_EVT enEvent);

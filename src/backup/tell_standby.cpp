@@ -10,15 +10,6 @@
 namespace
 {
 
-// How long the standby may take before the last message is sent again.
-uint32_t PatienceOf(CFG_BAK_EVT enEvent)
-{
-    constexpr uint32_t LONG_MS = 300000;
-    const bool bLong = enEvent == CFG_BAKEVT_CREATE_SESSION || enEvent == CFG_BAKEVT_DELETE_SESSION ||
-                       enEvent == CFG_BAKEVT_CREATE_DEP;
-    return bLong ? LONG_MS : CFG_BAK_MIN_TIMEOUT;
-}
-
 uint32_t Start(CFG_BAK_EVT enEvent, void *pvHandle, uint16_t usSessionId, uint32_t &uiTransId, CFG_LOCAL_DATA *pstLocal)
 {
     uiTransId = CFG_TRANS_NONE;

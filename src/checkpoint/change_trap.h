@@ -3,7 +3,6 @@
 #pragma once
 #include "cfg.h"
 
-inline constexpr uint32_t CFG_CHG_TRAP_MS = 3000;
 inline constexpr uint32_t CFG_CLASS_CFG_CHG_NOTIFY = 0x08156207;
 
 struct CFG_CFG_CHG_NOTIFY_REC {

@@ -14,6 +14,7 @@
 #include "frame/message/response.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "restore/board_state.h"
 #include "session/lock/lock.h"
 
 namespace

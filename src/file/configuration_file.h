@@ -13,7 +13,6 @@ inline constexpr char CFG_FILE_DAT[] = "qebcfg.dat";
 inline constexpr char CFG_FILE_DATABASE[] = "config.dat"; // inside every .dat
 inline constexpr char CFG_FILE_INNER[] = "device.sys";
 inline constexpr char CFG_FILE_MINI_SYSTEM[] = "miniSystem.conf";
-inline constexpr char CFG_FILE_VS_INITIAL[] = "initial.config";
 inline constexpr char CFG_FILE_PRE_DATABASE[] = "pre_config.dat";
 
 // What a folder's entry is.

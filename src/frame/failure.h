@@ -17,7 +17,9 @@ inline uint32_t Fail(uint32_t uiRet, const char *szItem, std::source_location at
     return uiRet;
 }
 
-// The same for a step whose failure stops nothing, as in an ending; success is not reported.
+// The same for a result that may be a success, which is not reported. For a step whose failure stops nothing, as in
+// an ending, or to hand the result on:
+//   return Report(CFG_MsgSend(...), "MsgSend");
 inline uint32_t Report(uint32_t uiRet, const char *szItem, std::source_location at = std::source_location::current())
 {
     return uiRet ? Fail(uiRet, szItem, at) : uiRet;

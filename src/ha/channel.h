@@ -6,7 +6,6 @@
 
 inline constexpr uint8_t CFG_HA_FLAG_RSP = 0x80;
 inline constexpr uint8_t CFG_HA_FLAG_HOST_ORDER = 0x04;
-inline constexpr uint8_t CFG_HA_MSG_VERSION = 3;
 
 #pragma pack(push, 1)
 struct CFG_HA_MSG_HEADER {
@@ -18,7 +17,7 @@ struct CFG_HA_MSG_HEADER {
     uint16_t usTransFlag; // 1: the last request, and every answer
     uint16_t usBakObjId;
     uint8_t ucIsContiueIfFail;
-    uint8_t ucMsgVersion; // CFG_HA_MSG_VERSION in requests
+    uint8_t ucMsgVersion; // CFG_BAK_FORMAT_VERSION in requests
     uint32_t uiSeqNo;     // from 1
     uint16_t usBlockNum;  // 1
     uint16_t usDataSize;  // of what follows

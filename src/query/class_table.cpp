@@ -41,6 +41,7 @@
 #include "query/long_action.h"
 #include "query/own_class.h"
 #include "query/test_run_abort.h"
+#include "restore/board_state.h"
 #include "restore/database/adaptation_file_check.h"
 #include "restore/dcn.h"
 #include "restore/delete_data.h"

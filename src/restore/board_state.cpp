@@ -96,7 +96,58 @@ uint32_t TellStandbyAgain(const CFG_DB_STATE_REC &stState, uint32_t uiFlags, DMS
     return uiRet;
 }
 
+constexpr uint8_t TERMINAL_RESPONSE = 3;
+struct DbmsStateRec {
+    uint32_t uiBoardId;
+    uint32_t auiSpare[9];
+    uint32_t uiState;
+};
+static_assert(sizeof(DbmsStateRec) == 44);
+
+uint32_t AddDbmsStates(DMS_MSG *pstRsp, const CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = CMF_AddQueryRec(pstRsp, PLT_QUERY_COMPLETE))
+        return Fail(uiRet, "AddQueryRec");
+    for (const CFG_DB_STATE_REC &stState : ListOf<CFG_DB_STATE_REC>(pstLocal->stDbStateList)) {
+        const DbmsStateRec stRec = {stState.uiBoardId, {}, stState.uiKind};
+        uint32_t uiRet = CMF_AddRec(pstRsp, &stRec, sizeof(stRec), CFG_CLASS_DBMS_STATE);
+        if (uiRet > 1) // 1: the last one that fits
+            return Fail(uiRet, "AddRec");
+    }
+    return CFG_OK;
+}
+
 } // namespace
+
+bool CFG_IsDeleteConfigDataState(CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->stDbStateList.uiCount != 0;
+}
+
+CFG_DB_STATE_REC *CFG_GetDbStateByBoardHa(uint32_t uiBoardTag, CFG_LOCAL_DATA *pstLocal)
+{
+    for (CFG_DB_STATE_REC &stState : ListOf<CFG_DB_STATE_REC>(pstLocal->stDbStateList))
+        if (stState.uiBoardTag == uiBoardTag)
+            return &stState;
+    return nullptr;
+}
+
+uint32_t CFG_QueryDbmsState(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
+{
+    if (!pstReq || !pstLocal || !ppstRsp)
+        return Fail(CFG_ERR_PARA_NULLPTR, "QueryDbmsState");
+    CMF_ATOM *pstAtom = nullptr;
+    if (uint32_t uiRet = CMF_GetNextAtom(pstReq, &pstAtom))
+        return Fail(uiRet, "GetNextAtom");
+    DMS_MSG *pstNew = nullptr;
+    if (uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, DMS_MsgRecvCidGet(pstReq), TERMINAL_RESPONSE, &pstNew))
+        return Fail(uiRet, "CreateOneMsg");
+    Msg pstRsp(pstNew);
+    if (uint32_t uiRet = AddDbmsStates(pstRsp.get(), pstLocal))
+        return uiRet;
+    *ppstRsp = pstRsp.release();
+    return CFG_OK;
+}
 
 CFG_DB_STATE_REC *CFG_GetDbStateByBoardId(uint32_t uiBoardId, CFG_LOCAL_DATA *pstLocal)
 {

@@ -30,7 +30,15 @@ struct CFG_DB_STATE_BAK {
 };
 static_assert(sizeof(CFG_DB_STATE_BAK) == 16);
 
+inline constexpr uint32_t CFG_CLASS_DBMS_STATE = 0x0815212C;
+
 extern "C" {
+
+// While all configuration data are being deleted: how far each board is. The tag is 1 for the
+// master and 2 for the standby. The query answers with one record for each board.
+bool CFG_IsDeleteConfigDataState(CFG_LOCAL_DATA *pstLocal);
+CFG_DB_STATE_REC *CFG_GetDbStateByBoardHa(uint32_t uiBoardTag, CFG_LOCAL_DATA *pstLocal);
+CFG_MSG_FN CFG_QueryDbmsState;
 
 // Takes a deletion back: what the board runs with is saved into the file of its next start, which the
 // deletion may have chosen; without one, under the default name.

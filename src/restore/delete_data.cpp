@@ -29,6 +29,7 @@
 #include "session/config_init_all.h"
 #include "session/lock/lock.h"
 #include "session/lock/startup_lock.h"
+#include "session/session.h"
 #include "vs/description.h"
 
 namespace
@@ -324,7 +325,7 @@ uint32_t CFG_ActionDeleteDataBase(DMS_MSG *, CMF_ATOM *, CFG_LOCAL_DATA *pstLoca
 uint32_t CFG_ActionDeleteConfigDataProc(DMS_MSG *pstReq, const CFG_DELETE_DATA_REQ *pstData, CFG_LOCAL_DATA *pstLocal)
 {
     const uint16_t usSessionId = CMF_GetSessionID(pstReq);
-    DomainId stDomain;
+    DomainId stDomain{};
     if (uint32_t uiRet = GetSessionDomain(usSessionId, stDomain, pstLocal))
         return uiRet;
     if (uint32_t uiRet = CheckSession(usSessionId, stDomain, pstLocal))
@@ -462,7 +463,7 @@ uint32_t CFG_DeleteConfigDataFinish(CFG_APP_TRANS_CTX *pstTrans, uint32_t uiRet,
 uint32_t CFG_SendSaveDCNConfigMsg(uint16_t usSessionId, uint32_t uiTransNo, const char *szDir, const char *szFile,
                                   CFG_LOCAL_DATA *pstLocal)
 {
-    DomainId stDomain;
+    DomainId stDomain{};
     if (uint32_t uiRet = GetSessionDomain(usSessionId, stDomain, pstLocal))
         return uiRet;
     CFG_SAVE_DCN_BLOCK stBlock{};

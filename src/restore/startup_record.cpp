@@ -5,6 +5,7 @@
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_table.h"
 #include "frame/failure.h"
+#include "frame/state/config_policy.h"
 #include "frame/state/domain.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
@@ -57,7 +58,7 @@ void RecordStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG
 uint32_t CFG_UpdateStartupInfoWhenVsRestoreEnd(uint32_t uiLrID, uint32_t uiVrID, const char *szName,
                                                CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bSavedAtOnce = pstLocal->stPolicy.ucStartupSaveMode == 1;
+    const bool bSavedAtOnce = SavesEachCommit(pstLocal->stPolicy);
     if (bSavedAtOnce && strcmp(szName, CFG_ISSU_DB_FILE) == 0) {
         Note("NoNeedUpdate");
         return CFG_OK;

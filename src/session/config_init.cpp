@@ -10,6 +10,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "query/dispatch.h"
+#include "restore/board_state.h"
 #include "session/app_trans.h"
 #include "session/candidate.h"
 #include "session/create_session.h"

@@ -61,8 +61,6 @@ struct CFG_SSN_WAIT_PARA {
 };
 static_assert(sizeof(CFG_SSN_WAIT_PARA) == 8);
 
-inline constexpr uint32_t CFG_VS_RESTORE_SESSION_NUM = 64; // further sessions of one build-run restore
-
 extern "C" {
 
 CFG_MSG_FN CFG_CreateSessionOrgReqOnFailOver;

@@ -236,7 +236,7 @@ inline uint32_t SessionKind(const CFG_SESSION_CB &stSession)
 
 // A domain is a logical system and one of its virtual systems; 0 is the logical system itself.
 struct DomainId {
-    uint32_t uiLrID = 0, uiVrID = 0;
+    uint32_t uiLrID, uiVrID;
 };
 inline uint32_t GetSessionDomain(uint16_t usSessionId, uint32_t &uiLrID, uint32_t &uiVrID, CFG_LOCAL_DATA *pstLocal)
 {

@@ -8,6 +8,7 @@
 #include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/user_label.h"
+#include "debug/alarm/backup_alarm.h"
 #include "frame/list.h"
 #include "frame/peer/cpu_limit.h"
 #include "frame/select.h"

@@ -7,7 +7,6 @@
 #include "checkpoint/clear/clear_record.h"
 
 inline constexpr uint32_t CFG_CLEAR_WAIT_MS = 3600000;
-inline constexpr uint32_t CFG_CLEAR_MORE_WAIT_MS = 1800000; // after each sign of progress
 inline constexpr uint32_t CFG_CLEAR_LOCK_WAIT_MS = 15000;
 inline constexpr uint32_t CFG_CLEAR_KEEP_ALIVE_MS = 30000;
 inline constexpr uint32_t CFG_CLEAR_CKP_MS = 300000;

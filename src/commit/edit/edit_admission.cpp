@@ -16,6 +16,7 @@
 #include "frame/message/information_code.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "restore/board_state.h"
 #include "session/candidate.h"
 #include "session/config_init.h"
 #include "session/lock/edit_lock.h"

@@ -4,6 +4,7 @@
 
 #include "backup/backup_cb.h"
 #include "backup/tell_standby.h"
+#include "debug/alarm/backup_alarm.h"
 #include "debug/alarm/health_record.h"
 #include "debug/trace/mass_log.h"
 #include "file/save/unsaved_alarm.h"

@@ -12,7 +12,6 @@ namespace
 {
 
 constexpr uint32_t BUDGET_MS = 8000, CHECK_EVERY = 100, MAX_ATOMS = 1000;
-constexpr uint32_t FLAG_COMMIT_IMMEDIATE = 0x20000;
 constexpr char RULE[] =
     "\r\n------------------------------------------------------------------------------------------------------------";
 
@@ -60,7 +59,7 @@ void PrintSessions(const TraceOutput &output)
                     stSsn.uiSyncTgtDB, stSsn.uiVpnId, stSsn.ucWaitMode, stSsn.usWaitTime, stSsn.usConflictTime,
                     stSsn.usUpdateTime, stSsn.stWaitEvt.uiEvt, stSsn.uiLanguageMode,
                     stSsn.puiForbidAction ? stSsn.puiForbidAction[0] : 0,
-                    stSsn.uiSsnFlags & FLAG_COMMIT_IMMEDIATE ? 1 : 0, stSsn.uiMaxAtomNum, stSsn.uiExtendValue,
+                    stSsn.uiSsnFlags & CFG_SSNFLAG_COMMIT_IMMEDIATE ? 1 : 0, stSsn.uiMaxAtomNum, stSsn.uiExtendValue,
                     stSsn.uiLoadConfigType, stSsn.uiLoadConfigState);
         output.Line(RULE);
         ++uiNum;

@@ -12,6 +12,7 @@
 #include "frame/peer/access_limit.h"
 #include "frame/state/local_data.h"
 #include "ha/partner.h"
+#include "session/session.h"
 
 namespace
 {

@@ -8,6 +8,7 @@
 #include "ha/verification/verification.h"
 #include "platform/system/board.h"
 #include "platform/system/startup.h"
+#include "restore/board_state.h"
 #include "restore/dcn.h"
 
 namespace

@@ -19,6 +19,7 @@
 #include "platform/helpers/startup_profile.h"
 #include "platform/system/archive.h"
 #include "platform/system/startup.h"
+#include "restore/board_state.h"
 #include "session/lock/startup_lock.h"
 
 namespace

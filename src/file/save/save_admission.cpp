@@ -16,18 +16,18 @@
 #include "platform/depository/virtual_system.h"
 #include "platform/system/board.h"
 #include "platform/system/startup.h"
+#include "restore/board_state.h"
 #include "restore/dcn.h"
 #include "restore/replay/second_restore.h"
 #include "session/lock/startup_lock.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
 
-constexpr uint32_t VS_STATE_READY = 1, VS_STATE_STOPPED = 2;
 constexpr uint32_t BUSY_STANDBY_BUILDRUN = 11;
 constexpr uint8_t DAT_WITHOUT_BUILDRUN = 3; // ucDatContent of the policies
 constexpr uint32_t OPERATION_AUTO_SAVE = 0;
-constexpr uint32_t ONE_PATH = 256;
 
 bool IsOneOf(uint8_t ucType, std::initializer_list<uint8_t> types)
 {
@@ -56,7 +56,9 @@ bool Refuse(const Refusal &stWhy, const CFG_SAVE_REC *pstRec, const CFG_AUTOSAVE
 
 bool IsDeleteInTheWay(const CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
-    return !IsOneOf(pstRec->ucSaveType, {0, 2, 4, 5, 6, 7, 14, 17}) && CFG_IsDeleteConfigDataState(pstLocal);
+    return !IsOneOf(pstRec->ucSaveType, {0, CFG_SAVE_VR_OF_RECORD, CFG_SAVE_NAMED_FILE, CFG_SAVE_TO_NETWORK,
+                                         CFG_SAVE_DEFAULT_FILE, CFG_SAVE_ALL_VS, 14, CFG_SAVE_DATABASE_ONLY}) &&
+           CFG_IsDeleteConfigDataState(pstLocal);
 }
 
 bool RefuseLocked(uint16_t usAsking, uint16_t usHolder, const CFG_SAVE_REC *pstRec, uint32_t *puiRet,
@@ -128,8 +130,8 @@ bool IsVsReadyForSave(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal
 {
     const uint32_t uiState = DEP_VsStateGet(uiLrID, uiVrID);
     uint32_t uiPolicy = 0;
-    return uiState == VS_STATE_READY ||
-           (uiState == VS_STATE_STOPPED && !CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_SAVE_STOPPED_VS, pstLocal) &&
+    return uiState == CFG_VS_RUNNING ||
+           (uiState == CFG_VS_STOPPED && !CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_SAVE_STOPPED_VS, pstLocal) &&
             uiPolicy == 1);
 }
 
@@ -146,7 +148,7 @@ bool CFG_CheckCanDoSaveProc(DMS_MSG *pstReq, const CFG_SAVE_REC *pstRec, uint32_
         return false;
     const uint32_t uiLrID = CMF_GetLRID(pstReq), uiVrID = CMF_GetVRID(pstReq);
     if (DMF_IsCfgTransMode()) {
-        DEP_VsStateSet(uiLrID, uiVrID, VS_STATE_READY);
+        DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_RUNNING);
         return true;
     }
     const MarkAsFound stMark(uiLrID, uiVrID, pstLocal);
@@ -270,10 +272,10 @@ bool CFG_CheckBuildrunForSave(uint32_t *puiRet, const CFG_SAVE_REC *pstRec, CFG_
 
 bool CFG_CheckFileCrc(uint32_t uiVrID, const CFG_SAVE_REC *pstRec, uint32_t *puiRet, CFG_LOCAL_DATA *pstLocal)
 {
-    char szWorkPath[ONE_PATH] = "";
+    char szWorkPath[CFG_PATH_LEN] = "";
     if (uiVrID != 0 || pstRec->ucSaveStartup != 1 || !CFG_IsZipFile(pstRec->szFileName, pstLocal) ||
         CFG_GetWorkDataPath(szWorkPath, pstLocal) ||
-        !strncmp(pstRec->szFileName, szWorkPath, strnlen(szWorkPath, ONE_PATH)))
+        !strncmp(pstRec->szFileName, szWorkPath, strnlen(szWorkPath, CFG_PATH_LEN)))
         return true;
     const uint32_t uiRet = CFG_SetStartupFileCrcToProfile(0, "", pstLocal);
     if (uiRet == CFG_OK)

@@ -1,5 +1,7 @@
 #include "file/save/save_completion.h"
 
+#include <algorithm>
+
 #include "backup/event/held_answer.h"
 #include "backup/event/saved_file_event.h"
 #include "backup/tell_standby.h"

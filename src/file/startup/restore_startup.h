@@ -7,7 +7,6 @@
 inline constexpr uint16_t CFG_STARTUP_TYPE_DATABASE = 1;
 inline constexpr uint16_t CFG_STARTUP_TYPE_TEXT = 33;
 inline constexpr uint16_t CFG_STARTUP_TYPE_NONE = 4;
-inline constexpr uint16_t CFG_STARTUP_TYPE_NO_TEXT = 36; // a text file that cannot be used
 
 inline constexpr uint32_t CFG_PDT_STARTUP_ITEM = 0x80000006; // the product's list of startup paths
 

@@ -20,6 +20,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "platform/log/trace_record.h"
 #include "platform/messaging/directory.h"
+#include "restore/board_state.h"
 #include "restore/replay/second_restore.h"
 #include "session/lock/system_lock.h"
 #include "session/session.h"

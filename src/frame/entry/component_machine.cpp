@@ -25,7 +25,7 @@ namespace
 {
 
 // Of uiFlowIdRestored.
-enum : uint32_t { RECORDS_OPEN = 0, RECORDS_LS_RESTORED = 1, RECORDS_DONE = 2 };
+enum : uint32_t { RECORDS_LS_RESTORED = 1, RECORDS_DONE = 2 };
 
 void AddStartupTime(const char *szText)
 {

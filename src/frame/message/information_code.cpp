@@ -16,6 +16,7 @@
 #include "frame/message/message.h"
 #include "frame/message/response.h"
 #include "frame/state/local_data.h"
+#include "restore/board_state.h"
 #include "session/candidate.h"
 #include "session/config_init_all.h"
 #include "session/lock/lock.h"

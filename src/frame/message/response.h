@@ -37,9 +37,7 @@ inline constexpr uint32_t CFG_INFOCODE_TIMEOUT = 485;
 inline constexpr uint32_t CFG_CKP_LABEL_SIZE = 257;
 
 inline constexpr uint32_t CFG_INFOCODE_COMMAND_FAILED = 1208;
-inline constexpr uint32_t CFG_INFOCODE_TESTRUN = 340;
 inline constexpr uint32_t CFG_INFOCODE_TOO_MANY_LABELS = 4262;
-inline constexpr uint32_t CFG_INFOCODE_USER_LOCK = 31946;
 inline constexpr uint8_t CFG_INFOITEM_KIND = 6;
 
 // An agent's answer to a question: one number in a block of its own.

@@ -22,9 +22,8 @@ struct CFG_INNERACT_DBG_NODE {
 };
 
 inline constexpr uint32_t CFG_INNERACT_BUCKET_NUM = 1000;
-inline constexpr uint32_t CFG_INNERACT_MAX_PER_CLASS = 500; // held back; more are refused
-inline constexpr uint32_t CFG_INNERACT_MAX_AT_ECM = 200;    // no more leave the queue while so many ...
-inline constexpr uint32_t CFG_INNERACT_MAX_WAITING = 50;    // ... wait at the peer or in the wait queue
+inline constexpr uint32_t CFG_INNERACT_MAX_AT_ECM = 200; // no more leave the queue while so many ...
+inline constexpr uint32_t CFG_INNERACT_MAX_WAITING = 50; // ... wait at the peer or in the wait queue
 
 extern "C" {
 

@@ -5,8 +5,6 @@
 #pragma once
 #include "cfg.h"
 
-inline constexpr uint32_t CFG_CLASS_DBMS_STATE = 0x0815212C;
-
 // Of ucDatContent: what a save writes beside, or in the place of, the text.
 inline constexpr uint8_t CFG_DAT_ALWAYS_DATABASE = 1, CFG_DAT_JUST_DATABASE = 2;
 
@@ -72,8 +70,6 @@ inline bool ProductChoosesStartup(const CFG_CONFIG_POLICY_REC &stPolicy)
     return stPolicy.ucPdtStartup & 1;
 }
 
-struct CFG_DB_STATE_REC;
-
 // The numbered policies of CFG_GetCfgPolicyByType (the rows "cfgpolicy" of the model), and values of the record.
 inline constexpr uint32_t CFG_POLICY_DISK_RESERVE = 3;
 inline constexpr uint32_t CFG_POLICY_REPLAY = 4; // not 0: text is replayed even without a device file
@@ -128,11 +124,5 @@ bool CFG_SessionCanTriggeSave(const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *
 
 uint32_t CFG_GetSavePolicy(CFG_LOCAL_DATA *pstLocal);
 void CFG_SetSavePolicy(uint32_t uiPolicy, CFG_LOCAL_DATA *pstLocal);
-
-// While all configuration data are being deleted: how far each board is. The tag is 1 for the
-// master and 2 for the standby. The query answers with one record for each board.
-bool CFG_IsDeleteConfigDataState(CFG_LOCAL_DATA *pstLocal);
-CFG_DB_STATE_REC *CFG_GetDbStateByBoardHa(uint32_t uiBoardTag, CFG_LOCAL_DATA *pstLocal);
-CFG_MSG_FN CFG_QueryDbmsState;
 
 } // extern "C"

@@ -8,6 +8,7 @@
 #include "backup/tell_standby.h"
 #include "backup/transaction.h"
 #include "debug/alarm/active_alarm.h"
+#include "debug/alarm/backup_alarm.h"
 #include "debug/log_id.h"
 #include "file/save/background_save.h"
 #include "frame/failure.h"

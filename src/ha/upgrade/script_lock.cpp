@@ -141,7 +141,7 @@ uint16_t TemporaryOf(uint16_t usAsker, uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
 uint32_t Release(uint16_t usSessionId, uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint32_t NOT_ALL = 0, BY_OPERATION = 1;
-    DomainId stDomain;
+    DomainId stDomain{};
     if (uint32_t uiRet = GetSessionDomain(usSessionId, stDomain, pstLocal))
         return uiRet;
     if (IsUserLock(ucType))
@@ -172,7 +172,7 @@ uint32_t UnlockScript(uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
     const CFG_SCRIPT_LOCK stHeld = pstLocal->stScriptLock;
     if (stHeld.usSsnId == CFG_SESSION_NONE)
         return CFG_OK;
-    DomainId stDomain;
+    DomainId stDomain{};
     if (uint32_t uiRet = GetSessionDomain(stHeld.usSsnId, stDomain, pstLocal))
         return uiRet;
     if (ucType == CFG_SCRIPT_LOCK_SHARE_ALONE && !HoldsShareAlone(stDomain, stHeld.usSsnId, pstLocal))
@@ -286,7 +286,7 @@ uint32_t CFG_LockVrConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
     CFG_SCRIPT_LOCK_PARA stPara{};
     uint16_t usSessionId = CfgiHead(pstReq)->usSessionId;
-    DomainId stDomain;
+    DomainId stDomain{};
     if (uint32_t uiRet = GetSessionDomain(usSessionId, stDomain, pstLocal))
         return uiRet;
     if (!ReadPara(pstReq, stPara) || stPara.ucType > CFG_SCRIPT_LOCK_NONE)
@@ -351,7 +351,7 @@ uint32_t CFG_Lock4OnephaseConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
         CFG_CreateLockUnLockVrConfigRsp(pstReq, uiRet, pstLocal, ppstRsp);
         return uiRet;
     };
-    DomainId stDomain;
+    DomainId stDomain{};
     if (uint32_t uiRet = GetSessionDomain(usSessionId, stDomain, pstLocal))
         return Answer(uiRet);
     const uint16_t usHolder = CFG_GetUserLockSession(stDomain.uiLrID, stDomain.uiVrID, pstLocal);
@@ -390,7 +390,7 @@ uint32_t CFG_UnLockVrConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG *
     if (!ReadPara(pstReq, stPara))
         return CFG_ERR_PARA_INVALID;
     if (stPara.ucType == CFG_SCRIPT_LOCK_SAVE_EXCLUSIVE) {
-        DomainId stDomain;
+        DomainId stDomain{};
         if (uint32_t uiRet = GetSessionDomain(stPara.usSsnId, stDomain, pstLocal))
             return uiRet;
         return CFG_UnLockForSaveExclusive(stDomain.uiLrID, stDomain.uiVrID, &stPara, pstLocal);

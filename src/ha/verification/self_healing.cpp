@@ -6,6 +6,7 @@
 #include "backup/execute.h"
 #include "backup/transaction.h"
 #include "backup/type/startup_file.h"
+#include "debug/alarm/backup_alarm.h"
 #include "file/startup/area_check.h"
 #include "frame/failure.h"
 #include "frame/list.h"

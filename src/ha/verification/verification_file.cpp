@@ -6,6 +6,7 @@
 
 #include "backup/execute.h"
 #include "debug/alarm/active_alarm.h"
+#include "debug/alarm/backup_alarm.h"
 #include "debug/alarm/health_record.h"
 #include "file/local_backup/backup_check.h"
 #include "frame/failure.h"

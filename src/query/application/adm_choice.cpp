@@ -1,7 +1,7 @@
 #include "query/application/adm_choice.h"
 
 #include "backup/tell_standby.h"
-#include "debug/trace/start_log.h"
+#include "debug/trace/delay_log.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"

@@ -3,7 +3,6 @@
 #pragma once
 #include "cfg.h"
 
-inline constexpr uint32_t CFG_APPDATA_MAX_NUM = 30; // at the ADM, unless the product says otherwise
 inline constexpr uint32_t CFG_INFO_ADM_BUSY = 0x801F19;
 
 // The body of every message of this road.

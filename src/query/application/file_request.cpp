@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "backup/tell_standby.h"
-#include "debug/trace/start_log.h"
+#include "debug/trace/delay_log.h"
 #include "debug/trace/transaction_trace.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"

@@ -2,6 +2,7 @@
 
 #include "backup/tell_standby.h"
 #include "debug/address_text.h"
+#include "debug/alarm/backup_alarm.h"
 #include "debug/query/database_query.h"
 #include "debug/trace/mass_log.h"
 #include "file/server/backup_server.h"

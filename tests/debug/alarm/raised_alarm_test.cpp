@@ -5,6 +5,7 @@
 #include "backup/execute.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/alarm_action.h"
+#include "debug/alarm/backup_alarm.h"
 #include "file/save/unsaved_alarm.h"
 #include "file/startup/integrity.h"
 #include "platform/depository/system_state.h"

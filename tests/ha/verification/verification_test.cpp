@@ -12,6 +12,7 @@
 #include "board/language/configuration_file.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/alarm_action.h"
+#include "debug/alarm/backup_alarm.h"
 #include "ha/smoothing/smoothing_action.h"
 #include "ha/verification/verification_database.h"
 #include "ha/verification/verification_file.h"

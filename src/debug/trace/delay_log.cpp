@@ -1,4 +1,4 @@
-#include "debug/trace/start_log.h"
+#include "debug/trace/delay_log.h"
 
 #include "debug/log_id.h"
 #include "debug/trace_record.h"
