@@ -56,15 +56,36 @@ protected:
 TEST_F(CommitScenario, AnEditIsInForceAfterItsCommit)
 {
     User user(*this);
-    EXPECT_EQ(user.Edit("port port1 mtu 9100"), 0u);
+    EXPECT_EQ(user.Edit("port port1 mtu 9100 descr uplink"), 0u);
+    EXPECT_TRUE(user.Reply().HasChanges());
     EXPECT_THAT(Running(), Not(HasSubstr("9100")));
     EXPECT_EQ(user.Commit(), 0u);
-    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100 descr uplink"));
+    EXPECT_THAT(Host().App().Told(), testing::Contains("set port port1 9100 uplink 0"));
     ExpectFree(user);
     EXPECT_EQ(user.Commit(), 0u); // there is nothing left, and that is no failure
     EXPECT_EQ(user.Edit("port port2 mtu 1600"), 0u);
     EXPECT_EQ(user.Commit(), 0u);
     EXPECT_THAT(Running(), HasSubstr("port port2 mtu 1600"));
+}
+
+TEST_F(CommitScenario, DiscardedEditsAreGone)
+{
+    User user(*this);
+    EXPECT_EQ(user.Edit("undo port port1"), 0u);
+    EXPECT_EQ(user.Discard(), 0u);
+    EXPECT_EQ(user.Edit("port port9"), 0u);
+    EXPECT_EQ(user.Validate(), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port port1"), HasSubstr("port port9")));
+}
+
+TEST_F(CommitScenario, AScriptedObjectIsCommittedAsPorts)
+{
+    User user(*this);
+    EXPECT_EQ(user.Edit("bundle b count 2"), 0u);
+    EXPECT_EQ(user.Commit(), 0u);
+    EXPECT_THAT(Running(), HasSubstr("port b-1\nport b-2\n"));
 }
 
 TEST_F(CommitScenario, AOneStageSessionCommitsWithEachEdit)
@@ -94,6 +115,8 @@ TEST_F(CommitScenario, ARefusedCommitLeavesTheRunningConfigurationAsItWas)
             EXPECT_EQ(oneStage ? result : user.Commit(), answer);
             EXPECT_EQ(Running(), before);
             ExpectFree(user);
+            if (!oneStage) // its edits are still there
+                EXPECT_EQ(user.Discard(), 0u);
             EXPECT_EQ(user.End(), 0u);
         }
     }

@@ -1,8 +1,24 @@
-// Brings the configuration back to a checkpoint or a file. The difference is replayed by the
-// command line in one or two passes; what is left afterwards is reported.
+// Brings the configuration back to a checkpoint or a file. The difference is replayed by the command line in one or
+// two passes (rollback_pass.h); what is left afterwards is reported.
 //
-// Here a rollback is asked for, checked and started. Its state is the virtual system's rollback
-// handle (frame/state/vs_handle.h); the queued action's context belongs to it until its end.
+// Here a rollback is asked for, checked and started. Its state is the virtual system's rollback handle
+// (frame/state/vs_handle.h); the queued action's context belongs to it until its end. This is its road; in brackets:
+// only when needed.
+//
+//   session's state           who works                  whose answer goes on in
+//   READY                     agent: rollback            CFG_ActionRollback                 checked, locked, queued
+//   [ROLLBACK_SAVE_BASECKP]   DBMS: a checkpoint         CFG_SaveBaseCkpTerRspOnRollback    to a file, without any yet
+//   ROLLBACK_CFG_DIFF_READY   DBMS: the difference       CFG_GetDiffRspOnRollbackDiffReady  none: the end
+//   ROLLBACK_FIR              command line: first pass   CFG_CliRollbackFinish              also again after a conflict
+//   ROLLBACK_CHECK_FIR        DBMS: a checkpoint         CFG_SaveCkpTerRspOnCheck
+//                             DBMS: what still differs   CFG_GetDiffRspOnRollbackCheckFir   nothing: the end, a success
+//   [ROLLBACK_SEC]            command line: second pass  CFG_CliRollbackFinish
+//   [ROLLBACK_CHECK_SEC]      DBMS: a checkpoint         CFG_SaveCkpTerRspOnCheck
+//                             DBMS: what still differs   CFG_GetDiffRspOnRollbackCheckSec   the end, with what is left
+//                             standby: ROLLBACK_FINISH   CFG_RollbackReleaseRes             unlock, answer, READY
+//
+// Each pass commits in a session of the command line's own, under the rollback's lock. The abort of a trial takes
+// the same road, from the difference on. Whatever ends a rollback, CFG_RollbackReleaseRes gives back what it holds.
 #pragma once
 #include "cfg.h"
 #include "frame/state/vs_handle.h"

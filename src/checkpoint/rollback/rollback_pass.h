@@ -1,20 +1,5 @@
-// The road of a rollback, and its passes: the difference goes into a file, the command line replays it, and the
-// DBMS component tells what still differs. In brackets: only when needed.
-//
-//   session's state           who works                  whose answer goes on in
-//   READY                     agent: rollback            CFG_ActionRollback                 checked, locked, queued
-//   [ROLLBACK_SAVE_BASECKP]   DBMS: a checkpoint         CFG_SaveBaseCkpTerRspOnRollback    to a file, without any yet
-//   ROLLBACK_CFG_DIFF_READY   DBMS: the difference       CFG_GetDiffRspOnRollbackDiffReady  none: the end
-//   ROLLBACK_FIR              command line: first pass   CFG_CliRollbackFinish              also again after a conflict
-//   ROLLBACK_CHECK_FIR        DBMS: a checkpoint         CFG_SaveCkpTerRspOnCheck
-//                             DBMS: what still differs   CFG_GetDiffRspOnRollbackCheckFir   nothing: the end, a success
-//   [ROLLBACK_SEC]            command line: second pass  CFG_CliRollbackFinish
-//   [ROLLBACK_CHECK_SEC]      DBMS: a checkpoint         CFG_SaveCkpTerRspOnCheck
-//                             DBMS: what still differs   CFG_GetDiffRspOnRollbackCheckSec   the end, with what is left
-//                             standby: ROLLBACK_FINISH   CFG_RollbackReleaseRes             unlock, answer, READY
-//
-// Each pass commits in a session of the command line's own, under the rollback's lock. The abort of a trial takes
-// the same road, from the difference on. Whatever ends a rollback, CFG_RollbackReleaseRes gives back what it holds.
+// The passes of a rollback: the difference goes into a file, the command line replays it, and the DBMS component
+// tells what still differs. The head of rollback.h draws the whole road.
 #pragma once
 #include "cfg.h"
 #include "frame/state/domain.h"

@@ -1,9 +1,20 @@
-// Saves the configuration: from the save action to the request that the DBMS component gets.
+// Saves the configuration: from the save action to the request that the DBMS component gets. save_completion.h
+// goes on from there. Every save, also the component's own, is one action with a CFG_SAVE_REC.
 //
-// Every save, also the component's own, is one action with a CFG_SAVE_REC. It waits in its
-// domain's application queue with a CFG_SAVE_CONTEXT until the files are in place and the
-// requester is answered (save_completion.h). The DBMS component writes into a temporary
-// directory of the save's own; startup files are only ever replaced.
+// This is the road of a save. The session's state stays as it is: the request, which waits in its domain's application
+// queue with a CFG_SAVE_CONTEXT, stands for the save. In brackets: only when asked for.
+//
+//   who works                              whose answer goes on in
+//   agent, or the component itself: save   CFG_ActionSaveStartupProc       checked, queued, the files named
+//   DBMS: the texts                        CFG_SaveStartupMinRspOnNormal   only before a database: notes the save in it
+//   [DBMS: the database]                   CFG_SaveStartupTerRspOnNormal   all is in the save's temporary directory
+//   thread: the files to their places      CFG_SaveThreadFinishProc        without a thread: done at once
+//   [instead: own messages, for a section] CFG_SaveStartupTerRspOnNormal   merged into the startup file piece by piece
+//                                          CFG_SaveFinalProcTerForTerRsp   startup file unlocked, success recorded
+//   standby: the same files                CFG_Bakevt_HeldAnswerNotify     the answer; that of a failure doesn't wait
+//
+// Startup files are touched only when all has been written: until then a failure leaves them as they were. The
+// requester hears every five seconds that it goes on.
 #pragma once
 #include "cfg.h"
 #include "frame/time/timer.h"

@@ -1,17 +1,4 @@
-// The road of a save, and from the DBMS component's answers on its end. The session's state stays as it is: the
-// queued request with its CFG_SAVE_CONTEXT stands for the save. In brackets: only when asked for.
-//
-//   who works                              whose answer goes on in
-//   agent, or the component itself: save   CFG_ActionSaveStartupProc       checked, queued, the files named
-//   DBMS: the texts                        CFG_SaveStartupMinRspOnNormal   only before a database: notes the save in it
-//   [DBMS: the database]                   CFG_SaveStartupTerRspOnNormal   all is in the save's temporary directory
-//   thread: the files to their places      CFG_SaveThreadFinishProc        without a thread: done at once
-//   [instead: own messages, for a section] CFG_SaveStartupTerRspOnNormal   merged into the startup file piece by piece
-//                                          CFG_SaveFinalProcTerForTerRsp   startup file unlocked, success recorded
-//   standby: the same files                CFG_Bakevt_HeldAnswerNotify     the answer; that of a failure doesn't wait
-//
-// Startup files are touched only when all has been written: until then a failure leaves them as they were. The
-// requester hears every five seconds that it goes on.
+// From the DBMS component's answers to the end of a save. The head of save.h draws the whole road.
 #pragma once
 #include <vector>
 
