@@ -10,8 +10,7 @@ inline uint32_t AppendState(CFG_BAK_TRANS *pstTrans, uint16_t usType, CFG_LOCAL_
                             uint8_t ucFlag = CFG_BAK_STOP, const char *szItem = "AppendObj",
                             std::source_location at = std::source_location::current())
 {
-    uint32_t uiRet = CFG_AppendObj2BakTransWithContinueFlag(pstTrans, usType, ullHandle, ucFlag, pstLocal);
-    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
+    return Report(CFG_AppendObj2BakTransWithContinueFlag(pstTrans, usType, ullHandle, ucFlag, pstLocal), szItem, at);
 }
 
 // The object takes a copy of the record along.

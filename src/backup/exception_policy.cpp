@@ -92,8 +92,7 @@ uint32_t CFG_ExecHaPolicyOnException(uint32_t uiHaPolicy, const CFG_BAK_TRANS *p
         CFG_DEBUG("CFG_ExecHaPolicyOnException: policy %u has no action.\r\n", uiHaPolicy);
         return CFG_OK;
     }
-    uint32_t uiRet = pfnAction(pstLocal);
-    return uiRet ? Fail(uiRet, "pfCfgHaPolicyFunc") : CFG_OK;
+    return Report(pfnAction(pstLocal), "pfCfgHaPolicyFunc");
 }
 
 CFG_HA_ACTION_FN *CFG_GetHaPolicyFunc(uint32_t uiHaPolicy, CFG_LOCAL_DATA *)

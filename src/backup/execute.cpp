@@ -90,8 +90,7 @@ void Notify(const CFG_BAK_EVT_ROW *pstRow, uint32_t uiStatus, uint32_t uiResult,
 {
     if (!pstRow->pfnNotify)
         return;
-    if (uint32_t uiRet = pstRow->pfnNotify(uiStatus, uiResult, pvHandle, pstLocal))
-        Fail(uiRet, "pfnNotify");
+    Report(pstRow->pfnNotify(uiStatus, uiResult, pvHandle, pstLocal), "pfnNotify");
 }
 
 // Events leave in the order in which they were started, or an older state would land on a newer one: one that has
@@ -186,8 +185,7 @@ void ResendLastMsg(const CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal)
         return; // the next period tries again
     memcpy(pstMsg, pstTrans->pvLastSeqMsg, uiLen);
     SetChannel(pstMsg);
-    if (uint32_t uiRet = CFG_SendCfgHaiMsg(pstLocal->PeerCid, pstMsg, pstLocal))
-        Fail(uiRet, "SendCfg");
+    Report(CFG_SendCfgHaiMsg(pstLocal->PeerCid, pstMsg, pstLocal), "SendCfg");
 }
 
 } // namespace

@@ -93,8 +93,7 @@ bool GoOnWithoutStandby(CFG_WAIT_MSG_BUF &stRequest, CFG_LOCAL_DATA *pstLocal)
     if (!pstTrans)
         return false;
     // The notify may give the request more to wait for.
-    if (uint32_t uiRet = CFG_AdjustMsgTimeout(&stRequest, CFG_BAK_MIN_TIMEOUT, pstLocal))
-        Fail(uiRet, "AdjustMsgTimeout");
+    Report(CFG_AdjustMsgTimeout(&stRequest, CFG_BAK_MIN_TIMEOUT, pstLocal), "AdjustMsgTimeout");
     stRequest.uiBakTransId = CFG_TRANS_NONE;
     NotifyAhead(*pstTrans, pstLocal);
     return true;

@@ -332,8 +332,7 @@ uint32_t CFG_DeleteBakTmpFile(const CFG_BAK_FILE_REC *pstHead, CFG_LOCAL_DATA *p
     char szPath[CFG_BAK_TMP_PATH_SIZE] = {};
     if (uint32_t uiRet = CFG_GetBakTmpFileAbsPath(pstHead, szPath, pstLocal))
         return Fail(uiRet, "GetBakTmp");
-    uint32_t uiRet = CFG_DeleteFile(szPath, pstLocal);
-    return uiRet ? Fail(uiRet, "DeleteFile") : CFG_OK;
+    return Report(CFG_DeleteFile(szPath, pstLocal), "DeleteFile");
 }
 
 void CFG_DeleteTmpFileFromBakObj(CFG_BAK_OBJ *pstObj, CFG_LOCAL_DATA *pstLocal)

@@ -81,8 +81,7 @@ uint32_t CFG_CreateConfigChangeLogTbl(uint32_t uiLrID, uint32_t uiVrID, uint16_t
     uint32_t uiDbId = CFG_DB_NONE;
     if (uint32_t uiRet = CFG_GetDepositoryDBID(&uiDbId, pstLocal))
         return Fail(uiRet, "GetDepositoryDBID");
-    uint32_t uiRet = CMF_TPC_CreateTbl(uiDbId, &stDef, pusTblId);
-    return uiRet ? Fail(uiRet, "CreateTbl") : CFG_OK;
+    return Report(CMF_TPC_CreateTbl(uiDbId, &stDef, pusTblId), "CreateTbl");
 }
 
 uint32_t CFG_GetConfigChangeLogTblId(uint32_t uiLrID, uint32_t uiVrID, uint32_t *puiDbId, uint16_t *pusTblId,
@@ -196,8 +195,7 @@ uint32_t CFG_CreateConfigChangeLog(const CFG_SESSION_CB *pstSession, uint32_t ui
     CFG_CONFIG_CHG_LOG stLog{};
     if (uint32_t uiRet = CFG_MakeConfigChgLog(uiFlowId, ucChgType, pstSession, &stLog, pstLocal))
         return uiRet;
-    uint32_t uiRet = CFG_InsertOneRecord(uiDbId, usTblId, sizeof(stLog), &stLog);
-    return uiRet ? Fail(uiRet, "InsertOneRecord") : CFG_OK;
+    return Report(CFG_InsertOneRecord(uiDbId, usTblId, sizeof(stLog), &stLog), "InsertOneRecord");
 }
 
 uint32_t CFG_GetConfigChgLogByFlowId(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiFlowId, CFG_CONFIG_CHG_LOG *pstLog,

@@ -36,7 +36,7 @@ uint32_t LogChange(uint32_t uiVrID, uint32_t uiUserConfigId, const CFG_CONFIG_CH
 }
 
 // What could not be reported is tried again at the next tick.
-void Report(CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
+void TellChange(CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiConfigId = DEP_VsUserConfigIDGet(stVrCb.uiLrID, stVrCb.uiVrID);
     if (uiConfigId == stVrCb.VsLastTrapConfigID)
@@ -57,7 +57,7 @@ uint32_t CFG_ConfigChgTrapTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (stVrCb.uiVrID != 0 && CFG_VsModeGet(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal) != CFG_VS_MODE_DETACHED)
             continue;
-        Report(stVrCb, pstLocal);
+        TellChange(stVrCb, pstLocal);
         if (stVrCb.stRunningChange.uiPending)
             CFG_ReportNetconfRunningChange(&stVrCb, pstLocal);
     }
@@ -81,8 +81,7 @@ uint32_t CFG_ReportConfigChangeTrap(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_
 uint32_t CFG_ReportChgNotifyEventLog(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiUserConfigId,
                                      CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_SendFlowid2Netconf(uiLrID, uiVrID, uiUserConfigId, pstLocal))
-        Fail(uiRet, "SendFlowid");
+    Report(CFG_SendFlowid2Netconf(uiLrID, uiVrID, uiUserConfigId, pstLocal), "SendFlowid");
     CFG_CONFIG_CHG_LOG stLog{};
     uint32_t uiRet =
         CFG_GetConfigChgLogByFlowId(uiLrID, uiVrID, DEP_VsLastLsConfigIDGet(uiLrID, uiVrID), &stLog, pstLocal);

@@ -20,8 +20,7 @@ uint32_t Exists(PathOf pfnPath, uint32_t uiVsId, const char *szName, uint32_t *p
     char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = pfnPath(szPath, szName, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
-    uint32_t uiRet = CFG_IsFileExist(szPath, puiExists, pstLocal);
-    return uiRet ? Fail(uiRet, "IsFileExist") : CFG_OK;
+    return Report(CFG_IsFileExist(szPath, puiExists, pstLocal), "IsFileExist");
 }
 
 uint32_t PathById(PathOf pfnPath, uint32_t uiVsId, uint32_t uiCommitId, char *szPath, uint32_t uiSize)
@@ -277,8 +276,7 @@ uint32_t CFG_DeleteCkpFile(uint32_t uiVsId, const char *szName, CFG_LOCAL_DATA *
     char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_GetTargetCkpFileFullPath(szPath, szName, uiVsId))
         return Fail(uiRet, "GetTargetCkp");
-    const uint32_t uiRet = PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY);
-    return uiRet ? Fail(uiRet, "DeleteFile") : CFG_OK;
+    return Report(PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY), "DeleteFile");
 }
 
 uint32_t CFG_DelAllRubbishCkpFile(uint32_t uiVsId, CFG_LOCAL_DATA *)

@@ -42,8 +42,7 @@ uint32_t Empty(PathFunction *pfnPath, uint32_t uiVrID, const char *szPathItem, c
     char szPattern[CFG_PATH_LEN];
     if (uint32_t uiRet = pfnPath(szPattern, "*", uiVrID))
         return Fail(uiRet, szPathItem);
-    if (uint32_t uiRet = PLT_RemoveFiles(szPattern, PLT_FILE_WITH_COPY))
-        Fail(uiRet, szFileItem);
+    Report(PLT_RemoveFiles(szPattern, PLT_FILE_WITH_COPY), szFileItem);
     return CFG_OK;
 }
 
@@ -74,8 +73,7 @@ uint32_t CFG_ClearVsCkpDir(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiReadme, 
     if (uint32_t uiRet = Empty(CFG_GetTargetCkpFileFullPath, uiVrID, "GetTarget", "DeleteFile"))
         return uiRet;
     if (uiReadme)
-        if (uint32_t uiRet = CFG_MakeCkpDirReadmeFile(uiVrID))
-            Fail(uiRet, "MakeReadme");
+        Report(CFG_MakeCkpDirReadmeFile(uiVrID), "MakeReadme");
     return Empty(CFG_GetTargetCkpMngFileFullPath, uiVrID, "GetTargetCkp", "DeleteFile2");
 }
 

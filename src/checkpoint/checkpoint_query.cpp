@@ -99,8 +99,7 @@ template <class T> uint32_t Continue(DMS_MSG *pstRsp, const T &option)
 {
     if (uint32_t uiRet = CMF_SetRetCode(pstRsp, 0, PLT_QUERY_MORE))
         return Fail(uiRet, "SetRetCode");
-    uint32_t uiRet = CMF_AddOptionData(pstRsp, &option, sizeof(option));
-    return uiRet ? Fail(uiRet, "AddOptionData") : CFG_OK;
+    return Report(CMF_AddOptionData(pstRsp, &option, sizeof(option)), "AddOptionData");
 }
 
 bool HasAutomatic(const CFG_VS_CKP_CB &stCkpCb)

@@ -81,9 +81,9 @@ uint32_t MakeRoom(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, CFG_CKP_UPDATE_R
     if (stCkpCb.pstBase) { // its file is found as long as it is the base
         CFG_DEBUG("\nCFG_UpdateCkpInfoOnCommit delete ckp\n");
         const uint32_t uiBaseId = stCkpCb.pstBase->stRec.uiCommitId;
-        if (uint32_t uiRet = CFG_SendDelCkpMsg2Dbms(pstLocal->uiDbmsCid, usSessionId, CFG_TRANS_NONE, &uiBaseId, 1, 0,
-                                                    stUpdate.uiVrID, pstLocal))
-            Fail(uiRet, "SendDelCkp"); // the file is found as rubbish later
+        Report(CFG_SendDelCkpMsg2Dbms(pstLocal->uiDbmsCid, usSessionId, CFG_TRANS_NONE, &uiBaseId, 1, 0,
+                                      stUpdate.uiVrID, pstLocal),
+               "SendDelCkp"); // the file is found as rubbish later
         stUpdate.baseCommitId = uiBaseId;
         stUpdate.bDelFirCkp = 1;
         stUpdate.uiDelCkpNum = 0;
@@ -116,8 +116,7 @@ void Describe(CFG_CKP_INFO &stCkp, const CFG_CKP_UPDATE_REQ &stReq, uint32_t uiO
               CFG_LOCAL_DATA *pstLocal)
 {
     CFG_CKP_REC &stRec = stCkp.stRec;
-    if (uint32_t uiRet = CFG_SetCkpUserAndTime(&stCkp, uiOnePhase, &stSession, pstLocal))
-        Fail(uiRet, "SetCkpUserAndTime");
+    Report(CFG_SetCkpUserAndTime(&stCkp, uiOnePhase, &stSession, pstLocal), "SetCkpUserAndTime");
     CFG_SESSION_GetCurrentLineDesc(stSession.uiCurChannelID, stSession.uiLrId, stSession.uiVrId, stSession.usSsnId,
                                    stRec.szLine, pstLocal);
     switch (stReq.uiKind) {
@@ -461,8 +460,7 @@ uint32_t CFG_SendSaveCkpReq2DBMS(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstCont
     }
     if (uint32_t uiRet = CFG_SendSaveCkpReq(usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid, szName, pstLocal))
         return Fail(uiRet, "SendSaveCkp");
-    uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_COMMIT_SAVE_BASECKP, pstLocal);
-    return uiRet ? Fail(uiRet, "SessionState") : CFG_OK;
+    return Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_COMMIT_SAVE_BASECKP, pstLocal), "SessionState");
 }
 
 uint32_t CFG_JudgeCkpSaveResultOnCommit(CFG_CKP_SAVE_RESULT *pstResult, uint32_t uiCkpFlags, uint32_t uiVrID,

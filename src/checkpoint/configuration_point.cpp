@@ -31,8 +31,7 @@ uint32_t MakePoint(const CFG_SESSION_CB &stSession, uint32_t uiFlowId, CFG_LOCAL
     DEP_SESSION_PUBINFO stInfo{};
     if (uint32_t uiRet = DEP_GetSessionPubInfo(stSession.usSsnId, &stInfo))
         return Fail(uiRet, "Getsess");
-    uint32_t uiRet = CMF_GenerateCkpinfo(&stInfo, uiFlowId, pstLocal);
-    return uiRet ? Fail(uiRet, "GenerateCkp") : CFG_OK;
+    return Report(CMF_GenerateCkpinfo(&stInfo, uiFlowId, pstLocal), "GenerateCkp");
 }
 
 // One start's merge of the points behind the saved configuration.

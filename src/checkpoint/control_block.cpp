@@ -453,6 +453,5 @@ uint32_t CFG_SetCkpAutoSaveByPafVal(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
     }
     if (uint32_t uiRet = DEP_GetPaf(SPEC_SAVE_CHECKPOINTS, &uiSwitch))
         return Fail(uiRet, "SelectFirstRec");
-    uint32_t uiRet = CFG_SetVsSaveCkpSw(uiVsId, uiSwitch, pstLocal);
-    return uiRet ? Fail(uiRet, "SetVsSaveCkpSw") : CFG_OK;
+    return Report(CFG_SetVsSaveCkpSw(uiVsId, uiSwitch, pstLocal), "SetVsSaveCkpSw");
 }

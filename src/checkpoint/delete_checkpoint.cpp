@@ -238,8 +238,7 @@ uint32_t CFG_ActionDelCkpProc(CFG_WAIT_MSG_BUF *pstContext, CMF_ATOM *pstAtom, C
         return Fail(uiRet, "SendDelCkp");
     for (uint32_t i = 0; i < uiTotal; ++i)
         if (!pstCkpCb->pstBase || puiAll[i] != pstCkpCb->pstBase->stRec.uiCommitId)
-            if (uint32_t uiRet = CFG_LockCkp(uiVrID, puiAll[i], CFG_CKP_LOCK_EXCLUSIVE, pstLocal))
-                Fail(uiRet, "uiCkpNum");
+            Report(CFG_LockCkp(uiVrID, puiAll[i], CFG_CKP_LOCK_EXCLUSIVE, pstLocal), "uiCkpNum");
     return CFG_OK;
 }
 
@@ -359,8 +358,7 @@ uint32_t CFG_CycleCkp_DelCkpProc(uint32_t uiNum, const uint32_t *puiId, CFG_CKP_
     CFG_CycleCkp_DeleteNodeByCommitId(&stCycle, uiId, pstLocal);
     if (uint32_t uiRet = CFG_CycleCkp_UpdateMngFile(&stCycle, pstLocal))
         return Fail(uiRet, "UpdateMngFile");
-    uint32_t uiRet = CFG_CycleCkp_BackMngFile(&stCycle, pstLocal);
-    return uiRet ? Fail(uiRet, "BackMngFile") : CFG_OK;
+    return Report(CFG_CycleCkp_BackMngFile(&stCycle, pstLocal), "BackMngFile");
 }
 
 // ---- Everything ------------------------------------------------------------------------------------
@@ -374,8 +372,7 @@ void DeleteCheckpointFiles(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_ClearAllCheckPointMngInfo(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_DestroyCheckPointMngInfo(uiVsId, pstLocal))
-        Fail(uiRet, "DelCkpRet");
+    Report(CFG_DestroyCheckPointMngInfo(uiVsId, pstLocal), "DelCkpRet");
     DeleteCheckpointFiles(uiVsId, pstLocal);
     TellStandby(CFG_BAKEVT_CLEAR_ALL_CKP, CFG_BakHandle(uiVsId), pstLocal);
     return CFG_OK;
@@ -403,8 +400,7 @@ uint32_t CFG_DestroyCheckPointMngInfo(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
         deleteFiles("*.chk", "DelChkFile");
         CFG_DelBaseCkp(uiVsId, pstLocal);
         pstCkpCb->NextCommitId = pstNewest->stRec.uiCommitId + 1;
-        if (uint32_t uiRet = CFG_UpdateBaseCkp(uiVsId, pstNewest, pstCkpCb, pstLocal))
-            Fail(uiRet, "UpdateBase");
+        Report(CFG_UpdateBaseCkp(uiVsId, pstNewest, pstCkpCb, pstLocal), "UpdateBase");
     }
     CFG_ClearCkpListExt(&pstCkpCb->stNormalList, pstLocal);
     CFG_ClearCkpListExt(&pstCkpCb->stLabelList, pstLocal);
@@ -433,8 +429,7 @@ uint32_t CFG_DeleteCheckPointFile(char *szPattern, uint32_t uiSize, CFG_LOCAL_DA
             Fail(CFG_ERR_PARA_INVALID, "DelFileErr"); // a cut path would be another file's
             continue;
         }
-        if (uint32_t uiRet = PLT_RemoveFile(szPattern))
-            Fail(uiRet, "DelFileErr");
+        Report(PLT_RemoveFile(szPattern), "DelFileErr");
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     return KEL_VFS_FindClose(&stFind);
 }

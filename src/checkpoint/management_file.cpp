@@ -311,8 +311,7 @@ uint32_t CFG_RestoreCkpCBProc(uint32_t uiNormal, CFG_VS_CKP_CB *pstCkpCb, uint32
         return uiRet;
     if (stList.uiCount < records.Num()) {
         auto *pfnSave = uiNormal ? CFG_SaveNomalCkpMngInfo : CFG_SaveLabeledCkpMngInfo;
-        if (uint32_t uiRet = pfnSave(uiVsId, pstCkpCb, pstLocal))
-            Fail(uiRet, "SaveCkpMng"); // the old file says the same and more
+        Report(pfnSave(uiVsId, pstCkpCb, pstLocal), "SaveCkpMng"); // the old file says the same and more
     }
     return CFG_OK;
 }
@@ -351,8 +350,7 @@ uint32_t CFG_RestoreAllCkpCB(uint32_t uiActive, CFG_LOCAL_DATA *pstLocal)
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (!HasOwnCheckpoints(stVrCb.uiVrID, pstLocal))
             continue;
-        if (uint32_t uiRet = CFG_RestoreCkpCB(uiActive, stVrCb.uiVrID, pstLocal))
-            Fail(uiRet, "RestCkpCb");
+        Report(CFG_RestoreCkpCB(uiActive, stVrCb.uiVrID, pstLocal), "RestCkpCb");
         CFG_CKP_UPDATE_REC stUpdate{.uiLrID = stVrCb.uiLrID, .uiVrID = stVrCb.uiVrID};
         CMF_InsertDebugInfo(CFG_DBG_TYPE_CKP_MNG, pstLocal, CFG_CKP_MNG_RESTORE,
                             reinterpret_cast<uintptr_t>(&stUpdate));

@@ -61,8 +61,8 @@ uint32_t Record(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, const CFG_CKP_SAVE
     if (pstNewest->stRec.uiCkpCrc == stSaved.uiCrc)
         return CFG_OK;
     const CFG_CKP_UPDATE_REQ stReq{.uiCommitId = stCkpCb.PreCommitId, .uiKind = CFG_CKP_KIND_RESTORE};
-    uint32_t uiRet = CFG_UpdateCkpInfoOnCommit(usSessionId, 0, &stReq, &stSaved, &stUpdate, 0, pstLocal);
-    return uiRet ? Fail(uiRet, "SaveResCkpFail") : CFG_OK;
+    return Report(CFG_UpdateCkpInfoOnCommit(usSessionId, 0, &stReq, &stSaved, &stUpdate, 0, pstLocal),
+                  "SaveResCkpFail");
 }
 
 // The event's notify releases the lock and frees the record.
@@ -82,8 +82,7 @@ uint32_t CFG_NotifyDbmsSaveRestoreCkp(uint32_t, uint32_t uiVrID, uint16_t usSess
     uint32_t uiCommitId = 0;
     if (uint32_t uiRet = CFG_AllocNewCommitId(uiVrID, &uiCommitId, pstLocal))
         return uiRet;
-    uint32_t uiRet = AskDbms(*CFG_GetCurVsCkpCb(uiVrID, pstLocal), uiVrID, usSessionId, pstLocal);
-    return uiRet ? Fail(uiRet, "TimerSaveRest") : CFG_OK;
+    return Report(AskDbms(*CFG_GetCurVsCkpCb(uiVrID, pstLocal), uiVrID, usSessionId, pstLocal), "TimerSaveRest");
 }
 
 uint32_t CFG_SaveRestoreCkpTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
@@ -125,8 +124,7 @@ uint32_t CFG_SaveCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
     if (CFG_IsSysTempSession(pstSession) && uiCompType != CFG_COMP_TYPE_OPS)
         return CFG_SaveTempSessionCkpRspProc(pstRsp, pstLocal);
     DMS_MSG *pstNone = nullptr;
-    uint32_t uiRet = CFG_SaveUserLabelCkpRspProc(pstRsp, pstLocal, &pstNone);
-    return uiRet ? Fail(uiRet, "SaveUserLabelCkp") : CFG_OK;
+    return Report(CFG_SaveUserLabelCkpRspProc(pstRsp, pstLocal, &pstNone), "SaveUserLabelCkp");
 }
 
 uint32_t CFG_SaveTempSessionCkpRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)

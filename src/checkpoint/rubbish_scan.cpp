@@ -78,8 +78,7 @@ uint32_t CFG_DelOnceCrapCkpProc(const KEL_VFS_FIND *pstEntry, uint32_t uiDir, ui
     auto *pfnPath = uiDir == CFG_CKP_MNG_DIR ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
     if (uint32_t uiRet = pfnPath(szPath, name.c_str(), uiVsId))
         return uiRet;
-    if (uint32_t uiRet = PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY))
-        Fail(uiRet, "DeleteFile");
+    Report(PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY), "DeleteFile");
     Note("delCrapCkp", uiCommitId);
     return CFG_OK;
 }

@@ -185,9 +185,9 @@ uint32_t CFG_ActionUserLabelCkpDelete(CFG_WAIT_MSG_BUF *pstContext, const CFG_US
     // Before the request: a file that somebody reads must not go.
     if (uint32_t uiRet = CFG_LockCkp(uiVrID, uiCommitId, CFG_CKP_LOCK_EXCLUSIVE, pstLocal))
         return Fail(uiRet, "LockCkp");
-    uint32_t uiRet = CFG_SendDelCkpMsg2Dbms(pstLocal->uiDbmsCid, pstContext->usSessionId, pstContext->uiTransNo,
-                                            &uiCommitId, 1, pstNormal ? 0 : 1, uiVrID, pstLocal);
-    return uiRet ? Fail(uiRet, "SendDelCkp") : CFG_OK;
+    return Report(CFG_SendDelCkpMsg2Dbms(pstLocal->uiDbmsCid, pstContext->usSessionId, pstContext->uiTransNo,
+                                         &uiCommitId, 1, pstNormal ? 0 : 1, uiVrID, pstLocal),
+                  "SendDelCkp");
 }
 
 // ---- The answer ------------------------------------------------------------------------------------

@@ -58,8 +58,7 @@ uint8_t *DataOf(DMS_MSG *pstMsg)
 
 uint32_t Send(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = CFG_MsgSend(uiReceiver, pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "MsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(uiReceiver, pstMsg, pstLocal), "MsgSend");
 }
 
 // A request of one block to the ADM component.

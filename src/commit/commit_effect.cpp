@@ -277,8 +277,7 @@ uint32_t CFG_NotifyECMRunCommitAfter(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DAT
 {
     const char szNone[CFG_CKP_FILE_NAME_LEN] = {};
     uint32_t uiEcmCid = CFG_ECMSLT_Select(pstContext->usSessionId, CFG_CFGI_PRE_COMMIT, pstLocal);
-    uint32_t uiRet = CFG_SendCommitReq(pstContext, 1, szNone, 0, uiEcmCid, pstLocal);
-    return uiRet ? Fail(uiRet, "ECMRunCommit") : CFG_OK;
+    return Report(CFG_SendCommitReq(pstContext, 1, szNone, 0, uiEcmCid, pstLocal), "ECMRunCommit");
 }
 
 uint32_t CFG_CommitFinishProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId,
@@ -310,8 +309,8 @@ uint32_t CFG_CommitFinishProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_
         return Fail(uiRet, "SessionRollback");
     const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(stWoken.uiVrID, pstLocal);
     if (!uiIsRollback || !pstRollback || pstRollback->Worksession != usSessionId)
-        if (uint32_t uiRet = CFG_UpdateVsConfigExtraInfoAfterCommit(usSessionId, pstVsList, pstLocal))
-            Fail(uiRet, "ExtraInfo"); // who and when, no reason to fail
+        Report(CFG_UpdateVsConfigExtraInfoAfterCommit(usSessionId, pstVsList, pstLocal),
+               "ExtraInfo"); // who and when, no reason to fail
     return CFG_UpdateSession(pstMsg, pstLocal, usSessionId);
 }
 

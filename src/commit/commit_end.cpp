@@ -35,8 +35,7 @@ void ClearOperVr(uint16_t usSessionId, bool bStored, uint32_t uiResult, CFG_LOCA
         pfnClear = CFG_ClearOperVRListAndIndexOnSuccess;
     else if (uiResult == CFG_ERR_COMMIT_FAILED || uiResult == CFG_INFO_COMMIT_NOT_DONE)
         pfnClear = CFG_ClearOperVRListAndIndexForCreate;
-    if (uint32_t uiRet = pfnClear(usSessionId, pstLocal))
-        Fail(uiRet, "CfgClearOper");
+    Report(pfnClear(usSessionId, pstLocal), "CfgClearOper");
 }
 
 // A commit with changes confirms the trial that it meets when they are stored; refused, it leaves the trial as it was.
@@ -311,16 +310,14 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
     CFG_UpdateTestRunOnImmediate(pstContext, pstInfo, pstLocal);
 
     CFG_UpdateCommitRetCode(&uiResult);
-    if (uint32_t uiRet = CFG_CreateCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp))
-        Fail(uiRet, "CreateCommitRsp");
+    Report(CFG_CreateCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp), "CreateCommitRsp");
     DEP_SessionClearDepositoryWithLock(usSessionId);
 
     uint16_t usQueueId = CFG_QUEUE_NONE;
     if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
         return Fail(uiRet, "GetWaitQueueID");
     const bool bSaves = pstCommit->uiAutoSave;
-    if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal))
-        Fail(uiRet, "DeleteMsg");
+    Report(CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal), "DeleteMsg");
     if (bSaves) // that has started it
         AnswerWhenSaved(ppstRsp, pstLocal);
     if (bConfirms) // the standby's start would still take it back

@@ -109,8 +109,7 @@ uint32_t CFG_ParseCommitCheckResult(const DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pst
     if (!uiResult)
         return CFG_OK;
     Fail(uiResult, "SessionID");
-    if (uint32_t uiRet = CFG_StoreCommitCheckInfoCode(pstMsg, uiResult, pstContext, pstLocal))
-        Fail(uiRet, "StoreCommitCheck");
+    Report(CFG_StoreCommitCheckInfoCode(pstMsg, uiResult, pstContext, pstLocal), "StoreCommitCheck");
     return uiResult;
 }
 

@@ -235,8 +235,7 @@ uint32_t CheckBuildrun(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     bool bCanCancel = CommitsGoBeforeBuildrun(pstLocal->stPolicy);
     if (CFG_IsSysBuildrunEnvforCommitReady(usSessionId, pstLocal)) {
         if (bCanCancel && DEP_IsSysResvSession(usSessionId))
-            if (uint32_t uiRet = CFG_RevertFsmToFirstDataReady(pstLocal))
-                Fail(uiRet, "RevertFSMErr");
+            Report(CFG_RevertFsmToFirstDataReady(pstLocal), "RevertFSMErr");
         return CFG_OK;
     }
     if (pstLocal->uiFirstBuildrunExpired == 1 || !bCanCancel) {
@@ -244,8 +243,7 @@ uint32_t CheckBuildrun(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
             MIMLIB_VTRACE_OutErrorFmt("System busy in buildrun.");
         return Fail(CFG_ERR_RESERVEDD, "CommitOrgFail");
     }
-    uint32_t uiRet = CFG_RevertFsmToFirstDataReady(pstLocal);
-    return uiRet ? Fail(uiRet, "RevertFSMErr") : CFG_OK;
+    return Report(CFG_RevertFsmToFirstDataReady(pstLocal), "RevertFSMErr");
 }
 
 // Domain and form of the request are right.
@@ -673,8 +671,7 @@ uint32_t CFG_RevertFsmToFirstDataReady(CFG_LOCAL_DATA *pstLocal)
 {
     switch (pstLocal->CompState) {
     case CFG_COMP_STATE_FIRST_BUILDRUN_WAIT: {
-        uint32_t uiRet = CFG_CancelFirstBuildrunAndResetFsm(pstLocal->CompState, pstLocal);
-        return uiRet ? Fail(uiRet, "RevertFSMErr") : CFG_OK;
+        return Report(CFG_CancelFirstBuildrunAndResetFsm(pstLocal->CompState, pstLocal), "RevertFSMErr");
     }
     case CFG_COMP_STATE_SWITCH_DBMS_DATA_READY_WAIT:
     case CFG_COMP_STATE_BUILDRUN_WAIT_ONISSU:

@@ -345,8 +345,7 @@ uint32_t CFG_CreateCommitRspOnReady(const DMS_MSG *pstMsg, uint32_t uiResult, co
     if (uint32_t uiRet = CreateByResult(pstMsg, uiResult, pstLocal, ppstRsp))
         return Fail(uiRet, "CommitRsp");
     if (!uiResult && pstEditRsp)
-        if (uint32_t uiRet = CFG_MergeEditInfo2CommitRsp(pstMsg, pstEditRsp, pstLocal, ppstRsp))
-            Fail(uiRet, "MergeEditInfo");
+        Report(CFG_MergeEditInfo2CommitRsp(pstMsg, pstEditRsp, pstLocal, ppstRsp), "MergeEditInfo");
     return CFG_OK;
 }
 
@@ -560,8 +559,7 @@ uint32_t CFG_CommitRspAddCfgTimeStamp(DMS_MSG *pstRsp, uint16_t usSessionId, uin
     if (DEP_IsNeedAddTimeStamp(usSessionId, uiResult))
         return CFG_OK;
     CFG_REC_TIME stTime{};
-    if (uint32_t uiRet = CFG_GetConfigChgTimeBySession(usSessionId, &stTime))
-        Fail(uiRet, "GetCfgTime");
+    Report(CFG_GetConfigChgTimeBySession(usSessionId, &stTime), "GetCfgTime");
     CFG_CFGI_BLOCK stHead{};
     stHead.usType = CFG_BLOCK_CHANGE_TIME;
     stHead.usLen = sizeof(stTime);
@@ -632,8 +630,8 @@ uint32_t CFG_InitOnePhaseCommitRsp(DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF *pstContext
     uint16_t usBlockNum = 1;
     if (pstCommit->pstEditRsp)
         CFG_InitOnePhaseEditRsp(pstRsp, pstCommit->pstEditRsp, &uiLen, &usBlockNum, &uiItemNum, pstLocal);
-    if (uint32_t uiRet = CFG_InitOnePhaseCommitForADMRsp(pstRsp, pstCommit, &uiLen, &usBlockNum, &uiItemNum, pstLocal))
-        Fail(uiRet, "OnePhaseCommit");
+    Report(CFG_InitOnePhaseCommitForADMRsp(pstRsp, pstCommit, &uiLen, &usBlockNum, &uiItemNum, pstLocal),
+           "OnePhaseCommit");
     CFG_RefitFirstInfoBlock(pstFirst, pstCommit, uiResult, uiInfoCode, uiItemNum);
     CutToWritten(pstRsp, uiLen, usBlockNum);
     return CFG_OK;
@@ -708,8 +706,7 @@ uint32_t CFG_FillOneObjInfoBlock(CFG_INFO_BLOCK *pstBlock, uint16_t usSessionId,
                                  uint32_t *puiSeenOther, CFG_LOCAL_DATA *)
 {
     uint16_t usCmdSeq = 0;
-    if (uint32_t uiRet = DEP_SessionGetCmdObjSeqByDimMergeID(usSessionId, pstBlock->stResult.usAtomSeq, &usCmdSeq))
-        Fail(uiRet, "GetCmdObj");
+    Report(DEP_SessionGetCmdObjSeqByDimMergeID(usSessionId, pstBlock->stResult.usAtomSeq, &usCmdSeq), "GetCmdObj");
     pstBlock->stResult.usAtomSeq = usCmdSeq;
 
     // People need to read only once that some command has failed.

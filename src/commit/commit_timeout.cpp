@@ -310,8 +310,7 @@ uint32_t CFG_CommitSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
         if (SessionKind(*pstSession) != CFG_SSN_KIND_BUILDRUN && !bReplay) {
             TellPointsOfTrial(pstSession->uiVrId, false, pstLocal);
             const uint32_t uiLast = CMF_DBDiff_GetLastPoint(0, pstLocal); // points may be forbidden
-            if (uint32_t uiRet = CMF_CreateConfigPoint(uiCdbId, uiRdbId, usSessionId, pstLocal))
-                Fail(uiRet, "CrtPoint4Ssn");
+            Report(CMF_CreateConfigPoint(uiCdbId, uiRdbId, usSessionId, pstLocal), "CrtPoint4Ssn");
             bPoint = CMF_DBDiff_GetLastPoint(0, pstLocal) != uiLast;
         }
     }
@@ -321,6 +320,5 @@ uint32_t CFG_CommitSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
             CFG_DeleteLastConfigPoint(pstSession->uiLrId, pstSession->uiVrId, pstLocal);
         return Fail(uiRet, "CommitCDB");
     }
-    uint32_t uiRet = CMF_IndexCommit(usSessionId, uiRdbId, uiCdbId, bReplay, pstLocal);
-    return uiRet ? Fail(uiRet, "IndexCommit") : CFG_OK;
+    return Report(CMF_IndexCommit(usSessionId, uiRdbId, uiCdbId, bReplay, pstLocal), "IndexCommit");
 }

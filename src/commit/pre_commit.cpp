@@ -83,8 +83,7 @@ uint32_t EndEmpty(const WokenCommit &stWoken)
 uint32_t SendToEcm(CFG_WAIT_MSG_BUF *pstContext, uint16_t usBlockType, const char *szItem, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiEcmCid = CFG_ECMSLT_Select(pstContext->usSessionId, CFG_CFGI_PRE_COMMIT, pstLocal);
-    uint32_t uiRet = CFG_SendPreCommitReq(pstContext, uiEcmCid, usBlockType, pstLocal);
-    return uiRet ? Fail(uiRet, szItem) : CFG_OK;
+    return Report(CFG_SendPreCommitReq(pstContext, uiEcmCid, usBlockType, pstLocal), szItem);
 }
 
 // Nobody else has committed in between; and the domain notes when a virtual system changes what is the logical system's.
@@ -168,8 +167,8 @@ uint32_t CFG_ContinuePreCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t, CFG_LOCAL
 
 uint32_t CFG_PreCommit(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = CFG_SendPreCommitReq(pstContext, pstLocal->uiDbmsCid, CFG_BLOCK_PRECOMMIT, pstLocal);
-    return uiRet ? Fail(uiRet, "SendPreCommit") : CFG_OK;
+    return Report(CFG_SendPreCommitReq(pstContext, pstLocal->uiDbmsCid, CFG_BLOCK_PRECOMMIT, pstLocal),
+                  "SendPreCommit");
 }
 
 // ---- The DBMS has told what changes
@@ -227,8 +226,7 @@ uint32_t CFG_PrecommitForCommitCheck(uint32_t uiLrID, uint32_t uiVrID, uint16_t 
                                      CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     if (!CFG_IsIgnoreCommitCheck(pstContext)) {
-        uint32_t uiRet = CFG_CommitCheckProc(pstContext, usSessionId, pstLocal);
-        return uiRet ? Fail(uiRet, "CommitCheck") : CFG_OK;
+        return Report(CFG_CommitCheckProc(pstContext, usSessionId, pstLocal), "CommitCheck");
     }
     uint32_t uiRet = CFG_PrecommitProc(uiLrID, uiVrID, usSessionId, pstContext, pstLocal);
     return uiRet && uiRet != CFG_ERR_SAVE_CKP ? Fail(uiRet, "PrecommitProc") : CFG_OK;
@@ -420,8 +418,8 @@ uint32_t CFG_SendPreCommitDistAppUoiProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL
     const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
     if (pstCommit && pstCommit->pstTime)
         QEB_SystimeGet(&pstCommit->pstTime->stDistUoi);
-    uint32_t uiRet = CFG_SendPreCommitReq(pstContext, CFG_GetAdmCid(pstLocal), CFG_BLOCK_PRECOMMIT_DIST, pstLocal);
-    return uiRet ? Fail(uiRet, "PrecommitUoiReq") : CFG_OK;
+    return Report(CFG_SendPreCommitReq(pstContext, CFG_GetAdmCid(pstLocal), CFG_BLOCK_PRECOMMIT_DIST, pstLocal),
+                  "PrecommitUoiReq");
 }
 
 uint32_t CFG_PrecommitTerRspOnPreDistAppCes(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

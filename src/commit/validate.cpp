@@ -79,8 +79,7 @@ void Answer(const CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCAL_DAT
     if (CFG_CreateValidateRsp(pstContext->pMsg, uiResult, pstLocal, &pstRsp))
         return;
     CfgiHead(pstRsp)->uiSenderId = pstLocal->ThisCid;
-    if (uint32_t uiRet = CFG_MsgSend(CFG_CommMsgSendIdGet(pstContext->pMsg), pstRsp, pstLocal))
-        Fail(uiRet, "MsgSend");
+    Report(CFG_MsgSend(CFG_CommMsgSendIdGet(pstContext->pMsg), pstRsp, pstLocal), "MsgSend");
 }
 
 // Where there are changes an ECM looks at them, too. True: it has been asked.
@@ -191,8 +190,7 @@ uint32_t CFG_SendValidateReq(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiReceiver, 
     stHead.usTransType = 0xC0;
     stHead.usDataLen = sizeof(BLOCK);
     memcpy(&stHead + 1, &BLOCK, sizeof(BLOCK));
-    uint32_t uiRet = CFG_MsgSend(uiReceiver, pstReq, pstLocal);
-    return uiRet ? Fail(uiRet, "MsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(uiReceiver, pstReq, pstLocal), "MsgSend");
 }
 
 uint32_t CFG_CreateValidateRsp(const DMS_MSG *pstMsg, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

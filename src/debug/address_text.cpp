@@ -117,7 +117,7 @@ void CFG_ReportAutoUnLockEventLog(uint16_t usSessionId, uint32_t uiVrID, CFG_LOC
     const uint32_t uiVpnId = pstSession->uiVpnId;
     CFG_DEBUG("[AutoUnLockLog]acUserName=%s, acUserIp=%s, uiVpnId=%u, uiVrID=%u", szUser, szAddress, uiVpnId, uiVrID);
     const uint8_t aucHead[16]{};
-    if (uint32_t uiRet = SSP_EventLogSecurity(pstLocal->ThisCid, aucHead, LOG_AUTO_UNLOCK, "%s%s%_T_4%_VSID", szUser,
-                                              szAddress, &uiVpnId, uiVrID))
-        Fail(uiRet, "ErrAutoUnLock");
+    Report(SSP_EventLogSecurity(pstLocal->ThisCid, aucHead, LOG_AUTO_UNLOCK, "%s%s%_T_4%_VSID", szUser, szAddress,
+                                &uiVpnId, uiVrID),
+           "ErrAutoUnLock");
 }

@@ -97,8 +97,8 @@ uint32_t CFG_DBG_FormatHistorySystemBoxDetail(uint32_t, void *pvOutput, CMF_DBG_
     output.Head(BEGIN);
     output.Head("The detail context of history system box for special board: \r\n");
     for (const char *szEnd : {"", ".1", ".2"})
-        if (uint32_t uiRet = CFG_DBG_FormatOneHistorySystemBoxDetail(pvOutput, pfnPrint, (box + szEnd).c_str()))
-            Fail(uiRet, "OneHistoryBox"); // the others may still be read
+        Report(CFG_DBG_FormatOneHistorySystemBoxDetail(pvOutput, pfnPrint, (box + szEnd).c_str()),
+               "OneHistoryBox"); // the others may still be read
     output.Foot(TRACE_BANNER.szEnd);
     return CFG_OK;
 }
@@ -130,7 +130,6 @@ uint32_t CFG_DBG_FormatClearHistorySystemBoxDetail(uint32_t, void *pvOutput, CMF
     if (archive.empty())
         return CFG_OK;
     KEL_VFS_SetFileModeEx(archive.c_str(), WRITABLE);
-    if (uint32_t uiRet = CMF_DeleteFile(archive.c_str()))
-        Fail(uiRet, "DeleteHistoryBox");
+    Report(CMF_DeleteFile(archive.c_str()), "DeleteHistoryBox");
     return CFG_OK;
 }

@@ -58,8 +58,7 @@ uint32_t CFG_BakSystemboxToHome(CFG_LOCAL_DATA *pstLocal)
         return Fail(CFG_ERR_PATHNAME_TOO_LONG, "BoxPath");
     if (uint32_t uiRet = CFG_MakeStartupFullPath(0, 0, szName, szTarget, pstLocal))
         return Fail(uiRet, "MakeStartupPath");
-    const uint32_t uiRet = CMF_CopyFile(szSource, szTarget);
-    return uiRet ? Fail(uiRet, "CopyFile") : CFG_OK;
+    return Report(CMF_CopyFile(szSource, szTarget), "CopyFile");
 }
 
 bool CFG_IsSpecifyInnerConfigErrorRecExist(void)
@@ -126,8 +125,7 @@ uint32_t CFG_DBG_PrintDiskSizeToSystemBox(const char *szDir, uint32_t uiRet, CFG
 
 void CFG_DBG_RegDeadloopHook(CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = QEB_RegDeadloopInfoHook(pstLocal->ThisCid, CFG_DeadLoopDupInfo))
-        Fail(uiRet, "RegDeadloopInfo");
+    Report(QEB_RegDeadloopInfoHook(pstLocal->ThisCid, CFG_DeadLoopDupInfo), "RegDeadloopInfo");
 }
 
 uint32_t CFG_DeadLoopDupInfo(void)

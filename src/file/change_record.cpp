@@ -70,8 +70,7 @@ void CFG_RecChg_StartSaveTimer(CFG_LOCAL_DATA *pstLocal)
         stRecord.ctrlStatus = CFG_CHANGE_IDLE;
     }
     if (stRecord.cpuoverload || stRecord.ctrlStatus == CFG_CHANGE_TIMER) {
-        if (uint32_t uiRet = CFG_ReStartTimer(&stRecord.stTimer, pstLocal))
-            Fail(uiRet, "RestartTimer");
+        Report(CFG_ReStartTimer(&stRecord.stTimer, pstLocal), "RestartTimer");
         CFG_DEBUG("[CfgChg]Restart 1min timer for config diff log, cpuoverload=%u, ctrlStatus=%u.",
                   stRecord.cpuoverload, stRecord.ctrlStatus);
         return;
@@ -293,8 +292,7 @@ void CFG_RecChg_RefreshDiffFile(CFG_CHANGE_RECORD_CB *pstRecord, uint32_t uiRet,
     if (uiRet == CFG_OK) {
         CFG_DeleteFile(CFG_CHANGE_BASE_FILE, pstLocal);
         pstRecord->stBaseTime = pstRecord->stSaveTime;
-        if (uint32_t uiCopyRet = CMF_CopyFile(CFG_CHANGE_TMP_FILE, CFG_CHANGE_BASE_FILE))
-            Fail(uiCopyRet, "SyncDiffFile");
+        Report(CMF_CopyFile(CFG_CHANGE_TMP_FILE, CFG_CHANGE_BASE_FILE), "SyncDiffFile");
         CFG_RecChg_BackDiffCbAndFile(pstRecord, pstLocal);
     }
     CFG_DeleteFile(CFG_CHANGE_TMP_FILE, pstLocal);

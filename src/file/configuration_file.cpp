@@ -41,8 +41,7 @@ uint32_t SharedHome(bool bBackup, char (&szHome)[CFG_PATH_LEN])
 
 uint32_t PathOfProduct(char (&szPath)[CFG_PATH_LEN])
 {
-    const uint32_t uiRet = QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szPath, sizeof(szPath));
-    return uiRet ? Fail(uiRet, "GetPdtCfgErr") : CFG_OK;
+    return Report(QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szPath, sizeof(szPath)), "GetPdtCfgErr");
 }
 
 uint32_t PathInDomain(uint32_t uiLrID, uint32_t uiVrID, const char *szName, char (&szPath)[CFG_PATH_LEN],
@@ -76,8 +75,7 @@ uint32_t CFG_GetCfgFilesDirPathEx(uint32_t uiLrID, uint32_t uiVrID, char *szDir,
     if (uint32_t uiRet = pstVs->uiVsMode == 0 ? SharedHome(uiBackup != 0, szHome)
                                               : CFG_VsHomeDirGet(pstVs->acVsName, nullptr, szHome, pstLocal))
         return Fail(uiRet, "HomeDir");
-    const uint32_t uiRet = CFG_RectifyNamePath(szHome, szDir, pstLocal);
-    return uiRet ? Fail(uiRet, "RectifyNamePath") : CFG_OK;
+    return Report(CFG_RectifyNamePath(szHome, szDir, pstLocal), "RectifyNamePath");
 }
 
 uint32_t CFG_GetCfgFilesDirPath(uint32_t uiLrID, uint32_t uiVrID, char *szDir, CFG_LOCAL_DATA *pstLocal)
@@ -238,6 +236,5 @@ uint32_t CFG_CalculateCfgFileCRCCode(uint32_t uiLrID, uint32_t uiVrID, const cha
     if (!uiExist)
         return Fail(CFG_ERR_FILE_IS_NOT_EXIST, "IsFileExist");
     *puiCrc = 0; // the platform continues from what is there
-    const uint32_t uiRet = CMF_CalculateFileCRCCode(szPath, puiCrc);
-    return uiRet ? Fail(uiRet, "CalculateFile") : CFG_OK;
+    return Report(CMF_CalculateFileCRCCode(szPath, puiCrc), "CalculateFile");
 }

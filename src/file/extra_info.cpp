@@ -33,8 +33,7 @@ template <class Read> void ParseHead(Read fnRead, CFG_EXTRA_INFO *pstInfo, CFG_L
             Fail(uiRet, "GetLine");
             return;
         }
-        if (uint32_t uiRet = CFG_ParseExtraInfo(szLine, pstInfo, pstLocal))
-            Fail(uiRet, "ParseExtra");
+        Report(CFG_ParseExtraInfo(szLine, pstInfo, pstLocal), "ParseExtra");
     }
 }
 
@@ -92,8 +91,8 @@ uint32_t TakeFromFile(uint32_t uiLrID, uint32_t uiVrID, const char *szPath, CFG_
     CFG_EXTRA_INFO stInfo;
     if (uint32_t uiRet = CFG_GetExtraInfoFromConfigurationFile(szPath, &stInfo, pstLocal))
         return Fail(uiRet, "GetExtraInfo");
-    const uint32_t uiRet = CFG_SetCfgExtraInfo2RDBDes(uiLrID, uiVrID, &stInfo, CFG_EXTRA_FROM_FILE, pstLocal);
-    return uiRet ? Fail(uiRet, "SetCfgExtraInfo") : CFG_OK;
+    return Report(CFG_SetCfgExtraInfo2RDBDes(uiLrID, uiVrID, &stInfo, CFG_EXTRA_FROM_FILE, pstLocal),
+                  "SetCfgExtraInfo");
 }
 
 // A database alone belongs to the text that the next start has.
@@ -222,8 +221,7 @@ uint32_t CFG_SetSaveExtraInfo2Rdb(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *
         if (uint32_t uiRet = CFG_UpdateFileCRC2RDb(pstSave, pstLocal))
             return Fail(uiRet, "FileCRC");
     }
-    const uint32_t uiRet = TellStandby(CFG_BAKEVT_EXTRA_INFO, nullptr, pstLocal);
-    return uiRet ? Fail(uiRet, "ExecBackup") : CFG_OK;
+    return Report(TellStandby(CFG_BAKEVT_EXTRA_INFO, nullptr, pstLocal), "ExecBackup");
 }
 
 uint32_t CFG_UpdateFileSaveInfo2RDb(CFG_SAVE_CONTEXT *pstSave, uint32_t, CFG_LOCAL_DATA *pstLocal)
@@ -279,8 +277,7 @@ uint32_t CFG_UpdateDBDiffVerifyCode(uint32_t uiLrID, uint32_t uiVrID, uint32_t u
     desc->MagicID = uiClear ? 0 : CFG_RDB_GetMagicCode();
     if (uint32_t uiRet = desc.Write())
         return uiRet;
-    const uint32_t uiRet = TellStandby(CFG_BAKEVT_VERIFY_INFO, nullptr, pstLocal);
-    return uiRet ? Fail(uiRet, "ExecBackup") : CFG_OK;
+    return Report(TellStandby(CFG_BAKEVT_VERIFY_INFO, nullptr, pstLocal), "ExecBackup");
 }
 
 uint32_t CFG_RDB_GetMagicCode(void)
@@ -298,10 +295,8 @@ uint32_t CFG_SetCommitExtraInfo2Rdb(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
     if (!pstSession)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetSessionCB");
     const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
-    if (uint32_t uiRet = CFG_MakeLastChangedTick(uiLrID, uiVrID, pstLocal))
-        Fail(uiRet, "MakeChgTick");
-    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_TIME_TICK, CFG_BakHandle(uiVrID), pstLocal))
-        Fail(uiRet, "BakChgTick");
+    Report(CFG_MakeLastChangedTick(uiLrID, uiVrID, pstLocal), "MakeChgTick");
+    Report(TellStandby(CFG_BAKEVT_TIME_TICK, CFG_BakHandle(uiVrID), pstLocal), "BakChgTick");
 
     constexpr uint32_t CHANGED = 1;
     CFG_EXTRA_INFO stInfo{};
@@ -337,8 +332,7 @@ uint32_t CFG_UpdateExtraInfoToMngFile(uint16_t usSessionId, CFG_LOCAL_DATA *pstL
         uint8_t ucExtraInfo, aucReserved[3];
     } stPoint{.auiReserved = {}, .ucExtraInfo = 1, .aucReserved = {}};
     static_assert(sizeof(stPoint) == 16);
-    const uint32_t uiRet = TellStandby(CFG_BAKEVT_CONFIG_POINT, &stPoint, pstLocal);
-    return uiRet ? Fail(uiRet, "ExecBackup") : CFG_OK;
+    return Report(TellStandby(CFG_BAKEVT_CONFIG_POINT, &stPoint, pstLocal), "ExecBackup");
 }
 
 // ---- The query -------------------------------------------------------------------------------------------------
@@ -347,8 +341,8 @@ uint32_t CFG_QueryFileExtraInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_M
 {
     CFG_EXTRA_DISP_REC stRec{};
     const uint32_t uiNum = ReadNextStartupFile(pstReq, &stRec, pstLocal) ? 1 : 0;
-    if (uint32_t uiRet = CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_FILE_EXTRA_INFO, sizeof(stRec),
-                                               uiNum, &stRec, pstLocal, ppstRsp))
-        Fail(uiRet, "CreateQuery");
+    Report(CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_FILE_EXTRA_INFO, sizeof(stRec), uiNum, &stRec,
+                                 pstLocal, ppstRsp),
+           "CreateQuery");
     return CFG_OK;
 }

@@ -55,15 +55,13 @@ uint32_t MakeCopy(const TemporaryFolder &folder, const char *szFileName, const c
         return Fail(source.Result(), "UnzipFileRet");
     if (CFG_IsDatFile(szSourcePath, pstLocal) || CFG_IsDatStartupFileValid(source.Path(), pstLocal)) {
         name = CFG_FILE_TEXT;
-        const uint32_t uiRet = KEL_Unzip(source.Path(), folder.Dir(), 0);
-        return uiRet ? Fail(uiRet, "UnzipFileRet") : CFG_OK;
+        return Report(KEL_Unzip(source.Path(), folder.Dir(), 0), "UnzipFileRet");
     }
     const char *szBase = CMF_GetFileNameFromPath(szFileName);
     if (!szBase)
         return Fail(CFG_ERR_FILENAME_INVALID, "CMF_CopyFile");
     name = szBase;
-    const uint32_t uiRet = CMF_CopyFile(source.Path(), folder.Path(szBase).c_str());
-    return uiRet ? Fail(uiRet, "CMF_CopyFile") : CFG_OK;
+    return Report(CMF_CopyFile(source.Path(), folder.Path(szBase).c_str()), "CMF_CopyFile");
 }
 
 bool IsHeldBy(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint32_t uiTransNo)

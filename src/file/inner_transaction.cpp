@@ -224,11 +224,9 @@ void CFG_QvOptExecMtnTransFree(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t uiRe
     // It was refused or cancelled before its first step: nobody else would end it.
     if (pstQvcm->usOptSubStatus == CFG_QVCM_STEP_STARTED && pstQvcm->uiAppTransId == CFG_QVCM_TRANS_NONE)
         CFG_QVCM_QvOptExecEnd(pstQvcm, uiRet ? uiRet : CFG_ERR_OPERATION_CANCELED, ppstRsp, pstLocal);
-    if (uint32_t uiEndRet = CFG_QvCfgOperExecEndFsmHandle(pstQvcm, pstQvcm->uiPrevRowStatus, uiRet, pstLocal))
-        Fail(uiEndRet, "OperExecEnd");
+    Report(CFG_QvCfgOperExecEndFsmHandle(pstQvcm, pstQvcm->uiPrevRowStatus, uiRet, pstLocal), "OperExecEnd");
     if (pstQvcm->stEntry.DestroyType == 1)
-        if (uint32_t uiRowRet = CFG_QVCM_QvCfgOptTblDestroyExec(pstQvcm, pstLocal))
-            Fail(uiRowRet, "OptTblDestroy");
+        Report(CFG_QVCM_QvCfgOptTblDestroyExec(pstQvcm, pstLocal), "OptTblDestroy");
 }
 
 uint32_t CFG_QvCfgOperExecEndFsmHandle(CFG_QVCM_CB *pstQvcm, uint32_t uiRowStatus, uint32_t uiRet,
@@ -257,8 +255,7 @@ DMS_MSG *CFG_CreateAppcfgiActionRspMsg(DMS_MSG *pstReq, uint32_t uiRet, CFG_LOCA
         return nullptr;
     }
     DMS_MSG *pstRsp = nullptr;
-    if (uint32_t uiRspRet = CFG_CreateActionRspMsg(pstReq, pstAtom, uiRet, pstLocal, &pstRsp))
-        Fail(uiRspRet, "ActionRsp");
+    Report(CFG_CreateActionRspMsg(pstReq, pstAtom, uiRet, pstLocal, &pstRsp), "ActionRsp");
     return pstRsp;
 }
 

@@ -38,8 +38,7 @@ template <class Change> uint32_t ChangeContext(const char *szPath, CFG_LOCAL_DAT
         CFG_UndoProtectFile(szPath, pstLocal);
     const int32_t iRet = fnChange();
     if (bLift)
-        if (uint32_t uiRet = CFG_ProtectFile(szPath, pstLocal))
-            Fail(uiRet, "ProtectFile");
+        Report(CFG_ProtectFile(szPath, pstLocal), "ProtectFile");
     return static_cast<uint32_t>(iRet);
 }
 

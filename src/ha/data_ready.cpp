@@ -327,8 +327,8 @@ uint32_t CFG_Comp_FinishFirstBuildrunOnFirstBuildrunWait(void *pvArg, uint32_t *
     if (pstLocal->stPolicy.ucProductFeature & CFG_FEATURE_FIRST_SAVE)
         CFG_StartFirstSave(pstLocal);
     Note("SaveBaseDiff", CFG_RecChg_BeginProcSaveDiffFile(pstLocal));
-    if (uint32_t uiRet = CFG_FinishFirstBuildrunOnFirstBuildrunWait_HOOK(pvArg, puiSwitch, pstLocal))
-        Fail(uiRet, "BuildWaitHook"); // the answer to the script would find no state that waits for it
+    Report(CFG_FinishFirstBuildrunOnFirstBuildrunWait_HOOK(pvArg, puiSwitch, pstLocal),
+           "BuildWaitHook"); // the answer to the script would find no state that waits for it
     MIM_EndStartupPerfNode(PERF_FIRST_BUILDRUN);
     *puiSwitch = 1;
     return CFG_OK;
@@ -357,8 +357,7 @@ uint32_t CFG_DbmsDataReadyRspProc(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal
     uint32_t uiNum = 0;
     CFG_GetCkpNum(0, &uiNum, pstLocal);
     if (uiNum && !AreCheckpointsOff(pstLocal)) {
-        uint32_t uiRet = CFG_NotifyDbmsSaveRestoreCkp(pstLocal->uiLrID, 0, usSessionId, pstLocal);
-        return uiRet ? Fail(uiRet, "CrtResCkpFail") : CFG_OK;
+        return Report(CFG_NotifyDbmsSaveRestoreCkp(pstLocal->uiLrID, 0, usSessionId, pstLocal), "CrtResCkpFail");
     }
     CFG_UnLock(pstLocal->uiLrID, 0, usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
     CFG_DeleteSysTempSession(usSessionId, pstLocal);
@@ -400,8 +399,7 @@ uint32_t CFG_Comp_DbmsDataReadyOverOnSwitchDbmsDataReadyWait(void *pvArg, uint32
         return Fail(uiRet, "CFG_AutoExec");
     CFG_TimerDbmsDataready_Stop(pstLocal);
     if (IsUpgrading(pstLocal)) {
-        if (uint32_t uiRet = CFG_DbmsDataReadyRspProc(CfgiHead(pstRsp)->usSessionId, pstLocal))
-            Fail(uiRet, "DbmsDataReady");
+        Report(CFG_DbmsDataReadyRspProc(CfgiHead(pstRsp)->usSessionId, pstLocal), "DbmsDataReady");
     } else if (pstLocal->usDataReadySsnId != CFG_SESSION_NONE) {
         CFG_UnLockSsn(pstLocal->uiLrID, 0, pstLocal->usDataReadySsnId, CFG_UNLOCK_PLAIN, pstLocal);
         CFG_DeleteSysTempSession(pstLocal->usDataReadySsnId, pstLocal);

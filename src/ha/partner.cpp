@@ -293,8 +293,7 @@ void CFG_ReportFailure4CompSubscribe(uint32_t uiCid, uint32_t uiRet, CFG_LOCAL_D
 uint32_t CFG_UnSubscribeCompStatus(uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
 {
     CMF_UpdateDebugInfo(CFG_DBG_TYPE_SUBSCRIPTION, nullptr, pstLocal->ThisCid, uiCid);
-    if (uint32_t uiRet = HAF_UnSubscribe(pstLocal->ThisCid, PLT_SUBSCRIBE_STATUS, 1, &uiCid))
-        Fail(uiRet, "HAF_UnSubscribe");
+    Report(HAF_UnSubscribe(pstLocal->ThisCid, PLT_SUBSCRIBE_STATUS, 1, &uiCid), "HAF_UnSubscribe");
     return CFG_OK;
 }
 

@@ -212,14 +212,12 @@ uint32_t CFG_OnMsgHaMsgTypeIsSubscribe(uint32_t uiSender, DMS_MSG *pstMsg, CFG_L
         return Fail(uiRet, "GetPartnerInfo");
     CFG_DEBUG("[CFG_FSM]Partner comp 0x%x state %u notify", stInfo.hSlaveId, stInfo.uiStatus);
     CMF_UpdateDebugInfo(CFG_DBG_TYPE_SUBSCRIPTION, &stInfo, 0, 0);
-    if (uint32_t uiRet = RDM_OnMsgHaMsgTypeIsSubscribe(uiSender, pstMsg, pstLocal))
-        Fail(uiRet, "RdmSubscribe");
+    Report(RDM_OnMsgHaMsgTypeIsSubscribe(uiSender, pstMsg, pstLocal), "RdmSubscribe");
 
     if (!IsPartnerOfStart(stInfo.hSlaveId, pstLocal)) {
         if (CFG_IsDynEcmComp(stInfo.hSlaveId, pstLocal))
             return OnDynamicEcm(stInfo, pstLocal);
-        uint32_t uiRet = CFG_ProcToolsStateNotify(pstMsg, &stInfo, pstLocal);
-        return uiRet ? Fail(uiRet, "ProcTool") : CFG_OK;
+        return Report(CFG_ProcToolsStateNotify(pstMsg, &stInfo, pstLocal), "ProcTool");
     }
     const uint32_t uiEvent = PartnerEvent(stInfo, pstLocal);
     if (uiEvent == NO_EVENT || stInfo.uiStatus != CFG_STATUS_UP || !WaitsForPartners(pstLocal->CompState))
@@ -256,8 +254,7 @@ uint32_t CFG_ProcToolsStateNotify(DMS_MSG *pstMsg, const HAF_PARTNER_INFO *pstIn
     const uint32_t uiCid = pstInfo->hSlaveId;
     const bool bKnown = CFG_SearchPartnerNode(uiCid, nullptr, pstLocal);
     if (pstInfo->uiStatus == CFG_STATUS_UP) {
-        uint32_t uiRet = bKnown ? CFG_OK : CFG_CreatePartnerNode(uiCid, 0, pstLocal);
-        return uiRet ? Fail(uiRet, "CreatePartner") : CFG_OK;
+        return Report(bKnown ? CFG_OK : CFG_CreatePartnerNode(uiCid, 0, pstLocal), "CreatePartner");
     }
     if (!bKnown)
         return CFG_OK;
@@ -266,15 +263,13 @@ uint32_t CFG_ProcToolsStateNotify(DMS_MSG *pstMsg, const HAF_PARTNER_INFO *pstIn
     // It stays subscribed to: one that is back before this notice is read makes its node again by the next.
     if (uiCid != uiCliPid)
         CFG_DeletePartnerNode(uiCid, pstLocal);
-    uint32_t uiRet = CFG_DisconnectWithToolAgent(pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "Disconnect") : CFG_OK;
+    return Report(CFG_DisconnectWithToolAgent(pstMsg, pstLocal), "Disconnect");
 }
 
 uint32_t CFG_CreateAllPartnerCompsCocketConnect(CFG_LOCAL_DATA *pstLocal)
 {
     auto Connect = [=](uint32_t uiCid) {
-        uint32_t uiRet = CFG_CreatePartnerCompCocketConnect(uiCid, CFG_PARTNER_CONN_CAPACITY, pstLocal);
-        return uiRet ? Fail(uiRet, "CreatePartner") : CFG_OK;
+        return Report(CFG_CreatePartnerCompCocketConnect(uiCid, CFG_PARTNER_CONN_CAPACITY, pstLocal), "CreatePartner");
     };
     for (const CFG_ECM_SLOT &stSlot : pstLocal->stHa.astEcmSlot)
         if (stSlot.uiCid && !stSlot.isDyn)

@@ -31,8 +31,7 @@ namespace
 
 uint32_t AddOutcome(DMS_MSG *pstRsp, uint32_t uiResult)
 {
-    const uint32_t uiRet = CMF_AddOpInfoArea(pstRsp, 0, uiResult, 0);
-    return uiRet ? Fail(uiRet, "AddOpInfo") : CFG_OK;
+    return Report(CMF_AddOpInfoArea(pstRsp, 0, uiResult, 0), "AddOpInfo");
 }
 
 bool IsSet(const CFG_REC_TIME &stTime)
@@ -224,8 +223,7 @@ uint32_t CFG_OnActionSetStartupMini(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
 
 uint32_t CFG_OnActionStartCfgTransDb(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    if (uint32_t uiRet = CFG_StartUpdateCfg2DBStatusTimer(pstLocal))
-        Fail(uiRet, "StartTimer");
+    Report(CFG_StartUpdateCfg2DBStatusTimer(pstLocal), "StartTimer");
     const uint32_t uiRet = CFG_StartCfgTransDatThread(pstLocal);
     if (uiRet)
         Fail(uiRet, "StartCfg2db");
@@ -482,8 +480,7 @@ uint32_t CFG_OnActionSetChgInfoTime(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
             stParas.auiLen[stParas.uiParaNum] = static_cast<uint32_t>(strlen(szText) + 1);
             stParas.apvValue[stParas.uiParaNum++] = szText;
         }
-        if (uint32_t uiRet = CMF_InfoCodeParas_BuildInfoCode(&stParas, pstLocal))
-            Fail(uiRet, "BuildInfoCode");
+        Report(CMF_InfoCodeParas_BuildInfoCode(&stParas, pstLocal), "BuildInfoCode");
         return CFG_CreateActionRspMsg(pstReq, pstAtom, REFUSED, pstLocal, ppstRsp);
     }
     CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(pstLocal->uiLrID, stTime.uiVsId, pstLocal);

@@ -85,8 +85,7 @@ uint32_t SendToEcm(const DMS_MSG *pstMsg, const char *szNote, CFG_LOCAL_DATA *ps
     Note(szNote, uiEcm);
     if (uint32_t uiRet = CFG_ECMSLT_AddTrans(usSessionId, uiTransNo, uiEcm, pstLocal))
         return Fail(uiRet, "AddTrans");
-    uint32_t uiRet = CFG_MsgTransfer(pstLocal->ThisCid, uiEcm, pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "MsgTransfer") : CFG_OK;
+    return Report(CFG_MsgTransfer(pstLocal->ThisCid, uiEcm, pstMsg, pstLocal), "MsgTransfer");
 }
 
 // ---- Start -----------------------------------------------------------------------------------------
@@ -128,8 +127,7 @@ uint32_t GiveUpSource(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal, DM
     CFG_GetBuildrunProcFunc(BuildrunTypeOf(pstContext->pMsg), nullptr, &pfnOver);
     if (!pfnOver)
         return Answer(pstContext->pMsg, CFG_ERR_PARA_INVALID, pstLocal, ppstRsp);
-    uint32_t uiRet = pfnOver(pstContext, pstLocal, ppstRsp);
-    return uiRet ? Fail(uiRet, "EndBuildRun") : CFG_OK;
+    return Report(pfnOver(pstContext, pstLocal, ppstRsp), "EndBuildRun");
 }
 
 } // namespace
@@ -224,8 +222,7 @@ uint32_t CFG_BuildRunMidRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, D
         return CFG_GenCDBBdrRspProc(pstMsg, pstLocal, ppstRsp);
     const uint32_t uiAgent = CFG_CommMsgSendIdGet(stContext.pMsg);
     Note("Cfg process rsp buildrun, transfer mid rsp", uiAgent);
-    uint32_t uiRet = CFG_MsgTransfer(CFG_CommMsgRecvIdGet(stContext.pMsg), uiAgent, pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "MsgTransfer") : CFG_OK;
+    return Report(CFG_MsgTransfer(CFG_CommMsgRecvIdGet(stContext.pMsg), uiAgent, pstMsg, pstLocal), "MsgTransfer");
 }
 
 extern "C" {
@@ -377,13 +374,11 @@ uint32_t CFG_QueryUnCommitedConfigOver(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_D
     const uint16_t usSessionId = pstContext->usSessionId;
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "IncrSync end. SsnID: %u", usSessionId);
     CFG_DEBUG("[INCR_SYN] End SessionId %d \r\n", usSessionId);
-    if (uint32_t uiRet = DEP_SessionUpdateActiveVrToDomainVr(usSessionId, pstLocal))
-        Fail(uiRet, "DepUpdateActive");
+    Report(DEP_SessionUpdateActiveVrToDomainVr(usSessionId, pstLocal), "DepUpdateActive");
     const uint32_t uiCleared = CMF_ClearLsCfgRsltSeqTab(usSessionId, pstLocal);
     if (uiCleared)
         Fail(uiCleared, "ClearLsCfg");
-    uint32_t uiRet = CFG_CreateBuildrunConfigRsp(pstContext->pMsg, uiCleared, pstLocal, ppstRsp);
-    return uiRet ? Fail(uiRet, "CreateBuild") : CFG_OK;
+    return Report(CFG_CreateBuildrunConfigRsp(pstContext->pMsg, uiCleared, pstLocal, ppstRsp), "CreateBuild");
 }
 
 // ---- Diagnosis

@@ -46,8 +46,7 @@ uint32_t CFG_SynCfgDiff_CacheDropTDB(uint32_t uiTdbId, CFG_LOCAL_DATA *pstLocal)
     if (bCached)
         return CFG_OK;
     const CMF_DB_REF stRef = {CFG_DB_NONE, uiTdbId, 1};
-    uint32_t uiRet = CMF_DBInfo_DropDB(&stRef, 1);
-    return uiRet ? Fail(uiRet, "DropTdb") : CFG_OK;
+    return Report(CMF_DBInfo_DropDB(&stRef, 1), "DropTdb");
 }
 
 void CFG_SynCfgDiffCache_Destruct(CFG_LOCAL_DATA *pstLocal)

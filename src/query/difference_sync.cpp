@@ -82,8 +82,7 @@ uint32_t AnswerFromCache(const DMS_MSG *pstReq, const Difference &stDiff, CFG_LO
 {
     if (uint32_t uiRet = CFG_CreateQueryUnCommitedConfigReadyRsp(pstReq, stDiff.uiTdbId, CFG_OK, pstLocal, ppstRsp))
         return Fail(uiRet, "CreateQuery");
-    if (uint32_t uiRet = CMF_ClearLsCfgRsltSeqTab(stDiff.usSessionId, pstLocal))
-        Fail(uiRet, "ClearLsCfg");
+    Report(CMF_ClearLsCfgRsltSeqTab(stDiff.usSessionId, pstLocal), "ClearLsCfg");
     return CFG_OK;
 }
 
@@ -97,8 +96,7 @@ uint32_t StartWorker(DMS_MSG *pstReq, const Difference &stDiff, CFG_LOCAL_DATA *
                             .uiTargetDbId = stDiff.uiTargetDbId,
                             .uiSourcePoint = stDiff.stPoints.uiSourcePoint,
                             .uiTargetPoint = stDiff.stPoints.uiTargetPoint};
-    uint32_t uiRet = CFG_SynCfgDiffThreadCall(pstReq, &stTask, pstLocal);
-    return uiRet ? Fail(uiRet, "ThreadCall") : CFG_OK;
+    return Report(CFG_SynCfgDiffThreadCall(pstReq, &stTask, pstLocal), "ThreadCall");
 }
 
 uint32_t Prepare(DMS_MSG *pstReq, Difference &stDiff, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -351,8 +349,7 @@ uint32_t CFG_QuerySynCfgDiffConfigOver(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_D
 uint32_t CFG_SynCfgDiffConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *, CFG_LOCAL_DATA *pstLocal)
 {
     DMS_MSG *pstRsp = nullptr;
-    if (uint32_t uiRet = CFG_QuerySynCfgDiffConfigOver(pstContext, pstLocal, &pstRsp))
-        Fail(uiRet, "SynDiffOver");
+    Report(CFG_QuerySynCfgDiffConfigOver(pstContext, pstLocal, &pstRsp), "SynDiffOver");
     CMF_FreeMsgRtnPtr(pstRsp); // the agent is told of the time-out
     return CFG_OK;
 }

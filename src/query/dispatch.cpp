@@ -202,8 +202,7 @@ uint32_t CFG_DispatchAtom(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *ps
         CFG_DEBUG("[CFG_DispatchAtom]DAM uiClassId = 0x%x.\r\n", uiClassId);
         return CFG_DispatchAtom_HOOK(pstReq, pstAtom, pstLocal, pstRsp, usAtomSeq);
     }
-    uint32_t uiRet = pfn(pstReq, pstAtom, pstLocal, pstRsp, usAtomSeq);
-    return uiRet ? Fail(uiRet, "pfnDamDataProcFunc") : CFG_OK;
+    return Report(pfn(pstReq, pstAtom, pstLocal, pstRsp, usAtomSeq), "pfnDamDataProcFunc");
 }
 
 // --- Actions --------------------------------------------------------------------------------------
@@ -236,8 +235,7 @@ uint32_t CFG_DispatchActionAtom(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DA
         pfn = CFG_GetMsgActionHandlerByClassId_HOOK(uiClassId, pstLocal);
     if (!pfn)
         return Fail(CFG_ERR_PARA_NULLPTR, "ActionHandler");
-    uint32_t uiRet = pfn(pstReq, pstAtom, pstLocal, ppstRsp);
-    return uiRet ? Fail(uiRet, "pfnIntfProcFunc") : CFG_OK;
+    return Report(pfn(pstReq, pstAtom, pstLocal, ppstRsp), "pfnIntfProcFunc");
 }
 
 uint32_t CFG_ActionRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)

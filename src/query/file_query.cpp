@@ -259,12 +259,10 @@ uint32_t Tell(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
     if (uint32_t uiRet = CFG_FileQuery_Check(BuildrunOperationOf(pstReq), uiQueryType, szFile, pstLocal))
         return Fail(uiRet, "FileQueryCheck");
     if (CFG_IsCfgFile(szFile, pstLocal)) {
-        uint32_t uiRet = CFG_QueryTxtFileConfigReady(szFile, pstReq, pstLocal, ppstRsp);
-        return uiRet ? Fail(uiRet, "QueryTxt") : CFG_OK;
+        return Report(CFG_QueryTxtFileConfigReady(szFile, pstReq, pstLocal, ppstRsp), "QueryTxt");
     }
     if (CFG_IsZipFile(szFile, pstLocal)) {
-        uint32_t uiRet = CFG_QueryZipFileConfigReady(szFile, pstReq, pstLocal, ppstRsp);
-        return uiRet ? Fail(uiRet, "QueryZipFile") : CFG_OK;
+        return Report(CFG_QueryZipFileConfigReady(szFile, pstReq, pstLocal, ppstRsp), "QueryZipFile");
     }
     return TellDatabase(szFile, pstReq, uiLrID, uiVrID, pstLocal, ppstRsp);
 }
@@ -303,8 +301,7 @@ uint32_t CFG_QueryFileConfigOver(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *p
     if (uiResult)
         Fail(uiResult, "GetDomainID");
     CFG_QueryFileCheckEnd(uiLrID, uiVrID, usSessionId, pstContext->uiTransNo);
-    uint32_t uiRet = CFG_CreateBuildrunConfigRsp(pstContext->pMsg, uiResult, pstLocal, ppstRsp);
-    return uiRet ? Fail(uiRet, "CreateBuildrun") : CFG_OK;
+    return Report(CFG_CreateBuildrunConfigRsp(pstContext->pMsg, uiResult, pstLocal, ppstRsp), "CreateBuildrun");
 }
 
 uint32_t CFG_GetTargetFileForQuery(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, uint32_t *puiQueryType,

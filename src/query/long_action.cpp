@@ -36,8 +36,7 @@ uint32_t StartClearPart(DMS_MSG *pstReq, CMF_ATOM *pstAtom, uint32_t uiLrID, uin
     if (pstLocal->stPolicy.ucFlags74 & ASK_STARTUP_LOCK)
         if (uint32_t uiRet = CFG_JudgeStartupLockState(uiLrID, uiVrID, usSessionId, pstLocal))
             return Fail(uiRet, "StartupLock");
-    const uint32_t uiRet = CFG_ActionClearPartCfgProc(pstReq, pstAtom, pstLocal);
-    return uiRet ? Fail(uiRet, "ClearPartCfg") : CFG_OK;
+    return Report(CFG_ActionClearPartCfgProc(pstReq, pstAtom, pstLocal), "ClearPartCfg");
 }
 
 // The work goes on in an application transaction, which answers at its end.
@@ -53,8 +52,7 @@ uint32_t StartConfigInitAll(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_APP_TRANS_CT
         return Fail(uiRet, "CFG_CreateAppTransMsgContext");
     if (uint32_t uiRet = CFG_IsEnableToRunConfigInitAll(pstLocal, pstContext->uiLrId, pstContext->uiVrId, usSessionId))
         return Fail(uiRet, "CFG_IsEnableToRunConfigInitAll");
-    const uint32_t uiRet = CFG_ActionConfigInitAllProc(pstContext, pstReq, pstAtom, pstLocal);
-    return uiRet ? Fail(uiRet, "CFG_ActionConfigInitAllProc") : CFG_OK;
+    return Report(CFG_ActionConfigInitAllProc(pstContext, pstReq, pstAtom, pstLocal), "CFG_ActionConfigInitAllProc");
 }
 
 } // namespace

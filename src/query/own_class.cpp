@@ -21,14 +21,12 @@ namespace
 
 uint32_t AddOutcome(DMS_MSG *pstRsp, uint16_t usOpCode, uint32_t uiResult, uint16_t usAtomSeq)
 {
-    const uint32_t uiRet = CMF_AddOpInfoArea(pstRsp, usOpCode, uiResult, usAtomSeq);
-    return uiRet ? Fail(uiRet, "AddOpInfoArea") : CFG_OK;
+    return Report(CMF_AddOpInfoArea(pstRsp, usOpCode, uiResult, usAtomSeq), "AddOpInfoArea");
 }
 
 uint32_t OpCodeOf(const CMF_ATOM *pstAtom, uint16_t &usOpCode, const char *szItem = "GetAtomOpCode")
 {
-    const uint32_t uiRet = CMF_GetAtomOpCode(pstAtom, &usOpCode);
-    return uiRet ? Fail(uiRet, szItem) : CFG_OK;
+    return Report(CMF_GetAtomOpCode(pstAtom, &usOpCode), szItem);
 }
 
 uint32_t Acknowledge(const CMF_ATOM *pstAtom, DMS_MSG *pstRsp, uint16_t usAtomSeq)
@@ -116,8 +114,7 @@ void TellOfCreation(const CMF_VS_CONTAINER &stVs, uint32_t uiResult, DMS_MSG *ps
         else if ((uiRet = CMF_AddInfoFieldEx(pstRsp, CFG_INFOPARA_TEXT, sizeof(szSlot), szSlot)))
             Fail(uiRet, "AddInfoField");
     } else if (uiResult == CFG_OK && IsActiveBoard(pstLocal) && !DEP_VsCDBIsValid(stVs.uiLsId, stVs.uiVsId)) {
-        if (uint32_t uiRet = CMF_AddInfoItem(pstRsp, INFO_NO_CANDIDATE))
-            Fail(uiRet, "AddInfoItem");
+        Report(CMF_AddInfoItem(pstRsp, INFO_NO_CANDIDATE), "AddInfoItem");
     }
 }
 

@@ -16,8 +16,7 @@ bool IsQueryOf(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiClassId)
 
 uint32_t PartQuery::FindQueue(CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiRet = CFG_GetAppQueueID(uiLrID, uiVrID, pstLocal, &usQueueId);
-    return uiRet ? Fail(uiRet, "GetAppQueueID") : CFG_OK;
+    return Report(CFG_GetAppQueueID(uiLrID, uiVrID, pstLocal, &usQueueId), "GetAppQueueID");
 }
 
 uint32_t PartQuery::Begin(DMS_MSG *pstReq, uint32_t uiWaitMs, CFG_LOCAL_DATA *pstLocal)

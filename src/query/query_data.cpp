@@ -29,8 +29,7 @@ struct Exchange {
     DMS_MSG *Request() const { return pstContext->pMsg; }
     void Delete(CFG_LOCAL_DATA *pstLocal) const
     {
-        if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal))
-            Fail(uiRet, "DeleteMsgFrom");
+        Report(CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal), "DeleteMsgFrom");
     }
 };
 
@@ -66,8 +65,7 @@ uint32_t SendFirst(const DMS_MSG *pstMsg, uint32_t uiEcm, CFG_LOCAL_DATA *pstLoc
 {
     if (uint32_t uiRet = CFG_MsgTransfer(pstLocal->ThisCid, uiEcm, pstMsg, pstLocal))
         return uiRet;
-    if (uint32_t uiRet = CFG_ECMSLT_AddTrans(CfgiHead(pstMsg)->usSessionId, MsgTransNo(pstMsg), uiEcm, pstLocal))
-        Fail(uiRet, "AddTrans");
+    Report(CFG_ECMSLT_AddTrans(CfgiHead(pstMsg)->usSessionId, MsgTransNo(pstMsg), uiEcm, pstLocal), "AddTrans");
     return CFG_OK;
 }
 
@@ -141,8 +139,7 @@ uint32_t CFG_CreateQueryContext(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, uint3
         return Fail(CFG_ERR_PARA_NULLPTR, "QueryContext");
     if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, pusQueueID))
         return Fail(uiRet, "GetWaitQueue");
-    uint32_t uiRet = CFG_Insert2Queue(pstReq, pstLocal, *pusQueueID, CFG_QUERY_WAIT_MS, ppstContext);
-    return uiRet ? Fail(uiRet, "Insert2Queue") : CFG_OK;
+    return Report(CFG_Insert2Queue(pstReq, pstLocal, *pusQueueID, CFG_QUERY_WAIT_MS, ppstContext), "Insert2Queue");
 }
 
 // --- Query data ------------------------------------------------------------------------------------

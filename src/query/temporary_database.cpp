@@ -27,8 +27,7 @@ bool DropOutOfCache(uint32_t uiTdbId, const char *szName, CFG_LOCAL_DATA *pstLoc
             continue;
         if (!bFound) {
             const CMF_DB_REF stRef = {CFG_DB_NONE, uiTdbId, 1};
-            if (uint32_t uiRet = CMF_DBInfo_DropDB(&stRef, PLT_DROP_WITH_FILES))
-                Fail(uiRet, "DropCached");
+            Report(CMF_DBInfo_DropDB(&stRef, PLT_DROP_WITH_FILES), "DropCached");
         }
         bFound = true;
         pstCache->iUseCount = 0;

@@ -198,8 +198,7 @@ uint32_t CFG_GetTxtContextFromZipExtend(void *pvZipCb, char *szText, uint16_t us
                                         uint32_t *puiEnd, CFG_QUERY_LINE_FILTER *pstFilter, CFG_LOCAL_DATA *pstLocal)
 {
     auto fnRead = [=](char *szLine, uint32_t *puiLast) {
-        uint32_t uiRet = CFG_GetLineFromZipExtend(pvZipCb, szLine, CFG_TEXT_LINE_SIZE, puiLast, pstLocal);
-        return uiRet ? Fail(uiRet, "pcLineBuf") : uiRet;
+        return Report(CFG_GetLineFromZipExtend(pvZipCb, szLine, CFG_TEXT_LINE_SIZE, puiLast, pstLocal), "pcLineBuf");
     };
     return ReadLines(szText, puiSize, puiEnd, pstFilter, fnRead, AllowedTo(usSessionId));
 }
@@ -296,8 +295,7 @@ uint32_t CFG_FirstQueryZipFileFilter(const char *szLine, uint16_t usSessionId)
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
-    uint32_t uiRet = pfnAccess(pstSession->aucUserName, szLine);
-    return uiRet ? Fail(uiRet, "ZipFileFilter") : CFG_OK;
+    return Report(pfnAccess(pstSession->aucUserName, szLine), "ZipFileFilter");
 }
 
 uint32_t CFG_FirstQueryTxtFileFilter(const CFG_WAIT_MSG_BUF *pstContext, const char *szPath)
@@ -311,8 +309,7 @@ uint32_t CFG_FirstQueryTxtFileFilter(const CFG_WAIT_MSG_BUF *pstContext, const c
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(pstContext->usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
-    uint32_t uiRet = pfnAccess(pstSession->aucUserName, szPath, ppvSlot[SLOT_FILE_VALUE]);
-    return uiRet ? Fail(uiRet, "TxtFileFilter") : CFG_OK;
+    return Report(pfnAccess(pstSession->aucUserName, szPath, ppvSlot[SLOT_FILE_VALUE]), "TxtFileFilter");
 }
 
 // ---- The handle

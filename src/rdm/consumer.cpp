@@ -49,8 +49,7 @@ const RDM_CUM_REQUEST *RequestOf(const DMS_MSG *pstMsg)
 // A message that cannot be sent changes nothing: the consumer is registered.
 uint32_t Welcome(const RDM_CUM_REQUEST *pstAtom, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = RDM_SendSubscribeRspMsg(pstAtom->hCompId, pstAtom->opCode, CFG_OK, pstLocal))
-        Fail(uiRet, "SendSubscribe");
+    Report(RDM_SendSubscribeRspMsg(pstAtom->hCompId, pstAtom->opCode, CFG_OK, pstLocal), "SendSubscribe");
     return CFG_OK;
 }
 
@@ -89,8 +88,7 @@ uint32_t SendStubAnswer(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
     pstAnswer->usBlock = RDM_BLOCK_TREE;
     pstAnswer->usLen = 4;
     pstAnswer->usValue = 1;
-    const uint32_t uiRet = CFG_MsgSend(CFG_CommMsgSendIdGet(pstReq), pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "StubSend") : CFG_OK;
+    return Report(CFG_MsgSend(CFG_CommMsgSendIdGet(pstReq), pstMsg, pstLocal), "StubSend");
 }
 
 } // namespace
@@ -137,8 +135,7 @@ uint32_t RDM_QueryFullProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
     RDM_Printf("==RDM_QueryFullProc, opCode = 0x%x.\r\n", pstAtom->opCode);
     if (pstAtom->opCode != RDM_CUM_FIRST_GET)
         return CFG_OK;
-    const uint32_t uiRet = RDM_ProcFirstGetReq(pstAtom, pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "FirstGet") : CFG_OK;
+    return Report(RDM_ProcFirstGetReq(pstAtom, pstMsg, pstLocal), "FirstGet");
 }
 
 uint32_t RDM_SendSubscribeRspMsg(uint32_t uiConsumer, uint32_t uiOperation, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
@@ -209,8 +206,7 @@ uint32_t RDM_CumSubscribeOnHaOk(const RDM_CUM_REQUEST *pstAtom, DMS_MSG *, CFG_L
     if (!pstNode || pstNode->FirGetStatus != RDM_GET_OK)
         return CFG_OK; // its first get brings what is stored
     for (uint32_t uiClassId : added)
-        if (uint32_t uiRet = RDM_PushDynDataTblByComp(uiClassId, pstAtom->hCompId, pstLocal))
-            Fail(uiRet, "PushNewClass");
+        Report(RDM_PushDynDataTblByComp(uiClassId, pstAtom->hCompId, pstLocal), "PushNewClass");
     return CFG_OK;
 }
 
@@ -308,8 +304,7 @@ uint32_t RDM_ProcFirstGetReq(const RDM_CUM_REQUEST *pstAtom, DMS_MSG *pstReq, CF
 
 uint32_t RDM_CumRequestOnAck(const RDM_CUM_REQUEST *pstAtom, DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = RDM_SendRequestRspMsg(pstAtom, pstReq, CFG_OK, pstLocal))
-        Fail(uiRet, "SendRequestRsp");
+    Report(RDM_SendRequestRspMsg(pstAtom, pstReq, CFG_OK, pstLocal), "SendRequestRsp");
     return CFG_OK;
 }
 

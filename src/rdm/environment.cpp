@@ -113,8 +113,7 @@ uint32_t CreateTable(uint32_t uiDbId, uint32_t uiClassId)
                           .pstFields = astFields,
                           .pstIndices = &stIndex};
     CopyText(stTable.acName, stClass.szTable);
-    const uint32_t uiRet = PLT_CreateTblById(uiDbId, CMF_GetTabIdByClassId(uiClassId), &stTable);
-    return uiRet ? Fail(uiRet, stClass.szTable) : CFG_OK;
+    return Report(PLT_CreateTblById(uiDbId, CMF_GetTabIdByClassId(uiClassId), &stTable), stClass.szTable);
 }
 
 uint32_t CreateTables(uint32_t uiDbId, CFG_LOCAL_DATA *pstLocal)

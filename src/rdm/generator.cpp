@@ -109,8 +109,7 @@ void Remember(uint32_t uiGenerator, uint32_t uiClassId, CFG_LOCAL_DATA *pstLocal
 {
     const RDM_GEN_DATA stNode{.CompId = uiGenerator, .ClassId = uiClassId};
     if (!RDM_FindGenDataNode(&stNode, pstLocal))
-        if (uint32_t uiRet = RDM_InsertGenDataNode(&stNode, pstLocal))
-            Fail(uiRet, "InsertGenData");
+        Report(RDM_InsertGenDataNode(&stNode, pstLocal), "InsertGenData");
 }
 
 // Stores one record and tells the consumers.
@@ -196,8 +195,7 @@ const RDM_GENERATE_ROW g_astRdmGenGenerateTbl[7] = {
 
 uint32_t RDM_MsgGeneratorHelloProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
-    const uint32_t uiRet = RDM_ProcHelloReq(CFG_CommMsgSendIdGet(pstMsg), pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "ProcHelloReq") : CFG_OK;
+    return Report(RDM_ProcHelloReq(CFG_CommMsgSendIdGet(pstMsg), pstMsg, pstLocal), "ProcHelloReq");
 }
 
 uint32_t RDM_ProcHelloReq(uint32_t uiGenerator, DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)

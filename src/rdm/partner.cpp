@@ -87,10 +87,8 @@ uint32_t RDM_OnMsgHaMsgTypeIsSubscribe(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA
     HAF_PARTNER_INFO stInfo{};
     if (uint32_t uiRet = HAF_GetPartnerInfo(pstMsg, &stInfo))
         return Fail(uiRet, "GetPartnerInfo");
-    if (uint32_t uiRet = RDM_PartnerStatusOfGenProc(&stInfo, pstLocal))
-        Fail(uiRet, "PartnerOfGen");
-    const uint32_t uiRet = RDM_PartnerStatusOfCumProc(&stInfo, pstLocal);
-    return uiRet ? Fail(uiRet, "PartnerOfCum") : CFG_OK;
+    Report(RDM_PartnerStatusOfGenProc(&stInfo, pstLocal), "PartnerOfGen");
+    return Report(RDM_PartnerStatusOfCumProc(&stInfo, pstLocal), "PartnerOfCum");
 }
 
 // ---- Generators ------------------------------------------------------------------------------
@@ -127,8 +125,7 @@ uint32_t RDM_GenPartnerStatusOnHaOkHelloOk(const HAF_PARTNER_INFO *pstInfo, RDM_
     pstNode->HelloStatus = RDM_HELLO_DELETING;
     if (IsRemoved(pstInfo))
         pstNode->DelStatus = 1;
-    if (uint32_t uiRet = RDM_DeleteDynDataByGen(uiGenerator, pstLocal))
-        Fail(uiRet, "DelDataByGen");
+    Report(RDM_DeleteDynDataByGen(uiGenerator, pstLocal), "DelDataByGen");
     RDM_DeleteGenDataNodeByComp(uiGenerator, pstLocal);
     pstNode->HelloStatus = RDM_HELLO_NOK;
     return IsRemoved(pstInfo) ? RDM_DeleteGenStatusNode(uiGenerator, pstLocal) : CFG_OK;
@@ -159,8 +156,7 @@ uint32_t RDM_GenPartnerStatusOnHaNokHelloOk(const HAF_PARTNER_INFO *pstInfo, RDM
 {
     pstNode->CompStatus = StatusOf(pstInfo);
     if (IsUp(pstInfo)) { // it has waited for this since its hello
-        const uint32_t uiRet = RDM_SendHelloRsp(pstInfo->hSlaveId, pstLocal);
-        return uiRet ? Fail(uiRet, "SendHelloRsp") : CFG_OK;
+        return Report(RDM_SendHelloRsp(pstInfo->hSlaveId, pstLocal), "SendHelloRsp");
     }
     pstNode->HelloStatus = RDM_HELLO_NOK;
     return IsRemoved(pstInfo) ? RDM_DeleteGenStatusNode(pstInfo->hSlaveId, pstLocal) : CFG_OK;
@@ -209,8 +205,7 @@ uint32_t RDM_CumPartnerStatusProcOnHaNokGetNok(const HAF_PARTNER_INFO *pstInfo, 
                                                CFG_LOCAL_DATA *pstLocal)
 {
     if (IsUp(pstInfo) && HasSubscribed(pstInfo->hSlaveId, pstLocal)) // it has waited for this since
-        if (uint32_t uiRet = RDM_SendSubscribeRspMsg(pstInfo->hSlaveId, RDM_CUM_SUBSCRIBE, CFG_OK, pstLocal))
-            Fail(uiRet, "SendSubscribe");
+        Report(RDM_SendSubscribeRspMsg(pstInfo->hSlaveId, RDM_CUM_SUBSCRIBE, CFG_OK, pstLocal), "SendSubscribe");
     if (IsRemoved(pstInfo))
         RDM_DeleteCumDataNodeByComp(pstInfo->hSlaveId, pstLocal);
     return ForgetOrKeep(pstInfo, pstNode, pstLocal);

@@ -325,8 +325,7 @@ uint32_t RDM_UnSubscribeCompStatus(uint32_t uiCompId, CFG_LOCAL_DATA *pstLocal)
 {
     RDM_Printf("==UnSubscribeCompStatus, CompId= 0x%x.\r\n", uiCompId);
     CMF_UpdateDebugInfo(CFG_DBG_TYPE_SUBSCRIPTION, nullptr, pstLocal->ThisCid, uiCompId);
-    if (uint32_t uiRet = HAF_UnSubscribe(pstLocal->ThisCid, PLT_SUBSCRIBE_STATUS, 1, &uiCompId))
-        Fail(uiRet, "UnSubscribe");
+    Report(HAF_UnSubscribe(pstLocal->ThisCid, PLT_SUBSCRIBE_STATUS, 1, &uiCompId), "UnSubscribe");
     return CFG_OK;
 }
 

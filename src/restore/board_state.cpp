@@ -183,8 +183,7 @@ uint32_t CFG_TriggerSaveAfterDelDataFailed(uint32_t uiLrID, uint32_t uiVrID, CFG
     stSave.ucSaveType = CFG_SAVE_DEFAULT_FILE;
     stSave.ucWholeConfig = 1;
     stSave.ucIsSaveRelDb = stSave.ucSaveStartup = 1; // later commits need a database to build on
-    const uint32_t uiRet = CFG_StartSaveMtnTrans(&stSave, pstLocal);
-    return uiRet ? Fail(uiRet, "StartSaveMtn") : CFG_OK;
+    return Report(CFG_StartSaveMtnTrans(&stSave, pstLocal), "StartSaveMtn");
 }
 
 uint32_t CFG_DeleteConfigDataFailedProc(CFG_DELETE_CFG_DATA_REC *pstRec, uint32_t, uint32_t uiVrID,

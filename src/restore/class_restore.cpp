@@ -61,8 +61,7 @@ void NoteWaitingFiles(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t AppDatabase(uint32_t &uiDbId)
 {
-    uint32_t uiRet = QEB_GetEnvValue(CFG_ENV_APPDB_ID, &uiDbId);
-    return uiRet ? Fail(uiRet, "GetEnv") : CFG_OK;
+    return Report(QEB_GetEnvValue(CFG_ENV_APPDB_ID, &uiDbId), "GetEnv");
 }
 
 template <class T> void AddCondition(CMF_DB_CONDS &stConds, uint8_t ucField, T value)
@@ -203,8 +202,7 @@ uint32_t CFG_ProcAppDbReadyNotify(CFG_LOCAL_DATA *pstLocal)
         if (stClass.uiClassId == CFG_CLASS_VS_CONTAINER)
             bAllVs = KnowsAllVs(uiDbId, uiRet, *pstVrCb);
     }
-    if (uint32_t uiRet = CFG_RestoreDataOnAppDbReadyNtf_HOOK(uiDbId, pstLocal))
-        Fail(uiRet, "RestoreHook");
+    Report(CFG_RestoreDataOnAppDbReadyNtf_HOOK(uiDbId, pstLocal), "RestoreHook");
     CFG_VsHomeDirCreateForAllVs(pstLocal);
     NoteWaitingFiles(pstLocal);
     if (pstLocal->uiVsMode == 1 && !CMF_IsSmallSysStartUp() && bAllVs && MayForgetOtherVs(pstLocal)) {

@@ -65,8 +65,7 @@ uint32_t DeleteDatabases(MakePath pfnMakePath, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t Remind(const CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, LOG_PROTECTED, "\n");
-    return uiRet ? Fail(uiRet, "SSP_EventLog") : CFG_OK;
+    return Report(SSP_EventLog(pstLocal->ThisCid, LOG_PROTECTED, "\n"), "SSP_EventLog");
 }
 
 void RaiseAlarm(CFG_LOCAL_DATA *pstLocal)
@@ -229,8 +228,7 @@ uint32_t CFG_LoadOrgBaseRdb(const char *szDbName, uint32_t *puiDbId, CFG_LOCAL_D
         return Fail(CFG_ERR_PARA_NULLPTR, "OrgBaseRdb");
     if (uint32_t uiRet = CFG_MakeBaseDBFullPath(szPath, sizeof(szPath), pstLocal))
         return Fail(uiRet, "MakeBaseDB");
-    const uint32_t uiRet = MIM_DRM_RestoreWholeDb(szPath, szDbName, CFG_PATH_LEN, puiDbId, PLT_RESTORE_RUNNING);
-    return uiRet ? Fail(uiRet, "WholeBaseRdb") : CFG_OK;
+    return Report(MIM_DRM_RestoreWholeDb(szPath, szDbName, CFG_PATH_LEN, puiDbId, PLT_RESTORE_RUNNING), "WholeBaseRdb");
 }
 
 uint32_t CFG_DeleteNonDcnTableProc(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -310,10 +308,8 @@ uint32_t CFG_RestartDcnProtect(CFG_LOCAL_DATA *pstLocal)
     }
     const uint32_t uiLeft = pstLocal->stRestore.uiDcnProtectStart - uiNow + CFG_DCN_PROTECT_SECONDS;
     if (uiLeft <= CFG_DCN_PROTECT_SECONDS) {
-        if (uint32_t uiRet = CFG_StartDcnProtectEventTimer(pstLocal))
-            Fail(uiRet, "StartDcn");
-        const uint32_t uiRet = CFG_RestartDcnProtectTimer(uiLeft, pstLocal);
-        return uiRet ? Fail(uiRet, "RestartDcn") : CFG_OK;
+        Report(CFG_StartDcnProtectEventTimer(pstLocal), "StartDcn");
+        return Report(CFG_RestartDcnProtectTimer(uiLeft, pstLocal), "RestartDcn");
     }
     CFG_DEBUG("CFG_RestartDcnProtect will stop a timer");
     CFG_StopDcnProtectTimer(pstLocal);

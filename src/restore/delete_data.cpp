@@ -166,8 +166,7 @@ uint32_t ZipText(const char *szDir, const std::string &next, const std::string &
     const std::string text = In(szDir, (next.substr(0, next.size() - EXTENSION) + ".cfg").c_str());
     if (uint32_t uiRet = CFG_MoveFileRobust(In(szDir, CFG_FILE_TEXT).c_str(), text.c_str(), 1, pstLocal))
         return Fail(uiRet, "MoveFile");
-    const uint32_t uiRet = KEL_VFS_Zip(text.c_str(), target.c_str());
-    return uiRet ? Fail(uiRet, "VFS_Zip") : CFG_OK;
+    return Report(KEL_VFS_Zip(text.c_str(), target.c_str()), "VFS_Zip");
 }
 
 // ---- Steps
@@ -239,8 +238,7 @@ void RaiseAlarm(const CFG_DELETE_CFG_DATA_REC &stRec, uint32_t uiVrID, const QEB
     CFG_ACTIVE_ALARM stAlarm{};
     CFG_SetActiveAlarmVal(&stAlarm, 0, 0, static_cast<uint16_t>(stRec.uiBoardId), stHard.usChassisId,
                           CFG_ALARM_DBMS_DELETE_BOARD, 1);
-    if (uint32_t uiRet = CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal))
-        Fail(uiRet, "ActiveAlarmAdd");
+    Report(CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal), "ActiveAlarmAdd");
 }
 
 // What the last step said about the failure goes on to the requester.
@@ -272,8 +270,7 @@ void Answer(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiRet, CFG_LOCAL_DATA *p
         Fail(CFG_ERR_CREATE_RSP_FAILED, "ActionRsp");
         return;
     }
-    if (uint32_t uiSendRet = CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal))
-        Fail(uiSendRet, "SendAppcfgi");
+    Report(CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal), "SendAppcfgi");
 }
 
 // The standby hears of the deletion, and the notify ends the operation.
@@ -318,8 +315,7 @@ uint32_t CFG_ActionDeleteConfigData(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
 
 uint32_t CFG_ActionDeleteDataBase(DMS_MSG *, CMF_ATOM *, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)
 {
-    const uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, CFG_LOG_DATABASE_DELETED, "\n");
-    return uiRet ? Fail(uiRet, "SSP_EventLog") : CFG_OK;
+    return Report(SSP_EventLog(pstLocal->ThisCid, CFG_LOG_DATABASE_DELETED, "\n"), "SSP_EventLog");
 }
 
 uint32_t CFG_ActionDeleteConfigDataProc(DMS_MSG *pstReq, const CFG_DELETE_DATA_REQ *pstData, CFG_LOCAL_DATA *pstLocal)
@@ -485,8 +481,7 @@ uint32_t CFG_SendSaveDCNConfigMsg(uint16_t usSessionId, uint32_t uiTransNo, cons
     stHead.usTransType = 0xC0;
     stHead.usDataLen = sizeof(stBlock);
     memcpy(&stHead + 1, &stBlock, sizeof(stBlock));
-    const uint32_t uiRet = CFG_MsgSend(pstLocal->uiDbmsCid, pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "MsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(pstLocal->uiDbmsCid, pstMsg, pstLocal), "MsgSend");
 }
 
 uint32_t CFG_SaveDCNConfigFileRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
@@ -588,8 +583,7 @@ void CFG_DeleteConfigDataEndProc(CFG_DELETE_CFG_DATA_REC *pstRec, CFG_WAIT_MSG_B
     if (pstRec->uiKind == CFG_DELDATA_NEW_STARTUP && *pstRec->szTmpDir)
         CMF_DeleteDir(pstRec->szTmpDir);
     QEB_HARD_INFO stHard{};
-    if (uint32_t uiHardRet = QEB_GetHard_Info(&stHard))
-        Fail(uiHardRet, "DEVINFOERR");
+    Report(QEB_GetHard_Info(&stHard), "DEVINFOERR");
     const DomainId stDomain{pstContext->uiLrId, pstContext->uiVrId};
     if (uiRet == CFG_OK)
         RaiseAlarm(*pstRec, stDomain.uiVrID, stHard, pstLocal);
@@ -614,6 +608,5 @@ uint32_t CFG_ActionDeleteConfigDataTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DA
     if (!request || CMF_CreateOneMsgEx(request.get(), pstLocal->ThisCid, CFG_MSGTRANS_TYPE_MID_RSP, &pstRsp) || !pstRsp)
         return Fail(CFG_ERR_CREATE_RSP_FAILED, "MidRsp");
     Note("ActDelDbTimeout", usSessionId);
-    const uint32_t uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(request.get()), pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "SendAppcfgi") : CFG_OK;
+    return Report(CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(request.get()), pstRsp, pstLocal), "SendAppcfgi");
 }

@@ -82,8 +82,7 @@ uint32_t CFG_LockSystemRestore(void *pvRec, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pvRec || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "LockSystemRestore");
-    uint32_t uiRet = CFG_SetLockSystem(static_cast<const CFG_LOCK_SYSTEM_REC *>(pvRec), 1, pstLocal);
-    return uiRet ? Fail(uiRet, "SetLockSystem") : CFG_OK;
+    return Report(CFG_SetLockSystem(static_cast<const CFG_LOCK_SYSTEM_REC *>(pvRec), 1, pstLocal), "SetLockSystem");
 }
 
 uint32_t CFG_AddOneDataCheckPolicy(void *pvRec, CFG_LOCAL_DATA *pstLocal)

@@ -57,8 +57,7 @@ uint32_t RestoreSpecification(CFG_LOCAL_DATA *pstLocal)
 // The board starts from what is recorded when the selection fails.
 uint32_t SelectStartupFile(CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_SetNextStartupFileWhenBoot(pstLocal))
-        Fail(uiRet, "SetNextStartup");
+    Report(CFG_SetNextStartupFileWhenBoot(pstLocal), "SetNextStartup");
     return CFG_OK;
 }
 
@@ -152,10 +151,8 @@ uint32_t CFG_DropAllRDB(CFG_LOCAL_DATA *pstLocal)
             continue; // never restored, or dropped with its logical system's
         char szName[16];
         CFG_MakeNameForRDB(stVrCb.uiLrID, stVrCb.uiVrID, szName);
-        if (uint32_t uiRet = CMF_TPC_CloseDB(uiRdbId))
-            Fail(uiRet, "CLOSE_DB");
-        if (uint32_t uiRet = CMF_TPC_DropDB(szName, 1))
-            Fail(uiRet, "DROP_DB");
+        Report(CMF_TPC_CloseDB(uiRdbId), "CLOSE_DB");
+        Report(CMF_TPC_DropDB(szName, 1), "DROP_DB");
     }
     return CFG_OK;
 }

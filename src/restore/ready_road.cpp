@@ -41,8 +41,7 @@ void BackupMaxVsId(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t AskForBuildrun(uint32_t uiKind, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = CFG_StartLrBuildRunNotify2CLI(pstLocal, pstLocal->CliPid, uiKind);
-    return uiRet ? Fail(uiRet, "StartLrBuild") : CFG_OK;
+    return Report(CFG_StartLrBuildRunNotify2CLI(pstLocal, pstLocal->CliPid, uiKind), "StartLrBuild");
 }
 
 // A start that only translates text into a database is over here, and so is the process.

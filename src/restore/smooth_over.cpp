@@ -24,8 +24,7 @@ uint32_t InitVerificationCodes(CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "GetRDBID");
     if (uint32_t uiRet = MIM_InitLocVeriCodeTableRec(uiMasterDbId, uiRdbId, pstLocal))
         return Fail(uiRet, "InitLocVeriCode");
-    uint32_t uiRet = MIM_InitCompVeriCodeTableRec(uiMasterDbId, uiRdbId, pstLocal);
-    return uiRet ? Fail(uiRet, "InitCompVeri") : CFG_OK;
+    return Report(MIM_InitCompVeriCodeTableRec(uiMasterDbId, uiRdbId, pstLocal), "InitCompVeri");
 }
 
 } // namespace

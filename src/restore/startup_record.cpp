@@ -81,8 +81,7 @@ uint32_t CFG_UpdateStartupInfoWhenChangeCCMode(uint32_t uiLrID, uint32_t uiVrID,
     if (uint32_t uiRet = CFG_UpdateCurrStartupFile(uiLrID, uiVrID, szName, pstLocal))
         return Fail(uiRet, "UpdateCurrStart");
     RecordFile(uiLrID, uiVrID, szName, CHANGE_ID, pstLocal);
-    uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, szName, pstLocal);
-    return uiRet ? Fail(uiRet, "UpdateNext") : CFG_OK;
+    return Report(CFG_UpdateNextStartupFile(uiLrID, uiVrID, szName, pstLocal), "UpdateNext");
 }
 
 uint32_t CFG_UpdateStartupInfoWhenCfgStartMode(uint32_t uiLrID, uint32_t uiVrID, const char *szName,
@@ -102,6 +101,5 @@ uint32_t CFG_RestoreRDBDesFromTxtFile(uint32_t uiLrID, uint32_t uiVrID, const ch
     CFG_EXTRA_INFO stInfo{};
     if (uint32_t uiRet = CFG_GetExtraInfoFromConfigurationFile(szPath, &stInfo, pstLocal))
         return Fail(uiRet, "GetExtraInfo");
-    uint32_t uiRet = CFG_SetCfgExtraInfo2RDBDes(uiLrID, uiVrID, &stInfo, FROM_FILE, pstLocal);
-    return uiRet ? Fail(uiRet, "SetCfgExtraInfo") : CFG_OK;
+    return Report(CFG_SetCfgExtraInfo2RDBDes(uiLrID, uiVrID, &stInfo, FROM_FILE, pstLocal), "SetCfgExtraInfo");
 }

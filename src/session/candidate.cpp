@@ -280,8 +280,7 @@ uint32_t CFG_DeleteDepositoryDB(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_DeleteConfigPoint(CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = MIM_LIB_CKP_ClearAllCkpAndCkpMngRecs(CFG_SESSION_NONE, pstLocal);
-    return uiRet ? Fail(uiRet, "ClearCkpInfo") : CFG_OK;
+    return Report(MIM_LIB_CKP_ClearAllCkpAndCkpMngRecs(CFG_SESSION_NONE, pstLocal), "ClearCkpInfo");
 }
 
 uint32_t CFG_CheckConfigConflict(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal, uint8_t *pucConflict)

@@ -46,8 +46,8 @@ uint32_t EndStep(const char *szName, const CFG_APP_TRANS_CTX &stTrans, CFG_LOCAL
         return Fail(uiRet, "GetSubTrans");
     CFG_DEBUG("%s on cli unavailable uiSubTransId 0x%x, usSubTransType 0x%x.", szName, stTrans.uiSubTransId,
               pstStep->usSubTransType);
-    uint32_t uiRet = CFG_SubTransSchduler(pstStep, CFG_SUB_EVT_FINISH, CFG_INFO_CLI_UNAVAILABLE, nullptr, pstLocal);
-    return uiRet ? Fail(uiRet, "SubTrans") : CFG_OK;
+    return Report(CFG_SubTransSchduler(pstStep, CFG_SUB_EVT_FINISH, CFG_INFO_CLI_UNAVAILABLE, nullptr, pstLocal),
+                  "SubTrans");
 }
 
 void NoHandle(const char *szName, const CFG_SESSION_CB &stSession)
@@ -140,10 +140,10 @@ uint32_t CFG_BuildrunRestoreCliUnavail(CFG_SESSION_CB *pstSession, CFG_LOCAL_DAT
 {
     CFG_DEBUG("Buildrun restore cli unavailable comp state %u.\r\n", pstLocal->CompState);
     // Up to that state the board itself is starting.
-    uint32_t uiRet = pstLocal->CompState > CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT_SMALLSYS
-                         ? CFG_BuildrunRestoreCliUnavailVsStart(pstSession, pstLocal)
-                         : CFG_BuildrunRestoreCliUnavailLsStart(pstSession, pstLocal);
-    return uiRet ? Fail(uiRet, "BuildrunRestore") : CFG_OK;
+    return Report(pstLocal->CompState > CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT_SMALLSYS
+                      ? CFG_BuildrunRestoreCliUnavailVsStart(pstSession, pstLocal)
+                      : CFG_BuildrunRestoreCliUnavailLsStart(pstSession, pstLocal),
+                  "BuildrunRestore");
 }
 
 uint32_t EndVsRestoresWithoutCli(CFG_LOCAL_DATA *pstLocal)
@@ -179,8 +179,7 @@ uint32_t CFG_BuildrunRestoreCliUnavailLsStart(CFG_SESSION_CB *pstSession, CFG_LO
     SSP_DiagLog(uiCid, CFG_LOG_COMP_MSG, "%u%s", 0, szText);
     SSP_WriteStdBuff("[L:%u][MID:0x%02x][WARNING]buildrun restore cli unavailable\n", pstLocal->LocID, uiCid);
     // Without its configuration the board can't come up.
-    uint32_t uiRet = HAF_ReportSelfFailureWithLog(uiCid, 3, 0, szText);
-    return uiRet ? Fail(uiRet, "ReportSelf") : CFG_OK;
+    return Report(HAF_ReportSelfFailureWithLog(uiCid, 3, 0, szText), "ReportSelf");
 }
 
 uint32_t CFG_BuildrunRestoreEndForVs(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
@@ -193,8 +192,7 @@ uint32_t CFG_BuildrunRestoreEndForVs(uint32_t uiLrID, uint32_t uiVrID, uint32_t 
     for (CFG_SUB_TRANS_CTX &stStep : ListOf<CFG_SUB_TRANS_CTX>(pstLocal->stSubTransList)) {
         if (stStep.pvPrivate != pstVrCb->pstRestoreEnv)
             continue;
-        uint32_t uiRet = CFG_SubTransSchduler(&stStep, CFG_SUB_EVT_FINISH, uiResult, nullptr, pstLocal);
-        return uiRet ? Fail(uiRet, "SubTrans") : CFG_OK;
+        return Report(CFG_SubTransSchduler(&stStep, CFG_SUB_EVT_FINISH, uiResult, nullptr, pstLocal), "SubTrans");
     }
     return CFG_OK;
 }

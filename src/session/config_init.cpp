@@ -74,9 +74,9 @@ void StartKeepAlive(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_TIMER &stTimer = pstLocal->stSession.stConfigInit.stScriptTimer;
     stTimer.stPara = {.uiEvt = CFG_TIMER_CONFIG_INIT_DELETE};
-    if (uint32_t uiRet = CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, KEEP_ALIVE_MS, &stTimer.stPara, 0, 0,
-                                           CFG_TIMER_LOOP, pstLocal))
-        Fail(uiRet, "rollbacktime"); // the script runs all the same
+    Report(CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, KEEP_ALIVE_MS, &stTimer.stPara, 0, 0,
+                             CFG_TIMER_LOOP, pstLocal),
+           "rollbacktime"); // the script runs all the same
 }
 
 void StopKeepAlive(CFG_LOCAL_DATA *pstLocal)

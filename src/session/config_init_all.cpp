@@ -64,9 +64,9 @@ void StartTimer(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_TIMER &stTimer = Init(pstLocal).stAllTimer;
     stTimer.stPara = {.uiEvt = CFG_TIMER_CONFIG_INIT};
-    if (uint32_t uiRet = CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, KEEP_ALIVE_MS, &stTimer.stPara, 0, 0,
-                                           CFG_TIMER_LOOP, pstLocal))
-        Fail(uiRet, "InitAllTimer"); // the work goes on all the same
+    Report(CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, KEEP_ALIVE_MS, &stTimer.stPara, 0, 0,
+                             CFG_TIMER_LOOP, pstLocal),
+           "InitAllTimer"); // the work goes on all the same
 }
 
 uint32_t FirstInfoCode(DMS_MSG **ppstRsp)

@@ -109,8 +109,7 @@ void WatchAgent(const Creation &stNew)
     const uint32_t uiCid = CFG_CommMsgSendIdGet(stNew.pstMsg);
     uint32_t uiIndex = 0;
     if (!CFG_SearchPartnerNode(uiCid, &uiIndex, stNew.pstLocal))
-        if (uint32_t uiRet = CFG_SubscribeCLIStatus(uiCid, stNew.pstLocal))
-            Fail(uiRet, "SubscribeCLI");
+        Report(CFG_SubscribeCLIStatus(uiCid, stNew.pstLocal), "SubscribeCLI");
 }
 
 uint32_t MakeHomeFolders(Creation &stNew)
@@ -378,8 +377,7 @@ uint32_t CFG_DeleteSessionByChannel(uint32_t uiLrID, uint32_t uiVrID, uint32_t u
                       usSessionId, uiLrID, uiVrID, uiChannelID);
             continue;
         }
-        if (uint32_t uiRet = CFG_SendDelSsnReq2CFG(usSessionId, CFG_DELETE_REASON_PLAIN, pstLocal))
-            Fail(uiRet, "SendDelSsn");
+        Report(CFG_SendDelSsnReq2CFG(usSessionId, CFG_DELETE_REASON_PLAIN, pstLocal), "SendDelSsn");
     }
     return CFG_OK;
 }

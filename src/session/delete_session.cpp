@@ -153,8 +153,8 @@ uint32_t Finish(uint16_t usSessionId, const DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *p
     CFG_CreateDeleteSessionRsp(pstReq, uiResult, pstLocal, &pstRsp);
     SendAnswer(CFG_CommMsgRecvIdGet(pstReq), pstRsp, pstLocal);
     if (pstContext)
-        if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal))
-            Fail(uiRet, "DeleteContext");
+        Report(CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal),
+               "DeleteContext");
     if (!bExists)
         return uiResult;
     uint32_t uiRet = CFG_DeleteSessionByID(usSessionId, pstLocal);
@@ -235,8 +235,7 @@ void GoOnWithoutAgent(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
         return;
     const uint32_t uiAsked = CFG_CommMsgRecvIdGet(pstContext->pMsg);
     DMS_MSG *pstRsp = nullptr;
-    if (uint32_t uiRet = GoOnAfterAgent(CFG_OK, pstContext, pstLocal, &pstRsp))
-        Fail(uiRet, "GoOnWithoutAgent");
+    Report(GoOnAfterAgent(CFG_OK, pstContext, pstLocal, &pstRsp), "GoOnWithoutAgent");
     SendAnswer(uiAsked, pstRsp, pstLocal);
 }
 
@@ -341,9 +340,9 @@ uint32_t CFG_DelSsnOnReady(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_DATA
     if (CFG_GetBackupTransBySvcId(usSessionId, pstLocal))
         return CFG_DelSsnOnBusy(pstMsg, pstLocal, ppstRsp);
     const bool bSelf = usSessionId == CfgiHead(pstMsg)->usSessionId;
-    uint32_t uiRet = bSelf ? CFG_DeleteThisSession(usSessionId, pstMsg, pstLocal, ppstRsp)
-                           : CFG_DeleteOtherSession(usSessionId, pstMsg, pstLocal, ppstRsp);
-    return uiRet ? Fail(uiRet, bSelf ? "DeleteThis" : "DeleteOther") : CFG_OK;
+    return Report(bSelf ? CFG_DeleteThisSession(usSessionId, pstMsg, pstLocal, ppstRsp)
+                        : CFG_DeleteOtherSession(usSessionId, pstMsg, pstLocal, ppstRsp),
+                  bSelf ? "DeleteThis" : "DeleteOther");
 }
 
 uint32_t CFG_DelSsnOnBusy(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -437,8 +436,7 @@ uint32_t CFG_DeleteThisSession(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL_
     CFG_DeleteLoadConfigRsltFile(usSessionId);
     if (uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_FAILOVER, pstLocal))
         return Answer(pstMsg, Fail(uiRet, "UpdateSession"), pstLocal, ppstRsp);
-    if (uint32_t uiRet = CFG_DealwithCurrentTask(usSessionId, pstMsg, pstLocal))
-        Fail(uiRet, "CurrentTask");
+    Report(CFG_DealwithCurrentTask(usSessionId, pstMsg, pstLocal), "CurrentTask");
     if (!WaitingFor(pstMsg, pstLocal)) // no ECM has to answer first
         Finish(usSessionId, pstMsg, nullptr, pstLocal);
     return CFG_OK;
@@ -499,8 +497,7 @@ uint32_t CFG_DealwithCurrentTask(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCA
     CFG_DEBUG("finsh to deal with session %d resource", usSessionId);
     if (uint32_t uiRet = CFG_NotifyMultiEcmDeleteSession(usSessionId, pstMsg, pstLocal))
         return Fail(uiRet, "NotifyEcm");
-    if (uint32_t uiRet = CFG_NotifySessionDeleteByMsg(usSessionId, pstMsg, &pstLocal->uiDbmsCid, 1, 0, pstLocal))
-        Fail(uiRet, "SndDbmsDelSess");
+    Report(CFG_NotifySessionDeleteByMsg(usSessionId, pstMsg, &pstLocal->uiDbmsCid, 1, 0, pstLocal), "SndDbmsDelSess");
     CFG_DeleteSpecficLoadRollbackChangesFile(uiVrID, usSessionId, pstLocal);
     return CFG_OK;
 }

@@ -91,8 +91,7 @@ uint32_t EndTempOnPromptPrimary(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA 
         return CFG_OK; // the new master ends the rollback with it
     if (bRollback || CFG_SsnStateIsOneOf(stSession.usState, CFG_SSN_STATES_INTERRUPTIBLE))
         return CFG_DeleteSysTempSession(usSessionId, pstLocal);
-    uint32_t uiRet = CFG_SendDelSsnReq2CFG(usSessionId, CFG_DELETE_REASON_SWITCHOVER, pstLocal);
-    return uiRet ? Fail(uiRet, "SendDelSsn") : CFG_OK;
+    return Report(CFG_SendDelSsnReq2CFG(usSessionId, CFG_DELETE_REASON_SWITCHOVER, pstLocal), "SendDelSsn");
 }
 
 // The processes of the ECMs that have to hear of a session's end.
@@ -181,8 +180,7 @@ uint32_t CFG_DeleteUserSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     CFG_SessionCountDecrease(pstSession, pstLocal);
     DropCandidate(usSessionId, pstLocal);
     MIM_DeleteCDBNode(usSessionId);
-    if (uint32_t uiRet = CFG_DeleteSessionRecbyKey(usSessionId, pstLocal))
-        Fail(uiRet, "DeleteSession");
+    Report(CFG_DeleteSessionRecbyKey(usSessionId, pstLocal), "DeleteSession");
     ForgetSession(usSessionId, uiVrID, pstLocal);
     return CFG_OK;
 }
@@ -291,8 +289,7 @@ uint32_t CFG_DisconnectWithToolAgent(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
         CFG_DEBUG("[CFG_DisconnectWithToolAgent]The Msg is not valid\r\n");
         return CFG_OK;
     }
-    uint32_t uiRet = CFG_DeleteAllSsnByAgentPid(stInfo.hSlaveId, pstLocal);
-    return uiRet ? Fail(uiRet, "DeleteAllSsn") : CFG_OK;
+    return Report(CFG_DeleteAllSsnByAgentPid(stInfo.hSlaveId, pstLocal), "DeleteAllSsn");
 }
 
 uint32_t CFG_DeleteAllSsnByAgentPid(uint32_t uiAgentPid, CFG_LOCAL_DATA *pstLocal)
@@ -312,8 +309,7 @@ uint32_t CFG_DeleteAllSsnByAgentPid(uint32_t uiAgentPid, CFG_LOCAL_DATA *pstLoca
         CFG_DEBUG("Proc agent 0x%x unavailable sessionid 0x%x cliPid 0x%x.", uiAgentPid, usSessionId, pstLocal->CliPid);
         if (bCli) {
             CFG_DEBUG("Proc cli unavailable sessionid 0x%x.", usSessionId);
-            if (uint32_t uiRet = CFG_ProcOnCliUnavail(&stSession, pstLocal))
-                Fail(uiRet, "CliUnavail");
+            Report(CFG_ProcOnCliUnavail(&stSession, pstLocal), "CliUnavail");
         }
         if (CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId)) // it may have ended with its work
             if (uint32_t uiRet = AskForDeletion(*pstSession, CFG_DELETE_REASON_AGENT_GONE, pstLocal))

@@ -468,8 +468,7 @@ uint32_t CFG_UpdateUserInfoOfSession(uint16_t usSessionId, const DMS_MSG *pstMsg
             CFG_UpdateUserInfoSubItem(pstBlock->usType, pstSession, pstBlock);
     }
     uint32_t uiLineFlag = 0;
-    if (uint32_t uiRet = CFG_GetSpecPafVal(pstLocal, SPEC_LINE_FLAG, &uiLineFlag))
-        Fail(uiRet, "GetPafVal");
+    Report(CFG_GetSpecPafVal(pstLocal, SPEC_LINE_FLAG, &uiLineFlag), "GetPafVal");
     if (uiLineFlag == 1 && pstSession->usAgentType == CFG_AGENT_CLI) {
         pstSession->uiSsnFlags2 |= SSNFLAG2_LINE;
         Note("SSNFLAG", usSessionId);

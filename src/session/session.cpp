@@ -126,15 +126,13 @@ uint32_t CFG_UpdateSessionState(uint16_t usSessionId, uint16_t usState, CFG_LOCA
 
 uint32_t CFG_UpdateSessionType(uint16_t usSessionId, uint32_t uiType, CFG_LOCAL_DATA *)
 {
-    uint32_t uiRet = UpdateField(usSessionId, TYPE, uiType);
-    return uiRet ? Fail(uiRet, "UpdateSession") : CFG_OK;
+    return Report(UpdateField(usSessionId, TYPE, uiType), "UpdateSession");
 }
 
 uint32_t CFG_UpdateSessionChannelID(uint16_t usSessionId, uint32_t uiChannelID, CFG_LOCAL_DATA *)
 {
     CFG_DEBUG("Update session %u channelID to %u\r\n", usSessionId, uiChannelID);
-    uint32_t uiRet = UpdateField(usSessionId, CHANNEL, uiChannelID);
-    return uiRet ? Fail(uiRet, "UpdateSsnChanelID") : CFG_OK;
+    return Report(UpdateField(usSessionId, CHANNEL, uiChannelID), "UpdateSsnChanelID");
 }
 
 uint32_t CFG_UpdateConifgID2Session(uint16_t usSessionId, uint32_t uiConfigID, CFG_LOCAL_DATA *)
@@ -147,8 +145,7 @@ uint32_t CFG_UpdateConifgID2Session(uint16_t usSessionId, uint32_t uiConfigID, C
 
 uint32_t CFG_UpdateSessionTransFlag(uint16_t usSessionId, uint8_t ucFlag, CFG_LOCAL_DATA *)
 {
-    uint32_t uiRet = UpdateField(usSessionId, TRANS_FLAG, ucFlag);
-    return uiRet ? Fail(uiRet, "UpdateSession") : CFG_OK;
+    return Report(UpdateField(usSessionId, TRANS_FLAG, ucFlag), "UpdateSession");
 }
 
 uint32_t CFG_UpdateTransFlag(uint16_t usSessionId, uint8_t ucFlag, CFG_LOCAL_DATA *pstLocal)

@@ -240,8 +240,7 @@ struct DomainId {
 };
 inline uint32_t GetSessionDomain(uint16_t usSessionId, uint32_t &uiLrID, uint32_t &uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
-    return uiRet ? Fail(uiRet, "GetDomainID") : CFG_OK;
+    return Report(DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal), "GetDomainID");
 }
 inline uint32_t GetSessionDomain(uint16_t usSessionId, DomainId &stDomain, CFG_LOCAL_DATA *pstLocal)
 {

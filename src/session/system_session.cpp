@@ -69,8 +69,7 @@ uint32_t EndSession(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
     DropCandidate(usSessionId, pstLocal);
     MIM_DeleteCDBNode(usSessionId);
     CFG_UnLockThisSession(stSession.uiLrId, stSession.uiVrId, usSessionId, pstLocal);
-    uint32_t uiRet = CFG_DeleteSessionRecbyKey(usSessionId, pstLocal);
-    return uiRet ? Fail(uiRet, "DeleteSession") : CFG_OK;
+    return Report(CFG_DeleteSessionRecbyKey(usSessionId, pstLocal), "DeleteSession");
 }
 
 void DestroyEdits(CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
@@ -285,8 +284,7 @@ void CFG_BackupSessionDeletion(uint16_t usSessionId, const char *szFailure, CFG_
 
 uint32_t ReturnReservedSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_UpdateTransFlag(usSessionId, 0, pstLocal))
-        Fail(uiRet, "UpdateTrans");
+    Report(CFG_UpdateTransFlag(usSessionId, 0, pstLocal), "UpdateTrans");
     uint32_t uiRet = CFG_SetSysResvSsnVr(usSessionId, 0, pstLocal);
     if (uiRet)
         Fail(uiRet, "SetSysResv");

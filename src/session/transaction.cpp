@@ -364,8 +364,7 @@ uint32_t CFG_ContinueDeleteTransaction(uint16_t usSessionId, CFG_LOCAL_DATA *pst
     if (uint32_t uiRet = CFG_UpdateTransInfo2Depository(usSessionId, CFG_SSN_TRANS_NONE, CFG_EFFECT_NONE, 0, 0,
                                                         UINT32_MAX, UINT32_MAX, pstLocal))
         return Fail(uiRet, "UpdateTransIn");
-    uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_IDLE, pstLocal);
-    return uiRet ? Fail(uiRet, "UpdateSession") : CFG_OK;
+    return Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_IDLE, pstLocal), "UpdateSession");
 }
 
 uint32_t CFG_DeleteTransactionTerRspOnDelTrans(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

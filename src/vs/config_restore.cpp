@@ -118,8 +118,7 @@ uint32_t Queue(const DomainId &stDomain, CFG_LOCAL_DATA *pstLocal)
     if (!pstMsg)
         return Fail(CFG_ERR_CREATE_MSG_FAILED, "VsRestoreReq");
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    uint32_t uiRet = CFG_Insert2Queue(pstMsg.get(), pstLocal, usQueueId, RESTORE_MS, &pstContext);
-    return uiRet ? Fail(uiRet, "Insert2Queue") : CFG_OK;
+    return Report(CFG_Insert2Queue(pstMsg.get(), pstLocal, usQueueId, RESTORE_MS, &pstContext), "Insert2Queue");
 }
 
 // ---- The end ---------------------------------------------------------------------------------
@@ -191,8 +190,7 @@ uint32_t QueueCheckpoint(uint16_t usSessionId, const DomainId &stDomain, CFG_LOC
     if (!pstMsg)
         return Fail(CFG_ERR_MALLOC_FAILED, "SaveCkpReq");
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    uint32_t uiRet = CFG_Insert2Queue(pstMsg.get(), pstLocal, usQueueId, CHECKPOINT_MS, &pstContext);
-    return uiRet ? Fail(uiRet, "Insert2Queue") : CFG_OK;
+    return Report(CFG_Insert2Queue(pstMsg.get(), pstLocal, usQueueId, CHECKPOINT_MS, &pstContext), "Insert2Queue");
 }
 
 } // namespace
@@ -326,8 +324,7 @@ uint32_t CFG_VsConfigRestoreLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t *pus
 
 uint32_t CFG_VsConfigRestoreUnLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_TRANS, pstLocal))
-        Fail(uiRet, "UnLock");
+    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_TRANS, pstLocal), "UnLock");
     DressSession(usSessionId, 0, CFG_AGENT_UNKNOWN, pstLocal);
     if (IsSystemStart(pstLocal))
         CFG_CreateCDB2Session(usSessionId, pstLocal);
@@ -490,8 +487,7 @@ uint32_t CFG_VsNotifyRestoreOver(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DAT
     DMS_MSG *pstMsg = DomainMessage(CFG_CFGI_BUILDRUN, CFG_BLOCK_VS_RESTORE_CKP, {uiLrID, uiVrID}, pstLocal);
     if (!pstMsg)
         return Fail(CFG_ERR_CREATE_MSG_FAILED, "buildrun");
-    uint32_t uiRet = CFG_MsgSend(pstLocal->uiDbmsCid, pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "buildrun") : CFG_OK;
+    return Report(CFG_MsgSend(pstLocal->uiDbmsCid, pstMsg, pstLocal), "buildrun");
 }
 
 uint32_t CFG_VsConfigRestoreOverNotify(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiDbId, CFG_LOCAL_DATA *pstLocal)
@@ -516,9 +512,9 @@ uint32_t CFG_VsConfigRestoreOverNotify(uint32_t uiLrID, uint32_t uiVrID, uint32_
     TraceReset(uiVrID, CFG_VS_RESET_STEP_RUNNING);
     TraceReset(uiVrID, CFG_VS_RESET_STEP_RESULT, CFG_OK);
     records.pstMirror->uiState = CFG_VS_RUNNING + CFG_VS_MIRROR_NOTICE;
-    uint32_t uiRet = CFG_NotifyInnerConfig(OPER_UPDATE, CFG_CLASS_VS_MIRROR, sizeof(CFG_VS_MIRROR_REC),
-                                           records.pstMirror.get(), MIRROR_FIELDS, 0, pstLocal);
-    return uiRet ? Fail(uiRet, "NotifyInner") : CFG_OK;
+    return Report(CFG_NotifyInnerConfig(OPER_UPDATE, CFG_CLASS_VS_MIRROR, sizeof(CFG_VS_MIRROR_REC),
+                                        records.pstMirror.get(), MIRROR_FIELDS, 0, pstLocal),
+                  "NotifyInner");
 }
 
 // ---- The checkpoint after a restore ----------------------------------------------------------

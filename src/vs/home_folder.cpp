@@ -242,8 +242,7 @@ uint32_t CFG_VsSameNameFileProc(const char *szVsName, const TFSI_DISK_INFO *pstD
     CFG_UndoProtectFile(szHome, pstLocal);
     CFG_UndoProtectFile(szBak, pstLocal);
     if (!*szBak || KEL_Rename(szHome, szBak)) {
-        if (uint32_t uiDelete = KEL_DeleteFile(szHome))
-            Fail(uiDelete, "DeleteFile");
+        Report(KEL_DeleteFile(szHome), "DeleteFile");
         uiRet = SSP_EventLog(pstLocal->ThisCid, LOG_FILE_DELETED, "%s%s", shown.c_str(), szVsName);
     } else {
         uiRet = SSP_EventLog(pstLocal->ThisCid, LOG_FILE_MOVED, "%s%s%s", shown.c_str(), shownBak.c_str(), szVsName);
@@ -262,8 +261,7 @@ uint32_t CFG_VsHomeDirCreate4OneDisk(const char *szVsName, const TFSI_DISK_INFO 
     // The mode is set afterwards, whatever the process masks: its mask belongs to all threads.
     const int32_t iMade = uiThere == 1 ? 0 : P_QEB_Mkdir(szPath, FOLDER_MODE, 0);
     if (iMade == 0 || KEL_VFS_IsDirExist(szPath)) {
-        if (uint32_t uiRet = KEL_VFS_SetFileModeEx(szPath, FOLDER_MODE))
-            Fail(uiRet, "SetFileMode");
+        Report(KEL_VFS_SetFileModeEx(szPath, FOLDER_MODE), "SetFileMode");
         return CFG_OK;
     }
     if (CMF_IsDiskLow(szPath, LOW_DISK_BYTES, pstLocal->stHead.pvMem))

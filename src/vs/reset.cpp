@@ -88,8 +88,8 @@ uint32_t Start(DMS_MSG *pstReq, uint32_t uiVrID, Run &run, CFG_LOCAL_DATA *pstLo
         return Fail(CFG_ERR_MALLOC_FAILED, "ReloadInfo");
     run.pstTrans->ullUserData = reinterpret_cast<uint64_t>(pstInfo);
     run.pstTrans->pfnDestroy = CFG_VsDestoryReloadInfo;
-    uint32_t uiRet = CFG_AppTransSchduler(run.usSessionId, run.uiTransNo, CFG_APP_EVT_START, CFG_OK, nullptr, pstLocal);
-    return uiRet ? Fail(uiRet, "AppTransSchduler") : CFG_OK;
+    return Report(CFG_AppTransSchduler(run.usSessionId, run.uiTransNo, CFG_APP_EVT_START, CFG_OK, nullptr, pstLocal),
+                  "AppTransSchduler");
 }
 
 // A detached virtual system is reset by its own users or by those of virtual system 0, and only once at a time.
@@ -154,8 +154,7 @@ uint32_t RestartRestore(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "VrCtrlCB");
     const uint32_t uiRet = CFG_VsStartOnMainBorad(pstVrCb, CFG_VS_EVT_CONFIG, pstLocal);
     if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RESTORING)
-        if (uint32_t uiNotify = CFG_VsConfigRestoreOverNotify(uiLrID, uiVrID, CFG_DB_NONE, pstLocal))
-            Fail(uiNotify, "restorefailed");
+        Report(CFG_VsConfigRestoreOverNotify(uiLrID, uiVrID, CFG_DB_NONE, pstLocal), "restorefailed");
     CFG_DEBUG("reset on prompt primary for restore ret %d", uiRet);
     return uiRet;
 }
@@ -217,8 +216,7 @@ uint32_t CFG_OnActionReloadVs(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA
     uint16_t usSeq = 0, usOpCode = 0;
     CMF_GetAtomSeq(pstAtom, &usSeq);
     CMF_GetAtomOpCode(pstAtom, &usOpCode);
-    if (uint32_t uiAdd = CMF_AddOpInfoArea(*ppstRsp, usOpCode, CFG_OK, usSeq))
-        Fail(uiAdd, "AddOpInfoArea");
+    Report(CMF_AddOpInfoArea(*ppstRsp, usOpCode, CFG_OK, usSeq), "AddOpInfoArea");
     CFG_DealWithVsFileVerifyAlarm(uiVrID, pstLocal);
     return CFG_OK;
 }
@@ -386,10 +384,8 @@ uint32_t CFG_VsRollbackBegin(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiLrID = pstLocal->uiLrID;
     uint32_t uiSame = 0;
     char szFile[CFG_FILE_NAME_LEN];
-    if (uint32_t uiRet = ChooseStartup(*stVs.pstCb, *stVs.pstComm, CFG_VS_EVT_RESTORE, uiSame, szFile, pstLocal))
-        Fail(uiRet, "getstartup");
-    if (uint32_t uiRet = CFG_UpdateCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal))
-        Fail(uiRet, "UpdateCurr");
+    Report(ChooseStartup(*stVs.pstCb, *stVs.pstComm, CFG_VS_EVT_RESTORE, uiSame, szFile, pstLocal), "getstartup");
+    Report(CFG_UpdateCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal), "UpdateCurr");
     CFG_ClearVsCfgFileRecord(uiLrID, uiVrID, pstLocal);
     SYSDT_ReSetHavePlainTextFlag();
     CFG_QVCM_DelTempFile(uiLrID, uiVrID, pstLocal);

@@ -38,8 +38,7 @@ void Drop(const char *szOldFile, const char *szVsysFile)
 
 uint32_t Move(const std::string &from, const std::string &to)
 {
-    uint32_t uiRet = KEL_Rename(from.c_str(), to.c_str());
-    return uiRet ? Fail(uiRet, "RenameVsys") : CFG_OK;
+    return Report(KEL_Rename(from.c_str(), to.c_str()), "RenameVsys");
 }
 
 uint32_t Close(FILE *&pstFile)
@@ -54,8 +53,7 @@ uint32_t CloseAll(FILE *&pstOldFile, FILE *&pstSaveFile, FILE *&pstVsysFile)
 {
     Close(pstOldFile);
     Close(pstVsysFile);
-    uint32_t uiRet = Close(pstSaveFile);
-    return uiRet ? Fail(uiRet, "CloseSaveFile") : CFG_OK;
+    return Report(Close(pstSaveFile), "CloseSaveFile");
 }
 
 uint32_t Write(FILE *pstFile, const char *pcText, size_t ulLen)

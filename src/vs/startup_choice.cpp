@@ -77,16 +77,14 @@ uint32_t RecordFile(const CFG_VR_CTRL_CB &stVrCb, const char *szFile, CFG_LOCAL_
     }
     stRec.uiConfigID = DEP_VsConfigIDGet(uiLrID, uiVrID);
     stRec.uiUsrCfgChgId = DEP_VsUserConfigIDGet(uiLrID, uiVrID);
-    uint32_t uiRet = CFG_InsertCfgFileRecord(&stRec, pstLocal, uiLrID, uiVrID);
-    return uiRet ? Fail(uiRet, "InsertCfgFile") : CFG_OK;
+    return Report(CFG_InsertCfgFileRecord(&stRec, pstLocal, uiLrID, uiVrID), "InsertCfgFile");
 }
 
 // The database holds the file already.
 uint32_t EndWithSameFile(CFG_VR_CTRL_CB &stVrCb, const char *szFile, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = stVrCb.uiLrID, uiVrID = stVrCb.uiVrID;
-    if (uint32_t uiRet = CFG_UpdateCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal))
-        Fail(uiRet, "UpdateCurr");
+    Report(CFG_UpdateCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal), "UpdateCurr");
     if (IsFileHeld(uiVrID, nullptr, pstLocal) != HeldFile::WITH_CHANGES) // which are still to be saved
         RecordFile(stVrCb, szFile, pstLocal);
     stVrCb.stRecover.ucResult = CFG_RECOVER_OK;
@@ -186,8 +184,7 @@ uint32_t CFG_VsStartupMakeReady(CFG_VR_CTRL_CB *pstVrCb, const CFG_VS_COMM_CB *p
         bSame = bFromBackup = true;
     }
     if (!bFromBackup && bBackupArea)
-        if (uint32_t uiRet = CFG_SynStartup2PeerHome(stVrCb.uiLrID, stVrCb.uiVrID, szMain, szBackup, pstLocal))
-            Fail(uiRet, "SynStartup");
+        Report(CFG_SynStartup2PeerHome(stVrCb.uiLrID, stVrCb.uiVrID, szMain, szBackup, pstLocal), "SynStartup");
     *puiSame = bSame;
     strcpy_s(szFile, CFG_FILE_NAME_LEN, szName);
     return CFG_OK;
@@ -249,8 +246,7 @@ uint32_t ChooseStartup(CFG_VR_CTRL_CB &stVrCb, const CFG_VS_COMM_CB &stVs, uint3
     Note("SaveResCkp", CFG_RestoreCkpCB(1, uiVrID, pstLocal));
     CFG_InitVsRecoverInfo(uiLrID, uiVrID, pstLocal);
     stVrCb.stRecover.szFile[0] = '\0';
-    if (uint32_t uiRet = CFG_UpdateCurrStartupFile(uiLrID, uiVrID, "", pstLocal))
-        Fail(uiRet, "UpdateCurr");
+    Report(CFG_UpdateCurrStartupFile(uiLrID, uiVrID, "", pstLocal), "UpdateCurr");
     stVrCb.VsMMBFirstStartupFile[0] = stVrCb.VsMMBFirstBackupStartupFile[0] = '\0';
     uiSame = 0;
     szFile[0] = '\0';
@@ -295,8 +291,7 @@ uint32_t CFG_VsStartOnMainBorad(CFG_VR_CTRL_CB *pstVrCb, uint32_t uiEvt, CFG_LOC
         Note("VsStartupReady", uiRet);
         return uiRet;
     }
-    if (uint32_t uiRet = CFG_CopyStartupFile(stVrCb.uiVrID, pstLocal))
-        Fail(uiRet, "CopyStartup");
+    Report(CFG_CopyStartupFile(stVrCb.uiVrID, pstLocal), "CopyStartup");
     if (!*szFile) {
         CFG_DEBUG("Vs restore with null directly for LsID: %u, VsID: %u, VsName: %s\r\n", stVrCb.uiLrID, stVrCb.uiVrID,
                   pstVs->acVsName);

@@ -174,6 +174,5 @@ uint32_t CFG_VsPrepareRestoreFromDatFile(uint32_t uiLrID, uint32_t uiVrID, CFG_L
         return Fail(uiRet, "MakeStartupPath");
     if (uint32_t uiRet = PLT_MoveOver(source.c_str(), szPath))
         return Fail(uiRet, "MoveFile");
-    uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, name.c_str(), pstLocal);
-    return uiRet ? Fail(uiRet, "UpdateNext") : CFG_OK;
+    return Report(CFG_UpdateNextStartupFile(uiLrID, uiVrID, name.c_str(), pstLocal), "UpdateNext");
 }

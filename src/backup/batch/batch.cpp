@@ -217,8 +217,8 @@ uint32_t CFG_SendLockMsg2Self(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *
     if (uint32_t uiRet = CFG_GetShareQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
         return Fail(uiRet, "GetShareQueue");
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
-    const uint32_t uiRet = CFG_Insert2Queue(msg.get(), pstLocal, usQueueId, CFG_BATCH_LOCK_WAIT_MS, &pstContext);
-    return uiRet ? Fail(uiRet, "Insert2Queue") : CFG_OK;
+    return Report(CFG_Insert2Queue(msg.get(), pstLocal, usQueueId, CFG_BATCH_LOCK_WAIT_MS, &pstContext),
+                  "Insert2Queue");
 }
 
 void CFG_BatchBackSaveFinish(void *, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal)

@@ -122,8 +122,7 @@ uint32_t CFG_BakRollbackFile(CFG_BAK_TRANS *pstTrans, uint32_t uiIsMngFile, cons
 
 uint32_t CFG_BakCkpMngFile(CFG_BAK_TRANS *pstTrans, const char *szFileName, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiRet = CFG_BakRollbackFile(pstTrans, 1, szFileName, uiVrID, pstLocal);
-    return uiRet ? Fail(uiRet, "BakCkpMngFile") : CFG_OK;
+    return Report(CFG_BakRollbackFile(pstTrans, 1, szFileName, uiVrID, pstLocal), "BakCkpMngFile");
 }
 
 uint32_t CFG_BakTestRunCkpFile(CFG_BAK_TRANS *pstTrans, const char *szFileName, uint32_t uiVrID,
@@ -150,9 +149,9 @@ uint32_t CFG_BakBaseCkpFile(CFG_BAK_TRANS *pstTrans, uint32_t uiCommitId, uint32
         return Fail(uiRet, "CkpFilePath");
     if (uint32_t uiRet = CFG_GetTargetCkpMngFileFullPath(stFile.acFileAbsPath, szName, uiVrID))
         return Fail(uiRet, "CkpFilePath");
-    const uint32_t uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_STARTUPFILE, stFile, CFG_BAK_SKIP_RESTORE,
-                                         pstLocal, BAK_FILE_AS_IT_IS_NOW);
-    return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
+    return Report(AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_STARTUPFILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal,
+                                BAK_FILE_AS_IT_IS_NOW),
+                  "AppendObj");
 }
 
 uint32_t CFG_BakAllCkpFiles(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -189,9 +188,9 @@ uint32_t CFG_BakVsConfigCheckpointFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID,
     const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
     if (!pstRollback)
         return Fail(CFG_ERR_PARA_NULLPTR, "RollbackHandle");
-    const uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_ROLLBACK, pstRollback,
-                                                           sizeof(*pstRollback), pstLocal);
-    return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
+    return Report(CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_ROLLBACK, pstRollback, sizeof(*pstRollback),
+                                                  pstLocal),
+                  "AppendObj");
 }
 
 uint32_t CFG_BakConfigCheckpointFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)

@@ -136,9 +136,9 @@ uint32_t AppendStartupCopy(CFG_BAK_TRANS *pstTrans, const CFG_VR_CTRL_CB &stVrCb
         if (uint32_t uiRet = CFG_CopyStartupFile(stVrCb.uiVrID, pstLocal))
             return Fail(uiRet, "bakevtCopyStartup");
     }
-    const uint32_t uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_SKIP_RESTORE,
-                                         pstLocal, BAK_FILE_AS_IT_IS_NOW);
-    return uiRet ? Fail(uiRet, "vsAppendObj") : CFG_OK;
+    return Report(AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal,
+                                BAK_FILE_AS_IT_IS_NOW),
+                  "vsAppendObj");
 }
 
 uint32_t AppendTranslateFile(CFG_BAK_TRANS *pstTrans, const char *szPath, CFG_LOCAL_DATA *pstLocal)
@@ -291,8 +291,7 @@ uint32_t CFG_BakConfigurationFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DAT
         }
     if (ProductChoosesStartup(pstLocal->stPolicy))
         return CFG_OK;
-    const uint32_t uiRet = CFG_BakConfigCheckpointFile(pstTrans, CFG_VS_ALL, pstLocal);
-    return uiRet ? Fail(uiRet, "CheckpointFile") : CFG_OK;
+    return Report(CFG_BakConfigCheckpointFile(pstTrans, CFG_VS_ALL, pstLocal), "CheckpointFile");
 }
 
 uint32_t CFG_BakConfigurationPoint(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
@@ -663,7 +662,7 @@ uint32_t CFG_Bakevt_DiffCkpFileCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCA
     CFG_BAK_FILE_REC stFile{};
     CopyText(stFile.acFileRelPath, CFG_BAK_CHANGE_RECORD_FILE);
     CopyText(stFile.acFileAbsPath, CFG_BAK_CHANGE_RECORD_FILE);
-    const uint32_t uiRet = AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_SKIP_RESTORE,
-                                         pstLocal, BAK_FILE_AS_IT_IS_NOW);
-    return uiRet ? Fail(uiRet, "ProtectMode") : CFG_OK;
+    return Report(AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_COMMFILE, stFile, CFG_BAK_SKIP_RESTORE, pstLocal,
+                                BAK_FILE_AS_IT_IS_NOW),
+                  "ProtectMode");
 }

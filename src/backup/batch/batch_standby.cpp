@@ -50,8 +50,7 @@ uint32_t Release(const char *szHeld, CFG_LOCAL_DATA *pstLocal)
 uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiRdbId = CFG_DB_NONE;
-    if (uint32_t uiRet = CFG_GetRDBID(pstLocal->uiLrID, 0, &uiRdbId, pstLocal))
-        Fail(uiRet, "GetRDBID");
+    Report(CFG_GetRDBID(pstLocal->uiLrID, 0, &uiRdbId, pstLocal), "GetRDBID");
     if (uint32_t uiRet = MIM_DRM_CheckRDBPkgVersionByDBID(uiRdbId)) {
         AddStep(szTrace, "MIM_DRM_CheckRDBPkgVersionByDBID ret(%u)\n", uiRet);
         LogTrouble(uiRet, szTrace, pstLocal);
@@ -60,10 +59,8 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
               pstLocal->stBackupCb.BatchState, __FILE__, __func__, __LINE__);
     pstLocal->stBackupCb.BatchState = CFG_BATCH_END;
     CFG_DEBUG("[CFG_Bakevt_BatchBackupEffect] Effect End");
-    if (uint32_t uiRet = CFG_ConfigPolicyGet(&pstLocal->stPolicy, pstLocal))
-        Fail(uiRet, "ConfigPolicyGet");
-    if (uint32_t uiRet = MIM_RefreshMasterCacheForDimCfgWhiteList(uiRdbId, pstLocal))
-        Fail(uiRet, "DimCfgWhiteList");
+    Report(CFG_ConfigPolicyGet(&pstLocal->stPolicy, pstLocal), "ConfigPolicyGet");
+    Report(MIM_RefreshMasterCacheForDimCfgWhiteList(uiRdbId, pstLocal), "DimCfgWhiteList");
     // A take-over would else unpack the virtual systems' files of the archive that this board has started from.
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         stVrCb.DatStart = 0;
@@ -104,8 +101,7 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiBase = 0, uiLast = 0; // the base has come with the batch, and its file goes with the old points
     CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
-    if (uint32_t uiRet = CMF_DBDiff_DeleteAll(0, "BatchBackupReplace", pstLocal))
-        Fail(uiRet, "DBDiffDeleteAll");
+    Report(CMF_DBDiff_DeleteAll(0, "BatchBackupReplace", pstLocal), "DBDiffDeleteAll");
     std::string names;
     char szPattern[CFG_PATH_LEN] = "";
     KEL_VFS_FIND stFind{};

@@ -35,8 +35,7 @@ uint32_t CFG_StartBatchBackupVerify(CFG_LOCAL_DATA *pstLocal)
     SetState("Verify Slave Board RDB.", pstLocal);
     if (uint32_t uiRet = CFG_MasterBatchVerifyReq(pstLocal))
         return Fail(uiRet, "MasterBatch");
-    const uint32_t uiRet = CFG_StartBatchVerifyRedoTimer(pstLocal);
-    return uiRet ? Fail(uiRet, "StartBatch") : CFG_OK;
+    return Report(CFG_StartBatchVerifyRedoTimer(pstLocal), "StartBatch");
 }
 
 uint32_t CFG_MasterBatchVerifyReq(CFG_LOCAL_DATA *pstLocal)

@@ -107,8 +107,7 @@ uint32_t CFG_Bakevt_RollbackFinishCompose(CFG_BAK_TRANS *pstTrans, void *pvHandl
         if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_DELETE_REPLACE_FILE,
                                                              &pstLive->Vsid, sizeof(pstLive->Vsid), pstLocal))
             return Fail(uiRet, "DelReplaceFile");
-    if (uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, CFG_ROLLBACK_RESULT_FILE, stCkp.uiVrID, pstLocal))
-        Fail(uiRet, "BakCkpMng");
+    Report(CFG_BakCkpMngFile(pstTrans, CFG_ROLLBACK_RESULT_FILE, stCkp.uiVrID, pstLocal), "BakCkpMng");
     if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_ROLLBACK, &pstEnd->stHandle,
                                                          sizeof(pstEnd->stHandle), pstLocal))
         return Fail(uiRet, "RollbackHandle");
@@ -184,8 +183,7 @@ uint32_t CFG_Bakevt_ClearCkpAllCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, 
     const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVsId, pstLocal);
     if (!pstCkpCb)
         return Fail(CFG_ERR_PARA_NULLPTR, "ClrBakCkpNULL");
-    if (uint32_t uiRet = CFG_BakBaseCkpFile(pstTrans, pstCkpCb->NextCommitId - 1, uiVsId, pstLocal))
-        Fail(uiRet, "ClrBakCkpFile");
+    Report(CFG_BakBaseCkpFile(pstTrans, pstCkpCb->NextCommitId - 1, uiVsId, pstLocal), "ClrBakCkpFile");
     return CFG_OK;
 }
 

@@ -84,8 +84,7 @@ uint32_t AppendBaseCheckpoint(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCA
         return Fail(uiRet, "BakBaseCkpFile");
     if (Report(CFG_SaveNomalCkpMngInfo(uiVrID, pstCkpCb, pstLocal), "SaveCkpMng"))
         return CFG_OK;
-    const uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, CFG_CKP_MNG_FILE, uiVrID, pstLocal);
-    return uiRet ? Fail(uiRet, "BakCkpMngFile") : CFG_OK;
+    return Report(CFG_BakCkpMngFile(pstTrans, CFG_CKP_MNG_FILE, uiVrID, pstLocal), "BakCkpMngFile");
 }
 
 // What a standby needs to carry on the rollback that this commit belongs to.
@@ -106,13 +105,11 @@ uint32_t AppendRollback(CFG_BAK_TRANS *pstTrans, CFG_ROLLBACK_HANDLE *pstHandle,
         if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_TESTRUN, pstTestrun,
                                                              sizeof(*pstTestrun), pstLocal))
             return Fail(uiRet, "AppendObj");
-        uint32_t uiRet = CFG_BakTestRunCkpFile(pstTrans, CFG_TESTRUN_CKP_FILE, uiVrID, pstLocal);
-        return uiRet ? Fail(uiRet, "BakCkpMngFile") : CFG_OK;
+        return Report(CFG_BakTestRunCkpFile(pstTrans, CFG_TESTRUN_CKP_FILE, uiVrID, pstLocal), "BakCkpMngFile");
     }
     case CFG_ROLLBACK_CFG_FILE:
     case CFG_ROLLBACK_RESET_FILE: {
-        uint32_t uiRet = CFG_BakConfigReplaceFile(pstTrans, pstHandle->aucFileName, uiVrID, pstLocal);
-        return uiRet ? Fail(uiRet, "BakReplaceFile") : CFG_OK;
+        return Report(CFG_BakConfigReplaceFile(pstTrans, pstHandle->aucFileName, uiVrID, pstLocal), "BakReplaceFile");
     }
     default:
         return CFG_OK;
@@ -144,8 +141,8 @@ uint32_t CFG_Bakevt_PreCommitCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CF
                     CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_SESSION_STATE, pstRollback->Worksession, pstLocal))
                 return Fail(uiRet, "AppendObj");
     }
-    uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_SESSION_REC, pstContext->usSessionId, pstLocal);
-    return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
+    return Report(CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_SESSION_REC, pstContext->usSessionId, pstLocal),
+                  "AppendObj");
 }
 
 uint32_t CFG_Bakevt_PreCommitNotify(uint32_t uiStatus, uint32_t uiResult, void *pvHandle, CFG_LOCAL_DATA *pstLocal)

@@ -72,8 +72,8 @@ uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog, bool bTrial)
         Report(
             MIM_UpdateGlobalMasterAtom(static_cast<MIM_MASTER_ATOM *>(DEP_SessionGetMasterAtom(usSessionId)), pstLocal),
             "GlobalMasterAtom");
-    uint32_t uiRet = stSession.pstOperVr ? CFG_ClearOperVRListAndIndexOnSuccess(usSessionId, pstLocal) : CFG_OK;
-    return uiRet ? Fail(uiRet, "ClearOper") : CFG_OK;
+    return Report(stSession.pstOperVr ? CFG_ClearOperVRListAndIndexOnSuccess(usSessionId, pstLocal) : CFG_OK,
+                  "ClearOper");
 }
 
 uint32_t Abandon(const Ending &stEnd, uint32_t uiResult)
@@ -196,8 +196,7 @@ uint32_t CFG_RestoreSession(CFG_LOCAL_DATA *pstLocal, const CFG_BAK_DEP_START *p
         return Fail(uiRet, "GetRsltseq");
     if (uint32_t uiRet = DEP_SessionGetDBID(usSessionId, &uiCdbId, &uiRdbId))
         return Fail(uiRet, "GetDBID");
-    const uint32_t uiRet = MIM_LIB_DeleteBookTblByCdbId(uiCdbId, pstLocal);
-    return uiRet ? Fail(uiRet, "DeleteBook") : CFG_OK;
+    return Report(MIM_LIB_DeleteBookTblByCdbId(uiCdbId, pstLocal), "DeleteBook");
 }
 
 uint32_t CFG_BakRestoreDelDep(CFG_LOCAL_DATA *pstLocal, const CFG_DESTROY_DEP_BAK *pstEnd)

@@ -39,8 +39,7 @@ void CFG_CloseBackupFile(CFG_LOCAL_DATA *pstLocal)
     CFG_RECEIVED_FILE &stOpen = pstLocal->stBackup.stReceivedFile;
     if (!stOpen.szName[0])
         return;
-    if (uint32_t uiRet = CMF_FClose(stOpen.iFile))
-        Fail(uiRet, "CloseBakFile");
+    Report(CMF_FClose(stOpen.iFile), "CloseBakFile");
     stOpen.szName[0] = '\0';
     stOpen.iFile = NO_FILE;
 }

@@ -113,8 +113,7 @@ uint32_t RestoreFile(CFG_BAK_OBJ *pstObj, CFG_LOCAL_DATA *pstLocal)
     auto *pstHead = reinterpret_cast<CFG_BAK_FILE_REC *>(pstData->pstBlock + 1);
     if (uint32_t uiRet = MoveToCommonName(pstObj, pstHead, pstLocal))
         return uiRet;
-    uint32_t uiRet = pstObj->pfnRestore(CFG_BAK_FILE_HEAD, pstHead, pstLocal);
-    return uiRet ? Fail(uiRet, "RestoreFile") : CFG_OK;
+    return Report(pstObj->pfnRestore(CFG_BAK_FILE_HEAD, pstHead, pstLocal), "RestoreFile");
 }
 
 bool IsReplayAhead(const CFG_LOCAL_DATA *pstLocal)

@@ -195,8 +195,7 @@ uint32_t FindTable(Received &stTo)
 {
     if (uint32_t uiRet = CFG_GetMasterDBID(&stTo.uiMasterDbId, stTo.pstLocal))
         return Fail(uiRet, "BakCkpMstDberr");
-    uint32_t uiRet = MIM_LIB_GetCkpinfoTblId(0, stTo.uiMasterDbId, &stTo.usTableId, stTo.pstLocal);
-    return uiRet ? Fail(uiRet, "BakCkpTblIdErr") : CFG_OK;
+    return Report(MIM_LIB_GetCkpinfoTblId(0, stTo.uiMasterDbId, &stTo.usTableId, stTo.pstLocal), "BakCkpTblIdErr");
 }
 
 struct Walk {
@@ -235,8 +234,8 @@ uint32_t RestoreRows(const Received &stTo, const CFG_BAK_CKP_CHUNK &stChunk, Wal
             auto *pstPart = reinterpret_cast<CFG_BAK_CKP_ROW *>(const_cast<uint8_t *>(pucImages - sizeof(stRow)));
             MIM_CKP_INFO stInfo;
             CFG_Baktype_BakCkpInfoInit_OnBak(&stInfo, &stRow);
-            uint32_t uiRet = CFG_Bak_CkpInfoParts_OnBak(pstPart, &stInfo, stTo.uiMasterDbId, stTo.usTableId, pstLocal);
-            return uiRet ? Fail(uiRet, "BakCkpPartsErr") : CFG_OK;
+            return Report(CFG_Bak_CkpInfoParts_OnBak(pstPart, &stInfo, stTo.uiMasterDbId, stTo.usTableId, pstLocal),
+                          "BakCkpPartsErr");
         }
     }
     return CFG_OK;

@@ -25,8 +25,7 @@ void SetConfigIds(const CFG_BAK_CONFIG_ID &stRec, bool bAll, CFG_LOCAL_DATA *pst
 {
     DEP_VsConfigIDSet(stRec.uiLrID, stRec.uiVrID, stRec.uiConfigID);
     DEP_VsUserConfigIDSet(stRec.uiLrID, stRec.uiVrID, stRec.uiUserConfigID);
-    if (uint32_t uiRet = CFG_VsUserConfigSet(CFG_SESSION_NONE, stRec.uiLrID, stRec.uiVrID, pstLocal))
-        Fail(uiRet, "VsUserConfig");
+    Report(CFG_VsUserConfigSet(CFG_SESSION_NONE, stRec.uiLrID, stRec.uiVrID, pstLocal), "VsUserConfig");
     if (!bAll)
         return;
     DEP_VsLastLsConfigIDSet(stRec.uiLrID, stRec.uiVrID, stRec.uiLastLsConfigID);
@@ -230,8 +229,7 @@ uint32_t CFG_Baktype_ClearCkpAllRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
     uint32_t uiVrID;
     if (!GetRecord(uiVrID, uiLen, pvData))
         return Fail(CFG_ERR_PARA_INVALID, "ClearCkpAll");
-    if (uint32_t uiRet = CFG_DestroyCheckPointMngInfo(uiVrID, pstLocal))
-        Fail(uiRet, "DelCkpRet");
+    Report(CFG_DestroyCheckPointMngInfo(uiVrID, pstLocal), "DelCkpRet");
     DeleteCheckpointFiles(uiVrID, pstLocal);
     CFG_DelCkpFromBak("*.chk", CFG_CKP_DIR, uiVrID);
     return CFG_OK;
@@ -255,8 +253,8 @@ uint32_t CFG_Baktype_ClearIfCfgRsltRestore(uint32_t uiLen, void *pvData, CFG_LOC
     if (uiLen != sizeof(stRslt) || !GetRecord(stRslt, uiLen, pvData) || !IsText(stRslt.szIfName) ||
         !IsText(stRslt.szResult))
         return CFG_OK;
-    uint32_t uiRet = CFG_ClearPartCfgAddRealRsltRec(stRslt.uiVrID, stRslt.szIfName, stRslt.szResult, pstLocal);
-    return uiRet ? Fail(uiRet, "bakaddreal") : CFG_OK;
+    return Report(CFG_ClearPartCfgAddRealRsltRec(stRslt.uiVrID, stRslt.szIfName, stRslt.szResult, pstLocal),
+                  "bakaddreal");
 }
 
 // ---- Who changed the configuration last

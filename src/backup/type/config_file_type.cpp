@@ -44,8 +44,7 @@ void AddStartup(CFG_BAK_STARTUP_LIST &stList, uint32_t uiVrID, StartupName *pfnN
 {
     CFG_BAK_STARTUP_ENTRY &stEntry = stList.astEntry[stList.uiNum++];
     stEntry.uiVrID = uiVrID;
-    if (uint32_t uiRet = pfnName(stList.uiLrID, uiVrID, stEntry.szFileName, pstLocal))
-        Fail(uiRet, "StartupFile");
+    Report(pfnName(stList.uiLrID, uiVrID, stEntry.szFileName, pstLocal), "StartupFile");
     CFG_DEBUG("Back %s startup file: Lr = %d, Vr = %d, filename = %s. \r\rn", szKind, stList.uiLrID, uiVrID,
               stEntry.szFileName);
 }
@@ -217,8 +216,7 @@ uint32_t MoveToReplaceFolder(uint32_t uiVrID, const char *szTmpPath, CFG_LOCAL_D
     char szPath[CFG_PATH_LEN] = {};
     if (uint32_t uiRet = CFG_GetConfigReplaceFilePath(uiVrID, szPath, sizeof(szPath), pstHandle->aucFileName))
         return Fail(uiRet, "ConfigReplace");
-    uint32_t uiRet = CFG_RenameTmpFile(szTmpPath, szPath, pstLocal);
-    return uiRet ? Fail(uiRet, "RenameTmp") : CFG_OK;
+    return Report(CFG_RenameTmpFile(szTmpPath, szPath, pstLocal), "RenameTmp");
 }
 
 // A file's time names it, and nothing else.
@@ -243,8 +241,7 @@ uint32_t CFG_Baktype_DeleteCfgFileRestore(uint32_t uiLen, void *pvData, CFG_LOCA
     if (!IsText(stFile.aucFileName) || (*stFile.aucFileName && !PLT_IsOnePart(stFile.aucFileName)))
         return Fail(CFG_ERR_PARA_INVALID, "DeleteCfgFile");
     CFG_DEBUG("[CFG_HA][CFG_Baktype_DeleteCfgFileRestore] aucFileName == %s\r\n", stFile.aucFileName);
-    if (uint32_t uiRet = DeleteFileOf(stFile, pstLocal))
-        Fail(uiRet, "DeleteCfgFile");
+    Report(DeleteFileOf(stFile, pstLocal), "DeleteCfgFile");
     return CFG_OK;
 }
 
@@ -317,8 +314,7 @@ uint32_t CFG_Baktype_CurPafExtractNext(void *, uint16_t *pusLen, void *pvOut, ui
                                        CFG_LOCAL_DATA *pstLocal)
 {
     char szName[CFG_BAK_PAF_SIZE] = {};
-    if (uint32_t uiRet = CFG_GetCurrStartupPaf(szName, pstLocal))
-        Fail(uiRet, "CurrStartup");
+    Report(CFG_GetCurrStartupPaf(szName, pstLocal), "CurrStartup");
     return PutBlock(szName, sizeof(szName), pusLen, pvOut, pucIsEnd, "CurPaf");
 }
 
@@ -334,8 +330,7 @@ uint32_t CFG_Baktype_NextPafExtractNext(void *, uint16_t *pusLen, void *pvOut, u
                                         CFG_LOCAL_DATA *pstLocal)
 {
     char szName[CFG_BAK_PAF_SIZE] = {};
-    if (uint32_t uiRet = CFG_GetNextStartupPaf(szName, pstLocal))
-        Fail(uiRet, "StartupPaf");
+    Report(CFG_GetNextStartupPaf(szName, pstLocal), "StartupPaf");
     return PutBlock(szName, sizeof(szName), pusLen, pvOut, pucIsEnd, "NextPaf");
 }
 
@@ -358,8 +353,7 @@ uint32_t CFG_Baktype_NewCfgFileRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_D
     CFG_CFGFILE_REC stRec;
     if (!GetRecord(stRec, uiLen, pvData) || !IsText(stRec.aucFileName))
         return CFG_OK;
-    if (uint32_t uiRet = CFG_UpdateCfgFileRecord(&stRec, pstLocal))
-        Fail(uiRet, "CfgFileRecord");
+    Report(CFG_UpdateCfgFileRecord(&stRec, pstLocal), "CfgFileRecord");
     return CFG_OK;
 }
 
@@ -442,8 +436,8 @@ uint32_t CFG_Baktype_SetCfgFileExtraInfoRestore(uint32_t uiLen, void *pvData, CF
     if (uint32_t uiRet = TakeBlock(reader, pstDesc->astCrc))
         return uiRet;
     memcpy(&pstDesc->RelFileCrc, pucFixed + offsetof(CFG_VS_RDB_DESC, RelFileCrc), sizeof(pstDesc->RelFileCrc));
-    uint32_t uiRet = CMF_TPC_SetDBDesc(szDbName, reinterpret_cast<const uint8_t *>(pstDesc.get()), uiDescLen);
-    return uiRet ? Fail(uiRet, "CFG_SET_DBDES") : CFG_OK;
+    return Report(CMF_TPC_SetDBDesc(szDbName, reinterpret_cast<const uint8_t *>(pstDesc.get()), uiDescLen),
+                  "CFG_SET_DBDES");
 }
 
 uint32_t CFG_Baktype_SetCfgFileExtraInfoRestoreFromYqB260Data(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)

@@ -66,8 +66,7 @@ uint32_t FindResults(uint16_t usSessionId, decltype(MIM_LIB_GetRsltseqTblId) *pf
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "RestGetSsnID");
-    uint32_t uiRet = pfnTable(pstSession->uiVrId, stTable.uiDbId, &stTable.usTblId, pstLocal);
-    return uiRet ? Fail(uiRet, "GetRsltSeq") : CFG_OK;
+    return Report(pfnTable(pstSession->uiVrId, stTable.uiDbId, &stTable.usTblId, pstLocal), "GetRsltSeq");
 }
 
 uint32_t InsertResult(const ResultTable &stTable, const MIM_RSLT_REC &stRec, bool bFirst, CFG_LOCAL_DATA *pstLocal)

@@ -42,8 +42,7 @@ const char *SourceOf(const CFG_BAK_FILE_REC *pstFile)
 
 void CloseSource(CFG_BAK_FILE_REC *pstFile, const char *szItem)
 {
-    if (uint32_t uiRet = CMF_VFS_FClose(Stream(pstFile)))
-        Fail(uiRet, szItem);
+    Report(CMF_VFS_FClose(Stream(pstFile)), szItem);
     pstFile->pvFile = nullptr;
 }
 
@@ -350,8 +349,7 @@ uint32_t CFG_Baktype_CopyFileRestoreStandby(uint32_t, void *pvData, CFG_LOCAL_DA
     char szBackup[CFG_PATH_LEN] = {};
     if (uint32_t uiRet = MakeBackupPath(pstHead, stPlace, szBackup, pstLocal))
         return uiRet == CFG_INFO_NO_BACKUP_AREA ? CFG_OK : uiRet;
-    if (uint32_t uiRet = PLT_CopyOver(stPlace.szPath, szBackup))
-        Fail(uiRet, "CopyToBackup");
+    Report(PLT_CopyOver(stPlace.szPath, szBackup), "CopyToBackup");
     SetModeAndProtect(stPlace.szPath, pstLocal);
     SetModeAndProtect(szBackup, pstLocal);
     if (strcmp(stPlace.szName, CFG_AUTOBAK_MNG_FILE) == 0)

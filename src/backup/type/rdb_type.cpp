@@ -191,8 +191,7 @@ uint32_t RenewVersions(uint32_t uiRdbId, CFG_VS_RDB_DESC &stDesc, uint8_t *pucBa
     memcpy(stDesc.VersionStr, pucMaster + VERSION_TEXT_AT, sizeof(stDesc.VersionStr));
     stDesc.VersionStr[sizeof(stDesc.VersionStr) - 1] = '\0';
     CFG_DBG_DiagIssuTraceLog(pstLocal, "new version=%s.", stDesc.VersionStr);
-    uint32_t uiRet = CMF_TPC_SetDBDesc(szName, reinterpret_cast<const uint8_t *>(&stDesc), uiLen);
-    return uiRet ? Fail(uiRet, "SET_DBDES") : CFG_OK;
+    return Report(CMF_TPC_SetDBDesc(szName, reinterpret_cast<const uint8_t *>(&stDesc), uiLen), "SET_DBDES");
 }
 
 } // namespace
@@ -237,8 +236,7 @@ uint32_t CFG_Baktype_RestoreRdbRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_D
         CMF_Diag(pstLocal->ThisCid, uiRet, "Backup RDB wrong when restore, len %u", uiLen);
         return Fail(uiRet, "slave restore failed");
     }
-    if (uint32_t uiHook = CFG_Baktype_RestoreRdb_HOOK(uiLen, pvData, pstLocal))
-        Fail(uiHook, "restorerdb hook failed");
+    Report(CFG_Baktype_RestoreRdb_HOOK(uiLen, pvData, pstLocal), "restorerdb hook failed");
     CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
     return CFG_OK;
 }

@@ -94,8 +94,7 @@ uint32_t CFG_Baktype_TestrunHandleRestore(uint32_t uiLen, void *pvData, CFG_LOCA
 
 uint32_t CFG_Bakevt_CkpSwCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CKP_SWITCH, 0, pstLocal);
-    return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
+    return Report(CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CKP_SWITCH, 0, pstLocal), "AppendObj");
 }
 
 uint32_t CFG_Baktype_CkpSwExtractNext(void *, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
@@ -158,16 +157,14 @@ uint32_t CFG_Bakevt_UpdateCycleCkpInfoCompose(CFG_BAK_TRANS *pstTrans, void *pvH
     if (!pstEvt)
         return Fail(CFG_ERR_PARA_NULLPTR, "CycleCkp");
     if (pstEvt->uiKind == CYCLE_MNG_FILE) {
-        uint32_t uiRet = CFG_BakCkpMngFile(pstTrans, CFG_CYCLE_CKP_MNG_FILE, pstEvt->uiVsId, pstLocal);
-        return uiRet ? Fail(uiRet, "BakAutoCkpMng") : CFG_OK;
+        return Report(CFG_BakCkpMngFile(pstTrans, CFG_CYCLE_CKP_MNG_FILE, pstEvt->uiVsId, pstLocal), "BakAutoCkpMng");
     }
     if (pstEvt->uiKind != CYCLE_CKP_FILE)
         return CFG_OK;
     char szName[sizeof(CFG_BAK_DEL_CYCLE_CKP::szFileName)];
     if (uint32_t uiRet = CFG_CycleCkp_GetCkpFileName(&pstEvt->stTime, szName, pstLocal))
         return Fail(uiRet, "GetCkpFileName");
-    uint32_t uiRet = CFG_BakRollbackFile(pstTrans, 0, szName, pstEvt->uiVsId, pstLocal);
-    return uiRet ? Fail(uiRet, "BakRollbackFile") : CFG_OK;
+    return Report(CFG_BakRollbackFile(pstTrans, 0, szName, pstEvt->uiVsId, pstLocal), "BakRollbackFile");
 }
 
 uint32_t CFG_Bakevt_DeleteCycleCkpFileCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)

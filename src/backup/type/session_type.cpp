@@ -110,8 +110,7 @@ uint32_t InsertSession(const CFG_BAK_SSN_BODY &stBody, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CFG_GetRDBID(stSession.uiLrId, stSession.uiVrId, &stSession.uiRunningConfigDataID, pstLocal))
         return Fail(uiRet, "GetRDBID");
     if (DEP_GetSessionCB(stSession.usSsnId))
-        if (uint32_t uiRet = CFG_DeleteSessionByID(stSession.usSsnId, pstLocal))
-            Fail(uiRet, "DeleteSession");
+        Report(CFG_DeleteSessionByID(stSession.usSsnId, pstLocal), "DeleteSession");
     if (uint32_t uiRet = DEP_InsertSession(&stSession))
         return Fail(uiRet, "InsertSession");
     CFG_Baktype_UpdateSessionCount(&stSession, pstLocal);
@@ -136,8 +135,7 @@ uint32_t FindOrCreate(const CFG_BAK_SSN_REC &stRec, const char *szUpdate, CFG_SE
     CFG_DEBUG("Ssn %d Not Exist when %s.\r\n", usSessionId, szUpdate);
     if (uint32_t uiRet = CFG_BakRestoreCreateSsn(0, &stRec, pstLocal))
         return uiRet;
-    uint32_t uiRet = DEP_GetSession(usSessionId, ppstSession);
-    return uiRet ? Fail(uiRet, "GetSession") : CFG_OK;
+    return Report(DEP_GetSession(usSessionId, ppstSession), "GetSession");
 }
 
 void FollowTransaction(CFG_SESSION_CB &stSession, const CFG_BAK_SSN_BODY &stBody)
@@ -152,8 +150,7 @@ bool IsTravelling(const CFG_SESSION_CB &stSession)
 
 uint32_t Append(CFG_BAK_TRANS *pstTrans, uint16_t usType, uint64_t ullHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, usType, ullHandle, pstLocal);
-    return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
+    return Report(CFG_AppendObj2BakTrans(pstTrans, usType, ullHandle, pstLocal), "AppendObj");
 }
 
 uint64_t IdOf(const void *pvHandle)
@@ -308,8 +305,7 @@ void CFG_Baktype_UpdateSessionCount(const CFG_SESSION_CB *pstSession, CFG_LOCAL_
         return;
     }
     ++pstLocal->UserSsnCounter;
-    if (uint32_t uiRet = CFG_VsSessionCountAddBySessionTbl(pstSession, pstLocal))
-        Fail(uiRet, "VsSessionCount");
+    Report(CFG_VsSessionCountAddBySessionTbl(pstSession, pstLocal), "VsSessionCount");
 }
 
 uint32_t CFG_BakRestoreCreateSsn(uint32_t, const void *pvImage, CFG_LOCAL_DATA *pstLocal)

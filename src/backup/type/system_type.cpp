@@ -91,8 +91,7 @@ void SetPara(CFG_TIMER &stTimer, const CFG_BAK_TIMER_PARA &stPara)
 
 uint32_t CFG_Bakevt_CpuLimitCompose(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CPU_LIMIT, 0, pstLocal);
-    return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
+    return Report(CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CPU_LIMIT, 0, pstLocal), "AppendObj");
 }
 
 uint32_t CFG_Bakevt_CpuLimitNotify(uint32_t uiStatus, uint32_t, void *pvHandle, CFG_LOCAL_DATA *pstLocal)

@@ -107,8 +107,7 @@ uint32_t StartVs(const CFG_BAK_EDIT_VS &stRec, uint32_t uiEvt, CFG_LOCAL_DATA *p
 {
     CMF_VS_REC stVs{.uiVsId = stRec.uiVrID, .uiLsId = stRec.uiLrID};
     memcpy(stVs.acName, stRec.szVsName, sizeof(stVs.acName));
-    uint32_t uiRet = CFG_VsStart(&stVs, uiEvt, CFG_SESSION_NONE, pstLocal);
-    return uiRet ? Fail(uiRet, "VsStart") : CFG_OK;
+    return Report(CFG_VsStart(&stVs, uiEvt, CFG_SESSION_NONE, pstLocal), "VsStart");
 }
 
 } // namespace
@@ -117,9 +116,9 @@ uint32_t StartVs(const CFG_BAK_EDIT_VS &stRec, uint32_t uiEvt, CFG_LOCAL_DATA *p
 
 uint32_t CFG_Bakevt_ResetVsCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_VS_RESET, pvHandle,
-                                                     sizeof(CFG_BAK_VS_WORD), pstLocal);
-    return uiRet ? Fail(uiRet, "AppendObj") : CFG_OK;
+    return Report(CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_VS_RESET, pvHandle, sizeof(CFG_BAK_VS_WORD),
+                                                  pstLocal),
+                  "AppendObj");
 }
 
 uint32_t CFG_Bakevt_ConfigTimeTickCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)

@@ -110,8 +110,7 @@ uint32_t CFG_CycleCkp_Init(CFG_VS_CKP_CB *pstCkpCb, CFG_LOCAL_DATA *pstLocal)
     // What could not be read must neither be written anew nor lose its files.
     if (uint32_t uiRet = CFG_CycleCkp_RestoreFormMngFile(pstCkpCb, pstLocal))
         return Fail(uiRet, "RestoreAutoCkp");
-    if (uint32_t uiRet = CFG_CycleCkp_UpdateMngFile(&pstCkpCb->stCycle, pstLocal))
-        Fail(uiRet, "UpdateMngFile");
+    Report(CFG_CycleCkp_UpdateMngFile(&pstCkpCb->stCycle, pstLocal), "UpdateMngFile");
     return CFG_CycleCkp_ClearGarbageFile(&pstCkpCb->stCycle, pstLocal);
 }
 
@@ -183,8 +182,7 @@ uint32_t CFG_CycleCkp_ClearGarbageFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *
         if (KEL_VFS_IsSubdir(&stFind) || CFG_CycleCkp_GetNodeByFileName(pstCb, stFind.szName, pstLocal))
             continue;
         SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_DELETED, "%s%d", stFind.szName, REASON_NO_RECORD);
-        if (uint32_t uiRet = PLT_RemoveFile((std::string(szDir) + stFind.szName).c_str(), PLT_FILE_WITH_COPY))
-            Fail(uiRet, "KEL_DeleteFile");
+        Report(PLT_RemoveFile((std::string(szDir) + stFind.szName).c_str(), PLT_FILE_WITH_COPY), "KEL_DeleteFile");
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     KEL_VFS_FindClose(&stFind);
     return CFG_OK;
@@ -371,8 +369,7 @@ uint32_t CFG_CycleCkp_GetTempFileFullPath(uint32_t uiVsId, char *szPath, CFG_LOC
         snprintf(szPath, CFG_PATH_LEN, "%s/VS_%s/cycle_checkpoint", szTmp, szVsName);
     else
         snprintf(szPath, CFG_PATH_LEN, "%s/cycle_checkpoint", szTmp);
-    uint32_t uiRet = CMF_KEL_VFS_CreateDir(szPath, PLT_MODE_OPEN_FOLDER);
-    return uiRet ? Fail(uiRet, "CreateDir") : CFG_OK;
+    return Report(CMF_KEL_VFS_CreateDir(szPath, PLT_MODE_OPEN_FOLDER), "CreateDir");
 }
 
 bool CFG_CycleCkp_IsSameFile(const CFG_REC_TIME *pstA, const CFG_REC_TIME *pstB)

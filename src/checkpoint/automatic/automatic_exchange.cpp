@@ -112,8 +112,7 @@ uint32_t Repack(const std::string &source, const std::string &target, const std:
     uint32_t uiRet = KEL_VFS_Zip(member.c_str(), target.c_str()) ? CFG_ERR_FILE_ZIP_FAIL : CFG_OK;
     if (uiRet == CFG_OK)
         uiRet = KEL_Rename(archive.c_str(), target.c_str());
-    if (uint32_t uiDeleted = KEL_DeleteFile(member.c_str()))
-        Fail(uiDeleted, "DeleteNewTempFile");
+    Report(KEL_DeleteFile(member.c_str()), "DeleteNewTempFile");
     return uiRet ? Fail(uiRet, "zip error") : CFG_OK;
 }
 
@@ -350,8 +349,7 @@ uint32_t CFG_CycleCkp_NotifyDbmsDeleteCkp(uint16_t usSessionId, uint32_t uiTrans
     DMS_MSG *pstMsg = CFG_CycleCkp_CreateDelAutoCkpMsg(usSessionId, uiTransNo, szPath, uiVsId, pstLocal);
     if (!pstMsg)
         return Fail(CFG_ERR_MALLOC_FAILED, "DelAutoCkpMsg");
-    uint32_t uiRet = CFG_MsgSend(pstLocal->uiDbmsCid, pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "MsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(pstLocal->uiDbmsCid, pstMsg, pstLocal), "MsgSend");
 }
 
 uint32_t CFG_CycleCkp_NotifyDbmsDeleteCkp_ByCommitid(CFG_CYCLE_CKP_CB *pstCb, uint32_t uiId, CFG_LOCAL_DATA *pstLocal)

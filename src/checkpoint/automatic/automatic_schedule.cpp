@@ -47,8 +47,7 @@ CFG_CYCLE_CKP_CB *OwnerOf(const CFG_TIMER_PARA *pstPara)
 // Computes the next day's time and waits for it.
 uint32_t Reschedule(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_CycleCkp_UpdateNextTime(pstCb->aucCfgTime, &pstCb->stNextTime))
-        Fail(uiRet, "UpdateNextTime");
+    Report(CFG_CycleCkp_UpdateNextTime(pstCb->aucCfgTime, &pstCb->stNextTime), "UpdateNextTime");
     return CFG_CycleCkp_StartSaveTimer(pstCb, pstLocal);
 }
 
@@ -261,8 +260,7 @@ uint32_t CFG_CycleCkp_SaveTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLo
         if (uint32_t uiRet = CFG_CycleCkp_NotifyDbmsSaveCkp(pstCb, pstLocal)) {
             Fail(uiRet, "NotifySaveFailed");
             Log(*pstCb, uiRet, pstLocal);
-            if (uint32_t uiStarted = CFG_CycleCkp_StartRetryTimer(pstCb, pstLocal))
-                Fail(uiStarted, "StartTimerFailed");
+            Report(CFG_CycleCkp_StartRetryTimer(pstCb, pstLocal), "StartTimerFailed");
         }
     }
     return Reschedule(pstCb, pstLocal);

@@ -25,8 +25,7 @@ void NoteCommit(const Clear &stClear, CFG_LOCAL_DATA *pstLocal)
 {
     if (stClear.IsBefore())
         return;
-    if (uint32_t uiRet = CFG_SetCommitExtraInfo2Rdb(stClear.pstContext->usSessionId, pstLocal))
-        Fail(uiRet, "SetCommitExtra");
+    Report(CFG_SetCommitExtraInfo2Rdb(stClear.pstContext->usSessionId, pstLocal), "SetCommitExtra");
 }
 
 // True: the standby is being told, and the event's notify goes on with the clear.
@@ -100,8 +99,7 @@ uint32_t GoOnWithClear(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCA
     if (!pstHandle)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstHandle");
     if (pstHandle->usSubFsmState == CFG_CLEAR_FIRST) {
-        if (uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal))
-            Fail(uiRet, "SetSessStateErr");
+        Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal), "SetSessStateErr");
         uiResult = CFG_ClearPartCfgNotifyCli(pstContext, pstLocal);
         Note("SavCkpEndNotCli", uiResult);
         if (uiResult == CFG_OK) {

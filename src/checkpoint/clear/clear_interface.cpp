@@ -85,8 +85,7 @@ uint32_t Start(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_WAIT_MSG_BUF *pstContext,
     }
     if (SaveCheckpointFirst(pstContext, stRequester, pstLocal))
         return CFG_OK; // the command line is told behind it
-    uint32_t uiRet = CFG_ClearPartCfgNotifyCli(pstContext, pstLocal);
-    return uiRet ? Fail(uiRet, "NotifyCli") : CFG_OK;
+    return Report(CFG_ClearPartCfgNotifyCli(pstContext, pstLocal), "NotifyCli");
 }
 
 // Queues the request and begins; what fails leaves nothing behind.
@@ -201,8 +200,7 @@ uint32_t CFG_ClearPartCfgProLock(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiLrID, 
             CFG_SetLockEvent(pstContext->usSessionId, CFG_LOCK_EXCLUSIVE, CFG_ERR_IS_CLEARPARTCFG, &stReq, pstLocal))
         return Fail(uiRet, "SetLock");
     stReq.IsReLock = 0;
-    uint32_t uiRet = CFG_Lock(uiLrID, uiVrID, &stReq, pstLocal);
-    return uiRet ? Fail(uiRet, "CFG_Lock") : CFG_OK;
+    return Report(CFG_Lock(uiLrID, uiVrID, &stReq, pstLocal), "CFG_Lock");
 }
 
 uint32_t CFG_CheckCommitLockForClearPartCfg(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId,
@@ -299,10 +297,9 @@ uint32_t CFG_ProcActionClearPartTimeOut(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_
     // It waited for the lock, perhaps while another clear held it. Tried once more it gets its answer.
     Note("busysTerrsp", pstContext->usSessionId);
     const Msg copy(CFG_CopyRelMsg(pstContext->pMsg));
-    if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal))
-        Fail(uiRet, "delete from exqueue");
+    Report(CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal),
+           "delete from exqueue");
     if (!copy)
         return Fail(CFG_ERR_COPY_MSG_FAILED, "CopyRelMsg");
-    uint32_t uiRet = pstLocal->CompRecv(copy.get(), pstLocal);
-    return uiRet ? Fail(uiRet, "timeoutSche") : CFG_OK;
+    return Report(pstLocal->CompRecv(copy.get(), pstLocal), "timeoutSche");
 }

@@ -73,9 +73,9 @@ uint32_t StartKeepAlive(CFG_CLEAR_PART_CB &stHandle, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_TIMER &stTimer = stHandle.stActionTimer;
     stTimer.stPara = {.uiEvt = CFG_TIMER_CLEARPART_ACTION, .ullOwner = TimerOwnerOf(&stHandle)};
-    uint32_t uiRet = CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, CFG_CLEAR_KEEP_ALIVE_MS, &stTimer.stPara,
-                                       0, 0, CFG_TIMER_LOOP, pstLocal);
-    return uiRet ? Fail(uiRet, "RelTimer") : CFG_OK;
+    return Report(CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, CFG_CLEAR_KEEP_ALIVE_MS, &stTimer.stPara, 0,
+                                    0, CFG_TIMER_LOOP, pstLocal),
+                  "RelTimer");
 }
 
 uint32_t SendCommand(CFG_CLEAR_PART_CB &stHandle, uint32_t uiTransNo, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -110,10 +110,8 @@ void ReleaseSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0, uiVrID = 0;
     if (DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal) == CFG_OK)
-        if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
-            Fail(uiRet, "CFG_UnLock");
-    if (uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal))
-        Fail(uiRet, "UpdateSession");
+        Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal), "CFG_UnLock");
+    Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal), "UpdateSession");
 }
 
 // The result, with the first thing that the command line had to say.
@@ -173,8 +171,7 @@ uint32_t CFG_ClearPartCfgFsmHandle(CFG_APP_TRANS_CTX *pstTrans, uint32_t uiRet, 
     const uint32_t uiVrID = pstTrans->uiVrId;
     CFG_CLEAR_PART_CB *pstHandle = CFG_GetCurClearPartHandle(uiVrID, pstLocal);
     if (!pstHandle) {
-        if (uint32_t uiSent = CFG_CreateAndSendActionFinalRspMsg(pstTrans, CFG_ERR_TRANSACTION_NOT_EXIST, pstLocal))
-            Fail(uiSent, "CreateAndSend");
+        Report(CFG_CreateAndSendActionFinalRspMsg(pstTrans, CFG_ERR_TRANSACTION_NOT_EXIST, pstLocal), "CreateAndSend");
         CFG_DestoryAppTransMsgContext(pstTrans, CFG_ERR_TRANSACTION_NOT_EXIST, pstLocal);
         return CFG_ERR_TRANSACTION_NOT_EXIST;
     }
@@ -250,8 +247,7 @@ uint32_t CFG_ClearPartCfgFinish(CFG_APP_TRANS_CTX *pstTrans, uint32_t uiRet, DMS
     if (uiRet == CFG_INFO_CLI_UNAVAILABLE) {
         CFG_DEBUG("[ClearPartCfg]finish on cli unavailable usAppSessionId 0x%x, uiAppTransId 0x%x, vrid %u...",
                   pstTrans->usAppSessionId, pstTrans->uiAppTransId, pstTrans->uiVrId);
-        uint32_t uiEnd = CFG_ClearPartCfgFinishProc(pstTrans, uiRet, pstHandle, pstLocal);
-        return uiEnd ? Fail(uiEnd, "clearcfgproc") : CFG_OK;
+        return Report(CFG_ClearPartCfgFinishProc(pstTrans, uiRet, pstHandle, pstLocal), "clearcfgproc");
     }
     if (ppstRsp && *ppstRsp) {
         DMS_MsgFree(pstHandle->pstCliRspMsg);
@@ -266,8 +262,7 @@ uint32_t CFG_ClearPartCfgFinish(CFG_APP_TRANS_CTX *pstTrans, uint32_t uiRet, DMS
         pstHandle->uiPassNum = 2;
         return CFG_OK;
     }
-    uint32_t uiEnd = CFG_ClearPartCfgFinishProc(pstTrans, uiRet, pstHandle, pstLocal);
-    return uiEnd ? Fail(uiEnd, "clearcfgproc") : CFG_OK;
+    return Report(CFG_ClearPartCfgFinishProc(pstTrans, uiRet, pstHandle, pstLocal), "clearcfgproc");
 }
 
 uint32_t CFG_ClearPartCfgFinishProc(CFG_APP_TRANS_CTX *pstTrans, uint32_t uiRet, CFG_CLEAR_PART_CB *pstHandle,
@@ -318,11 +313,9 @@ uint32_t CFG_ClearPartCfgEnd(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVsId, uint
     StopTimer(pstHandle->stCkpTimer, pstLocal);
     if (uiRet == CFG_OK && pstContext) // a good checkpoint does not make a failed clear a good one
         uiRet = static_cast<uint32_t>(pstContext->stWaitPara.ullPara);
-    if (uint32_t uiText = CFG_ClearPartCfgSetRslt(uiRet, pstHandle, uiVsId, pstLocal))
-        Fail(uiText, "SetClearCfg");
+    Report(CFG_ClearPartCfgSetRslt(uiRet, pstHandle, uiVsId, pstLocal), "SetClearCfg");
     if (pstContext)
-        if (uint32_t uiBackup = CFG_ClearPartCfgRsltBackup(pstContext, uiVsId, pstHandle, pstLocal))
-            Fail(uiBackup, "ClearIfCfgRsltBackup");
+        Report(CFG_ClearPartCfgRsltBackup(pstContext, uiVsId, pstHandle, pstLocal), "ClearIfCfgRsltBackup");
     CFG_DEBUG("CFG_ClearPartCfgEnd usWorksession 0x%x, usCliSession 0x%x", pstHandle->usWorksession,
               pstHandle->usCliSession);
     if (pstHandle->usWorksession != CFG_SESSION_NONE)
@@ -345,8 +338,7 @@ uint32_t EndClear(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVsId, uint32_t uiRet,
     DMS_MSG *pstRsp = nullptr;
     uint32_t uiEnd = CFG_ClearPartCfgEnd(pstContext, uiVsId, uiRet, pstLocal, &pstRsp);
     if (pstRsp)
-        if (uint32_t uiSent = CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal))
-            Fail(uiSent, "SendAppcfgi");
+        Report(CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal), "SendAppcfgi");
     return uiEnd ? Fail(uiEnd, "ClearPartCfgEnd") : CFG_OK;
 }
 
@@ -366,8 +358,7 @@ uint32_t CFG_PutInfoCodeHandle2Manager(const CFGI_INFOCODE_ITEM *pstItem, uint32
     }
     if (stParas.uiParaNum && stParas.auiLen[0] == sizeof(uiValue0)) // a text there stays
         stParas.apvValue[0] = &uiValue0;
-    uint32_t uiRet = CMF_InfoCodeParas_BuildInfoCode(&stParas, pstLocal);
-    return uiRet ? Fail(uiRet, "INFOCODMANAFAIL") : CFG_OK;
+    return Report(CMF_InfoCodeParas_BuildInfoCode(&stParas, pstLocal), "INFOCODMANAFAIL");
 }
 
 // ---- Signs of life -----------------------------------------------------------------------------------------
@@ -379,8 +370,7 @@ uint32_t CFG_ClearPartCfgTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLoc
     CFG_WAIT_MSG_BUF *pstContext = RequestOfClear(*TimerOwner<CFG_CLEAR_PART_CB>(pstPara), pstLocal);
     if (!pstContext)
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetAppMsg");
-    if (uint32_t uiRet = CFG_SendActMidRspForClearCfg(pstContext->pMsg, pstLocal))
-        Fail(uiRet, "SendActMidRsp");
+    Report(CFG_SendActMidRspForClearCfg(pstContext->pMsg, pstLocal), "SendActMidRsp");
     Note("ActClearCfgTimeout", pstContext->usSessionId);
     return CFG_OK;
 }
@@ -391,6 +381,5 @@ uint32_t CFG_SendActMidRspForClearCfg(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiOwnId = CFG_CommMsgRecvIdGet(pstReq), uiAgent = CFG_CommMsgSendIdGet(pstReq);
     if (uint32_t uiRet = CMF_CreateOneMsgEx(pstReq, uiOwnId, CFG_MSGTRANS_TYPE_MID_RSP, &pstRsp))
         return Fail(uiRet, "CreateOneMsg");
-    uint32_t uiRet = CFG_SendAppcfgiMsg(uiAgent, pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "SendAppcfg") : CFG_OK;
+    return Report(CFG_SendAppcfgiMsg(uiAgent, pstRsp, pstLocal), "SendAppcfg");
 }

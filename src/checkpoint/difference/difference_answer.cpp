@@ -72,9 +72,9 @@ uint32_t CFG_startMidRspTimerToEcm(CFG_WAIT_MSG_BUF *pstContext, CFG_CFG_DIFF_CU
     CFG_TIMER &stTimer = pstCursor->stKeepAliveTimer;
     stTimer.stPara.uiEvt = CFG_TIMER_QUERY_ECM;
     stTimer.stPara.ullOwner = TimerOwnerOf(pstContext);
-    uint32_t uiRet = CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, CFG_DIFF_KEEP_ALIVE_MS, &stTimer.stPara,
-                                       0, 0, CFG_TIMER_LOOP, pstLocal);
-    return uiRet ? Fail(uiRet, "RelTimer") : CFG_OK;
+    return Report(CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, CFG_DIFF_KEEP_ALIVE_MS, &stTimer.stPara, 0,
+                                    0, CFG_TIMER_LOOP, pstLocal),
+                  "RelTimer");
 }
 
 uint32_t CFG_QueryEcmTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
@@ -91,8 +91,7 @@ uint32_t CFG_QueryEcmTimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     }
     const uint32_t uiReceiver = CFG_CommMsgRecvIdGet(pstRsp);
-    if (uint32_t uiRet = CFG_SendAppcfgiMsg(uiReceiver, rsp.release(), pstLocal))
-        Fail(uiRet, "SendAppcfgi");
+    Report(CFG_SendAppcfgiMsg(uiReceiver, rsp.release(), pstLocal), "SendAppcfgi");
     Note("QueryCFGSendECMTimeout");
     return CFG_OK;
 }
@@ -137,8 +136,7 @@ uint32_t CFG_GetDiffRspProForQuery(DMS_MSG *pstDbmsRsp, CFG_LOCAL_DATA *pstLocal
         if (ucPhase == CFG_MSGTRANS_TYPE_TER_RSP)
             stCursor.uiHeadDue = 1;
         CFG_DEBUG("CFG_GetDiffRspProForQuery will restart a timer");
-        if (uint32_t uiRet = CFG_AdjustMsgTimeout(pstContext, CFG_DIFF_WAIT_MS, pstLocal))
-            Fail(uiRet, "AdjustMsg");
+        Report(CFG_AdjustMsgTimeout(pstContext, CFG_DIFF_WAIT_MS, pstLocal), "AdjustMsg");
     }
     uint32_t uiRet =
         CFG_MakeQueryCfgDiffRsp(pstContext, pstDbmsRsp, bMore ? PLT_QUERY_MORE : PLT_QUERY_COMPLETE, ppstRsp, pstLocal);

@@ -36,15 +36,15 @@ uint32_t Put(const CFG_CKP_INFO *pstCkp, Slot stSlot, std::source_location at = 
     if (!pstCkp)
         return Fail(CFG_ERR_RESERVEDF, "pstCkpInfo", at);
     stSlot.uiCrc = pstCkp->stRec.uiCkpCrc;
-    uint32_t uiRet = CFG_GetCkpFileName(pstCkp->stRec.uiCommitId, stSlot.acFile, sizeof(stSlot.acFile));
-    return uiRet ? Fail(uiRet, "GetCkpFileName", at) : CFG_OK;
+    return Report(CFG_GetCkpFileName(pstCkp->stRec.uiCommitId, stSlot.acFile, sizeof(stSlot.acFile)), "GetCkpFileName",
+                  at);
 }
 
 uint32_t PutAutomatic(uint32_t uiVsId, uint32_t uiCommitId, Slot stSlot, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = CFG_CycleCkp_GetFileNameAndCrcByCommitId(uiVsId, uiCommitId - CFG_CYCLE_CKP_BASE_NUM,
-                                                              stSlot.acFile, &stSlot.uiCrc, pstLocal);
-    return uiRet ? Fail(uiRet, "GetAutoCkp") : CFG_OK;
+    return Report(CFG_CycleCkp_GetFileNameAndCrcByCommitId(uiVsId, uiCommitId - CFG_CYCLE_CKP_BASE_NUM, stSlot.acFile,
+                                                           &stSlot.uiCrc, pstLocal),
+                  "GetAutoCkp");
 }
 
 uint32_t PutLabelled(const char *szLabel, uint32_t uiVsId, Slot stSlot, CFG_LOCAL_DATA *pstLocal)
@@ -53,8 +53,8 @@ uint32_t PutLabelled(const char *szLabel, uint32_t uiVsId, Slot stSlot, CFG_LOCA
         return Fail(CFG_ERR_RESERVEDF, "szLabel");
     if (const CFG_CKP_INFO *pstCkp = CFG_GetCurCkpByLabel(uiVsId, szLabel, CFG_CKP_LABEL_LEN, pstLocal))
         return Put(pstCkp, stSlot);
-    uint32_t uiRet = CFG_CycleCkp_GetFileNameAndCrcByUserLabel(uiVsId, szLabel, stSlot.acFile, &stSlot.uiCrc, pstLocal);
-    return uiRet ? Fail(uiRet, "GetAutoCkp") : CFG_OK;
+    return Report(CFG_CycleCkp_GetFileNameAndCrcByUserLabel(uiVsId, szLabel, stSlot.acFile, &stSlot.uiCrc, pstLocal),
+                  "GetAutoCkp");
 }
 
 void CompareWithRunning(CFG_CFG_DIFF_CURSOR &stCursor)
@@ -94,8 +94,7 @@ public:
         : stCursor(stCursor), uiLrID(uiLrID), uiVrID(uiVrID), pstLocal(pstLocal)
     {
         CFG_CONFIG_POLICY_REC stPolicy{};
-        if (uint32_t uiRet = CFG_ConfigPolicyGet(&stPolicy, pstLocal))
-            Fail(uiRet, "ConfigPolicyGet");
+        Report(CFG_ConfigPolicyGet(&stPolicy, pstLocal), "ConfigPolicyGet");
         bLoginTips = stPolicy.uiFlags126 & CFG_POLICY_FLAG_LOGIN_TIPS;
     }
 

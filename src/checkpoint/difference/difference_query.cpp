@@ -89,8 +89,7 @@ uint32_t BeginQuery(DMS_MSG *pstReq, const CMF_ATOM *pstConds, uint16_t usQueueI
 uint32_t ContinueQuery(CFG_WAIT_MSG_BUF *pstContext, DMS_MSG **ppstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("CFG_QueryCfgDiffProc will restart a timer");
-    if (uint32_t uiRet = CFG_AdjustMsgTimeout(pstContext, CFG_DIFF_WAIT_MS, pstLocal))
-        Fail(uiRet, "AdjustMsg");
+    Report(CFG_AdjustMsgTimeout(pstContext, CFG_DIFF_WAIT_MS, pstLocal), "AdjustMsg");
     return CFG_MidQueryCfgDiffProc(pstContext, ppstMsg, pstLocal);
 }
 
@@ -100,8 +99,7 @@ uint32_t PassOn(CFG_WAIT_MSG_BUF *pstContext, DMS_MSG *pstMsg, DMS_MSG **ppstRsp
     if (!pstMsg)
         return CFG_OK;
     if (CFG_CommMsgSubIntfGet(pstMsg) == CFG_SUBINTF_CFG) {
-        uint32_t uiRet = CFG_MsgSend(CFG_CommMsgRecvIdGet(pstMsg), pstMsg, pstLocal);
-        return uiRet ? Fail(uiRet, "MsgSend") : CFG_OK;
+        return Report(CFG_MsgSend(CFG_CommMsgRecvIdGet(pstMsg), pstMsg, pstLocal), "MsgSend");
     }
     *ppstRsp = pstMsg;
     return Delete(pstContext, pstLocal);
@@ -109,8 +107,7 @@ uint32_t PassOn(CFG_WAIT_MSG_BUF *pstContext, DMS_MSG *pstMsg, DMS_MSG **ppstRsp
 
 uint32_t EndWithFailure(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_CreateQueryCfgDiffRspMsg(pstContext, nullptr, 0, uiResult, ppstRsp, pstLocal))
-        Fail(uiRet, "CreateQuery");
+    Report(CFG_CreateQueryCfgDiffRspMsg(pstContext, nullptr, 0, uiResult, ppstRsp, pstLocal), "CreateQuery");
     Delete(pstContext, pstLocal);
     return uiResult;
 }
@@ -154,8 +151,7 @@ uint32_t SendEmptyPage(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet = CMF_AddOptionData(pstRsp, &pstContext->uiTransNo, sizeof(pstContext->uiTransNo)))
         return Fail(uiRet, "AddOption");
     const uint32_t uiReceiver = CFG_CommMsgRecvIdGet(pstRsp);
-    uint32_t uiRet = CFG_SendAppcfgiMsg(uiReceiver, rsp.release(), pstLocal);
-    return uiRet ? Fail(uiRet, "SendAppcfgi") : CFG_OK;
+    return Report(CFG_SendAppcfgiMsg(uiReceiver, rsp.release(), pstLocal), "SendAppcfgi");
 }
 
 } // namespace
@@ -254,8 +250,7 @@ uint32_t CFG_FirstQueryCfgDiffProc(CFG_WAIT_MSG_BUF *pstContext, CFG_CFG_DIFF_CU
         pstCursor->uiDiffKind = CFG_DIFF_CKP_PAIRS;
         if (uint32_t uiRet = CFG_GetCfgDiffCursorByAllCkp(pstContext->uiVrId, pstCursor, uiLatestNum, pstLocal))
             return Fail(uiRet, "GetCfgDiff");
-        uint32_t uiRet = CFG_FirstQueryCfgDiffNoMergeByAllCkp(pstContext, pstCursor, pstLocal);
-        return uiRet ? Fail(uiRet, "FirstQuery") : CFG_OK;
+        return Report(CFG_FirstQueryCfgDiffNoMergeByAllCkp(pstContext, pstCursor, pstLocal), "FirstQuery");
     }
 
     constexpr CFG_DIFF_KIND BY_NUM[] = {CFG_DIFF_CKP_PAIRS, CFG_DIFF_FILES, CFG_DIFF_FILES_AS_GIVEN};
@@ -273,9 +268,9 @@ uint32_t CFG_FirstQueryCfgDiffProc(CFG_WAIT_MSG_BUF *pstContext, CFG_CFG_DIFF_CU
         return Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "uiDiffKind");
     const uint32_t uiLabelFlag = ucUsable == MAX_CONDS ? 0 : CFG_GetLabelFlag(pstConds, ucNum, pstLocal);
     CFG_CorrectDiffCursor(pstCursor, pstLocal);
-    uint32_t uiRet = CFG_CreateQueryCfgDiffReqMsg(pstContext->usSessionId, pstCursor, pstContext->uiTransNo,
-                                                  uiLabelFlag, pstLocal, ppstReq);
-    return uiRet ? Fail(uiRet, "CreateQuery") : CFG_OK;
+    return Report(CFG_CreateQueryCfgDiffReqMsg(pstContext->usSessionId, pstCursor, pstContext->uiTransNo, uiLabelFlag,
+                                               pstLocal, ppstReq),
+                  "CreateQuery");
 }
 
 uint32_t CFG_MidQueryCfgDiffProc(CFG_WAIT_MSG_BUF *pstContext, DMS_MSG **ppstMsg, CFG_LOCAL_DATA *pstLocal)
@@ -325,8 +320,7 @@ void CFG_FreeCfgDiffCursor(void *pvCursor, CFG_LOCAL_DATA *pstLocal)
     if (!pstCursor)
         return void(Fail(CFG_ERR_PARA_NULLPTR, "CfgDiffCursor"));
     if (pstCursor->ucUnzipDirFlag)
-        if (uint32_t uiRet = CMF_DeleteDir(pstCursor->acUnzipDir))
-            Fail(uiRet, "DeleteDir");
+        Report(CMF_DeleteDir(pstCursor->acUnzipDir), "DeleteDir");
     CFG_DEBUG("CFG_FreeCfgDiffCursor will stop a timer");
     CFG_TIMER &stTimer = pstCursor->stKeepAliveTimer;
     CFG_RelTimerStop(&stTimer.hTimer, &stTimer.stPara, pstLocal);

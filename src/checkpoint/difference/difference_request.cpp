@@ -324,7 +324,6 @@ uint32_t CFG_SendCancelQueryCfgDiff(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA
     stHead.usBlockNum = 1;
     stHead.usDataLen = sizeof(CANCEL);
     memcpy(&stHead + 1, &CANCEL, sizeof(CANCEL));
-    if (uint32_t uiRet = CFG_MsgSend(pstLocal->uiDbmsCid, pstMsg, pstLocal))
-        Fail(uiRet, "CFG_MsgSend");
+    Report(CFG_MsgSend(pstLocal->uiDbmsCid, pstMsg, pstLocal), "CFG_MsgSend");
     return CFG_OK;
 }

@@ -44,8 +44,7 @@ uint32_t CFG_DeleteCurAndSubDirFile(const char *szDir, const char *szSubDirPatte
     if (!*szDir)
         return CFG_OK;
     const std::string dir = szDir;
-    if (uint32_t uiRet = CMF_DeleteFile((dir + szFilePattern).c_str()))
-        Fail(uiRet, "DeleteFile");
+    Report(CMF_DeleteFile((dir + szFilePattern).c_str()), "DeleteFile");
     KEL_VFS_FIND stFind;
     if (uint32_t uiRet = KEL_VFS_FindFirst((dir + szSubDirPattern).c_str(), &stFind))
         return uiRet == PLT_ERR_NO_FILE ? CFG_OK : Fail(uiRet, "FindFirst");
@@ -53,8 +52,7 @@ uint32_t CFG_DeleteCurAndSubDirFile(const char *szDir, const char *szSubDirPatte
         const std::string name = stFind.szName;
         if (name == "." || name == ".." || !KEL_VFS_IsSubdir(&stFind))
             continue;
-        if (uint32_t uiRet = CMF_DeleteFile((dir + name + "/" + szFilePattern).c_str()))
-            Fail(uiRet, "DeleteFile");
+        Report(CMF_DeleteFile((dir + name + "/" + szFilePattern).c_str()), "DeleteFile");
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     uint32_t uiRet = KEL_VFS_FindClose(&stFind);
     if (uiRet)

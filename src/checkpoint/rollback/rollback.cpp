@@ -125,8 +125,7 @@ uint32_t WaitForTurn(DMS_MSG *pstReq, const Requester &stRequester, CFG_LOCAL_DA
     CFG_WAIT_MSG_BUF *pstContext = nullptr;
     if (uint32_t uiRet = CFG_GetSsnExcludeQueueID(stRequester.uiLrID, stRequester.uiVrID, pstLocal, &usQueueId))
         return Fail(uiRet, "SsnExcludeQueue");
-    uint32_t uiRet = CFG_InsertAppMsg2Queue(pstReq, pstLocal, usQueueId, WAIT_MS, 0, &pstContext);
-    return uiRet ? Fail(uiRet, "InsertAppMsg") : CFG_OK;
+    return Report(CFG_InsertAppMsg2Queue(pstReq, pstLocal, usQueueId, WAIT_MS, 0, &pstContext), "InsertAppMsg");
 }
 
 uint32_t TakeLock(const Requester &stRequester, bool bReset, uint32_t &uiAnswer, CFG_LOCAL_DATA *pstLocal)
@@ -399,8 +398,7 @@ void TellRollbackProgress(const CFG_ROLLBACK_HANDLE &stHandle, const CFG_WAIT_MS
 {
     if (stHandle.usFlags & CFG_ROLLBACK_ANSWERED)
         return;
-    if (uint32_t uiRet = CFG_SendActMidRspForRollback(pstContext->pMsg, uiProgress, pstLocal))
-        Fail(uiRet, "SendActMidRsp");
+    Report(CFG_SendActMidRspForRollback(pstContext->pMsg, uiProgress, pstLocal), "SendActMidRsp");
 }
 
 void ClearDowngrade(CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DATA *)
@@ -425,7 +423,6 @@ uint32_t CFG_SendActMidRspForRollback(DMS_MSG *pstReq, uint32_t uiInfoCode, CFG_
     if (uiInfoCode != CFG_ROLLBACK_GOES_ON)
         if (uint32_t uiRet = CMF_AddInfoItem(pstRsp, uiInfoCode))
             return Fail(uiRet, "AddInfoItem");
-    if (uint32_t uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), rsp.release(), pstLocal))
-        Fail(uiRet, "SendAppcfg");
+    Report(CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), rsp.release(), pstLocal), "SendAppcfg");
     return CFG_OK;
 }

@@ -88,8 +88,7 @@ void StopTimers(CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
 void ReleaseSession(uint16_t usSessionId, CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_ReStartUserLockTimer(usSessionId, pstLocal);
-    if (uint32_t uiRet = CFG_RestoreSessionState(usSessionId, &stHandle, pstLocal))
-        Fail(uiRet, "RestoreSessionState");
+    Report(CFG_RestoreSessionState(usSessionId, &stHandle, pstLocal), "RestoreSessionState");
     uint32_t uiLrID = 0, uiVrID = 0;
     uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
     if (uiRet == CFG_OK)
@@ -131,11 +130,9 @@ void EndRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRet, CFG_LOCAL_DATA *p
 {
     CFG_InfoCodeParas_AddInfoCode(pstLocal, uiRet, 0);
     DMS_MSG *pstRsp = nullptr;
-    if (uint32_t uiEndRet = CFG_RollbackEnd(pstContext, pstContext->uiVrId, uiRet, pstLocal, &pstRsp))
-        Fail(uiEndRet, "RollbackEnd");
+    Report(CFG_RollbackEnd(pstContext, pstContext->uiVrId, uiRet, pstLocal, &pstRsp), "RollbackEnd");
     if (pstRsp)
-        if (uint32_t uiSendRet = CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal))
-            Fail(uiSendRet, "SendAppcfg");
+        Report(CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal), "SendAppcfg");
 }
 
 // ---- The end -----------------------------------------------------------------------------------------
@@ -382,8 +379,7 @@ uint32_t CFG_RollbackEndAfterPromptPrimary(uint16_t usCliSessionId, uint16_t usW
     CFG_ROLLBACK_HANDLE *pstHandle = CFG_GetCurRollbackHandle(uiVrID, pstLocal);
     if (!pstHandle)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstHandle");
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usWorkSessionId, CFG_UNLOCK_PLAIN, pstLocal))
-        Fail(uiRet, "CFG_UnLock");
+    Report(CFG_UnLock(uiLrID, uiVrID, usWorkSessionId, CFG_UNLOCK_PLAIN, pstLocal), "CFG_UnLock");
     if (usCliSessionId != CFG_SESSION_NONE)
         CFG_DeleteSessionByID(usCliSessionId, pstLocal);
     if (pstHandle->uiRollbackType == CFG_ROLLBACK_TESTRUN) {

@@ -47,8 +47,7 @@ enum PassResult : uint32_t { CLEAN = 0, WARNINGS = 1, CONFLICT = 2 };
 
 uint32_t DifferenceFileOf(uint16_t usSessionId, char (&szName)[CFG_CKP_FILE_NAME_LEN])
 {
-    uint32_t uiRet = CFG_GetCfgDiffFileName(szName, usSessionId);
-    return uiRet ? Fail(uiRet, "GetCfgDiffFile") : CFG_OK;
+    return Report(CFG_GetCfgDiffFileName(szName, usSessionId), "GetCfgDiffFile");
 }
 
 uint16_t StateOf(const CFG_ROLLBACK_HANDLE &stHandle)
@@ -115,8 +114,7 @@ uint32_t AskForNextPage(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
     DMS_MSG *pstReq = nullptr;
     if (uint32_t uiRet = CFG_CreateQueryCfgDiffMidReqMsg(pstContext, pstLocal, &pstReq))
         return Fail(uiRet, "CreateQueryMid");
-    uint32_t uiRet = CFG_MsgSend(pstLocal->uiDbmsCid, pstReq, pstLocal);
-    return uiRet ? Fail(uiRet, "MsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(pstLocal->uiDbmsCid, pstReq, pstLocal), "MsgSend");
 }
 
 // What all pages are asked first.
@@ -126,8 +124,7 @@ uint32_t CheckPage(const DMS_MSG *pstRsp, CFG_ROLLBACK_HANDLE &stHandle, CFG_LOC
     StopTimer(stHandle.astTimer[CFG_ROLLBACK_TIMER_DIFF], pstLocal);
     if (CfgiHead(pstRsp)->usDataLen < RESULT_BLOCK)
         return Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "GetDataSize");
-    uint32_t uiRet = CFG_GetCfgiMsgRst(pstRsp);
-    return uiRet ? Fail(uiRet, "GetDiffRsp") : CFG_OK;
+    return Report(CFG_GetCfgiMsgRst(pstRsp), "GetDiffRsp");
 }
 
 // Keeps the page as commands; behind the last one the command line replays them.

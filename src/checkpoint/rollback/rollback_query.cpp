@@ -32,8 +32,7 @@ const char *ResultText(uint32_t uiResult)
 
 uint32_t DomainOf(const DMS_MSG *pstReq, uint32_t *puiLrID, uint32_t *puiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = DEP_SessionGetDomainIDBySessId(CMF_GetSessionID(pstReq), puiLrID, puiVrID, pstLocal);
-    return uiRet ? Fail(uiRet, "GetDomainID") : CFG_OK;
+    return Report(DEP_SessionGetDomainIDBySessId(CMF_GetSessionID(pstReq), puiLrID, puiVrID, pstLocal), "GetDomainID");
 }
 
 // Adds the span that the query names. Any other question has no answer.
@@ -68,9 +67,9 @@ uint32_t CFG_QueryRollbackRslt(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
     if (!text)
         return Fail(CFG_ERR_MALLOC_FAILED, "pcText");
     snprintf(text.get(), CFG_BUILDRUN_REC_TEXT_SIZE, "%s", ResultText(pstHandle->uiLastResult));
-    uint32_t uiRet = CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_ROLLBACK_RESULT,
-                                           CFG_BUILDRUN_REC_TEXT_SIZE, 1, text.get(), pstLocal, ppstRsp);
-    return uiRet ? Fail(uiRet, "CreateQueryCfg") : CFG_OK;
+    return Report(CFG_CreateQueryCfgRsp(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_ROLLBACK_RESULT,
+                                        CFG_BUILDRUN_REC_TEXT_SIZE, 1, text.get(), pstLocal, ppstRsp),
+                  "CreateQueryCfg");
 }
 
 uint32_t CFG_QueryChgInfoTime(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

@@ -112,19 +112,18 @@ uint32_t SetCursor(const CFG_ROLLBACK_HANDLE &stHandle, CFG_CFG_DIFF_CURSOR &stC
     if (IsConfigFile(stHandle)) {
         stCursor.uiDiffKind = CFG_DIFF_FILES;
         stCursor.uiWithRunning = 1;
-        uint32_t uiRet = CFG_GetConfigReplaceFilePath(stHandle.Vsid, stCursor.acFileLeft, sizeof(stCursor.acFileLeft),
-                                                      stHandle.aucFileName);
-        return uiRet ? Fail(uiRet, "GetConfig") : CFG_OK;
+        return Report(CFG_GetConfigReplaceFilePath(stHandle.Vsid, stCursor.acFileLeft, sizeof(stCursor.acFileLeft),
+                                                   stHandle.aucFileName),
+                      "GetConfig");
     }
     stCursor.uiDiffKind = CFG_DIFF_CKP_RUNNING;
     if (stHandle.uiRollbackType == CFG_ROLLBACK_CKP) {
         stCursor.uiCrcLeft = stHandle.uiDstCkpCrc;
-        uint32_t uiRet = CFG_GetCkpFileName(stHandle.DstCkp, stCursor.acFileLeft, sizeof(stCursor.acFileLeft));
-        return uiRet ? Fail(uiRet, "GetCkpFile") : CFG_OK;
+        return Report(CFG_GetCkpFileName(stHandle.DstCkp, stCursor.acFileLeft, sizeof(stCursor.acFileLeft)),
+                      "GetCkpFile");
     }
     stCursor.uiCrcLeft = stHandle.uiFileCrc;
-    uint32_t uiRet = CopyText(stCursor.acFileLeft, stHandle.aucFileName);
-    return uiRet ? Fail(uiRet, "strcpy_s") : CFG_OK;
+    return Report(CopyText(stCursor.acFileLeft, stHandle.aucFileName), "strcpy_s");
 }
 
 // What is left of the difference before would be replayed, too.

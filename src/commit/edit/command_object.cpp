@@ -481,8 +481,8 @@ uint32_t CFG_NotifyEcmProcessObj(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiPhase,
 {
     if (uint32_t uiRet = CFG_SendProcessObjReq2ECM(pstContext, uiPhase, pstLocal))
         return Fail(uiRet, "SendProcess");
-    uint32_t uiRet = CFG_UpdateSessionState(pstContext->usSessionId, CFG_SESSION_STATE_EDITCONFIG_DECOMPOSE, pstLocal);
-    return uiRet ? Fail(uiRet, "UpdateSession") : CFG_OK;
+    return Report(CFG_UpdateSessionState(pstContext->usSessionId, CFG_SESSION_STATE_EDITCONFIG_DECOMPOSE, pstLocal),
+                  "UpdateSession");
 }
 
 uint32_t CFG_SendProcessObjReq2ECM(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiPhase, CFG_LOCAL_DATA *pstLocal)
@@ -570,8 +570,8 @@ uint32_t CFG_ConfigObjMsgProcess(CFG_EDIT_CONTEXT *pstEdit, uint16_t usSessionId
 
 uint32_t CFG_IsComplexObj(const DEP_OBJ_BLOCK *pstBlock, uint8_t *pucComplex, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = CMF_IsComplexCmd(reinterpret_cast<const CFG_CFGI_BLOCK *>(pstBlock), pucComplex, pstLocal);
-    return uiRet ? Fail(uiRet, "IsComplexCmd") : CFG_OK;
+    return Report(CMF_IsComplexCmd(reinterpret_cast<const CFG_CFGI_BLOCK *>(pstBlock), pucComplex, pstLocal),
+                  "IsComplexCmd");
 }
 
 uint32_t CFG_DeleteDepData(uint16_t usSessionId, uint32_t uiKind, uint32_t uiObjId, const DEP_AGGRE_GROUP *pstGroup,

@@ -377,8 +377,7 @@ uint32_t CFG_EditConfigTerRspOnDecompose(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoc
                             reinterpret_cast<uintptr_t>(pstContext->pUserData));
         return Fail(uiRet, "GetEffectMode");
     }
-    if (uint32_t uiRet = CFG_AdjustEditMsgTimeout(pstContext, pstLocal))
-        Fail(uiRet, "AdjustMsg");
+    Report(CFG_AdjustEditMsgTimeout(pstContext, pstLocal), "AdjustMsg");
     if (CFG_IsSessionDeleteOnDecompose(usSessionId, pstLocal))
         return CFG_SessionDeleteOnDecompose(pstMsg, usEffectMode, usQueueId, pstLocal, pstContext, ppstRsp);
 
@@ -418,8 +417,7 @@ uint32_t CFG_EditConfigMidRspOnDecompose(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLoc
         return uiRet;
     }
     CFG_DEBUG("CFG_EditConfigMidRspOnDecompose will restart a timer");
-    uint32_t uiRet = CFG_AdjustMsgTimeout(pstContext, CFG_EDIT_WAIT_MS, pstLocal);
-    return uiRet ? Fail(uiRet, "AdjustTmr4Edit") : CFG_OK;
+    return Report(CFG_AdjustMsgTimeout(pstContext, CFG_EDIT_WAIT_MS, pstLocal), "AdjustTmr4Edit");
 }
 
 uint32_t CFG_DecomposeAnalysis(DMS_MSG *pstMsg, CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_CONTEXT *pstEdit,
@@ -673,10 +671,8 @@ uint32_t CFG_EditConfigMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, uint32_t *pu
         *puiHandled = 1; // the edit ends, and is answered, when it is undone
         return CFG_OK;
     }
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal))
-        Fail(uiRet, "UnLock");
-    if (uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal))
-        Fail(uiRet, "UpdateSession");
+    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal), "UnLock");
+    Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal), "UpdateSession");
     uint32_t uiInvalid = 0;
     if (CFG_ObjCBIsInvalidRoot(usSessionId, pstEdit->uiRootObjId, &uiInvalid, pstLocal) == CFG_OK && uiInvalid)
         CFG_DeleteDepData(usSessionId, CFG_DEL_DEP_ROOT, pstEdit->uiRootObjId, nullptr, pstLocal);

@@ -61,8 +61,7 @@ uint32_t NextObj(DEP_OBJ_ITER *pstIter, CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_C
 // What the data model has to say about the objects goes into the edit's list.
 void TakeInfoItems(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_GetMimInfoCodeOnEditConfig(CFG_OK, pstLocal, pstContext))
-        Fail(uiRet, "MimInfoCode");
+    Report(CFG_GetMimInfoCodeOnEditConfig(CFG_OK, pstLocal, pstContext), "MimInfoCode");
     CFG_FreeMimlibInfoItem(pstLocal);
 }
 

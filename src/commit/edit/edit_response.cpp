@@ -264,8 +264,7 @@ uint32_t CFG_SendEditConfigMidRsp(CFG_WAIT_MSG_BUF *pstContext, CFG_INFO_CODE_NO
         return CFG_OK;
     pstRsp->ucMsgType = CFG_CFGI_EDIT_CONFIG;
     CfgiHead(pstRsp)->uiSenderId = CFG_CommMsgRecvIdGet(pstContext->pMsg);
-    if (uint32_t uiRet = CFG_MsgSend(CFG_CommMsgSendIdGet(pstContext->pMsg), pstRsp, pstLocal))
-        Fail(uiRet, "CFG_MsgSend");
+    Report(CFG_MsgSend(CFG_CommMsgSendIdGet(pstContext->pMsg), pstRsp, pstLocal), "CFG_MsgSend");
     return CFG_OK;
 }
 
@@ -392,8 +391,7 @@ uint32_t CFG_SetInfoCode2MsgContext(CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_CONTE
     if (uint32_t uiRet = CFG_CreateInfoCodeforObj(uiResult, pstEdit->usCmdNum, &pstNew, pstLocal))
         return Fail(uiRet, "CreateInfoCode");
     Block<CFG_INFO_BLOCK> info(pstNew);
-    uint32_t uiRet = CFG_InsertInfoCode2List(info.get(), pstContext, pstLocal);
-    return uiRet ? Fail(uiRet, "InsertInfoCode") : CFG_OK;
+    return Report(CFG_InsertInfoCode2List(info.get(), pstContext, pstLocal), "InsertInfoCode");
 }
 
 uint32_t CFG_GetMimInfoCodeOnEditConfig(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, CFG_WAIT_MSG_BUF *pstContext)
@@ -409,8 +407,7 @@ uint32_t CFG_GetMimInfoCodeOnEditConfig(uint32_t uiResult, CFG_LOCAL_DATA *pstLo
     Block<CFG_INFO_BLOCK> info(NewInfoBlock(uiResult, pstEdit->usCmdNum, *pstMng, pstLocal));
     if (!info)
         return CFG_ERR_MALLOC_FAILED;
-    uint32_t uiRet = CFG_InsertInfoCode2List(info.get(), pstContext, pstLocal);
-    return uiRet ? Fail(uiRet, "InsertInfoCode") : CFG_OK;
+    return Report(CFG_InsertInfoCode2List(info.get(), pstContext, pstLocal), "InsertInfoCode");
 }
 
 uint32_t CFG_GetNcfErrInfo(uint32_t uiInfoCode, uint32_t *puiErrKind, CFG_LOCAL_DATA *pstLocal)

@@ -54,8 +54,7 @@ uint32_t UndoAtom(uint16_t usSessionId, uint32_t uiAtomId, bool bKeep, uint32_t 
         return Fail(uiRet, "DepUpdateSession");
     if (bKeep)
         DEP_MoveAtomCBToRollbackAtomDep(usSessionId, uiAtomId);
-    uint32_t uiRet = CMF_WriteCDBByAtom(uiCdbId, uiDbId, uiMasterDbId, pstAtom, pstLocal);
-    return uiRet ? Fail(uiRet, "WriteCDB") : CFG_OK;
+    return Report(CMF_WriteCDBByAtom(uiCdbId, uiDbId, uiMasterDbId, pstAtom, pstLocal), "WriteCDB");
 }
 
 // What is undone leaves the depository, too.
@@ -115,8 +114,8 @@ uint32_t CFG_StartEditConfigRollBack(CFG_WAIT_MSG_BUF *pstContext, CFG_EDIT_CONT
     DEP_ResetSessionCursorDepend(pstContext->usSessionId);
     if (uint32_t uiRet = CFG_MakeAndSendEditConfigRollBackMsg(pstContext, pstLocal))
         return Fail(uiRet, "MakeAndSend");
-    uint32_t uiRet = CFG_UpdateSessionState(pstContext->usSessionId, CFG_SESSION_STATE_EDITCONFIG_ROLLBACK, pstLocal);
-    return uiRet ? Fail(uiRet, "UpdateSession") : CFG_OK;
+    return Report(CFG_UpdateSessionState(pstContext->usSessionId, CFG_SESSION_STATE_EDITCONFIG_ROLLBACK, pstLocal),
+                  "UpdateSession");
 }
 
 uint32_t CFG_EditConfigReqMsgOnRollBack(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

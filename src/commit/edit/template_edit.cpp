@@ -117,8 +117,7 @@ uint32_t GetQueues(uint16_t usSessionId, Queues *pstQueues, CFG_LOCAL_DATA *pstL
         return Fail(uiRet, "GetDomainID");
     if (uint32_t uiRet = CFG_GetWaitQueueID(uiLrID, uiVrID, pstLocal, &pstQueues->usWait))
         return Fail(uiRet, "GetWaitQ");
-    uint32_t uiRet = CFG_GetEditTmpltQueueID(uiLrID, uiVrID, pstLocal, &pstQueues->usTemplate);
-    return uiRet ? Fail(uiRet, "GetTmpltQ") : CFG_OK;
+    return Report(CFG_GetEditTmpltQueueID(uiLrID, uiVrID, pstLocal, &pstQueues->usTemplate), "GetTmpltQ");
 }
 
 // The edit waits among the others again, with the wish to commit at once that it had.
@@ -256,9 +255,9 @@ uint32_t CFG_EditConfigNotify(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
         return Fail(uiRet, "UpdateSession");
     if (uint32_t uiRet = CFG_MakeAndSendEditConfigNotifyMsg(pstContext, pstLocal))
         return Fail(uiRet, "SendNotify");
-    uint32_t uiRet = CFG_MoveMsgContext(usSessionId, pstContext->uiTransNo, CFG_EDIT_WAIT_MS, usQueueId,
-                                        queues.usTemplate, pstLocal);
-    return uiRet ? Fail(uiRet, "MoveContext") : CFG_OK;
+    return Report(CFG_MoveMsgContext(usSessionId, pstContext->uiTransNo, CFG_EDIT_WAIT_MS, usQueueId, queues.usTemplate,
+                                     pstLocal),
+                  "MoveContext");
 }
 
 // ---- The replay's own edits
@@ -356,8 +355,7 @@ uint32_t CFG_EditConfigNotifyMidRspOnNotify(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pst
     if (uint32_t uiRet = CFG_GetMsgContext(queues.usTemplate, usSessionId, MsgTransNo(pstMsg), pstLocal, &pstContext))
         return Fail(uiRet, "GetMsgContext");
     CFG_DEBUG("CFG_EditConfigNotifyTerRspOnNotify will restart a timer");
-    uint32_t uiRet = CFG_AdjustMsgTimeout(pstContext, CFG_EDIT_WAIT_MS, pstLocal);
-    return uiRet ? Fail(uiRet, "AdjustTmr4Edit") : CFG_OK;
+    return Report(CFG_AdjustMsgTimeout(pstContext, CFG_EDIT_WAIT_MS, pstLocal), "AdjustTmr4Edit");
 }
 
 // ---- Silence

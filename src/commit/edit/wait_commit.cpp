@@ -74,8 +74,7 @@ uint32_t CFG_StopWaitCommitTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     if (!pstTimer)
         return CFG_OK;
     CFG_DEBUG("CFG_StopWaitCommitTimer will stop a timer");
-    if (uint32_t uiRet = CFG_RelTimerStop(&pstTimer->hTimer, &pstTimer->stPara, pstLocal))
-        Fail(uiRet, "RelTimerStop");
+    Report(CFG_RelTimerStop(&pstTimer->hTimer, &pstTimer->stPara, pstLocal), "RelTimerStop");
     const Block<CFG_WAIT_COMMIT_TIMER> stopped(pstTimer);
     if (!pstBefore)
         return DEP_WaitCommitTimerSet(stopped->pstNext);

@@ -52,8 +52,7 @@ public:
         pstTrial = CFG_GetCurTestrunHandle(pstSession->uiVrId, pstLocal);
         if (!pstTrial)
             return Fail(CFG_ERR_PARA_NULLPTR, "pstTestrunHdl");
-        uint32_t uiRet = CFG_GetCkpDescriptionFromCommitReq(pstMsg, &stPara, pstLocal);
-        return uiRet ? Fail(uiRet, "GetCkpDescription") : CFG_OK;
+        return Report(CFG_GetCkpDescriptionFromCommitReq(pstMsg, &stPara, pstLocal), "GetCkpDescription");
     }
 
     uint32_t Run(bool bHasLabel, bool bEmpty, bool bNoPrompt)
@@ -185,10 +184,8 @@ private:
 uint32_t Answer(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal,
                 DMS_MSG **ppstRsp)
 {
-    if (uint32_t uiRet = CFG_CreateCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp))
-        Fail(uiRet, "CreateCommitRsp");
-    uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
-    return uiRet ? Fail(uiRet, "DeleteMsg") : CFG_OK;
+    Report(CFG_CreateCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp), "CreateCommitRsp");
+    return Report(CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal), "DeleteMsg");
 }
 
 } // namespace
@@ -309,8 +306,8 @@ uint32_t CFG_ProcessMidAlterRspOnCommit(uint16_t usQueueID, uint32_t uiCancel, C
     const uint16_t usSessionId = pstContext->usSessionId;
     const bool bEndsEdit = pstContext->pMsg->ucMsgType == CFG_CFGI_EDIT_CONFIG;
     auto refuse = [&](uint32_t uiResult) {
-        if (uint32_t uiRet = CFG_CreateCommitRspOnReady(pstContext->pMsg, uiResult, pstEditRsp, pstLocal, ppstRsp))
-            Fail(uiRet, "CreateCommitRsp");
+        Report(CFG_CreateCommitRspOnReady(pstContext->pMsg, uiResult, pstEditRsp, pstLocal, ppstRsp),
+               "CreateCommitRsp");
         return CFG_DeleteMsgFromQueueByContext(usQueueID, pstContext, pstLocal);
     };
     const bool bTooLate = TrialStateOf(pstContext->uiVrId, pstLocal) == CFG_TESTRUN_IDLE;
@@ -324,8 +321,7 @@ uint32_t CFG_ProcessMidAlterRspOnCommit(uint16_t usQueueID, uint32_t uiCancel, C
     LocalMsg editRsp(pstEditRsp ? CFG_CopyCommMsg(pstEditRsp, pstLocal) : nullptr, LocalMsgFree{pstLocal});
     if (!request || (pstEditRsp && !editRsp))
         return refuse(Fail(CFG_ERR_MALLOC_FAILED, "CopyMsg"));
-    if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(usQueueID, pstContext, pstLocal))
-        Fail(uiRet, "DeleteMsg");
+    Report(CFG_DeleteMsgFromQueueByContext(usQueueID, pstContext, pstLocal), "DeleteMsg");
     uint16_t usState = 0;
     CFG_GetSessionState(usSessionId, &usState, pstLocal);
     if (usState != CFG_SESSION_STATE_READY)
@@ -360,10 +356,9 @@ uint32_t CFG_InvalidProcReqOnTestRun(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, 
     uint32_t uiLockType = 0;
     CFG_GetLockType(pstMsg, &uiLockType, pstLocal);
     if (uiLockType == CFG_LOCK_KIND_STARTUP) {
-        uint32_t uiRet = CFG_StartupLockOrgReqOnNormal(pstMsg, pstLocal, ppstRsp);
-        return uiRet ? Fail(uiRet, "StartLockTtR") : CFG_OK;
+        return Report(CFG_StartupLockOrgReqOnNormal(pstMsg, pstLocal, ppstRsp), "StartLockTtR");
     }
-    uint32_t uiRet = CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_IS_TESTRUN,
-                                                    CFG_INFO_IS_TESTRUN, pstLocal, ppstRsp);
-    return uiRet ? Fail(uiRet, "UserLockTR") : CFG_OK;
+    return Report(CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_IS_TESTRUN,
+                                                 CFG_INFO_IS_TESTRUN, pstLocal, ppstRsp),
+                  "UserLockTR");
 }

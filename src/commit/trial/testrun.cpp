@@ -118,8 +118,7 @@ void GoOn(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
     if (stHandle.stTimer.hTimer)
         return;
     const uint32_t uiSeconds = TrialSecondsLeft(stHandle);
-    if (uint32_t uiRet = CFG_TimerTestrun_Start(&stHandle, stHandle.usSessionId, uiSeconds, pstLocal))
-        Fail(uiRet, "TimerTestrun");
+    Report(CFG_TimerTestrun_Start(&stHandle, stHandle.usSessionId, uiSeconds, pstLocal), "TimerTestrun");
     CFG_TestRun_StartBroadCast(uiSeconds, &stHandle, pstLocal);
 }
 
@@ -156,8 +155,7 @@ uint32_t LockForTrial(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
         return Fail(uiRet, "SetLockEvent");
     stReq.IsReLock = stReq.IsTransLock = 1;
     stReq.IsWait = 0;
-    uint32_t uiRet = CFG_Lock(uiLrID, uiVrID, &stReq, pstLocal);
-    return uiRet ? Fail(uiRet, "CFG_Lock") : CFG_OK;
+    return Report(CFG_Lock(uiLrID, uiVrID, &stReq, pstLocal), "CFG_Lock");
 }
 
 void ResetTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
@@ -214,8 +212,7 @@ uint32_t CFG_TestRun_BeginProc(uint16_t usSessionId, uint32_t uiTimeoutLen, uint
         return uiRet;
     }
     TakePersistId(*pstHandle);
-    if (uint32_t uiRet = CFG_BakTestrunHandle(usSessionId, pstHandle, pstLocal))
-        Fail(uiRet, "BakTestrunHandle");
+    Report(CFG_BakTestrunHandle(usSessionId, pstHandle, pstLocal), "BakTestrunHandle");
     if (!uiQuiet) {
         CFG_TestRun_ReportNetconfConfirmedCommit(usSessionId, uiVrID, uiTimeoutLen, CFG_TESTRUN_EVT_BEGIN, pstLocal);
         Trace(*pstHandle, 0, CFG_OK);
@@ -330,8 +327,7 @@ uint32_t CFG_JudgeOnePhaseTestRunState(uint16_t usSessionId, CFG_SESSION_CB *pst
         return CFG_OK;
     DropCandidate(usSessionId, pstLocal);
     pstSession->uiSsnFlags &= ~CFG_SSNFLAG_COMMITTING;
-    if (uint32_t uiRet = CFG_CreateEditConfigRspOnReady(pstContext->pMsg, CFG_ERR_IS_TESTRUN, pstLocal, ppstRsp))
-        Fail(uiRet, "CreateEditRsp");
+    Report(CFG_CreateEditConfigRspOnReady(pstContext->pMsg, CFG_ERR_IS_TESTRUN, pstLocal, ppstRsp), "CreateEditRsp");
     return CFG_ERR_IS_TESTRUN;
 }
 

@@ -118,8 +118,7 @@ void AnswerAgent(const DMS_MSG *pstReq, uint32_t uiResult, uint32_t uiInfoCode, 
         return;
     }
     CfgiHead(pstRsp)->uiSenderId = pstLocal->ThisCid;
-    if (uint32_t uiRet = CFG_MsgSend(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal))
-        Fail(uiRet, "MsgSend");
+    Report(CFG_MsgSend(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal), "MsgSend");
 }
 
 uint32_t AnswerAction(DMS_MSG *pstAction, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -152,8 +151,7 @@ void ReleaseCanceller(const CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLoc
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession)
         return;
-    if (uint32_t uiRet = CFG_UnLock(pstSession->uiLrId, pstSession->uiVrId, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
-        Fail(uiRet, "CFG_UnLock");
+    Report(CFG_UnLock(pstSession->uiLrId, pstSession->uiVrId, usSessionId, CFG_UNLOCK_PLAIN, pstLocal), "CFG_UnLock");
     CFG_TestRun_ReportNetconfConfirmedCommit(usSessionId, pstSession->uiVrId, 0,
                                              CFG_TestRun_GetTestRunEventByAbortType(stHandle.ucAbortType), pstLocal);
     if (stHandle.ucAbortType == CFG_ABORT_BY_TIMEOUT)

@@ -33,16 +33,14 @@ uint32_t RaiseDeletedDatabase(uint16_t usBoardId, CFG_LOCAL_DATA *pstLocal)
     QEB_HARD_INFO stHard{};
     if (uint32_t uiRet = QEB_GetHard_Info(&stHard))
         return Fail(uiRet, "DEVINFOERR");
-    if (uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, CFG_LOG_DATABASE_DELETED, ""))
-        Fail(uiRet, "SSP_EventLog");
+    Report(SSP_EventLog(pstLocal->ThisCid, CFG_LOG_DATABASE_DELETED, ""), "SSP_EventLog");
     const QEB_SYSTIME stNow = GmtNow();
-    if (uint32_t uiRet = SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_RAISE, 1, &stNow, CFG_ALARM_DBMS_DELETE_BOARD, 0, 0,
-                                   "%u%u", stHard.usChassisId, usBoardId))
-        Fail(uiRet, "SSP_Alarm");
+    Report(SSP_Alarm(pstLocal->ThisCid, CFG_ALARM_RAISE, 1, &stNow, CFG_ALARM_DBMS_DELETE_BOARD, 0, 0, "%u%u",
+                     stHard.usChassisId, usBoardId),
+           "SSP_Alarm");
     CFG_ACTIVE_ALARM stAlarm{};
     CFG_SetActiveAlarmVal(&stAlarm, 0, 0, usBoardId, stHard.usChassisId, CFG_ALARM_DBMS_DELETE_BOARD, 1);
-    const uint32_t uiRet = CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal);
-    return uiRet ? Fail(uiRet, "ActiveAlarmAdd") : CFG_OK;
+    return Report(CFG_ActiveAlarmAdd(&stAlarm, &stNow, 1, pstLocal), "ActiveAlarmAdd");
 }
 
 uint32_t ClearDeletedDatabase(uint16_t usBoardId, CFG_LOCAL_DATA *pstLocal)

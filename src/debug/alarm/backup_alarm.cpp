@@ -4,6 +4,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
+#include "platform/log/alarm.h"
 
 const CFG_BAK_FAIL_REASON g_backupFailReason[2] = {
     {CFG_BAKFAIL_NO_SPACE, "backup failed due to no enough disk space"},

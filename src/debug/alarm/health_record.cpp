@@ -27,8 +27,8 @@ uint32_t Put(uint32_t uiType, const char *szFormat, ...)
     va_start(args, szFormat);
     vsnprintf(szText, sizeof(szText) - 1, szFormat, args);
     va_end(args);
-    const uint32_t uiRet = CMF_PADS_InsertOneHealthInfoNode(uiType, szText, sizeof(szText));
-    return uiRet ? Fail(uiRet, uiType == CFG_PADS_UNZIP_FAIL ? "UnzipConfig" : "EditConfigErrRec") : CFG_OK;
+    return Report(CMF_PADS_InsertOneHealthInfoNode(uiType, szText, sizeof(szText)),
+                  uiType == CFG_PADS_UNZIP_FAIL ? "UnzipConfig" : "EditConfigErrRec");
 }
 
 uint32_t Number(const void *pvData)

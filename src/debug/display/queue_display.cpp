@@ -58,9 +58,9 @@ uint32_t CFG_PADS_InitMutexInfoTimer(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_TIMER &stTimer = pstLocal->stDebug.stMutexInfoTimer;
     stTimer.stPara = {.uiEvt = CFG_TIMER_PADS_MUTEX, .ullOwner = TimerOwnerOf(pstLocal)};
-    uint32_t uiRet = CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, QUEUE_LOG_MS, &stTimer.stPara, 0, 0,
-                                       CFG_TIMER_LOOP, pstLocal);
-    return uiRet ? Fail(uiRet, "RelTimerStart") : CFG_OK;
+    return Report(CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, QUEUE_LOG_MS, &stTimer.stPara, 0, 0,
+                                    CFG_TIMER_LOOP, pstLocal),
+                  "RelTimerStart");
 }
 
 uint32_t CFG_PADS_StopMutexInfoTimer(CFG_LOCAL_DATA *pstLocal)

@@ -47,8 +47,7 @@ struct Figures {
             return Fail(uiRet, "GetDbMemSize");
         if (uint32_t uiRet = DBDBG_GetDbMemUsageStats(stRef.uiDbId, &stUsage))
             return Fail(uiRet, "GetDbMemUsageStats");
-        const uint32_t uiRet = DBDBG_GetCommResourceInfo(&stResource);
-        return uiRet ? Fail(uiRet, "GetCommResourceInfo") : CFG_OK;
+        return Report(DBDBG_GetCommResourceInfo(&stResource), "GetCommResourceInfo");
     }
 };
 

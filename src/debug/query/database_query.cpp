@@ -38,8 +38,7 @@ template <class T> void FreeAndClear(T *&pBlock)
 // A name that is too long names nothing.
 void TakeName(char (&szName)[NAME_SIZE], const QueryCondition &condition)
 {
-    if (uint32_t uiRet = CopyText(szName, condition.Text().c_str()))
-        Fail(uiRet, "memcpy_s");
+    Report(CopyText(szName, condition.Text().c_str()), "memcpy_s");
 }
 
 uint32_t TakeCondition(CFG_DBG_QUERY_DB_INFO &stQuery, const QueryCondition &condition, char (&szTable)[NAME_SIZE])
@@ -232,11 +231,9 @@ void CFG_DBG_DestoryQueryDbHandle(CFG_DBG_QUERY_DB_INFO *pstQuery, CFG_LOCAL_DAT
     // A query that was refused has no copy of its own, and must leave that of another session alone.
     const uint32_t uiDbId = pstQuery->stRef.uiDbId;
     if (uiDbId != CFG_DB_NONE && pstQuery->uiDbKind == CFG_DB_BASE_RDB) {
-        if (uint32_t uiRet = CFG_DropTempBaseRDB(uiDbId, pstLocal))
-            Fail(uiRet, "dropbaseerr");
+        Report(CFG_DropTempBaseRDB(uiDbId, pstLocal), "dropbaseerr");
     } else if (uiDbId != CFG_DB_NONE && pstQuery->uiDbKind == CFG_DB_APP_MASTER) {
-        if (uint32_t uiRet = CFG_DropTempAppMasterDB(uiDbId, pstLocal))
-            Fail(uiRet, "dropappmdberr");
+        Report(CFG_DropTempAppMasterDB(uiDbId, pstLocal), "dropappmdberr");
     }
     FreeBlock(pstQuery);
 }
@@ -335,8 +332,7 @@ uint32_t CFG_DBG_QueryRDB(CFG_DBG_QUERY_DB_INFO *pstQuery, uint32_t *puiDone, CF
     Note("BatchBakNotEnd");
     if (uint32_t uiRet = CMF_AddOpInfoArea(pstRsp, 0, 0, 0))
         return Fail(uiRet, "AddOpInfoArea");
-    const uint32_t uiRet = CMF_AddInfoItem(pstRsp, INFO_STANDBY_NOT_READY);
-    return uiRet ? Fail(uiRet, "AddInfoItem") : CFG_OK;
+    return Report(CMF_AddInfoItem(pstRsp, INFO_STANDBY_NOT_READY), "AddInfoItem");
 }
 
 uint32_t CFG_DBG_QueryConfigDB(CFG_DBG_QUERY_DB_INFO *pstQuery, uint32_t *puiDone, CFG_LOCAL_DATA *pstLocal,

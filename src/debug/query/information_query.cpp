@@ -186,8 +186,7 @@ uint32_t CFG_FirstQueryCmfInfo(DMS_MSG *, CFG_CMF_INFO_CTX *pstCtx, CFG_LOCAL_DA
         return CFG_OK;
     if (pstCtx->uiDebugType == CFG_DBG_TYPE_STARTUP_INFO && CMF_GetDebugInfoSize(CFG_DBG_TYPE_STARTUP_INFO) == 0) {
         uint32_t uiNum = 0;
-        if (uint32_t uiRet = CFG_RestoreStartupInfo(&uiNum, pstLocal))
-            Fail(uiRet, "RestoreStartupInfo");
+        Report(CFG_RestoreStartupInfo(&uiNum, pstLocal), "RestoreStartupInfo");
     }
     const uint32_t uiRet = CFG_DBG_FormatCmfInfo(pstCtx, pstLocal);
     Msg rsp(pstCtx->pstRsp);
@@ -297,9 +296,9 @@ uint32_t CFG_QueryCmfInfoTimeOut(CFG_LOCAL_DATA *pstLocal)
     CFG_CMF_INFO_QUERY &stQuery = pstLocal->stDebug.stCmfInfo;
     stQuery.stTimer.stPara.uiEvt = CFG_TIMER_QUERY_APPDB_TABLE;
     stQuery.stTimer.stPara.ullOwner = stQuery.usSessionId;
-    const uint32_t uiRet = CFG_RelTimerStart(&stQuery.stTimer.hTimer, pstLocal->CompHandle, CFG_CMF_INFO_IDLE_MS,
-                                             &stQuery.stTimer.stPara, 0, 0, CFG_TIMER_ONCE, pstLocal);
-    return uiRet ? Fail(uiRet, "RelTimerStart") : CFG_OK;
+    return Report(CFG_RelTimerStart(&stQuery.stTimer.hTimer, pstLocal->CompHandle, CFG_CMF_INFO_IDLE_MS,
+                                    &stQuery.stTimer.stPara, 0, 0, CFG_TIMER_ONCE, pstLocal),
+                  "RelTimerStart");
 }
 
 uint32_t CFG_QueryAppdbTableInfoTimeoutProc(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)

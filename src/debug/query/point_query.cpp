@@ -29,8 +29,7 @@ uint32_t FindQueue(const DMS_MSG *pstReq, uint16_t &usQueueId, CFG_LOCAL_DATA *p
     uint32_t uiLsId = 0, uiVsId = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(CMF_GetSessionID(pstReq), &uiLsId, &uiVsId, pstLocal))
         return Fail(uiRet, "GetDomainID");
-    const uint32_t uiRet = CFG_GetAppQueueID(uiLsId, uiVsId, pstLocal, &usQueueId);
-    return uiRet ? Fail(uiRet, "GetAppQueueID") : CFG_OK;
+    return Report(CFG_GetAppQueueID(uiLsId, uiVsId, pstLocal, &usQueueId), "GetAppQueueID");
 }
 
 uint32_t ContinueQuery(const DMS_MSG *pstReq, RunningQuery &query, CFG_LOCAL_DATA *pstLocal)

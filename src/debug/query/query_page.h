@@ -111,8 +111,7 @@ inline uint32_t ReadFields(const CMF_DB_REF &stRef, uint16_t usTblId, CMF_DB_TBL
     if (!pstFields)
         return Fail(CFG_ERR_MALLOC_FAILED, "pstAllFieldInfo", at);
     uiNum = stTable.usFieldNum;
-    const uint32_t uiRet = CMF_DBInfo_GetAllFields(&stRef, usTblId, &uiNum, pstFields.get());
-    return uiRet ? Fail(uiRet, "GetAllFields", at) : CFG_OK;
+    return Report(CMF_DBInfo_GetAllFields(&stRef, usTblId, &uiNum, pstFields.get()), "GetAllFields", at);
 }
 
 inline void EndQuerySelect(CFG_DBG_QUERY_DB_INFO &stQuery)

@@ -66,8 +66,7 @@ DMS_MSG *MakeAnswer(const DMS_MSG *pstReq, uint8_t ucPhase, uint32_t uiLen, CFG_
 
 uint32_t SendToTool(const DMS_MSG *pstReq, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiRet = CFG_MsgSend(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "MsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal), "MsgSend");
 }
 
 uint8_t PhaseLike(const DMS_MSG *pstAppRsp)
@@ -78,11 +77,9 @@ uint8_t PhaseLike(const DMS_MSG *pstAppRsp)
 uint32_t AnswerTool(DMS_MSG *pstReq, DMS_MSG *pstAppRsp, CFG_LOCAL_DATA *pstLocal)
 {
     if (CFG_IsQueryDebugInfo(pstReq, pstLocal)) {
-        const uint32_t uiRet = CFG_CreateQueryDebugInfoRsp(pstReq, pstAppRsp, pstLocal);
-        return uiRet ? Fail(uiRet, "QueryDebugRsp") : CFG_OK;
+        return Report(CFG_CreateQueryDebugInfoRsp(pstReq, pstAppRsp, pstLocal), "QueryDebugRsp");
     }
-    const uint32_t uiRet = CFG_DBG_CreateQueryAppdbRsp(pstReq, pstAppRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "CreateQueryApp") : CFG_OK;
+    return Report(CFG_DBG_CreateQueryAppdbRsp(pstReq, pstAppRsp, pstLocal), "CreateQueryApp");
 }
 
 // Results of an application's database that a person is told in words.
@@ -114,12 +111,10 @@ uint32_t CFG_DBG_MsgQueryAppdbRspProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
         return uiRet;
     }
     if (CMF_IsMidRsp(pstMsg)) {
-        if (uint32_t uiRet = CFG_AdjustMsgTimeout(pstContext, NEXT_PART_MS, pstLocal))
-            Fail(uiRet, "AdjustMsgTimeout");
+        Report(CFG_AdjustMsgTimeout(pstContext, NEXT_PART_MS, pstLocal), "AdjustMsgTimeout");
         return CFG_OK;
     }
-    const uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
-    return uiRet ? Fail(uiRet, "DeleteMsg") : CFG_OK;
+    return Report(CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal), "DeleteMsg");
 }
 
 bool CFG_IsQueryDebugInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
@@ -216,8 +211,7 @@ uint32_t CFG_SendQueryDBFailedRsp(DMS_MSG *pstReq, uint32_t uiAppRet, CFG_LOCAL_
             stParas.auiLen[0] = static_cast<uint32_t>(strlen(stText.szPara) + 1);
             stParas.apvValue[0] = stText.szPara;
         }
-        if (uint32_t uiBuilt = CMF_InfoCodeParas_BuildInfoCode(&stParas, pstLocal))
-            Fail(uiBuilt, "BuildInfoCode");
+        Report(CMF_InfoCodeParas_BuildInfoCode(&stParas, pstLocal), "BuildInfoCode");
     }
     DMS_MSG *pstRsp = nullptr;
     if (uint32_t uiMade = CFG_CreateQueryDataRsp(pstReq, uiRet, pstLocal, &pstRsp))

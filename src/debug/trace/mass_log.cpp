@@ -71,9 +71,9 @@ void CFG_DBG_MassLog_RegistLogType(CFG_LOCAL_DATA *pstLocal)
     if (!pstLocal->hMassLog)
         return;
     for (const auto &stType : LOG_TYPES)
-        if (uint32_t uiRet = CMF_MassLog_Mng_RegLogType(pstLocal->hMassLog, stType.uiLogId, stType.uiClass,
-                                                        stType.uiCapacity, stType.pfnFormat, stType.uiFlag))
-            Fail(uiRet, "RegLogType");
+        Report(CMF_MassLog_Mng_RegLogType(pstLocal->hMassLog, stType.uiLogId, stType.uiClass, stType.uiCapacity,
+                                          stType.pfnFormat, stType.uiFlag),
+               "RegLogType");
 }
 
 void CFG_DBG_MassLog_CacheInnerCfgRec(CFG_LOCAL_DATA *pstLocal, const CFG_INNER_CONFIG_REC *pstRec)

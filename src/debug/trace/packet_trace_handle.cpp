@@ -21,8 +21,7 @@ constexpr uint32_t STATE_OUTLIVES = 1, TRANS_FLAG_KEEP = 8;
 // One that runs is replaced.
 uint32_t Start(CFG_TIMER &stTimer, uint32_t uiEvt, uint64_t ullOwner, uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiRet = StartTimer(stTimer, uiEvt, ullOwner, uiMs, CFG_TIMER_ONCE, pstLocal);
-    return uiRet ? Fail(uiRet, "RelTimerStart") : CFG_OK;
+    return Report(StartTimer(stTimer, uiEvt, ullOwner, uiMs, CFG_TIMER_ONCE, pstLocal), "RelTimerStart");
 }
 
 uint32_t Stop(CFG_TIMER &stTimer, const char *szWho, CFG_LOCAL_DATA *pstLocal)
@@ -74,8 +73,7 @@ bool IsDeletionWaiting(CFG_LOCAL_DATA *pstLocal)
 
 uint32_t EndFilter(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiRet = CFG_NotifyUndoPktTrcFilter(usSessionId, pstLocal);
-    return uiRet ? Fail(uiRet, "NotifyUndo") : CFG_OK;
+    return Report(CFG_NotifyUndoPktTrcFilter(usSessionId, pstLocal), "NotifyUndo");
 }
 
 } // namespace
@@ -153,8 +151,7 @@ uint32_t CFG_UndoPktTrcOnDeleteSession(uint16_t usSessionId, uint32_t uiTransFla
     }
     if (!bOutlives)
         return EndFilter(usSessionId, pstLocal);
-    const uint32_t uiRet = CFG_StartPktTrcTimer(usSessionId, pstLocal);
-    return uiRet ? Fail(uiRet, "StartPkt") : CFG_OK;
+    return Report(CFG_StartPktTrcTimer(usSessionId, pstLocal), "StartPkt");
 }
 
 uint32_t CFG_StartPktTrcTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

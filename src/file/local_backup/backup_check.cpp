@@ -26,14 +26,11 @@ void DescribeStartupFile(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = OwnLogicalSystem(), uiCrc = 0;
     char szName[CFG_FILE_NAME_LEN] = "", szPath[CFG_PATH_LEN] = "";
-    if (uint32_t uiRet = CFG_GetNextStartupFile(uiLrID, 0, szName, pstLocal))
-        Fail(uiRet, "GetNextStartup");
+    Report(CFG_GetNextStartupFile(uiLrID, 0, szName, pstLocal), "GetNextStartup");
     if (!*szName)
         return;
-    if (uint32_t uiRet = CFG_CalculateCfgFileCRCCode(uiLrID, 0, szName, &uiCrc, pstLocal))
-        Fail(uiRet, "GetCfgFileCRC");
-    if (uint32_t uiRet = CFG_NextStartUpFile_GetFullPath(uiLrID, 0, szPath, pstLocal))
-        Fail(uiRet, "GetFileFullPath");
+    Report(CFG_CalculateCfgFileCRCCode(uiLrID, 0, szName, &uiCrc, pstLocal), "GetCfgFileCRC");
+    Report(CFG_NextStartUpFile_GetFullPath(uiLrID, 0, szPath, pstLocal), "GetFileFullPath");
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "[DBBakChk]RDBNotSame2NextStartupFile: %s, CRC : %u, size : %u(Byte)", szName,
              uiCrc, KEL_VFS_FileLength(szPath));
 }
@@ -76,8 +73,7 @@ uint32_t CFG_DBBackupCheckTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     }
     DescribeStartupFile(pstLocal);
-    if (uint32_t uiRet = CFG_SetDBRecoveryAutoSave(pstLocal))
-        Fail(uiRet, "ForceAutoSave");
+    Report(CFG_SetDBRecoveryAutoSave(pstLocal), "ForceAutoSave");
     return CFG_OK;
 }
 

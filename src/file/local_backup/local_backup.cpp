@@ -86,8 +86,7 @@ uint32_t StartBackup(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCAL_DATA *pstLocal)
     if (!uiRet)
         return CFG_OK;
     pstBackup->uiLastRet = uiRet;
-    const uint32_t uiTimerRet = CFG_AutoBakLoc_StartDelayTryTimer(pstBackup, pstLocal);
-    return uiTimerRet ? Fail(uiTimerRet, "StartTimerFailed") : CFG_OK;
+    return Report(CFG_AutoBakLoc_StartDelayTryTimer(pstBackup, pstLocal), "StartTimerFailed");
 }
 
 uint32_t StartTimer(CFG_BASE_TIMER &stTimer, CFG_LOCAL_DATA *pstLocal)
@@ -193,8 +192,7 @@ uint32_t CFG_AutoBackupLocalSetValue(CFG_AUTOBAK_LOCAL_CB *pstBackup, const CFG_
     pstBackup->FileNum = pstRec->FileNum;
     pstBackup->FileSpace = pstRec->FileSpace;
     pstBackup->IsChgSave = pstRec->IsChgSave;
-    if (uint32_t uiRet = CopyText(pstBackup->FilePostfix, *pstRec->FilePostfix ? pstRec->FilePostfix : "zip"))
-        Fail(uiRet, "memcpy_s");
+    Report(CopyText(pstBackup->FilePostfix, *pstRec->FilePostfix ? pstRec->FilePostfix : "zip"), "memcpy_s");
     CFG_DEBUG("autobackup IsEnable %u, CpuThreshold %u, FileNum %u, FileSpace %u, FilePostfix %s, IsChgSave %u",
               pstBackup->IsEnable, pstBackup->CpuThreshold, pstBackup->FileNum, pstBackup->FileSpace,
               pstBackup->FilePostfix, pstBackup->IsChgSave);
@@ -347,8 +345,7 @@ uint32_t CFG_AutoBakLoc_Save2Local(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCAL_DA
         return Fail(uiRet, "GetFileName");
     CFG_DEBUG("CFG_AutoBakLoc_Save2Local filename is %s", stRec.szFileName);
     // The start has made the folder only if backups were switched on by then.
-    if (uint32_t uiRet = CFG_AutoBakLoc_CreateDir(pstLocal))
-        Fail(uiRet, "CreateDir");
+    Report(CFG_AutoBakLoc_CreateDir(pstLocal), "CreateDir");
     if (uint32_t uiRet = CFG_StartSaveBackupCfgLocalTrans(pstBackup, &stRec, pstLocal))
         return Fail(uiRet, "StartSaveTrans");
     pstBackup->uiFirstRun = 0;

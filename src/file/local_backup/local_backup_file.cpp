@@ -82,8 +82,7 @@ uint32_t MakeRecord(const char *szTime, CFG_AUTOBAK_MNG_REC &stRec, CFG_LOCAL_DA
         return uiRet;
     if (uint32_t uiRet = CopyText(stRec.szTime, szTime))
         return Fail(uiRet, "BackupTime");
-    const uint32_t uiRet = CopyText(stRec.szFileName, CMF_GetFileNameFromPath(szPath));
-    return uiRet ? Fail(uiRet, "BackupName") : CFG_OK;
+    return Report(CopyText(stRec.szFileName, CMF_GetFileNameFromPath(szPath)), "BackupName");
 }
 
 // ---- The list
@@ -526,8 +525,7 @@ uint32_t CFG_AutoBakLoc_SynFile2PeerDir(const char *szPath, CFG_LOCAL_DATA *pstL
     if (!KEL_VFS_IsFileExist(szPath) || !CFG_AutoBakLoc_IsNeedSynFile2PeerDir(pstLocal) ||
         CFG_IsSameFile(szPath, szCopy, pstLocal))
         return CFG_OK;
-    const uint32_t uiRet = PLT_CopyOver(szPath, szCopy, PLT_FILE_PROTECT);
-    return uiRet ? Fail(uiRet, "CopyFile") : CFG_OK;
+    return Report(PLT_CopyOver(szPath, szCopy, PLT_FILE_PROTECT), "CopyFile");
 }
 
 uint32_t CFG_AutoBakLoc_DeleteFile2PeerDir(const char *szPath, CFG_LOCAL_DATA *pstLocal)
@@ -535,8 +533,7 @@ uint32_t CFG_AutoBakLoc_DeleteFile2PeerDir(const char *szPath, CFG_LOCAL_DATA *p
     char szCopy[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_AutoBakLoc_GetPeerFileFullName(szCopy, szPath, pstLocal))
         return uiRet == CFG_INFO_NO_BACKUP_AREA ? CFG_OK : Fail(uiRet, "GetPeerFile");
-    const uint32_t uiRet = PLT_RemoveFile(szCopy);
-    return uiRet ? Fail(uiRet, "DeleteCopy") : CFG_OK;
+    return Report(PLT_RemoveFile(szCopy), "DeleteCopy");
 }
 
 uint32_t CFG_AutoBakLoc_SyncFilesPeerDir(CFG_LOCAL_DATA *pstLocal)
@@ -617,8 +614,7 @@ uint32_t CFG_AutoBakLoc_ProtectBackupFile(const char *szPath, CFG_LOCAL_DATA *ps
         return Fail(uiRet, "ProtectBackup");
     if (uint32_t uiRet = CFG_AutoBakLoc_GetPeerFileFullName(szCopy, szPath, pstLocal))
         return uiRet == CFG_INFO_NO_BACKUP_AREA ? CFG_OK : uiRet;
-    const uint32_t uiRet = CFG_ProtectFile(szCopy, pstLocal);
-    return uiRet ? Fail(uiRet, "ProtectCopy") : CFG_OK;
+    return Report(CFG_ProtectFile(szCopy, pstLocal), "ProtectCopy");
 }
 
 uint32_t CFG_AutoBakLoc_ClearGarbageFile(CFG_LOCAL_DATA *pstLocal)
@@ -714,6 +710,5 @@ uint32_t CFG_AutoBakLoc_GetZipCfgFileCRC(const char *szZip, uint32_t *puiCrc, CF
         CFG_DEBUG("unzip file %s failed 0x%x", szZip, uiRet);
         return Fail(uiRet, "Unzip");
     }
-    const uint32_t uiRet = CFG_AutoBakLoc_CalcBackupFileCRCCode(folder.Path(szName).c_str(), puiCrc);
-    return uiRet ? Fail(uiRet, "BackupFileCrc") : CFG_OK;
+    return Report(CFG_AutoBakLoc_CalcBackupFileCRCCode(folder.Path(szName).c_str(), puiCrc), "BackupFileCrc");
 }

@@ -238,8 +238,7 @@ uint32_t CFG_BAKRCOVOPER_ConstructQVAtom(uint32_t uiLrID, uint32_t uiVrID, CMF_A
     pstRow->RowStatus = CFG_QVCM_ROW_CREATE_AND_GO;
     pstRow->OperOnError = GO_ON_AFTER_ERRORS;
     pstRow->DestroyType = CFG_QVCM_DESTROYED_BY_COMPONENT;
-    const uint32_t uiRet = CFG_QVCM_QvCfgOptTblFieldSet(uiLrID, uiVrID, pstAtom, pstRow, pstLocal);
-    return uiRet ? Fail(uiRet, "pfCfgOptBAKRCOVOPER") : CFG_OK;
+    return Report(CFG_QVCM_QvCfgOptTblFieldSet(uiLrID, uiVrID, pstAtom, pstRow, pstLocal), "pfCfgOptBAKRCOVOPER");
 }
 
 uint32_t CFG_QvcmOptTblTransTransStart(CFG_WAIT_MSG_BUF *pstContext, const CFG_QVCM_OPT_ENTRY *pstRow, uint32_t uiVrID,
@@ -278,8 +277,7 @@ void CFG_QvcmOptTblSubTransFree(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t uiR
         Fail(CFG_ERR_CREATE_RSP_FAILED, "pRspMsg");
     else if (uint32_t uiSent = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(request.get()), pstRsp, pstLocal))
         Fail(uiSent, "SendAppcfgi");
-    if (uint32_t uiGone = CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal))
-        Fail(uiGone, "GetAppQueueID");
+    Report(CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal), "GetAppQueueID");
 }
 
 // ---- Its state ---------------------------------------------------------------------------------------

@@ -84,8 +84,7 @@ template <size_t To, size_t From>
 uint32_t CopyField(char (&szTo)[To], const char (&acFrom)[From], const char *szItem,
                    std::source_location at = std::source_location::current())
 {
-    const uint32_t uiRet = CopyField(szTo, acFrom);
-    return uiRet ? Fail(uiRet, szItem, at) : CFG_OK;
+    return Report(CopyField(szTo, acFrom), szItem, at);
 }
 
 // What such a field holds.

@@ -448,8 +448,7 @@ uint32_t CFG_QVCM_OptTblProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA 
     if (uiRet == CFG_OK && uiEvent != CFG_QVCM_ROW_DESTROY)
         pstQvcm->uiPrevRowStatus = uiState;
     if (pstQvcm->uiSubTransId == CFG_QVCM_TRANS_NONE)
-        if (uint32_t uiEndRet = CFG_QvCfgOperExecEndFsmHandle(pstQvcm, uiState, uiRet, pstLocal))
-            Fail(uiEndRet, "OperExecEnd");
+        Report(CFG_QvCfgOperExecEndFsmHandle(pstQvcm, uiState, uiRet, pstLocal), "OperExecEnd");
     return CFG_CreateActionRspMsg(pstReq, pstAtom, uiRet, pstLocal, ppstRsp);
 }
 

@@ -156,8 +156,7 @@ uint32_t CFG_QVCM_QvCfgOperateExecOver(CFG_APP_TRANS_CTX *pstContext, uint32_t u
         return CFG_QvCfgOperExecFsmHandle(pstContext, CFG_QVCM_EVT_STEP_OVER, pstLocal);
     if (pstQvcm)
         CFG_QVCM_QvOptExecEnd(pstQvcm, uiRet, ppstRsp, pstLocal);
-    if (uint32_t uiRspRet = CFG_CreateAndSendActionFinalRspMsg(pstContext, uiRet, pstLocal))
-        Fail(uiRspRet, "ActionFinalRsp");
+    Report(CFG_CreateAndSendActionFinalRspMsg(pstContext, uiRet, pstLocal), "ActionFinalRsp");
     CFG_DestoryAppTransMsgContext(pstContext, uiRet, pstLocal);
     return CFG_OK;
 }

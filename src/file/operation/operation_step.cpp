@@ -282,9 +282,9 @@ uint32_t CFG_QVOPT_Net2StartTransOver(void *pvQvcm, void *pvArg, void *pvLocal)
 uint32_t CFG_QVOPT_Net2StartSetStartupOver(void *pvQvcm, void *pvArg, void *pvLocal)
 {
     const Step step(pvQvcm, pvArg, pvLocal);
-    if (uint32_t uiRet = CFG_ResetStartupLockStatus(step.stQvcm.uiLrID, step.stQvcm.uiVrID, step.stQvcm.usAppSessionId,
-                                                    step.pstLocal))
-        Fail(uiRet, "ResetStartupLock");
+    Report(
+        CFG_ResetStartupLockStatus(step.stQvcm.uiLrID, step.stQvcm.uiVrID, step.stQvcm.usAppSessionId, step.pstLocal),
+        "ResetStartupLock");
     KeepFetchedFile(&step.stQvcm, step.pstLocal);
     return step.Continue(CFG_QVCM_STEP_FINISHED);
 }

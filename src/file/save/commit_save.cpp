@@ -19,6 +19,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "platform/helpers/comparison.h"
 #include "platform/helpers/startup_profile.h"
+#include "platform/log/mass_log.h"
 #include "platform/model/point.h"
 #include "session/session.h"
 #include "vs/description.h"

@@ -78,8 +78,7 @@ uint32_t SendAction(DMS_MSG *pstReq, uint16_t usTempId, CFG_LOCAL_DATA *pstLocal
         return Fail(CFG_ERR_CREATE_MSG_FAILED, "TransSaveMsg");
     const uint32_t uiEcm = CFG_ECMSLT_Select(usSessionId, CFG_CFGI_ACTION, pstLocal);
     CFG_RecordOrgSessionInfo(usTempId, usSessionId, pstLocal);
-    uint32_t uiRet = CFG_MsgSend(uiEcm, pstAction, pstLocal);
-    return uiRet ? Fail(uiRet, "MsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(uiEcm, pstAction, pstLocal), "MsgSend");
 }
 
 // With the startup file marked.

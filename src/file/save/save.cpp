@@ -103,10 +103,8 @@ void SaveAppDatabases(DMS_MSG *pstReq, const CFG_SAVE_REC &stRec, uint32_t uiLrI
         return;
     if (FlowLog_LevelCheck(&pstLocal->stFlowLog, CFG_FLOWLOG_LEVEL))
         PLT_FlowLogPrint(&pstLocal->stFlowLog, 0, "send appdb req to adm");
-    if (uint32_t uiRet = CFG_SendPersistentReq2ADM(pstReq, pstLocal))
-        Fail(uiRet, "PersistAdm");
-    if (uint32_t uiRet = CFG_GetAllAppcfgCidAndSend(pstReq, usSessionId, pstLocal))
-        Fail(uiRet, "PersistApp");
+    Report(CFG_SendPersistentReq2ADM(pstReq, pstLocal), "PersistAdm");
+    Report(CFG_GetAllAppcfgCidAndSend(pstReq, usSessionId, pstLocal), "PersistApp");
 }
 
 uint32_t QueueAction(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *&pstContext, CFG_LOCAL_DATA *pstLocal)
@@ -192,10 +190,8 @@ void ReadDatabaseState(CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
     if (stSave.uiVrId != 0 || !stSave.ucSaveStartup || !stSave.ucDataObject || !SavesEachCommit(pstLocal->stPolicy))
         return;
-    if (uint32_t uiRet = CFG_GetDBPrivInfo(stSave.uiLrId, stSave.uiVrId, &stSave.uiDbPrivate, nullptr, pstLocal))
-        Fail(uiRet, "GetDBPrivInfo");
-    if (uint32_t uiRet = CFG_UpdateDBDiffVerifyCode(stSave.uiLrId, stSave.uiVrId, 0, pstLocal))
-        Fail(uiRet, "DBDiffVerifyCode");
+    Report(CFG_GetDBPrivInfo(stSave.uiLrId, stSave.uiVrId, &stSave.uiDbPrivate, nullptr, pstLocal), "GetDBPrivInfo");
+    Report(CFG_UpdateDBDiffVerifyCode(stSave.uiLrId, stSave.uiVrId, 0, pstLocal), "DBDiffVerifyCode");
 }
 
 uint32_t CopyRequestText(CFG_SAVE_CONTEXT &stSave, const CFG_SAVE_REC &stRec)
@@ -244,8 +240,7 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
         return CFG_OK;
     }
     if (stRec.ucSaveType == CFG_SAVE_STANDBY_POINT) {
-        if (uint32_t uiRet = CFG_UpdateSlaveConfigPoint(pstLocal))
-            Fail(uiRet, "UpdateSlavePoint");
+        Report(CFG_UpdateSlaveConfigPoint(pstLocal), "UpdateSlavePoint");
         return CFG_OK;
     }
     uint32_t uiRet = CFG_ERR_SAVE_FAILED;
@@ -372,8 +367,7 @@ uint32_t CFG_InitSaveContext4DettachVs(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA
         if (NameVsFiles(stVrCb, pstSave->szTmpDir, stVs, pstLocal))
             return CFG_ERR_SAVE_FAILED; // a "save all" without one of them would be no success
         if (DMF_IsCfgTransMode())
-            if (uint32_t uiRet = CFG_CopyVsFileForCfg2db(&stVs, pstLocal))
-                Fail(uiRet, "CopyCfgFile");
+            Report(CFG_CopyVsFileForCfg2db(&stVs, pstLocal), "CopyCfgFile");
         ++uiNum;
     }
     pstSave->uiVsNum = uiNum;

@@ -98,8 +98,7 @@ uint32_t Answer(const DMS_MSG *pstQueued, uint32_t uiRet, decltype(CFG_CreateAct
     CFG_CommMsgRecvIdSet(pstRsp, CFG_CommMsgSendIdGet(request.get()));
     if (pfnCreate == CFG_CreateActionRspMsg && uiRet == CFG_OK)
         HoldAnswerForStandby(pstRsp, pstLocal);
-    uint32_t uiSent = pstRsp ? CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal) : CFG_OK;
-    return uiSent ? Fail(uiSent, "SendSaveRsp") : CFG_OK;
+    return Report(pstRsp ? CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal) : CFG_OK, "SendSaveRsp");
 }
 
 } // namespace
@@ -163,8 +162,7 @@ uint32_t CFG_SendSaveMidReqMsg2Dbms(uint16_t usSessionId, uint32_t uiTransNo, CF
     pstHead->uiSenderId = pstLocal->ThisCid;
     pstHead->usTransType = PHASE_MID_REQ;
     CFG_CommMsgRecvIIDSet(pstMsg, CFG_INTF_SMP, CFG_SUBINTF_CFG);
-    uint32_t uiRet = CFG_MsgSend(pstLocal->uiDbmsCid, pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "SendSaveMidReq") : CFG_OK;
+    return Report(CFG_MsgSend(pstLocal->uiDbmsCid, pstMsg, pstLocal), "SendSaveMidReq");
 }
 
 uint32_t CFG_SaveStartupTerRspOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

@@ -135,8 +135,7 @@ void CFG_SetSaveContextInnerfile(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstL
         return;
     }
     if (DMF_IsCfgTransMode()) {
-        if (uint32_t uiRet = CFG_CopyCfg2DBSaveFile(CFG_FILE_INNER, pstSave->szTmpDir, pstLocal))
-            Fail(uiRet, "CopyCfg2DB");
+        Report(CFG_CopyCfg2DBSaveFile(CFG_FILE_INNER, pstSave->szTmpDir, pstLocal), "CopyCfg2DB");
         return;
     }
     const uint8_t ucType = pstSave->ucSaveType;

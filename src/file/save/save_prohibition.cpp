@@ -119,9 +119,9 @@ uint32_t CFG_AutoSaveForbidTimerStartForCli(uint32_t uiLrID, uint32_t uiVrID, CF
     if (!pstAutoSave)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetAutoSaveCB");
     const auto usMaxCount = static_cast<uint16_t>(std::min<uint32_t>(uiCount, UINT16_MAX));
-    const uint32_t uiRet = CFG_AutoSaveForbidTimerStart(pstAutoSave, CFG_TIMER_FORBID_CLI, uiMinutes, usMaxCount,
-                                                        CFG_TIMER_LOOP, pstLocal);
-    return uiRet ? Fail(uiRet, "AutoSaveForbid") : CFG_OK;
+    return Report(CFG_AutoSaveForbidTimerStart(pstAutoSave, CFG_TIMER_FORBID_CLI, uiMinutes, usMaxCount, CFG_TIMER_LOOP,
+                                               pstLocal),
+                  "AutoSaveForbid");
 }
 
 uint32_t CFG_AutoSaveForbidTimerStartForDeleteStartup(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiRet,

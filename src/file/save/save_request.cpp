@@ -151,8 +151,7 @@ uint32_t CFG_ExecSaveProc(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *pstContext, CFG_LOC
         return uiRet;
     }
     if (stSave.uiLrId != 0)
-        if (uint32_t uiCodeRet = CFG_UpdateRdbVeriCode(usSessionId, pstLocal))
-            Fail(uiCodeRet, "UpdateRdbVeriCode");
+        Report(CFG_UpdateRdbVeriCode(usSessionId, pstLocal), "UpdateRdbVeriCode");
     ResetProgress(usSessionId);
     return Report(CFG_SendSaveReqMsg(pstReq, pstLocal->uiDbmsCid, pstContext, pstLocal), "SendSaveReqMsg");
 }

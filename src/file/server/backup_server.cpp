@@ -238,8 +238,7 @@ uint32_t CFG_BackupServerFtpParaInit(CFG_QVCM_TRANSFILE_REC *pstTrans, const CFG
     pstTrans->uiServPort = pstServer->usPort;
     if (uint32_t uiRet = SetFiles(*pstTrans, *pstServer, szLocalFile, szRemoteFile))
         return uiRet;
-    uint32_t uiRet = CopyField(pstTrans->szVpnName, pstServer->szVpnName);
-    return uiRet ? Fail(uiRet, "VpnName") : CFG_OK;
+    return Report(CopyField(pstTrans->szVpnName, pstServer->szVpnName), "VpnName");
 }
 
 // ---- The system's name ----------------------------------------------------------------------------------

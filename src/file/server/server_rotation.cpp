@@ -146,8 +146,7 @@ void CFG_EndTransferBackUpFileTrans(void *pvPrivate, DMS_MSG **ppstRsp, uint32_t
         return;
     pstCycle->uiSubTransId = CFG_BACKUP_NO_TRANS;
     CFG_EndOneTmpServerOnce(pstCycle, uiRet, ppstRsp, pstLocal);
-    if (uint32_t uiNextRet = CFG_TransferFileToBackupServer(pstCycle, pstLocal))
-        Fail(uiNextRet, "TransferFile");
+    Report(CFG_TransferFileToBackupServer(pstCycle, pstLocal), "TransferFile");
     CFG_DEBUG("CFG_EndTransferBackUpFileTrans: return once\r\n");
 }
 

@@ -170,8 +170,8 @@ uint32_t CFG_TransFile2BackupServerPrepareFile(CFG_AUTOSAVE_CB *pstAutoSave, CFG
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, CopyName(pstAutoSave).c_str(), szTarget, pstLocal))
         return Fail(uiRet, "MakeStartupPath");
     const bool bZip = CFG_IsCfgFile(szStartup, pstLocal);
-    uint32_t uiRet = bZip ? CFG_ZipStartupFile(szSource, szTarget, pstLocal) : CMF_CopyFile(szSource, szTarget);
-    return uiRet ? Fail(uiRet, bZip ? "ZipStartupFile" : "CopyFile") : CFG_OK;
+    return Report(bZip ? CFG_ZipStartupFile(szSource, szTarget, pstLocal) : CMF_CopyFile(szSource, szTarget),
+                  bZip ? "ZipStartupFile" : "CopyFile");
 }
 
 uint32_t CFG_TransFile2OneBackupServer(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_BACKUP_SERVER_REC *pstServer,

@@ -109,8 +109,7 @@ uint32_t CFG_ExecMasterAndBackupVerify(uint32_t uiLrID, uint32_t uiVrID, const c
     }
     CFG_AREA_CHECK stCheck{.uiLrID = uiLrID, .uiVrID = uiVrID, .uiKind = uiKind};
     uint32_t uiMainValid = 1, uiBackupValid = 1, uiBackupPresent = 1;
-    if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, stCheck.szMainPath, pstLocal))
-        Fail(uiRet, "MakeStartupPath");
+    Report(CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, stCheck.szMainPath, pstLocal), "MakeStartupPath");
     CFG_CheckStartupIntegrity(uiKind, szName, stCheck.szMainPath, &uiMainValid, pstLocal);
     CFG_MockStartupIntegrity(uiKind, 0, &uiMainValid, pstLocal);
     if (CFG_MakeBakStartupFullPath(uiLrID, uiVrID, szName, stCheck.szBackupPath, pstLocal)) {

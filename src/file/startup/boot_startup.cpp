@@ -74,8 +74,7 @@ struct Folders {
 uint32_t CFG_GetNextStartupFileFullPathFromFlash(char *szPath)
 {
     szPath[0] = '\0';
-    const uint32_t uiRet = QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szPath, CFG_PATH_LEN);
-    return uiRet ? Fail(uiRet, "GetPdtCfgErr") : CFG_OK;
+    return Report(QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szPath, CFG_PATH_LEN), "GetPdtCfgErr");
 }
 
 uint32_t CFG_GetNextStartupFileFromFlash(char *szName, CFG_LOCAL_DATA *pstLocal)
@@ -132,8 +131,7 @@ uint32_t CFG_RenewNextStartupFileFromFlash(char *szName, uint32_t uiPdtRet, CFG_
         return uiRet;
 
     char szRecorded[CFG_FILE_NAME_LEN] = "";
-    if (uint32_t uiRet = CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szRecorded, pstLocal))
-        Fail(uiRet, "GetNextStartup");
+    Report(CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szRecorded, pstLocal), "GetNextStartup");
     if (uint32_t uiRet = folders.Has(szRecorded, " IniFileName", uiExist))
         return uiRet;
     if (uiExist || folders.CanBringBack(szRecorded)) {
@@ -157,8 +155,7 @@ uint32_t CFG_SetNextStartupFileWhenCfgTransDB(char *szName, uint32_t uiSize, CFG
         return CFG_OK;
     if (strcpy_s(szName, uiSize, szGiven))
         return Fail(CFG_ERR_FILENAME_INVALID, "strcpyCfgFile");
-    const uint32_t uiRet = CFG_UpdateNextStartupFile(pstLocal->uiLrID, 0, szName, pstLocal);
-    return uiRet ? Fail(uiRet, "SetCfgBoot") : CFG_OK;
+    return Report(CFG_UpdateNextStartupFile(pstLocal->uiLrID, 0, szName, pstLocal), "SetCfgBoot");
 }
 
 uint32_t CFG_UpdateNextStartupFileCrcWhenBoot(const char *szName, CFG_LOCAL_DATA *pstLocal)

@@ -55,8 +55,7 @@ struct TextCopy {
             return Fail(uiRet, "GetTmpDirErr");
         snprintf_truncated_s(szPath, sizeof(szPath), "%s/hmactmp_%s", szDir, szName ? szName : "");
         CMF_VFS_DeleteFile(szPath);
-        const uint32_t uiRet = CMF_CopyFile(szFile, szPath);
-        return uiRet ? Fail(uiRet, "CopyFileErr") : CFG_OK;
+        return Report(CMF_CopyFile(szFile, szPath), "CopyFileErr");
     }
 };
 

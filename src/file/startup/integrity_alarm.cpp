@@ -23,8 +23,7 @@ constexpr bool IsWrongCode(uint32_t uiCheckRet)
 QEB_HARD_INFO Board()
 {
     QEB_HARD_INFO stBoard{};
-    if (uint32_t uiRet = QEB_GetHard_Info(&stBoard))
-        Fail(uiRet, "DEVINFOERR");
+    Report(QEB_GetHard_Info(&stBoard), "DEVINFOERR");
     return stBoard;
 }
 

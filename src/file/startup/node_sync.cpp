@@ -30,8 +30,7 @@ uint32_t OwnNode(uint32_t *puiOsNodeId, CFG_LOCAL_DATA *pstLocal)
              uiLocId = EnvValue(PLT_ENV_LOCATION), uiRdbId = CFG_DB_NONE;
     if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiRdbId, pstLocal))
         return Fail(uiRet, "GetRDBID");
-    const uint32_t uiRet = CFG_GetOsNodeByLoc(CFG_DB_NONE, uiRdbId, uiLocId, puiOsNodeId, pstLocal);
-    return uiRet ? Fail(uiRet, "GetOsNodeByLoc") : CFG_OK;
+    return Report(CFG_GetOsNodeByLoc(CFG_DB_NONE, uiRdbId, uiLocId, puiOsNodeId, pstLocal), "GetOsNodeByLoc");
 }
 
 } // namespace

@@ -287,8 +287,7 @@ uint32_t CFG_GetStartupFullPathByMode(uint32_t uiLrID, uint32_t uiVrID, const ch
     if (CFG_MakeStartupFullPathByMode(uiLrID, uiVrID, szCopy, szPath, pstLocal) == CFG_OK)
         return CFG_OK;
     *puiBackupUsed = 1;
-    uint32_t uiRet = CFG_MakeBakStartupFullPathByMode(uiLrID, uiVrID, szCopy, szPath, pstLocal);
-    return uiRet ? Fail(uiRet, "MakeStartupPath") : CFG_OK;
+    return Report(CFG_MakeBakStartupFullPathByMode(uiLrID, uiVrID, szCopy, szPath, pstLocal), "MakeStartupPath");
 }
 
 uint32_t CFG_VerifyVsStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, const char *szPath,

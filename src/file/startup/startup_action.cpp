@@ -122,8 +122,8 @@ void SettleAfterSet(const Request &stWho)
     CFG_DealWithVsFileVerifyAlarm(uiVrID, pstLocal);
     CFG_AutoSaveForbidTimerDestroyForVs(uiLrID, uiVrID, pstLocal);
     if (pstLocal->stPolicy.ucFlags87 & POLICY_FORBID_AFTER_SET)
-        if (uint32_t uiRet = CFG_AutoSaveForbidTimerStartForCli(uiLrID, uiVrID, pstLocal))
-            Fail(uiRet, "SetStartUpErr"); // the file is set all the same
+        Report(CFG_AutoSaveForbidTimerStartForCli(uiLrID, uiVrID, pstLocal),
+               "SetStartUpErr"); // the file is set all the same
     TellOfChange(stWho, CFG_MAN_EVENT_SET);
 }
 
@@ -187,8 +187,8 @@ uint32_t DeleteFileOf(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
     stDeleted.uiLrID = stWho.uiLrID;
     stDeleted.uiVrID = stWho.uiVrID;
     CopyText(stDeleted.aucFileName, szName);
-    if (uint32_t uiRet = TellStandby(CFG_BAKEVT_DELETE_CFG_FILE, &stDeleted, pstLocal))
-        Fail(uiRet, "ExecBackup"); // the file is gone here, and that was asked
+    Report(TellStandby(CFG_BAKEVT_DELETE_CFG_FILE, &stDeleted, pstLocal),
+           "ExecBackup"); // the file is gone here, and that was asked
     return CFG_OK;
 }
 
@@ -270,8 +270,7 @@ uint32_t CFG_ResetMiniSystemStartupMode(CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     if (uint32_t uiRet = CFG_SetNextStartupMode("data", pstLocal))
         return Fail(uiRet, "SetNextMode");
-    if (uint32_t uiRet = CFG_SynQebcfg2PeerHome(1, pstLocal))
-        Fail(uiRet, "SynIniErr");
+    Report(CFG_SynQebcfg2PeerHome(1, pstLocal), "SynIniErr");
     if (uint32_t uiRet = TellStandby(CFG_BAKEVT_STARTUP_MODE, nullptr, pstLocal))
         return Fail(uiRet, "ExecBackup");
     return CFG_OK;

@@ -385,8 +385,7 @@ uint32_t CFG_OnActionIniFileProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_D
     uint16_t usSeq = 0, usOpCode = 0;
     CMF_GetAtomSeq(pstAtom, &usSeq);
     CMF_GetAtomOpCode(pstAtom, &usOpCode);
-    if (uint32_t uiRet = CMF_AddOpInfoArea(*ppstRsp, usOpCode, uiResult, usSeq))
-        Fail(uiRet, "AddOpInfoArea");
+    Report(CMF_AddOpInfoArea(*ppstRsp, usOpCode, uiResult, usSeq), "AddOpInfoArea");
     return CFG_OK;
 }
 

@@ -40,8 +40,7 @@ struct Domain {
     {
         if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID))
             return Fail(uiRet, "GetLrId");
-        uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID);
-        return uiRet ? Fail(uiRet, "GetVrId") : CFG_OK;
+        return Report(QEB_GetEnvValue(PLT_ENV_VIRTUAL_SYSTEM, &uiVrID), "GetVrId");
     }
 };
 
@@ -206,8 +205,7 @@ uint32_t CFG_StartupModeGet(DMS_MSG *pstReq, CFG_STARTUP_MODE_DISP_REC *pstRec, 
         return Decide(pstRec, CFG_MASTER_MODE_NONE, REASON_NO_STARTUP_FILE, usSessionId, pstLocal);
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szMain, pstLocal))
         return Fail(uiRet, "MakeFullPath");
-    if (uint32_t uiRet = CFG_MakeBakStartupFullPathForStartModeCheck(uiLrID, uiVrID, szName, szBackup, pstLocal))
-        Fail(uiRet, "MakeBakPath");
+    Report(CFG_MakeBakStartupFullPathForStartModeCheck(uiLrID, uiVrID, szName, szBackup, pstLocal), "MakeBakPath");
     if (IsDatabaseOnly(szName, pstLocal)) {
         const bool bLoads = CanBeLoaded(pstRec, szMain, pstLocal) || CanBeLoaded(pstRec, szBackup, pstLocal);
         return bLoads ? Decide(pstRec, CFG_MASTER_MODE_DATABASE, REASON_DATABASE, usSessionId, pstLocal)

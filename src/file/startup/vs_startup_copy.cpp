@@ -27,8 +27,7 @@ uint32_t Unpack(const CFG_VR_CTRL_CB &stVrCb, TemporaryFolder &folder)
 {
     if (uint32_t uiRet = folder.Make())
         return Fail(uiRet, "GetTmpDirRet");
-    const uint32_t uiRet = KEL_Unzip(stVrCb.VsMMBFirstStartupFile, folder.Dir(), 0);
-    return uiRet ? Fail(uiRet, "UnzipFile") : CFG_OK;
+    return Report(KEL_Unzip(stVrCb.VsMMBFirstStartupFile, folder.Dir(), 0), "UnzipFile");
 }
 
 // A startup file that the virtual system has already is its own, and stays. `find` gives the text's path.

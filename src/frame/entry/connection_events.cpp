@@ -50,8 +50,7 @@ uint32_t TakeIn(void *pvCocket, CFG_LOCAL_DATA *pstLocal)
     Msg block(pstBlock), msg(CO_KalvoMsgCreateByCoMsg(pstBlock, pstLocal->ThisCid));
     if (!msg)
         return Fail(CFG_ERR_MALLOC_FAILED, "KalvoMsgCreate");
-    if (uint32_t uiRet = CFG_SysDefMsgProc(msg.get(), pstLocal))
-        Fail(uiRet, "SysDefMsgProc");
+    Report(CFG_SysDefMsgProc(msg.get(), pstLocal), "SysDefMsgProc");
     return CFG_OK;
 }
 
@@ -147,8 +146,7 @@ uint32_t CFG_CocketNotify(uint32_t uiEvent, void *pvCocket, CFG_LOCAL_DATA *pstL
     case CONNECTED:
         CFG_DEBUG("CFG cocket 0x%x connected.", uiPeerCid);
         pstNode->uiState = CFG_COCKET_CONNECTED;
-        if (uint32_t uiRet = CFG_CocketConnectProc(uiPeerCid, pstLocal))
-            Fail(uiRet, "CocketConnectProc");
+        Report(CFG_CocketConnectProc(uiPeerCid, pstLocal), "CocketConnectProc");
         return CFG_REL_CfgMsgPool_SendAllByCocket(pvCocket, pstLocal);
     case CAN_SEND:
         CFG_DEBUG("CFG cocket 0x%x on send.", uiPeerCid);

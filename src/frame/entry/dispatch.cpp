@@ -229,8 +229,7 @@ private:
 uint32_t Answer(uint32_t uiReceiver, uint32_t uiOwnId, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     CfgiHead(pstRsp)->uiSenderId = uiOwnId;
-    uint32_t uiRet = CFG_MsgSend(uiReceiver, pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "CFG_MsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(uiReceiver, pstRsp, pstLocal), "CFG_MsgSend");
 }
 
 // No state of the session knows the request. Its agent waits nevertheless.
@@ -309,14 +308,12 @@ uint32_t RefuseAction(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 void ScheduleLockQueues(CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstLocal->uiVsMode) {
-        if (uint32_t uiRet = CFG_ScheduledQueueOnAttached(ListHead<CFG_VR_CTRL_CB>(pstLocal->stVrList), pstLocal))
-            Fail(uiRet, "OnAttached");
+        Report(CFG_ScheduledQueueOnAttached(ListHead<CFG_VR_CTRL_CB>(pstLocal->stVrList), pstLocal), "OnAttached");
         return;
     }
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (stVrCb.uiVsMode == 1)
-            if (uint32_t uiRet = CFG_ScheduledQueueOnDetached(&stVrCb, pstLocal))
-                Fail(uiRet, "OnDetached");
+            Report(CFG_ScheduledQueueOnDetached(&stVrCb, pstLocal), "OnDetached");
 }
 
 // Requests that need one of the component's own sessions to themselves: at most one for each
@@ -344,8 +341,7 @@ void ScheduleSessionQueue(CFG_LOCAL_DATA *pstLocal)
         CFG_DEBUG("Start to schedule session exclude queue, LrID = %u, VrID = %u, QueueID = %u, MsgCouter = %u  \r\n",
                   stVrCb.uiLrID, stVrCb.uiVrID, stVrCb.SsnExQID,
                   pstLocal->pstWaitQueue[stVrCb.SsnExQID].stMsgList.uiCount);
-        if (uint32_t uiRet = CFG_ScheduleQueue(stVrCb.SsnExQID, pstLocal))
-            Fail(uiRet, "ScheduleQueue");
+        Report(CFG_ScheduleQueue(stVrCb.SsnExQID, pstLocal), "ScheduleQueue");
         return;
     }
 }
@@ -634,7 +630,7 @@ uint32_t CFG_OnMsgSmpSubIfIsAPPCFG(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
             return CFG_OK;
         }
     }
-    auto Report = [ucMsgType](uint32_t uiRet, const char *szFormat) {
+    auto FailOf = [ucMsgType](uint32_t uiRet, const char *szFormat) {
         char szItem[24];
         snprintf(szItem, sizeof(szItem), szFormat, ucMsgType);
         return Fail(uiRet, szItem);
@@ -643,7 +639,7 @@ uint32_t CFG_OnMsgSmpSubIfIsAPPCFG(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
     if (!pfnHandler)
         pfnHandler = CFG_GetMsgHandlerByCmd(ucMsgType, g_astAppCfgiMsgTypeTestStubTbl, pstLocal);
     if (!pfnHandler)
-        return Report(CFG_ERR_COMPMSG_UNKNOWN, "AppiHdNu%u");
+        return FailOf(CFG_ERR_COMPMSG_UNKNOWN, "AppiHdNu%u");
 
     DMS_MSG *pstRsp = nullptr;
     uint32_t uiRet;
@@ -656,7 +652,7 @@ uint32_t CFG_OnMsgSmpSubIfIsAPPCFG(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
         uiRet = pfnHandler(pstMsg, pstLocal, &pstRsp);
     }
     if (uiRet)
-        Report(uiRet, "AppiFuncErr%u");
+        FailOf(uiRet, "AppiFuncErr%u");
     if (pstRsp && IsEcho(pstMsg, CFG_CommMsgRecvIdGet(pstRsp), pstLocal))
         pstRsp = CMF_FreeMsgRtnPtr(pstRsp);
     if (!pstRsp)

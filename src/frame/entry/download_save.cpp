@@ -90,8 +90,7 @@ void CFG_DownloadRollbackFree(void *pvPrivate, DMS_MSG **, uint32_t uiResult, CF
         return;
     }
     ReleaseSession(pstContext->usSessionId, pstContext->ucLockFlag, pstLocal);
-    if (uint32_t uiRet = AnswerApplication(pstContext, uiResult, pstLocal))
-        Fail(uiRet, "dlfin");
+    Report(AnswerApplication(pstContext, uiResult, pstLocal), "dlfin");
     CFG_DestoryCopyRFileCB(pstContext);
 }
 

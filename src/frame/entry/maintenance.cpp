@@ -84,8 +84,7 @@ uint32_t ToOriginator(const Exchange &stExchange, DMS_MSG *pstRsp, const char *s
 {
     CFG_DEBUG("Process inner action mid-rsp, SessionID = 0x%x, TransNum = 0x%x.\r\n", CfgiHead(pstRsp)->usSessionId,
               MsgTransNo(pstRsp));
-    if (uint32_t uiRet = CFG_CfgActionMsgRsp(pstRsp, pstLocal, stExchange.pstContext))
-        Fail(uiRet, szItem);
+    Report(CFG_CfgActionMsgRsp(pstRsp, pstLocal, stExchange.pstContext), szItem);
     return CFG_OK;
 }
 

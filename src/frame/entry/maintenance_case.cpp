@@ -87,10 +87,8 @@ uint32_t CancelQuestion(uint16_t usQueueId, CFG_WAIT_MSG_BUF *pstContext, CFG_LO
     if (!pstContext->pUserData)
         return CFG_OK;
     uint32_t uiResult = pstReq->ucMsgType == CFG_CFGI_COMMIT ? CFG_ERR_RESERVEDC : CFG_ERR_CONFIG_CANCEL;
-    if (uint32_t uiRet = CFG_CreateCommitRspOnReady(pstReq, uiResult, EditResponseOf(pstContext), pstLocal, ppstRsp))
-        Fail(uiRet, "CreateCommit");
-    if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal))
-        Fail(uiRet, "DeleteMsg");
+    Report(CFG_CreateCommitRspOnReady(pstReq, uiResult, EditResponseOf(pstContext), pstLocal, ppstRsp), "CreateCommit");
+    Report(CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal), "DeleteMsg");
     return CFG_OK;
 }
 
@@ -107,8 +105,7 @@ uint32_t CFG_ActionTerRspDispense(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, CFG
     if (!IsOwn(pstContext))
         return CFG_OK;
     *puiHandled = 1;
-    if (uint32_t uiRet = CFG_CfgActionMsgRsp(pstRsp, pstLocal, pstContext))
-        Fail(uiRet, "CfgAction");
+    Report(CFG_CfgActionMsgRsp(pstRsp, pstLocal, pstContext), "CfgAction");
     uint32_t uiRet = CFG_DeleteWaitQueueCount(pstContext->pMsg, usSessionId, pstLocal);
     if (uiRet)
         CMF_Diag(pstLocal->ThisCid, uiRet, "DeleteWaitQueueCount");

@@ -25,15 +25,15 @@ uint32_t CFG_UserLog_RestoreDbFailed(const char *szPath, uint32_t uiResult, CFG_
 uint32_t CFG_UserLog_QvCfgOptCompletion(uint32_t uiVrID, uint32_t uiType, uint32_t uiElapsed, uint32_t uiState,
                                         uint32_t uiEndTime, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, LOG_OPERATION_DONE, "%d%u%d%u%_VSID", uiType, uiElapsed, uiState,
-                                  uiEndTime, uiVrID);
-    return uiRet ? Fail(uiRet, "CfgOptCompletion") : CFG_OK;
+    return Report(SSP_EventLog(pstLocal->ThisCid, LOG_OPERATION_DONE, "%d%u%d%u%_VSID", uiType, uiElapsed, uiState,
+                               uiEndTime, uiVrID),
+                  "CfgOptCompletion");
 }
 
 uint32_t CFG_QvCfgOptCompletion_Trap(uint32_t uiVrID, const CFG_QVCFG_OPT_RESULT *pstResult, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, TRAP_OPERATION_DONE, "%d%d%d%u%d%u%_VSID", pstResult->uiRowIndex,
-                                  pstResult->uiType, pstResult->uiResultIndex, pstResult->uiElapsed, pstResult->uiState,
-                                  pstResult->uiEndTime, uiVrID);
-    return uiRet ? Fail(uiRet, "OptCompletionTrap") : CFG_OK;
+    return Report(SSP_EventLog(pstLocal->ThisCid, TRAP_OPERATION_DONE, "%d%d%d%u%d%u%_VSID", pstResult->uiRowIndex,
+                               pstResult->uiType, pstResult->uiResultIndex, pstResult->uiElapsed, pstResult->uiState,
+                               pstResult->uiEndTime, uiVrID),
+                  "OptCompletionTrap");
 }

@@ -56,8 +56,7 @@ void InsertLimit(uint32_t uiLocalCid, uint32_t uiPeerCid, uint8_t ucSubIntf, CFG
     stRec.ucSubIntf = ucSubIntf;
     stRec.uiLocalCid = uiLocalCid;
     stRec.uiPeerCid = uiPeerCid;
-    if (uint32_t uiRet = COCKET_PADS_InsertOneCocketLimitRec(&stRec, RESENT, RESENT, pstLocal))
-        Fail(uiRet, "InsertOneCocketLimit");
+    Report(COCKET_PADS_InsertOneCocketLimitRec(&stRec, RESENT, RESENT, pstLocal), "InsertOneCocketLimit");
 }
 
 // --- Model packages -------------------------------------------------------------------------------
@@ -82,8 +81,7 @@ std::vector<std::string> PackageFolders()
 
 void DeleteFolder(const char *szDir)
 {
-    if (uint32_t uiRet = CMF_DeleteDir(szDir))
-        Fail(uiRet, "DeleteDir");
+    Report(CMF_DeleteDir(szDir), "DeleteDir");
 }
 
 // What was there before packages are added. Undo removes the rest: the start needs the packages
@@ -187,8 +185,7 @@ void CFG_SetCfgPadsScene(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLoca
         CFG_TestCfgPads_CocketLimit(pstLocal);
     if (pstRec->uiValue == MEMORY_RECORD) {
         uint32_t uiUsed = 90;
-        if (uint32_t uiRet = CMF_InsertPadsInfo(CFG_PADS_EDIT_MEMORY, &uiUsed, 0, 0, pstLocal))
-            Fail(uiRet, "InsertPadsInfo");
+        Report(CMF_InsertPadsInfo(CFG_PADS_EDIT_MEMORY, &uiUsed, 0, 0, pstLocal), "InsertPadsInfo");
     }
 }
 
@@ -291,8 +288,7 @@ void CFG_TestCfgPads_UnzipConfigFail(CFG_LOCAL_DATA *pstLocal)
     Block<uint8_t> desc(NewBlock<uint8_t>(pstLocal, sizeof(CFG_VS_RDB_DESC)));
     if (!desc)
         return void(Fail(CFG_ERR_MALLOC_FAILED, "RdbDesc"));
-    if (uint32_t uiRet = CFG_GetDBPrivInfoOfRelDB(szPath, "config.dat", desc.get()))
-        Fail(uiRet, "GetDBPrivInfo");
+    Report(CFG_GetDBPrivInfoOfRelDB(szPath, "config.dat", desc.get()), "GetDBPrivInfo");
 }
 
 // --- Sessions and partners ------------------------------------------------------------------------
@@ -338,8 +334,7 @@ void CFG_SetConfigInsulate(const CFG_DBG_TEST_REC *pstRec, CFG_LOCAL_DATA *pstLo
     if (uint32_t uiRet = CMF_AddInsulateMsgBlock(pstNew, uiReceiver, pstRec->uiValue))
         return void(Fail(uiRet, "AddInsulateMsgBlock"));
     CFG_DEBUG("Send a config Insulate to APPCFG, APPCFGID = 0x%08x\r\n", uiAppCfg);
-    if (uint32_t uiRet = CMF_SndMsg(uiAppCfg, msg.release()))
-        Fail(uiRet, "CMF_SndMsg");
+    Report(CMF_SndMsg(uiAppCfg, msg.release()), "CMF_SndMsg");
 }
 
 // --- Model packages -------------------------------------------------------------------------------

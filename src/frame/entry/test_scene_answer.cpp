@@ -73,8 +73,7 @@ uint32_t ProcessAtom(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLoca
         return CFG_OK;
     }
     const CFG_ATOM_HANDLER pfn = CFG_GetDamDataHandlerByCid(uiHandlerClass, g_astCfgDamDataProcTbl);
-    const uint32_t uiRet = pfn ? pfn(pstReq, pstAtom, pstLocal, pstRsp, usSeq) : CFG_ERR_PARA_INVALID;
-    return uiRet ? Fail(uiRet, "procdimatom") : CFG_OK;
+    return Report(pfn ? pfn(pstReq, pstAtom, pstLocal, pstRsp, usSeq) : CFG_ERR_PARA_INVALID, "procdimatom");
 }
 
 } // namespace
@@ -206,8 +205,7 @@ uint32_t CFG_TestStub_AppPreCommitMsgProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLo
         uiRet = CMF_GetNextAtom(pstReq, &pstAtom);
         uiRet = uiRet ? Fail(uiRet, "GetNextAtom") : ProcessAtom(pstReq, pstAtom, pstLocal, pstRsp);
     }
-    if (uint32_t uiInfoRet = CMF_AddInfoItem(pstRsp, INFO_PRE_COMMIT))
-        Fail(uiInfoRet, "AddInfoItem");
+    Report(CMF_AddInfoItem(pstRsp, INFO_PRE_COMMIT), "AddInfoItem");
     CFG_CommMsgRecvIdSet(pstRsp, CFG_CommMsgSendIdGet(pstReq));
     return uiRet;
 }

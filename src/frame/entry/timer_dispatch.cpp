@@ -177,8 +177,7 @@ void ReportTimeout(const CFG_WAIT_MSG_BUF *pstContext)
 uint32_t Answer(const DMS_MSG *pstReq, DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
     CfgiHead(pstRsp)->uiSenderId = CFG_CommMsgRecvIdGet(pstReq);
-    uint32_t uiRet = CFG_MsgSend(CfgiHead(pstReq)->uiSenderId, pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "CFG_MsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(CfgiHead(pstReq)->uiSenderId, pstRsp, pstLocal), "CFG_MsgSend");
 }
 
 // The session whose state tells what a queued request was doing.
@@ -428,8 +427,7 @@ uint32_t CFG_TimerEvtProc(uint32_t uiTimerName, CFG_TIMER_PARA *pstPara, CFG_LOC
     if (pstPara->uiTimerName != uiTimerName) // stopped or started again since
         return Fail(CFG_ERR_COMPMSG_UNKNOWN, "uiTimerTransNo");
     CFG_TIMEOUT_HANDLER pfnHandler = CFG_GetTimeOutHandler(pstPara->uiEvt, pstLocal);
-    uint32_t uiRet = pfnHandler ? pfnHandler(pstPara, pstLocal) : CFG_ERR_COMPMSG_UNKNOWN;
-    return uiRet ? Fail(uiRet, "pfTimeOutProcFunc") : CFG_OK;
+    return Report(pfnHandler ? pfnHandler(pstPara, pstLocal) : CFG_ERR_COMPMSG_UNKNOWN, "pfTimeOutProcFunc");
 }
 
 CFG_TIMEOUT_HANDLER CFG_GetTimeOutHandler(uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
@@ -587,8 +585,7 @@ void CFG_DestroyTimer(CFG_BASE_TIMER *pstTimer, CFG_LOCAL_DATA *pstLocal)
     if (!pstTimer)
         return;
     if (pstTimer->hTimer)
-        if (uint32_t uiRet = CFG_RelTimerStop(&pstTimer->hTimer, &pstTimer->stPara, pstLocal))
-            Fail(uiRet, "RelTimerStop");
+        Report(CFG_RelTimerStop(&pstTimer->hTimer, &pstTimer->stPara, pstLocal), "RelTimerStop");
     pstTimer->hTimer = 0;
     void *pvOwner = reinterpret_cast<void *>(std::exchange(pstTimer->stPara.ullOwner, 0));
     if (!pvOwner)

@@ -254,8 +254,7 @@ DMS_MSG *TakeInfoCode(const DMS_MSG *pstReq, uint32_t uiResult, CFG_LOCAL_DATA *
     if (!pstReq || !pstMng)
         return NoResponse();
     // Who waits must hear the result even when its explanation cannot be made.
-    if (uint32_t uiRet = CFG_InfoCodeManager_ReadyByErrorCode(pstReq, pstMng, uiResult, 0, pstLocal))
-        Fail(uiRet, "ReadyByErrCode");
+    Report(CFG_InfoCodeManager_ReadyByErrorCode(pstReq, pstMng, uiResult, 0, pstLocal), "ReadyByErrCode");
     DMS_MSG *pstRsp = build(pstMng);
     CMF_InfoCodeManager_Destruct(pstMng);
     return pstRsp ? pstRsp : NoResponse();
@@ -358,8 +357,7 @@ uint32_t CFG_CreateCommonRspMsgContent(CMF_INFOCODE_MANAGER *pstMng, const DMS_M
     stTime.usLen = TIME_LEN;
     uint8_t *pucTime = Body(pstRsp, HEAD + RESULT_LEN + uiItemLen);
     memcpy(pucTime, &stTime, sizeof(stTime));
-    uint32_t uiRet = DEP_GetConfigChgTimeBySession(CfgiHead(pstReq)->usSessionId, pucTime + BLOCK_HEAD);
-    return uiRet ? Fail(uiRet, "GetCfgTime") : CFG_OK;
+    return Report(DEP_GetConfigChgTimeBySession(CfgiHead(pstReq)->usSessionId, pucTime + BLOCK_HEAD), "GetCfgTime");
 }
 
 DMS_MSG *CFG_InfoCodeManager_CreateRefRspMsg(CMF_INFOCODE_MANAGER *pstMng, const DMS_MSG *pstReq, uint8_t ucPhase,
@@ -521,8 +519,7 @@ uint32_t CFG_AddSysLockInfoCodeParas(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL
     uint32_t uiBusyEvt = TellsWhyBusy(pstLocal) ? CFG_GetSysLockBusyEvt(uiLrID, uiVrID, pstLocal) : 0;
     if (uiBusyEvt == CFG_BUSY_NONE)
         return CFG_OK;
-    uint32_t uiRet = CFG_AddSysBusyInfoCodeParas(pstLocal, uiBusyEvt);
-    return uiRet ? Fail(uiRet, "CodePara") : CFG_OK;
+    return Report(CFG_AddSysBusyInfoCodeParas(pstLocal, uiBusyEvt), "CodePara");
 }
 
 uint32_t CFG_AddRollbackInfoCodeParas(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -530,8 +527,7 @@ uint32_t CFG_AddRollbackInfoCodeParas(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     uint32_t uiBusyEvt = CFG_GetRollbackBusyEvt(uiVrID, pstLocal);
     if (uiBusyEvt == CFG_BUSY_NONE)
         return CFG_OK;
-    uint32_t uiRet = CFG_AddSysBusyInfoCodeParas(pstLocal, uiBusyEvt);
-    return uiRet ? Fail(uiRet, "CodePara") : CFG_OK;
+    return Report(CFG_AddSysBusyInfoCodeParas(pstLocal, uiBusyEvt), "CodePara");
 }
 
 uint32_t CFG_GetSysLockBusyEvt(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -593,6 +589,5 @@ uint32_t AddTextInfoCode(uint32_t uiInfoCode, const char *szText, CFG_LOCAL_DATA
     stParas.auiType[0] = CFG_INFOPARA_TEXT;
     stParas.auiLen[0] = static_cast<uint32_t>(strlen(szText) + 1);
     stParas.apvValue[0] = szText;
-    uint32_t uiRet = CMF_InfoCodeParas_BuildInfoCode(&stParas, pstLocal);
-    return uiRet ? Fail(uiRet, "BuildInfoCode") : CFG_OK;
+    return Report(CMF_InfoCodeParas_BuildInfoCode(&stParas, pstLocal), "BuildInfoCode");
 }

@@ -57,8 +57,8 @@ uint32_t GetLookup(uint16_t usSessionId, Lookup *pstLookup, CFG_LOCAL_DATA *pstL
     pstLookup->usSessionId = usSessionId;
     if (uint32_t uiRet = DEP_SessionGetDBID(usSessionId, &pstLookup->uiCdbId, &pstLookup->uiDbId))
         return Fail(uiRet, "SessionGetDBID");
-    uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &pstLookup->uiLrID, &pstLookup->uiVrID, pstLocal);
-    return uiRet ? Fail(uiRet, "GetDomainID") : CFG_OK;
+    return Report(DEP_SessionGetDomainIDBySessId(usSessionId, &pstLookup->uiLrID, &pstLookup->uiVrID, pstLocal),
+                  "GetDomainID");
 }
 
 // Reads the data of a request and writes them to its copy, which has room for as many. An index

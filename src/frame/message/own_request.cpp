@@ -181,8 +181,7 @@ uint32_t CFG_SendSaveCkpReq(uint16_t usSessionId, uint32_t uiTransNo, uint32_t u
     DMS_MSG *pstMsg = CFG_CreateSaveCkpReq(usSessionId, uiTransNo, szPath, pstLocal);
     if (!pstMsg)
         return CFG_ERR_MALLOC_FAILED;
-    uint32_t uiRet = CFG_MsgSend(uiReceiver, pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "CkpMsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(uiReceiver, pstMsg, pstLocal), "CkpMsgSend");
 }
 
 uint32_t CFG_SendDelCkpMsg2Dbms(uint32_t uiReceiver, uint16_t usSessionId, uint32_t uiTransNo,

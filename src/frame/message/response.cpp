@@ -373,8 +373,7 @@ uint32_t CFG_GetDatSavePathFromDbmsDataRdyMsg(const DMS_MSG *pstRsp, char *szPat
 uint32_t CFG_GetGenCkpResult(const DMS_MSG *pstRsp)
 {
     const CFG_CFGI_BLOCK *pstBlock = FindBlock(pstRsp, CFG_BLOCK_FILE_RESULT, sizeof(uint32_t));
-    uint32_t uiResult = pstBlock ? Read<uint32_t>(pstBlock + 1) : CFG_OK;
-    return uiResult ? Fail(uiResult, "GenCkpFail") : CFG_OK;
+    return Report(pstBlock ? Read<uint32_t>(pstBlock + 1) : CFG_OK, "GenCkpFail");
 }
 
 void *CFG_GetCommitFileResult(const DMS_MSG *pstRsp)

@@ -307,9 +307,9 @@ uint32_t CFG_GetAccessOperCpuLimitDelayTime(uint32_t uiCpu, CFG_LOCAL_DATA *pstL
 uint32_t CFG_StartAccessOperCpuLimitTimer(CFG_ACCESS_CPULIMIT_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 {
     pstCb->stTimer.stPara.ullOwner = TimerOwnerOf(pstCb);
-    uint32_t uiRet = CFG_RelTimerStart(&pstCb->stTimer.hTimer, pstLocal->CompHandle, pstCb->uiDelay,
-                                       &pstCb->stTimer.stPara, 0, 0, CFG_TIMER_LOOP, pstLocal);
-    return uiRet ? Fail(uiRet, "FailCpuLimitTim") : CFG_OK;
+    return Report(CFG_RelTimerStart(&pstCb->stTimer.hTimer, pstLocal->CompHandle, pstCb->uiDelay,
+                                    &pstCb->stTimer.stPara, 0, 0, CFG_TIMER_LOOP, pstLocal),
+                  "FailCpuLimitTim");
 }
 
 void CFG_StopAccessOperCpuLimitTimer(CFG_ACCESS_CPULIMIT_CB *pstCb, CFG_LOCAL_DATA *pstLocal)

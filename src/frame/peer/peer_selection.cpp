@@ -252,8 +252,7 @@ uint32_t CFG_ECMSLT_SetEcmStatus(uint32_t uiCid, uint32_t uiState, CFG_LOCAL_DAT
         return g_bEcmMultiInstance ? Fail(CFG_ERR_PARA_INVALID, "EcmTooMany") : CFG_OK;
     // First those who ask are pinned where they are; only then may the new peer serve.
     if (stEcm.pfnStateChange && *puiState != uiState)
-        if (uint32_t uiRet = stEcm.pfnStateChange(*puiState, uiState, uiCid, pstLocal))
-            Fail(uiRet, "notify");
+        Report(stEcm.pfnStateChange(*puiState, uiState, uiCid, pstLocal), "notify");
     if (uiState == STATE_DATA_READY)
         if (uint32_t uiRet =
                 CFG_ECMSLT_EnableEcm(&stEcm, static_cast<uint32_t>(puiState - stEcm.auiState), uiCid, pstLocal))

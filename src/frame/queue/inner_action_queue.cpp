@@ -368,9 +368,9 @@ uint32_t CFG_StartInnerActDebugTimer(CFG_LOCAL_DATA *pstLocal)
     CFG_TIMER &stTimer = pstLocal->stInnerActTimer;
     stTimer.stPara.uiEvt = CFG_TIMER_INNERACT_MAINTAIN;
     stTimer.stPara.ullOwner = TimerOwnerOf(pstLocal);
-    uint32_t uiRet = CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, MAINTAIN_MS, &stTimer.stPara, 0, 0,
-                                       CFG_TIMER_LOOP, pstLocal);
-    return uiRet ? Fail(uiRet, "InnerActTimer") : CFG_OK;
+    return Report(CFG_RelTimerStart(&stTimer.hTimer, pstLocal->CompHandle, MAINTAIN_MS, &stTimer.stPara, 0, 0,
+                                    CFG_TIMER_LOOP, pstLocal),
+                  "InnerActTimer");
 }
 
 uint32_t CFG_MaintainingInnerActMsg(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)

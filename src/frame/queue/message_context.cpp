@@ -56,8 +56,7 @@ void StopWait(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     if (pstContext->stWaitPara.usTimerState != CFG_WAIT_TIMER_STARTED)
         return;
-    if (uint32_t uiRet = CFG_RelTimerStop(&pstContext->hTimer, &pstContext->stTimerPara, pstLocal))
-        Fail(uiRet, "RelTimerStop");
+    Report(CFG_RelTimerStop(&pstContext->hTimer, &pstContext->stTimerPara, pstLocal), "RelTimerStop");
     pstContext->stWaitPara.usTimerState = 0;
 }
 

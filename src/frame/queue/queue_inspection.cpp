@@ -167,8 +167,7 @@ uint32_t CFG_InsertTransAll(CFG_LOCAL_DATA *pstLocal)
             CFG_DEBUG("add msg to cache sess %d trans %d", stContext.usSessionId, stContext.uiTransNo);
             const uint32_t uiPeer =
                 CFG_ECMSLT_SelectByTrans(stContext.usSessionId, stContext.uiTransNo, ucMsgType, pstLocal);
-            if (uint32_t uiRet = CFG_ECMSLT_AddTrans(stContext.usSessionId, stContext.uiTransNo, uiPeer, pstLocal))
-                Fail(uiRet, "AddTrans");
+            Report(CFG_ECMSLT_AddTrans(stContext.usSessionId, stContext.uiTransNo, uiPeer, pstLocal), "AddTrans");
         }
     }
     return CFG_OK;
@@ -225,9 +224,9 @@ uint32_t CFG_GetClassIdFromAction(const DMS_MSG *pstMsg, uint32_t *puiClassId)
 uint32_t CFG_GetActBlockClassId(const CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiClassId, CFG_LOCAL_DATA *pstLocal)
 {
     const bool bRef = pstContext->usMsgType == CFG_CFGI_REF_ACTION;
-    const uint32_t uiRet = bRef ? CFG_GetClassIdFromRefAction(pstContext->pMsg, puiClassId, pstLocal)
-                                : CFG_GetClassIdFromAction(pstContext->pMsg, puiClassId);
-    return uiRet ? Fail(uiRet, bRef ? "GetRetActCidFail" : "GetActCidFail") : CFG_OK;
+    return Report(bRef ? CFG_GetClassIdFromRefAction(pstContext->pMsg, puiClassId, pstLocal)
+                       : CFG_GetClassIdFromAction(pstContext->pMsg, puiClassId),
+                  bRef ? "GetRetActCidFail" : "GetActCidFail");
 }
 
 bool CFG_IsActBlockDelSessionInWaitQue4Session(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

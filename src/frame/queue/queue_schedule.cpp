@@ -72,8 +72,7 @@ private:
 
 void ScheduleHead(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_ScheduleQueue(usQueueId, pstLocal))
-        Fail(uiRet, "ScheduleQueue");
+    Report(CFG_ScheduleQueue(usQueueId, pstLocal), "ScheduleQueue");
 }
 
 // While a lock keeps the queue still, the first request that needs none goes to its head. It overtakes

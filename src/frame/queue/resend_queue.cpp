@@ -166,8 +166,7 @@ uint32_t CFG_MsgReliabilityProcOrgReq(DMS_MSG *pstMsg, uint8_t *pucDuplicate, CF
         if (!pstNode && CFG_MsgCmp(pstMsg, stNode.pstReq, 0, pstLocal) == 0)
             pstNode = &stNode;
     if (!pstNode) {
-        uint32_t uiRet = CFG_InsertReqMsg2ReliabilityQueue(pstMsg, pstQueue, pstLocal);
-        return uiRet ? Fail(uiRet, "InCrediQueueErr") : CFG_OK;
+        return Report(CFG_InsertReqMsg2ReliabilityQueue(pstMsg, pstQueue, pstLocal), "InCrediQueueErr");
     }
 
     *pucDuplicate = 1;

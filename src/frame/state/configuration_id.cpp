@@ -272,8 +272,7 @@ uint32_t CFG_CalcStartupConfigIDAfterRestore(const char *szStartup, uint32_t uiB
 uint32_t CFG_InitVsAllConfigIDAfterBuildrunRestore(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     if (uiVrID == 0)
-        if (uint32_t uiRet = CFG_UpdateLrConfigIDAfterRestore(1, pstLocal))
-            Fail(uiRet, "UpdateLrConfig");
+        Report(CFG_UpdateLrConfigIDAfterRestore(1, pstLocal), "UpdateLrConfig");
     DEP_VsUserConfigIDSet(uiLrID, uiVrID, 1);
     DEP_VsConfigIDSet(uiLrID, uiVrID, 1);
     DEP_SetVsConfigIDOfLastSave(uiLrID, uiVrID, 1);

@@ -167,8 +167,7 @@ void CFG_InitVnfCfg(uint32_t uiCid)
 
 uint32_t CFG_Construct_HOOK(uint32_t uiPid, uint32_t uiCid, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_InitPdtCfg(uiCid))
-        Fail(uiRet, "InitPdtCfg"); // the component runs without the product, too
+    Report(CFG_InitPdtCfg(uiCid), "InitPdtCfg"); // the component runs without the product, too
     return Ask(g_pfnCfgpdtConstructStage1, CFG_OK, uiPid, uiCid, pstLocal);
 }
 

@@ -127,8 +127,7 @@ uint32_t CFGCalculateMillSecTimeLength(uint32_t *puiMs, const QEB_SYSTIME *pstSt
 QEB_SYSTIME LocalTimeNow()
 {
     QEB_SYSTIME stNow{};
-    if (uint32_t uiRet = QEB_Local_SystimeGet(&stNow))
-        Fail(uiRet, "SystimeGet");
+    Report(QEB_Local_SystimeGet(&stNow), "SystimeGet");
     return stNow;
 }
 

@@ -73,8 +73,7 @@ uint32_t CFG_DeleteFileByPostSuffix(const char *szDir, CFG_FILE_FILTER pfnFilter
         snprintf_truncated_s(szPath, sizeof(szPath), "%s%s", szDir, stFind.szName);
         if (KEL_VFS_IsSubdir(&stFind) || (pfnFilter && !pfnFilter(szPath, pstLocal)))
             continue;
-        if (uint32_t uiRet = PLT_RemoveFile(szPath))
-            Fail(uiRet, "DelFileErr");
+        Report(PLT_RemoveFile(szPath), "DelFileErr");
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     KEL_VFS_FindClose(&stFind);
     return CFG_OK;

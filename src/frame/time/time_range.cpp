@@ -138,8 +138,7 @@ CFG_TRNG_NOW Moment(uint32_t uiSecond)
 CFG_TRNG_TIME LocalNow()
 {
     QEB_SYSTIME stTime{};
-    if (uint32_t uiRet = QEB_Local_SystimeGet(&stTime))
-        Fail(uiRet, "SystimeGet");
+    Report(QEB_Local_SystimeGet(&stTime), "SystimeGet");
     return {stTime.usYear, stTime.ucMonth, stTime.ucDay, stTime.ucHour, stTime.ucMinute, stTime.ucSecond};
 }
 
@@ -479,8 +478,7 @@ uint32_t CFG_TrngInnerUpdateStatus(uint16_t usNum, CFG_TRNG_CB *pstCb, CFG_LOCAL
         pstCb->usChangeNum = usNum; // sent with the whole batch of subscriptions
         return CFG_OK;
     }
-    uint32_t uiRet = usNum ? CFG_TrngSendInnerCFGMsg(usNum, pstLocal) : CFG_OK;
-    return uiRet ? Fail(uiRet, "TrngSendInner") : CFG_OK;
+    return Report(usNum ? CFG_TrngSendInnerCFGMsg(usNum, pstLocal) : CFG_OK, "TrngSendInner");
 }
 
 uint32_t CFG_TrngSendInnerCFGMsg(uint16_t usNum, CFG_LOCAL_DATA *pstLocal)
@@ -535,8 +533,7 @@ uint32_t CFG_InnerCfgUpdateTrngSubCount(CFG_LOCAL_DATA *pstLocal)
     pstCb->uiSubscribeNum = uiNum;
     if (bKnown)
         return CFG_OK;
-    uint32_t uiRet = CFG_CreateAndSendInnerCfgMsg(pstLocal);
-    return uiRet ? Fail(uiRet, "UpSubCount") : CFG_OK;
+    return Report(CFG_CreateAndSendInnerCfgMsg(pstLocal), "UpSubCount");
 }
 
 uint32_t CFG_CreateAndSendInnerCfgMsg(CFG_LOCAL_DATA *pstLocal)

@@ -32,8 +32,8 @@ void UnlockTemporarySession(CFG_LOCAL_DATA *pstLocal)
     if (pstLocal->stBackupCb.PromtPrimarySession == CFG_SESSION_NONE)
         return;
     const uint32_t uiLrID = OwnLogicalSystem(), uiVrID = EnvValue(PLT_ENV_VIRTUAL_SYSTEM);
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, pstLocal->stBackupCb.PromtPrimarySession, CFG_UNLOCK_END, pstLocal))
-        Fail(uiRet, "CFG_UnLock");
+    Report(CFG_UnLock(uiLrID, uiVrID, pstLocal->stBackupCb.PromtPrimarySession, CFG_UNLOCK_END, pstLocal),
+           "CFG_UnLock");
 }
 
 uint32_t Remember(VEC_VECTOR *pstEntries, const CFG_SESSION_CB *pstSession, bool bCommit, CFG_LOCAL_DATA *pstLocal)
@@ -86,8 +86,7 @@ void SweepSession(VEC_VECTOR *pstEntries, CFG_SESSION_CB *pstSession, CFG_LOCAL_
     case CFG_SESSION_STATE_PRE_COMMIT_DIST_APP_UOI:
         Note("PromCommitEff", pstSession->usSsnId);
         if (!bHelper)
-            if (uint32_t uiRet = CFG_CommitAfterPromptPrimary(pstEntries, pstSession, pstLocal))
-                Fail(uiRet, "NeedCommit");
+            Report(CFG_CommitAfterPromptPrimary(pstEntries, pstSession, pstLocal), "NeedCommit");
         break;
     case CFG_SESSION_STATE_ROLLBACK_FIR:
     case CFG_SESSION_STATE_ROLLBACK_SEC:
@@ -96,8 +95,7 @@ void SweepSession(VEC_VECTOR *pstEntries, CFG_SESSION_CB *pstSession, CFG_LOCAL_
             break;
         }
         Note("PromRollback", pstSession->usSsnId);
-        if (uint32_t uiRet = CFG_RollbackAfterPromptPrimary(pstEntries, pstSession, pstLocal))
-            Fail(uiRet, "NeedRollback");
+        Report(CFG_RollbackAfterPromptPrimary(pstEntries, pstSession, pstLocal), "NeedRollback");
         break;
     }
 }
@@ -105,8 +103,7 @@ void SweepSession(VEC_VECTOR *pstEntries, CFG_SESSION_CB *pstSession, CFG_LOCAL_
 void EndUserCommit(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     DropCandidate(usSessionId, pstLocal);
-    if (uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_IDLE, pstLocal))
-        Fail(uiRet, "UpdateSession");
+    Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_IDLE, pstLocal), "UpdateSession");
     CFG_DEBUG("Switchover commit end(sessionID = %u).\r\n", usSessionId);
 }
 
@@ -123,8 +120,7 @@ uint32_t CheckRollback(const CFG_ROLLBACK_HANDLE &stRollback, CFG_LOCAL_DATA *ps
     if (uint32_t uiRet =
             CFG_GetMsgContext(usQueueId, stRollback.Worksession, stRollback.WorkTrans, pstLocal, &pstContext))
         return Fail(uiRet, "GetMsgContext");
-    uint32_t uiRet = CFG_RollbackCheckAfterPromptPrimary(pstContext, pstWork, pstLocal);
-    return uiRet ? Fail(uiRet, "RollbackCheck") : CFG_OK;
+    return Report(CFG_RollbackCheckAfterPromptPrimary(pstContext, pstWork, pstLocal), "RollbackCheck");
 }
 
 } // namespace

@@ -24,8 +24,7 @@ void WarnOnConsole(const CFG_LOCAL_DATA *pstLocal, const char *szFormat, ...)
 
 uint32_t ReportSelfFailure(CFG_SELF_FAILURE enMode, uint32_t uiRet, const char *szText, const CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiReported = HAF_ReportSelfFailureWithLog(pstLocal->ThisCid, enMode, uiRet, szText);
-    return uiReported ? Fail(uiReported, "ReportSelf") : CFG_OK;
+    return Report(HAF_ReportSelfFailureWithLog(pstLocal->ThisCid, enMode, uiRet, szText), "ReportSelf");
 }
 
 void ReportStartStopped(uint32_t uiRet, const char *szRecord, const char *szText, const CFG_LOCAL_DATA *pstLocal)

@@ -167,8 +167,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsNewBackup(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA
         return Fail(CFG_ERR_COMPMSG_INVALID, "BatchState");
     if (uint32_t uiRet = HAF_GetBackupCompCid(pstMsg, &pstLocal->PeerCid))
         return Fail(uiRet, "BackupCompCid");
-    if (uint32_t uiRet = CFG_GetPeerByteOrder(pstLocal))
-        Fail(uiRet, "PeerByteOrder");
+    Report(CFG_GetPeerByteOrder(pstLocal), "PeerByteOrder");
     pstLocal->stHa.uiBatchMsgNum = 0;
     return CFG_CreatePartnerCompCocketConnect(pstLocal->PeerCid, CFG_PARTNER_CONN_CAPACITY, pstLocal);
 }

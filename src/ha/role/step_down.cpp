@@ -93,12 +93,9 @@ uint32_t EndFileRequest(uint16_t usQueueId, CFG_WAIT_MSG_BUF &stContext, CFG_LOC
     uint32_t uiLrID = 0, uiVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
-    if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(usQueueId, &stContext, pstLocal))
-        Fail(uiRet, "DeleteMsgFrom");
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
-        Fail(uiRet, "CFG_UnLock");
-    if (uint32_t uiRet = CFG_DeleteSysTempSession(usSessionId, pstLocal))
-        Fail(uiRet, "DeleteSys");
+    Report(CFG_DeleteMsgFromQueueByContext(usQueueId, &stContext, pstLocal), "DeleteMsgFrom");
+    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal), "CFG_UnLock");
+    Report(CFG_DeleteSysTempSession(usSessionId, pstLocal), "DeleteSys");
     return CFG_OK;
 }
 
@@ -115,10 +112,8 @@ uint32_t CFG_OnMsgHaMsgTypeIsStopPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DA
     CFG_DEBUG("[CFG]: MSG_HA_STOP_PRIMARY process.\r\n");
     pstLocal->stBackupCb.HaRole = CFG_HA_ROLE_STANDBY;
     CFG_DestroyAllBackupTrans(pstLocal);
-    if (uint32_t uiRet = CFG_DelSessionOnStopPrimary(pstLocal))
-        Fail(uiRet, "DelSession");
-    if (uint32_t uiRet = CFG_DestroyVrCtrlInfoOnStopPrimary(pstLocal))
-        Fail(uiRet, "DestroyVr");
+    Report(CFG_DelSessionOnStopPrimary(pstLocal), "DelSession");
+    Report(CFG_DestroyVrCtrlInfoOnStopPrimary(pstLocal), "DestroyVr");
     CFG_StopConfigChgTrapTimer(pstLocal);
     CFG_StopDelCrapCkpTimer(pstLocal);
     MonitorOrder(pstMsg);
@@ -129,13 +124,11 @@ uint32_t CFG_OnMsgHaMsgTypeIsStopPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DA
     CFG_FreePkgTrcCB(pstLocal);
     ResetCheckpoints(pstLocal);
     CFG_CoUnInit(pstLocal);
-    if (uint32_t uiRet = CFG_CoInit(pstLocal->ThisPid, pstLocal->ThisCid, pstLocal))
-        Fail(uiRet, "CFG_CoInit");
+    Report(CFG_CoInit(pstLocal->ThisPid, pstLocal->ThisCid, pstLocal), "CFG_CoInit");
     CFG_CpuLimitDestroy(pstLocal);
     CFG_AccessOperCpuLimitDestroy(pstLocal);
     CFG_DeactiveBackUpServerFunc(pstLocal);
-    uint32_t uiRet = HAF_SendStopPrimaryRsp(pstLocal->ThisCid, CFG_OK);
-    return uiRet ? Fail(uiRet, "SendStop") : CFG_OK;
+    return Report(HAF_SendStopPrimaryRsp(pstLocal->ThisCid, CFG_OK), "SendStop");
 }
 
 uint32_t CFG_OnMsgHaMsgTypeIsStopWork(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
@@ -145,8 +138,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsStopWork(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA 
     CFG_DEBUG("CFG component receive HA message for stop work");
     MonitorOrder(pstMsg);
     CFG_DestroyAllBackupTrans(pstLocal);
-    uint32_t uiRet = HAF_SendStopWorkRsp(pstLocal->ThisCid, CFG_OK);
-    return uiRet ? Fail(uiRet, "SendStopWorkRsp") : CFG_OK;
+    return Report(HAF_SendStopWorkRsp(pstLocal->ThisCid, CFG_OK), "SendStopWorkRsp");
 }
 
 uint32_t CFG_OnMsgHaMsgTypeIsBackupGone(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
@@ -163,8 +155,7 @@ uint32_t CFG_OnMsgHaMsgTypeIsBackupGone(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DAT
     Disconnect(pstLocal->PeerCid, pstLocal);
     MonitorOrder(pstMsg);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BACKUP_GONE, CFG_OK);
-    if (uint32_t uiRet = HAF_SendBackupGoneAck(pstLocal->ThisCid))
-        Fail(uiRet, "SendBackup");
+    Report(HAF_SendBackupGoneAck(pstLocal->ThisCid), "SendBackup");
     CFG_ClearResOnBackupGone(pstLocal);
     ForgetDatabaseState(pstLocal);
     CFG_ActiveAlarmProcWhenBackupGone(pstLocal);
@@ -267,8 +258,7 @@ uint32_t CFG_DelSessionOnStopPrimary(CFG_LOCAL_DATA *pstLocal)
         const uint16_t usSessionId = pstSession->usSsnId;
         uiFrom = usSessionId + 1u;
         CMF_RecreateRsltSeqTbl(pstSession->uiLrId, pstSession->uiVrId, pstLocal);
-        if (uint32_t uiRet = CFG_DeleteSessionByID(usSessionId, pstLocal))
-            Fail(uiRet, "DeleteSession");
+        Report(CFG_DeleteSessionByID(usSessionId, pstLocal), "DeleteSession");
     }
     return CFG_OK;
 }

@@ -113,8 +113,7 @@ uint32_t SubscribeToPartners(CFG_LOCAL_DATA *pstLocal)
     for (auto *pfnSubscribe : {CFG_SubscribeAdmStatus, CFG_SubscribeEcmStatus, CFG_SubscribeDbmsStatus})
         if (uint32_t uiRet = pfnSubscribe(pstLocal))
             return Fail(uiRet, "Subscribe");
-    uint32_t uiRet = CFG_SubscribeCLIStatus(CFG_GetPartnerCompCliPid(pstLocal), pstLocal);
-    return uiRet ? Fail(uiRet, "SubscribeCLI") : CFG_OK;
+    return Report(CFG_SubscribeCLIStatus(CFG_GetPartnerCompCliPid(pstLocal), pstLocal), "SubscribeCLI");
 }
 
 // Their next notices drive the state machine through its switch-over branch.

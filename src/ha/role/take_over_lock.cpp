@@ -58,8 +58,7 @@ void Unlock(Entry &stEntry, CFG_LOCAL_DATA *pstLocal)
 {
     if (!std::exchange(stEntry.uiLocked, 0))
         return;
-    if (uint32_t uiRet = CFG_UnLock(stEntry.uiLrID, stEntry.uiVrID, stEntry.usSessionId, CFG_UNLOCK_END, pstLocal))
-        Fail(uiRet, "unLockErrSsn");
+    Report(CFG_UnLock(stEntry.uiLrID, stEntry.uiVrID, stEntry.usSessionId, CFG_UNLOCK_END, pstLocal), "unLockErrSsn");
 }
 
 // ---- Taking the locks
@@ -85,8 +84,7 @@ uint32_t LockForAll(DMS_MSG *pstHaMsg, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet =
             CFG_CreateSysTempSession(CFG_CommMsgSendIdGet(pstHaMsg), pstLocal, uiLrID, uiVrID, &usSessionId))
         return Fail(uiRet, "CrtSsn4Vr");
-    if (uint32_t uiRet = TakeLock(usSessionId, CFG_LOCK_SHARED, CFG_ERR_PRO_PRI_LOCK, uiLrID, uiVrID, pstLocal))
-        Fail(uiRet, "SetLockErrSsn");
+    Report(TakeLock(usSessionId, CFG_LOCK_SHARED, CFG_ERR_PRO_PRI_LOCK, uiLrID, uiVrID, pstLocal), "SetLockErrSsn");
     pstLocal->stBackupCb.PromtPrimarySession = usSessionId;
     pstLocal->stBackupCb.PromtPrimaryLockEvt = CFG_PROMPT_LOCK_TEMP;
     return CFG_OK;
@@ -98,10 +96,8 @@ void UnlockForAll(CFG_LOCAL_DATA *pstLocal)
     const uint16_t usSessionId = std::exchange(pstLocal->stBackupCb.PromtPrimarySession, CFG_SESSION_NONE);
     if (usSessionId == CFG_SESSION_NONE)
         return;
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
-        Fail(uiRet, "CFG_UnLock");
-    if (uint32_t uiRet = CFG_DeleteSessionByID(usSessionId, pstLocal))
-        Fail(uiRet, "DeleteSession");
+    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal), "CFG_UnLock");
+    Report(CFG_DeleteSessionByID(usSessionId, pstLocal), "DeleteSession");
 }
 
 bool ArePartnersReady(const CFG_LOCAL_DATA *pstLocal)
@@ -338,8 +334,7 @@ uint32_t CFG_ReSendCommitMsgForPromptPrimary(uint16_t usSessionId, CFG_LOCAL_DAT
     Fail(uiRet, "ReSendcommit");
     CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal);
     CMF_ClearCfgRsltSeqTab(usSessionId, pstLocal);
-    if (uint32_t uiDeleteRet = CFG_DeleteUserSession(usSessionId, pstLocal))
-        Fail(uiDeleteRet, "DeleteUser");
+    Report(CFG_DeleteUserSession(usSessionId, pstLocal), "DeleteUser");
     return uiRet;
 }
 

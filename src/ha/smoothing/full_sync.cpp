@@ -126,8 +126,7 @@ uint32_t CFG_FullConfigSyncOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pst
 uint32_t CFG_FullConfigSyncBegin(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     const uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
-    if (uint32_t uiRet = CFG_ECMSLT_AddSession(usSessionId, ChooseEcm(usSessionId, pstLocal), pstLocal))
-        Fail(uiRet, "AddSession");
+    Report(CFG_ECMSLT_AddSession(usSessionId, ChooseEcm(usSessionId, pstLocal), pstLocal), "AddSession");
     pstLocal->ucFullSync = 1;
     pstLocal->stHa.usFullSyncSsnId = usSessionId;
     return CFG_CreateFullSyncBeginRsp(pstMsg, pstLocal, ppstRsp);

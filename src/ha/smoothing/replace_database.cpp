@@ -30,10 +30,8 @@ uint32_t RestoreAs(const char *szFile, const char *szName, uint32_t &uiDbId)
 
 uint32_t Drop(uint32_t uiDbId, const char *szName)
 {
-    if (uint32_t uiRet = CMF_TPC_CloseDB(uiDbId))
-        Fail(uiRet, "CloseDB");
-    uint32_t uiRet = CMF_TPC_DropDB(szName, PLT_DROP_WITH_FILES);
-    return uiRet ? Fail(uiRet, "DropDBError") : CFG_OK;
+    Report(CMF_TPC_CloseDB(uiDbId), "CloseDB");
+    return Report(CMF_TPC_DropDB(szName, PLT_DROP_WITH_FILES), "DropDBError");
 }
 
 // Whoever holds the identifier of the old database shall find the new one under it: identifiers are
@@ -74,8 +72,7 @@ uint32_t GiveUpCandidates(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
         DropCandidate(stSession.usSsnId, pstLocal);
     if (uint32_t uiRet = CFG_SmoothStub_RollbackCdbOfSysResvSession(pstLocal))
         return Fail(uiRet, "RollbackSysResv");
-    uint32_t uiRet = CFG_SmoothStub_RollbackCdbOfAllVS(pstLocal);
-    return uiRet ? Fail(uiRet, "RollbackAllVS") : CFG_OK;
+    return Report(CFG_SmoothStub_RollbackCdbOfAllVS(pstLocal), "RollbackAllVS");
 }
 
 // The description tells of this board's configuration numbers and startup files, not of the records.

@@ -63,10 +63,8 @@ void EndSession(CFG_SMOOTH_TRANS &stTrans, bool bLocked, CFG_LOCAL_DATA *pstLoca
     if (stTrans.usSessionId == CFG_SESSION_NONE)
         return;
     if (bLocked)
-        if (uint32_t uiRet = CFG_UnLock(pstLocal->uiLrID, 0, stTrans.usSessionId, CFG_UNLOCK_END, pstLocal))
-            Fail(uiRet, "CFG_UnLock");
-    if (uint32_t uiRet = CFG_DeleteSysTempSession(stTrans.usSessionId, pstLocal))
-        Fail(uiRet, "DeleteSysTemp");
+        Report(CFG_UnLock(pstLocal->uiLrID, 0, stTrans.usSessionId, CFG_UNLOCK_END, pstLocal), "CFG_UnLock");
+    Report(CFG_DeleteSysTempSession(stTrans.usSessionId, pstLocal), "DeleteSysTemp");
 }
 
 uint32_t Start(CFG_SMOOTH_TRANS &stTrans, CFG_LOCAL_DATA *pstLocal)
@@ -149,8 +147,7 @@ uint32_t CFG_SmoothFsmEvtProc_StartSmooth(CFG_LOCAL_DATA *pstLocal, CFG_SMOOTH_T
     NoteSmooth("start  smooth " + NameSmooth(*pstTrans));
     if (uint32_t uiRet = CFG_SendSmoothReqToADM(pstLocal, pstTrans, 0))
         return Fail(uiRet, "SendSmoothReq");
-    uint32_t uiRet = CFG_SmoothAdmMidRspWaitTimerStart(pstLocal, pstTrans);
-    return uiRet ? Fail(uiRet, "AdmWaitTimer") : CFG_OK;
+    return Report(CFG_SmoothAdmMidRspWaitTimerStart(pstLocal, pstTrans), "AdmWaitTimer");
 }
 
 uint32_t CFG_SmoothFsmEvtProc_StopMidRspTimer(CFG_LOCAL_DATA *pstLocal, CFG_SMOOTH_TRANS *pstTrans, void *)

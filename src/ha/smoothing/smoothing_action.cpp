@@ -93,8 +93,7 @@ uint32_t QueueAction(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF *&pstContext, CFG_LOCAL_D
         return Fail(uiRet, "GetDomainID");
     if (uint32_t uiRet = CFG_GetAppQueueID(uiLrID, uiVrID, pstLocal, &usQueueId))
         return Fail(uiRet, "GetAppQueueID");
-    uint32_t uiRet = CFG_InsertAppMsg2Queue(pstReq, pstLocal, usQueueId, ACTION_WAIT_MS, 0, &pstContext);
-    return uiRet ? Fail(uiRet, "InsertAppMsg") : CFG_OK;
+    return Report(CFG_InsertAppMsg2Queue(pstReq, pstLocal, usQueueId, ACTION_WAIT_MS, 0, &pstContext), "InsertAppMsg");
 }
 
 uint32_t StartQueued(CFG_SMOOTH_REQ &stReq, CFG_WAIT_MSG_BUF &stContext, CFG_LOCAL_DATA *pstLocal)
@@ -131,8 +130,7 @@ uint32_t AddReason(DMS_MSG *pstRsp, uint32_t uiInfoCode)
 {
     if (uint32_t uiRet = CMF_AddOpInfoArea(pstRsp, 0, uiInfoCode, 0))
         return Fail(uiRet, "AddOpInfo");
-    uint32_t uiRet = CMF_AddInfoItemEx(pstRsp, uiInfoCode, CFG_INFOITEM_KIND);
-    return uiRet ? Fail(uiRet, "AddInfoItem") : CFG_OK;
+    return Report(CMF_AddInfoItemEx(pstRsp, uiInfoCode, CFG_INFOITEM_KIND), "AddInfoItem");
 }
 
 uint32_t ActOnAppData(DMS_MSG *pstReq, CMF_ATOM *pstAtom, uint32_t uiType, const char *szFailure,
@@ -327,8 +325,7 @@ uint32_t CFG_ActionSmoothProc(DMS_MSG *pstReq, const char *szName, uint32_t uiLo
 {
     CFG_SMOOTH_REQ stReq{
         .uiType = uiType, .uiLocId = uiLocId, .uiOneLocation = 1, .uiReportProgress = uiReportProgress};
-    if (uint32_t uiRet = CopyText(stReq.szName, szName))
-        Fail(uiRet, "SmoothName");
+    Report(CopyText(stReq.szName, szName), "SmoothName");
     return SmoothFor(pstReq, stReq, pstLocal);
 }
 
@@ -347,8 +344,7 @@ uint32_t CFG_OnActionConfigCheck(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_D
     CFG_APPDATA_ACTION_REC stRec;
     if (uint32_t uiRet = ReadRecord(pstAtom, stRec))
         return uiRet;
-    if (uint32_t uiRet = CFG_GetPeerByteOrder(pstLocal))
-        Fail(uiRet, "PeerByteOrder");
+    Report(CFG_GetPeerByteOrder(pstLocal), "PeerByteOrder");
     uint32_t uiRet = CFG_ERR_BASE;
     const char *szText = "Invalid config check policy.";
     if (stRec.uiPolicy == CFG_CHECK_STANDBY) {

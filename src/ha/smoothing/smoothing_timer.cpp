@@ -72,8 +72,7 @@ bool NeedsDetection(CFG_LOCAL_DATA *pstLocal)
 void DetectNow(CFG_SMOOTH_TRANS &stCheck, CFG_LOCAL_DATA *pstLocal)
 {
     stCheck.uiDetected = 1;
-    if (uint32_t uiRet = CFG_GetPeerByteOrder(pstLocal))
-        Fail(uiRet, "PeerByteOrder");
+    Report(CFG_GetPeerByteOrder(pstLocal), "PeerByteOrder");
     if (CFG_IsMsVerifySwitchOn(pstLocal))
         CFG_MsVerify(pstLocal,
                      pstLocal->uiPeerByteOrder == CFG_PEER_ORDER_SAME ? MS_VERIFY_EVT_AUTO : MS_VERIFY_EVT_AUTO_FILE,

@@ -44,8 +44,7 @@ uint32_t TakeOverChanges(uint16_t usSource, uint16_t usTarget)
         return Fail(uiRet, "TransferCDB");
     if (uint32_t uiRet = DEP_SessionTransferDepository(usSource, usTarget))
         return Fail(uiRet, "TransferDep");
-    uint32_t uiRet = DEP_SessinoSetIncrSyncTargetDBId(usTarget, uiCdbId);
-    return uiRet ? Fail(uiRet, "SetIncrSync") : CFG_OK;
+    return Report(DEP_SessinoSetIncrSyncTargetDBId(usTarget, uiCdbId), "SetIncrSync");
 }
 
 // Nothing came of it: what the user has changed must not be lost.
@@ -55,10 +54,8 @@ void GiveBackChanges(uint16_t usSource, uint16_t usTarget)
     if (!DEP_GetSessionCB(usSource) || !pstTarget || pstTarget->uiCandidateConfigDataID == CFG_DB_NONE)
         return;
     uint32_t uiCdbId = CFG_DB_NONE;
-    if (uint32_t uiRet = CMF_TransferCDB(usTarget, usSource, &uiCdbId))
-        Fail(uiRet, "TransferCDB");
-    if (uint32_t uiRet = DEP_SessionTransferDepository(usTarget, usSource))
-        Fail(uiRet, "TransferDep");
+    Report(CMF_TransferCDB(usTarget, usSource, &uiCdbId), "TransferCDB");
+    Report(DEP_SessionTransferDepository(usTarget, usSource), "TransferDep");
 }
 
 uint32_t StartWorker(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
@@ -184,8 +181,7 @@ void CFG_SpecificSyncClear(uint16_t usTarget, CFG_LOCAL_DATA *pstLocal)
     }
     DropCandidate(usTarget, pstLocal);
     DEP_SessinoSetIncrSyncTargetDBId(usTarget, CFG_DB_NONE);
-    if (uint32_t uiRet = DEP_SessionUpdateActiveVrToDomainVr(usTarget, pstLocal))
-        Fail(uiRet, "UpdateActive");
+    Report(DEP_SessionUpdateActiveVrToDomainVr(usTarget, pstLocal), "UpdateActive");
 }
 
 uint32_t CFG_CreateSpecificTdb(uint32_t *puiDbId, char *szName, CFG_LOCAL_DATA *pstLocal)

@@ -110,8 +110,7 @@ void Remember(uint16_t usSessionId, const CFG_SCRIPT_LOCK_PARA &stPara, CFG_LOCA
 
 void DeleteTemporary(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_DeleteSysTempSession(usSessionId, pstLocal))
-        Fail(uiRet, "DeleteSysTemp");
+    Report(CFG_DeleteSysTempSession(usSessionId, pstLocal), "DeleteSysTemp");
 }
 
 uint32_t CreateTemporary(const DomainId &stDomain, uint8_t ucType, uint16_t &usSessionId, CFG_LOCAL_DATA *pstLocal)
@@ -217,8 +216,7 @@ uint32_t CFG_LockUnLockVrCfgOrgReqOnNormal(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstL
     case CFG_BLOCK_SCRIPT_LOCK: {
         uint8_t ucType = CFG_SCRIPT_LOCK_NONE;
         if ((uiRet = CFG_GetScriptLockType(pstReq, &ucType)) == CFG_OK && ucType == CFG_SCRIPT_LOCK_ONEPHASE) {
-            if (uint32_t uiLockRet = CFG_Lock4OnephaseConfig(pstReq, pstLocal, ppstRsp))
-                Fail(uiLockRet, "Lock4Onephase");
+            Report(CFG_Lock4OnephaseConfig(pstReq, pstLocal, ppstRsp), "Lock4Onephase");
             return CFG_OK; // it has answered, or the request waits
         }
         if (!uiRet)
@@ -340,8 +338,8 @@ uint32_t CFG_SetIssuUserLock(uint16_t usSessionId, uint8_t ucType, CFG_LOCAL_DAT
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
-    uint32_t uiRet = CFG_ExecUserLock(pstSession->uiLrId, pstSession->uiVrId, CFG_USERLOCK_BY_OPER, &stLock, pstLocal);
-    return uiRet ? Fail(uiRet, "ExecUserLock") : CFG_OK;
+    return Report(CFG_ExecUserLock(pstSession->uiLrId, pstSession->uiVrId, CFG_USERLOCK_BY_OPER, &stLock, pstLocal),
+                  "ExecUserLock");
 }
 
 uint32_t CFG_Lock4OnephaseConfig(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
@@ -408,8 +406,7 @@ uint32_t CFG_UnLockAllVr(CFG_LOCAL_DATA *pstLocal, uint16_t usSessionId)
         return CFG_ERR_PARA_NULLPTR;
     CFG_DEBUG(" [CFG HA] Batchbak unlock start...\r\n ");
     for (const CFG_VR_CTRL_CB &stDomain : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
-        if (uint32_t uiRet = CFG_UnLock(stDomain.uiLrID, stDomain.uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
-            Fail(uiRet, "CFG_UnLock");
+        Report(CFG_UnLock(stDomain.uiLrID, stDomain.uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal), "CFG_UnLock");
     CFG_DEBUG(" [CFG HA] Batchbak unlock end.\r\n ");
     return CFG_OK;
 }

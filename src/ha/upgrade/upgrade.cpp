@@ -65,8 +65,7 @@ uint32_t PromoteNextFiles(const CFG_VR_CTRL_CB &stDomain, CFG_LOCAL_DATA *pstLoc
         return Fail(uiRet, "SetCurrStartup");
     if (uint32_t uiRet = CFG_GetNextStartupPaf(szName, pstLocal))
         return Fail(uiRet, "GetNextPaf");
-    uint32_t uiRet = CFG_SetCurrStartupPaf(szName, pstLocal);
-    return uiRet ? Fail(uiRet, "SetCurrPaf") : CFG_OK;
+    return Report(CFG_SetCurrStartupPaf(szName, pstLocal), "SetCurrPaf");
 }
 
 uint32_t Enter(const CFG_ISSU_STATE_REC &stNew, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
@@ -164,8 +163,7 @@ uint32_t CFG_IssuConfirming(DMS_MSG *, uint32_t uiSubState, CFG_LOCAL_DATA *pstL
         if (uint32_t uiRet = PromoteNextFiles(stDomain, pstLocal))
             return uiRet;
     }
-    const uint32_t uiRet = TellStandby(CFG_BAKEVT_ISSU_CONFIRM, CFG_BakHandle(CFG_SESSION_NONE), pstLocal);
-    return uiRet ? Fail(uiRet, "ExecBackupNew") : CFG_OK;
+    return Report(TellStandby(CFG_BAKEVT_ISSU_CONFIRM, CFG_BakHandle(CFG_SESSION_NONE), pstLocal), "ExecBackupNew");
 }
 
 uint32_t CFG_IssuRollbacking(uint32_t uiSubState, CFG_LOCAL_DATA *pstLocal)

@@ -136,8 +136,7 @@ uint32_t CFG_Comp_AutoExecOverOnISSUWaitAutoExec(void *pvArg, uint32_t *puiSwitc
         return uiRet;
     AnswerBatch(pstLocal);
     DEP_Appdb_SetISSULock(0);
-    if (uint32_t uiRet = DEP_SetBakEditFlag(1))
-        Fail(uiRet, "BakEditCfgFlg");
+    Report(DEP_SetBakEditFlag(1), "BakEditCfgFlg");
     *puiSwitch = 1;
     return CFG_OK;
 }

@@ -111,10 +111,8 @@ uint32_t FindRepeated(DMS_MSG *pstMsg, bool *pbWaits, CFG_LOCAL_DATA *pstLocal)
 
 void Release(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, uint32_t uiMode, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, uiMode, pstLocal))
-        Fail(uiRet, "CFG_UnLock");
-    if (uint32_t uiRet = CFG_DeleteSysTempSession(usSessionId, pstLocal))
-        Fail(uiRet, "DeleteSysTemp");
+    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, uiMode, pstLocal), "CFG_UnLock");
+    Report(CFG_DeleteSysTempSession(usSessionId, pstLocal), "DeleteSysTemp");
 }
 
 // The running database must not change while it is compared. Refused locks are no failure: the
@@ -152,8 +150,7 @@ uint32_t FillAnswer(DMS_MSG *pstRsp, uint32_t uiOperCode, uint32_t uiResult, uin
 {
     if (uint32_t uiRet = CMF_AddOpInfoArea(pstRsp, static_cast<uint16_t>(uiOperCode), uiResult, 0))
         return Fail(uiRet, "AddOpInfoArea");
-    uint32_t uiRet = CMF_AddInfoItem(pstRsp, uiSlot);
-    return uiRet ? Fail(uiRet, "AddInfoItem") : CFG_OK;
+    return Report(CMF_AddInfoItem(pstRsp, uiSlot), "AddInfoItem");
 }
 
 // The queued question ends, with or without an answer of the standby.
@@ -195,8 +192,7 @@ uint32_t CFG_LocCfgVerifyMsgProcForCommCheck(DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
     if (uint32_t uiRet =
             CFG_CreateLocCfgVerifyRsp(pstMsg, CFG_LOC_VERI_OPER, stFound.uiResult, stBlock.uiLocId, &pstRsp, pstLocal))
         return Fail(uiRet, "CreateLocCfg");
-    uint32_t uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstMsg), pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "SendAppcfgi") : CFG_OK;
+    return Report(CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstMsg), pstRsp, pstLocal), "SendAppcfgi");
 }
 
 uint32_t CFG_LocCfgVerifyMsgProcForRestoreCheck(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)

@@ -41,8 +41,7 @@ uint32_t Refuse(CFG_MSVERIFY_CB &stCb, uint32_t uiCode, const char *szText)
 void LeaveHealSession(CFG_MSVERIFY_CB &stCb, CFG_LOCAL_DATA *pstLocal)
 {
     if (stCb.bHealSessionOwn)
-        if (uint32_t uiRet = CFG_DeleteSysTempSession(stCb.usHealSessionId, pstLocal))
-            Fail(uiRet, "HealSession");
+        Report(CFG_DeleteSysTempSession(stCb.usHealSessionId, pstLocal), "HealSession");
     stCb.bHealSessionOwn = 0;
 }
 
@@ -141,8 +140,7 @@ uint32_t CFG_MsVerifySelfHealing(CFG_MSVERIFY_CB *pstCb, CFG_LOCAL_DATA *pstLoca
         return Fail(uiRet, "[MSVERIFY]check env err");
     if (pstCb->uiVerifyType != CFG_MSVERIFY_AUTOMATIC)
         pstCb->usHealSessionId = pstCb->pstReqMsg ? CMF_GetSessionID(pstCb->pstReqMsg) : CFG_SESSION_NONE;
-    const uint32_t uiRet = CFG_StartSelfHealingTrans(pstCb, pstLocal);
-    return uiRet ? Fail(uiRet, "[MSVERIFY]start recovery baktrans err") : CFG_OK;
+    return Report(CFG_StartSelfHealingTrans(pstCb, pstLocal), "[MSVERIFY]start recovery baktrans err");
 }
 
 uint32_t CFG_AutoMsVerifySelfHealing(CFG_MSVERIFY_CB *pstCb, CFG_LOCAL_DATA *pstLocal)

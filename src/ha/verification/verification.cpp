@@ -609,8 +609,7 @@ uint32_t CFG_ProcMsVerifyAckTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_ProcMsVerifyRetryTimeout(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_GetPeerByteOrder(pstLocal))
-        Fail(uiRet, "PeerByteOrder");
+    Report(CFG_GetPeerByteOrder(pstLocal), "PeerByteOrder");
     return CFG_MsVerify(pstLocal,
                         pstLocal->uiPeerByteOrder == CFG_PEER_ORDER_SAME ? MS_VERIFY_EVT_AUTO : MS_VERIFY_EVT_AUTO_FILE,
                         nullptr);

@@ -159,8 +159,7 @@ uint32_t CFG_MsVerify_BeginRDB(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb)
     pstCb->uiDbType = CFG_MSVERIFY_DB_RDB;
     if (uint32_t uiRet = CFG_MsVerify_GetAllTblId(pstLocal, pstCb, uiRdbId))
         return Fail(uiRet, "GetAllTblId");
-    uint32_t uiRet = CFG_MsVerify_TblCheck(pstLocal, pstCb);
-    return uiRet ? Fail(uiRet, "TblCheck") : CFG_OK;
+    return Report(CFG_MsVerify_TblCheck(pstLocal, pstCb), "TblCheck");
 }
 
 uint32_t CFG_MsVerify_ProcDBFinish(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_CB *pstCb)

@@ -255,8 +255,7 @@ uint32_t CFG_MsVerify_BeginIncrementFile(CFG_LOCAL_DATA *pstLocal, CFG_MSVERIFY_
         return CFG_OK;
     if (uint32_t uiRet = CFG_MsVerify_CreateAllIncrementInfo(pstLocal, pstCb))
         return Fail(uiRet, "CreateIncrement");
-    uint32_t uiRet = CFG_MsVerify_IncrementFileCheck(pstLocal, pstCb);
-    return uiRet ? Fail(uiRet, "IncrementCheck") : CFG_OK;
+    return Report(CFG_MsVerify_IncrementFileCheck(pstLocal, pstCb), "IncrementCheck");
 }
 
 bool CFG_IsSupportIncrFileCheck(CFG_LOCAL_DATA *pstLocal)

@@ -213,8 +213,7 @@ uint32_t CFG_SaveAppdbTerRspProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_
         CFG_SendCopyAppdbMessage(pstLocal);
     }
     const uint16_t usSessionId = pstContext->usSessionId;
-    if (uint32_t uiRet = CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal))
-        Fail(uiRet, "DeleteMsgFrom");
+    Report(CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal), "DeleteMsgFrom");
     CFG_DeleteSysTempSession(usSessionId, pstLocal);
     return CFG_OK;
 }
@@ -237,8 +236,7 @@ uint32_t CFG_CopyAndZipAppdbFile(void)
         return uiRet;
     if (uint32_t uiRet = CopyDatabases(copies.Dir()))
         return uiRet;
-    uint32_t uiRet = KEL_Zip(copies.Dir(), Path("%s/../%s", copies.Dir(), "appconf").c_str(), 1, 1);
-    return uiRet ? Fail(uiRet, "KEL_Zip") : CFG_OK;
+    return Report(KEL_Zip(copies.Dir(), Path("%s/../%s", copies.Dir(), "appconf").c_str(), 1, 1), "KEL_Zip");
 }
 
 uint32_t CFG_SaveCfgFileWithAppdb(CFG_LOCAL_DATA *pstLocal)

@@ -112,8 +112,7 @@ bool MayAsk(const DMS_MSG *pstReq, const Wanted &stWanted, CFG_LOCAL_DATA *pstLo
 bool IsUnsafeStartup(const Wanted &stWanted, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_CONFIG_POLICY_REC stPolicy{};
-    if (uint32_t uiRet = CFG_ConfigPolicyGet(&stPolicy, pstLocal))
-        Fail(uiRet, "ConfigPolicyGet");
+    Report(CFG_ConfigPolicyGet(&stPolicy, pstLocal), "ConfigPolicyGet");
     return (stPolicy.uiFlags126 & CFG_POLICY_FLAG_LOGIN_TIPS) &&
            DEP_VsLoginRiskSavTipsFlgGet(stWanted.uiLrID, stWanted.uiVrID) &&
            CFG_IsCurrStartupFile(stWanted.uiLrID, stWanted.uiVrID, stWanted.szFile, pstLocal);
@@ -173,8 +172,7 @@ uint32_t FindQuery(const DMS_MSG *pstReq, uint16_t usSessionId, Query &stQuery, 
         return Fail(CFG_ERR_MSG_CONTEXT_NOT_EXSIT, "GetMsgContext");
     }
     CFG_DEBUG("CFG_QueryBuildrunCfgProc will restart a timer");
-    if (uint32_t uiRet = CFG_AdjustMsgTimeout(stQuery.pstContext, CFG_BUILDRUN_QUERY_WAIT_MS, pstLocal))
-        Fail(uiRet, "AdjustMsg");
+    Report(CFG_AdjustMsgTimeout(stQuery.pstContext, CFG_BUILDRUN_QUERY_WAIT_MS, pstLocal), "AdjustMsg");
     return CFG_OK;
 }
 
@@ -191,9 +189,9 @@ uint32_t TellText(const CFG_QUERY_CFG_HANDLE *pstHandle, const CFG_WAIT_MSG_BUF 
         return Fail(uiRet, "GetTxtContext");
     const CFG_BUILDRUN_OPTION stOption = {
         CFG_DB_NONE, CFG_DB_NONE, 0, stContext.uiTransNo, stContext.uiTransNo, stContext.uiLrId, stContext.uiVrId};
-    uint32_t uiRet = CFG_CreateBuildrunQueryRsp(stContext.pMsg, &stOption, record.get(),
-                                                *puiEnd ? PLT_QUERY_COMPLETE : PLT_QUERY_MORE, pstLocal, ppstRsp);
-    return uiRet ? Fail(uiRet, "CreateBuild") : CFG_OK;
+    return Report(CFG_CreateBuildrunQueryRsp(stContext.pMsg, &stOption, record.get(),
+                                             *puiEnd ? PLT_QUERY_COMPLETE : PLT_QUERY_MORE, pstLocal, ppstRsp),
+                  "CreateBuild");
 }
 
 // Reads a private copy, which goes with the handle.
@@ -268,8 +266,7 @@ uint32_t CFG_QueryBuildrunCfgProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS
                                                       stQuery.pstContext, &uiEnd, pstLocal, ppstRsp);
     }
     if (uiRet && !*ppstRsp)
-        if (uint32_t uiCreated = CFG_CreateBuildrunQueryRsp(pstReq, nullptr, nullptr, uiRet, pstLocal, ppstRsp))
-            Fail(uiCreated, "CreateBuild");
+        Report(CFG_CreateBuildrunQueryRsp(pstReq, nullptr, nullptr, uiRet, pstLocal, ppstRsp), "CreateBuild");
     if (uiRet || uiEnd)
         CFG_DeleteMsgFromQueueByContext(stQuery.usQueueID, stQuery.pstContext, pstLocal);
     return uiRet;

@@ -44,8 +44,7 @@ struct Job {
 
 void EndSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiRet = CFG_DeleteSysTempSession(usSessionId, pstLocal))
-        Fail(uiRet, "DeleteSysTemp");
+    Report(CFG_DeleteSysTempSession(usSessionId, pstLocal), "DeleteSysTemp");
 }
 
 // The lock, for a session of the request's own. CFG_ERR_SYSTEM_LOCKED: the request waits for it.
@@ -91,8 +90,8 @@ uint32_t SendToAdm(DMS_MSG *pstReq, Job &stJob, CFG_LOCAL_DATA *pstLocal)
     CFG_DEBUG("Start to process the request for application's data, hAppPid = 0x%08x, hAppCid = 0x%08x, uiAppHaRole = "
               "%u, uiLocId = %u \r\n",
               stBody.hAppPid, stBody.hAppCid, stBody.uiAppHaRole, stBody.uiLocId);
-    uint32_t uiRet = uiAdmCid ? CFG_MsgSend(uiAdmCid, admReq.release(), pstLocal) : CFG_ERR_ADM_STATUS_NOT_OK;
-    return uiRet ? Fail(uiRet, "CFG_MsgSend") : CFG_OK;
+    return Report(uiAdmCid ? CFG_MsgSend(uiAdmCid, admReq.release(), pstLocal) : CFG_ERR_ADM_STATUS_NOT_OK,
+                  "CFG_MsgSend");
 }
 
 // CFG_OK: the request may be served, in the logical system that is returned. *pbDrop: it gets no
@@ -177,8 +176,7 @@ uint32_t CFG_MsgRequestAppDataReqProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal,
             ++pstLocal->stQuery.AppdataProcNum;
             return CFG_OK;
         }
-        if (uint32_t uiUnlocked = CFG_UnLock(stJob.uiLrID, 0, stJob.usSessionId, CFG_UNLOCK_END, pstLocal))
-            Fail(uiUnlocked, "CFG_UnLock");
+        Report(CFG_UnLock(stJob.uiLrID, 0, stJob.usSessionId, CFG_UNLOCK_END, pstLocal), "CFG_UnLock");
         if (stJob.pstContext)
             CFG_DeleteMsgFromQueueByContext(stJob.usQueueID, stJob.pstContext, pstLocal);
         EndSession(stJob.usSessionId, pstLocal);
@@ -216,13 +214,11 @@ uint32_t CFG_RequestAppDataTerRsp(DMS_MSG *pstAdmRsp, CFG_LOCAL_DATA *pstLocal, 
         return Fail(uiRet, "GetMsgContext");
     const uint16_t usSessionId = pstContext->usSessionId;
     CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_DELETING, pstLocal);
-    if (uint32_t uiUnlocked = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
-        Fail(uiUnlocked, "UnlockAppData");
+    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal), "UnlockAppData");
     if (uint32_t uiResult = MsgField<CFG_APPDATA_REQ>(pstAdmRsp, CFGI_HEAD).uiResult)
         Fail(uiResult, "CFGReqDatRspErr");
     uiRet = CFG_SendReqAppdataRsp2Appcfg(pstContext, pstAdmRsp, pstLocal);
-    if (uint32_t uiDeleted = CFG_DeleteMsgFromQueueByContext(usQueueID, pstContext, pstLocal))
-        Fail(uiDeleted, "DeleteMsgFrom");
+    Report(CFG_DeleteMsgFromQueueByContext(usQueueID, pstContext, pstLocal), "DeleteMsgFrom");
     EndSession(usSessionId, pstLocal);
     return uiRet ? Fail(uiRet, "CFGReqDatRspFail") : CFG_OK;
 }
@@ -238,14 +234,12 @@ uint32_t CFG_RequestAppDataMsgTimeoutProc(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCA
             Fail(uiRet, "GetDomainID");
         else if ((uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_TIMEOUT, pstLocal)))
             Fail(uiRet, "CFG_UnLock");
-        if (uint32_t uiRet = CFG_DeleteSysTempSession(usSessionId, pstLocal))
-            Fail(uiRet, "DeleteSys");
+        Report(CFG_DeleteSysTempSession(usSessionId, pstLocal), "DeleteSys");
     }
     DMS_MSG *pstRsp = nullptr;
     if (uint32_t uiRet = CFG_CreateAppCfgiReqDataRsp(pstContext->pMsg, pstLocal, &pstRsp))
         return Fail(uiRet, "CreateAppCfg");
-    uint32_t uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstContext->pMsg), pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "SendAppcfg") : CFG_OK;
+    return Report(CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstContext->pMsg), pstRsp, pstLocal), "SendAppcfg");
 }
 
 bool CFG_IsGetAppDataMsgResend(uint32_t uiLrID, uint32_t uiVrID, DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)

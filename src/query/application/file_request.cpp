@@ -97,8 +97,7 @@ struct Grant {
 
     void GiveBack(uint32_t uiMode, CFG_LOCAL_DATA *pstLocal) const
     {
-        if (uint32_t uiRet = CFG_UnLock(uiLrID, 0, usSessionId, uiMode, pstLocal))
-            Fail(uiRet, "CFG_UnLock");
+        Report(CFG_UnLock(uiLrID, 0, usSessionId, uiMode, pstLocal), "CFG_UnLock");
         CFG_DeleteSysTempSession(usSessionId, pstLocal);
     }
 };
@@ -484,8 +483,7 @@ uint32_t CFG_RelayCfgFileRsp(const DMS_MSG *pstAdmRsp, const DMS_MSG *pstReq, CF
         return Fail(uiRet, "TransCfg");
     pstRsp->uiTransNoBe = pstReq->uiTransNoBe;
     CFG_CommMsgSendIdSet(pstRsp, CFG_CommMsgRecvIdGet(pstReq));
-    uint32_t uiRet = CFG_SendAppcfgiMsg(uiApp, pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "SendAppcfgi") : CFG_OK;
+    return Report(CFG_SendAppcfgiMsg(uiApp, pstRsp, pstLocal), "SendAppcfgi");
 }
 
 // ---- Requests that have waited too long
@@ -551,8 +549,7 @@ uint32_t CFG_SendCfgFileRefusal(const DMS_MSG *pstReq, uint16_t usBlockType, CFG
     DMS_MSG *pstRsp = nullptr;
     if (uint32_t uiRet = CFG_CreateCfgFileRsp(pstReq, CFG_ERR_MSG_PROC_TIME_OUT, usBlockType, pstLocal, &pstRsp))
         return Fail(uiRet, "CreateCfgFile");
-    uint32_t uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "SendAppcfg") : CFG_OK;
+    return Report(CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal), "SendAppcfg");
 }
 
 uint32_t CFG_CreateCfgFileRsp(const DMS_MSG *pstReq, uint32_t, uint16_t usBlockType, CFG_LOCAL_DATA *pstLocal,

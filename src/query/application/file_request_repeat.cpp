@@ -99,8 +99,7 @@ void DeleteTempSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     if (!pstSession || !CFG_IsSysTempSession(pstSession))
         return;
-    if (uint32_t uiRet = CFG_DeleteSysTempSession(usSessionId, pstLocal))
-        Fail(uiRet, "DeleteSysTemp");
+    Report(CFG_DeleteSysTempSession(usSessionId, pstLocal), "DeleteSysTemp");
 }
 
 } // namespace
@@ -173,8 +172,7 @@ bool CFG_IsGetCfgFileMsgResend(uint32_t uiLrID, uint32_t uiVrID, DMS_MSG *pstReq
         return true;
     }
     CFG_DEBUG("It's a rensend msg of get appdb file, and it has been processed.\r\n");
-    if (uint32_t uiRet = CFG_ReSendGetCfgFileRsp(KeptAnswer(*pstContext), pstContext, pstLocal))
-        Fail(uiRet, "ReSendGet");
+    Report(CFG_ReSendGetCfgFileRsp(KeptAnswer(*pstContext), pstContext, pstLocal), "ReSendGet");
     return true;
 }
 

@@ -229,8 +229,7 @@ uint32_t CFG_QueryCfgFiles(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
 uint32_t CFG_QueryCfgFilesProc(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     if (!CMF_IsCancelReq(pstReq)) {
-        const uint32_t uiRet = CFG_QueryCfgFiles(pstReq, pstLocal, ppstRsp);
-        return uiRet ? Fail(uiRet, "QueryCfgFiles") : CFG_OK;
+        return Report(CFG_QueryCfgFiles(pstReq, pstLocal, ppstRsp), "QueryCfgFiles");
     }
     PartQuery query;
     const uint16_t usSessionId = CMF_GetSessionID(pstReq);

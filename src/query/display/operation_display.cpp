@@ -206,8 +206,7 @@ void CFG_SetBakRcovStateRec(const CFG_QVCM_RSLT_NODE *pstResult, CFG_BAKRCOV_DIS
     pstRec->uiType = stRslt.stResult.uiType;
     pstRec->stTime = RecTime(pstResult->stCreateTime);
     pstRec->uiElapsed = stRslt.stResult.uiElapsed / UNITS_PER_SECOND;
-    if (uint32_t uiRet = CopyText(pstRec->szFileName, stRslt.szFileName))
-        Fail(uiRet, "strcpy_s");
+    Report(CopyText(pstRec->szFileName, stRslt.szFileName), "strcpy_s");
     pstRec->uiWait = stRslt.uiWait;
 }
 

@@ -88,8 +88,7 @@ uint32_t IniSection(const DMS_MSG *pstReq, CFG_PROFILE_DISP_REC &stRec, CFG_LOCA
         return Fail(uiRet, "DeleteSectionFrame");
     if (!MayReachSection(CMF_GetSessionID(pstReq), stRec.szSection, pstLocal))
         return Fail(CFG_ERR_PARA_INVALID, "OtherVs");
-    const uint32_t uiRet = CFG_GetAllValueFromProfile(stRec.szPath, stRec.szSection, stRec.szLines);
-    return uiRet ? Fail(uiRet, "GetAllValue") : CFG_OK;
+    return Report(CFG_GetAllValueFromProfile(stRec.szPath, stRec.szSection, stRec.szLines), "GetAllValue");
 }
 
 // The one row that a function finds, or the reason why there is none.
@@ -211,8 +210,7 @@ uint32_t PrepareLocations(PartQuery &query, DMS_MSG *pstReq, CFG_LOCAL_DATA *pst
     if (uint32_t uiRet = query.Continue(pstReq, pstLocal))
         return uiRet;
     CFG_DEBUG("CFG_QueryAppDataDiffLocListProc will restart a timer");
-    if (uint32_t uiRet = CFG_AdjustMsgTimeout(query.pstContext, LOCATION_WAIT_MS, pstLocal))
-        Fail(uiRet, "AdjustMsgTimeout");
+    Report(CFG_AdjustMsgTimeout(query.pstContext, LOCATION_WAIT_MS, pstLocal), "AdjustMsgTimeout");
     return CFG_OK;
 }
 

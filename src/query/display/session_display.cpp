@@ -219,8 +219,7 @@ uint32_t CFG_QuerySession(const DMS_MSG *, uint32_t, uint32_t uiVrID, CFG_LOCAL_
             break;
         usNext = static_cast<uint16_t>(pstSession->usSsnId + 1);
     }
-    const uint32_t uiRet = CFG_CreateSsnQueryData(sessions.get(), uiFound, pstLocal, puiNum, ppstRec);
-    return uiRet ? Fail(uiRet, "pstSsnRec") : CFG_OK;
+    return Report(CFG_CreateSsnQueryData(sessions.get(), uiFound, pstLocal, puiNum, ppstRec), "pstSsnRec");
 }
 
 namespace

@@ -419,9 +419,9 @@ void WaitForNext(CFG_DBG_QUERY_DB_INFO &stQuery, CFG_LOCAL_DATA *pstLocal)
 {
     stQuery.stTimer.stPara.uiEvt = CFG_TIMER_DB_DEBUG;
     stQuery.stTimer.stPara.ullOwner = stQuery.usSessionId;
-    if (uint32_t uiRet = CFG_RelTimerStart(&stQuery.stTimer.hTimer, pstLocal->CompHandle, CFG_DBG_QUERY_IDLE_MS,
-                                           &stQuery.stTimer.stPara, 0, 0, CFG_TIMER_LOOP, pstLocal))
-        Fail(uiRet, "RelTimerStart");
+    Report(CFG_RelTimerStart(&stQuery.stTimer.hTimer, pstLocal->CompHandle, CFG_DBG_QUERY_IDLE_MS,
+                             &stQuery.stTimer.stPara, 0, 0, CFG_TIMER_LOOP, pstLocal),
+           "RelTimerStart");
 }
 
 } // namespace

@@ -70,8 +70,7 @@ uint32_t Finish(const Finished &stEdit, DMS_MSG *pstAnswer, uint32_t uiRet, cons
         CMF_OutFmtStr(6, "CFG", "%sCFG, Send Rsp InnerCfg, TransId=0x%x  ,to 0x%x", PerfLineStart(szFunc).c_str(),
                       MsgTransNo(pstReq), uiReceiver);
     if (pstAnswer)
-        if (uint32_t uiSent = CFG_SendAppcfgiMsg(uiReceiver, pstAnswer, pstLocal))
-            Fail(uiSent, szSendItem);
+        Report(CFG_SendAppcfgiMsg(uiReceiver, pstAnswer, pstLocal), szSendItem);
     const uint32_t uiDeleted = CFG_DeleteMsgFromQueueByContext(stEdit.usQueueId, stEdit.pstContext, pstLocal);
     return uiRet ? uiRet : uiDeleted;
 }
@@ -88,8 +87,7 @@ uint32_t CFG_InnerCfgDropBookTbl(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     uint32_t uiCdbId = CFG_DB_NONE, uiRdbId = CFG_DB_NONE;
     if (uint32_t uiRet = DEP_SessionGetDBID(usSessionId, &uiCdbId, &uiRdbId))
         return Fail(uiRet, "GetDBID");
-    uint32_t uiRet = CMF_IndexDrop(usSessionId, uiRdbId, uiCdbId, pstLocal);
-    return uiRet ? Fail(uiRet, "IndexDrop") : CFG_OK;
+    return Report(CMF_IndexDrop(usSessionId, uiRdbId, uiCdbId, pstLocal), "IndexDrop");
 }
 
 // ---- The end of the edit -------------------------------------------------------------------------------
@@ -219,6 +217,5 @@ uint32_t CFG_InnerConfigTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *ps
     DMS_MSG *pstRsp = nullptr;
     if (uint32_t uiRet = CFG_CreatEditConfigRspMsg2App(pstReq, uiResult, pstLocal, &pstRsp))
         return Fail(uiRet, "CreatEdit");
-    uint32_t uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "SendAppcfgi") : CFG_OK;
+    return Report(CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal), "SendAppcfgi");
 }

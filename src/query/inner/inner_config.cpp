@@ -93,8 +93,7 @@ uint32_t ServeAction(DMS_MSG *pstMsg, uint32_t uiLrID, uint32_t uiVrID, uint32_t
 Select WhiteList(uint32_t uiLrID, uint32_t uiVrID, uint16_t usTblId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiDbId = CFG_DB_NONE;
-    if (uint32_t uiRet = CFG_GetRDBID(uiLrID, uiVrID, &uiDbId, pstLocal))
-        Fail(uiRet, "GetRDBID");
+    Report(CFG_GetRDBID(uiLrID, uiVrID, &uiDbId, pstLocal), "GetRDBID");
     return Select(uiDbId, usTblId);
 }
 
@@ -191,8 +190,7 @@ uint32_t ActForRequester(const DMS_MSG *pstReq, uint16_t usSessionId, CFG_LOCAL_
     CFG_SSN_ACTOR stActor;
     static_assert(sizeof(stActor) <= CFG_INNER_SESSION_BLOCK_LEN);
     memcpy(&stActor, pvInfo, sizeof(stActor));
-    uint32_t uiRet = CFG_UpdateSessionInfo4InnerConfig(&stActor, usSessionId, pstLocal);
-    return uiRet ? Fail(uiRet, "UpdateSession") : CFG_OK;
+    return Report(CFG_UpdateSessionInfo4InnerConfig(&stActor, usSessionId, pstLocal), "UpdateSession");
 }
 
 uint32_t CFG_GetConfigParaInfoForInnerConfig(const DMS_MSG *pstMsg, uint32_t *puiTimeout, CFG_LOCAL_DATA *)

@@ -189,8 +189,7 @@ uint32_t SendToSelf(const Request &stReq, DMS_MSG *pstEdit, CFG_LOCAL_DATA *pstL
               "0x%x.\r\n",
               CFG_CommMsgSendIdGet(stReq.pstReq), MsgTransNo(stReq.pstReq), stReq.uiNewTransNo, stReq.usSessionId);
     CfgiHead(pstEdit)->uiSenderId = pstLocal->ThisCid;
-    uint32_t uiRet = CFG_MsgSend(pstLocal->ThisCid, pstEdit, pstLocal);
-    return uiRet ? Fail(uiRet, "CFG_MsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(pstLocal->ThisCid, pstEdit, pstLocal), "CFG_MsgSend");
 }
 
 // *pbEmpty: the atoms mean nothing, and the request is done. Its context is gone then, as after a failure.

@@ -68,8 +68,7 @@ uint32_t SendToEcm(DMS_MSG *pstReq, CFG_WAIT_MSG_BUF &stContext, uint16_t usSess
         ChooseEcm(usSessionId, static_cast<const CFG_INNER_MTN_CTX *>(stContext.pUserData)->uiClassId, pstLocal);
     CFG_RecordOrgSessionInfo(usSessionId, CMF_GetSessionID(pstReq), pstLocal);
     CFG_ECMSLT_AddTrans(usSessionId, stContext.uiTransNo, uiEcm, pstLocal); // a cancel must find the same one
-    uint32_t uiRet = CFG_MsgSend(uiEcm, pstAction, pstLocal);
-    return uiRet ? Fail(uiRet, "CFG_MsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(uiEcm, pstAction, pstLocal), "CFG_MsgSend");
 }
 
 uint32_t FindRunning(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiSender, uint32_t uiTransNo,
@@ -343,8 +342,7 @@ uint32_t CFG_InnerMtnTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLo
     const DMS_MSG *pstReq = pstContext->pMsg;
     if (pstContext->pUserData) {
         CFG_DeleteWaitQueueCount(pstContext->pMsg, pstContext->usSessionId, pstLocal);
-        if (uint32_t uiRet = CFG_DeleteSysTempSession(pstContext->usSessionId, pstLocal))
-            Fail(uiRet, "DeleteSysTemp");
+        Report(CFG_DeleteSysTempSession(pstContext->usSessionId, pstLocal), "DeleteSysTemp");
     } else { // held back: it has no session of its own yet
         uint32_t uiClassId = 0, uiLrID = 0, uiVrID = 0, uiFromBlock = 0;
         CFG_GetDomainIdForInnerConfig(pstReq, &uiLrID, &uiVrID, &uiFromBlock, pstLocal);
@@ -356,8 +354,7 @@ uint32_t CFG_InnerMtnTimeout(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLo
     if (uint32_t uiRet =
             CFG_CreateInnerMtnRsp(pstReq, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_MSG_PROC_TIME_OUT, pstLocal, &pstRsp))
         return Fail(uiRet, "CreateInner");
-    uint32_t uiRet = CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal);
-    return uiRet ? Fail(uiRet, "SendAppcfgi") : CFG_OK;
+    return Report(CFG_SendAppcfgiMsg(CFG_CommMsgSendIdGet(pstReq), pstRsp, pstLocal), "SendAppcfgi");
 }
 
 uint32_t CFG_CreateInnerMtnRsp(const DMS_MSG *pstReq, uint8_t ucTransType, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal,

@@ -80,8 +80,7 @@ uint32_t CFG_OnActionIsStartupPaf(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *
     uint16_t usSeq = 0, usOpCode = 0;
     CMF_GetAtomSeq(pstAtom, &usSeq);
     CMF_GetAtomOpCode(pstAtom, &usOpCode);
-    if (uint32_t uiRet = CMF_AddOpInfoArea(*ppstRsp, usOpCode, uiCode, usSeq))
-        Fail(uiRet, "AddOpInfoArea");
+    Report(CMF_AddOpInfoArea(*ppstRsp, usOpCode, uiCode, usSeq), "AddOpInfoArea");
     return CFG_OK;
 }
 

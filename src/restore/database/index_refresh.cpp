@@ -55,8 +55,7 @@ uint32_t CFG_DeleteAllRecord(uint32_t uiDbId, uint32_t uiTblId, CFG_LOCAL_DATA *
     uint32_t uiNum = 0;
     if (uint32_t uiRet = CMF_TPC_CountMatchingRecs(CFG_DB_NONE, uiDbId, usTblId, nullptr, &uiNum))
         return Fail(uiRet, "CountRecs");
-    const uint32_t uiRet = uiNum ? CMF_TPC_DeleteRec(CFG_DB_NONE, uiDbId, usTblId, nullptr, nullptr) : CFG_OK;
-    return uiRet ? Fail(uiRet, "DeleteRec") : CFG_OK;
+    return Report(uiNum ? CMF_TPC_DeleteRec(CFG_DB_NONE, uiDbId, usTblId, nullptr, nullptr) : CFG_OK, "DeleteRec");
 }
 
 // ---- The model's version: both boards read it from their own packages

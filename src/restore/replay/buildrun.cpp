@@ -77,8 +77,7 @@ void DevicePath(const CFG_VR_CTRL_CB &stVrCb, char *szPath, CFG_LOCAL_DATA *pstL
 {
     const bool bBackup = CFG_IsVsBakHomeFullPathByMode(stVrCb.uiLrID, stVrCb.uiVrID, stVrCb.LsStartupFile, pstLocal);
     auto *pfnPath = bBackup ? CFG_GetBakInnerCfgFileNamePath : CFG_GetInnerCfgFileNamePath;
-    if (uint32_t uiRet = pfnPath(stVrCb.uiLrID, stVrCb.uiVrID, szPath, pstLocal))
-        Fail(uiRet, "DevicePath");
+    Report(pfnPath(stVrCb.uiLrID, stVrCb.uiVrID, szPath, pstLocal), "DevicePath");
 }
 
 const char *FileName(const char *szPath)
@@ -303,8 +302,7 @@ uint32_t CFG_GetBuildrunRestoreEnvByMsg(DMS_MSG *pstMsg, uint32_t *puiLrID, uint
 {
     switch (CfgiPhase(pstMsg)) {
     case CFG_MSGTRANS_TYPE_ORG_REQ: {
-        uint32_t uiRet = CFG_GetBuildrunRestoreEnvByOrgReq(pstMsg, puiLrID, puiVrID, pusOpType, pstLocal);
-        return uiRet ? Fail(uiRet, "GetBuildrun") : CFG_OK;
+        return Report(CFG_GetBuildrunRestoreEnvByOrgReq(pstMsg, puiLrID, puiVrID, pusOpType, pstLocal), "GetBuildrun");
     }
     case CFG_MSGTRANS_TYPE_TER_RSP:
         return ReadAnswer(pstMsg, puiLrID, puiVrID, pusOpType, pstLocal);
@@ -376,8 +374,7 @@ uint32_t CFG_BuildrunRestoreOrgReqOnNomalForVs(DMS_MSG *pstMsg, uint32_t uiLrID,
         const uint32_t uiResult = ReadWord(pstBlock, offsetof(CFG_BUILDRUN_REPORT, uiResult));
         if (uiResult)
             Fail(uiResult, "BuildrunResult");
-        if (uint32_t uiRet = CFG_BuildrunRestoreEndForVs(uiLrID, uiVrID, uiResult, pstLocal))
-            Fail(uiRet, "EndForVs");
+        Report(CFG_BuildrunRestoreEndForVs(uiLrID, uiVrID, uiResult, pstLocal), "EndForVs");
         return CFG_CreateBuildrunRestoreRsp(pstMsg, CFG_OK, usOpType, pstLocal, ppstRsp);
     }
     if (usOpType != CFG_BLOCK_BUILDRUN_BEGIN)

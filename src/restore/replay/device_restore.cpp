@@ -51,8 +51,7 @@ uint32_t NotifyApplication(const CFG_APP_STATUS_REC &stApp, uint16_t usSessionId
     if (uint32_t uiRet = CFG_CreateLocCfgVerifyMsg(usSessionId, uiTransNo, CFG_APP_OP_VERIFY, 0, stApp.uiLocId,
                                                    stApp.hCid, &pstMsg, pstLocal))
         return Fail(uiRet, "LocCfgVerifyMsg");
-    const uint32_t uiRet = CFG_SendAppcfgiMsg(stApp.hCid, pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "SendAppcfgiMsg") : CFG_OK;
+    return Report(CFG_SendAppcfgiMsg(stApp.hCid, pstMsg, pstLocal), "SendAppcfgiMsg");
 }
 
 // The second restore begins when the product is ready for it, unless it was made or none is wanted.
@@ -237,8 +236,7 @@ uint32_t CFG_Comp_DeviceRestoreBuildrunOnDeviceRestore(void *, uint32_t *puiSwit
 {
     RenewIdentity("device restore buildrun", pstLocal);
     *puiSwitch = 1;
-    const uint32_t uiRet = CFG_StartLrBuildRunNotify2CLI(pstLocal, pstLocal->CliPid, CFG_BUILDRUN_DOMAIN);
-    return uiRet ? Fail(uiRet, "StartLrBuild") : CFG_OK;
+    return Report(CFG_StartLrBuildRunNotify2CLI(pstLocal, pstLocal->CliPid, CFG_BUILDRUN_DOMAIN), "StartLrBuild");
 }
 
 uint32_t CFG_DetectFsmStateTimeOut(CFG_LOCAL_DATA *pstLocal)

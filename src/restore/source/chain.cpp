@@ -215,8 +215,7 @@ void BringUpToDate(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
     CFG_MergeConfigPoint2RDBproc(&stCtx, stCtx.uiLrID, stCtx.uiVrID, pstLocal);
     CMF_DBDiff_DeleteUnusedPoint(stCtx.uiVrID, pstLocal);
     DEP_SetCanSaveConfigPointFlag(1, pstLocal);
-    if (uint32_t uiRet = CFG_UpdateLrConfigBaselineTimeFromDB(stCtx.uiLrID, stCtx.uiVrID, pstLocal))
-        Fail(uiRet, "ErrBasTimFrDB");
+    Report(CFG_UpdateLrConfigBaselineTimeFromDB(stCtx.uiLrID, stCtx.uiVrID, pstLocal), "ErrBasTimFrDB");
 }
 
 void ApplyPolicies(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
@@ -270,16 +269,14 @@ uint32_t CFG_RestoreVRDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLo
     if (uint32_t uiRet = CFG_RestoreVRDBEnd(pstCtx.get(), pstLocal))
         return Fail(uiRet, "RestoreVRDBEnd");
     pstCtx.release(); // the end has freed it
-    if (uint32_t uiRet = CFG_CreateSecUpgradeFileWhenUpgrade(pstLocal))
-        Fail(uiRet, "CreateSecUp");
+    Report(CFG_CreateSecUpgradeFileWhenUpgrade(pstLocal), "CreateSecUp");
     return CFG_RollbackWhenCfgStartup(pstLocal);
 }
 
 uint32_t CFG_RestoreVRDBPreProc(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_PrintEnvForIniFile(pstLocal);
-    if (uint32_t uiRet = CFG_RestoreVRDBPreProc_HOOK(uiLrID, uiVrID, pstLocal))
-        Fail(uiRet, "prepaCfgFileFail");
+    Report(CFG_RestoreVRDBPreProc_HOOK(uiLrID, uiVrID, pstLocal), "prepaCfgFileFail");
     return CFG_PrepareDcnStartup(uiLrID, uiVrID, pstLocal);
 }
 
@@ -429,12 +426,10 @@ uint32_t CFG_WriteSecUpgradeFile(const char *szPath, const void *pvData, uint32_
 uint32_t CFG_RollbackWhenCfgStartup(CFG_LOCAL_DATA *pstLocal)
 {
     char szPolicy[128] = "";
-    if (uint32_t uiRet = CFG_GetCfgStartupPolicy(szPolicy, pstLocal))
-        Fail(uiRet, "GetStartupPolicy");
+    Report(CFG_GetCfgStartupPolicy(szPolicy, pstLocal), "GetStartupPolicy");
     LogStep(CFG_OK, "[CMF]CfgStartupPolicy %s\r\n", szPolicy);
     // "rollback" counts for one start, whatever comes of it.
-    if (uint32_t uiRet = CFG_SetCfgStartupPolicy("normal", pstLocal))
-        Fail(uiRet, "SetStartupPolicy");
+    Report(CFG_SetCfgStartupPolicy("normal", pstLocal), "SetStartupPolicy");
     LogStep(CFG_OK, "[CMF]Cfg syn peer 0x%x\r\n", CFG_SynQebcfg2PeerHome(1, pstLocal));
     if (IsRunByMachines(pstLocal->stPolicy) && IsBuildrunPolicy(pstLocal->CurrStartupPolicy) &&
         strcmp(szPolicy, "rollback") == 0) {

@@ -78,8 +78,7 @@ uint32_t RefuseMixed(CFG_RESTORE_CTX &stCtx, uint32_t uiIniType, const char *szP
     Note("MixRestore", uiIniType);
     LogStep(uiIniType, "[Restore type wrong, CurNextStartupPath=%s]", FileNameOf(szPath));
     uint32_t uiSwitched = 0;
-    if (uint32_t uiRet = CFG_ProcOsnDatabaseDelDegradeRollback(uiIniType, &stCtx, &uiSwitched, pstLocal))
-        Fail(uiRet, "DeRollback");
+    Report(CFG_ProcOsnDatabaseDelDegradeRollback(uiIniType, &stCtx, &uiSwitched, pstLocal), "DeRollback");
     if (!uiSwitched)
         return CFG_ERR_FILE_INVALIDATA;
     stCtx.uiRetryType = CFG_RESTORE_FROM_DB;
@@ -160,8 +159,7 @@ uint32_t GetRunningProductName(char *szName, const CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLen = CFG_PDT_FULL_NAME_LEN;
     if (pstLocal->stRestore.uiProductNamePolicy == 1) {
-        uint32_t uiRet = CMF_GetProductFullNameFromSpecialFile(szName, uiLen);
-        return uiRet ? Fail(uiRet, "GetPdtInfoFile") : CFG_OK;
+        return Report(CMF_GetProductFullNameFromSpecialFile(szName, uiLen), "GetPdtInfoFile");
     }
     if (!QEB_PdtGetInfo) {
         Note("PdtGetInfo");

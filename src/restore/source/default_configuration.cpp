@@ -342,8 +342,7 @@ uint32_t CFG_BakDiffAndRDBWhenMergeFail(void)
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return Fail(uiRet, "getPathfail");
     snprintf_truncated_s(szKept, sizeof(szKept), "%s/%s", szRoot, KEPT_FOLDER);
-    if (uint32_t uiRet = CMF_DeleteDir(szKept))
-        Fail(uiRet, "bakClearFail");
+    Report(CMF_DeleteDir(szKept), "bakClearFail");
     if (uint32_t uiRet = CFG_CreatePath(KEPT_FOLDER, szKept)) {
         LogStep(uiRet, "CreateDiff&RDBBackPath.");
         return Fail(uiRet, "CreatePath");

@@ -274,8 +274,7 @@ uint32_t CFG_ReportAlarmForRestoreFailed(uint32_t uiLrID, uint32_t uiVrID, uint3
     if (!IsActiveBoard(pstLocal))
         return CFG_OK;
     QEB_HARD_INFO stBoard{};
-    if (uint32_t uiRet = QEB_GetHard_Info(&stBoard))
-        Fail(uiRet, "DEVINFOERR");
+    Report(QEB_GetHard_Info(&stBoard), "DEVINFOERR");
     if (IsPolicySet(CFG_POLICY_RESTORE_ALARM, pstLocal))
         return CFG_OK;
     QEB_SYSTIME stNow{};

@@ -22,8 +22,7 @@ namespace
 
 uint32_t Copy(const char *szFrom, const char *szTo, const char *szItem)
 {
-    const uint32_t uiRet = CMF_CopyFile(szFrom, szTo);
-    return uiRet ? Fail(uiRet, szItem) : CFG_OK;
+    return Report(CMF_CopyFile(szFrom, szTo), szItem);
 }
 
 bool FitsStart(const CFG_RESTORE_CTX &stCtx, const char *szDatabase, CFG_LOCAL_DATA *pstLocal)
@@ -36,10 +35,8 @@ void SetRestored(CFG_RESTORE_CTX &stCtx, const char *szDatabase, CFG_LOCAL_DATA 
 {
     stCtx.usVrState = CFG_LS_RESTORED;
     stCtx.pstRecover->ucResult = CFG_RECOVER_OK;
-    if (uint32_t uiRet = CopyText(stCtx.pstVrCb->LsStartupFile, szDatabase))
-        Fail(uiRet, "strncpy_s");
-    if (uint32_t uiRet = CopyText(stCtx.pstVrCb->VsMMBFirstStartupFile, stCtx.szNextPath))
-        Fail(uiRet, "strncpy_s1");
+    Report(CopyText(stCtx.pstVrCb->LsStartupFile, szDatabase), "strncpy_s");
+    Report(CopyText(stCtx.pstVrCb->VsMMBFirstStartupFile, stCtx.szNextPath), "strncpy_s1");
     pstLocal->CurrStartupPolicy = CFG_STARTUP_NORMAL_DB;
     CFG_UpdateStartupInfoWhenVsRestoreEnd(stCtx.uiLrID, stCtx.uiVrID, stCtx.szStartupFile, pstLocal);
     stCtx.uiFinalType = CFG_RESTORE_FROM_CFG2DB;
@@ -124,9 +121,9 @@ uint32_t CFG_GetCfgTransSaveTmpFullFile(const char *szDst, CFG_LOCAL_DATA *pstLo
     if (!pstVrCb)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetVrCtrlCB");
     const char *szSource = pstVrCb->LsStartupFile;
-    const uint32_t uiRet = CFG_IsZipFile(szSource, pstLocal) ? CFG_SetSaveContextZipFileNameAndPath(szSource, szDst)
-                                                             : CMF_CopyFile(szSource, szDst);
-    return uiRet ? Fail(uiRet, "CopyFile") : CFG_OK;
+    return Report(CFG_IsZipFile(szSource, pstLocal) ? CFG_SetSaveContextZipFileNameAndPath(szSource, szDst)
+                                                    : CMF_CopyFile(szSource, szDst),
+                  "CopyFile");
 }
 
 uint32_t CFG_SetSaveContextZipFileNameAndPath(const char *szZip, const char *szDst)
@@ -157,8 +154,7 @@ uint32_t CFG_DeleteSaveCfgFileForCfg2DB(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DAT
         if (name == "." || name == ".." || CFG_IsDatFile(name.c_str(), pstLocal))
             continue;
         const std::string path = dir + name;
-        if (uint32_t uiRet = stFind.uiIsDir ? CMF_DeleteDir(path.c_str()) : CMF_VFS_DeleteFile(path.c_str()))
-            Fail(uiRet, "DelFileErr");
+        Report(stFind.uiIsDir ? CMF_DeleteDir(path.c_str()) : CMF_VFS_DeleteFile(path.c_str()), "DelFileErr");
     } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
     KEL_VFS_FindClose(&stFind);
     return CFG_OK;
@@ -187,6 +183,5 @@ uint32_t CFG_CopyCfg2DBVsCfgFile(uint32_t uiVrID, const char *szVsName, CFG_LOCA
         return Fail(uiRet, "MakeVsEx");
     if (uint32_t uiRet = CFG_MakeVsFullPath(szVsName, szFile, szTo, sizeof(szTo), pstLocal))
         return Fail(uiRet, "MakeVs");
-    const uint32_t uiRet = PLT_CopyOver(szFrom, szTo);
-    return uiRet ? Fail(uiRet, "CopyVsFile") : CFG_OK;
+    return Report(PLT_CopyOver(szFrom, szTo), "CopyVsFile");
 }

@@ -215,8 +215,7 @@ uint32_t CFG_UpdateCfg2DBStatusTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLoca
         return StopTimer(pstLocal->stRestore.stTransStatusTimer, pstLocal);
     uint32_t uiRet = CFG_OK;
     if (DMF_IsCfgTransMode()) {
-        if (uint32_t uiSent = CFG_SendUpdateCfgTransMsg(pstLocal))
-            Fail(uiSent, "UpdateFromCli");
+        Report(CFG_SendUpdateCfgTransMsg(pstLocal), "UpdateFromCli");
         CMF_UpdateFileByKeyword(CFG_TRANS_STAGE, "running");
         uiRet = CFG_CopyCfg2DBStatusFile(CFG_CFG2DB_COPY_OUT);
     } else {
@@ -273,9 +272,9 @@ uint32_t CFG_StartCfg2DBOvLoadTimer(CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "StartOvLoadTimer");
-    const uint32_t uiRet = StartTimer(pstLocal->stRestore.stTransOverloadTimer, CFG_TIMER_CFG2DB_OVERLOAD,
-                                      TimerOwnerOf(pstLocal), GRACE_MS, CFG_TIMER_LOOP, pstLocal);
-    return uiRet ? Fail(uiRet, "StartOvLoadTimer") : CFG_OK;
+    return Report(StartTimer(pstLocal->stRestore.stTransOverloadTimer, CFG_TIMER_CFG2DB_OVERLOAD,
+                             TimerOwnerOf(pstLocal), GRACE_MS, CFG_TIMER_LOOP, pstLocal),
+                  "StartOvLoadTimer");
 }
 
 uint32_t CFG_StopCfg2DBOvLoadTimer(CFG_LOCAL_DATA *pstLocal)

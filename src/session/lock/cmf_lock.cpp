@@ -175,8 +175,7 @@ uint32_t LockAllStartup(const CFG_CMF_LOCK_REC &stRec, CFG_LOCAL_DATA *pstLocal)
         if (uiLocked == 0)
             return false;
         --uiLocked;
-        if (uint32_t uiUndo = CFG_UndoStartupLock(uiLrID, uiVrID, stRec.usLockSsnId, pstLocal))
-            Fail(uiUndo, "StartupLockRever");
+        Report(CFG_UndoStartupLock(uiLrID, uiVrID, stRec.usLockSsnId, pstLocal), "StartupLockRever");
         return true;
     });
     return Fail(uiRet, "VsStartupLockErr");
@@ -352,8 +351,8 @@ uint32_t CFG_CmfLockSetLockSession(CFG_CMF_LOCK_REC *pstRec, CFG_LOCAL_DATA *pst
         return Fail(uiRet, "GetDomainID");
     if (pstRec->stPara.uiLockVsId != CFG_VS_ALL)
         uiVrID = pstRec->stPara.uiLockVsId;
-    uint32_t uiRet = CFG_CreateSysTempSession(pstLocal->ThisPid, pstLocal, uiLrID, uiVrID, &pstRec->usLockSsnId);
-    return uiRet ? Fail(uiRet, "lockCrtSsFail") : CFG_OK;
+    return Report(CFG_CreateSysTempSession(pstLocal->ThisPid, pstLocal, uiLrID, uiVrID, &pstRec->usLockSsnId),
+                  "lockCrtSsFail");
 }
 
 uint32_t CFG_CmflockSucess(CFG_CMF_LOCK_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
@@ -432,8 +431,7 @@ uint32_t CFG_CmfLockUserProc(CFG_CMF_LOCK_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
     if (uint32_t uiRet =
             CFG_SetLockEvent(pstRec->usLockSsnId, CFG_LOCK_EXCLUSIVE, CFG_ERR_IS_USER_LOCK, &stReq, pstLocal))
         return Fail(uiRet, "SetLockEvent");
-    uint32_t uiRet = CFG_ExecUserLock(uiLrID, uiVrID, CFG_USERLOCK_BY_OPER, &stReq, pstLocal);
-    return uiRet ? Fail(uiRet, "CmfLockUserLock") : CFG_OK;
+    return Report(CFG_ExecUserLock(uiLrID, uiVrID, CFG_USERLOCK_BY_OPER, &stReq, pstLocal), "CmfLockUserLock");
 }
 
 uint32_t CFG_CmfUnLockUserProc(CFG_CMF_LOCK_REC *pstRec, CFG_LOCAL_DATA *pstLocal)

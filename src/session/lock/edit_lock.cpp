@@ -33,8 +33,7 @@ uint32_t CFG_LockPolicyEdit_ReleaseRes(uint16_t usSessionId, CFG_LOCAL_DATA *pst
     uint32_t uiLrID = 0, uiVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
-    if (uint32_t uiRet = CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal))
-        Fail(uiRet, "CFG_UnLock");
+    Report(CFG_UnLock(uiLrID, uiVrID, usSessionId, CFG_UNLOCK_PLAIN, pstLocal), "CFG_UnLock");
     CFG_StopWaitCommitTimer(usSessionId, pstLocal);
     return CFG_OK;
 }
@@ -50,8 +49,7 @@ uint32_t CFG_LockPolicyEdit_Discard(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA
         return Fail(uiRet, "ReleaseRes");
     if (!IsFromOurselves(pstContext, pstLocal))
         return CFG_OK;
-    uint32_t uiRet = CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal);
-    return uiRet ? Fail(uiRet, "UpdateSession") : CFG_OK;
+    return Report(CFG_UpdateSessionState(usSessionId, CFG_SESSION_STATE_READY, pstLocal), "UpdateSession");
 }
 
 uint32_t CFG_LockPolicyEdit_EditerExit(uint32_t uiEditResult, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
@@ -70,8 +68,7 @@ uint32_t CFG_LockPolicyEdit_EditerExit(uint32_t uiEditResult, CFG_WAIT_MSG_BUF *
     }
     if (DEP_SessionIsConfigInit(usSessionId))
         return CFG_OK;
-    uint32_t uiRet = CFG_StartWaitCommitTimer(usSessionId, pstLocal);
-    return uiRet ? Fail(uiRet, "StartWait") : CFG_OK;
+    return Report(CFG_StartWaitCommitTimer(usSessionId, pstLocal), "StartWait");
 }
 
 uint32_t CFG_MakeAndSendEditConfigRollBackMsg(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
@@ -88,6 +85,5 @@ uint32_t CFG_MakeAndSendEditConfigRollBackMsg(CFG_WAIT_MSG_BUF *pstContext, CFG_
     pstHead->uiSenderId = pstLocal->ThisCid;
     pstHead->usTransType = PHASE_ROLLBACK;
     pstHead->usDataLen = ROLLBACK_DATA_LEN;
-    uint32_t uiRet = CFG_MsgSend(pstLocal->ThisCid, pstMsg, pstLocal);
-    return uiRet ? Fail(uiRet, "CFG_MsgSend") : CFG_OK;
+    return Report(CFG_MsgSend(pstLocal->ThisCid, pstMsg, pstLocal), "CFG_MsgSend");
 }

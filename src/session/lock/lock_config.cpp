@@ -141,9 +141,9 @@ uint32_t CFG_LockConfigOrgReqOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal,
     uint32_t uiLockType = CFG_LOCK_KIND_USER;
     CFG_GetLockType(pstMsg, &uiLockType, pstLocal);
     const bool bStartup = uiLockType == CFG_LOCK_KIND_STARTUP;
-    uint32_t uiRet = bStartup ? CFG_StartupLockOrgReqOnNormal(pstMsg, pstLocal, ppstRsp)
-                              : CFG_UserLockOrgReqOnNormal(pstMsg, pstLocal, ppstRsp);
-    return uiRet ? Fail(uiRet, bStartup ? "StartupLockOrg" : "UserLockOrg") : CFG_OK;
+    return Report(bStartup ? CFG_StartupLockOrgReqOnNormal(pstMsg, pstLocal, ppstRsp)
+                           : CFG_UserLockOrgReqOnNormal(pstMsg, pstLocal, ppstRsp),
+                  bStartup ? "StartupLockOrg" : "UserLockOrg");
 }
 
 uint32_t CFG_UserLockOrgReqOnNormal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)

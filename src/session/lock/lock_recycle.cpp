@@ -394,13 +394,11 @@ void CFG_SendActionRsp(DMS_MSG *pstMsg, CMF_ATOM *pstAtom, uint32_t uiInfoCode, 
 {
     CFG_INFOCODE_PARAS stParas{};
     stParas.uiInfoCode = uiInfoCode;
-    if (uint32_t uiRet = CMF_InfoCodeParas_BuildInfoCode(&stParas, pstLocal))
-        Fail(uiRet, "BuildInfoCode");
+    Report(CMF_InfoCodeParas_BuildInfoCode(&stParas, pstLocal), "BuildInfoCode");
     DMS_MSG *pstRsp = CFG_CreateActionRspMsgTakeInfoCode(pstMsg, pstAtom, CFG_OK, pstLocal);
     if (!pstRsp)
         return;
-    if (uint32_t uiRet = CFG_SendAppcfgiMsg(DMS_MsgRecvCidGet(pstRsp), pstRsp, pstLocal))
-        Fail(uiRet, "SendAppcfgi");
+    Report(CFG_SendAppcfgiMsg(DMS_MsgRecvCidGet(pstRsp), pstRsp, pstLocal), "SendAppcfgi");
 }
 
 void CFG_SendSessionNotExistMsg(DMS_MSG *pstMsg, CMF_ATOM *pstAtom, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

@@ -26,8 +26,7 @@ uint32_t FindLock(uint32_t uiLrID, uint32_t uiVrID, CFG_STARTUP_LOCK **ppstLock,
         return Fail(CFG_ERR_PARA_NULLPTR, "StartupLock");
     if (uiVrID != 0 && !pstLocal->uiVsMode)
         return Fail(CFG_ERR_PARA_INVALID, "GET_VS_MODE");
-    uint32_t uiRet = CFG_WhoLockStartupFile(uiLrID, uiVrID, pstLocal, ppstLock);
-    return uiRet ? Fail(uiRet, "GetStartupVrCtrl") : CFG_OK;
+    return Report(CFG_WhoLockStartupFile(uiLrID, uiVrID, pstLocal, ppstLock), "GetStartupVrCtrl");
 }
 
 void FlowLog(const CFG_LOCAL_DATA *pstLocal, const char *szFormat, uint32_t uiValue)

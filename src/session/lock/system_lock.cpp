@@ -55,12 +55,11 @@ void LogNameLock(const CFG_USERNAME_LOCK &stLock, uint32_t uiVrID, CFG_LOCAL_DAT
     if (!IsActiveBoard(pstLocal))
         return;
     char szTime[64] = "";
-    if (uint32_t uiRet = CFG_GetTimeStr(&stLock.stLockTime, szTime, pstLocal))
-        Fail(uiRet, "GetTimeStr");
+    Report(CFG_GetTimeStr(&stLock.stLockTime, szTime, pstLocal), "GetTimeStr");
     const CFG_REC_TIME stTime = RecordTimeOf(stLock.stLockTime);
-    if (uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, LOG_NAME_LOCK, "%s%d%s%_datetime%_VSID", stLock.szUserName,
-                                      stLock.uiId, szTime, &stTime, uiVrID))
-        Fail(uiRet, "SSP_EventLog");
+    Report(SSP_EventLog(pstLocal->ThisCid, LOG_NAME_LOCK, "%s%d%s%_datetime%_VSID", stLock.szUserName, stLock.uiId,
+                        szTime, &stTime, uiVrID),
+           "SSP_EventLog");
 }
 
 } // namespace
@@ -267,9 +266,9 @@ uint32_t CFG_ExecUndoUserNameLock(uint32_t uiLrID, uint32_t uiVrID, uint16_t usS
     if (uint32_t uiRet = CFG_GetTimeStr(&pstLock->stUnlockTime, szTime, pstLocal))
         return Fail(uiRet, "GetTimeStr");
     const CFG_REC_TIME stTime = RecordTimeOf(pstLock->stUnlockTime);
-    if (uint32_t uiRet = SSP_EventLog(pstLocal->ThisCid, LOG_NAME_UNLOCK, "%s%s%_datetime%_VSID",
-                                      pstLock->szUnlockUserName, szTime, &stTime, uiVrID))
-        Fail(uiRet, "SSP_EventLog");
+    Report(SSP_EventLog(pstLocal->ThisCid, LOG_NAME_UNLOCK, "%s%s%_datetime%_VSID", pstLock->szUnlockUserName, szTime,
+                        &stTime, uiVrID),
+           "SSP_EventLog");
     return CFG_OK;
 }
 

@@ -174,8 +174,7 @@ uint32_t LockByAction(const DMS_MSG *pstReq, uint16_t usTimeLen, uint16_t usSess
     DEP_SessionGetUserName(DEP_GetSessionCB(usSessionId), szName, sizeof(szName));
     if (szName[0] == '\0')
         return AddTextInfoCode(INFO_NO_USER_NAME, "name", pstLocal);
-    uint32_t uiRet = CFG_SetConfigLockByUser(pstReq, usTimeLen, 1, pstLocal);
-    return uiRet ? Fail(uiRet, "SetConfigLock") : CFG_OK;
+    return Report(CFG_SetConfigLockByUser(pstReq, usTimeLen, 1, pstLocal), "SetConfigLock");
 }
 
 } // namespace
