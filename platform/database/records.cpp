@@ -384,8 +384,7 @@ uint32_t CMF_TPC_FetchSelectRec(uint32_t, uint32_t uiSelect, CMF_DB_RECBUF *pstB
         return PLT_ERR_NULL;
     return Guarded(PLT_DB_NONE, [&](Store &store) -> uint32_t {
         auto at = store.selects.find(uiSelect);
-        return at == store.selects.end() ? PLT_DB_NO_DATABASE
-                                         : FetchInto(store, at->second, *pstBuf);
+        return at == store.selects.end() ? PLT_DB_NO_DATABASE : FetchInto(store, at->second, *pstBuf);
     });
 }
 

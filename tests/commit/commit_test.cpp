@@ -115,8 +115,7 @@ TEST_F(CommitScenario, ARefusedCommitLeavesTheRunningConfigurationAsItWas)
             EXPECT_EQ(oneStage ? result : user.Commit(), answer);
             EXPECT_EQ(Running(), before);
             ExpectFree(user);
-            if (!oneStage) // its edits are still there
-                EXPECT_EQ(user.Discard(), 0u);
+            EXPECT_EQ(oneStage ? 0u : user.Discard(), 0u); // its edits are still there
             EXPECT_EQ(user.End(), 0u);
         }
     }

@@ -138,11 +138,10 @@ TEST_F(BaseDataTest, RunningDatabaseAnswersTheComponent)
                                 {"uiConfigID", 0, 11, 4}, {"uiFileCrc", 0, 11, 4}, {"uiUsrCfgChgId", 0, 11, 4}};
     CMF_DB_INDEXDEF key{"aucFileName", 2, 1, 3, {0, 1, 2}};
     CMF_DB_TBLDEF startup{"StpTBL", 0, 0, 256, 6, 1, fields, &key, 0};
-    struct __attribute__((packed)) {
-        uint32_t ls, vs;
-        char name[128];
-        uint32_t config, crc, user;
-    } record{0, 3, "x.dat", 9, 0, 0}, found{};
+    CFG_CFGFILE_REC record{}, found{};
+    record.uiVsID = 3;
+    strcpy(record.aucFileName, "x.dat");
+    record.uiConfigID = 9;
     char name[16];
     uint16_t table;
     CFG_MakeCfgDBName(0x1234, name);
@@ -151,10 +150,9 @@ TEST_F(BaseDataTest, RunningDatabaseAnswersTheComponent)
     ASSERT_EQ(0u, CFG_GetCfgDBID(0x1234, &id, nullptr));
     ASSERT_EQ(0u, CMF_TPC_CreateTbl(id, &startup, &table));
     ASSERT_EQ(0u, CFG_InsertOneRecord(id, table, sizeof record, &record));
-    auto *out = reinterpret_cast<CFG_CFGFILE_REC *>(&found);
-    EXPECT_EQ(PLT_ERR_NOT_FOUND, CFG_GetCfgFileRecord(0, 0, nullptr, "x.dat", out));
-    EXPECT_EQ(0u, CFG_GetCfgFileRecord(0, 3, nullptr, "x.dat", out));
-    EXPECT_EQ(9u, found.config);
+    EXPECT_EQ(PLT_ERR_NOT_FOUND, CFG_GetCfgFileRecord(0, 0, nullptr, "x.dat", &found));
+    EXPECT_EQ(0u, CFG_GetCfgFileRecord(0, 3, nullptr, "x.dat", &found));
+    EXPECT_EQ(9u, found.uiConfigID);
 
     uint32_t flow, magic;
     ASSERT_EQ(0u, CFG_SetDBPrivInfo(0, 0, 12, 34, nullptr));
