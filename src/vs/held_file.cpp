@@ -130,6 +130,15 @@ void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
               pstLocal);
 }
 
+void ReplayHeldFiles(CFG_LOCAL_DATA *pstLocal)
+{
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (uint32_t uiCrc = 0, uiSince = 0, uiHow = 0; HasOwnFile(stVrCb.uiVrID, pstLocal) &&
+                                                        Load(stVrCb.uiVrID, uiCrc, uiSince, uiHow) &&
+                                                        uiHow == static_cast<uint32_t>(HeldFile::AS_IT_IS))
+            Store(stVrCb.uiVrID, uiCrc, uiSince, static_cast<uint32_t>(HeldFile::TO_REPLAY));
+}
+
 void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {

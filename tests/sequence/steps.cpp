@@ -120,7 +120,7 @@ bool MakesSenseForTwo(const Sequence &sequence)
     for (const std::string &name : sequence) {
         if (name == "cut" || name == "restart" || name == "start:protected")
             place = ALONE;
-        if (name == "upgrade" && place != ALONE)
+        if ((name == "upgrade" && place != ALONE) || (name == "commit:full-disk" && place == STANDBY))
             return false;
         const auto step = std::ranges::find(TWO_BOARDS, name, &Step::name);
         if (step == std::end(TWO_BOARDS))

@@ -217,8 +217,12 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
     }
     RefreshStartupCopy(uiLrID, uiVrID, pstLocal);
     NoteChosenFile(uiVrID, pstLocal);
-    if (bPoints)
-        CFG_UpdateBaseConfigPointID(BaseOfChoice(pstLocal), "change next startup config", 0, pstLocal);
+    if (bPoints) {
+        const uint32_t uiBase = BaseOfChoice(pstLocal);
+        if (!uiBase)
+            ReplayHeldFiles(pstLocal);
+        CFG_UpdateBaseConfigPointID(uiBase, "change next startup config", 0, pstLocal);
+    }
     TellStandbySavedFiles(uiVrID, "", pstLocal); // the base travels behind the file
     return uiRet;
 }
