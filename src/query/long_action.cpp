@@ -69,6 +69,8 @@ uint32_t CFG_ActionClearPartConfig(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
         return Fail(uiRet, "GetDomainID");
     if (uint32_t uiRet = StartClearPart(pstReq, pstAtom, uiLrID, uiVrID, pstLocal))
         return CFG_CreateActionRspMsg(pstReq, pstAtom, uiRet, pstLocal, ppstRsp);
+    if (IsClearHandedOn(usSessionId, pstLocal))
+        return CFG_CreateActionRspMsg(pstReq, pstAtom, CFG_OK, pstLocal, ppstRsp);
     Note("CfgBegDiffReady");
     CFG_DEBUG("[CLEARPARTCFG]beging clear part cfg ready...");
     AnswerLater(ppstRsp);

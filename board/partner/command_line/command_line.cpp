@@ -283,7 +283,9 @@ private:
         if (!request)
             Answer(message, CFG_ERR_MALLOC_FAILED).Send();
         else
-            jobs.Start(cid == CFG_CLASS_CLEAR_CLI ? Clear(std::move(request)) : Command(std::move(request)));
+            jobs.Start(cid == CFG_CLASS_CLEAR_CLI   ? Clear(std::move(request))
+                       : cid == CFG_CLASS_CLEAR_FOR ? ClearFor(std::move(request))
+                                                    : Command(std::move(request)));
     }
 
     Task<uint32_t> Command(Message request)
@@ -332,6 +334,35 @@ private:
             co_return Answer(*request, CFG_OK).Send();
         const Information failed[] = {InformationOf(CFG_INFO_COMMAND_FAILED, ("execute " + name).c_str())};
         co_return Answer(*request, play.result ? play.result : CFG_ERR_CMD_EXE_FAILED, failed).Send();
+    }
+
+    static CFG_CLEAR_IF_CFG_ACTION ClearingOf(const DMS_MSG &request)
+    {
+        constexpr uint16_t LINES = 5, NAME = 7;
+        const void *block = message::View(&request).Byte(sizeof(CFG_CFGI_MSG_HDR));
+        CFG_CLEAR_IF_CFG_ACTION record{};
+        TextField(block, LINES).copy(reinterpret_cast<char *>(record.aucData80), sizeof record.aucData80 - 1);
+        TextField(block, NAME).copy(record.szIfName, sizeof record.szIfName - 1);
+        return record;
+    }
+
+    // An agent that waits for no action has had an interface cleared: the same as a person here.
+    Task<uint32_t> ClearFor(Message request)
+    {
+        constexpr uint32_t FIELDS = 8;
+        const CFG_CLEAR_IF_CFG_ACTION record = ClearingOf(*request);
+        Session session(*this);
+        Session::Description description;
+        description.vs = VsOf(CMF_GetSessionID(request.get()));
+        description.user = "_cli_";
+        uint32_t result = co_await session.Open(description);
+        if (!result) {
+            Reply reply = co_await session.Act(CFG_ACTION_CLEAR_PART, BytesOf(record), FIELDS);
+            result = reply.result;
+            co_await session.End();
+        }
+        Answer(*request, result).Send();
+        co_return result;
     }
 
     // Removes what belongs to an interface: lines that whoever asks has chosen. It tells how many of

@@ -31,6 +31,7 @@ void Ecm::Act(const DMS_MSG &message)
         {CFG_ACTION_CLI_BATCH, &Ecm::Carry},
         {CFG_CLASS_UNDO_OR_REBOOT, &Ecm::Reboot},
         {CFG_CLASS_CLEAR_CLI, &Ecm::Carry},
+        {CFG_CLASS_CLEAR_FOR, &Ecm::Carry},
         {CFG_CLASS_COPY_APPDB, &Ecm::CopyDatabases},
         {CFG_CLASS_DELETE_BOARD_DATA, &Ecm::DeleteData},
         {CFG_CLASS_TRANS_COPY, &Ecm::FollowTranslation},

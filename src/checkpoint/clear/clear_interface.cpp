@@ -13,6 +13,7 @@
 #include "frame/state/local_data.h"
 #include "session/app_trans.h"
 #include "session/lock/lock.h"
+#include "session/lock/user_lock.h"
 #include "session/session.h"
 
 namespace
@@ -138,7 +139,9 @@ uint32_t CFG_ActionClearPartCfgProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
     const CFG_CLEAR_IF_CFG_ACTION *pstAction = ClearActionOf(pstAtom);
     if (!pstAction)
         return Fail(CFG_ERR_CONSTRUCTMSG_INVALID, "GetRecData");
-    return Begin(pstReq, pstAtom, *pstAction, stRequester, pstLocal);
+    return IsClearHandedOn(stRequester.usSessionId, pstLocal)
+               ? CFG_SendClearIfCfgInnerConfig(stRequester.uiVrID, stRequester.usSessionId, pstAction, pstLocal)
+               : Begin(pstReq, pstAtom, *pstAction, stRequester, pstLocal);
 }
 
 // ---- May it begin? -----------------------------------------------------------------------------------------
@@ -175,6 +178,14 @@ bool CFG_IsDoingClearPartCfg(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_CLEAR_PART_CB *pstHandle = CFG_GetCurClearPartHandle(uiVsId, pstLocal);
     return pstHandle && pstHandle->usWorksession != CFG_SESSION_NONE;
+}
+
+bool IsClearHandedOn(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    return pstSession && pstSession->usAgentType == CFG_AGENT_NETCONF &&
+           CFG_GetUserLockSession(pstSession->uiLrId, pstSession->uiVrId, pstLocal) != usSessionId &&
+           !CFG_GetSessionLock(pstSession->uiLrId, pstSession->uiVrId, usSessionId, pstLocal);
 }
 
 bool IsClearingFor(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

@@ -38,6 +38,9 @@ uint32_t CFG_CheckCommitLockForClearPartCfg(uint32_t uiLrID, uint32_t uiVrID, ui
 
 } // extern "C"
 
+// A NETCONF agent is answered at once: another session does the work, and the history of results tells what became
+// of it. Under a lock of the agent's own, which would keep that session out, he waits like everybody else.
+bool IsClearHandedOn(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // The session has asked for the clear that runs.
 bool IsClearingFor(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 // CFG_ERR_SYSTEM_BUSY with its reason while an interface of the virtual system is cleared.

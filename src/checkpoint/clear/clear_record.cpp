@@ -245,3 +245,53 @@ uint32_t CFG_SetUserLevelInfoFromSessionInfo(uint16_t usSessionId, CFG_CLI_CLEAR
         CFG_DEBUG("The user name of session %u is cut to %zu characters.", usSessionId, ROOM);
     return CFG_OK;
 }
+
+// ---- The action as configuration of our own -----------------------------------------------------------------
+
+uint32_t CFG_SendClearIfCfgInnerConfig(uint32_t uiVsId, uint16_t usSessionId, const CFG_CLEAR_IF_CFG_ACTION *pstAction,
+                                       CFG_LOCAL_DATA *pstLocal)
+{
+    constexpr uint32_t FIELD_NUM = 7;
+    Block<CFG_CLEAR_IF_CFG_INNER> inner(NewBlock<CFG_CLEAR_IF_CFG_INNER>(pstLocal));
+    if (!inner)
+        return Fail(CFG_ERR_MALLOC_FAILED, "mallocclearifcfg");
+    inner->uiValue0 = pstAction->uiValue0;
+    inner->uiValue4 = pstAction->uiValue4;
+    inner->uiValue72 = pstAction->uiValue72;
+    inner->uiValue76 = pstAction->uiValue76;
+    memcpy(inner->aucData80, pstAction->aucData80, sizeof(inner->aucData80));
+    inner->uiValue4084 = pstAction->uiValue4084;
+    memcpy(inner->szIfName, pstAction->szIfName, sizeof(inner->szIfName));
+    const uint32_t uiRet = CFG_SendClearIfCfgInnerConfigMsg(CFG_CLASS_CLEAR_FOR, sizeof(*inner), inner.get(), FIELD_NUM,
+                                                            uiVsId, usSessionId, pstLocal);
+    return uiRet ? Fail(uiRet, "ClearIfCfgInner") : CFG_OK;
+}
+
+uint32_t CFG_SendClearIfCfgInnerConfigMsg(uint32_t uiClassId, uint32_t uiLen, const void *pvRec, uint32_t uiFieldNum,
+                                          uint32_t uiVsId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiTransNo = 0;
+    if (uint32_t uiRet = CFG_AllocMsgTransID(pstLocal, &uiTransNo))
+        return Fail(uiRet, "AllocMsgTrans");
+    DMS_MSG *pstMsg = nullptr;
+    if (uint32_t uiRet = CMF_CreateInitMsg(CFG_APPCFGI_INNER_CONFIG, pstLocal->ThisCid, &pstMsg))
+        return Fail(uiRet, "InnerInitMsg");
+    Msg msg(pstMsg);
+    CMF_SetInitReq(pstMsg);
+    CFG_APPCFGI_MSG_HDR &stHead = *AppcfgiHead(pstMsg);
+    stHead.uiTransNo = __builtin_bswap32(uiTransNo);
+    stHead.usSessionId = usSessionId;
+    stHead.uiLrID = pstLocal->uiLrID;
+    stHead.uiVrID = uiVsId;
+    stHead.uiSenderId = pstLocal->ThisCid;
+    const uint32_t auiDomain[] = {pstLocal->uiLrID, uiVsId};
+    uint32_t uiRet = CMF_AddBlock(pstMsg, CFG_BLOCK_INNER_DOMAIN, sizeof(auiDomain), auiDomain);
+    if (uiRet == CFG_OK)
+        uiRet = CMF_AddAtom(pstMsg, CFG_ATOM_ACTION, uiClassId, uiLen, pvRec, uiFieldNum);
+    if (uiRet)
+        return Fail(uiRet, "InnerAddAton");
+    if ((uiRet = CMF_SndMsg(pstLocal->ThisCid, msg.release())))
+        return Fail(uiRet, "InnerCMF_SndMsg");
+    CFG_DEBUG("Send a inner config to CFG, ClassID = 0x%08x\r\n", uiClassId);
+    return CFG_OK;
+}

@@ -37,10 +37,20 @@ struct CFG_CLI_CLEAR_CMD_INFO {
     uint32_t uiFileAuthorType;
     uint32_t uiUserGroupId;
 };
+struct CFG_CLEAR_IF_CFG_INNER {
+    uint32_t uiValue0;
+    uint32_t uiValue4;
+    uint32_t uiValue72;
+    uint32_t uiValue76;
+    uint8_t aucData80[4000];
+    uint32_t uiValue4084;
+    char szIfName[65];
+};
 #pragma pack(pop)
 static_assert(offsetof(CFG_CLEAR_IF_CFG_ACTION, uiValue4084) == 4084 &&
               offsetof(CFG_CLEAR_IF_CFG_ACTION, szIfName) == 4088);
 static_assert(sizeof(CFG_CLI_CLEAR_CMD_INFO) == 4190 && offsetof(CFG_CLI_CLEAR_CMD_INFO, uiUserLevel) == 4174);
+static_assert(sizeof(CFG_CLEAR_IF_CFG_INNER) == 4085);
 
 // In the handle's stRsltList, oldest first.
 struct CFG_CLEAR_IF_CFG_RSLT {
@@ -48,6 +58,8 @@ struct CFG_CLEAR_IF_CFG_RSLT {
     char acIfName[65];
     char acRsltText[129];
 };
+
+inline constexpr uint32_t CFG_CLASS_CLEAR_FOR = 0x0815620E;
 
 extern "C" {
 
@@ -80,6 +92,12 @@ uint32_t CFG_GetClearCfgFieldVauleFromMsg(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CF
                                           CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SetUserLevelInfoFromSessionInfo(uint16_t usSessionId, CFG_CLI_CLEAR_CMD_INFO *pstCmd,
                                              CFG_LOCAL_DATA *pstLocal);
+
+// The same as configuration of the component's own class.
+uint32_t CFG_SendClearIfCfgInnerConfig(uint32_t uiVsId, uint16_t usSessionId, const CFG_CLEAR_IF_CFG_ACTION *pstAction,
+                                       CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_SendClearIfCfgInnerConfigMsg(uint32_t uiClassId, uint32_t uiLen, const void *pvRec, uint32_t uiFieldNum,
+                                          uint32_t uiVsId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
 

@@ -114,23 +114,21 @@ TEST_F(ClearInterface, WaitsOnceForTheLockOfOthers)
     EXPECT_THAT(Running(), HasSubstr("undo port port1"));
 }
 
-TEST_F(ClearInterface, ANetconfAgentHearsWhatBecameOfIt)
+TEST_F(ClearInterface, ANetconfAgentWaitsForItUnderHisOwnLockOnly)
 {
     User user(*this);
-    const std::string record = Record("port1", "undo port port1\n");
-    const auto ask = [&]() -> board::Task<uint32_t> {
-        const auto bytes = std::span(reinterpret_cast<const uint8_t *>(record.data()), record.size());
-        board::Reply reply = co_await user.Session().Act(CFG_ACTION_CLEAR_PART, bytes, 8);
+    const auto ask = [&](const std::string &port) -> board::Task<uint32_t> {
+        const std::string record = Record(port, "undo port " + port + "\n");
+        board::Reply reply = co_await user.Session().Act(
+            CFG_ACTION_CLEAR_PART, {reinterpret_cast<const uint8_t *>(record.data()), record.size()}, 8);
         co_return reply.result;
     };
-    ASSERT_EQ(Ask(session->Lock()).result, 0u);
-    EXPECT_NE(Wait(ask(), 60000), 0u);
-    EXPECT_THAT(Running(), HasSubstr("port port1"));
-    ASSERT_EQ(Ask(session->Unlock()).result, 0u);
+    EXPECT_EQ(Wait(ask("port0")), 0u);
+    EXPECT_TRUE(Run([&] { return Result("port0").ends_with("is successful."); }, 60000)) << Result("port0");
 
     ASSERT_EQ(user.Lock(), 0u);
     EXPECT_EQ(user.Edit("port port5 mtu 5000"), 0u);
-    auto clear = ask();
+    auto clear = ask("port1");
     while (!CFG_IsDoingClearPartCfg(0, Local()) && PLT_Step())
         ;
     EXPECT_EQ(user.Commit(), CFG_ERR_SYSTEM_BUSY) << "the clear has his lock";
