@@ -227,6 +227,23 @@ uint32_t PLT_ReplaceFile(const char *szPath, const void *pvBuf, uint32_t uiLen)
     return file.Commit(true);
 }
 
+uint32_t PLT_WriteNewFile(const char *szPath, const void *pvBuf, uint32_t uiLen)
+{
+    if (!szPath || !pvBuf)
+        return PLT_ERR_NULL;
+    const std::string path = plt::RealPath(szPath);
+    const int iFd = path.empty() ? -1 : plt::Open(path, O_WRONLY | O_CREAT | O_EXCL, plt::FILE_MODE);
+    if (iFd < 0)
+        return path.empty() ? PLT_ERR_ARGUMENT : plt::CodeOf(errno);
+    uint32_t uiRet = plt::WriteAll(iFd, pvBuf, uiLen);
+    if (uiRet == PLT_OK && fsync(iFd) != 0)
+        uiRet = plt::CodeOf(errno);
+    close(iFd);
+    if (uiRet)
+        unlink(path.c_str());
+    return uiRet;
+}
+
 uint32_t KEL_Rename(const char *szOld, const char *szNew)
 {
     std::string from, to;

@@ -122,6 +122,22 @@ TEST_P(DisturbedReset, OfAStoppedOneLeavesItReadyToBeResumed)
     EXPECT_EQ(Configure(RED, {"vlan 3 10"}), 0u);
 }
 
+// Whoever holds the board's configuration for hours keeps it from going back: it is given up, and not done later.
+TEST_P(DisturbedReset, IsOverWithinAnHour)
+{
+    User script(*this);
+    const CFG_SCRIPT_LOCK_PARA lock{UINT16_MAX, script.Id(), 0, CFG_SCRIPT_LOCK_EXCLUSIVE, 0};
+    ASSERT_EQ(Ask(script.Session().LockForScript(lock)).result, 0u);
+    Reset(RED);
+    Run([] { return false; }, 62 * MINUTE_MS);
+    EXPECT_EQ(StateOf(RED), CFG_VS_RUNNING);
+    EXPECT_EQ(DEP_VsResetModeGet(0, RED), CFG_VS_RESET_NONE);
+    EXPECT_EQ(script.End(), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 10"}), 0u);
+    Run([] { return false; }, MINUTE_MS);
+    EXPECT_THAT(Running(RED), testing::HasSubstr("vlan 3 10"));
+}
+
 INSTANTIATE_TEST_SUITE_P(, DisturbedReset, testing::Values(CFG_VS_RESET_REPLACE, CFG_VS_RESET_ROLLBACK));
 
 } // namespace

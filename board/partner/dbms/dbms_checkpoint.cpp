@@ -23,8 +23,9 @@ uint32_t Store(uint32_t vs, const std::string &name, const std::string &bytes)
         result = CMF_GetDirPathFromFullPath(path, folder);
     if (!result)
         result = KEL_CreateDir(folder);
-    if (!result)
-        result = PLT_WriteOver(bytes, path); // a power cut may have left one, which the start has protected
+    if (!result) // one is there when it is a trial's, or when a power cut has left it and the start has protected it
+        result = KEL_VFS_IsFileExist(path) ? PLT_WriteOver(bytes, path)
+                                           : PLT_WriteNewFile(path, bytes.data(), static_cast<uint32_t>(bytes.size()));
     return result == PLT_ERR_DISK_FULL ? CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE : result;
 }
 

@@ -63,6 +63,7 @@ void StopWait(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 uint32_t StartWait(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
 {
     pstContext->stWaitPara.usTimerState = CFG_WAIT_TIMER_STARTED;
+    pstContext->ullWaitEnd = KEL_MillSecNow() + uiMs;
     return CFG_RelTimerStart(&pstContext->hTimer, pstLocal->CompHandle, uiMs, &pstContext->stTimerPara,
                              reinterpret_cast<uint64_t>(&pstContext->stWaitPara), 0, CFG_TIMER_ONCE, pstLocal);
 }
@@ -255,8 +256,7 @@ uint32_t CFG_Insert2Queue(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_t us
     if (!pstCopy)
         return Fail(uiCopyRet == CFG_ERR_NAME2INDEXFAILED ? CFG_ERR_NAME2INDEXFAILED : CFG_ERR_COPY_MSG_FAILED,
                     "CopyMsgNull");
-    const uint64_t ullWaitEnd = KEL_MillSecNow() + uiMs;
-    if (uint32_t uiRet = NewContext(pstCopy, usQueueId, uiMs, ullWaitEnd, pstLocal, ppstContext))
+    if (uint32_t uiRet = NewContext(pstCopy, usQueueId, uiMs, 0, pstLocal, ppstContext))
         return uiRet;
     (*ppstContext)->stNamed = stNamed;
     Append(*pstQueue, *ppstContext);

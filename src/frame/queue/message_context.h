@@ -10,7 +10,7 @@ typedef void (*CFG_USER_DATA_FREE)(void *pvUserData, CFG_LOCAL_DATA *pstLocal);
 struct CFG_WAIT_PARA {
     CFG_LOCAL_DATA *pstLocal;
     CFG_WAIT_MSG_BUF *pstContext;
-    uint64_t ullPara; // the inserter's; 0 for requests
+    uint64_t ullPara; // the inserter's; 0 for requests of agents
     uint16_t usQueueID;
     uint16_t usTimerState; // CFG_WAIT_TIMER_STARTED once it was
 };
@@ -28,6 +28,7 @@ struct CFG_WAIT_MSG_BUF {
     CFG_TIMER_PARA stTimerPara;
     uint64_t hTimer;
     CFG_WAIT_PARA stWaitPara;
+    uint64_t ullWaitEnd; // when the timer runs out
     void *pUserData;
     CFG_USER_DATA_FREE pfnDestroy; // frees pUserData with the context; may be null
     uint16_t usSessionId;          // CFG_SESSION_NONE after deletion

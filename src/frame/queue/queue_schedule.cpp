@@ -47,26 +47,25 @@ class Wait
 public:
     explicit Wait(const CFG_WAIT_MSG_BUF *pstContext)
     {
-        if (!pstContext || pstContext->ucSubIntf != CFG_SUBINTF_CFG)
+        if (!pstContext)
             return;
-        usSessionId = pstContext->usSessionId;
+        uiSender = pstContext->uiSendId;
         uiTransNo = pstContext->uiTransNo;
-        ullEnd = pstContext->stWaitPara.ullPara;
+        ullEnd = pstContext->ullWaitEnd;
     }
     void GoOn(uint16_t usQueueId, CFG_LOCAL_DATA *pstLocal) const
     {
-        CFG_WAIT_MSG_BUF *pstContext = nullptr;
-        if (!ullEnd || CFG_GetMsgContext(usQueueId, usSessionId, uiTransNo, pstLocal, &pstContext) ||
-            pstContext->stWaitPara.ullPara <= ullEnd)
+        const CFG_MSG_QUEUE *pstQueue = Queue(usQueueId, pstLocal);
+        auto *pstLast = reinterpret_cast<CFG_WAIT_MSG_BUF *>(pstQueue ? PLT_ListLast(&pstQueue->stMsgList) : nullptr);
+        if (!ullEnd || !pstLast || pstLast->uiSendId != uiSender || pstLast->uiTransNo != uiTransNo ||
+            pstLast->ullWaitEnd <= ullEnd)
             return;
         const uint64_t ullNow = KEL_MillSecNow();
-        pstContext->stWaitPara.ullPara = ullEnd;
-        CFG_AdjustMsgTimeout(pstContext, ullEnd > ullNow ? static_cast<uint32_t>(ullEnd - ullNow) : 1, pstLocal);
+        CFG_AdjustMsgTimeout(pstLast, ullEnd > ullNow ? static_cast<uint32_t>(ullEnd - ullNow) : 1, pstLocal);
     }
 
 private:
-    uint16_t usSessionId = CFG_SESSION_NONE;
-    uint32_t uiTransNo = CFG_TRANS_NONE;
+    uint32_t uiSender = 0, uiTransNo = CFG_TRANS_NONE;
     uint64_t ullEnd = 0;
 };
 
