@@ -155,6 +155,7 @@ void Boards::CommitOnFullDisk()
     PLT_SetDiskFree(0);
     Commit(board);
     PLT_SetDiskFree(UINT32_MAX);
+    board.hasHistory = boardBefore.hasHistory; // there was no room for a checkpoint
     if (DoesNextStartContinue(Local()))
         return;
     board.promised.insert(boardBefore.promised.begin(), boardBefore.promised.end()); // the console says so
