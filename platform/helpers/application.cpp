@@ -101,7 +101,7 @@ uint32_t FindRow(uint32_t cdb, uint32_t rdb, const MIM_CLASS_INFO *info, uint32_
         return PLT_ERR_NOT_FOUND;
     uint32_t ret = FirstRecord({cdb, rdb, info->usTblId}, Where().Is(1, number), row);
     if (ret)
-        return ret == NO_TABLE ? PLT_ERR_NOT_FOUND : ret;
+        return ret == PLT_DB_NO_TABLE ? PLT_ERR_NOT_FOUND : ret;
     return RowFits(*info, row.size()) ? PLT_OK : PLT_ERR_ARGUMENT;
 }
 
@@ -116,10 +116,10 @@ uint32_t CFG_CreateLocStatusTbl(uint32_t uiDepDbId, CFG_LOCAL_DATA *)
     definition.Number("location").Number("ls").Number("vs").Number("status").Key({LOCATION});
     uint32_t ret = MakeTable(uiDepDbId, definition, table);
     if (ret)
-        return ret == EXISTS ? PLT_OK : ret;
+        return ret == PLT_ERR_EXISTS ? PLT_OK : ret;
     for (const QEB_COMP_INS &ins : Deployed()) {
         ret = InsertRecord(table, BytesOf(CFG_LOC_STATUS_REC{ins.uiBoard, ins.uiLsId, 0, READY_LOCATION}));
-        if (ret && ret != EXISTS) // a board may have several
+        if (ret && ret != PLT_ERR_EXISTS) // a board may have several
             return ret;
     }
     return PLT_OK;
@@ -135,7 +135,7 @@ uint32_t CFG_CreateAppStatusTbl(uint32_t uiDepDbId, CFG_LOCAL_DATA *)
     definition.Key({COMPONENT}).FoundBy({TYPE});
     uint32_t ret = MakeTable(uiDepDbId, definition, table);
     if (ret)
-        return ret == EXISTS ? PLT_OK : ret;
+        return ret == PLT_ERR_EXISTS ? PLT_OK : ret;
     for (const QEB_COMP_INS &ins : Deployed()) {
         CFG_APP_STATUS_REC record{};
         record.hPid = ins.uiPid;

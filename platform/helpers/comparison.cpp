@@ -94,7 +94,7 @@ uint32_t CFG_MsVerify_GetMngIncreFileCrc(char *szName, uint32_t *puiLen, uint32_
     // The file also says who saved what, each board for itself. What must be alike is where the points lead.
     uint32_t base = 0, last = 0;
     const uint32_t found = CMF_DBDiff_GetEntirety(0, 0, &base, &last, nullptr);
-    if (found == model::NO_POINT || found == model::POINTS_OLDER)
+    if (found == PLT_ERR_NO_POINT || found == PLT_ERR_POINTS_OLDER)
         last = base; // the startup file holds everything
     else if (found)
         last = 0;

@@ -41,7 +41,7 @@ template <class Record> uint32_t Read(uint32_t cid, const CMF_DB_CONDS *conds, s
             memcpy(&records.emplace_back(), Row(*info, row.data()).Values().data(), sizeof(Record));
             return PLT_OK;
         });
-    return ret == PLT_ERR_NOT_FOUND || ret == NO_TABLE ? PLT_OK : ret;
+    return ret == PLT_ERR_NOT_FOUND || ret == PLT_DB_NO_TABLE ? PLT_OK : ret;
 }
 
 template <class Record> uint32_t ReadOne(uint32_t cid, const CMF_DB_CONDS *key, Record *record)

@@ -72,15 +72,15 @@ uint32_t Translate(const CMF_ATOM *atom, uint16_t number, bool byView, std::vect
     auto *bytes = reinterpret_cast<const uint8_t *>(atom);
     size_t length = 4u + Load<uint16_t>(bytes + 2);
     if (length < sizeof(CMF_ATOM))
-        return Report(DOES_NOT_FIT, "length of an atom");
+        return Report(PLT_ERR_DOES_NOT_FIT, "length of an atom");
     CMF_ATOM head = HeadOf(atom);
     const ClassBlock *block = Model();
     const MIM_CLASS_INFO *info = block ? block->Find(head.uiClassId) : nullptr;
     if (!info)
-        return Report(NOT_FOUND, "class of an atom");
+        return Report(PLT_ERR_NOT_FOUND, "class of an atom");
     size_t bitmap = 4u * ((head.ucFieldNum + 31u) / 32);
     if (length < sizeof head + bitmap + info->uiRecLen)
-        return Report(DOES_NOT_FIT, info->acName);
+        return Report(PLT_ERR_DOES_NOT_FIT, info->acName);
     const uint8_t *words = bytes + sizeof head, *values = words + bitmap;
     bool all = std::all_of(words, values, [](uint8_t byte) { return byte == 0; });
     auto wanted = [&](const MIM_FIELD_INFO &field) {
@@ -90,8 +90,9 @@ uint32_t Translate(const CMF_ATOM *atom, uint16_t number, bool byView, std::vect
         return all || (bit / 32 * 4 < bitmap && (Load<uint32_t>(words + bit / 32 * 4) >> bit % 32 & 1) != 0);
     };
     uint32_t cid = byView ? block->BehindView(info->uiCid) : info->uiCid;
-    return AppendCommand(blocks, head.usOpCode, cid, number, *info, values, wanted) ? OK
-                                                                                    : Report(DOES_NOT_FIT, "command");
+    return AppendCommand(blocks, head.usOpCode, cid, number, *info, values, wanted)
+               ? PLT_OK
+               : Report(PLT_ERR_DOES_NOT_FIT, "command");
 }
 
 uint32_t GiveBlocks(const std::vector<uint8_t> &blocks, uint16_t count, void **ppObj, uint32_t *puiLen,
@@ -101,20 +102,20 @@ uint32_t GiveBlocks(const std::vector<uint8_t> &blocks, uint16_t count, void **p
     *puiLen = 0;
     *pusNum = 0;
     if (blocks.empty())
-        return OK;
+        return PLT_OK;
     *ppObj = QEB_Malloc_F(g_uiCmfMemPt, static_cast<uint32_t>(blocks.size()), __FILE__, __LINE__);
     if (!*ppObj)
-        return Report(NO_MEMORY, "command blocks");
+        return Report(PLT_ERR_MEMORY, "command blocks");
     memcpy(*ppObj, blocks.data(), blocks.size());
     *puiLen = static_cast<uint32_t>(blocks.size());
     *pusNum = count;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t TranslateAll(const DMS_MSG *message, bool byView, void **ppObj, uint32_t *puiLen, uint16_t *pusNum)
 {
     if (!message || !ppObj || !puiLen || !pusNum)
-        return Report(NULL_POINTER, "atoms");
+        return Report(PLT_ERR_NULL, "atoms");
     std::vector<uint8_t> blocks;
     uint16_t count = 0;
     Blocks walk(message);
@@ -148,12 +149,12 @@ CMF_ATOM *CMF_GetValidInnerAtom(const DMS_MSG *pstMsg, uint16_t *pusIndex, CFG_L
 uint32_t CMF_GetClassId(const CMF_ATOM *pstAtom, uint32_t *puiCid, CFG_LOCAL_DATA *)
 {
     if (!pstAtom || !puiCid)
-        return Report(NULL_POINTER, "atom");
+        return Report(PLT_ERR_NULL, "atom");
     auto *bytes = reinterpret_cast<const uint8_t *>(pstAtom);
     if (Load<uint16_t>(bytes + 2) < 4)
-        return Report(WRONG_ARGUMENT, "length of an atom");
+        return Report(PLT_ERR_ARGUMENT, "length of an atom");
     *puiCid = Load<uint32_t>(bytes + 4);
-    return OK;
+    return PLT_OK;
 }
 
 bool CMF_IsValidInnerOperation(uint16_t usOpType)
@@ -177,7 +178,7 @@ uint32_t CMF_TranslateObjFromActionAtom(const DMS_MSG *pstMsg, void **ppObj, uin
                                         CFG_LOCAL_DATA *)
 {
     if (!pstMsg || !ppObj || !puiLen || !pusNum)
-        return Report(NULL_POINTER, "atoms");
+        return Report(PLT_ERR_NULL, "atoms");
     auto *bytes = reinterpret_cast<const uint8_t *>(pstMsg);
     const uint8_t *at = bytes + DATA, *end = bytes + PLT_MSG_MAX; // any message has that room
     std::vector<uint8_t> blocks;
@@ -185,7 +186,7 @@ uint32_t CMF_TranslateObjFromActionAtom(const DMS_MSG *pstMsg, void **ppObj, uin
     for (uint16_t left = Load<uint16_t>(bytes + BLOCK_COUNT); left; --left) {
         auto *atom = reinterpret_cast<const CMF_ATOM *>(at);
         if (end - at < 4 || end - at < 4 + Load<uint16_t>(at + 2))
-            return Report(DOES_NOT_FIT, "length of an atom");
+            return Report(PLT_ERR_DOES_NOT_FIT, "length of an atom");
         if (TypeOf(atom) == ACTION) {
             if (uint32_t code = Translate(atom, count, false, blocks))
                 return code;

@@ -117,38 +117,38 @@ uint32_t MIM_Byteorder_ReverseDimCfgClassRec(const MIM_CLASS_INFO *pstInfo, uint
                                              CFG_LOCAL_DATA *)
 {
     if (!pstInfo || !pRec)
-        return Report(NULL_POINTER, "record");
+        return Report(PLT_ERR_NULL, "record");
     auto *record = static_cast<uint8_t *>(pRec);
     if (uiNoFlags)
         SwapValues(*pstInfo, record);
     else
         SwapRow(*pstInfo, record);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_ByteOrder_ReverseSysIndexBookTableRec(void *pRec, uint32_t, uint32_t *puiLen, CFG_LOCAL_DATA *)
 {
     if (!pRec || !puiLen)
-        return Report(NULL_POINTER, "index record");
+        return Report(PLT_ERR_NULL, "index record");
     SwapRun32(static_cast<uint8_t *>(pRec), sizeof(MIM_IDXBOOK_REC) / 4);
     *puiLen = sizeof(MIM_IDXBOOK_REC);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_ByteOrder_ReverseIndexMngTableRec(void *pRec, uint32_t, uint32_t *puiLen, CFG_LOCAL_DATA *)
 {
     if (!pRec || !puiLen)
-        return Report(NULL_POINTER, "index record");
+        return Report(PLT_ERR_NULL, "index record");
     SwapRun32(static_cast<uint8_t *>(pRec), sizeof(MIM_IDXMNG_REC) / 4);
     *puiLen = sizeof(MIM_IDXMNG_REC);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_ReverseAppcfgiMsg(void *pMsg, uint32_t uiLen, uint32_t uiDir, CFG_LOCAL_DATA *)
 {
     constexpr uint32_t HEAD = 44, BLOCK_COUNT = 24, PHASE = 26, DATA_LENGTH = 28;
     if (!pMsg)
-        return Report(NULL_POINTER, "message");
+        return Report(PLT_ERR_NULL, "message");
     if (uiLen < HEAD)
         return Report(WRONG_LENGTH, "message");
     auto *body = static_cast<uint8_t *>(pMsg);
@@ -165,13 +165,13 @@ uint32_t MIM_ReverseAppcfgiMsg(void *pMsg, uint32_t uiLen, uint32_t uiDir, CFG_L
     bool request = (body[PHASE] & 0xF) == 0;
     if (request && (type <= 2 || type == 19))
         SwapBlocks(body + HEAD, body + std::min(uiLen, HEAD + length), count, uiDir != 0);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_ReverseRdbDescStruct(void *pDesc, uint32_t uiLen, uint32_t, CFG_LOCAL_DATA *)
 {
     if (!pDesc)
-        return Report(NULL_POINTER, "description");
+        return Report(PLT_ERR_NULL, "description");
     if (uiLen != DESCRIPTION_SIZE)
         return Report(WRONG_LENGTH, "description");
     auto *description = static_cast<uint8_t *>(pDesc);
@@ -181,27 +181,27 @@ uint32_t MIM_ReverseRdbDescStruct(void *pDesc, uint32_t uiLen, uint32_t, CFG_LOC
     SwapRun32(description + 11072, 2 * VS_ENTRIES);                                // verification codes
     SwapSystemTime(description + 11244);
     SwapRun32(description + 11256, 2 * VS_ENTRIES); // user configuration identifiers
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_BO_HA_ConfigPointReverse(uint32_t uiLen, void *pData, uint32_t, CFG_LOCAL_DATA *)
 {
     if (!pData)
-        return Report(NULL_POINTER, "range of the points");
+        return Report(PLT_ERR_NULL, "range of the points");
     if (uiLen != 8)
         return Report(WRONG_LENGTH, "range of the points");
     SwapRun32(static_cast<uint8_t *>(pData), 2);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_BO_HA_FileExtraReverse(uint32_t uiLen, void *pData, uint32_t, CFG_LOCAL_DATA *)
 {
     if (!pData)
-        return Report(NULL_POINTER, "extra information");
+        return Report(PLT_ERR_NULL, "extra information");
     if (uiLen != EXTRA_SIZE)
         return Report(WRONG_LENGTH, "extra information");
     SwapExtra(static_cast<uint8_t *>(pData));
-    return OK;
+    return PLT_OK;
 }
 
 void MIM_ReverseTerminalInfoStruct(void *pTerm, uint32_t uiDir)
@@ -241,12 +241,12 @@ uint32_t SwapTable(uint32_t db, const MIM_CLASS_INFO &info)
     std::vector<std::vector<uint8_t>> rows;
     uint32_t code = ForEach(table, nullptr, [&](std::span<const uint8_t> row) -> uint32_t {
         if (!RowFits(info, row.size()))
-            return DOES_NOT_FIT;
+            return PLT_ERR_DOES_NOT_FIT;
         SwapRow(info, rows.emplace_back(row.begin(), row.end()).data());
-        return OK;
+        return PLT_OK;
     });
-    if (code == NO_TABLE || rows.empty())
-        return code == NO_TABLE ? OK : code;
+    if (code == PLT_DB_NO_TABLE || rows.empty())
+        return code == PLT_DB_NO_TABLE ? PLT_OK : code;
     if (!code)
         code = DeleteRecords(table, nullptr);
     for (size_t i = 0; i < rows.size() && !code; ++i)
@@ -259,13 +259,13 @@ uint32_t SwapTable(uint32_t db, const MIM_CLASS_INFO &info)
 uint32_t MIM_ByteOrder_ReverseRdbData(const char *szName, const char *, uint32_t uiDbId, CFG_LOCAL_DATA *pstLocal)
 {
     if (!szName)
-        return Report(NULL_POINTER, "database");
+        return Report(PLT_ERR_NULL, "database");
     std::vector<uint8_t> description(DESCRIPTION_SIZE);
     uint32_t length = DESCRIPTION_SIZE;
     if (uint32_t code = CMF_TPC_GetDBDesc(szName, &length, description.data()))
         return Report(code, "description");
     if (Load<uint32_t>(description.data()) != OWN_ORDER_SWAPPED)
-        return OK;
+        return PLT_OK;
     MIM_ReverseRdbDescStruct(description.data(), DESCRIPTION_SIZE, 0, pstLocal);
     uint32_t count = 0, *classes = nullptr;
     uint32_t code = MIM_GetSysAllDimClass(NONE, &classes, &count, pstLocal);
@@ -275,5 +275,5 @@ uint32_t MIM_ByteOrder_ReverseRdbData(const char *szName, const char *, uint32_t
         QEB_Free_F(classes, __FILE__, __LINE__);
     if (!code)
         code = CMF_TPC_SetDBDesc(szName, description.data(), DESCRIPTION_SIZE);
-    return code ? Report(code, "byte order of a database") : OK;
+    return code ? Report(code, "byte order of a database") : PLT_OK;
 }

@@ -87,7 +87,7 @@ uint32_t DeleteObjects(const Table &objects, const CMF_DB_CONDS *which, uint32_t
     uint32_t code = ForEach(objects, which, [&](std::span<const uint8_t> record) {
         auto object = Load<MIM_CKP_INFO>(record.data());
         images.insert(images.end(), {object.pAddr, object.pOldAddr});
-        return OK;
+        return PLT_OK;
     });
     if (!code)
         code = DeleteRecords(objects, which, count);
@@ -124,7 +124,7 @@ std::vector<MIM_CKPMNG_REC> ReadCommits(const Table &commits)
     std::vector<MIM_CKPMNG_REC> all;
     ForEach(commits, nullptr, [&](std::span<const uint8_t> record) {
         all.push_back(Load<MIM_CKPMNG_REC>(record.data()));
-        return OK;
+        return PLT_OK;
     });
     return all;
 }
@@ -149,7 +149,7 @@ uint32_t DeleteCommitsOf(const Table &commits, uint32_t vs, uint32_t upTo)
         if (code)
             return code;
     }
-    return OK;
+    return PLT_OK;
 }
 
 // Writes the objects of one commit.
@@ -190,13 +190,13 @@ private:
     {
         image = nullptr;
         if (!row)
-            return OK;
+            return PLT_OK;
         image = QEB_Malloc_F(g_uiCmfMemPt, ImageLength(*change.info), __FILE__, __LINE__);
         if (!image)
-            return Report(NO_MEMORY, "image of a record");
+            return Report(PLT_ERR_MEMORY, "image of a record");
         WriteImage(Row(*change.info, row), change.vs, static_cast<uint8_t *>(image));
         g_images.Adopt(image);
-        return OK;
+        return PLT_OK;
     }
     uint32_t Add(const Table &objects, const ObjectChange &change)
     {
@@ -242,7 +242,7 @@ uint32_t ClearVs(uint32_t vs)
 {
     Tables tables;
     if (uint32_t code = FindTables(false, tables))
-        return code == NO_TABLE ? OK : Report(code, "checkpoint tables");
+        return code == PLT_DB_NO_TABLE ? PLT_OK : Report(code, "checkpoint tables");
     Where mine;
     mine.Is(OBJECT_VS, vs);
     uint32_t code = DeleteObjects(tables.objects, mine);
@@ -260,7 +260,7 @@ uint32_t MIM_LIB_CkpMng_CreateTbl(uint32_t uiDbId, CFG_LOCAL_DATA *)
         table.Number("vs" + std::to_string(i)).Number("config" + std::to_string(i));
     uint16_t id = 0;
     uint32_t code = table.Key({COMMIT_CHECKPOINT}).Make(uiDbId, &id);
-    return code && code != EXISTS ? Report(code, COMMITS) : OK;
+    return code && code != PLT_ERR_EXISTS ? Report(code, COMMITS) : PLT_OK;
 }
 
 uint32_t MIM_LIB_CkpMng_GetTblId(uint32_t uiDbId, uint16_t *pusTblId, CFG_LOCAL_DATA *)
@@ -276,7 +276,7 @@ uint32_t MIM_LIB_RealGetCkpinfoTblId(uint32_t, uint32_t uiDbId, uint16_t *pusTbl
 uint32_t MIM_LIB_GetCkpinfoTblId(uint32_t, uint32_t uiDbId, uint16_t *pusTblId, CFG_LOCAL_DATA *)
 {
     uint32_t code = CMF_TPC_GetTblId(uiDbId, OBJECTS, pusTblId);
-    if (code != NO_TABLE)
+    if (code != PLT_DB_NO_TABLE)
         return code;
     TableDefinition table(OBJECTS);
     table.Number("cid").Number("iid").Number("ckpno").Field("addr", 19, 8).Field("op", 10, 2).Field("spare", 10, 2);
@@ -287,13 +287,13 @@ uint32_t MIM_LIB_GetCkpinfoTblId(uint32_t, uint32_t uiDbId, uint16_t *pusTblId, 
 uint32_t CMF_GenerateCkpinfo(const DEP_SESSION_PUBINFO *pstInfo, uint32_t uiFlowId, CFG_LOCAL_DATA *)
 {
     if (!pstInfo)
-        return Report(NULL_POINTER, "session");
+        return Report(PLT_ERR_NULL, "session");
     Tables tables;
     uint32_t code = FindTables(true, tables);
     if (!code)
         code = DeleteCheckpoint(tables, uiFlowId); // left by a commit that failed later
     if (code || pstInfo->uiCdbId == NONE)
-        return code ? Report(code, "checkpoint tables") : OK;
+        return code ? Report(code, "checkpoint tables") : PLT_OK;
     code = Checkpoint(*pstInfo, uiFlowId).Write(tables);
     if (code) {
         DeleteCheckpoint(tables, uiFlowId);
@@ -305,7 +305,7 @@ uint32_t CMF_GenerateCkpinfo(const DEP_SESSION_PUBINFO *pstInfo, uint32_t uiFlow
         if (FirstRecord(tables.commits, nullptr, oldest) ||
             DeleteCheckpoint(tables, Load<MIM_CKPMNG_REC>(oldest.data()).uiCkpNo))
             break;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t PLT_CkpForget(uint32_t uiFlowId)
@@ -313,18 +313,18 @@ uint32_t PLT_CkpForget(uint32_t uiFlowId)
     Tables tables;
     uint32_t code = FindTables(false, tables);
     if (code)
-        return code == NO_TABLE ? OK : Report(code, "checkpoint tables");
+        return code == PLT_DB_NO_TABLE ? PLT_OK : Report(code, "checkpoint tables");
     return DeleteCheckpoint(tables, uiFlowId);
 }
 
 uint32_t MIM_LIB_InsertOneCkpinfoRec(uint32_t uiDbId, uint16_t usTblId, const MIM_CKP_INFO *pstRec, CFG_LOCAL_DATA *)
 {
     if (!pstRec)
-        return Report(NULL_POINTER, "checkpoint record");
+        return Report(PLT_ERR_NULL, "checkpoint record");
     Table objects{NONE, uiDbId, usTblId};
     std::span<const uint8_t> record(reinterpret_cast<const uint8_t *>(pstRec), sizeof *pstRec);
     uint32_t code = InsertRecord(objects, record);
-    if (code == EXISTS) {
+    if (code == PLT_ERR_EXISTS) {
         Where key;
         key.Is(OBJECT_CHECKPOINT, pstRec->uiCkpNo).Is(OBJECT_SNO, pstRec->uiSno);
         code = DeleteObjects(objects, key);
@@ -335,7 +335,7 @@ uint32_t MIM_LIB_InsertOneCkpinfoRec(uint32_t uiDbId, uint16_t usTblId, const MI
         return Report(code, "checkpoint record");
     g_images.Adopt(pstRec->pAddr);
     g_images.Adopt(pstRec->pOldAddr);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_CKP_AgingRecsByEndPoint(uint16_t, uint32_t uiDbId, uint16_t usMngTblId, uint16_t usInfoTblId,
@@ -350,25 +350,25 @@ uint32_t CMF_CKP_AgingRecsByEndPoint(uint16_t, uint32_t uiDbId, uint16_t usMngTb
 uint32_t MIM_LIB_GetCkpNoFromVsConfigID(uint32_t uiVsId, uint32_t uiConfigId, uint32_t *puiCkpNo, CFG_LOCAL_DATA *)
 {
     if (!puiCkpNo)
-        return Report(NULL_POINTER, "checkpoint");
+        return Report(PLT_ERR_NULL, "checkpoint");
     Tables tables;
     if (uint32_t code = FindTables(false, tables))
-        return code == NO_TABLE ? NOT_FOUND : code;
+        return code == PLT_DB_NO_TABLE ? PLT_ERR_NOT_FOUND : code;
     uint32_t found = FindCommit(tables.commits, uiVsId, uiConfigId, false);
     if (found == NONE)
-        return NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     *puiCkpNo = found;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_LIB_CKP_ClearAllCkpAndCkpMngRecs(uint16_t, CFG_LOCAL_DATA *)
 {
     Tables tables;
     if (uint32_t code = FindTables(false, tables)) {
-        if (code != NO_TABLE && code != NO_DATABASE)
+        if (code != PLT_DB_NO_TABLE && code != PLT_DB_NO_NAME)
             return Report(code, "checkpoint tables");
         g_images.GiveUpAll(); // of a database that is gone
-        return NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     }
     uint32_t objects = 0, commits = 0;
     uint32_t code = DeleteRecords(tables.objects, nullptr, &objects);
@@ -376,7 +376,7 @@ uint32_t MIM_LIB_CKP_ClearAllCkpAndCkpMngRecs(uint16_t, CFG_LOCAL_DATA *)
         g_images.GiveUpAll(); // no record points to them now
         code = DeleteRecords(tables.commits, nullptr, &commits);
     }
-    return code ? Report(code, "delete checkpoints") : objects || commits ? OK : NOT_FOUND;
+    return code ? Report(code, "delete checkpoints") : objects || commits ? PLT_OK : PLT_ERR_NOT_FOUND;
 }
 
 uint32_t MIM_LIB_CKP_ClearAllCkpAndCkpMngRecsForDelVs(uint16_t, uint32_t uiVsId, CFG_LOCAL_DATA *)
@@ -402,9 +402,9 @@ struct CommitTransfer {
 uint32_t CMF_Baktype_CkpMngInfoNext(void *pvData, uint16_t *pusLen, void *pOut, uint8_t *pucIsEnd, CFG_LOCAL_DATA *)
 {
     if (!pvData || !pusLen || !pOut || !pucIsEnd)
-        return Report(NULL_POINTER, "checkpoint records");
+        return Report(PLT_ERR_NULL, "checkpoint records");
     if (*pusLen < 2 + sizeof(MIM_CKPMNG_REC))
-        return Report(NO_ROOM, "checkpoint records");
+        return Report(PLT_ERR_FULL, "checkpoint records");
     auto transfer = Load<CommitTransfer>(static_cast<uint8_t *>(pvData));
     auto *select = reinterpret_cast<uint32_t *>(static_cast<uintptr_t>(transfer.select));
     auto *out = static_cast<uint8_t *>(pOut);
@@ -415,21 +415,21 @@ uint32_t CMF_Baktype_CkpMngInfoNext(void *pvData, uint16_t *pusLen, void *pOut, 
         CMF_DbDataExtractNext(NONE, transfer.db, static_cast<uint16_t>(transfer.table), nullptr, &buffer, &select);
     transfer.select = reinterpret_cast<uintptr_t>(select);
     Store(static_cast<uint8_t *>(pvData), transfer);
-    if (code && code != NOT_FOUND)
+    if (code && code != PLT_ERR_NOT_FOUND)
         return Report(code, "checkpoint records");
     uint16_t count = code ? 0 : buffer.usRecNum;
     Store(out, count);
     *pusLen = static_cast<uint16_t>(count ? 2 + count * sizeof(MIM_CKPMNG_REC) : 0);
     *pucIsEnd = select == nullptr;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_Baktype_CkpMngInfoRestore(uint32_t uiLen, void *pData, CFG_LOCAL_DATA *)
 {
     if (!uiLen)
-        return OK;
+        return PLT_OK;
     if (!pData)
-        return Report(NULL_POINTER, "checkpoint records");
+        return Report(PLT_ERR_NULL, "checkpoint records");
     auto *at = static_cast<const uint8_t *>(pData);
     uint32_t count = uiLen >= 2 ? Load<uint16_t>(at) : 0;
     if (uiLen < 2 + count * sizeof(MIM_CKPMNG_REC))
@@ -438,7 +438,7 @@ uint32_t CMF_Baktype_CkpMngInfoRestore(uint32_t uiLen, void *pData, CFG_LOCAL_DA
     uint32_t code = FindTables(true, tables);
     for (uint32_t i = 0; i < count && !code; ++i)
         code = WriteCommit(tables.commits, Load<MIM_CKPMNG_REC>(at + 2 + i * sizeof(MIM_CKPMNG_REC)));
-    return code ? Report(code, "checkpoint records") : OK;
+    return code ? Report(code, "checkpoint records") : PLT_OK;
 }
 
 void CMF_Baktype_CkpMngInfoBakFree(void *pvData, CFG_LOCAL_DATA *)
@@ -466,10 +466,10 @@ uint32_t ForEachObjectBetween(uint32_t vs, uint32_t first, uint32_t last,
 {
     Tables tables;
     if (uint32_t code = FindTables(false, tables))
-        return code == NO_TABLE ? CHECKPOINT_MISSING : code;
+        return code == PLT_DB_NO_TABLE ? PLT_ERR_CHECKPOINT_MISSING : code;
     uint32_t from = FindCommit(tables.commits, vs, first, false), to = FindCommit(tables.commits, vs, last, true);
     if (from == NONE || to == NONE)
-        return Report(CHECKPOINT_MISSING, "checkpoint of a configuration");
+        return Report(PLT_ERR_CHECKPOINT_MISSING, "checkpoint of a configuration");
 
     std::map<std::pair<uint32_t, uint32_t>, ObjectHistory> objects;
     Where range;
@@ -479,21 +479,21 @@ uint32_t ForEachObjectBetween(uint32_t vs, uint32_t first, uint32_t last,
         const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(object.uiCid);
         auto *image = static_cast<const uint8_t *>(object.pAddr);
         if (!info || !image)
-            return OK;
+            return PLT_OK;
         auto [place, isNew] = objects.try_emplace({object.uiCid, object.uiIid});
         ObjectHistory &history = place->second;
         if (isNew)
             history = {info, object.uiIid, Load<uint32_t>(image + info->uiRecLen + 4),
                        static_cast<const uint8_t *>(object.pOldAddr), nullptr};
         history.after = object.usOp == DELETE ? nullptr : image;
-        return OK;
+        return PLT_OK;
     });
     if (code)
         return Report(code, "read checkpoints");
     for (const auto &[key, history] : objects)
         if ((history.before || history.after) && !visit(history))
             break;
-    return OK;
+    return PLT_OK;
 }
 
 void FreeOldImages()

@@ -24,10 +24,10 @@ std::vector<std::unique_ptr<ClassBlock>> g_blocks; // all that were in use; othe
 uint32_t CopyClass(uint32_t cid, MIM_CLASS_INFO *to)
 {
     if (!to)
-        return Report(NULL_POINTER, "class");
+        return Report(PLT_ERR_NULL, "class");
     const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
     *to = info ? *info : MIM_CLASS_INFO{};
-    return info ? OK : NOT_FOUND;
+    return info ? PLT_OK : PLT_ERR_NOT_FOUND;
 }
 
 const MIM_CLASS_INFO *FindByName(const char *name)
@@ -55,13 +55,13 @@ using namespace model;
 uint32_t PLT_ModelLoad(uint32_t uiMasterDbId)
 {
     std::lock_guard lock(g_loading);
-    uint32_t code = OK;
+    uint32_t code = PLT_OK;
     std::unique_ptr<ClassBlock> block = ClassBlock::Read(uiMasterDbId, code);
     if (!block)
         return Report(code, "read the model");
     g_block.store(block.get(), std::memory_order_release);
     g_blocks.push_back(std::move(block));
-    return OK;
+    return PLT_OK;
 }
 
 void PLT_ModelUnload(void)
@@ -98,39 +98,39 @@ const MIM_CLASS_INFO *MIM_LIB_SearchClassInfoByCid(uint32_t uiCid)
 
 uint32_t MIM_LIB_IsClassExistByCid(uint32_t uiCid, CFG_LOCAL_DATA *)
 {
-    return MIM_LIB_SearchClassInfoByCid(uiCid) ? OK : NOT_FOUND;
+    return MIM_LIB_SearchClassInfoByCid(uiCid) ? PLT_OK : PLT_ERR_NOT_FOUND;
 }
 
 uint32_t MIM_LIB_GetClassIdbyClassName(const char *szName, uint32_t *puiCid, CFG_LOCAL_DATA *)
 {
     if (!szName || !puiCid)
-        return Report(NULL_POINTER, "class name");
+        return Report(PLT_ERR_NULL, "class name");
     const MIM_CLASS_INFO *info = FindByName(szName);
     if (!info)
-        return NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     *puiCid = info->uiCid;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_LIB_GetClassNameByCid(uint32_t uiCid, char *szName, uint32_t uiSize, CFG_LOCAL_DATA *)
 {
     if (!szName || !uiSize)
-        return Report(NULL_POINTER, "class name");
+        return Report(PLT_ERR_NULL, "class name");
     szName[0] = '\0';
     const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(uiCid);
     if (!info)
-        return NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     size_t length = strlen(info->acName);
     if (length >= uiSize)
-        return Report(WRONG_ARGUMENT, "room for a class name");
+        return Report(PLT_ERR_ARGUMENT, "room for a class name");
     memcpy(szName, info->acName, length + 1);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_GetSysAllDimClass(uint32_t, uint32_t **ppuiCid, uint32_t *puiNum, CFG_LOCAL_DATA *)
 {
     if (!ppuiCid || !puiNum)
-        return Report(NULL_POINTER, "class list");
+        return Report(PLT_ERR_NULL, "class list");
     *ppuiCid = nullptr;
     *puiNum = 0;
     std::vector<uint32_t> ordinary;
@@ -139,14 +139,14 @@ uint32_t MIM_GetSysAllDimClass(uint32_t, uint32_t **ppuiCid, uint32_t *puiNum, C
             if (KindOf(info.uiCid) == PLT_KIND_ORDINARY)
                 ordinary.push_back(info.uiCid);
     if (ordinary.empty())
-        return OK;
+        return PLT_OK;
     uint32_t bytes = static_cast<uint32_t>(ordinary.size() * sizeof(uint32_t));
     *ppuiCid = static_cast<uint32_t *>(QEB_Malloc_F(g_uiCmfMemPt, bytes, __FILE__, __LINE__));
     if (!*ppuiCid)
-        return Report(NO_MEMORY, "class list");
+        return Report(PLT_ERR_MEMORY, "class list");
     memcpy(*ppuiCid, ordinary.data(), bytes);
     *puiNum = static_cast<uint32_t>(ordinary.size());
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_GetClassExtend(const MIM_CLASS_INFO *pstInfo)
@@ -157,12 +157,12 @@ uint32_t CMF_GetClassExtend(const MIM_CLASS_INFO *pstInfo)
 uint32_t CMF_GetClassFieldNum(uint32_t uiCid, uint32_t *puiNum, CFG_LOCAL_DATA *)
 {
     if (!puiNum)
-        return Report(NULL_POINTER, "number of fields");
+        return Report(PLT_ERR_NULL, "number of fields");
     const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(uiCid);
     if (!info)
-        return NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     *puiNum = info->usFieldNum;
-    return OK;
+    return PLT_OK;
 }
 
 bool CMF_IsDevelopClass(uint32_t uiCid, CFG_LOCAL_DATA *)
@@ -190,18 +190,18 @@ bool MIM_LIB_IsDevelopSysTbl(const char *szTableName, CFG_LOCAL_DATA *pstLocal)
 uint32_t MIM_LIB_GetValidFlagLengthByClassInfo(const MIM_CLASS_INFO *pstInfo, uint32_t *puiLen)
 {
     if (!pstInfo || !puiLen)
-        return Report(NULL_POINTER, "class");
+        return Report(PLT_ERR_NULL, "class");
     *puiLen = 4u * pstInfo->usWords;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_LIB_GetVisibleVRFromRecByClassInfo(const MIM_CLASS_INFO *pstInfo, const void *pRow, uint32_t *puiVsId,
                                                 CFG_LOCAL_DATA *)
 {
     if (!pstInfo || !pRow || !puiVsId)
-        return Report(NULL_POINTER, "row");
+        return Report(PLT_ERR_NULL, "row");
     *puiVsId = Row(*pstInfo, static_cast<const uint8_t *>(pRow)).Vs();
-    return OK;
+    return PLT_OK;
 }
 
 const void *MIM_GetFidValAddrFromRecByFid(const MIM_TBL_INFO *pstTblInfo, const void *pRow, uint16_t usFid)
@@ -220,7 +220,7 @@ const void *MIM_GetFidValAddrFromRecByFid(const MIM_TBL_INFO *pstTblInfo, const 
 uint32_t CMF_InitDeployDamviewMap(uint32_t, CFG_LOCAL_DATA *)
 {
     const ClassBlock *block = Model();
-    return block && block->HasViews() ? OK : NOT_FOUND;
+    return block && block->HasViews() ? PLT_OK : PLT_ERR_NOT_FOUND;
 }
 
 uint32_t PLT_ModelViewOf(uint32_t uiCid)

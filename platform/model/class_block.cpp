@@ -16,7 +16,7 @@ template <class Record, class Visit> uint32_t ReadTable(uint32_t cdb, uint32_t d
 {
     return ForEach({cdb, db, table}, nullptr, [&](std::span<const uint8_t> bytes) -> uint32_t {
         if (bytes.size() != sizeof(Record))
-            return DOES_NOT_FIT;
+            return PLT_ERR_DOES_NOT_FIT;
         return visit(Load<Record>(bytes.data()));
     });
 }
@@ -102,8 +102,8 @@ uint32_t ClassBlock::ReadFields()
     for (const MIM_CLASS_INFO &info : m_classes)
         for (uint32_t i = 0; i < info.usFieldNum; ++i)
             if (info.pstField[i].usFid != i + 1)
-                return DOES_NOT_FIT;
-    return OK;
+                return PLT_ERR_DOES_NOT_FIT;
+    return PLT_OK;
 }
 
 // Gives each class its run of fields, its key and the numbers of its special fields.
@@ -158,7 +158,7 @@ uint32_t ClassBlock::ReadLimits()
         m_limits.emplace(std::pair(record.cid, record.fid), Limits{record.least, record.greatest});
         return 0u;
     });
-    return code == NO_TABLE ? OK : code;
+    return code == PLT_DB_NO_TABLE ? PLT_OK : code;
 }
 
 const MIM_CLASS_INFO *ClassBlock::Find(uint32_t cid) const

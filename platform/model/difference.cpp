@@ -39,7 +39,7 @@ public:
     {
         if (m_tables.insert(info.usTblId).second) {
             uint32_t code = PLT_ModelMakeTable(m_db, &info);
-            if (code && code != EXISTS)
+            if (code && code != PLT_ERR_EXISTS)
                 return Report(code, info.acName);
         }
         PLT_CHANGE change{info.usTblId, 0, RowLength(info), nullptr, row};
@@ -105,9 +105,9 @@ public:
     uint32_t Begin()
     {
         uint32_t code = CMF_TPC_GetTblId(m_db, "difflist", &m_list);
-        if (code == OK)
+        if (code == PLT_OK)
             return DeleteRecords({NONE, m_db, m_list}, nullptr);
-        if (code != NO_TABLE)
+        if (code != PLT_DB_NO_TABLE)
             return code;
         TableDefinition list("difflist");
         list.Number("number").Number("class").Number("instance").Field("op", 10, 2).Number("vs");
@@ -126,7 +126,7 @@ public:
     // Behind all changes: what they refer to in that database.
     uint32_t AddReferred(uint32_t db)
     {
-        uint32_t code = OK;
+        uint32_t code = PLT_OK;
         for (const auto &[cid, index] : m_referred.Unchanged())
             if (const MIM_CLASS_INFO *info = code ? nullptr : MIM_LIB_SearchClassInfoByCid(cid))
                 if (const std::vector<uint8_t> row = FindObject(db, *info, index); !row.empty())
@@ -167,7 +167,7 @@ template <class Walk> uint32_t Fill(uint32_t tdb, Walk walk, uint32_t target = N
         code = walk([&](const ObjectChange &change) { return differences.Add(change); });
     if (!code && target != NONE)
         code = differences.AddReferred(target);
-    return code ? Report(code, "difference database") : OK;
+    return code ? Report(code, "difference database") : PLT_OK;
 }
 
 std::vector<uint8_t> RowOf(const ObjectHistory &object, const uint8_t *image)
@@ -204,7 +204,7 @@ uint32_t MakeDb(const char *kind, uint32_t &db)
     uint32_t number = 0, taken = NONE;
     do
         name = kind + std::to_string(number++);
-    while (CMF_TPC_GetDBId(name.c_str(), &taken) == OK);
+    while (CMF_TPC_GetDBId(name.c_str(), &taken) == PLT_OK);
     CMF_DB_DEF parameters{{0x100000, 0x100000, 0x100000, 0, 256, 0}};
     uint32_t code = CMF_TPC_CreateDB(name.c_str(), "", &parameters, nullptr);
     return code ? code : CMF_TPC_OpenDB("", name.c_str(), &db);
@@ -221,13 +221,13 @@ uint32_t model::ReadDifferences(uint32_t tdb, RowsByClass &before, RowsByClass &
     uint32_t code = ForEach({NONE, tdb, list}, nullptr, [&](std::span<const uint8_t> record) {
         const auto change = Load<Listed>(record.data());
         listed[change.cid][change.index] |= change.op != DELETE;
-        return OK;
+        return PLT_OK;
     });
     std::set<uint32_t> classes;
     for (const auto &[cid, objects] : listed) {
         const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
         if (!info)
-            return Report(DOES_NOT_FIT, "difference database");
+            return Report(PLT_ERR_DOES_NOT_FIT, "difference database");
         classes.insert(cid);
         for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
             if (field.uiRefCid)
@@ -244,15 +244,15 @@ uint32_t model::ReadDifferences(uint32_t tdb, RowsByClass &before, RowsByClass &
                 before[info->uiCid].emplace_back(row.begin(), row.end());
             if (change == objects.end() || change->second)
                 after[info->uiCid].emplace_back(row.begin(), row.end());
-            return OK;
+            return PLT_OK;
         });
-        if (uint16_t old = 0; !code && CMF_TPC_GetTblId(tdb, OldRowsOf(*info).c_str(), &old) == OK)
+        if (uint16_t old = 0; !code && CMF_TPC_GetTblId(tdb, OldRowsOf(*info).c_str(), &old) == PLT_OK)
             code = ForEach({NONE, tdb, old}, nullptr, [&](std::span<const uint8_t> record) {
                 before[info->uiCid].emplace_back(record.begin() + sizeof Listed::number, record.end());
-                return OK;
+                return PLT_OK;
             });
     }
-    return code ? Report(code, "difference database") : OK;
+    return code ? Report(code, "difference database") : PLT_OK;
 }
 
 uint32_t CMF_DiffDB_InitForPreview(uint32_t uiTdbId, uint16_t usSessionId, CFG_LOCAL_DATA *)
@@ -261,7 +261,7 @@ uint32_t CMF_DiffDB_InitForPreview(uint32_t uiTdbId, uint16_t usSessionId, CFG_L
     if (uint32_t code = DEP_SessionGetDBID(usSessionId, &cdb, &rdb))
         return code;
     uint32_t vs = DEP_GetSessionCB(usSessionId)->uiVrId;
-    return Fill(uiTdbId, [=](const Visitor &visit) { return cdb == NONE ? OK : ForEachChange(cdb, vs, visit); });
+    return Fill(uiTdbId, [=](const Visitor &visit) { return cdb == NONE ? PLT_OK : ForEachChange(cdb, vs, visit); });
 }
 
 uint32_t CMF_DiffDB_InitForCheckPoint(uint32_t uiTdbId, uint16_t, uint32_t uiSourceDbId, uint32_t uiTargetDbId,
@@ -275,14 +275,14 @@ uint32_t CMF_DiffDB_InitForCheckPoint(uint32_t uiTdbId, uint16_t, uint32_t uiSou
 uint32_t CMF_DiffDB_InitForSpecificSync(uint32_t uiTdbId, uint16_t usSessionId, CFG_LOCAL_DATA *)
 {
     if (!g_pstDepLib)
-        return NO_SESSION;
+        return PLT_ERR_NO_SESSION;
     KEL_MUTEX mutex = g_pstDepLib->hMutex;
     KEL_MutexLock(mutex);
     const CFG_SESSION_CB *session = DEP_GetSessionCB(usSessionId);
     const uint32_t cdb = session ? session->uiSyncTgtDB : NONE, vs = session ? session->uiVrId : 0;
     PLT_MutexUnlock(mutex);
     if (cdb == NONE)
-        return NO_SESSION;
+        return PLT_ERR_NO_SESSION;
     return Fill(uiTdbId, [=](const Visitor &visit) { return ForEachChange(cdb, vs, visit); });
 }
 
@@ -290,17 +290,17 @@ uint32_t CMF_CreateIncrSyncSourceAndTargetDB(uint16_t usSessionId, uint32_t uiSo
                                              uint32_t *puiSourceDbId, uint32_t *puiTargetDbId, CFG_LOCAL_DATA *)
 {
     if (!puiSourceDbId || !puiTargetDbId)
-        return Report(NULL_POINTER, "databases of a synchronisation");
+        return Report(PLT_ERR_NULL, "databases of a synchronisation");
     CFG_SESSION_CB *session = DEP_GetSessionCB(usSessionId);
     if (!session)
-        return NO_SESSION;
+        return PLT_ERR_NO_SESSION;
     uint32_t source = NONE, target = NONE;
     uint32_t code = MakeDb("syncsrc", source);
     if (!code)
         code = MakeDb("synctgt", target);
     RowWriter before(source), after(target);
     Referred referred;
-    uint32_t failed = OK;
+    uint32_t failed = PLT_OK;
     if (!code)
         code = ForEachObjectBetween(
             OwnerOf(session->uiLrId, session->uiVrId), uiSourcePoint + 1, uiTargetPoint,
@@ -312,7 +312,7 @@ uint32_t CMF_CreateIncrSyncSourceAndTargetDB(uint16_t usSessionId, uint32_t uiSo
                     failed = after.Put(*object.info, is.data());
                 referred.Add(*object.info, object.index,
                              {was.empty() ? nullptr : was.data(), is.empty() ? nullptr : is.data()});
-                return failed == OK;
+                return failed == PLT_OK;
             });
     if (!code && !failed)
         for (const auto &[object, row] : RowsAt(uiTargetPoint, referred.Unchanged(), *session)) {
@@ -328,7 +328,7 @@ uint32_t CMF_CreateIncrSyncSourceAndTargetDB(uint16_t usSessionId, uint32_t uiSo
     }
     *puiSourceDbId = session->uiSyncResDB = source;
     *puiTargetDbId = session->uiSyncTgtDB = target;
-    return OK;
+    return PLT_OK;
 }
 
 void CMF_DiffDBCache_Init(MIM_DIFFDB_CACHE **ppstSlot)
@@ -346,14 +346,14 @@ uint32_t CMF_DiffDBCache_Cache(MIM_DIFFDB_CACHE **ppstSlot, uint32_t uiTdbId, ui
                                uint32_t uiTargetPoint, uint16_t usSessionId, CFG_LOCAL_DATA *)
 {
     if (!ppstSlot)
-        return Report(NULL_POINTER, "slot of the difference cache");
+        return Report(PLT_ERR_NULL, "slot of the difference cache");
     if (*ppstSlot && (*ppstSlot)->uiTdbId != uiTdbId)
         DropDb((*ppstSlot)->uiTdbId);
     CMF_DiffDBCache_Init(ppstSlot);
     if (!*ppstSlot)
-        return Report(NO_MEMORY, "slot of the difference cache");
+        return Report(PLT_ERR_MEMORY, "slot of the difference cache");
     **ppstSlot = {uiTdbId, uiSourcePoint, uiTargetPoint, usSessionId, 1, 0};
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_DiffDBCache_ObtainTDB(MIM_DIFFDB_CACHE *pstCache, uint32_t uiSourcePoint, uint32_t uiTargetPoint,

@@ -119,15 +119,15 @@ void MIMLIB_VTRACE_OutObjInfoFmt(uint16_t usSessionId, uint32_t uiObjId, uint32_
 uint32_t MIMLIB_DBG_FormatDBDiffPoints(uint32_t, void *pOutput, CMF_DBG_PRINT pfnPrint, CFG_LOCAL_DATA *)
 {
     if (!pfnPrint)
-        return Report(NULL_POINTER, "print function");
+        return Report(PLT_ERR_NULL, "print function");
     pfnPrint(1, pOutput, "%s", DumpPoints().c_str());
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_DBG_FormatDBInformation(void *pOutput, CMF_DBG_PRINT pfnPrint, CFG_LOCAL_DATA *)
 {
     if (!pfnPrint)
-        return Report(NULL_POINTER, "print function");
+        return Report(PLT_ERR_NULL, "print function");
     for (const Merge &merge : g_merges) {
         tm local{};
         char time[32];
@@ -136,7 +136,7 @@ uint32_t MIM_DBG_FormatDBInformation(void *pOutput, CMF_DBG_PRINT pfnPrint, CFG_
         pfnPrint(1, pOutput, "%s session %u candidate %u database %u result 0x%x\r\n", time, merge.session, merge.cdb,
                  merge.rdb, merge.code);
     }
-    return OK;
+    return PLT_OK;
 }
 
 MIM_ID2NAME *MIM_LIB_GetId2NameCache(void)
@@ -167,12 +167,12 @@ uint32_t PLT_DmDump(uint32_t uiWhat, char *pcOut, uint32_t uiSize)
     static constexpr std::string (*DUMPS[])() = {DumpClasses, DumpCounters,    DumpBook,
                                                  DumpResults, DumpCheckpoints, DumpPoints};
     if (!pcOut || !uiSize)
-        return Report(NULL_POINTER, "room for a dump");
+        return Report(PLT_ERR_NULL, "room for a dump");
     pcOut[0] = '\0';
     if (uiWhat >= std::size(DUMPS))
-        return WRONG_ARGUMENT;
+        return PLT_ERR_ARGUMENT;
     snprintf(pcOut, uiSize, "%s", DUMPS[uiWhat]().c_str());
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIMLIB_CompareTable(uint32_t, uint32_t uiRdbId, CFG_LOCAL_DATA *)
@@ -184,18 +184,18 @@ uint32_t MIMLIB_CompareTable(uint32_t, uint32_t uiRdbId, CFG_LOCAL_DATA *)
             continue;
         CMF_DB_TBLINFO table{};
         uint32_t code = CMF_TPC_GetTblInfo(NONE, uiRdbId, info.usTblId, &table);
-        if (code == OK && table.usFieldNum == info.usFieldNum + 2)
+        if (code == PLT_OK && table.usFieldNum == info.usFieldNum + 2)
             continue;
         ++wrong;
         CMF_Diag(0, code, "class 0x%08x has %u fields, its table %u", info.uiCid, info.usFieldNum, table.usFieldNum);
     }
-    return wrong ? uint32_t(DOES_NOT_FIT) : uint32_t(OK);
+    return wrong ? PLT_ERR_DOES_NOT_FIT : PLT_OK;
 }
 
 uint32_t MIMLIB_MutexLockForPersistRdb(void)
 {
     g_copying.lock();
-    return OK;
+    return PLT_OK;
 }
 
 void PLT_MutexUnlockForPersistRdb(void)
@@ -209,7 +209,7 @@ uint32_t MIM_EDITDB_DeleteAtomOpTblBySpecField(uint32_t uiEditCdbId, uint32_t ui
     uint16_t table = 0;
     uint32_t code = CMF_TPC_GetTblId(uiEditDbId, "atomop", &table);
     if (code || uiKind < 1 || uiKind > 2)
-        return OK;
+        return PLT_OK;
     Where object;
     object.Is(static_cast<uint8_t>(uiKind), uiObjId);
     return DeleteRecords({uiEditCdbId, uiEditDbId, table}, object);
@@ -238,11 +238,11 @@ void MIM_MutiMap_Init(MIM_MUTI_MAP *pstMap)
 uint32_t MIM_MutiMap_Insert(MIM_MUTI_MAP *pstMap, uint32_t uiCmd, const void *pstItem)
 {
     if (!pstMap || !pstItem)
-        return Report(NULL_POINTER, "information item");
+        return Report(PLT_ERR_NULL, "information item");
     if (!pstMap->pImpl)
         pstMap->pImpl = new ItemSet;
     static_cast<ItemSet *>(pstMap->pImpl)->insert(PairOf(uiCmd, pstItem));
-    return OK;
+    return PLT_OK;
 }
 
 bool MIM_MutiMap_IsContainsInfoItem(const MIM_MUTI_MAP *pstMap, uint32_t uiCmd, const void *pstItem)

@@ -67,18 +67,18 @@ void MIM_LIB_DBG_MassLogFlushAll(void)
 uint32_t MIM_LIB_MassLog_FmtMimLibErrTrace(const void *pstRec, char *szOut, uint32_t uiSize, uint32_t uiHeader)
 {
     if (!szOut || !uiSize)
-        return model::NULL_POINTER;
+        return PLT_ERR_NULL;
     if (uiHeader) {
         snprintf(szOut, uiSize, "Time, Code, Function, Line, Text");
-        return model::OK;
+        return PLT_OK;
     }
     szOut[0] = '\0';
     if (!pstRec)
-        return model::NULL_POINTER;
+        return PLT_ERR_NULL;
     ErrorRecord record;
     memcpy(&record, pstRec, sizeof record);
     snprintf(szOut, uiSize, "%u-%02u-%02u %02u:%02u:%02u.%03u, 0x%08x, %s, %u, %s", record.time.usYear,
              record.time.ucMonth, record.time.ucDay, record.time.ucHour, record.time.ucMinute, record.time.ucSecond,
              record.time.uiMillSec, record.code, record.function, record.line, record.text);
-    return model::OK;
+    return PLT_OK;
 }

@@ -60,12 +60,12 @@ uint32_t CountTable(Counter &counter, uint32_t rdb, const MIM_CLASS_INFO &info)
 {
     uint32_t code = ForEach(ClassTable(info, NONE, rdb), nullptr, [&](std::span<const uint8_t> row) -> uint32_t {
         if (!RowFits(info, row.size()))
-            return DOES_NOT_FIT;
+            return PLT_ERR_DOES_NOT_FIT;
         Raise(info.uiCid, counter, Row(info, row.data()).Index());
-        return OK;
+        return PLT_OK;
     });
-    counter.known = code == OK || code == NO_TABLE;
-    return code == NO_TABLE ? OK : code;
+    counter.known = code == PLT_OK || code == PLT_DB_NO_TABLE;
+    return code == PLT_DB_NO_TABLE ? PLT_OK : code;
 }
 
 // Gives numbers back as far as they are the highest of the class and `gone` says so.
@@ -88,7 +88,7 @@ uint32_t WriteCounter(uint32_t db, uint16_t table, const MIM_IDXMNG_REC &record)
 uint32_t FindCounterTable(uint32_t db, uint16_t &table, bool make)
 {
     uint32_t code = CMF_TPC_GetTblId(db, COUNTER_TABLE, &table);
-    if (code != NO_TABLE || !make)
+    if (code != PLT_DB_NO_TABLE || !make)
         return code;
     table = COUNTER_TABLE_ID;
     return TableDefinition(COUNTER_TABLE).Number("class").Number("vs").Number("next").Key({0, 1}).Make(db, table);
@@ -97,7 +97,7 @@ uint32_t FindCounterTable(uint32_t db, uint16_t &table, bool make)
 uint32_t SaveCounters(uint32_t db, bool all)
 {
     if (!all && g_changed.empty())
-        return OK;
+        return PLT_OK;
     uint16_t table = 0;
     uint32_t code = FindCounterTable(db, table, true);
     auto save = [&](uint32_t cid) {
@@ -105,7 +105,7 @@ uint32_t SaveCounters(uint32_t db, bool all)
         code = WriteCounter(db, table, {cid, 0, counter.next});
         if (!code)
             counter.changed = false;
-        return code == OK;
+        return code == PLT_OK;
     };
     if (!code && all)
         for (const auto &[cid, counter] : g_counters)
@@ -117,7 +117,7 @@ uint32_t SaveCounters(uint32_t db, bool all)
     if (code)
         return Report(code, "save the counters");
     g_changed.clear();
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t LoadCounters(uint32_t rdb)
@@ -130,11 +130,11 @@ uint32_t LoadCounters(uint32_t rdb)
         return Report(code, "table of the counters");
     return ForEach({NONE, rdb, table}, nullptr, [](std::span<const uint8_t> record) -> uint32_t {
         if (record.size() != sizeof(MIM_IDXMNG_REC))
-            return DOES_NOT_FIT;
+            return PLT_ERR_DOES_NOT_FIT;
         auto counter = Load<MIM_IDXMNG_REC>(record.data());
         if (counter.uiCid)
             g_counters[counter.uiCid].next = std::max(+counter.uiNext, 1u);
-        return OK;
+        return PLT_OK;
     });
 }
 
@@ -143,27 +143,27 @@ uint32_t LoadCounters(uint32_t rdb)
 uint32_t PLT_TakeIndex(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiCid, uint32_t *puiIndex)
 {
     if (!puiIndex)
-        return Report(NULL_POINTER, "index");
+        return Report(PLT_ERR_NULL, "index");
     const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(uiCid);
     if (!info)
-        return Report(NOT_FOUND, "class of an index");
+        return Report(PLT_ERR_NOT_FOUND, "class of an index");
     Counter &counter = g_counters[uiCid];
     if (!counter.known)
         if (uint32_t code = CountTable(counter, uiRdbId, *info))
             return Report(code, "count the class");
     if (counter.next == NONE)
-        return Report(NO_ROOM, "no number is left");
+        return Report(PLT_ERR_FULL, "no number is left");
     *puiIndex = counter.next;
     SetNext(uiCid, counter, counter.next + 1);
     if (uiCdbId != NONE)
         g_book[uiCdbId][uiCid].push_back(*puiIndex);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t PLT_NoteIndex(uint32_t, uint32_t uiCid, uint32_t uiIndex)
 {
     Raise(uiCid, g_counters[uiCid], uiIndex);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_QueryIndexByName(uint32_t uiCdbId, uint32_t uiDbId, uint32_t uiVsId, const void *pValue,
@@ -171,9 +171,9 @@ uint32_t CMF_QueryIndexByName(uint32_t uiCdbId, uint32_t uiDbId, uint32_t uiVsId
                               CFG_LOCAL_DATA *)
 {
     if (!pValue || !pDst || !pusIndex || !pusDstLen)
-        return Report(NULL_POINTER, "name");
+        return Report(PLT_ERR_NULL, "name");
     if (usValueLen < 5)
-        return Report(WRONG_ARGUMENT, "length of a name");
+        return Report(PLT_ERR_ARGUMENT, "length of a name");
     auto *value = static_cast<const uint8_t *>(pValue);
     uint32_t cid = Load<uint32_t>(value);
     const char *text = reinterpret_cast<const char *>(value + 4);
@@ -183,7 +183,7 @@ uint32_t CMF_QueryIndexByName(uint32_t uiCdbId, uint32_t uiDbId, uint32_t uiVsId
     const MIM_FIELD_INFO *field = info ? FieldOf(*info, info->usNameFid) : nullptr;
     if (!field || field->ucType != PLT_TYPE_TEXT || name.size() >= field->usLen) {
         NoteUnknownName();
-        return NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     }
     Where where;
     where.Bytes(static_cast<uint8_t>(field->usFid), {value + 4, name.size()});
@@ -195,30 +195,30 @@ uint32_t CMF_QueryIndexByName(uint32_t uiCdbId, uint32_t uiDbId, uint32_t uiVsId
     uint32_t code = CMF_TPC_SelectFirstRec(uiCdbId, uiDbId, info->usTblId, where, &only, &buffer);
     if (code) {
         NoteUnknownName();
-        return code == NO_TABLE ? NOT_FOUND : code;
+        return code == PLT_DB_NO_TABLE ? PLT_ERR_NOT_FOUND : code;
     }
     NoteName(cid, index, name);
     Store(static_cast<uint8_t *>(pDst), index);
     *pusIndex = 0;
     *pusDstLen = 4;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_IndexCommit(uint16_t, uint32_t uiRdbId, uint32_t uiCdbId, uint32_t uiRestoring, CFG_LOCAL_DATA *)
 {
     g_book.erase(uiCdbId);
-    return uiRestoring ? OK : SaveCounters(uiRdbId, false);
+    return uiRestoring ? PLT_OK : SaveCounters(uiRdbId, false);
 }
 
 uint32_t CMF_IndexDrop(uint16_t, uint32_t, uint32_t uiCdbId, CFG_LOCAL_DATA *)
 {
     auto page = g_book.find(uiCdbId);
     if (page == g_book.end())
-        return OK;
+        return PLT_OK;
     for (auto &[cid, taken] : page->second)
         GiveBack(cid, taken, [](uint32_t) { return true; });
     g_book.erase(page);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_IndexReleaseForCfg(uint16_t usSessionId, CFG_LOCAL_DATA *)
@@ -228,7 +228,7 @@ uint32_t CMF_IndexReleaseForCfg(uint16_t usSessionId, CFG_LOCAL_DATA *)
         return code;
     auto page = g_book.find(cdb);
     if (page == g_book.end())
-        return OK;
+        return PLT_OK;
     for (auto &[cid, taken] : page->second) {
         const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(cid);
         if (!info)
@@ -237,22 +237,22 @@ uint32_t CMF_IndexReleaseForCfg(uint16_t usSessionId, CFG_LOCAL_DATA *)
             Where where;
             where.Is(IndexField(*info), number);
             uint32_t count = 0;
-            return CountRecords(ClassTable(*info, cdb, rdb), where, count) == OK && count == 0;
+            return CountRecords(ClassTable(*info, cdb, rdb), where, count) == PLT_OK && count == 0;
         });
     }
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_LIB_DeleteBookTblByCdbId(uint32_t uiCdbId, CFG_LOCAL_DATA *)
 {
     g_book.erase(uiCdbId);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_IndexCorrect(uint32_t uiRdbId, CFG_LOCAL_DATA *)
 {
     const ClassBlock *block = Model();
-    uint32_t result = OK;
+    uint32_t result = PLT_OK;
     for (const MIM_CLASS_INFO &info : block ? block->Classes() : std::span<const MIM_CLASS_INFO>())
         if (KindOf(info.uiCid) == PLT_KIND_ORDINARY)
             if (uint32_t code = CountTable(g_counters[info.uiCid], uiRdbId, info))
@@ -288,7 +288,7 @@ uint32_t MIM_LIB_IdxMngSecClearByCid(uint32_t, uint32_t uiCid, CFG_LOCAL_DATA *)
     Counter &counter = g_counters[uiCid];
     counter.known = true;
     SetNext(uiCid, counter, 1);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_LIB_ResetIndexInfoForTmpTbl(uint32_t uiRdbId, uint32_t uiCid, uint32_t, uint32_t, CFG_LOCAL_DATA *pstLocal)
@@ -305,7 +305,7 @@ uint32_t MIM_CreateIndexRefreshTbl(uint32_t uiDbId, CFG_LOCAL_DATA *)
                         .Number("old")
                         .Number("new")
                         .Make(uiDbId, REFRESH_TABLE_ID);
-    return code && code != EXISTS ? Report(code, "index refresh table") : OK;
+    return code && code != PLT_ERR_EXISTS ? Report(code, "index refresh table") : PLT_OK;
 }
 
 namespace
@@ -321,11 +321,11 @@ template <class Record> uint32_t BeginTransfer(const std::vector<Record> &record
     uint32_t bytes = static_cast<uint32_t>(sizeof(Transfer) + records.size() * sizeof(Record));
     auto *block = static_cast<uint8_t *>(QEB_Malloc_F(g_uiCmfMemPt, bytes, __FILE__, __LINE__));
     if (!block)
-        return Report(NO_MEMORY, "index records");
+        return Report(PLT_ERR_MEMORY, "index records");
     Store(block, Transfer{0, static_cast<uint32_t>(records.size())});
     memcpy(block + sizeof(Transfer), records.data(), records.size() * sizeof(Record));
     iteration = reinterpret_cast<uintptr_t>(block);
-    return OK;
+    return PLT_OK;
 }
 
 // Writes the next records that fit behind {u16 session, u16 count}.
@@ -333,7 +333,7 @@ template <class Record>
 uint32_t GoOn(uint16_t session, uint16_t &length, uint8_t *out, uint64_t &iteration, uint8_t &isEnd)
 {
     if (length < 4 + sizeof(Record))
-        return Report(NO_ROOM, "index records");
+        return Report(PLT_ERR_FULL, "index records");
     auto *block = reinterpret_cast<uint8_t *>(static_cast<uintptr_t>(iteration));
     auto transfer = Load<Transfer>(block);
     uint32_t count = std::min<uint32_t>(transfer.count - transfer.next, (length - 4u) / sizeof(Record));
@@ -349,14 +349,14 @@ uint32_t GoOn(uint16_t session, uint16_t &length, uint8_t *out, uint64_t &iterat
     } else {
         Store(block, transfer);
     }
-    return OK;
+    return PLT_OK;
 }
 
 template <class Record, class Collect>
 uint32_t Extract(uint16_t session, uint16_t *length, void *out, uint64_t *iteration, uint8_t *isEnd, Collect collect)
 {
     if (!length || !out || !iteration || !isEnd)
-        return Report(NULL_POINTER, "index records");
+        return Report(PLT_ERR_NULL, "index records");
     if (!*iteration) {
         uint32_t cdb = NONE, rdb = NONE;
         if (uint32_t code = DEP_SessionGetDBID(session, &cdb, &rdb))
@@ -369,7 +369,7 @@ uint32_t Extract(uint16_t session, uint16_t *length, void *out, uint64_t *iterat
         if (records.empty()) {
             *length = 0;
             *isEnd = 1;
-            return OK;
+            return PLT_OK;
         }
         if (uint32_t code = BeginTransfer(records, *iteration))
             return code;
@@ -401,12 +401,12 @@ uint32_t CMF_CreateIndexMngExtractNext(uint16_t usSessionId, uint16_t *pusLen, v
 uint32_t CMF_BakRestoreIndexBookTbl(uint16_t usSessionId, uint16_t usCount, const void *pRecs, CFG_LOCAL_DATA *)
 {
     if (!pRecs)
-        return Report(NULL_POINTER, "index records");
+        return Report(PLT_ERR_NULL, "index records");
     uint32_t cdb = NONE, rdb = NONE;
     if (uint32_t code = DEP_SessionGetDBID(usSessionId, &cdb, &rdb))
         return code;
     if (cdb == NONE)
-        return OK;
+        return PLT_OK;
     auto *at = static_cast<const uint8_t *>(pRecs);
     for (uint32_t i = 0; i < usCount; ++i, at += sizeof(MIM_IDXBOOK_REC)) {
         auto record = Load<MIM_IDXBOOK_REC>(at);
@@ -416,27 +416,27 @@ uint32_t CMF_BakRestoreIndexBookTbl(uint16_t usSessionId, uint16_t usCount, cons
             taken.insert(place, record.uiNumber);
         Raise(record.uiCid, g_counters[record.uiCid], record.uiNumber);
     }
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_BakRestoreIndexMngTbl(uint16_t, uint16_t usCount, const void *pRecs, CFG_LOCAL_DATA *)
 {
     if (!pRecs)
-        return Report(NULL_POINTER, "index records");
+        return Report(PLT_ERR_NULL, "index records");
     auto *at = static_cast<const uint8_t *>(pRecs);
     for (uint32_t i = 0; i < usCount; ++i, at += sizeof(MIM_IDXMNG_REC)) {
         auto record = Load<MIM_IDXMNG_REC>(at);
         if (record.uiNext)
             Raise(record.uiCid, g_counters[record.uiCid], record.uiNext - 1);
     }
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t model::DeleteVsIndex(uint32_t rdb, uint32_t vs)
 {
     uint16_t table = 0;
     if (uint32_t code = FindCounterTable(rdb, table, false))
-        return code == NO_TABLE ? OK : Report(code, "table of the counters");
+        return code == PLT_DB_NO_TABLE ? PLT_OK : Report(code, "table of the counters");
     Where key;
     key.Is(0, 0u).Is(1, vs);
     return DeleteRecords({NONE, rdb, table}, key);
@@ -450,7 +450,7 @@ template <class Fits> uint32_t DeleteOperated(uint16_t session, Fits fits)
 {
     const CFG_SESSION_CB *record = DEP_GetSessionCB(session);
     if (!record)
-        return NO_SESSION;
+        return PLT_ERR_NO_SESSION;
     uint32_t cdb = NONE, rdb = NONE;
     if (uint32_t code = DEP_SessionGetDBID(session, &cdb, &rdb))
         return code;
@@ -458,7 +458,7 @@ template <class Fits> uint32_t DeleteOperated(uint16_t session, Fits fits)
         if (fits(*record, *node))
             if (uint32_t code = DeleteVsIndex(rdb, node->uiVsId))
                 return code;
-    return OK;
+    return PLT_OK;
 }
 
 } // namespace
@@ -470,7 +470,7 @@ uint32_t CMF_InitVRIndex(uint16_t, uint32_t uiVsId, uint32_t, uint32_t uiRdbId, 
         return Report(code, "table of the counters");
     MIM_IDXMNG_REC record{0, uiVsId, 0};
     uint32_t code = InsertRecord({NONE, uiRdbId, table}, {reinterpret_cast<const uint8_t *>(&record), sizeof record});
-    return code == EXISTS ? OK : code;
+    return code == PLT_ERR_EXISTS ? PLT_OK : code;
 }
 
 uint32_t CMF_ClearAllVrIndexByOpCode(uint16_t usSessionId, uint32_t uiOpCode, CFG_LOCAL_DATA *)

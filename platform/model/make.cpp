@@ -107,7 +107,7 @@ uint32_t MakeMasterTables(uint32_t db)
         if (uint32_t code =
                 TableDefinition(table.name).Number("class").Number("number").Key({0, 1}).Make(db, table.number))
             return code;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t WriteClass(uint32_t db, const Source &source, const SourceClass &cls)
@@ -145,7 +145,7 @@ uint32_t WriteRelations(uint32_t db, const Source &source)
         if (uint32_t code = Insert(db, TABLE_RELATION, record))
             return code;
     }
-    return OK;
+    return PLT_OK;
 }
 
 NewRow DefaultRow(const MIM_CLASS_INFO &info, const SourceClass &cls, uint32_t number)
@@ -170,7 +170,7 @@ uint32_t WriteSlices(uint32_t db, const NewRow &row, uint32_t number)
             return code;
         bytes = bytes.subspan(length);
     }
-    return OK;
+    return PLT_OK;
 }
 
 // Default records of ordinary classes: saved ones stand in the base database, too.
@@ -178,7 +178,7 @@ uint32_t WriteRows(uint32_t masterDb, uint32_t baseDb, const ClassBlock &block, 
 {
     const MIM_CLASS_INFO &info = *block.Find(cls.cid);
     bool saved = cls.flags & PLT_CLASS_SAVED;
-    uint32_t code = saved ? PLT_ModelMakeTable(baseDb, &info) : OK;
+    uint32_t code = saved ? PLT_ModelMakeTable(baseDb, &info) : PLT_OK;
     for (uint32_t i = 0; i < cls.rows.size() && !code; ++i) {
         NewRow row = DefaultRow(info, cls, i);
         code = WriteSlices(masterDb, row, i + 1);
@@ -261,7 +261,7 @@ uint32_t Make(const Source &source, const std::string &folder)
 uint32_t PLT_ModelMakeTable(uint32_t uiDbId, const MIM_CLASS_INFO *pstInfo)
 {
     if (!pstInfo)
-        return Report(NULL_POINTER, "class");
+        return Report(PLT_ERR_NULL, "class");
     TableDefinition table(pstInfo->acName);
     table.Field("valid", PLT_TYPE_BYTES, 4u * pstInfo->usWords);
     for (uint32_t i = 0; i < pstInfo->usFieldNum; ++i) {
@@ -283,13 +283,13 @@ uint32_t PLT_ModelMakeTable(uint32_t uiDbId, const MIM_CLASS_INFO *pstInfo)
 uint32_t PLT_DmMakeModel(const char *const *ppcFiles, uint32_t uiNum, const char *pcFolder)
 {
     if (!ppcFiles || !pcFolder)
-        return Report(NULL_POINTER, "model files");
+        return Report(PLT_ERR_NULL, "model files");
     Source source;
     bool good = uiNum > 0;
     for (uint32_t i = 0; i < uiNum; ++i)
         good &= source.Read(ppcFiles[i]);
     if (!good || !source.Check())
-        return WRONG_ARGUMENT;
+        return PLT_ERR_ARGUMENT;
     uint32_t code = Make(source, pcFolder);
-    return code ? Report(code, "make the model") : OK;
+    return code ? Report(code, "make the model") : PLT_OK;
 }

@@ -66,14 +66,14 @@ uint32_t ApplyTo(uint32_t cdb, uint32_t db, const MIM_MASTER_ATOM *atoms)
         if (uint32_t code = PLT_StoreApply(cdb, db, &change))
             return code;
     }
-    return OK;
+    return PLT_OK;
 }
 
 // Through a candidate, whose model must be readable before it comes into force.
 uint32_t Apply(MIM_MASTER_ATOM *atoms)
 {
     if (atoms->uiApplied >= atoms->uiCount)
-        return OK;
+        return PLT_OK;
     uint32_t db = NONE, cdb = NONE;
     uint32_t code = CFG_GetMasterDBID(&db, nullptr);
     if (!code)
@@ -188,10 +188,10 @@ uint32_t NoteChange(const PLT_CHANGE *change, void *context)
     case TABLE_DEFAULT: {
         const std::span<const uint8_t> bytes = after.empty() ? before : after;
         if (bytes.size() != sizeof(DefaultRecord))
-            return DOES_NOT_FIT;
+            return PLT_ERR_DOES_NOT_FIT;
         const auto slice = Load<DefaultRecord>(bytes.data());
         patch.defaults.emplace(uint32_t{slice.cid}, uint32_t{slice.number});
-        return OK;
+        return PLT_OK;
     }
     case TABLE_CLASS:
     case TABLE_FIELD:
@@ -199,9 +199,9 @@ uint32_t NoteChange(const PLT_CHANGE *change, void *context)
     case TABLE_VIEW:
     case TABLE_LIMIT:
         patch.Add(change->usTblId, before, after);
-        return OK;
+        return PLT_OK;
     default:
-        return OK;
+        return PLT_OK;
     }
 }
 
@@ -213,7 +213,7 @@ uint32_t AddDefaultRecord(Patch &patch, uint32_t fromDb, uint32_t toDb, uint32_t
     for (auto [db, slices] : {std::pair(fromDb, &before), std::pair(toDb, &after)}) {
         const auto keep = [to = slices](std::span<const uint8_t> slice) {
             to->emplace_back(slice.begin(), slice.end());
-            return uint32_t{OK};
+            return uint32_t{PLT_OK};
         };
         if (uint32_t code = ForEach({NONE, db, TABLE_DEFAULT}, Where().Is(CLASS, cid).Is(NUMBER, number), keep))
             return code;
@@ -223,7 +223,7 @@ uint32_t AddDefaultRecord(Patch &patch, uint32_t fromDb, uint32_t toDb, uint32_t
     after.resize(count);
     for (size_t i = 0; i < count; ++i)
         patch.Add(TABLE_DEFAULT, before[i], after[i]);
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t Compare(uint32_t toDb, Patch &patch)
@@ -237,7 +237,7 @@ uint32_t Compare(uint32_t toDb, Patch &patch)
     if (!wanted)
         return code;
     if (!Model() || !KeepsRecordsOf(*Model(), *wanted) || !KeepsRecordsOf(*wanted, *Model()))
-        return DOES_NOT_FIT;
+        return PLT_ERR_DOES_NOT_FIT;
     code = PLT_StoreDiff(fromDb, toDb, NoteChange, &patch);
     for (const auto &[cid, number] : patch.defaults)
         if (!code)
@@ -251,7 +251,7 @@ uint32_t PLT_ModelPatch(const char *szPath, MIM_MASTER_ATOM *pstAtom)
 {
     constexpr char NAME[] = "mstpatch";
     if (!szPath || !pstAtom)
-        return Report(NULL_POINTER, "patch of the model");
+        return Report(PLT_ERR_NULL, "patch of the model");
     uint32_t db = NONE;
     if (uint32_t code = PLT_StoreLoad(szPath, NAME, &db))
         return Report(code, "read a patch of the model");
@@ -261,7 +261,7 @@ uint32_t PLT_ModelPatch(const char *szPath, MIM_MASTER_ATOM *pstAtom)
     if (code)
         return Report(code, "patch of the model");
     std::swap(*pstAtom, patch.atoms);
-    return OK;
+    return PLT_OK;
 }
 
 MIM_MASTER_ATOM *MIM_GetGlobalMasterAtom(void)
@@ -271,26 +271,26 @@ MIM_MASTER_ATOM *MIM_GetGlobalMasterAtom(void)
 
 uint32_t MIM_MasterAtom_UpdateMim(MIM_MASTER_ATOM *pstAtom, CFG_LOCAL_DATA *)
 {
-    return pstAtom ? Apply(pstAtom) : Report(NULL_POINTER, "master atoms");
+    return pstAtom ? Apply(pstAtom) : Report(PLT_ERR_NULL, "master atoms");
 }
 
 uint32_t MIM_UpdateGlobalMasterAtom(MIM_MASTER_ATOM *pstAtom, CFG_LOCAL_DATA *)
 {
     if (!pstAtom || !pstAtom->uiCount || pstAtom == &g_all)
-        return OK;
+        return PLT_OK;
     if (uint32_t code = Apply(pstAtom))
         return code;
     for (const Atom *atom = First(pstAtom); atom; atom = atom->next)
         Append(&g_all, new Atom(*atom));
     g_all.uiApplied = g_all.uiCount;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_MasterAtom_Extract(MIM_MASTER_ATOM *pstAtom, uint64_t *pullPos, uint32_t uiLimit, void **ppData,
                                 uint32_t *puiLen, CFG_LOCAL_DATA *)
 {
     if (!pstAtom || !pullPos || !ppData || !puiLen)
-        return Report(NULL_POINTER, "master atoms");
+        return Report(PLT_ERR_NULL, "master atoms");
     *ppData = nullptr;
     *puiLen = 0;
     const Atom *atom = First(pstAtom);
@@ -298,7 +298,7 @@ uint32_t MIM_MasterAtom_Extract(MIM_MASTER_ATOM *pstAtom, uint64_t *pullPos, uin
         atom = atom->next;
     if (!atom) {
         *pullPos = 0;
-        return OK;
+        return PLT_OK;
     }
     std::vector<uint8_t> out(4); // u16 0, u16 count
     uint16_t count = 0;
@@ -308,21 +308,21 @@ uint32_t MIM_MasterAtom_Extract(MIM_MASTER_ATOM *pstAtom, uint64_t *pullPos, uin
         WriteAtom(*atom, out);
     }
     if (!count)
-        return Report(NO_ROOM, "master atom");
+        return Report(PLT_ERR_FULL, "master atom");
     Store(&out[2], count);
     *ppData = QEB_Malloc_F(g_uiCmfMemPt, static_cast<uint32_t>(out.size()), __FILE__, __LINE__);
     if (!*ppData)
-        return Report(NO_MEMORY, "master atoms");
+        return Report(PLT_ERR_MEMORY, "master atoms");
     memcpy(*ppData, out.data(), out.size());
     *puiLen = static_cast<uint32_t>(out.size());
     *pullPos = atom ? *pullPos + count : 0;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_MasterAtom_Restore(MIM_MASTER_ATOM *pstAtom, const void *pData, uint32_t uiLen, CFG_LOCAL_DATA *)
 {
     if (!pstAtom || !pData)
-        return Report(NULL_POINTER, "master atoms");
+        return Report(PLT_ERR_NULL, "master atoms");
     if (uiLen < 4)
         return Report(WRONG_LENGTH, "master atoms");
     auto *at = static_cast<const uint8_t *>(pData), *end = at + uiLen;
@@ -349,7 +349,7 @@ uint32_t MIM_MasterAtom_Restore(MIM_MASTER_ATOM *pstAtom, const void *pData, uin
     }
     if (pstAtom == &g_all)
         g_all.uiApplied = g_all.uiCount;
-    return OK;
+    return PLT_OK;
 }
 
 void MIM_MasterAtom_Clean(MIM_MASTER_ATOM *pstAtom)
@@ -374,10 +374,10 @@ void *MIM_ReadyMasterCache(CFG_LOCAL_DATA *pstLocal)
 uint32_t MIM_MasterCache_GetDomComplex(void *hCache, uint32_t uiCid, char *szName, uint32_t uiSize)
 {
     if (!hCache || !szName)
-        return Report(NULL_POINTER, "class name");
+        return Report(PLT_ERR_NULL, "class name");
     const MIM_CLASS_INFO *info = static_cast<const ClassBlock *>(hCache)->Find(uiCid);
     if (!info || KindOf(uiCid) == PLT_KIND_ORDINARY)
-        return NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     return MIM_LIB_GetClassNameByCid(uiCid, szName, uiSize, nullptr);
 }
 
@@ -399,7 +399,7 @@ void MIM_MasterCache_Aging(CFG_LOCAL_DATA *)
 void MIM_ResetMasterCache(CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t db = NONE;
-    if (CFG_GetMasterDBID(&db, pstLocal) == OK)
+    if (CFG_GetMasterDBID(&db, pstLocal) == PLT_OK)
         PLT_ModelLoad(db);
 }
 
@@ -409,6 +409,6 @@ uint32_t MIM_RefreshMasterCacheForDimCfgWhiteList(uint32_t uiRdbId, CFG_LOCAL_DA
     g_alwaysOpen = 0;
     uint32_t code = RecordLength({NONE, uiRdbId, ALWAYS_OPEN})
                         ? CountRecords({NONE, uiRdbId, ALWAYS_OPEN}, nullptr, g_alwaysOpen)
-                        : uint32_t(OK);
-    return code == NO_TABLE ? OK : code;
+                        : PLT_OK;
+    return code == PLT_DB_NO_TABLE ? PLT_OK : code;
 }

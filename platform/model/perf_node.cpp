@@ -60,7 +60,7 @@ std::unique_ptr<Transactions> g_transactions;
 uint32_t MIM_StartupPerfInit(CFG_LOCAL_DATA *)
 {
     g_nodes = std::make_unique<std::array<Node, NODES>>();
-    return model::OK;
+    return PLT_OK;
 }
 
 void MIM_StartupPerfDeinit(void)
@@ -98,11 +98,11 @@ void MIM_UpdateStartupPerfNode(uint32_t uiNode, uint32_t uiPoint, uint32_t uiSte
 uint32_t MIM_FormatStartupPerfNode(uint32_t uiNode, char *szOut, uint32_t uiSize)
 {
     if (!szOut || !uiSize)
-        return model::Report(model::NULL_POINTER, "room for a start-up node");
+        return model::Report(PLT_ERR_NULL, "room for a start-up node");
     szOut[0] = '\0';
     const Node *node = NodeOf(uiNode);
     if (!node || !node->used)
-        return model::OK;
+        return PLT_OK;
     std::string text = "Node " + std::to_string(uiNode) + ": begin " + std::to_string(node->begin) + " end " +
                        std::to_string(node->end) + " spent " +
                        std::to_string(node->end > node->begin ? node->end - node->begin : 0) + " ms\r\n";
@@ -110,14 +110,14 @@ uint32_t MIM_FormatStartupPerfNode(uint32_t uiNode, char *szOut, uint32_t uiSize
         text += "  point " + std::to_string(point.point) + " step " + std::to_string(point.step) + " at " +
                 std::to_string(point.time) + "\r\n";
     snprintf(szOut, uiSize, "%s", text.c_str());
-    return model::OK;
+    return PLT_OK;
 }
 
 uint32_t MIM_LIB_InitPerfInfo(uint32_t)
 {
     if (!g_transactions)
         g_transactions = std::make_unique<Transactions>();
-    return model::OK;
+    return PLT_OK;
 }
 
 void *MIM_GetInnerConfigPerfTraceTree(void)

@@ -57,7 +57,7 @@ uint32_t CollectChange(const PLT_CHANGE *change, void *changes)
 {
     if (IsKept(*change))
         AppendChange(*static_cast<ChangeBytes *>(changes), *change);
-    return OK;
+    return PLT_OK;
 }
 
 // The identifier that users see after this commit. A change of the system itself leaves it.
@@ -98,7 +98,7 @@ uint32_t model::WriteCommitPoint(uint32_t cdb, uint32_t rdb, uint16_t session, c
 {
     PointChain &chain = PointChain::Get();
     if (PointsAreOff(local) || chain.IsBroken())
-        return OK;
+        return PLT_OK;
     std::vector<uint8_t> description(DESCRIPTION_SIZE);
     uint32_t code = MIM_RDB_ReadDescOf(rdb, description.data());
     ChangeBytes changes;
@@ -110,7 +110,7 @@ uint32_t model::WriteCommitPoint(uint32_t cdb, uint32_t rdb, uint16_t session, c
         head.SetVersion(description.data());
         code = chain.Append(head, Load<uint32_t>(&description[FLOW_ID_OFFSET]), changes, TrialOfSession(session));
     }
-    return code ? Report(code, "write a configuration point") : OK;
+    return code ? Report(code, "write a configuration point") : PLT_OK;
 }
 
 uint32_t CMF_CreateConfigPoint(uint32_t uiCdbId, uint32_t uiRdbId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
@@ -149,13 +149,13 @@ bool PLT_DmMayHaveLostPoints(void)
     const bool hasLost = PointChain::Get().TakeLoss(); // a gap may be all that shows of it
     if (!PointChain::Get().SetDamageAside())
         return hasLost;
-    Tell("set aside from a damaged one on", "start", POINT_DAMAGED);
+    Tell("set aside from a damaged one on", "start", PLT_ERR_POINT_DAMAGED);
     return true;
 }
 
 uint32_t PLT_DmExpectStartup(const char *szName)
 {
-    return szName ? PointChain::Get().ExpectChoice(szName) : Report(NULL_POINTER, "startup file");
+    return szName ? PointChain::Get().ExpectChoice(szName) : Report(PLT_ERR_NULL, "startup file");
 }
 
 static std::string OwnerName(uint32_t flowId, uint32_t code)
@@ -166,7 +166,7 @@ static std::string OwnerName(uint32_t flowId, uint32_t code)
 uint32_t PLT_DmTiePoints(uint32_t uiFlowId, uint32_t uiCode)
 {
     PointChain &chain = PointChain::Get();
-    return chain.Owner().empty() && !chain.Points().empty() ? chain.SetOwner(OwnerName(uiFlowId, uiCode)) : OK;
+    return chain.Owner().empty() && !chain.Points().empty() ? chain.SetOwner(OwnerName(uiFlowId, uiCode)) : PLT_OK;
 }
 
 bool PLT_DmArePointsForeignTo(uint32_t uiFlowId, uint32_t uiCode)
@@ -178,17 +178,17 @@ bool PLT_DmArePointsForeignTo(uint32_t uiFlowId, uint32_t uiCode)
 uint32_t CMF_DBDiff_GetEntirety(uint32_t, uint32_t uiArea, uint32_t *puiBase, uint32_t *puiLast, CFG_LOCAL_DATA *)
 {
     if (!puiBase || !puiLast)
-        return Report(NULL_POINTER, "range of the points");
+        return Report(PLT_ERR_NULL, "range of the points");
     PointChain &chain = PointChain::Get();
     *puiBase = chain.Base();
     *puiLast = uiArea ? *puiBase : chain.Last();
-    return uiArea ? static_cast<uint32_t>(NO_POINT) : chain.State(true); // nobody writes to the backup area
+    return uiArea ? PLT_ERR_NO_POINT : chain.State(true); // nobody writes to the backup area
 }
 
 uint32_t CMF_DBDiff_FastGetEntirety(uint32_t, uint32_t *puiBase, uint32_t *puiLast, CFG_LOCAL_DATA *)
 {
     if (!puiBase || !puiLast)
-        return Report(NULL_POINTER, "range of the points");
+        return Report(PLT_ERR_NULL, "range of the points");
     PointChain &chain = PointChain::Get();
     *puiBase = chain.Base();
     *puiLast = chain.Last();
@@ -203,18 +203,18 @@ uint32_t CMF_DBDiff_GetLastPoint(uint32_t, CFG_LOCAL_DATA *)
 uint32_t CMF_DBDiff_GetUserPointNumber(uint32_t, uint32_t uiPoint, uint32_t *puiUserId, CFG_LOCAL_DATA *)
 {
     if (!puiUserId)
-        return Report(NULL_POINTER, "user identifier");
+        return Report(PLT_ERR_NULL, "user identifier");
     PointChain &chain = PointChain::Get();
     auto point = chain.Points().find(uiPoint);
     if (point == chain.Points().end())
-        return NO_POINT;
+        return PLT_ERR_NO_POINT;
     PointHead head = point->second.head;
     ChangeBytes changes;
     if (!point->second.checked)
         if (uint32_t code = chain.Read(uiPoint, head, changes))
             return Report(code, "read a point");
     *puiUserId = head.userId;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_DBDiff_UpdateBaseID(uint32_t, uint32_t uiBaseId, const char *szReason, CFG_LOCAL_DATA *)
@@ -241,23 +241,23 @@ uint32_t CMF_DBDiff_GetNextFileByPoint(uint32_t uiPoint, char *szPath, uint32_t 
                                        CFG_LOCAL_DATA *)
 {
     if (!szPath || !puiNext)
-        return Report(NULL_POINTER, "next point");
+        return Report(PLT_ERR_NULL, "next point");
     PointChain &chain = PointChain::Get();
     auto point = chain.Points().upper_bound(uiPoint);
     if (point == chain.Points().end())
-        return NO_POINT;
+        return PLT_ERR_NO_POINT;
     if (uint32_t code = chain.WriteFiles())
         return code;
     if (uint32_t code = plt::Give(chain.Path(point->first), szPath, uiSize))
         return Report(code, "path of a point");
     *puiNext = point->first;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_DBDiff_GetFullPath(const char *szName, char *szPath, uint32_t uiSize, CFG_LOCAL_DATA *)
 {
     if (!szName || !szPath)
-        return Report(NULL_POINTER, "path of a point");
+        return Report(PLT_ERR_NULL, "path of a point");
     PointChain::Get().WriteFiles(); // somebody is going to look
     return plt::Give(plt::RealPath(("$DATA:/box/" + std::string(szName)).c_str()), szPath, uiSize);
 }
@@ -271,7 +271,7 @@ uint32_t CMF_DBDiff_UpdateSpaceLimit(uint32_t, uint32_t uiMaxBytes, uint32_t uiM
 {
     g_mostBytes = uiMaxBytes;
     g_leastFreeBytes = uiMinFreeBytes;
-    return OK;
+    return PLT_OK;
 }
 
 bool CMF_DBDiff_IsSpaceLow(uint32_t, CFG_LOCAL_DATA *)
@@ -299,7 +299,7 @@ bool CMF_DBDiff_IsVersionMatch(uint32_t, const void *pstDesc, CFG_LOCAL_DATA *)
         PointHead head = point->second.head;
         ChangeBytes changes;
         // A damaged file is for GetEntirety to find.
-        if ((point->second.checked || chain.Read(point->first, head, changes) == OK) && !head.SameVersion(wanted))
+        if ((point->second.checked || chain.Read(point->first, head, changes) == PLT_OK) && !head.SameVersion(wanted))
             return false;
     }
     return true;
@@ -322,7 +322,7 @@ uint32_t ApplyPoint(PointChain &chain, uint32_t last, uint32_t cdb, uint32_t rdb
         if (info && change.pucNew && RowFits(*info, change.uiNewLen))
             PLT_NoteIndex(rdb, info->uiCid, Row(*info, change.pucNew).Index());
     }
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CommitPoint(PointChain &chain, uint32_t last, uint32_t rdb)
@@ -345,7 +345,7 @@ uint32_t CMF_DBDiff_MergeToCDB(uint32_t, uint32_t uiRdbId, uint32_t uiCdbId, uin
                                uint32_t *puiCurStart, uint32_t *puiCur, CFG_LOCAL_DATA *)
 {
     if (!puiCurStart || !puiCur)
-        return Report(NULL_POINTER, "merge position");
+        return Report(PLT_ERR_NULL, "merge position");
     PointChain &chain = PointChain::Get();
     for (auto point = chain.Points().lower_bound(uiFirst); point != chain.Points().end() && point->first <= uiLast;
          ++point) {
@@ -355,10 +355,10 @@ uint32_t CMF_DBDiff_MergeToCDB(uint32_t, uint32_t uiRdbId, uint32_t uiCdbId, uin
                                         : ApplyPoint(chain, point->first, uiCdbId, uiRdbId);
         if (code) {
             Report(code, "merge a point");
-            return uiCdbId == NONE ? static_cast<uint32_t>(MERGE_ENDED_EARLY) : code;
+            return uiCdbId == NONE ? PLT_ERR_MERGE_ENDED_EARLY : code;
         }
     }
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_DBDiff_RestoreAfterMergeFailed(uint32_t, uint32_t uiRdbId, uint32_t uiCdbId, CFG_LOCAL_DATA *)
@@ -392,34 +392,34 @@ PointQuery *QueryOf(const void *handle)
 uint32_t CMF_DBDiff_BeginQuery(uint32_t uiPoint, void *pHandle, CFG_LOCAL_DATA *)
 {
     if (!pHandle)
-        return Report(NULL_POINTER, "query of a point");
+        return Report(PLT_ERR_NULL, "query of a point");
     if (QueryOf(pHandle))
-        return OK;
+        return PLT_OK;
     PointChain &chain = PointChain::Get();
     if (!chain.Points().contains(uiPoint))
-        return NO_POINT;
+        return PLT_ERR_NO_POINT;
     auto query = std::make_unique<PointQuery>();
     PointHead head;
     if (uint32_t code = chain.Read(uiPoint, head, query->changes))
         return Report(code, "read a point");
     Store(static_cast<uint8_t *>(pHandle), reinterpret_cast<uintptr_t>(query.release()));
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_DBDiff_QueryNextRecord(void *pHandle, MIM_DIFF_REC **ppstRec, CFG_LOCAL_DATA *)
 {
     if (!pHandle || !ppstRec)
-        return Report(NULL_POINTER, "query of a point");
+        return Report(PLT_ERR_NULL, "query of a point");
     *ppstRec = nullptr;
     PointQuery *query = QueryOf(pHandle);
     PLT_CHANGE change;
     if (!query || !NextChange(query->changes, query->at, change))
-        return NOT_FOUND;
+        return PLT_ERR_NOT_FOUND;
     uint32_t length = change.uiOldLen + change.uiNewLen;
     auto *record = static_cast<MIM_DIFF_REC *>(
         QEB_Malloc_F(g_uiCmfMemPt, static_cast<uint32_t>(sizeof(MIM_DIFF_REC) + length), __FILE__, __LINE__));
     if (!record)
-        return Report(NO_MEMORY, "change of a point");
+        return Report(PLT_ERR_MEMORY, "change of a point");
     const MIM_CLASS_INFO *info = Model() ? Model()->FindTable(change.usTblId) : nullptr;
     record->uiKind = !change.pucOld ? 0 : change.pucNew ? 1 : 2;
     record->uiLength = 4 + length;
@@ -429,7 +429,7 @@ uint32_t CMF_DBDiff_QueryNextRecord(void *pHandle, MIM_DIFF_REC **ppstRec, CFG_L
     if (change.pucNew)
         memcpy(record->aucData + change.uiOldLen, change.pucNew, change.uiNewLen);
     *ppstRec = record;
-    return OK;
+    return PLT_OK;
 }
 
 void CMF_DBDiff_EndQuery(void *pHandle)
@@ -443,7 +443,7 @@ void CMF_DBDiff_EndQuery(void *pHandle)
 uint32_t MIM_DBDiffFile_UpdataFileExtraInfo(const void *pExtraSection, CFG_LOCAL_DATA *)
 {
     if (!pExtraSection)
-        return Report(NULL_POINTER, "extra information");
+        return Report(PLT_ERR_NULL, "extra information");
     PointChain::Extra extra;
     memcpy(extra.data(), pExtraSection, extra.size());
     return PointChain::Get().SetExtra(extra);
@@ -452,21 +452,21 @@ uint32_t MIM_DBDiffFile_UpdataFileExtraInfo(const void *pExtraSection, CFG_LOCAL
 uint32_t CMF_DBDiff_BackupExtractNext(void *, uint16_t *pusLen, void *pOut, uint8_t *pucIsEnd, CFG_LOCAL_DATA *)
 {
     if (!pusLen || !pOut || !pucIsEnd)
-        return Report(NULL_POINTER, "range of the points");
+        return Report(PLT_ERR_NULL, "range of the points");
     if (*pusLen < 8)
-        return Report(NO_ROOM, "range of the points");
+        return Report(PLT_ERR_FULL, "range of the points");
     PointChain &chain = PointChain::Get();
     Store(static_cast<uint8_t *>(pOut), chain.Base());
     Store(static_cast<uint8_t *>(pOut) + 4, chain.Last());
     *pusLen = 8;
     *pucIsEnd = 1;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_DBDiff_RealBackupRestore(uint32_t uiLen, void *pData, CFG_LOCAL_DATA *)
 {
     if (!pData)
-        return Report(NULL_POINTER, "range of the points");
+        return Report(PLT_ERR_NULL, "range of the points");
     if (uiLen != 8)
         return Report(WRONG_LENGTH, "range of the points");
     PointChain &chain = PointChain::Get();
@@ -481,16 +481,16 @@ uint32_t CMF_DBDiff_RealBackupRestore(uint32_t uiLen, void *pData, CFG_LOCAL_DAT
 uint32_t CMF_DBDiff_FileExtraExtractNext(void *, uint16_t *pusLen, void *pOut, uint8_t *pucIsEnd, CFG_LOCAL_DATA *)
 {
     if (!pusLen || !pOut || !pucIsEnd)
-        return Report(NULL_POINTER, "extra information");
+        return Report(PLT_ERR_NULL, "extra information");
     if (*pusLen < PointChain::EXTRA_SIZE)
-        return Report(NO_ROOM, "extra information");
+        return Report(PLT_ERR_FULL, "extra information");
     PointChain::Extra extra;
     if (uint32_t code = PointChain::Get().GetExtra(extra))
         return Report(code, "extra information");
     memcpy(pOut, extra.data(), extra.size());
     *pusLen = static_cast<uint16_t>(extra.size());
     *pucIsEnd = 1;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_DBDiff_FileExtraRestore(uint32_t uiLen, void *pData, CFG_LOCAL_DATA *pstLocal)

@@ -84,7 +84,7 @@ uint32_t PointChain::Open()
     if (m_hasBase && !IsVoid() && (!isWhole || m_sealedAt > Last()))
         m_mayHaveLost = true;
     WriteFiles(); // whoever looks at a start finds them all
-    return OK;
+    return PLT_OK;
 }
 
 void PointChain::ReadFolder()
@@ -135,7 +135,7 @@ void PointChain::TakeFromLog(std::span<const uint8_t> bytes)
 
 void PointChain::Close()
 {
-    if (m_open && !m_log.IsEmpty() && !m_sealed && Settle() == OK && !m_points.empty()) {
+    if (m_open && !m_log.IsEmpty() && !m_sealed && Settle() == PLT_OK && !m_points.empty()) {
         Seal seal{m_points.rbegin()->first};
         m_log.Append({reinterpret_cast<const uint8_t *>(&seal), sizeof seal});
     }
@@ -183,7 +183,7 @@ uint32_t PointChain::Read(uint32_t last, PointHead &head, ChangeBytes &changes)
         return DecodePoint(point.bytes, head, changes);
     std::string bytes;
     if (!plt::ReadAll(Path(last), bytes))
-        return POINT_DAMAGED;
+        return PLT_ERR_POINT_DAMAGED;
     return DecodePoint({reinterpret_cast<const uint8_t *>(bytes.data()), bytes.size()}, head, changes);
 }
 
@@ -203,9 +203,9 @@ uint32_t PointChain::Write(uint32_t last, Point &point)
 uint32_t PointChain::WriteFiles()
 {
     for (auto &[last, point] : Ready().m_points)
-        if (uint32_t code = point.bytes.empty() ? uint32_t(OK) : Write(last, point))
-            return code == PLT_ERR_DISK_FULL ? uint32_t(DISK_FULL) : code;
-    return OK;
+        if (uint32_t code = point.bytes.empty() ? PLT_OK : Write(last, point))
+            return code == PLT_ERR_DISK_FULL ? PLT_ERR_CHECKPOINT_DISK_FULL : code;
+    return PLT_OK;
 }
 
 uint32_t PointChain::Settle()
@@ -215,7 +215,7 @@ uint32_t PointChain::Settle()
         code = plt::CodeOf(errno);
     if (!code)
         code = m_log.Reset();
-    return code ? Report(code, "write the points' files") : OK;
+    return code ? Report(code, "write the points' files") : PLT_OK;
 }
 
 // Without a management file, as on a standby after its batch backup, the first point says what
@@ -243,30 +243,30 @@ uint32_t PointChain::State(bool readPoints)
     std::optional<uint32_t> &state = m_state[readPoints];
     if (!state)
         state = Check(readPoints);
-    return m_broken ? static_cast<uint32_t>(POINT_DAMAGED) : *state;
+    return m_broken ? PLT_ERR_POINT_DAMAGED : *state;
 }
 
 uint32_t PointChain::Check(bool readPoints)
 {
     uint32_t base = Base(), reached = base;
     if (m_points.empty() || IsVoid())
-        return NO_POINT;
+        return PLT_ERR_NO_POINT;
     if (m_points.rbegin()->first <= base)
-        return POINTS_OLDER;
+        return PLT_ERR_POINTS_OLDER;
     for (auto point = m_points.upper_bound(base); point != m_points.end(); ++point) {
         m_suspect = point->first;
         if (point->second.first > reached + 1)
-            return POINT_DAMAGED;
+            return PLT_ERR_POINT_DAMAGED;
         reached = point->first;
         if (!readPoints || point->second.checked)
             continue;
         ChangeBytes changes;
         PointHead &head = point->second.head;
         if (Read(point->first, head, changes) || head.last != point->first || head.first != point->second.first)
-            return POINT_DAMAGED;
+            return PLT_ERR_POINT_DAMAGED;
         point->second.checked = true;
     }
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &changes, std::optional<uint32_t> trial)
@@ -277,7 +277,7 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
     head.first = wraps ? 2 : before + 1;
     Point point{head.first, 0, true, head, EncodePoint(head, changes)};
     if (point.bytes.empty())
-        return NO_MEMORY;
+        return PLT_ERR_MEMORY;
     point.size = static_cast<uint32_t>(point.bytes.size());
 
     if (uint32_t code = SetOwner(""))
@@ -307,7 +307,7 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
         point.bytes = {};
     }
     if (code)
-        return code == PLT_ERR_DISK_FULL ? uint32_t(DISK_FULL) : code;
+        return code == PLT_ERR_DISK_FULL ? PLT_ERR_CHECKPOINT_DISK_FULL : code;
 
     if (!m_hasBase && m_points.empty() && before != 0) {
         m_base = before; // the running database's identifier moves on with this commit
@@ -320,9 +320,9 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
     }
     Put(head.last, std::move(point));
     for (std::optional<uint32_t> &state : m_state)
-        if (!IsVoid() && (state == NO_POINT || state == POINTS_OLDER))
-            state = OK;
-    return OK;
+        if (!IsVoid() && (state == PLT_ERR_NO_POINT || state == PLT_ERR_POINTS_OLDER))
+            state = PLT_OK;
+    return PLT_OK;
 }
 
 uint32_t PointChain::SetBase(uint32_t base)
@@ -340,7 +340,7 @@ uint32_t PointChain::SetBase(uint32_t base)
 uint32_t PointChain::WriteNote(const char *name, const std::string &text)
 {
     const std::string path = Ready().m_folder + "/" + name;
-    uint32_t code = OK;
+    uint32_t code = PLT_OK;
     if (!text.empty()) {
         plt::Replacement file(path);
         file.Write(text.data(), text.size());
@@ -348,7 +348,7 @@ uint32_t PointChain::WriteNote(const char *name, const std::string &text)
     } else if (plt::IsFile(path) && !(code = plt::RemoveFile(path)) && !Flush(m_folder, fsync)) {
         code = plt::CodeOf(errno);
     }
-    return code ? Report(code, name) : OK;
+    return code ? Report(code, name) : PLT_OK;
 }
 
 void PointChain::ReadNotes()
@@ -378,7 +378,7 @@ uint32_t PointChain::ExpectChoice(const std::string &name)
 uint32_t PointChain::SetOwner(const std::string &owner)
 {
     if (owner == Owner())
-        return OK;
+        return PLT_OK;
     uint32_t code = WriteNote(OWNER_NOTE, owner);
     if (!code)
         m_owner = owner;
@@ -388,7 +388,7 @@ uint32_t PointChain::SetOwner(const std::string &owner)
 uint32_t PointChain::SetTrials(std::map<uint32_t, uint32_t> trials)
 {
     if (trials == m_trials)
-        return OK;
+        return PLT_OK;
     std::string text;
     for (auto [last, vs] : trials)
         text += std::to_string(last) + " " + std::to_string(vs) + "\n";
@@ -406,7 +406,7 @@ uint32_t PointChain::EndTrialsFrom(uint32_t last)
 uint32_t PointChain::EndTrial(uint32_t vs)
 {
     if (!m_open) // nothing was put on trial since the start
-        return OK;
+        return PLT_OK;
     std::map<uint32_t, uint32_t> others = m_trials;
     std::erase_if(others, [vs](const auto &trial) { return trial.second == vs; });
     return SetTrials(std::move(others));
@@ -450,7 +450,7 @@ uint32_t PointChain::SetExtra(const Extra &extra)
     const bool hadBase = std::exchange(m_hasBase, true);
     m_hasExtra = true;
     m_extra = extra;
-    return hadBase && WriteExtraInPlace() ? OK : WriteManagement();
+    return hadBase && WriteExtraInPlace() ? PLT_OK : WriteManagement();
 }
 
 // This happens at every commit, and no start needs to know who changed last: the file is neither made anew
@@ -481,10 +481,10 @@ uint32_t PointChain::GetExtra(Extra &extra)
         if (code)
             return code;
         std::copy_n(description.begin() + EXTRA_OFFSET, EXTRA_SIZE, extra.begin());
-        return OK;
+        return PLT_OK;
     }
     extra = m_extra;
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t PointChain::WriteManagement()
@@ -500,7 +500,7 @@ uint32_t PointChain::WriteManagement()
     file.Write(&base, sizeof base);
     file.Write(extra.data(), extra.size());
     uint32_t code = file.Commit(true);
-    return code ? Report(code, "write the base of the points") : OK;
+    return code ? Report(code, "write the base of the points") : PLT_OK;
 }
 
 void PointChain::ReadManagement()
@@ -519,7 +519,7 @@ void PointChain::ReadManagement()
 
 uint32_t PointChain::Delete(uint32_t from, uint32_t to)
 {
-    uint32_t result = OK;
+    uint32_t result = PLT_OK;
     const size_t count = Points().size();
     for (auto point = m_points.lower_bound(from); point != m_points.end() && point->first <= to;) {
         uint32_t last = point->first;
@@ -531,7 +531,7 @@ uint32_t PointChain::Delete(uint32_t from, uint32_t to)
             Erase(last);
     }
     const bool isLogRight = m_log.IsEmpty() || (count == m_points.size() && count != 0);
-    uint32_t code = isLogRight ? uint32_t(OK) : ForgetInLog(from, to);
+    uint32_t code = isLogRight ? PLT_OK : ForgetInLog(from, to);
     return result ? result : code;
 }
 
@@ -550,7 +550,7 @@ uint32_t PointChain::ForgetInLog(uint32_t from, uint32_t to)
 uint32_t PointChain::DropLast()
 {
     if (Points().empty())
-        return OK;
+        return PLT_OK;
     uint32_t last = m_points.rbegin()->first;
     uint32_t code = Delete(last, last);
     Flush(m_folder);
@@ -576,7 +576,7 @@ uint32_t PointChain::DeleteAll()
 
 bool PointChain::SetDamageAside()
 {
-    if (State(true) != POINT_DAMAGED || m_broken)
+    if (State(true) != PLT_ERR_POINT_DAMAGED || m_broken)
         return false;
     SetAside(m_suspect);
     return true;
@@ -584,7 +584,7 @@ bool PointChain::SetDamageAside()
 
 uint32_t PointChain::SetAside(uint32_t from)
 {
-    uint32_t result = Ready().m_log.IsEmpty() ? uint32_t(OK) : Settle();
+    uint32_t result = Ready().m_log.IsEmpty() ? PLT_OK : Settle();
     m_mayHaveLost = false; // who sets points aside knows
     while (!m_points.empty() && m_points.rbegin()->first >= from) {
         uint32_t last = m_points.rbegin()->first;

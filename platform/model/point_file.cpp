@@ -159,10 +159,10 @@ std::vector<uint8_t> EncodePoint(const PointHead &head, const ChangeBytes &chang
 uint32_t DecodePoint(std::span<const uint8_t> bytes, PointHead &head, ChangeBytes &changes)
 {
     if (bytes.size() < HEAD_SIZE || memcmp(bytes.data(), MAGIC, MAGIC_SIZE) != 0)
-        return POINT_DAMAGED;
+        return PLT_ERR_POINT_DAMAGED;
     const uint32_t headCrc = ntohl(Load<uint32_t>(&bytes[HEAD_CRC]));
     if (headCrc != 0 && headCrc != Crc(bytes.data(), HEAD_CRC)) // older files have none
-        return POINT_DAMAGED;
+        return PLT_ERR_POINT_DAMAGED;
     uint32_t numbers[7];
     memcpy(numbers, bytes.data() + MAGIC_SIZE, sizeof numbers);
     for (uint32_t &number : numbers)
@@ -171,11 +171,11 @@ uint32_t DecodePoint(std::span<const uint8_t> bytes, PointHead &head, ChangeByte
     std::span<const uint8_t> data = bytes.subspan(HEAD_SIZE);
     if (numbers[5] != data.size() || numbers[6] != Crc(data.data(), data.size()) ||
         !Decompress(data.data(), data.size(), changes))
-        return POINT_DAMAGED;
+        return PLT_ERR_POINT_DAMAGED;
     size_t at = 0;
     for (PLT_CHANGE change; NextChange(changes, at, change);)
         ;
-    return at == changes.size() ? OK : POINT_DAMAGED;
+    return at == changes.size() ? PLT_OK : PLT_ERR_POINT_DAMAGED;
 }
 
 } // namespace model

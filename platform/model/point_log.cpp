@@ -152,7 +152,7 @@ uint32_t PointLog::WriteBlocks(std::span<const uint8_t> record)
     uint32_t count = BlocksFor(record.size());
     Blocks blocks = NewBlocks(count);
     if (!blocks)
-        return NO_MEMORY;
+        return PLT_ERR_MEMORY;
     RecordHead head{{}, m_round, m_next, static_cast<uint32_t>(record.size()), 0};
     memcpy(head.magic, MAGIC, sizeof head.magic);
     head.crc = CrcOf(head, record.data());
@@ -163,7 +163,7 @@ uint32_t PointLog::WriteBlocks(std::span<const uint8_t> record)
     if (!PLT_MustFail(PLT_FAIL_WRITE) && pwrite(m_file, blocks.get(), size_t(size), off_t(m_next) * BLOCK) == size) {
         m_next += count;
         m_hasRecords = !record.empty();
-        return OK;
+        return PLT_OK;
     }
     uint32_t code = plt::CodeOf(errno ? errno : EIO);
     // What was refused must not come back after a restart.
@@ -175,13 +175,13 @@ uint32_t PointLog::WriteBlocks(std::span<const uint8_t> record)
 
 uint32_t PointLog::Append(std::span<const uint8_t> record)
 {
-    return Fits(record.size()) ? WriteBlocks(record) : uint32_t(NO_ROOM);
+    return Fits(record.size()) ? WriteBlocks(record) : PLT_ERR_FULL;
 }
 
 uint32_t PointLog::Reset()
 {
     if (m_file < 0)
-        return OK;
+        return PLT_OK;
     ++m_round;
     m_next = 0;
     return WriteBlocks({}); // an empty record: the old ones are of another round

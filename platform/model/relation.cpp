@@ -21,11 +21,11 @@ uint32_t FindRows(uint32_t cdb, uint32_t rdb, const MIM_CLASS_INFO &info, const 
 {
     uint32_t code = ForEach({cdb, rdb, info.usTblId}, where, [&](std::span<const uint8_t> row) -> uint32_t {
         if (!RowFits(info, row.size()))
-            return DOES_NOT_FIT;
+            return PLT_ERR_DOES_NOT_FIT;
         rows.emplace_back(row.begin(), row.end());
-        return OK;
+        return PLT_OK;
     });
-    return code == NO_TABLE ? OK : code;
+    return code == PLT_DB_NO_TABLE ? PLT_OK : code;
 }
 
 // The objects that go together with one, and what stands against it.
@@ -40,13 +40,13 @@ public:
         Row row(info, bytes.data());
         Object id{info.uiCid, row.Index()};
         if (!m_found.emplace(id, true).second)
-            return OK;
+            return PLT_OK;
         for (const Relation &relation : m_block.RelationsOf(info.uiCid)) {
             const MIM_CLASS_INFO *child = m_block.Find(relation.child);
             Where refers;
             refers.Is(static_cast<uint8_t>(relation.fid), id.second);
             std::vector<std::vector<uint8_t>> rows;
-            uint32_t code = child ? FindRows(m_request.uiCdbId, m_request.uiRdbId, *child, refers, rows) : uint32_t(OK);
+            uint32_t code = child ? FindRows(m_request.uiCdbId, m_request.uiRdbId, *child, refers, rows) : PLT_OK;
             for (std::vector<uint8_t> &found : rows) {
                 if (code)
                     break;
@@ -59,7 +59,7 @@ public:
                 return code;
         }
         m_rows.emplace_back(&info, std::move(bytes));
-        return OK;
+        return PLT_OK;
     }
     // Whether an object that stays refers to one that would go.
     bool IsRefused() const
@@ -79,7 +79,7 @@ public:
                     CMF_ConfigObjMsgProcess(m_request.pClassRelMap, session, m_request.uiObjId, block, local))
                 return code;
         }
-        return OK;
+        return PLT_OK;
     }
 
 private:
@@ -103,7 +103,7 @@ bool SetKey(const MIM_REL_REQ &request, const void *command, const MIM_FIELD_INF
         uint32_t index = 0;
         uint16_t kind = 0, length = sizeof index;
         return CMF_QueryIndexByName(request.uiCdbId, request.uiRdbId, request.stPub.uiActVr, value, field.length,
-                                    &index, &kind, &length, nullptr) == OK &&
+                                    &index, &kind, &length, nullptr) == PLT_OK &&
                row.SetNumber(to.usFid, index);
     }
     auto *text = reinterpret_cast<const char *>(value);
@@ -122,11 +122,11 @@ uint32_t FindObject(const MIM_REL_REQ &request, const MIM_CLASS_INFO &info, cons
     for (uint32_t i = 0; i < info.usKeyNum; ++i) {
         const MIM_FIELD_INFO &field = *FieldOf(info, info.pusKeyFid[i]);
         if (!SetKey(request, command, field, wanted))
-            return NOT_FOUND;
+            return PLT_ERR_NOT_FOUND;
         key.Bytes(static_cast<uint8_t>(field.usFid), wanted.View().Value(field));
     }
     uint32_t code = FirstRecord({request.uiCdbId, request.uiRdbId, info.usTblId}, key, row);
-    return code || RowFits(info, row.size()) ? code : uint32_t(DOES_NOT_FIT);
+    return code || RowFits(info, row.size()) ? code : PLT_ERR_DOES_NOT_FIT;
 }
 
 } // namespace
@@ -135,35 +135,37 @@ uint32_t MIM_LIB_ProcessClassRelAction(MIM_REL_REQ *pstReq, uint32_t uiCid, cons
                                        CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstReq || !pstObjRec || !pucHandled)
-        return Report(NULL_POINTER, "relation request");
+        return Report(PLT_ERR_NULL, "relation request");
     *pucHandled = 0;
     const ClassBlock *block = Model();
     const MIM_CLASS_INFO *info = block ? block->Find(uiCid) : nullptr;
     if (!info || KindOf(uiCid) != PLT_KIND_ORDINARY)
-        return OK;
+        return PLT_OK;
     std::vector<uint8_t> row;
     uint32_t code = FindObject(*pstReq, *info, pstObjRec, row);
     if (code)
-        return code == NOT_FOUND || code == NO_TABLE ? OK : Report(code, info->acName); // the writer reports it
+        return code == PLT_ERR_NOT_FOUND || code == PLT_DB_NO_TABLE
+                   ? PLT_OK
+                   : Report(code, info->acName); // the writer reports it
     if (info->usVsFid)
         pstReq->stPub.uiActVr = Row(*info, row.data()).Vs();
     if (block->RelationsOf(uiCid).empty())
-        return OK;
+        return PLT_OK;
 
     Removal removal(*block, *pstReq);
     if ((code = removal.Collect(*info, std::move(row))))
         return Report(code, "objects that refer to a deleted one");
     if (removal.IsRefused())
-        return STILL_REFERRED_TO;
+        return PLT_ERR_STILL_REFERRED_TO;
     if (removal.IsAlone())
-        return OK;
+        return PLT_OK;
     CFG_SESSION_CB *session = DEP_GetSessionCB(pstReq->usSessionId);
     if (!session)
-        return NO_SESSION;
+        return PLT_ERR_NO_SESSION;
     if ((code = removal.Delete(session, pstLocal)))
         return Report(code, "delete what refers to an object");
     *pucHandled = 1;
-    return OK;
+    return PLT_OK;
 }
 
 bool MIM_LIB_AtomIsValid(uint16_t usSessionId, const DEP_ATOM_CB *pstAtom)
@@ -184,6 +186,6 @@ bool MIM_LIB_AtomIsValid(uint16_t usSessionId, const DEP_ATOM_CB *pstAtom)
     std::vector<uint8_t> today;
     uint32_t code = FirstRecord({cdb, rdb, info->usTblId}, key, today);
     if (op == 0 || op == 2)
-        return (code == OK) == (op == 0);
-    return code == OK && (!pstAtom->pBefore || memcmp(pstAtom->pBefore, today.data(), today.size()) != 0);
+        return (code == PLT_OK) == (op == 0);
+    return code == PLT_OK && (!pstAtom->pBefore || memcmp(pstAtom->pBefore, today.data(), today.size()) != 0);
 }

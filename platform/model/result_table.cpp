@@ -37,7 +37,7 @@ std::string TableName(uint32_t vs)
 uint32_t DepositoryDb(uint32_t &db)
 {
     uint32_t code = CFG_GetDepositoryDBID(&db, nullptr);
-    return code ? Report(code, "depository database") : OK;
+    return code ? Report(code, "depository database") : PLT_OK;
 }
 
 uint32_t MakeTable(uint32_t db, uint32_t vs, uint16_t &table)
@@ -79,7 +79,7 @@ public:
     {
         const CFG_SESSION_CB *record = DEP_GetSessionCB(m_session);
         if (!record)
-            return NO_SESSION;
+            return PLT_ERR_NO_SESSION;
         uint32_t code = DepositoryDb(m_table.db);
         if (!code)
             code = MIM_LIB_GetRsltseqTblId(record->uiVrId, m_table.db, &m_table.id, nullptr);
@@ -110,13 +110,13 @@ std::map<uint16_t, uint32_t> g_nodes; // configuration identifier by session
 uint32_t MIM_LIB_GetRsltseqTblId(uint32_t uiVsId, uint32_t uiDepDbId, uint16_t *pusTblId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t code = MIM_LIB_RealGetRsltseqTblId(uiVsId, uiDepDbId, pusTblId, pstLocal);
-    return code == NO_TABLE ? MakeTable(uiDepDbId, uiVsId, *pusTblId) : code;
+    return code == PLT_DB_NO_TABLE ? MakeTable(uiDepDbId, uiVsId, *pusTblId) : code;
 }
 
 uint32_t MIM_LIB_RealGetRsltseqTblId(uint32_t uiVsId, uint32_t uiDbId, uint16_t *pusTblId, CFG_LOCAL_DATA *)
 {
     if (!pusTblId)
-        return Report(NULL_POINTER, "result table");
+        return Report(PLT_ERR_NULL, "result table");
     return CMF_TPC_GetTblId(uiDbId, TableName(uiVsId).c_str(), pusTblId);
 }
 
@@ -140,7 +140,7 @@ uint32_t PLT_DmPersist(uint16_t usSessionId)
     if (uint32_t code = DEP_SessionGetDBID(usSessionId, &cdb, &rdb))
         return code;
     if (cdb == NONE)
-        return OK;
+        return PLT_OK;
     PointChain &chain = PointChain::Get();
     size_t points = chain.Points().size();
     uint32_t code = WriteCommitPoint(cdb, rdb, usSessionId, g_pstCfgThis);
@@ -150,7 +150,7 @@ uint32_t PLT_DmPersist(uint16_t usSessionId)
         if (!code) {
             // The change is in force. Counters that could not be kept are written with the next one.
             CMF_IndexCommit(usSessionId, rdb, cdb, 0, nullptr);
-            return OK;
+            return PLT_OK;
         }
         if (chain.Points().size() > points)
             chain.DropLast();
@@ -162,7 +162,7 @@ uint32_t PLT_DmPersist(uint16_t usSessionId)
 uint32_t CMF_GetRsltTblRecNum(uint16_t usSessionId, uint32_t *puiNum, CFG_LOCAL_DATA *)
 {
     if (!puiNum)
-        return Report(NULL_POINTER, "number of results");
+        return Report(PLT_ERR_NULL, "number of results");
     *puiNum = 0;
     Where mine = OfSession(usSessionId);
     return ForEachTable([&](const Table &table) {
@@ -177,12 +177,12 @@ uint32_t CMF_ClearCfgRsltSeqTab(uint16_t usSessionId, CFG_LOCAL_DATA *)
 {
     const CFG_SESSION_CB *session = DEP_GetSessionCB(usSessionId);
     if (!session)
-        return NO_SESSION;
+        return PLT_ERR_NO_SESSION;
     Table table;
     uint32_t code = DepositoryDb(table.db);
     if (!code)
         code = MIM_LIB_RealGetRsltseqTblId(session->uiVrId, table.db, &table.id, nullptr);
-    return code == NO_TABLE ? OK : code ? code : DeleteRecords(table, OfSession(usSessionId));
+    return code == PLT_DB_NO_TABLE ? PLT_OK : code ? code : DeleteRecords(table, OfSession(usSessionId));
 }
 
 uint32_t CMF_ClearLsCfgRsltSeqTab(uint16_t usSessionId, CFG_LOCAL_DATA *)
@@ -200,20 +200,20 @@ uint32_t CMF_RecreateRsltSeqTbl(uint32_t, uint32_t uiVsId, CFG_LOCAL_DATA *)
         code = MIM_LIB_RealGetRsltseqTblId(uiVsId, db, &table, nullptr);
     if (!code)
         code = CMF_TPC_DropTbl(db, table);
-    return code && code != NO_TABLE ? Report(code, "result table") : MakeTable(db, uiVsId, table);
+    return code && code != PLT_DB_NO_TABLE ? Report(code, "result table") : MakeTable(db, uiVsId, table);
 }
 
 uint32_t CMF_CfgResultTable_GetDiffVRList(uint16_t usSessionId, uint32_t **ppuiVsId, uint32_t *puiNum,
                                           uint32_t *puiAddVs0, CFG_LOCAL_DATA *)
 {
     if (!ppuiVsId || !puiNum || !puiAddVs0)
-        return Report(NULL_POINTER, "virtual systems");
+        return Report(PLT_ERR_NULL, "virtual systems");
     std::set<uint32_t> found;
     Where mine = OfSession(usSessionId);
     uint32_t code = ForEachTable([&](const Table &table) {
         return ForEach(table, mine, [&](std::span<const uint8_t> record) {
             found.insert(Load<MIM_RSLT_REC>(record.data()).uiVrId);
-            return OK;
+            return PLT_OK;
         });
     });
     if (code)
@@ -222,10 +222,10 @@ uint32_t CMF_CfgResultTable_GetDiffVRList(uint16_t usSessionId, uint32_t **ppuiV
     uint32_t bytes = static_cast<uint32_t>((found.size() + 1) * sizeof(uint32_t));
     *ppuiVsId = static_cast<uint32_t *>(QEB_Malloc_F(g_uiCmfMemPt, bytes, __FILE__, __LINE__));
     if (!*ppuiVsId)
-        return Report(NO_MEMORY, "virtual systems");
+        return Report(PLT_ERR_MEMORY, "virtual systems");
     std::copy(found.begin(), found.end(), *ppuiVsId);
     *puiNum = static_cast<uint32_t>(found.size());
-    return OK;
+    return PLT_OK;
 }
 
 uint32_t CMF_CfgResultTable_InitFromCheckPoints(uint16_t usSessionId, uint32_t uiVsId, uint32_t uiFirst,
@@ -234,11 +234,11 @@ uint32_t CMF_CfgResultTable_InitFromCheckPoints(uint16_t usSessionId, uint32_t u
     Results results(usSessionId);
     if (uint32_t code = results.Begin())
         return code;
-    uint32_t failed = OK;
+    uint32_t failed = PLT_OK;
     uint32_t code = ForEachObjectBetween(uiVsId, uiFirst, uiLast, [&](const ObjectHistory &object) {
         Operation op = !object.before ? CREATE : !object.after ? DELETE : SET;
         failed = results.Add(object.info->uiCid, object.index, op, object.vs);
-        return failed == OK;
+        return failed == PLT_OK;
     });
     return code ? code : failed;
 }
@@ -246,7 +246,7 @@ uint32_t CMF_CfgResultTable_InitFromCheckPoints(uint16_t usSessionId, uint32_t u
 uint32_t MIM_UpdateCDBNode(const MIM_CDB_NODE *pstNode, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstNode)
-        return Report(NULL_POINTER, "candidate node");
+        return Report(PLT_ERR_NULL, "candidate node");
     return MIM_UpdateCDBNodeConfigID(pstNode->usSessionId, pstNode->uiConfigId, pstLocal);
 }
 
@@ -255,7 +255,7 @@ uint32_t MIM_UpdateCDBNodeConfigID(uint16_t usSessionId, uint32_t uiConfigId, CF
     const CFG_SESSION_CB *session = DEP_GetSessionCB(usSessionId);
     if (usSessionId != SESSION_NONE && session)
         g_nodes[usSessionId] = uiConfigId ? uiConfigId : DEP_VsConfigIDGet(session->uiLrId, session->uiVrId);
-    return OK;
+    return PLT_OK;
 }
 
 void MIM_DeleteCDBNode(uint16_t usSessionId)
@@ -274,22 +274,22 @@ uint32_t IsUntouched(const PLT_CHANGE *change, void *context)
     const MIM_CLASS_INFO *info = Model() ? Model()->FindTable(change->usTblId) : nullptr;
     const uint8_t *known = change->pucOld ? change->pucOld : change->pucNew;
     if (!info || !known)
-        return OK;
+        return PLT_OK;
     if (!RowFits(*info, change->pucOld ? change->uiOldLen : change->uiNewLen))
-        return DOES_NOT_FIT;
+        return PLT_ERR_DOES_NOT_FIT;
     Where key;
     Row row(*info, known);
     for (uint32_t i = 0; i < info->usKeyNum; ++i)
         key.Bytes(static_cast<uint8_t>(info->pusKeyFid[i]), row.Value(*FieldOf(*info, info->pusKeyFid[i])));
     std::vector<uint8_t> today;
     uint32_t code = FirstRecord({NONE, rdb, change->usTblId}, key, today);
-    if (code == NOT_FOUND)
-        return change->pucOld ? EXISTS : OK;
+    if (code == PLT_ERR_NOT_FOUND)
+        return change->pucOld ? PLT_ERR_EXISTS : PLT_OK;
     if (code)
         return code;
     bool same =
         change->pucOld && today.size() == change->uiOldLen && memcmp(today.data(), change->pucOld, today.size()) == 0;
-    return same ? OK : EXISTS;
+    return same ? PLT_OK : PLT_ERR_EXISTS;
 }
 
 } // namespace
@@ -299,7 +299,7 @@ bool MIM_CheckCurrentCDBConflict(uint16_t usSessionId, uint32_t, CFG_LOCAL_DATA 
     uint32_t cdb = NONE, rdb = NONE;
     if (DEP_SessionGetDBID(usSessionId, &cdb, &rdb))
         return true;
-    return cdb != NONE && PLT_StoreChanges(cdb, IsUntouched, &rdb) != OK;
+    return cdb != NONE && PLT_StoreChanges(cdb, IsUntouched, &rdb) != PLT_OK;
 }
 
 std::string model::DumpResults()
@@ -311,7 +311,7 @@ std::string model::DumpResults()
             text += "session " + std::to_string(record.usSsnId) + " class " + std::to_string(record.uiCid) +
                     " object " + std::to_string(record.uiIid) + " operation " + std::to_string(record.usOp) +
                     " virtual system " + std::to_string(record.uiVrId) + "\n";
-            return OK;
+            return PLT_OK;
         });
     });
     return text;

@@ -24,7 +24,7 @@ using Words = std::vector<std::string>;
 bool Complain(const std::string &where, const char *what)
 {
     fprintf(stderr, "%s: %s\n", where.c_str(), what);
-    CMF_Diag(0, WRONG_ARGUMENT, "%s: %s", where.c_str(), what);
+    CMF_Diag(0, PLT_ERR_ARGUMENT, "%s: %s", where.c_str(), what);
     return false;
 }
 

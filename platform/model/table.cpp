@@ -28,7 +28,7 @@ uint32_t FirstRecord(const Table &table, const CMF_DB_CONDS *conds, std::vector<
 {
     uint32_t length = RecordLength(table);
     if (!length)
-        return NO_TABLE;
+        return PLT_DB_NO_TABLE;
     record.resize(length);
     CMF_DB_RECBUF buffer{static_cast<uint16_t>(length), 1, length, length, record.data()};
     return CMF_TPC_SelectFirstRec(table.cdb, table.db, table.id, conds, &ALL_FIELDS, &buffer);
@@ -43,7 +43,7 @@ uint32_t InsertOrReplace(const Table &table, std::span<const uint8_t> record, co
 {
     StoreLock lock;
     uint32_t code = InsertRecord(table, record);
-    if (code != EXISTS)
+    if (code != PLT_ERR_EXISTS)
         return code;
     if ((code = DeleteRecords(table, key)))
         return code;
@@ -68,8 +68,8 @@ uint32_t CountRecords(const Table &table, const CMF_DB_CONDS *conds, uint32_t &c
 Records::Records(const Table &table, const CMF_DB_CONDS *conds) : m_table(table)
 {
     m_length = RecordLength(table);
-    m_code = m_length ? CMF_TPC_BeginSelect(table.cdb, table.db, table.id, conds, &ALL_FIELDS, &m_select)
-                      : uint32_t(NO_TABLE);
+    m_code =
+        m_length ? CMF_TPC_BeginSelect(table.cdb, table.db, table.id, conds, &ALL_FIELDS, &m_select) : PLT_DB_NO_TABLE;
 }
 
 Records::~Records()
@@ -104,12 +104,12 @@ void Records::Fetch()
     CMF_DB_RECBUF buffer{static_cast<uint16_t>(m_length), static_cast<uint16_t>(std::min(m_room / m_length, 0xFFFFu)),
                          m_room, m_length, m_buffer.get()};
     uint32_t code = CMF_TPC_FetchSelectRec(m_table.cdb, m_select, &buffer);
-    if (code == OK && buffer.usRecNum) {
+    if (code == PLT_OK && buffer.usRecNum) {
         m_left = buffer.usRecNum;
         m_at = m_buffer.get();
         return;
     }
-    m_code = code == NOT_FOUND ? OK : code;
+    m_code = code == PLT_ERR_NOT_FOUND ? PLT_OK : code;
     CMF_TPC_EndSelect(m_table.cdb, m_select);
     m_select = NONE;
 }

@@ -14,28 +14,7 @@
 namespace model
 {
 
-enum Result : uint32_t {
-    OK = PLT_OK,
-    NULL_POINTER = PLT_ERR_NULL,
-    WRONG_ARGUMENT = PLT_ERR_ARGUMENT,
-    NO_MEMORY = PLT_ERR_MEMORY,
-    NO_SESSION = PLT_ERR_NO_SESSION,
-    DOES_NOT_FIT = PLT_ERR_DOES_NOT_FIT,
-    OTHER_VERSION = PLT_ERR_OTHER_VERSION,
-    WRONG_LENGTH = 0x00800299,
-    DISK_FULL = PLT_ERR_CHECKPOINT_DISK_FULL,
-    STILL_REFERRED_TO = PLT_ERR_STILL_REFERRED_TO,
-    CHECKPOINT_MISSING = PLT_ERR_CHECKPOINT_MISSING,
-    NO_POINT = PLT_ERR_NO_POINT,
-    POINT_DAMAGED = PLT_ERR_POINT_DAMAGED,
-    MERGE_ENDED_EARLY = PLT_ERR_MERGE_ENDED_EARLY,
-    POINTS_OLDER = PLT_ERR_POINTS_OLDER,
-    NO_ROOM = PLT_ERR_FULL,
-    NO_TABLE = PLT_DB_NO_TABLE,
-    EXISTS = PLT_ERR_EXISTS,
-    NOT_FOUND = PLT_ERR_NOT_FOUND,
-    NO_DATABASE = PLT_DB_NO_NAME,
-};
+inline constexpr uint32_t WRONG_LENGTH = 0x00800299; // a packed record that is shorter or longer than its kind
 
 inline constexpr uint32_t NONE = 0xFFFFFFFF;
 inline constexpr uint32_t RUNNING_DESCRIPTION = 15572; // bytes
@@ -115,7 +94,7 @@ public:
 private:
     void Fetch();
     Table m_table;
-    uint32_t m_select = NONE, m_length = 0, m_left = 0, m_code = OK;
+    uint32_t m_select = NONE, m_length = 0, m_left = 0, m_code = PLT_OK;
     const uint8_t *m_at = nullptr;
     uint32_t m_room = 0;
     std::unique_ptr<uint8_t[]> m_buffer;

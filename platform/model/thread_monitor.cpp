@@ -88,9 +88,9 @@ Monitor &TheMonitor()
 uint32_t MIM_ThreadMonitorBegin(const MIM_THREAD_MONITOR *pstPara, uint32_t uiCid)
 {
     if (!pstPara)
-        return model::Report(model::NULL_POINTER, "thread monitor");
+        return model::Report(PLT_ERR_NULL, "thread monitor");
     TheMonitor().Begin(*pstPara, uiCid);
-    return model::OK;
+    return PLT_OK;
 }
 
 void MIM_ThreadMonitorEnd(uint32_t)

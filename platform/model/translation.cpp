@@ -46,16 +46,16 @@ uint32_t ReadRows(uint32_t db, const MIM_CLASS_INFO &info, std::vector<NewRow> &
 {
     const uint32_t code = ForEach({NONE, db, info.usTblId}, nullptr, [&](std::span<const uint8_t> row) -> uint32_t {
         if (!RowFits(info, row.size()))
-            return DOES_NOT_FIT;
+            return PLT_ERR_DOES_NOT_FIT;
         rows.emplace_back(Row(info, row.data()));
-        return OK;
+        return PLT_OK;
     });
-    return code == NO_TABLE ? OK : code;
+    return code == PLT_DB_NO_TABLE ? PLT_OK : code;
 }
 
 uint32_t Refuse(const MIM_CLASS_INFO &info, const std::string &why)
 {
-    return Report(DOES_NOT_FIT, (std::string(info.acName) + ": " + why).c_str());
+    return Report(PLT_ERR_DOES_NOT_FIT, (std::string(info.acName) + ": " + why).c_str());
 }
 
 // ---- One row
@@ -133,7 +133,7 @@ public:
                 if (IsSaved(&info))
                     if (uint32_t code = (this->*step)(info))
                         return code;
-        return OK;
+        return PLT_OK;
     }
 
 private:
@@ -157,7 +157,7 @@ private:
                 return std::ranges::any_of(defaults,
                                            [&](auto &one) { return std::ranges::equal(one.Bytes(), row.Bytes()); });
             };
-            return std::ranges::all_of(rows, isDefault) ? OK : Refuse(info, "the class is gone");
+            return std::ranges::all_of(rows, isDefault) ? PLT_OK : Refuse(info, "the class is gone");
         }
         Class &made = m_classes[info.uiCid];
         for (const NewRow &row : rows)
@@ -168,7 +168,7 @@ private:
             Translate(old.View(), row);
             made.oldDefaults.insert(KeyOf(row.View()));
         }
-        return OK;
+        return PLT_OK;
     }
 
     uint32_t AddDefaults(const MIM_CLASS_INFO &info)
@@ -193,7 +193,7 @@ private:
                 made.added.push_back(std::move(row));
             }
         }
-        return OK;
+        return PLT_OK;
     }
 
     // False: what the default record refers to was deleted, and it goes with that.
@@ -219,12 +219,12 @@ private:
             return code;
         for (const NewRow &row : made.rows)
             if (uint32_t code = InsertRecord(table, row.Bytes()))
-                return code == EXISTS ? Refuse(info, "two objects get one key") : code;
+                return code == PLT_ERR_EXISTS ? Refuse(info, "two objects get one key") : code;
         for (NewRow &row : made.added)
             if (FollowReferences(row))
-                if (uint32_t code = InsertRecord(table, row.Bytes()); code && code != EXISTS)
+                if (uint32_t code = InsertRecord(table, row.Bytes()); code && code != PLT_ERR_EXISTS)
                     return code;
-        return OK;
+        return PLT_OK;
     }
 
     const uint32_t m_db, m_ownBase, m_otherBase;
@@ -251,14 +251,14 @@ uint32_t TakeVersion(const Scratch &base, const Scratch &work)
 uint32_t PLT_DmTranslate(uint32_t uiRdbId, const char *szOwnFolder, const char *szOtherFolder, const char *szPath)
 {
     if (!szOwnFolder || !szOtherFolder || !szPath || !Model())
-        return Report(NULL_POINTER, "translation");
+        return Report(PLT_ERR_NULL, "translation");
     const std::string own = szOwnFolder, other = szOtherFolder;
     const Scratch work("trwork", uiRdbId), master("trmaster", other + "/master");
     const Scratch ownBase("trownbase", own + "/base_config.dat"), otherBase("trbase", other + "/base_config.dat");
     for (const Scratch *one : {&work, &master, &ownBase, &otherBase})
         if (one->code)
             return Report(one->code, one->Name());
-    uint32_t code = OK;
+    uint32_t code = PLT_OK;
     const std::unique_ptr<ClassBlock> block = ClassBlock::Read(master.id, code);
     if (block)
         code = Translation(work.id, ownBase.id, otherBase.id, *block).Run();

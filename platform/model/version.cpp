@@ -36,14 +36,14 @@ uint32_t FirstNumbers(uint32_t rdb, RunningTable table, std::set<uint32_t> &numb
 {
     const MIM_CLASS_INFO *info = ClassOf(table);
     if (!info || !info->usFieldNum)
-        return OK;
+        return PLT_OK;
     uint32_t code = ForEach({NONE, rdb, table}, nullptr, [&](std::span<const uint8_t> row) -> uint32_t {
         if (!RowFits(*info, row.size()))
-            return DOES_NOT_FIT;
+            return PLT_ERR_DOES_NOT_FIT;
         numbers.insert(Row(*info, row.data()).Number(info->pstField[0]));
-        return OK;
+        return PLT_OK;
     });
-    return code == NO_TABLE ? OK : code;
+    return code == PLT_DB_NO_TABLE ? PLT_OK : code;
 }
 
 // {1 location, 2 code} for each location; `all`: also for those that have one.
@@ -52,7 +52,7 @@ uint32_t GiveLocationCodes(uint32_t rdb, bool all)
     const MIM_CLASS_INFO *info = ClassOf(LOCATION_CODES);
     Table table{NONE, rdb, LOCATION_CODES};
     if (!info || info->usFieldNum < 2 || !RecordLength(table))
-        return OK;
+        return PLT_OK;
     std::set<uint32_t> locations, known;
     uint32_t code = FirstNumbers(rdb, LOCATIONS, locations);
     if (!code)
@@ -79,7 +79,7 @@ uint32_t GiveLocationCodes(uint32_t rdb, bool all)
         if (!code)
             code = InsertOrReplace(table, row.Bytes(), key);
     }
-    return code ? Report(code, "verification codes of locations") : OK;
+    return code ? Report(code, "verification codes of locations") : PLT_OK;
 }
 
 struct Version {
@@ -136,7 +136,7 @@ uint32_t MIM_InitCompVeriCodeTableRec(uint32_t uiMasterDbId, uint32_t uiRdbId, C
 {
     Table table{NONE, uiMasterDbId, 0};
     uint32_t code = CMF_TPC_GetTblId(uiMasterDbId, COMPONENT_CODES, &table.id);
-    if (code == NO_TABLE)
+    if (code == PLT_DB_NO_TABLE)
         code = TableDefinition(COMPONENT_CODES)
                    .Number("component")
                    .Field("code", 19, 8)
@@ -151,10 +151,10 @@ uint32_t MIM_InitCompVeriCodeTableRec(uint32_t uiMasterDbId, uint32_t uiRdbId, C
         Store(record + 4, NewCode());
         if (!code)
             code = InsertRecord(table, record);
-        if (code == EXISTS)
-            code = OK;
+        if (code == PLT_ERR_EXISTS)
+            code = PLT_OK;
     }
-    return code ? Report(code, "verification codes of components") : OK;
+    return code ? Report(code, "verification codes of components") : PLT_OK;
 }
 
 uint32_t CMF_VerifyMimVersion(const char *szDbName, const char *szPath, uint32_t *puiResult, uint32_t)
@@ -165,13 +165,13 @@ uint32_t CMF_VerifyMimVersion(const char *szDbName, const char *szPath, uint32_t
     if (szPath && *szPath)
         code = PLT_ReadDesc(szPath, description.data(), &length);
     else
-        code = szDbName ? CMF_TPC_GetDBDesc(szDbName, &length, description.data()) : uint32_t(NULL_POINTER);
+        code = szDbName ? CMF_TPC_GetDBDesc(szDbName, &length, description.data()) : PLT_ERR_NULL;
     Version wanted{};
     if (!code)
         code = MasterVersion(wanted);
     if (!code && !(VersionIn(description.data(), 16) == wanted))
-        code = OTHER_VERSION;
+        code = PLT_ERR_OTHER_VERSION;
     if (puiResult)
         *puiResult = code;
-    return code ? Report(code, "data-model version") : OK;
+    return code ? Report(code, "data-model version") : PLT_OK;
 }

@@ -22,7 +22,7 @@ uint32_t Build(const MIM_WHITE_LIST *list, bool actions, CFG_LOCAL_DATA *local)
 {
     const ClassBlock *block = Model();
     if (!list || !block || !CMF_LOCATION_GetInfoCodeManager(local))
-        return OK;
+        return PLT_OK;
     CFG_INFOCODE_PARAS answer{};
     answer.uiInfoCode = list->uiInfoCode;
     for (uint32_t i = 0; i < list->uiNum && answer.uiParaNum < NAMES_IN_ANSWER; ++i) {
@@ -51,7 +51,7 @@ uint32_t MIM_ClassWhiteList_MakeReadyByCond(uint32_t uiCond, uint32_t uiInfoCode
 {
     const ClassBlock *block = Model();
     if (!block)
-        return Report(NOT_FOUND, "no model");
+        return Report(PLT_ERR_NOT_FOUND, "no model");
     uint8_t bit = uiCond ? WHITE_WHILE_RESTORE_WAITS : WHITE_WHILE_LOCKED;
     g_classes.clear();
     for (const MIM_CLASS_INFO &info : block->Classes())
@@ -59,7 +59,7 @@ uint32_t MIM_ClassWhiteList_MakeReadyByCond(uint32_t uiCond, uint32_t uiInfoCode
             g_classes.push_back(info.uiCid);
     g_list = {1, uiInfoCode, static_cast<uint32_t>(g_classes.size()), g_classes.data()};
     g_exists = true;
-    return OK;
+    return PLT_OK;
 }
 
 void MIM_ClassWhiteList_SetEnableState(MIM_WHITE_LIST *pstList, uint32_t uiEnable)
