@@ -325,10 +325,9 @@ uint32_t Answer(DEP_HMAC_RES *pstRes, uint32_t uiRet)
 
 void dep::MendIntegrityKey()
 {
-    constexpr uint32_t LOST = 0x0080024D;
     const std::string path = KeyPath();
     if (!path.empty() && MendKey(path))
-        CMF_Diag(0, LOST, "%s was damaged or lost; its copy is taken", path.c_str());
+        CMF_Diag(0, PLT_ERR_FILE_MISSING, "%s was damaged or lost; its copy is taken", path.c_str());
 }
 
 bool DEP_NeedHmacChk(void)

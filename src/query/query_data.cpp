@@ -7,6 +7,7 @@
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "platform/message/view.h"
+#include "session/session.h"
 
 namespace
 {
@@ -217,13 +218,10 @@ uint32_t CFG_QueryDataOrgReqOnFailOver(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal
 {
     if (!pstMsg || !pstLocal || !ppstRsp)
         return Fail(CFG_ERR_PARA_NULLPTR, "QueryDataOrgReq");
-    struct Domain {
-        uint32_t uiLrID, uiVrID;
-    };
     if (FirstBlockType(pstMsg) != CFG_QUERY_BLOCK_DOMAIN ||
-        MsgField<uint16_t>(pstMsg, FIRST_BLOCK + 2) < sizeof(Domain))
+        MsgField<uint16_t>(pstMsg, FIRST_BLOCK + 2) < sizeof(DomainId))
         return AnswerFirst(pstMsg, CFG_ERR_DATAQUERY_ON_FAILOVER, "QueryOnFailOver", pstLocal, ppstRsp);
-    const auto stDomain = MsgField<Domain>(pstMsg, FIRST_BLOCK + sizeof(CFG_CFGI_BLOCK));
+    const auto stDomain = MsgField<DomainId>(pstMsg, FIRST_BLOCK + sizeof(CFG_CFGI_BLOCK));
 
     Exchange stExchange;
     if (uint32_t uiRet = CFG_CreateQueryContext(pstMsg, pstLocal, stDomain.uiLrID, stDomain.uiVrID,

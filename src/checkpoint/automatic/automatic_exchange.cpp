@@ -330,8 +330,7 @@ DMS_MSG *CFG_CycleCkp_CreateDelAutoCkpMsg(uint16_t usSessionId, uint32_t uiTrans
     stHead.usBlockNum = 2;
     stHead.usTransType = 0xC0;
     stHead.usDataLen = LEN;
-    uint32_t auiDomain[2] = {0, uiVsId};
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &auiDomain[0]);
+    const uint32_t auiDomain[] = {OwnLogicalSystem(), uiVsId};
     CFG_DEL_AUTO_CKP_BLOCK stFile{};
     CopyText(stFile.szPath, szPath);
     OwnBlocks(pstMsg)

@@ -340,10 +340,10 @@ uint32_t CFG_CreateLocCfgVerifyMsg(uint16_t usSessionId, uint32_t uiTransNo, uin
 {
     constexpr uint32_t TEMPLATE_LEN = 60;
     *ppstMsg = nullptr;
-    uint32_t uiSlot = 0, uiLrID = 0;
+    uint32_t uiSlot = 0;
     if (uint32_t uiRet = QEB_GetEnvValue(PLT_ENV_SLOT, &uiSlot))
         return Fail(uiRet, "GetEnvValue");
-    QEB_GetEnvValue(PLT_ENV_LOGICAL_SYSTEM, &uiLrID);
+    const uint32_t uiLrID = OwnLogicalSystem();
     Msg request(CFG_MsgCreate(uiSender, TEMPLATE_LEN));
     if (!request)
         return Fail(CFG_ERR_MALLOC_FAILED, "LocCfgVerifyMsg");
