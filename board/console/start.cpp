@@ -157,8 +157,7 @@ bool LacksStartupDatabase()
         return g_pstCfgThis->DcnStartupMode == CFG_DCN_DELETE;
     // A replay that went wrong is tried again, not kept.
     const CFG_VR_CTRL_CB &system = System();
-    return (system.uiRestoreType == CFG_RESTORE_FROM_TEXT || system.uiRestoreType == CFG_RESTORE_FROM_DATTEXT) &&
-           system.stRecover.ucResult == CFG_RECOVER_OK &&
+    return IsTextType(system.uiRestoreType) && system.stRecover.ucResult == CFG_RECOVER_OK &&
            !CFG_IsActAlarmExist(CFG_ALARM_STARTUP_INTEGRITY, g_pstCfgThis);
 }
 

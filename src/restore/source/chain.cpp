@@ -1,5 +1,6 @@
 #include "restore/source/chain.h"
 
+#include <algorithm>
 #include <iterator>
 
 #include "checkpoint/configuration_point.h"
@@ -27,10 +28,10 @@
 #include "restore/translation/translation_restore.h"
 
 const CFG_RESTORE_EXEC_ENTRY g_astMasterCfgRestoreVrDBExecTbl[9] = {
-    {CFG_RESTORE_FROM_CFG2DB, CFG_RESTORE_FROM_CFG2DB, CFG_RestoreVRDBFromCFG2DB},
     {CFG_RESTORE_FROM_RELDB, CFG_RESTORE_FROM_RELDB, CFG_RestoreVRDBFromRelDB},
     {CFG_RESTORE_FROM_DB, CFG_RESTORE_FROM_DB, CFG_RestoreVRDBFromDB},
     {CFG_RESTORE_FROM_DATDB, CFG_RESTORE_FROM_DATDB, CFG_RestoreVRDBFromDatDB},
+    {CFG_RESTORE_FROM_CFG2DB, CFG_RESTORE_FROM_CFG2DB, CFG_RestoreVRDBFromCFG2DB},
     {CFG_RESTORE_FROM_DATTEXT, CFG_RESTORE_FROM_DATTEXT, CFG_RestoreVRDBFromDatText},
     {CFG_RESTORE_FROM_TEXT, CFG_RESTORE_FROM_TEXT, CFG_RestoreVRDBFromText},
     {CFG_RESTORE_FROM_DEVICEDB, CFG_RESTORE_FROM_DEVICEDB, CFG_RestoreVRDBFromDeviceDat},
@@ -112,18 +113,18 @@ uint32_t FillContext(CFG_RESTORE_CTX &stCtx, uint32_t uiLrID, uint32_t uiVrID, C
 
 // ---- Execution -----------------------------------------------------------------------------
 
-void TellExecution(const CFG_RESTORE_CTX &stCtx, uint32_t uiPriority, uint32_t uiRet, const CFG_LOCAL_DATA *pstLocal)
+void TellExecution(const CFG_RESTORE_CTX &stCtx, uint32_t uiType, uint32_t uiRet, const CFG_LOCAL_DATA *pstLocal)
 {
     LogStep(uiRet,
             "[Restore execute, priority=%u,rslt=0x%08x,LSid=%u,VSid=%u,Vssta=%u,Stratuptype=%u,Fintype=%u,RDB name=%s,"
             "Nxt startup path=%s,Next bak startup path=%s,Rel-db startup path=%s,Dat-db startup path=%s,Dat-text "
             "startup path=%s,Config restore result=%u,CFG Startup Policy=%u]",
-            uiPriority, uiRet, stCtx.uiLrID, stCtx.uiVrID, stCtx.usVrState, stCtx.usStartupType, stCtx.uiFinalType,
+            uiType, uiRet, stCtx.uiLrID, stCtx.uiVrID, stCtx.usVrState, stCtx.usStartupType, stCtx.uiFinalType,
             stCtx.szRdbName, stCtx.szNextPath, stCtx.szNextBakPath, stCtx.szRelDbPath, stCtx.szDatDbPath,
             stCtx.szDatTextPath, stCtx.pstRecover->ucResult, pstLocal->CurrStartupPolicy);
 }
 
-void TellRestored(CFG_RESTORE_CTX &stCtx, uint32_t uiPriority, CFG_LOCAL_DATA *pstLocal)
+void TellRestored(CFG_RESTORE_CTX &stCtx, uint32_t uiType, CFG_LOCAL_DATA *pstLocal)
 {
     char szLast[CFG_PATH_LEN] = "", szCurrent[CFG_PATH_LEN] = "";
     CFG_DiagStartupFileInfo(stCtx.uiLrID, stCtx.uiVrID, stCtx.szNextPath, stCtx.szRelDbPath, pstLocal);
@@ -132,7 +133,13 @@ void TellRestored(CFG_RESTORE_CTX &stCtx, uint32_t uiPriority, CFG_LOCAL_DATA *p
     LogStep(CFG_OK,
             "[Restore info]LastPkgVersion=%s, CurrPkgVersion=%s, Priority=%u,Current startup path=%s, Current startup "
             "mode=%s.",
-            szLast, szCurrent, uiPriority, stCtx.szNextPath, CFG_GetRestoreTypeStrByPriority(uiPriority));
+            szLast, szCurrent, uiType, stCtx.szNextPath, CFG_GetRestoreTypeStrByPriority(uiType));
+}
+
+uint32_t RowOf(uint32_t uiType)
+{
+    const auto &astRows = g_astMasterCfgRestoreVrDBExecTbl;
+    return static_cast<uint32_t>(std::ranges::find(astRows, uiType, &CFG_RESTORE_EXEC_ENTRY::uiType) - astRows);
 }
 
 // Tries the sources from that row on until one of them has made the running database.
@@ -140,16 +147,17 @@ uint32_t RunChain(CFG_RESTORE_CTX &stCtx, uint32_t uiPriority, uint32_t uiNoSour
 {
     uint32_t uiRet = uiNoSource;
     while (CFG_RESTORE_SOURCE pfnSource = CFG_RestoreVRDBExecFuncGetNext(&uiPriority, pstLocal)) {
+        const uint32_t uiType = g_astMasterCfgRestoreVrDBExecTbl[uiPriority - 1].uiType;
         stCtx.uiRetryType = 0;
         uiRet = pfnSource(&stCtx, pstLocal);
-        TellExecution(stCtx, uiPriority, uiRet, pstLocal);
+        TellExecution(stCtx, uiType, uiRet, pstLocal);
         if (uiRet == CFG_OK) {
-            TellRestored(stCtx, uiPriority, pstLocal);
+            TellRestored(stCtx, uiType, pstLocal);
             return CFG_OK;
         }
         Fail(uiRet, "RestoreFail");
         if (stCtx.uiRetryType != 0) {
-            uiPriority = stCtx.uiRetryType - 1;
+            uiPriority = RowOf(stCtx.uiRetryType);
             Note("RetryRestore", stCtx.uiRetryType);
             LogStep(uiRet, "Retry restore, retry_restoretype=%u", stCtx.uiRetryType);
         }
@@ -193,7 +201,7 @@ void PrepareDifferences(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 bool HasLostCommits(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiBase = 0, uiLast = 0;
-    if (stCtx.uiFinalType != CFG_RESTORE_FROM_TEXT && stCtx.uiFinalType != CFG_RESTORE_FROM_DATTEXT)
+    if (!IsTextType(stCtx.uiFinalType))
         return false;
     CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
     return uiBase != 0 && uiLast > uiBase;
@@ -330,9 +338,7 @@ CFG_RESTORE_SOURCE CFG_RestoreVRDBExecFuncGetNext(uint32_t *puiPriority, CFG_LOC
 {
     if (!puiPriority || *puiPriority >= std::size(g_astMasterCfgRestoreVrDBExecTbl))
         return nullptr;
-    const CFG_RESTORE_EXEC_ENTRY &stRow = g_astMasterCfgRestoreVrDBExecTbl[*puiPriority];
-    *puiPriority = stRow.uiType;
-    return stRow.pfn;
+    return g_astMasterCfgRestoreVrDBExecTbl[(*puiPriority)++].pfn;
 }
 
 uint32_t CFG_RestoreVRDBEnd(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal)

@@ -1,10 +1,10 @@
-// Restores the running database of a domain from the best source there is. The sources are
-// tried in the order of their types; one that fails may name the type to go on with.
+// Restores the running database of a domain from the best source there is. One that fails may name the type to go
+// on with.
 #pragma once
 #include "cfg.h"
 #include "frame/state/domain.h"
 
-// What a domain was, or is to be, restored from: also the order of the sources.
+// What a domain was, or is to be, restored from.
 enum CFG_RESTORE_TYPE : uint32_t {
     CFG_RESTORE_FROM_INVALID = 0,
     CFG_RESTORE_FROM_CFG2DB = 1, // a database translated from text
@@ -37,6 +37,12 @@ enum CFG_RECOVER_STATE : uint8_t {
     CFG_RECOVER_STATE_DEFAULT = 2,
     CFG_RECOVER_STATE_INIT = 3,
 };
+
+// From no more than the startup file's text says.
+inline bool IsTextType(uint32_t uiType)
+{
+    return uiType == CFG_RESTORE_FROM_CFG2DB || uiType == CFG_RESTORE_FROM_DATTEXT || uiType == CFG_RESTORE_FROM_TEXT;
+}
 
 // How the board starts: CurrStartupPolicy of the local data. With "build-run" the command line
 // replays text after construction.
@@ -108,6 +114,8 @@ struct CFG_RESTORE_EXEC_ENTRY {
     CFG_RESTORE_SOURCE pfn;
 };
 #pragma pack(pop)
+// In the order of their types, but for a translation. It stands for the text, so it comes right before that: the other
+// databases hold what was committed since the save.
 extern const CFG_RESTORE_EXEC_ENTRY g_astMasterCfgRestoreVrDBExecTbl[9];
 
 extern const CFG_VALUE_TEXT g_astCfgRestoreTypeDescrMap[10];
