@@ -8,6 +8,7 @@
 #include "file/startup/point_base.h"
 #include "platform/depository/configuration_file.h"
 #include "query/action.h"
+#include "restore/dcn.h"
 #include "tests/fixture/disk.h"
 
 namespace fs = std::filesystem;
@@ -30,6 +31,14 @@ Text With(Text text, const std::string &line)
         text.erase(line.substr(strlen("undo ")));
     else
         text.insert(line);
+    return text;
+}
+
+// They are no business of the management network, but for those that the product has by itself.
+Text WithoutPorts(Text text)
+{
+    std::erase_if(text,
+                  [](const std::string &line) { return line.starts_with("port ") && !line.starts_with("port port"); });
     return text;
 }
 
@@ -255,7 +264,7 @@ void Boards::MakeRedAnew()
 // Nothing is left of the one that had its name.
 void Boards::RedIsNew()
 {
-    isRedNew = true, red.hasHistory = false;
+    red.hasHistory = false;
     savedAlone.insert("device.sys"); // a standby may keep that of the old one
     red.next.clear();
     std::erase_if(red.files, [](const auto &file) { return !file.first.starts_with(InBoard("")); });
@@ -315,6 +324,20 @@ void Boards::EndTrial(bool confirms)
         board.running = beforeTrial;
 }
 
+void Boards::TranslateNext()
+{
+    const ResultQueueTurn turn;
+    if (board.next.empty())
+        return;
+    Begin();
+    Translate();
+    TellSuccess();
+    EXPECT_TRUE(HasEnded());
+    EXPECT_TRUE(Exists("data/app/cfgTransTarget.dat"));
+    for (const char *exchange : {"home_ex", "data_ex"})
+        fs::remove_all(Real(exchange));
+}
+
 // ---- What happens to the boards
 
 void Boards::Settle(uint32_t ms)
@@ -346,17 +369,32 @@ void Boards::StartAnew(bool cut)
     CheckStart();
 }
 
-void Boards::StartProtected()
+void Boards::StartAs(CFG_DCN_MODE mode)
 {
-    trial.reset();
-    hasStandby = false;
-    other.Stop(SIGKILL);
-    PLT_SysSet("sys", "restore_mode", "1");
-    SwitchOff();
-    Start();
-    Look();
-    board.running = Running(board), red.running = Running(red);
-    isProtected = true;
+    const System boardBefore = board, redBefore = red;
+    if (mode == CFG_DCN_NULL) {
+        std::erase_if(board.files, [&](const auto &file) {
+            return file.first.ends_with(".db") || (!file.first.empty() && file.first == board.next);
+        });
+        Chosen(board, "");
+    } else {
+        board.promised.clear();
+        for (const Text &text : boardBefore.promised)
+            board.promised.insert(WithoutPorts(text));
+    }
+    PLT_SysSet("sys", "restore_mode", std::to_string(mode).c_str());
+    StartAnew(true);
+    if (mode == CFG_DCN_PROTECT) {
+        isProtected = true;
+        board.promised = boardBefore.promised, red.promised = redBefore.promised;
+        board.ran = boardBefore.ran, red.ran = redBefore.ran;
+    } else if (board::LacksStartupDatabase()) { // the console sees to that
+        User user(*this);
+        EXPECT_EQ(Wait(board::MakeStartupDatabase(user.Session()), ENOUGH_MS), 0u);
+        user.End();
+        if (board.next.ends_with(".db"))
+            HasSaved(board, board.next);
+    }
 }
 
 // A board that is alone ends it by its next start.
@@ -596,7 +634,7 @@ void Boards::CheckFiles(const std::map<std::string, std::string> &before)
         if (isOtherDisk && savedAlone.contains(file))
             continue;
         System &owner = file == red.next ? red : board;
-        EXPECT_TRUE(now.contains(file) || file == written || (isRedNew && file.starts_with("red")))
+        EXPECT_TRUE(now.contains(file) || file == written || !(board.files.contains(file) || red.files.contains(file)))
             << file << " is gone";
         if (file == written || !now.contains(file) || now.at(file) == content)
             continue;
@@ -612,7 +650,7 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
         return;
     std::cout << "-- " << name << std::endl;
     const auto files = SavedFiles();
-    written.clear(), isRedNew = isOtherDisk = false;
+    written.clear(), isOtherDisk = false;
     board.ran = red.ran = {};
     step(*this);
     Settle();

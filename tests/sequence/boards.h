@@ -3,12 +3,13 @@
 #pragma once
 #include <span>
 
+#include "restore/dcn.h"
 #include "system.h"
 #include "tests/fixture/pair.h"
-#include "tests/fixture/starts.h"
+#include "tests/fixture/translating.h"
 #include "tests/fixture/virtual_systems.h"
 
-class Boards : public Starting<WithVirtualSystems<BoardPair>>
+class Boards : public Translating<WithVirtualSystems<BoardPair>>
 {
 public:
     // Without a folder they are new.
@@ -37,11 +38,14 @@ public:
     void CommitInBlue();
     void Try(); // a trial commit
     void EndTrial(bool confirms);
+    void TranslateNext(); // the next startup text into a database; that changes nothing but how long a start takes
 
     // ---- What happens to the boards
     void Pass(uint32_t minutes);
     void StartAnew(bool cut); // this one alone
-    void StartProtected();    // with the management network only; what is committed then lasts until the next start
+    // This one alone, as the operator has asked for: with the management network only, for this start or for good; or
+    // with nothing, and the startup file and all plain databases are gone.
+    void StartAs(CFG_DCN_MODE mode);
     void Upgrade(bool confirms = true); // to another version of the product
     // A commit is on its way when that happens.
     void CommitBeside(const std::function<void()> &event);
@@ -70,8 +74,8 @@ protected:
     std::string NextFile(const System &system) const;
     // What the board's file holds of red.
     static std::string InBoard(const std::string &file) { return "in the board's " + file; }
-    std::string written;                        // a saved file, by the step that is taken
-    bool isRedNew = false, isOtherDisk = false; // likewise
+    std::string written;      // a saved file, by the step that is taken
+    bool isOtherDisk = false; // likewise
     void RedIsNew();
 
 private:

@@ -39,9 +39,12 @@ const Step ONE_BOARD[] = {
     {"red.anew", [](Boards &b) { b.MakeRedAnew(); }},
     {"blue.create", [](Boards &b) { b.CreateBlue(); }},
     {"blue.commit", [](Boards &b) { b.CommitInBlue(); }, "blue.create"},
+    {"translate", [](Boards &b) { b.TranslateNext(); }},
     {"cut", [](Boards &b) { b.StartAnew(true); }},
     {"restart", [](Boards &b) { b.StartAnew(false); }},
-    {"start:protected", [](Boards &b) { b.StartProtected(); }},
+    {"start:protected", [](Boards &b) { b.StartAs(CFG_DCN_PROTECT); }},
+    {"start:network", [](Boards &b) { b.StartAs(CFG_DCN_DELETE); }},
+    {"start:empty", [](Boards &b) { b.StartAs(CFG_DCN_NULL); }},
     {"upgrade", [](Boards &b) { b.Upgrade(); }},
     {"minutes", [](Boards &b) { b.Pass(12); }},
     {"hours", [](Boards &b) { b.Pass(120); }},
@@ -77,19 +80,24 @@ const Step &Find(const std::string &name)
     return *std::ranges::find(TWO_BOARDS, name, &Step::name);
 }
 
+// Of this board alone.
+bool IsStart(const std::string &name)
+{
+    return name == "cut" || name == "restart" || name.starts_with("start:");
+}
+
 // One trial at a time, and a reset waits for its end.
 bool HasOrderlyTrials(const Sequence &sequence)
 {
     const std::set<std::string> ends{"confirm", "abort"};
-    const std::set<std::string> cuts{"cut",     "cut:other",    "restart",       "start:protected",
-                                     "upgrade", "upgrade:both", "upgrade:abort", "commit+active:dies",
-                                     "hours",   "change-roles", "active:dies"};
+    const std::set<std::string> cuts{"cut:other",          "upgrade", "upgrade:both", "upgrade:abort",
+                                     "commit+active:dies", "hours",   "change-roles", "active:dies"};
     bool isTrying = false;
     for (const std::string &name : sequence) {
         if (isTrying ? name == "trial" || name == "red.reset" || name == "red.anew" || name.starts_with("upgrade")
                      : ends.contains(name))
             return false;
-        isTrying = name == "trial" || (isTrying && !ends.contains(name) && !cuts.contains(name));
+        isTrying = name == "trial" || (isTrying && !ends.contains(name) && !cuts.contains(name) && !IsStart(name));
     }
     return true;
 }
@@ -99,16 +107,13 @@ bool IsProtected(const Sequence &sequence)
 {
     const auto Is = [](const std::string &name) { return name == "start:protected"; };
     const auto last = std::find_if(sequence.rbegin(), sequence.rend(), Is).base();
-    return last != sequence.begin() && std::none_of(last, sequence.end(), [](const std::string &name) {
-               return name == "cut" || name == "restart";
-           });
+    return last != sequence.begin() && std::none_of(last, sequence.end(), IsStart);
 }
 
 bool MakesSense(const Sequence &sequence)
 {
     const std::string &last = sequence.back(), behind = Find(last).behind;
-    const std::set<std::string> protectedSteps{"commit", "edit", "cut", "restart"};
-    if (IsProtected({sequence.begin(), sequence.end() - 1}) && !protectedSteps.contains(last))
+    if (IsProtected({sequence.begin(), sequence.end() - 1}) && last != "commit" && last != "edit" && !IsStart(last))
         return false;
     return last != *(sequence.end() - 2) && !(sequence.front() == "new" && last.starts_with("red.")) &&
            HasOrderlyTrials(sequence) && (behind.empty() || std::ranges::count(sequence, behind));
@@ -118,9 +123,10 @@ bool MakesSenseForTwo(const Sequence &sequence)
 {
     Place place = ACTIVE;
     for (const std::string &name : sequence) {
-        if (name == "cut" || name == "restart" || name == "start:protected")
+        if (IsStart(name))
             place = ALONE;
-        if ((name == "upgrade" && place != ALONE) || (name == "commit:full-disk" && place == STANDBY))
+        if ((name == "upgrade" && place != ALONE) ||
+            (place == STANDBY && (name == "commit:full-disk" || name == "translate")))
             return false;
         const auto step = std::ranges::find(TWO_BOARDS, name, &Step::name);
         if (step == std::end(TWO_BOARDS))
