@@ -20,19 +20,65 @@ namespace
 
 constexpr char KEY[] = "held startup file";
 
+// In a note, beside the values of HeldFile: with changes, but the database of the board's chosen file knows nothing of
+// it. Its flow identifier does not tell, as those are used again after an upgrade or a start from an older file.
+constexpr uint32_t NOT_IN_CHOSEN = 4;
+
+struct Held {
+    uint32_t uiCrc = 0;
+    uint32_t uiSince = 0; // a flow identifier; NOT_IN_CHOSEN: the chosen database's code
+    uint32_t uiHow = 0;
+    uint32_t uiBirth = 0; // when the virtual system was made; 0: it is not known
+};
+
+constexpr uint32_t Number(HeldFile enHow)
+{
+    return static_cast<uint32_t>(enHow);
+}
+
 // It goes with the virtual system.
 std::string SectionOf(uint32_t uiVrID)
 {
     return "VS_" + std::to_string(uiVrID);
 }
 
-bool ReadPresent(uint32_t uiVrID, const char *szPath, uint32_t &uiCrc, uint32_t &uiFlowId, CFG_LOCAL_DATA *pstLocal)
+// Whether there is one. The birth was added later.
+bool Parse(const HeldFileNote &stText, Held &stHeld)
+{
+    return sscanf(stText.szText, "%x %u %u %u", &stHeld.uiCrc, &stHeld.uiSince, &stHeld.uiHow, &stHeld.uiBirth) >= 3;
+}
+
+bool Load(uint32_t uiVrID, Held &stHeld)
+{
+    return Parse(ReadHeldFileNote(uiVrID), stHeld);
+}
+
+void Store(uint32_t uiVrID, const Held &stHeld)
+{
+    HeldFileNote stText;
+    snprintf(stText.szText, sizeof(stText.szText), "%08x %u %u %u", stHeld.uiCrc, stHeld.uiSince, stHeld.uiHow,
+             stHeld.uiBirth);
+    TakeHeldFileNote(uiVrID, stText);
+}
+
+uint32_t BirthIn(const HeldFileNote &stText)
+{
+    Held stHeld;
+    return Parse(stText, stHeld) ? stHeld.uiBirth : 0;
+}
+
+struct Present {
+    uint32_t uiCrc = 0;                // of the file
+    uint32_t uiFlowId = 0, uiCode = 0; // of the running database
+};
+
+bool ReadPresent(uint32_t uiVrID, const char *szPath, Present &stPresent, CFG_LOCAL_DATA *pstLocal)
 {
     char szNext[256] = "";
     if (!szPath && (CFG_NextStartUpFile_GetFullPath(pstLocal->uiLrID, uiVrID, szNext, pstLocal) || !*szNext))
         return false;
-    return CFG_CalculateFileCRCCode(szPath ? szPath : szNext, &uiCrc, pstLocal) == CFG_OK &&
-           CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &uiFlowId, nullptr, pstLocal) == CFG_OK;
+    return CFG_CalculateFileCRCCode(szPath ? szPath : szNext, &stPresent.uiCrc, pstLocal) == CFG_OK &&
+           CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stPresent.uiFlowId, &stPresent.uiCode, pstLocal) == CFG_OK;
 }
 
 bool HasOwnFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
@@ -40,40 +86,25 @@ bool HasOwnFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
     return uiVrID && DEP_VsModeGet(pstLocal->uiLrID, uiVrID) == CFG_VS_MODE_DETACHED;
 }
 
-// When the virtual system was made; 0: it is not known.
-uint32_t BirthIn(const HeldFileNote &stNote)
-{
-    uint32_t uiBirth = 0;
-    return sscanf(stNote.szText, "%*x %*u %*u %u", &uiBirth) == 1 ? uiBirth : 0;
-}
-
-void Store(uint32_t uiVrID, uint32_t uiCrc, uint32_t uiFlowId, uint32_t uiHow, uint32_t uiBirth)
-{
-    HeldFileNote stNote;
-    snprintf(stNote.szText, sizeof(stNote.szText), "%08x %u %u %u", uiCrc, uiFlowId, uiHow, uiBirth);
-    TakeHeldFileNote(uiVrID, stNote);
-}
-void Store(uint32_t uiVrID, uint32_t uiCrc, uint32_t uiFlowId, uint32_t uiHow)
-{
-    Store(uiVrID, uiCrc, uiFlowId, uiHow, BirthIn(ReadHeldFileNote(uiVrID)));
-}
-
-bool Load(uint32_t uiVrID, uint32_t &uiCrc, uint32_t &uiFlowId, uint32_t &uiHow)
-{
-    return sscanf(ReadHeldFileNote(uiVrID).szText, "%x %u %u", &uiCrc, &uiFlowId, &uiHow) == 3;
-}
-
 bool IsToReplay(uint32_t uiVrID)
 {
-    uint32_t uiCrc = 0, uiFlowId = 0, uiHow = 0;
-    return Load(uiVrID, uiCrc, uiFlowId, uiHow) && uiHow == static_cast<uint32_t>(HeldFile::TO_REPLAY);
+    Held stHeld;
+    return Load(uiVrID, stHeld) && stHeld.uiHow == Number(HeldFile::TO_REPLAY);
+}
+
+// The board has started from the file that was chosen.
+bool RunsChosen(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    Held stHeld;
+    uint32_t uiCode = 0;
+    return Load(uiVrID, stHeld) && stHeld.uiHow == NOT_IN_CHOSEN &&
+           CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &uiCode, pstLocal) == CFG_OK && uiCode == stHeld.uiSince;
 }
 
 void Write(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiCrc = 0, uiFlowId = 0;
-    if (ReadPresent(uiVrID, nullptr, uiCrc, uiFlowId, pstLocal))
-        Store(uiVrID, uiCrc, uiFlowId, static_cast<uint32_t>(enHow));
+    if (Present stNow; ReadPresent(uiVrID, nullptr, stNow, pstLocal))
+        Store(uiVrID, {stNow.uiCrc, stNow.uiFlowId, Number(enHow), BirthIn(ReadHeldFileNote(uiVrID))});
 }
 
 // The file is the running configuration. Where the next start loads another one's database, that does not hold it, and
@@ -117,7 +148,7 @@ void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
         return;
     // A commit behind the choice of an older file is the last word.
     if (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ||
-        (enHow == HeldFile::WITH_CHANGES && IsToReplay(uiVrID)))
+        (enHow == HeldFile::WITH_CHANGES && (IsToReplay(uiVrID) || RunsChosen(uiVrID, pstLocal))))
         Write(uiVrID, enHow == HeldFile::AS_IT_IS ? HowHeld(pstLocal) : enHow, pstLocal);
 }
 
@@ -130,13 +161,23 @@ void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
               pstLocal);
 }
 
-void ReplayHeldFiles(CFG_LOCAL_DATA *pstLocal)
+void HeldFilesFollowChoice(uint32_t uiBase, uint32_t uiCode, CFG_LOCAL_DATA *pstLocal)
 {
-    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
-        if (uint32_t uiCrc = 0, uiSince = 0, uiHow = 0; HasOwnFile(stVrCb.uiVrID, pstLocal) &&
-                                                        Load(stVrCb.uiVrID, uiCrc, uiSince, uiHow) &&
-                                                        uiHow == static_cast<uint32_t>(HeldFile::AS_IT_IS))
-            Store(stVrCb.uiVrID, uiCrc, uiSince, static_cast<uint32_t>(HeldFile::TO_REPLAY));
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        Held stHeld;
+        if (!HasOwnFile(stVrCb.uiVrID, pstLocal) || !Load(stVrCb.uiVrID, stHeld))
+            continue;
+        const bool bIsOther = stHeld.uiHow == NOT_IN_CHOSEN;
+        if (uiBase) {
+            if (bIsOther)
+                stHeld.uiSince = uiBase, stHeld.uiHow = Number(HeldFile::WITH_CHANGES);
+        } else if (stHeld.uiHow == Number(HeldFile::AS_IT_IS)) {
+            stHeld.uiHow = Number(HeldFile::TO_REPLAY);
+        } else if (bIsOther || stHeld.uiHow == Number(HeldFile::WITH_CHANGES)) {
+            stHeld.uiSince = uiCode, stHeld.uiHow = NOT_IN_CHOSEN;
+        }
+        Store(stVrCb.uiVrID, stHeld);
+    }
 }
 
 void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
@@ -144,15 +185,17 @@ void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (!HasOwnFile(stVrCb.uiVrID, pstLocal))
             continue;
-        if (uint32_t uiCrc = 0, uiSince = 0, uiHow = 0; Load(stVrCb.uiVrID, uiCrc, uiSince, uiHow))
-            Store(stVrCb.uiVrID, uiCrc, uiFlowId, uiHow);
+        if (Held stHeld; Load(stVrCb.uiVrID, stHeld) && stHeld.uiHow != NOT_IN_CHOSEN) {
+            stHeld.uiSince = uiFlowId;
+            Store(stVrCb.uiVrID, stHeld);
+        }
         RenumberRecords(stVrCb.uiVrID, uiFlowId, pstLocal);
     }
 }
 
 void NoteBirthOfVs(uint32_t uiVrID)
 {
-    Store(uiVrID, 0, 0, static_cast<uint32_t>(HeldFile::NO), static_cast<uint32_t>(PLT_WallMs() / 1000));
+    Store(uiVrID, {.uiHow = Number(HeldFile::NO), .uiBirth = static_cast<uint32_t>(PLT_WallMs() / 1000)});
 }
 
 bool IsOfOtherVs(const HeldFileNote &stNote, uint32_t uiVrID)
@@ -187,9 +230,13 @@ HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLoca
 {
     if (pstLocal->CompState == CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT)
         return HeldFile::NO; // a start from text begins with an empty database
-    uint32_t uiHeldCrc = 0, uiSince = 0, uiHow = 0, uiCrc = 0, uiFlowId = 0;
-    if (!Load(uiVrID, uiHeldCrc, uiSince, uiHow) || !ReadPresent(uiVrID, szPath, uiCrc, uiFlowId, pstLocal) ||
-        uiCrc != uiHeldCrc || uiFlowId < uiSince)
+    Held stHeld;
+    Present stNow;
+    if (!Load(uiVrID, stHeld) || !ReadPresent(uiVrID, szPath, stNow, pstLocal) || stNow.uiCrc != stHeld.uiCrc)
         return HeldFile::NO;
-    return uiHow <= static_cast<uint32_t>(HeldFile::TO_REPLAY) ? static_cast<HeldFile>(uiHow) : HeldFile::NO;
+    if (stHeld.uiHow == NOT_IN_CHOSEN)
+        return stNow.uiCode == stHeld.uiSince ? HeldFile::NO : HeldFile::WITH_CHANGES;
+    return stNow.uiFlowId >= stHeld.uiSince && stHeld.uiHow <= Number(HeldFile::TO_REPLAY)
+               ? static_cast<HeldFile>(stHeld.uiHow)
+               : HeldFile::NO;
 }

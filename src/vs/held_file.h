@@ -21,9 +21,9 @@ void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal);
 // A file was chosen. If it is not the running configuration it is TO_REPLAY, even if the stored database was
 // saved with it: the points have added commits that the choice takes back. If it is, later commits are kept.
 void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-// The board is to start next from another configuration, whose database may be from before an upgrade: files that are
-// the running configuration are replayed then.
-void ReplayHeldFiles(CFG_LOCAL_DATA *pstLocal);
+// The board has chosen its next startup file. uiBase 0: another configuration, from the database with that code, or from
+// text. Otherwise the points lead on from that flow identifier to the running one.
+void HeldFilesFollowChoice(uint32_t uiBase, uint32_t uiCode, CFG_LOCAL_DATA *pstLocal);
 // The flow identifiers begin anew with this one: what the running database holds, it has held since then.
 void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
 // A new virtual system has no file yet. Its note tells it from another one of the same number and name.

@@ -264,7 +264,8 @@ void Boards::MakeRedAnew()
 // Nothing is left of the one that had its name.
 void Boards::RedIsNew()
 {
-    red.hasHistory = false;
+    red.hasHistory = hasBoardChosenForRed = false;
+    olderThanRed.clear();
     savedAlone.insert("device.sys"); // a standby may keep that of the old one
     red.next.clear();
     std::erase_if(red.files, [](const auto &file) { return !file.first.starts_with(InBoard("")); });
@@ -434,10 +435,12 @@ void Boards::CommitBeside(const std::function<void()> &event)
     Look();
     const Text now = Running(board);
     EXPECT_TRUE(now.contains(line) || !isAnswered) << "it was answered";
-    if (isAnswered)
+    if (isAnswered) {
         Changed(board, With(board.running, line));
-    else if (now.contains(line)) // it has come, and nobody was told
+    } else if (now.contains(line)) { // it has come, and nobody was told
         board.promised.insert(board.running = With(board.running, line));
+        red.promised.insert(red.running);
+    }
 }
 
 void Boards::StartOther()
@@ -530,10 +533,17 @@ void Boards::HasSaved(System &system, const std::string &file)
         savedAlone.insert(file);
     const Text lasts = trial && !system.vs ? beforeTrial : system.running; // a start takes a trial back
     system.files[file] = {system.running, lasts};
-    if (file == system.next)
-        system.promised = {lasts};
-    if (!system.vs)
+    if (!system.vs) {
         red.files[InBoard(file)] = {red.running};
+        olderThanRed.erase(file);
+    }
+    if (file != system.next)
+        return;
+    system.promised = {lasts};
+    if (system.vs)
+        RedHasNewFile();
+    else
+        TakeBoardsChoiceBack();
 }
 
 // Whoever commits wants all of what runs at the next start.
@@ -544,8 +554,9 @@ void Boards::Changed(System &system, const Text &now)
         return;
     }
     system.Committed(now);
-    System &other = &system == &board ? red : board;
-    other.promised.insert(other.running);
+    if (&system == &red)
+        board.promised = {board.running};
+    TakeBoardsChoiceBack();
     Look();
     FollowOwnChoice(system); // what is committed from now on is not in that file
 }
@@ -565,8 +576,10 @@ void Boards::FollowOwnChoice(System &system)
 void Boards::Chosen(System &system, const std::string &file)
 {
     system.Chosen(file);
-    if (system.vs)
+    if (system.vs) {
+        RedHasNewFile();
         return;
+    }
     const Text blue = LinesOf(BLUE, board.running); // it has no file of its own
     for (Text text : Texts(board.promised))
         if (text.contains(BLUE_RUNS)) {
@@ -574,13 +587,32 @@ void Boards::Chosen(System &system, const std::string &file)
             text.insert(blue.begin(), blue.end());
             board.promised.insert(text);
         }
-    const Texts &own = red.files[red.next], &inBoard = red.files[InBoard(file)];
-    const bool isTold =
-        !HasRed() || !IsActive() || file.empty() || board::NoteOnChoice().find("committed in red") != std::string::npos;
-    if (isTold)
-        red.promised.insert(own.begin(), own.end());
-    if (isTold || own.contains(red.running))
-        red.promised.insert(inBoard.begin(), inBoard.end());
+    const bool isTold = IsActive() && !file.empty();
+    const std::string note = isTold ? board::NoteOnChoice() : "?";
+    if (note.empty()) { // the board runs that configuration
+        TakeBoardsChoiceBack();
+        return;
+    }
+    const bool isSaved = red.files[red.next].contains(red.running);
+    EXPECT_TRUE(!isTold || !HasRed() || !red.IsKept() || isSaved || note.find("committed in red") != note.npos)
+        << "nobody was told that red loses something";
+    hasBoardChosenForRed |= red.IsKept();
+    red.promised = red.files[red.next];
+    if (red.next.empty() || (!isSaved && !olderThanRed.contains(file)))
+        red.promised.merge(Texts(red.files[InBoard(file)]));
+}
+
+void Boards::TakeBoardsChoiceBack()
+{
+    if (std::exchange(hasBoardChosenForRed, false))
+        red.promised = {red.running};
+}
+
+void Boards::RedHasNewFile()
+{
+    hasBoardChosenForRed = false;
+    for (const auto &[file, texts] : board.files)
+        olderThanRed.insert(file);
 }
 
 void Boards::Look()

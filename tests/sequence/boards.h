@@ -74,6 +74,10 @@ protected:
     std::string NextFile(const System &system) const;
     // What the board's file holds of red.
     static std::string InBoard(const std::string &file) { return "in the board's " + file; }
+    std::set<std::string> olderThanRed; // files of the board: what they hold of red is older than its own file
+    void RedHasNewFile();
+    bool hasBoardChosenForRed = false; // nobody has in red
+    void TakeBoardsChoiceBack();
     std::string written;      // a saved file, by the step that is taken
     bool isOtherDisk = false; // likewise
     void RedIsNew();

@@ -87,10 +87,8 @@ void ExpectBase(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stNext, CFG_LOCAL_
 {
     char szName[CFG_PATH_LEN] = {};
     if (stNext.uiVrID == 0 && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal) &&
-        CFG_GetNextStartupFile(uiLrID, 0, szName, pstLocal) == CFG_OK && strcmp(szName, stNext.szFileName) != 0) {
+        CFG_GetNextStartupFile(uiLrID, 0, szName, pstLocal) == CFG_OK && strcmp(szName, stNext.szFileName) != 0)
         Report(PLT_DmExpectStartup(stNext.szFileName), "ExpectStartup");
-        ReplayHeldFiles(pstLocal);
-    }
 }
 
 void UnprotectOldCopy(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)

@@ -47,16 +47,21 @@ bool ArePointsWhole(uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal)
     return uiRet == CFG_OK || uiRet == PLT_ERR_NO_POINT || uiRet == PLT_ERR_POINTS_OLDER;
 }
 
-// Whether the board itself runs the chosen configuration. Then the points lead on from its database, and what they
-// add was committed in virtual systems, whose users have chosen nothing. The code tells which save the running
-// database goes back to: flow identifiers are used again after a start from an older file.
-uint32_t BaseOfChoice(CFG_LOCAL_DATA *pstLocal)
+// What the next start loads of the file that was chosen; nothing, where that is text alone.
+Identity DatabaseOfChoice(CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "";
     Identity stChosen;
+    return FindDatabaseOfFile(szPath, pstLocal) && ReadIdentity(szPath, stChosen, pstLocal) ? stChosen : Identity{};
+}
+
+// Whether the board itself runs the chosen configuration. Then the points lead on from its database, and what they
+// add was committed in virtual systems, whose users have chosen nothing. The code tells which save the running
+// database goes back to: flow identifiers are used again after a start from an older file.
+uint32_t BaseOfChoice(const Identity &stChosen, CFG_LOCAL_DATA *pstLocal)
+{
     uint32_t uiBase = 0, uiRunningCode = 0;
-    const bool bRuns = CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, 0, pstLocal) &&
-                       FindDatabaseOfFile(szPath, pstLocal) && ReadIdentity(szPath, stChosen, pstLocal) &&
+    const bool bRuns = CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, 0, pstLocal) && stChosen.uiFlowId &&
                        CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &uiRunningCode, pstLocal) == CFG_OK &&
                        stChosen.uiCode == uiRunningCode && ArePointsWhole(uiBase, pstLocal);
     return bRuns ? stChosen.uiFlowId : 0;
@@ -218,9 +223,9 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
     RefreshStartupCopy(uiLrID, uiVrID, pstLocal);
     NoteChosenFile(uiVrID, pstLocal);
     if (bPoints) {
-        const uint32_t uiBase = BaseOfChoice(pstLocal);
-        if (!uiBase)
-            ReplayHeldFiles(pstLocal);
+        const Identity stChosen = DatabaseOfChoice(pstLocal);
+        const uint32_t uiBase = BaseOfChoice(stChosen, pstLocal);
+        HeldFilesFollowChoice(uiBase, stChosen.uiCode, pstLocal);
         CFG_UpdateBaseConfigPointID(uiBase, "change next startup config", 0, pstLocal);
     }
     TellStandbySavedFiles(uiVrID, "", pstLocal); // the base travels behind the file
