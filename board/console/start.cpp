@@ -90,7 +90,7 @@ StartReport ReportOfStart(bool hasTakenOver)
         more += "Commits are safe again after the next save.\n";
     if (g_pstCfgThis->DcnStartupMode == CFG_DCN_PROTECT)
         more += "The next start brings the rest back. Commits will not outlast it.\n";
-    if (g_pstCfgThis->DcnStartupMode == CFG_DCN_DELETE)
+    if (g_pstCfgThis->DcnStartupMode == CFG_DCN_DELETE && !hasTakenOver) // much may have been configured since
         more += "All but the management network is given up.\n";
     for (const CFG_ACTIVE_ALARM &alarm : ListOf<CFG_ACTIVE_ALARM>(g_pstCfgThis->stDebug.stActiveAlarmList)) {
         char number[16];

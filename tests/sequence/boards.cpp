@@ -266,11 +266,20 @@ void Boards::RedIsNew()
 {
     red.hasHistory = hasBoardChosenForRed = false;
     olderThanRed.clear();
+    RedFilesAreAlone();
     savedAlone.insert("device.sys"); // a standby may keep that of the old one
     red.next.clear();
     std::erase_if(red.files, [](const auto &file) { return !file.first.starts_with(InBoard("")); });
     red.files[""] = {{}};
     red.Committed({});
+}
+
+// The standby has nothing of a system that the active board lacks, or has lacked.
+void Boards::RedFilesAreAlone()
+{
+    for (const auto &[file, texts] : red.files)
+        if (!file.empty() && !file.starts_with(InBoard("")))
+            savedAlone.insert(file);
 }
 
 void Boards::CreateBlue()
@@ -374,9 +383,11 @@ void Boards::StartAs(CFG_DCN_MODE mode)
 {
     const System boardBefore = board, redBefore = red;
     if (mode == CFG_DCN_NULL) {
-        std::erase_if(board.files, [&](const auto &file) {
-            return file.first.ends_with(".db") || (!file.first.empty() && file.first == board.next);
-        });
+        for (const auto &[file, texts] : boardBefore.files)
+            if (!file.empty() && (file == board.next || file.ends_with(".db"))) {
+                savedAlone.insert(file);
+                onOtherDisk.insert(board.files.extract(file));
+            }
         Chosen(board, "");
     } else {
         board.promised.clear();
@@ -450,6 +461,7 @@ void Boards::StartOther()
     StartOtherAlone();
     isOtherDisk = true;
     const auto there = SavedFiles();
+    board.files.merge(onOtherDisk);
     for (const std::string &file : savedAlone)
         if (!there.contains(file))
             board.files.erase(file), red.files.erase(file);
@@ -529,7 +541,9 @@ void Boards::ReplaceActive()
 void Boards::HasSaved(System &system, const std::string &file)
 {
     written = file;
-    if (!hasStandby)
+    if (hasStandby)
+        savedAlone.erase(file);
+    else
         savedAlone.insert(file);
     const Text lasts = trial && !system.vs ? beforeTrial : system.running; // a start takes a trial back
     system.files[file] = {system.running, lasts};
@@ -569,6 +583,8 @@ void Boards::FollowOwnChoice(System &system)
         return;
     system.next = file;
     system.files[file] = {system.running};
+    if (!hasStandby)
+        savedAlone.insert(file);
 }
 
 // A virtual system that runs keeps its commits, or who chooses hears that it loses them. Then it may come from its own
@@ -704,8 +720,10 @@ void Boards::CheckStandby()
 {
     EXPECT_TRUE(Run([&] { return IsStandbyFilled(); }, MINUTE_MS)) << "the standby is not filled";
     std::set<std::string> except = savedAlone;
-    if (!HasRed())
+    if (!HasRed()) {
         except.insert("VS_red"); // its files wait on one board for the choice that brings it back
+        RedFilesAreAlone();
+    }
     EXPECT_TRUE(Alike(except));
 }
 

@@ -81,6 +81,7 @@ protected:
     std::string written;      // a saved file, by the step that is taken
     bool isOtherDisk = false; // likewise
     void RedIsNew();
+    void RedFilesAreAlone();
 
 private:
     using WithVirtualSystems<BoardPair>::Configure;
@@ -112,7 +113,8 @@ private:
 
     static const std::string RED_RUNS, BLUE_RUNS;
     bool hasStandby = false, isProtected = false;
-    std::set<std::string> savedAlone; // files that no standby has got
+    std::set<std::string> savedAlone;         // files that only one board has
+    std::map<std::string, Texts> onOtherDisk; // those that this one has deleted
     std::unique_ptr<User> trial;
     Text beforeTrial;
     int serial = 0;
