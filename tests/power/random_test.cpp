@@ -62,8 +62,10 @@ protected:
 
     void BeginChange(const Ports &after, bool counts)
     {
-        if (counts)
+        if (counts) {
             model.committing = after;
+            model.underWay.insert(after); // it is saved before the answer, should the next start not follow
+        }
         if (!IsText(model.next)) // a commit may set off an automatic save
             model.files[model.next].insert(after);
         for (const std::string &file : saving)
@@ -110,6 +112,8 @@ protected:
         BeginChange(after, kind != TRIAL);
         const board::Session::CommitWish wish{.kind = kind, .trialSeconds = kind == TRIAL ? TRIAL_SECONDS : 0};
         board::Reply reply = co_await user.Session().Commit(wish);
+        if (!reply.result && kind != TRIAL)
+            model.mayFollow = true;
         if (!reply.result)
             model.beforeTrial = kind == TRIAL ? std::optional(model.beforeTrial.value_or(before)) : std::nullopt;
         EndChange(!reply.result);
@@ -166,6 +170,7 @@ protected:
         story += " rollback:" + earlier.file;
         BeginChange(there, true);
         EXPECT_EQ(Ask(Somebody().Session().Rollback(earlier), ENOUGH_MS).result, 0u);
+        model.mayFollow = true;
         EndChange(true);
     }
 
@@ -233,7 +238,7 @@ protected:
             EXPECT_EQ(Wait(Commit(user, Edit(user), PLAIN), ENOUGH_MS), 0u);
         }
         Run([] { return false; }, 200 + Below(2) * 1000);
-        if (std::exchange(hasChanged, false) && !model.beforeTrial && !IsText(model.next))
+        if (std::exchange(hasChanged, false) && !model.beforeTrial)
             model.follows = model.mayFollow = true; // by the automatic save, if not before
         Publish();
         EXPECT_EQ(RunningPorts(), model.running);
@@ -243,7 +248,7 @@ protected:
     void Live()
     {
         Some allowed = published;
-        PowerCut cut(folder, Below(Below(8) ? 400 : 40), [&] { allowed = published; });
+        PowerCut cut(folder, Below(Below(8) ? 800 : 80), [&] { allowed = published; });
         Start();
         const Ports started = RunningPorts();
         EXPECT_THAT(published, testing::Contains(started));
