@@ -12,16 +12,6 @@
 namespace
 {
 
-uint32_t FlushFolder(const std::string &path)
-{
-    int iFd = open(plt::FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (iFd < 0)
-        return plt::CodeOf(errno);
-    const uint32_t uiRet = fsync(iFd) == 0 ? PLT_OK : plt::CodeOf(errno);
-    close(iFd);
-    return uiRet;
-}
-
 uint32_t RealPair(const char *szSrc, const char *szDst, std::string &src, std::string &dst)
 {
     if (!szSrc || !szDst)
@@ -63,6 +53,16 @@ uint32_t plt::ReadPieces(const std::string &path, const Sink &sink)
                 : iLen > 0 ? sink(acBuf, static_cast<size_t>(iLen))
                            : PLT_OK;
     }
+    close(iFd);
+    return uiRet;
+}
+
+uint32_t plt::FlushFolder(const std::string &path)
+{
+    int iFd = open(FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (iFd < 0)
+        return CodeOf(errno);
+    const uint32_t uiRet = fsync(iFd) == 0 ? PLT_OK : CodeOf(errno);
     close(iFd);
     return uiRet;
 }

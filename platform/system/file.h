@@ -124,8 +124,9 @@ uint32_t CFG_MvOrCopyFileRobust(const char *szSrc, const char *szDst, uint32_t u
 
 // Writes a whole file. It is on disk when it takes the place of the one before.
 uint32_t PLT_ReplaceFile(const char *szPath, const void *pvBuf, uint32_t uiLen);
-// Writes a file that isn't there yet, with a single flush, since that of a new file takes its name along. For one
-// that counts only when another file names it: a power cut may leave a part of it.
+// Writes a file that isn't there yet, with a single flush: that of a new file takes its name along on Linux's
+// file systems with a journal, though POSIX does not promise it. For one that counts only when another file
+// names it: a power cut may leave a part of it.
 uint32_t PLT_WriteNewFile(const char *szPath, const void *pvBuf, uint32_t uiLen);
 
 // ---- Deleting. For the first two a missing file is a failure, for all others it is success.

@@ -56,6 +56,8 @@ uint32_t MakeFolders(const std::string &path, uint32_t uiMode);
 uint32_t CopyFile(const std::string &src, const std::string &dst, bool bFlush);
 uint32_t MoveFile(const std::string &src, const std::string &dst);
 uint32_t RemoveFile(const std::string &path);
+// The names in that path's folder are as they are now after a power cut, too.
+uint32_t FlushFolder(const std::string &path);
 // Makes the target's folder, which may exist in one area only; the target is protected when either was.
 uint32_t CopyBetweenAreas(const char *szSrc, const char *szDst, bool bFlush = true);
 

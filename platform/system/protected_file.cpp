@@ -77,8 +77,13 @@ uint32_t PLT_RemoveFile(const char *szPath, uint32_t uiOptions)
 {
     // The copy goes first: alone it would be taken for all that is left of a lost file.
     if (char szCopy[plt::PATH_ROOM]; (uiOptions & PLT_FILE_WITH_COPY) && CopyPath(szPath, szCopy) == PLT_OK)
-        PLT_RemoveFile(szCopy);
-    return Replace(szPath, 0, [=] { return CMF_VFS_DeleteFile(szPath); });
+        PLT_RemoveFile(szCopy, uiOptions & PLT_FILE_GONE_FOR_GOOD);
+    return Replace(szPath, 0, [=] {
+        const uint32_t uiRet = KEL_DeleteFile(szPath);
+        if (uiRet == PLT_OK && (uiOptions & PLT_FILE_GONE_FOR_GOOD))
+            return plt::FlushFolder(plt::RealPath(szPath));
+        return uiRet == PLT_ERR_NO_FILE ? PLT_OK : uiRet;
+    });
 }
 
 uint32_t PLT_RemoveFiles(const char *szPattern, uint32_t uiOptions)

@@ -38,10 +38,10 @@ uint32_t DeleteStartupFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *ps
         return CFG_OK; // the path would be that of the folder
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal))
         return uiRet;
-    Note("DeleteMainAreaStartupFile", PLT_RemoveFile(szPath));
+    Note("DeleteMainAreaStartupFile", PLT_RemoveFile(szPath, PLT_FILE_GONE_FOR_GOOD));
     if (uint32_t uiRet = CFG_MakeBakStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal))
         return uiRet;
-    Note("DeleteBackupAreaStartupFile", PLT_RemoveFile(szPath));
+    Note("DeleteBackupAreaStartupFile", PLT_RemoveFile(szPath, PLT_FILE_GONE_FOR_GOOD));
     // A standby that has that file, too, must not start from it one day.
     Report(CFG_UpdateNextStartupFile(uiLrID, uiVrID, "", pstLocal), "ForgetStartupFile");
     return CFG_OK; // a file that stays does not stop the start

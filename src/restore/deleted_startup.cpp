@@ -14,6 +14,7 @@
 // last save build on both, and a power cut must leave all of the configuration or none.
 uint32_t ReplaceStartupData(const char *szFile, CFG_LOCAL_DATA *pstLocal)
 {
+    constexpr uint32_t GONE = PLT_FILE_WITH_COPY | PLT_FILE_GONE_FOR_GOOD;
     // Without a file the usual name stays: a save under it takes the deletion back.
     const char *szName = *szFile ? CMF_GetFileNameFromPath(szFile) : CFG_DefStartupNameGet(0, pstLocal);
     char szOldName[CFG_PATH_LEN] = "", szOldPath[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "",
@@ -26,18 +27,18 @@ uint32_t ReplaceStartupData(const char *szFile, CFG_LOCAL_DATA *pstLocal)
     if (!uiRet)
         uiRet = CFG_GetRelDBFileFullPathName(szDatabase, pstLocal);
     if (!uiRet)
-        uiRet = !*szFile ? PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY)
+        uiRet = !*szFile ? PLT_RemoveFile(szPath, GONE)
                          : PLT_CopyOver(szFile, szPath, PLT_FILE_PROTECT | PLT_FILE_WITH_COPY);
     if (!uiRet) {
         TellProductOfStartupFile(0, 0, szName, pstLocal);
         uiRet = CFG_UpdateNextStartupFile(0, 0, szName, pstLocal);
     }
     if (!uiRet)
-        uiRet = PLT_RemoveFile(szDatabase, PLT_FILE_WITH_COPY);
+        uiRet = PLT_RemoveFile(szDatabase, GONE);
     if (!uiRet)
         uiRet = CFG_SetStartupFileCrcToProfile(0, "", pstLocal);
     if (!uiRet && *szOldName && strcmp(szName, szOldName) != 0)
-        uiRet = PLT_RemoveFile(szOldPath, PLT_FILE_WITH_COPY);
+        uiRet = PLT_RemoveFile(szOldPath, GONE);
     // What remains has no configuration of a virtual system.
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (uiRet || stVrCb.uiVrID == 0)
@@ -46,7 +47,7 @@ uint32_t ReplaceStartupData(const char *szFile, CFG_LOCAL_DATA *pstLocal)
         if (!uiRet && *szPath)
             uiRet = CFG_UpdateNextStartupFile(0, stVrCb.uiVrID, "", pstLocal);
         if (!uiRet && *szPath)
-            uiRet = PLT_RemoveFile(szPath, PLT_FILE_WITH_COPY);
+            uiRet = PLT_RemoveFile(szPath, GONE);
     }
     return uiRet;
 }

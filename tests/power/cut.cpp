@@ -3,7 +3,9 @@
 #include <atomic>
 #include <dlfcn.h>
 #include <filesystem>
-#include <map>
+#include <fstream>
+#include <regex>
+#include <sstream>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
@@ -18,6 +20,7 @@ namespace
 struct Watch {
     std::string folder; // empty: no cut is to come
     unsigned stepsLeft = 0;
+    bool losesNames = false;
     std::function<void()> atCut;
     std::map<ino_t, off_t> flushed;            // so many bytes
     std::vector<std::string> *disks = nullptr; // not null: a cut before every step
@@ -33,15 +36,54 @@ void ForEachFile(const std::string &folder, const std::function<void(const std::
             visit(at->path().string().substr(folder.size()), file);
 }
 
+// Beside the watched folder, another one has hard links to its files, by the names that were flushed.
+std::string FlushedNames(const std::string &folder)
+{
+    return folder + ".names";
+}
+
+void NoteNames(const fs::path &folder, const fs::path &flushed, bool alsoBelow)
+{
+    std::error_code gone; // a worker may be at work
+    fs::create_directories(flushed, gone);
+    for (const auto &entry : fs::directory_iterator(flushed))
+        if (!entry.is_directory() || !fs::is_directory(folder / entry.path().filename(), gone))
+            fs::remove_all(entry, gone);
+    for (fs::directory_iterator at(folder, gone), end; at != end; at.increment(gone)) {
+        const fs::path &from = at->path(), to = flushed / from.filename();
+        if (!fs::is_directory(at->symlink_status(gone)))
+            fs::create_hard_link(from, to, gone);
+        else if (alsoBelow)
+            NoteNames(from, to, true);
+        else
+            fs::create_directory(to, from, gone);
+    }
+}
+
 void NoteAllFlushed()
 {
+    NoteNames(watch.folder, FlushedNames(watch.folder), true);
     ForEachFile(watch.folder, [](auto &, const struct stat &file) { watch.flushed[file.st_ino] = file.st_size; });
 }
 
 void NoteFlushed(int descriptor)
 {
-    if (struct stat file; !watch.folder.empty() && fstat(descriptor, &file) == 0)
-        watch.flushed[file.st_ino] = file.st_size;
+    struct stat file;
+    if (watch.folder.empty() || fstat(descriptor, &file) != 0)
+        return;
+    watch.flushed[file.st_ino] = file.st_size;
+    std::error_code gone;
+    const std::string path = fs::read_symlink("/proc/self/fd/" + std::to_string(descriptor), gone);
+    if (!(path + "/").starts_with(watch.folder + "/"))
+        return;
+    const fs::path flushed = FlushedNames(watch.folder) + path.substr(watch.folder.size());
+    if (S_ISDIR(file.st_mode))
+        NoteNames(path, flushed, false);
+    else if (file.st_nlink == 1) { // it has no flushed name yet
+        fs::create_directories(flushed.parent_path(), gone);
+        fs::remove(flushed, gone);
+        fs::create_hard_link(path, flushed, gone);
+    }
 }
 
 void Step()
@@ -50,9 +92,10 @@ void Step()
         return;
     const std::string folder = std::exchange(watch.folder, "");
     const std::string copy = folder + ".cut" + (watch.disks ? std::to_string(watch.disks->size()) : "");
+    const std::string left = watch.losesNames ? FlushedNames(folder) : folder;
     watch.atCut();
-    CopyDisk(folder, copy);
-    ForEachFile(folder, [&](const std::string &path, const struct stat &file) {
+    CopyDisk(left, copy);
+    ForEachFile(left, [&](const std::string &path, const struct stat &file) {
         if (std::error_code gone; watch.flushed[file.st_ino] != file.st_size)
             fs::resize_file(copy + path, file.st_size / 2, gone);
     });
@@ -120,10 +163,10 @@ std::recursive_mutex &PowerCut::Lock()
     return mutex;
 }
 
-PowerCut::PowerCut(std::string board, unsigned step, std::function<void()> atCut) : folder(std::move(board))
+PowerCut::PowerCut(std::string board, unsigned number, std::function<void()> atCut) : folder(std::move(board))
 {
     std::lock_guard guard(Lock());
-    watch = {folder, step, std::move(atCut), {}};
+    watch = {folder, number / 2, number % 2 == 0, std::move(atCut), {}};
     NoteAllFlushed();
 }
 
@@ -132,6 +175,7 @@ PowerCut::~PowerCut()
     std::lock_guard guard(Lock());
     watch.folder.clear();
     fs::remove_all(folder + ".cut");
+    fs::remove_all(FlushedNames(folder));
 }
 
 bool PowerCut::HasCome() const
@@ -151,18 +195,31 @@ void PowerCut::Leave()
     PutDiskBack(folder + ".cut", folder);
 }
 
-std::vector<std::string> DisksOfEveryCut(const std::string &folder, const std::function<void()> &work)
+std::vector<std::string> DisksOfEveryCut(const std::string &folder, const std::function<void()> &work,
+                                         const std::function<void()> &atCut)
 {
     std::vector<std::string> disks;
     std::unique_lock guard(PowerCut::Lock());
-    watch = {folder, 0, [] {}, {}, &disks};
+    watch = {folder, 0, true, atCut, {}, &disks};
     NoteAllFlushed();
     guard.unlock();
     work();
     guard.lock();
     Step();
     watch = {};
+    fs::remove_all(FlushedNames(folder));
     return disks;
+}
+
+std::map<std::string, std::string> FilesOfAStart(const std::string &disk, bool withCheckpoints)
+{
+    static const std::regex OTHER("/mnt/|/protect/|/log/|\\.label$|\\.cpnew$"), CHECKPOINT("\\.chk");
+    std::map<std::string, std::string> files;
+    ForEachFile(disk, [&](const std::string &path, const struct stat &) {
+        if (!std::regex_search(path, OTHER) && (withCheckpoints || !std::regex_search(path, CHECKPOINT)))
+            files[path] = (std::ostringstream() << std::ifstream(disk + path).rdbuf()).str();
+    });
+    return files;
 }
 
 SlowWorkers::SlowWorkers()

@@ -1,7 +1,13 @@
 // A power cut in the middle of anything. This program's own rename, unlink, flush and the like stand
 // in front of the C library's, and count as steps.
+//
+// Before each step there are two cuts. Both take the second half of every file that has grown without a
+// flush. After the first one, each folder also has the names that it had when it was flushed last: what
+// was made, renamed or deleted since then is undone. Only the flush of a new file takes its name along, as
+// PLT_WriteNewFile expects it.
 #pragma once
 #include <functional>
+#include <map>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -9,9 +15,9 @@
 class PowerCut
 {
 public:
-    // Before that step from now, on whichever thread, the board's disk is copied, and every file that has
-    // grown without a flush loses its second half. The board itself goes on; whatever it does is in vain.
-    PowerCut(std::string folder, unsigned step, std::function<void()> atCut);
+    // That cut from now comes on whichever thread: the board's disk is copied as it leaves it. The board itself
+    // goes on; whatever it does is in vain.
+    PowerCut(std::string folder, unsigned number, std::function<void()> atCut);
     ~PowerCut();
     PowerCut(const PowerCut &) = delete;
     PowerCut &operator=(const PowerCut &) = delete;
@@ -29,9 +35,13 @@ private:
     const std::string folder;
 };
 
-// The disks that a power cut before each step of the work would leave, and last the one at its end; in
+// The disks that the first cut before each step of the work would leave, and last the one at its end; in
 // copies beside the folder, for PutDiskBack.
-std::vector<std::string> DisksOfEveryCut(const std::string &folder, const std::function<void()> &work);
+std::vector<std::string> DisksOfEveryCut(
+    const std::string &folder, const std::function<void()> &work, const std::function<void()> &atCut = [] {});
+
+// The files of a disk, without logs and what was on its way: a start from an equal one is the same.
+std::map<std::string, std::string> FilesOfAStart(const std::string &disk, bool withCheckpoints);
 
 // While it lives, all threads but the first take their time to rename a file, as on a slow disk.
 struct SlowWorkers {

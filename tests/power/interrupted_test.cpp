@@ -271,27 +271,21 @@ protected:
 
 TEST_P(BrokenDeletion, APowerCutLeavesAllOrNothing)
 {
-    const std::string before = folder + ".before", copy = folder + ".copy";
-    SwitchOff();
-    CopyDisk(folder, before);
-    bool wasCut = true;
-    for (unsigned step = 0; wasCut && !HasFailure(); ++step) {
-        Start();
-        {
-            PowerCut cut(folder, step, [] {});
+    bool isAnswered = false;
+    std::vector<bool> wasAnswered;
+    const std::vector<std::string> disks = DisksOfEveryCut(
+        folder,
+        [&] {
             EXPECT_EQ(Delete(), 0u);
-            wasCut = cut.HasCome();
-            wasCut ? ShutDown() : SwitchOff();
-            if (wasCut)
-                cut.Leave();
-        }
+            isAnswered = true;
+        },
+        [&] { wasAnswered.push_back(isAnswered); });
+    for (size_t i = 0; i < disks.size(); ++i) {
+        SwitchOff();
+        PutDiskBack(disks[i], folder);
         Start();
-        EXPECT_THAT(Running(), AnyOf(wasCut ? all : deleted, deleted)) << "step " << step;
-        ShutDown();
-        CopyDisk(before, copy);
-        PutDiskBack(copy, folder);
+        EXPECT_THAT(Running(), AnyOf(wasAnswered[i] ? deleted : all, deleted)) << "cut " << i;
     }
-    std::filesystem::remove_all(before);
 }
 
 TEST_P(BrokenDeletion, ASilentPartnerCostsNothing)

@@ -7,9 +7,7 @@
 #include <memory>
 #include <optional>
 #include <random>
-#include <regex>
 #include <set>
-#include <sstream>
 #include <string>
 #include <utility>
 
@@ -172,18 +170,6 @@ struct Work {
     Ports after;
 };
 
-// Not what is on its way, nor the checkpoints.
-std::map<std::string, std::string> FilesOfAStart(const std::string &disk)
-{
-    static const std::regex OTHER("/mnt/|/protect/|/log/|\\.label$|\\.chk|\\.cpnew$");
-    std::map<std::string, std::string> files;
-    for (const auto &entry : std::filesystem::recursive_directory_iterator(disk))
-        if (const std::string path = entry.path().string().substr(disk.size());
-            entry.is_regular_file() && !std::regex_search(path, OTHER))
-            files[path] = (std::ostringstream() << std::ifstream(entry.path()).rdbuf()).str();
-    return files;
-}
-
 class StandbyAtWork : public Pair, public testing::WithParamInterface<Work>
 {
 protected:
@@ -192,7 +178,7 @@ protected:
         other.Stop(SIGKILL);
         std::map<std::string, std::string> last;
         for (const std::string &disk : disks) {
-            if (auto files = FilesOfAStart(disk); files == std::exchange(last, files) && disk != disks.back()) {
+            if (auto files = FilesOfAStart(disk, false); files == std::exchange(last, files) && disk != disks.back()) {
                 std::filesystem::remove_all(disk);
                 continue;
             }
@@ -412,7 +398,7 @@ protected:
         };
 
         if (fate == 0) { // before one of the steps on this board's disk, or right behind the answer
-            const unsigned step = Below(1u << Below(8));
+            const unsigned step = Below(1u << Below(9));
             Tell("(before disk step " + std::to_string(step) + ")");
             PowerCut cut(folder, step, [&] { other.Stop(SIGKILL); });
             begin();

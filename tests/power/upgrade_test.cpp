@@ -30,7 +30,7 @@ TEST_P(BrokenUpgrade, LeavesOneVersionWithEverything)
     CopyDisk(folder, before);
     const char *stride = getenv("POWER_STRIDE");
     bool wasCut = true;
-    for (unsigned step = 0; wasCut && !HasFailure(); step += stride ? atoi(stride) : 23) {
+    for (unsigned step = 0; wasCut && !HasFailure(); step += stride ? atoi(stride) : 45) {
         SCOPED_TRACE(step);
         bool wasAnswered = false;
         Start();

@@ -12,6 +12,7 @@
 #include "frame/state/local_data.h"
 #include "platform/helpers/chosen_start.h"
 #include "platform/helpers/comparison.h"
+#include "platform/system/protected_file.h"
 #include "vs/held_file.h"
 
 namespace
@@ -87,7 +88,7 @@ void DropVoidDatabases(CFG_LOCAL_DATA *pstLocal)
     char szPath[CFG_PATH_LEN] = "";
     for (auto *pfnPath : {CFG_GetRelDBFileFullPathName, CFG_GetBakRelDbPath})
         if (pfnPath(szPath, pstLocal) == CFG_OK && PLT_IsDbSavedAlone(szPath))
-            Report(CFG_DeleteFile(szPath, pstLocal), "DropVoidDatabase");
+            Report(PLT_RemoveFile(szPath, PLT_FILE_GONE_FOR_GOOD), "DropVoidDatabase");
 }
 
 bool IsNextStartupFileSet(CFG_LOCAL_DATA *pstLocal)

@@ -33,7 +33,7 @@ void Renew(uint32_t uiLrID, uint32_t uiVrID, const char *szMain, const char *szC
 {
     if (uint32_t uiRet = CFG_SynStartup2PeerHome(uiLrID, uiVrID, szMain, szCopy, pstLocal)) {
         Fail(uiRet, "RenewBackupCopy");
-        PLT_RemoveFile(szCopy);
+        PLT_RemoveFile(szCopy, PLT_FILE_GONE_FOR_GOOD);
     }
 }
 
