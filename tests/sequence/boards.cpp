@@ -10,6 +10,7 @@
 #include "query/action.h"
 #include "restore/dcn.h"
 #include "tests/fixture/disk.h"
+#include "tests/power/held_back.h"
 
 namespace fs = std::filesystem;
 
@@ -156,6 +157,38 @@ void Boards::Commit(System &system, const std::string &line, bool oneStage)
     system.hasHistory |= !oneStage;
     if (!result)
         Changed(system, With(system.running, line));
+}
+
+// What they were asked reaches them afterwards.
+void Boards::WorkBesideSilence(bool isCommit, uint32_t minutes)
+{
+    constexpr uint32_t LONGEST_MS = 60 * MINUTE_MS;
+    const auto Work = [](board::Session &session, std::string save) -> board::Task<uint32_t> {
+        board::Asker::Question question = save.empty() ? session.Commit() : BoardPair::Save(session, save);
+        const board::Reply reply = co_await question;
+        co_return reply.result;
+    };
+    const std::string line = NewLine(board), file = "new.cfg";
+    User user(*this);
+    EXPECT_EQ(isCommit ? user.Edit(line) : 0, 0u);
+    board::Task<uint32_t> task = Work(user.Session(), isCommit ? "" : file);
+    {
+        HeldBack silence([](const DMS_MSG &) { return true; });
+        Run([&] { return task.Done(); }, minutes * MINUTE_MS);
+        silence.Release();
+    }
+    const uint32_t result = Wait(std::move(task), LONGEST_MS);
+    Say((isCommit ? line : "save " + file) + " beside silence", result);
+    user.End();
+    Settle(MINUTE_MS);
+    Look();
+    board.hasHistory |= isCommit && !result;
+    if (result)
+        return;
+    if (isCommit)
+        Changed(board, With(board.running, line));
+    else
+        HasSaved(board, file);
 }
 
 void Boards::CommitOnFullDisk()

@@ -20,8 +20,9 @@ public:
     // ---- What users ask for. They expect the answer that is due, and note what it promises.
     void Commit(System &system, bool oneStage = false) { Commit(system, NewLine(system), oneStage); }
     void Commit(System &system, const std::string &line, bool oneStage = false);
-    void CommitOnFullDisk();             // which has room again soon
-    void Delete(const std::string &line) // if it is there
+    void CommitOnFullDisk();                                 // which has room again soon
+    void WorkBesideSilence(bool isCommit, uint32_t minutes); // of all partners
+    void Delete(const std::string &line)                     // if it is there
     {
         if (board.running.contains(line))
             Commit(board, "undo " + line);

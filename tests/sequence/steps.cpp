@@ -14,6 +14,9 @@ const Step ONE_BOARD[] = {
      }},
     {"edit", [](Boards &b) { b.Commit(b.board, true); }}, // in one stage
     {"commit:full-disk", [](Boards &b) { b.CommitOnFullDisk(); }},
+    {"commit:silence", [](Boards &b) { b.WorkBesideSilence(true, 2); }},
+    {"commit:long-silence", [](Boards &b) { b.WorkBesideSilence(true, 100); }},
+    {"save:silence", [](Boards &b) { b.WorkBesideSilence(false, 2); }},
     {"delete", [](Boards &b) { b.Delete("port more"); }},
     {"rollback", [](Boards &b) { b.RollBack(b.board); }},
     {"save", [](Boards &b) { b.Save(b.board, b.board.next.empty() ? "first.cfg" : b.board.next); }},
@@ -126,7 +129,7 @@ bool MakesSenseForTwo(const Sequence &sequence)
         if (IsStart(name))
             place = ALONE;
         if ((name == "upgrade" && place != ALONE) ||
-            (place == STANDBY && (name == "commit:full-disk" || name == "translate")))
+            (place == STANDBY && (name == "commit:full-disk" || name == "translate" || name.ends_with("silence"))))
             return false;
         const auto step = std::ranges::find(TWO_BOARDS, name, &Step::name);
         if (step == std::end(TWO_BOARDS))
