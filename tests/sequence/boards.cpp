@@ -294,6 +294,22 @@ void Boards::MakeRedAnew()
     RedIsNew();
 }
 
+// It keeps what it has.
+void Boards::StopRed(bool isStopped)
+{
+    if (trial || HasRed() != isStopped)
+        return;
+    EXPECT_EQ(Configure(0, {std::string("vscontainer 3 state ") + (isStopped ? "2" : "1")}), 0u);
+    EXPECT_TRUE(isStopped || ComesToRun(RED));
+    Look();
+    Changed(board, Running(board));
+    if (isStopped)
+        return;
+    const Text now = Running(red);
+    EXPECT_TRUE(red.promised.contains(now)) << Difference(*red.promised.begin(), now);
+    red.Committed(now);
+}
+
 // Nothing is left of the one that had its name.
 void Boards::RedIsNew()
 {
@@ -376,7 +392,7 @@ void Boards::TranslateNext()
     Translate();
     TellSuccess();
     EXPECT_TRUE(HasEnded());
-    EXPECT_TRUE(Exists("data/app/cfgTransTarget.dat"));
+    EXPECT_TRUE(Run([&] { return Exists("data/app/cfgTransTarget.dat"); }, MINUTE_MS));
     for (const char *exchange : {"home_ex", "data_ex"})
         fs::remove_all(Real(exchange));
 }
@@ -516,6 +532,13 @@ void Boards::RenewStandby()
 }
 
 // For so long that the active board gives it up.
+void Boards::BeginFill()
+{
+    PLT_HaRenewStandby();
+    isBeginning = true;
+    savedAlone.insert("initial.config"); // made anew where it is missing
+}
+
 void Boards::SilenceStandby()
 {
     constexpr uint32_t MINUTES = 10;
@@ -734,6 +757,8 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
     written.clear(), isOtherDisk = false;
     board.ran = red.ran = {};
     step(*this);
+    if (std::exchange(isBeginning, false))
+        return;
     Settle();
     Look();
     for (System *one : {&board, &red}) {

@@ -34,6 +34,7 @@ public:
     void RollBack(System &system);
     void ResetRed(); // to its startup file
     void MakeRedAnew();
+    void StopRed(bool isStopped); // or resumes it
     // One more virtual system, which has no startup file: what it has counts as the board's.
     void CreateBlue();
     void CommitInBlue();
@@ -52,6 +53,7 @@ public:
     void CommitBeside(const std::function<void()> &event);
     void StartOther(); // a power cut of both, behind which the other one comes back alone
     void RenewStandby();
+    void BeginFill(); // the next step comes in its midst
     void SilenceStandby();
     void LoseStandby();
     void ReturnStandby();
@@ -113,6 +115,7 @@ private:
     void CheckFiles(const std::map<std::string, std::string> &before);
 
     static const std::string RED_RUNS, BLUE_RUNS;
+    bool isBeginning = false; // and what follows does not wait for its end
     bool hasStandby = false, isProtected = false;
     std::set<std::string> savedAlone;         // files that only one board has
     std::map<std::string, Texts> onOtherDisk; // those that this one has deleted

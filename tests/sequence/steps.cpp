@@ -40,6 +40,8 @@ const Step ONE_BOARD[] = {
     {"red.choose", [](Boards &b) { b.Choose(b.red, "redold.cfg"); }},
     {"red.reset", [](Boards &b) { b.ResetRed(); }},
     {"red.anew", [](Boards &b) { b.MakeRedAnew(); }},
+    {"stop:red", [](Boards &b) { b.StopRed(true); }},
+    {"resume:red", [](Boards &b) { b.StopRed(false); }, "stop:red"},
     {"blue.create", [](Boards &b) { b.CreateBlue(); }},
     {"blue.commit", [](Boards &b) { b.CommitInBlue(); }, "blue.create"},
     {"translate", [](Boards &b) { b.TranslateNext(); }},
@@ -61,6 +63,7 @@ struct PairStep : Step {
 
 const PairStep TWO_BOARDS[] = {
     {{"standby:renew", [](Boards &b) { b.RenewStandby(); }}, ACTIVE, ACTIVE},
+    {{"standby:refill", [](Boards &b) { b.BeginFill(); }}, ACTIVE, ACTIVE},
     {{"standby:silent", [](Boards &b) { b.SilenceStandby(); }}, ACTIVE, ACTIVE},
     {{"standby:dies", [](Boards &b) { b.LoseStandby(); }}, ACTIVE, ALONE},
     {{"standby:comes", [](Boards &b) { b.ReturnStandby(); }}, ALONE, ACTIVE},
@@ -125,11 +128,15 @@ bool MakesSense(const Sequence &sequence)
 bool MakesSenseForTwo(const Sequence &sequence)
 {
     Place place = ACTIVE;
+    bool isFilling = false;
     for (const std::string &name : sequence) {
         if (IsStart(name))
             place = ALONE;
         if ((name == "upgrade" && place != ALONE) ||
             (place == STANDBY && (name == "commit:full-disk" || name == "translate" || name.ends_with("silence"))))
+            return false;
+        // A standby that is not filled does not take over.
+        if (std::exchange(isFilling, name == "standby:refill") && (name == "change-roles" || name == "active:dies"))
             return false;
         const auto step = std::ranges::find(TWO_BOARDS, name, &Step::name);
         if (step == std::end(TWO_BOARDS))
