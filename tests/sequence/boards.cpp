@@ -269,8 +269,12 @@ void Boards::RollBack(System &system)
     EXPECT_EQ(result != 0, trial || !system.hasHistory);
     const bool hadRed = HasRed();
     Look();
-    if (hadRed != HasRed())
-        RedIsNew(); // it comes back empty
+    if (hadRed && !HasRed())
+        RedIsNew();
+    if (!hadRed && HasRed()) { // empty; but its files are there if only a start had none of it
+        red.Committed({});
+        red.next = NextFile(red);
+    }
     if (!result)
         Changed(system, Running(system));
 }
@@ -392,7 +396,7 @@ void Boards::TranslateNext()
     Translate();
     TellSuccess();
     EXPECT_TRUE(HasEnded());
-    EXPECT_TRUE(Run([&] { return Exists("data/app/cfgTransTarget.dat"); }, MINUTE_MS));
+    EXPECT_TRUE(Exists("data/app/cfgTransTarget.dat"));
     for (const char *exchange : {"home_ex", "data_ex"})
         fs::remove_all(Real(exchange));
 }
@@ -659,18 +663,18 @@ void Boards::Chosen(System &system, const std::string &file)
             text.insert(blue.begin(), blue.end());
             board.promised.insert(text);
         }
-    const bool isTold = IsActive() && !file.empty();
-    const std::string note = isTold ? board::NoteOnChoice() : "?";
-    if (note.empty()) { // the board runs that configuration
+    const bool isAsked = IsActive() && !file.empty();
+    const std::string note = isAsked ? board::NoteOnChoice() : "";
+    if (isAsked && note.empty()) { // the board runs that configuration
         TakeBoardsChoiceBack();
         return;
     }
-    const bool isSaved = red.files[red.next].contains(red.running);
-    EXPECT_TRUE(!isTold || !HasRed() || !red.IsKept() || isSaved || note.find("committed in red") != note.npos)
+    const bool isTold = !isAsked || note.find("committed in red") != note.npos;
+    EXPECT_TRUE(isTold || !HasRed() || !red.IsKept() || red.files[red.next].contains(red.running))
         << "nobody was told that red loses something";
     hasBoardChosenForRed |= red.IsKept();
     red.promised = red.files[red.next];
-    if (red.next.empty() || (!isSaved && !olderThanRed.contains(file)))
+    if (red.next.empty() || (isTold && !olderThanRed.contains(file)))
         red.promised.merge(Texts(red.files[InBoard(file)]));
 }
 

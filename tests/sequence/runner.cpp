@@ -229,8 +229,6 @@ void TryAll(const World &world, const std::vector<KnownFault> &known)
             return words.size() > at ? std::stoi(words[at]) : otherwise;
         };
         sequences = explorer.Some(Number(0, 0), SIZE_MAX, Number(2, 1));
-        if (words.size() > 3)
-            std::erase_if(sequences, [&](const Sequence &one) { return !std::ranges::count(one, words[3]); });
         for (size_t at = 3; at < words.size(); ++at)
             std::erase_if(sequences, [&](const Sequence &one) { return !std::ranges::count(one, words[at]); });
         end = std::chrono::steady_clock::now() + std::chrono::seconds(Number(1, 600));

@@ -12,7 +12,6 @@
 //   SEQUENCES="cfg choose:old.cfg commit"   that one
 //   SEQUENCES="3 600"                       sequences of three steps, in any order, for ten minutes
 //   SEQUENCES="6 600 42"                    of six steps, with that seed
-//   SEQUENCES="3 600 1 red.reset"           those with that step
 //   SEQUENCES="2 600 1 cut"                 those with that one among them
 //
 // in front of build/plain/tests/test_sequence --gtest_filter=*OneBoard.

@@ -135,8 +135,9 @@ bool MakesSenseForTwo(const Sequence &sequence)
         if ((name == "upgrade" && place != ALONE) ||
             (place == STANDBY && (name == "commit:full-disk" || name == "translate" || name.ends_with("silence"))))
             return false;
-        // A standby that is not filled does not take over.
-        if (std::exchange(isFilling, name == "standby:refill") && (name == "change-roles" || name == "active:dies"))
+        // A standby that is not filled does not take over, and a translation has to be asked for again behind that.
+        const std::set<std::string> notMeanwhile{"change-roles", "active:dies", "translate"};
+        if (std::exchange(isFilling, name == "standby:refill") && notMeanwhile.contains(name))
             return false;
         const auto step = std::ranges::find(TWO_BOARDS, name, &Step::name);
         if (step == std::end(TWO_BOARDS))
