@@ -66,7 +66,8 @@ std::string Difference(const Text &expected, const Text &now)
 
 } // namespace
 
-const std::string Boards::RED_RUNS = "vscontainer 3 mode 1 name red state 1";
+const std::string Boards::RED_IS = "vscontainer 3 mode 1 name red";
+const std::string Boards::RUNS = " state 1";
 const std::string Boards::BLUE_RUNS = "vscontainer 4 mode 1 name blue state 1";
 
 Boards::Boards(bool isPair, const std::string &prepared)
@@ -269,6 +270,7 @@ void Boards::RollBack(System &system)
     EXPECT_EQ(result != 0, trial || !system.hasHistory);
     const bool hadRed = HasRed();
     Look();
+    EXPECT_TRUE(!IsActive() || !DoesRedRun() || ComesToRun(RED));
     if (hadRed && !HasRed())
         RedIsNew();
     if (!hadRed && HasRed()) { // empty; but its files are there if only a start had none of it
@@ -301,7 +303,7 @@ void Boards::MakeRedAnew()
 // It keeps what it has.
 void Boards::StopRed(bool isStopped)
 {
-    if (trial || HasRed() != isStopped)
+    if (trial || !HasRed() || DoesRedRun() != isStopped)
         return;
     EXPECT_EQ(Configure(0, {std::string("vscontainer 3 state ") + (isStopped ? "2" : "1")}), 0u);
     EXPECT_TRUE(isStopped || ComesToRun(RED));
@@ -670,7 +672,7 @@ void Boards::Chosen(System &system, const std::string &file)
         return;
     }
     const bool isTold = !isAsked || note.find("committed in red") != note.npos;
-    EXPECT_TRUE(isTold || !HasRed() || !red.IsKept() || red.files[red.next].contains(red.running))
+    EXPECT_TRUE(isTold || !DoesRedRun() || !red.IsKept() || red.files[red.next].contains(red.running))
         << "nobody was told that red loses something";
     hasBoardChosenForRed |= red.IsKept();
     red.promised = red.files[red.next];
@@ -754,7 +756,7 @@ void Boards::CheckFiles(const std::map<std::string, std::string> &before)
 
 void Boards::Take(const std::string &name, const std::function<void(Boards &)> &step)
 {
-    if (name.starts_with("red.") && !HasRed())
+    if (name.starts_with("red.") && !DoesRedRun())
         return;
     std::cout << "-- " << name << std::endl;
     const auto files = SavedFiles();
@@ -794,7 +796,7 @@ void Boards::CheckStart()
     isProtected = false;
     Look();
     std::cout << board::ReportOfStart().text << std::endl;
-    EXPECT_TRUE(!HasRed() || ComesToRun(RED));
+    EXPECT_TRUE(!DoesRedRun() || ComesToRun(RED));
     Look();
     for (System *one : {&board, &red}) {
         const Text now = Running(*one);
@@ -821,7 +823,7 @@ void Boards::End()
     if (!trial) {
         std::cout << "-- commits, and the power fails" << std::endl;
         Commit(board);
-        if (HasRed())
+        if (DoesRedRun())
             Commit(red);
         Settle();
         KeepDisks();

@@ -92,7 +92,8 @@ private:
 
     std::string NewLine(const System &system);
     bool IsActive() const { return Local() && Local()->stBackupCb.HaRole != CFG_HA_ROLE_STANDBY; }
-    bool HasRed() const { return seen.find(RED_RUNS) != seen.npos; }
+    bool HasRed() const { return seen.find(RED_IS) != seen.npos; }
+    bool DoesRedRun() const { return seen.find(RED_IS + RUNS) != seen.npos; }
     void Settle(uint32_t ms = 200);
     Text Running(const System &system) const;
     std::string seen; // by the last look
@@ -114,7 +115,7 @@ private:
     void MayHaveSaved(System &system);
     void CheckFiles(const std::map<std::string, std::string> &before);
 
-    static const std::string RED_RUNS, BLUE_RUNS;
+    static const std::string RED_IS, RUNS, BLUE_RUNS;
     bool isBeginning = false; // and what follows does not wait for its end
     bool hasStandby = false, isProtected = false;
     std::set<std::string> savedAlone;         // files that only one board has
