@@ -542,7 +542,6 @@ void Boards::BeginFill()
 {
     PLT_HaRenewStandby();
     isBeginning = true;
-    savedAlone.insert("initial.config"); // made anew where it is missing
 }
 
 void Boards::SilenceStandby()
@@ -784,6 +783,7 @@ void Boards::CheckStandby()
 {
     EXPECT_TRUE(Run([&] { return IsStandbyFilled(); }, MINUTE_MS)) << "the standby is not filled";
     std::set<std::string> except = savedAlone;
+    except.insert("initial.config"); // made anew where it is missing
     if (!HasRed()) {
         except.insert("VS_red"); // its files wait on one board for the choice that brings it back
         RedFilesAreAlone();
