@@ -4,6 +4,7 @@
 
 #include "file/configuration_file.h"
 #include "file/startup/point_base.h"
+#include "file/startup/startup_copy.h"
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_table.h"
 #include "frame/entry/component_machine.h"
@@ -67,18 +68,14 @@ uint32_t BirthIn(const HeldFileNote &stText)
     return Parse(stText, stHeld) ? stHeld.uiBirth : 0;
 }
 
-struct Present {
-    uint32_t uiCrc = 0;                // of the file
-    uint32_t uiFlowId = 0, uiCode = 0; // of the running database
-};
-
-bool ReadPresent(uint32_t uiVrID, const char *szPath, Present &stPresent, CFG_LOCAL_DATA *pstLocal)
+// The file's check sum, and the running database's flow identifier.
+bool ReadPresent(uint32_t uiVrID, const char *szPath, Held &stNow, CFG_LOCAL_DATA *pstLocal)
 {
     char szNext[256] = "";
     if (!szPath && (CFG_NextStartUpFile_GetFullPath(pstLocal->uiLrID, uiVrID, szNext, pstLocal) || !*szNext))
         return false;
-    return CFG_CalculateFileCRCCode(szPath ? szPath : szNext, &stPresent.uiCrc, pstLocal) == CFG_OK &&
-           CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stPresent.uiFlowId, &stPresent.uiCode, pstLocal) == CFG_OK;
+    return CFG_CalculateFileCRCCode(szPath ? szPath : szNext, &stNow.uiCrc, pstLocal) == CFG_OK &&
+           CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, &stNow.uiSince, nullptr, pstLocal) == CFG_OK;
 }
 
 bool HasOwnFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
@@ -92,19 +89,30 @@ bool IsToReplay(uint32_t uiVrID)
     return Load(uiVrID, stHeld) && stHeld.uiHow == Number(HeldFile::TO_REPLAY);
 }
 
-// The board has started from the file that was chosen.
-bool RunsChosen(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+// The board has started from the database of the file that was chosen.
+bool RunsChosen(const Held &stHeld, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiFlowId = 0, uiCode = 0;
+    char szPath[CFG_PATH_LEN] = "";
+    if (stHeld.uiHow != NOT_IN_CHOSEN || CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &uiCode, pstLocal))
+        return false;
+    if (!uiCode && FindStartupDatabase(szPath, pstLocal)) // it was taken away with all but the management network
+        Report(CFG_GetVerifyInfoFromFile(szPath, &uiFlowId, &uiCode, pstLocal), "GetVerifyInfo");
+    return uiCode && uiCode == stHeld.uiSince;
+}
+
+bool IsBehindChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     Held stHeld;
-    uint32_t uiCode = 0;
-    return Load(uiVrID, stHeld) && stHeld.uiHow == NOT_IN_CHOSEN &&
-           CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &uiCode, pstLocal) == CFG_OK && uiCode == stHeld.uiSince;
+    return Load(uiVrID, stHeld) && (stHeld.uiHow == Number(HeldFile::TO_REPLAY) || RunsChosen(stHeld, pstLocal));
 }
 
 void Write(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
-    if (Present stNow; ReadPresent(uiVrID, nullptr, stNow, pstLocal))
-        Store(uiVrID, {stNow.uiCrc, stNow.uiFlowId, Number(enHow), BirthIn(ReadHeldFileNote(uiVrID))});
+    if (Held stNow{.uiHow = Number(enHow)}; ReadPresent(uiVrID, nullptr, stNow, pstLocal)) {
+        stNow.uiBirth = BirthIn(ReadHeldFileNote(uiVrID));
+        Store(uiVrID, stNow);
+    }
 }
 
 // The file is the running configuration. Where the next start loads another one's database, that does not hold it, and
@@ -148,7 +156,7 @@ void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
         return;
     // A commit behind the choice of an older file is the last word.
     if (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ||
-        (enHow == HeldFile::WITH_CHANGES && (IsToReplay(uiVrID) || RunsChosen(uiVrID, pstLocal))))
+        (enHow == HeldFile::WITH_CHANGES && IsBehindChoice(uiVrID, pstLocal)))
         Write(uiVrID, enHow == HeldFile::AS_IT_IS ? HowHeld(pstLocal) : enHow, pstLocal);
 }
 
@@ -230,13 +238,12 @@ HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLoca
 {
     if (pstLocal->CompState == CFG_COMP_STATE_BUILDRUN_RESTORE_WAIT)
         return HeldFile::NO; // a start from text begins with an empty database
-    Held stHeld;
-    Present stNow;
+    Held stHeld, stNow;
     if (!Load(uiVrID, stHeld) || !ReadPresent(uiVrID, szPath, stNow, pstLocal) || stNow.uiCrc != stHeld.uiCrc)
         return HeldFile::NO;
     if (stHeld.uiHow == NOT_IN_CHOSEN)
-        return stNow.uiCode == stHeld.uiSince ? HeldFile::NO : HeldFile::WITH_CHANGES;
-    return stNow.uiFlowId >= stHeld.uiSince && stHeld.uiHow <= Number(HeldFile::TO_REPLAY)
+        return RunsChosen(stHeld, pstLocal) ? HeldFile::NO : HeldFile::WITH_CHANGES;
+    return stNow.uiSince >= stHeld.uiSince && stHeld.uiHow <= Number(HeldFile::TO_REPLAY)
                ? static_cast<HeldFile>(stHeld.uiHow)
                : HeldFile::NO;
 }

@@ -311,9 +311,10 @@ void Boards::StopRed(bool isStopped)
     Changed(board, Running(board));
     if (isStopped)
         return;
+    // A file that was chosen for it waits for the board's next start.
     const Text now = Running(red);
-    EXPECT_TRUE(red.promised.contains(now)) << Difference(*red.promised.begin(), now);
-    red.Committed(now);
+    EXPECT_TRUE(now == red.running || red.promised.contains(now)) << Difference(red.running, now);
+    red.running = now;
 }
 
 // Nothing is left of the one that had its name.
@@ -670,7 +671,7 @@ void Boards::Chosen(System &system, const std::string &file)
         TakeBoardsChoiceBack();
         return;
     }
-    const bool isTold = !isAsked || note.find("committed in red") != note.npos;
+    const bool isTold = !isAsked || !HasRed() || note.find("committed in red") != note.npos;
     EXPECT_TRUE(isTold || !DoesRedRun() || !red.IsKept() || red.files[red.next].contains(red.running))
         << "nobody was told that red loses something";
     hasBoardChosenForRed |= red.IsKept();
@@ -800,6 +801,10 @@ void Boards::CheckStart()
     Look();
     for (System *one : {&board, &red}) {
         const Text now = Running(*one);
+        if (one->vs && HasRed() && !DoesRedRun()) { // it gets its promise when it is resumed
+            one->running = now;
+            continue;
+        }
         EXPECT_TRUE(one->promised.contains(now) || (one->vs && !HasRed())) // the board's configuration has no red
             << (one->vs ? "red" : "the board") << " has" << Difference(*one->promised.begin(), now);
         one->Committed(now);
