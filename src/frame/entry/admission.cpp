@@ -213,7 +213,9 @@ uint32_t CFG_IssuCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     if (!IsUpgrading(pstLocal) || !IsOrgReq(pstMsg) || (!bConfigure && ucMsgType != CFG_CFGI_SAVE))
         return 1;
     const CFG_SESSION_CB *pstSession = SessionOf(pstMsg);
-    if (!pstSession || (bConfigure && MayConfigureOnIssu(pstMsg, pstSession, pstLocal)))
+    // The component keeps the checkpoint of a virtual system's restore by itself.
+    if (!pstSession ||
+        (bConfigure ? MayConfigureOnIssu(pstMsg, pstSession, pstLocal) : CFG_IsSysTempSession(pstSession)))
         return 1;
     if (bConfigure)
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_SYSTEM_ON_ISSU, "The configuration operation is prohibited during an ISSU");
