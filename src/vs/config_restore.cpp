@@ -33,6 +33,7 @@
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "vs/held_file.h"
 #include "vs/life_cycle.h"
 #include "vs/reset.h"
 #include "vs/system_start.h"
@@ -419,6 +420,7 @@ void CFG_VsConfigRestoreTransEnd(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CF
     CFG_VsConfigRestoreEnvDestruct(pstEnv, pstLocal);
     if (bSystemStart)
         return RestoreNextVs(uiLrID, pstLocal);
+    NoteHeldFile(uiVrID, HeldFile::AS_IT_IS, pstLocal);
     if (uint32_t uiNotify = CFG_VsConfigRestoreOverNotify(uiLrID, uiVrID, CFG_DB_NONE, pstLocal))
         CMF_Diag(pstLocal->ThisCid, uiNotify, "Vs restore over notify (LsID: %u, VsID: %u, usCompState: %u).", uiLrID,
                  uiVrID, pstLocal->CompState);

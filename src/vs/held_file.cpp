@@ -243,7 +243,8 @@ HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLoca
         return HeldFile::NO;
     if (stHeld.uiHow == NOT_IN_CHOSEN)
         return RunsChosen(stHeld, pstLocal) ? HeldFile::NO : HeldFile::WITH_CHANGES;
-    return stNow.uiSince >= stHeld.uiSince && stHeld.uiHow <= Number(HeldFile::TO_REPLAY)
-               ? static_cast<HeldFile>(stHeld.uiHow)
-               : HeldFile::NO;
+    if (stHeld.uiHow == Number(HeldFile::TO_REPLAY))
+        return HeldFile::TO_REPLAY;
+    return stNow.uiSince >= stHeld.uiSince && stHeld.uiHow < NOT_IN_CHOSEN ? static_cast<HeldFile>(stHeld.uiHow)
+                                                                           : HeldFile::NO;
 }
