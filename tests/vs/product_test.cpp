@@ -424,20 +424,49 @@ TEST_P(AlarmOfOne, GoesWithIt)
 
 INSTANTIATE_TEST_SUITE_P(StopOrDelete, AlarmOfOne, testing::Values("vscontainer 3 state 2", "undo vscontainer 3"));
 
-TEST_F(VirtualSystems, TheNextEditInOneOutlastsAReplacedDatabase)
+class ReplacedDatabase : public VirtualSystems
 {
-    CreateRedAndBlue();
+protected:
+    uint32_t Save()
     {
         User user(*this);
-        ASSERT_EQ(Ask(user.Session().Save("old.dat"), MINUTE_MS).result, 0u);
+        return Ask(user.Session().Save("old.dat"), MINUTE_MS).result;
+    }
+    uint32_t Replace()
+    {
         constexpr uint32_t FIELDS = 4;
         const CFG_SMOOTH_ACTION_REC record{.szFile = "old.dat"};
-        ASSERT_EQ(Ask(user.Session().Act(CFG_ACTION_SMOOTH, board::BytesOf(record), FIELDS), 40 * MINUTE_MS).result,
-                  0u);
-        user.End();
+        User user(*this);
+        return Ask(user.Session().Act(CFG_ACTION_SMOOTH, board::BytesOf(record), FIELDS), 40 * MINUTE_MS).result;
     }
+};
+
+TEST_F(ReplacedDatabase, TakesNoLaterEditWithIt)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(Save(), 0u);
+    ASSERT_EQ(Replace(), 0u);
     EXPECT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
     EXPECT_EQ(Running(RED), "vlan 3 1\nvlan 3 2 descr red\nvlan 3 3\n");
+}
+
+// Its files lie under its name.
+TEST_F(ReplacedDatabase, BringsADeletedOneBackWhoseNumberAnotherOneHas)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(Save(), 0u);
+    ASSERT_EQ(Configure(0, {"undo vscontainer 4"}), 0u);
+    ASSERT_EQ(Create(BLUE, "grey"), 0u);
+    ASSERT_EQ(Replace(), 0u);
+    ASSERT_TRUE(ComesToRun(BLUE));
+    ASSERT_EQ(Configure(BLUE, {"vlan 4 8"}), 0u);
+    ASSERT_EQ(SaveForNextStart(BLUE, "own.cfg"), 0u);
+    ASSERT_EQ(Configure(BLUE, {"vlan 4 9"}), 0u);
+    Restart();
+    ASSERT_TRUE(ComesToRun(BLUE));
+    EXPECT_THAT(Text("home/VS_blue/own.cfg"), HasSubstr("vlan 4 8"));
+    EXPECT_EQ(RollBack(BLUE, 1), 0u);
+    EXPECT_EQ(Running(BLUE), "vlan 4 1\nvlan 4 2 descr blue\nvlan 4 8\n");
 }
 
 TEST_F(VirtualSystems, ADeletedOneLeavesNothing)

@@ -105,7 +105,10 @@ std::vector<Change> StrayVirtualSystems()
         if (!vs)
             continue;
         CMF_VS_CONTAINER *found = nullptr;
-        if (CMF_GetVsContainerByVrId(PLT_DB_NONE, Running().db, vs, &found) == PLT_ERR_NOT_FOUND) {
+        const uint32_t result = CMF_GetVsContainerByVrId(PLT_DB_NONE, Running().db, vs, &found);
+        const char *name = DEP_VsNameGet(system.uiLrID, vs);
+        const bool isOther = !result && name && strncmp(found->acName, name, sizeof found->acName) != 0;
+        if (result == PLT_ERR_NOT_FOUND || isOther) {
             deletions.push_back({PLT_CFG_PID, CFG_CLASS_VS_CONTAINER, DELETE, std::vector<uint8_t>(sizeof *found), {}});
             model::Store(deletions.back().before.data(), CMF_VS_CONTAINER{.uiVsId = vs});
         }

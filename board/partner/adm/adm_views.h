@@ -32,7 +32,8 @@ void OrderForVirtualSystems(std::vector<Change> &changes);
 bool HoldDeletionsBack(std::vector<Change> &changes);
 // So no other one can take the number or the name in the same commit. The deletion where one does, or the end.
 std::vector<Change>::iterator FindReplacement(std::vector<Change> &changes);
-// Deletions of the virtual systems that the component has, and the running configuration has not.
+// Deletions of the virtual systems that the component has, and the running configuration has not. Names don't change:
+// under another name it is another one, which a replaced database has brought.
 std::vector<Change> StrayVirtualSystems();
 
 class Views
