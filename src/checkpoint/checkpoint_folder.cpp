@@ -8,6 +8,7 @@
 #include "checkpoint/file_name.h"
 #include "file/local_backup/local_backup_file.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
@@ -19,20 +20,11 @@ namespace
 constexpr char SET_ASIDE[] = ".cpbak";
 
 // Calls back with the full path of each ".chk" file that matches.
-template <class Take> uint32_t ForEachCheckpoint(const char *szPattern, Take &&take)
+template <class Take> void ForEachCheckpoint(const char *szPattern, Take &&take)
 {
-    char szDir[CFG_PATH_LEN];
-    if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szPattern, szDir, sizeof(szDir)))
-        return uiRet;
-    KEL_VFS_FIND stFind;
-    if (KEL_VFS_FindFirst(szPattern, &stFind))
-        return CFG_OK;
-    do {
-        if (!KEL_VFS_IsSubdir(&stFind) && strstr(stFind.szName, ".chk"))
-            take(std::string(szDir) + stFind.szName);
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
-    return CFG_OK;
+    for (const auto &[path, name] : FilesLike(szPattern))
+        if (name.find(".chk") != name.npos)
+            take(path);
 }
 
 typedef uint32_t PathFunction(char *szPath, const char *szName, uint32_t uiVsId);
@@ -55,11 +47,10 @@ uint32_t ForEachDomain(PathFunction *pfnPath, bool bOwnFolders, CFG_LOCAL_DATA *
         if (bOwnFolders && !HasOwnCheckpoints(stVrCb.uiVrID, pstLocal))
             continue;
         char szPattern[CFG_PATH_LEN];
-        uint32_t uiRet = pfnPath(szPattern, "*.chk", stVrCb.uiVrID);
-        if (uiRet == CFG_OK)
-            uiRet = ForEachCheckpoint(szPattern, take);
-        if (uiRet)
+        if (uint32_t uiRet = pfnPath(szPattern, "*.chk", stVrCb.uiVrID))
             uiResult = Fail(uiRet, "GetTarget");
+        else
+            ForEachCheckpoint(szPattern, take);
     }
     return uiResult;
 }
@@ -113,7 +104,7 @@ uint32_t CFG_CkpDelOrBak(const char *szPattern, uint32_t uiBackup, CFG_LOCAL_DAT
 {
     if (!szPattern || !*szPattern)
         return CFG_OK;
-    return ForEachCheckpoint(szPattern, [=](const std::string &path) {
+    ForEachCheckpoint(szPattern, [=](const std::string &path) {
         if (std::string_view(path).ends_with(SET_ASIDE))
             return;
         const std::string copy = path + SET_ASIDE;
@@ -124,6 +115,7 @@ uint32_t CFG_CkpDelOrBak(const char *szPattern, uint32_t uiBackup, CFG_LOCAL_DAT
                 uiBackup ? PLT_MoveOver(path.c_str(), copy.c_str(), PLT_FILE_PROTECT) : PLT_RemoveFile(copy.c_str()))
             Fail(uiRet, uiBackup ? "Rename" : "DeleteFile");
     });
+    return CFG_OK;
 }
 
 void DropCheckpointsSetAside(CFG_LOCAL_DATA *pstLocal)

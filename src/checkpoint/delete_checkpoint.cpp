@@ -10,6 +10,7 @@
 #include "commit/trial/testrun.h"
 #include "debug/trace/save_trace.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/list.h"
 #include "frame/message/application_message.h"
 #include "frame/message/atom_record.h"
@@ -410,28 +411,17 @@ uint32_t CFG_DestroyCheckPointMngInfo(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
     return CFG_OK;
 }
 
-uint32_t CFG_DeleteCheckPointFile(char *szPattern, uint32_t uiSize, CFG_LOCAL_DATA *)
+uint32_t CFG_DeleteCheckPointFile(char *szPattern, uint32_t, CFG_LOCAL_DATA *)
 {
     if (!szPattern)
         return CFG_ERR_PARA_NULLPTR;
     if (!*szPattern)
         return CFG_OK;
-    char szDir[CFG_PATH_LEN];
-    if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szPattern, szDir, sizeof(szDir)))
-        return uiRet;
-    KEL_VFS_FIND stFind;
-    if (uint32_t uiRet = KEL_VFS_FindFirst(szPattern, &stFind))
-        return uiRet;
-    do {
-        if (KEL_VFS_IsSubdir(&stFind) || strcmp(stFind.szName, CFG_TESTRUN_CKP_FILE) == 0)
-            continue;
-        if (snprintf(szPattern, uiSize, "%s%s", szDir, stFind.szName) >= static_cast<int>(uiSize)) {
-            Fail(CFG_ERR_PARA_INVALID, "DelFileErr"); // a cut path would be another file's
-            continue;
-        }
-        Report(PLT_RemoveFile(szPattern), "DelFileErr");
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    return KEL_VFS_FindClose(&stFind);
+    const std::vector<FolderEntry> files = FilesLike(szPattern);
+    for (const auto &[path, name] : files)
+        if (name != CFG_TESTRUN_CKP_FILE)
+            Report(PLT_RemoveFile(path.c_str()), "DelFileErr");
+    return files.empty() ? PLT_ERR_NO_FILE : CFG_OK;
 }
 
 uint32_t CFG_MsgDelCkpProc(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS_MSG **)

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "platform/helpers/checkpoint_folder.h"
 #include "platform/system/place.h"
 #include "platform/system/protected_file.h"
@@ -116,21 +117,13 @@ uint32_t CFG_DeleteCkpMngFile(uint32_t uiVsId, const char *szPattern)
 
 uint32_t CFG_DelRubbishFile(const char *szPattern)
 {
-    char szFolder[CFG_PATH_LEN];
-    if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(szPattern, szFolder, sizeof(szFolder)))
-        return uiRet;
+    if (!szPattern)
+        return CFG_ERR_PARA_NULLPTR;
     uint32_t uiResult = CFG_OK;
-    KEL_VFS_FIND stFind;
-    if (KEL_VFS_FindFirst(szPattern, &stFind))
-        return CFG_OK;
-    do {
-        const std::string path = std::string(szFolder) + stFind.szName;
-        if (KEL_VFS_IsSubdir(&stFind) || !IsRubbish(path))
-            continue;
-        if (uint32_t uiRet = PLT_RemoveFile(path.c_str()))
-            uiResult = uiRet;
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
+    for (const FolderEntry &file : FilesLike(szPattern))
+        if (IsRubbish(file.path))
+            if (uint32_t uiRet = PLT_RemoveFile(file.path.c_str()))
+                uiResult = uiRet;
     return uiResult;
 }
 

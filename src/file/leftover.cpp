@@ -1,10 +1,8 @@
 #include "file/leftover.h"
 
-#include <string>
-#include <string_view>
-
 #include "file/configuration_file.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/state/local_data.h"
 
 namespace
@@ -60,25 +58,17 @@ uint32_t CFG_Restore_DelDcnDatFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_D
     return CFG_OK;
 }
 
+void DeleteAllLike(const std::string &pattern)
+{
+    Report(CMF_DeleteFile(pattern.c_str()), "DeleteTempFile");
+    for (const FolderEntry &folder : FoldersLike(pattern))
+        Report(CMF_DeleteDir(folder.path.c_str()), "DeleteTempFolder");
+}
+
 void CFG_ClearTempFileOrDir(const char *szDir, const char *szPart)
 {
-    if (!szDir || !szPart || !*szPart)
-        return;
-    const std::string dir = std::string(szDir) + "/";
-    KEL_VFS_FIND stFind{};
-    if (KEL_VFS_FindFirst((dir + "*").c_str(), &stFind))
-        return;
-    do {
-        const std::string_view name = stFind.szName;
-        if (name == "." || name == ".." || name.find(szPart) == std::string_view::npos)
-            continue;
-        const std::string path = dir + stFind.szName;
-        const uint32_t uiRet =
-            KEL_VFS_IsSubdir(&stFind) ? CMF_DeleteDir(path.c_str()) : CMF_VFS_DeleteFile(path.c_str());
-        if (uiRet)
-            Fail(uiRet, "DeleteTempFile");
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
+    if (szDir && szPart && *szPart)
+        DeleteAllLike(std::string(szDir) + "/*" + szPart + "*");
 }
 
 void CFG_Del_Save_TempFile(void)

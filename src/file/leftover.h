@@ -1,6 +1,11 @@
 // Deletes what interrupted copies, loads and saves have left in the folders.
 #pragma once
+#include <string>
+
 #include "cfg.h"
+
+// Files, and folders with everything in them; "*" and "?" count in the last part.
+void DeleteAllLike(const std::string &pattern);
 
 extern "C" {
 

@@ -6,6 +6,7 @@
 #include "file/configuration_file.h"
 #include "file/startup/startup_file.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
 
@@ -42,18 +43,14 @@ template <class Change> uint32_t ChangeContext(const char *szPath, CFG_LOCAL_DAT
     return static_cast<uint32_t>(iRet);
 }
 
-// fnFile(szName) for each entry of the folder with that extension.
+// fnFile(szName) for each file of the folder with that extension.
 template <class OneFile> uint32_t ForEachFile(const char *szDir, const char *szPostfix, OneFile fnFile)
 {
-    KEL_VFS_FIND stFind{};
-    if (uint32_t uiRet = KEL_VFS_FindFirst((std::string(szDir) + "*" + szPostfix).c_str(), &stFind)) {
-        Note("FindFirst", uiRet);
-        return CFG_OK;
-    }
-    do
-        fnFile(stFind.szName);
-    while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
+    const std::vector<FolderEntry> files = FilesLike(std::string(szDir) + "*" + szPostfix);
+    if (files.empty())
+        Note("FindFirst", PLT_ERR_NO_FILE);
+    for (const FolderEntry &file : files)
+        fnFile(file.name.c_str());
     return CFG_OK;
 }
 

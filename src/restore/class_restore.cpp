@@ -13,6 +13,7 @@
 #include "file/server/periodic_backup.h"
 #include "file/startup/startup_file.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/message/message.h"
 #include "frame/peer/access_limit.h"
 #include "frame/state/config_policy.h"
@@ -346,20 +347,14 @@ void CFG_ClearCrapVsCkpDir(CFG_LOCAL_DATA *pstLocal)
         return;
     }
     constexpr size_t PREFIX_LEN = sizeof(CFG_VS_FOLDER_PREFIX) - 1;
-    const std::string root = std::string(szRoot) + "/", folders = root + CKP_FOLDERS;
-    KEL_VFS_FIND stFind{};
-    if (KEL_VFS_FindFirst((folders + CFG_VS_FOLDER_PREFIX + "*").c_str(), &stFind))
-        return;
-    do {
+    const std::string root = std::string(szRoot) + "/";
+    for (const auto &[path, name] : FoldersLike(root + CKP_FOLDERS + CFG_VS_FOLDER_PREFIX + "*")) {
         uint32_t uiVsId = 0;
-        const std::string name = stFind.szName;
-        if (!KEL_VFS_IsSubdir(&stFind) || name.size() <= PREFIX_LEN ||
-            CFG_GetVsIdByVsName(stFind.szName + PREFIX_LEN, &uiVsId, pstLocal) == CFG_OK)
+        if (name.size() <= PREFIX_LEN || CFG_GetVsIdByVsName(name.c_str() + PREFIX_LEN, &uiVsId, pstLocal) == CFG_OK)
             continue;
-        DeleteDirInBothAreas((folders + name).c_str(), pstLocal);
+        DeleteDirInBothAreas(path.c_str(), pstLocal);
         DeleteDirInBothAreas((root + "home/" + name + "/$_checkpoint").c_str(), pstLocal);
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
+    }
 }
 
 void CFG_ChmodCkpFile(CFG_LOCAL_DATA *pstLocal)

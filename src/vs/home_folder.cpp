@@ -6,6 +6,7 @@
 
 #include "file/inner_transaction.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/list.h"
 #include "frame/queue/app_context.h"
 #include "frame/state/local_data.h"
@@ -109,20 +110,12 @@ std::vector<std::string> StaleFolders(const std::string &root, CFG_LOCAL_DATA *p
         CFG_DEBUG("stale vs home dirs: path too long: %s", root.c_str());
         return folders;
     }
-    KEL_VFS_FIND stFind{};
-    if (uint32_t uiRet = KEL_VFS_FindFirst(pattern.c_str(), &stFind)) {
-        CMF_SSP_Dialog(pstLocal->ThisCid, uiRet, "find vs home dir %s failed", pattern.c_str());
-        return folders;
-    }
-    do {
-        const std::string entry = stFind.szName;
-        if (!KEL_VFS_IsSubdir(&stFind) || !entry.starts_with(CFG_VS_FOLDER_PREFIX))
-            continue;
-        if (std::find(names.begin(), names.end(), entry.substr(strlen(CFG_VS_FOLDER_PREFIX))) == names.end())
-            folders.push_back(root + entry);
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    if (uint32_t uiRet = KEL_VFS_FindClose(&stFind))
-        CMF_SSP_Dialog(pstLocal->ThisCid, uiRet, "close of vs home dir %s failed", pattern.c_str());
+    const std::vector<FolderEntry> all = FoldersLike(pattern);
+    if (all.empty())
+        CMF_SSP_Dialog(pstLocal->ThisCid, PLT_ERR_NO_FILE, "find vs home dir %s failed", pattern.c_str());
+    for (const auto &[path, name] : all)
+        if (std::find(names.begin(), names.end(), name.substr(strlen(CFG_VS_FOLDER_PREFIX))) == names.end())
+            folders.push_back(path);
     return folders;
 }
 

@@ -7,6 +7,7 @@
 #include "file/startup/integrity.h"
 #include "file/startup/startup_file.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "platform/helpers/startup_file.h"
@@ -258,18 +259,12 @@ uint32_t CFG_UnzipVsysFile(CFG_SAVE_CONTEXT *pstSave, const char *szZip, char *s
     snprintf(szTextFile, CFG_PATH_LEN, "%.*s.cfg", static_cast<int>(ulLen - SUFFIX), pstSave->aucTmpFileName);
     // Its one member has whatever name its writer gave it.
     const std::string folder = std::string(pstSave->szTmpDir) + "/member/";
-    KEL_VFS_FIND stFind{};
     uint32_t uiRet = KEL_CreateDir(folder.c_str());
     if (uiRet == CFG_OK)
         uiRet = KEL_Unzip(szZip, folder.c_str(), 0);
-    if (uiRet == CFG_OK)
-        uiRet = KEL_VFS_FindFirst((folder + "*").c_str(), &stFind);
     if (uiRet == CFG_OK) {
-        while (KEL_VFS_IsSubdir(&stFind) && uiRet == CFG_OK)
-            uiRet = KEL_VFS_FindNext(&stFind);
-        if (uiRet == CFG_OK)
-            uiRet = Move(folder + stFind.szName, szTextFile);
-        KEL_VFS_FindClose(&stFind);
+        const std::vector<FolderEntry> members = FilesLike(folder + "*");
+        uiRet = members.empty() ? PLT_ERR_NO_FILE : Move(members.front().path, szTextFile);
     }
     CMF_DeleteDir(folder.c_str());
     return Report(uiRet, "KEL_Unzip");

@@ -5,6 +5,7 @@
 
 #include "file/startup/startup_file.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/state/domain.h"
 #include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
@@ -15,26 +16,6 @@
 
 namespace
 {
-
-class Search
-{
-public:
-    explicit Search(const std::string &pattern) { uiResult = KEL_VFS_FindFirst(pattern.c_str(), &stFind); }
-    ~Search()
-    {
-        if (uiResult == CFG_OK)
-            KEL_VFS_FindClose(&stFind);
-    }
-    Search(const Search &) = delete;
-    Search &operator=(const Search &) = delete;
-    uint32_t Result() const { return uiResult; }
-    bool Next() { return KEL_VFS_FindNext(&stFind) == CFG_OK; }
-    const char *Name() const { return stFind.szName; }
-
-private:
-    KEL_VFS_FIND stFind{};
-    uint32_t uiResult;
-};
 
 // The files of "red_" and of "red__a" begin like those of "red".
 bool IsOfLongerName(std::string_view file, size_t ulOwnLen, uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
@@ -157,14 +138,13 @@ uint32_t CFG_VsPrepareRestoreFromDatFile(uint32_t uiLrID, uint32_t uiVrID, CFG_L
     if (uint32_t uiRet = CMF_GetDirPathFromFullPath_Safe(pstLsCb->LsStartupFile, szFolder, sizeof(szFolder)))
         return Fail(uiRet, "GetDirPath");
     const std::string prefix = std::string(pstVs->acVsName) + "__";
-    Search search(szFolder + prefix + "*");
-    if (search.Result())
-        return Fail(search.Result(), "FindFirst");
-    while (IsOfLongerName(search.Name(), strlen(pstVs->acVsName), uiLrID, pstLocal))
-        if (!search.Next())
-            return Fail(CFG_ERR_FILE_IS_NOT_EXIST, "FindFirst");
-    const std::string source = szFolder + std::string(search.Name());
-    const std::string name = std::string(search.Name()).substr(prefix.size());
+    const std::vector<FolderEntry> files = FilesLike(szFolder + prefix + "*");
+    const auto own = std::ranges::find_if_not(files, [=](const FolderEntry &file) {
+        return IsOfLongerName(file.name, strlen(pstVs->acVsName), uiLrID, pstLocal);
+    });
+    if (own == files.end())
+        return Fail(PLT_ERR_NO_FILE, "FindFirst");
+    const std::string &source = own->path, name = own->name.substr(prefix.size());
     if (name.size() >= CFG_FILE_NAME_LEN)
         return CFG_ERR_FILENAME_INVALID;
     if (CFG_MakeBakStartupFullPath(uiLrID, uiVrID, name.c_str(), szPath, pstLocal) == CFG_OK) {

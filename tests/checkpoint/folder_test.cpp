@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "frame/folder.h"
 #include "scene.h"
 
 using testing::UnorderedElementsAre;
@@ -21,14 +22,8 @@ protected:
     static std::vector<std::string> Files(const char *szFolder)
     {
         std::vector<std::string> names;
-        KEL_VFS_FIND stFind;
-        if (KEL_VFS_FindFirst((std::string(szFolder) + "*").c_str(), &stFind))
-            return names;
-        do
-            if (!KEL_VFS_IsSubdir(&stFind))
-                names.push_back(stFind.szName);
-        while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-        KEL_VFS_FindClose(&stFind);
+        for (const FolderEntry &file : FilesLike(std::string(szFolder) + "*"))
+            names.push_back(file.name);
         return names;
     }
 };

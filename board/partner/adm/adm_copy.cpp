@@ -9,20 +9,6 @@ namespace board
 namespace
 {
 
-std::vector<std::string> DatabaseNames()
-{
-    std::vector<std::string> names;
-    KEL_VFS_FIND found;
-    if (KEL_VFS_FindFirst((AppDatabaseFolder() + CFG_APPDB_FILE_PREFIX + "*").c_str(), &found))
-        return names;
-    do
-        if (!found.uiIsDir)
-            names.push_back(found.szName);
-    while (KEL_VFS_FindNext(&found) == CFG_OK);
-    KEL_VFS_FindClose(&found);
-    return names;
-}
-
 Bytes BytesIn(std::string_view text)
 {
     return {reinterpret_cast<const uint8_t *>(text.data()), text.size()};
@@ -54,8 +40,8 @@ Task<uint32_t> DatabaseCopier::SendAll()
 {
     constexpr size_t MOST = 32000;
     Files files;
-    for (const std::string &name : DatabaseNames())
-        if (uint32_t result = dep::ReadFile((AppDatabaseFolder() + name).c_str(), files[name]))
+    for (const auto &[path, name] : AppDatabases())
+        if (uint32_t result = dep::ReadFile(path.c_str(), files[name]))
             co_return result;
     Reply reply = co_await Tell(BEGIN);
     for (const auto &[name, content] : files)
@@ -96,9 +82,9 @@ uint32_t DatabaseCopier::Keep(const Files &files)
     for (const auto &[name, content] : files)
         if (uint32_t result = dep::ReplaceFile((AppDatabaseFolder() + name).c_str(), content))
             return result;
-    for (const std::string &name : DatabaseNames())
+    for (const auto &[path, name] : AppDatabases())
         if (!files.contains(name))
-            CMF_VFS_DeleteFile((AppDatabaseFolder() + name).c_str());
+            CMF_VFS_DeleteFile(path.c_str());
     return CFG_OK;
 }
 

@@ -3,6 +3,7 @@
 #include "board/partner/transfer/transfer.h"
 #include "file/configuration_file.h"
 #include "file/local_backup/local_backup_file.h"
+#include "frame/folder.h"
 #include "platform/system/archive.h"
 #include "platform/system/place.h"
 #include "platform/system/protected_file.h"
@@ -36,15 +37,9 @@ std::vector<std::string> LocalBackupFiles()
 {
     std::vector<std::string> paths;
     const std::string folder = CFG_AUTOBAK_DIR;
-    for (const std::string &pattern : {folder + CFG_AUTOBAK_FILE_PREFIX + "*", folder + CFG_AUTOBAK_MNG_FILE}) {
-        KEL_VFS_FIND found{};
-        if (KEL_VFS_FindFirst(pattern.c_str(), &found))
-            continue;
-        do
-            paths.push_back(folder + found.szName);
-        while (!KEL_VFS_FindNext(&found));
-        KEL_VFS_FindClose(&found);
-    }
+    for (const std::string &pattern : {folder + CFG_AUTOBAK_FILE_PREFIX + "*", folder + CFG_AUTOBAK_MNG_FILE})
+        for (const FolderEntry &file : FilesLike(pattern))
+            paths.push_back(file.path);
     return paths;
 }
 

@@ -10,6 +10,7 @@
 #include "debug/log_id.h"
 #include "file/startup/point_base.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/list.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
@@ -104,18 +105,12 @@ uint32_t CFG_BatchBackupReplaceDiffFiles(CFG_LOCAL_DATA *pstLocal)
     Report(CMF_DBDiff_DeleteAll(0, "BatchBackupReplace", pstLocal), "DBDiffDeleteAll");
     std::string names;
     char szPattern[CFG_PATH_LEN] = "";
-    KEL_VFS_FIND stFind{};
-    uint32_t uiRet = PathOf(HELD_FILES, szPattern, pstLocal);
-    if (!uiRet && !(uiRet = KEL_VFS_FindFirst(szPattern, &stFind))) {
-        for (; !uiRet; uiRet = KEL_VFS_FindNext(&stFind)) {
-            if (KEL_VFS_IsSubdir(&stFind))
-                continue;
-            char szResult[32];
-            snprintf(szResult, sizeof(szResult), "(Ret:0x%x)", Release(stFind.szName, pstLocal));
-            if (names.size() < CFG_STEP_TRACE_SIZE - 1)
-                names += std::string(" ") + (stFind.szName + strlen(HELD)) + szResult;
-        }
-        KEL_VFS_FindClose(&stFind);
+    const uint32_t uiRet = PathOf(HELD_FILES, szPattern, pstLocal);
+    for (const auto &[path, name] : FilesLike(szPattern)) {
+        char szResult[32];
+        snprintf(szResult, sizeof(szResult), "(Ret:0x%x)", Release(name.c_str(), pstLocal));
+        if (names.size() < CFG_STEP_TRACE_SIZE - 1)
+            names += " " + name.substr(strlen(HELD)) + szResult;
     }
     Release((std::string(HELD) + PLT_DM_TRIAL_NOTE).c_str(), pstLocal); // there is one only during a trial
     CFG_DEBUG("ReplaceDiffFile rename files end. uiRet:%d.", uiRet);

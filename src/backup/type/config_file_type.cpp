@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <string>
-#include <vector>
 
 #include "backup/batch/batch_item.h"
 #include "backup/event/state_event.h"
@@ -18,6 +17,7 @@
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_info.h"
 #include "file/startup/startup_table.h"
+#include "frame/folder.h"
 #include "frame/list.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
@@ -179,21 +179,12 @@ uint32_t DeleteFileOf(const CFG_BAK_DEL_CFGFILE &stFile, CFG_LOCAL_DATA *pstLoca
 void DeleteFilesOfFormerVs(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stNext, CFG_LOCAL_DATA *pstLocal)
 {
     char szHome[CFG_PATH_LEN] = "", szCurrent[CFG_PATH_LEN] = "";
-    KEL_VFS_FIND stFind{};
     CFG_GetCurrStartupFile(uiLrID, stNext.uiVrID, szCurrent, pstLocal);
-    if (CFG_MakeStartupFullPath(uiLrID, stNext.uiVrID, "", szHome, pstLocal) ||
-        KEL_VFS_FindFirst((std::string(szHome) + "*").c_str(), &stFind))
+    if (CFG_MakeStartupFullPath(uiLrID, stNext.uiVrID, "", szHome, pstLocal))
         return;
-    std::vector<std::string> names;
-    do {
-        const std::string name = stFind.szName;
-        if (!KEL_VFS_IsSubdir(&stFind) && name != stNext.szFileName && name != szCurrent &&
-            CFG_ValidateFileName(name.c_str(), pstLocal))
-            names.push_back(name);
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
-    for (const std::string &name : names)
-        Report(CFG_DeleteCfgFile(uiLrID, stNext.uiVrID, name.c_str(), pstLocal), "FileOfFormerVs");
+    for (const auto &[path, name] : FilesLike(std::string(szHome) + "*"))
+        if (name != stNext.szFileName && name != szCurrent && CFG_ValidateFileName(name.c_str(), pstLocal))
+            Report(CFG_DeleteCfgFile(uiLrID, stNext.uiVrID, name.c_str(), pstLocal), "FileOfFormerVs");
 }
 
 // ---- The file that replaces a configuration

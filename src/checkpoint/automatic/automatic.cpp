@@ -8,6 +8,7 @@
 #include "checkpoint/management_file.h"
 #include "debug/log_id.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
@@ -175,16 +176,12 @@ uint32_t CFG_CycleCkp_ClearGarbageFile(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *
     char szDir[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_CycleCkp_GetDirPath(pstCb->uiVsId, szDir, pstLocal))
         return Fail(uiRet, "cycleckp");
-    KEL_VFS_FIND stFind;
-    if (KEL_VFS_FindFirst((std::string(szDir) + "SYSTEM*").c_str(), &stFind))
-        return CFG_OK;
-    do {
-        if (KEL_VFS_IsSubdir(&stFind) || CFG_CycleCkp_GetNodeByFileName(pstCb, stFind.szName, pstLocal))
+    for (const auto &[path, name] : FilesLike(std::string(szDir) + "SYSTEM*")) {
+        if (CFG_CycleCkp_GetNodeByFileName(pstCb, name.c_str(), pstLocal))
             continue;
-        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_DELETED, "%s%d", stFind.szName, REASON_NO_RECORD);
-        Report(PLT_RemoveFile((std::string(szDir) + stFind.szName).c_str(), PLT_FILE_WITH_COPY), "KEL_DeleteFile");
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
+        SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_AUTO_FILE_DELETED, "%s%d", name.c_str(), REASON_NO_RECORD);
+        Report(PLT_RemoveFile(path.c_str(), PLT_FILE_WITH_COPY), "KEL_DeleteFile");
+    }
     return CFG_OK;
 }
 

@@ -4,6 +4,7 @@
 #include "checkpoint/file_name.h"
 #include "checkpoint/rollback/rollback.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 
 namespace
 {
@@ -45,17 +46,7 @@ uint32_t CFG_DeleteCurAndSubDirFile(const char *szDir, const char *szSubDirPatte
         return CFG_OK;
     const std::string dir = szDir;
     Report(CMF_DeleteFile((dir + szFilePattern).c_str()), "DeleteFile");
-    KEL_VFS_FIND stFind;
-    if (uint32_t uiRet = KEL_VFS_FindFirst((dir + szSubDirPattern).c_str(), &stFind))
-        return uiRet == PLT_ERR_NO_FILE ? CFG_OK : Fail(uiRet, "FindFirst");
-    do {
-        const std::string name = stFind.szName;
-        if (name == "." || name == ".." || !KEL_VFS_IsSubdir(&stFind))
-            continue;
-        Report(CMF_DeleteFile((dir + name + "/" + szFilePattern).c_str()), "DeleteFile");
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    uint32_t uiRet = KEL_VFS_FindClose(&stFind);
-    if (uiRet)
-        CFG_DEBUG("CFG_DeleteCurAndSubDirFile But FindClose Error ReturnCode = %u \r\n", uiRet);
-    return uiRet;
+    for (const FolderEntry &folder : FoldersLike(dir + szSubDirPattern))
+        Report(CMF_DeleteFile((folder.path + "/" + szFilePattern).c_str()), "DeleteFile");
+    return CFG_OK;
 }

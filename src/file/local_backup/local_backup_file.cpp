@@ -12,6 +12,7 @@
 #include "file/save/save_admission.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/list.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
@@ -633,15 +634,9 @@ uint32_t CFG_AutoBakLoc_ClearFiles(const char *szDir, CFG_LOCAL_DATA *pstLocal)
 {
     if (!szDir || !CFG_AutoBakLoc_GetFileList(pstLocal))
         return CFG_ERR_PARA_NULLPTR;
-    const std::string dir = std::string(szDir) + "/";
-    KEL_VFS_FIND stFind{};
-    if (KEL_VFS_FindFirst((dir + "autosave*").c_str(), &stFind))
-        return CFG_OK;
-    do {
-        if (!KEL_VFS_IsSubdir(&stFind) && !CFG_AutoBakLoc_GetFileNodeByFileName(stFind.szName, pstLocal))
-            Report(PLT_RemoveFile((dir + stFind.szName).c_str()), "DeleteGarbage");
-    } while (!KEL_VFS_FindNext(&stFind));
-    KEL_VFS_FindClose(&stFind);
+    for (const auto &[path, name] : FilesLike(std::string(szDir) + "/autosave*"))
+        if (!CFG_AutoBakLoc_GetFileNodeByFileName(name.c_str(), pstLocal))
+            Report(PLT_RemoveFile(path.c_str()), "DeleteGarbage");
     return CFG_OK;
 }
 

@@ -4,11 +4,13 @@
 #include <string_view>
 
 #include "file/configuration_file.h"
+#include "file/leftover.h"
 #include "file/operation/operation_row.h"
 #include "file/server/backup_server.h"
 #include "file/startup/vs_startup_copy.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "platform/database/data_type.h"
@@ -49,16 +51,6 @@ uint32_t MakeFolder(const char *szDir)
         return CFG_OK;
     const uint32_t uiRet = CMF_KEL_VFS_CreateDir(szDir, PLT_MODE_OPEN_FOLDER);
     return uiRet && !KEL_VFS_IsDirExist(szDir) ? Fail(uiRet, "CreateDir") : CFG_OK;
-}
-
-uint32_t FindText(const char *szDir, std::string &path)
-{
-    KEL_VFS_FIND stFind{};
-    if (KEL_VFS_FindFirst((std::string(szDir) + "*.cfg").c_str(), &stFind))
-        return CFG_ERR_FILE_UNZIP_FAIL;
-    path = std::string(szDir) + stFind.szName;
-    KEL_VFS_FindClose(&stFind);
-    return CFG_OK;
 }
 
 } // namespace
@@ -148,21 +140,9 @@ uint32_t CFG_CreateZftpDirForTmpFile(CFG_LOCAL_DATA *)
     return MakeFolder(CFG_ZFTP_ASIDE_DIR);
 }
 
-uint32_t CFG_DeleteTmpZftpDir(CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_DeleteTmpZftpDir(CFG_LOCAL_DATA *)
 {
-    const std::string dir = CFG_ZFTP_DIR;
-    KEL_VFS_FIND stFind{};
-    if (!KEL_VFS_IsDirExist(CFG_ZFTP_DIR) || KEL_VFS_FindFirst((dir + "*").c_str(), &stFind))
-        return CFG_OK;
-    do {
-        const std::string_view name = stFind.szName;
-        if (name == "." || name == "..")
-            continue;
-        const std::string path = dir + stFind.szName;
-        Report(KEL_VFS_IsSubdir(&stFind) ? CMF_DeleteDir(path.c_str()) : CFG_DeleteFile(path.c_str(), pstLocal),
-               "DeleteTmpZftp");
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
+    DeleteAllLike(std::string(CFG_ZFTP_DIR) + "*");
     return CFG_OK;
 }
 
@@ -188,12 +168,12 @@ uint32_t CFG_UnzipStartupFile(const char *szSource, const char *szDest, CFG_LOCA
     TemporaryFolder folder;
     if (uint32_t uiRet = folder.Make())
         return Fail(uiRet, "GetTmpDir");
-    std::string text;
     if (uint32_t uiRet = KEL_Unzip(szSource, folder.Dir(), 0)) {
         Fail(uiRet, "KEL_Unzip");
         return CFG_ERR_FILE_UNZIP_FAIL;
     }
-    if (uint32_t uiRet = FindText(folder.Dir(), text))
-        return Fail(uiRet, "FindFirst");
-    return Report(CFG_MoveFile(text.c_str(), szDest, 1, pstLocal), "MoveFile");
+    const std::vector<FolderEntry> texts = FilesLike(folder.Path("*.cfg"));
+    if (texts.empty())
+        return Fail(CFG_ERR_FILE_UNZIP_FAIL, "FindFirst");
+    return Report(CFG_MoveFile(texts.front().path.c_str(), szDest, 1, pstLocal), "MoveFile");
 }

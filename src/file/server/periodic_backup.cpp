@@ -384,16 +384,7 @@ uint32_t CMF_DeleteAllTmpBackUpFile(CFG_LOCAL_DATA *pstLocal)
     char szPattern[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetFtpFileFullPath("*.dat", szPattern, pstLocal))
         return uiRet;
-    KEL_VFS_FIND stFind{};
-    if (KEL_VFS_FindFirst(szPattern, &stFind))
-        return CFG_OK;
-    do {
-        char szPath[CFG_PATH_LEN] = "";
-        if (strcmp(stFind.szName, ".") && strcmp(stFind.szName, "..") &&
-            !CFG_GetFtpFileFullPath(stFind.szName, szPath, pstLocal))
-            Report(PLT_RemoveFile(szPath), "DelFileErr");
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
+    Report(PLT_RemoveFiles(szPattern), "DelFileErr");
     return CFG_OK;
 }
 

@@ -5,6 +5,7 @@
 #include "file/startup/restore_startup.h"
 #include "file/startup/startup_copy.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "platform/system/startup_package.h"
@@ -266,12 +267,10 @@ uint32_t CFG_GetDbAndCfgFromDAT4HmacChk(char *szDir, char *szTextPath, char *szD
     };
     if (uint32_t uiRet = KEL_Unzip(szDatPath, szDir, 0))
         return GiveUp(uiRet, "UnZipError");
-    KEL_VFS_FIND stFind{};
-    const std::string pattern = std::string(szDir) + "*.dat";
-    if (uint32_t uiRet = KEL_VFS_FindFirst(pattern.c_str(), &stFind))
-        return GiveUp(uiRet, "FindDbErr");
-    const std::string text = std::string(szDir) + CFG_FILE_TEXT, database = std::string(szDir) + stFind.szName;
-    KEL_VFS_FindClose(&stFind);
+    const std::vector<FolderEntry> databases = FilesLike(std::string(szDir) + "*.dat");
+    if (databases.empty())
+        return GiveUp(PLT_ERR_NO_FILE, "FindDbErr");
+    const std::string text = std::string(szDir) + CFG_FILE_TEXT, &database = databases.front().path;
     if (!KEL_VFS_IsFileExist(text.c_str()))
         return GiveUp(CFG_ERR_FILE_NOT_EXIST, "FindCfgErr");
     if (text.size() >= uiSize || database.size() >= uiSize)

@@ -7,6 +7,7 @@
 #include "file/startup/startup_file.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "ha/upgrade/upgrade.h"
@@ -374,23 +375,10 @@ uint32_t CFG_CopyAppdbFromDatFile(const char *szPath, const char *szUnpackedDir,
 
 bool IsStartupPackage(const char *szDir, char *szFile)
 {
-    char szPattern[CFG_PATH_LEN];
-    snprintf_truncated_s(szPattern, sizeof(szPattern), "%s*", szDir);
-    KEL_VFS_FIND stFind;
-    if (KEL_VFS_FindFirst(szPattern, &stFind))
+    std::vector<FolderEntry> files = FilesLike(std::string(szDir) + "*");
+    if (!std::erase_if(files, [](const FolderEntry &file) { return file.name == CFG_APPDB_ARCHIVE; }) ||
+        files.size() != 1)
         return false;
-    uint32_t uiFiles = 0;
-    bool bDatabases = false;
-    do {
-        if (stFind.uiIsDir)
-            continue;
-        if (strcmp(stFind.szName, CFG_APPDB_ARCHIVE) == 0) {
-            bDatabases = true;
-        } else {
-            ++uiFiles;
-            snprintf_truncated_s(szFile, CFG_PATH_LEN, "%s%s", szDir, stFind.szName);
-        }
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
-    return bDatabases && uiFiles == 1;
+    snprintf_truncated_s(szFile, CFG_PATH_LEN, "%s", files.front().path.c_str());
+    return true;
 }

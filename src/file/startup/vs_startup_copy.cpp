@@ -6,6 +6,7 @@
 #include "file/configuration_file.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "restore/source/chain.h"
@@ -133,21 +134,18 @@ void CFG_ClearSendCliExecTmpFile(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DAT
         Fail(uiRet, "GetCommonRoot");
         return;
     }
-    const std::string folder = std::string(szRoot) + "/" + BATCH_DIR + "/";
-    KEL_VFS_FIND stFind{};
-    uint32_t uiRet = KEL_VFS_FindFirst((folder + BATCH_NAME + "*").c_str(), &stFind);
-    if (uiRet) {
+    const std::vector<FolderEntry> files = FilesLike(std::string(szRoot) + "/" + BATCH_DIR + "/" + BATCH_NAME + "*");
+    if (files.empty()) {
         CFG_DEBUG("Delete lr:%u vr:%u send2cli var/log backFile:%s , Return is: %u \r\n", uiLrID, uiVrID, BATCH_NAME,
-                  uiRet);
+                  PLT_ERR_NO_FILE);
         return;
     }
-    uiRet = CMF_VFS_DeleteFile((folder + stFind.szName).c_str());
-    CFG_DEBUG("Delete lr:%u vr:%u send2cli var/log backFile:%s , Return is: %u \r\n", uiLrID, uiVrID, stFind.szName,
-              uiRet);
-    if (CFG_MakeStartupFullPath(uiLrID, uiVrID, stFind.szName, szCopy, pstLocal) == CFG_OK) {
+    const char *szName = files.front().name.c_str();
+    uint32_t uiRet = CMF_VFS_DeleteFile(files.front().path.c_str());
+    CFG_DEBUG("Delete lr:%u vr:%u send2cli var/log backFile:%s , Return is: %u \r\n", uiLrID, uiVrID, szName, uiRet);
+    if (CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szCopy, pstLocal) == CFG_OK) {
         uiRet = CMF_VFS_DeleteFile(szCopy);
-        CFG_DEBUG("Delete lr:%u vr:%u send2cli  Cfcard:/ batchFile:%s , Return is: %u \r\n", uiLrID, uiVrID,
-                  stFind.szName, uiRet);
+        CFG_DEBUG("Delete lr:%u vr:%u send2cli  Cfcard:/ batchFile:%s , Return is: %u \r\n", uiLrID, uiVrID, szName,
+                  uiRet);
     }
-    KEL_VFS_FindClose(&stFind);
 }

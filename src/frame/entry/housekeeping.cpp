@@ -8,6 +8,7 @@
 #include "file/leftover.h"
 #include "file/startup/integrity.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/peer/access_limit.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
@@ -169,18 +170,11 @@ void CFG_DelTmpRollbackDir(void)
 {
     const uint32_t uiRack = EnvValue(PLT_ENV_RACK), uiShelf = EnvValue(PLT_ENV_SHELF),
                    uiLocation = EnvValue(PLT_ENV_LOCATION);
-    char szDir[CFG_PATH_LEN], szPath[2 * CFG_PATH_LEN];
-    snprintf_truncated_s(szDir, sizeof(szDir), "%s/R%02uB%02uL%u", TMP_FILE_SYSTEM, uiRack, uiShelf, uiLocation);
-    snprintf_truncated_s(szPath, sizeof(szPath), "%s/*_rollback", szDir);
-    KEL_VFS_FIND stFind{};
-    if (!KEL_VFS_IsDirExist(szDir) || KEL_VFS_FindFirst(szPath, &stFind))
-        return;
-    do {
-        snprintf_truncated_s(szPath, sizeof(szPath), "%s/%s", szDir, stFind.szName);
-        if (KEL_VFS_IsSubdir(&stFind))
-            CMF_DeleteDir(szPath);
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
+    char szPattern[CFG_PATH_LEN];
+    snprintf_truncated_s(szPattern, sizeof(szPattern), "%s/R%02uB%02uL%u/*_rollback", TMP_FILE_SYSTEM, uiRack, uiShelf,
+                         uiLocation);
+    for (const FolderEntry &folder : FoldersLike(szPattern))
+        CMF_DeleteDir(folder.path.c_str());
 }
 
 void CFG_DelLoadConfigRsltTempFile(void)

@@ -11,6 +11,7 @@
 #include "debug/trace/mass_log.h"
 #include "file/configuration_file.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/message/application_message.h"
 #include "frame/message/message.h"
 #include "frame/state/local_data.h"
@@ -63,20 +64,9 @@ void InsertLimit(uint32_t uiLocalCid, uint32_t uiPeerCid, uint8_t ucSubIntf, CFG
 
 constexpr char OMU_DIR[] = "/usr/local/omu";
 
-std::vector<std::string> PackageFolders()
+std::vector<FolderEntry> PackageFolders()
 {
-    std::vector<std::string> folders;
-    const std::string root = std::string(CFG_DIR_MODEL_PACKAGES) + "/";
-    KEL_VFS_FIND stFind{};
-    if (KEL_VFS_FindFirst((root + "*").c_str(), &stFind))
-        return folders;
-    do {
-        const std::string name = stFind.szName;
-        if (KEL_VFS_IsSubdir(&stFind) && name != "." && name != "..")
-            folders.push_back(root + name);
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
-    return folders;
+    return FoldersLike(std::string(CFG_DIR_MODEL_PACKAGES) + "/*");
 }
 
 void DeleteFolder(const char *szDir)
@@ -88,7 +78,7 @@ void DeleteFolder(const char *szDir)
 // that are installed already.
 struct Installed {
     const bool bOmu = KEL_VFS_IsDirExist(OMU_DIR), bPackages = KEL_VFS_IsDirExist(CFG_DIR_MODEL_PACKAGES);
-    const std::vector<std::string> folders = PackageFolders();
+    const std::vector<FolderEntry> folders = PackageFolders();
 
     void Undo() const
     {
@@ -96,9 +86,9 @@ struct Installed {
             return DeleteFolder(OMU_DIR);
         if (!bPackages)
             return DeleteFolder(CFG_DIR_MODEL_PACKAGES);
-        for (const std::string &folder : PackageFolders())
-            if (std::ranges::find(folders, folder) == folders.end())
-                DeleteFolder(folder.c_str());
+        for (const auto &[path, name] : PackageFolders())
+            if (std::ranges::find(folders, name, &FolderEntry::name) == folders.end())
+                DeleteFolder(path.c_str());
     }
 };
 
@@ -370,9 +360,9 @@ void CFG_DeleteOmuModePackagesDir(CFG_LOCAL_DATA *pstLocal)
 {
     if (!KEL_VFS_IsDirExist(CFG_DIR_MODEL_PACKAGES))
         return;
-    for (const std::string &folder : PackageFolders()) {
-        CFG_DEBUG("CFG_DeleteOmuModePackagesDir delete file %s\n", folder.c_str());
-        CFG_DeleteOmuModePackageDir(folder.c_str(), pstLocal);
+    for (const FolderEntry &folder : PackageFolders()) {
+        CFG_DEBUG("CFG_DeleteOmuModePackagesDir delete file %s\n", folder.path.c_str());
+        CFG_DeleteOmuModePackageDir(folder.path.c_str(), pstLocal);
     }
     DeleteFolder(CFG_DIR_MODEL_PACKAGES);
     DeleteFolder(OMU_DIR);

@@ -67,7 +67,7 @@ uint32_t CFG_DeleteFileByPostSuffix(const char *szDir, CFG_FILE_FILTER pfnFilter
     char szPath[CFG_PATH_LEN];
     snprintf_truncated_s(szPath, sizeof(szPath), "%s*", szDir);
     KEL_VFS_FIND stFind{};
-    if (uint32_t uiRet = KEL_VFS_FindFirst(szPath, &stFind))
+    if (uint32_t uiRet = KEL_VFS_FindFirst(szPath, &stFind)) // one that can't be read is not an empty one
         return Fail(uiRet, szPath);
     do {
         snprintf_truncated_s(szPath, sizeof(szPath), "%s%s", szDir, stFind.szName);

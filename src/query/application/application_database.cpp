@@ -104,20 +104,13 @@ void SetPersisting(bool bOn, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CopyDatabases(const char *szDir)
 {
-    const std::string apps = AppDatabaseFolder();
-    KEL_VFS_FIND stFind;
-    if (KEL_VFS_FindFirst(Path("%s%s*", apps.c_str(), CFG_APPDB_FILE_PREFIX).c_str(), &stFind)) {
-        // An archive is never quite empty, and this folder stands for "no databases".
+    const std::vector<FolderEntry> databases = AppDatabases();
+    if (databases.empty()) // an archive is never quite empty, and this folder stands for "no databases"
         return P_QEB_Mkdir(Path("%s/%s", szDir, "appconf").c_str(), 0755, 0) ? CFG_ERR_FILE_WRITE_FAIL : CFG_OK;
-    }
-    uint32_t uiRet = CFG_OK;
-    do {
-        if (!stFind.uiIsDir)
-            uiRet = CMF_CopyFile(Path("%s%s", apps.c_str(), stFind.szName).c_str(),
-                                 Path("%s/%s", szDir, stFind.szName).c_str());
-    } while (uiRet == CFG_OK && KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
-    return uiRet ? Fail(uiRet, "CopyFile") : CFG_OK;
+    for (const auto &[path, name] : databases)
+        if (uint32_t uiRet = CMF_CopyFile(path.c_str(), Path("%s/%s", szDir, name.c_str()).c_str()))
+            return Fail(uiRet, "CopyFile");
+    return CFG_OK;
 }
 
 // Whether a start can take the databases out again; command text is read as it is.
@@ -133,6 +126,11 @@ std::string AppDatabaseFolder()
     char szRoot[CFG_PATH_LEN] = "";
     QEB_GetCommonRootPath(szRoot, sizeof(szRoot));
     return Path("%s/%s", szRoot, "data/app/");
+}
+
+std::vector<FolderEntry> AppDatabases()
+{
+    return FilesLike(AppDatabaseFolder() + CFG_APPDB_FILE_PREFIX + "*");
 }
 
 uint32_t CFG_SendPersistentReq2ADM(DMS_MSG *pstSaveReq, CFG_LOCAL_DATA *pstLocal)
@@ -277,12 +275,8 @@ uint32_t CFG_SaveCfgFileWithAppdb(CFG_LOCAL_DATA *pstLocal)
 
 void CopyDatabasesToNewStandby(CFG_LOCAL_DATA *pstLocal)
 {
-    KEL_VFS_FIND stFind;
-    if (IsUpgrading(pstLocal) ||
-        KEL_VFS_FindFirst((AppDatabaseFolder() + CFG_APPDB_FILE_PREFIX + "*").c_str(), &stFind))
-        return;
-    KEL_VFS_FindClose(&stFind);
-    CFG_SendCopyAppdbMessage(pstLocal);
+    if (!IsUpgrading(pstLocal) && !AppDatabases().empty())
+        CFG_SendCopyAppdbMessage(pstLocal);
 }
 
 uint32_t CFG_SendCopyAppdbMessage(CFG_LOCAL_DATA *pstLocal)

@@ -2,6 +2,7 @@
 // then they are packed with the saved file into one archive.
 #pragma once
 #include "cfg.h"
+#include "frame/folder.h"
 #include "platform/system/startup_package.h"
 
 inline constexpr uint32_t CFG_APPDB_OPER_PERSIST = 26;       // body of the request
@@ -10,6 +11,7 @@ inline constexpr char CFG_APPDB_FILE_PREFIX[] = "appconf_";  // in "data/app/"
 
 // Where the applications keep the files that travel with a startup file, with a slash at its end.
 std::string AppDatabaseFolder();
+std::vector<FolderEntry> AppDatabases();
 
 extern "C" {
 

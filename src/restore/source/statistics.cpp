@@ -6,6 +6,7 @@
 #include "debug/alarm/health_record.h"
 #include "debug/system_box.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/list.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
@@ -196,25 +197,22 @@ uint32_t CFG_ConfigRestoreFileFailCounter(uint32_t uiLrID, uint32_t uiVrID, CFG_
 
 uint32_t CFG_ConfigRestoreFileClearIneffect(CFG_LOCAL_DATA *pstLocal)
 {
-    char szPattern[CFG_PATH_LEN], szDir[CFG_PATH_LEN], szPath[CFG_PATH_LEN], szRelative[64];
+    char szPattern[CFG_PATH_LEN], szRelative[64];
     snprintf(szRelative, sizeof(szRelative), CFG_STATISTICS_VS_FILE, "*");
     if (uint32_t uiRet = CFG_GetAbsolutPathName(szRelative, szPattern, pstLocal))
         return Fail(uiRet, "AbsolutPath");
     CFG_DEBUG("Clear config restore statistics file <path: %s>\r\n", szPattern);
-    CMF_GetDirPathFromFullPath(szPattern, szDir);
-    KEL_VFS_FIND stFind;
-    if (uint32_t uiRet = KEL_VFS_FindFirst(szPattern, &stFind))
-        return Fail(uiRet, szPattern);
-    do {
-        snprintf_truncated_s(szPath, sizeof(szPath), "%s%s", szDir, stFind.szName);
-        if (stFind.uiIsDir || CFG_ConfigRestoreStatisticsFilePathValid(szPath, pstLocal))
+    const std::vector<FolderEntry> files = FilesLike(szPattern);
+    if (files.empty())
+        return Fail(PLT_ERR_NO_FILE, szPattern);
+    for (const FolderEntry &file : files) {
+        const char *szPath = file.path.c_str();
+        if (CFG_ConfigRestoreStatisticsFilePathValid(szPath, pstLocal))
             continue;
-        uint32_t uiRet = CFG_DeleteFile(szPath, pstLocal);
+        uint32_t uiRet = Report(CFG_DeleteFile(szPath, pstLocal), "DeleteStatistics");
         CFG_DEBUG("Delete config restore statistics file <path: %s, result: 0x%08x>\r\n", szPath, uiRet);
-        if (uiRet)
-            Fail(uiRet, "DeleteStatistics");
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    return KEL_VFS_FindClose(&stFind);
+    }
+    return CFG_OK;
 }
 
 bool CFG_ConfigRestoreStatisticsFilePathValid(const char *szPath, CFG_LOCAL_DATA *pstLocal)

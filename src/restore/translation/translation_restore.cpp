@@ -8,6 +8,7 @@
 #include "file/save/save.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
+#include "frame/folder.h"
 #include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
 #include "restore/source/database_file.h"
@@ -145,18 +146,12 @@ uint32_t CFG_DeleteSaveCfgFileForCfg2DB(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DAT
         return CFG_OK;
     if (!pstSave || !*pstSave->szTmpDir)
         return Fail(CFG_ERR_PARA_NULLPTR, "DelSaveFile");
-    const std::string dir = std::string(pstSave->szTmpDir) + "/";
-    KEL_VFS_FIND stFind{};
-    if (KEL_VFS_FindFirst((dir + "*").c_str(), &stFind))
-        return CFG_OK; // nothing there
-    do {
-        const std::string name = stFind.szName;
-        if (name == "." || name == ".." || CFG_IsDatFile(name.c_str(), pstLocal))
-            continue;
-        const std::string path = dir + name;
-        Report(stFind.uiIsDir ? CMF_DeleteDir(path.c_str()) : CMF_VFS_DeleteFile(path.c_str()), "DelFileErr");
-    } while (KEL_VFS_FindNext(&stFind) == CFG_OK);
-    KEL_VFS_FindClose(&stFind);
+    const std::string all = std::string(pstSave->szTmpDir) + "/*";
+    for (const FolderEntry &file : FilesLike(all))
+        if (!CFG_IsDatFile(file.name.c_str(), pstLocal))
+            Report(CMF_VFS_DeleteFile(file.path.c_str()), "DelFileErr");
+    for (const FolderEntry &folder : FoldersLike(all))
+        Report(CMF_DeleteDir(folder.path.c_str()), "DelFileErr");
     return CFG_OK;
 }
 
