@@ -1,6 +1,7 @@
 #include "board/console/consoles.h"
 
 #include "board/console/reason.h"
+#include "board/host/product.h"
 #include "frame/state/local_data.h"
 #include "platform/messaging/loop.h"
 #include "query/test_run_abort.h"
@@ -57,6 +58,7 @@ void Consoles::Handle(const DMS_MSG &)
         isActive = !isActive;
         hasTakenOver = isAtStart = true;
         preparation = {};
+        EndRestoreMode(); // what the other board has counts
         for (Console &one : consoles)
             isActive ? one.TakeOver() : one.StepDown();
     }
@@ -73,16 +75,18 @@ void Consoles::Handle(const DMS_MSG &)
 Task<uint32_t> Consoles::Prepare()
 {
     start = ReportOfStart(hasTakenOver);
+    uint32_t result = CFG_OK;
     // What the other board had is here, also the wish to start next from nothing.
-    if (hasTakenOver || !LacksStartupDatabase())
-        co_return CFG_OK;
-    Session session(line);
-    const Session::Description description;
-    uint32_t result = co_await session.Open(description);
-    if (!result) {
-        result = co_await MakeStartupDatabase(session);
-        co_await session.End();
+    if (!hasTakenOver && LacksStartupDatabase()) {
+        Session session(line);
+        const Session::Description description;
+        result = co_await session.Open(description);
+        if (!result) {
+            result = co_await MakeStartupDatabase(session);
+            co_await session.End();
+        }
     }
+    EndRestoreMode();
     if (result) {
         start.text += "Commits will not outlast a restart before they are saved: " + TextOf(result) + "\n";
         start.isClean = false;

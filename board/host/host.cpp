@@ -139,6 +139,7 @@ Host::Host(const std::string &folder, const PLT_CFG &configuration)
         result = Fail(CFG_ERR_PARA_INVALID, "ecm_instances without the product's policy");
     if (result)
         return;
+    EndStart();
     // A start that has to replay text waits for the command line. On the standby it comes later.
     if (configuration.uiRole == CFG_HA_ROLE_MASTER) {
         PLT_PeerConnect(commandLine->Id(), PLT_CFG_PID);

@@ -1,6 +1,7 @@
 #include "board/host/product.h"
 
 #include <filesystem>
+#include <utility>
 
 #include "board/host/ticker.h"
 #include "board/partner/agent/session.h"
@@ -21,6 +22,7 @@ namespace
 constexpr uint32_t PRODUCT = 0x7F1; // as a type of component
 constexpr uint32_t LOOK_MS = 100, LONGEST_MS = 7200000;
 uint32_t restoreMode = CFG_DCN_NORMAL;
+bool isModeWritten = false; // "restore_mode" still has it
 
 class Product : public Partner
 {
@@ -122,10 +124,26 @@ void GiveBaseInformation()
 
 void PrepareStart()
 {
-    if ((restoreMode = PLT_SysNumber("sys", "restore_mode", CFG_DCN_NORMAL)))
-        PLT_SysSet("sys", "restore_mode", "0");
+    restoreMode = PLT_SysNumber("sys", "restore_mode", CFG_DCN_NORMAL);
+    isModeWritten = restoreMode != CFG_DCN_NORMAL;
     if (DMF_IsCfgTransMode())
         GiveBaseInformation();
+}
+
+// What the active board gives up is in its files until the next start's database is made.
+void EndStart()
+{
+    if (restoreMode != CFG_DCN_DELETE || !IsActiveBoard(g_pstCfgThis))
+        EndRestoreMode();
+}
+
+// The component may be constructed again in this process, and then nothing is to be deleted.
+void EndRestoreMode()
+{
+    if (std::exchange(isModeWritten, false))
+        PLT_SysSet("sys", "restore_mode", "0");
+    if (restoreMode != CFG_DCN_PROTECT)
+        restoreMode = CFG_DCN_NORMAL;
 }
 
 bool KeepsOnlyManagementNetwork()

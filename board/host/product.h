@@ -8,8 +8,11 @@
 namespace board
 {
 
-// Before the component is constructed. "restore_mode" in section [sys] counts for this one start.
-void PrepareStart();
+// "restore_mode" in section [sys] counts for one start, and until that has done what it says: a power cut before is no
+// way around it.
+void PrepareStart(); // before the component is constructed
+void EndStart();     // when it is
+void EndRestoreMode();
 // Whether this start keeps only the configuration of the management network.
 bool KeepsOnlyManagementNetwork();
 // Whether lines that are refused at the start get a second try when everything runs.

@@ -148,6 +148,18 @@ TEST_F(PairWithMode, StaysEmptyThroughATakeOver)
     EXPECT_EQ(Running(), factory);
 }
 
+// The board that becomes the standby constructs its component again.
+TEST_F(PairWithMode, DeletesNothingThatIsSavedLater)
+{
+    PLT_SysSet("sys", "restore_mode", "3");
+    Restart();
+    Fill();
+    Configure({"port later"}, "later.db");
+    Configure({}, "last.cfg");
+    SwitchOver();
+    EXPECT_TRUE(Exists("home/later.db"));
+}
+
 // ---- A second restore
 
 class SecondRestore : public WaysToStart, public testing::WithParamInterface<const char *>

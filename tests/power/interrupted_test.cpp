@@ -1,17 +1,22 @@
 // Starts and deletions in whose middle a partner says nothing, or the power fails.
 #include <cstdlib>
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <ostream>
+#include <set>
 #include <string>
 #include <utility>
 
+#include "board/console/start.h"
+#include "board/host/product.h"
 #include "board/partner/action.h"
 #include "cut.h"
 #include "frame/entry/component_machine.h"
 #include "held_back.h"
 #include "query/long_action.h"
 #include "restore/board_state.h"
+#include "restore/dcn.h"
 #include "restore/delete_data.h"
 #include "restore/replay/auto_execution.h"
 #include "restore/replay/first_buildrun.h"
@@ -24,6 +29,7 @@
 using testing::AllOf;
 using testing::AnyOf;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace
 {
@@ -234,6 +240,43 @@ TEST_F(SlowStart, ATranslatorTellsThatItIsStillRunning)
     unsetenv("PLT_CFG_TRANS");
     unsetenv("SWM_CFG_FILE_NAME");
 }
+
+// ---- Starts that delete
+
+class StartThatGivesUp : public Starting<BoardScenario>, public testing::WithParamInterface<int>
+{
+};
+
+TEST_P(StartThatGivesUp, DoesSoThroughPowerCuts)
+{
+    const auto Begin = [&] {
+        Start();
+        if (board::LacksStartupDatabase()) {
+            User user(*this);
+            EXPECT_EQ(Wait(board::MakeStartupDatabase(user.Session()), ENOUGH_MS), 0u);
+        }
+        board::EndRestoreMode();
+    };
+    Configure({"port port5 mtu 5000"}, "mine.dat");
+    SwitchOff();
+    PLT_SysSet("sys", "restore_mode", std::to_string(GetParam()).c_str());
+    std::set<std::map<std::string, std::string>> known;
+    for (const std::string &disk : DisksOfEveryCut(folder, Begin)) {
+        if (!known.insert(FilesOfAStart(disk, false)).second) {
+            std::filesystem::remove_all(disk);
+            continue;
+        }
+        SwitchOff();
+        PutDiskBack(disk, folder);
+        Begin();
+        EXPECT_THAT(Running(), Not(HasSubstr("port5")));
+    }
+    // Only this start does so.
+    Configure({"port later"});
+    Restart();
+    EXPECT_THAT(Running(), HasSubstr("port later"));
+}
+INSTANTIATE_TEST_SUITE_P(Modes, StartThatGivesUp, testing::Values(int{CFG_DCN_DELETE}, int{CFG_DCN_NULL}));
 
 // ---- Deletions
 

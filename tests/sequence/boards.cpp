@@ -4,6 +4,7 @@
 
 #include "board/console/start.h"
 #include "board/host/holdings.h"
+#include "board/host/product.h"
 #include "board/partner/upgrade_service.h"
 #include "file/startup/point_base.h"
 #include "platform/depository/configuration_file.h"
@@ -463,6 +464,7 @@ void Boards::StartAs(CFG_DCN_MODE mode)
         if (board.next.ends_with(".db"))
             HasSaved(board, board.next);
     }
+    board::EndRestoreMode();
 }
 
 // A board that is alone ends it by its next start.
