@@ -277,6 +277,7 @@ void Boards::RollBack(System &system)
     if (!hadRed && HasRed()) { // empty; but its files are there if only a start had none of it
         red.Committed({});
         red.next = NextFile(red);
+        red.hasHistory = false;
     }
     if (!result)
         Changed(system, Running(system));
@@ -677,7 +678,8 @@ void Boards::Chosen(System &system, const std::string &file)
     EXPECT_TRUE(isTold || !DoesRedRun() || !red.IsKept() || red.files[red.next].contains(red.running))
         << "nobody was told that red loses something";
     hasBoardChosenForRed |= red.IsKept();
-    red.promised = red.files[red.next];
+    red.promised = red.IsKept() ? Texts{red.running} : Texts{}; // nobody minds that
+    red.promised.merge(Texts(red.files[red.next]));
     if (red.next.empty() || (isTold && !olderThanRed.contains(file)))
         red.promised.merge(Texts(red.files[InBoard(file)]));
 }
