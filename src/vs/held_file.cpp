@@ -21,13 +21,11 @@ namespace
 
 constexpr char KEY[] = "held startup file";
 
-// In a note, beside the values of HeldFile: with changes, but the database of the board's chosen file knows nothing of
-// it. Its flow identifier does not tell, as those are used again after an upgrade or a start from an older file.
-constexpr uint32_t NOT_IN_CHOSEN = 4;
-
 struct Held {
     uint32_t uiCrc = 0;
-    uint32_t uiSince = 0; // a flow identifier; NOT_IN_CHOSEN: the chosen database's code
+    // A flow identifier. Of NOT_IN_CHOSEN the chosen database's code: flow identifiers do not tell there, as they are used
+    // again after an upgrade or a start from an older file.
+    uint32_t uiSince = 0;
     uint32_t uiHow = 0;
     uint32_t uiBirth = 0; // when the virtual system was made; 0: it is not known
 };
@@ -94,7 +92,8 @@ bool RunsChosen(const Held &stHeld, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiFlowId = 0, uiCode = 0;
     char szPath[CFG_PATH_LEN] = "";
-    if (stHeld.uiHow != NOT_IN_CHOSEN || CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &uiCode, pstLocal))
+    if (stHeld.uiHow != Number(HeldFile::NOT_IN_CHOSEN) ||
+        CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &uiCode, pstLocal))
         return false;
     if (!uiCode && FindStartupDatabase(szPath, pstLocal)) // it was taken away with all but the management network
         Report(CFG_GetVerifyInfoFromFile(szPath, &uiFlowId, &uiCode, pstLocal), "GetVerifyInfo");
@@ -175,14 +174,14 @@ void HeldFilesFollowChoice(uint32_t uiBase, uint32_t uiCode, CFG_LOCAL_DATA *pst
         Held stHeld;
         if (!HasOwnFile(stVrCb.uiVrID, pstLocal) || !Load(stVrCb.uiVrID, stHeld))
             continue;
-        const bool bIsOther = stHeld.uiHow == NOT_IN_CHOSEN;
+        const bool bIsOther = stHeld.uiHow == Number(HeldFile::NOT_IN_CHOSEN);
         if (uiBase) {
             if (bIsOther)
                 stHeld.uiSince = uiBase, stHeld.uiHow = Number(HeldFile::WITH_CHANGES);
         } else if (stHeld.uiHow == Number(HeldFile::AS_IT_IS)) {
             stHeld.uiHow = Number(HeldFile::TO_REPLAY);
         } else if (bIsOther || stHeld.uiHow == Number(HeldFile::WITH_CHANGES)) {
-            stHeld.uiSince = uiCode, stHeld.uiHow = NOT_IN_CHOSEN;
+            stHeld.uiSince = uiCode, stHeld.uiHow = Number(HeldFile::NOT_IN_CHOSEN);
         }
         Store(stVrCb.uiVrID, stHeld);
     }
@@ -193,7 +192,7 @@ void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (!HasOwnFile(stVrCb.uiVrID, pstLocal))
             continue;
-        if (Held stHeld; Load(stVrCb.uiVrID, stHeld) && stHeld.uiHow != NOT_IN_CHOSEN) {
+        if (Held stHeld; Load(stVrCb.uiVrID, stHeld) && stHeld.uiHow != Number(HeldFile::NOT_IN_CHOSEN)) {
             stHeld.uiSince = uiFlowId;
             Store(stVrCb.uiVrID, stHeld);
         }
@@ -241,10 +240,11 @@ HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLoca
     Held stHeld, stNow;
     if (!Load(uiVrID, stHeld) || !ReadPresent(uiVrID, szPath, stNow, pstLocal) || stNow.uiCrc != stHeld.uiCrc)
         return HeldFile::NO;
-    if (stHeld.uiHow == NOT_IN_CHOSEN)
-        return RunsChosen(stHeld, pstLocal) ? HeldFile::NO : HeldFile::WITH_CHANGES;
+    if (stHeld.uiHow == Number(HeldFile::NOT_IN_CHOSEN))
+        return RunsChosen(stHeld, pstLocal) ? HeldFile::NOT_IN_CHOSEN : HeldFile::WITH_CHANGES;
     if (stHeld.uiHow == Number(HeldFile::TO_REPLAY))
         return HeldFile::TO_REPLAY;
-    return stNow.uiSince >= stHeld.uiSince && stHeld.uiHow < NOT_IN_CHOSEN ? static_cast<HeldFile>(stHeld.uiHow)
-                                                                           : HeldFile::NO;
+    return stNow.uiSince >= stHeld.uiSince && stHeld.uiHow < Number(HeldFile::NOT_IN_CHOSEN)
+               ? static_cast<HeldFile>(stHeld.uiHow)
+               : HeldFile::NO;
 }

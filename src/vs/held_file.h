@@ -7,7 +7,13 @@
 #pragma once
 #include "cfg.h"
 
-enum class HeldFile : uint32_t { NO, AS_IT_IS, WITH_CHANGES, TO_REPLAY };
+enum class HeldFile : uint32_t {
+    NO,
+    AS_IT_IS,
+    WITH_CHANGES,
+    TO_REPLAY,
+    NOT_IN_CHOSEN, // with changes, but the database of the board's chosen file knows nothing of them
+};
 
 // A virtual system's own startup file is text. A database is that of them all, so it may neither save nor choose
 // one.

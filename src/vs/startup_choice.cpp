@@ -85,7 +85,9 @@ uint32_t EndWithSameFile(CFG_VR_CTRL_CB &stVrCb, const char *szFile, CFG_LOCAL_D
 {
     const uint32_t uiLrID = stVrCb.uiLrID, uiVrID = stVrCb.uiVrID;
     Report(CFG_UpdateCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal), "UpdateCurr");
-    if (IsFileHeld(uiVrID, nullptr, pstLocal) != HeldFile::WITH_CHANGES) // which are still to be saved
+    const HeldFile enHeld = IsFileHeld(uiVrID, nullptr, pstLocal);
+    if (enHeld == HeldFile::NO ||
+        enHeld == HeldFile::AS_IT_IS) // else there may be changes, which are still to be saved
         RecordFile(stVrCb, szFile, pstLocal);
     stVrCb.stRecover.ucResult = CFG_RECOVER_OK;
     CFG_VsSaveRestoreCkp(&stVrCb, pstLocal);
@@ -127,7 +129,8 @@ bool CFG_VsStartupIsSame2RDB(const CFG_VR_CTRL_CB *pstVrCb, const char *szPath, 
 {
     if (!pstVrCb || !szPath || uiEvt == CFG_VS_EVT_CONFIG)
         return false;
-    if (const HeldFile enHeld = IsFileHeld(pstVrCb->uiVrID, szPath, pstLocal); enHeld != HeldFile::NO)
+    const HeldFile enHeld = IsFileHeld(pstVrCb->uiVrID, szPath, pstLocal);
+    if (enHeld != HeldFile::NO && enHeld != HeldFile::NOT_IN_CHOSEN)
         return enHeld != HeldFile::TO_REPLAY;
     uint32_t uiStored = 0, uiFile = 0, uiPlain = 0;
     uint32_t uiRet = DEP_VsConfigCRCCodeGet(pstVrCb->uiLrID, pstVrCb->uiVrID, &uiStored);
