@@ -302,7 +302,7 @@ CFG_SAVE_REC SaveForNextStart(uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
 void SaveCommits(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
-    if (!pstAutoSave)
+    if (!pstAutoSave || IsOnTrial(pstAutoSave, pstLocal)) // a trial that is taken back leaves nothing to save
         return;
     pstAutoSave->uiSaveType = AFTER_COMMIT;
     const CFG_SAVE_REC stRec = SaveForNextStart(CFG_SAVE_AUTO, pstLocal);
