@@ -26,14 +26,9 @@ struct Held {
     // A flow identifier. Of NOT_IN_CHOSEN the chosen database's code: flow identifiers do not tell there, as they are used
     // again after an upgrade or a start from an older file.
     uint32_t uiSince = 0;
-    uint32_t uiHow = 0;
+    HeldFile enHow = HeldFile::NO;
     uint32_t uiBirth = 0; // when the virtual system was made; 0: it is not known
 };
-
-constexpr uint32_t Number(HeldFile enHow)
-{
-    return static_cast<uint32_t>(enHow);
-}
 
 // It goes with the virtual system.
 std::string SectionOf(uint32_t uiVrID)
@@ -44,7 +39,11 @@ std::string SectionOf(uint32_t uiVrID)
 // Whether there is one. The birth was added later.
 bool Parse(const HeldFileNote &stText, Held &stHeld)
 {
-    return sscanf(stText.szText, "%x %u %u %u", &stHeld.uiCrc, &stHeld.uiSince, &stHeld.uiHow, &stHeld.uiBirth) >= 3;
+    uint32_t uiHow = 0;
+    if (sscanf(stText.szText, "%x %u %u %u", &stHeld.uiCrc, &stHeld.uiSince, &uiHow, &stHeld.uiBirth) < 3)
+        return false;
+    stHeld.enHow = static_cast<HeldFile>(uiHow);
+    return true;
 }
 
 bool Load(uint32_t uiVrID, Held &stHeld)
@@ -55,8 +54,8 @@ bool Load(uint32_t uiVrID, Held &stHeld)
 void Store(uint32_t uiVrID, const Held &stHeld)
 {
     HeldFileNote stText;
-    snprintf(stText.szText, sizeof(stText.szText), "%08x %u %u %u", stHeld.uiCrc, stHeld.uiSince, stHeld.uiHow,
-             stHeld.uiBirth);
+    snprintf(stText.szText, sizeof(stText.szText), "%08x %u %u %u", stHeld.uiCrc, stHeld.uiSince,
+             static_cast<uint32_t>(stHeld.enHow), stHeld.uiBirth);
     TakeHeldFileNote(uiVrID, stText);
 }
 
@@ -84,7 +83,7 @@ bool HasOwnFile(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
 bool IsToReplay(uint32_t uiVrID)
 {
     Held stHeld;
-    return Load(uiVrID, stHeld) && stHeld.uiHow == Number(HeldFile::TO_REPLAY);
+    return Load(uiVrID, stHeld) && stHeld.enHow == HeldFile::TO_REPLAY;
 }
 
 // The board has started from the database of the file that was chosen.
@@ -92,8 +91,7 @@ bool RunsChosen(const Held &stHeld, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiFlowId = 0, uiCode = 0;
     char szPath[CFG_PATH_LEN] = "";
-    if (stHeld.uiHow != Number(HeldFile::NOT_IN_CHOSEN) ||
-        CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &uiCode, pstLocal))
+    if (stHeld.enHow != HeldFile::NOT_IN_CHOSEN || CFG_GetDBPrivInfo(pstLocal->uiLrID, 0, nullptr, &uiCode, pstLocal))
         return false;
     if (!uiCode && FindStartupDatabase(szPath, pstLocal)) // it was taken away with all but the management network
         Report(CFG_GetVerifyInfoFromFile(szPath, &uiFlowId, &uiCode, pstLocal), "GetVerifyInfo");
@@ -103,12 +101,12 @@ bool RunsChosen(const Held &stHeld, CFG_LOCAL_DATA *pstLocal)
 bool IsBehindChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     Held stHeld;
-    return Load(uiVrID, stHeld) && (stHeld.uiHow == Number(HeldFile::TO_REPLAY) || RunsChosen(stHeld, pstLocal));
+    return Load(uiVrID, stHeld) && (stHeld.enHow == HeldFile::TO_REPLAY || RunsChosen(stHeld, pstLocal));
 }
 
 void Write(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
-    if (Held stNow{.uiHow = Number(enHow)}; ReadPresent(uiVrID, nullptr, stNow, pstLocal)) {
+    if (Held stNow{.enHow = enHow}; ReadPresent(uiVrID, nullptr, stNow, pstLocal)) {
         stNow.uiBirth = BirthIn(ReadHeldFileNote(uiVrID));
         Store(uiVrID, stNow);
     }
@@ -174,14 +172,14 @@ void HeldFilesFollowChoice(uint32_t uiBase, uint32_t uiCode, CFG_LOCAL_DATA *pst
         Held stHeld;
         if (!HasOwnFile(stVrCb.uiVrID, pstLocal) || !Load(stVrCb.uiVrID, stHeld))
             continue;
-        const bool bIsOther = stHeld.uiHow == Number(HeldFile::NOT_IN_CHOSEN);
+        const bool bIsOther = stHeld.enHow == HeldFile::NOT_IN_CHOSEN;
         if (uiBase) {
             if (bIsOther)
-                stHeld.uiSince = uiBase, stHeld.uiHow = Number(HeldFile::WITH_CHANGES);
-        } else if (stHeld.uiHow == Number(HeldFile::AS_IT_IS)) {
-            stHeld.uiHow = Number(HeldFile::TO_REPLAY);
-        } else if (bIsOther || stHeld.uiHow == Number(HeldFile::WITH_CHANGES)) {
-            stHeld.uiSince = uiCode, stHeld.uiHow = Number(HeldFile::NOT_IN_CHOSEN);
+                stHeld.uiSince = uiBase, stHeld.enHow = HeldFile::WITH_CHANGES;
+        } else if (stHeld.enHow == HeldFile::AS_IT_IS) {
+            stHeld.enHow = HeldFile::TO_REPLAY;
+        } else if (bIsOther || stHeld.enHow == HeldFile::WITH_CHANGES) {
+            stHeld.uiSince = uiCode, stHeld.enHow = HeldFile::NOT_IN_CHOSEN;
         }
         Store(stVrCb.uiVrID, stHeld);
     }
@@ -192,7 +190,7 @@ void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (!HasOwnFile(stVrCb.uiVrID, pstLocal))
             continue;
-        if (Held stHeld; Load(stVrCb.uiVrID, stHeld) && stHeld.uiHow != Number(HeldFile::NOT_IN_CHOSEN)) {
+        if (Held stHeld; Load(stVrCb.uiVrID, stHeld) && stHeld.enHow != HeldFile::NOT_IN_CHOSEN) {
             stHeld.uiSince = uiFlowId;
             Store(stVrCb.uiVrID, stHeld);
         }
@@ -202,7 +200,7 @@ void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 
 void NoteBirthOfVs(uint32_t uiVrID)
 {
-    Store(uiVrID, {.uiHow = Number(HeldFile::NO), .uiBirth = static_cast<uint32_t>(PLT_WallMs() / 1000)});
+    Store(uiVrID, {.enHow = HeldFile::NO, .uiBirth = static_cast<uint32_t>(PLT_WallMs() / 1000)});
 }
 
 bool IsOfOtherVs(const HeldFileNote &stNote, uint32_t uiVrID)
@@ -240,11 +238,9 @@ HeldFile IsFileHeld(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLoca
     Held stHeld, stNow;
     if (!Load(uiVrID, stHeld) || !ReadPresent(uiVrID, szPath, stNow, pstLocal) || stNow.uiCrc != stHeld.uiCrc)
         return HeldFile::NO;
-    if (stHeld.uiHow == Number(HeldFile::NOT_IN_CHOSEN))
+    if (stHeld.enHow == HeldFile::NOT_IN_CHOSEN)
         return RunsChosen(stHeld, pstLocal) ? HeldFile::NOT_IN_CHOSEN : HeldFile::WITH_CHANGES;
-    if (stHeld.uiHow == Number(HeldFile::TO_REPLAY))
+    if (stHeld.enHow == HeldFile::TO_REPLAY)
         return HeldFile::TO_REPLAY;
-    return stNow.uiSince >= stHeld.uiSince && stHeld.uiHow < Number(HeldFile::NOT_IN_CHOSEN)
-               ? static_cast<HeldFile>(stHeld.uiHow)
-               : HeldFile::NO;
+    return stNow.uiSince >= stHeld.uiSince && stHeld.enHow < HeldFile::NOT_IN_CHOSEN ? stHeld.enHow : HeldFile::NO;
 }

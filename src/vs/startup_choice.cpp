@@ -86,8 +86,8 @@ uint32_t EndWithSameFile(CFG_VR_CTRL_CB &stVrCb, const char *szFile, CFG_LOCAL_D
     const uint32_t uiLrID = stVrCb.uiLrID, uiVrID = stVrCb.uiVrID;
     Report(CFG_UpdateCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal), "UpdateCurr");
     const HeldFile enHeld = IsFileHeld(uiVrID, nullptr, pstLocal);
-    if (enHeld == HeldFile::NO ||
-        enHeld == HeldFile::AS_IT_IS) // else there may be changes, which are still to be saved
+    // Else there may be changes, which are still to be saved.
+    if (enHeld == HeldFile::NO || enHeld == HeldFile::AS_IT_IS)
         RecordFile(stVrCb, szFile, pstLocal);
     stVrCb.stRecover.ucResult = CFG_RECOVER_OK;
     CFG_VsSaveRestoreCkp(&stVrCb, pstLocal);

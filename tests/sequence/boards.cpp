@@ -541,13 +541,13 @@ void Boards::RenewStandby()
     EXPECT_TRUE(Run([&] { return IsStandbyFilled(); }, MINUTE_MS));
 }
 
-// For so long that the active board gives it up.
 void Boards::BeginFill()
 {
     PLT_HaRenewStandby();
     isBeginning = true;
 }
 
+// For so long that the active board gives it up.
 void Boards::SilenceStandby()
 {
     constexpr uint32_t MINUTES = 10;

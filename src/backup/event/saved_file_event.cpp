@@ -26,8 +26,8 @@ uint32_t AppendNextStart(CFG_BAK_TRANS *pstTrans, const SavedFiles &stSaved, CFG
             return uiRet;
     if (uint32_t uiRet = AppendInnerFiles(pstTrans, stSaved.uiVrID, CFG_BAK_STOP, pstLocal))
         return uiRet;
-    // What a choice for the board means to virtual systems is noted with their names.
-    const uint32_t uiWhose = stSaved.uiVrID == 0 ? CFG_VS_ALL : stSaved.uiVrID;
+    // Where nothing was saved the board has chosen: what that means to virtual systems is noted with their names.
+    const uint32_t uiWhose = stSaved.uiVrID == 0 && !*stSaved.szSaved ? CFG_VS_ALL : stSaved.uiVrID;
     for (CFG_BACKUP_TYPE enType : {CFG_BACKUP_TYPE_CUR_STARTUP, CFG_BACKUP_TYPE_NEXT_STARTUP})
         if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, enType, uiWhose, pstLocal))
             return Fail(uiRet, "StartupRecord");
