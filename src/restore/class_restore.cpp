@@ -94,6 +94,22 @@ private:
     uint32_t uiSelect = 0, uiResult;
 };
 
+// As its operator wants it.
+uint32_t ReadIsStopped(uint32_t uiLrID, uint32_t uiVrID, bool &bStopped)
+{
+    enum Field : uint8_t { VS = 0, LOGICAL_SYSTEM = 2 };
+    if (!uiVrID)
+        return CFG_OK;
+    CMF_DB_CONDS stConds{};
+    AddCondition(stConds, LOGICAL_SYSTEM, uiLrID);
+    AddCondition(stConds, VS, uiVrID);
+    CMF_VS_CONTAINER stVs{};
+    if (uint32_t uiRet = CFG_GetRecordFromAppDB(CFG_CLASS_VS_CONTAINER, &stConds, &stVs, sizeof(stVs), 1))
+        return Fail(uiRet, "VsContainer");
+    bStopped = stVs.uiStatus == CFG_VS_STOPPED;
+    return CFG_OK;
+}
+
 // Creates a virtual system that exists only in the database that the logical system came from.
 uint32_t CreateVs(const CMF_VS_REC &stVs, uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)
 {
@@ -288,18 +304,20 @@ uint32_t CFG_GetRecordFromAppDB(uint32_t uiClassId, const CMF_DB_CONDS *pstConds
 
 uint32_t CFG_AdjustVsStatus(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *)
 {
-    enum Field : uint8_t { VS = 0, LOGICAL_SYSTEM = 2 };
-    if (!uiVrID)
-        return CFG_OK;
-    CMF_DB_CONDS stConds{};
-    AddCondition(stConds, LOGICAL_SYSTEM, uiLrID);
-    AddCondition(stConds, VS, uiVrID);
-    CMF_VS_CONTAINER stVs{};
-    if (uint32_t uiRet = CFG_GetRecordFromAppDB(CFG_CLASS_VS_CONTAINER, &stConds, &stVs, sizeof(stVs), 1))
-        return Fail(uiRet, "VsContainer");
-    if (stVs.uiStatus == CFG_VS_STOPPED)
+    bool bStopped = false;
+    if (uint32_t uiRet = ReadIsStopped(uiLrID, uiVrID, bStopped))
+        return uiRet;
+    if (bStopped)
         DEP_VsStateSet(uiLrID, uiVrID, CFG_VS_STOPPED);
     return CFG_OK;
+}
+
+bool StandsStillInTakeOver(uint32_t uiLrID, uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
+{
+    bool bStopped = false;
+    return pstLocal->CompState == CFG_COMP_STATE_SWITCH_ADM_DATA_READY_WAIT &&
+           DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_STOPPED && ReadIsStopped(uiLrID, uiVrID, bStopped) == CFG_OK &&
+           bStopped;
 }
 
 uint32_t CFG_VsCfg2DBPrepareRestoreAfterLsStart(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal)

@@ -32,6 +32,8 @@ uint32_t CFG_GetRecordFromAppDB(uint32_t uiClassId, const CMF_DB_CONDS *pstConds
 
 // Virtual systems after a start.
 uint32_t CFG_AdjustVsStatus(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal); // one that was stopped
+// It has its configuration from the former active board. A file that is chosen for it waits for the next start.
+bool StandsStillInTakeOver(uint32_t uiLrID, uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsCfg2DBPrepareRestoreAfterLsStart(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsRestoreAfterLsStartByDat(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal);
 

@@ -10,11 +10,6 @@
 #include "session/lock/user_lock.h"
 #include "vs/life_cycle.h"
 
-namespace
-{
-
-} // namespace
-
 uint32_t CFG_RestoreVsContainerOnAppDbReadyNtf(void *pvRec, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pvRec || !pstLocal)
@@ -33,6 +28,8 @@ uint32_t CFG_RestoreVsSystemOnAppDbReadyNtf(void *pvRec, CFG_LOCAL_DATA *pstLoca
     if (!pvRec || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "RestoreVsSystem");
     const auto *pstVs = static_cast<const CMF_VS_REC *>(pvRec);
+    if (StandsStillInTakeOver(pstVs->uiLsId, pstVs->uiVsId, pstLocal))
+        return CFG_OK;
     CFG_VsCfg2DBPrepareRestoreAfterLsStart(pstVs, pstLocal);
     uint32_t uiRet = CFG_VsStart(pstVs, CFG_VS_EVT_RESTORE, CFG_SESSION_NONE, pstLocal);
     CFG_DEBUG("CFG_RestoreVsSystemOnAppDbReadyNtf finish for LsID: %u, VsID: %u, VsName: %.32s, DettachedVsNum: %u, "
