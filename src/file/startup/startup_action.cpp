@@ -14,6 +14,7 @@
 #include "file/local_backup/local_backup_file.h"
 #include "file/save/automatic_save.h"
 #include "file/save/save_bookkeeping.h"
+#include "file/save/save_detection.h"
 #include "file/save/save_prohibition.h"
 #include "file/save/save_worker.h"
 #include "file/save/unsaved_alarm.h"
@@ -104,8 +105,10 @@ void LogOperation(const Request &stWho, uint32_t uiOperation, const char *szOper
 void TellOfChange(const Request &stWho, uint32_t uiEvent)
 {
     CFG_LOCAL_DATA *pstLocal = stWho.pstLocal;
-    if (CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(stWho.uiLrID, 0, pstLocal); pstAutoSave && stWho.uiVrID == 0)
+    if (CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(stWho.uiLrID, 0, pstLocal); pstAutoSave && stWho.uiVrID == 0) {
         pstAutoSave->uiSaveType = CFG_AUTOSAVE_START_CMD_STARTUP;
+        ForgetUnsaved(pstLocal);
+    }
     CFG_ReportManEventLog(stWho.usSessionId, uiEvent, MANAGEMENT_CODE, pstLocal);
     CFG_ReportNetconfStartupChange(stWho.usSessionId, stWho.uiVrID, pstLocal);
     if (SavesEachCommit(pstLocal->stPolicy))
