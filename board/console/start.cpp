@@ -164,7 +164,7 @@ bool LacksStartupDatabase()
 Task<uint32_t> MakeStartupDatabase(Session &session)
 {
     const std::string next = NextStartupFile(), name = next.empty() ? USUAL_STARTUP_FILE : next;
-    if (!next.empty() && !CFG_IsDbFile(next.c_str(), g_pstCfgThis)) {
+    if (!next.empty() && HasNextStartText(g_pstCfgThis)) {
         Reply reply = co_await session.SaveDatabase();
         co_return reply.result;
     }

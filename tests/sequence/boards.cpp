@@ -7,6 +7,7 @@
 #include "board/host/product.h"
 #include "board/partner/upgrade_service.h"
 #include "file/startup/point_base.h"
+#include "file/startup/startup_copy.h"
 #include "platform/depository/configuration_file.h"
 #include "query/action.h"
 #include "restore/dcn.h"
@@ -462,7 +463,7 @@ void Boards::StartAs(CFG_DCN_MODE mode)
         User user(*this);
         EXPECT_EQ(Wait(board::MakeStartupDatabase(user.Session()), ENOUGH_MS), 0u);
         user.End();
-        if (board.next.ends_with(".db"))
+        if (!HasNextStartText(Local()))
             HasSaved(board, board.next);
     }
     board::EndRestoreMode();

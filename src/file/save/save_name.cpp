@@ -43,6 +43,13 @@ bool IsMissing(const char *szPath, CFG_LOCAL_DATA *)
     return true;
 }
 
+// As the product has it. A translated text is an archive everywhere: it tells which text it belongs to.
+bool IsBareDatabase(const char *szFileName, CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->stPolicy.ucDatContent == CFG_DAT_JUST_DATABASE && CFG_IsDatFile(szFileName, pstLocal) &&
+           !DMF_IsCfgTransMode();
+}
+
 // Packs all that the save has written into one archive. It lies beside the directory and has the
 // directory's own name, so that no other save can take it for its own.
 uint32_t Pack(CFG_SAVE_CONTEXT *pstSave, char (&szArchive)[256], CFG_LOCAL_DATA *pstLocal)
@@ -116,13 +123,10 @@ void CFG_SetSaveContextObject(CFG_SAVE_CONTEXT *pstSave, const char *szFileName,
 {
     if (pstSave->uiVrId != 0) // the database beside the startup file is the board's
         pstSave->ucSaveRelDb = 0;
-    if (CFG_IsDbFile(szFileName, pstLocal)) { // a start takes it for a database in every mode
+    // A start takes the one for a database in every mode.
+    if (CFG_IsDbFile(szFileName, pstLocal) || IsBareDatabase(szFileName, pstLocal)) {
         pstSave->ucDataObject = 1;
         pstSave->ucSaveRelDb = 0;
-    } else if (pstLocal->stPolicy.ucDatContent == CFG_DAT_JUST_DATABASE) {
-        pstSave->ucDataObject = CFG_IsDatFile(szFileName, pstLocal);
-        if (pstSave->ucDataObject)
-            pstSave->ucSaveRelDb = 0;
     } else if (pstLocal->stPolicy.ucDatContent == CFG_DAT_ALWAYS_DATABASE) {
         pstSave->ucDataObject = 1;
     }
@@ -154,7 +158,7 @@ uint32_t CFG_SetSaveContextFileNameAndPath(CFG_SAVE_CONTEXT *pstSave, const char
         return CFG_OK;
     if (pstSave->ucSaveType == CFG_SAVE_DEVICE_DATA)
         return CFG_GetDeviceDatFullPathName(pstSave->aucFileName);
-    if (CFG_IsDatFile(szFileName, pstLocal) && pstLocal->stPolicy.ucDatContent != CFG_DAT_JUST_DATABASE) {
+    if (CFG_IsDatFile(szFileName, pstLocal) && !IsBareDatabase(szFileName, pstLocal)) {
         pstSave->ucDatTarget = 1;
         pstSave->ucSaveRelDb = 1;
         if (uint32_t uiRet = Join(pstSave->aucTmpFileName, pstSave->szTmpDir, CFG_FILE_TEXT))
