@@ -12,6 +12,7 @@
 #include "query/action.h"
 #include "restore/dcn.h"
 #include "tests/fixture/disk.h"
+#include "tests/fixture/paths.h"
 #include "tests/power/held_back.h"
 
 namespace fs = std::filesystem;
@@ -111,12 +112,15 @@ Boards::Boards(bool isPair, const std::string &prepared)
     }
 }
 
-void Boards::Prepare(const std::string &startupFile, const std::string &place)
+void Boards::Prepare(const std::string &beginning, const std::string &place)
 {
+    const bool isBare = beginning == "bare"; // another product
+    if (isBare)
+        models.push_back(SourcePath("tests/sequence/bare.model"));
     SetUp();
     if (!configuration.bManualHa)
         Fill();
-    if (!startupFile.empty()) {
+    if (beginning != "new") {
         EXPECT_EQ(Create(RED, "red"), 0u);
         EXPECT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
         EXPECT_EQ(SaveForNextStart(RED, "redold.cfg"), 0u);
@@ -126,7 +130,7 @@ void Boards::Prepare(const std::string &startupFile, const std::string &place)
         for (const char *old : {"old.cfg", "old.zip", "old.dat", "old.db"})
             EXPECT_EQ(SaveForNextStart(0, old), 0u);
         EXPECT_EQ(Configure(0, {"port more"}), 0u);
-        EXPECT_EQ(SaveForNextStart(0, startupFile), 0u);
+        EXPECT_EQ(SaveForNextStart(0, isBare ? "main.dat" : "main." + beginning), 0u);
         EXPECT_EQ(Configure(0, {"port unsaved"}), 0u);
         EXPECT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
         Put("home/foreign.cfg", "#\n" + FOREIGN + "\n#\n");

@@ -67,7 +67,7 @@ public:
     // alone, keeps the promise.
     void End();
 
-    void Prepare(const std::string &startupFile, const std::string &place);
+    void Prepare(const std::string &beginning, const std::string &place);
 
 protected:
     void HasSaved(System &system, const std::string &file);

@@ -227,7 +227,7 @@ World FilesWorld()
         return last != *(sequence.end() - 2) && (behind.empty() || std::ranges::count(sequence, behind));
     };
     world.prepare = [](const std::string &beginning, const std::string &folder) {
-        Files().Prepare("main." + beginning, folder);
+        Files().Prepare(beginning, folder);
     };
     world.play = [](const Sequence &sequence, const std::string &prepared) {
         Files files(prepared);

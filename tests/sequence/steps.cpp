@@ -151,7 +151,7 @@ bool MakesSenseForTwo(const Sequence &sequence)
 
 World BoardsWorld(bool isPair)
 {
-    World world{.beginnings = {"cfg", "dat", "zip", "db"},
+    World world{.beginnings = {"cfg", "dat", "zip", "db", "bare"},
                 .steps = {},
                 .makesSense = {},
                 .prepare = {},
@@ -161,7 +161,7 @@ World BoardsWorld(bool isPair)
     for (const Step &step : ONE_BOARD)
         world.steps.push_back(step.name);
     world.prepare = [isPair](const std::string &beginning, const std::string &folder) {
-        Boards(isPair).Prepare(beginning == "new" ? "" : "main." + beginning, folder);
+        Boards(isPair).Prepare(beginning, folder);
     };
     world.play = [isPair](const Sequence &sequence, const std::string &prepared) {
         Boards boards(isPair, prepared);
