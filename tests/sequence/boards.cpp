@@ -108,7 +108,7 @@ Boards::Boards(bool isPair, const std::string &prepared)
         red.files[InBoard(file)] = file.empty() || file == "foreign.cfg" ? Texts{{}} : red.files["red.cfg"];
     if (isPair) {
         ReturnStandby();
-        MayHaveSaved(board);
+        MayHaveSaved(board, board.next);
     }
 }
 
@@ -514,7 +514,8 @@ void Boards::CommitBeside(const std::function<void()> &event)
         Changed(board, With(board.running, line));
     } else if (now.contains(line)) { // it has come, and nobody was told
         board.promised.insert(board.running = With(board.running, line));
-        red.promised.insert(red.running);
+        if (hasBoardChosenForRed)
+            red.promised.insert(red.running);
     }
 }
 
@@ -736,14 +737,14 @@ std::map<std::string, std::string> Boards::SavedFiles() const
 }
 
 // The board may write by itself into a startup file that is to hold what runs.
-void Boards::MayHaveSaved(System &system)
+void Boards::MayHaveSaved(System &system, const std::string &file)
 {
-    system.files[system.next].merge(Texts(system.ran));
-    system.files[system.next].insert(system.running);
+    system.files[file].merge(Texts(system.ran));
+    system.files[file].insert(system.running);
     if (trial && !system.vs)
-        system.files[system.next].insert(beforeTrial);
+        system.files[file].insert(beforeTrial);
     if (!system.vs)
-        red.files[InBoard(system.next)].insert(red.running);
+        red.files[InBoard(file)].insert(red.running);
 }
 
 void Boards::CheckFiles(const std::map<std::string, std::string> &before)
@@ -758,8 +759,8 @@ void Boards::CheckFiles(const std::map<std::string, std::string> &before)
         if (file == written || !now.contains(file) || now.at(file) == content)
             continue;
         const bool isKept = owner.IsKept() || (trial && owner.promised.contains(beforeTrial));
-        EXPECT_TRUE(file == owner.next && isKept) << file << " has changed";
-        MayHaveSaved(owner);
+        EXPECT_TRUE(file == nextInFill || (file == owner.next && isKept)) << file << " has changed";
+        MayHaveSaved(owner, file);
     }
 }
 
@@ -772,8 +773,10 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
     written.clear(), isOtherDisk = false;
     board.ran = red.ran = {};
     step(*this);
-    if (std::exchange(isBeginning, false))
+    if (std::exchange(isBeginning, false)) {
+        nextInFill = board.next;
         return;
+    }
     Settle();
     Look();
     for (System *one : {&board, &red}) {
@@ -785,6 +788,7 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
         EXPECT_EQ(NextFile(*one), one->next) << "the startup file of " << whose;
     }
     CheckFiles(files);
+    nextInFill.clear();
     if (hasStandby)
         CheckStandby();
 }
@@ -793,7 +797,9 @@ void Boards::CheckStandby()
 {
     EXPECT_TRUE(Run([&] { return IsStandbyFilled(); }, MINUTE_MS)) << "the standby is not filled";
     std::set<std::string> except = savedAlone;
-    except.insert("initial.config"); // made anew where it is missing
+    except.insert("initial.config");    // made anew where it is missing
+    if (!Exists("data/app/config.dat")) // that of an earlier choice counts no more
+        except.insert("config.dat");
     if (!HasRed()) {
         except.insert("VS_red"); // its files wait on one board for the choice that brings it back
         RedFilesAreAlone();

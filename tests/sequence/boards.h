@@ -82,6 +82,7 @@ protected:
     bool hasBoardChosenForRed = false; // nobody has in red
     void TakeBoardsChoiceBack();
     std::string written;      // a saved file, by the step that is taken
+    std::string nextInFill;   // the board may still save it, when it is chosen no more
     bool isOtherDisk = false; // likewise
     void RedIsNew();
     void RedFilesAreAlone();
@@ -112,7 +113,7 @@ private:
 
     std::map<std::string, std::string> SavedFiles() const;
     void FollowOwnChoice(System &system);
-    void MayHaveSaved(System &system);
+    void MayHaveSaved(System &system, const std::string &file);
     void CheckFiles(const std::map<std::string, std::string> &before);
 
     static const std::string RED_IS, RUNS, BLUE_RUNS;

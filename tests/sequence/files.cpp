@@ -226,9 +226,7 @@ World FilesWorld()
         const std::string &last = sequence.back(), behind = Find(last).behind;
         return last != *(sequence.end() - 2) && (behind.empty() || std::ranges::count(sequence, behind));
     };
-    world.prepare = [](const std::string &beginning, const std::string &folder) {
-        Files().Prepare(beginning, folder);
-    };
+    world.prepare = [](const std::string &beginning, const std::string &folder) { Files().Prepare(beginning, folder); };
     world.play = [](const Sequence &sequence, const std::string &prepared) {
         Files files(prepared);
         for (size_t n = 1; n < sequence.size(); ++n)
