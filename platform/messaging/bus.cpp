@@ -69,7 +69,7 @@ struct {
     std::map<uint32_t, Remote> remotes;
     std::vector<InLink> links;
     std::vector<Change> changes; // to be told when the lock is free
-    uint32_t lastNode = 0;
+    uint32_t lastNode = 0, openings = 0;
 } bus; // guarded by the lock, but for what only the loop's thread uses: links and descriptors
 
 std::string PathOf(const std::string &name)
@@ -151,8 +151,8 @@ Node *Reach(const std::string &socketName)
         if (node->socket == socketName)
             return node.get();
     sockaddr_un address;
-    unsigned board = 0, pid = 0;
-    if (socketName == bus.own || sscanf(socketName.c_str(), "node-%u-%u.sock", &board, &pid) != 2 ||
+    unsigned board = 0, pid = 0, opening = 0;
+    if (socketName == bus.own || sscanf(socketName.c_str(), "node-%u-%u-%u.sock", &board, &pid, &opening) != 3 ||
         !Address(socketName, address))
         return nullptr;
     int fd = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
@@ -466,7 +466,9 @@ int OpenBus()
     if (!PLT_MakePrivateFolder(folder))
         return -1;
     bus.folder = folder;
-    bus.own = "node-" + std::to_string(process.cfg.uiBoard) + "-" + std::to_string(getpid()) + ".sock";
+    // A new one each time: others remove the old name when they miss its owner, which may be late.
+    bus.own = "node-" + std::to_string(process.cfg.uiBoard) + "-" + std::to_string(getpid()) + "-" +
+              std::to_string(++bus.openings) + ".sock";
     sockaddr_un address;
     if (!Address(bus.own, address))
         return -1;
@@ -586,7 +588,7 @@ void Answer(uint32_t node, const ControlBody &body)
 Traffic TrafficOfBus()
 {
     std::lock_guard guard(lock);
-    Traffic traffic{};
+    Traffic traffic{.nodes = 0, .newest = bus.lastNode, .sent = 0, .received = 0};
     for (auto &node : bus.nodes) {
         traffic.nodes++;
         traffic.sent += node->sent;

@@ -54,7 +54,8 @@ void AnswerQuestion(uint32_t node, uint32_t number)
     Answer(node, body);
 }
 
-// Asks everybody, this process included. False when the time is over before all have answered.
+// Asks everybody, this process included. Who comes meanwhile has to be asked, too: nobody counts as idle then. False when
+// the time is over before all have answered.
 bool AskAll(Clock::time_point end)
 {
     Traffic own = TrafficOfBus();
@@ -67,6 +68,10 @@ bool AskAll(Clock::time_point end)
             return false;
         LookAround();
         question.idle = !HandleOne() && question.idle;
+        if (TrafficOfBus().newest != own.newest) {
+            question.idle = false;
+            return true;
+        }
         if (question.answers < TrafficOfBus().nodes && NothingWaits())
             Sleep(10);
     }

@@ -13,7 +13,7 @@ void Answer(uint32_t node, const ControlBody &body);
 
 // Messages exchanged with the processes that are still there.
 struct Traffic {
-    uint32_t nodes;
+    uint32_t nodes, newest; // their number, and the last one's own
     uint64_t sent, received;
 };
 Traffic TrafficOfBus();

@@ -12,7 +12,6 @@
 #include "query/action.h"
 #include "restore/dcn.h"
 #include "tests/fixture/disk.h"
-#include "tests/fixture/paths.h"
 #include "tests/power/held_back.h"
 
 namespace fs = std::filesystem;
@@ -112,11 +111,15 @@ Boards::Boards(bool isPair, const std::string &prepared)
     }
 }
 
+// Its .dat files are bare databases, and it saves what nobody has saved.
+std::string Boards::MoreModel() const
+{
+    return isBare ? "row extpolicy 14=2\nrow cfgpolicy 1=48 2=1" : "";
+}
+
 void Boards::Prepare(const std::string &beginning, const std::string &place)
 {
-    const bool isBare = beginning == "bare"; // another product
-    if (isBare)
-        models.push_back(SourcePath("tests/sequence/bare.model"));
+    isBare = beginning == "bare";
     SetUp();
     if (!configuration.bManualHa)
         Fill();

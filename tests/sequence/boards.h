@@ -90,6 +90,8 @@ protected:
 private:
     using WithVirtualSystems<BoardPair>::Configure;
     void TestBody() override {}
+    std::string MoreModel() const override;
+    bool isBare = false; // another product
 
     std::string NewLine(const System &system);
     bool IsActive() const { return Local() && Local()->stBackupCb.HaRole != CFG_HA_ROLE_STANDBY; }

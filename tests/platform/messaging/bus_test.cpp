@@ -31,6 +31,7 @@ public:
     }
     Child(Child &&other) : pid(std::exchange(other.pid, 0)) {}
     ~Child() { End(SIGTERM); }
+    void Signal(int signal) const { kill(pid, signal); }
     int End(int signal)
     {
         int status = 0;
@@ -230,6 +231,19 @@ TEST_F(BusTest, WhoIsMadeAnewGetsNothingThatWasSentToTheOneBefore)
     ASSERT_EQ(0u, SendText(Cli, Agent, "new"));
     EXPECT_TRUE(Until([&] { return std::ranges::count(cli.texts, "new") > 0; }));
     EXPECT_EQ((std::vector<std::string>{"new"}), cli.texts);
+}
+
+TEST_F(BusTest, OneThatComesBackBeforeItIsMissedIsFound)
+{
+    const Child partner("Echo");
+    ASSERT_TRUE(AnswerIs(Agent, "hello", "hello")) << last;
+    partner.Signal(SIGSTOP);
+    PLT_Stop();
+    Start({.uiBoard = 0, .bManualClock = true, .bManualHa = true});
+    ASSERT_EQ(Cli, PLT_AddPeer(PLT_TYPE_CLI, 1, Partner::Handle, &cli));
+    partner.Signal(SIGCONT);
+    EXPECT_TRUE(AnswerIs(Agent, "hello again", "hello again")) << last;
+    EXPECT_EQ(0u, PLT_RunUntilAllIdle(5000));
 }
 
 TEST_F(BusTest, ManyLongMessagesArriveInOrderThoughTheSocketFills)
