@@ -123,7 +123,7 @@ void CFG_SetSaveContextObject(CFG_SAVE_CONTEXT *pstSave, const char *szFileName,
 {
     if (pstSave->uiVrId != 0) // the database beside the startup file is the board's
         pstSave->ucSaveRelDb = 0;
-    // A start takes the one for a database in every mode.
+    // A start takes a .db file for a database in every mode.
     if (CFG_IsDbFile(szFileName, pstLocal) || IsBareDatabase(szFileName, pstLocal)) {
         pstSave->ucDataObject = 1;
         pstSave->ucSaveRelDb = 0;
