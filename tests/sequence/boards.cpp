@@ -777,7 +777,9 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
     board.ran = red.ran = {};
     step(*this);
     if (std::exchange(isBeginning, false)) {
-        nextInFill = board.next;
+        nextInFill = board.next; // the board saves it first
+        if (board.IsKept())
+            MayHaveSaved(board, nextInFill);
         return;
     }
     Settle();
