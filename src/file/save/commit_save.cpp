@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "commit/commit_effect.h"
+#include "commit/trial/testrun.h"
 #include "debug/trace/mass_log.h"
 #include "file/save/background_save.h"
 #include "file/save/unsaved_alarm.h"
@@ -70,7 +71,9 @@ void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, con
                        "lastnum:%u, bSame2ConfigPoint:%d, bSpaceLow:%d, bTriggerSave:%d, bNxtStartIsBdr:%d)",
                        pstSession->usSsnId, pstSession->usTransId, stFacts.uiEntirety, stFacts.uiBase, stFacts.uiLast,
                        stFacts.bSameToPoint, stFacts.bSpaceLow, stFacts.bTrigger, stFacts.bBuildrunNext);
-    if (!CFG_GetCfgPolicyByType(&uiDetect, CFG_POLICY_DETECT_UNSAVED, pstLocal) && uiDetect)
+    // Before a trial is confirmed there is nothing to save, nor when it is taken back.
+    const bool bOnTrial = IsTrial(pstCommit) || TrialStateOf(uiVrID, pstLocal) == CFG_TESTRUN_ABORTING;
+    if (!bOnTrial && !CFG_GetCfgPolicyByType(&uiDetect, CFG_POLICY_DETECT_UNSAVED, pstLocal) && uiDetect)
         NoteUnsaved(pstLocal);
 }
 
