@@ -238,3 +238,9 @@ uint32_t CFG_CalculateCfgFileCRCCode(uint32_t uiLrID, uint32_t uiVrID, const cha
     *puiCrc = 0; // the platform continues from what is there
     return Report(CMF_CalculateFileCRCCode(szPath, puiCrc), "CalculateFile");
 }
+
+bool IsDatabaseOnly(const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    return CFG_IsDbFile(szName, pstLocal) ||
+           (CFG_IsDatFile(szName, pstLocal) && pstLocal->stPolicy.ucDatContent == CFG_DAT_JUST_DATABASE);
+}

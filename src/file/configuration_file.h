@@ -68,3 +68,6 @@ uint32_t CFG_CalculateCfgFileCRCCode(uint32_t uiLrID, uint32_t uiVrID, const cha
 uint32_t CFG_GetCfgFilesBakDirPath(uint32_t uiLrID, uint32_t uiVrID, char *szDir, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// By its name and the product: such a startup file has no text to fall back on.
+bool IsDatabaseOnly(const char *szName, CFG_LOCAL_DATA *pstLocal);

@@ -111,7 +111,7 @@ Boards::Boards(bool isPair, const std::string &prepared)
     }
 }
 
-// Its .dat files are bare databases, and it saves what nobody has saved.
+// The product "bare": its .dat files are bare databases, and it saves what nobody has saved.
 std::string Boards::MoreModel() const
 {
     return isBare ? "row extpolicy 14=2\nrow cfgpolicy 1=48 2=1" : "";
@@ -739,6 +739,11 @@ std::map<std::string, std::string> Boards::SavedFiles() const
     return files;
 }
 
+bool Boards::IsToHoldWhatRuns(const System &system) const
+{
+    return system.IsKept() || (trial && system.promised.contains(beforeTrial));
+}
+
 // The board may write by itself into a startup file that is to hold what runs.
 void Boards::MayHaveSaved(System &system, const std::string &file)
 {
@@ -761,8 +766,7 @@ void Boards::CheckFiles(const std::map<std::string, std::string> &before)
             << file << " is gone";
         if (file == written || !now.contains(file) || now.at(file) == content)
             continue;
-        const bool isKept = owner.IsKept() || (trial && owner.promised.contains(beforeTrial));
-        EXPECT_TRUE(file == nextInFill || (file == owner.next && isKept)) << file << " has changed";
+        EXPECT_TRUE(file == nextInFill || (file == owner.next && IsToHoldWhatRuns(owner))) << file << " has changed";
         MayHaveSaved(owner, file);
     }
 }
@@ -777,9 +781,8 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
     board.ran = red.ran = {};
     step(*this);
     if (std::exchange(isBeginning, false)) {
-        nextInFill = board.next; // the board saves it first
-        if (board.IsKept())
-            MayHaveSaved(board, nextInFill);
+        if (IsToHoldWhatRuns(board)) // it is saved first
+            MayHaveSaved(board, nextInFill = board.next);
         return;
     }
     Settle();

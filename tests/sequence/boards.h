@@ -82,8 +82,8 @@ protected:
     bool hasBoardChosenForRed = false; // nobody has in red
     void TakeBoardsChoiceBack();
     std::string written;      // a saved file, by the step that is taken
-    std::string nextInFill;   // the board may still save it, when it is chosen no more
     bool isOtherDisk = false; // likewise
+    std::string nextInFill;   // the board may still save it, when it is chosen no more
     void RedIsNew();
     void RedFilesAreAlone();
 
@@ -115,6 +115,7 @@ private:
 
     std::map<std::string, std::string> SavedFiles() const;
     void FollowOwnChoice(System &system);
+    bool IsToHoldWhatRuns(const System &system) const; // its startup file
     void MayHaveSaved(System &system, const std::string &file);
     void CheckFiles(const std::map<std::string, std::string> &before);
 

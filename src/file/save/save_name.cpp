@@ -43,11 +43,10 @@ bool IsMissing(const char *szPath, CFG_LOCAL_DATA *)
     return true;
 }
 
-// As the product has it. A translated text is an archive everywhere: it tells which text it belongs to.
-bool IsBareDatabase(const char *szFileName, CFG_LOCAL_DATA *pstLocal)
+// A translated text is an archive on every product: it tells which text it belongs to.
+bool IsSavedAsDatabase(const char *szFileName, CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->stPolicy.ucDatContent == CFG_DAT_JUST_DATABASE && CFG_IsDatFile(szFileName, pstLocal) &&
-           !DMF_IsCfgTransMode();
+    return IsDatabaseOnly(szFileName, pstLocal) && !(DMF_IsCfgTransMode() && CFG_IsDatFile(szFileName, pstLocal));
 }
 
 // Packs all that the save has written into one archive. It lies beside the directory and has the
@@ -123,8 +122,7 @@ void CFG_SetSaveContextObject(CFG_SAVE_CONTEXT *pstSave, const char *szFileName,
 {
     if (pstSave->uiVrId != 0) // the database beside the startup file is the board's
         pstSave->ucSaveRelDb = 0;
-    // A start takes a .db file for a database in every mode.
-    if (CFG_IsDbFile(szFileName, pstLocal) || IsBareDatabase(szFileName, pstLocal)) {
+    if (IsSavedAsDatabase(szFileName, pstLocal)) {
         pstSave->ucDataObject = 1;
         pstSave->ucSaveRelDb = 0;
     } else if (pstLocal->stPolicy.ucDatContent == CFG_DAT_ALWAYS_DATABASE) {
@@ -158,7 +156,7 @@ uint32_t CFG_SetSaveContextFileNameAndPath(CFG_SAVE_CONTEXT *pstSave, const char
         return CFG_OK;
     if (pstSave->ucSaveType == CFG_SAVE_DEVICE_DATA)
         return CFG_GetDeviceDatFullPathName(pstSave->aucFileName);
-    if (CFG_IsDatFile(szFileName, pstLocal) && !IsBareDatabase(szFileName, pstLocal)) {
+    if (CFG_IsDatFile(szFileName, pstLocal) && !IsSavedAsDatabase(szFileName, pstLocal)) {
         pstSave->ucDatTarget = 1;
         pstSave->ucSaveRelDb = 1;
         if (uint32_t uiRet = Join(pstSave->aucTmpFileName, pstSave->szTmpDir, CFG_FILE_TEXT))

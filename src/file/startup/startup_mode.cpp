@@ -109,13 +109,6 @@ bool IsDatabaseAccepted(const Domain &stDomain, const char *szStartupPath, const
                                pstLocal);
 }
 
-// Such a startup file has no text to fall back on.
-bool IsDatabaseOnly(const char *szName, CFG_LOCAL_DATA *pstLocal)
-{
-    return CFG_IsDbFile(szName, pstLocal) ||
-           (CFG_IsDatFile(szName, pstLocal) && pstLocal->stPolicy.ucDatContent == CFG_DAT_JUST_DATABASE);
-}
-
 bool CanBeLoaded(const CFG_STARTUP_MODE_DISP_REC *pstRec, const char *szDbPath, CFG_LOCAL_DATA *pstLocal)
 {
     return *szDbPath && CFG_IsVersionSame(pstRec->szVersion, szDbPath, pstLocal) &&
