@@ -68,9 +68,14 @@ bool FindStartupDatabase(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
     for (auto *pfnPath : {CFG_GetRelDBFileFullPathName, CFG_GetBakRelDbPath})
         if (pfnPath(szPath, pstLocal) == CFG_OK && PLT_DbFits(szStartup, szPath))
             return true;
-    CopyText(szPath, szStartup);
-    return CFG_IsDatFile(szPath, pstLocal) || CFG_IsDbFile(szPath, pstLocal) ||
-           CFG_IsDatStartupFileValid(szPath, pstLocal);
+    return FindDatabaseInStartupFile(szPath, pstLocal);
+}
+
+bool FindDatabaseInStartupFile(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
+{
+    return FindNextStartupFile(szPath, pstLocal) &&
+           (CFG_IsDatFile(szPath, pstLocal) || CFG_IsDbFile(szPath, pstLocal) ||
+            CFG_IsDatStartupFileValid(szPath, pstLocal));
 }
 
 bool HasNextStartText(CFG_LOCAL_DATA *pstLocal)
