@@ -220,6 +220,30 @@ uint32_t CFG_NewVsStartupKey(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DA
     return Write(uiVsId, KEY_VS_NAME, szVsName);
 }
 
+uint32_t CFG_GetVsStartupName(uint32_t uiVsId, char *szVsName, uint32_t uiSize, CFG_LOCAL_DATA *)
+{
+    if (!szVsName)
+        return PLT_ERR_NULL;
+    const std::string name = uiVsId ? Read(uiVsId, KEY_VS_NAME) : "";
+    return name.empty() ? PLT_ERR_NOT_FOUND : plt::Give(name, szVsName, uiSize);
+}
+
+uint32_t CFG_GetNextVsStartupKey(uint32_t uiVsId, uint32_t *puiNextVsId, CFG_LOCAL_DATA *)
+{
+    if (!puiNextVsId)
+        return PLT_ERR_NULL;
+    plt::IniFile profile;
+    profile.Load(plt::RealPath(PROFILE)); // without one there is no section
+    std::optional<uint32_t> next;
+    for (const std::string &section : profile.Sections())
+        if (std::optional<uint32_t> vs = VsOf(section); vs > uiVsId && (!next || vs < next))
+            next = vs;
+    if (!next)
+        return PLT_ERR_NOT_FOUND;
+    *puiNextVsId = *next;
+    return PLT_OK;
+}
+
 uint32_t CFG_DeleteVsStartupKey(uint32_t uiVsId, CFG_LOCAL_DATA *)
 {
     return uiVsId ? CFG_DeleteProfileKey(PROFILE, SectionOf(uiVsId).c_str()) : PLT_ERR_ARGUMENT;

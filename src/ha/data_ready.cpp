@@ -33,7 +33,6 @@
 #include "platform/log/mass_log.h"
 #include "platform/system/place.h"
 #include "platform/system/protected_file.h"
-#include "restore/class_restore.h"
 #include "restore/ready_road.h"
 #include "restore/replay/auto_execution.h"
 #include "restore/replay/first_buildrun.h"
@@ -43,6 +42,7 @@
 #include "session/lock/lock.h"
 #include "session/system_session.h"
 #include "vs/startup_choice.h"
+#include "vs/waiting_files.h"
 
 namespace
 {

@@ -32,6 +32,7 @@
 #include "vs/home_folder.h"
 #include "vs/life_cycle.h"
 #include "vs/system_start.h"
+#include "vs/waiting_files.h"
 
 namespace
 {
@@ -42,22 +43,6 @@ constexpr char CKP_FOLDERS[] = "data/lr/checkpoint/";
 uint32_t RestoreNameLock(void *pvRec, CFG_LOCAL_DATA *pstLocal)
 {
     return CFG_RestoreUserNameLock(static_cast<const CFG_USERNAME_LOCK_REC *>(pvRec), pstLocal);
-}
-
-// Files that wait for the choice that brings their virtual system back do so until then, however often the board
-// starts in between, and in whichever role. What a standby has started from by itself tells nothing of them.
-void NoteWaitingFiles(CFG_LOCAL_DATA *pstLocal)
-{
-    constexpr char KEY[] = "files of others wait";
-    char szWait[8] = "";
-    CFG_GetValueFromProfile(CFG_FILE_PROFILE, PLT_STARTUP_SECTION, KEY, szWait, sizeof(szWait));
-    uint16_t &usType = pstLocal->stRestore.usStartupType;
-    const bool bWaited = *szWait == '1', bOther = IsActiveBoard(pstLocal) && usType & CFG_STARTUP_TYPE_OTHER;
-    const bool bWait = (bWaited || bOther) && HasFoldersOfOtherVs(pstLocal);
-    usType = static_cast<uint16_t>((usType & ~CFG_STARTUP_TYPE_OTHER) | (bWait ? CFG_STARTUP_TYPE_OTHER : 0));
-    if (bWait != bWaited)
-        Report(CFG_WriteProfileString(CFG_FILE_PROFILE, PLT_STARTUP_SECTION, KEY, bWait ? "\"1\"" : "\"0\""),
-               "WaitingFiles");
 }
 
 uint32_t AppDatabase(uint32_t &uiDbId)
@@ -221,11 +206,9 @@ uint32_t CFG_ProcAppDbReadyNotify(CFG_LOCAL_DATA *pstLocal)
     }
     Report(CFG_RestoreDataOnAppDbReadyNtf_HOOK(uiDbId, pstLocal), "RestoreHook");
     CFG_VsHomeDirCreateForAllVs(pstLocal);
-    NoteWaitingFiles(pstLocal);
-    if (pstLocal->uiVsMode == 1 && !CMF_IsSmallSysStartUp() && bAllVs && MayForgetOtherVs(pstLocal)) {
-        CFG_ClearCrapVsCkpDir(pstLocal);
-        CFG_VsHomeDirDelete(nullptr, pstLocal);
-    }
+    NoteWaitingFilesOfStart(pstLocal);
+    if (pstLocal->uiVsMode == 1 && !CMF_IsSmallSysStartUp() && bAllVs)
+        ForgetOtherVs(pstLocal);
     CleanUp(pstLocal);
     return CFG_OK;
 }
@@ -379,10 +362,4 @@ void CFG_ChmodCkpFile(CFG_LOCAL_DATA *pstLocal)
 {
     CFG_ProtectAllCheckpointFile(pstLocal);
     CFG_ChmodCheckpointMngFile(pstLocal);
-}
-
-bool MayForgetOtherVs(const CFG_LOCAL_DATA *pstLocal)
-{
-    return pstLocal->DcnStartupMode != CFG_DCN_PROTECT && // the next start has them again
-           !(pstLocal->stRestore.usStartupType & CFG_STARTUP_TYPE_OTHER);
 }

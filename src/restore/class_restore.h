@@ -42,8 +42,3 @@ void CFG_ClearCrapVsCkpDir(CFG_LOCAL_DATA *pstLocal);
 void CFG_ChmodCkpFile(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
-
-// Whether files of a virtual system that is not there belong to nobody. After the choice of another configuration
-// they wait for the choice that brings the system back.
-inline constexpr uint16_t CFG_STARTUP_TYPE_OTHER = 0x0100; // in the type of the start: another configuration
-bool MayForgetOtherVs(const CFG_LOCAL_DATA *pstLocal);

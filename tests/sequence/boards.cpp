@@ -332,20 +332,10 @@ void Boards::RedIsNew()
 {
     red.hasHistory = hasBoardChosenForRed = false;
     olderThanRed.clear();
-    RedFilesAreAlone();
-    savedAlone.insert("device.sys"); // a standby may keep that of the old one
     red.next.clear();
     std::erase_if(red.files, [](const auto &file) { return !file.first.starts_with(InBoard("")); });
     red.files[""] = {{}};
     red.Committed({});
-}
-
-// The standby has nothing of a system that the active board lacks, or has lacked.
-void Boards::RedFilesAreAlone()
-{
-    for (const auto &[file, texts] : red.files)
-        if (!file.empty() && !file.starts_with(InBoard("")))
-            savedAlone.insert(file);
 }
 
 void Boards::CreateBlue()
@@ -795,23 +785,17 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
         FollowOwnChoice(*one);
         EXPECT_EQ(NextFile(*one), one->next) << "the startup file of " << whose;
     }
+    if (hasStandby)
+        CheckStandby(); // a fill that has waited saves first
     CheckFiles(files);
     nextInFill.clear();
-    if (hasStandby)
-        CheckStandby();
 }
 
 void Boards::CheckStandby()
 {
     EXPECT_TRUE(Run([&] { return IsStandbyFilled(); }, MINUTE_MS)) << "the standby is not filled";
     std::set<std::string> except = savedAlone;
-    except.insert("initial.config");    // made anew where it is missing
-    if (!Exists("data/app/config.dat")) // that of an earlier choice counts no more
-        except.insert("config.dat");
-    if (!HasRed()) {
-        except.insert("VS_red"); // its files wait on one board for the choice that brings it back
-        RedFilesAreAlone();
-    }
+    except.insert("initial.config"); // made anew where it is missing
     EXPECT_TRUE(Alike(except));
 }
 

@@ -85,7 +85,6 @@ protected:
     bool isOtherDisk = false; // likewise
     std::string nextInFill;   // the board may still save it, when it is chosen no more
     void RedIsNew();
-    void RedFilesAreAlone();
 
 private:
     using WithVirtualSystems<BoardPair>::Configure;

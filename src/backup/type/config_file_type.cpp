@@ -23,12 +23,15 @@
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/helpers/startup_profile.h"
 #include "platform/model/point.h"
 #include "platform/system/place.h"
 #include "platform/system/protected_file.h"
 #include "restore/database/adaptation_file.h"
 #include "vs/description.h"
 #include "vs/held_file.h"
+#include "vs/home_folder.h"
+#include "vs/waiting_files.h"
 
 namespace
 {
@@ -81,6 +84,13 @@ uint32_t ReadList(Block<CFG_BAK_STARTUP_LIST> &pstList, uint32_t uiLen, const vo
             return Fail(CFG_ERR_PARA_INVALID, "StartupName");
     return CFG_OK;
 }
+
+// What the startup profile has of a virtual system beside its startup files.
+struct VsSection {
+    HeldFileNote stNote;
+    char szName[32];
+};
+static_assert(sizeof(VsSection) == 72);
 
 // The base of the points follows the name. Until it has come, they don't build on the new file.
 void ExpectBase(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stNext, CFG_LOCAL_DATA *pstLocal)
@@ -246,11 +256,16 @@ uint32_t CFG_Baktype_NextStartupExtractNext(void *pvData, uint16_t *pusLen, void
         return uiRet;
     for (uint32_t i = 0; i < pstList->uiNum; ++i)
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, pstList->astEntry[i].uiVrID, pstLocal);
-    // Behind the list, where an older standby does not look: a note for each virtual system but the first.
+    // Behind the list, where an older standby does not look: what else the profile says of each virtual system but the
+    // first, and whether files of others wait.
     std::string payload(reinterpret_cast<const char *>(pstList.get()), sizeof(*pstList));
     for (uint32_t i = 0; i < pstList->uiNum; ++i)
-        if (const uint32_t uiVrID = pstList->astEntry[i].uiVrID)
-            payload.append(ReadHeldFileNote(uiVrID).szText, sizeof(HeldFileNote));
+        if (const uint32_t uiVrID = pstList->astEntry[i].uiVrID) {
+            VsSection stSection{.stNote = ReadHeldFileNote(uiVrID), .szName = ""};
+            CFG_GetVsStartupName(uiVrID, stSection.szName, sizeof(stSection.szName), pstLocal);
+            payload.append(reinterpret_cast<const char *>(&stSection), sizeof(stSection));
+        }
+    payload += DoFilesWait(pstLocal) ? '\1' : '\0';
     return PutBlock(payload.data(), static_cast<uint32_t>(payload.size()), pusLen, pvOut, pucIsEnd, "NextStartup");
 }
 
@@ -259,14 +274,16 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
     Block<CFG_BAK_STARTUP_LIST> pstList;
     if (uint32_t uiRet = ReadList(pstList, uiLen, pvData, pstLocal))
         return uiRet;
-    PayloadReader notes(static_cast<const char *>(pvData) + sizeof(*pstList), uiLen - uint32_t{sizeof(*pstList)});
+    PayloadReader more(static_cast<const char *>(pvData) + sizeof(*pstList), uiLen - uint32_t{sizeof(*pstList)});
     for (uint32_t i = 0; i < pstList->uiNum; ++i) {
         const CFG_BAK_STARTUP_ENTRY &stEntry = pstList->astEntry[i];
         ExpectBase(pstList->uiLrID, stEntry, pstLocal);
         bool bOtherVs = false;
-        if (HeldFileNote stNote; stEntry.uiVrID && notes.Take(stNote)) {
-            bOtherVs = IsOfOtherVs(stNote, stEntry.uiVrID);
-            TakeHeldFileNote(stEntry.uiVrID, stNote);
+        if (VsSection stSection; stEntry.uiVrID && more.Take(stSection)) {
+            bOtherVs = IsOfOtherVs(stSection.stNote, stEntry.uiVrID);
+            TakeHeldFileNote(stEntry.uiVrID, stSection.stNote);
+            if (IsText(stSection.szName) && IsVsName(stSection.szName))
+                CFG_NewVsStartupKey(stEntry.uiVrID, stSection.szName, pstLocal);
         }
         UnprotectOldCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UpdateNextStartupFile(pstList->uiLrID, stEntry.uiVrID, stEntry.szFileName, pstLocal);
@@ -276,6 +293,8 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
             RefreshStartupCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, stEntry.uiVrID, pstLocal);
     }
+    if (uint8_t ucWait = 0; more.Take(ucWait))
+        NoteWaitingFiles(ucWait, pstLocal);
     return CFG_OK;
 }
 

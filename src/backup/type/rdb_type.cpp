@@ -237,7 +237,6 @@ uint32_t CFG_Baktype_RestoreRdbRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_D
         return Fail(uiRet, "slave restore failed");
     }
     Report(CFG_Baktype_RestoreRdb_HOOK(uiLen, pvData, pstLocal), "restorerdb hook failed");
-    CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
     return CFG_OK;
 }
 

@@ -3,12 +3,15 @@
 #include "backup/batch/batch_item.h"
 #include "backup/payload.h"
 #include "backup/type/config_file_type.h"
+#include "checkpoint/file_name.h"
 #include "file/save/save.h"
+#include "frame/folder.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "platform/system/protected_file.h"
 #include "platform/system/startup.h"
 #include "vs/description.h"
+#include "vs/waiting_files.h"
 
 namespace
 {
@@ -22,6 +25,24 @@ uint32_t AppendStartupRecords(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCA
     for (uint16_t usType : {CFG_BACKUP_TYPE_CUR_STARTUP, CFG_BACKUP_TYPE_NEXT_STARTUP})
         if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, usType, uiVrID, pstLocal))
             return Fail(uiRet, "StartupRecord");
+    return CFG_OK;
+}
+
+uint32_t AppendWaitingVs(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = AppendStartupRecords(pstTrans, uiVrID, pstLocal))
+        return uiRet;
+    if (uint32_t uiRet = CFG_BakVsConfigStartupFile(pstTrans, uiVrID, pstLocal, CFG_BAK_SKIP_RESTORE))
+        return uiRet;
+    char szPattern[CFG_PATH_LEN] = "";
+    for (const bool bManagement : {true, false}) {
+        const auto pfnPath = bManagement ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
+        if (uint32_t uiRet = pfnPath(szPattern, "*", uiVrID))
+            return Fail(uiRet, "CkpFilePath");
+        for (const FolderEntry &file : FilesLike(szPattern))
+            if (uint32_t uiRet = CFG_BakRollbackFile(pstTrans, bManagement, file.name.c_str(), uiVrID, pstLocal))
+                return uiRet;
+    }
     return CFG_OK;
 }
 
@@ -144,6 +165,9 @@ uint32_t CFG_BakConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_
         if (bAside && stVrCb.uiVrID == 0 && CFG_GetRelDBFileFullPathName(szDatabase, pstLocal) == CFG_OK)
             AppendDatabase(pstTrans, szDatabase, ucFlag, pstLocal);
     }
+    for (uint32_t uiVrID : ListWaitingVs(pstLocal))
+        if (uint32_t uiRet = AppendWaitingVs(pstTrans, uiVrID, pstLocal))
+            return uiRet;
     return CFG_OK;
 }
 

@@ -18,7 +18,6 @@
 #include "frame/state/product_hook.h"
 #include "platform/helpers/chosen_start.h"
 #include "platform/system/board_service.h"
-#include "restore/class_restore.h"
 #include "restore/database/device_database.h"
 #include "restore/dcn.h"
 #include "restore/early_policy.h"
@@ -26,6 +25,7 @@
 #include "restore/source/text_source.h"
 #include "restore/start_log.h"
 #include "restore/translation/translation_restore.h"
+#include "vs/waiting_files.h"
 
 const CFG_RESTORE_EXEC_ENTRY g_astMasterCfgRestoreVrDBExecTbl[9] = {
     {CFG_RESTORE_FROM_RELDB, CFG_RESTORE_FROM_RELDB, CFG_RestoreVRDBFromRelDB},

@@ -1,0 +1,21 @@
+// Saved files and checkpoints of virtual systems that the running configuration lacks.
+//
+// Where the board has started from another configuration, they wait for the choice that brings such a system back. Else
+// somebody has deleted it, and they belong to nobody. A standby keeps what its active board keeps.
+#pragma once
+#include <vector>
+
+#include "cfg.h"
+
+inline constexpr uint16_t CFG_STARTUP_TYPE_OTHER = 0x0100; // in the type of the start: another configuration
+
+bool MayForgetOtherVs(const CFG_LOCAL_DATA *pstLocal);
+void ForgetOtherVs(CFG_LOCAL_DATA *pstLocal); // deletes their files, if it may
+
+// They wait however often the board starts in between, and in whichever role.
+bool DoFilesWait(const CFG_LOCAL_DATA *pstLocal);
+void NoteWaitingFiles(bool bWait, CFG_LOCAL_DATA *pstLocal);
+void NoteWaitingFilesOfStart(CFG_LOCAL_DATA *pstLocal);
+
+// The systems that they belong to.
+std::vector<uint32_t> ListWaitingVs(CFG_LOCAL_DATA *pstLocal);
