@@ -207,7 +207,7 @@ uint32_t CFG_ProcAppDbReadyNotify(CFG_LOCAL_DATA *pstLocal)
     Report(CFG_RestoreDataOnAppDbReadyNtf_HOOK(uiDbId, pstLocal), "RestoreHook");
     CFG_VsHomeDirCreateForAllVs(pstLocal);
     NoteWaitingFilesOfStart(pstLocal);
-    if (pstLocal->uiVsMode == 1 && !CMF_IsSmallSysStartUp() && bAllVs)
+    if (bAllVs)
         ForgetOtherVs(pstLocal);
     CleanUp(pstLocal);
     return CFG_OK;

@@ -9,7 +9,6 @@
 #include "restore/dcn.h"
 #include "vs/description.h"
 #include "vs/home_folder.h"
-#include "vs/startup_choice.h"
 
 namespace
 {
@@ -32,9 +31,8 @@ bool MayForgetOtherVs(const CFG_LOCAL_DATA *pstLocal)
 
 void ForgetOtherVs(CFG_LOCAL_DATA *pstLocal)
 {
-    if (!MayForgetOtherVs(pstLocal))
+    if (pstLocal->uiVsMode != 1 || CMF_IsSmallSysStartUp() || !MayForgetOtherVs(pstLocal))
         return;
-    CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
     CFG_ClearCrapVsCkpDir(pstLocal);
     CFG_VsHomeDirDelete(nullptr, pstLocal);
 }

@@ -23,6 +23,7 @@
 #include "platform/model/master_atom.h"
 #include "platform/model/point.h"
 #include "platform/model/trial_note.h"
+#include "vs/startup_choice.h"
 #include "vs/waiting_files.h"
 
 namespace
@@ -67,6 +68,8 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         stVrCb.DatStart = 0;
     DropCheckpointsSetAside(pstLocal);
+    if (MayForgetOtherVs(pstLocal)) // the last of its files have told it
+        CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
     ForgetOtherVs(pstLocal);
     const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_END, uiRet);

@@ -20,7 +20,6 @@
 #include "restore/database/own_database.h"
 #include "restore/source/chain.h"
 #include "vs/description.h"
-#include "vs/startup_choice.h"
 
 namespace
 {
