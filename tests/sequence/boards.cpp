@@ -794,6 +794,7 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
 void Boards::CheckStandby()
 {
     EXPECT_TRUE(Run([&] { return IsStandbyFilled(); }, MINUTE_MS)) << "the standby is not filled";
+    std::erase_if(savedAlone, [&](const std::string &file) { return !onOtherDisk.contains(file); });
     std::set<std::string> except = savedAlone;
     except.insert("initial.config"); // made anew where it is missing
     EXPECT_TRUE(Alike(except));

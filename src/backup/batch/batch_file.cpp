@@ -40,14 +40,14 @@ bool HasOwnFiles(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 // ---- Startup files
 
 uint32_t AppendStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, const char *szName, uint8_t ucFlag,
-                           CFG_LOCAL_DATA *pstLocal)
+                           CFG_LOCAL_DATA *pstLocal, uint16_t usType)
 {
     CFG_BAK_FILE_REC stFile = NewBakFile(uiVrID, pstLocal);
     if (uint32_t uiRet = CFG_MakeStartupRelFullPath(pstLocal->uiLrID, uiVrID, szName, stFile.acFileRelPath, pstLocal))
         return Fail(uiRet, "RelFullPath");
     if (uint32_t uiRet = CFG_GetAbsolutPathName(stFile.acFileRelPath, stFile.acFileAbsPath, pstLocal))
         return Fail(uiRet, "AbsolutPath");
-    return AppendBakFile(pstTrans, CFG_BACKUP_TYPE_COPY_STARTUPFILE, stFile, ucFlag, pstLocal);
+    return AppendBakFile(pstTrans, usType, stFile, ucFlag, pstLocal);
 }
 
 void AppendDatabase(CFG_BAK_TRANS *pstTrans, const char *szPath, uint8_t ucFlag, CFG_LOCAL_DATA *pstLocal)

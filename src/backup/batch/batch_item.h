@@ -24,9 +24,10 @@ uint32_t AppendBakFile(CFG_BAK_TRANS *pstTrans, uint16_t usType, const CFG_BAK_F
 
 // With the rows of its temporary tables; in an upgrade the translated one.
 uint32_t AppendRunningDatabase(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *pstLocal);
-// One of the files in a domain's home, when it is there; the database that belongs to a saved text, and the device's.
+// One of the files in a domain's home, when it is there; the standby protects it, but for a plain copy. The database
+// that belongs to a saved text, and the device's.
 uint32_t AppendStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, const char *szName, uint8_t ucFlag,
-                           CFG_LOCAL_DATA *pstLocal);
+                           CFG_LOCAL_DATA *pstLocal, uint16_t usType = CFG_BACKUP_TYPE_COPY_STARTUPFILE);
 void AppendDatabase(CFG_BAK_TRANS *pstTrans, const char *szPath, uint8_t ucFlag, CFG_LOCAL_DATA *pstLocal);
 // A save of another file has taken the place of the startup file's database, which is in the backup area only.
 bool IsStartupDatabaseSetAside(char (&szCopy)[256], CFG_LOCAL_DATA *pstLocal);

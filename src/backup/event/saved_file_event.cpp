@@ -4,9 +4,13 @@
 
 #include "backup/batch/batch_item.h"
 #include "backup/tell_standby.h"
+#include "file/configuration_file.h"
+#include "frame/folder.h"
+#include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "platform/system/startup.h"
 #include "vs/description.h"
+#include "vs/waiting_files.h"
 
 namespace
 {
@@ -14,6 +18,7 @@ namespace
 struct SavedFiles {
     uint32_t uiVrID;
     const char *szSaved;
+    bool bEarlier = false; // it was saved before the standby came, and changes nothing
 };
 
 uint32_t AppendNextStart(CFG_BAK_TRANS *pstTrans, const SavedFiles &stSaved, CFG_LOCAL_DATA *pstLocal)
@@ -36,6 +41,20 @@ uint32_t AppendNextStart(CFG_BAK_TRANS *pstTrans, const SavedFiles &stSaved, CFG
     return Report(CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CONFIG_POINT, 0, pstLocal), "ConfigPoint");
 }
 
+void TellEarlierFiles(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    char szHome[CFG_PATH_LEN] = "", szNext[CFG_PATH_LEN] = "", szCurrent[CFG_PATH_LEN] = "";
+    if (CFG_MakeStartupFullPath(pstLocal->uiLrID, uiVrID, "", szHome, pstLocal))
+        return;
+    CFG_GetNextStartupFile(pstLocal->uiLrID, uiVrID, szNext, pstLocal);
+    CFG_GetCurrStartupFile(pstLocal->uiLrID, uiVrID, szCurrent, pstLocal);
+    for (const auto &[path, name] : FilesLike(std::string(szHome) + "*"))
+        if (name != szNext && name != szCurrent && CFG_ValidateFileName(name.c_str(), pstLocal)) {
+            const SavedFiles stSaved{uiVrID, name.c_str(), true};
+            TellStandby(CFG_BAKEVT_SAVED_FILES, &stSaved, pstLocal);
+        }
+}
+
 } // namespace
 
 void TellStandbySavedFiles(uint32_t uiVrID, const char *szSaved, CFG_LOCAL_DATA *pstLocal)
@@ -46,11 +65,25 @@ void TellStandbySavedFiles(uint32_t uiVrID, const char *szSaved, CFG_LOCAL_DATA 
     TellStandby(CFG_BAKEVT_SAVED_FILES, &stSaved, pstLocal);
 }
 
+void TellNewStandbySavedFiles(CFG_LOCAL_DATA *pstLocal)
+{
+    if (StaysLocal("bak saved file", pstLocal))
+        return;
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (HasOwnFiles(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal))
+            TellEarlierFiles(stVrCb.uiVrID, pstLocal);
+    for (uint32_t uiVrID : ListWaitingVs(pstLocal))
+        TellEarlierFiles(uiVrID, pstLocal);
+}
+
 uint32_t CFG_Bakevt_SavedFilesCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
     const auto *pstSaved = static_cast<const SavedFiles *>(pvHandle);
     if (!pstSaved)
         return Fail(CFG_ERR_PARA_NULLPTR, "SavedFiles");
+    if (pstSaved->bEarlier)
+        return AppendStartupFile(pstTrans, pstSaved->uiVrID, pstSaved->szSaved, CFG_BAK_SKIP_ALL, pstLocal,
+                                 CFG_BACKUP_TYPE_COPY_COMMFILE);
     if (*pstSaved->szSaved)
         if (uint32_t uiRet = AppendStartupFile(pstTrans, pstSaved->uiVrID, pstSaved->szSaved, CFG_BAK_STOP, pstLocal))
             return uiRet;

@@ -8,4 +8,7 @@
 // reads.
 void TellStandbySavedFiles(uint32_t uiVrID, const char *szSaved, CFG_LOCAL_DATA *pstLocal);
 
+// A new standby has got the startup files with its copy. The other saved ones follow, and commits go on meanwhile.
+void TellNewStandbySavedFiles(CFG_LOCAL_DATA *pstLocal);
+
 extern "C" CFG_BAK_COMPOSE_FN CFG_Bakevt_SavedFilesCompose;

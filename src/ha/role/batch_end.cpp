@@ -4,6 +4,7 @@
 
 #include "backup/batch/batch.h"
 #include "backup/batch/batch_verify.h"
+#include "backup/event/saved_file_event.h"
 #include "backup/execute.h"
 #include "backup/tell_standby.h"
 #include "backup/transaction.h"
@@ -250,6 +251,7 @@ uint32_t CFG_BatchBakEnd(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
     TellStandby(CFG_BAKEVT_BUILDRUN_START, nullptr, pstLocal);
     TellStandby(CFG_BAKEVT_ISSU_STATE, nullptr, pstLocal); // which may have changed meanwhile
     CopyDatabasesToNewStandby(pstLocal);
+    TellNewStandbySavedFiles(pstLocal);
     SaveWaitingCommits(pstLocal);
     CFG_DEBUG("Master CFG component finsh New-Backup ... \r\n");
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BACKUP_READY, CFG_OK);
