@@ -83,7 +83,10 @@ uint32_t PointChain::Open()
     ReadNotes();
     if (m_hasBase && !IsVoid() && (!isWhole || m_sealedAt > Last()))
         m_mayHaveLost = true;
-    WriteFiles(); // whoever looks at a start finds them all
+    if (isWhole || !m_hasBase)
+        WriteFiles(); // whoever looks at a start finds them all
+    else
+        Settle(); // and what lies behind the damage never comes back
     return PLT_OK;
 }
 

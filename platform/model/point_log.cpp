@@ -91,9 +91,8 @@ bool PointLog::Open(const std::string &path, const std::function<void(std::span<
     m_file = open(path.c_str(), O_RDWR | O_DSYNC | O_DIRECT | O_CLOEXEC);
     if (m_file < 0 && errno == EINVAL) // no such writes in memory file systems
         m_file = open(path.c_str(), O_RDWR | O_DSYNC | O_CLOEXEC);
-    if (m_file >= 0)
-        ReadRecords(visit);
-    return blocks >= std::min(m_next + BLOCKS / 4, BLOCKS); // the longest record would have been whole
+    const bool isWhole = m_file < 0 || ReadRecords(visit);
+    return isWhole && blocks >= std::min(m_next + BLOCKS / 4, BLOCKS); // the longest record would have been whole
 }
 
 // All blocks are written once, so that later writes change nothing but their content.
@@ -110,41 +109,50 @@ bool PointLog::Make(const std::string &path)
     return file.Commit(true) == PLT_OK;
 }
 
-void PointLog::ReadRecords(const std::function<void(std::span<const uint8_t>)> &visit)
+bool PointLog::ReadRecords(const std::function<void(std::span<const uint8_t>)> &visit)
 {
     Blocks all(static_cast<uint8_t *>(aligned_alloc(BLOCK, size_t(BLOCKS) * BLOCK)));
     uint32_t known = 0;
+    bool isReadable = true;
     auto read = [&](uint32_t end) { // most logs are short, so not all at once
         constexpr uint32_t PIECE = 16;
-        while (all && known < end) {
+        while (known < end && isReadable) {
             uint32_t count = std::min(std::max(end - known, PIECE), BLOCKS - known);
-            if (pread(m_file, all.get() + size_t(known) * BLOCK, size_t(count) * BLOCK, off_t(known) * BLOCK) !=
-                ssize_t(count) * BLOCK)
-                break;
-            known += count;
+            isReadable = all && pread(m_file, all.get() + size_t(known) * BLOCK, size_t(count) * BLOCK,
+                                      off_t(known) * BLOCK) == ssize_t(count) * BLOCK;
+            known += isReadable ? count : 0;
         }
-        return known >= end;
+        return isReadable;
     };
-    while (m_next < BLOCKS) {
-        if (!read(m_next + 1))
-            return Close();
-        const uint8_t *at = all.get() + size_t(m_next) * BLOCK;
-        auto head = Load<RecordHead>(at);
-        if (m_next == 0)
-            m_round = head.round;
-        if (memcmp(head.magic, MAGIC, sizeof head.magic) != 0 || head.round != m_round || head.block != m_next ||
-            head.length > size_t(BLOCKS - m_next) * BLOCK - sizeof head)
-            break;
-        if (!read(m_next + BlocksFor(head.length)))
-            return Close();
-        if (head.crc != CrcOf(head, at + sizeof head))
-            break;
+    RecordHead head;
+    auto isRecord = [&](uint32_t block) {
+        if (!read(block + 1))
+            return false;
+        const uint8_t *at = all.get() + size_t(block) * BLOCK;
+        head = Load<RecordHead>(at);
+        return memcmp(head.magic, MAGIC, sizeof head.magic) == 0 && head.block == block &&
+               head.length <= size_t(BLOCKS - block) * BLOCK - sizeof head && read(block + BlocksFor(head.length)) &&
+               head.crc == CrcOf(head, at + sizeof head);
+    };
+    while (m_next < BLOCKS && isRecord(m_next) && (m_next == 0 || head.round == m_round)) {
+        m_round = head.round;
         if (head.length) {
-            visit({at + sizeof head, head.length});
+            visit({all.get() + size_t(m_next) * BLOCK + sizeof head, head.length});
             m_hasRecords = true;
         }
         m_next += BlocksFor(head.length);
     }
+    // A power cut breaks the last record only. Where one follows, at most as far away as the longest reaches, there is
+    // damage.
+    bool isWhole = true;
+    for (uint32_t block = m_next + 1; block < BLOCKS && block <= m_next + BLOCKS / 4; ++block)
+        if (isRecord(block) && (m_next == 0 || head.round == m_round)) {
+            m_round = std::max(m_round, head.round);
+            isWhole = false;
+        }
+    if (!isReadable)
+        Close();
+    return isWhole && isReadable;
 }
 
 uint32_t PointLog::WriteBlocks(std::span<const uint8_t> record)

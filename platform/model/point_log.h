@@ -23,8 +23,8 @@ public:
     PointLog &operator=(const PointLog &) = delete;
 
     // Opens the log or makes it, and shows the records that it has. Without one (no room, a
-    // file system that refuses it) nothing fits. False when the file was missing, or cut where more
-    // records may have been.
+    // file system that refuses it) nothing fits. False when the file was missing, or damaged where
+    // more records may have been: a Reset keeps those from coming back.
     bool Open(const std::string &path, const std::function<void(std::span<const uint8_t>)> &visit);
     void Close();
 
@@ -40,7 +40,7 @@ public:
 
 private:
     bool Make(const std::string &path);
-    void ReadRecords(const std::function<void(std::span<const uint8_t>)> &visit);
+    bool ReadRecords(const std::function<void(std::span<const uint8_t>)> &visit);
     uint32_t WriteBlocks(std::span<const uint8_t> record);
 
     int m_file = -1;

@@ -6,6 +6,7 @@
 #include "file/leftover.h"
 #include "file/operation/operation_file.h"
 #include "file/startup/restore_startup.h"
+#include "file/startup/startup_copy.h"
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_table.h"
 #include "frame/failure.h"
@@ -172,9 +173,10 @@ uint32_t CFG_VsStartupMakeReady(CFG_VR_CTRL_CB *pstVrCb, const CFG_VS_COMM_CB *p
     const bool bBackup = bBackupArea && IsUsable(szBackup, pstLocal);
 
     bool bFromBackup = false;
-    if (!IsUsable(szMain, pstLocal)) {
-        if (!bBackup)
-            return Refuse(stVrCb, szMain, CFG_ERR_FILE_INVALIDATA, pstLocal);
+    const bool bMain = IsUsable(szMain, pstLocal);
+    if (!bMain && !bBackup)
+        return Refuse(stVrCb, szMain, CFG_ERR_FILE_INVALIDATA, pstLocal);
+    if (!bMain || (bBackup && IsSounder(szBackup, szMain, pstLocal))) {
         if (uint32_t uiRet = TakeBackup(stVrCb, pstLocal))
             return uiRet;
         bFromBackup = true;

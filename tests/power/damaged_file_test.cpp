@@ -117,6 +117,29 @@ TEST_P(DamagedFile, NoCommitIsLostInSilence)
     }
 }
 
+// Nor does one come back on top of later ones.
+TEST_P(DamagedFile, ACommitBehindADamagedOneInTheLogStaysAway)
+{
+    Settle("mine." + GetParam());
+    EXPECT_EQ(Save("mine." + GetParam()), 0u);
+    const std::string before = BytesIn("data/box/points.log");
+    Commit("port damaged");
+    std::string log = BytesIn("data/box/points.log");
+    const auto damaged = std::ranges::mismatch(log, before).in1 - log.begin();
+    Commit("port behind");
+    SwitchOff();
+    log = BytesIn("data/box/points.log");
+    log.at(damaged) ^= 0x10;
+    std::ofstream(Real("data/box/points.log"), std::ios::binary) << log;
+    Start();
+    EXPECT_FALSE(board::ReportOfStart().isClean);
+    Commit("port later");
+    const std::string configuration = Running();
+    EXPECT_THAT(configuration, AllOf(HasSubstr("port saved"), Not(HasSubstr("port behind"))));
+    Restart();
+    EXPECT_EQ(Running(), configuration);
+}
+
 TEST_P(DamagedFile, AWrongCharacterInEitherProfileCostsNothing)
 {
     Settle("mine." + GetParam());

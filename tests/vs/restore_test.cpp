@@ -141,6 +141,22 @@ TEST_F(VsRestore, TakesTheBackupCopyOfALostFileAndStartsEmptyWithoutBoth)
     EXPECT_EQ(ResultOf(BLUE), CFG_RECOVER_FILE_NOT_EXIST);
 }
 
+TEST_F(VsRestore, TakesTheBackupCopyOfADamagedFile)
+{
+    SaveAll("all.cfg");
+    const std::string red = Running(RED), file = Real("home/VS_red/red.cfg");
+    const size_t whole = fs::file_size(file);
+    for (const size_t size : {size_t{0}, whole / 2}) {
+        LoseDatabase();
+        fs::permissions(file, fs::perms::owner_all);
+        fs::resize_file(file, size);
+        Start();
+        ASSERT_TRUE(ComesToRun(RED));
+        EXPECT_EQ(Running(RED), red) << size;
+        EXPECT_EQ(fs::file_size(file), whole);
+    }
+}
+
 // As on a board that has been given nothing but the archive. The files of "red_" begin like those of "red".
 TEST_F(VsRestore, FindsItsFileInTheBoardsArchive)
 {

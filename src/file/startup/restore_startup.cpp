@@ -125,11 +125,9 @@ bool TakeBackupForItsPoints(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 
 bool TakeSounderBackup(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
-    const Soundness enMain = SoundnessOf(stCtx.szNextPath, pstLocal);
     char szBackup[CFG_PATH_LEN] = "";
-    if (enMain == Soundness::PROVEN ||
-        CFG_GetBakStartupPath(stCtx.uiLrID, stCtx.uiVrID, stCtx.szStartupFile, szBackup, pstLocal) || !*szBackup ||
-        SoundnessOf(szBackup, pstLocal) <= enMain)
+    if (CFG_GetBakStartupPath(stCtx.uiLrID, stCtx.uiVrID, stCtx.szStartupFile, szBackup, pstLocal) || !*szBackup ||
+        !IsSounder(szBackup, stCtx.szNextPath, pstLocal))
         return false;
     CMF_Diag(pstLocal->ThisCid, CFG_ERR_FILE_INVALIDATA, "VsStartupFile %s is damaged, its backup copy is not.",
              stCtx.szNextPath);

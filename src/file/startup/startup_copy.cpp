@@ -129,3 +129,9 @@ Soundness SoundnessOf(const char *szPath, CFG_LOCAL_DATA *pstLocal)
         return Soundness::WITHOUT_CODE;
     return uiRet ? Soundness::DAMAGED : Soundness::PROVEN;
 }
+
+bool IsSounder(const char *szCopy, const char *szMain, CFG_LOCAL_DATA *pstLocal)
+{
+    const Soundness enMain = SoundnessOf(szMain, pstLocal);
+    return enMain != Soundness::PROVEN && SoundnessOf(szCopy, pstLocal) > enMain;
+}

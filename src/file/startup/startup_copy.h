@@ -28,3 +28,4 @@ bool HoldsConfiguration(const char *szName, const char *szPath, CFG_LOCAL_DATA *
 // How far a copy's text can be trusted. The code stands at its end, so a text that was cut off has none.
 enum class Soundness { DAMAGED, WITHOUT_CODE, PROVEN };
 Soundness SoundnessOf(const char *szPath, CFG_LOCAL_DATA *pstLocal);
+bool IsSounder(const char *szCopy, const char *szMain, CFG_LOCAL_DATA *pstLocal);
