@@ -1,5 +1,7 @@
 #include "query/dispatch.h"
 
+#include <algorithm>
+
 #include "backup/tell_standby.h"
 #include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/rollback/rollback_end.h"
@@ -12,6 +14,7 @@
 #include "frame/queue/app_context.h"
 #include "frame/state/local_data.h"
 #include "frame/state/product_hook.h"
+#include "ha/smoothing/smoothing_action.h"
 #include "ha/verification/verification.h"
 #include "platform/depository/session.h"
 #include "platform/log/debug_query.h"
@@ -23,10 +26,14 @@
 #include "query/condition.h"
 #include "query/display/state_query.h"
 #include "query/own_class.h"
+#include "restore/dcn.h"
+#include "restore/delete_data.h"
+#include "restore/replay/device_restore.h"
 #include "session/app_trans.h"
 #include "session/end_session.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -225,11 +232,17 @@ uint32_t CFG_ActionMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
 
 uint32_t CFG_DispatchActionAtom(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
+    // What they change belongs to all virtual systems.
+    static constexpr uint32_t OF_THE_BOARD[] = {CFG_ACTION_DELETE_CONFIG_DATA, CFG_ACTION_SMOOTH,
+                                                CFG_ACTION_STARTUP_MODE,       CFG_ACTION_DEVICE_RESTORE,
+                                                CFG_ACTION_TRANSLATE,          CFG_ACTION_DEBUG_MODEL};
     uint32_t uiClassId = 0;
     if (uint32_t uiRet = CMF_GetClassId(pstAtom, &uiClassId, pstLocal)) {
         CFG_DEBUG("[CFG_DispatchActionAtom]GetClassId ret = 0x%x.\r\n", uiRet);
         return uiRet;
     }
+    if (std::ranges::count(OF_THE_BOARD, uiClassId) && !MayReachVs(CMF_GetSessionID(pstReq), 0, pstLocal))
+        return Fail(CFG_ERR_PARA_INVALID, "BoardAction");
     CFG_ACTION_HANDLER pfn = CFG_GetMsgHandlerByClassId(uiClassId, g_astAppCfgiActionTbl, pstLocal);
     if (!pfn)
         pfn = CFG_GetMsgActionHandlerByClassId_HOOK(uiClassId, pstLocal);

@@ -418,9 +418,9 @@ void CFG_VsConfigRestoreTransEnd(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CF
         pstVrCb->pstRestoreEnv = nullptr;
     CFG_VsSaveRestoreCkp(pstVrCb, pstLocal);
     CFG_VsConfigRestoreEnvDestruct(pstEnv, pstLocal);
+    NoteHeldFile(uiVrID, HeldFile::AS_IT_IS, pstLocal);
     if (bSystemStart)
         return RestoreNextVs(uiLrID, pstLocal);
-    NoteHeldFile(uiVrID, HeldFile::AS_IT_IS, pstLocal);
     if (uint32_t uiNotify = CFG_VsConfigRestoreOverNotify(uiLrID, uiVrID, CFG_DB_NONE, pstLocal))
         CMF_Diag(pstLocal->ThisCid, uiNotify, "Vs restore over notify (LsID: %u, VsID: %u, usCompState: %u).", uiLrID,
                  uiVrID, pstLocal->CompState);

@@ -15,6 +15,7 @@
 #include "frame/state/local_data.h"
 #include "platform/system/clock.h"
 #include "vs/description.h"
+#include "vs/reset.h"
 
 namespace
 {
@@ -151,6 +152,9 @@ void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
     if (!HasOwnFile(uiVrID, pstLocal))
         return;
+    // The file takes the place of what ran, command by command. A start in the midst of that begins again.
+    if (enHow == HeldFile::WITH_CHANGES && DEP_VsResetModeGet(pstLocal->uiLrID, uiVrID) == CFG_VS_RESET_REPLACE)
+        return Write(uiVrID, HeldFile::TO_REPLAY, pstLocal);
     // A commit behind the choice of an older file is the last word.
     if (CFG_VsConfigIsSame2NextStartup(pstLocal->uiLrID, uiVrID, pstLocal) ||
         (enHow == HeldFile::WITH_CHANGES && IsBehindChoice(uiVrID, pstLocal)))

@@ -13,6 +13,8 @@
 #include "query/action.h"
 #include "query/application/application_file_query.h"
 #include "query/display/result_display.h"
+#include "restore/board_state.h"
+#include "restore/delete_data.h"
 #include "tests/fixture/virtual_systems.h"
 
 namespace
@@ -196,6 +198,27 @@ TEST_F(NeighbourSystems, AreOutOfReachForAUserOfOne)
         EXPECT_EQ(answer != refused, isOwn) << section;
         EXPECT_EQ(ChooseByProfile(red, section) == 0, isOwn) << section;
     }
+}
+
+// What a record names counts like what a condition names.
+TEST_F(NeighbourSystems, AreNeitherSavedNorDeletedByAUserOfOne)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(Configure(0, {"vscontainer 5 name five state 1", "vlan 5 1"}), 0u);
+    for (const auto &[vs, name] : {std::pair(0u, "all.cfg"), {RED, "own.cfg"}, {BLUE, "own.cfg"}})
+        ASSERT_EQ(SaveForNextStart(vs, name), 0u);
+    User red(*this, false, {.vs = RED});
+    for (const uint32_t vs : {0u, BLUE}) {
+        CFG_SAVE_REC save{.ucSaveType = CFG_SAVE_VR_OF_RECORD, .ucSaveStartup = 1, .ucWholeConfig = 1, .uiVrId = vs};
+        CopyText(save.szFileName, "taken.cfg");
+        EXPECT_NE(Ask(red.Session().Act(CFG_ACTION_SAVE, board::BytesOf(save), CFG_SAVE_FIELD_NUM), MINUTE_MS).result,
+                  0u);
+    }
+    EXPECT_NE(Ask(red.Session().SaveSection("own.cfg", 5), MINUTE_MS).result, 0u);
+    const CFG_DELETE_DATA_REQ deletion{1, CFG_DELDATA_DELETE, CFG_BOARD_MASTER, 0};
+    EXPECT_NE(Ask(red.Session().Act(CFG_ACTION_DELETE_CONFIG_DATA, board::BytesOf(deletion), 4), MINUTE_MS).result, 0u);
+    EXPECT_FALSE(HasFileWith(folder, "taken.cfg"));
+    EXPECT_TRUE(HasFileWith(folder, "VS_blue/own.cfg") && HasFileWith(folder, "all.cfg"));
 }
 
 // ---- Secrets

@@ -1,10 +1,14 @@
 // All virtual systems share one chain of configuration points.
 #include <fstream>
+#include <map>
+#include <set>
 
 #include "platform/system/archive.h"
 #include "restore/board_state.h"
 #include "restore/delete_data.h"
+#include "tests/fixture/disk.h"
 #include "tests/fixture/virtual_systems.h"
+#include "tests/power/cut.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -160,6 +164,47 @@ TEST_F(VirtualSystems, ADeletionOfTheConfigurationLeavesThemEmpty)
     EXPECT_THAT(Running(), AllOf(HasSubstr("name red"), HasSubstr("name blue"), Not(HasSubstr("vlan"))));
     EXPECT_FALSE(HasFileWith(folder, "red.cfg"));
 }
+
+class ReplayedFile : public VirtualSystems, public testing::WithParamInterface<bool>
+{
+};
+
+// It is replayed command by command, by a start or by a reset.
+TEST_P(ReplayedFile, IsThereWholeBehindAPowerCut)
+{
+    ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u);
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    const std::string saved = Running(RED);
+    ASSERT_EQ(Configure(RED, {"vlan 3 9"}), 0u);
+    const std::string before = GetParam() ? saved : Running(RED);
+    if (GetParam()) {
+        User red(*this, false, {.vs = RED});
+        ASSERT_EQ(Ask(red.Session().SetStartup("red.cfg"), MINUTE_MS).result, 0u);
+        red.End();
+        SwitchOff();
+    }
+    const std::vector<std::string> disks = DisksOfEveryCut(folder, [&] {
+        if (GetParam())
+            Start();
+        else
+            EXPECT_EQ(Reset(RED), 0u);
+        EXPECT_TRUE(ComesToRun(RED));
+    });
+    std::set<std::map<std::string, std::string>> known;
+    for (const std::string &disk : disks) {
+        if (!known.insert(FilesOfAStart(disk, false)).second) {
+            std::filesystem::remove_all(disk);
+            continue;
+        }
+        SwitchOff();
+        PutDiskBack(disk, folder);
+        Start();
+        ASSERT_TRUE(ComesToRun(RED));
+        EXPECT_THAT(Running(RED), testing::AnyOf(before, saved));
+    }
+}
+INSTANTIATE_TEST_SUITE_P(ByStart, ReplayedFile, testing::Bool());
 
 TEST_F(VirtualSystems, TheTextOfAnArchiveIsTheFirstSystems)
 {

@@ -96,8 +96,8 @@ bool IsStart(const std::string &name)
 bool HasOrderlyTrials(const Sequence &sequence)
 {
     const std::set<std::string> ends{"confirm", "abort"};
-    const std::set<std::string> cuts{"cut:other",          "upgrade", "upgrade:both", "upgrade:abort",
-                                     "commit+active:dies", "hours",   "change-roles", "active:dies"};
+    const std::set<std::string> cuts{"cut:other", "upgrade",      "upgrade:both", "upgrade:abort", "commit+active:dies",
+                                     "hours",     "change-roles", "active:dies",  "take-over"};
     bool isTrying = false;
     for (const std::string &name : sequence) {
         if (isTrying ? name == "trial" || name == "red.reset" || name == "red.anew" || name.starts_with("upgrade")

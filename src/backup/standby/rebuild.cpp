@@ -8,6 +8,7 @@
 #include "checkpoint/configuration_point.h"
 #include "checkpoint/file_name.h"
 #include "commit/trial/testrun.h"
+#include "frame/list.h"
 #include "frame/message/message.h"
 #include "frame/state/configuration_id.h"
 #include "frame/state/local_data.h"
@@ -26,6 +27,7 @@
 #include "session/candidate.h"
 #include "session/session.h"
 #include "vs/held_file.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
@@ -62,6 +64,9 @@ uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog, bool bTrial)
     }
     // From here on the changes are in force, so their point stays whatever fails.
     NoteHeldFile(uiVrID, HeldFile::WITH_CHANGES, pstLocal);
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (DEP_VsStateGet(uiLrID, stVrCb.uiVrID) == CFG_VS_RESTORING) // its replay comes in the first one's session
+            NoteHeldFile(stVrCb.uiVrID, HeldFile::WITH_CHANGES, pstLocal);
     MIB_LIB_DebugRsltseq(CFG_OK, pstLocal);
     Report(MIM_RefreshMasterCacheForDimCfgWhiteList(uiRdbId, pstLocal), "DimCfgWhiteList");
     if (uint32_t uiRet = CMF_IndexCommit(usSessionId, uiRdbId, uiCdbId, 0, pstLocal))

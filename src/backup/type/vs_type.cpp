@@ -10,7 +10,9 @@
 #include "platform/database/records.h"
 #include "session/lock/system_lock.h"
 #include "vs/description.h"
+#include "vs/held_file.h"
 #include "vs/life_cycle.h"
+#include "vs/reset.h"
 
 namespace
 {
@@ -362,6 +364,8 @@ uint32_t CFG_Baktype_VsResetRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA
     if (!DEP_VsCommCBInsert(stWord.uiLrID, stWord.uiVrID, pstLocal))
         return Fail(CFG_ERR_MALLOC_FAILED, "VsCommCB");
     DEP_VsResetModeSet(stWord.uiLrID, stWord.uiVrID, stWord.uiValue);
+    if (stWord.uiValue == CFG_VS_RESET_NONE)
+        NoteHeldFile(stWord.uiVrID, HeldFile::AS_IT_IS, pstLocal);
     CFG_ClearStartupFileDir(stWord.uiLrID, stWord.uiVrID, pstLocal);
     return CFG_OK;
 }

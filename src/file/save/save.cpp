@@ -36,6 +36,7 @@
 #include "vs/description.h"
 #include "vs/held_file.h"
 #include "vs/life_cycle.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -75,6 +76,13 @@ bool IsSaveTarget(const DomainId &stDomain, const CFG_SAVE_REC &stRec, CFG_LOCAL
            MayBeFileOfVs(uiSavedVs, szPath, pstLocal) &&
            (isAtHome(stDomain.uiVrID) || (stDomain.uiVrID == 0 && isAtHome(stRec.uiVrId)) ||
             PLT_PathIn(szPath, {CFG_AUTOBAK_DIR, CFG_FTP_CLIENT_DIR, "data/*_qvRun2Net.*", "data/*.zip"}));
+}
+
+// The file lies where its domain's users read it, so it holds no other system's configuration.
+bool MayReachSaved(uint16_t usSessionId, const CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+{
+    return (stRec.ucSaveType != CFG_SAVE_VR_OF_RECORD || MayReachVs(usSessionId, stRec.uiVrId, pstLocal)) &&
+           (!stRec.uiVsysId || MayReachVs(usSessionId, stRec.uiVsysId, pstLocal));
 }
 
 // Makes the record whole: afterwards it names no file or the whole path of one.
@@ -231,6 +239,8 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
     CFG_SAVE_REC stRec;
     if (uint32_t uiRet = ReadSaveRecord(pstAtom, stRec))
         return uiRet;
+    if (!MayReachSaved(usSessionId, stRec, pstLocal))
+        return Fail(CFG_ERR_PARA_INVALID, "SaveVs");
     if (uint32_t uiRet = CompleteRecord(stDomain, stRec, pstLocal))
         return Fail(uiRet, "SaveFileName");
     if (stRec.ucSaveType == CFG_SAVE_DATABASE_ONLY && *stRec.szFileName) // nobody would write that file
