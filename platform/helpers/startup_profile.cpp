@@ -20,6 +20,7 @@ constexpr char KEY_NOW[] = "now startup mode", KEY_POLICY[] = "startup policy", 
                KEY_CRC[] = "startup file crc";
 constexpr char DEFAULT_NAME[] = "qebcfg.zip";
 constexpr uint32_t DETACHED = 1;
+constexpr uint32_t ASIDE = 0x1000000;         // above the numbers of virtual systems
 constexpr uint32_t CURRENT_FILE = 0x80000005; // of the product's items
 
 // How the configuration was restored. The numbers, and the place of the one that stands in the
@@ -54,6 +55,23 @@ uint32_t Write(uint32_t vs, const char *key, const std::string &value)
     if (value.size() >= plt::NAME_ROOM || value.find('"') != value.npos)
         return PLT_ERR_ARGUMENT;
     return CFG_WriteProfileString(PROFILE, SectionOf(vs).c_str(), key, ('"' + value + '"').c_str());
+}
+
+// All that the section has goes to another number.
+uint32_t MoveSection(uint32_t from, uint32_t to)
+{
+    plt::IniFile profile;
+    if (uint32_t ret = profile.Load(plt::RealPath(PROFILE)))
+        return ret;
+    CFG_DeleteProfileKey(PROFILE, SectionOf(to).c_str());
+    for (const std::string &line : profile.Lines(SectionOf(from))) {
+        const size_t equals = line.find('=');
+        std::string key = line.substr(0, equals);
+        key.erase(key.find_last_not_of(' ') + 1);
+        if (uint32_t ret = CFG_WriteProfileString(PROFILE, SectionOf(to).c_str(), key.c_str(), &line[equals + 1]))
+            return ret;
+    }
+    return CFG_DeleteProfileKey(PROFILE, SectionOf(from).c_str());
 }
 
 bool LoadsDatabase(uint32_t finalType)
@@ -241,6 +259,28 @@ uint32_t CFG_GetNextVsStartupKey(uint32_t uiVsId, uint32_t *puiNextVsId, CFG_LOC
     if (!next)
         return PLT_ERR_NOT_FOUND;
     *puiNextVsId = *next;
+    return PLT_OK;
+}
+
+uint32_t CFG_SetVsStartupKeyAside(uint32_t uiVsId, CFG_LOCAL_DATA *)
+{
+    const std::string name = Read(uiVsId, KEY_VS_NAME);
+    uint32_t aside = uiVsId + ASIDE;
+    for (std::string other; !(other = Read(aside, KEY_VS_NAME)).empty() && other != name;)
+        aside += ASIDE;
+    return MoveSection(uiVsId, aside);
+}
+
+uint32_t CFG_TakeVsStartupKeyBack(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DATA *)
+{
+    if (!szVsName)
+        return PLT_ERR_NULL;
+    plt::IniFile profile;
+    profile.Load(plt::RealPath(PROFILE));
+    for (const std::string &section : profile.Sections())
+        if (std::optional<uint32_t> vs = VsOf(section);
+            vs > uiVsId && *vs % ASIDE == uiVsId && Read(*vs, KEY_VS_NAME) == szVsName)
+            return MoveSection(*vs, uiVsId);
     return PLT_OK;
 }
 

@@ -204,7 +204,7 @@ void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 
 void NoteBirthOfVs(uint32_t uiVrID)
 {
-    Store(uiVrID, {.enHow = HeldFile::NO, .uiBirth = static_cast<uint32_t>(PLT_WallMs() / 1000)});
+    Store(uiVrID, {.enHow = HeldFile::NO, .uiBirth = static_cast<uint32_t>(PLT_WallMs()) | 1}); // 0: it is not known
 }
 
 bool IsOfOtherVs(const HeldFileNote &stNote, uint32_t uiVrID)

@@ -22,6 +22,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/state/policy_question.h"
+#include "platform/helpers/startup_profile.h"
 #include "platform/log/trace_record.h"
 #include "query/inner/inner_maintenance.h"
 #include "restore/domain.h"
@@ -243,6 +244,11 @@ uint32_t CFG_VsDettachedCreate(CFG_VR_CTRL_CB *pstVrCb, const char *szVsName, ui
         return CFG_OK;
     ++pstLocal->stVs.uiDettachedVsNum;
     const bool bNew = uiEvt == CFG_VS_EVT_CONFIG;
+    char szOther[CFG_FILE_NAME_LEN] = "";
+    if (CFG_GetVsStartupName(uiVrID, szOther, sizeof(szOther), pstLocal) == CFG_OK && strcmp(szOther, szVsName) != 0)
+        Attempt(CFG_SetVsStartupKeyAside(uiVrID, pstLocal)); // that one may wait for another choice
+    if (!bNew)
+        Attempt(CFG_TakeVsStartupKeyBack(uiVrID, szVsName, pstLocal));
     if (bNew) { // nothing of an earlier virtual system of this number survives
         CFG_VsStartupFileUndoProtect(uiVrID, pstLocal);
         CFG_DeleteVsStartupKey(uiVrID, pstLocal);

@@ -1,5 +1,9 @@
 #include "vs/waiting_files.h"
 
+#include <algorithm>
+#include <string>
+
+#include "checkpoint/file_name.h"
 #include "file/configuration_file.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
@@ -9,6 +13,7 @@
 #include "restore/dcn.h"
 #include "vs/description.h"
 #include "vs/home_folder.h"
+#include "vs/life_cycle.h"
 
 namespace
 {
@@ -20,6 +25,39 @@ bool DidWait()
     char szWait[8] = "";
     CFG_GetValueFromProfile(CFG_FILE_PROFILE, PLT_STARTUP_SECTION, KEY, szWait, sizeof(szWait));
     return *szWait == '1';
+}
+
+std::string NameOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    char szName[CFG_FILE_NAME_LEN] = "";
+    return CFG_GetVsStartupName(uiVrID, szName, sizeof(szName), pstLocal) == CFG_OK ? szName : "";
+}
+
+// Those that are not there. One whose name the profile cannot hold has no files that could be found.
+std::vector<uint32_t> SectionsOfOthers(CFG_LOCAL_DATA *pstLocal)
+{
+    std::vector<uint32_t> all;
+    for (uint32_t uiVrID = 0; CFG_GetNextVsStartupKey(uiVrID, &uiVrID, pstLocal) == CFG_OK;)
+        if (!CFG_GetRealVrCtrlCB(pstLocal->uiLrID, uiVrID, pstLocal) && !NameOf(uiVrID, pstLocal).empty())
+            all.push_back(uiVrID);
+    return all;
+}
+
+// The folders stay if another one has its name.
+void Forget(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    const std::string name = NameOf(uiVrID, pstLocal);
+    char szHome[CFG_PATH_LEN] = "", szCheckpoints[CFG_PATH_LEN] = "";
+    const bool bPaths = CFG_VsHomeDirGet(name.c_str(), nullptr, szHome, pstLocal) == CFG_OK &&
+                        CFG_GetTargetCkpMngFileFullPath(szCheckpoints, "", uiVrID) == CFG_OK;
+    Report(CFG_DeleteVsStartupKey(uiVrID, pstLocal), "WaitingVs");
+    uint32_t uiOther = 0;
+    const auto hasName = [&](uint32_t uiWaiting) { return NameOf(uiWaiting, pstLocal) == name; };
+    if (!bPaths || CFG_GetVsIdByVsName(name.c_str(), &uiOther, pstLocal) == CFG_OK ||
+        std::ranges::any_of(ListWaitingVs(pstLocal), hasName))
+        return;
+    DeleteDirInBothAreas(szHome, pstLocal);
+    DeleteDirInBothAreas(szCheckpoints, pstLocal);
 }
 
 } // namespace
@@ -51,16 +89,22 @@ void NoteWaitingFiles(bool bWait, CFG_LOCAL_DATA *pstLocal)
                "WaitingFiles");
 }
 
+// A system of the same name may have the folder.
 void NoteWaitingFilesOfStart(CFG_LOCAL_DATA *pstLocal)
 {
-    NoteWaitingFiles((DoFilesWait(pstLocal) || DidWait()) && HasFoldersOfOtherVs(pstLocal), pstLocal);
+    NoteWaitingFiles((DoFilesWait(pstLocal) || DidWait()) &&
+                         (HasFoldersOfOtherVs(pstLocal) || !SectionsOfOthers(pstLocal).empty()),
+                     pstLocal);
 }
 
 std::vector<uint32_t> ListWaitingVs(CFG_LOCAL_DATA *pstLocal)
 {
-    std::vector<uint32_t> all;
-    for (uint32_t uiVrID = 0; CFG_GetNextVsStartupKey(uiVrID, &uiVrID, pstLocal) == CFG_OK;)
-        if (!MayForgetOtherVs(pstLocal) && !CFG_GetRealVrCtrlCB(pstLocal->uiLrID, uiVrID, pstLocal))
-            all.push_back(uiVrID);
-    return all;
+    return MayForgetOtherVs(pstLocal) ? std::vector<uint32_t>{} : SectionsOfOthers(pstLocal);
+}
+
+void KeepWaitingVs(const std::vector<uint32_t> &all, CFG_LOCAL_DATA *pstLocal)
+{
+    for (uint32_t uiVrID : ListWaitingVs(pstLocal))
+        if (std::ranges::find(all, uiVrID) == all.end())
+            Forget(uiVrID, pstLocal);
 }

@@ -71,6 +71,7 @@ std::string Difference(const Text &expected, const Text &now)
 const std::string Boards::RED_IS = "vscontainer 3 mode 1 name red";
 const std::string Boards::RUNS = " state 1";
 const std::string Boards::BLUE_RUNS = "vscontainer 4 mode 1 name blue state 1";
+const std::string Boards::GREEN_RUNS = "vscontainer 3 mode 1 name green state 1";
 
 Boards::Boards(bool isPair, const std::string &prepared)
 {
@@ -251,7 +252,7 @@ void Boards::Choose(System &system, const std::string &file)
     const uint32_t result = Ask(user.Session().SetStartup(file), ENOUGH_MS).result;
     Say("choose " + file, result);
     user.End();
-    const bool isThere = !file.empty() && system.files.contains(file);
+    const bool isThere = !file.empty() && system.files.contains(file) && (IsActive() || !savedAlone.contains(file));
     EXPECT_EQ(result == 0 || result == DEP_HMAC_NONE, isThere);
     if (result == DEP_HMAC_NONE)
         written = file; // it gets one now
@@ -344,11 +345,44 @@ void Boards::CreateBlue()
         return;
     Commit(board, BLUE_RUNS);
     EXPECT_TRUE(ComesToRun(BLUE));
+    if (IsActive()) {
+        User user(*this, false, {.vs = BLUE});
+        EXPECT_EQ(Ask(BoardPair::Save(user.Session(), "blue.cfg"), ENOUGH_MS).result, 0u);
+        user.End();
+        if (!hasStandby)
+            savedAlone.insert("blue.cfg");
+    }
     Look();
     Changed(board, Running(board));
     for (const Text &text : Texts(board.files[board.next]))
         if (text.contains(BLUE_RUNS)) // a start makes the rest of it
             board.files[board.next].insert(With(text, "vssystem 4 name blue"));
+}
+
+// A file that it has saved goes, too, wherever it lies.
+void Boards::DeleteBlue()
+{
+    if (trial || seen.find(BLUE_RUNS) == std::string::npos)
+        return;
+    EXPECT_EQ(Configure(0, {"undo vscontainer 4"}), 0u);
+    Look();
+    Changed(board, Running(board));
+}
+
+void Boards::CreateGreen()
+{
+    if (trial || !IsActive() || seen.find("vscontainer 3 ") != std::string::npos)
+        return;
+    Commit(board, GREEN_RUNS);
+    EXPECT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(SaveForNextStart(RED, "green.cfg"), 0u);
+    if (!hasStandby)
+        savedAlone.insert("green.cfg");
+    Look();
+    Changed(board, Running(board));
+    for (const Text &text : Texts(board.files[board.next]))
+        if (text.contains(GREEN_RUNS))
+            board.files[board.next].insert(With(text, "vssystem 3 name green"));
 }
 
 void Boards::CommitInBlue()
@@ -531,6 +565,15 @@ bool Boards::IsStandbyFilled() const
     return IsActive() ? HasStandby()
                       : Local() && Local()->CompState == CFG_COMP_STATE_INIT &&
                             Local()->stBackupCb.BatchState == CFG_BATCH_END;
+}
+
+void Boards::ReplaceStandby()
+{
+    other.Stop(SIGKILL);
+    EXPECT_TRUE(Run([&] { return !HasStandby(); }, MINUTE_MS));
+    fs::remove_all(other.Folder());
+    onOtherDisk.clear();
+    ReturnStandby();
 }
 
 void Boards::RenewStandby()

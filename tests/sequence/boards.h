@@ -38,6 +38,9 @@ public:
     // One more virtual system, which has no startup file: what it has counts as the board's.
     void CreateBlue();
     void CommitInBlue();
+    void DeleteBlue();
+    // Somebody takes the number of red, which the running configuration lacks, and gives the new one a startup file.
+    void CreateGreen();
     void Try(); // a trial commit
     void EndTrial(bool confirms);
     void TranslateNext(); // the next startup text into a database; that changes nothing but how long a start takes
@@ -51,7 +54,8 @@ public:
     void Upgrade(bool confirms = true); // to another version of the product
     // A commit is on its way when that happens.
     void CommitBeside(const std::function<void()> &event);
-    void StartOther(); // a power cut of both, behind which the other one comes back alone
+    void StartOther();     // a power cut of both, behind which the other one comes back alone
+    void ReplaceStandby(); // by a new one, which has an empty disk
     void RenewStandby();
     void BeginFill(); // the next step comes in its midst
     void SilenceStandby();
@@ -118,7 +122,7 @@ private:
     void MayHaveSaved(System &system, const std::string &file);
     void CheckFiles(const std::map<std::string, std::string> &before);
 
-    static const std::string RED_IS, RUNS, BLUE_RUNS;
+    static const std::string RED_IS, RUNS, BLUE_RUNS, GREEN_RUNS;
     bool isBeginning = false; // and what follows does not wait for its end
     bool hasStandby = false, isProtected = false;
     std::set<std::string> savedAlone;         // files that only one board has

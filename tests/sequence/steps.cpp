@@ -44,6 +44,8 @@ const Step ONE_BOARD[] = {
     {"resume:red", [](Boards &b) { b.StopRed(false); }, "stop:red"},
     {"blue.create", [](Boards &b) { b.CreateBlue(); }},
     {"blue.commit", [](Boards &b) { b.CommitInBlue(); }, "blue.create"},
+    {"blue.delete", [](Boards &b) { b.DeleteBlue(); }, "blue.create"},
+    {"green.create", [](Boards &b) { b.CreateGreen(); }, "choose:foreign.cfg"},
     {"translate", [](Boards &b) { b.TranslateNext(); }},
     {"cut", [](Boards &b) { b.StartAnew(true); }},
     {"restart", [](Boards &b) { b.StartAnew(false); }},
@@ -63,6 +65,7 @@ struct PairStep : Step {
 
 const PairStep TWO_BOARDS[] = {
     {{"standby:renew", [](Boards &b) { b.RenewStandby(); }}, ACTIVE, ACTIVE},
+    {{"standby:new", [](Boards &b) { b.ReplaceStandby(); }}, ACTIVE, ACTIVE},
     {{"standby:refill", [](Boards &b) { b.BeginFill(); }}, ACTIVE, ACTIVE},
     {{"standby:silent", [](Boards &b) { b.SilenceStandby(); }}, ACTIVE, ACTIVE},
     {{"standby:dies", [](Boards &b) { b.LoseStandby(); }}, ACTIVE, ALONE},

@@ -1,5 +1,6 @@
 // The files of a batch: checkpoints, startup files, and what else appends them to an event.
 #include "backup/batch/batch_item.h"
+#include "backup/type/config_file_type.h"
 #include "checkpoint/control_block.h"
 #include "checkpoint/file_name.h"
 #include "checkpoint/management_file.h"
@@ -28,6 +29,20 @@ constexpr uint32_t AUTOMATIC_CKP_NUM = 80, MANY_DOMAINS = 20;
 void LogTransfer(const char *szWhat, const char *szName, const CFG_LOCAL_DATA *pstLocal)
 {
     SSP_DiagLog(pstLocal->ThisCid, CFG_LOG_TRANSFER, "%s%s%s", "TransferFile", szWhat, szName);
+}
+
+// Without one the standby loses what a former virtual system of that name has left there.
+uint32_t AppendInnerFileOfVs(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[CFG_PATH_LEN] = "";
+    if (uint32_t uiRet = CFG_MakeStartupFullPath(pstLocal->uiLrID, uiVrID, CFG_FILE_INNER, szPath, pstLocal))
+        return Fail(uiRet, "InnerPath");
+    if (KEL_VFS_IsFileExist(szPath))
+        return AppendStartupFile(pstTrans, uiVrID, CFG_FILE_INNER, CFG_BAK_SKIP_RESTORE, pstLocal);
+    CFG_BAK_DEL_CFGFILE stDelete{.uiLrID = pstLocal->uiLrID, .uiVrID = uiVrID};
+    CopyText(stDelete.aucFileName, CFG_FILE_INNER);
+    return CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_DELETE_CFG_FILE, &stDelete, sizeof(stDelete),
+                                           pstLocal);
 }
 
 } // namespace
@@ -242,7 +257,7 @@ uint32_t CFG_BakVsConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CF
     if (*szNext)
         if (uint32_t uiRet = AppendStartupFile(pstTrans, uiVrID, szNext, ucFlag, pstLocal))
             return Fail(uiRet, "NextAppendObj");
-    if (uint32_t uiRet = uiVrID ? AppendStartupFile(pstTrans, uiVrID, CFG_FILE_INNER, CFG_BAK_SKIP_RESTORE, pstLocal)
+    if (uint32_t uiRet = uiVrID ? AppendInnerFileOfVs(pstTrans, uiVrID, pstLocal)
                                 : AppendInnerFiles(pstTrans, 0, CFG_BAK_SKIP_RESTORE, pstLocal))
         return uiRet;
     if (*szCurrent && strcmp(szCurrent, szNext) != 0)

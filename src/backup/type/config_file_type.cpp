@@ -266,6 +266,8 @@ uint32_t CFG_Baktype_NextStartupExtractNext(void *pvData, uint16_t *pusLen, void
             payload.append(reinterpret_cast<const char *>(&stSection), sizeof(stSection));
         }
     payload += DoFilesWait(pstLocal) ? '\1' : '\0';
+    for (uint32_t uiVrID : ListWaitingVs(pstLocal))
+        payload.append(reinterpret_cast<const char *>(&uiVrID), sizeof(uiVrID));
     return PutBlock(payload.data(), static_cast<uint32_t>(payload.size()), pusLen, pvOut, pucIsEnd, "NextStartup");
 }
 
@@ -293,8 +295,14 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
             RefreshStartupCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, stEntry.uiVrID, pstLocal);
     }
-    if (uint8_t ucWait = 0; more.Take(ucWait))
+    if (uint8_t ucWait = 0; more.Take(ucWait)) {
         NoteWaitingFiles(ucWait, pstLocal);
+        std::vector<uint32_t> waiting;
+        for (uint32_t uiVrID; more.Take(uiVrID);)
+            waiting.push_back(uiVrID);
+        if (ucWait)
+            KeepWaitingVs(waiting, pstLocal);
+    }
     return CFG_OK;
 }
 

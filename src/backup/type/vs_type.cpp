@@ -270,7 +270,10 @@ uint32_t CFG_Baktype_EditVsRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA 
     if (!CFG_GetRealVrCtrlCB(stRec.uiLrID, stRec.uiVrID, pstLocal))
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VrCtrlCB");
     pstVs->uiVsState = stRec.uiVsState;
-    CFG_ClearVsCkpDir(stRec.uiLrID, stRec.uiVrID, 1, pstLocal);
+    if (bBatch) // until its end the old ones may still be wanted
+        CFG_CkpDelOrBakVsCkpDir(stRec.uiLrID, stRec.uiVrID, 1, pstLocal);
+    else
+        CFG_ClearVsCkpDir(stRec.uiLrID, stRec.uiVrID, 1, pstLocal);
     return CFG_OK;
 }
 
