@@ -43,21 +43,9 @@ std::vector<uint32_t> SectionsOfOthers(CFG_LOCAL_DATA *pstLocal)
     return all;
 }
 
-// The folders stay if another one has its name.
-void Forget(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+bool HasName(const std::vector<uint32_t> &all, const std::string &name, CFG_LOCAL_DATA *pstLocal)
 {
-    const std::string name = NameOf(uiVrID, pstLocal);
-    char szHome[CFG_PATH_LEN] = "", szCheckpoints[CFG_PATH_LEN] = "";
-    const bool bPaths = CFG_VsHomeDirGet(name.c_str(), nullptr, szHome, pstLocal) == CFG_OK &&
-                        CFG_GetTargetCkpMngFileFullPath(szCheckpoints, "", uiVrID) == CFG_OK;
-    Report(CFG_DeleteVsStartupKey(uiVrID, pstLocal), "WaitingVs");
-    uint32_t uiOther = 0;
-    const auto hasName = [&](uint32_t uiWaiting) { return NameOf(uiWaiting, pstLocal) == name; };
-    if (!bPaths || CFG_GetVsIdByVsName(name.c_str(), &uiOther, pstLocal) == CFG_OK ||
-        std::ranges::any_of(ListWaitingVs(pstLocal), hasName))
-        return;
-    DeleteDirInBothAreas(szHome, pstLocal);
-    DeleteDirInBothAreas(szCheckpoints, pstLocal);
+    return std::ranges::any_of(all, [&](uint32_t uiVrID) { return NameOf(uiVrID, pstLocal) == name; });
 }
 
 } // namespace
@@ -102,9 +90,27 @@ std::vector<uint32_t> ListWaitingVs(CFG_LOCAL_DATA *pstLocal)
     return MayForgetOtherVs(pstLocal) ? std::vector<uint32_t>{} : SectionsOfOthers(pstLocal);
 }
 
+bool DoFilesWaitFor(const char *szVsName, CFG_LOCAL_DATA *pstLocal)
+{
+    std::vector<uint32_t> all;
+    for (uint32_t uiVrID = 0; CFG_GetNextVsStartupKey(uiVrID, &uiVrID, pstLocal) == CFG_OK;)
+        all.push_back(uiVrID);
+    return !MayForgetOtherVs(pstLocal) && HasName(all, szVsName, pstLocal);
+}
+
 void KeepWaitingVs(const std::vector<uint32_t> &all, CFG_LOCAL_DATA *pstLocal)
 {
-    for (uint32_t uiVrID : ListWaitingVs(pstLocal))
-        if (std::ranges::find(all, uiVrID) == all.end())
-            Forget(uiVrID, pstLocal);
+    for (uint32_t uiVrID : SectionsOfOthers(pstLocal)) {
+        if (std::ranges::find(all, uiVrID) != all.end())
+            continue;
+        const std::string name = NameOf(uiVrID, pstLocal);
+        char szHome[CFG_PATH_LEN] = "", szCheckpoints[CFG_PATH_LEN] = "";
+        if (!HasName(all, name, pstLocal) && CFG_VsHomeDirGet(name.c_str(), nullptr, szHome, pstLocal) == CFG_OK &&
+            CFG_GetTargetCkpMngFileFullPath(szCheckpoints, "", uiVrID) == CFG_OK) {
+            DeleteDirInBothAreas(szHome, pstLocal);
+            DeleteDirInBothAreas(szCheckpoints, pstLocal);
+            CFG_VsHomeDirCreateForAllVs(pstLocal); // a new one may have the name, and its files come behind this
+        }
+        Report(CFG_DeleteVsStartupKey(uiVrID, pstLocal), "WaitingVs");
+    }
 }

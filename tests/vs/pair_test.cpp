@@ -133,6 +133,20 @@ TEST_F(VirtualPair, AStandbyThatWasAwayKeepsNothingStale)
     EXPECT_FALSE(HasFileWith(other.Folder(), "VS_red") || HasFileWith(other.Folder(), "VS_blue"));
 }
 
+// Its name comes back under another number.
+TEST_F(VirtualPair, AFileOfADeletedOneIsNotThatOfItsNamesake)
+{
+    CreateRedAndBlue();
+    Fill();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    KillStandby();
+    ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
+    ASSERT_EQ(Create(5, "red"), 0u);
+    Fill();
+    EXPECT_TRUE(Alike());
+    EXPECT_FALSE(HasFileWith(other.Folder(), "red.cfg"));
+}
+
 TEST_F(VirtualPair, AMergedSectionIsInTheStandbysFileToo)
 {
     ASSERT_EQ(Configure(0, {"vscontainer 5 name five state 1", "vlan 5 1"}), 0u);

@@ -182,6 +182,10 @@ uint32_t DeleteFileOf(const CFG_BAK_DEL_CFGFILE &stFile, CFG_LOCAL_DATA *pstLoca
         CMF_DiagLogFileOperation(stOwn.szName, "slave restore delete", stOwn.szText, uiRet);
         return uiRet;
     }
+    char szPath[CFG_PATH_LEN] = "";
+    if (strcmp(stFile.aucFileName, CFG_FILE_INNER) == 0 &&
+        CFG_MakeStartupFullPath(stFile.uiLrID, stFile.uiVrID, CFG_FILE_INNER, szPath, pstLocal) == CFG_OK)
+        CFG_UndoProtectFile(szPath, pstLocal); // the component's own
     return CFG_DeleteCfgFile(stFile.uiLrID, stFile.uiVrID, stFile.aucFileName, pstLocal);
 }
 
@@ -300,8 +304,7 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         std::vector<uint32_t> waiting;
         for (uint32_t uiVrID; more.Take(uiVrID);)
             waiting.push_back(uiVrID);
-        if (ucWait)
-            KeepWaitingVs(waiting, pstLocal);
+        KeepWaitingVs(waiting, pstLocal);
     }
     return CFG_OK;
 }
