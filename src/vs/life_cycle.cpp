@@ -36,7 +36,6 @@
 #include "vs/home_folder.h"
 #include "vs/reset.h"
 #include "vs/startup_choice.h"
-#include "vs/waiting_files.h"
 
 namespace
 {
@@ -245,8 +244,6 @@ uint32_t CFG_VsDettachedCreate(CFG_VR_CTRL_CB *pstVrCb, const char *szVsName, ui
         return CFG_OK;
     ++pstLocal->stVs.uiDettachedVsNum;
     const bool bNew = uiEvt == CFG_VS_EVT_CONFIG;
-    if (bNew && !DoFilesWaitFor(szVsName, pstLocal)) // a power cut may have stopped the deletion of the last one
-        Attempt(CFG_VsHomeDirDelete(pstVrCb, pstLocal));
     char szOther[CFG_FILE_NAME_LEN] = "";
     if (CFG_GetVsStartupName(uiVrID, szOther, sizeof(szOther), pstLocal) == CFG_OK && strcmp(szOther, szVsName) != 0)
         Attempt(CFG_SetVsStartupKeyAside(uiVrID, pstLocal)); // that one may wait for another choice

@@ -90,14 +90,6 @@ std::vector<uint32_t> ListWaitingVs(CFG_LOCAL_DATA *pstLocal)
     return MayForgetOtherVs(pstLocal) ? std::vector<uint32_t>{} : SectionsOfOthers(pstLocal);
 }
 
-bool DoFilesWaitFor(const char *szVsName, CFG_LOCAL_DATA *pstLocal)
-{
-    std::vector<uint32_t> all;
-    for (uint32_t uiVrID = 0; CFG_GetNextVsStartupKey(uiVrID, &uiVrID, pstLocal) == CFG_OK;)
-        all.push_back(uiVrID);
-    return !MayForgetOtherVs(pstLocal) && HasName(all, szVsName, pstLocal);
-}
-
 void KeepWaitingVs(const std::vector<uint32_t> &all, CFG_LOCAL_DATA *pstLocal)
 {
     for (uint32_t uiVrID : SectionsOfOthers(pstLocal)) {

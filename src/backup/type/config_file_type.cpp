@@ -304,7 +304,8 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         std::vector<uint32_t> waiting;
         for (uint32_t uiVrID; more.Take(uiVrID);)
             waiting.push_back(uiVrID);
-        KeepWaitingVs(waiting, pstLocal);
+        if (pstLocal->stBackupCb.BatchState != CFG_BATCH_END) // else a new one may be on its way
+            KeepWaitingVs(waiting, pstLocal);
     }
     return CFG_OK;
 }
