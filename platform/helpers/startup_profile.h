@@ -66,8 +66,8 @@ uint32_t CFG_NewVsStartupKey(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DA
 uint32_t CFG_GetVsStartupName(uint32_t uiVsId, char *szVsName, uint32_t uiSize, CFG_LOCAL_DATA *pstLocal);
 // The first virtual system behind that one that has a section; PLT_ERR_NOT_FOUND: there is none.
 uint32_t CFG_GetNextVsStartupKey(uint32_t uiVsId, uint32_t *puiNextVsId, CFG_LOCAL_DATA *pstLocal);
-// Another virtual system takes the number: the section waits under a number that none can have, and comes back for the
-// one with its name.
+// Another virtual system takes the number: the section waits under its own number plus a multiple of 0x1000000, and
+// comes back for the one with its name.
 uint32_t CFG_SetVsStartupKeyAside(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_TakeVsStartupKeyBack(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DATA *pstLocal);
 // Removes the section, if there is one. Never that of the whole board: PLT_ERR_ARGUMENT.

@@ -241,8 +241,10 @@ uint32_t CFG_DispatchActionAtom(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DA
         CFG_DEBUG("[CFG_DispatchActionAtom]GetClassId ret = 0x%x.\r\n", uiRet);
         return uiRet;
     }
-    if (std::ranges::count(OF_THE_BOARD, uiClassId) && !MayReachVs(CMF_GetSessionID(pstReq), 0, pstLocal))
-        return Fail(CFG_ERR_PARA_INVALID, "BoardAction");
+    // Most actions work on the virtual system that the message names, which need not be that of its session.
+    const uint32_t uiVrID = std::ranges::count(OF_THE_BOARD, uiClassId) ? 0 : CMF_GetVRID(pstReq);
+    if (!MayReachVs(CMF_GetSessionID(pstReq), uiVrID, pstLocal))
+        return Fail(CFG_ERR_PARA_INVALID, "ActionVs");
     CFG_ACTION_HANDLER pfn = CFG_GetMsgHandlerByClassId(uiClassId, g_astAppCfgiActionTbl, pstLocal);
     if (!pfn)
         pfn = CFG_GetMsgActionHandlerByClassId_HOOK(uiClassId, pstLocal);

@@ -28,7 +28,7 @@ struct Held {
     // again after an upgrade or a start from an older file.
     uint32_t uiSince = 0;
     HeldFile enHow = HeldFile::NO;
-    uint32_t uiBirth = 0; // when the virtual system was made; 0: it is not known
+    uint32_t uiBirth = 0; // tells the virtual system from others of its number and name; 0: it is not known
 };
 
 // It goes with the virtual system.

@@ -11,7 +11,7 @@ enum class HeldFile : uint32_t {
     NO,
     AS_IT_IS,
     WITH_CHANGES,
-    TO_REPLAY,
+    TO_REPLAY,     // chosen, and the next start replays it; or that is under way
     NOT_IN_CHOSEN, // with changes, but the database of the board's chosen file knows nothing of them
 };
 

@@ -33,7 +33,7 @@ std::string NameOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     return CFG_GetVsStartupName(uiVrID, szName, sizeof(szName), pstLocal) == CFG_OK ? szName : "";
 }
 
-// Those that are not there. One whose name the profile cannot hold has no files that could be found.
+// Of systems that are not there. A section without a name leads to no folder.
 std::vector<uint32_t> SectionsOfOthers(CFG_LOCAL_DATA *pstLocal)
 {
     std::vector<uint32_t> all;
@@ -52,7 +52,8 @@ bool HasName(const std::vector<uint32_t> &all, const std::string &name, CFG_LOCA
 
 bool MayForgetOtherVs(const CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->DcnStartupMode != CFG_DCN_PROTECT && !DoFilesWait(pstLocal); // the next start has them again
+    return pstLocal->DcnStartupMode != CFG_DCN_PROTECT && // the next start has them again
+           !DoFilesWait(pstLocal);
 }
 
 void ForgetOtherVs(CFG_LOCAL_DATA *pstLocal)
@@ -90,14 +91,14 @@ std::vector<uint32_t> ListWaitingVs(CFG_LOCAL_DATA *pstLocal)
     return MayForgetOtherVs(pstLocal) ? std::vector<uint32_t>{} : SectionsOfOthers(pstLocal);
 }
 
-void KeepWaitingVs(const std::vector<uint32_t> &all, CFG_LOCAL_DATA *pstLocal)
+void ForgetWaitingVsBut(const std::vector<uint32_t> &kept, CFG_LOCAL_DATA *pstLocal)
 {
     for (uint32_t uiVrID : SectionsOfOthers(pstLocal)) {
-        if (std::ranges::find(all, uiVrID) != all.end())
+        if (std::ranges::find(kept, uiVrID) != kept.end())
             continue;
         const std::string name = NameOf(uiVrID, pstLocal);
         char szHome[CFG_PATH_LEN] = "", szCheckpoints[CFG_PATH_LEN] = "";
-        if (!HasName(all, name, pstLocal) && CFG_VsHomeDirGet(name.c_str(), nullptr, szHome, pstLocal) == CFG_OK &&
+        if (!HasName(kept, name, pstLocal) && CFG_VsHomeDirGet(name.c_str(), nullptr, szHome, pstLocal) == CFG_OK &&
             CFG_GetTargetCkpMngFileFullPath(szCheckpoints, "", uiVrID) == CFG_OK) {
             DeleteDirInBothAreas(szHome, pstLocal);
             DeleteDirInBothAreas(szCheckpoints, pstLocal);

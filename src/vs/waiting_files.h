@@ -20,4 +20,4 @@ void NoteWaitingFilesOfStart(CFG_LOCAL_DATA *pstLocal);
 // The systems that they belong to.
 std::vector<uint32_t> ListWaitingVs(CFG_LOCAL_DATA *pstLocal);
 // A standby hears which ones the active board keeps. Somebody has deleted the others, and their files go.
-void KeepWaitingVs(const std::vector<uint32_t> &all, CFG_LOCAL_DATA *pstLocal);
+void ForgetWaitingVsBut(const std::vector<uint32_t> &kept, CFG_LOCAL_DATA *pstLocal);

@@ -5,6 +5,7 @@
 
 #include "checkpoint/difference/difference_query.h"
 #include "file/save/save.h"
+#include "file/startup/delete_startup.h"
 #include "file/startup/startup_action.h"
 #include "file/startup/startup_file.h"
 #include "frame/failure.h"
@@ -219,6 +220,34 @@ TEST_F(NeighbourSystems, AreNeitherSavedNorDeletedByAUserOfOne)
     EXPECT_NE(Ask(red.Session().Act(CFG_ACTION_DELETE_CONFIG_DATA, board::BytesOf(deletion), 4), MINUTE_MS).result, 0u);
     EXPECT_FALSE(HasFileWith(folder, "taken.cfg"));
     EXPECT_TRUE(HasFileWith(folder, "VS_blue/own.cfg") && HasFileWith(folder, "all.cfg"));
+}
+
+// A message names a virtual system beside its session.
+TEST_F(NeighbourSystems, AreOutOfReachForAMessageThatNamesThem)
+{
+    CreateRedAndBlue();
+    for (const auto &[vs, name] : {std::pair(0u, "own.cfg"), {BLUE, "own.cfg"}})
+        ASSERT_EQ(SaveForNextStart(vs, name), 0u);
+    User red(*this, false, {.vs = RED});
+    const auto act = [&](uint32_t vs, uint32_t classId, board::Bytes record, uint32_t fields) {
+        constexpr uint8_t ACTION = 2;
+        DMS_MSG *made = nullptr;
+        CMF_CreateInitMsg(ACTION, Agent().Id(), &made);
+        board::Message message(made);
+        message->uiTransNoBe = __builtin_bswap32(Agent().NextTransNo());
+        CMF_SetSessionID(message.get(), red.Id());
+        CMF_SetVRID(message.get(), vs);
+        CMF_AddAtom(message.get(), CFG_ATOM_ACTION, classId, static_cast<uint32_t>(record.size()), record.data(),
+                    fields);
+        return Ask(Agent().Ask(std::move(message)), MINUTE_MS).result;
+    };
+    CFG_SAVE_REC save{.ucSaveStartup = 1, .ucWholeConfig = 1};
+    CopyText(save.szFileName, "own.cfg");
+    for (const uint32_t vs : {0u, BLUE}) {
+        EXPECT_NE(act(vs, CFG_ACTION_SAVE, board::BytesOf(save), CFG_SAVE_FIELD_NUM), 0u) << vs;
+        EXPECT_NE(act(vs, CFG_ACTION_DELETE_STARTUP, board::BytesOf(uint32_t{0}), 1), 0u) << vs;
+    }
+    EXPECT_EQ(act(RED, CFG_ACTION_SAVE, board::BytesOf(save), CFG_SAVE_FIELD_NUM), 0u);
 }
 
 // ---- Secrets

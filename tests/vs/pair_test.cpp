@@ -1,4 +1,5 @@
 // Virtual systems beside a standby.
+#include <fstream>
 #include <string>
 #include <unistd.h>
 
@@ -145,6 +146,21 @@ TEST_F(VirtualPair, AFileOfADeletedOneIsNotThatOfItsNamesake)
     Fill();
     EXPECT_TRUE(Alike());
     EXPECT_FALSE(HasFileWith(other.Folder(), "red.cfg"));
+}
+
+TEST_F(VirtualPair, AStandbyHasBothCopiesOfAFileThatWaits)
+{
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    std::ofstream(Real("home/foreign.cfg")) << "#\nport foreign\n#\n";
+    {
+        User user(*this);
+        Ask(user.Session().SetStartup("foreign.cfg"), MINUTE_MS);
+    }
+    Restart();
+    Fill();
+    for (const char *area : {"run", "runbak"})
+        EXPECT_TRUE(std::filesystem::exists(other.Folder() + "/qebv8/os/" + area + "/home/VS_red/red.cfg")) << area;
 }
 
 TEST_F(VirtualPair, AMergedSectionIsInTheStandbysFileToo)

@@ -157,6 +157,26 @@ TEST_F(VsRestore, TakesTheBackupCopyOfADamagedFile)
     }
 }
 
+// The old one waits for another choice, behind a third one that has had its number meanwhile.
+TEST_F(VsRestore, ANewOneOfTheSameNumberAndNameKeepsItsOwnFile)
+{
+    SaveAll("all.cfg");
+    std::ofstream(Real("home/foreign.cfg")) << "#\nport foreign\n#\n";
+    {
+        User user(*this);
+        Ask(user.Session().SetStartup("foreign.cfg"), MINUTE_MS);
+    }
+    Restart();
+    ASSERT_EQ(Create(RED, "green"), 0u);
+    ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 7"}), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "new.cfg"), 0u);
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), "vlan 3 7\n");
+}
+
 // As on a board that has been given nothing but the archive. The files of "red_" begin like those of "red".
 TEST_F(VsRestore, FindsItsFileInTheBoardsArchive)
 {

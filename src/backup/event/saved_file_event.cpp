@@ -18,7 +18,7 @@ namespace
 struct SavedFiles {
     uint32_t uiVrID;
     const char *szSaved;
-    bool bEarlier = false; // it was saved before the standby came, and changes nothing
+    bool bEarlier = false; // from before the standby came: only this file travels, as it is no startup file
 };
 
 uint32_t AppendNextStart(CFG_BAK_TRANS *pstTrans, const SavedFiles &stSaved, CFG_LOCAL_DATA *pstLocal)

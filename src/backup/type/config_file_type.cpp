@@ -305,7 +305,7 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         for (uint32_t uiVrID; more.Take(uiVrID);)
             waiting.push_back(uiVrID);
         if (pstLocal->stBackupCb.BatchState != CFG_BATCH_END) // else a new one may be on its way
-            KeepWaitingVs(waiting, pstLocal);
+            ForgetWaitingVsBut(waiting, pstLocal);
     }
     return CFG_OK;
 }

@@ -34,6 +34,9 @@ uint32_t AppendWaitingVs(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_LOCAL_DAT
         return uiRet;
     if (uint32_t uiRet = CFG_BakVsConfigStartupFile(pstTrans, uiVrID, pstLocal, CFG_BAK_SKIP_RESTORE))
         return uiRet;
+    // The first record has told the folder. This one finds the file, and copies it to the backup area.
+    if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_NEXT_STARTUP, uiVrID, pstLocal))
+        return Fail(uiRet, "StartupRecord");
     char szPattern[CFG_PATH_LEN] = "";
     for (const bool bManagement : {true, false}) {
         const auto pfnPath = bManagement ? CFG_GetTargetCkpMngFileFullPath : CFG_GetTargetCkpFileFullPath;
