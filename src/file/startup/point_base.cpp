@@ -37,8 +37,8 @@ bool ReadStartupIdentity(Identity &stId, CFG_LOCAL_DATA *pstLocal)
 // The database that was saved with the startup file: one that was saved later, beside its text, holds more than that.
 bool FindDatabaseOfFile(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
 {
-    return FindStartupDatabase(szPath, pstLocal) && (!HasNextStartText(pstLocal) || !PLT_IsDbSavedAlone(szPath) ||
-                                                     FindDatabaseInStartupFile(szPath, pstLocal));
+    return FindStartupDatabase(szPath, pstLocal) &&
+           (!HasNextStartText(pstLocal) || !PLT_IsDbSavedAlone(szPath) || FindDatabaseInStartupFile(szPath, pstLocal));
 }
 
 // Whether each commit since the base has its point.
