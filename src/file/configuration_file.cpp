@@ -239,6 +239,19 @@ uint32_t CFG_CalculateCfgFileCRCCode(uint32_t uiLrID, uint32_t uiVrID, const cha
     return Report(CMF_CalculateFileCRCCode(szPath, puiCrc), "CalculateFile");
 }
 
+std::vector<FolderEntry> OtherSavedFiles(uint32_t uiLrID, uint32_t uiVrID, const char *szNext, CFG_LOCAL_DATA *pstLocal)
+{
+    char szHome[CFG_PATH_LEN] = "", szCurrent[CFG_PATH_LEN] = "";
+    CFG_GetCurrStartupFile(uiLrID, uiVrID, szCurrent, pstLocal);
+    if (CFG_MakeStartupFullPath(uiLrID, uiVrID, "", szHome, pstLocal))
+        return {};
+    std::vector<FolderEntry> files = FilesLike(std::string(szHome) + "*");
+    std::erase_if(files, [&](const FolderEntry &file) {
+        return file.name == szNext || file.name == szCurrent || !CFG_ValidateFileName(file.name.c_str(), pstLocal);
+    });
+    return files;
+}
+
 bool IsDatabaseOnly(const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
     return CFG_IsDbFile(szName, pstLocal) ||

@@ -6,6 +6,7 @@
 // area; device.sys lies beside it.
 #pragma once
 #include "cfg.h"
+#include "frame/folder.h"
 
 inline constexpr char CFG_FILE_TEXT[] = "qebcfg.cfg"; // also the text inside every .dat
 inline constexpr char CFG_FILE_ZIP[] = "qebcfg.zip";
@@ -68,6 +69,10 @@ uint32_t CFG_CalculateCfgFileCRCCode(uint32_t uiLrID, uint32_t uiVrID, const cha
 uint32_t CFG_GetCfgFilesBakDirPath(uint32_t uiLrID, uint32_t uiVrID, char *szDir, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// What lies in a domain's startup folder beside its current startup file and the next one.
+std::vector<FolderEntry> OtherSavedFiles(uint32_t uiLrID, uint32_t uiVrID, const char *szNext,
+                                         CFG_LOCAL_DATA *pstLocal);
 
 // By its name and the product: such a startup file has no text to fall back on.
 bool IsDatabaseOnly(const char *szName, CFG_LOCAL_DATA *pstLocal);

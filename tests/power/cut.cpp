@@ -222,6 +222,18 @@ std::map<std::string, std::string> FilesOfAStart(const std::string &disk, bool w
     return files;
 }
 
+std::vector<std::string> DisksOfDifferentStarts(const std::string &folder, const std::function<void()> &work)
+{
+    std::vector<std::string> different;
+    std::set<std::map<std::string, std::string>> known;
+    for (const std::string &disk : DisksOfEveryCut(folder, work))
+        if (known.insert(FilesOfAStart(disk, false)).second)
+            different.push_back(disk);
+        else
+            std::filesystem::remove_all(disk);
+    return different;
+}
+
 SlowWorkers::SlowWorkers()
 {
     areWorkersSlow = true;

@@ -43,6 +43,9 @@ std::vector<std::string> DisksOfEveryCut(
 // The files of a disk, without logs and what was on its way: a start from an equal one is the same.
 std::map<std::string, std::string> FilesOfAStart(const std::string &disk, bool withCheckpoints);
 
+// As DisksOfEveryCut, but one of those from which the start is the same, whatever the checkpoints are.
+std::vector<std::string> DisksOfDifferentStarts(const std::string &folder, const std::function<void()> &work);
+
 // While it lives, all threads but the first take their time to rename a file, as on a slow disk.
 struct SlowWorkers {
     SlowWorkers();

@@ -1,10 +1,8 @@
 // Starts and deletions in whose middle a partner says nothing, or the power fails.
 #include <cstdlib>
 #include <filesystem>
-#include <map>
 #include <optional>
 #include <ostream>
-#include <set>
 #include <string>
 #include <utility>
 
@@ -260,12 +258,7 @@ TEST_P(StartThatGivesUp, DoesSoThroughPowerCuts)
     Configure({"port port5 mtu 5000"}, "mine.dat");
     SwitchOff();
     PLT_SysSet("sys", "restore_mode", std::to_string(GetParam()).c_str());
-    std::set<std::map<std::string, std::string>> known;
-    for (const std::string &disk : DisksOfEveryCut(folder, Begin)) {
-        if (!known.insert(FilesOfAStart(disk, false)).second) {
-            std::filesystem::remove_all(disk);
-            continue;
-        }
+    for (const std::string &disk : DisksOfDifferentStarts(folder, Begin)) {
         SwitchOff();
         PutDiskBack(disk, folder);
         Begin();

@@ -1,7 +1,5 @@
 // All virtual systems share one chain of configuration points.
 #include <fstream>
-#include <map>
-#include <set>
 
 #include "platform/system/archive.h"
 #include "restore/board_state.h"
@@ -184,19 +182,14 @@ TEST_P(ReplayedFile, IsThereWholeBehindAPowerCut)
         red.End();
         SwitchOff();
     }
-    const std::vector<std::string> disks = DisksOfEveryCut(folder, [&] {
+    const std::vector<std::string> disks = DisksOfDifferentStarts(folder, [&] {
         if (GetParam())
             Start();
         else
             EXPECT_EQ(Reset(RED), 0u);
         EXPECT_TRUE(ComesToRun(RED));
     });
-    std::set<std::map<std::string, std::string>> known;
     for (const std::string &disk : disks) {
-        if (!known.insert(FilesOfAStart(disk, false)).second) {
-            std::filesystem::remove_all(disk);
-            continue;
-        }
         SwitchOff();
         PutDiskBack(disk, folder);
         Start();

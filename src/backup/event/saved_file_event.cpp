@@ -5,7 +5,6 @@
 #include "backup/batch/batch_item.h"
 #include "backup/tell_standby.h"
 #include "file/configuration_file.h"
-#include "frame/folder.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
 #include "platform/system/startup.h"
@@ -43,16 +42,12 @@ uint32_t AppendNextStart(CFG_BAK_TRANS *pstTrans, const SavedFiles &stSaved, CFG
 
 void TellEarlierFiles(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    char szHome[CFG_PATH_LEN] = "", szNext[CFG_PATH_LEN] = "", szCurrent[CFG_PATH_LEN] = "";
-    if (CFG_MakeStartupFullPath(pstLocal->uiLrID, uiVrID, "", szHome, pstLocal))
-        return;
+    char szNext[CFG_PATH_LEN] = "";
     CFG_GetNextStartupFile(pstLocal->uiLrID, uiVrID, szNext, pstLocal);
-    CFG_GetCurrStartupFile(pstLocal->uiLrID, uiVrID, szCurrent, pstLocal);
-    for (const auto &[path, name] : FilesLike(std::string(szHome) + "*"))
-        if (name != szNext && name != szCurrent && CFG_ValidateFileName(name.c_str(), pstLocal)) {
-            const SavedFiles stSaved{uiVrID, name.c_str(), true};
-            TellStandby(CFG_BAKEVT_SAVED_FILES, &stSaved, pstLocal);
-        }
+    for (const FolderEntry &file : OtherSavedFiles(pstLocal->uiLrID, uiVrID, szNext, pstLocal)) {
+        const SavedFiles stSaved{uiVrID, file.name.c_str(), true};
+        TellStandby(CFG_BAKEVT_SAVED_FILES, &stSaved, pstLocal);
+    }
 }
 
 } // namespace

@@ -17,7 +17,6 @@
 #include "file/startup/startup_file.h"
 #include "file/startup/startup_info.h"
 #include "file/startup/startup_table.h"
-#include "frame/folder.h"
 #include "frame/list.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
@@ -192,13 +191,8 @@ uint32_t DeleteFileOf(const CFG_BAK_DEL_CFGFILE &stFile, CFG_LOCAL_DATA *pstLoca
 // The virtual system was made anew while this board was away. Its own files have come before the list.
 void DeleteFilesOfFormerVs(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stNext, CFG_LOCAL_DATA *pstLocal)
 {
-    char szHome[CFG_PATH_LEN] = "", szCurrent[CFG_PATH_LEN] = "";
-    CFG_GetCurrStartupFile(uiLrID, stNext.uiVrID, szCurrent, pstLocal);
-    if (CFG_MakeStartupFullPath(uiLrID, stNext.uiVrID, "", szHome, pstLocal))
-        return;
-    for (const auto &[path, name] : FilesLike(std::string(szHome) + "*"))
-        if (name != stNext.szFileName && name != szCurrent && CFG_ValidateFileName(name.c_str(), pstLocal))
-            Report(CFG_DeleteCfgFile(uiLrID, stNext.uiVrID, name.c_str(), pstLocal), "FileOfFormerVs");
+    for (const FolderEntry &file : OtherSavedFiles(uiLrID, stNext.uiVrID, stNext.szFileName, pstLocal))
+        Report(CFG_DeleteCfgFile(uiLrID, stNext.uiVrID, file.name.c_str(), pstLocal), "FileOfFormerVs");
 }
 
 // ---- The file that replaces a configuration
