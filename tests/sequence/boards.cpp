@@ -252,7 +252,7 @@ void Boards::Choose(System &system, const std::string &file)
     const uint32_t result = Ask(user.Session().SetStartup(file), ENOUGH_MS).result;
     Say("choose " + file, result);
     user.End();
-    const bool isThere = !file.empty() && system.files.contains(file) && (IsActive() || !savedAlone.contains(file));
+    const bool isThere = !file.empty() && system.files.contains(file);
     EXPECT_EQ(result == 0 || result == DEP_HMAC_NONE, isThere);
     if (result == DEP_HMAC_NONE)
         written = file; // it gets one now
