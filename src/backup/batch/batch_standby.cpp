@@ -85,6 +85,8 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
     char szTrace[CFG_STEP_TRACE_SIZE] = "";
     AddStep(szTrace, "Begin to batch backup Effect\n");
     const bool bBegins = pstTrans->pstCurObj && &pstTrans->pstCurObj->stNode == PLT_ListFirst(&pstTrans->stObjList);
+    if (bBegins)
+        pstLocal->isCfg2dbRestore = 0; // whatever this board has started from
     if (bBegins && SavesEachCommit(pstLocal->stPolicy) && !IsUpgrading(pstLocal))
         TiePointsToStartup(pstLocal);
     uint32_t uiRet = CFG_DefaultEffect(pstTrans, pstLocal);
