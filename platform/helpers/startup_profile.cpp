@@ -20,18 +20,12 @@ constexpr char KEY_NOW[] = "now startup mode", KEY_POLICY[] = "startup policy", 
                KEY_CRC[] = "startup file crc";
 constexpr char DEFAULT_NAME[] = "qebcfg.zip";
 constexpr uint32_t DETACHED = 1;
-constexpr uint32_t ASIDE = 0x1000000;         // above the numbers of virtual systems
 constexpr uint32_t CURRENT_FILE = 0x80000005; // of the product's items
 
 // How the configuration was restored. The numbers, and the place of the one that stands in the
 // restore's context, belong to the component.
 constexpr size_t FINAL_TYPE_OFFSET = 1464;
 constexpr uint32_t FROM_DATABASE_FILES = 4, FROM_DEVICE_DATABASE = 7; // 1 to 4, and 7, load a database
-
-std::string SectionOf(uint32_t vs)
-{
-    return vs ? VS_PREFIX + std::to_string(vs) : PLT_STARTUP_SECTION;
-}
 
 std::optional<uint32_t> VsOf(std::string_view section)
 {
@@ -47,31 +41,51 @@ std::optional<uint32_t> VsOf(std::string_view section)
 std::string Read(uint32_t vs, const char *key)
 {
     char value[plt::NAME_ROOM];
-    return CFG_GetValueFromProfile(PROFILE, SectionOf(vs).c_str(), key, value, sizeof value) ? "" : value;
+    return CFG_GetValueFromProfile(PROFILE, plt::VsSection(vs).c_str(), key, value, sizeof value) ? "" : value;
 }
 
 uint32_t Write(uint32_t vs, const char *key, const std::string &value)
 {
     if (value.size() >= plt::NAME_ROOM || value.find('"') != value.npos)
         return PLT_ERR_ARGUMENT;
-    return CFG_WriteProfileString(PROFILE, SectionOf(vs).c_str(), key, ('"' + value + '"').c_str());
+    return CFG_WriteProfileString(PROFILE, plt::VsSection(vs).c_str(), key, ('"' + value + '"').c_str());
 }
 
-// All that the section has goes to another number.
-uint32_t MoveSection(uint32_t from, uint32_t to)
+// Where the folders of virtual systems lie: those of their files and those of labelled checkpoints, in both areas.
+std::vector<std::string> PlacesOfVsFolders()
 {
-    plt::IniFile profile;
-    if (uint32_t ret = profile.Load(plt::RealPath(PROFILE)))
-        return ret;
-    CFG_DeleteProfileKey(PROFILE, SectionOf(to).c_str());
-    for (const std::string &line : profile.Lines(SectionOf(from))) {
-        const size_t equals = line.find('=');
-        std::string key = line.substr(0, equals);
-        key.erase(key.find_last_not_of(' ') + 1);
-        if (uint32_t ret = CFG_WriteProfileString(PROFILE, SectionOf(to).c_str(), key.c_str(), &line[equals + 1]))
+    std::vector<std::string> places;
+    for (auto *below : {CFG_MakeQebcfgAllPath, CFG_MakeBakQebcfgAllPath})
+        for (const char *place : {"home/", "data/lr/checkpoint/"})
+            if (char path[plt::PATH_ROOM]; below(place, path, nullptr) == PLT_OK)
+                places.emplace_back(path);
+    return places;
+}
+
+uint32_t MoveFolders(const std::string &from, const std::string &to)
+{
+    for (const std::string &place : PlacesOfVsFolders())
+        if (uint32_t ret = plt::MoveFolder(place + from, place + to))
             return ret;
-    }
-    return CFG_DeleteProfileKey(PROFILE, SectionOf(from).c_str());
+    return PLT_OK;
+}
+
+uint32_t SetAside(uint32_t vs, const std::string &name)
+{
+    uint32_t aside = vs + plt::VS_ASIDE;
+    for (std::string other; !(other = Read(aside, KEY_VS_NAME)).empty() && other != name;)
+        aside += plt::VS_ASIDE;
+    if (uint32_t ret = MoveFolders(plt::VsFolder(vs, name), plt::VsFolder(aside, name)))
+        return ret;
+    return plt::IniRename(plt::RealPath(PROFILE), plt::VsSection(vs), plt::VsSection(aside));
+}
+
+uint32_t TakeBack(uint32_t aside, const std::string &name)
+{
+    const uint32_t vs = aside % plt::VS_ASIDE;
+    if (uint32_t ret = plt::IniRename(plt::RealPath(PROFILE), plt::VsSection(aside), plt::VsSection(vs)))
+        return ret;
+    return MoveFolders(plt::VsFolder(aside, name), plt::VsFolder(vs, name));
 }
 
 bool LoadsDatabase(uint32_t finalType)
@@ -262,31 +276,52 @@ uint32_t CFG_GetNextVsStartupKey(uint32_t uiVsId, uint32_t *puiNextVsId, CFG_LOC
     return PLT_OK;
 }
 
-uint32_t CFG_SetVsStartupKeyAside(uint32_t uiVsId, CFG_LOCAL_DATA *)
-{
-    const std::string name = Read(uiVsId, KEY_VS_NAME);
-    uint32_t aside = uiVsId + ASIDE;
-    for (std::string other; !(other = Read(aside, KEY_VS_NAME)).empty() && other != name;)
-        aside += ASIDE;
-    return MoveSection(uiVsId, aside);
-}
-
-uint32_t CFG_TakeVsStartupKeyBack(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DATA *)
+uint32_t CFG_MakeRoomForVs(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DATA *)
 {
     if (!szVsName)
         return PLT_ERR_NULL;
+    if (Read(uiVsId, KEY_VS_NAME) == szVsName)
+        return PLT_OK;
+    plt::IniFile profile;
+    profile.Load(plt::RealPath(PROFILE)); // without one nobody waits
+    uint32_t own = 0;
+    for (const std::string &section : profile.Sections()) {
+        const std::string *name = profile.Get(section, KEY_VS_NAME);
+        const uint32_t vs = VsOf(section).value_or(0);
+        if (!vs || !name || name->empty())
+            continue;
+        if (vs < plt::VS_ASIDE && (vs == uiVsId || *name == szVsName)) {
+            if (uint32_t ret = SetAside(vs, *name))
+                return ret;
+        } else if (vs % plt::VS_ASIDE == uiVsId && *name == szVsName) {
+            own = vs;
+        }
+    }
+    return own ? TakeBack(own, szVsName) : PLT_OK;
+}
+
+uint32_t CFG_EndMovesOfVs(CFG_LOCAL_DATA *)
+{
     plt::IniFile profile;
     profile.Load(plt::RealPath(PROFILE));
-    for (const std::string &section : profile.Sections())
-        if (std::optional<uint32_t> vs = VsOf(section);
-            vs > uiVsId && *vs % ASIDE == uiVsId && Read(*vs, KEY_VS_NAME) == szVsName)
-            return MoveSection(*vs, uiVsId);
+    for (const std::string &place : PlacesOfVsFolders())
+        for (const std::string &folder : plt::Matches(place + VS_PREFIX + "*")) {
+            const size_t dot = folder.rfind('.');
+            const uint32_t aside = dot == folder.npos ? 0 : VsOf(VS_PREFIX + folder.substr(dot + 1)).value_or(0);
+            if (aside < plt::VS_ASIDE || profile.Has(plt::VsSection(aside)))
+                continue;
+            const std::string own = folder.substr(0, dot);
+            const std::string *name = profile.Get(plt::VsSection(aside % plt::VS_ASIDE), KEY_VS_NAME);
+            if (name && VS_PREFIX + *name == own && !plt::IsFolder(place + own))
+                if (uint32_t ret = plt::MoveFolder(place + folder, place + own))
+                    return ret;
+        }
     return PLT_OK;
 }
 
 uint32_t CFG_DeleteVsStartupKey(uint32_t uiVsId, CFG_LOCAL_DATA *)
 {
-    return uiVsId ? CFG_DeleteProfileKey(PROFILE, SectionOf(uiVsId).c_str()) : PLT_ERR_ARGUMENT;
+    return uiVsId ? CFG_DeleteProfileKey(PROFILE, plt::VsSection(uiVsId).c_str()) : PLT_ERR_ARGUMENT;
 }
 
 uint32_t CFG_FilterVsFromQebfile(const uint32_t *puiVsId, uint32_t uiNum, CFG_LOCAL_DATA *pstLocal)

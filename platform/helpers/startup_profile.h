@@ -66,10 +66,12 @@ uint32_t CFG_NewVsStartupKey(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DA
 uint32_t CFG_GetVsStartupName(uint32_t uiVsId, char *szVsName, uint32_t uiSize, CFG_LOCAL_DATA *pstLocal);
 // The first virtual system behind that one that has a section; PLT_ERR_NOT_FOUND: there is none.
 uint32_t CFG_GetNextVsStartupKey(uint32_t uiVsId, uint32_t *puiNextVsId, CFG_LOCAL_DATA *pstLocal);
-// Another virtual system takes the number: the section waits under its own number plus a multiple of 0x1000000, and
-// comes back for the one with its name.
-uint32_t CFG_SetVsStartupKeyAside(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
-uint32_t CFG_TakeVsStartupKeyBack(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DATA *pstLocal);
+// Before the section is made. Another virtual system that waits for its choice may have the number or the name. It steps
+// aside: its section and the folders of its files and checkpoints get its number plus a multiple of 0x1000000. What has
+// stepped aside comes back for the one with its number and name.
+uint32_t CFG_MakeRoomForVs(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DATA *pstLocal);
+// A power cut in the midst of that leaves folders for which there is no section. They go back.
+uint32_t CFG_EndMovesOfVs(CFG_LOCAL_DATA *pstLocal);
 // Removes the section, if there is one. Never that of the whole board: PLT_ERR_ARGUMENT.
 uint32_t CFG_DeleteVsStartupKey(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 // Removes the sections of all virtual systems that are not in the list.

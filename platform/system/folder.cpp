@@ -337,6 +337,16 @@ bool MayDelete(const std::string &path)
     return false;
 }
 
+std::vector<std::string> MarkersBelow(const std::string &folder)
+{
+    const std::string first = plt::MarkerOf(folder + "/");
+    std::vector<std::string> markers;
+    for (const std::string &name : plt::Matches(plt::FolderOf(first) + "*"))
+        if (name.starts_with(NameOf(first)))
+            markers.push_back(plt::FolderOf(first) + name);
+    return markers;
+}
+
 uint32_t DeleteFolder(const char *szDir, bool bKeepItself)
 {
     if (!szDir)
@@ -352,10 +362,8 @@ uint32_t DeleteFolder(const char *szDir, bool bKeepItself)
     if (plt::IsFile(path))
         return plt::CodeOf(ENOTDIR);
 
-    std::string marker = plt::MarkerOf(path + "/");
-    for (const std::string &name : plt::Matches(plt::FolderOf(marker) + "*"))
-        if (name.starts_with(NameOf(marker)))
-            unlink((plt::FolderOf(marker) + name).c_str());
+    for (const std::string &marker : MarkersBelow(path))
+        unlink(marker.c_str());
     // A link goes itself, whatever stands behind its name: what it leads to may be anywhere.
     if (!bKeepItself || fs::is_symlink(fs::symlink_status(path, error)))
         fs::remove_all(path, error);
@@ -367,6 +375,19 @@ uint32_t DeleteFolder(const char *szDir, bool bKeepItself)
 }
 
 } // namespace
+
+uint32_t plt::MoveFolder(const std::string &from, const std::string &to)
+{
+    if (!IsFolder(from))
+        return PLT_OK;
+    if (uint32_t uiRet = DeleteFolder(to.c_str(), false))
+        return uiRet;
+    if (rename(from.c_str(), to.c_str()) != 0)
+        return CodeOf(errno);
+    for (const std::string &marker : MarkersBelow(from))
+        rename(marker.c_str(), (MarkerOf(to + "/") + marker.substr(MarkerOf(from + "/").size())).c_str());
+    return FlushFolder(to);
+}
 
 uint32_t CMF_DeleteDir(const char *szDir)
 {

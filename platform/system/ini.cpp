@@ -155,6 +155,21 @@ bool IniFile::Remove(std::string_view section)
     return std::erase_if(m_lines, [&](const Line &line) { return !section.empty() && line.section == section; }) > 0;
 }
 
+bool IniFile::Rename(std::string_view section, std::string_view name)
+{
+    section = SectionName(section), name = SectionName(name);
+    if (section == name || !Has(section))
+        return false;
+    Remove(name);
+    for (Line &line : m_lines)
+        if (line.section == section) {
+            line.section = name;
+            if (line.key.empty() && Trim(line.text).starts_with('['))
+                line.text = "[" + line.section + "]";
+        }
+    return true;
+}
+
 std::vector<std::string> IniFile::Lines(std::string_view section) const
 {
     section = SectionName(section);
@@ -211,7 +226,10 @@ uint32_t IniWrite(const std::string &path, std::string_view section, std::string
     return file.Set(section, key, value) ? file.Save(path) : PLT_OK;
 }
 
-uint32_t IniRemove(const std::string &path, std::string_view section)
+namespace
+{
+
+template <class Change> uint32_t ChangeSection(const std::string &path, std::string_view section, Change change)
 {
     if (SectionName(section).empty())
         return PLT_ERR_ARGUMENT;
@@ -219,7 +237,19 @@ uint32_t IniRemove(const std::string &path, std::string_view section)
     IniFile file;
     if (uint32_t uiRet = file.Load(path))
         return uiRet == PLT_ERR_NO_FILE ? PLT_OK : uiRet;
-    return file.Remove(section) ? file.Save(path) : PLT_OK;
+    return change(file) ? file.Save(path) : PLT_OK;
+}
+
+} // namespace
+
+uint32_t IniRemove(const std::string &path, std::string_view section)
+{
+    return ChangeSection(path, section, [=](IniFile &file) { return file.Remove(section); });
+}
+
+uint32_t IniRename(const std::string &path, std::string_view section, std::string_view name)
+{
+    return ChangeSection(path, section, [=](IniFile &file) { return file.Rename(section, name); });
 }
 
 } // namespace plt

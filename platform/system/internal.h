@@ -61,6 +61,9 @@ uint32_t FlushFolder(const std::string &path);
 // Makes the target's folder, which may exist in one area only; the target is protected when either was.
 uint32_t CopyBetweenAreas(const char *szSrc, const char *szDst, bool bFlush = true);
 
+// Puts a folder and all below it, protected or not, in the place of another. Without one there is nothing to do.
+uint32_t MoveFolder(const std::string &from, const std::string &to);
+
 // Names in the pattern's folder that match its last part, sorted; "*" and "?" are special.
 std::vector<std::string> Matches(const std::string &pattern);
 bool IsMatch(const char *szPattern, const char *szName);
@@ -125,6 +128,7 @@ public:
     const std::string *Get(std::string_view section, std::string_view key) const;
     bool Set(std::string_view section, std::string_view key, std::string_view value); // false: nothing changed
     bool Remove(std::string_view section);
+    bool Rename(std::string_view section, std::string_view name); // in the place of one that has the name
     bool Has(std::string_view section) const;
     std::vector<std::string> Sections() const;
     // Every line of the section that holds a value, as it stands.
@@ -140,5 +144,14 @@ private:
 // Changes one value in a file, guarded against other threads and processes of the board.
 uint32_t IniWrite(const std::string &path, std::string_view section, std::string_view key, std::string_view value);
 uint32_t IniRemove(const std::string &path, std::string_view section);
+uint32_t IniRename(const std::string &path, std::string_view section, std::string_view name);
+
+// ---- Virtual systems --------------------------------------------------------------------
+
+// One whose number or name another one has taken waits aside, under a number from here on.
+inline constexpr uint32_t VS_ASIDE = 0x1000000;
+// Its section of the startup profile, and the name of its folders.
+std::string VsSection(uint32_t vs);
+std::string VsFolder(uint32_t vs, std::string_view name);
 
 } // namespace plt

@@ -49,12 +49,11 @@ std::string HomeOf(uint32_t uiLsId, uint32_t uiVsId)
         const char *szOwn = DEP_VsNameGet(uiLsId, uiVsId);
         plt::Give(szOwn ? szOwn : "", szName, sizeof(szName));
     } else if (uiMode == UINT32_MAX) {
-        CFG_GetValueFromProfile("data/qebfile.ini", ("VS_" + std::to_string(uiVsId)).c_str(), "vs name", szName,
-                                sizeof(szName));
+        CFG_GetValueFromProfile("data/qebfile.ini", plt::VsSection(uiVsId).c_str(), "vs name", szName, sizeof(szName));
     } else {
         return "home/";
     }
-    return PLT_IsOnePart(szName) ? "home/VS_" + std::string(szName) + "/" : "";
+    return PLT_IsOnePart(szName) ? "home/" + plt::VsFolder(uiVsId, szName) + "/" : "";
 }
 
 uint32_t InHome(AREA enArea, uint32_t uiLsId, uint32_t uiVsId, const char *szName, char *szOut)
@@ -111,6 +110,16 @@ bool IsInBackupHome(uint32_t uiLsId, uint32_t uiVsId, const char *szPath)
 }
 
 } // namespace
+
+std::string plt::VsSection(uint32_t vs)
+{
+    return vs ? "VS_" + std::to_string(vs) : PLT_STARTUP_SECTION;
+}
+
+std::string plt::VsFolder(uint32_t vs, std::string_view name)
+{
+    return "VS_" + std::string(name) + (vs < VS_ASIDE ? "" : "." + std::to_string(vs));
+}
 
 // ---- Paths below the root ---------------------------------------------------------------
 

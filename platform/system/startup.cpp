@@ -20,11 +20,6 @@ enum ITEM : uint32_t { CURRENT_FILE, NEXT_FILE, CURRENT_ADAPTATION, NEXT_ADAPTAT
 constexpr char CURRENT_MODE[] = "current startup mode", NEXT_MODE[] = "next startup mode",
                NOW_MODE[] = "now startup mode";
 
-std::string SectionOf(uint32_t uiVsId)
-{
-    return uiVsId == 0 ? PLT_STARTUP_SECTION : "VS_" + std::to_string(uiVsId);
-}
-
 uint32_t Read(const char *szPath, const char *szSection, const char *szKey, std::string &value)
 {
     if (!szPath || !szSection || !szKey)
@@ -55,7 +50,7 @@ uint32_t GetName(uint32_t uiVsId, const char *szKey, char *szName)
         return PLT_ERR_NULL;
     szName[0] = '\0';
     std::string value;
-    uint32_t uiRet = Read(PROFILE, SectionOf(uiVsId).c_str(), szKey, value);
+    uint32_t uiRet = Read(PROFILE, plt::VsSection(uiVsId).c_str(), szKey, value);
     if (uiRet == PLT_ERR_NOT_FOUND || uiRet == PLT_ERR_NO_FILE)
         return PLT_OK;
     if (uiRet == PLT_OK && !value.empty() && !PLT_IsOnePart(value))
@@ -69,7 +64,7 @@ uint32_t SetName(uint32_t uiVsId, const char *szKey, const char *szName)
         return PLT_ERR_NULL;
     if (strnlen(szName, MAX_NAME + 1) > MAX_NAME || strchr(szName, '"') || (*szName && !PLT_IsOnePart(szName)))
         return PLT_ERR_ARGUMENT;
-    return Write(PROFILE, SectionOf(uiVsId).c_str(), szKey, ('"' + std::string(szName) + '"').c_str());
+    return Write(PROFILE, plt::VsSection(uiVsId).c_str(), szKey, ('"' + std::string(szName) + '"').c_str());
 }
 
 uint32_t GetMode(const char *szKey, char *szMode)

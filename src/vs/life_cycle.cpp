@@ -244,10 +244,7 @@ uint32_t CFG_VsDettachedCreate(CFG_VR_CTRL_CB *pstVrCb, const char *szVsName, ui
         return CFG_OK;
     ++pstLocal->stVs.uiDettachedVsNum;
     const bool bNew = uiEvt == CFG_VS_EVT_CONFIG;
-    char szOther[CFG_FILE_NAME_LEN] = "";
-    if (CFG_GetVsStartupName(uiVrID, szOther, sizeof(szOther), pstLocal) == CFG_OK && strcmp(szOther, szVsName) != 0)
-        Attempt(CFG_SetVsStartupKeyAside(uiVrID, pstLocal));       // that one may wait for another choice
-    Attempt(CFG_TakeVsStartupKeyBack(uiVrID, szVsName, pstLocal)); // it would replace a new one's at the next start
+    Attempt(CFG_MakeRoomForVs(uiVrID, szVsName, pstLocal));
     if (bNew) { // nothing of an earlier virtual system of this number survives
         CFG_VsStartupFileUndoProtect(uiVrID, pstLocal);
         CFG_DeleteVsStartupKey(uiVrID, pstLocal);

@@ -43,11 +43,6 @@ std::vector<uint32_t> SectionsOfOthers(CFG_LOCAL_DATA *pstLocal)
     return all;
 }
 
-bool HasName(const std::vector<uint32_t> &all, const std::string &name, CFG_LOCAL_DATA *pstLocal)
-{
-    return std::ranges::any_of(all, [&](uint32_t uiVrID) { return NameOf(uiVrID, pstLocal) == name; });
-}
-
 } // namespace
 
 bool MayForgetOtherVs(const CFG_LOCAL_DATA *pstLocal)
@@ -78,9 +73,9 @@ void NoteWaitingFiles(bool bWait, CFG_LOCAL_DATA *pstLocal)
                "WaitingFiles");
 }
 
-// A system of the same name may have the folder.
 void NoteWaitingFilesOfStart(CFG_LOCAL_DATA *pstLocal)
 {
+    Report(CFG_EndMovesOfVs(pstLocal), "MovesOfVs");
     NoteWaitingFiles((DoFilesWait(pstLocal) || DidWait()) &&
                          (HasFoldersOfOtherVs(pstLocal) || !SectionsOfOthers(pstLocal).empty()),
                      pstLocal);
@@ -96,9 +91,8 @@ void ForgetWaitingVsBut(const std::vector<uint32_t> &kept, CFG_LOCAL_DATA *pstLo
     for (uint32_t uiVrID : SectionsOfOthers(pstLocal)) {
         if (std::ranges::find(kept, uiVrID) != kept.end())
             continue;
-        const std::string name = NameOf(uiVrID, pstLocal);
         char szHome[CFG_PATH_LEN] = "", szCheckpoints[CFG_PATH_LEN] = "";
-        if (!HasName(kept, name, pstLocal) && CFG_VsHomeDirGet(name.c_str(), nullptr, szHome, pstLocal) == CFG_OK &&
+        if (CFG_MakeStartupFullPath(pstLocal->uiLrID, uiVrID, "", szHome, pstLocal) == CFG_OK &&
             CFG_GetTargetCkpMngFileFullPath(szCheckpoints, "", uiVrID) == CFG_OK) {
             DeleteDirInBothAreas(szHome, pstLocal);
             DeleteDirInBothAreas(szCheckpoints, pstLocal);

@@ -71,7 +71,6 @@ std::string Difference(const Text &expected, const Text &now)
 const std::string Boards::RED_IS = "vscontainer 3 mode 1 name red";
 const std::string Boards::RUNS = " state 1";
 const std::string Boards::BLUE_RUNS = "vscontainer 4 mode 1 name blue state 1";
-const std::string Boards::GREEN_RUNS = "vscontainer 3 mode 1 name green state 1";
 
 Boards::Boards(bool isPair, const std::string &prepared)
 {
@@ -360,29 +359,33 @@ void Boards::CreateBlue()
 }
 
 // A file that it has saved goes, too, wherever it lies.
-void Boards::DeleteBlue()
+void Boards::DeleteOther(uint32_t vs, const std::string &name)
 {
-    if (trial || seen.find(BLUE_RUNS) == std::string::npos)
+    const std::string number = std::to_string(vs);
+    if (trial || seen.find("vscontainer " + number + " mode 1 name " + name) == std::string::npos)
         return;
-    EXPECT_EQ(Configure(0, {"undo vscontainer 4"}), 0u);
+    EXPECT_EQ(Configure(0, {"undo vscontainer " + number}), 0u);
     Look();
     Changed(board, Running(board));
 }
 
-void Boards::CreateGreen()
+// Takes the number or the name of one whose files wait.
+void Boards::CreateOther(uint32_t vs, const std::string &name)
 {
-    if (trial || !IsActive() || seen.find("vscontainer 3 ") != std::string::npos)
+    const std::string number = std::to_string(vs), runs = "vscontainer " + number + " mode 1 name " + name + RUNS;
+    if (trial || !IsActive() || HasRed() || seen.find("vscontainer " + number + " ") != std::string::npos ||
+        seen.find(" name " + name + " ") != std::string::npos)
         return;
-    Commit(board, GREEN_RUNS);
-    EXPECT_TRUE(ComesToRun(RED));
-    EXPECT_EQ(SaveForNextStart(RED, "green.cfg"), 0u);
+    Commit(board, runs);
+    EXPECT_TRUE(ComesToRun(vs));
+    EXPECT_EQ(SaveForNextStart(vs, "red.cfg"), 0u);
     if (!hasStandby)
-        savedAlone.insert("green.cfg");
+        savedAlone.insert("red.cfg");
     Look();
     Changed(board, Running(board));
     for (const Text &text : Texts(board.files[board.next]))
-        if (text.contains(GREEN_RUNS))
-            board.files[board.next].insert(With(text, "vssystem 3 name green"));
+        if (text.contains(runs))
+            board.files[board.next].insert(With(text, "vssystem " + number + " name " + name));
 }
 
 void Boards::CommitInBlue()
@@ -719,8 +722,9 @@ void Boards::Chosen(System &system, const std::string &file)
     const bool isTold = !isAsked || !HasRed() || note.find("committed in red") != note.npos;
     EXPECT_TRUE(isTold || !DoesRedRun() || !red.IsKept() || red.files[red.next].contains(red.running))
         << "nobody was told that red loses something";
-    hasBoardChosenForRed |= red.IsKept();
-    red.promised = red.IsKept() ? Texts{red.running} : Texts{}; // nobody minds that
+    const bool isKept = HasRed() && red.IsKept();
+    hasBoardChosenForRed |= isKept;
+    red.promised = isKept ? Texts{red.running} : Texts{}; // nobody minds that
     red.promised.merge(Texts(red.files[red.next]));
     if (red.next.empty() || (isTold && !olderThanRed.contains(file)))
         red.promised.merge(Texts(red.files[InBoard(file)]));
@@ -761,11 +765,24 @@ std::string Boards::NextFile(const System &system) const
     return at == seen.npos ? "" : seen.substr(at + words.size(), seen.find('\n', at + 1) - at - words.size());
 }
 
+// While it waits somebody may have its number or its name.
+std::string Boards::FolderOfRed() const
+{
+    constexpr uint32_t NUMBERS = 0x1000000;
+    const std::string name = "VS_red";
+    for (const fs::directory_entry &entry : fs::directory_iterator(Real("home"))) {
+        const std::string folder = entry.path().filename();
+        if (folder.starts_with(name + ".") && std::stoul(folder.substr(name.size() + 1)) % NUMBERS == RED)
+            return "home/" + folder;
+    }
+    return HasNamesake() ? "" : "home/" + name;
+}
+
 std::map<std::string, std::string> Boards::SavedFiles() const
 {
     std::map<std::string, std::string> files;
-    for (const char *place : {"home", "home/VS_red"})
-        if (fs::exists(Real(place)))
+    for (const fs::path place : {std::string("home"), FolderOfRed()})
+        if (!place.empty() && fs::exists(Real(place)))
             for (const fs::directory_entry &entry : fs::directory_iterator(Real(place)))
                 if (EXTENSIONS.contains(entry.path().extension()))
                     files[entry.path().filename()] = Content(place / entry.path().filename());
@@ -774,6 +791,8 @@ std::map<std::string, std::string> Boards::SavedFiles() const
 
 bool Boards::IsToHoldWhatRuns(const System &system) const
 {
+    if (system.vs && !HasRed())
+        return false;
     return system.IsKept() || (trial && system.promised.contains(beforeTrial));
 }
 

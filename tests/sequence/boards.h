@@ -38,10 +38,10 @@ public:
     // One more virtual system, which has no startup file: what it has counts as the board's.
     void CreateBlue();
     void CommitInBlue();
-    void DeleteBlue();
+    void DeleteOther(uint32_t vs, const std::string &name);
     // Somebody takes the number of red, which the running configuration lacks, and gives the new one a startup file.
-    void CreateGreen();
-    void Try(); // a trial commit
+    void CreateOther(uint32_t vs, const std::string &name); // while red is not there
+    void Try();                                             // a trial commit
     void EndTrial(bool confirms);
     void TranslateNext(); // the next startup text into a database; that changes nothing but how long a start takes
 
@@ -99,6 +99,7 @@ private:
     std::string NewLine(const System &system);
     bool IsActive() const { return Local() && Local()->stBackupCb.HaRole != CFG_HA_ROLE_STANDBY; }
     bool HasRed() const { return seen.find(RED_IS) != seen.npos; }
+    bool HasNamesake() const { return seen.find("vscontainer 5 mode 1 name red") != seen.npos; }
     bool DoesRedRun() const { return seen.find(RED_IS + RUNS) != seen.npos; }
     void Settle(uint32_t ms = 200);
     Text Running(const System &system) const;
@@ -116,13 +117,14 @@ private:
     void KeepDisks();
     std::vector<Disk> disks;
 
+    std::string FolderOfRed() const;
     std::map<std::string, std::string> SavedFiles() const;
     void FollowOwnChoice(System &system);
     bool IsToHoldWhatRuns(const System &system) const; // its startup file
     void MayHaveSaved(System &system, const std::string &file);
     void CheckFiles(const std::map<std::string, std::string> &before);
 
-    static const std::string RED_IS, RUNS, BLUE_RUNS, GREEN_RUNS;
+    static const std::string RED_IS, RUNS, BLUE_RUNS;
     bool isBeginning = false; // and what follows does not wait for its end
     bool hasStandby = false, isProtected = false;
     std::set<std::string> savedAlone;         // files that only one board has

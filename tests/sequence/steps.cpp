@@ -5,6 +5,8 @@
 namespace
 {
 
+constexpr uint32_t NAMESAKE = 5; // the number of another system "red"
+
 const Step ONE_BOARD[] = {
     {"commit", [](Boards &b) { b.Commit(b.board); }},
     {"commits", // the second one meets what the first one has set off
@@ -44,8 +46,10 @@ const Step ONE_BOARD[] = {
     {"resume:red", [](Boards &b) { b.StopRed(false); }, "stop:red"},
     {"blue.create", [](Boards &b) { b.CreateBlue(); }},
     {"blue.commit", [](Boards &b) { b.CommitInBlue(); }, "blue.create"},
-    {"blue.delete", [](Boards &b) { b.DeleteBlue(); }, "blue.create"},
-    {"green.create", [](Boards &b) { b.CreateGreen(); }, "choose:foreign.cfg"},
+    {"blue.delete", [](Boards &b) { b.DeleteOther(4, "blue"); }, "blue.create"},
+    {"green.create", [](Boards &b) { b.CreateOther(3, "green"); }, "choose:foreign.cfg"},
+    {"namesake.create", [](Boards &b) { b.CreateOther(NAMESAKE, "red"); }, "choose:foreign.cfg"},
+    {"namesake.delete", [](Boards &b) { b.DeleteOther(NAMESAKE, "red"); }, "namesake.create"},
     {"translate", [](Boards &b) { b.TranslateNext(); }},
     {"cut", [](Boards &b) { b.StartAnew(true); }},
     {"restart", [](Boards &b) { b.StartAnew(false); }},
@@ -119,13 +123,18 @@ bool IsProtected(const Sequence &sequence)
     return last != sequence.begin() && std::none_of(last, sequence.end(), IsStart);
 }
 
+// The board has started from a file without red. What red has saved waits for a choice that brings it back.
+constexpr char WAITING[] = "waiting";
+
 bool MakesSense(const Sequence &sequence)
 {
     const std::string &last = sequence.back(), behind = Find(last).behind;
     if (IsProtected({sequence.begin(), sequence.end() - 1}) && last != "commit" && last != "edit" && !IsStart(last))
         return false;
     return last != *(sequence.end() - 2) && !(sequence.front() == "new" && last.starts_with("red.")) &&
-           HasOrderlyTrials(sequence) && (behind.empty() || std::ranges::count(sequence, behind));
+           HasOrderlyTrials(sequence) &&
+           (behind.empty() || std::ranges::count(sequence, behind) ||
+            (sequence.front() == WAITING && behind == "choose:foreign.cfg"));
 }
 
 bool MakesSenseForTwo(const Sequence &sequence)
@@ -154,7 +163,7 @@ bool MakesSenseForTwo(const Sequence &sequence)
 
 World BoardsWorld(bool isPair)
 {
-    World world{.beginnings = {"cfg", "dat", "zip", "db", "bare"},
+    World world{.beginnings = {"cfg", "dat", "zip", "db", "bare", WAITING},
                 .steps = {},
                 .makesSense = {},
                 .prepare = {},
@@ -164,10 +173,16 @@ World BoardsWorld(bool isPair)
     for (const Step &step : ONE_BOARD)
         world.steps.push_back(step.name);
     world.prepare = [isPair](const std::string &beginning, const std::string &folder) {
-        Boards(isPair).Prepare(beginning, folder);
+        Boards(isPair).Prepare(beginning == WAITING ? "cfg" : beginning, folder);
     };
     world.play = [isPair](const Sequence &sequence, const std::string &prepared) {
         Boards boards(isPair, prepared);
+        if (sequence.front() == WAITING) {
+            for (const char *earlier : {"choose:foreign.cfg", "restart"})
+                boards.Take(earlier, Find(earlier).take);
+            if (isPair)
+                boards.Take("standby:comes", Find("standby:comes").take);
+        }
         for (size_t n = 1; n < sequence.size(); ++n)
             boards.Take(sequence[n], Find(sequence[n]).take);
         boards.End();

@@ -177,6 +177,27 @@ TEST_F(VsRestore, ANewOneOfTheSameNumberAndNameKeepsItsOwnFile)
     EXPECT_EQ(Running(RED), "vlan 3 7\n");
 }
 
+TEST_F(VsRestore, KeepsAllItHasWhileAnotherOneHasItsName)
+{
+    constexpr uint32_t OTHER = 5;
+    SaveAll("all.cfg");
+    const std::string red = Running(RED);
+    std::ofstream(Real("home/foreign.cfg")) << "#\nport foreign\n#\n";
+    const auto choose = [&](const char *file) {
+        User user(*this);
+        Ask(user.Session().SetStartup(file), MINUTE_MS);
+    };
+    choose("foreign.cfg");
+    Restart();
+    ASSERT_EQ(Create(OTHER, "red"), 0u);
+    ASSERT_EQ(SaveForNextStart(OTHER, "red.cfg"), 0u);
+    ASSERT_EQ(Configure(0, {"undo vscontainer 5"}), 0u);
+    choose("all.cfg");
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), red);
+}
+
 // As on a board that has been given nothing but the archive. The files of "red_" begin like those of "red".
 TEST_F(VsRestore, FindsItsFileInTheBoardsArchive)
 {

@@ -1,5 +1,6 @@
 // The startup profile between two starts.
 #include "board.h"
+#include "platform/system/protected_file.h"
 
 namespace
 {
@@ -68,6 +69,41 @@ TEST_F(StartupProfile, SectionsComeAndGoWithVirtualSystems)
     ASSERT_EQ(CFG_FilterVsFromQebfile(nullptr, 0, nullptr), 0u);
     ASSERT_EQ(CFG_GetNextStartupFile(0, 0, name, nullptr), 0u);
     EXPECT_STREQ(name, "a.cfg");
+}
+
+// Another one takes the number or the name of a virtual system that waits for its choice.
+TEST_F(StartupProfile, WhoWaitsStepsAsideAndComesBackWithAllItHas)
+{
+    const std::string file = "home/VS_red/old.cfg", checkpoint = "data/lr/checkpoint/VS_red/1.mng";
+    Put(file, "vlan 3 1\n");
+    Put(checkpoint, "a change");
+    ASSERT_EQ(CFG_NewVsStartupKey(3, "red", nullptr), 0u);
+    ASSERT_EQ(CFG_SetNextStartupFile(0, 3, "old.cfg", nullptr), 0u);
+    ASSERT_EQ(CMF_ProtectFile(file.c_str()), 0u);
+    const struct {
+        uint32_t number;
+        const char *name;
+    } others[] = {{5, "red"}, {3, "green"}};
+    for (const auto &[number, name] : others) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(CFG_MakeRoomForVs(number, name, nullptr), 0u);
+        ASSERT_EQ(CFG_NewVsStartupKey(number, name, nullptr), 0u);
+        EXPECT_FALSE(std::filesystem::exists(Real(file)));
+        EXPECT_FALSE(std::filesystem::exists(Real(checkpoint)));
+        Put(file, "another one's");
+
+        ASSERT_EQ(CFG_MakeRoomForVs(3, "red", nullptr), 0u);
+        EXPECT_EQ(Content(file), "vlan 3 1\n");
+        EXPECT_EQ(Content(checkpoint), "a change");
+        EXPECT_TRUE(PLT_IsFileProtected(Real(file).c_str()));
+        char next[128] = "";
+        ASSERT_EQ(CFG_GetNextStartupFile(0, 3, next, nullptr), 0u);
+        EXPECT_STREQ(next, "old.cfg");
+    }
+    // The power fails behind the first folder.
+    std::filesystem::rename(Real("home/VS_red"), Real("home/VS_red.16777219"));
+    ASSERT_EQ(CFG_EndMovesOfVs(nullptr), 0u);
+    EXPECT_EQ(Content(file), "vlan 3 1\n");
 }
 
 TEST_F(StartupProfile, KnowsVirtualSystemsOfAMode)
