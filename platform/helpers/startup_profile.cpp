@@ -17,7 +17,7 @@ namespace
 
 constexpr char PROFILE[] = "data/qebfile.ini", VS_PREFIX[] = "VS_";
 constexpr char KEY_NOW[] = "now startup mode", KEY_POLICY[] = "startup policy", KEY_VS_NAME[] = "vs name",
-               KEY_CRC[] = "startup file crc";
+               KEY_NEXT[] = "next startup file", KEY_CRC[] = "startup file crc";
 constexpr char DEFAULT_NAME[] = "qebcfg.zip";
 constexpr uint32_t DETACHED = 1;
 constexpr uint32_t CURRENT_FILE = 0x80000005; // of the product's items
@@ -72,17 +72,24 @@ uint32_t MoveFolders(const std::string &from, const std::string &to)
 
 uint32_t SetAside(uint32_t vs, const std::string &name)
 {
-    uint32_t aside = vs + plt::VS_ASIDE;
-    for (std::string other; !(other = Read(aside, KEY_VS_NAME)).empty() && other != name;)
-        aside += plt::VS_ASIDE;
-    if (uint32_t ret = MoveFolders(plt::VsFolder(vs, name), plt::VsFolder(aside, name)))
+    plt::IniFile profile;
+    if (uint32_t ret = profile.Load(plt::RealPath(PROFILE)))
         return ret;
-    return plt::IniRename(plt::RealPath(PROFILE), plt::VsSection(vs), plt::VsSection(aside));
+    uint32_t aside = vs + PLT_VS_ASIDE;
+    while (profile.Has(plt::VsSection(aside)))
+        aside += PLT_VS_ASIDE;
+    const std::string from = plt::VsFolder(vs, name), to = plt::VsFolder(aside, name);
+    uint32_t ret = MoveFolders(from, to);
+    if (!ret)
+        ret = plt::IniRename(plt::RealPath(PROFILE), plt::VsSection(vs), plt::VsSection(aside));
+    if (ret) // the disk may be full
+        MoveFolders(to, from);
+    return ret;
 }
 
 uint32_t TakeBack(uint32_t aside, const std::string &name)
 {
-    const uint32_t vs = aside % plt::VS_ASIDE;
+    const uint32_t vs = aside % PLT_VS_ASIDE;
     if (uint32_t ret = plt::IniRename(plt::RealPath(PROFILE), plt::VsSection(aside), plt::VsSection(vs)))
         return ret;
     return MoveFolders(plt::VsFolder(aside, name), plt::VsFolder(vs, name));
@@ -276,28 +283,37 @@ uint32_t CFG_GetNextVsStartupKey(uint32_t uiVsId, uint32_t *puiNextVsId, CFG_LOC
     return PLT_OK;
 }
 
-uint32_t CFG_MakeRoomForVs(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DATA *)
+uint32_t CFG_MakeRoomForVs(uint32_t uiVsId, const char *szVsName, PLT_VS_BEGIN enBegin, CFG_LOCAL_DATA *)
 {
     if (!szVsName)
         return PLT_ERR_NULL;
-    if (Read(uiVsId, KEY_VS_NAME) == szVsName)
-        return PLT_OK;
     plt::IniFile profile;
     profile.Load(plt::RealPath(PROFILE)); // without one nobody waits
-    uint32_t own = 0;
+    const auto HasFile = [&](uint32_t vs) {
+        const std::string *file = profile.Get(plt::VsSection(vs), KEY_NEXT);
+        return file && !file->empty();
+    };
+    std::vector<std::pair<uint32_t, std::string>> inTheWay;
+    bool isThere = false;
+    uint32_t earlier = 0;
     for (const std::string &section : profile.Sections()) {
         const std::string *name = profile.Get(section, KEY_VS_NAME);
         const uint32_t vs = VsOf(section).value_or(0);
         if (!vs || !name || name->empty())
             continue;
-        if (vs < plt::VS_ASIDE && (vs == uiVsId || *name == szVsName)) {
-            if (uint32_t ret = SetAside(vs, *name))
-                return ret;
-        } else if (vs % plt::VS_ASIDE == uiVsId && *name == szVsName) {
-            own = vs;
-        }
+        if (vs < PLT_VS_ASIDE && (vs == uiVsId || *name == szVsName))
+            inTheWay.emplace_back(vs, *name);
+        isThere |= vs == uiVsId && *name == szVsName;
+        if (vs > PLT_VS_ASIDE && vs % PLT_VS_ASIDE == uiVsId && *name == szVsName && (!earlier || HasFile(vs)))
+            earlier = vs;
     }
-    return own ? TakeBack(own, szVsName) : PLT_OK;
+    const bool isEarlier = enBegin == PLT_VS_BACK_EARLIER && earlier && HasFile(earlier) && !HasFile(uiVsId);
+    if (isThere && enBegin != PLT_VS_NEW && !isEarlier)
+        return PLT_OK;
+    for (const auto &[vs, name] : inTheWay)
+        if (uint32_t ret = SetAside(vs, name))
+            return ret;
+    return earlier && enBegin != PLT_VS_NEW ? TakeBack(earlier, szVsName) : PLT_OK;
 }
 
 uint32_t CFG_EndMovesOfVs(CFG_LOCAL_DATA *)
@@ -308,10 +324,10 @@ uint32_t CFG_EndMovesOfVs(CFG_LOCAL_DATA *)
         for (const std::string &folder : plt::Matches(place + VS_PREFIX + "*")) {
             const size_t dot = folder.rfind('.');
             const uint32_t aside = dot == folder.npos ? 0 : VsOf(VS_PREFIX + folder.substr(dot + 1)).value_or(0);
-            if (aside < plt::VS_ASIDE || profile.Has(plt::VsSection(aside)))
+            if (aside < PLT_VS_ASIDE || profile.Has(plt::VsSection(aside)))
                 continue;
             const std::string own = folder.substr(0, dot);
-            const std::string *name = profile.Get(plt::VsSection(aside % plt::VS_ASIDE), KEY_VS_NAME);
+            const std::string *name = profile.Get(plt::VsSection(aside % PLT_VS_ASIDE), KEY_VS_NAME);
             if (name && VS_PREFIX + *name == own && !plt::IsFolder(place + own))
                 if (uint32_t ret = plt::MoveFolder(place + folder, place + own))
                     return ret;

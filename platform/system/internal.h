@@ -148,8 +148,6 @@ uint32_t IniRename(const std::string &path, std::string_view section, std::strin
 
 // ---- Virtual systems --------------------------------------------------------------------
 
-// One whose number or name another one has taken waits aside, under a number from here on.
-inline constexpr uint32_t VS_ASIDE = 0x1000000;
 // Its section of the startup profile, and the name of its folders.
 std::string VsSection(uint32_t vs);
 std::string VsFolder(uint32_t vs, std::string_view name);

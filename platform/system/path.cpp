@@ -118,7 +118,12 @@ std::string plt::VsSection(uint32_t vs)
 
 std::string plt::VsFolder(uint32_t vs, std::string_view name)
 {
-    return "VS_" + std::string(name) + (vs < VS_ASIDE ? "" : "." + std::to_string(vs));
+    const std::string folder = "VS_" + std::string(name);
+    if (vs < PLT_VS_ASIDE)
+        return folder;
+    constexpr size_t LONGEST_NAME = 31; // this one is longer, so no virtual system has that folder
+    const std::string number = std::to_string(vs);
+    return folder + "." + std::string(LONGEST_NAME - std::min(LONGEST_NAME, name.size() + number.size()), '0') + number;
 }
 
 // ---- Paths below the root ---------------------------------------------------------------

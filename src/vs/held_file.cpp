@@ -189,6 +189,12 @@ void HeldFilesFollowChoice(uint32_t uiBase, uint32_t uiCode, CFG_LOCAL_DATA *pst
     }
 }
 
+void ForgetChoiceOfBoard(uint32_t uiVrID)
+{
+    if (Held stHeld; Load(uiVrID, stHeld) && stHeld.enHow == HeldFile::NOT_IN_CHOSEN)
+        Store(uiVrID, {.enHow = HeldFile::NO, .uiBirth = stHeld.uiBirth});
+}
+
 void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {

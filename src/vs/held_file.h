@@ -30,6 +30,9 @@ void NoteChosenFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 // The board has chosen its next startup file. uiBase 0: another configuration, from the database with that code, or from
 // text. Otherwise the points lead on from that flow identifier to the running one.
 void HeldFilesFollowChoice(uint32_t uiBase, uint32_t uiCode, CFG_LOCAL_DATA *pstLocal);
+// The board has started from that configuration, which lacks this virtual system. A later choice brings it back from
+// another database: whether that holds the file, its check sum tells.
+void ForgetChoiceOfBoard(uint32_t uiVrID);
 // The flow identifiers begin anew with this one: what the running database holds, it has held since then.
 void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
 // A new virtual system has no file yet. Its note tells it from another one of the same number and name.

@@ -36,6 +36,7 @@
 #include "vs/home_folder.h"
 #include "vs/reset.h"
 #include "vs/startup_choice.h"
+#include "vs/waiting_files.h"
 
 namespace
 {
@@ -123,6 +124,22 @@ uint32_t CheckName(const CMF_VS_CONTAINER &stVs, CFG_LOCAL_DATA *pstLocal)
     return bTaken ? CFG_ERR_FILE_IS_EXIST : CFG_OK;
 }
 
+// One that waits for its choice may have the number or the name. A system without files of its own takes the number only.
+uint32_t MakeRoom(const CMF_VS_CONTAINER &stVs, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
+{
+    const bool bOwnFiles = stVs.uiMode == CFG_VS_MODE_DETACHED;
+    if (uint32_t uiRet = bOwnFiles ? CheckName(stVs, pstLocal) : CFG_OK)
+        return uiRet;
+    const std::string name(stVs.acName, bOwnFiles ? strnlen(stVs.acName, sizeof(stVs.acName) - 1) : 0);
+    const bool bActive = IsActiveBoard(pstLocal), bNew = uiEvt == CFG_VS_EVT_CONFIG;
+    const PLT_VS_BEGIN enBack = bActive && DoFilesWait(pstLocal) ? PLT_VS_BACK_EARLIER : PLT_VS_BACK;
+    const uint32_t uiRet = CFG_MakeRoomForVs(stVs.uiVsId, name.c_str(), bNew ? PLT_VS_NEW : enBack, pstLocal);
+    if (bActive && bNew) // it would share the files of another one
+        return uiRet;
+    Attempt(uiRet);
+    return CFG_OK;
+}
+
 // At once, not by requests that wait their turn: the queues go with the virtual system.
 void EndSessions(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
@@ -206,9 +223,9 @@ uint32_t CFG_VsCreate(const CMF_VS_CONTAINER *pstVs, uint32_t uiEvt, CFG_LOCAL_D
     if (!pstVs || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsCreate");
     const uint32_t uiLrID = pstVs->uiLsId, uiVrID = pstVs->uiVsId;
-    if (uiVrID && pstVs->uiMode == CFG_VS_MODE_DETACHED)
-        if (uint32_t uiRet = CheckName(*pstVs, pstLocal))
-            return Fail(uiRet, "VsName");
+    if (uiVrID && DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_NONE)
+        if (uint32_t uiRet = MakeRoom(*pstVs, uiEvt, pstLocal))
+            return Fail(uiRet, "RoomForVs");
     if (uint32_t uiRet = CFG_RestoreVRCB(pstLocal, uiLrID, uiVrID, pstVs->uiMode))
         return Fail(uiRet, "RestoreVRCB");
     const VsBlocks stVs = FindVs(uiLrID, uiVrID, pstLocal);
@@ -244,7 +261,6 @@ uint32_t CFG_VsDettachedCreate(CFG_VR_CTRL_CB *pstVrCb, const char *szVsName, ui
         return CFG_OK;
     ++pstLocal->stVs.uiDettachedVsNum;
     const bool bNew = uiEvt == CFG_VS_EVT_CONFIG;
-    Attempt(CFG_MakeRoomForVs(uiVrID, szVsName, pstLocal));
     if (bNew) { // nothing of an earlier virtual system of this number survives
         CFG_VsStartupFileUndoProtect(uiVrID, pstLocal);
         CFG_DeleteVsStartupKey(uiVrID, pstLocal);

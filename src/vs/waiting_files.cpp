@@ -12,6 +12,7 @@
 #include "restore/class_restore.h"
 #include "restore/dcn.h"
 #include "vs/description.h"
+#include "vs/held_file.h"
 #include "vs/home_folder.h"
 #include "vs/life_cycle.h"
 
@@ -75,10 +76,12 @@ void NoteWaitingFiles(bool bWait, CFG_LOCAL_DATA *pstLocal)
 
 void NoteWaitingFilesOfStart(CFG_LOCAL_DATA *pstLocal)
 {
-    Report(CFG_EndMovesOfVs(pstLocal), "MovesOfVs");
     NoteWaitingFiles((DoFilesWait(pstLocal) || DidWait()) &&
                          (HasFoldersOfOtherVs(pstLocal) || !SectionsOfOthers(pstLocal).empty()),
                      pstLocal);
+    if (IsActiveBoard(pstLocal) && pstLocal->DcnStartupMode != CFG_DCN_PROTECT)
+        for (uint32_t uiVrID : ListWaitingVs(pstLocal))
+            ForgetChoiceOfBoard(uiVrID);
 }
 
 std::vector<uint32_t> ListWaitingVs(CFG_LOCAL_DATA *pstLocal)

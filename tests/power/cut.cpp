@@ -42,6 +42,34 @@ std::string FlushedNames(const std::string &folder)
     return folder + ".names";
 }
 
+void LinkAll(const fs::path &from, const fs::path &to)
+{
+    std::error_code gone;
+    fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::create_hard_links, gone);
+}
+
+// A folder that was renamed takes along what is below it: here it waits until its new name is flushed.
+fs::path MovedFolder(const fs::path &folder)
+{
+    struct stat status;
+    return lstat(folder.c_str(), &status) != 0 || !S_ISDIR(status.st_mode)
+               ? fs::path()
+               : fs::path(watch.folder + ".moved") / std::to_string(status.st_ino);
+}
+
+void NoteMovedFolder(const std::string &from)
+{
+    std::error_code gone;
+    const fs::path moved = MovedFolder(from);
+    if (watch.folder.empty() || moved.empty() || !from.starts_with(watch.folder + "/"))
+        return;
+    const fs::path flushed = FlushedNames(watch.folder) + from.substr(watch.folder.size());
+    if (fs::exists(moved) || !fs::exists(flushed))
+        return;
+    fs::create_directories(moved.parent_path(), gone);
+    LinkAll(flushed, moved);
+}
+
 void NoteNames(const fs::path &folder, const fs::path &flushed, bool alsoBelow)
 {
     std::error_code gone; // a worker may be at work
@@ -55,7 +83,11 @@ void NoteNames(const fs::path &folder, const fs::path &flushed, bool alsoBelow)
             fs::create_hard_link(from, to, gone);
         else if (alsoBelow)
             NoteNames(from, to, true);
-        else
+        else if (const fs::path moved = MovedFolder(from); fs::exists(moved)) {
+            fs::remove_all(to, gone);
+            LinkAll(moved, to);
+            fs::remove_all(moved, gone);
+        } else
             fs::create_directory(to, from, gone);
     }
 }
@@ -121,7 +153,10 @@ int rename(const char *from, const char *to) noexcept
 {
     if (areWorkersSlow && gettid() != getpid())
         usleep(10000);
-    return Library(rename, "rename", from, to);
+    std::lock_guard guard(PowerCut::Lock());
+    Step();
+    NoteMovedFolder(from);
+    return reinterpret_cast<decltype(&rename)>(dlsym(RTLD_NEXT, "rename"))(from, to);
 }
 
 int unlink(const char *path) noexcept
@@ -175,7 +210,8 @@ PowerCut::~PowerCut()
     std::lock_guard guard(Lock());
     watch.folder.clear();
     fs::remove_all(folder + ".cut");
-    fs::remove_all(FlushedNames(folder));
+    for (const std::string &names : {FlushedNames(folder), folder + ".moved"})
+        fs::remove_all(names);
 }
 
 bool PowerCut::HasCome() const
@@ -207,7 +243,8 @@ std::vector<std::string> DisksOfEveryCut(const std::string &folder, const std::f
     guard.lock();
     Step();
     watch = {};
-    fs::remove_all(FlushedNames(folder));
+    for (const std::string &names : {FlushedNames(folder), folder + ".moved"})
+        fs::remove_all(names);
     return disks;
 }
 

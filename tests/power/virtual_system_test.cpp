@@ -199,6 +199,37 @@ TEST_P(ReplayedFile, IsThereWholeBehindAPowerCut)
 }
 INSTANTIATE_TEST_SUITE_P(ByStart, ReplayedFile, testing::Bool());
 
+// Another one has its name meanwhile. Their folders change places.
+TEST_F(VirtualSystems, TheStartThatBringsOneBackMayBeCutOff)
+{
+    ASSERT_EQ(SaveForNextStart(0, "none.cfg"), 0u);
+    CreateRedAndBlue();
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    const std::string all = Running();
+    const auto choose = [&](const char *file) {
+        User user(*this);
+        ASSERT_EQ(Ask(user.Session().SetStartup(file), MINUTE_MS).result, 0u);
+    };
+    choose("none.cfg");
+    Restart();
+    ASSERT_EQ(Create(5, "red"), 0u);
+    choose("all.cfg");
+    SwitchOff();
+    for (const std::string &disk : DisksOfDifferentStarts(folder, [&] {
+             Start();
+             EXPECT_TRUE(ComesToRun(RED));
+         })) {
+        SwitchOff();
+        PutDiskBack(disk, folder);
+        Start();
+        ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
+        EXPECT_EQ(Running(), all);
+        EXPECT_TRUE(std::filesystem::exists(Real("home/VS_red/red.cfg")));
+    }
+}
+
 TEST_F(VirtualSystems, TheTextOfAnArchiveIsTheFirstSystems)
 {
     CreateRedAndBlue();

@@ -282,11 +282,8 @@ void Boards::RollBack(System &system)
     EXPECT_TRUE(!IsActive() || !DoesRedRun() || ComesToRun(RED));
     if (hadRed && !HasRed())
         RedIsNew();
-    if (!hadRed && HasRed()) { // empty; but its files are there if only a start had none of it
-        red.Committed({});
-        red.next = NextFile(red);
-        red.hasHistory = false;
-    }
+    if (!hadRed && HasRed())
+        RedIsThereAnew();
     if (!result)
         Changed(system, Running(system));
 }
@@ -367,6 +364,47 @@ void Boards::DeleteOther(uint32_t vs, const std::string &name)
     EXPECT_EQ(Configure(0, {"undo vscontainer " + number}), 0u);
     Look();
     Changed(board, Running(board));
+}
+
+// An earlier one may wait. It comes back with the choice of a file from before, unless the new one has a file of its own.
+void Boards::CreateRed()
+{
+    if (trial || !IsActive() || HasRed() || HasNamesake() || seen.find("vscontainer 3 ") != std::string::npos)
+        return;
+    Commit(board, RED_IS + RUNS);
+    EXPECT_TRUE(ComesToRun(RED));
+    Look();
+    Changed(board, Running(board));
+    RedIsThereAnew();
+    for (const Text &text : Texts(board.files[board.next]))
+        if (text.contains(RED_IS + RUNS))
+            board.files[board.next].insert(With(text, "vssystem 3 name red"));
+}
+
+void Boards::RedIsThereAnew()
+{
+    if (!red.next.empty())
+        earlierRed = red;
+    RedIsNew();
+}
+
+void Boards::DeleteRed()
+{
+    if (trial || !IsActive() || !HasRed())
+        return;
+    EXPECT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
+    Look();
+    Changed(board, Running(board));
+    RedIsNew();
+    if (earlierRed)
+        EarlierRedIsBack();
+}
+
+void Boards::EarlierRedIsBack()
+{
+    const Texts promised = red.promised;
+    red = *std::exchange(earlierRed, std::nullopt);
+    red.promised = promised;
 }
 
 // Takes the number or the name of one whose files wait.
@@ -728,6 +766,10 @@ void Boards::Chosen(System &system, const std::string &file)
     red.promised.merge(Texts(red.files[red.next]));
     if (red.next.empty() || (isTold && !olderThanRed.contains(file)))
         red.promised.merge(Texts(red.files[InBoard(file)]));
+    if (earlierRed && red.next.empty()) {
+        red.promised = earlierRed->files[earlierRed->next];
+        red.promised.merge(Texts(earlierRed->files[InBoard(file)]));
+    }
 }
 
 void Boards::TakeBoardsChoiceBack()
@@ -770,6 +812,8 @@ std::string Boards::FolderOfRed() const
 {
     constexpr uint32_t NUMBERS = 0x1000000;
     const std::string name = "VS_red";
+    if (HasRed())
+        return "home/" + name;
     for (const fs::directory_entry &entry : fs::directory_iterator(Real("home"))) {
         const std::string folder = entry.path().filename();
         if (folder.starts_with(name + ".") && std::stoul(folder.substr(name.size() + 1)) % NUMBERS == RED)
@@ -869,6 +913,8 @@ void Boards::CheckStart()
     std::cout << board::ReportOfStart().text << std::endl;
     EXPECT_TRUE(!DoesRedRun() || ComesToRun(RED));
     Look();
+    if (earlierRed && HasRed() && red.next.empty() && !NextFile(red).empty())
+        EarlierRedIsBack();
     for (System *one : {&board, &red}) {
         const Text now = Running(*one);
         if (one->vs && HasRed() && !DoesRedRun()) { // it gets its promise when it is resumed
@@ -884,7 +930,7 @@ void Boards::CheckStart()
 void Boards::KeepDisks()
 {
     const auto Keep = [&](const std::string &from, uint32_t number) {
-        disks.push_back({folder + ".cut" + std::to_string(disks.size()), from, number, board, red});
+        disks.push_back({folder + ".cut" + std::to_string(disks.size()), from, number, board, red, earlierRed});
         CopyDisk(from, disks.back().copy);
     };
     Keep(folder, configuration.uiBoard);
@@ -911,7 +957,7 @@ void Boards::End()
         folder = disk.folder;
         configuration.uiBoard = disk.number;
         PutDiskBack(disk.copy, folder);
-        board = disk.board, red = disk.red;
+        board = disk.board, red = disk.red, earlierRed = disk.earlierRed;
         Start();
         CheckStart();
         ShutDown();

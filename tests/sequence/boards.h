@@ -39,6 +39,8 @@ public:
     void CreateBlue();
     void CommitInBlue();
     void DeleteOther(uint32_t vs, const std::string &name);
+    void CreateRed();
+    void DeleteRed();
     // Somebody takes the number of red, which the running configuration lacks, and gives the new one a startup file.
     void CreateOther(uint32_t vs, const std::string &name); // while red is not there
     void Try();                                             // a trial commit
@@ -89,6 +91,9 @@ protected:
     bool isOtherDisk = false; // likewise
     std::string nextInFill;   // the board may still save it, when it is chosen no more
     void RedIsNew();
+    std::optional<System> earlierRed; // waits while another one has its number and name
+    void RedIsThereAnew();
+    void EarlierRedIsBack();
 
 private:
     using WithVirtualSystems<BoardPair>::Configure;
@@ -113,6 +118,7 @@ private:
         std::string copy, folder;
         uint32_t number;
         System board, red;
+        std::optional<System> earlierRed;
     };
     void KeepDisks();
     std::vector<Disk> disks;

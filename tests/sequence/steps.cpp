@@ -50,6 +50,8 @@ const Step ONE_BOARD[] = {
     {"green.create", [](Boards &b) { b.CreateOther(3, "green"); }, "choose:foreign.cfg"},
     {"namesake.create", [](Boards &b) { b.CreateOther(NAMESAKE, "red"); }, "choose:foreign.cfg"},
     {"namesake.delete", [](Boards &b) { b.DeleteOther(NAMESAKE, "red"); }, "namesake.create"},
+    {"create:red", [](Boards &b) { b.CreateRed(); }, "choose:foreign.cfg"},
+    {"delete:red", [](Boards &b) { b.DeleteRed(); }},
     {"translate", [](Boards &b) { b.TranslateNext(); }},
     {"cut", [](Boards &b) { b.StartAnew(true); }},
     {"restart", [](Boards &b) { b.StartAnew(false); }},

@@ -161,6 +161,13 @@ TEST_F(VirtualPair, AStandbyHasBothCopiesOfAFileThatWaits)
     Fill();
     for (const char *area : {"run", "runbak"})
         EXPECT_TRUE(std::filesystem::exists(other.Folder() + "/qebv8/os/" + area + "/home/VS_red/red.cfg")) << area;
+
+    // Also while one without files of its own has the number.
+    KillStandby();
+    std::filesystem::remove_all(other.Folder());
+    ASSERT_EQ(Configure(0, {"vscontainer 3 name green state 1"}), 0u);
+    Fill();
+    EXPECT_TRUE(HasFileWith(other.Folder(), "red.cfg"));
 }
 
 TEST_F(VirtualPair, AMergedSectionIsInTheStandbysFileToo)

@@ -48,6 +48,14 @@ protected:
         ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
         ASSERT_EQ(SaveForNextStart(0, file), 0u);
     }
+    // For the next start. This file has none of them.
+    static constexpr char FOREIGN[] = "foreign.cfg";
+    void Choose(const char *file)
+    {
+        std::ofstream(Real(std::string("home/") + FOREIGN)) << "#\nport foreign\n#\n";
+        User user(*this);
+        Ask(user.Session().SetStartup(file), MINUTE_MS);
+    }
     void LoseDatabase()
     {
         SwitchOff();
@@ -161,11 +169,7 @@ TEST_F(VsRestore, TakesTheBackupCopyOfADamagedFile)
 TEST_F(VsRestore, ANewOneOfTheSameNumberAndNameKeepsItsOwnFile)
 {
     SaveAll("all.cfg");
-    std::ofstream(Real("home/foreign.cfg")) << "#\nport foreign\n#\n";
-    {
-        User user(*this);
-        Ask(user.Session().SetStartup("foreign.cfg"), MINUTE_MS);
-    }
+    Choose(FOREIGN);
     Restart();
     ASSERT_EQ(Create(RED, "green"), 0u);
     ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
@@ -182,20 +186,34 @@ TEST_F(VsRestore, KeepsAllItHasWhileAnotherOneHasItsName)
     constexpr uint32_t OTHER = 5;
     SaveAll("all.cfg");
     const std::string red = Running(RED);
-    std::ofstream(Real("home/foreign.cfg")) << "#\nport foreign\n#\n";
-    const auto choose = [&](const char *file) {
-        User user(*this);
-        Ask(user.Session().SetStartup(file), MINUTE_MS);
-    };
-    choose("foreign.cfg");
+    Choose(FOREIGN);
     Restart();
+    PLT_SetDiskFree(0); // the new one would get the old one's folder
+    EXPECT_NE(Create(OTHER, "red"), 0u);
+    PLT_SetDiskFree(UINT32_MAX);
     ASSERT_EQ(Create(OTHER, "red"), 0u);
     ASSERT_EQ(SaveForNextStart(OTHER, "red.cfg"), 0u);
     ASSERT_EQ(Configure(0, {"undo vscontainer 5"}), 0u);
-    choose("all.cfg");
+    Choose("all.cfg");
     Restart();
     ASSERT_TRUE(ComesToRun(RED));
     EXPECT_EQ(Running(RED), red);
+}
+
+// The board's file is older. What was committed behind the save is lost, and nothing else.
+TEST_F(VsRestore, AChoiceThatBringsItBackGivesWhatItHasSaved)
+{
+    SaveAll("all.cfg");
+    ASSERT_EQ(Configure(RED, {"vlan 3 3"}), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    const std::string saved = Running(RED);
+    ASSERT_EQ(Configure(RED, {"vlan 3 4"}), 0u);
+    for (const char *file : {FOREIGN, "all.cfg"}) {
+        Choose(file);
+        Restart();
+    }
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), saved);
 }
 
 // As on a board that has been given nothing but the archive. The files of "red_" begin like those of "red".

@@ -46,6 +46,7 @@
 #include "ha/smoothing/smoothing.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/verification.h"
+#include "platform/helpers/startup_profile.h"
 #include "platform/log/box.h"
 #include "platform/log/mass_log.h"
 #include "query/action.h"
@@ -191,6 +192,7 @@ uint32_t MendProfile(const Start &stStart)
 {
     if (PLT_MendProfile())
         CMF_Diag(stStart.uiCid, CFG_ERR_FILE_INVALIDATA, "The startup profile was damaged; its backup copy is taken.");
+    Report(CFG_EndMovesOfVs(stStart.pstLocal), "MovesOfVs"); // before any virtual system makes its folders
     return CFG_OK;
 }
 

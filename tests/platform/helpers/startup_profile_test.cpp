@@ -77,6 +77,8 @@ TEST_F(StartupProfile, WhoWaitsStepsAsideAndComesBackWithAllItHas)
     const std::string file = "home/VS_red/old.cfg", checkpoint = "data/lr/checkpoint/VS_red/1.mng";
     Put(file, "vlan 3 1\n");
     Put(checkpoint, "a change");
+    const std::string similar = "home/VS_red.16777219/its.cfg"; // that one is called so
+    Put(similar, "vlan 6 1\n");
     ASSERT_EQ(CFG_NewVsStartupKey(3, "red", nullptr), 0u);
     ASSERT_EQ(CFG_SetNextStartupFile(0, 3, "old.cfg", nullptr), 0u);
     ASSERT_EQ(CMF_ProtectFile(file.c_str()), 0u);
@@ -86,13 +88,13 @@ TEST_F(StartupProfile, WhoWaitsStepsAsideAndComesBackWithAllItHas)
     } others[] = {{5, "red"}, {3, "green"}};
     for (const auto &[number, name] : others) {
         SCOPED_TRACE(name);
-        ASSERT_EQ(CFG_MakeRoomForVs(number, name, nullptr), 0u);
+        ASSERT_EQ(CFG_MakeRoomForVs(number, name, PLT_VS_NEW, nullptr), 0u);
         ASSERT_EQ(CFG_NewVsStartupKey(number, name, nullptr), 0u);
         EXPECT_FALSE(std::filesystem::exists(Real(file)));
         EXPECT_FALSE(std::filesystem::exists(Real(checkpoint)));
         Put(file, "another one's");
 
-        ASSERT_EQ(CFG_MakeRoomForVs(3, "red", nullptr), 0u);
+        ASSERT_EQ(CFG_MakeRoomForVs(3, "red", PLT_VS_BACK, nullptr), 0u);
         EXPECT_EQ(Content(file), "vlan 3 1\n");
         EXPECT_EQ(Content(checkpoint), "a change");
         EXPECT_TRUE(PLT_IsFileProtected(Real(file).c_str()));
@@ -100,8 +102,9 @@ TEST_F(StartupProfile, WhoWaitsStepsAsideAndComesBackWithAllItHas)
         ASSERT_EQ(CFG_GetNextStartupFile(0, 3, next, nullptr), 0u);
         EXPECT_STREQ(next, "old.cfg");
     }
+    EXPECT_EQ(Content(similar), "vlan 6 1\n");
     // The power fails behind the first folder.
-    std::filesystem::rename(Real("home/VS_red"), Real("home/VS_red.16777219"));
+    std::filesystem::rename(Real("home/VS_red"), Real("home/VS_red." + std::string(20, '0') + "16777219"));
     ASSERT_EQ(CFG_EndMovesOfVs(nullptr), 0u);
     EXPECT_EQ(Content(file), "vlan 3 1\n");
 }
