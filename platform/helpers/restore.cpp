@@ -12,7 +12,9 @@
 #include "platform/log/log.h"
 #include "platform/model/version.h"
 #include "platform/result.h"
+#include "platform/system/archive.h"
 #include "platform/system/internal.h"
+#include "platform/system/startup.h"
 
 using helpers::Description;
 
@@ -44,6 +46,20 @@ bool HasNoted(const char *szDb, uint32_t crc)
     Description description;
     return crc && szDb && !ReadDescription(szDb, description) && !CMF_VerifyMimVersion(nullptr, szDb, nullptr, 0) &&
            NotedCrc(description) == crc;
+}
+
+// What a translation holds of a virtual system comes from the startup file that it had then.
+bool HasFilesOfVs(const char *szDb)
+{
+    Description description;
+    return !ReadDescription(szDb, description) && std::ranges::all_of(description.codes, [](const auto &entry) {
+        char file[plt::NAME_ROOM], path[plt::PATH_ROOM];
+        uint32_t crc = 0;
+        return entry.vs == 0 || entry.vs == helpers::FREE_ENTRY || entry.crc == 0 ||
+               (!CFG_GetVsNextStartupFile(entry.vs, file, nullptr) && *file &&
+                !CFG_MakeStartupFullPath(OwnLogicalSystem(), entry.vs, file, path, nullptr) &&
+                !CFG_CalculateFileCRCCode(path, &crc, nullptr) && crc == entry.crc);
+    });
 }
 
 bool IsOutdated(const char *szDb)
@@ -122,6 +138,8 @@ bool PLT_IsDbSavedAlone(const char *szDb)
 bool CFG_CanUsedbStartup(uint32_t, uint32_t, const char *szStartup, const char *szDb, uint32_t, uint32_t,
                          uint32_t uiTrans, CFG_LOCAL_DATA *)
 {
+    if (uiTrans && !HasFilesOfVs(szDb))
+        return false;
     if (PLT_DbFits(szStartup, szDb))
         return !IsOutdated(szDb);
     // A translator has seen only the text of an archive.

@@ -29,6 +29,7 @@
 #include "session/lock/system_lock.h"
 #include "session/new_session.h"
 #include "vs/description.h"
+#include "vs/held_file.h"
 #include "vs/home_folder.h"
 #include "vs/life_cycle.h"
 #include "vs/system_start.h"
@@ -204,6 +205,7 @@ uint32_t CFG_ProcAppDbReadyNotify(CFG_LOCAL_DATA *pstLocal)
         if (stClass.uiClassId == CFG_CLASS_VS_CONTAINER)
             bAllVs = KnowsAllVs(uiDbId, uiRet, *pstVrCb);
     }
+    pstLocal->isCfg2dbRestore = 0; // from now on they have more than was translated
     Report(CFG_RestoreDataOnAppDbReadyNtf_HOOK(uiDbId, pstLocal), "RestoreHook");
     CFG_VsHomeDirCreateForAllVs(pstLocal);
     NoteWaitingFilesOfStart(pstLocal);
@@ -305,17 +307,9 @@ bool StandsStillInTakeOver(uint32_t uiLrID, uint32_t uiVrID, const CFG_LOCAL_DAT
 
 uint32_t CFG_VsCfg2DBPrepareRestoreAfterLsStart(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->isCfg2dbRestore != 1)
-        return CFG_OK;
-    char szNext[128] = "";
-    if (uint32_t uiRet = CFG_GetNextStartupFile(pstVs->uiLsId, 0, szNext, pstLocal))
-        return Fail(uiRet, "GetNextStartup");
-    if (CFG_IsDbFile(szNext, pstLocal))
-        return CFG_OK;
-    uint32_t uiCrc = 0;
-    if (uint32_t uiRet = DEP_VsConfigCRCCodeGet(pstVs->uiLsId, pstVs->uiVsId, &uiCrc))
-        return Fail(uiRet, "ConfigCRCCode");
-    return uiCrc ? CFG_OK : CFG_UpdateNextStartupFile(pstVs->uiLsId, pstVs->uiVsId, "", pstLocal);
+    if (pstLocal->isCfg2dbRestore)
+        ForgetHeldFile(pstVs->uiVsId); // it is compared with the database, and replayed if that has another one
+    return CFG_OK;
 }
 
 uint32_t CFG_VsRestoreAfterLsStartByDat(uint32_t uiLrID, CFG_LOCAL_DATA *pstLocal)

@@ -192,7 +192,7 @@ void HeldFilesFollowChoice(uint32_t uiBase, uint32_t uiCode, CFG_LOCAL_DATA *pst
 void ForgetChoiceOfBoard(uint32_t uiVrID)
 {
     if (Held stHeld; Load(uiVrID, stHeld) && stHeld.enHow == HeldFile::NOT_IN_CHOSEN)
-        Store(uiVrID, {.enHow = HeldFile::NO, .uiBirth = stHeld.uiBirth});
+        ForgetHeldFile(uiVrID);
 }
 
 void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
@@ -206,6 +206,12 @@ void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
         }
         RenumberRecords(stVrCb.uiVrID, uiFlowId, pstLocal);
     }
+}
+
+void ForgetHeldFile(uint32_t uiVrID)
+{
+    if (const HeldFileNote stNote = ReadHeldFileNote(uiVrID); *stNote.szText)
+        Store(uiVrID, {.uiBirth = BirthIn(stNote)});
 }
 
 void NoteBirthOfVs(uint32_t uiVrID)

@@ -35,6 +35,8 @@ void HeldFilesFollowChoice(uint32_t uiBase, uint32_t uiCode, CFG_LOCAL_DATA *pst
 void ForgetChoiceOfBoard(uint32_t uiVrID);
 // The flow identifiers begin anew with this one: what the running database holds, it has held since then.
 void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
+// The running database is a translation. It holds at most a file of that time, whatever was noted since.
+void ForgetHeldFile(uint32_t uiVrID);
 // A new virtual system has no file yet. Its note tells it from another one of the same number and name.
 void NoteBirthOfVs(uint32_t uiVrID);
 // The note as it stands in the profile, for the standby: its start decides by it as the active board's would.

@@ -5,6 +5,7 @@
 #include "file/configuration_file.h"
 #include "file/leftover.h"
 #include "file/operation/operation_file.h"
+#include "file/startup/integrity.h"
 #include "file/startup/restore_startup.h"
 #include "file/startup/startup_copy.h"
 #include "file/startup/startup_file.h"
@@ -93,6 +94,10 @@ uint32_t EndWithSameFile(CFG_VR_CTRL_CB &stVrCb, const char *szFile, CFG_LOCAL_D
     stVrCb.stRecover.ucResult = CFG_RECOVER_OK;
     CFG_VsSaveRestoreCkp(&stVrCb, pstLocal);
     CFG_JudgeAndReportAlarmForRestoreFailed(uiLrID, uiVrID, pstLocal);
+    if (pstLocal->isCfg2dbRestore) { // as at the end of a replay
+        NoteHeldFile(uiVrID, HeldFile::AS_IT_IS, pstLocal);
+        CFG_CheckCfgHmac4RestoreVs(uiVrID, stVrCb.stRecover.ucType, stVrCb.VsMMBFirstStartupFile, szFile, pstLocal);
+    }
     return CFG_ConfigRestorePolicyExec(uiLrID, uiVrID, stVrCb.stRecover.ucResult, pstLocal);
 }
 

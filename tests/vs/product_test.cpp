@@ -297,7 +297,6 @@ TEST_F(VirtualSystems, ComeWithATranslatedDatabase)
     ASSERT_EQ(CFG_SetNextStartupFile(0, 0, "all.cfg", Local()), 0u);
     RestartFromText();
     EXPECT_EQ(CFG_GetLrCtrlCB(0, 0, Local())->uiRestoreType, CFG_RESTORE_FROM_CFG2DB);
-    EXPECT_EQ(Local()->isCfg2dbRestore, 1u);
     ASSERT_TRUE(ComesToRun(RED) && ComesToRun(BLUE));
     EXPECT_EQ(Running(), before);
 }

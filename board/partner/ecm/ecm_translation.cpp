@@ -23,6 +23,13 @@ bool StatusSays(const std::string &path, const char *keyword, const char *value)
     return !ReadTextFile(path, text) && text.find(std::string(keyword) + value) != text.npos;
 }
 
+// Only the text can tell them at a start, and try them again.
+bool HasRefusedCommands(const std::string &status)
+{
+    const size_t at = status.find(CFG_TRANS_FAILED_NUM);
+    return at != status.npos && atoi(status.c_str() + at + strlen(CFG_TRANS_FAILED_NUM)) != 0;
+}
+
 uint32_t Fetch()
 {
     const std::string status = std::string("/lr/") + CFG_TRANS_STATUS_FILE;
@@ -31,7 +38,7 @@ uint32_t Fetch()
     std::string text;
     if (StatusSays(ours + status, CFG_TRANS_STAGE, "abort") || ReadTextFile(theirs + status, text))
         return CFG_OK; // it was given up, or has not begun
-    if (text.find(std::string(CFG_TRANS_RESULT) + "success") != text.npos)
+    if (text.find(std::string(CFG_TRANS_RESULT) + "success") != text.npos && !HasRefusedCommands(text))
         if (uint32_t result = PLT_CopyOver((theirs + target).c_str(), (ours + target).c_str()))
             return result;
     return PLT_WriteOver(text, (ours + status).c_str());

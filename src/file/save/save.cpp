@@ -376,8 +376,8 @@ uint32_t CFG_InitSaveContext4DettachVs(CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA
         CFG_SAVE_VS &stVs = vs.get()[uiNum];
         if (NameVsFiles(stVrCb, pstSave->szTmpDir, stVs, pstLocal))
             return CFG_ERR_SAVE_FAILED; // a "save all" without one of them would be no success
-        if (DMF_IsCfgTransMode())
-            Report(CFG_CopyVsFileForCfg2db(&stVs, pstLocal), "CopyCfgFile");
+        if (DMF_IsCfgTransMode() && Report(CFG_CopyVsFileForCfg2db(&stVs, pstLocal), "CopyCfgFile"))
+            continue; // it has none
         ++uiNum;
     }
     pstSave->uiVsNum = uiNum;

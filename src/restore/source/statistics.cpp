@@ -83,7 +83,8 @@ bool FellBackToText(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
 bool IsFromDatabase(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_VR_CTRL_CB *pstVrCb = uiVrID == 0 ? CFG_GetRealVrCtrlCB(uiLrID, 0, pstLocal) : nullptr;
-    return pstVrCb && pstVrCb->uiRestoreType == CFG_RESTORE_FROM_RELDB;
+    return pstVrCb &&
+           (pstVrCb->uiRestoreType == CFG_RESTORE_FROM_RELDB || pstVrCb->uiRestoreType == CFG_RESTORE_FROM_CFG2DB);
 }
 
 // The last replay of the text that the database belongs to was refused some lines, and they are still in it.

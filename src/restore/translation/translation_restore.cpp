@@ -6,6 +6,7 @@
 
 #include "file/configuration_file.h"
 #include "file/save/save.h"
+#include "file/startup/integrity.h"
 #include "file/temporary_folder.h"
 #include "frame/failure.h"
 #include "frame/folder.h"
@@ -67,6 +68,7 @@ uint32_t CFG_RestoreVRDBFromCFG2DB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstL
                                                   stCtx.szRdbName, stCtx.usStartupType, pstLocal))
         return SetFailed(stCtx, uiRet, "CFG2DB", stCtx.szNextPath);
     SetRestored(stCtx, szDatabase, pstLocal);
+    CFG_CheckCfgHmac4Restore(stCtx.uiVrID, stCtx.szNextPath, stCtx.szStartupFile, pstLocal);
     pstLocal->isCfg2dbRestore = 1;
     return CFG_OK;
 }
