@@ -938,6 +938,38 @@ void Boards::KeepDisks()
         Keep(other.Folder(), other.number);
 }
 
+void Boards::StartFrom(const Disk &disk)
+{
+    folder = disk.folder;
+    configuration.uiBoard = disk.number;
+    PutDiskBack(disk.copy, folder);
+    board = disk.board, red = disk.red, earlierRed = disk.earlierRed;
+}
+
+// The text of a startup file gives what its translation gives.
+void Boards::StartWithAndWithoutTranslation(const Disk &disk)
+{
+    constexpr char TRANSLATION[] = "/qebv8/os/run/data/app/cfgTransTarget.dat";
+    Disk text = disk;
+    text.copy += ".text";
+    const bool isTranslated = fs::exists(disk.copy + TRANSLATION);
+    if (isTranslated)
+        CopyDisk(disk.copy, text.copy);
+    StartFrom(disk);
+    Start();
+    CheckStart();
+    ShutDown();
+    if (!isTranslated)
+        return;
+    const Text ofBoard = board.running, ofRed = red.running;
+    StartFrom(text);
+    fs::remove(folder + TRANSLATION);
+    Start();
+    CheckStart();
+    ShutDown();
+    EXPECT_EQ(Difference(board.running, ofBoard) + Difference(red.running, ofRed), "") << "by the translation";
+}
+
 void Boards::End()
 {
     KeepDisks();
@@ -954,12 +986,6 @@ void Boards::End()
     ShutDown();
     for (const Disk &disk : disks) {
         std::cout << "-- board " << disk.number << " starts" << std::endl;
-        folder = disk.folder;
-        configuration.uiBoard = disk.number;
-        PutDiskBack(disk.copy, folder);
-        board = disk.board, red = disk.red, earlierRed = disk.earlierRed;
-        Start();
-        CheckStart();
-        ShutDown();
+        StartWithAndWithoutTranslation(disk);
     }
 }

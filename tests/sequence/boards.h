@@ -121,6 +121,8 @@ private:
         std::optional<System> earlierRed;
     };
     void KeepDisks();
+    void StartFrom(const Disk &disk);
+    void StartWithAndWithoutTranslation(const Disk &disk);
     std::vector<Disk> disks;
 
     std::string FolderOfRed() const;
