@@ -46,7 +46,7 @@ std::string Read(uint32_t vs, const char *key)
 
 uint32_t Write(uint32_t vs, const char *key, const std::string &value)
 {
-    if (value.size() >= plt::NAME_ROOM || value.find('"') != value.npos)
+    if (value.size() >= plt::NAME_ROOM)
         return PLT_ERR_ARGUMENT;
     return CFG_WriteProfileString(PROFILE, plt::VsSection(vs).c_str(), key, ('"' + value + '"').c_str());
 }
@@ -67,6 +67,15 @@ uint32_t MoveFolders(const std::string &from, const std::string &to)
     for (const std::string &place : PlacesOfVsFolders())
         if (uint32_t ret = plt::MoveFolder(place + from, place + to))
             return ret;
+    return PLT_OK;
+}
+
+uint32_t DeleteFolders(const std::string &name)
+{
+    for (const std::string &place : PlacesOfVsFolders())
+        if (const std::string folder = place + name; plt::IsFolder(folder))
+            if (uint32_t ret = CMF_DeleteDir(folder.c_str()))
+                return ret;
     return PLT_OK;
 }
 
@@ -313,7 +322,9 @@ uint32_t CFG_MakeRoomForVs(uint32_t uiVsId, const char *szVsName, PLT_VS_BEGIN e
     for (const auto &[vs, name] : inTheWay)
         if (uint32_t ret = SetAside(vs, name))
             return ret;
-    return earlier && enBegin != PLT_VS_NEW ? TakeBack(earlier, szVsName) : PLT_OK;
+    if (enBegin != PLT_VS_NEW)
+        return earlier ? TakeBack(earlier, szVsName) : PLT_OK;
+    return *szVsName ? DeleteFolders(plt::VsFolder(uiVsId, szVsName)) : PLT_OK; // of one whose deletion was cut off
 }
 
 uint32_t CFG_EndMovesOfVs(CFG_LOCAL_DATA *)

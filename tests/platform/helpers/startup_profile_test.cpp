@@ -74,18 +74,18 @@ TEST_F(StartupProfile, SectionsComeAndGoWithVirtualSystems)
 // Another one takes the number or the name of a virtual system that waits for its choice.
 TEST_F(StartupProfile, WhoWaitsStepsAsideAndComesBackWithAllItHas)
 {
-    const std::string file = "home/VS_red/old.cfg", checkpoint = "data/lr/checkpoint/VS_red/1.mng";
+    const std::string file = "home/VS_re\"d/old.cfg", checkpoint = "data/lr/checkpoint/VS_re\"d/1.mng";
     Put(file, "vlan 3 1\n");
     Put(checkpoint, "a change");
-    const std::string similar = "home/VS_red.16777219/its.cfg"; // that one is called so
+    const std::string similar = "home/VS_re\"d.16777219/its.cfg"; // that one is called so
     Put(similar, "vlan 6 1\n");
-    ASSERT_EQ(CFG_NewVsStartupKey(3, "red", nullptr), 0u);
+    ASSERT_EQ(CFG_NewVsStartupKey(3, "re\"d", nullptr), 0u);
     ASSERT_EQ(CFG_SetNextStartupFile(0, 3, "old.cfg", nullptr), 0u);
     ASSERT_EQ(CMF_ProtectFile(file.c_str()), 0u);
     const struct {
         uint32_t number;
         const char *name;
-    } others[] = {{5, "red"}, {3, "green"}};
+    } others[] = {{5, "re\"d"}, {3, "green"}};
     for (const auto &[number, name] : others) {
         SCOPED_TRACE(name);
         ASSERT_EQ(CFG_MakeRoomForVs(number, name, PLT_VS_NEW, nullptr), 0u);
@@ -94,7 +94,7 @@ TEST_F(StartupProfile, WhoWaitsStepsAsideAndComesBackWithAllItHas)
         EXPECT_FALSE(std::filesystem::exists(Real(checkpoint)));
         Put(file, "another one's");
 
-        ASSERT_EQ(CFG_MakeRoomForVs(3, "red", PLT_VS_BACK, nullptr), 0u);
+        ASSERT_EQ(CFG_MakeRoomForVs(3, "re\"d", PLT_VS_BACK, nullptr), 0u);
         EXPECT_EQ(Content(file), "vlan 3 1\n");
         EXPECT_EQ(Content(checkpoint), "a change");
         EXPECT_TRUE(PLT_IsFileProtected(Real(file).c_str()));
@@ -103,10 +103,15 @@ TEST_F(StartupProfile, WhoWaitsStepsAsideAndComesBackWithAllItHas)
         EXPECT_STREQ(next, "old.cfg");
     }
     EXPECT_EQ(Content(similar), "vlan 6 1\n");
+    ASSERT_EQ(CFG_DeleteVsStartupKey(3, nullptr), 0u); // the power fails behind that, and somebody makes a new one
+    ASSERT_EQ(CFG_MakeRoomForVs(3, "re\"d", PLT_VS_NEW, nullptr), 0u);
+    EXPECT_FALSE(std::filesystem::exists(Real(file)));
+    ASSERT_EQ(CFG_NewVsStartupKey(3, "re\"d", nullptr), 0u);
+    Put(file, "its own");
     // The power fails behind the first folder.
-    std::filesystem::rename(Real("home/VS_red"), Real("home/VS_red." + std::string(20, '0') + "16777219"));
+    std::filesystem::rename(Real("home/VS_re\"d"), Real("home/VS_re\"d." + std::string(19, '0') + "16777219"));
     ASSERT_EQ(CFG_EndMovesOfVs(nullptr), 0u);
-    EXPECT_EQ(Content(file), "vlan 3 1\n");
+    EXPECT_EQ(Content(file), "its own");
 }
 
 TEST_F(StartupProfile, KnowsVirtualSystemsOfAMode)
