@@ -17,7 +17,7 @@ namespace
 
 constexpr char PROFILE[] = "data/qebfile.ini", VS_PREFIX[] = "VS_";
 constexpr char KEY_NOW[] = "now startup mode", KEY_POLICY[] = "startup policy", KEY_VS_NAME[] = "vs name",
-               KEY_NEXT[] = "next startup file", KEY_CRC[] = "startup file crc";
+               KEY_CRC[] = "startup file crc";
 constexpr char DEFAULT_NAME[] = "qebcfg.zip";
 constexpr uint32_t DETACHED = 1;
 constexpr uint32_t CURRENT_FILE = 0x80000005; // of the product's items
@@ -292,38 +292,24 @@ uint32_t CFG_GetNextVsStartupKey(uint32_t uiVsId, uint32_t *puiNextVsId, CFG_LOC
     return PLT_OK;
 }
 
-uint32_t CFG_MakeRoomForVs(uint32_t uiVsId, const char *szVsName, PLT_VS_BEGIN enBegin, CFG_LOCAL_DATA *)
+uint32_t CFG_MakeRoomForVs(uint32_t uiVsId, const char *szVsName, uint32_t uiWaits, CFG_LOCAL_DATA *)
 {
     if (!szVsName)
         return PLT_ERR_NULL;
     plt::IniFile profile;
     profile.Load(plt::RealPath(PROFILE)); // without one nobody waits
-    const auto HasFile = [&](uint32_t vs) {
-        const std::string *file = profile.Get(plt::VsSection(vs), KEY_NEXT);
-        return file && !file->empty();
-    };
-    std::vector<std::pair<uint32_t, std::string>> inTheWay;
-    bool isThere = false;
-    uint32_t earlier = 0;
+    const std::string *own = profile.Get(plt::VsSection(uiVsId), KEY_VS_NAME);
+    if (uiWaits == uiVsId && own && *own == szVsName)
+        return PLT_OK;
     for (const std::string &section : profile.Sections()) {
         const std::string *name = profile.Get(section, KEY_VS_NAME);
         const uint32_t vs = VsOf(section).value_or(0);
-        if (!vs || !name || name->empty())
-            continue;
-        if (vs < PLT_VS_ASIDE && (vs == uiVsId || *name == szVsName))
-            inTheWay.emplace_back(vs, *name);
-        isThere |= vs == uiVsId && *name == szVsName;
-        if (vs > PLT_VS_ASIDE && vs % PLT_VS_ASIDE == uiVsId && *name == szVsName && (!earlier || HasFile(vs)))
-            earlier = vs;
+        if (vs && vs < PLT_VS_ASIDE && name && !name->empty() && (vs == uiVsId || *name == szVsName))
+            if (uint32_t ret = SetAside(vs, *name))
+                return ret;
     }
-    const bool isEarlier = enBegin == PLT_VS_BACK_EARLIER && earlier && HasFile(earlier) && !HasFile(uiVsId);
-    if (isThere && enBegin != PLT_VS_NEW && !isEarlier)
-        return PLT_OK;
-    for (const auto &[vs, name] : inTheWay)
-        if (uint32_t ret = SetAside(vs, name))
-            return ret;
-    if (enBegin != PLT_VS_NEW)
-        return earlier ? TakeBack(earlier, szVsName) : PLT_OK;
+    if (uiWaits)
+        return uiWaits == uiVsId ? PLT_OK : TakeBack(uiWaits, szVsName);
     return *szVsName ? DeleteFolders(plt::VsFolder(uiVsId, szVsName)) : PLT_OK; // of one whose deletion was cut off
 }
 

@@ -66,14 +66,10 @@ uint32_t CFG_NewVsStartupKey(uint32_t uiVsId, const char *szVsName, CFG_LOCAL_DA
 uint32_t CFG_GetVsStartupName(uint32_t uiVsId, char *szVsName, uint32_t uiSize, CFG_LOCAL_DATA *pstLocal);
 // The first virtual system behind that one that has a section; PLT_ERR_NOT_FOUND: there is none.
 uint32_t CFG_GetNextVsStartupKey(uint32_t uiVsId, uint32_t *puiNextVsId, CFG_LOCAL_DATA *pstLocal);
-enum PLT_VS_BEGIN : uint32_t {
-    PLT_VS_NEW,          // it has nothing of an earlier one, even of its number and name
-    PLT_VS_BACK,         // it has what is kept for its number and name
-    PLT_VS_BACK_EARLIER, // likewise; but if that one has no startup file, and an earlier one has, it is the earlier one
-};
 // Before the section is made. One that waits for its choice may have the number or the name. It steps aside: its section
-// and the folders of its files and checkpoints get another number.
-uint32_t CFG_MakeRoomForVs(uint32_t uiVsId, const char *szVsName, PLT_VS_BEGIN enBegin, CFG_LOCAL_DATA *pstLocal);
+// and the folders of its files and checkpoints get another number. uiWaits is the number of the section that is to be the
+// virtual system's: one that has stepped aside, or its own, if there is one; 0: it is new, and has nothing of an earlier one.
+uint32_t CFG_MakeRoomForVs(uint32_t uiVsId, const char *szVsName, uint32_t uiWaits, CFG_LOCAL_DATA *pstLocal);
 // A power cut in the midst of that leaves folders for which there is no section. They go back.
 uint32_t CFG_EndMovesOfVs(CFG_LOCAL_DATA *pstLocal);
 // Removes the section, if there is one. Never that of the whole board: PLT_ERR_ARGUMENT.

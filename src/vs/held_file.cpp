@@ -1,5 +1,6 @@
 #include "vs/held_file.h"
 
+#include <cinttypes>
 #include <string>
 
 #include "file/configuration_file.h"
@@ -28,7 +29,7 @@ struct Held {
     // again after an upgrade or a start from an older file.
     uint32_t uiSince = 0;
     HeldFile enHow = HeldFile::NO;
-    uint32_t uiBirth = 0; // tells the virtual system from others of its number and name; 0: it is not known
+    uint64_t ullBirth = 0; // tells the virtual system from others of its number and name; 0: it is not known
 };
 
 // It goes with the virtual system.
@@ -41,7 +42,7 @@ std::string SectionOf(uint32_t uiVrID)
 bool Parse(const HeldFileNote &stText, Held &stHeld)
 {
     uint32_t uiHow = 0;
-    if (sscanf(stText.szText, "%x %u %u %u", &stHeld.uiCrc, &stHeld.uiSince, &uiHow, &stHeld.uiBirth) < 3)
+    if (sscanf(stText.szText, "%x %u %u %" SCNu64, &stHeld.uiCrc, &stHeld.uiSince, &uiHow, &stHeld.ullBirth) < 3)
         return false;
     stHeld.enHow = static_cast<HeldFile>(uiHow);
     return true;
@@ -55,15 +56,15 @@ bool Load(uint32_t uiVrID, Held &stHeld)
 void Store(uint32_t uiVrID, const Held &stHeld)
 {
     HeldFileNote stText;
-    snprintf(stText.szText, sizeof(stText.szText), "%08x %u %u %u", stHeld.uiCrc, stHeld.uiSince,
-             static_cast<uint32_t>(stHeld.enHow), stHeld.uiBirth);
+    snprintf(stText.szText, sizeof(stText.szText), "%08x %u %u %" PRIu64, stHeld.uiCrc, stHeld.uiSince,
+             static_cast<uint32_t>(stHeld.enHow), stHeld.ullBirth);
     TakeHeldFileNote(uiVrID, stText);
 }
 
-uint32_t BirthIn(const HeldFileNote &stText)
+uint64_t BirthIn(const HeldFileNote &stText)
 {
     Held stHeld;
-    return Parse(stText, stHeld) ? stHeld.uiBirth : 0;
+    return Parse(stText, stHeld) ? stHeld.ullBirth : 0;
 }
 
 // The file's check sum, and the running database's flow identifier.
@@ -108,7 +109,7 @@ bool IsBehindChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 void Write(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
     if (Held stNow{.enHow = enHow}; ReadPresent(uiVrID, nullptr, stNow, pstLocal)) {
-        stNow.uiBirth = BirthIn(ReadHeldFileNote(uiVrID));
+        stNow.ullBirth = BirthIn(ReadHeldFileNote(uiVrID));
         Store(uiVrID, stNow);
     }
 }
@@ -211,18 +212,23 @@ void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 void ForgetHeldFile(uint32_t uiVrID)
 {
     if (const HeldFileNote stNote = ReadHeldFileNote(uiVrID); *stNote.szText)
-        Store(uiVrID, {.uiBirth = BirthIn(stNote)});
+        Store(uiVrID, {.ullBirth = BirthIn(stNote)});
 }
 
 void NoteBirthOfVs(uint32_t uiVrID)
 {
-    Store(uiVrID, {.enHow = HeldFile::NO, .uiBirth = static_cast<uint32_t>(PLT_WallMs()) | 1}); // 0: it is not known
+    Store(uiVrID, {.enHow = HeldFile::NO, .ullBirth = PLT_WallMs()});
 }
 
 bool IsOfOtherVs(const HeldFileNote &stNote, uint32_t uiVrID)
 {
-    const uint32_t uiBirth = BirthIn(stNote), uiOwn = BirthIn(ReadHeldFileNote(uiVrID));
-    return uiBirth && uiOwn && uiBirth != uiOwn;
+    const uint64_t ullBirth = BirthIn(stNote), ullOwn = BirthIn(ReadHeldFileNote(uiVrID));
+    return ullBirth && ullOwn && ullBirth != ullOwn;
+}
+
+uint64_t BirthOfVs(uint32_t uiVrID)
+{
+    return BirthIn(ReadHeldFileNote(uiVrID));
 }
 
 HeldFileNote ReadHeldFileNote(uint32_t uiVrID)

@@ -39,6 +39,7 @@ void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal);
 void ForgetHeldFile(uint32_t uiVrID);
 // A new virtual system has no file yet. Its note tells it from another one of the same number and name.
 void NoteBirthOfVs(uint32_t uiVrID);
+uint64_t BirthOfVs(uint32_t uiVrID); // as PLT_WallMs; 0: it is not known
 // The note as it stands in the profile, for the standby: its start decides by it as the active board's would.
 struct HeldFileNote {
     char szText[40]; // empty: there is none

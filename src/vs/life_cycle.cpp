@@ -132,8 +132,8 @@ uint32_t MakeRoom(const CMF_VS_CONTAINER &stVs, uint32_t uiEvt, CFG_LOCAL_DATA *
         return uiRet;
     const std::string name(stVs.acName, bOwnFiles ? strnlen(stVs.acName, sizeof(stVs.acName) - 1) : 0);
     const bool bActive = IsActiveBoard(pstLocal), bNew = uiEvt == CFG_VS_EVT_CONFIG;
-    const PLT_VS_BEGIN enBack = bActive && DoFilesWait(pstLocal) ? PLT_VS_BACK_EARLIER : PLT_VS_BACK;
-    const uint32_t uiRet = CFG_MakeRoomForVs(stVs.uiVsId, name.c_str(), bNew ? PLT_VS_NEW : enBack, pstLocal);
+    const uint32_t uiWaits = bNew ? 0 : FindWaitingVs(stVs.uiVsId, name, pstLocal);
+    const uint32_t uiRet = CFG_MakeRoomForVs(stVs.uiVsId, name.c_str(), uiWaits, pstLocal);
     if (bActive && bNew) // it would share the files of another one
         return uiRet;
     Attempt(uiRet);

@@ -1,13 +1,17 @@
 #include "vs/waiting_files.h"
 
 #include <algorithm>
+#include <optional>
 #include <string>
+#include <tuple>
 
 #include "checkpoint/file_name.h"
 #include "file/configuration_file.h"
+#include "file/extra_info.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "platform/helpers/startup_profile.h"
+#include "platform/system/clock.h"
 #include "platform/system/startup.h"
 #include "restore/class_restore.h"
 #include "restore/dcn.h"
@@ -21,11 +25,20 @@ namespace
 
 constexpr char KEY[] = "files of others wait";
 
-bool DidWait()
+enum class Wait : char { NO = '0', YES = '1', OTHER_START = '2' }; // 2: one from another configuration has not ended
+
+Wait ReadWait()
 {
     char szWait[8] = "";
     CFG_GetValueFromProfile(CFG_FILE_PROFILE, PLT_STARTUP_SECTION, KEY, szWait, sizeof(szWait));
-    return *szWait == '1';
+    return *szWait == '1' || *szWait == '2' ? static_cast<Wait>(*szWait) : Wait::NO;
+}
+
+void WriteWait(Wait enWait)
+{
+    const char szWait[] = {'"', static_cast<char>(enWait), '"', '\0'};
+    if (enWait != ReadWait())
+        Report(CFG_WriteProfileString(CFG_FILE_PROFILE, PLT_STARTUP_SECTION, KEY, szWait), "WaitingFiles");
 }
 
 std::string NameOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
@@ -42,6 +55,24 @@ std::vector<uint32_t> SectionsOfOthers(CFG_LOCAL_DATA *pstLocal)
         if (!CFG_GetRealVrCtrlCB(pstLocal->uiLrID, uiVrID, pstLocal) && !NameOf(uiVrID, pstLocal).empty())
             all.push_back(uiVrID);
     return all;
+}
+
+bool HasStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    char szFile[CFG_FILE_NAME_LEN] = "";
+    return CFG_GetVsNextStartupFile(uiVrID, szFile, pstLocal) == CFG_OK && *szFile;
+}
+
+// When the board's next startup file was saved; 0: it does not say so.
+uint64_t TimeOfStartupFile(CFG_LOCAL_DATA *pstLocal)
+{
+    char szPath[CFG_PATH_LEN] = "";
+    CFG_EXTRA_INFO stInfo;
+    uint64_t ullSaved = 0;
+    const bool bKnown = CFG_NextStartUpFile_GetFullPath(pstLocal->uiLrID, 0, szPath, pstLocal) == CFG_OK && *szPath &&
+                        CFG_GetExtraInfoFromConfigurationFile(szPath, &stInfo, pstLocal) == CFG_OK &&
+                        stInfo.stSave.usYear && KEL_SystimeMsSince1970(&stInfo.stSave, &ullSaved) == PLT_OK;
+    return bKnown ? ullSaved : 0;
 }
 
 } // namespace
@@ -65,18 +96,26 @@ bool DoFilesWait(const CFG_LOCAL_DATA *pstLocal)
     return pstLocal->stRestore.usStartupType & CFG_STARTUP_TYPE_OTHER;
 }
 
+void BeginStart(bool bOther, CFG_LOCAL_DATA *pstLocal)
+{
+    const Wait enWait = ReadWait();
+    if (!bOther && enWait != Wait::OTHER_START)
+        return;
+    pstLocal->stRestore.usStartupType |= CFG_STARTUP_TYPE_OTHER;
+    if (enWait != Wait::NO || !SectionsOfOthers(pstLocal).empty()) // none of them is there yet
+        WriteWait(Wait::OTHER_START);
+}
+
 void NoteWaitingFiles(bool bWait, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t &usType = pstLocal->stRestore.usStartupType;
     usType = static_cast<uint16_t>((usType & ~CFG_STARTUP_TYPE_OTHER) | (bWait ? CFG_STARTUP_TYPE_OTHER : 0));
-    if (bWait != DidWait())
-        Report(CFG_WriteProfileString(CFG_FILE_PROFILE, PLT_STARTUP_SECTION, KEY, bWait ? "\"1\"" : "\"0\""),
-               "WaitingFiles");
+    WriteWait(bWait ? Wait::YES : Wait::NO);
 }
 
 void NoteWaitingFilesOfStart(CFG_LOCAL_DATA *pstLocal)
 {
-    NoteWaitingFiles((DoFilesWait(pstLocal) || DidWait()) &&
+    NoteWaitingFiles((DoFilesWait(pstLocal) || ReadWait() != Wait::NO) &&
                          (HasFoldersOfOtherVs(pstLocal) || !SectionsOfOthers(pstLocal).empty()),
                      pstLocal);
     if (IsActiveBoard(pstLocal) && pstLocal->DcnStartupMode != CFG_DCN_PROTECT)
@@ -87,6 +126,25 @@ void NoteWaitingFilesOfStart(CFG_LOCAL_DATA *pstLocal)
 std::vector<uint32_t> ListWaitingVs(CFG_LOCAL_DATA *pstLocal)
 {
     return MayForgetOtherVs(pstLocal) ? std::vector<uint32_t>{} : SectionsOfOthers(pstLocal);
+}
+
+uint32_t FindWaitingVs(uint32_t uiVrID, const std::string &name, CFG_LOCAL_DATA *pstLocal)
+{
+    const bool bOther = IsActiveBoard(pstLocal) && DoFilesWait(pstLocal);
+    if (!bOther && NameOf(uiVrID, pstLocal) == name)
+        return uiVrID;
+    const uint64_t ullUntil = bOther ? TimeOfStartupFile(pstLocal) : UINT64_MAX;
+    uint32_t uiFound = uiVrID;
+    std::optional<std::tuple<uint64_t, bool, bool>> best;
+    for (uint32_t uiWho = 0; CFG_GetNextVsStartupKey(uiWho, &uiWho, pstLocal) == CFG_OK;) {
+        if (uiWho % PLT_VS_ASIDE != uiVrID || NameOf(uiWho, pstLocal) != name)
+            continue;
+        const uint64_t ullBirth = BirthOfVs(uiWho); // 0, it is not known, is older than any other
+        const std::tuple rank(ullBirth < ullUntil ? ullBirth + 1 : 0, HasStartupFile(uiWho, pstLocal), uiWho == uiVrID);
+        if (!best || rank > *best)
+            uiFound = uiWho, best = rank;
+    }
+    return uiFound;
 }
 
 void ForgetWaitingVsBut(const std::vector<uint32_t> &kept, CFG_LOCAL_DATA *pstLocal)

@@ -230,6 +230,42 @@ TEST_F(VirtualSystems, TheStartThatBringsOneBackMayBeCutOff)
     }
 }
 
+// Its database is in its place before the files of the one that it lacks are known to wait, or change places with those of
+// another one that was made anew.
+TEST_F(VirtualSystems, AStartFromAnotherDatabaseMayBeCutOff)
+{
+    const auto choose = [&](const char *file) {
+        User user(*this);
+        ASSERT_EQ(Ask(user.Session().SetStartup(file), MINUTE_MS).result, 0u);
+    };
+    ASSERT_EQ(SaveForNextStart(0, "none.dat"), 0u);
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u);
+    for (const char *file : {"none.dat", "all.dat"}) {
+        SCOPED_TRACE(file);
+        choose(file);
+        SwitchOff();
+        for (const std::string &disk : DisksOfDifferentStarts(folder, [&] { Start(); })) {
+            SwitchOff();
+            PutDiskBack(disk, folder);
+            Start();
+            choose("all.dat");
+            Restart();
+            ASSERT_TRUE(ComesToRun(RED));
+            EXPECT_EQ(Running(RED), "vlan 3 1\n");
+            EXPECT_TRUE(std::filesystem::exists(Real("home/VS_red/red.cfg")));
+        }
+        if (file == std::string("none.dat")) { // another one of its number and name
+            choose("none.dat");
+            Restart();
+            ASSERT_EQ(Create(RED, "red"), 0u);
+            ASSERT_EQ(Configure(RED, {"vlan 3 2"}), 0u);
+        }
+    }
+}
+
 TEST_F(VirtualSystems, TheTextOfAnArchiveIsTheFirstSystems)
 {
     CreateRedAndBlue();

@@ -328,6 +328,7 @@ void Boards::StopRed(bool isStopped)
 void Boards::RedIsNew()
 {
     red.hasHistory = hasBoardChosenForRed = false;
+    isOtherRed = true;
     olderThanRed.clear();
     red.next.clear();
     std::erase_if(red.files, [](const auto &file) { return !file.first.starts_with(InBoard("")); });
@@ -366,7 +367,7 @@ void Boards::DeleteOther(uint32_t vs, const std::string &name)
     Changed(board, Running(board));
 }
 
-// An earlier one may wait. It comes back with the choice of a file from before, unless the new one has a file of its own.
+// An earlier one may wait.
 void Boards::CreateRed()
 {
     if (trial || !IsActive() || HasRed() || HasNamesake() || seen.find("vscontainer 3 ") != std::string::npos)
@@ -381,10 +382,14 @@ void Boards::CreateRed()
             board.files[board.next].insert(With(text, "vssystem 3 name red"));
 }
 
+// Files of the board that were saved before bring the earlier one back.
 void Boards::RedIsThereAnew()
 {
-    if (!red.next.empty())
-        earlierRed = red;
+    if (!red.next.empty()) {
+        const auto earlier = std::make_shared<const System>(red);
+        for (const auto &[file, texts] : board.files)
+            redOf.try_emplace(file, earlier);
+    }
     RedIsNew();
 }
 
@@ -396,15 +401,18 @@ void Boards::DeleteRed()
     Look();
     Changed(board, Running(board));
     RedIsNew();
-    if (earlierRed)
-        EarlierRedIsBack();
 }
 
-void Boards::EarlierRedIsBack()
+void Boards::RedIsThatOf(const std::string &file)
 {
+    const auto back = redOf.at(file), now = std::make_shared<const System>(red);
+    for (const auto &[other, texts] : board.files)
+        if (!redOf.try_emplace(other, now).second && redOf[other] == back)
+            redOf.erase(other);
     const Texts promised = red.promised;
-    red = *std::exchange(earlierRed, std::nullopt);
+    red = *back;
     red.promised = promised;
+    isOtherRed = true;
 }
 
 // Takes the number or the name of one whose files wait.
@@ -697,6 +705,7 @@ void Boards::HasSaved(System &system, const std::string &file)
     system.files[file] = {system.running, lasts};
     if (!system.vs) {
         red.files[InBoard(file)] = {red.running};
+        redOf.erase(file);
         olderThanRed.erase(file);
     }
     if (file != system.next)
@@ -766,14 +775,23 @@ void Boards::Chosen(System &system, const std::string &file)
     red.promised.merge(Texts(red.files[red.next]));
     if (red.next.empty() || (isTold && !olderThanRed.contains(file)))
         red.promised.merge(Texts(red.files[InBoard(file)]));
-    if (earlierRed && red.next.empty()) {
-        red.promised = earlierRed->files[earlierRed->next];
-        red.promised.merge(Texts(earlierRed->files[InBoard(file)]));
+    isOtherRedChosen = redOf.contains(file);
+    if (isOtherRedChosen) {
+        System other = *redOf[file];
+        Texts theirs = other.files[other.next];
+        theirs.merge(Texts(other.files[InBoard(file)]));
+        if (isBare || file.ends_with(".db")) // it does not tell when it was saved
+            theirs.merge(red.promised);
+        red.promised = theirs;
+    } else if (!HasRed()) { // the one that it had may have been deleted
+        for (const auto &[before, other] : redOf)
+            red.promised.merge(Texts(other->files.at(other->next)));
     }
 }
 
 void Boards::TakeBoardsChoiceBack()
 {
+    isOtherRedChosen = false;
     if (std::exchange(hasBoardChosenForRed, false))
         red.promised = {red.running};
 }
@@ -810,16 +828,16 @@ std::string Boards::NextFile(const System &system) const
 // While it waits somebody may have its number or its name.
 std::string Boards::FolderOfRed() const
 {
-    constexpr uint32_t NUMBERS = 0x1000000;
-    const std::string name = "VS_red";
-    if (HasRed())
-        return "home/" + name;
-    for (const fs::directory_entry &entry : fs::directory_iterator(Real("home"))) {
-        const std::string folder = entry.path().filename();
-        if (folder.starts_with(name + ".") && std::stoul(folder.substr(name.size() + 1)) % NUMBERS == RED)
-            return "home/" + folder;
-    }
-    return HasNamesake() ? "" : "home/" + name;
+    const std::string folder = "home/VS_red";
+    char name[CFG_FILE_NAME_LEN] = "";
+    if (CFG_GetVsStartupName(RED, name, sizeof name, nullptr) == 0 && name == std::string("red"))
+        return folder;
+    for (uint32_t vs = RED; CFG_GetNextVsStartupKey(vs, &vs, nullptr) == 0;)
+        if (char path[CFG_PATH_LEN];
+            vs % PLT_VS_ASIDE == RED && CFG_GetVsStartupName(vs, name, sizeof name, nullptr) == 0 &&
+            name == std::string("red") && CFG_MakeStartupRelFullPath(0, vs, "", path, nullptr) == 0)
+            return path;
+    return "";
 }
 
 std::map<std::string, std::string> Boards::SavedFiles() const
@@ -847,15 +865,17 @@ void Boards::MayHaveSaved(System &system, const std::string &file)
     system.files[file].insert(system.running);
     if (trial && !system.vs)
         system.files[file].insert(beforeTrial);
-    if (!system.vs)
+    if (!system.vs) {
         red.files[InBoard(file)].insert(red.running);
+        redOf.erase(file);
+    }
 }
 
 void Boards::CheckFiles(const std::map<std::string, std::string> &before)
 {
     const auto now = SavedFiles();
     for (const auto &[file, content] : before) {
-        if (isOtherDisk && savedAlone.contains(file))
+        if ((isOtherDisk && savedAlone.contains(file)) || (isOtherRed && !board.files.contains(file)))
             continue;
         System &owner = file == red.next ? red : board;
         EXPECT_TRUE(now.contains(file) || file == written || !(board.files.contains(file) || red.files.contains(file)))
@@ -873,7 +893,7 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
         return;
     std::cout << "-- " << name << std::endl;
     const auto files = SavedFiles();
-    written.clear(), isOtherDisk = false;
+    written.clear(), isOtherDisk = isOtherRed = false;
     board.ran = red.ran = {};
     step(*this);
     if (std::exchange(isBeginning, false)) {
@@ -913,8 +933,9 @@ void Boards::CheckStart()
     std::cout << board::ReportOfStart().text << std::endl;
     EXPECT_TRUE(!DoesRedRun() || ComesToRun(RED));
     Look();
-    if (earlierRed && HasRed() && red.next.empty() && !NextFile(red).empty())
-        EarlierRedIsBack();
+    if (std::exchange(isOtherRedChosen, false) && HasRed() && redOf.contains(board.next) &&
+        NextFile(red) == redOf[board.next]->next)
+        RedIsThatOf(board.next);
     for (System *one : {&board, &red}) {
         const Text now = Running(*one);
         if (one->vs && HasRed() && !DoesRedRun()) { // it gets its promise when it is resumed
@@ -930,7 +951,8 @@ void Boards::CheckStart()
 void Boards::KeepDisks()
 {
     const auto Keep = [&](const std::string &from, uint32_t number) {
-        disks.push_back({folder + ".cut" + std::to_string(disks.size()), from, number, board, red, earlierRed});
+        disks.push_back(
+            {folder + ".cut" + std::to_string(disks.size()), from, number, board, red, redOf, isOtherRedChosen});
         CopyDisk(from, disks.back().copy);
     };
     Keep(folder, configuration.uiBoard);
@@ -943,7 +965,7 @@ void Boards::StartFrom(const Disk &disk)
     folder = disk.folder;
     configuration.uiBoard = disk.number;
     PutDiskBack(disk.copy, folder);
-    board = disk.board, red = disk.red, earlierRed = disk.earlierRed;
+    board = disk.board, red = disk.red, redOf = disk.redOf, isOtherRedChosen = disk.isOtherRedChosen;
 }
 
 // The text of a startup file gives what its translation gives.

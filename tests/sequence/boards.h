@@ -89,11 +89,13 @@ protected:
     void TakeBoardsChoiceBack();
     std::string written;      // a saved file, by the step that is taken
     bool isOtherDisk = false; // likewise
-    std::string nextInFill;   // the board may still save it, when it is chosen no more
+    bool isOtherRed = false;
+    std::string nextInFill; // the board may still save it, when it is chosen no more
     void RedIsNew();
-    std::optional<System> earlierRed; // waits while another one has its number and name
+    std::map<std::string, std::shared_ptr<const System>> redOf; // by file of the board that has another one than this
+    bool isOtherRedChosen = false;
     void RedIsThereAnew();
-    void EarlierRedIsBack();
+    void RedIsThatOf(const std::string &file);
 
 private:
     using WithVirtualSystems<BoardPair>::Configure;
@@ -118,7 +120,8 @@ private:
         std::string copy, folder;
         uint32_t number;
         System board, red;
-        std::optional<System> earlierRed;
+        std::map<std::string, std::shared_ptr<const System>> redOf;
+        bool isOtherRedChosen;
     };
     void KeepDisks();
     void StartFrom(const Disk &disk);

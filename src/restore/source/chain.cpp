@@ -233,8 +233,9 @@ void ApplyPolicies(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
         return;
     }
     ShareConfigPolicy(pstLocal);
-    if (!IsDatabaseType(stCtx.uiFinalType) || stCtx.pstRecover->ucResult != CFG_RECOVER_OK || PLT_DmArePointsVoid())
-        pstLocal->stRestore.usStartupType |= CFG_STARTUP_TYPE_OTHER;
+    BeginStart(!IsDatabaseType(stCtx.uiFinalType) || stCtx.pstRecover->ucResult != CFG_RECOVER_OK ||
+                   PLT_DmArePointsVoid(),
+               pstLocal);
     PrepareDifferences(stCtx, pstLocal);
     BringUpToDate(stCtx, pstLocal);
     if (HasOnlyManagementNetwork(pstLocal))

@@ -88,13 +88,13 @@ TEST_F(StartupProfile, WhoWaitsStepsAsideAndComesBackWithAllItHas)
     } others[] = {{5, "re\"d"}, {3, "green"}};
     for (const auto &[number, name] : others) {
         SCOPED_TRACE(name);
-        ASSERT_EQ(CFG_MakeRoomForVs(number, name, PLT_VS_NEW, nullptr), 0u);
+        ASSERT_EQ(CFG_MakeRoomForVs(number, name, 0, nullptr), 0u);
         ASSERT_EQ(CFG_NewVsStartupKey(number, name, nullptr), 0u);
         EXPECT_FALSE(std::filesystem::exists(Real(file)));
         EXPECT_FALSE(std::filesystem::exists(Real(checkpoint)));
         Put(file, "another one's");
 
-        ASSERT_EQ(CFG_MakeRoomForVs(3, "re\"d", PLT_VS_BACK, nullptr), 0u);
+        ASSERT_EQ(CFG_MakeRoomForVs(3, "re\"d", 3 + PLT_VS_ASIDE, nullptr), 0u);
         EXPECT_EQ(Content(file), "vlan 3 1\n");
         EXPECT_EQ(Content(checkpoint), "a change");
         EXPECT_TRUE(PLT_IsFileProtected(Real(file).c_str()));
@@ -104,7 +104,7 @@ TEST_F(StartupProfile, WhoWaitsStepsAsideAndComesBackWithAllItHas)
     }
     EXPECT_EQ(Content(similar), "vlan 6 1\n");
     ASSERT_EQ(CFG_DeleteVsStartupKey(3, nullptr), 0u); // the power fails behind that, and somebody makes a new one
-    ASSERT_EQ(CFG_MakeRoomForVs(3, "re\"d", PLT_VS_NEW, nullptr), 0u);
+    ASSERT_EQ(CFG_MakeRoomForVs(3, "re\"d", 0, nullptr), 0u);
     EXPECT_FALSE(std::filesystem::exists(Real(file)));
     ASSERT_EQ(CFG_NewVsStartupKey(3, "re\"d", nullptr), 0u);
     Put(file, "its own");
