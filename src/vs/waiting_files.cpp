@@ -1,7 +1,6 @@
 #include "vs/waiting_files.h"
 
 #include <algorithm>
-#include <optional>
 #include <string>
 #include <tuple>
 
@@ -133,18 +132,17 @@ uint32_t FindWaitingVs(uint32_t uiVrID, const std::string &name, CFG_LOCAL_DATA 
     const bool bOther = IsActiveBoard(pstLocal) && DoFilesWait(pstLocal);
     if (!bOther && NameOf(uiVrID, pstLocal) == name)
         return uiVrID;
+    std::vector<uint32_t> all;
+    for (uint32_t uiWho = 0; CFG_GetNextVsStartupKey(uiWho, &uiWho, pstLocal) == CFG_OK;)
+        if (uiWho % PLT_VS_ASIDE == uiVrID && NameOf(uiWho, pstLocal) == name)
+            all.push_back(uiWho);
+    if (all.size() < 2)
+        return all.empty() ? uiVrID : all.front();
     const uint64_t ullUntil = bOther ? TimeOfStartupFile(pstLocal) : UINT64_MAX;
-    uint32_t uiFound = uiVrID;
-    std::optional<std::tuple<uint64_t, bool, bool>> best;
-    for (uint32_t uiWho = 0; CFG_GetNextVsStartupKey(uiWho, &uiWho, pstLocal) == CFG_OK;) {
-        if (uiWho % PLT_VS_ASIDE != uiVrID || NameOf(uiWho, pstLocal) != name)
-            continue;
+    return *std::ranges::max_element(all, {}, [&](uint32_t uiWho) {
         const uint64_t ullBirth = BirthOfVs(uiWho); // 0, it is not known, is older than any other
-        const std::tuple rank(ullBirth < ullUntil ? ullBirth + 1 : 0, HasStartupFile(uiWho, pstLocal), uiWho == uiVrID);
-        if (!best || rank > *best)
-            uiFound = uiWho, best = rank;
-    }
-    return uiFound;
+        return std::tuple(ullBirth < ullUntil ? ullBirth + 1 : 0, HasStartupFile(uiWho, pstLocal), uiWho == uiVrID);
+    });
 }
 
 void ForgetWaitingVsBut(const std::vector<uint32_t> &kept, CFG_LOCAL_DATA *pstLocal)
