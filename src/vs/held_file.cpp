@@ -109,7 +109,7 @@ bool IsBehindChoice(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 void Write(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
     if (Held stNow{.enHow = enHow}; ReadPresent(uiVrID, nullptr, stNow, pstLocal)) {
-        stNow.ullBirth = BirthIn(ReadHeldFileNote(uiVrID));
+        stNow.ullBirth = BirthOfVs(uiVrID);
         Store(uiVrID, stNow);
     }
 }
@@ -222,7 +222,7 @@ void NoteBirthOfVs(uint32_t uiVrID)
 
 bool IsOfOtherVs(const HeldFileNote &stNote, uint32_t uiVrID)
 {
-    const uint64_t ullBirth = BirthIn(stNote), ullOwn = BirthIn(ReadHeldFileNote(uiVrID));
+    const uint64_t ullBirth = BirthIn(stNote), ullOwn = BirthOfVs(uiVrID);
     return ullBirth && ullOwn && ullBirth != ullOwn;
 }
 

@@ -91,10 +91,7 @@ TEST_F(VirtualSystems, AStartWithoutASystemCostsItNothing)
 {
     const std::filesystem::path home = Real("home");
     ASSERT_EQ(SaveForNextStart(0, "early.dat"), 0u);
-    CreateRedAndBlue();
-    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
-    ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
-    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    SaveAll("all.cfg");
     const std::string all = Running();
     for (const std::string other : {"early.dat", "none.cfg"}) {
         SCOPED_TRACE(other);
@@ -203,19 +200,12 @@ INSTANTIATE_TEST_SUITE_P(ByStart, ReplayedFile, testing::Bool());
 TEST_F(VirtualSystems, TheStartThatBringsOneBackMayBeCutOff)
 {
     ASSERT_EQ(SaveForNextStart(0, "none.cfg"), 0u);
-    CreateRedAndBlue();
-    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
-    ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
-    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    SaveAll("all.cfg");
     const std::string all = Running();
-    const auto choose = [&](const char *file) {
-        User user(*this);
-        ASSERT_EQ(Ask(user.Session().SetStartup(file), MINUTE_MS).result, 0u);
-    };
-    choose("none.cfg");
+    ASSERT_EQ(Choose("none.cfg"), 0u);
     Restart();
     ASSERT_EQ(Create(5, "red"), 0u);
-    choose("all.cfg");
+    ASSERT_EQ(Choose("all.cfg"), 0u);
     SwitchOff();
     for (const std::string &disk : DisksOfDifferentStarts(folder, [&] {
              Start();
@@ -234,10 +224,6 @@ TEST_F(VirtualSystems, TheStartThatBringsOneBackMayBeCutOff)
 // another one that was made anew.
 TEST_F(VirtualSystems, AStartFromAnotherDatabaseMayBeCutOff)
 {
-    const auto choose = [&](const char *file) {
-        User user(*this);
-        ASSERT_EQ(Ask(user.Session().SetStartup(file), MINUTE_MS).result, 0u);
-    };
     ASSERT_EQ(SaveForNextStart(0, "none.dat"), 0u);
     ASSERT_EQ(Create(RED, "red"), 0u);
     ASSERT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
@@ -245,20 +231,20 @@ TEST_F(VirtualSystems, AStartFromAnotherDatabaseMayBeCutOff)
     ASSERT_EQ(SaveForNextStart(0, "all.dat"), 0u);
     for (const char *file : {"none.dat", "all.dat"}) {
         SCOPED_TRACE(file);
-        choose(file);
+        ASSERT_EQ(Choose(file), 0u);
         SwitchOff();
         for (const std::string &disk : DisksOfDifferentStarts(folder, [&] { Start(); })) {
             SwitchOff();
             PutDiskBack(disk, folder);
             Start();
-            choose("all.dat");
+            ASSERT_EQ(Choose("all.dat"), 0u);
             Restart();
             ASSERT_TRUE(ComesToRun(RED));
             EXPECT_EQ(Running(RED), "vlan 3 1\n");
             EXPECT_TRUE(std::filesystem::exists(Real("home/VS_red/red.cfg")));
         }
         if (file == std::string("none.dat")) { // another one of its number and name
-            choose("none.dat");
+            ASSERT_EQ(Choose("none.dat"), 0u);
             Restart();
             ASSERT_EQ(Create(RED, "red"), 0u);
             ASSERT_EQ(Configure(RED, {"vlan 3 2"}), 0u);

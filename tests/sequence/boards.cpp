@@ -336,6 +336,22 @@ void Boards::RedIsNew()
     red.Committed({});
 }
 
+bool Boards::IsFree(uint32_t vs, const std::string &name) const
+{
+    return !trial && IsActive() && seen.find("vscontainer " + std::to_string(vs) + " ") == seen.npos &&
+           seen.find(" name " + name + " ") == seen.npos;
+}
+
+void Boards::IsMade(uint32_t vs, const std::string &name)
+{
+    const std::string number = std::to_string(vs);
+    Look();
+    Changed(board, Running(board));
+    for (const Text &text : Texts(board.files[board.next]))
+        if (text.contains("vscontainer " + number + " mode 1 name " + name + RUNS)) // a start makes the rest of it
+            board.files[board.next].insert(With(text, "vssystem " + number + " name " + name));
+}
+
 void Boards::CreateBlue()
 {
     if (trial || seen.find(BLUE_RUNS) != std::string::npos)
@@ -349,11 +365,7 @@ void Boards::CreateBlue()
         if (!hasStandby)
             savedAlone.insert("blue.cfg");
     }
-    Look();
-    Changed(board, Running(board));
-    for (const Text &text : Texts(board.files[board.next]))
-        if (text.contains(BLUE_RUNS)) // a start makes the rest of it
-            board.files[board.next].insert(With(text, "vssystem 4 name blue"));
+    IsMade(BLUE, "blue");
 }
 
 // A file that it has saved goes, too, wherever it lies.
@@ -370,16 +382,12 @@ void Boards::DeleteOther(uint32_t vs, const std::string &name)
 // An earlier one may wait.
 void Boards::CreateRed()
 {
-    if (trial || !IsActive() || HasRed() || HasNamesake() || seen.find("vscontainer 3 ") != std::string::npos)
+    if (!IsFree(RED, "red"))
         return;
     Commit(board, RED_IS + RUNS);
     EXPECT_TRUE(ComesToRun(RED));
-    Look();
-    Changed(board, Running(board));
+    IsMade(RED, "red");
     RedIsThereAnew();
-    for (const Text &text : Texts(board.files[board.next]))
-        if (text.contains(RED_IS + RUNS))
-            board.files[board.next].insert(With(text, "vssystem 3 name red"));
 }
 
 // Files of the board that were saved before bring the earlier one back.
@@ -397,9 +405,7 @@ void Boards::DeleteRed()
 {
     if (trial || !IsActive() || !HasRed())
         return;
-    EXPECT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
-    Look();
-    Changed(board, Running(board));
+    DeleteOther(RED, "red");
     RedIsNew();
 }
 
@@ -418,20 +424,14 @@ void Boards::RedIsThatOf(const std::string &file)
 // Takes the number or the name of one whose files wait.
 void Boards::CreateOther(uint32_t vs, const std::string &name)
 {
-    const std::string number = std::to_string(vs), runs = "vscontainer " + number + " mode 1 name " + name + RUNS;
-    if (trial || !IsActive() || HasRed() || seen.find("vscontainer " + number + " ") != std::string::npos ||
-        seen.find(" name " + name + " ") != std::string::npos)
+    if (!IsFree(vs, name))
         return;
-    Commit(board, runs);
+    Commit(board, "vscontainer " + std::to_string(vs) + " mode 1 name " + name + RUNS);
     EXPECT_TRUE(ComesToRun(vs));
     EXPECT_EQ(SaveForNextStart(vs, "red.cfg"), 0u);
     if (!hasStandby)
         savedAlone.insert("red.cfg");
-    Look();
-    Changed(board, Running(board));
-    for (const Text &text : Texts(board.files[board.next]))
-        if (text.contains(runs))
-            board.files[board.next].insert(With(text, "vssystem " + number + " name " + name));
+    IsMade(vs, name);
 }
 
 void Boards::CommitInBlue()

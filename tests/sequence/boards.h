@@ -106,7 +106,6 @@ private:
     std::string NewLine(const System &system);
     bool IsActive() const { return Local() && Local()->stBackupCb.HaRole != CFG_HA_ROLE_STANDBY; }
     bool HasRed() const { return seen.find(RED_IS) != seen.npos; }
-    bool HasNamesake() const { return seen.find("vscontainer 5 mode 1 name red") != seen.npos; }
     bool DoesRedRun() const { return seen.find(RED_IS + RUNS) != seen.npos; }
     void Settle(uint32_t ms = 200);
     Text Running(const System &system) const;
@@ -128,6 +127,8 @@ private:
     void StartWithAndWithoutTranslation(const Disk &disk);
     std::vector<Disk> disks;
 
+    bool IsFree(uint32_t vs, const std::string &name) const; // for a virtual system that is made now
+    void IsMade(uint32_t vs, const std::string &name);
     std::string FolderOfRed() const;
     std::map<std::string, std::string> SavedFiles() const;
     void FollowOwnChoice(System &system);

@@ -283,10 +283,7 @@ TEST_F(VirtualSystems, WhatWasCommittedOrSavedLastSurvivesAPowerCut)
 
 TEST_F(VirtualSystems, ComeWithATranslatedDatabase)
 {
-    CreateRedAndBlue();
-    ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
-    ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
-    ASSERT_EQ(SaveForNextStart(0, "all.cfg"), 0u);
+    SaveAll("all.cfg");
     const std::string before = Running();
     RestartFromText();
     setenv("PLT_CFG_TRANS", "1", 1);

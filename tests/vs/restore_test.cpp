@@ -41,20 +41,12 @@ protected:
         EXPECT_EQ(Wait(std::move(made)).result, 0u);
         return commit;
     }
-    void SaveAll(const std::string &file)
-    {
-        CreateRedAndBlue();
-        ASSERT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
-        ASSERT_EQ(SaveForNextStart(BLUE, "blue.cfg"), 0u);
-        ASSERT_EQ(SaveForNextStart(0, file), 0u);
-    }
     // For the next start. This file has none of them.
     static constexpr char FOREIGN[] = "foreign.cfg";
     void Choose(const char *file)
     {
         std::ofstream(Real(std::string("home/") + FOREIGN)) << "#\nport foreign\n#\n";
-        User user(*this);
-        Ask(user.Session().SetStartup(file), MINUTE_MS);
+        WithVirtualSystems::Choose(file);
     }
     void LoseDatabase()
     {
