@@ -1,6 +1,8 @@
 // One reader and writer for all ini-style files: the board's settings, the startup profile
 // and what the component keeps in the same form.
+#include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -52,6 +54,21 @@ bool IsOneLine(std::string_view text)
     return text.find_first_of("\r\n") == text.npos;
 }
 
+// What the next start finds must be right on a full disk, too. So a file beside it holds the room for another copy.
+void KeepRoom(const std::string &path)
+{
+    constexpr off_t BLOCK = 4096, ROOM = 16 * BLOCK;
+    struct stat now = {};
+    if (stat(path.c_str(), &now) == 0 && now.st_size == ROOM)
+        return;
+    const int iFd = Open(path, O_WRONLY | O_CREAT, FILE_MODE);
+    for (off_t size = ROOM; iFd >= 0 && size > now.st_size; size -= BLOCK)
+        if (HasRoom(static_cast<uint64_t>(size - now.st_size)) && posix_fallocate(iFd, 0, size) == 0)
+            break;
+    if (iFd >= 0)
+        close(iFd);
+}
+
 } // namespace
 
 uint32_t IniFile::Load(const std::string &path)
@@ -89,9 +106,17 @@ uint32_t IniFile::Save(const std::string &path) const
     std::string content;
     for (const Line &line : m_lines)
         content += line.text + "\n";
-    Replacement file(path);
-    file.Write(content.data(), content.size());
-    return file.Commit(true);
+    const auto write = [&] {
+        Replacement file(path);
+        file.Write(content.data(), content.size());
+        return file.Commit(true);
+    };
+    const std::string room = path + ".room";
+    uint32_t uiRet = write();
+    if (uiRet == PLT_ERR_DISK_FULL && truncate(room.c_str(), 0) == 0)
+        uiRet = write();
+    KeepRoom(room);
+    return uiRet;
 }
 
 const std::string *IniFile::Get(std::string_view section, std::string_view key) const

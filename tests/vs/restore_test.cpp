@@ -180,6 +180,7 @@ TEST_F(VsRestore, KeepsAllItHasWhileAnotherOneHasItsName)
     const std::string red = Running(RED);
     Choose(FOREIGN);
     Restart();
+    fs::remove(Real("data/qebfile.ini.room"));
     PLT_SetDiskFree(0); // the new one would get the old one's folder
     EXPECT_NE(Create(OTHER, "red"), 0u);
     PLT_SetDiskFree(UINT32_MAX);
@@ -190,6 +191,29 @@ TEST_F(VsRestore, KeepsAllItHasWhileAnotherOneHasItsName)
     Restart();
     ASSERT_TRUE(ComesToRun(RED));
     EXPECT_EQ(Running(RED), red);
+}
+
+TEST_F(VsRestore, KeepsAllItHasOnAStandbyWithAFullDiskToo)
+{
+    SaveAll("all.cfg");
+    const std::string red = Running(RED);
+    Choose(FOREIGN);
+    Restart();
+    Fill();
+    SwitchOver();
+    PLT_SetDiskFree(0);
+    AskOther("vscontainer 5 mode 1 name red state 1\ncommit");
+    Pass(MINUTE_MS);
+    AskOther("enter red\nvlan 5 1\ncommit");
+    PLT_SetDiskFree(UINT32_MAX);
+    TakeOver();
+    ASSERT_TRUE(ComesToRun(5));
+    EXPECT_EQ(Running(5), "vlan 5 1\n");
+    Choose("all.cfg");
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), red);
+    EXPECT_EQ(RollBack(RED, 1), 0u);
 }
 
 // The board's file is older. What was committed behind the save is lost, and nothing else.

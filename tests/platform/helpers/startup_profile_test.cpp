@@ -71,6 +71,20 @@ TEST_F(StartupProfile, SectionsComeAndGoWithVirtualSystems)
     EXPECT_STREQ(name, "a.cfg");
 }
 
+TEST_F(StartupProfile, TakesChangesOnAFullDisk)
+{
+    ASSERT_EQ(CFG_SetNextStartupFile(0, 0, "a.cfg", nullptr), 0u);
+    PLT_SetDiskFree(0);
+    char name[128] = "";
+    for (uint32_t vs = 1; vs < 100; ++vs) {
+        const std::string file = std::to_string(vs) + ".cfg";
+        ASSERT_EQ(CFG_SetNextStartupFile(0, vs, file.c_str(), nullptr), 0u) << vs;
+        ASSERT_EQ(CFG_GetNextStartupFile(0, vs, name, nullptr), 0u);
+        EXPECT_EQ(name, file);
+    }
+    PLT_SetDiskFree(UINT32_MAX);
+}
+
 // Another one takes the number or the name of a virtual system that waits for its choice.
 TEST_F(StartupProfile, WhoWaitsStepsAsideAndComesBackWithAllItHas)
 {
