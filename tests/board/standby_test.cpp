@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "backup/execute.h"
+#include "checkpoint/automatic/automatic.h"
 #include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/user_label.h"
@@ -263,6 +264,20 @@ TEST_F(Standby, LocalBackupsAndDailyCheckpointsFollowDayByDay)
     };
     EXPECT_EQ(count("$_autobackup/"), 3); // two, and their list
     EXPECT_GE(count("SYSTEM_"), 3);
+}
+
+TEST_F(Standby, GetsADailyCheckpointThatIsDueWhileItIsFilled)
+{
+    constexpr QEB_SYSTIME DUE_SOON{.usYear = 2027, .ucMonth = 1, .ucDay = 1, .ucHour = 2, .ucMinute = 27};
+    PLT_SetWallClock(&DUE_SOON);
+    EXPECT_EQ(Commit("autocheckpoint 0 hour 2 minute 30") | Change() | user->End(), 0u);
+    Pass(170000);
+    other.Start(folder);
+    StepUntil([&] { return IsBatchRunning(Local()->stBackupCb); });
+    PLT_ClockMove(20000);
+    Pass(15 * MINUTE_MS); // a refused one is tried again
+    EXPECT_EQ(CFG_CycleCkp_GetCtrlCb(0, Local())->stDailyList.uiCount, 1u);
+    EXPECT_TRUE(Alike());
 }
 
 class StandbyOfSystems : public Standby

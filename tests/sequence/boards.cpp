@@ -673,6 +673,12 @@ void Boards::ChangeRoles()
     ConfirmTrial();
 }
 
+void Boards::FillDisk()
+{
+    ChangeRoles();
+    isFull = true;
+}
+
 void Boards::LoseActive()
 {
     TakeOver();
@@ -895,7 +901,15 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
     const auto files = SavedFiles();
     written.clear(), isOtherDisk = isOtherRed = false;
     board.ran = red.ran = {};
+    const bool hasNoRoom = std::exchange(isFull, false);
+    if (hasNoRoom)
+        PLT_SetDiskFree(0);
     step(*this);
+    if (hasNoRoom) {
+        Settle(1000);
+        PLT_SetDiskFree(UINT32_MAX);
+        Settle(2 * MINUTE_MS); // a standby gets what it has missed
+    }
     if (std::exchange(isBeginning, false)) {
         if (IsToHoldWhatRuns(board)) // it is saved first
             MayHaveSaved(board, nextInFill = board.next);

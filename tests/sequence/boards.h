@@ -64,6 +64,7 @@ public:
     void LoseStandby();
     void ReturnStandby();
     void ChangeRoles();
+    void FillDisk(); // likewise, and this one's disk is full during the next step
     void LoseActive();    // behind a change of roles: this one goes on alone
     void ReplaceActive(); // this one dies, the other one takes over, and this one comes back as its standby
 
@@ -138,6 +139,7 @@ private:
 
     static const std::string RED_IS, RUNS, BLUE_RUNS;
     bool isBeginning = false; // and what follows does not wait for its end
+    bool isFull = false;      // the disk, for the time of a step
     bool hasStandby = false, isProtected = false;
     std::set<std::string> savedAlone;         // files that only one board has
     std::map<std::string, Texts> onOtherDisk; // those that this one has deleted

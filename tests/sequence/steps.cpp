@@ -77,6 +77,7 @@ const PairStep TWO_BOARDS[] = {
     {{"standby:dies", [](Boards &b) { b.LoseStandby(); }}, ACTIVE, ALONE},
     {{"standby:comes", [](Boards &b) { b.ReturnStandby(); }}, ALONE, ACTIVE},
     {{"change-roles", [](Boards &b) { b.ChangeRoles(); }}, ACTIVE, STANDBY},
+    {{"full-standby", [](Boards &b) { b.FillDisk(); }}, ACTIVE, STANDBY},
     {{"take-over", [](Boards &b) { b.LoseActive(); }}, STANDBY, ALONE},
     {{"active:dies", [](Boards &b) { b.ReplaceActive(); }}, ACTIVE, STANDBY},
     {{"upgrade:both", [](Boards &b) { b.Upgrade(); }}, ACTIVE, STANDBY},
@@ -106,7 +107,7 @@ bool HasOrderlyTrials(const Sequence &sequence)
 {
     const std::set<std::string> ends{"confirm", "abort"};
     const std::set<std::string> cuts{"cut:other", "upgrade",      "upgrade:both", "upgrade:abort", "commit+active:dies",
-                                     "hours",     "change-roles", "active:dies",  "take-over"};
+                                     "hours",     "change-roles", "active:dies",  "take-over",     "full-standby"};
     bool isTrying = false;
     for (const std::string &name : sequence) {
         if (isTrying ? name == "trial" || name == "red.reset" || name == "red.anew" || name.starts_with("upgrade")
@@ -142,15 +143,18 @@ bool MakesSense(const Sequence &sequence)
 bool MakesSenseForTwo(const Sequence &sequence)
 {
     Place place = ACTIVE;
-    bool isFilling = false;
+    bool isFilling = false, isFull = false;
     for (const std::string &name : sequence) {
+        // The operator's order for a start is written to the disk, and is refused when that is full.
+        if (std::exchange(isFull, name == "full-standby") && name.starts_with("start:"))
+            return false;
         if (IsStart(name))
             place = ALONE;
         if ((name == "upgrade" && place != ALONE) ||
             (place == STANDBY && (name == "commit:full-disk" || name == "translate" || name.ends_with("silence"))))
             return false;
         // A standby that is not filled does not take over, and a translation has to be asked for again behind that.
-        const std::set<std::string> notMeanwhile{"change-roles", "active:dies", "translate"};
+        const std::set<std::string> notMeanwhile{"change-roles", "full-standby", "active:dies", "translate"};
         if (std::exchange(isFilling, name == "standby:refill") && notMeanwhile.contains(name))
             return false;
         const auto step = std::ranges::find(TWO_BOARDS, name, &Step::name);
