@@ -145,6 +145,8 @@ bool MakesSenseForTwo(const Sequence &sequence)
     Place place = ACTIVE;
     bool isFilling = false, isFull = false;
     for (const std::string &name : sequence) {
+        if (sequence.front() == WAITING && name.starts_with("red.")) // nothing happens
+            continue;
         // The operator's order for a start is written to the disk, and is refused when that is full.
         if (std::exchange(isFull, name == "full-standby") && name.starts_with("start:"))
             return false;
