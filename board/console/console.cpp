@@ -25,6 +25,7 @@
 #include "file/configuration_file.h"
 #include "file/startup/point_base.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/depository/configuration_file.h"
 #include "platform/system/place.h"
 #include "query/test_run_abort.h"
 #include "vs/life_cycle.h"
@@ -672,7 +673,9 @@ Task<uint32_t> Console::Startup(std::string text)
     std::string name;
     if (!Words(text).Next(name))
         co_return Misused("startup");
-    const Reply reply = co_await session.SetStartup(name);
+    Reply reply = co_await session.SetStartup(name);
+    if (reply.result == DEP_HMAC_NONE) // it is chosen, and has an integrity code now
+        reply.result = 0;
     if (!reply.result)
         Write(NoteOnChoice());
     co_return Show(reply);

@@ -1,6 +1,7 @@
 // What an operator sees at the command line of the real program.
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -243,6 +244,8 @@ TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
     ASSERT_EQ(Ask(anna.Session().Save("old.cfg"), 60000).result, 0u);
     ASSERT_EQ(anna.Edit("port more"), 0u);
     ASSERT_EQ(anna.Commit(), 0u);
+    std::ofstream(Real("home/hand.cfg")) << "#\nport more\n#\n";
+    EXPECT_THAT(Type({"startup hand.cfg"}), testing::StartsWith("The next start gives the configuration of hand.cfg"));
     EXPECT_THAT(Type({"startup old.cfg"}), HasSubstr("gives the configuration of old.cfg"));
     EXPECT_THAT(Type({"display files"}), HasSubstr("old.cfg  (for the next start)\n"));
     EXPECT_EQ(Type({"port later", "commit", "port last", "commit"}),
