@@ -73,6 +73,12 @@ bool IsVsReplay(const CFG_VR_CTRL_CB *pstVrCb, const CFG_SESSION_CREATE_BLOCK &s
            stCreate.uiVrId != 0 && pstVrCb->VsRestoreSession != CFG_SESSION_NONE;
 }
 
+// Until its component is made anew it looks ready, but whatever it took in would be lost with that.
+bool HasSteppedDown(const CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->stBackupCb.HaRole == CFG_HA_ROLE_STANDBY && pstLocal->CompState == CFG_COMP_STATE_DATA_READY;
+}
+
 bool IsVsReady(const Creation &stNew)
 {
     const CFG_SESSION_CREATE_BLOCK &stCreate = stNew.stCreate;
@@ -219,7 +225,7 @@ uint32_t CheckBefore(Creation &stNew, DMS_MSG **ppstRsp, bool *pbAnswered)
         CFG_HandleVSRestore(stNew.pstMsg, stNew.Domain(), &stNew.stCreate, ppstRsp, &uiGoOn, stNew.pstLocal);
     if (!uiGoOn)
         return uiRet;
-    if (!IsVsReady(stNew)) {
+    if (HasSteppedDown(stNew.pstLocal) || !IsVsReady(stNew)) {
         CFG_DEBUG("Create vs %u session, but systen not ready, Result = 0x%08x \r\n", stNew.stCreate.uiVrId,
                   CFG_ERR_SYSTEM_NOT_READY);
         return CFG_CreateSessionRsp(stNew.pstMsg, CFG_ERR_SYSTEM_NOT_READY, stNew.pstLocal, ppstRsp);

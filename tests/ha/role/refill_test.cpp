@@ -139,6 +139,15 @@ TEST_F(Refill, BringsTheRowsOfTemporaryTables)
     EXPECT_EQ(indexes.size(), ROWS + 1);
 }
 
+// Its answers would be promises that the other one knows nothing of.
+TEST_F(Refill, ABoardThatHasSteppedDownTakesNoMoreUsers)
+{
+    Fill();
+    PLT_HaSwitch();
+    board::Session late(Agent());
+    EXPECT_EQ(Wait(late.Open({})), CFG_ERR_SYSTEM_NOT_READY);
+}
+
 TEST_F(Refill, AnAgentGoesOnSynchronisingAfterASwitchOver)
 {
     Synchronise();
