@@ -6,6 +6,7 @@
 #include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/rollback/rollback_end.h"
 #include "checkpoint/user_label.h"
+#include "debug/alarm/alarm_action.h"
 #include "debug/query/relayed_answer.h"
 #include "file/save/save_completion.h"
 #include "frame/failure.h"
@@ -233,9 +234,9 @@ uint32_t CFG_ActionMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
 uint32_t CFG_DispatchActionAtom(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     // What they change belongs to all virtual systems.
-    static constexpr uint32_t OF_THE_BOARD[] = {CFG_ACTION_DELETE_CONFIG_DATA, CFG_ACTION_SMOOTH,
-                                                CFG_ACTION_STARTUP_MODE,       CFG_ACTION_DEVICE_RESTORE,
-                                                CFG_ACTION_TRANSLATE,          CFG_ACTION_DEBUG_MODEL};
+    static constexpr uint32_t OF_THE_BOARD[] = {
+        CFG_ACTION_DELETE_CONFIG_DATA, CFG_ACTION_SMOOTH,      CFG_ACTION_STARTUP_MODE, CFG_ACTION_DEVICE_RESTORE,
+        CFG_ACTION_TRANSLATE,          CFG_ACTION_DEBUG_MODEL, CFG_ACTION_ISSU_STATE,   CFG_ACTION_ALARM_OPERATE};
     uint32_t uiClassId = 0;
     if (uint32_t uiRet = CMF_GetClassId(pstAtom, &uiClassId, pstLocal)) {
         CFG_DEBUG("[CFG_DispatchActionAtom]GetClassId ret = 0x%x.\r\n", uiRet);

@@ -21,6 +21,7 @@
 #include "session/lock/edit_lock.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -174,6 +175,8 @@ uint32_t CFG_ActionConfigInitAllProc(CFG_APP_TRANS_CTX *pstCtx, DMS_MSG *, CMF_A
         return Fail(CFG_ERR_COMPMSG_INVALID, "GetRecData");
     memcpy(&stAction, pvRec, sizeof(stAction));
     const bool bReboot = stAction.clearMode == CFG_INITALL_REBOOT;
+    if (bReboot && !MayReachVs(pstCtx->usAppSessionId, 0, pstLocal)) // the data of all virtual systems
+        return Fail(CFG_ERR_PARA_INVALID, "InitAllVs");
     if (bReboot) {
         if (uint32_t uiRet = LockForReboot(*pstCtx, pstLocal))
             return uiRet;

@@ -4,18 +4,24 @@
 #include <numeric>
 
 #include "checkpoint/difference/difference_query.h"
+#include "debug/alarm/active_alarm.h"
+#include "debug/alarm/alarm_action.h"
 #include "file/save/save.h"
+#include "file/save/unsaved_alarm.h"
 #include "file/startup/delete_startup.h"
 #include "file/startup/startup_action.h"
 #include "file/startup/startup_file.h"
 #include "frame/failure.h"
+#include "ha/upgrade/upgrade.h"
 #include "platform/model/secret.h"
 #include "platform/system/place.h"
 #include "query/action.h"
 #include "query/application/application_file_query.h"
 #include "query/display/result_display.h"
+#include "query/long_action.h"
 #include "restore/board_state.h"
 #include "restore/delete_data.h"
+#include "session/config_init_all.h"
 #include "tests/fixture/virtual_systems.h"
 
 namespace
@@ -220,6 +226,27 @@ TEST_F(NeighbourSystems, AreNeitherSavedNorDeletedByAUserOfOne)
     EXPECT_NE(Ask(red.Session().Act(CFG_ACTION_DELETE_CONFIG_DATA, board::BytesOf(deletion), 4), MINUTE_MS).result, 0u);
     EXPECT_FALSE(HasFileWith(folder, "taken.cfg"));
     EXPECT_TRUE(HasFileWith(folder, "VS_blue/own.cfg") && HasFileWith(folder, "all.cfg"));
+}
+
+// What belongs to the whole board is theirs, too.
+TEST_F(NeighbourSystems, AreNotDisturbedByAUserOfOne)
+{
+    CreateRedAndBlue();
+    const auto saved = [] { return std::filesystem::last_write_time(Real("home/qebcfg.zip")); };
+    const auto before = saved();
+    {
+        User red(*this, false, {.vs = RED});
+        const auto act = [&](uint32_t classId, board::Bytes record, uint32_t fields) {
+            return Ask(red.Session().Act(classId, record, fields), MINUTE_MS).result;
+        };
+        EXPECT_NE(act(CFG_ACTION_INIT_ALL, board::BytesOf(CFG_INITALL_ACTION{0, 0, CFG_INITALL_REBOOT}), 3), 0u);
+        const CFG_ALARM_OPERATE_REC alarm{.ucOper = CFG_ALARM_CLEAR, .uiAlarmId = CFG_ALARM_UNSAVED, .uiVsId = BLUE};
+        EXPECT_NE(act(CFG_ACTION_ALARM_OPERATE, board::BytesOf(alarm), 8), 0u);
+        EXPECT_NE(act(CFG_ACTION_ISSU_STATE, board::BytesOf(CFG_ISSU_STATE_REC{CFG_ISSU_UPGRADING, 0}), 2), 0u);
+    }
+    Run([] { return false; }, MINUTE_MS);
+    EXPECT_TRUE(saved() == before);
+    EXPECT_EQ(Configure(BLUE, {"vlan 4 5"}), 0u);
 }
 
 // A message names a virtual system beside its session.
