@@ -17,7 +17,7 @@ namespace
 
 constexpr char PROFILE[] = "data/qebfile.ini", VS_PREFIX[] = "VS_";
 constexpr char KEY_NOW[] = "now startup mode", KEY_POLICY[] = "startup policy", KEY_VS_NAME[] = "vs name",
-               KEY_CRC[] = "startup file crc";
+               KEY_ASIDE[] = "aside since", KEY_CRC[] = "startup file crc";
 constexpr char DEFAULT_NAME[] = "qebcfg.zip";
 constexpr uint32_t DETACHED = 1;
 constexpr uint32_t CURRENT_FILE = 0x80000005; // of the product's items
@@ -89,6 +89,8 @@ uint32_t SetAside(uint32_t vs, const std::string &name)
         aside += PLT_VS_ASIDE;
     const std::string from = plt::VsFolder(vs, name), to = plt::VsFolder(aside, name);
     uint32_t ret = MoveFolders(from, to);
+    if (!ret)
+        ret = Write(vs, KEY_ASIDE, std::to_string(PLT_WallMs()));
     if (!ret)
         ret = plt::IniRename(plt::RealPath(PROFILE), plt::VsSection(vs), plt::VsSection(aside));
     if (ret) // the disk may be full
@@ -311,6 +313,11 @@ uint32_t CFG_MakeRoomForVs(uint32_t uiVsId, const char *szVsName, uint32_t uiWai
     if (uiWaits)
         return uiWaits == uiVsId ? PLT_OK : TakeBack(uiWaits, szVsName);
     return *szVsName ? DeleteFolders(plt::VsFolder(uiVsId, szVsName)) : PLT_OK; // of one whose deletion was cut off
+}
+
+uint64_t CFG_VsAsideSince(uint32_t uiVsId)
+{
+    return uiVsId < PLT_VS_ASIDE ? 0 : strtoull(Read(uiVsId, KEY_ASIDE).c_str(), nullptr, 10);
 }
 
 uint32_t CFG_EndMovesOfVs(CFG_LOCAL_DATA *)

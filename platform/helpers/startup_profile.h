@@ -70,6 +70,8 @@ uint32_t CFG_GetNextVsStartupKey(uint32_t uiVsId, uint32_t *puiNextVsId, CFG_LOC
 // and the folders of its files and checkpoints get another number. uiWaits is the number of the section that is to be the
 // virtual system's: one that has stepped aside, or its own, if there is one; 0: it is new, and has nothing of an earlier one.
 uint32_t CFG_MakeRoomForVs(uint32_t uiVsId, const char *szVsName, uint32_t uiWaits, CFG_LOCAL_DATA *pstLocal);
+// When the one with that number has stepped aside, as PLT_WallMs. 0: it has not, or it is not known.
+uint64_t CFG_VsAsideSince(uint32_t uiVsId);
 // A power cut in the midst of that leaves folders for which there is no section. They go back.
 uint32_t CFG_EndMovesOfVs(CFG_LOCAL_DATA *pstLocal);
 // Removes the section, if there is one. Never that of the whole board: PLT_ERR_ARGUMENT.

@@ -47,8 +47,10 @@ uint32_t CFG_OnAtomCreateVR(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *
     if (uint32_t uiRet = ReadRecord(pstAtom, stVs))
         return uiRet;
     EndText(stVs.acName);
-    if (uint32_t uiRet = CFG_VsCreate(&stVs, CFG_VS_EVT_CONFIG, pstLocal))
+    if (uint32_t uiRet = CFG_VsCreate(&stVs, CFG_VS_EVT_CONFIG, pstLocal)) {
+        CFG_VsDelete(CMF_GetSessionID(pstReq), &stVs, pstLocal); // else the next one of its number is taken for it
         return Fail(uiRet, "VsCreate");
+    }
     if (stVs.uiMode == CFG_VS_MODE_DETACHED)
         NoteVsMadeAnew(CMF_GetSessionID(pstReq), pstLocal);
     return CFG_OK;

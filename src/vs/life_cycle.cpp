@@ -265,9 +265,15 @@ uint32_t CFG_VsDettachedCreate(CFG_VR_CTRL_CB *pstVrCb, const char *szVsName, ui
         CFG_VsStartupFileUndoProtect(uiVrID, pstLocal);
         CFG_DeleteVsStartupKey(uiVrID, pstLocal);
     }
-    Attempt(CFG_NewVsStartupKey(uiVrID, szVsName, pstLocal));
-    if (bNew && IsActiveBoard(pstLocal)) // a standby hears of it with the first file
+    uint32_t uiNamed = CFG_NewVsStartupKey(uiVrID, szVsName, pstLocal);
+    if (bNew && IsActiveBoard(pstLocal)) { // a standby hears of its birth with the first file
         NoteBirthOfVs(uiVrID);
+        if (!uiNamed && !BirthOfVs(uiVrID))
+            uiNamed = PLT_ERR_DISK_FULL;
+        if (uiNamed) // the next start would take one that waits for it
+            return Fail(uiNamed, "NewVsStartupKey");
+    }
+    Attempt(uiNamed);
     Attempt(CFG_VsHomeDirCreate(pstVrCb, pstLocal));
     Attempt(CFG_ProtectStartupFile(uiLrID, uiVrID, pstLocal));
     Attempt(CFG_VsHomeDirTransStart(pstVrCb, CFG_VS_HOME_CREATE, pstLocal));

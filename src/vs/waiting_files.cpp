@@ -62,7 +62,9 @@ bool HasStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     return CFG_GetVsNextStartupFile(uiVrID, szFile, pstLocal) == CFG_OK && *szFile;
 }
 
-// When the board's next startup file was saved; 0: it does not say so.
+constexpr uint64_t SECOND_MS = 1000;
+
+// In which second the board's next startup file was saved; 0: it does not say so.
 uint64_t TimeOfStartupFile(CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "";
@@ -136,12 +138,20 @@ uint32_t FindWaitingVs(uint32_t uiVrID, const std::string &name, CFG_LOCAL_DATA 
     for (uint32_t uiWho = 0; CFG_GetNextVsStartupKey(uiWho, &uiWho, pstLocal) == CFG_OK;)
         if (uiWho % PLT_VS_ASIDE == uiVrID && NameOf(uiWho, pstLocal) == name)
             all.push_back(uiWho);
-    if (all.size() < 2)
-        return all.empty() ? uiVrID : all.front();
+    if (all.empty() || all == std::vector{uiVrID})
+        return uiVrID;
     const uint64_t ullUntil = bOther ? TimeOfStartupFile(pstLocal) : UINT64_MAX;
+    if (bOther) // the file has one that was made since, and may have been deleted
+        std::erase_if(all, [&](uint32_t uiWho) {
+            const uint64_t ullAside = CFG_VsAsideSince(uiWho);
+            return ullAside && ullAside <= ullUntil;
+        });
+    if (all.empty())
+        return uiVrID;
     return *std::ranges::max_element(all, {}, [&](uint32_t uiWho) {
         const uint64_t ullBirth = BirthOfVs(uiWho); // 0, it is not known, is older than any other
-        return std::tuple(ullBirth < ullUntil ? ullBirth + 1 : 0, HasStartupFile(uiWho, pstLocal), uiWho == uiVrID);
+        return std::tuple(ullBirth / SECOND_MS <= ullUntil / SECOND_MS ? ullBirth + 1 : 0,
+                          HasStartupFile(uiWho, pstLocal), uiWho == uiVrID);
     });
 }
 

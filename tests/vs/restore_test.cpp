@@ -173,6 +173,38 @@ TEST_F(VsRestore, ANewOneOfTheSameNumberAndNameKeepsItsOwnFile)
     EXPECT_EQ(Running(RED), "vlan 3 7\n");
 }
 
+// As on a full disk, where no folder can be made.
+TEST_F(VsRestore, OfANewOneIsNotThatOfAnotherBehindOneThatCouldNotBeMade)
+{
+    SaveAll("all.cfg");
+    Choose(FOREIGN);
+    Restart();
+    std::ofstream(Real("data/lr/checkpoint/VS_green")) << "in the way";
+    ASSERT_NE(Create(RED, "green"), 0u);
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_EQ(Configure(0, {"port later"}), 0u);
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), "");
+}
+
+TEST_F(VsRestore, NeedsRoomForItsNameInTheProfile)
+{
+    SaveAll("all.cfg");
+    Choose(FOREIGN);
+    Restart();
+    ASSERT_EQ(Create(RED, "green"), 0u); // the old one steps aside
+    ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
+    fs::remove(Real("data/qebfile.ini.room"));
+    PLT_SetDiskFree(0);
+    EXPECT_NE(Create(RED, "red"), 0u); // the next start would take it for the old one
+    PLT_SetDiskFree(UINT32_MAX);
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), "");
+}
+
 TEST_F(VsRestore, KeepsAllItHasWhileAnotherOneHasItsName)
 {
     constexpr uint32_t OTHER = 5;
@@ -216,6 +248,33 @@ TEST_F(VsRestore, KeepsAllItHasOnAStandbyWithAFullDiskToo)
     EXPECT_EQ(RollBack(RED, 1), 0u);
 }
 
+TEST_F(VsRestore, KeepsAllItHasOnAStandbyThatHearsOfTheNextOneOfItsNameAndHasNoRoom)
+{
+    SaveAll("all.cfg");
+    const std::string red = Running(RED);
+    Choose(FOREIGN);
+    Restart();
+    ASSERT_EQ(Configure(0, {"port later"}), 0u);
+    Fill();
+    Pass(MINUTE_MS);
+    SwitchOver();
+    SwitchOff();
+    PLT_SetDiskFree(0);
+    configuration.uiRole = CFG_HA_ROLE_STANDBY;
+    Start();
+    configuration.uiRole = 0;
+    Pass(2 * MINUTE_MS);
+    AskOther("vscontainer 3 mode 1 name red state 1\ncommit");
+    Pass(MINUTE_MS);
+    StartThisAlone();
+    PLT_SetDiskFree(UINT32_MAX);
+    Choose("all.cfg");
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), red);
+    EXPECT_EQ(RollBack(RED, 1), 0u);
+}
+
 // The board's file is older. What was committed behind the save is lost, and nothing else.
 TEST_F(VsRestore, AChoiceThatBringsItBackGivesWhatItHasSaved)
 {
@@ -230,6 +289,43 @@ TEST_F(VsRestore, AChoiceThatBringsItBackGivesWhatItHasSaved)
     }
     ASSERT_TRUE(ComesToRun(RED));
     EXPECT_EQ(Running(RED), saved);
+}
+
+// The next one of its number and name is in a later file, and was deleted.
+TEST_F(VsRestore, IsNotBroughtBackByAFileOfAnotherOne)
+{
+    SaveAll("all.cfg");
+    const std::string red = Running(RED);
+    Choose(FOREIGN);
+    Restart();
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_EQ(Configure(RED, {"vlan 3 7"}), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "later.cfg"), 0u);
+    ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
+    for (const auto &[file, runs] :
+         {std::pair<const char *, std::string>("later.cfg", "vlan 3 7\n"), {"all.cfg", red}}) {
+        Choose(file);
+        Restart();
+        ASSERT_TRUE(ComesToRun(RED));
+        EXPECT_EQ(Running(RED), runs) << file;
+    }
+}
+
+// A file tells the second in which it was saved, and no more.
+TEST_F(VsRestore, AChoiceBringsBackTheOneThatWasMadeJustBeforeTheSave)
+{
+    PLT_Advance(1000 - PLT_WallMs() % 1000);
+    SaveAll("all.cfg");
+    const std::string red = Running(RED);
+    Choose(FOREIGN);
+    Restart();
+    PLT_Advance(MINUTE_MS);
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_EQ(SaveForNextStart(RED, "new.cfg"), 0u);
+    Choose("all.cfg");
+    Restart();
+    ASSERT_TRUE(ComesToRun(RED));
+    EXPECT_EQ(Running(RED), red);
 }
 
 // As on a board that has been given nothing but the archive. The files of "red_" begin like those of "red".

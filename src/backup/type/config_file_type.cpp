@@ -278,17 +278,17 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
     for (uint32_t i = 0; i < pstList->uiNum; ++i) {
         const CFG_BAK_STARTUP_ENTRY &stEntry = pstList->astEntry[i];
         ExpectBase(pstList->uiLrID, stEntry, pstLocal);
-        bool bOtherVs = false;
-        if (VsSection stSection; stEntry.uiVrID && more.Take(stSection)) {
-            bOtherVs = IsOfOtherVs(stSection.stNote, stEntry.uiVrID);
-            TakeHeldFileNote(stEntry.uiVrID, stSection.stNote);
-            if (IsText(stSection.szName) && IsVsName(stSection.szName))
-                CFG_NewVsStartupKey(stEntry.uiVrID, stSection.szName, pstLocal);
-        }
+        VsSection stSection{};
+        const bool bKnown = stEntry.uiVrID && more.Take(stSection);
+        if (bKnown && IsText(stSection.szName) && IsVsName(stSection.szName))
+            CFG_NewVsStartupKey(stEntry.uiVrID, stSection.szName, pstLocal);
         UnprotectOldCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UpdateNextStartupFile(pstList->uiLrID, stEntry.uiVrID, stEntry.szFileName, pstLocal);
-        if (bOtherVs)
-            DeleteFilesOfFormerVs(pstList->uiLrID, stEntry, pstLocal);
+        if (bKnown) {
+            if (IsOfOtherVs(stSection.stNote, stEntry.uiVrID))
+                DeleteFilesOfFormerVs(pstList->uiLrID, stEntry, pstLocal);
+            TakeHeldFileNote(stEntry.uiVrID, stSection.stNote); // last: a power cut before it leaves the former one's
+        }
         if (!ProductChoosesStartup(pstLocal->stPolicy))
             RefreshStartupCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, stEntry.uiVrID, pstLocal);

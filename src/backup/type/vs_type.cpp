@@ -8,9 +8,11 @@
 #include "checkpoint/checkpoint_folder.h"
 #include "frame/state/configuration_id.h"
 #include "platform/database/records.h"
+#include "platform/helpers/startup_profile.h"
 #include "session/lock/system_lock.h"
 #include "vs/description.h"
 #include "vs/held_file.h"
+#include "vs/home_folder.h"
 #include "vs/life_cycle.h"
 #include "vs/reset.h"
 
@@ -103,6 +105,24 @@ void DeleteStale(const CMF_VS_CONTAINER &stNew, CFG_LOCAL_DATA *pstLocal)
     if (stNew.uiMode == CFG_VS_MODE_DETACHED && CFG_GetVsIdByVsName(stNew.acName, &stOld.uiVsId, pstLocal) == CFG_OK &&
         stOld.uiVsId != stNew.uiVsId)
         CFG_VsDelete(CFG_SESSION_NONE, &stOld, pstLocal);
+}
+
+// Behind the record, where an older standby does not look, follows what tells a virtual system from others of its name.
+struct KnownVs {
+    CFG_BAK_EDIT_VS stRec;
+    HeldFileNote stNote;
+};
+static_assert(sizeof(KnownVs) == sizeof(CFG_BAK_EDIT_VS) + sizeof(HeldFileNote));
+
+// One that was made while this board was away does not get what waits here for another one, even if the batch is cut off.
+void SetFormerAside(const KnownVs &stVs, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint32_t uiVrID = stVs.stRec.uiVrID;
+    if (CFG_GetRealVrCtrlCB(stVs.stRec.uiLrID, uiVrID, pstLocal) || !IsOfOtherVs(stVs.stNote, uiVrID) ||
+        Report(CFG_MakeRoomForVs(uiVrID, stVs.stRec.szVsName, 0, pstLocal), "RoomForVs"))
+        return;
+    TakeHeldFileNote(uiVrID, stVs.stNote);
+    Report(CFG_NewVsStartupKey(uiVrID, stVs.stRec.szVsName, pstLocal), "NewVsStartupKey");
 }
 
 uint32_t StartVs(const CFG_BAK_EDIT_VS &stRec, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
@@ -233,10 +253,13 @@ uint32_t FillEditVs(CFG_BAK_EDIT_VS &stRec, uint32_t uiLrID, uint32_t uiVrID, CF
 
 uint32_t CFG_Baktype_EditVsExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd, CFG_LOCAL_DATA *)
 {
-    if (const auto *pstRec = static_cast<const CFG_BAK_EDIT_VS *>(pvData))
-        CFG_DEBUG("Backup extract VsInfo for vs %u, vs name %s, vs state is %u \r\n", pstRec->uiVrID, pstRec->szVsName,
-                  pstRec->uiVsState);
-    return PutBlock(pvData, sizeof(CFG_BAK_EDIT_VS), pusLen, pvOut, pucIsEnd, "EditVs");
+    const auto *pstRec = static_cast<const CFG_BAK_EDIT_VS *>(pvData);
+    if (!pstRec)
+        return Fail(CFG_ERR_PARA_NULLPTR, "EditVs");
+    CFG_DEBUG("Backup extract VsInfo for vs %u, vs name %s, vs state is %u \r\n", pstRec->uiVrID, pstRec->szVsName,
+              pstRec->uiVsState);
+    const KnownVs stKnown{*pstRec, ReadHeldFileNote(pstRec->uiVrID)};
+    return PutBlock(&stKnown, sizeof(stKnown), pusLen, pvOut, pucIsEnd, "EditVs");
 }
 
 uint32_t CFG_Baktype_EditVsRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
@@ -256,6 +279,8 @@ uint32_t CFG_Baktype_EditVsRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA 
     memcpy(stVs.acName, stRec.szVsName, sizeof(stVs.acName));
     stVs.uiStatus = stRec.uiVsState;
     DeleteStale(stVs, pstLocal);
+    if (KnownVs stKnown; bBatch && GetRecord(stKnown, uiLen, pvData) && IsVsName(stRec.szVsName))
+        SetFormerAside(stKnown, pstLocal);
     if (CFG_VsCreate(&stVs, uiCreateEvt, pstLocal))
         CFG_DEBUG("ERROR_ON_VS_CREATE\r\n   (VS_ID: %u)", stRec.uiVrID);
     if (stRec.uiVsState == CFG_VS_RUNNING)
