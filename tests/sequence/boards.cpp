@@ -789,9 +789,6 @@ void Boards::Chosen(System &system, const std::string &file)
         if (isBare || file.ends_with(".db")) // it does not tell when it was saved
             theirs.merge(red.promised);
         red.promised = theirs;
-    } else if (!HasRed()) { // the one that it had may have been deleted
-        for (const auto &[before, other] : redOf)
-            red.promised.merge(Texts(other->files.at(other->next)));
     }
 }
 
