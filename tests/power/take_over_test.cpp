@@ -64,6 +64,41 @@ TEST_P(DeafDbms, IsAskedAgain)
 
 INSTANTIATE_TEST_SUITE_P(InACommitOrNot, DeafDbms, testing::Bool());
 
+// The first commit on a new board makes it save by itself.
+class DeathInTheFirstCommit : public BoardPair, public testing::WithParamInterface<uint32_t>
+{
+};
+
+// Nobody was answered; but what runs from then on is there at the next start, too.
+TEST_P(DeathInTheFirstCommit, LosesNothingThatTheOtherBoardRuns)
+{
+    constexpr char CHANGE[] = "port port1 mtu 1700";
+    const auto Commit = [](board::Session &session) -> board::Task<uint32_t> {
+        const board::Reply reply = co_await session.Commit();
+        co_return reply.result;
+    };
+    Fill();
+    {
+        User user(*this);
+        ASSERT_EQ(user.Edit(CHANGE), 0u);
+        board::Task<uint32_t> commit = Commit(user.Session());
+        StepUntil([&] { return commit.Done(); }, GetParam());
+        ASSERT_FALSE(commit.Done());
+        commit = {}; // its agent dies with the board
+        SwitchOff();
+    }
+    configuration.uiRole = CFG_HA_ROLE_STANDBY;
+    Start();
+    ASSERT_TRUE(Run([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_END; }, 5 * MINUTE_MS)) << other.Shown();
+    configuration.uiRole = 0;
+    Pass(10000);
+    ASSERT_THAT(OtherHoldings(), HasSubstr(CHANGE));
+    StartOtherAlone();
+    EXPECT_THAT(Running(), HasSubstr(CHANGE));
+}
+
+INSTANTIATE_TEST_SUITE_P(AfterSoManyMessages, DeathInTheFirstCommit, testing::Values(12, 16, 20, 30));
+
 // The save before a batch outlasts the standby that it was begun for.
 TEST_F(BoardPair, AStandbyThatComesDuringTheSaveForItsForerunnerGetsTheFile)
 {

@@ -586,13 +586,8 @@ void Boards::CommitBeside(const std::function<void()> &event)
     Look();
     const Text now = Running(board);
     EXPECT_TRUE(now.contains(line) || !isAnswered) << "it was answered";
-    if (isAnswered) {
+    if (isAnswered || now.contains(line)) // also when nobody was told
         Changed(board, With(board.running, line));
-    } else if (now.contains(line)) { // it has come, and nobody was told
-        board.promised.insert(board.running = With(board.running, line));
-        if (hasBoardChosenForRed)
-            red.promised.insert(red.running);
-    }
 }
 
 void Boards::StartOther()

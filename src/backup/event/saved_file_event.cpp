@@ -37,7 +37,10 @@ uint32_t AppendNextStart(CFG_BAK_TRANS *pstTrans, const SavedFiles &stSaved, CFG
             return Fail(uiRet, "StartupRecord");
     if (stSaved.uiVrID != 0)
         return CFG_OK;
-    return Report(CFG_AppendObj2BakTrans(pstTrans, CFG_BACKUP_TYPE_CONFIG_POINT, 0, pstLocal), "ConfigPoint");
+    for (CFG_BACKUP_TYPE enType : {CFG_BACKUP_TYPE_CONFIG_POINT, CFG_BACKUP_TYPE_POINT_FLAG})
+        if (uint32_t uiRet = CFG_AppendObj2BakTrans(pstTrans, enType, 0, pstLocal))
+            return Fail(uiRet, "ConfigPoint");
+    return CFG_OK;
 }
 
 void TellEarlierFiles(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)

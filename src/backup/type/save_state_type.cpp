@@ -11,6 +11,7 @@
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/control_block.h"
 #include "commit/trial/testrun.h"
+#include "file/save/background_save.h"
 #include "file/save/unsaved_alarm.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
@@ -133,8 +134,10 @@ uint32_t CFG_Baktype_CkpSwRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *
 uint32_t CFG_Baktype_BaseConfigPointFlagExtractNext(void *, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
                                                     CFG_LOCAL_DATA *pstLocal)
 {
-    const CFG_BAK_CONFIG_POINT_FLAG stRec{
-        static_cast<uint8_t>(DEP_GetCanSaveConfigPointFlag()), pstLocal->SynCfgIdConfigFlag, {}};
+    const CFG_BAK_CONFIG_POINT_FLAG stRec{static_cast<uint8_t>(DEP_GetCanSaveConfigPointFlag()),
+                                          pstLocal->SynCfgIdConfigFlag,
+                                          DoCommitsWait(pstLocal),
+                                          {}};
     return PutRecord(stRec, pusLen, pvOut, pucIsEnd, "ConfigPointFlag");
 }
 
@@ -146,6 +149,9 @@ uint32_t CFG_Baktype_BaseConfigPointFlagRestore(uint32_t uiLen, void *pvData, CF
         return Fail(CFG_ERR_PARA_INVALID, "ConfigPointFlag");
     if (reader.Take(pstLocal->SynCfgIdConfigFlag)) // older peers end before it
         DEP_VsSyncDiffConfigIDInit2AllVs(pstLocal->uiLrID);
+    uint8_t ucCommitsWait = 0;
+    reader.Take(ucCommitsWait);
+    SetCommitsWait(ucCommitsWait, pstLocal);
     return DEP_SetCanSaveConfigPointFlag(ucCanSave, pstLocal);
 }
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "backup/tell_standby.h"
 #include "commit/commit_response.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/log_id.h"
@@ -299,20 +300,41 @@ CFG_SAVE_REC SaveForNextStart(uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
     return {.ucSaveType = bBeside ? uint8_t{CFG_SAVE_DATABASE_ONLY} : ucType};
 }
 
+bool DoCommitsWait(CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
+    return pstAutoSave && pstAutoSave->uiSaveType == AFTER_COMMIT;
+}
+
+void SetCommitsWait(bool bWait, CFG_LOCAL_DATA *pstLocal)
+{
+    if (CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal))
+        pstAutoSave->uiSaveType = bWait ? AFTER_COMMIT : CFG_AUTOSAVE_START_CMD_STARTUP;
+}
+
+bool NoteCommits(CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
+    if (!pstAutoSave || IsOnTrial(pstAutoSave, pstLocal)) // a trial that is taken back leaves nothing to save
+        return false;
+    SetCommitsWait(true, pstLocal);
+    if (!DoesNextStartContinue(pstLocal))
+        TellStandby(CFG_BAKEVT_POINT_FLAG, nullptr, pstLocal);
+    return true;
+}
+
 void SaveCommits(CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
-    if (!pstAutoSave || IsOnTrial(pstAutoSave, pstLocal)) // a trial that is taken back leaves nothing to save
+    if (!NoteCommits(pstLocal))
         return;
-    pstAutoSave->uiSaveType = AFTER_COMMIT;
     const CFG_SAVE_REC stRec = SaveForNextStart(CFG_SAVE_AUTO, pstLocal);
-    Report(CFG_StartAutoSaveMtnTrans(pstAutoSave, &stRec, pstLocal), "SaveCommits");
+    Report(CFG_StartAutoSaveMtnTrans(CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal), &stRec, pstLocal),
+           "SaveCommits");
 }
 
 void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal)
 {
-    const CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
-    if (pstAutoSave && pstAutoSave->uiSaveType == AFTER_COMMIT && !DoesNextStartContinue(pstLocal))
+    if (DoCommitsWait(pstLocal) && !DoesNextStartContinue(pstLocal))
         SaveCommits(pstLocal);
 }
 

@@ -46,6 +46,11 @@ CFG_SAVE_REC SaveForNextStart(uint8_t ucType, CFG_LOCAL_DATA *pstLocal);
 // second; the choice of another startup file ends that, too.
 void SaveCommits(CFG_LOCAL_DATA *pstLocal);
 void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal);
+// Whether commits wait for a save, or would if none were under way. The standby knows it, too: the active board may
+// die before that save has ended. The first notes it, and is false during a trial; a choice takes it back.
+bool NoteCommits(CFG_LOCAL_DATA *pstLocal);
+void SetCommitsWait(bool bWait, CFG_LOCAL_DATA *pstLocal);
+bool DoCommitsWait(CFG_LOCAL_DATA *pstLocal);
 // The answer to a commit behind SaveCommits. Where the next start would not give that commit yet, it is kept and
 // sent when the save has ended; *ppstRsp is null then.
 void AnswerWhenSaved(DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);

@@ -66,6 +66,8 @@ void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, con
     DEP_GetDoingSaveOpFlag(uiLrID, uiVrID, &uiSaving);
     // Where nothing else keeps this commit the save that runs may write another file.
     pstCommit->uiAutoSave = !uiSaving || !stFacts.bContinues;
+    if (!stFacts.bContinues && !IsTrial(pstCommit))
+        NoteCommits(pstLocal); // the standby has to know it before it has this one
     CMF_MassLogDiagLog(pstLocal->hMassLog, CFG_LOG_COMP_MSG,
                        "Trigger save when commit finish, ssnId:%u, transid:%u, reason(uiGetExtRet:%u, basenum:%u, "
                        "lastnum:%u, bSame2ConfigPoint:%d, bSpaceLow:%d, bTriggerSave:%d, bNxtStartIsBdr:%d)",

@@ -4,6 +4,7 @@
 #include "backup/tell_standby.h"
 #include "file/configuration_file.h"
 #include "file/inner_transaction.h"
+#include "file/save/background_save.h"
 #include "file/save/save_files.h"
 #include "file/startup/boot_startup.h"
 #include "file/startup/startup_copy.h"
@@ -229,6 +230,7 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
         const uint32_t uiBase = BaseOfChoice(stChosen, pstLocal);
         HeldFilesFollowChoice(uiBase, stChosen.uiCode, pstLocal);
         CFG_UpdateBaseConfigPointID(uiBase, "change next startup config", 0, pstLocal);
+        SetCommitsWait(false, pstLocal); // it is the last word
     }
     TellStandbySavedFiles(uiVrID, "", pstLocal); // the base travels behind the file
     return uiRet;
@@ -236,8 +238,10 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
 
 void BaseFollowsReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uiVrID == 0)
-        CFG_UpdateBaseConfigPointID(0, "reset next startup config", 1, pstLocal);
+    if (uiVrID != 0)
+        return;
+    CFG_UpdateBaseConfigPointID(0, "reset next startup config", 1, pstLocal);
+    SetCommitsWait(false, pstLocal);
 }
 
 // ---- Starts ---------------------------------------------------------------------------------------

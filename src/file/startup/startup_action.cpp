@@ -101,14 +101,12 @@ void LogOperation(const Request &stWho, uint32_t uiOperation, const char *szOper
                   stWho.uiVrID, stWho.usSessionId, uiOperation, szOperation);
 }
 
-// What follows from every change of the next startup file. It is the last word: no earlier commit waits for a save.
+// What follows from every change of the next startup file.
 void TellOfChange(const Request &stWho, uint32_t uiEvent)
 {
     CFG_LOCAL_DATA *pstLocal = stWho.pstLocal;
-    if (CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(stWho.uiLrID, 0, pstLocal); pstAutoSave && stWho.uiVrID == 0) {
-        pstAutoSave->uiSaveType = CFG_AUTOSAVE_START_CMD_STARTUP;
+    if (stWho.uiVrID == 0)
         ForgetUnsaved(pstLocal);
-    }
     CFG_ReportManEventLog(stWho.usSessionId, uiEvent, MANAGEMENT_CODE, pstLocal);
     CFG_ReportNetconfStartupChange(stWho.usSessionId, stWho.uiVrID, pstLocal);
     if (SavesEachCommit(pstLocal->stPolicy))
