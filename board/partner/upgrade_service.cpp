@@ -9,6 +9,7 @@
 #include "frame/entry/component_machine.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
+#include "ha/partner_connection.h"
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/database/watch.h"
@@ -138,6 +139,7 @@ public:
         if (RPM_IsOnIssuStat())
             jobs.Start(EndAfterRestart());
         PLT_CopyWatch([](void *self) { static_cast<UpgradeService *>(self)->OnCopyEnded(); }, this);
+        HAF_Subscribe(Id(), PLT_SUBSCRIBE_STATUS, 1, &other);
         SayStarted();
     }
     ~UpgradeService() override { PLT_CopyWatch(nullptr, nullptr); }
@@ -162,6 +164,9 @@ private:
             {KEEP_VERSION, &UpgradeService::Forget<true>},
             {FORGET_VERSION, &UpgradeService::Forget<false>},
         };
+        HAF_PARTNER_INFO partner{};
+        if (HAF_GetPartnerInfo(&message, &partner) == CFG_OK)
+            return partner.uiStatus == CFG_STATUS_UP ? void() : jobs.Start(GoOnAlone());
         if (message.ucMsgType == STANDBY_IS_THERE)
             return IsActive() ? SayStarted() : void();
         if (message.ucMsgType == ACTIVE_IS_THERE)
@@ -322,6 +327,32 @@ private:
         co_return result;
     }
 
+    // The other board has died. If it led an upgrade, this one has taken over in its midst, and nobody else
+    // leads it on. Who waits for its own next start with the new version goes on waiting.
+    Task<uint32_t> GoOnAlone()
+    {
+        const std::function<bool()> isFree = [this] { return TakesOrders() && !busy; };
+        uint32_t result = co_await ticker.Until(isFree, STEP_MS);
+        if (result)
+            co_return result;
+        busy = true;
+        if (IsLeftOver())
+            result = co_await End(IsConfirmedAtRestart());
+        else if (IsUpgrading(g_pstCfgThis) && HasNoWayOn())
+            result = co_await End(false);
+        else if (g_pstCfgThis->uiIssuState == CFG_ISSU_UPGRADING && VersionAtRestart() == PREVIOUS)
+            result = co_await Announce(CFG_ISSU_WAIT_CONFIRM);
+        busy = false;
+        co_return result;
+    }
+
+    // This board has not joined the upgrade yet, or has turned back already.
+    static bool HasNoWayOn()
+    {
+        const bool turnsBack = g_pstCfgThis->uiIssuState == CFG_ISSU_ROLLBACKING || !Runs(NEXT);
+        return !RPM_IsOnIssuStat() || (turnsBack && VersionAtRestart() == PREVIOUS && Runs(PREVIOUS));
+    }
+
     // The standby has the active board's configuration now. A next start that went back to the one
     // from before the upgrade would cost all commits since, so there must be no moment between.
     void OnCopyEnded()
@@ -369,17 +400,21 @@ private:
 
     Task<uint32_t> GoOnUpgraded(const DMS_MSG &)
     {
+        busy = true;
         uint32_t result = co_await AwaitSwitchOver();
         if (!result)
             result = co_await Announce(CFG_ISSU_WAIT_CONFIRM);
+        busy = false;
         co_return result;
     }
 
     Task<uint32_t> GoOnAsBefore(const DMS_MSG &)
     {
+        busy = true;
         uint32_t result = co_await AwaitSwitchOver();
         if (!result)
             result = co_await End(false);
+        busy = false;
         co_return result;
     }
 
@@ -497,7 +532,7 @@ private:
 
     Agent &line;
     const uint32_t other;
-    bool busy = false; // with an order
+    bool busy = false; // with an order, or what is left to do of one
     Ticker ticker;
     Jobs jobs;
 };

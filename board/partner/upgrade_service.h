@@ -10,6 +10,7 @@
 //             version goes back at its next start.
 //
 // A START that fails turns back by itself, and so do boards that lose power before the confirmation.
+// When the active board dies, the other one waits for a CONFIRM or an ABORT, too, or ends what it has no part in.
 // A standby that comes with another version than the active board's gets that one.
 #pragma once
 #include <memory>

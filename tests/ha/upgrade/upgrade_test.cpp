@@ -100,11 +100,7 @@ TEST_F(Upgrade, TurnsBack)
 TEST_F(Upgrade, TurnsBackByItselfWhenTheStandbyDies)
 {
     Fill();
-    board::Asker::Question order = board::OrderUpgrade(Agent(), UpgradeOrder::START);
-    board::Task<uint32_t> result = [](board::Asker::Question &question) -> board::Task<uint32_t> {
-        board::Reply reply = co_await question;
-        co_return reply.result;
-    }(order);
+    board::Task<uint32_t> result = Begin(UpgradeOrder::START);
     ASSERT_TRUE(Run([&] { return IsUpgrading(Local()); }, MINUTE_MS));
     EXPECT_EQ(Commit("port port3 mtu 2000"), CFG_ERR_SYSTEM_ON_ISSU);
     other.Stop(SIGKILL);

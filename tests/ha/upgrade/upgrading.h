@@ -37,6 +37,13 @@ protected:
     {
         return Ask(board::OrderUpgrade(Agent(), order, models), 10 * MINUTE_MS).result;
     }
+    // The same, to be carried on with Run or StepUntil.
+    board::Task<uint32_t> Begin(board::UpgradeOrder order, std::vector<std::string> models = {})
+    {
+        board::Asker::Question question = board::OrderUpgrade(Agent(), order, models);
+        board::Reply reply = co_await question;
+        co_return reply.result;
+    }
     uint32_t Announce(uint32_t state, uint32_t subState = 0)
     {
         const CFG_ISSU_STATE_REC record{state, subState};

@@ -110,6 +110,47 @@ TEST_P(EitherBoardsVersion, IsTheOldOneWhenThePowerFailsBeforeTheConfirmation)
 
 INSTANTIATE_TEST_SUITE_P(WhoStartsAlone, EitherBoardsVersion, testing::Bool());
 
+enum class Moment { ANNOUNCED, STANDBY_HAS_IT, CONFIRMED };
+
+class CutOffVersion : public Version, public testing::WithParamInterface<Moment>
+{
+};
+
+// That board comes back as the standby. The other one has given the upgrade up, waits for the confirmation, or
+// goes on with what was confirmed.
+TEST_P(CutOffVersion, LeavesNobodyWaitingWhenTheActiveBoardDies)
+{
+    const bool isConfirmed = GetParam() == Moment::CONFIRMED, waits = GetParam() == Moment::STANDBY_HAS_IT;
+    const std::vector<std::string> files = Product();
+    Fill();
+    if (isConfirmed) {
+        SwitchOver();
+        ASSERT_EQ(AskOther("upgrade " + files[0] + " " + files[1]), "");
+    }
+    board::Task<uint32_t> order = isConfirmed ? Begin(UpgradeOrder::CONFIRM) : Begin(UpgradeOrder::START, files);
+    StepUntil([&] { return IsUpgrading(Local()) != isConfirmed; });
+    if (waits)
+        Run([] { return true; }, 0);
+    order = {};
+    SwitchOff();
+    configuration.uiRole = CFG_HA_ROLE_STANDBY;
+    Start();
+    ASSERT_TRUE(Run([&] { return !Local()->ucOldStandby; }, MINUTE_MS)) << "it is not filled";
+    Run([] { return false; }, 10000); // what is over is saved
+    EXPECT_EQ(Local()->uiIssuState, waits ? CFG_ISSU_WAIT_CONFIRM : CFG_ISSU_NONE);
+    EXPECT_EQ(AskOther((waits ? "upgrade confirm\n" : "") + std::string("port port3 mtu 2000\ncommit")), "");
+    Pass(MINUTE_MS);
+    EXPECT_TRUE(Alike());
+
+    StartAlone(true);
+    EXPECT_EQ(IsNew(), GetParam() != Moment::ANNOUNCED);
+    EXPECT_THAT(Running(), AllOf(HasSubstr("port port2 mtu 1900"), HasSubstr("port port3 mtu 2000")));
+    ExpectInService("port port4 mtu 2100");
+}
+
+INSTANTIATE_TEST_SUITE_P(AtThisMoment, CutOffVersion,
+                         testing::Values(Moment::ANNOUNCED, Moment::STANDBY_HAS_IT, Moment::CONFIRMED));
+
 TEST_F(Version, TheConsoleLeadsToItAndTheApplicationFollows)
 {
     Fill();
@@ -136,6 +177,9 @@ TEST_F(Version, ABoardThatIsAloneHasItAfterARestartAndALateStandbyGetsIt)
     KillStandby();
     ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u);
     EXPECT_EQ(Order(UpgradeOrder::CONFIRM), CFG_ERR_OP_TYPE_INVALID);
+    Fill();
+    KillStandby();
+    Run([] { return false; }, 5000); // that changes nothing
     ExpectOld();
     Restart();
     EXPECT_EQ(Local()->uiFinalRestoreType, CFG_RESTORE_FROM_DB) << "not from the text of the startup file";
