@@ -64,7 +64,7 @@ public:
     void LoseStandby();
     void ReturnStandby();
     void ChangeRoles();
-    void FillDisk(); // likewise, and this one's disk is full during the next step
+    void FillDisk();      // likewise, and this one's disk is full during the next step
     void LoseActive();    // behind a change of roles: this one goes on alone
     void ReplaceActive(); // this one dies, the other one takes over, and this one comes back as its standby
 
