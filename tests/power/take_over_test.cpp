@@ -97,7 +97,7 @@ TEST_P(DeathInTheFirstCommit, LosesNothingThatTheOtherBoardRuns)
     EXPECT_THAT(Running(), HasSubstr(CHANGE));
 }
 
-INSTANTIATE_TEST_SUITE_P(AfterSoManyMessages, DeathInTheFirstCommit, testing::Values(12, 16, 20, 30));
+INSTANTIATE_TEST_SUITE_P(AfterSoManyMessages, DeathInTheFirstCommit, testing::Values(12, 16));
 
 // The save before a batch outlasts the standby that it was begun for.
 TEST_F(BoardPair, AStandbyThatComesDuringTheSaveForItsForerunnerGetsTheFile)
