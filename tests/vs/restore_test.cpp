@@ -48,6 +48,22 @@ protected:
         std::ofstream(Real(std::string("home/") + FOREIGN)) << "#\nport foreign\n#\n";
         WithVirtualSystems::Choose(file);
     }
+    // All wait for the choice of "all.cfg". What red has had:
+    std::string StartWithoutThem()
+    {
+        SaveAll("all.cfg");
+        const std::string red = Running(RED);
+        Choose(FOREIGN);
+        Restart();
+        return red;
+    }
+    void StartFrom(const char *file, const std::string &red)
+    {
+        Choose(file);
+        Restart();
+        ASSERT_TRUE(ComesToRun(RED));
+        EXPECT_EQ(Running(RED), red) << file;
+    }
     void LoseDatabase()
     {
         SwitchOff();
@@ -160,9 +176,7 @@ TEST_F(VsRestore, TakesTheBackupCopyOfADamagedFile)
 // The old one waits for another choice, behind a third one that has had its number meanwhile.
 TEST_F(VsRestore, ANewOneOfTheSameNumberAndNameKeepsItsOwnFile)
 {
-    SaveAll("all.cfg");
-    Choose(FOREIGN);
-    Restart();
+    StartWithoutThem();
     ASSERT_EQ(Create(RED, "green"), 0u);
     ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
     ASSERT_EQ(Create(RED, "red"), 0u);
@@ -176,9 +190,7 @@ TEST_F(VsRestore, ANewOneOfTheSameNumberAndNameKeepsItsOwnFile)
 // As on a full disk, where no folder can be made.
 TEST_F(VsRestore, OfANewOneIsNotThatOfAnotherBehindOneThatCouldNotBeMade)
 {
-    SaveAll("all.cfg");
-    Choose(FOREIGN);
-    Restart();
+    StartWithoutThem();
     std::ofstream(Real("data/lr/checkpoint/VS_green")) << "in the way";
     ASSERT_NE(Create(RED, "green"), 0u);
     ASSERT_EQ(Create(RED, "red"), 0u);
@@ -190,9 +202,7 @@ TEST_F(VsRestore, OfANewOneIsNotThatOfAnotherBehindOneThatCouldNotBeMade)
 
 TEST_F(VsRestore, NeedsRoomForItsNameInTheProfile)
 {
-    SaveAll("all.cfg");
-    Choose(FOREIGN);
-    Restart();
+    StartWithoutThem();
     ASSERT_EQ(Create(RED, "green"), 0u); // the old one steps aside
     ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
     fs::remove(Real("data/qebfile.ini.room"));
@@ -208,10 +218,7 @@ TEST_F(VsRestore, NeedsRoomForItsNameInTheProfile)
 TEST_F(VsRestore, KeepsAllItHasWhileAnotherOneHasItsName)
 {
     constexpr uint32_t OTHER = 5;
-    SaveAll("all.cfg");
-    const std::string red = Running(RED);
-    Choose(FOREIGN);
-    Restart();
+    const std::string red = StartWithoutThem();
     fs::remove(Real("data/qebfile.ini.room"));
     PLT_SetDiskFree(0); // the new one would get the old one's folder
     EXPECT_NE(Create(OTHER, "red"), 0u);
@@ -219,18 +226,12 @@ TEST_F(VsRestore, KeepsAllItHasWhileAnotherOneHasItsName)
     ASSERT_EQ(Create(OTHER, "red"), 0u);
     ASSERT_EQ(SaveForNextStart(OTHER, "red.cfg"), 0u);
     ASSERT_EQ(Configure(0, {"undo vscontainer 5"}), 0u);
-    Choose("all.cfg");
-    Restart();
-    ASSERT_TRUE(ComesToRun(RED));
-    EXPECT_EQ(Running(RED), red);
+    StartFrom("all.cfg", red);
 }
 
 TEST_F(VsRestore, KeepsAllItHasOnAStandbyWithAFullDiskToo)
 {
-    SaveAll("all.cfg");
-    const std::string red = Running(RED);
-    Choose(FOREIGN);
-    Restart();
+    const std::string red = StartWithoutThem();
     Fill();
     SwitchOver();
     PLT_SetDiskFree(0);
@@ -241,19 +242,13 @@ TEST_F(VsRestore, KeepsAllItHasOnAStandbyWithAFullDiskToo)
     TakeOver();
     ASSERT_TRUE(ComesToRun(5));
     EXPECT_EQ(Running(5), "vlan 5 1\n");
-    Choose("all.cfg");
-    Restart();
-    ASSERT_TRUE(ComesToRun(RED));
-    EXPECT_EQ(Running(RED), red);
+    StartFrom("all.cfg", red);
     EXPECT_EQ(RollBack(RED, 1), 0u);
 }
 
 TEST_F(VsRestore, KeepsAllItHasOnAStandbyThatHearsOfTheNextOneOfItsNameAndHasNoRoom)
 {
-    SaveAll("all.cfg");
-    const std::string red = Running(RED);
-    Choose(FOREIGN);
-    Restart();
+    const std::string red = StartWithoutThem();
     ASSERT_EQ(Configure(0, {"port later"}), 0u);
     Fill();
     Pass(MINUTE_MS);
@@ -268,10 +263,7 @@ TEST_F(VsRestore, KeepsAllItHasOnAStandbyThatHearsOfTheNextOneOfItsNameAndHasNoR
     Pass(MINUTE_MS);
     StartThisAlone();
     PLT_SetDiskFree(UINT32_MAX);
-    Choose("all.cfg");
-    Restart();
-    ASSERT_TRUE(ComesToRun(RED));
-    EXPECT_EQ(Running(RED), red);
+    StartFrom("all.cfg", red);
     EXPECT_EQ(RollBack(RED, 1), 0u);
 }
 
@@ -294,38 +286,24 @@ TEST_F(VsRestore, AChoiceThatBringsItBackGivesWhatItHasSaved)
 // The next one of its number and name is in a later file, and was deleted.
 TEST_F(VsRestore, IsNotBroughtBackByAFileOfAnotherOne)
 {
-    SaveAll("all.cfg");
-    const std::string red = Running(RED);
-    Choose(FOREIGN);
-    Restart();
+    const std::string red = StartWithoutThem();
     ASSERT_EQ(Create(RED, "red"), 0u);
     ASSERT_EQ(Configure(RED, {"vlan 3 7"}), 0u);
     ASSERT_EQ(SaveForNextStart(0, "later.cfg"), 0u);
     ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
-    for (const auto &[file, runs] :
-         {std::pair<const char *, std::string>("later.cfg", "vlan 3 7\n"), {"all.cfg", red}}) {
-        Choose(file);
-        Restart();
-        ASSERT_TRUE(ComesToRun(RED));
-        EXPECT_EQ(Running(RED), runs) << file;
-    }
+    StartFrom("later.cfg", "vlan 3 7\n");
+    StartFrom("all.cfg", red);
 }
 
 // A file tells the second in which it was saved, and no more.
 TEST_F(VsRestore, AChoiceBringsBackTheOneThatWasMadeJustBeforeTheSave)
 {
     PLT_Advance(1000 - PLT_WallMs() % 1000);
-    SaveAll("all.cfg");
-    const std::string red = Running(RED);
-    Choose(FOREIGN);
-    Restart();
+    const std::string red = StartWithoutThem();
     PLT_Advance(MINUTE_MS);
     ASSERT_EQ(Create(RED, "red"), 0u);
     ASSERT_EQ(SaveForNextStart(RED, "new.cfg"), 0u);
-    Choose("all.cfg");
-    Restart();
-    ASSERT_TRUE(ComesToRun(RED));
-    EXPECT_EQ(Running(RED), red);
+    StartFrom("all.cfg", red);
 }
 
 // As on a board that has been given nothing but the archive. The files of "red_" begin like those of "red".
