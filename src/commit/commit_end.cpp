@@ -38,46 +38,6 @@ void ClearOperVr(uint16_t usSessionId, bool bStored, uint32_t uiResult, CFG_LOCA
     Report(pfnClear(usSessionId, pstLocal), "CfgClearOper");
 }
 
-// A commit with changes confirms the trial that it meets when they are stored; refused, it leaves the trial as it was.
-bool ConfirmTrialBy(const CFG_WAIT_MSG_BUF *pstContext, const CFG_COMMIT_CONTEXT &stCommit, CFG_LOCAL_DATA *pstLocal)
-{
-    const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(pstContext->uiVrId, pstLocal);
-    const bool bPasses = pstContext->usSessionId <= CFG_SSN_LAST_BUILT_IN || stCommit.usEffectMode == CFG_EFFECT_1STAGE;
-    if (!stCommit.uiStored || bPasses || IsTrial(&stCommit) || !pstTrial ||
-        pstTrial->enTestrunState != CFG_TESTRUN_RUNNING)
-        return false;
-    return CFG_TestRun_EndProc(pstTrial->usSessionId, pstLocal) == CFG_OK;
-}
-
-// A trial commit that is in force begins its trial; what was saved for a failed one goes, unless
-// an earlier trial still needs it. Gives the number with which the answer tells about it.
-uint32_t BeginTrial(const CFG_WAIT_MSG_BUF *pstContext, const CFG_COMMIT_INFO *pstInfo, bool bStored, uint32_t uiVrID,
-                    CFG_LOCAL_DATA *pstLocal)
-{
-    if (!IsTrial(CommitContext(pstContext)))
-        return CFG_INFO_PLAIN_COMMIT;
-    if (bStored) {
-        uint32_t uiRet = CFG_TestRun_BeginProc(pstContext->usSessionId, pstInfo->uiTimeoutLen, 0, pstLocal);
-        if (!uiRet)
-            return CFG_INFO_TESTRUN_STARTED;
-        Fail(uiRet, "TestRun");
-        return CFG_INFO_TESTRUN_NOT_STARTED;
-    }
-    const CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
-    if (!pstTestrun || pstTestrun->enTestrunState == CFG_TESTRUN_IDLE)
-        CFG_DeleteCkpMngFile(uiVrID, CFG_TESTRUN_CKP_FILE);
-    return CFG_INFO_PLAIN_COMMIT;
-}
-
-// The trial that a commit asks for, in one of its states; or null.
-CFG_TESTRUN_HANDLE *FindTrial(uint32_t uiVrID, const CFG_WAIT_MSG_BUF *pstContext, uint32_t uiState,
-                              CFG_LOCAL_DATA *pstLocal)
-{
-    CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
-    const bool bFound = IsTrial(CommitContext(pstContext)) && pstTestrun && pstTestrun->enTestrunState == uiState;
-    return bFound ? pstTestrun : nullptr;
-}
-
 } // namespace
 
 void ReleaseCommit(uint16_t usSessionId, CFG_UNLOCK_MODE enMode, CFG_LOCAL_DATA *pstLocal)
@@ -302,15 +262,12 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
     if (uiResult)
         DEP_ClearBuildrunHaBySessionId(usSessionId);
 
-    const CFG_COMMIT_INFO *pstInfo = pstCommit ? pstCommit->pstInfo : nullptr;
-    if (!pstInfo)
+    if (!pstCommit || !pstCommit->pstInfo)
         return Fail(CFG_ERR_PARA_NULLPTR, "OperateContextNull");
-    const bool bConfirms = ConfirmTrialBy(pstContext, *pstCommit, pstLocal);
-    uint32_t uiInfoCode = BeginTrial(pstContext, pstInfo, bStored, uiVrID, pstLocal);
-    CFG_UpdateTestRunOnImmediate(pstContext, pstInfo, pstLocal);
+    const TrialNews stNews = SettleTrial(*pstContext->pMsg, bStored ? CommitEnd::STORED : CommitEnd::REFUSED, pstLocal);
 
     CFG_UpdateCommitRetCode(&uiResult);
-    Report(CFG_CreateCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, ppstRsp), "CreateCommitRsp");
+    Report(CFG_CreateCommitRsp(pstContext, uiResult, stNews.uiInfoCode, pstLocal, ppstRsp), "CreateCommitRsp");
     DEP_SessionClearDepositoryWithLock(usSessionId);
 
     uint16_t usQueueId = CFG_QUEUE_NONE;
@@ -320,8 +277,7 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
     Report(CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal), "DeleteMsg");
     if (bSaves) // that has started it
         AnswerWhenSaved(ppstRsp, pstLocal);
-    if (bConfirms) // the standby's start would still take it back
-        HoldAnswerForStandby(*ppstRsp, pstLocal);
+    HoldNews(stNews, ppstRsp, pstLocal);
     PerfEnd(pstLocal, CFG_PERF_COMMIT_EFFECT);
     PerfEnd(pstLocal, CFG_PERF_COMMIT);
     CFG_ProPktTrcHandleOnRealTime(pstLocal);
@@ -338,23 +294,13 @@ void CFG_UpdateCommitRetCode(uint32_t *puiResult)
         *puiResult = CFG_ERR_EFFECT_WITH_ERR;
 }
 
-CFG_TESTRUN_HANDLE *CFG_UpdateTestRunOnImmediate(CFG_WAIT_MSG_BUF *pstContext, const CFG_COMMIT_INFO *pstInfo,
+CFG_TESTRUN_HANDLE *CFG_UpdateTestRunOnImmediate(CFG_WAIT_MSG_BUF *pstContext, const CFG_COMMIT_INFO *,
                                                  CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(pstContext->uiVrId, pstLocal);
-    if ((pstInfo->ucKindMode & CFG_COMMIT_KIND_MASK) != CFG_COMMIT_PLAIN || !pstTestrun ||
-        pstTestrun->enTestrunState != CFG_TESTRUN_RUNNING)
-        return pstTestrun;
-
-    // The commits of others must not put the trial's end off for ever, nor those that are refused.
     const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
-    const bool bOwn = pstContext->usSessionId == pstTestrun->usSessionId && pstCommit && pstCommit->uiStored;
-    const uint32_t uiSeconds = bOwn ? pstTestrun->uiTimeLen / 1000 : TrialSecondsLeft(*pstTestrun);
-    Report(bOwn ? CFG_TestRun_BeginProc(pstTestrun->usSessionId, uiSeconds, 1, pstLocal)
-                : ResumeTrial(*pstTestrun, pstLocal),
-           "TestRun");
-    CFG_TestRun_StartBroadCast(uiSeconds, pstTestrun, pstLocal);
-    return pstTestrun;
+    const bool bStored = pstCommit && pstCommit->uiStored;
+    SettleTrial(*pstContext->pMsg, bStored ? CommitEnd::STORED : CommitEnd::REFUSED, pstLocal);
+    return CFG_GetCurTestrunHandle(pstContext->uiVrId, pstLocal);
 }
 
 // ---- The end of one that has only a label
@@ -370,10 +316,10 @@ void EndLabelledCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCA
         return; // the answer to that carries the commit on
 
     ReleaseCommit(usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
-    uint32_t uiInfoCode = CFG_INFO_PLAIN_COMMIT;
-    CFG_BeginTestrunOnCommitLabelNotify(uiVrID, pstContext, &uiInfoCode, pstLocal);
+    const TrialNews stNews = SettleTrial(*pstContext->pMsg, CommitEnd::EMPTY, pstLocal);
     DMS_MSG *pstRsp = nullptr;
-    Report(CFG_CreateCommitRsp(pstContext, uiResult, uiInfoCode, pstLocal, &pstRsp), "CreateCommitRsp");
+    Report(CFG_CreateCommitRsp(pstContext, uiResult, stNews.uiInfoCode, pstLocal, &pstRsp), "CreateCommitRsp");
+    HoldNews(stNews, &pstRsp, pstLocal);
     if (pstRsp)
         SendCommitRsp(CFG_CommMsgSendIdGet(pstContext->pMsg), pstLocal->ThisCid, pstRsp, pstLocal);
     RemoveCommitRequest(pstContext, pstLocal);
@@ -381,7 +327,7 @@ void EndLabelledCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCA
 
 bool CFG_SendSaveTestRunCkpOnCommitLabelNotify(uint32_t uiVrID, CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!FindTrial(uiVrID, pstContext, CFG_TESTRUN_IDLE, pstLocal))
+    if (!IsTrial(CommitContext(pstContext)) || TrialStateOf(uiVrID, pstLocal) != CFG_TESTRUN_IDLE)
         return false;
     CommitContext(pstContext)->uiCkpFlags = CFG_COMMITCKP_LABEL | CFG_COMMITCKP_TESTRUN;
     uint32_t uiRet = CFG_SendSaveCkpReq(pstContext->usSessionId, pstContext->uiTransNo, pstLocal->uiDbmsCid,
@@ -390,20 +336,8 @@ bool CFG_SendSaveTestRunCkpOnCommitLabelNotify(uint32_t uiVrID, CFG_WAIT_MSG_BUF
     return !uiRet; // no answer would ever come
 }
 
-void CFG_BeginTestrunOnCommitLabelNotify(uint32_t uiVrID, CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiInfoCode,
+void CFG_BeginTestrunOnCommitLabelNotify(uint32_t, CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiInfoCode,
                                          CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_TESTRUN_HANDLE *pstTestrun = FindTrial(uiVrID, pstContext, CFG_TESTRUN_RUNNING, pstLocal);
-    if (!pstTestrun)
-        return;
-    const CFG_COMMIT_CONTEXT *pstCommit = CommitContext(pstContext);
-    uint32_t uiSeconds = pstCommit->pstInfo->uiTimeoutLen;
-    if (uint32_t uiRet = CFG_TestRun_BeginProc(pstContext->usSessionId, uiSeconds, 0, pstLocal)) {
-        *puiInfoCode = CFG_INFO_TESTRUN_NOT_STARTED;
-        Fail(uiRet, "TestRun");
-        return;
-    }
-    *puiInfoCode = CFG_INFO_TESTRUN_STARTED;
-    if (pstCommit->usEffectMode == CFG_EFFECT_1STAGE)
-        CFG_TestRun_StartBroadCast(uiSeconds, pstTestrun, pstLocal);
+    *puiInfoCode = SettleTrial(*pstContext->pMsg, CommitEnd::EMPTY, pstLocal).uiInfoCode;
 }

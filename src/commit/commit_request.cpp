@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "backup/event/held_answer.h"
 #include "backup/tell_standby.h"
 #include "checkpoint/clear/clear_interface.h"
 #include "checkpoint/commit_checkpoint.h"
@@ -409,16 +408,11 @@ uint32_t CFG_DoCommitOrgReqOnReady(uint32_t uiRerun, uint32_t uiFromAgent, DMS_M
     if (!pstLocal || !pstMsg || !ppstRsp || !puiNoAnswer)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstMsg");
     const uint16_t usSessionId = CfgiHead(pstMsg)->usSessionId;
-    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
-    const CFG_TESTRUN_HANDLE *pstTrial = pstSession ? CFG_GetCurTestrunHandle(pstSession->uiVrId, pstLocal) : nullptr;
-    const bool bOnTrial = pstTrial && pstTrial->enTestrunState == CFG_TESTRUN_RUNNING;
     uint32_t uiRet = Commit(uiRerun, uiFromAgent, pstMsg, pstEditRsp, puiNoAnswer, pstLocal, ppstRsp);
     if (uiRet != CFG_ERR_WAITCOMMIT && (uiRet || *ppstRsp)) // refused, or it had nothing to do
         CFG_ClearCDBInfo(usSessionId, pstLocal);
     if (*ppstRsp) // it is over, and a trial that was to make room for it may go on
         GoOnWithTrials(pstLocal);
-    if (uiFromAgent && bOnTrial && pstTrial->enTestrunState == CFG_TESTRUN_IDLE)
-        HoldAnswerForStandby(*ppstRsp, pstLocal); // confirmed; the standby's start would still take it back
     return uiRet;
 }
 

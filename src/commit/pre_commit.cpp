@@ -4,6 +4,7 @@
 #include "checkpoint/commit_checkpoint.h"
 #include "commit/commit_end.h"
 #include "commit/commit_parameter.h"
+#include "commit/commit_request.h"
 #include "commit/commit_response.h"
 #include "commit/commit_time.h"
 #include "commit/trial/commit_testrun.h"
@@ -64,20 +65,30 @@ uint32_t RefuseAfterSave(const WokenCommit &stWoken, uint32_t uiResult)
     return uiResult;
 }
 
-// Nothing to commit is a success.
+// Nothing to commit is a success. What a commit asks for besides, an empty one asks for, too: it goes that road.
 uint32_t EndEmpty(const WokenCommit &stWoken)
 {
     CFG_LOCAL_DATA *pstLocal = stWoken.pstLocal;
     const uint16_t usSessionId = stWoken.usSessionId;
+    const DMS_MSG *pstRequest = stWoken.pstContext->pMsg;
+    uint32_t uiWasEmpty = 1, uiNoAnswer = 0;
+    DEP_SessionIsNullDepository(usSessionId, &uiWasEmpty);
+    const bool bAgain = !uiWasEmpty && pstRequest->ucMsgType == CFG_CFGI_COMMIT;
+    Msg request(bAgain ? CFG_CopyRelMsg(pstRequest) : nullptr);
+    if (bAgain && !request)
+        return Refuse(stWoken, Fail(CFG_ERR_MALLOC_FAILED, "CopyMsg"));
+
     ReleaseCommit(usSessionId, CFG_UNLOCK_END, pstLocal);
     CFG_PrecommitEndNoRECORD(stWoken.pstContext, CFG_ERR_RECORD_NOT_EXIST, pstLocal);
-    Report(CFG_CreateCommitRsp(stWoken.pstContext, CFG_OK, CFG_INFO_PLAIN_COMMIT, pstLocal, stWoken.ppstRsp),
-           "CreateCommitRsp");
+    if (!bAgain)
+        Report(CFG_CreateCommitRsp(stWoken.pstContext, CFG_OK, CFG_INFO_PLAIN_COMMIT, pstLocal, stWoken.ppstRsp),
+               "CreateCommitRsp");
     DropCandidate(usSessionId, pstLocal);
     const MIM_CDB_NODE stNode{.uiConfigId = 0, .usSessionId = usSessionId, .usSpare = 0};
     MIM_UpdateCDBNode(&stNode, pstLocal);
     RemoveCommitRequest(stWoken.pstContext, pstLocal);
-    return CFG_OK;
+    return bAgain ? CFG_DoCommitOrgReqOnReady(1, 1, request.get(), nullptr, &uiNoAnswer, pstLocal, stWoken.ppstRsp)
+                  : CFG_OK;
 }
 
 uint32_t SendToEcm(CFG_WAIT_MSG_BUF *pstContext, uint16_t usBlockType, const char *szItem, CFG_LOCAL_DATA *pstLocal)

@@ -1,6 +1,8 @@
 #include "commit/trial/commit_testrun.h"
 
+#include "backup/event/held_answer.h"
 #include "checkpoint/commit_checkpoint.h"
+#include "checkpoint/file_name.h"
 #include "commit/commit_end.h"
 #include "commit/commit_response.h"
 #include "commit/trial/testrun.h"
@@ -142,32 +144,13 @@ private:
             return CFG_OK;
         if (uint32_t uiRet = Judge(CFG_JudgePersistOnCommit))
             return Fail(uiRet, "JudgePersist");
-        return IsTrial() ? NewTrial(bHasLabel, bEmpty) : Confirm(bHasLabel, bEmpty);
-    }
-
-    uint32_t Confirm(bool bHasLabel, bool bEmpty)
-    {
-        if (!bEmpty) // the changes since then may be refused: ConfirmTrialBy is asked when they are stored
+        if (IsTrial())
+            if (uint32_t uiRet = Judge(CFG_CopyPersistOnCommit))
+                return Stop(uiRet);
+        if (!bEmpty) // the changes may be refused: the trial makes room, and goes on unless SettleTrial ends it
             return CFG_TestRun_UpdateProc(pstTrial->usSessionId, pstLocal);
-        if (uint32_t uiRet = CFG_TestRun_ConfirmTrial(pstSession->usSsnId, &stPara, pstTrial, bEmpty, pstLocal))
-            return Stop(Fail(uiRet, "ConfirmTrial"));
-        SaveAfterTrial(pstSession, pstLocal);
-        const uint32_t uiRet = bHasLabel
-                                   ? CFG_ProcessNullDepositoryWithLabelOnCommit(pstMsg, pstEditRsp, pstLocal, ppstRsp)
-                                   : CFG_CreateCommitRspOnReady(pstMsg, CFG_OK, pstEditRsp, pstLocal, ppstRsp);
-        AnswerWhenSaved(ppstRsp, pstLocal);
-        return Stop(uiRet);
-    }
-
-    // More time for the trial that runs, or more changes in it.
-    uint32_t NewTrial(bool bHasLabel, bool bEmpty)
-    {
-        if (uint32_t uiRet = Judge(CFG_CopyPersistOnCommit))
-            return Stop(uiRet);
-        if (bEmpty)
-            return Stop(CFG_TestRun_CreateCommitRspOnReady(bHasLabel, pstSession->usSsnId, pstSession, pstMsg,
-                                                           pstEditRsp, pstLocal, ppstRsp));
-        return CFG_TestRun_UpdateProc(pstTrial->usSessionId, pstLocal);
+        return Stop(CFG_TestRun_CreateCommitRspOnReady(bHasLabel, pstTrial->usSessionId, pstSession, pstMsg, pstEditRsp,
+                                                       pstLocal, ppstRsp));
     }
 
     DMS_MSG *pstMsg, *pstEditRsp;
@@ -181,6 +164,19 @@ private:
     uint16_t usEffectMode = CFG_EFFECT_NONE;
 };
 
+// A trial begins, or one that runs gets a new time.
+TrialNews Try(uint16_t usSessionId, CFG_TESTRUN_HANDLE &stTrial, uint32_t uiSeconds, bool bStored,
+              CFG_LOCAL_DATA *pstLocal)
+{
+    const bool bMoreTime = !bStored && stTrial.enTestrunState == CFG_TESTRUN_RUNNING;
+    const uint32_t uiRet = bMoreTime ? CFG_TestRun_ResetProc(usSessionId, uiSeconds, pstLocal)
+                                     : CFG_TestRun_BeginProc(usSessionId, uiSeconds, 0, pstLocal);
+    if (uiRet)
+        return {Fail(uiRet, "TestRun"), CFG_INFO_TESTRUN_NOT_STARTED};
+    CFG_StartTestrunBroadCast(DEP_GetSessionCB(usSessionId)->usEMode, uiSeconds, &stTrial, pstLocal);
+    return {CFG_OK, CFG_INFO_TESTRUN_STARTED};
+}
+
 uint32_t Answer(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, uint32_t uiInfoCode, CFG_LOCAL_DATA *pstLocal,
                 DMS_MSG **ppstRsp)
 {
@@ -189,6 +185,46 @@ uint32_t Answer(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, uint32_t uiInfo
 }
 
 } // namespace
+
+TrialNews SettleTrial(const DMS_MSG &stRequest, CommitEnd enEnd, CFG_LOCAL_DATA *pstLocal)
+{
+    const uint16_t usSessionId = CfgiHead(&stRequest)->usSessionId;
+    CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    const CFG_COMMIT_INFO *pstInfo = CFG_GetCommitInfo(&stRequest);
+    CFG_TESTRUN_HANDLE *pstTrial = pstSession ? CFG_GetCurTestrunHandle(pstSession->uiVrId, pstLocal) : nullptr;
+    if (!pstTrial || !pstInfo)
+        return {Fail(CFG_ERR_PARA_NULLPTR, "SettleTrial")};
+    const bool bRuns = pstTrial->enTestrunState == CFG_TESTRUN_RUNNING;
+    const bool bStored = enEnd == CommitEnd::STORED;
+
+    if ((pstInfo->ucKindMode & CFG_COMMIT_KIND_MASK) == CFG_COMMIT_TRIAL) {
+        if (enEnd != CommitEnd::REFUSED)
+            return Try(usSessionId, *pstTrial, pstInfo->uiTimeoutLen, bStored, pstLocal);
+        if (pstTrial->enTestrunState == CFG_TESTRUN_IDLE)
+            CFG_DeleteCkpMngFile(pstSession->uiVrId, CFG_TESTRUN_CKP_FILE); // it was the way back
+        return {};
+    }
+    if (!bRuns || enEnd == CommitEnd::REFUSED || usSessionId <= CFG_SSN_LAST_BUILT_IN)
+        return {};
+    if (bStored && pstSession->usEMode == CFG_EFFECT_1STAGE) { // an edit more to try
+        const uint32_t uiSeconds = pstTrial->uiTimeLen / 1000;
+        Report(CFG_TestRun_BeginProc(pstTrial->usSessionId, uiSeconds, 1, pstLocal), "TestRun");
+        CFG_TestRun_StartBroadCast(uiSeconds, pstTrial, pstLocal);
+        return {};
+    }
+    CFG_TestRun_EndProc(pstTrial->usSessionId, pstLocal);
+    if (!bStored) // what was stored is saved by its own commit
+        SaveAfterTrial(pstSession, pstLocal);
+    return {.bConfirmed = true};
+}
+
+void HoldNews(const TrialNews &stNews, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
+{
+    if (!stNews.bConfirmed)
+        return;
+    AnswerWhenSaved(ppstRsp, pstLocal);
+    HoldAnswerForStandby(*ppstRsp, pstLocal);
+}
 
 uint32_t CFG_TestRun_CommitPreProc(uint32_t uiHasLabel, uint32_t uiNull, uint32_t uiNoPrompt, DMS_MSG *pstMsg,
                                    CFG_LOCAL_DATA *pstLocal, uint32_t *puiOutcome, DMS_MSG *pstEditRsp,
@@ -229,26 +265,18 @@ uint32_t CFG_TestRun_CreateCommitRspOnReady(uint32_t uiHasLabel, uint16_t usSess
                                             DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, CFG_LOCAL_DATA *pstLocal,
                                             DMS_MSG **ppstRsp)
 {
-    if (uiHasLabel) {
+    if (uiHasLabel) { // the checkpoint may still fail: its end settles what becomes of the trial
         if (uint32_t uiRet =
                 CFG_UnLock(pstSession->uiLrId, pstSession->uiVrId, usSessionId, CFG_UNLOCK_TRANS, pstLocal))
             Fail(uiRet, "CFG_UnLock");
         return CFG_ProcessNullDepositoryWithLabelOnCommit(pstMsg, pstEditRsp, pstLocal, ppstRsp);
     }
-    uint8_t ucKind = 0;
-    uint16_t usEffectMode = CFG_EFFECT_NONE;
-    uint32_t uiTimeoutLen = 0;
-    if (uint32_t uiRet = CFG_GetCommitCommonInfo(pstMsg, &ucKind, &usEffectMode, &uiTimeoutLen, pstLocal))
-        return Fail(uiRet, "GetCommitCommonInfo");
-    CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(pstSession->uiVrId, pstLocal);
-    if (!pstTrial)
-        return Fail(CFG_ERR_PARA_NULLPTR, "pstTestrunHdl");
-    uint32_t uiResult = CFG_TestRun_ResetProc(usSessionId, uiTimeoutLen, pstLocal);
-    if (uiResult == CFG_OK) {
-        CFG_StartTestrunBroadCast(usEffectMode, uiTimeoutLen, pstTrial, pstLocal);
-        uiResult = CFG_INFO_TESTRUN_STARTED;
-    }
-    return CFG_CreateCommitRspOnReady(pstMsg, uiResult, pstEditRsp, pstLocal, ppstRsp);
+    const TrialNews stNews = SettleTrial(*pstMsg, CommitEnd::EMPTY, pstLocal);
+    const uint32_t uiWord = stNews.uiInfoCode == CFG_INFO_TESTRUN_STARTED ? CFG_INFO_TESTRUN_STARTED : CFG_OK;
+    const uint32_t uiRet =
+        CFG_CreateCommitRspOnReady(pstMsg, stNews.uiResult ? stNews.uiResult : uiWord, pstEditRsp, pstLocal, ppstRsp);
+    HoldNews(stNews, ppstRsp, pstLocal);
+    return uiRet;
 }
 
 void CFG_StartTestrunBroadCast(uint16_t usEffectMode, uint32_t uiTimeoutLen, CFG_TESTRUN_HANDLE *pstHandle,
@@ -258,19 +286,12 @@ void CFG_StartTestrunBroadCast(uint16_t usEffectMode, uint32_t uiTimeoutLen, CFG
         CFG_TestRun_StartBroadCast(uiTimeoutLen, pstHandle, pstLocal);
 }
 
-uint32_t CFG_StartTestRunOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_COMMIT_CONTEXT *pstCommit,
-                                      CFG_TESTRUN_HANDLE *pstHandle, uint32_t *puiInfoCode, CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_StartTestRunOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_COMMIT_CONTEXT *, CFG_TESTRUN_HANDLE *,
+                                      uint32_t *puiInfoCode, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstCommit || !pstCommit->pstInfo)
-        return Fail(CFG_ERR_PARA_NULLPTR, "CommitContext");
-    const uint32_t uiTimeoutLen = pstCommit->pstInfo->uiTimeoutLen;
-    if (uint32_t uiRet = CFG_TestRun_BeginProc(pstContext->usSessionId, uiTimeoutLen, 0, pstLocal)) {
-        *puiInfoCode = CFG_INFO_TESTRUN_NOT_STARTED;
-        return Fail(uiRet, "TestRun");
-    }
-    *puiInfoCode = CFG_INFO_TESTRUN_STARTED;
-    Report(CFG_TestRun_StartBroadCast(uiTimeoutLen, pstHandle, pstLocal), "StartBroadCast"); // it runs all the same
-    return CFG_OK;
+    const TrialNews stNews = SettleTrial(*pstContext->pMsg, CommitEnd::EMPTY, pstLocal);
+    *puiInfoCode = stNews.uiInfoCode;
+    return stNews.uiResult;
 }
 
 uint32_t CFG_SaveTestRunCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP_SAVE_RESULT *pstResult,

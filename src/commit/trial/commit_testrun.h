@@ -1,5 +1,5 @@
-// What a running trial means for commits and other requests: who may commit, confirm or abort,
-// and when a commit starts a trial.
+// What a running trial means for commits and other requests: who may commit, confirm or abort; and what a
+// commit means to a trial.
 #pragma once
 #include "commit/commit_request.h"
 
@@ -13,6 +13,25 @@ inline constexpr uint32_t CFG_INFO_TESTRUN_NOT_STARTED = 3452;
 inline constexpr uint32_t CFG_INFO_TESTRUN_STARTED = 3454; // carries its time
 inline constexpr uint32_t CFG_INFO_TESTRUN_CONFIRM = 3456; // the question to the agent
 inline constexpr uint32_t CFG_INFO_TESTRUN_CANCELING = 3463;
+
+enum class CommitEnd {
+    REFUSED,
+    EMPTY, // nothing was changed
+    STORED,
+};
+
+// What the answer to a commit tells about the trial of its virtual system.
+struct TrialNews {
+    uint32_t uiResult = CFG_OK; // a failure: the commit asked for a trial or for more time, and has got neither
+    uint32_t uiInfoCode = CFG_INFO_PLAIN_COMMIT;
+    bool bConfirmed = false;
+};
+
+// Every end of a commit asks this, and nobody else decides what the commit was to the trial: it begins it, gives it
+// more time, confirms it, or leaves it as it was. The commit's lock has been released.
+TrialNews SettleTrial(const DMS_MSG &stRequest, CommitEnd enEnd, CFG_LOCAL_DATA *pstLocal);
+// "Confirmed" is said when no start of either board would still take the trial back. Takes the answer if it has to wait.
+void HoldNews(const TrialNews &stNews, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

@@ -146,6 +146,34 @@ TEST_F(TrialScenario, AConfirmedTrialStays)
     EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9200\nport port2 mtu 1700\n");
 }
 
+// Something is changed and changed back, or a station sends what it has sent before.
+TEST_F(TrialScenario, ACommitWithoutADifferenceIsAsGoodAsAnEmptyOne)
+{
+    const std::vector<std::string> cases[] = {
+        {"port port1 mtu 9100"}, {"port port1 descr x", "undo port port1 descr"}, {"port new", "undo port new"}};
+    uint32_t number = 0;
+    for (const bool isAtCommandLine : {false, true})
+        for (const std::vector<std::string> &lines : cases)
+            for (const bool hasLabel : {false, true}) {
+                const std::string label = hasLabel ? "label" + std::to_string(++number) : "";
+                SCOPED_TRACE(lines[0] + (isAtCommandLine ? " at the command line " : " ") + label);
+                User owner(*this, isAtCommandLine ? Host().Line() : Agent());
+                EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
+                for (const std::string &line : lines)
+                    EXPECT_EQ(owner.Edit(line), 0u);
+                EXPECT_EQ(owner.Commit({.label = label}), 0u);
+                EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
+                PLT_Advance(MINUTE);
+                EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+                EXPECT_EQ(Begin(owner, "port port1 mtu 9000"), 0u);
+                EXPECT_EQ(owner.Commit(), 0u);
+                if (hasLabel) {
+                    EXPECT_EQ(Ask(owner.Session().Rollback({.label = label}), MINUTE).result, 0u);
+                    EXPECT_THAT(Running(), HasSubstr("port port1 mtu 9100"));
+                }
+            }
+}
+
 TEST_F(TrialScenario, WhileItRunsNobodyElseChangesTheConfiguration)
 {
     User owner(*this), other(*this), atOnce(*this, true);
@@ -171,6 +199,7 @@ TEST_F(TrialScenario, ItEndsInTimeWhateverElseTheOwnerCommits)
         uint8_t kind = TRIAL;
     } cases[] = {
         {"", 0, 60},                                               // more time
+        {"port port1 mtu 9100", 0, 60},                            // the same once more
         {"port port2 mtu 1600", 0, 60},                            // more to try
         {"portaddr #99 10.0.0.1", CFG_ERR_RECORD_NOT_EXIST, 30},   // the database refuses
         {"port port1 speed 400001", CFG_ERR_ROLLBACK_SUCCESS, 30}, // an application does
