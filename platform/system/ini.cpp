@@ -2,13 +2,13 @@
 // and what the component keeps in the same form.
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <mutex>
 
 #include "platform/system/internal.h"
+#include "platform/system/protected_file.h"
 
 namespace plt
 {
@@ -52,21 +52,6 @@ bool IsSameKey(std::string_view a, std::string_view b)
 bool IsOneLine(std::string_view text)
 {
     return text.find_first_of("\r\n") == text.npos;
-}
-
-// What the next start finds must be right on a full disk, too. So a file beside it holds the room for another copy.
-void KeepRoom(const std::string &path)
-{
-    constexpr off_t BLOCK = 4096, ROOM = 16 * BLOCK;
-    struct stat now = {};
-    if (stat(path.c_str(), &now) == 0 && now.st_size == ROOM)
-        return;
-    const int iFd = Open(path, O_WRONLY | O_CREAT, FILE_MODE);
-    for (off_t size = ROOM; iFd >= 0 && size > now.st_size; size -= BLOCK)
-        if (HasRoom(static_cast<uint64_t>(size - now.st_size)) && posix_fallocate(iFd, 0, size) == 0)
-            break;
-    if (iFd >= 0)
-        close(iFd);
 }
 
 } // namespace
@@ -115,7 +100,7 @@ uint32_t IniFile::Save(const std::string &path) const
     uint32_t uiRet = write();
     if (uiRet == PLT_ERR_DISK_FULL && truncate(room.c_str(), 0) == 0)
         uiRet = write();
-    KeepRoom(room);
+    PLT_KeepRoom(room.c_str()); // what the next start finds must be right on a full disk, too
     return uiRet;
 }
 

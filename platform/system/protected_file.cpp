@@ -1,6 +1,7 @@
 #include "platform/system/protected_file.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "platform/system/internal.h"
@@ -129,4 +130,19 @@ bool PLT_IsFileProtected(const char *szPath)
 {
     const std::string path = plt::RealPath(szPath);
     return plt::IsFile(path) && plt::IsProtected(path);
+}
+
+void PLT_KeepRoom(const char *szPath)
+{
+    constexpr off_t BLOCK = 4096, ROOM = 16 * BLOCK;
+    const std::string path = plt::RealPath(szPath);
+    struct stat now = {};
+    if (stat(path.c_str(), &now) == 0 && now.st_size == ROOM)
+        return;
+    const int iFd = plt::Open(path, O_WRONLY | O_CREAT, plt::FILE_MODE);
+    for (off_t size = ROOM; iFd >= 0 && size > now.st_size; size -= BLOCK)
+        if (plt::HasRoom(static_cast<uint64_t>(size - now.st_size)) && posix_fallocate(iFd, 0, size) == 0)
+            break;
+    if (iFd >= 0)
+        close(iFd);
 }

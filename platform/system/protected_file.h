@@ -34,3 +34,7 @@ uint32_t PLT_RenewBackupCopy(const char *szPath);
 uint32_t PLT_TakeBackupCopy(const char *szPath);
 
 bool PLT_IsFileProtected(const char *szPath);
+
+// A file of 64 KB, or of what the disk has left, for what must be written when it is full: whoever has to, empties or
+// removes that file first.
+void PLT_KeepRoom(const char *szPath);

@@ -22,7 +22,6 @@ namespace
 {
 
 constexpr uint32_t QUEUE_MS = 3600000;
-constexpr uint32_t RETRY_SECONDS = 10;
 
 // An abort without a token is refused, and so is one with a wrong one; they differ in the answer.
 uint32_t ComparePersistId(const CFG_TESTRUN_HANDLE &stHandle, const char *szPersistId)
@@ -35,37 +34,34 @@ uint32_t ComparePersistId(const CFG_TESTRUN_HANDLE &stHandle, const char *szPers
 // The trial's configuration stays: there is no way back any more.
 void GiveUp(CFG_TESTRUN_HANDLE &stHandle, const CFG_ABORT_TRIAL_PARA &stPara, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_DeleteCkpMngFile(stPara.uiVrID, CFG_TESTRUN_CKP_FILE);
     ResetTrial(stHandle, pstLocal);
     CFG_BakTestrunHandle(stPara.usSessionId, &stHandle, pstLocal);
     CFG_TestRun_ReportNetconfConfirmedCommit(stPara.usSessionId, stPara.uiVrID, 0, CFG_TESTRUN_EVT_COMPLETE, pstLocal);
 }
 
-// The rollback could not be started. It is tried again later, unless that makes no sense.
+// The rollback could not be started. It is tried again later, as long as there is a way back.
 uint32_t RollbackNotStarted(CFG_TESTRUN_HANDLE &stHandle, CFG_WAIT_MSG_BUF *pstContext,
                             const CFG_ABORT_TRIAL_PARA &stPara, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
     Fail(uiRet, "uiRollbackRslt");
     CFG_DeleteMsgFromQueueByContext(pstContext->stWaitPara.usQueueID, pstContext, pstLocal);
     CFG_UnLock(stPara.uiLrID, stPara.uiVrID, stPara.usSessionId, CFG_UNLOCK_END, pstLocal);
-    if (uiRet == CFG_ERR_FILE_IS_NOT_EXIST || stHandle.uiRollbackRetry >= CFG_TESTRUN_MAX_ROLLBACK) {
-        Fail(uiRet, "RollbackMax");
+    if (IsWayBackLost(stHandle)) {
         GiveUp(stHandle, stPara, pstLocal);
         return uiRet;
     }
-    ++stHandle.uiRollbackRetry;
-    if (CFG_LockTestRun(&stPara, pstLocal))
-        GiveUp(stHandle, stPara, pstLocal);
+    CFG_LockTestRun(&stPara, pstLocal);
+    TakeBackLater(stHandle, CFG_TESTRUN_RETRY_SECONDS, pstLocal);
     return uiRet;
 }
 
 // A trial whose time is up ends some day, whatever keeps it from ending now.
-void TryAgainLater(uint16_t usSessionId, uint32_t uiSeconds, CFG_LOCAL_DATA *pstLocal)
+void TryAgainLater(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal, uint32_t uiSeconds = CFG_TESTRUN_RETRY_SECONDS)
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     CFG_TESTRUN_HANDLE *pstHandle = pstSession ? CFG_GetCurTestrunHandle(pstSession->uiVrId, pstLocal) : nullptr;
     if (pstHandle && pstHandle->enTestrunState == CFG_TESTRUN_RUNNING && pstHandle->usSessionId == usSessionId)
-        CFG_TimerTestrun_Start(pstHandle, usSessionId, uiSeconds, pstLocal);
+        TakeBackLater(*pstHandle, uiSeconds, pstLocal);
 }
 
 // A session in which the component aborts, in the name of the trial's owner.
@@ -160,6 +156,7 @@ uint32_t CFG_TestrunRollback(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLo
     if (!pstRollback || !pstTrial)
         return CFG_ERR_PARA_NULLPTR;
     pstRollback->uiLastResult = CFG_ROLLBACK_RUNNING;
+    GiveRoom(*pstTrial);
     uint32_t uiRet = CFG_Rollback2SpeciFile(pstContext, CFG_TESTRUN_CKP_FILE, CFG_CKP_FILE_NAME_LEN,
                                             pstTrial->uiTestrunCkpCRC, CFG_ROLLBACK_TESTRUN, pstLocal);
     if (uiRet == CFG_OK) {
@@ -212,7 +209,6 @@ uint32_t CFG_ActionAbortTrialProc(DMS_MSG *pstAgentReq, DMS_MSG *pstAction, uint
     pstHandle->usCancelSessionId = stPara.usSessionId;
     pstHandle->enTestrunState = CFG_TESTRUN_ABORTING;
     pstHandle->ucAbortType = ucAbortType;
-    pstHandle->uiRollbackRetry = 0;
     return CFG_OK;
 }
 
@@ -242,7 +238,7 @@ uint32_t CFG_OnActionAbortTrial(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DA
     DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal);
     if (bTimeout) {
         CFG_DeleteSysTempSession(usSessionId, pstLocal);
-        TryAgainLater(stRec.usTargetSession, RETRY_SECONDS, pstLocal);
+        TryAgainLater(stRec.usTargetSession, pstLocal);
     }
     if (uiRet != CFG_ERR_SYSTEM_LOCKED)
         return CFG_CreateInfoAppcfgiRspOnTestRun(pstReq, pstAtom, uiRet, pstLocal, ppstRsp);
@@ -304,11 +300,12 @@ uint32_t CFG_TestRun_TimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     }
     CFG_TimerTestrun_Stop(pstHandle, pstLocal);
+    const bool bFirst = pstHandle->uiRollbackRetry++ == 0;
 
     uint16_t usAborter = CFG_SESSION_NONE;
     uint32_t uiTransNo = 0, uiRet = CreateAborter(*pstOwner, &usAborter, pstLocal);
     if (uiRet) {
-        TryAgainLater(usOwner, RETRY_SECONDS, pstLocal);
+        TryAgainLater(usOwner, pstLocal);
         return uiRet;
     }
     CFG_AllocMsgTransID(pstLocal, &uiTransNo);
@@ -324,13 +321,15 @@ uint32_t CFG_TestRun_TimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal)
     if (IsSystemInTheWay(uiRet)) {
         uiRet = QueueAbort(*pstOwner, action.get(), pstLocal);
         if (uiRet == CFG_OK) // in case the queue gives up first
-            TryAgainLater(usOwner, QUEUE_MS / 1000 + RETRY_SECONDS, pstLocal);
+            TryAgainLater(usOwner, pstLocal, QUEUE_MS / 1000 + CFG_TESTRUN_RETRY_SECONDS);
     }
     if (uiRet) {
         Fail(uiRet, "pActReqMsg");
         CFG_DeleteSysTempSession(usAborter, pstLocal);
-        TryAgainLater(usOwner, RETRY_SECONDS, pstLocal);
+        TryAgainLater(usOwner, pstLocal);
     }
+    if (!bFirst)
+        return CFG_OK;
     return CFG_NotifyInfoMsg2AgentByPID(pstOwner->uiAgentId, usOwner,
                                         uiRet ? CFG_INFO_TRIAL_ABORT_FAILED : CFG_INFO_TRIAL_ABORT_BEGUN, nullptr,
                                         pstLocal);

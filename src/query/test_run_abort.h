@@ -7,9 +7,9 @@
 inline constexpr uint8_t CFG_ABORT_BY_AGENT = 0;
 inline constexpr uint8_t CFG_ABORT_BY_TIMEOUT = 1; // only the component itself may say so
 inline constexpr uint8_t CFG_ABORT_BY_ACTION = 2;
-inline constexpr uint32_t CFG_TESTRUN_MAX_ROLLBACK = 5; // attempts, then the test run ends as it is
+inline constexpr uint32_t CFG_TESTRUN_RETRY_SECONDS = 10; // until a way back that has failed is tried again
 
-// What the owner of a trial is told when its time is up.
+// What the owner of a trial is told when its time is up. How the way back has ended tells the number of its result.
 inline constexpr uint32_t CFG_INFO_TRIAL_ABORT_BEGUN = 3467;
 inline constexpr uint32_t CFG_INFO_TRIAL_ABORT_FAILED = 3462;
 

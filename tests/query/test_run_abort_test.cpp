@@ -74,32 +74,38 @@ TEST_F(ExpiredTrial, OutlastsAnApplicationThatNeverTakesItsData)
     EXPECT_TRUE(Run([&] { return application.got.size() > told; }, 15 * MINUTE_MS)) << "of the way back";
 }
 
-// Whether its checkpoint is lost; else no rollback can begin.
-class NoWayBack : public ExpiredTrial, public testing::WithParamInterface<bool>
+TEST_F(ExpiredTrial, IsTakenBackOnAFullDisk)
 {
-};
+    for (const bool hasRoom : {true, false}) { // beside its checkpoint
+        SCOPED_TRACE(hasRoom);
+        heard.clear();
+        User owner(*this);
+        Begin(owner);
+        PLT_SetDiskFree(0);
+        if (!hasRoom) {
+            ASSERT_EQ(CFG_DeleteCkpMngFile(0, "*.room"), 0u);
+            PLT_SetDiskFree(0);
+        }
+        EXPECT_EQ(IsTakenBackWithin(3 * MINUTE_MS), hasRoom);
+        PLT_SetDiskFree(UINT32_MAX);
+        EXPECT_TRUE(IsTakenBackWithin(MINUTE_MS / 2));
+        EXPECT_EQ(std::ranges::count(heard, CFG_INFO_TRIAL_ABORT_BEGUN), 1);
+        EXPECT_EQ(std::ranges::count(heard, CFG_INFO_TRIAL_ABORT_FAILED), !hasRoom);
+        ExpectOver();
+    }
+}
 
-TEST_P(NoWayBack, ItsOwnerIsToldAndItsConfigurationStays)
+TEST_F(ExpiredTrial, StaysWhenItsCheckpointIsLost)
 {
     User owner(*this);
     Begin(owner);
-    char path[CFG_PATH_LEN] = "";
-    if (GetParam()) {
-        for (const auto &file : std::filesystem::recursive_directory_iterator(folder))
-            if (file.path().filename() == CFG_TESTRUN_CKP_FILE)
-                std::filesystem::remove(file.path());
-    } else {
-        ASSERT_EQ(CFG_ClearCkpMngFile(CFG_ROLLBACK_RESULT_FILE, 0, Local()), 0u);
-        ASSERT_EQ(CFG_GetTargetCkpMngFileFullPath(path, CFG_ROLLBACK_RESULT_FILE, 0), 0u);
-        ASSERT_EQ(CMF_ProtectFile(path), 0u); // a rollback begins by emptying it
-    }
+    ASSERT_EQ(CFG_DeleteCkpMngFile(0, CFG_TESTRUN_CKP_FILE), 0u);
     EXPECT_FALSE(IsTakenBackWithin(3 * MINUTE_MS));
-    EXPECT_EQ(std::ranges::count(heard, CFG_INFO_TRIAL_ABORT_FAILED), GetParam() ? 1 : CFG_TESTRUN_MAX_ROLLBACK + 1);
+    EXPECT_EQ(std::ranges::count(heard, CFG_INFO_TRIAL_ABORT_FAILED), 1);
     ExpectOver();
     const std::string running = Running();
     Restart();
     EXPECT_EQ(Running(), running);
 }
-INSTANTIATE_TEST_SUITE_P(ExpiredTrial, NoWayBack, testing::Bool());
 
 } // namespace

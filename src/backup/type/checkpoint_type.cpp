@@ -74,22 +74,24 @@ template <class Payload, class Handle, class Copy> void Exchange(Payload &stPayl
     copy(stPayload.uiCliInfoCode, stHandle.uiCliInfoCode);
 }
 
-void EndAbortedTrial(CFG_TESTRUN_HANDLE &stTrial, CFG_LOCAL_DATA *pstLocal)
+// The trial goes on when its way back has failed; the master tells of it next.
+void EndAbort(CFG_TESTRUN_HANDLE &stTrial, bool bIsBack, CFG_LOCAL_DATA *pstLocal)
 {
     if (stTrial.ucAbortType == CFG_ABORT_BY_TIMEOUT)
         Report(CFG_DeleteSysTempSession(stTrial.usCancelSessionId, pstLocal), "DelSysTempSession");
     else
         Report(CFG_UpdateSessionState(stTrial.usCancelSessionId, stTrial.usSavedSessionState, pstLocal),
                "SessionState");
-    Report(CFG_DeleteCkpMngFile(stTrial.Vs, CFG_TESTRUN_CKP_FILE), "DeleteCkpMngFile");
-    ResetTrial(stTrial, pstLocal);
+    if (bIsBack)
+        ResetTrial(stTrial, pstLocal);
 }
 
 // The master has ended the rollback: the sessions that worked for it are free here, too.
-void EndRollbackHere(const CFG_ROLLBACK_HANDLE &stLive, CFG_TESTRUN_HANDLE &stTrial, CFG_LOCAL_DATA *pstLocal)
+void EndRollbackHere(const CFG_ROLLBACK_HANDLE &stLive, uint32_t uiResult, CFG_TESTRUN_HANDLE &stTrial,
+                     CFG_LOCAL_DATA *pstLocal)
 {
     if (stLive.uiRollbackType == CFG_ROLLBACK_TESTRUN)
-        EndAbortedTrial(stTrial, pstLocal);
+        EndAbort(stTrial, uiResult < CFG_ROLLBACK_CLI_UNAVAIL, pstLocal);
     else
         Report(CFG_UpdateSessionState(stLive.Worksession, CFG_SESSION_STATE_IDLE, pstLocal), "SessionState");
 }
@@ -198,7 +200,7 @@ uint32_t CFG_Baktype_RollbackHandleRestore(uint32_t uiLen, void *pvData, CFG_LOC
         return Fail(CFG_ERR_PARA_NULLPTR, "RollbackHandle");
     if (stPayload.Worksession == CFG_SESSION_NONE && stPayload.TempSessionForCli == CFG_SESSION_NONE &&
         pstLive->Worksession != CFG_SESSION_NONE)
-        EndRollbackHere(*pstLive, *pstTrial, pstLocal);
+        EndRollbackHere(*pstLive, stPayload.uiLastResult, *pstTrial, pstLocal);
 
     Exchange(stPayload, *pstLive, [](const auto &from, auto &to) { memcpy(&to, &from, sizeof(to)); });
     pstLive->aucFileName[sizeof(pstLive->aucFileName) - 1] = '\0';

@@ -383,7 +383,6 @@ uint32_t CFG_RollbackEndAfterPromptPrimary(uint16_t usCliSessionId, uint16_t usW
     if (usCliSessionId != CFG_SESSION_NONE)
         CFG_DeleteSessionByID(usCliSessionId, pstLocal);
     if (pstHandle->uiRollbackType == CFG_ROLLBACK_TESTRUN) {
-        CFG_DeleteCkpMngFile(uiVrID, CFG_TESTRUN_CKP_FILE);
         if (CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(uiVrID, pstLocal))
             ResetTrial(*pstTrial, pstLocal);
     }

@@ -24,6 +24,7 @@
 #include "frame/time/file_text_time.h"
 #include "frame/time/named_timer.h"
 #include "platform/log/alarm.h"
+#include "platform/system/protected_file.h"
 #include "session/candidate.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
@@ -60,10 +61,26 @@ CFG_TESTRUN_HANDLE *HandleOf(uint16_t usSessionId, uint32_t &uiLrID, uint32_t &u
     return pstHandle;
 }
 
+// At least 1, also for a trial that is due.
+uint32_t SecondsLeft(const CFG_TESTRUN_HANDLE &stHandle)
+{
+    return static_cast<uint32_t>(std::max<int64_t>(TimeLeft(stHandle), 1));
+}
+
 void StopTimers(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_TimerTestrun_Stop(&stHandle, pstLocal);
     CFG_TimerTestrunBroadCast_Stop(&stHandle, pstLocal);
+}
+
+// The way back must be open on a full disk, too: this file beside it holds the room that the rollback needs.
+constexpr char ROOM_FILE[] = "testrun_checkpoint.room";
+
+void KeepRoom(const CFG_TESTRUN_HANDLE &stHandle)
+{
+    char szPath[CFG_PATH_LEN];
+    if (CFG_GetTargetCkpMngFileFullPath(szPath, ROOM_FILE, stHandle.Vs) == CFG_OK)
+        PLT_KeepRoom(szPath);
 }
 
 // The token by which the trial can be confirmed, if its commit has named one.
@@ -94,6 +111,7 @@ uint32_t Begin(CFG_TESTRUN_HANDLE &stHandle, uint32_t uiVrID, uint32_t uiSeconds
     if (uint32_t uiRet = CFG_TimerTestrun_Start(&stHandle, stHandle.usSessionId, uiSeconds, pstLocal))
         return Fail(uiRet, "TimerTestrun");
     LockForTrial(stHandle.usSessionId, pstLocal);
+    KeepRoom(stHandle);
     return CFG_OK;
 }
 
@@ -117,7 +135,7 @@ void GoOn(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
     LockForTrial(stHandle.usSessionId, pstLocal);
     if (stHandle.stTimer.hTimer)
         return;
-    const uint32_t uiSeconds = TrialSecondsLeft(stHandle);
+    const uint32_t uiSeconds = SecondsLeft(stHandle);
     Report(CFG_TimerTestrun_Start(&stHandle, stHandle.usSessionId, uiSeconds, pstLocal), "TimerTestrun");
     CFG_TestRun_StartBroadCast(uiSeconds, &stHandle, pstLocal);
 }
@@ -162,6 +180,8 @@ void ResetTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
 {
     StopTimers(stHandle, pstLocal);
     Report(PLT_DmEndTrial(stHandle.Vs), "EndTrial");
+    GiveRoom(stHandle);
+    CFG_DeleteCkpMngFile(stHandle.Vs, CFG_TESTRUN_CKP_FILE);
     stHandle.enTestrunState = CFG_TESTRUN_IDLE;
     stHandle.usSessionId = stHandle.usCancelSessionId = CFG_SESSION_NONE;
     stHandle.uiTestrunStartTime = stHandle.uiTestrunCkpCRC = stHandle.uiTimeLen = stHandle.uiRollbackRetry = 0;
@@ -169,6 +189,20 @@ void ResetTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
     stHandle.ucAbortType = 0;
     for (char *szSecret : {stHandle.szPersistId, stHandle.szPendingPersistId})
         memset_s(szSecret, sizeof(stHandle.szPersistId), 0, sizeof(stHandle.szPersistId));
+}
+
+void GiveRoom(const CFG_TESTRUN_HANDLE &stHandle)
+{
+    CFG_DeleteCkpMngFile(stHandle.Vs, ROOM_FILE);
+}
+
+void TakeBackLater(CFG_TESTRUN_HANDLE &stHandle, uint32_t uiSeconds, CFG_LOCAL_DATA *pstLocal)
+{
+    stHandle.enTestrunState = CFG_TESTRUN_RUNNING;
+    stHandle.usCancelSessionId = CFG_SESSION_NONE;
+    stHandle.usSavedSessionState = CFG_TESTRUN_NO_STATE;
+    KeepRoom(stHandle);
+    Report(CFG_TimerTestrun_Start(&stHandle, stHandle.usSessionId, uiSeconds, pstLocal), "TimerTestrun");
 }
 
 uint32_t TellPointsOfTrial(uint32_t uiVrID, bool bTrialCommit, CFG_LOCAL_DATA *pstLocal)
@@ -220,18 +254,6 @@ uint32_t CFG_TestRun_BeginProc(uint16_t usSessionId, uint32_t uiTimeoutLen, uint
     return CFG_OK;
 }
 
-uint32_t TrialSecondsLeft(const CFG_TESTRUN_HANDLE &stHandle)
-{
-    return static_cast<uint32_t>(std::max<int64_t>(TimeLeft(stHandle), 1));
-}
-
-uint32_t ResumeTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
-{
-    if (uint32_t uiRet = CFG_TimerTestrun_Start(&stHandle, stHandle.usSessionId, TrialSecondsLeft(stHandle), pstLocal))
-        return Fail(uiRet, "TimerTestrun");
-    return LockForTrial(stHandle.usSessionId, pstLocal);
-}
-
 uint32_t CFG_TestRun_UpdateProc(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiLrID = 0, uiVrID = 0;
@@ -268,7 +290,6 @@ uint32_t CFG_TestRun_ResetProc(uint16_t usSessionId, uint32_t uiTimeoutLen, CFG_
         return Fail(uiRet, "TestrunRestFailed");
     }
     pstHandle->usSessionId = usSessionId;
-    pstHandle->Vs = uiVrID;
     pstHandle->uiTestrunStartTime = SecondsNow();
     pstHandle->uiTimeLen = uiTimeoutLen * 1000;
     TakePersistId(*pstHandle);
@@ -290,7 +311,6 @@ uint32_t CFG_TestRun_EndProc(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
         Fail(uiRet, "CFG_UnLock");
     Trace(*pstHandle, 1, uiRet);
     ResetTrial(*pstHandle, pstLocal);
-    CFG_DeleteCkpMngFile(uiVrID, CFG_TESTRUN_CKP_FILE);
     CFG_BakTestrunHandle(usSessionId, pstHandle, pstLocal);
     CFG_TestRun_ReportNetconfConfirmedCommit(usSessionId, uiVrID, 0, CFG_TESTRUN_EVT_COMPLETE, pstLocal);
     if (pstSession->ucDeleteFlags & CFG_SSN_DELETE_AFTER_TRIAL)

@@ -51,8 +51,12 @@ uint32_t CFG_TestRun_ConfirmTrial(uint16_t usSessionId, const CFG_COMMIT_PARA *p
 // A commit has ended: a trial that it was to replace, or that has lent it its lock, goes on with the
 // time that is left. Harmless at any time.
 void GoOnWithTrials(CFG_LOCAL_DATA *pstLocal);
-// As it is without a trial; its timers are stopped.
+// As it is without a trial: its timers are stopped, and its way back is gone.
 void ResetTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);
+// Before its way back: the room that was kept for it on the disk.
+void GiveRoom(const CFG_TESTRUN_HANDLE &stHandle);
+// Its way back has failed, or could not begin: the trial runs on until the next try.
+void TakeBackLater(CFG_TESTRUN_HANDLE &stHandle, uint32_t uiSeconds, CFG_LOCAL_DATA *pstLocal);
 // Before a commit's configuration point is written: a start takes back the points of a trial that
 // nobody has confirmed.
 uint32_t TellPointsOfTrial(uint32_t uiVrID, bool bTrialCommit, CFG_LOCAL_DATA *pstLocal);
@@ -91,12 +95,6 @@ uint32_t CFG_DBG_FormatAllTestrunRec(uint32_t uiType, void *pvOutput, CMF_DBG_PR
                                      const uint32_t *puiWords);
 
 } // extern "C"
-// At least 1, also for a trial that is due.
-uint32_t TrialSecondsLeft(const CFG_TESTRUN_HANDLE &stHandle);
-// A trial that has made room for a commit takes its timer and its lock back. Its end and its full
-// time stay what they were.
-uint32_t ResumeTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);
-
 // Whether a trial runs in another virtual system. Whoever needs the whole board's configuration for himself would keep
 // it from being taken back.
 bool IsTrialElsewhere(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

@@ -33,6 +33,11 @@ constexpr uint32_t NO_FAILURES[] = {
     CFG_ERR_CONFIG_CONFLICT,           CFG_ERR_ROLLBACK_NO_DIFF,           CFG_ERR_ROLLBACK_FINISH_WITH_DIFF_WARNING,
     CFG_ERR_ROLLBACK_FINISH_WITH_DIFF, CFG_ERR_ROLLBACK_SUCC_WITH_WARNING, CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT};
 
+template <size_t N> bool IsOneOf(uint32_t uiResult, const uint32_t (&auiCodes)[N])
+{
+    return std::find(auiCodes, auiCodes + N, uiResult) != auiCodes + N;
+}
+
 void AddPara(CFG_INFOCODE_PARAS &stParas, uint32_t uiType, uint32_t uiLen, const void *pvValue)
 {
     if (stParas.uiParaNum >= CFG_INFOPARA_MAX)
@@ -279,6 +284,21 @@ uint32_t CFG_TestRun_GetTestRunEventByAbortType(uint8_t ucAbortType)
     return ucAbortType == CFG_ABORT_BY_TIMEOUT ? CFG_TESTRUN_EVT_TIMEOUT : CFG_TESTRUN_EVT_CANCEL;
 }
 
+bool IsWayBackLost(const CFG_TESTRUN_HANDLE &stHandle)
+{
+    char szPath[CFG_PATH_LEN];
+    uint32_t uiCrc = 0;
+    if (CFG_GetTargetCkpMngFileFullPath(szPath, CFG_TESTRUN_CKP_FILE, stHandle.Vs))
+        return false;
+    if (!KEL_VFS_IsFileExist(szPath))
+        return true;
+    const uint32_t uiRet = CMF_GetZipCfgFileCRC(szPath, &uiCrc);
+    if (uiRet == CFG_OK)
+        return stHandle.uiTestrunCkpCRC && uiCrc != stHandle.uiTestrunCkpCRC;
+    // What can be read and is no archive is damaged. Any other trouble may pass.
+    return uiRet != CFG_ERR_MALLOC_FAILED && CFG_CalculateFileCRCCode(szPath, &uiCrc, nullptr) == CFG_OK;
+}
+
 uint32_t CFG_TestRun_AbortEnd(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVrID, uint32_t uiResult,
                               CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
@@ -290,13 +310,11 @@ uint32_t CFG_TestRun_AbortEnd(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVrID, uin
     if (pstHandle->enTestrunState != CFG_TESTRUN_ABORTING)
         return CFG_OK;
     Note("CfgFinAbortTrial", uiResult);
-    CFG_DeleteCkpMngFile(uiVrID, CFG_TESTRUN_CKP_FILE);
+    const bool bGoesOn = uiResult && !IsOneOf(uiResult, NO_FAILURES) && !IsWayBackLost(*pstHandle);
     const CFG_SESSION_CB *pstOwner = DEP_GetSessionCB(pstHandle->usSessionId);
-    if (pstOwner && (pstOwner->ucDeleteFlags & CFG_SSN_DELETE_AFTER_TRIAL)) {
-        CFG_SendDelSsnReq2CFG(pstHandle->usSessionId, 0, pstLocal);
-        pstOwner = nullptr;
-    }
-    const uint32_t uiOwnerPid = pstOwner ? pstOwner->uiAgentId : 0;
+    const bool bLeft = pstOwner && (pstOwner->ucDeleteFlags & CFG_SSN_DELETE_AFTER_TRIAL);
+    const bool bOfOthers =
+        pstHandle->ucAbortType == CFG_ABORT_BY_TIMEOUT || pstHandle->usCancelSessionId != pstHandle->usSessionId;
     const uint16_t usOwner = pstHandle->usSessionId;
     CMF_InsertDebugInfo(CFG_DBGTYPE_TESTRUN, pstHandle, CFG_TESTRUN_EVT_ABORT, uiResult);
     ReleaseCanceller(*pstHandle, pstLocal);
@@ -304,9 +322,16 @@ uint32_t CFG_TestRun_AbortEnd(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVrID, uin
     CFG_INFOCODE_PARAS stParas{};
     uint32_t uiCode = uiResult;
     CFG_InfoCodeParas_InitByErrCode4Testrun(&stParas, &uiCode, pstLocal);
-    if (pstOwner && (pstHandle->ucAbortType == CFG_ABORT_BY_TIMEOUT || pstHandle->usCancelSessionId != usOwner))
-        CFG_NotifyInfoMsg2AgentByPID(uiOwnerPid, usOwner, stParas.uiInfoCode, nullptr, pstLocal);
-    ResetTrial(*pstHandle, pstLocal);
+    if (pstOwner && !bLeft && bOfOthers && !(bGoesOn && pstHandle->uiRollbackRetry > 1)) // told once
+        CFG_NotifyInfoMsg2AgentByPID(pstOwner->uiAgentId, usOwner, stParas.uiInfoCode, nullptr, pstLocal);
+    if (bGoesOn) {
+        LockForTrial(usOwner, pstLocal);
+        TakeBackLater(*pstHandle, CFG_TESTRUN_RETRY_SECONDS, pstLocal);
+    } else {
+        ResetTrial(*pstHandle, pstLocal);
+        if (bLeft)
+            CFG_SendDelSsnReq2CFG(usOwner, 0, pstLocal);
+    }
     CFG_BakTestrunHandle(usOwner, pstHandle, pstLocal);
     if (!pstContext)
         return CFG_OK;
@@ -408,7 +433,7 @@ uint32_t CFG_CreateInfoAppcfgiRspOnTestRun(DMS_MSG *pstAction, CMF_ATOM *pstAtom
         if (uint32_t uiRet = CMF_AddInfoFieldEx(*ppstRsp, static_cast<uint16_t>(stParas.auiType[n]),
                                                 static_cast<uint16_t>(stParas.auiLen[n]), stParas.apvValue[n]))
             return Fail(uiRet, "CMF_AddInfoField");
-    if (std::find(std::begin(NO_FAILURES), std::end(NO_FAILURES), uiResult) != std::end(NO_FAILURES))
+    if (IsOneOf(uiResult, NO_FAILURES))
         CMF_SetRetCode(*ppstRsp, 0, CFG_OK);
     return CFG_OK;
 }

@@ -37,3 +37,6 @@ uint32_t CFG_AppcfgiGetInfoCodeParasOnTestRun(DMS_MSG *pstAction, CMF_ATOM *pstA
                                               uint32_t *puiResult, uint16_t *pusSession, CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The trial's checkpoint is missing or damaged: no other try to go back will do better.
+bool IsWayBackLost(const CFG_TESTRUN_HANDLE &stHandle);

@@ -263,7 +263,7 @@ TEST_F(TrialScenario, ARollbackThatCannotStartIsTriedAgain)
     char result[256];
     ASSERT_EQ(CFG_ClearCkpMngFile(CFG_ROLLBACK_RESULT_FILE, 0, Local()), 0u);
     ASSERT_EQ(CFG_GetTargetCkpMngFileFullPath(result, CFG_ROLLBACK_RESULT_FILE, 0), 0u);
-    for (uint32_t failures : {2u, CFG_TESTRUN_MAX_ROLLBACK}) {
+    for (uint32_t failures : {2u, 8u}) {
         SCOPED_TRACE(failures);
         User owner(*this), other(*this);
         EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
