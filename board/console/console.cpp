@@ -342,7 +342,7 @@ Task<uint32_t> Console::Run()
         if (line)
             failed = co_await Obey(*line) != CFG_OK;
         else
-            isLeaving = isGone || MayLeave();
+            isLeaving = isGone || Leave();
     }
     if (failed && !person.isAtTerminal)
         Print("that was line %zu; nothing behind it was done\n", lineNumber);
@@ -416,7 +416,7 @@ Task<uint32_t> Console::Open()
     }
     if (session.Id() != CFG_SESSION_NONE)
         co_return CFG_OK;
-    const Session::Description description{.vs = vs, .user = person.name};
+    const Session::Description description{.vs = vs, .user = person.name, .userGroup = 1};
     uint32_t result = co_await session.Open(description);
     if (!result) {
         Reply reply = co_await session.Begin();
@@ -427,7 +427,7 @@ Task<uint32_t> Console::Open()
     co_return result;
 }
 
-bool Console::MayLeave()
+bool Console::MayLeave() const
 {
     if (!person.isAtTerminal || !HasChanges())
         return true;
@@ -435,11 +435,20 @@ bool Console::MayLeave()
     return false;
 }
 
+bool Console::Leave() const
+{
+    if (!MayLeave())
+        return false;
+    if (const CFG_TESTRUN_HANDLE *trial = Trial(); person.isAtTerminal && trial && trial->usSessionId == session.Id())
+        Write("your trial goes on: \"commit\" or \"commit abort\" at any console ends it\n");
+    return true;
+}
+
 Task<uint32_t> Console::Exit(std::string)
 {
     if (vs)
         co_return co_await Enter("root");
-    isLeaving = MayLeave();
+    isLeaving = Leave();
     co_return CFG_OK;
 }
 
@@ -568,6 +577,30 @@ Task<uint32_t> Console::ShowChanges(std::string)
     co_return CFG_OK;
 }
 
+const CFG_TESTRUN_HANDLE *Console::Trial() const
+{
+    const CFG_TESTRUN_HANDLE *trial = CFG_GetVsTestrunHandle(vs, g_pstCfgThis);
+    return trial && trial->enTestrunState == CFG_TESTRUN_RUNNING ? trial : nullptr;
+}
+
+// Whoever has begun a trial may have cut himself off by it: he ends it at another console. Changes that somebody else
+// has made there are no word for it.
+bool Console::NameTrial(Session::CommitWish &wish, bool isAbort) const
+{
+    static constexpr char TRIAL_OF_CONSOLES[] = "console";
+    wish.persist = wish.trialSeconds ? TRIAL_OF_CONSOLES : "";
+    const CFG_TESTRUN_HANDLE *trial = Trial();
+    if (!trial)
+        return true;
+    wish.persistId = TRIAL_OF_CONSOLES;
+    if (wish.persistId == trial->szPersistId && (isAbort || trial->usSessionId == session.Id() || !HasChanges()))
+        return true;
+    const CFG_SESSION_CB *owner = DEP_GetSessionCB(trial->usSessionId);
+    Print("%s: %s\n", owner ? reinterpret_cast<const char *>(owner->aucUserName) : "somebody",
+          TextOf(CFG_ERR_IS_TESTRUN).c_str());
+    return false;
+}
+
 Task<uint32_t> Console::Commit(std::string text)
 {
     constexpr uint8_t ABORT = 2, TRIAL = 3;
@@ -575,6 +608,8 @@ Task<uint32_t> Console::Commit(std::string text)
     Words words(text);
     if (text == "abort") {
         wish.kind = ABORT;
+        if (!NameTrial(wish, true))
+            co_return CFG_ERR_IS_TESTRUN;
         Reply reply = co_await session.Commit(wish);
         co_return Show(reply);
     }
@@ -596,6 +631,8 @@ Task<uint32_t> Console::Commit(std::string text)
         Print("a trial lasts from %u to %u seconds\n", CFG_TRIAL_MIN_SECONDS, CFG_TRIAL_MAX_SECONDS);
         co_return CFG_ERR_PARA_INVALID;
     }
+    if (!NameTrial(wish, false))
+        co_return CFG_ERR_IS_TESTRUN;
     const std::string chosen = OtherStartupFile();
     Reply reply = co_await session.Commit(wish);
     if (Tells(reply, CFG_INFO_CKP_NO_SPACE_BUT_OK))

@@ -11,6 +11,7 @@
 #include "board/console/link.h"
 #include "board/partner/agent/session.h"
 #include "checkpoint/control_block.h"
+#include "frame/state/vs_handle.h"
 
 namespace board
 {
@@ -77,7 +78,11 @@ private:
     std::string Changes() const; // uncommitted ones, as text
     std::string Prompt() const;
     std::vector<Choice> Choices(const std::vector<std::string> &words) const;
-    bool MayLeave();
+    bool MayLeave() const;
+    bool Leave() const;                      // false: there are changes
+    const CFG_TESTRUN_HANDLE *Trial() const; // that runs where this console works, or null
+    // The commit is to end that trial, or to begin one. False: it is not for this commit to end, which was said.
+    bool NameTrial(Session::CommitWish &wish, bool isAbort) const;
 
     [[gnu::format(printf, 2, 3)]] void Print(const char *format, ...) const;
     uint32_t Show(const Reply &reply) const;

@@ -2,9 +2,11 @@
 
 #include "board/console/reason.h"
 #include "board/host/product.h"
+#include "commit/trial/testrun.h"
 #include "frame/state/local_data.h"
 #include "platform/messaging/loop.h"
 #include "query/test_run_abort.h"
+#include "session/session.h"
 
 namespace board
 {
@@ -12,8 +14,14 @@ namespace
 {
 
 constexpr CFG_VALUE_TEXT NOTICES[] = {
-    {CFG_INFO_TRIAL_ABORT_BEGUN, "the trial's time is up: its changes are taken back"},
-    {CFG_INFO_TRIAL_ABORT_FAILED, "the trial's time is up, but its changes could not be taken back"},
+    {CFG_INFO_TRIAL_ABORT_BEGUN, "the trial's time is up"},
+    {CFG_INFO_TRIAL_ABORT_FAILED, "the trial's changes could not be taken back"},
+    {3458, "the trial's changes are taken back"},
+    {3459, "the trial's changes are taken back, with warnings"},
+    {3460, "not all changes of the trial could be taken back"},
+    {3461, "not all changes of the trial could be taken back, and there were warnings"},
+    {3469, "the trial's changes are taken back"},
+    {3833, "the trial's changes are taken back, but no checkpoint was kept"},
     {341, "uncommitted changes were lost when the other board took over"},
 };
 
@@ -97,6 +105,10 @@ Task<uint32_t> Consoles::Prepare()
 void Consoles::Hear(const Agent::Notice &notice)
 {
     std::string text = WordsFor(NOTICES, notice.code);
+    if (notice.code == CFG_INFO_TRIAL_ABORT_FAILED) {
+        const CFG_SESSION_CB *owner = DEP_GetSessionCB(notice.session);
+        text += owner && TrialStateOf(owner->uiVrId, g_pstCfgThis) ? " yet" : ", and stay";
+    }
     if (!text.empty())
         text += "\n";
     if (!notice.text.empty())

@@ -238,6 +238,40 @@ TEST_F(SecondOperator, HearsWhenHisCommitWillNotLast)
     EXPECT_EQ(Type({"port last", "commit"}), "");
 }
 
+// Whoever has begun a trial may have cut himself off by it.
+TEST_F(SecondOperator, EndsTheTrialOfAnotherConsole)
+{
+    const struct {
+        std::vector<const char *> lines;
+        const char *words;
+        bool stays;
+    } CASES[] = {
+        {{"commit"}, "", true},
+        {{"commit abort"}, "the trial's changes are taken back\n", false},
+        {{"port other", "commit"}, "admin: a trial runs; it must be confirmed or aborted first\n", false},
+        {{"port other", "commit abort"}, "the trial's changes are taken back\n", false},
+        {{}, "", false},
+    };
+    for (const auto &[lines, words, stays] : CASES) {
+        SCOPED_TRACE(lines.empty() ? "nobody" : lines[0]);
+        EXPECT_EQ(Type({"port port1 mtu 1400", "commit trial 60"}), "");
+        EXPECT_THAT(Type(lines), testing::StartsWith(words));
+        PLT_Advance(60000);
+        EXPECT_EQ(Running().find("port port1 mtu 1400") != std::string::npos, stays);
+        EXPECT_EQ(Type({"port port1 mtu 9000", "commit"}), "");
+    }
+}
+
+TEST_F(SecondOperator, HearsWhoseTrialRuns)
+{
+    User anna(*this, false, {.user = "anna"});
+    ASSERT_EQ(anna.Edit("port port1 mtu 1400"), 0u);
+    ASSERT_EQ(anna.Commit({.kind = 3, .trialSeconds = 60}), 0u);
+    for (const char *line : {"commit", "commit abort", "commit trial 60"})
+        EXPECT_THAT(Type({line}), testing::StartsWith("anna: a trial runs")) << line;
+    EXPECT_EQ(anna.Commit(), 0u);
+}
+
 TEST_F(SecondOperator, HearsWhatHisCommitMeansAfterAChoice)
 {
     User anna(*this);
