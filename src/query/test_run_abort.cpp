@@ -167,7 +167,7 @@ uint32_t CFG_TestrunRollback(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLo
                                   CFG_TIMER_LOOP, pstLocal);
     }
     if (uiRet == CFG_OK) {
-        pstRollback->uiStartConfigId = DEP_VsUserConfigIDGet(pstContext->uiLrId, uiVrID);
+        pstRollback->uiStartConfigId = DEP_VsUserConfigIDGetByVsMode(pstContext->uiLrId, uiVrID);
         return CFG_OK;
     }
     DMS_MSG *pstNone = nullptr;

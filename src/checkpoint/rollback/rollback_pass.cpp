@@ -342,7 +342,8 @@ uint32_t CFG_SaveCkpTerRspOnCheck(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS
         uiRet = Fail(stSaved.uiResult, "GenCkpFail");
         LogMissingCheckpoint(uiRet, pstHandle->Vsid, pstLocal);
         CFG_SetOnePhaseConfigInfo(1, pstContext->usSessionId, pstContext->uiLrId, pstContext->uiVrId, pstLocal);
-        if (uiRet == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
+        // Without a checkpoint nobody knows what the pass has left; but what it has stored is in force.
+        if (DEP_VsUserConfigIDGetByVsMode(pstContext->uiLrId, pstContext->uiVrId) != pstHandle->uiStartConfigId)
             uiRet = CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT;
     } else {
         pstHandle->uiSrcCkpCrc = stSaved.uiCrc;
