@@ -12,6 +12,7 @@
 #include "restore/replay/second_restore.h"
 #include "restore/source/default_configuration.h"
 #include "vs/description.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -20,6 +21,7 @@ constexpr uint32_t LAST_CONFIG_ID = UINT32_MAX;
 
 bool IsOtherVsLocked(uint32_t uiVrID, const CFG_LOCAL_DATA *pstLocal)
 {
+    uiVrID = ServingVs(pstLocal->uiLrID, uiVrID);
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (stVrCb.uiVrID != uiVrID && stVrCb.stCfgLock.usExclusiveNum != 0)
             return true;

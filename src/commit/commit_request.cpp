@@ -45,6 +45,7 @@
 #include "session/lock/user_lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -605,7 +606,7 @@ uint32_t CFG_PrepareCommitRes(DMS_MSG *pstMsg, uint32_t uiLrID, uint32_t uiVrID,
 
 bool CFG_IsAdminVsLockedByVsn(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uiVrID || IsLocked(CFG_GetRealVrCtrlCB(uiLrID, 0, pstLocal)))
+    if (ServingVs(uiLrID, uiVrID) || IsLocked(CFG_GetRealVrCtrlCB(uiLrID, 0, pstLocal)))
         return false;
     for (const CFG_VR_CTRL_CB &stDomain : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (stDomain.uiLrID == uiLrID && stDomain.uiVrID && IsLocked(&stDomain))
@@ -615,7 +616,7 @@ bool CFG_IsAdminVsLockedByVsn(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *
 
 bool CFG_IsVsnLockedByAdminVs(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    return uiVrID && IsLocked(CFG_GetRealVrCtrlCB(uiLrID, 0, pstLocal));
+    return ServingVs(uiLrID, uiVrID) && IsLocked(CFG_GetRealVrCtrlCB(uiLrID, 0, pstLocal));
 }
 
 uint32_t CFG_ClearCDBInfo(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)

@@ -15,6 +15,7 @@
 #include "query/file_query.h"
 #include "query/temporary_database.h"
 #include "vs/description.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -251,8 +252,7 @@ uint32_t CFG_SynCfgDiffConfigReady(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DM
     Difference stDiff{.stPoints = MsgField<CFG_SYNDIFF_POINTS>(pstReq, POINTS_OFFSET)};
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &uiLrID, &stDiff.uiVrID, &stDiff.usSessionId, pstLocal))
         return Fail(uiRet, "GetMsgSysEnv");
-    if (CFG_VsModeGet(uiLrID, stDiff.uiVrID, pstLocal) == CFG_VS_MODE_ATTACHED)
-        stDiff.uiVrID = 0;
+    stDiff.uiVrID = ServingVs(uiLrID, stDiff.uiVrID);
     if (uint32_t uiRet = CFG_SynCfgDiffConfigCheck(pstReq, &stDiff.stPoints, uiLrID, stDiff.uiVrID, pstLocal, ppstRsp))
         return uiRet;
     stDiff.stPoints.uiTargetPoint =

@@ -8,8 +8,10 @@
 #include "session/lock/cmf_lock.h"
 #include "session/lock/lock.h"
 #include "session/lock/startup_lock.h"
+#include "session/lock/system_lock.h"
 #include "session/lock/user_lock.h"
 #include "vs/description.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -53,19 +55,19 @@ void AddLockHolder(CFG_INFOCODE_PARAS &stParas, const CFG_LOCK_CB &stLock, CFG_L
     AddSession(stParas, stLock.usLockRDBSsnID);
 }
 
-uint32_t AddLockUser(CFG_INFOCODE_PARAS &stParas, const CFG_LOCK_CB *pstLock, uint16_t usSessionId)
+uint32_t AddLockUser(CFG_INFOCODE_PARAS &stParas, const CFG_LOCK_CB *pstLock, const CFG_USERNAME_LOCK *pstByName,
+                     uint16_t usSessionId)
 {
-    if (!pstLock)
+    if (!pstLock || !pstByName)
         return Fail(CFG_ERR_PARA_NULLPTR, "LockCB");
     CFG_SESSION_CB *pstSession = nullptr;
     if (uint32_t uiRet = DEP_GetSession(usSessionId, &pstSession))
         return Fail(uiRet, "GetSession");
     const CFG_ACTION_USER_LOCK &stByAction = pstLock->stActionUserLockInfo;
-    const CFG_USERNAME_LOCK &stByName = pstLock->stUserNameLock;
     if (stByAction.ucLocked == 1 && strcmp(stByAction.szUserName, pstSession->aucUserName))
         AddInfoText(stParas, stByAction.szUserName);
-    else if (stByName.isLock && strcmp(stByName.szUserName, pstSession->aucUserName))
-        AddInfoText(stParas, stByName.szUserName);
+    else if (pstByName->isLock && strcmp(pstByName->szUserName, pstSession->aucUserName))
+        AddInfoText(stParas, pstByName->szUserName);
     return CFG_OK;
 }
 
@@ -79,7 +81,7 @@ bool CFG_VsCfgIsConflict2OtherVs(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
         return false;
     }
     const uint32_t uiLrID = pstSession->uiLrId;
-    const uint32_t uiOwn = CFG_VsModeGet(uiLrID, pstSession->uiVrId, pstLocal) ? pstSession->uiVrId : 0;
+    const uint32_t uiOwn = ServingVs(uiLrID, pstSession->uiVrId);
     const Changes changes{pstLocal->uiConfigID, pstSession->uiConfigID, uiLrID};
     // A change of its own or of the logical system is an ordinary conflict.
     if (changes.uiNow == changes.uiBase || changes.SinceBase(0) || changes.SinceBase(uiOwn))
@@ -123,7 +125,8 @@ uint32_t CFG_InfoCodeParas_InitByErrCodeForLock(CFG_INFOCODE_PARAS *pstParas, ui
             AddLockHolder(*pstParas, *pstLock, pstLocal);
         return CFG_OK;
     case CFG_INFO_USER_LOCKED_BY_NAME:
-        return AddLockUser(*pstParas, LockOf(uiLrID, uiVrID, pstLocal), usSessionId);
+        return AddLockUser(*pstParas, LockOf(uiLrID, uiVrID, pstLocal), CFG_GetUserNameLockCB(uiLrID, uiVrID, pstLocal),
+                           usSessionId);
     case CFG_INFO_STARTUP_LOCKED:
         return CFG_InfoCodeParas_InitByErrCodeForStartupLock(pstParas, uiLrID, uiVrID, pstLocal);
     default:

@@ -7,6 +7,7 @@
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 #include "session/session.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -73,12 +74,6 @@ template <class Entry> Entry *FindOrFree(Entry (&astTable)[CFG_VS_NUM], uint32_t
 {
     Entry *pstEntry = Find(astTable, uiVsId);
     return pstEntry ? pstEntry : Find(astTable, CFG_VS_SLOT_FREE);
-}
-
-// Virtual systems without a configuration of their own share the logical system's entry.
-uint32_t KeyOf(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    return CFG_VsModeGet(uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_ATTACHED ? 0 : uiVrID;
 }
 
 // Notes a user's change in the list that is reported later.
@@ -158,14 +153,14 @@ uint32_t CFG_VsConfigCRCCodeDelete(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_D
 
 uint32_t CFG_VsCfgExtraInfoCreate(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiKey = KeyOf(uiLrID, uiVrID, pstLocal);
+    const uint32_t uiKey = ServingVs(uiLrID, uiVrID);
     return Update(uiLrID, uiVrID, pstLocal, CFG_ERR_OVER_VR_LIMIT,
                   [&](CFG_VS_RDB_DESC &stDesc) { return Set(FindOrFree(stDesc.astExtra, uiKey), {.uiVsId = uiKey}); });
 }
 
 uint32_t CFG_VsCfgExtraInfoDelete(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiKey = KeyOf(uiLrID, uiVrID, pstLocal);
+    const uint32_t uiKey = ServingVs(uiLrID, uiVrID);
     return Update(uiLrID, uiVrID, pstLocal, CFG_OK, [&](CFG_VS_RDB_DESC &stDesc) {
         return Set(Find(stDesc.astExtra, uiKey), {.uiVsId = CFG_VS_SLOT_FREE});
     });
@@ -204,7 +199,7 @@ uint32_t CFG_ConfigBaselineTimeGet(uint32_t uiLrID, uint32_t uiVrID, QEB_SYSTIME
 uint32_t CFG_VsUserConfigCreate(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("Create user config id For VS%d", uiVrID);
-    const uint32_t uiKey = KeyOf(uiLrID, uiVrID, pstLocal);
+    const uint32_t uiKey = ServingVs(uiLrID, uiVrID);
     return Update(uiLrID, uiVrID, pstLocal, CFG_ERR_OVER_VR_LIMIT, [&](CFG_VS_RDB_DESC &stDesc) {
         return Set(FindOrFree(stDesc.astUserConfig, uiKey), {uiKey, 1});
     });
@@ -213,7 +208,7 @@ uint32_t CFG_VsUserConfigCreate(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA
 uint32_t CFG_VsUserConfigDelete(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("Delete user config id For VS%d", uiVrID);
-    const uint32_t uiKey = KeyOf(uiLrID, uiVrID, pstLocal);
+    const uint32_t uiKey = ServingVs(uiLrID, uiVrID);
     return Update(uiLrID, uiVrID, pstLocal, CFG_OK, [&](CFG_VS_RDB_DESC &stDesc) {
         return Set(Find(stDesc.astUserConfig, uiKey), {CFG_VS_SLOT_FREE, 0});
     });
@@ -224,7 +219,7 @@ uint32_t CFG_VsUserConfigGet(uint32_t uiLrID, uint32_t uiVrID, uint32_t *puiUser
     if (!puiUserConfigId)
         return Fail(CFG_ERR_PARA_NULLPTR, "VsUserConfigGet");
     CFG_DEBUG("Get user config id For VS%d", uiVrID);
-    const uint32_t uiKey = KeyOf(uiLrID, uiVrID, pstLocal);
+    const uint32_t uiKey = ServingVs(uiLrID, uiVrID);
     return Read(uiLrID, uiVrID, pstLocal, CFG_ERR_PARA_INVALID, [&](CFG_VS_RDB_DESC &stDesc) {
         const CFG_VS_DES_USER_CONFIG *pstEntry = Find(stDesc.astUserConfig, uiKey);
         return pstEntry && Set(puiUserConfigId, pstEntry->UserConfigID);
@@ -235,7 +230,7 @@ uint32_t CFG_VsUserConfigSet(uint16_t usSessionId, uint32_t uiLrID, uint32_t uiV
 {
     const uint32_t uiUserConfigId = DEP_VsUserConfigIDGet(uiLrID, uiVrID);
     CFG_DEBUG("Updated user config id 0x%x For VS%d", uiUserConfigId, uiVrID);
-    const uint32_t uiKey = KeyOf(uiLrID, uiVrID, pstLocal);
+    const uint32_t uiKey = ServingVs(uiLrID, uiVrID);
     uint32_t uiRet = Update(uiLrID, uiVrID, pstLocal, CFG_ERR_UPDATE_VSINFO_FAILED, [&](CFG_VS_RDB_DESC &stDesc) {
         return Set(Find(stDesc.astUserConfig, uiKey), {uiKey, uiUserConfigId});
     });

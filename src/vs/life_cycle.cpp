@@ -34,6 +34,7 @@
 #include "vs/description.h"
 #include "vs/held_file.h"
 #include "vs/home_folder.h"
+#include "vs/reach.h"
 #include "vs/reset.h"
 #include "vs/startup_choice.h"
 #include "vs/waiting_files.h"
@@ -382,7 +383,8 @@ uint32_t CFG_VsStop(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     if (!uiVrID)
         return Fail(CFG_ERR_PARA_INVALID, "VsStop");
-    CFG_UndoUserLockByAction(uiLrID, uiVrID, CFG_SESSION_NONE, 1, pstLocal);
+    if (ServingVs(uiLrID, uiVrID) == uiVrID)
+        CFG_UndoUserLockByAction(uiLrID, uiVrID, CFG_SESSION_NONE, 1, pstLocal);
     if (!stVs.pstComm)
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VsStop");
     if (stVs.pstComm->uiVsState == CFG_VS_RESTORING)

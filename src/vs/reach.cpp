@@ -17,6 +17,11 @@ bool IsConfined(uint16_t usSessionId, uint32_t &uiVrID, CFG_LOCAL_DATA *pstLocal
 
 } // namespace
 
+uint32_t ServingVs(uint32_t uiLrID, uint32_t uiVrID)
+{
+    return DEP_VsModeGet(uiLrID, uiVrID) == CFG_VS_MODE_ATTACHED ? 0 : uiVrID;
+}
+
 bool MayReachVs(uint16_t usSessionId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiOwnVrID = 0;

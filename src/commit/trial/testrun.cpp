@@ -125,9 +125,8 @@ bool IsHalted(const CFG_TESTRUN_HANDLE &stHandle, const CFG_SESSION_CB &stSessio
 void GoOn(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(stHandle.usSessionId);
-    const CFG_VR_CTRL_CB *pstVrCb =
-        pstSession ? CFG_GetRealVrCtrlCB(pstSession->uiLrId, pstSession->uiVrId, pstLocal) : nullptr;
-    if (!pstVrCb || pstVrCb->stCfgLock.usExclusiveNum || !IsHalted(stHandle, *pstSession, pstLocal))
+    const CFG_LOCK_CB *pstLock = pstSession ? LockOf(pstSession->uiLrId, pstSession->uiVrId, pstLocal) : nullptr;
+    if (!pstLock || pstLock->usExclusiveNum || !IsHalted(stHandle, *pstSession, pstLocal))
         return; // goes on by itself, or a commit still works
     if (stHandle.stTimer.hTimer && TimeLeft(stHandle) <= 0)
         return; // its abort waits for the lock

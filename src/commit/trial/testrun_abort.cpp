@@ -51,9 +51,8 @@ void AddPara(CFG_INFOCODE_PARAS &stParas, uint32_t uiType, uint32_t uiLen, const
 void NameLockHolder(uint16_t usSessionId, CFG_INFOCODE_PARAS &stParas, uint16_t *pusHolder, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
-    const CFG_VR_CTRL_CB *pstVrCb =
-        pstSession ? CFG_GetRealVrCtrlCB(pstSession->uiLrId, pstSession->uiVrId, pstLocal) : nullptr;
-    *pusHolder = pstVrCb ? pstVrCb->stCfgLock.usLockRDBSsnID : CFG_SESSION_NONE;
+    const CFG_LOCK_CB *pstLock = pstSession ? LockOf(pstSession->uiLrId, pstSession->uiVrId, pstLocal) : nullptr;
+    *pusHolder = pstLock ? pstLock->usLockRDBSsnID : CFG_SESSION_NONE;
     if (uint32_t uiInfoCode = CFG_CmfLockGetLockInfoCode(*pusHolder, pstLocal))
         stParas.uiInfoCode = uiInfoCode;
     else

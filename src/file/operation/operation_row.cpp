@@ -17,6 +17,7 @@
 #include "query/own_class.h"
 #include "session/app_trans.h"
 #include "vs/description.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -128,8 +129,7 @@ uint32_t SetOption(const char *szFormat, uint32_t uiValue, uint32_t uiMost)
 
 CFG_QVCM_CB *CFG_QVCM_GetQvcmCB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bOwn = CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != CFG_VS_MODE_ATTACHED;
-    CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, bOwn ? uiVrID : 0, pstLocal);
+    CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, ServingVs(uiLrID, uiVrID), pstLocal);
     return pstVrCb ? &pstVrCb->stQvcm : nullptr;
 }
 

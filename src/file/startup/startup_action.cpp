@@ -39,6 +39,7 @@
 #include "session/lock/startup_lock.h"
 #include "vs/held_file.h"
 #include "vs/life_cycle.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -54,6 +55,15 @@ struct Request {
     uint16_t usSessionId = CFG_SESSION_NONE;
     CFG_LOCAL_DATA *pstLocal = nullptr;
 };
+
+// The startup file is that of the board for a virtual system that has none.
+uint32_t FindOut(const DMS_MSG *pstReq, Request &stWho, const char *szItem)
+{
+    if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &stWho.uiLrID, &stWho.uiVrID, &stWho.usSessionId, stWho.pstLocal))
+        return Fail(uiRet, szItem);
+    stWho.uiVrID = ServingVs(stWho.uiLrID, stWho.uiVrID);
+    return CFG_OK;
+}
 
 // The startup file is in work as long as this lives.
 class StartupInWork
@@ -220,8 +230,8 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
 {
     Request stWho;
     stWho.pstLocal = pstLocal;
-    if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &stWho.uiLrID, &stWho.uiVrID, &stWho.usSessionId, pstLocal))
-        return Fail(uiRet, "GetMsgSysEnv");
+    if (uint32_t uiRet = FindOut(pstReq, stWho, "GetMsgSysEnv"))
+        return uiRet;
     if (uint32_t uiRet = CheckReady(stWho, "CFG Is Batch Backup, SetDefStartup Return System Busy."))
         return uiRet;
     FinishSaveOnThread(pstLocal);
@@ -298,8 +308,8 @@ uint32_t CFG_ActionResetStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
 {
     Request stWho;
     stWho.pstLocal = pstLocal;
-    if (uint32_t uiRet = CFG_GetMsgSysEnv(pstReq, &stWho.uiLrID, &stWho.uiVrID, &stWho.usSessionId, pstLocal))
-        return Fail(uiRet, "GetDomainID");
+    if (uint32_t uiRet = FindOut(pstReq, stWho, "GetDomainID"))
+        return uiRet;
     if (uint32_t uiRet = CheckReady(stWho, "CFG Is Batch Backup, ResetStartup Return System Busy."))
         return uiRet;
     FinishSaveOnThread(pstLocal);

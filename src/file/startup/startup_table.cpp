@@ -12,6 +12,7 @@
 #include "platform/system/protected_file.h"
 #include "vs/description.h"
 #include "vs/held_file.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -301,8 +302,7 @@ uint32_t CFG_DeleteCfgFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName,
     if (!szName || !pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "DeleteCfgFile");
     // An attached virtual system works in the folder of its logical system, so that one's startup files count.
-    if (CFG_VsModeGet(uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_ATTACHED)
-        uiVrID = 0;
+    uiVrID = ServingVs(uiLrID, uiVrID);
     if (CFG_IsCurrStartupFile(uiLrID, uiVrID, szName, pstLocal) ||
         CFG_IsNextStartupFile(uiLrID, uiVrID, szName, pstLocal))
         return Fail(CFG_ERR_FILE_USED_BY_SYSTEM, "IsCurrStartup");

@@ -44,14 +44,15 @@ void TickQueue(GetQueue pfnGet, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA
         CFG_MsgLongTimeProcForQueue(usQueueId, pstLocal);
 }
 
+// The locks of each domain, and the requests that wait for them.
 void TickDomains(CFG_LOCAL_DATA *pstLocal)
 {
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
+        if (CFG_GetVrCtrlCBByMode(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal) != &stVrCb)
+            continue; // shares them
         CFG_LongTimeLockProc(stVrCb.uiLrID, stVrCb.uiVrID, &stVrCb.stCfgLock, pstLocal);
         TickQueue(CFG_GetExcludeQueueID, stVrCb.uiLrID, stVrCb.uiVrID, pstLocal);
         TickQueue(CFG_GetShareQueueID, stVrCb.uiLrID, stVrCb.uiVrID, pstLocal);
-        if (!pstLocal->uiVsMode)
-            break;
     }
 }
 

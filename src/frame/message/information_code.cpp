@@ -532,11 +532,12 @@ uint32_t CFG_AddRollbackInfoCodeParas(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_GetSysLockBusyEvt(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    const CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
+    const CFG_VR_CTRL_CB *pstVrCb = CFG_GetVrCtrlCBByMode(uiLrID, uiVrID, pstLocal);
     if (!pstVrCb) {
         CFG_DEBUG("file=[%s] line=[%d] retcode=[0x%x] \r\n", __FILE__, __LINE__, CFG_ERR_LRVR_NOT_EXSIT);
         return CFG_BUSY_NONE;
     }
+    uiVrID = pstVrCb->uiVrID;
     if (pstVrCb->stCfgLock.usLockRDBSsnID != CFG_SESSION_NONE)
         return CMF_GetSysLockRetByLockEvent(CFG_ERR_IS_USER_LOCK);
     uint32_t uiHolder = uiVrID;

@@ -9,6 +9,7 @@
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "vs/description.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -57,8 +58,7 @@ static_assert(sizeof(SaveZone) == sizeof(CFG_QV_SAVE_TIME::acZone));
 
 CFG_AUTOSAVE_CB *CFG_GetAutoSaveCB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    bool bOwn = CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != CFG_VS_MODE_ATTACHED;
-    CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, bOwn ? uiVrID : 0, pstLocal);
+    CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, ServingVs(uiLrID, uiVrID), pstLocal);
     return pstVrCb ? &pstVrCb->stAutoSave : nullptr;
 }
 

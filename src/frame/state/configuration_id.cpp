@@ -12,6 +12,7 @@
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
 #include "vs/description.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -406,8 +407,7 @@ uint32_t CFG_QueryConfigFlowIdInfo(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_D
     if (!puiStatus || !pstRec)
         return Fail(CFG_ERR_PARA_NULLPTR, "QueryConfigFlowId");
     *puiStatus = 1;
-    const uint32_t uiVsId = CFG_VsModeGet(uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_ATTACHED ? 0 : uiVrID;
-    return CFG_GetConfigFlowIdInfo(uiLrID, uiVsId, pstRec, pstLocal);
+    return CFG_GetConfigFlowIdInfo(uiLrID, ServingVs(uiLrID, uiVrID), pstRec, pstLocal);
 }
 
 uint32_t CFG_GetConfigFlowIdInfo(uint32_t uiLrID, uint32_t uiVrID, CFG_FLOWID_REC *pstRec, CFG_LOCAL_DATA *pstLocal)

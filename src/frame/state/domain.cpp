@@ -4,6 +4,7 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -42,7 +43,7 @@ CFG_VR_CTRL_CB *CFG_GetLrCtrlCB(uint32_t uiLrID, uint32_t, CFG_LOCAL_DATA *pstLo
 
 CFG_VR_CTRL_CB *CFG_GetVrCtrlCBByMode(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    return CFG_GetRealVrCtrlCB(uiLrID, pstLocal && pstLocal->uiVsMode ? uiVrID : 0, pstLocal);
+    return CFG_GetRealVrCtrlCB(uiLrID, pstLocal && pstLocal->uiVsMode ? ServingVs(uiLrID, uiVrID) : 0, pstLocal);
 }
 
 uint32_t CFG_MakeDomainMagicID(uint32_t uiLrID, uint16_t usVrID, uint32_t *puiMagicID, CFG_LOCAL_DATA *)

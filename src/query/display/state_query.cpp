@@ -25,6 +25,7 @@
 #include "session/lock/user_lock.h"
 #include "session/session.h"
 #include "vs/description.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -372,7 +373,7 @@ uint32_t CFG_QueryCfgRecoverInfo(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_
     if (SecondRestoreRuns(pstLocal))
         return AnswerNothing(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_RECOVER_INFO, pstLocal, ppstRsp);
     const uint32_t uiLrID = CMF_GetLRID(pstReq);
-    const uint32_t uiVrID = CFG_VsModeGet(uiLrID, CMF_GetVRID(pstReq), pstLocal) ? CMF_GetVRID(pstReq) : 0;
+    const uint32_t uiVrID = ServingVs(uiLrID, CMF_GetVRID(pstReq));
     CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
     if (!pstVrCb) {
         Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetReal");

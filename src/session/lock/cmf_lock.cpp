@@ -88,10 +88,10 @@ void GetDomain(const CFG_CMF_LOCK_REC &stRec, uint32_t *puiLrID, uint32_t *puiVr
 }
 
 // The virtual systems that have a startup file of their own.
-template <class Visit> void ForEachDomain(const CFG_LOCAL_DATA *pstLocal, Visit visit)
+template <class Visit> void ForEachDomain(CFG_LOCAL_DATA *pstLocal, Visit visit)
 {
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
-        if (stVrCb.uiVrID == 0 || pstLocal->uiVsMode)
+        if (CFG_GetVrCtrlCBByMode(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal) == &stVrCb)
             if (!visit(stVrCb.uiLrID, stVrCb.uiVrID))
                 return;
 }

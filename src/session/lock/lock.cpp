@@ -15,6 +15,7 @@
 #include "session/lock/user_lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -598,6 +599,7 @@ uint32_t CFG_AllocSharedLock4VR(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCK_CB *p
 uint32_t CFG_AllockLock4LRVR(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCK_CB *pstLockCB, CFG_LOCK_REQ *pstReq,
                              CFG_LOCAL_DATA *pstLocal)
 {
+    uiVrID = ServingVs(uiLrID, uiVrID);
     switch (pstReq->Type) {
     case CFG_LOCK_EXCLUSIVE:
         return uiVrID == 0 ? CFG_AllocExclusiveLock4LR(uiLrID, pstLockCB, pstReq, pstLocal)

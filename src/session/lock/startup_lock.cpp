@@ -19,7 +19,7 @@ constexpr uint32_t OPERATION_REFUSES[] = {
     CFG_ERR_IS_SAVE, CFG_ERR_IS_SAVE, 0x801FC0, 0x801FBC, 0x801FBE, 0x801FBF, 0x801FBD, 0x801FBC, 0, 0x801FBC,
 };
 
-// The block of exactly this domain: where virtual systems share a configuration, they have none.
+// Where no virtual system has a startup file of its own, only the logical system's is locked.
 uint32_t FindLock(uint32_t uiLrID, uint32_t uiVrID, CFG_STARTUP_LOCK **ppstLock, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstLocal)

@@ -181,8 +181,9 @@ uint32_t CFG_OnAtomClassIsLockSystem(DMS_MSG *, CMF_ATOM *pstAtom, CFG_LOCAL_DAT
 
 CFG_USERNAME_LOCK *CFG_GetUserNameLockCB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_LOCK_CB *pstLockCB = nullptr;
-    return CFG_WhoLockRDB(uiLrID, uiVrID, pstLocal, &pstLockCB) ? nullptr : &pstLockCB->stUserNameLock;
+    // Configured for each virtual system by its number, also where it shares its other locks.
+    CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, pstLocal->uiVsMode ? uiVrID : 0, pstLocal);
+    return pstVrCb ? &pstVrCb->stCfgLock.stUserNameLock : nullptr;
 }
 
 uint32_t CFG_JudgeUserNameLockState(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
@@ -213,16 +214,16 @@ uint32_t CFG_IsLegalSession(const CFG_SESSION_CB *pstSession, uint32_t *puiLegal
     if (!pstSession || !puiLegal)
         return Fail(CFG_ERR_PARA_NULLPTR, "IsLegalSession");
     *puiLegal = 1;
-    CFG_LOCK_CB *pstLockCB = nullptr;
-    if (CFG_WhoLockRDB(pstSession->uiLrId, pstSession->uiVrId, pstLocal, &pstLockCB))
+    const CFG_LOCK_CB *pstLockCB = LockOf(pstSession->uiLrId, pstSession->uiVrId, pstLocal);
+    const CFG_USERNAME_LOCK *pstName = CFG_GetUserNameLockCB(pstSession->uiLrId, pstSession->uiVrId, pstLocal);
+    if (!pstLockCB || !pstName)
         return Fail(CFG_ERR_PARA_NULLPTR, "WhoLockRDB");
     char szName[sizeof(pstSession->aucUserName) + 1];
     CopyField(szName, pstSession->aucUserName);
     if (strcmp(szName, CFG_SYSTEM_USER) == 0 && pstSession->uiRollbackMark == 1)
         return CFG_OK;
-    const CFG_USERNAME_LOCK &stName = pstLockCB->stUserNameLock;
     const CFG_ACTION_USER_LOCK &stAction = pstLockCB->stActionUserLockInfo;
-    if ((stName.isLock && strcmp(stName.szUserName, szName) != 0) ||
+    if ((pstName->isLock && strcmp(pstName->szUserName, szName) != 0) ||
         (stAction.ucLocked == 1 && strcmp(stAction.szUserName, szName) != 0))
         *puiLegal = 0;
     return CFG_OK;
@@ -343,10 +344,11 @@ uint32_t CFG_QueryUserNameLock(DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal, DMS_MS
 uint32_t CFG_SetUerLockCFGQryInfo(CFG_USERNAME_LOCK_QRY *pstQry, uint32_t uiLrID, uint32_t uiVrID,
                                   CFG_LOCAL_DATA *pstLocal)
 {
-    CFG_LOCK_CB *pstLockCB = nullptr;
-    if (!pstQry || CFG_WhoLockRDB(uiLrID, uiVrID, pstLocal, &pstLockCB))
+    const CFG_LOCK_CB *pstLockCB = LockOf(uiLrID, uiVrID, pstLocal);
+    const CFG_USERNAME_LOCK *pstName = CFG_GetUserNameLockCB(uiLrID, uiVrID, pstLocal);
+    if (!pstQry || !pstLockCB || !pstName)
         return Fail(CFG_ERR_PARA_INVALID, "UserNameLockCB");
-    const CFG_USERNAME_LOCK &stName = pstLockCB->stUserNameLock;
+    const CFG_USERNAME_LOCK &stName = *pstName;
     const CFG_ACTION_USER_LOCK &stAction = pstLockCB->stActionUserLockInfo;
     *pstQry = {};
     pstQry->uiVsId = uiVrID;

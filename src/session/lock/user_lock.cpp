@@ -13,6 +13,7 @@
 #include "session/lock/lock.h"
 #include "session/lock/lock_trace.h"
 #include "session/session.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -24,18 +25,13 @@ constexpr char AUTO_UNLOCK[] = "AUTO-UNLOCK";
 
 using UserName = char[255];
 
-// The block of exactly this domain.
 uint32_t FindLock(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCK_CB **ppstLockCB, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "UserLock");
     if (uiVrID != 0 && !pstLocal->uiVsMode)
         return Fail(CFG_ERR_PARA_INVALID, "GET_VS_MODE");
-    CFG_VR_CTRL_CB *pstVrCb = CFG_GetRealVrCtrlCB(uiLrID, uiVrID, pstLocal);
-    if (!pstVrCb)
-        return Fail(CFG_ERR_LRVR_NOT_EXSIT, "GetRealVrCtrlCB");
-    *ppstLockCB = &pstVrCb->stCfgLock;
-    return CFG_OK;
+    return CFG_WhoLockRDB(uiLrID, uiVrID, pstLocal, ppstLockCB);
 }
 
 CFG_LOCK_CB *LockOfSession(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
@@ -325,11 +321,12 @@ uint32_t CFG_ExecUserLock(uint32_t uiLrID, uint32_t uiVrID, uint32_t uiOpType, C
         return uiRet;
     if (!pstReq->ucByAction && pstReq->SsnID != CFG_SESSION_NONE && pstLockCB->usLockRDBSsnID == pstReq->SsnID)
         return LockAgain(uiOpType, pstLockCB, pstReq, pstLocal);
+    const uint32_t uiDomain = ServingVs(uiLrID, uiVrID);
     if (uint32_t uiRet = CFG_JudegLockByOtherSession(pstLockCB, pstReq, pstLocal))
         return uiRet;
-    if (uint32_t uiRet = CFG_JudgeSystemLock(uiVrID, pstLockCB, pstReq, pstLocal))
+    if (uint32_t uiRet = CFG_JudgeSystemLock(uiDomain, pstLockCB, pstReq, pstLocal))
         return uiRet;
-    if (uint32_t uiRet = CFG_JudgeLRVRLock(uiLrID, uiVrID, pstLocal))
+    if (uint32_t uiRet = CFG_JudgeLRVRLock(uiLrID, uiDomain, pstLocal))
         return uiRet;
     return CFG_ExecUserLockByOpType(uiLrID, uiVrID, uiOpType, pstLockCB, pstReq, pstLocal);
 }

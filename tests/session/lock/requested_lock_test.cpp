@@ -111,6 +111,7 @@ TEST_F(RequestedLock, OneTriggerReleasesAllOfItsLocks)
     pstLocal->uiVsMode = 1;
     const uint32_t uiLrID = pstLocal->uiLrID;
     ASSERT_EQ(CFG_RestoreVRCB(pstLocal, uiLrID, 1, 1), CFG_OK);
+    DEP_VsCommCBGet(uiLrID, 1)->uiVsMode = 1;
     CFG_VR_CTRL_CB *pstOne = CFG_GetRealVrCtrlCB(uiLrID, 1, pstLocal);
     for (uint32_t uiVrID : {0, 1})
         ASSERT_EQ(Lock(ANNA, STARTUP, {.uiLockVsId = uiVrID, .uiLockTrigger = 9}).code, CFG_OK);

@@ -1,0 +1,136 @@
+// Virtual systems without files of their own: locks, trials, checkpoints and startup files are those of the board.
+#include "commit/trial/testrun.h"
+#include "tests/fixture/virtual_systems.h"
+
+namespace
+{
+
+using testing::HasSubstr;
+using testing::Not;
+
+class SharedSystems : public VirtualSystems
+{
+protected:
+    static constexpr uint32_t FIVE = 5, SIX = 6;
+    void SetUp() override
+    {
+        VirtualSystems::SetUp();
+        ASSERT_EQ(Create(RED, "red"), 0u);
+        ASSERT_EQ(Configure(0, {"vscontainer 5 name five state 1", "vscontainer 6 name six state 1"}), 0u);
+    }
+    static board::Task<uint32_t> Commit(board::Session &session)
+    {
+        auto question = session.Commit();
+        const board::Reply reply = co_await question;
+        co_return reply.result;
+    }
+    static std::string Vlan(uint32_t vs, uint32_t number)
+    {
+        return "vlan " + std::to_string(vs) + " " + std::to_string(number);
+    }
+};
+
+// However it ends, the board's operator can commit afterwards.
+TEST_F(SharedSystems, ATrialEndsAsAnywhere)
+{
+    enum End { ABORT, CONFIRM, TIME, LEAVE };
+    uint32_t number = 0;
+    for (const End end : {ABORT, CONFIRM, TIME, LEAVE})
+        for (const uint32_t vs : {0u, RED, FIVE}) {
+            SCOPED_TRACE(testing::Message() << "end " << end << " in " << vs);
+            const std::string before = Running();
+            User user(*this, false, {.vs = vs});
+            ASSERT_EQ(user.Edit(Vlan(vs, ++number)), 0u);
+            ASSERT_EQ(Ask(user.Session().Commit({.kind = 3, .trialSeconds = 60}), MINUTE_MS).result, 0u);
+            EXPECT_NE(Running(), before);
+            uint32_t result = 0;
+            if (end == LEAVE)
+                result = Wait(user.Session().End(), MINUTE_MS);
+            else if (end != TIME)
+                result = Ask(user.Session().Commit({.kind = end == ABORT ? uint8_t{2} : uint8_t{1}}), MINUTE_MS).result;
+            EXPECT_EQ(result, 0u);
+            EXPECT_TRUE(Run([=, this] { return TrialStateOf(vs, Local()) == CFG_TESTRUN_IDLE; }, 2 * MINUTE_MS));
+            EXPECT_EQ(Running() == before, end != CONFIRM);
+            EXPECT_EQ(Configure(0, {"port p" + std::to_string(number)}), 0u);
+            if (end != LEAVE)
+                user.End();
+        }
+}
+
+// A station waits for the commit of somebody beside it.
+TEST_F(SharedSystems, WhoMustWaitForALockWaits)
+{
+    for (const uint32_t vs : {0u, RED, FIVE}) {
+        board::Agent snmp(PLT_TYPE_SNMP, 1);
+        User station(*this, snmp, false, {.vs = vs}), other(*this, false, {.vs = vs});
+        ASSERT_EQ(station.Edit(Vlan(vs, 8)), 0u);
+        ASSERT_EQ(other.Edit("tunnel " + std::to_string(vs) + " 1 delay 20"), 0u);
+        board::Task<uint32_t> slow = Commit(other.Session());
+        ASSERT_FALSE(Run([&] { return slow.Done(); }, 5000));
+        EXPECT_EQ(Wait(Commit(station.Session()), MINUTE_MS), 0u) << vs;
+        EXPECT_EQ(Wait(std::move(slow), MINUTE_MS), 0u) << vs;
+        station.End();
+        other.End();
+    }
+}
+
+// Each rollback leads to a configuration that ran, whoever has committed side by side, or in one stage.
+TEST_F(SharedSystems, ARollbackTakesNothingAlongForGood)
+{
+    for (const int apart : {0, 1, 3}) {
+        SCOPED_TRACE(apart);
+        User five(*this, false, {.vs = FIVE}), six(*this, false, {.vs = SIX});
+        ASSERT_EQ(five.Edit(Vlan(FIVE, 10 + apart)), 0u);
+        ASSERT_EQ(six.Edit(Vlan(SIX, 10 + apart)), 0u);
+        board::Task<uint32_t> first = Commit(five.Session());
+        for (int step = 0; step < apart; ++step)
+            PLT_Step();
+        const uint32_t second = Wait(Commit(six.Session()), MINUTE_MS);
+        EXPECT_EQ(Wait(std::move(first), MINUTE_MS), 0u);
+        five.End();
+        six.End();
+        EXPECT_TRUE(second == 0 || second == CFG_ERR_SYSTEM_BUSY) << std::hex << second;
+        const std::string both = Running();
+        EXPECT_EQ(RollBack(0, 1), 0u);
+        EXPECT_NE(Running(), both);
+        EXPECT_EQ(RollBack(0, 1), 0u);
+        EXPECT_EQ(Running(), both);
+    }
+    for (const uint32_t by : {0u, SIX}) {
+        User station(*this, true, {.vs = FIVE});
+        ASSERT_EQ(station.Edit(Vlan(FIVE, 20 + by)), 0u);
+        station.End();
+        const std::string before = Running();
+        EXPECT_EQ(RollBack(by, 1), 0u);
+        EXPECT_NE(Running(), before);
+        EXPECT_EQ(RollBack(by, 1), 0u);
+        EXPECT_EQ(Running(), before);
+    }
+}
+
+TEST_F(SharedSystems, AChosenStartupFileIsTheBoards)
+{
+    ASSERT_EQ(SaveForNextStart(0, "old.cfg"), 0u);
+    ASSERT_EQ(Configure(0, {"port later"}), 0u);
+    ASSERT_EQ(SaveForNextStart(0, "new.cfg"), 0u);
+    User five(*this, false, {.vs = FIVE});
+    EXPECT_EQ(Ask(five.Session().SetStartup("old.cfg"), MINUTE_MS).result, 0u);
+    Restart();
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("vscontainer 5"), Not(HasSubstr("port later"))));
+}
+
+// It takes one who works there along, and leaves no lock behind.
+TEST_F(SharedSystems, OneCanBeDeletedFromWithin)
+{
+    User five(*this, false, {.vs = FIVE}), neighbour(*this, false, {.vs = FIVE});
+    ASSERT_EQ(neighbour.Lock(), 0u);
+    ASSERT_EQ(neighbour.Unlock(), 0u);
+    ASSERT_EQ(five.Edit("undo vscontainer 5"), 0u);
+    board::Task<uint32_t> deletion = Commit(five.Session());
+    Run([&] { return deletion.Done(); }, MINUTE_MS);
+    EXPECT_THAT(Running(), Not(HasSubstr("vscontainer 5")));
+    EXPECT_EQ(Configure(0, {"port after"}), 0u);
+    EXPECT_EQ(Configure(SIX, {Vlan(SIX, 1)}), 0u);
+}
+
+} // namespace
