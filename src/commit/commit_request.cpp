@@ -593,6 +593,8 @@ uint32_t CFG_PrepareCommitRes(DMS_MSG *pstMsg, uint32_t uiLrID, uint32_t uiVrID,
             bool bInner = usSessionId >= CFG_SYSRESV_LENT_FIRST && usSessionId < CFG_SSN_RESERVED_LIMIT;
             if (uiRet == CFG_ERR_WAITCOMMIT || bInner || stReq.Type != CFG_LOCK_EXCLUSIVE)
                 return uiRet;
+            if (UserLockHolder(uiLrID, uiVrID, pstLocal) != CFG_SESSION_NONE)
+                return CFG_ERR_OTHER_USER_LOCK;
             if (CFG_IsVsnLockedByAdminVs(uiLrID, uiVrID, pstLocal))
                 return CFG_INFO_VSN_LOCKED_BY_ADMIN;
             return CFG_IsAdminVsLockedByVsn(uiLrID, uiVrID, pstLocal) ? CFG_INFO_ADMIN_LOCKED_BY_VSN : uiRet;

@@ -21,6 +21,7 @@
 #include "platform/log/debug_query.h"
 #include "platform/message/query.h"
 #include "query/action.h"
+#include "query/action_right.h"
 #include "query/answer.h"
 #include "query/application/application_file_query.h"
 #include "query/application/special_name.h"
@@ -34,7 +35,6 @@
 #include "session/end_session.h"
 #include "session/lock/lock.h"
 #include "session/session.h"
-#include "vs/reach.h"
 
 namespace
 {
@@ -233,18 +233,13 @@ uint32_t CFG_ActionMsgProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **
 
 uint32_t CFG_DispatchActionAtom(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
-    // What they change belongs to all virtual systems.
-    static constexpr uint32_t OF_THE_BOARD[] = {
-        CFG_ACTION_DELETE_CONFIG_DATA, CFG_ACTION_SMOOTH,      CFG_ACTION_STARTUP_MODE, CFG_ACTION_DEVICE_RESTORE,
-        CFG_ACTION_TRANSLATE,          CFG_ACTION_DEBUG_MODEL, CFG_ACTION_ISSU_STATE,   CFG_ACTION_ALARM_OPERATE};
     uint32_t uiClassId = 0;
     if (uint32_t uiRet = CMF_GetClassId(pstAtom, &uiClassId, pstLocal)) {
         CFG_DEBUG("[CFG_DispatchActionAtom]GetClassId ret = 0x%x.\r\n", uiRet);
         return uiRet;
     }
     // Most actions work on the virtual system that the message names, which need not be that of its session.
-    const uint32_t uiVrID = std::ranges::count(OF_THE_BOARD, uiClassId) ? 0 : CMF_GetVRID(pstReq);
-    if (!MayReachVs(CMF_GetSessionID(pstReq), uiVrID, pstLocal))
+    if (!MayOrder(CMF_GetSessionID(pstReq), uiClassId, CMF_GetVRID(pstReq), pstLocal))
         return Fail(CFG_ERR_PARA_INVALID, "ActionVs");
     CFG_ACTION_HANDLER pfn = CFG_GetMsgHandlerByClassId(uiClassId, g_astAppCfgiActionTbl, pstLocal);
     if (!pfn)

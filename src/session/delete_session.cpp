@@ -27,7 +27,6 @@
 #include "session/new_session.h"
 #include "session/session.h"
 #include "session/system_session.h"
-#include "vs/description.h"
 
 namespace
 {
@@ -173,15 +172,16 @@ CFG_WAIT_MSG_BUF *WaitingFor(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
     return pstContext;
 }
 
-// Sessions of a detached virtual system are its own affair; all others are the logical system's.
-bool IsWithinReach(uint16_t usRequester, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+// Whoever works in the logical system may end any session, since a lock in a virtual system stops him, too; the others
+// only those of their own virtual system.
+bool IsWithinReach(uint16_t usRequester, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiOwnLrID = 0, uiOwnVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(usRequester, &uiOwnLrID, &uiOwnVrID, pstLocal)) {
         Fail(uiRet, "GetDomainID");
         return false;
     }
-    return uiOwnVrID == uiVrID || (uiOwnVrID == 0 && CFG_VsModeGet(uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_ATTACHED);
+    return uiOwnVrID == 0 || uiOwnVrID == uiVrID;
 }
 
 uint32_t ResponderType(const DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
@@ -449,8 +449,7 @@ uint32_t CFG_DeleteOtherSession(uint16_t usSessionId, DMS_MSG *pstMsg, CFG_LOCAL
         return Answer(pstMsg, Fail(uiRet, "GetSession"), pstLocal, ppstRsp);
     const uint32_t uiLrID = pstSession->uiLrId, uiVrID = pstSession->uiVrId;
     const bool bOwnWork = CFG_IsSysTempSession(pstSession) && IsOwnId(pstSession->uiAgentId, pstLocal);
-    if (bOwnWork ||
-        (!IsVsReload(pstMsg, pstLocal) && !IsWithinReach(CfgiHead(pstMsg)->usSessionId, uiLrID, uiVrID, pstLocal)))
+    if (bOwnWork || (!IsVsReload(pstMsg, pstLocal) && !IsWithinReach(CfgiHead(pstMsg)->usSessionId, uiVrID, pstLocal)))
         return Answer(pstMsg, CFG_ERR_SESSION_IS_NOT_EXIST, pstLocal, ppstRsp);
 
     uint16_t usQueueId = CFG_QUEUE_NONE;

@@ -5,6 +5,7 @@
 
 #include "board/partner/partners.h"
 #include "checkpoint/control_block.h"
+#include "file/inner_transaction.h"
 #include "frame/message/application_message.h"
 #include "frame/message/response.h"
 #include "platform/message/object_tree.h"
@@ -346,6 +347,7 @@ TEST_F(Relay, ReferenceRequestsAreServed)
     EXPECT_EQ(ResultOf(AskWithTree(user, CFG_CFGI_REF_ACTION, SAVE, "tree.cfg")), 0u);
     EXPECT_TRUE(std::filesystem::exists(Real("home/tree.cfg")));
     EXPECT_EQ(ResultOf(AskWithTree(user, CFG_CFGI_REF_ACTION, 0x07F06FFF, "")), CFG_ERR_CLASS_INVALID);
+    EXPECT_EQ(ResultOf(AskWithTree(user, CFG_CFGI_REF_ACTION, CFG_ACTION_CLI_BATCH, "")), CFG_INFO_NOT_ALLOWED);
     for (uint8_t type : {CFG_CFGI_SET_CLI_VIEW, CFG_CFGI_TEST})
         EXPECT_EQ(Ask(Agent().Ask(board::Writer(Agent().Id(), type, user.Id(), Agent().NextTransNo()).Take())).result,
                   0u);

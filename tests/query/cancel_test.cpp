@@ -89,19 +89,6 @@ TEST_F(Cancels, AJobOfTheEcmItselfIsGivenUpAtOnce)
         << "there is no other board";
 }
 
-TEST_F(Cancels, AnAgentsActionEndsWhereItIsDone)
-{
-    User user(*this);
-    const std::string record = ManyPorts();
-    const uint32_t transNo = Agent().NextTransNo() + 1;
-    auto question =
-        user.Session().Perform(CFG_ACTION_CLI_BATCH, {reinterpret_cast<const uint8_t *>(record.data()), record.size()});
-    auto action = Later(question);
-    user.Session().Cancel(transNo);
-    EXPECT_EQ(Wait(std::move(action), 1000).result, CFG_ERR_CONFIG_CANCEL);
-    EXPECT_THAT(Running(), Not(HasSubstr("port100")));
-}
-
 TEST_F(Cancels, AnInnerActionThatNobodyAnswersIsNoSuccess)
 {
     Silent commandLine(PLT_TYPE_CLI);

@@ -176,7 +176,7 @@ TEST_F(DeleteSession, RefusesWhatIsNotTheRequestersToEnd)
     const uint32_t uiSessions = SessionNum();
 
     EXPECT_EQ(Delete(agent, own.Id(), busy.Id()), CFG_ERR_SYSTEM_BUSY);
-    EXPECT_EQ(Delete(agent, own.Id(), elsewhere.Id()), CFG_ERR_SESSION_IS_NOT_EXIST);
+    EXPECT_EQ(Delete(agent, elsewhere.Id(), own.Id()), CFG_ERR_SESSION_IS_NOT_EXIST);
     EXPECT_EQ(Delete(agent, own.Id(), usTemp), CFG_ERR_SESSION_IS_NOT_EXIST);
     EXPECT_EQ(Delete(agent, CFG_SESSION_NONE, own.Id()), CFG_ERR_SESSION_IS_NOT_EXIST);
     // Saying that a virtual system is being reloaded does not help.
@@ -184,6 +184,8 @@ TEST_F(DeleteSession, RefusesWhatIsNotTheRequestersToEnd)
     EXPECT_EQ(Delete(agent, own.Id(), 2), CFG_ERR_SESSION_IS_NOT_EXIST); // the component's own: stays
     EXPECT_NE(DEP_GetSessionCB(2), nullptr);
     EXPECT_EQ(SessionNum(), uiSessions);
+    // A lock in a virtual system stops the whole board, so its operator may end whoever holds it.
+    EXPECT_EQ(Delete(agent, own.Id(), elsewhere.Id()), CFG_OK);
 }
 
 TEST_F(DeleteSession, ABusySessionEndsAfterItsWork)

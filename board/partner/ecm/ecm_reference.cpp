@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "board/partner/ecm/ecm.h"
+#include "frame/state/local_data.h"
 #include "platform/message/object_tree.h"
+#include "query/action_right.h"
 
 namespace board
 {
@@ -113,6 +115,9 @@ Task<uint32_t> Ecm::ServeTree(Message request, std::string bytes)
         }
         if (!row || !confirmed) {
             result = row ? CFG_ERR_CONFIG_CANCEL : CFG_ERR_CLASS_INVALID;
+        } else if (request->ucMsgType == CFG_CFGI_REF_ACTION &&
+                   !MayOrder(session, row->View().Class().uiCid, VsOf(session), g_pstCfgThis)) {
+            result = CFG_INFO_NOT_ALLOWED;
         } else if (request->ucMsgType == CFG_CFGI_REF_QUERY) {
             result = AddMatches(told.get(), found, ViewOf(session), row->View());
         } else { // as the plain action that it stands for

@@ -130,10 +130,9 @@ uint32_t Container(const Script &script)
     return result ? result : script.AddAll(lines.after);
 }
 
-// A container keeps its name as long as it is there, and its system has the same one.
 uint32_t System(const Script &script)
 {
-    return BreaksName(script.block, script.view) ? CFG_ERR_PARA_INVALID : script.Add(&script.block);
+    return MayChangeSystem(script.block, script.view) ? script.Add(&script.block) : uint32_t{CFG_ERR_PARA_INVALID};
 }
 
 uint32_t Mirror(const Script &script)

@@ -63,12 +63,18 @@ std::string NameWord(const CMF_VS_CONTAINER &container)
                   *model::FieldOf(*MIM_LIB_SearchClassInfoByCid(CFG_CLASS_VS_CONTAINER), NAME));
 }
 
-bool HasRoom(const Configuration &view, const MIM_CLASS_INFO &containers)
+// The product sets how many there may be; and a database has so many places for the codes of startup files, of
+// which the board's own takes one.
+bool HasRoom(const Configuration &view, const MIM_CLASS_INFO &containers, const CMF_VS_CONTAINER &added)
 {
-    uint32_t most = 0, count = 0;
+    uint32_t most = 0, count = 0, files = 1 + (added.uiMode == CFG_VS_MODE_DETACHED);
     CFG_GetSpecPafVal(g_pstCfgThis, CFG_SPEC_MAX_VS_NUM, &most);
-    ForEachRow(view.Of(EVERY_VS), containers, [&](model::Row) { ++count; });
-    return count < most;
+    ForEachRow(view.Of(EVERY_VS), containers, [&](model::Row row) {
+        const CMF_VS_CONTAINER one = AsContainer(row);
+        ++count;
+        files += one.uiVsId && one.uiMode == CFG_VS_MODE_DETACHED;
+    });
+    return count < most && files <= CFG_VS_NUM;
 }
 
 bool Exists(const std::string &line, const Configuration &view)
@@ -89,6 +95,8 @@ VsScript ScriptOfContainer(const DEP_OBJ_BLOCK &block, uint16_t session)
     const CMF_VS_CONTAINER now = AsContainer(row.View());
     const std::string vs = " " + std::to_string(now.uiVsId), system = "vssystem" + vs, mirror = "vsmirror" + vs;
     VsScript script;
+    if (!now.uiVsId && block.usOptType == DELETE)
+        return {.result = CFG_ERR_PARA_INVALID}; // the board itself
     if (!now.uiVsId || (present.empty() && block.usOptType != CREATE))
         return script; // the component and the object writer know what to say
     if (block.usOptType == DELETE) {
@@ -97,7 +105,7 @@ VsScript ScriptOfContainer(const DEP_OBJ_BLOCK &block, uint16_t session)
             if (Exists(part, view))
                 script.after.push_back("undo " + part);
     } else if (present.empty()) {
-        if (!HasRoom(view, info))
+        if (!HasRoom(view, info, now))
             return {.result = CFG_ERR_OVER_VR_LIMIT};
         script.before = LinesToEmpty(view, now.uiVsId); // it inherits nothing
         // A new one runs when the component says so. That of a start says nothing.
@@ -117,18 +125,18 @@ VsScript ScriptOfContainer(const DEP_OBJ_BLOCK &block, uint16_t session)
     return script;
 }
 
-bool BreaksName(const DEP_OBJ_BLOCK &block, const Configuration &view)
+bool MayChangeSystem(const DEP_OBJ_BLOCK &block, const Configuration &view)
 {
     constexpr uint16_t SYSTEM_NAME = 2;
     model::CommandField given{};
     const uint32_t vs = NumberIn(block, VS, 0);
     if (!vs || block.usOptType == DELETE || !model::FindInCommand(&block, SYSTEM_NAME, given))
-        return false;
+        return vs || block.usOptType != DELETE;
     CMF_VS_CONTAINER *container = nullptr;
     const uint32_t result = CMF_GetVsContainerByVrId(view.cdb, view.db, vs, &container);
-    const bool breaks = !result && model::TextInCommand(&block, SYSTEM_NAME) != container->acName;
+    const bool isSame = result || model::TextInCommand(&block, SYSTEM_NAME) == container->acName;
     QEB_Free_F(container, __FILE__, __LINE__);
-    return breaks;
+    return isSame;
 }
 
 std::vector<uint8_t> PlainMirror(const DEP_OBJ_BLOCK &block)

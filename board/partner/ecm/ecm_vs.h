@@ -19,8 +19,8 @@ struct VsScript {
 };
 VsScript ScriptOfContainer(const DEP_OBJ_BLOCK &block, uint16_t session);
 
-// Whether it gives a system ("vssystem") another name than its container has.
-bool BreaksName(const DEP_OBJ_BLOCK &block, const Configuration &view);
+// A system ("vssystem") keeps the name of its container, and that of the board itself stays.
+bool MayChangeSystem(const DEP_OBJ_BLOCK &block, const Configuration &view);
 
 // The component raises the state of its notices; the record keeps the state itself.
 std::vector<uint8_t> PlainMirror(const DEP_OBJ_BLOCK &block);

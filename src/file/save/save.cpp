@@ -61,10 +61,12 @@ void ChooseStartupFile(const DomainId &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_
 }
 
 // A save replaces what it finds, protected or not. So it writes configuration files only, under names that
-// every other request takes, too, and only where those of its domain lie, or those on their way to a backup
-// or a server.
-bool IsSaveTarget(const DomainId &stDomain, const CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+// every other request takes, too, and only where those of its domain lie. The component's own work also writes those
+// that are on their way to a backup or a server, where no user may replace one.
+bool IsSaveTarget(const DomainId &stDomain, uint16_t usSessionId, const CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    const bool bOwnWork = pstSession && !CFG_IsUserSession(pstSession);
     const char *szPath = stRec.szFileName;
     auto isAtHome = [&](uint32_t uiVrID) {
         char szCopies[sizeof(stRec.szFileName)] = "";
@@ -75,7 +77,8 @@ bool IsSaveTarget(const DomainId &stDomain, const CFG_SAVE_REC &stRec, CFG_LOCAL
     return CFG_ValidateFileName(CMF_GetFileNameFromPath(szPath), pstLocal) &&
            MayBeFileOfVs(uiSavedVs, szPath, pstLocal) &&
            (isAtHome(stDomain.uiVrID) || (stDomain.uiVrID == 0 && isAtHome(stRec.uiVrId)) ||
-            PLT_PathIn(szPath, {CFG_AUTOBAK_DIR, CFG_FTP_CLIENT_DIR, "data/*_qvRun2Net.*", "data/*.zip"}));
+            (bOwnWork &&
+             PLT_PathIn(szPath, {CFG_AUTOBAK_DIR, CFG_FTP_CLIENT_DIR, "data/*_qvRun2Net.*", "data/*.zip"})));
 }
 
 // The file lies where its domain's users read it, so it holds no other system's configuration.
@@ -86,7 +89,7 @@ bool MayReachSaved(uint16_t usSessionId, const CFG_SAVE_REC &stRec, CFG_LOCAL_DA
 }
 
 // Makes the record whole: afterwards it names no file or the whole path of one.
-uint32_t CompleteRecord(const DomainId &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+uint32_t CompleteRecord(const DomainId &stDomain, uint16_t usSessionId, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
     if (!*stRec.szFileName && (stRec.ucSaveType == CFG_SAVE_AUTO || stRec.ucSaveType == CFG_SAVE_BEFORE_BATCH))
         ChooseStartupFile(stDomain, stRec, pstLocal);
@@ -97,7 +100,8 @@ uint32_t CompleteRecord(const DomainId &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL
                 CFG_MakeStartupFullPath(stDomain.uiLrID, stDomain.uiVrID, name.c_str(), stRec.szFileName, pstLocal))
             return uiRet;
     // The device's data go into a file of their own, whichever is named.
-    const bool bAllowed = stRec.ucSaveType == CFG_SAVE_DEVICE_DATA || IsSaveTarget(stDomain, stRec, pstLocal);
+    const bool bAllowed =
+        stRec.ucSaveType == CFG_SAVE_DEVICE_DATA || IsSaveTarget(stDomain, usSessionId, stRec, pstLocal);
     return bAllowed ? CFG_OK : CFG_ERR_FILENAME_INVALID;
 }
 
@@ -241,7 +245,7 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
         return uiRet;
     if (!MayReachSaved(usSessionId, stRec, pstLocal))
         return Fail(CFG_ERR_PARA_INVALID, "SaveVs");
-    if (uint32_t uiRet = CompleteRecord(stDomain, stRec, pstLocal))
+    if (uint32_t uiRet = CompleteRecord(stDomain, usSessionId, stRec, pstLocal))
         return Fail(uiRet, "SaveFileName");
     if (stRec.ucSaveType == CFG_SAVE_DATABASE_ONLY && *stRec.szFileName) // nobody would write that file
         return Fail(CFG_ERR_SAVE_FAILED, "SaveFileName");

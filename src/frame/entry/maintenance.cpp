@@ -14,6 +14,7 @@
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade_start.h"
 #include "platform/message/view.h"
+#include "query/action_right.h"
 #include "query/inner/inner_maintenance.h"
 #include "session/lock/startup_lock.h"
 #include "session/session.h"
@@ -165,6 +166,8 @@ uint32_t CFG_CheckActionRight(const DMS_MSG *pstReq, CFG_LOCAL_DATA *pstLocal)
         MIM_ClassWhiteList_BuildActionInfoCode(pstList, pstLocal);
         return CFG_INFO_NOT_ALLOWED;
     }
+    if (!MayOrder(usSessionId, uiClassId, pstSession->uiVrId, pstLocal))
+        return Fail(CFG_INFO_NOT_ALLOWED, "ActionRight");
     void *pvItem = nullptr;
     if (Dep_IsActionInWhiteListBySession(usSessionId, uiClassId, &pvItem))
         return CFG_OK;

@@ -19,12 +19,10 @@
 namespace
 {
 
-// Whether a requester of virtual system uiVrID sees the session.
-bool IsVisible(uint32_t uiVrID, const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
+// Whether a requester of virtual system uiVrID sees the session. The logical system's users may end them all.
+bool IsVisible(uint32_t uiVrID, const CFG_SESSION_CB &stSession)
 {
-    if (uiVrID != 0 || CFG_VsModeGet(stSession.uiLrId, stSession.uiVrId, pstLocal))
-        return stSession.uiVrId == uiVrID;
-    return true;
+    return uiVrID == 0 || stSession.uiVrId == uiVrID;
 }
 
 } // namespace
@@ -208,7 +206,7 @@ uint32_t CFG_QuerySession(const DMS_MSG *, uint32_t, uint32_t uiVrID, CFG_LOCAL_
     uint32_t uiFound = 0;
     uint16_t usNext = 0;
     while (const CFG_SESSION_CB *pstSession = DEP_GetMinSessionByCond(usNext)) {
-        if (CFG_IsSessionNeedQuery(pstSession, pstLocal) && IsVisible(uiVrID, *pstSession, pstLocal)) {
+        if (CFG_IsSessionNeedQuery(pstSession, pstLocal) && IsVisible(uiVrID, *pstSession)) {
             if (uiFound == CFG_SSN_DISP_MAX) {
                 Fail(CFG_ERR_OVER_MAX_SESSION, "uiRecNumMax");
                 break;
@@ -226,8 +224,7 @@ namespace
 {
 
 // The session that a condition names, when the requester may see it.
-uint32_t SessionByCond(const DMS_MSG *pstReq, const CMF_ATOM *pstCond, uint32_t uiVrID, const CFG_SESSION_CB *&pstFound,
-                       CFG_LOCAL_DATA *pstLocal)
+uint32_t SessionByCond(const DMS_MSG *pstReq, const CMF_ATOM *pstCond, uint32_t uiVrID, const CFG_SESSION_CB *&pstFound)
 {
     constexpr uint16_t TABLE_FIELD = 0;
     constexpr uint8_t FIELD_SESSION = 1;
@@ -242,7 +239,7 @@ uint32_t SessionByCond(const DMS_MSG *pstReq, const CMF_ATOM *pstCond, uint32_t 
     const uint32_t uiSessionId = conditions[0].Number();
     const CFG_SESSION_CB *pstSession =
         uiSessionId < CFG_SESSION_NONE ? DEP_GetSessionCB(static_cast<uint16_t>(uiSessionId)) : nullptr;
-    if (!pstSession || CFG_IsSysSession(pstSession) || !IsVisible(uiVrID, *pstSession, pstLocal))
+    if (!pstSession || CFG_IsSysSession(pstSession) || !IsVisible(uiVrID, *pstSession))
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "pstSessionRec");
     pstFound = pstSession;
     return CFG_OK;
@@ -254,7 +251,7 @@ uint32_t CFG_QuerySessionByCond(DMS_MSG *pstReq, const CMF_ATOM *pstCond, uint32
                                 CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     const CFG_SESSION_CB *pstSession = nullptr;
-    if (SessionByCond(pstReq, pstCond, uiVrID, pstSession, pstLocal))
+    if (SessionByCond(pstReq, pstCond, uiVrID, pstSession))
         return AnswerNothing(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_SESSION, pstLocal, ppstRsp);
     uint32_t uiNum = 0;
     CFG_SSN_DISP_REC *pstRow = nullptr;

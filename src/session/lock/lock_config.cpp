@@ -64,7 +64,7 @@ uint32_t AnswerTestrun(const DMS_MSG *pstMsg, uint32_t uiResult, uint32_t uiInfo
 uint16_t FindHolder(const Domain &stDomain, uint32_t uiLockKind, CFG_LOCAL_DATA *pstLocal)
 {
     if (uiLockKind != CFG_LOCK_KIND_STARTUP)
-        return CFG_GetUserLockSession(stDomain.uiLrID, stDomain.uiVrID, pstLocal);
+        return UserLockHolder(stDomain.uiLrID, stDomain.uiVrID, pstLocal);
     CFG_STARTUP_LOCK *pstLock = nullptr;
     return CFG_WhoLockStartupFile(stDomain.uiLrID, stDomain.uiVrID, pstLocal, &pstLock) ? CFG_SESSION_NONE
                                                                                         : pstLock->usLockStartSsnID;

@@ -224,6 +224,8 @@ uint32_t CFG_JudgeLRVRLock(uint32_t, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         // The logical system and a virtual one exclude each other; virtual ones do not meet.
         if ((stVrCb.uiVrID == 0) == (uiVrID == 0) || !IsLockedAtAll(stVrCb.stCfgLock))
             continue;
+        if (stVrCb.stCfgLock.usLockRDBSsnID != CFG_SESSION_NONE)
+            return Fail(CFG_ERR_OTHER_USER_LOCK, "JudgeVRLock");
         return Fail(uiVrID == 0 ? CFG_INFO_LR_LOCKED_BY_VS : CFG_INFO_VS_LOCKED_BY_LR, "JudgeVRLock");
     }
     return CFG_OK;
@@ -546,6 +548,16 @@ uint16_t CFG_GetUserLockSession(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA
 {
     const CFG_LOCK_CB *pstLockCB = LockOf(uiLrID, uiVrID, pstLocal);
     return pstLockCB ? pstLockCB->usLockRDBSsnID : CFG_SESSION_NONE;
+}
+
+uint16_t UserLockHolder(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+{
+    uint16_t usHolder = CFG_GetUserLockSession(uiLrID, uiVrID, pstLocal);
+    const bool bOfAll = ServingVs(uiLrID, uiVrID) == 0;
+    for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (usHolder == CFG_SESSION_NONE && (bOfAll || stVrCb.uiVrID == 0))
+            usHolder = stVrCb.stCfgLock.usLockRDBSsnID;
+    return usHolder;
 }
 
 CFG_ACTION_USER_LOCK *CFG_GetActionUserLockCB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)

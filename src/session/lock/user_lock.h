@@ -57,6 +57,7 @@ uint32_t CFG_ReStartUserLockTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal
 uint32_t CFG_DeleteUserLockTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_UserLockTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLocal);
 
+// The session that holds the domain's user lock; CFG_SESSION_NONE without one.
 uint16_t CFG_GetUserLockSession(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 CFG_ACTION_USER_LOCK *CFG_GetActionUserLockCB(uint32_t uiLrID, uint32_t uiVrID,
                                               CFG_LOCAL_DATA *pstLocal); // for other components
@@ -92,3 +93,6 @@ void CFG_DeleteActionLockTimer(CFG_LOCK_CB *pstLockCB, CFG_LOCAL_DATA *pstLocal)
 
 // Ends a session's idle timer, whether or not it still holds a user lock.
 void DropUserLockTimer(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
+// Whose user lock keeps the others out of the domain: one of its own or, since the logical system and its detached virtual
+// systems exclude each other, one of those. CFG_SESSION_NONE without one.
+uint16_t UserLockHolder(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

@@ -1,0 +1,121 @@
+// What the users of one virtual system may do to the others, and to the board.
+#include <fstream>
+
+#include "file/inner_transaction.h"
+#include "query/action.h"
+#include "restore/delete_data.h"
+#include "session/config_init_all.h"
+#include "session/create_session.h"
+#include "session/delete_session.h"
+#include "session/end_session.h"
+#include "tests/fixture/virtual_systems.h"
+#include "vs/reset.h"
+
+namespace
+{
+
+using testing::HasSubstr;
+using testing::Not;
+
+// Each would be carried out for anybody's name, in any virtual system and with any file.
+TEST_F(VirtualSystems, NobodyGivesTheOrdersOfTheComponent)
+{
+    CreateRedAndBlue();
+    std::ofstream(Real("home/VS_red/evil.cfg")) << "port evil\nundo vlan 4 1\n";
+    CFG_CLI_BATCH_REC batch{.szUserName = "admin", .szCommand = "system-view immediately \r\n execute evil.cfg\r\n"};
+    const std::string before = Running();
+    const struct {
+        uint32_t cid;
+        board::Bytes record;
+    } ORDERS[] = {{CFG_ACTION_CLI_BATCH, board::BytesOf(batch)},
+                  {CFG_CLASS_DELETE_BOARD_DATA, {}},
+                  {CFG_CLASS_UNDO_OR_REBOOT, {}},
+                  {CFG_CLASS_VS_RESET, board::BytesOf(BLUE)},
+                  {CFG_ACTION_TRANSFILE, {}}};
+    for (const uint32_t vs : {0u, RED}) {
+        User user(*this, false, {.vs = vs});
+        for (const auto &[cid, record] : ORDERS)
+            EXPECT_EQ(Ask(user.Session().Perform(cid, record), MINUTE_MS).result, CFG_INFO_NOT_ALLOWED)
+                << std::hex << cid;
+    }
+    Restart();
+    ComesToRun(BLUE);
+    EXPECT_EQ(Running(), before);
+}
+
+TEST_F(VirtualSystems, NobodySavesOverTheBoardsBackups)
+{
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    for (const char *path : {"home/$_autobackup/autosave.zip", "home/$_ftpclient/waiting.zip", "data/app.zip"})
+        for (const uint32_t vs : {0u, RED}) {
+            std::filesystem::create_directories(std::filesystem::path(Real(path)).parent_path());
+            std::ofstream(Real(path)) << "the board's";
+            User user(*this, false, {.vs = vs});
+            CFG_SAVE_REC save{.ucSaveStartup = 1, .ucWholeConfig = 1, .uiVrId = vs};
+            strcpy_s(save.szFileName, sizeof save.szFileName, path);
+            EXPECT_EQ(
+                Ask(user.Session().Act(CFG_ACTION_SAVE, board::BytesOf(save), CFG_SAVE_FIELD_NUM), MINUTE_MS).result,
+                CFG_ERR_FILENAME_INVALID)
+                << path;
+            std::string text;
+            std::getline(std::ifstream(Real(path)), text);
+            EXPECT_EQ(text, "the board's") << path;
+        }
+}
+
+// The board's operator hears who holds him up, and can end that session.
+TEST_F(VirtualSystems, ALockInOneStopsNobodyForGood)
+{
+    CreateRedAndBlue();
+    User red(*this, false, {.vs = RED, .user = "mallory"}), blue(*this, false, {.vs = BLUE}), root(*this);
+    ASSERT_EQ(red.Lock(), 0u);
+    ASSERT_EQ(blue.Edit("vlan 4 7"), 0u);
+    EXPECT_EQ(blue.Commit(), 0u);
+    ASSERT_EQ(root.Edit("port x"), 0u);
+    EXPECT_EQ(root.Commit(), CFG_ERR_OTHER_USER_LOCK);
+    EXPECT_THAT(Wait(root.Session().NameHolder(root.Reply())), HasSubstr("mallory"));
+    EXPECT_EQ(root.Lock(), CFG_ERR_OTHER_USER_LOCK);
+
+    const auto end = [&](User &asking, uint16_t session) {
+        CFG_DELETE_SESSION_BODY body{};
+        body.stValue.usSessionId = session;
+        board::Writer request(Agent().Id(), CFG_CFGI_DELETE_SESSION, asking.Id(), Agent().NextTransNo());
+        request.Add(CFG_BLOCK_DELETE_SESSION, board::BytesOf(body).subspan(sizeof(CFG_CFGI_BLOCK)));
+        return Ask(Agent().Ask(request.Take()), MINUTE_MS).result;
+    };
+    EXPECT_NE(end(blue, red.Id()), 0u);
+    EXPECT_EQ(end(root, red.Id()), 0u);
+    EXPECT_EQ(root.Commit(), 0u);
+}
+
+TEST_F(VirtualSystems, TheBoardsOwnEntryStays)
+{
+    const std::string before = Running();
+    for (const char *line : {"undo vscontainer 0", "undo vssystem 0"})
+        EXPECT_NE(User(*this).Edit(line), 0u) << line;
+    EXPECT_EQ(Running(), before);
+}
+
+// A database has twenty places for the codes of startup files, and the board's own takes one.
+class TwentySystems : public VirtualSystems
+{
+    std::string MoreModel() const override { return "row specvalue 1=0x08148002 2=32"; }
+};
+
+TEST_F(TwentySystems, TheLastThatFitsCostsNoCommit)
+{
+    for (uint32_t vs = 1; vs < 20; ++vs)
+        ASSERT_EQ(Create(vs, "s" + std::to_string(vs)), 0u);
+    EXPECT_NE(User(*this).Edit("vscontainer 20 mode 1 name last state 1"), 0u);
+    EXPECT_EQ(Configure(0, {"vscontainer 21 name shared state 1"}), 0u); // it takes none
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().SaveAll("all.cfg"), MINUTE_MS).result, 0u);
+    ASSERT_EQ(Ask(user.Session().SetStartup("all.cfg"), MINUTE_MS).result, 0u);
+    ASSERT_EQ(Configure(0, {"port later"}), 0u);
+    ASSERT_EQ(Configure(19, {"vlan 19 1"}), 0u);
+    Restart();
+    ComesToRun(19);
+    EXPECT_THAT(Running(), testing::AllOf(HasSubstr("port later"), HasSubstr("vlan 19 1")));
+}
+
+} // namespace
