@@ -264,6 +264,23 @@ Task<uint32_t> Console::ShowWithHolder(const Reply &reply)
     co_return reply.result;
 }
 
+bool Console::IsSessionOver() const
+{
+    return session.Id() != CFG_SESSION_NONE && !DEP_GetSessionCB(session.Id());
+}
+
+void Console::TellOfLostSession()
+{
+    if (!IsSessionOver())
+        return;
+    session.Forget();
+    const bool isThere = !vs || DEP_VsNameGet(0, vs);
+    Write(isThere ? "somebody else has ended this session, with the changes that were not committed\n"
+                  : "this virtual system has been deleted: you are back in the board itself\n");
+    if (!isThere)
+        vs = 0;
+}
+
 bool Console::HasChanges() const
 {
     return session.Id() != CFG_SESSION_NONE && DEP_SessionGetAtomNum(session.Id());
@@ -336,6 +353,7 @@ Task<uint32_t> Console::Run()
     while (!isLeaving && (person.isAtTerminal || !failed)) { // what follows may build on what was refused
         if (person.isAtTerminal && IsActive())
             co_await Greet();
+        TellOfLostSession();
         sink(Packet::PROMPT, Prompt());
         std::optional<std::string> line = co_await NextLine{*this};
         lineNumber += line.has_value();
@@ -508,7 +526,7 @@ Task<uint32_t> Console::Enter(std::string name)
     uint32_t wanted = 0;
     if (name.empty())
         co_return Misused("enter");
-    if (CFG_GetVsIdByVsName(name.c_str(), &wanted, g_pstCfgThis)) {
+    if (name != "root" && CFG_GetVsIdByVsName(name.c_str(), &wanted, g_pstCfgThis)) {
         Print("no such virtual system: %s\n", name.c_str());
         co_return CFG_ERR_LRVR_NOT_EXSIT;
     }

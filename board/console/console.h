@@ -43,6 +43,9 @@ public:
     uint16_t SessionId() const { return session.Id(); }
     bool IsWaitingForStart() const { return bool(starting); }
     void GoOn(); // the configuration may be edited
+    // Somebody else has ended the session, by itself or with its virtual system, while nothing was asked here.
+    bool HasLostSession() const { return waiting && IsSessionOver(); }
+    void GoOnWithoutSession() { RunAnew(); }
     void StepDown();
     void TakeOver();
     void Dismiss(); // the board ends
@@ -74,6 +77,8 @@ private:
     Task<uint32_t> Greet();
     Task<uint32_t> Obey(std::string line);
     Task<uint32_t> Open();
+    bool IsSessionOver() const;
+    void TellOfLostSession();
     bool HasChanges() const;
     std::string Changes() const; // uncommitted ones, as text
     std::string Prompt() const;

@@ -50,7 +50,7 @@ void Consoles::Watch()
 {
     const bool isNews = isActive != IsActive() || (isAtStart && isActive && isReady()) ||
                         std::ranges::any_of(consoles, [this](const Console &one) {
-                            return one.IsDone() || (one.IsWaitingForStart() && IsReady());
+                            return one.IsDone() || (one.IsWaitingForStart() && IsReady()) || one.HasLostSession();
                         });
     if (!isNews || isTold)
         return;
@@ -74,9 +74,12 @@ void Consoles::Handle(const DMS_MSG &)
         isAtStart = false;
         preparation = Prepare();
     }
-    for (Console &one : consoles)
+    for (Console &one : consoles) {
         if (IsReady())
             one.GoOn();
+        if (one.HasLostSession())
+            one.GoOnWithoutSession();
+    }
     consoles.remove_if([](const Console &one) { return one.IsDone(); });
 }
 
