@@ -196,9 +196,15 @@ uint32_t ReadTextFile(const std::string &path, std::string &text)
 {
     text.clear();
     if (!CMF_IsZipFile(path.c_str())) {
-        std::ifstream file(Real(path), std::ios::binary);
-        text.assign(std::istreambuf_iterator<char>(file), {});
-        return file ? CFG_OK : CFG_ERR_FILE_IS_NOT_EXIST;
+        const int32_t file = CMF_FOpen(path.c_str(), PLT_OPEN_READ, nullptr, 0);
+        if (file < 0)
+            return CFG_ERR_FILE_IS_NOT_EXIST;
+        std::vector<char> piece(65536);
+        int32_t length;
+        while ((length = KEL_VFS_Read(file, piece.data(), static_cast<uint32_t>(piece.size()))) > 0)
+            text.append(piece.data(), static_cast<size_t>(length));
+        CMF_FClose(file);
+        return length < 0 ? CFG_ERR_FILE_READ_FAILED : CFG_OK;
     }
     if (const InnerStartupFile inner(path.c_str()); inner.WasPacked() || inner.Result())
         return inner.Result() ? inner.Result() : ReadTextFile(inner.Path(), text);

@@ -1,5 +1,7 @@
 // What differs: a candidate from its database, two databases from one another; and the way
 // back, one change written into a database.
+#include <utility>
+
 #include "platform/database/database.h"
 #include "platform/database/registry.h"
 
@@ -148,10 +150,11 @@ uint32_t PLT_StoreSnapshot(uint32_t uiDbId, const char *szDbName, uint32_t *puiD
     if (!szDbName || !puiDbId)
         return PLT_ERR_NULL;
     return WithDatabase(uiDbId, [&](Store &store, Database &database) -> uint32_t {
+        Content content = database.content; // before there is one with the name: memory may be short
         Database *copy;
         if (uint32_t ret = store.Create(NameFrom(szDbName), copy))
             return ret;
-        copy->content = database.content;
+        copy->content = std::move(content);
         *puiDbId = copy->id;
         return 0;
     });

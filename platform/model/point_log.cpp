@@ -88,9 +88,12 @@ bool PointLog::Open(const std::string &path, const std::function<void(std::span<
     const size_t blocks = missing ? 0 : size / BLOCK;
     if (!Make(path))
         return true;
-    m_file = open(path.c_str(), O_RDWR | O_DSYNC | O_DIRECT | O_CLOEXEC);
+    const auto open = [&](int more) {
+        return plt::ReadAgain([&] { return ::open(path.c_str(), O_RDWR | O_DSYNC | O_CLOEXEC | more); });
+    };
+    m_file = open(O_DIRECT);
     if (m_file < 0 && errno == EINVAL) // no such writes in memory file systems
-        m_file = open(path.c_str(), O_RDWR | O_DSYNC | O_CLOEXEC);
+        m_file = open(0);
     const bool isWhole = m_file < 0 || ReadRecords(visit);
     return isWhole && blocks >= std::min(m_next + BLOCKS / 4, BLOCKS); // the longest record would have been whole
 }
@@ -118,8 +121,10 @@ bool PointLog::ReadRecords(const std::function<void(std::span<const uint8_t>)> &
         constexpr uint32_t PIECE = 16;
         while (known < end && isReadable) {
             uint32_t count = std::min(std::max(end - known, PIECE), BLOCKS - known);
-            isReadable = all && pread(m_file, all.get() + size_t(known) * BLOCK, size_t(count) * BLOCK,
-                                      off_t(known) * BLOCK) == ssize_t(count) * BLOCK;
+            isReadable = all && plt::ReadAgain([&] {
+                                    return pread(m_file, all.get() + size_t(known) * BLOCK, size_t(count) * BLOCK,
+                                                 off_t(known) * BLOCK);
+                                }) == ssize_t(count) * BLOCK;
             known += isReadable ? count : 0;
         }
         return isReadable;

@@ -47,6 +47,13 @@ int32_t OpenByCode(const char *szPath, uint32_t uiCode, uint32_t uiMode, const O
     return iFd >= 0 ? iFd : Negative(plt::CodeOf(errno));
 }
 
+ssize_t ReadPiece(int iFd, void *pvBuf, size_t ulLen)
+{
+    if (PLT_MustFail(PLT_FAIL_READ))
+        return errno = EIO, -1;
+    return plt::ReadAgain([=] { return read(iFd, pvBuf, ulLen); });
+}
+
 int FlagsOfMode(const char *szMode)
 {
     bool bBoth = strchr(szMode, '+');
@@ -102,7 +109,7 @@ int plt::Open(const std::string &path, int iFlags, uint32_t uiMode)
     }
     iFlags |= O_CLOEXEC;
     for (int iTry = 0; iTry < 10; iTry++) {
-        int iFd = open(path.c_str(), iFlags & ~O_CREAT);
+        int iFd = ReadAgain([&] { return open(path.c_str(), iFlags & ~O_CREAT); });
         if (iFd >= 0 || errno != ENOENT || !(iFlags & O_CREAT))
             return iFd;
         iFd = open(path.c_str(), iFlags | O_EXCL, uiMode & 07777);
@@ -148,7 +155,7 @@ bool plt::ReadAll(const std::string &path, std::string &content)
         content.reserve(static_cast<size_t>(stFile.st_size));
     char acBuf[65536];
     ssize_t iLen;
-    while ((iLen = PLT_MustFail(PLT_FAIL_READ) ? (errno = EIO, -1) : read(iFd, acBuf, sizeof(acBuf))) > 0)
+    while ((iLen = ReadPiece(iFd, acBuf, sizeof(acBuf))) > 0)
         content.append(acBuf, static_cast<size_t>(iLen));
     int iErrno = errno;
     close(iFd);
@@ -181,15 +188,12 @@ int32_t KEL_VFS_Read(int32_t iFd, void *pvBuf, uint32_t uiLen)
         return Negative(PLT_ERR_ARGUMENT);
     uint32_t uiDone = 0;
     while (uiDone < uiLen) {
-        if (PLT_MustFail(PLT_FAIL_READ))
-            return Negative(plt::CodeOf(EIO));
-        ssize_t iLen = read(iFd, static_cast<char *>(pvBuf) + uiDone, uiLen - uiDone);
+        ssize_t iLen = ReadPiece(iFd, static_cast<char *>(pvBuf) + uiDone, uiLen - uiDone);
+        if (iLen < 0)
+            return Negative(plt::CodeOf(errno));
         if (iLen == 0)
             break;
-        if (iLen > 0)
-            uiDone += static_cast<uint32_t>(iLen);
-        else if (errno != EINTR)
-            return Negative(plt::CodeOf(errno));
+        uiDone += static_cast<uint32_t>(iLen);
     }
     return static_cast<int32_t>(uiDone);
 }

@@ -31,13 +31,19 @@ std::string NameOf(const std::string &path)
 std::vector<std::string> Names(const std::string &folder, const std::string &pattern)
 {
     std::vector<std::string> found;
-    DIR *pDir = opendir(folder.c_str());
-    if (!pDir)
-        return found;
-    while (const dirent *pstEntry = readdir(pDir))
-        if (plt::IsMatch(pattern.c_str(), pstEntry->d_name))
-            found.emplace_back(pstEntry->d_name);
-    closedir(pDir);
+    plt::ReadAgain([&] {
+        found.clear();
+        DIR *pDir = opendir(folder.c_str());
+        if (!pDir)
+            return -1;
+        for (const dirent *pstEntry; errno = 0, pstEntry = readdir(pDir);)
+            if (plt::IsMatch(pattern.c_str(), pstEntry->d_name))
+                found.emplace_back(pstEntry->d_name);
+        const int iErrno = errno;
+        closedir(pDir);
+        errno = iErrno;
+        return -(iErrno != 0);
+    });
     std::sort(found.begin(), found.end());
     return found;
 }

@@ -71,6 +71,19 @@ bool IsMatch(const char *szPattern, const char *szName);
 // Whether the disk takes so many bytes more, as far as a test limits it.
 bool HasRoom(uint64_t ullBytes);
 
+// Makes a call that reads, again where that may help: the disk has failed just then, or there were no files left to
+// open. Callers take what cannot be read for damaged, or for missing. A failure is negative, with errno set.
+template <class Call> auto ReadAgain(Call &&call)
+{
+    auto result = call();
+    for (int iMore = 2; result < 0 && iMore > 0; --iMore) {
+        if (errno != EIO && errno != EMFILE && errno != ENFILE && errno != ENOMEM && errno != EINTR)
+            break;
+        result = call();
+    }
+    return result;
+}
+
 // Opens like open(2); a file that this creates gets exactly the given mode. Refuses to write
 // to a protected file. Negative on failure, with errno set.
 int Open(const std::string &path, int iFlags, uint32_t uiMode);

@@ -100,6 +100,8 @@ bool HoldDeletionsBack(std::vector<Change> &changes)
 std::vector<Change> StrayVirtualSystems()
 {
     std::vector<Change> deletions;
+    if (!g_pstCfgThis) // it is being made anew
+        return deletions;
     for (const CFG_VR_CTRL_CB &system : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList)) {
         const uint32_t vs = system.uiVrID;
         if (!vs)
