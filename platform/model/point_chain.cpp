@@ -55,7 +55,7 @@ bool NumbersOf(const std::string &name, uint32_t &first, uint32_t &last)
 // folder's names.
 bool Flush(const std::string &folder, int (*flush)(int) = syncfs)
 {
-    int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    int file = plt::ReadAgain([&] { return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); });
     bool done = file >= 0 && flush(file) == 0;
     if (file >= 0)
         close(file);
@@ -330,12 +330,14 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
 
 uint32_t PointChain::SetBase(uint32_t base)
 {
-    Ready();
+    const bool wasVoid = IsVoid();
     m_base = base;
     m_hasBase = true;
     m_broken = false;
     Changed();
     uint32_t code = WriteManagement();
+    if (code && wasVoid)
+        m_base = 0; // as the next start finds it; any other base it corrects by the database that it loads
     return code ? code : ExpectChoice("");
 }
 
@@ -441,8 +443,9 @@ uint32_t PointChain::UndoTrials()
     }
     if (newest) {
         newest->userId = Last() + 1;
-        if (uint32_t code = Append(*newest, Last(), undo, 0))
-            return code;
+        if (Append(*newest, Last(), undo, 0)) // the note of it may find no room; the log has some
+            if (uint32_t code = Append(*newest, Last(), undo))
+                return code;
     }
     return SetTrials({});
 }

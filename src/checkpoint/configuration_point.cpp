@@ -191,8 +191,10 @@ uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
         return startFromDatabase("Points of the time before a batch");
 
     const bool bLost = PLT_DmMayHaveLostPoints();
-    const auto end = [=](uint32_t uiRet) { return bLost && !uiRet ? Fail(CFG_ERR_FILE_INVALIDATA, "Merge") : uiRet; };
-    Report(PLT_DmUndoTrials(), "UndoTrials"); // nobody has confirmed them
+    const bool bTried = Report(PLT_DmUndoTrials(), "UndoTrials"); // nobody has confirmed them
+    const auto end = [=](uint32_t uiRet) {
+        return (bLost || bTried) && !uiRet ? Fail(CFG_ERR_FILE_INVALIDATA, "Merge") : uiRet;
+    };
     uint32_t uiBase = 0, uiLast = 0;
     const uint32_t uiRet = CMF_DBDiff_GetEntirety(uiVrID, 0, &uiBase, &uiLast, pstLocal);
     if (uiRet == PLT_ERR_POINTS_OLDER) {
