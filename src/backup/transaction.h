@@ -35,6 +35,12 @@ constexpr bool IsNoSpace(uint32_t uiRet)
            uiRet == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE;
 }
 
+// For a copy that has not become whole. The active board takes "disk full" for a standby that only lacks some files.
+constexpr uint32_t NoWholeCopy(uint32_t uiRet)
+{
+    return IsNoSpace(uiRet) ? CFG_ERR_FILE_WRITE_FAIL : uiRet;
+}
+
 struct CFG_BAK_OBJ {
     DLL_NODE stNode;
     uint16_t usBakObjId; // from 1, in the order appended

@@ -265,8 +265,7 @@ uint32_t CFG_StartBatchBackupData(uint32_t uiCopyRdb, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiRet = CFG_ExecBackupNew(CFG_SESSION_NONE, CFG_BAKEVT_BATCH, CFG_BakHandle(uiCopyRdb),
                                              IsUpgrading(pstLocal) ? COPY_MS_IN_UPGRADE : COPY_MS,
                                              &pstLocal->stBackupCb.uiBatchTransId, pstLocal);
-    // The disk that is full is this board's: unlike with its own, the standby has got nothing.
-    return IsNoSpace(Report(uiRet, "BATCH_BACKUP")) ? CFG_ERR_FILE_WRITE_FAIL : uiRet;
+    return NoWholeCopy(Report(uiRet, "BATCH_BACKUP")); // the full disk is this board's
 }
 
 // ---- What it carries

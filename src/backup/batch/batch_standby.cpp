@@ -97,7 +97,7 @@ uint32_t CFG_Bakevt_BatchBackupEffect(CFG_BAK_TRANS *pstTrans, CFG_LOCAL_DATA *p
         Fail(uiRet, "DefaultEffect");
         // Checkpoints that found no place are no reason to do without a standby.
         if (uiRet != CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
-            return uiRet;
+            return NoWholeCopy(uiRet);
     }
     if (pstTrans->usBakState == CFG_BAK_STATE_RESTORED)
         uiRet = Finish(szTrace, pstLocal);
