@@ -265,6 +265,7 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
     if (!pstCommit || !pstCommit->pstInfo)
         return Fail(CFG_ERR_PARA_NULLPTR, "OperateContextNull");
     const TrialNews stNews = SettleTrial(*pstContext->pMsg, bStored ? CommitEnd::STORED : CommitEnd::REFUSED, pstLocal);
+    uiResult = stNews.Over(uiResult);
 
     CFG_UpdateCommitRetCode(&uiResult);
     Report(CFG_CreateCommitRsp(pstContext, uiResult, stNews.uiInfoCode, pstLocal, ppstRsp), "CreateCommitRsp");
@@ -318,7 +319,8 @@ void EndLabelledCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCA
     ReleaseCommit(usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
     const TrialNews stNews = SettleTrial(*pstContext->pMsg, CommitEnd::EMPTY, pstLocal);
     DMS_MSG *pstRsp = nullptr;
-    Report(CFG_CreateCommitRsp(pstContext, uiResult, stNews.uiInfoCode, pstLocal, &pstRsp), "CreateCommitRsp");
+    Report(CFG_CreateCommitRsp(pstContext, stNews.Over(uiResult), stNews.uiInfoCode, pstLocal, &pstRsp),
+           "CreateCommitRsp");
     HoldNews(stNews, &pstRsp, pstLocal);
     if (pstRsp)
         SendCommitRsp(CFG_CommMsgSendIdGet(pstContext->pMsg), pstLocal->ThisCid, pstRsp, pstLocal);

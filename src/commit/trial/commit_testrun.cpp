@@ -212,6 +212,8 @@ TrialNews SettleTrial(const DMS_MSG &stRequest, CommitEnd enEnd, CFG_LOCAL_DATA 
         CFG_TestRun_StartBroadCast(uiSeconds, pstTrial, pstLocal);
         return {};
     }
+    if (PLT_DmEndTrial(pstTrial->Vs)) // the next start would take it back: it goes on
+        return {Fail(CFG_ERR_FILE_WRITE_FAIL, "EndTrial")};
     CFG_TestRun_EndProc(pstTrial->usSessionId, pstLocal);
     if (!bStored) // what was stored is saved by its own commit
         SaveAfterTrial(pstSession, pstLocal);

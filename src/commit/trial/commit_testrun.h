@@ -22,9 +22,12 @@ enum class CommitEnd {
 
 // What the answer to a commit tells about the trial of its virtual system.
 struct TrialNews {
-    uint32_t uiResult = CFG_OK; // a failure: the commit asked for a trial or for more time, and has got neither
+    uint32_t uiResult = CFG_OK; // a failure: no trial has begun, got more time or is confirmed, as the commit wanted
     uint32_t uiInfoCode = CFG_INFO_PLAIN_COMMIT;
     bool bConfirmed = false;
+
+    // The result of a commit that has this one of its own. No number tells that a trial could not be confirmed.
+    uint32_t Over(uint32_t uiOwn) const { return uiOwn || uiInfoCode != CFG_INFO_PLAIN_COMMIT ? uiOwn : uiResult; }
 };
 
 // Every end of a commit asks this, and nobody else decides what the commit was to the trial: it begins it, gives it
