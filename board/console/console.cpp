@@ -653,8 +653,8 @@ Task<uint32_t> Console::Commit(std::string text)
         co_return CFG_ERR_IS_TESTRUN;
     const std::string chosen = OtherStartupFile();
     Reply reply = co_await session.Commit(wish);
-    if (Tells(reply, CFG_INFO_CKP_NO_SPACE_BUT_OK))
-        Print("the disk is full: the changes are effective, but no checkpoint was kept of them\n");
+    if (Tells(reply, CFG_INFO_NO_CHECKPOINT_BUT_OK))
+        Print("the changes are effective, but no checkpoint could be kept of them\n");
     if (!reply.result && wish.kind != TRIAL)
         TellNextStart(chosen);
     for (const std::string &line : session.FailedLines(reply))

@@ -59,6 +59,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_HAVE_DIR_WITH_SAME_NAME, "a folder has that name"},
     {CFG_ERR_NOT_ENOUGH_DISK_SPACE, "the disk is full"},
     {CFG_ERR_SAVE_FAILED, "the file could not be saved"},
+    {CFG_ERR_FILE_WRITE_FAIL, "the disk could not be written"},
     // Locks, and others at work
     {CFG_ERR_OTHER_USER_LOCK, "somebody else has locked the configuration"},
     {CFG_ERR_IS_USER_LOCK, "the configuration is locked already"},

@@ -136,17 +136,18 @@ void Describe(CFG_CKP_INFO &stCkp, const CFG_CKP_UPDATE_REQ &stReq, uint32_t uiO
 }
 
 // The labelled list first: a checkpoint in both lists does no harm after a power cut, one in none does.
-void SaveLists(CFG_VS_CKP_CB &stCkpCb, const CFG_CKP_UPDATE_REC &stUpdate, CFG_LOCAL_DATA *pstLocal)
+uint32_t SaveLists(CFG_VS_CKP_CB &stCkpCb, const CFG_CKP_UPDATE_REC &stUpdate, CFG_LOCAL_DATA *pstLocal)
 {
     if (stUpdate.enUpdateCkpMng & CFG_CKPMNG_LABEL)
         if (uint32_t uiRet = CFG_SaveLabeledCkpMngInfo(stUpdate.uiVrID, &stCkpCb, pstLocal)) {
             CMF_Diag(pstLocal->ThisCid, uiRet, "Commit end save label ckp info failed.");
-            Fail(uiRet, "SaveLabelCkpMngFail");
+            return Fail(uiRet, "SaveLabelCkpMngFail");
         }
     if (uint32_t uiRet = CFG_SaveNomalCkpMngInfo(stUpdate.uiVrID, &stCkpCb, pstLocal)) {
         CMF_Diag(pstLocal->ThisCid, uiRet, "Commit end save normal ckp info failed.");
-        Fail(uiRet, "SaveCkpMngFail");
+        return Fail(uiRet, "SaveCkpMngFail");
     }
+    return CFG_OK;
 }
 
 // The block of the session's virtual system; the record learns the domain.
@@ -261,6 +262,12 @@ void LogMissingCheckpoint(uint32_t uiResult, uint32_t uiVsId, CFG_LOCAL_DATA *ps
         SSP_EventLogVs(pstLocal->ThisCid, uiVsId, CFG_LOG_CKP_NO_SPACE, "");
 }
 
+void NoteMissingCheckpoint(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
+{
+    LogMissingCheckpoint(uiResult, stContext.uiVrId, pstLocal);
+    CFG_SetOnePhaseConfigInfo(1, stContext.usSessionId, stContext.uiLrId, stContext.uiVrId, pstLocal);
+}
+
 uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, const CFG_CKP_UPDATE_REQ *pstReq,
                                    const CFG_CKP_SAVE_RESULT *pstResult, CFG_CKP_UPDATE_REC *pstUpdate,
                                    uint32_t uiOnePhase, CFG_LOCAL_DATA *pstLocal)
@@ -298,7 +305,13 @@ uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, con
             return uiRet;
     if (uint32_t uiRet = CFG_InsertCkp2Normal(pstUpdate->uiVrID, ckp.get(), pstLocal))
         return Fail(uiRet, "InsertCkp");
-    ckp.release();
+    CFG_CKP_INFO *const pstNew = ckp.release();
+    if (uint32_t uiRet = SaveLists(*pstCkpCb, *pstUpdate, pstLocal)) { // the next start would not know it
+        PLT_ListRemove(&pstCkpCb->stNormalList, &pstNew->stNode);
+        FreeBlock(pstNew);
+        CFG_DeleteCkpFile(pstUpdate->uiVrID, name, pstLocal);
+        return uiRet;
+    }
 
     pstUpdate->uiCrtCommitId = pstReq->uiCommitId;
     pstUpdate->usSessionID = usSessionId;
@@ -306,7 +319,6 @@ uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, con
     pstUpdate->bSaveCkp = 1;
     pstUpdate->enUpdateCkpMng |= CFG_CKPMNG_COMMIT;
     CMF_InsertDebugInfo(CFG_DBG_TYPE_CKP_MNG, pstLocal, CFG_CKP_MNG_COMMIT, reinterpret_cast<uintptr_t>(pstUpdate));
-    SaveLists(*pstCkpCb, *pstUpdate, pstLocal);
     return CFG_OK;
 }
 
@@ -511,29 +523,27 @@ void RecordCommitCheckpoint(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg,
                             CFG_LOCAL_DATA *pstLocal)
 {
     const uint16_t usSessionId = pstContext->usSessionId;
-    const uint32_t uiVrID = pstContext->uiVrId;
-    CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(uiVrID, pstLocal);
+    CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(pstContext->uiVrId, pstLocal);
     if (!pstCkpCb)
         return;
     const CFG_CKP_SAVE_RESULT *pstResult =
-        CFG_GetDiffCommitFileResult(pstContext, pstMsg, pstLocal, uiVrID, usSessionId, pstCkpCb);
-    const uint32_t uiResult = pstResult ? pstResult->uiResult : CFG_ERR_PARA_NULLPTR;
-    if (uiResult) {
-        Fail(uiResult, "bSaveCheckPoint");
-        LogMissingCheckpoint(uiResult, uiVrID, pstLocal);
-        // The next commit first keeps this one's state, as it does for edits that had no commit.
-        CFG_SetOnePhaseConfigInfo(1, usSessionId, pstContext->uiLrId, uiVrID, pstLocal);
-        if (CommitContext(pstContext) && uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
-            CommitContext(pstContext)->uiCkpResult = uiResult;
-        return;
-    }
+        CFG_GetDiffCommitFileResult(pstContext, pstMsg, pstLocal, pstContext->uiVrId, usSessionId, pstCkpCb);
+    uint32_t uiResult = pstResult ? pstResult->uiResult : CFG_ERR_PARA_NULLPTR;
     CFG_COMMIT_PARA stPara{};
-    if (CFG_GetCkpDescriptionFromCommitReq(pstContext->pMsg, &stPara, pstLocal))
+    if (!uiResult)
+        uiResult = CFG_GetCkpDescriptionFromCommitReq(pstContext->pMsg, &stPara, pstLocal);
+    const CFG_CKP_UPDATE_REQ stReq = UpdateReq(stPara, pstCkpCb->PreCommitId);
+    if (!uiResult)
+        uiResult =
+            CFG_UpdateCkpInfoOnCommit(usSessionId, pstContext->uiTransNo, &stReq, pstResult, &stUpdate, 0, pstLocal);
+    if (!uiResult && !stUpdate.bSaveCkp)
+        uiResult = CFG_ERR_FILE_NOT_EXIST;
+    if (!uiResult)
         return;
-    CFG_CKP_UPDATE_REQ stReq = UpdateReq(stPara, pstCkpCb->PreCommitId);
-    if (uint32_t uiRet =
-            CFG_UpdateCkpInfoOnCommit(usSessionId, pstContext->uiTransNo, &stReq, pstResult, &stUpdate, 0, pstLocal))
-        Note("UpCkpErr", uiRet);
+    Fail(uiResult, "bSaveCheckPoint");
+    NoteMissingCheckpoint(*pstContext, uiResult, pstLocal);
+    if (CommitContext(pstContext))
+        CommitContext(pstContext)->uiCkpResult = uiResult;
 }
 
 const CFG_CKP_SAVE_RESULT *CFG_GetDiffCommitFileResult(CFG_WAIT_MSG_BUF *pstContext, const DMS_MSG *pstMsg,

@@ -82,3 +82,6 @@ void KeepStateBefore(const CFG_WAIT_MSG_BUF &stContext, const CFG_CKP_SAVE_RESUL
 bool ReadSavedCheckpoint(const DMS_MSG *pstRsp, CFG_CKP_SAVE_RESULT &stSaved);
 // The event log, when there was no room for a checkpoint.
 void LogMissingCheckpoint(uint32_t uiResult, uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+// A change took effect and has no checkpoint, whatever the reason. The next commit first keeps its state, as it does
+// for edits that had no commit.
+void NoteMissingCheckpoint(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal);

@@ -45,7 +45,7 @@ uint32_t Write(uint32_t uiVsId, const char *szName, const DLL_LIST &stList, cons
     if (uiRet == CFG_OK)
         return CFG_OK;
     CFG_DEBUG("SMP ERROR: Write %s failed, ErrorCode = [0x%x]. \r\n", szPath, uiRet);
-    return Fail(CFG_ERR_FILE_WRITE_FAIL, szName);
+    return Fail(uiRet == PLT_ERR_DISK_FULL ? CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE : CFG_ERR_FILE_WRITE_FAIL, szName);
 }
 
 // ---- Reading ---------------------------------------------------------------------------------------

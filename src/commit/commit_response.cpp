@@ -176,10 +176,10 @@ void WriteTrialItem(CFG_INFO_BLOCK *pstBlock, const CFG_COMMIT_CONTEXT *pstCommi
 // The word for the commit as a whole; 0 none.
 uint32_t WordForResult(const CFG_COMMIT_CONTEXT *pstCommit, uint32_t uiResult)
 {
-    bool bNoSpace = pstCommit->uiCkpResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE;
     if (!uiResult)
-        return bNoSpace ? CFG_INFO_CKP_NO_SPACE_BUT_OK : 0;
-    if (bNoSpace || uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
+        return pstCommit->uiCkpResult ? CFG_INFO_NO_CHECKPOINT_BUT_OK : 0;
+    if (pstCommit->uiCkpResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE ||
+        uiResult == CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE)
         return CFG_INFO_CKP_NO_SPACE;
     return uiResult == CFG_ERR_ROLLBACK_FAILED ? CFG_INFO_COMMIT_ROLLBACK_FAILED : CFG_INFO_COMMIT_FAILED;
 }

@@ -13,7 +13,7 @@ inline constexpr uint32_t CFG_INFO_COMMIT_CONFLICT = 40;
 inline constexpr uint32_t CFG_INFO_COMMIT_DESCRIPTION = 357;
 inline constexpr uint32_t CFG_INFO_CMD_FAILED = 1207;
 inline constexpr uint32_t CFG_INFO_CMD_FAILED_1STAGE = 1208;
-inline constexpr uint32_t CFG_INFO_CKP_NO_SPACE_BUT_OK = 4278;
+inline constexpr uint32_t CFG_INFO_NO_CHECKPOINT_BUT_OK = 4278;
 inline constexpr uint32_t CFG_INFO_CKP_NO_SPACE = 27381;
 
 // Takes the answer, which may be null if none could be made.

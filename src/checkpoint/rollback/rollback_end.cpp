@@ -135,6 +135,12 @@ void EndRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRet, CFG_LOCAL_DATA *p
         Report(CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal), "SendAppcfg");
 }
 
+bool HasCommittedPass(const CFG_ROLLBACK_HANDLE &stHandle)
+{
+    const CFG_SESSION_CB *pstWork = DEP_GetSessionCB(stHandle.Worksession);
+    return pstWork && DEP_VsUserConfigIDGetByVsMode(pstWork->uiLrId, pstWork->uiVrId) != stHandle.uiStartConfigId;
+}
+
 // ---- The end -----------------------------------------------------------------------------------------
 
 uint32_t CFG_RollbackEnd(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVsId, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal,
@@ -352,7 +358,7 @@ uint32_t CFG_RollbackSecAfterPromptPrimary(CFG_ROLLBACK_HANDLE *pstHandle, CFG_W
     CFG_SESSION_CB *pstWork = DEP_GetSessionCB(pstHandle->Worksession);
     if (!pstWork)
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
-    if (DEP_VsUserConfigIDGetByVsMode(pstWork->uiLrId, pstWork->uiVrId) != pstHandle->uiStartConfigId)
+    if (HasCommittedPass(*pstHandle))
         return CFG_RollbackCheckAfterPromptPrimary(pstContext, pstWork, pstLocal);
     CFG_DEBUG("[ROLLBACK]no configuration change after prompt primary...");
     return Fail(CFG_ERR_SESSION_STATE_INVALID, "RollNoChange");

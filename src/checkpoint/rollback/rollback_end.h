@@ -33,6 +33,8 @@ uint32_t FindRollback(const DMS_MSG *pstRsp, CFG_WAIT_MSG_BUF **ppstContext, CFG
                       CFG_LOCAL_DATA *pstLocal);
 // Ends it and answers the agent. The context may be gone afterwards.
 void EndRollback(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
+// Whether one of its passes has changed the configuration.
+bool HasCommittedPass(const CFG_ROLLBACK_HANDLE &stHandle);
 
 // Whether the session commits for a rollback, and has come so far that a take-over commits again.
 bool IsCommitOfRollback(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal);

@@ -168,22 +168,40 @@ uint32_t KeepCheckpoint(const CFG_ROLLBACK_HANDLE &stHandle, CFG_CKP_UPDATE_REC 
     return CFG_UpdateCkpInfoOnRollback(stHandle.Worksession, stHandle.WorkTrans, &stReq, &stSaved, &stUpdate, pstLocal);
 }
 
-// The context and all that the handle says may be gone afterwards.
-uint32_t Finish(CFG_WAIT_MSG_BUF *pstContext, const CFG_ROLLBACK_HANDLE &stHandle, uint32_t uiOutcome,
-                CFG_LOCAL_DATA *pstLocal)
+// The standby hears of the end, and then the agent. The context and all that the handle says may be gone afterwards.
+uint32_t TellEnd(CFG_WAIT_MSG_BUF *pstContext, const CFG_ROLLBACK_HANDLE &stHandle, const CFG_CKP_UPDATE_REC &stUpdate,
+                 uint32_t uiOutcome, CFG_LOCAL_DATA *pstLocal)
 {
-    Block<CFG_CKP_UPDATE_REC> update(NewBlock<CFG_CKP_UPDATE_REC>(pstLocal));
-    uint32_t uiRet = update ? KeepCheckpoint(stHandle, *update, pstLocal) : CFG_ERR_MALLOC_FAILED;
-    if (uiRet) {
-        Fail(uiRet, "UpdateCkpInfo");
+    Report(CFG_SetCommitExtraInfo2Rdb(stHandle.Worksession, pstLocal), "SetCommitExtra");
+    if (CFG_RollbackFinishBackup(pstContext, &stUpdate, uiOutcome, pstLocal))
+        EndRollback(pstContext, uiOutcome, pstLocal); // the standby gets everything later
+    return CFG_OK;
+}
+
+// Something has failed behind a pass. What the pass has committed stays, so only the rollback's checkpoint is missing.
+uint32_t EndWithoutCheckpoint(CFG_WAIT_MSG_BUF *pstContext, CFG_ROLLBACK_HANDLE &stHandle, uint32_t uiRet,
+                              CFG_LOCAL_DATA *pstLocal)
+{
+    if (!HasCommittedPass(stHandle)) {
         EndRollback(pstContext, uiRet, pstLocal);
         return uiRet;
     }
-    if ((uiRet = CFG_SetCommitExtraInfo2Rdb(stHandle.Worksession, pstLocal)))
-        Fail(uiRet, "SetCommitExtra");
-    if (CFG_RollbackFinishBackup(pstContext, update.get(), uiOutcome, pstLocal))
-        EndRollback(pstContext, uiOutcome, pstLocal); // the standby gets everything later
-    return CFG_OK;
+    NoteMissingCheckpoint(*pstContext, uiRet, pstLocal);
+    stHandle.uiLastResult = CFG_ROLLBACK_OK;
+    const CFG_CKP_UPDATE_REC stNone{.uiLrID = pstContext->uiLrId, .uiVrID = pstContext->uiVrId};
+    return TellEnd(pstContext, stHandle, stNone, CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT, pstLocal);
+}
+
+uint32_t Finish(CFG_WAIT_MSG_BUF *pstContext, CFG_ROLLBACK_HANDLE &stHandle, uint32_t uiOutcome,
+                CFG_LOCAL_DATA *pstLocal)
+{
+    Block<CFG_CKP_UPDATE_REC> update(NewBlock<CFG_CKP_UPDATE_REC>(pstLocal));
+    const uint32_t uiRet = update ? KeepCheckpoint(stHandle, *update, pstLocal) : CFG_ERR_MALLOC_FAILED;
+    if (uiRet && uiOutcome == CFG_OK)
+        return EndWithoutCheckpoint(pstContext, stHandle, Fail(uiRet, "UpdateCkpInfo"), pstLocal);
+    if (uiRet) // what is left undone says more
+        NoteMissingCheckpoint(*pstContext, Fail(uiRet, "UpdateCkpInfo"), pstLocal);
+    return TellEnd(pstContext, stHandle, update ? *update : CFG_CKP_UPDATE_REC{}, uiOutcome, pstLocal);
 }
 
 // A page of what the last check found, for the operator.
@@ -288,10 +306,8 @@ uint32_t CFG_GetDiffRspOnRollbackCheckFir(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLo
     pstHandle->uiCliInfoCode = 0;
     if (uiRet == CFG_ERR_ROLLBACK_NO_DIFF)
         return FinishPasses(pstContext, *pstHandle, pstLocal);
-    if (uiRet) {
-        EndRollback(pstContext, uiRet, pstLocal);
-        return uiRet;
-    }
+    if (uiRet)
+        return EndWithoutCheckpoint(pstContext, *pstHandle, uiRet, pstLocal);
     if (!IsLastPage(pstRsp))
         return CFG_OK;
     Note("CfgBegSecRoll", pstContext->usSessionId);
@@ -315,10 +331,8 @@ uint32_t CFG_GetDiffRspOnRollbackCheckSec(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLo
         uiRet = TakeResult(pstRsp, *pstHandle, pstLocal);
     if (uiRet == CFG_OK && !IsLastPage(pstRsp))
         uiRet = AskForNextPage(pstContext, pstLocal);
-    if (uiRet) {
-        EndRollback(pstContext, uiRet, pstLocal);
-        return uiRet;
-    }
+    if (uiRet)
+        return EndWithoutCheckpoint(pstContext, *pstHandle, uiRet, pstLocal);
     if (!IsLastPage(pstRsp))
         return CFG_OK;
     Note("CfgFinSecCheck", pstHandle->DiffLen);
@@ -340,20 +354,13 @@ uint32_t CFG_SaveCkpTerRspOnCheck(DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal, DMS
         uiRet = Fail(CFG_ERR_PARA_INVALID, "GetBlock");
     } else if (stSaved.uiResult) {
         uiRet = Fail(stSaved.uiResult, "GenCkpFail");
-        LogMissingCheckpoint(uiRet, pstHandle->Vsid, pstLocal);
-        CFG_SetOnePhaseConfigInfo(1, pstContext->usSessionId, pstContext->uiLrId, pstContext->uiVrId, pstLocal);
-        // Without a checkpoint nobody knows what the pass has left; but what it has stored is in force.
-        if (DEP_VsUserConfigIDGetByVsMode(pstContext->uiLrId, pstContext->uiVrId) != pstHandle->uiStartConfigId)
-            uiRet = CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT;
     } else {
         pstHandle->uiSrcCkpCrc = stSaved.uiCrc;
         // The last difference is read by people, any other by the command line.
         const bool bLast = StateOf(*pstHandle) == CFG_SESSION_STATE_ROLLBACK_CHECK_SEC && !pstHandle->bConflictRetry;
         uiRet = CFG_GetCfgDiffForRollback(pstContext, bLast, pstLocal);
     }
-    if (uiRet)
-        EndRollback(pstContext, uiRet, pstLocal);
-    return uiRet;
+    return uiRet ? EndWithoutCheckpoint(pstContext, *pstHandle, uiRet, pstLocal) : CFG_OK;
 }
 
 // ---- A pass of the command line ----------------------------------------------------------------------------
