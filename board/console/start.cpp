@@ -117,7 +117,10 @@ std::string OtherStartupFile()
 {
     if (!g_pstCfgThis || g_pstCfgThis->DcnStartupMode == CFG_DCN_PROTECT)
         return ""; // a protected board has told it at the start
-    return IsOtherStartChosen(g_pstCfgThis) ? NextStartupFile() : "";
+    if (!IsOtherStartChosen(g_pstCfgThis))
+        return "";
+    const std::string name = NextStartupFile();
+    return name.empty() ? "the file that was chosen" : name; // it cannot be read just now
 }
 
 std::string NoteOnChoice()

@@ -93,10 +93,11 @@ void DropVoidDatabases(CFG_LOCAL_DATA *pstLocal)
             Report(PLT_RemoveFile(szPath, PLT_FILE_GONE_FOR_GOOD), "DropVoidDatabase");
 }
 
+// One whose name cannot be read just now is one.
 bool IsNextStartupFileSet(CFG_LOCAL_DATA *pstLocal)
 {
     char szNext[CFG_FILE_NAME_LEN] = "";
-    return CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szNext, pstLocal) == CFG_OK && *szNext;
+    return CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szNext, pstLocal) != CFG_OK || *szNext;
 }
 
 } // namespace

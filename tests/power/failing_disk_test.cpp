@@ -1,0 +1,200 @@
+// One call on the road of a request or of a start fails, or all from it on: no answer is false, what was answered
+// outlasts the next start, and nobody waits for ever. A few calls, spread over each road; DISK_FAULTS sets how many.
+#include <filesystem>
+#include <optional>
+#include <ostream>
+
+#include "board/console/reason.h"
+#include "checkpoint/control_block.h"
+#include "commit/commit_response.h"
+#include "failing_disk.h"
+#include "frame/list.h"
+#include "ports.h"
+#include "saved_board.h"
+#include "tests/fixture/disk.h"
+
+using testing::HasSubstr;
+
+namespace
+{
+
+constexpr uint8_t ABORT = 2, TRIAL = 3;
+
+class FaultyDisk : public SavedBoard
+{
+public:
+    uint32_t Answer(board::Asker::Question &&question)
+    {
+        reply = Ask(std::move(question), ENOUGH_MS);
+        return reply.result;
+    }
+    uint32_t CommitNew(User &user, const board::Session::CommitWish &wish)
+    {
+        const uint32_t result = user.Edit("port new");
+        return result ? result : Answer(user.Session().Commit(wish));
+    }
+    bool IsToldOf(uint32_t word) const { return board::Tells(reply, word); }
+
+protected:
+    void SetUp() override
+    {
+        if (!FailingDisk::Watch()) // before the board starts its threads
+            GTEST_SKIP() << "this machine does not let a program look at its own calls";
+        SavedBoard::SetUp();
+        Settle("old.cfg");
+        Settle("main.dat", "2");
+        ShutDown();
+        CopyDisk(folder, folder + ".whole");
+    }
+    void TearDown() override
+    {
+        std::filesystem::remove_all(folder + ".whole");
+        SavedBoard::TearDown();
+    }
+    void PutWholeDisk()
+    {
+        CopyDisk(folder + ".whole", folder + ".next");
+        PutDiskBack(folder + ".next", folder);
+    }
+    // Behind the plan by which none failed: calls that may fail by each fault.
+    static void AddPlans(std::vector<DiskPlan> &plans, const FailingDisk &counted,
+                         std::initializer_list<DiskPlan> faults)
+    {
+        for (DiskPlan plan : faults) {
+            const unsigned count = counted.Count(plan.fault), lives = std::min(Setting("DISK_FAULTS", 1), count);
+            for (unsigned life = 0; life < lives; ++life) {
+                plan.number = 1 + (life * count / lives + static_cast<unsigned>(plans.size()) * 7) % count;
+                plans.push_back(plan);
+            }
+        }
+    }
+    // The board obeys, and keeps what it is told.
+    void GoesOn()
+    {
+        Commit("port again");
+        Restart();
+        EXPECT_THAT(Running(), HasSubstr("port again"));
+    }
+
+    board::Reply reply;
+};
+
+TEST_F(FaultyDisk, CostsAStartNothing)
+{
+    std::string whole;
+    std::vector<DiskPlan> plans(1);
+    for (size_t i = 0; i < plans.size() && !HasFatalFailure(); ++i) {
+        PutWholeDisk();
+        std::optional<FailingDisk> failing(std::in_place, folder, plans[i]);
+        Start();
+        SCOPED_TRACE(failing->Failed());
+        if (i == 0) {
+            whole = Running();
+            AddPlans(plans, *failing,
+                     {{DiskFault::BAD_BLOCK}, {DiskFault::FULL, true}, {DiskFault::NO_FILES}, {DiskFault::UNREADABLE}});
+        }
+        failing.reset();
+        EXPECT_EQ(Running(), whole);
+        GoesOn();
+        SwitchOff();
+    }
+}
+
+// What the answers say of the port that the work is about. Nothing: a refused request may have come so far or not.
+struct Told {
+    bool runs;
+    std::optional<bool> atNextStart;
+    bool hasLabel = false;
+};
+
+struct Work {
+    const char *name, *port;
+    Told (*run)(FaultyDisk &);
+    friend void PrintTo(const Work &work, std::ostream *out) { *out << work.name; }
+};
+
+class FaultyRequest : public FaultyDisk, public testing::WithParamInterface<Work>
+{
+protected:
+    static bool Runs()
+    {
+        return (Running() + "\n").find(std::string("port ") + GetParam().port + "\n") != std::string::npos;
+    }
+    bool HasLabel() const
+    {
+        for (const CFG_CKP_INFO &one : ListOf<CFG_CKP_INFO>(CFG_GetCurVsCkpCb(0, Local())->stNormalList))
+            if (std::string(one.stRec.UserLabel) == "gold")
+                return true;
+        return false;
+    }
+};
+
+TEST_P(FaultyRequest, IsNotAnsweredFalsely)
+{
+    std::vector<DiskPlan> plans(1);
+    for (size_t i = 0; i < plans.size() && !HasFatalFailure(); ++i) {
+        PutWholeDisk();
+        Start();
+        std::optional<FailingDisk> failing(std::in_place, folder, plans[i]);
+        const Told told = GetParam().run(*this);
+        Pass(1000);
+        SCOPED_TRACE(failing->Failed() + (plans[i].lasts ? " and all behind it" : ""));
+        if (i == 0)
+            AddPlans(plans, *failing,
+                     {{DiskFault::BAD_BLOCK},
+                      {DiskFault::BAD_BLOCK, true},
+                      {DiskFault::FULL, true},
+                      {DiskFault::NO_FILES},
+                      {DiskFault::NO_FILES, true},
+                      {DiskFault::UNREADABLE}});
+        failing.reset();
+        EXPECT_EQ(Runs(), told.runs);
+        EXPECT_EQ(HasLabel(), told.hasLabel);
+        Restart();
+        EXPECT_EQ(Runs(), told.atNextStart.value_or(Runs()));
+        EXPECT_TRUE(HasLabel() || !told.hasLabel);
+        GoesOn();
+        SwitchOff();
+    }
+}
+
+const Work WORKS[] = {
+    {"Commit", "new",
+     [](FaultyDisk &board) -> Told {
+         User user(board);
+         const bool isDone = !board.CommitNew(user, {.label = "gold"});
+         return {isDone, isDone, isDone && !board.IsToldOf(CFG_INFO_NO_CHECKPOINT_BUT_OK)};
+     }},
+    {"ConfirmedTrial", "new",
+     [](FaultyDisk &board) -> Told {
+         User user(board);
+         if (board.CommitNew(user, {.kind = TRIAL, .trialSeconds = 3600}))
+             return {false, false};
+         return {true, board.Answer(user.Session().Commit()) ? std::nullopt : std::optional(true)};
+     }},
+    {"AbortedTrial", "new",
+     [](FaultyDisk &board) -> Told {
+         User user(board);
+         if (board.CommitNew(user, {.kind = TRIAL, .trialSeconds = 3600}))
+             return {false, false};
+         const uint32_t result = board.Answer(user.Session().Commit({.kind = ABORT}));
+         return {result && result != CFG_ERR_ROLLBACK_FINISH_NO_CHECKPOINT, false};
+     }},
+    {"Rollback", "unsaved2",
+     [](FaultyDisk &board) -> Told {
+         User user(board);
+         const bool isRefused = board.Answer(user.Session().Rollback({.commits = 1}));
+         return {isRefused, isRefused};
+     }},
+    {"CommitBehindAChoice", "new",
+     [](FaultyDisk &board) -> Told {
+         User user(board);
+         if (board.Answer(user.Session().SetStartup("old.cfg")))
+             return {false, false};
+         const bool isDone = !board.CommitNew(user, {});
+         return {isDone, isDone && board::OtherStartupFile().empty()};
+     }},
+};
+INSTANTIATE_TEST_SUITE_P(Works, FaultyRequest, testing::ValuesIn(WORKS), testing::PrintToStringParamName());
+
+} // namespace
