@@ -448,7 +448,7 @@ void Boards::CommitInBlue()
 void Boards::Try()
 {
     trial = std::make_unique<User>(*this);
-    const std::string line = NewLine(board);
+    const std::string line = tried = NewLine(board);
     EXPECT_EQ(trial->Edit(line), 0u);
     const uint32_t result = Ask(trial->Session().Commit({.kind = 3, .trialSeconds = 3600}), ENOUGH_MS).result;
     Say("trial of " + line, result);
@@ -460,6 +460,9 @@ void Boards::Try()
 
 void Boards::EndTrial(bool confirms)
 {
+    if (confirms) { // as a station does that sends all its settings each time
+        EXPECT_EQ(trial->Edit(tried), 0u);
+    }
     const board::Session::CommitWish wish{.kind = static_cast<uint8_t>(confirms ? 1 : 2)};
     const uint32_t result = Ask(trial->Session().Commit(wish), ENOUGH_MS).result;
     Say(confirms ? "confirm" : "abort", result);

@@ -145,6 +145,7 @@ private:
     std::map<std::string, Texts> onOtherDisk; // those that this one has deleted
     std::unique_ptr<User> trial;
     Text beforeTrial;
+    std::string tried; // the trial's line
     int serial = 0;
 };
 
