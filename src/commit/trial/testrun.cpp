@@ -329,8 +329,8 @@ uint32_t CFG_Testrun_BeginCheckCond(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
 {
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
     const CFG_TESTRUN_HANDLE *pstOfAll = CFG_GetVsTestrunHandle(0, pstLocal);
-    if (!pstLocal->uiVsMode || !pstSession || pstSession->uiVrId == 0 || !pstOfAll ||
-        pstOfAll->enTestrunState == CFG_TESTRUN_IDLE)
+    if (!pstLocal->uiVsMode || !pstSession || !pstOfAll || pstOfAll->enTestrunState == CFG_TESTRUN_IDLE ||
+        pstOfAll == CFG_GetVsTestrunHandle(pstSession->uiVrId, pstLocal)) // it is the session's own trial
         return CFG_OK;
     CFG_DEBUG("LS ssnID %u is testruning, cancel ssnID is %u, testrun state is %u.\r\n", pstOfAll->usSessionId,
               pstOfAll->usCancelSessionId, pstOfAll->enTestrunState);

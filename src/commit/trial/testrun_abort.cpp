@@ -21,7 +21,7 @@
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
-#include "vs/description.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -196,7 +196,7 @@ uint32_t CFG_TestRun_AbortPrepare(DMS_MSG *pstReq, DMS_MSG *pstAction, uint16_t 
     return CFG_OK;
 }
 
-bool CFG_TestRun_CheckPermission(uint16_t usCancelSessionId, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+bool CFG_TestRun_CheckPermission(uint16_t usCancelSessionId, uint16_t usSessionId, CFG_LOCAL_DATA *)
 {
     constexpr uint32_t MANAGERS[] = {1, 65281, 65290};
     const CFG_SESSION_CB *pstCanceller = DEP_GetSessionCB(usCancelSessionId);
@@ -213,10 +213,7 @@ bool CFG_TestRun_CheckPermission(uint16_t usCancelSessionId, uint16_t usSessionI
         CFG_DEBUG("[TEST_RUN]Cur session lr is %u, abort session lr is %u.", pstCanceller->uiLrId, pstOwner->uiLrId);
         return false;
     }
-    const uint32_t uiMode = CFG_VsModeGet(pstOwner->uiLrId, pstOwner->uiVrId, pstLocal);
-    if (uiMode == CFG_VS_MODE_ATTACHED && pstCanceller->uiVrId == 0)
-        return true;
-    return uiMode == CFG_VS_MODE_DETACHED && pstCanceller->uiVrId == pstOwner->uiVrId;
+    return ServingVs(pstCanceller->uiLrId, pstCanceller->uiVrId) == ServingVs(pstOwner->uiLrId, pstOwner->uiVrId);
 }
 
 uint32_t CFG_TestRun_AbortLock(DMS_MSG *pstReq, DMS_MSG *pstAction, uint16_t usQueueID, CFG_ABORT_TRIAL_PARA *pstPara,
