@@ -33,19 +33,26 @@ protected:
 // However it ends, the board's operator can commit afterwards.
 TEST_F(SharedSystems, ATrialEndsAsAnywhere)
 {
-    enum End { ABORT, CONFIRM, TIME, LEAVE };
+    enum End { ABORT, CONFIRM, TIME, LEAVE, MANAGER_ABORTS };
     uint32_t number = 0;
-    for (const End end : {ABORT, CONFIRM, TIME, LEAVE})
+    for (const End end : {ABORT, CONFIRM, TIME, LEAVE, MANAGER_ABORTS})
         for (const uint32_t vs : {0u, RED, FIVE}) {
             SCOPED_TRACE(testing::Message() << "end " << end << " in " << vs);
             const std::string before = Running();
-            User user(*this, false, {.vs = vs});
-            ASSERT_EQ(user.Edit(Vlan(vs, ++number)), 0u);
-            ASSERT_EQ(Ask(user.Session().Commit({.kind = 3, .trialSeconds = 60}), MINUTE_MS).result, 0u);
+            const std::string name = end == MANAGER_ABORTS ? "name" : "";
+            User user(*this, false, {.vs = vs}), manager(*this, false, {.vs = vs, .userGroup = 1});
+            for (const std::string &known : {std::string(), name}) { // the second one has more to try
+                ASSERT_EQ(user.Edit(Vlan(vs, ++number)), 0u);
+                const board::Session::CommitWish trial{
+                    .kind = 3, .trialSeconds = 60, .persist = name, .persistId = known};
+                ASSERT_EQ(Ask(user.Session().Commit(trial), MINUTE_MS).result, 0u);
+            }
             EXPECT_NE(Running(), before);
             uint32_t result = 0;
             if (end == LEAVE)
                 result = Wait(user.Session().End(), MINUTE_MS);
+            else if (end == MANAGER_ABORTS)
+                result = Ask(manager.Session().Commit({.kind = 2, .persistId = name}), MINUTE_MS).result;
             else if (end != TIME)
                 result = Ask(user.Session().Commit({.kind = end == ABORT ? uint8_t{2} : uint8_t{1}}), MINUTE_MS).result;
             EXPECT_EQ(result, 0u);
@@ -54,6 +61,7 @@ TEST_F(SharedSystems, ATrialEndsAsAnywhere)
             EXPECT_EQ(Configure(0, {"port p" + std::to_string(number)}), 0u);
             if (end != LEAVE)
                 user.End();
+            manager.End();
         }
 }
 
