@@ -51,12 +51,11 @@ bool NumbersOf(const std::string &name, uint32_t &first, uint32_t &last)
            name == NameOf(first, last);
 }
 
-// Everything that was written to the file system so far survives a power cut; with fsync, the
-// folder's names.
-bool Flush(const std::string &folder, int (*flush)(int) = syncfs)
+// Everything that was written to the file system so far survives a power cut.
+bool Flush(const std::string &folder)
 {
-    int file = plt::ReadAgain([&] { return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); });
-    bool done = file >= 0 && flush(file) == 0;
+    int file = plt::TryAgain([&] { return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); });
+    bool done = file >= 0 && syncfs(file) == 0;
     if (file >= 0)
         close(file);
     return done;
@@ -304,9 +303,12 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
     if (logged) {
         code = m_log.Append(point.bytes);
     } else {
-        plt::Replacement file(m_folder + "/" + NameOf(head.first, head.last));
+        const std::string path = m_folder + "/" + NameOf(head.first, head.last);
+        plt::Replacement file(path);
         file.Write(point.bytes.data(), point.bytes.size());
         code = file.Commit(true);
+        if (code)
+            unlink(path.c_str()); // a start would take what was refused
         point.bytes = {};
     }
     if (code)
@@ -350,8 +352,8 @@ uint32_t PointChain::WriteNote(const char *name, const std::string &text)
         plt::Replacement file(path);
         file.Write(text.data(), text.size());
         code = file.Commit(true);
-    } else if (plt::IsFile(path) && !(code = plt::RemoveFile(path)) && !Flush(m_folder, fsync)) {
-        code = plt::CodeOf(errno);
+    } else if (plt::IsFile(path) && !(code = plt::RemoveFile(path))) {
+        code = plt::FlushFolder(path);
     }
     return code ? Report(code, name) : PLT_OK;
 }

@@ -89,7 +89,7 @@ bool PointLog::Open(const std::string &path, const std::function<void(std::span<
     if (!Make(path))
         return true;
     const auto open = [&](int more) {
-        return plt::ReadAgain([&] { return ::open(path.c_str(), O_RDWR | O_DSYNC | O_CLOEXEC | more); });
+        return plt::TryAgain([&] { return ::open(path.c_str(), O_RDWR | O_DSYNC | O_CLOEXEC | more); });
     };
     m_file = open(O_DIRECT);
     if (m_file < 0 && errno == EINVAL) // no such writes in memory file systems
@@ -121,7 +121,7 @@ bool PointLog::ReadRecords(const std::function<void(std::span<const uint8_t>)> &
         constexpr uint32_t PIECE = 16;
         while (known < end && isReadable) {
             uint32_t count = std::min(std::max(end - known, PIECE), BLOCKS - known);
-            isReadable = all && plt::ReadAgain([&] {
+            isReadable = all && plt::TryAgain([&] {
                                     return pread(m_file, all.get() + size_t(known) * BLOCK, size_t(count) * BLOCK,
                                                  off_t(known) * BLOCK);
                                 }) == ssize_t(count) * BLOCK;

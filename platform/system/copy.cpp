@@ -59,10 +59,10 @@ uint32_t plt::ReadPieces(const std::string &path, const Sink &sink)
 
 uint32_t plt::FlushFolder(const std::string &path)
 {
-    int iFd = ReadAgain([&] { return open(FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); });
+    int iFd = TryAgain([&] { return open(FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); });
     if (iFd < 0)
         return CodeOf(errno);
-    const uint32_t uiRet = fsync(iFd) == 0 ? PLT_OK : CodeOf(errno);
+    const uint32_t uiRet = TryAgain([=] { return fsync(iFd); }) == 0 ? PLT_OK : CodeOf(errno);
     close(iFd);
     return uiRet;
 }

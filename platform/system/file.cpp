@@ -51,7 +51,7 @@ ssize_t ReadPiece(int iFd, void *pvBuf, size_t ulLen)
 {
     if (PLT_MustFail(PLT_FAIL_READ))
         return errno = EIO, -1;
-    return plt::ReadAgain([=] { return read(iFd, pvBuf, ulLen); });
+    return plt::TryAgain([=] { return read(iFd, pvBuf, ulLen); });
 }
 
 int FlagsOfMode(const char *szMode)
@@ -109,7 +109,7 @@ int plt::Open(const std::string &path, int iFlags, uint32_t uiMode)
     }
     iFlags |= O_CLOEXEC;
     for (int iTry = 0; iTry < 10; iTry++) {
-        int iFd = ReadAgain([&] { return open(path.c_str(), iFlags & ~O_CREAT); });
+        int iFd = TryAgain([&] { return open(path.c_str(), iFlags & ~O_CREAT); });
         if (iFd >= 0 || errno != ENOENT || !(iFlags & O_CREAT))
             return iFd;
         iFd = open(path.c_str(), iFlags | O_EXCL, uiMode & 07777);

@@ -31,7 +31,7 @@ std::string NameOf(const std::string &path)
 std::vector<std::string> Names(const std::string &folder, const std::string &pattern)
 {
     std::vector<std::string> found;
-    plt::ReadAgain([&] {
+    plt::TryAgain([&] {
         found.clear();
         DIR *pDir = opendir(folder.c_str());
         if (!pDir)

@@ -71,9 +71,10 @@ bool IsMatch(const char *szPattern, const char *szName);
 // Whether the disk takes so many bytes more, as far as a test limits it.
 bool HasRoom(uint64_t ullBytes);
 
-// Makes a call that reads, again where that may help: the disk has failed just then, or there were no files left to
-// open. Callers take what cannot be read for damaged, or for missing. A failure is negative, with errno set.
-template <class Call> auto ReadAgain(Call &&call)
+// Makes a call, and again where that may help: the disk has failed just then, or there were no files left to open.
+// Callers take what cannot be read for damaged, or for missing. A failure is negative, with errno set. Not for what
+// flushes a file: after a failure that may succeed without having written anything.
+template <class Call> auto TryAgain(Call &&call)
 {
     auto result = call();
     for (int iMore = 2; result < 0 && iMore > 0; --iMore) {

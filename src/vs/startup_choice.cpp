@@ -162,9 +162,11 @@ uint32_t CFG_VsStartupMakeReady(CFG_VR_CTRL_CB *pstVrCb, const CFG_VS_COMM_CB *p
     *puiSame = 0;
     *szFile = '\0';
     char szName[CFG_FILE_NAME_LEN] = "", szHome[CFG_PATH_LEN] = "";
-    if (CFG_GetVsNextStartupFile(pstVrCb->uiVrID, szName, pstLocal) || !*szName)
-        return CFG_OK; // the default configuration serves
     CFG_VR_CTRL_CB &stVrCb = *pstVrCb;
+    if (uint32_t uiRet = CFG_GetVsNextStartupFile(stVrCb.uiVrID, szName, pstLocal))
+        return Refuse(stVrCb, "", uiRet, pstLocal);
+    if (!*szName)
+        return CFG_OK; // the default configuration serves
     char *szMain = stVrCb.VsMMBFirstStartupFile, *szBackup = stVrCb.VsMMBFirstBackupStartupFile;
     CopyText(stVrCb.stRecover.szFile, szName);
     if (uint32_t uiRet = CFG_VsHomeDirGet(pstCommCb->acVsName, nullptr, szHome, pstLocal))
