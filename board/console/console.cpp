@@ -248,16 +248,17 @@ uint32_t Console::Unknown(const std::string &name) const
     return CFG_ERR_CLASS_INVALID;
 }
 
-uint32_t Console::Show(const Reply &reply) const
+uint32_t Console::Show(uint32_t result) const
+{
+    if (result)
+        Print("%s\n", TextOf(result).c_str());
+    return result;
+}
+
+Task<uint32_t> Console::Show(const Reply &reply)
 {
     if (reply.result)
         Print("%s\n", TextOf(reply).c_str());
-    return reply.result;
-}
-
-Task<uint32_t> Console::ShowWithHolder(const Reply &reply)
-{
-    Show(reply);
     const std::string holder = co_await session.NameHolder(reply);
     if (!holder.empty())
         Print("it is held by %s\n", holder.c_str());
@@ -269,10 +270,10 @@ bool Console::IsSessionOver() const
     return session.Id() != CFG_SESSION_NONE && !DEP_GetSessionCB(session.Id());
 }
 
+// What was typed ahead was meant for where he has been.
 void Console::TellOfLostSession()
 {
-    if (!IsSessionOver())
-        return;
+    std::erase_if(lines, [](const auto &line) { return line.has_value(); });
     session.Forget();
     const bool isThere = !vs || DEP_VsNameGet(0, vs);
     Write(isThere ? "somebody else has ended this session, with the changes that were not committed\n"
@@ -353,7 +354,11 @@ Task<uint32_t> Console::Run()
     while (!isLeaving && (person.isAtTerminal || !failed)) { // what follows may build on what was refused
         if (person.isAtTerminal && IsActive())
             co_await Greet();
-        TellOfLostSession();
+        if (IsSessionOver()) {
+            TellOfLostSession();
+            failed = true;
+            continue;
+        }
         sink(Packet::PROMPT, Prompt());
         std::optional<std::string> line = co_await NextLine{*this};
         lineNumber += line.has_value();
@@ -421,7 +426,7 @@ Task<uint32_t> Console::Obey(std::string line)
     if (reply.result == PLT_ERR_STILL_REFERRED_TO)
         for (const std::string &object : ObjectsReferringTo(line, ViewOf(session.Id())))
             Print("%s refers to it\n", object.c_str());
-    co_return co_await ShowWithHolder(reply);
+    co_return co_await Show(reply);
 }
 
 Task<uint32_t> Console::Open()
@@ -629,7 +634,7 @@ Task<uint32_t> Console::Commit(std::string text)
         if (!NameTrial(wish, true))
             co_return CFG_ERR_IS_TESTRUN;
         Reply reply = co_await session.Commit(wish);
-        co_return Show(reply);
+        co_return co_await Show(reply);
     }
     for (std::string word, value; words.Next(word);) {
         bool hasValue = words.Next(value);
@@ -662,7 +667,7 @@ Task<uint32_t> Console::Commit(std::string text)
     std::string why;
     if (reply.result && CheckCandidate(ViewOf(session.Id()), why))
         Print("%s\n", why.c_str());
-    co_return co_await ShowWithHolder(reply);
+    co_return co_await Show(reply);
 }
 
 void Console::TellNextStart(const std::string &chosen)
@@ -680,25 +685,25 @@ void Console::TellNextStart(const std::string &chosen)
 Task<uint32_t> Console::Discard(std::string)
 {
     Reply reply = co_await session.Discard();
-    co_return Show(reply);
+    co_return co_await Show(reply);
 }
 
 Task<uint32_t> Console::Validate(std::string)
 {
     Reply reply = co_await session.Validate();
-    co_return Show(reply);
+    co_return co_await Show(reply);
 }
 
 Task<uint32_t> Console::Lock(std::string)
 {
     Reply reply = co_await session.Lock();
-    co_return co_await ShowWithHolder(reply);
+    co_return co_await Show(reply);
 }
 
 Task<uint32_t> Console::Unlock(std::string)
 {
     Reply reply = co_await session.Unlock();
-    co_return co_await ShowWithHolder(reply);
+    co_return co_await Show(reply);
 }
 
 Task<uint32_t> Console::Save(std::string text)
@@ -709,7 +714,7 @@ Task<uint32_t> Console::Save(std::string text)
         name = VsOf(session.Id()) ? USUAL_VS_STARTUP_FILE : USUAL_STARTUP_FILE;
     // The component would save under some names that it does not take for the next start.
     if (!CFG_ValidateFileName(name.c_str(), nullptr))
-        co_return Show({.result = CFG_ERR_FILENAME_INVALID});
+        co_return Show(CFG_ERR_FILENAME_INVALID);
     Reply reply;
     if (isAll)
         reply = co_await session.SaveAll(name);
@@ -720,7 +725,7 @@ Task<uint32_t> Console::Save(std::string text)
         if (!reply.result) // somebody may have committed in between
             Write(NoteOnChoice());
     }
-    co_return Show(reply);
+    co_return co_await Show(reply);
 }
 
 Task<uint32_t> Console::Startup(std::string text)
@@ -733,7 +738,7 @@ Task<uint32_t> Console::Startup(std::string text)
         reply.result = 0;
     if (!reply.result)
         Write(NoteOnChoice());
-    co_return Show(reply);
+    co_return co_await Show(reply);
 }
 
 Task<uint32_t> Console::Rollback(std::string text)
@@ -762,7 +767,7 @@ Task<uint32_t> Console::Rollback(std::string text)
             }
     Reply reply = co_await session.Rollback(earlier);
     reply.result = OutcomeOfRollback(reply);
-    co_return Show(reply);
+    co_return co_await Show(reply);
 }
 
 Task<uint32_t> Console::Delete(std::string text)
@@ -775,13 +780,13 @@ Task<uint32_t> Console::Delete(std::string text)
     Reply reply;
     if (word == "checkpoints" && ReadNumber(value, number)) {
         reply = co_await session.Act(CFG_ACTION_DEL_CKP, BytesOf(number), 1);
-        co_return Show(reply);
+        co_return co_await Show(reply);
     }
     if (word != "label")
         co_return Misused("delete");
     std::vector<CFG_CKP_REC> checkpoints;
     if (const uint32_t result = co_await Checkpoints(checkpoints))
-        co_return Show({.result = result});
+        co_return Show(result);
     const auto labelled = std::ranges::find(checkpoints, value, &CFG_CKP_REC::UserLabel);
     if (labelled == checkpoints.end()) {
         Print("no checkpoint has the label %s\n", value.c_str());
@@ -790,7 +795,7 @@ Task<uint32_t> Console::Delete(std::string text)
     CFG_TAG_CKP_REC record{};
     memcpy(record.szCommitId, labelled->szCommitId, sizeof record.szCommitId);
     reply = co_await session.Act(CFG_ACTION_TAG_CKP, BytesOf(record), 2);
-    co_return Show(reply);
+    co_return co_await Show(reply);
 }
 
 Task<uint32_t> Console::Upgrade(std::string words)
@@ -817,7 +822,7 @@ Task<uint32_t> Console::Upgrade(std::string words)
     }
     if (!reply.result && wasActive && IsActive() && IsUpgrading(g_pstCfgThis))
         Write("there is no standby: start the board again to end the upgrade\n");
-    co_return Show(reply);
+    co_return co_await Show(reply);
 }
 
 // ---- Displays -------------------------------------------------------------------------------------
@@ -836,7 +841,7 @@ Task<uint32_t> Console::DisplayCheckpoints()
 {
     std::vector<CFG_CKP_REC> checkpoints;
     if (const uint32_t result = co_await Checkpoints(checkpoints))
-        co_return Show({.result = result});
+        co_return Show(result);
     Print("%-12s%-21s%-12s%s\n", "ID", "time", "user", "label and description");
     for (const CFG_CKP_REC &record : checkpoints) {
         const CFG_REC_TIME &time = record.stTime;

@@ -39,7 +39,7 @@ Task<uint32_t> Console::Debug(std::string text)
     std::string shown = room.get();
     std::erase(shown, '\r');
     Write(shown.empty() || shown.ends_with('\n') ? shown : shown + "\n");
-    co_return CMF_GetDebugInfo(numbers[0]) ? Show({.result = result}) : CFG_ERR_PARA_INVALID;
+    co_return CMF_GetDebugInfo(numbers[0]) ? Show(result) : uint32_t{CFG_ERR_PARA_INVALID};
 }
 
 Task<uint32_t> Console::Terminal(std::string text)
@@ -55,7 +55,7 @@ Task<uint32_t> Console::Terminal(std::string text)
     if ((what != "monitor" && what != "debugging") || (state != "on" && state != "off") || !words.Rest().empty())
         co_return Misused("terminal");
     const char *name = what == "monitor" ? CFG_ENV_TERMINAL_MONITOR : CFG_ENV_TERMINAL_DEBUG;
-    co_return Show({.result = session.SwitchTerminal(name, state == "on")});
+    co_return Show(session.SwitchTerminal(name, state == "on"));
 }
 
 } // namespace board

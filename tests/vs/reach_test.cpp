@@ -1,6 +1,7 @@
 // What the users of one virtual system may do to the others, and to the board.
 #include <fstream>
 
+#include "board/console/consoles.h"
 #include "file/inner_transaction.h"
 #include "query/action.h"
 #include "restore/delete_data.h"
@@ -86,6 +87,33 @@ TEST_F(VirtualSystems, ALockInOneStopsNobodyForGood)
     EXPECT_NE(end(blue, red.Id()), 0u);
     EXPECT_EQ(end(root, red.Id()), 0u);
     EXPECT_EQ(root.Commit(), 0u);
+}
+
+// Whoever is in a virtual system goes on without it. The lines of a script are meant for where it was.
+TEST_F(VirtualSystems, AConsoleOutlivesTheSystemThatItIsIn)
+{
+    for (const bool isAtTerminal : {true, false})
+        for (const char *make : {"vscontainer 3 mode 1 name red state 1", "vscontainer 3 name red state 1"}) {
+            SCOPED_TRACE(make);
+            ASSERT_EQ(Configure(0, {make}), 0u);
+            board::Consoles consoles(Host().Line(), [] { return true; });
+            std::string shown;
+            board::Console &console = consoles.Open({.isAtTerminal = isAtTerminal},
+                                                    [&](board::Packet, std::string_view text) { shown += text; });
+            console.Take("enter red");
+            console.Take("vlan 3 1");
+            PLT_Advance(1000);
+            ASSERT_EQ(Configure(0, {"undo vscontainer 3"}), 0u);
+            EXPECT_THAT(shown, HasSubstr("has been deleted"));
+            if (isAtTerminal) {
+                for (const char *line : {"port later", "commit", "undo port later", "commit", "exit"})
+                    console.Take(line);
+                PLT_Advance(1000);
+                EXPECT_THAT(shown, testing::EndsWith("> *> > *> > 0"));
+            } else {
+                EXPECT_THAT(shown, HasSubstr("nothing behind it was done"));
+            }
+        }
 }
 
 TEST_F(VirtualSystems, TheBoardsOwnEntryStays)

@@ -1,11 +1,13 @@
 #include "board/partner/agent/session.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "board/language/objection.h"
 #include "checkpoint/rollback/rollback.h"
 #include "commit/commit_context.h"
 #include "commit/commit_parameter.h"
+#include "commit/commit_request.h"
 #include "file/save/save.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
@@ -18,6 +20,7 @@
 #include "query/inner/inner_config.h"
 #include "session/end_session.h"
 #include "session/lock/lock_config.h"
+#include "session/lock/user_lock.h"
 #include "session/transaction.h"
 #include "vs/reset.h"
 
@@ -414,16 +417,22 @@ Task<uint32_t> Session::Display(std::string &text, uint32_t which, uint32_t data
 
 Task<std::string> Session::NameHolder(const Reply &refusal)
 {
+    constexpr uint32_t BY_SOMEBODY[] = {
+        CFG_ERR_SYSTEM_BUSY,      CFG_ERR_SYSTEM_LOCKED,        CFG_ERR_IS_TESTRUN,           CFG_INFO_VS_LOCKED_BY_LR,
+        CFG_INFO_LR_LOCKED_BY_VS, CFG_INFO_VSN_LOCKED_BY_ADMIN, CFG_INFO_ADMIN_LOCKED_BY_VSN, CFG_ERR_OTHER_USER_LOCK};
     const std::string holder = HolderIn(refusal);
     std::vector<std::string> records;
-    if (!holder.empty())
+    if (std::ranges::count(BY_SOMEBODY, refusal.result))
         co_await Query(records, CFG_CLASS_SESSION, {});
     for (const std::string &record : records) {
         CFG_SSN_DISP_REC row{};
         record.copy(reinterpret_cast<char *>(&row), sizeof row);
         const std::string number = std::to_string(row.usSessionId); // stands for a line that has no name
-        if (holder == row.szLine || holder == number || holder == "session " + number)
-            co_return std::string(row.szUserName) + (holder == number ? " (session " : " (") + holder + ")";
+        const std::string line = holder.empty() ? row.szLine : holder;
+        const bool isHolder = holder.empty() ? row.usSessionId != id && strcmp(row.szLockDesc, "-") != 0
+                                             : line == row.szLine || line == number || line == "session " + number;
+        if (isHolder)
+            co_return std::string(row.szUserName) + (line == number ? " (session " : " (") + line + ")";
     }
     co_return holder;
 }

@@ -15,14 +15,19 @@
 #include "session/session.h"
 #include "session/system_session.h"
 #include "vs/description.h"
+#include "vs/reach.h"
 
 namespace
 {
 
-// Whether a requester of virtual system uiVrID sees the session. The logical system's users may end them all.
-bool IsVisible(uint32_t uiVrID, const CFG_SESSION_CB &stSession)
+// Whether a requester of virtual system uiVrID sees the session. The logical system's users may end them all; and whoever
+// has locked the logical system holds up the others, too.
+bool IsVisible(uint32_t uiVrID, const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 {
-    return uiVrID == 0 || stSession.uiVrId == uiVrID;
+    const uint32_t uiLrID = stSession.uiLrId, uiOther = stSession.uiVrId;
+    return uiVrID == 0 || uiOther == uiVrID ||
+           ((ServingVs(uiLrID, uiOther) == 0 || ServingVs(uiLrID, uiVrID) == 0) &&
+            CFG_GetSessionLockType(uiLrID, uiOther, stSession.usSsnId, pstLocal) != CFG_SSN_LOCK_NONE);
 }
 
 } // namespace
@@ -206,7 +211,7 @@ uint32_t CFG_QuerySession(const DMS_MSG *, uint32_t, uint32_t uiVrID, CFG_LOCAL_
     uint32_t uiFound = 0;
     uint16_t usNext = 0;
     while (const CFG_SESSION_CB *pstSession = DEP_GetMinSessionByCond(usNext)) {
-        if (CFG_IsSessionNeedQuery(pstSession, pstLocal) && IsVisible(uiVrID, *pstSession)) {
+        if (CFG_IsSessionNeedQuery(pstSession, pstLocal) && IsVisible(uiVrID, *pstSession, pstLocal)) {
             if (uiFound == CFG_SSN_DISP_MAX) {
                 Fail(CFG_ERR_OVER_MAX_SESSION, "uiRecNumMax");
                 break;
@@ -224,7 +229,8 @@ namespace
 {
 
 // The session that a condition names, when the requester may see it.
-uint32_t SessionByCond(const DMS_MSG *pstReq, const CMF_ATOM *pstCond, uint32_t uiVrID, const CFG_SESSION_CB *&pstFound)
+uint32_t SessionByCond(const DMS_MSG *pstReq, const CMF_ATOM *pstCond, uint32_t uiVrID, const CFG_SESSION_CB *&pstFound,
+                       CFG_LOCAL_DATA *pstLocal)
 {
     constexpr uint16_t TABLE_FIELD = 0;
     constexpr uint8_t FIELD_SESSION = 1;
@@ -239,7 +245,7 @@ uint32_t SessionByCond(const DMS_MSG *pstReq, const CMF_ATOM *pstCond, uint32_t 
     const uint32_t uiSessionId = conditions[0].Number();
     const CFG_SESSION_CB *pstSession =
         uiSessionId < CFG_SESSION_NONE ? DEP_GetSessionCB(static_cast<uint16_t>(uiSessionId)) : nullptr;
-    if (!pstSession || CFG_IsSysSession(pstSession) || !IsVisible(uiVrID, *pstSession))
+    if (!pstSession || CFG_IsSysSession(pstSession) || !IsVisible(uiVrID, *pstSession, pstLocal))
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "pstSessionRec");
     pstFound = pstSession;
     return CFG_OK;
@@ -251,7 +257,7 @@ uint32_t CFG_QuerySessionByCond(DMS_MSG *pstReq, const CMF_ATOM *pstCond, uint32
                                 CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp)
 {
     const CFG_SESSION_CB *pstSession = nullptr;
-    if (SessionByCond(pstReq, pstCond, uiVrID, pstSession))
+    if (SessionByCond(pstReq, pstCond, uiVrID, pstSession, pstLocal))
         return AnswerNothing(pstReq, PLT_QUERY_COMPLETE, CFG_CLASS_SESSION, pstLocal, ppstRsp);
     uint32_t uiNum = 0;
     CFG_SSN_DISP_REC *pstRow = nullptr;
