@@ -169,11 +169,12 @@ Task<uint32_t> Ecm::ResetVs(Message request)
     };
     // A rollback needs a file to go back to, and leaves the virtual system running.
     CFG_ROLLBACK_REC rollback{.uiMode = CFG_ROLLBACK_RESET_FILE};
-    char file[128] = "";
-    CFG_GetVsNextStartupFile(vs, file, nullptr);
+    char file[128] = ""; // without one the reset empties the virtual system
+    uint32_t result = CFG_GetVsNextStartupFile(vs, file, nullptr);
     const std::string number = std::to_string(vs);
     CMF_VS_CONTAINER *container = nullptr;
-    uint32_t result = CMF_GetVsContainerByVrId(PLT_DB_NONE, Running().db, vs, &container);
+    if (!result)
+        result = CMF_GetVsContainerByVrId(PLT_DB_NONE, Running().db, vs, &container);
     const bool runs = !result && container->uiStatus == CFG_VS_RUNNING;
     const std::string name = result ? "" : NameWord(*container);
     QEB_Free_F(container, __FILE__, __LINE__);
