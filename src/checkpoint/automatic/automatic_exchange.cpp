@@ -162,7 +162,8 @@ uint32_t TakeFile(CFG_CYCLE_CKP_CB &stCb, uint32_t uiCrc, CFG_LOCAL_DATA *pstLoc
     CFG_CycleCkp_InsertNode(&stCb, ckp.release(), pstLocal);
     if (stCb.stDailyList.uiCount > CFG_CYCLE_CKP_DAILY_NUM)
         Age(stCb, pstLocal);
-    CFG_CycleCkp_UpdateMngFile(&stCb, pstLocal);
+    if (uint32_t uiRet = CFG_CycleCkp_UpdateMngFile(&stCb, pstLocal))
+        return uiRet; // the next start would not know it, so it is taken once more
     CFG_CycleCkp_BackCkpFile(&stCb, pstLocal);
     CFG_CycleCkp_BackMngFile(&stCb, pstLocal);
     CFG_CycleCkp_StopRetryTimer(&stCb, pstLocal);
