@@ -153,14 +153,6 @@ bool ReadMoment(const std::string &word, std::vector<uint8_t> &value)
     return true;
 }
 
-bool IsNumber(uint8_t type)
-{
-    return type == PLT_TYPE_U8 || type == PLT_TYPE_U16 || type == PLT_TYPE_U32 || type == PLT_TYPE_U64;
-}
-uint64_t GreatestOf(const MIM_FIELD_INFO &field, const model::Limits &limits)
-{
-    return limits.greatest ? limits.greatest : UINT64_MAX >> (64 - 8 * std::min<unsigned>(field.usLen, 8));
-}
 bool IsAddress(const MIM_FIELD_INFO &field)
 {
     return field.ucType == PLT_TYPE_BYTES && field.usLen == sizeof(Address);
@@ -175,7 +167,7 @@ bool IsMoment(const MIM_FIELD_INFO &field)
 std::string WordOf(std::span<const uint8_t> value, const MIM_FIELD_INFO &field)
 {
     return field.ucType == PLT_TYPE_TEXT ? WriteText(value)
-           : IsNumber(field.ucType)      ? std::to_string(LoadWhole(value))
+           : model::IsNumber(field)      ? std::to_string(LoadWhole(value))
            : IsAddress(field)            ? WriteAddress(value)
            : IsMoment(field)             ? WriteMoment(value)
                                          : WriteBytes(value);
@@ -188,7 +180,7 @@ bool ValueOf(std::string_view word, const MIM_FIELD_INFO &field, std::vector<uin
         value.assign(word.begin(), word.end());
         return word.size() < field.usLen && word.find('\0') == word.npos;
     }
-    return IsNumber(field.ucType) ? ReadNumber(word, field.usLen, value)
+    return model::IsNumber(field) ? ReadNumber(word, field.usLen, value)
            : IsAddress(field)     ? ReadAddress(std::string(word), value)
            : IsMoment(field)      ? ReadMoment(std::string(word), value)
                                   : ReadBytes(word, value) && value.size() == field.usLen;
@@ -197,7 +189,7 @@ bool ValueOf(std::string_view word, const MIM_FIELD_INFO &field, std::vector<uin
 const char *KindOf(const MIM_FIELD_INFO &field)
 {
     return field.ucType == PLT_TYPE_TEXT ? "text"
-           : IsNumber(field.ucType)      ? "number"
+           : model::IsNumber(field)      ? "number"
            : IsAddress(field)            ? "address"
            : IsMoment(field)             ? "time"
                                          : "bytes";
@@ -210,8 +202,11 @@ std::string LimitsOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field)
         return "the number of a virtual system, or 0 for the board itself";
     if (limits.greatest == limits.BITS_OF_ADDRESS)
         return "a number from 0 to 32, or to 128 for IPv6";
-    if (IsNumber(field.ucType))
-        return "a number from " + std::to_string(limits.least) + " to " + std::to_string(GreatestOf(field, limits));
+    if (model::IsNumber(field)) {
+        const uint64_t room = UINT64_MAX >> (64 - 8 * std::min<unsigned>(field.usLen, 8));
+        return "a number from " + std::to_string(limits.least) + " to " +
+               std::to_string(limits.greatest ? limits.greatest : room);
+    }
     if (field.ucType == PLT_TYPE_TEXT)
         return "a text of at most " + std::to_string(field.usLen - 1) + " characters";
     return IsAddress(field)  ? "an address"
@@ -221,13 +216,7 @@ std::string LimitsOf(const MIM_CLASS_INFO &info, const MIM_FIELD_INFO &field)
 
 bool IsWithinLimits(model::Row row, const MIM_FIELD_INFO &field)
 {
-    const model::Limits limits = model::LimitsOf(row.Class().uiCid, field.usFid);
-    if (limits.greatest == limits.BITS_OF_ADDRESS) {
-        const bool isV6 = row.Value(row.Class().pstField[field.usFid - 2]).back();
-        return row.Number(field) <= (isV6 ? 128 : 32);
-    }
-    const uint64_t number = IsNumber(field.ucType) ? LoadWhole(row.Value(field)) : limits.least;
-    return number >= limits.least && number <= GreatestOf(field, limits);
+    return model::IsWithin(model::LimitsOf(row.Class().uiCid, field.usFid), row, field);
 }
 
 bool Words::Next(std::string &word)

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "platform/model/class_block.h"
+#include "platform/model/limits.h"
 #include "platform/model/record.h"
 #include "platform/model/table.h"
 
@@ -60,12 +61,6 @@ uint32_t Refuse(const MIM_CLASS_INFO &info, const std::string &why)
 
 // ---- One row
 
-bool IsNumber(const MIM_FIELD_INFO &field)
-{
-    return field.ucType == PLT_TYPE_U8 || field.ucType == PLT_TYPE_U16 || field.ucType == PLT_TYPE_U32 ||
-           field.ucType == PLT_TYPE_U64;
-}
-
 bool Carry(std::span<const uint8_t> value, const MIM_FIELD_INFO &from, const MIM_FIELD_INFO &to, NewRow &row)
 {
     if (from.uiRefCid != to.uiRefCid)
@@ -85,7 +80,7 @@ bool Carry(std::span<const uint8_t> value, const MIM_FIELD_INFO &from, const MIM
 }
 
 // Null, or the first field whose value has no place.
-const MIM_FIELD_INFO *Translate(Row old, NewRow &row)
+const MIM_FIELD_INFO *Translate(Row old, NewRow &row, const ClassBlock &model)
 {
     const auto fields = FieldsOf(row.View().Class());
     const MIM_FIELD_INFO *lost = nullptr;
@@ -97,6 +92,10 @@ const MIM_FIELD_INFO *Translate(Row old, NewRow &row)
         if ((to == fields.end() || !Carry(old.Value(from), from, *to, row)) && !lost)
             lost = &from;
     }
+    for (const MIM_FIELD_INFO &to : fields) // an address may come behind its mask
+        if (!lost && row.View().IsSet(to.usFid) &&
+            !IsWithin(model.LimitsOf(row.View().Class().uiCid, to.usFid), row.View(), to))
+            lost = &to;
     return lost;
 }
 
@@ -161,11 +160,11 @@ private:
         }
         Class &made = m_classes[info.uiCid];
         for (const NewRow &row : rows)
-            if (const MIM_FIELD_INFO *lost = Translate(row.View(), made.rows.emplace_back(*to)))
+            if (const MIM_FIELD_INFO *lost = Translate(row.View(), made.rows.emplace_back(*to), m_other))
                 return Refuse(info, std::string("no place for a value of ") + lost->acName);
         for (const NewRow &old : defaults) {
             NewRow row(*to);
-            Translate(old.View(), row);
+            Translate(old.View(), row, m_other);
             made.oldDefaults.insert(KeyOf(row.View()));
         }
         return PLT_OK;
