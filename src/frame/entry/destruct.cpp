@@ -32,6 +32,7 @@
 #include "ha/partner.h"
 #include "ha/role/batch_end.h"
 #include "ha/smoothing/smoothing.h"
+#include "ha/smoothing/specific_sync.h"
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/verification.h"
@@ -55,8 +56,8 @@ void ReleaseDatabases(CFG_LOCAL_DATA *pstLocal)
     CFG_DropAllRDB(pstLocal);
     CFG_DropMasterDB(pstLocal);
     CFG_DestroyCfgDB(pstLocal);
-    for (const char *szOwnBaseInfo : {CFG_FAST_BASEINFO_DB_NAME, CFG_BASEINFO_DB_NAME})
-        CMF_TPC_DropDB(szOwnBaseInfo, 1);
+    for (const char *szOwn : {CFG_FAST_BASEINFO_DB_NAME, CFG_BASEINFO_DB_NAME, CFG_SPECIFIC_SYNC_DB_NAME})
+        CMF_TPC_DropDB(szOwn, 1);
     CFG_DropAppByteOrderTbl(pstLocal);
 }
 

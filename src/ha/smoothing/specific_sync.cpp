@@ -16,7 +16,6 @@
 namespace
 {
 
-constexpr char DB_NAME[] = "SPECIFICTDATA";
 constexpr uint32_t RUNS_ALREADY = 0x00801FC3; // information codes
 constexpr size_t SOURCE_SESSION = 48;         // where the request names it
 
@@ -176,7 +175,7 @@ void CFG_SpecificSyncClear(uint16_t usTarget, CFG_LOCAL_DATA *pstLocal)
     if (CFG_SPECIFIC_SYNC &stSync = pstLocal->stHa.stSpecificSync; stSync.usTarget == usTarget) {
         GiveBackChanges(stSync.usSource, usTarget);
         CMF_TPC_CloseDB(stSync.uiTdbId);
-        CMF_TPC_DropDB(DB_NAME, 1);
+        CMF_TPC_DropDB(CFG_SPECIFIC_SYNC_DB_NAME, 1);
         stSync = {};
     }
     DropCandidate(usTarget, pstLocal);
@@ -186,7 +185,7 @@ void CFG_SpecificSyncClear(uint16_t usTarget, CFG_LOCAL_DATA *pstLocal)
 
 uint32_t CFG_CreateSpecificTdb(uint32_t *puiDbId, char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    memcpy(szName, DB_NAME, sizeof(DB_NAME));
+    memcpy(szName, CFG_SPECIFIC_SYNC_DB_NAME, sizeof(CFG_SPECIFIC_SYNC_DB_NAME));
     return CFG_CreateCfgDB(szName, "", pstLocal, puiDbId);
 }
 

@@ -3,6 +3,8 @@
 #pragma once
 #include "query/difference_sync.h"
 
+inline constexpr char CFG_SPECIFIC_SYNC_DB_NAME[] = "SPECIFICTDATA";
+
 // A query of this type ends, however. One that was refused leaves everything as it is.
 void EndSpecificSync(const CFG_WAIT_MSG_BUF &stQuery, CFG_LOCAL_DATA *pstLocal);
 

@@ -1,14 +1,14 @@
 // An agent reads the whole configuration, or takes another session's changes over.
 #include "ha/smoothing/full_sync.h"
 #include "query/buildrun.h"
-#include "tests/fixture/board.h"
+#include "tests/fixture/pair.h"
 
 namespace
 {
 
 using testing::HasSubstr;
 
-class Synchronisation : public BoardScenario
+class Synchronisation : public BoardPair
 {
 protected:
     enum Step : uint16_t { START = 79, NEXT = 37, END = 80 };
@@ -98,6 +98,21 @@ TEST_F(Synchronisation, AnIncrementalOneMayRunBesideASpecificOne)
     const uint32_t now = DEP_VsUserConfigIDGet(0, 0);
     EXPECT_EQ(Wait(follower.Session().DisplayBetween(text, now - 1, now), 10000), 0u);
     EXPECT_THAT(text, HasSubstr("mtu 1700"));
+}
+
+TEST_F(Synchronisation, ASpecificOneThatASwitchOverCutsOffLeavesRoomForLaterOnes)
+{
+    Fill();
+    for (const bool isFirst : {true, false}) {
+        User writer(*this), reader(*this);
+        reader.EndTransaction();
+        ASSERT_EQ(writer.Edit("port port2 mtu 1600"), 0u);
+        EXPECT_EQ(Send(Specific(reader, Agent().NextTransNo(), START, writer.Id())).result, 0u);
+        if (isFirst) {
+            SwitchOver();
+            TakeOver();
+        }
+    }
 }
 
 TEST_F(Synchronisation, ARefusedOneLosesNobodysChanges)
