@@ -236,6 +236,7 @@ INSTANTIATE_TEST_SUITE_P(Products, SecondRestore,
 
 // ---- A small system
 
+using SmallPair = Starting<BoardPair>;
 class SmallSystem : public WaysToStart, public testing::WithParamInterface<bool>
 {
 };
@@ -262,6 +263,27 @@ TEST_P(SmallSystem, RestoresItsDevicesBeforeAllElse)
     EXPECT_NE(log.find("device restore buildrun"), std::string::npos);
 }
 INSTANTIATE_TEST_SUITE_P(DeviceFile, SmallSystem, testing::Bool());
+
+// The standby has started from a text itself, and still knows that when it takes over.
+TEST_F(SmallPair, AStandbyThatHasStartedFromTextTakesOver)
+{
+    Configure({"port port5 mtu 5000"}, "old.cfg");
+    Configure({"port port6"}, "mine.cfg");
+    setenv("CMF_COLLECT_ENABLE", "1", 1);
+    setenv("QEB_SMALLSYS_BUILDRUN", "1", 1);
+    Fill();
+    {
+        User user(*this);
+        EXPECT_EQ(Ask(user.Session().SetStartup("old.cfg"), ENOUGH_MS).result, 0u);
+    }
+    KillStandby();
+    Fill();
+    unsetenv("CMF_COLLECT_ENABLE");
+    unsetenv("QEB_SMALLSYS_BUILDRUN");
+    SwitchOver();
+    AskOther("port port7\ncommit");
+    EXPECT_THAT(OtherHoldings(), HasSubstr("port port7"));
+}
 
 TEST_F(WaysToStart, ASmallSystemThatKnowsNoDevicesComesUpWithoutItsText)
 {

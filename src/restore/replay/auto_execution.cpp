@@ -133,6 +133,7 @@ uint32_t CFG_AutoExecTerRspOnNomal(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DM
     uint32_t uiEvent;
     switch (usState) {
     case CFG_COMP_STATE_SYSTEM_INIT_READY_AUTOEXEC_WAIT:
+    case CFG_COMP_STATE_SWITCH_AUTOEXEC_WAIT: // the policy is still that of the standby's own start
     case CFG_COMP_STATE_ISSU_AUTOEXEC_WAIT:
         uiEvent = CFG_COMP_EVENT_AUTOEXEC_OVER_NORMAL;
         break;
