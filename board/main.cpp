@@ -15,6 +15,7 @@
 #include <unistd.h>
 
 #include "board/console/door.h"
+#include "board/console/reason.h"
 #include "board/console/terminal.h"
 #include "board/host/host.h"
 #include "platform/system/board.h"
@@ -109,7 +110,7 @@ int RunBoard(const Options &options)
     }
     if (uint32_t result = options.like.empty() ? board::MakeBoard(options.root, options.models)
                                                : board::MakeOtherBoard(options.root, options.like)) {
-        fprintf(stderr, "the board cannot be made in %s: 0x%08x\n", options.root.c_str(), result);
+        fprintf(stderr, "the board cannot be made in %s: %s\n", options.root.c_str(), board::TextOf(result).c_str());
         return 1;
     }
     if (const char *bus = getenv("PLT_BUS"); bus && *bus && !PLT_MakePrivateFolder(bus)) {

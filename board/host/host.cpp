@@ -100,7 +100,7 @@ uint32_t MakeOtherBoard(const std::string &folder, const std::string &first)
     if (fs::exists(SoftwareFolder() + "/master"))
         return CFG_OK;
     std::error_code failed;
-    fs::copy_file(first + "/integrity.key", folder + "/integrity.key", failed);
+    fs::copy_file(first + "/integrity.key", folder + "/integrity.key", fs::copy_options::overwrite_existing, failed);
     return failed ? CFG_ERR_FILE_IS_NOT_EXIST : CopySoftware(from, SoftwareFolder());
 }
 
