@@ -162,12 +162,13 @@ void Host::StartPartners()
 }
 
 // Between two lives of the component its software may change. Then what the partners hold is laid
-// out by another model, and they start anew.
+// out by another model, and they start anew. The DBMS does so in any case: a save waits there for the
+// component's next word, and keeps all later ones waiting.
 uint32_t Host::Destruct(CFG_LOCAL_DATA *component)
 {
     const uint32_t destructed = CFG_CompDestruct(component);
-    if (running && InstallForRenewal())
-        running->StartPartners();
+    if (running)
+        InstallForRenewal() ? running->StartPartners() : running->RestartPartner(PLT_TYPE_DBMS);
     return destructed;
 }
 

@@ -139,6 +139,22 @@ TEST_F(Refill, BringsTheRowsOfTemporaryTables)
     EXPECT_EQ(indexes.size(), ROWS + 1);
 }
 
+// The DBMS waited for the next word of a component that was no longer there.
+TEST_F(Refill, ASaveThatASwitchOverCutsOffKeepsNoLaterOneWaiting)
+{
+    Fill();
+    User user(*this);
+    auto saving = [](board::Session &session) -> board::Task<uint32_t> {
+        board::Reply reply = co_await session.Save("kept.cfg");
+        co_return reply.result;
+    }(user.Session());
+    StepUntil([] { return false; }, 1);
+    SwitchOver();
+    TakeOver();
+    User later(*this);
+    EXPECT_EQ(Ask(later.Session().Save("kept.cfg"), MINUTE_MS).result, 0u);
+}
+
 // Its answers would be promises that the other one knows nothing of.
 TEST_F(Refill, ABoardThatHasSteppedDownTakesNoMoreUsers)
 {
