@@ -13,6 +13,7 @@
 #include "ha/upgrade/script_lock.h"
 #include "ha/upgrade/upgrade.h"
 #include "platform/database/watch.h"
+#include "platform/messaging/hand_over.h"
 #include "query/action.h"
 
 namespace board
@@ -24,14 +25,11 @@ namespace
 enum Errand : uint8_t {
     START_UPGRADED = 10, // the standby; answered when it is filled
     START_TURNED_BACK,   // the same with the previous version
-    GO_ON_UPGRADED,      // it is about to become active, and to wait for the confirmation
-    GO_ON_AS_BEFORE,     // it is about to become active, and to end the upgrade
-    START_AS_BEFORE,     // the standby of an upgrade that has failed
+    GO_ON,               // it is about to become active, and leads the upgrade on
     KEEP_VERSION,        // the upgrade is over, confirmed ...
-    FORGET_VERSION,      // ... or not
+    FORGET_VERSION,      // ... or not: a standby that was renewed for it goes back to the previous version
     STANDBY_IS_THERE,    // it has started, and gets ...
     ACTIVE_IS_THERE,     // ... this, to compare its software; not answered
-    ARE_YOU_THERE,       // not answered
 };
 
 constexpr uint32_t TICK_MS = 250, LOCK_MS = 10000, STEP_MS = 1200000, REFILL_MS = 60000;
@@ -128,6 +126,24 @@ void NoteUpgradeOver(bool confirmed)
     PLT_SysSet("rpm", "issu", "0");
 }
 
+// Leads an upgrade, an order's or what is left of one. Meanwhile no other order begins, and the boards don't
+// change places by anybody else's.
+class Lead
+{
+public:
+    explicit Lead(bool &busy) : busy(busy) { Set(true); }
+    ~Lead() { Set(false); }
+    Lead(const Lead &) = delete;
+
+private:
+    void Set(bool leads)
+    {
+        busy = leads;
+        PLT_HaHold(leads);
+    }
+    bool &busy;
+};
+
 class UpgradeService : public Asker
 {
 public:
@@ -136,8 +152,7 @@ public:
           ticker(*this, TICK_MS)
     {
         endsLastStart = RPM_IsOnIssuStat() && IsActive();
-        if (RPM_IsOnIssuStat())
-            jobs.Start(EndAfterRestart());
+        jobs.Start(GoOn());
         PLT_CopyWatch([](void *self) { static_cast<UpgradeService *>(self)->OnCopyEnded(); }, this);
         HAF_Subscribe(Id(), PLT_SUBSCRIBE_STATUS, 1, &other);
         SayStarted();
@@ -158,20 +173,18 @@ private:
             {static_cast<uint8_t>(UpgradeOrder::ABORT), &UpgradeService::Abort},
             {START_UPGRADED, &UpgradeService::StartWith<NEXT>},
             {START_TURNED_BACK, &UpgradeService::StartWith<PREVIOUS>},
-            {GO_ON_UPGRADED, &UpgradeService::GoOnUpgraded},
-            {GO_ON_AS_BEFORE, &UpgradeService::GoOnAsBefore},
-            {START_AS_BEFORE, &UpgradeService::StartAsBefore},
+            {GO_ON, &UpgradeService::TakeOver},
             {KEEP_VERSION, &UpgradeService::Forget<true>},
             {FORGET_VERSION, &UpgradeService::Forget<false>},
         };
         HAF_PARTNER_INFO partner{};
         if (HAF_GetPartnerInfo(&message, &partner) == CFG_OK)
-            return partner.uiStatus == CFG_STATUS_UP ? void() : jobs.Start(GoOnAlone());
+            return partner.uiStatus == CFG_STATUS_UP && !NeedsStandby() ? void() : jobs.Start(GoOn());
         if (message.ucMsgType == STANDBY_IS_THERE)
             return IsActive() ? SayStarted() : void();
         if (message.ucMsgType == ACTIVE_IS_THERE)
-            return IsActive() ? void() : jobs.Start(Follow(SendersSoftware(message)));
-        if (message.ucMsgType == ARE_YOU_THERE || CMF_GetTransType(&message) != CFG_MSGTRANS_TYPE_ORG_REQ)
+            return IsActive() || leader == OtherProcess() ? void() : jobs.Start(Follow(SendersSoftware(message)));
+        if (CMF_GetTransType(&message) != CFG_MSGTRANS_TYPE_ORG_REQ)
             return;
         for (const auto &row : TABLE)
             if (row.type == message.ucMsgType)
@@ -191,11 +204,13 @@ private:
             result = co_await AskOther(request->ucMsgType, std::move(models));
         } else if (!TakesOrders()) {
             result = CFG_ERR_SYSTEM_NOT_READY;
-        } else if (!std::exchange(busy, true)) {
+        } else if (!busy) {
+            const Lead lead(busy);
             result = co_await (this->*work)(*request);
-            busy = false;
         }
         Answer(*request, result).Send();
+        if (isOrder)
+            jobs.Start(GoOn());
         co_return result;
     }
 
@@ -205,7 +220,7 @@ private:
     {
         if (IsUpgrading(g_pstCfgThis))
             co_return CFG_ERR_SYSTEM_ON_ISSU;
-        const bool alone = !IsOtherThere();
+        const bool alone = !OtherProcess();
         if (!alone && !HasStandby())
             co_return CFG_ERR_SYSTEM_NOT_READY;
         Session session(line);
@@ -227,11 +242,11 @@ private:
             if (!result && !alone)
                 result = co_await Announce(session, CFG_ISSU_UPGRADING, CFG_ISSU_SUB_STANDBY_SERVES);
             if (result)
-                co_await TurnBackHere(session);
+                co_await End(session, false);
         }
         co_await Leave(session);
         if (!result && !alone)
-            result = co_await HandOver(NEXT, GO_ON_UPGRADED);
+            result = co_await HandOver(NEXT);
         co_return result;
     }
 
@@ -247,6 +262,14 @@ private:
     {
         if (!IsUpgrading(g_pstCfgThis))
             co_return CFG_ERR_OP_TYPE_INVALID;
+        const uint32_t result = co_await TurnBack();
+        co_return result;
+    }
+
+    // ---- Their steps on the active board
+
+    Task<uint32_t> TurnBack()
+    {
         bool handsOver = (g_pstCfgThis->uiIssuState == CFG_ISSU_WAIT_CONFIRM || !Runs(PREVIOUS)) && HasStandby();
         if (handsOver && !Runs(PREVIOUS)) {
             uint32_t failed = co_await Announce(CFG_ISSU_UPGRADING, CFG_ISSU_SUB_STANDBY_FIRST);
@@ -256,42 +279,33 @@ private:
         }
         uint32_t result = co_await Announce(CFG_ISSU_ROLLBACKING);
         if (!result && handsOver)
-            result = co_await HandOver(PREVIOUS, GO_ON_AS_BEFORE);
+            result = co_await HandOver(PREVIOUS);
         else if (!result && Runs(PREVIOUS))
             result = co_await End(false);
         co_return result;
     }
 
-    // ---- Their steps on the active board
-
     Task<uint32_t> RenewStandby(Version version)
     {
+        const uint32_t renewed = OtherProcess();
         uint32_t result = OfferDatabase(version);
         if (!result)
             result = co_await AskOther(version == NEXT ? START_UPGRADED : START_TURNED_BACK);
         if (!result)
-            result = co_await AwaitStandby();
+            result = co_await AwaitStandby(renewed);
         co_return result;
     }
 
     // This board comes back as the standby, with that version. When the other one fails to take over,
     // it comes back as the active one, from that version's database.
-    Task<uint32_t> HandOver(Version version, Errand errand)
+    Task<uint32_t> HandOver(Version version)
     {
+        uint32_t result = CFG_ERR_BACKUP_GONE_ON_BATCH_BAK;
         RenewWith(version);
-        PLT_HaSwitch();
-        const uint32_t result = co_await AskOther(errand);
-        if (result)
-            jobs.Start(EndAfterRestart());
-        co_return result;
-    }
-
-    Task<uint32_t> TurnBackHere(Session &session)
-    {
-        co_await Announce(session, CFG_ISSU_ROLLBACKING);
-        const uint32_t result = co_await Announce(session, CFG_ISSU_NONE);
-        NoteUpgradeOver(false);
-        co_await AskOther(START_AS_BEFORE);
+        if (HasStandby() && PLT_HaHandOver())
+            result = co_await AskOther(GO_ON);
+        else
+            RenewWith(NO_VERSION);
         co_return result;
     }
 
@@ -301,49 +315,81 @@ private:
     {
         Session session(line);
         uint32_t result = co_await Close(session);
-        if (!result && confirmed && g_pstCfgThis->uiIssuState == CFG_ISSU_UPGRADING)
-            result = co_await Announce(session, CFG_ISSU_WAIT_CONFIRM);
         if (!result)
-            result = co_await Announce(session, CFG_ISSU_NONE);
-        if (!result) {
-            result = co_await Await(IsReady, STEP_MS);
-            if (!result)
-                result = co_await Save(session);
-            NoteUpgradeOver(confirmed);
-            co_await AskOther(confirmed ? KEEP_VERSION : FORGET_VERSION);
-        }
+            result = co_await End(session, confirmed);
         co_await Leave(session);
         co_return result;
     }
 
-    // The component was made anew in an upgrade. The active one has started from its version's database;
-    // a standby needs this only if it takes over before it has a copy.
-    Task<uint32_t> EndAfterRestart()
+    Task<uint32_t> End(Session &session, bool confirmed)
     {
-        uint32_t result = co_await Await([] { return IsReady() || !RPM_IsOnIssuStat(); }, STEP_MS);
-        if (!result && IsReady() && IsLeftOver())
-            result = co_await End(IsConfirmedAtRestart());
+        uint32_t result = CFG_OK;
+        if (g_pstCfgThis->uiIssuState == CFG_ISSU_UPGRADING)
+            result = co_await Announce(session, confirmed ? CFG_ISSU_WAIT_CONFIRM : CFG_ISSU_ROLLBACKING);
+        if (!result)
+            result = co_await Announce(session, CFG_ISSU_NONE);
+        if (result)
+            co_return result;
+        result = co_await Await(IsReady, STEP_MS);
+        if (!result)
+            result = co_await Save(session);
+        NoteUpgradeOver(confirmed);
+        co_await AskOther(confirmed ? KEEP_VERSION : FORGET_VERSION);
+        co_return result;
+    }
+
+    // ---- When nobody leads an upgrade on
+
+    // An order has ended, the other board has died or come back, or this one has started. The active board does
+    // what is left to do, if anything is.
+    Task<uint32_t> GoOn()
+    {
+        constexpr uint32_t MOST_TRIES = STEP_MS / LOCK_MS; // somebody may have locked the configuration
+        const std::function<bool()> isFree = [this] {
+            return IsNobodysTurn() || (TakesOrders() && !busy && (!NeedsStandby() || HasStandby()));
+        };
+        uint32_t result = CFG_OK;
+        for (uint32_t tries = 0; tries < MOST_TRIES; ++tries) {
+            result = co_await ticker.Until(isFree, STEP_MS);
+            if (result || IsNobodysTurn())
+                break;
+            {
+                const Lead lead(busy);
+                result = co_await LeadOn();
+            }
+            if (!result)
+                break;
+            co_await ticker.Next();
+        }
         endsLastStart = false;
         co_return result;
     }
 
-    // The other board has died. If it led an upgrade, this one has taken over in its midst, and nobody else
-    // leads it on. Who waits for its own next start with the new version goes on waiting.
-    Task<uint32_t> GoOnAlone()
+    static bool IsNobodysTurn()
     {
-        const std::function<bool()> isFree = [this] { return TakesOrders() && !busy; };
-        uint32_t result = co_await ticker.Until(isFree, STEP_MS);
-        if (result)
-            co_return result;
-        busy = true;
+        const bool isStandby = !IsActive() && PLT_IsElsewhere(PLT_CFG_PID);
+        return isStandby || !(RPM_IsOnIssuStat() || (g_pstCfgThis && IsUpgrading(g_pstCfgThis)));
+    }
+
+    // Who waits for the confirmation, or for its own next start with the new version, goes on waiting.
+    Task<uint32_t> LeadOn()
+    {
+        uint32_t result = CFG_OK;
         if (IsLeftOver())
             result = co_await End(IsConfirmedAtRestart());
-        else if (IsUpgrading(g_pstCfgThis) && HasNoWayOn())
+        else if (NeedsStandby())
+            result = co_await TurnBack();
+        else if (HasNoWayOn())
             result = co_await End(false);
         else if (g_pstCfgThis->uiIssuState == CFG_ISSU_UPGRADING && VersionAtRestart() == PREVIOUS)
             result = co_await Announce(CFG_ISSU_WAIT_CONFIRM);
-        busy = false;
         co_return result;
+    }
+
+    // This board turns back, which it cannot do while it serves.
+    static bool NeedsStandby()
+    {
+        return IsActive() && g_pstCfgThis->uiIssuState == CFG_ISSU_ROLLBACKING && !Runs(PREVIOUS);
     }
 
     // This board has not joined the upgrade yet, or has turned back already.
@@ -371,65 +417,54 @@ private:
     {
         if (uint32_t result = FetchVersions(SendersSoftware(errand)))
             co_return result;
+        leader = OtherProcess();
         NoteUpgradeRuns(PREVIOUS);
         RenewWith(version);
-        PLT_HaRenewStandby();
+        co_await Renew();
         co_await ticker.Next();
         const uint32_t result = co_await Await(
             [] { return g_pstCfgThis && g_pstCfgThis->CompState == CFG_COMP_STATE_ISSU_CONFIG_READY; }, STEP_MS);
         co_return result;
     }
 
-    // A component that has not begun to work is not renewed.
     Task<uint32_t> Follow(std::string software)
     {
-        if (!FollowSoftware(software))
-            co_return CFG_OK;
+        uint32_t result = CFG_OK;
+        if (FollowSoftware(software))
+            result = co_await Renew();
+        co_return result;
+    }
+
+    // A component that has not begun to work would go on as it is.
+    Task<uint32_t> Renew()
+    {
         const uint32_t result = co_await Await([] { return PLT_HaAnswer(PLT_HA_START_WORK, nullptr); }, STEP_MS);
         PLT_HaRenewStandby();
         co_return result;
     }
 
-    Task<uint32_t> StartAsBefore(const DMS_MSG &)
+    // The other board should be the standby then; without it things go on all the same.
+    Task<uint32_t> TakeOver(const DMS_MSG &)
     {
-        PLT_SysSet("rpm", "issu", "0"); // the versions go when the previous one is installed
-        RenewWith(VersionAtRestart());
-        PLT_HaRenewStandby();
-        co_return CFG_OK;
-    }
-
-    Task<uint32_t> GoOnUpgraded(const DMS_MSG &)
-    {
-        busy = true;
-        uint32_t result = co_await AwaitSwitchOver();
+        const Lead lead(busy);
+        uint32_t result = co_await Await(TakesOrders, STEP_MS);
         if (!result)
-            result = co_await Announce(CFG_ISSU_WAIT_CONFIRM);
-        busy = false;
-        co_return result;
-    }
-
-    Task<uint32_t> GoOnAsBefore(const DMS_MSG &)
-    {
-        busy = true;
-        uint32_t result = co_await AwaitSwitchOver();
+            co_await AwaitStandby(OtherProcess());
         if (!result)
-            result = co_await End(false);
-        busy = false;
+            result = co_await LeadOn();
         co_return result;
     }
 
     template <bool confirmed> Task<uint32_t> Forget(const DMS_MSG &)
     {
-        NoteUpgradeOver(confirmed);
-        co_return CFG_OK;
-    }
-
-    // The other board should be the standby again; without it things go on all the same.
-    Task<uint32_t> AwaitSwitchOver()
-    {
-        const uint32_t result = co_await Await(TakesOrders, STEP_MS);
-        if (!result)
-            co_await AwaitStandby();
+        const bool isRenewed = !Runs(PREVIOUS) || g_pstCfgThis->CompState != CFG_COMP_STATE_INIT;
+        if (confirmed || IsActive() || !isRenewed || VersionAtRestart() == NO_VERSION) {
+            NoteUpgradeOver(confirmed);
+            co_return CFG_OK;
+        }
+        PLT_SysSet("rpm", "issu", "0"); // the versions go when the previous one is installed
+        RenewWith(VersionAtRestart());
+        const uint32_t result = co_await Renew();
         co_return result;
     }
 
@@ -492,7 +527,8 @@ private:
 
     // ---- The other board
 
-    bool IsOtherThere() { return Writer(Id(), ARE_YOU_THERE, CFG_SESSION_NONE, NextTransNo()).SendTo(other) == CFG_OK; }
+    // Another process in its place knows nothing of what this board has asked or prepared. 0: nobody is there.
+    uint32_t OtherProcess() const { return PLT_ProcessOf(other); }
 
     void SayStarted()
     {
@@ -508,17 +544,25 @@ private:
 
     Task<uint32_t> AskOther(Errand errand) { return AskOther(errand, {SoftwareFolder()}); }
 
+    // Ends without an answer when nobody is left who could give it: that process has gone, or it should have taken
+    // over and this board had to come back.
     Task<uint32_t> AskOther(uint8_t type, std::vector<std::string> paths)
     {
+        const uint32_t asked = OtherProcess();
+        const bool wasActive = IsActive();
+        bool hasSteppedDown = false;
         Task<uint32_t> answer = ResultOfOther(OrderOf(*this, type, paths).Take());
-        const std::function<bool()> isOver = [&] { return answer.Done() || !IsOtherThere(); };
+        const std::function<bool()> isOver = [&] {
+            hasSteppedDown |= wasActive && !IsActive();
+            return answer.Done() || OtherProcess() != asked || (hasSteppedDown && IsActive());
+        };
         co_await ticker.Until(isOver, 2 * STEP_MS);
         co_return answer.Done() ? answer.Value() : CFG_ERR_BACKUP_GONE_ON_BATCH_BAK;
     }
 
-    Task<uint32_t> AwaitStandby()
+    Task<uint32_t> AwaitStandby(uint32_t process)
     {
-        const std::function<bool()> isOver = [this] { return HasStandby() || !IsOtherThere(); };
+        const std::function<bool()> isOver = [this, process] { return HasStandby() || OtherProcess() != process; };
         const uint32_t result = co_await ticker.Until(isOver, REFILL_MS);
         co_return result || HasStandby() ? result : CFG_ERR_BACKUP_GONE_ON_BATCH_BAK;
     }
@@ -532,7 +576,8 @@ private:
 
     Agent &line;
     const uint32_t other;
-    bool busy = false; // with an order, or what is left to do of one
+    bool busy = false;   // with an order, or what is left to do of one
+    uint32_t leader = 0; // the other board's process that has chosen this board's version
     Ticker ticker;
     Jobs jobs;
 };

@@ -298,6 +298,23 @@ void Flush(Node &node)
     }
 }
 
+// Tells those who watch partners, and the board's agent, without the lock.
+void TellChanges()
+{
+    std::vector<Change> changes;
+    {
+        std::lock_guard guard(lock);
+        changes.swap(bus.changes);
+        // Who lives in this process, too, is known here by that one.
+        std::erase_if(changes, [](const Change &change) { return FindEndpoint(change.id) != nullptr; });
+    }
+    for (const Change &change : changes) {
+        if (!change.up)
+            ConnectionPeerGone(change.id);
+        PartnerChanged(change.id, change.up, change.forGood);
+    }
+}
+
 // A message from outside. Its head was written by another process: only what is checked or set
 // here is relied on.
 void Receive(InLink &link, MsgHead *head)
@@ -308,11 +325,15 @@ void Receive(InLink &link, MsgHead *head)
         body.text[sizeof body.text - 1] = '\0';
         DMS_MsgFree(BodyOf(head));
         if (static_cast<Control>(body.head.ucMsgType) == Control::Hello) {
-            std::lock_guard guard(lock);
+            std::unique_lock guard(lock);
+            ForgetTheDead();
             Node *node = Reach(body.text);
             link.node = node ? node->number : 0;
             if (node && node->board)
                 bus.changes.push_back({PLT_MakeCid(PLT_TYPE_HA_AGENT, node->board, 1), true, false});
+            // What comes next is the state of a board. The end of its last process must not undo that.
+            guard.unlock();
+            TellChanges();
         } else {
             HandleControl(link.node, body);
         }
@@ -395,23 +416,6 @@ void ReadFrom(int fd)
         return;
     close(fd);
     bus.links.erase(link);
-}
-
-// Tells those who watch partners, and the board's agent, without the lock.
-void TellChanges()
-{
-    std::vector<Change> changes;
-    {
-        std::lock_guard guard(lock);
-        changes.swap(bus.changes);
-        // Who lives in this process, too, is known here by that one.
-        std::erase_if(changes, [](const Change &change) { return FindEndpoint(change.id) != nullptr; });
-    }
-    for (const Change &change : changes) {
-        if (!change.up)
-            ConnectionPeerGone(change.id);
-        PartnerChanged(change.id, change.up, change.forGood);
-    }
 }
 
 void Link(uint32_t id)
@@ -659,6 +663,11 @@ Remote *FindRemote(uint32_t id)
 Backlog &BacklogOf(Remote &remote)
 {
     return remote.backlog;
+}
+
+uint32_t NodeOf(const Remote &remote)
+{
+    return remote.node->number;
 }
 
 void Append(Remote &to, MsgHead *head)

@@ -58,6 +58,7 @@ ControlBody NewControl(Control control);
 struct Remote;
 Remote *FindRemote(uint32_t id);
 Backlog &BacklogOf(Remote &remote);
+uint32_t NodeOf(const Remote &remote); // never 0, and another one for each process
 void Append(Remote &to, MsgHead *head);
 void ReportTaken(const MsgHead &head); // a message that came from outside is being handled
 

@@ -24,6 +24,7 @@
 #include "platform/log/log.h"
 #include "platform/messaging/bus.h"
 #include "platform/messaging/ha.h"
+#include "platform/messaging/hand_over.h"
 #include "platform/messaging/loop.h"
 #include "platform/messaging/send.h"
 #include "platform/result.h"
@@ -55,6 +56,7 @@ struct {
     Board other;
     bool started = false;            // the component has answered its first order
     bool hasBackup = false;          // it knows of the standby board
+    bool held = false;               // nobody may plan a change of places
     bool stepsDown = false;          // planned: it has stopped being the active one
     bool asked = false;              // planned: the other board waits for an answer
     bool reboots = false;            // together with the active board
@@ -504,16 +506,34 @@ bool PLT_HaAnswer(uint8_t ucType, uint32_t *puiResult)
 
 void PLT_HaSwitch(void)
 {
+    if (!agent.held)
+        PLT_HaHandOver();
+}
+
+bool PLT_HaHandOver(void)
+{
     if (process.cfg.uiRole != Active || !agent.other.started)
-        return;
+        return false;
     agent.stepsDown = true;
     PLT_PostHa(PLT_HA_STOP_PRIMARY, nullptr, 0);
+    return true;
+}
+
+void PLT_HaHold(bool bHold)
+{
+    agent.held = bHold;
 }
 
 bool PLT_IsElsewhere(uint32_t uiId)
 {
+    return PLT_ProcessOf(uiId) != 0;
+}
+
+uint32_t PLT_ProcessOf(uint32_t uiId)
+{
     std::lock_guard guard(lock);
-    return FindRemote(uiId);
+    const Remote *remote = FindRemote(uiId);
+    return remote ? NodeOf(*remote) : 0;
 }
 
 void PLT_HaRenewStandby(void)

@@ -34,6 +34,7 @@ TEST_P(ConfirmedUpgrade, LosesNothingOnEitherBoard)
     EXPECT_EQ(AskOther("upgrade confirm\nport port3 mtu 2000\ncommit"), "");
     ExpectOver();
     ExpectAll({"port port3 mtu 2000"});
+    Pass(MINUTE_MS); // the take-over's own checkpoint
     EXPECT_TRUE(Alike());
 
     configuration.uiRole = CFG_HA_ROLE_MASTER;

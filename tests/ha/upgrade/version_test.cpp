@@ -76,6 +76,7 @@ TEST_P(EitherBoardsVersion, IsTheNewOneWithAllThatWasCommitted)
     ASSERT_EQ(Order(UpgradeOrder::START, Product()), 0u) << other.Shown();
     ExpectNew();
     EXPECT_EQ(AskOther("upgrade confirm\nport port3 duplex 1\nmirror port3 to mgmt\ncommit"), "");
+    Pass(MINUTE_MS); // the take-over's own checkpoint
     EXPECT_TRUE(Alike());
     StartAlone(GetParam());
     ExpectNew();
@@ -150,6 +151,58 @@ TEST_P(CutOffVersion, LeavesNobodyWaitingWhenTheActiveBoardDies)
 
 INSTANTIATE_TEST_SUITE_P(AtThisMoment, CutOffVersion,
                          testing::Values(Moment::ANNOUNCED, Moment::STANDBY_HAS_IT, Moment::CONFIRMED));
+
+struct Disturbance {
+    UpgradeOrder order;
+    bool standbyDies; // and is back before anybody has looked; else somebody orders a switch-over
+};
+
+class DisturbedVersion : public Version, public testing::WithParamInterface<Disturbance>
+{
+};
+
+TEST_P(DisturbedVersion, EndsWithAnAnswerAndTwoBoardsThatServe)
+{
+    const auto [order, standbyDies] = GetParam();
+    const std::vector<std::string> files = Product();
+    Fill();
+    if (order == UpgradeOrder::ABORT) {
+        SwitchOver();
+        ASSERT_EQ(AskOther("upgrade " + files[0] + " " + files[1]), "");
+    }
+    board::Task<uint32_t> answer = Begin(order, files);
+    StepUntil([&] { return Local()->uiIssuState == CFG_ISSU_UPGRADING; });
+    Run([] { return true; }, 0); // the standby starts with the other version
+    if (standbyDies) {
+        other.Stop(SIGKILL);
+        other.Start(folder);
+    } else {
+        PLT_HaSwitch();
+    }
+    ASSERT_TRUE(Run([&] { return answer.Done(); }, MINUTE_MS));
+    const bool fails = standbyDies && order == UpgradeOrder::START;
+    EXPECT_EQ(answer.Value(), fails ? CFG_ERR_BACKUP_GONE_ON_BATCH_BAK : CFG_OK);
+
+    // The one who was to be turned back does so as soon as there is a standby again.
+    ASSERT_TRUE(Run([&] { return IsActive() == fails && (!fails || HasStandby()); }, MINUTE_MS));
+    Pass(3 * MINUTE_MS);
+    if (fails)
+        EXPECT_EQ(Commit("port port3 mtu 2000"), 0u);
+    else
+        EXPECT_EQ(AskOther((order == UpgradeOrder::START ? "upgrade confirm\n" : "") +
+                           std::string("port port3 mtu 2000\ncommit")),
+                  "");
+    Pass(MINUTE_MS);
+    EXPECT_TRUE(Alike());
+    EXPECT_EQ(IsNew(), order == UpgradeOrder::START && !fails);
+    ExpectOver();
+}
+
+INSTANTIATE_TEST_SUITE_P(ByThis, DisturbedVersion,
+                         testing::Values(Disturbance{UpgradeOrder::START, true},
+                                         Disturbance{UpgradeOrder::START, false},
+                                         Disturbance{UpgradeOrder::ABORT, true},
+                                         Disturbance{UpgradeOrder::ABORT, false}));
 
 TEST_F(Version, TheConsoleLeadsToItAndTheApplicationFollows)
 {
@@ -252,6 +305,7 @@ TEST_F(Version, OneThatWouldLoseSomethingIsRefused)
         {{"3 descr", "3 descr str:5"}},
         {{"3 descr", "3 descr u32"}},
         {{"4 speed", "4 speed u8"}},
+        {{"2 mtu", "2 mtu u32 default=1500 max=1850"}},
         {{"class 0x07F01F04", "class 0x07F01F14 sensor develop"}},
     };
     for (const ModelChanges &loss : losses)

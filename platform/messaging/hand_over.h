@@ -1,0 +1,16 @@
+// Who changes the boards' places while somebody leads both through work that needs them where they are,
+// as an upgrade does.
+#pragma once
+#include <cstdint>
+
+extern "C" {
+
+// While held, PLT_HaSwitch does nothing. A board that dies is replaced all the same.
+void PLT_HaHold(bool bHold);
+// The other board becomes the active one, held or not. False: this one is not the active one, or that one
+// has not started.
+bool PLT_HaHandOver(void);
+// Which other process has this identifier, by a number that no later one gets; 0: none.
+uint32_t PLT_ProcessOf(uint32_t uiId);
+
+} // extern "C"
