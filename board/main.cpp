@@ -102,7 +102,9 @@ bool Take(const std::string &folder)
     return LockOf(folder, F_SETLK).l_type == F_WRLCK;
 }
 
-int RunBoard(const Options &options)
+// Once it serves, a console's board says nothing more there: who waits for the end of that terminal or pipe would
+// wait for the board's.
+int RunBoard(const Options &options, bool isForConsole = false)
 {
     if (!Take(options.root)) {
         fprintf(stderr, "a board runs in %s already\n", options.root.c_str());
@@ -135,11 +137,13 @@ int RunBoard(const Options &options)
         fprintf(stderr, "no socket can be made in %s\n", options.root.c_str());
         return 1;
     }
+    if (isForConsole)
+        dup2(STDOUT_FILENO, STDERR_FILENO);
     PLT_Run();
     return 0;
 }
 
-// What the board says itself goes where errors go.
+// What the board says while it starts goes where errors go.
 pid_t StartBoard(const Options &options, bool isForScript)
 {
     fflush(nullptr);
@@ -153,7 +157,7 @@ pid_t StartBoard(const Options &options, bool isForScript)
     const int nothing = open("/dev/null", O_RDWR);
     dup2(nothing, STDIN_FILENO);
     dup2(nothing, STDOUT_FILENO);
-    exit(RunBoard(options));
+    exit(RunBoard(options, !isForScript));
 }
 
 int OpenConsole(const Options &options, bool isAtTerminal)

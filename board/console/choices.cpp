@@ -78,7 +78,7 @@ std::vector<Choice> ChoicesIn(const std::vector<std::string> &words, const Confi
         for (const MIM_CLASS_INFO *info : Classes())
             if (HasClass(where.vs, *info))
                 choices.push_back(
-                    {info->acName, IsOfProduct(info->uiCid) ? "a class of the product" : "one of the system"});
+                    {info->acName, IsOfProduct(info->uiCid) ? "a class of the product" : "a class of the system"});
         return choices;
     }
     const MIM_CLASS_INFO *info = ClassNamed(words[at++]);

@@ -126,7 +126,7 @@ std::span<const Console::Command> Console::Commands()
          &Console::Commit, true},
         {"commit", "commit abort", "ends a trial at once", &Console::Commit, true},
         {"discard", "discard", "gives the changes up", &Console::Discard, true},
-        {"lock", "lock", "keeps others from changing anything", &Console::Lock, true},
+        {"lock", "lock", "keeps others from beginning changes; who has some may commit them", &Console::Lock, true},
         {"unlock", "unlock", "lets them again", &Console::Unlock, true},
         {"save", "save [NAME.dat]", "keeps the running configuration for the next start", &Console::Save, true},
         {"save", "save all", "the same for every virtual system", &Console::Save, true},
@@ -324,12 +324,13 @@ std::string Console::ChoicesAfter(std::string_view line) const
 
 std::vector<Choice> Console::Choices(const std::vector<std::string> &words) const
 {
-    if (!IsActive())
-        return {};
-    const Configuration mine = session.Id() == CFG_SESSION_NONE ? Running(vs) : ViewOf(session.Id());
     std::vector<Choice> choices;
     for (const Command &command : Commands())
-        AddChoicesIn(words, command.usage, command.what, choices);
+        if (IsActive() || !command.needsSession || command.usage == DISPLAY_BOARD)
+            AddChoicesIn(words, command.usage, command.what, choices);
+    if (!IsActive())
+        return choices;
+    const Configuration mine = session.Id() == CFG_SESSION_NONE ? Running(vs) : ViewOf(session.Id());
     if (words.empty())
         choices.push_back({"undo", "clears fields, or deletes an object"});
     if (words.empty() || choices.empty())

@@ -6,6 +6,7 @@
 #include "commit/commit_context.h"
 #include "commit/commit_request.h"
 #include "debug/name_table.h"
+#include "file/save/save_admission.h"
 #include "frame/message/information_code.h"
 #include "frame/state/local_data.h"
 #include "platform/model/model.h"
@@ -25,6 +26,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_CONFIG_CONFLICT,
      "the same objects have changed meanwhile: \"changes\" lists yours; discard them and begin anew"},
     {CFG_ERR_LRVR_NOT_EXSIT, "this system has no such objects: \"enter\" goes on in the one that has them"},
+    {CFG_ERR_OVER_VR_LIMIT, "the product has no place for this virtual system"},
     {CFG_ERR_FILE_IS_EXIST, "the number or name belongs to another virtual system until a commit has deleted that one"},
     {CFG_ERR_HIT_MAX_CONFIG, "one commit cannot hold more changes"},
     {CFG_ERR_EFFECT_WITH_ERR, "an application could not take the change"},
@@ -58,6 +60,7 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_NOT_CONFIGDATA_FILE, "the startup file can be shown only after the next save"},
     {CFG_ERR_HAVE_DIR_WITH_SAME_NAME, "a folder has that name"},
     {CFG_ERR_NOT_ENOUGH_DISK_SPACE, "the disk is full"},
+    {CFG_INFO_DCN_PROTECTED, "only the management network is configured: nothing is saved"},
     {CFG_ERR_SAVE_FAILED, "the file could not be saved"},
     {CFG_ERR_FILE_WRITE_FAIL, "the disk could not be written"},
     // Locks, and others at work

@@ -21,11 +21,26 @@ namespace board
 namespace
 {
 
-volatile sig_atomic_t interrupted;
+volatile sig_atomic_t interrupted, isOtherTerminal;
 
 void OnInterrupt(int)
 {
     interrupted = 1;
+}
+
+// The window has another size, or he is back from another program.
+void OnOtherTerminal(int)
+{
+    isOtherTerminal = 1;
+}
+
+void Handle(int signal, void (*handler)(int), int flags)
+{
+    struct sigaction action {
+    };
+    action.sa_handler = handler;
+    action.sa_flags = flags;
+    sigaction(signal, &action, nullptr);
 }
 
 // As whom he has come to this machine, also when he has taken on another name since.
@@ -55,6 +70,8 @@ private:
 
     // Waits for the keyboard, and shows meanwhile what the board has to say. 0: a key; EINTR, or GONE.
     int WaitForKey();
+    // The line that is being typed, as the terminal needs it now.
+    void ShowLine();
     // What the board has said at last: a script's status, and words.
     static int Leave(const std::string &words = "1The board has ended.\n");
     // The next line. None: the end of the input, or the board is gone.
@@ -81,10 +98,9 @@ Terminal::Terminal(Link connection, bool isAtTerminal) : link(std::move(connecti
               (isAtTerminal ? "t" : "s") + LoginName() + "\n" + std::filesystem::current_path().string());
     if (!isAtTerminal)
         return;
-    struct sigaction action {
-    };
-    action.sa_handler = OnInterrupt; // and what waits is woken
-    sigaction(SIGINT, &action, nullptr);
+    Handle(SIGINT, OnInterrupt, 0); // and what waits is woken
+    for (const int signal : {SIGWINCH, SIGCONT})
+        Handle(signal, OnOtherTerminal, SA_RESTART);
     const char *kind = getenv("TERM");
     if (!kind || !*kind || strcmp(kind, "dumb") == 0)
         return;
@@ -120,12 +136,17 @@ Terminal::~Terminal()
 int Terminal::Run()
 {
     Packet kind;
+    bool isDisplay = false; // nothing else ends before it is done
     for (std::string text;;) {
-        if (!link.Receive(kind, text)) {
-            if (errno == EINTR)
-                continue;
+        const bool isReceived = link.Receive(kind, text);
+        if (!isReceived && errno != EINTR)
             return Leave();
+        if (interrupted && !isDisplay) {
+            Show("\nthis cannot be interrupted, and goes on\n");
+            interrupted = 0;
         }
+        if (!isReceived)
+            continue;
         if (kind == Packet::TEXT && !interrupted) // otherwise he has seen enough of it
             Show(text);
         if (kind == Packet::LEAVE)
@@ -143,6 +164,7 @@ int Terminal::Run()
             fprintf(stderr, "a line has at most %zu characters\n", Link::LONGEST);
             return 1;
         }
+        isDisplay = line && (line->starts_with("display") || line->starts_with("debug"));
         line ? link.Send(Packet::LINE, *line) : link.Send(Packet::END_OF_INPUT, "");
     }
 }
@@ -157,8 +179,13 @@ int Terminal::WaitForKey()
 {
     for (;;) {
         pollfd sources[] = {{STDIN_FILENO, POLLIN, 0}, {link.Descriptor(), POLLIN, 0}};
-        if (poll(sources, 2, -1) < 0)
-            return errno;
+        const int ready = poll(sources, 2, -1);
+        if (std::exchange(isOtherTerminal, 0))
+            ShowLine();
+        if (ready < 0 && interrupted)
+            return EINTR;
+        if (ready < 0)
+            continue;
         if (!sources[1].revents)
             return 0;
         Packet kind = Packet::TEXT;
@@ -179,6 +206,15 @@ int Terminal::WaitForKey()
         else if (isAtTerminal)
             Show(prompt);
     }
+}
+
+void Terminal::ShowLine()
+{
+    if (!editor)
+        return;
+    el_set(editor, EL_PREP_TERM, 1);
+    el_resize(editor);
+    el_set(editor, EL_REFRESH);
 }
 
 std::optional<std::string> Terminal::Read()
@@ -282,20 +318,37 @@ std::string_view BeforeCursor(EditLine *editor)
     return {line->buffer, static_cast<size_t>(line->cursor - line->buffer)};
 }
 
+bool IsInQuotes(std::string_view text)
+{
+    bool isIn = false;
+    for (size_t i = 0; i < text.size(); ++i)
+        if (text[i] == '"')
+            isIn = !isIn;
+        else if (text[i] == '\\' && isIn)
+            ++i;
+    return isIn;
+}
+
+// To rows that are no wider than a terminal.
+void AddToRows(std::string &rows, std::string_view word)
+{
+    constexpr size_t WIDTH = 78;
+    if (rows.size() - (rows.rfind('\n') + 1) + word.size() > WIDTH)
+        rows += "\n";
+    rows.append("  ").append(word);
+}
+
 // As much as all that fit have in common; when that is nothing, they are shown.
 unsigned char Terminal::Complete(EditLine *editor, int)
 {
     const std::string begun(BeforeCursor(editor));
-    constexpr size_t WIDTH = 78;
     std::string common, all;
     size_t count = 0;
     for (const auto &[word, meaning] : Of(editor).Choices(begun)) {
         if (word.empty())
             continue;
         common = count++ ? common.substr(0, std::ranges::mismatch(common, word).in1 - common.begin()) : word;
-        if (all.size() - (all.rfind('\n') + 1) + word.size() > WIDTH)
-            all += "\n";
-        all += "  " + word;
+        AddToRows(all, word);
     }
     const size_t typed = begun.size() - (begun.find_last_of(' ') + 1);
     if (!count)
@@ -310,20 +363,34 @@ unsigned char Terminal::Complete(EditLine *editor, int)
     return CC_REDISPLAY;
 }
 
+// Many words of one kind share their rows.
 unsigned char Terminal::Explain(EditLine *editor, int key)
 {
     const std::string begun(BeforeCursor(editor));
-    if (std::ranges::count(begun, '"') % 2) { // a question mark of a text
+    pollfd keys{STDIN_FILENO, POLLIN, 0};
+    if (IsInQuotes(begun) || poll(&keys, 1, 0) > 0) { // a question mark of a text, or of one that is pasted
         const char itself[] = {static_cast<char>(key), '\0'};
         el_insertstr(editor, itself);
         return CC_REFRESH;
     }
-    constexpr size_t WIDTH_OF_WORD = 18;
+    constexpr size_t WIDTH_OF_WORD = 18, MANY = 8;
     std::string text = "?\n";
-    for (const auto &[word, meaning] : Of(editor).Choices(begun)) {
+    const auto choices = Of(editor).Choices(begun);
+    for (auto first = choices.begin(), last = first; first != choices.end(); first = last) {
+        const auto &[word, meaning] = *first;
+        last = std::find_if(first, choices.end(),
+                            [&](const auto &one) { return one.first.empty() || one.second != first->second; });
+        if (last - first >= static_cast<ptrdiff_t>(MANY)) {
+            std::string rows = meaning.empty() ? "" : "  " + meaning + ":";
+            for (; first != last; ++first)
+                AddToRows(rows, first->first);
+            text += rows + "\n";
+            continue;
+        }
         std::string column = word.empty() ? "" : word + " ";
         column.resize(word.empty() ? 0 : std::max(column.size(), WIDTH_OF_WORD), ' ');
         text += "  " + column + meaning + "\n";
+        last = first + 1;
     }
     Show(text);
     return CC_REDISPLAY;

@@ -22,7 +22,9 @@ std::string WriteText(std::span<const uint8_t> value)
 {
     std::string_view text(reinterpret_cast<const char *>(value.data()),
                           strnlen(reinterpret_cast<const char *>(value.data()), value.size()));
-    auto isPlain = [](char c) { return c > ' ' && c != '"' && c != '\\' && c != 0x7F; };
+    auto isPlain = [](char c) {
+        return c > ' ' && c != '"' && c != '\\' && c != '?' && c != 0x7F;
+    }; // "?" asks for help
     if (!text.empty() && text[0] != '#' && std::all_of(text.begin(), text.end(), isPlain))
         return std::string(text);
     std::string word = "\"";

@@ -8,6 +8,7 @@
 #include "board/console/consoles.h"
 #include "tests/fixture/board.h"
 #include "tests/fixture/disk.h"
+#include "tests/fixture/terminal.h"
 
 namespace
 {
@@ -37,6 +38,28 @@ TEST_F(Console, ACheckpointHasOneNumberEverywhere)
     EXPECT_THAT(shown, testing::EndsWith("port port1 mtu 2002\n"
                                          "port port0 mtu 1500\nport port1 mtu 2002\n"
                                          "port port0 mtu 1500\nport port1 mtu 2001\n"));
+}
+
+TEST_F(Console, KeepsTheLineWhenTheWindowChangesAndTheQuestionMarksOfAPastedOne)
+{
+    AtTerminal operators(folder);
+    operators.ShownUntil("> ");
+    operators.Type("port port1 descr a\r");
+    operators.ShownUntil("\n*> ");
+    operators.Type("port port1 mtu 22");
+    operators.ShownUntil("22");
+    for (const unsigned short columns : {60, 70}) {
+        operators.Resize(columns);
+        EXPECT_THAT(operators.ShownUntil("22"), HasSubstr("port port1 mtu 22"));
+    }
+    operators.Type("22\r");
+    operators.ShownUntil("\n*> ");
+    operators.Type("port port1 descr ready?\rchanges\r");
+    EXPECT_THAT(operators.ShownUntil("descr \"ready?\"\r\n*> "), HasSubstr("port port1 mtu 2222 descr \"ready?\""));
+    operators.Type("discard\r");
+    operators.ShownUntil("> ");
+    operators.Type("shutdown\r");
+    EXPECT_THAT(operators.ShownUntil("ended"), HasSubstr("The board ends")) << "and the terminal with it";
 }
 
 TEST_F(Console, ShowsNoSecretAndSavesUnderNoBadName)
