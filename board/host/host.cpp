@@ -47,9 +47,9 @@ void SwitchTracesOn()
     if (words)
         CFG_InitDebugLevel(words, &g_stCmfLogger);
     g_stCmfLogger.uiVTraceLevel = PLT_SysNumber("trace", "level", CFG_TRACE_ERROR);
-    if (words || g_stCmfLogger.uiVTraceLevel > CFG_TRACE_ERROR)
-        CMF_VTRACE_EnableFile();
     g_stCmfMonitor.bMsgMonitor = PLT_SysNumber("trace", "messages", 0) != 0;
+    if (words || g_stCmfLogger.uiVTraceLevel > CFG_TRACE_ERROR || g_stCmfMonitor.bMsgMonitor)
+        CMF_VTRACE_EnableFile();
     g_stSmpPerfTrace.uiOn = PLT_SysNumber("trace", "performance", 0);
     CMF_INNER_PERF_TRACE &inner = g_stCmfInnerPerfTrace = {};
     inner.uiThresholdMs = PLT_SysNumber("trace", "threshold_ms", 0);

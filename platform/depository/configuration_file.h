@@ -40,6 +40,7 @@ void DEP_ClearHmacRecalRes(DEP_HMAC_RES *pstRes);
 
 // The end of a successful save: replaces the file that tells about it with this line.
 uint32_t DEP_WriteConfigInfoFile(const char *pszLine);
+bool PLT_IsInConfigInfoFile(const char *pszLine);
 // The next startup database fits the model, the basic data and the specification of the running
 // one. A startup file that is no database always does.
 bool DEP_VerifyCfgDBSame(CFG_LOCAL_DATA *pstLocal);

@@ -78,6 +78,13 @@ uint32_t DEP_WriteConfigInfoFile(const char *pszLine)
     return PLT_OK;
 }
 
+bool PLT_IsInConfigInfoFile(const char *pszLine)
+{
+    std::string path, content;
+    return !RootPath(path) && !ReadFile((path + "/configinfo.txt").c_str(), content) &&
+           content.find(pszLine) != content.npos;
+}
+
 bool DEP_VerifyCfgDBSame(CFG_LOCAL_DATA *pstLocal)
 {
     constexpr size_t MODEL_VERSION = 4, BASIC_VERSION = 8, SPECIFICATION_CRC = 260;

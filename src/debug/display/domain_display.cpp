@@ -105,10 +105,11 @@ void PrintConfiguration(const TraceOutput &output, const CFG_VR_CTRL_CB &stVrCb,
     output.Line("\r\n      VsConfigID = %u, VsLastTrapConfigID = %u, VsUserConfigID = %u, VsLastLsConfigID = %u, "
                 "VsLastLsUserConfigID = %u, SyncDiffStartConfigID = %u, SyncDiffEndConfigID = %u, SyncDiffConfigID = "
                 "%u, bNeedLoginRiskSavTips = %u, compositeType = 0, pdtRestoreType = 0, bIsQuickRestore = %u, "
-                "lrHmacCheckRes = 0",
+                "lrHmacCheckRes = %u",
                 stComm.uiConfigID, stVrCb.VsLastTrapConfigID, stComm.uiUserConfigID, stComm.uiLastLsConfigID,
                 stComm.uiLastLsUserConfigID, stComm.uiSyncDiffStartConfigID, stComm.uiSyncDiffEndConfigID,
-                g_pstCfgThis->uiSyncDiffConfigID, stComm.ucLoginRiskSavTips, stVrCb.bIsQuickRestore);
+                g_pstCfgThis->uiSyncDiffConfigID, stComm.ucLoginRiskSavTips, stVrCb.bIsQuickRestore,
+                stVrCb.uiVrID == 0 ? g_pstCfgThis->stFile.uiStartupHmacRet : 0);
     output.Line(
         "\r\n   Default-config restore: IsMergeDefCfgRestore = %u, IsStartupDefCfgRestore = %u, IsUseBakZipFile = 0",
         stVrCb.IsMergeDefCfgRestore, stVrCb.IsStartupDefCfgRestore);

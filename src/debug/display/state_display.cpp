@@ -10,6 +10,7 @@
 #include "debug/name_table.h"
 #include "debug/trace/packet_trace_handle.h"
 #include "debug/trace_record.h"
+#include "file/save/save_bookkeeping.h"
 #include "frame/entry/construct.h"
 #include "frame/entry/housekeeping.h"
 #include "frame/list.h"
@@ -17,6 +18,7 @@
 #include "frame/state/local_data.h"
 #include "frame/time/calendar.h"
 #include "ha/upgrade/script_lock.h"
+#include "platform/depository/configuration_file.h"
 #include "platform/log/debug_answer.h"
 #include "platform/log/track.h"
 #include "query/display/session_display.h"
@@ -92,9 +94,10 @@ void PrintLocation(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)
                 "QEB_SMALLSYS_BUILDRUN = %u",
                 stLocal.CurrStartupPolicy, g_bIgnoreCollect == 0, g_bEnSmallsysBuildrun);
     output.Line("\r\n   g_stCmfMonitor.bTrackOn = %s, 2ndRestore = %u, 2ndRestoreFinish = %u, "
-                "isCfg2dbRestore = %s, isNewConfigSave = false",
+                "isCfg2dbRestore = %s, isNewConfigSave = %s",
                 g_stCmfMonitor.bTrackOn ? "TRUE" : "FALSE", stLocal.ucRestoreFlags & 1,
-                (stLocal.ucRestoreFlags >> 1) & 1, stLocal.isCfg2dbRestore ? "true" : "false");
+                (stLocal.ucRestoreFlags >> 1) & 1, stLocal.isCfg2dbRestore ? "true" : "false",
+                PLT_IsInConfigInfoFile(NEW_SAVE_LINE) ? "true" : "false");
 }
 
 void PrintComponent(const TraceOutput &output, CFG_LOCAL_DATA &stLocal)

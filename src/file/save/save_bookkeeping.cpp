@@ -25,7 +25,6 @@
 namespace
 {
 
-constexpr char NEW_SAVE_LINE[] = "isNewConfigSave:true\r\n";
 constexpr char ZIP_COPY[] = "qebcfgbak.zip"; // for boards without a backup area
 constexpr char REL_DB_CRC[] = "RelVs0FileCrc:";
 

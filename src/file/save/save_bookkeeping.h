@@ -43,6 +43,8 @@ struct CFG_SAVE_RESTORE_TRACE {
     uint32_t uiRet;
 };
 
+inline constexpr char NEW_SAVE_LINE[] = "isNewConfigSave:true\r\n"; // of the configuration information file
+
 extern "C" {
 
 // Notes in the configuration information file that a save was made. pstSave may be null.
