@@ -238,7 +238,7 @@ protected:
                 shown += text;
         });
         for (const char *line : lines)
-            console.Take(line);
+            console.Take(line ? std::optional<std::string>(line) : std::nullopt); // null: he leaves
         PLT_Advance(1000);
         return shown;
     }
@@ -283,6 +283,13 @@ TEST_F(SecondOperator, EndsTheTrialOfAnotherConsole)
         EXPECT_EQ(Running().find("port port1 mtu 1400") != std::string::npos, stays);
         EXPECT_EQ(Type({"port port1 mtu 9000", "commit"}), "");
     }
+}
+
+TEST_F(SecondOperator, HearsWhatBecomesOfATrialWhoseConsoleIsGone)
+{
+    EXPECT_EQ(Type({"port port1 mtu 1400", "commit trial 60", nullptr}), "");
+    PLT_Advance(58500);
+    EXPECT_EQ(Type({}), "the trial's time is up\nthe trial's changes are taken back\n");
 }
 
 TEST_F(SecondOperator, HearsWhoseTrialRuns)

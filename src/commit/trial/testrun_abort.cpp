@@ -318,7 +318,7 @@ uint32_t CFG_TestRun_AbortEnd(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVrID, uin
     CFG_INFOCODE_PARAS stParas{};
     uint32_t uiCode = uiResult;
     CFG_InfoCodeParas_InitByErrCode4Testrun(&stParas, &uiCode, pstLocal);
-    if (pstOwner && !bLeft && bOfOthers && !(bGoesOn && pstHandle->uiRollbackRetry > 1)) // told once
+    if (pstOwner && bOfOthers && !(bGoesOn && pstHandle->uiRollbackRetry > 1)) // told once
         CFG_NotifyInfoMsg2AgentByPID(pstOwner->uiAgentId, usOwner, stParas.uiInfoCode, nullptr, pstLocal);
     if (bGoesOn) {
         LockForTrial(usOwner, pstLocal);
