@@ -394,13 +394,12 @@ TEST_F(TrialScenario, TellsTheTruthWhenMemoryIsShort)
     }
 }
 
-TEST_F(TrialScenario, EndsAlsoWhenMemoryIsShort)
+TEST_F(TrialScenario, IsTakenBackAlsoWhenMemoryIsShort)
 {
     for (uint32_t nth = 1, left = 0; left == 0; nth += 1 + nth / 8) {
         SCOPED_TRACE(nth);
         User owner(*this);
         EXPECT_EQ(Begin(owner, "port port1 mtu 9100"), 0u);
-        const std::string tried = Running();
         PLT_Advance(MINUTE - 1000);
         PLT_FailNext(PLT_FAIL_ALLOC, nth);
         PLT_Advance(30000);
@@ -408,7 +407,7 @@ TEST_F(TrialScenario, EndsAlsoWhenMemoryIsShort)
             left += PLT_MustFail(PLT_FAIL_ALLOC);
         PLT_Advance(60 * MINUTE);
         EXPECT_EQ(Trial().enTestrunState, CFG_TESTRUN_IDLE);
-        EXPECT_THAT(Running(), testing::AnyOf(before, tried));
+        EXPECT_EQ(Running(), before);
         EXPECT_EQ(owner.Edit("port port1 mtu 9000"), 0u);
         EXPECT_EQ(owner.Commit(), 0u);
         EXPECT_EQ(owner.End(), 0u);
