@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 namespace
 {
 
-constexpr uint32_t RED = 3, MINUTE_MS = 60000, HOUR_MS = 60 * MINUTE_MS;
+constexpr uint32_t RED = 3, SHARED = 5, MINUTE_MS = 60000, HOUR_MS = 60 * MINUTE_MS;
 
 // Somebody with a session of his own.
 struct Person {
@@ -30,7 +30,7 @@ struct Person {
     {
         static int serial = 0;
         const std::string number = std::to_string(++serial);
-        const std::string line = vs ? "vlan 3 1000" + number : "port " + name + number;
+        const std::string line = vs ? "vlan " + std::to_string(vs) + " 1000" + number : "port " + name + number;
         open.insert(line);
         return line;
     }
@@ -116,8 +116,8 @@ const struct Request {
     {"restart", [](Person &) -> Outcome { co_return 0; }}, // dies, and is back at once
 };
 
-// "rosa" configures the virtual system red.
-const char *const PEOPLE[] = {"anna", "bert", "station", "rosa"};
+// "rosa" configures the virtual system red, "finn" one that shares the files of the board.
+const char *const PEOPLE[] = {"anna", "bert", "station", "rosa", "finn"};
 // Partners take their time with what they are asked from now on. A broken program answers in the place of others, and
 // asks under their sessions and numbers.
 constexpr char MINUTE[] = "minute", SILENCE[] = "silence", LIES[] = "lies";
@@ -160,7 +160,7 @@ public:
         EXPECT_EQ(Create(RED, "red"), 0u);
         EXPECT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
         EXPECT_EQ(SaveForNextStart(RED, "red.cfg"), 0u);
-        EXPECT_EQ(Configure(0, {"port a mtu 2000"}), 0u);
+        EXPECT_EQ(Configure(0, {"port a mtu 2000", "vscontainer 5 name shared state 1"}), 0u);
         EXPECT_EQ(SaveForNextStart(0, "main.cfg"), 0u);
         EXPECT_EQ(Configure(0, {"port b"}), 0u);
         EXPECT_EQ(Configure(RED, {"vlan 3 2"}), 0u);
@@ -200,11 +200,12 @@ public:
 
 private:
     void TestBody() override {}
-    // The agents of bert and rosa are parts of the system; perhaps each edit locks the configuration.
+    // The agents of bert, rosa and finn are parts of the system; perhaps each edit locks the configuration.
     std::string MoreModel() const override
     {
         return std::string("row component 1=0x80970002 2=151 4=0x80970002\n"
-                           "row component 1=0x80970003 2=151 4=0x80970003\n") +
+                           "row component 1=0x80970003 2=151 4=0x80970003\n"
+                           "row component 1=0x80970004 2=151 4=0x80970004\n") +
                (editsLock ? "row extpolicy 6=qebcfg.zip 10=1 27=1" : "");
     }
 
@@ -212,13 +213,14 @@ private:
     {
         Person &person = people[name];
         person.name = name;
-        person.vs = name == "rosa" ? RED : 0;
+        person.vs = name == "rosa" ? RED : name == "finn" ? SHARED : 0;
         person.commitsEachEdit = name == "station";
         if (name != "anna")
             person.agent = std::make_unique<board::Agent>(name == "station" ? PLT_TYPE_SNMP : PLT_TYPE_NETCONF,
                                                           name == "station" ? 1
                                                           : name == "bert"  ? 2
-                                                                            : 3);
+                                                          : name == "rosa"  ? 3
+                                                                            : 4);
         person.session = std::make_unique<board::Session>(person.agent ? *person.agent : Host().Line());
         EXPECT_EQ(Wait(person.session->Open({.vs = person.vs, .user = name, .userGroup = 1})), 0u);
         EXPECT_EQ(Ask(person.session->Begin(person.commitsEachEdit)).result, 0u);
@@ -323,7 +325,7 @@ private:
 
     void CheckNewcomers(const std::string &when)
     {
-        for (const uint32_t vs : {0u, RED}) {
+        for (const uint32_t vs : {0u, RED, SHARED}) {
             Person person{.name = "newcomer", .vs = vs};
             person.session = std::make_unique<board::Session>(Agent());
             const uint64_t since = PLT_NowMs();

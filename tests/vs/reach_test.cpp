@@ -2,7 +2,9 @@
 #include <fstream>
 
 #include "board/console/consoles.h"
+#include "board/language/configuration_file.h"
 #include "file/inner_transaction.h"
+#include "platform/model/model.h"
 #include "query/action.h"
 #include "restore/delete_data.h"
 #include "session/config_init_all.h"
@@ -42,6 +44,53 @@ TEST_F(VirtualSystems, NobodyGivesTheOrdersOfTheComponent)
     Restart();
     ComesToRun(BLUE);
     EXPECT_EQ(Running(), before);
+}
+
+// Whatever numbers and files of others the record of an action names.
+TEST_F(VirtualSystems, NoActionReachesBeyondTheOwnSystem)
+{
+    SaveAll("root.cfg");
+    ASSERT_EQ(Configure(0, {"port unsaved"}), 0u);
+    ASSERT_EQ(Configure(BLUE, {"vlan 4 9"}), 0u);
+    const auto others = [&] {
+        std::string all = Running(0) + Running(BLUE) + std::to_string(StateOf(BLUE));
+        for (const char *file : {"home/root.cfg", "home/VS_blue/blue.cfg"}) {
+            std::string text;
+            board::ReadTextFile(file, text);
+            all += text;
+        }
+        for (const uint32_t vs : {0u, BLUE}) {
+            char next[CFG_FILE_NAME_LEN] = "";
+            CFG_GetVsNextStartupFile(vs, next, Local());
+            all += next;
+        }
+        return all;
+    };
+    const std::string before = others();
+    for (const auto &action : g_astAppCfgiActionTbl) {
+        const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(action.uiKey);
+        for (const uint32_t number : {0u, BLUE})
+            for (const char *text : {"root.cfg", "home/VS_blue/blue.cfg", "../VS_blue/blue.cfg"}) {
+                if (!info || !ComesToRun(RED))
+                    continue;
+                model::NewRow row(*info);
+                for (const MIM_FIELD_INFO &field : std::span(info->pstField, info->usFieldNum))
+                    field.ucType == PLT_TYPE_TEXT ? row.SetText(field.usFid, text) : row.SetNumber(field.usFid, number);
+                const auto values = row.View().Values();
+                User red(*this, false, {.vs = RED});
+                auto question = red.Session().Act(info->uiCid, {values.data(), values.size()}, info->usFieldNum);
+                auto answer = [](board::Asker::Question &asked) -> board::Task<uint32_t> {
+                    const board::Reply reply = co_await asked;
+                    co_return reply.result;
+                }(question);
+                Run([&] { return answer.Done(); }, 5000);
+                red.End();
+                ASSERT_EQ(others(), before) << info->acName << " " << number << " " << text;
+            }
+    }
+    Restart();
+    ASSERT_TRUE(ComesToRun(BLUE));
+    EXPECT_EQ(others(), before);
 }
 
 TEST_F(VirtualSystems, NobodySavesOverTheBoardsBackups)
