@@ -270,15 +270,19 @@ bool Console::IsSessionOver() const
     return session.Id() != CFG_SESSION_NONE && !DEP_GetSessionCB(session.Id());
 }
 
+bool Console::IsSystemGone() const
+{
+    return vs && !DEP_VsNameGet(0, vs);
+}
+
 // What was typed ahead was meant for where he has been.
 void Console::TellOfLostSession()
 {
     std::erase_if(lines, [](const auto &line) { return line.has_value(); });
     session.Forget();
-    const bool isThere = !vs || DEP_VsNameGet(0, vs);
-    Write(isThere ? "somebody else has ended this session, with the changes that were not committed\n"
-                  : "this virtual system has been deleted: you are back in the board itself\n");
-    if (!isThere)
+    Write(IsSystemGone() ? "this virtual system has been deleted: you are back in the board itself\n"
+                         : "somebody else has ended this session, with the changes that were not committed\n");
+    if (IsSystemGone())
         vs = 0;
 }
 
@@ -355,7 +359,9 @@ Task<uint32_t> Console::Run()
     while (!isLeaving && (person.isAtTerminal || !failed)) { // what follows may build on what was refused
         if (person.isAtTerminal && IsActive())
             co_await Greet();
-        if (IsSessionOver()) {
+        if (IsSystemGone() && session.Id() != CFG_SESSION_NONE && !IsSessionOver())
+            co_await session.End(); // it has outlived the system by the work that has deleted that
+        if (IsSystemGone() || IsSessionOver()) {
             TellOfLostSession();
             failed = true;
             continue;

@@ -44,7 +44,7 @@ public:
     bool IsWaitingForStart() const { return bool(starting); }
     void GoOn(); // the configuration may be edited
     // Somebody else has ended the session, by itself or with its virtual system, while nothing was asked here.
-    bool HasLostSession() const { return waiting && IsSessionOver(); }
+    bool HasLostSession() const { return waiting && (IsSessionOver() || IsSystemGone()); }
     void GoOnWithoutSession() { RunAnew(); }
     void StepDown();
     void TakeOver();
@@ -78,6 +78,7 @@ private:
     Task<uint32_t> Obey(std::string line);
     Task<uint32_t> Open();
     bool IsSessionOver() const;
+    bool IsSystemGone() const;
     void TellOfLostSession();
     bool HasChanges() const;
     std::string Changes() const; // uncommitted ones, as text

@@ -141,12 +141,27 @@ uint32_t MakeRoom(const CMF_VS_CONTAINER &stVs, uint32_t uiEvt, CFG_LOCAL_DATA *
     return CFG_OK;
 }
 
+// The deletion of a virtual system that shares the board's configuration may be the work of somebody in it: his commit,
+// a rollback, the end of his trial. Then that goes on in the board itself.
+bool GoesOnInBoard(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
+{
+    return ServingVs(stSession.uiLrId, stSession.uiVrId) == 0 &&
+           (!CFG_IsUserSession(&stSession) || CFG_SsnStateIsOneOf(stSession.usState, CFG_SSN_STATES_DELETE_BUSY) ||
+            CFG_TestRun_IsTestrunSession(stSession.usSsnId, pstLocal));
+}
+
 // At once, not by requests that wait their turn: the queues go with the virtual system.
 void EndSessions(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    for (const CFG_SESSION_CB &stSession : Sessions()) {
+    for (CFG_SESSION_CB &stSession : Sessions()) {
         const uint16_t usSessionId = stSession.usSsnId;
-        if (stSession.uiVrId != uiVrID || CFG_IsSysResvSession(&stSession))
+        if (stSession.uiVrId != uiVrID)
+            continue;
+        if (GoesOnInBoard(stSession, pstLocal)) {
+            stSession.uiVrId = stSession.uiActVr = 0;
+            continue;
+        }
+        if (CFG_IsSysResvSession(&stSession))
             continue;
         if (IsActiveBoard(pstLocal) && CFG_IsUserSession(&stSession)) {
             CFG_NotifyMultiEcmDeleteSession(usSessionId, nullptr, pstLocal);

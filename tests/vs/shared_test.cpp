@@ -127,18 +127,32 @@ TEST_F(SharedSystems, AChosenStartupFileIsTheBoards)
     EXPECT_THAT(Running(), testing::AllOf(HasSubstr("vscontainer 5"), Not(HasSubstr("port later"))));
 }
 
-// It takes one who works there along, and leaves no lock behind.
+// A commit, a rollback and the end of a trial may take away the system in which somebody has asked for them. He is
+// answered, and nobody is held up.
 TEST_F(SharedSystems, OneCanBeDeletedFromWithin)
 {
-    User five(*this, false, {.vs = FIVE}), neighbour(*this, false, {.vs = FIVE});
-    ASSERT_EQ(neighbour.Lock(), 0u);
-    ASSERT_EQ(neighbour.Unlock(), 0u);
-    ASSERT_EQ(five.Edit("undo vscontainer 5"), 0u);
-    board::Task<uint32_t> deletion = Commit(five.Session());
-    Run([&] { return deletion.Done(); }, MINUTE_MS);
-    EXPECT_THAT(Running(), Not(HasSubstr("vscontainer 5")));
-    EXPECT_EQ(Configure(0, {"port after"}), 0u);
-    EXPECT_EQ(Configure(SIX, {Vlan(SIX, 1)}), 0u);
+    enum Way { DELETE, ROLL_BACK, ABORT };
+    for (const Way way : {DELETE, ROLL_BACK, ABORT}) {
+        SCOPED_TRACE(way);
+        User root(*this);
+        ASSERT_EQ(root.Edit("vscontainer 7 name seven state 1"), 0u);
+        const board::Session::CommitWish plain, trial{.kind = 3, .trialSeconds = 60, .persist = "t"},
+            abort{.kind = 2, .persistId = "t"};
+        ASSERT_EQ(Ask(root.Session().Commit(way == ABORT ? trial : plain), MINUTE_MS).result, 0u);
+        User seven(*this, false, {.vs = 7, .userGroup = 1}), neighbour(*this, false, {.vs = 7});
+        ASSERT_EQ(way == DELETE ? seven.Edit("undo vscontainer 7") : 0, 0u);
+        const board::Session::Earlier earlier{.commits = 1};
+        const board::Reply reply = Ask(way == ROLL_BACK ? seven.Session().Rollback(earlier)
+                                                        : seven.Session().Commit(way == ABORT ? abort : plain),
+                                       MINUTE_MS);
+        EXPECT_EQ(reply.result, 0u);
+        EXPECT_THAT(Running(), Not(HasSubstr("vscontainer 7")));
+        EXPECT_EQ(seven.End(), 0u);
+        EXPECT_FALSE(DEP_GetSessionCB(neighbour.Id()));
+        root.End();
+        EXPECT_EQ(Configure(0, {"port after" + std::to_string(way)}), 0u);
+        EXPECT_EQ(Configure(SIX, {Vlan(SIX, 30 + way)}), 0u);
+    }
 }
 
 } // namespace

@@ -428,7 +428,7 @@ Task<std::string> Session::NameHolder(const Reply &refusal)
         CFG_SSN_DISP_REC row{};
         record.copy(reinterpret_cast<char *>(&row), sizeof row);
         const std::string number = std::to_string(row.usSessionId); // stands for a line that has no name
-        const std::string line = holder.empty() ? row.szLine : holder;
+        const std::string line = !holder.empty() ? holder : *row.szLine ? row.szLine : number;
         const bool isHolder = holder.empty() ? row.usSessionId != id && strcmp(row.szLockDesc, "-") != 0
                                              : line == row.szLine || line == number || line == "session " + number;
         if (isHolder)
