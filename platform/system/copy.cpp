@@ -28,6 +28,13 @@ bool IsSameFile(const std::string &a, const std::string &b)
            statA.st_ino == statB.st_ino;
 }
 
+int Rename(const std::string &from, const std::string &to)
+{
+    if (PLT_MustFail(PLT_FAIL_RENAME))
+        return errno = EIO, -1;
+    return plt::TryAgain([&] { return rename(from.c_str(), to.c_str()); });
+}
+
 uint32_t Copy(const char *szSrc, const char *szDst, bool bFlush)
 {
     std::string src, dst;
@@ -113,8 +120,7 @@ uint32_t plt::Replacement::Commit(bool bFlush)
     // What replaces a file must be on disk before the old one goes: else a power cut loses both.
     if (m_uiRet == PLT_OK && (bFlush || IsFile(m_target)) && fsync(m_iFd) != 0)
         m_uiRet = CodeOf(errno);
-    if (m_uiRet == PLT_OK &&
-        (PLT_MustFail(PLT_FAIL_RENAME) ? (errno = EIO, -1) : rename(m_new.c_str(), m_target.c_str())) != 0)
+    if (m_uiRet == PLT_OK && Rename(m_new, m_target) != 0)
         m_uiRet = CodeOf(errno);
     if (m_uiRet != PLT_OK)
         return m_uiRet; // the destructor removes what was written
@@ -144,7 +150,7 @@ uint32_t plt::MoveFile(const std::string &src, const std::string &dst)
 {
     if (IsProtected(src) || IsProtected(dst))
         return CodeOf(EPERM);
-    if ((PLT_MustFail(PLT_FAIL_RENAME) ? (errno = EIO, -1) : rename(src.c_str(), dst.c_str())) == 0)
+    if (Rename(src, dst) == 0)
         return PLT_OK;
     if (errno != EXDEV || !IsFile(src))
         return CodeOf(errno);
@@ -168,7 +174,7 @@ uint32_t plt::RemoveFile(const std::string &path)
         return CodeOf(EISDIR);
     if (IsProtected(path))
         return CodeOf(EPERM);
-    return unlink(path.c_str()) == 0 ? PLT_OK : CodeOf(errno);
+    return TryAgain([&] { return unlink(path.c_str()); }) == 0 ? PLT_OK : CodeOf(errno);
 }
 
 uint32_t CMF_CopyFile(const char *szSrc, const char *szDst)

@@ -112,7 +112,7 @@ int plt::Open(const std::string &path, int iFlags, uint32_t uiMode)
         int iFd = TryAgain([&] { return open(path.c_str(), iFlags & ~O_CREAT); });
         if (iFd >= 0 || errno != ENOENT || !(iFlags & O_CREAT))
             return iFd;
-        iFd = open(path.c_str(), iFlags | O_EXCL, uiMode & 07777);
+        iFd = TryAgain([&] { return open(path.c_str(), iFlags | O_EXCL, uiMode & 07777); });
         if (iFd >= 0)
             fchmod(iFd, uiMode & 07777); // whatever the process's creation mask takes away
         if (iFd >= 0 || errno != EEXIST)
