@@ -160,7 +160,7 @@ uint32_t plt::MoveFile(const std::string &src, const std::string &dst)
 
 uint32_t plt::FlushAndMove(const std::string &from, const std::string &to)
 {
-    int iFd = open(from.c_str(), O_RDONLY | O_CLOEXEC);
+    int iFd = TryAgain([&] { return open(from.c_str(), O_RDONLY | O_CLOEXEC); });
     int iRet = iFd < 0 ? -1 : fsync(iFd);
     uint32_t uiRet = iRet == 0 ? MoveFile(from, to) : CodeOf(errno);
     if (iFd >= 0)
