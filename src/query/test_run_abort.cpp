@@ -17,6 +17,7 @@
 #include "session/lock/lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -132,13 +133,12 @@ uint32_t CFG_GetAbortTrialSessionLrVr(CFG_ABORT_TRIAL_PARA *pstPara, uint8_t ucA
     return CFG_ActionAbortTrialCheckSession(pstPara, ucAbortType, pstLocal);
 }
 
-uint32_t CFG_ActionAbortTrialCheckSession(const CFG_ABORT_TRIAL_PARA *pstPara, uint8_t ucAbortType,
-                                          CFG_LOCAL_DATA *pstLocal)
+uint32_t CFG_ActionAbortTrialCheckSession(const CFG_ABORT_TRIAL_PARA *pstPara, uint8_t ucAbortType, CFG_LOCAL_DATA *)
 {
     const CFG_SESSION_CB *pstTarget = DEP_GetSessionCB(pstPara->usTargetSession);
     if (!pstTarget || (ucAbortType != CFG_ABORT_BY_TIMEOUT && !CFG_IsUserSession(pstTarget)))
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "ucAbortType");
-    if (pstLocal->uiVsMode && pstPara->uiTargetVrID != pstPara->uiVrID)
+    if (ServingVs(pstPara->uiTargetLrID, pstPara->uiTargetVrID) != ServingVs(pstPara->uiLrID, pstPara->uiVrID))
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "uiCurVrID");
     return CFG_OK;
 }

@@ -117,7 +117,8 @@ TEST_F(VirtualSystems, NobodySavesOverTheBoardsBackups)
 TEST_F(VirtualSystems, ALockInOneStopsNobodyForGood)
 {
     CreateRedAndBlue();
-    User red(*this, false, {.vs = RED, .user = "mallory"}), blue(*this, false, {.vs = BLUE}), root(*this);
+    User red(*this, false, {.vs = RED, .user = "mallory"}), blue(*this, false, {.vs = BLUE}),
+        root(*this, false, {.userGroup = 1});
     ASSERT_EQ(red.Lock(), 0u);
     ASSERT_EQ(blue.Edit("vlan 4 7"), 0u);
     EXPECT_EQ(blue.Commit(), 0u);
@@ -136,6 +137,13 @@ TEST_F(VirtualSystems, ALockInOneStopsNobodyForGood)
     EXPECT_NE(end(blue, red.Id()), 0u);
     EXPECT_EQ(end(root, red.Id()), 0u);
     EXPECT_EQ(root.Commit(), 0u);
+
+    ASSERT_EQ(Configure(0, {"vscontainer 5 name shared state 1"}), 0u);
+    User shared(*this, false, {.vs = 5}); // its trial is the board's
+    ASSERT_EQ(shared.Edit("vlan 5 1"), 0u);
+    ASSERT_EQ(Ask(shared.Session().Commit({.kind = 3, .trialSeconds = 600}), MINUTE_MS).result, 0u);
+    EXPECT_EQ(end(root, shared.Id()), 0u);
+    EXPECT_THAT(Running(), Not(HasSubstr("vlan 5")));
 }
 
 // Whoever is in a virtual system goes on without it. The lines of a script are meant for where it was.

@@ -23,6 +23,7 @@
 #include "session/lock/system_lock.h"
 #include "session/lock/user_lock.h"
 #include "session/session.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -408,7 +409,7 @@ void ClearDowngrade(CFG_ROLLBACK_HANDLE &stHandle, CFG_LOCAL_DATA *)
     stHandle.usFlags &= ~CFG_ROLLBACK_DOWNGRADE;
     // The user lock may have another holder by now.
     for (CFG_SESSION_CB &stSession : Sessions())
-        if (stSession.uiVrId == stHandle.Vsid)
+        if (ServingVs(stSession.uiLrId, stSession.uiVrId) == ServingVs(stSession.uiLrId, stHandle.Vsid))
             stSession.uiFeatureDowngrade = 0;
 }
 
