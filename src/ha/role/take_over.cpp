@@ -177,7 +177,8 @@ uint32_t CFG_OnMsgHaMsgTypeIsPromptPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_
     if (pstLocal->stBackupCb.HaRole != CFG_HA_ROLE_STANDBY)
         return Fail(CFG_ERR_COMPMSG_INVALID, "pstBackupCB");
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_PROMPT, CFG_OK);
-    if (pstLocal->CompState == CFG_COMP_STATE_ISSU_CONFIG_READY) {
+    const bool bOfUpgrade = pstLocal->CompState == CFG_COMP_STATE_ISSU_CONFIG_READY;
+    if (bOfUpgrade) {
         CFG_PromptPrimaryWithIssuStateAbnormal(pstLocal);
         CFG_RunCompFsm(pstLocal->CompState, CFG_COMP_EVENT_COMP_PROMPT_PRIMARY_NOTIFY, pstMsg, pstLocal);
     }
@@ -188,7 +189,8 @@ uint32_t CFG_OnMsgHaMsgTypeIsPromptPrimary(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_
     BecomeMaster(pstMsg, pstLocal);
     if (uint32_t uiRet = HAF_SendPromptPrimaryRsp(pstLocal->ThisCid, CFG_OK))
         return Fail(uiRet, "SendPrompt");
-    if (IsUpgrading(pstLocal))
+    // Its points go on from the numbers that a standby shares with the dead board; an upgraded one has none.
+    if (bOfUpgrade && IsUpgrading(pstLocal))
         CFG_SetConfigIdOnISSU(pstLocal);
     // Points that lack a commit must not pass for whole again: only a save mends them.
     if (SavesEachCommit(pstLocal->stPolicy) && !pstLocal->stBackup.stNoRoom.bHasMissed)

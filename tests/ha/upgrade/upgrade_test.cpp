@@ -132,6 +132,28 @@ TEST_F(Upgrade, GoesOnWhenTheUpgradedBoardDies)
     ExpectAll({"port port3 mtu 2000"});
 }
 
+// The standby has heard of the upgrade, and has not begun with it. What it saves then must count.
+TEST_F(Upgrade, OfADeadBoardKeepsNobodyWaitingWhoCommitsBehindAChoice)
+{
+    Fill();
+    User user(*this);
+    ASSERT_EQ(Ask(user.Session().Save("old.cfg"), MINUTE_MS).result, 0u);
+    for (const char *line : {"port port3", "port port4", "port port5"})
+        ASSERT_EQ(Commit(line), 0u);
+    ASSERT_EQ(Ask(user.Session().SetStartup("old.cfg"), MINUTE_MS).result, 0u);
+    board::Task<uint32_t> order = Begin(UpgradeOrder::START);
+    StepUntil([&] { return IsUpgrading(Local()); });
+    order = {};
+    SwitchOff();
+    configuration.uiRole = CFG_HA_ROLE_STANDBY;
+    Start();
+    ASSERT_TRUE(Run([&] { return !Local()->ucOldStandby; }, MINUTE_MS));
+    Pass(10000); // what is over is saved
+    AskOther("port port6\ncommit");
+    StartOtherAlone();
+    ExpectAll({"port port5", "port port6"});
+}
+
 TEST_F(Upgrade, ABoardThatIsAloneStartsFromTheUpgradesDatabase)
 {
     ASSERT_EQ(Order(UpgradeOrder::START), 0u);
