@@ -143,12 +143,6 @@ bool MayBeFileOfVs(uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal
     return !HasOwnFile(uiVrID, pstLocal) || (!CFG_IsDatFile(szName, pstLocal) && !CFG_IsDbFile(szName, pstLocal));
 }
 
-const char *DefaultStartupFileOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
-{
-    const char *szUsual = pstLocal->stPolicy.szDefStartupFile;
-    return MayBeFileOfVs(uiVrID, szUsual, pstLocal) ? szUsual : CFG_FILE_ZIP;
-}
-
 void NoteHeldFile(uint32_t uiVrID, HeldFile enHow, CFG_LOCAL_DATA *pstLocal)
 {
     if (!HasOwnFile(uiVrID, pstLocal))

@@ -18,8 +18,6 @@ enum class HeldFile : uint32_t {
 // A virtual system's own startup file is text. A database is that of them all, so it may neither save nor choose
 // one.
 bool MayBeFileOfVs(uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal);
-// The product's usual name of a startup file, if this system may have such a file; else "qebcfg.zip".
-const char *DefaultStartupFileOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
 // Notes the next startup file if it is the running configuration: when it has been saved,
 // and with WITH_CHANGES before a commit counts.

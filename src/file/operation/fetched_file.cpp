@@ -15,9 +15,9 @@
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
 #include "frame/time/file_text_time.h"
+#include "platform/helpers/startup_profile.h"
 #include "platform/system/protected_file.h"
 #include "platform/system/startup.h"
-#include "vs/held_file.h"
 
 namespace
 {
@@ -140,7 +140,7 @@ uint32_t CFG_QVOPT_CoverNextStartupFile(char *szName, CFG_QVCM_CB *pstQvcm, uint
     if (uint32_t uiRet = CFG_GetNextStartupFile(pstQvcm->uiLrID, pstQvcm->uiVrID, szNext, pstLocal))
         return Fail(uiRet, "GetNextStartup");
     if (!*szNext)
-        CopyText(szNext, DefaultStartupFileOf(pstQvcm->uiVrID, pstLocal));
+        CopyText(szNext, CFG_DefStartupNameGet(pstQvcm->uiVrID, pstLocal));
     if (pstLocal->stPolicy.ucMode == 0) {
         if (uint32_t uiRet = CFG_QVOPT_MakeNextStartupFileName(pstQvcm->stEntry.FileName, szNext, szName, pstLocal))
             return uiRet;

@@ -188,7 +188,7 @@ uint32_t NameVsFiles(const CFG_VR_CTRL_CB &stVrCb, const char *szTmpDir, CFG_SAV
         return Fail(CFG_ERR_SAVE_FAILED, "VsCommCBGet");
     char szName[256] = "";
     if (CFG_GetNextStartupFile(stVrCb.uiLrID, stVrCb.uiVrID, szName, pstLocal) || !*szName)
-        CopyText(szName, DefaultStartupFileOf(stVrCb.uiVrID, pstLocal));
+        CopyText(szName, CFG_DefStartupNameGet(stVrCb.uiVrID, pstLocal));
     stVs.uiVsId = stVrCb.uiVrID;
     if (uint32_t uiRet = CFG_MakeStartupFullPath(stVrCb.uiLrID, stVrCb.uiVrID, szName, stVs.szPath, pstLocal))
         return Fail(uiRet, "MakeStartupPath");

@@ -86,6 +86,7 @@ struct CFG_RESTORE_CTX {
     uint32_t uiFinalType;         // CFG_RESTORE_TYPE of the source that worked
     uint32_t uiRetryType;         // a source that failed wants the chain to go on here; 0 the next one
 };
+static_assert(offsetof(CFG_RESTORE_CTX, uiFinalType) == 1464); // where CFG_UpdateStartupMode reads it
 
 // What the startup file is; both are no when there is no usable one.
 inline bool IsTextStartup(const CFG_RESTORE_CTX &stCtx) // text or .dat

@@ -11,6 +11,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
+#include "platform/helpers/startup_profile.h"
 #include "platform/log/box.h"
 #include "restore/database/base_database.h"
 #include "restore/database/device_database.h"
@@ -23,7 +24,6 @@
 #include "restore/start_log.h"
 #include "restore/startup_record.h"
 #include "session/config_init_all.h"
-#include "vs/held_file.h"
 
 namespace
 {
@@ -66,7 +66,7 @@ bool DecideReplay(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 // The board starts from a database from now on, but its recorded startup file is none.
 bool RecordsDefaultName(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
-    const char *szDefault = DefaultStartupFileOf(stCtx.uiVrID, pstLocal);
+    const char *szDefault = CFG_DefStartupNameGet(stCtx.uiVrID, pstLocal);
     if (!CFG_IsDbFile(szDefault, pstLocal) || CFG_IsDbFile(stCtx.szStartupFile, pstLocal))
         return false;
     Note("ModifyNextStartFile", CFG_UpdateStartupInfoWhenChangeCCMode(stCtx.uiLrID, stCtx.uiVrID, szDefault, pstLocal));
