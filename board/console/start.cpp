@@ -167,7 +167,9 @@ bool LacksStartupDatabase()
 Task<uint32_t> MakeStartupDatabase(Session &session)
 {
     const std::string next = NextStartupFile(), name = next.empty() ? USUAL_STARTUP_FILE : next;
-    if (!next.empty() && HasNextStartText(g_pstCfgThis)) {
+    // Beside its text a database is enough, unless the text is to be given up where only saves outlast a start.
+    const bool isForSavesOnly = !SavesEachCommit(g_pstCfgThis->stPolicy) && HasOnlyManagementNetwork(g_pstCfgThis);
+    if (!next.empty() && HasNextStartText(g_pstCfgThis) && !isForSavesOnly) {
         Reply reply = co_await session.SaveDatabase();
         co_return reply.result;
     }

@@ -102,22 +102,31 @@ INSTANTIATE_TEST_SUITE_P(Modes, DcnStart,
                                          DcnCase{CFG_DCN_UV_UPDATE, false, true, true}));
 
 // The real program, whose console makes the next start's database.
-class GivenUp : public WaysToStart, public testing::WithParamInterface<std::string>
+struct GivenUpFile {
+    std::string kind;
+    bool hasPoints = true; // else only saves outlast a start
+};
+class GivenUp : public WaysToStart, public testing::WithParamInterface<GivenUpFile>
 {
+    std::string MoreModel() const override { return GetParam().hasPoints ? "" : "row extpolicy 10=0"; }
 };
 
 TEST_P(GivenUp, TheRestStaysAwayAndTheManagementNetworkStays)
 {
-    Configure({"port port5 mtu 5000", "probe 7 level 2"}, "mine." + GetParam());
+    Configure({"port port5 mtu 5000", "probe 7 level 2"}, "mine." + GetParam().kind);
     Configure({"port port6"});
-    SwitchOff();
+    const bool hasPoints = GetParam().hasPoints;
+    hasPoints ? SwitchOff() : LeaveOnlyText();
     PLT_SysSet("sys", "restore_mode", std::to_string(CFG_DCN_DELETE).c_str());
-    EXPECT_THAT(RunProgram(folder, "probe 8\ncommit"), HasSubstr("All but the management network is given up"));
+    EXPECT_THAT(RunProgram(folder, hasPoints ? "probe 8\ncommit" : "probe 8\ncommit\nsave"),
+                HasSubstr("All but the management network is given up"));
     Start();
     EXPECT_THAT(Running(),
                 AllOf(HasSubstr("probe 7"), HasSubstr("probe 8"), Not(HasSubstr("port5")), Not(HasSubstr("port6"))));
 }
-INSTANTIATE_TEST_SUITE_P(Kinds, GivenUp, testing::Values("cfg", "dat", "db"));
+INSTANTIATE_TEST_SUITE_P(Kinds, GivenUp,
+                         testing::Values(GivenUpFile{"cfg"}, GivenUpFile{"dat"}, GivenUpFile{"db"},
+                                         GivenUpFile{"cfg", false}));
 
 using PairWithMode = Starting<BoardPair>;
 
