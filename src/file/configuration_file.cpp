@@ -4,7 +4,7 @@
 #include <cctype>
 #include <string_view>
 
-#include "file/startup/restore_startup.h"
+#include "file/startup/boot_startup.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
 
@@ -37,11 +37,6 @@ uint32_t SharedHome(bool bBackup, char (&szHome)[CFG_PATH_LEN])
     if (snprintf_truncated_s(szHome, sizeof(szHome), "%s%s", szRoot, HOME.data()) < 0)
         return Fail(FORMAT_FAILED, "HomePath");
     return CFG_OK;
-}
-
-uint32_t PathOfProduct(char (&szPath)[CFG_PATH_LEN])
-{
-    return Report(QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szPath, sizeof(szPath)), "GetPdtCfgErr");
 }
 
 uint32_t PathInDomain(uint32_t uiLrID, uint32_t uiVrID, const char *szName, char (&szPath)[CFG_PATH_LEN],
@@ -226,8 +221,8 @@ uint32_t CFG_CalculateCfgFileCRCCode(uint32_t uiLrID, uint32_t uiVrID, const cha
                                      CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "";
-    if (uint32_t uiRet = ProductChoosesStartup(pstLocal->stPolicy)
-                             ? PathOfProduct(szPath)
+    if (uint32_t uiRet = ProductChoosesStartup(pstLocal->stPolicy) && uiVrID == 0
+                             ? CFG_GetNextStartupFileFullPathFromFlash(szPath)
                              : PathInDomain(uiLrID, uiVrID, szName, szPath, pstLocal))
         return uiRet;
     uint32_t uiExist = 1;

@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "file/startup/boot_startup.h"
 #include "file/startup/startup_file.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
@@ -29,10 +28,8 @@ uint32_t ReplaceStartupData(const char *szFile, CFG_LOCAL_DATA *pstLocal)
     if (!uiRet)
         uiRet = !*szFile ? PLT_RemoveFile(szPath, GONE)
                          : PLT_CopyOver(szFile, szPath, PLT_FILE_PROTECT | PLT_FILE_WITH_COPY);
-    if (!uiRet) {
-        TellProductOfStartupFile(0, 0, szName, pstLocal);
+    if (!uiRet)
         uiRet = CFG_UpdateNextStartupFile(0, 0, szName, pstLocal);
-    }
     if (!uiRet)
         uiRet = PLT_RemoveFile(szDatabase, GONE);
     if (!uiRet)

@@ -262,16 +262,16 @@ uint32_t ChooseStartup(CFG_VR_CTRL_CB &stVrCb, const CFG_VS_COMM_CB &stVs, uint3
     stVrCb.VsMMBFirstStartupFile[0] = stVrCb.VsMMBFirstBackupStartupFile[0] = '\0';
     uiSame = 0;
     szFile[0] = '\0';
-    uint32_t uiRet;
+    uint32_t uiRet = CFG_OK;
+    char szPath[CFG_FILE_NAME_LEN] = "";
     if (ProductChoosesStartup(pstLocal->stPolicy)) {
         CFG_DEBUG("get the next startfile from pdt\r\n");
-        char szPath[CFG_FILE_NAME_LEN] = "";
         uiRet = CFG_VsStartupMakeReadyFromPdt(&stVrCb, uiEvt, &uiSame, szPath, pstLocal);
-        if (*szPath)
-            CopyText(szFile, stVrCb.stRecover.szFile); // without its folder, as all records have it
-    } else {
-        uiRet = CFG_VsStartupMakeReady(&stVrCb, &stVs, uiEvt, &uiSame, szFile, pstLocal);
     }
+    if (*szPath)
+        CopyText(szFile, stVrCb.stRecover.szFile); // without its folder, as all records have it
+    else if (uiRet == CFG_OK)                      // a product may name the board's file only
+        uiRet = CFG_VsStartupMakeReady(&stVrCb, &stVs, uiEvt, &uiSame, szFile, pstLocal);
     if (uiRet) {
         stVrCb.VsMMBFirstStartupFile[0] = stVrCb.VsMMBFirstBackupStartupFile[0] = '\0';
         szFile[0] = '\0';

@@ -289,7 +289,7 @@ protected:
     void StartWithoutIt()
     {
         SwitchOff();
-        fs::remove(Real("home/mine.dat"));
+        ASSERT_EQ(PLT_RemoveFile("home/mine.dat", PLT_FILE_WITH_COPY), 0u);
         std::ofstream(Real("home/mine.dat")) << "damaged";
         Start();
     }

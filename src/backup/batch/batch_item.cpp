@@ -289,8 +289,6 @@ uint32_t CFG_BakConfigurationFile(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DAT
             CMF_Diag(pstLocal->ThisCid, uiRet, "%s", stFile.szFailure);
             return Fail(uiRet, "BoardFile");
         }
-    if (ProductChoosesStartup(pstLocal->stPolicy))
-        return CFG_OK;
     return Report(CFG_BakConfigCheckpointFile(pstTrans, CFG_VS_ALL, pstLocal), "CheckpointFile");
 }
 

@@ -289,8 +289,7 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
                 DeleteFilesOfFormerVs(pstList->uiLrID, stEntry, pstLocal);
             TakeHeldFileNote(stEntry.uiVrID, stSection.stNote); // last: a power cut before it leaves the former one's
         }
-        if (!ProductChoosesStartup(pstLocal->stPolicy))
-            RefreshStartupCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
+        RefreshStartupCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, stEntry.uiVrID, pstLocal);
     }
     if (uint8_t ucWait = 0; more.Take(ucWait)) {

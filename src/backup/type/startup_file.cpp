@@ -154,9 +154,7 @@ uint32_t CFG_BakConfigStartupFile(CFG_BAK_TRANS *pstTrans, uint32_t uiVrID, CFG_
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         if (!HasOwnFiles(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal))
             continue;
-        uint32_t uiRet = CFG_OK;
-        if (!ProductChoosesStartup(pstLocal->stPolicy))
-            uiRet = CFG_BakVsConfigStartupFile(pstTrans, stVrCb.uiVrID, pstLocal, ucFlag);
+        uint32_t uiRet = CFG_BakVsConfigStartupFile(pstTrans, stVrCb.uiVrID, pstLocal, ucFlag);
         if (uiRet)
             Fail(uiRet, "StartupFile");
         CFG_DEBUG("Backup all vs startup file: Lr = %d, Vr = %d, uiRet = 0x%08x. \r\rn", stVrCb.uiLrID, stVrCb.uiVrID,

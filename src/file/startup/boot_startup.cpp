@@ -74,7 +74,9 @@ struct Folders {
 uint32_t CFG_GetNextStartupFileFullPathFromFlash(char *szPath)
 {
     szPath[0] = '\0';
-    return Report(QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szPath, CFG_PATH_LEN), "GetPdtCfgErr");
+    const uint32_t uiRet = QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szPath, CFG_PATH_LEN);
+    szPath[strcspn(szPath, ";")] = '\0'; // behind it are those of virtual systems
+    return Report(uiRet, "GetPdtCfgErr");
 }
 
 uint32_t CFG_GetNextStartupFileFromFlash(char *szName, CFG_LOCAL_DATA *pstLocal)
@@ -95,16 +97,6 @@ uint32_t CFG_GetNextStartupFileFromFlash(char *szName, CFG_LOCAL_DATA *pstLocal)
     }
     return szBase && strcpy_s(szName, CFG_FILE_NAME_LEN, szBase) == 0 ? CFG_OK
                                                                       : Fail(CFG_ERR_FILENAME_INVALID, "PdtCfgName");
-}
-
-void TellProductOfStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
-{
-    char szList[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
-    if (uiVrID != 0 || QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szList, sizeof(szList)) ||
-        (*szName && CFG_MakeStartupFullPath(uiLrID, 0, szName, szPath, pstLocal)))
-        return;
-    const std::string list = std::string(szPath) + (szList + strcspn(szList, ";")); // those of virtual systems stay
-    Report(QEB_SetInfoToPdt(CFG_PDT_STARTUP_ITEM, list.c_str()), "SetPdtCfg");
 }
 
 // ---- The choice ----------------------------------------------------------------------------------------

@@ -24,7 +24,3 @@ uint32_t CFG_GetOldRelDBFileFullPath(char *szPath, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ReplaceRelDBFile(CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
-
-// Before an operator's choice of the next startup file is recorded; an empty name clears it. A product that
-// keeps the name itself would undo the choice at the next start.
-void TellProductOfStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal);

@@ -6,7 +6,6 @@
 #include "file/inner_transaction.h"
 #include "file/save/background_save.h"
 #include "file/save/save_files.h"
-#include "file/startup/boot_startup.h"
 #include "file/startup/startup_copy.h"
 #include "file/startup/startup_file.h"
 #include "frame/failure.h"
@@ -216,11 +215,9 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
     const bool bPoints = uiVrID == 0;
     if (uint32_t uiRet = bPoints ? PLT_DmExpectStartup(szName) : CFG_OK)
         return Fail(uiRet, "ExpectStartup");
-    TellProductOfStartupFile(uiLrID, uiVrID, szName, pstLocal);
     const uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, szName, pstLocal);
     char szNext[CFG_FILE_NAME_LEN] = "";
     if (CFG_GetNextStartupFile(uiLrID, uiVrID, szNext, pstLocal) == CFG_OK && strcmp(szNext, szName) != 0) {
-        TellProductOfStartupFile(uiLrID, uiVrID, szNext, pstLocal);
         PLT_DmExpectStartup("");
         return uiRet;
     }

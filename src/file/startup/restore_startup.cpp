@@ -247,16 +247,26 @@ uint32_t CFG_GetVRStartupNamePathFromPdt(uint32_t uiLrID, uint32_t uiVrID, CFG_R
     if (!bKnown)
         return 1;
     char szPath[CFG_FILE_NAME_LEN] = "", (&szList)[CFG_PATH_LEN] = pstLocal->stFile.szPdtStartupList;
-    if (uint32_t uiRet = QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szList, sizeof(szList)))
-        return Fail(uiRet, "GetPdtCfgErr");
+    if (uint32_t uiRet = QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szList, sizeof(szList))) {
+        Fail(uiRet, "GetPdtCfgErr");
+        *szList = '\0';
+    }
     CFG_DEBUG("CFG_GetVRStartupNamePathFromPdt : %s.\r\n", szList);
     CMF_Diag(pstLocal->ThisCid, CFG_OK, "[InitDB]Get VrStartupName(%s) from product.", szList);
     CFG_SplitVRStartupNamePathFromPdt(uiLrID, uiVrID, szList, szPath, pstLocal);
-    CopyText(pstCtx->szNextPath, szPath);
     CFG_DEBUG("the next startfile absPath: %s  \r\n", szPath);
-    pstCtx->usStartupType =
-        CFG_IsDatFile(pstCtx->szStartupFile, pstLocal) ? CFG_STARTUP_TYPE_DATABASE : CFG_STARTUP_TYPE_TEXT;
-    pstCtx->uiFileVerify = 1;
+    CopyText(pstCtx->szNextPath, szPath);
+    const bool bOwn = !*szPath || IsNextStartupPath(uiLrID, uiVrID, szPath, pstLocal); // no file from elsewhere
+    const uint32_t uiRet = bOwn ? CFG_GetVRStartupNamePath(uiLrID, uiVrID, pstCtx, pstLocal)
+                                : CFG_VerifyVsStartupFile(uiLrID, uiVrID, pstCtx->szStartupFile, szPath,
+                                                          &pstCtx->usStartupType, &pstCtx->uiFileVerify, pstLocal);
+    const bool bArchive = CFG_IsDatStartupFileValid(pstCtx->szNextPath, pstLocal);
+    if (!CFG_IsDbFile(szPath, pstLocal) && (bArchive || !CFG_IsDatFile(szPath, pstLocal)))
+        return uiRet;
+    // A plain database. For one that is damaged, in both areas, the product may name another one.
+    if (!IsUsable(pstCtx->usStartupType))
+        CopyText(pstCtx->szNextPath, szPath);
+    pstCtx->usStartupType = CFG_STARTUP_TYPE_DATABASE;
     return CFG_OK;
 }
 

@@ -1,14 +1,17 @@
 #include "file/startup/startup_file.h"
 
+#include <algorithm>
+#include <string>
+
 #include "backup/tell_standby.h"
 #include "checkpoint/change_log.h"
 #include "debug/address_text.h"
 #include "file/configuration_file.h"
 #include "file/extra_info.h"
 #include "file/security_context.h"
-#include "file/startup/boot_startup.h"
 #include "file/startup/integrity.h"
 #include "file/startup/point_base.h"
+#include "file/startup/restore_startup.h"
 #include "file/startup/startup_table.h"
 #include "frame/failure.h"
 #include "frame/message/atom_record.h"
@@ -49,6 +52,26 @@ uint32_t StartupEnvPolicy(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiPolicy = 0;
     CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_STARTUP_ENV, pstLocal);
     return uiPolicy;
+}
+
+// A product that keeps the name itself would undo a choice at the next start. Where it names a file of that name it may
+// lie elsewhere, and a virtual system that it does not name has its own choice.
+void TellProduct(const Domain &stDomain, const char *szName)
+{
+    char szList[CFG_PATH_LEN] = "", szPath[CFG_PATH_LEN] = "";
+    if ((QEB_GetInfoFromPdt(CFG_PDT_STARTUP_ITEM, szList, sizeof(szList)) &&
+         !ProductChoosesStartup(stDomain.pstLocal->stPolicy)) ||
+        (*szName && stDomain.Path(szName, szPath)))
+        return;
+    std::string list = szList;
+    size_t ulBegin = 0;
+    for (uint32_t uiEntry = 0; uiEntry < stDomain.uiVrID; ++uiEntry)
+        if ((ulBegin = list.find(';', ulBegin) + 1) == 0)
+            return;
+    const size_t ulLen = std::min(list.find(';', ulBegin), list.size()) - ulBegin;
+    const std::string named = list.substr(ulBegin, ulLen);
+    if (named.substr(named.rfind('/') + 1) != szName && (stDomain.uiVrID == 0 || !named.empty()))
+        Report(QEB_SetInfoToPdt(CFG_PDT_STARTUP_ITEM, list.replace(ulBegin, ulLen, szPath).c_str()), "SetPdtCfg");
 }
 
 // ---- Protection --------------------------------------------------------------------------------
@@ -236,8 +259,11 @@ uint32_t CFG_UpdateNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char 
     char szOld[CFG_FILE_NAME_LEN] = "", szCurrent[CFG_FILE_NAME_LEN] = "";
     if (uint32_t uiRet = stDomain.Next(szOld))
         return Fail(uiRet, "GetNextStartup");
-    if (uint32_t uiRet = CFG_SetNextStartupFile(uiLrID, uiVrID, szName, pstLocal))
+    TellProduct(stDomain, szName);
+    if (uint32_t uiRet = CFG_SetNextStartupFile(uiLrID, uiVrID, szName, pstLocal)) {
+        TellProduct(stDomain, szOld);
         return Fail(uiRet, "SetNextStartup");
+    }
     if (strcmp(szOld, szName) != 0) // a start that has lost the profile reads the copy
         Report(CFG_SynQebcfg2PeerHome(1, pstLocal), "SynIniErr");
     if (*szOld) {
@@ -360,7 +386,6 @@ uint32_t CFG_ResetStartupFileInfo(uint32_t uiLrID, uint32_t uiVrID, uint8_t ucFl
         DEP_VsLoginRiskSavTipsFlgSet(uiLrID, uiVrID, 0);
         CFG_BakOneVsLoginRiskTipsFlg(uiLrID, uiVrID, 0, 0, pstLocal);
     }
-    TellProductOfStartupFile(uiLrID, uiVrID, "", pstLocal);
     if (uint32_t uiRet = CFG_UpdateNextStartupFile(uiLrID, uiVrID, "", pstLocal))
         return Fail(uiRet, "UpdateNext");
     return StoreExtraInfo(stDomain, {}, CFG_EXTRA_CLEARED);

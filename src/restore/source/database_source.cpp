@@ -45,6 +45,8 @@ void SetRestored(CFG_RESTORE_CTX &stCtx, uint32_t uiType, const char *szStarted,
     stCtx.pstRecover->ucResult = CFG_RECOVER_OK;
     NameStart(*stCtx.pstVrCb, szStarted, stCtx.szNextPath, stCtx.szNextBakPath);
     pstLocal->CurrStartupPolicy = CFG_STARTUP_NORMAL_DB;
+    if (ProductChooses(pstLocal))
+        CFG_SetNextCfgInfoToPdt(stCtx.szNextPath);
     CFG_UpdateStartupInfoWhenVsRestoreEnd(stCtx.uiLrID, stCtx.uiVrID, stCtx.szStartupFile, pstLocal);
     stCtx.uiFinalType = uiType;
     CFG_DEBUG("CFG use the [%s] to restore....\r\n", szStarted);
@@ -238,7 +240,10 @@ uint32_t CFG_RestoreVRDBFromDB(CFG_RESTORE_CTX *pstCtx, CFG_LOCAL_DATA *pstLocal
                 break;
             CopyText(szPath, szNew);
         }
-        CFG_SetNextCfgInfoToPdt(uiRet ? "" : szPath);
+        if (uiRet)
+            CFG_SetNextCfgInfoToPdt("");
+        else
+            CopyText(pstCtx->szNextPath, szPath);
     } else {
         for (const char *szCopy : StartupPaths(*pstCtx, pstLocal)) {
             CFG_DEBUG("CFG now use the db [%s] to restore....\r\n", szCopy);
@@ -495,7 +500,7 @@ uint32_t CFG_CopyRelDBFromSlaveIfMaterNotExist(CFG_LOCAL_DATA *pstLocal)
 uint32_t CFG_RestoreStartup2PeerHome(uint32_t uiLrID, uint32_t uiVrID, const char *szUsedPath, CFG_RESTORE_CTX *pstCtx,
                                      CFG_LOCAL_DATA *pstLocal)
 {
-    if (ProductChooses(pstLocal) || CFG_IsNextStartupMiniSystemMode(pstLocal))
+    if (CFG_IsNextStartupMiniSystemMode(pstLocal))
         return CFG_OK;
     CFG_DEBUG("CFG will bak the startfile to  peer home\r\n");
     char szTo[CFG_PATH_LEN];
