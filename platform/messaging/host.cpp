@@ -11,6 +11,7 @@
 #include "platform/messaging/connection_frame.h"
 #include "platform/messaging/ha_agent.h"
 #include "platform/messaging/loop.h"
+#include "platform/messaging/watch.h"
 #include "platform/result.h"
 #include "platform/system/system.h"
 
@@ -174,9 +175,12 @@ int PLT_Run(void)
     sigaction(SIGINT, &mine, &before[1]);
     terminated = 0;
     process.running = true;
-    while (!process.stopAsked && !terminated)
-        if (!Round() && !CatchUp())
-            Sleep(UINT64_MAX);
+    {
+        const LoopWatch watch;
+        while (!process.stopAsked && !terminated)
+            if (!Round() && !CatchUp())
+                Sleep(UINT64_MAX);
+    }
     process.running = false;
     StopAll();
     sigaction(SIGTERM, &before[0], nullptr);

@@ -14,6 +14,7 @@
 #include "platform/messaging/connection_frame.h"
 #include "platform/messaging/ha_agent.h"
 #include "platform/messaging/send.h"
+#include "platform/messaging/watch.h"
 #include "platform/system/system.h"
 #include "platform/system/task.h"
 
@@ -168,6 +169,8 @@ bool HandleOne()
     const uint32_t receiver = head->receiver;
     const auto begun = std::chrono::steady_clock::now();
     process.handling = true;
+    underway.kind = head->intf << 16 | head->subIntf << 8 | msg->ucMsgType;
+    ++underway.count;
     if (component)
         component(msg, static_cast<CFG_LOCAL_DATA *>(context));
     else if (peer && !HandlePartnerFrame(head->receiver, msg))
@@ -175,6 +178,7 @@ bool HandleOne()
     if (process.afterMessage)
         process.afterMessage();
     process.handling = false;
+    ++underway.count;
     PLT_CountWork(receiver, std::chrono::nanoseconds(std::chrono::steady_clock::now() - begun).count());
     DMS_MsgFree(msg);
     return true;

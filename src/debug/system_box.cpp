@@ -16,7 +16,7 @@ namespace
 constexpr uint32_t CLASS_OF_INTEREST = 0x081305D6;
 constexpr uint32_t SNAPSHOT_TYPES[] = {56, 7, 13, 11, 19, 21, 34, 38, 4, 47};
 constexpr uint32_t STATE_TYPES[] = {0, 4, 7, 8, 9, 10, 11, 13, 18, 19, 20, 21, 27, 28, 34, 47, 55, 56, 67, 78};
-constexpr uint32_t DEADLOOP_TYPES[] = {0, 34};
+constexpr uint32_t DEADLOOP_TYPES[] = {7, 11, 20, 47, 56, 67}; // records: a display reads what the stuck thread writes
 constexpr uint32_t LISTING_SIZE = 10240;
 
 // The same text where operators look and where it survives, with the traces of its code.

@@ -1,6 +1,9 @@
 #include <array>
 #include <thread>
 
+#include "platform/messaging/message_head.h"
+#include "platform/messaging/watch.h"
+#include "platform/system/board_service.h"
 #include "process.h"
 
 namespace
@@ -73,6 +76,28 @@ TEST_F(RuntimeTest, ComponentAndPartnerTalkInOrderAndNeverNested)
                      "done", "partner", "partner", "destruct"}),
               Component::calls);
     EXPECT_EQ((Texts{"answer", "answer"}), agent.texts);
+}
+
+// The hook is told once, from another thread.
+TEST_F(RuntimeTest, AMessageThatIsHandledForTooLongIsNoticed)
+{
+    using namespace std::chrono;
+    static std::atomic<int> told;
+    told = 0;
+    QEB_RegDeadloopInfoHook(Cid, []() -> uint32_t { return ++told, 0; });
+    const messaging::LoopWatch watch(milliseconds(10));
+    agent.onMessage = [&](DMS_MSG *msg) {
+        const messaging::MsgRoute route = messaging::RouteOf(msg);
+        const SSP_DEADLOOP_FILTER filter{route.intf, route.subIntf, msg->ucMsgType, 203, 1, {50}};
+        SSP_DBG_DeadloopCreateFilterMsg(&filter);
+        for (const auto end = steady_clock::now() + seconds(10); !told && steady_clock::now() < end;)
+            std::this_thread::sleep_for(milliseconds(1));
+        std::this_thread::sleep_for(milliseconds(100));
+    };
+    EXPECT_EQ(0u, SendText(partner, partner, "endless"));
+    EXPECT_EQ(1u, PLT_Step());
+    EXPECT_EQ(1, told);
+    QEB_RegDeadloopInfoHook(Cid, nullptr);
 }
 
 TEST_F(RuntimeTest, FailedStageIsReportedAndLeavesRoomForANewTry)
