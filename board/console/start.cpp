@@ -154,12 +154,15 @@ std::vector<std::string> SavedFiles(uint32_t vs)
 
 bool LacksStartupDatabase()
 {
-    if (NextStartupFile().empty())
-        return !KEL_VFS_IsFileExist((std::string("home/") + USUAL_STARTUP_FILE).c_str());
+    const CFG_VR_CTRL_CB &system = System();
+    const std::string next = NextStartupFile();
+    // Where there was none, a product whose startup files are databases has named one that nobody has written yet.
+    if (next.empty() ||
+        (system.uiRestoreType == CFG_RESTORE_FROM_NULL && system.stRecover.ucResult == CFG_RECOVER_NONE))
+        return !KEL_VFS_IsFileExist(("home/" + (next.empty() ? USUAL_STARTUP_FILE : next)).c_str());
     if (HasOnlyManagementNetwork(g_pstCfgThis))
         return g_pstCfgThis->DcnStartupMode == CFG_DCN_DELETE;
     // A replay that went wrong is tried again, not kept.
-    const CFG_VR_CTRL_CB &system = System();
     return IsTextType(system.uiRestoreType) && system.stRecover.ucResult == CFG_RECOVER_OK &&
            !CFG_IsActAlarmExist(CFG_ALARM_STARTUP_INTEGRITY, g_pstCfgThis);
 }

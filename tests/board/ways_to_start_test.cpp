@@ -128,6 +128,21 @@ INSTANTIATE_TEST_SUITE_P(Kinds, GivenUp,
                          testing::Values(GivenUpFile{"cfg"}, GivenUpFile{"dat"}, GivenUpFile{"db"},
                                          GivenUpFile{"cfg", false}));
 
+// Where nothing was there to start from, it has named a file that nobody has written yet.
+class ProductOfPlainDatabases : public WaysToStart
+{
+    std::string MoreModel() const override { return "row extpolicy 6=qebcfg.db"; }
+};
+
+TEST_F(ProductOfPlainDatabases, MissesNothingBehindAnEmptyStart)
+{
+    Configure({"port port5 mtu 5000"}, "mine.db");
+    SwitchOff();
+    PLT_SysSet("sys", "restore_mode", std::to_string(CFG_DCN_NULL).c_str());
+    RunProgram(folder, "display port");
+    EXPECT_THAT(RunProgram(folder, "port port6\ncommit"), Not(AnyOf(HasSubstr("missing"), HasSubstr("no longer"))));
+}
+
 using PairWithMode = Starting<BoardPair>;
 
 TEST_F(PairWithMode, StaysProtectedThroughATakeOver)

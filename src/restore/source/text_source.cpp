@@ -11,7 +11,6 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "ha/upgrade/upgrade.h"
-#include "platform/helpers/startup_profile.h"
 #include "platform/log/box.h"
 #include "restore/database/base_database.h"
 #include "restore/database/device_database.h"
@@ -66,7 +65,7 @@ bool DecideReplay(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 // The board starts from a database from now on, but its recorded startup file is none.
 bool RecordsDefaultName(const CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
 {
-    const char *szDefault = CFG_DefStartupNameGet(stCtx.uiVrID, pstLocal);
+    const char *szDefault = pstLocal->stPolicy.szDefStartupFile; // there is no database yet that others could ask
     if (!CFG_IsDbFile(szDefault, pstLocal) || CFG_IsDbFile(stCtx.szStartupFile, pstLocal))
         return false;
     Note("ModifyNextStartFile", CFG_UpdateStartupInfoWhenChangeCCMode(stCtx.uiLrID, stCtx.uiVrID, szDefault, pstLocal));
