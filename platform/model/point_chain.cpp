@@ -25,6 +25,7 @@ namespace
 constexpr char FOLDER[] = "$DATA:/box", LOG[] = "points.log";
 constexpr char MANAGEMENT[] = "cfgdiff_mng.dat", MANAGEMENT_MAGIC[] = "CFGDIFFM";
 constexpr size_t MANAGEMENT_HEAD = 12; // the magic and the base
+constexpr char BAD[] = "bad", UNREAD[] = "unread";
 constexpr char CHOICE_NOTE[] = "startup.note", OWNER_NOTE[] = "owner.note";
 constexpr size_t MOST_SET_ASIDE = 5, EXTRA_OFFSET = 264;
 
@@ -76,9 +77,11 @@ uint32_t PointChain::Open()
     if (uint32_t code = plt::MakeFolders(m_folder, plt::FOLDER_MODE))
         return Report(code, "folder of the points");
     m_open = true;
+    RenameAside(UNREAD, "");
     ReadFolder();
     ReadManagement();
     bool isWhole = m_log.Open(m_folder + "/" + LOG, [this](std::span<const uint8_t> bytes) { TakeFromLog(bytes); });
+    m_isUnread = m_log.IsUnread();
     ReadNotes();
     if (m_hasBase && !IsVoid() && (!isWhole || m_sealedAt > Last()))
         m_mayHaveLost = true;
@@ -184,7 +187,9 @@ uint32_t PointChain::Read(uint32_t last, PointHead &head, ChangeBytes &changes)
     if (!point.bytes.empty())
         return DecodePoint(point.bytes, head, changes);
     std::string bytes;
-    if (!plt::ReadAll(Path(last), bytes))
+    const bool isRead = plt::ReadAll(Path(last), bytes);
+    m_cannotRead = !isRead && plt::MayPass(errno);
+    if (!isRead)
         return PLT_ERR_POINT_DAMAGED;
     return DecodePoint({reinterpret_cast<const uint8_t *>(bytes.data()), bytes.size()}, head, changes);
 }
@@ -282,6 +287,7 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
         return PLT_ERR_MEMORY;
     point.size = static_cast<uint32_t>(point.bytes.size());
 
+    GiveUpUnread();
     if (uint32_t code = SetOwner(""))
         return code;
     // The note goes first, so it may name a point that was never written.
@@ -333,6 +339,8 @@ uint32_t PointChain::Append(PointHead head, uint32_t flowId, const ChangeBytes &
 uint32_t PointChain::SetBase(uint32_t base)
 {
     const bool wasVoid = IsVoid();
+    if (base != Base())
+        GiveUpUnread();
     m_base = base;
     m_hasBase = true;
     m_broken = false;
@@ -590,14 +598,34 @@ bool PointChain::SetDamageAside()
     return true;
 }
 
+void PointChain::RenameAside(const std::string &from, const std::string &to)
+{
+    for (const std::string &name : plt::Matches(m_folder + "/" + from + "cfgdiff_*"))
+        plt::MoveFile(m_folder + "/" + name, m_folder + "/" + to + name.substr(from.size()));
+}
+
+// It would come on top of what has followed.
+void PointChain::GiveUpUnread()
+{
+    if (!std::exchange(m_isUnread, false))
+        return;
+    RenameAside(UNREAD, BAD);
+    if (!m_log.IsUnread())
+        return;
+    plt::RemoveFile(m_folder + "/" + LOG);
+    m_log.Open(m_folder + "/" + LOG, [](std::span<const uint8_t>) {});
+}
+
 uint32_t PointChain::SetAside(uint32_t from)
 {
+    const bool isUnread = from && m_cannotRead;
+    m_isUnread |= isUnread;
     uint32_t result = Ready().m_log.IsEmpty() ? PLT_OK : Settle();
     m_mayHaveLost = false; // who sets points aside knows
     while (!m_points.empty() && m_points.rbegin()->first >= from) {
         uint32_t last = m_points.rbegin()->first;
         std::string name = NameOf(m_points.rbegin()->second.first, last);
-        if (uint32_t code = plt::MoveFile(m_folder + "/" + name, m_folder + "/bad" + name))
+        if (uint32_t code = plt::MoveFile(m_folder + "/" + name, m_folder + "/" + (isUnread ? UNREAD : BAD) + name))
             result = Report(code, "set a point aside");
         Erase(last);
     }

@@ -84,7 +84,8 @@ public:
     uint32_t DeleteUpTo(uint32_t last);
     // Deletes the points and the management file; the base stays known.
     uint32_t DeleteAll();
-    // Takes the points from that one on out of the chain, as "badcfgdiff_...".
+    // Takes the points from that one on out of the chain, as "badcfgdiff_...". When it can't be read just now they are
+    // "unreadcfgdiff_...": the next start tries them again, unless a point or a save has followed.
     uint32_t SetAside(uint32_t from);
     // The same from the first point that is damaged or lies behind a gap. False: there is none.
     bool SetDamageAside();
@@ -108,14 +109,18 @@ private:
     void ReadManagement();
     uint32_t WriteNote(const char *name, const std::string &text);
     void ReadNotes();
+    void RenameAside(const std::string &from, const std::string &to);
+    void GiveUpUnread();
     uint32_t SetTrials(std::map<uint32_t, uint32_t> trials);
     uint32_t EndTrialsFrom(uint32_t last);
 
     bool m_open = false, m_broken = false;
     bool m_hasBase = false, m_hasExtra = false;
     bool m_mayHaveLost = false;
-    bool m_sealed = false;   // the log holds nothing but the seal
-    uint32_t m_sealedAt = 0; // the point that it names, unless that was deleted since
+    bool m_cannotRead = false; // the point that was to be read last
+    bool m_isUnread = false;   // something waits for the next start
+    bool m_sealed = false;     // the log holds nothing but the seal
+    uint32_t m_sealedAt = 0;   // the point that it names, unless that was deleted since
     std::string m_folder;
     std::map<uint32_t, Point> m_points;
     std::string m_owner;

@@ -94,6 +94,7 @@ bool PointLog::Open(const std::string &path, const std::function<void(std::span<
     m_file = open(O_DIRECT);
     if (m_file < 0 && errno == EINVAL) // no such writes in memory file systems
         m_file = open(0);
+    m_isUnread = m_file < 0 && plt::MayPass(errno);
     const bool isWhole = m_file < 0 || ReadRecords(visit);
     return isWhole && blocks >= std::min(m_next + BLOCKS / 4, BLOCKS); // the longest record would have been whole
 }
@@ -155,6 +156,7 @@ bool PointLog::ReadRecords(const std::function<void(std::span<const uint8_t>)> &
             m_round = std::max(m_round, head.round);
             isWhole = false;
         }
+    m_isUnread = !isReadable;
     if (!isReadable)
         Close();
     return isWhole && isReadable;

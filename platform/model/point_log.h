@@ -29,6 +29,8 @@ public:
     void Close();
 
     bool IsOpen() const { return m_file >= 0; }
+    // It is there, and could not be read when it was to be opened.
+    bool IsUnread() const { return m_isUnread; }
     bool IsEmpty() const { return !m_hasRecords; }
     // Whether an empty log has room for it.
     static bool Takes(size_t length);
@@ -45,7 +47,7 @@ private:
 
     int m_file = -1;
     uint32_t m_round = 0, m_next = 0; // the next record's round and block
-    bool m_hasRecords = false;
+    bool m_hasRecords = false, m_isUnread = false;
 };
 
 } // namespace model

@@ -95,6 +95,11 @@ uint32_t plt::CodeOf(int iErrno)
     }
 }
 
+bool plt::MayPass(int iErrno)
+{
+    return iErrno == EIO || iErrno == EMFILE || iErrno == ENFILE || iErrno == ENOMEM || iErrno == EINTR;
+}
+
 uint32_t KEL_ErrorNoGet(void)
 {
     return static_cast<uint32_t>(t_iErrno);

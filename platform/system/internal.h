@@ -71,17 +71,17 @@ bool IsMatch(const char *szPattern, const char *szName);
 // Whether the disk takes so many bytes more, as far as a test limits it.
 bool HasRoom(uint64_t ullBytes);
 
-// Makes a call, and again where that may help: the disk has failed just then, or there were no files left to open.
-// Callers take what cannot be read for damaged, or for missing. A failure is negative, with errno set. Not for what
-// flushes a file: after a failure that may succeed without having written anything.
+// Whether a call that has failed with that errno value may succeed later: the disk has failed just then, or there were
+// no files left to open.
+bool MayPass(int iErrno);
+
+// Makes a call, and again where that may help: callers take what cannot be read for damaged, or for missing. A failure
+// is negative, with errno set. Not for what flushes a file: after a failure that may succeed without having written.
 template <class Call> auto TryAgain(Call &&call)
 {
     auto result = call();
-    for (int iMore = 2; result < 0 && iMore > 0; --iMore) {
-        if (errno != EIO && errno != EMFILE && errno != ENFILE && errno != ENOMEM && errno != EINTR)
-            break;
+    for (int iMore = 2; result < 0 && iMore > 0 && MayPass(errno); --iMore)
         result = call();
-    }
     return result;
 }
 

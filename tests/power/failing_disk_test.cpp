@@ -100,6 +100,46 @@ TEST_F(FaultyDisk, CostsAStartNothing)
     }
 }
 
+// What cannot be read until a start is over is there at the next one, unless somebody has gone on without it.
+TEST_F(FaultyDisk, CostsTheNextStartNothing)
+{
+    Start();
+    const std::string whole = Running();
+    SwitchOff();
+    std::vector<DiskPlan> plans(1);
+    for (size_t i = 0; i < plans.size() && !HasFatalFailure(); ++i) {
+        PutWholeDisk();
+        bool isChanged = false;
+        std::optional<FailingDisk> failing(std::in_place, folder, plans[i]);
+        {
+            board::Host host(folder, configuration);
+            if (!host.Result()) {
+                PLT_PostHa(PLT_HA_START_WORK, nullptr, 0);
+                Run([&] { return host.IsReady(); }, ENOUGH_MS);
+            }
+            if (i == 0)
+                AddPlans(plans, *failing, {{DiskFault::NO_FILES, true}, {DiskFault::UNREADABLE, true}});
+            SCOPED_TRACE(failing->Failed());
+            failing.reset();
+            if (i % 2 && host.IsReady()) {
+                User user(*this, host.Line());
+                isChanged = !user.Edit("port late") && !user.Commit();
+            }
+            CopyDisk(folder, folder + ".next");
+        }
+        PutDiskBack(folder + ".next", folder);
+        Start();
+        SCOPED_TRACE(std::to_string(plans[i].number));
+        if (isChanged) {
+            EXPECT_THAT(Running(), HasSubstr("port late"));
+        } else {
+            EXPECT_EQ(Running(), whole);
+        }
+        GoesOn();
+        SwitchOff();
+    }
+}
+
 // What the answers say of the port that the work is about. Nothing: a refused request may have come so far or not.
 struct Told {
     bool runs;
