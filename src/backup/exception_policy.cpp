@@ -15,6 +15,7 @@
 #include "session/lock/lock.h"
 #include "vs/description.h"
 #include "vs/life_cycle.h"
+#include "vs/reach.h"
 #include "vs/reset.h"
 
 // Policies without a row leave no more than their record.
@@ -155,7 +156,7 @@ uint32_t CFG_InitVrCtrlInfoOnPromPrimary(CFG_LOCAL_DATA *pstLocal)
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
         RenewDomain(stVrCb, pstLocal);
         pstLocal->AdmState = 1;
-        if (!stVrCb.uiVrID || CFG_VsModeGet(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal) == CFG_VS_MODE_DETACHED)
+        if (ServingVs(stVrCb.uiLrID, stVrCb.uiVrID) == stVrCb.uiVrID)
             CFG_VsCDBConstruct(&stVrCb, pstLocal);
     }
     return CFG_OK;

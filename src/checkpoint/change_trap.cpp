@@ -11,6 +11,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "vs/description.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -55,7 +56,7 @@ uint32_t CFG_ConfigChgTrapTimeOut(CFG_TIMER_PARA *, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("Trap timer comes in: start to process trap.");
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
-        if (stVrCb.uiVrID != 0 && CFG_VsModeGet(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal) != CFG_VS_MODE_DETACHED)
+        if (ServingVs(stVrCb.uiLrID, stVrCb.uiVrID) != stVrCb.uiVrID)
             continue;
         TellChange(stVrCb, pstLocal);
         if (stVrCb.stRunningChange.uiPending)

@@ -4,6 +4,11 @@
 
 #include "vs/description.h"
 
+uint32_t ServingVs(uint32_t uiLrID, uint32_t uiVrID)
+{
+    return DEP_VsModeGet(uiLrID, uiVrID) == CFG_VS_MODE_ATTACHED ? 0 : uiVrID;
+}
+
 namespace
 {
 
@@ -12,15 +17,10 @@ bool IsConfined(uint16_t usSessionId, uint32_t &uiVrID, CFG_LOCAL_DATA *pstLocal
 {
     uint32_t uiLrID = 0;
     return DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal) == CFG_OK &&
-           CFG_VsModeGet(uiLrID, uiVrID, pstLocal) != CFG_VS_MODE_ATTACHED;
+           ServingVs(uiLrID, uiVrID) != 0;
 }
 
 } // namespace
-
-uint32_t ServingVs(uint32_t uiLrID, uint32_t uiVrID)
-{
-    return DEP_VsModeGet(uiLrID, uiVrID) == CFG_VS_MODE_ATTACHED ? 0 : uiVrID;
-}
 
 bool MayReachVs(uint16_t usSessionId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {

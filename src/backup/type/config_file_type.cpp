@@ -30,6 +30,7 @@
 #include "vs/description.h"
 #include "vs/held_file.h"
 #include "vs/home_folder.h"
+#include "vs/reach.h"
 #include "vs/waiting_files.h"
 
 namespace
@@ -62,7 +63,7 @@ uint32_t ListStartup(CFG_BAK_STARTUP_LIST &stList, const void *pvData, StartupNa
         return CFG_OK;
     }
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
-        if (stVrCb.uiVrID && CFG_VsModeGet(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal) != CFG_VS_MODE_DETACHED)
+        if (ServingVs(stVrCb.uiLrID, stVrCb.uiVrID) != stVrCb.uiVrID)
             continue;
         if (stList.uiNum == std::size(stList.astEntry))
             return Fail(CFG_ERR_BAK_DATA_LENGTH, "StartupList");

@@ -14,6 +14,7 @@
 #include "vs/held_file.h"
 #include "vs/home_folder.h"
 #include "vs/life_cycle.h"
+#include "vs/reach.h"
 #include "vs/reset.h"
 
 namespace
@@ -61,7 +62,7 @@ CMF_DB_RECBUF BufferOf(uint32_t &uiValue)
 
 bool HasTicks(const CFG_VR_CTRL_CB &stVrCb, const CFG_VS_COMM_CB &stVs)
 {
-    bool bOwnConfig = stVrCb.uiVrID == 0 || stVs.uiVsMode == CFG_VS_MODE_DETACHED;
+    bool bOwnConfig = ServingVs(stVrCb.uiLrID, stVrCb.uiVrID) == stVrCb.uiVrID;
     return bOwnConfig && (stVs.uiVsState == CFG_VS_RUNNING || stVs.uiVsState == CFG_VS_STOPPED);
 }
 

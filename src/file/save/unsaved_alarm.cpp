@@ -11,6 +11,7 @@
 #include "platform/log/alarm.h"
 #include "vs/description.h"
 #include "vs/life_cycle.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -89,7 +90,7 @@ uint32_t CFG_ReportUnsavedAlarmClear(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 void CFG_VsConfigurationUnsavedAlarmEnd(uint32_t uiVrID, uint32_t uiType, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(pstLocal->uiLrID, uiVrID);
-    if (!pstVs || pstVs->uiVsState != CFG_VS_RUNNING || (uiVrID != 0 && pstVs->uiVsMode != CFG_VS_MODE_DETACHED) ||
+    if (!pstVs || pstVs->uiVsState != CFG_VS_RUNNING || ServingVs(pstLocal->uiLrID, uiVrID) != uiVrID ||
         !pstVs->isUnsaved)
         return;
     // A virtual system with its alarm was counted out when that was raised.

@@ -23,6 +23,7 @@
 #include "session/lock/lock.h"
 #include "vs/description.h"
 #include "vs/life_cycle.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -66,9 +67,8 @@ void TraceRestore(uint32_t uiReason, uint32_t uiRet)
 void CountUnsavedDay(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_VS_COMM_CB *pstVs = DEP_VsCommCBGet(stVrCb.uiLrID, stVrCb.uiVrID);
-    if (!pstVs || pstVs->uiVsState != CFG_VS_RUNNING ||
-        (stVrCb.uiVrID != 0 && pstVs->uiVsMode != CFG_VS_MODE_DETACHED) || !pstVs->isUnsaved ||
-        CFG_IsUnsavedAlarmExist(stVrCb.uiVrID, pstLocal))
+    if (!pstVs || pstVs->uiVsState != CFG_VS_RUNNING || ServingVs(stVrCb.uiLrID, stVrCb.uiVrID) != stVrCb.uiVrID ||
+        !pstVs->isUnsaved || CFG_IsUnsavedAlarmExist(stVrCb.uiVrID, pstLocal))
         return;
     if (++pstVs->unsavedDayCount == UNSAVED_DAYS) {
         CFG_unsavedVsCountMinusOne(pstLocal);

@@ -395,7 +395,7 @@ uint32_t CFG_InitBaseConfigTime2AllVs(CFG_LOCAL_DATA *pstLocal)
         return Fail(CFG_ERR_PARA_NULLPTR, "InitBaseConfigTime");
     uint32_t uiResult = CFG_OK;
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
-        if (stVrCb.uiVrID == 0 || CFG_VsModeGet(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal) == CFG_VS_MODE_DETACHED)
+        if (ServingVs(stVrCb.uiLrID, stVrCb.uiVrID) == stVrCb.uiVrID)
             if (uint32_t uiRet = CFG_UpdateLrConfigBaselineTime(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal))
                 uiResult = uiRet;
     return uiResult;

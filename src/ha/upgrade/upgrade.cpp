@@ -27,6 +27,7 @@
 #include "platform/log/mass_log.h"
 #include "platform/system/board_service.h"
 #include "vs/description.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -158,7 +159,7 @@ uint32_t CFG_IssuConfirming(DMS_MSG *, uint32_t uiSubState, CFG_LOCAL_DATA *pstL
     SetState(CFG_ISSU_CONFIRMING, uiSubState, pstLocal);
     CFG_DeleteDBRestoreAlarm(pstLocal);
     for (const CFG_VR_CTRL_CB &stDomain : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
-        if (stDomain.uiVrID && CFG_VsModeGet(stDomain.uiLrID, stDomain.uiVrID, pstLocal) != CFG_VS_MODE_DETACHED)
+        if (ServingVs(stDomain.uiLrID, stDomain.uiVrID) != stDomain.uiVrID)
             continue;
         if (uint32_t uiRet = PromoteNextFiles(stDomain, pstLocal))
             return uiRet;
