@@ -20,6 +20,7 @@
 #include "frame/queue/app_context.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
+#include "ha/upgrade/upgrade.h"
 #include "ha/verification/verification_file.h"
 #include "query/action.h"
 #include "restore/source/chain.h"
@@ -102,6 +103,8 @@ uint32_t MayReset(const DMS_MSG &stReq, uint32_t uiVrID, CFG_LOCAL_DATA *pstLoca
     const uint32_t uiState = DEP_VsStateGet(pstLocal->uiLrID, uiVrID);
     if (uiState == CFG_VS_RESTORING || uiState == CFG_VS_RESETTING)
         return CFG_ERR_VS_ON_RESTORE;
+    if (IsHeldByUpgrade(CMF_GetSessionID(&stReq), pstLocal)) // its end may take the reset back
+        return CFG_ERR_SYSTEM_ON_ISSU;
     if (!IsTrialElsewhere(uiVrID, pstLocal))
         return CFG_OK;
     CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_TESTRUN); // it would begin at the trial's end, or too late

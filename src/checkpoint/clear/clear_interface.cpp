@@ -11,6 +11,7 @@
 #include "frame/message/own_request.h"
 #include "frame/queue/app_context.h"
 #include "frame/state/local_data.h"
+#include "ha/upgrade/upgrade.h"
 #include "session/app_trans.h"
 #include "session/lock/lock.h"
 #include "session/lock/user_lock.h"
@@ -151,6 +152,8 @@ uint32_t CFG_ClearPartCfgCheck(uint32_t uiVsId, uint16_t usSessionId, CFG_LOCAL_
     const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(uiVsId, pstLocal);
     if (!pstTrial)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstTestrun");
+    if (IsHeldByUpgrade(usSessionId, pstLocal))
+        return Fail(CFG_ERR_SYSTEM_ON_ISSU, "OnIssu");
     if (CFG_IsDoingTestRun(uiVsId, usSessionId, pstLocal)) {
         CFG_DEBUG("Warning, Session %u is testrun !\r\n", pstTrial->usSessionId);
         return Fail(CFG_ERR_IS_TESTRUN, "Testrun");

@@ -19,6 +19,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/state/policy_question.h"
+#include "ha/upgrade/upgrade.h"
 #include "session/lock/lock.h"
 #include "session/lock/system_lock.h"
 #include "session/lock/user_lock.h"
@@ -267,6 +268,10 @@ uint32_t CFG_ActionRollbacPreCheck(uint16_t usSessionId, uint32_t *puiConflict, 
     if (!pstSession) {
         *puiConflict = 0;
         return Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "GetSession");
+    }
+    if (IsHeldByUpgrade(usSessionId, pstLocal)) { // its edits would be refused one by one
+        *puiConflict = 0;
+        return Fail(CFG_ERR_SYSTEM_ON_ISSU, "OnIssu");
     }
     const uint32_t uiVrID = pstSession->uiVrId;
     const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(uiVrID, pstLocal);

@@ -58,18 +58,6 @@ bool IsBuildrunSession(const CFG_SESSION_CB &stSession)
     return SessionKind(stSession) == CFG_SSN_KIND_BUILDRUN;
 }
 
-// Edits and commits that may go on during an upgrade.
-bool MayConfigureOnIssu(const DMS_MSG *pstMsg, const CFG_SESSION_CB *pstSession, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiPolicy = 0;
-    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_CONFIG_ON_ISSU, pstLocal);
-    if (uiPolicy && pstLocal->uiIssuCfgLock == 0) {
-        CMF_DBG_Report(0, CFG_OK, CfgiHead(pstMsg)->usSessionId, 0, "OsnIssuLock", __FILE__, __LINE__, __func__);
-        return true;
-    }
-    return CFG_IsSysResvSession(pstSession);
-}
-
 // One scene, in the form in which all of them are asked: may the request run?
 struct Scene {
     bool (*pfnMayRun)(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
@@ -215,7 +203,7 @@ uint32_t CFG_IssuCheckCfgiMsg(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG
     const CFG_SESSION_CB *pstSession = SessionOf(pstMsg);
     // The component keeps the checkpoint of a virtual system's restore by itself.
     if (!pstSession ||
-        (bConfigure ? MayConfigureOnIssu(pstMsg, pstSession, pstLocal) : CFG_IsSysTempSession(pstSession)))
+        (bConfigure ? !IsHeldByUpgrade(pstSession->usSsnId, pstLocal) : CFG_IsSysTempSession(pstSession)))
         return 1;
     if (bConfigure)
         CMF_Diag(pstLocal->ThisCid, CFG_ERR_SYSTEM_ON_ISSU, "The configuration operation is prohibited during an ISSU");

@@ -20,12 +20,14 @@
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/message.h"
+#include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "frame/time/named_timer.h"
 #include "ha/partner.h"
 #include "platform/log/box.h"
 #include "platform/log/mass_log.h"
 #include "platform/system/board_service.h"
+#include "session/session.h"
 #include "vs/description.h"
 #include "vs/reach.h"
 
@@ -309,6 +311,19 @@ uint32_t CFG_CleanIssuTmpFile(CFG_LOCAL_DATA *pstLocal)
 bool IsUpgrading(const CFG_LOCAL_DATA *pstLocal)
 {
     return IsUpgradeState(pstLocal->uiIssuState);
+}
+
+bool IsHeldByUpgrade(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
+    if (!IsUpgrading(pstLocal) || !pstSession || CFG_IsSysResvSession(pstSession))
+        return false;
+    uint32_t uiPolicy = 0;
+    CFG_GetCfgPolicyByType(&uiPolicy, CFG_POLICY_CONFIG_ON_ISSU, pstLocal);
+    if (!uiPolicy || pstLocal->uiIssuCfgLock)
+        return true;
+    Note("OsnIssuLock", usSessionId);
+    return false;
 }
 
 bool IsStandbyUpgraded(const CFG_LOCAL_DATA *pstLocal)
