@@ -1,5 +1,6 @@
 #include "checkpoint/control_block.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "checkpoint/checkpoint_file.h"
@@ -84,7 +85,7 @@ bool HasOwnCheckpoints(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
 
 bool AreCheckpointsOff(const CFG_LOCAL_DATA *pstLocal)
 {
-    return !KeepsCheckpoints(pstLocal->stPolicy) || pstLocal->DcnStartupMode == CFG_DCN_PROTECT;
+    return !KeepsCheckpoints(pstLocal->stPolicy) || RunsProtected(pstLocal);
 }
 
 CFG_VS_CKP_CB *CFG_GetVsCkpCb(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
@@ -428,7 +429,7 @@ uint32_t CFG_SetOnePhaseConfigInfo(uint32_t uiFlag, uint16_t usSessionId, uint32
     CFG_ONE_PHASE_INFO *pstInfo = CFG_GetOnePhaseConfigInfo(uiLrID, uiVrID, pstLocal);
     if (!pstInfo)
         return CFG_ERR_PARA_NULLPTR;
-    pstInfo->uiOnePhase = uiFlag;
+    pstInfo->uiOnePhase = uiFlag ? std::max(uiFlag, pstInfo->uiOnePhase) : 0;
     if (uiFlag == 0)
         return CFG_OK;
     const CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);

@@ -6,6 +6,7 @@
 #include "checkpoint/commit_checkpoint.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/restore_checkpoint.h"
+#include "file/save/save_admission.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/atom_record.h"
@@ -15,6 +16,7 @@
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "restore/board_state.h"
+#include "restore/dcn.h"
 #include "session/lock/lock.h"
 
 namespace
@@ -30,13 +32,10 @@ uint32_t ReadTexts(const CMF_ATOM *pstAtom, CFG_USER_LABEL_CKP_REC &stRec)
     return uiRet;
 }
 
-// Why no checkpoint can be taken under this label now.
 uint32_t CheckLabel(uint32_t uiVrID, const char *szLabel, CFG_LOCAL_DATA *pstLocal)
 {
-    if (CFG_GetLabeledCkpNum(uiVrID, pstLocal) >= pstLocal->stCheckpoint.uiMaxLabelNum)
-        return Fail(CFG_INFO_LABEL_TOO_MANY, "GetLabeled");
-    if (CFG_CheckIsLabelExist(uiVrID, szLabel, CFG_CKP_LABEL_LEN, pstLocal))
-        return Fail(CFG_INFO_LABEL_EXISTS, "UserLabel");
+    if (uint32_t uiRet = RefuseLabelledCheckpoint(uiVrID, szLabel, pstLocal))
+        return Fail(uiRet, "UserLabel");
     if (!*szLabel || IsNoUserLabel(szLabel))
         return Fail(CFG_INFO_LABEL_INVALID, "IsDigit");
     const CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
@@ -111,6 +110,16 @@ uint32_t Record(const CFG_WAIT_MSG_BUF &stContext, const CFG_CKP_SAVE_RESULT &st
 bool IsNoUserLabel(const char *szLabel)
 {
     return SMP_IsDigit(szLabel[0]) || strcmp(szLabel, "-") == 0;
+}
+
+uint32_t RefuseLabelledCheckpoint(uint32_t uiVrID, const char *szLabel, CFG_LOCAL_DATA *pstLocal)
+{
+    if (RunsProtected(pstLocal))
+        return CFG_INFO_DCN_PROTECTED;
+    if (CFG_GetLabeledCkpNum(uiVrID, pstLocal) >= pstLocal->stCheckpoint.uiMaxLabelNum)
+        return CFG_INFO_LABEL_TOO_MANY;
+    return CFG_CheckIsLabelExist(uiVrID, szLabel, CFG_CKP_LABEL_LEN, pstLocal) ? uint32_t{CFG_INFO_LABEL_EXISTS}
+                                                                               : CFG_OK;
 }
 
 uint32_t CFG_GetUserLabelCkpMaxNum(CFG_LOCAL_DATA *pstLocal)

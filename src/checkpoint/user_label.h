@@ -32,6 +32,8 @@ static_assert(offsetof(CFG_TAG_CKP_REC, szLabel) == 21);
 
 // What could be taken for a checkpoint's number or for "none".
 bool IsNoUserLabel(const char *szLabel);
+// Why no checkpoint can be taken under this label now, or 0: a commit asks as the action does.
+uint32_t RefuseLabelledCheckpoint(uint32_t uiVrID, const char *szLabel, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

@@ -24,6 +24,7 @@
 #include "ha/partner.h"
 #include "platform/model/point.h"
 #include "platform/model/result_table.h"
+#include "restore/dcn.h"
 #include "session/candidate.h"
 #include "session/lock/startup_lock.h"
 #include "session/session.h"
@@ -161,7 +162,7 @@ uint32_t CFG_StartCommitImmediate(uint16_t usSessionId, CFG_WAIT_MSG_BUF *pstCon
         return Fail(uiRet, "GetSession");
     if (pstLocal->stCheckpoint.uiSwitchMark == 1) {
         pstLocal->stCheckpoint.uiSwitchMark = 0;
-        pstSession->uiSaveCkp = 1;
+        pstSession->uiSaveCkp = !RunsProtected(pstLocal);
     }
     uint32_t uiSaveCkp = 0;
     if (uint32_t uiRet = CFG_IsSaveCheckPoint(usSessionId, &uiSaveCkp, pstLocal))

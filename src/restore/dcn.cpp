@@ -166,6 +166,11 @@ bool HasOnlyManagementNetwork(const CFG_LOCAL_DATA *pstLocal)
     return pstLocal->DcnStartupMode == CFG_DCN_PROTECT || pstLocal->DcnStartupMode == CFG_DCN_DELETE;
 }
 
+bool RunsProtected(const CFG_LOCAL_DATA *pstLocal)
+{
+    return pstLocal->DcnStartupMode == CFG_DCN_PROTECT;
+}
+
 uint32_t QEB_GetDCNRestoreMode(uint32_t, uint32_t, CFG_LOCAL_DATA *)
 {
     uint32_t uiMode = 0;

@@ -81,6 +81,10 @@ TEST_P(DcnStart, KeepsWhatItsModeSays)
         EXPECT_EQ(told.ucMode, wanted.mode);
         EXPECT_EQ(told.uiSecondsLeft > CFG_DCN_PROTECT_SECONDS - 200, isProtected);
         EXPECT_EQ(Ask(user.Session().Save("mine.cfg"), ENOUGH_MS).result != 0, isProtected);
+        EXPECT_EQ(user.Commit({.label = "now"}), isProtected ? CFG_INFO_DCN_PROTECTED : CFG_OK);
+        EXPECT_EQ(user.Edit("port port8"), 0u);
+        EXPECT_EQ(user.Commit({.label = "later"}), isProtected ? CFG_INFO_DCN_PROTECTED : CFG_OK);
+        EXPECT_EQ(user.End(), 0u);
     }
     Configure({"port port9"});
     Restart(); // an ordinary start: a protected board has lost nothing, and the new port has no number of an old one

@@ -19,6 +19,7 @@
 #include "frame/queue/message_context.h"
 #include "frame/state/local_data.h"
 #include "frame/time/calendar.h"
+#include "restore/dcn.h"
 #include "session/session.h"
 #include "session/system_session.h"
 
@@ -188,6 +189,10 @@ uint32_t CFG_CycleCkp_SaveCkp_PreCheck(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *
 uint32_t CFG_CycleCkp_NotifyDbmsSaveCkp(CFG_CYCLE_CKP_CB *pstCb, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_DEBUG("AutoCkp Save begin.. retry time = %u\r\n", pstCb->uiRetryNum);
+    if (RunsProtected(pstLocal)) {
+        Note("RunsProtected");
+        return CFG_OK;
+    }
     uint16_t usSessionId = CFG_SESSION_NONE;
     if (uint32_t uiRet =
             CFG_CreateSysTempSession(pstLocal->ThisPid, pstLocal, pstLocal->uiLrID, pstCb->uiVsId, &usSessionId))

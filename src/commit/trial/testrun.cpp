@@ -13,6 +13,7 @@
 #include "debug/registration.h"
 #include "debug/trace_record.h"
 #include "file/save/background_save.h"
+#include "file/save/save_admission.h"
 #include "file/startup/point_base.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -362,13 +363,9 @@ uint32_t CFG_JudgeLabelCkpOnCommit(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, ui
     if (!stPara.szLabel[0])
         return CFG_OK;
     const uint32_t uiVrID = DEP_GetSessionCB(CfgiHead(pstMsg)->usSessionId)->uiVrId;
-    uint32_t uiRefusal = 0;
-    if (CFG_GetLabeledCkpNum(uiVrID, pstLocal) >= pstLocal->stCheckpoint.uiMaxLabelNum)
-        uiRefusal = CFG_INFOCODE_TOO_MANY_LABELS;
-    else if (CFG_CheckIsLabelExist(uiVrID, stPara.szLabel, CFG_CKP_LABEL_LEN, pstLocal))
-        uiRefusal = CFG_INFO_LABEL_EXISTS;
-    if (!uiRefusal)
-        return CFG_OK;
+    const uint32_t uiRefusal = RefuseLabelledCheckpoint(uiVrID, stPara.szLabel, pstLocal);
+    if (!uiRefusal || uiRefusal == CFG_INFO_DCN_PROTECTED) // which is a result of its own
+        return uiRefusal;
     *puiOutcome = CFG_COMMIT_HANDLED;
     return CFG_CreateInfoCfgiRspOnTestRun(pstMsg, CFG_MSGTRANS_TYPE_TER_RSP, CFG_ERR_COMMIT_FAILED, uiRefusal, pstLocal,
                                           ppstRsp);
