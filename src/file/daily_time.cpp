@@ -36,6 +36,13 @@ uint32_t CFG_CalcNextTime(const uint8_t *pucHourMinute, QEB_SYSTIME *pstNext, ui
     return bLater ? CFG_OK : KEL_SystimeAddSafe(pstNext, uiPeriodMs);
 }
 
+bool IsLeftOutByClock(const QEB_SYSTIME &stDue)
+{
+    const QEB_SYSTIME stNow = LocalTimeNow();
+    uint32_t uiSeconds = 0;
+    return stDue.usYear != 0 && CFG_SysTimeCalSec(&stNow, &stDue, &uiSeconds) != 1 && uiSeconds < CFG_DAY_SECONDS;
+}
+
 void CFG_NextTimeAddSomeSeconds(QEB_SYSTIME *pstTime, uint32_t uiSeconds)
 {
     MoveByDays(pstTime, uiSeconds / CFG_DAY_SECONDS + (uiSeconds % CFG_DAY_SECONDS != 0), KEL_SystimeAddSafe);

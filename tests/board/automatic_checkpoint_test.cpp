@@ -100,6 +100,21 @@ TEST_F(AutomaticCheckpoints, EachDayWithAChangeLeavesOne)
     EXPECT_THAT(Days(), SizeIs(3));
 }
 
+// From 2:00 on it is 3:00.
+TEST_F(AutomaticCheckpoints, TheDayThatLacksTheirHourHasOneToo)
+{
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    GoTo(3, 28, 1);
+    Configure("port port1 mtu 1900");
+    Wait(40);
+    EXPECT_THAT(Days(), ElementsAre("20270328"));
+    Pass(3, 29);
+    EXPECT_THAT(Days(), ElementsAre("20270328", "20270329"));
+    unsetenv("TZ");
+    tzset();
+}
+
 // The start protects the file that a power cut in the very first one has left.
 TEST_F(AutomaticCheckpoints, TheFirstOneMayBeCutOff)
 {

@@ -109,6 +109,18 @@ TEST_F(LocalBackups, EachDayWithAChangeLeavesOneAndOldOnesMakeRoom)
     EXPECT_THAT(FilesIn(CopyFolder()), ElementsAre(Of(4)));
 }
 
+// Somebody sets the clock over their time.
+TEST_F(LocalBackups, ATimeThatTheClockLeavesOutCounts)
+{
+    GoTo(1, 1);
+    Wait(2);
+    GoTo(1, 5);
+    Wait(2);
+    EXPECT_THAT(Files(), ElementsAre(Of(1)));
+    Pass(2, "port port1 mtu 9100");
+    EXPECT_THAT(Files(), ElementsAre(Of(1), Of(2)));
+}
+
 TEST_F(LocalBackups, TheirSettingsCanBeTakenBack)
 {
     Pass(1);

@@ -253,7 +253,7 @@ uint32_t CFG_CycleCkp_SaveTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLo
     CFG_CYCLE_CKP_CB *pstCb = OwnerOf(pstPara);
     if (!pstCb)
         return CFG_ERR_PARA_NULLPTR;
-    if (pstCb->uiNextSaveType) {
+    if (pstCb->uiNextSaveType || IsLeftOutByClock(pstCb->stNextTime)) {
         pstCb->uiNextSaveType = 0;
         CFG_CycleCkp_StopRetryTimer(pstCb, pstLocal);
         memcpy(&pstCb->stCkpDate, &pstCb->stNextTime, sizeof(pstCb->stCkpDate));

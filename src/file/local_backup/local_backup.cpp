@@ -308,7 +308,7 @@ uint32_t CFG_AutoBakLoc_Timeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLoca
     auto *pstBackup = pstPara && pstLocal ? TimerOwner<CFG_AUTOBAK_LOCAL_CB>(pstPara) : nullptr;
     if (!pstBackup)
         return Fail(CFG_ERR_PARA_NULLPTR, "BackupTimeout");
-    if (pstBackup->uiDue) {
+    if (pstBackup->uiDue || IsLeftOutByClock(pstBackup->stNextTime)) {
         pstBackup->uiDue = 0;
         CFG_AutoBakLoc_GetFileTime(pstBackup->szTime, pstBackup, pstLocal);
         CFG_AutoBakLoc_StopDelayTryTimer(pstBackup, pstLocal);

@@ -61,3 +61,7 @@ void CFG_NextTimeAddSomeSeconds(QEB_SYSTIME *pstTime, uint32_t uiSeconds);
 void CFG_NextTimeDelSomeSeconds(QEB_SYSTIME *pstTime, uint32_t uiSeconds);
 
 } // extern "C"
+
+// Whether a time for which nothing has been done yet lies less than a day back: the clock has gone over it, because
+// summer time has begun or somebody has set it. What was due then is due now.
+bool IsLeftOutByClock(const QEB_SYSTIME &stDue);
