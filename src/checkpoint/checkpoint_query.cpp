@@ -354,7 +354,7 @@ uint32_t CFG_QueryCkpListByTimeStamp(DMS_MSG *pstReq, const CFG_CKP_LIST_COND *p
                 CFG_ExchangeCkpInfoNodeSort(&stCkp, &pstFirst, &pstLast);
             return true;
         });
-    return pstFirst ? CFG_AddCkpListRecToRsp(pstFirst, pstLast, pstRsp, pstLocal)
+    return pstFirst ? CFG_AddCkpListRecToRsp(pstFirst, pstLast, pstCkpCb, pstRsp, pstLocal)
                     : Fail(CFG_ERR_RESERVEDF, "TimeStamp");
 }
 
@@ -372,10 +372,15 @@ void CFG_ExchangeCkpInfoNodeSort(CFG_CKP_INFO *pstCkp, CFG_CKP_INFO **ppstFirst,
         *ppstLast = pstCkp;
 }
 
-uint32_t CFG_AddCkpListRecToRsp(CFG_CKP_INFO *pstFirst, CFG_CKP_INFO *pstLast, DMS_MSG *pstRsp, CFG_LOCAL_DATA *)
+uint32_t CFG_AddCkpListRecToRsp(CFG_CKP_INFO *pstFirst, CFG_CKP_INFO *pstLast, const CFG_VS_CKP_CB *pstCkpCb,
+                                DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiRet = AddRow(*pstFirst, TYPE_COMMIT, pstRsp);
-    return uiRet ? uiRet : AddRow(*pstLast, TYPE_COMMIT, pstRsp);
+    for (CFG_CKP_INFO *pstCkp : {pstFirst, pstLast}) {
+        const bool bLabelled = CFG_GetCurCkpExt(pstCkp->stRec.uiCommitId, &pstCkpCb->stLabelList, pstLocal) == pstCkp;
+        if (uint32_t uiRet = AddRow(*pstCkp, bLabelled ? TYPE_LABELLED : TYPE_COMMIT, pstRsp))
+            return uiRet;
+    }
+    return CFG_OK;
 }
 
 // ---- Automatic checkpoints -------------------------------------------------------------------------

@@ -52,8 +52,8 @@ uint32_t CFG_QueryCkpListByFilterFlag(DMS_MSG *pstReq, uint32_t uiFlag, DMS_MSG 
 // The earliest and the latest match of a window.
 bool CFG_CompareCkpTimeStamp(const CFG_REC_TIME *pstTime, const CFG_CKP_LIST_COND *pstCond);
 void CFG_ExchangeCkpInfoNodeSort(CFG_CKP_INFO *pstCkp, CFG_CKP_INFO **ppstFirst, CFG_CKP_INFO **ppstLast);
-uint32_t CFG_AddCkpListRecToRsp(CFG_CKP_INFO *pstFirst, CFG_CKP_INFO *pstLast, DMS_MSG *pstRsp,
-                                CFG_LOCAL_DATA *pstLocal);
+uint32_t CFG_AddCkpListRecToRsp(CFG_CKP_INFO *pstFirst, CFG_CKP_INFO *pstLast, const CFG_VS_CKP_CB *pstCkpCb,
+                                DMS_MSG *pstRsp, CFG_LOCAL_DATA *pstLocal);
 
 // Automatic checkpoints: both lists, and one of them.
 uint32_t CFG_CycleCkp_QueryList_ByCond(DMS_MSG *pstReq, CFG_VS_CKP_CB *pstCkpCb, DMS_MSG *pstRsp, uint32_t uiFlag,

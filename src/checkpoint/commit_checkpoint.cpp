@@ -84,9 +84,11 @@ uint32_t MakeRoom(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, CFG_CKP_UPDATE_R
         Report(CFG_SendDelCkpMsg2Dbms(pstLocal->uiDbmsCid, usSessionId, CFG_TRANS_NONE, &uiBaseId, 1, 0,
                                       stUpdate.uiVrID, pstLocal),
                "SendDelCkp"); // the file is found as rubbish later
-        stUpdate.baseCommitId = uiBaseId;
-        stUpdate.bDelFirCkp = 1;
-        stUpdate.uiDelCkpNum = 0;
+        // Of two that go together, the standby still has the second one among its ordinary checkpoints.
+        if (!std::exchange(stUpdate.bDelFirCkp, 1))
+            stUpdate.baseCommitId = uiBaseId;
+        else if (!CFG_GetCurCkpExt(uiBaseId, &stCkpCb.stLabelList, pstLocal))
+            stUpdate.auiDelCommitId[stUpdate.uiDelCkpNum++] = uiBaseId;
     }
     stUpdate.enUpdateCkpMng |= CFG_CKPMNG_BASE | (labelled ? CFG_CKPMNG_LABEL : 0);
     stUpdate.uiNewBaseCommitId = pstFirst->stRec.uiCommitId;
@@ -207,8 +209,8 @@ CFG_CKP_UPDATE_REQ UpdateReq(const CFG_COMMIT_PARA &stPara, uint32_t uiCommitId)
 
 // Records the labelled checkpoint of an empty commit and tells the standby. 0: the event's notify
 // ends the commit.
-uint32_t RecordLabelled(CFG_WAIT_MSG_BUF *pstContext, const CFG_CKP_SAVE_RESULT *pstResult, uint32_t uiLrID,
-                        uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+uint32_t RecordLabelled(CFG_WAIT_MSG_BUF *pstContext, const CFG_CKP_SAVE_RESULT *pstResult, uint32_t uiVrID,
+                        CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usSessionId = pstContext->usSessionId;
     CFG_COMMIT_PARA stPara{};
@@ -237,7 +239,6 @@ uint32_t RecordLabelled(CFG_WAIT_MSG_BUF *pstContext, const CFG_CKP_SAVE_RESULT 
         pstHandle->stCkp.enUpdateCkpMng |= CFG_CKPMNG_BASE;
         pstHandle->stCkp.uiNewBaseCommitId = uiBaseId;
     }
-    CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, uiLrID, uiVrID, pstLocal);
     pstHandle->usSessionId = usSessionId;
     pstHandle->stRequest = RequestKey(*pstContext);
     return AskStandby(CFG_BAKEVT_COMMIT_LABEL, std::move(pstHandle), *pstContext, pstLocal);
@@ -265,7 +266,7 @@ void LogMissingCheckpoint(uint32_t uiResult, uint32_t uiVsId, CFG_LOCAL_DATA *ps
 void NoteMissingCheckpoint(const CFG_WAIT_MSG_BUF &stContext, uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
 {
     LogMissingCheckpoint(uiResult, stContext.uiVrId, pstLocal);
-    CFG_SetOnePhaseConfigInfo(1, stContext.usSessionId, stContext.uiLrId, stContext.uiVrId, pstLocal);
+    CFG_SetOnePhaseConfigInfo(CFG_COMMIT_NOT_KEPT, stContext.usSessionId, stContext.uiLrId, stContext.uiVrId, pstLocal);
 }
 
 uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, const CFG_CKP_UPDATE_REQ *pstReq,
@@ -300,7 +301,7 @@ uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, con
     ckp->stRec.uiCkpCrc = pstResult->uiCrc;
     ckp->stRec.uiCommitId = pstReq->uiCommitId;
     ckp->stRec.uiSize = CFG_GetCkpFileSize(pstUpdate->uiVrID, pstReq->uiCommitId, pstLocal);
-    while (pstCkpCb->stNormalList.uiCount >= CFG_CKP_MAX_NUM)
+    while (pstCkpCb->stNormalList.uiCount >= CFG_CKP_MAX_NUM + (uiOnePhase ? 1 : 0))
         if (uint32_t uiRet = MakeRoom(*pstCkpCb, usSessionId, *pstUpdate, pstLocal))
             return uiRet;
     if (uint32_t uiRet = CFG_InsertCkp2Normal(pstUpdate->uiVrID, ckp.get(), pstLocal))
@@ -312,6 +313,7 @@ uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, con
         CFG_DeleteCkpFile(pstUpdate->uiVrID, name, pstLocal);
         return uiRet;
     }
+    CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, pstUpdate->uiLrID, pstUpdate->uiVrID, pstLocal);
 
     pstUpdate->uiCrtCommitId = pstReq->uiCommitId;
     pstUpdate->usSessionID = usSessionId;
@@ -506,7 +508,7 @@ uint32_t CFG_SaveLabelCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP_S
         return Fail(uiRet, "GetMsgSysEnv");
     uint32_t uiResult = pstResult->uiResult;
     if (!uiResult)
-        uiResult = RecordLabelled(pstContext, pstResult, uiLrID, uiVrID, pstLocal);
+        uiResult = RecordLabelled(pstContext, pstResult, uiVrID, pstLocal);
     if (!uiResult)
         return CFG_OK;
 
@@ -584,7 +586,6 @@ void KeepStateBefore(const CFG_WAIT_MSG_BUF &stContext, const CFG_CKP_SAVE_RESUL
         Fail(uiRet, "UpdateCkp");
         return;
     }
-    CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, stContext.uiLrId, stContext.uiVrId, pstLocal);
     HandToStandby(CFG_BAKEVT_COMMIT_LABEL, std::move(pstHandle), pstLocal, stContext.usSessionId);
 }
 

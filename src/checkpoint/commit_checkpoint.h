@@ -16,6 +16,9 @@ struct CFG_CKP_SAVE_RESULT {
 static_assert(sizeof(CFG_CKP_SAVE_RESULT) == 8);
 
 inline constexpr uint32_t CFG_CKP_MAX_NUM = 80;
+// What CFG_SetOnePhaseConfigInfo is told of a commit or rollback without a checkpoint, which counts as one; edits of one
+// stage, 1, go with the commit before them.
+inline constexpr uint32_t CFG_COMMIT_NOT_KEPT = 2;
 
 enum CFG_CKP_KIND : uint32_t { CFG_CKP_KIND_ROLLBACK = 0, CFG_CKP_KIND_RESTORE = 1, CFG_CKP_KIND_COMMIT = 2 };
 
@@ -28,8 +31,9 @@ struct CFG_CKP_UPDATE_REQ {
 
 extern "C" {
 
-// pstUpdate comes in zeroed and tells what the standby has to repeat. uiOnePhase 1: user and time
-// are those of the one-stage commit before. 0 also when there is no file, and nothing is recorded.
+// pstUpdate comes in zeroed and tells what the standby has to repeat. 0 also when there is no file, and nothing is
+// recorded. uiOnePhase 1: of the state that a commit or rollback is about to replace; user and time are those of the
+// one-stage commit before. A full list takes one more then, because what gives way may be where the rollback goes.
 uint32_t CFG_UpdateCkpInfoOnCommit(uint16_t usSessionId, uint32_t uiTransNo, const CFG_CKP_UPDATE_REQ *pstReq,
                                    const CFG_CKP_SAVE_RESULT *pstResult, CFG_CKP_UPDATE_REC *pstUpdate,
                                    uint32_t uiOnePhase, CFG_LOCAL_DATA *pstLocal);

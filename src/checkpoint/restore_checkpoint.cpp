@@ -58,8 +58,8 @@ uint32_t Record(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, const CFG_CKP_SAVE
         return Fail(CFG_ERR_PARA_NULLPTR, "GetLast");
     CFG_DEBUG("last crc %u, restore->uiFileCRC %u", static_cast<uint32_t>(pstNewest->stRec.uiCkpCrc),
               static_cast<uint32_t>(stSaved.uiCrc));
-    if (pstNewest->stRec.uiCkpCrc == stSaved.uiCrc)
-        return CFG_OK;
+    if (pstNewest->stRec.uiCkpCrc == stSaved.uiCrc) // what the start has replayed has its checkpoint already
+        return CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, OwnLogicalSystem(), stCkpCb.uiVsId, pstLocal);
     const CFG_CKP_UPDATE_REQ stReq{.uiCommitId = stCkpCb.PreCommitId, .uiKind = CFG_CKP_KIND_RESTORE};
     return Report(CFG_UpdateCkpInfoOnCommit(usSessionId, 0, &stReq, &stSaved, &stUpdate, 0, pstLocal),
                   "SaveResCkpFail");

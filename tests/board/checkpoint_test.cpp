@@ -328,6 +328,10 @@ TEST_F(CheckpointScenario, WhatHasNoCheckpointIsNotLostByTheNextWork)
     Commit("golden");
     PLT_SetDiskFree(UINT32_MAX);
     const std::string onFullDisk = Running();
+    for (const uint32_t there : {mtu - 1, mtu}) { // that commit alone, and back again
+        EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
+        EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu " + std::to_string(there)));
+    }
     Commit();
     EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
     EXPECT_EQ(Running(), onFullDisk);
@@ -342,6 +346,39 @@ TEST_F(CheckpointScenario, WhatHasNoCheckpointIsNotLostByTheNextWork)
     const size_t count = Normal().size();
     Commit();
     EXPECT_EQ(Normal().size(), count + 1) << "nothing is left to be kept";
+}
+
+// The oldest checkpoint would make room for that state, and is just where the rollback goes.
+TEST_F(CheckpointScenario, AFullListStillTakesTheStateThatHasNone)
+{
+    for (uint32_t i = 0; i <= CFG_CKP_MAX_NUM; ++i)
+        Commit();
+    const std::string oldest = "port1 mtu " + std::to_string(mtu - CFG_CKP_MAX_NUM);
+    User atOnce(*this, true, {.user = "snmp"});
+    EXPECT_EQ(atOnce.Edit("port port7 descr precious"), 0u);
+    const std::string precious = Running();
+    EXPECT_EQ(Ask(user->Session().Rollback({.commits = CFG_CKP_MAX_NUM}), 60000).result, 0u);
+    EXPECT_THAT(Running(), testing::AllOf(testing::HasSubstr(oldest), testing::Not(testing::HasSubstr("precious"))));
+    EXPECT_EQ(Normal().size(), CFG_CKP_MAX_NUM);
+    EXPECT_EQ(Ask(user->Session().Rollback({.commits = 1}), 60000).result, 0u);
+    EXPECT_EQ(Running(), precious);
+}
+
+// It replays the text as edits of one stage, and keeps a checkpoint of the whole.
+TEST_F(CheckpointScenario, AStartFromTextLeavesOneEntryInTheHistory)
+{
+    Commit();
+    ASSERT_EQ(Ask(user->Session().Save("old.cfg"), 60000).result, 0u);
+    Commit();
+    ASSERT_EQ(Ask(user->Session().Save("new.cfg"), 60000).result, 0u);
+    ASSERT_EQ(Ask(user->Session().SetStartup("old.cfg"), 60000).result, 0u);
+    const size_t count = Normal().size();
+    user.reset();
+    Restart();
+    EXPECT_THAT(Running(), testing::HasSubstr("port1 mtu " + std::to_string(mtu - 1)));
+    user = std::make_unique<User>(*this);
+    Commit();
+    EXPECT_EQ(Normal().size(), count + 2);
 }
 
 TEST_F(CheckpointScenario, WithCheckpointsSwitchedOffCommitsLeaveNone)

@@ -113,7 +113,8 @@ TEST_F(CheckpointLists, EachQuestionHasItsList)
         {{{1, text("1x")}}, {}, CFG_ERR_RESERVEDF},
         {{{5, Year(2025)}}, {"0/0", "2/0"}},
         {{{5, Year(2021)}, {5, Year(2023)}}, {"5/0", "5/0"}}, // the only one is the first and the last
-        {{{5, Year(2026)}, {7, number(1)}}, {"1/0", "2/0"}},  // no end
+        {{{5, Year(2019)}, {5, Year(2021)}}, {"90/4", "90/4"}},
+        {{{5, Year(2026)}, {7, number(1)}}, {"1/0", "2/0"}}, // no end
         {{{5, Year(2030)}}, {}, CFG_ERR_RESERVEDF},
         {{{6, text("a change")}}, {"2/0"}},
         {{{6, text("a chang")}}, {}, CFG_ERR_RESERVEDF},

@@ -122,6 +122,35 @@ TEST_F(VirtualSystems, CommitsTrialsAndRollbacksGoSideBySide)
     EXPECT_THAT(history, AllOf(HasSubstr("vlan 4 3"), Not(HasSubstr("vlan 3 "))));
 }
 
+// Those without files of their own share the board's checkpoints, and so the edits that have none yet.
+TEST_F(VirtualSystems, ARollbackKeepsWhatWasEditedInAnotherOne)
+{
+    ASSERT_EQ(Create(RED, "red"), 0u);
+    ASSERT_EQ(Configure(0, {"vscontainer 5 name five state 1", "vscontainer 6 name six state 1"}), 0u);
+    for (const auto &[edited, rolledBack, line] :
+         {std::tuple(5u, 0u, "vlan 5 1"), {0u, 5u, "port later"}, {5u, 6u, "vlan 5 2"}}) {
+        ASSERT_EQ(Configure(0, {"port port1 mtu " + std::to_string(2000 + edited + rolledBack)}), 0u);
+        User atOnce(*this, true, {.vs = edited, .user = "snmp"});
+        ASSERT_EQ(atOnce.Edit(line), 0u);
+        const std::string before = Running();
+        EXPECT_EQ(RollBack(rolledBack, 1), 0u);
+        EXPECT_THAT(Running(), Not(HasSubstr(line)));
+        EXPECT_EQ(RollBack(rolledBack, 1), 0u);
+        EXPECT_EQ(Running(), before) << line;
+    }
+}
+
+TEST_F(VirtualSystems, WhoSharesTheBoardsFilesGoesBackToThem)
+{
+    ASSERT_EQ(Configure(0, {"vscontainer 5 name five state 1"}), 0u);
+    const std::string before = Running();
+    ASSERT_EQ(SaveForNextStart(0, "before.cfg"), 0u);
+    ASSERT_EQ(Configure(5, {"vlan 5 8"}), 0u);
+    User five(*this, false, {.vs = 5});
+    EXPECT_EQ(Ask(five.Session().Rollback({.file = "before.cfg"}), MINUTE_MS).result, 0u);
+    EXPECT_EQ(Running(), before);
+}
+
 // The board's own commit waits for both, and those that come behind it wait for the board's.
 TEST_F(VirtualSystems, CommitsThatMeetWaitForTheirTurn)
 {
@@ -513,7 +542,7 @@ TEST_F(VirtualSystems, ADeletedOneLeavesNothing)
     // It comes back without all that, and the rollback says so.
     const auto outcome = [this] { return CFG_GetCurRollbackHandle(0, Local())->uiLastResult; };
     EXPECT_EQ(RollBack(0, 1), 0u);
-    EXPECT_EQ(outcome(), CFG_ROLLBACK_DIFF_LEFT);
+    EXPECT_EQ(outcome(), CFG_ROLLBACK_OK_WARNING);
     EXPECT_EQ(Running(RED), "");
     EXPECT_NE(RollBack(RED, 1), 0u);
 

@@ -1,5 +1,6 @@
 #include "checkpoint/difference/difference_cursor.h"
 
+#include <algorithm>
 #include <string>
 #include <utility>
 
@@ -11,6 +12,7 @@
 #include "frame/state/local_data.h"
 #include "platform/system/place.h"
 #include "query/condition.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -151,7 +153,7 @@ private:
             CFG_IsCurrStartupFile(uiLrID, uiVrID, szName, pstLocal))
             return Fail(CFG_INFO_UNSAFE_STARTUP, "IsCurrStartup");
         char szPath[CFG_PATH_LEN] = "";
-        if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal))
+        if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, ServingVs(uiLrID, uiVrID), szName, szPath, pstLocal))
             return Fail(uiRet, "MakeStartup");
         uint32_t uiExists = 0;
         if (uint32_t uiRet = CFG_IsFileExist(szPath, &uiExists, pstLocal))
@@ -258,7 +260,7 @@ uint32_t CFG_GetCfgDiffCursorByAllCkp(uint32_t uiVsId, CFG_CFG_DIFF_CURSOR *pstC
         pstCursor->uiHeadDue = 0;
         return CFG_OK;
     }
-    const uint32_t uiPairNum = uiLatestNum ? uiLatestNum : uiCkpNum;
+    const uint32_t uiPairNum = uiLatestNum ? uiLatestNum : std::min(uiCkpNum, CFG_DIFF_PAIR_NUM);
     if (uiPairNum > uiCkpNum || uiPairNum > CFG_DIFF_PAIR_NUM)
         return Fail(CFG_ERR_PARA_NULLPTR, "uiLatestNum");
     CFG_CKP_INFO *pstNewer = CFG_GetLastCkp(&pstCkpCb->stNormalList, pstLocal);

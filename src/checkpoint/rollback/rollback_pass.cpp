@@ -164,7 +164,6 @@ uint32_t KeepCheckpoint(const CFG_ROLLBACK_HANDLE &stHandle, CFG_CKP_UPDATE_REC 
         return Fail(CFG_ERR_PARA_NULLPTR, "pstCkpCb");
     const CFG_CKP_UPDATE_REQ stReq{.uiCommitId = pstCkpCb->PreCommitId, .uiKind = CFG_CKP_KIND_ROLLBACK};
     const CFG_CKP_SAVE_RESULT stSaved{.uiResult = CFG_OK, .uiCrc = stHandle.uiSrcCkpCrc};
-    CFG_SetOnePhaseConfigInfo(0, CFG_SESSION_NONE, pstLocal->uiLrID, stHandle.Vsid, pstLocal);
     return CFG_UpdateCkpInfoOnRollback(stHandle.Worksession, stHandle.WorkTrans, &stReq, &stSaved, &stUpdate, pstLocal);
 }
 
@@ -236,9 +235,10 @@ struct Outcome {
 Outcome OutcomeOf(const CFG_ROLLBACK_HANDLE &stHandle)
 {
     const bool bWarnings = stHandle.uiCliExecRslt == WARNINGS;
-    if (stHandle.DiffLen == 0 && !(stHandle.usFlags & CFG_ROLLBACK_VS_ANEW))
-        return bWarnings ? Outcome{CFG_ERR_ROLLBACK_SUCC_WITH_WARNING, CFG_ROLLBACK_OK_WARNING}
-                         : Outcome{CFG_OK, CFG_ROLLBACK_OK};
+    if (stHandle.DiffLen == 0)
+        return bWarnings || (stHandle.usFlags & CFG_ROLLBACK_VS_ANEW)
+                   ? Outcome{CFG_ERR_ROLLBACK_SUCC_WITH_WARNING, CFG_ROLLBACK_OK_WARNING}
+                   : Outcome{CFG_OK, CFG_ROLLBACK_OK};
     if (stHandle.uiCliExecRslt == CONFLICT)
         return {CFG_ERR_CONFIG_CONFLICT, CFG_ROLLBACK_CONFLICT};
     return bWarnings ? Outcome{CFG_ERR_ROLLBACK_FINISH_WITH_DIFF_WARNING, CFG_ROLLBACK_DIFF_LEFT_WARNING}

@@ -17,6 +17,7 @@
 #include "frame/state/local_data.h"
 #include "platform/system/place.h"
 #include "session/session.h"
+#include "vs/reach.h"
 
 namespace
 {
@@ -73,16 +74,14 @@ uint32_t AskForDifference(CFG_ROLLBACK_HANDLE &stHandle, CFG_WAIT_MSG_BUF *pstCo
 }
 
 // Edits of one stage have no checkpoint, nor has a commit that found the disk full: a rollback would take
-// them away for good. A full list makes room by giving up its base, which may be where to go.
+// them away for good.
 bool IsStateToBeKept(const CFG_ROLLBACK_HANDLE &stHandle, const CFG_WAIT_MSG_BUF &stContext, CFG_LOCAL_DATA *pstLocal)
 {
     const CFG_VS_CKP_CB *pstCkpCb = CFG_GetCurVsCkpCb(stHandle.Vsid, pstLocal);
     const uint32_t uiType = stHandle.uiRollbackType;
     if (!pstCkpCb || !pstCkpCb->pstBase || uiType == CFG_ROLLBACK_TESTRUN || uiType == CFG_ROLLBACK_RESET_FILE)
         return false;
-    const bool bToBase = uiType == CFG_ROLLBACK_CKP && stHandle.DstCkp == pstCkpCb->pstBase->stRec.uiCommitId;
-    return !(bToBase && pstCkpCb->stNormalList.uiCount >= CFG_CKP_MAX_NUM) && !AreCheckpointsOff(pstLocal) &&
-           CFG_IsExistOnePhaseCommit(stContext.uiLrId, stContext.uiVrId, pstLocal);
+    return !AreCheckpointsOff(pstLocal) && CFG_IsExistOnePhaseCommit(stContext.uiLrId, stContext.uiVrId, pstLocal);
 }
 
 // The target is known.
@@ -211,12 +210,15 @@ uint32_t CFG_RollbackBySpeciCommitId(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiCo
 uint32_t CFG_RollbackByCommitNum(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiNum, CFG_VS_CKP_CB *pstCkpCb,
                                  CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstCkpCb)
+    if (!pstContext || !pstCkpCb)
         return Fail(CFG_ERR_PARA_NULLPTR, "pstCkpCb");
-    if (uiNum == 0 || uiNum > pstCkpCb->stNormalList.uiCount)
+    // What runs may be one commit ahead of the newest checkpoint.
+    const uint32_t uiAhead =
+        CFG_IsExistOnePhaseCommit(pstContext->uiLrId, pstContext->uiVrId, pstLocal) == CFG_COMMIT_NOT_KEPT;
+    if (uiNum == 0 || uiNum > pstCkpCb->stNormalList.uiCount + uiAhead)
         return Fail(CFG_ERR_CKP_NUM_ERR, "uiCkpNum");
     CFG_CKP_INFO *pstCkp = CFG_GetLastCkp(&pstCkpCb->stNormalList, pstLocal);
-    for (uint32_t uiStep = 0; pstCkp && uiStep < uiNum; ++uiStep)
+    for (uint32_t uiStep = uiAhead; pstCkp && uiStep < uiNum; ++uiStep)
         pstCkp = CFG_GetPreCkpForDiff(pstCkp, pstCkpCb, pstLocal);
     if (!pstCkp)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetPreCkp");
@@ -275,6 +277,7 @@ uint32_t CFG_RollbackByConfigFile(CFG_WAIT_MSG_BUF *pstContext, const char *szNa
     uint32_t uiLrID = 0, uiVrID = 0;
     if (uint32_t uiRet = DEP_SessionGetDomainIDBySessId(pstContext->usSessionId, &uiLrID, &uiVrID, pstLocal))
         return Fail(uiRet, "GetDomainID");
+    uiVrID = ServingVs(uiLrID, uiVrID);
     char szPath[CFG_PATH_LEN];
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szName, szPath, pstLocal))
         return Fail(uiRet, "MakeStartup");
