@@ -9,6 +9,7 @@
 #include <vector>
 #include <zip.h>
 
+#include "board/language/configuration_file.h"
 #include "commit/trial/testrun.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/alarm_action.h"
@@ -160,6 +161,9 @@ TEST_F(Diagnostics, HealthRecordsAreSwitchedOffAndOnAndStaySoAfterARestart)
     EXPECT_FALSE(recorded(user));
     ASSERT_EQ(Set(user, "padsswitch 0 switch 1"), 0u);
     EXPECT_TRUE(recorded(user));
+    EXPECT_NE(Set(user, "padsswitch 1 switch 1"), 0u);
+    ASSERT_EQ(board::TextLoader(board::Running().db).Load("padsswitch 1 switch 1\n"), 0u); // as it once was possible
+    EXPECT_EQ(Set(user, "undo padsswitch 1"), 0u);
 }
 
 TEST_F(Diagnostics, ARecordOfTooManyChangesTellsHowMany)

@@ -132,9 +132,12 @@ uint32_t BadOperation(uint16_t usOpCode)
     return CFG_ERR_PARA_INVALID;
 }
 
+// The row's key is the upper half of the number, and 0. Older models took others, whose rows switch nothing and may go.
 uint32_t EditSwitch(uint16_t usOpCode, const uint32_t &uiSwitch, CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bSet = usOpCode == CFG_ATOM_CREATE || usOpCode == CFG_ATOM_SET;
+    const bool bSet = usOpCode == CFG_ATOM_CREATE || usOpCode == CFG_ATOM_SET, bOther = uiSwitch > UINT16_MAX;
+    if (bOther)
+        return bSet ? CFG_ERR_PARA_INVALID : CFG_OK;
     return bSet ? CFG_PADS_SetPadsSwitch(uiSwitch, pstLocal) : BadOperation(usOpCode);
 }
 
