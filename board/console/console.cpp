@@ -19,6 +19,7 @@
 #include "checkpoint/checkpoint_query.h"
 #include "checkpoint/delete_checkpoint.h"
 #include "checkpoint/difference/difference_query.h"
+#include "checkpoint/rollback/rollback_pass.h"
 #include "checkpoint/user_label.h"
 #include "commit/commit_context.h"
 #include "commit/commit_response.h"
@@ -27,6 +28,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "platform/depository/configuration_file.h"
 #include "platform/system/place.h"
+#include "query/application/application_file_query.h"
 #include "query/test_run_abort.h"
 #include "vs/life_cycle.h"
 
@@ -65,21 +67,20 @@ bool ReadNumber(std::string_view word, uint32_t &number)
     return mistake == std::errc() && end == word.data() + word.size();
 }
 
-// The component lists and takes a checkpoint's own number, and its history shows a greater one. People
-// see that one everywhere. Automatic checkpoints have but one number.
-std::string ShownNumber(const std::string &own)
+// As the component takes it: automatic checkpoints are counted from 0 like those of commits, and named behind them.
+uint32_t NumberOf(const CFG_CKP_REC &record)
 {
-    uint32_t number = 0;
-    const bool isOfCommit = ReadNumber(own, number) && number < CFG_CYCLE_CKP_BASE_NUM - CFG_CKP_SHOWN_BASE_NUM;
-    return isOfCommit ? std::to_string(number + CFG_CKP_SHOWN_BASE_NUM) : own;
+    uint32_t own = 0;
+    ReadNumber(record.szCommitId, own);
+    return own + (record.Client == CFG_CKP_CLIENT_AUTO ? CFG_CYCLE_CKP_BASE_NUM : 0);
 }
 
-std::string OwnNumber(const std::string &shown)
+// The component's history shows a greater number than the one by which it takes a commit's checkpoint. People see
+// that one everywhere.
+std::string ShownNumber(const CFG_CKP_REC &record)
 {
-    uint32_t number = 0;
-    const bool isOfCommit =
-        ReadNumber(shown, number) && number >= CFG_CKP_SHOWN_BASE_NUM && number < CFG_CYCLE_CKP_BASE_NUM;
-    return isOfCommit ? std::to_string(number - CFG_CKP_SHOWN_BASE_NUM) : shown;
+    const uint32_t number = NumberOf(record);
+    return std::to_string(number < CFG_CYCLE_CKP_BASE_NUM ? number + CFG_CKP_SHOWN_BASE_NUM : number);
 }
 
 constexpr size_t WIDTH_OF_USAGE = 42;
@@ -753,28 +754,44 @@ Task<uint32_t> Console::Rollback(std::string text)
     Words words(text);
     std::string word, value;
     Session::Earlier earlier;
-    uint32_t id = 0;
     words.Next(word);
-    if (const bool hasValue = words.Next(value); hasValue && word == "label")
+    const bool hasValue = words.Next(value);
+    if (hasValue && word == "label") {
         earlier.label = value;
-    else if (hasValue && word == "file")
+    } else if (hasValue && word == "file") {
         earlier.file = value;
-    else if (!hasValue && ReadNumber(word, id))
-        earlier.id = OwnNumber(word);
-    else if (!hasValue || word != "last" || !ReadNumber(value, earlier.commits))
+    } else if (uint32_t id = 0; !hasValue && ReadNumber(word, id)) {
+        const std::optional<CFG_CKP_REC> listed = co_await Listed(word);
+        if (!listed)
+            co_return Show(CFG_ERR_RESERVEDF);
+        earlier.label = listed->UserLabel; // the only way to one that its label has kept
+        if (earlier.label.empty())
+            earlier.id = std::to_string(NumberOf(*listed));
+    } else if (!hasValue || word != "last" || !ReadNumber(value, earlier.commits)) {
         co_return Misused("rollback");
-    // One that only its label keeps is found by the label alone.
-    std::vector<CFG_CKP_REC> checkpoints;
-    if (!earlier.id.empty() && !co_await Checkpoints(checkpoints))
-        for (const CFG_CKP_REC &one : checkpoints)
-            if (earlier.id == one.szCommitId && *one.UserLabel) {
-                earlier.id.clear();
-                earlier.label = one.UserLabel;
-                break;
-            }
+    }
     Reply reply = co_await session.Rollback(earlier);
+    const bool hasRun = !reply.result;
     reply.result = OutcomeOfRollback(reply);
-    co_return co_await Show(reply);
+    co_await Show(reply);
+    if (hasRun && reply.result)
+        co_await ShowLeftByRollback();
+    co_return reply.result;
+}
+
+Task<uint32_t> Console::ShowLeftByRollback()
+{
+    constexpr uint8_t LOGICAL_SYSTEM = 7, VIRTUAL_SYSTEM = 8, FILE = 3;
+    std::vector<Session::Condition> which{Session::Equals(LOGICAL_SYSTEM, 0), Session::Equals(VIRTUAL_SYSTEM, vs)};
+    which.push_back({FILE, std::string(CFG_ROLLBACK_RESULT_FILE) + '\0'});
+    std::vector<std::string> pages;
+    const uint32_t result = co_await session.Query(pages, CFG_CLASS_BUILDRUN_QUERY, which);
+    for (const std::string &page : pages) {
+        std::string text(&page.at(CFG_BUILDRUN_REC_TEXT_OFFSET));
+        std::erase(text, '\r');
+        Write(text);
+    }
+    co_return result;
 }
 
 Task<uint32_t> Console::Delete(std::string text)
@@ -800,7 +817,7 @@ Task<uint32_t> Console::Delete(std::string text)
         co_return CFG_ERR_RESERVEDF;
     }
     CFG_TAG_CKP_REC record{};
-    memcpy(record.szCommitId, labelled->szCommitId, sizeof record.szCommitId);
+    std::to_string(NumberOf(*labelled)).copy(record.szCommitId, sizeof record.szCommitId - 1);
     reply = co_await session.Act(CFG_ACTION_TAG_CKP, BytesOf(record), 2);
     co_return co_await Show(reply);
 }
@@ -844,6 +861,14 @@ Task<uint32_t> Console::Checkpoints(std::vector<CFG_CKP_REC> &checkpoints)
     co_return result;
 }
 
+Task<std::optional<CFG_CKP_REC>> Console::Listed(std::string number)
+{
+    std::vector<CFG_CKP_REC> checkpoints;
+    co_await Checkpoints(checkpoints);
+    const auto found = std::ranges::find(checkpoints, number, ShownNumber);
+    co_return found == checkpoints.end() ? std::nullopt : std::optional(*found);
+}
+
 Task<uint32_t> Console::DisplayCheckpoints()
 {
     std::vector<CFG_CKP_REC> checkpoints;
@@ -852,7 +877,7 @@ Task<uint32_t> Console::DisplayCheckpoints()
     Print("%-12s%-21s%-12s%s\n", "ID", "time", "user", "label and description");
     for (const CFG_CKP_REC &record : checkpoints) {
         const CFG_REC_TIME &time = record.stTime;
-        Print("%-12s%04u-%02u-%02u %02u:%02u:%02u  %-12s%s %s\n", ShownNumber(record.szCommitId).c_str(), time.usYear,
+        Print("%-12s%04u-%02u-%02u %02u:%02u:%02u  %-12s%s %s\n", ShownNumber(record).c_str(), time.usYear,
               time.ucMonth, time.ucDay, time.ucHour, time.ucMinute, time.ucSecond, record.UserName, record.UserLabel,
               record.Descrip);
     }
@@ -862,12 +887,18 @@ Task<uint32_t> Console::DisplayCheckpoints()
 Task<uint32_t> Console::DisplayHistory(std::string id)
 {
     std::vector<Session::Condition> conditions;
-    if (id != "history")
-        conditions.push_back({CFG_DIFF_COND_CKP, OwnNumber(id) + '\0'});
+    if (id != "history") {
+        const std::optional<CFG_CKP_REC> listed = co_await Listed(id);
+        if (!listed)
+            co_return Show(CFG_ERR_RESERVEDF);
+        conditions.push_back({CFG_DIFF_COND_CKP, std::to_string(NumberOf(*listed)) + '\0'});
+    }
     std::vector<std::string> pages;
     uint32_t result = co_await session.Query(pages, CFG_CLASS_CFG_DIFF, conditions);
     if (result == CFG_ERR_FILE_IS_NOT_EXIST && conditions.empty())
         Write("no commit is recorded yet\n");
+    else if (result == CFG_ERR_RESERVEDF && !conditions.empty()) // automatic, or older than the history
+        Write("what had changed by then is not known\n");
     else if (result)
         Print("%s\n", TextOf(result).c_str());
     for (const std::string &page : pages) {

@@ -115,6 +115,9 @@ private:
     Task<uint32_t> Exit(std::string words);
     Task<uint32_t> ShutDown(std::string words);
     Task<uint32_t> Checkpoints(std::vector<CFG_CKP_REC> &checkpoints);
+    // The one that "display checkpoints" lists under that number.
+    Task<std::optional<CFG_CKP_REC>> Listed(std::string number);
+    Task<uint32_t> ShowLeftByRollback(); // its warnings, and what it could not take back
     Task<uint32_t> DisplayCheckpoints();
     Task<uint32_t> DisplayHistory(std::string id);
     void TellNextStart(const std::string &chosen);

@@ -61,7 +61,13 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_NOT_CONFIGDATA_FILE, "the startup file can be shown only after the next save"},
     {CFG_ERR_HAVE_DIR_WITH_SAME_NAME, "a folder has that name"},
     {CFG_ERR_NOT_ENOUGH_DISK_SPACE, "the disk is full"},
+    {PLT_ERR_DISK_FULL, "the disk is full"},
     {CFG_INFO_DCN_PROTECTED, "only the management network is configured: nothing is saved"},
+    {CFG_ERR_FILE_UNZIP_FAIL,
+     "that file has no configuration as text: it is damaged, or a .db file, which only a start "
+     "can read"},
+    {CFG_ERR_FILE_INVALIDATA,
+     "it is damaged, or of a version of the data model that had something which this one lacks"},
     {CFG_ERR_SAVE_FAILED, "the file could not be saved"},
     {CFG_ERR_FILE_WRITE_FAIL, "the disk could not be written"},
     // Locks, and others at work

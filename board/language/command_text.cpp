@@ -634,13 +634,17 @@ std::vector<uint8_t> BlockOf(const Command &command, const Configuration &config
     return block;
 }
 
-uint32_t TextLoader::Load(std::string_view text)
+uint32_t TextLoader::Load(std::string_view text, bool *hasUnknown)
 {
     for (size_t number = 1; !text.empty(); ++number) {
         std::string_view line = text.substr(0, text.find('\n'));
         text.remove_prefix(std::min(line.size() + 1, text.size()));
         std::string mistake;
         std::optional<Command> command = ReadCommand(line, configuration, mistake);
+        if (hasUnknown && !mistake.empty()) {
+            *hasUnknown = true;
+            continue;
+        }
         uint32_t result = command ? Apply(*command) : mistake.empty() ? CFG_OK : CFG_ERR_FILE_INVALIDATA;
         if (result) {
             error = "line " + std::to_string(number) + ": " + (mistake.empty() ? model::WithoutSecrets(line) : mistake);

@@ -82,8 +82,9 @@ class TextLoader
 {
 public:
     explicit TextLoader(uint32_t db) : configuration{db} {}
-    // The first line that cannot be applied ends it; Error() names it.
-    uint32_t Load(std::string_view text);
+    // The first line that cannot be applied ends it; Error() names it. With a place to note it, lines of which the
+    // data model knows nothing are left out.
+    uint32_t Load(std::string_view text, bool *hasUnknown = nullptr);
     const std::string &Error() const { return error; }
 
 private:

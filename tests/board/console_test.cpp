@@ -97,7 +97,7 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
         {"savecycle 0 day 0", "savecycle 0: day must be a number from 1 to 31, not 0"},
         {"saveserver 1 0 password ******", "give the real one"},
         {"port port1 mtu 2001\ncommit trial 60\nupgrade", "a trial runs"},
-        {"port port1 mtu 2002\ncommit\nupgrade\nrollback last 1", "not all changes could be taken back"},
+        {"port port1 mtu 2002\ncommit\nupgrade\nrollback last 1", "an upgrade is under way"},
     };
     for (const auto &[lines, words] : CASES)
         EXPECT_THAT(RunProgram(folder, lines), testing::AllOf(HasSubstr(words), Not(HasSubstr("0x")))) << lines;
@@ -117,9 +117,11 @@ TEST_F(Console, AVirtualSystemOffersOnlyWhatItHas)
     const std::string shown = RunProgram(
         larger, "vscontainer 3 mode 1 name red state 1\ncommit\nenter red\nvlan 3 100\ncommit\nhelp\nport red1",
         "--virtual");
-    std::filesystem::remove_all(larger);
     EXPECT_THAT(shown, testing::AllOf(HasSubstr("\n  vlan VS ID "), Not(HasSubstr("\n  port NAME ")),
                                       HasSubstr("\nthis system has no such objects")));
+    EXPECT_THAT(RunProgram(larger, "undo vscontainer 3\ncommit\nrollback last 1"),
+                testing::AllOf(HasSubstr("the changes are taken back"), HasSubstr("A virtual system was made anew")));
+    std::filesystem::remove_all(larger);
 }
 
 // A board that runs by itself, as a service has it.
@@ -250,6 +252,29 @@ TEST_F(SecondOperator, HearsWhoHoldsTheLock)
     ASSERT_EQ(anna.Lock(), 0u);
     EXPECT_THAT(Type({"port port1 mtu 1600"}),
                 testing::StartsWith("somebody else has locked the configuration\nit is held by anna ("));
+    EXPECT_THAT(Type({"rollback last 1"}), HasSubstr("\nit is held by anna ("));
+}
+
+TEST_F(SecondOperator, GoesBackToWhatIsListed)
+{
+    const QEB_SYSTIME time{.usYear = 2027, .ucMonth = 1, .ucDay = 1, .ucHour = 2, .ucMinute = 28};
+    PLT_SetWallClock(&time);
+    EXPECT_EQ(Type({"port port1 mtu 1111", "commit label first", "autocheckpoint 0 hour 2 minute 30", "commit",
+                    "port port1 mtu 2222", "commit"}),
+              "");
+    Run([] { return false; }, 240000);
+    EXPECT_EQ(Type({"port port1 mtu 3333", "commit"}), "");
+    const std::string listed = Type({"display checkpoints"});
+    for (const auto &[id, mtu] : {std::pair("2000000001", "2222"), {"1000000001", "1111"}, {"1000000004", "3333"}}) {
+        EXPECT_THAT(listed, HasSubstr(std::string("\n") + id + " ")) << listed;
+        EXPECT_EQ(Type({(std::string("rollback ") + id).c_str()}), "");
+        EXPECT_THAT(Running(), HasSubstr(std::string("port1 mtu ") + mtu)) << id;
+    }
+    EXPECT_THAT(Type({"rollback 1"}), HasSubstr("there is no such checkpoint")) << "nobody has seen that number";
+    EXPECT_THAT(Type({"display history 1000000001"}), HasSubstr("mtu 1111"));
+    EXPECT_THAT(Type({"display history 2000000001"}), testing::StartsWith("what had changed by then is not known\n"));
+    EXPECT_EQ(Type({"delete label 20270101"}), "");
+    EXPECT_THAT(Type({"display checkpoints"}), testing::AllOf(HasSubstr("first"), Not(HasSubstr("2000000001"))));
 }
 
 // The board would save the first one by itself.

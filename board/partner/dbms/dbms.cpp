@@ -85,7 +85,7 @@ public:
     }
     // A checkpoint comes with its checksum, where that is known: what is left of a damaged one would pass
     // for a smaller configuration.
-    uint32_t Load(const std::string &path, std::optional<uint32_t> checkpoint)
+    uint32_t Load(const std::string &path, std::optional<uint32_t> checkpoint, bool *hasUnknown)
     {
         std::string text;
         uint32_t result = ReadTextFile(path, text);
@@ -99,7 +99,7 @@ public:
         if (!result)
             result = PLT_StoreSnapshot(base.Get().db, name, &configuration.db);
         isOwn = !result;
-        return result ? result : TextLoader(configuration.db).Load(text);
+        return result ? result : TextLoader(configuration.db).Load(text, hasUnknown);
     }
     void Take(std::shared_ptr<const Snapshot> snapshot)
     {
@@ -317,16 +317,23 @@ private:
                 vs = DetachedOrFirst(Number<uint32_t>(value, 4));
             at += 4 + head.length;
         }
-        for (size_t i = 0; i < std::min(paths.size(), std::size(configurations)); ++i)
-            if (auto snapshot = checkpoints.Find(vs, paths[i], checksums[i].value_or(0)))
-                configurations[i].Take(std::move(snapshot));
-            else if (uint32_t result = paths[i].empty() ? CFG_OK : configurations[i].Load(paths[i], checksums[i]))
-                return result;
-        // Only what a rollback has the command line carry out needs the values; all else is for somebody to read.
+        // Only what a rollback has the command line carry out needs the values, and must be complete; all else is for
+        // somebody to read.
         const CFG_SESSION_CB *session = DEP_GetSessionCB(CMF_GetSessionID(&message));
         const bool isCarriedOut = hasTags && session &&
                                   (session->usState == CFG_SESSION_STATE_ROLLBACK_CFG_DIFF_READY ||
                                    session->usState == CFG_SESSION_STATE_ROLLBACK_CHECK_FIR);
+        bool hasUnknown = false;
+        for (size_t i = 0; i < std::min(paths.size(), std::size(configurations)); ++i)
+            if (auto snapshot = checkpoints.Find(vs, paths[i], checksums[i].value_or(0)))
+                configurations[i].Take(std::move(snapshot));
+            else if (uint32_t result = paths[i].empty() ? CFG_OK
+                                                        : configurations[i].Load(
+                                                              paths[i], checksums[i],
+                                                              isCarriedOut || !checksums[i] ? nullptr : &hasUnknown))
+                return result;
+        if (hasUnknown)
+            text.AddLine("!This version of the data model does not know all that was configured then.");
         return WriteDifference(
             configurations[0].configuration.Of(vs), configurations[1].configuration.Of(vs),
             [&](const std::string &line) { text.AddLine(line); }, isCarriedOut ? Secrets::Kept : Secrets::Hidden);

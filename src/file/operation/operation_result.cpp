@@ -233,7 +233,7 @@ CFG_QVCM_TRANSFILE_REC *CFG_QVCM_GetTransFileByTblIndex(CFG_QVCM_CB *pstQvcm, ui
     for (DLL_NODE *pstNode = PLT_ListLast(&pstQvcm->stResultList); pstNode;
          pstNode = PLT_ListPrev(&pstQvcm->stResultList, pstNode)) {
         auto *pstResult = reinterpret_cast<CFG_QVCM_RSLT_NODE *>(pstNode);
-        if (pstResult->stTransFile.uiIndex == uiRowIndex)
+        if (uiRowIndex && pstResult->stTransFile.uiIndex == uiRowIndex) // 0: the operation had no transfer
             return &pstResult->stTransFile;
     }
     return nullptr;
