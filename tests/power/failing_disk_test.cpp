@@ -231,8 +231,9 @@ const Work WORKS[] = {
          User user(board);
          if (board.Answer(user.Session().SetStartup("old.cfg")))
              return {false, false};
-         const bool isDone = !board.CommitNew(user, {});
-         return {isDone, isDone && board::OtherStartupFile().empty()};
+         if (board.CommitNew(user, {}))
+             return {false, false};
+         return {true, board::OtherStartupFile().empty() ? std::optional(true) : std::nullopt};
      }},
 };
 INSTANTIATE_TEST_SUITE_P(Works, FaultyRequest, testing::ValuesIn(WORKS), testing::PrintToStringParamName());
