@@ -66,7 +66,7 @@ uint32_t AddLockUser(CFG_INFOCODE_PARAS &stParas, const CFG_LOCK_CB *pstLock, co
     const CFG_ACTION_USER_LOCK &stByAction = pstLock->stActionUserLockInfo;
     if (stByAction.ucLocked == 1 && strcmp(stByAction.szUserName, pstSession->aucUserName))
         AddInfoText(stParas, stByAction.szUserName);
-    else if (pstByName->isLock && strcmp(pstByName->szUserName, pstSession->aucUserName))
+    else if (KeepsOut(*pstByName, pstSession->aucUserName))
         AddInfoText(stParas, pstByName->szUserName);
     return CFG_OK;
 }

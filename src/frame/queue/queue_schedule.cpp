@@ -50,6 +50,7 @@ public:
         if (!pstContext)
             return;
         uiSender = pstContext->uiSendId;
+        usSessionId = pstContext->usSessionId;
         uiTransNo = pstContext->uiTransNo;
         ullEnd = pstContext->ullWaitEnd;
     }
@@ -57,8 +58,8 @@ public:
     {
         const CFG_MSG_QUEUE *pstQueue = Queue(usQueueId, pstLocal);
         auto *pstLast = reinterpret_cast<CFG_WAIT_MSG_BUF *>(pstQueue ? PLT_ListLast(&pstQueue->stMsgList) : nullptr);
-        if (!ullEnd || !pstLast || pstLast->uiSendId != uiSender || pstLast->uiTransNo != uiTransNo ||
-            pstLast->ullWaitEnd <= ullEnd)
+        if (!ullEnd || !pstLast || pstLast->uiSendId != uiSender || pstLast->usSessionId != usSessionId ||
+            pstLast->uiTransNo != uiTransNo || pstLast->ullWaitEnd <= ullEnd)
             return;
         const uint64_t ullNow = KEL_MillSecNow();
         CFG_AdjustMsgTimeout(pstLast, ullEnd > ullNow ? static_cast<uint32_t>(ullEnd - ullNow) : 1, pstLocal);
@@ -66,6 +67,7 @@ public:
 
 private:
     uint32_t uiSender = 0, uiTransNo = CFG_TRANS_NONE;
+    uint16_t usSessionId = CFG_SESSION_NONE;
     uint64_t ullEnd = 0;
 };
 

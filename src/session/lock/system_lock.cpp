@@ -209,6 +209,11 @@ uint32_t CFG_JudgeUserNameLockState(uint16_t usSessionId, CFG_LOCAL_DATA *pstLoc
     return uiLegal ? CFG_OK : CFG_INFO_USER_LOCKED_BY_NAME;
 }
 
+bool KeepsOut(const CFG_USERNAME_LOCK &stLock, const char *szUser)
+{
+    return stLock.isLock && *stLock.szUserName && strcmp(stLock.szUserName, szUser) != 0;
+}
+
 uint32_t CFG_IsLegalSession(const CFG_SESSION_CB *pstSession, uint32_t *puiLegal, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstSession || !puiLegal)
@@ -223,8 +228,7 @@ uint32_t CFG_IsLegalSession(const CFG_SESSION_CB *pstSession, uint32_t *puiLegal
     if (strcmp(szName, CFG_SYSTEM_USER) == 0 && pstSession->uiRollbackMark == 1)
         return CFG_OK;
     const CFG_ACTION_USER_LOCK &stAction = pstLockCB->stActionUserLockInfo;
-    if ((pstName->isLock && strcmp(pstName->szUserName, szName) != 0) ||
-        (stAction.ucLocked == 1 && strcmp(stAction.szUserName, szName) != 0))
+    if (KeepsOut(*pstName, szName) || (stAction.ucLocked == 1 && strcmp(stAction.szUserName, szName) != 0))
         *puiLegal = 0;
     return CFG_OK;
 }

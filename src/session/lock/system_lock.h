@@ -75,5 +75,9 @@ uint32_t CFG_SetUerLockCFGQryInfo(CFG_USERNAME_LOCK_QRY *pstQry, uint32_t uiLrID
 
 } // extern "C"
 
+// Whether the lock of a user name keeps somebody else out. A lock that names nobody keeps out nobody: there
+// would be no user left to take it away.
+bool KeepsOut(const CFG_USERNAME_LOCK &stLock, const char *szUser);
+
 // Where an edit request names the class of its first object; null for any other message.
 const void *ClassOfEdit(const DMS_MSG *pstMsg);

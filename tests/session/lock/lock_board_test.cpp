@@ -87,6 +87,27 @@ protected:
     std::string MoreModel() const override { return "row extpolicy 6=qebcfg.zip 10=1 27=1\n"; }
 };
 
+// The agent counts the requests of each session for itself, and gives their answers to the wrong one of the two tasks.
+TEST_F(EditLocks, EachRequestWaitsForItsOwnTime)
+{
+    User holder(*this), first(*this), second(*this);
+    ASSERT_EQ(holder.Edit("port h"), 0u);
+    const uint32_t number = Agent().NextTransNo();
+    const auto edit = [&](const User &user, const char *line) {
+        std::string mistake;
+        const board::Configuration mine = board::ViewOf(user.Id());
+        const std::vector<uint8_t> block = board::BlockOf(board::ReadCommand(line, mine, mistake).value(), mine);
+        return ResultOf(Agent(),
+                        board::Writer(Agent().Id(), CFG_CFGI_EDIT_CONFIG, user.Id(), number).AddWhole(block, 1).Take());
+    };
+    board::Task<uint32_t> one = edit(first, "port a");
+    Run([] { return false; }, 50000);
+    board::Task<uint32_t> other = edit(second, "port b");
+    ASSERT_EQ(holder.Discard(), 0u);
+    EXPECT_FALSE(Run([&] { return one.Done() && other.Done(); }, 55000));
+    EXPECT_TRUE(Run([&] { return one.Done() && other.Done(); }, 10000));
+}
+
 class EitherProduct : public EditLocks, public testing::WithParamInterface<bool>
 {
     std::string MoreModel() const override { return GetParam() ? EditLocks::MoreModel() : ""; }
@@ -507,6 +528,15 @@ TEST_F(Downgrade, ItsRollbackAlonePassesTheLockOfAName)
     EXPECT_FALSE(InForce("port feature"));
     EXPECT_EQ(installer.Edit("port again"), 0u);
     EXPECT_NE(installer.Commit(), 0u) << "it is over";
+}
+
+TEST_F(Locks, TheLockOfANameThatNamesNobodyKeepsNobodyOut)
+{
+    User anna(*this, false, {.user = "anna"}), bob(*this, true, {.user = "bob"});
+    ASSERT_EQ(anna.Edit("userlock 0 locked 1"), 0u);
+    ASSERT_EQ(anna.Commit(), 0u);
+    EXPECT_EQ(bob.Edit("port a"), 0u);
+    EXPECT_EQ(bob.Edit("undo userlock 0"), 0u);
 }
 
 class GuardedClear : public Locks
