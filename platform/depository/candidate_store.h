@@ -39,6 +39,7 @@ struct ObjNode : DEP_OBJ_CB {
     ObjNode *father = nullptr;
     ObjNode *firstSon = nullptr, *lastSon = nullptr;
     ObjNode *before = nullptr, *behind = nullptr; // its brothers
+    uint32_t index = 0;                           // of the record that it has made
     std::vector<uint32_t> atoms;                  // may still name some that are gone
     std::vector<uint32_t> commands;               // only a root's: by their place in the request; may be gone
 };

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "platform/depository/candidate_store.h"
+#include "platform/depository/made_index.h"
 #include "platform/depository/store.h"
 #include "platform/model/command_block.h"
 
@@ -50,6 +51,12 @@ auto ValueOf(uint16_t usSessionId, uint32_t uiObjId, Read read) -> decltype(read
 {
     LockedObject object(usSessionId, uiObjId);
     return object ? read(*object) : decltype(read(*object)){};
+}
+
+// An edit of one class may make records of others on the way.
+bool IsOf(const ObjNode &object, uint32_t uiCid)
+{
+    return object.pstBlock && object.pstBlock->uiClassId == uiCid;
 }
 
 // Whether the fields end where the block does. Some senders announce more fields than they
@@ -550,4 +557,28 @@ DEP_OBJ_ITER *DEP_ObjCBGetThisObjIG(uint16_t usSessionId, uint32_t uiObjId, CFG_
 {
     LockedObject object(usSessionId, uiObjId);
     return object ? object.Candidate().objects.Find(object->uiRootObjId)->pstIter : nullptr;
+}
+
+// --- The records that objects have made -------------------------------------------------------
+
+uint32_t PLT_IndexMadeBy(uint16_t usSessionId, uint32_t uiObjId, uint32_t uiCid)
+{
+    return ValueOf(usSessionId, uiObjId, [&](ObjNode &object) { return IsOf(object, uiCid) ? object.index : 0; });
+}
+
+void PLT_NoteIndexMadeBy(uint16_t usSessionId, uint32_t uiObjId, uint32_t uiCid, uint32_t uiIndex)
+{
+    With(usSessionId, uiObjId, [&](ObjNode &object) { object.index = IsOf(object, uiCid) ? uiIndex : object.index; });
+}
+
+bool PLT_IsIndexMadeByEdit(uint16_t usSessionId, uint32_t uiCid, uint32_t uiIndex)
+{
+    LockedSession session(usSessionId);
+    if (!session)
+        return false;
+    const ObjectTree &objects = session->pstCandidate->objects;
+    const ObjNode *object = objects.AtOrAfter(1);
+    while (object && !(object->index == uiIndex && IsOf(*object, uiCid)))
+        object = objects.AtOrAfter(object->uiThisObjId + 1);
+    return object != nullptr;
 }

@@ -9,6 +9,7 @@
 
 #include "platform/database/database.h"
 #include "platform/depository/depository.h"
+#include "platform/depository/made_index.h"
 #include "platform/message/block.h"
 #include "platform/message/view.h"
 #include "platform/model/model.h"
@@ -221,13 +222,18 @@ private:
         if (!result)
             result = Fill(row, clear);
         if (!result)
-            result = PLT_TakeIndex(cdb, rdb, info.uiCid, &index);
+            result =
+                PLT_TakeIndexAgain(cdb, rdb, info.uiCid, PLT_IndexMadeBy(session.usSsnId, object, info.uiCid), &index);
         if (result)
             return result;
         row.SetIndex(index);
         Row now = row.View();
         result = Prepare(Operation::Create, nullptr, &now);
-        return result ? result : Commit();
+        if (!result)
+            result = Commit();
+        if (!result)
+            PLT_NoteIndexMadeBy(session.usSsnId, object, info.uiCid, index);
+        return result;
     }
 
     uint32_t Set(Row old, const std::vector<Field> &fields, const std::vector<Field> &clear)

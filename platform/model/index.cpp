@@ -4,6 +4,7 @@
 #include <map>
 
 #include "platform/depository/depository.h"
+#include "platform/depository/made_index.h"
 #include "platform/model/class_block.h"
 #include "platform/model/displays.h"
 #include "platform/model/owner.h"
@@ -76,6 +77,24 @@ template <class Gone> void GiveBack(uint32_t cid, std::vector<uint32_t> &taken, 
         SetNext(cid, counter, counter.next - 1);
         taken.pop_back();
     }
+}
+
+void Book(uint32_t cdb, uint32_t cid, uint32_t number)
+{
+    std::vector<uint32_t> &taken = g_book[cdb][cid];
+    auto place = std::lower_bound(taken.begin(), taken.end(), number);
+    if (place == taken.end() || *place != number)
+        taken.insert(place, number);
+    Raise(cid, g_counters[cid], number);
+}
+
+// Whether a record has the number, as one sees it in the candidate.
+bool HasRecord(const MIM_CLASS_INFO &info, uint32_t cdb, uint32_t rdb, uint32_t number)
+{
+    Where where;
+    where.Is(IndexField(info), number);
+    uint32_t count = 0;
+    return CountRecords(ClassTable(info, cdb, rdb), where, count) != PLT_OK || count != 0;
 }
 
 uint32_t WriteCounter(uint32_t db, uint16_t table, const MIM_IDXMNG_REC &record)
@@ -160,6 +179,21 @@ uint32_t PLT_TakeIndex(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiCid, uint3
     return PLT_OK;
 }
 
+uint32_t PLT_TakeIndexAgain(uint32_t uiCdbId, uint32_t uiRdbId, uint32_t uiCid, uint32_t uiOld, uint32_t *puiIndex)
+{
+    const MIM_CLASS_INFO *info = MIM_LIB_SearchClassInfoByCid(uiCid);
+    if (!uiOld || uiCdbId == NONE || !info || !puiIndex)
+        return PLT_TakeIndex(uiCdbId, uiRdbId, uiCid, puiIndex);
+    for (const auto &[cdb, page] : g_book)
+        if (auto taken = page.find(uiCid); taken != page.end() && std::ranges::binary_search(taken->second, uiOld))
+            return PLT_ERR_EXISTS;
+    if (HasRecord(*info, uiCdbId, uiRdbId, uiOld))
+        return PLT_ERR_EXISTS;
+    Book(uiCdbId, uiCid, uiOld);
+    *puiIndex = uiOld;
+    return PLT_OK;
+}
+
 uint32_t PLT_NoteIndex(uint32_t, uint32_t uiCid, uint32_t uiIndex)
 {
     Raise(uiCid, g_counters[uiCid], uiIndex);
@@ -234,10 +268,7 @@ uint32_t CMF_IndexReleaseForCfg(uint16_t usSessionId, CFG_LOCAL_DATA *)
         if (!info)
             continue;
         GiveBack(cid, taken, [&](uint32_t number) {
-            Where where;
-            where.Is(IndexField(*info), number);
-            uint32_t count = 0;
-            return CountRecords(ClassTable(*info, cdb, rdb), where, count) == PLT_OK && count == 0;
+            return !HasRecord(*info, cdb, rdb, number) && !PLT_IsIndexMadeByEdit(usSessionId, info->uiCid, number);
         });
     }
     return PLT_OK;
@@ -410,11 +441,7 @@ uint32_t CMF_BakRestoreIndexBookTbl(uint16_t usSessionId, uint16_t usCount, cons
     auto *at = static_cast<const uint8_t *>(pRecs);
     for (uint32_t i = 0; i < usCount; ++i, at += sizeof(MIM_IDXBOOK_REC)) {
         auto record = Load<MIM_IDXBOOK_REC>(at);
-        std::vector<uint32_t> &taken = g_book[cdb][record.uiCid];
-        auto place = std::lower_bound(taken.begin(), taken.end(), record.uiNumber);
-        if (place == taken.end() || *place != record.uiNumber)
-            taken.insert(place, record.uiNumber);
-        Raise(record.uiCid, g_counters[record.uiCid], record.uiNumber);
+        Book(cdb, record.uiCid, record.uiNumber);
     }
     return PLT_OK;
 }

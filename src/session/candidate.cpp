@@ -106,8 +106,11 @@ uint32_t NewCandidateWithEdits(uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
     uint32_t uiNull = 0;
     if (uint32_t uiRet = DEP_SessionIsNullDepository(usSessionId, &uiNull))
         return Fail(uiRet, "IsNullDepository");
+    uint32_t uiOld = CFG_DB_NONE, uiRdbId = CFG_DB_NONE;
+    DEP_SessionGetDBID(usSessionId, &uiOld, &uiRdbId);
     if (uint32_t uiRet = CMF_RollbackCDB(usSessionId))
         return Fail(uiRet, "RollbackCDB");
+    MIM_LIB_DeleteBookTblByCdbId(uiOld, pstLocal); // the new candidate takes the same numbers
     if (uint32_t uiRet = CFG_CreateCDB2Session(usSessionId, pstLocal))
         return Fail(uiRet, "CreateCDB");
     DEP_SessionClearAtomDep(usSessionId);

@@ -60,13 +60,13 @@ uint32_t PlayAgain(CFG_SESSION_CB &session)
         return result;
     std::vector<uint32_t> writers = WritersOf(session.usSsnId);
     DEP_SessionClearAtomDep(session.usSsnId);
+    MIM_LIB_DeleteBookTblByCdbId(old, nullptr); // the new candidate takes the same numbers
     session.uiCandidateConfigDataID = fresh;
     for (uint32_t object : writers) {
         DEP_OBJ_BLOCK *block = nullptr;
         if (!result && !DEP_ObjCBGetThisObj(session.usSsnId, object, &block, nullptr))
             result = WriteObjectAgain(&session, object, block, g_pstCfgThis);
     }
-    MIM_LIB_DeleteBookTblByCdbId(old, nullptr);
     CMF_TPC_RollbackByCDBId(old);
     return result;
 }

@@ -242,6 +242,33 @@ TEST_F(Belongings, GoWithItAlsoWhenTheEditsArePlayedAgain)
     EXPECT_EQ(Running(), "port port0 mtu 1500\nport port1 mtu 9000\n");
 }
 
+// A station's commit plays its edits again by itself, other agents ask for it.
+TEST_F(Refusal, WhatRefersToANewObjectStillDoesWhenTheEditsArePlayedAgain)
+{
+    board::Agent manager(PLT_TYPE_SNMP);
+    for (board::Agent *agent : {&Agent(), &manager}) {
+        const std::string port = agent == &manager ? "b" : "a", old = agent == &manager ? "port0" : "port1";
+        User user(*this, *agent), other(*this, true);
+        const std::vector<std::string> lines = {"port " + port, "portaddr " + port + " 10.0.0.1 mask 24",
+                                                "undo port " + old, "port " + old,
+                                                "portaddr " + old + " 10.0.0.2 mask 24"};
+        for (const std::string &line : lines)
+            ASSERT_EQ(user.Edit(line), 0u) << line;
+        const std::string mine = Changes(user);
+        ASSERT_EQ(other.Edit("port customer-" + port), 0u);
+        if (agent != &manager) {
+            ASSERT_EQ(user.Commit(), CFG_ERR_CONFIG_CONFLICT);
+            board::Writer update(agent->Id(), CFG_CFGI_UPDATE, user.Id(), agent->NextTransNo());
+            ASSERT_EQ(Ask(agent->Ask(update.Add(1).Take())).result, 0u);
+            EXPECT_EQ(Changes(user), mine);
+        }
+        EXPECT_EQ(user.Commit(), 0u);
+        EXPECT_THAT(Running(),
+                    testing::AllOf(HasSubstr("portaddr " + port + " 10.0.0.1"),
+                                   HasSubstr("portaddr " + old + " 10.0.0.2"), Not(HasSubstr("portaddr customer"))));
+    }
+}
+
 TEST_F(Refusal, PeopleAtTheCommandLineConflictOnlyWhereTheyChangeTheSame)
 {
     User anna(*this, Host().Line()), bert(*this, Host().Line()), carl(*this, Host().Line());
