@@ -1,5 +1,7 @@
 #include "board/partner/asker.h"
 
+#include <algorithm>
+
 namespace board
 {
 
@@ -18,7 +20,7 @@ uint32_t Asker::NextTransNo()
 Asker::Question::~Question()
 {
     if (transNo) // given up: its answer may still come
-        asker.questions[transNo] = nullptr;
+        std::ranges::replace(asker.questions[transNo], this, nullptr);
 }
 
 bool Asker::Question::await_suspend(std::coroutine_handle<> waiting)
@@ -29,15 +31,22 @@ bool Asker::Question::await_suspend(std::coroutine_handle<> waiting)
     }
     next = waiting;
     transNo = TransNo(*request);
-    asker.questions[transNo] = this;
+    asker.questions[transNo].push_back(this);
     uint16_t interface = DMS_MsgRecvIidGet(request.get());
     uint32_t length = DMS_MsgLenGet(request.get());
     reply.result = QEB_SEND_MSG(receiver, QEB_MSG_QUE_ID_APP_1ST, interface, request.release(), length);
     if (reply.result == CFG_OK)
         return true;
-    asker.questions.erase(transNo);
+    asker.ForgetLast(asker.questions.find(transNo));
     transNo = 0;
     return false;
+}
+
+void Asker::ForgetLast(Questions::iterator number)
+{
+    number->second.pop_back();
+    if (number->second.empty())
+        questions.erase(number);
 }
 
 void Asker::Handle(const DMS_MSG &message)
@@ -51,19 +60,19 @@ void Asker::Handle(const DMS_MSG &message)
         return HandleUnawaited(message);
     if (found == questions.end() || !isAnswer)
         return HandleRequest(message);
-    if (!found->second) { // it must not be taken for a request
+    if (!found->second.back()) { // it must not be taken for a request
         if (phase != CFG_MSGTRANS_TYPE_MID_RSP)
-            questions.erase(found);
+            ForgetLast(found);
         return;
     }
-    Question &question = *found->second;
+    Question &question = *found->second.back();
     bool isPage = question.pages && CMF_GetBlockNum(&message) > 0;
     if (phase == CFG_MSGTRANS_TYPE_MID_RSP && !isPage) {
         if (question.progress)
             question.progress();
         return;
     }
-    questions.erase(found);
+    ForgetLast(found);
     question.transNo = 0;
     bool isApplication = DMS_QEB_MSG_GET_SUB_INTF(&message) == CFG_SUBINTF_APPCFG;
     question.reply.result = isApplication ? CMF_GetMsgResult(&message) : CFG_GetMessageResult(&message);

@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <map>
+#include <vector>
 
 #include "board/partner/partner.h"
 #include "board/partner/task.h"
@@ -69,8 +70,13 @@ protected:
     virtual void HandleUnawaited(const DMS_MSG &) {}
 
 private:
+    // By transaction number. The work for a request may ask under the request's own number, and is answered first.
+    // Null: given up.
+    using Questions = std::map<uint32_t, std::vector<Question *>>;
+    void ForgetLast(Questions::iterator number);
+
     uint16_t lastTrans = 0;
-    std::map<uint32_t, Question *> questions; // by transaction number
+    Questions questions;
 };
 
 } // namespace board

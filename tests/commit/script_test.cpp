@@ -293,6 +293,21 @@ TEST_F(Templates, AddToTheEditOrUndoIt)
                                           Not(HasSubstr("port upside"))));
 }
 
+TEST_F(Templates, AddToWhatAnybodyEditsHoweverOthersCommitMeanwhile)
+{
+    board::Agent manager(PLT_TYPE_SNMP);
+    User other(*this, true);
+    int number = 0;
+    for (board::Agent *agent : {&Agent(), &Host().Line(), &manager}) {
+        User user(*this, *agent);
+        const std::string port = "port up" + std::to_string(++number);
+        ASSERT_EQ(user.Edit("fabric " + std::to_string(number)), 0u);
+        ASSERT_EQ(other.Edit("port other" + std::to_string(number)), 0u);
+        EXPECT_EQ(user.Edit(port), 0u);
+        EXPECT_THAT(Changes(user), HasSubstr(port + " mtu 9000"));
+    }
+}
+
 struct Silence {
     uint16_t state;
     uint32_t partner;

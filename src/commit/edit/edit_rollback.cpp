@@ -10,7 +10,6 @@
 #include "debug/log_id.h"
 #include "debug/registration.h"
 #include "frame/failure.h"
-#include "session/candidate.h"
 #include "session/lock/edit_lock.h"
 #include "session/session.h"
 
@@ -38,9 +37,7 @@ bool KeepsAtoms(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t usState = CFG_SESSION_STATE_FAILOVER;
     CFG_GetSessionState(pstContext->usSessionId, &usState, pstLocal);
-    uint8_t ucConflict = 0;
-    return usState != CFG_SESSION_STATE_EDIT_CONFIG_NOTIFY_ROLLBACK && MayUseTemplates(pstContext, pstLocal) &&
-           CFG_CheckConfigConflictCommit(pstContext->usSessionId, pstLocal, &ucConflict) == CFG_OK && !ucConflict;
+    return usState != CFG_SESSION_STATE_EDIT_CONFIG_NOTIFY_ROLLBACK && CFG_IsNeedGenCdbBdr(pstContext, pstLocal);
 }
 
 // Writes one change back.

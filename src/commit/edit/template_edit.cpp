@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "commit/commit_parameter.h"
 #include "commit/edit/edit_end.h"
 #include "commit/edit/edit_response.h"
 #include "commit/edit/edit_rollback.h"
@@ -136,18 +135,11 @@ uint32_t EndReplay(uint16_t usSessionId, uint32_t uiTransNo, Queues *pstQueues, 
 
 // ---- Whether and how it begins
 
-bool MayUseTemplates(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
+bool CFG_IsNeedGenCdbBdr(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
 {
     return pstContext->usSessionId >= pstLocal->MaxDefSsnNum && pstLocal->DbmsState == CFG_PARTNER_DATA_READY &&
            !IsTemplateEdit(pstContext->pMsg) && DEP_IsVsSupportTmplt(pstContext->uiLrId, pstContext->uiVrId) &&
            !CFG_IsBuildrunRestoreSessionOnLsStart(pstContext->usSessionId, pstLocal);
-}
-
-bool CFG_IsNeedGenCdbBdr(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal)
-{
-    return MayUseTemplates(pstContext, pstLocal) &&
-           CFG_ConfigConflictProcComm(pstContext->uiLrId, pstContext->uiVrId, pstContext->usSessionId, pstLocal) ==
-               CFG_OK;
 }
 
 uint32_t CFG_StartTmpltProcess(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiStarted, CFG_LOCAL_DATA *pstLocal)

@@ -30,7 +30,8 @@ extern "C" {
 
 // *puiStarted 1: the edit goes on when the DBMS has answered.
 uint32_t CFG_StartTmpltProcess(CFG_WAIT_MSG_BUF *pstContext, uint32_t *puiStarted, CFG_LOCAL_DATA *pstLocal);
-// Asks for a conflict and may resolve it; not for use while atoms are being undone.
+// Whether templates may add to an edit. Commits of others don't matter: what the templates have added is played again
+// together with the edit.
 bool CFG_IsNeedGenCdbBdr(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_MakeAndSendGenCDBBuildrunMsg(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiKind, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_MakeAndSendEditConfigNotifyMsg(CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
@@ -50,8 +51,6 @@ CFG_MSG_FN CFG_EditConfigNotifyMidRspOnNotify;
 
 } // extern "C"
 
-// Whether an edit may need the DBMS at all; does not ask for conflicts.
-bool MayUseTemplates(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_DATA *pstLocal);
 // Whether this request is the edit whose templates are under way.
 bool WaitsForTemplates(const CFG_SESSION_CB &stSession, const CFG_WAIT_MSG_BUF *pstContext);
 // The DBMS or the command line has kept it waiting too long. 0: it is undone whole and answered then.
