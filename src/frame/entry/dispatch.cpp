@@ -265,10 +265,12 @@ uint32_t HandleCfgi(DMS_MSG *pstMsg, uint32_t uiOwnId, CFG_LOCAL_DATA *pstLocal)
         pstRsp = CMF_FreeMsgRtnPtr(pstRsp);
     if (!pstRsp)
         return uiRet;
+    const bool bNew = pstMsg->ucMsgType == CFG_CFGI_CREATE_SESSION && !uiRet && !CFG_GetMessageResult(pstRsp);
+    const uint16_t usSessionId = CfgiHead(pstRsp)->usSessionId;
     uint32_t uiSent = Answer(CfgiHead(pstRsp)->uiSenderId, uiOwnId, pstRsp, pstLocal);
     // An agent that died before its first request was read was not watched yet: nobody else would end the session.
-    if (uiSent && !uiRet && pstMsg->ucMsgType == CFG_CFGI_CREATE_SESSION)
-        CFG_SendDelSsnReq2CFG(CfgiHead(pstMsg)->usSessionId, CFG_DELETE_REASON_AGENT_GONE, pstLocal);
+    if (uiSent && bNew)
+        CFG_SendDelSsnReq2CFG(usSessionId, CFG_DELETE_REASON_AGENT_GONE, pstLocal);
     return uiSent ? uiSent : uiRet;
 }
 
@@ -291,15 +293,13 @@ uint32_t FinishDifference(uint32_t uiSender, const ThreadFinish &stFinish, uint3
     return uiRet;
 }
 
-// An action in somebody else's session.
-uint32_t RefuseAction(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
+uint32_t RefuseAction(uint32_t uiCode, const char *szWhy, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal)
 {
     CMF_ATOM *pstAtom = nullptr;
     DMS_MSG *pstRsp = nullptr;
     if (uint32_t uiRet = CMF_GetNextAtom(pstMsg, &pstAtom))
         return Fail(uiRet, "GetNextAtom");
-    if (uint32_t uiRet = CFG_CreateActionRspMsg(pstMsg, pstAtom, Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "NotItsAgent"),
-                                                pstLocal, &pstRsp))
+    if (uint32_t uiRet = CFG_CreateActionRspMsg(pstMsg, pstAtom, Fail(uiCode, szWhy), pstLocal, &pstRsp))
         return uiRet;
     return CFG_SendAppcfgiMsg(CFG_CommMsgRecvIdGet(pstRsp), pstRsp, pstLocal);
 }
@@ -624,8 +624,10 @@ uint32_t CFG_OnMsgSmpSubIfIsAPPCFG(uint32_t, DMS_MSG *pstMsg, CFG_LOCAL_DATA *ps
     uint8_t ucMsgType = pstMsg->ucMsgType;
     if (ucMsgType == APP_ACTION && CMF_GetTransType(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ) {
         if (!SpeaksFor(CFG_CommMsgSendIdGet(pstMsg), CMF_GetSessionID(pstMsg), pstLocal))
-            return RefuseAction(pstMsg, pstLocal);
-        if (WaitsWithNumberOf(pstMsg, pstLocal)) {
+            return RefuseAction(CFG_ERR_SESSION_IS_NOT_EXIST, "NotItsAgent", pstMsg, pstLocal);
+        if (const CFG_WAIT_MSG_BUF *pstFirst = WaitsWithNumberOf(pstMsg, pstLocal)) {
+            if (CFG_MsgCmp(pstMsg, pstFirst->pMsg, 0, pstLocal))
+                return RefuseAction(CFG_ERR_COMPMSG_INVALID, "OtherAction", pstMsg, pstLocal);
             Note("ActionAgain", MsgTransNo(pstMsg)); // the first one will be answered
             return CFG_OK;
         }
