@@ -30,6 +30,7 @@
 #include "platform/system/place.h"
 #include "query/application/application_file_query.h"
 #include "query/test_run_abort.h"
+#include "session/session.h"
 #include "vs/life_cycle.h"
 
 namespace board
@@ -147,8 +148,8 @@ std::span<const Console::Command> Console::Commands()
 
 // ---- Input ----------------------------------------------------------------------------------------
 
-Console::Console(Consoles &board, Person person, Sink sink)
-    : board(board), person(std::move(person)), sink(std::move(sink)), session(board.Line())
+Console::Console(Consoles &board, uint32_t number, Person person, Sink sink)
+    : board(board), number(number), person(std::move(person)), sink(std::move(sink)), session(board.Line())
 {
     work = Run();
 }
@@ -447,7 +448,9 @@ Task<uint32_t> Console::Open()
     }
     if (session.Id() != CFG_SESSION_NONE)
         co_return CFG_OK;
-    const Session::Description description{.vs = vs, .user = person.name, .userGroup = 1};
+    // However many sessions agents have opened, one place is kept for a console.
+    const Session::Description description{
+        .channel = CFG_CHANNEL_CONSOLE << 15 | number << 5, .vs = vs, .user = person.name, .userGroup = 1};
     uint32_t result = co_await session.Open(description);
     if (!result) {
         Reply reply = co_await session.Begin();

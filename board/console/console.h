@@ -29,7 +29,7 @@ public:
     // Takes what the console has to say: TEXT, PROMPT, and LEAVE as its last word.
     using Sink = std::function<void(Packet kind, std::string_view text)>;
 
-    Console(Consoles &board, Person person, Sink sink);
+    Console(Consoles &board, uint32_t number, Person person, Sink sink);
 
     void Take(std::optional<std::string> line); // none: the end of the input
     void HangUp();                              // nobody is there any more: it ends when its command has ended
@@ -41,6 +41,7 @@ public:
     bool HasFailed() const { return failed; }
     bool IsDone() const { return work.Done(); }
     uint16_t SessionId() const { return session.Id(); }
+    uint32_t Number() const { return number; }
     bool IsWaitingForStart() const { return bool(starting); }
     void GoOn(); // the configuration may be edited
     // Somebody else has ended the session, by itself or with its virtual system, while nothing was asked here.
@@ -124,6 +125,7 @@ private:
     Task<uint32_t> DisplayFiles();
 
     Consoles &board;
+    const uint32_t number; // as others see it: "CON 0"
     Person person;
     Sink sink;
     Session session;

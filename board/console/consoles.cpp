@@ -42,7 +42,10 @@ Consoles::~Consoles()
 
 Console &Consoles::Open(Console::Person person, Console::Sink sink)
 {
-    return consoles.emplace_back(*this, std::move(person), std::move(sink));
+    uint32_t number = 0;
+    while (std::ranges::find(consoles, number, &Console::Number) != consoles.end())
+        ++number;
+    return consoles.emplace_back(*this, number, std::move(person), std::move(sink));
 }
 
 // No message tells an agent that the board is ready, or what its role is.

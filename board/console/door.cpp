@@ -51,7 +51,9 @@ void Door::Handle(const DMS_MSG &)
         news.swap(arrivals);
     }
     for (Arrival &one : news) {
-        if (one.kind == Packet::HELLO && !one.isGone) {
+        const auto console = inside.find(one.guest);
+        const bool isInside = console != inside.end();
+        if (!isInside && !one.isGone && one.kind == Packet::HELLO && !one.text.empty()) {
             const size_t end = one.text.find('\n');
             Console::Person person{.name = one.text.substr(1, end - 1),
                                    .isAtTerminal = one.text.starts_with('t'),
@@ -62,17 +64,17 @@ void Door::Handle(const DMS_MSG &)
                         inside.erase(guest);
                     Say(guest, kind, text);
                 });
-            continue;
-        }
-        const auto console = inside.find(one.guest);
-        if (console == inside.end())
-            continue;
-        if (one.isGone)
+        } else if (!isInside) {
+            Say(one.guest, Packet::LEAVE, ""); // gone again without a word, or no console of ours
+        } else if (one.isGone) {
             console->second->HangUp();
-        else if (one.kind == Packet::CHOICES)
+        } else if (one.kind == Packet::CHOICES) {
             Say(one.guest, Packet::CHOICES, console->second->ChoicesAfter(one.text));
-        else
-            console->second->Take(one.kind == Packet::LINE ? std::optional(std::move(one.text)) : std::nullopt);
+        } else if (one.kind == Packet::LINE) {
+            console->second->Take(std::move(one.text));
+        } else if (one.kind == Packet::END_OF_INPUT) {
+            console->second->Take(std::nullopt);
+        }
     }
 }
 
@@ -80,10 +82,11 @@ void Door::Handle(const DMS_MSG &)
 
 void Door::Serve()
 {
-    constexpr int PATIENCE_MS = 1000; // with those who don't read, at the end
+    constexpr int PATIENCE_MS = 1000;   // with those who don't read, at the end, and with a system short of descriptors
+    constexpr size_t MOST_GUESTS = 250; // a process may open 1,024 files, as a rule, and the board needs some itself
     uint32_t last = 0;
-    for (;;) {
-        std::vector<pollfd> sources{{wake, POLLIN, 0}, {listener.Descriptor(), POLLIN, 0}};
+    for (bool isShort = false;;) {
+        std::vector<pollfd> sources{{wake, POLLIN, 0}, {-1, POLLIN, 0}};
         std::vector<uint32_t> numbers(2);
         bool isLast;
         {
@@ -98,18 +101,24 @@ void Door::Serve()
                     sources.push_back({guest.link.Descriptor(), static_cast<short>(events), 0});
                     numbers.push_back(number);
                 }
+            if (!isShort && guests.size() < MOST_GUESTS)
+                sources[1].fd = listener.Descriptor();
             isLast = isClosing;
             if (isLast && std::ranges::all_of(guests, [](const auto &one) { return one.second.out.empty(); }))
                 return;
         }
-        if (poll(sources.data(), sources.size(), isLast ? PATIENCE_MS : -1) == 0)
+        if (poll(sources.data(), sources.size(), isLast || isShort ? PATIENCE_MS : -1) == 0 && isLast)
             return;
         eventfd_t ignored;
         eventfd_read(wake, &ignored);
         std::lock_guard guard(lock);
-        if (sources[1].revents && !isLast)
-            if (Link link = listener.Accept(); link.IsOpen())
+        isShort = false;
+        if (sources[1].revents && !isLast) {
+            Link link = listener.Accept();
+            isShort = !link.IsOpen();
+            if (link.IsOpen())
                 guests[++last].link = std::move(link);
+        }
         for (size_t i = 2; i < sources.size(); ++i) {
             Guest &guest = guests[numbers[i]];
             if (sources[i].revents & POLLOUT)

@@ -2,6 +2,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <list>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -209,6 +210,27 @@ TEST_F(Service, HasSeveralPeopleWhoMeetEachOther)
     EXPECT_EQ(End(), 0);
 }
 
+// A supervisor's probe, a console that is killed as it starts, and a client that speaks another language.
+TEST_F(Service, GoesOnWhateverItsVisitorsSay)
+{
+    Person anna(folder, "anna");
+    const auto descriptors = [this] {
+        return std::distance(std::filesystem::directory_iterator("/proc/" + std::to_string(process) + "/fd"), {});
+    };
+    const auto before = descriptors();
+    for (const std::string packets : {"", "h", "hh", "l", "e", "x", "lh"})
+        for (int times = 0; times < 5; ++times) {
+            const board::Link visitor = board::Link::Connect(folder);
+            ASSERT_TRUE(visitor.IsOpen());
+            for (const char kind : packets)
+                visitor.Send(static_cast<board::Packet>(kind), "");
+        }
+    for (int patience = 5000; patience && descriptors() > before; --patience)
+        usleep(1000);
+    EXPECT_EQ(descriptors(), before);
+    EXPECT_EQ(anna.Say("port more"), "*> ");
+}
+
 TEST_F(Service, TellsWhatMayFollow)
 {
     constexpr struct {
@@ -275,6 +297,14 @@ TEST_F(SecondOperator, GoesBackToWhatIsListed)
     EXPECT_THAT(Type({"display history 2000000001"}), testing::StartsWith("what had changed by then is not known\n"));
     EXPECT_EQ(Type({"delete label 20270101"}), "");
     EXPECT_THAT(Type({"display checkpoints"}), testing::AllOf(HasSubstr("first"), Not(HasSubstr("2000000001"))));
+}
+
+TEST_F(SecondOperator, FindsAPlaceHoweverManySessionsAgentsHaveOpened)
+{
+    std::list<board::Session> sessions;
+    while (Wait(sessions.emplace_back(Agent()).Open({})) == 0u)
+        ASSERT_LT(sessions.size(), 1000u);
+    EXPECT_EQ(Type({"port rescue", "commit"}), "");
 }
 
 // The board would save the first one by itself.
