@@ -12,6 +12,7 @@
 #include "frame/message/information_code.h"
 #include "frame/message/own_request.h"
 #include "frame/message/response.h"
+#include "frame/shown_text.h"
 #include "frame/state/local_data.h"
 #include "session/lock/lock.h"
 
@@ -85,6 +86,7 @@ uint32_t CFG_ActionTagUserLabelProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_CKP_
         return uiRet;
     stRec.szCommitId[sizeof(stRec.szCommitId) - 1] = '\0';
     stRec.szLabel[sizeof(stRec.szLabel) - 1] = '\0';
+    MakeShowable(stRec.szLabel);
     uint32_t uiCommitId = 0;
     if (uint32_t uiRet = SMP_StrToUint32(stRec.szCommitId, &uiCommitId))
         return Fail(uiRet, "StrToUint32");

@@ -13,6 +13,7 @@
 #include "frame/message/information_code.h"
 #include "frame/message/own_request.h"
 #include "frame/message/response.h"
+#include "frame/shown_text.h"
 #include "frame/state/config_policy.h"
 #include "frame/state/local_data.h"
 #include "restore/board_state.h"
@@ -29,6 +30,8 @@ uint32_t ReadTexts(const CMF_ATOM *pstAtom, CFG_USER_LABEL_CKP_REC &stRec)
     uint32_t uiRet = ReadRecord(pstAtom, stRec);
     stRec.szLabel[sizeof(stRec.szLabel) - 1] = '\0';
     stRec.szDescription[sizeof(stRec.szDescription) - 1] = '\0';
+    MakeShowable(stRec.szLabel);
+    MakeShowable(stRec.szDescription);
     return uiRet;
 }
 

@@ -6,6 +6,7 @@
 #include "frame/failure.h"
 #include "frame/message/information_code.h"
 #include "frame/message/response.h"
+#include "frame/shown_text.h"
 #include "frame/state/domain.h"
 #include "frame/state/local_data.h"
 #include "session/candidate.h"
@@ -24,6 +25,7 @@ template <size_t N> uint32_t Cut(char (&szField)[N], const CFG_CFGI_BLOCK *pstBl
     uint32_t uiLen = std::min<uint32_t>(pstBlock->usLen, N - 1);
     memcpy(szField, pstBlock + 1, uiLen);
     szField[uiLen] = '\0';
+    MakeShowable(szField);
     return uiLen;
 }
 

@@ -9,6 +9,7 @@
 #include "frame/list.h"
 #include "frame/message/information_code.h"
 #include "frame/message/response.h"
+#include "frame/shown_text.h"
 #include "frame/state/local_data.h"
 #include "frame/state/product_hook.h"
 #include "ha/partner.h"
@@ -75,6 +76,7 @@ void FillRecord(CFG_SESSION_CB &stSession, const CFG_SESSION_CREATE_BLOCK &stCre
     static_assert(sizeof(stSession.auiTerminal) == sizeof(stCreate.aucTerminalInfo));
     memcpy(stSession.auiTerminal, stCreate.aucTerminalInfo, sizeof(stSession.auiTerminal));
     memcpy(stSession.aucUserName, stCreate.aucUserName, sizeof(stSession.aucUserName) - 1);
+    MakeShowable(stSession.aucUserName);
     memcpy(stSession.aucCurUserName, stSession.aucUserName, sizeof(stSession.aucCurUserName));
     stSession.uiNotCounted = CFG_IsCnnotCountAsUserSession(&stCreate);
 

@@ -7,6 +7,7 @@
 #include "checkpoint/file_name.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
+#include "frame/shown_text.h"
 #include "frame/state/local_data.h"
 #include "session/create_session.h"
 
@@ -231,6 +232,7 @@ uint32_t CFG_UpdateSessionInfo4InnerConfig(const CFG_SSN_ACTOR *pstActor, uint16
         stSession.uiCurChannelID = pstActor->uiChannelID;
         stSession.usCurAgentType = pstActor->usAgentType;
         std::copy_n(pstActor->szUserName, sizeof(stSession.aucCurUserName) - 1, stSession.aucCurUserName);
+        MakeShowable(stSession.aucCurUserName);
     });
 }
 

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <numeric>
 
+#include "checkpoint/checkpoint_query.h"
 #include "checkpoint/difference/difference_query.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/alarm_action.h"
@@ -136,6 +137,20 @@ TEST_F(OutsideNames, AUsersNameIsNoLineOfASavedFile)
     EXPECT_EQ(Ask(user.Session().Save("mine.cfg"), MINUTE_MS).result, 0u);
     EXPECT_THAT(Content("home/mine.cfg"),
                 testing::AllOf(HasSubstr("x??port evil??y\n"), Not(HasSubstr("\nport evil"))));
+}
+
+TEST_F(OutsideNames, WhatPeopleCallThemselvesAndTheirCommitsIsNoOrderToATerminal)
+{
+    User user(*this, false, {.user = "bob\x1b[2K\r\n1000000009  admin"}), other(*this);
+    ASSERT_EQ(user.Edit("port port1 mtu 2000"), 0u);
+    ASSERT_EQ(user.Commit({.description = "a\x1b]0;b\x07\nc", .label = "d\xc2\x9b[31m\xc3\xa4"}), 0u);
+    std::vector<std::string> rows;
+    ASSERT_EQ(Wait(other.Session().Query(rows, CFG_CLASS_CKP_LIST, {})), 0u);
+    const std::string all = std::accumulate(rows.begin(), rows.end(), std::string());
+    for (const char *shown : {"bob?[2K??1000000009  admin", "a?]0;b??c", "d??[31m\xc3\xa4"})
+        EXPECT_THAT(all, HasSubstr(shown));
+    ASSERT_EQ(user.Lock(), 0u);
+    EXPECT_THAT(Wait(other.Session().NameHolder(Ask(other.Session().Lock()))), testing::StartsWith("bob?[2K??1"));
 }
 
 TEST_F(OutsideNames, AFolderThatOthersCouldHavePreparedIsRefused)
