@@ -4,7 +4,7 @@
 
 InnerStartupFile::InnerStartupFile(const char *szPath) : path(szPath)
 {
-    for (int iDepth = 0; iDepth < CFG_MOST_PACKAGES; ++iDepth) {
+    for (int iDepth = 0;; ++iDepth) {
         const std::string name = PLT_PackedStartupName(path.c_str());
         if (name.empty())
             return;
@@ -15,7 +15,9 @@ InnerStartupFile::InnerStartupFile(const char *szPath) : path(szPath)
             folder = szDir;
         }
         const std::string level = folder + std::to_string(iDepth) + "/";
-        if ((uiResult = KEL_Unzip(path.c_str(), level.c_str(), 0))) {
+        uiResult = iDepth < CFG_MOST_PACKAGES ? PLT_TakeOut(path.c_str(), name.c_str(), level.c_str())
+                                              : uint32_t{PLT_ERR_UNPACKED_TOO_LARGE};
+        if (uiResult) {
             path = szPath;
             return;
         }

@@ -4,16 +4,27 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <vector>
 
 inline constexpr char CFG_APPDB_ARCHIVE[] = "appconf.zip"; // beside the startup file
-inline constexpr int CFG_MOST_PACKAGES = 8;                // one in the other
+inline constexpr int CFG_MOST_PACKAGES = 2;                // one in the other
+// A startup file comes from outside, and whoever checks it keeps everybody else waiting. A text of that length has
+// half a million objects.
+inline constexpr uint32_t PLT_MOST_TEXT_BYTES = 32 << 20, PLT_MOST_STARTUP_BYTES = 64 << 20;
 
 // By the archive's list of members: the name of the startup file in it, or nothing for any other file.
 std::string PLT_PackedStartupName(const char *szPath);
 
+// Unpacks one member into the folder. Above PLT_MOST_STARTUP_BYTES: PLT_ERR_UNPACKED_TOO_LARGE.
+uint32_t PLT_TakeOut(const char *szZip, const char *szMember, const char *szDir);
+// Makes an archive of another one, with new versions of some members, which lie in the folder. The others stay as they
+// are, in their order. Without a comment, null, it has that of the old one.
+uint32_t PLT_ZipAgain(const char *szZip, const char *szNew, const char *szDir, const std::vector<std::string> &changed,
+                      const char *szComment = nullptr);
+
 // Whether a text file, or the configuration text of an archive, is a text: not empty, without zero bytes, and
-// no page that a server has sent in its place ("<").
-bool PLT_HoldsText(const char *szFile);
+// no page that a server has sent in its place ("<"). Above PLT_MOST_TEXT_BYTES: PLT_ERR_UNPACKED_TOO_LARGE.
+uint32_t PLT_CheckText(const char *szFile);
 
 // Whether the texts in two archives differ at most in lines that begin with "!" or "#".
 bool PLT_HoldSameCommands(const char *szZip, const char *szOther);

@@ -66,15 +66,21 @@ uint32_t CFG_GetTxtContext(FILE *pFile, char *szText, uint32_t uiMaxLines, uint3
     return PLT_OK;
 }
 
-bool PLT_HoldsText(const char *szFile)
+uint32_t PLT_CheckText(const char *szFile)
 {
     char cFirst = '\0'; // behind blanks and ends of lines
+    size_t ulRead = 0;
     auto Look = [&](const char *pcData, size_t ulLen) -> uint32_t {
+        if ((ulRead += ulLen) > PLT_MOST_TEXT_BYTES)
+            return PLT_ERR_UNPACKED_TOO_LARGE;
         for (size_t i = 0; i < ulLen && (!cFirst || isspace(static_cast<uint8_t>(cFirst))); i++)
             cFirst = pcData[i];
         return cFirst == '<' || memchr(pcData, '\0', ulLen) ? PLT_ERR_ARGUMENT : PLT_OK;
     };
-    return szFile && ReadText(szFile, Look) == PLT_OK && cFirst;
+    if (!szFile)
+        return PLT_ERR_NULL;
+    const uint32_t uiRet = ReadText(szFile, Look);
+    return uiRet || (cFirst && !isspace(static_cast<uint8_t>(cFirst))) ? uiRet : PLT_ERR_ARGUMENT;
 }
 
 uint32_t CMF_GetSpecStrFromConfigFile(const char *szFile, const char *szPrefix, char *szValue, uint32_t uiSize)

@@ -203,6 +203,34 @@ std::vector<Entry> EntriesOf(const std::string &src, const std::string &target)
     return entries;
 }
 
+// A file's content as a new member, or in the place of one. Negative: the archive says why.
+int64_t PutFile(zip_t *pZip, const std::string &path, const std::string &name, int64_t llIndex = -1)
+{
+    zip_source_t *pSource = zip_source_file(pZip, path.c_str(), 0, -1);
+    if (!pSource)
+        return -1;
+    if (llIndex < 0)
+        llIndex = zip_file_add(pZip, name.c_str(), pSource, ZIP_FL_ENC_GUESS);
+    else if (zip_file_replace(pZip, static_cast<uint64_t>(llIndex), pSource, 0) != 0)
+        llIndex = -1;
+    if (llIndex < 0)
+        zip_source_free(pSource);
+    else // the highest level, which the library would take, needs five times as long for 1%
+        zip_set_file_compression(pZip, static_cast<uint64_t>(llIndex), ZIP_CM_DEFLATE, 6);
+    return llIndex;
+}
+
+uint32_t Finish(Archive &archive, const char *pcComment, size_t ulLen)
+{
+    bool bDone = !pcComment || zip_set_archive_comment(archive.get(), pcComment, static_cast<uint16_t>(ulLen)) == 0;
+    if (!bDone || zip_close(archive.get()) != 0) {
+        zip_error_t *pError = zip_get_error(archive.get());
+        return ZipCode(zip_error_code_zip(pError), zip_error_code_system(pError));
+    }
+    archive.release(); // closed
+    return plt::HasRoom(0) ? PLT_OK : plt::CodeOf(ENOSPC);
+}
+
 uint32_t WriteArchive(const std::string &path, const std::vector<Entry> &entries, std::string_view comment)
 {
     int iError = 0;
@@ -210,28 +238,50 @@ uint32_t WriteArchive(const std::string &path, const std::vector<Entry> &entries
     if (!archive)
         return ZipCode(iError, errno);
     for (const Entry &entry : entries) {
-        int64_t llIndex;
-        if (entry.path.empty()) {
-            llIndex = zip_dir_add(archive.get(), entry.name.c_str(), ZIP_FL_ENC_GUESS);
-        } else {
-            zip_source_t *pSource = zip_source_file(archive.get(), entry.path.c_str(), 0, -1);
-            llIndex = pSource ? zip_file_add(archive.get(), entry.name.c_str(), pSource, ZIP_FL_ENC_GUESS) : -1;
-            if (llIndex < 0 && pSource)
-                zip_source_free(pSource);
-            if (llIndex >= 0) // the highest level, which the library would take, needs five times as long for 1%
-                zip_set_file_compression(archive.get(), static_cast<uint64_t>(llIndex), ZIP_CM_DEFLATE, 6);
-        }
+        const int64_t llIndex = entry.path.empty() ? zip_dir_add(archive.get(), entry.name.c_str(), ZIP_FL_ENC_GUESS)
+                                                   : PutFile(archive.get(), entry.path, entry.name);
         if (llIndex < 0)
             return ZipCode(zip_error_code_zip(zip_get_error(archive.get())), 0);
     }
-    bool bDone = comment.empty() ||
-                 zip_set_archive_comment(archive.get(), comment.data(), static_cast<uint16_t>(comment.size())) == 0;
-    if (!bDone || zip_close(archive.get()) != 0) {
-        zip_error_t *pError = zip_get_error(archive.get());
-        return ZipCode(zip_error_code_zip(pError), zip_error_code_system(pError));
+    return Finish(archive, comment.data(), comment.size());
+}
+
+uint32_t WriteChanged(const std::string &path, const std::string &folder, const std::vector<std::string> &changed,
+                      const char *szComment)
+{
+    int iError = 0;
+    Archive archive(zip_open(path.c_str(), 0, &iError));
+    if (!archive)
+        return ZipCode(iError, errno);
+    for (const std::string &name : changed) {
+        const int64_t llIndex = zip_name_locate(archive.get(), name.c_str(), ZIP_FL_ENC_RAW);
+        if (llIndex < 0)
+            return PLT_ERR_NOT_FOUND;
+        if (PutFile(archive.get(), folder + "/" + name, name, llIndex) < 0)
+            return ZipCode(zip_error_code_zip(zip_get_error(archive.get())), 0);
     }
-    archive.release(); // closed
-    return plt::HasRoom(0) ? PLT_OK : plt::CodeOf(ENOSPC);
+    return Finish(archive, szComment, szComment ? strlen(szComment) : 0);
+}
+
+// Writes an archive beside its target and puts it there when it is complete.
+template <class Write> uint32_t Replace(const std::string &target, Write &&write)
+{
+    if (plt::IsProtected(target))
+        return plt::CodeOf(EPERM);
+    if (PLT_MustFail(PLT_FAIL_ZIP))
+        return plt::CodeOf(EIO);
+    static std::atomic<uint32_t> uiCounter;
+    std::string own = target + "." + std::to_string(getpid()) + "_" + std::to_string(++uiCounter) + ".cpnew";
+    uint32_t uiRet = write(own);
+    if (Archive written; uiRet == PLT_OK)
+        uiRet = OpenReal(own, written); // what nobody may read later is not written either
+    if (uiRet == PLT_OK && chmod(own.c_str(), plt::FILE_MODE) != 0)
+        uiRet = plt::CodeOf(errno);
+    if (uiRet == PLT_OK)
+        uiRet = plt::FlushAndMove(own, target);
+    if (uiRet)
+        unlink(own.c_str());
+    return uiRet;
 }
 
 uint32_t Pack(const char *szSrc, const char *szZip, std::string_view comment)
@@ -245,26 +295,10 @@ uint32_t Pack(const char *szSrc, const char *szZip, std::string_view comment)
         return PLT_ERR_ARGUMENT;
     if (!target.ends_with(".zip"))
         target += ".zip";
-    if (plt::IsProtected(target))
-        return plt::CodeOf(EPERM);
     std::vector<Entry> entries = EntriesOf(src, target);
     if (entries.empty())
         return plt::CodeOf(ENOENT);
-    if (PLT_MustFail(PLT_FAIL_ZIP))
-        return plt::CodeOf(EIO);
-
-    static std::atomic<uint32_t> uiCounter;
-    std::string own = target + "." + std::to_string(getpid()) + "_" + std::to_string(++uiCounter) + ".cpnew";
-    uint32_t uiRet = WriteArchive(own, entries, comment);
-    if (Archive written; uiRet == PLT_OK)
-        uiRet = OpenReal(own, written); // what nobody may read later is not written either
-    if (uiRet == PLT_OK && chmod(own.c_str(), plt::FILE_MODE) != 0)
-        uiRet = plt::CodeOf(errno);
-    if (uiRet == PLT_OK)
-        uiRet = plt::FlushAndMove(own, target);
-    if (uiRet)
-        unlink(own.c_str());
-    return uiRet;
+    return Replace(target, [&](const std::string &path) { return WriteArchive(path, entries, comment); });
 }
 
 // ---- Unpacking --------------------------------------------------------------------------
@@ -569,6 +603,29 @@ std::string PLT_PackedStartupName(const char *szPath)
     return szName && strcmp(szName, TEXT_MEMBER) != 0 && !strchr(szName, '/') ? szName : "";
 }
 
+uint32_t PLT_TakeOut(const char *szZip, const char *szMember, const char *szDir)
+{
+    Archive archive;
+    if (uint32_t uiRet = Open(szZip, archive))
+        return uiRet;
+    const int64_t llIndex = zip_name_locate(archive.get(), szMember, ZIP_FL_ENC_RAW);
+    uint64_t ullLeft = PLT_MOST_STARTUP_BYTES;
+    return llIndex < 0 ? PLT_ERR_NOT_FOUND
+                       : UnpackMember(archive.get(), static_cast<uint64_t>(llIndex), plt::RealPath(szDir), ullLeft);
+}
+
+uint32_t PLT_ZipAgain(const char *szZip, const char *szNew, const char *szDir, const std::vector<std::string> &changed,
+                      const char *szComment)
+{
+    Archive archive;
+    if (uint32_t uiRet = Open(szZip, archive))
+        return uiRet;
+    return Replace(plt::RealPath(szNew), [&](const std::string &path) {
+        const uint32_t uiRet = plt::CopyFile(plt::RealPath(szZip), path, false);
+        return uiRet ? uiRet : WriteChanged(path, plt::RealPath(szDir), changed, szComment);
+    });
+}
+
 uint32_t CFG_GetCfgFileFromZipFile(const char *szZip, char *szDir, char *szFile, CFG_LOCAL_DATA *)
 {
     if (!szDir || !szFile)
@@ -583,10 +640,10 @@ uint32_t CFG_GetCfgFileFromZipFile(const char *szZip, char *szDir, char *szFile,
     char szOwn[256];
     if (uint32_t uiRet = CMF_GetTimestampDir(szOwn, sizeof(szOwn)))
         return uiRet;
-    uint32_t uiRet = Unpack(szZip, szOwn);
+    const std::string name = NameOf(archive.get(), static_cast<uint64_t>(llIndex));
+    uint32_t uiRet = PLT_TakeOut(szZip, name.c_str(), szOwn);
     if (uiRet == PLT_OK)
-        uiRet = plt::Give(szOwn + NameOf(archive.get(), static_cast<uint64_t>(llIndex)), szFile, 256,
-                          PLT_ERR_PATH_TOO_LONG);
+        uiRet = plt::Give(szOwn + name, szFile, 256, PLT_ERR_PATH_TOO_LONG);
     if (uiRet) {
         CMF_DeleteDir(szOwn);
         return uiRet;

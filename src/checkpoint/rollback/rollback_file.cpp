@@ -8,57 +8,19 @@
 namespace
 {
 
-uint32_t CheckLength(const std::string &path, const char *szItem)
+// The text of a configuration, of a file or in an archive.
+uint32_t CheckText(const char *szPath)
 {
-    const int32_t iLen = KEL_VFS_FileLength(path.c_str());
-    if (iLen < 0)
-        return Fail(CFG_ERR_FILE_IS_NOT_EXIST, szItem);
-    return iLen > static_cast<int32_t>(CFG_ROLLBACK_MAX_FILE_SIZE) ? Fail(CFG_ERR_OVER_MAX_CONFIG_SIZE, szItem)
-                                                                   : CFG_OK;
-}
-
-// A small archive can hold enough to fill the disk. The longest text gets as much room again for its database.
-uint32_t UnpackWithinLimit(const char *szPath, const char *szDir)
-{
-    void *pvHandle = nullptr;
-    uint32_t uiCode = 0;
-    uint32_t uiRet =
-        KEL_ZipInterruptUncompressInitEx(szPath, szDir, 2 * CFG_ROLLBACK_MAX_FILE_SIZE, &pvHandle, &uiCode);
-    if (uiRet == CFG_OK)
-        uiRet = KEL_ZipInterruptUncompress(pvHandle, &uiCode);
-    if (pvHandle)
-        KEL_ZipInterruptUncompressDestroy(pvHandle, &uiCode);
-    return uiRet;
-}
-
-// The configuration's text inside a startup file, which holds more than that.
-uint32_t CheckStartupFile(const char *szPath)
-{
-    char szDir[CFG_PATH_LEN] = "";
-    if (uint32_t uiRet = CMF_GetTimestampDir(szDir, sizeof(szDir)))
-        return Fail(uiRet, "GetTimestampDir");
-    const std::string text = std::string(szDir) + CFG_FILE_TEXT;
-    uint32_t uiRet = UnpackWithinLimit(szPath, szDir);
-    if (uiRet == PLT_ERR_UNPACKED_TOO_LARGE)
-        uiRet = Fail(CFG_ERR_OVER_MAX_CONFIG_SIZE, "Unzip");
-    else if (uiRet || !KEL_VFS_IsFileExist(text.c_str()))
-        uiRet = Fail(CFG_ERR_FILE_UNZIP_FAIL, "Unzip");
-    else
-        uiRet = CheckLength(text, "FileLength");
-    CMF_DeleteDir(szDir);
-    return uiRet;
-}
-
-// The only member of an archive, by what the archive says.
-uint32_t CheckArchive(const char *szPath)
-{
-    char szMember[CFG_PATH_LEN];
-    uint64_t ullSize = 0;
-    if (uint32_t uiRet = CMF_GetZipFileNameInZip(szPath, szMember, sizeof(szMember)))
-        return Fail(uiRet, "GetZipFileName");
-    if (uint32_t uiRet = ZIP_GetUncompressSize(szPath, &ullSize))
-        return Fail(uiRet, "GetUncompressSize");
-    return ullSize > CFG_ROLLBACK_MAX_FILE_SIZE ? Fail(CFG_ERR_OVER_MAX_CONFIG_SIZE, "uiFileSize") : CFG_OK;
+    switch (PLT_CheckText(szPath)) {
+    case PLT_OK:
+        return CFG_OK;
+    case PLT_ERR_UNPACKED_TOO_LARGE:
+        return Fail(CFG_ERR_OVER_MAX_CONFIG_SIZE, "iFileSize");
+    case PLT_ERR_ARGUMENT:
+        return Fail(CFG_ERR_FILE_INVALIDATA, "NoText");
+    default:
+        return Fail(CFG_ERR_FILE_UNZIP_FAIL, "Unzip");
+    }
 }
 
 } // namespace
@@ -110,18 +72,15 @@ uint32_t CFG_CpyFileToReplaceDir(uint32_t uiLrID, uint32_t uiVrID, const char *s
 
 uint32_t CFG_CheckConfigReplaceFileSize(const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bText = CFG_IsCfgFile(szPath, pstLocal), bArchive = CFG_IsZipFile(szPath, pstLocal);
-    if (bText || bArchive)
-        if (uint32_t uiRet = CheckLength(szPath, "iFileSize"))
-            return uiRet;
-    if (bText)
-        return CFG_OK;
+    if (CFG_IsCfgFile(szPath, pstLocal))
+        return CheckText(szPath);
+    const bool bArchive = CFG_IsZipFile(szPath, pstLocal);
     if (!bArchive && !CFG_IsDatFile(szPath, pstLocal))
         return Fail(CFG_ERR_FILE_UNZIP_FAIL, "FileKind");
     const InnerStartupFile file(szPath);
     if (file.Result())
         return Fail(CFG_ERR_FILE_UNZIP_FAIL, "Unzip");
-    if (CFG_IsDatStartupFileValid(file.Path(), pstLocal))
-        return CheckStartupFile(file.Path());
-    return bArchive ? CheckArchive(file.Path()) : Fail(CFG_ERR_FILE_UNZIP_FAIL, "InvalidDatFile");
+    if (!bArchive && !CFG_IsDatStartupFileValid(file.Path(), pstLocal))
+        return Fail(CFG_ERR_FILE_UNZIP_FAIL, "InvalidDatFile");
+    return CheckText(file.Path());
 }

@@ -3,8 +3,6 @@
 #pragma once
 #include "checkpoint/control_block.h"
 
-inline constexpr uint32_t CFG_ROLLBACK_MAX_FILE_SIZE = 314572800;
-
 extern "C" {
 
 uint32_t CFG_RollbackByCommitLable(CFG_WAIT_MSG_BUF *pstContext, const char *szCommitId, CFG_VS_CKP_CB *pstCkpCb,

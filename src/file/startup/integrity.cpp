@@ -60,7 +60,7 @@ struct TextCopy {
     }
 };
 
-// A temporary folder with all that was unpacked into it, and the archive that is made of it: beside
+// A temporary folder with what was unpacked into it, and the archive that is made of it: beside
 // the folder, under the folder's own name, so that two threads can pack at a time.
 struct WorkFolder {
     char szDir[CFG_PATH_LEN] = "";
@@ -80,13 +80,15 @@ struct WorkFolder {
     }
 };
 
-// Packs the whole folder, with the comment that the archive had, and puts it in its place.
-uint32_t Repack(const WorkFolder &folder, const char *szComment, const char *szPath, CFG_LOCAL_DATA *pstLocal)
+// Puts files of the folder back into the archive that they are from. Without a comment it keeps its own.
+uint32_t PutBack(const WorkFolder &folder, const std::vector<std::string> &files, const char *szComment,
+                 const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     const std::string archive = folder.Archive();
-    uint32_t uiRet = *szComment ? KEL_ZipSetComment(folder.szDir, archive.c_str(), 1, 1,
-                                                    static_cast<uint32_t>(strlen(szComment) + 1), szComment)
-                                : CMF_Zip(folder.szDir, archive.c_str());
+    std::vector<std::string> names;
+    for (const std::string &file : files)
+        names.push_back(file.substr(strlen(folder.szDir)));
+    uint32_t uiRet = PLT_ZipAgain(szPath, archive.c_str(), folder.szDir, names, szComment);
     CMF_Diag(pstLocal->ThisCid, uiRet, "[HMAC]Zip result.");
     if (uiRet)
         return Fail(uiRet, "ZipSetFailed");
@@ -104,13 +106,15 @@ uint32_t PathOf(uint32_t uiLrID, uint32_t uiVrID, const char *szName, char (&szP
 // A startup file that is packed together with the applications' databases, taken out of the package.
 struct Package {
     WorkFolder folder;
-    char szFile[CFG_PATH_LEN] = "";
+    std::string file;
 
-    bool Open(const char *szPath, int iDepth)
+    bool Open(const char *szPath)
     {
-        return iDepth < CFG_MOST_PACKAGES && !PLT_PackedStartupName(szPath).empty() &&
-               CMF_GetTimestampDir(folder.szDir, sizeof(folder.szDir)) == CFG_OK &&
-               KEL_Unzip(szPath, folder.szDir, 0) == CFG_OK && IsStartupPackage(folder.szDir, szFile);
+        const std::string name = PLT_PackedStartupName(szPath);
+        if (name.empty() || CMF_GetTimestampDir(folder.szDir, sizeof(folder.szDir)))
+            return false;
+        file = folder.szDir + name;
+        return PLT_TakeOut(szPath, name.c_str(), folder.szDir) == CFG_OK;
     }
 };
 
@@ -120,12 +124,13 @@ bool IsBareDatabase(const char *szName, const char *szPath, CFG_LOCAL_DATA *pstL
 }
 
 // The name tells the kind; the file itself may be a copy under any name.
-uint32_t CheckByKind(const char *szName, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal,
-                     int iDepth = 0)
+uint32_t CheckByKind(const char *szName, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
 {
-    Package package;
-    if (package.Open(szPath, iDepth))
-        return CheckByKind(package.szFile, package.szFile, pstRes, pstLocal, iDepth + 1);
+    const InnerStartupFile file(szPath);
+    if (file.Result())
+        return file.Result();
+    if (file.WasPacked())
+        szName = szPath = file.Path();
     if (IsBareDatabase(szName, szPath, pstLocal))
         return DEP_ChkConfigDatFileHmac(szPath, pstRes);
     if (CFG_IsDatFile(szName, pstLocal))
@@ -137,13 +142,12 @@ uint32_t CheckByKind(const char *szName, const char *szPath, DEP_HMAC_RES *pstRe
     return CFG_OK;
 }
 
-uint32_t RefreshByKind(uint32_t uiVrID, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal,
-                       int iDepth = 0)
+// It has been checked, so the packages in it are no more than there may be.
+uint32_t RefreshByKind(uint32_t uiVrID, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
 {
-    Package package;
-    if (package.Open(szPath, iDepth)) {
-        const uint32_t uiRet = RefreshByKind(uiVrID, package.szFile, pstRes, pstLocal, iDepth + 1);
-        return uiRet ? uiRet : Repack(package.folder, "", szPath, pstLocal);
+    if (Package package; package.Open(szPath)) {
+        const uint32_t uiRet = RefreshByKind(uiVrID, package.file.c_str(), pstRes, pstLocal);
+        return uiRet ? uiRet : PutBack(package.folder, {package.file}, nullptr, szPath, pstLocal);
     }
     if (IsBareDatabase(szPath, szPath, pstLocal))
         return DEP_RefreshHmac2ConfigDatFile(szPath, pstRes);
@@ -361,15 +365,12 @@ uint32_t CFG_RefreshCfgFileHmac(uint32_t, const char *szPath, DEP_HMAC_RES *pstR
 uint32_t CFG_RefreshZipFileHmac(uint32_t, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
 {
     WorkFolder folder;
-    char szText[CFG_PATH_LEN] = "", szComment[CFG_PATH_LEN] = "";
-    uint32_t uiLen = sizeof(szComment);
+    char szText[CFG_PATH_LEN] = "";
     if (uint32_t uiRet = CFG_GetCfgFileFromZipFile(szPath, folder.szDir, szText, pstLocal))
         return Fail(uiRet, "GetCfgFromZipErr");
     if (uint32_t uiRet = DEP_AddHmac2CfgFile(szText, 1, pstRes))
         return Fail(uiRet, "FreshHmacErr");
-    if (uint32_t uiRet = KEL_ZipGetComment(szPath, szComment, &uiLen))
-        return Fail(uiRet, "ZipGetComment");
-    return Repack(folder, szComment, szPath, pstLocal);
+    return PutBack(folder, {szText}, nullptr, szPath, pstLocal);
 }
 
 uint32_t CFG_RefreshDatFileHmac(uint32_t uiVrID, const char *szPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *pstLocal)
@@ -386,7 +387,7 @@ uint32_t CFG_RefreshDatFileHmac(uint32_t uiVrID, const char *szPath, DEP_HMAC_RE
     if (uint32_t uiRet = CFG_GetZipCommentRefreshCrc(szPath, uiCrc, szComment, sizeof(szComment)))
         return uiRet;
     CFG_DEBUG("Refresh hmac to dat file end comment %s.", szComment);
-    return Repack(folder, szComment, szPath, pstLocal);
+    return PutBack(folder, {szText, szDb}, szComment, szPath, pstLocal);
 }
 
 uint32_t CFG_ChkRes2Refresh(const char *szTextPath, const char *szDbPath, DEP_HMAC_RES *pstRes, CFG_LOCAL_DATA *)

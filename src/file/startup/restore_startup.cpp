@@ -149,12 +149,12 @@ uint32_t ExchangeDatabases(const char *szUnpackedDir)
     if (uint32_t uiRet = QEB_GetCommonRootPath(szRoot, sizeof(szRoot)))
         return Fail(uiRet, "GetCommonRoot");
     snprintf_truncated_s(szApps, sizeof(szApps), "%s/data/app/", szRoot);
-    snprintf_truncated_s(szPattern, sizeof(szPattern), "%sappconf_*", szApps);
-    if (uint32_t uiRet = CMF_DeleteFile(szPattern))
-        return Fail(uiRet, "DeleteFileRet");
-    snprintf_truncated_s(szPattern, sizeof(szPattern), "%s*", stNew.Dir());
+    snprintf_truncated_s(szPattern, sizeof(szPattern), "%sappconf_*", stNew.Dir());
     if (uint32_t uiRet = CMF_CopyFiles(szPattern, szApps))
         return Fail(uiRet, "CopyAppdb");
+    for (const FolderEntry &old : FilesLike(std::string(szApps) + "appconf_*"))
+        if (!KEL_VFS_IsFileExist((stNew.Dir() + old.name).c_str()))
+            Report(KEL_DeleteFile(old.path.c_str()), "DeleteFileRet");
     return CFG_OK;
 }
 
@@ -172,30 +172,18 @@ uint32_t OpenPackage(const char *szPath, bool bWithDatabases, CFG_LOCAL_DATA *ps
         CFG_DEBUG("CFG_RestoreAppdbFromDatFile, FullPath:%s\r\n", szPath);
         return CFG_OK;
     }
-    for (int iDepth = 0; iDepth < CFG_MOST_PACKAGES; ++iDepth) {
-        char szFile[CFG_PATH_LEN];
-        if (!CMF_IsZipFile(szPath) || CFG_IsDatStartupFileValid(szPath, pstLocal))
-            break; // the startup file itself
+    if (bWithDatabases && !PLT_PackedStartupName(szPath).empty()) {
         TemporaryFolder stUnpacked;
         if (uint32_t uiRet = stUnpacked.Make())
             return Fail(uiRet, "GetTmpDirRet");
-        if (uint32_t uiRet = KEL_VFS_Unzip(szPath, stUnpacked.Dir())) {
-            Fail(uiRet, "UnzipFile");
-            break;
-        }
-        if (!IsStartupPackage(stUnpacked.Dir(), szFile)) {
-            Note("NotFindAppdb");
-            break;
-        }
-        // The databases are those of the outermost package.
-        Note("FindAppdb");
-        uint32_t uiRet = bWithDatabases && iDepth == 0 ? CFG_CopyAppdbFromDatFile(szPath, stUnpacked.Dir(), pstLocal)
-                                                       : ReplaceStartupFile(szFile, szPath, pstLocal);
-        if (uiRet) {
-            Fail(uiRet, "CopyAppdbRet");
-            break;
-        }
+        uint32_t uiRet = KEL_VFS_Unzip(szPath, stUnpacked.Dir());
+        if (uiRet == CFG_OK)
+            uiRet = CFG_CopyAppdbFromDatFile(szPath, stUnpacked.Dir(), pstLocal);
+        Report(uiRet, "CopyAppdbRet");
     }
+    // Without its databases, or out of a package in the package, whose databases are older.
+    if (const InnerStartupFile file(szPath); file.WasPacked())
+        Report(ReplaceStartupFile(file.Path(), szPath, pstLocal), "InnerFileRet");
     return CFG_OK;
 }
 
@@ -376,8 +364,9 @@ uint32_t CFG_CopyAppdbFromDatFile(const char *szPath, const char *szUnpackedDir,
     char szFile[CFG_PATH_LEN];
     if (!IsStartupPackage(szUnpackedDir, szFile))
         return CFG_ERR_FILE_INVALIDATA;
+    // The configuration does not wait for better databases: the old ones stay.
     if (uint32_t uiRet = ExchangeDatabases(szUnpackedDir))
-        return uiRet;
+        CMF_Diag(pstLocal->ThisCid, uiRet, "The applications' databases in %s cannot be used.", szPath);
     return ReplaceStartupFile(szFile, szPath, pstLocal);
 }
 

@@ -109,12 +109,14 @@ void KeepStartupDatabase(CFG_LOCAL_DATA *pstLocal)
 bool HoldsConfiguration(const char *szName, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     const InnerStartupFile file(szPath);
+    if (file.Result())
+        return false;
     const char *szInner = file.Path(), *szKind = file.WasPacked() ? szInner : szName;
     const bool bArchive = CMF_IsZipFile(szInner);
     if (CFG_IsCfgFile(szKind, pstLocal))
-        return !bArchive && PLT_HoldsText(szInner);
+        return !bArchive && PLT_CheckText(szInner) == PLT_OK;
     if (CFG_IsZipFile(szKind, pstLocal) || CFG_IsDatStartupFileValid(szInner, pstLocal))
-        return bArchive && PLT_HoldsText(szInner);
+        return bArchive && PLT_CheckText(szInner) == PLT_OK;
     return KEL_VFS_FileLength(szInner) > 0;
 }
 

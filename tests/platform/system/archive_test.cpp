@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "platform/system/startup_package.h"
 #include "tests/fixture/paths.h"
 #include "tests/platform/system/board_folder.h"
 #include "tests/platform/system/read_archive.h"
@@ -84,6 +85,8 @@ TEST_F(Archive, AStartupFileWithItsChecksums)
     EXPECT_EQ(CMF_GetSpecStrFromConfigFile("home/s.dat.zip", "!Versions", szFile, sizeof(szFile)), 0x202A0056u);
     EXPECT_EQ(CFG_GetCfgFileFromZipFile("home/s.dat.zip", szDirOut, szFile, nullptr), 0u);
     EXPECT_EQ(szFile, std::string(szDirOut) + "qebcfg.cfg");
+    EXPECT_FALSE(Exists(std::string(szDirOut) + "config.dat"));
+    EXPECT_EQ(KEL_Unzip("home/s.dat.zip", szDirOut, 0), 0u);
     EXPECT_EQ(Content(std::string(szDirOut) + "config.dat"), "database");
     EXPECT_TRUE(KEL_VFS_IsDirExist((std::string(szDirOut) + "sub/empty").c_str()));
 }
@@ -189,6 +192,49 @@ TEST_F(Archive, TheLimitCountsWhatIsReallyUnpacked)
         EXPECT_EQ(KEL_ZipInterruptUncompress(pvWork, &uiCode), uiWant);
         EXPECT_EQ(KEL_ZipInterruptUncompressDestroy(pvWork, &uiCode), 0u);
     }
+}
+
+TEST_F(Archive, AStartupFileIsTakenOutOfItsPackages)
+{
+    std::string content = "port port1\n";
+    const char *szName = "lab.cfg";
+    for (const uint32_t uiWant : {0u, 0u, TOO_LARGE}) {
+        Foreign({{szName, content}, {CFG_APPDB_ARCHIVE, "databases"}});
+        const InnerStartupFile file("home/foreign.zip");
+        EXPECT_EQ(file.Result(), uiWant);
+        EXPECT_EQ(file.WasPacked() && Content(file.Path()) == "port port1\n", !uiWant);
+        content = Content("home/foreign.zip");
+        szName = "lab.zip";
+    }
+}
+
+TEST_F(Archive, OnlyTheTextOfAConfigurationPassesForOne)
+{
+    const std::pair<std::string, uint32_t> cases[] = {{"port port1\n", 0},
+                                                      {"\n \r\n", INVALID},
+                                                      {"<html>", INVALID},
+                                                      {std::string("port\0x", 6), INVALID},
+                                                      {std::string(PLT_MOST_TEXT_BYTES + 1, 'a'), TOO_LARGE}};
+    for (const auto &[text, uiWant] : cases) {
+        Foreign({{"lab.cfg", text}});
+        Put("home/lab.cfg", text);
+        EXPECT_EQ(PLT_CheckText("home/foreign.zip"), uiWant) << text.substr(0, 9);
+        EXPECT_EQ(PLT_CheckText("home/lab.cfg"), uiWant) << text.substr(0, 9);
+    }
+}
+
+// The first text counts, also when it is packed again because it was signed.
+TEST_F(Archive, AMemberIsReplacedInItsPlace)
+{
+    Foreign({{"z.cfg", "port z\n"}, {"a.cfg", "port a\n"}});
+    ASSERT_EQ(KEL_CreateDir("home/new"), 0u);
+    Put("home/new/z.cfg", "signed");
+    ASSERT_EQ(PLT_ZipAgain("home/foreign.zip", "home/again.zip", "home/new", {"z.cfg"}), 0u);
+    char szName[32];
+    EXPECT_EQ(CMF_GetZipFileNameInZip("home/again.zip", szName, sizeof(szName)), 0u);
+    EXPECT_STREQ(szName, "z.cfg");
+    ASSERT_EQ(KEL_Unzip("home/again.zip", "home/out", 0), 0u);
+    EXPECT_EQ(Content("home/out/z.cfg") + Content("home/out/a.cfg"), "signedport a\n");
 }
 
 TEST_F(Archive, DamageAnywhereGivesAResultCode)

@@ -188,6 +188,24 @@ TEST_F(SaveWithDatabases, TheNextStartTakesThemOutOfItsFile)
         EXPECT_TRUE(std::filesystem::exists(Database(name))) << name;
 }
 
+TEST_F(SaveWithDatabases, ThatAreDamagedCostTheConfigurationNothing)
+{
+    User user(*this);
+    Commit(user, "port port5 mtu 5000");
+    Pack(user, "kept.zip");
+    std::filesystem::create_directory(Real("data/odd"));
+    std::ofstream(Real("data/odd/") + CFG_APPDB_ARCHIVE) << "damaged";
+    ASSERT_EQ(PLT_ZipAgain("home/kept.zip", "data/odd.zip", "data/odd", {CFG_APPDB_ARCHIVE}), 0u);
+    SwitchOff();
+    for (const std::string area : {"", "../runbak/"}) {
+        std::filesystem::copy_file(Real("data/odd.zip"), Real(area + "home/kept.zip"),
+                                   std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::remove(Real(area + "data/app/config.dat"));
+    }
+    Start();
+    EXPECT_THAT(Running(), testing::HasSubstr("port port5 mtu 5000"));
+}
+
 TEST_F(SaveWithDatabases, CommitsAfterItOutlastAPowerCut)
 {
     for (const std::string name : {"kept.dat", "kept.zip"})
