@@ -1,5 +1,23 @@
 // Restores the running database of a domain from the best source there is. One that fails may name the type to go
 // on with.
+//
+// What a start goes by                       where it stands               who writes it
+//   the startup file's name                  data/qebfile.ini              CFG_UpdateNextStartupFile
+//   the same, where the product keeps it     the product                   the product, and that function
+//   the startup mode                         data/qebfile.ini              file/startup/startup_mode.h
+//   a start of another kind, once            board.ini, "restore_mode"     the operator
+//   the base of the points; 0: none counts   box/cfgdiff_mng.dat           file/startup/point_base.h
+//   a choice that was under way              box/startup.note              ChooseNextStartupFile
+//   a trial that nobody has confirmed        box/trial.note                TellPointsOfTrial
+//   the only database that the points fit    box/owner.note                TiePointsToStartup
+//   which change, save and text it is of     each database                 each save
+//   what it has of a virtual system          data/qebfile.ini, "VS_n"      vs/held_file.h
+//   a start cut off, and files that wait     data/qebfile.ini              vs/waiting_files.h
+//
+// The product's word is recorded first (file/startup/boot_startup.h). Then the file is chosen and checked
+// (file/startup/restore_startup.h), and the sources are tried in the order of the table below until one has made the
+// running database. On top of a database CFG_RestoreVRDBEnd puts the points, which are the commits since its save; a
+// text is replayed as a whole (restore/replay/). Virtual systems with files of their own follow (vs/startup_choice.h).
 #pragma once
 #include "cfg.h"
 #include "frame/state/domain.h"
