@@ -346,13 +346,21 @@ private:
     {
         constexpr uint32_t MOST_TRIES = STEP_MS / LOCK_MS; // somebody may have locked the configuration
         const std::function<bool()> isFree = [this] {
-            return IsNobodysTurn() || (TakesOrders() && !busy && (!NeedsStandby() || HasStandby()));
+            return IsNobodysTurn() || IsLeftWithoutCopy() ||
+                   (TakesOrders() && !busy && (!NeedsStandby() || HasStandby()));
         };
         uint32_t result = CFG_OK;
         for (uint32_t tries = 0; tries < MOST_TRIES; ++tries) {
             result = co_await ticker.Until(isFree, STEP_MS);
             if (result || IsNobodysTurn())
                 break;
+            if (IsLeftWithoutCopy()) {
+                awaitsCopy = false;
+                RenewWith(VersionAtRestart());
+                PLT_HaComeBack();
+                co_await ticker.Next();
+                continue;
+            }
             {
                 const Lead lead(busy);
                 result = co_await LeadOn();
@@ -363,6 +371,14 @@ private:
         }
         endsLastStart = false;
         co_return result;
+    }
+
+    // The active board has died while this one was renewed for the upgrade, so it cannot take over. But it has
+    // fetched the configuration from before the upgrade, and nobody could commit since.
+    bool IsLeftWithoutCopy() const
+    {
+        uint32_t refused = CFG_OK;
+        return awaitsCopy && !IsActive() && PLT_HaAnswer(PLT_HA_PROMPT_PRIMARY, &refused) && refused;
     }
 
     static bool IsNobodysTurn()
@@ -403,6 +419,7 @@ private:
     // from before the upgrade would cost all commits since, so there must be no moment between.
     void OnCopyEnded()
     {
+        awaitsCopy = false;
         if (!IsActive() && !g_pstCfgThis->ucOldStandby && !IsRenewalAhead() && IsLeftOver())
             NoteUpgradeOver(IsConfirmedAtRestart());
     }
@@ -418,6 +435,7 @@ private:
         if (uint32_t result = FetchVersions(SendersSoftware(errand)))
             co_return result;
         leader = OtherProcess();
+        awaitsCopy = true;
         NoteUpgradeRuns(PREVIOUS);
         RenewWith(version);
         co_await Renew();
@@ -446,6 +464,7 @@ private:
     // The other board should be the standby then; without it things go on all the same.
     Task<uint32_t> TakeOver(const DMS_MSG &)
     {
+        awaitsCopy = false;
         const Lead lead(busy);
         uint32_t result = co_await Await(TakesOrders, STEP_MS);
         if (!result)
@@ -457,6 +476,7 @@ private:
 
     template <bool confirmed> Task<uint32_t> Forget(const DMS_MSG &)
     {
+        awaitsCopy = false;
         const bool isRenewed = !Runs(PREVIOUS) || g_pstCfgThis->CompState != CFG_COMP_STATE_INIT;
         if (confirmed || IsActive() || !isRenewed || VersionAtRestart() == NO_VERSION) {
             NoteUpgradeOver(confirmed);
@@ -576,8 +596,9 @@ private:
 
     Agent &line;
     const uint32_t other;
-    bool busy = false;   // with an order, or what is left to do of one
-    uint32_t leader = 0; // the other board's process that has chosen this board's version
+    bool busy = false;       // with an order, or what is left to do of one
+    uint32_t leader = 0;     // the other board's process that has chosen this board's version
+    bool awaitsCopy = false; // the first one with that version
     Ticker ticker;
     Jobs jobs;
 };

@@ -519,6 +519,11 @@ bool PLT_HaHandOver(void)
     return true;
 }
 
+void PLT_HaComeBack(void)
+{
+    agent.renewAs = Active;
+}
+
 void PLT_HaHold(bool bHold)
 {
     agent.held = bHold;

@@ -10,6 +10,8 @@ void PLT_HaHold(bool bHold);
 // The other board becomes the active one, held or not. False: this one is not the active one, or that one
 // has not started.
 bool PLT_HaHandOver(void);
+// This board's component is made anew, as the active one. Nobody else may be it.
+void PLT_HaComeBack(void);
 // Which other process has this identifier, by a number that no later one gets; 0: none.
 uint32_t PLT_ProcessOf(uint32_t uiId);
 

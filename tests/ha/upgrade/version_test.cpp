@@ -111,7 +111,7 @@ TEST_P(EitherBoardsVersion, IsTheOldOneWhenThePowerFailsBeforeTheConfirmation)
 
 INSTANTIATE_TEST_SUITE_P(WhoStartsAlone, EitherBoardsVersion, testing::Bool());
 
-enum class Moment { ANNOUNCED, STANDBY_HAS_IT, CONFIRMED };
+enum class Moment { ANNOUNCED, STANDBY_BEGINS, STANDBY_HAS_IT, CONFIRMED };
 
 class CutOffVersion : public Version, public testing::WithParamInterface<Moment>
 {
@@ -130,6 +130,8 @@ TEST_P(CutOffVersion, LeavesNobodyWaitingWhenTheActiveBoardDies)
     }
     board::Task<uint32_t> order = isConfirmed ? Begin(UpgradeOrder::CONFIRM) : Begin(UpgradeOrder::START, files);
     StepUntil([&] { return IsUpgrading(Local()) != isConfirmed; });
+    if (GetParam() == Moment::STANDBY_BEGINS)
+        StepUntil([&] { return !HasStandby(); }); // it has no copy, and turns back to what it had
     if (waits)
         Run([] { return true; }, 0);
     order = {};
@@ -144,13 +146,14 @@ TEST_P(CutOffVersion, LeavesNobodyWaitingWhenTheActiveBoardDies)
     EXPECT_TRUE(Alike());
 
     StartAlone(true);
-    EXPECT_EQ(IsNew(), GetParam() != Moment::ANNOUNCED);
+    EXPECT_EQ(IsNew(), waits || isConfirmed);
     EXPECT_THAT(Running(), AllOf(HasSubstr("port port2 mtu 1900"), HasSubstr("port port3 mtu 2000")));
     ExpectInService("port port4 mtu 2100");
 }
 
 INSTANTIATE_TEST_SUITE_P(AtThisMoment, CutOffVersion,
-                         testing::Values(Moment::ANNOUNCED, Moment::STANDBY_HAS_IT, Moment::CONFIRMED));
+                         testing::Values(Moment::ANNOUNCED, Moment::STANDBY_BEGINS, Moment::STANDBY_HAS_IT,
+                                         Moment::CONFIRMED));
 
 struct Disturbance {
     UpgradeOrder order;
