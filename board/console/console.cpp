@@ -613,6 +613,8 @@ Task<uint32_t> Console::ShowChanges(std::string)
 
 const CFG_TESTRUN_HANDLE *Console::Trial() const
 {
+    if (!g_pstCfgThis) // a change of roles makes the component anew
+        return nullptr;
     const CFG_TESTRUN_HANDLE *trial = CFG_GetVsTestrunHandle(vs, g_pstCfgThis);
     return trial && trial->enTestrunState == CFG_TESTRUN_RUNNING ? trial : nullptr;
 }
