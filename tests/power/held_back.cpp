@@ -17,21 +17,24 @@ uint32_t CFG_MsgSend(uint32_t uiReceiver, DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLo
     static const auto send = reinterpret_cast<decltype(&CFG_MsgSend)>(dlsym(RTLD_NEXT, "CFG_MsgSend"));
     if (beforeEach)
         beforeEach();
-    const bool isRequest = pstMsg && DMS_QEB_MSG_GET_INTF(pstMsg) == CFG_INTF_SMP &&
+    const bool isRequest = holder && pstMsg && DMS_QEB_MSG_GET_INTF(pstMsg) == CFG_INTF_SMP &&
                            DMS_QEB_MSG_GET_SUB_INTF(pstMsg) == CFG_SUBINTF_CFG &&
-                           CMF_GetTransType(pstMsg) == CFG_MSGTRANS_TYPE_ORG_REQ;
-    if (!holder || !isRequest || !holder->choice(*pstMsg))
+                           CMF_GetTransType(pstMsg) == holder->phase;
+    if (!isRequest || !holder->choice(*pstMsg))
         return send(uiReceiver, pstMsg, pstLocal);
     holder->waiting.emplace_back(uiReceiver, Msg(pstMsg));
     return CFG_OK;
 }
 
-HeldBack::HeldBack(Choice choice) : choice(std::move(choice))
+HeldBack::HeldBack(Choice choice, uint32_t phase) : choice(std::move(choice)), phase(phase)
 {
     holder = this;
 }
 
-HeldBack::HeldBack(uint8_t type) : HeldBack([type](const DMS_MSG &message) { return message.ucMsgType == type; }) {}
+HeldBack::HeldBack(uint8_t type, uint32_t phase)
+    : HeldBack([type](const DMS_MSG &message) { return message.ucMsgType == type; }, phase)
+{
+}
 
 HeldBack::~HeldBack()
 {

@@ -12,8 +12,9 @@ class HeldBack
 {
 public:
     using Choice = std::function<bool(const DMS_MSG &)>;
-    explicit HeldBack(Choice choice);
-    explicit HeldBack(uint8_t type);
+    explicit HeldBack(Choice choice, uint32_t phase = CFG_MSGTRANS_TYPE_ORG_REQ);
+    // Or the middle requests of that type, which let a partner go on (CFG_MSGTRANS_TYPE_MID_REQ).
+    explicit HeldBack(uint8_t type, uint32_t phase = CFG_MSGTRANS_TYPE_ORG_REQ);
     ~HeldBack(); // what still waits is lost
     HeldBack(const HeldBack &) = delete;
     HeldBack &operator=(const HeldBack &) = delete;
@@ -25,6 +26,7 @@ public:
 private:
     friend uint32_t CFG_MsgSend(uint32_t, DMS_MSG *, CFG_LOCAL_DATA *);
     const Choice choice;
+    const uint32_t phase;
     std::vector<std::pair<uint32_t, Msg>> waiting; // with their receivers
 };
 

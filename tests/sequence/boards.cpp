@@ -6,11 +6,13 @@
 #include "board/host/holdings.h"
 #include "board/host/product.h"
 #include "board/partner/upgrade_service.h"
+#include "file/configuration_file.h"
 #include "file/startup/point_base.h"
 #include "file/startup/startup_copy.h"
 #include "platform/depository/configuration_file.h"
 #include "query/action.h"
 #include "restore/dcn.h"
+#include "session/session.h"
 #include "tests/fixture/disk.h"
 #include "tests/power/held_back.h"
 
@@ -30,10 +32,13 @@ void Say(const std::string &what, uint32_t result)
 
 Text With(Text text, const std::string &line)
 {
-    if (line.starts_with("undo "))
-        text.erase(line.substr(strlen("undo ")));
-    else
+    constexpr char UNDO[] = "undo ";
+    if (!line.starts_with(UNDO))
         text.insert(line);
+    else // whatever else the object has
+        std::erase_if(text, [object = line.substr(strlen(UNDO)) + " "](const std::string &one) {
+            return (one + " ").starts_with(object);
+        });
     return text;
 }
 
@@ -84,6 +89,8 @@ Boards::Boards(bool isPair, const std::string &prepared)
     CopyDisk(prepared, folder);
     if (isPair)
         CopyDisk(prepared + OTHER, other.Folder());
+    for (const std::string &place : {folder, other.Folder()})
+        MoveProduct(place);
     Start();
     Look();
     for (System *one : {&board, &red})
@@ -97,8 +104,9 @@ Boards::Boards(bool isPair, const std::string &prepared)
     Text main = board.running, old, foreign;
     main.erase("port unsaved");
     (old = main).erase("port more");
-    std::ranges::remove_copy_if(old, std::inserter(foreign, foreign.end()),
-                                [](const std::string &line) { return line.starts_with("vs") || line == "port base"; });
+    std::ranges::remove_copy_if(old, std::inserter(foreign, foreign.end()), [](const std::string &line) {
+        return line.starts_with("vs") || line == "port base" || line == SAVES_ITSELF;
+    });
     board.files = {{"", {foreign}}, {board.next, {main}}, {"foreign.cfg", {With(foreign, FOREIGN)}}};
     for (const char *file : {"old.cfg", "old.zip", "old.dat", "old.db"})
         board.files[file] = {old};
@@ -111,19 +119,37 @@ Boards::Boards(bool isPair, const std::string &prepared)
     }
 }
 
-// The product "bare": its .dat files are bare databases, and it saves what nobody has saved.
+// One that names the startup file knows where that lies.
+void Boards::MoveProduct(const std::string &place)
+{
+    const std::string settings = place + "/board.ini", home = "/qebv8/os/run/home/";
+    std::ifstream in(settings);
+    std::string text{std::istreambuf_iterator<char>(in), {}};
+    if (const size_t end = text.find(home); end != text.npos) {
+        const size_t start = text.rfind('=', end) + 1;
+        std::ofstream(settings) << text.replace(start, end - start, place);
+    }
+}
+
 std::string Boards::MoreModel() const
 {
-    return isBare ? "row extpolicy 14=2\nrow cfgpolicy 1=48 2=1" : "";
+    return policies;
 }
 
 void Boards::Prepare(const std::string &beginning, const std::string &place)
 {
-    isBare = beginning == "bare";
+    const bool isBare = beginning == "bare", names = beginning == "names", savesItself = beginning == "saving";
+    if (isBare) // its .dat files are bare databases, and it saves what nobody has saved
+        policies = "row extpolicy 14=2\nrow cfgpolicy 1=48 2=1";
+    if (names) // its startup files itself
+        policies = "row extpolicy 19=1";
     SetUp();
     if (!configuration.bManualHa)
         Fill();
     if (beginning != "new") {
+        if (savesItself) {
+            EXPECT_EQ(Configure(0, {SAVES_ITSELF}), 0u);
+        }
         EXPECT_EQ(Create(RED, "red"), 0u);
         EXPECT_EQ(Configure(RED, {"vlan 3 1"}), 0u);
         EXPECT_EQ(SaveForNextStart(RED, "redold.cfg"), 0u);
@@ -133,7 +159,7 @@ void Boards::Prepare(const std::string &beginning, const std::string &place)
         for (const char *old : {"old.cfg", "old.zip", "old.dat", "old.db"})
             EXPECT_EQ(SaveForNextStart(0, old), 0u);
         EXPECT_EQ(Configure(0, {"port more"}), 0u);
-        EXPECT_EQ(SaveForNextStart(0, isBare ? "main.dat" : "main." + beginning), 0u);
+        EXPECT_EQ(SaveForNextStart(0, "main." + (isBare || names ? "dat" : savesItself ? "cfg" : beginning)), 0u);
         EXPECT_EQ(Configure(0, {"port unsaved"}), 0u);
         EXPECT_EQ(Configure(RED, {"vlan 3 5"}), 0u);
         Put("home/foreign.cfg", "#\n" + FOREIGN + "\n#\n");
@@ -155,10 +181,12 @@ std::string Boards::NewLine(const System &system)
     return system.vs ? "vlan 3 1000" + number : "port new" + number;
 }
 
-void Boards::Commit(System &system, const std::string &line, bool oneStage)
+void Boards::Commit(System &system, const std::string &line, bool oneStage, const std::function<void()> &begin)
 {
     User user(*this, oneStage, {.vs = system.vs});
     uint32_t result = user.Edit(line);
+    if (begin)
+        begin();
     if (!oneStage && !result)
         result = Ask(user.Session().Commit(), ENOUGH_MS).result;
     Say(line, result);
@@ -225,20 +253,28 @@ void Boards::Save(System &system, const std::string &file)
         HasSaved(system, file);
 }
 
-// The file has what ran before or behind the commit; the next start has it in any case.
+// Its text has been written, and its database has not. The next start has the commit in any case.
 void Boards::SaveBesideCommit()
 {
-    constexpr uint32_t MESSAGES = 15; // so far the save has come
     const auto Save = [](board::Session &session, std::string file) -> board::Task<uint32_t> {
         board::Asker::Question question = BoardPair::Save(session, file);
         const board::Reply reply = co_await question;
         co_return reply.result;
     };
+    const auto IsSaving = [] {
+        uint32_t isSaving = 0;
+        return DEP_GetDoingSaveOpFlag(0, 0, &isSaving) == 0 && isSaving;
+    };
     const Text before = board.running;
     User user(*this);
     board::Task<uint32_t> save = Save(user.Session(), board.next);
-    StepUntil([&] { return save.Done(); }, MESSAGES);
-    Commit(board);
+    StepUntil([&] { return save.Done() || IsSaving(); });
+    {
+        HeldBack database(CFG_CFGI_SAVE, CFG_MSGTRANS_TYPE_MID_REQ);
+        Commit(board);
+        EXPECT_EQ(database.Count(), 1u) << "the commit does not come beside the save";
+        database.Release();
+    }
     EXPECT_EQ(Wait(std::move(save), ENOUGH_MS), 0u);
     user.End();
     HasSaved(board, board.next);
@@ -315,6 +351,7 @@ void Boards::StopRed(bool isStopped)
     EXPECT_EQ(Configure(0, {std::string("vscontainer 3 state ") + (isStopped ? "2" : "1")}), 0u);
     EXPECT_TRUE(isStopped || ComesToRun(RED));
     Look();
+    EXPECT_EQ(DoesRedRun(), !isStopped);
     Changed(board, Running(board));
     if (isStopped)
         return;
@@ -499,8 +536,18 @@ void Boards::Settle(uint32_t ms)
 
 void Boards::Pass(uint32_t minutes)
 {
-    constexpr uint32_t TRIAL_MINUTES = 60;
+    constexpr uint32_t TRIAL_MINUTES = 60, INTERVAL_MINUTES = 30;
+    // Beside a text that somebody has chosen there is a database then, which the next start tells.
+    const bool isToSave = minutes > INTERVAL_MINUTES && board.running.contains(SAVES_ITSELF) && !trial &&
+                          !isProtected && MayWrite(board) && !board.files[board.next].contains(board.running);
+    const auto before = SavedFiles();
     PLT_Advance(minutes * MINUTE_MS);
+    if (isToSave) {
+        EXPECT_NE(SavedFiles(), before) << "nothing was saved";
+        Look();
+        FollowOwnChoice(board);
+        HasSaved(board, board.next);
+    }
     if (trial && minutes > TRIAL_MINUTES) {
         trial->End();
         trial.reset();
@@ -572,7 +619,6 @@ void Boards::Upgrade(bool confirms)
 
 void Boards::CommitBeside(const std::function<void()> &event)
 {
-    constexpr uint32_t MESSAGES = 20; // they bring it into its midst
     const auto Commit = [](board::Session &session) -> board::Task<uint32_t> {
         const board::Reply reply = co_await session.Commit();
         co_return reply.result;
@@ -581,8 +627,10 @@ void Boards::CommitBeside(const std::function<void()> &event)
     User user(*this);
     EXPECT_EQ(user.Edit(line), 0u);
     board::Task<uint32_t> commit = Commit(user.Session());
-    StepUntil([&] { return commit.Done(); }, MESSAGES);
+    const auto IsInItsMidst = [&] { return DEP_GetSessionCB(user.Id())->usState == CFG_SESSION_STATE_COMMIT_EFFECT; };
+    StepUntil([&] { return commit.Done() || IsInItsMidst(); });
     const bool isAnswered = commit.Done() && commit.Value() == 0;
+    EXPECT_FALSE(isAnswered) << "it is over before that happens";
     commit = {}; // its agent may die with the board
     event();
     Settle(5000);
@@ -626,24 +674,27 @@ void Boards::ReplaceStandby()
 void Boards::RenewStandby()
 {
     PLT_HaRenewStandby();
-    Settle(1000);
-    EXPECT_TRUE(Run([&] { return IsStandbyFilled(); }, MINUTE_MS));
+    StepUntil([&] { return !HasStandby(); });
+    EXPECT_TRUE(Run([&] { return HasStandby(); }, MINUTE_MS));
 }
 
 void Boards::BeginFill()
 {
     PLT_HaRenewStandby();
+    StepUntil([&] { return IsBatchRunning(Local()->stBackupCb); });
     isBeginning = true;
 }
 
-// For so long that the active board gives it up.
+// For so long that the active board gives it up, which waits for its word.
 void Boards::SilenceStandby()
 {
     constexpr uint32_t MINUTES = 10;
-    other.Silence(true);
-    PassBesideSilence(MINUTES * MINUTE_MS, [] { return false; });
-    other.Silence(false);
-    Settle(1000);
+    CommitBeside([&] {
+        other.Silence(true);
+        PassBesideSilence(MINUTES * MINUTE_MS, [] { return false; });
+        EXPECT_TRUE(trial || !HasStandby());
+        other.Silence(false);
+    });
 }
 
 void Boards::LoseStandby()
@@ -715,6 +766,7 @@ void Boards::HasSaved(System &system, const std::string &file)
     if (file != system.next)
         return;
     system.promised = {lasts};
+    system.isChosen = false;
     if (system.vs)
         RedHasNewFile();
     else
@@ -742,7 +794,9 @@ void Boards::FollowOwnChoice(System &system)
     const std::string file = NextFile(system);
     if (!system.next.empty() || file.empty())
         return;
+    EXPECT_TRUE(system.IsKept()) << "the board starts from " << file << ", though nobody has committed";
     system.next = file;
+    system.isChosen = false;
     system.files[file] = {system.running};
     if (!hasStandby)
         savedAlone.insert(file);
@@ -784,7 +838,7 @@ void Boards::Chosen(System &system, const std::string &file)
         System other = *redOf[file];
         Texts theirs = other.files[other.next];
         theirs.merge(Texts(other.files[InBoard(file)]));
-        if (isBare || file.ends_with(".db")) // it does not tell when it was saved
+        if (IsDatabaseOnly(file.c_str(), Local())) // it does not tell when it was saved
             theirs.merge(red.promised);
         red.promised = theirs;
     }
@@ -859,7 +913,12 @@ bool Boards::IsToHoldWhatRuns(const System &system) const
     return system.IsKept() || (trial && system.promised.contains(beforeTrial));
 }
 
-// The board may write by itself into a startup file that is to hold what runs.
+bool Boards::MayWrite(const System &system) const
+{
+    return IsToHoldWhatRuns(system) &&
+           (!system.isChosen || system.next.empty() || IsDatabaseOnly(system.next.c_str(), Local()));
+}
+
 void Boards::MayHaveSaved(System &system, const std::string &file)
 {
     system.files[file].merge(Texts(system.ran));
@@ -883,7 +942,7 @@ void Boards::CheckFiles(const std::map<std::string, std::string> &before)
             << file << " is gone";
         if (file == written || !now.contains(file) || now.at(file) == content)
             continue;
-        EXPECT_TRUE(file == nextInFill || (file == owner.next && IsToHoldWhatRuns(owner))) << file << " has changed";
+        EXPECT_TRUE(file == nextInFill || (file == owner.next && MayWrite(owner))) << file << " has changed";
         MayHaveSaved(owner, file);
     }
 }
@@ -906,7 +965,7 @@ void Boards::Take(const std::string &name, const std::function<void(Boards &)> &
         Settle(2 * MINUTE_MS); // a standby gets what it has missed
     }
     if (std::exchange(isBeginning, false)) {
-        if (IsToHoldWhatRuns(board)) // it is saved first
+        if (MayWrite(board)) // it is saved first
             MayHaveSaved(board, nextInFill = board.next);
         return;
     }
@@ -954,6 +1013,7 @@ void Boards::CheckStart()
         EXPECT_TRUE(one->promised.contains(now) || (one->vs && !HasRed())) // the board's configuration has no red
             << (one->vs ? "red" : "the board") << " has" << Difference(*one->promised.begin(), now);
         one->Committed(now);
+        one->isChosen = false;
     }
 }
 

@@ -18,8 +18,11 @@ public:
     System board, red{.vs = RED};
 
     // ---- What users ask for. They expect the answer that is due, and note what it promises.
-    void Commit(System &system, bool oneStage = false) { Commit(system, NewLine(system), oneStage); }
-    void Commit(System &system, const std::string &line, bool oneStage = false);
+    void Commit(System &system) { Commit(system, NewLine(system)); }
+    void EditInOneStage(System &system) { Commit(system, NewLine(system), true); }
+    // Behind the edit, and before the commit, something else may begin.
+    void Commit(System &system, const std::string &line, bool oneStage = false,
+                const std::function<void()> &begin = nullptr);
     void CommitOnFullDisk();                                 // which has room again soon
     void WorkBesideSilence(bool isCommit, uint32_t minutes); // of all partners
     void Delete(const std::string &line)                     // if it is there
@@ -48,8 +51,8 @@ public:
     void TranslateNext(); // the next startup text into a database; that changes nothing but how long a start takes
 
     // ---- What happens to the boards
-    void Pass(uint32_t minutes);
-    void StartAnew(bool cut); // this one alone
+    void Pass(uint32_t minutes); // a board that saves by itself has done so
+    void StartAnew(bool cut);    // this one alone
     // This one alone, as the operator has asked for: with the management network only, for this start or for good; or
     // with nothing, and the startup file and all plain databases are gone.
     void StartAs(CFG_DCN_MODE mode);
@@ -75,6 +78,8 @@ public:
     void End();
 
     void Prepare(const std::string &beginning, const std::string &place);
+    // Each half hour, soon after a commit, and each night.
+    static constexpr char SAVES_ITSELF[] = "autosave 0 interval 30 delay 3 cpu 100 cyclic 1 delayed 1 daily 1 hour 2";
 
 protected:
     void HasSaved(System &system, const std::string &file);
@@ -102,7 +107,8 @@ private:
     using WithVirtualSystems<BoardPair>::Configure;
     void TestBody() override {}
     std::string MoreModel() const override;
-    bool isBare = false; // another product
+    void MoveProduct(const std::string &place);
+    std::string policies; // of another product
 
     std::string NewLine(const System &system);
     bool IsActive() const { return Local() && Local()->stBackupCb.HaRole != CFG_HA_ROLE_STANDBY; }
@@ -134,11 +140,13 @@ private:
     std::map<std::string, std::string> SavedFiles() const;
     void FollowOwnChoice(System &system);
     bool IsToHoldWhatRuns(const System &system) const; // its startup file
+    // Whether the board may write by itself into that startup file.
+    bool MayWrite(const System &system) const;
     void MayHaveSaved(System &system, const std::string &file);
     void CheckFiles(const std::map<std::string, std::string> &before);
 
     static const std::string RED_IS, RUNS, BLUE_RUNS;
-    bool isBeginning = false; // and what follows does not wait for its end
+    bool isBeginning = false; // a fill, and what follows does not wait for its end
     bool isFull = false;      // the disk, for the time of a step
     bool hasStandby = false, isProtected = false;
     std::set<std::string> savedAlone;         // files that only one board has

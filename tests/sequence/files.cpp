@@ -97,19 +97,6 @@ public:
         written = file;
         board.files.erase(file);
     }
-    // The board saves by itself, or not any more.
-    void SaveEachHalfHour(bool saves)
-    {
-        Commit(board,
-               saves ? "autosave 0 cyclic 1 interval 30 cpu 100" : "undo autosave 0 cyclic 1 interval 30 cpu 100");
-        savesItself = saves;
-    }
-    void PassAnHour()
-    {
-        Pass(61);
-        if (savesItself && board.IsKept())
-            HasSaved(board, board.next);
-    }
 
 private:
     FileServer &Server()
@@ -166,7 +153,6 @@ private:
     };
     std::map<std::string, std::string> onServer; // from the beginning
     std::map<std::string, Stored> stored;        // what configurations are there
-    bool savesItself = false;
 };
 
 template <class Take> std::function<void(Boards &)> OfFiles(Take take)
@@ -193,9 +179,9 @@ const Step STEPS[] = {
     {"red.fetch", OfFiles([](Files &f) { f.FetchStartup(f.red, "red.cfg"); }), "red.send"},
     {"delete:old.cfg", OfFiles([](Files &f) { f.DeleteFile("old.cfg"); })},
     {"delete:next", OfFiles([](Files &f) { f.DeleteFile(f.board.next); })},
-    {"autosave:on", OfFiles([](Files &f) { f.SaveEachHalfHour(true); })},
-    {"autosave:off", OfFiles([](Files &f) { f.SaveEachHalfHour(false); }), "autosave:on"},
-    {"hour", OfFiles([](Files &f) { f.PassAnHour(); })},
+    {"autosave:on", OfFiles([](Files &f) { f.Commit(f.board, f.SAVES_ITSELF); })},
+    {"autosave:off", OfFiles([](Files &f) { f.Commit(f.board, "undo autosave 0"); }), "autosave:on"},
+    {"hour", OfFiles([](Files &f) { f.Pass(61); })},
 };
 // Of the board's own steps those that meet files.
 const std::set<std::string> COMMON{
@@ -212,7 +198,7 @@ const Step &Find(const std::string &name)
 
 World FilesWorld()
 {
-    World world{.beginnings = {"cfg", "dat", "zip", "db"},
+    World world{.beginnings = {"cfg", "dat", "zip", "db", "saving"},
                 .steps = {},
                 .makesSense = {},
                 .prepare = {},

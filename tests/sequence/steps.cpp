@@ -14,7 +14,7 @@ const Step ONE_BOARD[] = {
          b.Commit(b.board);
          b.Commit(b.board);
      }},
-    {"edit", [](Boards &b) { b.Commit(b.board, true); }}, // in one stage
+    {"edit", [](Boards &b) { b.EditInOneStage(b.board); }},
     {"commit:full-disk", [](Boards &b) { b.CommitOnFullDisk(); }},
     {"commit:silence", [](Boards &b) { b.WorkBesideSilence(true, 2); }},
     {"commit:long-silence", [](Boards &b) { b.WorkBesideSilence(true, 100); }},
@@ -29,6 +29,7 @@ const Step ONE_BOARD[] = {
     {"choose:new.dat", [](Boards &b) { b.Choose(b.board, "new.dat"); }, "save:new.dat"},
     {"choose:old.cfg", [](Boards &b) { b.Choose(b.board, "old.cfg"); }},
     {"choose:old.dat", [](Boards &b) { b.Choose(b.board, "old.dat"); }},
+    {"choose:old.db", [](Boards &b) { b.Choose(b.board, "old.db"); }},
     {"choose:foreign.cfg", [](Boards &b) { b.Choose(b.board, "foreign.cfg"); }}, // without red
     {"choose:missing.cfg", [](Boards &b) { b.Choose(b.board, "missing.cfg"); }},
     {"choose:same", [](Boards &b) { b.board.next.empty() ? b.ChooseNothing() : b.Choose(b.board, b.board.next); }},
@@ -153,10 +154,13 @@ bool MakesSenseForTwo(const Sequence &sequence)
         if (IsStart(name))
             place = ALONE;
         if ((name == "upgrade" && place != ALONE) ||
-            (place == STANDBY && (name == "commit:full-disk" || name == "translate" || name.ends_with("silence"))))
+            (place == STANDBY &&
+             (name == "commit:full-disk" || name == "save+commit" || name == "translate" || name.ends_with("silence"))))
             return false;
-        // A standby that is not filled does not take over, and a translation has to be asked for again behind that.
-        const std::set<std::string> notMeanwhile{"change-roles", "full-standby", "active:dies", "translate"};
+        // A standby that is not filled does not take over, nor is it upgraded, and a translation has to be asked for
+        // again behind that.
+        const std::set<std::string> notMeanwhile{"change-roles", "full-standby", "active:dies",
+                                                 "translate",    "upgrade:both", "upgrade:abort"};
         if (std::exchange(isFilling, name == "standby:refill") && notMeanwhile.contains(name))
             return false;
         const auto step = std::ranges::find(TWO_BOARDS, name, &Step::name);
@@ -171,7 +175,7 @@ bool MakesSenseForTwo(const Sequence &sequence)
 
 World BoardsWorld(bool isPair)
 {
-    World world{.beginnings = {"cfg", "dat", "zip", "db", "bare", WAITING},
+    World world{.beginnings = {"cfg", "dat", "zip", "db", "bare", "names", "saving", WAITING},
                 .steps = {},
                 .makesSense = {},
                 .prepare = {},

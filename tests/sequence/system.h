@@ -16,6 +16,7 @@ struct System {
     Text running{};
     std::map<std::string, Texts> files{}; // by name: what may have been saved there
     std::string next{};                   // the startup file
+    bool isChosen = false;                // which is somebody's, and was not what ran: the board leaves it as it is
     Texts promised{};                     // one of these comes at the next start
     bool hasHistory = false;              // something can be rolled back
 
@@ -26,6 +27,10 @@ struct System {
         promised = {running = now};
         ran.insert(now);
     }
-    void Chosen(const std::string &file) { promised = files[next = file]; }
+    void Chosen(const std::string &file)
+    {
+        promised = files[next = file];
+        isChosen = !IsKept();
+    }
     bool IsKept() const { return promised.contains(running); }
 };
