@@ -5,6 +5,7 @@
 #include "board/language/configuration_file.h"
 #include "board/partner/agent/session.h"
 #include "commit/trial/testrun.h"
+#include "file/save/own_save.h"
 #include "file/startup/point_base.h"
 #include "frame/entry/component_machine.h"
 #include "frame/list.h"
@@ -515,16 +516,14 @@ private:
         co_return result;
     }
 
-    // Into the file of the next start, if there is one and no other configuration was chosen with it.
+    // For the next start, as the board's own saves do, if it has a startup file.
     Task<uint32_t> Save(Session &session)
     {
         char file[256] = "";
-        if (CFG_GetNextStartupFile(g_pstCfgThis->uiLrID, 0, file, g_pstCfgThis) || !*file ||
-            IsOtherStartChosen(g_pstCfgThis))
+        if (CFG_GetNextStartupFile(g_pstCfgThis->uiLrID, 0, file, g_pstCfgThis) || !*file)
             co_return CFG_OK;
-        const std::string name = file;
         for (uint32_t waited = 0;; waited += TICK_MS) {
-            Reply reply = co_await session.Save(name);
+            Reply reply = co_await session.Act(CFG_ACTION_SAVE, BytesOf(CFG_SAVE_SCHEDULED), CFG_SAVE_FIELD_NUM);
             if (!reply.result || waited >= LOCK_MS) // an automatic save may be in the way
                 co_return reply.result;
             co_await ticker.Next();

@@ -8,7 +8,7 @@
 #include "commit/commit_request.h"
 #include "commit/commit_time.h"
 #include "commit/trial/testrun.h"
-#include "file/save/background_save.h"
+#include "file/save/own_save.h"
 #include "file/save/save.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"

@@ -78,6 +78,7 @@ struct CFG_QVCM_CB {
     uint32_t uiStartMs;
     char szTmpPath[256];
     char szBatchFile[128];
+    char szStartupFile[128]; // the name that a fetched startup file gets
     CFG_QVCM_OPT_ENTRY stEntry;
     uint32_t uiNextResult;   // 1 to 0x7FFFFFFF
     DLL_LIST stResultList;   // oldest first
@@ -122,15 +123,18 @@ struct CFG_AUTOSAVE_CB {
     uint8_t ucDailySw;
     uint8_t aucDailyTime[3]; // hour, minute, second
     uint32_t uiIncFileSize;
-    QEB_SYSTIME BeginTime; // when the current interval began
-    uint32_t bIsNoCycle;   // the interval timer runs with a shortened first period
-    uint32_t bDailyDone;   // the daily save of this minute was started
-    uint32_t uiSaveType;   // why the save that is being started was started
-    uint32_t bWaitForbid;  // an operation has reserved the prohibition
-    uint32_t uiFileCrc;    // of the file that a network-to-startup operation fetched
-    uint32_t bForbid;      // the forbid timer runs
-    uint32_t TransId;      // running save; 0xFFFF none
-    uint32_t bFinished;
+    QEB_SYSTIME BeginTime;                 // when the current interval began
+    uint32_t bIsNoCycle;                   // the interval timer runs with a shortened first period
+    uint32_t bDailyDone;                   // the minute of the daily save has begun
+    uint32_t bDailyDue;                    // and its save has not run yet
+    uint32_t uiSaveType;                   // why the save that is being started was started; each start says it anew
+    uint32_t bWaitForbid;                  // an operation has reserved the prohibition
+    uint32_t uiFileCrc;                    // of the file that a network-to-startup operation fetched
+    uint32_t bForbid;                      // the forbid timer runs
+    uint32_t TransId;                      // running save; 0xFFFF none
+    uint32_t bFinished;                    // no save runs
+    uint32_t bSending;                     // a round of transfers to servers runs
+    uint32_t uiSentSave;                   // the save whose file is sent; 0xFFFF none
     CFG_SUB_TRANS_CTX *pstTransferContext; // of a transfer to a server that runs; null none
     uint32_t uiNextServer;
     uint32_t uiTransferRet;

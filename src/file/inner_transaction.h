@@ -49,10 +49,11 @@ struct CFG_CLI_BATCH_REC {
 };
 static_assert(sizeof(CFG_CLI_BATCH_REC) == 33095 && offsetof(CFG_CLI_BATCH_REC, szLabel) == 33034);
 
+inline constexpr uint8_t CFG_STARTUP_BY_BOARD = 2;
 struct CFG_SET_STARTUP_REC {
     char szFileName[128];
     uint8_t aucReserved[5];
-    uint8_t ucByOperation; // 1: a file that an operation has fetched
+    uint8_t ucByOperation; // 1: a file that an operation has fetched; 2: one that the board has saved for want of any
     uint8_t aucReserved2[169];
 };
 static_assert(sizeof(CFG_SET_STARTUP_REC) == 303 && offsetof(CFG_SET_STARTUP_REC, ucByOperation) == 133);

@@ -406,7 +406,6 @@ uint32_t CFG_Comp_DbmsDataReadyOverOnSwitchDbmsDataReadyWait(void *pvArg, uint32
         pstLocal->usDataReadySsnId = CFG_SESSION_NONE;
     }
     SaveStartupFilesAtRisk(pstLocal);
-    SaveWaitingCommits(pstLocal);
     DEP_SetAutoexecProcessStatus(0, 2);
     *puiSwitch = 1;
     return CFG_OK;

@@ -87,7 +87,7 @@ void FillAutomaticSave(CFG_VR_CTRL_CB &stVrCb)
     stSave.uiLrID = stVrCb.uiLrID;
     stSave.uiVrID = stVrCb.uiVrID;
     CFG_AutoSaveDefault(&stSave);
-    stSave.TransId = CFG_AUTOSAVE_TRANS_NONE;
+    stSave.TransId = stSave.uiSentSave = CFG_AUTOSAVE_TRANS_NONE;
     stSave.bFinished = 1;
     stSave.stLocalBackup.FileNum = 5;
     stSave.stLocalBackup.pstAutoSave = &stSave;

@@ -193,9 +193,9 @@ void ForgetChoiceOfBoard(uint32_t uiVrID)
 void RenumberHeldFiles(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList)) {
-        if (!HasOwnFile(stVrCb.uiVrID, pstLocal))
+        if (stVrCb.uiVrID && !HasOwnFile(stVrCb.uiVrID, pstLocal))
             continue;
-        if (Held stHeld; Load(stVrCb.uiVrID, stHeld) && stHeld.enHow != HeldFile::NOT_IN_CHOSEN) {
+        if (Held stHeld; stVrCb.uiVrID && Load(stVrCb.uiVrID, stHeld) && stHeld.enHow != HeldFile::NOT_IN_CHOSEN) {
             stHeld.uiSince = uiFlowId;
             Store(stVrCb.uiVrID, stHeld);
         }

@@ -5,6 +5,7 @@
 #include "file/configuration_file.h"
 #include "file/leftover.h"
 #include "file/operation/operation_file.h"
+#include "file/save/own_save.h"
 #include "file/startup/integrity.h"
 #include "file/startup/restore_startup.h"
 #include "file/startup/startup_copy.h"
@@ -89,8 +90,10 @@ uint32_t EndWithSameFile(CFG_VR_CTRL_CB &stVrCb, const char *szFile, CFG_LOCAL_D
     Report(CFG_UpdateCurrStartupFile(uiLrID, uiVrID, szFile, pstLocal), "UpdateCurr");
     const HeldFile enHeld = IsFileHeld(uiVrID, nullptr, pstLocal);
     // Else there may be changes, which are still to be saved.
-    if (enHeld == HeldFile::NO || enHeld == HeldFile::AS_IT_IS)
+    if (enHeld == HeldFile::NO || enHeld == HeldFile::AS_IT_IS) {
         RecordFile(stVrCb, szFile, pstLocal);
+        SetChoice(uiVrID, Choice::NONE, pstLocal);
+    }
     stVrCb.stRecover.ucResult = CFG_RECOVER_OK;
     CFG_VsSaveRestoreCkp(&stVrCb, pstLocal);
     CFG_JudgeAndReportAlarmForRestoreFailed(uiLrID, uiVrID, pstLocal);

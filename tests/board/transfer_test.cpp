@@ -825,7 +825,7 @@ protected:
     }
 };
 
-TEST_F(ProtectedTransfers, AFetchedFileIsLeftAloneForAWhile)
+TEST_F(ProtectedTransfers, AFetchedFileIsLeftAloneUntilSomebodyCommits)
 {
     Row row = ByFtp(CFG_QVCM_NET2STARTUP, "lab.cfg");
     for (uint32_t first : {CFG_QVCM_ROW_CREATE_AND_GO, CFG_QVCM_ROW_CREATE_AND_WAIT}) {
@@ -835,18 +835,15 @@ TEST_F(ProtectedTransfers, AFetchedFileIsLeftAloneForAWhile)
             ASSERT_EQ(SetStatus(row, CFG_QVCM_ROW_ACTIVE), 0u);
         }
         EXPECT_EQ(LastState(), DONE);
-        PLT_Advance(9 * MINUTE);
+        PLT_Advance(30 * MINUTE);
         EXPECT_THAT(NextText(), HasSubstr("mtu 9300")) << first;
-        PLT_Advance(3 * MINUTE);
-        EXPECT_THAT(NextText(), HasSubstr("mtu 9100")) << first;
         EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_DESTROY), 0u);
     }
-    row.RowStatus = CFG_QVCM_ROW_CREATE_AND_GO;
-    ASSERT_EQ(Set(row), 0u);
-    EXPECT_EQ(LastState(), DONE);
-    EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_NOT_IN_SERVICE), 0u); // the station takes it back, and the rest with it
-    PLT_Advance(3 * MINUTE);
-    EXPECT_THAT(NextText(), HasSubstr("mtu 9100"));
+    Configure("port port1 mtu 9400");
+    PLT_Advance(30 * MINUTE);
+    EXPECT_THAT(NextText(), HasSubstr("mtu 9300")) << "its commits are kept beside it";
+    StartAgain();
+    EXPECT_THAT(Running(), HasSubstr("mtu 9400"));
 }
 
 TEST_F(ProtectedTransfers, ARowThatWasNotReadyProtectsItsFileToo)
@@ -858,27 +855,26 @@ TEST_F(ProtectedTransfers, ARowThatWasNotReadyProtectsItsFileToo)
     ASSERT_EQ(SetStatus(row, CFG_QVCM_ROW_ACTIVE), 0u);
     EXPECT_EQ(LastState(), DONE);
     EXPECT_EQ(SetStatus(row, CFG_QVCM_ROW_DESTROY), 0u); // a station tidies up
-    PLT_Advance(9 * MINUTE);
+    PLT_Advance(30 * MINUTE);
     EXPECT_THAT(NextText(), HasSubstr("mtu 9300"));
-    PLT_Advance(3 * MINUTE);
-    EXPECT_THAT(NextText(), HasSubstr("mtu 9100"));
 }
 
-TEST_F(ProtectedTransfers, DeletedStartupFilesStayAwayForAWhile)
+TEST_F(ProtectedTransfers, DeletedStartupFilesStayAwayUntilSomebodyCommits)
 {
     auto deleteThem = [&] {
         return Ask(user->Session().Act(CFG_ACTION_DELETE_STARTUP, board::BytesOf(uint32_t{0}), 1), MINUTE).result;
     };
     EXPECT_EQ(deleteThem(), 0u);
     EXPECT_EQ(Next(), "");
-    PLT_Advance(9 * MINUTE);
+    PLT_Advance(30 * MINUTE);
     EXPECT_EQ(Next(), "");
-    PLT_Advance(3 * MINUTE);
-    EXPECT_THAT(NextText(), HasSubstr("mtu 9100"));
+    Configure("port port1 mtu 9400");
+    PLT_Advance(12 * MINUTE); // so long the product holds such a save back
+    EXPECT_THAT(NextText(), HasSubstr("mtu 9400"));
     EXPECT_EQ(deleteThem(), 0u);
     EXPECT_EQ(deleteThem(), CFG_ERR_FILE_IS_NOT_EXIST);
     StartAgain();
-    EXPECT_THAT(Running(), Not(HasSubstr("mtu 9100")));
+    EXPECT_THAT(Running(), Not(HasSubstr("mtu 9400")));
 }
 
 } // namespace

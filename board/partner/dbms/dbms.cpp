@@ -266,6 +266,7 @@ private:
 
     void DataReady(const DMS_MSG &message)
     {
+        saves.ForgetAll();
         Bytes path = FindBlock(message, CFG_BLOCK_SAVE_PATH);
         std::string name(TextOf(path, 0, path.size()));
         Writer answer = Answer(message, name.empty() ? CFG_OK : WriteDatabase(name));

@@ -10,7 +10,6 @@
 #include "debug/log_id.h"
 #include "debug/system_box.h"
 #include "file/inner_transaction.h"
-#include "file/save/background_save.h"
 #include "file/save/save.h"
 #include "file/save/save_completion.h"
 #include "file/startup/point_base.h"
@@ -401,7 +400,6 @@ void CFG_ClearBatchBakRes(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
     const uint32_t uiTransId = std::exchange(pstLocal->stBackupCb.uiBatchTransId, CFG_TRANS_NONE);
     if (uiTransId != CFG_TRANS_NONE)
         CFG_PrimaryDestroyBackupTrans(uiTransId, pstLocal);
-    SaveWaitingCommits(pstLocal);
     CFG_DEBUG("Master CFG component finsh New-Backup ... \r\n");
 }
 

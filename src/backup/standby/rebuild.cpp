@@ -8,6 +8,7 @@
 #include "checkpoint/configuration_point.h"
 #include "checkpoint/file_name.h"
 #include "commit/trial/testrun.h"
+#include "file/save/own_save.h"
 #include "frame/list.h"
 #include "frame/message/message.h"
 #include "frame/state/configuration_id.h"
@@ -63,6 +64,7 @@ uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog, bool bTrial)
         return uiRet;
     }
     // From here on the changes are in force, so their point stays whatever fails.
+    ChoiceFollowsCommit(uiVrID, bTrial, pstLocal);
     NoteHeldFile(uiVrID, HeldFile::WITH_CHANGES, pstLocal);
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (DEP_VsStateGet(uiLrID, stVrCb.uiVrID) == CFG_VS_RESTORING) // its replay comes in the first one's session

@@ -11,7 +11,7 @@
 #include "checkpoint/rollback/rollback_target.h"
 #include "file/configuration_file.h"
 #include "file/local_backup/local_backup_file.h"
-#include "file/save/save.h"
+#include "file/save/own_save.h"
 #include "file/security_context.h"
 #include "file/startup/startup_copy.h"
 #include "file/startup/startup_file.h"
@@ -256,7 +256,7 @@ uint32_t CFG_Baktype_NextStartupExtractNext(void *pvData, uint16_t *pusLen, void
     for (uint32_t i = 0; i < pstList->uiNum; ++i)
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, pstList->astEntry[i].uiVrID, pstLocal);
     // Behind the list, where an older standby does not look: what else the profile says of each virtual system but the
-    // first, and whether files of others wait.
+    // first, whose each file is, and whether files of others wait.
     std::string payload(reinterpret_cast<const char *>(pstList.get()), sizeof(*pstList));
     for (uint32_t i = 0; i < pstList->uiNum; ++i)
         if (const uint32_t uiVrID = pstList->astEntry[i].uiVrID) {
@@ -264,6 +264,8 @@ uint32_t CFG_Baktype_NextStartupExtractNext(void *pvData, uint16_t *pusLen, void
             CFG_GetVsStartupName(uiVrID, stSection.szName, sizeof(stSection.szName), pstLocal);
             payload.append(reinterpret_cast<const char *>(&stSection), sizeof(stSection));
         }
+    for (uint32_t i = 0; i < pstList->uiNum; ++i)
+        payload += static_cast<char>(ChoiceOf(pstList->astEntry[i].uiVrID, pstLocal));
     payload += DoFilesWait(pstLocal) ? '\1' : '\0';
     for (uint32_t uiVrID : ListWaitingVs(pstLocal))
         payload.append(reinterpret_cast<const char *>(&uiVrID), sizeof(uiVrID));
@@ -293,6 +295,9 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         RefreshStartupCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, stEntry.uiVrID, pstLocal);
     }
+    for (uint32_t i = 0; i < pstList->uiNum; ++i)
+        if (Choice enChoice; more.Take(enChoice) && enChoice <= Choice::COMMITTED)
+            SetChoice(pstList->astEntry[i].uiVrID, enChoice, pstLocal);
     if (uint8_t ucWait = 0; more.Take(ucWait)) {
         NoteWaitingFiles(ucWait, pstLocal);
         std::vector<uint32_t> waiting;

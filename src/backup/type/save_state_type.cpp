@@ -11,7 +11,7 @@
 #include "checkpoint/checkpoint_file.h"
 #include "checkpoint/control_block.h"
 #include "commit/trial/testrun.h"
-#include "file/save/background_save.h"
+#include "file/save/own_save.h"
 #include "file/save/unsaved_alarm.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
@@ -136,7 +136,7 @@ uint32_t CFG_Baktype_BaseConfigPointFlagExtractNext(void *, uint16_t *pusLen, vo
 {
     const CFG_BAK_CONFIG_POINT_FLAG stRec{static_cast<uint8_t>(DEP_GetCanSaveConfigPointFlag()),
                                           pstLocal->SynCfgIdConfigFlag,
-                                          DoCommitsWait(pstLocal),
+                                          pstLocal->stFile.stWaitingCommits.bWait,
                                           {}};
     return PutRecord(stRec, pusLen, pvOut, pucIsEnd, "ConfigPointFlag");
 }

@@ -12,9 +12,8 @@
 #include "commit/trial/testrun_abort.h"
 #include "debug/registration.h"
 #include "debug/trace_record.h"
-#include "file/save/background_save.h"
+#include "file/save/own_save.h"
 #include "file/save/save_admission.h"
-#include "file/startup/point_base.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/information_code.h"
@@ -516,8 +515,8 @@ uint32_t CFG_ResetTestrunHandleOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
         bConfirmed = true;
     });
     TellPointsOfAllTrials(pstLocal); // a trial's first commit comes before the news of the trial
-    if (bConfirmed && !DoesNextStartContinue(pstLocal))
-        SaveCommits(pstLocal); // as soon as this board can save
+    if (bConfirmed)
+        NoteCommits(pstLocal); // they are saved as soon as this board can
     return CFG_OK;
 }
 

@@ -30,21 +30,6 @@ bool IsFromStation(const CFG_QVCM_CB &stQvcm)
     return stQvcm.stEntry.Protocol == CFG_TRANSFER_ZFTP;
 }
 
-uint32_t NameOfFetchedFile(CFG_QVCM_CB *pstQvcm, char (&szName)[CFG_FILE_NAME_LEN], CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiCover = 0;
-    if (uint32_t uiRet = CFG_QVOPT_CoverNextStartupFile(szName, pstQvcm, &uiCover, pstLocal))
-        return uiRet;
-    if (uiCover)
-        return CFG_OK;
-    const char *szFetched = pstQvcm->stEntry.FileName, *szSlash = strrchr(szFetched, '/');
-    if (uint32_t uiRet = CopyText(szName, szSlash ? szSlash + 1 : szFetched))
-        return Fail(uiRet, "FetchedName");
-    if (CFG_IsTxtTypeFile(szName))
-        memcpy(strrchr(szName, '.'), ".cfg", sizeof(".cfg"));
-    return CFG_OK;
-}
-
 // A file that is not there is not set aside.
 uint32_t SetAside(CFG_QVCM_CB &stQvcm, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
@@ -162,13 +147,28 @@ uint32_t CFG_QVOPT_MakeNextStartupFileName(const char *szFetched, const char *sz
     return CFG_OK;
 }
 
+uint32_t NameFetchedFile(CFG_QVCM_CB *pstQvcm, CFG_LOCAL_DATA *pstLocal)
+{
+    auto &szName = pstQvcm->szStartupFile;
+    uint32_t uiCover = 0;
+    if (uint32_t uiRet = CFG_QVOPT_CoverNextStartupFile(szName, pstQvcm, &uiCover, pstLocal))
+        return uiRet;
+    if (uiCover)
+        return CFG_OK;
+    const char *szFetched = pstQvcm->stEntry.FileName, *szSlash = strrchr(szFetched, '/');
+    if (uint32_t uiRet = CopyText(szName, szSlash ? szSlash + 1 : szFetched))
+        return Fail(uiRet, "FetchedName");
+    if (CFG_IsTxtTypeFile(szName))
+        memcpy(strrchr(szName, '.'), ".cfg", sizeof(".cfg"));
+    return CFG_OK;
+}
+
 // ---- Into its place ------------------------------------------------------------------------------
 
 uint32_t PlaceFetchedFile(CFG_QVCM_CB *pstQvcm, char (&szName)[CFG_FILE_NAME_LEN], CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "";
-    if (uint32_t uiRet = NameOfFetchedFile(pstQvcm, szName, pstLocal))
-        return uiRet;
+    CopyText(szName, pstQvcm->szStartupFile);
     if (!CFG_ValidateFileName(szName, pstLocal))
         return Fail(CFG_ERR_FILENAME_INVALID, "ValidateFileName");
     if (uint32_t uiRet = CFG_MakeStartupFullPath(pstQvcm->uiLrID, pstQvcm->uiVrID, szName, szPath, pstLocal))

@@ -34,7 +34,9 @@ void CFG_DeleteNet2StartupFileifError(CFG_QVCM_CB *pstQvcm, uint32_t uiRet, uint
 
 // The name of the file in the startup folder to which a server's file is fetched.
 const char *NameWhileFetched(const CFG_QVCM_CB &stQvcm, CFG_LOCAL_DATA *pstLocal);
-// Chooses its name and puts the file there, wherever it has come from.
+// Before the file is fetched: another startup file that is chosen meanwhile is not written over.
+uint32_t NameFetchedFile(CFG_QVCM_CB *pstQvcm, CFG_LOCAL_DATA *pstLocal);
+// Puts the file there, wherever it has come from. szName: how it is called now.
 uint32_t PlaceFetchedFile(CFG_QVCM_CB *pstQvcm, char (&szName)[CFG_FILE_NAME_LEN], CFG_LOCAL_DATA *pstLocal);
 // It has become the next startup file.
 void KeepFetchedFile(CFG_QVCM_CB *pstQvcm, CFG_LOCAL_DATA *pstLocal);

@@ -251,6 +251,8 @@ uint32_t CFG_QVOPT_Net2StartExecStart(void *pvQvcm, void *pvArg, void *pvLocal)
     const char *szRemote = step.Row().FileName;
     if (step.pstLocal->stPolicy.ucMode == POLICY_KEEPS_STARTUP_FILE && strlen(szRemote) > KEPT_NAME_MOST)
         return Fail(CFG_ERR_OVER_MAX_FILENAME_LENGTH, "FileNameLen");
+    if (uint32_t uiRet = NameFetchedFile(&step.stQvcm, step.pstLocal))
+        return uiRet;
     if (step.IsByStation()) {
         char szPath[CFG_PATH_LEN] = "";
         if (uint32_t uiRet = CFG_CreatTmpZftpDir(step.pstLocal))

@@ -6,6 +6,7 @@
 #include "file/local_backup/local_backup.h"
 #include "file/local_backup/local_backup_file.h"
 #include "file/save/background_save.h"
+#include "file/save/own_save.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/message/atom_record.h"
@@ -31,9 +32,7 @@ constexpr uint8_t POLICY_ADJUST_INTERVAL = 16; // of ucFlags87
 uint32_t StartSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_AUTOSAVE_START enWhy, CFG_LOCAL_DATA *pstLocal)
 {
     pstAutoSave->uiSaveType = enWhy;
-    CFG_SAVE_REC stRec{};
-    stRec.ucSaveType = CFG_SAVE_AUTO;
-    return CFG_StartAutoSaveMtnTrans(pstAutoSave, &stRec, pstLocal);
+    return CFG_StartAutoSaveMtnTrans(pstAutoSave, &CFG_SAVE_SCHEDULED, pstLocal);
 }
 
 uint32_t StartInterval(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiMs, CFG_LOCAL_DATA *pstLocal)
@@ -100,6 +99,7 @@ void StopSaving(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
         CFG_AutoSaveDestroyTimer(pstAutoSave, uiKind, pstLocal);
     CFG_AutoSaveForbidTimerDestroy(pstAutoSave, pstLocal);
     CFG_StopTimer(&pstAutoSave->stFirstSaveTimer, pstLocal);
+    pstAutoSave->bSending = pstAutoSave->pstTransferContext != nullptr;
     // At the component's end all transactions have gone before, a transfer to a server, too.
     for (const CFG_SUB_TRANS_CTX &stSub : ListOf<CFG_SUB_TRANS_CTX>(pstLocal->stSubTransList)) {
         if (&stSub != pstAutoSave->pstTransferContext)
@@ -398,7 +398,7 @@ uint32_t CFG_AutoSaveOnceTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pstLoc
     if (!pstAutoSave)
         return Fail(CFG_ERR_PARA_NULLPTR, "OnceTimeout");
     Report(StartSave(pstAutoSave, CFG_AUTOSAVE_START_DELAY, pstLocal), "OnceSave");
-    if (!CFG_VsConfigIsSame2NextStartup(pstAutoSave->uiLrID, pstAutoSave->uiVrID, pstLocal))
+    if (IsSaveWorthwhile(pstAutoSave->uiVrID, pstLocal))
         return StartDelay(pstAutoSave, pstLocal);
     CFG_AutoSaveDestroyTimer(pstAutoSave, CFG_AUTOSAVE_ONCE, pstLocal);
     return CFG_OK;
@@ -417,17 +417,14 @@ void CFG_JudgeDailyAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLoc
 {
     QEB_SYSTIME stNow{};
     QEB_GMT_SystimeGet(&stNow);
-    if (stNow.ucHour != pstAutoSave->aucDailyTime[0] || stNow.ucMinute != pstAutoSave->aucDailyTime[1]) {
-        pstAutoSave->bDailyDone = 0;
+    const bool bMinute = stNow.ucHour == pstAutoSave->aucDailyTime[0] && stNow.ucMinute == pstAutoSave->aucDailyTime[1];
+    const bool bBegins = bMinute && !pstAutoSave->bDailyDone;
+    pstAutoSave->bDailyDone = bMinute;
+    // What is refused in its minute is tried again each minute.
+    if (!bBegins && (!pstAutoSave->bDailyDue || stNow.ucSecond >= DAILY_POLL_MS / 1000))
         return;
-    }
-    if (pstAutoSave->bDailyDone)
-        return;
-    if (uint32_t uiRet = StartSave(pstAutoSave, CFG_AUTOSAVE_START_DAILY, pstLocal)) {
-        Fail(uiRet, "StartDAILY"); // the next tick tries again
-        return;
-    }
-    pstAutoSave->bDailyDone = 1;
+    Report(StartSave(pstAutoSave, CFG_AUTOSAVE_START_DAILY, pstLocal), "StartDAILY");
+    pstAutoSave->bDailyDue = pstAutoSave->bFinished && IsSaveWorthwhile(pstAutoSave->uiVrID, pstLocal);
 }
 
 void CFG_UpdateSaveTime(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DATA *pstLocal)

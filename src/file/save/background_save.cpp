@@ -1,9 +1,5 @@
 #include "file/save/background_save.h"
 
-#include <utility>
-
-#include "backup/tell_standby.h"
-#include "commit/commit_response.h"
 #include "debug/alarm/active_alarm.h"
 #include "debug/log_id.h"
 #include "debug/trace/save_trace.h"
@@ -12,13 +8,12 @@
 #include "file/local_backup/local_backup.h"
 #include "file/local_backup/local_backup_file.h"
 #include "file/save/automatic_save.h"
+#include "file/save/own_save.h"
 #include "file/save/save_admission.h"
 #include "file/save/save_detection.h"
 #include "file/server/periodic_backup.h"
 #include "file/server/server_rotation.h"
 #include "file/server/server_transfer.h"
-#include "file/startup/point_base.h"
-#include "file/startup/startup_copy.h"
 #include "frame/failure.h"
 #include "frame/list.h"
 #include "frame/queue/app_context.h"
@@ -31,12 +26,10 @@
 #include "platform/depository/system_state.h"
 #include "platform/depository/virtual_system.h"
 #include "platform/helpers/comparison.h"
-#include "platform/helpers/startup_profile.h"
 #include "platform/log/trace_record.h"
 #include "platform/model/point.h"
 #include "platform/system/startup.h"
 #include "platform/system/task.h"
-#include "query/action.h"
 #include "session/session.h"
 #include "vs/config_restore.h"
 #include "vs/description.h"
@@ -50,11 +43,8 @@ namespace
 struct AutoSaveJob {
     DomainId stDomain;
     uint32_t uiReason; // other reasons may come up while it runs
-    uint8_t ucSaveType;
+    bool bForCommits;  // with the least that keeps them
 };
-
-constexpr uint32_t AFTER_COMMIT = CFG_AUTOSAVE_START_ALL_VS;
-constexpr uint32_t LONGEST_WAIT_MS = 2 * CFG_SUB_SAVE_MS; // for the save before, and its own
 
 struct LocalBackupJob {
     DomainId stDomain; // the block goes with the domain, whenever that goes
@@ -99,59 +89,6 @@ bool MayStartNow(const CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_REC *pstRec,
         return Refuse(pstAutoSave, CFG_AUTOSAVE_END_ISSU, nullptr, pstLocal);
     }
     return true;
-}
-
-// ---- Answers that wait for a save ------------------------------------------------------------------
-
-void SendAnswer(void *pvAnswer, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal)
-{
-    auto *pstRsp = static_cast<DMS_MSG *>(pvAnswer);
-    SendCommitRsp(CfgiHead(pstRsp)->uiSenderId, pstLocal->ThisCid, pstRsp, pstLocal);
-}
-
-void OwnChoiceEnds(void *, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal);
-
-// Whether the end of something that runs may make the next start give all commits.
-bool IsSaveUnderWay(CFG_LOCAL_DATA *pstLocal)
-{
-    const CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
-    bool bUnderWay = pstAutoSave && !pstAutoSave->bFinished;
-    for (const CFG_SUB_TRANS_CTX &stStep : ListOf<CFG_SUB_TRANS_CTX>(pstLocal->stSubTransList))
-        bUnderWay = bUnderWay || stStep.pfnEnd == OwnChoiceEnds;
-    return bUnderWay && !DoesNextStartContinue(pstLocal);
-}
-
-void AnswerSavedCommits(CFG_LOCAL_DATA *pstLocal)
-{
-    if (IsSaveUnderWay(pstLocal))
-        return;
-    for (CFG_SUB_TRANS_CTX &stStep : ListOf<CFG_SUB_TRANS_CTX>(pstLocal->stSubTransList))
-        if (stStep.pfnEnd == SendAnswer)
-            CFG_DestroySubTransMsgContext(&stStep, CFG_OK, pstLocal);
-}
-
-// Somebody may have committed since that file was saved.
-void OwnChoiceEnds(void *, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal)
-{
-    if (!DoesNextStartContinue(pstLocal))
-        SaveCommits(pstLocal);
-    AnswerSavedCommits(pstLocal);
-}
-
-// A domain without a startup file has been saved under the default name. Nobody is there who would
-// make that file the next startup file, and without it the save would be lost at the next start.
-void TakeAsStartupFile(const DomainId &stDomain, CFG_LOCAL_DATA *pstLocal)
-{
-    constexpr InnerRequest REQUEST{
-        CFG_SUB_TRANS_SET_STARTUP, CFG_SUB_SET_STARTUP_MS, CFG_ACTION_SET_STARTUP, 7, "SETSTARTUP", "ACTIONSETSTARTUP"};
-    CFG_SET_STARTUP_REC stRec{};
-    if (CFG_GetNextStartupFile(stDomain.uiLrID, stDomain.uiVrID, stRec.szFileName, pstLocal) || *stRec.szFileName ||
-        CopyText(stRec.szFileName, CFG_DefStartupNameGet(stDomain.uiVrID, pstLocal)))
-        return;
-    CFG_SUB_TRANS_CTX *pstSub = nullptr;
-    if (StartInner(REQUEST, nullptr, &stRec, sizeof(stRec), stDomain.uiVrID, &pstSub, pstLocal) == CFG_OK &&
-        stDomain.uiVrID == 0 && SavesEachCommit(pstLocal->stPolicy))
-        pstSub->pfnEnd = OwnChoiceEnds;
 }
 
 void UpdateTrace(uint32_t uiTransNo, CFG_AUTOSAVE_END enEnd, uint32_t uiRet)
@@ -251,23 +188,20 @@ void EndOfSave(void *pvPrivate, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
     CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
     if (!pstAutoSave)
         return; // the domain has gone meanwhile
-    const uint32_t uiMeanwhile = std::exchange(pstAutoSave->uiSaveType, job->uiReason);
+    pstAutoSave->uiSaveType = job->uiReason;
     if (pstAutoSave->uiSaveType == CFG_AUTOSAVE_START_REBOOT)
         return CFG_AutoSaveSubTransFreeForFirstSave(pstAutoSave, uiRet, pstLocal);
     if (pstAutoSave->uiSaveType == CFG_AUTOSAVE_START_DETECTION)
         EndDetectedSave(uiRet, pstLocal);
-    if (uiRet == CFG_OK && job->ucSaveType != CFG_SAVE_DATABASE_ONLY) {
-        TakeAsStartupFile(job->stDomain, pstLocal);
-        pstAutoSave->uiLastConfigId = DEP_VsUserConfigIDGetByVsMode(uiLrID, uiVrID);
-        if (CFG_TransFile2BackupServerStart(pstAutoSave, pstLocal)) {
-            pstAutoSave->uiSaveType = uiMeanwhile;
-            return; // the save ends with the last server
-        }
-    }
+    const uint32_t uiSave = pstAutoSave->TransId;
     EndAutoSave(pstAutoSave, uiRet ? CFG_AUTOSAVE_END_LOCAL_FAILED : CFG_AUTOSAVE_END_OK, uiRet);
-    pstAutoSave->uiSaveType = uiMeanwhile;
-    if (uiRet == CFG_OK && IsOtherStartChosen(pstLocal))
-        SaveWaitingCommits(pstLocal);
+    if (uiRet == CFG_OK)
+        TakeAsStartupFile(uiVrID, pstLocal);
+    if (uiRet || job->bForCommits)
+        return; // the startup file may be as it was
+    pstAutoSave->uiLastConfigId = DEP_VsUserConfigIDGetByVsMode(uiLrID, uiVrID);
+    pstAutoSave->uiSentSave = uiSave;
+    CFG_TransFile2BackupServerStart(pstAutoSave, pstLocal);
 }
 
 } // namespace
@@ -287,66 +221,9 @@ void TraceAutoSave(const CFG_AUTOSAVE_CB *pstAutoSave, CFG_AUTOSAVE_END enEnd, u
 
 void EndAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_AUTOSAVE_END enEnd, uint32_t uiRet)
 {
-    // A round of transfers may come without a save: it must not change the record of another one.
-    if (pstAutoSave->TransId != CFG_AUTOSAVE_TRANS_NONE)
-        UpdateTrace(pstAutoSave->TransId, enEnd, uiRet);
+    UpdateTrace(pstAutoSave->TransId, enEnd, uiRet);
     pstAutoSave->TransId = CFG_AUTOSAVE_TRANS_NONE;
     pstAutoSave->bFinished = 1;
-}
-
-CFG_SAVE_REC SaveForNextStart(uint8_t ucType, CFG_LOCAL_DATA *pstLocal)
-{
-    const bool bBeside = IsOtherStartChosen(pstLocal) && HasNextStartText(pstLocal);
-    return {.ucSaveType = bBeside ? uint8_t{CFG_SAVE_DATABASE_ONLY} : ucType};
-}
-
-bool DoCommitsWait(CFG_LOCAL_DATA *pstLocal)
-{
-    const CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
-    return pstAutoSave && pstAutoSave->uiSaveType == AFTER_COMMIT;
-}
-
-void SetCommitsWait(bool bWait, CFG_LOCAL_DATA *pstLocal)
-{
-    if (CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal))
-        pstAutoSave->uiSaveType = bWait ? AFTER_COMMIT : CFG_AUTOSAVE_START_CMD_STARTUP;
-}
-
-bool NoteCommits(CFG_LOCAL_DATA *pstLocal)
-{
-    const CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
-    if (!pstAutoSave || IsOnTrial(pstAutoSave, pstLocal)) // a trial that is taken back leaves nothing to save
-        return false;
-    SetCommitsWait(true, pstLocal);
-    if (!DoesNextStartContinue(pstLocal))
-        TellStandby(CFG_BAKEVT_POINT_FLAG, nullptr, pstLocal);
-    return true;
-}
-
-void SaveCommits(CFG_LOCAL_DATA *pstLocal)
-{
-    if (!NoteCommits(pstLocal))
-        return;
-    const CFG_SAVE_REC stRec = SaveForNextStart(CFG_SAVE_AUTO, pstLocal);
-    Report(CFG_StartAutoSaveMtnTrans(CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal), &stRec, pstLocal),
-           "SaveCommits");
-}
-
-void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal)
-{
-    if (DoCommitsWait(pstLocal) && !DoesNextStartContinue(pstLocal))
-        SaveCommits(pstLocal);
-}
-
-void AnswerWhenSaved(DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
-{
-    uint32_t uiTransNo = 0;
-    CFG_SUB_TRANS_CTX *pstSub = nullptr;
-    if (!*ppstRsp || !IsSaveUnderWay(pstLocal) || CFG_AllocMsgTransID(pstLocal, &uiTransNo) ||
-        CFG_CreateSubTransMsgContext(nullptr, CFG_SUB_TRANS_AUTOSAVE, uiTransNo, LONGEST_WAIT_MS, &pstSub, pstLocal))
-        return;
-    pstSub->pvPrivate = std::exchange(*ppstRsp, nullptr);
-    pstSub->pfnEnd = SendAnswer;
 }
 
 uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
@@ -365,7 +242,7 @@ uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_
     Block<AutoSaveJob> job(NewBlock<AutoSaveJob>(pstLocal));
     if (!job)
         return Fail(CFG_ERR_MALLOC_FAILED, "AutoSaveMtnTrans");
-    *job = {{pstAutoSave->uiLrID, pstAutoSave->uiVrID}, pstAutoSave->uiSaveType, pstRec->ucSaveType};
+    *job = {{pstAutoSave->uiLrID, pstAutoSave->uiVrID}, pstAutoSave->uiSaveType, IsForCommits(*pstRec)};
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
     uint32_t uiTransNo = CFG_AUTOSAVE_TRANS_NONE;
     if (uint32_t uiRet = StartInner(SaveRequest(CFG_SUB_TRANS_AUTOSAVE, "TAUTOSAVE", "TSAVECFGFILE"), nullptr, pstRec,
@@ -385,7 +262,7 @@ uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_
 void CFG_AutoSaveSubTransFree(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
     EndOfSave(pvPrivate, uiRet, pstLocal);
-    AnswerSavedCommits(pstLocal);
+    CommitsFollowSave(uiRet, pstLocal);
 }
 
 bool CFG_IsCanDoAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
@@ -436,7 +313,7 @@ bool CFG_IsCpuUnderLimit(const CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pst
 
 bool CFG_IsVsConfigChanged(const CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!CFG_VsConfigIsSame2NextStartup(pstAutoSave->uiLrID, pstAutoSave->uiVrID, pstLocal))
+    if (IsSaveWorthwhile(pstAutoSave->uiVrID, pstLocal))
         return true;
     CFG_DEBUG("[AutoSave]Vs %u Configuration is not Change, Don't AutoSave!", pstAutoSave->uiVrID);
     return Refuse(pstAutoSave, CFG_AUTOSAVE_END_UNCHANGED, nullptr, pstLocal);

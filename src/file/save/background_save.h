@@ -39,22 +39,6 @@ extern const CFG_VALUE_TEXT g_astCfgAutoSaveEndDescrMap[13];
 uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal);
 CFG_SUB_TRANS_END_FN CFG_AutoSaveSubTransFree;
 
-// A save of that type, after which the next start gives the running configuration. Where another text was chosen
-// for it that stays as it is, and the configuration gets a database beside it.
-CFG_SAVE_REC SaveForNextStart(uint8_t ucType, CFG_LOCAL_DATA *pstLocal);
-// After a commit that asks for it. If it may not run now it waits, and the end of what was in its way calls the
-// second; the choice of another startup file ends that, too.
-void SaveCommits(CFG_LOCAL_DATA *pstLocal);
-void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal);
-// Whether commits wait for a save, or would if none were under way. The standby knows it, too: the active board may
-// die before that save has ended. The first notes it, and is false during a trial; a choice takes it back.
-bool NoteCommits(CFG_LOCAL_DATA *pstLocal);
-void SetCommitsWait(bool bWait, CFG_LOCAL_DATA *pstLocal);
-bool DoCommitsWait(CFG_LOCAL_DATA *pstLocal);
-// The answer to a commit behind SaveCommits. Where the next start would not give that commit yet, it is kept and
-// sent when the save has ended; *ppstRsp is null then.
-void AnswerWhenSaved(DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
-
 // Whether an automatic save is worth while, and what it asks.
 bool CFG_IsCanDoAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal);
 bool CFG_IsIncrConfigFileOverUpper(const CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal);

@@ -5,7 +5,7 @@
 #include "commit/commit_effect.h"
 #include "commit/trial/testrun.h"
 #include "debug/trace/mass_log.h"
-#include "file/save/background_save.h"
+#include "file/save/own_save.h"
 #include "file/save/unsaved_alarm.h"
 #include "file/startup/point_base.h"
 #include "frame/failure.h"
@@ -66,8 +66,6 @@ void RequestSave(uint32_t uiLrID, uint32_t uiVrID, const SaveFacts &stFacts, con
     DEP_GetDoingSaveOpFlag(uiLrID, uiVrID, &uiSaving);
     // Where nothing else keeps this commit the save that runs may write another file.
     pstCommit->uiAutoSave = !uiSaving || !stFacts.bContinues;
-    if (!stFacts.bContinues && !IsTrial(pstCommit))
-        NoteCommits(pstLocal); // the standby has to know it before it has this one
     CMF_MassLogDiagLog(pstLocal->hMassLog, CFG_LOG_COMP_MSG,
                        "Trigger save when commit finish, ssnId:%u, transid:%u, reason(uiGetExtRet:%u, basenum:%u, "
                        "lastnum:%u, bSame2ConfigPoint:%d, bSpaceLow:%d, bTriggerSave:%d, bNxtStartIsBdr:%d)",
@@ -99,13 +97,20 @@ void LogNoSave(const SaveFacts &stFacts, bool bIssu, const CFG_SESSION_CB *pstSe
 uint32_t CFG_TriggerSave4Commit(uint32_t uiLrID, uint32_t uiVrID, CFG_SESSION_CB *pstSession,
                                 CFG_COMMIT_CONTEXT *pstCommit, CFG_LOCAL_DATA *pstLocal)
 {
+    if (!pstCommit || !DEP_IsSystemReady()) // what a start replays is saved already
+        return CFG_OK;
+    const bool bTrial = IsTrial(pstCommit);
+    ChoiceFollowsCommit(uiVrID, bTrial, pstLocal);
     if (!SavesEachCommit(pstLocal->stPolicy))
         return CFG_OK;
     SaveFacts stFacts = GatherSaveFacts(uiLrID, uiVrID, pstSession, pstLocal);
+    if (!stFacts.bContinues && !bTrial)
+        NoteCommits(pstLocal); // the standby has to know it before it has this one
+    // What the next start would not give has to be saved, as soon as anything allows it.
     bool bIssu = IsUpgrading(pstLocal);
-    bool bDue = !bIssu && pstCommit && stFacts.bTrigger && stFacts.IsWorthwhile() &&
-                CFG_CheckCanDoSave_HOOK(pstLocal) &&
-                (IsRunByMachines(pstLocal->stPolicy) || !stFacts.bBuildrunNext || !stFacts.bContinues);
+    bool bDue = !bIssu && stFacts.IsWorthwhile() &&
+                (!stFacts.bContinues || (stFacts.bTrigger && CFG_CheckCanDoSave_HOOK(pstLocal) &&
+                                         (IsRunByMachines(pstLocal->stPolicy) || !stFacts.bBuildrunNext)));
     if (bDue)
         RequestSave(uiLrID, uiVrID, stFacts, pstSession, pstCommit, pstLocal);
     else

@@ -1,4 +1,4 @@
-// What a commit means for saves: whether it starts one (background_save.h), whether something is left unsaved, and
+// What a commit means for saves: whether it starts one (own_save.h), whether something is left unsaved, and
 // the automatic save some time after a user's change.
 #pragma once
 #include "commit/commit_context.h"

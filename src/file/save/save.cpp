@@ -6,6 +6,7 @@
 #include "file/configuration_file.h"
 #include "file/extra_info.h"
 #include "file/local_backup/local_backup_file.h"
+#include "file/save/own_save.h"
 #include "file/save/save_admission.h"
 #include "file/save/save_completion.h"
 #include "file/save/save_name.h"
@@ -52,12 +53,20 @@ uint32_t ReadSaveRecord(const CMF_ATOM *pstAtom, CFG_SAVE_REC &stRec)
     return CFG_OK;
 }
 
-// The component's own saves leave it to this place which file they write: that of the next start.
-void ChooseStartupFile(const DomainId &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
+// Saves of the board's own name no file: this place decides what they write. False: nothing.
+bool CompleteOwnSave(const DomainId &stDomain, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
+    const bool bAuto = stRec.ucSaveType == CFG_SAVE_AUTO;
+    const OwnSave enWhat = WhatToSave(stDomain.uiVrID, !bAuto || IsForCommits(stRec), pstLocal);
+    if (enWhat != OwnSave::FILE) {
+        if (bAuto)
+            stRec = {.ucSaveType = CFG_SAVE_DATABASE_ONLY};
+        return enWhat == OwnSave::DATABASE;
+    }
     if (CFG_GetNextStartupFile(stDomain.uiLrID, stDomain.uiVrID, stRec.szFileName, pstLocal) || !*stRec.szFileName)
         CopyText(stRec.szFileName, CFG_DefStartupNameGet(stDomain.uiVrID, pstLocal));
     stRec.ucIsSaveRelDb = stRec.ucSaveStartup = stRec.ucWholeConfig = 1;
+    return true;
 }
 
 // A save replaces what it finds, protected or not. So it writes configuration files only, under names that
@@ -91,8 +100,6 @@ bool MayReachSaved(uint16_t usSessionId, const CFG_SAVE_REC &stRec, CFG_LOCAL_DA
 // Makes the record whole: afterwards it names no file or the whole path of one.
 uint32_t CompleteRecord(const DomainId &stDomain, uint16_t usSessionId, CFG_SAVE_REC &stRec, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!*stRec.szFileName && (stRec.ucSaveType == CFG_SAVE_AUTO || stRec.ucSaveType == CFG_SAVE_BEFORE_BATCH))
-        ChooseStartupFile(stDomain, stRec, pstLocal);
     if (!*stRec.szFileName)
         return CFG_OK;
     if (const std::string name = stRec.szFileName; PLT_IsOnePart(name))
@@ -245,6 +252,9 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
         return uiRet;
     if (!MayReachSaved(usSessionId, stRec, pstLocal))
         return Fail(CFG_ERR_PARA_INVALID, "SaveVs");
+    if (!*stRec.szFileName && (stRec.ucSaveType == CFG_SAVE_AUTO || stRec.ucSaveType == CFG_SAVE_BEFORE_BATCH) &&
+        !CompleteOwnSave(stDomain, stRec, pstLocal))
+        return CFG_OK;
     if (uint32_t uiRet = CompleteRecord(stDomain, usSessionId, stRec, pstLocal))
         return Fail(uiRet, "SaveFileName");
     if (stRec.ucSaveType == CFG_SAVE_DATABASE_ONLY && *stRec.szFileName) // nobody would write that file
@@ -263,8 +273,7 @@ uint32_t CFG_ActionSaveStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCAL
             PLT_FlowLogPrint(&pstLocal->stFlowLog, 0, "can not do save ret : %x", uiRet);
         return uiRet;
     }
-    // The standby needs what was committed since, and not that a file changes which somebody has saved.
-    if (stRec.ucSaveType == CFG_SAVE_BEFORE_BATCH && HasNextStartText(pstLocal))
+    if (stRec.ucSaveType == CFG_SAVE_BEFORE_BATCH && !*stRec.szFileName) // a batch lets only this type through
         stRec = {.ucSaveType = CFG_SAVE_DATABASE_ONLY};
     const bool bAppdb = stRec.ucSaveType == CFG_SAVE_APPDB;
     if (bAppdb)

@@ -2,6 +2,7 @@
 
 #include "file/save/automatic_save.h"
 #include "file/save/background_save.h"
+#include "file/save/own_save.h"
 #include "frame/failure.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/config_policy.h"
@@ -62,9 +63,7 @@ uint32_t CFG_StartFirstSave(CFG_LOCAL_DATA *pstLocal)
         return CFG_OK;
     if (RPM_IsStartupSuccess()) {
         pstAutoSave->uiSaveType = CFG_AUTOSAVE_START_REBOOT;
-        CFG_SAVE_REC stRec{};
-        stRec.ucSaveType = CFG_SAVE_AUTO;
-        uint32_t uiRet = CFG_StartAutoSaveMtnTrans(pstAutoSave, &stRec, pstLocal);
+        uint32_t uiRet = CFG_StartAutoSaveMtnTrans(pstAutoSave, &CFG_SAVE_SCHEDULED, pstLocal);
         if (uiRet == CFG_OK)
             return CFG_OK;
         Fail(uiRet, "StartAutoSave");

@@ -6,10 +6,12 @@
 #include <string>
 
 #include "debug/address_text.h"
+#include "debug/trace/save_trace.h"
 #include "file/inner_transaction.h"
 #include "file/operation/operation_file.h"
 #include "file/save/automatic_save.h"
 #include "file/save/background_save.h"
+#include "file/save/own_save.h"
 #include "file/server/backup_server.h"
 #include "frame/failure.h"
 #include "frame/queue/app_context.h"
@@ -75,41 +77,79 @@ void DeleteBackupFile(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
     pstAutoSave->szBackupFile[0] = '\0';
 }
 
-uint32_t EndRound(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
+// The record of the save whose file was sent says how it went. A round may come without a save.
+void EndRound(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
-    const uint32_t uiRet = pstAutoSave->uiTransferRet;
-    EndAutoSave(pstAutoSave, uiRet ? CFG_AUTOSAVE_END_SERVER_FAILED : CFG_AUTOSAVE_END_OK, uiRet);
-    SaveWaitingCommits(pstLocal);
+    if (pstAutoSave->uiSentSave != CFG_AUTOSAVE_TRANS_NONE && uiRet)
+        CMF_UpdateDebugInfo(CFG_DBG_TYPE_AUTO_SAVE, &uiRet, pstAutoSave->uiSentSave, CFG_AUTOSAVE_END_SERVER_FAILED);
+    pstAutoSave->uiSentSave = CFG_AUTOSAVE_TRANS_NONE;
+    pstAutoSave->bSending = 0;
     DeleteBackupFile(pstAutoSave, pstLocal);
     CFG_DEBUG("Finish to Trans File to All Backup Server, VrID = %u, Reslut: 0x%08x \r\n", pstAutoSave->uiVrID, uiRet);
-    return CFG_OK;
+}
+
+// A startup file that somebody has chosen tells nothing of what runs. The servers get that from a file of its own.
+std::string OwnFile(const CFG_AUTOSAVE_CB *pstAutoSave)
+{
+    return "data/" + std::to_string(pstAutoSave->uiVrID) + "_servers.zip";
+}
+
+void SendOwnFile(void *pvVrID, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+{
+    CFG_AUTOSAVE_CB *pstAutoSave =
+        CFG_GetAutoSaveCB(pstLocal->uiLrID, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(pvVrID)), pstLocal);
+    if (!pstAutoSave || !pstAutoSave->bSending)
+        return;
+    if (!uiRet)
+        uiRet = CFG_TransFile2BackupServerExec(pstAutoSave, pstLocal);
+    if (uiRet)
+        EndRound(pstAutoSave, uiRet, pstLocal);
+}
+
+bool SaveOwnFile(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
+{
+    pstAutoSave->uiLastConfigId = DEP_VsUserConfigIDGetByVsMode(pstAutoSave->uiLrID, pstAutoSave->uiVrID);
+    CFG_SAVE_REC stRec{.ucSaveType = CFG_SAVE_TO_NETWORK, .uiVrId = pstAutoSave->uiVrID};
+    CFG_SUB_TRANS_CTX *pstSub = nullptr;
+    if (!IsAnyBehind(pstAutoSave) || CopyText(stRec.szFileName, OwnFile(pstAutoSave).c_str()) ||
+        StartInner(SaveRequest(CFG_SUB_TRANS_SAVE, "ServersSave", "ServersSave"), nullptr, &stRec, sizeof(stRec),
+                   pstAutoSave->uiVrID, &pstSub, pstLocal))
+        return false;
+    pstSub->pvPrivate = reinterpret_cast<void *>(uintptr_t{pstAutoSave->uiVrID});
+    pstSub->pfnEnd = SendOwnFile;
+    return true;
 }
 
 } // namespace
 
 bool CFG_TransFile2BackupServerStart(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!pstAutoSave || !pstLocal || pstAutoSave->uiSaveType > CFG_AUTOSAVE_START_DELAY ||
-        !pstAutoSave->uiLastConfigId || !CFG_BackupServerValid(pstAutoSave->uiVrID, pstLocal))
+    if (!pstAutoSave || !pstLocal || pstAutoSave->bSending || pstAutoSave->uiSaveType > CFG_AUTOSAVE_START_DELAY ||
+        !CFG_BackupServerValid(pstAutoSave->uiVrID, pstLocal))
+        return false;
+    const bool bOwnFile = ChoiceOf(pstAutoSave->uiVrID, pstLocal) != Choice::NONE;
+    if (bOwnFile ? !SaveOwnFile(pstAutoSave, pstLocal) : !pstAutoSave->uiLastConfigId)
         return false;
     SSP_EventLog(pstLocal->ThisCid, LOG_ROUND, "%_VSID", pstAutoSave->uiVrID);
     pstAutoSave->uiNextServer = 0;
     pstAutoSave->uiTransferRet = CFG_OK;
-    pstAutoSave->bFinished = 0;
+    pstAutoSave->bSending = 1;
+    if (bOwnFile)
+        return true;
     if (uint32_t uiRet = CFG_TransFile2BackupServerExec(pstAutoSave, pstLocal))
-        EndAutoSave(pstAutoSave, CFG_AUTOSAVE_END_SERVER_FAILED, uiRet);
+        EndRound(pstAutoSave, uiRet, pstLocal);
     return true;
 }
 
 uint32_t CFG_TransFile2BackupServerExec(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstAutoSave->bFinished)
+    if (!pstAutoSave->bSending)
         return CFG_OK;
     uint32_t uiSend = 0;
     if (uint32_t uiRet = CFG_TransFile2BackupServerPrepare(pstAutoSave, &uiSend, pstLocal))
         return Fail(uiRet, "PrepareFile");
     if (!uiSend) {
-        EndAutoSave(pstAutoSave, CFG_AUTOSAVE_END_OK, CFG_OK);
+        EndRound(pstAutoSave, CFG_OK, pstLocal);
         return CFG_OK;
     }
     while (pstAutoSave->uiNextServer < CFG_BACKUP_SERVER_NUM) {
@@ -128,7 +168,8 @@ uint32_t CFG_TransFile2BackupServerExec(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_
             return CFG_OK; // its end comes back here
         pstAutoSave->uiTransferRet = Fail(uiRet, "TransFile");
     }
-    return EndRound(pstAutoSave, pstLocal);
+    EndRound(pstAutoSave, pstAutoSave->uiTransferRet, pstLocal);
+    return CFG_OK;
 }
 
 uint32_t CFG_TransFile2BackupServerPrepare(CFG_AUTOSAVE_CB *pstAutoSave, uint32_t *puiSend, CFG_LOCAL_DATA *pstLocal)
@@ -150,8 +191,6 @@ uint32_t CFG_TransFile2BackupServerPrepare(CFG_AUTOSAVE_CB *pstAutoSave, uint32_
         return CFG_OK;
     *puiSend = 0;
     CFG_TransFile2BackupServerAllFailedProc(pstAutoSave, uiRet, pstLocal);
-    DeleteBackupFile(pstAutoSave, pstLocal);
-    EndAutoSave(pstAutoSave, CFG_AUTOSAVE_END_SERVER_FAILED, uiRet);
     return Fail(uiRet, "B2SPreErr");
 }
 
@@ -159,15 +198,19 @@ uint32_t CFG_TransFile2BackupServerPrepareFile(CFG_AUTOSAVE_CB *pstAutoSave, CFG
 {
     const uint32_t uiLrID = pstAutoSave->uiLrID, uiVrID = pstAutoSave->uiVrID;
     char szStartup[128] = "", szSource[256] = "", szTarget[256] = "";
-    if (CFG_GetNextStartupFile(uiLrID, uiVrID, szStartup, pstLocal) || !*szStartup)
+    const std::string own = OwnFile(pstAutoSave);
+    const bool bOwnFile = KEL_VFS_IsFileExist(own.c_str());
+    if (!bOwnFile && (CFG_GetNextStartupFile(uiLrID, uiVrID, szStartup, pstLocal) || !*szStartup))
         return Fail(CFG_ERR_FILE_NOT_EXIST, "GetNextStartup");
     pstAutoSave->szBackupFile[0] = '\0';
-    if (CFG_BackupServerFileNameGet(uiVrID, szStartup, pstAutoSave->szBackupFile, pstLocal) ||
+    if (CFG_BackupServerFileNameGet(uiVrID, bOwnFile ? own.c_str() : szStartup, pstAutoSave->szBackupFile, pstLocal) ||
         !*pstAutoSave->szBackupFile)
         return Fail(CFG_ERR_FILE_NOT_EXIST, "BackupServer");
-    if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szStartup, szSource, pstLocal))
-        return Fail(uiRet, "MakeStartupPath");
     if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, CopyName(pstAutoSave).c_str(), szTarget, pstLocal))
+        return Fail(uiRet, "MakeStartupPath");
+    if (bOwnFile)
+        return Report(CFG_MoveFile(own.c_str(), szTarget, 1, pstLocal), "MoveFile");
+    if (uint32_t uiRet = CFG_MakeStartupFullPath(uiLrID, uiVrID, szStartup, szSource, pstLocal))
         return Fail(uiRet, "MakeStartupPath");
     const bool bZip = CFG_IsCfgFile(szStartup, pstLocal);
     return Report(bZip ? CFG_ZipStartupFile(szSource, szTarget, pstLocal) : CMF_CopyFile(szSource, szTarget),
@@ -210,7 +253,7 @@ void CFG_TransFile2BackupServerFinish(void *pvPrivate, DMS_MSG **, uint32_t uiRe
     else
         pstAutoSave->auiServerConfigId[stJob.uiServer] = pstAutoSave->uiLastConfigId;
     if (uint32_t uiExecRet = CFG_TransFile2BackupServerExec(pstAutoSave, pstLocal)) {
-        EndAutoSave(pstAutoSave, CFG_AUTOSAVE_END_SERVER_FAILED, uiExecRet);
+        EndRound(pstAutoSave, uiExecRet, pstLocal);
         Fail(uiExecRet, "File2Backup");
     }
 }

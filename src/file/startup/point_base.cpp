@@ -4,7 +4,7 @@
 #include "backup/tell_standby.h"
 #include "file/configuration_file.h"
 #include "file/inner_transaction.h"
-#include "file/save/background_save.h"
+#include "file/save/own_save.h"
 #include "file/save/save_files.h"
 #include "file/startup/startup_copy.h"
 #include "file/startup/startup_file.h"
@@ -192,8 +192,13 @@ void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LO
 
 void BaseFollowsSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uint32_t uiBase = 0; ReadBaseOfSave(stSave, uiBase, pstLocal))
-        Report(CFG_UpdateBaseConfigPointID(uiBase, "save finish", 0, pstLocal), "UpdateBasePoint");
+    uint32_t uiBase = 0;
+    if (!ReadBaseOfSave(stSave, uiBase, pstLocal))
+        return;
+    // The numbers have begun anew in an upgrade. The points of the time before would pass for later ones.
+    if (uiBase == pstLocal->uiConfigID && CMF_DBDiff_GetLastPoint(0, pstLocal) > uiBase)
+        CMF_DBDiff_DeleteAll(0, "numbers begin anew", pstLocal);
+    Report(CFG_UpdateBaseConfigPointID(uiBase, "save finish", 0, pstLocal), "UpdateBasePoint");
 }
 
 bool SaveDatabaseForSection(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
@@ -223,12 +228,12 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
     }
     RefreshStartupCopy(uiLrID, uiVrID, pstLocal);
     NoteChosenFile(uiVrID, pstLocal);
+    NoteChoice(uiVrID, CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal), pstLocal);
     if (bPoints) {
         const Identity stChosen = DatabaseOfChoice(pstLocal);
         const uint32_t uiBase = BaseOfChoice(stChosen, pstLocal);
         HeldFilesFollowChoice(uiBase, stChosen.uiCode, pstLocal);
         CFG_UpdateBaseConfigPointID(uiBase, "change next startup config", 0, pstLocal);
-        SetCommitsWait(false, pstLocal); // it is the last word
     }
     TellStandbySavedFiles(uiVrID, "", pstLocal); // the base travels behind the file
     return uiRet;
@@ -236,10 +241,9 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
 
 void BaseFollowsReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
-    if (uiVrID != 0)
-        return;
-    CFG_UpdateBaseConfigPointID(0, "reset next startup config", 1, pstLocal);
-    SetCommitsWait(false, pstLocal);
+    NoteChoice(uiVrID, false, pstLocal);
+    if (uiVrID == 0)
+        CFG_UpdateBaseConfigPointID(0, "reset next startup config", 1, pstLocal);
 }
 
 // ---- Starts ---------------------------------------------------------------------------------------

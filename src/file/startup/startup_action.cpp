@@ -13,6 +13,7 @@
 #include "file/inner_transaction.h"
 #include "file/local_backup/local_backup_file.h"
 #include "file/save/automatic_save.h"
+#include "file/save/own_save.h"
 #include "file/save/save_bookkeeping.h"
 #include "file/save/save_detection.h"
 #include "file/save/save_prohibition.h"
@@ -254,9 +255,15 @@ uint32_t CFG_ActionSetDefaultStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG
     // Any other name would leave the next start without a configuration, or reach a file elsewhere.
     if (!CFG_ValidateFileName(szName, pstLocal) || !MayBeFileOfVs(stWho.uiVrID, szName, pstLocal))
         return Fail(CFG_ERR_FILENAME_INVALID, "StartupName");
+    const bool bByBoard = stRec.ucByOperation == CFG_STARTUP_BY_BOARD;
+    char szNext[CFG_FILE_NAME_LEN] = "";
+    if (bByBoard && CFG_GetNextStartupFile(stWho.uiLrID, stWho.uiVrID, szNext, pstLocal) == CFG_OK && *szNext)
+        return CFG_OK; // somebody has chosen one since the board's save
     uint32_t uiCheckRet = CFG_OK;
     if (uint32_t uiRet = CFG_UpdateDefaultStartupFile(stWho.uiLrID, stWho.uiVrID, szName, &uiCheckRet, pstLocal))
         return Fail(uiRet, "UpdateDefault");
+    if (bByBoard) // also when somebody has committed since
+        SetChoice(stWho.uiVrID, Choice::NONE, pstLocal);
 
     SettleAfterSet(stWho);
     const uint32_t uiRet = CFG_CreateActionRspMsg(pstReq, pstAtom, uiCheckRet, pstLocal, ppstRsp);

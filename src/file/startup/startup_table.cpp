@@ -2,7 +2,7 @@
 
 #include "backup/tell_standby.h"
 #include "file/configuration_file.h"
-#include "file/save/save.h"
+#include "file/save/own_save.h"
 #include "file/save/save_bookkeeping.h"
 #include "file/save/save_completion.h"
 #include "frame/failure.h"
@@ -126,6 +126,7 @@ uint32_t InsertVsRecords(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLoca
                                                       DEP_VsUserConfigIDGet(stSave.uiLrId, stVs.uiVsId), pstLocal))
             return uiRet;
         NoteHeldFile(stVs.uiVsId, HeldFile::AS_IT_IS, pstLocal);
+        ChoiceFollowsSave(stVs.uiVsId, stVs.szPath, pstLocal);
     }
     return CFG_OK;
 }
@@ -288,6 +289,7 @@ uint32_t CFG_InsertSaveCfgFileRec(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_
                                                   pstSave->uiConfigId, pstSave->uiUserConfigId, pstLocal))
         return Fail(uiRet, "InsertUserCfg");
     NoteHeldFile(pstSave->uiVrId, HeldFile::AS_IT_IS, pstLocal);
+    ChoiceFollowsSave(pstSave->uiVrId, pstSave->aucFileName, pstLocal);
     if (uint32_t uiRet = InsertSecondRecord(*pstSave, pstLocal))
         return Fail(uiRet, "InsertFldIdIas");
     if (uint32_t uiRet = InsertVsRecords(*pstSave, pstLocal))

@@ -8,6 +8,7 @@
 #include "debug/system_box.h"
 #include "debug/trace/packet_trace_handle.h"
 #include "file/inner_transaction.h"
+#include "file/save/own_save.h"
 #include "file/save/save_admission.h"
 #include "file/save/unsaved_alarm.h"
 #include "file/startup/area_check.h"
@@ -110,6 +111,7 @@ uint32_t CFG_MsgLongTimeProcTimeout(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *pst
     if (bActive) {
         CFG_CommitInterruptedSaveRestoreProc(pstLocal);
         CFG_UnsavedProc(pstLocal);
+        SaveWaitingCommits(pstLocal);
     } else {
         RefillWhenThereIsRoom(pstLocal);
     }

@@ -5,6 +5,7 @@
 
 #include "backup/type/depository_type.h"
 #include "checkpoint/change_log.h"
+#include "file/save/own_save.h"
 #include "file/startup/startup_table.h"
 #include "frame/failure.h"
 #include "frame/list.h"
@@ -238,6 +239,8 @@ uint32_t CFG_UpdateLrConfigIDAfterRestore(uint32_t uiBuildrun, CFG_LOCAL_DATA *p
     if (uint32_t uiDbId = CFG_DB_NONE; CFG_GetRDBID(uiLrID, 0, &uiDbId, pstLocal) == CFG_OK)
         Report(CFG_UpdateDBPrivInfo(uiLrID, 0, uiId, uiDbId, pstLocal), "UpdateDBPriv");
 
+    ChoiceFollowsStart(uiBuildrun, pstLocal);
+
     char szStartup[CFG_PATH_LEN] = "";
     uiRet = CFG_GetNextStartupFile(uiLrID, 0, szStartup, pstLocal);
     if (uiRet)
@@ -261,6 +264,8 @@ uint32_t CFG_CalcStartupConfigIDAfterRestore(const char *szStartup, uint32_t uiB
     uint32_t uiBase = 0, uiLast = 0;
     if (uiBuildrun)
         stRec.uiConfigID = 1;
+    else if (IsStartedBesideFile(pstLocal))
+        stRec.uiConfigID = CFG_CONFIG_ID_UNKNOWN;
     else if (CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal) == CFG_OK && uiBase && uiLast > uiBase)
         stRec.uiConfigID = uiBase; // the start has merged commits that the file has not got
     else
@@ -274,6 +279,8 @@ uint32_t CFG_InitVsAllConfigIDAfterBuildrunRestore(uint32_t uiLrID, uint32_t uiV
 {
     if (uiVrID == 0)
         Report(CFG_UpdateLrConfigIDAfterRestore(1, pstLocal), "UpdateLrConfig");
+    else
+        SetChoice(uiVrID, Choice::NONE, pstLocal);
     DEP_VsUserConfigIDSet(uiLrID, uiVrID, 1);
     DEP_VsConfigIDSet(uiLrID, uiVrID, 1);
     DEP_SetVsConfigIDOfLastSave(uiLrID, uiVrID, 1);

@@ -1,7 +1,7 @@
 #include "frame/time/auto_save_timer.h"
 
 #include "file/save/background_save.h"
-#include "file/save/save.h"
+#include "file/save/own_save.h"
 #include "frame/failure.h"
 #include "frame/state/auto_save_settings.h"
 #include "frame/state/local_data.h"
@@ -124,13 +124,10 @@ uint32_t CFG_AutoSaveForbidTimerOutProc(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA 
         return CFG_OK;
 
     CFG_AutoSaveForbidTimerDestroy(pstAutoSave, pstLocal);
-    SaveWaitingCommits(pstLocal);
     if (!pstAutoSave->ucIntervalSw && !pstAutoSave->ucDelaySw)
         return CFG_OK;
     pstAutoSave->uiSaveType = ReasonAfter(uiEvt);
-    CFG_SAVE_REC stRec{};
-    stRec.ucSaveType = CFG_SAVE_AUTO;
-    if (uint32_t uiRet = CFG_StartAutoSaveMtnTrans(pstAutoSave, &stRec, pstLocal))
+    if (uint32_t uiRet = CFG_StartAutoSaveMtnTrans(pstAutoSave, &CFG_SAVE_SCHEDULED, pstLocal))
         return Fail(uiRet, "StartAutoSave");
     return CFG_OK;
 }

@@ -11,7 +11,6 @@
 #include "debug/alarm/active_alarm.h"
 #include "debug/alarm/backup_alarm.h"
 #include "debug/log_id.h"
-#include "file/save/background_save.h"
 #include "frame/failure.h"
 #include "frame/message/message.h"
 #include "frame/state/perf_trace.h"
@@ -252,7 +251,6 @@ uint32_t CFG_BatchBakEnd(uint32_t uiResult, CFG_LOCAL_DATA *pstLocal)
     TellStandby(CFG_BAKEVT_ISSU_STATE, nullptr, pstLocal); // which may have changed meanwhile
     CopyDatabasesToNewStandby(pstLocal);
     TellNewStandbySavedFiles(pstLocal);
-    SaveWaitingCommits(pstLocal);
     CFG_DEBUG("Master CFG component finsh New-Backup ... \r\n");
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BACKUP_READY, CFG_OK);
     return CFG_OK;

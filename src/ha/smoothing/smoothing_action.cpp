@@ -4,7 +4,7 @@
 
 #include "debug/alarm/active_alarm.h"
 #include "file/inner_transaction.h"
-#include "file/save/background_save.h"
+#include "file/save/own_save.h"
 #include "frame/failure.h"
 #include "frame/message/application_message.h"
 #include "frame/message/atom_record.h"
@@ -77,7 +77,8 @@ void KeepReplacement(CFG_LOCAL_DATA *pstLocal)
     if (!SavesEachCommit(pstLocal->stPolicy) || CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szStartup, pstLocal) ||
         !*szStartup)
         return;
-    const CFG_SAVE_REC stRec = SaveForNextStart(CFG_SAVE_BEFORE_BATCH, pstLocal);
+    NoteCommits(pstLocal);
+    const CFG_SAVE_REC stRec{.ucSaveType = CFG_SAVE_BEFORE_BATCH};
     stNow.uiSaveRet =
         Report(CFG_StartSaveMtnTransWithPrivate(&stRec, ReplacementSaved, nullptr, pstLocal), "ReplaceSave");
     stNow.bSaving = !stNow.uiSaveRet;

@@ -67,19 +67,19 @@ TEST_F(BackupServers, EachServerGetsAnAutomaticSaveOnce)
     EXPECT_TRUE(Exists(std::string("home/") + last.szSrcFile));
     EXPECT_EQ(Transfer(CFG_ERR_TRANSFILE_FAILED), 3u);
     EXPECT_EQ(Transfer(CFG_OK), 4u);
-    EXPECT_TRUE(Settings().bFinished);
+    EXPECT_FALSE(Settings().bSending);
     EXPECT_FALSE(Exists(std::string("home/") + last.szSrcFile));
 
     ASSERT_TRUE(Start(5)); // only the one that failed
     EXPECT_EQ(Transfer(CFG_OK), 3u);
     ASSERT_TRUE(Start(5));
     EXPECT_TRUE(Asked().empty());
-    EXPECT_TRUE(Settings().bFinished);
+    EXPECT_FALSE(Settings().bSending);
 
     ASSERT_TRUE(Start(6));
     ASSERT_EQ(Asked().size(), 1u);
     CFG_DestroyAutoSaveCB(&Settings(), pstLocal);
-    EXPECT_TRUE(Settings().bFinished);
+    EXPECT_FALSE(Settings().bSending);
     EXPECT_TRUE(Asked().empty()); // no other server
 }
 
