@@ -99,8 +99,13 @@ Terminal::Terminal(Link connection, bool isAtTerminal) : link(std::move(connecti
     if (!isAtTerminal)
         return;
     Handle(SIGINT, OnInterrupt, 0); // and what waits is woken
-    for (const int signal : {SIGWINCH, SIGCONT})
+    sigset_t held;                  // until it waits for a key, or one that comes just before that would be missed
+    sigemptyset(&held);
+    for (const int signal : {SIGWINCH, SIGCONT}) {
         Handle(signal, OnOtherTerminal, SA_RESTART);
+        sigaddset(&held, signal);
+    }
+    sigprocmask(SIG_BLOCK, &held, nullptr);
     const char *kind = getenv("TERM");
     if (!kind || !*kind || strcmp(kind, "dumb") == 0)
         return;
@@ -179,7 +184,9 @@ int Terminal::WaitForKey()
 {
     for (;;) {
         pollfd sources[] = {{STDIN_FILENO, POLLIN, 0}, {link.Descriptor(), POLLIN, 0}};
-        const int ready = poll(sources, 2, -1);
+        sigset_t none;
+        sigemptyset(&none);
+        const int ready = ppoll(sources, 2, nullptr, &none);
         if (std::exchange(isOtherTerminal, 0))
             ShowLine();
         if (ready < 0 && interrupted)
