@@ -37,6 +37,7 @@
 #include "ha/upgrade/upgrade.h"
 #include "ha/verification/verification.h"
 #include "platform/log/mass_log.h"
+#include "platform/model/white_list.h"
 #include "query/application/slot_persistence.h"
 #include "query/difference_sync.h"
 #include "rdm/environment.h"
@@ -156,6 +157,7 @@ void ReleaseComponent(CFG_LOCAL_DATA *pstLocal)
     CFG_ActiveAlarmListFree(pstLocal);
     FreeSmoothing(pstLocal);
     ForgetScriptSessions(pstLocal);
+    MIM_ClassWhiteList_Destroy();
     CFG_InitIssu(pstLocal);
     CMF_FileLog_Destroy();
     CFG_CompDestruct1(pstLocal);
