@@ -121,15 +121,18 @@ TEST_F(ServerBackups, ASaveThatALoadedBoardLeavesOutIsSentLater)
 
 TEST_F(ServerBackups, TheMonthlyBackupArrivesWithTheSettingsOfTheStartupFile)
 {
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1); // on 28 March there is no 2:30
+    tzset();
     AddServer(0, first, "guess");
     AddServer(1, second);
     Configure("sysname 0 name lab:1");
-    Configure("savecycle 0 kind 1 day 5 hour 2 minute 30");
+    Configure("savecycle 0 kind 1 day 28 hour 2 minute 30");
     Save("mine.dat");
     Restart();
     Configure("port port1 mtu 9100"); // it is the running configuration that is sent
-    for (uint8_t month : {1, 2}) {
-        const QEB_SYSTIME time{.usYear = 2027, .ucMonth = month, .ucDay = 5, .ucHour = 2, .ucMinute = 27};
+    for (uint8_t month : {1, 2, 3}) {
+        const uint8_t hour = month == 3 ? 1 : 2, minute = month == 3 ? 57 : 27;
+        const QEB_SYSTIME time{.usYear = 2027, .ucMonth = month, .ucDay = 28, .ucHour = hour, .ucMinute = minute};
         PLT_SetWallClock(&time);
         EXPECT_TRUE(After(5, LOG_MONTHLY_GIVEN_UP, 1));
         EXPECT_TRUE(RunInRealTime([] { return !fs::exists(Real("home/$_ftpclient")); }));
@@ -138,6 +141,8 @@ TEST_F(ServerBackups, TheMonthlyBackupArrivesWithTheSettingsOfTheStartupFile)
         EXPECT_THAT(Take(second.Folder()), testing::AllOf(HasSubstr(".lab-1.dat\n"), HasSubstr("mtu 9100")));
         PLT_Advance(MINUTE);
     }
+    unsetenv("TZ");
+    tzset();
 }
 
 TEST_F(ServerBackups, AServerOrAScheduleThatIsDeletedGetsNoMore)

@@ -1,5 +1,6 @@
 #include "file/server/periodic_backup.h"
 
+#include "file/local_backup/local_backup.h"
 #include "file/save/background_save.h"
 #include "file/server/backup_server.h"
 #include "file/server/server_rotation.h"
@@ -25,12 +26,21 @@ constexpr uint32_t DIR_MODE = 0755;
 constexpr uint32_t LOG_GIVEN_UP = 0x08151073;
 constexpr uint32_t NAME_SIZE = 64;
 
+// The schedule names a day and a time; the month and the year beside them are those of the next round.
+void GoToNextMonth(CFG_BACKUP_CYCLE_CB *pstCycle)
+{
+    const CFG_TIME_EVENT stEvent{pstCycle->uiKind, pstCycle->stTime};
+    if (CFGCalculateNextTimeOfEvent(&stEvent, &pstCycle->stTime))
+        Note("CalculateNext", CFG_INFO_WAIT_PROLONGED);
+}
+
 uint32_t StartPolling(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *pstLocal)
 {
     // Only the logical system itself has its file sent.
-    return pstCycle->uiVrID == 0 && pstCycle->stTime.ucDay != 0
-               ? CFG_BackupServerCycleStartTimer(pstCycle, CFG_BACKUP_POLL_MS, CFG_TIMER_ONCE, pstLocal)
-               : CFG_OK;
+    if (pstCycle->uiVrID != 0 || pstCycle->stTime.ucDay == 0)
+        return CFG_OK;
+    GoToNextMonth(pstCycle);
+    return CFG_BackupServerCycleStartTimer(pstCycle, CFG_BACKUP_POLL_MS, CFG_TIMER_ONCE, pstLocal);
 }
 
 void DeleteLeftovers(CFG_LOCAL_DATA *pstLocal)
@@ -99,7 +109,8 @@ uint32_t CFG_ProcessBackUpSetEvent(const CFG_BACKUP_CYCLE_REC *pstRec, CFG_BACKU
 {
     if (pstCycle->uiState != CFG_BACKUP_CYCLE_IDLE) {
         pstCycle->uiStopAfterRound = 0;
-        CFG_BackupServerCycle_SetEventByMonth(pstCycle, pstRec, pstLocal);
+        if (CFG_BackupServerCycle_SetEventByMonth(pstCycle, pstRec, pstLocal) == CFG_OK)
+            GoToNextMonth(pstCycle);
         return CFG_OK;
     }
     CFG_InitBackupServerCB(pstCycle, pstLocal);
@@ -197,29 +208,14 @@ void CFG_TryIfCanDoBackup(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *pstLoca
 
 uint32_t CFG_CalcNextEventSeconds_ByPolicy(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!CFGIsBackUpServerTimeUp(pstCycle, pstLocal)) {
-        pstCycle->uiDue = pstCycle->uiDone = 0;
-        return CFG_OK;
-    }
-    pstCycle->uiDue = !pstCycle->uiDone;
-    CFG_DEBUG("CFG_CalcNextEventSeconds_ByPolicy: %s..\r\n", pstCycle->uiDue ? "about to save" : "confict timer");
+    pstCycle->uiDue = CFGIsBackUpServerTimeUp(pstCycle, pstLocal);
+    GoToNextMonth(pstCycle);
     return CFG_OK;
 }
 
 bool CFGIsBackUpServerTimeUp(const CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *)
 {
-    const CFG_TIME_EVENT stEvent{pstCycle->uiKind, pstCycle->stTime};
-    QEB_SYSTIME stNext{};
-    if (CFGCalculateNextTimeOfEvent(&stEvent, &stNext)) {
-        Note("CalculateNext", CFG_INFO_WAIT_PROLONGED);
-        return false;
-    }
-    const QEB_SYSTIME stNow = LocalTimeNow();
-    CFG_DEBUG("CFGIsBackUpServerTimeUp: now time ucDate = %u ucHour = %u ucMinute = %u\r\n", stNow.ucDay, stNow.ucHour,
-              stNow.ucMinute);
-    CFG_DEBUG("CFGIsBackUpServerTimeUp: next time ucDate = %u ucHour = %u ucMinute = %u\r\n", stNext.ucDay,
-              stNext.ucHour, stNext.ucMinute);
-    return stNow.ucDay == stNext.ucDay && stNow.ucHour == stNext.ucHour && stNow.ucMinute == stNext.ucMinute;
+    return IsLeftOutByClock(pstCycle->stTime);
 }
 
 // ---- The round --------------------------------------------------------------------------------------------
@@ -267,7 +263,6 @@ uint32_t CFG_SaveAndTransferBackupFile(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_
 void CFG_TransferBackupServerFileOver(CFG_BACKUP_CYCLE_CB *pstCycle, CFG_LOCAL_DATA *)
 {
     pstCycle->uiSaveLeft = CFG_BACKUP_SAVE_TRIES;
-    pstCycle->uiDone = 1;
     pstCycle->uiSubTransId = CFG_BACKUP_NO_TRANS;
     pstCycle->uiState = CFG_BACKUP_CYCLE_IDLE;
     pstCycle->uiDue = 0;
