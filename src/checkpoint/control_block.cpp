@@ -336,6 +336,15 @@ bool CFG_IsBaseCkpExist(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
     return CFG_GetBaseCkp(uiVsId, pstLocal) != nullptr;
 }
 
+const CFG_CKP_INFO *GetNewestCkp(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal)
+{
+    const CFG_VS_CKP_CB *pstCkpCb = Require(uiVsId, pstLocal, "GetCurVsCkpCb");
+    if (!pstCkpCb)
+        return nullptr;
+    const CFG_CKP_INFO *pstLast = CFG_GetLastCkp(&pstCkpCb->stNormalList, pstLocal);
+    return pstLast ? pstLast : pstCkpCb->pstBase;
+}
+
 uint32_t CFG_AllocNewCommitId(uint32_t uiVsId, uint32_t *puiCommitId, CFG_LOCAL_DATA *pstLocal)
 {
     if (!puiCommitId || !pstLocal)

@@ -75,6 +75,8 @@ CFG_CKP_INFO *CFG_GetBaseCkp(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_SetBaseCkp(uint32_t uiVsId, CFG_CKP_INFO *pstCkp, CFG_LOCAL_DATA *pstLocal); // for other components
 uint32_t CFG_DelBaseCkp(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 bool CFG_IsBaseCkpExist(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
+// The last state that has a checkpoint: of a commit, or the base when it stands alone. Or null.
+const CFG_CKP_INFO *GetNewestCkp(uint32_t uiVsId, CFG_LOCAL_DATA *pstLocal);
 
 // The number for the next checkpoint: held by no labelled one and not by the base. It is used up
 // only when a checkpoint with it is inserted.

@@ -53,7 +53,7 @@ void EndSession(uint16_t usSessionId, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 uint32_t Record(CFG_VS_CKP_CB &stCkpCb, uint16_t usSessionId, const CFG_CKP_SAVE_RESULT &stSaved,
                 CFG_CKP_UPDATE_REC &stUpdate, CFG_LOCAL_DATA *pstLocal)
 {
-    const CFG_CKP_INFO *pstNewest = CFG_GetLastCkp(&stCkpCb.stNormalList, pstLocal);
+    const CFG_CKP_INFO *pstNewest = GetNewestCkp(stCkpCb.uiVsId, pstLocal);
     if (!pstNewest)
         return Fail(CFG_ERR_PARA_NULLPTR, "GetLast");
     CFG_DEBUG("last crc %u, restore->uiFileCRC %u", static_cast<uint32_t>(pstNewest->stRec.uiCkpCrc),

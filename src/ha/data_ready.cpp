@@ -41,6 +41,7 @@
 #include "restore/source/text_source.h"
 #include "session/lock/lock.h"
 #include "session/system_session.h"
+#include "vs/config_restore.h"
 #include "vs/startup_choice.h"
 #include "vs/waiting_files.h"
 
@@ -398,13 +399,12 @@ uint32_t CFG_Comp_DbmsDataReadyOverOnSwitchDbmsDataReadyWait(void *pvArg, uint32
     if (uint32_t uiRet = CFG_AutoExec(CFG_AUTOEXEC_SWITCH_READY, pstLocal))
         return Fail(uiRet, "CFG_AutoExec");
     CFG_TimerDbmsDataready_Stop(pstLocal);
-    if (IsUpgrading(pstLocal)) {
-        Report(CFG_DbmsDataReadyRspProc(CfgiHead(pstRsp)->usSessionId, pstLocal), "DbmsDataReady");
-    } else if (pstLocal->usDataReadySsnId != CFG_SESSION_NONE) {
+    if (pstLocal->usDataReadySsnId != CFG_SESSION_NONE) {
         CFG_UnLockSsn(pstLocal->uiLrID, 0, pstLocal->usDataReadySsnId, CFG_UNLOCK_PLAIN, pstLocal);
         CFG_DeleteSysTempSession(pstLocal->usDataReadySsnId, pstLocal);
         pstLocal->usDataReadySsnId = CFG_SESSION_NONE;
     }
+    KeepStatesTakenOver(pstLocal);
     SaveStartupFilesAtRisk(pstLocal);
     DEP_SetAutoexecProcessStatus(0, 2);
     *puiSwitch = 1;

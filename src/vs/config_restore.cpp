@@ -13,6 +13,7 @@
 #include "file/startup/integrity.h"
 #include "frame/entry/component_machine.h"
 #include "frame/failure.h"
+#include "frame/list.h"
 #include "frame/message/application_message.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
@@ -523,8 +524,7 @@ uint32_t CFG_VsConfigRestoreOverNotify(uint32_t uiLrID, uint32_t uiVrID, uint32_
 
 uint32_t CFG_VsSaveRestoreCkp(CFG_VR_CTRL_CB *pstVrCb, CFG_LOCAL_DATA *pstLocal)
 {
-    uint32_t uiNum = 0;
-    if (!pstVrCb || AreCheckpointsOff(pstLocal) || CFG_GetCkpNum(pstVrCb->uiVrID, &uiNum, pstLocal) || !uiNum)
+    if (!pstVrCb || AreCheckpointsOff(pstLocal) || !GetNewestCkp(pstVrCb->uiVrID, pstLocal))
         return CFG_OK;
     const uint32_t uiLrID = pstVrCb->uiLrID, uiVrID = pstVrCb->uiVrID;
     uint16_t usSessionId = CFG_SESSION_NONE;
@@ -553,4 +553,11 @@ uint32_t CFG_VsNotifyDbmsSaveRestoreCkp(uint16_t usSessionId, uint32_t uiLrID, u
         }
     }
     return QueueCheckpoint(usSessionId, {uiLrID, uiVrID}, pstLocal);
+}
+
+void KeepStatesTakenOver(CFG_LOCAL_DATA *pstLocal)
+{
+    for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
+        if (HasOwnCheckpoints(stVrCb.uiVrID, pstLocal))
+            CFG_VsSaveRestoreCkp(&stVrCb, pstLocal);
 }

@@ -68,3 +68,7 @@ void CFG_BakOneVsLoginRiskTipsFlg(uint32_t uiLrID, uint32_t uiVrID, uint8_t ucFl
                                   CFG_LOCAL_DATA *pstLocal);
 
 } // extern "C"
+
+// The new active board does not know which changes its predecessor has kept no checkpoint of. So each domain with
+// checkpoints of its own gets one of what runs, unless its newest one is the same.
+void KeepStatesTakenOver(CFG_LOCAL_DATA *pstLocal);

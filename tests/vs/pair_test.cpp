@@ -285,6 +285,27 @@ TEST_F(VirtualPair, ASaveOfAllBringsTheFileOfEachToTheStandby)
     EXPECT_TRUE(Alike());
 }
 
+// Edits of one stage have no checkpoint yet, and only the board that is gone knew of them.
+TEST_F(VirtualPair, ARollbackAfterATakeOverTakesNothingAwayForGood)
+{
+    CreateRedAndBlue();
+    Fill();
+    for (const auto &[vs, line] : {std::pair(0u, "port port1 descr late"), std::pair(RED, "vlan 3 1 descr late")}) {
+        User atOnce(*this, true, {.vs = vs});
+        EXPECT_EQ(atOnce.Edit(line), 0u);
+    }
+    SwitchOver();
+    TakeOver();
+    for (uint32_t vs : {0u, RED}) {
+        const std::string before = Running(vs);
+        EXPECT_THAT(before, HasSubstr("late"));
+        EXPECT_EQ(RollBack(vs, 1), 0u);
+        EXPECT_THAT(Running(vs), testing::Not(HasSubstr("late")));
+        EXPECT_EQ(RollBack(vs, 1), 0u);
+        EXPECT_EQ(Running(vs), before);
+    }
+}
+
 TEST_F(VirtualPair, ATakeOverDuringATrialLeavesEachFreeToCommitAndSave)
 {
     CreateRedAndBlue();
