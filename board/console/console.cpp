@@ -39,6 +39,7 @@ namespace
 {
 
 constexpr char DISPLAY_BOARD[] = "display board";
+constexpr uint16_t WAITS_FOR_COMMIT_SECONDS = 10; // of somebody else
 
 // What stands for a field's value in the help.
 std::string PlaceholderOf(const MIM_FIELD_INFO &field)
@@ -102,6 +103,21 @@ std::string LinesThatBegin(const std::string &text, const std::string &wanted)
     return found;
 }
 
+// An object of the product that is named whole, and nothing else: it can be read alone, however many there are.
+std::optional<board::Command> ObjectNamedIn(const std::string &text, const Configuration &running)
+{
+    std::string word, mistake;
+    ptrdiff_t words = 0;
+    for (Words rest(text); rest.Next(word);)
+        ++words;
+    std::optional<board::Command> command = ReadCommand(text, running, mistake);
+    if (!command || !IsOfProduct(command->Class().uiCid))
+        return std::nullopt;
+    const std::span fields(command->Class().pstField, command->Class().usFieldNum);
+    const auto isKey = [](const MIM_FIELD_INFO &field) { return (field.ucFlags & PLT_FIELD_KEY) != 0; };
+    return words == 1 + std::ranges::count_if(fields, isKey) ? std::move(command) : std::nullopt;
+}
+
 } // namespace
 
 std::span<const Console::Command> Console::Commands()
@@ -154,9 +170,14 @@ Console::Console(Consoles &board, uint32_t number, Person person, Sink sink)
     work = Run();
 }
 
-void Console::Take(std::optional<std::string> line)
+void Console::Take(std::optional<std::string> text)
 {
-    lines.push_back(std::move(line));
+    if (!text)
+        lines.push_back(std::nullopt);
+    for (size_t begin = 0, end; text && begin <= text->size(); begin = end + 1) {
+        end = std::min(text->find('\n', begin), text->size());
+        lines.push_back(text->substr(begin, end - begin));
+    }
     if (waiting)
         std::exchange(waiting, {}).resume();
 }
@@ -368,7 +389,8 @@ Task<uint32_t> Console::Run()
             failed = true;
             continue;
         }
-        sink(Packet::PROMPT, Prompt());
+        if (person.isAtTerminal || lines.empty()) // a script's next lines may be here already
+            sink(Packet::PROMPT, Prompt());
         std::optional<std::string> line = co_await NextLine{*this};
         lineNumber += line.has_value();
         if (line)
@@ -453,7 +475,7 @@ Task<uint32_t> Console::Open()
         .channel = CFG_CHANNEL_CONSOLE << 15 | number << 5, .vs = vs, .user = person.name, .userGroup = 1};
     uint32_t result = co_await session.Open(description);
     if (!result) {
-        Reply reply = co_await session.Begin();
+        Reply reply = co_await session.Begin(false, WAITS_FOR_COMMIT_SECONDS);
         result = reply.result;
     }
     if (result)
@@ -594,7 +616,11 @@ Task<uint32_t> Console::Display(std::string text)
     if (!text.empty() && !ClassNamed(word))
         co_return Misused("display");
     std::string shown;
-    uint32_t result = co_await session.Display(shown, which);
+    const Configuration running = Running(VsOf(session.Id()));
+    const auto object = which == CFG_BUILDRUN_RUNNING ? ObjectNamedIn(text, running) : std::nullopt;
+    uint32_t result =
+        object ? WriteObject(running, object->row.View(), [&](const std::string &line) { shown += line + "\n"; })
+               : co_await session.Display(shown, which);
     std::erase(shown, '\r');
     if (result && which == CFG_BUILDRUN_NEXT_STARTUP && NextStartupFile().empty())
         Write("nothing is saved for the next start\n");

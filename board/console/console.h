@@ -31,7 +31,7 @@ public:
 
     Console(Consoles &board, uint32_t number, Person person, Sink sink);
 
-    void Take(std::optional<std::string> line); // none: the end of the input
+    void Take(std::optional<std::string> text); // one line or several; none: the end of the input
     void HangUp();                              // nobody is there any more: it ends when its command has ended
     // What may follow the beginning of a line: word, tab, meaning. The word is empty when it is for the user to choose.
     std::string ChoicesAfter(std::string_view line) const;

@@ -11,7 +11,7 @@ namespace board
 enum class Packet : char {
     // To the board
     HELLO = 'h',        // first: "t" at a terminal, "s" for a script, and the login name
-    LINE = 'l',         // one that was typed
+    LINE = 'l',         // one that was typed, or several of a script
     END_OF_INPUT = 'e', //
     CHOICES = 'c',      // a line's beginning; the answer has a line for each word that may follow: word, tab, meaning
     // From it

@@ -241,7 +241,11 @@ std::optional<std::string> Terminal::ReadPlain()
         Show(prompt);
     char piece[4096];
     for (;;) {
-        if (const size_t end = typed.find('\n'); end != typed.npos) {
+        // A script's lines go in one packet: the board obeys them in turn, up to the first refusal.
+        size_t end = isAtTerminal ? typed.npos : typed.rfind('\n', Link::LONGEST);
+        if (end == typed.npos)
+            end = typed.find('\n');
+        if (end != typed.npos) {
             std::string line = typed.substr(0, end);
             typed.erase(0, end + 1);
             return line;

@@ -294,7 +294,7 @@ public:
 private:
     static uint32_t Collect(const PLT_CHANGE *change, void *context)
     {
-        constexpr size_t MOST = 4096; // more come sooner with the whole text
+        constexpr size_t MOST = 65536; // for more, the whole text is no slower
         auto &self = *static_cast<ChangedRows *>(context);
         auto found = std::ranges::find(self.classes, change->usTblId, &MIM_CLASS_INFO::usTblId);
         if (found == self.classes.end())
@@ -707,6 +707,17 @@ uint32_t WriteListedChanges(uint32_t tdb, const Configuration &around, const Lin
     if (uint32_t result = model::ReadDifferences(tdb, before, after))
         return result;
     return DifferenceWriter(Side(around, &before), Side(around, &after), secrets, sink).Write();
+}
+
+uint32_t WriteObject(const Configuration &configuration, Row wanted, const LineSink &sink)
+{
+    const MIM_CLASS_INFO &info = wanted.Class();
+    Share share(configuration);
+    model::RowsByClass before, after;
+    if (std::vector<uint8_t> row = FindObject(configuration, wanted);
+        !row.empty() && share.HasClass(info) && share.Has(Row(info, row.data())))
+        after[info.uiCid].push_back(std::move(row));
+    return DifferenceWriter(Side(configuration, &before), Side(configuration, &after), Secrets::Hidden, sink).Write();
 }
 
 uint32_t WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,

@@ -110,6 +110,9 @@ uint32_t WriteListedChanges(uint32_t tdb, const Configuration &around, const Lin
 uint32_t WriteConfiguration(const Configuration &base, const Configuration &configuration, const LineSink &sink,
                             Secrets secrets = Secrets::Kept);
 
+// The line of one object, as the whole configuration has it; none when it is not there.
+uint32_t WriteObject(const Configuration &configuration, model::Row wanted, const LineSink &sink);
+
 // The same text object by object: its lines, each with its line end, and a place by which they are to
 // be sorted. No place is empty.
 using ObjectSink = std::function<void(std::string place, std::string lines)>;

@@ -81,11 +81,20 @@ QEB_SYSTIME Gmt(uint64_t ullMs)
     return FromParts(parts, static_cast<uint32_t>(ullMs % 1000));
 }
 
+// localtime_r need not notice a changed TZ. Without one, each tzset asks the disk for /etc/localtime.
+void ReadZone()
+{
+    static std::atomic<time_t> read;
+    const time_t now = getenv("TZ") ? 0 : time(nullptr);
+    if (read.exchange(now) != now || !now)
+        tzset();
+}
+
 tm LocalParts(uint64_t ullMs)
 {
     time_t iSec = static_cast<time_t>(ullMs / 1000);
     tm parts{};
-    tzset(); // localtime_r need not notice a changed TZ
+    ReadZone();
     localtime_r(&iSec, &parts);
     return parts;
 }

@@ -2,6 +2,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <list>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -104,6 +105,22 @@ TEST_F(Console, SaysInWordsWhyItRefuses)
         EXPECT_THAT(RunProgram(folder, lines), testing::AllOf(HasSubstr(words), Not(HasSubstr("0x")))) << lines;
 }
 
+TEST_F(Console, AScriptEndsWhereALineIsRefused)
+{
+    std::string many; // more than the program reads at once
+    for (int i = 1; i <= 500; ++i)
+        many += "port many" + std::to_string(i) + "\n";
+    const std::pair<std::string, const char *> CASES[] = {
+        {"prot x",
+         "no such command or class: prot; \"help\" lists them\nthat was line 501; nothing behind it was done\n"},
+        {"exit", "\nport many500\n"},
+        {std::string(64001, 'x'), "a line has at most 64000 characters\n"},
+    };
+    for (const auto &[line, words] : CASES)
+        EXPECT_THAT(RunProgram(folder, many + line + "\ncommit"), HasSubstr(words));
+    EXPECT_THAT(RunProgram(folder, "display"), Not(HasSubstr("many")));
+}
+
 TEST_F(Console, HelpTellsHowToWriteAnObject)
 {
     const std::string shown = RunProgram(folder, "help\nhelp saveserver\nportaddr port1 1.2.3.4 mask 24\nchanges");
@@ -115,10 +132,14 @@ TEST_F(Console, HelpTellsHowToWriteAnObject)
 TEST_F(Console, AVirtualSystemOffersOnlyWhatItHas)
 {
     const std::string larger = folder + ".new";
-    const std::string shown = RunProgram(
-        larger, "vscontainer 3 mode 1 name red state 1\ncommit\nenter red\nvlan 3 100\ncommit\nhelp\nport red1",
-        "--virtual");
+    const std::string shown =
+        RunProgram(larger,
+                   "vscontainer 3 mode 1 name red state 1\nvscontainer 4 mode 1 name blue state 1\ncommit\n"
+                   "enter blue\nvlan 4 7\ncommit\nenter red\nvlan 3 100\ncommit\n"
+                   "display vlan 4 7\ndisplay vlan 3 100\nhelp\nport red1",
+                   "--virtual");
     EXPECT_THAT(shown, testing::AllOf(HasSubstr("\n  vlan VS ID "), Not(HasSubstr("\n  port NAME ")),
+                                      HasSubstr("vlan 3 100\n"), Not(HasSubstr("vlan 4 7")),
                                       HasSubstr("\nthis system has no such objects")));
     EXPECT_THAT(RunProgram(larger, "undo vscontainer 3\ncommit\nrollback last 1"),
                 testing::AllOf(HasSubstr("the changes are taken back"), HasSubstr("A virtual system was made anew")));
@@ -229,6 +250,20 @@ TEST_F(Service, GoesOnWhateverItsVisitorsSay)
         usleep(1000);
     EXPECT_EQ(descriptors(), before);
     EXPECT_EQ(anna.Say("port more"), "*> ");
+}
+
+TEST_F(Service, LetsScriptsThatCommitAtTheSameMomentWaitForEachOther)
+{
+    const Person anna(folder, "anna"); // the board is ready once she is greeted
+    std::vector<std::future<std::string>> scripts;
+    for (const std::string name : {"port2", "port3", "port4", "port5"}) {
+        std::string lines;
+        for (int mtu = 1501; mtu <= 1520; ++mtu)
+            lines += "port " + name + " mtu " + std::to_string(mtu) + "\ncommit\n";
+        scripts.push_back(std::async(std::launch::async, [=, this] { return RunProgram(folder, lines); }));
+    }
+    for (std::future<std::string> &script : scripts)
+        EXPECT_EQ(script.get(), "");
 }
 
 TEST_F(Service, TellsWhatMayFollow)
