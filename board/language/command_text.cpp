@@ -6,6 +6,7 @@
 #include <charconv>
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "board/language/objection.h"
@@ -634,6 +635,48 @@ std::vector<uint8_t> BlockOf(const Command &command, const Configuration &config
     return block;
 }
 
+namespace
+{
+
+// The lines that only one of two texts has, in their order.
+std::pair<std::vector<std::string_view>, std::vector<std::string_view>> DifferentLines(std::string_view a,
+                                                                                       std::string_view b)
+{
+    const auto same = static_cast<size_t>(std::ranges::mismatch(a, b).in1 - a.begin());
+    const size_t head = a.substr(0, same).rfind('\n') + 1; // 0 without a whole line
+    a.remove_prefix(head);
+    b.remove_prefix(head);
+    const auto end = static_cast<size_t>(std::mismatch(a.rbegin(), a.rend(), b.rbegin(), b.rend()).first - a.rbegin());
+    if (const size_t first = a.find('\n', a.size() - end); first != a.npos) { // behind it both have the same lines
+        const size_t tail = a.size() - first - 1;
+        a.remove_suffix(tail);
+        b.remove_suffix(tail);
+    }
+    const auto linesOf = [](std::string_view text) {
+        std::vector<std::string_view> lines;
+        for (; !text.empty(); text.remove_prefix(std::min(lines.back().size() + 1, text.size())))
+            lines.push_back(text.substr(0, text.find('\n')));
+        return lines;
+    };
+    std::vector<std::string_view> ofA = linesOf(a), ofB = linesOf(b);
+    const std::unordered_set<std::string_view> inA(ofA.begin(), ofA.end()), inB(ofB.begin(), ofB.end());
+    std::erase_if(ofA, [&](std::string_view line) { return inB.contains(line); });
+    std::erase_if(ofB, [&](std::string_view line) { return inA.contains(line); });
+    return {std::move(ofA), std::move(ofB)};
+}
+
+std::vector<uint8_t> KeyOf(Row row)
+{
+    std::vector<uint8_t> key(sizeof(uint32_t));
+    model::Store(key.data(), row.Class().uiCid);
+    for (const MIM_FIELD_INFO &field : std::span(row.Class().pstField, row.Class().usFieldNum))
+        if (field.ucFlags & PLT_FIELD_KEY)
+            key.insert(key.end(), row.Value(field).begin(), row.Value(field).end());
+    return key;
+}
+
+} // namespace
+
 uint32_t TextLoader::Load(std::string_view text, bool *hasUnknown)
 {
     for (size_t number = 1; !text.empty(); ++number) {
@@ -652,6 +695,40 @@ uint32_t TextLoader::Load(std::string_view text, bool *hasUnknown)
         }
     }
     return CFG_OK;
+}
+
+bool TextLoader::LoadChanges(std::string_view earlier, std::string_view text)
+{
+    const auto [gone, come] = DifferentLines(earlier, text);
+    std::string mistake;
+    const auto read = [&](std::string_view line) {
+        std::optional<Command> command = ReadCommand(line, configuration, mistake);
+        // The other lines tell what differs from the base configuration, which is no longer here.
+        return command && !command->undo && IsOfProduct(command->Class().uiCid) ? std::move(command) : std::nullopt;
+    };
+    std::map<std::vector<uint8_t>, Command> before;
+    for (std::string_view line : gone)
+        if (std::optional<Command> command = read(line))
+            before.emplace(KeyOf(command->row.View()), std::move(*command));
+        else
+            return false;
+    for (std::string_view line : come) {
+        std::optional<Command> command = read(line);
+        if (!command)
+            return false;
+        if (const auto old = before.find(KeyOf(command->row.View())); old != before.end()) {
+            for (const MIM_FIELD_INFO &field : std::span(command->Class().pstField, command->Class().usFieldNum))
+                if (old->second.row.View().IsSet(field.usFid) && !command->row.View().IsSet(field.usFid))
+                    command->clear.push_back(field.usFid);
+            before.erase(old);
+        }
+        if (Apply(*command))
+            return false;
+    }
+    return std::ranges::all_of(before, [&](auto &one) {
+        one.second.undo = true;
+        return !Apply(one.second);
+    });
 }
 
 uint32_t TextLoader::Apply(const Command &command)

@@ -81,16 +81,20 @@ std::vector<uint8_t> BlockOf(const Command &command, const Configuration &config
 class TextLoader
 {
 public:
-    explicit TextLoader(uint32_t db) : configuration{db} {}
+    explicit TextLoader(uint32_t db, uint32_t firstIndex = 0x40000000) : configuration{db}, nextIndex(firstIndex) {}
     // The first line that cannot be applied ends it; Error() names it. With a place to note it, lines of which the
     // data model knows nothing are left out.
     uint32_t Load(std::string_view text, bool *hasUnknown = nullptr);
+    // For a copy of the database that an earlier text was loaded into, with the index that came next there: only
+    // the lines that differ are applied. False: the whole text must be loaded, and this copy is of no use.
+    bool LoadChanges(std::string_view earlier, std::string_view text);
     const std::string &Error() const { return error; }
+    uint32_t NextIndex() const { return nextIndex; }
 
 private:
     uint32_t Apply(const Command &command);
     Configuration configuration;
-    uint32_t nextIndex = 0x40000000; // far from those that objects have already
+    uint32_t nextIndex; // far from those that objects have already
     std::string error;
 };
 

@@ -86,6 +86,57 @@ TEST_F(CheckpointText, FollowsAnyChangeOfTheDatabase)
     CMF_TPC_DropDB("changed", 1);
 }
 
+// What is read of a text behind an earlier one gives the same as the whole text.
+TEST_F(CheckpointText, IsReadFromWhatHasChangedSinceAnother)
+{
+    uint32_t db = 0;
+    ASSERT_EQ(PLT_StoreSnapshot(board::Running().db, "changed", &db), 0u);
+    std::mt19937 random(11);
+    auto number = [&](uint32_t limit) { return std::to_string(random() % limit); };
+    auto port = [&] { return "port port" + number(6); }; // two of them are in the base configuration
+    auto address = [&] { return "portaddr port" + number(6) + " 10.0.0." + number(9); };
+    const std::function<std::string()> COMMANDS[] = {
+        [&] { return port() + " mtu " + number(9000); },
+        [&] { return port() + " descr \"to " + number(9) + "\""; },
+        [&] { return "undo " + port() + " descr"; },
+        [&] { return "undo " + port() + " mtu"; },
+        [&] { return address() + " mask " + number(32); },
+        [&] { return "undo " + address(); },
+        [&] { return "vlan 0 " + number(12); },
+        [&] { return "undo vlan 0 " + number(12); },
+    };
+    board::TextLoader loader(db);
+    std::shared_ptr<const board::Snapshot> last;
+    std::string before;
+    uint32_t nextIndex = 0;
+    int changes = 0;
+    for (int round = 0; round < 300 && !HasFailure(); ++round) {
+        for (uint32_t n = random() % 5; n > 0; --n)
+            loader.Load(COMMANDS[random() % std::size(COMMANDS)]());
+        if (const std::string gone = "port" + number(6); Whole({db}).find("portaddr " + gone) == std::string::npos)
+            loader.Load("undo port " + gone);
+        const std::string text = Whole({db});
+        auto next = last ? std::make_shared<const board::Snapshot>(last->Db()) : nullptr;
+        board::TextLoader follower(next ? next->Db() : 0, nextIndex);
+        if (next && follower.LoadChanges(before, text)) {
+            nextIndex = follower.NextIndex();
+            ++changes;
+        } else {
+            board::BaseConfiguration base("again_base");
+            next = std::make_shared<const board::Snapshot>(base.Get().db);
+            board::TextLoader whole(next->Db());
+            ASSERT_EQ(whole.Load(text), 0u) << whole.Error();
+            nextIndex = whole.NextIndex();
+        }
+        EXPECT_EQ(Whole({next->Db()}), text) << "round " << round << ", behind\n" << before;
+        last = std::move(next);
+        before = text;
+    }
+    EXPECT_GT(changes, 100);
+    last.reset();
+    CMF_TPC_DropDB("changed", 1);
+}
+
 TEST_F(CheckpointText, PiecesComeAndGoAndStayOneArchive)
 {
     board::PackedText packed;

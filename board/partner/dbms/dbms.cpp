@@ -2,6 +2,7 @@
 // does it: it compares them with the running configuration, merges them, or drops them. It also
 // writes the files that a save, a commit or a checkpoint names, and works out differences.
 #include <algorithm>
+#include <deque>
 #include <map>
 #include <unordered_map>
 #include <utility>
@@ -73,45 +74,89 @@ uint32_t PlayAgain(CFG_SESSION_CB &session)
 
 // ---- Files --------------------------------------------------------------------------------------
 
-// A configuration that a message names, opened for one comparison.
-class Compared
+// Configurations that are read from files, for comparisons. Whoever reads the history asks for one checkpoint after
+// the other, each twice, and neighbours differ in little: so the last ones stay, and the next one is made from them.
+class ReadFiles
 {
 public:
-    explicit Compared(const char *name) : name(name) {}
-    ~Compared()
-    {
-        if (isOwn)
-            CMF_TPC_DropDB(name, 1);
-    }
     // A checkpoint comes with its checksum, where that is known: what is left of a damaged one would pass
-    // for a smaller configuration.
-    uint32_t Load(const std::string &path, std::optional<uint32_t> checkpoint, bool *hasUnknown)
+    // for a smaller configuration. With a place to note lines that the data model does not know it is for somebody
+    // to read; otherwise they are mistakes, and the file is read whole.
+    uint32_t Read(const std::string &path, std::optional<uint32_t> checkpoint, bool *hasUnknown,
+                  std::shared_ptr<const Snapshot> &content)
     {
-        std::string text;
-        uint32_t result = ReadTextFile(path, text);
+        if (const std::string head = VersionLines(); head != version) {
+            files.clear();
+            version = head;
+        }
+        File file{.path = path, .checksum = checkpoint.value_or(0)};
+        const bool isKept = hasUnknown && file.checksum;
+        const auto known = std::ranges::find_if(
+            files, [&](const File &one) { return one.checksum == file.checksum && one.path == file.path; });
+        if (isKept && known != files.end() && KEL_VFS_IsFileExist(path.c_str())) {
+            content = known->content;
+            *hasUnknown |= known->hasUnknown;
+            return CFG_OK;
+        }
+        uint32_t result = ReadTextFile(path, file.text);
         if (!result && checkpoint &&
-            (*checkpoint ? *checkpoint != KEL_MakeCrc32bit(text.data(), static_cast<uint32_t>(text.size()), 0)
+            (*checkpoint ? *checkpoint != KEL_MakeCrc32bit(file.text.data(), static_cast<uint32_t>(file.text.size()), 0)
                          : !CMF_IsZipFile(path.c_str())))
             result = CFG_ERR_FILE_INVALIDATA;
-        BaseConfiguration base("board_base");
-        if (!result)
-            result = base.Result();
-        if (!result)
-            result = PLT_StoreSnapshot(base.Get().db, name, &configuration.db);
-        isOwn = !result;
-        return result ? result : TextLoader(configuration.db).Load(text, hasUnknown);
+        if (!result && !(isKept && Follow(file)))
+            result = Load(file, hasUnknown ? &file.hasUnknown : nullptr);
+        if (result)
+            return result;
+        content = file.content;
+        if (hasUnknown)
+            *hasUnknown |= file.hasUnknown;
+        if (isKept)
+            files.push_back(std::move(file));
+        if (files.size() > 3) // the two of the last comparison, and the next one's first
+            files.pop_front();
+        return CFG_OK;
     }
-    void Take(std::shared_ptr<const Snapshot> snapshot)
-    {
-        configuration.db = snapshot->Db();
-        taken = std::move(snapshot);
-    }
-    Configuration configuration = Running();
+    void Clear() { files.clear(); }
 
 private:
-    const char *name;
-    bool isOwn = false;
-    std::shared_ptr<const Snapshot> taken;
+    struct File {
+        std::string path;
+        uint32_t checksum;
+        std::string text = {};
+        std::shared_ptr<const Snapshot> content = {};
+        uint32_t nextIndex = 0;
+        bool hasUnknown = false;
+    };
+
+    bool Follow(File &file) const
+    {
+        if (files.empty())
+            return false;
+        const File &last = files.back();
+        file.content = std::make_shared<const Snapshot>(last.content->Db());
+        TextLoader loader(file.content->Db(), last.nextIndex);
+        const bool isGood = !file.content->Result() && loader.LoadChanges(last.text, file.text);
+        file.nextIndex = loader.NextIndex();
+        file.hasUnknown = last.hasUnknown;
+        return isGood;
+    }
+    static uint32_t Load(File &file, bool *hasUnknown)
+    {
+        file.hasUnknown = false;
+        BaseConfiguration base("board_base");
+        if (base.Result())
+            return base.Result();
+        file.content = std::make_shared<const Snapshot>(base.Get().db);
+        if (file.content->Result())
+            return file.content->Result();
+        TextLoader loader(file.content->Db());
+        const uint32_t result = loader.Load(file.text, hasUnknown);
+        file.nextIndex = loader.NextIndex();
+        return result;
+    }
+
+    std::deque<File> files; // the oldest first
+    std::string version;    // of the model that all of them have
 };
 
 // ---- The partner ----------------------------------------------------------------------------------
@@ -149,6 +194,8 @@ private:
                                             offsetof(CFG_SESSION_CREATE_BLOCK, usSessionId));
         previews.Forget(CMF_GetSessionID(&message));
         saves.Forget(ended);
+        if (ended == reader)
+            read.Clear();
     }
     Previews previews;
 
@@ -239,6 +286,9 @@ private:
                 return SaveCheckpoint(message, DetachedOrFirst(file.uiVrId), file.szPath);
             else if (file.usFileKind == CFG_SAVE_KIND_DCN)
                 return SaveRemainder(message, DetachedOrFirst(file.uiVrId), file.szPath);
+            else if (std::string_view(file.szPath) == CFG_CHANGE_TMP_FILE)
+                return void(
+                    Answer(message, checkpoints.WriteCopy(Running(DetachedOrFirst(file.uiVrId)), file.szPath)).Send());
         saves.Add(message);
     }
 
@@ -295,7 +345,8 @@ private:
     // place by its domain's block; beside two files that block only says whose they are.
     uint32_t WorkOut(const DMS_MSG &message, PagedText &text)
     {
-        Compared configurations[] = {Compared("board_left"), Compared("board_right")};
+        Configuration configurations[] = {Running(), Running()};
+        std::shared_ptr<const Snapshot> contents[std::size(configurations)];
         std::vector<std::string> paths; // empty: the running one
         std::map<size_t, std::optional<uint32_t>> checksums;
         bool hasTags = false;
@@ -325,19 +376,24 @@ private:
                                   (session->usState == CFG_SESSION_STATE_ROLLBACK_CFG_DIFF_READY ||
                                    session->usState == CFG_SESSION_STATE_ROLLBACK_CHECK_FIR);
         bool hasUnknown = false;
-        for (size_t i = 0; i < std::min(paths.size(), std::size(configurations)); ++i)
-            if (auto snapshot = checkpoints.Find(vs, paths[i], checksums[i].value_or(0)))
-                configurations[i].Take(std::move(snapshot));
-            else if (uint32_t result = paths[i].empty() ? CFG_OK
-                                                        : configurations[i].Load(
-                                                              paths[i], checksums[i],
-                                                              isCarriedOut || !checksums[i] ? nullptr : &hasUnknown))
+        reader = CMF_GetSessionID(&message);
+        for (size_t i = 0; i < std::min(paths.size(), std::size(configurations)); ++i) {
+            if (paths[i].empty())
+                continue;
+            contents[i] = paths[i] == CFG_CHANGE_BASE_FILE ? checkpoints.FindCopy(paths[i])
+                                                           : checkpoints.Find(vs, paths[i], checksums[i].value_or(0));
+            if (uint32_t result = contents[i]
+                                      ? CFG_OK
+                                      : read.Read(paths[i], checksums[i],
+                                                  isCarriedOut || !checksums[i] ? nullptr : &hasUnknown, contents[i]))
                 return result;
+            configurations[i].db = contents[i]->Db();
+        }
         if (hasUnknown)
             text.AddLine("!This version of the data model does not know all that was configured then.");
         return WriteDifference(
-            configurations[0].configuration.Of(vs), configurations[1].configuration.Of(vs),
-            [&](const std::string &line) { text.AddLine(line); }, isCarriedOut ? Secrets::Kept : Secrets::Hidden);
+            configurations[0].Of(vs), configurations[1].Of(vs), [&](const std::string &line) { text.AddLine(line); },
+            isCarriedOut ? Secrets::Kept : Secrets::Hidden);
     }
 
     void TellPage(const DMS_MSG &message, uint32_t result, PagedText &text)
@@ -365,6 +421,8 @@ private:
     }
 
     CheckpointWriter checkpoints;
+    ReadFiles read;
+    uint16_t reader = CFG_SESSION_NONE; // whose question the files were read for
     Saves saves{Id()};
     std::map<std::pair<uint16_t, uint32_t>, PagedText> differences;
 };

@@ -29,15 +29,15 @@ uint32_t Store(uint32_t vs, const std::string &name, const std::string &bytes)
     return result == PLT_ERR_DISK_FULL ? CFG_ERR_CHECKPOINT_NO_ENOUGH_DISK_SPACE : result;
 }
 
-std::string NextName()
+std::string NextName(const char *kind)
 {
     static uint32_t number;
-    return "checkpoint" + std::to_string(++number);
+    return kind + std::to_string(++number);
 }
 
 } // namespace
 
-Snapshot::Snapshot(uint32_t of) : name(NextName()), result(PLT_StoreSnapshot(of, name.c_str(), &db)) {}
+Snapshot::Snapshot(uint32_t of) : name(NextName("snap")), result(PLT_StoreSnapshot(of, name.c_str(), &db)) {}
 
 Snapshot::~Snapshot()
 {
@@ -48,8 +48,6 @@ Snapshot::~Snapshot()
 class CheckpointWriter::Text
 {
 public:
-    explicit Text(uint32_t vs) : base(("ckpb" + std::to_string(vs)).c_str()) {}
-
     // After a failure the text is of no use.
     uint32_t Follow(const Configuration &running)
     {
@@ -72,7 +70,7 @@ public:
     const std::shared_ptr<const Snapshot> &Source() const { return snapshot; }
 
 private:
-    BaseConfiguration base;
+    BaseConfiguration base{NextName("base").c_str()};
     std::shared_ptr<const Snapshot> snapshot;
     bool hasMuchChanged = false;
     PackedText packed;
@@ -81,29 +79,40 @@ private:
 CheckpointWriter::CheckpointWriter() = default;
 CheckpointWriter::~CheckpointWriter() = default;
 
-CFG_CKP_SAVE_RESULT CheckpointWriter::Write(const Configuration &running, const std::string &name)
+CheckpointWriter::Text *CheckpointWriter::Follow(const Configuration &running, uint32_t &result)
 {
     // Nobody tells this partner that a virtual system is gone, or that the model was patched.
     std::erase_if(texts, [](const auto &text) { return DetachedOrFirst(text.first) != text.first; });
     if (const std::string head = VersionLines(); head != version) {
         texts.clear();
         written.clear();
+        copies.clear();
         version = head;
     }
     std::unique_ptr<Text> &text = texts[running.vs];
     if (!text)
-        text = std::make_unique<Text>(running.vs);
-    if (uint32_t result = text->Follow(running)) {
+        text = std::make_unique<Text>();
+    result = text->Follow(running);
+    if (result)
         texts.erase(running.vs);
-        return {result, 0};
+    else if (text->HasMuchChanged()) { // earlier ones would hold on to all that was replaced
+        written.clear();
+        copies.clear();
     }
+    return result ? nullptr : text.get();
+}
+
+CFG_CKP_SAVE_RESULT CheckpointWriter::Write(const Configuration &running, const std::string &name)
+{
+    uint32_t result = CFG_OK;
+    Text *text = Follow(running, result);
+    if (!text)
+        return {result, 0};
     const PackedText::Archive archive = text->Pack(name);
-    const uint32_t result = archive.bytes.empty() ? CFG_ERR_MALLOC_FAILED : Store(running.vs, name, archive.bytes);
+    result = archive.bytes.empty() ? CFG_ERR_MALLOC_FAILED : Store(running.vs, name, archive.bytes);
     if (result)
         return {result, 0};
-    if (text->HasMuchChanged()) // earlier ones would hold on to all that was replaced
-        written.clear();
-    else if (written.size() == CFG_CKP_MAX_NUM)
+    if (written.size() == CFG_CKP_MAX_NUM)
         written.pop_front();
     written.push_back({running.vs, name, archive.checksum, text->Source()});
     return {CFG_OK, archive.checksum};
@@ -117,6 +126,30 @@ std::shared_ptr<const Snapshot> CheckpointWriter::Find(uint32_t vs, const std::s
     });
     const bool isGood = found != written.rend() && version == VersionLines() && KEL_VFS_IsFileExist(path.c_str());
     return isGood ? found->snapshot : nullptr;
+}
+
+uint32_t CheckpointWriter::WriteCopy(const Configuration &running, const std::string &path)
+{
+    uint32_t result = CFG_OK;
+    Text *text = Follow(running, result);
+    if (!text)
+        return result;
+    const PackedText::Archive archive = text->Pack("running.cfg");
+    result = archive.bytes.empty()
+                 ? CFG_ERR_MALLOC_FAILED
+                 : PLT_ReplaceFile(path.c_str(), archive.bytes.data(), static_cast<uint32_t>(archive.bytes.size()));
+    if (result)
+        return result;
+    std::erase_if(copies, [&](const auto &copy) { return copy.first != lastCopy; });
+    lastCopy = archive.checksum;
+    copies[lastCopy] = text->Source();
+    return CFG_OK;
+}
+
+std::shared_ptr<const Snapshot> CheckpointWriter::FindCopy(const std::string &path) const
+{
+    const auto found = copies.find(ChecksumOf(path));
+    return found == copies.end() || version != VersionLines() ? nullptr : found->second;
 }
 
 } // namespace board

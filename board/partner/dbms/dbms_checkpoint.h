@@ -39,18 +39,25 @@ public:
     CFG_CKP_SAVE_RESULT Write(const Configuration &running, const std::string &name);
     // What a checkpoint was written from; null when its file has to be read, or is gone.
     std::shared_ptr<const Snapshot> Find(uint32_t vs, const std::string &path, uint32_t checksum) const;
+    // The same for the copies of the running configuration by which its changes are logged. They may have any path.
+    uint32_t WriteCopy(const Configuration &running, const std::string &path);
+    std::shared_ptr<const Snapshot> FindCopy(const std::string &path) const;
 
 private:
     class Text;
+    // The text of the configuration as it is now; null after a failure, with its result.
+    Text *Follow(const Configuration &running, uint32_t &result);
     struct Written {
         uint32_t vs;
         std::string name;
         uint32_t checksum;
         std::shared_ptr<const Snapshot> snapshot;
     };
-    std::map<uint32_t, std::unique_ptr<Text>> texts; // by virtual system
-    std::deque<Written> written;                     // the oldest first
-    std::string version;                             // of the model that all of them have
+    std::map<uint32_t, std::unique_ptr<Text>> texts;            // by virtual system
+    std::deque<Written> written;                                // the oldest first
+    std::map<uint32_t, std::shared_ptr<const Snapshot>> copies; // by checksum: the last one, and the one before
+    uint32_t lastCopy = 0;
+    std::string version; // of the model that all of them have
 };
 
 } // namespace board
