@@ -17,6 +17,7 @@
 #include "frame/message/application_message.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
+#include "frame/message/own_request.h"
 #include "frame/state/local_data.h"
 #include "ha/role/take_over_lock.h"
 #include "query/action.h"
@@ -302,20 +303,9 @@ DMS_MSG *CFG_SimulateActRollbackOrgReq(uint16_t usSessionId, uint32_t uiTransNo,
 {
     constexpr uint32_t FIELDS = 4;
     const CFG_ROLLBACK_REC stRec{};
-    DMS_MSG *pstMsg = nullptr;
-    uint32_t uiRet = CMF_CreateInitMsg(CFG_APPCFGI_ACTION, pstLocal->ThisCid, &pstMsg);
-    Msg msg(pstMsg);
-    if (uiRet == CFG_OK)
-        uiRet = CMF_AddAtom(pstMsg, 0, CFG_ACTION_ROLLBACK, sizeof(stRec), &stRec, FIELDS);
-    if (uiRet) {
-        Fail(uiRet, "AddAtom");
-        return nullptr;
-    }
     // By the process that answers the component knows the end of such a rollback, and deletes the session.
-    CFG_CommMsgRecvIdSet(pstMsg, pstLocal->ThisPid);
-    CMF_SetSessionID(pstMsg, usSessionId);
-    pstMsg->uiTransNoBe = __builtin_bswap32(uiTransNo);
-    return msg.release();
+    return NewOwnAction(usSessionId, uiTransNo, pstLocal->ThisPid, CFG_ACTION_ROLLBACK, &stRec, sizeof(stRec), FIELDS,
+                        pstLocal);
 }
 
 bool IsCommitOfRollback(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)

@@ -258,19 +258,8 @@ DMS_MSG *CFG_Testrun_SimulateActAbortTrialOrgReq(uint16_t usSessionId, uint32_t 
 {
     const CFG_ABORT_TRIAL_REC stRec{
         .usTargetSession = usCancelSessionId, .szPersistId = "", .ucAbortType = ucAbortType};
-    DMS_MSG *pstMsg = nullptr;
-    uint32_t uiRet = CMF_CreateInitMsg(CFG_APPCFGI_ACTION, pstLocal->ThisCid, &pstMsg);
-    Msg msg(pstMsg);
-    if (uiRet == CFG_OK)
-        uiRet = CMF_AddAtom(pstMsg, 0, CFG_ACTION_ABORT_TRIAL, sizeof(stRec), &stRec, 1);
-    if (uiRet) {
-        Fail(CFG_ERR_MALLOC_FAILED, "MsgMgntAlloc");
-        return nullptr;
-    }
-    CFG_CommMsgRecvIdSet(pstMsg, pstLocal->ThisCid);
-    CMF_SetSessionID(pstMsg, usSessionId);
-    pstMsg->uiTransNoBe = __builtin_bswap32(uiTransNo);
-    return msg.release();
+    return NewOwnAction(usSessionId, uiTransNo, pstLocal->ThisCid, CFG_ACTION_ABORT_TRIAL, &stRec, sizeof(stRec), 1,
+                        pstLocal);
 }
 
 // ---- After the rollback ----------------------------------------------------------------------------

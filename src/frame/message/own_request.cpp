@@ -4,6 +4,7 @@
 #include "file/configuration_file.h"
 #include "file/startup/boot_startup.h"
 #include "frame/failure.h"
+#include "frame/message/application_message.h"
 #include "frame/message/information_code.h"
 #include "frame/message/message.h"
 #include "frame/message/response.h"
@@ -65,6 +66,31 @@ DMS_MSG *NewOwnRequest(uint8_t ucMsgType, uint16_t usSessionId, uint16_t usBlock
                        CFG_LOCAL_DATA *pstLocal)
 {
     return Create(pstLocal->ThisCid, NextTransNo(pstLocal), ucMsgType, usSessionId, usBlockNum, uiDataLen);
+}
+
+DMS_MSG *NewOwnAction(uint16_t usSessionId, uint32_t uiTransNo, uint32_t uiReceiver, uint32_t uiClassId,
+                      const void *pvRec, uint32_t uiLen, uint32_t uiFieldNum, CFG_LOCAL_DATA *pstLocal)
+{
+    uint32_t uiLrID = 0, uiVrID = 0;
+    if (DEP_SessionGetDomainIDBySessId(usSessionId, &uiLrID, &uiVrID, pstLocal)) {
+        Fail(CFG_ERR_SESSION_IS_NOT_EXIST, "OwnAction");
+        return nullptr;
+    }
+    DMS_MSG *pstMsg = nullptr;
+    uint32_t uiRet = CMF_CreateInitMsg(CFG_APPCFGI_ACTION, pstLocal->ThisCid, &pstMsg);
+    Msg msg(pstMsg);
+    if (uiRet == CFG_OK)
+        uiRet = CMF_AddAtom(pstMsg, 0, uiClassId, uiLen, pvRec, uiFieldNum);
+    if (uiRet) {
+        Fail(uiRet, "OwnAction");
+        return nullptr;
+    }
+    CFG_CommMsgRecvIdSet(pstMsg, uiReceiver);
+    CMF_SetSessionID(pstMsg, usSessionId);
+    CMF_SetLRID(pstMsg, uiLrID);
+    CMF_SetVRID(pstMsg, uiVrID);
+    pstMsg->uiTransNoBe = __builtin_bswap32(uiTransNo);
+    return msg.release();
 }
 
 uint32_t CFG_MakeDataReadyReqMsg(uint32_t uiReceiver, uint16_t usSessionId, uint16_t usKind, DMS_MSG **ppstMsg,

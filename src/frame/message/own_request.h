@@ -60,6 +60,10 @@ private:
 // null when memory is short.
 DMS_MSG *NewOwnRequest(uint8_t ucMsgType, uint16_t usSessionId, uint16_t usBlockNum, uint32_t uiDataLen,
                        CFG_LOCAL_DATA *pstLocal);
+// An action as if the session's agent had sent it: it works on the virtual system of its session. Answers go to
+// uiReceiver. Null when memory is short.
+DMS_MSG *NewOwnAction(uint16_t usSessionId, uint32_t uiTransNo, uint32_t uiReceiver, uint32_t uiClassId,
+                      const void *pvRec, uint32_t uiLen, uint32_t uiFieldNum, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 
