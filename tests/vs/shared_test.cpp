@@ -127,6 +127,25 @@ TEST_F(SharedSystems, AChosenStartupFileIsTheBoards)
     EXPECT_THAT(Running(), testing::AllOf(HasSubstr("vscontainer 5"), Not(HasSubstr("port later"))));
 }
 
+// Its users go on until the commit. Nothing that they add meanwhile stays behind.
+TEST_F(SharedSystems, ADeletionIsBegunAnewWhenTheSystemHasGrown)
+{
+    for (const uint32_t vs : {RED, FIVE}) {
+        const std::string deletion = "undo vscontainer " + std::to_string(vs);
+        User root(*this, Host().Line());
+        ASSERT_EQ(Configure(vs, {Vlan(vs, 1)}), 0u);
+        ASSERT_EQ(root.Edit(deletion), 0u);
+        ASSERT_EQ(Configure(vs, {Vlan(vs, 2)}), 0u);
+        EXPECT_NE(root.Commit(), 0u);
+        EXPECT_THAT(Running(), testing::AllOf(HasSubstr(Vlan(vs, 1)), HasSubstr(Vlan(vs, 2))));
+        ASSERT_EQ(root.Discard(), 0u);
+        ASSERT_EQ(root.Edit(deletion), 0u);
+        EXPECT_EQ(root.Commit(), 0u);
+        EXPECT_THAT(Running(), Not(HasSubstr("vlan " + std::to_string(vs))));
+        root.End();
+    }
+}
+
 // A commit, a rollback and the end of a trial may take away the system in which somebody has asked for them. He is
 // answered, and nobody is held up.
 TEST_F(SharedSystems, OneCanBeDeletedFromWithin)

@@ -6,6 +6,7 @@
 
 #include "board/language/objection.h"
 #include "cfg.h"
+#include "platform/model/system_class.h"
 
 namespace board
 {
@@ -30,6 +31,7 @@ struct Walk {
     std::string *why;
     std::unordered_map<uint16_t, const MIM_CLASS_INFO *> classes;
     std::unordered_map<uint32_t, std::set<uint32_t>> deleted; // indexes, by class
+    std::set<uint32_t> deletedSystems;                        // virtual ones
 };
 
 bool Exists(const Configuration &where, uint32_t cid, uint32_t index)
@@ -71,11 +73,35 @@ uint32_t CheckChange(const PLT_CHANGE *change, void *context)
     if (!info)
         return CFG_OK;
     if (change->pucOld) { // also one that was deleted and made anew has lost its index
-        const uint32_t index = model::Row(*info, change->pucOld).Index();
-        if (!change->pucNew || model::Row(*info, change->pucNew).Index() != index)
+        const model::Row old(*info, change->pucOld);
+        const uint32_t index = old.Index();
+        if (!change->pucNew || model::Row(*info, change->pucNew).Index() != index) {
             walk.deleted[info->uiCid].insert(index);
+            if (info->uiCid == CFG_CLASS_VS_CONTAINER_TABLE)
+                walk.deletedSystems.insert(model::Load<CMF_VS_CONTAINER>(old.Values().data()).uiVsId);
+        }
     }
     return change->pucNew ? CheckRow(walk.where, model::Row(*info, change->pucNew), *walk.why) : CFG_OK;
+}
+
+// The edit that deletes a virtual system deletes all that it has by then. What its users have committed since would
+// stay behind as lines of the board.
+uint32_t CheckDeletedSystems(const Walk &walk)
+{
+    if (walk.deletedSystems.empty())
+        return CFG_OK;
+    for (const auto &[table, info] : walk.classes) {
+        if (!info->usVsFid || !IsOfProduct(info->uiCid))
+            continue;
+        const auto check = [&](model::Row row) {
+            if (walk.why->empty() && walk.deletedSystems.contains(row.Vs()) &&
+                Exists(walk.where.Committed(), info->uiCid, row.Index()))
+                *walk.why = NameOf(row, walk.where) + ": it was added since you have deleted its virtual system";
+        };
+        if (uint32_t result = ForEachRow(walk.where, *info, check))
+            return result;
+    }
+    return walk.why->empty() ? CFG_OK : CFG_ERR_CONFIG_CONFLICT;
 }
 
 // No object of the product refers to a deleted one. An edit sees to that only for its own commands, and
@@ -94,7 +120,7 @@ uint32_t CheckDeleted(const Walk &walk)
             if (uint32_t result = ForEachRow(walk.where, *info, check))
                 return result;
         }
-    return walk.why->empty() ? CFG_OK : PLT_ERR_STILL_REFERRED_TO;
+    return walk.why->empty() ? CheckDeletedSystems(walk) : uint32_t{PLT_ERR_STILL_REFERRED_TO};
 }
 
 uint32_t CanBeMadeAgain(const PLT_CHANGE *change, void *context)
