@@ -154,13 +154,12 @@ struct CFG_AUTOSAVE_CB {
 // The periodic backup to servers.
 struct CFG_BACKUP_CYCLE_CB {
     uint32_t uiKind;    // 1: monthly
-    QEB_SYSTIME stTime; // template of the due time
+    QEB_SYSTIME stTime; // when it is due next
     uint32_t uiLrID;
     uint32_t uiVrID;
     CFG_BASE_TIMER *pstTimer; // polls for the due time; null while it does not run
     uint32_t uiState;         // 0 idle, 1 saving, 2 sending, 3 to be saved again
     uint32_t uiDue;
-    uint32_t uiDone; // no second round in the same minute
     uint32_t uiStopAfterRound;
     uint32_t uiSubTransId; // 0xFFFF none
     uint32_t uiServer;
