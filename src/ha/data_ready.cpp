@@ -11,6 +11,7 @@
 #include "debug/system_box.h"
 #include "file/change_record.h"
 #include "file/save/background_save.h"
+#include "file/save/own_save.h"
 #include "file/save/save_detection.h"
 #include "file/startup/boot_startup.h"
 #include "file/startup/startup_file.h"
@@ -406,6 +407,7 @@ uint32_t CFG_Comp_DbmsDataReadyOverOnSwitchDbmsDataReadyWait(void *pvArg, uint32
     }
     KeepStatesTakenOver(pstLocal);
     SaveStartupFilesAtRisk(pstLocal);
+    SaveWaitingCommits(pstLocal); // of the board that was active; the next tick may come too late for them
     DEP_SetAutoexecProcessStatus(0, 2);
     *puiSwitch = 1;
     return CFG_OK;

@@ -316,7 +316,7 @@ private:
 
     void DataReady(const DMS_MSG &message)
     {
-        saves.ForgetAll();
+        saves.ForgetLost();
         Bytes path = FindBlock(message, CFG_BLOCK_SAVE_PATH);
         std::string name(TextOf(path, 0, path.size()));
         Writer answer = Answer(message, name.empty() ? CFG_OK : WriteDatabase(name));

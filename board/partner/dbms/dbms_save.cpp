@@ -4,7 +4,9 @@
 
 #include "backup/transaction.h"
 #include "board/language/configuration_file.h"
+#include "file/save/save_completion.h"
 #include "frame/message/message.h"
+#include "frame/state/local_data.h"
 #include "platform/depository/configuration_file.h"
 #include "platform/result.h"
 #include "session/session.h"
@@ -123,6 +125,20 @@ void Saves::Forget(uint16_t ended)
     auto isOfSession = [&](const Message &save) { return CMF_GetSessionID(save.get()) == ended; };
     const bool wasRunning = !requests.empty() && isOfSession(requests.front());
     std::erase_if(requests, isOfSession);
+    if (wasRunning)
+        Begin();
+}
+
+void Saves::ForgetLost()
+{
+    const std::vector<const CFG_SAVE_CONTEXT *> known = RunningSaves(g_pstCfgThis);
+    const auto isLost = [&](const Message &save) {
+        return std::ranges::none_of(known, [&](const CFG_SAVE_CONTEXT *one) {
+            return one->uiTransNo == TransNo(*save) && one->uiSessionId == CMF_GetSessionID(save.get());
+        });
+    };
+    const bool wasRunning = !requests.empty() && isLost(requests.front());
+    std::erase_if(requests, isLost);
     if (wasRunning)
         Begin();
 }

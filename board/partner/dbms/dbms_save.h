@@ -29,8 +29,8 @@ public:
     void YieldToCommit();
     // Nobody will ask for the databases of a session that has ended.
     void Forget(uint16_t ended);
-    // The component has started anew, and knows nothing of what it had asked for.
-    void ForgetAll() { requests.clear(), Begin(); }
+    // Those that the component does not know any more: it may have started anew.
+    void ForgetLost();
 
 private:
     void Begin();

@@ -241,7 +241,8 @@ void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal)
 void CommitsFollowSave(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_WAITING_COMMITS &stWaiting = pstLocal->stFile.stWaitingCommits;
-    stWaiting.ucPause = PAUSE_TICKS; // a save that has changed nothing is not repeated at once
+    // A save that has changed nothing is not repeated at once. A board that takes over is busy for a few ticks only.
+    stWaiting.ucPause = uiRet == CFG_ERR_SYSTEM_BUSY ? 0 : PAUSE_TICKS;
     if (std::exchange(stWaiting.bSinceSave, false) && uiRet == CFG_OK && !DoesNextStartContinue(pstLocal))
         SaveCommits(pstLocal);
     AnswerSavedCommits(pstLocal);
