@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "file/save/own_save.h"
 #include "file/startup/startup_file.h"
 #include "frame/list.h"
 #include "frame/state/local_data.h"
@@ -25,6 +26,8 @@ uint32_t ReplaceStartupData(const char *szFile, CFG_LOCAL_DATA *pstLocal)
         uiRet = CFG_MakeStartupFullPath(0, 0, szName, szPath, pstLocal);
     if (!uiRet)
         uiRet = CFG_GetRelDBFileFullPathName(szDatabase, pstLocal);
+    if (!uiRet)
+        SetChoice(0, *szFile ? Choice::CHOSEN : Choice::DELETED, pstLocal);
     if (!uiRet)
         uiRet = !*szFile ? PLT_RemoveFile(szPath, GONE)
                          : PLT_CopyOver(szFile, szPath, PLT_FILE_PROTECT | PLT_FILE_WITH_COPY);

@@ -101,6 +101,30 @@ TEST_F(DeletionBesideStandby, IsToldToItAndCanBeRepeated)
     EXPECT_THAT(Running(), Not(HasSubstr("port5")));
 }
 
+// Whoever comes up alone has a startup file that the other board lacks. What was deleted there is gone here, too, once
+// that board has started without it; what a disk has lost is not.
+TEST_F(DeletionBesideStandby, IsToldFromALostFileByTheNextStart)
+{
+    const std::string factory = Running();
+    for (const bool isDeleted : {false, true}) {
+        Configure({"port port5 mtu 5000"}, "mine.cfg");
+        Fill();
+        const std::string expected = isDeleted ? factory : Running();
+        if (isDeleted) {
+            EXPECT_EQ(Delete(CFG_DELDATA_DELETE, CFG_BOARD_MASTER, configuration.uiBoard), 0u);
+        }
+        other.Stop(SIGKILL);
+        SwitchOff();
+        for (const char *area : {"home/", "../runbak/home/"})
+            std::filesystem::remove(Real(std::string(area) + "mine.cfg"));
+        Start();
+        EXPECT_EQ(Running(), factory);
+        Fill();
+        StartOtherAlone();
+        EXPECT_EQ(Running(), expected) << isDeleted;
+    }
+}
+
 class SharedDeletion : public DeletionBesideStandby
 {
     std::string MoreModel() const override { return "row extpolicy 6=qebcfg.dat"; }

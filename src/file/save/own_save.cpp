@@ -33,7 +33,7 @@ namespace
 {
 
 constexpr char KEY[] = "startup choice";
-constexpr std::string_view WORDS[] = {"", "chosen", "committed"}; // by Choice
+constexpr std::string_view WORDS[] = {"", "chosen", "committed", "deleted"}; // by Choice
 
 constexpr uint32_t LONGEST_WAIT_MS = 2 * CFG_SUB_SAVE_MS; // for the save before, and its own
 constexpr uint8_t PAUSE_TICKS = 12;                       // a minute

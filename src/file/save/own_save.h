@@ -24,11 +24,14 @@
 // What keeps the commits is a database beside a startup file with a text, else that file itself; without one the
 // usual file, which becomes the startup file. Those of a virtual system with files of its own are kept with the
 // board's. A product whose commits leave no points starts from the file alone, so the file is written there.
+//
+// A deletion of the configuration data leaves a note, too, which counts as NONE here and stays on its board. By it the
+// next start tells a deleted startup file from a lost one.
 #pragma once
 #include "file/domain.h"
 #include "file/save/save.h"
 
-enum class Choice : uint8_t { NONE, CHOSEN, COMMITTED };
+enum class Choice : uint8_t { NONE, CHOSEN, COMMITTED, DELETED };
 
 // ---- The note. Virtual systems that share the board's configuration have the board's.
 Choice ChoiceOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

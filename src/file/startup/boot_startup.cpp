@@ -6,6 +6,7 @@
 #include "debug/log_id.h"
 #include "debug/trace/mass_log.h"
 #include "file/configuration_file.h"
+#include "file/save/own_save.h"
 #include "file/startup/point_base.h"
 #include "file/startup/restore_startup.h"
 #include "file/startup/startup_file.h"
@@ -165,8 +166,22 @@ uint32_t CFG_UpdateNextStartupFileCrcWhenBoot(const char *szName, CFG_LOCAL_DATA
     return uiRet;
 }
 
+// Until this start a save under the name of the deleted startup file would have taken the deletion back. From now on
+// the board has none, and says so to the standby, which may still have that file.
+static void ForgetDeletedFile(CFG_LOCAL_DATA *pstLocal)
+{
+    Folders folders{.pstLocal = pstLocal};
+    char szName[CFG_FILE_NAME_LEN] = "";
+    uint32_t uiExist = 0;
+    if (ChoiceOf(0, pstLocal) == Choice::DELETED && folders.Read() == CFG_OK &&
+        CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szName, pstLocal) == CFG_OK &&
+        folders.Has(szName, "DeletedFileName", uiExist) == CFG_OK && !uiExist && !folders.CanBringBack(szName))
+        CFG_UpdateNextStartupFileCrcWhenBoot("", pstLocal);
+}
+
 uint32_t CFG_SetNextStartupFileWhenBoot(CFG_LOCAL_DATA *pstLocal)
 {
+    ForgetDeletedFile(pstLocal);
     char szName[CFG_FILE_NAME_LEN] = "";
     const uint32_t uiPdtRet = CFG_GetNextStartupFileFromFlash(szName, pstLocal);
     const uint8_t ucPolicy = pstLocal->stPolicy.ucMode;
