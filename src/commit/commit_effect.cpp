@@ -301,7 +301,7 @@ uint32_t CFG_CommitFinishProc(DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, uint16_
 
     const CFG_COMMIT_CONTEXT *pstCommit = stWoken.Commit();
     uint8_t ucChangeLog = pstCommit && pstCommit->pstInfo ? pstCommit->pstInfo->ucChangeLog : 0;
-    NoteHeldFile(stWoken.uiVrID, HeldFile::WITH_CHANGES, pstLocal);
+    UpdateHeldFileOnCommit(stWoken.uiVrID, pstLocal);
     if (uint32_t uiRet =
             CFG_UpdateVsConfigIDAfterCommit(usSessionId, pstLocal->uiConfigID, pstVsList, ucChangeLog, pstLocal))
         return Fail(uiRet, "UpdateVsConfigID");

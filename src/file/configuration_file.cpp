@@ -7,6 +7,7 @@
 #include "file/startup/boot_startup.h"
 #include "frame/failure.h"
 #include "frame/state/local_data.h"
+#include "vs/description.h"
 
 namespace
 {
@@ -251,4 +252,15 @@ bool IsDatabaseOnly(const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
     return CFG_IsDbFile(szName, pstLocal) ||
            (CFG_IsDatFile(szName, pstLocal) && pstLocal->stPolicy.ucDatContent == CFG_DAT_JUST_DATABASE);
+}
+
+bool MayBeFileOfVs(uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
+{
+    const bool bOwnFile = uiVrID && DEP_VsModeGet(pstLocal->uiLrID, uiVrID) == CFG_VS_MODE_DETACHED;
+    return !bOwnFile || (!CFG_IsDatFile(szName, pstLocal) && !CFG_IsDbFile(szName, pstLocal));
+}
+
+std::string ProfileSectionOf(uint32_t uiVrID)
+{
+    return uiVrID ? "VS_" + std::to_string(uiVrID) : PLT_STARTUP_SECTION;
 }

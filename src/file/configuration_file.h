@@ -21,7 +21,7 @@ enum CFG_ENTRY_TYPE : uint32_t { CFG_ENTRY_FILE = 0, CFG_ENTRY_DIR = 1, CFG_ENTR
 
 inline constexpr char CFG_DIR_HOME[] = "home/";
 inline constexpr char CFG_DIR_APP[] = "data/app/";
-inline constexpr char CFG_FILE_PROFILE[] = "data/qebfile.ini";
+inline constexpr char CFG_FILE_PROFILE[] = "data/qebfile.ini"; // the startup profile
 inline constexpr char CFG_MINI_SYSTEM_NAME[] = "mini-system";
 inline constexpr char CFG_DIR_MODEL_PACKAGES[] = "/usr/local/omu/model-packages";
 inline constexpr char CFG_DIR_DEBUG_MODEL[] = "/usr/local/omu/model-packages/debug-model";
@@ -76,3 +76,10 @@ std::vector<FolderEntry> OtherSavedFiles(uint32_t uiLrID, uint32_t uiVrID, const
 
 // By its name and the product: such a startup file has no text to fall back on.
 bool IsDatabaseOnly(const char *szName, CFG_LOCAL_DATA *pstLocal);
+
+// Whether the virtual system may save into a file with that name, or choose it. One with startup files of its own has
+// only texts: a database would hold the configuration of all virtual systems.
+bool MayBeFileOfVs(uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal);
+
+// The section of the startup profile that tells what the virtual system starts from; that of 0 is the board's.
+std::string ProfileSectionOf(uint32_t uiVrID);

@@ -208,9 +208,9 @@ uint32_t CFG_ProcAppDbReadyNotify(CFG_LOCAL_DATA *pstLocal)
     pstLocal->isCfg2dbRestore = 0; // from now on they have more than was translated
     Report(CFG_RestoreDataOnAppDbReadyNtf_HOOK(uiDbId, pstLocal), "RestoreHook");
     CFG_VsHomeDirCreateForAllVs(pstLocal);
-    NoteWaitingFilesOfStart(pstLocal);
+    NoteWaitingFilesAtStartEnd(pstLocal);
     if (bAllVs)
-        ForgetOtherVs(pstLocal);
+        DeleteFilesOfAbsentVs(pstLocal);
     CleanUp(pstLocal);
     return CFG_OK;
 }
@@ -308,7 +308,7 @@ bool StandsStillInTakeOver(uint32_t uiLrID, uint32_t uiVrID, const CFG_LOCAL_DAT
 uint32_t CFG_VsCfg2DBPrepareRestoreAfterLsStart(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal)
 {
     if (pstLocal->isCfg2dbRestore)
-        ForgetHeldFile(pstVs->uiVsId); // it is compared with the database, and replayed if that has another one
+        ForgetHeldFile(pstVs->uiVsId); // the startup file is compared with the database, and replayed if they differ
     return CFG_OK;
 }
 

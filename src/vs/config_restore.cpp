@@ -419,7 +419,7 @@ void CFG_VsConfigRestoreTransEnd(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CF
         pstVrCb->pstRestoreEnv = nullptr;
     CFG_VsSaveRestoreCkp(pstVrCb, pstLocal);
     CFG_VsConfigRestoreEnvDestruct(pstEnv, pstLocal);
-    NoteHeldFile(uiVrID, HeldFile::AS_IT_IS, pstLocal);
+    UpdateHeldFileOnSave(uiVrID, pstLocal);
     if (bSystemStart)
         return RestoreNextVs(uiLrID, pstLocal);
     if (uint32_t uiNotify = CFG_VsConfigRestoreOverNotify(uiLrID, uiVrID, CFG_DB_NONE, pstLocal))

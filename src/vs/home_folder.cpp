@@ -289,7 +289,7 @@ uint32_t CFG_VsHomeDirCreateForAllVs(CFG_LOCAL_DATA *pstLocal)
     return uiLast;
 }
 
-bool HasFoldersOfOtherVs(CFG_LOCAL_DATA *pstLocal)
+bool HasFoldersOfAbsentVs(CFG_LOCAL_DATA *pstLocal)
 {
     char szRun[CFG_PATH_LEN] = "";
     return QEB_GetCommonRootPath(szRun, sizeof(szRun)) == CFG_OK &&

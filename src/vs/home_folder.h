@@ -30,8 +30,8 @@ bool IsVsName(const char *szVsName);
 // With its protected files, and with the copy in the backup area from which they would come back.
 void DeleteDirInBothAreas(const char *szFolder, CFG_LOCAL_DATA *pstLocal);
 
-// Whether there are folders of virtual systems that are not there.
-bool HasFoldersOfOtherVs(CFG_LOCAL_DATA *pstLocal);
+// Whether there are folders of absent virtual systems.
+bool HasFoldersOfAbsentVs(CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 

@@ -24,15 +24,16 @@
 #include "frame/state/policy_question.h"
 #include "platform/helpers/startup_profile.h"
 #include "platform/log/trace_record.h"
+#include "platform/system/clock.h"
 #include "query/inner/inner_maintenance.h"
 #include "restore/domain.h"
 #include "session/end_session.h"
 #include "session/lock/user_lock.h"
 #include "session/session.h"
 #include "session/system_session.h"
+#include "vs/birth.h"
 #include "vs/config_restore.h"
 #include "vs/description.h"
-#include "vs/held_file.h"
 #include "vs/home_folder.h"
 #include "vs/reach.h"
 #include "vs/reset.h"
@@ -282,11 +283,10 @@ uint32_t CFG_VsDettachedCreate(CFG_VR_CTRL_CB *pstVrCb, const char *szVsName, ui
         CFG_DeleteVsStartupKey(uiVrID, pstLocal);
     }
     uint32_t uiNamed = CFG_NewVsStartupKey(uiVrID, szVsName, pstLocal);
-    if (bNew && IsActiveBoard(pstLocal)) { // a standby hears of its birth with the first file
-        NoteBirthOfVs(uiVrID);
-        if (!uiNamed && !BirthOfVs(uiVrID))
-            uiNamed = PLT_ERR_DISK_FULL;
-        if (uiNamed) // the next start would take one that waits for it
+    if (bNew && IsActiveBoard(pstLocal)) { // the standby gets the birth with the first startup file
+        if (!uiNamed)
+            uiNamed = SetBirthOfVs(uiVrID, PLT_WallMs());
+        if (uiNamed) // the next start would give the virtual system the files of an earlier one
             return Fail(uiNamed, "NewVsStartupKey");
     }
     Attempt(uiNamed);

@@ -14,6 +14,7 @@
 #include "platform/system/startup.h"
 #include "restore/class_restore.h"
 #include "restore/dcn.h"
+#include "vs/birth.h"
 #include "vs/description.h"
 #include "vs/held_file.h"
 #include "vs/home_folder.h"
@@ -24,7 +25,7 @@ namespace
 
 constexpr char KEY[] = "files of others wait";
 
-enum class Wait : char { NO = '0', YES = '1', OTHER_START = '2' }; // 2: one from another configuration has not ended
+enum class Wait : char { NO = '0', YES = '1', OTHER_START = '2' }; // 2: the start from another configuration runs
 
 Wait ReadWait()
 {
@@ -46,8 +47,8 @@ std::string NameOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     return CFG_GetVsStartupName(uiVrID, szName, sizeof(szName), pstLocal) == CFG_OK ? szName : "";
 }
 
-// Of systems that are not there. A section without a name leads to no folder.
-std::vector<uint32_t> SectionsOfOthers(CFG_LOCAL_DATA *pstLocal)
+// A section without a name is left out: it leads to no folder.
+std::vector<uint32_t> AbsentVsWithSection(CFG_LOCAL_DATA *pstLocal)
 {
     std::vector<uint32_t> all;
     for (uint32_t uiVrID = 0; CFG_GetNextVsStartupKey(uiVrID, &uiVrID, pstLocal) == CFG_OK;)
@@ -64,7 +65,7 @@ bool HasStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 constexpr uint64_t SECOND_MS = 1000;
 
-// In which second the board's next startup file was saved; 0: it does not say so.
+// When the next startup file of the board was saved, to the second; 0: the file does not say so.
 uint64_t TimeOfStartupFile(CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "";
@@ -78,60 +79,60 @@ uint64_t TimeOfStartupFile(CFG_LOCAL_DATA *pstLocal)
 
 } // namespace
 
-bool MayForgetOtherVs(const CFG_LOCAL_DATA *pstLocal)
+bool MayDeleteFilesOfAbsentVs(const CFG_LOCAL_DATA *pstLocal)
 {
-    return pstLocal->DcnStartupMode != CFG_DCN_PROTECT && // the next start has them again
-           !DoFilesWait(pstLocal);
+    return pstLocal->DcnStartupMode != CFG_DCN_PROTECT && // the next start has all virtual systems again
+           !DoFilesOfAbsentVsWait(pstLocal);
 }
 
-void ForgetOtherVs(CFG_LOCAL_DATA *pstLocal)
+void DeleteFilesOfAbsentVs(CFG_LOCAL_DATA *pstLocal)
 {
-    if (pstLocal->uiVsMode != 1 || CMF_IsSmallSysStartUp() || !MayForgetOtherVs(pstLocal))
+    if (pstLocal->uiVsMode != 1 || CMF_IsSmallSysStartUp() || !MayDeleteFilesOfAbsentVs(pstLocal))
         return;
     CFG_ClearCrapVsCkpDir(pstLocal);
     CFG_VsHomeDirDelete(nullptr, pstLocal);
 }
 
-bool DoFilesWait(const CFG_LOCAL_DATA *pstLocal)
+bool DoFilesOfAbsentVsWait(const CFG_LOCAL_DATA *pstLocal)
 {
     return pstLocal->stRestore.usStartupType & CFG_STARTUP_TYPE_OTHER;
 }
 
-void BeginStart(bool bOther, CFG_LOCAL_DATA *pstLocal)
+void NoteWaitingFilesAtStartBegin(bool bOther, CFG_LOCAL_DATA *pstLocal)
 {
     const Wait enWait = ReadWait();
     if (!bOther && enWait != Wait::OTHER_START)
         return;
     pstLocal->stRestore.usStartupType |= CFG_STARTUP_TYPE_OTHER;
-    if (enWait != Wait::NO || !SectionsOfOthers(pstLocal).empty()) // none of them is there yet
+    if (enWait != Wait::NO || !AbsentVsWithSection(pstLocal).empty()) // at this moment every virtual system is absent
         WriteWait(Wait::OTHER_START);
 }
 
-void NoteWaitingFiles(bool bWait, CFG_LOCAL_DATA *pstLocal)
+void SetFilesOfAbsentVsWait(bool bWait, CFG_LOCAL_DATA *pstLocal)
 {
     uint16_t &usType = pstLocal->stRestore.usStartupType;
     usType = static_cast<uint16_t>((usType & ~CFG_STARTUP_TYPE_OTHER) | (bWait ? CFG_STARTUP_TYPE_OTHER : 0));
     WriteWait(bWait ? Wait::YES : Wait::NO);
 }
 
-void NoteWaitingFilesOfStart(CFG_LOCAL_DATA *pstLocal)
+void NoteWaitingFilesAtStartEnd(CFG_LOCAL_DATA *pstLocal)
 {
-    NoteWaitingFiles((DoFilesWait(pstLocal) || ReadWait() != Wait::NO) &&
-                         (HasFoldersOfOtherVs(pstLocal) || !SectionsOfOthers(pstLocal).empty()),
-                     pstLocal);
+    SetFilesOfAbsentVsWait((DoFilesOfAbsentVsWait(pstLocal) || ReadWait() != Wait::NO) &&
+                               (HasFoldersOfAbsentVs(pstLocal) || !AbsentVsWithSection(pstLocal).empty()),
+                           pstLocal);
     if (IsActiveBoard(pstLocal) && pstLocal->DcnStartupMode != CFG_DCN_PROTECT)
         for (uint32_t uiVrID : ListWaitingVs(pstLocal))
-            ForgetChoiceOfBoard(uiVrID);
+            UpdateHeldFileOnStartWithoutVs(uiVrID);
 }
 
 std::vector<uint32_t> ListWaitingVs(CFG_LOCAL_DATA *pstLocal)
 {
-    return MayForgetOtherVs(pstLocal) ? std::vector<uint32_t>{} : SectionsOfOthers(pstLocal);
+    return MayDeleteFilesOfAbsentVs(pstLocal) ? std::vector<uint32_t>{} : AbsentVsWithSection(pstLocal);
 }
 
 uint32_t FindWaitingVs(uint32_t uiVrID, const std::string &name, CFG_LOCAL_DATA *pstLocal)
 {
-    const bool bOther = IsActiveBoard(pstLocal) && DoFilesWait(pstLocal);
+    const bool bOther = IsActiveBoard(pstLocal) && DoFilesOfAbsentVsWait(pstLocal);
     if (!bOther && NameOf(uiVrID, pstLocal) == name)
         return uiVrID;
     std::vector<uint32_t> all;
@@ -141,7 +142,7 @@ uint32_t FindWaitingVs(uint32_t uiVrID, const std::string &name, CFG_LOCAL_DATA 
     if (all.empty() || all == std::vector{uiVrID})
         return uiVrID;
     const uint64_t ullUntil = bOther ? TimeOfStartupFile(pstLocal) : UINT64_MAX;
-    if (bOther) // the file has one that was made since, and may have been deleted
+    if (bOther) // those that had stepped aside before the startup file was saved are not in that file
         std::erase_if(all, [&](uint32_t uiWho) {
             const uint64_t ullAside = CFG_VsAsideSince(uiWho);
             return ullAside && ullAside <= ullUntil;
@@ -149,15 +150,15 @@ uint32_t FindWaitingVs(uint32_t uiVrID, const std::string &name, CFG_LOCAL_DATA 
     if (all.empty())
         return uiVrID;
     return *std::ranges::max_element(all, {}, [&](uint32_t uiWho) {
-        const uint64_t ullBirth = BirthOfVs(uiWho); // 0, it is not known, is older than any other
+        const uint64_t ullBirth = BirthOfVs(uiWho); // 0, not known, counts as the oldest
         return std::tuple(ullBirth / SECOND_MS <= ullUntil / SECOND_MS ? ullBirth + 1 : 0,
                           HasStartupFile(uiWho, pstLocal), uiWho == uiVrID);
     });
 }
 
-void ForgetWaitingVsBut(const std::vector<uint32_t> &kept, CFG_LOCAL_DATA *pstLocal)
+void DeleteWaitingVsExcept(const std::vector<uint32_t> &kept, CFG_LOCAL_DATA *pstLocal)
 {
-    for (uint32_t uiVrID : SectionsOfOthers(pstLocal)) {
+    for (uint32_t uiVrID : AbsentVsWithSection(pstLocal)) {
         if (std::ranges::find(kept, uiVrID) != kept.end())
             continue;
         char szHome[CFG_PATH_LEN] = "", szCheckpoints[CFG_PATH_LEN] = "";
@@ -165,7 +166,7 @@ void ForgetWaitingVsBut(const std::vector<uint32_t> &kept, CFG_LOCAL_DATA *pstLo
             CFG_GetTargetCkpMngFileFullPath(szCheckpoints, "", uiVrID) == CFG_OK) {
             DeleteDirInBothAreas(szHome, pstLocal);
             DeleteDirInBothAreas(szCheckpoints, pstLocal);
-            CFG_VsHomeDirCreateForAllVs(pstLocal); // a new one may have the name, and its files come behind this
+            CFG_VsHomeDirCreateForAllVs(pstLocal); // a new virtual system may have the name, and needs the folder
         }
         Report(CFG_DeleteVsStartupKey(uiVrID, pstLocal), "WaitingVs");
     }

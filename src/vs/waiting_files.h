@@ -1,31 +1,33 @@
-// Saved files and checkpoints of virtual systems that the running configuration lacks.
+// Saved files and checkpoints of absent virtual systems: those that the running configuration lacks.
 //
-// Where the board has started from another configuration, they wait for the choice that brings such a system back. Else
-// somebody has deleted it, and they belong to nobody. A standby keeps what its active board keeps.
+// Where the board has started from another configuration, the files wait: somebody may choose a startup file that brings
+// the virtual system back. Otherwise somebody has deleted the virtual system, and its files go. The standby keeps the
+// files that its active board keeps.
 #pragma once
 #include <string>
 #include <vector>
 
 #include "cfg.h"
 
-inline constexpr uint16_t CFG_STARTUP_TYPE_OTHER = 0x0100; // in the type of the start: another configuration
+// A bit in the type of the start (usStartupType): files of absent virtual systems wait.
+inline constexpr uint16_t CFG_STARTUP_TYPE_OTHER = 0x0100;
 
-bool MayForgetOtherVs(const CFG_LOCAL_DATA *pstLocal);
-void ForgetOtherVs(CFG_LOCAL_DATA *pstLocal); // deletes their files, if it may
+// ---- Whether they wait. The startup profile keeps that over starts and changes of role.
+bool DoFilesOfAbsentVsWait(const CFG_LOCAL_DATA *pstLocal);
+void SetFilesOfAbsentVsWait(bool bWait, CFG_LOCAL_DATA *pstLocal);
+// bOther: the board starts from another configuration. After a power cut during such a start the database no longer
+// tells that, so the profile does, until the start has ended.
+void NoteWaitingFilesAtStartBegin(bool bOther, CFG_LOCAL_DATA *pstLocal);
+void NoteWaitingFilesAtStartEnd(CFG_LOCAL_DATA *pstLocal);
 
-// They wait however often the board starts in between, and in whichever role.
-bool DoFilesWait(const CFG_LOCAL_DATA *pstLocal);
-// bOther: from another configuration. A power cut in its midst leaves a database that no longer tells it, so the next start
-// is one, too, until NoteWaitingFilesOfStart.
-void BeginStart(bool bOther, CFG_LOCAL_DATA *pstLocal);
-void NoteWaitingFiles(bool bWait, CFG_LOCAL_DATA *pstLocal);
-void NoteWaitingFilesOfStart(CFG_LOCAL_DATA *pstLocal);
+bool MayDeleteFilesOfAbsentVs(const CFG_LOCAL_DATA *pstLocal);
+void DeleteFilesOfAbsentVs(CFG_LOCAL_DATA *pstLocal); // if they do not wait
 
-// The systems that they belong to.
+// ---- Whose files wait, by the numbers of their sections in the startup profile
 std::vector<uint32_t> ListWaitingVs(CFG_LOCAL_DATA *pstLocal);
-// Several of one number and name may wait. Under which number the one is kept that is back; its own, when none waits.
-// A start from another configuration has the one that was there when the startup file was saved, any other start the
-// last one.
+// The virtual system is back. Several with its number and name may have been there one after the other; this finds the
+// section of the one that it is. After a start from another configuration that is the one which was there when the
+// startup file was saved, otherwise the last one. uiVrID when none waits.
 uint32_t FindWaitingVs(uint32_t uiVrID, const std::string &name, CFG_LOCAL_DATA *pstLocal);
-// A standby hears which ones the active board keeps. Somebody has deleted the others, and their files go.
-void ForgetWaitingVsBut(const std::vector<uint32_t> &kept, CFG_LOCAL_DATA *pstLocal);
+// On the standby: the active board keeps these. Somebody has deleted the others.
+void DeleteWaitingVsExcept(const std::vector<uint32_t> &kept, CFG_LOCAL_DATA *pstLocal);

@@ -68,9 +68,9 @@ uint32_t Finish(char *szTrace, CFG_LOCAL_DATA *pstLocal)
     for (CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         stVrCb.DatStart = 0;
     DropCheckpointsSetAside(pstLocal);
-    if (MayForgetOtherVs(pstLocal)) // the last of its files have told it
+    if (MayDeleteFilesOfAbsentVs(pstLocal)) // known from the list of startup files, which the batch has brought
         CFG_VsStartupSectionClean(pstLocal->uiLrID, pstLocal);
-    ForgetOtherVs(pstLocal);
+    DeleteFilesOfAbsentVs(pstLocal);
     const uint32_t uiRet = CFG_BatchBackupReplaceDiffFiles(pstLocal);
     CMF_ReportEvent(pstLocal->ThisCid, CFG_LIFE_BATCH_END, uiRet);
     AddStep(szTrace, "BATCHBAK_END ret(%u)\n", uiRet);

@@ -65,10 +65,10 @@ uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog, bool bTrial)
     }
     // From here on the changes are in force, so their point stays whatever fails.
     ChoiceFollowsCommit(uiVrID, bTrial, pstLocal);
-    NoteHeldFile(uiVrID, HeldFile::WITH_CHANGES, pstLocal);
+    UpdateHeldFileOnCommit(uiVrID, pstLocal);
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (DEP_VsStateGet(uiLrID, stVrCb.uiVrID) == CFG_VS_RESTORING) // its replay comes in the first one's session
-            NoteHeldFile(stVrCb.uiVrID, HeldFile::WITH_CHANGES, pstLocal);
+            UpdateHeldFileOnCommit(stVrCb.uiVrID, pstLocal);
     MIB_LIB_DebugRsltseq(CFG_OK, pstLocal);
     Report(MIM_RefreshMasterCacheForDimCfgWhiteList(uiRdbId, pstLocal), "DimCfgWhiteList");
     if (uint32_t uiRet = CMF_IndexCommit(usSessionId, uiRdbId, uiCdbId, 0, pstLocal))

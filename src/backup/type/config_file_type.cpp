@@ -27,6 +27,7 @@
 #include "platform/system/place.h"
 #include "platform/system/protected_file.h"
 #include "restore/database/adaptation_file.h"
+#include "vs/birth.h"
 #include "vs/description.h"
 #include "vs/held_file.h"
 #include "vs/home_folder.h"
@@ -85,14 +86,16 @@ uint32_t ReadList(Block<CFG_BAK_STARTUP_LIST> &pstList, uint32_t uiLen, const vo
     return CFG_OK;
 }
 
-// What the startup profile has of a virtual system beside its startup files.
+// What the startup profile has of a virtual system beside the names of its startup files.
 struct VsSection {
-    HeldFileNote stNote;
+    uint64_t ullBirth;
+    HeldFileNote stHeld;
     char szName[32];
 };
-static_assert(sizeof(VsSection) == 72);
+static_assert(sizeof(VsSection) == 80);
 
-// The base of the points follows the name. Until it has come, they don't build on the new file.
+// The base of the configuration points comes behind the name of the startup file. Until then the points do not build on
+// the new startup file.
 void ExpectBase(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stNext, CFG_LOCAL_DATA *pstLocal)
 {
     char szName[CFG_PATH_LEN] = {};
@@ -189,11 +192,12 @@ uint32_t DeleteFileOf(const CFG_BAK_DEL_CFGFILE &stFile, CFG_LOCAL_DATA *pstLoca
     return CFG_DeleteCfgFile(stFile.uiLrID, stFile.uiVrID, stFile.aucFileName, pstLocal);
 }
 
-// The virtual system was made anew while this board was away. Its own files have come before the list.
-void DeleteFilesOfFormerVs(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stNext, CFG_LOCAL_DATA *pstLocal)
+// The virtual system was made while this board was away, and the files belong to an earlier one with its number and
+// name. Only the startup file is its own: that has come before the list of startup files.
+void DeleteFilesOfEarlierVs(uint32_t uiLrID, const CFG_BAK_STARTUP_ENTRY &stNext, CFG_LOCAL_DATA *pstLocal)
 {
     for (const FolderEntry &file : OtherSavedFiles(uiLrID, stNext.uiVrID, stNext.szFileName, pstLocal))
-        Report(CFG_DeleteCfgFile(uiLrID, stNext.uiVrID, file.name.c_str(), pstLocal), "FileOfFormerVs");
+        Report(CFG_DeleteCfgFile(uiLrID, stNext.uiVrID, file.name.c_str(), pstLocal), "FileOfEarlierVs");
 }
 
 // ---- The file that replaces a configuration
@@ -255,18 +259,18 @@ uint32_t CFG_Baktype_NextStartupExtractNext(void *pvData, uint16_t *pusLen, void
         return uiRet;
     for (uint32_t i = 0; i < pstList->uiNum; ++i)
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, pstList->astEntry[i].uiVrID, pstLocal);
-    // Behind the list, where an older standby does not look: what else the profile says of each virtual system but the
-    // first, whose each file is, and whether files of others wait.
+    // The list has a fixed length. Behind it follow the section of each virtual system but 0, the choice of each domain,
+    // and the absent virtual systems whose files wait.
     std::string payload(reinterpret_cast<const char *>(pstList.get()), sizeof(*pstList));
     for (uint32_t i = 0; i < pstList->uiNum; ++i)
         if (const uint32_t uiVrID = pstList->astEntry[i].uiVrID) {
-            VsSection stSection{.stNote = ReadHeldFileNote(uiVrID), .szName = ""};
+            VsSection stSection{BirthOfVs(uiVrID), ReadHeldFileNote(uiVrID), ""};
             CFG_GetVsStartupName(uiVrID, stSection.szName, sizeof(stSection.szName), pstLocal);
             payload.append(reinterpret_cast<const char *>(&stSection), sizeof(stSection));
         }
     for (uint32_t i = 0; i < pstList->uiNum; ++i)
         payload += static_cast<char>(ChoiceOf(pstList->astEntry[i].uiVrID, pstLocal));
-    payload += DoFilesWait(pstLocal) ? '\1' : '\0';
+    payload += DoFilesOfAbsentVsWait(pstLocal) ? '\1' : '\0';
     for (uint32_t uiVrID : ListWaitingVs(pstLocal))
         payload.append(reinterpret_cast<const char *>(&uiVrID), sizeof(uiVrID));
     return PutBlock(payload.data(), static_cast<uint32_t>(payload.size()), pusLen, pvOut, pucIsEnd, "NextStartup");
@@ -288,9 +292,11 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         UnprotectOldCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UpdateNextStartupFile(pstList->uiLrID, stEntry.uiVrID, stEntry.szFileName, pstLocal);
         if (bKnown) {
-            if (IsOfOtherVs(stSection.stNote, stEntry.uiVrID))
-                DeleteFilesOfFormerVs(pstList->uiLrID, stEntry, pstLocal);
-            TakeHeldFileNote(stEntry.uiVrID, stSection.stNote); // last: a power cut before it leaves the former one's
+            if (IsOtherBirth(stEntry.uiVrID, stSection.ullBirth))
+                DeleteFilesOfEarlierVs(pstList->uiLrID, stEntry, pstLocal);
+            WriteHeldFileNote(stEntry.uiVrID, stSection.stHeld);
+            // The birth comes last: after a power cut before this, the next list deletes the files of the earlier one.
+            Report(SetBirthOfVs(stEntry.uiVrID, stSection.ullBirth), "BirthOfVs");
         }
         RefreshStartupCopy(pstList->uiLrID, stEntry.uiVrID, pstLocal);
         CFG_UnProtectAllNoUsedCfgFile(pstList->uiLrID, stEntry.uiVrID, pstLocal);
@@ -299,12 +305,13 @@ uint32_t CFG_Baktype_NextStartupRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_
         if (Choice enChoice; more.Take(enChoice) && enChoice <= Choice::COMMITTED)
             SetChoice(pstList->astEntry[i].uiVrID, enChoice, pstLocal);
     if (uint8_t ucWait = 0; more.Take(ucWait)) {
-        NoteWaitingFiles(ucWait, pstLocal);
+        SetFilesOfAbsentVsWait(ucWait, pstLocal);
         std::vector<uint32_t> waiting;
         for (uint32_t uiVrID; more.Take(uiVrID);)
             waiting.push_back(uiVrID);
-        if (pstLocal->stBackupCb.BatchState != CFG_BATCH_END) // else a new one may be on its way
-            ForgetWaitingVsBut(waiting, pstLocal);
+        // Outside a batch the section of a new virtual system may be here before the virtual system itself.
+        if (pstLocal->stBackupCb.BatchState != CFG_BATCH_END)
+            DeleteWaitingVsExcept(waiting, pstLocal);
     }
     return CFG_OK;
 }

@@ -10,6 +10,7 @@
 #include "platform/database/records.h"
 #include "platform/helpers/startup_profile.h"
 #include "session/lock/system_lock.h"
+#include "vs/birth.h"
 #include "vs/description.h"
 #include "vs/held_file.h"
 #include "vs/home_folder.h"
@@ -22,7 +23,7 @@ namespace
 
 constexpr uint16_t TABLE_PUB_NUMBER = 6169;
 constexpr uint8_t FIELD_PUB_VS = 1, FIELD_PUB_VALUE = 2;
-// What both boards count on for the records of a buildrun, although these are shorter.
+// The room that both boards reckon for each record of a buildrun. The records are shorter.
 constexpr uint32_t BUILDRUN_VR_ROOM = 36, BUILDRUN_INST_ROOM = 44;
 
 // The handles of the two walks over a buildrun's records say how many have been sent: the records
@@ -33,7 +34,7 @@ struct BuildrunWalk {
     bool IsNew() { return ullSeen++ >= ullSent; }
 };
 
-// A record with the value of one virtual system; it is all that came.
+// The payload is one record with a value of one virtual system.
 uint32_t TakeWord(CFG_BAK_VS_WORD &stWord, uint32_t uiLen, const void *pvData)
 {
     bool bWhole = uiLen == sizeof(stWord) && GetRecord(stWord, uiLen, pvData);
@@ -96,8 +97,9 @@ uint32_t AddAllTicks(ChunkWriter &chunk, CFG_LOCAL_DATA *pstLocal)
     return CFG_OK;
 }
 
-// What this board still knows under the number or the name of a virtual system that is another one.
-void DeleteStale(const CMF_VS_CONTAINER &stNew, CFG_LOCAL_DATA *pstLocal)
+// Deletes the virtual systems of this board that have the number or the name of the new one. The active board has
+// deleted them already.
+void DeleteReplacedVs(const CMF_VS_CONTAINER &stNew, CFG_LOCAL_DATA *pstLocal)
 {
     CMF_VS_CONTAINER stOld = stNew;
     const char *szName = DEP_VsNameGet(stNew.uiLsId, stNew.uiVsId);
@@ -108,21 +110,24 @@ void DeleteStale(const CMF_VS_CONTAINER &stNew, CFG_LOCAL_DATA *pstLocal)
         CFG_VsDelete(CFG_SESSION_NONE, &stOld, pstLocal);
 }
 
-// Behind the record, where an older standby does not look, follows what tells a virtual system from others of its name.
-struct KnownVs {
+#pragma pack(push, 1)
+// The record has a fixed length. The birth of the virtual system follows behind it.
+struct BornVs {
     CFG_BAK_EDIT_VS stRec;
-    HeldFileNote stNote;
+    uint64_t ullBirth;
 };
-static_assert(sizeof(KnownVs) == sizeof(CFG_BAK_EDIT_VS) + sizeof(HeldFileNote));
+#pragma pack(pop)
+static_assert(sizeof(BornVs) == 124);
 
-// One that was made while this board was away does not get what waits here for another one, even if the batch is cut off.
-void SetFormerAside(const KnownVs &stVs, CFG_LOCAL_DATA *pstLocal)
+// The virtual system was made while this board was away. The files here of an earlier one with its number and name step
+// aside now, not at the end of the batch: the batch may be cut off.
+void SetFilesOfEarlierVsAside(const BornVs &stVs, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiVrID = stVs.stRec.uiVrID;
-    if (CFG_GetRealVrCtrlCB(stVs.stRec.uiLrID, uiVrID, pstLocal) || !IsOfOtherVs(stVs.stNote, uiVrID) ||
+    if (CFG_GetRealVrCtrlCB(stVs.stRec.uiLrID, uiVrID, pstLocal) || !IsOtherBirth(uiVrID, stVs.ullBirth) ||
         Report(CFG_MakeRoomForVs(uiVrID, stVs.stRec.szVsName, 0, pstLocal), "RoomForVs"))
         return;
-    TakeHeldFileNote(uiVrID, stVs.stNote);
+    Report(SetBirthOfVs(uiVrID, stVs.ullBirth), "BirthOfVs");
     Report(CFG_NewVsStartupKey(uiVrID, stVs.stRec.szVsName, pstLocal), "NewVsStartupKey");
 }
 
@@ -259,8 +264,8 @@ uint32_t CFG_Baktype_EditVsExtractNext(void *pvData, uint16_t *pusLen, void *pvO
         return Fail(CFG_ERR_PARA_NULLPTR, "EditVs");
     CFG_DEBUG("Backup extract VsInfo for vs %u, vs name %s, vs state is %u \r\n", pstRec->uiVrID, pstRec->szVsName,
               pstRec->uiVsState);
-    const KnownVs stKnown{*pstRec, ReadHeldFileNote(pstRec->uiVrID)};
-    return PutBlock(&stKnown, sizeof(stKnown), pusLen, pvOut, pucIsEnd, "EditVs");
+    const BornVs stVs{*pstRec, BirthOfVs(pstRec->uiVrID)};
+    return PutBlock(&stVs, sizeof(stVs), pusLen, pvOut, pucIsEnd, "EditVs");
 }
 
 uint32_t CFG_Baktype_EditVsRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA *pstLocal)
@@ -271,7 +276,7 @@ uint32_t CFG_Baktype_EditVsRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA 
     stRec.szVsName[sizeof(stRec.szVsName) - 1] = '\0';
     CFG_DEBUG("Backup restore VsInfo for vs %u, vs name %s, vs state is %u \r\n", stRec.uiVrID, stRec.szVsName,
               stRec.uiVsState);
-    // In a batch it has its configuration already; its files come with the batch.
+    // A batch has brought the configuration of the virtual system already, and brings its files later.
     bool bBatch = pstLocal->stBackupCb.BatchState != CFG_BATCH_END;
     uint32_t uiCreateEvt = bBatch ? uint32_t{CFG_VS_EVT_RESTORE} : stRec.uiCreateEvt;
     uint32_t uiStartEvt = bBatch ? uint32_t{CFG_VS_EVT_RESTORE} : stRec.uiStartEvt;
@@ -279,9 +284,9 @@ uint32_t CFG_Baktype_EditVsRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA 
     CMF_VS_CONTAINER stVs{.uiVsId = stRec.uiVrID, .uiMode = stRec.uiVsMode, .uiLsId = stRec.uiLrID};
     memcpy(stVs.acName, stRec.szVsName, sizeof(stVs.acName));
     stVs.uiStatus = stRec.uiVsState;
-    DeleteStale(stVs, pstLocal);
-    if (KnownVs stKnown; bBatch && GetRecord(stKnown, uiLen, pvData) && IsVsName(stRec.szVsName))
-        SetFormerAside(stKnown, pstLocal);
+    DeleteReplacedVs(stVs, pstLocal);
+    if (BornVs stBorn; bBatch && GetRecord(stBorn, uiLen, pvData) && IsVsName(stRec.szVsName))
+        SetFilesOfEarlierVsAside(stBorn, pstLocal);
     if (CFG_VsCreate(&stVs, uiCreateEvt, pstLocal))
         CFG_DEBUG("ERROR_ON_VS_CREATE\r\n   (VS_ID: %u)", stRec.uiVrID);
     if (stRec.uiVsState == CFG_VS_RUNNING)
@@ -296,14 +301,14 @@ uint32_t CFG_Baktype_EditVsRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA 
     if (!CFG_GetRealVrCtrlCB(stRec.uiLrID, stRec.uiVrID, pstLocal))
         return Fail(CFG_ERR_LRVR_NOT_EXSIT, "VrCtrlCB");
     pstVs->uiVsState = stRec.uiVsState;
-    if (bBatch) // until its end the old ones may still be wanted
+    if (bBatch) // if the batch fails, the old checkpoints come back
         CFG_CkpDelOrBakVsCkpDir(stRec.uiLrID, stRec.uiVrID, 1, pstLocal);
     else
         CFG_ClearVsCkpDir(stRec.uiLrID, stRec.uiVrID, 1, pstLocal);
     return CFG_OK;
 }
 
-// ---- How its configuration was restored
+// ---- How the configuration of a virtual system was restored
 
 uint32_t FillRecoverResult(CFG_BAK_RECOVER_RSLT &stRec, uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
@@ -389,12 +394,12 @@ uint32_t CFG_Baktype_VsResetRestore(uint32_t uiLen, void *pvData, CFG_LOCAL_DATA
         return Fail(CFG_ERR_PARA_NULLPTR, "pstLocal");
     if (uint32_t uiRet = TakeWord(stWord, uiLen, pvData))
         return uiRet;
-    // The word about a new one comes before the commit that makes it.
+    // The reset mode of a new virtual system comes before the commit that makes the virtual system.
     if (!DEP_VsCommCBInsert(stWord.uiLrID, stWord.uiVrID, pstLocal))
         return Fail(CFG_ERR_MALLOC_FAILED, "VsCommCB");
     DEP_VsResetModeSet(stWord.uiLrID, stWord.uiVrID, stWord.uiValue);
     if (stWord.uiValue == CFG_VS_RESET_NONE)
-        NoteHeldFile(stWord.uiVrID, HeldFile::AS_IT_IS, pstLocal);
+        UpdateHeldFileOnSave(stWord.uiVrID, pstLocal);
     CFG_ClearStartupFileDir(stWord.uiLrID, stWord.uiVrID, pstLocal);
     return CFG_OK;
 }

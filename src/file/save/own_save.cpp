@@ -43,11 +43,6 @@ uint32_t DomainOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     return uiVrID && CFG_VsModeGet(pstLocal->uiLrID, uiVrID, pstLocal) == CFG_VS_MODE_ATTACHED ? 0 : uiVrID;
 }
 
-std::string SectionOf(uint32_t uiVrID)
-{
-    return uiVrID ? "VS_" + std::to_string(uiVrID) : PLT_STARTUP_SECTION;
-}
-
 // ---- Commits that wait, and their answers
 
 CFG_AUTOSAVE_CB &BlockOfBoard(CFG_LOCAL_DATA *pstLocal)
@@ -103,7 +98,7 @@ void UsualFileIsChosen(void *, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLo
 Choice ChoiceOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     char szWord[16] = "";
-    if (CFG_GetValueFromProfile(CFG_FILE_PROFILE, SectionOf(DomainOf(uiVrID, pstLocal)).c_str(), KEY, szWord,
+    if (CFG_GetValueFromProfile(CFG_FILE_PROFILE, ProfileSectionOf(DomainOf(uiVrID, pstLocal)).c_str(), KEY, szWord,
                                 sizeof(szWord)))
         return Choice::NONE;
     const auto pstWord = std::ranges::find(WORDS, std::string_view(szWord));
@@ -115,7 +110,8 @@ void SetChoice(uint32_t uiVrID, Choice enChoice, CFG_LOCAL_DATA *pstLocal)
     if (ChoiceOf(uiVrID, pstLocal) == enChoice)
         return;
     const std::string word = '"' + std::string(WORDS[static_cast<size_t>(enChoice)]) + '"';
-    Report(CFG_WriteProfileString(CFG_FILE_PROFILE, SectionOf(DomainOf(uiVrID, pstLocal)).c_str(), KEY, word.c_str()),
+    Report(CFG_WriteProfileString(CFG_FILE_PROFILE, ProfileSectionOf(DomainOf(uiVrID, pstLocal)).c_str(), KEY,
+                                  word.c_str()),
            "StartupChoice");
 }
 

@@ -227,12 +227,12 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
         return uiRet;
     }
     RefreshStartupCopy(uiLrID, uiVrID, pstLocal);
-    NoteChosenFile(uiVrID, pstLocal);
+    UpdateHeldFileOnChoice(uiVrID, pstLocal);
     NoteChoice(uiVrID, CFG_VsConfigIsSame2NextStartup(uiLrID, uiVrID, pstLocal), pstLocal);
     if (bPoints) {
         const Identity stChosen = DatabaseOfChoice(pstLocal);
         const uint32_t uiBase = BaseOfChoice(stChosen, pstLocal);
-        HeldFilesFollowChoice(uiBase, stChosen.uiCode, pstLocal);
+        UpdateHeldFilesOnBoardChoice(uiBase, stChosen.uiCode, pstLocal);
         CFG_UpdateBaseConfigPointID(uiBase, "change next startup config", 0, pstLocal);
     }
     TellStandbySavedFiles(uiVrID, "", pstLocal); // the base travels behind the file

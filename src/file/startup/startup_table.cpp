@@ -125,7 +125,7 @@ uint32_t InsertVsRecords(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLoca
                                                       DEP_VsConfigIDGet(stSave.uiLrId, stVs.uiVsId),
                                                       DEP_VsUserConfigIDGet(stSave.uiLrId, stVs.uiVsId), pstLocal))
             return uiRet;
-        NoteHeldFile(stVs.uiVsId, HeldFile::AS_IT_IS, pstLocal);
+        UpdateHeldFileOnSave(stVs.uiVsId, pstLocal);
         ChoiceFollowsSave(stVs.uiVsId, stVs.szPath, pstLocal);
     }
     return CFG_OK;
@@ -288,7 +288,7 @@ uint32_t CFG_InsertSaveCfgFileRec(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_
     if (uint32_t uiRet = CFG_InsertUserCfgFileRec(pstSave->uiLrId, pstSave->uiVrId, pstSave->aucFileName,
                                                   pstSave->uiConfigId, pstSave->uiUserConfigId, pstLocal))
         return Fail(uiRet, "InsertUserCfg");
-    NoteHeldFile(pstSave->uiVrId, HeldFile::AS_IT_IS, pstLocal);
+    UpdateHeldFileOnSave(pstSave->uiVrId, pstLocal);
     ChoiceFollowsSave(pstSave->uiVrId, pstSave->aucFileName, pstLocal);
     if (uint32_t uiRet = InsertSecondRecord(*pstSave, pstLocal))
         return Fail(uiRet, "InsertFldIdIas");

@@ -233,9 +233,9 @@ void ApplyPolicies(CFG_RESTORE_CTX &stCtx, CFG_LOCAL_DATA *pstLocal)
         return;
     }
     ShareConfigPolicy(pstLocal);
-    BeginStart(!IsDatabaseType(stCtx.uiFinalType) || stCtx.pstRecover->ucResult != CFG_RECOVER_OK ||
-                   PLT_DmArePointsVoid(),
-               pstLocal);
+    NoteWaitingFilesAtStartBegin(!IsDatabaseType(stCtx.uiFinalType) || stCtx.pstRecover->ucResult != CFG_RECOVER_OK ||
+                                     PLT_DmArePointsVoid(),
+                                 pstLocal);
     PrepareDifferences(stCtx, pstLocal);
     BringUpToDate(stCtx, pstLocal);
     if (HasOnlyManagementNetwork(pstLocal))
