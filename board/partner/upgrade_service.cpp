@@ -22,15 +22,15 @@ namespace board
 namespace
 {
 
-// What one board's service has the other's do, beside the operator's orders.
+// What the services of the two boards ask of each other, beside the operator's orders.
 enum Errand : uint8_t {
-    START_UPGRADED = 10, // the standby; answered when it is filled
+    START_UPGRADED = 10, // the standby starts anew with the next version, and answers when its component is ready
     START_TURNED_BACK,   // the same with the previous version
-    GO_ON,               // it is about to become active, and leads the upgrade on
-    KEEP_VERSION,        // the upgrade is over, confirmed ...
-    FORGET_VERSION,      // ... or not: a standby that was renewed for it goes back to the previous version
-    STANDBY_IS_THERE,    // it has started, and gets ...
-    ACTIVE_IS_THERE,     // ... this, to compare its software; not answered
+    GO_ON,               // the standby takes over, and leads the upgrade on
+    KEEP_VERSION,        // the upgrade is over and was confirmed
+    FORGET_VERSION,      // the upgrade is over and was not confirmed: the standby goes back to the previous version
+    STANDBY_IS_THERE,    // the standby has started; the active board sends back ACTIVE_IS_THERE
+    ACTIVE_IS_THERE,     // the standby compares its software with that of the active board, and does not answer
 };
 
 constexpr uint32_t TICK_MS = 250, LOCK_MS = 10000, STEP_MS = 1200000, REFILL_MS = 60000;
@@ -68,14 +68,14 @@ std::string SendersSoftware(const DMS_MSG &errand)
     return paths.empty() ? "" : paths.front();
 }
 
-// ---- The component on this board. It is made anew in the course of an upgrade.
+// ---- The component on this board. An upgrade ends it and starts it anew.
 
 bool IsActive()
 {
     return g_pstCfgThis && g_pstCfgThis->stBackupCb.HaRole == CFG_HA_ROLE_MASTER;
 }
 
-// It may put the end of its start off until the upgrade is over.
+// In an upgrade the component may put off the end of its start until the upgrade is over. It takes orders before that.
 bool TakesOrders()
 {
     return IsActive() && ((g_pstCfgThis->CompState == CFG_COMP_STATE_DATA_READY && DEP_IsSystemReady()) ||
@@ -93,7 +93,7 @@ bool HasStandby()
            g_pstCfgThis->stBackupCb.BatchState == CFG_BATCH_END;
 }
 
-// An upgrade would keep what nobody has confirmed.
+// No upgrade begins during a trial: it would keep changes that nobody has confirmed.
 bool IsOnTrial()
 {
     for (const CFG_VR_CTRL_CB &system : ListOf<CFG_VR_CTRL_CB>(g_pstCfgThis->stVrList))
@@ -102,7 +102,8 @@ bool IsOnTrial()
     return false;
 }
 
-// Another configuration is to come with the next start, from a database that only the running version can load.
+// Whether somebody has chosen a database with another configuration for the next start. Only the running version can load
+// that database.
 bool IsOtherDatabaseChosen()
 {
     char file[256] = "";
@@ -127,8 +128,8 @@ void NoteUpgradeOver(bool confirmed)
     PLT_SysSet("rpm", "issu", "0");
 }
 
-// Leads an upgrade, an order's or what is left of one. Meanwhile no other order begins, and the boards don't
-// change places by anybody else's.
+// While this object lives, this board carries out a step of an upgrade: no other order begins, and nothing else makes the
+// boards change places.
 class Lead
 {
 public:
@@ -153,7 +154,7 @@ public:
           ticker(*this, TICK_MS)
     {
         endsLastStart = RPM_IsOnIssuStat() && IsActive();
-        jobs.Start(GoOn());
+        jobs.Start(DoWhatIsLeft());
         PLT_CopyWatch([](void *self) { static_cast<UpgradeService *>(self)->OnCopyEnded(); }, this);
         HAF_Subscribe(Id(), PLT_SUBSCRIBE_STATUS, 1, &other);
         SayStarted();
@@ -175,16 +176,17 @@ private:
             {START_UPGRADED, &UpgradeService::StartWith<NEXT>},
             {START_TURNED_BACK, &UpgradeService::StartWith<PREVIOUS>},
             {GO_ON, &UpgradeService::TakeOver},
-            {KEEP_VERSION, &UpgradeService::Forget<true>},
-            {FORGET_VERSION, &UpgradeService::Forget<false>},
+            {KEEP_VERSION, &UpgradeService::EndOnStandby<true>},
+            {FORGET_VERSION, &UpgradeService::EndOnStandby<false>},
         };
         HAF_PARTNER_INFO partner{};
         if (HAF_GetPartnerInfo(&message, &partner) == CFG_OK)
-            return partner.uiStatus == CFG_STATUS_UP && !NeedsStandby() ? void() : jobs.Start(GoOn());
+            return partner.uiStatus == CFG_STATUS_UP && !NeedsStandby() ? void() : jobs.Start(DoWhatIsLeft());
         if (message.ucMsgType == STANDBY_IS_THERE)
             return IsActive() ? SayStarted() : void();
         if (message.ucMsgType == ACTIVE_IS_THERE)
-            return IsActive() || leader == OtherProcess() ? void() : jobs.Start(Follow(SendersSoftware(message)));
+            return IsActive() || leader == OtherProcess() ? void()
+                                                          : jobs.Start(TakeSoftwareOfActive(SendersSoftware(message)));
         if (CMF_GetTransType(&message) != CFG_MSGTRANS_TYPE_ORG_REQ)
             return;
         for (const auto &row : TABLE)
@@ -211,7 +213,7 @@ private:
         }
         Answer(*request, result).Send();
         if (isOrder)
-            jobs.Start(GoOn());
+            jobs.Start(DoWhatIsLeft());
         co_return result;
     }
 
@@ -225,7 +227,7 @@ private:
         if (!alone && !HasStandby())
             co_return CFG_ERR_SYSTEM_NOT_READY;
         Session session(line);
-        uint32_t result = co_await Close(session);
+        uint32_t result = co_await LockOutCommits(session);
         if (!result && IsOnTrial())
             result = CFG_ERR_IS_TESTRUN;
         if (!result && !PathsIn(request).empty() && IsOtherDatabaseChosen())
@@ -236,7 +238,8 @@ private:
             result = PrepareVersions(PathsIn(request));
         if (!result) {
             NoteUpgradeRuns(alone ? NEXT : PREVIOUS);
-            // A standby that is put in while this board waits for its next start gets the version that runs.
+            // A board without a standby gets the next version at its next start. A standby that is put in before that
+            // starts with the running version.
             result = co_await Announce(session, CFG_ISSU_UPGRADING, alone ? 0 : uint32_t{CFG_ISSU_SUB_STANDBY_FIRST});
             if (!result && !alone)
                 result = co_await RenewStandby(NEXT);
@@ -245,7 +248,7 @@ private:
             if (result)
                 co_await End(session, false);
         }
-        co_await Leave(session);
+        co_await EndSession(session);
         if (!result && !alone)
             result = co_await HandOver(NEXT);
         co_return result;
@@ -267,7 +270,7 @@ private:
         co_return result;
     }
 
-    // ---- Their steps on the active board
+    // ---- The steps of the orders on the active board
 
     Task<uint32_t> TurnBack()
     {
@@ -297,8 +300,8 @@ private:
         co_return result;
     }
 
-    // This board comes back as the standby, with that version. When the other one fails to take over,
-    // it comes back as the active one, from that version's database.
+    // The other board takes over, and this board starts anew with that version as the standby. If the other board fails to
+    // take over, this board starts as the active one, from the database of that version.
     Task<uint32_t> HandOver(Version version)
     {
         uint32_t result = CFG_ERR_BACKUP_GONE_ON_BATCH_BAK;
@@ -310,15 +313,15 @@ private:
         co_return result;
     }
 
-    // A switch-over in an upgrade lets the configuration's numbers begin anew, so commits can build
-    // only on a new save. The lock keeps them waiting until that is there.
+    // A switch-over in an upgrade numbers the configurations anew, so commits can build only on a new save. The lock keeps
+    // commits out until the board has been saved.
     Task<uint32_t> End(bool confirmed)
     {
         Session session(line);
-        uint32_t result = co_await Close(session);
+        uint32_t result = co_await LockOutCommits(session);
         if (!result)
             result = co_await End(session, confirmed);
-        co_await Leave(session);
+        co_await EndSession(session);
         co_return result;
     }
 
@@ -339,21 +342,21 @@ private:
         co_return result;
     }
 
-    // ---- When nobody leads an upgrade on
+    // ---- What is left to do of an upgrade
 
-    // An order has ended, the other board has died or come back, or this one has started. The active board does
-    // what is left to do, if anything is.
-    Task<uint32_t> GoOn()
+    // Called when an order has ended, when the other board has died or come back, and when this board has started. The
+    // active board does the steps that are left, if there are any.
+    Task<uint32_t> DoWhatIsLeft()
     {
         constexpr uint32_t MOST_TRIES = STEP_MS / LOCK_MS; // somebody may have locked the configuration
         const std::function<bool()> isFree = [this] {
-            return IsNobodysTurn() || IsLeftWithoutCopy() ||
+            return IsNothingLeft() || IsLeftWithoutCopy() ||
                    (TakesOrders() && !busy && (!NeedsStandby() || HasStandby()));
         };
         uint32_t result = CFG_OK;
         for (uint32_t tries = 0; tries < MOST_TRIES; ++tries) {
             result = co_await ticker.Until(isFree, STEP_MS);
-            if (result || IsNobodysTurn())
+            if (result || IsNothingLeft())
                 break;
             if (IsLeftWithoutCopy()) {
                 awaitsCopy = false;
@@ -364,7 +367,7 @@ private:
             }
             {
                 const Lead lead(busy);
-                result = co_await LeadOn();
+                result = co_await DoNextStep();
             }
             if (!result)
                 break;
@@ -374,50 +377,52 @@ private:
         co_return result;
     }
 
-    // The active board has died while this one was renewed for the upgrade, so it cannot take over. But it has
-    // fetched the configuration from before the upgrade, and nobody could commit since.
+    // Whether the active board has died while this board was starting with another version. This board has no copy of the
+    // running configuration then, and cannot take over. But it has the configuration from before the upgrade, and nobody
+    // could commit since.
     bool IsLeftWithoutCopy() const
     {
         uint32_t refused = CFG_OK;
         return awaitsCopy && !IsActive() && PLT_HaAnswer(PLT_HA_PROMPT_PRIMARY, &refused) && refused;
     }
 
-    static bool IsNobodysTurn()
+    static bool IsNothingLeft()
     {
         const bool isStandby = !IsActive() && PLT_IsElsewhere(PLT_CFG_PID);
         return isStandby || !(RPM_IsOnIssuStat() || (g_pstCfgThis && IsUpgrading(g_pstCfgThis)));
     }
 
-    // Who waits for the confirmation, or for its own next start with the new version, goes on waiting.
-    Task<uint32_t> LeadOn()
+    // Does the next step. A board that waits for the confirmation, or for its own next start with the next version, has no
+    // step to do.
+    Task<uint32_t> DoNextStep()
     {
         uint32_t result = CFG_OK;
         if (IsLeftOver())
             result = co_await End(IsConfirmedAtRestart());
         else if (NeedsStandby())
             result = co_await TurnBack();
-        else if (HasNoWayOn())
+        else if (HasNothingToConfirm())
             result = co_await End(false);
         else if (g_pstCfgThis->uiIssuState == CFG_ISSU_UPGRADING && VersionAtRestart() == PREVIOUS)
             result = co_await Announce(CFG_ISSU_WAIT_CONFIRM);
         co_return result;
     }
 
-    // This board turns back, which it cannot do while it serves.
+    // Whether this board has to go back to the previous version. It can do so only when a standby takes over.
     static bool NeedsStandby()
     {
         return IsActive() && g_pstCfgThis->uiIssuState == CFG_ISSU_ROLLBACKING && !Runs(PREVIOUS);
     }
 
-    // This board has not joined the upgrade yet, or has turned back already.
-    static bool HasNoWayOn()
+    // Whether this board has nothing to confirm: it has not joined the upgrade yet, or has turned back already.
+    static bool HasNothingToConfirm()
     {
         const bool turnsBack = g_pstCfgThis->uiIssuState == CFG_ISSU_ROLLBACKING || !Runs(NEXT);
         return !RPM_IsOnIssuStat() || (turnsBack && VersionAtRestart() == PREVIOUS && Runs(PREVIOUS));
     }
 
-    // The standby has the active board's configuration now. A next start that went back to the one
-    // from before the upgrade would cost all commits since, so there must be no moment between.
+    // The standby has a copy of the running configuration now. From this moment its next start must not go back to the
+    // configuration from before the upgrade, or it would lose all commits since.
     void OnCopyEnded()
     {
         awaitsCopy = false;
@@ -425,11 +430,12 @@ private:
             NoteUpgradeOver(IsConfirmedAtRestart());
     }
 
-    // This board was switched off in an upgrade that is over on the other one, or is to be ended.
+    // Whether this board still has settings of an upgrade that the running component knows nothing of. The board was off
+    // when the upgrade ended, or it was restarted in the midst of the upgrade.
     static bool IsLeftOver() { return !IsUpgrading(g_pstCfgThis) && RPM_IsOnIssuStat(); }
     static bool IsConfirmedAtRestart() { return VersionAtRestart() == NEXT || !Runs(PREVIOUS); }
 
-    // ---- Errands
+    // ---- What the other board asks
 
     template <Version version> Task<uint32_t> StartWith(const DMS_MSG &errand)
     {
@@ -446,7 +452,8 @@ private:
         co_return result;
     }
 
-    Task<uint32_t> Follow(std::string software)
+    // Starts the standby anew if the active board has other software.
+    Task<uint32_t> TakeSoftwareOfActive(std::string software)
     {
         uint32_t result = CFG_OK;
         if (FollowSoftware(software))
@@ -454,7 +461,7 @@ private:
         co_return result;
     }
 
-    // A component that has not begun to work would go on as it is.
+    // Starts the component of the standby anew. That works only after the component has begun to work.
     Task<uint32_t> Renew()
     {
         const uint32_t result = co_await Await([] { return PLT_HaAnswer(PLT_HA_START_WORK, nullptr); }, STEP_MS);
@@ -462,7 +469,7 @@ private:
         co_return result;
     }
 
-    // The other board should be the standby then; without it things go on all the same.
+    // The upgrade goes on whether or not the other board becomes the standby in time.
     Task<uint32_t> TakeOver(const DMS_MSG &)
     {
         awaitsCopy = false;
@@ -471,11 +478,11 @@ private:
         if (!result)
             co_await AwaitStandby(OtherProcess());
         if (!result)
-            result = co_await LeadOn();
+            result = co_await DoNextStep();
         co_return result;
     }
 
-    template <bool confirmed> Task<uint32_t> Forget(const DMS_MSG &)
+    template <bool confirmed> Task<uint32_t> EndOnStandby(const DMS_MSG &)
     {
         awaitsCopy = false;
         const bool isRenewed = !Runs(PREVIOUS) || g_pstCfgThis->CompState != CFG_COMP_STATE_INIT;
@@ -483,7 +490,7 @@ private:
             NoteUpgradeOver(confirmed);
             co_return CFG_OK;
         }
-        PLT_SysSet("rpm", "issu", "0"); // the versions go when the previous one is installed
+        PLT_SysSet("rpm", "issu", "0"); // the start with the previous version deletes the prepared versions
         RenewWith(VersionAtRestart());
         const uint32_t result = co_await Renew();
         co_return result;
@@ -491,8 +498,8 @@ private:
 
     // ---- The component
 
-    // A session whose shared lock keeps every commit out, and lets saves and batches through.
-    Task<uint32_t> Close(Session &session)
+    // Opens the session and takes a shared lock, which keeps every commit out and lets saves and batches through.
+    Task<uint32_t> LockOutCommits(Session &session)
     {
         constexpr CFG_SCRIPT_LOCK_PARA SHARED{.uiTransId = CFG_NO_SCRIPT_LOCK.uiTransId,
                                               .ucType = CFG_SCRIPT_LOCK_SHARE};
@@ -508,7 +515,7 @@ private:
         }
     }
 
-    Task<uint32_t> Leave(Session &session)
+    Task<uint32_t> EndSession(Session &session)
     {
         uint32_t result = CFG_OK;
         if (session.Id() != CFG_SESSION_NONE)
@@ -516,7 +523,7 @@ private:
         co_return result;
     }
 
-    // For the next start, as the board's own saves do, if it has a startup file.
+    // Saves the board for its next start as a scheduled save does. A board without a startup file is not saved.
     Task<uint32_t> Save(Session &session)
     {
         char file[256] = "";
@@ -546,7 +553,7 @@ private:
 
     // ---- The other board
 
-    // Another process in its place knows nothing of what this board has asked or prepared. 0: nobody is there.
+    // Which process serves on the other board; 0: none. A new process knows nothing of what this board has asked.
     uint32_t OtherProcess() const { return PLT_ProcessOf(other); }
 
     void SayStarted()
@@ -563,8 +570,8 @@ private:
 
     Task<uint32_t> AskOther(Errand errand) { return AskOther(errand, {SoftwareFolder()}); }
 
-    // Ends without an answer when nobody is left who could give it: that process has gone, or it should have taken
-    // over and this board had to come back.
+    // Waits for the answer, and gives up when none can come any more: the asked process has gone, or the other board has
+    // failed to take over and this board is the active one again.
     Task<uint32_t> AskOther(uint8_t type, std::vector<std::string> paths)
     {
         const uint32_t asked = OtherProcess();
@@ -595,9 +602,9 @@ private:
 
     Agent &line;
     const uint32_t other;
-    bool busy = false;       // with an order, or what is left to do of one
-    uint32_t leader = 0;     // the other board's process that has chosen this board's version
-    bool awaitsCopy = false; // the first one with that version
+    bool busy = false;       // this board carries out a step of an upgrade
+    uint32_t leader = 0;     // the process of the other board that has chosen the version of this board
+    bool awaitsCopy = false; // this board has started with that version, and has no copy of the configuration yet
     Ticker ticker;
     Jobs jobs;
 };

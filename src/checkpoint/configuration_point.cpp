@@ -180,7 +180,7 @@ uint32_t CFG_ConfigPointMerge2RDB(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DA
     // Without points the database as it was restored is all there is.
     auto startFromDatabase = [&](const char *szReason, bool bKeepCopy = false) {
         CFG_ConfigPointDeleteAll(bKeepCopy, uiVrID, szReason, pstLocal);
-        BaseFollowsStart(desc->CfgChgFlowID, pstLocal);
+        UpdatePointBaseOnStart(desc->CfgChgFlowID, pstLocal);
         return CFG_OK;
     };
     if (!CMF_DBDiff_IsVersionMatch(uiVrID, desc.get(), pstLocal))

@@ -264,11 +264,12 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
 
     if (!pstCommit || !pstCommit->pstInfo)
         return Fail(CFG_ERR_PARA_NULLPTR, "OperateContextNull");
-    const TrialNews stNews = SettleTrial(*pstContext->pMsg, bStored ? CommitEnd::STORED : CommitEnd::REFUSED, pstLocal);
-    uiResult = stNews.Over(uiResult);
+    const TrialOutcome stOutcome =
+        SettleTrial(*pstContext->pMsg, bStored ? CommitEnd::STORED : CommitEnd::REFUSED, pstLocal);
+    uiResult = stOutcome.ResultWith(uiResult);
 
     CFG_UpdateCommitRetCode(&uiResult);
-    Report(CFG_CreateCommitRsp(pstContext, uiResult, stNews.uiInfoCode, pstLocal, ppstRsp), "CreateCommitRsp");
+    Report(CFG_CreateCommitRsp(pstContext, uiResult, stOutcome.uiInfoCode, pstLocal, ppstRsp), "CreateCommitRsp");
     DEP_SessionClearDepositoryWithLock(usSessionId);
 
     uint16_t usQueueId = CFG_QUEUE_NONE;
@@ -276,9 +277,9 @@ uint32_t CFG_ContinueCommitCDB(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, 
         return Fail(uiRet, "GetWaitQueueID");
     const bool bSaves = pstCommit->uiAutoSave;
     Report(CFG_DeleteMsgFromQueueByContext(usQueueId, pstContext, pstLocal), "DeleteMsg");
-    if (bSaves) // that has started it
+    if (bSaves) // the end of the request has started the save
         AnswerWhenSaved(ppstRsp, pstLocal);
-    HoldNews(stNews, ppstRsp, pstLocal);
+    HoldAnswerOfConfirmation(stOutcome, ppstRsp, pstLocal);
     PerfEnd(pstLocal, CFG_PERF_COMMIT_EFFECT);
     PerfEnd(pstLocal, CFG_PERF_COMMIT);
     CFG_ProPktTrcHandleOnRealTime(pstLocal);
@@ -317,11 +318,11 @@ void EndLabelledCommit(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, CFG_LOCA
         return; // the answer to that carries the commit on
 
     ReleaseCommit(usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
-    const TrialNews stNews = SettleTrial(*pstContext->pMsg, CommitEnd::EMPTY, pstLocal);
+    const TrialOutcome stOutcome = SettleTrial(*pstContext->pMsg, CommitEnd::EMPTY, pstLocal);
     DMS_MSG *pstRsp = nullptr;
-    Report(CFG_CreateCommitRsp(pstContext, stNews.Over(uiResult), stNews.uiInfoCode, pstLocal, &pstRsp),
+    Report(CFG_CreateCommitRsp(pstContext, stOutcome.ResultWith(uiResult), stOutcome.uiInfoCode, pstLocal, &pstRsp),
            "CreateCommitRsp");
-    HoldNews(stNews, &pstRsp, pstLocal);
+    HoldAnswerOfConfirmation(stOutcome, &pstRsp, pstLocal);
     if (pstRsp)
         SendCommitRsp(CFG_CommMsgSendIdGet(pstContext->pMsg), pstLocal->ThisCid, pstRsp, pstLocal);
     RemoveCommitRequest(pstContext, pstLocal);

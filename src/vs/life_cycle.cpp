@@ -50,14 +50,14 @@ void Trace(const char *szWhat, const VsBlocks &stVs, uint32_t uiEvt, const CFG_L
               pstLocal->stVs.uiDettachedVsNum, pstLocal->stVrList.uiCount, uiEvt);
 }
 
-// A failure that does not stop the life cycle.
+// Reports a failure in spite of which the life cycle goes on.
 void Attempt(uint32_t uiRet)
 {
     if (uiRet)
         Fail(uiRet, "VSID");
 }
 
-// The identifiers of its configuration are those that its database says.
+// Takes the identifiers of the configuration from the running database.
 void RestoreConfigIds(uint32_t uiLrID, uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiUserId = 0;
@@ -105,7 +105,7 @@ uint32_t OpenCandidate(DEP_VS_CDB &stCdb, uint32_t uiRdbId, const VsBlocks &stVs
     return CFG_OK;
 }
 
-// One that a session works with is the session's to end.
+// A candidate that a session works with stays until the session ends it.
 uint32_t CloseCandidate(DEP_VS_CDB &stCdb, uint32_t uiRdbId)
 {
     stCdb.uiInUse = 0;
@@ -126,7 +126,8 @@ uint32_t CheckName(const CMF_VS_CONTAINER &stVs, CFG_LOCAL_DATA *pstLocal)
     return bTaken ? CFG_ERR_FILE_IS_EXIST : CFG_OK;
 }
 
-// One that waits for its choice may have the number or the name. A system without files of its own takes the number only.
+// Files of an absent virtual system may wait under the number or the name of the new one. They step aside, or they are
+// what the virtual system gets back. A virtual system without files of its own needs only the number.
 uint32_t MakeRoom(const CMF_VS_CONTAINER &stVs, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal)
 {
     const bool bOwnFiles = stVs.uiMode == CFG_VS_MODE_DETACHED;
@@ -136,14 +137,14 @@ uint32_t MakeRoom(const CMF_VS_CONTAINER &stVs, uint32_t uiEvt, CFG_LOCAL_DATA *
     const bool bActive = IsActiveBoard(pstLocal), bNew = uiEvt == CFG_VS_EVT_CONFIG;
     const uint32_t uiWaits = bNew ? 0 : FindWaitingVs(stVs.uiVsId, name, pstLocal);
     const uint32_t uiRet = CFG_MakeRoomForVs(stVs.uiVsId, name.c_str(), uiWaits, pstLocal);
-    if (bActive && bNew) // it would share the files of another one
+    if (bActive && bNew) // a failure must not give the new virtual system the files of an earlier one
         return uiRet;
     Attempt(uiRet);
     return CFG_OK;
 }
 
-// The deletion of a virtual system that shares the board's configuration may be the work of somebody in it: his commit,
-// a rollback, the end of his trial. Then that goes on in the board itself.
+// A session of a virtual system that shares the board's configuration may be deleting that very virtual system: by a
+// commit, a rollback or the end of a trial. Such a session goes on as one of the board.
 bool GoesOnInBoard(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
 {
     return ServingVs(stSession.uiLrId, stSession.uiVrId) == 0 &&
@@ -151,7 +152,7 @@ bool GoesOnInBoard(const CFG_SESSION_CB &stSession, CFG_LOCAL_DATA *pstLocal)
             CFG_TestRun_IsTestrunSession(stSession.usSsnId, pstLocal));
 }
 
-// At once, not by requests that wait their turn: the queues go with the virtual system.
+// Deletes the sessions directly. Requests to delete them would wait in queues that go with the virtual system.
 void EndSessions(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     for (CFG_SESSION_CB &stSession : Sessions()) {
@@ -172,8 +173,8 @@ void EndSessions(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     }
 }
 
-// Requests that wait for the locks of a virtual system are answered when it goes, and what the component has asked for in
-// its sessions ends with them.
+// Answers the requests that wait for locks of the virtual system, and ends the requests of the component itself whose
+// sessions are gone.
 void EndRequests(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
 {
     for (const uint16_t usQueueId : {stVrCb.MsgExQID, stVrCb.MsgShQID, stVrCb.EditQID}) {
@@ -197,7 +198,7 @@ void DeleteCkpMngFolders(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         DeleteDirInBothAreas(szFolder, pstLocal);
 }
 
-// Applications and the standby hear of a virtual system that runs.
+// Tells the applications and the standby that the virtual system runs.
 uint32_t Announce(const VsBlocks &stVs, uint32_t uiEvt, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
     const uint32_t uiLrID = stVs.pstCb->uiLrID, uiVrID = stVs.pstCb->uiVrID;
@@ -371,8 +372,8 @@ uint32_t CFG_VsStart(const CMF_VS_REC *pstVs, uint32_t uiEvt, uint16_t usSession
     CFG_VS_COMM_CB &stComm = *stVs.pstComm;
     if (stComm.uiVsState == CFG_VS_RUNNING || stComm.uiVsState == CFG_VS_RESTORING)
         return CFG_OK;
-    // A standby replays, should it take over, only what the active board has said to be under way: that may
-    // have been over long before the start reaches this board's database.
+    // The active board has told the standby whether a startup file is being replayed. Only then does the virtual system
+    // wait here, so that the standby can replay the file itself if it takes over.
     const bool bWaits = !IsActiveBoard(pstLocal) && DEP_VsResetModeGet(uiLrID, uiVrID) == CFG_VS_RESET_REPLACE;
     stComm.uiVsState = bWaits ? CFG_VS_RESTORING : CFG_VS_RUNNING;
     if (uint32_t uiRet = CFG_ConfigBaselineTimeGet(uiLrID, uiVrID, &stVs.pstCb->ConfigBaseLineTime, pstLocal))
@@ -406,7 +407,7 @@ uint32_t CFG_VsStop(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal)
         Note("VsOnRestore", CFG_ERR_VS_ON_RESTORE);
     if (stVs.pstComm->uiVsState == CFG_VS_NONE || stVs.pstComm->uiVsState == CFG_VS_STOPPED)
         return CFG_OK;
-    if (CFG_IsUnsavedAlarmExist(uiVrID, pstLocal)) // its week begins anew
+    if (CFG_IsUnsavedAlarmExist(uiVrID, pstLocal)) // a week without a save counts from the next start
         CFG_VsConfigurationUnsavedAlarmEnd(uiVrID, CFG_UNSAVED_END_STARTUP_CHANGED, pstLocal);
     EndAlarmsOfVs(uiVrID, pstLocal);
     if (DEP_VsStateGet(uiLrID, uiVrID) == CFG_VS_RUNNING && CFG_AutoSaveEnabled(&stVs.pstCb->stAutoSave, pstLocal))
@@ -438,7 +439,7 @@ uint32_t CFG_VsResume(const CMF_VS_REC *pstVs, uint16_t, CFG_LOCAL_DATA *pstLoca
         return CFG_OK;
     CFG_AUTOSAVE_CB &stAutoSave = stVs.pstCb->stAutoSave;
     CFG_AutoSaveStartTimerByCB(&stAutoSave, pstLocal);
-    // The stop has ended its local backups together with the automatic saves.
+    // The stop of the virtual system has ended its local backups together with the automatic saves.
     if (stAutoSave.stLocalBackup.IsEnable && CFG_AutoSaveEnabled(&stAutoSave, pstLocal))
         CFG_AutoBakLoc_StartBackupTimer(&stAutoSave.stLocalBackup, pstLocal);
     return CFG_OK;

@@ -5,8 +5,8 @@
 
 // By whom a virtual system is created or started.
 enum CFG_VS_EVT : uint32_t {
-    CFG_VS_EVT_CONFIG = 1,  // it begins with nothing: old files and checkpoints go
-    CFG_VS_EVT_RESTORE = 2, // it finds its configuration again
+    CFG_VS_EVT_CONFIG = 1,  // a commit makes a new virtual system: old files and checkpoints under its number go
+    CFG_VS_EVT_RESTORE = 2, // a start brings the virtual system back, with its configuration and files
 };
 
 // uiVsState of the common block, which DEP_VsStateGet gives. A container's status has 1 to 3.
@@ -31,9 +31,9 @@ bool DeletesDetachedVs(const CFG_SESSION_CB &stSession, const CFG_LOCAL_DATA *ps
 
 extern "C" {
 
-// A detached one needs a name that can be a folder's, and that no other has.
+// A virtual system with files of its own needs a name that can be the name of a folder and that no other has.
 uint32_t CFG_VsCreate(const CMF_VS_CONTAINER *pstVs, uint32_t uiEvt, CFG_LOCAL_DATA *pstLocal);
-// Its sessions end with it.
+// Ends the sessions of the virtual system, too.
 uint32_t CFG_VsDelete(uint16_t usSessionId, const CMF_VS_CONTAINER *pstVs, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsStart(const CMF_VS_REC *pstVs, uint32_t uiEvt, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_VsStop(const CMF_VS_REC *pstVs, CFG_LOCAL_DATA *pstLocal);

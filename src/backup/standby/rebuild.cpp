@@ -64,7 +64,7 @@ uint32_t Commit(const Ending &stEnd, uint8_t ucChangeLog, bool bTrial)
         return uiRet;
     }
     // From here on the changes are in force, so their point stays whatever fails.
-    ChoiceFollowsCommit(uiVrID, bTrial, pstLocal);
+    UpdateChoiceOnCommit(uiVrID, bTrial, pstLocal);
     UpdateHeldFileOnCommit(uiVrID, pstLocal);
     for (const CFG_VR_CTRL_CB &stVrCb : ListOf<CFG_VR_CTRL_CB>(pstLocal->stVrList))
         if (DEP_VsStateGet(uiLrID, stVrCb.uiVrID) == CFG_VS_RESTORING) // its replay comes in the first one's session

@@ -53,7 +53,7 @@ void AddStartup(CFG_BAK_STARTUP_LIST &stList, uint32_t uiVrID, StartupName *pfnN
               stEntry.szFileName);
 }
 
-// The handle is a virtual system, or stands for all that have a configuration of their own.
+// pvData is the number of a virtual system, or CFG_VS_ALL for all with a configuration of their own.
 uint32_t ListStartup(CFG_BAK_STARTUP_LIST &stList, const void *pvData, StartupName *pfnName, const char *szKind,
                      CFG_LOCAL_DATA *pstLocal)
 {
@@ -123,7 +123,7 @@ uint32_t ReadDescription(char (&szDbName)[16], CFG_VS_RDB_DESC &stDesc, uint32_t
     return uiRet ? Fail(uiRet, "GET_DBDES") : CFG_OK;
 }
 
-// Copies the next block, {type, length, data}, into a field. Shorter ones come from older masters.
+// Copies the next block, {type, length, data}, into a field. A block from an older active board may be shorter.
 template <class T> uint32_t TakeBlock(PayloadReader &reader, T &field)
 {
     CFG_VS_DES_HEAD stHead;
@@ -188,7 +188,7 @@ uint32_t DeleteFileOf(const CFG_BAK_DEL_CFGFILE &stFile, CFG_LOCAL_DATA *pstLoca
     char szPath[CFG_PATH_LEN] = "";
     if (strcmp(stFile.aucFileName, CFG_FILE_INNER) == 0 &&
         CFG_MakeStartupFullPath(stFile.uiLrID, stFile.uiVrID, CFG_FILE_INNER, szPath, pstLocal) == CFG_OK)
-        CFG_UndoProtectFile(szPath, pstLocal); // the component's own
+        CFG_UndoProtectFile(szPath, pstLocal); // the component protects this file itself
     return CFG_DeleteCfgFile(stFile.uiLrID, stFile.uiVrID, stFile.aucFileName, pstLocal);
 }
 
@@ -223,7 +223,7 @@ uint32_t MoveToReplaceFolder(uint32_t uiVrID, const char *szTmpPath, CFG_LOCAL_D
     return Report(CFG_RenameTmpFile(szTmpPath, szPath, pstLocal), "RenameTmp");
 }
 
-// A file's time names it, and nothing else.
+// The time becomes part of a path, so it must be a plain name.
 bool IsBackupRecord(const CFG_AUTOBAK_MNG_REC &stRec)
 {
     return IsText(stRec.szFileName) && IsText(stRec.szTime) && PLT_IsOnePart(stRec.szTime);
@@ -516,7 +516,7 @@ uint32_t CFG_Baktype_ConfigReplaceExtractNext(void *pvData, uint16_t *pusLen, vo
     Fail(CFG_ERR_FILE_IS_NOT_EXIST, "ReplaceFileNoExistEx");
     uint8_t aucHead[CFG_BAK_FILE_HEAD];
     memcpy(aucHead, pstFile, sizeof(aucHead));
-    aucHead[offsetof(CFG_BAK_FILE_REC, acFileRelPath)] = '\0'; // there is no file
+    aucHead[offsetof(CFG_BAK_FILE_REC, acFileRelPath)] = '\0'; // no path: the standby gets no file
     return PutBlock(aucHead, sizeof(aucHead), pusLen, pvOut, pucIsEnd, "ConfigReplace");
 }
 

@@ -5,7 +5,7 @@
 #pragma pack(push, 1)
 struct CFG_BAK_BUILDRUN_VR {
     uint8_t aucRes0[16];
-    uint32_t auiWord[2]; // of the depository's record, as they are
+    uint32_t auiWord[2]; // uiVsId and uiSectType of a DEP_BUILDRUN_VR
 };
 struct CFG_BAK_BUILDRUN_INST {
     uint8_t aucRes0[16];

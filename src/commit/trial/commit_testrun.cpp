@@ -33,11 +33,11 @@ struct LocalMsgFree {
 };
 using LocalMsg = std::unique_ptr<DMS_MSG, LocalMsgFree>;
 
-// A commit that meets the trial of its virtual system, or wants one.
-class Meeting
+// Decides, before a commit takes effect, whether the trial of its virtual system lets the commit go on.
+class TrialCheck
 {
 public:
-    Meeting(DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, CFG_LOCAL_DATA *pstLocal, uint32_t &uiOutcome, DMS_MSG **ppstRsp)
+    TrialCheck(DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, CFG_LOCAL_DATA *pstLocal, uint32_t &uiOutcome, DMS_MSG **ppstRsp)
         : pstMsg(pstMsg), pstEditRsp(pstEditRsp), pstLocal(pstLocal), uiOutcome(uiOutcome), ppstRsp(ppstRsp)
     {
     }
@@ -61,8 +61,9 @@ public:
     {
         if (uint32_t uiRet = CFG_JudgeConfirmedMsgVaild(pstMsg, &stPara, pstLocal))
             return Stop(uiRet);
+        // The end of a trial cannot bring back the files of a deleted virtual system.
         if (IsTrial() && !bEmpty && DeletesDetachedVs(*pstSession, pstLocal))
-            return Stop(Fail(CFG_ERR_TESTRUN_START_FAILED, "VsDeletion")); // nothing would bring back what it held
+            return Stop(Fail(CFG_ERR_TESTRUN_START_FAILED, "VsDeletion"));
         switch (pstTrial->enTestrunState) {
         case CFG_TESTRUN_IDLE:
             return WithoutTrial(bHasLabel, bEmpty);
@@ -88,7 +89,7 @@ private:
             Fail(uiRet, "CFG_UnLock");
         return CFG_OK;
     }
-    // Whether the commit is refused or goes on says uiOutcome.
+    // The function sets uiOutcome, which tells whether the commit goes on.
     uint32_t Judge(CFG_COMMIT_JUDGE_FN *pfnJudge)
     {
         return pfnJudge(pstMsg, pstLocal, &uiOutcome, pstEditRsp, ppstRsp);
@@ -99,7 +100,7 @@ private:
     {
         const bool bNamed = stPara.szPersistId[0] && strcmp(stPara.szPersistId, pstTrial->szPersistId) == 0;
         if (DEP_SessionIsRollback(bNamed ? pstTrial->usSessionId : pstSession->usSsnId))
-            return CFG_OK; // it is what brings the configuration back
+            return CFG_OK; // this commit is the one that takes the trial back
         CFG_AddSysBusyInfoCodeParas(pstLocal, CFG_BUSY_ROLLBACK_TESTRUN);
         return Stop(CFG_ERR_SYSTEM_BUSY);
     }
@@ -147,7 +148,7 @@ private:
         if (IsTrial())
             if (uint32_t uiRet = Judge(CFG_CopyPersistOnCommit))
                 return Stop(uiRet);
-        if (!bEmpty) // the changes may be refused: the trial makes room, and goes on unless SettleTrial ends it
+        if (!bEmpty) // the trial gives up its lock for the commit, and goes on until SettleTrial decides
             return CFG_TestRun_UpdateProc(pstTrial->usSessionId, pstLocal);
         return Stop(CFG_TestRun_CreateCommitRspOnReady(bHasLabel, pstTrial->usSessionId, pstSession, pstMsg, pstEditRsp,
                                                        pstLocal, ppstRsp));
@@ -164,9 +165,8 @@ private:
     uint16_t usEffectMode = CFG_EFFECT_NONE;
 };
 
-// A trial begins, or one that runs gets a new time.
-TrialNews Try(uint16_t usSessionId, CFG_TESTRUN_HANDLE &stTrial, uint32_t uiSeconds, bool bStored,
-              CFG_LOCAL_DATA *pstLocal)
+TrialOutcome BeginOrProlongTrial(uint16_t usSessionId, CFG_TESTRUN_HANDLE &stTrial, uint32_t uiSeconds, bool bStored,
+                                 CFG_LOCAL_DATA *pstLocal)
 {
     const bool bMoreTime = !bStored && stTrial.enTestrunState == CFG_TESTRUN_RUNNING;
     const uint32_t uiRet = bMoreTime ? CFG_TestRun_ResetProc(usSessionId, uiSeconds, pstLocal)
@@ -186,7 +186,7 @@ uint32_t Answer(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiResult, uint32_t uiInfo
 
 } // namespace
 
-TrialNews SettleTrial(const DMS_MSG &stRequest, CommitEnd enEnd, CFG_LOCAL_DATA *pstLocal)
+TrialOutcome SettleTrial(const DMS_MSG &stRequest, CommitEnd enEnd, CFG_LOCAL_DATA *pstLocal)
 {
     const uint16_t usSessionId = CfgiHead(&stRequest)->usSessionId;
     CFG_SESSION_CB *pstSession = DEP_GetSessionCB(usSessionId);
@@ -199,30 +199,30 @@ TrialNews SettleTrial(const DMS_MSG &stRequest, CommitEnd enEnd, CFG_LOCAL_DATA 
 
     if ((pstInfo->ucKindMode & CFG_COMMIT_KIND_MASK) == CFG_COMMIT_TRIAL) {
         if (enEnd != CommitEnd::REFUSED)
-            return Try(usSessionId, *pstTrial, pstInfo->uiTimeoutLen, bStored, pstLocal);
-        if (pstTrial->enTestrunState == CFG_TESTRUN_IDLE)
-            CFG_DeleteCkpMngFile(pstSession->uiVrId, CFG_TESTRUN_CKP_FILE); // it was the way back
+            return BeginOrProlongTrial(usSessionId, *pstTrial, pstInfo->uiTimeoutLen, bStored, pstLocal);
+        if (pstTrial->enTestrunState == CFG_TESTRUN_IDLE) // the trial has not begun, and needs no checkpoint
+            CFG_DeleteCkpMngFile(pstSession->uiVrId, CFG_TESTRUN_CKP_FILE);
         return {};
     }
     if (!bRuns || enEnd == CommitEnd::REFUSED || usSessionId <= CFG_SSN_LAST_BUILT_IN)
         return {};
-    if (bStored && pstSession->usEMode == CFG_EFFECT_1STAGE) { // an edit more to try
+    if (bStored && pstSession->usEMode == CFG_EFFECT_1STAGE) { // the edit joins the trial
         const uint32_t uiSeconds = pstTrial->uiTimeLen / 1000;
         Report(CFG_TestRun_BeginProc(pstTrial->usSessionId, uiSeconds, 1, pstLocal), "TestRun");
         CFG_TestRun_StartBroadCast(uiSeconds, pstTrial, pstLocal);
         return {};
     }
-    if (PLT_DmEndTrial(pstTrial->Vs)) // the next start would take it back: it goes on
+    if (PLT_DmEndTrial(pstTrial->Vs)) // the next start would still take the trial back, so the trial goes on
         return {Fail(CFG_ERR_FILE_WRITE_FAIL, "EndTrial")};
     CFG_TestRun_EndProc(pstTrial->usSessionId, pstLocal);
-    if (!bStored) // what was stored is saved by its own commit
+    if (!bStored) // a commit with changes starts the save itself
         SaveAfterTrial(pstSession, pstLocal);
     return {.bConfirmed = true};
 }
 
-void HoldNews(const TrialNews &stNews, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
+void HoldAnswerOfConfirmation(const TrialOutcome &stOutcome, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal)
 {
-    if (!stNews.bConfirmed)
+    if (!stOutcome.bConfirmed)
         return;
     AnswerWhenSaved(ppstRsp, pstLocal);
     HoldAnswerForStandby(*ppstRsp, pstLocal);
@@ -233,9 +233,9 @@ uint32_t CFG_TestRun_CommitPreProc(uint32_t uiHasLabel, uint32_t uiNull, uint32_
                                    DMS_MSG **ppstRsp)
 {
     *puiOutcome = CFG_COMMIT_GO_ON;
-    Meeting stMeeting(pstMsg, pstEditRsp, pstLocal, *puiOutcome, ppstRsp);
-    uint32_t uiRet = stMeeting.Read();
-    return uiRet ? uiRet : stMeeting.Run(uiHasLabel, uiNull, uiNoPrompt);
+    TrialCheck stCheck(pstMsg, pstEditRsp, pstLocal, *puiOutcome, ppstRsp);
+    uint32_t uiRet = stCheck.Read();
+    return uiRet ? uiRet : stCheck.Run(uiHasLabel, uiNull, uiNoPrompt);
 }
 
 uint32_t CFG_TestRun_CheckPersistId(uint8_t ucKind, uint32_t uiNull, uint16_t usEffectMode, uint32_t *puiOutcome,
@@ -267,17 +267,17 @@ uint32_t CFG_TestRun_CreateCommitRspOnReady(uint32_t uiHasLabel, uint16_t usSess
                                             DMS_MSG *pstMsg, DMS_MSG *pstEditRsp, CFG_LOCAL_DATA *pstLocal,
                                             DMS_MSG **ppstRsp)
 {
-    if (uiHasLabel) { // the checkpoint may still fail: its end settles what becomes of the trial
+    if (uiHasLabel) { // SettleTrial is called when the labelled checkpoint has been saved
         if (uint32_t uiRet =
                 CFG_UnLock(pstSession->uiLrId, pstSession->uiVrId, usSessionId, CFG_UNLOCK_TRANS, pstLocal))
             Fail(uiRet, "CFG_UnLock");
         return CFG_ProcessNullDepositoryWithLabelOnCommit(pstMsg, pstEditRsp, pstLocal, ppstRsp);
     }
-    const TrialNews stNews = SettleTrial(*pstMsg, CommitEnd::EMPTY, pstLocal);
-    const uint32_t uiWord = stNews.uiInfoCode == CFG_INFO_TESTRUN_STARTED ? CFG_INFO_TESTRUN_STARTED : CFG_OK;
-    const uint32_t uiRet =
-        CFG_CreateCommitRspOnReady(pstMsg, stNews.uiResult ? stNews.uiResult : uiWord, pstEditRsp, pstLocal, ppstRsp);
-    HoldNews(stNews, ppstRsp, pstLocal);
+    const TrialOutcome stOutcome = SettleTrial(*pstMsg, CommitEnd::EMPTY, pstLocal);
+    const uint32_t uiWord = stOutcome.uiInfoCode == CFG_INFO_TESTRUN_STARTED ? CFG_INFO_TESTRUN_STARTED : CFG_OK;
+    const uint32_t uiRet = CFG_CreateCommitRspOnReady(pstMsg, stOutcome.uiResult ? stOutcome.uiResult : uiWord,
+                                                      pstEditRsp, pstLocal, ppstRsp);
+    HoldAnswerOfConfirmation(stOutcome, ppstRsp, pstLocal);
     return uiRet;
 }
 
@@ -291,9 +291,9 @@ void CFG_StartTestrunBroadCast(uint16_t usEffectMode, uint32_t uiTimeoutLen, CFG
 uint32_t CFG_StartTestRunOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_COMMIT_CONTEXT *, CFG_TESTRUN_HANDLE *,
                                       uint32_t *puiInfoCode, CFG_LOCAL_DATA *pstLocal)
 {
-    const TrialNews stNews = SettleTrial(*pstContext->pMsg, CommitEnd::EMPTY, pstLocal);
-    *puiInfoCode = stNews.uiInfoCode;
-    return stNews.uiResult;
+    const TrialOutcome stOutcome = SettleTrial(*pstContext->pMsg, CommitEnd::EMPTY, pstLocal);
+    *puiInfoCode = stOutcome.uiInfoCode;
+    return stOutcome.uiResult;
 }
 
 uint32_t CFG_SaveTestRunCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP_SAVE_RESULT *pstResult,
@@ -303,7 +303,7 @@ uint32_t CFG_SaveTestRunCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP
     uint16_t usSessionId = CFG_SESSION_NONE;
     if (uint32_t uiRet = CFG_GetMsgSysEnv(pstMsg, &uiLrID, &uiVrID, &usSessionId, pstLocal))
         return Fail(uiRet, "GetMsgSysEnv");
-    // The trial takes a lock of its own, in the place of the commit's.
+    // The trial takes a lock of its own, so the lock of the commit must go first.
     ReleaseCommit(usSessionId, CFG_UNLOCK_PLAIN, pstLocal);
 
     uint32_t uiInfoCode = CFG_INFO_TESTRUN_NOT_STARTED, uiResult = pstResult->uiResult;

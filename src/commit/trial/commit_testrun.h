@@ -8,7 +8,7 @@ struct CFG_TESTRUN_HANDLE;
 
 // Numbers with which the answers tell about a trial.
 inline constexpr uint32_t CFG_INFO_IS_TESTRUN = 340;   // refused, a trial runs
-inline constexpr uint32_t CFG_INFO_PLAIN_COMMIT = 387; // says nothing
+inline constexpr uint32_t CFG_INFO_PLAIN_COMMIT = 387; // nothing about a trial
 inline constexpr uint32_t CFG_INFO_TESTRUN_NOT_STARTED = 3452;
 inline constexpr uint32_t CFG_INFO_TESTRUN_STARTED = 3454; // carries its time
 inline constexpr uint32_t CFG_INFO_TESTRUN_CONFIRM = 3456; // the question to the agent
@@ -20,21 +20,26 @@ enum class CommitEnd {
     STORED,
 };
 
-// What the answer to a commit tells about the trial of its virtual system.
-struct TrialNews {
-    uint32_t uiResult = CFG_OK; // a failure: no trial has begun, got more time or is confirmed, as the commit wanted
+// What a commit has done to the trial of its virtual system, for the answer to the commit.
+struct TrialOutcome {
+    uint32_t uiResult = CFG_OK; // a failure: the commit could not begin, prolong or confirm the trial
     uint32_t uiInfoCode = CFG_INFO_PLAIN_COMMIT;
     bool bConfirmed = false;
 
-    // The result of a commit that has this one of its own. No number tells that a trial could not be confirmed.
-    uint32_t Over(uint32_t uiOwn) const { return uiOwn || uiInfoCode != CFG_INFO_PLAIN_COMMIT ? uiOwn : uiResult; }
+    // The result for the answer, where uiOwn is the result of the commit itself. A failure to begin or prolong the trial
+    // is told by uiInfoCode. There is no such number for a failure to confirm it, so the answer gets uiResult.
+    uint32_t ResultWith(uint32_t uiOwn) const
+    {
+        return uiOwn || uiInfoCode != CFG_INFO_PLAIN_COMMIT ? uiOwn : uiResult;
+    }
 };
 
-// Every end of a commit asks this, and nobody else decides what the commit was to the trial: it begins it, gives it
-// more time, confirms it, or leaves it as it was. The commit's lock has been released.
-TrialNews SettleTrial(const DMS_MSG &stRequest, CommitEnd enEnd, CFG_LOCAL_DATA *pstLocal);
-// "Confirmed" is said when no start of either board would still take the trial back. Takes the answer if it has to wait.
-void HoldNews(const TrialNews &stNews, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
+// Lets a commit that has ended begin the trial, prolong it, confirm it, or leave it as it was. Every end of a commit calls
+// this after releasing the lock of the commit, and nothing else decides about the trial.
+TrialOutcome SettleTrial(const DMS_MSG &stRequest, CommitEnd enEnd, CFG_LOCAL_DATA *pstLocal);
+// An answer that confirms the trial waits until no start of either board would still take the trial back. *ppstRsp is
+// null when the answer waits.
+void HoldAnswerOfConfirmation(const TrialOutcome &stOutcome, DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
 
 extern "C" {
 
@@ -52,7 +57,7 @@ void CFG_StartTestrunBroadCast(uint16_t usEffectMode, uint32_t uiTimeoutLen, CFG
                                CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_StartTestRunOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_COMMIT_CONTEXT *pstCommit,
                                       CFG_TESTRUN_HANDLE *pstHandle, uint32_t *puiInfoCode, CFG_LOCAL_DATA *pstLocal);
-// The checkpoint to which the trial returns has been saved, or not: then there is no trial.
+// The checkpoint to which the trial would return has been saved. If that has failed, no trial begins.
 uint32_t CFG_SaveTestRunCkpRspOnCommitSave(CFG_WAIT_MSG_BUF *pstContext, CFG_CKP_SAVE_RESULT *pstResult,
                                            DMS_MSG *pstMsg, CFG_LOCAL_DATA *pstLocal, DMS_MSG **ppstRsp);
 // The agent's answer to the question whether to confirm the running trial.

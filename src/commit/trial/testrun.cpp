@@ -516,7 +516,7 @@ uint32_t CFG_ResetTestrunHandleOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
     });
     TellPointsOfAllTrials(pstLocal); // a trial's first commit comes before the news of the trial
     if (bConfirmed)
-        NoteCommits(pstLocal); // they are saved as soon as this board can
+        NoteCommitsToSave(pstLocal); // they are saved as soon as this board can
     return CFG_OK;
 }
 

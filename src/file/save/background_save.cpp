@@ -42,16 +42,16 @@ namespace
 
 struct AutoSaveJob {
     DomainId stDomain;
-    uint32_t uiReason; // other reasons may come up while it runs
-    bool bForCommits;  // with the least that keeps them
+    uint32_t uiReason; // uiSaveType when the save began: others write that field while the save runs
+    bool bForCommits;
 };
 
 struct LocalBackupJob {
-    DomainId stDomain; // the block goes with the domain, whenever that goes
+    DomainId stDomain; // no pointer to its block: the domain may be deleted meanwhile
     uint32_t uiTransNo;
 };
 
-// No save now: the log and the trace tell why.
+// Notes in the log and in the trace why no save begins.
 bool Refuse(const CFG_AUTOSAVE_CB *pstAutoSave, CFG_AUTOSAVE_END enEnd, const char *szText, CFG_LOCAL_DATA *pstLocal)
 {
     TraceAutoSave(pstAutoSave, enEnd);
@@ -98,8 +98,8 @@ void UpdateTrace(uint32_t uiTransNo, CFG_AUTOSAVE_END enEnd, uint32_t uiRet)
 
 // ---- The local backup ------------------------------------------------------------------------------
 
-// A new backup that equals the one before is dropped again: true.
-bool IsDropped(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCAL_DATA *pstLocal)
+// Deletes the new backup if it equals the backup before. True if it did.
+bool DropUnchangedBackup(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCAL_DATA *pstLocal)
 {
     if (!pstBackup->IsChgSave || !*pstBackup->szTime)
         return false;
@@ -122,7 +122,7 @@ void KeepLocalBackup(CFG_AUTOBAK_LOCAL_CB *pstBackup, CFG_LOCAL_DATA *pstLocal)
 {
     Report(CFG_AutoBakLoc_StopDelayTryTimer(pstBackup, pstLocal), "StopDelayTry");
     pstBackup->uiFirstRun = 0;
-    if (IsDropped(pstBackup, pstLocal))
+    if (DropUnchangedBackup(pstBackup, pstLocal))
         return;
     Report(CFG_AutoBakLoc_UpAndBackFileList(pstBackup, pstBackup->szTime, pstLocal), "Update Failed");
     Report(CFG_AutoBakLoc_SaveToMngFile(pstBackup, pstLocal), "saveMng Failed");
@@ -141,10 +141,10 @@ void RetryLocalBackup(CFG_AUTOBAK_LOCAL_CB *pstBackup, DMS_MSG **ppstRsp, uint32
 
 // ---- Startup files at risk ---------------------------------------------------------------------------
 
-constexpr uint32_t RISK_SAVES_MOST = 121; // a virtual system whose saves always fail ends the chain, too
+constexpr uint32_t RISK_SAVES_MOST = 121; // so that the chain ends when the saves of a virtual system always fail
 
-// Whether the virtual system runs and its users are warned that its startup file is out of date.
-// Without such a file nothing can be saved, and there is nothing to warn of.
+// Whether the virtual system runs and its users are warned that its startup file is out of date. The warning ends when
+// the virtual system has no startup file.
 bool NeedsRiskSave(uint32_t uiLrID, uint32_t uiVrID, char (&szFile)[CFG_FILE_NAME_LEN], CFG_LOCAL_DATA *pstLocal)
 {
     if (DEP_VsStateGet(uiLrID, uiVrID) != CFG_VS_RUNNING || !DEP_VsLoginRiskSavTipsFlgGet(uiLrID, uiVrID))
@@ -157,7 +157,7 @@ bool NeedsRiskSave(uint32_t uiLrID, uint32_t uiVrID, char (&szFile)[CFG_FILE_NAM
     return false;
 }
 
-// The next virtual system to save, with its file; none leaves the record's name empty.
+// Puts the next virtual system to save and its file into the record. The name of the file stays empty if there is none.
 void ChooseRiskSave(uint32_t uiWanted, CFG_SAVE_REC *pstRec, CFG_LOCAL_DATA *pstLocal)
 {
     char szFile[CFG_FILE_NAME_LEN] = "";
@@ -187,7 +187,7 @@ void EndOfSave(void *pvPrivate, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
     CFG_DEBUG("CFG_AutoSaveSubTransFree for vr %u, RetCode = 0x%08x\r\n", uiVrID, uiRet);
     CFG_AUTOSAVE_CB *pstAutoSave = CFG_GetAutoSaveCB(uiLrID, uiVrID, pstLocal);
     if (!pstAutoSave)
-        return; // the domain has gone meanwhile
+        return; // the domain was deleted meanwhile
     pstAutoSave->uiSaveType = job->uiReason;
     if (pstAutoSave->uiSaveType == CFG_AUTOSAVE_START_REBOOT)
         return CFG_AutoSaveSubTransFreeForFirstSave(pstAutoSave, uiRet, pstLocal);
@@ -198,7 +198,7 @@ void EndOfSave(void *pvPrivate, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
     if (uiRet == CFG_OK)
         TakeAsStartupFile(uiVrID, pstLocal);
     if (uiRet || job->bForCommits)
-        return; // the startup file may be as it was
+        return; // the startup file may not have changed, so the servers need no copy
     pstAutoSave->uiLastConfigId = DEP_VsUserConfigIDGetByVsMode(uiLrID, uiVrID);
     pstAutoSave->uiSentSave = uiSave;
     CFG_TransFile2BackupServerStart(pstAutoSave, pstLocal);
@@ -233,7 +233,7 @@ uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_
     if (!MayStartNow(pstAutoSave, pstRec, pstLocal))
         return CFG_OK;
     if (!CFG_IsCanDoAutoSave(pstAutoSave, pstLocal)) {
-        // Somebody else may have saved what the servers have not got yet.
+        // A user may have saved the configuration, and the servers still need a copy.
         if (CFG_VsConfigIsSame2NextStartup(pstAutoSave->uiLrID, pstAutoSave->uiVrID, pstLocal))
             pstAutoSave->uiLastConfigId = DEP_VsUserConfigIDGetByVsMode(pstAutoSave->uiLrID, pstAutoSave->uiVrID);
         CFG_TransFile2BackupServerStart(pstAutoSave, pstLocal);
@@ -262,7 +262,7 @@ uint32_t CFG_StartAutoSaveMtnTrans(CFG_AUTOSAVE_CB *pstAutoSave, const CFG_SAVE_
 void CFG_AutoSaveSubTransFree(void *pvPrivate, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
     EndOfSave(pvPrivate, uiRet, pstLocal);
-    CommitsFollowSave(uiRet, pstLocal);
+    SaveMissedCommits(uiRet, pstLocal);
 }
 
 bool CFG_IsCanDoAutoSave(CFG_AUTOSAVE_CB *pstAutoSave, CFG_LOCAL_DATA *pstLocal)

@@ -100,12 +100,12 @@ uint32_t CFG_TriggerSave4Commit(uint32_t uiLrID, uint32_t uiVrID, CFG_SESSION_CB
     if (!pstCommit || !DEP_IsSystemReady()) // what a start replays is saved already
         return CFG_OK;
     const bool bTrial = IsTrial(pstCommit);
-    ChoiceFollowsCommit(uiVrID, bTrial, pstLocal);
+    UpdateChoiceOnCommit(uiVrID, bTrial, pstLocal);
     if (!SavesEachCommit(pstLocal->stPolicy))
         return CFG_OK;
     SaveFacts stFacts = GatherSaveFacts(uiLrID, uiVrID, pstSession, pstLocal);
     if (!stFacts.bContinues && !bTrial)
-        NoteCommits(pstLocal); // the standby has to know it before it has this one
+        NoteCommitsToSave(pstLocal); // the standby has to know it before it has this one
     // What the next start would not give has to be saved, as soon as anything allows it.
     bool bIssu = IsUpgrading(pstLocal);
     bool bDue = !bIssu && stFacts.IsWorthwhile() &&

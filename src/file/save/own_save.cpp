@@ -35,8 +35,8 @@ namespace
 constexpr char KEY[] = "startup choice";
 constexpr std::string_view WORDS[] = {"", "chosen", "committed", "deleted"}; // by Choice
 
-constexpr uint32_t LONGEST_WAIT_MS = 2 * CFG_SUB_SAVE_MS; // for the save before, and its own
-constexpr uint8_t PAUSE_TICKS = 12;                       // a minute
+constexpr uint32_t LONGEST_WAIT_MS = 2 * CFG_SUB_SAVE_MS; // for a save that runs already, and the next one
+constexpr uint8_t PAUSE_TICKS = 12;                       // a minute between two attempts
 
 uint32_t DomainOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
@@ -50,9 +50,8 @@ CFG_AUTOSAVE_CB &BlockOfBoard(CFG_LOCAL_DATA *pstLocal)
     return *CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal);
 }
 
-// What ends soon, and will then have kept the commits or let a save of them begin: another save, the fill of a standby,
-// a take-over.
-bool IsShortlyInTheWay(CFG_LOCAL_DATA *pstLocal)
+// Whether another save, the fill of a standby or a take-over is under way. A save of the commits can begin soon after.
+bool IsSaveBlockedForNow(CFG_LOCAL_DATA *pstLocal)
 {
     return !BlockOfBoard(pstLocal).bFinished || IsBatchRunning(pstLocal->stBackupCb) ||
            pstLocal->DbmsState != CFG_PARTNER_DATA_READY;
@@ -64,13 +63,13 @@ void SendAnswer(void *pvAnswer, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal)
     SendCommitRsp(CfgiHead(pstRsp)->uiSenderId, pstLocal->ThisCid, pstRsp, pstLocal);
 }
 
-void UsualFileIsChosen(void *, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal);
+void OnUsualFileChosen(void *, DMS_MSG **, uint32_t, CFG_LOCAL_DATA *pstLocal);
 
 bool IsToBeSavedSoon(CFG_LOCAL_DATA *pstLocal)
 {
-    bool bSoon = IsShortlyInTheWay(pstLocal);
+    bool bSoon = IsSaveBlockedForNow(pstLocal);
     for (const CFG_SUB_TRANS_CTX &stStep : ListOf<CFG_SUB_TRANS_CTX>(pstLocal->stSubTransList))
-        bSoon = bSoon || stStep.pfnEnd == UsualFileIsChosen;
+        bSoon = bSoon || stStep.pfnEnd == OnUsualFileChosen;
     return bSoon && !DoesNextStartContinue(pstLocal);
 }
 
@@ -83,8 +82,8 @@ void AnswerSavedCommits(CFG_LOCAL_DATA *pstLocal)
             CFG_DestroySubTransMsgContext(&stStep, CFG_OK, pstLocal);
 }
 
-// Somebody may have committed since that file was saved.
-void UsualFileIsChosen(void *, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+// The usual file is the startup file now. It lacks what was committed while it was being saved and chosen.
+void OnUsualFileChosen(void *, DMS_MSG **, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
     if (uiRet == CFG_OK && SavesEachCommit(pstLocal->stPolicy) && !DoesNextStartContinue(pstLocal))
         SaveCommits(pstLocal);
@@ -122,7 +121,7 @@ void NoteChoice(uint32_t uiVrID, bool bOfWhatRuns, CFG_LOCAL_DATA *pstLocal)
         SetCommitsWait(false, pstLocal);
 }
 
-void ChoiceFollowsSave(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
+void UpdateChoiceOnSave(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal)
 {
     if (IsNextStartupPath(pstLocal->uiLrID, uiVrID, szPath, pstLocal))
         SetChoice(uiVrID, Choice::NONE, pstLocal);
@@ -134,13 +133,13 @@ bool IsStartedBesideFile(CFG_LOCAL_DATA *pstLocal)
     return FindStartupDatabase(szPath, pstLocal) && PLT_IsDbSavedAlone(szPath);
 }
 
-void ChoiceFollowsStart(bool bFromText, CFG_LOCAL_DATA *pstLocal)
+void UpdateChoiceOnStart(bool bFromText, CFG_LOCAL_DATA *pstLocal)
 {
     if (bFromText || (!IsStartedBesideFile(pstLocal) && !IsUpgrading(pstLocal) && !RPM_IsOnIssuStat()))
         SetChoice(0, Choice::NONE, pstLocal);
 }
 
-void ChoiceFollowsCommit(uint32_t uiVrID, bool bTrial, CFG_LOCAL_DATA *pstLocal)
+void UpdateChoiceOnCommit(uint32_t uiVrID, bool bTrial, CFG_LOCAL_DATA *pstLocal)
 {
     if (bTrial || SavesEachCommit(pstLocal->stPolicy))
         return;
@@ -149,7 +148,7 @@ void ChoiceFollowsCommit(uint32_t uiVrID, bool bTrial, CFG_LOCAL_DATA *pstLocal)
             SetChoice(uiDomain, Choice::COMMITTED, pstLocal);
 }
 
-// ---- The door -----------------------------------------------------------------------------------
+// ---- What is saved -----------------------------------------------------------------------------------
 
 OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal)
 {
@@ -182,11 +181,11 @@ bool IsSaveWorthwhile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 // ---- Commits that wait --------------------------------------------------------------------------
 
-bool NoteCommits(CFG_LOCAL_DATA *pstLocal)
+bool NoteCommitsToSave(CFG_LOCAL_DATA *pstLocal)
 {
     if (TrialStateOf(0, pstLocal))
         return false;
-    ChoiceFollowsCommit(0, false, pstLocal);
+    UpdateChoiceOnCommit(0, false, pstLocal);
     if (!SavesEachCommit(pstLocal->stPolicy) || DoesNextStartContinue(pstLocal))
         return true;
     SetCommitsWait(true, pstLocal);
@@ -203,11 +202,11 @@ void SetCommitsWait(bool bWait, CFG_LOCAL_DATA *pstLocal)
 
 void SaveCommits(CFG_LOCAL_DATA *pstLocal)
 {
-    if (!NoteCommits(pstLocal))
+    if (!NoteCommitsToSave(pstLocal))
         return;
     CFG_AUTOSAVE_CB &stAutoSave = BlockOfBoard(pstLocal);
     CFG_WAITING_COMMITS &stWaiting = pstLocal->stFile.stWaitingCommits;
-    stWaiting.bSinceSave = !stAutoSave.bFinished; // the one that runs may lack them
+    stWaiting.bSinceSave = !stAutoSave.bFinished; // a save that runs already may lack the commits
     stWaiting.ucPause = PAUSE_TICKS;
     stAutoSave.uiSaveType = CFG_AUTOSAVE_START_ALL_VS;
     Report(CFG_StartAutoSaveMtnTrans(&stAutoSave, &CFG_SAVE_COMMITS, pstLocal), "SaveCommits");
@@ -222,7 +221,7 @@ void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal)
         stWaiting.bWait = false;
         return AnswerSavedCommits(pstLocal);
     }
-    if (IsShortlyInTheWay(pstLocal)) {
+    if (IsSaveBlockedForNow(pstLocal)) {
         stWaiting.ucPause = 0;
         return;
     }
@@ -234,10 +233,10 @@ void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal)
     AnswerSavedCommits(pstLocal);
 }
 
-void CommitsFollowSave(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
+void SaveMissedCommits(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
     CFG_WAITING_COMMITS &stWaiting = pstLocal->stFile.stWaitingCommits;
-    // A save that has changed nothing is not repeated at once. A board that takes over is busy for a few ticks only.
+    // A save that has not helped is not repeated at once. A board that takes over is busy for a few ticks only.
     stWaiting.ucPause = uiRet == CFG_ERR_SYSTEM_BUSY ? 0 : PAUSE_TICKS;
     if (std::exchange(stWaiting.bSinceSave, false) && uiRet == CFG_OK && !DoesNextStartContinue(pstLocal))
         SaveCommits(pstLocal);
@@ -266,5 +265,5 @@ void TakeAsStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
         return;
     CFG_SUB_TRANS_CTX *pstSub = nullptr;
     if (StartInner(REQUEST, nullptr, &stRec, sizeof(stRec), uiVrID, &pstSub, pstLocal) == CFG_OK && uiVrID == 0)
-        pstSub->pfnEnd = UsualFileIsChosen;
+        pstSub->pfnEnd = OnUsualFileChosen;
 }

@@ -1,18 +1,18 @@
-// The door through which the board's own saves for the next start go. Whoever finds that one is due says only that:
-// what it writes, and whether there is anything to write, is decided here when the save begins.
+// Saves that the board makes by itself for its next start. Callers only say that such a save is due. Whether the save
+// writes anything, and what, is decided here when the save begins.
 //
-// A startup file that somebody has chosen or fetched, and that was not what ran then, belongs to him. "No startup
-// file" is such a choice, too. Each domain has a note of it in the startup profile, which the standby gets with the
-// file's name:
+// When somebody chooses or fetches a startup file with another configuration than the running one, the board leaves that
+// file alone. The same holds when somebody chooses to have no startup file. Each domain has a note about the choice in
+// the startup profile, and the standby gets the note with the name of the startup file:
 //
 //   event                                              NONE        CHOSEN      COMMITTED
 //   choice of another configuration, or of no file;
 //     a fetched startup file                           CHOSEN      CHOSEN      CHOSEN
-//   choice of what runs                                NONE        NONE        NONE
+//   choice of the running configuration                NONE        NONE        NONE
 //   commit, also in a virtual system; confirmed trial  NONE        COMMITTED   COMMITTED
 //   save into the startup file                         NONE        NONE        NONE
 //   start that takes the startup file                  NONE        NONE        NONE
-//   start from the database that was saved beside it   NONE        -           COMMITTED
+//   start from a database saved beside that file       NONE        -           COMMITTED
 //   take-over, fill of a standby, upgrade              as it was
 //
 // The board writes into the startup file only where the note is NONE, or where nothing else keeps the commits:
@@ -21,12 +21,13 @@
 //   a scheduled save, one after an upgrade             the file    nothing     what keeps the commits
 //   commits, or a standby, need a database             what keeps  nothing     what keeps the commits
 //
-// What keeps the commits is a database beside a startup file with a text, else that file itself; without one the
-// usual file, which becomes the startup file. Those of a virtual system with files of its own are kept with the
-// board's. A product whose commits leave no points starts from the file alone, so the file is written there.
+// "What keeps the commits" is a database beside the startup file if that file has a text, and otherwise the startup file
+// itself. A domain without a startup file is saved into the usual file, which becomes its startup file. The database of
+// the board also keeps the commits of virtual systems with files of their own. On a product whose commits leave no
+// points, the next start reads only the startup file, so the board always writes that file.
 //
-// A deletion of the configuration data leaves a note, too, which counts as NONE here and stays on its board. By it the
-// next start tells a deleted startup file from a lost one.
+// A deletion of the configuration data leaves a note, too. DELETED counts as NONE here, and the standby does not get it.
+// By this note the next start tells a deleted startup file from a lost one.
 #pragma once
 #include "file/domain.h"
 #include "file/save/save.h"
@@ -35,18 +36,19 @@ enum class Choice : uint8_t { NONE, CHOSEN, COMMITTED, DELETED };
 
 // ---- The note. Virtual systems that share the board's configuration have the board's.
 Choice ChoiceOf(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
-void NoteChoice(uint32_t uiVrID, bool bOfWhatRuns, CFG_LOCAL_DATA *pstLocal); // which is the last word
+// Somebody has chosen a startup file, or none. bOfWhatRuns: the file has the running configuration.
+void NoteChoice(uint32_t uiVrID, bool bOfWhatRuns, CFG_LOCAL_DATA *pstLocal);
 void SetChoice(uint32_t uiVrID, Choice enChoice, CFG_LOCAL_DATA *pstLocal);
-// A file was saved. If it is the startup file, nobody's choice stands in the way any more.
-void ChoiceFollowsSave(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);
-// The board has started: with the configuration of its startup file, or from a database that was saved beside that later.
+// Somebody, or the board, has saved the domain into that file. Only a save into the startup file ends a choice.
+void UpdateChoiceOnSave(uint32_t uiVrID, const char *szPath, CFG_LOCAL_DATA *pstLocal);
+// Whether this start loads a database that was saved beside the startup file later than the file.
 bool IsStartedBesideFile(CFG_LOCAL_DATA *pstLocal);
-void ChoiceFollowsStart(bool bFromText, CFG_LOCAL_DATA *pstLocal);
-// On both boards, for products whose commits leave no points: the others tell by NoteCommits.
-void ChoiceFollowsCommit(uint32_t uiVrID, bool bTrial, CFG_LOCAL_DATA *pstLocal);
+void UpdateChoiceOnStart(bool bFromText, CFG_LOCAL_DATA *pstLocal);
+// For products whose commits leave no points, on both boards. On other products NoteCommitsToSave does this.
+void UpdateChoiceOnCommit(uint32_t uiVrID, bool bTrial, CFG_LOCAL_DATA *pstLocal);
 
-// ---- The door
-// Such a save names no file. Each is an automatic one, and these two differ in what is due.
+// ---- What is saved
+// The two requests for a save of the board's own. They name no file.
 inline constexpr CFG_SAVE_REC CFG_SAVE_SCHEDULED{.ucSaveType = CFG_SAVE_AUTO};
 inline constexpr CFG_SAVE_REC CFG_SAVE_COMMITS{.ucSaveType = CFG_SAVE_AUTO, .ucIsSaveRelDb = 1};
 inline bool IsForCommits(const CFG_SAVE_REC &stRec)
@@ -54,24 +56,28 @@ inline bool IsForCommits(const CFG_SAVE_REC &stRec)
     return stRec.ucIsSaveRelDb;
 }
 enum class OwnSave : uint8_t { NOTHING, DATABASE, FILE };
-// bForCommits: the least that keeps them is enough.
+// bForCommits: the save is due to commits, and need not write more than keeps them.
 OwnSave WhatToSave(uint32_t uiVrID, bool bForCommits, CFG_LOCAL_DATA *pstLocal);
-// Whether a scheduled save would write what its file lacks.
+// Whether a scheduled save would write anything new.
 bool IsSaveWorthwhile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);
 
 // ---- Commits that the next start would not give yet
 //
-// They wait until a save of the board has kept them, or somebody chooses another configuration. The standby knows it,
-// too: the active board may die before. What was in the way needs not tell its end: each tick looks.
-bool NoteCommits(CFG_LOCAL_DATA *pstLocal); // false during a trial, which may still be taken back
+// The commits wait until a save of the board has kept them, or until somebody chooses another configuration. The standby
+// knows that commits wait, so that it can save them if the active board dies. Whatever keeps a save from beginning need
+// not report its end, because every tick of five seconds tries again.
+
+// Notes that commits wait, unless the next start would give them. False during a trial, which may still be taken back.
+bool NoteCommitsToSave(CFG_LOCAL_DATA *pstLocal);
 void SetCommitsWait(bool bWait, CFG_LOCAL_DATA *pstLocal);
 void SaveCommits(CFG_LOCAL_DATA *pstLocal);        // after a commit that asks for it
 void SaveWaitingCommits(CFG_LOCAL_DATA *pstLocal); // at every tick of five seconds
-// A save of the board's own has ended.
-void CommitsFollowSave(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
-// The answer to a commit behind SaveCommits. Where the next start would not give that commit yet, it is kept and
-// sent when the save has ended; *ppstRsp is null then.
+// A save of the board's own has ended. Saves again if that save missed commits, and sends the answers that need not wait
+// any longer.
+void SaveMissedCommits(uint32_t uiRet, CFG_LOCAL_DATA *pstLocal);
+// The answer to a commit, after SaveCommits. If a save still has to keep the commit, the answer is sent when that save
+// has ended, and *ppstRsp is null.
 void AnswerWhenSaved(DMS_MSG **ppstRsp, CFG_LOCAL_DATA *pstLocal);
-// The board has saved a domain without a startup file under the usual name. Nobody is there who would make that its
-// startup file, and without it the save would be lost at the next start.
+// The board has saved a domain without a startup file under the usual name. This makes the saved file the startup file.
+// Otherwise the next start would not read the saved file.
 void TakeAsStartupFile(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal);

@@ -518,7 +518,7 @@ void CFG_DeleteSaveContext(void *pvSave, CFG_LOCAL_DATA *pstLocal)
     CFG_SaveThreadForceCancel(pstSave.get(), pstLocal);
     CFG_DestroyVsysSaveJob(&pstSave->stVsysJob, pstLocal);
     CFG_ClearSaveTmpDir(pstSave.get());
-    BaseFollowsSave(*pstSave, pstLocal);
+    UpdatePointBaseOnSave(*pstSave, pstLocal);
 
     TellStandbyOfFiles(*pstSave, pstLocal);
 

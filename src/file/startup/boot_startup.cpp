@@ -158,7 +158,7 @@ uint32_t CFG_UpdateNextStartupFileCrcWhenBoot(const char *szName, CFG_LOCAL_DATA
         return Fail(uiRet, "GetNextStartup");
     if (strcmp(szRecorded, szName) == 0)
         return CFG_OK;
-    BaseFollowsProduct(szName);
+    ExpectStartupFileOfProduct(szName);
     if (uint32_t uiRet = CFG_UpdateNextStartupFile(pstLocal->uiLrID, 0, szName, pstLocal))
         return Fail(uiRet, "SetNextCfgBoot");
     const uint32_t uiRet = CFG_SetStartupFileCrcToProfile(0, "", pstLocal); // of another file

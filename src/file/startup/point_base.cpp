@@ -18,7 +18,7 @@
 namespace
 {
 
-// What a database says of itself: the change that it holds, and the code of the save that wrote it.
+// What a database says of itself: its last change, and the code of the save that wrote it.
 struct Identity {
     uint32_t uiFlowId = 0, uiCode = 0;
 };
@@ -34,7 +34,8 @@ bool ReadStartupIdentity(Identity &stId, CFG_LOCAL_DATA *pstLocal)
     return FindStartupDatabase(szPath, pstLocal) && ReadIdentity(szPath, stId, pstLocal);
 }
 
-// The database that was saved with the startup file: one that was saved later, beside its text, holds more than that.
+// The database that was saved together with the startup file. A database that was saved later beside the text holds more
+// than the file.
 bool FindDatabaseOfFile(char (&szPath)[CFG_PATH_LEN], CFG_LOCAL_DATA *pstLocal)
 {
     return FindStartupDatabase(szPath, pstLocal) &&
@@ -49,7 +50,7 @@ bool ArePointsWhole(uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal)
     return uiRet == CFG_OK || uiRet == PLT_ERR_NO_POINT || uiRet == PLT_ERR_POINTS_OLDER;
 }
 
-// What the next start loads of the file that was chosen; nothing, where that is text alone.
+// The database that the next start loads from the chosen file. Zeros when the file is only text.
 Identity DatabaseOfChoice(CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "";
@@ -57,9 +58,9 @@ Identity DatabaseOfChoice(CFG_LOCAL_DATA *pstLocal)
     return FindDatabaseOfFile(szPath, pstLocal) && ReadIdentity(szPath, stChosen, pstLocal) ? stChosen : Identity{};
 }
 
-// Whether the board itself runs the chosen configuration. Then the points lead on from its database, and what they
-// add was committed in virtual systems, whose users have chosen nothing. The code tells which save the running
-// database goes back to: flow identifiers are used again after a start from an older file.
+// The new base after a choice: the chosen database if the board runs its configuration, otherwise 0. In the first case
+// the points hold only commits in virtual systems, whose users have chosen nothing. The codes of the two databases are
+// compared, too, because flow identifiers are used again after a start from an older file.
 uint32_t BaseOfChoice(const Identity &stChosen, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiBase = 0, uiRunningCode = 0;
@@ -69,8 +70,8 @@ uint32_t BaseOfChoice(const Identity &stChosen, CFG_LOCAL_DATA *pstLocal)
     return bRuns ? stChosen.uiFlowId : 0;
 }
 
-// From the files, not from the save: they are what the next start reads. Without a number there is
-// no telling which points are still needed.
+// The base is read from the files, because the next start reads them. If that fails, the base stays: nothing else tells
+// which points are still needed.
 bool ReadBaseOfSave(const CFG_SAVE_CONTEXT &stSave, uint32_t &uiBase, CFG_LOCAL_DATA *pstLocal)
 {
     Identity stId;
@@ -83,7 +84,8 @@ bool ReadBaseOfSave(const CFG_SAVE_CONTEXT &stSave, uint32_t &uiBase, CFG_LOCAL_
     return bKnown;
 }
 
-// What a choice has made void would count again with a new base.
+// Deletes the databases that were saved beside a text before somebody chose another startup file. They would count
+// again as soon as there is a new base.
 void DropVoidDatabases(CFG_LOCAL_DATA *pstLocal)
 {
     char szPath[CFG_PATH_LEN] = "";
@@ -92,7 +94,7 @@ void DropVoidDatabases(CFG_LOCAL_DATA *pstLocal)
             Report(PLT_RemoveFile(szPath, PLT_FILE_GONE_FOR_GOOD), "DropVoidDatabase");
 }
 
-// One whose name cannot be read just now is one.
+// True also when the name cannot be read.
 bool IsNextStartupFileSet(CFG_LOCAL_DATA *pstLocal)
 {
     char szNext[CFG_FILE_NAME_LEN] = "";
@@ -138,7 +140,7 @@ uint32_t CFG_UpdateSlaveConfigPoint(CFG_LOCAL_DATA *pstLocal)
     }
     uint32_t uiBaseId = 0, uiLast = 0, uiCode = 0;
     CMF_DBDiff_FastGetEntirety(0, &uiBaseId, &uiLast, pstLocal);
-    if (uiBaseId == 0) // an older file was chosen: the points that follow its number don't build on it
+    if (uiBaseId == 0) // somebody has chosen another configuration, on which the points do not build
         return CFG_OK;
     uint32_t uiRet = CFG_NextStartUpFile_GetVerifyInfo(pstLocal->uiLrID, 0, &uiBaseId, &uiCode, pstLocal);
     if (uiRet == CFG_OK)
@@ -155,7 +157,7 @@ void TiePointsToStartup(CFG_LOCAL_DATA *pstLocal)
     uint32_t uiBase = 0, uiLast = 0;
     CMF_DBDiff_FastGetEntirety(0, &uiBase, &uiLast, pstLocal);
     if (uiBase == 0 || !ReadStartupIdentity(stId, pstLocal))
-        stId = {}; // they build on no database
+        stId = {}; // the points build on no database
     Report(PLT_DmTiePoints(stId.uiFlowId, stId.uiCode), "TiePoints");
 }
 
@@ -178,7 +180,7 @@ bool CFG_IsNeedUpdataBaseConfigID(const CFG_SAVE_CONTEXT *pstSave, CFG_LOCAL_DAT
 {
     if (!pstSave || pstSave->uiRet || !WritesStartupDatabase(*pstSave, pstLocal))
         return false;
-    // A database alone serves the next start only by a text that it belongs to.
+    // The next start loads a database that was saved alone only together with the text that it belongs to.
     return pstSave->ucSaveType == CFG_SAVE_DATABASE_ONLY
                ? pstSave->uiFileCrc != 0
                : IsNextStartupPath(pstSave->uiLrId, 0, pstSave->aucFileName, pstLocal);
@@ -190,12 +192,12 @@ void CFG_TryUpdateDiffBasePointAfterSave(const CFG_SAVE_CONTEXT *pstSave, CFG_LO
         Report(CMF_DBDiff_UpdateBaseID(0, uiBase, "save effect", pstLocal), "UpdateBaseID");
 }
 
-void BaseFollowsSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
+void UpdatePointBaseOnSave(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLocal)
 {
     uint32_t uiBase = 0;
     if (!ReadBaseOfSave(stSave, uiBase, pstLocal))
         return;
-    // The numbers have begun anew in an upgrade. The points of the time before would pass for later ones.
+    // An upgrade has let the flow identifiers begin anew. The old points have higher ones, and would pass for new points.
     if (uiBase == pstLocal->uiConfigID && CMF_DBDiff_GetLastPoint(0, pstLocal) > uiBase)
         CMF_DBDiff_DeleteAll(0, "numbers begin anew", pstLocal);
     Report(CFG_UpdateBaseConfigPointID(uiBase, "save finish", 0, pstLocal), "UpdateBasePoint");
@@ -216,7 +218,7 @@ bool SaveDatabaseForSection(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstL
 
 uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szName, CFG_LOCAL_DATA *pstLocal)
 {
-    // The points hold the commits of all virtual systems, on top of the logical system's database.
+    // The points build on the startup file of the board, and hold the commits of all virtual systems.
     const bool bPoints = uiVrID == 0;
     if (uint32_t uiRet = bPoints ? PLT_DmExpectStartup(szName) : CFG_OK)
         return Fail(uiRet, "ExpectStartup");
@@ -235,11 +237,11 @@ uint32_t ChooseNextStartupFile(uint32_t uiLrID, uint32_t uiVrID, const char *szN
         UpdateHeldFilesOnBoardChoice(uiBase, stChosen.uiCode, pstLocal);
         CFG_UpdateBaseConfigPointID(uiBase, "change next startup config", 0, pstLocal);
     }
-    TellStandbySavedFiles(uiVrID, "", pstLocal); // the base travels behind the file
+    TellStandbySavedFiles(uiVrID, "", pstLocal); // the standby must get the base after the file
     return uiRet;
 }
 
-void BaseFollowsReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
+void UpdatePointBaseOnReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 {
     NoteChoice(uiVrID, false, pstLocal);
     if (uiVrID == 0)
@@ -248,12 +250,12 @@ void BaseFollowsReset(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
 
 // ---- Starts ---------------------------------------------------------------------------------------
 
-void BaseFollowsProduct(const char *szName)
+void ExpectStartupFileOfProduct(const char *szName)
 {
-    Report(PLT_DmExpectStartup(szName), "ExpectStartup"); // the restore opens the points anew, and finds this
+    Report(PLT_DmExpectStartup(szName), "ExpectStartup"); // the restore reads this when it opens the points
 }
 
-void BaseFollowsStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
+void UpdatePointBaseOnStart(uint32_t uiFlowId, CFG_LOCAL_DATA *pstLocal)
 {
     if (PLT_DmArePointsVoid())
         DropVoidDatabases(pstLocal);

@@ -359,7 +359,7 @@ uint32_t CFG_ActionResetStartupProc(DMS_MSG *pstReq, CMF_ATOM *pstAtom, CFG_LOCA
 
 void CFG_ResetStartupFinishProc(uint32_t uiLrID, uint32_t uiVrID, uint16_t usSessionId, CFG_LOCAL_DATA *pstLocal)
 {
-    BaseFollowsReset(uiVrID, pstLocal);
+    UpdatePointBaseOnReset(uiVrID, pstLocal);
     TellStandbySavedFiles(uiVrID, "", pstLocal);
     if (uiVrID == 0)
         StopSaveRestore(pstLocal);

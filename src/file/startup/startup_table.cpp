@@ -126,7 +126,7 @@ uint32_t InsertVsRecords(const CFG_SAVE_CONTEXT &stSave, CFG_LOCAL_DATA *pstLoca
                                                       DEP_VsUserConfigIDGet(stSave.uiLrId, stVs.uiVsId), pstLocal))
             return uiRet;
         UpdateHeldFileOnSave(stVs.uiVsId, pstLocal);
-        ChoiceFollowsSave(stVs.uiVsId, stVs.szPath, pstLocal);
+        UpdateChoiceOnSave(stVs.uiVsId, stVs.szPath, pstLocal);
     }
     return CFG_OK;
 }
@@ -289,7 +289,7 @@ uint32_t CFG_InsertSaveCfgFileRec(const CFG_WAIT_MSG_BUF *pstContext, CFG_LOCAL_
                                                   pstSave->uiConfigId, pstSave->uiUserConfigId, pstLocal))
         return Fail(uiRet, "InsertUserCfg");
     UpdateHeldFileOnSave(pstSave->uiVrId, pstLocal);
-    ChoiceFollowsSave(pstSave->uiVrId, pstSave->aucFileName, pstLocal);
+    UpdateChoiceOnSave(pstSave->uiVrId, pstSave->aucFileName, pstLocal);
     if (uint32_t uiRet = InsertSecondRecord(*pstSave, pstLocal))
         return Fail(uiRet, "InsertFldIdIas");
     if (uint32_t uiRet = InsertVsRecords(*pstSave, pstLocal))

@@ -239,7 +239,7 @@ uint32_t CFG_UpdateLrConfigIDAfterRestore(uint32_t uiBuildrun, CFG_LOCAL_DATA *p
     if (uint32_t uiDbId = CFG_DB_NONE; CFG_GetRDBID(uiLrID, 0, &uiDbId, pstLocal) == CFG_OK)
         Report(CFG_UpdateDBPrivInfo(uiLrID, 0, uiId, uiDbId, pstLocal), "UpdateDBPriv");
 
-    ChoiceFollowsStart(uiBuildrun, pstLocal);
+    UpdateChoiceOnStart(uiBuildrun, pstLocal);
 
     char szStartup[CFG_PATH_LEN] = "";
     uiRet = CFG_GetNextStartupFile(uiLrID, 0, szStartup, pstLocal);

@@ -77,7 +77,7 @@ void KeepReplacement(CFG_LOCAL_DATA *pstLocal)
     if (!SavesEachCommit(pstLocal->stPolicy) || CFG_GetNextStartupFile(pstLocal->uiLrID, 0, szStartup, pstLocal) ||
         !*szStartup)
         return;
-    NoteCommits(pstLocal);
+    NoteCommitsToSave(pstLocal);
     const CFG_SAVE_REC stRec{.ucSaveType = CFG_SAVE_BEFORE_BATCH};
     stNow.uiSaveRet =
         Report(CFG_StartSaveMtnTransWithPrivate(&stRec, ReplacementSaved, nullptr, pstLocal), "ReplaceSave");

@@ -388,7 +388,7 @@ uint32_t CFG_MergeConfigPoint2RDBproc(CFG_RESTORE_CTX *pstCtx, uint32_t uiLrID, 
     CFG_ConfigPointDeleteAll(0, uiVrID, "VNF Restore", pstLocal);
     uint32_t uiFlowId = 0;
     if (CFG_GetDBPrivInfo(uiLrID, uiVrID, &uiFlowId, nullptr, pstLocal) == CFG_OK)
-        BaseFollowsStart(uiFlowId, pstLocal);
+        UpdatePointBaseOnStart(uiFlowId, pstLocal);
     return CFG_OK;
 }
 

@@ -11,7 +11,8 @@
 //   a trial that nobody has confirmed        box/trial.note                TellPointsOfTrial
 //   the only database that the points fit    box/owner.note                TiePointsToStartup
 //   which change, save and text it is of     each database                 each save
-//   what it has of a virtual system          data/qebfile.ini, "VS_n"      vs/held_file.h
+//   which files the database holds already   data/qebfile.ini, "VS_n"      vs/held_file.h
+//   which files are of an earlier system     data/qebfile.ini, "VS_n"      vs/birth.h
 //   a start cut off, and files that wait     data/qebfile.ini              vs/waiting_files.h
 //
 // The product's word is recorded first (file/startup/boot_startup.h). Then the file is chosen and checked
