@@ -405,7 +405,8 @@ uint32_t CFG_Comp_DbmsDataReadyOverOnSwitchDbmsDataReadyWait(void *pvArg, uint32
         CFG_DeleteSysTempSession(pstLocal->usDataReadySsnId, pstLocal);
         pstLocal->usDataReadySsnId = CFG_SESSION_NONE;
     }
-    KeepStatesTakenOver(pstLocal);
+    if (!IsUpgrading(pstLocal)) // the new version's text of the same configuration may be another one
+        KeepStatesTakenOver(pstLocal);
     SaveStartupFilesAtRisk(pstLocal);
     SaveWaitingCommits(pstLocal); // of the board that was active; the next tick may come too late for them
     DEP_SetAutoexecProcessStatus(0, 2);

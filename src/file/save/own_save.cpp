@@ -202,7 +202,8 @@ void SetCommitsWait(bool bWait, CFG_LOCAL_DATA *pstLocal)
 
 void SaveCommits(CFG_LOCAL_DATA *pstLocal)
 {
-    if (!NoteCommitsToSave(pstLocal))
+    // A commit that ends with the component comes when the board's block has gone.
+    if (!CFG_GetAutoSaveCB(pstLocal->uiLrID, 0, pstLocal) || !NoteCommitsToSave(pstLocal))
         return;
     CFG_AUTOSAVE_CB &stAutoSave = BlockOfBoard(pstLocal);
     CFG_WAITING_COMMITS &stWaiting = pstLocal->stFile.stWaitingCommits;

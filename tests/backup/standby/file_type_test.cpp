@@ -74,7 +74,7 @@ TEST_F(FileType, StartupFilesAreTheSameOnBothBoards)
     void *all = reinterpret_cast<void *>(uint64_t{CFG_VS_ALL});
     Chunks current = Extract(18, all), next = Extract(17, all);
     ASSERT_EQ(next.size(), 1u);
-    EXPECT_EQ(next[0].size(), 5208u + 1); // whether files of others wait
+    EXPECT_EQ(next[0].size(), 5208u + 2); // whether files of others wait, and the choice
 
     CFG_SetCurrStartupFile(Ls(), 0, "", Local());
     CFG_SetNextStartupFile(Ls(), 0, "first.cfg", Local());
