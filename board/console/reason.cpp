@@ -27,7 +27,6 @@ constexpr CFG_VALUE_TEXT REASONS[] = {
     {CFG_ERR_CONFIG_CONFLICT,
      "the same objects have changed meanwhile: \"changes\" lists yours; discard them and begin anew"},
     {CFG_ERR_LRVR_NOT_EXSIT, "this system has no such objects: \"enter\" goes on in the one that has them"},
-    {CFG_ERR_OVER_VR_LIMIT, "the product has no place for this virtual system"},
     {CFG_ERR_FILE_IS_EXIST, "the number or name belongs to another virtual system until a commit has deleted that one"},
     {CFG_ERR_OVER_VR_LIMIT, "there can't be more virtual systems, or more with files of their own"},
     {CFG_ERR_HIT_MAX_CONFIG, "one commit cannot hold more changes"},
