@@ -173,8 +173,8 @@ void EndSessions(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
     }
 }
 
-// Answers the requests that wait for locks of the virtual system, and ends the requests of the component itself whose
-// sessions are gone.
+// Answers the requests that wait for locks of the virtual system, and its users' commits that are at work. The requests
+// of the component itself whose sessions are gone end, too.
 void EndRequests(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
 {
     for (const uint16_t usQueueId : {stVrCb.MsgExQID, stVrCb.MsgShQID, stVrCb.EditQID}) {
@@ -186,9 +186,14 @@ void EndRequests(const CFG_VR_CTRL_CB &stVrCb, CFG_LOCAL_DATA *pstLocal)
     uint16_t usQueueId = CFG_QUEUE_NONE;
     if (CFG_GetWaitQueueID(stVrCb.uiLrID, stVrCb.uiVrID, pstLocal, &usQueueId) || CFG_IsNullQueue(usQueueId, pstLocal))
         return;
-    for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList))
-        if (stContext.pfnDestroy == CFG_DeleteAppMtnContext && !DEP_GetSessionCB(stContext.usSessionId))
+    for (CFG_WAIT_MSG_BUF &stContext : ListOf<CFG_WAIT_MSG_BUF>(pstLocal->pstWaitQueue[usQueueId].stMsgList)) {
+        if (DEP_GetSessionCB(stContext.usSessionId))
+            continue;
+        if (stContext.pfnDestroy == CFG_DeleteAppMtnContext)
             CFG_DeleteMsgFromQueueByContext(usQueueId, &stContext, pstLocal);
+        else if (stContext.usMsgType == CFG_CFGI_COMMIT)
+            CFG_MsgWaitTimeout(&stContext.stTimerPara, pstLocal);
+    }
 }
 
 void DeleteCkpMngFolders(uint32_t uiVrID, CFG_LOCAL_DATA *pstLocal)
