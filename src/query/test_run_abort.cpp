@@ -209,6 +209,7 @@ uint32_t CFG_ActionAbortTrialProc(DMS_MSG *pstAgentReq, DMS_MSG *pstAction, uint
     pstHandle->usCancelSessionId = stPara.usSessionId;
     pstHandle->enTestrunState = CFG_TESTRUN_ABORTING;
     pstHandle->ucAbortType = ucAbortType;
+    CFG_BakTestrunHandle(pstHandle->usSessionId, pstHandle, pstLocal);
     return CFG_OK;
 }
 

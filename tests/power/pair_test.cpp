@@ -12,6 +12,11 @@
 #include <utility>
 
 #include "board/console/start.h"
+#include "checkpoint/file_name.h"
+#include "checkpoint/rollback/rollback.h"
+#include "checkpoint/rollback/rollback_pass.h"
+#include "checkpoint/rollback/rollback_target.h"
+#include "commit/trial/testrun.h"
 #include "cut.h"
 #include "held_back.h"
 #include "ports.h"
@@ -161,6 +166,41 @@ INSTANTIATE_TEST_SUITE_P(PowerCut, TrialOnPair,
                                          Trial{"Confirmed", false, false, true}, Trial{"Late", true, false, false},
                                          Trial{"LateAndConfirmed", true, false, true}),
                          [](const auto &test) { return test.param.name; });
+
+// Its time is up, and the board dies: so many messages later, or (0) when the way back has failed.
+class EndedTrial : public Pair, public testing::WithParamInterface<uint32_t>
+{
+};
+
+TEST_P(EndedTrial, IsTakenBackByTheBoardThatTakesOver)
+{
+    char result[CFG_PATH_LEN];
+    ASSERT_EQ(CFG_ClearCkpMngFile(CFG_ROLLBACK_RESULT_FILE, 0, Local()), 0u);
+    ASSERT_EQ(CFG_GetTargetCkpMngFileFullPath(result, CFG_ROLLBACK_RESULT_FILE, 0), 0u);
+    Fill();
+    EXPECT_EQ(user->Edit("port x1 mtu 2001") | user->Commit(), 0u);
+    EXPECT_EQ(user->Edit("port x1 mtu 2002") | user->Commit({.kind = TRIAL, .trialSeconds = 60}), 0u);
+    if (GetParam()) {
+        Pass(59000);
+        PLT_ClockMove(1000);
+        StepUntil([this] { return TrialStateOf(0, Local()) == CFG_TESTRUN_ABORTING; });
+        StepUntil([] { return false; }, GetParam());
+    } else {
+        ASSERT_EQ(CMF_ProtectFile(result), 0u); // a rollback begins by emptying it
+        Pass(2 * ENOUGH_MS);
+        EXPECT_EQ(TrialStateOf(0, Local()), CFG_TESTRUN_RUNNING);
+    }
+    user.reset();
+    SwitchOff();
+    configuration.uiRole = CFG_HA_ROLE_STANDBY;
+    Start();
+    ASSERT_TRUE(Run([&] { return Local()->stBackupCb.BatchState == CFG_BATCH_END; }, 5 * ENOUGH_MS)) << other.Shown();
+    Pass(ENOUGH_MS);
+    EXPECT_THAT(AskOther("port x2 mtu 2003\ncommit\ndisplay port"), testing::HasSubstr("port x1 mtu 2001\nport x2"));
+    EXPECT_TRUE(Alike());
+}
+
+INSTANTIATE_TEST_SUITE_P(AfterSoManyMessages, EndedTrial, testing::Values(0, 4, 26));
 
 // ---- A power cut at every step of the standby
 

@@ -536,10 +536,10 @@ uint32_t CFG_BakTranslateFiles(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *
 uint32_t CFG_BakAllVsTestRunHandle(CFG_BAK_TRANS *pstTrans, void *, CFG_LOCAL_DATA *pstLocal)
 {
     if (const CFG_TESTRUN_HANDLE *pstHandle = CFG_GetVsTestrunHandle(0, pstLocal))
-        if (uint32_t uiRet = AppendCopy(pstTrans, CFG_BACKUP_TYPE_TESTRUN, *pstHandle, pstLocal, "BakTestRunHdl"))
+        if (uint32_t uiRet = AppendTrial(pstTrans, *pstHandle, pstLocal))
             return uiRet;
     for (const CFG_TESTRUN_HANDLE &stHandle : ListOf<CFG_TESTRUN_HANDLE>(pstLocal->stTestrun.stList))
-        if (uint32_t uiRet = AppendCopy(pstTrans, CFG_BACKUP_TYPE_TESTRUN, stHandle, pstLocal, "BakTestRunHdl"))
+        if (uint32_t uiRet = AppendTrial(pstTrans, stHandle, pstLocal))
             return uiRet;
     return CFG_OK;
 }

@@ -102,10 +102,7 @@ uint32_t AppendRollback(CFG_BAK_TRANS *pstTrans, CFG_ROLLBACK_HANDLE *pstHandle,
         const CFG_TESTRUN_HANDLE *pstTestrun = CFG_GetCurTestrunHandle(uiVrID, pstLocal);
         if (!pstTestrun)
             return Fail(CFG_ERR_PARA_NULLPTR, "pstTestrunHdl");
-        if (uint32_t uiRet = CFG_AppendObj2BakTransByPtrData(pstTrans, CFG_BACKUP_TYPE_TESTRUN, pstTestrun,
-                                                             sizeof(*pstTestrun), pstLocal))
-            return Fail(uiRet, "AppendObj");
-        return Report(CFG_BakTestRunCkpFile(pstTrans, CFG_TESTRUN_CKP_FILE, uiVrID, pstLocal), "BakCkpMngFile");
+        return AppendTrial(pstTrans, *pstTestrun, pstLocal);
     }
     case CFG_ROLLBACK_CFG_FILE:
     case CFG_ROLLBACK_RESET_FILE: {

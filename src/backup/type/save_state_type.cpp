@@ -39,9 +39,19 @@ uint32_t CFG_BakTestrunHandle(uint16_t usSessionId, CFG_TESTRUN_HANDLE *pstHandl
     return TellStandby(CFG_BAKEVT_TESTRUN, pstHandle, pstLocal, usSessionId);
 }
 
+uint32_t AppendTrial(CFG_BAK_TRANS *pstTrans, const CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal)
+{
+    if (uint32_t uiRet = AppendCopy(pstTrans, CFG_BACKUP_TYPE_TESTRUN, stHandle, pstLocal, "BakTestRunHdl"))
+        return uiRet;
+    return IsTakenBack(stHandle) ? CFG_BakTestRunCkpFile(pstTrans, CFG_TESTRUN_CKP_FILE, stHandle.Vs, pstLocal)
+                                 : CFG_OK;
+}
+
 uint32_t CFG_Bakevt_TestrunHandleCompose(CFG_BAK_TRANS *pstTrans, void *pvHandle, CFG_LOCAL_DATA *pstLocal)
 {
-    return AppendHandle(pstTrans, CFG_BACKUP_TYPE_TESTRUN, pvHandle, sizeof(CFG_TESTRUN_HANDLE), pstLocal, "AppendObj");
+    if (!pvHandle)
+        return Fail(CFG_ERR_PARA_NULLPTR, "AppendObj");
+    return AppendTrial(pstTrans, *static_cast<const CFG_TESTRUN_HANDLE *>(pvHandle), pstLocal);
 }
 
 uint32_t CFG_Baktype_TestrunHandleExtractNext(void *pvData, uint16_t *pusLen, void *pvOut, uint8_t *pucIsEnd,
@@ -52,7 +62,7 @@ uint32_t CFG_Baktype_TestrunHandleExtractNext(void *pvData, uint16_t *pusLen, vo
         return Fail(CFG_ERR_PARA_NULLPTR, "CopyHanleErr");
     CFG_BAK_TESTRUN stRec{};
     stRec.Vs = pstHandle->Vs;
-    stRec.enTestrunState = pstHandle->enTestrunState;
+    stRec.enTestrunState = IsTakenBack(*pstHandle) ? uint32_t{CFG_TESTRUN_ABORTING} : pstHandle->enTestrunState;
     stRec.usSessionId = pstHandle->usSessionId;
     stRec.usCancelSessionId = pstHandle->usCancelSessionId;
     stRec.uiTestrunStartTime = pstHandle->uiTestrunStartTime;

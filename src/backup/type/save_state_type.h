@@ -79,6 +79,9 @@ extern "C" {
 // Tells the standby about a trial, without waiting for its answer.
 uint32_t CFG_BakTestrunHandle(uint16_t usSessionId, CFG_TESTRUN_HANDLE *pstHandle, CFG_LOCAL_DATA *pstLocal);
 
+// With its way back, once it is taken back: the standby goes on with that when it takes over.
+uint32_t AppendTrial(CFG_BAK_TRANS *pstTrans, const CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);
+
 CFG_BAK_COMPOSE_FN CFG_Bakevt_TestrunHandleCompose;      // CFG_TESTRUN_HANDLE
 CFG_BAK_COMPOSE_FN CFG_Bakevt_CkpSwCompose;              // only other components start this event
 CFG_BAK_COMPOSE_FN CFG_Bakevt_UpdateCycleCkpInfoCompose; // CFG_BAK_CYCLE_CKP_EVT; must outlive the event

@@ -380,7 +380,7 @@ uint32_t CFG_RollbackEndAfterPromptPrimary(uint16_t usCliSessionId, uint16_t usW
         CFG_DeleteSessionByID(usCliSessionId, pstLocal);
     if (pstHandle->uiRollbackType == CFG_ROLLBACK_TESTRUN) {
         if (CFG_TESTRUN_HANDLE *pstTrial = CFG_GetCurTestrunHandle(uiVrID, pstLocal))
-            ResetTrial(*pstTrial, pstLocal);
+            TakeBackLater(*pstTrial, CFG_TESTRUN_RETRY_SECONDS, pstLocal);
     }
     SetIdle(*pstHandle);
     if (pstHandle->uiLastResult < CFG_ROLLBACK_OK)

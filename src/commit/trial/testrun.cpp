@@ -108,6 +108,7 @@ uint32_t Begin(CFG_TESTRUN_HANDLE &stHandle, uint32_t uiVrID, uint32_t uiSeconds
         return Fail(CFG_ERR_RESERVEDF, "IsCkpMngFile");
     stHandle.uiTestrunStartTime = SecondsNow();
     stHandle.uiTimeLen = uiSeconds * 1000;
+    stHandle.uiRollbackRetry = 0;
     if (uint32_t uiRet = CFG_TimerTestrun_Start(&stHandle, stHandle.usSessionId, uiSeconds, pstLocal))
         return Fail(uiRet, "TimerTestrun");
     LockForTrial(stHandle.usSessionId, pstLocal);
@@ -200,8 +201,15 @@ void TakeBackLater(CFG_TESTRUN_HANDLE &stHandle, uint32_t uiSeconds, CFG_LOCAL_D
     stHandle.enTestrunState = CFG_TESTRUN_RUNNING;
     stHandle.usCancelSessionId = CFG_SESSION_NONE;
     stHandle.usSavedSessionState = CFG_TESTRUN_NO_STATE;
+    stHandle.uiRollbackRetry = std::max(stHandle.uiRollbackRetry, 1u);
     KeepRoom(stHandle);
     Report(CFG_TimerTestrun_Start(&stHandle, stHandle.usSessionId, uiSeconds, pstLocal), "TimerTestrun");
+    CFG_BakTestrunHandle(stHandle.usSessionId, &stHandle, pstLocal);
+}
+
+bool IsTakenBack(const CFG_TESTRUN_HANDLE &stHandle)
+{
+    return stHandle.enTestrunState == CFG_TESTRUN_ABORTING || stHandle.uiRollbackRetry;
 }
 
 uint32_t TellPointsOfTrial(uint32_t uiVrID, bool bTrialCommit, CFG_LOCAL_DATA *pstLocal)
@@ -291,6 +299,7 @@ uint32_t CFG_TestRun_ResetProc(uint16_t usSessionId, uint32_t uiTimeoutLen, CFG_
     pstHandle->usSessionId = usSessionId;
     pstHandle->uiTestrunStartTime = SecondsNow();
     pstHandle->uiTimeLen = uiTimeoutLen * 1000;
+    pstHandle->uiRollbackRetry = 0;
     TakePersistId(*pstHandle);
     CFG_BakTestrunHandle(usSessionId, pstHandle, pstLocal);
     return CFG_TestRun_ReportNetconfConfirmedCommit(usSessionId, uiVrID, uiTimeoutLen, CFG_TESTRUN_EVT_ABORT, pstLocal);
@@ -486,14 +495,9 @@ uint32_t CFG_TestRun_ReportNetconfConfirmedCommit(uint16_t usSessionId, uint32_t
 
 // ---- A new master ----------------------------------------------------------------------------------
 
-bool CFG_IsTestRunCompleteOnPromptPrimary(CFG_TESTRUN_HANDLE *pstHandle, CFG_LOCAL_DATA *pstLocal)
+bool CFG_IsTestRunCompleteOnPromptPrimary(CFG_TESTRUN_HANDLE *pstHandle, CFG_LOCAL_DATA *)
 {
-    if (!pstHandle || pstHandle->enTestrunState == CFG_TESTRUN_IDLE)
-        return false;
-    if (pstHandle->enTestrunState == CFG_TESTRUN_RUNNING)
-        return true;
-    const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetVsRollbackHandle(pstHandle->Vs, pstLocal);
-    return !pstRollback || pstRollback->uiLastResult != CFG_ROLLBACK_RUNNING; // else the rollback is taken over
+    return pstHandle && pstHandle->enTestrunState == CFG_TESTRUN_RUNNING;
 }
 
 uint32_t CFG_ReportNetconfConfirmedCommitOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
@@ -509,10 +513,14 @@ uint32_t CFG_ResetTestrunHandleOnPromptPrimary(CFG_LOCAL_DATA *pstLocal)
 {
     bool bConfirmed = false;
     ForEachTrial(pstLocal, [&](CFG_TESTRUN_HANDLE &stHandle) {
-        if (!CFG_IsTestRunCompleteOnPromptPrimary(&stHandle, pstLocal))
-            return;
-        ResetTrial(stHandle, pstLocal);
-        bConfirmed = true;
+        const CFG_ROLLBACK_HANDLE *pstRollback = CFG_GetVsRollbackHandle(stHandle.Vs, pstLocal);
+        if (CFG_IsTestRunCompleteOnPromptPrimary(&stHandle, pstLocal)) {
+            ResetTrial(stHandle, pstLocal);
+            bConfirmed = true;
+        } else if (stHandle.enTestrunState == CFG_TESTRUN_ABORTING && pstRollback &&
+                   pstRollback->uiLastResult != CFG_ROLLBACK_RUNNING) { // else the rollback is taken over
+            TakeBackLater(stHandle, CFG_TESTRUN_RETRY_SECONDS, pstLocal);
+        }
     });
     TellPointsOfAllTrials(pstLocal); // a trial's first commit comes before the news of the trial
     if (bConfirmed)

@@ -55,8 +55,10 @@ void GoOnWithTrials(CFG_LOCAL_DATA *pstLocal);
 void ResetTrial(CFG_TESTRUN_HANDLE &stHandle, CFG_LOCAL_DATA *pstLocal);
 // Before its way back: the room that was kept for it on the disk.
 void GiveRoom(const CFG_TESTRUN_HANDLE &stHandle);
-// Its way back has failed, or could not begin: the trial runs on until the next try.
+// Its way back has failed, or could not begin: the trial runs on until the next try, here or on the board that takes over.
 void TakeBackLater(CFG_TESTRUN_HANDLE &stHandle, uint32_t uiSeconds, CFG_LOCAL_DATA *pstLocal);
+// Its time is up, or somebody has aborted it: only a commit that comes before its way back succeeds keeps it.
+bool IsTakenBack(const CFG_TESTRUN_HANDLE &stHandle);
 // Before a commit's configuration point is written: a start takes back the points of a trial that
 // nobody has confirmed.
 uint32_t TellPointsOfTrial(uint32_t uiVrID, bool bTrialCommit, CFG_LOCAL_DATA *pstLocal);
@@ -85,7 +87,7 @@ uint32_t CFG_TestRunBroadCast_TimeOut(CFG_TIMER_PARA *pstPara, CFG_LOCAL_DATA *p
 uint32_t CFG_TestRun_ReportNetconfConfirmedCommit(uint16_t usSessionId, uint32_t uiVrID, uint32_t uiTimeoutLen,
                                                   uint32_t uiEvent, CFG_LOCAL_DATA *pstLocal);
 
-// This board has become master.
+// This board has become master: that confirms a trial, unless it is taken back.
 bool CFG_IsTestRunCompleteOnPromptPrimary(CFG_TESTRUN_HANDLE *pstHandle, CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ReportNetconfConfirmedCommitOnPromptPrimary(CFG_LOCAL_DATA *pstLocal);
 uint32_t CFG_ResetTestrunHandleOnPromptPrimary(CFG_LOCAL_DATA *pstLocal);

@@ -314,10 +314,10 @@ uint32_t CFG_TestRun_AbortEnd(CFG_WAIT_MSG_BUF *pstContext, uint32_t uiVrID, uin
         TakeBackLater(*pstHandle, CFG_TESTRUN_RETRY_SECONDS, pstLocal);
     } else {
         ResetTrial(*pstHandle, pstLocal);
+        CFG_BakTestrunHandle(usOwner, pstHandle, pstLocal);
         if (bLeft)
             CFG_SendDelSsnReq2CFG(usOwner, 0, pstLocal);
     }
-    CFG_BakTestrunHandle(usOwner, pstHandle, pstLocal);
     if (!pstContext)
         return CFG_OK;
 
