@@ -62,8 +62,9 @@ protected:
     {
         for (DiskPlan plan : faults) {
             const unsigned count = counted.Count(plan.fault), lives = std::min(Setting("DISK_FAULTS", 1), count);
+            const auto first = static_cast<unsigned>(plans.size()) * 7;
             for (unsigned life = 0; life < lives; ++life) {
-                plan.number = 1 + (life * count / lives + static_cast<unsigned>(plans.size()) * 7) % count;
+                plan.number = 1 + (life * count / lives + first) % count;
                 plans.push_back(plan);
             }
         }
@@ -118,7 +119,8 @@ TEST_F(FaultyDisk, CostsTheNextStartNothing)
                 Run([&] { return host.IsReady(); }, ENOUGH_MS);
             }
             if (i == 0)
-                AddPlans(plans, *failing, {{DiskFault::NO_FILES, true}, {DiskFault::UNREADABLE, true}});
+                AddPlans(plans, *failing,
+                         {{DiskFault::BAD_BLOCK, true}, {DiskFault::NO_FILES, true}, {DiskFault::UNREADABLE, true}});
             SCOPED_TRACE(failing->Failed());
             failing.reset();
             if (i % 2 && host.IsReady()) {
