@@ -4,6 +4,7 @@
 #include "backup/type/vs_type.h"
 #include "checkpoint/rollback/rollback.h"
 #include "commit/trial/testrun.h"
+#include "debug/log_id.h"
 #include "debug/registration.h"
 #include "file/inner_transaction.h"
 #include "file/leftover.h"
@@ -111,8 +112,14 @@ uint32_t MayReset(const DMS_MSG &stReq, uint32_t uiVrID, CFG_LOCAL_DATA *pstLoca
     return CFG_ERR_SYSTEM_BUSY;
 }
 
+// Who asked for the reset has his answer since it began, so only the log tells him that it has failed.
 void EndReset(uint32_t uiVrID, uint32_t uiRet, CFG_LOCAL_DATA *pstLocal)
 {
+    if (uiRet) {
+        char szFile[CFG_FILE_NAME_LEN] = "";
+        CFG_GetVsNextStartupFile(uiVrID, szFile, pstLocal);
+        SSP_EventLog(pstLocal->ThisCid, CFG_LOG_RESTORE_FAILED, "%s%lu%_VSID", szFile, uiRet, uiVrID);
+    }
     DEP_VsResetStateSet(pstLocal->uiLrID, uiVrID, CFG_VS_RESET_STATE_OVER);
     CFG_VsSetResetMode(pstLocal->uiLrID, uiVrID, CFG_VS_RESET_NONE, pstLocal);
     TraceReset(uiVrID, CFG_VS_RESET_STEP_RESULT, uiRet);

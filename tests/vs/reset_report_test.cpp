@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "debug/log_id.h"
 #include "frame/list.h"
 #include "frame/queue/app_context.h"
 #include "frame/queue/message_context.h"
@@ -107,7 +108,9 @@ TEST_F(VsReset, GoesBackToTheStartupFile)
 TEST_F(VsReset, ThatFailsLeavesTheVirtualSystemUsable)
 {
     Begin();
+    const uint32_t uiTold = PLT_LogCount(0, CFG_LOG_RESTORE_FAILED, "start.cfg");
     EXPECT_EQ(CFG_SubTransSchduler(Step(), CFG_SUB_EVT_FINISH, CFG_ERR_SYSTEM_BUSY, nullptr, Local()), 0u);
+    EXPECT_EQ(PLT_LogCount(0, CFG_LOG_RESTORE_FAILED, "start.cfg"), uiTold + 1);
     ExpectOver();
 }
 
